@@ -1,0 +1,19 @@
+# Flags for our own code. Headers of dependencies are system headers and warn about nothing.
+find_program(CCACHE_PROGRAM ccache)
+if(CCACHE_PROGRAM)
+	set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
+endif()
+
+add_library(orvex_flags INTERFACE)
+target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
+target_include_directories(orvex_flags INTERFACE ${PROJECT_SOURCE_DIR}/src)
+
+if(CCACHE_PROGRAM)
+	# lets ccache keep files that use a precompiled header
+	target_compile_options(orvex_flags INTERFACE $<$<CXX_COMPILER_ID:GNU>:-fpch-preprocess>)
+endif()
+
+if(ORVEX_SANITIZE)
+	add_compile_options(-fsanitize=${ORVEX_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+	add_link_options(-fsanitize=${ORVEX_SANITIZE})
+endif()

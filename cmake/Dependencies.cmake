@@ -1,0 +1,15 @@
+find_package(Threads REQUIRED)
+find_package(ZLIB REQUIRED)
+
+# The toolkit without windows: what the daemon and the shared rooms use.
+find_package(wxWidgets 3.2 REQUIRED COMPONENTS net base)
+add_library(wx_console INTERFACE)
+target_include_directories(wx_console SYSTEM INTERFACE ${wxWidgets_INCLUDE_DIRS})
+target_compile_definitions(wx_console INTERFACE ${wxWidgets_DEFINITIONS} wxUSE_GUI=0)
+target_link_libraries(wx_console INTERFACE ${wxWidgets_LIBRARIES})
+
+find_path(CRYPTOPP_INCLUDE_DIR cryptopp/cryptlib.h REQUIRED)
+find_library(CRYPTOPP_LIBRARY cryptopp REQUIRED)
+add_library(cryptopp INTERFACE)
+target_include_directories(cryptopp SYSTEM INTERFACE ${CRYPTOPP_INCLUDE_DIR})
+target_link_libraries(cryptopp INTERFACE ${CRYPTOPP_LIBRARY})

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <string>
+
+/// The condition and message of the last failed assertion of the code under test, "" when there was none
+/// since the last call.
+[[nodiscard]] std::string TakeLastAssertion();

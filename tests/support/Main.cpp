@@ -1,0 +1,40 @@
+#include <clocale>
+#include <mutex>
+#include <utility>
+
+#include <gtest/gtest.h>
+#include <wx/debug.h>
+#include <wx/init.h>
+#include <wx/log.h>
+
+#include "support/Asserts.h"
+
+namespace {
+
+std::mutex g_mutex;
+std::string g_lastAssertion;
+
+void RememberAssertion(
+	const wxString&, int, const wxString&, const wxString& condition, const wxString& message)
+{
+	const std::scoped_lock lock(g_mutex);
+	g_lastAssertion = (condition + " " + message).utf8_string();
+}
+
+} // namespace
+
+std::string TakeLastAssertion()
+{
+	const std::scoped_lock lock(g_mutex);
+	return std::exchange(g_lastAssertion, {});
+}
+
+int main(int argc, char** argv)
+{
+	std::setlocale(LC_CTYPE, "C.UTF-8");
+	wxSetAssertHandler(RememberAssertion);
+	const wxInitializer toolkit;
+	const wxLogNull quiet;
+	testing::InitGoogleTest(&argc, argv);
+	return RUN_ALL_TESTS();
+}

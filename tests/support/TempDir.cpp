@@ -1,0 +1,34 @@
+#include "support/TempDir.h"
+
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+#include <stdlib.h>
+#include <system_error>
+
+TempDir::TempDir()
+{
+	std::string name = (std::filesystem::temp_directory_path() / "orvex-test-XXXXXX").string();
+	if (mkdtemp(name.data()) == nullptr) {
+		throw std::runtime_error("cannot make a temporary directory");
+	}
+	m_path = name;
+}
+
+TempDir::~TempDir()
+{
+	std::error_code ignored;
+	std::filesystem::remove_all(m_path, ignored);
+}
+
+std::string ReadWholeFile(const std::filesystem::path& file)
+{
+	std::ifstream in(file, std::ios::binary);
+	return {std::istreambuf_iterator<char>(in), {}};
+}
+
+void WriteWholeFile(const std::filesystem::path& file, const std::string& content)
+{
+	std::ofstream out(file, std::ios::binary | std::ios::trunc);
+	out << content;
+}
