@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+
+namespace platform {
+
+/// Creates a directory that only its owner can enter. One that is there already stays as it is.
+[[nodiscard]] std::error_code MakePrivateDirectory(const std::string& path);
+
+/// Takes all rights on an existing file from everybody but its owner.
+[[nodiscard]] std::error_code MakePrivate(const std::string& path);
+
+} // namespace platform

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <system_error>
+
+#include "libs/platform/File.h"
+
+namespace platform {
+
+enum class FileSystemKind { Fat = 0, Ntfs = 1, Other = 5 };
+
+/// The kind of file system that holds an existing path; `Other` when that cannot be told.
+[[nodiscard]] FileSystemKind GetFileSystemKind(const std::string& path);
+
+/// The bytes that this user may still write there; nothing when the path is not there.
+[[nodiscard]] std::optional<std::uint64_t> GetFreeSpace(const std::string& path);
+
+/// Creates or empties a file and gives it its full length without using disk space. On FAT, where that would
+/// write zeros, the length stays 0.
+[[nodiscard]] std::error_code CreateSparseFile(
+    const std::string& path, std::uint64_t size, int access = ACCESS_NORMAL);
+
+/// Sets disk space aside for the first `size` bytes, keeps what is written, and lengthens a shorter file.
+/// Fails with `operation_not_supported` where the file system cannot do this, `no_space_on_device` when full.
+[[nodiscard]] std::error_code ReserveSpace(File& file, std::uint64_t size);
+
+} // namespace platform

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <system_error>
+
+#include "libs/platform/Descriptor.h"
+
+namespace platform {
+
+constexpr int ACCESS_NORMAL = 0666;  ///< what the user's umask leaves of it
+constexpr int ACCESS_PRIVATE = 0600; ///< for files that hold a secret
+
+/// A file on disk, without a buffer of its own. Calls that a signal interrupts go on by themselves.
+/// Paths are bytes, as the file system has them.
+class File {
+public:
+	enum class Mode {
+		Read,
+		Write,     ///< created or emptied
+		ReadWrite, ///< must exist
+		Append,    ///< created when missing
+		WriteNew,  ///< must not exist
+	};
+
+	/// Refuses a directory in every mode. A file that is open already is closed first.
+	[[nodiscard]] std::error_code Open(const std::string& path, Mode mode, int access = ACCESS_NORMAL);
+	std::error_code Close() { return m_descriptor.Close(); }
+	[[nodiscard]] bool IsOpen() const { return m_descriptor.IsOpen(); }
+	[[nodiscard]] int GetDescriptor() const { return m_descriptor.Get(); }
+
+	/// `count` is what was read: less than `size`, and then 0, only at the end of the file.
+	[[nodiscard]] std::error_code Read(void* to, std::size_t size, std::size_t& count);
+	/// Writes everything or tells why not; `count`, when given, is what was written.
+	[[nodiscard]] std::error_code Write(const void* from, std::size_t size, std::size_t* count = nullptr);
+
+	[[nodiscard]] std::error_code Seek(std::uint64_t position);
+	[[nodiscard]] std::uint64_t GetPosition() const;
+	[[nodiscard]] std::uint64_t GetLength() const;
+	/// Cuts the file, or lengthens it with a hole that reads as zeros.
+	[[nodiscard]] std::error_code SetLength(std::uint64_t length);
+	/// Returns when the content is on the disk.
+	[[nodiscard]] std::error_code FlushToDisk();
+
+private:
+	Descriptor m_descriptor;
+};
+
+} // namespace platform

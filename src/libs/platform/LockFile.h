@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+
+#include "libs/platform/Descriptor.h"
+
+namespace platform {
+
+/// A lock between processes. The kernel holds it for this object and frees it however the process ends, so
+/// a file that a crash left behind locks nobody out. The file itself stays: never delete it.
+class LockFile {
+public:
+	/// Fails with `resource_unavailable_try_again` when somebody else holds the lock.
+	[[nodiscard]] std::error_code TryLock(const std::string& path);
+	/// Waits for as long as somebody else holds the lock.
+	[[nodiscard]] std::error_code Lock(const std::string& path);
+	void Unlock() { m_file.Close(); }
+	[[nodiscard]] bool IsHeld() const { return m_file.IsOpen(); }
+
+private:
+	std::error_code Take(const std::string& path, int operation);
+
+	Descriptor m_file;
+};
+
+} // namespace platform

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+
+namespace platform {
+
+/// The system's own words for an errno value, "" for a number it does not know. Safe in every thread.
+[[nodiscard]] std::string ErrorText(int error);
+
+/// How gladly the calling thread yields to others: 0 is normal, 19 runs only when nobody else wants to.
+std::error_code SetThreadNice(int nice);
+
+} // namespace platform
