@@ -8,8 +8,8 @@ class CFile : public CFileDataIO {
 public:
 	enum OpenMode {
 		ModeRead,
-		ModeWrite,          ///< created or emptied
-		ModeReadWrite,      ///< must exist
+		ModeWrite,     ///< created or emptied
+		ModeReadWrite, ///< must exist
 		ModeAppend,
 		ModeWriteExclusive, ///< must not exist
 		ModeSafeWrite,      ///< writes NAME.new, which replaces NAME when Close succeeds

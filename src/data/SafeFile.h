@@ -12,6 +12,7 @@ class CMD4Hash;
 class CTag;
 class CUInt128;
 class TagList;
+struct EncodedText;
 
 /// How a text is written.
 enum StringEncoding : uint8_t {
@@ -64,7 +65,9 @@ public:
 	void WriteBsob(const uint8_t* data, uint8_t size);
 	void WriteAddress(const CI2PAddress& address);
 	/// @param sizeLen width of the length prefix: 2, 4, or 0 for none
+	/// A text that is too long for a prefix of 2 bytes is cut.
 	void WriteString(const wxString& text, StringEncoding encoding = EncodingUtf8, unsigned sizeLen = 2);
+	void WriteStringCore(const EncodedText& text, unsigned sizeLen);
 
 	[[nodiscard]] CTag ReadTag(bool optUTF8);
 	[[nodiscard]] TagList ReadTagList(bool optUTF8);
@@ -77,7 +80,4 @@ protected:
 	virtual int64_t doRead(void* buffer, std::size_t count) = 0;
 	virtual int64_t doWrite(const void* buffer, std::size_t count) = 0;
 	virtual int64_t doSeek(int64_t offset) = 0;
-
-private:
-	void WriteStringCore(const char* text, std::size_t length, StringEncoding encoding, unsigned sizeLen);
 };

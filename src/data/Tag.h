@@ -67,9 +67,12 @@ public:
 	void Clear();
 
 protected:
-	using Value = std::variant<std::monostate, uint64_t, float, Couple, wxString, CMD4Hash, Blob, CI2PAddress>;
+	using Value =
+	    std::variant<std::monostate, uint64_t, float, Couple, wxString, CMD4Hash, Blob, CI2PAddress>;
 	CTag(uint8_t name, TagType type, Value value, StringEncoding encoding = EncodingNone)
-		: m_value(std::move(value)), m_type(type), m_name(name), m_encoding(encoding) {}
+	    : m_value(std::move(value)), m_type(type), m_name(name), m_encoding(encoding)
+	{
+	}
 
 private:
 	Value m_value;
@@ -90,11 +93,15 @@ struct CTagIntSized : CTag {
 };
 struct CTagCouple : CTag {
 	CTagCouple(uint8_t name, uint64_t first, uint64_t second)
-		: CTag(name, TAGTYPE_UINT64UINT64, Couple(first, second)) {}
+	    : CTag(name, TAGTYPE_UINT64UINT64, Couple(first, second))
+	{
+	}
 };
 struct CTagString : CTag {
 	CTagString(uint8_t name, const wxString& value, StringEncoding encoding = EncodingUtf8)
-		: CTag(name, TAGTYPE_STRING, value, encoding) {}
+	    : CTag(name, TAGTYPE_STRING, value, encoding)
+	{
+	}
 };
 struct CTagHash : CTag {
 	CTagHash(uint8_t name, const CMD4Hash& value) : CTag(name, TAGTYPE_HASH, value) {}

@@ -7,7 +7,8 @@
 
 #include <wx/string.h>
 
-/// An unsigned 128-bit number: a Kademlia id or the distance of two. Bit 0 and word 0 are the most significant.
+/// An unsigned 128-bit number: a Kademlia id or the distance of two. Bit 0 and word 0 are the most
+/// significant.
 class CUInt128 {
 public:
 	CUInt128() = default;
@@ -17,7 +18,7 @@ public:
 	/// The first numBits bits of the other value, random bits behind them.
 	CUInt128(const CUInt128& value, unsigned numBits);
 
-	void ToByteArray(uint8_t* bytes) const; ///< 16 bytes, the most significant first
+	void ToByteArray(uint8_t* bytes) const;     ///< 16 bytes, the most significant first
 	void StoreCryptValue(uint8_t* bytes) const; ///< four words, each little-endian
 	[[nodiscard]] wxString ToHexString() const;
 	[[nodiscard]] wxString ToBinaryString(bool trim = false) const;
