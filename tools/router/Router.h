@@ -1,0 +1,59 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+/// How the router treats one command.
+struct RouterAnswer {
+	std::optional<std::string> line;   ///< said instead of doing what was asked; "" says nothing at all
+	std::chrono::milliseconds delay{}; ///< before the answer
+	/// The answer waits for the next bytes to that client and leaves in one segment with them.
+	bool withNext = false;
+};
+
+/// What the router does badly on purpose. The default is a good router.
+struct RouterFaults {
+	std::map<std::string, RouterAnswer> answers; ///< by the command's first two words: "STREAM CONNECT"
+	std::size_t pieceSize = 0; ///< clients get at most so many bytes at once, then a pause; 0: no limit
+	std::uint64_t bytesPerSecond = 0; ///< to each client; 0: no limit
+};
+
+struct RouterSession {
+	std::string id;
+	std::string style;       ///< "STREAM" or "DATAGRAM"
+	std::string destination; ///< the public one, 516 characters
+};
+
+/// A stand-in for an I2P router with its SAM v3 bridge: its clients on this machine reach each other and
+/// nobody else. It works on a thread of its own and may be called from any thread; a call returns when it is
+/// done.
+class Router {
+public:
+	/// Port 0 takes a free one. Throws std::system_error when the port is taken.
+	explicit Router(std::uint16_t port = 0);
+	~Router();
+	Router(const Router&) = delete;
+	Router& operator=(const Router&) = delete;
+
+	[[nodiscard]] std::uint16_t GetPort() const;
+
+	/// Holds for commands and bytes that come from now on.
+	void SetFaults(const RouterFaults& faults);
+	[[nodiscard]] std::vector<RouterSession> GetSessions() const;
+	/// Cuts the session's connection and its streams.
+	void DropSession(const std::string& id);
+	/// Cuts every connection and forgets everything, as a router does that starts anew. Listens all the time.
+	void Restart();
+	/// The newest 1000 lines that clients sent, without their payloads, since the last call.
+	[[nodiscard]] std::vector<std::string> TakeCommands();
+
+private:
+	class Loop;
+	std::unique_ptr<Loop> m_loop;
+};
