@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
+#include <string_view>
 
 #include <wx/string.h>
 
@@ -20,7 +22,9 @@ public:
 	class DataFormatException : public CInvalidPacket {
 	public:
 		explicit DataFormatException(const wxString& description)
-			: CInvalidPacket("CI2PAddress::DataFormatException : " + description) {}
+		    : CInvalidPacket("CI2PAddress::DataFormatException : " + description)
+		{
+		}
 	};
 
 	static constexpr uint8_t VALID = 1; ///< a destination
@@ -33,6 +37,8 @@ public:
 	/// A text of 516 characters is decoded, any other is kept as a name.
 	/// Throws DataFormatException when the 516 characters are no destination that we can use.
 	[[nodiscard]] static CI2PAddress FromString(const wxString& text);
+	/// As FromString for the 516 characters that the router sent; any other length throws as well.
+	[[nodiscard]] static CI2PAddress FromDestinationText(std::string_view text);
 	/// Throws DataFormatException on a certificate other than the null certificate. A destination that
 	/// begins with four zero bytes is kept but not valid.
 	[[nodiscard]] static CI2PAddress FromBinary(std::span<const uint8_t, RAW_SIZE> raw);
@@ -46,6 +52,8 @@ public:
 	[[nodiscard]] wxString GetHashCodeText() const;
 	/// The 516 characters of a valid destination, else the name.
 	[[nodiscard]] wxString GetText() const;
+	/// The 516 characters for the router; "" without a valid destination.
+	[[nodiscard]] std::string GetDestinationText() const;
 	/// All zero when there is no destination.
 	[[nodiscard]] const Raw& GetRaw() const;
 
@@ -53,6 +61,8 @@ public:
 	[[nodiscard]] bool operator<(const CI2PAddress& other) const;
 
 private:
+	explicit CI2PAddress(std::shared_ptr<const Raw> raw);
+
 	std::shared_ptr<const Raw> m_raw;
 	std::shared_ptr<const wxString> m_name;
 	uint8_t m_flags = 0;
