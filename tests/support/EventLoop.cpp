@@ -1,0 +1,49 @@
+#include "support/EventLoop.h"
+
+#include <algorithm>
+
+#include <wx/app.h>
+#include <wx/apptrait.h>
+#include <wx/evtloop.h>
+#include <wx/socket.h>
+
+EventLoop::EventLoop()
+    : m_loop(wxTheApp->GetTraits()->CreateEventLoop()),
+      m_activator(std::make_unique<wxEventLoopActivator>(m_loop.get()))
+{
+	wxSocketBase::Initialize();
+}
+
+EventLoop::~EventLoop()
+{
+	RunPending(); // objects that wait for their deletion
+	wxSocketBase::Shutdown();
+}
+
+bool EventLoop::RunUntil(const std::function<bool()>& condition, std::chrono::milliseconds limit)
+{
+	const auto end = std::chrono::steady_clock::now() + limit;
+	while (!condition()) {
+		const auto left =
+		    std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+		if (left.count() <= 0) {
+			return false;
+		}
+		wxTheApp->ProcessPendingEvents();
+		if (condition()) {
+			return true;
+		}
+		// Short, because a condition may also change on another thread, which wakes nobody.
+		const auto wait = std::min(left, std::chrono::milliseconds(10));
+		m_loop->DispatchTimeout(static_cast<unsigned long>(wait.count()));
+	}
+	return true;
+}
+
+void EventLoop::RunPending()
+{
+	do {
+		wxTheApp->ProcessPendingEvents();
+	} while (m_loop->DispatchTimeout(0) == 1);
+	wxTheApp->ProcessPendingEvents();
+}

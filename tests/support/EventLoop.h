@@ -1,0 +1,28 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+
+class wxEventLoopBase;
+class wxEventLoopActivator;
+
+/// The main loop of a test: events, sockets and timers of the toolkit run only inside RunUntil.
+/// One at a time, on the main thread.
+class EventLoop {
+public:
+	EventLoop();
+	~EventLoop();
+	EventLoop(const EventLoop&) = delete;
+	EventLoop& operator=(const EventLoop&) = delete;
+
+	/// Runs events until the condition holds. False when the time is over first.
+	[[nodiscard]] bool RunUntil(
+	    const std::function<bool()>& condition, std::chrono::milliseconds limit = std::chrono::seconds(20));
+	/// Runs what waits now, and what that brings about at once.
+	void RunPending();
+
+private:
+	std::unique_ptr<wxEventLoopBase> m_loop;
+	std::unique_ptr<wxEventLoopActivator> m_activator;
+};
