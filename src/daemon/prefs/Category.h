@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+#include <wx/string.h>
+
+#include "libs/common/Path.h"
+
+/// A group of downloads with an incoming directory of its own.
+struct CCategory {
+	CPath incomingDir;
+	wxString title;
+	wxString comment;
+	uint32_t color = 0;
+	uint8_t priority = 0; ///< download priority of its files
+};
