@@ -1,0 +1,30 @@
+#include "libs/platform/Access.h"
+
+#include <cerrno>
+#include <sys/stat.h>
+
+#include "libs/platform/Descriptor.h"
+
+namespace platform {
+
+std::error_code MakePrivateDirectory(const std::string& path)
+{
+	if (mkdir(path.c_str(), 0700) == 0) {
+		return {};
+	}
+	const std::error_code error = LastError();
+	struct stat status {};
+	const bool exists = stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+	return exists ? std::error_code() : error;
+}
+
+std::error_code MakePrivate(const std::string& path)
+{
+	struct stat status {};
+	if (stat(path.c_str(), &status) == -1 || chmod(path.c_str(), status.st_mode & 0700) == -1) {
+		return LastError();
+	}
+	return {};
+}
+
+} // namespace platform

@@ -1,0 +1,36 @@
+#include "libs/platform/Descriptor.h"
+
+#include <cerrno>
+#include <unistd.h>
+
+namespace platform {
+
+std::error_code LastError()
+{
+	return {errno, std::generic_category()};
+}
+
+Descriptor::~Descriptor()
+{
+	Close();
+}
+
+Descriptor& Descriptor::operator=(Descriptor&& other) noexcept
+{
+	if (this != &other) {
+		Close();
+		m_number = std::exchange(other.m_number, -1);
+	}
+	return *this;
+}
+
+std::error_code Descriptor::Close()
+{
+	if (m_number == -1) {
+		return {};
+	}
+	// Linux frees the number also when it reports an error: a second try could close somebody else's file.
+	return close(std::exchange(m_number, -1)) == 0 ? std::error_code() : LastError();
+}
+
+} // namespace platform

@@ -1,0 +1,103 @@
+#include "libs/platform/Disk.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <fstream>
+#include <linux/magic.h>
+#include <sstream>
+#include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+
+namespace platform {
+
+namespace {
+
+constexpr unsigned long NTFS_MAGIC = 0x5346544e;
+constexpr unsigned long NTFS3_MAGIC = 0x7366746e;
+
+/// A file system that runs as a program hides its kind; the mount table names it.
+FileSystemKind GetFuseKind(const std::string& path)
+{
+	struct stat status {};
+	if (stat(path.c_str(), &status) == -1) {
+		return FileSystemKind::Other;
+	}
+	const std::string device =
+	    std::to_string(major(status.st_dev)) + ":" + std::to_string(minor(status.st_dev));
+	std::ifstream table("/proc/self/mountinfo");
+	for (std::string line; std::getline(table, line);) {
+		std::istringstream words(line);
+		std::string mountId;
+		std::string parentId;
+		std::string lineDevice;
+		words >> mountId >> parentId >> lineDevice;
+		const std::size_t typeStart = line.find(" - ");
+		if (lineDevice != device || typeStart == line.npos) {
+			continue;
+		}
+		const std::string type = line.substr(typeStart + 3, line.find(' ', typeStart + 3) - typeStart - 3);
+		// "fuseblk" alone is how the usual NTFS driver shows itself
+		return type == "fuseblk" || type.find("ntfs") != type.npos ? FileSystemKind::Ntfs
+		                                                           : FileSystemKind::Other;
+	}
+	return FileSystemKind::Other;
+}
+
+} // namespace
+
+FileSystemKind GetFileSystemKind(const std::string& path)
+{
+	struct statfs status {};
+	if (statfs(path.c_str(), &status) == -1) {
+		return FileSystemKind::Other;
+	}
+	switch (static_cast<unsigned long>(status.f_type)) {
+	case MSDOS_SUPER_MAGIC:
+		return FileSystemKind::Fat;
+	case NTFS_MAGIC:
+	case NTFS3_MAGIC:
+		return FileSystemKind::Ntfs;
+	case FUSE_SUPER_MAGIC:
+		return GetFuseKind(path);
+	default:
+		return FileSystemKind::Other;
+	}
+}
+
+std::optional<std::uint64_t> GetFreeSpace(const std::string& path)
+{
+	struct statvfs status {};
+	if (statvfs(path.c_str(), &status) == -1) {
+		return std::nullopt;
+	}
+	return std::uint64_t{status.f_bavail} * status.f_frsize;
+}
+
+std::error_code CreateSparseFile(const std::string& path, std::uint64_t size, int access)
+{
+	File file;
+	std::error_code error = file.Open(path, File::Mode::Write, access);
+	if (!error && GetFileSystemKind(path) != FileSystemKind::Fat) {
+		error = file.SetLength(size);
+	}
+	const std::error_code closed = file.Close();
+	return error ? error : closed;
+}
+
+std::error_code ReserveSpace(File& file, std::uint64_t size)
+{
+	if (size == 0) {
+		return {};
+	}
+	// not posix_fallocate: that one writes zeros where the file system cannot reserve
+	while (fallocate(file.GetDescriptor(), 0, 0, static_cast<off_t>(size)) == -1) {
+		if (errno != EINTR) {
+			return LastError();
+		}
+	}
+	return {};
+}
+
+} // namespace platform

@@ -1,0 +1,130 @@
+#include "libs/platform/File.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+int FlagsOf(File::Mode mode)
+{
+	switch (mode) {
+	case File::Mode::Write:
+		return O_WRONLY | O_CREAT | O_TRUNC;
+	case File::Mode::ReadWrite:
+		return O_RDWR;
+	case File::Mode::Append:
+		return O_WRONLY | O_CREAT | O_APPEND;
+	case File::Mode::WriteNew:
+		return O_WRONLY | O_CREAT | O_EXCL;
+	case File::Mode::Read:
+		break;
+	}
+	return O_RDONLY;
+}
+
+/// Repeats a system call for as long as signals interrupt it.
+template <typename Call>
+auto Insist(Call call)
+{
+	auto result = call();
+	while (result == -1 && errno == EINTR) {
+		result = call();
+	}
+	return result;
+}
+
+std::error_code ResultOf(int returned)
+{
+	return returned == -1 ? LastError() : std::error_code();
+}
+
+} // namespace
+
+std::error_code File::Open(const std::string& path, Mode mode, int access)
+{
+	m_descriptor.Close();
+	Descriptor opened(Insist([&] { return open(path.c_str(), FlagsOf(mode) | O_CLOEXEC, access); }));
+	if (!opened.IsOpen()) {
+		return LastError();
+	}
+	struct stat status {};
+	if (fstat(opened.Get(), &status) == -1) {
+		return LastError();
+	}
+	if (S_ISDIR(status.st_mode)) {
+		return std::make_error_code(std::errc::is_a_directory);
+	}
+	m_descriptor = std::move(opened);
+	return {};
+}
+
+std::error_code File::Read(void* to, std::size_t size, std::size_t& count)
+{
+	count = 0;
+	while (count < size) {
+		const ssize_t part =
+		    Insist([&] { return read(m_descriptor.Get(), static_cast<char*>(to) + count, size - count); });
+		if (part == -1) {
+			return LastError();
+		}
+		if (part == 0) {
+			break;
+		}
+		count += static_cast<std::size_t>(part);
+	}
+	return {};
+}
+
+std::error_code File::Write(const void* from, std::size_t size, std::size_t* count)
+{
+	std::size_t written = 0;
+	std::error_code error;
+	while (written < size && !error) {
+		const ssize_t part = Insist([&] {
+			return write(m_descriptor.Get(), static_cast<const char*>(from) + written, size - written);
+		});
+		if (part == -1) {
+			error = LastError();
+		} else {
+			written += static_cast<std::size_t>(part);
+		}
+	}
+	if (count != nullptr) {
+		*count = written;
+	}
+	return error;
+}
+
+std::error_code File::Seek(std::uint64_t position)
+{
+	return lseek(m_descriptor.Get(), static_cast<off_t>(position), SEEK_SET) == -1 ? LastError()
+	                                                                               : std::error_code();
+}
+
+std::uint64_t File::GetPosition() const
+{
+	return static_cast<std::uint64_t>(std::max<off_t>(0, lseek(m_descriptor.Get(), 0, SEEK_CUR)));
+}
+
+std::uint64_t File::GetLength() const
+{
+	struct stat status {};
+	return fstat(m_descriptor.Get(), &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+}
+
+std::error_code File::SetLength(std::uint64_t length)
+{
+	return ResultOf(Insist([&] { return ftruncate(m_descriptor.Get(), static_cast<off_t>(length)); }));
+}
+
+std::error_code File::FlushToDisk()
+{
+	return ResultOf(Insist([&] { return fsync(m_descriptor.Get()); }));
+}
+
+} // namespace platform

@@ -1,0 +1,55 @@
+#include "libs/platform/LockFile.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include "libs/platform/File.h"
+
+namespace platform {
+
+namespace {
+
+/// False when the file that was opened has been deleted or replaced since: its lock would mean nothing.
+bool IsStillAt(const Descriptor& file, const std::string& path)
+{
+	struct stat opened {};
+	struct stat there {};
+	return fstat(file.Get(), &opened) == 0 && stat(path.c_str(), &there) == 0 &&
+	       opened.st_ino == there.st_ino && opened.st_dev == there.st_dev;
+}
+
+} // namespace
+
+std::error_code LockFile::TryLock(const std::string& path)
+{
+	return Take(path, LOCK_EX | LOCK_NB);
+}
+
+std::error_code LockFile::Lock(const std::string& path)
+{
+	return Take(path, LOCK_EX);
+}
+
+std::error_code LockFile::Take(const std::string& path, int operation)
+{
+	Unlock();
+	for (;;) {
+		Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, ACCESS_PRIVATE));
+		if (!file.IsOpen()) {
+			return LastError();
+		}
+		while (flock(file.Get(), operation) == -1) {
+			if (errno != EINTR) {
+				return LastError();
+			}
+		}
+		if (IsStillAt(file, path)) {
+			m_file = std::move(file);
+			return {};
+		}
+	}
+}
+
+} // namespace platform

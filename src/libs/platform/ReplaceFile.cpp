@@ -1,0 +1,81 @@
+#include "libs/platform/ReplaceFile.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+/// A rename is on the disk only when its directory is.
+std::error_code FlushDirectoryOf(const std::string& path)
+{
+	const std::size_t slash = path.rfind('/');
+	const std::string directory = slash == path.npos ? "." : path.substr(0, slash + 1);
+	const Descriptor opened(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+	if (opened.IsOpen() && fsync(opened.Get()) == 0) {
+		return {};
+	}
+	// some file systems cannot flush a directory, and some directories may be written but not read
+	return errno == EINVAL || errno == EACCES ? std::error_code() : LastError();
+}
+
+} // namespace
+
+std::error_code ReplaceFile(const std::string& target, std::string_view content, int access)
+{
+	const std::string path = target + ".new";
+	unlink(path.c_str()); // a left-over may have wider rights
+	File file;
+	std::error_code error = file.Open(path, File::Mode::WriteNew, access);
+	if (error) {
+		return error;
+	}
+	error = file.Write(content.data(), content.size());
+	if (!error) {
+		error = MoveIntoPlace(file, path, target);
+	}
+	if (error) {
+		unlink(path.c_str());
+	}
+	return error;
+}
+
+std::error_code MoveIntoPlace(File& written, const std::string& path, const std::string& target)
+{
+	const std::error_code flushed = written.FlushToDisk();
+	const std::error_code closed = written.Close();
+	if (flushed || closed) {
+		return flushed ? flushed : closed;
+	}
+	if (rename(path.c_str(), target.c_str()) == -1) {
+		return LastError();
+	}
+	return FlushDirectoryOf(target);
+}
+
+std::error_code RenameWithoutReplacing(const std::string& from, const std::string& to)
+{
+	if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) {
+		return {};
+	}
+	if (errno != EINVAL && errno != ENOSYS) {
+		return LastError();
+	}
+	// The file system does not know this rename: take the name with an empty file of our own, and replace
+	// that.
+	File placeholder;
+	if (const std::error_code taken = placeholder.Open(to, File::Mode::WriteNew)) {
+		return taken;
+	}
+	if (rename(from.c_str(), to.c_str()) == -1) {
+		const std::error_code error = LastError();
+		unlink(to.c_str());
+		return error;
+	}
+	return {};
+}
+
+} // namespace platform

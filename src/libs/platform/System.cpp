@@ -1,0 +1,24 @@
+#include "libs/platform/System.h"
+
+#include <cstring>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include "libs/platform/Descriptor.h"
+
+namespace platform {
+
+std::string ErrorText(int error)
+{
+	const char* text = strerrordesc_np(error);
+	return text == nullptr ? "" : text;
+}
+
+std::error_code SetThreadNice(int nice)
+{
+	// Linux keeps this value for each thread, whatever POSIX says.
+	return setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), nice) == 0 ? std::error_code()
+	                                                                         : LastError();
+}
+
+} // namespace platform

@@ -1,0 +1,144 @@
+#include <csignal>
+#include <filesystem>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "libs/platform/Access.h"
+#include "libs/platform/Disk.h"
+#include "libs/platform/LockFile.h"
+#include "libs/platform/ReplaceFile.h"
+#include "support/TempDir.h"
+
+using namespace platform;
+namespace fs = std::filesystem;
+
+namespace {
+
+struct stat StatusOf(const std::string& path)
+{
+	struct stat status {};
+	EXPECT_EQ(stat(path.c_str(), &status), 0) << path;
+	return status;
+}
+
+int AccessOf(const std::string& path)
+{
+	return static_cast<int>(StatusOf(path).st_mode & 0777);
+}
+
+std::uint64_t DiskBytesOf(const std::string& path)
+{
+	return static_cast<std::uint64_t>(StatusOf(path).st_blocks) * 512;
+}
+
+/// From now on writing beyond `size` fails in this process, as on a full disk.
+void LimitFileSize(rlim_t size)
+{
+	std::signal(SIGXFSZ, SIG_IGN);
+	const rlimit limit{size, size};
+	ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+}
+
+} // namespace
+
+TEST(ReplaceFile, PutsTheNewContentInPlaceWithItsOwnRights)
+{
+	const TempDir dir;
+	const std::string file = dir.File("settings");
+	WriteWholeFile(file, "old");
+	WriteWholeFile(file + ".new", "left behind by a crash");
+	ASSERT_FALSE(ReplaceFile(file, "new", ACCESS_PRIVATE));
+	EXPECT_EQ(ReadWholeFile(file), "new");
+	EXPECT_EQ(AccessOf(file), 0600);
+	EXPECT_FALSE(fs::exists(file + ".new"));
+}
+
+TEST(ReplaceFile, LeavesTheOldFileAloneWhenItFails)
+{
+	const TempDir dir;
+	const std::string file = dir.File("settings");
+	WriteWholeFile(file, "old");
+	fs::create_directory(dir.File("directory"));
+	EXPECT_EQ(ReplaceFile(dir.File("directory"), "new"), std::errc::is_a_directory);
+	EXPECT_EQ(ReplaceFile(dir.File("missing/file"), "new"), std::errc::no_such_file_or_directory);
+
+	LimitFileSize(1000);
+	EXPECT_EQ(ReplaceFile(file, std::string(1001, 'x')), std::errc::file_too_large);
+	EXPECT_EQ(ReadWholeFile(file), "old");
+	EXPECT_EQ(std::distance(fs::directory_iterator(dir.Path()), {}), 2);
+}
+
+TEST(RenameWithoutReplacing, RefusesATakenName)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("a"), "a");
+	WriteWholeFile(dir.File("b"), "b");
+	EXPECT_EQ(RenameWithoutReplacing(dir.File("a"), dir.File("b")), std::errc::file_exists);
+	EXPECT_EQ(ReadWholeFile(dir.File("b")), "b");
+	EXPECT_FALSE(RenameWithoutReplacing(dir.File("a"), dir.File("c")));
+	EXPECT_EQ(ReadWholeFile(dir.File("c")), "a");
+}
+
+TEST(File, RefusesADirectory)
+{
+	File file;
+	EXPECT_EQ(file.Open("/", File::Mode::Read), std::errc::is_a_directory);
+	EXPECT_FALSE(file.IsOpen());
+}
+
+TEST(LockFile, HasOneHolderAtATime)
+{
+	const TempDir dir;
+	LockFile first;
+	LockFile second;
+	ASSERT_FALSE(first.TryLock(dir.File("lock")));
+	EXPECT_EQ(second.TryLock(dir.File("lock")), std::errc::resource_unavailable_try_again);
+	EXPECT_FALSE(second.IsHeld());
+	first.Unlock();
+	EXPECT_FALSE(second.TryLock(dir.File("lock")));
+}
+
+TEST(LockFile, AWaiterIsNotFooledByADeletedFile)
+{
+	const TempDir dir;
+	LockFile first;
+	LockFile waiter;
+	ASSERT_FALSE(first.Lock(dir.File("lock")));
+	std::thread waiting([&] { EXPECT_FALSE(waiter.Lock(dir.File("lock"))); });
+	fs::remove(dir.File("lock"));
+	first.Unlock();
+	waiting.join();
+	EXPECT_EQ(first.TryLock(dir.File("lock")), std::errc::resource_unavailable_try_again);
+}
+
+TEST(Disk, ASparseFileTakesItsSpaceOnlyWhenReserved)
+{
+	constexpr std::uint64_t SIZE = 1 << 20;
+	const TempDir dir;
+	const std::string path = dir.File("part");
+	ASSERT_FALSE(CreateSparseFile(path, SIZE));
+	EXPECT_EQ(fs::file_size(path), SIZE);
+	EXPECT_LT(DiskBytesOf(path), SIZE);
+
+	File file;
+	ASSERT_FALSE(file.Open(path, File::Mode::ReadWrite));
+	ASSERT_FALSE(file.Write("kept", 4));
+	ASSERT_FALSE(ReserveSpace(file, SIZE));
+	EXPECT_GE(DiskBytesOf(path), SIZE);
+	EXPECT_EQ(ReadWholeFile(path).substr(0, 5), std::string("kept\0", 5));
+}
+
+TEST(Access, OnlyTheOwnerIsLeft)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("keys"), "secret");
+	fs::permissions(dir.File("keys"), fs::perms(0664));
+	ASSERT_FALSE(MakePrivate(dir.File("keys")));
+	EXPECT_EQ(AccessOf(dir.File("keys")), 0600);
+	ASSERT_FALSE(MakePrivateDirectory(dir.File("config")));
+	EXPECT_EQ(AccessOf(dir.File("config")), 0700);
+	EXPECT_EQ(MakePrivateDirectory(dir.File("keys")), std::errc::file_exists);
+}
