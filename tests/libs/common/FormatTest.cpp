@@ -6,6 +6,7 @@
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "support/Asserts.h"
+#include "support/Mutate.h"
 
 namespace {
 
@@ -71,6 +72,15 @@ TEST(Format, AFieldThatCannotBeFilledStaysAndIsReported)
 	for (const char* field : {"%-05d", "%+-d", "%5-d", "%*d", "%lhd", "%1.2.3f"}) {
 		expect(CFormat(wxString(field) + " %d") % 7, (field + std::string(" 7")).c_str(), field);
 	}
+}
+
+TEST(Format, NoFormatTextMakesItFail)
+{
+	ForEachMutation({BytesOf("%2$s has %05.3f of %d%% %llx %c %p"), BytesOf("%99999999d%'Iu%m%-5s%+i")},
+	    [](std::span<const uint8_t> input) {
+		    const wxString format = wxString::From8BitData(TextOf(input).data(), input.size());
+		    EXPECT_LE((CFormat(format) % 5 % "text" % 1.5 % 'c' % Pointer(1)).GetString().length(), 100'000);
+	    });
 }
 
 TEST(Format, TheErrorFieldTakesNoArgument)
