@@ -1,0 +1,21 @@
+#pragma once
+
+#include <memory>
+
+#include "daemon/runtime/ThreadTask.h"
+
+/// Runs the background tasks of the whole program on one thread of low priority, one at a time: by priority,
+/// then in the order in which they came. Any thread may call it.
+class CThreadScheduler {
+public:
+	CThreadScheduler() = delete;
+
+	/// False, and the task deleted, when one of the same type and description waits or runs, or after
+	/// Terminate.
+	/// @param overwrite take the place of that task instead, which is told to stop when it is running
+	static bool AddTask(std::unique_ptr<CThreadTask> task, bool overwrite = false);
+	/// Tasks wait until this was called.
+	static void Start();
+	/// Asks the running task to end, waits for it and drops the others.
+	static void Terminate();
+};

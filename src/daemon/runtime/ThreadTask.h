@@ -1,0 +1,44 @@
+#pragma once
+
+#include <atomic>
+#include <stop_token>
+
+#include <wx/string.h>
+
+/// One piece of background work. Type and description together name it: the scheduler keeps no two of the
+/// same name. It touches no core object, and posts its result as an event.
+class CThreadTask {
+public:
+	/// @param priority higher ones run first
+	CThreadTask(const wxString& type, const wxString& description, int priority);
+	virtual ~CThreadTask() = default;
+	CThreadTask(const CThreadTask&) = delete;
+	CThreadTask& operator=(const CThreadTask&) = delete;
+
+	[[nodiscard]] const wxString& GetType() const { return m_type; }
+	[[nodiscard]] const wxString& GetDesc() const { return m_description; }
+	[[nodiscard]] int GetPriority() const { return m_priority; }
+
+	/// Does the work on the calling thread: Entry, then in every case OnExit. Exceptions are logged.
+	void Run(const std::stop_token& stop);
+	/// Tells a running task that a newer one has taken its place.
+	void Abort() { m_aborted = true; }
+	[[nodiscard]] bool IsAborted() const { return m_aborted; }
+
+	/// Called after the last known task of this type has run, on the same thread. May add tasks.
+	virtual void OnLastTask() {}
+
+protected:
+	virtual void Entry() = 0;
+	virtual void OnExit() {}
+
+	/// True when Entry should return soon. Long loops ask it often.
+	[[nodiscard]] bool TestDestroy() const;
+
+private:
+	wxString m_type;
+	wxString m_description;
+	int m_priority;
+	std::stop_token m_owner;
+	std::atomic<bool> m_aborted{false};
+};

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <chrono>
+
+#include <wx/event.h>
+
+#include "app/VarkThread.h"
+
+/// One tick. Its id is that of the timer.
+class CTimerEvent : public wxEvent {
+public:
+	explicit CTimerEvent(int id);
+	[[nodiscard]] wxEvent* Clone() const override { return new CTimerEvent(*this); }
+};
+
+wxDECLARE_EVENT(EVT_VARK_TIMER, CTimerEvent);
+
+/// Sends its owner an event at a fixed pace, which doesn't drift and doesn't follow the wall clock. After a
+/// stall the missed ticks come at once, but at most 100 of them. Only for the thread that owns it.
+class CTimer {
+public:
+	CTimer(wxEvtHandler* owner, int id);
+	~CTimer() { Stop(); }
+	CTimer(const CTimer&) = delete;
+	CTimer& operator=(const CTimer&) = delete;
+
+	/// Begins anew when the timer is running. False when it could not start.
+	bool Start(std::chrono::milliseconds period, bool oneShot = false);
+	/// No tick is posted afterwards; one that waits in the event loop still arrives.
+	void Stop();
+	/// False after the tick of a one-shot timer.
+	[[nodiscard]] bool IsRunning() const { return m_thread.IsRunning(); }
+
+private:
+	wxEvtHandler* m_owner;
+	int m_id;
+	CVarkThread m_thread;
+};
