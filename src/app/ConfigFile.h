@@ -1,0 +1,24 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include <wx/fileconf.h>
+
+/// A program's configuration file. It holds secrets, so only its owner can read it, and it holds what a user
+/// can't get back, so a save replaces the whole file or leaves the old one.
+class CConfigFile : public wxFileConfig {
+public:
+	/// A missing file is an empty one. Nothing is returned for a file that is there but can't be read: going
+	/// on without its settings would overwrite them.
+	[[nodiscard]] static std::unique_ptr<CConfigFile> Open(const wxString& path);
+
+	/// Writes what has changed. A failure is logged; the next call tries again.
+	bool Flush(bool currentOnly = false) override;
+
+private:
+	CConfigFile(wxInputStream& content, std::string path);
+
+	std::string m_path;
+	std::string m_written; ///< by the last Flush that worked
+};

@@ -1,0 +1,80 @@
+#include "app/ConfigFile.h"
+
+#include <gtest/gtest.h>
+
+#include "support/CapturedLog.h"
+#include "support/TempDir.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string ReadBack(const std::string& file, const char* key)
+{
+	return CConfigFile::Open(wxString::FromUTF8(file))->Read(key, "missing").utf8_string();
+}
+
+} // namespace
+
+TEST(ConfigFile, TextsComeBackAsTheyWere)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	for (const std::string text : {"$HOME ${PATH} $(USER)", "é ü 日本", " \"a\" \\ [b]=c # ", "two\nlines"}) {
+		const auto config = CConfigFile::Open(wxString::FromUTF8(file));
+		config->Write("/Group/Key", wxString::FromUTF8(text));
+		EXPECT_TRUE(config->Flush());
+		EXPECT_EQ(ReadBack(file, "/Group/Key"), text);
+	}
+}
+
+TEST(ConfigFile, OnlyItsOwnerCanReadIt)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	WriteWholeFile(file, "[i2p]\ntcpPrivKey=secret\n");
+	fs::permissions(file, fs::perms(0644));
+
+	const auto config = CConfigFile::Open(file);
+	EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
+	config->Write("/i2p/udpPrivKey", "secret too");
+	EXPECT_TRUE(config->Flush());
+	EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
+}
+
+TEST(ConfigFile, OneByteOfAnotherEncodingLosesNothing)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	WriteWholeFile(file, "[Pelda]\nNick=Ren\xe9\nMaxUpload=7");
+	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "René");
+	EXPECT_EQ(ReadBack(file, "/Pelda/MaxUpload"), "7");
+}
+
+TEST(ConfigFile, AFailedSaveKeepsTheOldFileAndIsTriedAgain)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	WriteWholeFile(file, "[Pelda]\nNick=old\n");
+	const auto config = CConfigFile::Open(file);
+	config->Write("/Pelda/Nick", "new");
+
+	const CapturedLog log;
+	fs::create_directory(file + ".new"); // in the way of the new content
+	EXPECT_FALSE(config->Flush());
+	EXPECT_TRUE(log.Contains("Cannot save the configuration file"));
+	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "old");
+
+	fs::remove(file + ".new");
+	EXPECT_TRUE(config->Flush());
+	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "new");
+}
+
+TEST(ConfigFile, AFileThatCannotBeReadIsNotTakenForAnEmptyOne)
+{
+	const TempDir dir;
+	fs::create_directory(dir.File("orvex.conf"));
+	const CapturedLog log;
+	EXPECT_EQ(CConfigFile::Open(dir.File("orvex.conf")), nullptr);
+	EXPECT_TRUE(log.Contains("Cannot read the configuration file"));
+}
