@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "daemon/files/AICHHashTree.h"
+
+class CAICHStore;
+class CMemFile;
+
+enum EAICHStatus : uint8_t {
+	AICHSET_ERROR = 0,     ///< its stored hashes are damaged
+	AICHSET_EMPTY = 1,     ///< no master hash
+	AICHSET_UNTRUSTED = 2, ///< a master hash that too few clients announced
+	AICHSET_TRUSTED = 3,   ///< a master hash that enough clients announced
+	AICHSET_VERIFIED = 4,  ///< a master hash from the user's link
+	AICHSET_COMPLETE = 5,  ///< hashed here: all block hashes are known
+};
+
+/// One announced master hash and who announced it.
+class CAICHHashVote {
+public:
+	explicit CAICHHashVote(const CAICHHash& hash) : m_Hash(hash) {}
+
+	/// False when this sender, or one with nearly the same address, is counted already.
+	bool AddSender(uint32_t sender);
+	[[nodiscard]] const CAICHHash& GetHash() const { return m_Hash; }
+	[[nodiscard]] std::size_t GetCount() const { return m_Senders.size(); }
+
+private:
+	CAICHHash m_Hash;
+	std::set<uint32_t> m_Senders;
+};
+
+/// A file's master hash, how far it can be trusted, and the hash tree below it while it is needed.
+/// The file names in the arguments are for log lines.
+class CAICHHashSet {
+public:
+	/// Clients may announce only so many different master hashes for one file.
+	static constexpr std::size_t MAX_VOTES = 100;
+
+	[[nodiscard]] static std::unique_ptr<CAICHHashAlgo> CreateHashAlgo();
+
+	/// Forgets the tree and the master hash when the size changes.
+	void SetFileSize(uint64_t size);
+	void SetMasterHash(const CAICHHash& hash, EAICHStatus status);
+	[[nodiscard]] const CAICHHash& GetMasterHash() const { return m_Root.GetHash(); }
+	[[nodiscard]] bool IsMasterHashValid() const { return m_Root.IsHashValid(); }
+	[[nodiscard]] EAICHStatus GetStatus() const { return m_nStatus; }
+	void SetStatus(EAICHStatus status) { m_nStatus = status; }
+
+	[[nodiscard]] CAICHHashTree& GetRoot() { return m_Root; }
+	/// The master hash stays.
+	void FreeHashSet() { m_Root.DeleteChildren(); }
+	bool ReCalculateHash(bool bKeepValid);
+	[[nodiscard]] bool VerifyHashTree(bool bPruneBad);
+	/// Whether all block hashes of the part that begins there are known.
+	[[nodiscard]] bool IsPartDataAvailable(uint64_t partStart);
+
+	/// Writes what proves the blocks of one part of a complete file. The tree comes from the store.
+	[[nodiscard]] bool CreatePartRecoveryData(
+	    uint64_t partStart, CFileDataIO& out, CAICHStore& store, const wxString& fileName);
+	/// Takes the same from another client. False, and nothing of it kept, unless it proves every block of the
+	/// part. Throws when the message ends early.
+	[[nodiscard]] bool ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxString& fileName);
+
+	/// Counts the master hash that a client announced.
+	/// @param sender the first four bytes of the client's address
+	/// @param trustAll the user's setting to believe every announced hash
+	void UntrustedHashReceived(
+	    const CAICHHash& hash, uint32_t sender, bool trustAll, const wxString& fileName);
+
+private:
+	CAICHHashTree m_Root{0};
+	std::vector<CAICHHashVote> m_aVotes;
+	EAICHStatus m_nStatus = AICHSET_EMPTY;
+};

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <optional>
+#include <vector>
+
+#include "data/AICHHash.h"
+#include "data/MD4Hash.h"
+#include "libs/common/Path.h"
+
+/// What hashing a file on disk has found out.
+struct HashedFile {
+	CPath directory;
+	CPath name;
+	uint64_t size = 0;
+	time_t modified = 0;
+	CMD4Hash fileHash;                 ///< empty when only the tree was asked for
+	std::vector<CMD4Hash> partHashes;  ///< as a known file keeps them: none for a file below one part
+	std::optional<CAICHHash> aichRoot; ///< only when the whole hash set is in the store
+};
