@@ -15,5 +15,7 @@ endif()
 
 if(ORVEX_SANITIZE)
 	add_compile_options(-fsanitize=${ORVEX_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+	# GCC takes the sanitizer's own code for a use of unset values; the other builds still warn.
+	add_compile_options(-Wno-maybe-uninitialized)
 	add_link_options(-fsanitize=${ORVEX_SANITIZE})
 endif()

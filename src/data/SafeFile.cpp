@@ -210,8 +210,13 @@ void CFileDataIO::WriteFloat(float value)
 void CFileDataIO::WriteBsob(const uint8_t* data, uint8_t size)
 {
 	WriteUInt8(size);
-	if (size > 0) {
-		Write(data, size);
+	WriteBytes({data, size});
+}
+
+void CFileDataIO::WriteBytes(std::span<const uint8_t> data)
+{
+	if (!data.empty()) {
+		Write(data.data(), data.size());
 	}
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include <wx/filefn.h>
@@ -63,6 +64,7 @@ public:
 	void WriteHash(const CMD4Hash& value);
 	void WriteFloat(float value);
 	void WriteBsob(const uint8_t* data, uint8_t size);
+	void WriteBytes(std::span<const uint8_t> data);
 	void WriteAddress(const CI2PAddress& address);
 	/// @param sizeLen width of the length prefix: 2, 4, or 0 for none
 	/// A text that is too long for a prefix of 2 bytes is cut.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -30,7 +31,10 @@ enum TagType : uint8_t {
 	TAGTYPE_UINT64 = 0x29,
 };
 
+/// The code's name, for log lines.
 [[nodiscard]] wxString TagTypeToString(unsigned code);
+/// The value of an integer tag whose type code was just read; nothing when it is no integer.
+[[nodiscard]] std::optional<uint64_t> ReadTagInt(CFileDataIO& file, uint8_t type);
 
 /// A typed value with a one-byte name: the extensible part of records and packets.
 /// A getter of the wrong type throws CInvalidPacket, since most tags come from outside.
@@ -42,6 +46,7 @@ public:
 	CTag() = default;
 	explicit CTag(uint8_t name) : m_name(name) {}
 	/// Reads the next tag of the stream.
+	/// @param optUTF8 a string without a mark is tried as UTF-8 before ISO-8859-1
 	CTag(CFileDataIO& file, bool optUTF8);
 
 	/// False for a tag that has no written form; nothing is written then.
@@ -60,11 +65,10 @@ public:
 	[[nodiscard]] Couple GetCouple() const;
 	[[nodiscard]] const CMD4Hash& GetHash() const;
 	[[nodiscard]] const Blob& GetBlob() const;
-	[[nodiscard]] const Blob& GetBsob() const;
 	[[nodiscard]] const CI2PAddress& GetAddress() const;
 
 	[[nodiscard]] wxString DescribeValue() const;
-	void Clear();
+	void Clear() { *this = CTag(m_name); }
 
 protected:
 	using Value =
@@ -75,6 +79,13 @@ protected:
 	}
 
 private:
+	template <typename Kind>
+	[[nodiscard]] const Kind& Get(bool isRightType, const char* expected) const;
+	[[nodiscard]] static Value ReadValue(CFileDataIO& file, uint8_t type, bool optUTF8);
+	void WriteValue(CFileDataIO& file, uint8_t type) const;
+	[[nodiscard]] bool HasWrittenForm() const;
+	[[nodiscard]] wxString DescribeContent() const;
+
 	Value m_value;
 	TagType m_type = TAGTYPE_INVALID;
 	uint8_t m_name = 0;

@@ -1,0 +1,79 @@
+#include "data/TagList.h"
+
+#include <algorithm>
+
+#include "data/MemFile.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+TagList::TagList(CFileDataIO& file, bool optUTF8)
+{
+	const uint64_t start = file.GetPosition();
+	const uint8_t count = file.ReadUInt8();
+	LOG_DEBUG(LogCategory::Tag, CFormat("TagList : pos = %llu, %d tags to read") % start % count);
+	for (unsigned i = 0; i < count; ++i) {
+		emplace_back(file, optUTF8);
+	}
+}
+
+void TagList::WriteTo(CFileDataIO& file) const
+{
+	VARK_REQUIRE(size() <= MAX_TAGS, CInvalidParamsEx, "Too many tags for one list");
+	CMemFile buffer;
+	uint8_t count = 0;
+	for (const CTag& tag : *this) {
+		count = static_cast<uint8_t>(count + (tag.WriteTo(buffer, tag.GetEncoding()) ? 1 : 0));
+	}
+	LOG_DEBUG(
+	    LogCategory::Tag, CFormat("TagList : pos = %llu, %d tags to write") % file.GetPosition() % count);
+	file.WriteUInt8(count);
+	file.WriteBytes(buffer.GetData());
+	LOG_DEBUG(LogCategory::Tag, CFormat("TagList : %d tags written") % count);
+}
+
+const CTag& TagList::Find(uint8_t name) const
+{
+	const auto tag = std::ranges::find(*this, name, &CTag::GetNameId);
+	return tag != end() ? *tag : EmptyTag;
+}
+
+CTag CFileDataIO::ReadTag(bool optUTF8)
+{
+	try {
+		return CTag(*this, optUTF8);
+	} catch (const CVarkException& error) {
+		AddLogLine(error.what());
+		throw;
+	}
+}
+
+TagList CFileDataIO::ReadTagList(bool optUTF8)
+{
+	return TagList(*this, optUTF8);
+}
+
+uint64_t CFileDataIO::ReadIntTagValue()
+{
+	const uint8_t type = ReadUInt8();
+	(void)ReadString(false);
+	if (const auto value = ReadTagInt(*this, type)) {
+		return *value;
+	}
+	throw CInvalidPacket("Wrong tag type reading int tag");
+}
+
+void CFileDataIO::WriteTag(const CTag& tag)
+{
+	try {
+		tag.WriteTo(*this, EncodingUtf8);
+	} catch (const CVarkException&) {
+		AddLogLine("Exception in CDataIO:WriteTag", {.toStdout = true});
+		throw;
+	}
+}
+
+void CFileDataIO::WriteTagList(const TagList& tags)
+{
+	tags.WriteTo(*this);
+}
