@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include <wx/string.h>
+
+// IPv4 addresses, for the proxy between us and the router. The first number of "10.0.0.1" is the lowest byte.
+
+/// Nothing for anything but four numbers up to 255. Blanks around them are all right.
+[[nodiscard]] std::optional<uint32_t> StringIPtoUint32(const wxString& text);
+
+/// 0 when there is no such host. It waits for the system's name service, which sees the name: only for hosts
+/// that the user configured, never for names that came from the network.
+[[nodiscard]] uint32_t StringHosttoUint32(const wxString& host);
+
+/// Peers are never on the local network.
+[[nodiscard]] constexpr bool IsLanIP(uint32_t)
+{
+	return false;
+}
+
+/// False for addresses that no host can have.
+/// @param filterLanIPs refuse those of local networks as well
+[[nodiscard]] bool IsGoodIP(uint32_t ip, bool filterLanIPs);

@@ -1,0 +1,295 @@
+#include "data/DataToText.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+#include <wx/debug.h>
+#include <wx/intl.h>
+
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+struct NamedNumber {
+	unsigned number;
+	const char* name;
+};
+
+constexpr NamedNumber TAGS[] = {{ST_SERVERNAME, "ST_SERVERNAME"}, {ST_DESCRIPTION, "ST_DESCRIPTION"},
+    {ST_PING, "ST_PING"}, {ST_FAIL, "ST_FAIL"}, {ST_PREFERENCE, "ST_PREFERENCE"}, {CT_NAME, "CT_NAME"},
+    {CT_VERSION, "CT_VERSION"}, {CT_SERVER_FLAGS, "CT_SERVER_FLAGS"},
+    {CT_PELDACOMPAT_OPTIONS, "CT_PELDACOMPAT_OPTIONS"}, {CT_PELDA_MISCOPTIONS1, "CT_PELDA_MISCOPTIONS1"},
+    {CT_PELDA_VERSION, "CT_PELDA_VERSION"}, {CT_DEST, "CT_DEST"},
+    {CT_PELDA_MISCOPTIONS2, "CT_PELDA_MISCOPTIONS2"}, {ET_COMPRESSION, "ET_COMPRESSION"},
+    {ET_UDPDEST, "ET_UDPDEST"}, {ET_UDPVER, "ET_UDPVER"}, {ET_SOURCEEXCHANGE, "ET_SOURCEEXCHANGE"},
+    {ET_COMMENTS, "ET_COMMENTS"}, {ET_EXTENDEDREQUEST, "ET_EXTENDEDREQUEST"},
+    {ET_COMPATIBLECLIENT, "ET_COMPATIBLECLIENT"}, {ET_FEATURES, "ET_FEATURES"},
+    {ET_MOD_VERSION, "ET_MOD_VERSION"}, {ET_FEATURESET, "ET_FEATURESET"}, {ET_OS_INFO, "ET_OS_INFO"},
+    {TAG_FILENAME, "TAG_FILENAME"}, {TAG_FILESIZE, "TAG_FILESIZE"}, {TAG_FILETYPE, "TAG_FILETYPE"},
+    {TAG_FILEFORMAT, "TAG_FILEFORMAT"}, {TAG_LASTSEENCOMPLETE, "TAG_LASTSEENCOMPLETE"},
+    {TAG_PART_PATH, "TAG_PART_PATH"}, {TAG_PART_HASH, "TAG_PART_HASH"}, {TAG_TRANSFERRED, "TAG_TRANSFERRED"},
+    {TAG_GAP_START, "TAG_GAP_START"}, {TAG_GAP_END, "TAG_GAP_END"}, {TAG_DESCRIPTION, "TAG_DESCRIPTION"},
+    {TAG_PING, "TAG_PING"}, {TAG_FAIL, "TAG_FAIL"}, {TAG_PREFERENCE, "TAG_PREFERENCE"},
+    {TAG_VERSION, "TAG_VERSION"}, {TAG_PARTFILENAME, "TAG_PARTFILENAME"}, {TAG_PRIORITY, "TAG_PRIORITY"},
+    {TAG_STATUS, "TAG_STATUS"}, {TAG_SOURCES, "TAG_SOURCES"}, {TAG_QTIME, "TAG_QTIME"},
+    {TAG_PARTS, "TAG_PARTS"}, {TAG_DLPRIORITY, "TAG_DLPRIORITY"}, {TAG_ULPRIORITY, "TAG_ULPRIORITY"},
+    {TAG_KADLASTPUBLISHKEY, "TAG_KADLASTPUBLISHKEY"}, {TAG_KADLASTPUBLISHSRC, "TAG_KADLASTPUBLISHSRC"},
+    {TAG_FLAGS, "TAG_FLAGS"}, {TAG_DL_ACTIVE_TIME, "TAG_DL_ACTIVE_TIME"},
+    {TAG_CORRUPTEDPARTS, "TAG_CORRUPTEDPARTS"}, {TAG_DL_PREVIEW, "TAG_DL_PREVIEW"},
+    {TAG_KADLASTPUBLISHNOTES, "TAG_KADLASTPUBLISHNOTES"}, {TAG_AICH_HASH, "TAG_AICH_HASH"},
+    {TAG_COMPLETE_SOURCES, "TAG_COMPLETE_SOURCES"}, {TAG_COLLECTION, "TAG_COLLECTION"},
+    {TAG_PERMISSIONS, "TAG_PERMISSIONS"}, {TAG_ATTRANSFERRED, "TAG_ATTRANSFERRED"},
+    {TAG_ATREQUESTED, "TAG_ATREQUESTED"}, {TAG_ATACCEPTED, "TAG_ATACCEPTED"}, {TAG_CATEGORY, "TAG_CATEGORY"},
+    {TAG_MEDIA_ARTIST, "TAG_MEDIA_ARTIST"}, {TAG_MEDIA_ALBUM, "TAG_MEDIA_ALBUM"},
+    {TAG_MEDIA_TITLE, "TAG_MEDIA_TITLE"}, {TAG_MEDIA_LENGTH, "TAG_MEDIA_LENGTH"},
+    {TAG_MEDIA_BITRATE, "TAG_MEDIA_BITRATE"}, {TAG_MEDIA_CODEC, "TAG_MEDIA_CODEC"},
+    {TAG_FILERATING, "TAG_FILERATING"}, {TAG_SERVERDEST, "TAG_SERVERDEST"},
+    {TAG_SOURCEUDEST, "TAG_SOURCEUDEST"}, {TAG_SOURCEDEST, "TAG_SOURCEDEST"},
+    {TAG_SOURCETYPE, "TAG_SOURCETYPE"}, {TAG_PUBLISHINFO, "TAG_PUBLISHINFO"}, {TAG_COPIED, "TAG_COPIED"},
+    {TAG_AVAILABILITY, "TAG_AVAILABILITY"}, {TAG_KADMISCOPTIONS, "TAG_KADMISCOPTIONS"},
+    {TAG_ENCRYPTION, "TAG_ENCRYPTION"}, {ST_DYNIP, "ST_DYNIP"}, {ST_MAXUSERS, "ST_MAXUSERS"},
+    {ST_SOFTFILES, "ST_SOFTFILES"}, {ST_HARDFILES, "ST_HARDFILES"}, {ST_LASTPING, "ST_LASTPING"},
+    {ST_VERSION, "ST_VERSION"}, {ST_UDPFLAGS, "ST_UDPFLAGS"}, {ST_AUXPORTSLIST, "ST_AUXPORTSLIST"},
+    {ST_USERS, "ST_USERS"}, {ST_FILES, "ST_FILES"}};
+
+constexpr NamedNumber ED2K_OPCODES[] = {{OP_EDONKEYHEADER, "OP_EDONKEYHEADER"},
+    {OP_EDONKEYPROT, "OP_EDONKEYPROT"}, {OP_PACKEDPROT, "OP_PACKEDPROT"}, {OP_PELDAPROT, "OP_PELDAPROT"},
+    {OP_KADEMLIAHEADER, "OP_KADEMLIAHEADER"}, {OP_KADEMLIAPACKEDPROT, "OP_KADEMLIAPACKEDPROT"},
+    {OP_MLDONKEYPROT, "OP_MLDONKEYPROT"}, {OP_LOGINREQUEST, "OP_LOGINREQUEST"}, {OP_REJECT, "OP_REJECT"},
+    {OP_GETSERVERLIST, "OP_GETSERVERLIST"}, {OP_OFFERFILES, "OP_OFFERFILES"},
+    {OP_SEARCHREQUEST, "OP_SEARCHREQUEST"}, {OP_DISCONNECT, "OP_DISCONNECT"},
+    {OP_GETSOURCES, "OP_GETSOURCES"}, {OP_SEARCH_USER, "OP_SEARCH_USER"},
+    {OP_CALLBACKREQUEST, "OP_CALLBACKREQUEST"}, {OP_QUERY_MORE_RESULT, "OP_QUERY_MORE_RESULT"},
+    {OP_SERVERLIST, "OP_SERVERLIST"}, {OP_SEARCHRESULT, "OP_SEARCHRESULT"},
+    {OP_SERVERSTATUS, "OP_SERVERSTATUS"}, {OP_CALLBACKREQUESTED, "OP_CALLBACKREQUESTED"},
+    {OP_CALLBACK_FAIL, "OP_CALLBACK_FAIL"}, {OP_SERVERMESSAGE, "OP_SERVERMESSAGE"},
+    {OP_IDCHANGE, "OP_IDCHANGE"}, {OP_SERVERIDENT, "OP_SERVERIDENT"}, {OP_FOUNDSOURCES, "OP_FOUNDSOURCES"},
+    {OP_USERS_LIST, "OP_USERS_LIST"}, {OP_HELLO, "OP_HELLO"}, {OP_SENDINGPART, "OP_SENDINGPART"},
+    {OP_REQUESTPARTS, "OP_REQUESTPARTS"}, {OP_FILEREQANSNOFIL, "OP_FILEREQANSNOFIL"},
+    {OP_END_OF_DOWNLOAD, "OP_END_OF_DOWNLOAD"}, {OP_ASKSHAREDFILES, "OP_ASKSHAREDFILES"},
+    {OP_ASKSHAREDFILESANSWER, "OP_ASKSHAREDFILESANSWER"}, {OP_HELLOANSWER, "OP_HELLOANSWER"},
+    {OP_CHANGE_CLIENT_ID, "OP_CHANGE_CLIENT_ID"}, {OP_MESSAGE, "OP_MESSAGE"},
+    {OP_SETREQFILEID, "OP_SETREQFILEID"}, {OP_FILESTATUS, "OP_FILESTATUS"},
+    {OP_HASHSETREQUEST, "OP_HASHSETREQUEST"}, {OP_HASHSETANSWER, "OP_HASHSETANSWER"},
+    {OP_STARTUPLOADREQ, "OP_STARTUPLOADREQ"}, {OP_ACCEPTUPLOADREQ, "OP_ACCEPTUPLOADREQ"},
+    {OP_CANCELTRANSFER, "OP_CANCELTRANSFER"}, {OP_OUTOFPARTREQS, "OP_OUTOFPARTREQS"},
+    {OP_REQUESTFILENAME, "OP_REQUESTFILENAME"}, {OP_REQFILENAMEANSWER, "OP_REQFILENAMEANSWER"},
+    {OP_CHANGE_SLOT, "OP_CHANGE_SLOT"}, {OP_QUEUERANK, "OP_QUEUERANK"},
+    {OP_ASKSHAREDDIRS, "OP_ASKSHAREDDIRS"}, {OP_ASKSHAREDFILESDIR, "OP_ASKSHAREDFILESDIR"},
+    {OP_ASKSHAREDDIRSANS, "OP_ASKSHAREDDIRSANS"}, {OP_ASKSHAREDFILESDIRANS, "OP_ASKSHAREDFILESDIRANS"},
+    {OP_ASKSHAREDDENIEDANS, "OP_ASKSHAREDDENIEDANS"}, {OP_PELDAINFO, "OP_PELDAINFO"},
+    {OP_PELDAINFOANSWER, "OP_PELDAINFOANSWER"}, {OP_COMPRESSEDPART, "OP_COMPRESSEDPART"},
+    {OP_QUEUERANKING, "OP_QUEUERANKING"}, {OP_FILEDESC, "OP_FILEDESC"}, {OP_VERIFYUPSREQ, "OP_VERIFYUPSREQ"},
+    {OP_VERIFYUPSANSWER, "OP_VERIFYUPSANSWER"}, {OP_UDPVERIFYUPREQ, "OP_UDPVERIFYUPREQ"},
+    {OP_UDPVERIFYUPA, "OP_UDPVERIFYUPA"}, {OP_REQUESTSOURCES, "OP_REQUESTSOURCES"},
+    {OP_ANSWERSOURCES, "OP_ANSWERSOURCES"}, {OP_PUBLICKEY, "OP_PUBLICKEY"}, {OP_SIGNATURE, "OP_SIGNATURE"},
+    {OP_SECIDENTSTATE, "OP_SECIDENTSTATE"}, {OP_REQUESTPREVIEW, "OP_REQUESTPREVIEW"},
+    {OP_PREVIEWANSWER, "OP_PREVIEWANSWER"}, {OP_MULTIPACKET, "OP_MULTIPACKET"},
+    {OP_MULTIPACKETANSWER, "OP_MULTIPACKETANSWER"}, {OP_PUBLICIP_REQ, "OP_PUBLICIP_REQ"},
+    {OP_PUBLICIP_ANSWER, "OP_PUBLICIP_ANSWER"}, {OP_CALLBACK, "OP_CALLBACK"},
+    {OP_AICHREQUEST, "OP_AICHREQUEST"}, {OP_AICHANSWER, "OP_AICHANSWER"},
+    {OP_AICHFILEHASHANS, "OP_AICHFILEHASHANS"}, {OP_AICHFILEHASHREQ, "OP_AICHFILEHASHREQ"},
+    {OP_REASKFILEPING, "OP_REASKFILEPING"}, {OP_REASKACK, "OP_REASKACK"},
+    {OP_FILENOTFOUND, "OP_FILENOTFOUND"}, {OP_QUEUEFULL, "OP_QUEUEFULL"}, {OP_PORTTEST, "OP_PORTTEST"},
+    {OP_GLOBGETSOURCES2, "OP_GLOBGETSOURCES2"}, {OP_GLOBSERVSTATREQ, "OP_GLOBSERVSTATREQ"},
+    {OP_GLOBSERVSTATRES, "OP_GLOBSERVSTATRES"}, {OP_GLOBSEARCHREQ, "OP_GLOBSEARCHREQ"},
+    {OP_GLOBSEARCHRES, "OP_GLOBSEARCHRES"}, {OP_GLOBGETSOURCES, "OP_GLOBGETSOURCES"},
+    {OP_GLOBFOUNDSOURCES, "OP_GLOBFOUNDSOURCES"}, {OP_GLOBCALLBACKREQ, "OP_GLOBCALLBACKREQ"},
+    {OP_SERVER_LIST_REQ, "OP_SERVER_LIST_REQ"}, {OP_SERVER_LIST_RES, "OP_SERVER_LIST_RES"},
+    {OP_SERVER_DESC_REQ, "OP_SERVER_DESC_REQ"}, {OP_SERVER_DESC_RES, "OP_SERVER_DESC_RES"},
+    {OP_SERVER_LIST_REQ2, "OP_SERVER_LIST_REQ2"}, {INV_SERV_DESC_LEN, "INV_SERV_DESC_LEN"}};
+
+constexpr NamedNumber KAD_OPCODES[] = {
+    {KADEMLIA_BOOTSTRAP_REQ_DEPRECATED, "KADEMLIA_BOOTSTRAP_REQ_DEPRECATED"},
+    {KADEMLIA_BOOTSTRAP_RES_DEPRECATED, "KADEMLIA_BOOTSTRAP_RES_DEPRECATED"},
+    {KADEMLIA_HELLO_REQ_DEPRECATED, "KADEMLIA_HELLO_REQ_DEPRECATED"},
+    {KADEMLIA_HELLO_RES_DEPRECATED, "KADEMLIA_HELLO_RES_DEPRECATED"},
+    {KADEMLIA_REQ_DEPRECATED, "KADEMLIA_REQ_DEPRECATED"},
+    {KADEMLIA_RES_DEPRECATED, "KADEMLIA_RES_DEPRECATED"}, {KADEMLIA_SEARCH_REQ, "KADEMLIA_SEARCH_REQ"},
+    {KADEMLIA_SEARCH_RES, "KADEMLIA_SEARCH_RES"}, {KADEMLIA_SEARCH_NOTES_REQ, "KADEMLIA_SEARCH_NOTES_REQ"},
+    {KADEMLIA_PUBLISH_REQ, "KADEMLIA_PUBLISH_REQ"}, {KADEMLIA_PUBLISH_RES, "KADEMLIA_PUBLISH_RES"},
+    {KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED, "KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED"},
+    {KADEMLIA2_BOOTSTRAP_REQ, "KADEMLIA2_BOOTSTRAP_REQ"},
+    {KADEMLIA2_BOOTSTRAP_RES, "KADEMLIA2_BOOTSTRAP_RES"}, {KADEMLIA2_HELLO_REQ, "KADEMLIA2_HELLO_REQ"},
+    {KADEMLIA2_HELLO_RES, "KADEMLIA2_HELLO_RES"}, {KADEMLIA2_REQ, "KADEMLIA2_REQ"},
+    {KADEMLIA2_HELLO_RES_ACK, "KADEMLIA2_HELLO_RES_ACK"}, {KADEMLIA2_RES, "KADEMLIA2_RES"},
+    {KADEMLIA2_SEARCH_KEY_REQ, "KADEMLIA2_SEARCH_KEY_REQ"},
+    {KADEMLIA2_SEARCH_SOURCE_REQ, "KADEMLIA2_SEARCH_SOURCE_REQ"},
+    {KADEMLIA2_SEARCH_NOTES_REQ, "KADEMLIA2_SEARCH_NOTES_REQ"},
+    {KADEMLIA2_SEARCH_RES, "KADEMLIA2_SEARCH_RES"}, {KADEMLIA2_PUBLISH_KEY_REQ, "KADEMLIA2_PUBLISH_KEY_REQ"},
+    {KADEMLIA2_PUBLISH_SOURCE_REQ, "KADEMLIA2_PUBLISH_SOURCE_REQ"},
+    {KADEMLIA2_PUBLISH_NOTES_REQ, "KADEMLIA2_PUBLISH_NOTES_REQ"},
+    {KADEMLIA2_PUBLISH_RES, "KADEMLIA2_PUBLISH_RES"},
+    {KADEMLIA2_PUBLISH_RES_ACK, "KADEMLIA2_PUBLISH_RES_ACK"},
+    {KADEMLIA_FIREWALLED2_REQ, "KADEMLIA_FIREWALLED2_REQ"}, {KADEMLIA2_PING, "KADEMLIA2_PING"},
+    {KADEMLIA2_PONG, "KADEMLIA2_PONG"}, {KADEMLIA2_FIREWALLUDP, "KADEMLIA2_FIREWALLUDP"}};
+
+constexpr NamedNumber CLIENT_SOFTWARE[] = {
+    {0, "Pelda"},
+    {1, "cDonkey"},
+    {2, "Velmoro"},
+    {3, "Tarvo"},
+    {4, "Shareaza"},
+    {5, "Pelda+"},
+    {6, "HydraNode"},
+    {7, "Orvex"},
+    {10, "New MLDonkey"},
+    {20, "lphant"},
+    {40, "Shareaza"},
+    {50, "eDonkeyHybrid"},
+    {51, "eDonkey"},
+    {52, "Old MLDonkey"},
+    {53, "Pelda"},
+    {54, "Unknown"},
+    {68, "Shareaza"},
+    {152, "New MLDonkey"},
+    {255, "Pelda Compatible"},
+};
+
+/// Null for a number that the table lacks.
+const char* NameOf(std::span<const NamedNumber> table, unsigned number)
+{
+	const auto found = std::ranges::find(table, number, &NamedNumber::number);
+	return found == table.end() ? nullptr : found->name;
+}
+
+/// Null, too, for a number that has no text.
+template <std::size_t N>
+const char* TextAt(const std::array<const char*, N>& texts, unsigned number)
+{
+	return number < N ? texts[number] : nullptr;
+}
+
+} // namespace
+
+wxString TagIdToString(unsigned id)
+{
+	const char* name = NameOf(TAGS, id);
+	return name != nullptr ? name : "Unknown";
+}
+
+wxString ED2KOpcodeToString(int opcode)
+{
+	const char* name = NameOf(ED2K_OPCODES, static_cast<unsigned>(opcode));
+	return name != nullptr ? wxString(name) : CFormat("unknown(%d)") % opcode;
+}
+
+wxString KadOpcodeToString(unsigned opcode)
+{
+	const char* name = NameOf(KAD_OPCODES, opcode);
+	return name != nullptr ? wxString(name) : CFormat("unknown (%x)") % opcode;
+}
+
+wxString OpcodeToString(unsigned protocol, unsigned opcode)
+{
+	switch (protocol) {
+	case OP_EDONKEYHEADER:
+	case OP_EDONKEYPROT:
+	case OP_PACKEDPROT:
+	case OP_PELDAPROT:
+	case OP_MLDONKEYPROT:
+		return ED2KOpcodeToString(static_cast<int>(opcode));
+	case OP_KADEMLIAHEADER:
+	case OP_KADEMLIAPACKEDPROT:
+		return KadOpcodeToString(opcode);
+	default:
+		return "unknown";
+	}
+}
+
+wxString ClientSoftwareToString(unsigned code)
+{
+	const char* name = NameOf(CLIENT_SOFTWARE, code);
+	return name != nullptr ? name : "";
+}
+
+wxString OriginToText(unsigned origin)
+{
+	static constexpr std::array<const char*, 9> TEXTS{nullptr, "Local Server", "Remote Server", "Kad",
+	    "Source Exchange", "Passive", "Link", "Source Seeds", "Search Result"};
+	const char* text = TextAt(TEXTS, origin);
+	return text != nullptr ? text : "Unknown";
+}
+
+wxString PriorityToStr(unsigned priority, bool automatic)
+{
+	static constexpr std::array<const char*, 7> TEXTS{wxTRANSLATE("Low"), wxTRANSLATE("Normal"),
+	    wxTRANSLATE("High"), wxTRANSLATE("Very High"), wxTRANSLATE("Very low"), nullptr,
+	    wxTRANSLATE("Release")};
+	static constexpr std::array<const char*, 3> AUTOMATIC_TEXTS{
+	    wxTRANSLATE("Auto [Lo]"), wxTRANSLATE("Auto [No]"), wxTRANSLATE("Auto [Hi]")};
+	const char* text = automatic ? TextAt(AUTOMATIC_TEXTS, priority) : TextAt(TEXTS, priority);
+	wxCHECK_MSG(text != nullptr, _("Unknown"), "a priority without a text");
+	return wxGetTranslation(text);
+}
+
+wxString ConvertStateToStr(unsigned state)
+{
+	static constexpr std::array<const char*, 9> TEXTS{wxTRANSLATE("Completed"), wxTRANSLATE("Queued"),
+	    wxTRANSLATE("In progress"), wxTRANSLATE("ERROR: Out of diskspace"),
+	    wxTRANSLATE("ERROR: Partmet not found"), wxTRANSLATE("ERROR: IO error!"),
+	    wxTRANSLATE("ERROR: Failed!"), wxTRANSLATE("Unknown or bad tempfile format."),
+	    wxTRANSLATE("Already downloading")};
+	const char* text = TextAt(TEXTS, state);
+	return text != nullptr ? wxGetTranslation(text) : wxString("?");
+}
+
+wxString DownloadStateToStr(unsigned state, bool queueFull)
+{
+	switch (state) {
+	case DS_DOWNLOADING:
+		return _("Downloading");
+	case DS_ONQUEUE:
+		return queueFull ? _("Queue Full") : _("On Queue");
+	case DS_ASKING:
+		return _("Asking");
+	case DS_CONNECTING:
+		return _("Connecting");
+	case DS_REQHASHSET:
+		return _("Receiving hashset");
+	case DS_NONEEDEDPARTS:
+		return _("No needed parts");
+	case DS_TOOMANYCONNS:
+		return _("Too many connections");
+	case DS_TOOMANYCONNSKAD:
+		return _("Too many Kad connections");
+	case DS_LOWTOLOWDEST:
+		return _("Cannot connect LowID to LowID");
+	case DS_BANNED:
+		return _("Banned");
+	case DS_ERROR:
+		return _("Connection Error");
+	case DS_NONE:
+		return _("Unknown");
+	case DS_REMOTEQUEUEFULL:
+		return _("Remote Queue Full");
+	default:
+		wxFAIL_MSG("a download state without a text");
+		return _("Unknown");
+	}
+}
+
+wxString SecureIdentStateToStr(bool cryptoAvailable, std::optional<IdentState> state)
+{
+	if (!cryptoAvailable) {
+		return _("Not Available");
+	}
+	if (!state) {
+		return "";
+	}
+	switch (*state) {
+	case IdentState::NotAvailable:
+		return _("Not supported");
+	case IdentState::Needed:
+		return _("Not complete");
+	case IdentState::Identified:
+		return _("Verified - OK");
+	case IdentState::Failed:
+		return _("Failed");
+	case IdentState::BadGuy:
+		return _("Bad Guy");
+	}
+	return "";
+}

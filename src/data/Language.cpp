@@ -1,0 +1,56 @@
+#include "data/Language.h"
+
+#include <clocale>
+
+#include <wx/filename.h>
+#include <wx/intl.h>
+#include <wx/stdpaths.h>
+
+#include "data/ProgramPaths.h"
+#include "libs/common/Path.h"
+
+namespace {
+
+void AddCatalogPrefix(const wxString& directory)
+{
+	wxLocale::AddCatalogLookupPathPrefix(CPath(directory).JoinPaths(CPath("locale")).GetRaw());
+}
+
+} // namespace
+
+void PrepareLocale()
+{
+	std::setlocale(LC_CTYPE, "C.UTF-8");
+	std::setlocale(LC_NUMERIC, "C");
+}
+
+int GetLanguageId(const wxString& name)
+{
+	const wxString language = name.BeforeFirst('.').BeforeFirst('@');
+	if (language.empty()) {
+		return wxLANGUAGE_DEFAULT;
+	}
+	const wxLanguageInfo* info = wxLocale::FindLanguageInfo(language);
+	if (info == nullptr) {
+		return wxLANGUAGE_DEFAULT;
+	}
+	return info->Language == wxLANGUAGE_CHINESE ? wxLANGUAGE_CHINESE_TRADITIONAL : info->Language;
+}
+
+wxString GetLanguageCode(int language)
+{
+	const wxLanguageInfo* info =
+	    language == wxLANGUAGE_DEFAULT ? nullptr : wxLocale::GetLanguageInfo(language);
+	return info == nullptr ? wxString() : info->CanonicalName;
+}
+
+void InitLocale(wxLocale& locale, int language)
+{
+	locale.Init(language, wxLOCALE_LOAD_DEFAULT);
+	const wxString dataDir = wxStandardPaths::Get().GetDataDir();
+	AddCatalogPrefix(dataDir);
+	AddCatalogPrefix(GetExecutableDir());
+	AddCatalogPrefix(wxFileName(dataDir).GetPath()); // where the system keeps the catalogues of all programs
+	locale.AddCatalog("orvex");
+	PrepareLocale(); // the toolkit has set the user's own
+}

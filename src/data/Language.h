@@ -1,0 +1,18 @@
+#pragma once
+
+#include <wx/string.h>
+
+class wxLocale;
+
+/// Makes all text of the process UTF-8 and its numbers English, whatever the user's environment says.
+/// First thing in a program.
+void PrepareLocale();
+
+/// The toolkit's number of a language, by a name such as "de_DE.UTF-8" or "German"; 0, the system's own
+/// language, for an empty or unknown name.
+[[nodiscard]] int GetLanguageId(const wxString& name);
+/// Such as "de_DE"; "" for number 0 and unknown ones.
+[[nodiscard]] wxString GetLanguageCode(int language);
+
+/// From now on, texts are translated. English stays where a catalogue is missing.
+void InitLocale(wxLocale& locale, int language);

@@ -1,0 +1,45 @@
+#include "data/ProgramPaths.h"
+
+#include <wx/filename.h>
+#include <wx/stdpaths.h>
+
+#include "libs/common/Path.h"
+
+namespace {
+
+const CPath& MarkerPath()
+{
+	static const CPath path = CPath(GetExecutableDir()).JoinPaths(CPath("thisIsOrvexConfigDir"));
+	return path;
+}
+
+} // namespace
+
+const wxString& GetExecutableDir()
+{
+	static const wxString dir = wxFileName(wxStandardPaths::Get().GetExecutablePath()).GetPath();
+	return dir;
+}
+
+bool IsConfigDirBesideExecutable()
+{
+	return MarkerPath().FileExists();
+}
+
+bool CreateConfigDirMarker()
+{
+	return IsConfigDirBesideExecutable() || MarkerPath().CreateFile();
+}
+
+bool RemoveConfigDirMarker()
+{
+	return IsConfigDirBesideExecutable() && CPath::RemoveFile(MarkerPath());
+}
+
+const wxString& GetConfigDir()
+{
+	static const wxString dir =
+	    (IsConfigDirBesideExecutable() ? GetExecutableDir() : wxStandardPaths::Get().GetUserLocalDataDir()) +
+	    wxFileName::GetPathSeparator();
+	return dir;
+}

@@ -1,0 +1,45 @@
+#include "data/RandomPool.h"
+
+#include <array>
+#include <limits>
+
+#include <cryptopp/osrng.h>
+
+CryptoPP::RandomNumberGenerator& GetRandomPool()
+{
+	thread_local CryptoPP::AutoSeededRandomPool pool(false, 32);
+	return pool;
+}
+
+void FillRandom(std::span<uint8_t> data)
+{
+	GetRandomPool().GenerateBlock(data.data(), data.size());
+}
+
+uint8_t GetRandomUint8()
+{
+	return GetRandomPool().GenerateByte();
+}
+
+uint16_t GetRandomUint16()
+{
+	return static_cast<uint16_t>(GetRandomPool().GenerateWord32(0, std::numeric_limits<uint16_t>::max()));
+}
+
+uint32_t GetRandomUint32()
+{
+	return GetRandomPool().GenerateWord32();
+}
+
+uint64_t GetRandomUint64()
+{
+	const uint64_t high = GetRandomUint32();
+	return high << 32U | GetRandomUint32();
+}
+
+CUInt128 GetRandomUint128()
+{
+	std::array<uint8_t, 16> bytes{};
+	FillRandom(bytes);
+	return CUInt128(bytes.data());
+}
