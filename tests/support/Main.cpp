@@ -1,4 +1,3 @@
-#include <clocale>
 #include <mutex>
 #include <utility>
 
@@ -7,6 +6,7 @@
 #include <wx/init.h>
 #include <wx/log.h>
 
+#include "libs/common/TextEncoding.h"
 #include "support/Asserts.h"
 
 namespace {
@@ -15,7 +15,7 @@ std::mutex g_mutex;
 std::string g_lastAssertion;
 
 void RememberAssertion(
-	const wxString&, int, const wxString&, const wxString& condition, const wxString& message)
+    const wxString&, int, const wxString&, const wxString& condition, const wxString& message)
 {
 	const std::scoped_lock lock(g_mutex);
 	g_lastAssertion = (condition + " " + message).utf8_string();
@@ -31,7 +31,7 @@ std::string TakeLastAssertion()
 
 int main(int argc, char** argv)
 {
-	std::setlocale(LC_CTYPE, "C.UTF-8");
+	InitTextEncoding();
 	wxSetAssertHandler(RememberAssertion);
 	const wxInitializer toolkit;
 	const wxLogNull quiet;

@@ -1,0 +1,93 @@
+#include "libs/common/PathText.h"
+
+#include <wx/filename.h>
+
+namespace {
+
+constexpr wxChar SEPARATOR = '/';
+constexpr std::size_t LONGEST_NAME = 255; // in bytes
+
+/// The first bytes of the name, up to the end of a character.
+wxString CutToBytes(const wxString& name, std::size_t length)
+{
+	std::string bytes = ToNativePath(name);
+	if (bytes.size() <= length) {
+		return name;
+	}
+	while (length > 0 && (bytes[length] & 0xC0) == 0x80) {
+		--length;
+	}
+	bytes.resize(length);
+	return {bytes.c_str(), *wxConvFileName};
+}
+
+} // namespace
+
+wxString StripSeparators(const wxString& path, wxString::stripType end)
+{
+	wxASSERT((end == wxString::leading) || (end == wxString::trailing));
+	if (end == wxString::leading) {
+		const std::size_t first = path.find_first_not_of(SEPARATOR);
+		return first == path.npos ? wxString() : path.substr(first);
+	}
+	return path.substr(0, path.find_last_not_of(SEPARATOR) + 1); // npos + 1 is 0
+}
+
+wxString JoinPaths(const wxString& directory, const wxString& file)
+{
+	if (directory.empty() || file.empty()) {
+		return directory + file;
+	}
+	return StripSeparators(directory, wxString::trailing) + SEPARATOR +
+	       StripSeparators(file, wxString::leading);
+}
+
+SplitPath DoSplitPath(const wxString& path)
+{
+	SplitPath result;
+	wxString extension;
+	bool hasExtension = false;
+	wxFileName::SplitPath(path, nullptr, &result.directory, &result.file, &extension, &hasExtension);
+	if (hasExtension) {
+		result.file += '.' + extension;
+	}
+	return result;
+}
+
+wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)
+{
+	wxString result;
+	result.reserve(name.length());
+	for (const wxUniChar character : name) {
+		if (character == SEPARATOR || character < 0x20 ||
+		    (isFAT32 && wxString("\"\\*:<>?|").find(character) != wxString::npos)) {
+			continue;
+		}
+		if (character == ' ' && !keepSpaces) {
+			result += "%20";
+		} else {
+			result += character;
+		}
+	}
+	return result;
+}
+
+wxString FitFileName(const wxString& name, const wxString& postfix)
+{
+	const bool usable = !name.empty() && name != "." && name != "..";
+	wxString stem = usable ? name : wxString("Unknown");
+	wxString extension;
+	const std::size_t dot = stem.rfind('.');
+	if (dot != stem.npos && dot != 0 && ToNativePath(stem.substr(dot)).size() < LONGEST_NAME / 2) {
+		extension = stem.substr(dot);
+		stem.resize(dot);
+	}
+	const wxString ending = postfix + extension;
+	return CutToBytes(stem, LONGEST_NAME - ToNativePath(ending).size()) + ending;
+}
+
+std::string ToNativePath(const wxString& path)
+{
+	const wxScopedCharBuffer bytes = path.mb_str(*wxConvFileName);
+	return {bytes.data(), bytes.length()};
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+
+#include <wx/string.h>
+
+// Paths as plain texts. CPath (Path.h) is built on them.
+
+struct SplitPath {
+	wxString directory;
+	wxString file;
+};
+
+/// The text without the separators at one end.
+[[nodiscard]] wxString StripSeparators(const wxString& path, wxString::stripType end);
+
+/// One separator stands between the two; an empty text adds none.
+[[nodiscard]] wxString JoinPaths(const wxString& directory, const wxString& file);
+
+[[nodiscard]] SplitPath DoSplitPath(const wxString& path);
+
+/// The name without slashes and control characters, and without what FAT32 forbids on demand. Without
+/// keepSpaces a space becomes "%20".
+[[nodiscard]] wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32);
+
+/// A name that can be created: the name and the postfix before its extension take at most 255 bytes, and
+/// "", "." and ".." become "Unknown".
+[[nodiscard]] wxString FitFileName(const wxString& name, const wxString& postfix = wxString());
+
+/// The bytes that the system knows the path by, as libs/platform takes them.
+[[nodiscard]] std::string ToNativePath(const wxString& path);

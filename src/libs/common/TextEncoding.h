@@ -1,0 +1,6 @@
+#pragma once
+
+/// Makes the program's text UTF-8 whatever the user's locale says, numbers are written with a decimal point,
+/// and files with names that are not UTF-8 can be opened. Call it first thing in main, before threads, and
+/// again after everything that sets a locale: a graphical toolkit's start, the choice of a language.
+void InitTextEncoding();

@@ -1,0 +1,142 @@
+#include <filesystem>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "libs/common/Path.h"
+#include "libs/common/PathText.h"
+#include "support/Asserts.h"
+#include "support/CapturedLog.h"
+#include "support/TempDir.h"
+
+namespace {
+
+CPath PathOf(const char* text)
+{
+	return CPath(wxString::FromUTF8(text));
+}
+
+} // namespace
+
+TEST(Path, NamesAreTakenApartAndPutTogether)
+{
+	const CPath file("dir.d/archive.tar.gz");
+	const auto raw = [](const CPath& path) { return path.GetRaw().utf8_string(); };
+	EXPECT_EQ(file.GetExt(), "gz");
+	EXPECT_EQ(raw(file.RemoveExt()), "dir.d/archive.tar");
+	EXPECT_EQ(raw(file.RemoveAllExt()), "dir.d/archive");
+	EXPECT_EQ(raw(file.GetPath()), "dir.d");
+	EXPECT_EQ(raw(file.GetFullName()), "archive.tar.gz");
+	EXPECT_EQ(raw(file.AddPostfix("(1)")), "dir.d/archive.tar(1).gz");
+	EXPECT_EQ(raw(CPath("dir.d/file").AddPostfix("_1")), "dir.d/file_1");
+	EXPECT_EQ(raw(CPath("dir.d/file").RemoveExt()), "dir.d/file");
+	EXPECT_EQ(raw(CPath("/dir/").GetFullName()), "");
+	EXPECT_EQ(raw(CPath("/file").GetPath()), "/");
+	for (const char* ext : {"part", ".part"}) {
+		EXPECT_EQ(raw(CPath("x").AppendExt(ext)), "x.part");
+	}
+	EXPECT_EQ(raw(CPath("x").AppendExt("")), "x");
+	EXPECT_EQ(raw(CPath("/dir/").JoinPaths(CPath("/file"))), "/dir/file");
+	EXPECT_EQ(raw(CPath("/").JoinPaths(CPath("file"))), "/file");
+	EXPECT_EQ(raw(CPath().JoinPaths(CPath("x"))), "x");
+	EXPECT_EQ(raw(CPath("x").JoinPaths(CPath())), "x");
+	EXPECT_EQ(StripSeparators("//a/", wxString::leading), "a/");
+	EXPECT_EQ(StripSeparators("/a//", wxString::trailing), "/a");
+	EXPECT_EQ(StripSeparators("//", wxString::leading), "");
+}
+
+TEST(Path, ANameIsCleanedForTheFileSystem)
+{
+	EXPECT_EQ(CleanupName("a/b:c?\t.txt", true, true), "abc.txt");
+	EXPECT_EQ(CleanupName("a/b:c?\t.txt", true, false), "ab:c?.txt");
+	EXPECT_EQ(CleanupName("my file", false, false), "my%20file");
+	EXPECT_EQ(FitFileName("movie.avi", "(1)"), "movie(1).avi");
+	EXPECT_EQ(FitFileName("..", "(1)"), "Unknown(1)");
+	const wxUniChar letter = wxString::FromUTF8("ж")[0]; // two bytes
+	EXPECT_EQ(FitFileName(wxString(letter, 140) + ".avi", "(10)"), wxString(letter, 123) + "(10).avi");
+}
+
+TEST(Path, ALongPathIsShortenedForDisplay)
+{
+	const CPath path("C:/very/long/directory/file.txt");
+	EXPECT_EQ(CPath::TruncatePath(path, 31, true), path.GetRaw());
+	EXPECT_EQ(CPath::TruncatePath(path, 28, true), "[...]long/directory/file.txt");
+	EXPECT_EQ(CPath::TruncatePath(path, 20, true), "file.txt");
+	EXPECT_EQ(CPath::TruncatePath(path, 5, true), "");
+	EXPECT_EQ(CPath::TruncatePath(path, 10), "C:/ve[...]");
+}
+
+TEST(Path, DifferentSpellingsOfOnePathAreTheSame)
+{
+	const wxString here = wxString::FromUTF8(std::filesystem::current_path().string());
+	EXPECT_EQ(CPath("/dir/../file"), CPath("/file"));
+	EXPECT_EQ(CPath("file"), CPath(here + "/./file"));
+	EXPECT_NE(CPath("/a/file"), CPath("/a/File"));
+	EXPECT_NE(CPath("/a/b"), CPath("/a/b/"));
+	EXPECT_TRUE(CPath("/a/b").IsSameDir(CPath("/a/b/")));
+	EXPECT_FALSE(CPath("/").IsSameDir(CPath("/a")));
+	EXPECT_TRUE(CPath("/").IsSameDir(CPath("//")));
+
+	EXPECT_TRUE(CPath("/a/bc").StartsWith(CPath("/a")));
+	EXPECT_TRUE(CPath("/a/bc").StartsWith(CPath("/a/bc/")));
+	EXPECT_TRUE(CPath("/a").StartsWith(CPath("/")));
+	EXPECT_FALSE(CPath("/abc").StartsWith(CPath("/a")));
+	EXPECT_FALSE(CPath("/Music/x").StartsWith(CPath("/music")));
+	EXPECT_FALSE(CPath("/a").StartsWith(CPath()));
+}
+
+TEST(Path, AFileWhoseNameIsNotUtf8IsUsedAndStoredLikeAnyOther)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("\xE9t\xE9"), "warm");
+	const CPath path = CPath::FromUniv(wxString::From8BitData(dir.File("\xE9t\xE9").c_str()));
+	EXPECT_EQ(path.GetFileSize(), 4);
+	EXPECT_EQ(path.GetFullName().GetPrintable(), wxString::FromUTF8("été"));
+	EXPECT_EQ(path.GetNative(), dir.File("\xE9t\xE9"));
+
+	const CPath ordinary = PathOf("жизнь");
+	EXPECT_EQ(ordinary.GetPrintable(), ordinary.GetRaw());
+	EXPECT_EQ(CPath::ToUniv(ordinary), wxString::From8BitData("жизнь"));
+	EXPECT_EQ(CPath::FromUniv(CPath::ToUniv(ordinary)), ordinary);
+	EXPECT_EQ(CPath::FromUniv(ordinary.GetRaw()), ordinary);
+}
+
+TEST(Path, FilesAreAskedForAndChanged)
+{
+	const TempDir dir;
+	const CPath root(dir.Path().string());
+	const CPath file = root.JoinPaths(CPath("file"));
+	const CPath other = root.JoinPaths(CPath("other"));
+	CapturedLog log;
+
+	EXPECT_TRUE(file.CreateFile());
+	WriteWholeFile(file.GetNative(), "content");
+	EXPECT_FALSE(file.CreateFile());
+	EXPECT_EQ(file.GetFileSize(), 7);
+	EXPECT_GT(file.GetModificationTime(), 0);
+	EXPECT_GT(root.GetFreeSpace(), 0);
+	EXPECT_TRUE(file.IsFile(CPath::readable + CPath::writable));
+	EXPECT_FALSE(file.IsDir() || root.IsFile());
+	EXPECT_TRUE(CPath("/").IsDir(CPath::readable));
+	EXPECT_TRUE(CPath(root.GetRaw() + "/").DirExists());
+
+	EXPECT_TRUE(CPath::BackupFile(file, ".bak"));
+	EXPECT_EQ(ReadWholeFile(dir.File("file.bak")), "content");
+	EXPECT_TRUE(CPath::CopyFile(file, other));
+	EXPECT_FALSE(CPath::CopyFile(file, other));
+	EXPECT_FALSE(CPath::RenameFile(file, other));
+	EXPECT_TRUE(log.Contains("Failed to rename '" + file.GetNative() + "' to"));
+	EXPECT_TRUE(CPath::RenameFile(file, other, true));
+	EXPECT_FALSE(file.FileExists());
+	EXPECT_TRUE(CPath::RemoveFile(other));
+
+	EXPECT_FALSE(CPath::BackupFile(other, ".bak"));
+	EXPECT_FALSE(CPath::FileExists(other.GetRaw() + ".bak"));
+	for (const CPath& missing : {CPath(), other}) {
+		EXPECT_EQ(missing.GetFileSize(), -1);
+		EXPECT_EQ(missing.GetModificationTime(), -1);
+		EXPECT_EQ(missing.GetFreeSpace(), -1);
+	}
+	EXPECT_TRUE(other.MakeDir() && other.RemoveDir());
+	EXPECT_EQ(TakeLastAssertion(), "");
+}
