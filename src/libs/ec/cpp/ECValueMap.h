@@ -19,6 +19,8 @@ private:
 		uint16_t name = 0;
 		uint8_t type = 0;
 		bool hasChildren = false;
+
+		friend bool operator==(const Entry&, const Entry&) = default;
 	};
 
 	std::vector<Entry> m_entries; // by name

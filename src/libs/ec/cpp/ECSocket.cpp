@@ -1,0 +1,316 @@
+#include "libs/ec/cpp/ECSocket.h"
+
+#include <algorithm>
+#include <array>
+
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/ec/cpp/ECBody.h"
+
+namespace {
+
+constexpr std::size_t HEADER_SIZE = 8;
+/// Both limits for a peer that hasn't logged in.
+constexpr uint32_t MAX_STRANGER_BODY = 2048;
+constexpr std::size_t MAX_STRANGER_INFLATED_BODY = 16384;
+
+constexpr std::size_t COMPRESS_ABOVE = 1024;
+/// While more waits to be sent, no further request is read: the peer asks, but doesn't listen.
+constexpr std::size_t MAX_QUEUED_OUTPUT = 8U << 20;
+/// One busy peer must not keep the others waiting. What is left brings the next event.
+constexpr unsigned MAX_PACKETS_PER_EVENT = 32;
+
+constexpr int NO_ERROR = 0;
+constexpr int WOULD_BLOCK = 7;
+
+void LogProblem(const wxString& text)
+{
+	LOG_DEBUG(LogCategory::ExternalConnect, text);
+}
+
+void WriteWord(uint8_t* target, std::size_t value)
+{
+	for (int i = 3; i >= 0; --i, value >>= 8) {
+		target[i] = static_cast<uint8_t>(value);
+	}
+}
+
+uint32_t ReadWord(std::span<const uint8_t> bytes)
+{
+	uint32_t value = 0;
+	for (const uint8_t byte : bytes.first(4)) {
+		value = value << 8 | byte;
+	}
+	return value;
+}
+
+} // namespace
+
+bool CECSocket::ConnectTo(uint32_t ip, uint16_t port)
+{
+	m_sendQueue.clear();
+	m_queuedBytes = 0;
+	m_readingPaused = false;
+	m_lost = false;
+	ExpectHeader();
+	const bool connected = ConnectSocket(ip, port, !m_useEvents);
+	return connected && !(InternalError() && InternalGetLastError() != NO_ERROR);
+}
+
+void CECSocket::CloseConnection()
+{
+	InternalClose();
+	OnConnectionLost();
+}
+
+void CECSocket::OnConnectionLost()
+{
+	if (m_useEvents && !m_lost) {
+		m_lost = true;
+		OnLost();
+	}
+}
+
+bool CECSocket::HasFatalSocketError()
+{
+	return InternalError() && InternalGetLastError() != NO_ERROR && InternalGetLastError() != WOULD_BLOCK;
+}
+
+std::string CECSocket::GetLastErrorMsg()
+{
+	static constexpr std::array TEXTS = {
+	    "No error happened",
+	    "Invalid operation",
+	    "Input/Output error",
+	    "Invalid address passed to wxSocket",
+	    "Invalid socket (uninitialized)",
+	    "No corresponding host",
+	    "Invalid port",
+	    "The socket is non-blocking and the operation would block",
+	    "The timeout for this operation expired",
+	    "Memory exhausted",
+	};
+	const auto code = static_cast<std::size_t>(InternalGetLastError());
+	return code < TEXTS.size() ? TEXTS[code] : "Error code " + std::to_string(code) + " unknown.";
+}
+
+std::optional<CECPacket> CECSocket::OnPacketReceived(const CECPacket&, uint32_t)
+{
+	return std::nullopt;
+}
+
+// sending
+
+bool CECSocket::SendPacket(const CECPacket& packet)
+{
+	if (m_lost || HasFatalSocketError()) {
+		OnError();
+		return false;
+	}
+	try {
+		AppendToSendQueue(WriteFrame(packet));
+	} catch (const CInvalidParamsEx& problem) {
+		AddLogLine(LogCategory::ExternalConnect,
+		    CFormat("Packet 0x%02x is beyond what the remote-control protocol can carry: %s") %
+		        packet.GetOpCode() % problem.what(),
+		    LOG_CRITICAL);
+		return false;
+	}
+	SendQueued();
+	return true;
+}
+
+/// Header and body. Small packets save bytes with short numbers, large ones with zlib.
+std::vector<uint8_t> CECSocket::WriteFrame(const CECPacket& packet) const
+{
+	uint32_t flags = m_acceptedFlags & (EC_FLAG_MARKER | EC_FLAG_NUMBERS_UTF8);
+	std::vector<uint8_t> body;
+	if ((m_acceptedFlags & EC_FLAG_COMPRESSED) != 0 && packet.GetTagLen() > COMPRESS_ABOVE) {
+		body = DeflateBody(WritePacket(packet, false));
+		if (!body.empty()) {
+			flags = EC_FLAG_MARKER | EC_FLAG_COMPRESSED;
+		}
+	}
+	if (body.empty()) {
+		body = WritePacket(packet, (flags & EC_FLAG_NUMBERS_UTF8) != 0);
+	}
+	if (body.size() > MAX_FRAME_BODY) {
+		throw CInvalidParamsEx(CFormat("%u bytes") % body.size());
+	}
+	std::array<uint8_t, HEADER_SIZE> header{};
+	WriteWord(header.data(), flags);
+	WriteWord(header.data() + 4, body.size());
+	body.insert(body.begin(), header.begin(), header.end());
+	return body;
+}
+
+void CECSocket::AppendToSendQueue(std::vector<uint8_t> frame)
+{
+	m_queuedBytes += frame.size();
+	m_sendQueue.emplace_back(std::move(frame));
+}
+
+void CECSocket::OnOutput()
+{
+	SendQueued();
+	if (m_readingPaused && m_queuedBytes <= MAX_QUEUED_OUTPUT) {
+		OnInput();
+	}
+}
+
+void CECSocket::SendQueued()
+{
+	while (!m_lost && !m_sendQueue.empty()) {
+		CECPacketBuffer& frame = m_sendQueue.front();
+		const std::size_t count = frame.WriteToSocket(*this);
+		m_queuedBytes -= count;
+		if (frame.GetUnreadDataLength() == 0) {
+			m_sendQueue.pop_front();
+		}
+		if (HasFatalSocketError()) {
+			LogProblem("OnOutput: socket error");
+			OnError();
+			return;
+		}
+		if (count == 0) {
+			if (m_useEvents) {
+				return; // until the stream reports room
+			}
+			if (!InternalWaitForWrite(10, 0)) {
+				LogProblem("OnOutput: socket error in sync wait");
+				OnError();
+				break;
+			}
+		}
+	}
+	OnOutputDone();
+}
+
+// receiving
+
+void CECSocket::ExpectHeader()
+{
+	m_inHeader = true;
+	m_bytesNeeded = HEADER_SIZE;
+	m_received.Clear(HEADER_SIZE);
+}
+
+void CECSocket::OnInput()
+{
+	for (unsigned packets = 0; !m_lost && packets < MAX_PACKETS_PER_EVENT;) {
+		m_readingPaused = m_queuedBytes > MAX_QUEUED_OUTPUT;
+		if (m_readingPaused) {
+			return;
+		}
+		const std::size_t count = m_received.ReadFromSocket(*this, m_bytesNeeded);
+		if (HasFatalSocketError()) {
+			LogProblem("OnInput: socket error");
+			OnError();
+			return;
+		}
+		if (count == 0) {
+			return;
+		}
+		m_bytesNeeded -= count;
+		if (m_bytesNeeded == 0 && m_inHeader && !ReadHeader()) {
+			LogProblem("OnInput: header error");
+			CloseConnection();
+			return;
+		}
+		if (m_bytesNeeded == 0) {
+			OnFrame();
+			++packets;
+		}
+	}
+}
+
+/// The header is there: gets ready for the body, unless it is too long.
+bool CECSocket::ReadHeader()
+{
+	const std::span<const uint8_t> header = m_received.GetData();
+	m_flags = ReadWord(header);
+	m_frameLength = ReadWord(header.subspan(4));
+	if (m_frameLength > MAX_FRAME_BODY) {
+		LogProblem(CFormat("ReadHeader: packet too big: %d") % m_frameLength);
+		return false;
+	}
+	if (m_frameLength > MAX_STRANGER_BODY && !IsAuthorized()) {
+		LogProblem(CFormat("ReadHeader: resize (%d -> %d) on non autorized socket") % MAX_STRANGER_BODY %
+		           m_frameLength);
+		return false;
+	}
+	LogProblem(CFormat("< %d ...") % m_frameLength);
+	m_received.Clear(m_frameLength);
+	m_bytesNeeded = m_frameLength;
+	m_inHeader = false;
+	return true;
+}
+
+/// The body is there.
+void CECSocket::OnFrame()
+{
+	const std::optional<CECPacket> packet = ReadPacket();
+	ExpectHeader();
+	if (!packet) {
+		LogProblem("OnInput: no packet");
+		CloseConnection();
+		return;
+	}
+	const std::optional<CECPacket> reply = OnPacketReceived(*packet, m_frameLength);
+	if (reply && !SendPacket(*reply)) {
+		// the peer counts the replies: each request must have one
+		CECPacket failure(EC_OP_FAILED);
+		failure.AddTag(CECTag(EC_TAG_STRING, "The answer is too long."));
+		SendPacket(failure);
+	}
+}
+
+std::optional<CECPacket> CECSocket::ReadPacket()
+{
+	if ((m_flags & (EC_FLAG_MARKER | EC_FLAG_RESERVED_MASK)) != EC_FLAG_MARKER) {
+		LogProblem("ReadPacket: protocol error");
+		LogProblem(CFormat("ReadPacket: packet have invalid flags %u") % m_flags);
+		return std::nullopt;
+	}
+	try {
+		const bool utf8Numbers = (m_flags & EC_FLAG_NUMBERS_UTF8) != 0;
+		if ((m_flags & EC_FLAG_COMPRESSED) == 0) {
+			return ::ReadPacket(m_received.GetData(), utf8Numbers);
+		}
+		const std::size_t limit = IsAuthorized() ? MAX_INFLATED_BODY : MAX_STRANGER_INFLATED_BODY;
+		return ::ReadPacket(InflateBody(m_received.GetData(), limit), utf8Numbers);
+	} catch (const CInvalidPacket& problem) {
+		LogProblem("ReadPacket: error in packet read");
+		LogProblem(problem.what());
+		return std::nullopt;
+	}
+}
+
+// without events
+
+std::optional<CECPacket> CECSocket::SendRecvPacket(const CECPacket& request)
+{
+	ExpectHeader();
+	if (!SendPacket(request)) {
+		return std::nullopt;
+	}
+	std::optional<CECPacket> reply;
+	if (ReceiveAll() && ReadHeader() && ReceiveAll()) {
+		reply = ReadPacket();
+	}
+	if (!reply) {
+		// a reply that comes late would pass for the one to the next request
+		InternalClose();
+		OnError();
+		LogProblem("SendRecvPacket: error");
+	}
+	return reply;
+}
+
+/// The missing bytes of the header or the body.
+bool CECSocket::ReceiveAll()
+{
+	const std::size_t count = m_received.ReadFromSocketAll(*this, m_bytesNeeded);
+	return count == m_bytesNeeded && !HasFatalSocketError();
+}

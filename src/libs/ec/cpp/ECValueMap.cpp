@@ -1,0 +1,24 @@
+#include "libs/ec/cpp/ECValueMap.h"
+
+#include <algorithm>
+
+#include "libs/ec/cpp/ECBody.h"
+
+bool CECValueMap::Update(const CECTag& tag)
+{
+	const bool hasChildren = !tag.GetChildren().empty();
+	Entry current{hasChildren ? ECBytes(WriteTag(tag)) : ECBytes(tag.GetRawValue()), tag.GetTagName(),
+	    tag.GetType(), hasChildren};
+
+	const auto known = std::lower_bound(m_entries.begin(), m_entries.end(), current.name,
+	    [](const Entry& entry, uint16_t name) { return entry.name < name; });
+	if (known == m_entries.end() || known->name != current.name) {
+		m_entries.insert(known, std::move(current));
+		return true;
+	}
+	if (*known == current) {
+		return false;
+	}
+	*known = std::move(current);
+	return true;
+}

@@ -1,0 +1,96 @@
+#include "libs/ec/cpp/RLE.h"
+
+#include <algorithm>
+
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr std::ptrdiff_t MAX_RUN = 255;
+
+/// Bytes that the shorter buffer lacks count as zero.
+void Combine(std::vector<uint8_t>& data, std::span<const uint8_t> other)
+{
+	const std::size_t length = std::min(data.size(), other.size());
+	std::transform(data.begin(), data.begin() + static_cast<std::ptrdiff_t>(length), other.begin(),
+	    data.begin(), [](uint8_t a, uint8_t b) { return static_cast<uint8_t>(a ^ b); });
+}
+
+std::vector<uint8_t> CodeRuns(std::span<const uint8_t> data)
+{
+	std::vector<uint8_t> coded;
+	for (auto start = data.begin(); start != data.end();) {
+		const auto limit = start + std::min(data.end() - start, MAX_RUN);
+		const auto end = std::find_if(start, limit, [start](uint8_t byte) { return byte != *start; });
+		coded.push_back(*start);
+		if (end - start > 1) {
+			coded.push_back(*start);
+			coded.push_back(static_cast<uint8_t>(end - start));
+		}
+		start = end;
+	}
+	return coded;
+}
+
+std::vector<uint8_t> ExpandRuns(std::span<const uint8_t> coded)
+{
+	std::vector<uint8_t> data;
+	while (!coded.empty()) {
+		const bool run = coded.size() > 2 && coded[0] == coded[1];
+		data.insert(data.end(), run ? coded[2] : 1, coded[0]);
+		coded = coded.subspan(run ? 3 : 1);
+	}
+	return data;
+}
+
+} // namespace
+
+RLE_Data::Coded RLE_Data::Encode(std::span<const uint8_t> data)
+{
+	std::vector<uint8_t> difference(data.begin(), data.end());
+	Combine(difference, m_buffer);
+	const bool changed = data.size() != m_buffer.size() || std::any_of(difference.begin(), difference.end(),
+	                                                           [](uint8_t byte) { return byte != 0; });
+	m_buffer.assign(data.begin(), data.end());
+	return {CodeRuns(difference), changed};
+}
+
+RLE_Data::Coded RLE_Data::Encode(const std::vector<uint64_t>& values)
+{
+	std::vector<uint8_t> planes(values.size() * 8);
+	for (std::size_t i = 0; i < planes.size(); ++i) {
+		planes[i] = static_cast<uint8_t>(values[i % values.size()] >> 8 * (i / values.size()));
+	}
+	return Encode(planes);
+}
+
+RLE_Data::Coded RLE_Data::Encode(const std::vector<uint16_t>& counts)
+{
+	std::vector<uint8_t> bytes(counts.size());
+	std::transform(counts.begin(), counts.end(), bytes.begin(),
+	    [](uint16_t count) { return static_cast<uint8_t>(std::min<uint16_t>(count, 255)); });
+	return Encode(bytes);
+}
+
+std::span<const uint8_t> RLE_Data::Decode(std::span<const uint8_t> coded)
+{
+	std::vector<uint8_t> data = ExpandRuns(coded);
+	Combine(data, m_buffer);
+	m_buffer = std::move(data);
+	return m_buffer;
+}
+
+std::vector<uint64_t> RLE_Data::DecodeValues(std::span<const uint8_t> coded)
+{
+	const std::span<const uint8_t> planes = Decode(coded);
+	if (planes.size() % 8 != 0) {
+		LOG_DEBUG(
+		    LogCategory::ExternalConnect, CFormat("%u bytes are no list of 64-bit numbers") % planes.size());
+	}
+	std::vector<uint64_t> values(planes.size() / 8);
+	for (std::size_t i = 0; i < values.size() * 8; ++i) {
+		values[i % values.size()] |= static_cast<uint64_t>(planes[i]) << 8 * (i / values.size());
+	}
+	return values;
+}
