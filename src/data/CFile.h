@@ -2,8 +2,10 @@
 
 #include "data/SafeFile.h"
 #include "libs/common/Path.h"
+#include "libs/platform/File.h"
 
-/// A file on disk.
+/// A file on disk. Every typed field costs a system call: read long files whole into a CMemFile, and build
+/// long records in one.
 class CFile : public CFileDataIO {
 public:
 	enum OpenMode {
@@ -15,8 +17,8 @@ public:
 		ModeSafeWrite,      ///< writes NAME.new, which replaces NAME when Close succeeds
 	};
 
-	static constexpr int ACCESS_DEFAULT = 0666;
-	static constexpr int ACCESS_PRIVATE = 0600; ///< for files that hold a secret
+	static constexpr int ACCESS_DEFAULT = platform::ACCESS_NORMAL;
+	static constexpr int ACCESS_PRIVATE = platform::ACCESS_PRIVATE; ///< for files that hold a secret
 
 	CFile() = default;
 	/// Ask IsOpened whether it worked.
@@ -27,17 +29,22 @@ public:
 	CFile(const CFile&) = delete;
 	CFile& operator=(const CFile&) = delete;
 
+	/// A safe write that is still open is given up: only Close puts it in place.
 	bool Open(const CPath& path, OpenMode mode = ModeRead, int access = ACCESS_DEFAULT);
 	bool Open(const wxString& path, OpenMode mode = ModeRead, int access = ACCESS_DEFAULT);
+	/// For writing; false when the file is there and must not be overwritten.
 	bool Create(const CPath& path, bool overwrite = false, int access = ACCESS_DEFAULT);
 	bool Create(const wxString& path, bool overwrite = false, int access = ACCESS_DEFAULT);
+	/// The same file in another mode. Throws CIOFailureException when that fails.
 	void Reopen(OpenMode mode);
+	/// After a failed safe write the old file is untouched.
 	[[nodiscard]] bool Close();
-	bool Flush();
-	bool SetLength(uint64_t newLength);
+	/// Returns when the content is on the disk.
+	[[nodiscard]] bool Flush();
+	[[nodiscard]] bool SetLength(uint64_t newLength);
 
-	[[nodiscard]] bool IsOpened() const { return m_fd != -1; }
-	[[nodiscard]] int GetFD() const { return m_fd; }
+	[[nodiscard]] bool IsOpened() const { return m_file.IsOpen(); }
+	[[nodiscard]] int GetFD() const { return m_file.GetDescriptor(); }
 	[[nodiscard]] const CPath& GetFilePath() const { return m_path; }
 	[[nodiscard]] uint64_t GetPosition() const override;
 	[[nodiscard]] uint64_t GetLength() const override;
@@ -49,7 +56,12 @@ protected:
 	int64_t doSeek(int64_t offset) override;
 
 private:
-	int m_fd = -1;
+	/// Closes without putting a safe write in place.
+	void Abandon();
+	/// Logs an error; returns whether there was none.
+	bool CheckSyscallResult(const std::error_code& error, const char* action) const;
+
+	platform::File m_file;
 	CPath m_path; ///< while a safe write is open: the name with ".new"
 	bool m_safeWrite = false;
 };

@@ -19,6 +19,13 @@ uint64_t RoundUp(uint64_t size, uint32_t step)
 
 CMemFile::CMemFile(uint32_t growthRate) : m_growthRate(growthRate), m_delete(true) {}
 
+CMemFile::CMemFile(std::vector<uint8_t> content) : m_storage(std::move(content)), m_delete(true)
+{
+	VARK_REQUIRE(m_storage.size() <= MAX_SIZE, CInvalidParamsEx, "CMemFile: Too much for one buffer.");
+	m_buffer = m_storage.data();
+	m_BufferSize = m_dataLength = static_cast<uint32_t>(m_storage.size());
+}
+
 CMemFile::CMemFile(const uint8_t* buffer, uint32_t size) : CMemFile(const_cast<uint8_t*>(buffer), size)
 {
 	m_readonly = true;

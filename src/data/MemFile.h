@@ -10,6 +10,8 @@ class CMemFile : public CFileDataIO {
 public:
 	/// Empty; its size is rounded up to a multiple of the growth rate.
 	explicit CMemFile(uint32_t growthRate = 1024);
+	/// Owns the content, such as that of a whole file, and starts before it.
+	explicit CMemFile(std::vector<uint8_t> content);
 	/// Reads the caller's bytes in place.
 	CMemFile(const uint8_t* buffer, uint32_t size);
 	/// Overwrites the caller's bytes in place.

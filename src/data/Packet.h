@@ -18,7 +18,7 @@ public:
 	CPacket(uint8_t opcode, uint32_t size, uint8_t protocol, bool fromPartFile = false);
 	/// The payload is the whole content of the buffer.
 	CPacket(const CMemFile& data, uint8_t protocol, uint8_t opcode);
-	/// A received packet.
+	/// A received packet. Its size is that of the payload, whatever the header says.
 	CPacket(std::span<const uint8_t, HEADER_SIZE> header, std::vector<uint8_t> payload);
 	explicit CPacket(uint8_t protocol) : CPacket(0, 0, protocol) {}
 	/// One ready-made piece of a larger packet, header included.
@@ -58,7 +58,10 @@ public:
 	[[nodiscard]] static uint32_t GetMaxUDPDataSize();
 
 private:
-	std::vector<uint8_t> m_buffer; ///< room for the stream header, then the payload
+	void WriteHeader();
+
+	std::vector<uint8_t> m_buffer;
+	std::size_t m_start = 0; ///< where the payload begins: behind room for the stream header, if there is any
 	uint8_t m_opcode = 0;
 	uint8_t m_protocol = 0;
 	bool m_bSplitted = false;

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <vector>
+
+/// The bytes that a download still lacks. Ranges are inclusive; gaps neither overlap nor touch.
+class CGapList {
+public:
+	struct Gap {
+		uint64_t start;
+		uint64_t end;
+	};
+
+	/// Forgets everything. A download starts with all bytes missing.
+	void Init(uint64_t fileSize, bool isMissing);
+
+	void AddGap(uint64_t start, uint64_t end);
+	void AddGap(unsigned part);
+	void FillGap(uint64_t start, uint64_t end);
+	void FillGap(unsigned part);
+
+	[[nodiscard]] bool IsComplete(uint64_t start, uint64_t end) const;
+	/// Also true for the part behind a full last one, which peers count as well.
+	[[nodiscard]] bool IsComplete(unsigned part) const;
+
+	/// How many bytes are missing.
+	[[nodiscard]] uint64_t GetGapSize() const;
+	[[nodiscard]] uint32_t GetGapSize(unsigned part) const;
+
+	/// The gaps in ascending order.
+	[[nodiscard]] auto begin() const { return m_gaps.begin(); }
+	[[nodiscard]] auto end() const { return m_gaps.end(); }
+	[[nodiscard]] std::size_t size() const { return m_gaps.size(); }
+
+private:
+	struct ByEnd {
+		using is_transparent = void;
+		bool operator()(const Gap& left, const Gap& right) const { return left.end < right.end; }
+		bool operator()(const Gap& gap, uint64_t position) const { return gap.end < position; }
+		bool operator()(uint64_t position, const Gap& gap) const { return position < gap.end; }
+	};
+	enum class PartStatus : uint8_t { Complete, Incomplete, Unknown };
+
+	[[nodiscard]] bool ArgCheck(uint64_t start, uint64_t& end) const;
+	[[nodiscard]] Gap RangeOf(unsigned part) const;
+	void Touch(uint64_t start, uint64_t end, PartStatus status);
+
+	std::set<Gap, ByEnd> m_gaps;
+	uint64_t m_fileSize = 0;
+	mutable std::vector<PartStatus> m_partStatus;
+	mutable uint64_t m_gapSize = 0;
+	mutable bool m_isGapSizeKnown = false;
+};
