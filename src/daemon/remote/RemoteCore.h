@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstddef>
+
+#include <wx/string.h>
+
+#include "libs/i2p/I2PAddress.h"
+
+/// What remote controls ask of the application, which implements this. Main thread only.
+class RemoteCore {
+public:
+	struct I2PState {
+		bool connecting = false;
+		bool ready = false;
+		CI2PAddress tcpDest; ///< our own, while the network is ready
+		CI2PAddress udpDest;
+	};
+
+	virtual ~RemoteCore() = default;
+
+	[[nodiscard]] virtual bool IsShuttingDown() const = 0;
+	/// Ends the main loop after the current event; the orderly shut-down follows.
+	virtual void ExitMainLoop() = 0;
+
+	[[nodiscard]] virtual I2PState GetI2PState() const = 0;
+	/// These three start the work and return at once.
+	virtual void ConnectI2P() = 0;
+	virtual void DisconnectI2P() = 0;
+	virtual void ReconnectI2P() = 0;
+
+	[[nodiscard]] virtual wxString GetLogfileName() const = 0;
+	/// The newest whole lines of the log that fit into so many bytes of UTF-8, or the message that says why
+	/// there are none. Reads no more of the file than that.
+	[[nodiscard]] virtual wxString GetLog(std::size_t maxBytes) const = 0;
+	/// Starts an empty log, then calls ExternalConn::ResetLogReaders.
+	virtual void ResetLog() = 0;
+	/// What servers have told the user.
+	[[nodiscard]] virtual wxString GetServerLog() const = 0;
+	virtual void ResetServerLog() = 0;
+};
