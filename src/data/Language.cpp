@@ -1,13 +1,12 @@
 #include "data/Language.h"
 
-#include <clocale>
-
 #include <wx/filename.h>
 #include <wx/intl.h>
 #include <wx/stdpaths.h>
 
 #include "data/ProgramPaths.h"
 #include "libs/common/Path.h"
+#include "libs/common/TextEncoding.h"
 
 namespace {
 
@@ -17,12 +16,6 @@ void AddCatalogPrefix(const wxString& directory)
 }
 
 } // namespace
-
-void PrepareLocale()
-{
-	std::setlocale(LC_CTYPE, "C.UTF-8");
-	std::setlocale(LC_NUMERIC, "C");
-}
 
 int GetLanguageId(const wxString& name)
 {
@@ -52,5 +45,5 @@ void InitLocale(wxLocale& locale, int language)
 	AddCatalogPrefix(GetExecutableDir());
 	AddCatalogPrefix(wxFileName(dataDir).GetPath()); // where the system keeps the catalogues of all programs
 	locale.AddCatalog("orvex");
-	PrepareLocale(); // the toolkit has set the user's own
+	InitTextEncoding(); // undoes what the toolkit did to it
 }

@@ -4,10 +4,6 @@
 
 class wxLocale;
 
-/// Makes all text of the process UTF-8 and its numbers English, whatever the user's environment says.
-/// First thing in a program.
-void PrepareLocale();
-
 /// The toolkit's number of a language, by a name such as "de_DE.UTF-8" or "German"; 0, the system's own
 /// language, for an empty or unknown name.
 [[nodiscard]] int GetLanguageId(const wxString& name);
