@@ -11,14 +11,12 @@
 
 #include "daemon/prefs/Category.h"
 #include "daemon/prefs/ProxySettings.h"
+#include "data/CodeTexts.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Path.h"
 
 class Cfg_Base;
 class wxConfigBase;
-
-/// Which downloads the view of all categories shows.
-enum AllCategoryFilter : uint32_t {};
 
 /// The settings of the daemon, and the lists that are stored beside them: shared directories, download
 /// categories and the addresses of server lists.
