@@ -1,16 +1,16 @@
 #include "libs/common/ErrorText.h"
 
-#include <array>
 #include <cerrno>
 #include <cstring>
+#include <string>
 
 #include "libs/common/Format.h"
+#include "libs/platform/System.h"
 
 wxString ErrorText(int error)
 {
-	std::array<char, 256> text{};
-	text::strerror_r(error, text.data(), text.size());
-	return text.front() != 0 ? wxString::FromUTF8(text.data()) : CFormat("Unknown error %d") % error;
+	const std::string description = platform::ErrorText(error);
+	return description.empty() ? CFormat("Unknown error %d") % error : wxString::FromUTF8(description);
 }
 
 namespace text {
@@ -21,14 +21,14 @@ int strerror_r(int error, char* buffer, std::size_t length)
 		errno = ERANGE;
 		return -1;
 	}
-	const char* description = strerrordesc_np(error);
-	if (description == nullptr) {
+	const std::string description = platform::ErrorText(error);
+	if (description.empty()) {
 		errno = EINVAL;
 		return -1;
 	}
-	std::strncpy(buffer, description, length - 1);
+	std::strncpy(buffer, description.c_str(), length - 1);
 	buffer[length - 1] = 0;
-	if (std::strlen(description) < length) {
+	if (description.size() < length) {
 		return 0;
 	}
 	errno = ERANGE;

@@ -1,0 +1,80 @@
+#include "libs/common/StringFunctions.h"
+
+#include <string>
+#include <string_view>
+
+#include <wx/uri.h>
+
+namespace {
+
+/// 16 for anything but a hexadecimal digit.
+unsigned HexDigit(char digit)
+{
+	if (digit >= '0' && digit <= '9') {
+		return static_cast<unsigned>(digit - '0');
+	}
+	const char upper = static_cast<char>(digit & ~0x20);
+	return upper >= 'A' && upper <= 'F' ? static_cast<unsigned>(upper - 'A') + 10 : 16;
+}
+
+uint16_t HexToInt(std::string_view digits)
+{
+	unsigned value = 0;
+	for (const char character : digits) {
+		const unsigned digit = HexDigit(character);
+		if (digit > 15) {
+			return 0;
+		}
+		value = value << 4 | digit;
+	}
+	return static_cast<uint16_t>(value);
+}
+
+bool IsAlphanumeric(char character)
+{
+	const char upper = static_cast<char>(character & ~0x20);
+	return (character >= '0' && character <= '9') || (upper >= 'A' && upper <= 'Z');
+}
+
+} // namespace
+
+uint16_t HexPairToInt(const wxString& text)
+{
+	return HexToInt(text.utf8_string());
+}
+
+wxString EscapeURL(const wxString& text)
+{
+	constexpr std::string_view DIGITS = "0123456789ABCDEF";
+	std::string result;
+	for (const char character : text.utf8_string()) {
+		const auto byte = static_cast<unsigned char>(character);
+		if (IsAlphanumeric(character)) {
+			result += character;
+		} else if (character == ' ' || (character >= '\t' && character <= '\r')) {
+			result += '+';
+		} else {
+			result += {'%', DIGITS[byte >> 4], DIGITS[byte & 15]};
+		}
+	}
+	return wxString::FromAscii(result.data(), result.size());
+}
+
+wxString UnescapeURL(const wxString& text)
+{
+	const std::string bytes = text.utf8_string();
+	std::string result;
+	for (std::size_t i = 0; i < bytes.size(); ++i) {
+		const uint16_t value =
+		    bytes[i] == '%' && i + 2 < bytes.size() ? HexToInt(std::string_view(bytes).substr(i + 1, 2)) : 0;
+		result += value != 0 ? static_cast<char>(value) : bytes[i];
+		i += value != 0 ? 2 : 0;
+	}
+	const wxString decoded = wxString::FromUTF8(result);
+	return decoded.empty() ? wxString::From8BitData(result.data(), result.size()) : decoded;
+}
+
+wxString NormalizeURI(const wxString& uri)
+{
+	return wxURI(uri).BuildURI();
+}

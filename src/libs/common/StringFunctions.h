@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+#include <wx/string.h>
+
+/// The value of hexadecimal digits, of the last four when there are more; 0 when any character is no digit.
+[[nodiscard]] uint16_t HexPairToInt(const wxString& text);
+
+/// Letters and digits stay, white space becomes "+", every other byte of the UTF-8 text becomes %XX.
+[[nodiscard]] wxString EscapeURL(const wxString& text);
+
+/// Turns every %XX into its byte, except %00. Bytes that are no UTF-8 are taken as ISO-8859-1.
+[[nodiscard]] wxString UnescapeURL(const wxString& text);
+
+/// The URI put together again from what was recognised in it.
+[[nodiscard]] wxString NormalizeURI(const wxString& uri);
