@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <stop_token>
+#include <system_error>
 #include <thread>
 
 /// A thread that ends when it is asked to. Its body looks at the stop token often; what it throws is logged.
@@ -15,8 +16,8 @@ public:
 	CVarkThread(const CVarkThread&) = delete;
 	CVarkThread& operator=(const CVarkThread&) = delete;
 
-	/// Ends an earlier run first. False when the system gives no thread.
-	[[nodiscard]] bool Start(Body body);
+	/// Ends an earlier run first. Fails when the system gives no thread.
+	[[nodiscard]] std::error_code Start(Body body);
 	/// Asks the body to return and waits until it has. Never from the thread itself.
 	void Stop();
 	/// False as soon as the body has returned.

@@ -29,6 +29,7 @@ bool EventLoop::RunUntil(const std::function<bool()>& condition, std::chrono::mi
 		if (left.count() <= 0) {
 			return false;
 		}
+		wxTheApp->CheckSignal(); // ended child processes
 		wxTheApp->ProcessPendingEvents();
 		if (condition()) {
 			return true;

@@ -29,7 +29,7 @@ public:
 	[[nodiscard]] bool Eof();
 
 private:
-	void Opened(CFile::OpenMode reopenMode);
+	void Opened(CFile::OpenMode mode);
 	void Reopen();
 
 	CFile m_file;

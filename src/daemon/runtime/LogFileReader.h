@@ -2,8 +2,9 @@
 
 #include <string>
 
-#include <wx/file.h>
 #include <wx/string.h>
+
+#include "libs/platform/File.h"
 
 /// Reads a log file line by line for a remote control, and goes on when lines have been added.
 /// Lines that are not meant for a remote control are left out.
@@ -17,11 +18,10 @@ public:
 	[[nodiscard]] bool GetString(wxString& out);
 
 private:
-	[[nodiscard]] bool ReadLine();
+	bool ReadBlock();
 
-	wxString m_path;
-	wxFile m_file;
-	std::string m_buffer; ///< read and not yet given out
-	std::size_t m_lineStart = 0;
-	std::size_t m_lineEnd = 0; ///< behind the line end that ReadLine found
+	std::string m_path;
+	platform::File m_file;
+	std::string m_buffer;
+	std::size_t m_next = 0; ///< where the next line begins in the buffer
 };

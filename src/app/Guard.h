@@ -1,0 +1,10 @@
+#pragma once
+
+#include <functional>
+
+#include <wx/string.h>
+
+/// Calls the function and logs what it throws: for the places behind which nobody could catch it.
+/// False when it threw.
+/// @param what names the work in the log line
+bool RunGuarded(const wxString& what, const std::function<void()>& function);

@@ -1,0 +1,128 @@
+#include "app/Logger.h"
+
+#include <cstdio>
+
+#include <wx/datetime.h>
+#include <wx/thread.h>
+#include <wx/tokenzr.h>
+
+#include "libs/common/Format.h"
+
+namespace {
+
+/// Kept while there is no log file or no room on its disk.
+constexpr std::size_t MAX_PENDING = 1024 * 1024;
+
+} // namespace
+
+CLogger::CLogger()
+{
+	SetLogSink(this);
+}
+
+CLogger::~CLogger()
+{
+	SetLogSink(nullptr);
+	CloseLogfile();
+}
+
+void CLogger::OnLogLine(const wxString& text, const LogOptions& options)
+{
+	bool isFirst = false;
+	{
+		const std::scoped_lock lock(m_mutex);
+		isFirst = m_waiting.empty();
+		m_waiting.emplace_back(text, options);
+	}
+	if (wxThread::IsMain()) {
+		WriteWaiting();
+	} else if (isFirst) {
+		CallAfter(&CLogger::WriteWaiting);
+	}
+}
+
+void CLogger::WriteWaiting()
+{
+	std::vector<Line> lines;
+	{
+		const std::scoped_lock lock(m_mutex);
+		lines.swap(m_waiting);
+	}
+	for (const Line& line : lines) {
+		Write(line);
+	}
+}
+
+bool CLogger::OpenLogfile(const wxString& path)
+{
+	CloseLogfile();
+	if (m_file.Open(path.utf8_string(), platform::File::Mode::Write, platform::ACCESS_PRIVATE)) {
+		return false;
+	}
+	m_fileName = path;
+	FlushApplogBuffer();
+	return true;
+}
+
+void CLogger::CloseLogfile()
+{
+	WriteWaiting();
+	m_file.Close();
+	m_fileName.clear();
+}
+
+void CLogger::Write(const Line& line)
+{
+	const auto& [text, options] = line;
+	const wxString trimmed = wxString(text).Trim();
+	if (trimmed.empty()) {
+		DoLine(" \n", options.toStdout);
+		return;
+	}
+	const wxString marker = !options.toGUI ? "." : options.critical ? "!" : " ";
+	const wxString head = marker + TimeStamp();
+	wxStringTokenizer pieces(trimmed, "\n", wxTOKEN_STRTOK);
+	while (pieces.HasMoreTokens()) {
+		DoLine(head + pieces.GetNextToken() + "\n", options.toStdout);
+	}
+}
+
+void CLogger::DoLine(const wxString& line, bool toStdout)
+{
+	const std::string bytes = line.utf8_string();
+	if (m_pending.size() + bytes.size() <= MAX_PENDING) {
+		m_pending += bytes;
+	} else {
+		++m_lostLines;
+	}
+	FlushApplogBuffer();
+	if (m_echo || toStdout) {
+		std::fputs(bytes.c_str(), stdout);
+		std::fflush(stdout);
+	}
+}
+
+void CLogger::FlushApplogBuffer()
+{
+	if (!m_file.IsOpen() || m_pending.empty()) {
+		return;
+	}
+	// A full disk may take half a line: the rest follows when there is room again.
+	std::size_t written = 0;
+	const std::error_code error = m_file.Write(m_pending.data(), m_pending.size(), &written);
+	m_pending.erase(0, written);
+	if (!error && m_lostLines > 0) {
+		const wxString report = CFormat("%u log lines were lost") % std::exchange(m_lostLines, 0);
+		Write({report, LOG_CRITICAL});
+	}
+}
+
+const wxString& CLogger::TimeStamp()
+{
+	const std::time_t now = std::time(nullptr);
+	if (now != m_stampTime || m_stamp.empty()) {
+		m_stampTime = now;
+		m_stamp = wxDateTime(now).Format("%Y-%m-%d %H:%M:%S: ");
+	}
+	return m_stamp;
+}

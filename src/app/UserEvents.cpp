@@ -1,0 +1,159 @@
+#include "app/UserEvents.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include <wx/cmdline.h>
+#include <wx/intl.h>
+
+#include "app/ChildProcess.h"
+#include "data/SizeText.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+struct Command {
+	bool enabled = false;
+	wxString text;
+};
+
+struct Event {
+	wxString key;
+	wxString displayName;
+	Command core;
+	Command gui;
+};
+
+std::array<Event, 4>& Events()
+{
+	static std::array<Event, 4> events{{
+	    {"DownloadCompleted", "Download completed", {}, {}},
+	    {"NewChatSession", "New chat session started", {}, {}},
+	    {"OutOfDiskSpace", "Out of space", {}, {}},
+	    {"ErrorOnCompletion", "Error on completion", {}, {}},
+	}};
+	return events;
+}
+
+Event& GetEvent(unsigned event)
+{
+	wxCHECK_MSG(event < Events().size(), Events().front(), "CheckIndex(event)");
+	return Events()[event];
+}
+
+bool g_useGUICommands = false;
+
+/// What stands for each placeholder of one event.
+using Values = std::vector<std::pair<wxString, wxString>>;
+
+/// One pass: a value that looks like a placeholder stays as it is.
+wxString FillIn(const wxString& text, const Values& values)
+{
+	wxString result;
+	for (std::size_t at = 0; at < text.size();) {
+		const auto match = std::ranges::find_if(values,
+		    [&](const auto& value) { return text.compare(at, value.first.size(), value.first) == 0; });
+		if (match == values.end()) {
+			result += text[at++];
+		} else {
+			result += match->second;
+			at += match->first.size();
+		}
+	}
+	return result;
+}
+
+/// Names that strangers choose. The user's command may hand them to a program that reads quotes.
+wxString WithoutQuotes(wxString name)
+{
+	name.Replace("\"", "");
+	return name;
+}
+
+void Execute(const Event& event, const Values& values)
+{
+	const Command& command = g_useGUICommands ? event.gui : event.core;
+	if (!command.enabled) {
+		return;
+	}
+	// The user's words are told apart before anything is filled in, so no value can add or end one.
+	std::vector<wxString> arguments;
+	wxString shown;
+	for (const wxString& word : wxCmdLineParser::ConvertStringToArgs(command.text, wxCMD_LINE_SPLIT_UNIX)) {
+		arguments.push_back(FillIn(word, values));
+		shown += (shown.empty() ? "" : " ") + arguments.back();
+	}
+	if (arguments.empty()) {
+		return;
+	}
+	if (StartChild(arguments, std::make_unique<CTerminationProcess>(shown)) == 0) {
+		AddLogLine(CFormat(_("Failed to execute command `%s' on `%s' event.")) % shown % event.displayName,
+		    LOG_CRITICAL);
+	}
+}
+
+} // namespace
+
+unsigned CUserEvents::GetCount()
+{
+	return static_cast<unsigned>(Events().size());
+}
+
+const wxString& CUserEvents::GetKey(unsigned event)
+{
+	return GetEvent(event).key;
+}
+
+const wxString& CUserEvents::GetDisplayName(unsigned event)
+{
+	return GetEvent(event).displayName;
+}
+
+bool* CUserEvents::GetCoreEnableVar(unsigned event)
+{
+	return &GetEvent(event).core.enabled;
+}
+
+wxString* CUserEvents::GetCoreCommandVar(unsigned event)
+{
+	return &GetEvent(event).core.text;
+}
+
+bool* CUserEvents::GetGUIEnableVar(unsigned event)
+{
+	return &GetEvent(event).gui.enabled;
+}
+
+wxString* CUserEvents::GetGUICommandVar(unsigned event)
+{
+	return &GetEvent(event).gui.text;
+}
+
+void CUserEvents::UseGUICommands()
+{
+	g_useGUICommands = true;
+}
+
+void CUserEvents::ProcessEvent(EventType event, const File& file)
+{
+	Values values{{"%FILE", file.fullName.GetRaw()}};
+	if (event == DownloadCompleted) {
+		values.emplace_back("%NAME", WithoutQuotes(file.name.GetRaw()));
+		values.emplace_back("%HASH", file.hash.Encode());
+		values.emplace_back("%SIZE", CFormat("%u") % file.size);
+		values.emplace_back("%DLACTIVETIME", FormatDuration(file.activeSeconds));
+	}
+	Execute(GetEvent(event), values);
+}
+
+void CUserEvents::ProcessEvent(EventType event, const wxString& text)
+{
+	if (event == NewChatSession) {
+		Execute(GetEvent(event), {{"%SENDER", WithoutQuotes(text)}});
+	} else {
+		Execute(GetEvent(event), {{"%PARTITION", text}});
+	}
+}

@@ -1,0 +1,20 @@
+#include "daemon/runtime/ThreadTask.h"
+
+#include "app/Guard.h"
+
+CThreadTask::CThreadTask(const wxString& type, const wxString& description, int priority)
+    : m_type(type), m_description(description), m_priority(priority)
+{
+}
+
+void CThreadTask::Run(const std::stop_token& stop)
+{
+	m_owner = stop;
+	RunGuarded(m_type, [this] { Entry(); });
+	RunGuarded(m_type, [this] { OnExit(); });
+}
+
+bool CThreadTask::TestDestroy() const
+{
+	return m_aborted || m_owner.stop_requested();
+}

@@ -1,0 +1,49 @@
+#include "daemon/runtime/Timer.h"
+
+#include <condition_variable>
+#include <mutex>
+
+#include "daemon/runtime/TickSchedule.h"
+
+wxDEFINE_EVENT(EVT_VARK_TIMER, CTimerEvent);
+
+namespace {
+
+/// False when the thread was asked to end before that time.
+bool SleepUntil(CTickSchedule::Clock::time_point time, const std::stop_token& stop)
+{
+	std::mutex mutex;
+	std::condition_variable_any never;
+	std::unique_lock lock(mutex);
+	never.wait_until(lock, stop, time, [] { return false; });
+	return !stop.stop_requested();
+}
+
+} // namespace
+
+CTimerEvent::CTimerEvent(int id) : wxEvent(id, EVT_VARK_TIMER) {}
+
+CTimer::CTimer(wxEvtHandler* owner, int id) : m_owner(owner), m_id(id)
+{
+	wxASSERT_MSG(owner != nullptr, "owner");
+}
+
+bool CTimer::Start(std::chrono::milliseconds period, bool oneShot)
+{
+	wxCHECK_MSG(m_id != wxID_ANY, false, "Invalid target-ID for timer-events.");
+	wxCHECK_MSG(period.count() > 0, false, "A timer needs a period.");
+	return !m_thread.Start([owner = m_owner, id = m_id, period, oneShot](const std::stop_token& stop) {
+		CTickSchedule schedule(CTickSchedule::Clock::now(), period);
+		while (SleepUntil(schedule.Next(CTickSchedule::Clock::now()), stop)) {
+			owner->QueueEvent(new CTimerEvent(id));
+			if (oneShot) {
+				return;
+			}
+		}
+	});
+}
+
+void CTimer::Stop()
+{
+	m_thread.Stop();
+}

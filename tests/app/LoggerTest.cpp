@@ -1,0 +1,117 @@
+#include <regex>
+#include <thread>
+
+#include <gtest/gtest.h>
+#include <wx/log.h>
+
+#include "app/Logger.h"
+#include "app/LoggerTarget.h"
+#include "support/CapturedLog.h"
+#include "support/EventLoop.h"
+#include "support/TempDir.h"
+
+namespace {
+
+/// The log file with every time stamp replaced by "<time>".
+std::string Content(const std::string& file)
+{
+	static const std::regex stamp(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d: )");
+	return std::regex_replace(ReadWholeFile(file), stamp, "<time>");
+}
+
+} // namespace
+
+TEST(Logger, WritesEachLineWithItsMarkerAndTime)
+{
+	const TempDir dir;
+	CLogger logger;
+	AddLogLine("before the file was open");
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	AddLogLine("two lines\n\nin one text \n");
+	AddLogLine(wxString::FromUTF8("важно"), LOG_CRITICAL);
+	AddLogLine("private", {.critical = true, .toGUI = false});
+	AddLogLine("   ");
+	EXPECT_EQ(Content(dir.File("logfile")), " <time>before the file was open\n <time>two lines\n <time>in "
+	                                        "one text\n!<time>важно\n.<time>private\n"
+	                                        " \n");
+}
+
+TEST(Logger, OpeningEmptiesTheFileAndKeepsLinesLoggedMeanwhile)
+{
+	const TempDir dir;
+	CLogger logger;
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	AddLogLine("old");
+	logger.CloseLogfile();
+	AddLogLine("between");
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	EXPECT_EQ(Content(dir.File("logfile")), " <time>between\n");
+	EXPECT_FALSE(logger.OpenLogfile(dir.File("missing/logfile")));
+	EXPECT_EQ(logger.GetLogfileName(), "");
+}
+
+TEST(Logger, LinesOfAllThreadsArriveOnceWholeAndInOrder)
+{
+	constexpr int LINES = 500;
+	const TempDir dir;
+	EventLoop loop;
+	CLogger logger;
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	std::vector<std::jthread> threads;
+	for (const char* name : {"A", "B", "C"}) {
+		threads.emplace_back([name] {
+			for (int i = 0; i < LINES; ++i) {
+				AddLogLine(wxString::Format("%s%d", name, i));
+			}
+		});
+	}
+	threads.clear();
+	loop.RunPending();
+
+	std::map<char, int> next;
+	std::istringstream lines(Content(dir.File("logfile")));
+	for (std::string line; std::getline(lines, line);) {
+		const std::string text = line.substr(std::string(" <time>").size());
+		EXPECT_EQ(text.substr(1), std::to_string(next[text[0]]++));
+	}
+	EXPECT_EQ(next, (std::map<char, int>{{'A', LINES}, {'B', LINES}, {'C', LINES}}));
+}
+
+TEST(Logger, AFullDiskStopsNothing)
+{
+	CLogger logger;
+	ASSERT_TRUE(logger.OpenLogfile("/dev/full"));
+	const wxString longLine('x', 1000);
+	for (int i = 0; i < 2000; ++i) {
+		AddLogLine(longLine);
+	}
+	const TempDir dir;
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	const std::string content = Content(dir.File("logfile"));
+	EXPECT_LT(content.size(), 1'100'000U);
+	EXPECT_TRUE(content.ends_with(" log lines were lost\n")) << content.substr(content.size() - 100);
+}
+
+TEST(LoggerTarget, ErrorsAndWarningsOfTheToolkitAreCritical)
+{
+	struct Sink : LogSink {
+		void OnLogLine(const wxString& text, const LogOptions& options) override
+		{
+			lines += (options.critical ? "!" : " ") + text.utf8_string() + "\n";
+		}
+		std::string lines;
+	} sink;
+	LogSink* previousSink = SetLogSink(&sink);
+	const bool wasEnabled = wxLog::EnableLogging(true);
+	CLoggerTarget target;
+	wxLog* previous = wxLog::SetActiveTarget(&target);
+
+	wxLogError("broken");
+	wxLogWarning("odd");
+	wxLogMessage("fine");
+
+	wxLog::SetActiveTarget(previous);
+	wxLog::EnableLogging(wasEnabled);
+	SetLogSink(previousSink);
+	EXPECT_EQ(sink.lines, "!Error: broken\n!Warning: odd\n fine\n");
+}
