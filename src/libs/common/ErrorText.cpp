@@ -1,5 +1,6 @@
 #include "libs/common/ErrorText.h"
 
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <string>
@@ -9,8 +10,9 @@
 
 wxString ErrorText(int error)
 {
-	const std::string description = platform::ErrorText(error);
-	return description.empty() ? CFormat("Unknown error %d") % error : wxString::FromUTF8(description);
+	std::array<char, 256> text{}; // far more than any description takes
+	text::strerror_r(error, text.data(), text.size());
+	return text.front() == 0 ? CFormat("Unknown error %d") % error : wxString::FromUTF8(text.data());
 }
 
 namespace text {

@@ -1,0 +1,47 @@
+#include "libs/common/FileKind.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+#include "libs/common/Path.h"
+#include "libs/platform/File.h"
+
+namespace {
+
+constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+
+bool IsText(std::string_view start)
+{
+	if (BYTE_ORDER_MARK.starts_with(start.substr(0, BYTE_ORDER_MARK.size()))) {
+		start.remove_prefix(std::min(start.size(), BYTE_ORDER_MARK.size()));
+	}
+	return std::ranges::all_of(
+	    start, [](char c) { return (c >= ' ' && c <= '~') || (c >= '\t' && c <= '\r'); });
+}
+
+} // namespace
+
+FileKind GuessFileType(const CPath& path)
+{
+	platform::File file;
+	if (file.Open(path.GetNative(), platform::File::Mode::Read)) {
+		return FileKindError;
+	}
+	std::array<char, 10> buffer{};
+	std::size_t count = 0;
+	if (file.Read(buffer.data(), buffer.size(), count) || count == 0) {
+		return FileKindUnknown;
+	}
+	const std::string_view start(buffer.data(), count);
+	if (start.starts_with("PK")) {
+		return FileKindZip;
+	}
+	if (start.starts_with("\x1F\x8B")) {
+		return FileKindGZip;
+	}
+	if (start.front() == '\xE0' || start.front() == '\x0E') {
+		return FileKindMet;
+	}
+	return IsText(start) ? FileKindText : FileKindUnknown;
+}

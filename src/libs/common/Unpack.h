@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "libs/common/FileKind.h"
+
+class CPath;
+
+struct UnpackResult {
+	bool isUnpacked = false; ///< the file holds something else than before
+	FileKind kind = FileKindError;
+};
+
+/// Unpacks a zip or gzip file in place, again and again as long as the content is another one (at most eight
+/// times). Look at the kind of the result: it is FileKindError when any step failed.
+/// @param members what to look for in zip files; lower case, and only outside their folders
+UnpackResult UnpackArchive(const CPath& path, const std::vector<std::string>& members);
+
+// One step each. When they return false, the file is as it was.
+
+bool UnpackGZipFile(const CPath& path);
+bool UnpackZipFile(const CPath& path, const std::vector<std::string>& members);
