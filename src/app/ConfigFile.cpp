@@ -7,6 +7,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 #include "libs/platform/Access.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
@@ -52,7 +53,7 @@ std::string RepairedUTF8(const std::string& content)
 
 std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& path)
 {
-	const std::string name(path.fn_str());
+	const std::string name = ToNativePath(path);
 	std::string content;
 	if (const std::error_code error = ReadAll(name, content)) {
 		LogFailure("Cannot read the configuration file %s: %s", name, error);

@@ -204,8 +204,6 @@ public:
 
 	/// Names this user to peers and servers; kept in "preferences.dat".
 	static inline CMD4Hash UserHash;
-	/// What HTTP downloads go through: the router's HTTP proxy.
-	static inline CProxySettings ProxySettings;
 
 	// Start and end of the program: the table first, then the values from the configuration file.
 	/// The directory ends with a separator.
@@ -218,13 +216,12 @@ public:
 
 	/// Reads the lists and the user hash from the directory; a user without one gets a new one.
 	explicit CPreferences(const wxString& configDir);
-	~CPreferences();
 	CPreferences(const CPreferences&) = delete;
 	CPreferences& operator=(const CPreferences&) = delete;
 
 	/// Writes the user hash, all settings and the shared directories. Nothing is saved at exit: call this
 	/// after a change that is to last.
-	void Save();
+	void Save() const;
 
 	[[nodiscard]] const std::vector<CPath>& GetSharedFolders() const { return m_sharedFolders; }
 	void SetSharedFolders(std::vector<CPath> folders) { m_sharedFolders = std::move(folders); }
@@ -260,6 +257,10 @@ public:
 	[[nodiscard]] static wxString GetLastHTTPDownloadURL(uint8_t kind);
 	static void SetLastHTTPDownloadURL(uint8_t kind, const wxString& url);
 
+	/// The machine that the I2P router runs on.
+	[[nodiscard]] static wxString GetI2PServerHost();
+	/// The router's HTTP proxy, which all HTTP downloads go through.
+	[[nodiscard]] static CProxySettings GetProxySettings();
 	// The options with which the endpoints are opened at the I2P router.
 	using Properties = std::map<wxString, wxString>;
 	[[nodiscard]] static Properties GetI2PTcpSessionProperties();
@@ -321,8 +322,10 @@ public:
 	static void SetI2PServerInternal(bool on) { I2PServerInternal = on; }
 
 private:
-	static std::map<int, std::unique_ptr<Cfg_Base>> s_CfgItemMap;
-	static std::vector<std::unique_ptr<Cfg_Base>> s_CfgItemList;
+	void SaveUserHash() const;
+	void SaveSharedFolders() const;
+
+	static std::vector<std::unique_ptr<Cfg_Base>> s_CfgItemList; ///< in the order of the file
 
 	wxString m_configDir;
 	std::vector<CPath> m_sharedFolders;

@@ -1,0 +1,128 @@
+// The download categories and their groups in the configuration file.
+
+#include <algorithm>
+
+#include <wx/confbase.h>
+#include <wx/intl.h>
+
+#include "daemon/prefs/CfgItems.h"
+#include "daemon/prefs/Preferences.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+wxString Group(std::size_t index)
+{
+	return CFormat("/Cat#%i") % index;
+}
+
+uint32_t ParseColor(const wxString& text)
+{
+	unsigned long color = 0;
+	return text.ToULong(&color, 16) ? static_cast<uint32_t>(color) : 0;
+}
+
+CCategory ReadCategory(const wxConfigBase& config, const wxString& group)
+{
+	return {
+	    .incomingDir = CPath::FromUniv(config.Read(group + "/Incoming", wxString())),
+	    .title = config.Read(group + "/Title", wxString()),
+	    .comment = config.Read(group + "/Comment", wxString()),
+	    .color = ParseColor(config.Read(group + "/Color", "0")),
+	    .priority = static_cast<uint8_t>(ReadCfgInt(config, group + "/Priority", 0)),
+	};
+}
+
+void WriteCategory(wxConfigBase& config, const wxString& group, const CCategory& category)
+{
+	config.Write(group + "/Title", category.title);
+	config.Write(group + "/Incoming", CPath::ToUniv(category.incomingDir));
+	config.Write(group + "/Comment", category.comment);
+	config.Write(group + "/Color", (CFormat("%x") % category.color).GetString());
+	WriteCfgInt(config, group + "/Priority", category.priority);
+}
+
+bool IsThereOrMade(const CPath& directory)
+{
+	return directory.IsOk() && (directory.DirExists() || directory.MakeDir());
+}
+
+} // namespace
+
+CCategory& CPreferences::GetCategory(std::size_t index)
+{
+	return m_CatList[index < m_CatList.size() ? index : 0];
+}
+
+const CCategory& CPreferences::GetCategory(std::size_t index) const
+{
+	return m_CatList[index < m_CatList.size() ? index : 0];
+}
+
+std::size_t CPreferences::AddCat(CCategory category)
+{
+	m_CatList.push_back(std::move(category));
+	return m_CatList.size() - 1;
+}
+
+bool CPreferences::CreateCategory(const CCategory& wanted)
+{
+	CCategory category;
+	category.incomingDir = IncomingDir;
+	return UpdateCategory(AddCat(std::move(category)), wanted);
+}
+
+bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
+{
+	if (index >= m_CatList.size()) {
+		return false;
+	}
+	const bool accepted = IsThereOrMade(wanted.incomingDir);
+	const CPath directory = accepted ? wanted.incomingDir : m_CatList[index].incomingDir;
+	m_CatList[index] = wanted;
+	m_CatList[index].incomingDir = directory;
+	SaveCats();
+	return accepted;
+}
+
+void CPreferences::RemoveCat(std::size_t index)
+{
+	if (index > 0 && index < m_CatList.size()) {
+		m_CatList.erase(m_CatList.begin() + static_cast<std::ptrdiff_t>(index));
+	}
+}
+
+void CPreferences::LoadCats()
+{
+	m_CatList.assign(1, CCategory());
+	const wxConfigBase& config = *wxConfigBase::Get();
+	// A count that is far off must not keep us busy.
+	const auto groups = static_cast<int32_t>(config.GetNumberOfGroups());
+	const int32_t count = std::min(ReadCfgInt(config, "/General/Count", 0), groups);
+	for (int32_t i = 1; i <= count; ++i) {
+		CCategory category = ReadCategory(config, Group(static_cast<std::size_t>(i)));
+		if (category.title.empty() || !category.incomingDir.IsOk()) {
+			AddLogLine(_("Invalid category found, skipping"));
+			continue;
+		}
+		(void)IsThereOrMade(category.incomingDir);
+		AddCat(std::move(category));
+	}
+}
+
+void CPreferences::SaveCats() const
+{
+	if (m_CatList.empty()) {
+		return;
+	}
+	wxConfigBase& config = *wxConfigBase::Get();
+	WriteCfgInt(config, "/Pelda/AllcatType", static_cast<int32_t>(AllcatType));
+	WriteCfgInt(config, "/General/Count", static_cast<int32_t>(m_CatList.size() - 1));
+	for (std::size_t i = 1; i < m_CatList.size(); ++i) {
+		WriteCategory(config, Group(i), m_CatList[i]);
+	}
+	for (std::size_t i = m_CatList.size(); config.DeleteGroup(Group(i)); ++i) {
+	}
+	config.Flush();
+}

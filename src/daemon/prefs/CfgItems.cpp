@@ -1,0 +1,51 @@
+#include "daemon/prefs/CfgItems.h"
+
+#include <limits>
+
+#include <wx/confbase.h>
+
+void Cfg_Str::LoadFromFile(const wxConfigBase& config)
+{
+	m_value = config.Read(GetKey(), m_default);
+}
+
+void Cfg_Str::SaveToFile(wxConfigBase& config) const
+{
+	config.Write(GetKey(), m_value);
+}
+
+void Cfg_Path::LoadFromFile(const wxConfigBase& config)
+{
+	wxString stored;
+	m_value = config.Read(GetKey(), &stored) ? CPath::FromUniv(stored) : m_default;
+}
+
+void Cfg_Path::SaveToFile(wxConfigBase& config) const
+{
+	config.Write(GetKey(), CPath::ToUniv(m_value));
+}
+
+void Cfg_Bool::LoadFromFile(const wxConfigBase& config)
+{
+	m_value = config.Read(GetKey(), m_default ? "1" : "0") == "1";
+}
+
+void Cfg_Bool::SaveToFile(wxConfigBase& config) const
+{
+	config.Write(GetKey(), m_value ? "1" : "0");
+}
+
+int32_t ReadCfgInt(const wxConfigBase& config, const wxString& key, int32_t standard)
+{
+	using Limits = std::numeric_limits<int32_t>;
+	long number = 0;
+	if (!config.Read(key, &number) || number < Limits::min() || number > Limits::max()) {
+		return standard;
+	}
+	return static_cast<int32_t>(number);
+}
+
+void WriteCfgInt(wxConfigBase& config, const wxString& key, int32_t value)
+{
+	config.Write(key, static_cast<long>(value));
+}

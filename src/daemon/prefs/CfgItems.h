@@ -1,0 +1,99 @@
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include <wx/string.h>
+
+#include "libs/common/Path.h"
+
+class wxConfigBase;
+
+/// One setting and its key in the configuration file.
+class Cfg_Base {
+public:
+	explicit Cfg_Base(const wxString& key) : m_key(key) {}
+	virtual ~Cfg_Base() = default;
+	Cfg_Base(const Cfg_Base&) = delete;
+	Cfg_Base& operator=(const Cfg_Base&) = delete;
+
+	/// Takes the default when the key is missing or holds nothing usable.
+	virtual void LoadFromFile(const wxConfigBase& config) = 0;
+	virtual void SaveToFile(wxConfigBase& config) const = 0;
+
+	[[nodiscard]] const wxString& GetKey() const { return m_key; }
+
+private:
+	wxString m_key;
+};
+
+/// An item that is bound to a variable.
+template <typename T>
+class Cfg_Tmpl : public Cfg_Base {
+public:
+	Cfg_Tmpl(const wxString& key, T& value, T standard)
+	    : Cfg_Base(key), m_value(value), m_default(std::move(standard))
+	{
+	}
+
+protected:
+	T& m_value;
+	const T m_default;
+};
+
+class Cfg_Str : public Cfg_Tmpl<wxString> {
+public:
+	using Cfg_Tmpl::Cfg_Tmpl;
+	void LoadFromFile(const wxConfigBase& config) override;
+	void SaveToFile(wxConfigBase& config) const override;
+};
+
+/// A password, of which only the MD5 digest is ever kept: 32 hexadecimal digits, or an empty text.
+class Cfg_Str_Encrypted : public Cfg_Str {
+public:
+	using Cfg_Str::Cfg_Str;
+};
+
+/// The name of a skin.
+class Cfg_Skin : public Cfg_Str {
+public:
+	using Cfg_Str::Cfg_Str;
+};
+
+class Cfg_Path : public Cfg_Tmpl<CPath> {
+public:
+	using Cfg_Tmpl::Cfg_Tmpl;
+	void LoadFromFile(const wxConfigBase& config) override;
+	void SaveToFile(wxConfigBase& config) const override;
+};
+
+/// Stored as "1" or "0"; any other text is false.
+class Cfg_Bool : public Cfg_Tmpl<bool> {
+public:
+	using Cfg_Tmpl::Cfg_Tmpl;
+	void LoadFromFile(const wxConfigBase& config) override;
+	void SaveToFile(wxConfigBase& config) const override;
+};
+
+/// The number in the file, or the default when it is none of 32 bits with a sign.
+[[nodiscard]] int32_t ReadCfgInt(const wxConfigBase& config, const wxString& key, int32_t standard);
+void WriteCfgInt(wxConfigBase& config, const wxString& key, int32_t value);
+
+/// An unsigned number of up to 32 bits. The file holds 32 bits with a sign, so large values stand there as
+/// negative ones, and a number that is too large for the setting loses its high bits.
+template <typename T>
+class Cfg_Int : public Cfg_Tmpl<T> {
+public:
+	using Cfg_Tmpl<T>::Cfg_Tmpl;
+
+	void LoadFromFile(const wxConfigBase& config) override
+	{
+		const auto standard = static_cast<int32_t>(this->m_default);
+		this->m_value = static_cast<T>(ReadCfgInt(config, this->GetKey(), standard));
+	}
+
+	void SaveToFile(wxConfigBase& config) const override
+	{
+		WriteCfgInt(config, this->GetKey(), static_cast<int32_t>(this->m_value));
+	}
+};

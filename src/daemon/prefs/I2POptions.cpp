@@ -1,0 +1,55 @@
+// What the settings say about the I2P router.
+
+#include "daemon/prefs/Preferences.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tunnels)
+{
+	const wxString quantity = CFormat("%u") % tunnels;
+	return {
+	    {"i2p.streaming.connectTimeout", "600000"},
+	    {"inbound.length", CFormat("%u") % CPreferences::I2PInboundHops},
+	    {"inbound.nickname", nickname},
+	    {"inbound.quantity", quantity},
+	    {"outbound.length", CFormat("%u") % CPreferences::I2POutboundHops},
+	    {"outbound.quantity", quantity},
+	    {"sam.forceFlush", "true"},
+	};
+}
+
+} // namespace
+
+wxString CPreferences::GetI2PServerHost()
+{
+	return I2PServerInternal ? wxString("127.0.0.1") : I2PServerIP;
+}
+
+CProxySettings CPreferences::GetProxySettings()
+{
+	CProxySettings proxy;
+	proxy.m_enabled = true;
+	proxy.m_type = ProxyType::Http;
+	proxy.m_host = GetI2PServerHost();
+	proxy.m_port = I2PProxyPort;
+	return proxy;
+}
+
+CPreferences::Properties CPreferences::GetI2PTcpSessionProperties()
+{
+	return SessionProperties(I2PClientName + "_TCP", I2PNbTCPTunnes);
+}
+
+CPreferences::Properties CPreferences::GetI2PUdpSessionProperties()
+{
+	return SessionProperties(I2PClientName + "_UDP", I2PNbUDPTunnes);
+}
+
+CPreferences::Properties CPreferences::GetI2PRouterProperties()
+{
+	return {
+	    {"sam.host", GetI2PServerHost()},
+	    {"sam.tcp.port", CFormat("%u") % I2PSamTcpPort},
+	};
+}

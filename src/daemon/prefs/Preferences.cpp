@@ -1,0 +1,63 @@
+#include "daemon/prefs/Preferences.h"
+
+#include <algorithm>
+
+#include "daemon/prefs/WordFilter.h"
+#include "libs/common/Log.h"
+
+void CPreferences::EnforceUploadDownloadRatio()
+{
+	constexpr uint16_t UNLIMITED = 65535;
+	for (uint16_t* limit : {&MaxUpload, &MaxDownload}) {
+		*limit = *limit == UNLIMITED ? 0 : *limit;
+	}
+	if (MaxUpload == 0 || MaxUpload >= 10) {
+		return;
+	}
+	const auto cap = static_cast<uint16_t>(MaxUpload * (MaxUpload < 4 ? 3 : 4));
+	MaxDownload = MaxDownload == 0 ? cap : std::min(MaxDownload, cap);
+}
+
+uint16_t CPreferences::GetRecommendedMaxConnections(int systemLimit)
+{
+	if (systemLimit == -1 || systemLimit > 520) {
+		return 500;
+	}
+	const int reserve = systemLimit < 20 ? 0 : systemLimit <= 256 ? 10 : 20;
+	return static_cast<uint16_t>(systemLimit - reserve);
+}
+
+bool CPreferences::IsMessageFiltered(const wxString& message)
+{
+	static CWordFilter filter;
+	return FilterAllMessages ||
+	       (FilterWordMessages && (MessageFilter == "*" || filter.Matches(MessageFilter, message)));
+}
+
+bool CPreferences::IsCommentFiltered(const wxString& comment)
+{
+	static CWordFilter filter;
+	return FilterComments && filter.Matches(CommentFilter, comment);
+}
+
+void CPreferences::SetMaxUpload(uint16_t limit)
+{
+	if (limit != MaxUpload) {
+		MaxUpload = limit;
+		EnforceUploadDownloadRatio();
+	}
+}
+
+void CPreferences::SetMaxDownload(uint16_t limit)
+{
+	if (limit != MaxDownload) {
+		MaxDownload = limit;
+		EnforceUploadDownloadRatio();
+	}
+}
+
+void CPreferences::SetVerboseDebug(bool on)
+{
+	VerboseDebug = on;
+	SetVerboseLog(on);
+}

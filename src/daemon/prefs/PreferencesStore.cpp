@@ -1,0 +1,87 @@
+// Loads and saves the settings in the configuration file.
+
+#include <algorithm>
+
+#include <wx/confbase.h>
+
+#include "daemon/prefs/CfgItems.h"
+#include "daemon/prefs/OldKeys.h"
+#include "daemon/prefs/Preferences.h"
+#include "data/RandomPool.h"
+#include "data/Version.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+template <typename Action>
+void ForEachLogCategory(Action action)
+{
+	for (std::size_t i = 0; i < LOG_CATEGORY_COUNT; ++i) {
+		const auto category = static_cast<LogCategory>(i);
+		action(category, wxString("/Debug/Cat_") + LogCategoryName(category));
+	}
+}
+
+wxString DownloadKey(uint8_t kind)
+{
+	return CFormat("/HTTPDownload/URL_%d") % kind;
+}
+
+/// 255 stands for any length from 0 to 253.
+uint8_t ChosenPadding(uint8_t setting)
+{
+	return setting == 255 ? static_cast<uint8_t>(GetRandomUint8() % 254) : setting;
+}
+
+} // namespace
+
+std::vector<std::unique_ptr<Cfg_Base>> CPreferences::s_CfgItemList;
+
+void CPreferences::LoadAllItems(wxConfigBase& config)
+{
+	ConvertOldKeys(config);
+	for (const auto& item : s_CfgItemList) {
+		item->LoadFromFile(config);
+	}
+	ForEachLogCategory([&](LogCategory category, const wxString& key) {
+		SetLogEnabled(category, config.Read(key, "0") == "1");
+	});
+	SetVerboseDebug(VerboseDebug);
+	EnforceUploadDownloadRatio();
+	CryptoPaddingLenght = ChosenPadding(CryptoPaddingLenght);
+	SlotAllocation = std::max<uint16_t>(SlotAllocation, 1);
+}
+
+void CPreferences::SaveAllItems(wxConfigBase& config)
+{
+	for (const auto& item : s_CfgItemList) {
+		item->SaveToFile(config);
+	}
+	ForEachLogCategory([&](LogCategory category, const wxString& key) {
+		config.Write(key, IsLogSwitchedOn(category) ? "1" : "0");
+	});
+}
+
+bool CPreferences::SavePreferences()
+{
+	wxConfigBase* config = wxConfigBase::Get();
+	config->Write("/Pelda/AppVersion", PROGRAM_VERSION);
+	SaveAllItems(*config);
+	return config->Flush();
+}
+
+void CPreferences::ClearConfigItems()
+{
+	s_CfgItemList.clear();
+}
+
+wxString CPreferences::GetLastHTTPDownloadURL(uint8_t kind)
+{
+	return wxConfigBase::Get()->Read(DownloadKey(kind), wxString());
+}
+
+void CPreferences::SetLastHTTPDownloadURL(uint8_t kind, const wxString& url)
+{
+	wxConfigBase::Get()->Write(DownloadKey(kind), url);
+}

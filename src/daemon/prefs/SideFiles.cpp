@@ -1,0 +1,125 @@
+// What the preferences keep beside the configuration file: the user hash, the shared directories and the
+// addresses of server lists.
+
+#include <algorithm>
+#include <iterator>
+
+#include <wx/intl.h>
+
+#include "daemon/prefs/Preferences.h"
+#include "data/CFile.h"
+#include "data/RandomPool.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/common/PathText.h"
+#include "libs/common/TextFile.h"
+#include "libs/platform/ReplaceFile.h"
+
+namespace {
+
+constexpr uint8_t USER_HASH_VERSION = 0x14;
+
+CMD4Hash RandomHash()
+{
+	CMD4Hash hash;
+	FillRandom({hash.GetHash(), MD4HASH_LENGTH});
+	return hash;
+}
+
+/// Every user hash carries these two bytes.
+void MarkUserHash(CMD4Hash& hash)
+{
+	hash[5] = 14;
+	hash[14] = 111;
+}
+
+/// Empty when there is no file or when it can't be used; in that case it stays under another name.
+CMD4Hash ReadUserHash(const CPath& path)
+{
+	if (!path.FileExists()) {
+		return {};
+	}
+	try {
+		CFile file;
+		if (!file.Open(path)) {
+			throw CIOFailureException("Cannot open " + path.GetPrintable());
+		}
+		(void)file.ReadUInt8(); // version
+		return file.ReadHash();
+	} catch (const CSafeIOException& error) {
+		AddLogLine(
+		    LogCategory::General, CFormat("Error while reading userhash: %s") % error.what(), LOG_CRITICAL);
+	}
+	CPath::RenameFile(path, path.AppendExt("damaged"), true);
+	return {};
+}
+
+std::vector<wxString> ReadLines(const wxString& path)
+{
+	CTextFile file;
+	file.Open(path, CTextFile::read);
+	return file.ReadLines(TextReadAll);
+}
+
+} // namespace
+
+CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
+{
+	UserHash = ReadUserHash(CPath(m_configDir + "preferences.dat"));
+	const bool isNewUser = UserHash.IsEmpty();
+	if (isNewUser) {
+		UserHash = RandomHash();
+	}
+	MarkUserHash(UserHash);
+	LoadCats();
+	ReloadSharedFolders();
+	m_addresses = ReadLines(m_configDir + "addresses.dat");
+	if (isNewUser) {
+		SaveUserHash();
+		SavePreferences();
+	}
+}
+
+void CPreferences::ReloadSharedFolders()
+{
+	m_sharedFolders.clear();
+	for (const wxString& line : ReadLines(m_configDir + "shareddir.dat")) {
+		const CPath folder = CPath::FromUniv(line);
+		if (folder.DirExists()) {
+			m_sharedFolders.push_back(folder);
+		} else {
+			AddLogLine(CFormat("Dropping non-existing shared directory: %s") % folder.GetPrintable());
+		}
+	}
+}
+
+void CPreferences::Save() const
+{
+	SaveUserHash();
+	SavePreferences();
+	SaveSharedFolders();
+}
+
+void CPreferences::SaveUserHash() const
+{
+	std::string content(1, static_cast<char>(USER_HASH_VERSION));
+	content.append(reinterpret_cast<const char*>(UserHash.GetHash()), MD4HASH_LENGTH);
+	const std::string path = ToNativePath(m_configDir + "preferences.dat");
+	if (const std::error_code error = platform::ReplaceFile(path, content, platform::ACCESS_PRIVATE)) {
+		const wxString reason = wxString::FromUTF8(error.message());
+		AddLogLine(
+		    LogCategory::General, CFormat("IO failure while saving user-hash: %s") % reason, LOG_CRITICAL);
+	}
+}
+
+void CPreferences::SaveSharedFolders() const
+{
+	std::vector<wxString> lines;
+	std::ranges::transform(m_sharedFolders, std::back_inserter(lines), &CPath::ToUniv);
+	CTextFile file;
+	file.Open(m_configDir + "shareddir.dat", CTextFile::write);
+	if (!file.WriteLines(lines)) {
+		AddLogLine(_("Cannot save the list of shared directories"), LOG_CRITICAL);
+	}
+}

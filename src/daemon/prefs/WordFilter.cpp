@@ -1,0 +1,33 @@
+#include "daemon/prefs/WordFilter.h"
+
+#include <algorithm>
+
+#include <wx/tokenzr.h>
+
+namespace {
+
+wxString Prepared(const wxString& text)
+{
+	return text.Lower().Trim(true).Trim(false);
+}
+
+} // namespace
+
+bool CWordFilter::Matches(const wxString& words, const wxString& text)
+{
+	if (words != m_setting) {
+		Cut(words);
+	}
+	const wxString prepared = Prepared(text);
+	return std::ranges::any_of(m_words, [&](const wxString& word) { return prepared.Contains(word); });
+}
+
+void CWordFilter::Cut(const wxString& words)
+{
+	m_setting = words;
+	m_words.clear();
+	wxStringTokenizer pieces(words, ",");
+	while (pieces.HasMoreTokens()) {
+		m_words.push_back(Prepared(pieces.GetNextToken()));
+	}
+}

@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include "Settings.h"
+
+namespace {
+
+CCategory Named(const wxString& title, const std::string& directory)
+{
+	CCategory category;
+	category.incomingDir = CPath(wxString::FromUTF8(directory));
+	category.title = title;
+	return category;
+}
+
+std::string Titles(const CPreferences& prefs)
+{
+	std::string titles;
+	for (std::size_t i = 1; i < prefs.GetCatCount(); ++i) {
+		titles += prefs.GetCategory(i).title.utf8_string() + " ";
+	}
+	return titles;
+}
+
+} // namespace
+
+TEST(Categories, ComeBackAfterARestart)
+{
+	Settings settings;
+	CCategory films = Named("Films", settings.File("films"));
+	films.comment = "late ones";
+	films.color = 0xff00;
+	films.priority = 3;
+	EXPECT_TRUE(settings.Prefs().CreateCategory(films));
+
+	settings.Restart();
+	ASSERT_EQ(settings.Prefs().GetCatCount(), 2);
+	const CCategory& loaded = settings.Prefs().GetCategory(1);
+	EXPECT_EQ(loaded.incomingDir, films.incomingDir);
+	EXPECT_EQ(loaded.comment, "late ones");
+	EXPECT_EQ(loaded.color, 0xff00);
+	EXPECT_EQ(loaded.priority, 3);
+}
+
+TEST(Categories, AnUnusableOneIsSkippedWithoutAGap)
+{
+	Settings settings;
+	const std::string dir = settings.File("new");
+	settings.RestartWith("orvex.conf", "[General]\nCount=2000000000\n"
+	                                   "[Cat#1]\nTitle=a\nIncoming=" +
+	                                       dir +
+	                                       "\n"
+	                                       "[Cat#2]\nTitle=\nIncoming=" +
+	                                       dir +
+	                                       "\n"
+	                                       "[Cat#3]\nTitle=c\nIncoming=" +
+	                                       dir + "\nColor=zz\nPriority=300\n");
+	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
+	EXPECT_EQ(settings.Prefs().GetCatColor(2), 0);
+	EXPECT_EQ(settings.Prefs().GetCategory(2).priority, 44);
+	EXPECT_TRUE(std::filesystem::is_directory(dir));
+
+	settings.Prefs().SaveCats();
+	settings.Restart();
+	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
+	EXPECT_EQ(settings.Content("orvex.conf").find("Cat#3"), std::string::npos);
+}
+
+TEST(Categories, ARemovedOneStaysAway)
+{
+	Settings settings;
+	for (const char* title : {"a", "b", "c"}) {
+		EXPECT_TRUE(settings.Prefs().CreateCategory(Named(title, settings.File(title))));
+	}
+	settings.Prefs().RemoveCat(2);
+	settings.Prefs().SaveCats();
+	settings.Restart();
+	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
+}
+
+TEST(Categories, ADirectoryThatCannotBeMadeChangesOnlyTheRest)
+{
+	Settings settings;
+	EXPECT_TRUE(settings.Prefs().CreateCategory(Named("a", settings.File("a"))));
+	EXPECT_FALSE(settings.Prefs().UpdateCategory(1, Named("b", "/dev/null/b")));
+	EXPECT_EQ(Titles(settings.Prefs()), "b ");
+	EXPECT_EQ(settings.Prefs().GetCatPath(1).GetRaw(), settings.File("a"));
+}
+
+TEST(Categories, AnIndexFromOutsideChangesNothing)
+{
+	Settings settings;
+	CPreferences& prefs = settings.Prefs();
+	EXPECT_FALSE(prefs.UpdateCategory(200, Named("x", settings.File("x"))));
+	prefs.RemoveCat(0);
+	prefs.RemoveCat(200);
+	EXPECT_EQ(prefs.GetCatCount(), 1);
+	EXPECT_EQ(&prefs.GetCategory(200), &prefs.GetCategory(0));
+}

@@ -1,0 +1,182 @@
+#include "daemon/prefs/Preferences.h"
+
+#include <gtest/gtest.h>
+
+#include "Settings.h"
+#include "support/CapturedLog.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+template <typename Value>
+struct Case {
+	std::string stored;
+	Value expected;
+};
+
+std::string Utf8(const wxString& text)
+{
+	return text.utf8_string();
+}
+
+} // namespace
+
+TEST(Preferences, SettingsComeBackAfterARestart)
+{
+	Settings settings;
+	CPreferences::Nick = wxString::FromUTF8("é $HOME ${USER}");
+	CPreferences::WebPath = "/opt/my \"web\"/$(id)";
+	CPreferences::IncomingDir = CPath(wxString::FromUTF8("/data/日本"));
+	CPreferences::CryptoKadUDPKey = 4294967295;
+	CPreferences::MaxUpload = 65000;
+	CPreferences::SetAICHTrust(true);
+	CPreferences::SetICH(false);
+	settings.Prefs().Save();
+
+	settings.Restart();
+	EXPECT_EQ(Utf8(CPreferences::Nick), "é $HOME ${USER}");
+	EXPECT_EQ(Utf8(CPreferences::WebPath), "/opt/my \"web\"/$(id)");
+	EXPECT_EQ(Utf8(CPreferences::IncomingDir.GetRaw()), "/data/日本");
+	EXPECT_EQ(CPreferences::CryptoKadUDPKey, 4294967295);
+	EXPECT_EQ(CPreferences::MaxUpload, 65000);
+	EXPECT_TRUE(CPreferences::AICHTrust);
+	EXPECT_FALSE(CPreferences::ICH);
+}
+
+TEST(Preferences, OddValuesAreReadAsEver)
+{
+	Settings settings;
+	for (const auto& [stored, expected] : std::vector<Case<int>>{
+	         {"300", 44}, {"-1", 255}, {"7 ", 7}, {"7a", 127}, {"", 127}, {"4294967295", 127}}) {
+		settings.RestartWith("orvex.conf", "[Pelda]\nFilterLevel=" + stored + "\n");
+		EXPECT_EQ(CPreferences::FilterLevel, expected) << stored;
+	}
+	for (const auto& [stored, expected] :
+	    std::vector<Case<bool>>{{"1", true}, {"0", false}, {"true", false}, {"01", false}, {"", false}}) {
+		settings.RestartWith("orvex.conf", "[Pelda]\nICH=" + stored + "\n");
+		EXPECT_EQ(CPreferences::ICH, expected) << stored;
+	}
+}
+
+TEST(Preferences, DirectoriesBelowAnyHomeAreTakenAsTheyAre)
+{
+	const TempDir empty;
+	const wxString home = wxString::FromUTF8("/home/Jörg 日/.Orvex/");
+	CPreferences::CreateConfigItems(home);
+	CPreferences::LoadAllItems(*CConfigFile::Open(empty.File("orvex.conf")));
+	EXPECT_EQ(CPreferences::TempDir.GetRaw(), home + "Temp");
+	CPreferences::ClearConfigItems();
+}
+
+TEST(Preferences, OldKeysAreMovedForGood)
+{
+	Settings settings;
+	settings.RestartWith("orvex.conf", "[Pelda]\nExecOnCompletion=1\nExecOnCompletionCommand=ding %FILE\n"
+	                                   "[SkinGUIOptions]\nSkin=dark\nUseSkinFiles=0\n");
+	settings.Restart();
+	const std::string content = settings.Content("orvex.conf");
+	EXPECT_EQ(content.find("ExecOnCompletion"), content.npos);
+	EXPECT_NE(content.find("CoreCommand=ding %FILE"), content.npos);
+	EXPECT_NE(content.find("CoreEnabled=1"), content.npos);
+	EXPECT_EQ(CPreferences::Skin, "");
+}
+
+TEST(Preferences, AUserKeepsHisHash)
+{
+	Settings settings;
+	const CMD4Hash hash = CPreferences::UserHash;
+	EXPECT_EQ(hash[5], 14);
+	EXPECT_EQ(hash[14], 111);
+	settings.Restart();
+	EXPECT_EQ(CPreferences::UserHash, hash);
+}
+
+TEST(Preferences, ADamagedUserHashCostsNothingElse)
+{
+	Settings settings;
+	const std::string folder = settings.File("Füße");
+	fs::create_directory(folder);
+	settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(folder))});
+	settings.Prefs().Save();
+	const CMD4Hash hash = CPreferences::UserHash;
+
+	const CapturedLog log;
+	settings.RestartWith("preferences.dat", "half");
+	EXPECT_TRUE(log.Contains("Error while reading userhash: "));
+	EXPECT_NE(CPreferences::UserHash, hash);
+	EXPECT_EQ(settings.Content("preferences.dat.damaged"), "half");
+
+	settings.Restart();
+	ASSERT_EQ(settings.Prefs().GetSharedFolders().size(), 1);
+	EXPECT_EQ(Utf8(settings.Prefs().GetSharedFolders()[0].GetRaw()), folder);
+}
+
+TEST(Preferences, SharedFoldersThatAreGoneAreDropped)
+{
+	Settings settings;
+	fs::create_directory(settings.File("there"));
+	const CapturedLog log;
+	settings.RestartWith("shareddir.dat", settings.File("gone") + "\n" + settings.File("there") + "\n");
+	ASSERT_EQ(settings.Prefs().GetSharedFolders().size(), 1);
+	EXPECT_EQ(settings.Prefs().GetSharedFolders()[0].GetRaw(), settings.File("there"));
+	EXPECT_TRUE(log.Contains("Dropping non-existing shared directory: " + settings.File("gone")));
+}
+
+TEST(Preferences, TheDownloadLimitFollowsALowUploadLimit)
+{
+	struct Limits {
+		uint16_t upload, download, expected;
+	};
+	for (const Limits& limits : std::vector<Limits>{
+	         {0, 7, 7}, {2, 0, 6}, {2, 4, 4}, {3, 100, 9}, {5, 0, 20}, {10, 0, 0}, {65535, 65535, 0}}) {
+		CPreferences::MaxUpload = limits.upload;
+		CPreferences::MaxDownload = limits.download;
+		CPreferences::EnforceUploadDownloadRatio();
+		EXPECT_EQ(CPreferences::MaxDownload, limits.expected) << limits.upload << " " << limits.download;
+	}
+}
+
+TEST(Preferences, RecommendedConnectionsLeaveTheSystemSome)
+{
+	for (const auto& [limit, expected] : std::vector<std::pair<int, int>>{
+	         {-1, 500}, {19, 19}, {20, 10}, {256, 246}, {257, 237}, {520, 500}, {521, 500}}) {
+		EXPECT_EQ(CPreferences::GetRecommendedMaxConnections(limit), expected) << limit;
+	}
+}
+
+TEST(Preferences, FiltersFindWordsInAnyCase)
+{
+	CPreferences::FilterWordMessages = CPreferences::FilterComments = true;
+	struct Filter {
+		const char* words;
+		const char* text;
+		bool expected;
+	};
+	for (const Filter& filter : std::vector<Filter>{
+	         {"spam, Fake", "a FAKE file", true},
+	         {"spam, Fake", "a good file", false},
+	         {"a,,b", "x", true},
+	         {"a,,", "x", false},
+	         {",,", "x", true},
+	         {"", "x", false},
+	     }) {
+		CPreferences::MessageFilter = CPreferences::CommentFilter = filter.words;
+		EXPECT_EQ(CPreferences::IsMessageFiltered(filter.text), filter.expected) << filter.words;
+		EXPECT_EQ(CPreferences::IsCommentFiltered(filter.text), filter.expected) << filter.words;
+	}
+	CPreferences::MessageFilter = CPreferences::CommentFilter = "*";
+	EXPECT_TRUE(CPreferences::IsMessageFiltered("x"));
+	EXPECT_FALSE(CPreferences::IsCommentFiltered("x"));
+}
+
+TEST(Preferences, DownloadsAndSamGoToTheSameRouter)
+{
+	CPreferences::I2PServerIP = "10.0.0.7";
+	for (const bool internal : {true, false}) {
+		CPreferences::I2PServerInternal = internal;
+		const wxString expected = internal ? "127.0.0.1" : "10.0.0.7";
+		EXPECT_EQ(CPreferences::GetProxySettings().m_host, expected);
+		EXPECT_EQ(CPreferences::GetI2PRouterProperties().at("sam.host"), expected);
+	}
+}
