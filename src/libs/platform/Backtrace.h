@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace platform {
+
+/// The functions that the calling thread is in, innermost first, each with its address.
+/// @param skip how many of the innermost to leave out
+[[nodiscard]] std::vector<std::string> GetBacktrace(unsigned skip);
+
+/// The readable name of a C++ symbol; any other text as it is.
+[[nodiscard]] std::string Demangle(const std::string& symbol);
+
+} // namespace platform
