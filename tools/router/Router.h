@@ -11,15 +11,15 @@
 
 /// How the router treats one command.
 struct RouterAnswer {
-	std::optional<std::string> line;   ///< said instead of doing what was asked; "" says nothing at all
-	std::chrono::milliseconds delay{}; ///< before the answer
+	std::optional<std::string> line = {}; ///< said instead of doing what was asked; "" says nothing at all
+	std::chrono::milliseconds delay = {}; ///< before the answer
 	/// The answer waits for the next bytes to that client and leaves in one segment with them.
 	bool withNext = false;
 };
 
 /// What the router does badly on purpose. The default is a good router.
 struct RouterFaults {
-	std::map<std::string, RouterAnswer> answers; ///< by the command's first two words: "STREAM CONNECT"
+	std::map<std::string, RouterAnswer> answers = {}; ///< by the command's first two words: "STREAM CONNECT"
 	std::size_t pieceSize = 0; ///< clients get at most so many bytes at once, then a pause; 0: no limit
 	std::uint64_t bytesPerSecond = 0; ///< to each client; 0: no limit
 };
@@ -45,15 +45,17 @@ public:
 
 	/// Holds for commands and bytes that come from now on.
 	void SetFaults(const RouterFaults& faults);
+	/// From now on clients can look the name up; other names are not known.
+	void AddName(const std::string& name, const std::string& destination);
 	[[nodiscard]] std::vector<RouterSession> GetSessions() const;
 	/// Cuts the session's connection and its streams.
 	void DropSession(const std::string& id);
 	/// Cuts every connection and forgets everything, as a router does that starts anew. Listens all the time.
 	void Restart();
-	/// The newest 1000 lines that clients sent, without their payloads, since the last call.
+	/// The lines that clients sent since the last call, without their payloads; at most the newest 1000.
 	[[nodiscard]] std::vector<std::string> TakeCommands();
 
 private:
-	class Loop;
-	std::unique_ptr<Loop> m_loop;
+	struct Machine;
+	std::unique_ptr<Machine> m_machine;
 };

@@ -21,4 +21,13 @@ std::error_code SetThreadNice(int nice)
 	                                                                         : LastError();
 }
 
+void RaiseDescriptorLimit()
+{
+	rlimit limit{};
+	if (getrlimit(RLIMIT_NOFILE, &limit) == 0) {
+		limit.rlim_cur = limit.rlim_max;
+		setrlimit(RLIMIT_NOFILE, &limit);
+	}
+}
+
 } // namespace platform

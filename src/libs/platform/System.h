@@ -11,4 +11,8 @@ namespace platform {
 /// How gladly the calling thread yields to others: 0 is normal, 19 runs only when nobody else wants to.
 std::error_code SetThreadNice(int nice);
 
+/// Lets this process open as many files and sockets as the system grants it at all. Not for programs that
+/// wait with select().
+void RaiseDescriptorLimit();
+
 } // namespace platform

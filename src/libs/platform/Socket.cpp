@@ -1,0 +1,107 @@
+#include "libs/platform/Socket.h"
+
+#include <arpa/inet.h>
+#include <cerrno>
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+namespace platform {
+
+namespace {
+
+sockaddr_in LoopbackAddress(std::uint16_t port)
+{
+	sockaddr_in address{};
+	address.sin_family = AF_INET;
+	address.sin_port = htons(port);
+	address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+	return address;
+}
+
+const sockaddr* AsGeneral(const sockaddr_in& address)
+{
+	return reinterpret_cast<const sockaddr*>(&address);
+}
+
+/// Small answers leave at once instead of waiting for more.
+void SendAtOnce(const Descriptor& socket)
+{
+	const int on = 1;
+	setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+}
+
+std::error_code CountOrError(ssize_t result, std::size_t& count)
+{
+	count = result > 0 ? static_cast<std::size_t>(result) : 0;
+	return result == -1 ? LastError() : std::error_code();
+}
+
+} // namespace
+
+Descriptor ListenOnLoopback(std::uint16_t port, std::error_code& error)
+{
+	error.clear();
+	Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+	const int on = 1;
+	const sockaddr_in address = LoopbackAddress(port);
+	if (!listener.IsOpen() || setsockopt(listener.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on)) == -1 ||
+	    bind(listener.Get(), AsGeneral(address), sizeof(address)) == -1 ||
+	    listen(listener.Get(), SOMAXCONN) == -1) {
+		error = LastError();
+		return {};
+	}
+	return listener;
+}
+
+std::uint16_t GetLocalPort(const Descriptor& socket)
+{
+	sockaddr_in address{};
+	socklen_t size = sizeof(address);
+	getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&address), &size);
+	return ntohs(address.sin_port);
+}
+
+Descriptor Accept(const Descriptor& listener, std::error_code& error)
+{
+	error.clear();
+	Descriptor accepted(accept4(listener.Get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+	if (accepted.IsOpen()) {
+		SendAtOnce(accepted);
+	} else {
+		error = LastError();
+	}
+	return accepted;
+}
+
+Descriptor ConnectToLoopback(std::uint16_t port, std::error_code& error)
+{
+	error.clear();
+	Descriptor connected(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+	const sockaddr_in address = LoopbackAddress(port);
+	if (!connected.IsOpen() || connect(connected.Get(), AsGeneral(address), sizeof(address)) == -1 ||
+	    fcntl(connected.Get(), F_SETFL, O_NONBLOCK) == -1) {
+		error = LastError();
+		return {};
+	}
+	SendAtOnce(connected);
+	return connected;
+}
+
+std::error_code Receive(const Descriptor& socket, void* to, std::size_t size, std::size_t& count)
+{
+	return CountOrError(recv(socket.Get(), to, size, 0), count);
+}
+
+std::error_code Send(const Descriptor& socket, const void* from, std::size_t size, std::size_t& count)
+{
+	return CountOrError(send(socket.Get(), from, size, MSG_NOSIGNAL), count);
+}
+
+void EndSending(const Descriptor& socket)
+{
+	shutdown(socket.Get(), SHUT_WR);
+}
+
+} // namespace platform

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <system_error>
+
+#include "libs/platform/Descriptor.h"
+
+namespace platform {
+
+// TCP between programs on this machine. No call here waits: where it would have to, it fails with
+// `operation_would_block`, and a Poller tells when to try again.
+
+/// Listens on 127.0.0.1; port 0 takes a free one. Not open, with `error` set, when the port is taken.
+[[nodiscard]] Descriptor ListenOnLoopback(std::uint16_t port, std::error_code& error);
+[[nodiscard]] std::uint16_t GetLocalPort(const Descriptor& socket);
+
+/// The next waiting connection; not open, with `error` set, when there is none.
+[[nodiscard]] Descriptor Accept(const Descriptor& listener, std::error_code& error);
+/// A connection to a listener on 127.0.0.1; this one call waits, as briefly as the kernel takes.
+[[nodiscard]] Descriptor ConnectToLoopback(std::uint16_t port, std::error_code& error);
+
+/// `count` 0 without an error: the other side sends no more.
+[[nodiscard]] std::error_code Receive(
+    const Descriptor& socket, void* to, std::size_t size, std::size_t& count);
+/// `count` may be less than `size`.
+[[nodiscard]] std::error_code Send(
+    const Descriptor& socket, const void* from, std::size_t size, std::size_t& count);
+/// Tells the other side that no more will come; it may still send.
+void EndSending(const Descriptor& socket);
+
+} // namespace platform
