@@ -1,0 +1,70 @@
+#include <gtest/gtest.h>
+
+#include "app/UserEvents.h"
+#include "support/CapturedLog.h"
+#include "support/EventLoop.h"
+#include "support/TempDir.h"
+
+namespace {
+
+/// Makes a program that writes its arguments into a file, one a line, and an end mark.
+std::string ArgumentPrinter(const TempDir& dir)
+{
+	const std::string program = dir.File("print");
+	WriteWholeFile(program,
+	    "#!/bin/sh\nout=$1\nshift\nprintf '%s\\n' \"$@\" END > \"$out.new\"\nmv \"$out.new\" \"$out\"\n");
+	std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+	return program;
+}
+
+void SetCommand(CUserEvents::EventType event, const std::string& command)
+{
+	*CUserEvents::GetCoreEnableVar(event) = true;
+	*CUserEvents::GetCoreCommandVar(event) = wxString::FromUTF8(command);
+}
+
+} // namespace
+
+TEST(UserEvents, AFileNameArrivesAsOneUnchangedArgument)
+{
+	const TempDir dir;
+	const std::string out = dir.File("out");
+	EventLoop loop;
+	const CapturedLog log;
+	SetCommand(CUserEvents::DownloadCompleted,
+	    ArgumentPrinter(dir) + " '" + out + "' %FILE '<%NAME>' %HASH %SIZE \"%DLACTIVETIME\" %PARTITION");
+
+	CUserEvents::File file;
+	const std::string name = R"(it's "a" $(touch x) \ b" ; %HASH é)";
+	file.fullName = CPath(wxString::FromUTF8("/in/" + name));
+	file.name = CPath(wxString::FromUTF8(name));
+	file.size = 12'345'678'901;
+	file.activeSeconds = 59;
+	CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
+
+	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
+	EXPECT_EQ(ReadWholeFile(out), "/in/" + name + "\n<it's a $(touch x) \\ b ; %HASH é>\n" +
+	                                  std::string(32, '0') + "\n12345678901\n59 secs\n%PARTITION\nEND\n");
+	EXPECT_TRUE(loop.RunUntil([&] { return log.Contains("has finished with status code '0'."); }));
+}
+
+TEST(UserEvents, AMissingProgramIsReported)
+{
+	const CapturedLog log;
+	SetCommand(CUserEvents::OutOfDiskSpace, "/nowhere/program '%PARTITION'");
+	CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, "Temporary partition");
+	EXPECT_EQ(log.Lines(),
+	    std::vector<std::string>{
+	        "Failed to execute command `/nowhere/program Temporary partition' on `Out of space' event."});
+}
+
+TEST(UserEvents, NothingRunsWhenDisabledOrEmpty)
+{
+	const CapturedLog log;
+	SetCommand(CUserEvents::NewChatSession, "  ");
+	CUserEvents::ProcessEvent(CUserEvents::NewChatSession, "somebody");
+	SetCommand(CUserEvents::NewChatSession, "/nowhere/program");
+	*CUserEvents::GetCoreEnableVar(CUserEvents::NewChatSession) = false;
+	CUserEvents::ProcessEvent(CUserEvents::NewChatSession, "somebody");
+	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
+}

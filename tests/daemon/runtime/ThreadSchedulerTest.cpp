@@ -1,0 +1,150 @@
+#include <atomic>
+#include <latch>
+#include <stdexcept>
+
+#include <gtest/gtest.h>
+
+#include "daemon/runtime/ThreadScheduler.h"
+#include "support/CapturedLog.h"
+
+namespace {
+
+/// What the tasks of one test have done, in order.
+class Record {
+public:
+	void Add(const wxString& text)
+	{
+		const std::scoped_lock lock(m_mutex);
+		m_text += text.utf8_string() + " ";
+		m_changed.notify_all();
+	}
+	/// Waits for the text to end this way; returns all of it.
+	std::string UpTo(const std::string& end)
+	{
+		std::unique_lock lock(m_mutex);
+		m_changed.wait_for(lock, std::chrono::seconds(20), [&] { return m_text.ends_with(end + " "); });
+		return m_text;
+	}
+
+private:
+	std::mutex m_mutex;
+	std::condition_variable m_changed;
+	std::string m_text;
+};
+
+class Task : public CThreadTask {
+public:
+	Task(Record& record, const wxString& type, const wxString& description, int priority = 0,
+	    std::function<void(Task&)> work = {})
+	    : CThreadTask(type, description, priority), m_record(record), m_work(std::move(work))
+	{
+	}
+
+	using CThreadTask::TestDestroy;
+
+protected:
+	void Entry() override
+	{
+		m_record.Add(GetDesc());
+		if (m_work) {
+			m_work(*this);
+		}
+	}
+	void OnExit() override { m_record.Add("exit"); }
+	void OnLastTask() override { m_record.Add("last-" + GetType()); }
+
+private:
+	Record& m_record;
+	std::function<void(Task&)> m_work;
+};
+
+/// Every test leaves the scheduler ended and empty.
+struct ThreadScheduler : testing::Test {
+	~ThreadScheduler() override { CThreadScheduler::Terminate(); }
+
+	bool Add(const wxString& type, const wxString& description, int priority = 0,
+	    std::function<void(Task&)> work = {}, bool overwrite = false)
+	{
+		return CThreadScheduler::AddTask(
+		    std::make_unique<Task>(record, type, description, priority, std::move(work)), overwrite);
+	}
+
+	Record record;
+};
+
+void WaitForStop(Task& task)
+{
+	while (!task.TestDestroy()) {
+		std::this_thread::yield();
+	}
+}
+
+} // namespace
+
+TEST_F(ThreadScheduler, RunsByPriorityThenByArrivalOnceItIsStarted)
+{
+	EXPECT_TRUE(Add("A", "low1"));
+	EXPECT_TRUE(Add("A", "low2"));
+	EXPECT_TRUE(Add("B", "high", 2));
+	EXPECT_FALSE(Add("A", "low1"));
+	EXPECT_TRUE(Add("C", "low1"));
+	CThreadScheduler::Start();
+	EXPECT_EQ(record.UpTo("last-C"), "high exit last-B low1 exit low2 exit last-A low1 exit last-C ");
+}
+
+TEST_F(ThreadScheduler, ATaskThatThrowsIsForgottenLikeAnyOther)
+{
+	const CapturedLog log;
+	CThreadScheduler::Start();
+	Add("A", "x", 0, [](Task&) { throw std::runtime_error("no luck"); });
+	EXPECT_EQ(record.UpTo("last-A"), "x exit last-A ");
+	EXPECT_TRUE(log.Contains("A failed: no luck"));
+	EXPECT_TRUE(Add("A", "x"));
+	EXPECT_EQ(record.UpTo("x exit last-A x exit last-A"), "x exit last-A x exit last-A ");
+}
+
+TEST_F(ThreadScheduler, ANewerTaskCanTakeThePlaceOfAWaitingOrRunningOne)
+{
+	std::latch running(1);
+	CThreadScheduler::Start();
+	Add("A", "x", 0, [&](Task& task) {
+		running.count_down();
+		WaitForStop(task);
+	});
+	running.wait();
+	Add("A", "y", 1, [&](Task&) { record.Add("old"); });
+	Add(
+	    "A", "y", 1, [&](Task&) { record.Add("new"); }, true);
+	Add("A", "x", 0, {}, true);
+	EXPECT_EQ(record.UpTo("last-A"), "x exit y new exit x exit last-A ");
+}
+
+TEST_F(ThreadScheduler, NoTaskIsLeftBehindWhenTheThreadIsJustEnding)
+{
+	CThreadScheduler::Start();
+	std::atomic<int> done = 0;
+	for (int i = 1; i <= 300; ++i) {
+		Add("A", "x" + std::to_string(i), 0, [&](Task&) {
+			++done;
+			done.notify_all();
+		});
+		for (int seen = done; seen < i; seen = done) {
+			done.wait(seen); // hangs when a task was forgotten
+		}
+	}
+}
+
+TEST_F(ThreadScheduler, TerminateStopsTheRunningTaskAndDropsTheOthers)
+{
+	std::latch running(1);
+	CThreadScheduler::Start();
+	Add("A", "first", 0, [&](Task& task) {
+		running.count_down();
+		WaitForStop(task);
+	});
+	running.wait();
+	Add("A", "second");
+	CThreadScheduler::Terminate();
+	EXPECT_FALSE(Add("A", "third"));
+	EXPECT_EQ(record.UpTo("exit"), "first exit ");
+}
