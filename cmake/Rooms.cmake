@@ -16,6 +16,15 @@ function(orvex_room name)
 		$<$<IN_LIST:wx_console,$<TARGET_PROPERTY:${name},LINK_LIBRARIES>>:<wx/string.h$<ANGLE-R>>)
 endfunction()
 
+# A program that users and whole-program tests start: all of them lie in one folder of the build.
+set(ORVEX_PROGRAMS ${PROJECT_BINARY_DIR}/bin)
+function(orvex_program name)
+	cmake_parse_arguments(PROGRAM "" "" "SOURCES;USES" ${ARGN})
+	add_executable(${name} ${PROGRAM_SOURCES})
+	target_link_libraries(${name} PRIVATE ${PROGRAM_USES})
+	set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${ORVEX_PROGRAMS})
+endfunction()
+
 # The tests of one room: every tests/<DIR>/*Test.cpp in one program, each test a CTest entry.
 function(orvex_room_tests room)
 	cmake_parse_arguments(ROOM "" "DIR" "USES" ${ARGN})

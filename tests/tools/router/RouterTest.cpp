@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "router/Router.h"
+#include "support/Program.h"
 #include "support/SamClient.h"
 
 using std::chrono::milliseconds;
@@ -207,4 +208,16 @@ TEST(Router, LivesThroughWhateverClientsSend)
 		}
 	}
 	TwoEnds stillWorks(router);
+}
+
+TEST(Router, RunsAsAProgram)
+{
+	Program router("orvex-router", {"0"});
+	const std::string line = router.WaitFor("SAM bridge on 127.0.0.1:");
+	const int port = std::stoi(line.substr(line.find("0.1:") + 4));
+	EXPECT_EQ(SamClient(static_cast<std::uint16_t>(port)).Ask(HELLO), "HELLO REPLY RESULT=OK VERSION=3.0");
+
+	Program second("orvex-router", {std::to_string(port)});
+	second.WaitFor("Address already in use");
+	EXPECT_EQ(second.WaitForEnd(), 1);
 }

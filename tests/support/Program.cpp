@@ -1,0 +1,134 @@
+#include "support/Program.h"
+
+#include <chrono>
+#include <csignal>
+#include <fcntl.h>
+#include <functional>
+#include <optional>
+#include <stdexcept>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::chrono::seconds LONGEST_WAIT = 30s;
+
+/// Asks again and again until there is an answer.
+template <typename Answer>
+Answer WaitUntil(
+    const std::function<std::optional<Answer>()>& ask, const std::function<std::string()>& explain)
+{
+	const auto end = std::chrono::steady_clock::now() + LONGEST_WAIT;
+	while (std::chrono::steady_clock::now() < end) {
+		if (const std::optional<Answer> answer = ask()) {
+			return *answer;
+		}
+		std::this_thread::sleep_for(5ms);
+	}
+	throw std::runtime_error(explain());
+}
+
+/// Becomes the program; runs in the new process and must not return.
+[[noreturn]] void Become(
+    const std::vector<char*>& arguments, const std::vector<char*>& environment, int in, int out)
+{
+	prctl(PR_SET_PDEATHSIG, SIGKILL);
+	dup2(in, STDIN_FILENO);
+	dup2(out, STDOUT_FILENO);
+	dup2(out, STDERR_FILENO);
+	execve(arguments[0], arguments.data(), environment.data());
+	_exit(127);
+}
+
+std::vector<char*> Pointers(std::vector<std::string>& texts)
+{
+	std::vector<char*> pointers;
+	for (std::string& text : texts) {
+		pointers.push_back(text.data());
+	}
+	pointers.push_back(nullptr);
+	return pointers;
+}
+
+std::vector<std::string> EnvironmentWith(const std::string& home)
+{
+	std::vector<std::string> environment;
+	for (char** entry = environ; *entry != nullptr; ++entry) {
+		if (!std::string_view(*entry).starts_with("HOME=")) {
+			environment.emplace_back(*entry);
+		}
+	}
+	environment.push_back("HOME=" + home);
+	return environment;
+}
+
+} // namespace
+
+std::string LogFile::WaitFor(const std::string& text)
+{
+	return WaitUntil<std::string>(
+	    [&]() -> std::optional<std::string> {
+		    const std::string content = GetText();
+		    const std::size_t found = content.find(text, m_read);
+		    const std::size_t end = content.find('\n', found);
+		    if (found == content.npos || end == content.npos) {
+			    return std::nullopt;
+		    }
+		    const std::size_t start = content.rfind('\n', found) + 1; // 0 in the first line
+		    m_read = end + 1;
+		    return content.substr(start, end - start);
+	    },
+	    [&] { return "no line with \"" + text + "\" in:\n" + GetText(); });
+}
+
+Program::Program(const std::string& name, std::vector<std::string> arguments, const std::string& input)
+    : m_output(m_console.File("output"))
+{
+	WriteWholeFile(m_console.File("input"), input);
+	const int in = open(m_console.File("input").c_str(), O_RDONLY | O_CLOEXEC);
+	const int out = open(m_console.File("output").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+	arguments.insert(arguments.begin(), ORVEX_PROGRAMS "/" + name);
+	std::vector<std::string> environment = EnvironmentWith(GetHome());
+	const std::vector<char*> argumentPointers = Pointers(arguments);
+	const std::vector<char*> environmentPointers = Pointers(environment);
+	m_process = fork();
+	if (m_process == 0) {
+		Become(argumentPointers, environmentPointers, in, out);
+	}
+	close(in);
+	close(out);
+	if (m_process == -1) {
+		throw std::runtime_error("cannot start " + name);
+	}
+}
+
+Program::~Program()
+{
+	if (m_process != -1) {
+		kill(m_process, SIGKILL);
+		waitpid(m_process, nullptr, 0);
+	}
+}
+
+void Program::SendSignal(int signal) const
+{
+	if (m_process != -1) {
+		kill(m_process, signal);
+	}
+}
+
+int Program::WaitForEnd()
+{
+	const int status = WaitUntil<int>(
+	    [&]() -> std::optional<int> {
+		    int result = 0;
+		    return waitpid(m_process, &result, WNOHANG) == m_process ? std::optional(result) : std::nullopt;
+	    },
+	    [&] { return "the program does not end:\n" + GetOutput(); });
+	m_process = -1;
+	return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}

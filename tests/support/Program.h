@@ -1,0 +1,49 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "support/TempDir.h"
+
+/// Follows a text file that another program writes.
+class LogFile {
+public:
+	explicit LogFile(std::string path) : m_path(std::move(path)) {}
+
+	/// Waits for the next line that contains the text: it looks behind the line that the last call found.
+	/// After half a minute it throws std::runtime_error, which shows the file.
+	std::string WaitFor(const std::string& text);
+	[[nodiscard]] std::string GetText() const { return ReadWholeFile(m_path); }
+
+private:
+	std::string m_path;
+	std::size_t m_read = 0;
+};
+
+/// A program of this project that runs beside the test. It has a home directory of its own, and it is killed
+/// when this object, or the test, comes to its end. Start it on the test's main thread.
+class Program {
+public:
+	/// `name` is "orvexd" or "orvex-router"; `input` is what it finds on its standard input.
+	explicit Program(
+	    const std::string& name, std::vector<std::string> arguments = {}, const std::string& input = "");
+	~Program();
+	Program(const Program&) = delete;
+	Program& operator=(const Program&) = delete;
+
+	/// As LogFile::WaitFor, in what the program writes to the console.
+	std::string WaitFor(const std::string& text) { return m_output.WaitFor(text); }
+	[[nodiscard]] std::string GetOutput() const { return m_output.GetText(); }
+	[[nodiscard]] std::string GetHome() const { return m_home.Path().string(); }
+
+	void SendSignal(int signal) const;
+	/// Waits for the program to end by itself. Its exit code, or the number of the signal that ended it as a
+	/// negative number. After half a minute it throws std::runtime_error, which shows the output.
+	int WaitForEnd();
+
+private:
+	TempDir m_home;
+	TempDir m_console;
+	LogFile m_output;
+	int m_process = -1;
+};
