@@ -1,0 +1,30 @@
+#include "daemon/core/CoreSchedule.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+bool IsDue(
+    CCoreSchedule::Milliseconds& last, CCoreSchedule::Milliseconds now, CCoreSchedule::Milliseconds interval)
+{
+	if (now - last < interval) {
+		return false;
+	}
+	last = now;
+	return true;
+}
+
+} // namespace
+
+CCoreSchedule::DueWork CCoreSchedule::Tick(Milliseconds now, std::chrono::seconds onlineSignatureInterval)
+{
+	DueWork due;
+	if (now - m_history > 1s) {
+		m_history += 1s;
+		due.historySample = true;
+	}
+	due.statisticsFile = IsDue(m_statisticsFile, now, 1min);
+	due.onlineSignature = IsDue(m_onlineSignature, now, onlineSignatureInterval);
+	due.knownFiles = IsDue(m_knownFiles, now, 30min);
+	return due;
+}

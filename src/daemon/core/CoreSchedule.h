@@ -1,0 +1,26 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+/// Tells at every tick of the core timer which of the slower work is due.
+/// All times count from the start of the daemon.
+class CCoreSchedule {
+public:
+	using Milliseconds = std::chrono::milliseconds;
+
+	struct DueWork {
+		bool historySample = false; ///< one for each second; after a pause the next ticks catch up
+		bool statisticsFile = false;
+		bool onlineSignature = false;
+		bool knownFiles = false;
+	};
+
+	[[nodiscard]] DueWork Tick(Milliseconds now, std::chrono::seconds onlineSignatureInterval);
+
+private:
+	Milliseconds m_history{0};
+	Milliseconds m_statisticsFile{0};
+	Milliseconds m_onlineSignature{0};
+	Milliseconds m_knownFiles{0};
+};

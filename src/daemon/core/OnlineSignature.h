@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include <wx/string.h>
+
+/// What the online signature tells other programs about the daemon.
+struct OnlineSignature {
+	enum class Server { NotConnected, Connected, Connecting };
+
+	Server server = Server::NotConnected;
+	wxString serverName; ///< these three while connected
+	wxString serverAddress;
+	bool hasHighID = false;
+	bool isKadConnected = false;
+
+	double downloadRate = 0; ///< bytes a second
+	double uploadRate = 0;
+	uint32_t waitingUploads = 0;
+	uint32_t sharedFiles = 0;
+	uint64_t sessionDownloaded = 0; ///< bytes
+	uint64_t sessionUploaded = 0;
+	uint64_t uptime = 0; ///< seconds
+
+	// These stand there also while the daemon is off.
+	wxString nick;
+	uint64_t totalDownloaded = 0;
+	uint64_t totalUploaded = 0;
+};
+
+/// The fields between "|" of "onlinesig.dat".
+[[nodiscard]] std::string FormatOnlineSig(const OnlineSignature& values);
+/// The values of "orvexsig.dat", each on a line of its own.
+[[nodiscard]] std::string FormatOrvexSig(const OnlineSignature& values);
