@@ -1,6 +1,5 @@
 #include "app/ConfigFile.h"
 
-#include <algorithm>
 #include <utility>
 
 #include <wx/mstream.h>
@@ -8,6 +7,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/TextEncoding.h"
 #include "libs/platform/Access.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
@@ -19,51 +19,22 @@ void LogFailure(const char* format, const std::string& path, const std::error_co
 	AddLogLine(LogCategory::General, CFormat(format) % path.c_str() % error.message().c_str(), LOG_CRITICAL);
 }
 
-std::error_code ReadAll(const std::string& path, std::string& content)
-{
-	platform::File file;
-	if (const std::error_code error = file.Open(path, platform::File::Mode::Read)) {
-		return error == std::errc::no_such_file_or_directory ? std::error_code() : error;
-	}
-	content.resize(file.GetLength());
-	std::size_t count = 0;
-	const std::error_code error = file.Read(content.data(), content.size(), count);
-	content.resize(count);
-	return error;
-}
-
-/// The toolkit refuses a whole file for one byte that is not UTF-8. Such a line is taken as Latin-1.
-std::string RepairedUTF8(const std::string& content)
-{
-	if (content.empty() || !wxString::FromUTF8(content).empty()) {
-		return content;
-	}
-	std::string repaired;
-	for (std::size_t start = 0; start < content.size();) {
-		const std::size_t end = std::min(content.find('\n', start), content.size() - 1) + 1;
-		const std::string line = content.substr(start, end - start);
-		const bool valid = !wxString::FromUTF8(line).empty();
-		repaired += valid ? line : wxString::From8BitData(line.data(), line.size()).utf8_string();
-		start = end;
-	}
-	return repaired;
-}
-
 } // namespace
 
 std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& path)
 {
 	const std::string name = ToNativePath(path);
 	std::string content;
-	if (const std::error_code error = ReadAll(name, content)) {
-		LogFailure("Cannot read the configuration file %s: %s", name, error);
-		return nullptr;
+	if (const std::error_code error = platform::ReadWholeFile(name, content)) {
+		if (error != std::errc::no_such_file_or_directory) {
+			LogFailure("Cannot read the configuration file %s: %s", name, error);
+			return nullptr;
+		}
+	} else if (const std::error_code denied = platform::MakePrivate(name)) {
+		LogFailure("Cannot hide the configuration file %s from others: %s", name, denied);
 	}
-	const std::error_code error = platform::MakePrivate(name);
-	if (error && error != std::errc::no_such_file_or_directory) {
-		LogFailure("Cannot hide the configuration file %s from others: %s", name, error);
-	}
-	const std::string text = RepairedUTF8(content);
+	// The toolkit refuses a whole file for one byte that is not UTF-8.
+	const std::string text = TextOfLines(content).utf8_string();
 	wxMemoryInputStream stream(text.data(), text.size());
 	return std::unique_ptr<CConfigFile>(new CConfigFile(stream, name));
 }

@@ -5,6 +5,8 @@
 
 #include <wx/uri.h>
 
+#include "libs/common/TextEncoding.h"
+
 namespace {
 
 /// 16 for anything but a hexadecimal digit.
@@ -70,8 +72,7 @@ wxString UnescapeURL(const wxString& text)
 		result += value != 0 ? static_cast<char>(value) : bytes[i];
 		i += value != 0 ? 2 : 0;
 	}
-	const wxString decoded = wxString::FromUTF8(result);
-	return decoded.empty() ? wxString::From8BitData(result.data(), result.size()) : decoded;
+	return TextOfBytes(result);
 }
 
 wxString NormalizeURI(const wxString& uri)

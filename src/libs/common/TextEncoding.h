@@ -1,6 +1,15 @@
 #pragma once
 
+#include <string_view>
+
+#include <wx/string.h>
+
 /// Makes the program's text UTF-8 whatever the user's locale says, numbers are written with a decimal point,
 /// and files with names that are not UTF-8 can be opened. Call it first thing in main, before threads, and
 /// again after everything that sets a locale: a graphical toolkit's start, the choice of a language.
 void InitTextEncoding();
+
+/// The text of bytes from outside: UTF-8, or ISO-8859-1 when they are none.
+[[nodiscard]] wxString TextOfBytes(std::string_view bytes);
+/// The same for each line of a file by itself.
+[[nodiscard]] wxString TextOfLines(std::string_view bytes);

@@ -7,6 +7,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/TextEncoding.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
 
@@ -23,19 +24,6 @@ bool IsComment(std::string_view line)
 {
 	const std::size_t first = line.find_first_not_of(" \t");
 	return first != line.npos && line[first] == '#';
-}
-
-std::error_code ReadWholeFile(const CPath& path, std::string& content)
-{
-	platform::File file;
-	std::error_code error = file.Open(path.GetNative(), platform::File::Mode::Read);
-	if (!error) {
-		std::size_t count = 0;
-		content.resize(file.GetLength());
-		error = file.Read(content.data(), content.size(), count);
-		content.resize(count);
-	}
-	return error;
 }
 
 /// Whether the file can be written, which creates it when it is missing.
@@ -58,7 +46,8 @@ bool CTextFile::Open(const CPath& path, EOpenMode mode)
 	if (mode == read && !path.FileExists()) {
 		return false;
 	}
-	const std::error_code error = mode == read ? ReadWholeFile(path, m_content) : TryToWrite(path);
+	const std::error_code error =
+	    mode == read ? platform::ReadWholeFile(path.GetNative(), m_content) : TryToWrite(path);
 	if (error) {
 		AddLogLine(CFormat("Can't open '%s' (%s)") % path.GetPrintable() % error.message());
 	}
@@ -111,9 +100,7 @@ wxString CTextFile::GetNextLine(int flags, bool* isUsable)
 	if (isComment) {
 		return {};
 	}
-	const wxString text = wxString::FromUTF8(line.data(), line.size());
-	// a line in another encoding is better than none
-	return text.empty() ? wxString::From8BitData(line.data(), line.size()) : text;
+	return TextOfBytes(line);
 }
 
 std::vector<wxString> CTextFile::ReadLines(int flags)

@@ -127,4 +127,17 @@ std::error_code File::FlushToDisk()
 	return ResultOf(Insist([&] { return fsync(m_descriptor.Get()); }));
 }
 
+std::error_code ReadWholeFile(const std::string& path, std::string& content)
+{
+	File file;
+	std::error_code error = file.Open(path, File::Mode::Read);
+	if (!error) {
+		std::size_t count = 0;
+		content.resize(file.GetLength());
+		error = file.Read(content.data(), content.size(), count);
+		content.resize(count);
+	}
+	return error;
+}
+
 } // namespace platform

@@ -47,4 +47,6 @@ private:
 	Descriptor m_descriptor;
 };
 
+[[nodiscard]] std::error_code ReadWholeFile(const std::string& path, std::string& content);
+
 } // namespace platform
