@@ -24,5 +24,5 @@ TEST(OnlineSignature, ANameCannotShiftTheLines)
 	values.serverName = "A|B\r\n2";
 	values.serverAddress = "dest";
 	EXPECT_EQ(FormatOnlineSig(values), "1|A|B  2|dest|dest\n0.0|0.0|0\n");
-	EXPECT_EQ(FormatOrvexSig(values).substr(0, 24), "1\nA|B  2\ndest\ndest\nL\n0\n0.");
+	EXPECT_TRUE(FormatOrvexSig(values).starts_with("1\nA|B  2\ndest\ndest\nL\n0\n0."));
 }
