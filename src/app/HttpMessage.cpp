@@ -1,0 +1,152 @@
+#include "app/HttpMessage.h"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <charconv>
+
+#include "libs/common/Format.h"
+
+namespace {
+
+constexpr std::string_view PROTOCOL = "http://";
+
+bool EqualsIgnoringCase(std::string_view a, std::string_view b)
+{
+	return std::ranges::equal(a, b,
+	    [](unsigned char left, unsigned char right) { return std::tolower(left) == std::tolower(right); });
+}
+
+std::string_view Trim(std::string_view text)
+{
+	const auto isBlank = [](char c) { return c == ' ' || c == '\t' || c == '\r'; };
+	while (!text.empty() && isBlank(text.front())) {
+		text.remove_prefix(1);
+	}
+	while (!text.empty() && isBlank(text.back())) {
+		text.remove_suffix(1);
+	}
+	return text;
+}
+
+/// Takes everything up to the separator, which is dropped, off the front of the text.
+std::string_view TakeUntil(std::string_view& text, char separator)
+{
+	const std::size_t end = std::min(text.find(separator), text.size());
+	const std::string_view taken = text.substr(0, end);
+	text.remove_prefix(std::min(end + 1, text.size()));
+	return taken;
+}
+
+template <typename Number>
+std::optional<Number> ParseNumber(std::string_view text)
+{
+	Number number{};
+	const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+	return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
+
+/// Bytes that are no ASCII characters may only travel as "%XX".
+std::string EscapeNonAscii(std::string_view text)
+{
+	std::string result;
+	for (const char c : text) {
+		const auto byte = static_cast<unsigned char>(c);
+		if (byte < 0x80) {
+			result += c;
+		} else {
+			constexpr std::string_view DIGITS = "0123456789ABCDEF";
+			result += {'%', DIGITS[byte >> 4U], DIGITS[byte & 0x0FU]};
+		}
+	}
+	return result;
+}
+
+} // namespace
+
+std::optional<HttpUrl> ParseHttpUrl(std::string_view text)
+{
+	const bool isClean = std::ranges::none_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7F; });
+	if (!isClean || !EqualsIgnoringCase(text.substr(0, PROTOCOL.size()), PROTOCOL)) {
+		return std::nullopt;
+	}
+	text.remove_prefix(PROTOCOL.size());
+	text = TakeUntil(text, '#');
+	const std::size_t hostEnd = std::min(text.find_first_of("/?"), text.size());
+	HttpUrl url{std::string(text.substr(0, hostEnd)), EscapeNonAscii(text.substr(hostEnd))};
+	if (!url.path.starts_with('/')) {
+		url.path.insert(0, 1, '/');
+	}
+	return url.host.empty() ? std::nullopt : std::optional(url);
+}
+
+std::optional<HttpUrl> ResolveLocation(const HttpUrl& from, std::string_view location)
+{
+	const std::string host = std::string(PROTOCOL) + from.host;
+	if (location.find("://") != location.npos) {
+		return ParseHttpUrl(location);
+	}
+	if (location.starts_with("//")) {
+		return ParseHttpUrl("http:" + std::string(location));
+	}
+	if (location.starts_with('/')) {
+		return ParseHttpUrl(host + std::string(location));
+	}
+	const std::string directory =
+	    from.path.substr(0, from.path.substr(0, from.path.find('?')).rfind('/') + 1);
+	return location.empty() ? std::nullopt : ParseHttpUrl(host + directory + std::string(location));
+}
+
+std::string FormatHttpRequest(const HttpUrl& url, std::optional<std::chrono::sys_seconds> newerThan)
+{
+	// Version 1.0: the answer comes in one piece and the connection ends behind it.
+	std::string request = "GET " + url.GetText() + " HTTP/1.0\r\nHost: " + url.host + "\r\n";
+	if (newerThan) {
+		request += "If-Modified-Since: " + FormatHttpDate(*newerThan) + "\r\n";
+	}
+	return request + "Connection: close\r\n\r\n";
+}
+
+std::string FormatHttpDate(std::chrono::sys_seconds time)
+{
+	static constexpr std::array DAYS{"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+	static constexpr std::array MONTHS{
+	    "Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+	const auto day = std::chrono::floor<std::chrono::days>(time);
+	const std::chrono::year_month_day date(day);
+	const std::chrono::hh_mm_ss clock(time - day);
+	return (CFormat("%s, %02d %s %d %02d:%02d:%02d GMT") % DAYS[std::chrono::weekday(day).c_encoding()] %
+	        static_cast<unsigned>(date.day()) % MONTHS[static_cast<unsigned>(date.month()) - 1] %
+	        static_cast<int>(date.year()) % clock.hours().count() % clock.minutes().count() %
+	        clock.seconds().count())
+	    .GetString()
+	    .utf8_string();
+}
+
+std::optional<HttpHead> ParseHttpHead(std::string_view text)
+{
+	HttpHead head;
+	std::string_view firstLine = TakeUntil(text, '\n');
+	const std::string_view version = TakeUntil(firstLine, ' ');
+	const std::optional<int> status = ParseNumber<int>(Trim(firstLine).substr(0, 3));
+	if (!version.starts_with("HTTP/") || !status) {
+		return std::nullopt;
+	}
+	head.status = *status;
+	while (!text.empty()) {
+		std::string_view line = TakeUntil(text, '\n');
+		const std::string_view name = TakeUntil(line, ':');
+		const std::string_view value = Trim(line);
+		if (EqualsIgnoringCase(name, "Location")) {
+			head.location = value;
+		} else if (EqualsIgnoringCase(name, "Content-Length")) {
+			head.length = ParseNumber<uint64_t>(value);
+			if (!head.length) {
+				return std::nullopt;
+			}
+		} else if (EqualsIgnoringCase(name, "Transfer-Encoding")) {
+			head.isPlain = EqualsIgnoringCase(value, "identity");
+		}
+	}
+	return head;
+}

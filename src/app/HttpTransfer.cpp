@@ -1,0 +1,212 @@
+#include "app/HttpTransfer.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+
+#include <wx/intl.h>
+
+#include "app/HttpMessage.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/File.h"
+#include "libs/platform/ReplaceFile.h"
+#include "libs/platform/TcpStream.h"
+
+namespace {
+
+constexpr int MAX_REDIRECTIONS = 5;
+constexpr std::size_t MAX_HEAD = 64 * 1024;
+
+/// Why a transfer ended without a file. An empty reason is not logged: the user knows it.
+struct Failure {
+	wxString reason;
+};
+
+void Check(const std::error_code& error, const wxString& what)
+{
+	if (error == std::errc::operation_canceled) {
+		throw Failure{};
+	}
+	if (error) {
+		throw Failure{what + ": " + wxString::FromUTF8(error.message())};
+	}
+}
+
+/// One answer: its head, and the content that is read behind it.
+class Answer {
+public:
+	Answer(
+	    const HTTPRequest& request, const HTTPProxy& proxy, const HttpUrl& url, const std::stop_token& stop)
+	    : m_connection(stop, request.patience)
+	{
+		Check(m_connection.Connect(proxy.host.utf8_string(), proxy.port),
+		    _("Unable to connect to HTTP download server"));
+		Check(m_connection.Send(FormatHttpRequest(url, request.newerThan)),
+		    _("Unable to connect to HTTP download server"));
+		ReadHead();
+		LOG_DEBUG(LogCategory::HTTP, CFormat("URL: %s, Response: %i") % url.GetText().c_str() % head.status);
+	}
+
+	/// The next bytes of the content; empty at its end.
+	std::string_view Read()
+	{
+		if (m_ahead.empty()) {
+			ReadBlock();
+		}
+		return std::exchange(m_ahead, {});
+	}
+
+	HttpHead head;
+
+private:
+	void ReadHead()
+	{
+		std::string text;
+		std::size_t end = text.npos;
+		while (end == text.npos) {
+			ReadBlock();
+			if (m_ahead.empty() || text.size() > MAX_HEAD) {
+				throw Failure{_("Invalid response from HTTP download server")};
+			}
+			text += m_ahead;
+			end = FindEmptyLine(text);
+		}
+		const std::optional<HttpHead> parsed = ParseHttpHead(std::string_view(text).substr(0, end));
+		if (!parsed) {
+			throw Failure{_("Invalid response from HTTP download server")};
+		}
+		head = *parsed;
+		m_ahead.remove_prefix(m_ahead.size() - (text.size() - end));
+	}
+
+	/// The position behind the first empty line.
+	static std::size_t FindEmptyLine(const std::string& text)
+	{
+		const std::size_t strict = text.find("\r\n\r\n");
+		const std::size_t lax = text.find("\n\n");
+		return std::min(strict == text.npos ? strict : strict + 4, lax == text.npos ? lax : lax + 2);
+	}
+
+	void ReadBlock()
+	{
+		std::size_t count = 0;
+		Check(m_connection.Receive(m_block.data(), m_block.size(), count),
+		    _("Unable to read from HTTP download server"));
+		m_ahead = {m_block.data(), count};
+	}
+
+	platform::TcpStream m_connection;
+	std::array<char, 32768> m_block{};
+	std::string_view m_ahead; ///< of the block, not used yet
+};
+
+void CheckSize(uint64_t size, uint64_t limit)
+{
+	if (size > limit) {
+		throw Failure{CFormat(_("The file is larger than the %u bytes that are allowed")) % limit};
+	}
+}
+
+/// A name of its own for every transfer, also for two with the same target.
+CPath PartialName(const CPath& target)
+{
+	static std::atomic<unsigned> transfers = 0;
+	return target.AppendExt(CFormat(".new%u") % transfers++);
+}
+
+void WriteContent(Answer& answer, platform::File& file, uint64_t maxSize, const HTTPProgress& progress)
+{
+	const std::optional<uint64_t> size = answer.head.length;
+	CheckSize(size.value_or(0), maxSize);
+	uint64_t received = 0;
+	while (received != size) {
+		const std::string_view bytes = answer.Read();
+		if (bytes.empty()) {
+			break;
+		}
+		received += bytes.size();
+		CheckSize(received, maxSize);
+		Check(file.Write(bytes.data(), bytes.size()), _("Critical error while writing downloaded file"));
+		if (progress) {
+			progress(size, received);
+		}
+	}
+	if (size && received != *size) {
+		throw Failure{CFormat(_("Expected %d bytes, but downloaded %d bytes")) % *size % received};
+	}
+	AddLogLine(CFormat(_("Downloaded %d bytes")) % received);
+}
+
+/// Writes beside the target, then takes its place.
+void Save(Answer& answer, const HTTPRequest& request, const HTTPProgress& progress)
+{
+	const CPath partial = PartialName(request.target);
+	platform::File file;
+	if (file.Open(partial.GetNative(), platform::File::Mode::Write)) {
+		throw Failure{
+		    CFormat(_("Unable to create destination file %s for download!")) % request.target.GetPrintable()};
+	}
+	try {
+		WriteContent(answer, file, request.maxSize, progress);
+		Check(platform::MoveIntoPlace(file, partial.GetNative(), request.target.GetNative()),
+		    _("Critical error while writing downloaded file"));
+	} catch (const Failure&) {
+		file.Close();
+		CPath::RemoveFile(partial);
+		throw;
+	}
+}
+
+HTTPResult Fetch(const HTTPRequest& request, const HTTPProxy& proxy, const std::stop_token& stop,
+    const HTTPProgress& progress)
+{
+	std::optional<HttpUrl> url = ParseHttpUrl(request.url.utf8_string());
+	for (int redirections = 0; redirections <= MAX_REDIRECTIONS; ++redirections) {
+		if (!url) {
+			throw Failure{
+			    _("Invalid URL for HTTP download or HTTP redirection (did you forget 'http://' ?)")};
+		}
+		Answer answer(request, proxy, *url, stop);
+		switch (answer.head.status) {
+		case 200:
+			if (!answer.head.isPlain) {
+				throw Failure{_("Invalid response from HTTP download server")};
+			}
+			Save(answer, request, progress);
+			return HTTPResult::Downloaded;
+		case 301:
+		case 302:
+		case 303:
+		case 307:
+		case 308:
+			if (answer.head.location.empty()) {
+				throw Failure{_("ERROR: Redirection code received with no URL")};
+			}
+			url = ResolveLocation(*url, answer.head.location);
+			break;
+		case 304:
+			return HTTPResult::NotNewer;
+		default:
+			throw Failure{CFormat(_("The URL %s returned: %i - Error (%i)!")) % url->GetText().c_str() %
+			              answer.head.status % 0};
+		}
+	}
+	throw Failure{_("Too many HTTP redirections")};
+}
+
+} // namespace
+
+HTTPResult FetchByHTTP(const HTTPRequest& request, const HTTPProxy& proxy, const std::stop_token& stop,
+    const HTTPProgress& progress)
+{
+	try {
+		return Fetch(request, proxy, stop, progress);
+	} catch (const Failure& failure) {
+		if (!failure.reason.empty()) {
+			AddLogLine(LogCategory::HTTP,
+			    CFormat(_("Download of %s failed: %s")) % request.url % failure.reason, LOG_CRITICAL);
+		}
+		return HTTPResult::Failed;
+	}
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <stop_token>
+
+#include <wx/string.h>
+
+#include "libs/common/Path.h"
+
+enum class HTTPResult : int {
+	Failed = -1,
+	Downloaded = 0,
+	NotNewer = 2, ///< the server has no newer file
+};
+
+/// The only way out: nothing is fetched without it.
+struct HTTPProxy {
+	wxString host;
+	uint16_t port = 0;
+};
+
+struct HTTPRequest {
+	wxString url;
+	CPath target;
+	uint64_t maxSize = 0;
+	std::optional<std::chrono::sys_seconds> newerThan;
+	std::chrono::milliseconds patience = std::chrono::minutes(2); ///< with a silent server
+};
+
+/// Told after each piece; the size is that of the whole file when the server names it.
+using HTTPProgress = std::function<void(std::optional<uint64_t> size, uint64_t received)>;
+
+/// Fetches one file through the proxy, which also looks the server up. The target changes only when the whole
+/// file is there. Failures are logged. It takes minutes, so it has a thread of its own.
+[[nodiscard]] HTTPResult FetchByHTTP(const HTTPRequest& request, const HTTPProxy& proxy,
+    const std::stop_token& stop, const HTTPProgress& progress = {});
