@@ -18,6 +18,8 @@ public:
 
 	/// Ends an earlier run first. Fails when the system gives no thread.
 	[[nodiscard]] std::error_code Start(Body body);
+	/// Asks the body to return and doesn't wait for it.
+	void RequestStop() { m_thread.request_stop(); }
 	/// Asks the body to return and waits until it has. Never from the thread itself.
 	void Stop();
 	/// False as soon as the body has returned.

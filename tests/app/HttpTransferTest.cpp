@@ -1,12 +1,11 @@
-#include <map>
 #include <thread>
 
 #include <gtest/gtest.h>
 
 #include "app/HttpMessage.h"
 #include "app/HttpTransfer.h"
-#include "libs/platform/Socket.h"
 #include "support/CapturedLog.h"
+#include "support/HttpServer.h"
 #include "support/Mutate.h"
 #include "support/TempDir.h"
 
@@ -14,77 +13,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// What the proxy says when it is asked for an address, and whether it hangs up then.
-struct Said {
-	Said(std::string text = {}, bool hangUp = true) : bytes(std::move(text)), hangsUp(hangUp) {}
-
-	std::string bytes;
-	bool hangsUp;
-};
-
-using Answers = std::map<std::string, Said>; // by address
-
-/// An HTTP proxy that answers as it is told and remembers what it was asked.
-class Proxy {
-public:
-	explicit Proxy(Answers answers)
-	    : m_answers(std::move(answers)), m_listener(platform::ListenOnLoopback(0, m_error)),
-	      m_thread([this](const std::stop_token& stop) { Serve(stop); })
-	{
-	}
-
-	[[nodiscard]] HTTPProxy Address() const { return {"127.0.0.1", platform::GetLocalPort(m_listener)}; }
-	/// Waits for the thread to end.
-	[[nodiscard]] std::string TakeRequests()
-	{
-		m_thread = {};
-		return m_requests;
-	}
-
-private:
-	void Serve(const std::stop_token& stop)
-	{
-		std::vector<platform::Descriptor> open;
-		while (!stop.stop_requested()) {
-			platform::Descriptor client = platform::Accept(m_listener, m_error);
-			if (!client.IsOpen()) {
-				std::this_thread::sleep_for(1ms);
-				continue;
-			}
-			const Said said = m_answers[ReadRequest(client)];
-			for (std::size_t sent = 0, count = 0; sent < said.bytes.size(); sent += count) {
-				if (platform::Send(client, said.bytes.data() + sent, said.bytes.size() - sent, count) &&
-				    m_error != std::errc::operation_would_block) {
-					break;
-				}
-			}
-			if (!said.hangsUp) {
-				open.push_back(std::move(client));
-			}
-		}
-	}
-
-	std::string ReadRequest(const platform::Descriptor& client)
-	{
-		std::string request;
-		while (!request.ends_with("\r\n\r\n")) {
-			char c = 0;
-			std::size_t count = 0;
-			if (!platform::Receive(client, &c, 1, count) && count == 0) {
-				break;
-			}
-			request.append(&c, count);
-		}
-		m_requests += request;
-		return request.substr(4, request.find(" HTTP/") - 4);
-	}
-
-	Answers m_answers;
-	std::error_code m_error;
-	platform::Descriptor m_listener;
-	std::string m_requests;
-	std::jthread m_thread;
-};
+HTTPProxy Through(const HttpServer& proxy)
+{
+	return {"127.0.0.1", proxy.GetPort()};
+}
 
 struct HttpTransfer : testing::Test {
 	HTTPResult Fetch(const wxString& url, const HTTPProxy& proxy)
@@ -114,13 +46,13 @@ struct HttpTransfer : testing::Test {
 
 TEST_F(HttpTransfer, FetchesThroughTheProxyAndFollowsRedirections)
 {
-	Proxy proxy(Answers{
+	HttpServer proxy{
 	    {"http://a.i2p/", {"HTTP/1.1 302 Found\r\nLocation: http://b.i2p/x/y\r\n\r\n"}},
 	    {"http://b.i2p/x/y", {"HTTP/1.0 301 Moved\nlocation: z?q=1\n\n"}},
 	    {"http://b.i2p/x/z?q=1", {"HTTP/1.0 200 OK\r\nContent-Length: 3\r\n\r\nnew", false}},
-	});
+	};
 	newerThan = std::chrono::sys_seconds(784111777s);
-	EXPECT_EQ(Fetch("http://a.i2p", proxy.Address()), HTTPResult::Downloaded);
+	EXPECT_EQ(Fetch("http://a.i2p", Through(proxy)), HTTPResult::Downloaded);
 	EXPECT_EQ(Target(), "new");
 	const std::string since = "If-Modified-Since: Sun, 06 Nov 1994 08:49:37 GMT\r\nConnection: close\r\n\r\n";
 	EXPECT_EQ(proxy.TakeRequests(), "GET http://a.i2p/ HTTP/1.0\r\nHost: a.i2p\r\n" + since +
@@ -131,7 +63,7 @@ TEST_F(HttpTransfer, FetchesThroughTheProxyAndFollowsRedirections)
 TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 {
 	const std::string ok = "HTTP/1.0 200 OK\r\n";
-	Proxy proxy(Answers{
+	HttpServer proxy{
 	    {"http://x/short", {ok + "Content-Length: 900\r\n\r\nabc"}},
 	    {"http://x/long", {ok + "Content-Length: 2\r\n\r\nabc"}},
 	    {"http://x/stalls", {ok + "Content-Length: 900\r\n\r\nabc", false}},
@@ -144,7 +76,7 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 	    {"http://x/circle", {"HTTP/1.0 302 Found\r\nLocation: /circle\r\n\r\n"}},
 	    {"http://x/away", {"HTTP/1.0 302 Found\r\nLocation: file:///etc/passwd\r\n\r\n"}},
 	    {"http://x/chunks", {ok + "Transfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n0\r\n\r\n"}},
-	});
+	};
 	for (const auto& [page, reason] : std::vector<std::pair<const char*, const char*>>{
 	         {"short", "Expected 900 bytes, but downloaded 3 bytes"},
 	         {"long", "Expected 2 bytes, but downloaded 3 bytes"},
@@ -159,7 +91,7 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 	         {"away", "Invalid URL"},
 	         {"chunks", "Invalid response"},
 	     }) {
-		EXPECT_EQ(Fetch(wxString("http://x/") + page, proxy.Address()), HTTPResult::Failed) << page;
+		EXPECT_EQ(Fetch(wxString("http://x/") + page, Through(proxy)), HTTPResult::Failed) << page;
 		EXPECT_EQ(Target(), "old") << page;
 		EXPECT_NE(log.Lines().back().find(reason), std::string::npos) << log.Lines().back();
 	}
@@ -167,27 +99,27 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 
 TEST_F(HttpTransfer, AnUnchangedFileIsNotFetched)
 {
-	Proxy proxy(Answers{{"http://x/", {"HTTP/1.0 304 Not Modified\r\n\r\n"}}});
-	EXPECT_EQ(Fetch("http://x/", proxy.Address()), HTTPResult::NotNewer);
+	HttpServer proxy{{"http://x/", {"HTTP/1.0 304 Not Modified\r\n\r\n"}}};
+	EXPECT_EQ(Fetch("http://x/", Through(proxy)), HTTPResult::NotNewer);
 	EXPECT_EQ(Target(), "old");
 }
 
 TEST_F(HttpTransfer, NothingIsFetchedWithoutTheProxy)
 {
-	Proxy server(Answers{{"/", {"HTTP/1.0 200 OK\r\n\r\ndirect"}}});
-	const wxString url = wxString::Format("http://127.0.0.1:%d/", server.Address().port);
+	HttpServer server{{"/", {"HTTP/1.0 200 OK\r\n\r\ndirect"}}};
+	const wxString url = wxString::Format("http://127.0.0.1:%d/", server.GetPort());
 	EXPECT_EQ(Fetch(url, {"127.0.0.1", 1}), HTTPResult::Failed);
 	EXPECT_EQ(server.TakeRequests(), "");
 }
 
 TEST_F(HttpTransfer, AStopRequestEndsItSoonAndSilently)
 {
-	Proxy proxy(Answers{{"http://x/", {"", false}}});
+	HttpServer proxy{{"http://x/", {"", false}}};
 	const std::jthread stopper([this] { stop.request_stop(); });
 	EXPECT_EQ(
 	    FetchByHTTP(
 	        {.url = "http://x/", .target = CPath(wxString::FromUTF8(dir.File("file"))), .newerThan = {}},
-	        proxy.Address(), stop.get_token()),
+	        Through(proxy), stop.get_token()),
 	    HTTPResult::Failed);
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 }

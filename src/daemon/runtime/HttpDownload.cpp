@@ -1,0 +1,80 @@
+#include "daemon/runtime/HttpDownload.h"
+
+#include <wx/app.h>
+
+#include "app/HttpTransfer.h"
+#include "app/InternalEvent.h"
+#include "app/WorkerThreads.h"
+#include "daemon/prefs/Preferences.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+CWorkerThreads g_downloads;
+
+uint64_t SizeLimit(HTTPDownloadKind kind)
+{
+	constexpr uint64_t KIB = 1024;
+	constexpr uint64_t MIB = 1024 * KIB;
+	switch (kind) {
+	case HTTPDownloadKind::IPFilter:
+		return 64 * MIB;
+	case HTTPDownloadKind::ServerList:
+	case HTTPDownloadKind::ServerListUpdate:
+	case HTTPDownloadKind::NodesFile:
+		return 16 * MIB;
+	case HTTPDownloadKind::VersionCheck:
+		break;
+	}
+	return 64 * KIB;
+}
+
+std::optional<std::chrono::sys_seconds> TimeOfLastDownload(
+    const wxString& url, const CPath& previous, HTTPDownloadKind kind)
+{
+	if (CPreferences::GetLastHTTPDownloadURL(static_cast<uint8_t>(kind)) != url || !previous.FileExists()) {
+		return std::nullopt;
+	}
+	LOG_DEBUG(LogCategory::HTTP,
+	    CFormat("URL %s matches and file %s exists, only download if newer") % url % previous.GetPrintable());
+	return std::chrono::sys_seconds(std::chrono::seconds(previous.GetModificationTime()));
+}
+
+void ReportEnd(HTTPResult result, HTTPDownloadKind kind)
+{
+	auto event = std::make_unique<CVarkInternalEvent>(EVT_HTTP_DOWNLOAD_FINISHED);
+	event->m_number = static_cast<int>(result);
+	event->m_extra = static_cast<int>(kind);
+	wxQueueEvent(wxTheApp, event.release());
+}
+
+} // namespace
+
+void CHTTPDownloadThread::Start(
+    const wxString& url, const CPath& target, const CPath& previous, HTTPDownloadKind kind, bool onlyIfNewer)
+{
+	const HTTPRequest request{.url = url,
+	    .target = target,
+	    .maxSize = SizeLimit(kind),
+	    .newerThan = onlyIfNewer ? TimeOfLastDownload(url, previous, kind) : std::nullopt};
+	const CProxySettings settings = CPreferences::GetProxySettings();
+	const HTTPProxy proxy{settings.m_host, settings.m_port};
+
+	const bool isStarted = g_downloads.Run([=](const std::stop_token& stop) {
+		const HTTPResult result = FetchByHTTP(request, proxy, stop);
+		if (result == HTTPResult::Downloaded) {
+			wxTheApp->CallAfter(
+			    [=] { CPreferences::SetLastHTTPDownloadURL(static_cast<uint8_t>(kind), request.url); });
+		}
+		ReportEnd(result, kind);
+	});
+	if (!isStarted) {
+		ReportEnd(HTTPResult::Failed, kind);
+	}
+}
+
+void CHTTPDownloadThread::StopAll()
+{
+	g_downloads.StopAll();
+}

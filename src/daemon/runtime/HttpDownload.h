@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+#include "libs/common/Path.h"
+
+enum class HTTPDownloadKind : uint8_t {
+	IPFilter = 1,
+	ServerList = 2,
+	ServerListUpdate = 3, ///< the automatic one
+	VersionCheck = 4,
+	NodesFile = 5,
+};
+
+/// Fetches a file in the background, through the proxy of the settings. At the end the application gets an
+/// EVT_HTTP_DOWNLOAD_FINISHED, also after a failure. Main thread only.
+class CHTTPDownloadThread {
+public:
+	CHTTPDownloadThread() = delete;
+
+	/// @param previous the copy in use. With onlyIfNewer, a file from the same address is fetched only when
+	/// it has changed since then.
+	static void Start(const wxString& url, const CPath& target, const CPath& previous, HTTPDownloadKind kind,
+	    bool onlyIfNewer);
+	/// Ends all downloads and waits for them.
+	static void StopAll();
+};

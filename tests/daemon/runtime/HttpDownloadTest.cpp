@@ -1,0 +1,86 @@
+#include <gmock/gmock.h>
+#include <wx/app.h>
+#include <wx/fileconf.h>
+#include <wx/sstream.h>
+
+#include "app/InternalEvent.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/runtime/HttpDownload.h"
+#include "support/CapturedLog.h"
+#include "support/EventLoop.h"
+#include "support/HttpServer.h"
+#include "support/TempDir.h"
+
+namespace {
+
+/// The daemon's settings, which say that the given proxy is the router's.
+class Settings {
+public:
+	explicit Settings(uint16_t proxyPort) : m_previous(wxConfigBase::Set(new wxFileConfig(m_empty)))
+	{
+		CPreferences::I2PServerInternal = true;
+		CPreferences::I2PProxyPort = proxyPort;
+	}
+	~Settings() { delete wxConfigBase::Set(m_previous); }
+	Settings(const Settings&) = delete;
+	Settings& operator=(const Settings&) = delete;
+
+private:
+	wxStringInputStream m_empty{wxString()};
+	wxConfigBase* m_previous;
+};
+
+/// Kind and result of every download that has ended.
+class Results : public std::vector<std::pair<int, int>> {
+public:
+	Results() { wxTheApp->Bind(EVT_HTTP_DOWNLOAD_FINISHED, &Results::Add, this); }
+	~Results() { wxTheApp->Unbind(EVT_HTTP_DOWNLOAD_FINISHED, &Results::Add, this); }
+	Results(const Results&) = delete;
+	Results& operator=(const Results&) = delete;
+
+private:
+	void Add(CVarkInternalEvent& event) { emplace_back(event.m_extra, event.m_number); }
+};
+
+} // namespace
+
+TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
+{
+	const TempDir dir;
+	const CPath file(wxString::FromUTF8(dir.File("ipfilter.dat")));
+	EventLoop loop;
+	const CapturedLog log;
+	HttpServer server{{"http://a.i2p/list", {"HTTP/1.0 200 OK\r\n\r\ncontent"}}};
+	const Settings settings(server.GetPort());
+	Results results;
+	const auto download = [&](const wxString& url) {
+		CHTTPDownloadThread::Start(url, file, file, HTTPDownloadKind::IPFilter, true);
+		const std::size_t before = results.size();
+		EXPECT_TRUE(loop.RunUntil([&] { return results.size() > before; }));
+	};
+
+	download("http://a.i2p/list");
+	EXPECT_EQ(ReadWholeFile(dir.File("ipfilter.dat")), "content");
+	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
+	download("http://a.i2p/list");
+	EXPECT_NE(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
+	download("http://a.i2p/LIST");
+	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
+	EXPECT_THAT(results, testing::ElementsAre(std::pair(1, 0), std::pair(1, 0), std::pair(1, -1)));
+	CHTTPDownloadThread::StopAll();
+}
+
+TEST(HttpDownload, StopAllEndsThemAll)
+{
+	const TempDir dir;
+	const CPath file(wxString::FromUTF8(dir.File("nodes.dat")));
+	EventLoop loop;
+	const CapturedLog log;
+	HttpServer server{{"http://a.i2p/", {"", false}}};
+	const Settings settings(server.GetPort());
+	for (int i = 0; i < 3; ++i) {
+		CHTTPDownloadThread::Start("http://a.i2p/", file, file, HTTPDownloadKind::NodesFile, false);
+	}
+	CHTTPDownloadThread::StopAll();
+	EXPECT_TRUE(std::filesystem::is_empty(dir.Path()));
+}
