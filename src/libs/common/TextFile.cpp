@@ -26,6 +26,18 @@ bool IsComment(std::string_view line)
 	return first != line.npos && line[first] == '#';
 }
 
+/// Files that other programs wrote may begin with a byte-order mark.
+std::error_code ReadUtf8(const CPath& path, std::string& content)
+{
+	const std::error_code error = platform::ReadWholeFile(path.GetNative(), content);
+	if (content.starts_with("\xEF\xBB\xBF")) {
+		content.erase(0, 3);
+	} else if (content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF")) {
+		content = wxString(content.data(), wxConvAuto(), content.size()).utf8_string();
+	}
+	return error;
+}
+
 /// Whether the file can be written, which creates it when it is missing.
 std::error_code TryToWrite(const CPath& path)
 {
@@ -46,8 +58,7 @@ bool CTextFile::Open(const CPath& path, EOpenMode mode)
 	if (mode == read && !path.FileExists()) {
 		return false;
 	}
-	const std::error_code error =
-	    mode == read ? platform::ReadWholeFile(path.GetNative(), m_content) : TryToWrite(path);
+	const std::error_code error = mode == read ? ReadUtf8(path, m_content) : TryToWrite(path);
 	if (error) {
 		AddLogLine(CFormat("Can't open '%s' (%s)") % path.GetPrintable() % error.message());
 	}

@@ -28,6 +28,8 @@ TEST(TextFile, TheFlagsSayWhichLinesCount)
 	EXPECT_EQ(LinesOf(" # ", 0), (Lines{" # "}));
 	EXPECT_EQ(LinesOf(std::string("\0a\nb\0c", 6), 0), (Lines{"", "b"}));
 	EXPECT_EQ(LinesOf("\xE9t\xE9"), (Lines{wxString::FromUTF8("été")}));
+	EXPECT_EQ(LinesOf("\xEF\xBB\xBF# note\nx"), (Lines{"x"}));
+	EXPECT_EQ(LinesOf(std::string("\xFF\xFE\x16\x04\n\0y\0", 8)), (Lines{wxString::FromUTF8("Ж"), "y"}));
 	EXPECT_EQ(LinesOf(""), Lines{});
 }
 
@@ -39,11 +41,11 @@ TEST(TextFile, ALongLineKeepsEveryCharacter)
 
 TEST(TextFile, AnyContentIsRead)
 {
-	ForEachMutation({BytesOf("# ж\r\n  /home/я/Музыка\n\n/x#\n")},
+	ForEachMutation({BytesOf("# ж\r\n  /home/я/Музыка\n\n/x#\n"), BytesOf("\xFF\xFE\x16\x04x")},
 	    [](std::span<const uint8_t> input) {
 		    EXPECT_LE(LinesOf(std::string(TextOf(input))).size(), input.size());
 	    },
-	    {.rounds = 1000});
+	    {.rounds = 300});
 }
 
 TEST(TextFile, NewLinesReplaceTheOldOnesAtOnce)

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+
+#include <wx/string.h>
+
+/// The file that tells scripts the number of this process, for as long as it runs.
+class PidFile {
+public:
+	PidFile() = default;
+	~PidFile();
+	PidFile(const PidFile&) = delete;
+	PidFile& operator=(const PidFile&) = delete;
+
+	/// Replaces an old file only when it holds nothing but a number; false, with a log line, otherwise.
+	/// Call it when this is the only instance.
+	bool Write(const wxString& path);
+
+private:
+	std::string m_path; ///< empty as long as nothing was written
+};

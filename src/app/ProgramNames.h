@@ -1,0 +1,12 @@
+#pragma once
+
+/// What the two programs call themselves and their files in the configuration directory.
+struct ProgramNames {
+	const char* appName;
+	const char* configFile;
+	const char* logFile;
+	const char* lockFile;
+};
+
+inline constexpr ProgramNames DAEMON_NAMES{"OrvexD", "orvex.conf", "logfile", "varkLock"};
+inline constexpr ProgramNames GUI_NAMES{"OrvexGUI", "remote.conf", "remotelogfile", "varkLockRGUI"};
