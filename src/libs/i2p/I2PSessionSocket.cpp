@@ -1,0 +1,80 @@
+#include "libs/i2p/I2PSessionSocket.h"
+
+#include "libs/i2p/SamLogger.h"
+#include "libs/i2p/SamRegistry.h"
+
+namespace {
+
+/// A private key begins with the destination that it belongs to.
+CI2PAddress GetDestinationOf(const wxString& privateKey)
+{
+	try {
+		return CI2PAddress::FromDestinationText(privateKey.Left(CI2PAddress::TEXT_SIZE).utf8_string());
+	} catch (const CI2PAddress::DataFormatException& error) {
+		SAM_LOG(socketBase, Warning, error.what());
+		return CI2PAddress::null;
+	}
+}
+
+} // namespace
+
+wxI2PSessionSocket::wxI2PSessionSocket(const wxString& privateKey, wxSocketFlags flags)
+    : wxI2PSocketBase(flags), m_privKey(privateKey)
+{
+	if (!privateKey.empty()) {
+		SetLocalDest(GetDestinationOf(privateKey));
+	}
+}
+
+void wxI2PSessionSocket::SetPrivKey(const wxString& privateKey)
+{
+	m_privKey = privateKey;
+	sam_registry::SetDestKey(*m_sam, privateKey);
+	SetLocalDest(GetDestinationOf(privateKey));
+}
+
+void wxI2PSessionSocket::OnHelloOk()
+{
+	if (m_privKey.empty()) {
+		m_sam->DestGenerate();
+		m_samStep = SAM_STATE_DEST_REPLY;
+	} else {
+		CreateSession();
+		m_samStep = SAM_STATE_SESSION_OK;
+	}
+}
+
+bool wxI2PSessionSocket::state_machine()
+{
+	if (!m_sam || m_sam->GetState() != m_samStep) {
+		return false;
+	}
+	switch (m_samStep) {
+	case SAM_STATE_CONNECTED:
+		m_sam->SendHello();
+		m_samStep = SAM_STATE_HELLO_OK;
+		return true;
+	case SAM_STATE_HELLO_OK:
+		OnHelloOk();
+		return true;
+	case SAM_STATE_DEST_REPLY:
+		SetPrivKey(m_sam->GetNewPrivateKey());
+		OnHelloOk();
+		return true;
+	case SAM_STATE_SESSION_OK:
+		m_sam->NamingLookup("ME");
+		m_samStep = SAM_STATE_NAMING_REPLY;
+		return true;
+	case SAM_STATE_NAMING_REPLY:
+		if (m_sam->GetNamedDest().IsValid()) { // else the one of our key holds
+			SetLocalDest(m_sam->GetNamedDest());
+		}
+		m_sam->SetPublicDest(GetLocal());
+		m_sam->SetReady();
+		m_samStep = SAM_STATE_READY;
+		m_state = State::Ready;
+		return true;
+	default:
+		return false;
+	}
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "libs/i2p/I2PSocketBase.h"
+
+/// A socket with a session of its own at the router, and so with a destination by which others reach it.
+/// It is ready when it says so by a connection event; its session may be lost at any time afterwards.
+class wxI2PSessionSocket : public wxI2PSocketBase {
+public:
+	/// The secret behind the own destination. Whoever wants to come back under it keeps this text.
+	[[nodiscard]] const wxString& GetPrivKey() const { return m_privKey; }
+
+	/// The router has been asked for the session and may still build tunnels for it: some take minutes.
+	[[nodiscard]] bool IsWaitingForTunnels() const
+	{
+		return m_state == State::Starting && m_samStep == SAM_STATE_SESSION_OK;
+	}
+
+protected:
+	/// An empty key asks the router for a new one.
+	wxI2PSessionSocket(const wxString& privateKey, wxSocketFlags flags);
+
+	/// Takes the next step on the way to the session. False when the last one went wrong, or when the session
+	/// is lost.
+	bool state_machine();
+	virtual void CreateSession() = 0;
+
+private:
+	void SetPrivKey(const wxString& privateKey);
+	void OnHelloOk();
+
+	wxString m_privKey;
+};

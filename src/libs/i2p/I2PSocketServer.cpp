@@ -1,0 +1,194 @@
+#include "libs/i2p/I2PSocketServer.h"
+
+#include "libs/common/Format.h"
+#include "libs/i2p/I2PSocketEvent.h"
+#include "libs/i2p/SamCommands.h"
+#include "libs/i2p/SamLogger.h"
+#include "libs/i2p/SamRegistry.h"
+
+namespace {
+
+constexpr int PAUSE_AFTER_FAILURE = 200; // milliseconds
+constexpr std::size_t PEER_LINE = CI2PAddress::TEXT_SIZE + 1;
+
+} // namespace
+
+/// Waits at the router for one stream. The router then writes the peer's destination as a line of its own,
+/// and behind it comes what the peer sends.
+class wxI2PSocketServer::Accepter : public wxI2PSocketClient {
+public:
+	Accepter(wxI2PSocketServer& server, const wxString& privateKey) : m_server(server)
+	{
+		StartExchange(privateKey);
+	}
+
+	[[nodiscard]] bool HasStream() const { return GetPeer().IsValid() && m_socket->IsConnected(); }
+	[[nodiscard]] SocketPointer<wxSocketClient> TakeStream() { return std::move(m_socket); }
+
+private:
+	void SessionStateChanged() override;
+	void ProcessParentSocketEvent(wxSocketEvent& event) override;
+	bool state_machine();
+	void ReadPeerLine();
+
+	wxI2PSocketServer& m_server;
+	std::string m_peerLine;
+};
+
+void wxI2PSocketServer::Accepter::SessionStateChanged()
+{
+	if (!state_machine()) {
+		m_server.OnAccepterEvent(false);
+	}
+}
+
+bool wxI2PSocketServer::Accepter::state_machine()
+{
+	if (m_sam->GetState() != m_samStep) {
+		return false;
+	}
+	switch (m_samStep) {
+	case SAM_STATE_CONNECTED:
+		m_sam->SendHello();
+		m_samStep = SAM_STATE_HELLO_OK;
+		return true;
+	case SAM_STATE_HELLO_OK:
+		m_sam->StreamAccept(sam_command::MakeSessionId(m_sam->GetDestKey()));
+		m_samStep = SAM_STATE_STREAM_OK;
+		return true;
+	case SAM_STATE_STREAM_OK:
+		TakeSocketBack();
+		ReadPeerLine(); // it may have come together with the router's answer
+		return true;
+	default:
+		return false;
+	}
+}
+
+void wxI2PSocketServer::Accepter::ProcessParentSocketEvent(wxSocketEvent& event)
+{
+	if (m_state != State::Connected) {
+		wxI2PSocketClient::ProcessParentSocketEvent(event);
+		return;
+	}
+	const wxSocketNotify kind = event.GetSocketEvent();
+	SAM_LOG(socketClient, Debug, CFormat("Accepter received event %s ") % GetSocketEventName(kind));
+	if (kind == wxSOCKET_LOST) {
+		m_server.OnAccepterEvent(false);
+	} else if (kind == wxSOCKET_INPUT) {
+		ReadPeerLine();
+	}
+}
+
+/// Reads no byte behind the line: those are for whoever takes the stream.
+void wxI2PSocketServer::Accepter::ReadPeerLine()
+{
+	if (m_peerLine.size() == PEER_LINE) {
+		return;
+	}
+	char bytes[PEER_LINE];
+	m_peerLine.append(bytes, Read(bytes, static_cast<uint32_t>(PEER_LINE - m_peerLine.size())));
+	if (m_peerLine.size() < PEER_LINE) {
+		return;
+	}
+	try {
+		m_peer =
+		    CI2PAddress::FromDestinationText(std::string_view(m_peerLine).substr(0, m_peerLine.find('\n')));
+	} catch (const CI2PAddress::DataFormatException& error) {
+		SAM_LOG(socketServer, Info, "Refused a stream, " + error.what());
+	}
+	m_server.OnAccepterEvent(m_peer.IsValid());
+}
+
+wxI2PSocketServer::wxI2PSocketServer(const wxString& privateKey, wxSocketFlags flags, const wxString& options)
+    : wxI2PSessionSocket(privateKey, flags)
+{
+	m_pause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { StartAccepter(); });
+	m_sam = sam_registry::NewServerSession(*this, privateKey, GetSessionOptions() + ' ' + options);
+	if (!m_sam) {
+		SAM_LOG(socketServer, Error, "There is a server with this key already");
+		m_lastError = wxSOCKET_INVSOCK;
+		m_state = State::Closed;
+		return;
+	}
+	m_lastError = wxSOCKET_NOERROR;
+	Start();
+}
+
+wxI2PSocketServer::~wxI2PSocketServer() = default;
+
+bool wxI2PSocketServer::Close()
+{
+	m_accepter.reset();
+	return wxI2PSessionSocket::Close();
+}
+
+void wxI2PSocketServer::SetNotify(wxSocketEventFlags kinds)
+{
+	wxI2PSessionSocket::SetNotify(kinds);
+	StartAccepter();
+}
+
+void wxI2PSocketServer::Notify(bool on)
+{
+	wxI2PSessionSocket::Notify(on);
+	StartAccepter();
+}
+
+void wxI2PSocketServer::SessionStateChanged()
+{
+	if (!state_machine()) {
+		m_accepter.reset();
+		Fail();
+	} else if (IsOk()) {
+		AddwxConnectEvent();
+		StartAccepter();
+	}
+}
+
+void wxI2PSocketServer::StartAccepter()
+{
+	if (m_accepter) {
+		AnnounceStream();
+	} else if (IsOk() && IsWanted(wxSOCKET_CONNECTION)) {
+		m_accepter.reset(new Accepter(*this, m_sam->GetDestKey()));
+	}
+}
+
+void wxI2PSocketServer::OnAccepterEvent(bool hasArrived)
+{
+	if (hasArrived) {
+		AnnounceStream();
+	} else {
+		m_accepter.reset();
+		m_pause.StartOnce(PAUSE_AFTER_FAILURE);
+	}
+}
+
+/// Once to each handler: one that comes later must hear of the stream too.
+void wxI2PSocketServer::AnnounceStream()
+{
+	if (m_accepter->HasStream() && IsWanted(wxSOCKET_CONNECTION) && m_announcedTo != GetEventHandler()) {
+		m_announcedTo = GetEventHandler();
+		AddwxConnectEvent();
+	}
+}
+
+bool wxI2PSocketServer::AcceptWith(wxI2PSocketClient& client)
+{
+	if (!m_accepter || !m_accepter->HasStream()) {
+		return false;
+	}
+	client.SetLocalDest(GetLocal());
+	client.Adopt(m_accepter->TakeStream(), m_accepter->GetPeer());
+	m_accepter.reset();
+	m_announcedTo = nullptr;
+	StartAccepter();
+	return true;
+}
+
+SocketPointer<wxI2PSocketClient> wxI2PSocketServer::Accept()
+{
+	SocketPointer<wxI2PSocketClient> client(new wxI2PSocketClient);
+	return AcceptWith(*client) ? std::move(client) : nullptr;
+}

@@ -1,0 +1,502 @@
+#include "libs/i2p/SamSession.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+
+#include "libs/common/Format.h"
+#include "libs/i2p/DatagramSize.h"
+#include "libs/i2p/SamCommands.h"
+#include "libs/i2p/SamLogger.h"
+
+namespace {
+
+constexpr uint16_t DEFAULT_PORT = 7656;
+constexpr long BRIDGE_TIMEOUT = 10000; // seconds: a router may build tunnels for a long time
+
+constexpr std::size_t MAX_LINE = 2048; // with its line feed
+/// Read for one input event, so that other connections have their turn.
+constexpr std::size_t READ_BLOCK = 32 * 1024;
+constexpr std::size_t WRITE_BLOCK = 32 * 1024;
+constexpr std::size_t MAX_OUTPUT = 1024 * 1024;
+
+wxString g_host = "127.0.0.1";
+uint16_t g_port = DEFAULT_PORT;
+
+/// The number that the text begins with.
+uint16_t ReadPort(const wxString& text)
+{
+	const std::string digits = text.utf8_string();
+	uint16_t port = 0;
+	const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
+	return error == std::errc() ? port : DEFAULT_PORT;
+}
+
+/// Each byte becomes the character of the same number.
+wxString ToText(std::string_view bytes)
+{
+	return wxString::From8BitData(bytes.data(), bytes.size());
+}
+
+} // namespace
+
+CSam::CSam(const wxString& privateKey, const wxString& options) : m_privateKey(privateKey), m_options(options)
+{
+	Bind(wxEVT_SOCKET, &CSam::OnSocketEvent, this);
+}
+
+CSam::~CSam()
+{
+	CloseSession();
+	SAM_LOG(session, Debug, CFormat("SAM %p deleted") % static_cast<const void*>(this));
+}
+
+void CSam::SetRouterProperties(const std::map<wxString, wxString>& properties)
+{
+	if (const auto host = properties.find("sam.host"); host != properties.end()) {
+		g_host = host->second;
+	}
+	if (const auto port = properties.find("sam.tcp.port"); port != properties.end()) {
+		g_port = ReadPort(port->second);
+	}
+}
+
+void CSam::SetSocket(wxSocketClient& socket)
+{
+	m_ownSocket.reset();
+	m_socket = &socket;
+	SetBlocking(false);
+}
+
+void CSam::ForgetSocket()
+{
+	const std::string_view rest = std::string_view(m_input).substr(m_inputTaken);
+	if (m_socket != nullptr && !rest.empty()) {
+		m_socket->Unread(rest.data(), static_cast<wxUint32>(rest.size()));
+	}
+	m_input.clear();
+	m_inputTaken = 0;
+	m_socket = nullptr;
+}
+
+void CSam::SetBlocking(bool on)
+{
+	m_isBlocking = on;
+	if (m_socket != nullptr) {
+		m_socket->SetFlags(on ? wxSOCKET_BLOCK | wxSOCKET_WAITALL_WRITE : wxSOCKET_NOWAIT);
+	}
+}
+
+void CSam::Connect()
+{
+	if (m_socket == nullptr) {
+		m_ownSocket.reset(new wxSocketClient(wxSOCKET_NONE));
+		m_socket = m_ownSocket.get();
+		m_socket->SetEventHandler(*this);
+		m_socket->SetNotify(
+		    wxSOCKET_INPUT_FLAG | wxSOCKET_OUTPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
+		m_socket->Notify(true);
+		SetBlocking(m_isBlocking);
+	}
+	m_socket->SetTimeout(BRIDGE_TIMEOUT);
+
+	wxIPV4address bridge;
+	const bool isKnown = bridge.Hostname(g_host) && bridge.Service(g_port);
+	const bool isConnected = isKnown && m_socket->Connect(bridge, m_isBlocking);
+	const bool hasFailed =
+	    !isConnected && (!isKnown || m_isBlocking || m_socket->LastError() != wxSOCKET_WOULDBLOCK);
+	const auto tell = [this, hasFailed] {
+		if (hasFailed) {
+			ReportError(I2PError::SocketFailure, "Sam server is unreachable");
+		} else {
+			OnConnection();
+		}
+	};
+	if (m_isBlocking) {
+		tell();
+	} else if (isConnected || hasFailed) {
+		CallAfter(tell); // the owner is not ready for an answer yet
+	}
+}
+
+void CSam::OnConnection()
+{
+	if (!IsWorking() || m_state != SAM_STATE_CLOSED) {
+		return;
+	}
+	if (m_socket->IsConnected()) {
+		SetState(SAM_STATE_CONNECTED, I2PError::Ok, {});
+	} else {
+		ReportError(I2PError::SocketFailure, "Connexion to server received, but socket is not connected");
+	}
+}
+
+void CSam::CloseSession()
+{
+	if (m_socket == nullptr) {
+		return;
+	}
+	if (m_ownSocket) {
+		SAM_LOG(session, Info, "Main session connection closed");
+	} else {
+		SAM_LOG(session, Info, "Client connection closed by SAM");
+	}
+	m_socket = nullptr;
+	m_ownSocket.reset();
+	m_state = SAM_STATE_CLOSED;
+}
+
+void CSam::OnSocketEvent(wxSocketEvent& event)
+{
+	const std::shared_ptr<CSam> guard = shared_from_this();
+	switch (event.GetSocketEvent()) {
+	case wxSOCKET_INPUT:
+		SAM_LOG(session, Debug, "SAM has detected incoming data from the I2P router");
+		sam_handle_input();
+		break;
+	case wxSOCKET_OUTPUT:
+		SAM_LOG(session, Debug, "SAM socket output buffer available");
+		sam_handle_output();
+		break;
+	case wxSOCKET_CONNECTION:
+		SAM_LOG(session, Info, "SAM socket connection event");
+		OnConnection();
+		break;
+	case wxSOCKET_LOST:
+		SAM_LOG(session, Info, "SAM has lost its connection with the I2P router");
+		ReportError(I2PError::Disconnected);
+		break;
+	}
+}
+
+void CSam::SetState(SamState state, I2PError result, const wxString& text)
+{
+	m_state = state;
+	m_result = result;
+	m_message = text;
+	if (m_owner != nullptr && !m_isBlocking) {
+		wxSamEvent event(state, result, text);
+		event.SetEventObject(this);
+		m_owner->ProcessEvent(event);
+	}
+}
+
+void CSam::ReportError(I2PError code, const wxString& message)
+{
+	if (!IsWorking()) {
+		return;
+	}
+	const wxString text = message.empty() ? GetI2PErrorText(code) : message;
+	SAM_LOG(session, Warning, GetI2PErrorText(code) + " message: " + text);
+	SetState(SAM_STATE_CLOSED, code, text);
+}
+
+// Commands
+
+void CSam::SendHello()
+{
+	sam_queue(sam_command::Hello());
+}
+
+void CSam::DestGenerate()
+{
+	sam_queue(sam_command::GenerateDestination());
+}
+
+void CSam::SessionCreateStream()
+{
+	sam_queue(sam_command::CreateSession(
+	    sam_command::Style::Stream, m_privateKey, sam_command::MakeSessionId(m_privateKey), m_options));
+}
+
+void CSam::SessionCreateDatagram()
+{
+	sam_queue(sam_command::CreateSession(
+	    sam_command::Style::Datagram, m_privateKey, sam_command::MakeSessionId(m_privateKey), m_options));
+}
+
+void CSam::StreamConnect(const CI2PAddress& peer)
+{
+	sam_queue(
+	    sam_command::ConnectStream(sam_command::MakeSessionId(m_privateKey), peer.GetDestinationText()));
+}
+
+void CSam::StreamAccept(const wxString& id)
+{
+	sam_queue(sam_command::AcceptStream(id));
+}
+
+void CSam::StreamForward(const wxString& id, uint16_t port)
+{
+	sam_queue(sam_command::ForwardStream(id, port));
+}
+
+bool CSam::NamingLookup(const wxString& name)
+{
+	std::optional<std::string> command = sam_command::LookUpName(name);
+	if (command) {
+		sam_queue(*std::move(command));
+	}
+	return command.has_value();
+}
+
+I2PError CSam::DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload)
+{
+	if (payload.empty() || payload.size() > MAX_DATAGRAM_SENT) {
+		SAM_LOG(session, Error, CFormat("Invalid data send size (%u bytes)") % payload.size());
+		return I2PError::BadSize;
+	}
+	sam_queue(sam_command::SendDatagram(to.GetDestinationText(), payload), true);
+	return m_isBlocking ? m_result : I2PError::Ok;
+}
+
+// Output
+
+void CSam::sam_queue(std::string bytes, bool isDatagram)
+{
+	{
+		const std::scoped_lock lock(m_outputLock);
+		m_outputSize += bytes.size();
+		m_output.push_back({std::move(bytes), isDatagram});
+		while (m_outputSize > MAX_OUTPUT) {
+			const auto oldest = std::ranges::find_if(m_output, &Output::isDatagram);
+			if (oldest == m_output.end()) {
+				break;
+			}
+			m_outputSize -= oldest->bytes.size();
+			m_output.erase(oldest);
+		}
+		if (!m_isBlocking && std::exchange(m_isOutputPosted, true)) {
+			return;
+		}
+	}
+	if (m_isBlocking) {
+		sam_handle_output();
+	} else {
+		CallAfter(&CSam::sam_handle_output);
+	}
+}
+
+/// Takes what waits in the queue, up to a block. False when there is nothing to write.
+bool CSam::FillOutput()
+{
+	if (m_written < m_writing.size()) {
+		return true;
+	}
+	m_writing.clear();
+	m_written = 0;
+	const std::scoped_lock lock(m_outputLock);
+	m_isOutputPosted = false;
+	while (!m_output.empty() && m_writing.size() < WRITE_BLOCK) {
+		const Output& next = m_output.front();
+		SAM_LOG(session, Debug, SamHexDump(HidePrivateKeys(next.bytes), "*WW*"));
+		m_writing += next.bytes;
+		m_outputSize -= next.bytes.size();
+		m_output.pop_front();
+	}
+	return !m_writing.empty();
+}
+
+void CSam::sam_handle_output()
+{
+	while (IsWorking() && FillOutput()) {
+		const std::size_t left = m_writing.size() - m_written;
+		m_socket->Write(m_writing.data() + m_written, static_cast<wxUint32>(left));
+		m_written += m_socket->LastWriteCount();
+		if (m_socket->Error()) {
+			if (m_socket->LastError() == wxSOCKET_WOULDBLOCK) {
+				return; // an output event follows
+			}
+			SAM_LOG(session, Error,
+			    CFormat("Write(writeCtx.p, %u) failed. wxSOCKET_ error : %s") % left %
+			        GetSocketErrorText(m_socket->LastError()));
+			SAM_LOG(session, Warning, "SAM failed to write on its socket");
+			ReportError(I2PError::Disconnected);
+		}
+	}
+}
+
+// Input
+
+void CSam::sam_handle_input()
+{
+	if (!IsWorking()) {
+		return;
+	}
+	ReadBlock();
+	while (HandleNextReply()) {
+	}
+	m_input.erase(0, m_inputTaken);
+	m_inputTaken = 0;
+}
+
+void CSam::ReadReplyNow()
+{
+	while (IsWorking() && !HandleNextReply()) {
+		ReadBlock();
+	}
+}
+
+void CSam::ReadBlock()
+{
+	char block[READ_BLOCK];
+	m_socket->Read(block, sizeof(block));
+	m_input.append(block, m_socket->LastReadCount());
+	if (m_socket->Error() && m_socket->LastError() != wxSOCKET_WOULDBLOCK) {
+		SAM_LOG(session, Error,
+		    "Read(p,1) failed. wxSOCKET error : " + GetSocketErrorText(m_socket->LastError()));
+		SAM_LOG(session, Error, "SAM session just died");
+		ReportError(I2PError::Disconnected);
+	}
+}
+
+/// False when no reply is whole yet.
+bool CSam::HandleNextReply()
+{
+	if (!IsWorking() || (!m_reply && !ReadLine())) {
+		return false;
+	}
+	if (m_input.size() - m_inputTaken < m_payloadSize) {
+		return false;
+	}
+	const SamReply reply = *std::exchange(m_reply, std::nullopt);
+	const auto* payload = reinterpret_cast<const uint8_t*>(m_input.data()) + m_inputTaken;
+	m_inputTaken += m_payloadSize;
+	OnReply(reply, {payload, m_payloadSize});
+	return true;
+}
+
+bool CSam::ReadLine()
+{
+	const std::string_view waiting = std::string_view(m_input).substr(m_inputTaken);
+	const std::size_t end = waiting.substr(0, MAX_LINE).find('\n');
+	if (end == waiting.npos) {
+		if (waiting.size() >= MAX_LINE) {
+			SAM_LOG(session, Error, "sam_handle_input() buf full");
+			m_inputTaken += MAX_LINE;
+			return ReadLine();
+		}
+		return false;
+	}
+	m_inputTaken += end + 1;
+	SamReply reply = ParseSamReply(waiting.substr(0, end));
+	SAM_LOG(session, Debug, "*RR* " + ToText(HidePrivateKeys(reply.line)));
+	const std::optional<uint32_t> size = GetPayloadSize(reply);
+	if (!size) {
+		ReportError(I2PError::UnknownReply, "Failed parsing input from SAM");
+		return false;
+	}
+	m_payloadSize = *size;
+	m_reply = std::move(reply);
+	return true;
+}
+
+// Replies
+
+void CSam::OnReply(const SamReply& reply, std::span<const uint8_t> payload)
+{
+	if (reply.first.empty()) {
+		return;
+	}
+	if (reply.first == "HELLO") {
+		OnHelloReply(reply);
+	} else if (reply.Is("SESSION", "STATUS")) {
+		OnSessionStatus(reply);
+	} else if (reply.Is("NAMING", "REPLY")) {
+		OnNamingReply(reply);
+	} else if (reply.first == "STREAM") {
+		OnStreamStatus(reply);
+	} else if (reply.Is("DATAGRAM", "RECEIVED")) {
+		OnDatagramReceived(reply, payload);
+	} else if (reply.first == "DEST") {
+		OnDestReply(reply);
+	} else {
+		ReportError(I2PError::UnknownReply, "Failed parsing input from SAM");
+	}
+}
+
+void CSam::OnHelloReply(const SamReply& reply)
+{
+	if (m_state != SAM_STATE_CONNECTED) {
+		ReportError(I2PError::SocketFailure, "Sam has received HELLO but did not ask for it");
+	} else if (!reply.line.starts_with("HELLO REPLY RESULT=OK VERSION=3.0")) {
+		ReportError(I2PError::BadVersion, "Bad SAM version in your I2P router");
+	} else {
+		SetState(SAM_STATE_HELLO_OK, I2PError::Ok, {});
+	}
+}
+
+void CSam::OnSessionStatus(const SamReply& reply)
+{
+	const I2PError result = GetSessionResult(reply.Get("RESULT"));
+	if (result == I2PError::Ok) {
+		SetState(SAM_STATE_SESSION_OK, result, {});
+	} else if (result == I2PError::UnknownResult) {
+		ReportError(result, "SESSION STATUS answer received with unknown status");
+	} else {
+		ReportError(result, ToText(reply.Get("MESSAGE")));
+	}
+}
+
+void CSam::OnStreamStatus(const SamReply& reply)
+{
+	if (reply.second != "STATUS") {
+		return;
+	}
+	const I2PError result = GetStreamResult(reply.Get("RESULT"));
+	const wxString message = ToText(reply.Get("MESSAGE"));
+	if (result == I2PError::Ok) {
+		SetState(SAM_STATE_STREAM_OK, result, message);
+	} else {
+		ReportError(result, message);
+	}
+}
+
+void CSam::OnNamingReply(const SamReply& reply)
+{
+	if (reply.Get("RESULT").empty()) {
+		SAM_LOG(session, Error, "Naming reply with no result");
+		return;
+	}
+	m_namedDest = CI2PAddress::null;
+	I2PError result = GetNamingResult(reply.Get("RESULT"));
+	if (result == I2PError::Ok) {
+		try {
+			m_namedDest = CI2PAddress::FromDestinationText(reply.Get("VALUE"));
+		} catch (const CI2PAddress::DataFormatException& error) {
+			SAM_LOG(session, Warning, error.what());
+			result = I2PError::InvalidKey;
+		}
+	}
+	SAM_LOG(session, Info, "Looked up " + ToText(reply.Get("NAME")) + ": " + GetI2PErrorText(result));
+	SetState(SAM_STATE_NAMING_REPLY, I2PError::Ok, {});
+}
+
+void CSam::OnDestReply(const SamReply& reply)
+{
+	m_newPrivateKey = ToText(reply.Get("PRIV"));
+	if (reply.second != "REPLY" || m_newPrivateKey.empty()) {
+		ReportError(I2PError::UnknownResult, "DEST answer received without keys");
+		return;
+	}
+	SetState(SAM_STATE_DEST_REPLY, I2PError::Ok, {});
+}
+
+/// What a stranger sends never ends the session: a datagram that we cannot use is dropped.
+void CSam::OnDatagramReceived(const SamReply& reply, std::span<const uint8_t> payload)
+{
+	const bool isExpected = m_state == SAM_STATE_READY || m_state == SAM_STATE_DATAGRAM;
+	if (!isExpected || payload.size() > MAX_DATAGRAM_RECEIVED) {
+		SAM_LOG(session, Info, CFormat("Datagram dropped, size = %u") % payload.size());
+		return;
+	}
+	try {
+		m_datagram.from = CI2PAddress::FromDestinationText(reply.Get("DESTINATION"));
+	} catch (const CI2PAddress::DataFormatException& error) {
+		SAM_LOG(session, Info, "Datagram dropped, " + error.what());
+		return;
+	}
+	m_datagram.data.assign(payload.begin(), payload.end());
+	SAM_LOG(session, Debug, CFormat("Datagram received, size = %u") % payload.size());
+	SetState(SAM_STATE_DATAGRAM, I2PError::Ok, {});
+}

@@ -1,0 +1,167 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include <wx/event.h>
+#include <wx/socket.h>
+
+#include "libs/i2p/I2PErrors.h"
+#include "libs/i2p/SamDatagram.h"
+#include "libs/i2p/SamReplyParser.h"
+#include "libs/i2p/SocketPointer.h"
+
+/// How far a SAM connection has come.
+enum SamState : int {
+	SAM_STATE_CLOSED = 0,       ///< not connected, closed or failed
+	SAM_STATE_CONNECTED = 1,    ///< the bridge can be greeted
+	SAM_STATE_HELLO_OK = 2,     ///< it speaks our version
+	SAM_STATE_SESSION_OK = 4,   ///< the session exists
+	SAM_STATE_NAMING_REPLY = 5, ///< the answer to a look-up is there
+	SAM_STATE_DEST_REPLY = 6,   ///< a new key pair is there
+	SAM_STATE_STREAM_OK = 8,    ///< the connection belongs to a stream from here on
+	SAM_STATE_DATAGRAM = 9,     ///< a datagram waits to be taken
+	SAM_STATE_READY = 10,       ///< set by the owner, when it has finished its set-up
+};
+
+/// Its kind is the new state of the connection.
+class wxSamEvent : public wxEvent {
+public:
+	wxSamEvent(SamState kind, I2PError result, const wxString& text)
+	    : wxEvent(wxID_ANY, wxEVT_SAM), m_kind(kind), m_result(result), m_text(text)
+	{
+	}
+	[[nodiscard]] wxEvent* Clone() const override { return new wxSamEvent(*this); }
+
+	[[nodiscard]] SamState GetKind() const { return m_kind; }
+	[[nodiscard]] I2PError GetResult() const { return m_result; }
+	[[nodiscard]] const wxString& GetText() const { return m_text; }
+
+private:
+	SamState m_kind;
+	I2PError m_result;
+	wxString m_text;
+};
+
+/// One connection to the SAM v3 bridge of the I2P router, and what is said on it. It tells its owner each
+/// step by a wxSamEvent, at once; the owner decides about the next one. After an error it does nothing more.
+///
+/// Main thread, except DatagramSend. Held by shared_ptr: an owner may let go of it while it handles an event.
+class CSam : public wxEvtHandler, public std::enable_shared_from_this<CSam> {
+public:
+	/// The private key may be empty, until there is one. The options are those of a session.
+	explicit CSam(const wxString& privateKey, const wxString& options = {});
+	~CSam() override;
+
+	/// Where the bridge listens, from the next Connect on: "sam.host" and "sam.tcp.port".
+	static void SetRouterProperties(const std::map<wxString, wxString>& properties);
+
+	/// The events go there; null for nowhere.
+	void SetOwner(wxEvtHandler* owner) { m_owner = owner; }
+	/// Works on the owner's socket instead of one of its own. The owner passes the events of that socket on.
+	void SetSocket(wxSocketClient& socket);
+	/// Lets go of the owner's socket. What came behind the last reply can be read from it again, but no input
+	/// event tells of it.
+	void ForgetSocket();
+	/// In waiting mode nothing is posted and every read and write blocks.
+	void SetBlocking(bool on);
+
+	void Connect();
+	void CloseSession();
+	void OnSocketEvent(wxSocketEvent& event);
+	/// Waiting mode: reads one reply and handles it.
+	void ReadReplyNow();
+
+	void SendHello();
+	void DestGenerate();
+	void SessionCreateStream();
+	void SessionCreateDatagram();
+	void StreamConnect(const CI2PAddress& peer);
+	void StreamAccept(const wxString& id);
+	void StreamForward(const wxString& id, uint16_t port);
+	/// False for a name that cannot be asked for.
+	bool NamingLookup(const wxString& name);
+	/// From any thread. When the bridge doesn't keep up, the oldest datagrams that wait are dropped.
+	I2PError DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload);
+
+	[[nodiscard]] SamState GetState() const { return m_state; }
+	/// Sends no event.
+	void SetReady() { m_state = SAM_STATE_READY; }
+	[[nodiscard]] I2PError GetResult() const { return m_result; }
+	[[nodiscard]] const wxString& GetMessage() const { return m_message; }
+
+	void SetDestKey(const wxString& privateKey) { m_privateKey = privateKey; }
+	[[nodiscard]] const wxString& GetDestKey() const { return m_privateKey; }
+	void SetPublicDest(const CI2PAddress& destination) { m_publicDest = destination; }
+	[[nodiscard]] const CI2PAddress& GetPublicDest() const { return m_publicDest; }
+
+	/// Of the last DEST REPLY.
+	[[nodiscard]] const wxString& GetNewPrivateKey() const { return m_newPrivateKey; }
+	/// Of the last NAMING REPLY; null when the name has none.
+	[[nodiscard]] const CI2PAddress& GetNamedDest() const { return m_namedDest; }
+	[[nodiscard]] SamDatagram TakeDatagram() { return std::exchange(m_datagram, {}); }
+
+private:
+	struct Output {
+		std::string bytes;
+		bool isDatagram;
+	};
+
+	[[nodiscard]] bool IsWorking() const { return m_result == I2PError::Ok && m_socket != nullptr; }
+	void SetState(SamState state, I2PError result, const wxString& text);
+	void ReportError(I2PError code, const wxString& message = {});
+	void OnConnection();
+
+	void sam_queue(std::string bytes, bool isDatagram = false);
+	void sam_handle_output();
+	bool FillOutput();
+
+	void sam_handle_input();
+	void ReadBlock();
+	bool HandleNextReply();
+	bool ReadLine();
+	void OnReply(const SamReply& reply, std::span<const uint8_t> payload);
+	void OnHelloReply(const SamReply& reply);
+	void OnSessionStatus(const SamReply& reply);
+	void OnStreamStatus(const SamReply& reply);
+	void OnNamingReply(const SamReply& reply);
+	void OnDestReply(const SamReply& reply);
+	void OnDatagramReceived(const SamReply& reply, std::span<const uint8_t> payload);
+
+	wxEvtHandler* m_owner = nullptr;
+	SocketPointer<wxSocketClient> m_ownSocket;
+	wxSocketClient* m_socket = nullptr;
+	bool m_isBlocking = false;
+
+	SamState m_state = SAM_STATE_CLOSED;
+	I2PError m_result = I2PError::Ok;
+	wxString m_message;
+
+	wxString m_privateKey; ///< secret
+	wxString m_options;
+	CI2PAddress m_publicDest;
+	wxString m_newPrivateKey; ///< secret
+	CI2PAddress m_namedDest;
+	SamDatagram m_datagram;
+
+	std::string m_input; ///< received and not yet handled, from m_inputTaken on
+	std::size_t m_inputTaken = 0;
+	std::optional<SamReply> m_reply; ///< its payload is still on the way
+	uint32_t m_payloadSize = 0;
+
+	std::string m_writing; ///< on its way, from m_written on
+	std::size_t m_written = 0;
+	std::mutex m_outputLock; ///< guards what follows
+	std::deque<Output> m_output;
+	std::size_t m_outputSize = 0;
+	bool m_isOutputPosted = false;
+};

@@ -1,0 +1,209 @@
+#include <array>
+#include <numeric>
+
+#include <gtest/gtest.h>
+
+#include "libs/i2p/I2PNetwork.h"
+#include "libs/i2p/SamLogger.h"
+#include "support/SamClient.h"
+
+namespace {
+
+struct Endpoint {
+	explicit Endpoint(const wxString& privateKey = {}, std::function<void(CI2PSocketEvent&)> onEvent = {})
+	    : user(std::move(onEvent)), socket(new wxI2PDatagramSocket(privateKey))
+	{
+		user.Use(*socket);
+	}
+
+	uint32_t Send(const CI2PAddress& to, const std::vector<uint8_t>& bytes)
+	{
+		return socket->SendTo(to, bytes.data(), static_cast<uint32_t>(bytes.size())).LastCount();
+	}
+
+	std::vector<uint8_t> Receive(const CI2PAddress& sender)
+	{
+		CI2PAddress from;
+		std::vector<uint8_t> bytes(MAX_DATAGRAM_RECEIVED);
+		socket->RecvFrom(from, bytes.data(), MAX_DATAGRAM_RECEIVED);
+		EXPECT_EQ(from, sender);
+		bytes.resize(socket->LastCount());
+		return bytes;
+	}
+
+	SocketUser user;
+	SocketPointer<wxI2PDatagramSocket> socket;
+};
+
+std::vector<uint8_t> SomeBytes(std::size_t size)
+{
+	std::vector<uint8_t> bytes(size);
+	std::iota(bytes.begin(), bytes.end(), static_cast<uint8_t>(size));
+	return bytes;
+}
+
+} // namespace
+
+TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
+{
+	I2PNetwork network;
+	Endpoint first;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return first.user.IsConnected(); }));
+	const wxString key = first.socket->GetPrivKey();
+	const CI2PAddress destination = first.socket->GetLocal();
+	EXPECT_TRUE(destination.IsValid());
+	const std::string create = "SESSION CREATE STYLE=DATAGRAM DESTINATION=" + key.utf8_string() +
+	                           " ID=Orvex_" + key.Left(10).utf8_string() + " i2cp.messageReliability=None  ";
+	EXPECT_EQ(network.router.TakeCommands(), (std::vector<std::string>{"HELLO VERSION MIN=3.0 MAX=3.0",
+	                                             "DEST GENERATE", create, "NAMING LOOKUP NAME=ME"}));
+
+	network.router.Restart();
+	ASSERT_TRUE(network.loop.RunUntil([&] { return first.user.IsLost(); }));
+	EXPECT_EQ(first.user.lastError, "SAM socket has been disconnected");
+	EXPECT_FALSE(first.socket->IsOk());
+
+	Endpoint second(key);
+	ASSERT_TRUE(network.loop.RunUntil([&] { return second.user.IsConnected(); }));
+	EXPECT_EQ(second.socket->GetLocal(), destination);
+	EXPECT_EQ(network.router.TakeCommands(),
+	    (std::vector<std::string>{"HELLO VERSION MIN=3.0 MAX=3.0", create, "NAMING LOOKUP NAME=ME"}));
+}
+
+TEST(I2PDatagramSocket, CarriesEachDatagramWholeAndOnce)
+{
+	I2PNetwork network({.pieceSize = 1000});
+	Endpoint sender;
+	std::vector<std::vector<uint8_t>> received;
+	Endpoint receiver({}, [&](CI2PSocketEvent& event) {
+		if (event.GetSocketEvent() == wxSOCKET_INPUT) {
+			received.push_back(receiver.Receive(sender.socket->GetLocal()));
+		}
+	});
+	ASSERT_TRUE(
+	    network.loop.RunUntil([&] { return sender.user.IsConnected() && receiver.user.IsConnected(); }));
+
+	const std::vector<std::size_t> sizes = {1, 2, 600, 7599, 7600};
+	for (const std::size_t size : sizes) {
+		EXPECT_EQ(sender.Send(receiver.socket->GetLocal(), SomeBytes(size)), size);
+	}
+	EXPECT_EQ(sender.Send(receiver.socket->GetLocal(), SomeBytes(7601)), 7601U)
+	    << "dropped, for it would be lost";
+	sender.Send(receiver.socket->GetLocal(), SomeBytes(3));
+	ASSERT_TRUE(network.loop.RunUntil([&] { return received.size() > sizes.size(); }));
+	for (std::size_t i = 0; i < sizes.size(); ++i) {
+		EXPECT_EQ(received[i], SomeBytes(sizes[i]));
+	}
+	EXPECT_EQ(received.back(), SomeBytes(3));
+}
+
+TEST(I2PDatagramSocket, RefusesToSendToNobody)
+{
+	I2PNetwork network;
+	Endpoint sender;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return sender.user.IsConnected(); }));
+	EXPECT_EQ(sender.Send(CI2PAddress::FromString("name"), SomeBytes(1)), 0U);
+	EXPECT_EQ(sender.socket->LastError(), wxSOCKET_INVSOCK);
+}
+
+TEST(I2PDatagramSocket, DropsWhatIsTooLargeAndGoesOn)
+{
+	I2PNetwork network;
+	Endpoint receiver;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return receiver.user.IsConnected(); }));
+	SamSession peer(network.router.GetPort(), "DATAGRAM", "peer");
+	const std::string to = "DATAGRAM SEND DESTINATION=" + receiver.socket->GetLocal().GetDestinationText();
+	for (const std::size_t size : {10240, 10241, 65535, 5}) {
+		peer.control.Send(to + " SIZE=" + std::to_string(size) + "\n" + std::string(size, 'x'));
+	}
+	ASSERT_TRUE(network.loop.RunUntil([&] { return receiver.user.Count(wxSOCKET_INPUT) == 2; }));
+	const CI2PAddress from = CI2PAddress::FromDestinationText(peer.destination);
+	EXPECT_EQ(receiver.Receive(from).size(), 10240U);
+	EXPECT_EQ(receiver.Receive(from).size(), 5U);
+	EXPECT_EQ(receiver.Receive(CI2PAddress::null).size(), 0U);
+}
+
+TEST(I2PDatagramSocket, KeepsTheNewestWhenNobodyReads)
+{
+	I2PNetwork network;
+	Endpoint self;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return self.user.IsConnected(); }));
+	for (std::size_t i = 1; i <= 150; ++i) {
+		self.Send(self.socket->GetLocal(), SomeBytes(i));
+	}
+	ASSERT_TRUE(network.loop.RunUntil([&] { return self.user.Count(wxSOCKET_INPUT) == 150; }));
+	EXPECT_EQ(self.Receive(self.socket->GetLocal()), SomeBytes(50));
+}
+
+TEST(I2PDatagramSocket, AStrangerCannotEndTheSession)
+{
+	const std::string stranger = SamSession(Router().GetPort(), "DATAGRAM", "stranger").destination;
+	const std::string unusable = std::string(512, 'A') + "BQAE"; // not the null certificate
+	RouterFaults faults;
+	faults.answers["NAMING LOOKUP"].line = //
+	    "DATAGRAM RECEIVED DESTINATION=" + stranger +
+	    " SIZE=5\nearlyNAMING REPLY RESULT=OK NAME=ME VALUE=" + unusable +
+	    "\nDATAGRAM RECEIVED DESTINATION=" + unusable +
+	    " SIZE=3\nbadDATAGRAM RECEIVED DESTINATION=" + stranger + " SIZE=4\ngood";
+	I2PNetwork network(faults);
+	Endpoint socket;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return socket.user.Count(wxSOCKET_INPUT) > 0; }));
+	EXPECT_EQ(socket.Receive(CI2PAddress::FromDestinationText(stranger)).size(), 4U);
+	EXPECT_TRUE(socket.socket->IsOk());
+	EXPECT_EQ(socket.socket->GetLocal().GetText(), socket.socket->GetPrivKey().Left(516));
+}
+
+TEST(I2PDatagramSocket, FailsWithTheReasonThatTheRouterGave)
+{
+	for (const auto& [command, answer, reason] : std::vector<std::array<const char*, 3>>{
+	         {"HELLO VERSION", "HELLO REPLY RESULT=NOVERSION", "Bad SAM version in your I2P router"},
+	         {"HELLO VERSION", "HELLO REPLY RESULT=OK VERSION=3.1", "Bad SAM version in your I2P router"},
+	         {"DEST GENERATE", "DEST REPLY PUB=a", "DEST answer received without keys"},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST", "Duplicated destination"},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=no tunnels", "no tunnels"},
+	         {"SESSION CREATE", "SESSION STATUS", "SESSION STATUS answer received with unknown status"},
+	         {"SESSION CREATE", "WHAT IS THIS", "Failed parsing input from SAM"},
+	     }) {
+		RouterFaults faults;
+		faults.answers[command].line = answer;
+		I2PNetwork network(faults);
+		Endpoint socket;
+		ASSERT_TRUE(network.loop.RunUntil([&] { return socket.user.IsLost(); })) << answer;
+		EXPECT_EQ(socket.user.lastError, reason);
+		EXPECT_FALSE(socket.user.IsConnected());
+	}
+}
+
+TEST(I2PDatagramSocket, FailsWhenThereIsNoRouter)
+{
+	I2PNetwork network;
+	I2PNetwork::UseRouter(1);
+	Endpoint socket;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return socket.user.IsLost(); }));
+	EXPECT_EQ(socket.user.Count(wxSOCKET_LOST), 1);
+}
+
+TEST(I2PDatagramSocket, CanWaitUntilItIsReady)
+{
+	I2PNetwork network;
+	const SocketPointer<wxI2PDatagramSocket> socket(new wxI2PDatagramSocket({}, wxSOCKET_BLOCK));
+	EXPECT_TRUE(socket->IsOk());
+}
+
+TEST(I2PDatagramSocket, KeepsItsKeyOutOfTheLog)
+{
+	struct AllLines : CSamLogger {
+		~AllLines() override { g_samLoggers.session = previous; }
+		void Log(SamLogLevel, const wxString& line) override { text += line; }
+		bool IsEnabled(SamLogLevel) const override { return true; }
+		CSamLogger* previous = std::exchange(g_samLoggers.session, this);
+		wxString text;
+	} log;
+	I2PNetwork network;
+	Endpoint socket;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return socket.user.IsConnected(); }));
+	const wxString secret = socket.socket->GetPrivKey().Mid(CI2PAddress::TEXT_SIZE);
+	EXPECT_GT(log.text.length(), 1000U);
+	for (std::size_t i = 0; i < 16; ++i) { // a dump cuts it into pieces of 16
+		EXPECT_EQ(log.text.find(secret.Mid(i, 8)), wxString::npos);
+	}
+}

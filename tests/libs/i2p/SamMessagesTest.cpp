@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include "libs/i2p/SamCommands.h"
+#include "libs/i2p/SamLogger.h"
+#include "libs/i2p/SamReplyParser.h"
+
+using namespace sam_command;
+
+TEST(SamCommands, AreTheBytesThatTheBridgeExpects)
+{
+	const wxString options = RenderOptions({{"outbound.length", "3"}, {"inbound.length", "2"}}) + ' ';
+	for (const auto& [command, bytes] : std::vector<std::pair<std::string, std::string>>{
+	         {Hello(), "HELLO VERSION MIN=3.0 MAX=3.0\n"},
+	         {GenerateDestination(), "DEST GENERATE\n"},
+	         {CreateSession(Style::Stream, "key", "id", options),
+	             "SESSION CREATE STYLE=STREAM DESTINATION=key ID=id i2cp.messageReliability=None "
+	             " inbound.length=2 outbound.length=3 \n"},
+	         {CreateSession(Style::Datagram, "key", "id", ""),
+	             "SESSION CREATE STYLE=DATAGRAM DESTINATION=key ID=id i2cp.messageReliability=None \n"},
+	         {ConnectStream("id", "peer"), "STREAM CONNECT ID=id DESTINATION=peer\n"},
+	         {AcceptStream("id"), "STREAM ACCEPT ID=id\n"},
+	         {ForwardStream("id", 80), "STREAM FORWARD ID=id PORT=80\n"},
+	         {LookUpName("ME").value_or(""), "NAMING LOOKUP NAME=ME\n"},
+	         {SendDatagram("peer", {{'a', '\n', 0x80}}), "DATAGRAM SEND DESTINATION=peer SIZE=3\na\n\x80"},
+	     }) {
+		EXPECT_EQ(command, bytes);
+	}
+}
+
+TEST(SamCommands, NoValueStartsACommandOfItsOwn)
+{
+	EXPECT_EQ(LookUpName("a\nDEST GENERATE"), std::nullopt);
+	EXPECT_EQ(LookUpName(wxString::FromUTF8("a\nb\r\xC3\xA9")), "NAMING LOOKUP NAME=a_b__\n");
+	const wxString options = RenderOptions({{"inbound.nickname", "my \"new\"\nname_TCP"}});
+	EXPECT_EQ(options, " inbound.nickname=\"my new\nname_TCP\"");
+	EXPECT_EQ(CreateSession(Style::Stream, "k", "i", options),
+	    "SESSION CREATE STYLE=STREAM DESTINATION=k ID=i i2cp.messageReliability=None "
+	    " inbound.nickname=\"my new_name_TCP\"\n");
+}
+
+TEST(SamReplyParser, CutsALineIntoWordsAndValues)
+{
+	const SamReply reply =
+	    ParseSamReply("STREAM \t STATUS  RESULT=OK A=b=c= FLAG ==X=1 RESULT=TWICE MESSAGE=to the  end A=9");
+	EXPECT_TRUE(reply.Is("STREAM", "STATUS"));
+	EXPECT_EQ(reply.Get("A"), "b=c=");
+	EXPECT_EQ(reply.Get("FLAG"), "");
+	EXPECT_EQ(reply.Get("X"), "1");
+	EXPECT_EQ(reply.Get("RESULT"), "TWICE");
+	EXPECT_EQ(reply.Get("MESSAGE"), "to the  end A=9");
+	EXPECT_EQ(ParseSamReply("A B MESSAGE=last").Get("MESSAGE"), "last ");
+	EXPECT_EQ(ParseSamReply(" \t ").first, "");
+}
+
+TEST(SamReplyParser, KnowsHowManyBytesFollow)
+{
+	for (const auto& [line, size] : std::vector<std::pair<const char*, std::optional<uint32_t>>>{
+	         {"DATAGRAM RECEIVED", 0},
+	         {"DATAGRAM RECEIVED SIZE=65535", 65535},
+	         {"DATAGRAM RECEIVED SIZE=65536", std::nullopt},
+	         {"DATAGRAM RECEIVED SIZE=4294967297", std::nullopt},
+	         {"DATAGRAM RECEIVED SIZE=-1", std::nullopt},
+	         {"DATAGRAM RECEIVED SIZE=", std::nullopt},
+	     }) {
+		EXPECT_EQ(GetPayloadSize(ParseSamReply(line)), size) << line;
+	}
+}
+
+TEST(SamLogger, PrivateKeysStayOutOfTheLog)
+{
+	for (const auto& [line, shown] : std::vector<std::pair<const char*, const char*>>{
+	         {"SESSION CREATE STYLE=STREAM DESTINATION=secret ID=a\n",
+	             "SESSION CREATE STYLE=STREAM DESTINATION=... ID=a\n"},
+	         {"SESSION STATUS RESULT=OK DESTINATION=secret", "SESSION STATUS RESULT=OK DESTINATION=..."},
+	         {"DEST REPLY PUB=public PRIV=secret", "DEST REPLY PUB=public PRIV=..."},
+	         {"STREAM CONNECT ID=a DESTINATION=peer\n", "STREAM CONNECT ID=a DESTINATION=peer\n"},
+	     }) {
+		EXPECT_EQ(HidePrivateKeys(line), shown);
+	}
+}
+
+TEST(SamLogger, DumpsSixteenBytesALine)
+{
+	EXPECT_EQ(SamHexDump("0123456789abcdef\n\x80", "in"),
+	    "in - ok=true, 18 bytes\n"
+	    "00000000  30 31 32 33 34 35 36 37  38 39 61 62 63 64 65 66  |0123456789abcdef|\n"
+	    "00000010  0a 80                                             | .              |\n");
+}
