@@ -30,7 +30,7 @@ bool EventLoop::RunUntil(const std::function<bool()>& condition, std::chrono::mi
 			return false;
 		}
 		wxTheApp->CheckSignal(); // ended child processes
-		wxTheApp->ProcessPendingEvents();
+		DoWork();
 		if (condition()) {
 			return true;
 		}
@@ -44,7 +44,16 @@ bool EventLoop::RunUntil(const std::function<bool()>& condition, std::chrono::mi
 void EventLoop::RunPending()
 {
 	do {
-		wxTheApp->ProcessPendingEvents();
+		DoWork();
 	} while (m_loop->DispatchTimeout(0) == 1);
+	DoWork();
+}
+
+/// Objects that wait for their deletion go only when no event waits, as in a running program.
+void EventLoop::DoWork()
+{
 	wxTheApp->ProcessPendingEvents();
+	if (!m_loop->Pending()) {
+		m_loop->ProcessIdle();
+	}
 }

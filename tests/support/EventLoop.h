@@ -23,6 +23,8 @@ public:
 	void RunPending();
 
 private:
+	void DoWork();
+
 	std::unique_ptr<wxEventLoopBase> m_loop;
 	std::unique_ptr<wxEventLoopActivator> m_activator;
 };
