@@ -1,0 +1,76 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+
+#include <wx/event.h>
+
+#include "daemon/runtime/Timer.h"
+#include "libs/i2p/I2PDatagramSocket.h"
+#include "libs/i2p/I2PSocketServer.h"
+#include "libs/i2p/SocketPointer.h"
+
+class CI2PSocketEvent;
+
+/// The daemon's two places in the I2P network. The application holds them; the connection manager fills them.
+struct I2PEndpoints {
+	SocketPointer<wxI2PSocketServer> listensocket; ///< streams of peers; null while closed
+	SocketPointer<wxI2PDatagramSocket> clientudp;  ///< datagrams; null while closed
+	bool m_networkReady = false;                   ///< both are up
+	bool m_networkConnecting = false;              ///< they are being opened, or will be again
+};
+
+/// Who uses the endpoints once both are up.
+struct I2PEndpointUser {
+	wxEvtHandler* handler = nullptr; ///< gets their CI2PSocketEvents from then on
+	int listenSocketId = wxID_ANY;
+	int udpSocketId = wxID_ANY;
+	std::function<void()> onReady;
+};
+
+/// Opens the two endpoints, first that for datagrams, and tries again until the I2P router answers. Their
+/// private keys are kept in the preferences, so that they come back under the same destinations.
+///
+/// Once they are up their user hears of a loss and calls Disconnect and Connect. Main thread.
+class I2PConnectionManager : public wxEvtHandler {
+public:
+	static constexpr std::chrono::milliseconds RETRY_DELAY = std::chrono::seconds(60);
+
+	/// Both outlive the manager. The delay is also the time that an endpoint has to answer.
+	I2PConnectionManager(
+	    I2PEndpoints& endpoints, I2PEndpointUser user, std::chrono::milliseconds retryDelay = RETRY_DELAY);
+
+	/// Does nothing while the endpoints are up or being opened.
+	void Connect();
+	/// Closes both.
+	void Disconnect();
+	/// The program ends: the endpoints stay as they are, and nothing is opened any more.
+	void ShutDown();
+
+private:
+	enum class Stage { Closed, Waiting, OpeningUDP, OpeningTCP, Ready };
+
+	void Open();
+	void WaitAndOpen();
+	void OpenUDP();
+	void OpenTCP();
+	void CloseAll();
+	void StartTimer();
+	void StopTimer();
+
+	void OnTimer();
+	void OnDatagramSocketEvent(CI2PSocketEvent& event);
+	void OnListenSocketEvent(CI2PSocketEvent& event);
+	void OnUDPReady();
+	void OnTCPReady();
+	void OnConnected();
+
+	I2PEndpoints& m_endpoints;
+	I2PEndpointUser m_user;
+	std::chrono::milliseconds m_retryDelay;
+	CTimer m_timer;
+	bool m_isTimerWanted = false; ///< a tick may still arrive after the timer stopped
+	Stage m_stage = Stage::Closed;
+	bool m_isFirstOpening = true;
+	unsigned m_tunnelWaits = 0;
+};
