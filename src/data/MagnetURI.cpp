@@ -17,7 +17,7 @@ std::optional<wxString> HashOfTopic(const wxString& topic)
 std::optional<wxString> FindHash(const std::vector<wxString>& topics)
 {
 	for (const wxString& topic : topics) {
-		if (const std::optional<wxString> hash = HashOfTopic(topic)) {
+		if (std::optional<wxString> hash = HashOfTopic(topic)) {
 			return hash;
 		}
 	}

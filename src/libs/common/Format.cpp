@@ -108,7 +108,8 @@ std::string GetSpecifierFormat(const FormatSpecifier& field)
 		format += std::to_string(field.width);
 	}
 	if (field.precision != -1) {
-		format += "." + std::to_string(field.precision);
+		format += '.';
+		format += std::to_string(field.precision);
 	}
 	return format;
 }

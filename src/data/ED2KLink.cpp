@@ -1,0 +1,183 @@
+#include "data/ED2KLink.h"
+
+#include <charconv>
+#include <string>
+
+#include <wx/regex.h>
+#include <wx/tokenzr.h>
+
+#include "data/MemFile.h"
+#include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
+
+namespace {
+
+/// What the expression's group matched, wherever in the link it did.
+wxString FindGroup(const char* expression, const wxString& link, const char* failure)
+{
+	const wxRegEx regex(expression, wxRE_EXTENDED | wxRE_ICASE);
+	if (!regex.Matches(link)) {
+		throw wxString(failure);
+	}
+	return regex.GetMatch(link, 1);
+}
+
+/// Only digits make a number here: no sign and no blank.
+std::optional<uint64_t> ReadNumber(const wxString& text)
+{
+	const std::string digits = text.utf8_string();
+	const char* const end = digits.data() + digits.size();
+	uint64_t number = 0;
+	const auto [stop, error] = std::from_chars(digits.data(), end, number);
+	return error == std::errc() && stop == end ? std::optional(number) : std::nullopt;
+}
+
+/// Escapes what would end the field or the line, and the escape character itself.
+wxString EscapeField(const wxString& text)
+{
+	wxString escaped;
+	for (const wxUniChar character : text) {
+		const auto code = character.GetValue();
+		if (code < 0x20 || code == 0x7F || character == '%' || character == '|') {
+			escaped += CFormat("%%%02X") % code;
+		} else {
+			escaped += character;
+		}
+	}
+	return escaped;
+}
+
+CI2PAddress ReadServerAddress(const wxString& link)
+{
+	const char* const failure = "Not a valid server link.";
+	const wxString text = FindGroup(R"(ed2k://\|server\|([^\|]+)\|([0-9]+)\|/)", link, failure);
+	try {
+		return CI2PAddress::FromString(UnescapeURL(text));
+	} catch (const CI2PAddress::DataFormatException&) {
+		throw wxString(failure);
+	}
+}
+
+} // namespace
+
+std::unique_ptr<CED2KLink> CreateLinkFromUrl(const wxString& link)
+{
+	const wxString kind =
+	    FindGroup(R"(ed2k://\|(file|server|serverlist)\|.*/)", link, "Not a valid ed2k-URI").Lower();
+	if (kind == "file") {
+		return std::make_unique<CED2KFileLink>(link);
+	}
+	if (kind == "server") {
+		return std::make_unique<CED2KServerLink>(link);
+	}
+	return std::make_unique<CED2KServerListLink>(link);
+}
+
+CED2KServerListLink::CED2KServerListLink(const wxString& link)
+    : CED2KLink(Kind::ServerList),
+      m_address(
+          UnescapeURL(FindGroup(R"(ed2k://\|serverlist\|(.*)\|/)", link, "Not a valid server-list link.")))
+{
+}
+
+wxString CED2KServerListLink::GetLink() const
+{
+	return "ed2k://|serverlist|" + EscapeField(m_address) + "|/";
+}
+
+CED2KServerLink::CED2KServerLink(const wxString& link)
+    : CED2KLink(Kind::Server), m_address(ReadServerAddress(link))
+{
+}
+
+wxString CED2KServerLink::GetLink() const
+{
+	// Destinations have no ports, but the link has room for one.
+	return "ed2k://|server|" + EscapeField(m_address.GetText()) + "|4661|/";
+}
+
+CED2KFileLink::CED2KFileLink(const wxString& link) : CED2KLink(Kind::File)
+{
+	const wxArrayString pieces = wxStringTokenize(link, "|", wxTOKEN_RET_EMPTY_ALL);
+	if (pieces.size() < 5 || pieces[0] != "ed2k://" || pieces[1] != "file") {
+		throw wxString("Not a valid file link");
+	}
+
+	m_name = UnescapeURL(pieces[2].Strip(wxString::both));
+	m_name.Replace("/", "_");
+
+	m_size = ReadNumber(pieces[3].Strip(wxString::both)).value_or(0);
+	if (m_size == 0 || m_size > MAX_FILE_SIZE) {
+		throw wxString(CFormat("Invalid file size %i") % m_size);
+	}
+
+	if (!m_hash.Decode(pieces[4].Strip(wxString::both))) {
+		throw wxString("Invalid hash");
+	}
+
+	for (std::size_t i = 5; i < pieces.size(); ++i) {
+		const wxString part = pieces[i].Strip(wxString::both);
+		wxString content;
+		if (part.StartsWith("sources,", &content)) {
+			ReadSources(content);
+		} else if (part.StartsWith("p=", &content)) {
+			ReadPartHashes(content);
+		} else if (part.StartsWith("h=", &content)) {
+			ReadAICHHash(content);
+		}
+	}
+}
+
+CED2KFileLink::~CED2KFileLink() = default;
+
+void CED2KFileLink::ReadSources(const wxString& list)
+{
+	wxStringTokenizer sources(list, ",", wxTOKEN_RET_EMPTY);
+	while (sources.HasMoreTokens()) {
+		wxStringTokenizer fields(sources.GetNextToken().Strip(wxString::both), ":", wxTOKEN_RET_EMPTY);
+		LinkSourceEntry source;
+		source.address = fields.GetNextToken();
+		if (source.address.empty()) {
+			throw wxString("Empty address");
+		}
+		source.cryptOptions = static_cast<uint8_t>(ReadNumber(fields.GetNextToken()).value_or(0));
+		if ((source.cryptOptions & 0x80U) != 0) {
+			source.sourceHash = fields.GetNextToken().Lower();
+			if (source.sourceHash.empty()) {
+				throw wxString("Empty sourcehash conflicts with cryptoptions flag 0x80");
+			}
+		}
+		m_sources.push_back(std::move(source));
+	}
+}
+
+void CED2KFileLink::ReadPartHashes(const wxString& list)
+{
+	const wxArrayString hashes = wxStringTokenize(list, ":", wxTOKEN_RET_EMPTY_ALL);
+	auto hashset = std::make_unique<CMemFile>();
+	hashset->WriteHash(m_hash);
+	hashset->WriteUInt16(static_cast<uint16_t>(hashes.size()));
+	for (const wxString& text : hashes) {
+		CMD4Hash hash;
+		if (!hash.Decode(text.Strip(wxString::both))) {
+			throw wxString("Invalid hash in part-hashes list");
+		}
+		hashset->WriteHash(hash);
+	}
+	hashset->Seek(0);
+	m_hashset = hashes.empty() ? nullptr : std::move(hashset);
+}
+
+void CED2KFileLink::ReadAICHHash(const wxString& text)
+{
+	CAICHHash hash;
+	if (!hash.DecodeBase32(text)) {
+		throw wxString("Invalid master-hash");
+	}
+	m_aichHash = hash;
+}
+
+wxString CED2KFileLink::GetLink() const
+{
+	return CFormat("ed2k://|file|%s|%llu|%s|/") % EscapeField(m_name) % m_size % m_hash.Encode();
+}
