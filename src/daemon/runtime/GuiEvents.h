@@ -8,6 +8,7 @@ class CClientRef;
 class CFriend;
 class CKnownFile;
 class CPartFile;
+class CPreferences;
 class CSearchFile;
 class CServer;
 namespace Kademlia {
@@ -21,9 +22,10 @@ enum SourceItemType : int {
 	SOURCE_ITEM_AVAILABLE = 2,
 };
 
-/// What the core announces. The daemon has no windows: nothing follows from these, so they are called
-/// directly, from any thread, and cost nothing. Clients go by their remote-control id where they may be gone.
 namespace VarkNotify {
+
+// What the core announces. The daemon has no windows: nothing follows from these, so they are called
+// directly, from any thread, and cost nothing. Clients go by their remote-control id where they may be gone.
 
 inline void ShowUserCount(const wxString& /*text*/) {}
 inline void ShowConnState(long /*state*/) {}
@@ -67,5 +69,9 @@ inline void ChatConnResult(bool /*success*/, uint64_t /*client*/, const wxString
 inline void KadNodeAdd(const Kademlia::CContact& /*contact*/) {}
 inline void KadNodeUpdate(const Kademlia::CContact& /*contact*/) {}
 inline void KadNodeRemove(const Kademlia::CContact& /*contact*/) {}
+
+/// Removes a download category for good. Without any left, the view of all downloads loses its filter.
+/// Main thread only.
+void CategoryRemove(CPreferences& preferences, uint32_t category);
 
 } // namespace VarkNotify

@@ -1,10 +1,8 @@
 #include <gmock/gmock.h>
 #include <wx/app.h>
-#include <wx/fileconf.h>
-#include <wx/sstream.h>
 
 #include "app/InternalEvent.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Settings.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
@@ -13,22 +11,11 @@
 
 namespace {
 
-/// The daemon's settings, which say that the given proxy is the router's.
-class Settings {
-public:
-	explicit Settings(uint16_t proxyPort) : m_previous(wxConfigBase::Set(new wxFileConfig(m_empty)))
-	{
-		CPreferences::I2PServerInternal = true;
-		CPreferences::I2PProxyPort = proxyPort;
-	}
-	~Settings() { delete wxConfigBase::Set(m_previous); }
-	Settings(const Settings&) = delete;
-	Settings& operator=(const Settings&) = delete;
-
-private:
-	wxStringInputStream m_empty{wxString()};
-	wxConfigBase* m_previous;
-};
+void UseProxy(const HttpServer& server)
+{
+	CPreferences::I2PServerInternal = true;
+	CPreferences::I2PProxyPort = server.GetPort();
+}
 
 /// Kind and result of every download that has ended.
 class Results : public std::vector<std::pair<int, int>> {
@@ -51,7 +38,8 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	EventLoop loop;
 	const CapturedLog log;
 	HttpServer server{{"http://a.i2p/list", {"HTTP/1.0 200 OK\r\n\r\ncontent"}}};
-	const Settings settings(server.GetPort());
+	const Settings settings;
+	UseProxy(server);
 	Results results;
 	const auto download = [&](const wxString& url) {
 		CHTTPDownloadThread::Start(url, file, file, HTTPDownloadKind::IPFilter, true);
@@ -77,7 +65,8 @@ TEST(HttpDownload, StopAllEndsThemAll)
 	EventLoop loop;
 	const CapturedLog log;
 	HttpServer server{{"http://a.i2p/", {"", false}}};
-	const Settings settings(server.GetPort());
+	const Settings settings;
+	UseProxy(server);
 	for (int i = 0; i < 3; ++i) {
 		CHTTPDownloadThread::Start("http://a.i2p/", file, file, HTTPDownloadKind::NodesFile, false);
 	}
