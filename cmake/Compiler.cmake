@@ -8,6 +8,12 @@ add_library(orvex_flags INTERFACE)
 target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
 target_include_directories(orvex_flags INTERFACE ${PROJECT_SOURCE_DIR}/src)
 
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+	# Optimising, it takes the sum of a literal and a std::string for an overflow. The debug builds still warn.
+	target_compile_options(orvex_flags INTERFACE $<$<CONFIG:Release,RelWithDebInfo>:
+		-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow>)
+endif()
+
 if(CCACHE_PROGRAM)
 	# lets ccache keep files that use a precompiled header
 	target_compile_options(orvex_flags INTERFACE $<$<CXX_COMPILER_ID:GNU>:-fpch-preprocess>)
