@@ -1,0 +1,157 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "daemon/statistics/PreciseRateCounter.h"
+#include "daemon/statistics/StatisticsFile.h"
+#include "daemon/statistics/StatisticsHistory.h"
+
+class CECTag;
+class StatisticsTree;
+
+/// What kind of protocol traffic a packet is.
+enum class Overhead { Other, FileRequest, SourceExchange, Server, Kad };
+
+/// What a peer says of its program.
+struct ClientProgram {
+	uint8_t software = 0; ///< the code that ClientSoftwareToString names
+	uint32_t version = 0;
+	wxString versionText;
+	wxString system;
+};
+
+/// The state of the network, for the parts of the tree that nobody counts.
+struct NetworkStatus {
+	double averageConnections = 0; ///< 0 while the network is down
+	uint32_t failedServers = 0;
+	uint64_t usersOnWorkingServers = 0;
+	uint64_t filesOnWorkingServers = 0;
+	uint64_t totalUsers = 0;
+	uint64_t totalFiles = 0;
+	double serverOccupation = 0; ///< in percent
+};
+
+/// Counts what the daemon transfers and sees, and shows it to remote controls as a tree, as graphs and as
+/// single numbers. Only the two totals of all times survive a restart.
+///
+/// Main thread only, except for the rates.
+class CStatistics {
+public:
+	using Clock = std::function<std::chrono::milliseconds()>;
+
+	/// @param now a clock that never jumps
+	CStatistics(StatisticsFile file, Clock now);
+	~CStatistics();
+	CStatistics(const CStatistics&) = delete;
+	CStatistics& operator=(const CStatistics&) = delete;
+
+	/// Asked before the tree is shown. Without it, these values stay 0.
+	void SetNetworkStatus(std::function<NetworkStatus()> status) { m_networkStatus = std::move(status); }
+
+	// --- File data. The two by software are called for each packet, AddUploadedBytes for each tick.
+	void AddUploadedBytes(uint32_t bytes);
+	void AddUploadToSoft(uint8_t software, uint32_t bytes);
+	void AddDownloadFromSoft(uint8_t software, uint32_t bytes);
+
+	// --- Everything else that is sent and received, a packet a call.
+	void AddUpOverhead(Overhead kind, uint32_t bytes);
+	void AddDownOverhead(Overhead kind, uint32_t bytes);
+	/// What hiding the protocol has added to a datagram.
+	void AddUpCryptOverhead(uint32_t bytes);
+	void AddDownCryptOverhead(uint32_t bytes);
+
+	// --- Uploads
+	void AddWaitingClient();
+	void RemoveWaitingClient();
+	void AddActiveUpload();
+	void RemoveActiveUpload();
+	/// A slot was taken back after file data was sent through it.
+	void AddSuccessfulUpload(std::chrono::milliseconds duration);
+	void AddFailedUpload();
+
+	// --- Downloads
+	/// A file has found, or lost, a source. The origin says how we learned of it, as OriginToText names it.
+	void AddSourceOrigin(uint8_t origin);
+	void RemoveSourceOrigin(uint8_t origin);
+	void AddActiveDownload();
+	void RemoveActiveDownload();
+
+	// --- Connections
+	void AddActiveConnection();
+	void RemoveActiveConnection();
+	void AddConnectionLimitReached();
+	void OnServerConnected();
+	void OnServerDisconnected();
+
+	// --- Clients. Remove one with the very values that it was added with.
+	void AddKnownClient(const ClientProgram& client);
+	void RemoveKnownClient(const ClientProgram& client);
+	void AddFilteredClient();
+	void AddBannedClient();
+	void RemoveBannedClient();
+
+	// --- Servers
+	void AddServer();
+	void RemoveServer();
+	void RemoveAllServers();
+	void AddFilteredServer();
+
+	// --- Shared files
+	void AddSharedFile(uint64_t size);
+	void RemoveSharedFile(uint64_t size);
+	void RemoveAllSharedFiles();
+
+	// --- Kademlia's routing table
+	void AddKadNode() { ++m_kadNodes; }
+	void RemoveKadNode() { --m_kadNodes; }
+
+	// --- Periodic work
+	void CalculateRates(); ///< every 300 ms
+	void RecordHistory();  ///< every second
+	/// Every minute and at the end. A failure is logged and tried again by the next call.
+	void Save();
+
+	// --- Rates in bytes per second, for any thread
+	[[nodiscard]] double GetUploadRate() const;
+	[[nodiscard]] double GetMaxUploadRate() const;
+	[[nodiscard]] double GetDownloadRate() const;
+	[[nodiscard]] double GetUpOverheadRate() const { return m_upOverheadRate.GetRate(); }
+	[[nodiscard]] double GetDownOverheadRate() const { return m_downOverheadRate.GetRate(); }
+
+	[[nodiscard]] std::chrono::milliseconds GetUptime() const { return m_now() - m_start; }
+	[[nodiscard]] uint64_t GetAllTimeUploaded() const { return m_file.GetTotals().uploaded; }
+	[[nodiscard]] uint64_t GetAllTimeDownloaded() const { return m_file.GetTotals().downloaded; }
+	[[nodiscard]] uint64_t GetSessionUploaded() const;
+	[[nodiscard]] uint64_t GetSessionDownloaded() const;
+	[[nodiscard]] uint32_t GetWaitingClientCount() const;
+	[[nodiscard]] uint32_t GetFoundSourceCount() const;
+	[[nodiscard]] uint32_t GetBannedClientCount() const;
+	[[nodiscard]] uint32_t GetSharedFileCount() const;
+	[[nodiscard]] uint32_t GetServerCount() const;
+
+	/// The points of the remote graphs.
+	[[nodiscard]] const StatisticsHistory& GetHistory() const { return m_history; }
+
+	/// The whole tree with its present values, as an EC_TAG_STATTREE_NODE.
+	/// @param limit how many versions of each program it lists; 0 for all
+	[[nodiscard]] CECTag CreateTreeTag(uint8_t limit);
+
+private:
+	void RefreshTree();
+
+	Clock m_now;
+	std::chrono::milliseconds m_start;
+	StatisticsFile m_file;
+	StatisticsHistory m_history;
+	CPreciseRateCounter m_upOverheadRate;
+	CPreciseRateCounter m_downOverheadRate;
+	std::unique_ptr<StatisticsTree> m_tree;
+	std::function<NetworkStatus()> m_networkStatus;
+	uint16_t m_kadNodes = 0;
+};

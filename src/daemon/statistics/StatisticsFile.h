@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+
+#include "libs/common/Path.h"
+
+class wxConfigBase;
+
+/// The file with the bytes of all times, those of this run included.
+class StatisticsFile {
+public:
+	struct Totals {
+		uint64_t uploaded = 0;
+		uint64_t downloaded = 0;
+	};
+
+	/// Reads the file; a missing or broken one counts as empty. Totals that an older program has left in the
+	/// configuration are added, and go from there to the file.
+	StatisticsFile(const CPath& path, wxConfigBase& config);
+
+	[[nodiscard]] const Totals& GetTotals() const { return m_totals; }
+	void AddUploaded(uint64_t bytes);
+	void AddDownloaded(uint64_t bytes);
+
+	/// Does nothing when nothing has changed since the last save that worked. A failure is logged.
+	void Save();
+
+private:
+	void Load();
+	void TakeFromConfig(wxConfigBase& config);
+	[[nodiscard]] bool Write(const Totals& totals) const;
+
+	CPath m_path;
+	Totals m_totals;
+	bool m_changed = false;
+};
