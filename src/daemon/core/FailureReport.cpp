@@ -1,0 +1,46 @@
+// What the process tells when something goes wrong in the program itself.
+
+#include <cstdio>
+
+#include <wx/thread.h>
+
+#include "app/Guard.h"
+#include "daemon/core/TarvoDaemonApp.h"
+#include "libs/common/Format.h"
+#include "libs/common/TerminateHandler.h"
+
+namespace {
+
+constexpr unsigned FRAMES_OF_THE_CHECK = 3;
+
+wxString TextOf(const wxChar* text)
+{
+	return text == nullptr ? wxString() : wxString(text);
+}
+
+} // namespace
+
+bool CtarvoDaemonApp::OnExceptionInMainLoop()
+{
+	RunGuarded("Handling an event", [] { throw; });
+	return true;
+}
+
+void CtarvoDaemonApp::OnAssertFailure(
+    const wxChar* file, int line, const wxChar* function, const wxChar* condition, const wxChar* message)
+{
+	const wxString report = CFormat("%s:%s:%d: Assertion '%s' failed. %s") % TextOf(file) % TextOf(function) %
+	                        line % TextOf(condition) % TextOf(message);
+	std::fprintf(stderr, "Assertion failed: %s\n\nBacktrace follows:\n", report.utf8_string().c_str());
+	print_backtrace(FRAMES_OF_THE_CHECK);
+	std::fputs("\n", stderr);
+	if (wxThread::IsMain() && IsRunning()) {
+		wxAppConsole::OnAssertFailure(file, line, function, condition, message);
+	}
+}
+
+void CtarvoDaemonApp::OnFatalException()
+{
+	std::fprintf(stderr, "\tOrvex Version: %s\n", GetFullVersion(DAEMON_NAMES).utf8_string().c_str());
+	OnUnhandledException();
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstddef>
+
+#include <wx/string.h>
+
+/// What servers have told the user, a line each. The newest million characters are kept.
+class ServerMessages {
+public:
+	static constexpr std::size_t LIMIT = 1'000'000;
+
+	void AddLine(const wxString& message);
+	[[nodiscard]] const wxString& GetText() const { return m_text; }
+	void Clear() { m_text.clear(); }
+
+private:
+	wxString m_text;
+};

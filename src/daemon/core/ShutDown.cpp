@@ -1,0 +1,37 @@
+// The end of the daemon. Its order is binding: threads stop before what they use goes away.
+
+#include <wx/config.h>
+
+#include "daemon/core/LogKinds.h"
+#include "daemon/core/TarvoApp.h"
+#include "daemon/runtime/ThreadScheduler.h"
+#include "libs/common/Path.h"
+
+void CtarvoApp::ShutDown()
+{
+	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has started.");
+	m_runState = RUN_STATE_SHUTTING_DOWN;
+	CThreadScheduler::Terminate();
+	BackupConfiguration();
+	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
+}
+
+int CtarvoApp::OnExit()
+{
+	AddLogLine(_("Now, exiting main app..."), LOG_CONSOLE);
+	delete wxConfigBase::Set(nullptr);
+	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
+	glob_prefs.reset();
+	CPreferences::ClearConfigItems();
+	AddLogLine(_("Orvex shutdown completed."), LOG_CONSOLE);
+	return wxAppConsole::OnExit();
+}
+
+void CtarvoApp::BackupConfiguration()
+{
+	wxConfigBase::Get()->Flush();
+	const CPath file(m_configDir + DAEMON_NAMES.configFile);
+	if (file.FileExists()) {
+		CPath::BackupFile(file, ".bak");
+	}
+}

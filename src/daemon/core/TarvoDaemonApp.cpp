@@ -1,0 +1,84 @@
+#include "daemon/core/TarvoDaemonApp.h"
+
+#include <chrono>
+#include <csignal>
+#include <utility>
+
+#include "daemon/core/LogKinds.h"
+#include "libs/common/Format.h"
+#include "libs/platform/Background.h"
+
+namespace {
+
+constexpr std::chrono::milliseconds CORE_TIMER_PERIOD{300};
+
+} // namespace
+
+CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& background)
+    : CtarvoApp(std::move(commandLine)), m_background(background)
+{
+}
+
+bool CtarvoDaemonApp::OnInit()
+{
+	std::signal(SIGPIPE, SIG_IGN);
+	for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+		SetSignalHandler(signal, &CtarvoDaemonApp::OnShutdownSignal);
+	}
+	if (!CtarvoApp::OnInit()) {
+		return false;
+	}
+	AddLogLine(_("tarvod: OnInit - starting timer"), LOG_CONSOLE);
+	Bind(EVT_VARK_TIMER, &CtarvoDaemonApp::OnCoreTimer, this, ID_CORE_TIMER);
+	m_coreTimer = std::make_unique<CTimer>(this, ID_CORE_TIMER);
+	m_coreTimer->Start(CORE_TIMER_PERIOD);
+
+	CCategory& all = glob_prefs->GetCategory(0);
+	all.title = GetCategoryFilterName(CPreferences::AllcatType);
+	all.incomingDir = CPreferences::IncomingDir;
+	return true;
+}
+
+int CtarvoDaemonApp::OnRun()
+{
+	if (!CPreferences::AcceptExternalConnections) {
+		AddLogLine(
+		    _("ERROR: Orvex daemon cannot be used when external connections are disabled. To enable External "
+		      "Connections, use either a normal Orvex, start orvexd with the option --ec-config or set the "
+		      "key \"AcceptExternalConnections\" to 1 in the file ~/.Orvex/orvex.conf"),
+		    LOG_CRITICAL_CONSOLE);
+		return EXIT_FAILURE;
+	}
+	if (CPreferences::ECPassword.empty()) {
+		AddLogLine(
+		    _("ERROR: A valid password is required to use external connections, and Orvex daemon cannot be "
+		      "used without external connections. To run Orvex deamon, you must set the \"ECPassword\" field "
+		      "in the file ~/.Orvex/orvex.conf with an appropriate value. Execute orvexd with the flag "
+		      "--ec-config to set the password. More information can be found at http://orvex.i2p/docs"),
+		    LOG_CRITICAL_CONSOLE);
+		return EXIT_FAILURE;
+	}
+	m_background.ReportStarted();
+	return wxAppConsole::OnRun();
+}
+
+int CtarvoDaemonApp::OnExit()
+{
+	ShutDown();
+	m_coreTimer.reset();
+	return CtarvoApp::OnExit();
+}
+
+void CtarvoDaemonApp::OnShutdownSignal(int)
+{
+	// Whoever sends another one doesn't want to wait for the end.
+	std::signal(SIGINT, SIG_DFL);
+	std::signal(SIGTERM, SIG_DFL);
+	wxTheApp->ExitMainLoop();
+}
+
+int CtarvoDaemonApp::ShowAlert(const wxString& message, const wxString& title, int)
+{
+	AddLogLine((CFormat("ERROR: %s") % title).GetString() + " " + message, LOG_CRITICAL_CONSOLE);
+	return 0;
+}
