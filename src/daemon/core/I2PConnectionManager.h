@@ -50,10 +50,10 @@ public:
 private:
 	enum class Stage { Closed, Waiting, OpeningUDP, OpeningTCP, Ready };
 
-	void Open();
-	void WaitAndOpen();
 	void OpenUDP();
 	void OpenTCP();
+	/// Closes both and opens them after the delay.
+	void OpenLater();
 	void CloseAll();
 	void StartTimer();
 	void StopTimer();
@@ -62,15 +62,18 @@ private:
 	void OnDatagramSocketEvent(CI2PSocketEvent& event);
 	void OnListenSocketEvent(CI2PSocketEvent& event);
 	void OnUDPReady();
+	void OnUDPLost(const wxString& reason);
 	void OnTCPReady();
+	void OnTCPLost(const wxString& reason);
 	void OnConnected();
 
 	I2PEndpoints& m_endpoints;
 	I2PEndpointUser m_user;
 	std::chrono::milliseconds m_retryDelay;
 	CTimer m_timer;
-	bool m_isTimerWanted = false; ///< a tick may still arrive after the timer stopped
+	std::chrono::steady_clock::time_point m_deadline; ///< a tick that comes earlier is one of an older start
 	Stage m_stage = Stage::Closed;
 	bool m_isFirstOpening = true;
-	unsigned m_tunnelWaits = 0;
+	bool m_isShuttingDown = false;
+	unsigned m_tunnelWaits = 0; ///< delays that the endpoint has been waiting for its tunnels
 };

@@ -1,0 +1,275 @@
+#include "daemon/core/I2PConnectionManager.h"
+
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/core/I2PLogger.h"
+#include "daemon/prefs/Preferences.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/i2p/I2PSocketEvent.h"
+
+namespace {
+
+enum : int { TIMER_ID = 1, LISTEN_SOCKET_ID, DATAGRAM_SOCKET_ID };
+
+/// A router that builds tunnels for longer than so many delays has forgotten us.
+constexpr unsigned MAX_TUNNEL_WAITS = 10;
+
+constexpr const char* ROUTER_DOWNLOAD = "https://geti2p.net/";
+constexpr const char* ROUTER_CONSOLE = "http://127.0.0.1:7657/configclients";
+
+wxString GetRouterNotice()
+{
+	return CFormat(_("This version does NOT include an internal I2P router.\n"
+	                 "In order to run Orvex, you have to install and run the java I2P router.\n"
+	                 "You can fetch it here :\n"
+	                 "\n"
+	                 " %s\n"
+	                 "\n"
+	                 "PLEASE ENABLE the SAMBridge client in your router configuration tab\n"
+	                 "     (probably by browsing %s)\n"
+	                 "     (you may have to restart your I2P router after this change)\n")) %
+	       ROUTER_DOWNLOAD % ROUTER_CONSOLE;
+}
+
+/// Keeps the key under which an endpoint has come up, so that it comes back under the same destination.
+void KeepKey(wxString& stored, const wxString& key)
+{
+	if (key.empty() || stored == key) {
+		return;
+	}
+	stored = key;
+	if (!CPreferences::SavePreferences()) {
+		AddLogLine(_("Cannot save the private key of an I2P destination"), LOG_CRITICAL);
+	}
+}
+
+} // namespace
+
+I2PConnectionManager::I2PConnectionManager(
+    I2PEndpoints& endpoints, I2PEndpointUser user, std::chrono::milliseconds retryDelay)
+    : m_endpoints(endpoints), m_user(std::move(user)), m_retryDelay(retryDelay), m_timer(this, TIMER_ID)
+{
+	InstallI2PLoggers();
+	Bind(EVT_VARK_TIMER, [this](CTimerEvent&) { OnTimer(); });
+	Bind(wxEVT_I2P_SOCKET, &I2PConnectionManager::OnDatagramSocketEvent, this, DATAGRAM_SOCKET_ID);
+	Bind(wxEVT_I2P_SOCKET, &I2PConnectionManager::OnListenSocketEvent, this, LISTEN_SOCKET_ID);
+}
+
+void I2PConnectionManager::Connect()
+{
+	if (m_isShuttingDown || (m_stage != Stage::Closed && m_stage != Stage::Waiting)) {
+		return;
+	}
+	// A router that starts together with this program needs a while.
+	if (std::exchange(m_isFirstOpening, false) && CPreferences::I2PServerInternal) {
+		OpenLater();
+	} else {
+		OpenUDP();
+	}
+}
+
+void I2PConnectionManager::Disconnect()
+{
+	if (!m_isShuttingDown) {
+		CloseAll();
+	}
+}
+
+void I2PConnectionManager::ShutDown()
+{
+	StopTimer();
+	m_isShuttingDown = true;
+}
+
+void I2PConnectionManager::OpenUDP()
+{
+	AddLogLine(LogCategory::General, _("Opening port for UDP communications (kademlia distributed index)"));
+	wxI2PSocketBase::SetSamOptions(
+	    CPreferences::GetI2PUdpSessionProperties(), CPreferences::GetI2PRouterProperties());
+	m_stage = Stage::OpeningUDP;
+	m_endpoints.m_networkConnecting = true;
+	m_endpoints.clientudp.reset();
+	m_endpoints.clientudp.reset(new wxI2PDatagramSocket(CPreferences::udpPrivKey));
+	m_endpoints.clientudp->SetEventHandler(*this, DATAGRAM_SOCKET_ID);
+	m_endpoints.clientudp->SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
+	m_endpoints.clientudp->Notify(true);
+	StartTimer();
+}
+
+void I2PConnectionManager::OpenTCP()
+{
+	AddLogLine(LogCategory::General, _("Opening port for TCP communications (file transfers)"));
+	wxI2PSocketBase::SetSamOptions(
+	    CPreferences::GetI2PTcpSessionProperties(), CPreferences::GetI2PRouterProperties());
+	m_stage = Stage::OpeningTCP;
+	m_endpoints.listensocket.reset();
+	m_endpoints.listensocket.reset(new wxI2PSocketServer(CPreferences::tcpPrivKey));
+	if (m_endpoints.listensocket->Error()) {
+		AddLogLine(CFormat(_("Failed to open TCP server. Retrying in %d seconds")) %
+		               std::chrono::duration_cast<std::chrono::seconds>(m_retryDelay).count(),
+		    LOG_CRITICAL);
+		AddLogLine(GetRouterNotice(), LOG_CRITICAL);
+	}
+	m_endpoints.listensocket->SetEventHandler(*this, LISTEN_SOCKET_ID);
+	m_endpoints.listensocket->SetNotify(wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
+	m_endpoints.listensocket->Notify(true);
+	StartTimer();
+}
+
+void I2PConnectionManager::OpenLater()
+{
+	CloseAll();
+	m_stage = Stage::Waiting;
+	m_endpoints.m_networkConnecting = true;
+	AddLogLine(CFormat(_("Next connection try in %d seconds")) %
+	               std::chrono::duration_cast<std::chrono::seconds>(m_retryDelay).count(),
+	    LOG_CRITICAL);
+	StartTimer();
+}
+
+void I2PConnectionManager::CloseAll()
+{
+	StopTimer();
+	m_stage = Stage::Closed;
+	m_endpoints.m_networkReady = false;
+	m_endpoints.m_networkConnecting = false;
+	m_endpoints.clientudp.reset();
+	m_endpoints.listensocket.reset();
+}
+
+void I2PConnectionManager::StartTimer()
+{
+	m_deadline = std::chrono::steady_clock::now() + m_retryDelay;
+	m_timer.Start(m_retryDelay, true);
+}
+
+void I2PConnectionManager::StopTimer()
+{
+	m_timer.Stop();
+	m_deadline = std::chrono::steady_clock::time_point::max();
+	m_tunnelWaits = 0;
+}
+
+/// It is time to open the endpoints, or one of them has not answered.
+void I2PConnectionManager::OnTimer()
+{
+	if (std::chrono::steady_clock::now() < m_deadline) {
+		return;
+	}
+	const wxI2PSessionSocket* opening = nullptr;
+	if (m_stage == Stage::OpeningUDP) {
+		opening = m_endpoints.clientudp.get();
+	} else if (m_stage == Stage::OpeningTCP) {
+		opening = m_endpoints.listensocket.get();
+	}
+	if (opening != nullptr && opening->IsWaitingForTunnels() && ++m_tunnelWaits < MAX_TUNNEL_WAITS) {
+		StartTimer();
+		return;
+	}
+	StopTimer();
+	if (m_stage == Stage::OpeningTCP) {
+		OpenTCP();
+	} else {
+		OpenUDP();
+	}
+}
+
+void I2PConnectionManager::OnDatagramSocketEvent(CI2PSocketEvent& event)
+{
+	if (m_isShuttingDown || event.GetSocket() != m_endpoints.clientudp.get()) {
+		return;
+	}
+	if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
+		OnUDPReady();
+	} else if (event.GetSocketEvent() == wxSOCKET_LOST) {
+		OnUDPLost(event.GetErrorText());
+	} else {
+		AddLogLine(LogCategory::General, _("Discarding received datagram : UDP socket not connected"));
+		CI2PAddress sender;
+		m_endpoints.clientudp->RecvFrom(sender, nullptr, 0);
+	}
+}
+
+void I2PConnectionManager::OnListenSocketEvent(CI2PSocketEvent& event)
+{
+	if (m_isShuttingDown || event.GetSocket() != m_endpoints.listensocket.get()) {
+		return;
+	}
+	if (event.GetSocketEvent() == wxSOCKET_LOST) {
+		OnTCPLost(event.GetErrorText());
+	} else if (m_stage == Stage::OpeningTCP) { // else it is a stream, of which the user hears too
+		OnTCPReady();
+	}
+}
+
+void I2PConnectionManager::OnUDPReady()
+{
+	StopTimer();
+	const wxI2PDatagramSocket& socket = *m_endpoints.clientudp;
+	AddLogLine(LogCategory::General, CFormat(_("*** Server socket (UDP) listening on %s : %s\n")) %
+	                                     socket.GetLocal().GetText() % socket.GetLocal().GetHashCodeText());
+	KeepKey(CPreferences::udpPrivKey, socket.GetPrivKey());
+	OpenTCP();
+}
+
+void I2PConnectionManager::OnTCPReady()
+{
+	StopTimer();
+	const wxI2PSocketServer& socket = *m_endpoints.listensocket;
+	AddLogLine(LogCategory::General, CFormat(_("*** Server socket (TCP) listening on %s : %s\n")) %
+	                                     socket.GetLocal().GetText() % socket.GetLocal().GetHashCodeText());
+	KeepKey(CPreferences::tcpPrivKey, socket.GetPrivKey());
+	OnConnected();
+}
+
+void I2PConnectionManager::OnUDPLost(const wxString& reason)
+{
+	if (m_stage == Stage::OpeningUDP) {
+		AddLogLine(CFormat(_("UDP server cannot connect to the I2P network (%s)")) % reason);
+	} else {
+		AddLogLine(
+		    CFormat(_("UDP server has lost its connection to I2P network (%s)")) % reason, LOG_CRITICAL);
+	}
+	OpenLater();
+}
+
+void I2PConnectionManager::OnTCPLost(const wxString& reason)
+{
+	if (m_stage == Stage::OpeningTCP) {
+		AddLogLine(CFormat(_("TCP server cannot connect to the I2P network (%s)")) % reason);
+	} else {
+		AddLogLine(
+		    CFormat(_("TCP server has lost its connection to I2P network (%s)")) % reason, LOG_CRITICAL);
+	}
+	OpenLater();
+}
+
+void I2PConnectionManager::OnConnected()
+{
+	wxI2PSocketServer& streams = *m_endpoints.listensocket;
+	wxI2PDatagramSocket& datagrams = *m_endpoints.clientudp;
+	if (!datagrams.IsOk()) {
+		OnUDPLost(datagrams.GetErrorText());
+		return;
+	}
+	if (!streams.IsOk()) {
+		OnTCPLost(streams.GetErrorText());
+		return;
+	}
+	AddLogLine(_("Connection to the underlying I2P network successful"), LOG_CRITICAL);
+	m_stage = Stage::Ready;
+	m_endpoints.m_networkReady = true;
+	m_endpoints.m_networkConnecting = false;
+	if (m_user.handler != nullptr) {
+		streams.SetEventHandler(*m_user.handler, m_user.listenSocketId);
+		streams.SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
+		datagrams.SetEventHandler(*m_user.handler, m_user.udpSocketId);
+		datagrams.SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_OUTPUT_FLAG | wxSOCKET_LOST_FLAG);
+	}
+	if (m_user.onReady) {
+		m_user.onReady();
+	}
+}

@@ -1,0 +1,158 @@
+#include <algorithm>
+
+#include <gtest/gtest.h>
+
+#include "daemon/core/I2PConnectionManager.h"
+#include "daemon/prefs/Settings.h"
+#include "libs/i2p/I2PNetwork.h"
+#include "support/CapturedLog.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The part of a daemon that uses its two endpoints.
+struct Daemon {
+	explicit Daemon(uint16_t routerPort, std::chrono::milliseconds retryDelay)
+	    : manager(endpoints, {.handler = &user, .onReady = [this] { ++timesReady; }}, retryDelay)
+	{
+		CPreferences::I2PServerInternal = false;
+		CPreferences::I2PServerIP = "127.0.0.1";
+		CPreferences::I2PSamTcpPort = routerPort;
+	}
+
+	[[nodiscard]] bool RunUntilReady()
+	{
+		return loop.RunUntil([&] { return endpoints.m_networkReady; });
+	}
+
+	Settings settings;
+	CapturedLog log;
+	EventLoop loop;
+	SocketUser user;
+	I2PEndpoints endpoints;
+	int timesReady = 0;
+	I2PConnectionManager manager;
+};
+
+long Count(const std::vector<std::string>& lines, const std::string& start)
+{
+	return std::ranges::count_if(lines, [&](const std::string& line) { return line.starts_with(start); });
+}
+
+} // namespace
+
+TEST(I2PConnectionManager, BringsBothEndpointsBackUnderTheSameDestinations)
+{
+	Router router;
+	Daemon daemon(router.GetPort(), 10s);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	const CI2PAddress streams = daemon.endpoints.listensocket->GetLocal();
+	const CI2PAddress datagrams = daemon.endpoints.clientudp->GetLocal();
+	EXPECT_NE(streams, datagrams);
+	EXPECT_EQ(Count(router.TakeCommands(), "DEST GENERATE"), 2);
+
+	for (const RouterSession& session : router.GetSessions()) {
+		const int before = daemon.user.Count(wxSOCKET_LOST);
+		router.DropSession(session.id);
+		ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.user.Count(wxSOCKET_LOST) > before; }));
+		daemon.settings.Restart(); // the keys are in the file
+		CPreferences::I2PServerInternal = false;
+		CPreferences::I2PSamTcpPort = router.GetPort();
+		daemon.manager.Disconnect();
+		EXPECT_FALSE(daemon.endpoints.m_networkReady);
+		daemon.manager.Connect();
+		ASSERT_TRUE(daemon.RunUntilReady());
+		EXPECT_EQ(daemon.endpoints.listensocket->GetLocal(), streams);
+		EXPECT_EQ(daemon.endpoints.clientudp->GetLocal(), datagrams);
+	}
+	EXPECT_EQ(Count(router.TakeCommands(), "DEST GENERATE"), 0);
+	EXPECT_EQ(daemon.timesReady, 3);
+	EXPECT_TRUE(daemon.log.Contains("Connection to the underlying I2P network successful"));
+}
+
+TEST(I2PConnectionManager, TriesAgainUntilTheRouterIsWell)
+{
+	for (const auto& [command, answer] : std::vector<std::pair<const char*, const char*>>{
+	         {"HELLO VERSION", ""},
+	         {"HELLO VERSION", "HELLO REPLY RESULT=NOVERSION"},
+	         {"DEST GENERATE", ""},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST"},
+	     }) {
+		Router router;
+		RouterFaults faults;
+		faults.answers[command].line = answer;
+		router.SetFaults(faults);
+		Daemon daemon(router.GetPort(), 200ms);
+		daemon.manager.Connect();
+		long tries = 0;
+		ASSERT_TRUE(daemon.loop.RunUntil([&] {
+			tries += Count(router.TakeCommands(), command);
+			return tries >= 2;
+		})) << command;
+		router.SetFaults({});
+		ASSERT_TRUE(daemon.RunUntilReady()) << command;
+	}
+}
+
+TEST(I2PConnectionManager, FindsARouterThatComesLater)
+{
+	auto router = std::make_unique<Router>();
+	const uint16_t port = router->GetPort();
+	router.reset();
+	Daemon daemon(port, 200ms);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.loop.RunUntil(
+	    [&] { return daemon.log.Contains("UDP server cannot connect to the I2P network ("); }));
+	router = std::make_unique<Router>(port);
+	ASSERT_TRUE(daemon.RunUntilReady());
+}
+
+TEST(I2PConnectionManager, LeavesARouterTheTimeThatItsTunnelsNeed)
+{
+	Router router;
+	RouterFaults faults;
+	faults.answers["SESSION CREATE"].delay = 700ms;
+	router.SetFaults(faults);
+	Daemon daemon(router.GetPort(), 200ms);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	EXPECT_EQ(Count(router.TakeCommands(), "SESSION CREATE"), 2);
+}
+
+TEST(I2PConnectionManager, LosesNoEndpointWhileItOpensTheOther)
+{
+	Router router;
+	Daemon daemon(router.GetPort(), 200ms);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.endpoints.listensocket != nullptr; }));
+	router.DropSession(router.GetSessions().at(0).id);
+	ASSERT_TRUE(daemon.RunUntilReady());
+	EXPECT_TRUE(daemon.endpoints.clientudp->IsOk());
+	EXPECT_TRUE(daemon.log.Contains("UDP server has lost its connection to I2P network"));
+}
+
+TEST(I2PConnectionManager, GivesARouterOnThisMachineADelayToStart)
+{
+	Router router;
+	Daemon daemon(router.GetPort(), 60s);
+	CPreferences::I2PServerInternal = true;
+	daemon.manager.Connect();
+	EXPECT_TRUE(daemon.log.Contains("Next connection try in 60 seconds"));
+	EXPECT_TRUE(daemon.endpoints.m_networkConnecting);
+	EXPECT_FALSE(daemon.endpoints.clientudp);
+	daemon.manager.Connect(); // the user is in a hurry
+	ASSERT_TRUE(daemon.RunUntilReady());
+}
+
+TEST(I2PConnectionManager, OpensNothingAfterTheEnd)
+{
+	Router router;
+	Daemon daemon(router.GetPort(), 50ms);
+	daemon.manager.Connect();
+	daemon.manager.ShutDown();
+	EXPECT_FALSE(daemon.loop.RunUntil([&] { return daemon.endpoints.m_networkReady; }, 200ms));
+	daemon.manager.Connect();
+	EXPECT_FALSE(daemon.endpoints.listensocket);
+}
