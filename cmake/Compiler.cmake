@@ -6,6 +6,10 @@ endif()
 
 add_library(orvex_flags INTERFACE)
 target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+	# warns about text + text in optimised builds, where nothing overlaps
+	target_compile_options(orvex_flags INTERFACE -Wno-restrict)
+endif()
 target_include_directories(orvex_flags INTERFACE ${PROJECT_SOURCE_DIR}/src)
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
