@@ -6,16 +6,12 @@ endif()
 
 add_library(orvex_flags INTERFACE)
 target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
-if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
-	# warns about text + text in optimised builds, where nothing overlaps
-	target_compile_options(orvex_flags INTERFACE -Wno-restrict)
-endif()
 target_include_directories(orvex_flags INTERFACE ${PROJECT_SOURCE_DIR}/src)
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
-	# Optimising, it takes the sum of a literal and a std::string for an overflow. The debug builds still warn.
-	target_compile_options(orvex_flags INTERFACE $<$<CONFIG:Release,RelWithDebInfo>:
-		-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow>)
+	# Optimising, it takes the sum of a literal and a std::string for an overlap or an overflow.
+	target_compile_options(orvex_flags INTERFACE
+		-Wno-restrict $<$<CONFIG:Release,RelWithDebInfo>:-Wno-array-bounds -Wno-stringop-overflow>)
 endif()
 
 if(CCACHE_PROGRAM)

@@ -17,13 +17,14 @@ public:
 	/// Less than `size` only when the bridge ends the connection first.
 	[[nodiscard]] std::string Read(std::size_t size);
 	/// Without its line feed; "" at the end of the connection.
-	[[nodiscard]] std::string ReadLine();
+	std::string ReadLine();
 	/// What one read finds, to see how the bytes were cut.
 	[[nodiscard]] std::string ReadOnce();
 	/// Sends the line and returns the answer.
 	std::string Ask(const std::string& line);
 	/// No more bytes follow; the other end may still send.
 	void EndSending();
+	[[nodiscard]] const platform::Descriptor& GetSocket() const { return m_socket; }
 
 private:
 	platform::Descriptor m_socket;
