@@ -143,7 +143,8 @@ public:
 	std::span<const uint8_t> ReadBuffer(std::size_t length)
 	{
 		if (length > m_left.size()) {
-			throw CInvalidPacket(CFormat("not enough data (%u < %u)") % m_left.size() % length);
+			throw CInvalidPacket(
+			    CFormat("ReadBufferFromSocket: not enough data (%d < %d)") % m_left.size() % length);
 		}
 		const std::span<const uint8_t> bytes = m_left.first(length);
 		m_left = m_left.subspan(length);
@@ -224,6 +225,7 @@ std::vector<uint8_t> DeflateBody(std::span<const uint8_t> body)
 	std::vector<uint8_t> data(length);
 	const int result = compress(data.data(), &length, body.data(), body.size());
 	if (result != Z_OK) {
+		LOG_DEBUG(LogCategory::ExternalConnect, "WritePacket: ZLib error");
 		ShowZError(result, nullptr);
 		return {};
 	}
@@ -253,7 +255,7 @@ std::vector<uint8_t> InflateBody(std::span<const uint8_t> data, std::size_t limi
 	}
 	if (result != Z_STREAM_END) {
 		ShowZError(result, stream.msg);
-		throw CInvalidPacket("the compressed data is damaged or ends early");
+		throw CInvalidPacket("ReadPacket: zlib error");
 	}
 	return body;
 }

@@ -108,9 +108,10 @@ TEST(ECBody, ANumberTooLargeForItsFieldIsCut)
 
 TEST(ECBody, WhatTheBytesPromiseMustBeThere)
 {
-	EXPECT_EQ(WhyRefused({}), "not enough data (0 < 1)");
-	EXPECT_EQ(WhyRefused(FromHex("01 0001")), "not enough data (0 < 2)");
-	EXPECT_EQ(WhyRefused(FromHex("01 0001 0000 01 ffffffff 00")), "not enough data (1 < 4294967295)");
+	EXPECT_EQ(WhyRefused({}), "ReadBufferFromSocket: not enough data (0 < 1)");
+	EXPECT_EQ(WhyRefused(FromHex("01 0001")), "ReadBufferFromSocket: not enough data (0 < 2)");
+	EXPECT_EQ(WhyRefused(FromHex("01 0001 0000 01 ffffffff 00")),
+	    "ReadBufferFromSocket: not enough data (1 < 4294967295)");
 	EXPECT_EQ(WhyRefused(FromHex("01 0001 0001 01 00000006 0001 0000 01 00000000")),
 	    "a tag is shorter than its children");
 	EXPECT_EQ(WhyRefused(FromHex("01 c1bf"), true), "no valid number");

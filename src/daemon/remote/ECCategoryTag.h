@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+#include "daemon/prefs/Category.h"
+#include "libs/ec/cpp/ECTag.h"
+
+class CPreferences;
+
+/// One download category with its index.
+class CEC_Category_Tag : public CECTag {
+public:
+	CEC_Category_Tag(uint32_t index, const CCategory& category, ECDetailLevel detail = EC_DETAIL_FULL);
+
+	/// Makes a new category from a received tag. False when it has another directory than it asked for.
+	static bool Create(const CECTag& received, CPreferences& preferences);
+	/// Changes the category that the received tag names, which must be there. False when it kept another
+	/// directory than it asked for.
+	static bool Apply(const CECTag& received, CPreferences& preferences);
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "libs/ec/cpp/ECTag.h"
+
+class CPreferences;
+
+/// How one setting gets into the tag of its group, and out of one that was received.
+struct PrefsSetting {
+	std::function<void(CECTag& group, const CPreferences&)> add;
+	/// @param presence a switch is on when its tag is there, whatever it holds
+	std::function<void(const CECTag& group, bool presence, CPreferences&)> apply;
+};
+
+struct PrefsGroup {
+	uint32_t selection; ///< the bit that asks for it
+	ECTagName tag;
+	std::vector<PrefsSetting> settings;
+};
+
+/// All groups but the categories, in the order in which they are sent.
+[[nodiscard]] const std::vector<PrefsGroup>& GetPrefsTable();
