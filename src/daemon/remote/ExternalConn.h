@@ -1,21 +1,23 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
-#include <set>
 
 #include <wx/socket.h>
 
 #include "daemon/remote/RemoteCore.h"
 
-class CECServerSocket;
 class CPreferences;
 class CStatistics;
+struct RemoteConnections;
 
 /// What the requests of remote controls work on. All of it outlives the listener.
 struct RemoteServices {
 	RemoteCore& core;
 	CPreferences& preferences;
 	CStatistics& statistics;
+	/// After it a connection without a login is closed.
+	std::chrono::milliseconds loginTime = std::chrono::seconds(30);
 };
 
 /// Listens for remote controls and keeps their connections. One for the daemon, on the main thread.
@@ -34,9 +36,10 @@ public:
 	void ResetLogReaders();
 
 private:
+	void Listen(const wxIPV4address& address, wxString& message);
 	void OnServerEvent(wxSocketEvent& event);
+	void MakeRoomForStranger();
 
-	struct Shared;
-	std::shared_ptr<Shared> m_shared; // lives as long as the last connection
+	std::shared_ptr<RemoteConnections> m_connections; // lives as long as the last connection
 	std::unique_ptr<wxSocketServer> m_server;
 };

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "daemon/remote/RemoteCore.h"
+#include "libs/ec/cpp/ECTag.h"
+
+/// Which networks are up, as one bit each, and our own destinations.
+class CEC_ConnState_Tag : public CECTag {
+public:
+	explicit CEC_ConnState_Tag(const RemoteCore::I2PState& i2p);
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+
+#include "libs/ec/cpp/ECPacket.h"
+
+/// The login of one remote control: it asks, gets a salt, and proves that it knows the password by a digest
+/// over both. The password itself never travels, nor is it known here.
+class ECLogin {
+public:
+	enum State {
+		CONN_INIT,
+		CONN_SALT_SENT,
+		CONN_ESTABLISHED,
+		CONN_FAILED, ///< for good: another try needs another connection
+	};
+
+	explicit ECLogin(uint64_t salt) : m_salt(salt) {}
+
+	/// The reply to any packet of a remote control that isn't logged in.
+	[[nodiscard]] CECPacket Authenticate(const CECPacket& request);
+
+	[[nodiscard]] State GetState() const { return m_state; }
+	/// The frame flags that the remote control can read.
+	[[nodiscard]] uint32_t GetAcceptedFlags() const { return m_acceptedFlags; }
+
+private:
+	CECPacket OnLoginRequest(const CECPacket& request);
+	CECPacket OnPassword(const CECPacket& request);
+	CECPacket Refuse(const wxString& reason);
+	void TakeCapabilities(const CECPacket& request);
+
+	uint64_t m_salt;
+	State m_state = CONN_INIT;
+	uint32_t m_acceptedFlags = 0;
+};
+
+/// What a remote control has to send for this salt.
+/// @param password the 32 digits of its MD5 digest
+[[nodiscard]] CMD4Hash GetLoginDigest(const wxString& password, uint64_t salt);

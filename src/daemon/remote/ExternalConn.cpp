@@ -1,0 +1,90 @@
+#include "daemon/remote/ExternalConn.h"
+
+#include <algorithm>
+
+#include <wx/intl.h>
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/remote/ECServerSocket.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr int EC_SERVER_HANDLER = 1000;
+constexpr std::ptrdiff_t MAX_STRANGERS = 32;
+
+} // namespace
+
+ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message)
+    : m_connections(std::make_shared<RemoteConnections>(services))
+{
+	if (!CPreferences::AcceptExternalConnections) {
+		message += "External connections disabled in config file\n";
+		AddLogLine(_("External connections disabled in config file"));
+	} else if (CPreferences::ECPassword.empty()) {
+		message += "External connections disabled due to empty password!\n";
+		AddLogLine(_("External connections disabled due to empty password!"), LOG_CRITICAL);
+	} else {
+		Listen(address, message);
+	}
+}
+
+ExternalConn::~ExternalConn()
+{
+	KillAllSockets();
+}
+
+void ExternalConn::Listen(const wxIPV4address& address, wxString& message)
+{
+	m_server = std::make_unique<wxSocketServer>(address, wxSOCKET_REUSEADDR);
+	m_server->SetEventHandler(*this, EC_SERVER_HANDLER);
+	m_server->SetNotify(wxSOCKET_CONNECTION_FLAG);
+	Bind(wxEVT_SOCKET, &ExternalConn::OnServerEvent, this, EC_SERVER_HANDLER);
+	m_server->Notify(true);
+
+	const char* const format = m_server->IsOk() ? "*** TCP socket (ECServer) listening on %s:%d"
+	                                            : "Could not listen for external connections at %s:%d!";
+	const wxString outcome = CFormat(format) % address.IPAddress() % address.Service();
+	message += outcome + "\n";
+	AddLogLine(outcome);
+}
+
+void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
+{
+	MakeRoomForStranger();
+	auto* connection = new CECServerSocket(m_connections);
+	if (m_server->AcceptWith(*connection, false)) {
+		AddLogLine(_("New external connection accepted"));
+	} else {
+		connection->Kill();
+		AddLogLine(_("ERROR: couldn't accept a new external connection"));
+	}
+}
+
+/// The oldest one goes: newcomers must always get their chance to log in.
+void ExternalConn::MakeRoomForStranger()
+{
+	const auto& sockets = m_connections->sockets;
+	const auto isStranger = [](CECServerSocket* socket) { return !socket->IsAuthorized(); };
+	if (std::ranges::count_if(sockets, isStranger) >= MAX_STRANGERS) {
+		(*std::ranges::find_if(sockets, isStranger))->CloseConnection();
+	}
+}
+
+void ExternalConn::KillAllSockets()
+{
+	const std::vector<CECServerSocket*> sockets = m_connections->sockets; // each leaves the list
+	LOG_DEBUG(LogCategory::General,
+	    CFormat("ExternalConn::KillAllSockets(): %d sockets to destroy.") % sockets.size());
+	for (CECServerSocket* socket : sockets) {
+		socket->Kill();
+	}
+}
+
+void ExternalConn::ResetLogReaders()
+{
+	for (CECServerSocket* socket : m_connections->sockets) {
+		socket->ResetLogReader();
+	}
+}

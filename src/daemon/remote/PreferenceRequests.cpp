@@ -1,0 +1,80 @@
+// Requests that read and change settings and download categories.
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/remote/ECCategoryTag.h"
+#include "daemon/remote/ECPrefsPacket.h"
+#include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/Requests.h"
+#include "daemon/runtime/GuiEvents.h"
+
+namespace {
+
+/// Downloads keep the index of their category in eight bits.
+constexpr std::size_t MAX_CATEGORIES = 256;
+
+/// The only tag of the request, which must not have another one.
+const CECTag* GetOnlyTag(const CECPacket& request)
+{
+	return request.GetChildren().size() == 1 ? &request.GetChildren().front() : nullptr;
+}
+
+/// Tells that a category has another directory than the one asked for.
+CECPacket OtherDirectoryReply(const CPreferences& preferences, uint64_t index, const CECTag& asked)
+{
+	const bool hasAsked = asked.GetTagByName(EC_TAG_CATEGORY_PATH) != nullptr;
+	const wxString directory = hasAsked ? preferences.GetCatPath(index).GetRaw() : wxString();
+	CECPacket reply(EC_OP_FAILED);
+	reply.AddTag(CECTag(EC_TAG_CATEGORY, index));
+	reply.AddTag(CECTag(EC_TAG_CATEGORY_PATH, directory));
+	return reply;
+}
+
+} // namespace
+
+Reply OnGetPreferences(const CECPacket& request, CECServerSocket& connection)
+{
+	const auto selection = request.AssignIfExist<uint32_t>(EC_TAG_SELECT_PREFS);
+	return CEC_Prefs_Packet(connection.GetServices().preferences, selection, request.GetDetailLevel());
+}
+
+Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
+{
+	CEC_Prefs_Packet::Apply(request, connection.GetServices().preferences);
+	return CECPacket(EC_OP_NOOP);
+}
+
+Reply OnCreateCategory(const CECPacket& request, CECServerSocket& connection)
+{
+	CPreferences& preferences = connection.GetServices().preferences;
+	const CECTag* category = GetOnlyTag(request);
+	if (category != nullptr && preferences.GetCatCount() >= MAX_CATEGORIES) {
+		return TextReply(EC_OP_FAILED, "There are too many categories.");
+	}
+	if (category == nullptr || CEC_Category_Tag::Create(*category, preferences)) {
+		return CECPacket(EC_OP_NOOP);
+	}
+	return OtherDirectoryReply(preferences, preferences.GetCatCount() - 1, *category);
+}
+
+Reply OnUpdateCategory(const CECPacket& request, CECServerSocket& connection)
+{
+	CPreferences& preferences = connection.GetServices().preferences;
+	const CECTag* category = GetOnlyTag(request);
+	if (category != nullptr && category->GetInt() >= preferences.GetCatCount()) {
+		return TextReply(EC_OP_FAILED, "There is no such category.");
+	}
+	if (category == nullptr || CEC_Category_Tag::Apply(*category, preferences)) {
+		return CECPacket(EC_OP_NOOP);
+	}
+	return OtherDirectoryReply(preferences, category->GetInt(), *category);
+}
+
+Reply OnDeleteCategory(const CECPacket& request, CECServerSocket& connection)
+{
+	CPreferences& preferences = connection.GetServices().preferences;
+	const CECTag* category = GetOnlyTag(request);
+	if (category != nullptr && category->GetInt() < preferences.GetCatCount()) {
+		VarkNotify::CategoryRemove(preferences, static_cast<uint32_t>(category->GetInt()));
+	}
+	return CECPacket(EC_OP_NOOP);
+}

@@ -1,0 +1,74 @@
+#include "daemon/remote/RequestTable.h"
+
+#include <map>
+
+#include <wx/intl.h>
+
+#include "daemon/remote/Requests.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+using Handler = Reply (*)(const CECPacket&, CECServerSocket&);
+
+const std::map<uint8_t, Handler> HANDLERS = {
+    {EC_OP_SHUTDOWN, OnShutdown},
+    {EC_OP_GET_CONNSTATE, OnGetConnState},
+    {EC_OP_I2P_CONNECT, OnI2PConnect},
+    {EC_OP_I2P_DISCONNECT, OnI2PDisconnect},
+    {EC_OP_I2P_RECONNECT, OnI2PReconnect},
+
+    {EC_OP_ADD_LOG_LINE, OnAddLogLine},
+    {EC_OP_ADD_DEBUG_LOG_LINE, OnAddDebugLogLine},
+    {EC_OP_GET_LOG, OnGetLog},
+    {EC_OP_GET_DEBUG_LOG, OnGetDebugLog},
+    {EC_OP_GET_SERVER_LOG, OnGetServerLog},
+    {EC_OP_GET_LAST_LOG_ENTRY, OnGetLastLogEntry},
+    {EC_OP_RESET_LOG, OnResetLog},
+    {EC_OP_RESET_DEBUG_LOG, OnResetLog}, // there is one log for both
+    {EC_OP_RESET_SERVER_LOG, OnResetServerLog},
+
+    {EC_OP_GET_STATISTICS, OnGetStatistics},
+    {EC_OP_GET_STATSGRAPHS, OnGetStatsGraphs},
+    {EC_OP_GET_STATSTREE, OnGetStatsTree},
+
+    {EC_OP_GET_PREFERENCES, OnGetPreferences},
+    {EC_OP_SET_PREFERENCES, OnSetPreferences},
+    {EC_OP_CREATE_CATEGORY, OnCreateCategory},
+    {EC_OP_UPDATE_CATEGORY, OnUpdateCategory},
+    {EC_OP_DELETE_CATEGORY, OnDeleteCategory},
+};
+
+Reply CallHandler(const CECPacket& request, CECServerSocket& connection)
+{
+	const auto handler = HANDLERS.find(request.GetOpCode());
+	return handler == HANDLERS.end() ? std::nullopt : handler->second(request, connection);
+}
+
+} // namespace
+
+CECPacket ProcessRequest2(const CECPacket& request, CECServerSocket& connection)
+{
+	LOG_DEBUG(LogCategory::ExternalConnect,
+	    CFormat("External Connection: ProcessRequest2 with opcode %x") % request.GetOpCode());
+	try {
+		if (Reply reply = CallHandler(request, connection)) {
+			return *std::move(reply);
+		}
+	} catch (const CVarkException& problem) {
+		return TextReply(EC_OP_FAILED, problem.what());
+	} catch (const std::exception& problem) {
+		return TextReply(EC_OP_FAILED, wxString::FromUTF8(problem.what()));
+	}
+	AddLogLine(CFormat(_("External Connection: invalid opcode received: %#x")) % request.GetOpCode());
+	return TextReply(EC_OP_FAILED, "Invalid opcode (wrong protocol version?)");
+}
+
+CECPacket TextReply(ECOpCode opcode, const wxString& text)
+{
+	CECPacket reply(opcode);
+	reply.AddTag(CECTag(EC_TAG_STRING, text));
+	return reply;
+}

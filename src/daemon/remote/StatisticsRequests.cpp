@@ -1,0 +1,108 @@
+// Requests that follow the daemon's statistics.
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/remote/ConnStateTag.h"
+#include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/Requests.h"
+#include "daemon/statistics/Statistics.h"
+#include "data/Version.h"
+
+namespace {
+
+constexpr int MAX_LOG_LINES = 200;
+
+uint32_t WholeBytes(double rate)
+{
+	return static_cast<uint32_t>(static_cast<uint64_t>(rate));
+}
+
+/// What the log has got since this remote control asked last, up to a number of lines.
+void AddLogLines(CECPacket& reply, CLogFileReader& logReader)
+{
+	CECTag lines = CECEmptyTag(EC_TAG_STATS_LOG_LINES);
+	wxString line;
+	for (int i = 0; i < MAX_LOG_LINES && logReader.GetString(line); ++i) {
+		lines.AddTag(CECTag(EC_TAG_STRING, line));
+	}
+	if (!lines.GetChildren().empty()) {
+		reply.AddTag(std::move(lines));
+	}
+}
+
+void AddDetails(CECPacket& reply, const CStatistics& statistics, CLogFileReader& logReader)
+{
+	reply.AddTag(CECTag(EC_TAG_STATS_UP_OVERHEAD, WholeBytes(statistics.GetUpOverheadRate())));
+	reply.AddTag(CECTag(EC_TAG_STATS_DOWN_OVERHEAD, WholeBytes(statistics.GetDownOverheadRate())));
+	reply.AddTag(CECTag(EC_TAG_STATS_BANNED_COUNT, statistics.GetBannedClientCount()));
+	AddLogLines(reply, logReader);
+	reply.AddTag(CECTag(EC_TAG_STATS_TOTAL_SENT_BYTES, statistics.GetAllTimeUploaded()));
+	reply.AddTag(CECTag(EC_TAG_STATS_TOTAL_RECEIVED_BYTES, statistics.GetAllTimeDownloaded()));
+	reply.AddTag(CECTag(EC_TAG_STATS_SHARED_FILE_COUNT, statistics.GetSharedFileCount()));
+}
+
+void AddSummary(CECPacket& reply, const CStatistics& statistics)
+{
+	reply.AddTag(CECTag(EC_TAG_STATS_UL_SPEED, WholeBytes(statistics.GetUploadRate())));
+	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED, WholeBytes(statistics.GetDownloadRate())));
+	reply.AddTag(CECTag(EC_TAG_STATS_UL_SPEED_LIMIT, CPreferences::MaxUpload * 1024U));
+	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED_LIMIT, CPreferences::MaxDownload * 1024U));
+	reply.AddTag(CECTag(EC_TAG_STATS_UL_QUEUE_LEN, statistics.GetWaitingClientCount()));
+	reply.AddTag(CECTag(EC_TAG_STATS_FOUND_SOURCES, statistics.GetFoundSourceCount()));
+	// without a server or Kademlia there is nobody and nothing
+	for (const ECTagName name :
+	    {EC_TAG_STATS_ED2K_USERS, EC_TAG_STATS_KAD_USERS, EC_TAG_STATS_ED2K_FILES, EC_TAG_STATS_KAD_FILES}) {
+		reply.AddTag(CECTag(name, 0U));
+	}
+}
+
+} // namespace
+
+Reply OnGetStatistics(const CECPacket& request, CECServerSocket& connection)
+{
+	const RemoteServices& services = connection.GetServices();
+	const ECDetailLevel detail = request.GetDetailLevel();
+	CECPacket reply(EC_OP_STATISTICS);
+	if (detail == EC_DETAIL_FULL || detail == EC_DETAIL_INC_UPDATE) {
+		AddDetails(reply, services.statistics, connection.GetLogReader());
+	}
+	if (detail <= EC_DETAIL_INC_UPDATE && detail != EC_DETAIL_UPDATE) {
+		AddSummary(reply, services.statistics);
+	}
+	reply.AddTag(CEC_ConnState_Tag(services.core.GetI2PState()));
+	return reply;
+}
+
+Reply OnGetStatsGraphs(const CECPacket& request, CECServerSocket& connection)
+{
+	const ECDetailLevel detail = request.GetDetailLevel();
+	if (detail > EC_DETAIL_INC_UPDATE) {
+		return CECPacket(EC_OP_FAILED);
+	}
+	if (detail != EC_DETAIL_NORMAL && detail != EC_DETAIL_FULL) {
+		return TextReply(EC_OP_FAILED, "Your client is not configured for this detail level.");
+	}
+	const StatisticsHistory::Points points = connection.GetServices().statistics.GetHistory().GetPoints(
+	    request.AssignIfExist<uint16_t>(EC_TAG_STATSGRAPH_POINTS),
+	    request.AssignIfExist<uint16_t>(EC_TAG_STATSGRAPH_STEP),
+	    request.AssignIfExist<double>(EC_TAG_STATSGRAPH_LAST));
+	if (points.data.empty()) {
+		return TextReply(EC_OP_FAILED, "No points for graph.");
+	}
+	CECPacket reply(EC_OP_STATSGRAPHS);
+	reply.AddTag(CECTag(EC_TAG_STATSGRAPH_DATA, points.data));
+	// all digits, since the remote control sends it back and must not get a point twice
+	reply.AddTag(CECTag(EC_TAG_STATSGRAPH_LAST, points.last, 17));
+	return reply;
+}
+
+Reply OnGetStatsTree(const CECPacket& request, CECServerSocket& connection)
+{
+	CECPacket reply(EC_OP_STATSTREE);
+	const auto limit = request.AssignIfExist<uint8_t>(EC_TAG_STATTREE_CAPPING);
+	reply.AddTag(connection.GetServices().statistics.CreateTreeTag(limit));
+	if (request.GetDetailLevel() == EC_DETAIL_NORMAL) {
+		reply.AddTag(CECTag(EC_TAG_SERVER_VERSION, PROGRAM_VERSION));
+		reply.AddTag(CECTag(EC_TAG_GENERAL_NICK, CPreferences::Nick));
+	}
+	return reply;
+}
