@@ -117,7 +117,11 @@ bool CFile::SetLength(uint64_t newLength)
 uint64_t CFile::GetLength() const
 {
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "CFile: Cannot get length of closed file.");
-	return m_file.GetLength();
+	uint64_t length = 0;
+	if (const std::error_code error = m_file.GetLength(length)) {
+		throw CIOFailureException("Failed to retrieve length of file: " + ErrorText(error.value()));
+	}
+	return length;
 }
 
 uint64_t CFile::GetPosition() const

@@ -111,10 +111,18 @@ std::uint64_t File::GetPosition() const
 	return static_cast<std::uint64_t>(std::max<off_t>(0, lseek(m_descriptor.Get(), 0, SEEK_CUR)));
 }
 
-std::uint64_t File::GetLength() const
+std::error_code File::GetLength(std::uint64_t& length) const
 {
 	struct stat status {};
-	return fstat(m_descriptor.Get(), &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+	const std::error_code error = ResultOf(fstat(m_descriptor.Get(), &status));
+	length = static_cast<std::uint64_t>(status.st_size);
+	return error;
+}
+
+std::uint64_t File::GetLength() const
+{
+	std::uint64_t length = 0;
+	return GetLength(length) ? 0 : length;
 }
 
 std::error_code File::SetLength(std::uint64_t length)

@@ -37,6 +37,8 @@ public:
 
 	[[nodiscard]] std::error_code Seek(std::uint64_t position);
 	[[nodiscard]] std::uint64_t GetPosition() const;
+	[[nodiscard]] std::error_code GetLength(std::uint64_t& length) const;
+	/// 0 when the system doesn't tell.
 	[[nodiscard]] std::uint64_t GetLength() const;
 	/// Cuts the file, or lengthens it with a hole that reads as zeros.
 	[[nodiscard]] std::error_code SetLength(std::uint64_t length);
