@@ -22,6 +22,7 @@ public:
 		StartExchange(privateKey);
 	}
 
+	[[nodiscard]] bool HasCaller() const { return m_peerLine.size() == PEER_LINE; }
 	[[nodiscard]] bool HasStream() const { return GetPeer().IsValid() && m_socket->IsConnected(); }
 	[[nodiscard]] SocketPointer<wxSocketClient> TakeStream() { return std::move(m_socket); }
 
@@ -83,12 +84,12 @@ void wxI2PSocketServer::Accepter::ProcessParentSocketEvent(wxSocketEvent& event)
 /// Reads no byte behind the line: those are for whoever takes the stream.
 void wxI2PSocketServer::Accepter::ReadPeerLine()
 {
-	if (m_peerLine.size() == PEER_LINE) {
+	if (HasCaller()) {
 		return;
 	}
 	char bytes[PEER_LINE];
 	m_peerLine.append(bytes, Read(bytes, static_cast<uint32_t>(PEER_LINE - m_peerLine.size())));
-	if (m_peerLine.size() < PEER_LINE) {
+	if (!HasCaller()) {
 		return;
 	}
 	try {
@@ -151,6 +152,7 @@ void wxI2PSocketServer::StartAccepter()
 	if (m_accepter) {
 		AnnounceStream();
 	} else if (IsOk() && IsWanted(wxSOCKET_CONNECTION)) {
+		m_announcedTo = nullptr;
 		m_accepter.reset(new Accepter(*this, m_sam->GetDestKey()));
 	}
 }
@@ -159,8 +161,13 @@ void wxI2PSocketServer::OnAccepterEvent(bool hasArrived)
 {
 	if (hasArrived) {
 		AnnounceStream();
+		return;
+	}
+	const bool isCallersFault = m_accepter->HasCaller(); // he must not keep others waiting
+	m_accepter.reset();
+	if (isCallersFault) {
+		StartAccepter();
 	} else {
-		m_accepter.reset();
 		m_pause.StartOnce(PAUSE_AFTER_FAILURE);
 	}
 }
@@ -182,7 +189,6 @@ bool wxI2PSocketServer::AcceptWith(wxI2PSocketClient& client)
 	client.SetLocalDest(GetLocal());
 	client.Adopt(m_accepter->TakeStream(), m_accepter->GetPeer());
 	m_accepter.reset();
-	m_announcedTo = nullptr;
 	StartAccepter();
 	return true;
 }

@@ -1,5 +1,6 @@
 #include <array>
 #include <numeric>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -127,9 +128,12 @@ TEST(I2PDatagramSocket, KeepsTheNewestWhenNobodyReads)
 	I2PNetwork network;
 	Endpoint self;
 	ASSERT_TRUE(network.loop.RunUntil([&] { return self.user.IsConnected(); }));
-	for (std::size_t i = 1; i <= 150; ++i) {
-		self.Send(self.socket->GetLocal(), SomeBytes(i));
-	}
+	std::jthread([&] { // as the thread that shares out the bandwidth does
+		for (std::size_t i = 1; i <= 150; ++i) {
+			self.Send(self.socket->GetLocal(), SomeBytes(i));
+		}
+	})
+	    .join();
 	ASSERT_TRUE(network.loop.RunUntil([&] { return self.user.Count(wxSOCKET_INPUT) == 150; }));
 	EXPECT_EQ(self.Receive(self.socket->GetLocal()), SomeBytes(50));
 }

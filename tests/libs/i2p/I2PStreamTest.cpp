@@ -211,15 +211,19 @@ TEST(I2PSocketServer, ComesBackWhileItsOldStreamsAreStillThere)
 
 TEST(I2PSocketServer, GoesOnAfterAnAcceptThatFailed)
 {
-	RouterFaults faults;
-	faults.answers["STREAM ACCEPT"].line = "STREAM STATUS RESULT=I2P_ERROR";
-	ListeningNetwork network(faults);
-	network.WaitForAccepts(2);
-	network.router.SetFaults({});
-	StreamEnd caller;
-	network.Connect(caller);
-	ASSERT_TRUE(network.loop.RunUntil([&] { return caller.received == "welcome"; }));
-	EXPECT_FALSE(network.listener.user.IsLost());
+	const std::string notNullCertificate = std::string(512, 'A') + "BQAE";
+	for (const std::string& answer : {std::string("STREAM STATUS RESULT=I2P_ERROR"),
+	         std::string("STREAM STATUS RESULT=OK"), "STREAM STATUS RESULT=OK\n" + notNullCertificate}) {
+		RouterFaults faults;
+		faults.answers["STREAM ACCEPT"].line = answer;
+		ListeningNetwork network(faults);
+		network.WaitForAccepts(2);
+		network.router.SetFaults({});
+		StreamEnd caller;
+		network.Connect(caller);
+		ASSERT_TRUE(network.loop.RunUntil([&] { return caller.received == "welcome"; }));
+		EXPECT_FALSE(network.listener.user.IsLost());
+	}
 }
 
 TEST(I2PSocketServer, AStreamWaitsForTheHandlerThatComesLater)
