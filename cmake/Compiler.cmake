@@ -1,7 +1,10 @@
 # Flags for our own code. Headers of dependencies are system headers and warn about nothing.
 find_program(CCACHE_PROGRAM ccache)
 if(CCACHE_PROGRAM)
-	set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
+	# Clones in other folders share what one of them compiled, also with precompiled headers.
+	set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
+		CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros
+		${CCACHE_PROGRAM})
 endif()
 
 add_library(orvex_flags INTERFACE)
