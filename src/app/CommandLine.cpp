@@ -3,9 +3,12 @@
 #include <cstdio>
 #include <cstdlib>
 #include <limits>
+#include <memory>
 #include <string_view>
 
+#include <wx/app.h>
 #include <wx/cmdline.h>
+#include <wx/msgout.h>
 #include <wx/utils.h>
 
 #include "data/Version.h"
@@ -93,6 +96,20 @@ bool ReadCategory(const wxCmdLineParser& parser, unsigned& category)
 	return true;
 }
 
+/// What the parser and the version text need of the toolkit, also when it has not started yet.
+class Toolkit {
+public:
+	Toolkit() : m_app(wxTheApp == nullptr ? std::make_unique<wxAppConsole>() : nullptr) {}
+	~Toolkit() { wxMessageOutput::Set(m_previous); }
+	Toolkit(const Toolkit&) = delete;
+	Toolkit& operator=(const Toolkit&) = delete;
+
+private:
+	std::unique_ptr<wxAppConsole> m_app;
+	wxMessageOutputStderr m_output;
+	wxMessageOutput* m_previous = wxMessageOutput::Set(&m_output);
+};
+
 void Print(const wxString& text)
 {
 	std::fputs(text.utf8_string().c_str(), stdout);
@@ -102,6 +119,7 @@ void Print(const wxString& text)
 
 CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramNames& names)
 {
+	const Toolkit toolkit;
 	const bool isDaemon = std::string_view(names.appName) == DAEMON_NAMES.appName;
 	std::vector<wxString> arguments = Decode(argc, argv);
 	std::vector<wxChar*> pointers;
