@@ -29,7 +29,8 @@ struct CommandLine {
 	bool skipConnectionDialog = false;
 };
 
-/// Works before the toolkit has started, so that the daemon can go to the background first.
+/// Answers help, version and mistakes. Works before the toolkit has started, so that the daemon can go to the
+/// background first.
 /// @param names tell which program it is
 [[nodiscard]] CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramNames& names);
 

@@ -1,0 +1,72 @@
+#include "app/AppCommon.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include <wx/app.h>
+
+#include "app/ConfigFile.h"
+#include "app/InstanceLock.h"
+#include "app/Logger.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// The log of the last run is kept beside the new one.
+bool StartLogFile(CLogger& logger, const CPath& path)
+{
+	if (path.FileExists()) {
+		CPath::BackupFile(path, ".bak");
+	}
+	const bool isOpen = logger.OpenLogfile(path.GetRaw());
+	if (!isOpen) {
+		std::fputs("ERROR: unable to open log file\n", stderr);
+	}
+	return isOpen;
+}
+
+} // namespace
+
+std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunction& alert)
+{
+	wxTheApp->SetAppName("Orvex"); // names the usual configuration directory
+	m_configDir = ChooseConfigDir(m_commandLine.configDir);
+	logger.SetEcho(true); // there is no log file yet
+	if (m_commandLine.logStdout) {
+		AddLogLine(m_commandLine.daemonFork ? "Daemon will fork to background - log to stdout disabled"
+		                                    : "Logging to stdout enabled");
+	}
+	AddLogLine("Initialising " + GetFullVersion());
+
+	if (!CheckDirectory({"configuration", CPath(m_configDir), wxString(), true}, alert).IsOk()) {
+		return EXIT_FAILURE;
+	}
+	if (const std::optional<int> exitCode =
+	        TakeInstanceLock(m_instanceLock, m_names, m_configDir, m_commandLine)) {
+		return exitCode;
+	}
+	m_handover.emplace(m_configDir);
+	if (!m_commandLine.pidFile.empty()) {
+		m_pidFile.Write(m_commandLine.pidFile);
+	}
+	if (m_commandLine.resetConfig) {
+		ResetConfiguration(m_configDir, m_names.configFile);
+	}
+	std::unique_ptr<CConfigFile> config = CConfigFile::Open(m_configDir + m_names.configFile);
+	if (!config) {
+		return EXIT_FAILURE;
+	}
+	delete wxConfigBase::Set(config.release()); // the toolkit deletes it at its end
+	if (!StartLogFile(logger, CPath(m_configDir + m_names.logFile))) {
+		return EXIT_FAILURE;
+	}
+	logger.SetEcho(m_commandLine.logStdout && !m_commandLine.daemonFork);
+	return std::nullopt;
+}
+
+void CtarvoAppCommon::AddLinksFromFile(const LinkHandover::Receiver& receiver)
+{
+	if (m_handover) {
+		m_handover->AddLinksFromFile(receiver);
+	}
+}

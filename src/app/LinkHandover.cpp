@@ -1,0 +1,90 @@
+#include "app/LinkHandover.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+
+#include "libs/common/Log.h"
+#include "libs/common/TextFile.h"
+#include "libs/platform/LockFile.h"
+#include "libs/platform/ReplaceFile.h"
+
+namespace {
+
+std::pair<wxString, uint8_t> SplitCategory(const wxString& line)
+{
+	const wxString number = line.AfterLast(':');
+	const bool isNumber = !number.empty() && std::ranges::all_of(number, [](wxUniChar digit) {
+		return digit >= '0' && digit <= '9';
+	});
+	unsigned long long category = 0;
+	if (!isNumber || !number.ToULongLong(&category)) {
+		return {line, 0};
+	}
+	return {line.BeforeLast(':'), static_cast<uint8_t>(category)};
+}
+
+} // namespace
+
+LinkHandover::LinkHandover(const wxString& configDir)
+    : m_file(configDir + "ED2KLinks"), m_taken(configDir + "ED2KLinks_read"),
+      m_lockFile(m_file.GetNative() + "_lock")
+{
+}
+
+bool LinkHandover::AddLines(const std::vector<wxString>& lines) const
+{
+	platform::LockFile lock;
+	CTextFile waiting;
+	if (lock.Lock(m_lockFile) || (!waiting.Open(m_file, CTextFile::read) && m_file.FileExists())) {
+		return false;
+	}
+	std::vector<wxString> all = waiting.ReadLines(TextReadStrip | TextReadSkipEmpty);
+	all.insert(all.end(), lines.begin(), lines.end());
+	std::string content;
+	for (const wxString& line : all) {
+		content += line.utf8_string() + "\n";
+	}
+	return !platform::ReplaceFile(m_file.GetNative(), content);
+}
+
+void LinkHandover::AddLinksFromFile(const Receiver& receiver)
+{
+	const bool mayHaveLeftOver = std::exchange(m_isFirstCall, false); // by a run that was killed
+	if (!m_file.FileExists() && !(mayHaveLeftOver && m_taken.FileExists())) {
+		return;
+	}
+	platform::LockFile lock;
+	(void)lock.Lock(m_lockFile); // better to read without it than never
+	if (mayHaveLeftOver) {
+		Deliver(receiver);
+	}
+	std::error_code error;
+	std::filesystem::rename(m_file.GetNative(), m_taken.GetNative(), error);
+	if (!error) {
+		Deliver(receiver);
+	} else if (!m_isStuck && error != std::errc::no_such_file_or_directory) {
+		AddLogLine("Failed to open ED2KLinks file.");
+	}
+	m_isStuck = static_cast<bool>(error);
+}
+
+void LinkHandover::Deliver(const Receiver& receiver) const
+{
+	CTextFile file;
+	if (!file.Open(m_taken, CTextFile::read)) {
+		if (m_taken.FileExists()) {
+			AddLogLine("Failed to open ED2KLinks file.");
+		}
+		return;
+	}
+	for (const wxString& line : file.ReadLines(TextReadStrip | TextReadSkipEmpty)) {
+		if (line == RAISE_DIALOG) {
+			receiver.raiseWindow();
+		} else {
+			const auto [link, category] = SplitCategory(line);
+			receiver.addLink(link, category);
+		}
+	}
+	CPath::RemoveFile(m_taken);
+}

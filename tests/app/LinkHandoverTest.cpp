@@ -1,0 +1,106 @@
+#include <atomic>
+#include <filesystem>
+#include <set>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "app/InstanceLock.h"
+#include "app/LinkHandover.h"
+#include "support/CapturedLog.h"
+#include "support/TempDir.h"
+
+namespace {
+
+/// A running program with its configuration directory.
+struct Program {
+	TempDir dir;
+	wxString configDir = dir.Path().string() + "/";
+	LinkHandover handover{configDir};
+	std::vector<std::string> received;
+
+	void Read()
+	{
+		handover.AddLinksFromFile({.addLink =
+		                               [this](const wxString& link, uint8_t category) {
+			                               received.push_back(
+			                                   link.utf8_string() + " " + std::to_string(category));
+		                               },
+		    .raiseWindow = [this] { received.emplace_back("raise"); }});
+	}
+};
+
+using Lines = std::vector<std::string>;
+
+} // namespace
+
+TEST(LinkHandover, WaitingLinesAreHandedOnOnce)
+{
+	Program program;
+	program.Read();
+	WriteWholeFile(program.dir.File("ED2KLinks"), "  |one|/:300 \r\n\n|two|/:x");
+	EXPECT_TRUE(program.handover.AddLines({"RAISE_DIALOG", wxString::FromUTF8("|жизнь|/")}));
+	program.Read();
+	program.Read();
+	EXPECT_EQ(program.received, (Lines{"|one|/ 44", "|two|/:x 0", "raise", "|жизнь|/ 0"}));
+	EXPECT_FALSE(std::filesystem::exists(program.dir.File("ED2KLinks")));
+	EXPECT_FALSE(std::filesystem::exists(program.dir.File("ED2KLinks_read")));
+}
+
+TEST(LinkHandover, ManyWritersAtOnceLoseNothing)
+{
+	Program program;
+	std::atomic<unsigned> running{50};
+	std::vector<std::jthread> writers;
+	for (int i = 0; i < 50; ++i) {
+		writers.emplace_back([&, i] {
+			EXPECT_TRUE(LinkHandover(program.configDir).AddLines({wxString::Format("link%d", i)}));
+			--running;
+		});
+	}
+	while (running != 0) {
+		program.Read();
+	}
+	program.Read();
+	EXPECT_EQ(std::set(program.received.begin(), program.received.end()).size(), 50);
+	EXPECT_EQ(program.received.size(), 50);
+}
+
+TEST(LinkHandover, WhatAKilledProgramWasReadingIsReadAgain)
+{
+	Program program;
+	WriteWholeFile(program.dir.File("ED2KLinks_read"), "old\n");
+	WriteWholeFile(program.dir.File("ED2KLinks"), "new\n");
+	program.Read();
+	EXPECT_EQ(program.received, (Lines{"old 0", "new 0"}));
+}
+
+TEST(InstanceLock, ASecondProgramPassesItsLinksToTheFirst)
+{
+	Program program;
+	CapturedLog log;
+	platform::LockFile first;
+	platform::LockFile second;
+	CommandLine commandLine;
+	const auto start = [&](platform::LockFile& lock) {
+		return TakeInstanceLock(lock, DAEMON_NAMES, program.configDir, commandLine);
+	};
+	EXPECT_FALSE(start(first));
+	EXPECT_EQ(start(second), 0);
+	EXPECT_TRUE(log.Contains("There is an instance of OrvexD already running"));
+	commandLine.links = {"ed2k://|serverlist|list|/", "nonsense"};
+	EXPECT_EQ(start(second), 1);
+	EXPECT_TRUE(log.Contains("passed 1 links to it, finished"));
+	commandLine.links = {"ed2k://|serverlist|list|/"};
+	EXPECT_EQ(start(second), 0);
+	EXPECT_TRUE(log.Contains("passed 1 link to it, finished"));
+
+	program.Read();
+	EXPECT_EQ(
+	    program.received, (Lines{"raise", "ed2k://|serverlist|list|/ 0", "ed2k://|serverlist|list|/ 0"}));
+
+	first.Unlock(); // as the system does when a program crashes
+	EXPECT_FALSE(start(second));
+	platform::LockFile nowhere;
+	EXPECT_EQ(TakeInstanceLock(nowhere, DAEMON_NAMES, program.configDir + "missing/", {}), 1);
+}
