@@ -71,7 +71,7 @@ public:
 	void RemoveWaitingClient();
 	void AddActiveUpload();
 	void RemoveActiveUpload();
-	/// A slot was taken back after file data was sent through it.
+	/// A slot has ended, and file data went through it.
 	void AddSuccessfulUpload(std::chrono::milliseconds duration);
 	void AddFailedUpload();
 
@@ -115,7 +115,7 @@ public:
 	void CalculateRates(); ///< every 300 ms
 	void RecordHistory();  ///< every second
 	/// Every minute and at the end. A failure is logged and tried again by the next call.
-	void Save();
+	void Save() { m_file.Save(); }
 
 	// --- Rates in bytes per second, for any thread
 	[[nodiscard]] double GetUploadRate() const;
@@ -143,6 +143,7 @@ public:
 	[[nodiscard]] CECTag CreateTreeTag(uint8_t limit);
 
 private:
+	void OnFileData();
 	void RefreshTree();
 
 	Clock m_now;

@@ -38,6 +38,9 @@ public:
 	[[nodiscard]] Points GetPoints(uint16_t count, uint16_t step, double last) const;
 
 private:
+	/// The samples of the points, the newest first.
+	[[nodiscard]] std::vector<HistorySample> Select(std::size_t count, double step, double last) const;
+
 	std::array<std::deque<HistorySample>, RANGE_COUNT> m_ranges; ///< the newest samples are in the first one
 	uint32_t m_recorded = 0;
 };

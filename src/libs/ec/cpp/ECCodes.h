@@ -472,3 +472,14 @@ enum ECTagName : uint16_t {
 	EC_TAG_I2P_BANDWIDTH_SHARE_PERCENTAGE = 0x1f19,
 	EC_TAG_I2P_CLIENT_NAME = 0x1f1a,
 };
+
+/// How a remote control shows a value of the statistics tree. Without one, the number goes into the label.
+enum class ECStatValueType : uint8_t {
+	NumberText = 1,
+	ByteCount = 2,
+	ShortNumber = 3, ///< with a letter for thousands, millions and so on
+	Duration = 4,    ///< seconds
+	Speed = 5,       ///< bytes per second
+	Text = 6,        ///< in the user's language, where there is a translation
+	Fraction = 7,
+};

@@ -1,0 +1,48 @@
+#include "daemon/statistics/PreciseRateCounter.h"
+
+#include <algorithm>
+#include <utility>
+
+using std::chrono::milliseconds;
+
+CPreciseRateCounter::CPreciseRateCounter(milliseconds window, milliseconds now) : m_window(window), m_end(now)
+{
+	constexpr milliseconds STEP(100);
+	for (milliseconds start = now - window; start < now; start += STEP) {
+		m_intervals.push_back({start, 0});
+	}
+}
+
+void CPreciseRateCounter::AddBytes(uint64_t bytes)
+{
+	const std::scoped_lock lock(m_mutex);
+	m_pending += bytes;
+}
+
+void CPreciseRateCounter::CalculateRate(milliseconds now)
+{
+	const std::scoped_lock lock(m_mutex);
+	m_sum += m_pending;
+	m_intervals.push_back({std::exchange(m_end, now), std::exchange(m_pending, 0)});
+	while (!m_intervals.empty() && now - m_intervals.front().start > m_window) {
+		m_sum -= m_intervals.front().bytes;
+		m_intervals.pop_front();
+	}
+	if (!m_intervals.empty() && m_intervals.front().start != now) {
+		const std::chrono::duration<double> span = now - m_intervals.front().start;
+		m_rate = static_cast<double>(m_sum) / span.count();
+		m_maxRate = std::max(m_maxRate, m_rate);
+	}
+}
+
+double CPreciseRateCounter::GetRate() const
+{
+	const std::scoped_lock lock(m_mutex);
+	return m_rate;
+}
+
+double CPreciseRateCounter::GetMaxRate() const
+{
+	const std::scoped_lock lock(m_mutex);
+	return m_maxRate;
+}
