@@ -1,0 +1,126 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "daemon/files/AICHHashSet.h"
+#include "daemon/files/FileStatistic.h"
+#include "data/AbstractFile.h"
+#include "data/FilePriority.h"
+#include "libs/ec/cpp/ECID.h"
+
+class BitVector;
+struct HashedFile;
+
+/// A file whose content was hashed here: one that is shared, or was downloaded once. Main thread only.
+/// Times are seconds since 1970.
+class CKnownFile : public CAbstractFile, public CECID {
+public:
+	CKnownFile();
+	explicit CKnownFile(const HashedFile& hashed);
+	CKnownFile(const CKnownFile&) = delete;
+	CKnownFile& operator=(const CKnownFile&) = delete;
+
+	/// True for a download that isn't complete yet.
+	[[nodiscard]] virtual bool IsPartFile() const { return false; }
+
+	/// The directory that holds the file.
+	[[nodiscard]] const CPath& GetFilePath() const { return m_path; }
+	void SetFilePath(const CPath& path) { m_path = path; }
+	/// When the file was last changed before it was hashed.
+	[[nodiscard]] uint32_t GetFileDate() const { return m_date; }
+	void SetFileDate(uint32_t date) { m_date = date; }
+
+	void SetFileSize(uint64_t size) override;
+	[[nodiscard]] uint16_t GetPartCount() const;
+	/// What other clients count: one more when the last part is full.
+	[[nodiscard]] uint16_t GetED2KPartCount() const;
+	/// None for a file below one part, whose only part hash is the file hash.
+	[[nodiscard]] uint16_t GetED2KPartHashCount() const;
+	[[nodiscard]] uint32_t GetLastPartSize() const;
+
+	[[nodiscard]] const std::vector<CMD4Hash>& GetHashList() const { return m_hashlist; }
+	/// Empty for a part whose hash isn't known.
+	[[nodiscard]] CMD4Hash GetPartHash(unsigned part) const;
+
+	[[nodiscard]] CAICHHashSet& GetAICHHashSet() { return m_aichSet; }
+	[[nodiscard]] const CAICHHashSet& GetAICHHashSet() const { return m_aichSet; }
+	/// Whether the master hash can be named to others: it was hashed here or stood in the user's link.
+	[[nodiscard]] bool HasUsableAICHHashSet() const;
+	/// 32 Base32 characters, or nothing without a usable hash set.
+	[[nodiscard]] wxString GetAICHMasterHash() const;
+
+	// The record in known.met; the halves of it are also those of a download's own file. All throw what the
+	// stream throws, and CInvalidPacket for a tag that makes no sense.
+	void WriteToFile(CFileDataIO& file) const;
+	void WriteHashSet(CFileDataIO& file) const;
+	/// @param extra come before the file's own tags
+	void WriteTagsToFile(CFileDataIO& file, const TagList& extra = {}) const;
+	/// False for a record that contradicts itself; the file is then worthless.
+	[[nodiscard]] virtual bool LoadFromFile(CFileDataIO& file);
+	/// @param check take only the hashes of this very file; otherwise it gets the file hash that it reads
+	[[nodiscard]] bool LoadHashSetFromFile(CFileDataIO& file, bool check);
+	void LoadTagsFromFile(CFileDataIO& file);
+	/// Goes on where the record of the same content under another name or date ends.
+	void TakeOverFrom(const CKnownFile& older);
+
+	// The user's comment and rating are kept in the configuration file.
+	[[nodiscard]] const wxString& GetFileComment() const override;
+	[[nodiscard]] uint8_t GetFileRating() const override;
+	void SetCommentAndRating(const wxString& comment, uint8_t rating);
+
+	[[nodiscard]] FilePriority GetUpPriority() const { return m_upPriority; }
+	void SetUploadPriority(FilePriority priority) { m_upPriority = priority; }
+	[[nodiscard]] bool IsAutoUpPriority() const { return m_autoUpPriority; }
+	void SetAutoUpPriority(bool on) { m_autoUpPriority = on; }
+
+	[[nodiscard]] CFileStatistic& GetStatistic() { return m_stats; }
+	[[nodiscard]] const CFileStatistic& GetStatistic() const { return m_stats; }
+
+	/// The connected server was told of the file.
+	[[nodiscard]] bool IsPublishedToServer() const { return m_publishedToServer; }
+	void SetPublishedToServer(bool on) { m_publishedToServer = on; }
+	/// True once in 5 hours.
+	[[nodiscard]] bool IsKadSourcePublishDue(uint32_t now);
+	/// True once a day, and after a change, for a file with comment or rating.
+	[[nodiscard]] bool IsKadNotesPublishDue(uint32_t now);
+
+	/// Counts the parts of a client that downloads the file, or takes them away again.
+	void UpdateUploadPartCounts(const BitVector& parts, bool add);
+	/// How many of those clients have each part. Empty before the first one came.
+	[[nodiscard]] std::span<const uint16_t> GetPartAvailability() const { return m_partAvailability; }
+	/// Estimates anew, at most once a minute, how many complete copies there are.
+	/// @param reported what those clients say of it
+	virtual void UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now);
+	[[nodiscard]] uint16_t GetCompleteSources() const { return m_completeSources; }
+	[[nodiscard]] uint16_t GetCompleteSourcesLow() const { return m_completeSourcesLow; }
+	[[nodiscard]] uint16_t GetCompleteSourcesHigh() const { return m_completeSourcesHigh; }
+
+protected:
+	std::vector<CMD4Hash> m_hashlist;
+
+private:
+	static constexpr uint32_t KAD_SOURCE_INTERVAL = 5 * 60 * 60;
+
+	void LoadCommentAndRating() const;
+	[[nodiscard]] bool ApplyTag(const CTag& tag);
+	void SetStoredName(const wxString& text);
+	void SetStoredPriority(uint8_t priority);
+
+	CFileStatistic m_stats;
+	CAICHHashSet m_aichSet;
+	CPath m_path;
+	std::vector<uint16_t> m_partAvailability;
+	uint32_t m_date = 0;
+	uint32_t m_kadSourcePublished = 0;
+	uint32_t m_kadNotesDue = 0;
+	uint32_t m_completeSourcesDue = 0;
+	uint16_t m_completeSources = 0;
+	uint16_t m_completeSourcesLow = 0;
+	uint16_t m_completeSourcesHigh = 0;
+	FilePriority m_upPriority;
+	bool m_autoUpPriority;
+	bool m_publishedToServer = false;
+	mutable bool m_commentLoaded = false;
+};

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "daemon/files/KnownFileSaver.h"
+#include "data/MD4Hash.h"
+
+class CKnownFile;
+class CMemFile;
+
+/// Every complete file that was hashed here, so that a file met again needs no hashing; kept in "known.met".
+/// A content that lies there under several names or dates has one current record and duplicates.
+/// Main thread only. Files stay where they are until the list goes.
+class CKnownFileList {
+public:
+	/// Reads the stored list. What can't be read of it is logged and left out.
+	/// @param configDir ends with a separator
+	explicit CKnownFileList(const wxString& configDir);
+	~CKnownFileList();
+	CKnownFileList(const CKnownFileList&) = delete;
+	CKnownFileList& operator=(const CKnownFileList&) = delete;
+
+	/// Takes the file. False, and the caller keeps it, when it is empty or known already.
+	/// @param afterHashing it may be an old file with a new name, and goes on with the statistics of that
+	bool AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool afterHashing);
+
+	/// The current file with that hash, or null.
+	[[nodiscard]] CKnownFile* FindKnownFileByID(const CMD4Hash& hash) const;
+	/// The file with that name, date and size, or null.
+	[[nodiscard]] CKnownFile* FindKnownFile(const CPath& name, uint32_t date, uint64_t size) const;
+
+	/// Writes the list soon and in the background.
+	void Save() { m_saver.Start(); }
+	/// Writes the list and returns when it is on the disk: for the end of the program.
+	bool SaveAndWait() { return m_saver.Finish(); }
+
+private:
+	void Load(const CPath& path);
+	/// False when something could not be read.
+	[[nodiscard]] bool LoadRecords(CMemFile& file);
+	[[nodiscard]] std::vector<CKnownFile*> Matches(const CPath& name, uint32_t date, uint64_t size) const;
+	[[nodiscard]] bool IsCurrent(const CKnownFile& file) const;
+	[[nodiscard]] KnownFileSaver::Files FilesInStoredOrder() const;
+
+	std::map<CMD4Hash, std::unique_ptr<CKnownFile>> m_knownFileMap;
+	std::vector<std::unique_ptr<CKnownFile>> m_duplicates; ///< in the order in which others took their place
+	std::unordered_multimap<uint64_t, CKnownFile*> m_byDateAndSize;
+	KnownFileSaver m_saver; ///< ends before the files that it writes
+};

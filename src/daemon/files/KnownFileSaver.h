@@ -1,0 +1,48 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include <wx/timer.h>
+
+#include "app/VarkThread.h"
+#include "libs/common/Path.h"
+
+class CKnownFile;
+class CMemFile;
+
+/// Writes the records of all known files without holding up the main thread: it builds them in small steps
+/// between other events, and a thread of its own puts them on the disk. Main thread only.
+class KnownFileSaver : private wxTimer {
+public:
+	using Files = std::vector<const CKnownFile*>;
+
+	/// @param collect gives the files in the order of their records; they must outlive the saver
+	KnownFileSaver(CPath path, std::function<Files()> collect);
+
+	/// Begins a save, or another one after that which runs.
+	void Start();
+	/// Saves at once and returns when that is done. False when it failed.
+	bool Finish();
+	/// What is stored was not read whole: a copy is kept when it is replaced.
+	void KeepOldFile() { m_isOldFileKept = true; }
+
+private:
+	void Notify() override;
+	void Begin();
+	[[nodiscard]] bool Build(std::chrono::milliseconds limit);
+	bool Write(const CMemFile& content);
+	[[nodiscard]] bool SetOldFileAside() const;
+
+	CPath m_path;
+	std::function<Files()> m_collect;
+	Files m_files;
+	std::size_t m_next = 0; ///< the first file without a record
+	std::shared_ptr<CMemFile> m_content;
+	bool m_isWanted = false; ///< a save must still begin
+	std::atomic<bool> m_isOldFileKept{false};
+	CVarkThread m_writer;
+};
