@@ -1,10 +1,29 @@
 // The periodic work of the daemon.
 
+#include <wx/scopeguard.h>
+
 #include "app/TickClock.h"
 #include "daemon/core/TarvoApp.h"
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {
-	const std::chrono::milliseconds now(GetTickCount64() - m_startTime);
+	const std::chrono::milliseconds now = statistics->GetUptime();
 	CoreSeconds = static_cast<uint32_t>(now / std::chrono::seconds(1));
+	if (!IsRunning() || m_isInCoreTimer) {
+		return;
+	}
+	m_isInCoreTimer = true;
+	wxON_BLOCK_EXIT_SET(m_isInCoreTimer, false);
+
+	statistics->CalculateRates();
+	const auto due = m_schedule.Tick(now, std::chrono::seconds(CPreferences::OnlineSignatureUpdate));
+	if (due.historySample) {
+		statistics->RecordHistory();
+	}
+	if (due.statisticsFile) {
+		statistics->Save();
+	}
+	if (due.onlineSignature) {
+		OnlineSig(false);
+	}
 }

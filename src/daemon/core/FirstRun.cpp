@@ -4,6 +4,7 @@
 
 #include <wx/intl.h>
 
+#include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/ReplaceFile.h"
@@ -52,8 +53,8 @@ wxString GetFirstRunText(const wxString& version)
 	          "http://127.0.0.1:7657/configclients. The router may need a restart after that.\n");
 	text += "\n";
 	text += _("More information, support and new releases can found at our homepage,\n");
-	text += _("http://orvex.i2p\n");
+	text += wxString(PROJECT_HOMEPAGE) + "\n";
 	text += "\n";
-	text += _("Please report faults in our forum, http://forum.orvex.i2p\n");
+	text += (CFormat("Please report faults in our forum, %s/forum\n") % PROJECT_HOMEPAGE).GetString();
 	return text;
 }

@@ -1,9 +1,19 @@
+// Two small files that tell other programs how the daemon is doing.
+
 #include "daemon/core/OnlineSignature.h"
 
+#include "daemon/core/TarvoApp.h"
 #include "data/Version.h"
 #include "libs/common/Format.h"
+#include "libs/common/PathText.h"
+#include "libs/platform/ReplaceFile.h"
 
 namespace {
+
+bool Replace(const wxString& path, const std::string& content)
+{
+	return !platform::ReplaceFile(ToNativePath(path), content);
+}
 
 wxString Rate(double bytes)
 {
@@ -60,4 +70,48 @@ std::string FormatOrvexSig(const OnlineSignature& values)
 	        values.totalUploaded % PROGRAM_VERSION;
 	text += CFormat("%llu\n%llu\n%llu\n") % values.sessionDownloaded % values.sessionUploaded % values.uptime;
 	return text.utf8_string();
+}
+
+void CtarvoApp::SetOnlineSigFiles()
+{
+	const wxString folder = CPreferences::OSDirectory.GetRaw();
+	if (!CPreferences::OnlineSignature) {
+		return;
+	}
+	if (!CPath::DirExists(folder)) {
+		ShowAlert(
+		    _("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "
+		      "DISABLED until you fix it on preferences."),
+		    _("ERROR"), wxOK | wxICON_ERROR);
+		return;
+	}
+	m_onlineSigPath = JoinPaths(folder, "onlinesig.dat");
+	m_orvexSigPath = JoinPaths(folder, "orvexsig.dat");
+}
+
+void CtarvoApp::OnlineSig(bool isOffline)
+{
+	if (!CPreferences::OnlineSignature || m_onlineSigPath.empty()) {
+		return;
+	}
+	OnlineSignature values;
+	values.nick = CPreferences::Nick;
+	values.totalDownloaded = statistics->GetAllTimeDownloaded();
+	values.totalUploaded = statistics->GetAllTimeUploaded();
+	if (!isOffline) {
+		values.downloadRate = statistics->GetDownloadRate();
+		values.uploadRate = statistics->GetUploadRate();
+		values.waitingUploads = statistics->GetWaitingClientCount();
+		values.sharedFiles = statistics->GetSharedFileCount();
+		values.sessionDownloaded = statistics->GetSessionDownloaded();
+		values.sessionUploaded = statistics->GetSessionUploaded();
+		values.uptime = static_cast<uint64_t>(statistics->GetUptime() / std::chrono::seconds(1));
+	}
+	if (!Replace(m_onlineSigPath, FormatOnlineSig(values))) {
+		AddLogLine(_("Failed to create OnlineSig File"), LOG_CRITICAL);
+		m_onlineSigPath.clear();
+	} else if (!Replace(m_orvexSigPath, FormatOrvexSig(values))) {
+		AddLogLine(_("Failed to create Orvex OnlineSig File"), LOG_CRITICAL);
+		m_onlineSigPath.clear();
+	}
 }

@@ -4,6 +4,7 @@
 
 #include "daemon/core/LogKinds.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "libs/common/Path.h"
 
@@ -11,7 +12,12 @@ void CtarvoApp::ShutDown()
 {
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has started.");
 	m_runState = RUN_STATE_SHUTTING_DOWN;
+	OnlineSig(true);
+	CHTTPDownloadThread::StopAll();
 	CThreadScheduler::Terminate();
+	m_i2pManager.ShutDown();
+	ECServerHandler->KillAllSockets();
+	statistics->Save();
 	BackupConfiguration();
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
 }
@@ -20,7 +26,12 @@ int CtarvoApp::OnExit()
 {
 	AddLogLine(_("Now, exiting main app..."), LOG_CONSOLE);
 	delete wxConfigBase::Set(nullptr);
+	m_webServer.Stop();
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
+	m_endpoints.listensocket.reset();
+	m_endpoints.clientudp.reset();
+	ECServerHandler.reset();
+	statistics.reset();
 	glob_prefs.reset();
 	CPreferences::ClearConfigItems();
 	AddLogLine(_("Orvex shutdown completed."), LOG_CONSOLE);

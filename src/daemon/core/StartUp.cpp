@@ -7,6 +7,7 @@
 
 #include "app/ConfigDirectory.h"
 #include "app/ConfigFile.h"
+#include "app/InstanceLock.h"
 #include "app/LoggerTarget.h"
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/LogKinds.h"
@@ -16,8 +17,8 @@
 #include "data/Language.h"
 #include "data/Version.h"
 #include "libs/common/Format.h"
-#include "libs/common/PathText.h"
 #include "libs/common/TerminateHandler.h"
+#include "libs/platform/Clock.h"
 
 bool CtarvoApp::OnInit()
 {
@@ -35,6 +36,7 @@ bool CtarvoApp::OnInit()
 	    !UseDirectory(CPreferences::IncomingDir, "incoming", "Incoming")) {
 		return false;
 	}
+	SetOnlineSigFiles();
 	CheckLocale();
 	if (!ConfigureEC()) {
 		return false;
@@ -42,8 +44,15 @@ bool CtarvoApp::OnInit()
 	WelcomeNewVersion();
 	ConvertOldLanguage();
 
+	statistics = std::make_unique<CStatistics>(
+	    StatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), platform::MonotonicNow);
+	wxString message;
+	if (!InitNetwork(message)) {
+		AddLogLine("\n" + message, LOG_CONSOLE);
+	}
 	CThreadScheduler::Start();
 	m_runState = RUN_STATE_RUNNING;
+	StartWebServer();
 	return true;
 }
 
@@ -64,9 +73,10 @@ bool CtarvoApp::UseConfigDir()
 
 bool CtarvoApp::TakeLock()
 {
-	if (m_instanceLock.TryLock(ToNativePath(m_configDir + DAEMON_NAMES.lockFile))) {
-		AddLogLine(
-		    CFormat("There is an instance of %s already running") % DAEMON_NAMES.appName, LOG_CRITICAL);
+	const std::optional<int> exitCode =
+	    TakeInstanceLock(m_instanceLock, DAEMON_NAMES, m_configDir, m_commandLine);
+	if (exitCode) {
+		m_startResult = *exitCode;
 		return false;
 	}
 	if (!m_commandLine.pidFile.empty()) {
@@ -164,4 +174,21 @@ void CtarvoApp::ConvertOldLanguage()
 		ShowAlert(_("Your locale has been changed to System Default due to a configuration change. Sorry."),
 		    _("Info"), wxOK | wxCENTRE | wxICON_ERROR);
 	}
+}
+
+void CtarvoApp::StartWebServer()
+{
+	if (CPreferences::WebEnabled &&
+	    !m_webServer.Start(CPreferences::WebPath, m_configDir + DAEMON_NAMES.configFile)) {
+		ShowAlert(
+		    _("You requested to run web server on startup, but the orvexweb binary cannot be run. Please "
+		      "install the package containing Orvex web server, or compile Orvex using "
+		      "--enable-webserver and run make install"),
+		    _("ERROR"), wxOK | wxICON_ERROR);
+	}
+}
+
+void CtarvoApp::OnI2PReady()
+{
+	CheckNewVersion();
 }

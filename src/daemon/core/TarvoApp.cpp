@@ -4,9 +4,14 @@
 
 #include <wx/config.h>
 
-#include "app/TickClock.h"
+#include "daemon/core/LogAccess.h"
 
-CtarvoApp::CtarvoApp(CommandLine commandLine) : m_commandLine(std::move(commandLine))
+CtarvoApp::CtarvoApp(CommandLine commandLine)
+    : m_commandLine(std::move(commandLine)),
+      m_i2pManager(m_endpoints, {.handler = this,
+                                    .listenSocketId = ID_LISTEN_SOCKET,
+                                    .udpSocketId = ID_CLIENT_UDP,
+                                    .onReady = [this] { OnI2PReady(); }})
 {
 	SetAppName("Orvex");
 }
@@ -14,4 +19,30 @@ CtarvoApp::CtarvoApp(CommandLine commandLine) : m_commandLine(std::move(commandL
 CtarvoApp::~CtarvoApp()
 {
 	delete wxConfigBase::Set(nullptr); // still there when the start has failed
+}
+
+RemoteCore::I2PState CtarvoApp::GetI2PState() const
+{
+	I2PState state;
+	state.connecting = m_endpoints.m_networkConnecting;
+	state.ready = m_endpoints.m_networkReady;
+	if (state.ready) {
+		state.tcpDest = m_endpoints.listensocket->GetLocal();
+		state.udpDest = m_endpoints.clientudp->GetLocal();
+	}
+	return state;
+}
+
+wxString CtarvoApp::GetLog(std::size_t maxBytes) const
+{
+	return ReadLogTail(m_configDir + DAEMON_NAMES.logFile, maxBytes);
+}
+
+void CtarvoApp::ResetLog()
+{
+	m_logger.CloseLogfile();
+	if (m_logger.OpenLogfile(m_configDir + DAEMON_NAMES.logFile)) {
+		AddLogLine(_("Log has been reset"));
+		ECServerHandler->ResetLogReaders();
+	}
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 
@@ -8,18 +9,24 @@
 
 #include "app/CommandLine.h"
 #include "app/Logger.h"
+#include "app/Notifier.h"
 #include "app/PidFile.h"
-#include "app/TickClock.h"
 #include "daemon/core/CoreSchedule.h"
+#include "daemon/core/I2PConnectionManager.h"
 #include "daemon/core/ServerMessages.h"
+#include "daemon/core/WebServer.h"
 #include "daemon/prefs/Preferences.h"
+#include "daemon/remote/ExternalConn.h"
+#include "daemon/remote/RemoteCore.h"
+#include "daemon/statistics/Statistics.h"
 #include "libs/platform/LockFile.h"
 
 class CTimerEvent;
+class CVarkInternalEvent;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.
-class CtarvoApp : public wxAppConsole {
+class CtarvoApp : public wxAppConsole, public RemoteCore {
 public:
 	enum RunState {
 		RUN_STATE_RUNNING = 0,
@@ -41,6 +48,19 @@ public:
 	/// Deletes what is left.
 	int OnExit() override;
 
+	// What remote controls ask for.
+	[[nodiscard]] bool IsShuttingDown() const override { return m_runState == RUN_STATE_SHUTTING_DOWN; }
+	void ExitMainLoop() override { wxAppConsole::ExitMainLoop(); }
+	[[nodiscard]] I2PState GetI2PState() const override;
+	void ConnectI2P() override;
+	void DisconnectI2P() override;
+	void ReconnectI2P() override;
+	[[nodiscard]] wxString GetLogfileName() const override { return m_logger.GetLogfileName(); }
+	[[nodiscard]] wxString GetLog(std::size_t maxBytes) const override;
+	void ResetLog() override;
+	[[nodiscard]] wxString GetServerLog() const override { return m_serverMessages.GetText(); }
+	void ResetServerLog() override { m_serverMessages.Clear(); }
+
 protected:
 	/// Which socket or timer an event comes from.
 	enum EventId { ID_LISTEN_SOCKET = 1, ID_CLIENT_UDP, ID_CORE_TIMER };
@@ -49,12 +69,16 @@ protected:
 	virtual int ShowAlert(const wxString& message, const wxString& title, int flags) = 0;
 
 	void OnCoreTimer(CTimerEvent& event);
+	void ListenSocketHandler(CI2PSocketEvent& event);
+	void UDPSocketHandler(CI2PSocketEvent& event);
+	void OnHTTPDownloadFinished(CVarkInternalEvent& event);
+	void OnNotifyEvent(VarkNotify::CVarkGUIEvent& event) { event.Notify(); }
 
-	CommandLine m_commandLine;
+	const CommandLine m_commandLine;
 	std::unique_ptr<CPreferences> glob_prefs;
 
 private:
-	// The steps of OnInit; each returns false when the process must end.
+	// The steps of the start. Those with a result end the process when it is false.
 	bool UseConfigDir();
 	bool TakeLock();
 	bool OpenConfiguration();
@@ -65,19 +89,37 @@ private:
 	bool ConfigureEC();
 	void WelcomeNewVersion();
 	void ConvertOldLanguage();
-	// And one of ShutDown.
+	/// False when the settings had to be changed; the message then tells how.
+	bool InitNetwork(wxString& message);
+	void StartWebServer();
+	// And one of the end.
 	void BackupConfiguration();
+
+	void OnI2PReady();
+	void CheckNewVersion();
+	void CompareLastVersion(int result);
+
+	void SetOnlineSigFiles();
+	/// @param isOffline the daemon ends
+	void OnlineSig(bool isOffline);
 
 	CLogger m_logger; // first in, last out
 	RunState m_runState = RUN_STATE_STARTING;
-	const uint64_t m_startTime = GetTickCount64();
 	int m_startResult = EXIT_FAILURE;
 	wxString m_configDir; ///< ends with a separator
 	platform::LockFile m_instanceLock;
 	PidFile m_pidFile;
 	wxLocale m_locale;
 
+	std::unique_ptr<CStatistics> statistics;
+	std::unique_ptr<ExternalConn> ECServerHandler;
+	I2PEndpoints m_endpoints;
+	I2PConnectionManager m_i2pManager;
+	WebServer m_webServer;
+
 	CCoreSchedule m_schedule;
 	bool m_isInCoreTimer = false;
+	wxString m_onlineSigPath; ///< both empty while no signature is written
+	wxString m_orvexSigPath;
 	ServerMessages m_serverMessages;
 };

@@ -4,8 +4,10 @@
 #include <csignal>
 #include <utility>
 
+#include "app/InternalEvent.h"
 #include "daemon/core/LogKinds.h"
 #include "libs/common/Format.h"
+#include "libs/i2p/I2PSocketEvent.h"
 #include "libs/platform/Background.h"
 
 namespace {
@@ -17,6 +19,11 @@ constexpr std::chrono::milliseconds CORE_TIMER_PERIOD{300};
 CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& background)
     : CtarvoApp(std::move(commandLine)), m_background(background)
 {
+	Bind(wxEVT_I2P_SOCKET, &CtarvoDaemonApp::ListenSocketHandler, this, ID_LISTEN_SOCKET);
+	Bind(wxEVT_I2P_SOCKET, &CtarvoDaemonApp::UDPSocketHandler, this, ID_CLIENT_UDP);
+	Bind(EVT_VARK_TIMER, &CtarvoDaemonApp::OnCoreTimer, this, ID_CORE_TIMER);
+	Bind(EVT_VARK_NOTIFY, &CtarvoDaemonApp::OnNotifyEvent, this);
+	Bind(EVT_HTTP_DOWNLOAD_FINISHED, &CtarvoDaemonApp::OnHTTPDownloadFinished, this);
 }
 
 bool CtarvoDaemonApp::OnInit()
@@ -29,7 +36,6 @@ bool CtarvoDaemonApp::OnInit()
 		return false;
 	}
 	AddLogLine(_("tarvod: OnInit - starting timer"), LOG_CONSOLE);
-	Bind(EVT_VARK_TIMER, &CtarvoDaemonApp::OnCoreTimer, this, ID_CORE_TIMER);
 	m_coreTimer = std::make_unique<CTimer>(this, ID_CORE_TIMER);
 	m_coreTimer->Start(CORE_TIMER_PERIOD);
 

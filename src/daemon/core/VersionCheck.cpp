@@ -1,6 +1,37 @@
+// Tells the user when there is a newer version of the daemon.
+
 #include "daemon/core/VersionCheck.h"
 
+#include <cstdio>
+
 #include <wx/tokenzr.h>
+
+#include "app/HttpTransfer.h"
+#include "app/InternalEvent.h"
+#include "daemon/core/TarvoApp.h"
+#include "daemon/runtime/HttpDownload.h"
+#include "data/Version.h"
+#include "libs/common/Format.h"
+#include "libs/common/TextFile.h"
+
+namespace {
+
+const wxString LAST_VERSION_URL = wxString(PROJECT_HOMEPAGE) + "/lastversion";
+
+/// Empty when there is none.
+wxString TakeFirstLine(const CPath& path)
+{
+	wxString line;
+	CTextFile file;
+	if (file.Open(path, CTextFile::read)) {
+		line = file.GetNextLine();
+		file.Close();
+	}
+	CPath::RemoveFile(path); // the next check needs a new one
+	return line;
+}
+
+} // namespace
 
 std::optional<ProgramVersion> ParseVersion(const wxString& text)
 {
@@ -14,4 +45,43 @@ std::optional<ProgramVersion> ParseVersion(const wxString& text)
 		}
 	}
 	return version;
+}
+
+void CtarvoApp::CheckNewVersion()
+{
+	if (CPreferences::NewVersionCheck) {
+		const CPath file(m_configDir + "last_version_check");
+		CHTTPDownloadThread::Start(LAST_VERSION_URL, file, file, HTTPDownloadKind::VersionCheck, true);
+	}
+}
+
+void CtarvoApp::CompareLastVersion(int result)
+{
+	if (result != static_cast<int>(HTTPResult::Downloaded)) {
+		AddLogLine(_("Failed to download the version check file"), LOG_CRITICAL);
+		return;
+	}
+	const wxString line = TakeFirstLine(CPath(m_configDir + "last_version_check"));
+	LOG_DEBUG(LogCategory::General, CFormat("Running: %s, Version check: %s") % PROGRAM_VERSION % line);
+	const std::optional<ProgramVersion> latest = ParseVersion(line);
+	if (!latest) {
+		AddLogLine(_("Corrupted version check file"), LOG_CRITICAL);
+	} else if (*ParseVersion(PROGRAM_VERSION) >= *latest) {
+		AddLogLine(_("Your copy of Orvex is up to date."));
+	} else {
+		AddLogLine(_("You are using an outdated version of Orvex!"), LOG_CRITICAL);
+		AddLogLine(CFormat("Your Orvex version is %s and the latest version is %s") % PROGRAM_VERSION % line);
+		AddLogLine(CFormat("The latest version can always be found at %s") % PROJECT_HOMEPAGE);
+		const wxString warning =
+		    CFormat("WARNING: Your Orvexd version is outdated: %s < %s\n") % PROGRAM_VERSION % line;
+		std::fputs(warning.utf8_string().c_str(), stdout);
+		std::fflush(stdout);
+	}
+}
+
+void CtarvoApp::OnHTTPDownloadFinished(CVarkInternalEvent& event)
+{
+	if (event.m_extra == static_cast<int>(HTTPDownloadKind::VersionCheck)) {
+		CompareLastVersion(event.m_number);
+	}
 }

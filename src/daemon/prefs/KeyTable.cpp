@@ -7,11 +7,12 @@
 #include "daemon/prefs/CfgItems.h"
 #include "daemon/prefs/Preferences.h"
 #include "data/RandomPool.h"
+#include "data/Version.h"
 #include "libs/common/PathText.h"
 
 namespace {
 
-const wxString HOMEPAGE = "http://orvex.i2p";
+const wxString HOMEPAGE = PROJECT_HOMEPAGE;
 
 /// The system names no limit of its own.
 constexpr int SYSTEM_CONNECTION_LIMIT = -1;

@@ -1,0 +1,116 @@
+// The daemon's places in the network: the port for remote controls and the two endpoints in the I2P network.
+
+#include <algorithm>
+#include <array>
+
+#include <wx/socket.h>
+
+#include "daemon/core/I2PConnectionManager.h"
+#include "daemon/core/TarvoApp.h"
+#include "daemon/remote/ExternalConn.h"
+#include "data/RandomPool.h"
+#include "libs/common/Format.h"
+#include "libs/i2p/I2PSocketEvent.h"
+
+namespace {
+
+constexpr uint16_t I2CP_PORT = 7654; ///< of a router on this machine
+constexpr uint16_t LAST_PRIVILEGED_PORT = 1023;
+
+bool IsPortOfRouter(uint32_t port)
+{
+	if (port == 0) {
+		return false; // the system chooses a free one
+	}
+	const uint16_t clientPort = CPreferences::I2PServerInternal ? I2CP_PORT : CPreferences::I2CPPort;
+	return port == clientPort || port == CPreferences::I2PServerI2PTcpPort ||
+	       port == CPreferences::I2PServerI2PUdpPort;
+}
+
+uint16_t DrawFreePort()
+{
+	uint16_t port = 0;
+	do {
+		port = GetRandomUint16();
+	} while (port <= LAST_PRIVILEGED_PORT || IsPortOfRouter(port));
+	return port;
+}
+
+wxIPV4address ListenAddress()
+{
+	wxIPV4address address;
+	address.AnyAddress();
+	if (!CPreferences::ECAddress.empty() && !address.Hostname(CPreferences::ECAddress)) {
+		AddLogLine(CFormat("The address for external connections is not usable, only this machine can "
+		                   "connect: %s") %
+		               CPreferences::ECAddress,
+		    LOG_CRITICAL);
+		address.Hostname("127.0.0.1");
+	}
+	address.Service(static_cast<uint16_t>(CPreferences::ECPort));
+	return address;
+}
+
+} // namespace
+
+bool CtarvoApp::InitNetwork(wxString& message)
+{
+	const bool isPortFree = !IsPortOfRouter(CPreferences::ECPort);
+	if (!isPortFree) {
+		CPreferences::ECPort = DrawFreePort();
+		CPreferences::SavePreferences();
+		message += "Network configuration failed! You cannot use the same port\n"
+		           "for the I2P server ports and the External Connections port.\n"
+		           "The EC port has been changed to avoid conflict, see the\n"
+		           "preferences for the new value.\n";
+		AddLogLine("");
+		AddLogLine(message, LOG_CRITICAL);
+		AddLogLine("");
+	}
+	ECServerHandler = std::make_unique<ExternalConn>(
+	    RemoteServices{*this, *glob_prefs, *statistics}, ListenAddress(), message);
+	ConnectI2P();
+	return isPortFree;
+}
+
+void CtarvoApp::ConnectI2P()
+{
+	m_i2pManager.Connect();
+}
+
+void CtarvoApp::DisconnectI2P()
+{
+	m_i2pManager.Disconnect();
+}
+
+void CtarvoApp::ReconnectI2P()
+{
+	const bool isWanted = m_endpoints.m_networkReady || m_endpoints.m_networkConnecting;
+	DisconnectI2P();
+	if (isWanted) {
+		ConnectI2P();
+	}
+}
+
+void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
+{
+	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetSocket() == m_endpoints.clientudp.get() &&
+	    m_runState != RUN_STATE_SHUTTING_DOWN) {
+		AddLogLine(LogCategory::General, "UDP socket lost. Restarting network.", LOG_CRITICAL);
+		ReconnectI2P();
+	}
+}
+
+void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
+{
+	if (event.GetSocket() != m_endpoints.listensocket.get() || m_runState == RUN_STATE_SHUTTING_DOWN) {
+		return;
+	}
+	if (event.GetSocketEvent() == wxSOCKET_LOST) {
+		AddLogLine(LogCategory::General, "TCP socket lost. Restarting network.", LOG_CRITICAL);
+		ReconnectI2P();
+	} else if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
+		// closed at once: there is nobody to talk to the peer yet
+		const SocketPointer<wxI2PSocketClient> peer = m_endpoints.listensocket->Accept();
+	}
+}
