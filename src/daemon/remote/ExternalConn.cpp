@@ -43,9 +43,13 @@ void ExternalConn::Listen(const wxIPV4address& address, wxString& message)
 	Bind(wxEVT_SOCKET, &ExternalConn::OnServerEvent, this, EC_SERVER_HANDLER);
 	m_server->Notify(true);
 
-	const char* const format = m_server->IsOk() ? "*** TCP socket (ECServer) listening on %s:%d"
-	                                            : "Could not listen for external connections at %s:%d!";
-	const wxString outcome = CFormat(format) % address.IPAddress() % address.Service();
+	const char* format = "Could not listen for external connections at %s:%d!";
+	wxIPV4address local = address;
+	if (m_server->IsOk()) {
+		format = "*** TCP socket (ECServer) listening on %s:%d";
+		m_server->GetLocal(local); // names the port when any would do
+	}
+	const wxString outcome = CFormat(format) % local.IPAddress() % local.Service();
 	message += outcome + "\n";
 	AddLogLine(outcome);
 }

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include <wx/string.h>
@@ -83,7 +84,8 @@ public:
 	/// Only a text tag changes.
 	void SetStringData(const wxString& text);
 
-	[[nodiscard]] const std::vector<CECTag>& GetChildren() const { return m_tagList; }
+	[[nodiscard]] const std::vector<CECTag>& GetChildren() const& { return m_tagList; }
+	[[nodiscard]] std::vector<CECTag> GetChildren() && { return std::move(m_tagList); }
 	/// Moves the tag to the end of the children. References to the other children are worthless afterwards.
 	/// @param valuemap what the receiver knows already: a tag that stands there is left out
 	/// @return false when the tag was left out, and is unchanged

@@ -1,0 +1,136 @@
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "RemoteClient.h"
+#include "RemoteServer.h"
+
+namespace {
+
+long OpenFiles()
+{
+	return std::distance(
+	    std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
+}
+
+} // namespace
+
+TEST(ExternalConn, ARemoteControlLogsInWithTheseBytes)
+{
+	RemoteServer server;
+	ByteClient client(server.loop, server.Port());
+	client.Send(
+	    "00000020 0000001e 02 0003 0200 06 00000002 7400 0202 06 00000002 3100 0004 03 00000002 0204");
+	const std::string answer = client.Receive(8 + 3 + 7 + 8);
+	EXPECT_EQ(answer.substr(16, 12), "4f0001"
+	                                 "0016"
+	                                 "05")
+	    << "(a salt below 2^32 would be rare bad luck)";
+
+	const uint64_t salt = std::stoull(answer.substr(36), nullptr, 16);
+	const CMD4Hash digest = GetLoginDigest(RemoteServer::Password(), salt);
+	client.Send("00000020 0000001a 50 0001 0002 09 00000010" + digest.Encode().ToStdString());
+	EXPECT_EQ(client.Receive(26), "00000020"
+	                              "00000012"
+	                              "04"
+	                              "0001"
+	                              "0a16"
+	                              "06"
+	                              "00000008"
+	                              "322e332e322e3500");
+	client.Close();
+	EXPECT_TRUE(server.loop.RunUntil([&] { return server.log.Contains("External connection closed."); }));
+}
+
+TEST(ExternalConn, RefusedLoginsLeaveNoOpenFiles)
+{
+	RemoteServer server;
+	server.loop.RunPending();
+	const long before = OpenFiles();
+	for (int i = 0; i < 200; ++i) {
+		RemoteClient client(server.loop, server.Port());
+		EXPECT_EQ(TextOf(client.LogIn("wrong")), "Authentication failed: wrong password.");
+		if (i % 2 == 0) { // some ask once more, which closes the connection
+			client.Send(CECPacket(EC_OP_AUTH_REQ));
+			EXPECT_TRUE(client.Bytes().IsClosedByPeer());
+		}
+	}
+	EXPECT_TRUE(server.loop.RunUntil([&] { return OpenFiles() == before; }));
+}
+
+TEST(ExternalConn, AStrangerHasLittleTimeToLogIn)
+{
+	RemoteServer server(std::chrono::milliseconds(50));
+	RemoteClient client(server.loop, server.Port());
+	client.LogIn(RemoteServer::Password());
+	ByteClient stranger(server.loop, server.Port());
+	stranger.Send("00000020 000001");
+	EXPECT_TRUE(stranger.IsClosedByPeer());
+	EXPECT_EQ(client.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+}
+
+TEST(ExternalConn, TheOldestOfTooManyStrangersGoes)
+{
+	RemoteServer server;
+	RemoteClient user(server.loop, server.Port());
+	user.LogIn(RemoteServer::Password());
+	std::vector<std::unique_ptr<ByteClient>> strangers;
+	for (int i = 0; i < 33; ++i) {
+		strangers.push_back(std::make_unique<ByteClient>(server.loop, server.Port()));
+		server.loop.RunPending();
+	}
+	EXPECT_TRUE(strangers.front()->IsClosedByPeer());
+	strangers.back()->Send("00000020 00000003 080000");
+	EXPECT_EQ(strangers.back()->Receive(9).substr(16), "03");
+	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+}
+
+TEST(ExternalConn, TheSettingsDecideWhetherItListens)
+{
+	RemoteServer server;
+	const RemoteServices services{server.core, server.settings.Prefs(), server.statistics};
+	wxIPV4address address;
+	address.Hostname("127.0.0.1");
+	address.Service(server.Port());
+	wxString message;
+	{
+		const ExternalConn second(services, address, message);
+	}
+	CPreferences::ECPassword = "";
+	{
+		const ExternalConn second(services, address, message);
+	}
+	CPreferences::AcceptExternalConnections = false;
+	{
+		const ExternalConn second(services, address, message);
+	}
+	EXPECT_EQ(message,
+	    wxString::Format("Could not listen for external connections at 127.0.0.1:%d!\n", server.Port()) +
+	        "External connections disabled due to empty password!\n"
+	        "External connections disabled in config file\n");
+}
+
+TEST(ExternalConn, ItsEndClosesAllConnections)
+{
+	RemoteServer server;
+	RemoteClient client(server.loop, server.Port());
+	client.LogIn(RemoteServer::Password());
+	ByteClient stranger(server.loop, server.Port());
+	server.loop.RunPending();
+	server.listener.reset();
+	EXPECT_TRUE(client.Bytes().IsClosedByPeer());
+	EXPECT_TRUE(stranger.IsClosedByPeer());
+	EXPECT_FALSE(server.log.Contains("External connection closed."));
+}
+
+TEST(ExternalConn, GarbageAfterTheLoginClosesOnlyThatConnection)
+{
+	RemoteServer server;
+	RemoteClient good(server.loop, server.Port());
+	RemoteClient bad(server.loop, server.Port());
+	good.LogIn(RemoteServer::Password());
+	bad.LogIn(RemoteServer::Password());
+	bad.Bytes().Send("ffffffff ffffffff ffffffff");
+	EXPECT_TRUE(bad.Bytes().IsClosedByPeer());
+	EXPECT_EQ(good.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <string>
+
+#include "daemon/remote/ECLogin.h"
+#include "libs/ec/cpp/ECBody.h"
+#include "support/ByteClient.h"
+
+/// A remote control that asks for no capabilities: every frame starts with 00 00 00 20.
+class RemoteClient {
+public:
+	RemoteClient(EventLoop& loop, uint16_t port) : m_bytes(loop, port) {}
+
+	void Send(const CECPacket& request)
+	{
+		const std::vector<uint8_t> body = WritePacket(request, false);
+		const auto length = static_cast<uint32_t>(body.size());
+		std::vector<uint8_t> frame = FromHex("00000020");
+		for (int shift = 24; shift >= 0; shift -= 8) {
+			frame.push_back(static_cast<uint8_t>(length >> shift));
+		}
+		frame.insert(frame.end(), body.begin(), body.end());
+		m_bytes.SendBytes(frame);
+	}
+
+	/// An EC_OP_AUTH_FAIL without reason when the connection ended.
+	[[nodiscard]] CECPacket Receive()
+	{
+		const std::vector<uint8_t> header = FromHex(m_bytes.Receive(8));
+		if (header.size() != 8) {
+			return CECPacket(EC_OP_AUTH_FAIL);
+		}
+		const std::size_t length = header[4] << 24 | header[5] << 16 | header[6] << 8 | header[7];
+		return ReadPacket(FromHex(m_bytes.Receive(length)), false);
+	}
+
+	[[nodiscard]] CECPacket Ask(const CECPacket& request)
+	{
+		Send(request);
+		return Receive();
+	}
+	[[nodiscard]] CECPacket Ask(ECOpCode opcode) { return Ask(CECPacket(opcode)); }
+
+	/// @param password the digits of its digest
+	/// @return the last reply
+	CECPacket LogIn(const wxString& password)
+	{
+		CECPacket request(EC_OP_AUTH_REQ);
+		request.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, 0x0204U));
+		const CECPacket salt = Ask(request);
+		CECPacket answer(EC_OP_AUTH_PASSWORD);
+		answer.AddTag(CECTag(EC_TAG_PASSWORD_HASH,
+		    GetLoginDigest(password, salt.GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt())));
+		return Ask(answer);
+	}
+
+	[[nodiscard]] ByteClient& Bytes() { return m_bytes; }
+
+private:
+	ByteClient m_bytes;
+};
+
+/// The first text of a reply.
+[[nodiscard]] inline std::string TextOf(const CECPacket& reply)
+{
+	return reply.GetTagByNameSafe(EC_TAG_STRING).GetStringDataSTL();
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <string>
+
+#include "daemon/prefs/Settings.h"
+#include "daemon/remote/ExternalConn.h"
+#include "daemon/statistics/Statistics.h"
+#include "libs/common/MD5Sum.h"
+#include "support/CapturedLog.h"
+#include "support/EventLoop.h"
+
+/// The application, as far as remote controls see it.
+class FakeCore : public RemoteCore {
+public:
+	[[nodiscard]] bool IsShuttingDown() const override { return calls.find("exit") != std::string::npos; }
+	void ExitMainLoop() override { calls += "exit "; }
+	[[nodiscard]] I2PState GetI2PState() const override { return i2p; }
+	void ConnectI2P() override { calls += "connect "; }
+	void DisconnectI2P() override { calls += "disconnect "; }
+	void ReconnectI2P() override { throw CInvalidPacket("bad destination"); }
+	[[nodiscard]] wxString GetLogfileName() const override { return logfile; }
+	[[nodiscard]] wxString GetLog(std::size_t /*maxBytes*/) const override { return log; }
+	void ResetLog() override { log.clear(); }
+	[[nodiscard]] wxString GetServerLog() const override { return serverLog; }
+	void ResetServerLog() override { serverLog.clear(); }
+
+	std::string calls;
+	I2PState i2p;
+	wxString logfile;
+	wxString log;
+	wxString serverLog;
+};
+
+/// A listener for remote controls on a free port of this machine. The password is "orvex".
+class RemoteServer {
+public:
+	static const wxString& Password()
+	{
+		static const wxString password = MD5Sum(wxString("orvex")).GetHash();
+		return password;
+	}
+
+	explicit RemoteServer(std::chrono::milliseconds loginTime = std::chrono::seconds(30))
+	{
+		core.logfile = wxString::FromUTF8(settings.File("logfile"));
+		CPreferences::AcceptExternalConnections = true;
+		CPreferences::ECPassword = Password();
+		wxIPV4address address;
+		address.Hostname("127.0.0.1");
+		address.Service(0);
+		listener.emplace(RemoteServices{core, settings.Prefs(), statistics, loginTime}, address, message);
+	}
+
+	[[nodiscard]] uint16_t Port() const { return static_cast<uint16_t>(wxAtoi(message.AfterLast(':'))); }
+
+	CapturedLog log;
+	Settings settings;
+	EventLoop loop;
+	FakeCore core;
+	CStatistics statistics{
+	    StatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
+	    [this] { return now; }};
+	std::chrono::milliseconds now{0};
+	wxString message;
+	std::optional<ExternalConn> listener;
+};
