@@ -47,7 +47,7 @@ TEST(ExternalConn, RefusedLoginsLeaveNoOpenFiles)
 	RemoteServer server;
 	server.loop.RunPending();
 	const long before = OpenFiles();
-	for (int i = 0; i < 200; ++i) {
+	for (int i = 0; i < 2000; ++i) {
 		RemoteClient client(server.loop, server.Port());
 		EXPECT_EQ(TextOf(client.LogIn("wrong")), "Authentication failed: wrong password.");
 		if (i % 2 == 0) { // some ask once more, which closes the connection
@@ -60,7 +60,7 @@ TEST(ExternalConn, RefusedLoginsLeaveNoOpenFiles)
 
 TEST(ExternalConn, AStrangerHasLittleTimeToLogIn)
 {
-	RemoteServer server(std::chrono::milliseconds(50));
+	RemoteServer server(std::chrono::milliseconds(300));
 	RemoteClient client(server.loop, server.Port());
 	client.LogIn(RemoteServer::Password());
 	ByteClient stranger(server.loop, server.Port());

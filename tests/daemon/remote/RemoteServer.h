@@ -57,10 +57,10 @@ public:
 	Settings settings;
 	EventLoop loop;
 	FakeCore core;
+	std::chrono::milliseconds now{0};
 	CStatistics statistics{
 	    StatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
 	    [this] { return now; }};
-	std::chrono::milliseconds now{0};
 	wxString message;
 	std::optional<ExternalConn> listener;
 };

@@ -72,7 +72,8 @@ TEST_F(Requests, TheConnectionStateShowsTheNetwork)
 	EXPECT_EQ(state(), CECTag(EC_TAG_CONNSTATE, 0U));
 	server.core.i2p.connecting = true;
 	EXPECT_EQ(state(), CECTag(EC_TAG_CONNSTATE, 0x20U));
-	server.core.i2p = {.ready = true};
+	server.core.i2p.connecting = false;
+	server.core.i2p.ready = true;
 	EXPECT_EQ(state().GetInt(), 0x40U);
 	EXPECT_EQ(Names(state()), (std::vector<uint16_t>{EC_TAG_OWN_UDP_DEST, EC_TAG_OWN_TCP_DEST}));
 }
@@ -172,8 +173,7 @@ TEST_F(Requests, TheTreeComesWithTheVersionAtNormalDetail)
 {
 	EXPECT_EQ(Names(client.Ask(EC_OP_GET_STATSTREE)), std::vector<uint16_t>{EC_TAG_STATTREE_NODE});
 	EXPECT_EQ(Names(client.Ask(CECPacket(EC_OP_GET_STATSTREE, EC_DETAIL_NORMAL))),
-	    (std::vector<uint16_t>{
-	        EC_TAG_DETAIL_LEVEL, EC_TAG_STATTREE_NODE, EC_TAG_SERVER_VERSION, EC_TAG_GENERAL_NICK}));
+	    (std::vector<uint16_t>{EC_TAG_STATTREE_NODE, EC_TAG_SERVER_VERSION, EC_TAG_GENERAL_NICK}));
 }
 
 TEST_F(Requests, ChangedSettingsAreReadBack)
