@@ -45,7 +45,7 @@ public:
 
 	[[nodiscard]] static std::unique_ptr<CAICHHashAlgo> CreateHashAlgo();
 
-	/// Forgets the tree and the master hash when the size changes.
+	/// The master hash stays, the tree below it doesn't fit any more.
 	void SetFileSize(uint64_t size);
 	void SetMasterHash(const CAICHHash& hash, EAICHStatus status);
 	[[nodiscard]] const CAICHHash& GetMasterHash() const { return m_Root.GetHash(); }
@@ -65,7 +65,7 @@ public:
 	[[nodiscard]] bool CreatePartRecoveryData(
 	    uint64_t partStart, CFileDataIO& out, CAICHStore& store, const wxString& fileName);
 	/// Takes the same from another client. False, and nothing of it kept, unless it proves every block of the
-	/// part. Throws when the message ends early.
+	/// part. Throws when there is no message at all.
 	[[nodiscard]] bool ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxString& fileName);
 
 	/// Counts the master hash that a client announced.

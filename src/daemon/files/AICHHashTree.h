@@ -30,20 +30,22 @@ public:
 	/// Computes the inner hashes; false when one can't be computed for lack of those below it.
 	/// @param bKeepValid leave hashes that are there already
 	bool ReCalculateHash(CAICHHashAlgo& algorithm, bool bKeepValid);
-	/// Holds every hash below this one against it. Hashes without their siblings prove nothing and fail.
+	/// Holds every hash below this one against it. A hash that nothing connects with it is as bad as a wrong
+	/// one.
 	/// @param bPruneBad delete what fails
 	[[nodiscard]] bool VerifyHashTree(CAICHHashAlgo& algorithm, bool bPruneBad);
 
 	// In a message a node is named by its way from the root: a leading 1, then 1 for left and 0 for right.
-	/// Reads a hash into the node of that name; false when the tree has no such node.
-	[[nodiscard]] bool SetHash(CFileDataIO& file, uint32_t wHashIdent);
+	/// False when the tree has no node of that name.
+	[[nodiscard]] bool SetHash(uint32_t wHashIdent, const CAICHHash& hash);
 	/// @param wHashIdent the name of the parent, 0 for the root
 	void WriteHash(CFileDataIO& file, uint32_t wHashIdent, bool b32Bit) const;
 	/// All block hashes from first to last; false when one is missing.
 	[[nodiscard]] bool WriteLowestLevelHashs(
 	    CFileDataIO& file, uint32_t wHashIdent, bool bHashesOnly, bool b32Bit) const;
 	void LoadLowestLevelHashs(CFileDataIO& file);
-	/// The hashes that prove the blocks of one part: those beside the way to it, then its blocks.
+	/// The hashes that prove the blocks of one part: those beside the way to it, then its blocks. False when
+	/// one is missing.
 	[[nodiscard]] bool CreatePartRecoveryData(
 	    uint64_t nStartPos, uint64_t nSize, CFileDataIO& file, uint32_t wHashIdent, bool b32Bit) const;
 
@@ -53,6 +55,7 @@ private:
 	[[nodiscard]] uint64_t LeftSize() const;
 	CAICHHashTree& LeftTree();
 	CAICHHashTree& RightTree();
+	[[nodiscard]] bool HasHash() const;
 	[[nodiscard]] uint32_t ExtendIdent(uint32_t parent) const { return parent * 2 + (m_bLeftChild ? 1 : 0); }
 
 	uint64_t m_nDataSize;

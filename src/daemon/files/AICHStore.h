@@ -2,13 +2,10 @@
 
 #include <cstdint>
 #include <mutex>
-#include <string>
 #include <unordered_map>
 
-#include <wx/string.h>
-
 #include "data/AICHHash.h"
-#include "libs/platform/File.h"
+#include "data/CFile.h"
 
 class CAICHHashTree;
 
@@ -19,20 +16,36 @@ public:
 	enum class LoadResult {
 		Loaded,
 		NotFound,
-		Damaged, ///< the stored hashes don't lead to the master hash
+		Damaged, ///< the stored hashes don't lead to the master hash; they are forgotten
 		Failed,  ///< the disk refused; another try may work
 	};
 
 	/// @param configDir ends with a separator
 	explicit CAICHStore(const wxString& configDir);
 
-	/// Takes over an older store, cuts a damaged end off and learns what is stored. False when the file can't
-	/// be used at all.
-	bool Synchronise();
+	/// Makes the file ready: takes over an older one, cuts off a damaged end and learns what is stored. All
+	/// others do the same when they come first. False when the file can't be used now.
+	bool Open();
 
 	[[nodiscard]] bool Contains(const CAICHHash& masterHash);
-	/// Appends the block hashes of a complete tree; those of a file that is stored already stay as they are.
+	/// Appends the block hashes of a complete tree, unless they are there already.
 	[[nodiscard]] bool Save(const CAICHHashTree& root);
 	/// Fills the tree below a root that has its master hash.
 	[[nodiscard]] LoadResult Load(CAICHHashTree& root);
+
+private:
+	struct FirstBytes {
+		std::size_t operator()(const CAICHHash& hash) const;
+	};
+
+	[[nodiscard]] bool OpenLocked();
+	void ConvertKnown2ToKnown64();
+	void ReadIndex();
+	void CutDamagedEnd(uint64_t length);
+
+	std::mutex m_mutex; ///< guards all below
+	CPath m_path;
+	CPath m_oldPath;
+	CFile m_file;
+	std::unordered_map<CAICHHash, uint64_t, FirstBytes> m_positions; ///< of the records, by master hash
 };

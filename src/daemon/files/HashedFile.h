@@ -17,5 +17,5 @@ struct HashedFile {
 	time_t modified = 0;
 	CMD4Hash fileHash;                 ///< empty when only the tree was asked for
 	std::vector<CMD4Hash> partHashes;  ///< as a known file keeps them: none for a file below one part
-	std::optional<CAICHHash> aichRoot; ///< only when the whole hash set is in the store
+	std::optional<CAICHHash> aichRoot; ///< only when the tree was asked for
 };

@@ -27,12 +27,15 @@ std::string NameBeside(const std::string& path)
 	return path.substr(0, end).append(ENDING);
 }
 
-std::error_code CopyContent(File& from, File& to)
+std::error_code CopyContent(File& from, File& to, const std::function<bool()>& shouldStop)
 {
 	std::vector<char> block(BLOCK);
 	std::size_t count = block.size();
 	std::error_code error;
 	while (!error && count == block.size()) {
+		if (shouldStop && shouldStop()) {
+			return std::make_error_code(std::errc::operation_canceled);
+		}
 		error = from.Read(block.data(), block.size(), count);
 		if (!error) {
 			error = to.Write(block.data(), count);
@@ -52,7 +55,8 @@ std::error_code Commit(File& written, const std::string& path, const std::string
 
 } // namespace
 
-std::error_code CopyFile(const std::string& from, const std::string& to, bool overwrite)
+std::error_code CopyFile(
+    const std::string& from, const std::string& to, bool overwrite, const std::function<bool()>& shouldStop)
 {
 	File source;
 	if (const std::error_code error = source.Open(from, File::Mode::Read)) {
@@ -71,7 +75,7 @@ std::error_code CopyFile(const std::string& from, const std::string& to, bool ov
 	if (const std::error_code error = copy.Open(path, File::Mode::WriteNew, status.st_mode & 0777)) {
 		return error;
 	}
-	std::error_code error = CopyContent(source, copy);
+	std::error_code error = CopyContent(source, copy, shouldStop);
 	if (!error) {
 		error = Commit(copy, path, to, overwrite);
 	}

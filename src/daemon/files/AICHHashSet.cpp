@@ -1,0 +1,226 @@
+#include "daemon/files/AICHHashSet.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include <wx/debug.h>
+
+#include "daemon/files/AICHStore.h"
+#include "data/MemFile.h"
+#include "data/PartSize.h"
+#include "data/SHA.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// So many senders, and that share of all, make a hash trusted.
+constexpr std::size_t MIN_SENDERS = 10;
+constexpr std::size_t MIN_PERCENTAGE = 92;
+
+/// What the recovery data of one part look like.
+struct RecoveryShape {
+	uint64_t partSize = 0;
+	std::size_t hashes = 0; ///< those beside the way to the part, and its blocks
+	bool is32Bit = false;
+};
+
+RecoveryShape GetRecoveryShape(CAICHHashTree& root, uint64_t partStart)
+{
+	const uint64_t fileSize = root.GetDataSize();
+	RecoveryShape shape;
+	shape.partSize = std::min(PARTSIZE, fileSize - std::min(fileSize, partStart));
+	shape.is32Bit = fileSize > OLD_MAX_FILE_SIZE;
+	uint8_t level = 0;
+	if (shape.partSize > 0 && root.FindHash(partStart, shape.partSize, &level) != nullptr) {
+		shape.hashes = level - 1 + (shape.partSize + ZQBLOCKSIZE - 1) / ZQBLOCKSIZE;
+	}
+	return shape;
+}
+
+bool HasBlocks(CAICHHashTree& root, uint64_t partStart, uint64_t partSize)
+{
+	for (uint64_t at = 0; at < partSize; at += ZQBLOCKSIZE) {
+		const CAICHHashTree* block = root.FindHash(partStart + at, std::min(ZQBLOCKSIZE, partSize - at));
+		if (block == nullptr || !block->IsHashValid()) {
+			return false;
+		}
+	}
+	return true;
+}
+
+using NamedHashes = std::vector<std::pair<uint32_t, CAICHHash>>;
+
+/// The hashes of a message with the names of their nodes; none when it doesn't have the right number.
+NamedHashes ReadNamedHashes(CMemFile& in, const RecoveryShape& shape)
+{
+	bool is32Bit = false;
+	std::size_t count = in.ReadUInt16();
+	if (count == 0 && in.GetAvailable() >= 2) {
+		is32Bit = true;
+		count = in.ReadUInt16();
+	}
+	const std::size_t entrySize = CAICHHash::HASHSIZE + (is32Bit ? 4 : 2);
+	if (count != shape.hashes || in.GetAvailable() < static_cast<int64_t>(count * entrySize)) {
+		return {};
+	}
+	NamedHashes hashes;
+	for (std::size_t i = 0; i < count; ++i) {
+		const uint32_t ident = is32Bit ? in.ReadUInt32() : in.ReadUInt16();
+		hashes.emplace_back(ident, CAICHHash(in));
+	}
+	return hashes;
+}
+
+/// False when a name is none of the tree's, or that of the root.
+bool SetHashes(CAICHHashTree& root, const NamedHashes& hashes)
+{
+	return std::ranges::all_of(hashes,
+	    [&](const auto& entry) { return entry.first != 1 && root.SetHash(entry.first, entry.second); });
+}
+
+} // namespace
+
+bool CAICHHashVote::AddSender(uint32_t sender)
+{
+	// Addresses that differ only in the other bits are cheap to come by.
+	return m_Senders.insert(sender & 0x00F0FFFF).second;
+}
+
+std::unique_ptr<CAICHHashAlgo> CAICHHashSet::CreateHashAlgo()
+{
+	return std::make_unique<CSHA>();
+}
+
+void CAICHHashSet::SetFileSize(uint64_t size)
+{
+	CAICHHashTree root(size);
+	if (m_Root.IsHashValid()) {
+		root.SetHash(m_Root.GetHash());
+	}
+	m_Root = std::move(root);
+}
+
+void CAICHHashSet::SetMasterHash(const CAICHHash& hash, EAICHStatus status)
+{
+	m_Root.SetHash(hash);
+	m_nStatus = status;
+}
+
+bool CAICHHashSet::ReCalculateHash(bool bKeepValid)
+{
+	return m_Root.ReCalculateHash(*CreateHashAlgo(), bKeepValid);
+}
+
+bool CAICHHashSet::VerifyHashTree(bool bPruneBad)
+{
+	return m_Root.VerifyHashTree(*CreateHashAlgo(), bPruneBad);
+}
+
+bool CAICHHashSet::IsPartDataAvailable(uint64_t partStart)
+{
+	wxCHECK_MSG(m_nStatus >= AICHSET_TRUSTED, false, "No master hash to trust.");
+	return HasBlocks(m_Root, partStart, GetRecoveryShape(m_Root, partStart).partSize);
+}
+
+bool CAICHHashSet::CreatePartRecoveryData(
+    uint64_t partStart, CFileDataIO& out, CAICHStore& store, const wxString& fileName)
+{
+	const uint64_t fileSize = m_Root.GetDataSize();
+	if (m_nStatus != AICHSET_COMPLETE || fileSize <= ZQBLOCKSIZE || partStart >= fileSize ||
+	    partStart % PARTSIZE != 0) {
+		return false; // a peer may ask for anything
+	}
+
+	CAICHHashTree tree(fileSize);
+	tree.SetHash(m_Root.GetHash());
+	const CAICHStore::LoadResult result = store.Load(tree);
+	if (result != CAICHStore::LoadResult::Loaded) {
+		LOG_DEBUG(LogCategory::SHAHashSet,
+		    CFormat("Created RecoveryData error: failed to load hashset. File: %s") % fileName);
+		if (result == CAICHStore::LoadResult::Damaged) {
+			m_nStatus = AICHSET_ERROR;
+		}
+		return false;
+	}
+
+	const RecoveryShape shape = GetRecoveryShape(tree, partStart);
+	if (shape.is32Bit) {
+		out.WriteUInt16(0);
+	}
+	out.WriteUInt16(static_cast<uint16_t>(shape.hashes));
+	const bool isWritten = tree.CreatePartRecoveryData(partStart, shape.partSize, out, 0, shape.is32Bit);
+	wxASSERT_MSG(isWritten, "A loaded tree has all hashes.");
+	if (!shape.is32Bit) {
+		out.WriteUInt16(0);
+	}
+	return isWritten;
+}
+
+bool CAICHHashSet::ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxString& fileName)
+{
+	wxCHECK_MSG(m_nStatus == AICHSET_TRUSTED || m_nStatus == AICHSET_VERIFIED, false,
+	    "Recovery data need a master hash to trust.");
+	const auto fail = [&](const char* reason) {
+		LOG_DEBUG(LogCategory::SHAHashSet,
+		    CFormat("Failed to read RecoveryData for '%s' - %s") % fileName % reason);
+		return false;
+	};
+
+	// Everything is proven in a tree of its own first, so a forgery can't harm what is known already.
+	CAICHHashTree tree(m_Root.GetDataSize());
+	tree.SetHash(m_Root.GetHash());
+	const RecoveryShape shape = GetRecoveryShape(tree, partStart);
+	const NamedHashes hashes = ReadNamedHashes(in, shape);
+	if (hashes.empty()) {
+		return fail("Received datasize/amounts of hashs was invalid");
+	}
+	if (!SetHashes(tree, hashes)) {
+		return fail("Error when trying to read hash into tree");
+	}
+	if (!tree.VerifyHashTree(*CreateHashAlgo(), true)) {
+		return fail("Verifying received hashtree failed");
+	}
+	if (!HasBlocks(tree, partStart, shape.partSize)) {
+		return fail("Error while verifying presence of all lowest level hashes");
+	}
+	return SetHashes(m_Root, hashes) && VerifyHashTree(true);
+}
+
+void CAICHHashSet::UntrustedHashReceived(
+    const CAICHHash& hash, uint32_t sender, bool trustAll, const wxString& fileName)
+{
+	if (m_nStatus != AICHSET_EMPTY && m_nStatus != AICHSET_UNTRUSTED && m_nStatus != AICHSET_TRUSTED) {
+		return;
+	}
+	auto vote = std::ranges::find(m_aVotes, hash, &CAICHHashVote::GetHash);
+	if (vote == m_aVotes.end()) {
+		if (m_aVotes.size() >= MAX_VOTES) {
+			m_aVotes.erase(std::ranges::min_element(m_aVotes, {}, &CAICHHashVote::GetCount));
+		}
+		vote = m_aVotes.emplace(m_aVotes.end(), hash);
+	}
+	const bool isAdded = vote->AddSender(sender);
+
+	const CAICHHashVote& best = *std::ranges::max_element(m_aVotes, {}, &CAICHHashVote::GetCount);
+	const std::size_t total = std::accumulate(m_aVotes.begin(), m_aVotes.end(), std::size_t{0},
+	    [](std::size_t sum, const CAICHHashVote& each) { return sum + each.GetCount(); });
+	const std::size_t percentage = best.GetCount() * 100 / total;
+	const bool isTrusted = trustAll || (best.GetCount() >= MIN_SENDERS && percentage >= MIN_PERCENTAGE);
+	LOG_DEBUG(LogCategory::SHAHashSet,
+	    CFormat(isTrusted ? "AICH Hash received (%sadded), We have now %u hash(es) from %u unique IP(s). We "
+	                        "trust the Hash "
+	                        "%s from %u client(s) (%u%%). File: %s"
+	                      : "AICH Hash received (%sadded), We have now %u hash(es) from %u unique IP(s). "
+	                        "Best Hash %s from "
+	                        "%u clients (%u%%) - but we don't trust it yet. File: %s") %
+	        (isAdded ? "" : "not ") % m_aVotes.size() % total % best.GetHash().GetString() % best.GetCount() %
+	        percentage % fileName);
+
+	m_nStatus = isTrusted ? AICHSET_TRUSTED : AICHSET_UNTRUSTED;
+	if (!IsMasterHashValid() || GetMasterHash() != best.GetHash()) {
+		m_Root.SetHash(best.GetHash());
+		FreeHashSet(); // it belonged to the other master hash
+	}
+}

@@ -1,0 +1,256 @@
+#include "daemon/files/AICHStore.h"
+
+#include <array>
+
+#include <wx/intl.h>
+
+#include "daemon/files/AICHHashTree.h"
+#include "data/MemFile.h"
+#include "data/PartSize.h"
+#include "data/SHA.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/LittleEndian.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr uint8_t VERSION = 0x02;
+constexpr uint64_t HASHSIZE = CAICHHash::HASHSIZE;
+
+/// What stands before the block hashes of a record. The number of hashes took 8 bytes in the old file.
+template <typename Count>
+struct RecordHead {
+	static constexpr uint64_t SIZE = HASHSIZE + sizeof(Count);
+
+	explicit RecordHead(CFile& file)
+	{
+		std::array<uint8_t, SIZE> bytes{};
+		file.Read(bytes.data(), bytes.size());
+		masterHash = CAICHHash(bytes.data());
+		count = LoadLittleEndian<Count>(bytes.data() + HASHSIZE);
+	}
+
+	CAICHHash masterHash;
+	Count count;
+};
+using Head = RecordHead<uint32_t>;
+using OldHead = RecordHead<uint64_t>;
+
+uint32_t CountBlocks(uint64_t fileSize)
+{
+	constexpr uint64_t BLOCKS_OF_PART = (PARTSIZE + ZQBLOCKSIZE - 1) / ZQBLOCKSIZE;
+	return static_cast<uint32_t>(
+	    fileSize / PARTSIZE * BLOCKS_OF_PART + (fileSize % PARTSIZE + ZQBLOCKSIZE - 1) / ZQBLOCKSIZE);
+}
+
+void LogFailure(LogCategory category, const wxString& text)
+{
+	AddLogLine(category, text, LOG_CRITICAL);
+}
+
+/// False when the file ends inside a record.
+bool CopyOldRecords(CFile& from, CFile& to)
+{
+	const uint64_t length = from.GetLength();
+	for (uint64_t position = 0; position < length;) {
+		if (length - position < OldHead::SIZE) {
+			return false;
+		}
+		const OldHead head(from);
+		position += OldHead::SIZE;
+		if (head.count > (length - position) / HASHSIZE || head.count > UINT32_MAX) {
+			return false;
+		}
+		const std::vector<uint8_t> hashes = from.ReadBytes(head.count * HASHSIZE);
+		head.masterHash.Write(to);
+		to.WriteUInt32(static_cast<uint32_t>(head.count));
+		to.Write(hashes.data(), hashes.size());
+		position += hashes.size();
+	}
+	return true;
+}
+
+} // namespace
+
+std::size_t CAICHStore::FirstBytes::operator()(const CAICHHash& hash) const
+{
+	return LoadLittleEndian<std::size_t>(hash.GetRawHash());
+}
+
+CAICHStore::CAICHStore(const wxString& configDir)
+    : m_path(configDir + "known2_64.met"), m_oldPath(configDir + "known2.met")
+{
+}
+
+bool CAICHStore::Open()
+{
+	const std::scoped_lock lock(m_mutex);
+	return OpenLocked();
+}
+
+bool CAICHStore::OpenLocked()
+{
+	if (m_file.IsOpened()) {
+		return true;
+	}
+	ConvertKnown2ToKnown64();
+	if ((!m_path.FileExists() && !m_path.CreateFile()) || !m_file.Open(m_path, CFile::ModeReadWrite)) {
+		LogFailure(LogCategory::AichHasher, "Error, failed to open 'known2_64.met' file!");
+		return false;
+	}
+	try {
+		ReadIndex();
+	} catch (const CSafeIOException& e) {
+		LogFailure(LogCategory::AichHasher, "IO failure while reading hashlist (Aborting): " + e.what());
+		(void)m_file.Close();
+		return false;
+	}
+	LOG_DEBUG(LogCategory::AichHasher, "Masterhashes of known files have been loaded.");
+	return true;
+}
+
+void CAICHStore::ReadIndex()
+{
+	m_positions.clear();
+	const uint64_t length = m_file.GetLength();
+	uint64_t good = 0;
+	if (length > 0 && m_file.ReadUInt8() == VERSION) {
+		good = 1;
+		while (length - good >= Head::SIZE) {
+			const Head head(m_file);
+			const uint64_t end = good + Head::SIZE + head.count * HASHSIZE;
+			if (end > length) {
+				break;
+			}
+			m_positions.insert_or_assign(head.masterHash, std::exchange(good, end));
+			m_file.Seek(static_cast<int64_t>(end));
+		}
+	}
+	if (good < length) {
+		CutDamagedEnd(good);
+	}
+	if (good == 0) {
+		m_file.Seek(0);
+		m_file.WriteUInt8(VERSION);
+	}
+}
+
+void CAICHStore::CutDamagedEnd(uint64_t length)
+{
+	LogFailure(LogCategory::AichHasher, "Hashlist corrupted, truncating file.");
+	// The damage may be one wrong count with thousands of good records behind it.
+	if (!CPath::BackupFile(m_path, ".bak") || !m_file.SetLength(length)) {
+		throw CIOFailureException("The damaged file could not be kept and cut.");
+	}
+}
+
+void CAICHStore::ConvertKnown2ToKnown64()
+{
+	if (m_path.FileExists() || !m_oldPath.FileExists()) {
+		return;
+	}
+	CFile from;
+	if (!from.Open(m_oldPath)) {
+		LogFailure(LogCategory::AichHasher, "Failed to open 'known2.met' file.");
+		return;
+	}
+	CFile to; // takes its name only when it is whole, so a conversion that broke off is done again
+	if (!to.Open(m_path, CFile::ModeSafeWrite)) {
+		LogFailure(LogCategory::AichHasher, "Failed to create 'known2_64.met' file.");
+		return;
+	}
+	AddLogLine(
+	    CFormat(_("Converting old AICH hashsets in '%s' to 64b in '%s'.")) % "known2.met" % "known2_64.met");
+	try {
+		to.WriteUInt8(VERSION);
+		if (!CopyOldRecords(from, to)) {
+			LogFailure(LogCategory::AichHasher, "Error reading old 'known2.met' file.");
+		}
+		(void)to.Close();
+	} catch (const CSafeIOException& e) {
+		LogFailure(LogCategory::AichHasher, "IO error while converting 'known2.met' file: " + e.what());
+	}
+}
+
+bool CAICHStore::Contains(const CAICHHash& masterHash)
+{
+	const std::scoped_lock lock(m_mutex);
+	return OpenLocked() && m_positions.contains(masterHash);
+}
+
+bool CAICHStore::Save(const CAICHHashTree& root)
+{
+	const uint32_t blocks = CountBlocks(root.GetDataSize());
+	const uint64_t size = Head::SIZE + blocks * HASHSIZE;
+	CMemFile record(static_cast<uint32_t>(size));
+	root.GetHash().Write(record);
+	record.WriteUInt32(blocks);
+	if (!root.IsHashValid() || !root.WriteLowestLevelHashs(record, 0, true, false)) {
+		LogFailure(LogCategory::SHAHashSet, "Failed to save HashSet: WriteLowestLevelHashs() failed!");
+		return false;
+	}
+	wxCHECK_MSG(record.GetLength() == size, false, "The tree has another number of blocks than its file.");
+
+	const std::scoped_lock lock(m_mutex);
+	if (!OpenLocked()) {
+		LogFailure(LogCategory::SHAHashSet, "Failed to save HashSet: opening met file failed!");
+		return false;
+	}
+	if (m_positions.contains(root.GetHash())) {
+		return true;
+	}
+	const uint64_t end = m_file.GetLength();
+	try {
+		m_file.Seek(static_cast<int64_t>(end));
+		m_file.Write(record.GetData().data(), size);
+	} catch (const CSafeIOException& e) {
+		LogFailure(LogCategory::SHAHashSet, "IO error while saving AICH HashSet: " + e.what());
+		if (!m_file.SetLength(end)) { // half a record would hide all later ones
+			(void)m_file.Close();     // the next one to come repairs the file
+		}
+		return false;
+	}
+	m_positions.emplace(root.GetHash(), end);
+	LOG_DEBUG(LogCategory::SHAHashSet,
+	    CFormat("Successfully saved PeldaAC Hashset, %u Hashs + 1 Masterhash written") % blocks);
+	return true;
+}
+
+CAICHStore::LoadResult CAICHStore::Load(CAICHHashTree& root)
+{
+	const CAICHHash masterHash = root.GetHash();
+	const std::scoped_lock lock(m_mutex);
+	if (!OpenLocked()) {
+		return LoadResult::Failed;
+	}
+	const auto record = m_positions.find(masterHash);
+	if (record == m_positions.end()) {
+		LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: HashSet not found!");
+		return LoadResult::NotFound;
+	}
+	try {
+		m_file.Seek(static_cast<int64_t>(record->second));
+		const Head head(m_file);
+		if (head.count == CountBlocks(root.GetDataSize())) {
+			const std::vector<uint8_t> hashes = m_file.ReadBytes(head.count * HASHSIZE);
+			CMemFile in(hashes.data(), static_cast<uint32_t>(hashes.size()));
+			root.LoadLowestLevelHashs(in);
+			CSHA algorithm;
+			root.ReCalculateHash(algorithm, false);
+			if (root.GetHash() == masterHash) {
+				return LoadResult::Loaded;
+			}
+		}
+	} catch (const CSafeIOException& e) {
+		LogFailure(LogCategory::SHAHashSet, "IO error while loading AICH HashSet: " + e.what());
+		root.DeleteChildren();
+		return LoadResult::Failed;
+	}
+	LogFailure(LogCategory::SHAHashSet,
+	    "Failed to load HashSet: Calculated Masterhash differs from given Masterhash - hashset corrupt!");
+	m_positions.erase(record);
+	root.SetHash(masterHash);
+	root.DeleteChildren();
+	return LoadResult::Damaged;
+}

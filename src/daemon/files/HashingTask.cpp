@@ -1,0 +1,148 @@
+#include "daemon/files/HashingTask.h"
+
+#include <thread>
+
+#include <wx/app.h>
+
+#include "daemon/files/AICHStore.h"
+#include "daemon/files/FileHashing.h"
+#include "daemon/files/PartsHasher.h"
+#include "daemon/files/TaskEvents.h"
+#include "data/CFile.h"
+#include "data/PartSize.h"
+#include "data/SHA.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/ReadAhead.h"
+
+namespace {
+
+/// Why a file was not hashed. Without a reason the task was told to stop.
+struct Skipped {
+	wxString reason;
+};
+
+wxString TypeOf(CHashingTask::Purpose purpose)
+{
+	return purpose == CHashingTask::Purpose::MissingTree ? "AICH Hashing" : "Hashing";
+}
+
+int PriorityOf(CHashingTask::Purpose purpose)
+{
+	switch (purpose) {
+	case CHashingTask::Purpose::MissingTree:
+		return 0;
+	case CHashingTask::Purpose::SharedFile:
+		return 1;
+	case CHashingTask::Purpose::Download:
+	case CHashingTask::Purpose::IncompleteDownload:
+		break;
+	}
+	return 2;
+}
+
+void CheckSize(uint64_t size)
+{
+	if (size == 0) {
+		throw Skipped{"Warning, 0-size file, skipping: %s"};
+	}
+	if (size > MAX_FILE_SIZE) {
+		throw Skipped{"Warning, file is larger than supported size, skipping: %s"};
+	}
+}
+
+/// Sets the hash of the file and what is kept of those of its parts.
+void SetPartHashes(HashedFile& file, std::vector<CMD4Hash> hashes)
+{
+	if (file.size < PARTSIZE) {
+		file.fileHash = hashes.front();
+		return;
+	}
+	if (file.size % PARTSIZE == 0) {
+		hashes.push_back(CreateHashFromHashlist({})); // an empty last part
+	}
+	file.fileHash = CreateHashFromHashlist(hashes);
+	file.partHashes = std::move(hashes);
+}
+
+} // namespace
+
+CHashingTask::CHashingTask(
+    Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, uint32_t owner)
+    : CThreadTask(TypeOf(purpose), path.JoinPaths(filename).GetPrintable(), PriorityOf(purpose)),
+      m_purpose(purpose), m_path(path), m_filename(filename), m_store(store), m_owner(owner)
+{
+}
+
+void CHashingTask::Entry()
+{
+	try {
+		m_result = std::make_shared<HashedFile>(HashFile());
+	} catch (const Skipped& skipped) {
+		if (!skipped.reason.empty()) {
+			AddLogLine(LogCategory::Hasher, CFormat(skipped.reason) % GetDesc(), LOG_CRITICAL);
+		}
+	} catch (const CSafeIOException& e) {
+		AddLogLine(LogCategory::Hasher, "IO exception while hashing file: " + e.what(), LOG_CRITICAL);
+	}
+}
+
+void CHashingTask::OnExit()
+{
+	// An owner waits for the end; nobody waits for a new file that could not be hashed.
+	if (!TestDestroy() && (m_result || m_owner != 0)) {
+		const wxEventType type = m_purpose == Purpose::MissingTree ? TASK_EVT_AICH_HASHING : TASK_EVT_HASHING;
+		wxQueueEvent(wxTheApp, new CHashingEvent(type, m_owner, m_result));
+	}
+}
+
+HashedFile CHashingTask::HashFile()
+{
+	const CPath fullPath = m_path.JoinPaths(m_filename);
+	CFile file;
+	if (!file.Open(fullPath)) {
+		throw Skipped{"Warning, failed to open file, skipping: %s"};
+	}
+	HashedFile result;
+	result.directory = m_path;
+	result.name = m_filename;
+	result.size = file.GetLength();
+	result.modified = fullPath.GetModificationTime();
+	CheckSize(result.size);
+
+	LOG_DEBUG(LogCategory::Hasher, "Starting to create hashes for file: " + GetDesc());
+	platform::ExpectSequentialReading(file.GetFD());
+	const bool wantsTree = m_purpose != Purpose::IncompleteDownload;
+	const bool wantsMD4 = m_purpose != Purpose::MissingTree;
+	CAICHHashTree tree(result.size);
+	std::vector<CMD4Hash> hashes(wantsMD4 ? (result.size + PARTSIZE - 1) / PARTSIZE : 0);
+	CPartsHasher hasher(file, wantsTree ? &tree : nullptr, hashes);
+	if (!hasher.Run([this] { return TestDestroy(); }, std::thread::hardware_concurrency() / 2)) {
+		throw Skipped{};
+	}
+	if (file.GetLength() != result.size || fullPath.GetModificationTime() != result.modified) {
+		throw Skipped{"Warning, file has changed while it was hashed, skipping: %s"};
+	}
+
+	if (wantsMD4) {
+		SetPartHashes(result, std::move(hashes));
+	}
+	if (wantsTree) {
+		CSHA algorithm;
+		tree.ReCalculateHash(algorithm, true);
+		result.aichRoot = tree.GetHash();
+		if (!m_store.Save(tree)) {
+			AddLogLine(LogCategory::Hasher, "Warning, failed to save AICH hashset for file: " + GetDesc(),
+			    LOG_CRITICAL);
+		}
+	}
+	return result;
+}
+
+void CHashingTask::OnLastTask()
+{
+	if (m_purpose != Purpose::MissingTree) {
+		wxQueueEvent(wxTheApp, new wxThreadEvent(TASK_EVT_HASHING_BATCH_FINISHED));
+	}
+}

@@ -1,0 +1,112 @@
+#include "daemon/runtime/AsyncDns.h"
+
+#include <array>
+#include <memory>
+
+#include "app/InternalEvent.h"
+#include "app/WorkerThreads.h"
+#include "daemon/prefs/Preferences.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/i2p/SamCommands.h"
+#include "libs/i2p/SamReplyParser.h"
+#include "libs/platform/TcpStream.h"
+
+namespace {
+
+/// The router may have to ask others first.
+constexpr std::chrono::minutes PATIENCE{2};
+constexpr std::size_t MAX_REPLY = 4096;
+
+CWorkerThreads g_lookUps;
+
+/// A short talk with the router's SAM bridge.
+class Bridge {
+public:
+	explicit Bridge(const std::stop_token& stop) : m_connection(stop, PATIENCE) {}
+
+	[[nodiscard]] bool Connect(const wxString& host, uint16_t port)
+	{
+		return !m_connection.Connect(host.utf8_string(), port);
+	}
+
+	/// Nothing when the connection broke or the reply is endless.
+	[[nodiscard]] std::optional<SamReply> Ask(const std::string& command)
+	{
+		if (m_connection.Send(command)) {
+			return std::nullopt;
+		}
+		for (;;) {
+			const std::size_t end = m_received.find('\n');
+			if (end != m_received.npos) {
+				const SamReply reply = ParseSamReply(std::string_view(m_received).substr(0, end));
+				m_received.erase(0, end + 1);
+				return reply;
+			}
+			std::array<char, 1024> block{};
+			std::size_t count = 0;
+			if (m_connection.Receive(block.data(), block.size(), count) || count == 0 ||
+			    m_received.size() > MAX_REPLY) {
+				return std::nullopt;
+			}
+			m_received.append(block.data(), count);
+		}
+	}
+
+private:
+	platform::TcpStream m_connection;
+	std::string m_received;
+};
+
+/// The text of the destination, or an empty one.
+wxString FindDestination(const wxString& name, Bridge bridge, const wxString& host, uint16_t port)
+{
+	const std::optional<std::string> command = sam_command::LookUpName(name);
+	if (!command || !bridge.Connect(host, port) || !bridge.Ask(sam_command::Hello())) {
+		return {};
+	}
+	const std::optional<SamReply> reply = bridge.Ask(*command);
+	const bool isKnown = reply && reply->Is("NAMING", "REPLY") && reply->Get("RESULT") == "OK";
+	return isKnown ? wxString::FromUTF8(reply->Get("VALUE")) : wxString();
+}
+
+wxEventType EventFor(DnsRequest request)
+{
+	switch (request) {
+	case DnsRequest::ServerUDP:
+		return EVT_UDP_NAME_RESOLVED;
+	case DnsRequest::Source:
+		return EVT_SOURCE_NAME_RESOLVED;
+	case DnsRequest::Server:
+		break;
+	}
+	return EVT_SERVER_NAME_RESOLVED;
+}
+
+} // namespace
+
+void CAsyncDNS::LookUp(const wxString& name, DnsRequest request, wxEvtHandler& handler, void* requester)
+{
+	const auto report = [=, &handler](const wxString& destination) {
+		auto event = std::make_unique<CVarkInternalEvent>(EventFor(request));
+		event->m_data = requester;
+		event->m_text = destination;
+		handler.QueueEvent(event.release());
+	};
+	const wxString host = CPreferences::GetI2PServerHost();
+	const uint16_t port = CPreferences::I2PSamTcpPort;
+	const bool isStarted = g_lookUps.Run([=](const std::stop_token& stop) {
+		const wxString destination = FindDestination(name, Bridge(stop), host, port);
+		LOG_DEBUG(LogCategory::General,
+		    CFormat("Looked up %s: %s") % name % (destination.empty() ? "not found" : "found"));
+		report(destination);
+	});
+	if (!isStarted) {
+		report({});
+	}
+}
+
+void CAsyncDNS::StopAll()
+{
+	g_lookUps.StopAll();
+}

@@ -1,0 +1,140 @@
+#include "daemon/files/AICHStore.h"
+
+#include <gtest/gtest.h>
+
+#include "FileSizeLimit.h"
+#include "HashTrees.h"
+#include "support/CapturedLog.h"
+#include "support/Mutate.h"
+#include "support/TempDir.h"
+
+using LoadResult = CAICHStore::LoadResult;
+
+namespace {
+
+/// A root that knows its master hash and nothing else.
+CAICHHashTree RootOf(const CAICHHashTree& tree)
+{
+	CAICHHashTree root(tree.GetDataSize());
+	root.SetHash(tree.GetHash());
+	return root;
+}
+
+std::string Raw(const CAICHHash& hash)
+{
+	return {hash.GetRawHash(), hash.GetRawHash() + CAICHHash::HASHSIZE};
+}
+
+struct AICHStore : testing::Test {
+	[[nodiscard]] CAICHStore Open() const { return CAICHStore(wxString::FromUTF8(dir.File(""))); }
+	[[nodiscard]] std::string Content() const { return ReadWholeFile(file); }
+
+	TempDir dir;
+	std::string file = dir.File("known2_64.met");
+	CapturedLog log;
+	CAICHHashTree small = MakeTree(100);
+	CAICHHashTree large = MakeTree(24'320'000);
+};
+
+} // namespace
+
+TEST_F(AICHStore, AppendsOneRecordForEachFileAndFindsItAgain)
+{
+	CAICHStore store = Open();
+	EXPECT_TRUE(store.Save(small));
+	EXPECT_TRUE(store.Save(small));
+	const std::string smallRecord = Raw(small.GetHash()) + std::string("\1\0\0\0", 4) + Raw(small.GetHash());
+	EXPECT_EQ(Content(), "\2" + smallRecord);
+	EXPECT_TRUE(store.Save(large));
+	EXPECT_EQ(Content().size(), 1 + smallRecord.size() + 24 + 133 * 20);
+
+	CAICHStore later = Open();
+	EXPECT_TRUE(later.Contains(small.GetHash()));
+	CAICHHashTree root = RootOf(large);
+	EXPECT_EQ(later.Load(root), LoadResult::Loaded);
+	EXPECT_EQ(root.FindHash(9'728'000, 184'320)->GetHash(), large.FindHash(9'728'000, 184'320)->GetHash());
+	CAICHHashTree unknown = RootOf(MakeTree(100, 1));
+	EXPECT_EQ(later.Load(unknown), LoadResult::NotFound);
+}
+
+TEST_F(AICHStore, ADamagedEndIsKeptAsideAndCutOff)
+{
+	{
+		CAICHStore store = Open();
+		EXPECT_TRUE(store.Save(small) && store.Save(large));
+	}
+	const std::string whole = Content();
+	WriteWholeFile(file, whole.substr(0, whole.size() - 1));
+	CAICHStore store = Open();
+	EXPECT_TRUE(store.Contains(small.GetHash()));
+	EXPECT_FALSE(store.Contains(large.GetHash()));
+	EXPECT_EQ(ReadWholeFile(file + ".bak").size(), whole.size() - 1);
+	EXPECT_TRUE(store.Save(large));
+	EXPECT_EQ(Content(), whole);
+	EXPECT_EQ(log.Lines(), std::vector<std::string>{"AICH-Hasher: Hashlist corrupted, truncating file."});
+}
+
+TEST_F(AICHStore, WrongHashesAreNotLoadedAndCanBeStoredAgain)
+{
+	{
+		CAICHStore store = Open();
+		EXPECT_TRUE(store.Save(large));
+	}
+	std::string content = Content();
+	content[500] ^= 1;
+	WriteWholeFile(file, content);
+	CAICHStore store = Open();
+	CAICHHashTree root = RootOf(large);
+	EXPECT_EQ(store.Load(root), LoadResult::Damaged);
+	EXPECT_EQ(root.GetHash(), large.GetHash());
+	EXPECT_TRUE(store.Save(large));
+	EXPECT_EQ(store.Load(root), LoadResult::Loaded);
+	CAICHStore later = Open();
+	EXPECT_EQ(later.Load(root), LoadResult::Loaded);
+}
+
+TEST_F(AICHStore, WorksOnWithAnyDamagedFile)
+{
+	{
+		CAICHStore store = Open();
+		EXPECT_TRUE(store.Save(small) && store.Save(MakeTree(200)));
+	}
+	const std::string good = Content();
+	const CAICHHashTree another = MakeTree(100, 1);
+	ForEachMutation({BytesOf(good)},
+	    [&](std::span<const uint8_t> bytes) {
+		    WriteWholeFile(file, std::string(TextOf(bytes)));
+		    CAICHStore store = Open();
+		    CAICHHashTree root = RootOf(small);
+		    (void)store.Load(root);
+		    EXPECT_TRUE(store.Save(another));
+		    EXPECT_TRUE(Open().Contains(another.GetHash()));
+	    },
+	    {.rounds = 50});
+}
+
+TEST_F(AICHStore, AFullDiskLeavesNoHalfRecord)
+{
+	CAICHStore store = Open();
+	EXPECT_TRUE(store.Save(small));
+	const std::string before = Content();
+
+	{
+		const FileSizeLimit limit(before.size() + 1000);
+		EXPECT_FALSE(store.Save(large));
+	}
+	EXPECT_EQ(Content(), before);
+	EXPECT_TRUE(store.Save(large));
+}
+
+TEST_F(AICHStore, TakesOverTheWholeRecordsOfTheOldFile)
+{
+	const std::string hash = Raw(small.GetHash());
+	const std::string count("\1\0\0\0\0\0\0\0", 8);
+	WriteWholeFile(dir.File("known2.met"), hash + count + hash + Raw(large.GetHash()) + count + "half");
+	CAICHStore store = Open();
+	EXPECT_TRUE(store.Contains(small.GetHash()));
+	EXPECT_FALSE(store.Contains(large.GetHash()));
+	EXPECT_EQ(Content(), "\2" + hash + count.substr(0, 4) + hash);
+	EXPECT_TRUE(log.Contains("Error reading old 'known2.met' file."));
+}

@@ -1,0 +1,43 @@
+#include "daemon/files/AllocateFileTask.h"
+
+#include <cerrno>
+
+#include <gtest/gtest.h>
+
+#include "FileSizeLimit.h"
+#include "TaskResults.h"
+#include "support/TempDir.h"
+
+namespace {
+
+/// The error number that the task reports.
+int Allocate(const std::string& file, uint64_t size, uint64_t reserve = 0)
+{
+	const TaskResults<CAllocFinishedEvent> results(TASK_EVT_ALLOC_FINISHED);
+	CAllocateFileTask task(CPath(wxString::FromUTF8(file)), size, reserve, 7, true);
+	task.Run({});
+	const std::optional<CAllocFinishedEvent> event = results.Take();
+	EXPECT_TRUE(event && event->GetFile() == 7 && event->IsPaused());
+	return event->GetResult();
+}
+
+} // namespace
+
+TEST(AllocateFileTask, GivesTheFileItsFullSize)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("001.part"), "");
+	EXPECT_EQ(Allocate(dir.File("001.part"), 3'000'000), 0);
+	EXPECT_EQ(std::filesystem::file_size(dir.File("001.part")), 3'000'000U);
+	EXPECT_EQ(Allocate("/nowhere/001.part", 0), 0);
+}
+
+TEST(AllocateFileTask, EveryFailureHasItsErrorNumber)
+{
+	const TempDir dir;
+	EXPECT_EQ(Allocate(dir.File("001.part"), 1000), ENOENT);
+	WriteWholeFile(dir.File("001.part"), "");
+	EXPECT_EQ(Allocate(dir.File("001.part"), 1000, uint64_t{1} << 62), ENOSPC);
+	const FileSizeLimit limit(100);
+	EXPECT_EQ(Allocate(dir.File("001.part"), 1000), EFBIG);
+}

@@ -1,0 +1,171 @@
+#include <optional>
+#include <random>
+
+#define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
+#include <cryptopp/md4.h>
+#include <cryptopp/sha.h>
+#include <gtest/gtest.h>
+
+#include "TaskResults.h"
+#include "daemon/files/AICHStore.h"
+#include "daemon/files/HashingTask.h"
+#include "data/PartSize.h"
+#include "support/CapturedLog.h"
+#include "support/TempDir.h"
+
+using Purpose = CHashingTask::Purpose;
+
+namespace {
+
+// The rules in their plainest form, on a file in memory.
+
+template <typename Hash>
+std::string Digest(std::string_view bytes)
+{
+	std::string digest(Hash::DIGESTSIZE, '\0');
+	Hash().CalculateDigest(reinterpret_cast<uint8_t*>(digest.data()),
+	    reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());
+	return digest;
+}
+
+std::string PlainFileHash(std::string_view file)
+{
+	using MD4 = CryptoPP::Weak::MD4;
+	if (file.size() < PARTSIZE) {
+		return Digest<MD4>(file);
+	}
+	std::string hashes;
+	for (std::size_t at = 0; at <= file.size(); at += PARTSIZE) {
+		hashes += Digest<MD4>(file.substr(at, PARTSIZE));
+	}
+	return Digest<MD4>(hashes);
+}
+
+std::string PlainAICHRoot(std::string_view file, bool isLeft = true)
+{
+	const std::size_t unit = file.size() > PARTSIZE ? PARTSIZE : ZQBLOCKSIZE;
+	if (file.size() <= unit) {
+		return Digest<CryptoPP::SHA1>(file);
+	}
+	const std::size_t units = (file.size() + unit - 1) / unit;
+	const std::size_t left = (isLeft ? units + 1 : units) / 2 * unit;
+	return Digest<CryptoPP::SHA1>(
+	    PlainAICHRoot(file.substr(0, left), true) + PlainAICHRoot(file.substr(left), false));
+}
+
+template <typename Bytes>
+std::string AsText(const Bytes* bytes, std::size_t size)
+{
+	return {bytes, bytes + size};
+}
+
+struct HashingTask : testing::Test {
+	void Make(const std::string& content) { WriteWholeFile(dir.File("file"), content); }
+	void MakeZeros(uint64_t size)
+	{
+		Make("");
+		std::filesystem::resize_file(dir.File("file"), size);
+	}
+
+	/// What the task reports: nothing at all, or the result.
+	std::optional<CHashingEvent> Run(Purpose purpose, uint32_t owner = 0)
+	{
+		const TaskResults<CHashingEvent> results(
+		    purpose == Purpose::MissingTree ? TASK_EVT_AICH_HASHING : TASK_EVT_HASHING);
+		CHashingTask task(purpose, CPath(wxString::FromUTF8(dir.File(""))), CPath("file"), store, owner);
+		task.Run({});
+		return results.Take();
+	}
+
+	TempDir dir;
+	CAICHStore store{wxString::FromUTF8(dir.File(""))};
+	CapturedLog log;
+};
+
+} // namespace
+
+TEST_F(HashingTask, FilesOfZerosHaveTheirKnownHashes)
+{
+	struct Known {
+		uint64_t size;
+		const char* file;
+		const char* aich;
+	};
+	for (const auto& [size, file, aich] : std::vector<Known>{
+	         {1, "47C61A0FA8738BA77308A8A600F88E4B", "LOUTZHNQZ74T6UVVEHLUEDSD63W2E6CP"},
+	         {PARTSIZE, "FC21D9AF828F92A8DF64BEAC3357425D", "5D3N4HQHIUMQ7IU7A5QLPLI6RHSWOR7B"},
+	     }) {
+		MakeZeros(size);
+		const std::optional<CHashingEvent> event = Run(Purpose::SharedFile);
+		ASSERT_TRUE(event);
+		EXPECT_EQ(event->GetResult()->fileHash.Encode(), file);
+		EXPECT_EQ(event->GetResult()->aichRoot->GetString(), aich);
+		EXPECT_TRUE(store.Contains(*event->GetResult()->aichRoot));
+	}
+}
+
+TEST_F(HashingTask, AgreesWithThePlainRulesForAnySize)
+{
+	std::mt19937 random(1);
+	std::vector<std::size_t> sizes{ZQBLOCKSIZE, ZQBLOCKSIZE + 1, PARTSIZE - 1, PARTSIZE + 1, 2 * PARTSIZE};
+	for (const std::size_t limit :
+	    {std::size_t(ZQBLOCKSIZE), std::size_t(PARTSIZE), std::size_t(5 * PARTSIZE)}) {
+		sizes.push_back(1 + random() % limit);
+	}
+	for (const std::size_t size : sizes) {
+		std::string content(size, '\0');
+		std::ranges::generate(content, [&] { return static_cast<char>(random()); });
+		Make(content);
+		const std::optional<CHashingEvent> event = Run(Purpose::SharedFile);
+		ASSERT_TRUE(event);
+		const HashedFile& file = *event->GetResult();
+		EXPECT_EQ(file.size, size);
+		EXPECT_EQ(AsText(file.fileHash.GetHash(), 16), PlainFileHash(content)) << size;
+		EXPECT_EQ(AsText(file.aichRoot->GetRawHash(), 20), PlainAICHRoot(content)) << size;
+		EXPECT_EQ(file.partHashes.size(), size < PARTSIZE ? 0 : size / PARTSIZE + 1);
+	}
+}
+
+TEST_F(HashingTask, ComputesWhatItsPurposeNeeds)
+{
+	MakeZeros(PARTSIZE + 1);
+	const std::optional<CHashingEvent> incomplete = Run(Purpose::IncompleteDownload, 7);
+	ASSERT_TRUE(incomplete);
+	EXPECT_EQ(incomplete->GetOwner(), 7U);
+	EXPECT_EQ(incomplete->GetResult()->partHashes.size(), 2U);
+	EXPECT_FALSE(incomplete->GetResult()->aichRoot);
+
+	const std::optional<CHashingEvent> missing = Run(Purpose::MissingTree, 8);
+	ASSERT_TRUE(missing);
+	EXPECT_TRUE(missing->GetResult()->fileHash.IsEmpty());
+	EXPECT_TRUE(store.Contains(*missing->GetResult()->aichRoot));
+}
+
+TEST_F(HashingTask, AFailureIsLoggedAndToldToTheOwner)
+{
+	const auto failWith = [this](const char* reason) {
+		EXPECT_FALSE(Run(Purpose::SharedFile));
+		const std::optional<CHashingEvent> event = Run(Purpose::Download, 7);
+		ASSERT_TRUE(event);
+		EXPECT_EQ(event->GetOwner(), 7U);
+		EXPECT_EQ(event->GetResult(), nullptr);
+		EXPECT_NE(log.Lines().back().find(reason), std::string::npos) << log.Lines().back();
+	};
+	failWith("failed to open file");
+	Make("");
+	failWith("0-size file");
+	MakeZeros(MAX_FILE_SIZE + 1);
+	failWith("larger than supported size");
+}
+
+TEST_F(HashingTask, AStopEndsItWithoutAWord)
+{
+	MakeZeros(PARTSIZE);
+	std::stop_source stop;
+	stop.request_stop();
+	const TaskResults<CHashingEvent> results(TASK_EVT_HASHING);
+	CHashingTask task(Purpose::Download, CPath(wxString::FromUTF8(dir.File(""))), CPath("file"), store, 7);
+	task.Run(stop.get_token());
+	EXPECT_FALSE(results.Take());
+	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
+}
