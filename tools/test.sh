@@ -1,0 +1,9 @@
+#!/usr/bin/env bash
+# Builds everything with the address and undefined-behaviour sanitizers, then runs all tests.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+
+echo "Orvex: building with sanitizers, then running all tests"
+tools/setup.sh
+tools/build.sh sanitize
+ctest --test-dir build/sanitize --parallel "$(nproc)" --output-on-failure </dev/null
