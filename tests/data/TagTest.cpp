@@ -5,34 +5,12 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
-#include "libs/common/LittleEndian.h"
 #include "support/CapturedLog.h"
 #include "support/Hex.h"
 #include "support/Mutate.h"
+#include "support/TagSequence.h"
 
 namespace {
-
-uint32_t LastSequence()
-{
-	CMemFile file;
-	CTagInt64(1, 0).WriteTo(file, EncodingUtf8);
-	return LoadLittleEndian<uint32_t>(&file.GetData()[2]);
-}
-
-/// The bytes of a table row, where #1, #2 and #3 stand for the next sequence numbers.
-std::string WithSequence(std::string text)
-{
-	const uint32_t last = LastSequence();
-	for (uint32_t i = 1; i <= 3; ++i) {
-		std::array<uint8_t, 4> bytes;
-		StoreLittleEndian(bytes.data(), last + i);
-		const std::size_t at = text.find('#' + std::to_string(i));
-		if (at != text.npos) {
-			text.replace(at, 2, HexOf(bytes));
-		}
-	}
-	return text;
-}
 
 CTag ReadOne(const std::vector<uint8_t>& bytes, bool optUTF8 = true)
 {
@@ -77,27 +55,26 @@ TEST(Tag, EveryKindHasItsBytesInBothDirections)
 	const CMD4Hash hash(FromHex("01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 10").data());
 	const wxString sixteen = "0123456789ABCDEF";
 	const std::vector<std::pair<CTag, const char*>> cases{
-	    {CTagInt64(0x24, 0), "89 24 #1 00"},
-	    {CTagIntSized(0x24, 5, 64), "89 24 #1 05"},
-	    {CTagInt64(0x24, 0xFF), "89 24 #1 FF"},
-	    {CTagInt64(0x24, 300), "88 24 #1 2C 01"},
-	    {CTagInt64(0x24, 0x10000), "83 24 #1 00 00 01 00"},
-	    {CTagInt64(0x24, 0xFFFFFFFF), "83 24 #1 FF FF FF FF"},
-	    {CTagInt64(0x24, 0x100000000), "A9 24 #1 00 00 00 00 01 00 00 00"},
-	    {CTagFloat(0x24, 1.0F), "84 24 #1 00 00 80 3F"},
-	    {CTagHash(0x24, hash), "81 24 #1 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 10"},
-	    {CTagBlob(0x24, {0xAB, 0xCD}), "87 24 #1 02 00 00 00 AB CD"},
-	    {CTagBlob(0x24, {}), "87 24 #1 00 00 00 00"},
-	    {CTagCouple(0x24, 1, 70000), "A8 24 #1 89 24 #2 01 83 24 #3 70 11 01 00"},
-	    {CTagString(0x23, ""), "82 23 #1 00 00"},
-	    {CTagString(0x23, "a"), "91 23 #1 61"},
-	    {CTagString(0x23, sixteen), "A0 23 #1 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46"},
-	    {CTagString(0x23, sixteen + "G"),
-	        "82 23 #1 11 00 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46 47"},
+	    {CTagInt64(0x24, 0), "89 24 # 00"},
+	    {CTagIntSized(0x24, 5, 64), "89 24 # 05"},
+	    {CTagInt64(0x24, 0xFF), "89 24 # FF"},
+	    {CTagInt64(0x24, 300), "88 24 # 2C 01"},
+	    {CTagInt64(0x24, 0x10000), "83 24 # 00 00 01 00"},
+	    {CTagInt64(0x24, 0xFFFFFFFF), "83 24 # FF FF FF FF"},
+	    {CTagInt64(0x24, 0x100000000), "A9 24 # 00 00 00 00 01 00 00 00"},
+	    {CTagFloat(0x24, 1.0F), "84 24 # 00 00 80 3F"},
+	    {CTagHash(0x24, hash), "81 24 # 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 10"},
+	    {CTagBlob(0x24, {0xAB, 0xCD}), "87 24 # 02 00 00 00 AB CD"},
+	    {CTagBlob(0x24, {}), "87 24 # 00 00 00 00"},
+	    {CTagCouple(0x24, 1, 70000), "A8 24 # 89 24 # 01 83 24 # 70 11 01 00"},
+	    {CTagString(0x23, ""), "82 23 # 00 00"},
+	    {CTagString(0x23, "a"), "91 23 # 61"},
+	    {CTagString(0x23, sixteen), "A0 23 # 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46"},
+	    {CTagString(0x23, sixteen + "G"), "82 23 # 11 00 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46 47"},
 	    {CTagString(0x23, sixteen.Left(13), EncodingUtf8Bom),
-	        "A0 23 #1 EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43"},
+	        "A0 23 # EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43"},
 	    {CTagString(0x23, sixteen.Left(14), EncodingUtf8Bom),
-	        "82 23 #1 11 00 EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43 44"},
+	        "82 23 # 11 00 EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43 44"},
 	};
 	for (const auto& [tag, bytes] : cases) {
 		const std::string expected = WithSequence(bytes);
@@ -203,7 +180,7 @@ TEST(TagList, WritesNothingWhenItsCountWouldWrap)
 TEST(TagList, AStreamCanWriteATagWithoutItsMark)
 {
 	CMemFile file;
-	const std::string expected = WithSequence("91 23 #1 61");
+	const std::string expected = WithSequence("91 23 # 61");
 	file.WriteTag(CTagString(0x23, "a", EncodingUtf8Bom));
 	EXPECT_EQ(HexOf(file.GetData()), expected);
 	const std::vector<uint8_t> plain = FromHex("03 01 00 41 2A 00 00 00");

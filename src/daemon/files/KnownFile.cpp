@@ -1,0 +1,157 @@
+#include "daemon/files/KnownFile.h"
+
+#include <wx/config.h>
+
+#include "daemon/files/HashedFile.h"
+#include "daemon/prefs/Preferences.h"
+#include "data/PartSize.h"
+
+namespace {
+
+constexpr uint32_t KAD_NOTES_INTERVAL = 24 * 60 * 60;
+
+/// Where the configuration file keeps what the user thinks of a file.
+wxString OpinionGroup(const CMD4Hash& hash)
+{
+	return "/" + hash.Encode();
+}
+
+} // namespace
+
+CKnownFile::CKnownFile()
+    : m_upPriority(CPreferences::UAPPref ? PRIORITY_HIGH : PRIORITY_NORMAL),
+      m_autoUpPriority(CPreferences::UAPPref)
+{
+}
+
+CKnownFile::CKnownFile(const HashedFile& hashed) : CKnownFile()
+{
+	SetFileHash(hashed.fileHash);
+	SetFileName(hashed.name);
+	CKnownFile::SetFileSize(hashed.size);
+	m_path = hashed.directory;
+	m_date = static_cast<uint32_t>(hashed.modified);
+	m_hashlist = hashed.partHashes;
+	if (hashed.aichRoot) {
+		m_aichSet.SetMasterHash(*hashed.aichRoot, AICHSET_COMPLETE);
+	}
+}
+
+void CKnownFile::SetFileSize(uint64_t size)
+{
+	CAbstractFile::SetFileSize(size);
+	m_aichSet.SetFileSize(size);
+}
+
+uint16_t CKnownFile::GetPartCount() const
+{
+	return static_cast<uint16_t>((GetFileSize() + PARTSIZE - 1) / PARTSIZE);
+}
+
+uint16_t CKnownFile::GetED2KPartCount() const
+{
+	return static_cast<uint16_t>(GetFileSize() == 0 ? 0 : GetFileSize() / PARTSIZE + 1);
+}
+
+uint16_t CKnownFile::GetED2KPartHashCount() const
+{
+	return GetFileSize() < PARTSIZE ? 0 : GetED2KPartCount();
+}
+
+uint32_t CKnownFile::GetLastPartSize() const
+{
+	return GetFileSize() == 0 ? 0 : static_cast<uint32_t>((GetFileSize() - 1) % PARTSIZE + 1);
+}
+
+CMD4Hash CKnownFile::GetPartHash(unsigned part) const
+{
+	wxCHECK_MSG(part < m_hashlist.size(), CMD4Hash(), "no such part hash");
+	return m_hashlist[part];
+}
+
+bool CKnownFile::HasUsableAICHHashSet() const
+{
+	const EAICHStatus status = m_aichSet.GetStatus();
+	return m_aichSet.IsMasterHashValid() && (status == AICHSET_VERIFIED || status == AICHSET_COMPLETE);
+}
+
+wxString CKnownFile::GetAICHMasterHash() const
+{
+	return HasUsableAICHHashSet() ? m_aichSet.GetMasterHash().GetString() : wxString();
+}
+
+void CKnownFile::TakeOverFrom(const CKnownFile& older)
+{
+	m_stats.SetAllTime(older.m_stats.GetAllTime());
+	m_upPriority = older.m_upPriority;
+	m_autoUpPriority = older.m_autoUpPriority;
+	m_kadSourcePublished = older.m_kadSourcePublished;
+	m_kadNotesDue = older.m_kadNotesDue;
+	m_tags = older.m_tags;
+	if (!HasUsableAICHHashSet() && older.HasUsableAICHHashSet()) {
+		m_aichSet.SetMasterHash(older.m_aichSet.GetMasterHash(), older.m_aichSet.GetStatus());
+	}
+}
+
+const wxString& CKnownFile::GetFileComment() const
+{
+	LoadCommentAndRating();
+	return m_comment;
+}
+
+uint8_t CKnownFile::GetFileRating() const
+{
+	LoadCommentAndRating();
+	return m_ownRating;
+}
+
+void CKnownFile::LoadCommentAndRating() const
+{
+	if (m_commentLoaded) {
+		return;
+	}
+	const wxConfigBase& config = *wxConfigBase::Get();
+	const wxString group = OpinionGroup(GetFileHash());
+	if (config.HasGroup(group)) { // reading from one that is missing would create it
+		m_comment = config.Read(group + "/Comment", wxString());
+		m_ownRating = static_cast<uint8_t>(config.ReadLong(group + "/Rate", 0));
+	}
+	m_commentLoaded = true;
+}
+
+void CKnownFile::SetCommentAndRating(const wxString& comment, uint8_t rating)
+{
+	LoadCommentAndRating();
+	if (comment == m_comment && rating == m_ownRating) {
+		return;
+	}
+	m_comment = comment;
+	m_ownRating = rating;
+	m_kadNotesDue = 0;
+	wxConfigBase& config = *wxConfigBase::Get();
+	const wxString group = OpinionGroup(GetFileHash());
+	if (comment.empty() && rating == 0) {
+		config.DeleteGroup(group);
+	} else {
+		config.Write(group + "/Comment", comment);
+		config.Write(group + "/Rate", static_cast<long>(rating));
+	}
+}
+
+bool CKnownFile::IsKadSourcePublishDue(uint32_t now)
+{
+	if (now < m_kadSourcePublished + KAD_SOURCE_INTERVAL) {
+		return false;
+	}
+	m_kadSourcePublished = now;
+	return true;
+}
+
+bool CKnownFile::IsKadNotesPublishDue(uint32_t now)
+{
+	if (now < m_kadNotesDue || (GetFileComment().empty() && GetFileRating() == 0)) {
+		return false;
+	}
+	m_kadNotesDue = now + KAD_NOTES_INTERVAL;
+	return true;
+}

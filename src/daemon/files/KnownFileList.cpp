@@ -1,0 +1,162 @@
+#include "daemon/files/KnownFileList.h"
+
+#include <algorithm>
+
+#include "daemon/files/KnownFile.h"
+#include "data/MemFile.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/File.h"
+
+namespace {
+
+constexpr const char* FILE_NAME = "known.met";
+constexpr uint8_t FILE_HEADER = 0x0F;
+constexpr uint8_t OLD_FILE_HEADER = 0x0E; ///< the same records
+
+uint64_t IndexKey(uint32_t date, uint64_t size)
+{
+	return uint64_t{date} << 32 ^ size;
+}
+
+bool IsSameFile(const CKnownFile& file, const CPath& name, uint32_t date, uint64_t size)
+{
+	return file.GetFileDate() == date && file.GetFileSize() == size && file.GetFileName().IsSameAs(name);
+}
+
+} // namespace
+
+CKnownFileList::CKnownFileList(const wxString& configDir)
+    : m_saver(CPath(configDir + FILE_NAME), [this] { return FilesInStoredOrder(); })
+{
+	Load(CPath(configDir + FILE_NAME));
+}
+
+CKnownFileList::~CKnownFileList() = default;
+
+void CKnownFileList::Load(const CPath& path)
+{
+	std::string content;
+	const std::error_code error = platform::ReadWholeFile(path.GetNative(), content);
+	if (error == std::errc::no_such_file_or_directory) {
+		return;
+	}
+	bool isWhole = false;
+	if (error) {
+		AddLogLine(CFormat("WARNING: %s cannot be opened.") % FILE_NAME, LOG_CRITICAL);
+	} else {
+		CMemFile file(std::vector<uint8_t>(content.begin(), content.end()));
+		isWhole = LoadRecords(file);
+	}
+	if (!isWhole) {
+		m_saver.KeepOldFile();
+	}
+}
+
+bool CKnownFileList::LoadRecords(CMemFile& file)
+try {
+	const uint8_t header = file.ReadUInt8();
+	if (header != FILE_HEADER && header != OLD_FILE_HEADER) {
+		AddLogLine("WARNING: Known file list corrupted, contains invalid header.", LOG_CRITICAL);
+		return false;
+	}
+	const uint32_t count = file.ReadUInt32();
+	LOG_DEBUG(LogCategory::KnownFiles,
+	    CFormat("Reading %i known files from file format 0x%2.2x.") % count % header);
+	bool isWhole = true;
+	for (uint32_t i = 0; i < count; ++i) {
+		auto record = std::make_unique<CKnownFile>();
+		if (record->LoadFromFile(file)) {
+			LOG_DEBUG(LogCategory::KnownFiles, "Known file read: " + record->GetFileName().GetPrintable());
+			AddKnownFile(std::move(record), false);
+		} else {
+			AddLogLine("Failed to load entry in known file list, file may be corrupt", LOG_CRITICAL);
+			isWhole = false;
+		}
+	}
+	LOG_DEBUG(LogCategory::KnownFiles, "Finished reading known files");
+	return isWhole;
+} catch (const CInvalidPacket& error) {
+	AddLogLine("Invalid entry in known file list, file may be corrupt: " + error.what(), LOG_CRITICAL);
+	return false;
+} catch (const CSafeIOException& error) {
+	AddLogLine(CFormat("IO error while reading %s file: %s") % FILE_NAME % error.what(), LOG_CRITICAL);
+	return false;
+}
+
+bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool afterHashing)
+{
+	const CPath& name = file->GetFileName();
+	if (file->GetFileSize() == 0) {
+		LOG_DEBUG(LogCategory::General, name.GetPrintable() + " is 0-size, not added");
+		return false;
+	}
+	std::unique_ptr<CKnownFile>& current = m_knownFileMap[file->GetFileHash()];
+	if (current) {
+		if (IsSameFile(*current, name, file->GetFileDate(), file->GetFileSize())) {
+			LOG_DEBUG(LogCategory::KnownFiles, name.GetPrintable() + " is already on the list");
+			return false;
+		}
+		const std::vector<CKnownFile*> matches = Matches(name, file->GetFileDate(), file->GetFileSize());
+		if (!std::ranges::all_of(matches, [this](const CKnownFile* match) { return IsCurrent(*match); })) {
+			LOG_DEBUG(LogCategory::KnownFiles, name.GetPrintable() + " is on the duplicates list");
+			return false;
+		}
+		if (afterHashing) {
+			file->TakeOverFrom(*current);
+		}
+		m_duplicates.push_back(std::move(current));
+	}
+	current = std::move(file);
+	m_byDateAndSize.emplace(IndexKey(current->GetFileDate(), current->GetFileSize()), current.get());
+	return true;
+}
+
+CKnownFile* CKnownFileList::FindKnownFileByID(const CMD4Hash& hash) const
+{
+	const auto found = m_knownFileMap.find(hash);
+	return found != m_knownFileMap.end() ? found->second.get() : nullptr;
+}
+
+CKnownFile* CKnownFileList::FindKnownFile(const CPath& name, uint32_t date, uint64_t size) const
+{
+	const std::vector<CKnownFile*> matches = Matches(name, date, size);
+	const auto rank = [this](const CKnownFile* file) {
+		return std::pair(!IsCurrent(*file), file->GetFileHash());
+	};
+	const auto best = std::ranges::min_element(matches, {}, rank);
+	return best != matches.end() ? *best : nullptr;
+}
+
+std::vector<CKnownFile*> CKnownFileList::Matches(const CPath& name, uint32_t date, uint64_t size) const
+{
+	std::vector<CKnownFile*> matches;
+	const auto [first, last] = m_byDateAndSize.equal_range(IndexKey(date, size));
+	for (auto entry = first; entry != last; ++entry) {
+		if (IsSameFile(*entry->second, name, date, size)) {
+			matches.push_back(entry->second);
+		}
+	}
+	return matches;
+}
+
+bool CKnownFileList::IsCurrent(const CKnownFile& file) const
+{
+	return FindKnownFileByID(file.GetFileHash()) == &file;
+}
+
+/// Read in this order, every hash has the same current file again.
+KnownFileSaver::Files CKnownFileList::FilesInStoredOrder() const
+{
+	KnownFileSaver::Files files;
+	files.reserve(m_duplicates.size() + m_knownFileMap.size());
+	for (const auto& file : m_duplicates) {
+		files.push_back(file.get());
+	}
+	for (const auto& [hash, file] : m_knownFileMap) {
+		files.push_back(file.get());
+	}
+	return files;
+}

@@ -1,0 +1,173 @@
+#include <ctime>
+
+#include "daemon/files/FileHashing.h"
+#include "daemon/files/KnownFile.h"
+#include "data/PartSize.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// A time that was written while the clock was wrong would keep the file from being published.
+uint32_t SensibleTime(uint32_t past, uint32_t tolerance)
+{
+	return past > std::time(nullptr) + tolerance ? 0 : past;
+}
+
+} // namespace
+
+void CKnownFile::WriteToFile(CFileDataIO& file) const
+{
+	wxCHECK_RET(!IsPartFile(), "a download has a file of its own");
+	file.WriteUInt32(m_date);
+	WriteHashSet(file);
+	WriteTagsToFile(file);
+}
+
+void CKnownFile::WriteHashSet(CFileDataIO& file) const
+{
+	LOG_DEBUG(LogCategory::KnownFiles, "Write file hash : " + GetFileHash().Encode());
+	file.WriteHash(GetFileHash());
+	file.WriteUInt64(m_hashlist.size());
+	for (const CMD4Hash& hash : m_hashlist) {
+		file.WriteHash(hash);
+	}
+}
+
+void CKnownFile::WriteTagsToFile(CFileDataIO& file, const TagList& extra) const
+{
+	const CFileStatistic::Counts& counts = m_stats.GetAllTime();
+	TagList tags = extra;
+	tags.reserve(extra.size() + 10 + m_tags.size());
+	tags.push_back(CTagString(TAG_FILENAME, GetFileName().GetRaw(), EncodingUtf8Bom));
+	tags.push_back(CTagString(TAG_FILENAME, CPath::ToUniv(GetFileName()), EncodingUtf8));
+	tags.push_back(CTagInt64(TAG_FILESIZE, GetFileSize()));
+	tags.push_back(CTagInt64(TAG_ATTRANSFERRED, counts.transferred));
+	tags.push_back(CTagInt64(TAG_ATREQUESTED, counts.requests));
+	tags.push_back(CTagInt64(TAG_ATACCEPTED, counts.accepts));
+	tags.push_back(CTagInt64(TAG_ULPRIORITY, m_autoUpPriority ? PRIORITY_AUTO : m_upPriority));
+	if (HasUsableAICHHashSet()) {
+		tags.push_back(CTagString(TAG_AICH_HASH, GetAICHMasterHash(), EncodingUtf8));
+	}
+	if (m_kadSourcePublished != 0) {
+		tags.push_back(CTagInt64(TAG_KADLASTPUBLISHSRC, m_kadSourcePublished));
+	}
+	if (m_kadNotesDue != 0) {
+		tags.push_back(CTagInt64(TAG_KADLASTPUBLISHNOTES, m_kadNotesDue));
+	}
+	for (const CTag& tag : m_tags) {
+		if (tags.size() < TagList::MAX_TAGS) { // others may have given the file any number
+			tags.push_back(tag);
+		}
+	}
+	tags.WriteTo(file);
+}
+
+bool CKnownFile::LoadFromFile(CFileDataIO& file)
+{
+	m_date = file.ReadUInt32();
+	const bool areHashesGood = LoadHashSetFromFile(file, false);
+	LoadTagsFromFile(file);
+	return areHashesGood && m_hashlist.size() == GetED2KPartHashCount();
+}
+
+bool CKnownFile::LoadHashSetFromFile(CFileDataIO& file, bool check)
+{
+	const CMD4Hash fileHash = file.ReadHash();
+	const auto count = static_cast<uint16_t>(file.ReadUInt64());
+	std::vector<CMD4Hash> hashes;
+	for (uint16_t i = 0; i < count; ++i) {
+		hashes.push_back(file.ReadHash());
+	}
+	if (check && (fileHash != GetFileHash() || count != GetED2KPartHashCount())) {
+		return false;
+	}
+	// the only hash of a short file is not held against it
+	const bool isProven = count == 0 || (count == 1 && !check) || CreateHashFromHashlist(hashes) == fileHash;
+	if (isProven || !check) {
+		SetFileHash(fileHash);
+		m_hashlist = isProven ? std::move(hashes) : std::vector<CMD4Hash>();
+	}
+	return isProven;
+}
+
+void CKnownFile::LoadTagsFromFile(CFileDataIO& file)
+{
+	for (CTag& tag : file.ReadTagList(true)) {
+		if (!ApplyTag(tag)) {
+			m_tags.push_back(std::move(tag));
+		}
+	}
+	AddTagUnique(CTagInt64(TAG_SOURCES, 0));
+	AddTagUnique(CTagInt64(TAG_COMPLETE_SOURCES, 0));
+}
+
+/// False for a tag that the file only keeps.
+bool CKnownFile::ApplyTag(const CTag& tag)
+{
+	CFileStatistic::Counts counts = m_stats.GetAllTime();
+	switch (tag.GetNameId()) {
+	case TAG_FILENAME:
+		SetStoredName(tag.GetStr());
+		return true;
+	case TAG_FILESIZE:
+		if (tag.GetInt() <= MAX_FILE_SIZE) {
+			SetFileSize(tag.GetInt());
+		}
+		return true;
+	case TAG_ULPRIORITY:
+		SetStoredPriority(static_cast<uint8_t>(tag.GetInt()));
+		return true;
+	case TAG_KADLASTPUBLISHSRC:
+		m_kadSourcePublished = SensibleTime(static_cast<uint32_t>(tag.GetInt()), KAD_SOURCE_INTERVAL);
+		return true;
+	case TAG_KADLASTPUBLISHNOTES:
+		m_kadNotesDue = static_cast<uint32_t>(tag.GetInt());
+		return true;
+	case TAG_AICH_HASH: {
+		CAICHHash hash;
+		if (hash.DecodeBase32(tag.GetStr())) {
+			m_aichSet.SetMasterHash(hash, AICHSET_COMPLETE);
+		}
+		return true;
+	}
+	case TAG_ATTRANSFERRED:
+		counts.transferred += tag.GetInt();
+		break;
+	case TAG_ATREQUESTED:
+		counts.requests = static_cast<uint32_t>(tag.GetInt());
+		break;
+	case TAG_ATACCEPTED:
+		counts.accepts = static_cast<uint32_t>(tag.GetInt());
+		break;
+	case TAG_KADLASTPUBLISHKEY:
+	case TAG_SOURCES:
+	case TAG_COMPLETE_SOURCES:
+	case TAG_PERMISSIONS:
+		return true;
+	default:
+		return false;
+	}
+	m_stats.SetAllTime(counts);
+	return true;
+}
+
+/// A record holds the name twice. The second form also keeps names that are no proper text.
+void CKnownFile::SetStoredName(const wxString& text)
+{
+	const CPath name = GetFileName().IsOk() ? CPath::FromUniv(text) : CPath(text);
+	if (name.IsOk()) {
+		SetFileName(name);
+	}
+}
+
+void CKnownFile::SetStoredPriority(uint8_t priority)
+{
+	m_autoUpPriority = priority == PRIORITY_AUTO;
+	if (m_autoUpPriority) {
+		m_upPriority = PRIORITY_HIGH;
+	} else {
+		m_upPriority = priority <= PRIORITY_RELEASE ? static_cast<FilePriority>(priority) : PRIORITY_NORMAL;
+	}
+}

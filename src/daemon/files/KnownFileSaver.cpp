@@ -1,0 +1,110 @@
+#include "daemon/files/KnownFileSaver.h"
+
+#include "daemon/files/KnownFile.h"
+#include "data/MemFile.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
+#include "libs/platform/ReplaceFile.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr uint8_t FILE_HEADER = 0x0F;
+constexpr milliseconds STEP{10};
+constexpr int PAUSE = 20; ///< milliseconds between two steps
+
+} // namespace
+
+KnownFileSaver::KnownFileSaver(CPath path, std::function<Files()> collect)
+    : m_path(std::move(path)), m_collect(std::move(collect))
+{
+}
+
+void KnownFileSaver::Start()
+{
+	m_isWanted = true;
+	if (!IsRunning()) {
+		wxTimer::Start(PAUSE);
+	}
+}
+
+bool KnownFileSaver::Finish()
+{
+	Stop();
+	m_writer.Stop();
+	Begin();
+	(void)Build(milliseconds::max());
+	return Write(*std::exchange(m_content, nullptr));
+}
+
+void KnownFileSaver::Notify()
+{
+	if (m_writer.IsRunning()) {
+		return;
+	}
+	if (!m_content) {
+		if (!m_isWanted) {
+			Stop();
+			return;
+		}
+		Begin();
+	}
+	if (!Build(STEP)) {
+		return;
+	}
+	const std::error_code error = m_writer.Start(
+	    [this, content = std::exchange(m_content, nullptr)](const std::stop_token&) { Write(*content); });
+	m_isWanted |= static_cast<bool>(error);
+}
+
+void KnownFileSaver::Begin()
+{
+	LOG_DEBUG(LogCategory::KnownFiles, "start saving " + m_path.GetFullName().GetPrintable());
+	m_isWanted = false;
+	m_files = m_collect();
+	m_next = 0;
+	m_content = std::make_shared<CMemFile>();
+	m_content->WriteUInt8(FILE_HEADER);
+	m_content->WriteUInt32(static_cast<uint32_t>(m_files.size()));
+}
+
+/// Writes records for so long; true when none is left.
+bool KnownFileSaver::Build(milliseconds limit)
+{
+	const milliseconds start = platform::MonotonicNow();
+	while (m_next < m_files.size() && platform::MonotonicNow() - start < limit) {
+		m_files[m_next++]->WriteToFile(*m_content);
+	}
+	return m_next == m_files.size();
+}
+
+bool KnownFileSaver::Write(const CMemFile& content)
+{
+	const wxString name = m_path.GetFullName().GetPrintable();
+	if (m_isOldFileKept && !SetOldFileAside()) {
+		return false;
+	}
+	m_isOldFileKept = false;
+	const std::span<const uint8_t> data = content.GetData();
+	const std::error_code error =
+	    platform::ReplaceFile(m_path.GetNative(), {reinterpret_cast<const char*>(data.data()), data.size()});
+	if (error) {
+		AddLogLine(CFormat("Error while saving %s file: %s") % name % ErrorText(error.value()), LOG_CRITICAL);
+		return false;
+	}
+	LOG_DEBUG(LogCategory::KnownFiles, "finished saving " + name);
+	return true;
+}
+
+bool KnownFileSaver::SetOldFileAside() const
+{
+	const CPath copy(m_path.GetRaw() + ".damaged");
+	const bool isKept = CPath::CopyFile(m_path, copy, true) || CPath::RenameFile(m_path, copy, true);
+	AddLogLine(isKept ? CFormat("The damaged file is kept as %s") % copy.GetPrintable()
+	                  : CFormat("%s is not saved: its damaged state can't be kept") % m_path.GetPrintable(),
+	    LOG_CRITICAL);
+	return isKept;
+}

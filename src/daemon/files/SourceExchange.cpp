@@ -1,0 +1,107 @@
+#include "daemon/files/SourceExchange.h"
+
+#include <algorithm>
+
+#include "daemon/files/KnownFile.h"
+#include "data/BitVector.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr uint8_t NEWEST_VERSION = 4;
+constexpr uint16_t MAX_SOURCES = 501;
+constexpr uint32_t MAX_UNPACKED = 354; ///< longer answers are compressed
+
+/// Whether somebody has a part that another one lacks. Both count the same parts.
+bool HasMore(const BitVector& parts, const BitVector& than)
+{
+	const auto mine = parts.GetData();
+	const auto others = than.GetData();
+	const std::size_t fullBytes = parts.size() / 8;
+	for (std::size_t i = 0; i < fullBytes; ++i) {
+		if ((mine[i] & ~others[i]) != 0) {
+			return true;
+		}
+	}
+	for (std::size_t part = fullBytes * 8; part < parts.size(); ++part) {
+		if (parts.get(part) && !than.get(part)) {
+			return true;
+		}
+	}
+	return false;
+}
+
+bool IsUseful(const SourceCandidate& candidate, const BitVector& askersParts)
+{
+	const BitVector& parts = *candidate.parts;
+	return parts.size() == 0 || (parts.size() == askersParts.size() && HasMore(parts, askersParts));
+}
+
+void WriteSource(CFileDataIO& file, const SourceCandidate& source, uint8_t version)
+{
+	file.WriteAddress(source.address);
+	if (version >= 2) {
+		file.WriteHash(source.userHash);
+	}
+	if (version >= 4) {
+		file.WriteUInt8(source.connectOptions);
+	}
+}
+
+} // namespace
+
+uint8_t ConnectOptions(bool supportsObfuscation, bool requestsIt, bool requiresIt)
+{
+	if (!supportsObfuscation) {
+		return 0;
+	}
+	return !requestsIt ? 1 : !requiresIt ? 3 : 7;
+}
+
+std::optional<CPacket> CreateSrcInfoPacket(
+    const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates)
+{
+	if (request.parts->size() != file.GetPartCount()) {
+		LOG_DEBUG(LogCategory::KnownFiles,
+		    CFormat("Impossible situation: different partcounts for the same known file: %i (client) and %i "
+		            "(file)") %
+		        request.parts->size() % file.GetPartCount());
+		return std::nullopt;
+	}
+	const bool isSecondForm = request.supportsSourceExchange2 && request.requestedVersion > 0;
+	const uint8_t version =
+	    isSecondForm ? std::min(request.requestedVersion, NEWEST_VERSION) : request.sourceExchangeVersion;
+	if (isSecondForm && request.requestedOptions != 0) {
+		LOG_DEBUG(LogCategory::KnownFiles,
+		    CFormat("Client requested unknown options for SourceExchange2: %u") % request.requestedOptions);
+	} else if (request.supportsSourceExchange2 && !isSecondForm) {
+		LOG_DEBUG(LogCategory::KnownFiles, "Client which announced to support SX2 sent SX1 packet instead");
+	}
+
+	CMemFile sources;
+	uint16_t count = 0;
+	for (const SourceCandidate& candidate : candidates) {
+		if (count < MAX_SOURCES && IsUseful(candidate, *request.parts)) {
+			WriteSource(sources, candidate, version);
+			++count;
+		}
+	}
+	if (count == 0) {
+		return std::nullopt;
+	}
+	CMemFile answer;
+	if (isSecondForm) {
+		answer.WriteUInt8(version);
+	}
+	answer.WriteHash(file.GetFileHash());
+	answer.WriteUInt16(count);
+	answer.WriteBytes(sources.GetData());
+	CPacket packet(answer, OP_PELDAPROT, isSecondForm ? OP_ANSWERSOURCES2 : OP_ANSWERSOURCES);
+	if (packet.GetPacketSize() > MAX_UNPACKED) {
+		packet.PackPacket();
+	}
+	return packet;
+}

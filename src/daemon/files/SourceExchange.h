@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "data/MD4Hash.h"
+#include "data/Packet.h"
+#include "libs/i2p/I2PAddress.h"
+
+class BitVector;
+class CKnownFile;
+
+/// A client that downloads a file from us, as others may learn of it.
+struct SourceCandidate {
+	CI2PAddress address;
+	CMD4Hash userHash;
+	const BitVector* parts = nullptr; ///< what he has; without bits when he never told
+	uint8_t connectOptions = 0;       ///< see ConnectOptions
+};
+
+/// What a client sent and announced when he asked for other sources of a file.
+struct SourceRequest {
+	const BitVector* parts = nullptr; ///< what he has of the file
+	bool supportsSourceExchange2 = false;
+	uint8_t sourceExchangeVersion = 0; ///< that he announced
+	uint8_t requestedVersion = 0;      ///< 0 in a request of the first form
+	uint16_t requestedOptions = 0;
+};
+
+/// Whether and how a client takes obfuscated connections. Each counts only with the one before it.
+[[nodiscard]] uint8_t ConnectOptions(bool supportsObfuscation, bool requestsIt, bool requiresIt);
+
+/// The answer to such a request: everybody who has something that the asker lacks.
+/// @param candidates the clients that upload the file from us or wait for it, but for the asker
+[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
+    const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates);

@@ -1,0 +1,159 @@
+#include "daemon/files/KnownFileList.h"
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "KnownFiles.h"
+#include "data/MemFile.h"
+#include "support/CapturedLog.h"
+#include "support/EventLoop.h"
+#include "support/Mutate.h"
+#include "support/TempDir.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// A configuration directory with its known.met.
+class KnownMet {
+public:
+	[[nodiscard]] std::string Path() const { return m_dir.File("known.met"); }
+	[[nodiscard]] wxString Dir() const { return wxString::FromUTF8(m_dir.File("")); }
+	[[nodiscard]] std::string Content() const { return ReadWholeFile(Path()); }
+	void SetContent(std::string_view content) const { WriteWholeFile(Path(), std::string(content)); }
+
+private:
+	TempDir m_dir;
+};
+
+bool Add(CKnownFileList& list, const HashedFile& file, bool afterHashing = false)
+{
+	return list.AddKnownFile(std::make_unique<CKnownFile>(file), afterHashing);
+}
+
+/// The name of the current file with that hash.
+wxString NameOf(const CKnownFileList& list, uint8_t hash)
+{
+	const CKnownFile* file = list.FindKnownFileByID(HashOf(hash));
+	return file != nullptr ? file->GetFileName().GetPrintable() : wxString("none");
+}
+
+bool Knows(const CKnownFileList& list, const HashedFile& file)
+{
+	const CKnownFile* found = list.FindKnownFile(file.name, static_cast<uint32_t>(file.modified), file.size);
+	return found != nullptr && found->GetFileHash() == file.fileHash;
+}
+
+} // namespace
+
+TEST(KnownFileList, AMissingFileIsAnEmptyList)
+{
+	const KnownMet met;
+	const CapturedLog log;
+	CKnownFileList list(met.Dir());
+	EXPECT_TRUE(list.SaveAndWait());
+	EXPECT_EQ(met.Content(), std::string("\x0F\0\0\0\0", 5));
+	EXPECT_TRUE(log.Lines().empty());
+}
+
+TEST(KnownFileList, TheLaterOfTwoNamesIsTheCurrentOneAlsoAfterARestart)
+{
+	const KnownMet met;
+	const HashedFile first = SmallFile("first", 2);
+	const HashedFile second = SmallFile("second", 2);
+	{
+		CKnownFileList list(met.Dir());
+		EXPECT_TRUE(Add(list, first));
+		EXPECT_TRUE(Add(list, second));
+		EXPECT_TRUE(Add(list, SmallFile("other", 1)));
+		EXPECT_FALSE(Add(list, second));
+		EXPECT_FALSE(Add(list, first));
+		EXPECT_FALSE(Add(list, SmallFile("empty", 3, 0, 0)));
+		EXPECT_TRUE(list.SaveAndWait());
+	}
+	for (int restart = 0; restart < 2; ++restart) {
+		CKnownFileList list(met.Dir());
+		EXPECT_EQ(NameOf(list, 2), "second");
+		EXPECT_EQ(NameOf(list, 1), "other");
+		EXPECT_EQ(NameOf(list, 3), "none");
+		EXPECT_EQ(list.FindKnownFileByID(CMD4Hash()), nullptr);
+		EXPECT_TRUE(Knows(list, first) && Knows(list, second));
+		EXPECT_FALSE(Knows(list, SmallFile("second", 2, 0x01020304, 5 + (uint64_t{1} << 32))));
+		EXPECT_TRUE(list.SaveAndWait());
+	}
+}
+
+TEST(KnownFileList, ARenamedFileKeepsItsStatistics)
+{
+	const KnownMet met;
+	CKnownFileList list(met.Dir());
+	ASSERT_TRUE(Add(list, SmallFile("old")));
+	list.FindKnownFileByID(HashOf(1))->GetStatistic().AddTransferred(100);
+	ASSERT_TRUE(Add(list, SmallFile("new"), true));
+	EXPECT_EQ(NameOf(list, 1), "new");
+	EXPECT_EQ(list.FindKnownFileByID(HashOf(1))->GetStatistic().GetAllTime().transferred, 100U);
+	EXPECT_EQ(list.FindKnownFileByID(HashOf(1))->GetStatistic().GetSession().transferred, 0U);
+}
+
+TEST(KnownFileList, IsSavedInTheBackground)
+{
+	const KnownMet met;
+	EventLoop loop;
+	CKnownFileList list(met.Dir());
+	ASSERT_TRUE(Add(list, SmallFile("a", 1)));
+	list.Save();
+	ASSERT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); }));
+	ASSERT_TRUE(Add(list, SmallFile("b", 2)));
+	list.Save();
+	ASSERT_TRUE(loop.RunUntil([&] { return met.Content()[1] == 2; }));
+	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 2), "b");
+}
+
+TEST(KnownFileList, ADamagedFileIsReadAsFarAsPossibleAndKept)
+{
+	const KnownMet met;
+	{
+		CKnownFileList list(met.Dir());
+		ASSERT_TRUE(Add(list, SmallFile("a", 1)));
+		ASSERT_TRUE(Add(list, SmallFile("b", 2)));
+		ASSERT_TRUE(list.SaveAndWait());
+	}
+	const std::string whole = met.Content();
+	const std::string cut = whole.substr(0, whole.size() - 3);
+	met.SetContent(cut);
+	const CapturedLog log;
+	CKnownFileList list(met.Dir());
+	EXPECT_TRUE(log.Contains("IO error while reading known.met file: SafeIO::EOF: "));
+	EXPECT_EQ(NameOf(list, 1), "a");
+	EXPECT_EQ(NameOf(list, 2), "none");
+	ASSERT_TRUE(list.SaveAndWait());
+	EXPECT_EQ(ReadWholeFile(met.Path() + ".damaged"), cut);
+	fs::remove(met.Path() + ".damaged");
+	ASSERT_TRUE(list.SaveAndWait());
+	EXPECT_FALSE(fs::exists(met.Path() + ".damaged"));
+	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 1), "a");
+
+	met.SetContent("\x0D" + whole.substr(1));
+	CKnownFileList unreadable(met.Dir());
+	EXPECT_TRUE(log.Contains("WARNING: Known file list corrupted, contains invalid header."));
+	met.SetContent("\x0E" + whole.substr(1));
+	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 2), "b");
+}
+
+TEST(KnownFileList, SurvivesAnyFile)
+{
+	const KnownMet met;
+	{
+		CKnownFileList list(met.Dir());
+		ASSERT_TRUE(Add(list, FullPart("film.avi")));
+		ASSERT_TRUE(Add(list, SmallFile("b", 2)));
+		ASSERT_TRUE(list.SaveAndWait());
+	}
+	ForEachMutation({BytesOf(met.Content())},
+	    [&](std::span<const uint8_t> input) {
+		    met.SetContent(TextOf(input));
+		    const CKnownFileList list(met.Dir());
+	    },
+	    {.rounds = 200});
+}

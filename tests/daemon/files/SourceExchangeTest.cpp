@@ -1,0 +1,109 @@
+#include "daemon/files/SourceExchange.h"
+
+#include <gtest/gtest.h>
+
+#include "KnownFiles.h"
+#include "data/BitVector.h"
+#include "data/ProtocolNumbers.h"
+
+namespace {
+
+BitVector Parts(std::size_t size, std::initializer_list<std::size_t> parts)
+{
+	BitVector bits;
+	bits.setsize(size, false);
+	for (const std::size_t part : parts) {
+		bits.set(part, true);
+	}
+	return bits;
+}
+
+constexpr std::size_t PARTS = 11;
+
+CKnownFile& File()
+{
+	static CKnownFile file(SmallFile("a", 1, 0, PARTS * PARTSIZE));
+	return file;
+}
+
+SourceCandidate Candidate(const BitVector& parts)
+{
+	return {.address = CI2PAddress::FromBinary(CI2PAddress::Raw{0xDD}),
+	    .userHash = HashOf(0xCC),
+	    .parts = &parts,
+	    .connectOptions = 7};
+}
+
+std::string HexOfHash(uint8_t first)
+{
+	return HexOf({HashOf(first).GetHash(), MD4HASH_LENGTH});
+}
+
+} // namespace
+
+TEST(SourceExchange, TheFormOfTheAnswerFollowsTheRequest)
+{
+	const BitVector none = Parts(PARTS, {});
+	const BitVector all = Parts(PARTS, {0, 10});
+	struct Case {
+		SourceRequest request;
+		uint8_t opcode;
+		std::string head;
+		std::size_t entrySize;
+	};
+	for (const Case& c : std::vector<Case>{
+	         {{&none, true, 2, 7, 5}, OP_ANSWERSOURCES2, "04 " + HexOfHash(1) + " 01 00 DD", 404},
+	         {{&none, true, 2, 3, 0}, OP_ANSWERSOURCES2, "03 " + HexOfHash(1) + " 01 00 DD", 403},
+	         {{&none, true, 2, 0, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 403},
+	         {{&none, false, 1, 4, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 387},
+	     }) {
+		std::optional<CPacket> answer = CreateSrcInfoPacket(File(), c.request, std::vector{Candidate(all)});
+		ASSERT_TRUE(answer);
+		EXPECT_EQ(answer->GetOpCode(), c.opcode);
+		EXPECT_TRUE(answer->IsPacked()); // 387 bytes are mostly zeros here
+		const auto header = answer->GetHeader();
+		CPacket received(header, {answer->GetPayload().begin(), answer->GetPayload().end()});
+		ASSERT_TRUE(received.UnPackPacket(1000, true));
+		const std::string payload = HexOf(received.GetPayload());
+		EXPECT_EQ(payload.substr(0, c.head.size()), c.head);
+		EXPECT_EQ(received.GetPacketSize(), (c.head.size() + 1) / 3 - 1 + c.entrySize);
+	}
+}
+
+TEST(SourceExchange, NamesOnlyClientsWithSomethingNew)
+{
+	const BitVector asker = Parts(PARTS, {0, 9});
+	const SourceRequest request{.parts = &asker, .sourceExchangeVersion = 1};
+	const auto isNamed = [&](const BitVector& parts) {
+		return CreateSrcInfoPacket(File(), request, std::vector{Candidate(parts)}).has_value();
+	};
+	EXPECT_FALSE(isNamed(Parts(PARTS, {0, 9})));
+	EXPECT_TRUE(isNamed(Parts(PARTS, {0, 1})));
+	EXPECT_TRUE(isNamed(Parts(PARTS, {10})));
+	EXPECT_TRUE(isNamed(BitVector()));
+	EXPECT_FALSE(isNamed(Parts(PARTS + 1, {1})));
+
+	const BitVector otherFile = Parts(3, {});
+	EXPECT_FALSE(CreateSrcInfoPacket(File(), {.parts = &otherFile}, std::vector{Candidate(BitVector())}));
+}
+
+TEST(SourceExchange, StopsAt501Sources)
+{
+	const BitVector none = Parts(PARTS, {});
+	const BitVector unknown;
+	const SourceRequest request{.parts = &none, .sourceExchangeVersion = 1};
+	std::optional<CPacket> answer =
+	    CreateSrcInfoPacket(File(), request, std::vector(600, Candidate(unknown)));
+	ASSERT_TRUE(answer);
+	CPacket received(answer->GetHeader(), {answer->GetPayload().begin(), answer->GetPayload().end()});
+	ASSERT_TRUE(received.UnPackPacket(250000, true));
+	EXPECT_EQ(received.GetPacketSize(), 18U + 501 * 387);
+}
+
+TEST(SourceExchange, ObfuscationIsAByteOfFlags)
+{
+	EXPECT_EQ(ConnectOptions(false, true, true), 0);
+	EXPECT_EQ(ConnectOptions(true, false, true), 1);
+	EXPECT_EQ(ConnectOptions(true, true, false), 3);
+	EXPECT_EQ(ConnectOptions(true, true, true), 7);
+}
