@@ -30,6 +30,17 @@ wxString ToText(wstring_view text)
 	return {text.data(), text.size()};
 }
 
+/// Much faster than the toolkit's converter, for ASCII only.
+wxString Widen(std::string_view text)
+{
+	return ToText(std::wstring(text.begin(), text.end()));
+}
+
+bool IsAscii(std::string_view text)
+{
+	return std::ranges::all_of(text, [](char character) { return character >= 0; });
+}
+
 /// Takes characters from the front of a field.
 class FieldReader {
 public:
@@ -121,18 +132,21 @@ wxString Print(const FormatSpecifier& field, const char* conversion, Number valu
 	std::array<char, 64> text{};
 	const int length = std::snprintf(text.data(), text.size(), format.c_str(), value);
 	if (length < static_cast<int>(text.size())) {
-		return wxString::FromUTF8(text.data());
+		return Widen({text.data(), static_cast<std::size_t>(length)});
 	}
 	std::string longText(static_cast<std::size_t>(length) + 1, '\0');
 	std::snprintf(longText.data(), longText.size(), format.c_str(), value);
 	longText.pop_back();
-	return wxString::FromUTF8(longText);
+	return Widen(longText);
 }
 
 wxString Pad(const FormatSpecifier& field, const wxString& text)
 {
-	const std::size_t missing = field.width - std::min<std::size_t>(field.width, text.length());
-	return field.flag == '-' ? text + wxString(' ', missing) : wxString(' ', missing) + text;
+	if (text.length() >= field.width) {
+		return text;
+	}
+	const wxString spaces(' ', field.width - text.length());
+	return field.flag == '-' ? text + spaces : spaces + text;
 }
 
 wxString PrintCharacter(const FormatSpecifier& field, uint64_t code)
@@ -151,7 +165,6 @@ bool IsFloating(char type)
 std::optional<wxString> ProcessArgument(const FormatSpecifier& field, const wxString& value)
 {
 	if (field.type != 's') {
-		wxFAIL_MSG("String value passed for non-string format field: " + field.text);
 		return std::nullopt;
 	}
 	return Pad(field, field.precision == -1 ? value : value.Left(static_cast<std::size_t>(field.precision)));
@@ -160,7 +173,6 @@ std::optional<wxString> ProcessArgument(const FormatSpecifier& field, const wxSt
 std::optional<wxString> ProcessArgument(const FormatSpecifier& field, double value)
 {
 	if (field.type != 's' && !IsFloating(field.type)) {
-		wxFAIL_MSG("Floating-point value passed for non-floating-point format field: " + field.text);
 		return std::nullopt;
 	}
 	const std::array<char, 2> conversion{field.type == 's' ? 'g' : field.type, 0};
@@ -187,7 +199,6 @@ std::optional<wxString> ProcessArgument(const FormatSpecifier& field, uint64_t v
 		if (IsFloating(field.type)) {
 			return ProcessArgument(field, static_cast<double>(value));
 		}
-		wxFAIL_MSG("Integer value passed for non-integer format field: " + field.text);
 		return std::nullopt;
 	}
 }
@@ -210,7 +221,6 @@ std::optional<wxString> ProcessArgument(const FormatSpecifier& field, wxChar val
 		return PrintCharacter(field, code);
 	}
 	if (field.type == 'p') {
-		wxFAIL_MSG("Character value passed to non-character format field: " + field.text);
 		return std::nullopt;
 	}
 	return ProcessArgument(field, code);
@@ -219,13 +229,44 @@ std::optional<wxString> ProcessArgument(const FormatSpecifier& field, wxChar val
 std::optional<wxString> ProcessArgument(const FormatSpecifier& field, const void* value)
 {
 	if (field.type != 'p' && field.type != 's') {
-		wxFAIL_MSG("Pointer value passed for non-pointer format field: " + field.text);
 		return std::nullopt;
 	}
 	FormatSpecifier eightDigits;
 	eightDigits.flag = '0';
 	eightDigits.width = 8;
 	return "0x" + Print(eightDigits, PRIxPTR, reinterpret_cast<uintptr_t>(value));
+}
+
+// What to report when the field is for something else.
+
+const char* MismatchOf(const wxString&)
+{
+	return "String value passed for non-string format field: ";
+}
+
+const char* MismatchOf(double)
+{
+	return "Floating-point value passed for non-floating-point format field: ";
+}
+
+const char* MismatchOf(int64_t)
+{
+	return "Integer value passed for non-integer format field: ";
+}
+
+const char* MismatchOf(uint64_t)
+{
+	return MismatchOf(int64_t{});
+}
+
+const char* MismatchOf(wxChar)
+{
+	return "Character value passed to non-character format field: ";
+}
+
+const char* MismatchOf(const void*)
+{
+	return "Pointer value passed for non-pointer format field: ";
 }
 
 } // namespace
@@ -235,10 +276,15 @@ CFormat::CFormat(const wxString& format) : m_format(format)
 	Init();
 }
 
+CFormat::CFormat(const char* format) : CFormat(IsAscii(format) ? Widen(format) : wxString::FromUTF8(format))
+{
+}
+
 void CFormat::Init()
 {
 	const int error = errno;
 	const wstring_view format(m_format.wc_str(), m_format.length());
+	m_specifiers.reserve(static_cast<std::size_t>(std::ranges::count(format, L'%')));
 	std::size_t next = 0;
 	for (std::size_t start = format.find('%'); start != format.npos; start = format.find('%', next)) {
 		const std::size_t end = format.find_first_of(FIELD_ENDS, start + 1);
@@ -254,15 +300,17 @@ void CFormat::Init()
 			next = end; // that "%" begins a field of its own
 			continue;
 		}
-		FormatSpecifier field{.start = start, .end = end, .text = ToText(text)};
+		FormatSpecifier field{.start = start, .end = end, .text = wxString()};
 		if (isPercent) {
+			field.isFilled = true;
 			field.text = "%";
 		} else if (!ParseField(text, field)) {
-			wxFAIL_MSG("Invalid format specifier: " + field.text);
+			wxFAIL_MSG("Invalid format specifier: " + ToText(text));
 			continue;
 		} else if (field.type == 'm') {
 			field.argument = 0;
 			field.type = 's';
+			field.isFilled = true;
 			field.text = *ProcessArgument(field, ErrorText(error));
 		} else {
 			++m_arguments;
@@ -282,9 +330,12 @@ CFormat& CFormat::Bind(const Value& value)
 			continue;
 		}
 		if (field.type == 'C' || field.type == 'S' || field.type == 'n') {
-			wxFAIL_MSG("Not supported conversion type in format field: " + field.text);
+			wxFAIL_MSG("Not supported conversion type in format field: " + TextOf(field));
 		} else if (std::optional<wxString> text = ProcessArgument(field, value)) {
-			field.text = std::move(*text);
+			field.text.swap(*text); // the toolkit's texts cannot be moved
+			field.isFilled = true;
+		} else {
+			wxFAIL_MSG(MismatchOf(value) + TextOf(field));
 		}
 	}
 	return *this;
@@ -320,14 +371,20 @@ CFormat& CFormat::BindUnsigned(uint64_t value)
 	return Bind(value);
 }
 
+wxString CFormat::TextOf(const FormatSpecifier& field) const
+{
+	return m_format.substr(field.start, field.end + 1 - field.start);
+}
+
 wxString CFormat::GetString() const
 {
 	wxString result;
-	std::size_t position = 0;
+	std::size_t position = 0; // of the text that is not in the result yet
 	for (const FormatSpecifier& field : m_specifiers) {
-		result.append(m_format, position, field.start - position);
-		result.append(field.text);
-		position = field.end + 1;
+		if (field.isFilled) {
+			result.append(m_format, position, field.start - position).append(field.text);
+			position = field.end + 1;
+		}
 	}
 	return result.append(m_format, position, wxString::npos);
 }

@@ -17,7 +17,8 @@ struct FormatSpecifier {
 	char type = 0;
 	std::size_t start = 0;
 	std::size_t end = 0; ///< index of the field's last character
-	wxString text;       ///< what stands in the result: first the field itself, then its argument
+	bool isFilled = false;
+	wxString text; ///< the argument; until it comes, the field itself stands in the result
 };
 
 /// Builds a text from a printf-like format and typed arguments:
@@ -30,7 +31,7 @@ class CFormat {
 public:
 	explicit CFormat(const wxChar* format) : CFormat(wxString(format)) {}
 	explicit CFormat(const wxString& format);
-	explicit CFormat(const char* format) : CFormat(wxString::FromUTF8(format)) {}
+	explicit CFormat(const char* format);
 
 	CFormat& operator%(const wxString& value);
 	CFormat& operator%(const wxChar* value) { return *this % wxString(value); }
@@ -64,6 +65,7 @@ private:
 	CFormat& BindUnsigned(uint64_t value);
 	template <typename Value>
 	CFormat& Bind(const Value& value);
+	[[nodiscard]] wxString TextOf(const FormatSpecifier& field) const;
 
 	wxString m_format;
 	std::vector<FormatSpecifier> m_specifiers;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <string_view>
 
 #include <wx/file.h>
 #include <wx/filename.h>
@@ -31,10 +32,10 @@ wxString WithoutEndSeparators(const wxString& directory)
 }
 
 /// False when the text may be another spelling of a name: "a/../b", "a//b", "~/b".
-bool IsPlainSpelling(const wxString& path)
+bool IsPlainSpelling(std::wstring_view path)
 {
-	return !path.StartsWith("~") && !path.StartsWith("./") && !path.StartsWith("../") && path != "." &&
-	       path != ".." && path.find("//") == path.npos && path.find("/.") == path.npos;
+	return !path.starts_with(L'~') && !path.starts_with(L'.') && path.find(L"//") == path.npos &&
+	       path.find(L"/.") == path.npos;
 }
 
 wxString Normalised(const wxString& path)
@@ -49,9 +50,11 @@ bool IsSamePath(const wxString& first, const wxString& second)
 	if (first == second) {
 		return true;
 	}
-	const bool comparable =
-	    IsPlainSpelling(first) && IsPlainSpelling(second) && first.StartsWith("/") == second.StartsWith("/");
-	return !comparable && Normalised(first) == Normalised(second);
+	const std::wstring_view a(first.wc_str(), first.length());
+	const std::wstring_view b(second.wc_str(), second.length());
+	const bool isComparable =
+	    IsPlainSpelling(a) && IsPlainSpelling(b) && a.starts_with(L'/') == b.starts_with(L'/');
+	return !isComparable && Normalised(first) == Normalised(second);
 }
 
 std::size_t ExtensionStart(const wxString& path)
