@@ -4,6 +4,7 @@
 
 #include "app/TickClock.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/KnownFileList.h"
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {
@@ -25,5 +26,8 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	}
 	if (due.onlineSignature) {
 		OnlineSig(false);
+	}
+	if (due.knownFiles) {
+		knownfiles->Save();
 	}
 }

@@ -4,6 +4,7 @@
 
 #include "daemon/core/LogKinds.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/KnownFileList.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "libs/common/Path.h"
@@ -17,6 +18,7 @@ void CtarvoApp::ShutDown()
 	CThreadScheduler::Terminate();
 	m_i2pManager.ShutDown();
 	ECServerHandler->KillAllSockets();
+	knownfiles->SaveAndWait();
 	statistics->Save();
 	BackupConfiguration();
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
@@ -30,6 +32,7 @@ int CtarvoApp::OnExit()
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
 	m_endpoints.listensocket.reset();
 	m_endpoints.clientudp.reset();
+	knownfiles.reset();
 	ECServerHandler.reset();
 	statistics.reset();
 	glob_prefs.reset();

@@ -12,6 +12,7 @@
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/LogKinds.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/KnownFileList.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "data/ConsolePassword.h"
 #include "data/Language.h"
@@ -46,6 +47,7 @@ bool CtarvoApp::OnInit()
 
 	statistics = std::make_unique<CStatistics>(
 	    StatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), platform::MonotonicNow);
+	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
 	wxString message;
 	if (!InitNetwork(message)) {
 		AddLogLine("\n" + message, LOG_CONSOLE);

@@ -21,6 +21,8 @@
 #include "daemon/statistics/Statistics.h"
 #include "libs/platform/LockFile.h"
 
+class CHashingEvent;
+class CKnownFileList;
 class CTimerEvent;
 class CVarkInternalEvent;
 
@@ -72,6 +74,7 @@ protected:
 	void ListenSocketHandler(CI2PSocketEvent& event);
 	void UDPSocketHandler(CI2PSocketEvent& event);
 	void OnHTTPDownloadFinished(CVarkInternalEvent& event);
+	void OnFinishedHashing(CHashingEvent& event);
 	void OnNotifyEvent(VarkNotify::CVarkGUIEvent& event) { event.Notify(); }
 
 	const CommandLine m_commandLine;
@@ -112,6 +115,8 @@ private:
 	wxLocale m_locale;
 
 	std::unique_ptr<CStatistics> statistics;
+	std::unique_ptr<CKnownFileList> knownfiles;
+	uint64_t m_newlyHashed = 0; ///< bytes since the last save of the known files
 	std::unique_ptr<ExternalConn> ECServerHandler;
 	I2PEndpoints m_endpoints;
 	I2PConnectionManager m_i2pManager;

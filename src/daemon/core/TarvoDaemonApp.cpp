@@ -6,6 +6,7 @@
 
 #include "app/InternalEvent.h"
 #include "daemon/core/LogKinds.h"
+#include "daemon/files/TaskEvents.h"
 #include "libs/common/Format.h"
 #include "libs/i2p/I2PSocketEvent.h"
 #include "libs/platform/Background.h"
@@ -24,6 +25,7 @@ CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& 
 	Bind(EVT_VARK_TIMER, &CtarvoDaemonApp::OnCoreTimer, this, ID_CORE_TIMER);
 	Bind(EVT_VARK_NOTIFY, &CtarvoDaemonApp::OnNotifyEvent, this);
 	Bind(EVT_HTTP_DOWNLOAD_FINISHED, &CtarvoDaemonApp::OnHTTPDownloadFinished, this);
+	Bind(TASK_EVT_HASHING, &CtarvoDaemonApp::OnFinishedHashing, this);
 }
 
 bool CtarvoDaemonApp::OnInit()

@@ -1,0 +1,34 @@
+// What the background tasks have found out, on its way to the objects that wait for it.
+
+#include "daemon/core/TarvoApp.h"
+#include "daemon/files/KnownFile.h"
+#include "daemon/files/KnownFileList.h"
+#include "daemon/files/TaskEvents.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+/// A crash costs no more hashing work than this.
+constexpr uint64_t MAX_UNSAVED = 300 * 1024 * 1024;
+
+} // namespace
+
+void CtarvoApp::OnFinishedHashing(CHashingEvent& event)
+{
+	const HashedFile* hashed = event.GetResult();
+	if (hashed == nullptr || event.GetOwner() != 0) {
+		return;
+	}
+	const wxString name = hashed->name.GetPrintable();
+	if (!knownfiles->AddKnownFile(std::make_unique<CKnownFile>(*hashed), true)) {
+		LOG_DEBUG(LogCategory::KnownFiles, CFormat("File not added to sharedlist: %s") % name);
+		return;
+	}
+	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Safe adding file to sharedlist: %s") % name);
+	m_newlyHashed += hashed->size;
+	if (m_newlyHashed >= MAX_UNSAVED && IsRunning()) {
+		LOG_DEBUG(LogCategory::KnownFiles, "Failsafe for crash on file hashing creation");
+		knownfiles->Save();
+		m_newlyHashed = 0;
+	}
+}
