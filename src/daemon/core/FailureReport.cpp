@@ -41,6 +41,6 @@ void CtarvoDaemonApp::OnAssertFailure(
 
 void CtarvoDaemonApp::OnFatalException()
 {
-	std::fprintf(stderr, "\tOrvex Version: %s\n", GetFullVersion(DAEMON_NAMES).utf8_string().c_str());
+	std::fprintf(stderr, "\tOrvex Version: %s\n", GetFullVersion().utf8_string().c_str());
 	OnUnhandledException();
 }

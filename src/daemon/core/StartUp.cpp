@@ -1,13 +1,8 @@
 // The start of the daemon. Its order is binding: later steps lean on earlier ones.
 
-#include <cstdio>
-
 #include <wx/config.h>
 #include <wx/socket.h>
 
-#include "app/ConfigDirectory.h"
-#include "app/ConfigFile.h"
-#include "app/InstanceLock.h"
 #include "app/LoggerTarget.h"
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/LogKinds.h"
@@ -27,8 +22,9 @@ bool CtarvoApp::OnInit()
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
 	InstallVarkDebugTerminateHandler();
 
-	const bool hasSettings = UseConfigDir() && TakeLock() && OpenConfiguration() && OpenLog();
-	if (!hasSettings) {
+	const auto alert = [this](const auto&... arguments) { return ShowAlert(arguments...); };
+	if (const std::optional<int> exitCode = InitCommon(m_logger, alert)) {
+		m_startResult = *exitCode;
 		return false;
 	}
 	LoadSettings();
@@ -55,60 +51,6 @@ bool CtarvoApp::OnInit()
 	CThreadScheduler::Start();
 	m_runState = RUN_STATE_RUNNING;
 	StartWebServer();
-	return true;
-}
-
-bool CtarvoApp::UseConfigDir()
-{
-	m_logger.SetEcho(true); // there is no log file yet
-	if (m_commandLine.logStdout) {
-		AddLogLine(m_commandLine.daemonFork ? _("Daemon will fork to background - log to stdout disabled")
-		                                    : _("Logging to stdout enabled"));
-	}
-	AddLogLine("Initialising " + GetFullVersion(DAEMON_NAMES));
-	m_configDir = ChooseConfigDir(m_commandLine.configDir);
-	const WantedDirectory directory{
-	    .description = "configuration", .path = CPath(m_configDir), .alternative = "", .isPrivate = true};
-	const auto alert = [this](const auto&... arguments) { return ShowAlert(arguments...); };
-	return CheckDirectory(directory, alert).IsOk();
-}
-
-bool CtarvoApp::TakeLock()
-{
-	const std::optional<int> exitCode =
-	    TakeInstanceLock(m_instanceLock, DAEMON_NAMES, m_configDir, m_commandLine);
-	if (exitCode) {
-		m_startResult = *exitCode;
-		return false;
-	}
-	if (!m_commandLine.pidFile.empty()) {
-		m_pidFile.Write(m_commandLine.pidFile);
-	}
-	return true;
-}
-
-bool CtarvoApp::OpenConfiguration()
-{
-	if (m_commandLine.resetConfig) {
-		ResetConfiguration(m_configDir, DAEMON_NAMES.configFile);
-	}
-	auto config = CConfigFile::Open(m_configDir + DAEMON_NAMES.configFile);
-	const bool isOpen = config != nullptr;
-	delete wxConfigBase::Set(config.release());
-	return isOpen;
-}
-
-bool CtarvoApp::OpenLog()
-{
-	const wxString path = m_configDir + DAEMON_NAMES.logFile;
-	if (CPath::FileExists(path)) {
-		CPath::BackupFile(CPath(path), ".bak");
-	}
-	if (!m_logger.OpenLogfile(path)) {
-		std::fputs("ERROR: unable to open log file\n", stderr);
-		return false;
-	}
-	m_logger.SetEcho(m_commandLine.logStdout && !m_commandLine.daemonFork);
 	return true;
 }
 

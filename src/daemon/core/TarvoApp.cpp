@@ -8,13 +8,12 @@
 #include "daemon/files/KnownFileList.h"
 
 CtarvoApp::CtarvoApp(CommandLine commandLine)
-    : m_commandLine(std::move(commandLine)),
+    : CtarvoAppCommon(DAEMON_NAMES, std::move(commandLine)),
       m_i2pManager(m_endpoints, {.handler = this,
                                     .listenSocketId = ID_LISTEN_SOCKET,
                                     .udpSocketId = ID_CLIENT_UDP,
                                     .onReady = [this] { OnI2PReady(); }})
 {
-	SetAppName("Orvex");
 }
 
 CtarvoApp::~CtarvoApp()

@@ -7,10 +7,9 @@
 #include <wx/app.h>
 #include <wx/intl.h>
 
-#include "app/CommandLine.h"
+#include "app/AppCommon.h"
 #include "app/Logger.h"
 #include "app/Notifier.h"
-#include "app/PidFile.h"
 #include "daemon/core/CoreSchedule.h"
 #include "daemon/core/I2PConnectionManager.h"
 #include "daemon/core/ServerMessages.h"
@@ -19,7 +18,6 @@
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/statistics/Statistics.h"
-#include "libs/platform/LockFile.h"
 
 class CHashingEvent;
 class CKnownFileList;
@@ -28,7 +26,7 @@ class CVarkInternalEvent;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.
-class CtarvoApp : public wxAppConsole, public RemoteCore {
+class CtarvoApp : public wxAppConsole, public CtarvoAppCommon, public RemoteCore {
 public:
 	enum RunState {
 		RUN_STATE_RUNNING = 0,
@@ -77,15 +75,10 @@ protected:
 	void OnFinishedHashing(CHashingEvent& event);
 	void OnNotifyEvent(VarkNotify::CVarkGUIEvent& event) { event.Notify(); }
 
-	const CommandLine m_commandLine;
 	std::unique_ptr<CPreferences> glob_prefs;
 
 private:
 	// The steps of the start. Those with a result end the process when it is false.
-	bool UseConfigDir();
-	bool TakeLock();
-	bool OpenConfiguration();
-	bool OpenLog();
 	void LoadSettings();
 	bool UseDirectory(CPath& setting, const wxString& description, const wxString& standardName);
 	void CheckLocale();
@@ -109,9 +102,6 @@ private:
 	CLogger m_logger; // first in, last out
 	RunState m_runState = RUN_STATE_STARTING;
 	int m_startResult = EXIT_FAILURE;
-	wxString m_configDir; ///< ends with a separator
-	platform::LockFile m_instanceLock;
-	PidFile m_pidFile;
 	wxLocale m_locale;
 
 	std::unique_ptr<CStatistics> statistics;
