@@ -92,7 +92,7 @@ void I2PConnectionManager::OpenUDP()
 	m_stage = Stage::OpeningUDP;
 	m_endpoints.m_networkConnecting = true;
 	m_endpoints.clientudp.reset();
-	m_endpoints.clientudp.reset(new wxI2PDatagramSocket(CPreferences::udpPrivKey));
+	m_endpoints.clientudp = MakeSocket<wxI2PDatagramSocket>(CPreferences::udpPrivKey);
 	m_endpoints.clientudp->SetEventHandler(*this, DATAGRAM_SOCKET_ID);
 	m_endpoints.clientudp->SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
 	m_endpoints.clientudp->Notify(true);
@@ -106,7 +106,7 @@ void I2PConnectionManager::OpenTCP()
 	    CPreferences::GetI2PTcpSessionProperties(), CPreferences::GetI2PRouterProperties());
 	m_stage = Stage::OpeningTCP;
 	m_endpoints.listensocket.reset();
-	m_endpoints.listensocket.reset(new wxI2PSocketServer(CPreferences::tcpPrivKey));
+	m_endpoints.listensocket = MakeSocket<wxI2PSocketServer>(CPreferences::tcpPrivKey);
 	if (m_endpoints.listensocket->Error()) {
 		AddLogLine(CFormat(_("Failed to open TCP server. Retrying in %d seconds")) %
 		               std::chrono::duration_cast<std::chrono::seconds>(m_retryDelay).count(),

@@ -120,12 +120,32 @@ bool wxI2PSocketBase::IsWanted(wxSocketNotify kind) const
 	return m_isNotifying && m_handler != nullptr && (m_eventMask & (1 << kind)) != 0;
 }
 
-void wxI2PSocketBase::AddSocketEvent(wxSocketNotify kind)
+bool wxI2PSocketBase::AddSocketEvent(wxSocketNotify kind)
 {
 	if (!IsWanted(kind)) {
-		return;
+		return false;
 	}
-	SAM_LOG(socketBase, Debug,
-	    CFormat("Post %s here=%x %s") % GetSocketEventName(kind) % m_localDest.hashCode() % m_errorText);
-	m_handler->QueueEvent(new CI2PSocketEvent(m_eventId, kind, *this));
+	m_handler->QueueEvent(std::make_unique<CI2PSocketEvent>(m_eventId, kind, *this).release());
+	return true;
+}
+
+void wxI2PSocketBase::AddwxInputEvent()
+{
+	if (AddSocketEvent(wxSOCKET_INPUT)) {
+		SAM_LOG(socketBase, Debug, "Posted input event.");
+	}
+}
+
+void wxI2PSocketBase::AddwxConnectEvent()
+{
+	if (AddSocketEvent(wxSOCKET_CONNECTION)) {
+		SAM_LOG(socketBase, Debug, CFormat("Post Connection Event here=%x") % m_localDest.hashCode());
+	}
+}
+
+void wxI2PSocketBase::AddwxLostEvent()
+{
+	if (AddSocketEvent(wxSOCKET_LOST)) {
+		SAM_LOG(socketBase, Debug, CFormat("Posted connection failed. Message : %s") % m_errorText);
+	}
 }

@@ -64,9 +64,9 @@ protected:
 	void ReleaseSam();
 
 	// Posted to the user, when he wants that kind.
-	void AddwxInputEvent() { AddSocketEvent(wxSOCKET_INPUT); }
-	void AddwxConnectEvent() { AddSocketEvent(wxSOCKET_CONNECTION); }
-	void AddwxLostEvent() { AddSocketEvent(wxSOCKET_LOST); }
+	void AddwxInputEvent();
+	void AddwxConnectEvent();
+	void AddwxLostEvent();
 	[[nodiscard]] bool IsWanted(wxSocketNotify kind) const;
 
 	[[nodiscard]] static const wxString& GetSessionOptions();
@@ -78,7 +78,7 @@ protected:
 	wxSocketFlags m_flags;
 
 private:
-	void AddSocketEvent(wxSocketNotify kind);
+	bool AddSocketEvent(wxSocketNotify kind);
 
 	CI2PAddress m_localDest;
 	wxEvtHandler* m_handler = nullptr;

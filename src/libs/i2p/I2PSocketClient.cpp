@@ -9,12 +9,25 @@
 
 #include "libs/common/Format.h"
 #include "libs/i2p/I2PSocketEvent.h"
+#include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
 
 namespace {
 
-constexpr std::size_t MAX_OUTPUT = 64 * 1024;
+constexpr std::size_t MAX_OUTPUT = 65'536;
+
+/// Why no stream can be opened; null when it can.
+const char* FindObstacle(const CSam* session, const CI2PAddress& peer)
+{
+	if (session == nullptr) {
+		return "No server is running with local destination %s";
+	}
+	if (session->GetState() != SAM_STATE_READY) {
+		return "A server exists but is not ready at local destination %s";
+	}
+	return peer.IsValid() ? nullptr : "There is no peer to connect to from local destination %s";
+}
 
 } // namespace
 
@@ -32,18 +45,17 @@ bool wxI2PSocketClient::Connect(const CI2PAddress& peer, bool wait, const wxStri
 {
 	m_peer = peer;
 	const std::shared_ptr<CSam> session = sam_registry::FindSession(privateKeyOfSession);
-	if (!session || session->GetState() != SAM_STATE_READY || !peer.IsValid()) {
+	if (const char* obstacle = FindObstacle(session.get(), peer)) {
 		SAM_LOG(socketClient, Error,
-		    session ? "A server exists but is not ready at local destination"
-		            : "No server is running with local destination");
+		    CFormat(obstacle) % sam_command::MakeSessionId(privateKeyOfSession)); // the key itself is secret
 		m_lastError = wxSOCKET_INVSOCK;
 		m_state = State::Closed;
 		return false;
 	}
 	SetLocalDest(session->GetPublicDest());
 	SAM_LOG(socketClient, Debug,
-	    CFormat("connect to dest=%x,  from dest=%x,   wait=%s") % peer.hashCode() % GetLocal().hashCode() %
-	        (wait ? "true" : "false"));
+	    CFormat("connect to dest=%x,  from dest=%s,   wait=%s") % peer.hashCode() %
+	        sam_command::MakeSessionId(GetLocal().GetText()) % (wait ? "true" : "false"));
 	if (wait) {
 		m_flags = wxSOCKET_WAITALL | wxSOCKET_BLOCK;
 	}
@@ -53,7 +65,7 @@ bool wxI2PSocketClient::Connect(const CI2PAddress& peer, bool wait, const wxStri
 
 void wxI2PSocketClient::StartExchange(const wxString& privateKey)
 {
-	m_socket.reset(new wxSocketClient(wxSOCKET_NOWAIT));
+	m_socket = MakeSocket<wxSocketClient>(wxSOCKET_NOWAIT);
 	UseSocket();
 	m_sam = std::make_shared<CSam>(privateKey);
 	m_sam->SetOwner(this);
@@ -94,8 +106,7 @@ bool wxI2PSocketClient::Close()
 void wxI2PSocketClient::SessionStateChanged()
 {
 	if (!state_machine()) {
-		Fail();
-		m_socket->Close();
+		OnStreamRefused();
 	}
 }
 
@@ -110,12 +121,12 @@ bool wxI2PSocketClient::state_machine()
 		m_samStep = SAM_STATE_HELLO_OK;
 		return true;
 	case SAM_STATE_HELLO_OK:
-		m_sam->StreamConnect(m_peer);
+		RequestStream();
 		m_samStep = SAM_STATE_STREAM_OK;
 		return true;
 	case SAM_STATE_STREAM_OK:
 		TakeSocketBack();
-		CallAfter(&wxI2PSocketClient::AnnounceStream, true);
+		OnStreamOpen();
 		return true;
 	default:
 		return false;
@@ -130,6 +141,17 @@ void wxI2PSocketClient::TakeSocketBack()
 	m_socket->SetFlags(m_flags);
 	m_lastError = wxSOCKET_NOERROR;
 	m_state = State::Connected;
+}
+
+void wxI2PSocketClient::OnStreamOpen()
+{
+	CallAfter(&wxI2PSocketClient::AnnounceStream, true);
+}
+
+void wxI2PSocketClient::OnStreamRefused()
+{
+	Fail();
+	m_socket->Close();
 }
 
 void wxI2PSocketClient::Adopt(SocketPointer<wxSocketClient> stream, const CI2PAddress& peer)
@@ -185,8 +207,8 @@ void wxI2PSocketClient::Relay(wxSocketNotify kind)
 {
 	if (m_state == State::Connected && IsWanted(kind)) {
 		SAM_LOG(socketClient, Debug,
-		    CFormat("Retransmitting event %s to HANDLER (there=%x)") % GetSocketEventName(kind) %
-		        m_peer.hashCode());
+		    CFormat("Retransmitting event %s to HANDLER     %p (there=%x)") % GetSocketEventName(kind) %
+		        static_cast<const void*>(GetEventHandler()) % m_peer.hashCode());
 		CI2PSocketEvent event(GetEventId(), kind, *this);
 		GetEventHandler()->ProcessEvent(event);
 	}

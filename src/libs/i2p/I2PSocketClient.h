@@ -43,10 +43,13 @@ protected:
 	/// An event of m_socket.
 	virtual void ProcessParentSocketEvent(wxSocketEvent& event);
 
-	/// Connects a new m_socket to the router's bridge, with m_sam to speak for it.
+	/// Connects a new m_socket to the router's bridge, with m_sam to ask for a stream of the session with
+	/// this key. What comes of it is told to the functions below.
 	void StartExchange(const wxString& privateKey);
-	/// m_sam has done its part: from here on the stream runs over m_socket.
-	void TakeSocketBack();
+	virtual void RequestStream() { m_sam->StreamConnect(m_peer); }
+	/// From here on m_socket carries the stream.
+	virtual void OnStreamOpen();
+	virtual void OnStreamRefused();
 
 	SocketPointer<wxSocketClient> m_socket;
 	CI2PAddress m_peer;
@@ -55,6 +58,7 @@ private:
 	friend class wxI2PSocketServer;
 
 	bool state_machine();
+	void TakeSocketBack();
 	/// Continues the stream that a peer opened.
 	void Adopt(SocketPointer<wxSocketClient> stream, const CI2PAddress& peer);
 	void UseSocket();

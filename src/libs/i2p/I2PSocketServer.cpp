@@ -27,44 +27,15 @@ public:
 	[[nodiscard]] SocketPointer<wxSocketClient> TakeStream() { return std::move(m_socket); }
 
 private:
-	void SessionStateChanged() override;
+	void RequestStream() override { m_sam->StreamAccept(sam_command::MakeSessionId(m_sam->GetDestKey())); }
+	void OnStreamOpen() override { ReadPeerLine(); } // it may have come together with the router's answer
+	void OnStreamRefused() override { m_server.OnAccepterEvent(false); }
 	void ProcessParentSocketEvent(wxSocketEvent& event) override;
-	bool state_machine();
 	void ReadPeerLine();
 
 	wxI2PSocketServer& m_server;
 	std::string m_peerLine;
 };
-
-void wxI2PSocketServer::Accepter::SessionStateChanged()
-{
-	if (!state_machine()) {
-		m_server.OnAccepterEvent(false);
-	}
-}
-
-bool wxI2PSocketServer::Accepter::state_machine()
-{
-	if (m_sam->GetState() != m_samStep) {
-		return false;
-	}
-	switch (m_samStep) {
-	case SAM_STATE_CONNECTED:
-		m_sam->SendHello();
-		m_samStep = SAM_STATE_HELLO_OK;
-		return true;
-	case SAM_STATE_HELLO_OK:
-		m_sam->StreamAccept(sam_command::MakeSessionId(m_sam->GetDestKey()));
-		m_samStep = SAM_STATE_STREAM_OK;
-		return true;
-	case SAM_STATE_STREAM_OK:
-		TakeSocketBack();
-		ReadPeerLine(); // it may have come together with the router's answer
-		return true;
-	default:
-		return false;
-	}
-}
 
 void wxI2PSocketServer::Accepter::ProcessParentSocketEvent(wxSocketEvent& event)
 {
@@ -153,7 +124,7 @@ void wxI2PSocketServer::StartAccepter()
 		AnnounceStream();
 	} else if (IsOk() && IsWanted(wxSOCKET_CONNECTION)) {
 		m_announcedTo = nullptr;
-		m_accepter.reset(new Accepter(*this, m_sam->GetDestKey()));
+		m_accepter = MakeSocket<Accepter>(*this, m_sam->GetDestKey());
 	}
 }
 
@@ -195,6 +166,6 @@ bool wxI2PSocketServer::AcceptWith(wxI2PSocketClient& client)
 
 SocketPointer<wxI2PSocketClient> wxI2PSocketServer::Accept()
 {
-	SocketPointer<wxI2PSocketClient> client(new wxI2PSocketClient);
+	SocketPointer<wxI2PSocketClient> client = MakeSocket<wxI2PSocketClient>();
 	return AcceptWith(*client) ? std::move(client) : nullptr;
 }

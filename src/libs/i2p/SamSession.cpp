@@ -16,9 +16,9 @@ constexpr long BRIDGE_TIMEOUT = 10000; // seconds: a router may build tunnels fo
 
 constexpr std::size_t MAX_LINE = 2048; // with its line feed
 /// Read for one input event, so that other connections have their turn.
-constexpr std::size_t READ_BLOCK = 32 * 1024;
-constexpr std::size_t WRITE_BLOCK = 32 * 1024;
-constexpr std::size_t MAX_OUTPUT = 1024 * 1024;
+constexpr std::size_t READ_BLOCK = 32'768;
+constexpr std::size_t WRITE_BLOCK = 32'768;
+constexpr std::size_t MAX_OUTPUT = 1'048'576;
 
 wxString g_host = "127.0.0.1";
 uint16_t g_port = DEFAULT_PORT;
@@ -90,7 +90,7 @@ void CSam::SetBlocking(bool on)
 void CSam::Connect()
 {
 	if (m_socket == nullptr) {
-		m_ownSocket.reset(new wxSocketClient(wxSOCKET_NONE));
+		m_ownSocket = MakeSocket<wxSocketClient>(wxSOCKET_NONE);
 		m_socket = m_ownSocket.get();
 		m_socket->SetEventHandler(*this);
 		m_socket->SetNotify(
@@ -233,9 +233,9 @@ void CSam::StreamForward(const wxString& id, uint16_t port)
 
 bool CSam::NamingLookup(const wxString& name)
 {
-	std::optional<std::string> command = sam_command::LookUpName(name);
+	const std::optional<std::string> command = sam_command::LookUpName(name);
 	if (command) {
-		sam_queue(*std::move(command));
+		sam_queue(*command);
 	}
 	return command.has_value();
 }

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "libs/i2p/I2PAddress.h"
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamReplyParser.h"
+#include "support/Mutate.h"
 
 using namespace sam_command;
 
@@ -64,6 +66,23 @@ TEST(SamReplyParser, KnowsHowManyBytesFollow)
 	     }) {
 		EXPECT_EQ(GetPayloadSize(ParseSamReply(line)), size) << line;
 	}
+}
+
+TEST(SamReplyParser, LivesThroughDamagedLines)
+{
+	const std::string destination(CI2PAddress::TEXT_SIZE, 'B');
+	ForEachMutation({BytesOf("DATAGRAM RECEIVED DESTINATION=" + destination + " SIZE=31"),
+	                    BytesOf("SESSION STATUS RESULT=I2P_ERROR DESTINATION=a MESSAGE=no tunnels"),
+	                    BytesOf("DEST REPLY PUB=a PRIV=b")},
+	    [](std::span<const uint8_t> input) {
+		    const SamReply reply = ParseSamReply(TextOf(input));
+		    EXPECT_LE(GetPayloadSize(reply).value_or(0), 65535U);
+		    EXPECT_LE(HidePrivateKeys(reply.line).size(), input.size() + 6);
+		    try {
+			    (void)CI2PAddress::FromDestinationText(reply.Get("DESTINATION"));
+		    } catch (const CI2PAddress::DataFormatException&) {
+		    }
+	    });
 }
 
 TEST(SamLogger, PrivateKeysStayOutOfTheLog)
