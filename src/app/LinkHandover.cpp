@@ -63,10 +63,12 @@ void LinkHandover::AddLinksFromFile(const Receiver& receiver)
 	std::filesystem::rename(m_file.GetNative(), m_taken.GetNative(), error);
 	if (!error) {
 		Deliver(receiver);
-	} else if (!m_isStuck && error != std::errc::no_such_file_or_directory) {
+	}
+	const bool isStuck = error && error != std::errc::no_such_file_or_directory;
+	if (isStuck && !m_isStuck) {
 		AddLogLine("Failed to open ED2KLinks file.");
 	}
-	m_isStuck = static_cast<bool>(error);
+	m_isStuck = isStuck;
 }
 
 void LinkHandover::Deliver(const Receiver& receiver) const
