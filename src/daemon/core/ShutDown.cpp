@@ -4,7 +4,9 @@
 
 #include "daemon/core/LogKinds.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/runtime/AsyncDns.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "libs/common/Path.h"
@@ -15,6 +17,7 @@ void CtarvoApp::ShutDown()
 	m_runState = RUN_STATE_SHUTTING_DOWN;
 	OnlineSig(true);
 	CHTTPDownloadThread::StopAll();
+	CAsyncDNS::StopAll();
 	CThreadScheduler::Terminate();
 	m_i2pManager.ShutDown();
 	ECServerHandler->KillAllSockets();
@@ -33,6 +36,7 @@ int CtarvoApp::OnExit()
 	m_endpoints.listensocket.reset();
 	m_endpoints.clientudp.reset();
 	knownfiles.reset();
+	aichstore.reset();
 	ECServerHandler.reset();
 	statistics.reset();
 	glob_prefs.reset();

@@ -7,6 +7,7 @@
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/LogKinds.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "data/ConsolePassword.h"
@@ -43,6 +44,7 @@ bool CtarvoApp::OnInit()
 
 	statistics = std::make_unique<CStatistics>(
 	    StatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), platform::MonotonicNow);
+	aichstore = std::make_unique<CAICHStore>(m_configDir);
 	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
 	wxString message;
 	if (!InitNetwork(message)) {

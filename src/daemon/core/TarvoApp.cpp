@@ -5,6 +5,7 @@
 #include <wx/config.h>
 
 #include "daemon/core/LogAccess.h"
+#include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 
 CtarvoApp::CtarvoApp(CommandLine commandLine)

@@ -19,6 +19,7 @@
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/statistics/Statistics.h"
 
+class CAICHStore;
 class CHashingEvent;
 class CKnownFileList;
 class CTimerEvent;
@@ -73,6 +74,7 @@ protected:
 	void UDPSocketHandler(CI2PSocketEvent& event);
 	void OnHTTPDownloadFinished(CVarkInternalEvent& event);
 	void OnFinishedHashing(CHashingEvent& event);
+	void OnHashingBatchFinished(wxThreadEvent& event);
 	void OnNotifyEvent(VarkNotify::CVarkGUIEvent& event) { event.Notify(); }
 
 	std::unique_ptr<CPreferences> glob_prefs;
@@ -105,6 +107,7 @@ private:
 	wxLocale m_locale;
 
 	std::unique_ptr<CStatistics> statistics;
+	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
 	uint64_t m_newlyHashed = 0; ///< bytes since the last save of the known files
 	std::unique_ptr<ExternalConn> ECServerHandler;

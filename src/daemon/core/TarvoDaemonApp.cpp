@@ -26,11 +26,12 @@ CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& 
 	Bind(EVT_VARK_NOTIFY, &CtarvoDaemonApp::OnNotifyEvent, this);
 	Bind(EVT_HTTP_DOWNLOAD_FINISHED, &CtarvoDaemonApp::OnHTTPDownloadFinished, this);
 	Bind(TASK_EVT_HASHING, &CtarvoDaemonApp::OnFinishedHashing, this);
+	Bind(TASK_EVT_HASHING_BATCH_FINISHED, &CtarvoDaemonApp::OnHashingBatchFinished, this);
 }
 
 bool CtarvoDaemonApp::OnInit()
 {
-	std::signal(SIGPIPE, SIG_IGN);
+	std::signal(SIGPIPE, [](int) {}); // to ignore it would be passed on to the programs that we start
 	for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
 		SetSignalHandler(signal, &CtarvoDaemonApp::OnShutdownSignal);
 	}

@@ -1,9 +1,11 @@
 // What the background tasks have found out, on its way to the objects that wait for it.
 
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/AICHSyncTask.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/TaskEvents.h"
+#include "daemon/runtime/ThreadScheduler.h"
 #include "libs/common/Format.h"
 
 namespace {
@@ -31,4 +33,10 @@ void CtarvoApp::OnFinishedHashing(CHashingEvent& event)
 		knownfiles->Save();
 		m_newlyHashed = 0;
 	}
+}
+
+void CtarvoApp::OnHashingBatchFinished(wxThreadEvent&)
+{
+	knownfiles->Save();
+	CThreadScheduler::AddTask(std::make_unique<CAICHSyncTask>(*aichstore));
 }
