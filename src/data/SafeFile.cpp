@@ -132,7 +132,7 @@ std::vector<uint8_t> CFileDataIO::ReadBsob()
 
 std::vector<uint8_t> CFileDataIO::ReadBytes(std::size_t count)
 {
-	constexpr std::size_t FIRST_STEP = 64 * 1024;
+	constexpr std::size_t FIRST_STEP = 65536;
 	std::vector<uint8_t> bytes;
 	while (bytes.size() < count) {
 		const std::size_t done = bytes.size();

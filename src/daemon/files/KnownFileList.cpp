@@ -47,7 +47,8 @@ void CKnownFileList::Load(const CPath& path)
 	if (error) {
 		AddLogLine(CFormat("WARNING: %s cannot be opened.") % FILE_NAME, LOG_CRITICAL);
 	} else {
-		CMemFile file(std::vector<uint8_t>(content.begin(), content.end()));
+		CMemFile file(
+		    reinterpret_cast<const uint8_t*>(content.data()), static_cast<uint32_t>(content.size()));
 		isWhole = LoadRecords(file);
 	}
 	if (!isWhole) {
@@ -69,7 +70,8 @@ try {
 	for (uint32_t i = 0; i < count; ++i) {
 		auto record = std::make_unique<CKnownFile>();
 		if (record->LoadFromFile(file)) {
-			LOG_DEBUG(LogCategory::KnownFiles, "Known file read: " + record->GetFileName().GetPrintable());
+			LOG_DEBUG(LogCategory::KnownFiles,
+			    CFormat("Known file read: %s") % record->GetFileName().GetPrintable());
 			AddKnownFile(std::move(record), false);
 		} else {
 			AddLogLine("Failed to load entry in known file list, file may be corrupt", LOG_CRITICAL);
@@ -90,18 +92,18 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 {
 	const CPath& name = file->GetFileName();
 	if (file->GetFileSize() == 0) {
-		LOG_DEBUG(LogCategory::General, name.GetPrintable() + " is 0-size, not added");
+		LOG_DEBUG(LogCategory::General, CFormat("%s is 0-size, not added") % name.GetPrintable());
 		return false;
 	}
 	std::unique_ptr<CKnownFile>& current = m_knownFileMap[file->GetFileHash()];
 	if (current) {
 		if (IsSameFile(*current, name, file->GetFileDate(), file->GetFileSize())) {
-			LOG_DEBUG(LogCategory::KnownFiles, name.GetPrintable() + " is already on the list");
+			LOG_DEBUG(LogCategory::KnownFiles, CFormat("%s is already on the list") % name.GetPrintable());
 			return false;
 		}
 		const std::vector<CKnownFile*> matches = Matches(name, file->GetFileDate(), file->GetFileSize());
 		if (!std::ranges::all_of(matches, [this](const CKnownFile* match) { return IsCurrent(*match); })) {
-			LOG_DEBUG(LogCategory::KnownFiles, name.GetPrintable() + " is on the duplicates list");
+			LOG_DEBUG(LogCategory::KnownFiles, CFormat("%s is on the duplicates list") % name.GetPrintable());
 			return false;
 		}
 		if (afterHashing) {

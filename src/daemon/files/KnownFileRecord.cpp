@@ -27,11 +27,13 @@ void CKnownFile::WriteToFile(CFileDataIO& file) const
 
 void CKnownFile::WriteHashSet(CFileDataIO& file) const
 {
-	LOG_DEBUG(LogCategory::KnownFiles, "Write file hash : " + GetFileHash().Encode());
+	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Write file hash : %s") % GetFileHash().Encode());
 	file.WriteHash(GetFileHash());
+	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Write parts : %lu") % m_hashlist.size());
 	file.WriteUInt64(m_hashlist.size());
-	for (const CMD4Hash& hash : m_hashlist) {
-		file.WriteHash(hash);
+	for (std::size_t i = 0; i < m_hashlist.size(); ++i) {
+		LOG_DEBUG(LogCategory::KnownFiles, CFormat("Write m_hashlist[%d]=%s") % i % m_hashlist[i].Encode());
+		file.WriteHash(m_hashlist[i]);
 	}
 }
 
@@ -69,7 +71,7 @@ bool CKnownFile::LoadFromFile(CFileDataIO& file)
 	m_date = file.ReadUInt32();
 	const bool areHashesGood = LoadHashSetFromFile(file, false);
 	LoadTagsFromFile(file);
-	return areHashesGood && m_hashlist.size() == GetED2KPartHashCount();
+	return areHashesGood && !GetFileHash().IsEmpty() && m_hashlist.size() == GetED2KPartHashCount();
 }
 
 bool CKnownFile::LoadHashSetFromFile(CFileDataIO& file, bool check)

@@ -62,7 +62,7 @@ void KnownFileSaver::Notify()
 
 void KnownFileSaver::Begin()
 {
-	LOG_DEBUG(LogCategory::KnownFiles, "start saving " + m_path.GetFullName().GetPrintable());
+	LOG_DEBUG(LogCategory::KnownFiles, CFormat("start saving %s") % m_path.GetFullName().GetPrintable());
 	m_isWanted = false;
 	m_files = m_collect();
 	m_next = 0;
@@ -95,7 +95,7 @@ bool KnownFileSaver::Write(const CMemFile& content)
 		AddLogLine(CFormat("Error while saving %s file: %s") % name % ErrorText(error.value()), LOG_CRITICAL);
 		return false;
 	}
-	LOG_DEBUG(LogCategory::KnownFiles, "finished saving " + name);
+	LOG_DEBUG(LogCategory::KnownFiles, CFormat("finished saving %s") % name);
 	return true;
 }
 

@@ -18,14 +18,13 @@ uint32_t ClientIdFor(const CKnownFile& file, const OfferReader& reader)
 }
 
 /// ISO-8859-1 can't express the others, and a text with a single one of them would be sent empty.
-wxString OnlyLatin1(wxString text)
+wxString OnlyLatin1(const wxString& text)
 {
-	for (auto character : text) {
-		if (character > 0xFF) {
-			character = '?';
-		}
+	wxString latin1;
+	for (const wxUniChar character : text) {
+		latin1 += character.GetValue() > 0xFF ? wxUniChar('?') : character;
 	}
-	return text;
+	return latin1;
 }
 
 void AddFileType(TagList& tags, const CPath& name, const OfferReader& reader)
