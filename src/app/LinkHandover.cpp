@@ -45,7 +45,7 @@ bool LinkHandover::AddLines(const std::vector<wxString>& lines) const
 	for (const wxString& line : all) {
 		content += line.utf8_string() + "\n";
 	}
-	return !platform::ReplaceFile(m_file.GetNative(), content);
+	return !platform::ReplaceFile(m_file.GetNative(), content, platform::ACCESS_PRIVATE);
 }
 
 void LinkHandover::AddLinksFromFile(const Receiver& receiver)

@@ -95,7 +95,8 @@ bool CAICHStore::OpenLocked()
 		return true;
 	}
 	ConvertKnown2ToKnown64();
-	if ((!m_path.FileExists() && !m_path.CreateFile()) || !m_file.Open(m_path, CFile::ModeReadWrite)) {
+	if ((!m_path.FileExists() && !m_path.CreateFile()) ||
+	    !m_file.Open(m_path, CFile::ModeReadWrite, CFile::ACCESS_PRIVATE)) {
 		LogFailure(LogCategory::AichHasher, "Error, failed to open 'known2_64.met' file!");
 		return false;
 	}
@@ -156,7 +157,7 @@ void CAICHStore::ConvertKnown2ToKnown64()
 		return;
 	}
 	CFile to; // takes its name only when it is whole, so a conversion that broke off is done again
-	if (!to.Open(m_path, CFile::ModeSafeWrite)) {
+	if (!to.Open(m_path, CFile::ModeSafeWrite, CFile::ACCESS_PRIVATE)) {
 		LogFailure(LogCategory::AichHasher, "Failed to create 'known2_64.met' file.");
 		return;
 	}

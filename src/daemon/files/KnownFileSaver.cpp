@@ -89,8 +89,8 @@ bool KnownFileSaver::Write(const CMemFile& content)
 	}
 	m_isOldFileKept = false;
 	const std::span<const uint8_t> data = content.GetData();
-	const std::error_code error =
-	    platform::ReplaceFile(m_path.GetNative(), {reinterpret_cast<const char*>(data.data()), data.size()});
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(),
+	    {reinterpret_cast<const char*>(data.data()), data.size()}, platform::ACCESS_PRIVATE);
 	if (error) {
 		AddLogLine(CFormat("Error while saving %s file: %s") % name % ErrorText(error.value()), LOG_CRITICAL);
 		return false;

@@ -87,7 +87,7 @@ void StatisticsFile::Save()
 bool StatisticsFile::Write(const Totals& totals) const
 {
 	try {
-		CFile file(m_path, CFile::ModeSafeWrite);
+		CFile file(m_path, CFile::ModeSafeWrite, CFile::ACCESS_PRIVATE);
 		if (!file.IsOpened()) {
 			return false;
 		}

@@ -78,7 +78,8 @@ bool CTextFile::Save()
 	if (m_isSaved) {
 		return true;
 	}
-	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), m_content);
+	const std::error_code error =
+	    platform::ReplaceFile(m_path.GetNative(), m_content, platform::ACCESS_PRIVATE);
 	if (error) {
 		AddLogLine(CFormat("Can't write '%s' (%s)") % m_path.GetPrintable() % error.message());
 	}

@@ -83,13 +83,23 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 	first.SendSignal(SIGINT);
 	ExpectOrderlyEnd(first, 0);
 	EXPECT_NE(ReadWholeFile(dir.File("new/orvex.conf")).find(PASSWORD_DIGEST), std::string::npos);
-	EXPECT_EQ(fs::status(dir.File("new")).permissions(), fs::perms(0700));
 
 	for (const int signal : {SIGTERM, SIGHUP}) {
 		Program second("orvexd", {configDir});
 		second.WaitFor("starting timer");
 		second.SendSignal(signal);
 		ExpectOrderlyEnd(second, 0);
+	}
+}
+
+TEST(Daemon, KeepsItsFilesToItself)
+{
+	const TempDir dir;
+	Program daemon("orvexd", {"--config-dir=" + dir.File("new")});
+	EXPECT_EQ(daemon.WaitForEnd(), 1);
+	EXPECT_EQ(fs::status(dir.File("new")).permissions(), fs::perms(0700));
+	for (const auto& entry : fs::directory_iterator(dir.File("new"))) {
+		EXPECT_TRUE(entry.is_directory() || entry.status().permissions() == fs::perms(0600)) << entry;
 	}
 }
 
