@@ -14,7 +14,7 @@ public:
 	explicit ECBytes(uint32_t size) : m_size(size)
 	{
 		if (!IsInside()) {
-			m_value.outside = new uint8_t[size]();
+			m_value.outside = new uint8_t[size](); // NOLINT(cppcoreguidelines-owning-memory)
 		}
 	}
 	explicit ECBytes(std::span<const uint8_t> bytes) : ECBytes(static_cast<uint32_t>(bytes.size()))
