@@ -21,23 +21,15 @@ TEST(ExternalConn, ARemoteControlLogsInWithTheseBytes)
 	ByteClient client(server.loop, server.Port());
 	client.Send(
 	    "00000020 0000001e 02 0003 0200 06 00000002 7400 0202 06 00000002 3100 0004 03 00000002 0204");
-	const std::string answer = client.Receive(8 + 3 + 7 + 8);
-	EXPECT_EQ(answer.substr(16, 12), "4f0001"
-	                                 "0016"
-	                                 "05")
-	    << "(a salt below 2^32 would be rare bad luck)";
+	std::vector<uint8_t> answer = client.Receive(26);
+	const CECPacket salt = ReadPacket(std::span(answer).subspan(8), false);
+	answer.resize(18);
+	EXPECT_EQ(answer, FromHex("00000020 00000012 4f 0001 0016 05 00000008"));
 
-	const uint64_t salt = std::stoull(answer.substr(36), nullptr, 16);
-	const CMD4Hash digest = GetLoginDigest(RemoteServer::Password(), salt);
+	const CMD4Hash digest =
+	    GetLoginDigest(RemoteServer::Password(), salt.GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt());
 	client.Send("00000020 0000001a 50 0001 0002 09 00000010" + digest.Encode().ToStdString());
-	EXPECT_EQ(client.Receive(26), "00000020"
-	                              "00000012"
-	                              "04"
-	                              "0001"
-	                              "0a16"
-	                              "06"
-	                              "00000008"
-	                              "322e332e322e3500");
+	EXPECT_EQ(client.Receive(26), FromHex("00000020 00000012 04 0001 0a16 06 00000008 322e332e322e3500"));
 	client.Close();
 	EXPECT_TRUE(server.loop.RunUntil([&] { return server.log.Contains("External connection closed."); }));
 }
@@ -47,7 +39,7 @@ TEST(ExternalConn, RefusedLoginsLeaveNoOpenFiles)
 	RemoteServer server;
 	server.loop.RunPending();
 	const long before = OpenFiles();
-	for (int i = 0; i < 2000; ++i) {
+	for (int i = 0; i < 200; ++i) {
 		RemoteClient client(server.loop, server.Port());
 		EXPECT_EQ(TextOf(client.LogIn("wrong")), "Authentication failed: wrong password.");
 		if (i % 2 == 0) { // some ask once more, which closes the connection
@@ -81,7 +73,7 @@ TEST(ExternalConn, TheOldestOfTooManyStrangersGoes)
 	}
 	EXPECT_TRUE(strangers.front()->IsClosedByPeer());
 	strangers.back()->Send("00000020 00000003 080000");
-	EXPECT_EQ(strangers.back()->Receive(9).substr(16), "03");
+	EXPECT_EQ(strangers.back()->Receive(9).back(), EC_OP_AUTH_FAIL);
 	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 }
 

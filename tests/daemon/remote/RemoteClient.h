@@ -20,18 +20,18 @@ public:
 			frame.push_back(static_cast<uint8_t>(length >> shift));
 		}
 		frame.insert(frame.end(), body.begin(), body.end());
-		m_bytes.SendBytes(frame);
+		m_bytes.Send(frame);
 	}
 
 	/// An EC_OP_AUTH_FAIL without reason when the connection ended.
 	[[nodiscard]] CECPacket Receive()
 	{
-		const std::vector<uint8_t> header = FromHex(m_bytes.Receive(8));
+		const std::vector<uint8_t> header = m_bytes.Receive(8);
 		if (header.size() != 8) {
 			return CECPacket(EC_OP_AUTH_FAIL);
 		}
 		const std::size_t length = header[4] << 24 | header[5] << 16 | header[6] << 8 | header[7];
-		return ReadPacket(FromHex(m_bytes.Receive(length)), false);
+		return ReadPacket(m_bytes.Receive(length), false);
 	}
 
 	[[nodiscard]] CECPacket Ask(const CECPacket& request)

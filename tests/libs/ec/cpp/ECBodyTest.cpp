@@ -3,7 +3,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/ec/cpp/ECBody.h"
 #include "libs/ec/cpp/ECNumber.h"
-#include "support/ByteClient.h"
+#include "support/Hex.h"
 #include "support/Mutate.h"
 
 namespace {
@@ -48,18 +48,18 @@ std::vector<uint8_t> NestedTags(unsigned depth)
 TEST(ECNumber, EachRangeHasItsLength)
 {
 	for (const auto& [value, hex] : std::vector<std::pair<uint32_t, std::string>>{
-	         {0x7F, "7f"},
-	         {0x80, "c280"},
-	         {0x7FF, "dfbf"},
-	         {0x800, "e0a080"},
-	         {0xFFFF, "efbfbf"},
-	         {0x10000, "f0908080"},
-	         {0x200000, "f888808080"},
-	         {0x7FFFFFFF, "fdbfbfbfbfbf"},
+	         {0x7F, "7F"},
+	         {0x80, "C2 80"},
+	         {0x7FF, "DF BF"},
+	         {0x800, "E0 A0 80"},
+	         {0xFFFF, "EF BF BF"},
+	         {0x10000, "F0 90 80 80"},
+	         {0x200000, "F8 88 80 80 80"},
+	         {0x7FFFFFFF, "FD BF BF BF BF BF"},
 	     }) {
 		std::array<uint8_t, MAX_UTF8_NUMBER> bytes{};
 		const std::size_t length = EncodeUTF8Number(bytes, value);
-		EXPECT_EQ(ToHex(std::span(bytes).first(length)), hex);
+		EXPECT_EQ(HexOf(std::span(bytes).first(length)), hex);
 		uint32_t decoded = 0;
 		EXPECT_EQ(DecodeUTF8Number(decoded, bytes), length);
 		EXPECT_EQ(decoded, value);
@@ -81,19 +81,9 @@ TEST(ECBody, APacketHasTheseBytes)
 	const CECPacket packet = SamplePacket();
 	EXPECT_EQ(packet.GetTagLen(), 22U + 7U);
 	const std::vector<uint8_t> full = WritePacket(packet, false);
-	EXPECT_EQ(ToHex(full), "380002"
-	                       "0601040000000d0001"
-	                       "06020600000002"
-	                       "7800"
-	                       "00012345"
-	                       "00180100000000");
+	EXPECT_EQ(full, FromHex("380002 0601040000000d0001 06020600000002 7800 00012345 00180100000000"));
 	const std::vector<uint8_t> brief = WritePacket(packet, true);
-	EXPECT_EQ(ToHex(brief), "3802"
-	                        "d881040d01"
-	                        "d8820602"
-	                        "7800"
-	                        "00012345"
-	                        "180100");
+	EXPECT_EQ(brief, FromHex("3802 d881040d01 d8820602 7800 00012345 180100"));
 
 	for (const CECPacket& read : {ReadPacket(full, false), ReadPacket(brief, true)}) {
 		EXPECT_EQ(read.GetOpCode(), EC_OP_LOG);

@@ -111,17 +111,10 @@ TEST_F(ECSocket, FramesOfAllFlagsArriveByteByByte)
 	const auto server = Accept();
 	for (const uint32_t flags : {0x20U, 0x21U, 0x22U, 0x23U, 0x20U | 0x808094U}) {
 		for (const uint8_t byte : Frame(flags, Request(3))) {
-			client.SendBytes({&byte, 1});
+			client.Send({&byte, 1});
 			loop.RunPending();
 		}
-		EXPECT_EQ(client.Receive(22), "00000020"
-		                              "0000000e"
-		                              "380001"
-		                              "0000"
-		                              "06"
-		                              "00000004"
-		                              "78787800")
-		    << flags;
+		EXPECT_EQ(client.Receive(22), FromHex("00000020 0000000e 380001 0000 06 00000004 78787800")) << flags;
 	}
 	EXPECT_EQ(server->received.size(), 5U);
 }
@@ -131,20 +124,15 @@ TEST_F(ECSocket, ThePeerGetsWhatItAccepts)
 	ByteClient client(loop, port);
 	const auto server = Accept();
 	server->AcceptFlags(EC_FLAG_NUMBERS_UTF8);
-	client.SendBytes(Frame(0x20, Request(3)));
-	EXPECT_EQ(client.Receive(17), "00000022"
-	                              "00000009"
-	                              "3801"
-	                              "0006"
-	                              "04"
-	                              "78787800");
+	client.Send(Frame(0x20, Request(3)));
+	EXPECT_EQ(client.Receive(17), FromHex("00000022 00000009 3801 0006 04 78787800"));
 
 	server->AcceptFlags(EC_FLAG_COMPRESSED);
-	client.SendBytes(Frame(0x20, Request(1024 - 8)));
-	EXPECT_EQ(client.Receive(8).substr(0, 8), "00000022");
-	static_cast<void>(client.Receive(2 + 5 + 1017 - 1));
-	client.SendBytes(Frame(0x20, Request(1025 - 8)));
-	EXPECT_EQ(client.Receive(8).substr(0, 8), "00000021");
+	client.Send(Frame(0x20, Request(1024 - 8)));
+	EXPECT_EQ(client.Receive(4), FromHex("00000022"));
+	static_cast<void>(client.Receive(4 + 2 + 5 + 1017 - 1));
+	client.Send(Frame(0x20, Request(1025 - 8)));
+	EXPECT_EQ(client.Receive(4), FromHex("00000021"));
 }
 
 TEST_F(ECSocket, BadFramesCloseTheConnectionOnce)
@@ -179,8 +167,8 @@ TEST_F(ECSocket, AStrangerMaySendOnlyLittle)
 		ByteClient client(loop, port);
 		const auto server = Accept();
 		server->authorized = false;
-		client.SendBytes(Frame(0x20, large));
-		client.SendBytes(refused);
+		client.Send(Frame(0x20, large));
+		client.Send(refused);
 		EXPECT_TRUE(client.IsClosedByPeer());
 		EXPECT_EQ(server->received.size(), 1U);
 	}
@@ -192,13 +180,13 @@ TEST_F(ECSocket, APeerThatNeverReadsIsNotReadEither)
 	const auto server = Accept();
 	constexpr std::size_t REQUESTS = 30;
 	for (std::size_t i = 0; i < REQUESTS; ++i) {
-		client.SendBytes(Frame(0x20, Request(1000000)));
+		client.Send(Frame(0x20, Request(1000000)));
 	}
 	loop.RunPending();
 	const std::size_t answered = server->received.size();
 	EXPECT_LT(answered, REQUESTS);
 	for (std::size_t i = 0; i < REQUESTS; ++i) {
-		EXPECT_EQ(client.Receive(8 + 3 + 7 + 1000001).size(), 2U * (8 + 3 + 7 + 1000001));
+		EXPECT_EQ(client.Receive(8 + 3 + 7 + 1000001).size(), 8U + 3 + 7 + 1000001);
 	}
 	EXPECT_EQ(server->received.size(), REQUESTS);
 	EXPECT_TRUE(loop.RunUntil([&] { return server->sent; }));
@@ -208,10 +196,8 @@ TEST_F(ECSocket, AnAnswerBeyondTheLimitBecomesAFailure)
 {
 	ByteClient client(loop, port);
 	const auto server = Accept();
-	client.SendBytes(Frame(0x20, Request(0x1000000)));
-	EXPECT_EQ(client.Receive(9), "00000020"
-	                             "00000022"
-	                             "05");
+	client.Send(Frame(0x20, Request(0x1000000)));
+	EXPECT_EQ(client.Receive(9), FromHex("00000020 00000022 05"));
 }
 
 TEST_F(ECSocket, AClientWithEventsConnectsAndTalks)

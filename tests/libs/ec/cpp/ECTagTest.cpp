@@ -5,46 +5,42 @@
 #include "libs/ec/cpp/ECPacket.h"
 #include "libs/ec/cpp/ECValueMap.h"
 #include "support/Asserts.h"
-#include "support/ByteClient.h"
+#include "support/Hex.h"
 
 namespace {
 
-std::string ValueOf(const CECTag& tag)
+/// A tag of name 1.
+CECTag Sent(ECTagType type, const std::string& hex)
 {
-	return std::to_string(tag.GetType()) + ":" + ToHex(tag.GetRawValue());
-}
-
-CECTag Received(uint8_t type, const std::string& hex)
-{
-	return CECTag::Received(EC_TAG_STRING, type, FromHex(hex), {});
+	return CECTag::Received(1, type, FromHex(hex), {});
 }
 
 } // namespace
 
 TEST(ECTag, EachValueHasItsTypeAndBytes)
 {
-	EXPECT_EQ(ValueOf(CECTag(1, true)), "2:01");
-	EXPECT_EQ(ValueOf(CECTag(1, 255U)), "2:ff");
-	EXPECT_EQ(ValueOf(CECTag(1, uint64_t{7})), "2:07");
-	EXPECT_EQ(ValueOf(CECTag(1, 256U)), "3:0100");
-	EXPECT_EQ(ValueOf(CECTag(1, 65536U)), "4:00010000");
-	EXPECT_EQ(ValueOf(CECTag(1, 4294967296U)), "5:0000000100000000");
-	EXPECT_EQ(ValueOf(CECTag(1, wxString())), "6:00");
-	EXPECT_EQ(ValueOf(CECTag(1, wxString::FromUTF8("\xC3\xA9"))), "6:c3a900");
-	EXPECT_EQ(ValueOf(CECTag(1, std::string("a\0b", 3))), "6:6100");
-	EXPECT_EQ(ValueOf(CECTag(1, 0.1)), "7:302e3100");
-	EXPECT_EQ(ValueOf(CECTag(1, 1234567.0)), "7:312e3233343537652b303600");
-	EXPECT_EQ(ValueOf(CECTag(1, ECIPv4Endpoint{{127, 0, 0, 1}, 4712})), "8:7f0000011268");
-	EXPECT_EQ(ValueOf(CECEmptyTag(1)), "1:");
+	EXPECT_EQ(CECTag(1, true), Sent(EC_TAGTYPE_UINT8, "01"));
+	EXPECT_EQ(CECTag(1, 255U), Sent(EC_TAGTYPE_UINT8, "ff"));
+	EXPECT_EQ(CECTag(1, uint64_t{7}), Sent(EC_TAGTYPE_UINT8, "07"));
+	EXPECT_EQ(CECTag(1, 256U), Sent(EC_TAGTYPE_UINT16, "0100"));
+	EXPECT_EQ(CECTag(1, 65536U), Sent(EC_TAGTYPE_UINT32, "00010000"));
+	EXPECT_EQ(CECTag(1, 4294967296U), Sent(EC_TAGTYPE_UINT64, "0000000100000000"));
+	EXPECT_EQ(CECTag(1, wxString()), Sent(EC_TAGTYPE_STRING, "00"));
+	EXPECT_EQ(CECTag(1, wxString::FromUTF8("\xC3\xA9")), Sent(EC_TAGTYPE_STRING, "c3a900"));
+	EXPECT_EQ(CECTag(1, std::string("a\0b", 3)), Sent(EC_TAGTYPE_STRING, "6100"));
+	EXPECT_EQ(CECTag(1, 0.1), Sent(EC_TAGTYPE_DOUBLE, "302e3100"));
+	EXPECT_EQ(CECTag(1, 1234567.0), Sent(EC_TAGTYPE_DOUBLE, "312e3233343537652b303600"));
+	EXPECT_EQ(CECTag(1, ECIPv4Endpoint{{127, 0, 0, 1}, 4712}), Sent(EC_TAGTYPE_IPV4, "7f0000011268"));
+	EXPECT_EQ(CECEmptyTag(1), Sent(EC_TAGTYPE_CUSTOM, ""));
 }
 
 TEST(ECTag, NumbersSurviveAsText)
 {
 	EXPECT_EQ(CECTag(1, 1234567.0).GetDoubleData(), 1234570.0);
 	EXPECT_EQ(CECTag(1, 1234567.0, 17).GetDoubleData(), 1234567.0);
-	EXPECT_EQ(Received(EC_TAGTYPE_DOUBLE, "20 2b 31 2e 35 78 00").GetDoubleData(), 1.5);
-	EXPECT_EQ(Received(EC_TAGTYPE_DOUBLE, "6e616e00").GetDoubleData(), 0);
-	EXPECT_EQ(Received(EC_TAGTYPE_DOUBLE, "00").GetDoubleData(), 0);
+	EXPECT_EQ(Sent(EC_TAGTYPE_DOUBLE, "20 2b 31 2e 35 78 00").GetDoubleData(), 1.5);
+	EXPECT_EQ(Sent(EC_TAGTYPE_DOUBLE, "6e616e00").GetDoubleData(), 0);
+	EXPECT_EQ(Sent(EC_TAGTYPE_DOUBLE, "00").GetDoubleData(), 0);
 }
 
 TEST(ECTag, AWrongTypeAnswersZeroAndBlamesTheRightOne)
@@ -53,7 +49,7 @@ TEST(ECTag, AWrongTypeAnswersZeroAndBlamesTheRightOne)
 	EXPECT_EQ(own.GetInt(), 0U);
 	EXPECT_NE(TakeLastAssertion(), "");
 
-	const CECTag received = Received(EC_TAGTYPE_STRING, "7800");
+	const CECTag received = Sent(EC_TAGTYPE_STRING, "7800");
 	EXPECT_EQ(received.GetInt(), 0U);
 	EXPECT_EQ(received.GetMD4Data(), CMD4Hash());
 	EXPECT_EQ(CECPacket(EC_OP_NOOP).GetTagByNameSafe(7).GetStringData(), "");
@@ -62,12 +58,12 @@ TEST(ECTag, AWrongTypeAnswersZeroAndBlamesTheRightOne)
 
 TEST(ECTag, ReceivedValuesThatAreTooShortAreNotReadPastTheirEnd)
 {
-	EXPECT_EQ(Received(EC_TAGTYPE_UINT64, "01020304").GetInt(), 0U);
-	EXPECT_EQ(Received(EC_TAGTYPE_HASH16, "0102").GetMD4Data(), CMD4Hash());
-	EXPECT_FALSE(Received(EC_TAGTYPE_I2PADDRESS, "0102").GetAddressData().IsValid());
-	EXPECT_EQ(Received(EC_TAGTYPE_IPV4, "7f000001").GetIPv4Data(), ECIPv4Endpoint());
-	EXPECT_EQ(Received(EC_TAGTYPE_STRING, "6162").GetStringData(), "ab");
-	EXPECT_EQ(Received(EC_TAGTYPE_STRING, "").GetStringData(), "");
+	EXPECT_EQ(Sent(EC_TAGTYPE_UINT64, "01020304").GetInt(), 0U);
+	EXPECT_EQ(Sent(EC_TAGTYPE_HASH16, "0102").GetMD4Data(), CMD4Hash());
+	EXPECT_FALSE(Sent(EC_TAGTYPE_I2PADDRESS, "0102").GetAddressData().IsValid());
+	EXPECT_EQ(Sent(EC_TAGTYPE_IPV4, "7f000001").GetIPv4Data(), ECIPv4Endpoint());
+	EXPECT_EQ(Sent(EC_TAGTYPE_STRING, "6162").GetStringData(), "ab");
+	EXPECT_EQ(Sent(EC_TAGTYPE_STRING, "").GetStringData(), "");
 }
 
 TEST(ECTag, AnAddedTagIsMovedAndFoundByItsFirstName)

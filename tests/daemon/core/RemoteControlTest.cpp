@@ -1,0 +1,112 @@
+#include <filesystem>
+#include <memory>
+
+#include <gtest/gtest.h>
+
+#include "daemon/remote/RemoteClient.h"
+#include "libs/common/MD5Sum.h"
+#include "support/Program.h"
+
+namespace {
+
+/// A real daemon without an I2P router. Its password is "orvex".
+class RemoteControl : public testing::Test {
+protected:
+	RemoteControl()
+	{
+		WriteWholeFile(dir.File("orvex.conf"),
+		    "[ExternalConnect]\nAcceptExternalConnections=1\nECAddress=127.0.0.1\nECPort=0\nECPassword=" +
+		        password.ToStdString() + "\n[Pelda]\nNewVersionCheck=0\nIncomingDir=" + dir.File("Incoming") +
+		        "\n");
+		Start();
+	}
+
+	void Start()
+	{
+		daemon = std::make_unique<Program>(
+		    "orvexd", std::vector<std::string>{"--log-stdout", "--config-dir=" + dir.Path().string(),
+		                  "--pid-file=" + dir.File("pid")});
+		const std::string line = daemon->WaitFor("(ECServer) listening on 127.0.0.1:");
+		port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+		daemon->WaitFor("starting timer");
+	}
+
+	/// One that has logged in.
+	std::unique_ptr<RemoteClient> Connect()
+	{
+		auto client = std::make_unique<RemoteClient>(loop, port);
+		EXPECT_EQ(client->LogIn(password).GetOpCode(), EC_OP_AUTH_OK);
+		return client;
+	}
+
+	[[nodiscard]] std::ptrdiff_t OpenFiles() const
+	{
+		const std::string files =
+		    "/proc/" + std::to_string(std::stoi(ReadWholeFile(dir.File("pid")))) + "/fd";
+		return std::distance(std::filesystem::directory_iterator(files), {});
+	}
+
+	const wxString password = MD5Sum(wxString("orvex")).GetHash();
+	TempDir dir;
+	EventLoop loop;
+	std::unique_ptr<Program> daemon;
+	uint16_t port = 0;
+};
+
+} // namespace
+
+TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenFiles)
+{
+	const std::unique_ptr<RemoteClient> user = Connect();
+	const std::ptrdiff_t before = OpenFiles();
+	for (int i = 0; i < 2000; ++i) {
+		RemoteClient stranger(loop, port);
+		ASSERT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
+	}
+	EXPECT_TRUE(loop.RunUntil([&] { return OpenFiles() == before; }));
+	EXPECT_EQ(user->Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+}
+
+TEST_F(RemoteControl, ChangedSettingsOutliveTheDaemon)
+{
+	CECTag general = CECEmptyTag(EC_TAG_PREFS_GENERAL);
+	general.AddTag(CECTag(EC_TAG_GENERAL_NICK, "Ann"));
+	CECPacket change(EC_OP_SET_PREFERENCES, EC_DETAIL_UPDATE);
+	change.AddTag(std::move(general));
+	const std::unique_ptr<RemoteClient> first = Connect();
+	EXPECT_EQ(first->Ask(change).GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(first->Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(daemon->WaitForEnd(), 0);
+
+	Start();
+	CECPacket question(EC_OP_GET_PREFERENCES);
+	question.AddTag(CECTag(EC_TAG_SELECT_PREFS, 2U));
+	const CECPacket answer = Connect()->Ask(question);
+	EXPECT_EQ(
+	    answer.GetTagByNameSafe(EC_TAG_PREFS_GENERAL).GetTagByNameSafe(EC_TAG_GENERAL_NICK).GetStringData(),
+	    "Ann");
+}
+
+TEST_F(RemoteControl, NobodyKeepsTheOthersWaiting)
+{
+	const std::unique_ptr<RemoteClient> deaf = Connect();
+	for (int i = 0; i < 5000; ++i) {
+		deaf->Send(CECPacket(EC_OP_GET_STATSTREE));
+	}
+	const std::unique_ptr<RemoteClient> mad = Connect();
+	mad->Bytes().Send("00000021 00000008 0102030405060708");
+	EXPECT_TRUE(mad->Bytes().IsClosedByPeer());
+
+	std::vector<std::unique_ptr<RemoteClient>> pollers;
+	for (int i = 0; i < 20; ++i) {
+		pollers.push_back(Connect());
+	}
+	for (int round = 0; round < 20; ++round) {
+		for (const auto& poller : pollers) {
+			poller->Send(CECPacket(EC_OP_GET_STATISTICS));
+		}
+		for (const auto& poller : pollers) {
+			ASSERT_EQ(poller->Receive().GetOpCode(), EC_OP_STATISTICS);
+		}
+	}
+}
