@@ -71,6 +71,25 @@ bool CopyOldRecords(CFile& from, CFile& to)
 	return true;
 }
 
+/// Fills the tree below the root. Tells what is wrong with the record, "" when nothing is.
+wxString ReadRecord(CFile& file, uint64_t position, CAICHHashTree& root)
+{
+	const CAICHHash masterHash = root.GetHash();
+	file.Seek(static_cast<int64_t>(position));
+	const Head head(file);
+	if (head.count != CountBlocks(root.GetDataSize())) {
+		return "Available Hashs and expected hashcount differ!";
+	}
+	const std::vector<uint8_t> hashes = file.ReadBytes(head.count * HASHSIZE);
+	CMemFile in(hashes.data(), static_cast<uint32_t>(hashes.size()));
+	root.LoadLowestLevelHashs(in);
+	CSHA algorithm;
+	root.ReCalculateHash(algorithm, false);
+	return root.GetHash() == masterHash
+	           ? ""
+	           : "Calculated Masterhash differs from given Masterhash - hashset corrupt!";
+}
+
 } // namespace
 
 std::size_t CAICHStore::FirstBytes::operator()(const CAICHHash& hash) const
@@ -230,26 +249,18 @@ CAICHStore::LoadResult CAICHStore::Load(CAICHHashTree& root)
 		LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: HashSet not found!");
 		return LoadResult::NotFound;
 	}
+	wxString damage;
 	try {
-		m_file.Seek(static_cast<int64_t>(record->second));
-		const Head head(m_file);
-		if (head.count == CountBlocks(root.GetDataSize())) {
-			const std::vector<uint8_t> hashes = m_file.ReadBytes(head.count * HASHSIZE);
-			CMemFile in(hashes.data(), static_cast<uint32_t>(hashes.size()));
-			root.LoadLowestLevelHashs(in);
-			CSHA algorithm;
-			root.ReCalculateHash(algorithm, false);
-			if (root.GetHash() == masterHash) {
-				return LoadResult::Loaded;
-			}
+		damage = ReadRecord(m_file, record->second, root);
+		if (damage.empty()) {
+			return LoadResult::Loaded;
 		}
 	} catch (const CSafeIOException& e) {
 		LogFailure(LogCategory::SHAHashSet, "IO error while loading AICH HashSet: " + e.what());
 		root.DeleteChildren();
 		return LoadResult::Failed;
 	}
-	LogFailure(LogCategory::SHAHashSet,
-	    "Failed to load HashSet: Calculated Masterhash differs from given Masterhash - hashset corrupt!");
+	LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: " + damage);
 	m_positions.erase(record);
 	root.SetHash(masterHash);
 	root.DeleteChildren();

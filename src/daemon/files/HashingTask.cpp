@@ -111,10 +111,12 @@ HashedFile CHashingTask::HashFile()
 	result.modified = fullPath.GetModificationTime();
 	CheckSize(result.size);
 
-	LOG_DEBUG(LogCategory::Hasher, "Starting to create hashes for file: " + GetDesc());
 	platform::ExpectSequentialReading(file.GetFD());
 	const bool wantsTree = m_purpose != Purpose::IncompleteDownload;
 	const bool wantsMD4 = m_purpose != Purpose::MissingTree;
+	const char* hashNames = !wantsTree ? "MD4" : wantsMD4 ? "MD4 and AICH" : "AICH";
+	LOG_DEBUG(
+	    LogCategory::Hasher, CFormat("Starting to create %s hash for file: %s") % hashNames % GetDesc());
 	CAICHHashTree tree(result.size);
 	std::vector<CMD4Hash> hashes(wantsMD4 ? (result.size + PARTSIZE - 1) / PARTSIZE : 0);
 	CPartsHasher hasher(file, wantsTree ? &tree : nullptr, hashes);
@@ -133,8 +135,8 @@ HashedFile CHashingTask::HashFile()
 		tree.ReCalculateHash(algorithm, true);
 		result.aichRoot = tree.GetHash();
 		if (!m_store.Save(tree)) {
-			AddLogLine(LogCategory::Hasher, "Warning, failed to save AICH hashset for file: " + GetDesc(),
-			    LOG_CRITICAL);
+			AddLogLine(LogCategory::Hasher,
+			    CFormat("Warning, failed to save AICH hashset for file: %s") % GetDesc(), LOG_CRITICAL);
 		}
 	}
 	return result;

@@ -8,12 +8,14 @@
 #include "daemon/files/FileHashing.h"
 #include "data/CFile.h"
 #include "data/PartSize.h"
+#include "libs/platform/ReadAhead.h"
 
 /// One part on its way through a thread.
 struct CPartsHasher::Part {
 	explicit Part(uint64_t capacity) : buffer(std::make_unique_for_overwrite<uint8_t[]>(capacity)) {}
 
 	std::unique_ptr<uint8_t[]> buffer;
+	uint64_t position = 0;
 	std::size_t size = 0;
 	CAICHHashTree* tree = nullptr;
 	CMD4Hash* hash = nullptr;
@@ -48,7 +50,8 @@ void CPartsHasher::Work(const std::function<bool()>& shouldStop)
 {
 	try {
 		Part part(std::min(PARTSIZE, m_size));
-		while (ReadNext(part, shouldStop)) {
+		while (TakeNext(part, shouldStop)) {
+			Read(part);
 			CreateHashFromInput({part.buffer.get(), part.size}, part.hash, part.tree);
 		}
 	} catch (...) {
@@ -57,17 +60,28 @@ void CPartsHasher::Work(const std::function<bool()>& shouldStop)
 	}
 }
 
-bool CPartsHasher::ReadNext(Part& part, const std::function<bool()>& shouldStop)
+bool CPartsHasher::TakeNext(Part& part, const std::function<bool()>& shouldStop)
 {
 	const std::scoped_lock lock(m_mutex);
 	m_wasStopped = m_wasStopped || shouldStop();
 	if (m_failure || m_wasStopped || m_position == m_size) {
 		return false;
 	}
+	part.position = m_position;
 	part.size = std::min(PARTSIZE, m_size - m_position);
 	part.tree = m_root == nullptr ? nullptr : m_root->FindHash(m_position, part.size);
 	part.hash = m_partHashes.empty() ? nullptr : &m_partHashes[m_position / PARTSIZE];
-	m_file.Read(part.buffer.get(), part.size);
 	m_position += part.size;
 	return true;
+}
+
+void CPartsHasher::Read(Part& part)
+{
+	uint8_t* buffer = part.buffer.get();
+	const std::size_t cached = platform::ReadCached(m_file.GetFD(), part.position, buffer, part.size);
+	if (cached < part.size) {
+		const std::scoped_lock lock(m_diskMutex);
+		m_file.Seek(static_cast<int64_t>(part.position + cached));
+		m_file.Read(buffer + cached, part.size - cached);
+	}
 }

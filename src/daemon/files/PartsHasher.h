@@ -12,7 +12,8 @@
 
 class CFile;
 
-/// Hashes the parts of a file side by side. They are read one after the other: a disk doesn't like to jump.
+/// Hashes the parts of a file side by side. From a disk, which doesn't like to jump, they are read one after
+/// the other.
 /// The threads that help run at the priority of the caller.
 class CPartsHasher {
 public:
@@ -28,14 +29,16 @@ private:
 	struct Part;
 
 	void Work(const std::function<bool()>& shouldStop);
-	[[nodiscard]] bool ReadNext(Part& part, const std::function<bool()>& shouldStop);
+	[[nodiscard]] bool TakeNext(Part& part, const std::function<bool()>& shouldStop);
+	void Read(Part& part);
 
 	CFile& m_file;
+	std::mutex m_diskMutex; ///< held while the disk is read
 	CAICHHashTree* m_root;
 	std::span<CMD4Hash> m_partHashes;
 	uint64_t m_size;
 
-	std::mutex m_mutex; ///< guards the file, the upper nodes of the tree and all below
+	std::mutex m_mutex; ///< guards the upper nodes of the tree and all below
 	uint64_t m_position = 0;
 	bool m_wasStopped = false;
 	std::exception_ptr m_failure;
