@@ -1,6 +1,10 @@
 #include "daemon/files/AICHStore.h"
 
+#include <csignal>
+
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "FileSizeLimit.h"
 #include "HashTrees.h"
@@ -125,6 +129,25 @@ TEST_F(AICHStore, AFullDiskLeavesNoHalfRecord)
 	}
 	EXPECT_EQ(Content(), before);
 	EXPECT_TRUE(store.Save(large));
+}
+
+TEST_F(AICHStore, KilledAtAnyMomentItHoldsWholeRecords)
+{
+	for (useconds_t round = 0; round < 20; ++round) {
+		const pid_t writer = fork();
+		if (writer == 0) {
+			CAICHStore store = Open();
+			for (uint32_t i = 0;; ++i) {
+				(void)store.Save(MakeTree(1'000'000 + round * 1000 + i));
+			}
+		}
+		usleep(3000 + round * 500);
+		kill(writer, SIGKILL);
+		waitpid(writer, nullptr, 0);
+		EXPECT_TRUE(Open().Open());
+	}
+	EXPECT_GT(Content().size(), 10'000U);
+	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 }
 
 TEST_F(AICHStore, TakesOverTheWholeRecordsOfTheOldFile)
