@@ -13,7 +13,6 @@ public:
 	/// Bytes to be sent.
 	explicit CECPacketBuffer(std::vector<uint8_t> data) : m_data(std::move(data)), m_written(m_data.size()) {}
 
-	[[nodiscard]] std::size_t GetDataLength() const { return m_written; }
 	[[nodiscard]] std::size_t GetUnreadDataLength() const { return m_written - m_read; }
 	[[nodiscard]] std::span<const uint8_t> GetData() const { return {m_data.data(), m_written}; }
 	/// Forgets the content, and gives memory back that the next one doesn't need.

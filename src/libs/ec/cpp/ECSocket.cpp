@@ -184,7 +184,9 @@ void CECSocket::SendQueued()
 			}
 		}
 	}
-	OnOutputDone();
+	if (!m_lost) {
+		OnOutputDone();
+	}
 }
 
 // receiving

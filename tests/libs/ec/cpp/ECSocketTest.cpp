@@ -119,6 +119,19 @@ TEST_F(ECSocket, FramesOfAllFlagsArriveByteByByte)
 	EXPECT_EQ(server->received.size(), 5U);
 }
 
+TEST_F(ECSocket, ManyFramesAtOnceAllArrive)
+{
+	ByteClient client(loop, port);
+	const auto server = Accept();
+	std::vector<uint8_t> frames;
+	for (int i = 0; i < 500; ++i) {
+		const std::vector<uint8_t> frame = Frame(0x20, CECPacket(EC_OP_NOOP));
+		frames.insert(frames.end(), frame.begin(), frame.end());
+	}
+	client.Send(frames);
+	EXPECT_TRUE(loop.RunUntil([&] { return server->received.size() == 500; }));
+}
+
 TEST_F(ECSocket, ThePeerGetsWhatItAccepts)
 {
 	ByteClient client(loop, port);
