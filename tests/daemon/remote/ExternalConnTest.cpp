@@ -52,7 +52,7 @@ TEST(ExternalConn, RefusedLoginsLeaveNoOpenFiles)
 
 TEST(ExternalConn, AStrangerHasLittleTimeToLogIn)
 {
-	RemoteServer server(std::chrono::milliseconds(300));
+	RemoteServer server(std::chrono::seconds(1));
 	RemoteClient client(server.loop, server.Port());
 	client.LogIn(RemoteServer::Password());
 	ByteClient stranger(server.loop, server.Port());
