@@ -37,6 +37,7 @@ long StartChild(
 		texts.push_back(arguments[i].utf8_string());
 	}
 	std::vector<const char*> argv;
+	argv.reserve(texts.size() + 1);
 	for (const std::string& text : texts) {
 		argv.push_back(text.c_str());
 	}

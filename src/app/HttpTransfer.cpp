@@ -16,7 +16,7 @@
 namespace {
 
 constexpr int MAX_REDIRECTIONS = 5;
-constexpr std::size_t MAX_HEAD = 64 * 1024;
+constexpr std::size_t MAX_HEAD = std::size_t{64} << 10;
 
 /// Why a transfer ended without a file. An empty reason is not logged: the user knows it.
 struct Failure {

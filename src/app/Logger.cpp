@@ -11,7 +11,7 @@
 namespace {
 
 /// Kept while there is no log file or no room on its disk.
-constexpr std::size_t MAX_PENDING = 1024 * 1024;
+constexpr std::size_t MAX_PENDING = std::size_t{1} << 20;
 
 } // namespace
 

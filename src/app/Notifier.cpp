@@ -1,7 +1,8 @@
 #include "app/Notifier.h"
 
-#include <wx/app.h>
 #include <wx/thread.h>
+
+#include "app/PostEvent.h"
 
 wxDEFINE_EVENT(EVT_VARK_NOTIFY, VarkNotify::CVarkGUIEvent);
 
@@ -24,8 +25,7 @@ void HandleNotification(const CVarkNotiferBase& notifier)
 
 void HandleNotificationAlways(const CVarkNotiferBase& notifier)
 {
-	wxCHECK_RET(wxTheApp != nullptr, "need an object to post event to");
-	wxQueueEvent(wxTheApp, new CVarkGUIEvent(notifier.Clone()));
+	PostToApplication<CVarkGUIEvent>(notifier.Clone());
 }
 
 } // namespace VarkNotify

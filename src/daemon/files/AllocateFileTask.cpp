@@ -2,8 +2,7 @@
 
 #include <cerrno>
 
-#include <wx/app.h>
-
+#include "app/PostEvent.h"
 #include "daemon/files/TaskEvents.h"
 #include "libs/platform/Disk.h"
 
@@ -50,5 +49,5 @@ std::error_code CAllocateFileTask::Allocate() const
 
 void CAllocateFileTask::OnExit()
 {
-	wxQueueEvent(wxTheApp, new CAllocFinishedEvent(m_owner, m_paused, m_result));
+	PostToApplication<CAllocFinishedEvent>(m_owner, m_paused, m_result);
 }

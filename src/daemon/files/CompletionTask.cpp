@@ -1,8 +1,8 @@
 #include "daemon/files/CompletionTask.h"
 
-#include <wx/app.h>
 #include <wx/intl.h>
 
+#include "app/PostEvent.h"
 #include "daemon/files/TaskEvents.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -82,5 +82,5 @@ std::error_code CCompletionTask::Move(const CPath& target) const
 
 void CCompletionTask::OnExit()
 {
-	wxQueueEvent(wxTheApp, new CCompletionEvent(m_owner, m_newName));
+	PostToApplication<CCompletionEvent>(m_owner, m_newName);
 }

@@ -2,8 +2,7 @@
 
 #include <thread>
 
-#include <wx/app.h>
-
+#include "app/PostEvent.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/FileHashing.h"
 #include "daemon/files/PartsHasher.h"
@@ -93,7 +92,7 @@ void CHashingTask::OnExit()
 	// An owner waits for the end; nobody waits for a new file that could not be hashed.
 	if (!TestDestroy() && (m_result || m_owner != 0)) {
 		const wxEventType type = m_purpose == Purpose::MissingTree ? TASK_EVT_AICH_HASHING : TASK_EVT_HASHING;
-		wxQueueEvent(wxTheApp, new CHashingEvent(type, m_owner, m_result));
+		PostToApplication<CHashingEvent>(type, m_owner, m_result);
 	}
 }
 
@@ -145,6 +144,6 @@ HashedFile CHashingTask::HashFile()
 void CHashingTask::OnLastTask()
 {
 	if (m_purpose != Purpose::MissingTree) {
-		wxQueueEvent(wxTheApp, new wxThreadEvent(TASK_EVT_HASHING_BATCH_FINISHED));
+		PostToApplication<wxThreadEvent>(TASK_EVT_HASHING_BATCH_FINISHED);
 	}
 }

@@ -4,6 +4,7 @@
 
 #include "app/HttpTransfer.h"
 #include "app/InternalEvent.h"
+#include "app/PostEvent.h"
 #include "app/WorkerThreads.h"
 #include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
@@ -46,7 +47,7 @@ void ReportEnd(HTTPResult result, HTTPDownloadKind kind)
 	auto event = std::make_unique<CVarkInternalEvent>(EVT_HTTP_DOWNLOAD_FINISHED);
 	event->m_number = static_cast<int>(result);
 	event->m_extra = static_cast<int>(kind);
-	wxQueueEvent(wxTheApp, event.release());
+	PostToApplication(std::move(event));
 }
 
 } // namespace

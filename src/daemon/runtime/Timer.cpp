@@ -1,6 +1,7 @@
 #include "daemon/runtime/Timer.h"
 
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 
 #include "daemon/runtime/TickSchedule.h"
@@ -35,7 +36,7 @@ bool CTimer::Start(std::chrono::milliseconds period, bool oneShot)
 	return !m_thread.Start([owner = m_owner, id = m_id, period, oneShot](const std::stop_token& stop) {
 		CTickSchedule schedule(CTickSchedule::Clock::now(), period);
 		while (SleepUntil(schedule.Next(CTickSchedule::Clock::now()), stop)) {
-			owner->QueueEvent(new CTimerEvent(id));
+			owner->QueueEvent(std::make_unique<CTimerEvent>(id).release());
 			if (oneShot) {
 				return;
 			}
