@@ -2,8 +2,36 @@
 
 #include <algorithm>
 #include <clocale>
+#include <cwchar>
+#include <string>
 
 #include <wx/strconv.h>
+
+namespace {
+
+/// UTF-8, in which each byte that is none becomes a private character, and that byte again. Only bytes from
+/// 0x80 on come to that: a private character that stands for an ASCII byte was made up, to bring a "/" past
+/// all checks.
+class FileNameEncoding : public wxMBConvUTF8 {
+public:
+	FileNameEncoding() : wxMBConvUTF8(MAP_INVALID_UTF8_TO_PUA) {}
+	[[nodiscard]] wxMBConv* Clone() const override { return new FileNameEncoding; }
+
+	std::size_t FromWChar(
+	    char* to, std::size_t toLength, const wchar_t* from, std::size_t fromLength) const override
+	{
+		std::wstring name(from, fromLength == wxNO_LEN ? std::wcslen(from) + 1 : fromLength);
+		std::ranges::replace_if(name, StandsForASCII, REPLACEMENT_CHARACTER);
+		return wxMBConvUTF8::FromWChar(to, toLength, name.data(), name.size());
+	}
+
+private:
+	static constexpr wchar_t REPLACEMENT_CHARACTER = 0xFFFD;
+
+	static bool StandsForASCII(wchar_t character) { return character >= 0x100000 && character < 0x100080; }
+};
+
+} // namespace
 
 void InitTextEncoding()
 {
@@ -11,8 +39,7 @@ void InitTextEncoding()
 		std::setlocale(LC_CTYPE, "en_US.UTF-8");
 	}
 	std::setlocale(LC_NUMERIC, "C");
-	// each byte that is not UTF-8 becomes a private character, and that byte again
-	static wxMBConvUTF8 fileNames(wxMBConvUTF8::MAP_INVALID_UTF8_TO_PUA);
+	static FileNameEncoding fileNames;
 	wxConvFileName = &fileNames;
 }
 

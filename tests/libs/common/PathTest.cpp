@@ -101,6 +101,12 @@ TEST(Path, AFileWhoseNameIsNotUtf8IsUsedAndStoredLikeAnyOther)
 	EXPECT_EQ(CPath::FromUniv(ordinary.GetRaw()), ordinary);
 }
 
+TEST(Path, NoCharacterPassesForASeparator)
+{
+	const CPath path = PathOf("..\U0010002F..\U0010002Fevil\U00100000");
+	EXPECT_EQ(path.GetNative(), "..\uFFFD..\uFFFDevil\uFFFD");
+}
+
 TEST(Path, FilesAreAskedForAndChanged)
 {
 	const TempDir dir;
