@@ -7,6 +7,7 @@
 #include <wx/tokenzr.h>
 
 #include "data/MemFile.h"
+#include "data/PartSize.h"
 #include "libs/common/Format.h"
 #include "libs/common/StringFunctions.h"
 
@@ -58,6 +59,19 @@ CI2PAddress ReadServerAddress(const wxString& link)
 	}
 }
 
+/// The address may hold anything and reaches to the last "|/". An expression for that takes minutes to refuse
+/// some long texts.
+wxString ReadListAddress(const wxString& link)
+{
+	const wxString start = "ed2k://|serverlist|";
+	const std::size_t found = link.Lower().find(start);
+	const std::size_t end = link.rfind("|/");
+	if (found == link.npos || end == link.npos || end < found + start.length()) {
+		throw wxString("Not a valid server-list link.");
+	}
+	return UnescapeURL(link.substr(found + start.length(), end - found - start.length()));
+}
+
 } // namespace
 
 std::unique_ptr<CED2KLink> CreateLinkFromUrl(const wxString& link)
@@ -74,9 +88,7 @@ std::unique_ptr<CED2KLink> CreateLinkFromUrl(const wxString& link)
 }
 
 CED2KServerListLink::CED2KServerListLink(const wxString& link)
-    : CED2KLink(Kind::ServerList),
-      m_address(
-          UnescapeURL(FindGroup(R"(ed2k://\|serverlist\|(.*)\|/)", link, "Not a valid server-list link.")))
+    : CED2KLink(Kind::ServerList), m_address(ReadListAddress(link))
 {
 }
 
@@ -118,8 +130,8 @@ CED2KFileLink::CED2KFileLink(const wxString& link) : CED2KLink(Kind::File)
 	for (std::size_t i = 5; i < pieces.size(); ++i) {
 		const wxString part = pieces[i].Strip(wxString::both);
 		wxString content;
-		if (part.StartsWith("sources,", &content)) {
-			ReadSources(content);
+		if (part.StartsWith("sources,")) {
+			ReadSources(part);
 		} else if (part.StartsWith("p=", &content)) {
 			ReadPartHashes(content);
 		} else if (part.StartsWith("h=", &content)) {
@@ -130,9 +142,10 @@ CED2KFileLink::CED2KFileLink(const wxString& link) : CED2KLink(Kind::File)
 
 CED2KFileLink::~CED2KFileLink() = default;
 
-void CED2KFileLink::ReadSources(const wxString& list)
+void CED2KFileLink::ReadSources(const wxString& part)
 {
-	wxStringTokenizer sources(list, ",", wxTOKEN_RET_EMPTY);
+	wxStringTokenizer sources(part, ",", wxTOKEN_RET_EMPTY);
+	sources.GetNextToken(); // says what they are
 	while (sources.HasMoreTokens()) {
 		wxStringTokenizer fields(sources.GetNextToken().Strip(wxString::both), ":", wxTOKEN_RET_EMPTY);
 		LinkSourceEntry source;

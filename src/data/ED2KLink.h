@@ -65,8 +65,6 @@ private:
 
 class CED2KFileLink : public CED2KLink {
 public:
-	static constexpr uint64_t MAX_FILE_SIZE = uint64_t{1} << 38U;
-
 	struct LinkSourceEntry {
 		wxString address;         ///< as it stands in the link
 		wxString sourceHash;      ///< in lower case; only with bit 0x80 of the options
@@ -89,7 +87,7 @@ public:
 	[[nodiscard]] CMemFile* GetHashSet() const { return m_hashset.get(); }
 
 private:
-	void ReadSources(const wxString& list);
+	void ReadSources(const wxString& part);
 	void ReadPartHashes(const wxString& list);
 	void ReadAICHHash(const wxString& text);
 

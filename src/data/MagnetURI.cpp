@@ -1,5 +1,6 @@
 #include "data/MagnetURI.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace {
@@ -34,9 +35,9 @@ CMagnetURI::CMagnetURI(const wxString& link)
 	}
 	for (std::size_t start = question + 1; start < link.length();) {
 		const std::size_t end = std::min(link.find('&', start), link.length());
-		const std::size_t equals = link.find('=', start);
-		if (equals < end) {
-			AddField(link.substr(start, equals - start), link.substr(equals + 1, end - equals - 1));
+		const wxString field = link.substr(start, end - start);
+		if (const std::size_t equals = field.find('='); equals != field.npos) {
+			AddField(field.substr(0, equals), field.substr(equals + 1));
 		}
 		start = end + 1;
 	}

@@ -73,6 +73,8 @@ TEST(ED2KLink, MalformedOnesAreRefusedWithTheirReason)
 	         {"ed2k://|server|D||/", "Not a valid server link."},
 	         {"ed2k://|server|" + std::string(515, 'A') + "!|1|/", "Not a valid server link."},
 	         {"ed2k://|serverlist|x/", "Not a valid server-list link."},
+	         {"ed2k://|serverlist|/", "Not a valid server-list link."},
+	         {"ED2K://|SERVERLIST||/", ""},
 	     }) {
 		EXPECT_EQ(FailureOf(link), reason) << link;
 	}
@@ -82,7 +84,7 @@ TEST(ED2KLink, SourcesMayComeWithOptionsAndHash)
 {
 	EXPECT_EQ(SourcesOf("/|sources,D1:0,D2:128:ABcd|/|x=1|sources,D3:x"), "D1/0/ D2/128/abcd D3/0/ ");
 	EXPECT_EQ(SourcesOf("sources,D:384:H,E:256:H,F|/"), "D/128/h E/0/ F/0/ ");
-	EXPECT_EQ(SourcesOf("sources,|/"), "");
+	EXPECT_EQ(SourcesOf("sources,|/|sources,,|/"), "");
 }
 
 TEST(ED2KLink, PartHashesAreReadyForTheFileThatTakesThem)
@@ -112,6 +114,15 @@ TEST(ED2KLink, APrintedLinkMeansTheSame)
 		EXPECT_EQ(Reprinted(link), link);
 	}
 	EXPECT_EQ(Reprinted("ed2k://|serverlist|x|y|/"), "ed2k://|serverlist|x%7Cy|/");
+}
+
+TEST(ED2KLink, ALongTextIsRefusedAtOnce)
+{
+	std::string text;
+	for (int i = 0; i < 100'000; ++i) {
+		text += "ed2k://|serverlist|x";
+	}
+	EXPECT_EQ(FailureOf(text), "Not a valid server-list link.");
 }
 
 TEST(ED2KLink, LivesThroughDamagedLinks)

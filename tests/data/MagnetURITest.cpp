@@ -32,4 +32,5 @@ TEST(MagnetURI, KeepsItsFieldsAsTheyStand)
 	     }) {
 		EXPECT_EQ(CMagnetURI(text).GetLink(), printed) << text;
 	}
+	EXPECT_EQ(CMagnetURI("magnet:?" + wxString('&', 1'000'000)).GetLink(), "magnet:"); // takes no minute
 }
