@@ -5,9 +5,11 @@
 #include <wx/debug.h>
 
 #include "data/PartSize.h"
+#include "libs/common/Exceptions.h"
 
 void CGapList::Init(uint64_t fileSize, bool isMissing)
 {
+	VARK_REQUIRE(fileSize <= MAX_FILE_SIZE, CInvalidParamsEx, "Too large a file for a gap list.");
 	m_fileSize = fileSize;
 	m_gaps.clear();
 	m_isGapSizeKnown = false;

@@ -12,7 +12,8 @@ public:
 		uint64_t end;
 	};
 
-	/// Forgets everything. A download starts with all bytes missing.
+	/// Forgets everything. A download starts with all bytes missing. Throws CInvalidParamsEx above
+	/// MAX_FILE_SIZE.
 	void Init(uint64_t fileSize, bool isMissing);
 
 	void AddGap(uint64_t start, uint64_t end);

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "data/PartSize.h"
+#include "libs/common/Exceptions.h"
 
 namespace {
 
@@ -54,6 +55,8 @@ TEST(GapList, RangesOutsideTheFileAreCutOrIgnored)
 	gaps.Init(0, true);
 	gaps.AddGap(0, 0);
 	EXPECT_EQ(Ranges(gaps), "");
+	EXPECT_THROW(gaps.Init(UINT64_MAX, true), CInvalidParamsEx); // a damaged record
+	EXPECT_EQ(gaps.GetGapSize(), 0U);
 }
 
 TEST(GapList, CountsThePartsOfAFile)
