@@ -1,6 +1,5 @@
 #include "libs/common/FileKind.h"
 
-#include <algorithm>
 #include <array>
 #include <string_view>
 
@@ -13,11 +12,14 @@ constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
 
 bool IsText(std::string_view start)
 {
-	if (BYTE_ORDER_MARK.starts_with(start.substr(0, BYTE_ORDER_MARK.size()))) {
-		start.remove_prefix(std::min(start.size(), BYTE_ORDER_MARK.size()));
+	for (std::size_t i = 0; i < start.size(); ++i) {
+		const char c = start[i];
+		const bool isReadable = (c >= ' ' && c <= '~') || (c >= '\t' && c <= '\r');
+		if (!isReadable && (i >= BYTE_ORDER_MARK.size() || c != BYTE_ORDER_MARK[i])) {
+			return false;
+		}
 	}
-	return std::ranges::all_of(
-	    start, [](char c) { return (c >= ' ' && c <= '~') || (c >= '\t' && c <= '\r'); });
+	return true;
 }
 
 } // namespace

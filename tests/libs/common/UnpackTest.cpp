@@ -80,7 +80,10 @@ TEST(FileKind, TheFirstBytesTellIt)
 	         {"\x0E\x01", FileKindMet},
 	         {"\xE0", FileKindMet},
 	         {"\xEF\xBB\xBF# list\r\n", FileKindText},
-	         {"\xEF\xBB", FileKindText},
+	         {"\xEF"
+	          "a",
+	             FileKindText},
+	         {"a\xEF", FileKindUnknown},
 	         {"0123456789\x01", FileKindText},
 	         {std::string("text\0", 5), FileKindUnknown},
 	     }) {
