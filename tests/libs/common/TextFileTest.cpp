@@ -14,7 +14,7 @@ Lines LinesOf(const std::string& content, int flags = TextReadAll)
 	const TempDir dir;
 	WriteWholeFile(dir.File("list"), content);
 	CTextFile file;
-	EXPECT_TRUE(file.Open(dir.File("list"), CTextFile::read));
+	file.Open(dir.File("list"), CTextFile::read);
 	return file.ReadLines(flags);
 }
 
@@ -39,7 +39,17 @@ TEST(TextFile, ALongLineKeepsEveryCharacter)
 	EXPECT_EQ(LinesOf(line.utf8_string()), Lines{line});
 }
 
-TEST(TextFile, AnyContentIsRead)
+TEST(TextFile, DamagedUtf16IsRefused)
+{
+	const TempDir dir;
+	for (const char* content : {"\xFF\xFE\xDD\xDD\xDD\xDD", "\xFF\xFEx"}) {
+		WriteWholeFile(dir.File("list"), content);
+		EXPECT_FALSE(CTextFile().Open(dir.File("list"), CTextFile::read));
+	}
+	EXPECT_EQ(TakeLastAssertion(), "");
+}
+
+TEST(TextFile, AnyContentIsReadOrRefused)
 {
 	ForEachMutation({BytesOf("# ж\r\n  /home/я/Музыка\n\n/x#\n"), BytesOf("\xFF\xFE\x16\x04x")},
 	    [](std::span<const uint8_t> input) {
