@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "libs/common/TextEncoding.h"
+
 namespace {
 
 constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
@@ -31,7 +33,7 @@ wxString FromLatin1(std::span<const uint8_t> bytes)
 /// Empty for malformed bytes.
 wxString FromStrictUtf8(std::string_view bytes)
 {
-	return wxString::FromUTF8(bytes.data(), std::min(bytes.find('\0'), bytes.size()));
+	return StrictTextOf(bytes.substr(0, bytes.find('\0')));
 }
 
 } // namespace

@@ -131,6 +131,7 @@ TEST(SafeFile, TextsAreReadWithAndWithoutMark)
 	         {"EF BB BF", true, ""},
 	         {"EF BB", true, "ï»"},
 	         {"FF 41", true, "ÿA"},
+	         {"F4 90 80 80", true, "ô\u0090\u0080\u0080"}, // would be a character beyond the last one
 	         {"C3 A9", true, "é"},
 	         {"C3 A9", false, "Ã©"},
 	         {"41 00 42", true, "A"},

@@ -43,9 +43,19 @@ void InitTextEncoding()
 	wxConvFileName = &fileNames;
 }
 
+wxString StrictTextOf(std::string_view bytes, const wxMBConv& encoding)
+{
+	wxString text(bytes.data(), encoding, bytes.size());
+	const std::wstring_view characters(text.wc_str(), text.length());
+	if (std::ranges::any_of(characters, [](wchar_t character) { return character > 0x10FFFF; })) {
+		text.clear();
+	}
+	return text;
+}
+
 wxString TextOfBytes(std::string_view bytes)
 {
-	const wxString text = wxString::FromUTF8(bytes.data(), bytes.size());
+	const wxString text = StrictTextOf(bytes);
 	return text.empty() ? wxString::From8BitData(bytes.data(), bytes.size()) : text;
 }
 

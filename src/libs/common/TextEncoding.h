@@ -9,6 +9,9 @@
 /// again after everything that sets a locale: a graphical toolkit's start, the choice of a language.
 void InitTextEncoding();
 
+/// The text of bytes in that encoding; "" when they are none. The toolkit by itself also reads characters
+/// that don't exist, and can't write them again.
+[[nodiscard]] wxString StrictTextOf(std::string_view bytes, const wxMBConv& encoding = wxConvUTF8);
 /// The text of bytes from outside: UTF-8, or ISO-8859-1 when they are none.
 [[nodiscard]] wxString TextOfBytes(std::string_view bytes);
 /// The same for each line of a file by itself.

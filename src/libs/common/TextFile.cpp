@@ -26,18 +26,6 @@ bool IsComment(std::string_view line)
 	return first != line.npos && line[first] == '#';
 }
 
-/// Turns UTF-16 behind its mark into UTF-8. The toolkit makes nothing of some damaged texts, and of others
-/// characters that don't exist.
-std::error_code ConvertUtf16(std::string& content)
-{
-	const wxString text(content.data(), wxConvAuto(), content.size());
-	const bool isEmpty = content.size() == 2;
-	const bool isWhole =
-	    !text.empty() && std::ranges::all_of(text, [](wxUniChar c) { return c <= 0x10FFFF; });
-	content = isWhole ? text.utf8_string() : "";
-	return isWhole || isEmpty ? std::error_code() : std::make_error_code(std::errc::illegal_byte_sequence);
-}
-
 /// Files that other programs wrote may begin with a byte-order mark.
 std::error_code ReadUtf8(const CPath& path, std::string& content)
 {
@@ -45,7 +33,11 @@ std::error_code ReadUtf8(const CPath& path, std::string& content)
 	if (content.starts_with("\xEF\xBB\xBF")) {
 		content.erase(0, 3);
 	} else if (!error && (content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF"))) {
-		error = ConvertUtf16(content);
+		const wxString text = StrictTextOf(content, wxConvAuto());
+		if (text.empty() && content.size() > 2) {
+			error = std::make_error_code(std::errc::illegal_byte_sequence);
+		}
+		content = text.utf8_string();
 	}
 	return error;
 }

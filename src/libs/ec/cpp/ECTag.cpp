@@ -7,6 +7,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/TextEncoding.h"
 #include "libs/ec/cpp/ECValueMap.h"
 
 namespace {
@@ -162,8 +163,7 @@ std::string CECTag::GetStringDataSTL() const
 
 wxString CECTag::GetStringData() const
 {
-	const std::string utf8 = GetStringDataSTL();
-	return wxString::FromUTF8(utf8.data(), utf8.size());
+	return StrictTextOf(GetStringDataSTL());
 }
 
 CMD4Hash CECTag::GetMD4Data() const
