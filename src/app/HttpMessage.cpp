@@ -6,6 +6,7 @@
 #include <charconv>
 
 #include "libs/common/Format.h"
+#include "libs/common/Hex.h"
 
 namespace {
 
@@ -55,8 +56,7 @@ std::string EscapeNonAscii(std::string_view text)
 		if (byte < 0x80) {
 			result += c;
 		} else {
-			constexpr std::string_view DIGITS = "0123456789ABCDEF";
-			result += {'%', DIGITS[byte >> 4U], DIGITS[byte & 0x0FU]};
+			result += '%' + ToHex({&byte, 1});
 		}
 	}
 	return result;

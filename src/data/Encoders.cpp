@@ -3,9 +3,10 @@
 #include <string>
 #include <string_view>
 
+#include "libs/common/Hex.h"
+
 namespace {
 
-constexpr std::string_view BASE16_ALPHABET = "0123456789ABCDEF";
 constexpr std::string_view BASE32_ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 constexpr std::string_view BASE64_ALPHABET =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -18,12 +19,9 @@ wxUint32 UpperCase(wxUint32 character)
 
 uint8_t Base16Value(wxUint32 character)
 {
-	character = UpperCase(character);
-	if (character >= '0' && character <= '9') {
-		return static_cast<uint8_t>(character - '0');
-	}
-	if (character >= 'A' && character <= 'F') {
-		return static_cast<uint8_t>(character - 'A' + 10);
+	const unsigned value = HexDigitValue(character);
+	if (value < 16) {
+		return static_cast<uint8_t>(value);
 	}
 	return character > '9' && character < 'A' ? 9 : 0xFF;
 }
@@ -58,13 +56,7 @@ private:
 
 wxString EncodeBase16(std::span<const uint8_t> data)
 {
-	std::string text;
-	text.reserve(data.size() * 2);
-	for (const uint8_t byte : data) {
-		text += BASE16_ALPHABET[byte >> 4U];
-		text += BASE16_ALPHABET[byte & 0x0FU];
-	}
-	return wxString::FromAscii(text.data(), text.size());
+	return ToHex(data);
 }
 
 std::vector<uint8_t> DecodeBase16(const wxString& text)

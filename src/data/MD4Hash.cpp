@@ -1,36 +1,11 @@
 #include "data/MD4Hash.h"
 
 #include "libs/common/Exceptions.h"
-
-namespace {
-
-constexpr char HEX_DIGITS[] = "0123456789ABCDEF";
-
-/// The value of a hexadecimal digit; 16 for any other character.
-uint8_t DigitValue(char digit)
-{
-	if (digit >= '0' && digit <= '9') {
-		return static_cast<uint8_t>(digit - '0');
-	}
-	if (digit >= 'A' && digit <= 'F') {
-		return static_cast<uint8_t>(digit - 'A' + 10);
-	}
-	if (digit >= 'a' && digit <= 'f') {
-		return static_cast<uint8_t>(digit - 'a' + 10);
-	}
-	return 16;
-}
-
-} // namespace
+#include "libs/common/Hex.h"
 
 wxString CMD4Hash::Encode() const
 {
-	char text[2 * MD4HASH_LENGTH];
-	for (std::size_t i = 0; i < MD4HASH_LENGTH; ++i) {
-		text[2 * i] = HEX_DIGITS[m_hash[i] >> 4];
-		text[2 * i + 1] = HEX_DIGITS[m_hash[i] & 0x0F];
-	}
-	return wxString::FromAscii(text, sizeof(text));
+	return ToHex(m_hash);
 }
 
 bool CMD4Hash::Decode(const wxString& text)
@@ -40,7 +15,7 @@ bool CMD4Hash::Decode(const wxString& text)
 		return false;
 	}
 	for (std::size_t i = 0; i < digits.size(); ++i) {
-		const uint8_t value = DigitValue(digits[i]);
+		const unsigned value = HexDigitValue(static_cast<unsigned char>(digits[i]));
 		if (value > 15) {
 			return false;
 		}

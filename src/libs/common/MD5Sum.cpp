@@ -5,6 +5,8 @@
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
 #include <cryptopp/md5.h>
 
+#include "libs/common/Hex.h"
+
 wxString MD5Sum::Calculate(const wxString& text)
 {
 	const std::string bytes = text.utf8_string();
@@ -20,13 +22,5 @@ wxString MD5Sum::Calculate(std::span<const uint8_t> data)
 
 wxString MD5Sum::GetHash() const
 {
-	if (!m_isCalculated) {
-		return {};
-	}
-	constexpr const char* DIGITS = "0123456789abcdef";
-	std::string text;
-	for (const uint8_t byte : m_rawHash) {
-		text += {DIGITS[byte >> 4], DIGITS[byte & 15]};
-	}
-	return wxString::FromAscii(text.data(), text.size());
+	return m_isCalculated ? wxString(ToHex(m_rawHash)).Lower() : wxString();
 }

@@ -5,25 +5,16 @@
 
 #include <wx/uri.h>
 
+#include "libs/common/Hex.h"
 #include "libs/common/TextEncoding.h"
 
 namespace {
-
-/// 16 for anything but a hexadecimal digit.
-unsigned HexDigit(char digit)
-{
-	if (digit >= '0' && digit <= '9') {
-		return static_cast<unsigned>(digit - '0');
-	}
-	const char upper = static_cast<char>(digit & ~0x20);
-	return upper >= 'A' && upper <= 'F' ? static_cast<unsigned>(upper - 'A') + 10 : 16;
-}
 
 uint16_t HexToInt(std::string_view digits)
 {
 	unsigned value = 0;
 	for (const char character : digits) {
-		const unsigned digit = HexDigit(character);
+		const unsigned digit = HexDigitValue(static_cast<unsigned char>(character));
 		if (digit > 15) {
 			return 0;
 		}
@@ -47,7 +38,6 @@ uint16_t HexPairToInt(const wxString& text)
 
 wxString EscapeURL(const wxString& text)
 {
-	constexpr std::string_view DIGITS = "0123456789ABCDEF";
 	std::string result;
 	for (const char character : text.utf8_string()) {
 		const auto byte = static_cast<unsigned char>(character);
@@ -56,7 +46,7 @@ wxString EscapeURL(const wxString& text)
 		} else if (character == ' ' || (character >= '\t' && character <= '\r')) {
 			result += '+';
 		} else {
-			result += {'%', DIGITS[byte >> 4], DIGITS[byte & 15]};
+			result += '%' + ToHex({&byte, 1});
 		}
 	}
 	return wxString::FromAscii(result.data(), result.size());

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "libs/common/Format.h"
+#include "libs/common/LittleEndian.h"
 #include "libs/common/Log.h"
 
 namespace {
@@ -63,7 +64,7 @@ std::string EncodeBase64(const CI2PAddress::Raw& raw)
 
 uint32_t FirstFourBytes(const CI2PAddress::Raw& raw)
 {
-	return uint32_t{raw[0]} | uint32_t{raw[1]} << 8 | uint32_t{raw[2]} << 16 | uint32_t{raw[3]} << 24;
+	return LoadLittleEndian<uint32_t>(raw.data());
 }
 
 /// Only the null certificate is accepted: anything else makes a destination longer than our records.
