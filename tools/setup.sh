@@ -5,7 +5,7 @@ set -euo pipefail
 packages=(
 	g++ cmake ninja-build ccache
 	libwxgtk3.2-dev libcrypto++-dev zlib1g-dev
-	libgtest-dev libbenchmark-dev
+	libgtest-dev libgmock-dev libbenchmark-dev
 )
 
 if ! command -v apt-get >/dev/null; then
