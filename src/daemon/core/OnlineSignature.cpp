@@ -10,9 +10,11 @@
 
 namespace {
 
+/// False when it is of no use to try again.
 bool Replace(const wxString& path, const std::string& content)
 {
-	return !platform::ReplaceFile(ToNativePath(path), content);
+	const std::error_code error = platform::ReplaceFile(ToNativePath(path), content);
+	return !error || error == std::errc::no_space_on_device;
 }
 
 wxString Rate(double bytes)

@@ -34,6 +34,8 @@ public:
 		RUN_STATE_SHUTTING_DOWN = 1,
 		RUN_STATE_STARTING = 2,
 	};
+	/// Which socket or timer an event comes from.
+	enum EventId { ID_LISTEN_SOCKET = 1, ID_CLIENT_UDP, ID_CORE_TIMER };
 
 	explicit CtarvoApp(CommandLine commandLine);
 	~CtarvoApp() override;
@@ -63,9 +65,6 @@ public:
 	void ResetServerLog() override { m_serverMessages.Clear(); }
 
 protected:
-	/// Which socket or timer an event comes from.
-	enum EventId { ID_LISTEN_SOCKET = 1, ID_CLIENT_UDP, ID_CORE_TIMER };
-
 	/// Tells the user something that he must know. The result is that of a message box.
 	virtual int ShowAlert(const wxString& message, const wxString& title, int flags) = 0;
 
