@@ -7,6 +7,7 @@
 #include "daemon/core/LogAccess.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "libs/common/Format.h"
 
 CtarvoApp::CtarvoApp(CommandLine commandLine)
     : CtarvoAppCommon(DAEMON_NAMES, std::move(commandLine)),
@@ -46,4 +47,10 @@ void CtarvoApp::ResetLog()
 		AddLogLine(_("Log has been reset"));
 		ECServerHandler->ResetLogReaders();
 	}
+}
+
+void CtarvoApp::AddServerMessageLine(const wxString& message)
+{
+	m_serverMessages.AddLine(message);
+	AddLogLine(CFormat("ServerMessage: %s") % message);
 }

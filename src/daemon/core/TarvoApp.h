@@ -51,6 +51,9 @@ public:
 	/// Deletes what is left.
 	int OnExit() override;
 
+	/// Keeps what a server tells the user.
+	void AddServerMessageLine(const wxString& message);
+
 	// What remote controls ask for.
 	[[nodiscard]] bool IsShuttingDown() const override { return m_runState == RUN_STATE_SHUTTING_DOWN; }
 	void ExitMainLoop() override { wxAppConsole::ExitMainLoop(); }

@@ -32,6 +32,7 @@ CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& 
 bool CtarvoDaemonApp::OnInit()
 {
 	std::signal(SIGPIPE, [](int) {}); // to ignore it would be passed on to the programs that we start
+	wxHandleFatalExceptions();
 	for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
 		SetSignalHandler(signal, &CtarvoDaemonApp::OnShutdownSignal);
 	}

@@ -18,16 +18,16 @@ namespace {
 
 const wxString LAST_VERSION_URL = wxString(PROJECT_HOMEPAGE) + "/lastversion";
 
-/// Empty when there is none.
-wxString TakeFirstLine(const CPath& path)
+/// Nothing when the file can't be read. It is removed in every case: the next check needs a new one.
+std::optional<wxString> TakeFirstLine(const CPath& path)
 {
-	wxString line;
+	std::optional<wxString> line;
 	CTextFile file;
 	if (file.Open(path, CTextFile::read)) {
 		line = file.GetNextLine();
 		file.Close();
 	}
-	CPath::RemoveFile(path); // the next check needs a new one
+	CPath::RemoveFile(path);
 	return line;
 }
 
@@ -61,19 +61,24 @@ void CtarvoApp::CompareLastVersion(int result)
 		AddLogLine(_("Failed to download the version check file"), LOG_CRITICAL);
 		return;
 	}
-	const wxString line = TakeFirstLine(CPath(m_configDir + "last_version_check"));
-	LOG_DEBUG(LogCategory::General, CFormat("Running: %s, Version check: %s") % PROGRAM_VERSION % line);
-	const std::optional<ProgramVersion> latest = ParseVersion(line);
+	const std::optional<wxString> line = TakeFirstLine(CPath(m_configDir + "last_version_check"));
+	if (!line) {
+		AddLogLine(_("Failed to open the downloaded version check file"), LOG_CRITICAL);
+		return;
+	}
+	LOG_DEBUG(LogCategory::General, CFormat("Running: %s, Version check: %s") % PROGRAM_VERSION % *line);
+	const std::optional<ProgramVersion> latest = ParseVersion(*line);
 	if (!latest) {
 		AddLogLine(_("Corrupted version check file"), LOG_CRITICAL);
 	} else if (*ParseVersion(PROGRAM_VERSION) >= *latest) {
 		AddLogLine(_("Your copy of Orvex is up to date."));
 	} else {
 		AddLogLine(_("You are using an outdated version of Orvex!"), LOG_CRITICAL);
-		AddLogLine(CFormat("Your Orvex version is %s and the latest version is %s") % PROGRAM_VERSION % line);
+		AddLogLine(
+		    CFormat("Your Orvex version is %s and the latest version is %s") % PROGRAM_VERSION % *line);
 		AddLogLine(CFormat("The latest version can always be found at %s") % PROJECT_HOMEPAGE);
 		const wxString warning =
-		    CFormat("WARNING: Your Orvexd version is outdated: %s < %s\n") % PROGRAM_VERSION % line;
+		    CFormat("WARNING: Your Orvexd version is outdated: %s < %s\n") % PROGRAM_VERSION % *line;
 		std::fputs(warning.utf8_string().c_str(), stdout);
 		std::fflush(stdout);
 	}

@@ -1,11 +1,18 @@
 #include <csignal>
 #include <filesystem>
+#include <map>
 #include <set>
+#include <thread>
 
 #include <gtest/gtest.h>
+#include <wx/fileconf.h>
 
+#include "daemon/statistics/StatisticsFile.h"
 #include "router/Router.h"
+#include "support/HttpServer.h"
 #include "support/Program.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -16,14 +23,30 @@ const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
 
 const std::string LINK = "ed2k://|file|film|100|0123456789ABCDEF0123456789ABCDEF|/";
 
+using Values = std::map<std::string, std::string>; // by key, such as "i2p/I2PProxyPort"
+
 /// A configuration directory with a password in it, for the daemons of a test.
 class Home {
 public:
-	explicit Home(const std::string& i2pSettings = "")
+	explicit Home(Values settings = {})
 	{
-		WriteWholeFile(File("orvex.conf"),
-		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
-		        "\n[Pelda]\nNewVersionCheck=0\nIncomingDir=" + File("Incoming") + "\n[i2p]\n" + i2pSettings);
+		settings.merge(Values{
+		    {"ExternalConnect/AcceptExternalConnections", "1"},
+		    {"ExternalConnect/ECPassword", PASSWORD_DIGEST},
+		    {"ExternalConnect/ECPort", "0"},
+		    {"Pelda/IncomingDir", File("Incoming")},
+		});
+		std::string content;
+		std::string group;
+		for (const auto& [key, value] : settings) { // the keys of a group stand together
+			const std::size_t slash = key.find('/');
+			if (group != key.substr(0, slash)) {
+				group = key.substr(0, slash);
+				content += "[" + group + "]\n";
+			}
+			content += key.substr(slash + 1) + "=" + value + "\n";
+		}
+		WriteWholeFile(File("orvex.conf"), content);
 	}
 
 	[[nodiscard]] std::string File(const std::string& name) const { return m_dir.File(name); }
@@ -41,13 +64,15 @@ private:
 
 void ExpectOrderlyEnd(Program& daemon, int exitCode)
 {
+	daemon.WaitFor("Now, exiting main app...");
+	daemon.WaitFor("Orvex OnExit: Terminating core.");
+	daemon.WaitFor("Orvex shutdown completed.");
 	EXPECT_EQ(daemon.WaitForEnd(), exitCode);
-	EXPECT_NE(daemon.GetOutput().find("Orvex shutdown completed."), std::string::npos) << daemon.GetOutput();
 }
 
-std::string SettingsFor(const Router& router)
+Values SettingsFor(const Router& router)
 {
-	return "I2PServerInternal=0\nI2PSamTcpPort=" + std::to_string(router.GetPort()) + "\n";
+	return {{"i2p/I2PServerInternal", "0"}, {"i2p/I2PSamTcpPort", std::to_string(router.GetPort())}};
 }
 
 } // namespace
@@ -82,7 +107,7 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 	first.WaitFor("starting timer");
 	first.SendSignal(SIGINT);
 	ExpectOrderlyEnd(first, 0);
-	EXPECT_NE(ReadWholeFile(dir.File("new/orvex.conf")).find(PASSWORD_DIGEST), std::string::npos);
+	EXPECT_NE(ReadWholeFile(dir.File("new/orvex.conf.bak")).find(PASSWORD_DIGEST), std::string::npos);
 
 	for (const int signal : {SIGTERM, SIGHUP}) {
 		Program second("orvexd", {configDir});
@@ -141,18 +166,44 @@ TEST(Daemon, ASecondOneHandsItsLinksOverAndEnds)
 	EXPECT_EQ(home.Content("logfile"), log);
 }
 
-TEST(Daemon, ACrashLocksNobodyOut)
+TEST(Daemon, KillsAtAnyMomentCostNothing)
 {
 	const Home home;
-	Program crashed("orvexd", home.With({}));
-	crashed.WaitFor("starting timer");
-	crashed.SendSignal(SIGKILL);
-	EXPECT_EQ(crashed.WaitForEnd(), -SIGKILL);
+	const CPath totals(home.File("statistics.dat"));
+	wxFileConfig unused("", "", "", "", 0);
+	StatisticsFile statistics(totals, unused);
+	statistics.AddUploaded(123);
+	statistics.Save();
+	Program first("orvexd", home.With({}));
+	first.WaitFor("starting timer");
+	const std::string user = home.Content("preferences.dat");
+	first.SendSignal(SIGKILL);
+	first.WaitForEnd();
 
-	Program next("orvexd", home.With({}));
-	next.WaitFor("starting timer");
-	next.SendSignal(SIGTERM);
-	ExpectOrderlyEnd(next, 0);
+	for (auto delay = 0ms; delay < 500ms; delay += 70ms) {
+		Program victim("orvexd", home.With({}));
+		std::this_thread::sleep_for(delay);
+		victim.SendSignal(SIGKILL);
+		victim.WaitForEnd();
+	}
+	Program last("orvexd", home.With({"--log-stdout"}));
+	last.WaitFor("starting timer");
+	last.SendSignal(SIGTERM);
+	ExpectOrderlyEnd(last, 0);
+	EXPECT_EQ(last.GetOutput().find("rror"), std::string::npos) << last.GetOutput();
+	EXPECT_EQ(home.Content("preferences.dat"), user);
+	EXPECT_EQ(StatisticsFile(totals, unused).GetTotals().uploaded, 123);
+}
+
+TEST(Daemon, LeavesAReportWhenItCrashes)
+{
+	const Home home;
+	Program daemon("orvexd", home.With({}));
+	daemon.WaitFor("starting timer");
+	daemon.SendSignal(SIGSEGV);
+	daemon.WaitFor("Orvex Version: OrvexD 2.3.2.5");
+	daemon.WaitFor("wxAppConsoleBase::MainLoop");
+	EXPECT_EQ(daemon.WaitForEnd(), -SIGABRT);
 }
 
 TEST(Daemon, ReallyGoesToTheBackground)
@@ -165,4 +216,45 @@ TEST(Daemon, ReallyGoesToTheBackground)
 	EXPECT_EQ(kill(daemon, 0), 0);
 	kill(daemon, SIGTERM);
 	LogFile(home.File("logfile")).WaitFor("Orvex shutdown completed.");
+}
+
+TEST(Daemon, TellsOfANewerVersion)
+{
+	Router router;
+	const HttpServer site{
+	    {"http://orvex.i2p/lastversion", {"HTTP/1.0 200 OK\r\nContent-Length: 8\r\n\r\n2.3.8.0\n"}}};
+	Values settings = SettingsFor(router);
+	settings["i2p/I2PProxyPort"] = std::to_string(site.GetPort());
+	const Home home(settings);
+	Program daemon("orvexd", home.With({}));
+	daemon.WaitFor("WARNING: Your Orvexd version is outdated: 2.3.2.5 < 2.3.8.0");
+	EXPECT_FALSE(fs::exists(home.File("last_version_check")));
+}
+
+TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)
+{
+	const Home home({{"ExternalConnect/ECAddress", "no such host"}, {"ExternalConnect/ECPort", "8887"}});
+	Program daemon("orvexd", home.With({"--log-stdout"}));
+	daemon.WaitFor("The EC port has been changed to avoid conflict");
+	const std::string line = daemon.WaitFor("(ECServer) listening on 127.0.0.1:");
+	const std::string port = line.substr(line.rfind(':') + 1);
+	EXPECT_NE(port, "8887");
+	EXPECT_NE(home.Content("orvex.conf").find("ECPort=" + port), std::string::npos) << port;
+}
+
+TEST(Daemon, TheWebServerLivesAsLongAsTheDaemon)
+{
+	const TempDir dir;
+	const std::string program = dir.File("a \"web\" server");
+	WriteWholeFile(program,
+	    "#!/bin/sh\ntrap 'echo ended >> \"$0.log\"; exit' TERM\necho \"$1\" >> \"$0.log\"\n"
+	    "while :; do sleep 0.05; done\n");
+	fs::permissions(program, fs::perms(0700));
+	const Home home({{"WebServer/Enabled", "1"}, {"WebServer/Path", program}});
+	Program daemon("orvexd", home.With({}));
+	LogFile log(program + ".log");
+	log.WaitFor("--orvex-config-file=" + home.File("orvex.conf"));
+	daemon.SendSignal(SIGTERM);
+	ExpectOrderlyEnd(daemon, 0);
+	log.WaitFor("ended");
 }
