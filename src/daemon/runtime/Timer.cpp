@@ -33,18 +33,26 @@ bool CTimer::Start(std::chrono::milliseconds period, bool oneShot)
 {
 	wxCHECK_MSG(m_id != wxID_ANY, false, "Invalid target-ID for timer-events.");
 	wxCHECK_MSG(period.count() > 0, false, "A timer needs a period.");
-	return !m_thread.Start([owner = m_owner, id = m_id, period, oneShot](const std::stop_token& stop) {
+	Stop();
+	m_isRunning = true;
+	const std::error_code error = m_thread.Start([=, this](const std::stop_token& stop) {
 		CTickSchedule schedule(CTickSchedule::Clock::now(), period);
 		while (SleepUntil(schedule.Next(CTickSchedule::Clock::now()), stop)) {
-			owner->QueueEvent(std::make_unique<CTimerEvent>(id).release());
+			m_isRunning = !oneShot; // before the tick is handled
+			m_owner->QueueEvent(std::make_unique<CTimerEvent>(m_id).release());
 			if (oneShot) {
 				return;
 			}
 		}
 	});
+	if (error) {
+		m_isRunning = false;
+	}
+	return !error;
 }
 
 void CTimer::Stop()
 {
 	m_thread.Stop();
+	m_isRunning = false;
 }

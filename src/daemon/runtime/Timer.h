@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 
 #include <wx/event.h>
@@ -28,11 +29,12 @@ public:
 	bool Start(std::chrono::milliseconds period, bool oneShot = false);
 	/// No tick is posted afterwards; one that waits in the event loop still arrives.
 	void Stop();
-	/// False after the tick of a one-shot timer.
-	[[nodiscard]] bool IsRunning() const { return m_thread.IsRunning(); }
+	/// False from the tick of a one-shot timer on, also while that is handled.
+	[[nodiscard]] bool IsRunning() const { return m_isRunning; }
 
 private:
 	wxEvtHandler* m_owner;
 	int m_id;
+	std::atomic<bool> m_isRunning{false};
 	CVarkThread m_thread;
 };

@@ -66,7 +66,8 @@ TEST(Timer, OneShotTicksOnceAndALongWaitEndsAtOnce)
 	Owner owner;
 	CTimer timer(&owner, 1);
 	ASSERT_TRUE(timer.Start(1ms, true));
-	ASSERT_TRUE(loop.RunUntil([&] { return !owner.ids.empty() && !timer.IsRunning(); }));
+	ASSERT_TRUE(loop.RunUntil([&] { return !owner.ids.empty(); }));
+	EXPECT_FALSE(timer.IsRunning());
 
 	const Clock::time_point start = Clock::now();
 	ASSERT_TRUE(timer.Start(60s, true));
