@@ -311,6 +311,7 @@ bool CSam::FillOutput()
 
 void CSam::sam_handle_output()
 {
+	const std::shared_ptr<CSam> guard = shared_from_this();
 	while (IsWorking() && FillOutput()) {
 		const std::size_t left = m_writing.size() - m_written;
 		m_socket->Write(m_writing.data() + m_written, static_cast<wxUint32>(left));

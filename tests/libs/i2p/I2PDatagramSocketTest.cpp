@@ -177,6 +177,18 @@ TEST(I2PDatagramSocket, FailsWithTheReasonThatTheRouterGave)
 	}
 }
 
+TEST(I2PDatagramSocket, SurvivesARouterThatGoesWhileItSends)
+{
+	I2PNetwork network;
+	Endpoint socket;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return socket.user.IsConnected(); }));
+	network.router.Restart();
+	for (int i = 0; i < 20; ++i) {
+		socket.Send(socket.socket->GetLocal(), SomeBytes(7600));
+	}
+	ASSERT_TRUE(network.loop.RunUntil([&] { return socket.user.IsLost(); }));
+}
+
 TEST(I2PDatagramSocket, FailsWhenThereIsNoRouter)
 {
 	I2PNetwork network;
