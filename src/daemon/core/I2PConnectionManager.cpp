@@ -9,6 +9,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/I2PSocketEvent.h"
+#include "libs/platform/HostLookUp.h"
 
 namespace {
 
@@ -67,7 +68,7 @@ void I2PConnectionManager::Connect()
 	if (std::exchange(m_isFirstOpening, false) && CPreferences::I2PServerInternal) {
 		OpenLater();
 	} else {
-		OpenUDP();
+		Open();
 	}
 }
 
@@ -81,17 +82,52 @@ void I2PConnectionManager::Disconnect()
 void I2PConnectionManager::ShutDown()
 {
 	StopTimer();
+	m_lookUp.Stop();
 	m_isShuttingDown = true;
+}
+
+void I2PConnectionManager::Open()
+{
+	CloseAll();
+	m_stage = Stage::FindingRouter;
+	m_endpoints.m_networkConnecting = true;
+	const wxString host = CPreferences::GetI2PServerHost();
+	const std::error_code error = m_lookUp.Start([this, host](const std::stop_token& stop) {
+		const wxString address = wxString::FromUTF8(platform::FindAddress(host.utf8_string(), stop));
+		CallAfter([this, host, address] { OnRouterFound(host, address); });
+	});
+	if (error) {
+		OnUDPLost(wxString::FromUTF8(error.message()));
+	} else {
+		StartTimer();
+	}
+}
+
+void I2PConnectionManager::OnRouterFound(const wxString& host, const wxString& address)
+{
+	if (m_isShuttingDown || m_stage != Stage::FindingRouter || host != CPreferences::GetI2PServerHost()) {
+		return; // the answer to an older question
+	}
+	m_routerAddress = address;
+	if (address.empty()) {
+		OnUDPLost(GetSocketErrorText(wxSOCKET_NOHOST));
+	} else {
+		OpenUDP();
+	}
+}
+
+void I2PConnectionManager::UseSessionOptions(const CPreferences::Properties& options) const
+{
+	CPreferences::Properties router = CPreferences::GetI2PRouterProperties();
+	router["sam.host"] = m_routerAddress;
+	wxI2PSocketBase::SetSamOptions(options, router);
 }
 
 void I2PConnectionManager::OpenUDP()
 {
 	AddLogLine(LogCategory::General, _("Opening port for UDP communications (kademlia distributed index)"));
-	wxI2PSocketBase::SetSamOptions(
-	    CPreferences::GetI2PUdpSessionProperties(), CPreferences::GetI2PRouterProperties());
+	UseSessionOptions(CPreferences::GetI2PUdpSessionProperties());
 	m_stage = Stage::OpeningUDP;
-	m_endpoints.m_networkConnecting = true;
-	m_endpoints.clientudp.reset();
 	m_endpoints.clientudp = MakeSocket<wxI2PDatagramSocket>(CPreferences::udpPrivKey);
 	m_endpoints.clientudp->SetEventHandler(*this, DATAGRAM_SOCKET_ID);
 	m_endpoints.clientudp->SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
@@ -102,8 +138,7 @@ void I2PConnectionManager::OpenUDP()
 void I2PConnectionManager::OpenTCP()
 {
 	AddLogLine(LogCategory::General, _("Opening port for TCP communications (file transfers)"));
-	wxI2PSocketBase::SetSamOptions(
-	    CPreferences::GetI2PTcpSessionProperties(), CPreferences::GetI2PRouterProperties());
+	UseSessionOptions(CPreferences::GetI2PTcpSessionProperties());
 	m_stage = Stage::OpeningTCP;
 	m_endpoints.listensocket.reset();
 	m_endpoints.listensocket = MakeSocket<wxI2PSocketServer>(CPreferences::tcpPrivKey);
@@ -173,7 +208,7 @@ void I2PConnectionManager::OnTimer()
 	if (m_stage == Stage::OpeningTCP) {
 		OpenTCP();
 	} else {
-		OpenUDP();
+		Open();
 	}
 }
 
@@ -227,7 +262,7 @@ void I2PConnectionManager::OnTCPReady()
 
 void I2PConnectionManager::OnUDPLost(const wxString& reason)
 {
-	if (m_stage == Stage::OpeningUDP) {
+	if (m_stage == Stage::FindingRouter || m_stage == Stage::OpeningUDP) {
 		AddLogLine(CFormat(_("UDP server cannot connect to the I2P network (%s)")) % reason);
 	} else {
 		AddLogLine(

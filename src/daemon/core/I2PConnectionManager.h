@@ -5,6 +5,8 @@
 
 #include <wx/event.h>
 
+#include "app/VarkThread.h"
+#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/Timer.h"
 #include "libs/i2p/I2PDatagramSocket.h"
 #include "libs/i2p/I2PSocketServer.h"
@@ -48,8 +50,12 @@ public:
 	void ShutDown();
 
 private:
-	enum class Stage { Closed, Waiting, OpeningUDP, OpeningTCP, Ready };
+	enum class Stage { Closed, Waiting, FindingRouter, OpeningUDP, OpeningTCP, Ready };
 
+	/// Opens the endpoints, once it knows where the router is.
+	void Open();
+	void OnRouterFound(const wxString& host, const wxString& address);
+	void UseSessionOptions(const CPreferences::Properties& options) const;
 	void OpenUDP();
 	void OpenTCP();
 	/// Closes both and opens them after the delay.
@@ -71,6 +77,8 @@ private:
 	I2PEndpointUser m_user;
 	std::chrono::milliseconds m_retryDelay;
 	CTimer m_timer;
+	CVarkThread m_lookUp;
+	wxString m_routerAddress; ///< never a name: the sockets would wait for name servers
 	std::chrono::steady_clock::time_point m_deadline; ///< a tick that comes earlier is one of an older start
 	Stage m_stage = Stage::Closed;
 	bool m_isFirstOpening = true;

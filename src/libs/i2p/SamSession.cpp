@@ -22,7 +22,6 @@ constexpr std::size_t MAX_OUTPUT = 1'048'576;
 
 wxString g_host = "127.0.0.1";
 uint16_t g_port = DEFAULT_PORT;
-std::optional<wxIPV4address> g_bridge; ///< looked up once for each setting: name servers may be slow
 
 /// The number that the text begins with.
 uint16_t ReadPort(const wxString& text)
@@ -31,17 +30,6 @@ uint16_t ReadPort(const wxString& text)
 	uint16_t port = 0;
 	const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
 	return error == std::errc() ? port : DEFAULT_PORT;
-}
-
-bool FindBridge()
-{
-	if (!g_bridge) {
-		wxIPV4address address;
-		if (address.Hostname(g_host) && address.Service(g_port)) {
-			g_bridge = address;
-		}
-	}
-	return g_bridge.has_value();
 }
 
 /// Each byte becomes the character of the same number.
@@ -71,7 +59,6 @@ void CSam::SetRouterProperties(const std::map<wxString, wxString>& properties)
 	if (const auto port = properties.find("sam.tcp.port"); port != properties.end()) {
 		g_port = ReadPort(port->second);
 	}
-	g_bridge.reset();
 }
 
 void CSam::SetSocket(wxSocketClient& socket)
@@ -113,10 +100,11 @@ void CSam::Connect()
 	}
 	m_socket->SetTimeout(BRIDGE_TIMEOUT);
 
-	const bool isKnown = FindBridge();
-	const bool isConnected = isKnown && m_socket->Connect(*g_bridge, m_isBlocking);
-	const bool hasFailed =
-	    !isConnected && (!isKnown || m_isBlocking || m_socket->LastError() != wxSOCKET_WOULDBLOCK);
+	wxIPV4address bridge;
+	bridge.Hostname(g_host);
+	bridge.Service(g_port);
+	const bool isConnected = m_socket->Connect(bridge, m_isBlocking);
+	const bool hasFailed = !isConnected && (m_isBlocking || m_socket->LastError() != wxSOCKET_WOULDBLOCK);
 	const auto tell = [this, hasFailed] {
 		if (hasFailed) {
 			ReportError(I2PError::SocketFailure, "Sam server is unreachable");

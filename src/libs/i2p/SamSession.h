@@ -62,7 +62,8 @@ public:
 	explicit CSam(const wxString& privateKey, const wxString& options = {});
 	~CSam() override;
 
-	/// Where the bridge listens, from the next Connect on: "sam.host" and "sam.tcp.port".
+	/// Where the bridge listens, from the next Connect on: "sam.host" and "sam.tcp.port". The host is an
+	/// address: a name would keep the main thread waiting for name servers.
 	static void SetRouterProperties(const std::map<wxString, wxString>& properties);
 
 	/// The events go there; null for nowhere.

@@ -1,11 +1,10 @@
 #include "libs/platform/TcpStream.h"
 
-#include <memory>
-#include <netdb.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <utility>
 
+#include "libs/platform/HostLookUp.h"
 #include "libs/platform/Socket.h"
 
 namespace platform {
@@ -13,19 +12,6 @@ namespace platform {
 namespace {
 
 constexpr std::chrono::milliseconds LOOK_FOR_STOP{50};
-
-using AddressList = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
-
-AddressList LookUp(const std::string& host, std::uint16_t port)
-{
-	addrinfo hints{};
-	hints.ai_socktype = SOCK_STREAM;
-	addrinfo* found = nullptr;
-	if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found) != 0) {
-		found = nullptr;
-	}
-	return {found, &freeaddrinfo};
-}
 
 std::error_code TakePendingError(const Descriptor& socket)
 {
@@ -44,8 +30,9 @@ TcpStream::TcpStream(std::stop_token stop, std::chrono::milliseconds patience)
 
 std::error_code TcpStream::Connect(const std::string& host, std::uint16_t port)
 {
-	std::error_code error = std::make_error_code(std::errc::host_unreachable);
-	const AddressList addresses = LookUp(host, port);
+	const AddressList addresses = LookUpHost(host, std::to_string(port), AF_UNSPEC, m_stop);
+	std::error_code error = std::make_error_code(
+	    m_stop.stop_requested() ? std::errc::operation_canceled : std::errc::host_unreachable);
 	for (const addrinfo* at = addresses.get(); at != nullptr; at = at->ai_next) {
 		m_socket = Descriptor(socket(at->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
 		if (m_socket.IsOpen() && connect(m_socket.Get(), at->ai_addr, at->ai_addrlen) == 0) {

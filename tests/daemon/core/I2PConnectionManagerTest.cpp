@@ -109,6 +109,21 @@ TEST(I2PConnectionManager, FindsARouterThatComesLater)
 	ASSERT_TRUE(daemon.RunUntilReady());
 }
 
+TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
+{
+	Router router;
+	Daemon daemon(router.GetPort(), 200ms);
+	CPreferences::I2PServerIP = "";
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.loop.RunUntil([&] {
+		return daemon.log.Contains("UDP server cannot connect to the I2P network (No corresponding host.)");
+	}));
+	CPreferences::I2PServerIP = "localhost";
+	daemon.manager.Connect();
+	EXPECT_FALSE(daemon.endpoints.clientudp) << "the answer comes as an event";
+	ASSERT_TRUE(daemon.RunUntilReady());
+}
+
 TEST(I2PConnectionManager, LeavesARouterTheTimeThatItsTunnelsNeed)
 {
 	Router router;
