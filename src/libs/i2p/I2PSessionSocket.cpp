@@ -59,6 +59,9 @@ bool wxI2PSessionSocket::state_machine()
 		return true;
 	case SAM_STATE_DEST_REPLY:
 		SetPrivKey(m_sam->GetNewPrivateKey());
+		if (!GetLocal().IsValid()) {
+			return false; // nobody could call us there
+		}
 		OnHelloOk();
 		return true;
 	case SAM_STATE_SESSION_OK:

@@ -100,8 +100,9 @@ void wxI2PSocketBase::Fail()
 {
 	m_lastError = wxSOCKET_INVSOCK;
 	if (m_sam) {
-		m_errorCode = m_sam->GetResult();
-		m_errorText = m_sam->GetMessage();
+		const bool isUnexpected = m_sam->GetResult() == I2PError::Ok; // a good answer, but at the wrong time
+		m_errorCode = isUnexpected ? I2PError::UnknownReply : m_sam->GetResult();
+		m_errorText = isUnexpected ? GetI2PErrorText(m_errorCode) : m_sam->GetMessage();
 	}
 	ReleaseSam();
 	m_state = State::Closed;

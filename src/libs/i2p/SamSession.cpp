@@ -435,7 +435,8 @@ void CSam::OnSessionStatus(const SamReply& reply)
 	} else if (result == I2PError::UnknownResult) {
 		ReportError(result, "SESSION STATUS answer received with unknown status");
 	} else {
-		ReportError(result, ToText(reply.Get("MESSAGE")));
+		// everybody may read the message, and the private key can be in it
+		ReportError(result, ToText(ParseSamReply(HidePrivateKeys(reply.line)).Get("MESSAGE")));
 	}
 }
 

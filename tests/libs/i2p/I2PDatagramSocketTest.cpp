@@ -166,6 +166,10 @@ TEST(I2PDatagramSocket, FailsWithTheReasonThatTheRouterGave)
 	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=no tunnels", "no tunnels"},
 	         {"SESSION CREATE", "SESSION STATUS", "SESSION STATUS answer received with unknown status"},
 	         {"SESSION CREATE", "WHAT IS THIS", "Failed parsing input from SAM"},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=key DESTINATION=secret",
+	             "key DESTINATION=..."},
+	         {"SESSION CREATE", "STREAM STATUS RESULT=OK", "Unknown error"},
+	         {"DEST GENERATE", "DEST REPLY PUB=a PRIV=a", "Unknown error"},
 	     }) {
 		RouterFaults faults;
 		faults.answers[command].line = answer;
