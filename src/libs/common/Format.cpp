@@ -285,6 +285,7 @@ void CFormat::Init()
 	const int error = errno;
 	const wstring_view format(m_format.wc_str(), m_format.length());
 	m_specifiers.reserve(static_cast<std::size_t>(std::ranges::count(format, L'%')));
+	unsigned arguments = 0;
 	std::size_t next = 0;
 	for (std::size_t start = format.find('%'); start != format.npos; start = format.find('%', next)) {
 		const std::size_t end = format.find_first_of(FIELD_ENDS, start + 1);
@@ -313,12 +314,11 @@ void CFormat::Init()
 			field.isFilled = true;
 			field.text = *ProcessArgument(field, ErrorText(error));
 		} else {
-			++m_arguments;
-			field.argument = field.argument != 0 ? field.argument : m_arguments;
+			++arguments;
+			field.argument = field.argument != 0 ? field.argument : arguments;
 		}
 		m_specifiers.push_back(std::move(field));
 	}
-	m_arguments = 0;
 }
 
 template <typename Value>

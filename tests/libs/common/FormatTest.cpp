@@ -67,7 +67,7 @@ TEST(Format, AFieldThatCannotBeFilledStaysAndIsReported)
 	expect(CFormat("%p") % 'c', "%p", "Character value passed to non-character format field: %p");
 	expect(CFormat("%x") % Pointer(0), "%x", "Pointer value passed for non-pointer format field: %x");
 	expect(CFormat("%S") % "x", "%S", "Not supported conversion type in format field: %S");
-	expect(CFormat("abc%"), "abc%", "Incomplete format specifier: %");
+	expect(CFormat("%d %") % 50, "50 %", "Incomplete format specifier: %");
 	expect(CFormat("%5%d") % 1, "%51", "Invalid format specifier: %5%");
 	for (const char* field : {"%-05d", "%+-d", "%5-d", "%*d", "%lhd", "%1.2.3f"}) {
 		expect(CFormat(wxString(field) + " %d") % 7, (field + std::string(" 7")).c_str(), field);
