@@ -14,10 +14,11 @@ wxString CutToBytes(const wxString& name, std::size_t length)
 	if (bytes.size() <= length) {
 		return name;
 	}
-	while (length > 0 && (bytes[length] & 0xC0) == 0x80) {
-		--length;
+	std::size_t end = length;
+	while (end + 3 > length && (bytes[end] & 0xC0) == 0x80) { // a character has at most four bytes
+		--end;
 	}
-	bytes.resize(length);
+	bytes.resize(end);
 	return {bytes.c_str(), *wxConvFileName};
 }
 

@@ -54,6 +54,8 @@ TEST(Path, ANameIsCleanedForTheFileSystem)
 	EXPECT_EQ(FitFileName("..", "(1)"), "Unknown(1)");
 	const wxUniChar letter = wxString::FromUTF8("ж")[0]; // two bytes
 	EXPECT_EQ(FitFileName(wxString(letter, 140) + ".avi", "(10)"), wxString(letter, 123) + "(10).avi");
+	const wxUniChar rawByte = 0x100080;
+	EXPECT_EQ(ToNativePath(FitFileName(wxString(rawByte, 300))).size(), 252U);
 }
 
 TEST(Path, ALongPathIsShortenedForDisplay)
