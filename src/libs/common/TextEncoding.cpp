@@ -47,7 +47,7 @@ wxString StrictTextOf(std::string_view bytes, const wxMBConv& encoding)
 {
 	wxString text(bytes.data(), encoding, bytes.size());
 	const std::wstring_view characters(text.wc_str(), text.length());
-	if (std::ranges::any_of(characters, [](wchar_t character) { return character > 0x10FFFF; })) {
+	if (std::ranges::any_of(characters, [](char32_t character) { return character > 0x10FFFF; })) {
 		text.clear();
 	}
 	return text;

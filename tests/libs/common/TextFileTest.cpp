@@ -39,10 +39,11 @@ TEST(TextFile, ALongLineKeepsEveryCharacter)
 	EXPECT_EQ(LinesOf(line.utf8_string()), Lines{line});
 }
 
-TEST(TextFile, DamagedUtf16IsRefused)
+TEST(TextFile, DamagedWideCharactersAreRefused)
 {
 	const TempDir dir;
-	for (const char* content : {"\xFF\xFE\xDD\xDD\xDD\xDD", "\xFF\xFEx"}) {
+	for (const std::string& content : {std::string("\xFF\xFE\xDD\xDD\xDD\xDD"), std::string("\xFF\xFEx"),
+	         std::string("\xFF\xFE\0\0\xDD\xDD\xDD\xDD", 8)}) {
 		WriteWholeFile(dir.File("list"), content);
 		EXPECT_FALSE(CTextFile().Open(dir.File("list"), CTextFile::read));
 	}
