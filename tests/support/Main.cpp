@@ -21,6 +21,11 @@ void RememberAssertion(
 	g_lastAssertion = (condition + " " + message).utf8_string();
 }
 
+/// No test sees the assertions of the one before it.
+class FreshStart : public testing::EmptyTestEventListener {
+	void OnTestStart(const testing::TestInfo&) override { (void)TakeLastAssertion(); }
+};
+
 } // namespace
 
 std::string TakeLastAssertion()
@@ -36,5 +41,6 @@ int main(int argc, char** argv)
 	const wxInitializer toolkit;
 	const wxLogNull quiet;
 	testing::InitGoogleTest(&argc, argv);
+	testing::UnitTest::GetInstance()->listeners().Append(new FreshStart);
 	return RUN_ALL_TESTS();
 }
