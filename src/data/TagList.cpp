@@ -12,6 +12,7 @@ TagList::TagList(CFileDataIO& file, bool optUTF8)
 	const uint64_t start = file.GetPosition();
 	const uint8_t count = file.ReadUInt8();
 	LOG_DEBUG(LogCategory::Tag, CFormat("TagList : pos = %llu, %d tags to read") % start % count);
+	reserve(count);
 	for (unsigned i = 0; i < count; ++i) {
 		emplace_back(file, optUTF8);
 	}
