@@ -16,26 +16,34 @@ class FileTypeTable {
 public:
 	FileTypeTable()
 	{
-		Add(FILETYPE_AUDIO,
-		    "669 aac ac3 aif aifc aiff amf amr ams ape au aud audio cda dbm dmf dsm dts far flac it m1a m2a "
-		    "m4a mdl med mid midi mka mod mol mp1 mp2 mp3 mpa mpc mpp mtm nst ogg okt psm ptm ra rmi s3m snd "
-		    "stm ult umx wav wma wow xm");
-		Add(FILETYPE_VIDEO, "3g2 3gp 3gp2 3gpp asf amv avi bik divx dvr-ms flc fli flic flv hdmov ifo m1v "
-		                    "m2t m2ts m2v m4b m4v "
-		                    "mkv mov movie mp1v mp2v mp4 mpe mpeg mpg mps mpv mpv1 mpv2 ogm ogv pva qt ram "
-		                    "ratdvd rm rmm rmvb "
-		                    "rv rv9 smil smk swf tp ts vid video vivo vob vp6 webm wm wmv xvid");
-		Add(FILETYPE_IMAGE, "bmp dcx emf gif ico jfif jpe jpeg jpg pct pcx pic pict png psd psp tga tif tiff "
-		                    "wbmp webp wmf wmp "
-		                    "xif xpm");
-		Add(FILETYPE_PROGRAM, "bat cmd com exe hta js jse msc vbe vbs wsf wsh");
-		Add(FILETYPE_DOCUMENT,
-		    "chm css diz doc dot hlp htm html nfo odp ods odt otp ott ots pdf pps ppt ps rtf stc sti stw sxc "
-		    "sxi sxw text txt wri xls xlt xml");
-		Add(FILETYPE_ARCHIVE, "7z ace alz arc arj bz2 cab cbr cbt cbz gz hqx lha lzh msi pak par par2 rar "
-		                      "sea sit sitx tar tbz2 "
-		                      "tgz uc2 xpi z zip zoo");
-		Add(FILETYPE_CDIMAGE, "bin bwa bwi bws bwt ccd cue dmg dmz img iso mdf mds nrg sub toast");
+		Add(FILETYPE_AUDIO, R"(
+			669 aac ac3 aif aifc aiff amf amr ams ape au aud audio cda dbm dmf dsm dts far flac it
+			m1a m2a m4a mdl med mid midi mka mod mol mp1 mp2 mp3 mpa mpc mpp mtm nst ogg okt psm ptm
+			ra rmi s3m snd stm ult umx wav wma wow xm
+		)");
+		Add(FILETYPE_VIDEO, R"(
+			3g2 3gp 3gp2 3gpp asf amv avi bik divx dvr-ms flc fli flic flv hdmov ifo m1v m2t m2ts
+			m2v m4b m4v mkv mov movie mp1v mp2v mp4 mpe mpeg mpg mps mpv mpv1 mpv2 ogm ogv pva qt
+			ram ratdvd rm rmm rmvb rv rv9 smil smk swf tp ts vid video vivo vob vp6 webm wm wmv xvid
+		)");
+		Add(FILETYPE_IMAGE, R"(
+			bmp dcx emf gif ico jfif jpe jpeg jpg pct pcx pic pict png psd psp tga tif tiff wbmp
+			webp wmf wmp xif xpm
+		)");
+		Add(FILETYPE_PROGRAM, R"(
+			bat cmd com exe hta js jse msc vbe vbs wsf wsh
+		)");
+		Add(FILETYPE_DOCUMENT, R"(
+			chm css diz doc dot hlp htm html nfo odp ods odt otp ott ots pdf pps ppt ps rtf stc sti
+			stw sxc sxi sxw text txt wri xls xlt xml
+		)");
+		Add(FILETYPE_ARCHIVE, R"(
+			7z ace alz arc arj bz2 cab cbr cbt cbz gz hqx lha lzh msi pak par par2 rar sea sit sitx
+			tar tbz2 tgz uc2 xpi z zip zoo
+		)");
+		Add(FILETYPE_CDIMAGE, R"(
+			bin bwa bwi bws bwt ccd cue dmg dmz img iso mdf mds nrg sub toast
+		)");
 	}
 
 	[[nodiscard]] FileType Find(const std::string& extension) const

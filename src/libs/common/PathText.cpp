@@ -1,5 +1,7 @@
 #include "libs/common/PathText.h"
 
+#include <string_view>
+
 #include <wx/filename.h>
 
 namespace {
@@ -57,11 +59,12 @@ SplitPath DoSplitPath(const wxString& path)
 
 wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)
 {
+	constexpr std::wstring_view FORBIDDEN_ON_FAT32 = L"\"\\*:<>?|";
 	wxString result;
 	result.reserve(name.length());
 	for (const wxUniChar character : name) {
 		if (character == SEPARATOR || character < 0x20 ||
-		    (isFAT32 && wxString("\"\\*:<>?|").find(character) != wxString::npos)) {
+		    (isFAT32 && FORBIDDEN_ON_FAT32.find(character) != wxString::npos)) {
 			continue;
 		}
 		if (character == ' ' && !keepSpaces) {
