@@ -60,6 +60,7 @@ void CtarvoApp::LoadSettings()
 {
 	CPreferences::CreateConfigItems(m_configDir);
 	CPreferences::LoadAllItems(*wxConfigBase::Get());
+	CPreferences::MinToTray &= CPreferences::EnableTrayIcon;
 	if (m_commandLine.webServerPath) {
 		CPreferences::WebPath = *m_commandLine.webServerPath;
 		AddLogLine(CFormat("\nUsing tarvoweb in '%s'.") % CPreferences::WebPath, LOG_CONSOLE);
