@@ -8,6 +8,7 @@
 #include "daemon/core/TarvoDaemonApp.h"
 #include "libs/common/Format.h"
 #include "libs/common/TerminateHandler.h"
+#include "libs/platform/System.h"
 
 namespace {
 
@@ -41,6 +42,7 @@ void CtarvoDaemonApp::OnAssertFailure(
 
 void CtarvoDaemonApp::OnFatalException()
 {
+	platform::EndProcessAfter(10); // damaged memory can stop the report halfway
 	std::fprintf(stderr, "\tOrvex Version: %s\n", GetFullVersion().utf8_string().c_str());
 	OnUnhandledException();
 }

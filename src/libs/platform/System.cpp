@@ -30,4 +30,9 @@ void RaiseDescriptorLimit()
 	}
 }
 
+void EndProcessAfter(unsigned seconds)
+{
+	alarm(seconds);
+}
+
 } // namespace platform

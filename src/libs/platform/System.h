@@ -15,4 +15,7 @@ std::error_code SetThreadNice(int nice);
 /// wait with select().
 void RaiseDescriptorLimit();
 
+/// Ends the process after so many seconds, whatever it is stuck in.
+void EndProcessAfter(unsigned seconds);
+
 } // namespace platform

@@ -202,7 +202,7 @@ TEST(Daemon, LeavesAReportWhenItCrashes)
 	daemon.WaitFor("starting timer");
 	daemon.SendSignal(SIGSEGV);
 	daemon.WaitFor("Orvex Version: OrvexD 2.3.2.5");
-	daemon.WaitFor("wxAppConsoleBase::MainLoop");
+	daemon.WaitFor("bin/orvexd(");
 	EXPECT_EQ(daemon.WaitForEnd(), -SIGABRT);
 }
 
