@@ -100,7 +100,7 @@ void CPacket::CopyToDataBuffer(std::size_t offset, std::span<const uint8_t> data
 void CPacket::CopyUInt32ToDataBuffer(uint32_t value, std::size_t offset)
 {
 	const std::size_t size = GetPayload().size();
-	wxCHECK_RET(offset + sizeof(value) <= size, "Bad offset in CopyUInt32ToDataBuffer.");
+	wxCHECK_RET(offset <= size && sizeof(value) <= size - offset, "Bad offset in CopyUInt32ToDataBuffer.");
 	StoreLittleEndian(m_buffer.data() + m_start + offset, value);
 }
 
