@@ -7,6 +7,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 #include "libs/platform/Program.h"
 
 void CTerminationProcess::OnTerminate(int pid, int status)
@@ -22,7 +23,7 @@ long StartChild(
 	if (arguments.empty()) {
 		return 0;
 	}
-	const auto program = platform::FindProgram(arguments.front().utf8_string());
+	const auto program = platform::FindProgram(ToNativePath(arguments.front()));
 	if (!program) {
 		return 0;
 	}
@@ -34,7 +35,7 @@ long StartChild(
 	}
 	texts.push_back(*program);
 	for (std::size_t i = 1; i < arguments.size(); ++i) {
-		texts.push_back(arguments[i].utf8_string());
+		texts.push_back(ToNativePath(arguments[i])); // most are names of files
 	}
 	std::vector<const char*> argv;
 	argv.reserve(texts.size() + 1);

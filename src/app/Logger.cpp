@@ -7,6 +7,7 @@
 #include <wx/tokenzr.h>
 
 #include "libs/common/Format.h"
+#include "libs/common/PathText.h"
 
 namespace {
 
@@ -56,7 +57,7 @@ void CLogger::WriteWaiting()
 bool CLogger::OpenLogfile(const wxString& path)
 {
 	CloseLogfile();
-	if (m_file.Open(path.utf8_string(), platform::File::Mode::Write, platform::ACCESS_PRIVATE)) {
+	if (m_file.Open(ToNativePath(path), platform::File::Mode::Write, platform::ACCESS_PRIVATE)) {
 		return false;
 	}
 	m_fileName = path;

@@ -24,16 +24,17 @@ std::string Content(const std::string& file)
 TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 {
 	const TempDir dir;
+	const std::string file = dir.File("log \xE9");
 	CLogger logger;
 	AddLogLine("before the file was open");
-	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	ASSERT_TRUE(logger.OpenLogfile(wxString(file.c_str(), *wxConvFileName)));
 	AddLogLine("two lines\n\nin one text \n");
 	AddLogLine(wxString::FromUTF8("важно"), LOG_CRITICAL);
 	AddLogLine("private", {.critical = true, .toGUI = false});
 	AddLogLine("   ");
-	EXPECT_EQ(Content(dir.File("logfile")), " <time>before the file was open\n <time>two lines\n <time>in "
-	                                        "one text\n!<time>важно\n.<time>private\n"
-	                                        " \n");
+	EXPECT_EQ(Content(file), " <time>before the file was open\n <time>two lines\n <time>in "
+	                         "one text\n!<time>важно\n.<time>private\n"
+	                         " \n");
 }
 
 TEST(Logger, OpeningEmptiesTheFileAndKeepsLinesLoggedMeanwhile)

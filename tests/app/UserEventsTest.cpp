@@ -35,15 +35,15 @@ TEST(UserEvents, AFileNameArrivesAsOneUnchangedArgument)
 	    ArgumentPrinter(dir) + " '" + out + "' %FILE '<%NAME>' %HASH %SIZE \"%DLACTIVETIME\" %PARTITION");
 
 	CUserEvents::File file;
-	const std::string name = R"(it's "a" $(touch x) \ b" ; %HASH é)";
-	file.fullName = CPath(wxString::FromUTF8("/in/" + name));
-	file.name = CPath(wxString::FromUTF8(name));
+	const std::string name = "it's \"a\" $(touch x) \\ b\" ; %HASH é \xE9";
+	file.fullName = CPath(wxString(("/in/" + name).c_str(), *wxConvFileName));
+	file.name = CPath(wxString(name.c_str(), *wxConvFileName));
 	file.size = 12'345'678'901;
 	file.activeSeconds = 59;
 	CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
 
 	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
-	EXPECT_EQ(ReadWholeFile(out), "/in/" + name + "\n<it's a $(touch x) \\ b ; %HASH é>\n" +
+	EXPECT_EQ(ReadWholeFile(out), "/in/" + name + "\n<it's a $(touch x) \\ b ; %HASH é \xE9>\n" +
 	                                  std::string(32, '0') + "\n12345678901\n59 secs\n%PARTITION\nEND\n");
 	EXPECT_TRUE(loop.RunUntil([&] { return log.Contains("has finished with status code '0'."); }));
 }

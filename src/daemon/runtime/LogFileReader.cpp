@@ -2,7 +2,9 @@
 
 #include <array>
 
-CLogFileReader::CLogFileReader(const wxString& path) : m_path(path.utf8_string())
+#include "libs/common/PathText.h"
+
+CLogFileReader::CLogFileReader(const wxString& path) : m_path(ToNativePath(path))
 {
 	Reset();
 }
