@@ -83,7 +83,7 @@ std::optional<HttpUrl> ParseHttpUrl(std::string_view text)
 std::optional<HttpUrl> ResolveLocation(const HttpUrl& from, std::string_view location)
 {
 	const std::string host = std::string(PROTOCOL) + from.host;
-	if (location.find("://") != location.npos) {
+	if (location.find("://") < location.find_first_of("/?#")) { // or an address is part of a query
 		return ParseHttpUrl(location);
 	}
 	if (location.starts_with("//")) {

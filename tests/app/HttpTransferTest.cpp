@@ -48,8 +48,8 @@ TEST_F(HttpTransfer, FetchesThroughTheProxyAndFollowsRedirections)
 {
 	HttpServer proxy{
 	    {"http://a.i2p/", {"HTTP/1.1 302 Found\r\nLocation: http://b.i2p/x/y\r\n\r\n"}},
-	    {"http://b.i2p/x/y", {"HTTP/1.0 301 Moved\nlocation: z?q=1\n\n"}},
-	    {"http://b.i2p/x/z?q=1", {"HTTP/1.0 200 OK\r\nContent-Length: 3\r\n\r\nnew", false}},
+	    {"http://b.i2p/x/y", {"HTTP/1.0 301 Moved\nlocation: z?q=http://c/\n\n"}},
+	    {"http://b.i2p/x/z?q=http://c/", {"HTTP/1.0 200 OK\r\nContent-Length: 3\r\n\r\nnew", false}},
 	};
 	newerThan = std::chrono::sys_seconds(784111777s);
 	EXPECT_EQ(Fetch("http://a.i2p", Through(proxy)), HTTPResult::Downloaded);
@@ -57,7 +57,8 @@ TEST_F(HttpTransfer, FetchesThroughTheProxyAndFollowsRedirections)
 	const std::string since = "If-Modified-Since: Sun, 06 Nov 1994 08:49:37 GMT\r\nConnection: close\r\n\r\n";
 	EXPECT_EQ(proxy.TakeRequests(), "GET http://a.i2p/ HTTP/1.0\r\nHost: a.i2p\r\n" + since +
 	                                    "GET http://b.i2p/x/y HTTP/1.0\r\nHost: b.i2p\r\n" + since +
-	                                    "GET http://b.i2p/x/z?q=1 HTTP/1.0\r\nHost: b.i2p\r\n" + since);
+	                                    "GET http://b.i2p/x/z?q=http://c/ HTTP/1.0\r\nHost: b.i2p\r\n" +
+	                                    since);
 }
 
 TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
