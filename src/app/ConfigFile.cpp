@@ -33,10 +33,15 @@ std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& path)
 	} else if (const std::error_code denied = platform::MakePrivate(name)) {
 		LogFailure("Cannot hide the configuration file %s from others: %s", name, denied);
 	}
-	// The toolkit refuses a whole file for one byte that is not UTF-8.
-	const std::string text = TextOfLines(content).utf8_string();
+	// The toolkit refuses a whole file for one byte that is not UTF-8, and the first group for a byte-order
+	// mark, which some editors write.
+	std::string_view lines = content;
+	lines.remove_prefix(lines.starts_with("\xEF\xBB\xBF") ? 3 : 0);
+	const std::string text = TextOfLines(lines).utf8_string();
 	wxMemoryInputStream stream(text.data(), text.size());
-	return std::unique_ptr<CConfigFile>(new CConfigFile(stream, name));
+	std::unique_ptr<CConfigFile> config(new CConfigFile(stream, name));
+	config->m_stored = std::move(content);
+	return config;
 }
 
 CConfigFile::CConfigFile(wxInputStream& content, std::string path)
@@ -53,13 +58,13 @@ bool CConfigFile::Flush(bool)
 	}
 	std::string content(stream.GetSize(), '\0');
 	stream.CopyTo(content.data(), content.size());
-	if (content == m_written) {
+	if (content == m_stored) {
 		return true;
 	}
 	if (const std::error_code error = platform::ReplaceFile(m_path, content, platform::ACCESS_PRIVATE)) {
 		LogFailure("Cannot save the configuration file %s: %s", m_path, error);
 		return false;
 	}
-	m_written = std::move(content);
+	m_stored = std::move(content);
 	return true;
 }

@@ -20,5 +20,5 @@ private:
 	CConfigFile(wxInputStream& content, std::string path);
 
 	std::string m_path;
-	std::string m_written; ///< by the last Flush that worked
+	std::string m_stored; ///< what the file holds
 };

@@ -42,11 +42,11 @@ TEST(ConfigFile, OnlyItsOwnerCanReadIt)
 	EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
 }
 
-TEST(ConfigFile, OneByteOfAnotherEncodingLosesNothing)
+TEST(ConfigFile, WhatOtherEditorsWriteIsRead)
 {
 	const TempDir dir;
 	const std::string file = dir.File("orvex.conf");
-	WriteWholeFile(file, "[Pelda]\nNick=Ren\xe9\nMaxUpload=7");
+	WriteWholeFile(file, "\xEF\xBB\xBF[Pelda]\nNick=Ren\xe9\nMaxUpload=7");
 	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "René");
 	EXPECT_EQ(ReadBack(file, "/Pelda/MaxUpload"), "7");
 }
@@ -57,10 +57,10 @@ TEST(ConfigFile, AFailedSaveKeepsTheOldFileAndIsTriedAgain)
 	const std::string file = dir.File("orvex.conf");
 	WriteWholeFile(file, "[Pelda]\nNick=old\n");
 	const auto config = CConfigFile::Open(file);
-	config->Write("/Pelda/Nick", "new");
-
 	const CapturedLog log;
-	fs::create_directory(file + ".new"); // in the way of the new content
+	fs::create_directory(file + ".new"); // in the way of new content
+	EXPECT_TRUE(config->Flush());        // there is none yet
+	config->Write("/Pelda/Nick", "new");
 	EXPECT_FALSE(config->Flush());
 	EXPECT_TRUE(log.Contains("Cannot save the configuration file"));
 	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "old");
