@@ -224,7 +224,11 @@ public:
 	void Save() const;
 
 	[[nodiscard]] const std::vector<CPath>& GetSharedFolders() const { return m_sharedFolders; }
-	void SetSharedFolders(std::vector<CPath> folders) { m_sharedFolders = std::move(folders); }
+	void SetSharedFolders(std::vector<CPath> folders)
+	{
+		m_sharedFolders = std::move(folders);
+		m_areFoldersNew = true;
+	}
 	void ReloadSharedFolders();
 	/// Where server lists can be fetched from, as the user wrote them into "addresses.dat".
 	[[nodiscard]] const std::vector<wxString>& GetServerListAddresses() const { return m_addresses; }
@@ -329,6 +333,7 @@ private:
 
 	wxString m_configDir;
 	std::vector<CPath> m_sharedFolders;
+	bool m_areFoldersNew = false; ///< "shareddir.dat" holds others
 	std::vector<wxString> m_addresses;
 	std::vector<CCategory> m_CatList;
 };

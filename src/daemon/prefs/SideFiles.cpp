@@ -55,13 +55,6 @@ CMD4Hash ReadUserHash(const CPath& path)
 	return {};
 }
 
-std::vector<wxString> ReadLines(const wxString& path)
-{
-	CTextFile file;
-	file.Open(path, CTextFile::read);
-	return file.ReadLines(TextReadAll);
-}
-
 } // namespace
 
 CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
@@ -74,7 +67,9 @@ CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 	MarkUserHash(UserHash);
 	LoadCats();
 	ReloadSharedFolders();
-	m_addresses = ReadLines(m_configDir + "addresses.dat");
+	CTextFile addresses;
+	addresses.Open(m_configDir + "addresses.dat", CTextFile::read);
+	m_addresses = addresses.ReadLines(TextReadAll);
 	if (isNewUser) {
 		SaveUserHash();
 		SavePreferences();
@@ -83,12 +78,19 @@ CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 
 void CPreferences::ReloadSharedFolders()
 {
+	const CPath path(m_configDir + "shareddir.dat");
+	CTextFile file;
+	if (!file.Open(path, CTextFile::read) && path.FileExists()) {
+		return; // the file may hold more than we know: neither is lost
+	}
 	m_sharedFolders.clear();
-	for (const wxString& line : ReadLines(m_configDir + "shareddir.dat")) {
+	m_areFoldersNew = false;
+	for (const wxString& line : file.ReadLines(TextReadAll)) {
 		const CPath folder = CPath::FromUniv(line);
 		if (folder.DirExists()) {
 			m_sharedFolders.push_back(folder);
 		} else {
+			m_areFoldersNew = true;
 			AddLogLine(CFormat("Dropping non-existing shared directory: %s") % folder.GetPrintable());
 		}
 	}
@@ -98,7 +100,9 @@ void CPreferences::Save() const
 {
 	SaveUserHash();
 	SavePreferences();
-	SaveSharedFolders();
+	if (m_areFoldersNew) {
+		SaveSharedFolders();
+	}
 }
 
 void CPreferences::SaveUserHash() const

@@ -123,6 +123,20 @@ TEST(Preferences, SharedFoldersThatAreGoneAreDropped)
 	EXPECT_TRUE(log.Contains("Dropping non-existing shared directory: " + settings.File("gone")));
 }
 
+TEST(Preferences, AListOfSharedFoldersThatCannotBeReadIsKept)
+{
+	Settings settings;
+	settings.Prefs().SetSharedFolders({CPath(settings.File(""))});
+	const std::string damaged = "\xFF\xFEx";
+	WriteWholeFile(settings.File("shareddir.dat"), damaged);
+	settings.Prefs().ReloadSharedFolders();
+	EXPECT_EQ(settings.Prefs().GetSharedFolders().size(), 1);
+
+	settings.Restart();
+	settings.Prefs().Save();
+	EXPECT_EQ(settings.Content("shareddir.dat"), damaged);
+}
+
 TEST(Preferences, TheDownloadLimitFollowsALowUploadLimit)
 {
 	struct Limits {
