@@ -3,16 +3,30 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
-bool CreateSparseFile(const CPath& path, uint64_t size)
+namespace {
+
+bool Succeeded(const std::error_code& error, const char* failure, const CPath& path)
 {
-	const std::error_code error = platform::CreateSparseFile(path.GetNative(), size);
 	if (error) {
-		AddLogLine(LogCategory::PartFile,
-		    CFormat("converting %s to sparse failed (OPEN): %s ") % path.GetPrintable() %
-		        error.message().c_str(),
-		    LOG_CRITICAL);
+		AddLogLine(
+		    LogCategory::PartFile, CFormat(failure) % path.GetPrintable() % error.message(), LOG_CRITICAL);
 	}
 	return !error;
+}
+
+} // namespace
+
+bool CreateSparseFile(const CPath& path, uint64_t size)
+{
+	platform::File file;
+	if (!Succeeded(file.Open(path.GetNative(), platform::File::Mode::Write),
+	        "converting %s to sparse failed (OPEN): %s ", path)) {
+		return false;
+	}
+	if (GetFilesystemType(path) != platform::FileSystemKind::Fat) { // which would write zeros
+		Succeeded(file.SetLength(size), "converting %s to sparse failed (SEEK): %s", path);
+	}
+	return true;
 }
 
 platform::FileSystemKind GetFilesystemType(const CPath& path)

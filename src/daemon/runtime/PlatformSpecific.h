@@ -5,7 +5,8 @@
 #include "libs/common/Path.h"
 #include "libs/platform/Disk.h"
 
-/// Creates or empties a file of the given length that takes no disk space yet. A failure is logged.
+/// Creates or empties a file and gives it its full length, which takes no disk space yet. Where the file
+/// system can't do that, the file is empty and grows as it is written. Failures are logged.
 [[nodiscard]] bool CreateSparseFile(const CPath& path, uint64_t size);
 
 /// The kind of file system that holds an existing path.

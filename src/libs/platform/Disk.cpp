@@ -75,17 +75,6 @@ std::optional<std::uint64_t> GetFreeSpace(const std::string& path)
 	return std::uint64_t{status.f_bavail} * status.f_frsize;
 }
 
-std::error_code CreateSparseFile(const std::string& path, std::uint64_t size, int access)
-{
-	File file;
-	std::error_code error = file.Open(path, File::Mode::Write, access);
-	if (!error && GetFileSystemKind(path) != FileSystemKind::Fat) {
-		error = file.SetLength(size);
-	}
-	const std::error_code closed = file.Close();
-	return error ? error : closed;
-}
-
 std::error_code ReserveSpace(File& file, std::uint64_t size)
 {
 	if (size == 0) {

@@ -17,11 +17,6 @@ enum class FileSystemKind { Fat = 0, Ntfs = 1, Other = 5 };
 /// The bytes that this user may still write there; nothing when the path is not there.
 [[nodiscard]] std::optional<std::uint64_t> GetFreeSpace(const std::string& path);
 
-/// Creates or empties a file and gives it its full length without using disk space. On FAT, where that would
-/// write zeros, the length stays 0.
-[[nodiscard]] std::error_code CreateSparseFile(
-    const std::string& path, std::uint64_t size, int access = ACCESS_NORMAL);
-
 /// Sets disk space aside for the first `size` bytes, keeps what is written, and lengthens a shorter file.
 /// Fails with `operation_not_supported` where the file system cannot do this, `no_space_on_device` when full.
 [[nodiscard]] std::error_code ReserveSpace(File& file, std::uint64_t size);

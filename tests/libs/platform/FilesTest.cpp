@@ -119,12 +119,12 @@ TEST(Disk, ASparseFileTakesItsSpaceOnlyWhenReserved)
 	constexpr std::uint64_t SIZE = 1 << 20;
 	const TempDir dir;
 	const std::string path = dir.File("part");
-	ASSERT_FALSE(CreateSparseFile(path, SIZE));
+	File file;
+	ASSERT_FALSE(file.Open(path, File::Mode::Write));
+	ASSERT_FALSE(file.SetLength(SIZE));
 	EXPECT_EQ(fs::file_size(path), SIZE);
 	EXPECT_LT(DiskBytesOf(path), SIZE);
 
-	File file;
-	ASSERT_FALSE(file.Open(path, File::Mode::ReadWrite));
 	ASSERT_FALSE(file.Write("kept", 4));
 	ASSERT_FALSE(ReserveSpace(file, SIZE));
 	EXPECT_GE(DiskBytesOf(path), SIZE);
