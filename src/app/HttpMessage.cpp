@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
-#include <charconv>
 
 #include "libs/common/Format.h"
 #include "libs/common/Hex.h"
+#include "libs/common/Number.h"
 
 namespace {
 
@@ -20,14 +20,9 @@ bool EqualsIgnoringCase(std::string_view a, std::string_view b)
 
 std::string_view Trim(std::string_view text)
 {
-	const auto isBlank = [](char c) { return c == ' ' || c == '\t' || c == '\r'; };
-	while (!text.empty() && isBlank(text.front())) {
-		text.remove_prefix(1);
-	}
-	while (!text.empty() && isBlank(text.back())) {
-		text.remove_suffix(1);
-	}
-	return text;
+	constexpr std::string_view BLANKS = " \t\r";
+	text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
+	return text.substr(0, text.find_last_not_of(BLANKS) + 1);
 }
 
 /// Takes everything up to the separator, which is dropped, off the front of the text.
@@ -37,14 +32,6 @@ std::string_view TakeUntil(std::string_view& text, char separator)
 	const std::string_view taken = text.substr(0, end);
 	text.remove_prefix(std::min(end + 1, text.size()));
 	return taken;
-}
-
-template <typename Number>
-std::optional<Number> ParseNumber(std::string_view text)
-{
-	Number number{};
-	const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-	return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
 /// Bytes that are no ASCII characters may only travel as "%XX".
@@ -128,7 +115,7 @@ std::optional<HttpHead> ParseHttpHead(std::string_view text)
 	HttpHead head;
 	std::string_view firstLine = TakeUntil(text, '\n');
 	const std::string_view version = TakeUntil(firstLine, ' ');
-	const std::optional<int> status = ParseNumber<int>(Trim(firstLine).substr(0, 3));
+	const std::optional<int> status = ReadNumber<int>(Trim(firstLine).substr(0, 3));
 	if (!version.starts_with("HTTP/") || !status) {
 		return std::nullopt;
 	}
@@ -140,7 +127,7 @@ std::optional<HttpHead> ParseHttpHead(std::string_view text)
 		if (EqualsIgnoringCase(name, "Location")) {
 			head.location = value;
 		} else if (EqualsIgnoringCase(name, "Content-Length")) {
-			head.length = ParseNumber<uint64_t>(value);
+			head.length = ReadNumber<uint64_t>(value);
 			if (!head.length) {
 				return std::nullopt;
 			}

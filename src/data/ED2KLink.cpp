@@ -1,6 +1,5 @@
 #include "data/ED2KLink.h"
 
-#include <charconv>
 #include <string>
 
 #include <wx/regex.h>
@@ -9,6 +8,7 @@
 #include "data/MemFile.h"
 #include "data/PartSize.h"
 #include "libs/common/Format.h"
+#include "libs/common/Number.h"
 #include "libs/common/StringFunctions.h"
 
 namespace {
@@ -21,16 +21,6 @@ wxString FindGroup(const char* expression, const wxString& link, const char* fai
 		throw wxString(failure);
 	}
 	return regex.GetMatch(link, 1);
-}
-
-/// Only digits make a number here: no sign and no blank.
-std::optional<uint64_t> ReadNumber(const wxString& text)
-{
-	const std::string digits = text.utf8_string();
-	const char* const end = digits.data() + digits.size();
-	uint64_t number = 0;
-	const auto [stop, error] = std::from_chars(digits.data(), end, number);
-	return error == std::errc() && stop == end ? std::optional(number) : std::nullopt;
 }
 
 /// Escapes what would end the field or the line, and the escape character itself.
@@ -118,7 +108,7 @@ CED2KFileLink::CED2KFileLink(const wxString& link) : CED2KLink(Kind::File)
 	m_name = UnescapeURL(pieces[2].Strip(wxString::both));
 	m_name.Replace("/", "_");
 
-	m_size = ReadNumber(pieces[3].Strip(wxString::both)).value_or(0);
+	m_size = ReadNumber<uint64_t>(pieces[3].Strip(wxString::both).utf8_string()).value_or(0);
 	if (m_size == 0 || m_size > MAX_FILE_SIZE) {
 		throw wxString(CFormat("Invalid file size %i") % m_size);
 	}
@@ -153,7 +143,8 @@ void CED2KFileLink::ReadSources(const wxString& part)
 		if (source.address.empty()) {
 			throw wxString("Empty address");
 		}
-		source.cryptOptions = static_cast<uint8_t>(ReadNumber(fields.GetNextToken()).value_or(0));
+		source.cryptOptions =
+		    static_cast<uint8_t>(ReadNumber<uint64_t>(fields.GetNextToken().utf8_string()).value_or(0));
 		if ((source.cryptOptions & 0x80U) != 0) {
 			source.sourceHash = fields.GetNextToken().Lower();
 			if (source.sourceHash.empty()) {

@@ -1,9 +1,10 @@
 #include "libs/i2p/SamReplyParser.h"
 
 #include <algorithm>
-#include <charconv>
 #include <initializer_list>
 #include <utility>
+
+#include "libs/common/Number.h"
 
 namespace {
 
@@ -65,13 +66,8 @@ std::optional<uint32_t> GetPayloadSize(const SamReply& reply)
 	if (found == reply.values.end()) {
 		return 0;
 	}
-	const std::string& text = found->second;
-	uint32_t size = 0;
-	const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), size);
-	if (error != std::errc() || end != text.data() + text.size() || size > MAX_PAYLOAD) {
-		return std::nullopt;
-	}
-	return size;
+	const std::optional<uint32_t> size = ReadNumber<uint32_t>(found->second);
+	return size && *size <= MAX_PAYLOAD ? size : std::nullopt;
 }
 
 I2PError GetSessionResult(std::string_view word)
