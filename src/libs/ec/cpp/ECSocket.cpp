@@ -171,6 +171,7 @@ void CECSocket::SendQueued()
 		if (HasFatalSocketError()) {
 			LogProblem("OnOutput: socket error");
 			OnError();
+			CloseConnection();
 			return;
 		}
 		if (count == 0) {
@@ -203,12 +204,14 @@ void CECSocket::OnInput()
 	for (unsigned packets = 0; !m_lost && packets < MAX_PACKETS_PER_EVENT;) {
 		m_readingPaused = m_queuedBytes > MAX_QUEUED_OUTPUT;
 		if (m_readingPaused) {
+			SendQueued(); // fails when the peer has gone, which we'd learn from reading otherwise
 			return;
 		}
 		const std::size_t count = m_received.ReadFromSocket(*this, m_bytesNeeded);
 		if (HasFatalSocketError()) {
 			LogProblem("OnInput: socket error");
 			OnError();
+			CloseConnection();
 			return;
 		}
 		if (count == 0) {

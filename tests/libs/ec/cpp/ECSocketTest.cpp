@@ -205,6 +205,17 @@ TEST_F(ECSocket, APeerThatNeverReadsIsNotReadEither)
 	EXPECT_TRUE(loop.RunUntil([&] { return server->sent; }));
 }
 
+TEST_F(ECSocket, APeerThatGoesWithoutReadingIsLost)
+{
+	ByteClient client(loop, port);
+	const auto server = Accept();
+	for (int i = 0; i < 30; ++i) {
+		client.Send(Frame(0x20, Request(1000000)));
+	}
+	client.Close();
+	EXPECT_TRUE(loop.RunUntil([&] { return server->lost == 1; }));
+}
+
 TEST_F(ECSocket, AnAnswerBeyondTheLimitBecomesAFailure)
 {
 	ByteClient client(loop, port);
