@@ -13,6 +13,7 @@ namespace {
 
 constexpr int EC_SERVER_HANDLER = 1000;
 constexpr std::ptrdiff_t MAX_STRANGERS = 32;
+constexpr const char* SPARE_FILE = "/dev/null";
 
 } // namespace
 
@@ -42,6 +43,7 @@ void ExternalConn::Listen(const wxIPV4address& address, wxString& message)
 	m_server->SetNotify(wxSOCKET_CONNECTION_FLAG);
 	Bind(wxEVT_SOCKET, &ExternalConn::OnServerEvent, this, EC_SERVER_HANDLER);
 	m_server->Notify(true);
+	static_cast<void>(m_spare.Open(SPARE_FILE, platform::File::Mode::Read));
 
 	const char* format = "Could not listen for external connections at %s:%d!";
 	wxIPV4address local = address;
@@ -61,9 +63,18 @@ void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
 	if (m_server->AcceptWith(*connection, false)) {
 		AddLogLine(_("New external connection accepted"));
 	} else {
-		connection->Kill();
+		TurnAway(*connection);
 		AddLogLine(_("ERROR: couldn't accept a new external connection"));
 	}
+}
+
+/// Without a free file handle the caller would wait, and be announced again at once, for ever.
+void ExternalConn::TurnAway(CECServerSocket& connection)
+{
+	m_spare.Close();
+	m_server->AcceptWith(connection, false);
+	connection.Kill();
+	static_cast<void>(m_spare.Open(SPARE_FILE, platform::File::Mode::Read));
 }
 
 /// The oldest one goes: newcomers must always get their chance to log in.

@@ -6,7 +6,9 @@
 #include <wx/socket.h>
 
 #include "daemon/remote/RemoteCore.h"
+#include "libs/platform/File.h"
 
+class CECServerSocket;
 class CPreferences;
 class CStatistics;
 struct RemoteConnections;
@@ -39,7 +41,9 @@ private:
 	void Listen(const wxIPV4address& address, wxString& message);
 	void OnServerEvent(wxSocketEvent& event);
 	void MakeRoomForStranger();
+	void TurnAway(CECServerSocket& connection);
 
 	std::shared_ptr<RemoteConnections> m_connections; // lives as long as the last connection
 	std::unique_ptr<wxSocketServer> m_server;
+	platform::File m_spare; // only keeps a file handle for TurnAway
 };

@@ -1,6 +1,8 @@
 #include <filesystem>
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include "RemoteClient.h"
 #include "RemoteServer.h"
@@ -12,6 +14,24 @@ long OpenFiles()
 	return std::distance(
 	    std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
 }
+
+class NoFreeFileHandle {
+public:
+	NoFreeFileHandle()
+	{
+		getrlimit(RLIMIT_NOFILE, &m_old);
+		const int next = dup(0);
+		close(next);
+		const rlimit limit{static_cast<rlim_t>(next), m_old.rlim_max};
+		setrlimit(RLIMIT_NOFILE, &limit);
+	}
+	~NoFreeFileHandle() { setrlimit(RLIMIT_NOFILE, &m_old); }
+	NoFreeFileHandle(const NoFreeFileHandle&) = delete;
+	NoFreeFileHandle& operator=(const NoFreeFileHandle&) = delete;
+
+private:
+	rlimit m_old{};
+};
 
 } // namespace
 
@@ -75,6 +95,22 @@ TEST(ExternalConn, TheOldestOfTooManyStrangersGoes)
 	strangers.back()->Send("00000020 00000003 080000");
 	EXPECT_EQ(strangers.back()->Receive(9).back(), EC_OP_AUTH_FAIL);
 	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+}
+
+TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)
+{
+	RemoteServer server;
+	static_cast<void>(RemoteClient(server.loop, server.Port()).LogIn("wrong"));
+	ASSERT_TRUE(server.loop.RunUntil([&] { return server.log.Contains("External connection closed."); }));
+	ByteClient caller(server.loop, server.Port());
+	{
+		const NoFreeFileHandle none;
+		EXPECT_TRUE(caller.IsClosedByPeer());
+		server.loop.RunPending();
+	}
+	EXPECT_EQ(std::ranges::count(server.log.Lines(), "ERROR: couldn't accept a new external connection"), 1);
+	EXPECT_EQ(
+	    RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
 }
 
 TEST(ExternalConn, TheSettingsDecideWhetherItListens)
