@@ -16,7 +16,7 @@ CECVarkSocket::CECVarkSocket(bool useEvents) : CECSocket(useEvents)
 		Notify(true);
 		SetFlags(wxSOCKET_NOWAIT);
 	} else {
-		SetFlags(wxSOCKET_WAITALL | wxSOCKET_BLOCK);
+		SetFlags(wxSOCKET_WAITALL_WRITE | wxSOCKET_BLOCK);
 		Notify(false);
 	}
 }

@@ -261,3 +261,21 @@ TEST_F(ECSocket, AClientWithoutEventsWaitsForEachReply)
 	thread.join();
 	EXPECT_EQ(done, 5000103U);
 }
+
+TEST_F(ECSocket, AClientWithoutEventsGivesUpOnHalfAReply)
+{
+	struct HastyClient : Client {
+		HastyClient() : Client(false) {}
+		bool InternalWaitForRead(long, long) override { return Client::InternalWaitForRead(0, 200); }
+	};
+	std::atomic<bool> failed{false};
+	std::thread thread([&] {
+		HastyClient client;
+		failed = client.ConnectTo(LOCALHOST, port) && !client.SendRecvPacket(Request(3));
+	});
+	const std::unique_ptr<wxSocketBase> server(listener->Accept(true));
+	server->Write("\0\0\0\x20\0\0\0\x0e\x38", 9);
+	EXPECT_TRUE(loop.RunUntil([&] { return failed.load(); }));
+	server->Close();
+	thread.join();
+}
