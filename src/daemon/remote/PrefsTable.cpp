@@ -159,6 +159,12 @@ PrefsSetting UserHash()
 	};
 }
 
+/// The shared directories are stored with one on each line.
+bool IsLine(const wxString& path)
+{
+	return !path.empty() && path.find_first_of("\r\n") == wxString::npos;
+}
+
 PrefsSetting SharedDirectories()
 {
 	return {
@@ -174,7 +180,9 @@ PrefsSetting SharedDirectories()
 		    if (const CECTag* list = group.GetTagByName(EC_TAG_DIRECTORIES_SHARED)) {
 			    std::vector<CPath> folders;
 			    for (const CECTag& folder : list->GetChildren()) {
-				    folders.emplace_back(folder.GetStringData());
+				    if (const wxString path = folder.GetStringData(); IsLine(path)) {
+					    folders.emplace_back(path);
+				    }
 			    }
 			    preferences.SetSharedFolders(std::move(folders));
 		    }

@@ -187,6 +187,12 @@ TEST(PrefsPacket, OddValuesAreCutClampedOrIgnored)
 	EXPECT_EQ(CPreferences::UserHash, user);
 	apply(EC_TAG_PREFS_DIRECTORIES, {CECTag(EC_TAG_DIRECTORIES_INCOMING, "")});
 	EXPECT_EQ(CPreferences::IncomingDir, incoming);
+	CECTag shared(EC_TAG_DIRECTORIES_SHARED, 3U);
+	for (const char* path : {"", "films\n/etc", "/films"}) {
+		shared.AddTag(CECTag(EC_TAG_STRING, path));
+	}
+	apply(EC_TAG_PREFS_DIRECTORIES, {shared});
+	EXPECT_EQ(settings.Prefs().GetSharedFolders(), std::vector<CPath>{CPath("/films")});
 	apply(EC_TAG_PREFS_WEBSERVER, {CECTag(EC_TAG_PASSWORD_HASH, "text")});
 	EXPECT_EQ(CPreferences::WebPassword, wxString(32, 'A'));
 	apply(EC_TAG_PREFS_WEBSERVER, {CECTag(EC_TAG_PASSWORD_HASH, CMD4Hash())});
