@@ -46,6 +46,7 @@ private:
 	};
 
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& request, uint32_t frameLength) override;
+	void OnError() override { CloseConnection(); }
 	void OnLost() override;
 	void OnOutputDone() override {}
 

@@ -171,7 +171,6 @@ void CECSocket::SendQueued()
 		if (HasFatalSocketError()) {
 			LogProblem("OnOutput: socket error");
 			OnError();
-			CloseConnection();
 			return;
 		}
 		if (count == 0) {
@@ -211,7 +210,6 @@ void CECSocket::OnInput()
 		if (HasFatalSocketError()) {
 			LogProblem("OnInput: socket error");
 			OnError();
-			CloseConnection();
 			return;
 		}
 		if (count == 0) {

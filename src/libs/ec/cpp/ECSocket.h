@@ -65,6 +65,7 @@ public:
 protected:
 	/// @return the reply, if there is one
 	virtual std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t frameLength);
+	/// The stream has failed. With events it may be the last that is heard of it.
 	virtual void OnError() {}
 	/// Once, however the connection ended. Only with events.
 	virtual void OnLost() {}

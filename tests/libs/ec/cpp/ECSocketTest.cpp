@@ -30,6 +30,7 @@ private:
 		reply.AddTag(CECTag(EC_TAG_STRING, std::string(size, 'x')));
 		return reply;
 	}
+	void OnError() override { CloseConnection(); }
 	void OnLost() override { ++lost; }
 	void OnOutputDone() override { sent = true; }
 	bool IsAuthorized() override { return authorized; }
