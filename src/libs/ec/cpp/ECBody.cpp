@@ -47,9 +47,7 @@ public:
 		if (m_utf8Numbers) {
 			length = EncodeUTF8Number(bytes, value);
 		} else {
-			for (unsigned i = width; i > 0; value >>= 8) {
-				bytes[--i] = static_cast<uint8_t>(value);
-			}
+			WriteBigEndian(std::span(bytes).first(width), value);
 		}
 		WriteBuffer({bytes.data(), length});
 	}
@@ -125,8 +123,8 @@ public:
 	/// A number too large for its width is cut to it.
 	uint32_t ReadNumber(unsigned width)
 	{
-		uint32_t value = 0;
 		if (m_utf8Numbers) {
+			uint32_t value = 0;
 			const std::size_t length = DecodeUTF8Number(value, m_left);
 			if (length == 0) {
 				throw CInvalidPacket("no valid number");
@@ -134,10 +132,7 @@ public:
 			m_left = m_left.subspan(length);
 			return width == 4 ? value : value & ((1U << 8 * width) - 1);
 		}
-		for (const uint8_t byte : ReadBuffer(width)) {
-			value = value << 8 | byte;
-		}
-		return value;
+		return static_cast<uint32_t>(ReadBigEndian(ReadBuffer(width)));
 	}
 
 	std::span<const uint8_t> ReadBuffer(std::size_t length)

@@ -7,6 +7,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/ec/cpp/ECBody.h"
+#include "libs/ec/cpp/ECNumber.h"
 
 namespace {
 
@@ -27,22 +28,6 @@ constexpr int WOULD_BLOCK = 7;
 void LogProblem(const wxString& text)
 {
 	LOG_DEBUG(LogCategory::ExternalConnect, text);
-}
-
-void WriteWord(uint8_t* target, std::size_t value)
-{
-	for (int i = 3; i >= 0; --i, value >>= 8) {
-		target[i] = static_cast<uint8_t>(value);
-	}
-}
-
-uint32_t ReadWord(std::span<const uint8_t> bytes)
-{
-	uint32_t value = 0;
-	for (const uint8_t byte : bytes.first(4)) {
-		value = value << 8 | byte;
-	}
-	return value;
 }
 
 } // namespace
@@ -139,8 +124,8 @@ std::vector<uint8_t> CECSocket::WriteFrame(const CECPacket& packet) const
 		throw CInvalidParamsEx(CFormat("%u bytes") % body.size());
 	}
 	std::array<uint8_t, HEADER_SIZE> header{};
-	WriteWord(header.data(), flags);
-	WriteWord(header.data() + 4, body.size());
+	WriteBigEndian(std::span(header).first(4), flags);
+	WriteBigEndian(std::span(header).last(4), body.size());
 	body.insert(body.begin(), header.begin(), header.end());
 	return body;
 }
@@ -232,8 +217,8 @@ void CECSocket::OnInput()
 bool CECSocket::ReadHeader()
 {
 	const std::span<const uint8_t> header = m_received.GetData();
-	m_flags = ReadWord(header);
-	m_frameLength = ReadWord(header.subspan(4));
+	m_flags = static_cast<uint32_t>(ReadBigEndian(header.first(4)));
+	m_frameLength = static_cast<uint32_t>(ReadBigEndian(header.last(4)));
 	if (m_frameLength > MAX_FRAME_BODY) {
 		LogProblem(CFormat("ReadHeader: packet too big: %d") % m_frameLength);
 		return false;
@@ -243,7 +228,7 @@ bool CECSocket::ReadHeader()
 		           m_frameLength);
 		return false;
 	}
-	LogProblem(CFormat("< %d ...") % m_frameLength);
+	LOG_DEBUG(LogCategory::ExternalConnect, CFormat("< %d ...") % m_frameLength);
 	m_received.Clear(m_frameLength);
 	m_bytesNeeded = m_frameLength;
 	m_inHeader = false;

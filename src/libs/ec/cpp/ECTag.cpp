@@ -8,6 +8,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TextEncoding.h"
+#include "libs/ec/cpp/ECNumber.h"
 #include "libs/ec/cpp/ECValueMap.h"
 
 namespace {
@@ -18,15 +19,6 @@ ECBytes TextBytes(std::string_view utf8)
 	ECBytes bytes(static_cast<uint32_t>(utf8.size() + 1));
 	std::copy(utf8.begin(), utf8.end(), bytes.Data());
 	return bytes;
-}
-
-uint64_t ReadBigEndian(std::span<const uint8_t> bytes)
-{
-	uint64_t value = 0;
-	for (const uint8_t byte : bytes) {
-		value = value << 8 | byte;
-	}
-	return value;
 }
 
 } // namespace
@@ -43,9 +35,7 @@ CECTag::CECTag(uint16_t name, IntegerTag, uint64_t value) : m_name(name)
 		m_dataType = EC_TAGTYPE_UINT8;
 	}
 	m_data = ECBytes(1U << (m_dataType - EC_TAGTYPE_UINT8));
-	for (uint8_t* byte = m_data.Data() + m_data.Size(); byte != m_data.Data(); value >>= 8) {
-		*--byte = static_cast<uint8_t>(value);
-	}
+	WriteBigEndian({m_data.Data(), m_data.Size()}, value);
 }
 
 CECTag::CECTag(uint16_t name, double value, int digits) : m_name(name), m_dataType(EC_TAGTYPE_DOUBLE)
@@ -77,8 +67,7 @@ CECTag::CECTag(uint16_t name, const ECIPv4Endpoint& endpoint)
     : m_data(6), m_name(name), m_dataType(EC_TAGTYPE_IPV4)
 {
 	std::copy(endpoint.address.begin(), endpoint.address.end(), m_data.Data());
-	m_data.Data()[4] = static_cast<uint8_t>(endpoint.port >> 8);
-	m_data.Data()[5] = static_cast<uint8_t>(endpoint.port);
+	WriteBigEndian({m_data.Data() + 4, 2}, endpoint.port);
 }
 
 CECTag CECTag::Received(
