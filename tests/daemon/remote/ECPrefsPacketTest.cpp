@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "RemoteClient.h"
 #include "daemon/prefs/Settings.h"
 #include "daemon/remote/ECPrefsPacket.h"
-#include "libs/ec/cpp/ECBody.h"
 
 namespace {
 
@@ -89,15 +89,6 @@ void ExpectSameSettings(const CECPacket& sent, const CECPacket& stored)
 			}
 		}
 	}
-}
-
-std::vector<uint16_t> Names(const CECTag& tag)
-{
-	std::vector<uint16_t> names;
-	for (const CECTag& child : tag.GetChildren()) {
-		names.push_back(child.GetTagName());
-	}
-	return names;
 }
 
 } // namespace

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "daemon/remote/ECLogin.h"
-#include "libs/ec/cpp/ECBody.h"
+#include "libs/ec/cpp/Frame.h"
 #include "support/ByteClient.h"
 
 /// A remote control that asks for no capabilities: every frame starts with 00 00 00 20.
@@ -11,17 +11,7 @@ class RemoteClient {
 public:
 	RemoteClient(EventLoop& loop, uint16_t port) : m_bytes(loop, port) {}
 
-	void Send(const CECPacket& request)
-	{
-		const std::vector<uint8_t> body = WritePacket(request, false);
-		const auto length = static_cast<uint32_t>(body.size());
-		std::vector<uint8_t> frame = FromHex("00000020");
-		for (int shift = 24; shift >= 0; shift -= 8) {
-			frame.push_back(static_cast<uint8_t>(length >> shift));
-		}
-		frame.insert(frame.end(), body.begin(), body.end());
-		m_bytes.Send(frame);
-	}
+	void Send(const CECPacket& request) { m_bytes.Send(Frame(EC_FLAG_MARKER, request)); }
 
 	/// An EC_OP_AUTH_FAIL without reason when the connection ended.
 	[[nodiscard]] CECPacket Receive()
@@ -30,7 +20,7 @@ public:
 		if (header.size() != 8) {
 			return CECPacket(EC_OP_AUTH_FAIL);
 		}
-		const std::size_t length = header[4] << 24 | header[5] << 16 | header[6] << 8 | header[7];
+		const std::size_t length = ReadBigEndian(std::span(header).last(4));
 		return ReadPacket(m_bytes.Receive(length), false);
 	}
 
@@ -64,4 +54,14 @@ private:
 [[nodiscard]] inline std::string TextOf(const CECPacket& reply)
 {
 	return reply.GetTagByNameSafe(EC_TAG_STRING).GetStringDataSTL();
+}
+
+/// The names of the children, in their order.
+[[nodiscard]] inline std::vector<uint16_t> Names(const CECTag& tag)
+{
+	std::vector<uint16_t> names;
+	for (const CECTag& child : tag.GetChildren()) {
+		names.push_back(child.GetTagName());
+	}
+	return names;
 }

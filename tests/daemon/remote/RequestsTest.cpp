@@ -28,15 +28,6 @@ protected:
 	RemoteClient client{server.loop, server.Port()};
 };
 
-std::vector<uint16_t> Names(const CECTag& tag)
-{
-	std::vector<uint16_t> names;
-	for (const CECTag& child : tag.GetChildren()) {
-		names.push_back(child.GetTagName());
-	}
-	return names;
-}
-
 } // namespace
 
 TEST_F(Requests, AnUnknownOneIsAnsweredAndTheNextOneServed)

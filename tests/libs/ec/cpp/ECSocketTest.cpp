@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "libs/ec/cpp/ECBody.h"
 #include "libs/ec/cpp/ECVarkSocket.h"
+#include "libs/ec/cpp/Frame.h"
 #include "support/ByteClient.h"
 
 namespace {
@@ -62,22 +62,6 @@ CECPacket Request(std::size_t replySize)
 	CECPacket request(EC_OP_GET_LOG);
 	request.AddTag(CECTag(EC_TAG_ECID, replySize));
 	return request;
-}
-
-std::vector<uint8_t> Frame(uint32_t flags, const CECPacket& packet)
-{
-	std::vector<uint8_t> body = WritePacket(packet, (flags & EC_FLAG_NUMBERS_UTF8) != 0);
-	if ((flags & EC_FLAG_COMPRESSED) != 0) {
-		body = DeflateBody(body);
-	}
-	std::vector<uint8_t> frame;
-	for (const std::size_t word : {std::size_t{flags}, body.size()}) {
-		for (int shift = 24; shift >= 0; shift -= 8) {
-			frame.push_back(static_cast<uint8_t>(word >> shift));
-		}
-	}
-	frame.insert(frame.end(), body.begin(), body.end());
-	return frame;
 }
 
 class ECSocket : public testing::Test {
