@@ -50,7 +50,6 @@ std::optional<int> Background::Enter()
 		writing.Close();
 		return WaitForStart(reading, child);
 	}
-	setsid();
 	m_starter = std::move(writing);
 	return std::nullopt;
 }
@@ -60,6 +59,7 @@ void Background::ReportStarted()
 	if (!m_starter.IsOpen()) {
 		return;
 	}
+	setsid(); // only now: until here a Ctrl-C on the terminal ends both processes
 	const Descriptor nothing(open("/dev/null", O_RDWR | O_CLOEXEC));
 	for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
 		dup2(nothing.Get(), stream);
