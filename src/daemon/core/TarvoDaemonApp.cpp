@@ -33,8 +33,11 @@ bool CtarvoDaemonApp::OnInit()
 {
 	std::signal(SIGPIPE, [](int) {}); // to ignore it would be passed on to the programs that we start
 	wxHandleFatalExceptions();
-	for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+	for (const int signal : {SIGINT, SIGTERM}) {
 		SetSignalHandler(signal, &CtarvoDaemonApp::OnShutdownSignal);
+	}
+	if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) { // else nohup has started us
+		SetSignalHandler(SIGHUP, &CtarvoDaemonApp::OnShutdownSignal);
 	}
 	if (!CtarvoApp::OnInit()) {
 		return false;

@@ -109,12 +109,24 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 	ExpectOrderlyEnd(first, 0);
 	EXPECT_NE(ReadWholeFile(dir.File("new/orvex.conf.bak")).find(PASSWORD_DIGEST), std::string::npos);
 
+	std::signal(SIGHUP, SIG_DFL); // the tests may run under nohup
 	for (const int signal : {SIGTERM, SIGHUP}) {
 		Program second("orvexd", {configDir});
 		second.WaitFor("starting timer");
 		second.SendSignal(signal);
 		ExpectOrderlyEnd(second, 0);
 	}
+}
+
+TEST(Daemon, GoesOnUnderNohupWhenTheTerminalCloses)
+{
+	std::signal(SIGHUP, SIG_IGN);
+	const Home home;
+	Program daemon("orvexd", home.With({}));
+	daemon.WaitFor("starting timer");
+	daemon.SendSignal(SIGHUP);
+	Program second("orvexd", home.With({}));
+	second.WaitFor("There is an instance of OrvexD already running");
 }
 
 TEST(Daemon, KeepsItsFilesToItself)
