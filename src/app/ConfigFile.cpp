@@ -39,7 +39,10 @@ std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& path)
 	lines.remove_prefix(lines.starts_with("\xEF\xBB\xBF") ? 3 : 0);
 	const std::string text = TextOfLines(lines).utf8_string();
 	wxMemoryInputStream stream(text.data(), text.size());
+	// The toolkit takes a group that stands twice for a mistake in the program.
+	const wxAssertHandler_t handler = wxSetAssertHandler(nullptr);
 	std::unique_ptr<CConfigFile> config(new CConfigFile(stream, name));
+	wxSetAssertHandler(handler);
 	config->m_stored = std::move(content);
 	return config;
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/Asserts.h"
 #include "support/CapturedLog.h"
 #include "support/TempDir.h"
 
@@ -49,6 +50,11 @@ TEST(ConfigFile, WhatOtherEditorsWriteIsRead)
 	WriteWholeFile(file, "\xEF\xBB\xBF[Pelda]\nNick=Ren\xe9\nMaxUpload=7");
 	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "René");
 	EXPECT_EQ(ReadBack(file, "/Pelda/MaxUpload"), "7");
+
+	WriteWholeFile(file, "[Pelda]\nNick=Ann\n[i2p]\nI2PServerIP=host\n[Pelda]\nMaxUpload=8\n");
+	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "Ann");
+	EXPECT_EQ(ReadBack(file, "/Pelda/MaxUpload"), "8");
+	EXPECT_EQ(TakeLastAssertion(), "");
 }
 
 TEST(ConfigFile, AFailedSaveKeepsTheOldFileAndIsTriedAgain)
