@@ -12,11 +12,11 @@
 
 namespace {
 
-/// The log of the last run is kept beside the new one.
+/// The log of the last run is kept beside the new one. It may be too large to be copied.
 bool StartLogFile(CLogger& logger, const CPath& path)
 {
 	if (path.FileExists()) {
-		CPath::BackupFile(path, ".bak");
+		CPath::RenameFile(path, path.AppendExt("bak"), true);
 	}
 	const bool isOpen = logger.OpenLogfile(path.GetRaw());
 	if (!isOpen) {
