@@ -37,7 +37,8 @@ int main(int argc, char** argv)
 	}
 	auto* app = new CtarvoDaemonApp(commandLine, background); // the toolkit deletes it
 	wxAppConsole::SetInstance(app);
-	if (!wxEntryStart(argc, argv)) {
+	int ownName = 1; // the options are none of the toolkit's business
+	if (!wxEntryStart(ownName, argv)) {
 		return EXIT_FAILURE;
 	}
 	const int result = RunApplication(*app);
