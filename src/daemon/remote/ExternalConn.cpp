@@ -46,14 +46,16 @@ void ExternalConn::Listen(const wxIPV4address& address, wxString& message)
 	static_cast<void>(m_spare.Open(SPARE_FILE, platform::File::Mode::Read));
 
 	const char* format = "Could not listen for external connections at %s:%d!";
+	LogOptions options{.critical = true, .toStdout = true}; // the user waits for a daemon that he can steer
 	wxIPV4address local = address;
 	if (m_server->IsOk()) {
 		format = "*** TCP socket (ECServer) listening on %s:%d";
+		options = {};
 		m_server->GetLocal(local); // names the port when any would do
 	}
 	const wxString outcome = CFormat(format) % local.IPAddress() % local.Service();
 	message += outcome + "\n";
-	AddLogLine(outcome);
+	AddLogLine(outcome, options);
 }
 
 void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)

@@ -252,6 +252,10 @@ TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)
 	const std::string port = line.substr(line.rfind(':') + 1);
 	EXPECT_NE(port, "8887");
 	EXPECT_NE(home.Content("orvex.conf").find("ECPort=" + port), std::string::npos) << port;
+
+	const Home neighbour({{"ExternalConnect/ECAddress", "127.0.0.1"}, {"ExternalConnect/ECPort", port}});
+	Program other("orvexd", neighbour.With({}));
+	other.WaitFor("Could not listen for external connections at 127.0.0.1:" + port);
 }
 
 TEST(Daemon, TheWebServerLivesAsLongAsTheDaemon)
