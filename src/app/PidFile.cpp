@@ -1,6 +1,7 @@
 #include "app/PidFile.h"
 
 #include <cstdio>
+#include <filesystem>
 
 #include <wx/utils.h>
 
@@ -14,10 +15,14 @@ namespace {
 /// Whether the file is free for us: it is missing, empty or somebody's old number.
 bool IsReplaceable(const CPath& path)
 {
+	std::error_code error;
+	if (!std::filesystem::exists(path.GetNative(), error)) {
+		return true;
+	}
 	std::string content;
-	const std::error_code error = platform::ReadWholeFile(path.GetNative(), content);
-	return error == std::errc::no_such_file_or_directory ||
-	       (!error && path.FileExists() && content.find_first_not_of("0123456789 \r\n") == content.npos);
+	return path.FileExists() && // a terminal would let us wait
+	       !platform::ReadWholeFile(path.GetNative(), content) &&
+	       content.find_first_not_of("0123456789 \r\n") == content.npos;
 }
 
 std::string OwnNumber()

@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -93,5 +94,7 @@ TEST(PidFile, OnlyAnOldNumberIsReplaced)
 	PidFile pid;
 	EXPECT_FALSE(pid.Write(dir.File("letter")));
 	EXPECT_FALSE(pid.Write(dir.Path().string()));
+	ASSERT_EQ(mkfifo(dir.File("pipe").c_str(), 0600), 0);
+	EXPECT_FALSE(pid.Write(dir.File("pipe")));
 	EXPECT_EQ(ReadWholeFile(dir.File("letter")), "123 roses");
 }
