@@ -22,9 +22,17 @@ std::error_code FlushDirectoryOf(const std::string& path)
 	return errno == EINVAL || errno == EACCES ? std::error_code() : LastError();
 }
 
-} // namespace
+std::error_code CloseAndRename(File& written, const std::string& path, const std::string& target)
+{
+	if (const std::error_code error = written.Close()) {
+		return error;
+	}
+	return rename(path.c_str(), target.c_str()) == 0 ? std::error_code() : LastError();
+}
 
-std::error_code ReplaceFile(const std::string& target, std::string_view content, int access)
+using MoveFunction = std::error_code (*)(File& written, const std::string& path, const std::string& target);
+
+std::error_code Replace(const std::string& target, std::string_view content, int access, MoveFunction move)
 {
 	const std::string path = target + ".new";
 	unlink(path.c_str()); // a left-over may have wider rights
@@ -35,7 +43,7 @@ std::error_code ReplaceFile(const std::string& target, std::string_view content,
 	}
 	error = file.Write(content.data(), content.size());
 	if (!error) {
-		error = MoveIntoPlace(file, path, target);
+		error = move(file, path, target);
 	}
 	if (error) {
 		unlink(path.c_str());
@@ -43,17 +51,26 @@ std::error_code ReplaceFile(const std::string& target, std::string_view content,
 	return error;
 }
 
+} // namespace
+
+std::error_code ReplaceFile(const std::string& target, std::string_view content, int access)
+{
+	return Replace(target, content, access, MoveIntoPlace);
+}
+
+std::error_code ReplaceShortLivedFile(const std::string& target, std::string_view content)
+{
+	return Replace(target, content, ACCESS_NORMAL, CloseAndRename);
+}
+
 std::error_code MoveIntoPlace(File& written, const std::string& path, const std::string& target)
 {
-	const std::error_code flushed = written.FlushToDisk();
-	const std::error_code closed = written.Close();
-	if (flushed || closed) {
-		return flushed ? flushed : closed;
+	if (const std::error_code error = written.FlushToDisk()) {
+		static_cast<void>(written.Close());
+		return error;
 	}
-	if (rename(path.c_str(), target.c_str()) == -1) {
-		return LastError();
-	}
-	return FlushDirectoryOf(target);
+	const std::error_code error = CloseAndRename(written, path, target);
+	return error ? error : FlushDirectoryOf(target);
 }
 
 std::error_code RenameWithoutReplacing(const std::string& from, const std::string& to)

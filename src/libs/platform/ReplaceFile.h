@@ -13,6 +13,9 @@ namespace platform {
 [[nodiscard]] std::error_code ReplaceFile(
     const std::string& target, std::string_view content, int access = ACCESS_NORMAL);
 
+/// The same for a file that is written often and worth nothing after a power cut: doesn't wait for the disk.
+[[nodiscard]] std::error_code ReplaceShortLivedFile(const std::string& target, std::string_view content);
+
 /// The second half of the above, for content that was written piece by piece to the file `path`, which lies
 /// in the same directory as `target`: flushes and closes it, then renames it over `target`. After an error
 /// the old target is still there, and so is `path`.

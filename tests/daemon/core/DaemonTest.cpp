@@ -258,6 +258,19 @@ TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)
 	other.WaitFor("Could not listen for external connections at 127.0.0.1:" + port);
 }
 
+TEST(Daemon, ItsOnlineSignatureFollowsItToTheEnd)
+{
+	const TempDir folder;
+	const Home home({{"Pelda/Nick", "Zoe"}, {"Pelda/OnlineSignature", "1"},
+	    {"Pelda/OnlineSignatureUpdate", "0"}, {"Pelda/OSDirectory", folder.Path().string()}});
+	Program daemon("orvexd", home.With({}));
+	LogFile(folder.File("onlinesig.dat")).WaitFor("0.0|0.0|0");
+	daemon.SendSignal(SIGTERM);
+	ExpectOrderlyEnd(daemon, 0);
+	EXPECT_EQ(ReadWholeFile(folder.File("orvexsig.dat")),
+	    "0\n0\n0\n0\n0\n0\n0.0\n0.0\n0\n0\nZoe\n0\n0\n2.3.2.5\n0\n0\n0\n");
+}
+
 TEST(Daemon, TheWebServerLivesAsLongAsTheDaemon)
 {
 	const TempDir dir;
