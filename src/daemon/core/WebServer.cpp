@@ -7,6 +7,14 @@
 
 #include "daemon/core/LogKinds.h"
 #include "libs/common/Format.h"
+#include "libs/platform/Program.h"
+
+namespace {
+
+/// A web server that has not ended by then never will.
+constexpr std::chrono::milliseconds PATIENCE(2000);
+
+} // namespace
 
 void CTerminationProcessTarvoweb::OnTerminate(int pid, int status)
 {
@@ -21,7 +29,7 @@ bool WebServer::Start(const wxString& program, const wxString& configFile)
 	m_pid = StartChild({program, option}, std::make_unique<CTerminationProcessTarvoweb>(command, m_pid),
 	    ChildOutput::Discarded);
 	if (m_pid != 0) {
-		AddLogLine(CFormat("web server running on pid %d") % m_pid, LOG_CRITICAL);
+		AddLogLine(CFormat(_("web server running on pid %d")) % m_pid, LOG_CRITICAL);
 	}
 	return m_pid != 0;
 }
@@ -31,11 +39,11 @@ void WebServer::Stop()
 	if (m_pid == 0) {
 		return;
 	}
-	AddLogLine(CFormat("Terminating orvexweb instance with pid '%ld' ... ") % m_pid, LOG_CONSOLE);
-	if (wxKill(m_pid, wxSIGTERM) == 0) {
+	AddLogLine(CFormat(_("Terminating orvexweb instance with pid '%ld' ... ")) % m_pid, LOG_CONSOLE);
+	if (wxKill(m_pid, wxSIGTERM) == 0 && platform::WaitForEnd(m_pid, PATIENCE)) {
 		return;
 	}
-	AddLogLine(CFormat("Killing orvexweb instance with pid '%ld' ... ") % m_pid, LOG_CONSOLE);
+	AddLogLine(CFormat(_("Killing orvexweb instance with pid '%ld' ... ")) % m_pid, LOG_CONSOLE);
 	if (wxKill(m_pid, wxSIGKILL) != 0) {
 		AddLogLine(_("Failed"), LOG_CONSOLE);
 	}

@@ -1,9 +1,13 @@
 #include "libs/platform/Program.h"
 
 #include <cstdlib>
+#include <poll.h>
 #include <sstream>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
+
+#include "libs/platform/Descriptor.h"
 
 namespace platform {
 
@@ -31,6 +35,13 @@ std::optional<std::string> FindProgram(const std::string& name)
 		}
 	}
 	return std::nullopt;
+}
+
+bool WaitForEnd(long processId, std::chrono::milliseconds patience)
+{
+	const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, processId, 0)));
+	pollfd ended{.fd = process.Get(), .events = POLLIN, .revents = 0};
+	return !process.IsOpen() || poll(&ended, 1, static_cast<int>(patience.count())) == 1;
 }
 
 } // namespace platform

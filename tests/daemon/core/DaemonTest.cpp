@@ -8,6 +8,7 @@
 #include <wx/fileconf.h>
 
 #include "daemon/statistics/StatisticsFile.h"
+#include "libs/platform/Program.h"
 #include "router/Router.h"
 #include "support/HttpServer.h"
 #include "support/Program.h"
@@ -286,4 +287,18 @@ TEST(Daemon, TheWebServerLivesAsLongAsTheDaemon)
 	daemon.SendSignal(SIGTERM);
 	ExpectOrderlyEnd(daemon, 0);
 	log.WaitFor("ended");
+}
+
+TEST(Daemon, AStubbornWebServerIsKilled)
+{
+	const TempDir dir;
+	const std::string program = dir.File("web");
+	WriteWholeFile(program, "#!/bin/sh\ntrap '' TERM\necho $$ > \"$0.pid\"\nexec sleep 30\n");
+	fs::permissions(program, fs::perms(0700));
+	const Home home({{"WebServer/Enabled", "1"}, {"WebServer/Path", program}});
+	Program daemon("orvexd", home.With({}));
+	const long server = std::stol(LogFile(program + ".pid").WaitFor(""));
+	daemon.SendSignal(SIGTERM);
+	ExpectOrderlyEnd(daemon, 0);
+	EXPECT_TRUE(platform::WaitForEnd(server, 10s));
 }
