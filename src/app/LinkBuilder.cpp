@@ -1,5 +1,7 @@
 #include "app/LinkBuilder.h"
 
+#include <wx/intl.h>
+
 #include "data/ED2KLink.h"
 #include "data/MagnetURI.h"
 #include "data/MemFile.h"
@@ -55,7 +57,7 @@ wxString CreateED2kLink(
 {
 	wxString link = CreateED2kLink(file);
 	if (!source.isReachable) {
-		AddLogLine("WARNING: You can't add yourself as a source for an eD2k link while having a lowid.",
+		AddLogLine(_("WARNING: You can't add yourself as a source for an eD2k link while having a lowid."),
 		    LOG_CRITICAL);
 		return link;
 	}

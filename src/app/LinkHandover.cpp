@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <utility>
 
+#include <wx/intl.h>
+
 #include "libs/common/Log.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/LockFile.h"
@@ -66,7 +68,7 @@ void LinkHandover::AddLinksFromFile(const Receiver& receiver)
 	}
 	const bool isStuck = error && error != std::errc::no_such_file_or_directory;
 	if (isStuck && !m_isStuck) {
-		AddLogLine("Failed to open ED2KLinks file.");
+		AddLogLine(_("Failed to open ED2KLinks file."));
 	}
 	m_isStuck = isStuck;
 }
@@ -76,7 +78,7 @@ void LinkHandover::Deliver(const Receiver& receiver) const
 	CTextFile file;
 	if (!file.Open(m_taken, CTextFile::read)) {
 		if (m_taken.FileExists()) {
-			AddLogLine("Failed to open ED2KLinks file.");
+			AddLogLine(_("Failed to open ED2KLinks file."));
 		}
 		return;
 	}

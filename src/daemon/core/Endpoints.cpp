@@ -1,8 +1,6 @@
 // The daemon's places in the network: the port for remote controls and the two endpoints in the I2P network.
 
-#include <algorithm>
-#include <array>
-
+#include <wx/intl.h>
 #include <wx/socket.h>
 
 #include "daemon/core/I2PConnectionManager.h"
@@ -41,8 +39,8 @@ wxIPV4address ListenAddress()
 	wxIPV4address address;
 	address.AnyAddress();
 	if (!CPreferences::ECAddress.empty() && !address.Hostname(CPreferences::ECAddress)) {
-		AddLogLine(CFormat("The address for external connections is not usable, only this machine can "
-		                   "connect: %s") %
+		AddLogLine(CFormat(_("The address for external connections is not usable, only this machine can "
+		                     "connect: %s")) %
 		               CPreferences::ECAddress,
 		    LOG_CRITICAL);
 		address.Hostname("127.0.0.1");

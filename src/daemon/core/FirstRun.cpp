@@ -13,18 +13,15 @@ namespace {
 
 constexpr std::size_t MAX_VERSIONS = 10;
 
-std::vector<wxString> ReadLines(const CPath& path)
-{
-	CTextFile file;
-	file.Open(path, CTextFile::read);
-	return file.ReadLines(TextReadSkipEmpty);
-}
-
 } // namespace
 
 bool RememberVersion(const CPath& list, const wxString& version)
 {
-	std::vector<wxString> versions = ReadLines(list);
+	CTextFile file;
+	if (!file.Open(list, CTextFile::read) && list.FileExists()) {
+		return false;
+	}
+	std::vector<wxString> versions = file.ReadLines(TextReadSkipEmpty);
 	const bool isNew = std::ranges::find(versions, version) == versions.end();
 	if (!isNew && versions.size() <= MAX_VERSIONS) {
 		return false;
@@ -45,7 +42,7 @@ bool RememberVersion(const CPath& list, const wxString& version)
 wxString GetFirstRunText(const wxString& version)
 {
 	wxString text =
-	    " --- " + (CFormat("This is the first time you run orvex %s") % version).GetString() + " ---\n\n";
+	    " --- " + (CFormat(_("This is the first time you run orvex %s")) % version).GetString() + " ---\n\n";
 	text += "\n";
 	text += _("This version does not contain an I2P router. You have to install and run the\n"
 	          "I2P router program, which you can download from https://geti2p.net/download\n"
@@ -55,6 +52,6 @@ wxString GetFirstRunText(const wxString& version)
 	text += _("More information, support and new releases can found at our homepage,\n");
 	text += wxString(PROJECT_HOMEPAGE) + "\n";
 	text += "\n";
-	text += (CFormat("Please report faults in our forum, %s/forum\n") % PROJECT_HOMEPAGE).GetString();
+	text += (CFormat(_("Please report faults in our forum, %s/forum\n")) % PROJECT_HOMEPAGE).GetString();
 	return text;
 }

@@ -92,6 +92,6 @@ void CtarvoDaemonApp::OnShutdownSignal(int)
 
 int CtarvoDaemonApp::ShowAlert(const wxString& message, const wxString& title, int)
 {
-	AddLogLine((CFormat("ERROR: %s") % title).GetString() + " " + message, LOG_CRITICAL_CONSOLE);
+	AddLogLine((CFormat(_("ERROR: %s")) % title).GetString() + " " + message, LOG_CRITICAL_CONSOLE);
 	return 0;
 }

@@ -75,10 +75,10 @@ void CtarvoApp::CompareLastVersion(int result)
 	} else {
 		AddLogLine(_("You are using an outdated version of Orvex!"), LOG_CRITICAL);
 		AddLogLine(
-		    CFormat("Your Orvex version is %s and the latest version is %s") % PROGRAM_VERSION % *line);
-		AddLogLine(CFormat("The latest version can always be found at %s") % PROJECT_HOMEPAGE);
+		    CFormat(_("Your Orvex version is %s and the latest version is %s")) % PROGRAM_VERSION % *line);
+		AddLogLine(CFormat(_("The latest version can always be found at %s")) % PROJECT_HOMEPAGE);
 		const wxString warning =
-		    CFormat("WARNING: Your Orvexd version is outdated: %s < %s\n") % PROGRAM_VERSION % *line;
+		    CFormat(_("WARNING: Your Orvexd version is outdated: %s < %s\n")) % PROGRAM_VERSION % *line;
 		std::fputs(warning.utf8_string().c_str(), stdout);
 		std::fflush(stdout);
 	}
