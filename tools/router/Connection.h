@@ -29,7 +29,8 @@ public:
 	/// Sends what may leave by now.
 	void Flush();
 	[[nodiscard]] std::size_t GetUnsent() const { return m_output.Size(); }
-	/// When the pace lets Flush go on.
+	/// After Flush: only the pace keeps the rest back, until GetPauseEnd.
+	[[nodiscard]] bool IsHeldBack() const { return m_canWrite && !m_output.IsEmpty(); }
 	[[nodiscard]] std::chrono::milliseconds GetPauseEnd() const { return m_pauseEnd; }
 
 	/// The next bytes of the client, in the given buffer; none when there are none yet, or at the end.

@@ -164,10 +164,9 @@ void Loop::Flush(Client& client)
 	if (client.GetUnsent() == 0) {
 		m_handler->OnSent(client);
 	}
-	const milliseconds pause = client.GetPauseEnd() - platform::MonotonicNow();
-	if (client.GetUnsent() != 0 && pause > milliseconds(0) && !client.isPaused) {
+	if (client.IsHeldBack() && !client.isPaused) {
 		client.isPaused = true;
-		After(pause, [this, waiting = client.weak_from_this()] {
+		After(client.GetPauseEnd() - platform::MonotonicNow(), [this, waiting = client.weak_from_this()] {
 			if (const std::shared_ptr<Client> found = waiting.lock()) {
 				found->isPaused = false;
 				Schedule(*found);
