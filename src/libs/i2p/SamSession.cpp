@@ -8,6 +8,7 @@
 #include "libs/i2p/DatagramSize.h"
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
+#include "libs/platform/Socket.h"
 
 namespace {
 
@@ -104,6 +105,7 @@ void CSam::Connect()
 	bridge.Hostname(g_host);
 	bridge.Service(g_port);
 	const bool isConnected = m_socket->Connect(bridge, m_isBlocking);
+	platform::KeepAlive(m_socket->GetSocket()); // a router on another machine may vanish
 	const bool hasFailed = !isConnected && (m_isBlocking || m_socket->LastError() != wxSOCKET_WOULDBLOCK);
 	const auto tell = [this, hasFailed] {
 		if (hasFailed) {

@@ -104,4 +104,16 @@ void EndSending(const Descriptor& socket)
 	shutdown(socket.Get(), SHUT_WR);
 }
 
+void KeepAlive(int socket)
+{
+	const int on = 1;
+	const int idleSeconds = 60;
+	const int secondsBetween = 15;
+	const int unanswered = 4;
+	setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on));
+	setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof(idleSeconds));
+	setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &secondsBetween, sizeof(secondsBetween));
+	setsockopt(socket, IPPROTO_TCP, TCP_KEEPCNT, &unanswered, sizeof(unanswered));
+}
+
 } // namespace platform

@@ -28,5 +28,8 @@ namespace platform {
     const Descriptor& socket, const void* from, std::size_t size, std::size_t& count);
 /// Tells the other side that no more will come; it may still send.
 void EndSending(const Descriptor& socket);
+/// Asks the other machine, while nothing else is sent, whether it is still there. The connection is lost two
+/// minutes after it has vanished.
+void KeepAlive(int socket);
 
 } // namespace platform
