@@ -95,7 +95,7 @@ void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetSocket() == m_endpoints.clientudp.get() &&
 	    m_runState != RUN_STATE_SHUTTING_DOWN) {
 		AddLogLine(LogCategory::General, "UDP socket lost. Restarting network.", LOG_CRITICAL);
-		ReconnectI2P();
+		m_i2pManager.Reopen();
 	}
 }
 
@@ -106,7 +106,7 @@ void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
 	}
 	if (event.GetSocketEvent() == wxSOCKET_LOST) {
 		AddLogLine(LogCategory::General, "TCP socket lost. Restarting network.", LOG_CRITICAL);
-		ReconnectI2P();
+		m_i2pManager.Reopen();
 	} else if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
 		// closed at once: there is nobody to talk to the peer yet
 		const SocketPointer<wxI2PSocketClient> peer = m_endpoints.listensocket->Accept();

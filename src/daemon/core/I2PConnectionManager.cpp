@@ -17,6 +17,7 @@ enum : int { TIMER_ID = 1, LISTEN_SOCKET_ID, DATAGRAM_SOCKET_ID };
 
 /// A router that builds tunnels for longer than so many delays has forgotten us.
 constexpr unsigned MAX_TUNNEL_WAITS = 10;
+constexpr unsigned MAX_EARLY_LOSSES = 3;
 
 constexpr const char* ROUTER_DOWNLOAD = "https://geti2p.net/";
 constexpr const char* ROUTER_CONSOLE = "http://127.0.0.1:7657/configclients";
@@ -76,6 +77,20 @@ void I2PConnectionManager::Disconnect()
 {
 	if (!m_isShuttingDown) {
 		CloseAll();
+	}
+}
+
+void I2PConnectionManager::Reopen()
+{
+	if (m_isShuttingDown) {
+		return;
+	}
+	const bool wasStable = std::chrono::steady_clock::now() - m_readySince >= m_retryDelay;
+	m_earlyLosses = wasStable ? 0 : m_earlyLosses + 1;
+	if (m_earlyLosses > MAX_EARLY_LOSSES) {
+		OpenLater();
+	} else {
+		Open();
 	}
 }
 
@@ -296,6 +311,7 @@ void I2PConnectionManager::OnConnected()
 	}
 	AddLogLine(_("Connection to the underlying I2P network successful"), LOG_CRITICAL);
 	m_stage = Stage::Ready;
+	m_readySince = std::chrono::steady_clock::now();
 	m_endpoints.m_networkReady = true;
 	m_endpoints.m_networkConnecting = false;
 	if (m_user.handler != nullptr) {

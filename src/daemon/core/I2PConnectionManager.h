@@ -33,7 +33,7 @@ struct I2PEndpointUser {
 /// Opens the two endpoints, first that for datagrams, and tries again until the I2P router answers. Their
 /// private keys are kept in the preferences, so that they come back under the same destinations.
 ///
-/// Once they are up their user hears of a loss and calls Disconnect and Connect. Main thread.
+/// Once they are up their user hears of a loss and calls Reopen. Main thread.
 class I2PConnectionManager : public wxEvtHandler {
 public:
 	static constexpr std::chrono::milliseconds RETRY_DELAY = std::chrono::seconds(60);
@@ -46,6 +46,8 @@ public:
 	void Connect();
 	/// Closes both.
 	void Disconnect();
+	/// One of them is lost: opens both anew. At once, unless the router drops them again and again.
+	void Reopen();
 	/// The program ends: the endpoints stay as they are, and nothing is opened any more.
 	void ShutDown();
 
@@ -83,5 +85,7 @@ private:
 	Stage m_stage = Stage::Closed;
 	bool m_isFirstOpening = true;
 	bool m_isShuttingDown = false;
+	std::chrono::steady_clock::time_point m_readySince;
+	unsigned m_earlyLosses = 0; ///< in a row, each before the endpoints were up for the delay
 	unsigned m_tunnelWaits = 0; ///< delays that the endpoint has been waiting for its tunnels
 };

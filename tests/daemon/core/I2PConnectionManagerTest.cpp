@@ -148,6 +148,21 @@ TEST(I2PConnectionManager, LosesNoEndpointWhileItOpensTheOther)
 	EXPECT_TRUE(daemon.log.Contains("UDP server has lost its connection to I2P network"));
 }
 
+TEST(I2PConnectionManager, GivesARouterAPauseThatDropsItAgainAndAgain)
+{
+	Router router;
+	Daemon daemon(router.GetPort(), 60s);
+	daemon.manager.Connect();
+	for (int losses = 1; losses <= 4; ++losses) {
+		ASSERT_TRUE(daemon.RunUntilReady());
+		EXPECT_FALSE(daemon.log.Contains("Next connection try"));
+		router.Restart();
+		ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.user.Count(wxSOCKET_LOST) >= losses; }));
+		daemon.manager.Reopen();
+	}
+	EXPECT_TRUE(daemon.log.Contains("Next connection try in 60 seconds"));
+}
+
 TEST(I2PConnectionManager, GivesARouterOnThisMachineADelayToStart)
 {
 	Router router;
