@@ -23,8 +23,10 @@ constexpr std::array<uint8_t, 256> VALUES = [] {
 constexpr CI2PAddress::Raw NO_BYTES{};
 
 /// Padding is skipped wherever it stands; bytes that the text doesn't reach stay zero.
-void DecodeBase64(std::string_view text, CI2PAddress::Raw& raw)
+std::shared_ptr<const CI2PAddress::Raw> DecodeBase64(std::string_view text)
 {
+	const auto decoded = std::make_shared<CI2PAddress::Raw>();
+	CI2PAddress::Raw& raw = *decoded;
 	uint32_t bits = 0;
 	unsigned bitCount = 0;
 	std::size_t size = 0;
@@ -46,6 +48,7 @@ void DecodeBase64(std::string_view text, CI2PAddress::Raw& raw)
 	if (bitCount > 0 && size < raw.size()) {
 		raw[size] = static_cast<uint8_t>(bits << (8 - bitCount));
 	}
+	return decoded;
 }
 
 std::string EncodeBase64(const CI2PAddress::Raw& raw)
@@ -95,7 +98,7 @@ CI2PAddress CI2PAddress::FromString(const wxString& text)
 {
 	LOG_DEBUG(LogCategory::I2PAddress, "from string  <-- " + text);
 	if (text.length() == TEXT_SIZE) {
-		return FromDestinationText(std::string_view(text.ToAscii('?'), TEXT_SIZE));
+		return CI2PAddress(DecodeBase64(std::string_view(text.ToAscii('?'), TEXT_SIZE)));
 	}
 	CI2PAddress address;
 	if (!text.empty()) {
@@ -108,11 +111,15 @@ CI2PAddress CI2PAddress::FromString(const wxString& text)
 CI2PAddress CI2PAddress::FromDestinationText(std::string_view text)
 {
 	if (text.size() != TEXT_SIZE) {
-		throw DataFormatException(CFormat("Invalid address : %u characters") % text.size());
+		LOG_DEBUG(LogCategory::I2PAddress, CFormat("Invalid address : %u characters") % text.size());
+		return null;
 	}
-	auto raw = std::make_shared<Raw>();
-	DecodeBase64(text, *raw);
-	return CI2PAddress(std::move(raw));
+	try {
+		return CI2PAddress(DecodeBase64(text));
+	} catch (const DataFormatException& error) {
+		LOG_DEBUG(LogCategory::I2PAddress, error.what());
+		return null;
+	}
 }
 
 CI2PAddress CI2PAddress::FromBinary(std::span<const uint8_t, RAW_SIZE> bytes)

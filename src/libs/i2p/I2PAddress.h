@@ -37,7 +37,7 @@ public:
 	/// A text of 516 characters is decoded, any other is kept as a name.
 	/// Throws DataFormatException when the 516 characters are no destination that we can use.
 	[[nodiscard]] static CI2PAddress FromString(const wxString& text);
-	/// As FromString for the 516 characters that the router sent; any other length throws as well.
+	/// The destination that the router named; not valid when the text is none that we can use.
 	[[nodiscard]] static CI2PAddress FromDestinationText(std::string_view text);
 	/// Throws DataFormatException on a certificate other than the null certificate. A destination that
 	/// begins with four zero bytes is kept but not valid.

@@ -1,6 +1,5 @@
 #include "libs/i2p/I2PSessionSocket.h"
 
-#include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
 
 namespace {
@@ -8,12 +7,7 @@ namespace {
 /// A private key begins with the destination that it belongs to.
 CI2PAddress GetDestinationOf(const wxString& privateKey)
 {
-	try {
-		return CI2PAddress::FromDestinationText(privateKey.Left(CI2PAddress::TEXT_SIZE).utf8_string());
-	} catch (const CI2PAddress::DataFormatException& error) {
-		SAM_LOG(socketBase, Warning, error.what());
-		return CI2PAddress::null;
-	}
+	return CI2PAddress::FromDestinationText(privateKey.Left(CI2PAddress::TEXT_SIZE).utf8_string());
 }
 
 } // namespace

@@ -63,12 +63,7 @@ void wxI2PSocketServer::Accepter::ReadPeerLine()
 	if (!HasCaller()) {
 		return;
 	}
-	try {
-		m_peer =
-		    CI2PAddress::FromDestinationText(std::string_view(m_peerLine).substr(0, m_peerLine.find('\n')));
-	} catch (const CI2PAddress::DataFormatException& error) {
-		SAM_LOG(socketServer, Info, "Refused a stream, " + error.what());
-	}
+	m_peer = CI2PAddress::FromDestinationText(std::string_view(m_peerLine).substr(0, m_peerLine.find('\n')));
 	m_server.OnAccepterEvent(m_peer.IsValid());
 }
 

@@ -465,12 +465,8 @@ void CSam::OnNamingReply(const SamReply& reply)
 	m_namedDest = CI2PAddress::null;
 	I2PError result = GetNamingResult(reply.Get("RESULT"));
 	if (result == I2PError::Ok) {
-		try {
-			m_namedDest = CI2PAddress::FromDestinationText(reply.Get("VALUE"));
-		} catch (const CI2PAddress::DataFormatException& error) {
-			SAM_LOG(session, Warning, error.what());
-			result = I2PError::InvalidKey;
-		}
+		m_namedDest = CI2PAddress::FromDestinationText(reply.Get("VALUE"));
+		result = m_namedDest.IsValid() ? result : I2PError::InvalidKey;
 	}
 	SAM_LOG(session, Info, "Looked up " + ToText(reply.Get("NAME")) + ": " + GetI2PErrorText(result));
 	SetState(SAM_STATE_NAMING_REPLY, I2PError::Ok, {});
@@ -490,14 +486,9 @@ void CSam::OnDestReply(const SamReply& reply)
 void CSam::OnDatagramReceived(const SamReply& reply, std::span<const uint8_t> payload)
 {
 	const bool isExpected = m_state == SAM_STATE_READY || m_state == SAM_STATE_DATAGRAM;
-	if (!isExpected || payload.size() > MAX_DATAGRAM_RECEIVED) {
+	m_datagram.from = CI2PAddress::FromDestinationText(reply.Get("DESTINATION"));
+	if (!isExpected || !m_datagram.from.IsValid() || payload.size() > MAX_DATAGRAM_RECEIVED) {
 		SAM_LOG(session, Info, CFormat("Datagram dropped, size = %u") % payload.size());
-		return;
-	}
-	try {
-		m_datagram.from = CI2PAddress::FromDestinationText(reply.Get("DESTINATION"));
-	} catch (const CI2PAddress::DataFormatException& error) {
-		SAM_LOG(session, Info, "Datagram dropped, " + error.what());
 		return;
 	}
 	m_datagram.data.assign(payload.begin(), payload.end());

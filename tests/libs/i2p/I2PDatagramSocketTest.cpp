@@ -142,12 +142,14 @@ TEST(I2PDatagramSocket, AStrangerCannotEndTheSession)
 {
 	const std::string stranger = SamSession(Router().GetPort(), "DATAGRAM", "stranger").destination;
 	const std::string unusable = std::string(512, 'A') + "BQAE"; // not the null certificate
+	const std::string nobody(516, 'A');
 	RouterFaults faults;
 	faults.answers["NAMING LOOKUP"].line = //
 	    "DATAGRAM RECEIVED DESTINATION=" + stranger +
 	    " SIZE=5\nearlyNAMING REPLY RESULT=OK NAME=ME VALUE=" + unusable +
 	    "\nDATAGRAM RECEIVED DESTINATION=" + unusable +
-	    " SIZE=3\nbadDATAGRAM RECEIVED DESTINATION=" + stranger + " SIZE=4\ngood";
+	    " SIZE=3\nbadDATAGRAM RECEIVED DESTINATION=" + nobody +
+	    " SIZE=6\nnobodyDATAGRAM RECEIVED DESTINATION=" + stranger + " SIZE=4\ngood";
 	I2PNetwork network(faults);
 	Endpoint socket;
 	ASSERT_TRUE(network.loop.RunUntil([&] { return socket.user.Count(wxSOCKET_INPUT) > 0; }));

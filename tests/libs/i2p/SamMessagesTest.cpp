@@ -78,10 +78,7 @@ TEST(SamReplyParser, LivesThroughDamagedLines)
 		    const SamReply reply = ParseSamReply(TextOf(input));
 		    EXPECT_LE(GetPayloadSize(reply).value_or(0), 65535U);
 		    EXPECT_LE(HidePrivateKeys(reply.line).size(), input.size() + 6);
-		    try {
-			    (void)CI2PAddress::FromDestinationText(reply.Get("DESTINATION"));
-		    } catch (const CI2PAddress::DataFormatException&) {
-		    }
+		    (void)CI2PAddress::FromDestinationText(reply.Get("DESTINATION"));
 	    });
 }
 
