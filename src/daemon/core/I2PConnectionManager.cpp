@@ -109,7 +109,9 @@ void I2PConnectionManager::Open()
 	const wxString host = CPreferences::GetI2PServerHost();
 	const std::error_code error = m_lookUp.Start([this, host](const std::stop_token& stop) {
 		const wxString address = wxString::FromUTF8(platform::FindAddress(host.utf8_string(), stop));
-		CallAfter([this, host, address] { OnRouterFound(host, address); });
+		if (!stop.stop_requested()) {
+			CallAfter([this, host, address] { OnRouterFound(host, address); });
+		}
 	});
 	if (error) {
 		OnUDPLost(wxString::FromUTF8(error.message()));

@@ -125,7 +125,9 @@ bool wxI2PSocketClient::state_machine()
 		m_samStep = SAM_STATE_STREAM_OK;
 		return true;
 	case SAM_STATE_STREAM_OK:
-		TakeSocketBack();
+		m_sam->ForgetSocket();
+		ReleaseSam();
+		SetConnected();
 		OnStreamOpen();
 		return true;
 	default:
@@ -133,10 +135,8 @@ bool wxI2PSocketClient::state_machine()
 	}
 }
 
-void wxI2PSocketClient::TakeSocketBack()
+void wxI2PSocketClient::SetConnected()
 {
-	m_sam->ForgetSocket();
-	ReleaseSam();
 	m_socket->SetTimeout(m_timeout);
 	m_socket->SetFlags(m_flags);
 	m_lastError = wxSOCKET_NOERROR;
@@ -159,10 +159,7 @@ void wxI2PSocketClient::Adopt(SocketPointer<wxSocketClient> stream, const CI2PAd
 	m_socket = std::move(stream);
 	m_peer = peer;
 	UseSocket();
-	m_socket->SetTimeout(m_timeout);
-	m_socket->SetFlags(m_flags);
-	m_lastError = wxSOCKET_NOERROR;
-	m_state = State::Connected;
+	SetConnected();
 	CallAfter(&wxI2PSocketClient::AnnounceStream, false);
 }
 

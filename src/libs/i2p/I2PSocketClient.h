@@ -58,10 +58,10 @@ private:
 	friend class wxI2PSocketServer;
 
 	bool state_machine();
-	void TakeSocketBack();
 	/// Continues the stream that a peer opened.
 	void Adopt(SocketPointer<wxSocketClient> stream, const CI2PAddress& peer);
 	void UseSocket();
+	void SetConnected();
 
 	void AnnounceStream(bool isNew);
 	void Relay(wxSocketNotify kind);

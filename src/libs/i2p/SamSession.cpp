@@ -154,7 +154,7 @@ void CSam::OnSocketEvent(wxSocketEvent& event)
 	switch (event.GetSocketEvent()) {
 	case wxSOCKET_INPUT:
 		SAM_LOG(session, Debug, "SAM has detected incoming data from the I2P router");
-		sam_handle_input();
+		sam_handle_input_reentrant();
 		break;
 	case wxSOCKET_OUTPUT:
 		SAM_LOG(session, Debug, "SAM socket output buffer available");
@@ -321,7 +321,7 @@ void CSam::sam_handle_output()
 
 // Input
 
-void CSam::sam_handle_input()
+void CSam::sam_handle_input_reentrant()
 {
 	if (!IsWorking()) {
 		return;
@@ -375,7 +375,7 @@ bool CSam::ReadLine()
 	const std::size_t end = waiting.substr(0, MAX_LINE).find('\n');
 	if (end == waiting.npos) {
 		if (waiting.size() >= MAX_LINE) {
-			SAM_LOG(session, Error, "sam_handle_input() buf full");
+			SAM_LOG(session, Error, "sam_handle_input_reentrant() buf full");
 			m_inputTaken += MAX_LINE;
 			return ReadLine();
 		}

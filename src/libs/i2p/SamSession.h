@@ -126,7 +126,7 @@ private:
 	void sam_handle_output();
 	bool FillOutput();
 
-	void sam_handle_input();
+	void sam_handle_input_reentrant();
 	void ReadBlock();
 	bool HandleNextReply();
 	bool ReadLine();
