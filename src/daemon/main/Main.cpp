@@ -6,6 +6,7 @@
 #include "daemon/core/TarvoDaemonApp.h"
 #include "libs/common/TextEncoding.h"
 #include "libs/platform/Background.h"
+#include "libs/platform/System.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ int RunApplication(CtarvoDaemonApp& app)
 
 int main(int argc, char** argv)
 {
+	platform::ReserveStandardStreams();
 	InitTextEncoding();
 	const CommandLine commandLine = ReadCommandLine(argc, argv, DAEMON_NAMES);
 	if (commandLine.exitCode) {

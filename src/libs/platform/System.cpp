@@ -1,6 +1,7 @@
 #include "libs/platform/System.h"
 
 #include <cstring>
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -28,6 +29,15 @@ void RaiseDescriptorLimit()
 		limit.rlim_cur = limit.rlim_max;
 		setrlimit(RLIMIT_NOFILE, &limit);
 	}
+}
+
+void ReserveStandardStreams()
+{
+	int stream = open("/dev/null", O_RDWR);
+	while (stream >= STDIN_FILENO && stream <= STDERR_FILENO) {
+		stream = open("/dev/null", O_RDWR);
+	}
+	close(stream);
 }
 
 void EndProcessAfter(unsigned seconds)

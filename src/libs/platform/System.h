@@ -15,6 +15,10 @@ std::error_code SetThreadNice(int nice);
 /// wait with select().
 void RaiseDescriptorLimit();
 
+/// Opens those of the three standard streams that whoever started the program has closed. Otherwise their
+/// numbers, and what is printed, would go to the next files that are opened. Call it first in main().
+void ReserveStandardStreams();
+
 /// Ends the process after so many seconds, whatever it is stuck in.
 void EndProcessAfter(unsigned seconds);
 
