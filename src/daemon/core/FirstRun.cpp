@@ -48,6 +48,11 @@ wxString GetFirstRunText(const wxString& version)
 	          "I2P router program, which you can download from https://geti2p.net/download\n"
 	          "Please enable its SAM bridge client in the router's client configuration page,\n"
 	          "http://127.0.0.1:7657/configclients. The router may need a restart after that.\n");
+	if (version == "SVN") {
+		text += _("This version is a testing version, updated daily, and\n");
+		text += _("we give no warranty it won't break anything, burn your house,\n");
+		text += _("or kill your dog. But it *should* be safe to use anyway.\n");
+	}
 	text += "\n";
 	text += _("More information, support and new releases can found at our homepage,\n");
 	text += wxString(PROJECT_HOMEPAGE) + "\n";
