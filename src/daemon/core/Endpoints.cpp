@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint16_t I2CP_PORT = 7654; ///< of a router on this machine
 constexpr uint16_t LAST_PRIVILEGED_PORT = 1023;
+constexpr int MAX_TAKEN_PORTS = 100; ///< in a row; then something else is wrong
 
 bool IsPortOfRouter(uint32_t port)
 {
@@ -25,13 +26,24 @@ bool IsPortOfRouter(uint32_t port)
 	       port == CPreferences::I2PServerI2PUdpPort;
 }
 
+bool IsFree(uint16_t port)
+{
+	wxIPV4address address;
+	address.AnyAddress();
+	address.Service(port);
+	return wxSocketServer(address).IsOk();
+}
+
 uint16_t DrawFreePort()
 {
-	uint16_t port = 0;
-	do {
-		port = GetRandomUint16();
-	} while (port <= LAST_PRIVILEGED_PORT || IsPortOfRouter(port));
-	return port;
+	int taken = 0;
+	for (;;) {
+		const uint16_t port = GetRandomUint16();
+		if (port > LAST_PRIVILEGED_PORT && !IsPortOfRouter(port) &&
+		    (IsFree(port) || ++taken == MAX_TAKEN_PORTS)) {
+			return port;
+		}
+	}
 }
 
 wxIPV4address ListenAddress()
