@@ -60,9 +60,16 @@ std::optional<int> TakeInstanceLock(platform::LockFile& lock, const ProgramNames
 	AddLogLine(CFormat("There is an instance of %s already running") % names.appName, LOG_CRITICAL);
 	AddLogLine(CFormat("(lock file: %s%s)") % configDir % names.lockFile);
 	const std::size_t wanted = commandLine.links.size();
+	bool isDone = false;
 	if (wanted == 0) {
-		return RaiseOtherInstance(handover) ? EXIT_SUCCESS : EXIT_FAILURE;
+		isDone = RaiseOtherInstance(handover);
+	} else {
+		AddLogLine(CFormat("passed %d %s to it, finished") % passed % (wanted == 1 ? "link" : "links"));
+		isDone = passed == wanted;
 	}
-	AddLogLine(CFormat("passed %d %s to it, finished") % passed % (wanted == 1 ? "link" : "links"));
-	return passed == wanted ? EXIT_SUCCESS : EXIT_FAILURE;
+	if (commandLine.ecConfig || commandLine.resetConfig) {
+		AddLogLine("Its settings have not been changed: end it first.", LOG_CRITICAL);
+		isDone = false;
+	}
+	return isDone ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -36,8 +36,8 @@ TEST(AppCommon, AStartLeavesTheDirectoryToOneProgram)
 		commandLine.resetConfig = true;
 		testing::internal::CaptureStdout();
 		CtarvoAppCommon second(DAEMON_NAMES, commandLine);
-		EXPECT_EQ(second.InitCommon(logger, NoAlert), 0);
-		EXPECT_NE(testing::internal::GetCapturedStdout().find("Raising current running instance."),
+		EXPECT_EQ(second.InitCommon(logger, NoAlert), 1);
+		EXPECT_NE(testing::internal::GetCapturedStdout().find("Its settings have not been changed"),
 		    std::string::npos);
 		EXPECT_TRUE(std::filesystem::exists(dir.File("config/orvex.conf")));
 	}

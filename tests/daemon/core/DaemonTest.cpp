@@ -127,7 +127,8 @@ TEST(Daemon, GoesOnUnderNohupWhenTheTerminalCloses)
 	daemon.WaitFor("starting timer");
 	daemon.SendSignal(SIGHUP);
 	Program second("orvexd", home.With({}));
-	second.WaitFor("There is an instance of OrvexD already running");
+	second.WaitFor("Raising current running instance.");
+	EXPECT_EQ(second.WaitForEnd(), 0);
 }
 
 TEST(Daemon, KeepsItsFilesToItself)
