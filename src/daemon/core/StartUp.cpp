@@ -1,5 +1,7 @@
 // The start of the daemon. Its order is binding: later steps lean on earlier ones.
 
+#include <functional>
+
 #include <wx/config.h>
 #include <wx/socket.h>
 
@@ -23,8 +25,8 @@ bool CtarvoApp::OnInit()
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
 	InstallVarkDebugTerminateHandler();
 
-	const auto alert = [this](const auto&... arguments) { return ShowAlert(arguments...); };
-	if (const std::optional<int> exitCode = InitCommon(m_logger, alert)) {
+	if (const std::optional<int> exitCode =
+	        InitCommon(m_logger, std::bind_front(&CtarvoApp::ShowAlert, this))) {
 		m_startResult = *exitCode;
 		return false;
 	}
@@ -71,8 +73,7 @@ bool CtarvoApp::UseDirectory(CPath& setting, const wxString& description, const 
 {
 	const WantedDirectory directory{
 	    .description = description, .path = setting, .alternative = m_configDir + standardName};
-	const auto alert = [this](const auto&... arguments) { return ShowAlert(arguments...); };
-	setting = CheckDirectory(directory, alert);
+	setting = CheckDirectory(directory, std::bind_front(&CtarvoApp::ShowAlert, this));
 	return setting.IsOk();
 }
 
