@@ -211,7 +211,7 @@ TEST(I2PSocketServer, ComesBackWhileItsOldStreamsAreStillThere)
 
 TEST(I2PSocketServer, GoesOnAfterAnAcceptThatFailed)
 {
-	const std::string notNullCertificate = std::string(512, 'A') + "BQAE";
+	const std::string notNullCertificate = std::string(512, 'A').append("BQAE");
 	for (const std::string& answer : {std::string("STREAM STATUS RESULT=I2P_ERROR"),
 	         std::string("STREAM STATUS RESULT=OK"), "STREAM STATUS RESULT=OK\n" + notNullCertificate}) {
 		RouterFaults faults;
