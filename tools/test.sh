@@ -6,4 +6,9 @@ cd "$(dirname "$0")/.."
 echo "Orvex: building with sanitizers, then running all tests"
 tools/setup.sh
 tools/build.sh sanitize
+
+# what a crashed test leaves behind goes too
+TMPDIR=$(mktemp -d)
+export TMPDIR
+trap 'rm -rf "$TMPDIR"' EXIT
 ctest --test-dir build/sanitize --parallel "$(nproc)" --output-on-failure </dev/null
