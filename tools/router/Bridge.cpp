@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t LONGEST_LINE = 8192;
 constexpr std::size_t LARGEST_DATAGRAM = 65535;
 constexpr std::size_t LARGEST_INPUT = LONGEST_LINE + LARGEST_DATAGRAM;
-constexpr std::size_t LARGEST_OUTPUT = 1024 * 1024; ///< datagrams beyond that are lost, as on any network
+constexpr std::size_t LARGEST_OUTPUT = 1024 * 1024; // datagrams beyond that are lost, as on any network
 constexpr std::size_t MOST_CALLERS = 128;
 constexpr milliseconds LONGEST_CALL{15'000};
 constexpr std::size_t MOST_COMMANDS = 1000;
@@ -55,6 +55,7 @@ void Bridge::OnSent(Client& client)
 	if (client.peer && client.peer->CanRead()) {
 		m_loop.Schedule(*client.peer);
 	}
+	HandleCommands(client); // some may have waited for their answers to have room
 }
 
 void Bridge::OnClosed(Client& client)
@@ -83,7 +84,7 @@ void Bridge::Leave(Client& client)
 
 void Bridge::HandleCommands(Client& client)
 {
-	while (TakesCommands(client) && !client.isBusy) {
+	while (TakesCommands(client) && !client.isBusy && client.GetUnsent() < LARGEST_OUTPUT) {
 		const std::optional<Command> command = TakeCommand(client);
 		if (!command) {
 			return;

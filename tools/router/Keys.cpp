@@ -12,7 +12,7 @@ constexpr std::string_view NULL_CERTIFICATE = "AAAA";
 
 std::string RandomText(std::size_t length)
 {
-	static thread_local std::random_device source;
+	static thread_local std::mt19937_64 source(std::random_device{}()); // nobody has secrets from a stand-in
 	std::uniform_int_distribution<std::size_t> index(0, ALPHABET.size() - 1);
 	std::string text(length, '\0');
 	std::ranges::generate(text, [&] { return ALPHABET[index(source)]; });

@@ -143,7 +143,8 @@ void Loop::Schedule(Client& client)
 void Loop::Serve(Client& client)
 {
 	Flush(client);
-	for (int i = 0; i < READS_IN_A_ROW && client.CanRead() && m_handler->WantsInput(client); ++i) {
+	for (int i = 0;
+	     i < READS_IN_A_ROW && !client.isClosed && client.CanRead() && m_handler->WantsInput(client); ++i) {
 		const std::string_view bytes = client.Read(m_buffer);
 		if (!bytes.empty()) {
 			m_handler->OnInput(client, bytes);

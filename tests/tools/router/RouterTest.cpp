@@ -138,6 +138,20 @@ TEST(Router, ASlowReaderStopsItsWriterAndNobodyElse)
 	EXPECT_TRUE(ends.accepted.Read(sent.size()) == sent);
 }
 
+TEST(Router, AnswersAClientThatReadsLater)
+{
+	const Router router;
+	SamClient client = Greeted(router);
+	std::string questions;
+	for (int i = 0; i < 5000; ++i) {
+		questions += "DEST GENERATE\n";
+	}
+	client.Send(questions);
+	for (int i = 0; i < 5000; ++i) {
+		ASSERT_TRUE(client.ReadLine().starts_with("DEST REPLY PUB=")) << i;
+	}
+}
+
 TEST(Router, MisbehavesWhenAsked)
 {
 	Router router;
