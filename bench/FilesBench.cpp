@@ -24,7 +24,7 @@ public:
 			std::abort();
 		}
 		CKnownFileList list(Dir());
-		for (int i = 0; i < FILES; ++i) {
+		for (int i = 1; i <= FILES; ++i) { // a hash of zeros is none
 			HashedFile file;
 			file.name = CPath(CFormat("A file name of usual length, number %d.avi") % i);
 			file.size = 700'000 + static_cast<uint64_t>(i);

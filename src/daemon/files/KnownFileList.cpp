@@ -79,7 +79,7 @@ try {
 		}
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, "Finished reading known files");
-	return isWhole;
+	return isWhole && file.GetAvailable() == 0; // a damaged count hides the records behind it
 } catch (const CInvalidPacket& error) {
 	AddLogLine("Invalid entry in known file list, file may be corrupt: " + error.what(), LOG_CRITICAL);
 	return false;

@@ -1,5 +1,7 @@
 #include "daemon/files/KnownFileSaver.h"
 
+#include <filesystem>
+
 #include "daemon/files/KnownFile.h"
 #include "data/MemFile.h"
 #include "libs/common/ErrorText.h"
@@ -102,7 +104,14 @@ bool KnownFileSaver::Write(const CMemFile& content)
 bool KnownFileSaver::SetOldFileAside() const
 {
 	const CPath copy(m_path.GetRaw() + ".damaged");
-	const bool isKept = CPath::CopyFile(m_path, copy, true) || CPath::RenameFile(m_path, copy, true);
+	// A second name will do, as the new content gets a file of its own; a full disk has no room for a copy.
+	std::error_code error;
+	std::filesystem::remove(copy.GetNative(), error);
+	std::filesystem::create_hard_link(m_path.GetNative(), copy.GetNative(), error);
+	if (error == std::errc::no_such_file_or_directory) {
+		return true; // the user took it away
+	}
+	const bool isKept = !error || CPath::CopyFile(m_path, copy, true);
 	AddLogLine(isKept ? CFormat("The damaged file is kept as %s") % copy.GetPrintable()
 	                  : CFormat("%s is not saved: its damaged state can't be kept") % m_path.GetPrintable(),
 	    LOG_CRITICAL);

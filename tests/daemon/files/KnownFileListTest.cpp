@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "FileSizeLimit.h"
 #include "KnownFiles.h"
 #include "data/MemFile.h"
 #include "support/CapturedLog.h"
@@ -121,24 +122,53 @@ TEST(KnownFileList, ADamagedFileIsReadAsFarAsPossibleAndKept)
 	}
 	const std::string whole = met.Content();
 	const std::string cut = whole.substr(0, whole.size() - 3);
-	met.SetContent(cut);
+	const std::string lowerCount = "\x0F\x01" + whole.substr(2);
 	const CapturedLog log;
-	CKnownFileList list(met.Dir());
+	for (const std::string& damaged : {cut, lowerCount}) {
+		met.SetContent(damaged);
+		CKnownFileList list(met.Dir());
+		EXPECT_EQ(NameOf(list, 1), "a");
+		EXPECT_EQ(NameOf(list, 2), "none");
+		ASSERT_TRUE(list.SaveAndWait());
+		EXPECT_EQ(ReadWholeFile(met.Path() + ".damaged"), damaged);
+		fs::remove(met.Path() + ".damaged");
+		ASSERT_TRUE(list.SaveAndWait());
+		EXPECT_FALSE(fs::exists(met.Path() + ".damaged"));
+		EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 1), "a");
+	}
 	EXPECT_TRUE(log.Contains("IO error while reading known.met file: SafeIO::EOF: "));
-	EXPECT_EQ(NameOf(list, 1), "a");
-	EXPECT_EQ(NameOf(list, 2), "none");
-	ASSERT_TRUE(list.SaveAndWait());
-	EXPECT_EQ(ReadWholeFile(met.Path() + ".damaged"), cut);
-	fs::remove(met.Path() + ".damaged");
-	ASSERT_TRUE(list.SaveAndWait());
-	EXPECT_FALSE(fs::exists(met.Path() + ".damaged"));
-	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 1), "a");
 
 	met.SetContent("\x0D" + whole.substr(1));
 	CKnownFileList unreadable(met.Dir());
 	EXPECT_TRUE(log.Contains("WARNING: Known file list corrupted, contains invalid header."));
 	met.SetContent("\x0E" + whole.substr(1));
 	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 2), "b");
+}
+
+TEST(KnownFileList, ADamagedFileOnAFullDiskStaysInItsPlace)
+{
+	const KnownMet met;
+	{
+		CKnownFileList list(met.Dir());
+		ASSERT_TRUE(Add(list, SmallFile("a", 1)));
+		ASSERT_TRUE(list.SaveAndWait());
+	}
+	met.SetContent(met.Content() + "noise");
+	CKnownFileList list(met.Dir());
+	{
+		const FileSizeLimit limit(10);
+		EXPECT_FALSE(list.SaveAndWait());
+	}
+	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 1), "a");
+}
+
+TEST(KnownFileList, IsSavedAlsoWhenTheUserTookTheDamagedFileAway)
+{
+	const KnownMet met;
+	met.SetContent("noise");
+	CKnownFileList list(met.Dir());
+	fs::remove(met.Path());
+	EXPECT_TRUE(list.SaveAndWait());
 }
 
 TEST(KnownFileList, SurvivesAnyFile)
