@@ -139,7 +139,7 @@ bool CAICHHashSet::CreatePartRecoveryData(
 	if (result != CAICHStore::LoadResult::Loaded) {
 		LOG_DEBUG(LogCategory::SHAHashSet,
 		    CFormat("Created RecoveryData error: failed to load hashset. File: %s") % fileName);
-		if (result == CAICHStore::LoadResult::Damaged) {
+		if (result == CAICHStore::LoadResult::Missing) {
 			m_nStatus = AICHSET_ERROR;
 		}
 		return false;

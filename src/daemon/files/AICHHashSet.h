@@ -13,7 +13,7 @@ class CAICHStore;
 class CMemFile;
 
 enum EAICHStatus : uint8_t {
-	AICHSET_ERROR = 0,     ///< its stored hashes are damaged
+	AICHSET_ERROR = 0,     ///< its stored hashes are damaged or lost
 	AICHSET_EMPTY = 1,     ///< no master hash
 	AICHSET_UNTRUSTED = 2, ///< a master hash that too few clients announced
 	AICHSET_TRUSTED = 3,   ///< a master hash that enough clients announced

@@ -1,5 +1,6 @@
 #include "daemon/files/AICHStore.h"
 
+#include <algorithm>
 #include <array>
 
 #include <wx/intl.h>
@@ -49,26 +50,41 @@ void LogFailure(LogCategory category, const wxString& text)
 	AddLogLine(category, text, LOG_CRITICAL);
 }
 
-/// False when the file ends inside a record.
+/// The next record of the old file as the new one has it; nothing when it can't be read whole.
+std::vector<uint8_t> ReadOldRecord(CFile& from)
+try {
+	const OldHead head(from);
+	if (head.count > from.GetAvailable() / HASHSIZE) {
+		return {};
+	}
+	CMemFile record;
+	head.masterHash.Write(record);
+	record.WriteUInt32(static_cast<uint32_t>(head.count));
+	record.WriteBytes(from.ReadBytes(head.count * HASHSIZE));
+	return {record.GetData().begin(), record.GetData().end()};
+} catch (const CSafeIOException&) {
+	return {};
+}
+
+/// False when a record can't be read: those behind it are left out.
 bool CopyOldRecords(CFile& from, CFile& to)
 {
-	const uint64_t length = from.GetLength();
-	for (uint64_t position = 0; position < length;) {
-		if (length - position < OldHead::SIZE) {
+	while (from.GetAvailable() > 0) {
+		const std::vector<uint8_t> record = ReadOldRecord(from);
+		if (record.empty()) {
 			return false;
 		}
-		const OldHead head(from);
-		position += OldHead::SIZE;
-		if (head.count > (length - position) / HASHSIZE || head.count > UINT32_MAX) {
-			return false;
-		}
-		const std::vector<uint8_t> hashes = from.ReadBytes(head.count * HASHSIZE);
-		head.masterHash.Write(to);
-		to.WriteUInt32(static_cast<uint32_t>(head.count));
-		to.Write(hashes.data(), hashes.size());
-		position += hashes.size();
+		to.WriteBytes(record);
 	}
 	return true;
+}
+
+bool HasRecordAt(CFile& file, uint64_t position, std::span<const uint8_t> record)
+try {
+	file.Seek(static_cast<int64_t>(position));
+	return std::ranges::equal(file.ReadBytes(record.size()), record);
+} catch (const CSafeIOException&) {
+	return false;
 }
 
 /// Fills the tree below the root. Tells what is wrong with the record, "" when nothing is.
@@ -113,7 +129,9 @@ bool CAICHStore::OpenLocked()
 	if (m_file.IsOpened()) {
 		return true;
 	}
-	ConvertKnown2ToKnown64();
+	if (!m_path.FileExists() && m_oldPath.FileExists() && !ConvertKnown2ToKnown64()) {
+		return false;
+	}
 	if ((!m_path.FileExists() && !m_path.CreateFile()) ||
 	    !m_file.Open(m_path, CFile::ModeReadWrite, CFile::ACCESS_PRIVATE)) {
 		LogFailure(LogCategory::AichHasher, "Error, failed to open 'known2_64.met' file!");
@@ -165,20 +183,18 @@ void CAICHStore::CutDamagedEnd(uint64_t length)
 	}
 }
 
-void CAICHStore::ConvertKnown2ToKnown64()
+/// False when the new file can't be written now. It must not come into being without the old records.
+bool CAICHStore::ConvertKnown2ToKnown64()
 {
-	if (m_path.FileExists() || !m_oldPath.FileExists()) {
-		return;
-	}
 	CFile from;
 	if (!from.Open(m_oldPath)) {
 		LogFailure(LogCategory::AichHasher, "Failed to open 'known2.met' file.");
-		return;
+		return true;
 	}
 	CFile to; // takes its name only when it is whole, so a conversion that broke off is done again
 	if (!to.Open(m_path, CFile::ModeSafeWrite, CFile::ACCESS_PRIVATE)) {
 		LogFailure(LogCategory::AichHasher, "Failed to create 'known2_64.met' file.");
-		return;
+		return false;
 	}
 	AddLogLine(
 	    CFormat(_("Converting old AICH hashsets in '%s' to 64b in '%s'.")) % "known2.met" % "known2_64.met");
@@ -187,9 +203,10 @@ void CAICHStore::ConvertKnown2ToKnown64()
 		if (!CopyOldRecords(from, to)) {
 			LogFailure(LogCategory::AichHasher, "Error reading old 'known2.met' file.");
 		}
-		(void)to.Close();
+		return to.Close();
 	} catch (const CSafeIOException& e) {
 		LogFailure(LogCategory::AichHasher, "IO error while converting 'known2.met' file: " + e.what());
+		return false;
 	}
 }
 
@@ -217,7 +234,8 @@ bool CAICHStore::Save(const CAICHHashTree& root)
 		LogFailure(LogCategory::SHAHashSet, "Failed to save HashSet: opening met file failed!");
 		return false;
 	}
-	if (m_positions.contains(root.GetHash())) {
+	const auto known = m_positions.find(root.GetHash());
+	if (known != m_positions.end() && HasRecordAt(m_file, known->second, record.GetData())) {
 		return true;
 	}
 	const uint64_t end = m_file.GetLength();
@@ -231,7 +249,7 @@ bool CAICHStore::Save(const CAICHHashTree& root)
 		}
 		return false;
 	}
-	m_positions.emplace(root.GetHash(), end);
+	m_positions.insert_or_assign(root.GetHash(), end);
 	LOG_DEBUG(LogCategory::SHAHashSet,
 	    CFormat("Successfully saved PeldaAC Hashset, %u Hashs + 1 Masterhash written") % blocks);
 	return true;
@@ -247,7 +265,7 @@ CAICHStore::LoadResult CAICHStore::Load(CAICHHashTree& root)
 	const auto record = m_positions.find(masterHash);
 	if (record == m_positions.end()) {
 		LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: HashSet not found!");
-		return LoadResult::NotFound;
+		return LoadResult::Missing;
 	}
 	wxString damage;
 	try {
@@ -264,5 +282,5 @@ CAICHStore::LoadResult CAICHStore::Load(CAICHHashTree& root)
 	m_positions.erase(record);
 	root.SetHash(masterHash);
 	root.DeleteChildren();
-	return LoadResult::Damaged;
+	return LoadResult::Missing;
 }

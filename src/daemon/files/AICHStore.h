@@ -15,8 +15,7 @@ class CAICHStore {
 public:
 	enum class LoadResult {
 		Loaded,
-		NotFound,
-		Damaged, ///< the stored hashes don't lead to the master hash; they are forgotten
+		Missing, ///< not stored, or so damaged that it is forgotten now
 		Failed,  ///< the disk refused; another try may work
 	};
 
@@ -39,7 +38,7 @@ private:
 	};
 
 	[[nodiscard]] bool OpenLocked();
-	void ConvertKnown2ToKnown64();
+	[[nodiscard]] bool ConvertKnown2ToKnown64();
 	void ReadIndex();
 	void CutDamagedEnd(uint64_t length);
 

@@ -146,10 +146,12 @@ TEST(AICHHashSet, RequestsForWhatIsNotThereAreRefused)
 	CMemFile out;
 	EXPECT_FALSE(set.CreatePartRecoveryData(0, out, store, "file"));
 	set.SetStatus(AICHSET_COMPLETE);
-	for (const uint64_t part : {uint64_t{0}, uint64_t{1}, 3 * PARTSIZE, UINT64_MAX}) {
+	for (const uint64_t part : {uint64_t{1}, 3 * PARTSIZE, UINT64_MAX}) {
 		EXPECT_FALSE(set.CreatePartRecoveryData(part, out, store, "file"));
 	}
-	EXPECT_EQ(set.GetStatus(), AICHSET_COMPLETE); // only damaged hashes are an error
+	EXPECT_EQ(set.GetStatus(), AICHSET_COMPLETE);
+	EXPECT_FALSE(set.CreatePartRecoveryData(0, out, store, "file"));
+	EXPECT_EQ(set.GetStatus(), AICHSET_ERROR); // the store has lost them
 	EXPECT_EQ(out.GetLength(), 0U);
 }
 

@@ -58,7 +58,7 @@ TEST_F(AICHStore, AppendsOneRecordForEachFileAndFindsItAgain)
 	EXPECT_EQ(later.Load(root), LoadResult::Loaded);
 	EXPECT_EQ(root.FindHash(9'728'000, 184'320)->GetHash(), large.FindHash(9'728'000, 184'320)->GetHash());
 	CAICHHashTree unknown = RootOf(MakeTree(100, 1));
-	EXPECT_EQ(later.Load(unknown), LoadResult::NotFound);
+	EXPECT_EQ(later.Load(unknown), LoadResult::Missing);
 }
 
 TEST_F(AICHStore, ADamagedEndIsKeptAsideAndCutOff)
@@ -87,14 +87,13 @@ TEST_F(AICHStore, WrongHashesAreNotLoadedAndCanBeStoredAgain)
 	std::string content = Content();
 	content[500] ^= 1;
 	WriteWholeFile(file, content);
-	CAICHStore store = Open();
 	CAICHHashTree root = RootOf(large);
-	EXPECT_EQ(store.Load(root), LoadResult::Damaged);
+	EXPECT_EQ(Open().Load(root), LoadResult::Missing);
 	EXPECT_EQ(root.GetHash(), large.GetHash());
-	EXPECT_TRUE(store.Save(large));
-	EXPECT_EQ(store.Load(root), LoadResult::Loaded);
-	CAICHStore later = Open();
-	EXPECT_EQ(later.Load(root), LoadResult::Loaded);
+	CAICHStore restarted = Open();
+	EXPECT_TRUE(restarted.Save(large));
+	EXPECT_EQ(restarted.Load(root), LoadResult::Loaded);
+	EXPECT_EQ(Open().Load(root), LoadResult::Loaded);
 }
 
 TEST_F(AICHStore, WorksOnWithAnyDamagedFile)
@@ -160,4 +159,19 @@ TEST_F(AICHStore, TakesOverTheWholeRecordsOfTheOldFile)
 	EXPECT_FALSE(store.Contains(large.GetHash()));
 	EXPECT_EQ(Content(), "\2" + hash + count.substr(0, 4) + hash);
 	EXPECT_TRUE(log.Contains("Error reading old 'known2.met' file."));
+}
+
+TEST_F(AICHStore, AConversionThatBreaksOffIsDoneAgain)
+{
+	std::string records;
+	for (int i = 0; i < 10; ++i) {
+		records += Raw(small.GetHash()) + std::string("\1\0\0\0\0\0\0\0", 8) + Raw(small.GetHash());
+	}
+	WriteWholeFile(dir.File("known2.met"), records);
+	CAICHStore store = Open();
+	{
+		const FileSizeLimit limit(100);
+		EXPECT_FALSE(store.Open());
+	}
+	EXPECT_TRUE(store.Contains(small.GetHash()));
 }
