@@ -99,15 +99,16 @@ void CHashingTask::OnExit()
 HashedFile CHashingTask::HashFile()
 {
 	const CPath fullPath = m_path.JoinPaths(m_filename);
-	CFile file;
-	if (!file.Open(fullPath)) {
-		throw Skipped{"Warning, failed to open file, skipping: %s"};
-	}
 	HashedFile result;
 	result.directory = m_path;
 	result.name = m_filename;
+	// First, as another file may take the name of one that is open. A pipe, which can't be hashed, has none.
+	result.modified = fullPath.FileExists() ? fullPath.GetModificationTime() : -1;
+	CFile file;
+	if (result.modified == -1 || !file.Open(fullPath)) {
+		throw Skipped{"Warning, failed to open file, skipping: %s"};
+	}
 	result.size = file.GetLength();
-	result.modified = fullPath.GetModificationTime();
 	CheckSize(result.size);
 
 	platform::ExpectSequentialReading(file.GetFD());

@@ -15,16 +15,17 @@ namespace {
 
 constexpr std::size_t BLOCK = std::size_t(256) << 10;
 
-/// PATH.new, with a shorter name when there is no room for the ending.
+/// DIRECTORY/.NAME.new, which is nobody else's file and is not shared. A long name is cut for it.
 std::string NameBeside(const std::string& path)
 {
 	constexpr std::string_view ENDING = ".new";
 	const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
-	std::size_t end = std::min(path.size(), nameStart + NAME_MAX - ENDING.size());
-	while (end < path.size() && end > nameStart && (path[end] & 0xC0) == 0x80) {
-		--end; // not inside a UTF-8 character
+	const std::string name = "." + path.substr(nameStart);
+	std::size_t length = std::min(name.size(), NAME_MAX - ENDING.size());
+	while (length < name.size() && (name[length] & 0xC0) == 0x80) {
+		--length; // not inside a UTF-8 character
 	}
-	return path.substr(0, end).append(ENDING);
+	return path.substr(0, nameStart).append(name, 0, length).append(ENDING);
 }
 
 std::error_code CopyContent(File& from, File& to, const std::function<bool()>& shouldStop)
@@ -49,8 +50,11 @@ std::error_code Commit(File& written, const std::string& path, const std::string
 	if (overwrite) {
 		return MoveIntoPlace(written, path, to);
 	}
-	const std::error_code flushed = written.FlushToDisk();
-	return flushed ? flushed : RenameWithoutReplacing(path, to);
+	std::error_code error = written.FlushToDisk();
+	if (!error) {
+		error = RenameWithoutReplacing(path, to);
+	}
+	return error ? error : FlushDirectoryOf(to);
 }
 
 } // namespace

@@ -7,7 +7,7 @@
 namespace platform {
 
 /// Copies a file with its access rights. Until the copy is complete and on the disk, `to` keeps its old
-/// content or is not there; the copy grows beside it under the name TO.new.
+/// content or is not there; the copy grows beside it in a hidden file.
 /// @param shouldStop asked often; when it says so, the copy is given up with `operation_canceled`
 [[nodiscard]] std::error_code CopyFile(const std::string& from, const std::string& to, bool overwrite,
     const std::function<bool()>& shouldStop = {});

@@ -7,9 +7,6 @@
 
 namespace platform {
 
-namespace {
-
-/// A rename is on the disk only when its directory is.
 std::error_code FlushDirectoryOf(const std::string& path)
 {
 	const std::size_t slash = path.rfind('/');
@@ -21,6 +18,8 @@ std::error_code FlushDirectoryOf(const std::string& path)
 	// some file systems cannot flush a directory, and some directories may be written but not read
 	return errno == EINVAL || errno == EACCES ? std::error_code() : LastError();
 }
+
+namespace {
 
 std::error_code CloseAndRename(File& written, const std::string& path, const std::string& target)
 {

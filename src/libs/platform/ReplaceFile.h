@@ -25,4 +25,7 @@ namespace platform {
 /// As a plain rename, but fails with `file_exists` rather than replace a file.
 [[nodiscard]] std::error_code RenameWithoutReplacing(const std::string& from, const std::string& to);
 
+/// A rename is on the disk only when the directory of the file is.
+[[nodiscard]] std::error_code FlushDirectoryOf(const std::string& path);
+
 } // namespace platform

@@ -119,8 +119,10 @@ TEST_F(CompletionTask, AFailureLeavesTheDownloadAsItWas)
 TEST_F(CompletionTaskAcrossDisks, CopiesTheFile)
 {
 	WriteWholeFile(incoming.File("movie.avi"), "other");
+	WriteWholeFile(incoming.File("movie(0).avi.new"), "other");
 	EXPECT_EQ(Complete("movie.avi"), "movie(0).avi");
 	EXPECT_EQ(ReadWholeFile(incoming.File("movie(0).avi")), "data");
+	EXPECT_EQ(ReadWholeFile(incoming.File("movie(0).avi.new")), "other");
 	EXPECT_EQ(Files(temp), "");
 }
 

@@ -5,6 +5,7 @@
 #include <cryptopp/md4.h>
 #include <cryptopp/sha.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "TaskResults.h"
 #include "daemon/files/AICHStore.h"
@@ -152,6 +153,9 @@ TEST_F(HashingTask, AFailureIsLoggedAndToldToTheOwner)
 		EXPECT_NE(log.Lines().back().find(reason), std::string::npos) << log.Lines().back();
 	};
 	failWith("failed to open file");
+	ASSERT_EQ(mkfifo(dir.File("file").c_str(), 0600), 0);
+	failWith("failed to open file");
+	std::filesystem::remove(dir.File("file"));
 	Make("");
 	failWith("0-size file");
 	MakeZeros(MAX_FILE_SIZE + 1);

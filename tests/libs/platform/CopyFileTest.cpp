@@ -5,6 +5,16 @@
 #include "libs/platform/CopyFile.h"
 #include "support/TempDir.h"
 
+namespace {
+
+std::ptrdiff_t CountFiles(const TempDir& dir)
+{
+	const std::filesystem::directory_iterator files(dir.Path());
+	return std::distance(begin(files), end(files));
+}
+
+} // namespace
+
 TEST(CopyFile, TheCopyHasContentAndRightsAndLeavesNothingBeside)
 {
 	const TempDir dir;
@@ -25,8 +35,7 @@ TEST(CopyFile, TheCopyHasContentAndRightsAndLeavesNothingBeside)
 
 	EXPECT_EQ(
 	    platform::CopyFile(dir.File("missing"), dir.File("new"), true), std::errc::no_such_file_or_directory);
-	const auto files = std::filesystem::directory_iterator(dir.Path());
-	EXPECT_EQ(std::distance(begin(files), end(files)), 3);
+	EXPECT_EQ(CountFiles(dir), 3);
 }
 
 TEST(CopyFile, ACopyThatBreaksOffLeavesTheOldFile)
@@ -35,5 +44,5 @@ TEST(CopyFile, ACopyThatBreaksOffLeavesTheOldFile)
 	WriteWholeFile(dir.File("old"), "old");
 	EXPECT_EQ(platform::CopyFile("/proc/self/mem", dir.File("old"), true), std::errc::io_error);
 	EXPECT_EQ(ReadWholeFile(dir.File("old")), "old");
-	EXPECT_FALSE(std::filesystem::exists(dir.File("old.new")));
+	EXPECT_EQ(CountFiles(dir), 1);
 }
