@@ -1,3 +1,4 @@
+#include <functional>
 #include <optional>
 #include <random>
 
@@ -59,6 +60,24 @@ std::string AsText(const Bytes* bytes, std::size_t size)
 {
 	return {bytes, bytes + size};
 }
+
+/// Does something to a file when its hashing has begun.
+class Meddler : public CapturedLog {
+public:
+	explicit Meddler(std::function<void()> meddle) : m_meddle(std::move(meddle)) {}
+
+	void OnLogLine(const wxString& text, const LogOptions& options) override
+	{
+		CapturedLog::OnLogLine(text, options);
+		if (text.Contains("Starting to create")) {
+			m_meddle();
+		}
+	}
+
+private:
+	std::function<void()> m_meddle;
+	EnabledCategory m_enabled{LogCategory::Hasher};
+};
 
 struct HashingTask : testing::Test {
 	void Make(const std::string& content) { WriteWholeFile(dir.File("file"), content); }
@@ -160,6 +179,18 @@ TEST_F(HashingTask, AFailureIsLoggedAndToldToTheOwner)
 	failWith("0-size file");
 	MakeZeros(MAX_FILE_SIZE + 1);
 	failWith("larger than supported size");
+}
+
+TEST_F(HashingTask, AFileThatChangesMeanwhileIsSkipped)
+{
+	const std::function<void()> grow = [this] { MakeZeros(101); };
+	const std::function<void()> touch = [this] { std::filesystem::last_write_time(dir.File("file"), {}); };
+	for (const auto& change : {grow, touch}) {
+		MakeZeros(100);
+		const Meddler meddler(change);
+		EXPECT_FALSE(Run(Purpose::SharedFile));
+		EXPECT_TRUE(meddler.Contains("Warning, file has changed while it was hashed, skipping: "));
+	}
 }
 
 TEST_F(HashingTask, AStopEndsItWithoutAWord)
