@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint16_t I2CP_PORT = 7654; ///< of a router on this machine
 constexpr uint16_t LAST_PRIVILEGED_PORT = 1023;
+constexpr uint16_t FIRST_OUTGOING_PORT = 32768; ///< from here on the system gives them to any connection
 constexpr int MAX_TAKEN_PORTS = 100; ///< in a row; then something else is wrong
 
 bool IsPortOfRouter(uint32_t port)
@@ -38,7 +39,7 @@ uint16_t DrawFreePort()
 {
 	int taken = 0;
 	for (;;) {
-		const uint16_t port = GetRandomUint16();
+		const uint16_t port = GetRandomUint16() % FIRST_OUTGOING_PORT;
 		if (port > LAST_PRIVILEGED_PORT && !IsPortOfRouter(port) &&
 		    (IsFree(port) || ++taken == MAX_TAKEN_PORTS)) {
 			return port;
