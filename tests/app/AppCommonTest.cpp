@@ -5,7 +5,7 @@
 
 #include "app/AppCommon.h"
 #include "app/Logger.h"
-#include "daemon/files/FileSizeLimit.h"
+#include "support/FullDisk.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -44,7 +44,7 @@ TEST(AppCommon, AStartLeavesTheDirectoryToOneProgram)
 	EXPECT_FALSE(std::filesystem::exists(dir.File("pid")));
 
 	CtarvoAppCommon next(DAEMON_NAMES, commandLine);
-	const FileSizeLimit fullDisk(20);
+	const FullDisk full(20);
 	ASSERT_FALSE(next.InitCommon(logger, NoAlert));
 	EXPECT_EQ(wxConfigBase::Get()->Read("/Pelda/Nick", "reset"), "reset");
 	EXPECT_TRUE(std::filesystem::exists(dir.File("config/orvex.conf.backup")));

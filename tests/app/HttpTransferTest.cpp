@@ -7,6 +7,7 @@
 #include "support/CapturedLog.h"
 #include "support/HttpServer.h"
 #include "support/Mutate.h"
+#include "support/Patience.h"
 #include "support/TempDir.h"
 
 using namespace std::chrono_literals;
@@ -26,7 +27,7 @@ struct HttpTransfer : testing::Test {
 		                       .target = CPath(wxString::FromUTF8(dir.File("file"))),
 		                       .maxSize = 1000,
 		                       .newerThan = newerThan,
-		                       .patience = 100ms},
+		                       .patience = patience},
 		    proxy, stop.get_token());
 	}
 	/// What the target holds, if nothing else was left beside it.
@@ -40,6 +41,7 @@ struct HttpTransfer : testing::Test {
 	CapturedLog log;
 	std::stop_source stop;
 	std::optional<std::chrono::sys_seconds> newerThan;
+	std::chrono::milliseconds patience = PATIENCE;
 };
 
 } // namespace
@@ -67,8 +69,6 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 	HttpServer proxy{
 	    {"http://x/short", {ok + "Content-Length: 900\r\n\r\nabc"}},
 	    {"http://x/long", {ok + "Content-Length: 2\r\n\r\nabc"}},
-	    {"http://x/stalls", {ok + "Content-Length: 900\r\n\r\nabc", false}},
-	    {"http://x/silent", {"", false}},
 	    {"http://x/huge", {ok + "Content-Length: 1001\r\n\r\n"}},
 	    {"http://x/endless", {ok + "\r\n" + std::string(5000, 'x')}},
 	    {"http://x/head", {ok + std::string(200'000, 'x')}},
@@ -81,8 +81,6 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 	for (const auto& [page, reason] : std::vector<std::pair<const char*, const char*>>{
 	         {"short", "Expected 900 bytes, but downloaded 3 bytes"},
 	         {"long", "Expected 2 bytes, but downloaded 3 bytes"},
-	         {"stalls", "Unable to read"},
-	         {"silent", "Unable to read"},
 	         {"huge", "larger than"},
 	         {"endless", "larger than"},
 	         {"head", "Invalid response"},
@@ -95,6 +93,20 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 		EXPECT_EQ(Fetch(wxString("http://x/") + page, Through(proxy)), HTTPResult::Failed) << page;
 		EXPECT_EQ(Target(), "old") << page;
 		EXPECT_NE(log.Lines().back().find(reason), std::string::npos) << log.Lines().back();
+	}
+}
+
+TEST_F(HttpTransfer, AServerThatFallsSilentIsGivenUp)
+{
+	HttpServer proxy{
+	    {"http://x/at-once", {"", false}},
+	    {"http://x/later", {"HTTP/1.0 200 OK\r\nContent-Length: 900\r\n\r\nabc", false}},
+	};
+	patience = 100ms;
+	for (const char* url : {"http://x/at-once", "http://x/later"}) {
+		EXPECT_EQ(Fetch(url, Through(proxy)), HTTPResult::Failed);
+		EXPECT_EQ(Target(), "old");
+		EXPECT_NE(log.Lines().back().find("Unable to read"), std::string::npos) << log.Lines().back();
 	}
 }
 

@@ -1,38 +1,18 @@
 #include "data/CFile.h"
 
-#include <csignal>
 #include <filesystem>
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <gtest/gtest.h>
 
 #include "libs/common/Exceptions.h"
 #include "support/CapturedLog.h"
+#include "support/FullDisk.h"
+#include "support/KillAfter.h"
 #include "support/TempDir.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-/// For as long as it lives no file grows beyond the size.
-class FullDisk {
-public:
-	explicit FullDisk(rlim_t size)
-	{
-		std::signal(SIGXFSZ, SIG_IGN);
-		Limit(size);
-	}
-	~FullDisk() { Limit(RLIM_INFINITY); }
-
-private:
-	static void Limit(rlim_t size)
-	{
-		const rlimit limit{size, RLIM_INFINITY};
-		EXPECT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
-	}
-};
 
 void WriteText(CFile& file, const std::string& text)
 {
@@ -46,17 +26,18 @@ bool SaveSafely(const std::string& path, const std::string& text, int access = C
 	return file.Close();
 }
 
-/// Saves long texts of one letter for ever, and tells each time on the pipe.
-[[noreturn]] void SaveForEver(const std::string& path, int pipe)
+/// Saves long texts of one letter for ever.
+void SaveForEver(const std::string& path, const std::function<void()>& onSaved)
 {
 	for (char letter = 'A';; letter = letter == 'Z' ? 'A' : static_cast<char>(letter + 1)) {
 		CFile file(wxString::FromUTF8(path), CFile::ModeSafeWrite);
 		for (int i = 0; i < 100; ++i) {
 			WriteText(file, std::string(1000, letter));
 		}
-		if (!file.Close() || write(pipe, "", 1) != 1) {
-			_exit(1);
+		if (!file.Close()) {
+			return;
 		}
+		onSaved();
 	}
 }
 
@@ -188,21 +169,8 @@ TEST(CFileSafeWrite, AKilledProcessLeavesAWholeFile)
 {
 	const TempDir dir;
 	const std::string path = dir.File("known.met");
-	for (int round = 0; round < 10; ++round) {
-		int ends[2];
-		ASSERT_EQ(pipe(ends), 0);
-		const pid_t writer = fork();
-		if (writer == 0) {
-			SaveForEver(path, ends[1]);
-		}
-		close(ends[1]);
-		for (int saved = 0; saved <= round; ++saved) {
-			char byte;
-			ASSERT_EQ(read(ends[0], &byte, 1), 1);
-		}
-		kill(writer, SIGKILL);
-		waitpid(writer, nullptr, 0);
-		close(ends[0]);
+	for (unsigned saves = 1; saves <= 10; ++saves) {
+		ASSERT_GE(KillAfter(saves, [&](const auto& onSaved) { SaveForEver(path, onSaved); }), saves);
 		EXPECT_TRUE(IsOneWholeText(ReadWholeFile(path)));
 	}
 }

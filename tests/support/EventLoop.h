@@ -4,6 +4,8 @@
 #include <functional>
 #include <memory>
 
+#include "support/Patience.h"
+
 class wxEventLoopBase;
 class wxEventLoopActivator;
 
@@ -18,7 +20,7 @@ public:
 
 	/// Runs events until the condition holds. False when the time is over first.
 	[[nodiscard]] bool RunUntil(
-	    const std::function<bool()>& condition, std::chrono::milliseconds limit = std::chrono::seconds(20));
+	    const std::function<bool()>& condition, std::chrono::milliseconds limit = PATIENCE);
 	/// Runs what waits now, and what that brings about at once.
 	void RunPending();
 

@@ -11,18 +11,18 @@
 #include <thread>
 #include <unistd.h>
 
+#include "support/Patience.h"
+
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr std::chrono::seconds LONGEST_WAIT = 30s;
 
 /// Asks again and again until there is an answer.
 template <typename Answer>
 Answer WaitUntil(
     const std::function<std::optional<Answer>()>& ask, const std::function<std::string()>& explain)
 {
-	const auto end = std::chrono::steady_clock::now() + LONGEST_WAIT;
+	const auto end = std::chrono::steady_clock::now() + PATIENCE;
 	while (std::chrono::steady_clock::now() < end) {
 		if (const std::optional<Answer> answer = ask()) {
 			return *answer;

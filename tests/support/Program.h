@@ -11,7 +11,7 @@ public:
 	explicit LogFile(std::string path) : m_path(std::move(path)) {}
 
 	/// Waits for the next line that contains the text: it looks behind the line that the last call found.
-	/// After half a minute it throws std::runtime_error, which shows the file.
+	/// After PATIENCE it throws std::runtime_error, which shows the file.
 	std::string WaitFor(const std::string& text);
 	[[nodiscard]] std::string GetText() const { return ReadWholeFile(m_path); }
 
@@ -38,7 +38,7 @@ public:
 
 	void SendSignal(int signal) const;
 	/// Waits for the program to end by itself. Its exit code, or the number of the signal that ended it as a
-	/// negative number. After half a minute it throws std::runtime_error, which shows the output.
+	/// negative number. After PATIENCE it throws std::runtime_error, which shows the output.
 	int WaitForEnd();
 
 private:

@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include "libs/platform/Socket.h"
+#include "support/Patience.h"
 
 namespace {
 
@@ -25,7 +26,7 @@ SamClient::SamClient(std::uint16_t port)
 	m_socket = platform::ConnectToLoopback(port, error);
 	ThrowIf(error);
 	fcntl(m_socket.Get(), F_SETFL, 0);
-	const timeval longest{10, 0};
+	const timeval longest{PATIENCE.count(), 0};
 	setsockopt(m_socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &longest, sizeof(longest));
 	setsockopt(m_socket.Get(), SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof(longest));
 }

@@ -8,7 +8,7 @@
 #include "libs/platform/Descriptor.h"
 
 /// A plain client of a SAM bridge, to check the bridge or to play the other end of a conversation. Each call
-/// waits at most ten seconds, then throws std::system_error.
+/// throws std::system_error when PATIENCE is over.
 class SamClient {
 public:
 	explicit SamClient(std::uint16_t port);

@@ -229,7 +229,8 @@ TEST(Daemon, ReallyGoesToTheBackground)
 	const pid_t daemon = std::stoi(home.Content("pid"));
 	EXPECT_EQ(kill(daemon, 0), 0);
 	kill(daemon, SIGTERM);
-	LogFile(home.File("logfile")).WaitFor("Orvex shutdown completed.");
+	EXPECT_TRUE(platform::WaitForEnd(daemon, PATIENCE));
+	EXPECT_NE(home.Content("logfile").find("Orvex shutdown completed."), std::string::npos);
 }
 
 TEST(Daemon, TellsOfANewerVersion)
@@ -294,12 +295,12 @@ TEST(Daemon, AStubbornWebServerIsKilled)
 {
 	const TempDir dir;
 	const std::string program = dir.File("web");
-	WriteWholeFile(program, "#!/bin/sh\ntrap '' TERM\necho $$ > \"$0.pid\"\nexec sleep 30\n");
+	WriteWholeFile(program, "#!/bin/sh\ntrap '' TERM\necho $$ > \"$0.pid\"\nexec sleep 300\n");
 	fs::permissions(program, fs::perms(0700));
 	const Home home({{"WebServer/Enabled", "1"}, {"WebServer/Path", program}});
 	Program daemon("orvexd", home.With({}));
 	const long server = std::stol(LogFile(program + ".pid").WaitFor(""));
 	daemon.SendSignal(SIGTERM);
 	ExpectOrderlyEnd(daemon, 0);
-	EXPECT_TRUE(platform::WaitForEnd(server, 10s));
+	EXPECT_TRUE(platform::WaitForEnd(server, PATIENCE));
 }

@@ -98,21 +98,19 @@ TEST(I2PConnectionManager, TriesAgainUntilTheRouterIsWell)
 
 TEST(I2PConnectionManager, FindsARouterThatComesLater)
 {
-	auto router = std::make_unique<Router>();
-	const uint16_t port = router->GetPort();
-	router.reset();
-	Daemon daemon(port, 200ms);
+	Daemon daemon(1, 200ms); // nobody is there
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.loop.RunUntil(
 	    [&] { return daemon.log.Contains("UDP server cannot connect to the I2P network ("); }));
-	router = std::make_unique<Router>(port);
+	const Router router;
+	CPreferences::I2PSamTcpPort = router.GetPort();
 	ASSERT_TRUE(daemon.RunUntilReady());
 }
 
 TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
 {
 	Router router;
-	Daemon daemon(router.GetPort(), 200ms);
+	Daemon daemon(router.GetPort(), 60s);
 	CPreferences::I2PServerIP = "";
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.loop.RunUntil([&] {
@@ -130,7 +128,7 @@ TEST(I2PConnectionManager, LeavesARouterTheTimeThatItsTunnelsNeed)
 	RouterFaults faults;
 	faults.answers["SESSION CREATE"].delay = 700ms;
 	router.SetFaults(faults);
-	Daemon daemon(router.GetPort(), 200ms);
+	Daemon daemon(router.GetPort(), 600ms);
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.RunUntilReady());
 	EXPECT_EQ(Count(router.TakeCommands(), "SESSION CREATE"), 2);

@@ -1,14 +1,11 @@
 #include "daemon/files/AICHStore.h"
 
-#include <csignal>
-
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include "FileSizeLimit.h"
 #include "HashTrees.h"
 #include "support/CapturedLog.h"
+#include "support/FullDisk.h"
+#include "support/KillAfter.h"
 #include "support/Mutate.h"
 #include "support/TempDir.h"
 
@@ -123,30 +120,30 @@ TEST_F(AICHStore, AFullDiskLeavesNoHalfRecord)
 	const std::string before = Content();
 
 	{
-		const FileSizeLimit limit(before.size() + 1000);
+		const FullDisk full(before.size() + 1000);
 		EXPECT_FALSE(store.Save(large));
 	}
 	EXPECT_EQ(Content(), before);
 	EXPECT_TRUE(store.Save(large));
 }
 
-TEST_F(AICHStore, KilledAtAnyMomentItHoldsWholeRecords)
+TEST_F(AICHStore, AKillAtAnyMomentLosesNothingThatWasSaved)
 {
-	for (useconds_t round = 0; round < 20; ++round) {
-		const pid_t writer = fork();
-		if (writer == 0) {
+	unsigned saved = 0;
+	for (int round = 0; round < 20; ++round) {
+		saved += KillAfter(10, [&](const std::function<void()>& onSaved) {
 			CAICHStore store = Open();
-			for (uint32_t i = 0;; ++i) {
-				(void)store.Save(MakeTree(1'000'000 + round * 1000 + i));
+			for (unsigned i = saved; store.Save(MakeTree(1'000'000 + i)); ++i) {
+				onSaved();
 			}
-		}
-		usleep(3000 + round * 500);
-		kill(writer, SIGKILL);
-		waitpid(writer, nullptr, 0);
+		});
 		EXPECT_TRUE(Open().Open());
 	}
-	EXPECT_GT(Content().size(), 10'000U);
-	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
+	EXPECT_GE(saved, 200U);
+	CAICHStore store = Open();
+	for (unsigned i = 0; i < saved; ++i) {
+		ASSERT_TRUE(store.Contains(MakeTree(1'000'000 + i).GetHash())) << i;
+	}
 }
 
 TEST_F(AICHStore, TakesOverTheWholeRecordsOfTheOldFile)

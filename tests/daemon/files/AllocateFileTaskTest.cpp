@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "FileSizeLimit.h"
 #include "TaskResults.h"
+#include "support/FullDisk.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -38,6 +38,6 @@ TEST(AllocateFileTask, EveryFailureHasItsErrorNumber)
 	EXPECT_EQ(Allocate(dir.File("001.part"), 1000), ENOENT);
 	WriteWholeFile(dir.File("001.part"), "");
 	EXPECT_EQ(Allocate(dir.File("001.part"), 1000, uint64_t{1} << 62), ENOSPC);
-	const FileSizeLimit limit(100);
+	const FullDisk full(100);
 	EXPECT_EQ(Allocate(dir.File("001.part"), 1000), EFBIG);
 }

@@ -4,9 +4,9 @@
 
 #include <gtest/gtest.h>
 
-#include "FileSizeLimit.h"
 #include "TaskResults.h"
 #include "support/CapturedLog.h"
+#include "support/FullDisk.h"
 #include "support/TempDir.h"
 
 namespace fs = std::filesystem;
@@ -129,7 +129,7 @@ TEST_F(CompletionTaskAcrossDisks, CopiesTheFile)
 TEST_F(CompletionTaskAcrossDisks, AFullDiskOrAStopLeavesNoHalfFile)
 {
 	{
-		const FileSizeLimit limit(2);
+		const FullDisk full(2);
 		EXPECT_EQ(Complete("movie.avi"), "");
 	}
 	std::stop_source stop;

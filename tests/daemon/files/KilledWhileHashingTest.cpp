@@ -1,8 +1,5 @@
 #include <algorithm>
-#include <csignal>
 #include <random>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -12,6 +9,7 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "support/CapturedLog.h"
+#include "support/KillAfter.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -78,28 +76,13 @@ TEST(KilledWhileHashing, EveryRestartLoadsAndInTheEndEachFileIsThereOnce)
 	}
 	std::mt19937 random;
 	for (int round = 0; round < 8; ++round) {
-		int ends[2];
-		ASSERT_EQ(pipe(ends), 0);
-		const pid_t child = fork();
-		if (child == 0) {
-			Daemon(config, shared).HashFiles([&] {
-				if (write(ends[1], "", 1) != 1) {
-					_exit(1);
-				}
-			});
-			_exit(0);
-		}
-		close(ends[1]);
-		char byte;
-		for (auto files = 1 + random() % 150; files > 0 && read(ends[0], &byte, 1) == 1; --files) {
-		}
-		kill(child, SIGKILL);
-		waitpid(child, nullptr, 0);
-		close(ends[0]);
-
+		KillAfter(static_cast<unsigned>(1 + random() % 150),
+		    [&](const std::function<void()>& onFile) { Daemon(config, shared).HashFiles(onFile); });
 		const CapturedLog log;
 		const Daemon restarted(config, shared);
-		EXPECT_EQ(log.Lines(), std::vector<std::string>());
+		for (const std::string& line : log.Lines()) { // the kill may cut the last tree in two
+			EXPECT_EQ(line, "AICH-Hasher: Hashlist corrupted, truncating file.");
+		}
 	}
 	Daemon(config, shared).HashFiles([] {});
 

@@ -6,6 +6,7 @@
 
 #include "daemon/runtime/ThreadScheduler.h"
 #include "support/CapturedLog.h"
+#include "support/Patience.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ public:
 	std::string UpTo(const std::string& end)
 	{
 		std::unique_lock lock(m_mutex);
-		m_changed.wait_for(lock, std::chrono::seconds(20), [&] { return m_text.ends_with(end + " "); });
+		m_changed.wait_for(lock, PATIENCE, [&] { return m_text.ends_with(end + " "); });
 		return m_text;
 	}
 

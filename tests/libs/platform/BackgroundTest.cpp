@@ -38,7 +38,7 @@ TEST(Background, UntilTheProgramIsUpCtrlCEndsBothProcesses)
 			_exit(*exitCode);
 		}
 		(void)!write(writing, "1", 1);
-		sleep(2);
+		sleep(60);
 		(void)!write(writing, "2", 1);
 		_exit(0);
 	}

@@ -1,6 +1,4 @@
-#include <csignal>
 #include <filesystem>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <thread>
 
@@ -10,6 +8,7 @@
 #include "libs/platform/Disk.h"
 #include "libs/platform/LockFile.h"
 #include "libs/platform/ReplaceFile.h"
+#include "support/FullDisk.h"
 #include "support/TempDir.h"
 
 using namespace platform;
@@ -32,14 +31,6 @@ int AccessOf(const std::string& path)
 std::uint64_t DiskBytesOf(const std::string& path)
 {
 	return static_cast<std::uint64_t>(StatusOf(path).st_blocks) * 512;
-}
-
-/// From now on writing beyond `size` fails in this process, as on a full disk.
-void LimitFileSize(rlim_t size)
-{
-	std::signal(SIGXFSZ, SIG_IGN);
-	const rlimit limit{size, size};
-	ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
 }
 
 } // namespace
@@ -65,7 +56,7 @@ TEST(ReplaceFile, LeavesTheOldFileAloneWhenItFails)
 	EXPECT_EQ(ReplaceFile(dir.File("directory"), "new"), std::errc::is_a_directory);
 	EXPECT_EQ(ReplaceFile(dir.File("missing/file"), "new"), std::errc::no_such_file_or_directory);
 
-	LimitFileSize(1000);
+	const FullDisk full(1000);
 	EXPECT_EQ(ReplaceFile(file, std::string(1001, 'x')), std::errc::file_too_large);
 	EXPECT_EQ(ReadWholeFile(file), "old");
 	EXPECT_EQ(std::distance(fs::directory_iterator(dir.Path()), {}), 2);

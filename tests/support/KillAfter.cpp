@@ -1,0 +1,50 @@
+#include "support/KillAfter.h"
+
+#include <array>
+#include <csignal>
+#include <stdexcept>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+[[noreturn]] void Work(int report, const std::function<void(const std::function<void()>&)>& work)
+{
+	prctl(PR_SET_PDEATHSIG, SIGKILL);
+	try {
+		work([report] {
+			if (write(report, "", 1) != 1) {
+				_exit(1);
+			}
+		});
+	} catch (...) {
+		_exit(1);
+	}
+	_exit(0);
+}
+
+} // namespace
+
+unsigned KillAfter(unsigned steps, const std::function<void(const std::function<void()>&)>& work)
+{
+	std::array<int, 2> ends{};
+	if (pipe(ends.data()) == -1) {
+		throw std::runtime_error("no pipe");
+	}
+	const auto [reading, writing] = ends;
+	const pid_t worker = fork();
+	if (worker == 0) {
+		Work(writing, work);
+	}
+	close(writing);
+	unsigned done = 0;
+	for (char byte = 0; read(reading, &byte, 1) == 1;) {
+		if (++done == steps) {
+			kill(worker, SIGKILL); // what it told meanwhile is still in the pipe
+		}
+	}
+	waitpid(worker, nullptr, 0);
+	close(reading);
+	return done;
+}
