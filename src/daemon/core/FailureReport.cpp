@@ -1,6 +1,7 @@
 // What the process tells when something goes wrong in the program itself.
 
 #include <cstdio>
+#include <cstdlib>
 
 #include <wx/thread.h>
 
@@ -8,6 +9,7 @@
 #include "daemon/core/TarvoDaemonApp.h"
 #include "libs/common/Format.h"
 #include "libs/common/TerminateHandler.h"
+#include "libs/platform/Backtrace.h"
 #include "libs/platform/System.h"
 
 namespace {
@@ -40,9 +42,11 @@ void CtarvoDaemonApp::OnAssertFailure(
 	}
 }
 
+/// A crash may have come while memory was taken: whoever takes some here waits for ever.
 void CtarvoDaemonApp::OnFatalException()
 {
-	platform::EndProcessAfter(10); // damaged memory can stop the report halfway
-	std::fprintf(stderr, "\tOrvex Version: %s\n", GetFullVersion().utf8_string().c_str());
-	OnUnhandledException();
+	platform::EndProcessAfter(10); // nobody may be reading what we write
+	std::fprintf(stderr, "\tOrvex Version: %s\n\tbacktrace:\n", m_fullVersion.c_str());
+	platform::WriteBacktrace();
+	std::abort();
 }

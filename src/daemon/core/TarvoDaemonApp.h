@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "daemon/core/TarvoApp.h"
 #include "daemon/runtime/Timer.h"
 
@@ -30,5 +32,6 @@ private:
 	static void OnShutdownSignal(int signal);
 
 	platform::Background& m_background;
+	const std::string m_fullVersion = GetFullVersion().utf8_string();
 	std::unique_ptr<CTimer> m_coreTimer;
 };

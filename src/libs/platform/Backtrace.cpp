@@ -5,16 +5,24 @@
 #include <cxxabi.h>
 #include <execinfo.h>
 #include <memory>
+#include <unistd.h>
 
 namespace platform {
 
 namespace {
 
 constexpr unsigned OWN_FRAMES = 1;
+constexpr int MAX_FRAMES = 100;
 
 struct Free {
 	void operator()(void* memory) const { std::free(memory); }
 };
+
+/// Only the first backtrace of a process takes memory: this one.
+[[maybe_unused]] const int g_first = [] {
+	void* frame = nullptr;
+	return backtrace(&frame, 1);
+}();
 
 /// The system writes "program(symbol+offset) [address]"; the symbol is made readable.
 std::string DemangleFrame(const std::string& frame)
@@ -31,7 +39,7 @@ std::string DemangleFrame(const std::string& frame)
 
 std::vector<std::string> GetBacktrace(unsigned skip)
 {
-	std::array<void*, 100> addresses{};
+	std::array<void*, MAX_FRAMES> addresses{};
 	const int count = backtrace(addresses.data(), static_cast<int>(addresses.size()));
 	const std::unique_ptr<char*[], Free> symbols(backtrace_symbols(addresses.data(), count));
 	std::vector<std::string> frames;
@@ -39,6 +47,13 @@ std::vector<std::string> GetBacktrace(unsigned skip)
 		frames.push_back(DemangleFrame(symbols[i]));
 	}
 	return frames;
+}
+
+void WriteBacktrace()
+{
+	std::array<void*, MAX_FRAMES> addresses{};
+	const int count = backtrace(addresses.data(), MAX_FRAMES);
+	backtrace_symbols_fd(addresses.data(), count, STDERR_FILENO);
 }
 
 std::string Demangle(const std::string& symbol)

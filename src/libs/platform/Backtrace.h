@@ -9,6 +9,10 @@ namespace platform {
 /// @param skip how many of the innermost to leave out
 [[nodiscard]] std::vector<std::string> GetBacktrace(unsigned skip);
 
+/// Writes the same to standard error, with the symbols as they are. It takes no memory, so it also works when
+/// the process has crashed while it took some.
+void WriteBacktrace();
+
 /// The readable name of a C++ symbol; any other text as it is.
 [[nodiscard]] std::string Demangle(const std::string& symbol);
 

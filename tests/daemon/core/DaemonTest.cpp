@@ -11,6 +11,7 @@
 #include "libs/platform/Program.h"
 #include "router/Router.h"
 #include "support/HttpServer.h"
+#include "support/Patience.h"
 #include "support/Program.h"
 
 using namespace std::chrono_literals;
