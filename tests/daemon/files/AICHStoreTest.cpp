@@ -167,7 +167,7 @@ TEST_F(AICHStore, AConversionThatBreaksOffIsDoneAgain)
 	WriteWholeFile(dir.File("known2.met"), records);
 	CAICHStore store = Open();
 	{
-		const FileSizeLimit limit(100);
+		const FullDisk full(100);
 		EXPECT_FALSE(store.Open());
 	}
 	EXPECT_TRUE(store.Contains(small.GetHash()));

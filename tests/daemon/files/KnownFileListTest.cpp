@@ -4,11 +4,11 @@
 
 #include <gtest/gtest.h>
 
-#include "FileSizeLimit.h"
 #include "KnownFiles.h"
 #include "data/MemFile.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
+#include "support/FullDisk.h"
 #include "support/Mutate.h"
 #include "support/TempDir.h"
 
@@ -156,7 +156,7 @@ TEST(KnownFileList, ADamagedFileOnAFullDiskStaysInItsPlace)
 	met.SetContent(met.Content() + "noise");
 	CKnownFileList list(met.Dir());
 	{
-		const FileSizeLimit limit(10);
+		const FullDisk full(10);
 		EXPECT_FALSE(list.SaveAndWait());
 	}
 	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 1), "a");
