@@ -13,7 +13,7 @@ void CGapList::Init(uint64_t fileSize, bool isMissing)
 	m_fileSize = fileSize;
 	m_gaps.clear();
 	m_isGapSizeKnown = false;
-	const uint64_t partCount = std::max<uint64_t>((fileSize + PARTSIZE - 1) / PARTSIZE, 1);
+	const uint64_t partCount = std::max<uint64_t>(CountParts(fileSize), 1);
 	m_partStatus.assign(partCount, PartStatus::Complete);
 	if (isMissing && fileSize > 0) {
 		AddGap(0, fileSize - 1);

@@ -34,7 +34,7 @@ RecoveryShape GetRecoveryShape(CAICHHashTree& root, uint64_t partStart)
 	shape.is32Bit = fileSize > OLD_MAX_FILE_SIZE;
 	uint8_t level = 0;
 	if (shape.partSize > 0 && root.FindHash(partStart, shape.partSize, &level) != nullptr) {
-		shape.hashes = level - 1 + (shape.partSize + ZQBLOCKSIZE - 1) / ZQBLOCKSIZE;
+		shape.hashes = level - 1 + CountBlocks(shape.partSize);
 	}
 	return shape;
 }

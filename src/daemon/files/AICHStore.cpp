@@ -38,13 +38,6 @@ struct RecordHead {
 using Head = RecordHead<uint32_t>;
 using OldHead = RecordHead<uint64_t>;
 
-uint32_t CountBlocks(uint64_t fileSize)
-{
-	constexpr uint64_t BLOCKS_OF_PART = (PARTSIZE + ZQBLOCKSIZE - 1) / ZQBLOCKSIZE;
-	return static_cast<uint32_t>(
-	    fileSize / PARTSIZE * BLOCKS_OF_PART + (fileSize % PARTSIZE + ZQBLOCKSIZE - 1) / ZQBLOCKSIZE);
-}
-
 void LogFailure(LogCategory category, const wxString& text)
 {
 	AddLogLine(category, text, LOG_CRITICAL);
@@ -218,7 +211,7 @@ bool CAICHStore::Contains(const CAICHHash& masterHash)
 
 bool CAICHStore::Save(const CAICHHashTree& root)
 {
-	const uint32_t blocks = CountBlocks(root.GetDataSize());
+	const auto blocks = static_cast<uint32_t>(CountBlocks(root.GetDataSize()));
 	const uint64_t size = Head::SIZE + blocks * HASHSIZE;
 	CMemFile record(static_cast<uint32_t>(size));
 	root.GetHash().Write(record);

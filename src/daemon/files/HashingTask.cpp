@@ -118,7 +118,7 @@ HashedFile CHashingTask::HashFile()
 	LOG_DEBUG(
 	    LogCategory::Hasher, CFormat("Starting to create %s hash for file: %s") % hashNames % GetDesc());
 	CAICHHashTree tree(result.size);
-	std::vector<CMD4Hash> hashes(wantsMD4 ? (result.size + PARTSIZE - 1) / PARTSIZE : 0);
+	std::vector<CMD4Hash> hashes(wantsMD4 ? CountParts(result.size) : 0);
 	CPartsHasher hasher(file, wantsTree ? &tree : nullptr, hashes);
 	if (!hasher.Run([this] { return TestDestroy(); }, std::thread::hardware_concurrency() / 2)) {
 		throw Skipped{};

@@ -45,7 +45,7 @@ void CKnownFile::SetFileSize(uint64_t size)
 
 uint16_t CKnownFile::GetPartCount() const
 {
-	return static_cast<uint16_t>((GetFileSize() + PARTSIZE - 1) / PARTSIZE);
+	return static_cast<uint16_t>(CountParts(GetFileSize()));
 }
 
 uint16_t CKnownFile::GetED2KPartCount() const

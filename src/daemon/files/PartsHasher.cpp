@@ -30,9 +30,8 @@ bool CPartsHasher::Run(const std::function<bool()>& shouldStop, unsigned threads
 {
 	{
 		std::vector<std::jthread> helpers;
-		const uint64_t parts = (m_size + PARTSIZE - 1) / PARTSIZE;
 		try {
-			while (helpers.size() + 1 < std::min<uint64_t>(threads, parts)) {
+			while (helpers.size() + 1 < std::min<uint64_t>(threads, CountParts(m_size))) {
 				helpers.emplace_back([&] { Work(shouldStop); });
 			}
 		} catch (const std::system_error&) {
