@@ -122,7 +122,7 @@ void CAICHHashTree::SetBlockHash(uint64_t nSize, uint64_t nStartPos, CAICHHashAl
 
 bool CAICHHashTree::ReCalculateHash(CAICHHashAlgo& algorithm, bool bKeepValid)
 {
-	if (!m_pLeftTree && !m_pRightTree) {
+	if ((bKeepValid && m_bHashValid) || (!m_pLeftTree && !m_pRightTree)) {
 		return true;
 	}
 	if (!m_pLeftTree || !m_pRightTree) {
@@ -133,7 +133,7 @@ bool CAICHHashTree::ReCalculateHash(CAICHHashAlgo& algorithm, bool bKeepValid)
 	    !m_pRightTree->ReCalculateHash(algorithm, bKeepValid)) {
 		return false;
 	}
-	if (!(bKeepValid && m_bHashValid) && m_pLeftTree->m_bHashValid && m_pRightTree->m_bHashValid) {
+	if (m_pLeftTree->m_bHashValid && m_pRightTree->m_bHashValid) {
 		SetHash(HashOf(algorithm, m_pLeftTree->m_NodeHash, m_pRightTree->m_NodeHash));
 	}
 	return m_bHashValid;

@@ -28,7 +28,7 @@ public:
 	/// Ends the message of the algorithm and keeps the digest as that of the block.
 	void SetBlockHash(uint64_t nSize, uint64_t nStartPos, CAICHHashAlgo& algorithm);
 	/// Computes the inner hashes; false when one can't be computed for lack of those below it.
-	/// @param bKeepValid leave hashes that are there already
+	/// @param bKeepValid leave hashes that are there already, and what is below them
 	bool ReCalculateHash(CAICHHashAlgo& algorithm, bool bKeepValid);
 	/// Holds every hash below this one against it. A hash that nothing connects with it is as bad as a wrong
 	/// one.

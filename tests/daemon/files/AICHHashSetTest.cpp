@@ -98,6 +98,7 @@ TEST(AICHHashSet, HonestRecoveryDataAreTakenPartByPart)
 		CAICHHashTree tree = MakeTree(size);
 		CAICHHashSet download = Download(tree);
 		const uint64_t last = (size - 1) / PARTSIZE * PARTSIZE;
+		EXPECT_FALSE(download.IsPartDataAvailable(size > PARTSIZE ? PARTSIZE : 0)); // to ask does no harm
 		for (const uint64_t part : {last, uint64_t{0}}) {
 			EXPECT_TRUE(Take(download, part, RecoveryData(tree, part))) << size;
 			EXPECT_TRUE(download.IsPartDataAvailable(part));
