@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "HashTrees.h"
+#include "TaskResults.h"
+#include "daemon/files/AICHSyncTask.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
 #include "support/KillAfter.h"
@@ -171,4 +173,18 @@ TEST_F(AICHStore, AConversionThatBreaksOffIsDoneAgain)
 		EXPECT_FALSE(store.Open());
 	}
 	EXPECT_TRUE(store.Contains(small.GetHash()));
+}
+
+TEST_F(AICHStore, ASynchronisationThatWorkedIsToldToTheApplication)
+{
+	CAICHStore store = Open();
+	const auto isTold = [&] {
+		const TaskResults<wxThreadEvent> results(TASK_EVT_AICH_SYNCHRONISED);
+		CAICHSyncTask(store).Run({});
+		return results.Take().has_value();
+	};
+	std::filesystem::create_directory(file); // in the way
+	EXPECT_FALSE(isTold());
+	std::filesystem::remove(file);
+	EXPECT_TRUE(isTold());
 }
