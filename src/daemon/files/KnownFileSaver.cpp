@@ -111,7 +111,8 @@ bool KnownFileSaver::SetOldFileAside() const
 	if (error == std::errc::no_such_file_or_directory) {
 		return true; // the user took it away
 	}
-	const bool isKept = !error || CPath::CopyFile(m_path, copy, true);
+	// Not every file system has links, nor every file of another user.
+	const bool isKept = !error || CPath::RenameFile(m_path, copy, true);
 	AddLogLine(isKept ? CFormat("The damaged file is kept as %s") % copy.GetPrintable()
 	                  : CFormat("%s is not saved: its damaged state can't be kept") % m_path.GetPrintable(),
 	    LOG_CRITICAL);
