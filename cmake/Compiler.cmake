@@ -1,10 +1,15 @@
 # Flags for our own code. Headers of dependencies are system headers and warn about nothing.
 find_program(CCACHE_PROGRAM ccache)
 if(CCACHE_PROGRAM)
-	# Clones in other folders share what one of them compiled, also with precompiled headers.
-	set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
-		CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros
-		${CCACHE_PROGRAM})
+	# Clones in other folders share what one of them compiled, also with precompiled headers. Tools that read
+	# the compile commands look through a launcher only when it is called ccache.
+	set(launcher ${PROJECT_BINARY_DIR}/launcher/ccache)
+	file(CONFIGURE OUTPUT ${launcher} @ONLY CONTENT [[#!/bin/sh
+export CCACHE_BASEDIR='@PROJECT_SOURCE_DIR@' CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros
+exec '@CCACHE_PROGRAM@' "$@"
+]])
+	file(CHMOD ${launcher} PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE)
+	set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
 add_library(orvex_flags INTERFACE)
