@@ -5,7 +5,7 @@ cd "$(dirname "$0")/.."
 
 preset=$1
 shift
-if [ ! build/$preset/build.ninja -nt CMakePresets.json ]; then
+if [ ! "build/$preset/build.ninja" -nt CMakePresets.json ]; then
 	cmake --preset "$preset" >/dev/null
 fi
 cmake --build "build/$preset" ${1:+--target "$@"}
