@@ -69,7 +69,7 @@ void CFileDataIO::WriteTag(const CTag& tag)
 	try {
 		tag.WriteTo(*this, EncodingUtf8);
 	} catch (const CVarkException&) {
-		AddLogLine("Exception in CDataIO:WriteTag", {.toStdout = true});
+		AddLogLine("Exception in CDataIO:WriteTag", LOG_CONSOLE);
 		throw;
 	}
 }

@@ -2,13 +2,13 @@
 
 #include <wx/config.h>
 
-#include "daemon/core/LogKinds.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "libs/common/Log.h"
 #include "libs/common/Path.h"
 
 void CtarvoApp::ShutDown()

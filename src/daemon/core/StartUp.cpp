@@ -7,7 +7,6 @@
 
 #include "app/LoggerTarget.h"
 #include "daemon/core/FirstRun.h"
-#include "daemon/core/LogKinds.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
@@ -16,6 +15,7 @@
 #include "data/Language.h"
 #include "data/Version.h"
 #include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "libs/common/TerminateHandler.h"
 #include "libs/platform/Clock.h"
 

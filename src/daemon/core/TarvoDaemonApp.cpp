@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "app/InternalEvent.h"
-#include "daemon/core/LogKinds.h"
 #include "daemon/files/TaskEvents.h"
 #include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "libs/i2p/I2PSocketEvent.h"
 #include "libs/platform/Background.h"
 

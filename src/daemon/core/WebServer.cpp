@@ -5,8 +5,8 @@
 #include <wx/intl.h>
 #include <wx/utils.h>
 
-#include "daemon/core/LogKinds.h"
 #include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "libs/platform/Program.h"
 
 namespace {

@@ -43,19 +43,21 @@ void ExternalConn::Listen(const wxIPV4address& address, wxString& message)
 	m_server->SetNotify(wxSOCKET_CONNECTION_FLAG);
 	Bind(wxEVT_SOCKET, &ExternalConn::OnServerEvent, this, EC_SERVER_HANDLER);
 	m_server->Notify(true);
-	static_cast<void>(m_spare.Open(SPARE_FILE, platform::File::Mode::Read));
+	(void)m_spare.Open(SPARE_FILE, platform::File::Mode::Read);
 
-	const char* format = "Could not listen for external connections at %s:%d!";
-	LogOptions options{.critical = true, .toStdout = true}; // the user waits for a daemon that he can steer
-	wxIPV4address local = address;
+	wxString outcome;
 	if (m_server->IsOk()) {
-		format = "*** TCP socket (ECServer) listening on %s:%d";
-		options = {};
-		m_server->GetLocal(local); // names the port when any would do
+		wxIPV4address local; // names the port when any would do
+		m_server->GetLocal(local);
+		outcome =
+		    CFormat("*** TCP socket (ECServer) listening on %s:%d") % local.IPAddress() % local.Service();
+		AddLogLine(outcome);
+	} else {
+		outcome = CFormat("Could not listen for external connections at %s:%d!") % address.IPAddress() %
+		          address.Service();
+		AddLogLine(outcome, LOG_CRITICAL_CONSOLE); // the user waits for a daemon that he can steer
 	}
-	const wxString outcome = CFormat(format) % local.IPAddress() % local.Service();
 	message += outcome + "\n";
-	AddLogLine(outcome, options);
 }
 
 void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
@@ -76,7 +78,7 @@ void ExternalConn::TurnAway(CECServerSocket& connection)
 	m_spare.Close();
 	m_server->AcceptWith(connection, false);
 	connection.Kill();
-	static_cast<void>(m_spare.Open(SPARE_FILE, platform::File::Mode::Read));
+	(void)m_spare.Open(SPARE_FILE, platform::File::Mode::Read);
 }
 
 /// The oldest one goes: newcomers must always get their chance to log in.

@@ -84,6 +84,8 @@ struct LogOptions {
 };
 
 inline constexpr LogOptions LOG_CRITICAL{.critical = true};
+inline constexpr LogOptions LOG_CONSOLE{.toStdout = true};
+inline constexpr LogOptions LOG_CRITICAL_CONSOLE{.critical = true, .toStdout = true};
 
 /// Takes the finished lines. Called from any thread.
 class LogSink {
