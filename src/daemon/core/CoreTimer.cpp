@@ -5,6 +5,7 @@
 #include "app/TickClock.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/statistics/Statistics.h"
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {

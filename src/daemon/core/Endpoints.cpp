@@ -6,6 +6,8 @@
 #include "daemon/core/I2PConnectionManager.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/remote/ExternalConn.h"
+#include "daemon/remote/RemoteServices.h"
+#include "daemon/statistics/Statistics.h"
 #include "data/RandomPool.h"
 #include "libs/common/Format.h"
 #include "libs/i2p/I2PSocketEvent.h"

@@ -3,6 +3,7 @@
 #include "daemon/core/OnlineSignature.h"
 
 #include "daemon/core/TarvoApp.h"
+#include "daemon/statistics/Statistics.h"
 #include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"

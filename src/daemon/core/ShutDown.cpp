@@ -5,9 +5,11 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/remote/ExternalConn.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/statistics/Statistics.h"
 #include "libs/common/Log.h"
 #include "libs/common/Path.h"
 

@@ -11,6 +11,7 @@
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/statistics/Statistics.h"
 #include "data/ConsolePassword.h"
 #include "data/Language.h"
 #include "data/Version.h"

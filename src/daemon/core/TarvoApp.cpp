@@ -7,6 +7,8 @@
 #include "daemon/core/LogAccess.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/remote/ExternalConn.h"
+#include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
 
 CtarvoApp::CtarvoApp(CommandLine commandLine)

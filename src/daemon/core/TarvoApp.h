@@ -15,15 +15,15 @@
 #include "daemon/core/ServerMessages.h"
 #include "daemon/core/WebServer.h"
 #include "daemon/prefs/Preferences.h"
-#include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteCore.h"
-#include "daemon/statistics/Statistics.h"
 
 class CAICHStore;
 class CHashingEvent;
 class CKnownFileList;
+class CStatistics;
 class CTimerEvent;
 class CVarkInternalEvent;
+class ExternalConn;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.

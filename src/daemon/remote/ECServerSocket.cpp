@@ -4,6 +4,7 @@
 
 #include <wx/intl.h>
 
+#include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/RequestTable.h"
 #include "data/RandomPool.h"
 #include "libs/common/Format.h"
@@ -14,7 +15,7 @@ CECServerSocket::CECServerSocket(std::shared_ptr<RemoteConnections> connections)
       m_loginTimer(*this)
 {
 	m_connections->sockets.push_back(this);
-	m_loginTimer.StartOnce(static_cast<int>(GetServices().loginTime.count()));
+	m_loginTimer.StartOnce(static_cast<int>(m_connections->loginTime.count()));
 }
 
 CLogFileReader& CECServerSocket::GetLogReader()

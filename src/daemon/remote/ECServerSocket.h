@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -7,17 +8,17 @@
 #include <wx/timer.h>
 
 #include "daemon/remote/ECLogin.h"
-#include "daemon/remote/ExternalConn.h"
+#include "daemon/remote/RemoteServices.h"
 #include "daemon/runtime/LogFileReader.h"
 #include "libs/ec/cpp/ECVarkSocket.h"
 
 class CECServerSocket;
 
+/// What all connections share. It lives as long as the last one.
 struct RemoteConnections {
-	explicit RemoteConnections(const RemoteServices& remoteServices) : services(remoteServices) {}
-
 	RemoteServices services;
-	std::vector<CECServerSocket*> sockets; ///< those that live, the oldest first
+	std::chrono::milliseconds loginTime;
+	std::vector<CECServerSocket*> sockets = {}; ///< those that live, the oldest first
 };
 
 /// One remote control that is connected: its login, and what its requests need to remember.

@@ -17,8 +17,9 @@ constexpr const char* SPARE_FILE = "/dev/null";
 
 } // namespace
 
-ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message)
-    : m_connections(std::make_shared<RemoteConnections>(services))
+ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,
+    std::chrono::milliseconds loginTime)
+    : m_connections(std::make_shared<RemoteConnections>(RemoteConnections{services, loginTime}))
 {
 	if (!CPreferences::AcceptExternalConnections) {
 		message += "External connections disabled in config file\n";

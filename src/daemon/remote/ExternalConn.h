@@ -5,29 +5,20 @@
 
 #include <wx/socket.h>
 
-#include "daemon/remote/RemoteCore.h"
 #include "libs/platform/File.h"
 
 class CECServerSocket;
-class CPreferences;
-class CStatistics;
 struct RemoteConnections;
-
-/// What the requests of remote controls work on. All of it outlives the listener.
-struct RemoteServices {
-	RemoteCore& core;
-	CPreferences& preferences;
-	CStatistics& statistics;
-	/// After it a connection without a login is closed.
-	std::chrono::milliseconds loginTime = std::chrono::seconds(30);
-};
+struct RemoteServices;
 
 /// Listens for remote controls and keeps their connections. One for the daemon, on the main thread.
 class ExternalConn : public wxEvtHandler {
 public:
 	/// Listens, unless the settings forbid it.
 	/// @param message a line about the outcome is added
-	ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message);
+	/// @param loginTime after it a connection without a login is closed
+	ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,
+	    std::chrono::milliseconds loginTime = std::chrono::seconds(30));
 	~ExternalConn() override;
 	ExternalConn(const ExternalConn&) = delete;
 	ExternalConn& operator=(const ExternalConn&) = delete;

@@ -1,6 +1,7 @@
 // Requests that read, empty and extend the logs.
 
 #include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "libs/common/Log.h"
 #include "libs/ec/cpp/ECBody.h"

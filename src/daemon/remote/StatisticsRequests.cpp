@@ -1,7 +1,7 @@
 // Requests that follow the daemon's statistics.
 
 #include "daemon/prefs/Preferences.h"
-#include "daemon/remote/ConnStateTag.h"
+#include "daemon/remote/ECConnStateTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/statistics/Statistics.h"

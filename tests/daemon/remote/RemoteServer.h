@@ -4,6 +4,8 @@
 
 #include "daemon/prefs/Settings.h"
 #include "daemon/remote/ExternalConn.h"
+#include "daemon/remote/RemoteCore.h"
+#include "daemon/remote/RemoteServices.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/MD5Sum.h"
 #include "support/CapturedLog.h"
@@ -48,7 +50,7 @@ public:
 		wxIPV4address address;
 		address.Hostname("127.0.0.1");
 		address.Service(0);
-		listener.emplace(RemoteServices{core, settings.Prefs(), statistics, loginTime}, address, message);
+		listener.emplace(RemoteServices{core, settings.Prefs(), statistics}, address, message, loginTime);
 	}
 
 	[[nodiscard]] uint16_t Port() const { return static_cast<uint16_t>(wxAtoi(message.AfterLast(':'))); }
