@@ -7,6 +7,7 @@
 #include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/platform/ReplaceFile.h"
 
 namespace {
@@ -21,17 +22,6 @@ bool Replace(const wxString& path, const std::string& content)
 wxString Rate(double bytes)
 {
 	return CFormat("%.1f") % (bytes / 1024);
-}
-
-/// A line break in a name would shift everything behind it.
-wxString OneLine(wxString text)
-{
-	for (wxUniCharRef character : text) {
-		if (character < 0x20 || character == 0x7f) {
-			character = ' ';
-		}
-	}
-	return text;
 }
 
 wxString ServerLines(const OnlineSignature& values)
@@ -77,10 +67,10 @@ std::string FormatOrvexSig(const OnlineSignature& values)
 
 void CtarvoApp::SetOnlineSigFiles()
 {
-	const wxString folder = CPreferences::OSDirectory.GetRaw();
 	if (!CPreferences::OnlineSignature) {
 		return;
 	}
+	const wxString& folder = CPreferences::OSDirectory.GetRaw();
 	if (!CPath::DirExists(folder)) {
 		ShowAlert(
 		    _("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "

@@ -7,31 +7,17 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/MD5Sum.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
 constexpr uint16_t PROTOCOL_VERSION = 0x0204;
 constexpr std::size_t MAX_SHOWN_NAME = 100;
 
-bool IsControl(wxUniChar character)
-{
-	const wxUint32 code = character.GetValue();
-	return code < 0x20 || (code >= 0x7F && code < 0xA0) || code == 0x2028 || code == 0x2029;
-}
-
 /// What a stranger says of himself, fit for one line of the log.
 wxString ShownText(const CECTag* tag, const wxString& standard)
 {
-	if (tag == nullptr) {
-		return standard;
-	}
-	wxString text = tag->GetStringData().Left(MAX_SHOWN_NAME);
-	for (wxUniCharRef character : text) {
-		if (IsControl(character)) {
-			character = ' ';
-		}
-	}
-	return text;
+	return tag == nullptr ? standard : OneLine(tag->GetStringData().Left(MAX_SHOWN_NAME));
 }
 
 } // namespace

@@ -69,3 +69,14 @@ wxString NormalizeURI(const wxString& uri)
 {
 	return wxURI(uri).BuildURI();
 }
+
+wxString OneLine(wxString text)
+{
+	for (wxUniCharRef character : text) {
+		const wxUint32 code = wxUniChar(character).GetValue();
+		if (code < 0x20 || (code >= 0x7F && code < 0xA0) || code == 0x2028 || code == 0x2029) {
+			character = ' ';
+		}
+	}
+	return text;
+}

@@ -15,3 +15,6 @@
 
 /// The URI put together again from what was recognised in it.
 [[nodiscard]] wxString NormalizeURI(const wxString& uri);
+
+/// The text with a blank for every control character and line break, so that it fills one line.
+[[nodiscard]] wxString OneLine(wxString text);
