@@ -24,6 +24,7 @@ class CStatistics;
 class CTimerEvent;
 class CVarkInternalEvent;
 class ExternalConn;
+enum class HTTPResult : int;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.
@@ -97,7 +98,7 @@ private:
 
 	void OnI2PReady();
 	void CheckNewVersion();
-	void CompareLastVersion(int result);
+	void CompareLastVersion(HTTPResult result);
 
 	void SetOnlineSigFiles();
 	/// @param isOffline the daemon ends

@@ -1,17 +1,20 @@
-// What the background tasks have found out, on its way to the objects that wait for it.
+// What the background tasks and downloads have found out, on its way to the objects that wait for it.
 
+#include "app/HttpTransfer.h"
+#include "app/InternalEvent.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHSyncTask.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/TaskEvents.h"
+#include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "libs/common/Format.h"
 
 namespace {
 
 /// A crash costs no more hashing work than this.
-constexpr uint64_t MAX_UNSAVED = 300 * 1024 * 1024;
+constexpr uint64_t MAX_UNSAVED = 300ULL * 1024 * 1024;
 
 } // namespace
 
@@ -39,4 +42,11 @@ void CtarvoApp::OnHashingBatchFinished(wxThreadEvent&)
 {
 	knownfiles->Save();
 	CThreadScheduler::AddTask(std::make_unique<CAICHSyncTask>(*aichstore));
+}
+
+void CtarvoApp::OnHTTPDownloadFinished(CVarkInternalEvent& event)
+{
+	if (event.m_extra == static_cast<int>(HTTPDownloadKind::VersionCheck)) {
+		CompareLastVersion(static_cast<HTTPResult>(event.m_number));
+	}
 }

@@ -1,20 +1,23 @@
 // Tells the user when there is a newer version of the daemon.
 
-#include "daemon/core/VersionCheck.h"
-
+#include <array>
 #include <cstdio>
+#include <optional>
 
 #include <wx/tokenzr.h>
 
 #include "app/HttpTransfer.h"
-#include "app/InternalEvent.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "data/Version.h"
 #include "libs/common/Format.h"
+#include "libs/common/Number.h"
 #include "libs/common/TextFile.h"
 
 namespace {
+
+/// Major, minor, update and build.
+using ProgramVersion = std::array<uint32_t, 4>;
 
 const wxString LAST_VERSION_URL = wxString(PROJECT_HOMEPAGE) + "/lastversion";
 
@@ -31,21 +34,22 @@ std::optional<wxString> TakeFirstLine(const CPath& path)
 	return line;
 }
 
-} // namespace
-
+/// The four numbers at the start of a text such as "2.3.2.5"; nothing when there are fewer.
 std::optional<ProgramVersion> ParseVersion(const wxString& text)
 {
 	ProgramVersion version;
 	wxStringTokenizer fields(text, ".", wxTOKEN_RET_EMPTY);
-	for (unsigned long& number : version) {
-		const wxString field = fields.GetNextToken();
-		if (field.empty() || field.find_first_not_of("0123456789") != wxString::npos ||
-		    !field.ToULong(&number)) {
+	for (uint32_t& number : version) {
+		const std::optional<uint32_t> value = ReadNumber<uint32_t>(fields.GetNextToken().utf8_string());
+		if (!value) {
 			return std::nullopt;
 		}
+		number = *value;
 	}
 	return version;
 }
+
+} // namespace
 
 void CtarvoApp::CheckNewVersion()
 {
@@ -55,9 +59,9 @@ void CtarvoApp::CheckNewVersion()
 	}
 }
 
-void CtarvoApp::CompareLastVersion(int result)
+void CtarvoApp::CompareLastVersion(HTTPResult result)
 {
-	if (result != static_cast<int>(HTTPResult::Downloaded)) {
+	if (result != HTTPResult::Downloaded) {
 		AddLogLine(_("Failed to download the version check file"), LOG_CRITICAL);
 		return;
 	}
@@ -81,12 +85,5 @@ void CtarvoApp::CompareLastVersion(int result)
 		    CFormat(_("WARNING: Your Orvexd version is outdated: %s < %s\n")) % PROGRAM_VERSION % *line;
 		std::fputs(warning.utf8_string().c_str(), stdout);
 		std::fflush(stdout);
-	}
-}
-
-void CtarvoApp::OnHTTPDownloadFinished(CVarkInternalEvent& event)
-{
-	if (event.m_extra == static_cast<int>(HTTPDownloadKind::VersionCheck)) {
-		CompareLastVersion(event.m_number);
 	}
 }

@@ -6,6 +6,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/Number.h"
 
 namespace {
 
@@ -16,14 +17,7 @@ constexpr const char* DOWNLOADED_KEY = "/Statistics/TotalDownloadedBytes";
 /// 0 for anything but digits.
 uint64_t ReadUInt64FromConfig(const wxConfigBase& config, const char* key)
 {
-	uint64_t value = 0;
-	for (const wxUniChar character : config.Read(key, "0")) {
-		if (character < '0' || character > '9') {
-			return 0;
-		}
-		value = value * 10 + (character.GetValue() - '0');
-	}
-	return value;
+	return ReadNumber<uint64_t>(config.Read(key, "0").utf8_string()).value_or(0);
 }
 
 } // namespace
