@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
 
 /// Tells at every tick of the core timer which of the slower work is due.
 /// All times count from the start of the daemon.

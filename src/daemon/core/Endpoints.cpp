@@ -7,7 +7,6 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteServices.h"
-#include "daemon/statistics/Statistics.h"
 #include "data/RandomPool.h"
 #include "libs/common/Format.h"
 #include "libs/i2p/I2PSocketEvent.h"
@@ -17,7 +16,7 @@ namespace {
 constexpr uint16_t I2CP_PORT = 7654; ///< of a router on this machine
 constexpr uint16_t LAST_PRIVILEGED_PORT = 1023;
 constexpr uint16_t FIRST_OUTGOING_PORT = 32768; ///< from here on the system gives them to any connection
-constexpr int MAX_TAKEN_PORTS = 100; ///< in a row; then something else is wrong
+constexpr int MAX_TAKEN_PORTS = 100;            ///< in a row; then something else is wrong
 
 bool IsPortOfRouter(uint32_t port)
 {
@@ -68,8 +67,8 @@ wxIPV4address ListenAddress()
 
 bool CtarvoApp::InitNetwork(wxString& message)
 {
-	const bool isPortFree = !IsPortOfRouter(CPreferences::ECPort);
-	if (!isPortFree) {
+	const bool hasConflict = IsPortOfRouter(CPreferences::ECPort);
+	if (hasConflict) {
 		CPreferences::ECPort = DrawFreePort();
 		CPreferences::SavePreferences();
 		message += "Network configuration failed! You cannot use the same port\n"
@@ -83,7 +82,7 @@ bool CtarvoApp::InitNetwork(wxString& message)
 	ECServerHandler = std::make_unique<ExternalConn>(
 	    RemoteServices{*this, *glob_prefs, *statistics}, ListenAddress(), message);
 	ConnectI2P();
-	return isPortFree;
+	return !hasConflict;
 }
 
 void CtarvoApp::ConnectI2P()
@@ -108,7 +107,7 @@ void CtarvoApp::ReconnectI2P()
 void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 {
 	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetSocket() == m_endpoints.clientudp.get() &&
-	    m_runState != RUN_STATE_SHUTTING_DOWN) {
+	    !IsShuttingDown()) {
 		AddLogLine(LogCategory::General, "UDP socket lost. Restarting network.", LOG_CRITICAL);
 		m_i2pManager.Reopen();
 	}
@@ -116,7 +115,7 @@ void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 
 void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
 {
-	if (event.GetSocket() != m_endpoints.listensocket.get() || m_runState == RUN_STATE_SHUTTING_DOWN) {
+	if (event.GetSocket() != m_endpoints.listensocket.get() || IsShuttingDown()) {
 		return;
 	}
 	if (event.GetSocketEvent() == wxSOCKET_LOST) {

@@ -62,7 +62,7 @@ I2PConnectionManager::I2PConnectionManager(
 
 void I2PConnectionManager::Connect()
 {
-	if (m_isShuttingDown || (m_stage != Stage::Closed && m_stage != Stage::Waiting)) {
+	if (m_stage != Stage::Closed && m_stage != Stage::Waiting) {
 		return;
 	}
 	// A router that starts together with this program needs a while.
@@ -75,14 +75,14 @@ void I2PConnectionManager::Connect()
 
 void I2PConnectionManager::Disconnect()
 {
-	if (!m_isShuttingDown) {
+	if (m_stage != Stage::Ended) {
 		CloseAll();
 	}
 }
 
 void I2PConnectionManager::Reopen()
 {
-	if (m_isShuttingDown) {
+	if (m_stage == Stage::Ended) {
 		return;
 	}
 	const bool wasStable = std::chrono::steady_clock::now() - m_readySince >= m_retryDelay;
@@ -98,7 +98,7 @@ void I2PConnectionManager::ShutDown()
 {
 	StopTimer();
 	m_lookUp.Stop();
-	m_isShuttingDown = true;
+	m_stage = Stage::Ended;
 }
 
 void I2PConnectionManager::Open()
@@ -122,7 +122,7 @@ void I2PConnectionManager::Open()
 
 void I2PConnectionManager::OnRouterFound(const wxString& host, const wxString& address)
 {
-	if (m_isShuttingDown || m_stage != Stage::FindingRouter || host != CPreferences::GetI2PServerHost()) {
+	if (m_stage != Stage::FindingRouter || host != CPreferences::GetI2PServerHost()) {
 		return; // the answer to an older question
 	}
 	m_routerAddress = address;
@@ -231,7 +231,7 @@ void I2PConnectionManager::OnTimer()
 
 void I2PConnectionManager::OnDatagramSocketEvent(CI2PSocketEvent& event)
 {
-	if (m_isShuttingDown || event.GetSocket() != m_endpoints.clientudp.get()) {
+	if (m_stage == Stage::Ended || event.GetSocket() != m_endpoints.clientudp.get()) {
 		return;
 	}
 	if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
@@ -247,7 +247,7 @@ void I2PConnectionManager::OnDatagramSocketEvent(CI2PSocketEvent& event)
 
 void I2PConnectionManager::OnListenSocketEvent(CI2PSocketEvent& event)
 {
-	if (m_isShuttingDown || event.GetSocket() != m_endpoints.listensocket.get()) {
+	if (m_stage == Stage::Ended || event.GetSocket() != m_endpoints.listensocket.get()) {
 		return;
 	}
 	if (event.GetSocketEvent() == wxSOCKET_LOST) {

@@ -52,7 +52,7 @@ public:
 	void ShutDown();
 
 private:
-	enum class Stage { Closed, Waiting, FindingRouter, OpeningUDP, OpeningTCP, Ready };
+	enum class Stage { Closed, Waiting, FindingRouter, OpeningUDP, OpeningTCP, Ready, Ended };
 
 	/// Opens the endpoints, once it knows where the router is.
 	void Open();
@@ -84,7 +84,6 @@ private:
 	std::chrono::steady_clock::time_point m_deadline; ///< a tick that comes earlier is one of an older start
 	Stage m_stage = Stage::Closed;
 	bool m_isFirstOpening = true;
-	bool m_isShuttingDown = false;
 	std::chrono::steady_clock::time_point m_readySince;
 	unsigned m_earlyLosses = 0; ///< in a row, each before the endpoints were up for the delay
 	unsigned m_tunnelWaits = 0; ///< delays that the endpoint has been waiting for its tunnels

@@ -32,6 +32,6 @@ private:
 	static void OnShutdownSignal(int signal);
 
 	platform::Background& m_background;
-	const std::string m_fullVersion = GetFullVersion().utf8_string();
+	const std::string m_fullVersion = GetFullVersion().utf8_string(); ///< ready for the report of a crash
 	std::unique_ptr<CTimer> m_coreTimer;
 };

@@ -1,7 +1,5 @@
 #include "daemon/remote/ECServerSocket.h"
 
-#include <algorithm>
-
 #include <wx/intl.h>
 
 #include "daemon/remote/RemoteCore.h"

@@ -15,6 +15,7 @@ struct PrefsSetting {
 	std::function<void(const CECTag& group, bool presence, CPreferences&)> apply;
 };
 
+/// Settings that a remote control asks for together. They travel in one tag.
 struct PrefsGroup {
 	uint32_t selection; ///< the bit that asks for it
 	ECTagName tag;

@@ -9,6 +9,7 @@
 
 // The kinds of lines in the statistics tree. Each holds, or finds, its numbers and knows how they are sent.
 
+/// A number that goes up and down.
 class CStatTreeItemCounter : public CStatTreeItemBase {
 public:
 	explicit CStatTreeItemCounter(
@@ -99,6 +100,7 @@ private:
 	const CStatTreeItemCounterMax& m_connections;
 };
 
+/// The bytes of packets of one kind, and in brackets how many packets there were.
 class CStatTreeItemPackets : public CStatTreeItemBase {
 public:
 	using CStatTreeItemBase::CStatTreeItemBase;
@@ -170,6 +172,7 @@ private:
 	ECStatValueType m_type;
 };
 
+/// What was counted for each second since a timer was started.
 class CStatTreeItemAverageSpeed : public CStatTreeItemBase {
 public:
 	CStatTreeItemAverageSpeed(

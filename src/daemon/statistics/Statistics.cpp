@@ -313,11 +313,6 @@ uint32_t CStatistics::GetSharedFileCount() const
 	return CountOf(*m_tree->sharedFileCount);
 }
 
-uint32_t CStatistics::GetServerCount() const
-{
-	return CountOf(*m_tree->totalServers);
-}
-
 void CStatistics::RefreshTree()
 {
 	m_tree->Sort();

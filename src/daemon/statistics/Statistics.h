@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <vector>
 
 #include <wx/string.h>
 
@@ -133,7 +132,6 @@ public:
 	[[nodiscard]] uint32_t GetFoundSourceCount() const;
 	[[nodiscard]] uint32_t GetBannedClientCount() const;
 	[[nodiscard]] uint32_t GetSharedFileCount() const;
-	[[nodiscard]] uint32_t GetServerCount() const;
 
 	/// The points of the remote graphs.
 	[[nodiscard]] const StatisticsHistory& GetHistory() const { return m_history; }
