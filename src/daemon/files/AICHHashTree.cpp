@@ -141,38 +141,41 @@ bool CAICHHashTree::ReCalculateHash(CAICHHashAlgo& algorithm, bool bKeepValid)
 
 bool CAICHHashTree::VerifyHashTree(CAICHHashAlgo& algorithm, bool bPruneBad)
 {
-	bool isGood = m_bHashValid;
-	if (!isGood) {
-		LOG_DEBUG(LogCategory::SHAHashSet, "VerifyHashTree - No masterhash available");
+	if (m_bHashValid && !HasHashBelow()) {
+		return true;
 	}
-	for (CAICHHashTree* child : {m_pLeftTree.get(), m_pRightTree.get()}) {
-		if (child != nullptr && !child->m_bHashValid) {
-			child->ReCalculateHash(algorithm, true);
+	if (!IsProvenByChildren(algorithm)) {
+		if (bPruneBad) {
+			DeleteChildren();
 		}
+		return false;
 	}
-
-	const bool hasLeft = m_pLeftTree && m_pLeftTree->m_bHashValid;
-	const bool hasRight = m_pRightTree && m_pRightTree->m_bHashValid;
-	if (isGood && hasLeft && hasRight) {
-		isGood = HashOf(algorithm, m_pLeftTree->m_NodeHash, m_pRightTree->m_NodeHash) == m_NodeHash;
-		if (isGood) {
-			const bool isLeftGood = m_pLeftTree->VerifyHashTree(algorithm, bPruneBad);
-			return m_pRightTree->VerifyHashTree(algorithm, bPruneBad) && isLeftGood;
-		}
-	} else if ((m_pLeftTree && m_pLeftTree->HasHash()) || (m_pRightTree && m_pRightTree->HasHash())) {
-		LOG_DEBUG(LogCategory::SHAHashSet, "VerifyHashSet failed - Hashtree incomplete");
-		isGood = false; // whatever is below can't be held against this hash
-	}
-	if (!isGood && bPruneBad) {
-		DeleteChildren();
-	}
-	return isGood;
+	const bool isLeftGood = m_pLeftTree->VerifyHashTree(algorithm, bPruneBad);
+	return m_pRightTree->VerifyHashTree(algorithm, bPruneBad) && isLeftGood;
 }
 
-bool CAICHHashTree::HasHash() const
+/// Computes the hashes of the children first, where they are missing.
+bool CAICHHashTree::IsProvenByChildren(CAICHHashAlgo& algorithm)
 {
-	return m_bHashValid || (m_pLeftTree && m_pLeftTree->HasHash()) ||
-	       (m_pRightTree && m_pRightTree->HasHash());
+	if (!m_bHashValid) {
+		LOG_DEBUG(LogCategory::SHAHashSet, "VerifyHashTree - No masterhash available");
+		return false;
+	}
+	for (CAICHHashTree* child : {m_pLeftTree.get(), m_pRightTree.get()}) {
+		if (child == nullptr || !child->ReCalculateHash(algorithm, true) || !child->m_bHashValid) {
+			LOG_DEBUG(LogCategory::SHAHashSet, "VerifyHashSet failed - Hashtree incomplete");
+			return false;
+		}
+	}
+	return HashOf(algorithm, m_pLeftTree->m_NodeHash, m_pRightTree->m_NodeHash) == m_NodeHash;
+}
+
+bool CAICHHashTree::HasHashBelow() const
+{
+	const auto hasHash = [](const CAICHHashTree* child) {
+		return child != nullptr && (child->m_bHashValid || child->HasHashBelow());
+	};
+	return hasHash(m_pLeftTree.get()) || hasHash(m_pRightTree.get());
 }
 
 bool CAICHHashTree::SetHash(uint32_t wHashIdent, const CAICHHash& hash)
@@ -212,10 +215,11 @@ bool CAICHHashTree::WriteLowestLevelHashs(
 	if (!m_bHashValid) {
 		return false;
 	}
-	if (!bHashesOnly) {
-		WriteIdent(file, ExtendIdent(wHashIdent), b32Bit);
+	if (bHashesOnly) {
+		m_NodeHash.Write(file);
+	} else {
+		WriteHash(file, wHashIdent, b32Bit);
 	}
-	m_NodeHash.Write(file);
 	return true;
 }
 

@@ -55,7 +55,8 @@ private:
 	[[nodiscard]] uint64_t LeftSize() const;
 	CAICHHashTree& LeftTree();
 	CAICHHashTree& RightTree();
-	[[nodiscard]] bool HasHash() const;
+	[[nodiscard]] bool IsProvenByChildren(CAICHHashAlgo& algorithm);
+	[[nodiscard]] bool HasHashBelow() const;
 	[[nodiscard]] uint32_t ExtendIdent(uint32_t parent) const { return parent * 2 + (m_bLeftChild ? 1 : 0); }
 
 	uint64_t m_nDataSize;
