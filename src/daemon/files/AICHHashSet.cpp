@@ -19,28 +19,27 @@ namespace {
 constexpr std::size_t MIN_SENDERS = 10;
 constexpr std::size_t MIN_PERCENTAGE = 92;
 
-/// What the recovery data of one part look like.
-struct RecoveryShape {
-	uint64_t partSize = 0;
-	std::size_t hashes = 0; ///< those beside the way to the part, and its blocks
-	bool is32Bit = false;
-};
-
-RecoveryShape GetRecoveryShape(CAICHHashTree& root, uint64_t partStart)
+/// 0 behind the end of the file.
+uint64_t GetPartSize(const CAICHHashTree& root, uint64_t partStart)
 {
 	const uint64_t fileSize = root.GetDataSize();
-	RecoveryShape shape;
-	shape.partSize = std::min(PARTSIZE, fileSize - std::min(fileSize, partStart));
-	shape.is32Bit = fileSize > OLD_MAX_FILE_SIZE;
-	uint8_t level = 0;
-	if (shape.partSize > 0 && root.FindHash(partStart, shape.partSize, &level) != nullptr) {
-		shape.hashes = level - 1 + CountBlocks(shape.partSize);
-	}
-	return shape;
+	return std::min(PARTSIZE, fileSize - std::min(fileSize, partStart));
 }
 
-bool HasBlocks(CAICHHashTree& root, uint64_t partStart, uint64_t partSize)
+/// How many hashes prove the blocks of a part: those beside the way to it, and its blocks.
+std::size_t CountRecoveryHashes(CAICHHashTree& root, uint64_t partStart)
 {
+	const uint64_t partSize = GetPartSize(root, partStart);
+	uint8_t level = 0;
+	if (partSize == 0 || root.FindHash(partStart, partSize, &level) == nullptr) {
+		return 0;
+	}
+	return level - 1 + CountBlocks(partSize);
+}
+
+bool HasBlocks(CAICHHashTree& root, uint64_t partStart)
+{
+	const uint64_t partSize = GetPartSize(root, partStart);
 	for (uint64_t at = 0; at < partSize; at += ZQBLOCKSIZE) {
 		const CAICHHashTree* block = root.FindHash(partStart + at, std::min(ZQBLOCKSIZE, partSize - at));
 		if (block == nullptr || !block->IsHashValid()) {
@@ -52,8 +51,8 @@ bool HasBlocks(CAICHHashTree& root, uint64_t partStart, uint64_t partSize)
 
 using NamedHashes = std::vector<std::pair<uint32_t, CAICHHash>>;
 
-/// The hashes of a message with the names of their nodes; none when it doesn't have the right number.
-NamedHashes ReadNamedHashes(CMemFile& in, const RecoveryShape& shape)
+/// The hashes of a message with the names of their nodes; none when there are not as many as expected.
+NamedHashes ReadNamedHashes(CMemFile& in, std::size_t expected)
 {
 	bool is32Bit = false;
 	std::size_t count = in.ReadUInt16();
@@ -62,7 +61,7 @@ NamedHashes ReadNamedHashes(CMemFile& in, const RecoveryShape& shape)
 		count = in.ReadUInt16();
 	}
 	const std::size_t entrySize = CAICHHash::HASHSIZE + (is32Bit ? 4 : 2);
-	if (count != shape.hashes || in.GetAvailable() < static_cast<int64_t>(count * entrySize)) {
+	if (count != expected || in.GetAvailable() < static_cast<int64_t>(count * entrySize)) {
 		return {};
 	}
 	NamedHashes hashes;
@@ -121,7 +120,7 @@ bool CAICHHashSet::VerifyHashTree(bool bPruneBad)
 bool CAICHHashSet::IsPartDataAvailable(uint64_t partStart)
 {
 	wxCHECK_MSG(m_nStatus >= AICHSET_TRUSTED, false, "No master hash to trust.");
-	return HasBlocks(m_Root, partStart, GetRecoveryShape(m_Root, partStart).partSize);
+	return HasBlocks(m_Root, partStart);
 }
 
 bool CAICHHashSet::CreatePartRecoveryData(
@@ -145,14 +144,15 @@ bool CAICHHashSet::CreatePartRecoveryData(
 		return false;
 	}
 
-	const RecoveryShape shape = GetRecoveryShape(tree, partStart);
-	if (shape.is32Bit) {
+	const bool is32Bit = fileSize > OLD_MAX_FILE_SIZE;
+	if (is32Bit) {
 		out.WriteUInt16(0);
 	}
-	out.WriteUInt16(static_cast<uint16_t>(shape.hashes));
-	const bool isWritten = tree.CreatePartRecoveryData(partStart, shape.partSize, out, 0, shape.is32Bit);
+	out.WriteUInt16(static_cast<uint16_t>(CountRecoveryHashes(tree, partStart)));
+	const bool isWritten =
+	    tree.CreatePartRecoveryData(partStart, GetPartSize(tree, partStart), out, 0, is32Bit);
 	wxASSERT_MSG(isWritten, "A loaded tree has all hashes.");
-	if (!shape.is32Bit) {
+	if (!is32Bit) {
 		out.WriteUInt16(0);
 	}
 	return isWritten;
@@ -171,8 +171,7 @@ bool CAICHHashSet::ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxSt
 	// Everything is proven in a tree of its own first, so a forgery can't harm what is known already.
 	CAICHHashTree tree(m_Root.GetDataSize());
 	tree.SetHash(m_Root.GetHash());
-	const RecoveryShape shape = GetRecoveryShape(tree, partStart);
-	const NamedHashes hashes = ReadNamedHashes(in, shape);
+	const NamedHashes hashes = ReadNamedHashes(in, CountRecoveryHashes(tree, partStart));
 	if (hashes.empty()) {
 		return fail("Received datasize/amounts of hashs was invalid");
 	}
@@ -182,10 +181,22 @@ bool CAICHHashSet::ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxSt
 	if (!tree.VerifyHashTree(*CreateHashAlgo(), true)) {
 		return fail("Verifying received hashtree failed");
 	}
-	if (!HasBlocks(tree, partStart, shape.partSize)) {
+	if (!HasBlocks(tree, partStart)) {
 		return fail("Error while verifying presence of all lowest level hashes");
 	}
 	return SetHashes(m_Root, hashes) && VerifyHashTree(true);
+}
+
+CAICHHashVote& CAICHHashSet::GetVote(const CAICHHash& hash)
+{
+	const auto vote = std::ranges::find(m_aVotes, hash, &CAICHHashVote::GetHash);
+	if (vote != m_aVotes.end()) {
+		return *vote;
+	}
+	if (m_aVotes.size() >= MAX_VOTES) {
+		m_aVotes.erase(std::ranges::min_element(m_aVotes, {}, &CAICHHashVote::GetCount));
+	}
+	return m_aVotes.emplace_back(hash);
 }
 
 void CAICHHashSet::UntrustedHashReceived(
@@ -194,14 +205,7 @@ void CAICHHashSet::UntrustedHashReceived(
 	if (m_nStatus != AICHSET_EMPTY && m_nStatus != AICHSET_UNTRUSTED && m_nStatus != AICHSET_TRUSTED) {
 		return;
 	}
-	auto vote = std::ranges::find(m_aVotes, hash, &CAICHHashVote::GetHash);
-	if (vote == m_aVotes.end()) {
-		if (m_aVotes.size() >= MAX_VOTES) {
-			m_aVotes.erase(std::ranges::min_element(m_aVotes, {}, &CAICHHashVote::GetCount));
-		}
-		vote = m_aVotes.emplace(m_aVotes.end(), hash);
-	}
-	const bool isAdded = vote->AddSender(sender);
+	const bool isAdded = GetVote(hash).AddSender(sender);
 
 	const CAICHHashVote& best = *std::ranges::max_element(m_aVotes, {}, &CAICHHashVote::GetCount);
 	const std::size_t total = std::accumulate(m_aVotes.begin(), m_aVotes.end(), std::size_t{0},
@@ -209,12 +213,10 @@ void CAICHHashSet::UntrustedHashReceived(
 	const std::size_t percentage = best.GetCount() * 100 / total;
 	const bool isTrusted = trustAll || (best.GetCount() >= MIN_SENDERS && percentage >= MIN_PERCENTAGE);
 	LOG_DEBUG(LogCategory::SHAHashSet,
-	    CFormat(isTrusted ? "AICH Hash received (%sadded), We have now %u hash(es) from %u unique IP(s). We "
-	                        "trust the Hash "
-	                        "%s from %u client(s) (%u%%). File: %s"
+	    CFormat(isTrusted ? "AICH Hash received (%sadded), We have now %u hash(es) from %u unique IP(s). "
+	                        "We trust the Hash %s from %u client(s) (%u%%). File: %s"
 	                      : "AICH Hash received (%sadded), We have now %u hash(es) from %u unique IP(s). "
-	                        "Best Hash %s from "
-	                        "%u clients (%u%%) - but we don't trust it yet. File: %s") %
+	                        "Best Hash %s from %u clients (%u%%) - but we don't trust it yet. File: %s") %
 	        (isAdded ? "" : "not ") % m_aVotes.size() % total % best.GetHash().GetString() % best.GetCount() %
 	        percentage % fileName);
 

@@ -75,6 +75,9 @@ public:
 	    const CAICHHash& hash, uint32_t sender, bool trustAll, const wxString& fileName);
 
 private:
+	/// A new hash takes the place of the least announced one when there are too many.
+	CAICHHashVote& GetVote(const CAICHHash& hash);
+
 	CAICHHashTree m_Root{0};
 	std::vector<CAICHHashVote> m_aVotes;
 	EAICHStatus m_nStatus = AICHSET_EMPTY;
