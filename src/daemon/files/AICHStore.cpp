@@ -231,10 +231,22 @@ bool CAICHStore::Save(const CAICHHashTree& root)
 	if (known != m_positions.end() && HasRecordAt(m_file, known->second, record.GetData())) {
 		return true;
 	}
+	if (!Append(record.GetData())) {
+		return false;
+	}
+	m_positions.insert_or_assign(root.GetHash(), m_file.GetLength() - size);
+	LOG_DEBUG(LogCategory::SHAHashSet,
+	    CFormat("Successfully saved PeldaAC Hashset, %u Hashs + 1 Masterhash written") % blocks);
+	return true;
+}
+
+bool CAICHStore::Append(std::span<const uint8_t> record)
+{
 	const uint64_t end = m_file.GetLength();
 	try {
 		m_file.Seek(static_cast<int64_t>(end));
-		m_file.Write(record.GetData().data(), size);
+		m_file.WriteBytes(record);
+		return true;
 	} catch (const CSafeIOException& e) {
 		LogFailure(LogCategory::SHAHashSet, "IO error while saving AICH HashSet: " + e.what());
 		if (!m_file.SetLength(end)) { // half a record would hide all later ones
@@ -242,10 +254,6 @@ bool CAICHStore::Save(const CAICHHashTree& root)
 		}
 		return false;
 	}
-	m_positions.insert_or_assign(root.GetHash(), end);
-	LOG_DEBUG(LogCategory::SHAHashSet,
-	    CFormat("Successfully saved PeldaAC Hashset, %u Hashs + 1 Masterhash written") % blocks);
-	return true;
 }
 
 CAICHStore::LoadResult CAICHStore::Load(CAICHHashTree& root)
@@ -263,13 +271,12 @@ CAICHStore::LoadResult CAICHStore::Load(CAICHHashTree& root)
 	wxString damage;
 	try {
 		damage = ReadRecord(m_file, record->second, root);
-		if (damage.empty()) {
-			return LoadResult::Loaded;
-		}
 	} catch (const CSafeIOException& e) {
 		LogFailure(LogCategory::SHAHashSet, "IO error while loading AICH HashSet: " + e.what());
-		root.DeleteChildren();
 		return LoadResult::Failed;
+	}
+	if (damage.empty()) {
+		return LoadResult::Loaded;
 	}
 	LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: " + damage);
 	m_positions.erase(record);

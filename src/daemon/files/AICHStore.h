@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <span>
 #include <unordered_map>
 
 #include "data/AICHHash.h"
@@ -41,6 +42,8 @@ private:
 	[[nodiscard]] bool ConvertKnown2ToKnown64();
 	void ReadIndex();
 	void CutDamagedEnd(uint64_t length);
+	/// False, and nothing of it kept, when the disk refuses.
+	[[nodiscard]] bool Append(std::span<const uint8_t> record);
 
 	std::mutex m_mutex; ///< guards all below
 	CPath m_path;
