@@ -171,7 +171,7 @@ void CAICHStore::CutDamagedEnd(uint64_t length)
 {
 	LogFailure(LogCategory::AichHasher, "Hashlist corrupted, truncating file.");
 	// The damage may be one wrong count with thousands of good records behind it.
-	if (!CPath::BackupFile(m_path, ".bak") || !m_file.SetLength(length)) {
+	if (!CPath::BackupFile(m_path, ".damaged") || !m_file.SetLength(length)) {
 		throw CIOFailureException("The damaged file could not be kept and cut.");
 	}
 }

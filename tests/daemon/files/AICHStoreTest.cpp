@@ -71,7 +71,7 @@ TEST_F(AICHStore, ADamagedEndIsKeptAsideAndCutOff)
 	CAICHStore store = Open();
 	EXPECT_TRUE(store.Contains(small.GetHash()));
 	EXPECT_FALSE(store.Contains(large.GetHash()));
-	EXPECT_EQ(ReadWholeFile(file + ".bak").size(), whole.size() - 1);
+	EXPECT_EQ(ReadWholeFile(file + ".damaged").size(), whole.size() - 1);
 	EXPECT_TRUE(store.Save(large));
 	EXPECT_EQ(Content(), whole);
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{"AICH-Hasher: Hashlist corrupted, truncating file."});
