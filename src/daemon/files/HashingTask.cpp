@@ -41,16 +41,6 @@ int PriorityOf(CHashingTask::Purpose purpose)
 	return 2;
 }
 
-void CheckSize(uint64_t size)
-{
-	if (size == 0) {
-		throw Skipped{"Warning, 0-size file, skipping: %s"};
-	}
-	if (size > MAX_FILE_SIZE) {
-		throw Skipped{"Warning, file is larger than supported size, skipping: %s"};
-	}
-}
-
 /// Sets the hash of the file and what is kept of those of its parts.
 void SetPartHashes(HashedFile& file, std::vector<CMD4Hash> hashes)
 {
@@ -96,7 +86,8 @@ void CHashingTask::OnExit()
 	}
 }
 
-HashedFile CHashingTask::HashFile()
+/// What is known of the file before it is read.
+HashedFile CHashingTask::OpenFile(CFile& file) const
 {
 	const CPath fullPath = m_path.JoinPaths(m_filename);
 	HashedFile result;
@@ -104,13 +95,23 @@ HashedFile CHashingTask::HashFile()
 	result.name = m_filename;
 	// First, as another file may take the name of one that is open. A pipe, which can't be hashed, has none.
 	result.modified = fullPath.FileExists() ? fullPath.GetModificationTime() : -1;
-	CFile file;
 	if (result.modified == -1 || !file.Open(fullPath)) {
 		throw Skipped{"Warning, failed to open file, skipping: %s"};
 	}
 	result.size = file.GetLength();
-	CheckSize(result.size);
+	if (result.size == 0) {
+		throw Skipped{"Warning, 0-size file, skipping: %s"};
+	}
+	if (result.size > MAX_FILE_SIZE) {
+		throw Skipped{"Warning, file is larger than supported size, skipping: %s"};
+	}
+	return result;
+}
 
+HashedFile CHashingTask::HashFile()
+{
+	CFile file;
+	HashedFile result = OpenFile(file);
 	platform::ExpectSequentialReading(file.GetFD());
 	const bool wantsTree = m_purpose != Purpose::IncompleteDownload;
 	const bool wantsMD4 = m_purpose != Purpose::MissingTree;
@@ -123,7 +124,7 @@ HashedFile CHashingTask::HashFile()
 	if (!hasher.Run([this] { return TestDestroy(); }, std::thread::hardware_concurrency() / 2)) {
 		throw Skipped{};
 	}
-	if (file.GetLength() != result.size || fullPath.GetModificationTime() != result.modified) {
+	if (file.GetLength() != result.size || file.GetFilePath().GetModificationTime() != result.modified) {
 		throw Skipped{"Warning, file has changed while it was hashed, skipping: %s"};
 	}
 

@@ -7,6 +7,7 @@
 #include "daemon/runtime/ThreadTask.h"
 
 class CAICHStore;
+class CFile;
 
 /// Computes the hashes of one file on disk, on half of the processor's cores, and posts a CHashingEvent.
 /// After the last one a TASK_EVT_HASHING_BATCH_FINISHED follows.
@@ -30,6 +31,7 @@ protected:
 	void OnExit() override;
 
 private:
+	[[nodiscard]] HashedFile OpenFile(CFile& file) const;
 	[[nodiscard]] HashedFile HashFile();
 
 	Purpose m_purpose;

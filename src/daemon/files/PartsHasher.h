@@ -12,9 +12,8 @@
 
 class CFile;
 
-/// Hashes the parts of a file side by side. From a disk, which doesn't like to jump, they are read one after
-/// the other.
-/// The threads that help run at the priority of the caller.
+/// Hashes the parts of a file side by side, on threads of the caller's priority. From a disk, which doesn't
+/// like to jump, the parts are read one after the other.
 class CPartsHasher {
 public:
 	/// @param root gets the hashes of the blocks; may be null
