@@ -4,7 +4,6 @@
 
 #include "daemon/files/KnownFile.h"
 #include "data/MemFile.h"
-#include "libs/common/ErrorText.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -13,7 +12,6 @@
 namespace {
 
 constexpr const char* FILE_NAME = "known.met";
-constexpr uint8_t FILE_HEADER = 0x0F;
 constexpr uint8_t OLD_FILE_HEADER = 0x0E; ///< the same records
 
 uint64_t IndexKey(uint32_t date, uint64_t size)
@@ -59,7 +57,7 @@ void CKnownFileList::Load(const CPath& path)
 bool CKnownFileList::LoadRecords(CMemFile& file)
 try {
 	const uint8_t header = file.ReadUInt8();
-	if (header != FILE_HEADER && header != OLD_FILE_HEADER) {
+	if (header != KnownFileSaver::FILE_HEADER && header != OLD_FILE_HEADER) {
 		AddLogLine("WARNING: Known file list corrupted, contains invalid header.", LOG_CRITICAL);
 		return false;
 	}

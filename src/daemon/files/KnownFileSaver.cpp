@@ -14,7 +14,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr uint8_t FILE_HEADER = 0x0F;
 constexpr milliseconds STEP{10};
 constexpr int PAUSE = 20; ///< milliseconds between two steps
 
@@ -86,10 +85,10 @@ bool KnownFileSaver::Build(milliseconds limit)
 bool KnownFileSaver::Write(const CMemFile& content)
 {
 	const wxString name = m_path.GetFullName().GetPrintable();
-	if (m_isOldFileKept && !SetOldFileAside()) {
+	if (m_mustKeepOldFile && !SetOldFileAside()) {
 		return false;
 	}
-	m_isOldFileKept = false;
+	m_mustKeepOldFile = false;
 	const std::span<const uint8_t> data = content.GetData();
 	const std::error_code error = platform::ReplaceFile(m_path.GetNative(),
 	    {reinterpret_cast<const char*>(data.data()), data.size()}, platform::ACCESS_PRIVATE);

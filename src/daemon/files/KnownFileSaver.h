@@ -19,6 +19,7 @@ class CMemFile;
 class KnownFileSaver : private wxTimer {
 public:
 	using Files = std::vector<const CKnownFile*>;
+	static constexpr uint8_t FILE_HEADER = 0x0F;
 
 	/// @param collect gives the files in the order of their records; they must outlive the saver
 	KnownFileSaver(CPath path, std::function<Files()> collect);
@@ -28,7 +29,7 @@ public:
 	/// Saves at once and returns when that is done. False when it failed.
 	bool Finish();
 	/// What is stored was not read whole: a copy is kept when it is replaced.
-	void KeepOldFile() { m_isOldFileKept = true; }
+	void KeepOldFile() { m_mustKeepOldFile = true; }
 
 private:
 	void Notify() override;
@@ -43,6 +44,6 @@ private:
 	std::size_t m_next = 0; ///< the first file without a record
 	std::shared_ptr<CMemFile> m_content;
 	bool m_isWanted = false; ///< a save must still begin
-	std::atomic<bool> m_isOldFileKept{false};
+	std::atomic<bool> m_mustKeepOldFile{false};
 	CVarkThread m_writer;
 };
