@@ -51,6 +51,20 @@ void WriteSource(CFileDataIO& file, const SourceCandidate& source, uint8_t versi
 	}
 }
 
+/// Writes those that are useful to the asker, up to the limit, and returns how many they are.
+uint16_t WriteSources(CFileDataIO& file, std::span<const SourceCandidate> candidates,
+    const BitVector& askersParts, uint8_t version)
+{
+	uint16_t count = 0;
+	for (const SourceCandidate& candidate : candidates) {
+		if (count < MAX_SOURCES && IsUseful(candidate, askersParts)) {
+			WriteSource(file, candidate, version);
+			++count;
+		}
+	}
+	return count;
+}
+
 } // namespace
 
 uint8_t ConnectOptions(bool supportsObfuscation, bool requestsIt, bool requiresIt)
@@ -82,13 +96,7 @@ std::optional<CPacket> CreateSrcInfoPacket(
 	}
 
 	CMemFile sources;
-	uint16_t count = 0;
-	for (const SourceCandidate& candidate : candidates) {
-		if (count < MAX_SOURCES && IsUseful(candidate, *request.parts)) {
-			WriteSource(sources, candidate, version);
-			++count;
-		}
-	}
+	const uint16_t count = WriteSources(sources, candidates, *request.parts, version);
 	if (count == 0) {
 		return std::nullopt;
 	}
