@@ -122,11 +122,10 @@ TEST(KnownFileRecord, HasTheseBytesInBothDirections)
 
 	// once read, a record also says that nobody else has the file
 	const std::vector<uint8_t> again = RecordOf(read);
-	const std::string added = WithSequence("89 35 # 00 89 42 # 00");
 	ASSERT_EQ(again.size(), record.size() + 14);
 	EXPECT_EQ(again[28 + 32], 11);
-	EXPECT_EQ(again[again.size() - 13], 0x35);
-	EXPECT_EQ(added.size(), 14U * 3 - 1);
+	EXPECT_EQ(again[again.size() - 13], TAG_SOURCES);
+	EXPECT_EQ(again[again.size() - 6], TAG_COMPLETE_SOURCES);
 }
 
 TEST(KnownFileRecord, KeepsANameThatIsNoText)
