@@ -1,33 +1,36 @@
 #include <algorithm>
 #include <filesystem>
-#include <stdlib.h>
+#include <memory>
+#include <thread>
 
 #include <benchmark/benchmark.h>
 #include <wx/init.h>
 
+#include "daemon/files/AICHStore.h"
+#include "daemon/files/HashTrees.h"
 #include "daemon/files/HashedFile.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/files/PartsHasher.h"
+#include "data/CFile.h"
 #include "libs/common/Format.h"
 #include "support/EventLoop.h"
+#include "support/TempDir.h"
 
 namespace {
 
-constexpr int FILES = 100'000;
+constexpr uint32_t FILES = 100'000;
 
 /// A directory whose known.met has 100,000 records.
 class KnownMet {
 public:
 	KnownMet()
 	{
-		if (mkdtemp(m_path.data()) == nullptr) {
-			std::abort();
-		}
 		CKnownFileList list(Dir());
-		for (int i = 1; i <= FILES; ++i) { // a hash of zeros is none
+		for (uint32_t i = 1; i <= FILES; ++i) { // a hash of zeros is none
 			HashedFile file;
 			file.name = CPath(CFormat("A file name of usual length, number %d.avi") % i);
-			file.size = 700'000 + static_cast<uint64_t>(i);
+			file.size = 700'000 + i;
 			file.modified = 1'700'000'000 + i;
 			std::copy_n(reinterpret_cast<const uint8_t*>(&i), sizeof(i), file.fileHash.GetHash());
 			file.aichRoot = CAICHHash();
@@ -35,15 +38,12 @@ public:
 		}
 		list.SaveAndWait();
 	}
-	~KnownMet() { std::filesystem::remove_all(m_path); }
-	KnownMet(const KnownMet&) = delete;
-	KnownMet& operator=(const KnownMet&) = delete;
 
-	[[nodiscard]] wxString Dir() const { return wxString::FromUTF8(m_path) + "/"; }
+	[[nodiscard]] wxString Dir() const { return wxString::FromUTF8(m_dir.File("")); }
 
 private:
 	const wxInitializer m_toolkit;
-	std::string m_path = (std::filesystem::temp_directory_path() / "orvex-bench-XXXXXX").string();
+	TempDir m_dir;
 };
 
 void LoadKnownFiles(benchmark::State& state)
@@ -53,6 +53,7 @@ void LoadKnownFiles(benchmark::State& state)
 		benchmark::DoNotOptimize(CKnownFileList(met.Dir()));
 	}
 }
+BENCHMARK(LoadKnownFiles)->Unit(benchmark::kMillisecond);
 
 /// The time is that of the longest pause between two events of the main loop.
 void SaveKnownFiles(benchmark::State& state)
@@ -78,8 +79,74 @@ void SaveKnownFiles(benchmark::State& state)
 		state.SetIterationTime(std::chrono::duration<double>(longest).count());
 	}
 }
+BENCHMARK(SaveKnownFiles)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(10);
+
+/// The parts of a file that lies in the page cache, hashed by so many threads.
+void HashFile(benchmark::State& state)
+{
+	constexpr uint64_t SIZE = 50 * PARTSIZE;
+	const TempDir dir;
+	WriteWholeFile(dir.File("file"), std::string(SIZE, 'x'));
+	for (auto _ : state) {
+		CFile file;
+		file.Open(wxString::FromUTF8(dir.File("file")));
+		CAICHHashTree tree(SIZE);
+		std::vector<CMD4Hash> hashes(SIZE / PARTSIZE);
+		const auto threads = static_cast<unsigned>(state.range(0));
+		if (!CPartsHasher(file, &tree, hashes).Run([] { return false; }, threads)) {
+			state.SkipWithError("stopped");
+		}
+	}
+	state.SetBytesProcessed(static_cast<int64_t>(SIZE) * state.iterations());
+}
+BENCHMARK(HashFile)->Arg(1)->Arg(std::thread::hardware_concurrency() / 2)->UseRealTime();
+
+/// A tree of five blocks.
+CAICHHashTree TreeOf(uint32_t number)
+{
+	return MakeTree(4 * ZQBLOCKSIZE + 1 + number);
+}
+
+/// A directory whose known2_64.met has 100,000 records.
+const wxString& FullStore()
+{
+	static const TempDir dir;
+	static const wxString path = [] {
+		const wxString filled = wxString::FromUTF8(dir.File(""));
+		CAICHStore store(filled);
+		for (uint32_t i = 0; i < FILES; ++i) {
+			(void)store.Save(TreeOf(i));
+		}
+		return filled;
+	}();
+	return path;
+}
+
+/// One hash set of them: found, read and verified.
+void LoadHashSet(benchmark::State& state)
+{
+	CAICHStore store(FullStore());
+	store.Open();
+	const CAICHHashTree stored = TreeOf(FILES / 2);
+	for (auto _ : state) {
+		CAICHHashTree tree(stored.GetDataSize());
+		tree.SetHash(stored.GetHash());
+		if (store.Load(tree) != CAICHStore::LoadResult::Loaded) {
+			state.SkipWithError("not loaded");
+		}
+	}
+}
+BENCHMARK(LoadHashSet);
+
+/// What a start costs.
+void OpenStore(benchmark::State& state)
+{
+	const wxString& dir = FullStore();
+	for (auto _ : state) {
+		CAICHStore store(dir);
+		store.Open();
+	}
+}
+BENCHMARK(OpenStore)->Unit(benchmark::kMillisecond);
 
 } // namespace
-
-BENCHMARK(LoadKnownFiles)->Unit(benchmark::kMillisecond);
-BENCHMARK(SaveKnownFiles)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(10);
