@@ -36,7 +36,7 @@ bool HasMore(const BitVector& parts, const BitVector& than)
 
 bool IsUseful(const SourceCandidate& candidate, const BitVector& askersParts)
 {
-	const BitVector& parts = *candidate.parts;
+	const BitVector& parts = candidate.parts;
 	return parts.size() == 0 || (parts.size() == askersParts.size() && HasMore(parts, askersParts));
 }
 
@@ -78,11 +78,11 @@ uint8_t ConnectOptions(bool supportsObfuscation, bool requestsIt, bool requiresI
 std::optional<CPacket> CreateSrcInfoPacket(
     const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates)
 {
-	if (request.parts->size() != file.GetPartCount()) {
+	if (request.parts.size() != file.GetPartCount()) {
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("Impossible situation: different partcounts for the same known file: %i (client) and %i "
 		            "(file)") %
-		        request.parts->size() % file.GetPartCount());
+		        request.parts.size() % file.GetPartCount());
 		return std::nullopt;
 	}
 	const bool isSecondForm = request.supportsSourceExchange2 && request.requestedVersion > 0;
@@ -96,7 +96,7 @@ std::optional<CPacket> CreateSrcInfoPacket(
 	}
 
 	CMemFile sources;
-	const uint16_t count = WriteSources(sources, candidates, *request.parts, version);
+	const uint16_t count = WriteSources(sources, candidates, request.parts, version);
 	if (count == 0) {
 		return std::nullopt;
 	}

@@ -15,13 +15,13 @@ class CKnownFile;
 struct SourceCandidate {
 	CI2PAddress address;
 	CMD4Hash userHash;
-	const BitVector* parts = nullptr; ///< what he has; without bits when he never told
-	uint8_t connectOptions = 0;       ///< see ConnectOptions
+	const BitVector& parts;     ///< what he has; without bits when he never told
+	uint8_t connectOptions = 0; ///< see ConnectOptions
 };
 
 /// What a client sent and announced when he asked for other sources of a file.
 struct SourceRequest {
-	const BitVector* parts = nullptr; ///< what he has of the file
+	const BitVector& parts; ///< what he has of the file
 	bool supportsSourceExchange2 = false;
 	uint8_t sourceExchangeVersion = 0; ///< that he announced
 	uint8_t requestedVersion = 0;      ///< 0 in a request of the first form

@@ -30,7 +30,7 @@ SourceCandidate Candidate(const BitVector& parts)
 {
 	return {.address = CI2PAddress::FromBinary(CI2PAddress::Raw{0xDD}),
 	    .userHash = HashOf(0xCC),
-	    .parts = &parts,
+	    .parts = parts,
 	    .connectOptions = 7};
 }
 
@@ -52,10 +52,10 @@ TEST(SourceExchange, TheFormOfTheAnswerFollowsTheRequest)
 		std::size_t entrySize;
 	};
 	for (const Case& c : std::vector<Case>{
-	         {{&none, true, 2, 7, 5}, OP_ANSWERSOURCES2, "04 " + HexOfHash(1) + " 01 00 DD", 404},
-	         {{&none, true, 2, 3, 0}, OP_ANSWERSOURCES2, "03 " + HexOfHash(1) + " 01 00 DD", 403},
-	         {{&none, true, 2, 0, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 403},
-	         {{&none, false, 1, 4, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 387},
+	         {{none, true, 2, 7, 5}, OP_ANSWERSOURCES2, "04 " + HexOfHash(1) + " 01 00 DD", 404},
+	         {{none, true, 2, 3, 0}, OP_ANSWERSOURCES2, "03 " + HexOfHash(1) + " 01 00 DD", 403},
+	         {{none, true, 2, 0, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 403},
+	         {{none, false, 1, 4, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 387},
 	     }) {
 		std::optional<CPacket> answer = CreateSrcInfoPacket(File(), c.request, std::vector{Candidate(all)});
 		ASSERT_TRUE(answer);
@@ -73,7 +73,7 @@ TEST(SourceExchange, TheFormOfTheAnswerFollowsTheRequest)
 TEST(SourceExchange, NamesOnlyClientsWithSomethingNew)
 {
 	const BitVector asker = Parts(PARTS, {0, 9});
-	const SourceRequest request{.parts = &asker, .sourceExchangeVersion = 1};
+	const SourceRequest request{.parts = asker, .sourceExchangeVersion = 1};
 	const auto isNamed = [&](const BitVector& parts) {
 		return CreateSrcInfoPacket(File(), request, std::vector{Candidate(parts)}).has_value();
 	};
@@ -84,14 +84,14 @@ TEST(SourceExchange, NamesOnlyClientsWithSomethingNew)
 	EXPECT_FALSE(isNamed(Parts(PARTS + 1, {1})));
 
 	const BitVector otherFile = Parts(3, {});
-	EXPECT_FALSE(CreateSrcInfoPacket(File(), {.parts = &otherFile}, std::vector{Candidate(BitVector())}));
+	EXPECT_FALSE(CreateSrcInfoPacket(File(), {.parts = otherFile}, std::vector{Candidate(BitVector())}));
 }
 
 TEST(SourceExchange, StopsAt501Sources)
 {
 	const BitVector none = Parts(PARTS, {});
 	const BitVector unknown;
-	const SourceRequest request{.parts = &none, .sourceExchangeVersion = 1};
+	const SourceRequest request{.parts = none, .sourceExchangeVersion = 1};
 	std::optional<CPacket> answer =
 	    CreateSrcInfoPacket(File(), request, std::vector(600, Candidate(unknown)));
 	ASSERT_TRUE(answer);
