@@ -57,7 +57,7 @@ void CKnownFileList::Load(const CPath& path)
 bool CKnownFileList::LoadRecords(CMemFile& file)
 try {
 	const uint8_t header = file.ReadUInt8();
-	if (header != KnownFileSaver::FILE_HEADER && header != OLD_FILE_HEADER) {
+	if (header != CKnownFileSaver::FILE_HEADER && header != OLD_FILE_HEADER) {
 		AddLogLine("WARNING: Known file list corrupted, contains invalid header.", LOG_CRITICAL);
 		return false;
 	}
@@ -148,9 +148,9 @@ bool CKnownFileList::IsCurrent(const CKnownFile& file) const
 }
 
 /// Read in this order, every hash has the same current file again.
-KnownFileSaver::Files CKnownFileList::FilesInStoredOrder() const
+CKnownFileSaver::Files CKnownFileList::FilesInStoredOrder() const
 {
-	KnownFileSaver::Files files;
+	CKnownFileSaver::Files files;
 	files.reserve(m_duplicates.size() + m_knownFileMap.size());
 	for (const auto& file : m_duplicates) {
 		files.push_back(file.get());

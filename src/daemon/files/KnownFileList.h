@@ -46,10 +46,10 @@ private:
 	[[nodiscard]] bool LoadRecords(CMemFile& file);
 	[[nodiscard]] std::vector<CKnownFile*> Matches(const CPath& name, uint32_t date, uint64_t size) const;
 	[[nodiscard]] bool IsCurrent(const CKnownFile& file) const;
-	[[nodiscard]] KnownFileSaver::Files FilesInStoredOrder() const;
+	[[nodiscard]] CKnownFileSaver::Files FilesInStoredOrder() const;
 
 	std::map<CMD4Hash, std::unique_ptr<CKnownFile>> m_knownFileMap;
 	std::vector<std::unique_ptr<CKnownFile>> m_duplicates; ///< in the order in which others took their place
 	std::unordered_multimap<uint64_t, CKnownFile*> m_byDateAndSize;
-	KnownFileSaver m_saver; ///< ends before the files that it writes
+	CKnownFileSaver m_saver; ///< ends before the files that it writes
 };

@@ -19,12 +19,12 @@ constexpr int PAUSE = 20; ///< milliseconds between two steps
 
 } // namespace
 
-KnownFileSaver::KnownFileSaver(CPath path, std::function<Files()> collect)
+CKnownFileSaver::CKnownFileSaver(CPath path, std::function<Files()> collect)
     : m_path(std::move(path)), m_collect(std::move(collect))
 {
 }
 
-void KnownFileSaver::Start()
+void CKnownFileSaver::Start()
 {
 	m_isWanted = true;
 	if (!IsRunning()) {
@@ -32,7 +32,7 @@ void KnownFileSaver::Start()
 	}
 }
 
-bool KnownFileSaver::Finish()
+bool CKnownFileSaver::Finish()
 {
 	Stop();
 	m_writer.Stop();
@@ -41,7 +41,7 @@ bool KnownFileSaver::Finish()
 	return Write(*std::exchange(m_content, nullptr));
 }
 
-void KnownFileSaver::Notify()
+void CKnownFileSaver::Notify()
 {
 	if (m_writer.IsRunning()) {
 		return;
@@ -61,7 +61,7 @@ void KnownFileSaver::Notify()
 	m_isWanted |= static_cast<bool>(error);
 }
 
-void KnownFileSaver::Begin()
+void CKnownFileSaver::Begin()
 {
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("start saving %s") % m_path.GetFullName().GetPrintable());
 	m_isWanted = false;
@@ -73,7 +73,7 @@ void KnownFileSaver::Begin()
 }
 
 /// Writes records for so long; true when none is left.
-bool KnownFileSaver::Build(milliseconds limit)
+bool CKnownFileSaver::Build(milliseconds limit)
 {
 	const milliseconds start = platform::MonotonicNow();
 	while (m_next < m_files.size() && platform::MonotonicNow() - start < limit) {
@@ -82,7 +82,7 @@ bool KnownFileSaver::Build(milliseconds limit)
 	return m_next == m_files.size();
 }
 
-bool KnownFileSaver::Write(const CMemFile& content)
+bool CKnownFileSaver::Write(const CMemFile& content)
 {
 	const wxString name = m_path.GetFullName().GetPrintable();
 	if (m_mustKeepOldFile && !SetOldFileAside()) {
@@ -100,7 +100,7 @@ bool KnownFileSaver::Write(const CMemFile& content)
 	return true;
 }
 
-bool KnownFileSaver::SetOldFileAside() const
+bool CKnownFileSaver::SetOldFileAside() const
 {
 	const CPath copy(m_path.GetRaw() + ".damaged");
 	// A second name will do, as the new content gets a file of its own; a full disk has no room for a copy.

@@ -16,13 +16,13 @@ class CMemFile;
 
 /// Writes the records of all known files without holding up the main thread: it builds them in small steps
 /// between other events, and a thread of its own puts them on the disk. Main thread only.
-class KnownFileSaver : private wxTimer {
+class CKnownFileSaver : private wxTimer {
 public:
 	using Files = std::vector<const CKnownFile*>;
 	static constexpr uint8_t FILE_HEADER = 0x0F;
 
 	/// @param collect gives the files in the order of their records; they must outlive the saver
-	KnownFileSaver(CPath path, std::function<Files()> collect);
+	CKnownFileSaver(CPath path, std::function<Files()> collect);
 
 	/// Begins a save, or another one after that which runs.
 	void Start();
