@@ -31,8 +31,10 @@ if router_answers; then
 	echo "The I2P router at $host:$port answers."
 elif [[ $host == 127.* ]]; then
 	echo "No I2P router answers at $host:$port: a stand-in takes its place, and only programs on this machine can be reached."
-	# it ends with orvexd, which takes over this process
-	setpriv --pdeathsig TERM build/release/bin/orvex-router "$port" </dev/null >/dev/null &
+	# It ends with orvexd, which takes over this process. Its first line comes when it listens, or never.
+	exec 3< <(trap '' INT; exec setpriv --pdeathsig TERM build/release/bin/orvex-router "$port" </dev/null)
+	read -r _ <&3 || true
+	exec 3<&-
 else
 	echo "No I2P router answers at $host:$port: Orvex goes on trying."
 fi
