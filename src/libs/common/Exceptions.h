@@ -19,7 +19,9 @@ private:
 class CSafeIOException : public CVarkException {
 public:
 	CSafeIOException(const wxString& type, const wxString& description)
-		: CVarkException("SafeIO::" + type, description) {}
+	    : CVarkException("SafeIO::" + type, description)
+	{
+	}
 };
 
 /// A read ran past the end of the data.
@@ -33,14 +35,18 @@ class CIOFailureException : public CSafeIOException {
 public:
 	explicit CIOFailureException(const wxString& description) : CSafeIOException("IOFailure", description) {}
 	CIOFailureException(const wxString& type, const wxString& description)
-		: CSafeIOException("IOFailure::" + type, description) {}
+	    : CSafeIOException("IOFailure::" + type, description)
+	{
+	}
 };
 
 /// The operating system refused a seek or a position query.
 class CSeekFailureException : public CIOFailureException {
 public:
 	explicit CSeekFailureException(const wxString& description)
-		: CIOFailureException("SeekFailure", description) {}
+	    : CIOFailureException("SeekFailure", description)
+	{
+	}
 };
 
 /// The bytes were read but do not form a valid record.
@@ -53,19 +59,25 @@ public:
 class CRunTimeException : public CVarkException {
 public:
 	CRunTimeException(const wxString& type, const wxString& description)
-		: CVarkException("CRunTimeException::" + type, description) {}
+	    : CVarkException("CRunTimeException::" + type, description)
+	{
+	}
 };
 
 class CInvalidStateEx : public CRunTimeException {
 public:
 	explicit CInvalidStateEx(const wxString& description)
-		: CRunTimeException("CInvalidStateException", description) {}
+	    : CRunTimeException("CInvalidStateException", description)
+	{
+	}
 };
 
 class CInvalidParamsEx : public CRunTimeException {
 public:
 	explicit CInvalidParamsEx(const wxString& description)
-		: CRunTimeException("CInvalidArgsException", description) {}
+	    : CRunTimeException("CInvalidArgsException", description)
+	{
+	}
 };
 
 /// Reports a broken precondition to the assertion handler, then throws.

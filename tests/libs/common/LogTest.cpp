@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "support/CapturedLog.h"
 #include "libs/common/Log.h"
+#include "support/CapturedLog.h"
 
 TEST(Log, ALineOfACategoryIsWrittenWhenTheCategoryIsOnOrTheLineIsCritical)
 {

@@ -46,8 +46,8 @@ public:
 	[[nodiscard]] bool HasFatalSocketError();
 	[[nodiscard]] virtual std::string GetLastErrorMsg();
 
-	// The stream, supplied by the subclass. It is non-blocking with events. Without, a write moves everything,
-	// and a read waits for the first byte.
+	// The stream, supplied by the subclass. It is non-blocking with events. Without, a write moves
+	// everything, and a read waits for the first byte.
 	virtual bool ConnectSocket(uint32_t ip, uint16_t port, bool wait) = 0;
 	[[nodiscard]] virtual std::size_t InternalLastCount() = 0; ///< bytes that the last read or write moved
 	virtual bool InternalWaitOnConnect(long seconds, long milliseconds) = 0;
