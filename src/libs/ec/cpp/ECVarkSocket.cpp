@@ -83,10 +83,12 @@ void CECVarkSocket::InternalWrite(const void* buffer, std::size_t length)
 	Write(buffer, static_cast<wxUint32>(length));
 }
 
-wxBEGIN_EVENT_TABLE(CECVarkSocketHandler, wxEvtHandler)
-    EVT_SOCKET(EC_SOCKET_HANDLER, CECVarkSocketHandler::SocketHandler) wxEND_EVENT_TABLE()
+CECVarkSocketHandler::CECVarkSocketHandler()
+{
+	Bind(wxEVT_SOCKET, &CECVarkSocketHandler::SocketHandler, this, EC_SOCKET_HANDLER);
+}
 
-        CECVarkSocketHandler& CECVarkSocketHandler::Get()
+CECVarkSocketHandler& CECVarkSocketHandler::Get()
 {
 	static CECVarkSocketHandler handler;
 	return handler;

@@ -30,7 +30,6 @@ public:
 	[[nodiscard]] static CECVarkSocketHandler& Get();
 
 private:
+	CECVarkSocketHandler();
 	void SocketHandler(wxSocketEvent& event);
-
-	wxDECLARE_EVENT_TABLE();
 };
