@@ -1,13 +1,14 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 
 /// Removes every element equal to the value and returns their number. The value is a copy, since it often
 /// comes from the container itself.
 template <typename Container>
 std::size_t EraseValue(Container& container, typename Container::value_type value)
 {
-	return std::erase(container, value);
+	return erase(container, value); // the one that the container's own header has
 }
 
 /// Removes the first element equal to the value, if there is one.

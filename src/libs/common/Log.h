@@ -72,15 +72,15 @@ enum class LogCategory : int {
 	Crypto,
 };
 
-inline constexpr std::size_t LOG_CATEGORY_COUNT = 61;
+inline constexpr std::size_t LOG_CATEGORY_COUNT = static_cast<std::size_t>(LogCategory::Crypto) + 1;
 
 /// The name that stands before a line of the category and in its configuration key.
 [[nodiscard]] const char* LogCategoryName(LogCategory category);
 
 struct LogOptions {
-	bool critical = false;  ///< written also when its category is off
-	bool toStdout = false;  ///< printed on standard output as well
-	bool toGUI = true;      ///< a remote control may read it
+	bool critical = false; ///< written also when its category is off
+	bool toStdout = false; ///< printed on standard output as well
+	bool toGUI = true;     ///< a remote control may read it
 };
 
 inline constexpr LogOptions LOG_CRITICAL{.critical = true};
@@ -118,7 +118,7 @@ void SetLogEnabled(LogCategory category, bool on);
 {
 	const auto index = static_cast<std::size_t>(category);
 	return log_detail::verbose.load(std::memory_order_relaxed) && index < LOG_CATEGORY_COUNT &&
-		log_detail::enabled[index].load(std::memory_order_relaxed);
+	       log_detail::enabled[index].load(std::memory_order_relaxed);
 }
 
 /// Adds one line to the program's log: always without a category, else when the category is on or the
