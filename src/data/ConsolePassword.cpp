@@ -3,7 +3,7 @@
 #include <iostream>
 #include <string>
 
-#include "data/MD4Hash.h"
+#include "libs/common/Bytes.h"
 #include "libs/common/MD5Sum.h"
 #include "libs/platform/HiddenInput.h"
 
@@ -22,8 +22,7 @@ std::optional<wxString> GetPassword(std::istream& in, std::ostream& out)
 			return std::nullopt;
 		}
 		if (!password.empty()) {
-			const MD5Sum digest(reinterpret_cast<const uint8_t*>(password.data()), password.size());
-			return CMD4Hash(digest.GetRawHash().data()).Encode();
+			return MD5Sum(AsBytes(password)).GetHash().Upper();
 		}
 		out << "No empty password allowed.\n";
 	}

@@ -10,6 +10,13 @@ namespace {
 
 constexpr uint64_t MAX_SIZE = std::numeric_limits<uint32_t>::max();
 
+/// Throws CInvalidParamsEx when positions of 32 bits cannot reach every byte.
+uint32_t CheckedSize(std::size_t size)
+{
+	VARK_REQUIRE(size <= MAX_SIZE, CInvalidParamsEx, "CMemFile: Too much for one buffer.");
+	return static_cast<uint32_t>(size);
+}
+
 uint64_t RoundUp(uint64_t size, uint32_t step)
 {
 	return step == 0 ? size : (size + step - 1) / step * step;
@@ -19,16 +26,16 @@ uint64_t RoundUp(uint64_t size, uint32_t step)
 
 CMemFile::CMemFile(uint32_t growthRate) : m_growthRate(growthRate), m_delete(true) {}
 
-CMemFile::CMemFile(std::vector<uint8_t> content) : m_storage(std::move(content)), m_delete(true)
+CMemFile::CMemFile(std::vector<uint8_t> content)
+    : m_storage(std::move(content)), m_buffer(m_storage.data()), m_BufferSize(CheckedSize(m_storage.size())),
+      m_dataLength(m_BufferSize), m_delete(true)
 {
-	VARK_REQUIRE(m_storage.size() <= MAX_SIZE, CInvalidParamsEx, "CMemFile: Too much for one buffer.");
-	m_buffer = m_storage.data();
-	m_BufferSize = m_dataLength = static_cast<uint32_t>(m_storage.size());
 }
 
-CMemFile::CMemFile(const uint8_t* buffer, uint32_t size) : CMemFile(const_cast<uint8_t*>(buffer), size)
+CMemFile::CMemFile(std::span<const uint8_t> bytes)
+    : m_buffer(const_cast<uint8_t*>(bytes.data())), m_BufferSize(CheckedSize(bytes.size())),
+      m_dataLength(m_BufferSize), m_readonly(true)
 {
-	m_readonly = true;
 }
 
 CMemFile::CMemFile(uint8_t* buffer, uint32_t size) : m_buffer(buffer), m_BufferSize(size), m_dataLength(size)

@@ -13,7 +13,7 @@ public:
 	/// Owns the content, such as that of a whole file, and starts before it.
 	explicit CMemFile(std::vector<uint8_t> content);
 	/// Reads the caller's bytes in place.
-	CMemFile(const uint8_t* buffer, uint32_t size);
+	explicit CMemFile(std::span<const uint8_t> bytes);
 	/// Overwrites the caller's bytes in place.
 	CMemFile(uint8_t* buffer, uint32_t size);
 	CMemFile(const CMemFile&) = delete;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "libs/common/Bytes.h"
 #include "libs/common/TextEncoding.h"
 
 namespace {
@@ -56,7 +57,7 @@ EncodedText EncodeText(const wxString& text, StringEncoding encoding)
 
 wxString DecodeText(std::span<const uint8_t> bytes, bool optUTF8)
 {
-	const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+	const std::string_view text = AsCharacters(bytes);
 	if (text.starts_with(UTF8_MARK)) {
 		return FromStrictUtf8(text.substr(UTF8_MARK.size()));
 	}

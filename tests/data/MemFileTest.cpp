@@ -66,7 +66,7 @@ TEST(MemFile, AttachedBytesAreUsedInPlace)
 	EXPECT_THROW(writable.WriteUInt8(9), CInvalidStateEx);
 	EXPECT_EQ(writable.GetLength(), 4U);
 
-	CMemFile readable(std::as_const(bytes).data(), bytes.size());
+	CMemFile readable(std::span<const uint8_t>{bytes});
 	EXPECT_EQ(readable.ReadUInt16(), 0x0605);
 	EXPECT_THROW(readable.WriteUInt8(9), CInvalidStateEx);
 	EXPECT_THROW(readable.SetLength(0), CInvalidStateEx);
@@ -81,5 +81,6 @@ TEST(MemFile, AWriteThatCannotFitChangesNothing)
 	file.Seek(0xFFFFFFFF);
 	EXPECT_THROW(file.WriteUInt8(1), CInvalidStateEx);
 	EXPECT_EQ(file.GetLength(), 0U);
-	EXPECT_THROW(CMemFile(static_cast<const uint8_t*>(nullptr), 0), CInvalidParamsEx);
+	EXPECT_THROW(CMemFile(nullptr, 0), CInvalidParamsEx);
+	EXPECT_TRUE(CMemFile(std::span<const uint8_t>()).Eof());
 }

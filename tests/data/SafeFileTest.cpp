@@ -76,7 +76,7 @@ TEST(SafeFile, AnAddressIsItsRawForm)
 {
 	std::vector<uint8_t> raw(CI2PAddress::RAW_SIZE);
 	raw[0] = 0x42;
-	CMemFile file(raw.data(), CI2PAddress::RAW_SIZE);
+	CMemFile file(raw);
 	const CI2PAddress address = file.ReadAddress();
 	EXPECT_TRUE(address.IsValid());
 	CMemFile copy;
@@ -137,7 +137,7 @@ TEST(SafeFile, TextsAreReadWithAndWithoutMark)
 	         {"41 00 42", true, "A"},
 	     }) {
 		std::vector<uint8_t> bytes = FromHex(c.bytes);
-		CMemFile file(bytes.data(), static_cast<uint32_t>(bytes.size()));
+		CMemFile file(bytes);
 		EXPECT_EQ(file.ReadStringBody(c.optUTF8, bytes.size()).utf8_string(), c.text) << c.bytes;
 	}
 }
@@ -145,7 +145,7 @@ TEST(SafeFile, TextsAreReadWithAndWithoutMark)
 TEST(SafeFile, ALengthBeyondTheEndIsRefusedOrCutShort)
 {
 	const std::vector<uint8_t> bytes = FromHex("64 00 00 00 61 62 63");
-	CMemFile file(bytes.data(), static_cast<uint32_t>(bytes.size()));
+	CMemFile file(bytes);
 	EXPECT_EQ(file.ReadString(false, 4, true), "abc");
 	file.Rewind();
 	EXPECT_THROW((void)file.ReadString(false, 4), CEOFException);

@@ -14,7 +14,7 @@ namespace {
 
 CTag ReadOne(const std::vector<uint8_t>& bytes, bool optUTF8 = true)
 {
-	CMemFile file(bytes.data(), static_cast<uint32_t>(bytes.size()));
+	CMemFile file(bytes);
 	CTag tag(file, optUTF8);
 	EXPECT_TRUE(file.Eof()) << HexOf(bytes);
 	return tag;
@@ -137,9 +137,9 @@ TEST(Tag, OthersAreRefusedWithTheirReason)
 TEST(Tag, ATextKeepsItsCharactersWhenARecordIsSavedAgain)
 {
 	const std::vector<uint8_t> stored = Written({CTagString(TAG_FILENAME, wxString::FromUTF8("имя"))});
-	CMemFile first(stored.data(), static_cast<uint32_t>(stored.size()));
+	CMemFile first(stored);
 	const std::vector<uint8_t> again = Written(first.ReadTagList(true));
-	CMemFile second(again.data(), static_cast<uint32_t>(again.size()));
+	CMemFile second(again);
 	EXPECT_EQ(second.ReadTagList(false).Find(TAG_FILENAME).GetStr(), wxString::FromUTF8("имя"));
 }
 
@@ -160,7 +160,7 @@ TEST(TagList, LeavesOutWhatHasNoWrittenForm)
 	const TagList tags{ReadOne(FromHex("85 24 00 00 00 00 01")), CTag(), CTagCouple(0x24, 1, 2)};
 	const std::vector<uint8_t> bytes = Written(tags);
 	EXPECT_EQ(bytes[0], 1);
-	CMemFile file(bytes.data(), static_cast<uint32_t>(bytes.size()));
+	CMemFile file(bytes);
 	EXPECT_EQ(file.ReadTagList(true).Find(0x24).GetCouple(), CTag::Couple(1, 2));
 	EXPECT_TRUE(file.Eof());
 	EXPECT_EQ(HexOf(Written({})), "00");
@@ -184,7 +184,7 @@ TEST(TagList, AStreamCanWriteATagWithoutItsMark)
 	file.WriteTag(CTagString(0x23, "a", EncodingUtf8Bom));
 	EXPECT_EQ(HexOf(file.GetData()), expected);
 	const std::vector<uint8_t> plain = FromHex("03 01 00 41 2A 00 00 00");
-	CMemFile plainFile(plain.data(), static_cast<uint32_t>(plain.size()));
+	CMemFile plainFile(plain);
 	EXPECT_EQ(plainFile.ReadIntTagValue(), 42U);
 }
 

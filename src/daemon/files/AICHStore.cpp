@@ -90,7 +90,7 @@ wxString ReadRecord(CFile& file, uint64_t position, CAICHHashTree& root)
 		return "Available Hashs and expected hashcount differ!";
 	}
 	const std::vector<uint8_t> hashes = file.ReadBytes(head.count * HASHSIZE);
-	CMemFile in(hashes.data(), static_cast<uint32_t>(hashes.size()));
+	CMemFile in(std::span<const uint8_t>{hashes});
 	root.LoadLowestLevelHashs(in);
 	CSHA algorithm;
 	root.ReCalculateHash(algorithm, false);

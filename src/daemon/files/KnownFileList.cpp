@@ -4,6 +4,7 @@
 
 #include "daemon/files/KnownFile.h"
 #include "data/MemFile.h"
+#include "libs/common/Bytes.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -45,8 +46,7 @@ void CKnownFileList::Load(const CPath& path)
 	if (error) {
 		AddLogLine(CFormat("WARNING: %s cannot be opened.") % FILE_NAME, LOG_CRITICAL);
 	} else {
-		CMemFile file(
-		    reinterpret_cast<const uint8_t*>(content.data()), static_cast<uint32_t>(content.size()));
+		CMemFile file(AsBytes(content));
 		isWhole = LoadRecords(file);
 	}
 	if (!isWhole) {

@@ -4,6 +4,7 @@
 
 #include "daemon/files/KnownFile.h"
 #include "data/MemFile.h"
+#include "libs/common/Bytes.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -89,9 +90,8 @@ bool CKnownFileSaver::Write(const CMemFile& content)
 		return false;
 	}
 	m_mustKeepOldFile = false;
-	const std::span<const uint8_t> data = content.GetData();
-	const std::error_code error = platform::ReplaceFile(m_path.GetNative(),
-	    {reinterpret_cast<const char*>(data.data()), data.size()}, platform::ACCESS_PRIVATE);
+	const std::error_code error =
+	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE);
 	if (error) {
 		AddLogLine(CFormat("Error while saving %s file: %s") % name % ErrorText(error.value()), LOG_CRITICAL);
 		return false;

@@ -9,6 +9,7 @@
 #include "daemon/prefs/Preferences.h"
 #include "data/CFile.h"
 #include "data/RandomPool.h"
+#include "libs/common/Bytes.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -108,7 +109,7 @@ void CPreferences::Save() const
 void CPreferences::SaveUserHash() const
 {
 	std::string content(1, static_cast<char>(USER_HASH_VERSION));
-	content.append(reinterpret_cast<const char*>(UserHash.GetHash()), MD4HASH_LENGTH);
+	content += AsCharacters({UserHash.GetHash(), MD4HASH_LENGTH});
 	const std::string path = ToNativePath(m_configDir + "preferences.dat");
 	if (const std::error_code error = platform::ReplaceFile(path, content, platform::ACCESS_PRIVATE)) {
 		const wxString reason = wxString::FromUTF8(error.message());

@@ -1,16 +1,14 @@
 #include "libs/common/MD5Sum.h"
 
-#include <string>
-
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
 #include <cryptopp/md5.h>
 
+#include "libs/common/Bytes.h"
 #include "libs/common/Hex.h"
 
 wxString MD5Sum::Calculate(const wxString& text)
 {
-	const std::string bytes = text.utf8_string();
-	return Calculate(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
+	return Calculate(AsBytes(text.utf8_string()));
 }
 
 wxString MD5Sum::Calculate(std::span<const uint8_t> data)

@@ -14,7 +14,6 @@ public:
 	MD5Sum() = default;
 	explicit MD5Sum(const wxString& text) { Calculate(text); }
 	explicit MD5Sum(std::span<const uint8_t> data) { Calculate(data); }
-	MD5Sum(const uint8_t* data, std::size_t length) : MD5Sum(std::span(data, length)) {}
 
 	/// Both return what GetHash does.
 	wxString Calculate(const wxString& text);

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <iterator>
 
+#include "libs/common/Bytes.h"
 #include "libs/common/Format.h"
 #include "libs/i2p/DatagramSize.h"
 #include "libs/i2p/SamCommands.h"
@@ -363,9 +364,9 @@ bool CSam::HandleNextReply()
 		return false;
 	}
 	const SamReply reply = *std::exchange(m_reply, std::nullopt);
-	const auto* payload = reinterpret_cast<const uint8_t*>(m_input.data()) + m_inputTaken;
+	const std::string_view payload = std::string_view(m_input).substr(m_inputTaken, m_payloadSize);
 	m_inputTaken += m_payloadSize;
-	OnReply(reply, {payload, m_payloadSize});
+	OnReply(reply, AsBytes(payload));
 	return true;
 }
 

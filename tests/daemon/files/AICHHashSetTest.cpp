@@ -38,7 +38,7 @@ CAICHHashSet Download(const CAICHHashTree& tree)
 
 bool Take(CAICHHashSet& set, uint64_t partStart, std::span<const uint8_t> data)
 {
-	CMemFile in(data.data(), static_cast<uint32_t>(data.size()));
+	CMemFile in(data);
 	return set.ReadRecoveryData(partStart, in, "file");
 }
 
