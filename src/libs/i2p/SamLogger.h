@@ -33,8 +33,5 @@ extern SamLoggers g_samLoggers;
 		}                                                                                                    \
 	} while (false)
 
-/// Sixteen bytes a line, as numbers and as characters. Without a label there is no word about success.
-[[nodiscard]] wxString SamHexDump(std::string_view bytes, const wxString& label, bool ok = true);
-
 /// A line of the bridge or for it that may be logged: private keys are left out.
 [[nodiscard]] std::string HidePrivateKeys(std::string_view line);

@@ -6,6 +6,7 @@
 
 #include "libs/common/Bytes.h"
 #include "libs/common/Format.h"
+#include "libs/common/MemoryDump.h"
 #include "libs/i2p/DatagramSize.h"
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
@@ -292,7 +293,7 @@ bool CSam::FillOutput()
 	m_isOutputPosted = false;
 	while (!m_output.empty() && m_writing.size() < WRITE_BLOCK) {
 		const Output& next = m_output.front();
-		SAM_LOG(session, Debug, SamHexDump(HidePrivateKeys(next.bytes), "*WW*"));
+		SAM_LOG(session, Debug, DumpMemoryToText(AsBytes(HidePrivateKeys(next.bytes)), "*WW*"));
 		m_writing += next.bytes;
 		m_outputSize -= next.bytes.size();
 		m_output.pop_front();

@@ -94,11 +94,3 @@ TEST(SamLogger, PrivateKeysStayOutOfTheLog)
 		EXPECT_EQ(HidePrivateKeys(line), shown);
 	}
 }
-
-TEST(SamLogger, DumpsSixteenBytesALine)
-{
-	EXPECT_EQ(SamHexDump("0123456789abcdef\n\x80", "in"),
-	    "in - ok=true, 18 bytes\n"
-	    "00000000  30 31 32 33 34 35 36 37  38 39 61 62 63 64 65 66  |0123456789abcdef|\n"
-	    "00000010  0a 80                                             | .              |\n");
-}

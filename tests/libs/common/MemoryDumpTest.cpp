@@ -1,4 +1,4 @@
-#include "data/MemoryDump.h"
+#include "libs/common/MemoryDump.h"
 
 #include <array>
 
