@@ -9,7 +9,7 @@
 #include "data/MD4Hash.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
-#include "libs/common/LittleEndian.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/DatagramSize.h"
 

@@ -2,6 +2,8 @@
 
 #include <cryptopp/sha.h>
 
+#include "libs/common/ByteOrder.h"
+
 class CSHA::Engine : public CryptoPP::SHA1 {
 public:
 	using SHA1::StateBuf;
@@ -34,8 +36,8 @@ void CSHA::GetHash(CAICHHash& hash)
 		hash = *m_digest;
 		return;
 	}
-	for (std::size_t i = 0; i < CAICHHash::HASHSIZE; ++i) {
-		const CryptoPP::word32 word = m_engine->StateBuf()[i / 4];
-		hash.GetRawHash()[i] = static_cast<uint8_t>(word >> (24 - i % 4 * 8));
+	constexpr std::size_t WORD = sizeof(CryptoPP::word32);
+	for (std::size_t i = 0; i < CAICHHash::HASHSIZE / WORD; ++i) {
+		StoreBigEndian({hash.GetRawHash() + i * WORD, WORD}, m_engine->StateBuf()[i]);
 	}
 }

@@ -7,8 +7,8 @@
 #include "data/MD4Hash.h"
 #include "data/StringCoding.h"
 #include "kademlia/utils/UInt128.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
-#include "libs/common/LittleEndian.h"
 #include "libs/i2p/I2PAddress.h"
 
 namespace {

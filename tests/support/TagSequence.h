@@ -5,7 +5,7 @@
 
 #include "data/MemFile.h"
 #include "data/Tag.h"
-#include "libs/common/LittleEndian.h"
+#include "libs/common/ByteOrder.h"
 #include "support/Hex.h"
 
 /// Puts the numbers that the next written tags will carry into expected bytes, one for each "#".

@@ -9,9 +9,9 @@
 #include "data/MemFile.h"
 #include "data/PartSize.h"
 #include "data/SHA.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
-#include "libs/common/LittleEndian.h"
 #include "libs/common/Log.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <random>
 
-#include "libs/common/LittleEndian.h"
+#include "libs/common/ByteOrder.h"
 
 namespace {
 
@@ -21,9 +21,8 @@ unsigned RandomBit()
 CUInt128::CUInt128(const uint8_t* bytes)
 {
 	for (uint32_t& word : m_words) {
-		for (int i = 0; i < 4; ++i) {
-			word = word << 8 | *bytes++;
-		}
+		word = static_cast<uint32_t>(LoadBigEndian({bytes, sizeof(word)}));
+		bytes += sizeof(word);
 	}
 }
 
@@ -39,9 +38,8 @@ void CUInt128::ToByteArray(uint8_t* bytes) const
 {
 	wxCHECK_RET(bytes != nullptr, "Destination buffer missing.");
 	for (const uint32_t word : m_words) {
-		for (int shift = 24; shift >= 0; shift -= 8) {
-			*bytes++ = static_cast<uint8_t>(word >> shift);
-		}
+		StoreBigEndian({bytes, sizeof(word)}, word);
+		bytes += sizeof(word);
 	}
 }
 

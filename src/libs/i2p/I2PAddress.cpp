@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
-#include "libs/common/LittleEndian.h"
 #include "libs/common/Log.h"
 
 namespace {
@@ -74,7 +74,7 @@ uint32_t FirstFourBytes(const CI2PAddress::Raw& raw)
 void CheckCertificate(const CI2PAddress::Raw& raw)
 {
 	const uint8_t type = raw[384];
-	const unsigned length = unsigned{raw[385]} << 8 | raw[386];
+	const uint64_t length = LoadBigEndian(std::span(raw).last(2));
 	if (type != 0 || length != 0) {
 		throw CI2PAddress::DataFormatException(
 		    CFormat("Invalid address : hashCode=%u certType=%u certLength=%u") % FirstFourBytes(raw) % type %

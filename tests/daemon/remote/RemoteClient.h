@@ -20,7 +20,7 @@ public:
 		if (header.size() != 8) {
 			return CECPacket(EC_OP_AUTH_FAIL);
 		}
-		const std::size_t length = ReadBigEndian(std::span(header).last(4));
+		const std::size_t length = LoadBigEndian(std::span(header).last(4));
 		return ReadPacket(m_bytes.Receive(length), false);
 	}
 

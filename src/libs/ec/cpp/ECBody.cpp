@@ -6,6 +6,7 @@
 
 #include <zlib.h>
 
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -47,7 +48,7 @@ public:
 		if (m_utf8Numbers) {
 			length = EncodeUTF8Number(bytes, value);
 		} else {
-			WriteBigEndian(std::span(bytes).first(width), value);
+			StoreBigEndian(std::span(bytes).first(width), value);
 		}
 		WriteBuffer({bytes.data(), length});
 	}
@@ -132,7 +133,7 @@ public:
 			m_left = m_left.subspan(length);
 			return width == 4 ? value : value & ((1U << 8 * width) - 1);
 		}
-		return static_cast<uint32_t>(ReadBigEndian(ReadBuffer(width)));
+		return static_cast<uint32_t>(LoadBigEndian(ReadBuffer(width)));
 	}
 
 	std::span<const uint8_t> ReadBuffer(std::size_t length)

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/ec/cpp/ECBody.h"
-#include "libs/ec/cpp/ECNumber.h"
 
 namespace {
 
@@ -124,8 +124,8 @@ std::vector<uint8_t> CECSocket::WriteFrame(const CECPacket& packet) const
 		throw CInvalidParamsEx(CFormat("%u bytes") % body.size());
 	}
 	std::array<uint8_t, HEADER_SIZE> header{};
-	WriteBigEndian(std::span(header).first(4), flags);
-	WriteBigEndian(std::span(header).last(4), body.size());
+	StoreBigEndian(std::span(header).first(4), flags);
+	StoreBigEndian(std::span(header).last(4), body.size());
 	body.insert(body.begin(), header.begin(), header.end());
 	return body;
 }
@@ -217,8 +217,8 @@ void CECSocket::OnInput()
 bool CECSocket::ReadHeader()
 {
 	const std::span<const uint8_t> header = m_received.GetData();
-	m_flags = static_cast<uint32_t>(ReadBigEndian(header.first(4)));
-	m_frameLength = static_cast<uint32_t>(ReadBigEndian(header.last(4)));
+	m_flags = static_cast<uint32_t>(LoadBigEndian(header.first(4)));
+	m_frameLength = static_cast<uint32_t>(LoadBigEndian(header.last(4)));
 	if (m_frameLength > MAX_FRAME_BODY) {
 		LogProblem(CFormat("ReadHeader: packet too big: %d") % m_frameLength);
 		return false;

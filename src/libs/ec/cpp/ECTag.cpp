@@ -5,10 +5,10 @@
 #include <cmath>
 #include <cstring>
 
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TextEncoding.h"
-#include "libs/ec/cpp/ECNumber.h"
 #include "libs/ec/cpp/ECValueMap.h"
 
 namespace {
@@ -35,7 +35,7 @@ CECTag::CECTag(uint16_t name, IntegerTag, uint64_t value) : m_name(name)
 		m_dataType = EC_TAGTYPE_UINT8;
 	}
 	m_data = ECBytes(1U << (m_dataType - EC_TAGTYPE_UINT8));
-	WriteBigEndian({m_data.Data(), m_data.Size()}, value);
+	StoreBigEndian({m_data.Data(), m_data.Size()}, value);
 }
 
 CECTag::CECTag(uint16_t name, double value, int digits) : m_name(name), m_dataType(EC_TAGTYPE_DOUBLE)
@@ -67,7 +67,7 @@ CECTag::CECTag(uint16_t name, const ECIPv4Endpoint& endpoint)
     : m_data(6), m_name(name), m_dataType(EC_TAGTYPE_IPV4)
 {
 	std::copy(endpoint.address.begin(), endpoint.address.end(), m_data.Data());
-	WriteBigEndian({m_data.Data() + 4, 2}, endpoint.port);
+	StoreBigEndian({m_data.Data() + 4, 2}, endpoint.port);
 }
 
 CECTag CECTag::Received(
@@ -113,7 +113,7 @@ uint64_t CECTag::GetInt() const
 	const bool integer = m_dataType >= EC_TAGTYPE_UINT8 && m_dataType <= EC_TAGTYPE_UINT64;
 	const auto type = integer ? static_cast<ECTagType>(m_dataType) : EC_TAGTYPE_UINT8;
 	const std::size_t width = std::size_t{1} << (type - EC_TAGTYPE_UINT8);
-	return Holds(type, width) ? ReadBigEndian({m_data.Data(), width}) : 0;
+	return Holds(type, width) ? LoadBigEndian({m_data.Data(), width}) : 0;
 }
 
 void CECTag::CheckWidth(std::size_t width) const
@@ -174,7 +174,7 @@ ECIPv4Endpoint CECTag::GetIPv4Data() const
 	ECIPv4Endpoint endpoint;
 	if (Holds(EC_TAGTYPE_IPV4, 6)) {
 		std::copy_n(m_data.Data(), endpoint.address.size(), endpoint.address.begin());
-		endpoint.port = static_cast<uint16_t>(ReadBigEndian({m_data.Data() + 4, 2}));
+		endpoint.port = static_cast<uint16_t>(LoadBigEndian({m_data.Data() + 4, 2}));
 	}
 	return endpoint;
 }

@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "libs/common/ByteOrder.h"
 #include "libs/ec/cpp/ECBody.h"
-#include "libs/ec/cpp/ECNumber.h"
 
 /// A packet as it travels.
 [[nodiscard]] inline std::vector<uint8_t> Frame(uint32_t flags, const CECPacket& packet)
@@ -13,8 +13,8 @@
 		body = DeflateBody(body);
 	}
 	std::vector<uint8_t> frame(8);
-	WriteBigEndian(std::span(frame).first(4), flags);
-	WriteBigEndian(std::span(frame).last(4), body.size());
+	StoreBigEndian(std::span(frame).first(4), flags);
+	StoreBigEndian(std::span(frame).last(4), body.size());
 	frame.insert(frame.end(), body.begin(), body.end());
 	return frame;
 }
