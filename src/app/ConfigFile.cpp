@@ -36,7 +36,7 @@ std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& path)
 	// The toolkit refuses a whole file for one byte that is not UTF-8, and the first group for a byte-order
 	// mark, which some editors write.
 	std::string_view lines = content;
-	lines.remove_prefix(lines.starts_with("\xEF\xBB\xBF") ? 3 : 0);
+	lines.remove_prefix(lines.starts_with(UTF8_MARK) ? UTF8_MARK.size() : 0);
 	const std::string text = TextOfLines(lines).utf8_string();
 	wxMemoryInputStream stream(text.data(), text.size());
 	// The toolkit takes a group that stands twice for a mistake in the program.

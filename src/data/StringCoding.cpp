@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
-
 /// Empty when a character lies beyond U+00FF.
 std::string ToLatin1(const wxString& text)
 {

@@ -4,18 +4,17 @@
 #include <string_view>
 
 #include "libs/common/Path.h"
+#include "libs/common/TextEncoding.h"
 #include "libs/platform/File.h"
 
 namespace {
-
-constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
 
 bool IsText(std::string_view start)
 {
 	for (std::size_t i = 0; i < start.size(); ++i) {
 		const char c = start[i];
 		const bool isReadable = (c >= ' ' && c <= '~') || (c >= '\t' && c <= '\r');
-		if (!isReadable && (i >= BYTE_ORDER_MARK.size() || c != BYTE_ORDER_MARK[i])) {
+		if (!isReadable && (i >= UTF8_MARK.size() || c != UTF8_MARK[i])) {
 			return false;
 		}
 	}

@@ -4,6 +4,9 @@
 
 #include <wx/string.h>
 
+/// Some programs begin a UTF-8 text with these bytes.
+inline constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
+
 /// Makes the program's text UTF-8 whatever the user's locale says, numbers are written with a decimal point,
 /// and files with names that are not UTF-8 can be opened. Call it first thing in main, before threads, and
 /// again after everything that sets a locale: a graphical toolkit's start, the choice of a language.

@@ -30,8 +30,8 @@ bool IsComment(std::string_view line)
 std::error_code ReadUtf8(const CPath& path, std::string& content)
 {
 	std::error_code error = platform::ReadWholeFile(path.GetNative(), content);
-	if (content.starts_with("\xEF\xBB\xBF")) {
-		content.erase(0, 3);
+	if (content.starts_with(UTF8_MARK)) {
+		content.erase(0, UTF8_MARK.size());
 	} else if (!error && (content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF"))) {
 		const wxString text = StrictTextOf(content, wxConvAuto());
 		if (text.empty() && content.size() > 2) {
