@@ -9,7 +9,6 @@
 #include "app/HttpMessage.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
 #include "libs/platform/TcpStream.h"
 
@@ -109,13 +108,13 @@ void CheckSize(uint64_t size, uint64_t limit)
 }
 
 /// A name of its own for every transfer, also for two with the same target.
-CPath PartialName(const CPath& target)
+std::string PartialName(const CPath& target)
 {
 	static std::atomic<unsigned> transfers = 0;
-	return target.AppendExt(CFormat(".new%u") % transfers++);
+	return target.AppendExt(CFormat(".new%u") % transfers++).GetNative();
 }
 
-void WriteContent(Answer& answer, platform::File& file, uint64_t maxSize, const HTTPProgress& progress)
+void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize, const HTTPProgress& progress)
 {
 	const std::optional<uint64_t> size = answer.head.length;
 	CheckSize(size.value_or(0), maxSize);
@@ -138,24 +137,15 @@ void WriteContent(Answer& answer, platform::File& file, uint64_t maxSize, const 
 	AddLogLine(CFormat(_("Downloaded %d bytes")) % received);
 }
 
-/// Writes beside the target, then takes its place.
 void Save(Answer& answer, const HTTPRequest& request, const HTTPProgress& progress)
 {
-	const CPath partial = PartialName(request.target);
-	platform::File file;
-	if (file.Open(partial.GetNative(), platform::File::Mode::Write)) {
+	platform::Replacement file(request.target.GetNative(), PartialName(request.target));
+	if (file.Open()) {
 		throw Failure{
 		    CFormat(_("Unable to create destination file %s for download!")) % request.target.GetPrintable()};
 	}
-	try {
-		WriteContent(answer, file, request.maxSize, progress);
-		Check(platform::MoveIntoPlace(file, partial.GetNative(), request.target.GetNative()),
-		    _("Critical error while writing downloaded file"));
-	} catch (const Failure&) {
-		file.Close();
-		CPath::RemoveFile(partial);
-		throw;
-	}
+	WriteContent(answer, file, request.maxSize, progress);
+	Check(file.Commit(), _("Critical error while writing downloaded file"));
 }
 
 HTTPResult Fetch(const HTTPRequest& request, const HTTPProxy& proxy, const std::stop_token& stop,

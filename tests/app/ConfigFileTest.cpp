@@ -64,14 +64,14 @@ TEST(ConfigFile, AFailedSaveKeepsTheOldFileAndIsTriedAgain)
 	WriteWholeFile(file, "[Pelda]\nNick=old\n");
 	const auto config = CConfigFile::Open(file);
 	const CapturedLog log;
-	fs::create_directory(file + ".new"); // in the way of new content
-	EXPECT_TRUE(config->Flush());        // there is none yet
+	fs::create_directory(dir.File(".orvex.conf.new")); // in the way of new content
+	EXPECT_TRUE(config->Flush());                      // there is none yet
 	config->Write("/Pelda/Nick", "new");
 	EXPECT_FALSE(config->Flush());
 	EXPECT_TRUE(log.Contains("Cannot save the configuration file"));
 	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "old");
 
-	fs::remove(file + ".new");
+	fs::remove(dir.File(".orvex.conf.new"));
 	EXPECT_TRUE(config->Flush());
 	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "new");
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstdio>
 #include <memory>
 #include <string_view>
 
@@ -24,22 +23,10 @@ constexpr uint64_t MAX_SIZE = uint64_t(256) << 20;
 
 using Block = std::array<char, 32768>;
 
-/// The new content of a file. It replaces the old one on Commit, and is gone otherwise.
-class Replacement {
+/// The new content of a file, which replaces the old one on Commit.
+class Output {
 public:
-	explicit Replacement(const CPath& target) : m_target(target.GetNative()), m_path(m_target + ".new")
-	{
-		m_isGood = !m_file.Open(m_path, platform::File::Mode::Write);
-		m_isLeftOver = m_isGood;
-	}
-	~Replacement()
-	{
-		if (m_isLeftOver) {
-			std::remove(m_path.c_str());
-		}
-	}
-	Replacement(const Replacement&) = delete;
-	Replacement& operator=(const Replacement&) = delete;
+	explicit Output(const CPath& target) : m_file(target.GetNative()) { m_isGood = !m_file.Open(); }
 
 	bool Write(const void* data, std::size_t size)
 	{
@@ -50,19 +37,12 @@ public:
 
 	[[nodiscard]] bool IsEmpty() const { return m_size == 0; }
 
-	bool Commit()
-	{
-		m_isLeftOver = !m_isGood || platform::MoveIntoPlace(m_file, m_path, m_target);
-		return !m_isLeftOver;
-	}
+	bool Commit() { return m_isGood && !m_file.Commit(); }
 
 private:
-	std::string m_target;
-	std::string m_path;
-	platform::File m_file;
+	platform::Replacement m_file;
 	uint64_t m_size = 0;
 	bool m_isGood = false;
-	bool m_isLeftOver = false;
 };
 
 /// The packed bytes, always with the next two in sight while there are so many.
@@ -107,7 +87,7 @@ public:
 	Inflater& operator=(const Inflater&) = delete;
 
 	/// False for a member that is damaged or not complete, or when the output refuses.
-	bool UnpackMember(Input& input, Replacement& output)
+	bool UnpackMember(Input& input, Output& output)
 	{
 		int result = m_isGood ? inflateReset(&m_stream) : Z_MEM_ERROR;
 		while (result == Z_OK) {
@@ -134,7 +114,7 @@ private:
 };
 
 /// False for a damaged entry, or when the output refuses.
-bool UnpackEntry(wxZipInputStream& zip, Replacement& output)
+bool UnpackEntry(wxZipInputStream& zip, Output& output)
 {
 	Block block;
 	while (zip.Read(block.data(), block.size()).LastRead() != 0) {
@@ -167,7 +147,7 @@ UnpackResult UnpackArchive(const CPath& path, const std::vector<std::string>& me
 bool UnpackGZipFile(const CPath& path)
 {
 	Input input(path);
-	Replacement output(path);
+	Output output(path);
 	Inflater inflater;
 	do {
 		if (!inflater.UnpackMember(input, output)) {
@@ -189,7 +169,7 @@ bool UnpackZipFile(const CPath& path, const std::vector<std::string>& members)
 		if (entry->IsDir() || std::ranges::find(members, name) == members.end()) {
 			continue;
 		}
-		Replacement output(path);
+		Output output(path);
 		if (!UnpackEntry(zip, output)) {
 			return false;
 		}

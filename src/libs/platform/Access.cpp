@@ -1,9 +1,8 @@
 #include "libs/platform/Access.h"
 
-#include <cerrno>
 #include <sys/stat.h>
 
-#include "libs/platform/Descriptor.h"
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -21,10 +20,8 @@ std::error_code MakePrivateDirectory(const std::string& path)
 std::error_code MakePrivate(const std::string& path)
 {
 	struct stat status {};
-	if (stat(path.c_str(), &status) == -1 || chmod(path.c_str(), status.st_mode & 0700) == -1) {
-		return LastError();
-	}
-	return {};
+	const std::error_code error = ErrorOf(stat(path.c_str(), &status));
+	return error ? error : ErrorOf(chmod(path.c_str(), status.st_mode & 0700));
 }
 
 } // namespace platform

@@ -1,12 +1,13 @@
 #include "libs/platform/Background.h"
 
 #include <array>
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -16,16 +17,11 @@ namespace {
 int WaitForStart(const Descriptor& report, pid_t child)
 {
 	char byte = 0;
-	ssize_t count = read(report.Get(), &byte, 1);
-	while (count == -1 && errno == EINTR) {
-		count = read(report.Get(), &byte, 1);
-	}
-	if (count == 1) {
+	if (Insist([&] { return read(report.Get(), &byte, 1); }) == 1) {
 		return EXIT_SUCCESS;
 	}
 	int status = 0;
-	while (waitpid(child, &status, 0) == -1 && errno == EINTR) {
-	}
+	Insist([&] { return waitpid(child, &status, 0); });
 	return WIFEXITED(status) ? WEXITSTATUS(status) : EXIT_FAILURE;
 }
 

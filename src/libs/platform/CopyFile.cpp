@@ -1,13 +1,12 @@
 #include "libs/platform/CopyFile.h"
 
-#include <algorithm>
-#include <climits>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -15,20 +14,7 @@ namespace {
 
 constexpr std::size_t BLOCK = std::size_t(256) << 10;
 
-/// DIRECTORY/.NAME.new, which is nobody else's file and is not shared. A long name is cut for it.
-std::string NameBeside(const std::string& path)
-{
-	constexpr std::string_view ENDING = ".new";
-	const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
-	const std::string name = "." + path.substr(nameStart);
-	std::size_t length = std::min(name.size(), NAME_MAX - ENDING.size());
-	while (length < name.size() && (name[length] & 0xC0) == 0x80) {
-		--length; // not inside a UTF-8 character
-	}
-	return path.substr(0, nameStart).append(name, 0, length).append(ENDING);
-}
-
-std::error_code CopyContent(File& from, File& to, const std::function<bool()>& shouldStop)
+std::error_code CopyContent(File& from, Replacement& to, const std::function<bool()>& shouldStop)
 {
 	std::vector<char> block(BLOCK);
 	std::size_t count = block.size();
@@ -43,18 +29,6 @@ std::error_code CopyContent(File& from, File& to, const std::function<bool()>& s
 		}
 	}
 	return error;
-}
-
-std::error_code Commit(File& written, const std::string& path, const std::string& to, bool overwrite)
-{
-	if (overwrite) {
-		return MoveIntoPlace(written, path, to);
-	}
-	std::error_code error = written.FlushToDisk();
-	if (!error) {
-		error = RenameWithoutReplacing(path, to);
-	}
-	return error ? error : FlushDirectoryOf(to);
 }
 
 } // namespace
@@ -73,20 +47,15 @@ std::error_code CopyFile(
 	if (!overwrite && access(to.c_str(), F_OK) == 0) {
 		return std::make_error_code(std::errc::file_exists);
 	}
-	const std::string path = NameBeside(to);
-	unlink(path.c_str());
-	File copy;
-	if (const std::error_code error = copy.Open(path, File::Mode::WriteNew, status.st_mode & 0777)) {
-		return error;
-	}
-	std::error_code error = CopyContent(source, copy, shouldStop);
+	Replacement copy(to);
+	std::error_code error = copy.Open(status.st_mode & 0777);
 	if (!error) {
-		error = Commit(copy, path, to, overwrite);
+		error = CopyContent(source, copy, shouldStop);
 	}
 	if (error) {
-		unlink(path.c_str());
+		return error;
 	}
-	return error;
+	return overwrite ? copy.Commit() : copy.CommitWithoutReplacing();
 }
 
 } // namespace platform

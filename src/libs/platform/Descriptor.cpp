@@ -1,14 +1,10 @@
 #include "libs/platform/Descriptor.h"
 
-#include <cerrno>
 #include <unistd.h>
 
-namespace platform {
+#include "libs/platform/SystemCall.h"
 
-std::error_code LastError()
-{
-	return {errno, std::generic_category()};
-}
+namespace platform {
 
 Descriptor::~Descriptor()
 {
@@ -30,7 +26,7 @@ std::error_code Descriptor::Close()
 		return {};
 	}
 	// Linux frees the number also when it reports an error: a second try could close somebody else's file.
-	return close(std::exchange(m_number, -1)) == 0 ? std::error_code() : LastError();
+	return ErrorOf(close(std::exchange(m_number, -1)));
 }
 
 } // namespace platform

@@ -5,9 +5,6 @@
 
 namespace platform {
 
-/// The error that the last system call of this thread left behind.
-[[nodiscard]] std::error_code LastError();
-
 /// Owns one descriptor of the system, whatever is behind it, and closes it at the end.
 class Descriptor {
 public:

@@ -1,6 +1,5 @@
 #include "libs/platform/Disk.h"
 
-#include <cerrno>
 #include <fcntl.h>
 #include <fstream>
 #include <linux/magic.h>
@@ -9,6 +8,8 @@
 #include <sys/statfs.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
+
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -81,12 +82,7 @@ std::error_code ReserveSpace(File& file, std::uint64_t size)
 		return {};
 	}
 	// not posix_fallocate: that one writes zeros where the file system cannot reserve
-	while (fallocate(file.GetDescriptor(), 0, 0, static_cast<off_t>(size)) == -1) {
-		if (errno != EINTR) {
-			return LastError();
-		}
-	}
-	return {};
+	return ErrorOf(Insist([&] { return fallocate(file.GetDescriptor(), 0, 0, static_cast<off_t>(size)); }));
 }
 
 } // namespace platform

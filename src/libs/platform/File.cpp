@@ -1,10 +1,11 @@
 #include "libs/platform/File.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -25,22 +26,6 @@ int FlagsOf(File::Mode mode)
 		break;
 	}
 	return O_RDONLY;
-}
-
-/// Repeats a system call for as long as signals interrupt it.
-template <typename Call>
-auto Insist(Call call)
-{
-	auto result = call();
-	while (result == -1 && errno == EINTR) {
-		result = call();
-	}
-	return result;
-}
-
-std::error_code ResultOf(int returned)
-{
-	return returned == -1 ? LastError() : std::error_code();
 }
 
 } // namespace
@@ -102,8 +87,7 @@ std::error_code File::Write(const void* from, std::size_t size, std::size_t* cou
 
 std::error_code File::Seek(std::uint64_t position)
 {
-	return lseek(m_descriptor.Get(), static_cast<off_t>(position), SEEK_SET) == -1 ? LastError()
-	                                                                               : std::error_code();
+	return ErrorOf(lseek(m_descriptor.Get(), static_cast<off_t>(position), SEEK_SET));
 }
 
 std::uint64_t File::GetPosition() const
@@ -114,7 +98,7 @@ std::uint64_t File::GetPosition() const
 std::error_code File::GetLength(std::uint64_t& length) const
 {
 	struct stat status {};
-	const std::error_code error = ResultOf(fstat(m_descriptor.Get(), &status));
+	const std::error_code error = ErrorOf(fstat(m_descriptor.Get(), &status));
 	length = static_cast<std::uint64_t>(status.st_size);
 	return error;
 }
@@ -127,12 +111,12 @@ std::uint64_t File::GetLength() const
 
 std::error_code File::SetLength(std::uint64_t length)
 {
-	return ResultOf(Insist([&] { return ftruncate(m_descriptor.Get(), static_cast<off_t>(length)); }));
+	return ErrorOf(Insist([&] { return ftruncate(m_descriptor.Get(), static_cast<off_t>(length)); }));
 }
 
 std::error_code File::FlushToDisk()
 {
-	return ResultOf(Insist([&] { return fsync(m_descriptor.Get()); }));
+	return ErrorOf(Insist([&] { return fsync(m_descriptor.Get()); }));
 }
 
 std::error_code ReadWholeFile(const std::string& path, std::string& content)

@@ -1,11 +1,11 @@
 #include "libs/platform/LockFile.h"
 
-#include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 
 #include "libs/platform/File.h"
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -40,10 +40,8 @@ std::error_code LockFile::Take(const std::string& path, int operation)
 		if (!file.IsOpen()) {
 			return LastError();
 		}
-		while (flock(file.Get(), operation) == -1) {
-			if (errno != EINTR) {
-				return LastError();
-			}
+		if (const std::error_code error = ErrorOf(Insist([&] { return flock(file.Get(), operation); }))) {
+			return error;
 		}
 		if (IsStillAt(file, path)) {
 			m_file = std::move(file);

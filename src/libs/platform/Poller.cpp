@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
 #include <climits>
 #include <cstdint>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
+
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -26,8 +27,7 @@ std::error_code Poller::Add(const Descriptor& descriptor, void* owner)
 	epoll_event event{};
 	event.events = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET;
 	event.data.ptr = owner;
-	return epoll_ctl(m_epoll.Get(), EPOLL_CTL_ADD, descriptor.Get(), &event) == 0 ? std::error_code()
-	                                                                              : LastError();
+	return ErrorOf(epoll_ctl(m_epoll.Get(), EPOLL_CTL_ADD, descriptor.Get(), &event));
 }
 
 std::vector<Poller::Event> Poller::Wait(std::optional<std::chrono::milliseconds> time)

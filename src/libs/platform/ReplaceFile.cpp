@@ -1,12 +1,31 @@
 #include "libs/platform/ReplaceFile.h"
 
-#include <cerrno>
-#include <cstdio>
+#include <algorithm>
+#include <climits>
 #include <fcntl.h>
 #include <unistd.h>
+#include <utility>
+
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
+namespace {
+
+/// DIRECTORY/.NAME.new, which is nobody else's file and is not shared. A long name is cut for it.
+std::string NameBeside(const std::string& path)
+{
+	constexpr std::string_view ENDING = ".new";
+	const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
+	const std::string name = "." + path.substr(nameStart);
+	std::size_t length = std::min(name.size(), NAME_MAX - ENDING.size());
+	while (length < name.size() && (name[length] & 0xC0) == 0x80) {
+		--length; // not inside a UTF-8 character
+	}
+	return path.substr(0, nameStart).append(name, 0, length).append(ENDING);
+}
+
+/// A rename is on the disk only when its directory is.
 std::error_code FlushDirectoryOf(const std::string& path)
 {
 	const std::size_t slash = path.rfind('/');
@@ -19,47 +38,77 @@ std::error_code FlushDirectoryOf(const std::string& path)
 	return errno == EINVAL || errno == EACCES ? std::error_code() : LastError();
 }
 
-namespace {
-
 std::error_code CloseAndRename(File& written, const std::string& path, const std::string& target)
 {
-	if (const std::error_code error = written.Close()) {
-		return error;
-	}
-	return rename(path.c_str(), target.c_str()) == 0 ? std::error_code() : LastError();
+	const std::error_code error = written.Close();
+	return error ? error : ErrorOf(rename(path.c_str(), target.c_str()));
 }
 
-using MoveFunction = std::error_code (*)(File& written, const std::string& path, const std::string& target);
-
-std::error_code Replace(const std::string& target, std::string_view content, int access, MoveFunction move)
+std::error_code Write(Replacement& file, std::string_view content, int access)
 {
-	const std::string path = target + ".new";
-	unlink(path.c_str()); // a left-over may have wider rights
-	File file;
-	std::error_code error = file.Open(path, File::Mode::WriteNew, access);
-	if (error) {
-		return error;
-	}
-	error = file.Write(content.data(), content.size());
-	if (!error) {
-		error = move(file, path, target);
-	}
-	if (error) {
-		unlink(path.c_str());
-	}
-	return error;
+	const std::error_code error = file.Open(access);
+	return error ? error : file.Write(content.data(), content.size());
 }
 
 } // namespace
 
+Replacement::Replacement(std::string target, std::string path)
+    : m_target(std::move(target)), m_path(path.empty() ? NameBeside(m_target) : std::move(path))
+{
+}
+
+Replacement::~Replacement()
+{
+	if (m_isLeftOver) {
+		unlink(m_path.c_str());
+	}
+}
+
+std::error_code Replacement::Open(int access)
+{
+	unlink(m_path.c_str()); // one of an earlier run may have wider rights
+	const std::error_code error = m_file.Open(m_path, File::Mode::WriteNew, access);
+	m_isLeftOver = !error;
+	return error;
+}
+
+std::error_code Replacement::Commit()
+{
+	return Finish(MoveIntoPlace(m_file, m_path, m_target));
+}
+
+std::error_code Replacement::CommitWithoutReplacing()
+{
+	std::error_code error = m_file.FlushToDisk();
+	if (!error) {
+		error = RenameWithoutReplacing(m_path, m_target);
+	}
+	return Finish(error ? error : FlushDirectoryOf(m_target));
+}
+
+std::error_code Replacement::CommitShortLived()
+{
+	return Finish(CloseAndRename(m_file, m_path, m_target));
+}
+
+std::error_code Replacement::Finish(const std::error_code& error)
+{
+	m_isLeftOver = static_cast<bool>(error);
+	return error;
+}
+
 std::error_code ReplaceFile(const std::string& target, std::string_view content, int access)
 {
-	return Replace(target, content, access, MoveIntoPlace);
+	Replacement file(target);
+	const std::error_code error = Write(file, content, access);
+	return error ? error : file.Commit();
 }
 
 std::error_code ReplaceShortLivedFile(const std::string& target, std::string_view content)
 {
-	return Replace(target, content, ACCESS_NORMAL, CloseAndRename);
+	Replacement file(target);
+	const std::error_code error = Write(file, content, ACCESS_NORMAL);
+	return error ? error : file.CommitShortLived();
 }
 
 std::error_code MoveIntoPlace(File& written, const std::string& path, const std::string& target)

@@ -8,24 +8,51 @@
 
 namespace platform {
 
-/// Gives a file new content: after a crash, a full disk or a power cut it holds the old content or the new,
-/// never a part. Writes TARGET.new beside it on the way; one writer for each target at a time.
+/// New content for a file: after a crash, a full disk or a power cut the file holds the old content or the
+/// new, never a part. It grows beside the file, in a hidden one, which is gone when it was not committed.
+class Replacement {
+public:
+	/// One writer for each path at a time.
+	/// @param path where the content grows, when it needs a name of its own; in the directory of the target
+	explicit Replacement(std::string target, std::string path = {});
+	~Replacement();
+	Replacement(const Replacement&) = delete;
+	Replacement& operator=(const Replacement&) = delete;
+
+	[[nodiscard]] std::error_code Open(int access = ACCESS_NORMAL);
+	[[nodiscard]] std::error_code Write(const void* from, std::size_t size)
+	{
+		return m_file.Write(from, size);
+	}
+
+	/// Returns when the content is on the disk, in the place of the target.
+	[[nodiscard]] std::error_code Commit();
+	/// The same, but fails with `file_exists` rather than replace a file.
+	[[nodiscard]] std::error_code CommitWithoutReplacing();
+	/// For what is worth nothing after a power cut: doesn't wait for the disk.
+	[[nodiscard]] std::error_code CommitShortLived();
+
+private:
+	std::error_code Finish(const std::error_code& error);
+
+	std::string m_target;
+	std::string m_path;
+	File m_file;
+	bool m_isLeftOver = false;
+};
+
+/// Gives a file new content in one go.
 [[nodiscard]] std::error_code ReplaceFile(
     const std::string& target, std::string_view content, int access = ACCESS_NORMAL);
-
-/// The same for a file that is written often and worth nothing after a power cut: doesn't wait for the disk.
+/// The same for a file that is written often and worth nothing after a power cut.
 [[nodiscard]] std::error_code ReplaceShortLivedFile(const std::string& target, std::string_view content);
 
-/// The second half of the above, for content that was written piece by piece to the file `path`, which lies
-/// in the same directory as `target`: flushes and closes it, then renames it over `target`. After an error
-/// the old target is still there, and so is `path`.
+/// Flushes and closes what was written to the file `path`, then renames it over `target`, which lies in the
+/// same directory. After an error the old target is still there, and so is `path`.
 [[nodiscard]] std::error_code MoveIntoPlace(
     File& written, const std::string& path, const std::string& target);
 
 /// As a plain rename, but fails with `file_exists` rather than replace a file.
 [[nodiscard]] std::error_code RenameWithoutReplacing(const std::string& from, const std::string& to);
-
-/// A rename is on the disk only when the directory of the file is.
-[[nodiscard]] std::error_code FlushDirectoryOf(const std::string& path);
 
 } // namespace platform

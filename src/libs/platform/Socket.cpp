@@ -1,11 +1,12 @@
 #include "libs/platform/Socket.h"
 
 #include <arpa/inet.h>
-#include <cerrno>
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -35,7 +36,7 @@ void SendAtOnce(const Descriptor& socket)
 std::error_code CountOrError(ssize_t result, std::size_t& count)
 {
 	count = result > 0 ? static_cast<std::size_t>(result) : 0;
-	return result == -1 ? LastError() : std::error_code();
+	return ErrorOf(result);
 }
 
 } // namespace

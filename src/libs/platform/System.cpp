@@ -5,7 +5,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include "libs/platform/Descriptor.h"
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -18,8 +18,7 @@ std::string ErrorText(int error)
 std::error_code SetThreadNice(int nice)
 {
 	// Linux keeps this value for each thread, whatever POSIX says.
-	return setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), nice) == 0 ? std::error_code()
-	                                                                         : LastError();
+	return ErrorOf(setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), nice));
 }
 
 void RaiseDescriptorLimit()

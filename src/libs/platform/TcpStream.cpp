@@ -6,6 +6,7 @@
 
 #include "libs/platform/HostLookUp.h"
 #include "libs/platform/Socket.h"
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 

@@ -85,7 +85,7 @@ TEST(TextFile, WhatCannotBeSavedIsReported)
 	EXPECT_TRUE(file.ReadLines().empty());
 
 	ASSERT_TRUE(file.Open(dir.File("list"), CTextFile::write));
-	std::filesystem::create_directory(dir.File("list.new")); // in the way of the new content
+	std::filesystem::create_directory(dir.File(".list.new")); // in the way of the new content
 	EXPECT_FALSE(file.WriteLines({"a"}));
 	EXPECT_FALSE(file.Close());
 	EXPECT_EQ(TakeLastAssertion(), "");

@@ -54,7 +54,7 @@ Unpacked Unpack(const std::string& packed)
 	const TempDir dir;
 	WriteWholeFile(dir.File("list"), packed);
 	const UnpackResult result = UnpackArchive(CPath(dir.File("list")), MEMBERS);
-	EXPECT_FALSE(std::filesystem::exists(dir.File("list.new")));
+	EXPECT_FALSE(std::filesystem::exists(dir.File(".list.new")));
 	return {result.isUnpacked, result.kind, ReadWholeFile(dir.File("list"))};
 }
 

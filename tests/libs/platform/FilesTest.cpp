@@ -40,11 +40,11 @@ TEST(ReplaceFile, PutsTheNewContentInPlaceWithItsOwnRights)
 	const TempDir dir;
 	const std::string file = dir.File("settings");
 	WriteWholeFile(file, "old");
-	WriteWholeFile(file + ".new", "left behind by a crash");
+	WriteWholeFile(dir.File(".settings.new"), "left behind by a crash");
 	ASSERT_FALSE(ReplaceFile(file, "new", ACCESS_PRIVATE));
 	EXPECT_EQ(ReadWholeFile(file), "new");
 	EXPECT_EQ(AccessOf(file), 0600);
-	EXPECT_FALSE(fs::exists(file + ".new"));
+	EXPECT_FALSE(fs::exists(dir.File(".settings.new")));
 }
 
 TEST(ReplaceFile, LeavesTheOldFileAloneWhenItFails)
