@@ -64,7 +64,7 @@ std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunct
 	return std::nullopt;
 }
 
-void CtarvoAppCommon::AddLinksFromFile(const LinkHandover::Receiver& receiver)
+void CtarvoAppCommon::AddLinksFromFile(const CLinkHandover::Receiver& receiver)
 {
 	if (m_handover) {
 		m_handover->AddLinksFromFile(receiver);

@@ -30,7 +30,7 @@ public:
 	[[nodiscard]] wxString GetFullVersion() const { return ::GetFullVersion(m_names); }
 
 	/// Hands on the links that other processes have left for this one. Call it about once a second.
-	void AddLinksFromFile(const LinkHandover::Receiver& receiver);
+	void AddLinksFromFile(const CLinkHandover::Receiver& receiver);
 
 	const ProgramNames m_names;
 	const CommandLine m_commandLine;
@@ -38,6 +38,6 @@ public:
 
 private:
 	platform::LockFile m_instanceLock;
-	PidFile m_pidFile;
-	std::optional<LinkHandover> m_handover;
+	CPidFile m_pidFile;
+	std::optional<CLinkHandover> m_handover;
 };

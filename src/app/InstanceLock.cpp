@@ -11,7 +11,7 @@
 namespace {
 
 /// The number of links that the running program will get.
-std::size_t PassLinks(const LinkHandover& handover, const CommandLine& commandLine)
+std::size_t PassLinks(const CLinkHandover& handover, const CommandLine& commandLine)
 {
 	std::vector<wxString> lines;
 	for (const wxString& link : commandLine.links) {
@@ -26,9 +26,9 @@ std::size_t PassLinks(const LinkHandover& handover, const CommandLine& commandLi
 	return lines.size();
 }
 
-bool RaiseOtherInstance(const LinkHandover& handover)
+bool RaiseOtherInstance(const CLinkHandover& handover)
 {
-	const bool isRaised = handover.AddLines({LinkHandover::RAISE_DIALOG});
+	const bool isRaised = handover.AddLines({CLinkHandover::RAISE_DIALOG});
 	if (isRaised) {
 		AddLogLine("Raising current running instance.");
 	} else {
@@ -42,7 +42,7 @@ bool RaiseOtherInstance(const LinkHandover& handover)
 std::optional<int> TakeInstanceLock(platform::LockFile& lock, const ProgramNames& names,
     const wxString& configDir, const CommandLine& commandLine)
 {
-	const LinkHandover handover(configDir);
+	const CLinkHandover handover(configDir);
 	const std::size_t passed = PassLinks(handover, commandLine);
 
 	AddLogLine("Checking if there is an instance already running...");

@@ -28,13 +28,13 @@ std::pair<wxString, uint8_t> SplitCategory(const wxString& line)
 
 } // namespace
 
-LinkHandover::LinkHandover(const wxString& configDir)
+CLinkHandover::CLinkHandover(const wxString& configDir)
     : m_file(configDir + "ED2KLinks"), m_taken(configDir + "ED2KLinks_read"),
       m_lockFile(m_file.GetNative() + "_lock")
 {
 }
 
-bool LinkHandover::AddLines(const std::vector<wxString>& lines) const
+bool CLinkHandover::AddLines(const std::vector<wxString>& lines) const
 {
 	platform::LockFile lock;
 	CTextFile waiting;
@@ -50,7 +50,7 @@ bool LinkHandover::AddLines(const std::vector<wxString>& lines) const
 	return !platform::ReplaceFile(m_file.GetNative(), content, platform::ACCESS_PRIVATE);
 }
 
-void LinkHandover::AddLinksFromFile(const Receiver& receiver)
+void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 {
 	const bool mayHaveLeftOver = std::exchange(m_isFirstCall, false); // by a run that was killed
 	if (!m_file.FileExists() && !(mayHaveLeftOver && m_taken.FileExists())) {
@@ -73,7 +73,7 @@ void LinkHandover::AddLinksFromFile(const Receiver& receiver)
 	m_isStuck = isStuck;
 }
 
-void LinkHandover::Deliver(const Receiver& receiver) const
+void CLinkHandover::Deliver(const Receiver& receiver) const
 {
 	CTextFile file;
 	if (!file.Open(m_taken, CTextFile::read)) {

@@ -10,7 +10,7 @@
 
 /// The file through which a command line hands links to a program that runs already. Any process may write
 /// it at any time: nothing gets lost.
-class LinkHandover {
+class CLinkHandover {
 public:
 	struct Receiver {
 		std::function<void(const wxString& link, uint8_t category)> addLink;
@@ -20,7 +20,7 @@ public:
 	/// Asks the running program to show itself.
 	static constexpr const char* RAISE_DIALOG = "RAISE_DIALOG";
 
-	explicit LinkHandover(const wxString& configDir);
+	explicit CLinkHandover(const wxString& configDir);
 
 	/// False when they were not saved.
 	/// @param lines from CheckPassedLink, or RAISE_DIALOG

@@ -13,7 +13,7 @@
 
 /// The program's log. From its construction on it takes every line of AddLogLine and writes them on the main
 /// thread, in the order in which they came, each with its time. The application creates it first.
-class CLogger : public wxEvtHandler, public LogSink {
+class CLogger : public wxEvtHandler, public CLogSink {
 public:
 	CLogger();
 	~CLogger() override;

@@ -32,7 +32,7 @@ std::string OwnNumber()
 
 } // namespace
 
-PidFile::~PidFile()
+CPidFile::~CPidFile()
 {
 	std::string content;
 	if (!m_path.empty() && !platform::ReadWholeFile(m_path, content) && content == OwnNumber()) {
@@ -40,7 +40,7 @@ PidFile::~PidFile()
 	}
 }
 
-bool PidFile::Write(const wxString& path)
+bool CPidFile::Write(const wxString& path)
 {
 	const CPath file(path);
 	const std::string name = file.GetNative();

@@ -5,12 +5,12 @@
 #include <wx/string.h>
 
 /// The file that tells scripts the number of this process, for as long as it runs.
-class PidFile {
+class CPidFile {
 public:
-	PidFile() = default;
-	~PidFile();
-	PidFile(const PidFile&) = delete;
-	PidFile& operator=(const PidFile&) = delete;
+	CPidFile() = default;
+	~CPidFile();
+	CPidFile(const CPidFile&) = delete;
+	CPidFile& operator=(const CPidFile&) = delete;
 
 	/// Replaces an old file only when it holds nothing but a number; false, with a log line, otherwise.
 	/// Call it when this is the only instance.

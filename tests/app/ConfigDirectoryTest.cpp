@@ -86,12 +86,12 @@ TEST(PidFile, OnlyAnOldNumberIsReplaced)
 	WriteWholeFile(dir.File("pid"), "123\n");
 	WriteWholeFile(dir.File("letter"), "123 roses");
 	{
-		PidFile pid;
+		CPidFile pid;
 		EXPECT_TRUE(pid.Write(dir.File("pid")));
 		EXPECT_EQ(ReadWholeFile(dir.File("pid")), std::to_string(getpid()) + "\n");
 	}
 	EXPECT_FALSE(std::filesystem::exists(dir.File("pid")));
-	PidFile pid;
+	CPidFile pid;
 	EXPECT_FALSE(pid.Write(dir.File("letter")));
 	EXPECT_FALSE(pid.Write(dir.Path().string()));
 	ASSERT_EQ(mkfifo(dir.File("pipe").c_str(), 0600), 0);

@@ -16,7 +16,7 @@ namespace {
 struct Program {
 	TempDir dir;
 	wxString configDir = dir.Path().string() + "/";
-	LinkHandover handover{configDir};
+	CLinkHandover handover{configDir};
 	std::vector<std::string> received;
 
 	void Read()
@@ -54,7 +54,7 @@ TEST(LinkHandover, ManyWritersAtOnceLoseNothing)
 	std::vector<std::jthread> writers;
 	for (int i = 0; i < 50; ++i) {
 		writers.emplace_back([&, i] {
-			EXPECT_TRUE(LinkHandover(program.configDir).AddLines({wxString::Format("link%d", i)}));
+			EXPECT_TRUE(CLinkHandover(program.configDir).AddLines({wxString::Format("link%d", i)}));
 			--running;
 		});
 	}

@@ -95,14 +95,14 @@ TEST(Logger, AFullDiskStopsNothing)
 
 TEST(LoggerTarget, ErrorsAndWarningsOfTheToolkitAreCritical)
 {
-	struct Sink : LogSink {
+	struct Sink : CLogSink {
 		void OnLogLine(const wxString& text, const LogOptions& options) override
 		{
 			lines += (options.critical ? "!" : " ") + text.utf8_string() + "\n";
 		}
 		std::string lines;
 	} sink;
-	LogSink* previousSink = SetLogSink(&sink);
+	CLogSink* previousSink = SetLogSink(&sink);
 	const bool wasEnabled = wxLog::EnableLogging(true);
 	CLoggerTarget target;
 	wxLog* previous = wxLog::SetActiveTarget(&target);

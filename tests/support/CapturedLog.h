@@ -7,7 +7,7 @@
 #include "libs/common/Log.h"
 
 /// Collects what the code under test logs, instead of the program's own log.
-class CapturedLog : public LogSink {
+class CapturedLog : public CLogSink {
 public:
 	CapturedLog();
 	~CapturedLog() override;
@@ -20,7 +20,7 @@ public:
 	[[nodiscard]] bool Contains(const std::string& text) const;
 
 private:
-	LogSink* m_previous;
+	CLogSink* m_previous;
 	mutable std::mutex m_mutex;
 	std::vector<std::string> m_lines;
 };

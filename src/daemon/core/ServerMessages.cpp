@@ -1,6 +1,6 @@
 #include "daemon/core/ServerMessages.h"
 
-void ServerMessages::AddLine(const wxString& message)
+void CServerMessages::AddLine(const wxString& message)
 {
 	m_text += message + "\n";
 	if (m_text.length() > LIMIT) {

@@ -5,7 +5,7 @@
 #include <wx/string.h>
 
 /// What servers have told the user, a line each. The newest million characters are kept.
-class ServerMessages {
+class CServerMessages {
 public:
 	static constexpr std::size_t LIMIT = 1'000'000;
 

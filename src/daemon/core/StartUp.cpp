@@ -46,7 +46,7 @@ bool CtarvoApp::OnInit()
 	ConvertOldLanguage();
 
 	statistics = std::make_unique<CStatistics>(
-	    StatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), platform::MonotonicNow);
+	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), platform::MonotonicNow);
 	aichstore = std::make_unique<CAICHStore>(m_configDir);
 	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
 	wxString message;

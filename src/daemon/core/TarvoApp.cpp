@@ -25,7 +25,7 @@ CtarvoApp::~CtarvoApp()
 	delete wxConfigBase::Set(nullptr); // still there when the start has failed
 }
 
-RemoteCore::I2PState CtarvoApp::GetI2PState() const
+CRemoteCore::I2PState CtarvoApp::GetI2PState() const
 {
 	I2PState state;
 	state.connecting = m_endpoints.m_networkConnecting;

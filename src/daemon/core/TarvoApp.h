@@ -27,7 +27,7 @@ enum class HTTPResult : int;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.
-class CtarvoApp : public wxAppConsole, public CtarvoAppCommon, public RemoteCore {
+class CtarvoApp : public wxAppConsole, public CtarvoAppCommon, public CRemoteCore {
 public:
 	enum RunState {
 		RUN_STATE_RUNNING = 0,
@@ -115,11 +115,11 @@ private:
 	std::unique_ptr<ExternalConn> ECServerHandler;
 	I2PEndpoints m_endpoints;
 	I2PConnectionManager m_i2pManager;
-	WebServer m_webServer;
+	CWebServer m_webServer;
 
 	CCoreSchedule m_schedule;
 	bool m_isInCoreTimer = false;
 	wxString m_onlineSigPath; ///< both empty while no signature is written
 	wxString m_orvexSigPath;
-	ServerMessages m_serverMessages;
+	CServerMessages m_serverMessages;
 };

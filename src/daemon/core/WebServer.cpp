@@ -22,7 +22,7 @@ void CTerminationProcessTarvoweb::OnTerminate(int pid, int status)
 	CTerminationProcess::OnTerminate(pid, status);
 }
 
-bool WebServer::Start(const wxString& program, const wxString& configFile)
+bool CWebServer::Start(const wxString& program, const wxString& configFile)
 {
 	const wxString option = "--orvex-config-file=" + configFile;
 	const wxString command = "\"" + program + "\" \"" + option + "\"";
@@ -34,7 +34,7 @@ bool WebServer::Start(const wxString& program, const wxString& configFile)
 	return m_pid != 0;
 }
 
-void WebServer::Stop()
+void CWebServer::Stop()
 {
 	if (m_pid == 0) {
 		return;

@@ -18,7 +18,7 @@ private:
 };
 
 /// The web-server program, which runs beside the daemon when the user wants it.
-class WebServer {
+class CWebServer {
 public:
 	/// @param configFile of the daemon, where it finds its settings
 	[[nodiscard]] bool Start(const wxString& program, const wxString& configFile);

@@ -10,7 +10,7 @@
 
 Reply OnShutdown(const CECPacket& /*request*/, CECServerSocket& connection)
 {
-	RemoteCore& core = connection.GetServices().core;
+	CRemoteCore& core = connection.GetServices().core;
 	if (core.IsShuttingDown()) {
 		return TextReply(EC_OP_FAILED, "Already shutting down.");
 	}

@@ -6,5 +6,5 @@
 /// Which networks are up, as one bit each, and our own destinations.
 class CEC_ConnState_Tag : public CECTag {
 public:
-	explicit CEC_ConnState_Tag(const RemoteCore::I2PState& i2p);
+	explicit CEC_ConnState_Tag(const CRemoteCore::I2PState& i2p);
 };

@@ -28,7 +28,7 @@ CMD4Hash GetLoginDigest(const wxString& password, uint64_t salt)
 	return CMD4Hash(MD5Sum(password.Lower() + saltDigest).GetRawHash().data());
 }
 
-CECPacket ECLogin::Authenticate(const CECPacket& request)
+CECPacket CECLogin::Authenticate(const CECPacket& request)
 {
 	if (CPreferences::ECPassword.empty()) {
 		AddLogLine(_("External connection refused due to empty password in preferences!"), LOG_CRITICAL);
@@ -43,7 +43,7 @@ CECPacket ECLogin::Authenticate(const CECPacket& request)
 	return Refuse(wxTRANSLATE("Invalid request, please authenticate first."));
 }
 
-CECPacket ECLogin::OnLoginRequest(const CECPacket& request)
+CECPacket CECLogin::OnLoginRequest(const CECPacket& request)
 {
 	AddLogLine(CFormat(_("Connecting client: %s %s")) %
 	           ShownText(request.GetTagByName(EC_TAG_CLIENT_NAME), _("Unknown")) %
@@ -69,7 +69,7 @@ CECPacket ECLogin::OnLoginRequest(const CECPacket& request)
 	return reply;
 }
 
-void ECLogin::TakeCapabilities(const CECPacket& request)
+void CECLogin::TakeCapabilities(const CECPacket& request)
 {
 	const auto has = [&request](uint16_t name) { return request.GetTagByName(name) != nullptr; };
 	const auto shown = [&has](uint16_t name) { return has(name) ? "yes" : "no"; };
@@ -81,7 +81,7 @@ void ECLogin::TakeCapabilities(const CECPacket& request)
 	        shown(EC_TAG_CAPABILITY_PUSH));
 }
 
-CECPacket ECLogin::OnPassword(const CECPacket& request)
+CECPacket CECLogin::OnPassword(const CECPacket& request)
 {
 	const CECTag* digest = request.GetTagByName(EC_TAG_PASSWORD_HASH);
 	wxString reason;
@@ -103,7 +103,7 @@ CECPacket ECLogin::OnPassword(const CECPacket& request)
 	return reply;
 }
 
-CECPacket ECLogin::Refuse(const wxString& reason)
+CECPacket CECLogin::Refuse(const wxString& reason)
 {
 	m_state = CONN_FAILED;
 	AddLogLine(CFormat(_("Sent error message \"%s\" to client.")) % wxGetTranslation(reason));

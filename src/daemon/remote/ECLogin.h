@@ -6,7 +6,7 @@
 
 /// The login of one remote control: it asks, gets a salt, and proves that it knows the password by a digest
 /// over both. The password itself never travels, nor is it known here.
-class ECLogin {
+class CECLogin {
 public:
 	enum State {
 		CONN_INIT,
@@ -15,7 +15,7 @@ public:
 		CONN_FAILED, ///< for good: another try needs another connection
 	};
 
-	explicit ECLogin(uint64_t salt) : m_salt(salt) {}
+	explicit CECLogin(uint64_t salt) : m_salt(salt) {}
 
 	/// The reply to any packet of a remote control that isn't logged in.
 	[[nodiscard]] CECPacket Authenticate(const CECPacket& request);

@@ -34,9 +34,9 @@ void CECServerSocket::ResetLogReader()
 std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& request, uint32_t /*frameLength*/)
 {
 	switch (m_login.GetState()) {
-	case ECLogin::CONN_ESTABLISHED:
+	case CECLogin::CONN_ESTABLISHED:
 		return ProcessRequest2(request, *this);
-	case ECLogin::CONN_FAILED:
+	case CECLogin::CONN_FAILED:
 		AddLogLine(_("Client sent packet after authentication failed."));
 		CloseConnection();
 		return std::nullopt;
@@ -49,7 +49,7 @@ CECPacket CECServerSocket::Authenticate(const CECPacket& request)
 {
 	CECPacket reply = m_login.Authenticate(request);
 	AcceptFlags(m_login.GetAcceptedFlags());
-	if (m_login.GetState() == ECLogin::CONN_FAILED) {
+	if (m_login.GetState() == CECLogin::CONN_FAILED) {
 		wxIPV4address peer;
 		GetPeer(peer);
 		AddLogLine(CFormat(_("Unauthorized access attempt from %s. Connection closed.")) % peer.IPAddress());

@@ -32,7 +32,7 @@ public:
 	[[nodiscard]] CLogFileReader& GetLogReader();
 	void ResetLogReader();
 
-	[[nodiscard]] bool IsAuthorized() override { return m_login.GetState() == ECLogin::CONN_ESTABLISHED; }
+	[[nodiscard]] bool IsAuthorized() override { return m_login.GetState() == CECLogin::CONN_ESTABLISHED; }
 	/// Closes the connection without a line in the log.
 	void Kill();
 
@@ -54,7 +54,7 @@ private:
 	CECPacket Authenticate(const CECPacket& request);
 
 	std::shared_ptr<RemoteConnections> m_connections;
-	ECLogin m_login;
+	CECLogin m_login;
 	LoginTimer m_loginTimer;
 	std::optional<CLogFileReader> m_logReader; // from its first use on
 	bool m_killed = false;

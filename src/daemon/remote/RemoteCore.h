@@ -7,7 +7,7 @@
 #include "libs/i2p/I2PAddress.h"
 
 /// What remote controls ask of the application, which implements this. Main thread only.
-class RemoteCore {
+class CRemoteCore {
 public:
 	struct I2PState {
 		bool connecting = false;
@@ -16,7 +16,7 @@ public:
 		CI2PAddress udpDest;
 	};
 
-	virtual ~RemoteCore() = default;
+	virtual ~CRemoteCore() = default;
 
 	[[nodiscard]] virtual bool IsShuttingDown() const = 0;
 	/// Ends the main loop after the current event; the orderly shut-down follows.

@@ -2,11 +2,11 @@
 
 class CPreferences;
 class CStatistics;
-class RemoteCore;
+class CRemoteCore;
 
 /// What the requests of remote controls work on. All of it outlives the listener.
 struct RemoteServices {
-	RemoteCore& core;
+	CRemoteCore& core;
 	CPreferences& preferences;
 	CStatistics& statistics;
 };

@@ -81,7 +81,7 @@ Reply OnGetStatsGraphs(const CECPacket& request, CECServerSocket& connection)
 	if (detail != EC_DETAIL_NORMAL && detail != EC_DETAIL_FULL) {
 		return TextReply(EC_OP_FAILED, "Your client is not configured for this detail level.");
 	}
-	const StatisticsHistory::Points points = connection.GetServices().statistics.GetHistory().GetPoints(
+	const CStatisticsHistory::Points points = connection.GetServices().statistics.GetHistory().GetPoints(
 	    request.AssignIfExist<uint16_t>(EC_TAG_STATSGRAPH_POINTS),
 	    request.AssignIfExist<uint16_t>(EC_TAG_STATSGRAPH_STEP),
 	    request.AssignIfExist<double>(EC_TAG_STATSGRAPH_LAST));

@@ -14,13 +14,13 @@ wxString LabelFor(const wxString& name)
 
 } // namespace
 
-CStatTreeItemCounter* DynamicCounters::Find(uint32_t id) const
+CStatTreeItemCounter* CDynamicCounters::Find(uint32_t id) const
 {
 	const auto found = m_counters.find(id);
 	return found == m_counters.end() ? m_others : found->second;
 }
 
-CStatTreeItemCounter& DynamicCounters::Add(uint32_t id, const wxString& name)
+CStatTreeItemCounter& CDynamicCounters::Add(uint32_t id, const wxString& name)
 {
 	const bool isFull = m_counters.size() == MAX_COUNTERS;
 	auto counter = std::make_unique<CStatTreeItemCounter>(

@@ -9,7 +9,7 @@
 
 /// Lines of the statistics tree that appear when something is first counted there, such as a version that a
 /// peer reports. Since peers can invent as many as they like, those beyond a limit share one line.
-class DynamicCounters {
+class CDynamicCounters {
 public:
 	static constexpr std::size_t MAX_COUNTERS = 100;
 
@@ -19,7 +19,7 @@ public:
 		ECStatValueType type = ECStatValueType::NumberText;
 		bool skipOneLevel = false; ///< percentages refer to the parent of the group
 	};
-	DynamicCounters(CStatTreeItemBase& group, const Style& style) : m_group(group), m_style(style) {}
+	CDynamicCounters(CStatTreeItemBase& group, const Style& style) : m_group(group), m_style(style) {}
 
 	/// Null for an id that was never counted.
 	[[nodiscard]] CStatTreeItemCounter* Find(uint32_t id) const;

@@ -11,7 +11,7 @@ namespace {
 constexpr milliseconds OVERHEAD_WINDOW(5'000);
 constexpr uint8_t UNKNOWN_SOFTWARE = 54;
 
-void CountPacket(const StatisticsTree::Traffic& traffic, Overhead kind, uint32_t bytes)
+void CountPacket(const CStatisticsTree::Traffic& traffic, Overhead kind, uint32_t bytes)
 {
 	switch (kind) {
 	case Overhead::Other:
@@ -34,10 +34,10 @@ uint32_t CountOf(const CStatTreeItemBase& line)
 
 } // namespace
 
-CStatistics::CStatistics(StatisticsFile file, Clock now)
+CStatistics::CStatistics(CStatisticsFile file, Clock now)
     : m_now(std::move(now)), m_start(m_now()), m_file(std::move(file)),
       m_upOverheadRate(OVERHEAD_WINDOW, m_start), m_downOverheadRate(OVERHEAD_WINDOW, m_start),
-      m_tree(std::make_unique<StatisticsTree>(
+      m_tree(std::make_unique<CStatisticsTree>(
           [this] { return GetAllTimeUploaded(); }, [this] { return GetAllTimeDownloaded(); }, m_start))
 {
 }

@@ -12,7 +12,7 @@
 #include "daemon/statistics/StatisticsHistory.h"
 
 class CECTag;
-class StatisticsTree;
+class CStatisticsTree;
 
 /// What kind of protocol traffic a packet is.
 enum class Overhead { Other, FileRequest, SourceExchange, Server, Kad };
@@ -45,7 +45,7 @@ public:
 	using Clock = std::function<std::chrono::milliseconds()>;
 
 	/// @param now a clock that never jumps
-	CStatistics(StatisticsFile file, Clock now);
+	CStatistics(CStatisticsFile file, Clock now);
 	~CStatistics();
 	CStatistics(const CStatistics&) = delete;
 	CStatistics& operator=(const CStatistics&) = delete;
@@ -134,7 +134,7 @@ public:
 	[[nodiscard]] uint32_t GetSharedFileCount() const;
 
 	/// The points of the remote graphs.
-	[[nodiscard]] const StatisticsHistory& GetHistory() const { return m_history; }
+	[[nodiscard]] const CStatisticsHistory& GetHistory() const { return m_history; }
 
 	/// The whole tree with its present values, as an EC_TAG_STATTREE_NODE.
 	/// @param limit how many versions of each program it lists; 0 for all
@@ -146,11 +146,11 @@ private:
 
 	Clock m_now;
 	std::chrono::milliseconds m_start;
-	StatisticsFile m_file;
-	StatisticsHistory m_history;
+	CStatisticsFile m_file;
+	CStatisticsHistory m_history;
 	CPreciseRateCounter m_upOverheadRate;
 	CPreciseRateCounter m_downOverheadRate;
-	std::unique_ptr<StatisticsTree> m_tree;
+	std::unique_ptr<CStatisticsTree> m_tree;
 	std::function<NetworkStatus()> m_networkStatus;
 	uint16_t m_kadNodes = 0;
 };

@@ -22,7 +22,7 @@ uint64_t ReadUInt64FromConfig(const wxConfigBase& config, const char* key)
 
 } // namespace
 
-StatisticsFile::StatisticsFile(const CPath& path, wxConfigBase& config) : m_path(path)
+CStatisticsFile::CStatisticsFile(const CPath& path, wxConfigBase& config) : m_path(path)
 {
 	Load();
 	if (config.HasEntry(UPLOADED_KEY) || config.HasEntry(DOWNLOADED_KEY)) {
@@ -30,7 +30,7 @@ StatisticsFile::StatisticsFile(const CPath& path, wxConfigBase& config) : m_path
 	}
 }
 
-void StatisticsFile::Load()
+void CStatisticsFile::Load()
 {
 	if (!m_path.FileExists()) {
 		return;
@@ -46,7 +46,7 @@ void StatisticsFile::Load()
 	}
 }
 
-void StatisticsFile::TakeFromConfig(wxConfigBase& config)
+void CStatisticsFile::TakeFromConfig(wxConfigBase& config)
 {
 	const Totals sum{m_totals.uploaded + ReadUInt64FromConfig(config, UPLOADED_KEY),
 	    m_totals.downloaded + ReadUInt64FromConfig(config, DOWNLOADED_KEY)};
@@ -59,26 +59,26 @@ void StatisticsFile::TakeFromConfig(wxConfigBase& config)
 	config.Flush();
 }
 
-void StatisticsFile::AddUploaded(uint64_t bytes)
+void CStatisticsFile::AddUploaded(uint64_t bytes)
 {
 	m_totals.uploaded += bytes;
 	m_changed = true;
 }
 
-void StatisticsFile::AddDownloaded(uint64_t bytes)
+void CStatisticsFile::AddDownloaded(uint64_t bytes)
 {
 	m_totals.downloaded += bytes;
 	m_changed = true;
 }
 
-void StatisticsFile::Save()
+void CStatisticsFile::Save()
 {
 	if (m_changed) {
 		m_changed = !Write(m_totals);
 	}
 }
 
-bool StatisticsFile::Write(const Totals& totals) const
+bool CStatisticsFile::Write(const Totals& totals) const
 {
 	try {
 		CFile file(m_path, CFile::ModeSafeWrite, CFile::ACCESS_PRIVATE);

@@ -7,7 +7,7 @@
 class wxConfigBase;
 
 /// The file with the bytes of all times, those of this run included.
-class StatisticsFile {
+class CStatisticsFile {
 public:
 	struct Totals {
 		uint64_t uploaded = 0;
@@ -16,7 +16,7 @@ public:
 
 	/// Reads the file; a missing or broken one counts as empty. Totals that an older program has left in the
 	/// configuration are added, and go from there to the file.
-	StatisticsFile(const CPath& path, wxConfigBase& config);
+	CStatisticsFile(const CPath& path, wxConfigBase& config);
 
 	[[nodiscard]] const Totals& GetTotals() const { return m_totals; }
 	void AddUploaded(uint64_t bytes);

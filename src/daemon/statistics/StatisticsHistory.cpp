@@ -19,12 +19,12 @@ uint32_t BytesPerSecond(float kiloBytes)
 
 } // namespace
 
-StatisticsHistory::StatisticsHistory()
+CStatisticsHistory::CStatisticsHistory()
 {
 	m_ranges.fill(std::deque<HistorySample>(SAMPLES_PER_RANGE));
 }
 
-void StatisticsHistory::Record(const HistorySample& sample)
+void CStatisticsHistory::Record(const HistorySample& sample)
 {
 	// Each range gets a turn half as often as the one before. It drops one of its two oldest samples and
 	// hands the other one on.
@@ -39,7 +39,7 @@ void StatisticsHistory::Record(const HistorySample& sample)
 	m_ranges[0].push_back(sample);
 }
 
-StatisticsHistory::Points StatisticsHistory::GetPoints(uint16_t count, uint16_t step, double last) const
+CStatisticsHistory::Points CStatisticsHistory::GetPoints(uint16_t count, uint16_t step, double last) const
 {
 	if (count == 0 || step == 0) {
 		return {{}, last};
@@ -56,7 +56,7 @@ StatisticsHistory::Points StatisticsHistory::GetPoints(uint16_t count, uint16_t 
 	return points;
 }
 
-std::vector<HistorySample> StatisticsHistory::Select(std::size_t count, double step, double last) const
+std::vector<HistorySample> CStatisticsHistory::Select(std::size_t count, double step, double last) const
 {
 	std::vector<HistorySample> selected;
 	double wanted = m_ranges[0].back().time;

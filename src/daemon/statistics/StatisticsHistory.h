@@ -16,12 +16,12 @@ struct HistorySample {
 
 /// The samples of the last 19 hours, thinned out the more the older they are: each range keeps half as many
 /// of its time as the one before.
-class StatisticsHistory {
+class CStatisticsHistory {
 public:
 	static constexpr std::size_t RANGE_COUNT = 7;
 	static constexpr std::size_t SAMPLES_PER_RANGE = 560;
 
-	StatisticsHistory();
+	CStatisticsHistory();
 
 	/// Once a second.
 	void Record(const HistorySample& sample);

@@ -65,7 +65,7 @@ uint32_t GetOSNodeId(const wxString& system)
 
 /// Makes the line when it isn't there yet.
 template <typename NameOf>
-void Count(DynamicCounters& counters, uint32_t id, NameOf nameOf, uint64_t amount = 1)
+void Count(CDynamicCounters& counters, uint32_t id, NameOf nameOf, uint64_t amount = 1)
 {
 	CStatTreeItemCounter* counter = counters.Find(id);
 	(counter != nullptr ? *counter : counters.Add(id, nameOf())).Add(amount);
@@ -78,7 +78,7 @@ wxString NameOr(const wxString& name, const char* otherwise)
 
 } // namespace
 
-StatisticsTree::StatisticsTree(AllTimeTotal uploaded, AllTimeTotal downloaded, milliseconds now)
+CStatisticsTree::CStatisticsTree(AllTimeTotal uploaded, AllTimeTotal downloaded, milliseconds now)
 {
 	uptimeTimer = AddLine<CStatTreeItemTimer>(root, 0, "Uptime: %s");
 	uptimeTimer->Start(now);
@@ -89,10 +89,10 @@ StatisticsTree::StatisticsTree(AllTimeTotal uploaded, AllTimeTotal downloaded, m
 	AddSharedFiles();
 }
 
-void StatisticsTree::AddTransfer(AllTimeTotal uploaded, AllTimeTotal downloaded)
+void CStatisticsTree::AddTransfer(AllTimeTotal uploaded, AllTimeTotal downloaded)
 {
 	auto& transfer = *AddLine<CStatTreeItemBase>(root, 0, "Transfer", CStatTreeItemBase::SORTED);
-	const DynamicCounters::Style bySoftware{.flags = 0, .type = ECStatValueType::ByteCount};
+	const CDynamicCounters::Style bySoftware{.flags = 0, .type = ECStatValueType::ByteCount};
 
 	auto& uploads = *AddLine<CStatTreeItemBase>(transfer, 2, "Uploads");
 	up.data = AddLine<CStatTreeItemUlDlCounter>(
@@ -115,13 +115,13 @@ void StatisticsTree::AddTransfer(AllTimeTotal uploaded, AllTimeTotal downloaded)
 	AddTraffic(downloads, down);
 	foundSources =
 	    AddLine<CStatTreeItemCounter>(downloads, 0, "Found Sources: %s", CStatTreeItemBase::SORTED);
-	m_sourcesByOrigin.emplace(*foundSources, DynamicCounters::Style{});
+	m_sourcesByOrigin.emplace(*foundSources, CDynamicCounters::Style{});
 	activeDownloads = AddLine<CStatTreeItemCounter>(downloads, 0, "Active Downloads (chunks): %s");
 
 	AddLine<CStatTreeItemRatio>(transfer, 3, "Session UL:DL Ratio (Total): %s", *up.data, *down.data);
 }
 
-void StatisticsTree::AddTraffic(CStatTreeItemBase& parent, Traffic& traffic)
+void CStatisticsTree::AddTraffic(CStatTreeItemBase& parent, Traffic& traffic)
 {
 	traffic.other = AddLine<CStatTreeItemPacketTotals>(parent, 0, "Total Overhead (Packets): %s");
 	traffic.fileRequests = AddLine<CStatTreeItemPackets>(parent, 0, "File Request Overhead (Packets): %s");
@@ -137,7 +137,7 @@ void StatisticsTree::AddTraffic(CStatTreeItemBase& parent, Traffic& traffic)
 	    AddLine<CStatTreeItemCounter>(parent, 0, "Crypt overhead (UDP): %s", 0U, ECStatValueType::ByteCount);
 }
 
-void StatisticsTree::AddConnection(milliseconds now)
+void CStatisticsTree::AddConnection(milliseconds now)
 {
 	auto& parent = *AddLine<CStatTreeItemBase>(root, 0, "Connection");
 	AddLine<CStatTreeItemAverageSpeed>(
@@ -159,7 +159,7 @@ void StatisticsTree::AddConnection(milliseconds now)
 	AddLine<CStatTreeItemPeakConnections>(parent, 0, "Peak Connections (estimate): %i", *activeConnections);
 }
 
-void StatisticsTree::AddClients()
+void CStatisticsTree::AddClients()
 {
 	knownClients = AddLine<CStatTreeItemHiddenCounter>(root, 0, "Clients", CStatTreeItemBase::SORTED);
 	unknownClients = AddLine<CStatTreeItemCounter>(*knownClients, 6, "Unknown: %s");
@@ -169,7 +169,7 @@ void StatisticsTree::AddClients()
 	    *knownClients, FIRST, "Total: %i Known: %i", *knownClients, *unknownClients);
 }
 
-void StatisticsTree::AddServers()
+void CStatisticsTree::AddServers()
 {
 	const uint64_t none = 0;
 	auto& parent = *AddLine<CStatTreeItemBase>(root, 0, "Servers");
@@ -185,7 +185,7 @@ void StatisticsTree::AddServers()
 	serverOccupation = AddLine<CStatTreeItemSimple>(parent, 0, "Server Occupation: %.2f%%", 0.0);
 }
 
-void StatisticsTree::AddSharedFiles()
+void CStatisticsTree::AddSharedFiles()
 {
 	auto& parent = *AddLine<CStatTreeItemBase>(root, 0, "Shared Files");
 	sharedFileCount = AddLine<CStatTreeItemCounter>(parent, 0, "Number of Shared Files: %s");
@@ -195,25 +195,25 @@ void StatisticsTree::AddSharedFiles()
 	    parent, 0, "Average file size: %s", *sharedFileBytes, *sharedFileCount, ECStatValueType::ByteCount);
 }
 
-void StatisticsTree::AddUploadToSoft(uint8_t software, uint32_t bytes)
+void CStatisticsTree::AddUploadToSoft(uint8_t software, uint32_t bytes)
 {
 	const auto name = [software] { return ClientSoftwareToString(software); };
 	Count(*m_uploadedBySoftware, GetClientSoftwareNodeId(software), name, bytes);
 }
 
-void StatisticsTree::AddDownloadFromSoft(uint8_t software, uint32_t bytes)
+void CStatisticsTree::AddDownloadFromSoft(uint8_t software, uint32_t bytes)
 {
 	const auto name = [software] { return ClientSoftwareToString(software); };
 	Count(*m_downloadedBySoftware, GetClientSoftwareNodeId(software), name, bytes);
 }
 
-void StatisticsTree::AddSourceOrigin(uint8_t origin)
+void CStatisticsTree::AddSourceOrigin(uint8_t origin)
 {
 	foundSources->Add();
 	Count(*m_sourcesByOrigin, REPORTED + origin, [origin] { return OriginToText(origin); });
 }
 
-void StatisticsTree::RemoveSourceOrigin(uint8_t origin)
+void CStatisticsTree::RemoveSourceOrigin(uint8_t origin)
 {
 	CStatTreeItemCounter* counter = m_sourcesByOrigin->Find(REPORTED + origin);
 	wxCHECK_RET(counter, "a source goes that never came");
@@ -221,7 +221,7 @@ void StatisticsTree::RemoveSourceOrigin(uint8_t origin)
 	foundSources->Subtract();
 }
 
-StatisticsTree::Program& StatisticsTree::AddProgram(uint8_t software)
+CStatisticsTree::Program& CStatisticsTree::AddProgram(uint8_t software)
 {
 	using enum CStatTreeItemBase::Flags;
 	const uint32_t id = GetClientSoftwareNodeId(software);
@@ -230,17 +230,17 @@ StatisticsTree::Program& StatisticsTree::AddProgram(uint8_t software)
 	auto* clients = &knownClients->AddChild(
 	    std::make_unique<CStatTreeItemCounter>(ClientSoftwareToString(software) + ": %s", flags), id);
 	if (!tellsSystem) {
-		return m_programs.insert({id, {clients, DynamicCounters(*clients, {}), std::nullopt}}).first->second;
+		return m_programs.insert({id, {clients, CDynamicCounters(*clients, {}), std::nullopt}}).first->second;
 	}
-	const DynamicCounters::Style style{.skipOneLevel = true};
+	const CDynamicCounters::Style style{.skipOneLevel = true};
 	auto& versions = *AddLine<CStatTreeItemBase>(*clients, 2, "Version", SORTED | CAPPED);
 	auto& systems = *AddLine<CStatTreeItemBase>(*clients, 1, "Operating System", SORTED);
 	return m_programs
-	    .insert({id, {clients, DynamicCounters(versions, style), DynamicCounters(systems, style)}})
+	    .insert({id, {clients, CDynamicCounters(versions, style), CDynamicCounters(systems, style)}})
 	    .first->second;
 }
 
-void StatisticsTree::AddKnownClient(const ClientProgram& client)
+void CStatisticsTree::AddKnownClient(const ClientProgram& client)
 {
 	const auto known = m_programs.find(GetClientSoftwareNodeId(client.software));
 	Program& program = known == m_programs.end() ? AddProgram(client.software) : known->second;
@@ -253,7 +253,7 @@ void StatisticsTree::AddKnownClient(const ClientProgram& client)
 	}
 }
 
-void StatisticsTree::RemoveKnownClient(const ClientProgram& client)
+void CStatisticsTree::RemoveKnownClient(const ClientProgram& client)
 {
 	const auto program = m_programs.find(GetClientSoftwareNodeId(client.software));
 	wxCHECK_RET(program != m_programs.end(), "client");
@@ -269,7 +269,7 @@ void StatisticsTree::RemoveKnownClient(const ClientProgram& client)
 	}
 }
 
-void StatisticsTree::Sort()
+void CStatisticsTree::Sort()
 {
 	up.data->SortChildren();
 	down.data->SortChildren();

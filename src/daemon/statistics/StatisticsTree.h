@@ -7,10 +7,10 @@
 struct ClientProgram;
 
 /// Builds the statistics tree and names the lines in it that somebody counts on.
-class StatisticsTree {
+class CStatisticsTree {
 public:
 	using AllTimeTotal = std::function<uint64_t()>;
-	StatisticsTree(AllTimeTotal uploaded, AllTimeTotal downloaded, std::chrono::milliseconds now);
+	CStatisticsTree(AllTimeTotal uploaded, AllTimeTotal downloaded, std::chrono::milliseconds now);
 
 	void AddUploadToSoft(uint8_t software, uint32_t bytes);
 	void AddDownloadFromSoft(uint8_t software, uint32_t bytes);
@@ -77,8 +77,8 @@ private:
 	/// The clients of one program, by version and, where peers tell it, by operating system.
 	struct Program {
 		CStatTreeItemCounter* clients;
-		DynamicCounters versions;
-		std::optional<DynamicCounters> systems;
+		CDynamicCounters versions;
+		std::optional<CDynamicCounters> systems;
 	};
 
 	void AddTransfer(AllTimeTotal uploaded, AllTimeTotal downloaded);
@@ -89,8 +89,8 @@ private:
 	void AddSharedFiles();
 	Program& AddProgram(uint8_t software);
 
-	std::optional<DynamicCounters> m_uploadedBySoftware;
-	std::optional<DynamicCounters> m_downloadedBySoftware;
-	std::optional<DynamicCounters> m_sourcesByOrigin;
+	std::optional<CDynamicCounters> m_uploadedBySoftware;
+	std::optional<CDynamicCounters> m_downloadedBySoftware;
+	std::optional<CDynamicCounters> m_sourcesByOrigin;
 	std::map<uint32_t, Program> m_programs;
 };

@@ -67,7 +67,7 @@ constexpr std::array<const char*, LOG_CATEGORY_COUNT> CATEGORY_NAMES{
 };
 static_assert(CATEGORY_NAMES.back() != nullptr);
 
-std::atomic<LogSink*> g_sink{nullptr};
+std::atomic<CLogSink*> g_sink{nullptr};
 
 } // namespace
 
@@ -77,7 +77,7 @@ const char* LogCategoryName(LogCategory category)
 	return index < LOG_CATEGORY_COUNT ? CATEGORY_NAMES[index] : "";
 }
 
-LogSink* SetLogSink(LogSink* sink)
+CLogSink* SetLogSink(CLogSink* sink)
 {
 	return g_sink.exchange(sink);
 }
@@ -101,7 +101,7 @@ void AddLogLine(LogCategory category, const wxString& text, const LogOptions& op
 	if (category != LogCategory::None && !options.critical && !IsLogEnabled(category)) {
 		return;
 	}
-	LogSink* sink = g_sink;
+	CLogSink* sink = g_sink;
 	if (sink == nullptr) {
 		return;
 	}

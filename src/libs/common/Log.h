@@ -88,14 +88,14 @@ inline constexpr LogOptions LOG_CONSOLE{.toStdout = true};
 inline constexpr LogOptions LOG_CRITICAL_CONSOLE{.critical = true, .toStdout = true};
 
 /// Takes the finished lines. Called from any thread.
-class LogSink {
+class CLogSink {
 public:
-	virtual ~LogSink() = default;
+	virtual ~CLogSink() = default;
 	virtual void OnLogLine(const wxString& text, const LogOptions& options) = 0;
 };
 
 /// Returns the sink that was there before. Without one, lines are dropped.
-LogSink* SetLogSink(LogSink* sink);
+CLogSink* SetLogSink(CLogSink* sink);
 
 namespace log_detail {
 inline std::atomic<bool> verbose{false};

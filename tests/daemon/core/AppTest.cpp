@@ -66,7 +66,7 @@ TEST(App, KeepsTheNewestMessagesOfServers)
 	App app;
 	app->AddServerMessageLine("welcome");
 	EXPECT_EQ(app->GetServerLog(), "welcome\n");
-	app->AddServerMessageLine(wxString('x', ServerMessages::LIMIT));
+	app->AddServerMessageLine(wxString('x', CServerMessages::LIMIT));
 	app->AddServerMessageLine("good bye");
 	EXPECT_EQ(app->GetServerLog(), "good bye\n");
 }

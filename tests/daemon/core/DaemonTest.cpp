@@ -186,7 +186,7 @@ TEST(Daemon, KillsAtAnyMomentCostNothing)
 	const Home home;
 	const CPath totals(home.File("statistics.dat"));
 	wxFileConfig unused("", "", "", "", 0);
-	StatisticsFile statistics(totals, unused);
+	CStatisticsFile statistics(totals, unused);
 	statistics.AddUploaded(123);
 	statistics.Save();
 	Program first("orvexd", home.With({}));
@@ -207,7 +207,7 @@ TEST(Daemon, KillsAtAnyMomentCostNothing)
 	ExpectOrderlyEnd(last, 0);
 	EXPECT_EQ(last.GetOutput().find("rror"), std::string::npos) << last.GetOutput();
 	EXPECT_EQ(home.Content("preferences.dat"), user);
-	EXPECT_EQ(StatisticsFile(totals, unused).GetTotals().uploaded, 123);
+	EXPECT_EQ(CStatisticsFile(totals, unused).GetTotals().uploaded, 123);
 }
 
 TEST(Daemon, LeavesAReportWhenItCrashes)

@@ -28,7 +28,7 @@ protected:
 
 	Settings settings;
 	CapturedLog log;
-	ECLogin login{SALT};
+	CECLogin login{SALT};
 };
 
 } // namespace
@@ -44,7 +44,7 @@ TEST_F(Login, TheDigestProvesThePassword)
 	const CECPacket reply = AnswerTo(
 	    CECPacket(EC_OP_AUTH_PASSWORD), CECTag(EC_TAG_PASSWORD_HASH, GetLoginDigest(password, SALT)));
 	EXPECT_EQ(reply.GetOpCode(), EC_OP_AUTH_OK);
-	EXPECT_EQ(login.GetState(), ECLogin::CONN_ESTABLISHED);
+	EXPECT_EQ(login.GetState(), CECLogin::CONN_ESTABLISHED);
 }
 
 TEST_F(Login, ARefusedRequestHearsItsReason)
@@ -60,9 +60,9 @@ TEST_F(Login, ARefusedRequestHearsItsReason)
 	         {CECPacket(EC_OP_AUTH_PASSWORD), "Invalid request, please authenticate first."},
 	         {CECPacket(EC_OP_SHUTDOWN), "Invalid request, please authenticate first."},
 	     }) {
-		ECLogin stranger(SALT);
+		CECLogin stranger(SALT);
 		EXPECT_EQ(TextOf(stranger.Authenticate(request)), reason);
-		EXPECT_EQ(stranger.GetState(), ECLogin::CONN_FAILED);
+		EXPECT_EQ(stranger.GetState(), CECLogin::CONN_FAILED);
 		EXPECT_EQ(stranger.Authenticate(Request()).GetOpCode(), EC_OP_AUTH_FAIL);
 	}
 }
@@ -80,7 +80,7 @@ TEST_F(Login, ARefusedPasswordHearsItsReason)
 	         {wxString(32, 'g'), wrong, "Authentication failed: invalid hash specified as EC password."},
 	         {"", wrong, ""},
 	     }) {
-		ECLogin stranger(SALT);
+		CECLogin stranger(SALT);
 		CPreferences::ECPassword = digest;
 		EXPECT_EQ(stranger.Authenticate(Request()).GetOpCode(), EC_OP_AUTH_SALT);
 		CPreferences::ECPassword = stored;

@@ -12,7 +12,7 @@
 #include "support/EventLoop.h"
 
 /// The application, as far as remote controls see it.
-class FakeCore : public RemoteCore {
+class FakeCore : public CRemoteCore {
 public:
 	[[nodiscard]] bool IsShuttingDown() const override { return calls.find("exit") != std::string::npos; }
 	void ExitMainLoop() override { calls += "exit "; }
@@ -61,7 +61,7 @@ public:
 	FakeCore core;
 	std::chrono::milliseconds now{0};
 	CStatistics statistics{
-	    StatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
+	    CStatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
 	    [this] { return now; }};
 	wxString message;
 	std::optional<ExternalConn> listener;

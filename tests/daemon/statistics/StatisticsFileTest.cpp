@@ -15,7 +15,7 @@ struct Fixture {
 	std::string path = dir.File("statistics.dat");
 	std::unique_ptr<CConfigFile> config = CConfigFile::Open(dir.File("orvex.conf"));
 
-	StatisticsFile Open() { return {CPath(path), *config}; }
+	CStatisticsFile Open() { return {CPath(path), *config}; }
 	std::string Totals()
 	{
 		const auto totals = Open().GetTotals();
@@ -31,7 +31,7 @@ TEST(StatisticsFile, KeepsTheTotals)
 {
 	Fixture f;
 	EXPECT_EQ(f.Totals(), "0 0");
-	StatisticsFile file = f.Open();
+	CStatisticsFile file = f.Open();
 	file.Save();
 	EXPECT_FALSE(std::filesystem::exists(f.path)); // nothing to save
 	file.AddUploaded(1000);
@@ -57,7 +57,7 @@ TEST(StatisticsFile, AFailedSaveIsTriedAgain)
 {
 	Fixture f;
 	const CapturedLog log;
-	StatisticsFile file = f.Open();
+	CStatisticsFile file = f.Open();
 	file.AddUploaded(1000);
 	file.AddDownloaded(2000);
 	std::filesystem::create_directory(f.path + ".new"); // in the way of the new content

@@ -19,7 +19,7 @@ struct Fixture {
 	std::unique_ptr<CConfigFile> config = CConfigFile::Open(dir.File("orvex.conf"));
 	milliseconds now = seconds(1000);
 	CStatistics statistics{
-	    StatisticsFile(CPath(dir.File("statistics.dat")), *config), [this] { return now; }};
+	    CStatisticsFile(CPath(dir.File("statistics.dat")), *config), [this] { return now; }};
 };
 
 wxString Show(const CECTag& value)

@@ -13,10 +13,10 @@
 
 namespace {
 
-ECBytes TextBytes(std::string_view utf8)
+CECBytes TextBytes(std::string_view utf8)
 {
 	utf8 = utf8.substr(0, utf8.find('\0'));
-	ECBytes bytes(static_cast<uint32_t>(utf8.size() + 1));
+	CECBytes bytes(static_cast<uint32_t>(utf8.size() + 1));
 	std::copy(utf8.begin(), utf8.end(), bytes.Data());
 	return bytes;
 }
@@ -34,7 +34,7 @@ CECTag::CECTag(uint16_t name, IntegerTag, uint64_t value) : m_name(name)
 	} else {
 		m_dataType = EC_TAGTYPE_UINT8;
 	}
-	m_data = ECBytes(1U << (m_dataType - EC_TAGTYPE_UINT8));
+	m_data = CECBytes(1U << (m_dataType - EC_TAGTYPE_UINT8));
 	StoreBigEndian({m_data.Data(), m_data.Size()}, value);
 }
 

@@ -155,7 +155,7 @@ private:
 	void Get(CMD4Hash& value) const { value = GetMD4Data(); }
 	void Get(CI2PAddress& value) const { value = GetAddressData(); }
 
-	[[no_unique_address]] ECBytes m_data; // leaves room for the next three
+	[[no_unique_address]] CECBytes m_data; // leaves room for the next three
 	uint16_t m_name = 0;
 	uint8_t m_dataType = EC_TAGTYPE_UNKNOWN;
 	bool m_received = false;

@@ -7,7 +7,7 @@
 bool CECValueMap::Update(const CECTag& tag)
 {
 	const bool hasChildren = !tag.GetChildren().empty();
-	Entry current{hasChildren ? ECBytes(WriteTag(tag)) : ECBytes(tag.GetRawValue()), tag.GetTagName(),
+	Entry current{hasChildren ? CECBytes(WriteTag(tag)) : CECBytes(tag.GetRawValue()), tag.GetTagName(),
 	    tag.GetType(), hasChildren};
 
 	const auto known = std::lower_bound(m_entries.begin(), m_entries.end(), current.name,

@@ -15,7 +15,7 @@ public:
 
 private:
 	struct Entry {
-		[[no_unique_address]] ECBytes value; // of a tag with children: all of it as it is sent
+		[[no_unique_address]] CECBytes value; // of a tag with children: all of it as it is sent
 		uint16_t name = 0;
 		uint8_t type = 0;
 		bool hasChildren = false;
