@@ -11,7 +11,7 @@
 #include <wx/msgout.h>
 #include <wx/utils.h>
 
-#include "data/Version.h"
+#include "app/Version.h"
 #include "libs/common/Format.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <wx/filename.h>
 
-#include "data/ProgramPaths.h"
+#include "app/ProgramPaths.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/Access.h"

@@ -4,7 +4,7 @@
 
 #include <wx/intl.h>
 
-#include "data/Version.h"
+#include "app/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/ReplaceFile.h"

@@ -2,9 +2,9 @@
 
 #include "daemon/core/OnlineSignature.h"
 
+#include "app/Version.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/statistics/Statistics.h"
-#include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
 #include "libs/common/StringFunctions.h"

@@ -5,16 +5,16 @@
 #include <wx/config.h>
 #include <wx/socket.h>
 
+#include "app/ConsolePassword.h"
+#include "app/Language.h"
 #include "app/LoggerTarget.h"
+#include "app/Version.h"
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/statistics/Statistics.h"
-#include "data/ConsolePassword.h"
-#include "data/Language.h"
-#include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TerminateHandler.h"

@@ -7,9 +7,9 @@
 #include <wx/tokenzr.h>
 
 #include "app/HttpTransfer.h"
+#include "app/Version.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/runtime/HttpDownload.h"
-#include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/Number.h"
 #include "libs/common/TextFile.h"

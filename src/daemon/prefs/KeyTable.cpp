@@ -4,10 +4,10 @@
 #include <wx/stdpaths.h>
 
 #include "app/UserEvents.h"
+#include "app/Version.h"
 #include "daemon/prefs/CfgItems.h"
 #include "daemon/prefs/Preferences.h"
 #include "data/RandomPool.h"
-#include "data/Version.h"
 #include "libs/common/PathText.h"
 
 namespace {

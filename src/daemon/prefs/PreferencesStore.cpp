@@ -4,11 +4,11 @@
 
 #include <wx/confbase.h>
 
+#include "app/Version.h"
 #include "daemon/prefs/CfgItems.h"
 #include "daemon/prefs/OldKeys.h"
 #include "daemon/prefs/Preferences.h"
 #include "data/RandomPool.h"
-#include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 

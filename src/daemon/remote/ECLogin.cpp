@@ -2,8 +2,8 @@
 
 #include <wx/intl.h>
 
+#include "app/Version.h"
 #include "daemon/prefs/Preferences.h"
-#include "data/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/MD5Sum.h"

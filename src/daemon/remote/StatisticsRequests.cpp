@@ -1,11 +1,11 @@
 // Requests that follow the daemon's statistics.
 
+#include "app/Version.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECConnStateTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/statistics/Statistics.h"
-#include "data/Version.h"
 
 namespace {
 

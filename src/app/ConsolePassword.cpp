@@ -1,4 +1,4 @@
-#include "data/ConsolePassword.h"
+#include "app/ConsolePassword.h"
 
 #include <iostream>
 #include <string>

@@ -1,4 +1,4 @@
-#include "data/Language.h"
+#include "app/Language.h"
 
 #include <clocale>
 

@@ -1,4 +1,4 @@
-#include "data/Version.h"
+#include "app/Version.h"
 
 #include <wx/platinfo.h>
 #include <wx/version.h>

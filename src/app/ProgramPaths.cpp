@@ -1,4 +1,4 @@
-#include "data/ProgramPaths.h"
+#include "app/ProgramPaths.h"
 
 #include <wx/filename.h>
 #include <wx/stdpaths.h>

@@ -1,4 +1,4 @@
-#include "data/ProgramPaths.h"
+#include "app/ProgramPaths.h"
 
 #include <filesystem>
 

@@ -1,10 +1,10 @@
-#include "data/Language.h"
+#include "app/Language.h"
 
 #include <wx/filename.h>
 #include <wx/intl.h>
 #include <wx/stdpaths.h>
 
-#include "data/ProgramPaths.h"
+#include "app/ProgramPaths.h"
 #include "libs/common/Path.h"
 #include "libs/common/TextEncoding.h"
 
