@@ -7,8 +7,8 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteServices.h"
-#include "data/RandomPool.h"
 #include "libs/common/Format.h"
+#include "libs/common/RandomPool.h"
 #include "libs/i2p/I2PSocketEvent.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include "app/Version.h"
 #include "daemon/prefs/CfgItems.h"
 #include "daemon/prefs/Preferences.h"
-#include "data/RandomPool.h"
 #include "libs/common/PathText.h"
+#include "libs/common/RandomPool.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 #include "daemon/prefs/CfgItems.h"
 #include "daemon/prefs/OldKeys.h"
 #include "daemon/prefs/Preferences.h"
-#include "data/RandomPool.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 
 namespace {
 

@@ -8,12 +8,12 @@
 
 #include "daemon/prefs/Preferences.h"
 #include "data/CFile.h"
-#include "data/RandomPool.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/RandomPool.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/ReplaceFile.h"
 

@@ -4,9 +4,9 @@
 
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/RequestTable.h"
-#include "data/RandomPool.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 
 CECServerSocket::CECServerSocket(std::shared_ptr<RemoteConnections> connections)
     : CECVarkSocket(true), m_connections(std::move(connections)), m_login(GetRandomUint64()),

@@ -1,20 +1,14 @@
 #include "kademlia/utils/UInt128.h"
 
 #include <algorithm>
-#include <random>
 
 #include "libs/common/ByteOrder.h"
+#include "libs/common/RandomPool.h"
 
 namespace {
 
 constexpr unsigned BITS = 128;
 constexpr unsigned WORDS = 4;
-
-unsigned RandomBit()
-{
-	thread_local std::mt19937 generator{std::random_device{}()};
-	return generator() & 1U;
-}
 
 } // namespace
 
@@ -26,11 +20,11 @@ CUInt128::CUInt128(const uint8_t* bytes)
 	}
 }
 
-CUInt128::CUInt128(const CUInt128& value, unsigned numBits) : m_words(value.m_words)
+CUInt128::CUInt128(const CUInt128& value, unsigned numBits) : CUInt128(GetRandomUint128())
 {
 	wxASSERT_MSG(numBits <= BITS, "more bits than there are");
-	for (unsigned bit = numBits; bit < BITS; ++bit) {
-		SetBitNumber(bit, RandomBit());
+	for (unsigned bit = 0; bit < std::min(numBits, BITS); ++bit) {
+		SetBitNumber(bit, value.GetBitNumber(bit));
 	}
 }
 
@@ -140,4 +134,11 @@ void CUInt128::Set32BitChunk(unsigned chunk, uint32_t value)
 {
 	wxCHECK_RET(chunk < WORDS, "no such chunk");
 	m_words[chunk] = value;
+}
+
+CUInt128 GetRandomUint128()
+{
+	std::array<uint8_t, 16> bytes{};
+	FillRandom(bytes);
+	return CUInt128(bytes.data());
 }

@@ -3,7 +3,6 @@
 #include <array>
 #include <compare>
 #include <cstdint>
-#include <span>
 
 #include <wx/string.h>
 
@@ -40,3 +39,6 @@ public:
 private:
 	std::array<uint32_t, 4> m_words{};
 };
+
+/// A number that nobody can foresee.
+[[nodiscard]] CUInt128 GetRandomUint128();

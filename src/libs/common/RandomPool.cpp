@@ -1,6 +1,5 @@
-#include "data/RandomPool.h"
+#include "libs/common/RandomPool.h"
 
-#include <array>
 #include <limits>
 
 #include <cryptopp/osrng.h>
@@ -35,11 +34,4 @@ uint64_t GetRandomUint64()
 {
 	const uint64_t high = GetRandomUint32();
 	return high << 32U | GetRandomUint32();
-}
-
-CUInt128 GetRandomUint128()
-{
-	std::array<uint8_t, 16> bytes{};
-	FillRandom(bytes);
-	return CUInt128(bytes.data());
 }

@@ -3,8 +3,6 @@
 #include <cstdint>
 #include <span>
 
-#include "kademlia/utils/UInt128.h"
-
 namespace CryptoPP {
 class RandomNumberGenerator;
 }
@@ -21,4 +19,3 @@ void FillRandom(std::span<uint8_t> data);
 [[nodiscard]] uint16_t GetRandomUint16();
 [[nodiscard]] uint32_t GetRandomUint32();
 [[nodiscard]] uint64_t GetRandomUint64();
-[[nodiscard]] CUInt128 GetRandomUint128();
