@@ -48,7 +48,7 @@ public:
 	[[nodiscard]] const CPath& GetFilePath() const { return m_path; }
 	[[nodiscard]] uint64_t GetPosition() const override;
 	[[nodiscard]] uint64_t GetLength() const override;
-	[[nodiscard]] virtual uint64_t GetAvailable() const;
+	[[nodiscard]] uint64_t GetAvailable() const;
 
 protected:
 	int64_t doRead(void* buffer, std::size_t count) override;

@@ -22,10 +22,10 @@ public:
 	[[nodiscard]] uint64_t GetPosition() const override { return m_position; }
 	[[nodiscard]] uint64_t GetLength() const override { return m_dataLength; }
 
-	virtual void SetLength(uint32_t newLength);
-	virtual uint64_t Rewind();
+	void SetLength(uint32_t newLength);
+	uint64_t Rewind();
 	/// Bytes behind the position; negative when it lies beyond the data.
-	[[nodiscard]] virtual int64_t GetAvailable() const;
+	[[nodiscard]] int64_t GetAvailable() const;
 	/// Empties the file and keeps its storage.
 	virtual void ResetData();
 

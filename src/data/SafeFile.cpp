@@ -6,9 +6,11 @@
 
 #include "data/MD4Hash.h"
 #include "data/StringCoding.h"
+#include "data/TagList.h"
 #include "kademlia/utils/UInt128.h"
 #include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
+#include "libs/common/Log.h"
 #include "libs/i2p/I2PAddress.h"
 
 namespace {
@@ -243,4 +245,44 @@ void CFileDataIO::WriteStringCore(const EncodedText& text, unsigned sizeLen)
 		WriteUInt32(static_cast<uint32_t>(length));
 	}
 	Write(text.bytes.data(), length);
+}
+
+CTag CFileDataIO::ReadTag(bool optUTF8)
+{
+	try {
+		return CTag(*this, optUTF8);
+	} catch (const CVarkException& error) {
+		AddLogLine(error.what());
+		throw;
+	}
+}
+
+TagList CFileDataIO::ReadTagList(bool optUTF8)
+{
+	return TagList(*this, optUTF8);
+}
+
+uint64_t CFileDataIO::ReadIntTagValue()
+{
+	const uint8_t type = ReadUInt8();
+	(void)ReadString(false);
+	if (const auto value = ReadTagInt(*this, type)) {
+		return *value;
+	}
+	throw CInvalidPacket("Wrong tag type reading int tag");
+}
+
+void CFileDataIO::WriteTag(const CTag& tag)
+{
+	try {
+		tag.WriteTo(*this, EncodingUtf8);
+	} catch (const CVarkException&) {
+		AddLogLine("Exception in CDataIO:WriteTag", LOG_CONSOLE);
+		throw;
+	}
+}
+
+void CFileDataIO::WriteTagList(const TagList& tags)
+{
+	tags.WriteTo(*this);
 }

@@ -30,12 +30,12 @@ public:
 
 	[[nodiscard]] virtual uint64_t GetPosition() const = 0;
 	[[nodiscard]] virtual uint64_t GetLength() const = 0;
-	[[nodiscard]] virtual bool Eof() const;
-	virtual uint64_t Seek(int64_t offset, wxSeekMode mode = wxFromStart);
+	[[nodiscard]] bool Eof() const;
+	uint64_t Seek(int64_t offset, wxSeekMode mode = wxFromStart);
 
 	/// All bytes or an exception.
-	virtual void Read(void* buffer, std::size_t count);
-	virtual void Write(const void* buffer, std::size_t count);
+	void Read(void* buffer, std::size_t count);
+	void Write(const void* buffer, std::size_t count);
 
 	[[nodiscard]] uint8_t ReadUInt8();
 	[[nodiscard]] uint16_t ReadUInt16();
