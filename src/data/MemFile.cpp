@@ -50,7 +50,7 @@ void CMemFile::SetLength(uint32_t newLength)
 		enlargeBuffer(newLength);
 	}
 	if (m_delete && newLength < m_dataLength) {
-		std::fill(m_buffer + newLength, m_buffer + m_dataLength, uint8_t{0});
+		std::fill_n(m_buffer + newLength, m_dataLength - newLength, uint8_t{0});
 	}
 	m_position = std::min(m_position, newLength);
 	m_dataLength = newLength;

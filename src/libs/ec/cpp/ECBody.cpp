@@ -17,12 +17,6 @@ namespace {
 /// Tags inside tags: reading and destroying them is recursive.
 constexpr unsigned MAX_DEPTH = 64;
 
-/// Bytes of a child besides its value and its own children, with numbers in full width.
-std::size_t HeaderLength(bool hasChildren)
-{
-	return hasChildren ? 9 : 7;
-}
-
 void ShowZError(int code, const char* message)
 {
 	static constexpr std::array NAMES = {"Z_VERSION_ERROR", "Z_BUF_ERROR", "Z_MEM_ERROR", "Z_DATA_ERROR",
@@ -39,7 +33,7 @@ public:
 	explicit BodyWriter(bool utf8Numbers) : m_utf8Numbers(utf8Numbers) {}
 
 	/// The lengths come before what they count: all of them are found in one pass.
-	void Measure(const CECTag& root) { m_bytes.reserve(MeasureTag(root, 0) + HeaderLength(true)); }
+	void Measure(const CECTag& root) { m_bytes.reserve(MeasureTag(root, 0) + CECTag::GetHeaderLen(true)); }
 
 	void WriteNumber(uint32_t value, unsigned width)
 	{
@@ -95,7 +89,7 @@ private:
 			const std::size_t index = m_lengths.size();
 			m_lengths.push_back(0);
 			for (const CECTag& child : tag.GetChildren()) {
-				length += MeasureTag(child, depth + 1) + HeaderLength(!child.GetChildren().empty());
+				length += MeasureTag(child, depth + 1) + CECTag::GetHeaderLen(!child.GetChildren().empty());
 			}
 			m_lengths[index] = static_cast<uint32_t>(length);
 		}
@@ -178,7 +172,7 @@ private:
 		if (total < childrenLength) {
 			throw CInvalidPacket("a tag is shorter than its children");
 		}
-		length += total + HeaderLength(!children.empty());
+		length += total + CECTag::GetHeaderLen(!children.empty());
 		return CECTag::Received(
 		    static_cast<uint16_t>(name >> 1), type, ReadBuffer(total - childrenLength), std::move(children));
 	}

@@ -19,7 +19,7 @@ public:
 	}
 	explicit CECBytes(std::span<const uint8_t> bytes) : CECBytes(static_cast<uint32_t>(bytes.size()))
 	{
-		std::copy(bytes.begin(), bytes.end(), Data());
+		std::ranges::copy(bytes, Data());
 	}
 	CECBytes(const CECBytes& other) : CECBytes(std::span<const uint8_t>(other)) {}
 	CECBytes(CECBytes&& other) noexcept { Swap(other); }

@@ -1,6 +1,5 @@
 #include "libs/ec/cpp/ECSocket.h"
 
-#include <algorithm>
 #include <array>
 
 #include "libs/common/ByteOrder.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 
 #include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
@@ -17,7 +16,7 @@ CECBytes TextBytes(std::string_view utf8)
 {
 	utf8 = utf8.substr(0, utf8.find('\0'));
 	CECBytes bytes(static_cast<uint32_t>(utf8.size() + 1));
-	std::copy(utf8.begin(), utf8.end(), bytes.Data());
+	std::ranges::copy(utf8, bytes.Data());
 	return bytes;
 }
 
@@ -66,7 +65,7 @@ CECTag::CECTag(uint16_t name, const CI2PAddress& destination)
 CECTag::CECTag(uint16_t name, const ECIPv4Endpoint& endpoint)
     : m_data(6), m_name(name), m_dataType(EC_TAGTYPE_IPV4)
 {
-	std::copy(endpoint.address.begin(), endpoint.address.end(), m_data.Data());
+	std::ranges::copy(endpoint.address, m_data.Data());
 	StoreBigEndian({m_data.Data() + 4, 2}, endpoint.port);
 }
 
@@ -132,7 +131,7 @@ double CECTag::GetDoubleData() const
 	}
 	const char* text = reinterpret_cast<const char*>(m_data.Data());
 	const char* const end = text + m_data.Size();
-	text = std::find_if_not(text, end, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
+	text = std::ranges::find_if_not(text, end, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
 	if (text != end && *text == '+') {
 		++text;
 	}
@@ -147,7 +146,7 @@ std::string CECTag::GetStringDataSTL() const
 		return {};
 	}
 	const std::span<const uint8_t> bytes = m_data;
-	return {bytes.begin(), std::find(bytes.begin(), bytes.end(), 0)};
+	return {bytes.begin(), std::ranges::find(bytes, 0)};
 }
 
 wxString CECTag::GetStringData() const
@@ -198,8 +197,7 @@ bool CECTag::AddTag(CECTag&& tag, CECValueMap* valuemap)
 
 const CECTag* CECTag::GetTagByName(uint16_t name) const
 {
-	const auto tag = std::find_if(
-	    m_tagList.begin(), m_tagList.end(), [name](const CECTag& child) { return child.m_name == name; });
+	const auto tag = std::ranges::find(m_tagList, name, &CECTag::m_name);
 	return tag == m_tagList.end() ? nullptr : &*tag;
 }
 
@@ -219,7 +217,7 @@ std::size_t CECTag::GetTagLen() const
 {
 	std::size_t length = m_data.Size();
 	for (const CECTag& child : m_tagList) {
-		length += child.GetTagLen() + (child.m_tagList.empty() ? 7 : 9);
+		length += child.GetTagLen() + GetHeaderLen(!child.m_tagList.empty());
 	}
 	return length;
 }

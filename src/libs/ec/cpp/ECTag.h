@@ -125,6 +125,8 @@ public:
 
 	/// Bytes of the value and the children when every number is written in full width.
 	[[nodiscard]] std::size_t GetTagLen() const;
+	/// What stands before them, in full width too.
+	[[nodiscard]] static constexpr std::size_t GetHeaderLen(bool hasChildren) { return hasChildren ? 9 : 7; }
 
 private:
 	struct IntegerTag {};

@@ -10,8 +10,7 @@ bool CECValueMap::Update(const CECTag& tag)
 	Entry current{hasChildren ? CECBytes(WriteTag(tag)) : CECBytes(tag.GetRawValue()), tag.GetTagName(),
 	    tag.GetType(), hasChildren};
 
-	const auto known = std::lower_bound(m_entries.begin(), m_entries.end(), current.name,
-	    [](const Entry& entry, uint16_t name) { return entry.name < name; });
+	const auto known = std::ranges::lower_bound(m_entries, current.name, {}, &Entry::name);
 	if (known == m_entries.end() || known->name != current.name) {
 		m_entries.insert(known, std::move(current));
 		return true;

@@ -1,6 +1,7 @@
 #include "libs/ec/cpp/RLE.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -12,9 +13,7 @@ constexpr std::ptrdiff_t MAX_RUN = 255;
 /// Bytes that the shorter buffer lacks count as zero.
 void Combine(std::vector<uint8_t>& data, std::span<const uint8_t> other)
 {
-	const std::size_t length = std::min(data.size(), other.size());
-	std::transform(data.begin(), data.begin() + static_cast<std::ptrdiff_t>(length), other.begin(),
-	    data.begin(), [](uint8_t a, uint8_t b) { return static_cast<uint8_t>(a ^ b); });
+	std::ranges::transform(data, other, data.begin(), std::bit_xor<uint8_t>());
 }
 
 std::vector<uint8_t> CodeRuns(std::span<const uint8_t> data)
@@ -22,7 +21,7 @@ std::vector<uint8_t> CodeRuns(std::span<const uint8_t> data)
 	std::vector<uint8_t> coded;
 	for (auto start = data.begin(); start != data.end();) {
 		const auto limit = start + std::min(data.end() - start, MAX_RUN);
-		const auto end = std::find_if(start, limit, [start](uint8_t byte) { return byte != *start; });
+		const auto end = std::ranges::find_if(start, limit, [start](uint8_t byte) { return byte != *start; });
 		coded.push_back(*start);
 		if (end - start > 1) {
 			coded.push_back(*start);
@@ -50,8 +49,8 @@ RLE_Data::Coded RLE_Data::Encode(std::span<const uint8_t> data)
 {
 	std::vector<uint8_t> difference(data.begin(), data.end());
 	Combine(difference, m_buffer);
-	const bool changed = data.size() != m_buffer.size() || std::any_of(difference.begin(), difference.end(),
-	                                                           [](uint8_t byte) { return byte != 0; });
+	const bool changed = data.size() != m_buffer.size() ||
+	                     std::ranges::any_of(difference, [](uint8_t byte) { return byte != 0; });
 	m_buffer.assign(data.begin(), data.end());
 	return {CodeRuns(difference), changed};
 }
@@ -68,7 +67,7 @@ RLE_Data::Coded RLE_Data::Encode(const std::vector<uint64_t>& values)
 RLE_Data::Coded RLE_Data::Encode(const std::vector<uint16_t>& counts)
 {
 	std::vector<uint8_t> bytes(counts.size());
-	std::transform(counts.begin(), counts.end(), bytes.begin(),
+	std::ranges::transform(counts, bytes.begin(),
 	    [](uint16_t count) { return static_cast<uint8_t>(std::min<uint16_t>(count, 255)); });
 	return Encode(bytes);
 }
