@@ -36,7 +36,7 @@ void Check(const std::error_code& error, const wxString& what)
 class Answer {
 public:
 	Answer(
-	    const HTTPRequest& request, const HTTPProxy& proxy, const HttpUrl& url, const std::stop_token& stop)
+	    const HttpRequest& request, const HttpProxy& proxy, const HttpUrl& url, const std::stop_token& stop)
 	    : m_connection(stop, request.patience)
 	{
 		Check(m_connection.Connect(proxy.host.utf8_string(), proxy.port),
@@ -114,7 +114,7 @@ std::string PartialName(const CPath& target)
 	return target.AppendExt(CFormat(".new%u") % transfers++).GetNative();
 }
 
-void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize, const HTTPProgress& progress)
+void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize, const HttpProgress& progress)
 {
 	const std::optional<uint64_t> size = answer.head.length;
 	CheckSize(size.value_or(0), maxSize);
@@ -137,7 +137,7 @@ void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize,
 	AddLogLine(CFormat(_("Downloaded %d bytes")) % received);
 }
 
-void Save(Answer& answer, const HTTPRequest& request, const HTTPProgress& progress)
+void Save(Answer& answer, const HttpRequest& request, const HttpProgress& progress)
 {
 	platform::Replacement file(request.target.GetNative(), PartialName(request.target));
 	if (file.Open()) {
@@ -148,8 +148,8 @@ void Save(Answer& answer, const HTTPRequest& request, const HTTPProgress& progre
 	Check(file.Commit(), _("Critical error while writing downloaded file"));
 }
 
-HTTPResult Fetch(const HTTPRequest& request, const HTTPProxy& proxy, const std::stop_token& stop,
-    const HTTPProgress& progress)
+HttpResult Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
+    const HttpProgress& progress)
 {
 	std::optional<HttpUrl> url = ParseHttpUrl(request.url.utf8_string());
 	for (int redirections = 0; redirections <= MAX_REDIRECTIONS; ++redirections) {
@@ -164,7 +164,7 @@ HTTPResult Fetch(const HTTPRequest& request, const HTTPProxy& proxy, const std::
 				throw Failure{_("Invalid response from HTTP download server")};
 			}
 			Save(answer, request, progress);
-			return HTTPResult::Downloaded;
+			return HttpResult::Downloaded;
 		case 301:
 		case 302:
 		case 303:
@@ -176,7 +176,7 @@ HTTPResult Fetch(const HTTPRequest& request, const HTTPProxy& proxy, const std::
 			url = ResolveLocation(*url, answer.head.location);
 			break;
 		case 304:
-			return HTTPResult::NotNewer;
+			return HttpResult::NotNewer;
 		default:
 			throw Failure{CFormat(_("The URL %s returned: %i - Error (%i)!")) % url->GetText().c_str() %
 			              answer.head.status % 0};
@@ -187,8 +187,8 @@ HTTPResult Fetch(const HTTPRequest& request, const HTTPProxy& proxy, const std::
 
 } // namespace
 
-HTTPResult FetchByHTTP(const HTTPRequest& request, const HTTPProxy& proxy, const std::stop_token& stop,
-    const HTTPProgress& progress)
+HttpResult FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
+    const HttpProgress& progress)
 {
 	try {
 		return Fetch(request, proxy, stop, progress);
@@ -197,6 +197,6 @@ HTTPResult FetchByHTTP(const HTTPRequest& request, const HTTPProxy& proxy, const
 			AddLogLine(LogCategory::HTTP,
 			    CFormat(_("Download of %s failed: %s")) % request.url % failure.reason, LOG_CRITICAL);
 		}
-		return HTTPResult::Failed;
+		return HttpResult::Failed;
 	}
 }

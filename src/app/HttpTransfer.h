@@ -10,19 +10,19 @@
 
 #include "libs/common/Path.h"
 
-enum class HTTPResult : int {
+enum class HttpResult : int {
 	Failed = -1,
 	Downloaded = 0,
 	NotNewer = 2, ///< the server has no newer file
 };
 
 /// The only way out: nothing is fetched without it.
-struct HTTPProxy {
+struct HttpProxy {
 	wxString host;
 	uint16_t port = 0;
 };
 
-struct HTTPRequest {
+struct HttpRequest {
 	wxString url;
 	CPath target;
 	uint64_t maxSize = 0;
@@ -31,9 +31,9 @@ struct HTTPRequest {
 };
 
 /// Told after each piece; the size is that of the whole file when the server names it.
-using HTTPProgress = std::function<void(std::optional<uint64_t> size, uint64_t received)>;
+using HttpProgress = std::function<void(std::optional<uint64_t> size, uint64_t received)>;
 
 /// Fetches one file through the proxy, which also looks the server up. The target changes only when the whole
 /// file is there. Failures are logged. It takes minutes, so it has a thread of its own.
-[[nodiscard]] HTTPResult FetchByHTTP(const HTTPRequest& request, const HTTPProxy& proxy,
-    const std::stop_token& stop, const HTTPProgress& progress = {});
+[[nodiscard]] HttpResult FetchByHttp(const HttpRequest& request, const HttpProxy& proxy,
+    const std::stop_token& stop, const HttpProgress& progress = {});

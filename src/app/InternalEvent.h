@@ -14,7 +14,7 @@ public:
 	wxString m_text;
 };
 
-/// m_number is an HTTPResult, m_extra an HTTPDownloadKind.
+/// m_number is an HttpResult, m_extra an HttpDownloadKind.
 wxDECLARE_EVENT(EVT_HTTP_DOWNLOAD_FINISHED, CVarkInternalEvent);
 // m_text is the destination that a name stands for, empty when the router doesn't know it.
 wxDECLARE_EVENT(EVT_UDP_NAME_RESOLVED, CVarkInternalEvent);

@@ -14,16 +14,16 @@ using namespace std::chrono_literals;
 
 namespace {
 
-HTTPProxy Through(const HttpServer& proxy)
+HttpProxy Through(const HttpServer& proxy)
 {
 	return {"127.0.0.1", proxy.GetPort()};
 }
 
 struct HttpTransfer : testing::Test {
-	HTTPResult Fetch(const wxString& url, const HTTPProxy& proxy)
+	HttpResult Fetch(const wxString& url, const HttpProxy& proxy)
 	{
 		WriteWholeFile(dir.File("file"), "old");
-		return FetchByHTTP({.url = url,
+		return FetchByHttp({.url = url,
 		                       .target = CPath(wxString::FromUTF8(dir.File("file"))),
 		                       .maxSize = 1000,
 		                       .newerThan = newerThan,
@@ -54,7 +54,7 @@ TEST_F(HttpTransfer, FetchesThroughTheProxyAndFollowsRedirections)
 	    {"http://b.i2p/x/z?q=http://c/", {"HTTP/1.0 200 OK\r\nContent-Length: 3\r\n\r\nnew", false}},
 	};
 	newerThan = std::chrono::sys_seconds(784111777s);
-	EXPECT_EQ(Fetch("http://a.i2p", Through(proxy)), HTTPResult::Downloaded);
+	EXPECT_EQ(Fetch("http://a.i2p", Through(proxy)), HttpResult::Downloaded);
 	EXPECT_EQ(Target(), "new");
 	const std::string since = "If-Modified-Since: Sun, 06 Nov 1994 08:49:37 GMT\r\nConnection: close\r\n\r\n";
 	EXPECT_EQ(proxy.TakeRequests(), "GET http://a.i2p/ HTTP/1.0\r\nHost: a.i2p\r\n" + since +
@@ -90,7 +90,7 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 	         {"away", "Invalid URL"},
 	         {"chunks", "Invalid response"},
 	     }) {
-		EXPECT_EQ(Fetch(wxString("http://x/") + page, Through(proxy)), HTTPResult::Failed) << page;
+		EXPECT_EQ(Fetch(wxString("http://x/") + page, Through(proxy)), HttpResult::Failed) << page;
 		EXPECT_EQ(Target(), "old") << page;
 		EXPECT_NE(log.Lines().back().find(reason), std::string::npos) << log.Lines().back();
 	}
@@ -104,7 +104,7 @@ TEST_F(HttpTransfer, AServerThatFallsSilentIsGivenUp)
 	};
 	patience = 100ms;
 	for (const char* url : {"http://x/at-once", "http://x/later"}) {
-		EXPECT_EQ(Fetch(url, Through(proxy)), HTTPResult::Failed);
+		EXPECT_EQ(Fetch(url, Through(proxy)), HttpResult::Failed);
 		EXPECT_EQ(Target(), "old");
 		EXPECT_NE(log.Lines().back().find("Unable to read"), std::string::npos) << log.Lines().back();
 	}
@@ -113,7 +113,7 @@ TEST_F(HttpTransfer, AServerThatFallsSilentIsGivenUp)
 TEST_F(HttpTransfer, AnUnchangedFileIsNotFetched)
 {
 	HttpServer proxy{{"http://x/", {"HTTP/1.0 304 Not Modified\r\n\r\n"}}};
-	EXPECT_EQ(Fetch("http://x/", Through(proxy)), HTTPResult::NotNewer);
+	EXPECT_EQ(Fetch("http://x/", Through(proxy)), HttpResult::NotNewer);
 	EXPECT_EQ(Target(), "old");
 }
 
@@ -121,7 +121,7 @@ TEST_F(HttpTransfer, NothingIsFetchedWithoutTheProxy)
 {
 	HttpServer server{{"/", {"HTTP/1.0 200 OK\r\n\r\ndirect"}}};
 	const wxString url = wxString::Format("http://127.0.0.1:%d/", server.GetPort());
-	EXPECT_EQ(Fetch(url, {"127.0.0.1", 1}), HTTPResult::Failed);
+	EXPECT_EQ(Fetch(url, {"127.0.0.1", 1}), HttpResult::Failed);
 	EXPECT_EQ(server.TakeRequests(), "");
 }
 
@@ -130,10 +130,10 @@ TEST_F(HttpTransfer, AStopRequestEndsItSoonAndSilently)
 	HttpServer proxy{{"http://x/", {"", false}}};
 	const std::jthread stopper([this] { stop.request_stop(); });
 	EXPECT_EQ(
-	    FetchByHTTP(
+	    FetchByHttp(
 	        {.url = "http://x/", .target = CPath(wxString::FromUTF8(dir.File("file"))), .newerThan = {}},
 	        Through(proxy), stop.get_token()),
-	    HTTPResult::Failed);
+	    HttpResult::Failed);
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 }
 

@@ -23,7 +23,7 @@ class CStatistics;
 class CTimerEvent;
 class CVarkInternalEvent;
 class ExternalConn;
-enum class HTTPResult : int;
+enum class HttpResult : int;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.
@@ -97,7 +97,7 @@ private:
 
 	void OnI2PReady();
 	void CheckNewVersion();
-	void CompareLastVersion(HTTPResult result);
+	void CompareLastVersion(HttpResult result);
 
 	void SetOnlineSigFiles();
 	/// @param isOffline the daemon ends

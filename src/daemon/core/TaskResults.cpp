@@ -46,7 +46,7 @@ void CtarvoApp::OnHashingBatchFinished(wxThreadEvent&)
 
 void CtarvoApp::OnHTTPDownloadFinished(CVarkInternalEvent& event)
 {
-	if (event.m_extra == static_cast<int>(HTTPDownloadKind::VersionCheck)) {
-		CompareLastVersion(static_cast<HTTPResult>(event.m_number));
+	if (event.m_extra == static_cast<int>(HttpDownloadKind::VersionCheck)) {
+		CompareLastVersion(static_cast<HttpResult>(event.m_number));
 	}
 }

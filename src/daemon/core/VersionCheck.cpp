@@ -55,13 +55,13 @@ void CtarvoApp::CheckNewVersion()
 {
 	if (CPreferences::NewVersionCheck) {
 		const CPath file(m_configDir + "last_version_check");
-		CHTTPDownloadThread::Start(LAST_VERSION_URL, file, file, HTTPDownloadKind::VersionCheck, true);
+		CHTTPDownloadThread::Start(LAST_VERSION_URL, file, file, HttpDownloadKind::VersionCheck, true);
 	}
 }
 
-void CtarvoApp::CompareLastVersion(HTTPResult result)
+void CtarvoApp::CompareLastVersion(HttpResult result)
 {
-	if (result != HTTPResult::Downloaded) {
+	if (result != HttpResult::Downloaded) {
 		AddLogLine(_("Failed to download the version check file"), LOG_CRITICAL);
 		return;
 	}

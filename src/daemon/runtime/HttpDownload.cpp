@@ -14,25 +14,25 @@ namespace {
 
 CWorkerThreads g_downloads;
 
-uint64_t SizeLimit(HTTPDownloadKind kind)
+uint64_t SizeLimit(HttpDownloadKind kind)
 {
 	constexpr uint64_t KIB = 1024;
 	constexpr uint64_t MIB = 1024 * KIB;
 	switch (kind) {
-	case HTTPDownloadKind::IPFilter:
+	case HttpDownloadKind::IPFilter:
 		return 64 * MIB;
-	case HTTPDownloadKind::ServerList:
-	case HTTPDownloadKind::ServerListUpdate:
-	case HTTPDownloadKind::NodesFile:
+	case HttpDownloadKind::ServerList:
+	case HttpDownloadKind::ServerListUpdate:
+	case HttpDownloadKind::NodesFile:
 		return 16 * MIB;
-	case HTTPDownloadKind::VersionCheck:
+	case HttpDownloadKind::VersionCheck:
 		break;
 	}
 	return 64 * KIB;
 }
 
 std::optional<std::chrono::sys_seconds> TimeOfLastDownload(
-    const wxString& url, const CPath& previous, HTTPDownloadKind kind)
+    const wxString& url, const CPath& previous, HttpDownloadKind kind)
 {
 	if (CPreferences::GetLastHTTPDownloadURL(static_cast<uint8_t>(kind)) != url || !previous.FileExists()) {
 		return std::nullopt;
@@ -42,7 +42,7 @@ std::optional<std::chrono::sys_seconds> TimeOfLastDownload(
 	return std::chrono::sys_seconds(std::chrono::seconds(previous.GetModificationTime()));
 }
 
-void ReportEnd(HTTPResult result, HTTPDownloadKind kind)
+void ReportEnd(HttpResult result, HttpDownloadKind kind)
 {
 	auto event = std::make_unique<CVarkInternalEvent>(EVT_HTTP_DOWNLOAD_FINISHED);
 	event->m_number = static_cast<int>(result);
@@ -53,25 +53,25 @@ void ReportEnd(HTTPResult result, HTTPDownloadKind kind)
 } // namespace
 
 void CHTTPDownloadThread::Start(
-    const wxString& url, const CPath& target, const CPath& previous, HTTPDownloadKind kind, bool onlyIfNewer)
+    const wxString& url, const CPath& target, const CPath& previous, HttpDownloadKind kind, bool onlyIfNewer)
 {
-	const HTTPRequest request{.url = url,
+	const HttpRequest request{.url = url,
 	    .target = target,
 	    .maxSize = SizeLimit(kind),
 	    .newerThan = onlyIfNewer ? TimeOfLastDownload(url, previous, kind) : std::nullopt};
 	const CProxySettings settings = CPreferences::GetProxySettings();
-	const HTTPProxy proxy{settings.m_host, settings.m_port};
+	const HttpProxy proxy{settings.m_host, settings.m_port};
 
 	const bool isStarted = g_downloads.Run([=](const std::stop_token& stop) {
-		const HTTPResult result = FetchByHTTP(request, proxy, stop);
-		if (result == HTTPResult::Downloaded) {
+		const HttpResult result = FetchByHttp(request, proxy, stop);
+		if (result == HttpResult::Downloaded) {
 			wxTheApp->CallAfter(
 			    [=] { CPreferences::SetLastHTTPDownloadURL(static_cast<uint8_t>(kind), request.url); });
 		}
 		ReportEnd(result, kind);
 	});
 	if (!isStarted) {
-		ReportEnd(HTTPResult::Failed, kind);
+		ReportEnd(HttpResult::Failed, kind);
 	}
 }
 

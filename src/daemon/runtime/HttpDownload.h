@@ -4,7 +4,7 @@
 
 #include "libs/common/Path.h"
 
-enum class HTTPDownloadKind : uint8_t {
+enum class HttpDownloadKind : uint8_t {
 	IPFilter = 1,
 	ServerList = 2,
 	ServerListUpdate = 3, ///< the automatic one
@@ -20,7 +20,7 @@ public:
 
 	/// @param previous the copy in use. With onlyIfNewer, a file from the same address is fetched only when
 	/// it has changed since then.
-	static void Start(const wxString& url, const CPath& target, const CPath& previous, HTTPDownloadKind kind,
+	static void Start(const wxString& url, const CPath& target, const CPath& previous, HttpDownloadKind kind,
 	    bool onlyIfNewer);
 	/// Ends all downloads and waits for them.
 	static void StopAll();

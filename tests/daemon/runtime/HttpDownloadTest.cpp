@@ -42,7 +42,7 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	UseProxy(server);
 	Results results;
 	const auto download = [&](const wxString& url) {
-		CHTTPDownloadThread::Start(url, file, file, HTTPDownloadKind::IPFilter, true);
+		CHTTPDownloadThread::Start(url, file, file, HttpDownloadKind::IPFilter, true);
 		const std::size_t before = results.size();
 		EXPECT_TRUE(loop.RunUntil([&] { return results.size() > before; }));
 	};
@@ -68,7 +68,7 @@ TEST(HttpDownload, StopAllEndsThemAll)
 	const Settings settings;
 	UseProxy(server);
 	for (int i = 0; i < 3; ++i) {
-		CHTTPDownloadThread::Start("http://a.i2p/", file, file, HTTPDownloadKind::NodesFile, false);
+		CHTTPDownloadThread::Start("http://a.i2p/", file, file, HttpDownloadKind::NodesFile, false);
 	}
 	CHTTPDownloadThread::StopAll();
 	EXPECT_TRUE(std::filesystem::is_empty(dir.Path()));
