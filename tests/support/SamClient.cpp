@@ -20,7 +20,7 @@ void ThrowIf(const std::error_code& error)
 
 } // namespace
 
-SamClient::SamClient(std::uint16_t port)
+SamClient::SamClient(uint16_t port)
 {
 	std::error_code error;
 	m_socket = platform::ConnectToLoopback(port, error);
@@ -91,7 +91,7 @@ void SamClient::EndSending()
 	platform::EndSending(m_socket);
 }
 
-SamSession::SamSession(std::uint16_t routerPort, const std::string& style, const std::string& name)
+SamSession::SamSession(uint16_t routerPort, const std::string& style, const std::string& name)
     : port(routerPort), id(name), control(routerPort)
 {
 	control.Ask("HELLO VERSION MIN=3.0 MAX=3.0");

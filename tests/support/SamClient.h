@@ -11,7 +11,7 @@
 /// throws std::system_error when PATIENCE is over.
 class SamClient {
 public:
-	explicit SamClient(std::uint16_t port);
+	explicit SamClient(uint16_t port);
 
 	void Send(std::string_view bytes);
 	/// Less than `size` only when the bridge ends the connection first.
@@ -33,13 +33,13 @@ private:
 
 /// An open session with a destination of its own.
 struct SamSession {
-	SamSession(std::uint16_t port, const std::string& style, const std::string& id);
+	SamSession(uint16_t port, const std::string& style, const std::string& id);
 
 	/// A connection that has asked for the stream: its STREAM STATUS is the next line.
 	[[nodiscard]] SamClient Connect(const std::string& peer) const;
 	[[nodiscard]] SamClient Accept() const;
 
-	std::uint16_t port;
+	uint16_t port;
 	std::string id;
 	SamClient control;
 	std::string privateKey;

@@ -8,13 +8,13 @@ using Role = Client::Role;
 
 namespace {
 
-constexpr std::size_t LONGEST_LINE = 8192;
-constexpr std::size_t LARGEST_DATAGRAM = 65535;
-constexpr std::size_t LARGEST_INPUT = LONGEST_LINE + LARGEST_DATAGRAM;
-constexpr std::size_t LARGEST_OUTPUT = 1024 * 1024; // datagrams beyond that are lost, as on any network
-constexpr std::size_t MOST_CALLERS = 128;
-constexpr milliseconds LONGEST_CALL{15'000};
-constexpr std::size_t MOST_COMMANDS = 1000;
+constexpr std::size_t MAX_LINE = 8192;
+constexpr std::size_t MAX_DATAGRAM = 65535;
+constexpr std::size_t MAX_UNREAD = MAX_LINE + MAX_DATAGRAM;
+constexpr std::size_t MAX_UNSENT = 1024UL * 1024; // datagrams beyond that are lost, as on any network
+constexpr std::size_t MAX_CALLERS = 128;
+constexpr milliseconds MAX_CALL_TIME{15'000};
+constexpr std::size_t MAX_COMMANDS = 1000;
 
 bool TakesCommands(const Client& client)
 {
@@ -28,7 +28,7 @@ bool Bridge::WantsInput(const Client& client) const
 	if (client.role == Role::Stream) {
 		return client.peer->GetUnsent() == 0;
 	}
-	return client.input.Size() < LARGEST_INPUT;
+	return client.input.Size() < MAX_UNREAD;
 }
 
 void Bridge::OnInput(Client& client, std::string_view bytes)
@@ -84,7 +84,7 @@ void Bridge::Leave(Client& client)
 
 void Bridge::HandleCommands(Client& client)
 {
-	while (TakesCommands(client) && !client.isBusy && client.GetUnsent() < LARGEST_OUTPUT) {
+	while (TakesCommands(client) && !client.isBusy && client.GetUnsent() < MAX_UNSENT) {
 		const std::optional<Command> command = TakeCommand(client);
 		if (!command) {
 			return;
@@ -97,7 +97,7 @@ std::optional<Command> Bridge::TakeCommand(Client& client)
 {
 	const std::string_view bytes = client.input.View();
 	const std::size_t lineEnd = bytes.find('\n');
-	if (std::min(lineEnd, bytes.size()) > LONGEST_LINE) {
+	if (std::min(lineEnd, bytes.size()) > MAX_LINE) {
 		m_loop.Close(client);
 		return std::nullopt;
 	}
@@ -108,7 +108,7 @@ std::optional<Command> Bridge::TakeCommand(Client& client)
 	Command command = ReadCommand(line);
 	if (command.name == "DATAGRAM SEND") {
 		const std::optional<std::size_t> size = command.GetNumber("SIZE");
-		if (!size || *size > LARGEST_DATAGRAM) { // where the next command begins is anybody's guess
+		if (!size || *size > MAX_DATAGRAM) { // where the next command begins is anybody's guess
 			m_loop.Close(client);
 			return std::nullopt;
 		}
@@ -119,7 +119,7 @@ std::optional<Command> Bridge::TakeCommand(Client& client)
 	}
 	client.input.Drop(lineEnd + 1 + command.payload.size());
 	m_commands.push_back(line);
-	if (m_commands.size() > MOST_COMMANDS) {
+	if (m_commands.size() > MAX_COMMANDS) {
 		m_commands.pop_front();
 	}
 	return command;
@@ -250,14 +250,14 @@ void Bridge::OnStreamConnect(Client& client, const Command& command)
 		RefuseStream(client, "INVALID_ID");
 	} else if (!IsDestination(command.Get("DESTINATION"))) {
 		RefuseStream(client, "INVALID_KEY");
-	} else if (!target || target->style != "STREAM" || target->callers.size() >= MOST_CALLERS) {
+	} else if (!target || target->style != "STREAM" || target->callers.size() >= MAX_CALLERS) {
 		RefuseStream(client, "CANT_REACH_PEER");
 	} else {
 		client.role = Role::Caller;
 		client.session = own;
 		target->callers.push_back(&client);
 		Join(*target);
-		m_loop.After(LONGEST_CALL, [this, waiting = client.weak_from_this()] {
+		m_loop.After(MAX_CALL_TIME, [this, waiting = client.weak_from_this()] {
 			const std::shared_ptr<Client> found = waiting.lock();
 			if (found && found->role == Role::Caller) {
 				RefuseStream(*found, "TIMEOUT");
@@ -310,7 +310,7 @@ void Bridge::OnDatagramSend(Client& client, const Command& command)
 {
 	const Session* target = FindDestination(command.Get("DESTINATION"));
 	const bool canArrive = client.session && client.session->style == "DATAGRAM" && target &&
-	                       target->style == "DATAGRAM" && target->owner->GetUnsent() < LARGEST_OUTPUT;
+	                       target->style == "DATAGRAM" && target->owner->GetUnsent() < MAX_UNSENT;
 	if (canArrive && !command.payload.empty()) {
 		m_loop.Write(*target->owner, "DATAGRAM RECEIVED DESTINATION=" + client.session->keys.destination +
 		                                 " SIZE=" + std::to_string(command.payload.size()) + "\n" +

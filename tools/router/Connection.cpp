@@ -16,14 +16,14 @@ std::size_t PieceOf(const Pace& pace, std::size_t size)
 		size = std::min(size, pace.pieceSize);
 	}
 	if (pace.bytesPerSecond != 0) {
-		size = std::min<std::size_t>(size, std::max<std::uint64_t>(1, pace.bytesPerSecond / 100));
+		size = std::min<std::size_t>(size, std::max<uint64_t>(1, pace.bytesPerSecond / 100));
 	}
 	return size;
 }
 
 milliseconds PauseAfter(const Pace& pace, std::size_t sent)
 {
-	const std::uint64_t atRate = pace.bytesPerSecond == 0 ? 0 : sent * 1000 / pace.bytesPerSecond;
+	const uint64_t atRate = pace.bytesPerSecond == 0 ? 0 : sent * 1000 / pace.bytesPerSecond;
 	return std::max(milliseconds(atRate), milliseconds(pace.pieceSize == 0 ? 0 : 1));
 }
 

@@ -12,8 +12,8 @@
 
 /// How fast, and in what pieces, bytes leave for a client.
 struct Pace {
-	std::size_t pieceSize = 0;        ///< 0: as they come
-	std::uint64_t bytesPerSecond = 0; ///< 0: no limit
+	std::size_t pieceSize = 0;   ///< 0: as they come
+	uint64_t bytesPerSecond = 0; ///< 0: no limit
 };
 
 /// The socket of one client. It never waits: what cannot leave yet is kept.

@@ -10,10 +10,10 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr std::size_t BUFFER_SIZE = 256 * 1024;
+constexpr std::size_t BUFFER_SIZE = 256UL * 1024;
 constexpr int READS_IN_A_ROW = 4; // then it is another client's turn
 
-platform::Descriptor Listen(std::uint16_t port)
+platform::Descriptor Listen(uint16_t port)
 {
 	std::error_code error;
 	platform::Descriptor listener = platform::ListenOnLoopback(port, error);
@@ -25,14 +25,14 @@ platform::Descriptor Listen(std::uint16_t port)
 
 } // namespace
 
-Loop::Loop(std::uint16_t port) : m_listener(Listen(port)), m_buffer(BUFFER_SIZE)
+Loop::Loop(uint16_t port) : m_listener(Listen(port)), m_buffer(BUFFER_SIZE)
 {
 	if (const std::error_code error = m_poller.Add(m_listener, nullptr)) {
 		throw std::system_error(error, "cannot wait for connections");
 	}
 }
 
-std::uint16_t Loop::GetPort() const
+uint16_t Loop::GetPort() const
 {
 	return platform::GetLocalPort(m_listener);
 }

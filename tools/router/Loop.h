@@ -33,9 +33,9 @@ public:
 	using Action = std::function<void()>;
 
 	/// Port 0 takes a free one. Throws std::system_error when the port is taken.
-	explicit Loop(std::uint16_t port);
+	explicit Loop(uint16_t port);
 
-	[[nodiscard]] std::uint16_t GetPort() const;
+	[[nodiscard]] uint16_t GetPort() const;
 
 	void Run(ClientHandler& handler);
 	void Stop();

@@ -11,7 +11,7 @@
 // orvex-router [PORT]: stands in for an I2P router until a signal ends it.
 int main(int argc, char** argv)
 {
-	std::uint16_t port = 7656;
+	uint16_t port = 7656;
 	const std::string_view text = argc == 2 ? argv[1] : "7656";
 	const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
 	if (argc > 2 || error != std::errc() || end != text.data() + text.size()) {

@@ -6,7 +6,7 @@
 #include "router/Loop.h"
 
 struct Router::Machine {
-	explicit Machine(std::uint16_t port) : loop(port), thread([this] { loop.Run(bridge); }) {}
+	explicit Machine(uint16_t port) : loop(port), thread([this] { loop.Run(bridge); }) {}
 	~Machine()
 	{
 		loop.Stop();
@@ -18,11 +18,11 @@ struct Router::Machine {
 	std::thread thread;
 };
 
-Router::Router(std::uint16_t port) : m_machine(std::make_unique<Machine>(port)) {}
+Router::Router(uint16_t port) : m_machine(std::make_unique<Machine>(port)) {}
 
 Router::~Router() = default;
 
-std::uint16_t Router::GetPort() const
+uint16_t Router::GetPort() const
 {
 	return m_machine->loop.GetPort();
 }

@@ -20,8 +20,8 @@ struct RouterAnswer {
 /// What the router does badly on purpose. The default is a good router.
 struct RouterFaults {
 	std::map<std::string, RouterAnswer> answers = {}; ///< by the command's first two words: "STREAM CONNECT"
-	std::size_t pieceSize = 0; ///< clients get at most so many bytes at once, then a pause; 0: no limit
-	std::uint64_t bytesPerSecond = 0; ///< to each client; 0: no limit
+	std::size_t pieceSize = 0;   ///< clients get at most so many bytes at once, then a pause; 0: no limit
+	uint64_t bytesPerSecond = 0; ///< to each client; 0: no limit
 };
 
 struct RouterSession {
@@ -36,12 +36,12 @@ struct RouterSession {
 class Router {
 public:
 	/// Port 0 takes a free one. Throws std::system_error when the port is taken.
-	explicit Router(std::uint16_t port = 0);
+	explicit Router(uint16_t port = 0);
 	~Router();
 	Router(const Router&) = delete;
 	Router& operator=(const Router&) = delete;
 
-	[[nodiscard]] std::uint16_t GetPort() const;
+	[[nodiscard]] uint16_t GetPort() const;
 
 	/// Holds for commands and bytes that come from now on.
 	void SetFaults(const RouterFaults& faults);

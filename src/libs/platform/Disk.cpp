@@ -67,16 +67,16 @@ FileSystemKind GetFileSystemKind(const std::string& path)
 	}
 }
 
-std::optional<std::uint64_t> GetFreeSpace(const std::string& path)
+std::optional<uint64_t> GetFreeSpace(const std::string& path)
 {
 	struct statvfs status {};
 	if (statvfs(path.c_str(), &status) == -1) {
 		return std::nullopt;
 	}
-	return std::uint64_t{status.f_bavail} * status.f_frsize;
+	return uint64_t{status.f_bavail} * status.f_frsize;
 }
 
-std::error_code ReserveSpace(File& file, std::uint64_t size)
+std::error_code ReserveSpace(File& file, uint64_t size)
 {
 	if (size == 0) {
 		return {};

@@ -85,31 +85,31 @@ std::error_code File::Write(const void* from, std::size_t size, std::size_t* cou
 	return error;
 }
 
-std::error_code File::Seek(std::uint64_t position)
+std::error_code File::Seek(uint64_t position)
 {
 	return ErrorOf(lseek(m_descriptor.Get(), static_cast<off_t>(position), SEEK_SET));
 }
 
-std::uint64_t File::GetPosition() const
+uint64_t File::GetPosition() const
 {
-	return static_cast<std::uint64_t>(std::max<off_t>(0, lseek(m_descriptor.Get(), 0, SEEK_CUR)));
+	return static_cast<uint64_t>(std::max<off_t>(0, lseek(m_descriptor.Get(), 0, SEEK_CUR)));
 }
 
-std::error_code File::GetLength(std::uint64_t& length) const
+std::error_code File::GetLength(uint64_t& length) const
 {
 	struct stat status {};
 	const std::error_code error = ErrorOf(fstat(m_descriptor.Get(), &status));
-	length = static_cast<std::uint64_t>(status.st_size);
+	length = static_cast<uint64_t>(status.st_size);
 	return error;
 }
 
-std::uint64_t File::GetLength() const
+uint64_t File::GetLength() const
 {
-	std::uint64_t length = 0;
+	uint64_t length = 0;
 	return GetLength(length) ? 0 : length;
 }
 
-std::error_code File::SetLength(std::uint64_t length)
+std::error_code File::SetLength(uint64_t length)
 {
 	return ErrorOf(Insist([&] { return ftruncate(m_descriptor.Get(), static_cast<off_t>(length)); }));
 }

@@ -35,13 +35,13 @@ public:
 	/// Writes everything or tells why not; `count`, when given, is what was written.
 	[[nodiscard]] std::error_code Write(const void* from, std::size_t size, std::size_t* count = nullptr);
 
-	[[nodiscard]] std::error_code Seek(std::uint64_t position);
-	[[nodiscard]] std::uint64_t GetPosition() const;
-	[[nodiscard]] std::error_code GetLength(std::uint64_t& length) const;
+	[[nodiscard]] std::error_code Seek(uint64_t position);
+	[[nodiscard]] uint64_t GetPosition() const;
+	[[nodiscard]] std::error_code GetLength(uint64_t& length) const;
 	/// 0 when the system doesn't tell.
-	[[nodiscard]] std::uint64_t GetLength() const;
+	[[nodiscard]] uint64_t GetLength() const;
 	/// Cuts the file, or lengthens it with a hole that reads as zeros.
-	[[nodiscard]] std::error_code SetLength(std::uint64_t length);
+	[[nodiscard]] std::error_code SetLength(uint64_t length);
 	/// Returns when the content is on the disk.
 	[[nodiscard]] std::error_code FlushToDisk();
 

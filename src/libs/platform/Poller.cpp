@@ -41,7 +41,7 @@ std::vector<Poller::Event> Poller::Wait(std::optional<std::chrono::milliseconds>
 	for (int i = 0; i < count; ++i) {
 		const epoll_event& event = happened[static_cast<std::size_t>(i)];
 		if (event.data.ptr == this) {
-			std::uint64_t calls = 0;
+			uint64_t calls = 0;
 			[[maybe_unused]] const ssize_t ignored = read(m_wake.Get(), &calls, sizeof(calls));
 			continue;
 		}
@@ -54,7 +54,7 @@ std::vector<Poller::Event> Poller::Wait(std::optional<std::chrono::milliseconds>
 
 void Poller::Wake()
 {
-	const std::uint64_t one = 1;
+	const uint64_t one = 1;
 	[[maybe_unused]] const ssize_t ignored = write(m_wake.Get(), &one, sizeof(one));
 }
 

@@ -10,7 +10,7 @@ void ExpectSequentialReading(int descriptor)
 	posix_fadvise(descriptor, 0, 0, POSIX_FADV_SEQUENTIAL);
 }
 
-std::size_t ReadCached(int descriptor, std::uint64_t position, void* to, std::size_t size)
+std::size_t ReadCached(int descriptor, uint64_t position, void* to, std::size_t size)
 {
 	const iovec target{to, size};
 	const ssize_t count = preadv2(descriptor, &target, 1, static_cast<off_t>(position), RWF_NOWAIT);

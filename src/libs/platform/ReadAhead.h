@@ -10,6 +10,6 @@ void ExpectSequentialReading(int descriptor);
 
 /// Reads only what is in memory already, without waiting for the disk. Returns the number of bytes, 0 also
 /// where the file system can't do this.
-[[nodiscard]] std::size_t ReadCached(int descriptor, std::uint64_t position, void* to, std::size_t size);
+[[nodiscard]] std::size_t ReadCached(int descriptor, uint64_t position, void* to, std::size_t size);
 
 } // namespace platform

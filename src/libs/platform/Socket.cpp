@@ -12,7 +12,7 @@ namespace platform {
 
 namespace {
 
-sockaddr_in LoopbackAddress(std::uint16_t port)
+sockaddr_in LoopbackAddress(uint16_t port)
 {
 	sockaddr_in address{};
 	address.sin_family = AF_INET;
@@ -41,7 +41,7 @@ std::error_code CountOrError(ssize_t result, std::size_t& count)
 
 } // namespace
 
-Descriptor ListenOnLoopback(std::uint16_t port, std::error_code& error)
+Descriptor ListenOnLoopback(uint16_t port, std::error_code& error)
 {
 	error.clear();
 	Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -56,7 +56,7 @@ Descriptor ListenOnLoopback(std::uint16_t port, std::error_code& error)
 	return listener;
 }
 
-std::uint16_t GetLocalPort(const Descriptor& socket)
+uint16_t GetLocalPort(const Descriptor& socket)
 {
 	sockaddr_in address{};
 	socklen_t size = sizeof(address);
@@ -76,7 +76,7 @@ Descriptor Accept(const Descriptor& listener, std::error_code& error)
 	return accepted;
 }
 
-Descriptor ConnectToLoopback(std::uint16_t port, std::error_code& error)
+Descriptor ConnectToLoopback(uint16_t port, std::error_code& error)
 {
 	error.clear();
 	Descriptor connected(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));

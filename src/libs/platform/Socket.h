@@ -12,13 +12,13 @@ namespace platform {
 // `operation_would_block`, and a Poller tells when to try again.
 
 /// Listens on 127.0.0.1; port 0 takes a free one. Not open, with `error` set, when the port is taken.
-[[nodiscard]] Descriptor ListenOnLoopback(std::uint16_t port, std::error_code& error);
-[[nodiscard]] std::uint16_t GetLocalPort(const Descriptor& socket);
+[[nodiscard]] Descriptor ListenOnLoopback(uint16_t port, std::error_code& error);
+[[nodiscard]] uint16_t GetLocalPort(const Descriptor& socket);
 
 /// The next waiting connection; not open, with `error` set, when there is none.
 [[nodiscard]] Descriptor Accept(const Descriptor& listener, std::error_code& error);
 /// A connection to a listener on 127.0.0.1; this one call waits, as briefly as the kernel takes.
-[[nodiscard]] Descriptor ConnectToLoopback(std::uint16_t port, std::error_code& error);
+[[nodiscard]] Descriptor ConnectToLoopback(uint16_t port, std::error_code& error);
 
 /// `count` 0 without an error: the other side sends no more.
 [[nodiscard]] std::error_code Receive(

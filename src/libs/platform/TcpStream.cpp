@@ -29,7 +29,7 @@ TcpStream::TcpStream(std::stop_token stop, std::chrono::milliseconds patience)
 {
 }
 
-std::error_code TcpStream::Connect(const std::string& host, std::uint16_t port)
+std::error_code TcpStream::Connect(const std::string& host, uint16_t port)
 {
 	const AddressList addresses = LookUpHost(host, std::to_string(port), AF_UNSPEC, m_stop);
 	std::error_code error = std::make_error_code(

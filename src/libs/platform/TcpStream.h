@@ -19,7 +19,7 @@ public:
 	TcpStream(std::stop_token stop, std::chrono::milliseconds patience);
 
 	/// @param host an address or a name that the system looks up: only for hosts of the user's own settings
-	[[nodiscard]] std::error_code Connect(const std::string& host, std::uint16_t port);
+	[[nodiscard]] std::error_code Connect(const std::string& host, uint16_t port);
 	[[nodiscard]] std::error_code Send(std::string_view bytes);
 	/// At least one byte; `count` 0 without an error when the other side sends no more.
 	[[nodiscard]] std::error_code Receive(void* to, std::size_t size, std::size_t& count);

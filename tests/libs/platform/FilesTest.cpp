@@ -28,9 +28,9 @@ int AccessOf(const std::string& path)
 	return static_cast<int>(StatusOf(path).st_mode & 0777);
 }
 
-std::uint64_t DiskBytesOf(const std::string& path)
+uint64_t DiskBytesOf(const std::string& path)
 {
-	return static_cast<std::uint64_t>(StatusOf(path).st_blocks) * 512;
+	return static_cast<uint64_t>(StatusOf(path).st_blocks) * 512;
 }
 
 } // namespace
@@ -107,7 +107,7 @@ TEST(LockFile, AWaiterIsNotFooledByADeletedFile)
 
 TEST(Disk, ASparseFileTakesItsSpaceOnlyWhenReserved)
 {
-	constexpr std::uint64_t SIZE = 1 << 20;
+	constexpr uint64_t SIZE = 1 << 20;
 	const TempDir dir;
 	const std::string path = dir.File("part");
 	File file;

@@ -229,7 +229,7 @@ TEST(Router, RunsAsAProgram)
 	Program router("orvex-router", {"0"});
 	const std::string line = router.WaitFor("SAM bridge on 127.0.0.1:");
 	const int port = std::stoi(line.substr(line.find("0.1:") + 4));
-	EXPECT_EQ(SamClient(static_cast<std::uint16_t>(port)).Ask(HELLO), "HELLO REPLY RESULT=OK VERSION=3.0");
+	EXPECT_EQ(SamClient(static_cast<uint16_t>(port)).Ask(HELLO), "HELLO REPLY RESULT=OK VERSION=3.0");
 
 	Program second("orvex-router", {std::to_string(port)});
 	second.WaitFor("Address already in use");
