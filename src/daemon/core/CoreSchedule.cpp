@@ -1,11 +1,11 @@
 #include "daemon/core/CoreSchedule.h"
 
 using namespace std::chrono_literals;
+using std::chrono::milliseconds;
 
 namespace {
 
-bool IsDue(
-    CCoreSchedule::Milliseconds& last, CCoreSchedule::Milliseconds now, CCoreSchedule::Milliseconds interval)
+bool IsDue(milliseconds& last, milliseconds now, milliseconds interval)
 {
 	if (now - last < interval) {
 		return false;
@@ -16,7 +16,7 @@ bool IsDue(
 
 } // namespace
 
-CCoreSchedule::DueWork CCoreSchedule::Tick(Milliseconds now, std::chrono::seconds onlineSignatureInterval)
+CCoreSchedule::DueWork CCoreSchedule::Tick(milliseconds now, std::chrono::seconds onlineSignatureInterval)
 {
 	DueWork due;
 	if (now - m_history > 1s) {

@@ -6,8 +6,6 @@
 /// All times count from the start of the daemon.
 class CCoreSchedule {
 public:
-	using Milliseconds = std::chrono::milliseconds;
-
 	struct DueWork {
 		bool historySample = false; ///< one for each second; after a pause the next ticks catch up
 		bool statisticsFile = false;
@@ -15,11 +13,11 @@ public:
 		bool knownFiles = false;
 	};
 
-	[[nodiscard]] DueWork Tick(Milliseconds now, std::chrono::seconds onlineSignatureInterval);
+	[[nodiscard]] DueWork Tick(std::chrono::milliseconds now, std::chrono::seconds onlineSignatureInterval);
 
 private:
-	Milliseconds m_history{0};
-	Milliseconds m_statisticsFile{0};
-	Milliseconds m_onlineSignature{0};
-	Milliseconds m_knownFiles{0};
+	std::chrono::milliseconds m_history{0};
+	std::chrono::milliseconds m_statisticsFile{0};
+	std::chrono::milliseconds m_onlineSignature{0};
+	std::chrono::milliseconds m_knownFiles{0};
 };
