@@ -55,8 +55,9 @@ std::string sam_command::ForwardStream(const wxString& id, uint16_t port)
 
 std::optional<std::string> sam_command::LookUpName(const wxString& name)
 {
-	if (name.find(' ') != wxString::npos) {
-		return std::nullopt;
+	constexpr const char* ALLOWED = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-.~=";
+	if (name.find_first_not_of(ALLOWED) != wxString::npos) {
+		return std::nullopt; // no router knows such a name
 	}
 	return ToLine("NAMING LOOKUP NAME=" + name);
 }

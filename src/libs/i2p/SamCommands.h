@@ -23,7 +23,7 @@ enum class Style { Stream, Datagram };
 [[nodiscard]] std::string ConnectStream(const wxString& id, std::string_view destination);
 [[nodiscard]] std::string AcceptStream(const wxString& id);
 [[nodiscard]] std::string ForwardStream(const wxString& id, uint16_t port);
-/// Nothing for a name with a blank in it.
+/// Nothing for a name with characters that stand in no I2P name or destination.
 [[nodiscard]] std::optional<std::string> LookUpName(const wxString& name);
 /// The payload stands behind the line.
 [[nodiscard]] std::string SendDatagram(std::string_view destination, std::span<const uint8_t> payload);

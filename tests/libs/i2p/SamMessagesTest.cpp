@@ -23,6 +23,7 @@ TEST(SamCommands, AreTheBytesThatTheBridgeExpects)
 	         {AcceptStream("id"), "STREAM ACCEPT ID=id\n"},
 	         {ForwardStream("id", 80), "STREAM FORWARD ID=id PORT=80\n"},
 	         {LookUpName("ME").value_or(""), "NAMING LOOKUP NAME=ME\n"},
+	         {LookUpName("my-server2.i2p").value_or(""), "NAMING LOOKUP NAME=my-server2.i2p\n"},
 	         {SendDatagram("peer", {{'a', '\n', 0x80}}), "DATAGRAM SEND DESTINATION=peer SIZE=3\na\n\x80"},
 	     }) {
 		EXPECT_EQ(command, bytes);
@@ -31,8 +32,9 @@ TEST(SamCommands, AreTheBytesThatTheBridgeExpects)
 
 TEST(SamCommands, NoValueStartsACommandOfItsOwn)
 {
-	EXPECT_EQ(LookUpName("a\nDEST GENERATE"), std::nullopt);
-	EXPECT_EQ(LookUpName(wxString::FromUTF8("a\nb\r\xC3\xA9")), "NAMING LOOKUP NAME=a_b__\n");
+	for (const char* name : {"a\nDEST GENERATE", "a\n", "a SILENT=true", "a\"b", "\xC3\xA9.i2p"}) {
+		EXPECT_EQ(LookUpName(wxString::FromUTF8(name)), std::nullopt) << name;
+	}
 	const wxString options = RenderOptions({{"inbound.nickname", "my \"new\"\nname_TCP"}});
 	EXPECT_EQ(options, " inbound.nickname=\"my new\nname_TCP\"");
 	EXPECT_EQ(CreateSession(Style::Stream, "k", "i", options),
