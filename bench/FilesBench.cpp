@@ -89,7 +89,7 @@ void HashFile(benchmark::State& state)
 	WriteWholeFile(dir.File("file"), std::string(SIZE, 'x'));
 	for (auto _ : state) {
 		CFile file;
-		file.Open(wxString::FromUTF8(dir.File("file")));
+		file.Open(CPath(wxString::FromUTF8(dir.File("file"))));
 		CAICHHashTree tree(SIZE);
 		std::vector<CMD4Hash> hashes(SIZE / PARTSIZE);
 		const auto threads = static_cast<unsigned>(state.range(0));

@@ -56,7 +56,8 @@ std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunct
 	if (!config) {
 		return EXIT_FAILURE;
 	}
-	delete wxConfigBase::Set(config.release()); // the toolkit deletes it at its end
+	const std::unique_ptr<wxConfigBase> previous(
+	    wxConfigBase::Set(config.release())); // the toolkit owns it now
 	if (!StartLogFile(logger, CPath(m_configDir + m_names.logFile))) {
 		return EXIT_FAILURE;
 	}

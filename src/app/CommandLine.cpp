@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <limits>
 #include <memory>
+#include <span>
 #include <string_view>
 
 #include <wx/app.h>
@@ -73,8 +74,8 @@ constexpr wxCmdLineEntryDesc GUI_OPTIONS[] = {
 std::vector<wxString> Decode(int argc, const char* const* argv)
 {
 	std::vector<wxString> arguments;
-	for (int i = 0; i < argc; ++i) {
-		arguments.emplace_back(argv[i], *wxConvFileName);
+	for (const char* argument : std::span(argv, static_cast<std::size_t>(argc))) {
+		arguments.emplace_back(argument, *wxConvFileName);
 	}
 	return arguments;
 }
@@ -123,6 +124,7 @@ CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramName
 	const bool isDaemon = std::string_view(names.appName) == DAEMON_NAMES.appName;
 	std::vector<wxString> arguments = Decode(argc, argv);
 	std::vector<wxChar*> pointers;
+	pointers.reserve(arguments.size());
 	for (wxString& argument : arguments) {
 		pointers.push_back(const_cast<wxChar*>(static_cast<const wxChar*>(argument.wc_str())));
 	}

@@ -34,8 +34,6 @@ CFile::CFile(const CPath& path, OpenMode mode, int access)
 	Open(path, mode, access);
 }
 
-CFile::CFile(const wxString& path, OpenMode mode, int access) : CFile(CPath(path), mode, access) {}
-
 CFile::~CFile()
 {
 	Abandon();
@@ -57,19 +55,9 @@ bool CFile::Open(const CPath& path, OpenMode mode, int access)
 	return CheckSyscallResult(error, "opening file");
 }
 
-bool CFile::Open(const wxString& path, OpenMode mode, int access)
-{
-	return Open(CPath(path), mode, access);
-}
-
 bool CFile::Create(const CPath& path, bool overwrite, int access)
 {
 	return (overwrite || !path.FileExists()) && Open(path, ModeWrite, access);
-}
-
-bool CFile::Create(const wxString& path, bool overwrite, int access)
-{
-	return Create(CPath(path), overwrite, access);
 }
 
 void CFile::Reopen(OpenMode mode)

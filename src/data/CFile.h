@@ -23,7 +23,6 @@ public:
 	CFile() = default;
 	/// Ask IsOpened whether it worked.
 	explicit CFile(const CPath& path, OpenMode mode = ModeRead, int access = ACCESS_DEFAULT);
-	explicit CFile(const wxString& path, OpenMode mode = ModeRead, int access = ACCESS_DEFAULT);
 	/// An unfinished safe write leaves the old file as it was.
 	~CFile() override;
 	CFile(const CFile&) = delete;
@@ -31,10 +30,8 @@ public:
 
 	/// A safe write that is still open is given up: only Close puts it in place.
 	bool Open(const CPath& path, OpenMode mode = ModeRead, int access = ACCESS_DEFAULT);
-	bool Open(const wxString& path, OpenMode mode = ModeRead, int access = ACCESS_DEFAULT);
 	/// For writing; false when the file is there and must not be overwritten.
 	bool Create(const CPath& path, bool overwrite = false, int access = ACCESS_DEFAULT);
-	bool Create(const wxString& path, bool overwrite = false, int access = ACCESS_DEFAULT);
 	/// The same file in another mode. Throws CIOFailureException when that fails.
 	void Reopen(OpenMode mode);
 	/// After a failed safe write the old file is untouched.

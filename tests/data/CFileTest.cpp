@@ -21,7 +21,7 @@ void WriteText(CFile& file, const std::string& text)
 
 bool SaveSafely(const std::string& path, const std::string& text, int access = CFile::ACCESS_DEFAULT)
 {
-	CFile file(wxString::FromUTF8(path), CFile::ModeSafeWrite, access);
+	CFile file(CPath(wxString::FromUTF8(path)), CFile::ModeSafeWrite, access);
 	WriteText(file, text);
 	return file.Close();
 }
@@ -30,7 +30,7 @@ bool SaveSafely(const std::string& path, const std::string& text, int access = C
 void SaveForEver(const std::string& path, const std::function<void()>& onSaved)
 {
 	for (char letter = 'A';; letter = letter == 'Z' ? 'A' : static_cast<char>(letter + 1)) {
-		CFile file(wxString::FromUTF8(path), CFile::ModeSafeWrite);
+		CFile file(CPath(wxString::FromUTF8(path)), CFile::ModeSafeWrite);
 		for (int i = 0; i < 100; ++i) {
 			WriteText(file, std::string(1000, letter));
 		}
@@ -70,7 +70,7 @@ TEST(CFile, EachModeTreatsAnExistingFileItsOwnWay)
 			}
 			std::string result = "refused";
 			try {
-				CFile file(wxString::FromUTF8(dir.File("file")), c.mode);
+				CFile file(CPath(wxString::FromUTF8(dir.File("file"))), c.mode);
 				if (file.IsOpened()) {
 					WriteText(file, "XY");
 					EXPECT_TRUE(file.Close());
@@ -87,7 +87,7 @@ TEST(CFile, ReadsFieldsUpToTheEnd)
 {
 	const TempDir dir;
 	WriteWholeFile(dir.File("file"), "\x01\x02\x03\x04\x05");
-	CFile file(wxString::FromUTF8(dir.File("file")));
+	CFile file(CPath(wxString::FromUTF8(dir.File("file"))));
 	EXPECT_EQ(file.ReadUInt32(), 0x04030201U);
 	EXPECT_EQ(file.GetAvailable(), 1U);
 	EXPECT_THROW((void)file.ReadUInt16(), CEOFException);
@@ -101,7 +101,7 @@ TEST(CFile, ReadsFieldsUpToTheEnd)
 TEST(CFile, AFailedOpenLeavesOneLine)
 {
 	const CapturedLog log;
-	CFile file("/missing/file");
+	CFile file(CPath("/missing/file"));
 	EXPECT_FALSE(file.IsOpened());
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{
 	                           "CFile: Error when opening file (/missing/file): No such file or directory"});
@@ -111,7 +111,7 @@ TEST(CFile, GrowsBeyond32Bits)
 {
 	const TempDir dir;
 	CFile file;
-	ASSERT_TRUE(file.Create(wxString::FromUTF8(dir.File("file"))));
+	ASSERT_TRUE(file.Create(CPath(wxString::FromUTF8(dir.File("file")))));
 	EXPECT_TRUE(file.SetLength(5'000'000'000));
 	EXPECT_EQ(file.GetLength(), 5'000'000'000U);
 	EXPECT_FALSE(CFile().Create(file.GetFilePath()));
@@ -123,11 +123,11 @@ TEST(CFileSafeWrite, OnlyCloseReplacesTheOldFile)
 	const std::string path = dir.File("known.met");
 	WriteWholeFile(path, "old");
 	{
-		CFile file(wxString::FromUTF8(path), CFile::ModeSafeWrite);
+		CFile file(CPath(wxString::FromUTF8(path)), CFile::ModeSafeWrite);
 		WriteText(file, "half");
 	}
 	EXPECT_EQ(ReadWholeFile(path), "old");
-	CFile file(wxString::FromUTF8(path), CFile::ModeSafeWrite);
+	CFile file(CPath(wxString::FromUTF8(path)), CFile::ModeSafeWrite);
 	WriteText(file, "half");
 	file.Reopen(CFile::ModeReadWrite);
 	EXPECT_EQ(ReadWholeFile(path), "old");

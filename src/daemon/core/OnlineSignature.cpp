@@ -71,7 +71,7 @@ void CtarvoApp::SetOnlineSigFiles()
 		return;
 	}
 	const wxString& folder = CPreferences::OSDirectory.GetRaw();
-	if (!CPath::DirExists(folder)) {
+	if (!CPath(folder).DirExists()) {
 		ShowAlert(
 		    _("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "
 		      "DISABLED until you fix it on preferences."),

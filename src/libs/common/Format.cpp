@@ -216,7 +216,7 @@ std::optional<wxString> ProcessArgument(const FormatSpecifier& field, int64_t va
 
 std::optional<wxString> ProcessArgument(const FormatSpecifier& field, wxChar value)
 {
-	const auto code = static_cast<uint64_t>(value);
+	const uint64_t code = static_cast<uint32_t>(value); // the toolkit's characters have a sign
 	if (field.type == 'c' || field.type == 's') {
 		return PrintCharacter(field, code);
 	}

@@ -76,10 +76,6 @@ public:
 	/// Copies the file to its name with the appendix, over an older copy.
 	static bool BackupFile(const CPath& source, const wxString& appendix);
 
-	[[nodiscard]] static int64_t GetFileSize(const wxString& file) { return CPath(file).GetFileSize(); }
-	[[nodiscard]] static bool FileExists(const wxString& file) { return CPath(file).FileExists(); }
-	[[nodiscard]] static bool DirExists(const wxString& dir) { return CPath(dir).DirExists(); }
-
 private:
 	wxString m_filesystem;
 };

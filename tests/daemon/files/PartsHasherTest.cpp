@@ -14,7 +14,7 @@ struct PartsHasher : testing::Test {
 	{
 		WriteWholeFile(dir.File("file"), "");
 		std::filesystem::resize_file(dir.File("file"), 4 * PARTSIZE);
-		EXPECT_TRUE(file.Open(wxString::FromUTF8(dir.File("file"))));
+		EXPECT_TRUE(file.Open(CPath(wxString::FromUTF8(dir.File("file")))));
 	}
 
 	TempDir dir;

@@ -139,7 +139,7 @@ TEST(Path, FilesAreAskedForAndChanged)
 	EXPECT_TRUE(CPath::RemoveFile(other));
 
 	EXPECT_FALSE(CPath::BackupFile(other, ".bak"));
-	EXPECT_FALSE(CPath::FileExists(other.GetRaw() + ".bak"));
+	EXPECT_FALSE(CPath(other.GetRaw() + ".bak").FileExists());
 	for (const CPath& missing : {CPath(), other}) {
 		EXPECT_EQ(missing.GetFileSize(), -1);
 		EXPECT_EQ(missing.GetModificationTime(), -1);
