@@ -4,9 +4,9 @@
 
 #include <wx/mstream.h>
 
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/common/PathText.h"
 #include "libs/common/TextEncoding.h"
 #include "libs/platform/Access.h"
 #include "libs/platform/File.h"
@@ -14,24 +14,24 @@
 
 namespace {
 
-void LogFailure(const char* format, const std::string& path, const std::error_code& error)
+void LogFailure(const char* format, const CPath& path, const std::error_code& error)
 {
-	AddLogLine(LogCategory::General, CFormat(format) % path.c_str() % error.message().c_str(), LOG_CRITICAL);
+	AddLogLine(LogCategory::General, CFormat(format) % path.GetPrintable() % ErrorText(error), LOG_CRITICAL);
 }
 
 } // namespace
 
-std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& path)
+std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& name)
 {
-	const std::string name = ToNativePath(path);
+	const CPath path(name);
 	std::string content;
-	if (const std::error_code error = platform::ReadWholeFile(name, content)) {
+	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), content)) {
 		if (error != std::errc::no_such_file_or_directory) {
-			LogFailure("Cannot read the configuration file %s: %s", name, error);
+			LogFailure("Cannot read the configuration file %s: %s", path, error);
 			return nullptr;
 		}
-	} else if (const std::error_code denied = platform::MakePrivate(name)) {
-		LogFailure("Cannot hide the configuration file %s from others: %s", name, denied);
+	} else if (const std::error_code denied = platform::MakePrivate(path.GetNative())) {
+		LogFailure("Cannot hide the configuration file %s from others: %s", path, denied);
 	}
 	// The toolkit refuses a whole file for one byte that is not UTF-8, and the first group for a byte-order
 	// mark, which some editors write.
@@ -41,14 +41,14 @@ std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& path)
 	wxMemoryInputStream stream(text.data(), text.size());
 	// The toolkit takes a group that stands twice for a mistake in the program.
 	const wxAssertHandler_t handler = wxSetAssertHandler(nullptr);
-	std::unique_ptr<CConfigFile> config(new CConfigFile(stream, name));
+	std::unique_ptr<CConfigFile> config(new CConfigFile(stream, path));
 	wxSetAssertHandler(handler);
 	config->m_stored = std::move(content);
 	return config;
 }
 
-CConfigFile::CConfigFile(wxInputStream& content, std::string path)
-    : wxFileConfig(content, wxConvUTF8), m_path(std::move(path))
+CConfigFile::CConfigFile(wxInputStream& content, const CPath& path)
+    : wxFileConfig(content, wxConvUTF8), m_path(path)
 {
 	SetExpandEnvVars(false);
 }
@@ -64,7 +64,8 @@ bool CConfigFile::Flush(bool)
 	if (content == m_stored) {
 		return true;
 	}
-	if (const std::error_code error = platform::ReplaceFile(m_path, content, platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error =
+	        platform::ReplaceFile(m_path.GetNative(), content, platform::ACCESS_PRIVATE)) {
 		LogFailure("Cannot save the configuration file %s: %s", m_path, error);
 		return false;
 	}

@@ -5,20 +5,22 @@
 
 #include <wx/fileconf.h>
 
+#include "libs/common/Path.h"
+
 /// A program's configuration file. It holds secrets, so only its owner can read it, and it holds what a user
 /// can't get back, so a save replaces the whole file or leaves the old one.
 class CConfigFile : public wxFileConfig {
 public:
 	/// A missing file is an empty one. Nothing is returned for a file that is there but can't be read: going
 	/// on without its settings would overwrite them.
-	[[nodiscard]] static std::unique_ptr<CConfigFile> Open(const wxString& path);
+	[[nodiscard]] static std::unique_ptr<CConfigFile> Open(const wxString& name);
 
 	/// Writes what has changed. A failure is logged; the next call tries again.
 	bool Flush(bool currentOnly = false) override;
 
 private:
-	CConfigFile(wxInputStream& content, std::string path);
+	CConfigFile(wxInputStream& content, const CPath& path);
 
-	std::string m_path;
+	CPath m_path;
 	std::string m_stored; ///< what the file holds
 };

@@ -7,6 +7,7 @@
 #include <wx/intl.h>
 
 #include "app/HttpMessage.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/ReplaceFile.h"
@@ -28,7 +29,7 @@ void Check(const std::error_code& error, const wxString& what)
 		throw Failure{};
 	}
 	if (error) {
-		throw Failure{what + ": " + wxString::FromUTF8(error.message())};
+		throw Failure{what + ": " + ErrorText(error)};
 	}
 }
 
@@ -44,7 +45,7 @@ public:
 		Check(m_connection.Send(FormatHttpRequest(url, request.newerThan)),
 		    _("Unable to connect to HTTP download server"));
 		ReadHead();
-		LOG_DEBUG(LogCategory::HTTP, CFormat("URL: %s, Response: %i") % url.GetText().c_str() % head.status);
+		LOG_DEBUG(LogCategory::HTTP, CFormat("URL: %s, Response: %i") % url.GetText() % head.status);
 	}
 
 	/// The next bytes of the content; empty at its end.
@@ -178,7 +179,7 @@ HttpResult Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::
 		case 304:
 			return HttpResult::NotNewer;
 		default:
-			throw Failure{CFormat(_("The URL %s returned: %i - Error (%i)!")) % url->GetText().c_str() %
+			throw Failure{CFormat(_("The URL %s returned: %i - Error (%i)!")) % url->GetText() %
 			              answer.head.status % 0};
 		}
 	}

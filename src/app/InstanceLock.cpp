@@ -4,6 +4,7 @@
 
 #include "app/LinkBuilder.h"
 #include "app/LinkHandover.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
@@ -53,7 +54,7 @@ std::optional<int> TakeInstanceLock(platform::LockFile& lock, const ProgramNames
 	}
 	if (error != std::errc::resource_unavailable_try_again) {
 		AddLogLine(CFormat("Can't tell whether there is another instance: no lock on %s%s (%s)") % configDir %
-		               names.lockFile % error.message(),
+		               names.lockFile % ErrorText(error),
 		    LOG_CRITICAL);
 		return EXIT_FAILURE;
 	}

@@ -5,6 +5,7 @@
 
 #include <wx/utils.h>
 
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/Path.h"
@@ -47,7 +48,7 @@ bool CPidFile::Write(const wxString& path)
 	const std::error_code error = IsReplaceable(file) ? platform::ReplaceFile(name, OwnNumber())
 	                                                  : std::make_error_code(std::errc::file_exists);
 	if (error) {
-		AddLogLine(CFormat("Can't write the pid file '%s' (%s)") % file.GetPrintable() % error.message(),
+		AddLogLine(CFormat("Can't write the pid file '%s' (%s)") % file.GetPrintable() % ErrorText(error),
 		    LOG_CRITICAL);
 		return false;
 	}

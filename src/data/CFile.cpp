@@ -107,7 +107,7 @@ uint64_t CFile::GetLength() const
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "CFile: Cannot get length of closed file.");
 	uint64_t length = 0;
 	if (const std::error_code error = m_file.GetLength(length)) {
-		throw CIOFailureException("Failed to retrieve length of file: " + ErrorText(error.value()));
+		throw CIOFailureException("Failed to retrieve length of file: " + ErrorText(error));
 	}
 	return length;
 }
@@ -131,7 +131,7 @@ int64_t CFile::doRead(void* buffer, std::size_t count)
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "CFile: Cannot read from closed file.");
 	std::size_t done = 0;
 	if (const std::error_code error = m_file.Read(buffer, count, done)) {
-		throw CIOFailureException("Error reading from file: " + ErrorText(error.value()));
+		throw CIOFailureException("Error reading from file: " + ErrorText(error));
 	}
 	return static_cast<int64_t>(done);
 }
@@ -141,7 +141,7 @@ int64_t CFile::doWrite(const void* buffer, std::size_t count)
 	VARK_REQUIRE(buffer, CInvalidParamsEx, "CFile: Invalid buffer in write operation.");
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "CFile: Cannot write to closed file.");
 	if (const std::error_code error = m_file.Write(buffer, count)) {
-		throw CIOFailureException("Error writing to file: " + ErrorText(error.value()));
+		throw CIOFailureException("Error writing to file: " + ErrorText(error));
 	}
 	return static_cast<int64_t>(count);
 }
@@ -151,7 +151,7 @@ int64_t CFile::doSeek(int64_t offset)
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "Cannot seek on closed file.");
 	VARK_REQUIRE(offset >= 0, CInvalidParamsEx, "Invalid position, must be positive.");
 	if (const std::error_code error = m_file.Seek(static_cast<uint64_t>(offset))) {
-		throw CSeekFailureException("Seeking failed: " + ErrorText(error.value()));
+		throw CSeekFailureException("Seeking failed: " + ErrorText(error));
 	}
 	return offset;
 }
@@ -160,7 +160,7 @@ bool CFile::CheckSyscallResult(const std::error_code& error, const char* action)
 {
 	if (error) {
 		AddLogLine(LogCategory::CFile,
-		    CFormat("Error when %s (%s): %s") % action % m_path.GetPrintable() % ErrorText(error.value()),
+		    CFormat("Error when %s (%s): %s") % action % m_path.GetPrintable() % ErrorText(error),
 		    LOG_CRITICAL);
 	}
 	return !error;

@@ -6,6 +6,7 @@
 
 #include "daemon/core/I2PLogger.h"
 #include "daemon/prefs/Preferences.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/I2PSocketEvent.h"
@@ -114,7 +115,7 @@ void I2PConnectionManager::Open()
 		}
 	});
 	if (error) {
-		OnUDPLost(wxString::FromUTF8(error.message()));
+		OnUDPLost(ErrorText(error));
 	} else {
 		StartTimer();
 	}

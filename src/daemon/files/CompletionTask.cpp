@@ -4,6 +4,7 @@
 
 #include "app/PostEvent.h"
 #include "daemon/files/TaskEvents.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
@@ -51,7 +52,7 @@ CPath CCompletionTask::MoveTo(const CPath& directory, const wxString& name) cons
 	if (error) {
 		AddLogLine(LogCategory::PartFile,
 		    CFormat("Failed to move %s to %s: %s") % m_metPath.RemoveExt().GetPrintable() %
-		        target.GetPrintable() % error.message().c_str(),
+		        target.GetPrintable() % ErrorText(error),
 		    LOG_CRITICAL);
 		return {};
 	}

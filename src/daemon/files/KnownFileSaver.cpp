@@ -93,7 +93,7 @@ bool CKnownFileSaver::Write(const CMemFile& content)
 	const std::error_code error =
 	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE);
 	if (error) {
-		AddLogLine(CFormat("Error while saving %s file: %s") % name % ErrorText(error.value()), LOG_CRITICAL);
+		AddLogLine(CFormat("Error while saving %s file: %s") % name % ErrorText(error), LOG_CRITICAL);
 		return false;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("finished saving %s") % name);

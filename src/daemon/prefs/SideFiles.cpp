@@ -9,6 +9,7 @@
 #include "daemon/prefs/Preferences.h"
 #include "data/CFile.h"
 #include "libs/common/Bytes.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -112,9 +113,8 @@ void CPreferences::SaveUserHash() const
 	content += AsCharacters({UserHash.GetHash(), MD4HASH_LENGTH});
 	const std::string path = ToNativePath(m_configDir + "preferences.dat");
 	if (const std::error_code error = platform::ReplaceFile(path, content, platform::ACCESS_PRIVATE)) {
-		const wxString reason = wxString::FromUTF8(error.message());
 		AddLogLine(
-		    LogCategory::General, CFormat("IO failure while saving user-hash: %s") % reason, LOG_CRITICAL);
+		    LogCategory::General, "IO failure while saving user-hash: " + ErrorText(error), LOG_CRITICAL);
 	}
 }
 

@@ -1,5 +1,6 @@
 #include "daemon/runtime/PlatformSpecific.h"
 
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -9,7 +10,7 @@ bool Succeeded(const std::error_code& error, const char* failure, const CPath& p
 {
 	if (error) {
 		AddLogLine(
-		    LogCategory::PartFile, CFormat(failure) % path.GetPrintable() % error.message(), LOG_CRITICAL);
+		    LogCategory::PartFile, CFormat(failure) % path.GetPrintable() % ErrorText(error), LOG_CRITICAL);
 	}
 	return !error;
 }

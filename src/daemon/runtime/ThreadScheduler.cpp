@@ -6,6 +6,7 @@
 
 #include "app/Guard.h"
 #include "app/VarkThread.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/System.h"
@@ -96,8 +97,8 @@ void Scheduler::CreateSchedulerThread()
 	}
 	const std::error_code error = m_thread.Start([this](const std::stop_token& stop) { Entry(stop); });
 	if (error) {
-		AddLogLine(LogCategory::ThreadScheduler,
-		    "Error while starting scheduler thread: " + wxString::FromUTF8(error.message()), LOG_CRITICAL);
+		AddLogLine(LogCategory::ThreadScheduler, "Error while starting scheduler thread: " + ErrorText(error),
+		    LOG_CRITICAL);
 		return;
 	}
 	m_threadWorks = true;

@@ -1,4 +1,5 @@
 #include "libs/common/Path.h"
+#include "libs/common/ErrorText.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -69,7 +70,7 @@ bool Succeeded(const std::error_code& error, const char* action, const CPath& so
 {
 	if (error) {
 		AddLogLine(CFormat("Failed to %s '%s' to '%s' (%s)") % action % source.GetPrintable() %
-		           target.GetPrintable() % error.message());
+		           target.GetPrintable() % ErrorText(error));
 	}
 	return !error;
 }

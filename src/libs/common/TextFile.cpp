@@ -1,4 +1,5 @@
 #include "libs/common/TextFile.h"
+#include "libs/common/ErrorText.h"
 
 #include <algorithm>
 #include <string_view>
@@ -64,7 +65,7 @@ bool CTextFile::Open(const CPath& path, EOpenMode mode)
 	}
 	const std::error_code error = mode == read ? ReadUtf8(path, m_content) : TryToWrite(path);
 	if (error) {
-		AddLogLine(CFormat("Can't open '%s' (%s)") % path.GetPrintable() % error.message());
+		AddLogLine(CFormat("Can't open '%s' (%s)") % path.GetPrintable() % ErrorText(error));
 	}
 	m_isOpen = !error;
 	return m_isOpen;
@@ -85,7 +86,7 @@ bool CTextFile::Save()
 	const std::error_code error =
 	    platform::ReplaceFile(m_path.GetNative(), m_content, platform::ACCESS_PRIVATE);
 	if (error) {
-		AddLogLine(CFormat("Can't write '%s' (%s)") % m_path.GetPrintable() % error.message());
+		AddLogLine(CFormat("Can't write '%s' (%s)") % m_path.GetPrintable() % ErrorText(error));
 	}
 	m_isSaved = !error;
 	return m_isSaved;
