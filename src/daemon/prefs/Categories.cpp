@@ -26,7 +26,7 @@ uint32_t ParseColor(const wxString& text)
 CCategory ReadCategory(const wxConfigBase& config, const wxString& group)
 {
 	return {
-	    .incomingDir = CPath::FromUniv(config.Read(group + "/Incoming", wxString())),
+	    .incomingDir = ReadCfgDirectory(config.Read(group + "/Incoming", wxString())),
 	    .title = config.Read(group + "/Title", wxString()),
 	    .comment = config.Read(group + "/Comment", wxString()),
 	    .color = ParseColor(config.Read(group + "/Color", "0")),

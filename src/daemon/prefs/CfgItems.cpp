@@ -14,10 +14,17 @@ void Cfg_Str::SaveToFile(wxConfigBase& config) const
 	config.Write(GetKey(), m_value);
 }
 
+CPath ReadCfgDirectory(const wxString& stored)
+{
+	const CPath directory = CPath::FromUniv(stored);
+	// Where there is nothing under a name that is not UTF-8, the characters in the file are the name.
+	return directory.DirExists() ? directory : CPath(directory.GetPrintable());
+}
+
 void Cfg_Path::LoadFromFile(const wxConfigBase& config)
 {
 	wxString stored;
-	m_value = config.Read(GetKey(), &stored) ? CPath::FromUniv(stored) : m_default;
+	m_value = config.Read(GetKey(), &stored) ? ReadCfgDirectory(stored) : m_default;
 }
 
 void Cfg_Path::SaveToFile(wxConfigBase& config) const

@@ -60,6 +60,11 @@ public:
 	using Cfg_Str::Cfg_Str;
 };
 
+/// A directory as one of our files names it. Users write there too: then it is the name itself and not its
+/// stored form.
+[[nodiscard]] CPath ReadCfgDirectory(const wxString& stored);
+
+/// A directory.
 class Cfg_Path : public Cfg_Tmpl<CPath> {
 public:
 	using Cfg_Tmpl::Cfg_Tmpl;

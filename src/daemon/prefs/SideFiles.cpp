@@ -6,6 +6,7 @@
 
 #include <wx/intl.h>
 
+#include "daemon/prefs/CfgItems.h"
 #include "daemon/prefs/Preferences.h"
 #include "data/CFile.h"
 #include "libs/common/Bytes.h"
@@ -88,7 +89,7 @@ void CPreferences::ReloadSharedFolders()
 	m_sharedFolders.clear();
 	m_areFoldersNew = false;
 	for (const wxString& line : file.ReadLines(TextReadAll)) {
-		const CPath folder = CPath::FromUniv(line);
+		const CPath folder = ReadCfgDirectory(line);
 		if (folder.DirExists()) {
 			m_sharedFolders.push_back(folder);
 		} else {

@@ -69,6 +69,18 @@ TEST(Preferences, DirectoriesBelowAnyHomeAreTakenAsTheyAre)
 	CPreferences::ClearConfigItems();
 }
 
+TEST(Preferences, DirectoriesMayBeWrittenByHand)
+{
+	Settings settings;
+	const std::string folder = settings.File("Jörg");
+	fs::create_directory(folder);
+	settings.RestartWith("shareddir.dat", folder + "\n");
+	ASSERT_EQ(settings.Prefs().GetSharedFolders().size(), 1);
+	EXPECT_EQ(Utf8(settings.Prefs().GetSharedFolders()[0].GetRaw()), folder);
+	settings.RestartWith("orvex.conf", "[Pelda]\nIncomingDir=" + folder + "/new\n");
+	EXPECT_EQ(Utf8(CPreferences::IncomingDir.GetRaw()), folder + "/new");
+}
+
 TEST(Preferences, OldKeysAreMovedForGood)
 {
 	Settings settings;
