@@ -80,9 +80,7 @@ TEST(KilledWhileHashing, EveryRestartLoadsAndInTheEndEachFileIsThereOnce)
 		    [&](const std::function<void()>& onFile) { Daemon(config, shared).HashFiles(onFile); });
 		const CapturedLog log;
 		const Daemon restarted(config, shared);
-		for (const std::string& line : log.Lines()) { // the kill may cut the last tree in two
-			EXPECT_EQ(line, "AICH-Hasher: Hashlist corrupted, truncating file.");
-		}
+		EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 	}
 	Daemon(config, shared).HashFiles([] {});
 
