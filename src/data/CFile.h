@@ -1,5 +1,7 @@
 #pragma once
 
+#include <system_error>
+
 #include "data/SafeFile.h"
 #include "libs/common/Path.h"
 #include "libs/platform/File.h"

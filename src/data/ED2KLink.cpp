@@ -1,7 +1,5 @@
 #include "data/ED2KLink.h"
 
-#include <string>
-
 #include <wx/regex.h>
 #include <wx/tokenzr.h>
 

@@ -1,6 +1,6 @@
 #include "data/Keywords.h"
 
-#include <array>
+#include <algorithm>
 
 #include <wx/tokenzr.h>
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <mutex>
+#include <set>
 #include <span>
 
 #include "daemon/runtime/Observable.h"

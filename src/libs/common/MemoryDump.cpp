@@ -1,5 +1,6 @@
 #include "libs/common/MemoryDump.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "libs/common/Format.h"

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <optional>
 #include <string_view>
+#include <system_error>
 
 /// The number that the whole text stands for in decimal digits; nothing for anything else, also when it is
 /// too large for the type. Only types with a sign take one.

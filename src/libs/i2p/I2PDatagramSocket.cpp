@@ -4,6 +4,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/i2p/SamLogger.h"
+#include "libs/i2p/SamSession.h"
 
 namespace {
 
@@ -24,6 +25,11 @@ bool wxI2PDatagramSocket::Close()
 {
 	const std::scoped_lock lock(m_sendLock);
 	return wxI2PSessionSocket::Close();
+}
+
+void wxI2PDatagramSocket::CreateSession()
+{
+	m_sam->SessionCreateDatagram();
 }
 
 void wxI2PDatagramSocket::SessionStateChanged()

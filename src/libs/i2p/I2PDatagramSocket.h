@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <mutex>
@@ -33,7 +34,7 @@ protected:
 	void SessionStateChanged() override;
 
 private:
-	void CreateSession() override { m_sam->SessionCreateDatagram(); }
+	void CreateSession() override;
 	void sam_dgramback();
 
 	std::deque<SamDatagram> m_received;

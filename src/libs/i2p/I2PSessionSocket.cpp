@@ -1,6 +1,7 @@
 #include "libs/i2p/I2PSessionSocket.h"
 
 #include "libs/i2p/SamRegistry.h"
+#include "libs/i2p/SamSession.h"
 
 namespace {
 
@@ -18,6 +19,11 @@ wxI2PSessionSocket::wxI2PSessionSocket(const wxString& privateKey, wxSocketFlags
 	if (!privateKey.empty()) {
 		SetLocalDest(GetDestinationOf(privateKey));
 	}
+}
+
+bool wxI2PSessionSocket::IsWaitingForTunnels() const
+{
+	return m_state == State::Starting && m_samStep == SAM_STATE_SESSION_OK;
 }
 
 void wxI2PSessionSocket::SetPrivKey(const wxString& privateKey)

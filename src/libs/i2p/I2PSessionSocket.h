@@ -10,10 +10,7 @@ public:
 	[[nodiscard]] const wxString& GetPrivKey() const { return m_privKey; }
 
 	/// The router has been asked for the session and may still build tunnels for it: some take minutes.
-	[[nodiscard]] bool IsWaitingForTunnels() const
-	{
-		return m_state == State::Starting && m_samStep == SAM_STATE_SESSION_OK;
-	}
+	[[nodiscard]] bool IsWaitingForTunnels() const;
 
 protected:
 	/// An empty key asks the router for a new one.

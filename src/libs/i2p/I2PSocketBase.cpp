@@ -7,6 +7,7 @@
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
+#include "libs/i2p/SamSession.h"
 
 namespace {
 

@@ -9,7 +9,9 @@
 
 #include "libs/i2p/I2PAddress.h"
 #include "libs/i2p/I2PErrors.h"
-#include "libs/i2p/SamSession.h"
+
+class CSam;
+enum SamState : int;
 
 /// What all I2P sockets share: they look like sockets of the toolkit, and a connection to the I2P router's
 /// SAM bridge stands behind each.
@@ -72,7 +74,7 @@ protected:
 	[[nodiscard]] static const wxString& GetSessionOptions();
 
 	std::shared_ptr<CSam> m_sam;
-	SamState m_samStep = SAM_STATE_CLOSED; ///< the state of m_sam that is expected next
+	SamState m_samStep{}; ///< the state of m_sam that is expected next
 	std::atomic<State> m_state = State::New;
 	std::atomic<wxSocketError> m_lastError = wxSOCKET_INVSOCK;
 	wxSocketFlags m_flags;

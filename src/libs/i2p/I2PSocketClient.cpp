@@ -12,6 +12,7 @@
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
+#include "libs/i2p/SamSession.h"
 
 namespace {
 
@@ -71,6 +72,11 @@ void wxI2PSocketClient::StartExchange(const wxString& privateKey)
 	m_sam->SetOwner(this);
 	m_sam->SetSocket(*m_socket);
 	Start();
+}
+
+void wxI2PSocketClient::RequestStream()
+{
+	m_sam->StreamConnect(m_peer);
 }
 
 void wxI2PSocketClient::UseSocket()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -46,7 +47,7 @@ protected:
 	/// Connects a new m_socket to the router's bridge, with m_sam to ask for a stream of the session with
 	/// this key. What comes of it is told to the functions below.
 	void StartExchange(const wxString& privateKey);
-	virtual void RequestStream() { m_sam->StreamConnect(m_peer); }
+	virtual void RequestStream();
 	/// From here on m_socket carries the stream.
 	virtual void OnStreamOpen();
 	virtual void OnStreamRefused();

@@ -5,6 +5,7 @@
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
+#include "libs/i2p/SamSession.h"
 
 namespace {
 
@@ -100,6 +101,11 @@ void wxI2PSocketServer::Notify(bool on)
 {
 	wxI2PSessionSocket::Notify(on);
 	StartAccepter();
+}
+
+void wxI2PSocketServer::CreateSession()
+{
+	m_sam->SessionCreateStream();
 }
 
 void wxI2PSocketServer::SessionStateChanged()

@@ -31,7 +31,7 @@ protected:
 private:
 	class Accepter;
 
-	void CreateSession() override { m_sam->SessionCreateStream(); }
+	void CreateSession() override;
 	void StartAccepter();
 	void OnAccepterEvent(bool hasArrived);
 	void AnnounceStream();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <iterator>
 
 #include "libs/common/Bytes.h"
 #include "libs/common/Format.h"

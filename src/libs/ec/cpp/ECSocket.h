@@ -4,6 +4,7 @@
 #include <deque>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "libs/ec/cpp/ECPacket.h"
 #include "libs/ec/cpp/ECPacketBuffer.h"
