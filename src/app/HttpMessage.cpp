@@ -7,6 +7,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Hex.h"
 #include "libs/common/Number.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -16,13 +17,6 @@ bool EqualsIgnoringCase(std::string_view a, std::string_view b)
 {
 	return std::ranges::equal(a, b,
 	    [](unsigned char left, unsigned char right) { return std::tolower(left) == std::tolower(right); });
-}
-
-std::string_view Trim(std::string_view text)
-{
-	constexpr std::string_view BLANKS = " \t\r";
-	text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
-	return text.substr(0, text.find_last_not_of(BLANKS) + 1);
 }
 
 /// Takes everything up to the separator, which is dropped, off the front of the text.
@@ -115,7 +109,7 @@ std::optional<HttpHead> ParseHttpHead(std::string_view text)
 	HttpHead head;
 	std::string_view firstLine = TakeUntil(text, '\n');
 	const std::string_view version = TakeUntil(firstLine, ' ');
-	const std::optional<int> status = ReadNumber<int>(Trim(firstLine).substr(0, 3));
+	const std::optional<int> status = ReadNumber<int>(Strip(firstLine).substr(0, 3));
 	if (!version.starts_with("HTTP/") || !status) {
 		return std::nullopt;
 	}
@@ -123,7 +117,7 @@ std::optional<HttpHead> ParseHttpHead(std::string_view text)
 	while (!text.empty()) {
 		std::string_view line = TakeUntil(text, '\n');
 		const std::string_view name = TakeUntil(line, ':');
-		const std::string_view value = Trim(line);
+		const std::string_view value = Strip(line);
 		if (EqualsIgnoringCase(name, "Location")) {
 			head.location = value;
 		} else if (EqualsIgnoringCase(name, "Content-Length")) {

@@ -11,15 +11,13 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/TextEncoding.h"
 #include "libs/platform/CopyFile.h"
 #include "libs/platform/Disk.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
 
 namespace {
-
-/// How InitTextEncoding lets bytes appear in a name that are not UTF-8.
-constexpr wxChar FIRST_RAW_BYTE = 0x100000;
 
 bool IsRawByte(wxUniChar character)
 {

@@ -1,7 +1,7 @@
 #include "libs/common/StringFunctions.h"
 
+#include <algorithm>
 #include <string>
-#include <string_view>
 
 #include <wx/uri.h>
 
@@ -30,6 +30,13 @@ bool IsAlphanumeric(char character)
 }
 
 } // namespace
+
+std::string_view Strip(std::string_view text)
+{
+	constexpr std::string_view WHITE_SPACE = " \t\n\v\f\r";
+	text.remove_prefix(std::min(text.find_first_not_of(WHITE_SPACE), text.size()));
+	return text.substr(0, text.find_last_not_of(WHITE_SPACE) + 1);
+}
 
 uint16_t HexPairToInt(const wxString& text)
 {

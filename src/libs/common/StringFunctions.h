@@ -1,8 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include <wx/string.h>
+
+/// The text without white space at its ends.
+[[nodiscard]] std::string_view Strip(std::string_view text);
 
 /// The value of hexadecimal digits, of the last four when there are more; 0 when any character is no digit.
 [[nodiscard]] uint16_t HexPairToInt(const wxString& text);

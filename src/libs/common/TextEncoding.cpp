@@ -28,7 +28,10 @@ public:
 private:
 	static constexpr wchar_t REPLACEMENT_CHARACTER = 0xFFFD;
 
-	static bool StandsForASCII(wchar_t character) { return character >= 0x100000 && character < 0x100080; }
+	static bool StandsForASCII(wchar_t character)
+	{
+		return character >= FIRST_RAW_BYTE && character < FIRST_RAW_BYTE + 0x80;
+	}
 };
 
 } // namespace

@@ -12,6 +12,9 @@ inline constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
 /// again after everything that sets a locale: a graphical toolkit's start, the choice of a language.
 void InitTextEncoding();
 
+/// In file names, a byte that is no UTF-8 is the character with this number and its own added.
+inline constexpr wchar_t FIRST_RAW_BYTE = 0x100000;
+
 /// The text of bytes in that encoding; "" when they are none. The toolkit by itself also reads characters
 /// that don't exist, and can't write them again.
 [[nodiscard]] wxString StrictTextOf(std::string_view bytes, const wxMBConv& encoding = wxConvUTF8);

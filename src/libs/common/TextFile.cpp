@@ -1,25 +1,18 @@
 #include "libs/common/TextFile.h"
 #include "libs/common/ErrorText.h"
 
-#include <algorithm>
 #include <string_view>
 
 #include <wx/textbuf.h>
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/common/TextEncoding.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
 
 namespace {
-
-std::string_view Strip(std::string_view text)
-{
-	constexpr std::string_view WHITE_SPACE = " \t\n\v\f\r";
-	text.remove_prefix(std::min(text.find_first_not_of(WHITE_SPACE), text.size()));
-	return text.substr(0, text.find_last_not_of(WHITE_SPACE) + 1);
-}
 
 bool IsComment(std::string_view line)
 {
