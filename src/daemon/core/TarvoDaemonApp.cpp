@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <thread>
 #include <utility>
 
 #include "app/InternalEvent.h"
@@ -14,6 +15,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds CORE_TIMER_PERIOD{300};
+constexpr std::chrono::milliseconds SAME_REQUEST{100};
 
 } // namespace
 
@@ -84,7 +86,9 @@ int CtarvoDaemonApp::OnExit()
 
 void CtarvoDaemonApp::OnShutdownSignal(int)
 {
-	// Whoever sends another one doesn't want to wait for the end.
+	// One request may come twice at once, to the process and to its group. Whoever sends another one later
+	// doesn't want to wait for the end.
+	std::this_thread::sleep_for(SAME_REQUEST);
 	std::signal(SIGINT, SIG_DFL);
 	std::signal(SIGTERM, SIG_DFL);
 	wxTheApp->ExitMainLoop();

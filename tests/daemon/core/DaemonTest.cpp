@@ -116,6 +116,7 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 		Program second("orvexd", {configDir});
 		second.WaitFor("starting timer");
 		second.SendSignal(signal);
+		second.SendSignal(signal); // as when it goes to the process and to its group
 		ExpectOrderlyEnd(second, 0);
 	}
 }
