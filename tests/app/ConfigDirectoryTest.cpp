@@ -28,9 +28,9 @@ struct Alerts {
 
 TEST(ConfigDirectory, TheChosenOneIsAbsoluteAndEndsWithASeparator)
 {
-	const std::string here = std::filesystem::current_path().string();
-	EXPECT_EQ(ChooseConfigDir("dir/../other"), here + "/other/");
-	EXPECT_EQ(ChooseConfigDir("dir/"), here + "/dir/");
+	const std::filesystem::path here = std::filesystem::current_path();
+	EXPECT_EQ(ChooseConfigDir("dir/../other"), (here / "other/").string());
+	EXPECT_EQ(ChooseConfigDir("dir/"), (here / "dir/").string());
 	EXPECT_EQ(ChooseConfigDir("/"), "/");
 }
 

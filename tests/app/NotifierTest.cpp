@@ -21,12 +21,18 @@ void Post(const wxString& text, int number)
 	VarkNotify::HandleNotification(VarkNotify::CVarkNotifier2<wxString, int>(Remember, text, number));
 }
 
+void RunNotification(VarkNotify::CVarkGUIEvent& event)
+{
+	event.Notify();
+}
+
 } // namespace
 
 TEST(Notifier, RunsAtOnceOnTheMainThreadAndInOrderFromOthers)
 {
 	EventLoop loop;
-	wxTheApp->Bind(EVT_VARK_NOTIFY, [](VarkNotify::CVarkGUIEvent& event) { event.Notify(); });
+	wxTheApp->Bind(EVT_VARK_NOTIFY, RunNotification);
+	g_calls.clear();
 
 	Post("main", 1);
 	EXPECT_EQ(g_calls, "main1 ");
@@ -39,4 +45,5 @@ TEST(Notifier, RunsAtOnceOnTheMainThreadAndInOrderFromOthers)
 	EXPECT_EQ(g_calls, "main1 ");
 	loop.RunPending();
 	EXPECT_EQ(g_calls, "main1 worker2 worker3 late4 ");
+	wxTheApp->Unbind(EVT_VARK_NOTIFY, RunNotification);
 }

@@ -1,5 +1,6 @@
 #include "app/ProgramPaths.h"
 
+#include <cstdlib>
 #include <filesystem>
 
 #include <gtest/gtest.h>
@@ -7,15 +8,15 @@
 
 TEST(ProgramPaths, TheMarkerFileTakesEffectAtTheNextStart)
 {
-	ASSERT_FALSE(IsConfigDirBesideExecutable());
+	(void)RemoveConfigDirMarker(); // a run that was killed may have left it
+	setenv("HOME", "/home/zoe", 1);
 	wxAppConsole::GetInstance()->SetAppName("Orvex");
-	const wxString home = wxString::FromUTF8(std::getenv("HOME")) + "/.Orvex/";
-	EXPECT_EQ(GetConfigDir(), home);
+	EXPECT_EQ(GetConfigDir(), "/home/zoe/.Orvex/");
 
 	EXPECT_TRUE(CreateConfigDirMarker());
 	EXPECT_TRUE(CreateConfigDirMarker());
 	EXPECT_TRUE(std::filesystem::exists((GetExecutableDir() + "/thisIsOrvexConfigDir").utf8_string()));
-	EXPECT_EQ(GetConfigDir(), home);
+	EXPECT_EQ(GetConfigDir(), "/home/zoe/.Orvex/");
 
 	EXPECT_TRUE(RemoveConfigDirMarker());
 	EXPECT_FALSE(RemoveConfigDirMarker());

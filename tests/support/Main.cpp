@@ -7,6 +7,7 @@
 #include <wx/log.h>
 
 #include "libs/common/TextEncoding.h"
+#include "libs/platform/System.h"
 #include "support/Asserts.h"
 
 namespace {
@@ -36,6 +37,7 @@ std::string TakeLastAssertion()
 
 int main(int argc, char** argv)
 {
+	platform::ReserveStandardStreams();
 	InitTextEncoding();
 	wxSetAssertHandler(RememberAssertion);
 	const wxInitializer toolkit;

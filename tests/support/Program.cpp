@@ -68,21 +68,23 @@ std::vector<std::string> EnvironmentWith(const std::string& home)
 
 } // namespace
 
-std::string LogFile::WaitFor(const std::string& text)
+std::string LogFile::WaitFor(const std::string& text, const std::function<bool()>& isWriterOver)
 {
+	const auto explain = [&] { return "no line with \"" + text + "\" in:\n" + GetText(); };
 	return WaitUntil<std::string>(
 	    [&]() -> std::optional<std::string> {
+		    const bool isWhole = isWriterOver && isWriterOver();
 		    const std::string content = GetText();
 		    const std::size_t found = content.find(text, m_read);
 		    const std::size_t end = content.find('\n', found);
 		    if (found == content.npos || end == content.npos) {
-			    return std::nullopt;
+			    return isWhole ? throw std::runtime_error(explain()) : std::nullopt;
 		    }
 		    const std::size_t start = content.rfind('\n', found) + 1; // 0 in the first line
 		    m_read = end + 1;
 		    return content.substr(start, end - start);
 	    },
-	    [&] { return "no line with \"" + text + "\" in:\n" + GetText(); });
+	    explain);
 }
 
 Program::Program(const std::string& name, std::vector<std::string> arguments, const std::string& input)
@@ -112,6 +114,14 @@ Program::~Program()
 		kill(m_process, SIGKILL);
 		waitpid(m_process, nullptr, 0);
 	}
+}
+
+bool Program::HasEnded() const
+{
+	siginfo_t end{};
+	return m_process == -1 ||
+	       (waitid(P_PID, static_cast<id_t>(m_process), &end, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+	           end.si_pid == m_process);
 }
 
 void Program::SendSignal(int signal) const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -11,8 +12,8 @@ public:
 	explicit LogFile(std::string path) : m_path(std::move(path)) {}
 
 	/// Waits for the next line that contains the text: it looks behind the line that the last call found.
-	/// After PATIENCE it throws std::runtime_error, which shows the file.
-	std::string WaitFor(const std::string& text);
+	/// It throws std::runtime_error, which shows the file, when PATIENCE or the writer is over.
+	std::string WaitFor(const std::string& text, const std::function<bool()>& isWriterOver = {});
 	[[nodiscard]] std::string GetText() const { return ReadWholeFile(m_path); }
 
 private:
@@ -32,7 +33,10 @@ public:
 	Program& operator=(const Program&) = delete;
 
 	/// As LogFile::WaitFor, in what the program writes to the console.
-	std::string WaitFor(const std::string& text) { return m_output.WaitFor(text); }
+	std::string WaitFor(const std::string& text)
+	{
+		return m_output.WaitFor(text, [this] { return HasEnded(); });
+	}
 	[[nodiscard]] std::string GetOutput() const { return m_output.GetText(); }
 	[[nodiscard]] std::string GetHome() const { return m_home.Path().string(); }
 
@@ -42,6 +46,8 @@ public:
 	int WaitForEnd();
 
 private:
+	[[nodiscard]] bool HasEnded() const;
+
 	TempDir m_home;
 	TempDir m_console;
 	LogFile m_output;

@@ -6,9 +6,9 @@
 #include <stdlib.h>
 #include <system_error>
 
-TempDir::TempDir()
+TempDir::TempDir(const std::filesystem::path& parent)
 {
-	std::string name = (std::filesystem::temp_directory_path() / "orvex-test-XXXXXX").string();
+	std::string name = (parent / "orvex-test-XXXXXX").string();
 	if (mkdtemp(name.data()) == nullptr) {
 		throw std::runtime_error("cannot make a temporary directory");
 	}

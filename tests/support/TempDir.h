@@ -6,7 +6,7 @@
 /// An empty directory that goes away with everything in it.
 class TempDir {
 public:
-	TempDir();
+	explicit TempDir(const std::filesystem::path& parent = std::filesystem::temp_directory_path());
 	~TempDir();
 	TempDir(const TempDir&) = delete;
 	TempDir& operator=(const TempDir&) = delete;

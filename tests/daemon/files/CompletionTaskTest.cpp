@@ -1,7 +1,5 @@
 #include "daemon/files/CompletionTask.h"
 
-#include <cstdlib>
-
 #include <gtest/gtest.h>
 
 #include "TaskResults.h"
@@ -61,19 +59,10 @@ struct CompletionTaskAcrossDisks : CompletionTask {
 	CompletionTaskAcrossDisks()
 	{
 		fs::remove_all(incoming.Path());
-		fs::create_directory_symlink(memory->Path(), incoming.Path());
+		fs::create_directory_symlink(memory.Path(), incoming.Path());
 	}
 
-	struct MemoryDir {
-		MemoryDir()
-		{
-			setenv("TMPDIR", "/dev/shm", 1);
-			dir.emplace();
-			unsetenv("TMPDIR");
-		}
-		const TempDir* operator->() const { return &*dir; }
-		std::optional<TempDir> dir;
-	} memory;
+	TempDir memory{"/dev/shm"};
 };
 
 } // namespace
@@ -135,6 +124,6 @@ TEST_F(CompletionTaskAcrossDisks, AFullDiskOrAStopLeavesNoHalfFile)
 	std::stop_source stop;
 	stop.request_stop();
 	EXPECT_EQ(Complete("movie.avi", stop.get_token()), "");
-	EXPECT_EQ(Files(*memory.dir), "");
+	EXPECT_EQ(Files(memory), "");
 	EXPECT_EQ(Files(temp), "001.part 001.part.met 001.part.met.bak ");
 }

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <functional>
 #include <optional>
 #include <random>
@@ -86,6 +87,19 @@ struct HashingTask : testing::Test {
 		Make("");
 		std::filesystem::resize_file(dir.File("file"), size);
 	}
+	/// Each block is zeros with one letter in it, so that the file takes little space.
+	std::string MakeBlocks(uint64_t size, std::mt19937& random)
+	{
+		MakeZeros(size);
+		std::string content(size, '\0');
+		std::fstream file(dir.File("file"), std::ios::in | std::ios::out | std::ios::binary);
+		for (uint64_t block = 0; block < size; block += ZQBLOCKSIZE) {
+			const uint64_t at = block + random() % std::min(ZQBLOCKSIZE, size - block);
+			content[at] = static_cast<char>('A' + random() % 26);
+			file.seekp(static_cast<std::streamoff>(at)).put(content[at]);
+		}
+		return content;
+	}
 
 	/// What the task reports: nothing at all, or the result.
 	std::optional<CHashingEvent> Run(Purpose purpose, uint32_t owner = 0)
@@ -133,9 +147,7 @@ TEST_F(HashingTask, AgreesWithThePlainRulesForAnySize)
 		sizes.push_back(1 + random() % limit);
 	}
 	for (const std::size_t size : sizes) {
-		std::string content(size, '\0');
-		std::ranges::generate(content, [&] { return static_cast<char>(random()); });
-		Make(content);
+		const std::string content = MakeBlocks(size, random);
 		const std::optional<CHashingEvent> event = Run(Purpose::SharedFile);
 		ASSERT_TRUE(event);
 		const HashedFile& file = *event->GetResult();
