@@ -35,7 +35,8 @@ function(orvex_room_tests room)
 	add_executable(${room}_tests ${sources})
 	target_link_libraries(${room}_tests PRIVATE ${room} ${ROOM_USES} test_support)
 	target_precompile_headers(${room}_tests REUSE_FROM test_headers)
-	gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+	gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600
+		ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp)
 endfunction()
 
 # Stops when a source file belongs to no target: it would be neither compiled nor tested.

@@ -213,6 +213,9 @@ TEST(Daemon, KillsAtAnyMomentCostNothing)
 
 TEST(Daemon, LeavesAReportWhenItCrashes)
 {
+#ifdef __SANITIZE_THREAD__
+	GTEST_SKIP() << "the signal may hit the sanitizer's own code, which ends the process without a word";
+#endif
 	const Home home;
 	Program daemon("orvexd", home.With({}));
 	daemon.WaitFor("starting timer");
