@@ -209,10 +209,11 @@ void CFileDataIO::WriteFloat(float value)
 	WriteUInt32(std::bit_cast<uint32_t>(value));
 }
 
-void CFileDataIO::WriteBsob(const uint8_t* data, uint8_t size)
+void CFileDataIO::WriteBsob(std::span<const uint8_t> data)
 {
-	WriteUInt8(size);
-	WriteBytes({data, size});
+	VARK_REQUIRE(data.size() <= 0xFF, CInvalidParamsEx, "Too many bytes for a length of one byte");
+	WriteUInt8(static_cast<uint8_t>(data.size()));
+	WriteBytes(data);
 }
 
 void CFileDataIO::WriteBytes(std::span<const uint8_t> data)

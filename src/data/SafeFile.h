@@ -63,7 +63,8 @@ public:
 	void WriteUInt128(const CUInt128& value);
 	void WriteHash(const CMD4Hash& value);
 	void WriteFloat(float value);
-	void WriteBsob(const uint8_t* data, uint8_t size);
+	/// At most 255 bytes.
+	void WriteBsob(std::span<const uint8_t> data);
 	void WriteBytes(std::span<const uint8_t> data);
 	void WriteAddress(const CI2PAddress& address);
 	/// @param sizeLen width of the length prefix: 2, 4, or 0 for none

@@ -59,9 +59,9 @@ TEST(SafeFile, EveryFieldHasItsBytesInBothDirections)
 	    {"00 11 22 33 44 55 66 77 88 99 AA BB CC DD EE FF", [&](auto& f) { f.WriteHash(hash); },
 	        [&](auto& f) { return f.ReadHash() == hash; }},
 	    {"00 00 80 3F", [](auto& f) { f.WriteFloat(1.0F); }, [](auto& f) { return f.ReadFloat() == 1.0F; }},
-	    {"02 AB CD", [](auto& f) { f.WriteBsob(FromHex("AB CD").data(), 2); },
+	    {"02 AB CD", [](auto& f) { f.WriteBsob(FromHex("AB CD")); },
 	        [](auto& f) { return f.ReadBsob() == FromHex("AB CD"); }},
-	    {"00", [](auto& f) { f.WriteBsob(nullptr, 0); }, [](auto& f) { return f.ReadBsob().empty(); }},
+	    {"00", [](auto& f) { f.WriteBsob({}); }, [](auto& f) { return f.ReadBsob().empty(); }},
 	};
 	for (const Case& c : cases) {
 		CMemFile file;
@@ -181,7 +181,7 @@ TEST(SafeFile, DamagedTextsAndBlobsAreReadOrRefused)
 	CMemFile good;
 	good.WriteString(wxString::FromUTF8("Grüße"), EncodingUtf8Bom, 2);
 	good.WriteString("plain", EncodingUtf8, 4);
-	good.WriteBsob(FromHex("01 02 03").data(), 3);
+	good.WriteBsob(FromHex("01 02 03"));
 	const std::vector<uint8_t> sample(good.GetData().begin(), good.GetData().end());
 	ForEachMutation({sample}, [](std::span<const uint8_t> input) {
 		try {

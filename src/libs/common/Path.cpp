@@ -1,5 +1,4 @@
 #include "libs/common/Path.h"
-#include "libs/common/ErrorText.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -8,6 +7,7 @@
 #include <wx/file.h>
 #include <wx/filename.h>
 
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"

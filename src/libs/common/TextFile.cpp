@@ -1,10 +1,10 @@
 #include "libs/common/TextFile.h"
-#include "libs/common/ErrorText.h"
 
 #include <string_view>
 
 #include <wx/textbuf.h>
 
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/StringFunctions.h"
