@@ -44,16 +44,9 @@ void wxI2PSessionSocket::OnHelloOk()
 	}
 }
 
-bool wxI2PSessionSocket::state_machine()
+bool wxI2PSessionSocket::TakeStep()
 {
-	if (!m_sam || m_sam->GetState() != m_samStep) {
-		return false;
-	}
 	switch (m_samStep) {
-	case SAM_STATE_CONNECTED:
-		m_sam->SendHello();
-		m_samStep = SAM_STATE_HELLO_OK;
-		return true;
 	case SAM_STATE_HELLO_OK:
 		OnHelloOk();
 		return true;

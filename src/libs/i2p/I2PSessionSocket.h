@@ -16,9 +16,7 @@ protected:
 	/// An empty key asks the router for a new one.
 	wxI2PSessionSocket(const wxString& privateKey, wxSocketFlags flags);
 
-	/// Takes the next step on the way to the session. False when the last one went wrong, or when the session
-	/// is lost.
-	bool state_machine();
+	bool TakeStep() override;
 	virtual void CreateSession() = 0;
 
 private:

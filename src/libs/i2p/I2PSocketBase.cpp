@@ -97,6 +97,19 @@ void wxI2PSocketBase::Start()
 	sam->SetBlocking(false);
 }
 
+bool wxI2PSocketBase::state_machine()
+{
+	if (!m_sam || m_sam->GetState() != m_samStep) {
+		return false;
+	}
+	if (m_samStep != SAM_STATE_CONNECTED) {
+		return TakeStep();
+	}
+	m_sam->SendHello();
+	m_samStep = SAM_STATE_HELLO_OK;
+	return true;
+}
+
 void wxI2PSocketBase::Fail()
 {
 	m_lastError = wxSOCKET_INVSOCK;

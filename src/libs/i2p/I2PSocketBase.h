@@ -61,6 +61,11 @@ protected:
 	void Start();
 	/// m_sam has come to a new state, or failed.
 	virtual void SessionStateChanged() = 0;
+	/// Goes on when m_sam has come to the state that was expected. False when it has not, or when that was no
+	/// help.
+	bool state_machine();
+	/// What follows when the bridge has been greeted: does what m_samStep allows and names the next one.
+	virtual bool TakeStep() = 0;
 	/// Remembers what went wrong, closes and tells the user.
 	void Fail();
 	void ReleaseSam();

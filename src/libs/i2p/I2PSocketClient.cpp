@@ -116,16 +116,9 @@ void wxI2PSocketClient::SessionStateChanged()
 	}
 }
 
-bool wxI2PSocketClient::state_machine()
+bool wxI2PSocketClient::TakeStep()
 {
-	if (m_sam->GetState() != m_samStep) {
-		return false;
-	}
 	switch (m_samStep) {
-	case SAM_STATE_CONNECTED:
-		m_sam->SendHello();
-		m_samStep = SAM_STATE_HELLO_OK;
-		return true;
 	case SAM_STATE_HELLO_OK:
 		RequestStream();
 		m_samStep = SAM_STATE_STREAM_OK;

@@ -41,6 +41,7 @@ public:
 
 protected:
 	void SessionStateChanged() override;
+	bool TakeStep() override;
 	/// An event of m_socket.
 	virtual void ProcessParentSocketEvent(wxSocketEvent& event);
 
@@ -58,7 +59,6 @@ protected:
 private:
 	friend class wxI2PSocketServer;
 
-	bool state_machine();
 	/// Continues the stream that a peer opened.
 	void Adopt(SocketPointer<wxSocketClient> stream, const CI2PAddress& peer);
 	void UseSocket();
