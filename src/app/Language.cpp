@@ -5,14 +5,14 @@
 #include <wx/stdpaths.h>
 
 #include "app/ProgramPaths.h"
-#include "libs/common/Path.h"
+#include "libs/common/PathText.h"
 #include "libs/common/TextEncoding.h"
 
 namespace {
 
 void AddCatalogPrefix(const wxString& directory)
 {
-	wxLocale::AddCatalogLookupPathPrefix(CPath(directory).JoinPaths(CPath("locale")).GetRaw());
+	wxLocale::AddCatalogLookupPathPrefix(JoinPaths(directory, "locale"));
 }
 
 } // namespace

@@ -4,12 +4,13 @@
 #include <wx/stdpaths.h>
 
 #include "libs/common/Path.h"
+#include "libs/common/PathText.h"
 
 namespace {
 
 const CPath& MarkerPath()
 {
-	static const CPath path = CPath(GetExecutableDir()).JoinPaths(CPath("thisIsOrvexConfigDir"));
+	static const CPath path = CPath(JoinPaths(GetExecutableDir(), "thisIsOrvexConfigDir"));
 	return path;
 }
 

@@ -175,9 +175,9 @@ CPath CPath::Cleanup(bool keepSpaces, bool isFAT32) const
 	return CPath(CleanupName(m_filesystem, keepSpaces, isFAT32));
 }
 
-CPath CPath::JoinPaths(const CPath& first, const CPath& second)
+CPath CPath::JoinPaths(const CPath& other) const
 {
-	return CPath(::JoinPaths(first.m_filesystem, second.m_filesystem));
+	return CPath(::JoinPaths(m_filesystem, other.m_filesystem));
 }
 
 wxString CPath::TruncatePath(const CPath& path, std::size_t length, bool isFilePath)

@@ -48,8 +48,8 @@ public:
 	[[nodiscard]] CPath GetFullName() const;
 	/// See CleanupName.
 	[[nodiscard]] CPath Cleanup(bool keepSpaces = true, bool isFAT32 = false) const;
-	[[nodiscard]] CPath JoinPaths(const CPath& other) const { return JoinPaths(*this, other); }
-	[[nodiscard]] static CPath JoinPaths(const CPath& first, const CPath& second);
+	/// The other one below this one.
+	[[nodiscard]] CPath JoinPaths(const CPath& other) const;
 	/// The printable name with "[...]" for what is too much.
 	/// @param isFilePath shorten the directory, as long as the file's name fits
 	[[nodiscard]] static wxString TruncatePath(
