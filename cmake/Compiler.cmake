@@ -18,8 +18,12 @@ target_include_directories(orvex_flags INTERFACE ${PROJECT_SOURCE_DIR}/src)
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
 	# Optimising, it takes the sum of a literal and a std::string for an overlap or an overflow.
+	set(mistaken $<CONFIG:Release,RelWithDebInfo>)
+	if(ORVEX_SANITIZE STREQUAL thread)
+		set(mistaken 1)
+	endif()
 	target_compile_options(orvex_flags INTERFACE
-		-Wno-restrict $<$<CONFIG:Release,RelWithDebInfo>:-Wno-array-bounds -Wno-stringop-overflow>)
+		-Wno-restrict $<${mistaken}:-Wno-array-bounds -Wno-stringop-overflow>)
 endif()
 
 if(CCACHE_PROGRAM)
