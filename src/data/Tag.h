@@ -12,6 +12,7 @@
 #include "data/SafeFile.h"
 #include "libs/i2p/I2PAddress.h"
 
+/// What stands before a tag in files and packets: the kind of its value.
 enum TagType : uint8_t {
 	TAGTYPE_INVALID = 0x00,
 	TAGTYPE_HASH = 0x01,

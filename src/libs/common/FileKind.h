@@ -12,4 +12,4 @@ enum FileKind {
 };
 
 /// Tells from its first ten bytes what a file holds.
-[[nodiscard]] FileKind GuessFileType(const CPath& file);
+[[nodiscard]] FileKind GuessFileType(const CPath& path);

@@ -41,7 +41,7 @@ public:
 	[[nodiscard]] static CI2PAddress FromDestinationText(std::string_view text);
 	/// Throws DataFormatException on a certificate other than the null certificate. A destination that
 	/// begins with four zero bytes is kept but not valid.
-	[[nodiscard]] static CI2PAddress FromBinary(std::span<const uint8_t, RAW_SIZE> raw);
+	[[nodiscard]] static CI2PAddress FromBinary(std::span<const uint8_t, RAW_SIZE> bytes);
 
 	[[nodiscard]] bool IsValid() const { return (m_flags & VALID) != 0; }
 	[[nodiscard]] bool IsNamed() const { return (m_flags & NAMED) != 0; }
