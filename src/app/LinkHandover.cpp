@@ -1,12 +1,12 @@
 #include "app/LinkHandover.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <utility>
 
 #include <wx/intl.h>
 
 #include "libs/common/Log.h"
+#include "libs/common/Number.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/LockFile.h"
 #include "libs/platform/ReplaceFile.h"
@@ -15,15 +15,11 @@ namespace {
 
 std::pair<wxString, uint8_t> SplitCategory(const wxString& line)
 {
-	const wxString number = line.AfterLast(':');
-	const bool isNumber = !number.empty() && std::ranges::all_of(number, [](wxUniChar digit) {
-		return digit >= '0' && digit <= '9';
-	});
-	unsigned long long category = 0;
-	if (!isNumber || !number.ToULongLong(&category)) {
+	const std::optional<uint64_t> category = ReadNumber<uint64_t>(line.AfterLast(':').utf8_string());
+	if (!category) {
 		return {line, 0};
 	}
-	return {line.BeforeLast(':'), static_cast<uint8_t>(category)};
+	return {line.BeforeLast(':'), static_cast<uint8_t>(*category)};
 }
 
 } // namespace
