@@ -16,7 +16,6 @@ public:
 	/// Waits for as long as somebody else holds the lock.
 	[[nodiscard]] std::error_code Lock(const std::string& path);
 	void Unlock() { m_file.Close(); }
-	[[nodiscard]] bool IsHeld() const { return m_file.IsOpen(); }
 
 private:
 	std::error_code Take(const std::string& path, int operation);

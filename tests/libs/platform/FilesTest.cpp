@@ -87,7 +87,6 @@ TEST(LockFile, HasOneHolderAtATime)
 	LockFile second;
 	ASSERT_FALSE(first.TryLock(dir.File("lock")));
 	EXPECT_EQ(second.TryLock(dir.File("lock")), std::errc::resource_unavailable_try_again);
-	EXPECT_FALSE(second.IsHeld());
 	first.Unlock();
 	EXPECT_FALSE(second.TryLock(dir.File("lock")));
 }
