@@ -1,4 +1,6 @@
+#include <chrono>
 #include <filesystem>
+#include <regex>
 #include <sys/stat.h>
 #include <thread>
 
@@ -9,6 +11,7 @@
 #include "libs/platform/LockFile.h"
 #include "libs/platform/ReplaceFile.h"
 #include "support/FullDisk.h"
+#include "support/Patience.h"
 #include "support/TempDir.h"
 
 using namespace platform;
@@ -31,6 +34,17 @@ int AccessOf(const std::string& path)
 uint64_t DiskBytesOf(const std::string& path)
 {
 	return static_cast<uint64_t>(StatusOf(path).st_blocks) * 512;
+}
+
+/// Returns when somebody waits for the lock on the file.
+void WaitForWaiter(const std::string& path)
+{
+	const std::regex waiter("-> FLOCK .*:" + std::to_string(StatusOf(path).st_ino) + " ");
+	const auto end = std::chrono::steady_clock::now() + PATIENCE;
+	while (!std::regex_search(ReadWholeFile("/proc/locks"), waiter)) {
+		ASSERT_LT(std::chrono::steady_clock::now(), end);
+		std::this_thread::yield();
+	}
 }
 
 } // namespace
@@ -98,6 +112,7 @@ TEST(LockFile, AWaiterIsNotFooledByADeletedFile)
 	LockFile waiter;
 	ASSERT_FALSE(first.Lock(dir.File("lock")));
 	std::thread waiting([&] { EXPECT_FALSE(waiter.Lock(dir.File("lock"))); });
+	WaitForWaiter(dir.File("lock"));
 	fs::remove(dir.File("lock"));
 	first.Unlock();
 	waiting.join();
