@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <stdexcept>
+#include <string>
 
 ByteClient::ByteClient(EventLoop& loop, uint16_t port) : m_loop(loop)
 {
@@ -13,11 +15,15 @@ ByteClient::ByteClient(EventLoop& loop, uint16_t port) : m_loop(loop)
 
 void ByteClient::Send(std::span<const uint8_t> bytes)
 {
-	static_cast<void>(m_loop.RunUntil([&] {
+	const bool isOver = m_loop.RunUntil([&] {
 		m_socket.Write(bytes.data(), static_cast<wxUint32>(bytes.size()));
 		bytes = bytes.subspan(m_socket.LastWriteCount());
 		return bytes.empty() || (m_socket.Error() && m_socket.LastError() != wxSOCKET_WOULDBLOCK);
-	}));
+	});
+	if (!isOver) {
+		throw std::runtime_error(
+		    "the peer doesn't read: " + std::to_string(bytes.size()) + " bytes are left");
+	}
 }
 
 void ByteClient::ReadWhatIsThere()
@@ -30,10 +36,14 @@ void ByteClient::ReadWhatIsThere()
 
 std::vector<uint8_t> ByteClient::Receive(std::size_t count)
 {
-	static_cast<void>(m_loop.RunUntil([&] {
+	const bool isOver = m_loop.RunUntil([&] {
 		ReadWhatIsThere();
 		return m_received.size() >= count || m_closed;
-	}));
+	});
+	if (!isOver) {
+		throw std::runtime_error(
+		    std::to_string(m_received.size()) + " bytes came instead of " + std::to_string(count));
+	}
 	const auto end = m_received.begin() + static_cast<std::ptrdiff_t>(std::min(count, m_received.size()));
 	std::vector<uint8_t> bytes(m_received.begin(), end);
 	m_received.erase(m_received.begin(), end);

@@ -20,7 +20,8 @@ public:
 	void Send(std::span<const uint8_t> bytes);
 	/// The same, as hexadecimal digits.
 	void Send(std::string_view hex) { Send(FromHex(hex)); }
-	/// The next count bytes, or as many as came before the connection ended or the time was over.
+	/// The next count bytes, or as many as came before the connection ended. Throws std::runtime_error when
+	/// PATIENCE is over.
 	[[nodiscard]] std::vector<uint8_t> Receive(std::size_t count);
 	/// Waits for it.
 	[[nodiscard]] bool IsClosedByPeer();

@@ -18,20 +18,20 @@ namespace {
 
 constexpr unsigned MAX_STEPS = 8;
 
-/// Far above any list that is worth loading; a small archive can pretend to hold terabytes.
-constexpr uint64_t MAX_SIZE = uint64_t(256) << 20;
-
 using Block = std::array<char, 32768>;
 
 /// The new content of a file, which replaces the old one on Commit.
 class Output {
 public:
-	explicit Output(const CPath& target) : m_file(target.GetNative()) { m_isGood = !m_file.Open(); }
+	Output(const CPath& target, uint64_t maxSize) : m_file(target.GetNative()), m_maxSize(maxSize)
+	{
+		m_isGood = !m_file.Open();
+	}
 
 	bool Write(const void* data, std::size_t size)
 	{
 		m_size += size;
-		m_isGood = m_isGood && m_size <= MAX_SIZE && !m_file.Write(data, size);
+		m_isGood = m_isGood && m_size <= m_maxSize && !m_file.Write(data, size);
 		return m_isGood;
 	}
 
@@ -41,6 +41,7 @@ public:
 
 private:
 	platform::Replacement m_file;
+	const uint64_t m_maxSize;
 	uint64_t m_size = 0;
 	bool m_isGood = false;
 };
@@ -127,7 +128,7 @@ bool UnpackEntry(wxZipInputStream& zip, Output& output)
 
 } // namespace
 
-UnpackResult UnpackArchive(const CPath& path, const std::vector<std::string>& members)
+UnpackResult UnpackArchive(const CPath& path, const std::vector<std::string>& members, uint64_t maxSize)
 {
 	UnpackResult result;
 	for (unsigned step = 0; step < MAX_STEPS; ++step) {
@@ -136,7 +137,7 @@ UnpackResult UnpackArchive(const CPath& path, const std::vector<std::string>& me
 			result.kind = kind;
 			return result;
 		}
-		if (kind == FileKindZip ? !UnpackZipFile(path, members) : !UnpackGZipFile(path)) {
+		if (kind == FileKindZip ? !UnpackZipFile(path, members, maxSize) : !UnpackGZipFile(path, maxSize)) {
 			return result;
 		}
 		result.isUnpacked = true;
@@ -144,10 +145,10 @@ UnpackResult UnpackArchive(const CPath& path, const std::vector<std::string>& me
 	return result;
 }
 
-bool UnpackGZipFile(const CPath& path)
+bool UnpackGZipFile(const CPath& path, uint64_t maxSize)
 {
 	Input input(path);
-	Output output(path);
+	Output output(path, maxSize);
 	Inflater inflater;
 	do {
 		if (!inflater.UnpackMember(input, output)) {
@@ -157,7 +158,7 @@ bool UnpackGZipFile(const CPath& path)
 	return input.IsGood() && output.Commit();
 }
 
-bool UnpackZipFile(const CPath& path, const std::vector<std::string>& members)
+bool UnpackZipFile(const CPath& path, const std::vector<std::string>& members, uint64_t maxSize)
 {
 	wxFFileInputStream file(path.GetRaw());
 	if (!file.IsOk()) {
@@ -169,7 +170,7 @@ bool UnpackZipFile(const CPath& path, const std::vector<std::string>& members)
 		if (entry->IsDir() || std::ranges::find(members, name) == members.end()) {
 			continue;
 		}
-		Output output(path);
+		Output output(path, maxSize);
 		if (!UnpackEntry(zip, output)) {
 			return false;
 		}

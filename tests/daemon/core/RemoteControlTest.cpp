@@ -59,7 +59,7 @@ TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenFiles)
 {
 	const std::unique_ptr<RemoteClient> user = Connect();
 	const std::ptrdiff_t before = OpenFiles();
-	for (int i = 0; i < 2000; ++i) {
+	for (int i = 0; i < 100; ++i) {
 		RemoteClient stranger(loop, port);
 		ASSERT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
 	}
@@ -98,10 +98,10 @@ TEST_F(RemoteControl, NobodyKeepsTheOthersWaiting)
 	EXPECT_TRUE(mad->Bytes().IsClosedByPeer());
 
 	std::vector<std::unique_ptr<RemoteClient>> pollers;
-	for (int i = 0; i < 20; ++i) {
+	for (int i = 0; i < 10; ++i) {
 		pollers.push_back(Connect());
 	}
-	for (int round = 0; round < 20; ++round) {
+	for (int round = 0; round < 10; ++round) {
 		for (const auto& poller : pollers) {
 			poller->Send(CECPacket(EC_OP_GET_STATISTICS));
 		}

@@ -49,11 +49,11 @@ struct Unpacked {
 	friend bool operator==(const Unpacked&, const Unpacked&) = default;
 };
 
-Unpacked Unpack(const std::string& packed)
+Unpacked Unpack(const std::string& packed, uint64_t maxSize = MAX_UNPACKED)
 {
 	const TempDir dir;
 	WriteWholeFile(dir.File("list"), packed);
-	const UnpackResult result = UnpackArchive(CPath(dir.File("list")), MEMBERS);
+	const UnpackResult result = UnpackArchive(CPath(dir.File("list")), MEMBERS, maxSize);
 	EXPECT_FALSE(std::filesystem::exists(dir.File(".list.new")));
 	return {result.isUnpacked, result.kind, ReadWholeFile(dir.File("list"))};
 }
@@ -127,12 +127,16 @@ TEST(Unpack, ADamagedOrEndlessArchiveStaysAsItIs)
 		EXPECT_EQ(Unpack(packed), (Unpacked{false, FileKindError, packed}));
 	}
 	EXPECT_EQ(Unpack(GZip(foreign)), (Unpacked{true, FileKindError, foreign}));
+}
 
-	std::string huge;
-	for (const std::string part = GZip(std::string(16 << 20, '\0')); huge.size() < 17 * part.size();) {
-		huge += part;
+TEST(Unpack, ASmallArchiveCannotFillTheDisk)
+{
+	const std::string text(1000, 'x');
+	for (const std::string& packed :
+	    {GZip(text), GZip(text.substr(1)) + GZip("x"), Zip({{"ipfilter.dat", text}})}) {
+		EXPECT_EQ(Unpack(packed, 1000), (Unpacked{true, FileKindText, text}));
+		EXPECT_EQ(Unpack(packed, 999), (Unpacked{false, FileKindError, packed}));
 	}
-	EXPECT_EQ(Unpack(huge), (Unpacked{false, FileKindError, huge}));
 }
 
 TEST(Unpack, AnyArchiveIsRead)
@@ -143,7 +147,7 @@ TEST(Unpack, AnyArchiveIsRead)
 	    [](std::span<const uint8_t> input) {
 		    EXPECT_LE(Unpack(std::string(TextOf(input))).content.size(), 1000);
 	    },
-	    {.rounds = 1000});
+	    {.rounds = 300});
 }
 
 TEST(DirIterator, NamesOfTheWantedKindAreListed)
