@@ -35,7 +35,7 @@ function(orvex_room_tests room)
 	add_executable(${room}_tests ${sources})
 	target_link_libraries(${room}_tests PRIVATE ${room} ${ROOM_USES} test_support)
 	target_precompile_headers(${room}_tests REUSE_FROM test_headers)
-	gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600
+	gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 600
 		ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp)
 endfunction()
 

@@ -98,3 +98,14 @@ TEST(PidFile, OnlyAnOldNumberIsReplaced)
 	EXPECT_FALSE(pid.Write(dir.File("pipe")));
 	EXPECT_EQ(ReadWholeFile(dir.File("letter")), "123 roses");
 }
+
+TEST(PidFile, TheNumberOfALaterProgramStays)
+{
+	const TempDir dir;
+	{
+		CPidFile pid;
+		EXPECT_TRUE(pid.Write(dir.File("pid")));
+		WriteWholeFile(dir.File("pid"), "123\n");
+	}
+	EXPECT_EQ(ReadWholeFile(dir.File("pid")), "123\n");
+}
