@@ -18,7 +18,6 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TerminateHandler.h"
-#include "libs/platform/Clock.h"
 
 bool CtarvoApp::OnInit()
 {
@@ -46,7 +45,7 @@ bool CtarvoApp::OnInit()
 	ConvertOldLanguage();
 
 	statistics = std::make_unique<CStatistics>(
-	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), platform::MonotonicNow);
+	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), m_clock);
 	aichstore = std::make_unique<CAICHStore>(m_configDir);
 	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
 	wxString message;

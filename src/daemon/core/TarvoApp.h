@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <memory>
 
 #include <wx/app.h>
@@ -15,6 +17,7 @@
 #include "daemon/core/WebServer.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/RemoteCore.h"
+#include "libs/platform/Clock.h"
 
 class CAICHStore;
 class CHashingEvent;
@@ -80,6 +83,9 @@ protected:
 	void OnNotifyEvent(VarkNotify::CVarkGUIEvent& event) { event.Notify(); }
 
 	std::unique_ptr<CPreferences> glob_prefs;
+	std::unique_ptr<CStatistics> statistics;
+	/// What the statistics and the periodic work go by. It holds from the start on.
+	std::function<std::chrono::milliseconds()> m_clock = platform::MonotonicNow;
 
 private:
 	// The steps of the start. Those with a result end the process when it is false.
@@ -108,7 +114,6 @@ private:
 	int m_startResult = EXIT_FAILURE;
 	wxLocale m_locale;
 
-	std::unique_ptr<CStatistics> statistics;
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
 	uint64_t m_newlyHashed = 0; ///< bytes since the last save of the known files

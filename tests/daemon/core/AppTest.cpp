@@ -1,13 +1,40 @@
+#include <filesystem>
+#include <functional>
+
 #include <gtest/gtest.h>
+#include <wx/fileconf.h>
 
 #include "daemon/core/TarvoDaemonApp.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/TaskEvents.h"
+#include "daemon/statistics/Statistics.h"
 #include "libs/common/Exceptions.h"
 #include "libs/platform/Background.h"
+#include "support/EventLoop.h"
 #include "support/TempDir.h"
 
 namespace {
+
+/// A daemon that goes by the time of the test.
+class Daemon : public CtarvoDaemonApp {
+public:
+	Daemon(const CommandLine& commandLine, platform::Background& background)
+	    : CtarvoDaemonApp(commandLine, background)
+	{
+		m_clock = [this] { return m_now; };
+	}
+	using CtarvoApp::statistics;
+
+	void TickAfter(std::chrono::milliseconds time)
+	{
+		m_now += time;
+		CTimerEvent tick(ID_CORE_TIMER);
+		OnCoreTimer(tick);
+	}
+
+private:
+	std::chrono::milliseconds m_now{0};
+};
 
 /// A daemon inside the test, up to its main loop.
 class App {
@@ -17,7 +44,7 @@ public:
 		WriteWholeFile(dir.File("orvex.conf"), "[Pelda]\nIncomingDir=" + dir.File("Incoming") + "\n");
 		CommandLine commandLine;
 		commandLine.configDir = wxString::FromUTF8(dir.Path().string());
-		m_app = std::make_unique<CtarvoDaemonApp>(commandLine, m_background);
+		m_app = std::make_unique<Daemon>(commandLine, m_background);
 		EXPECT_TRUE(m_app->OnInit());
 	}
 	~App()
@@ -28,7 +55,7 @@ public:
 	App(const App&) = delete;
 	App& operator=(const App&) = delete;
 
-	CtarvoDaemonApp* operator->() { return m_app.get(); }
+	Daemon* operator->() { return m_app.get(); }
 	void End()
 	{
 		if (m_app) {
@@ -42,23 +69,77 @@ public:
 private:
 	wxAppConsole* const m_toolkit = wxAppConsole::GetInstance();
 	platform::Background m_background;
-	std::unique_ptr<CtarvoDaemonApp> m_app;
+	std::unique_ptr<Daemon> m_app;
 };
+
+/// As the hashing of a new file reports it.
+void AddFile(App& app, uint64_t size)
+{
+	const auto hashed = std::make_shared<HashedFile>();
+	hashed->name = CPath("film");
+	hashed->size = size;
+	hashed->modified = 1;
+	hashed->fileHash[0] = 1;
+	CHashingEvent event(TASK_EVT_HASHING, 0, hashed);
+	app->ProcessEvent(event);
+}
+
+uint64_t StoredUploads(const App& app)
+{
+	wxFileConfig unused("", "", "", "", 0);
+	return CStatisticsFile(CPath(app.dir.File("statistics.dat")), unused).GetTotals().uploaded;
+}
 
 } // namespace
 
 TEST(App, AHashedFileIsKnownFromThenOn)
 {
 	App app;
-	const auto hashed = std::make_shared<HashedFile>();
-	hashed->name = CPath("film");
-	hashed->size = 100;
-	hashed->modified = 1;
-	hashed->fileHash[0] = 1;
-	CHashingEvent event(TASK_EVT_HASHING, 0, hashed);
-	app->ProcessEvent(event);
+	AddFile(app, 100);
 	app.End();
 	EXPECT_NE(CKnownFileList(app.dir.File("")).FindKnownFile(CPath("film"), 1, 100), nullptr);
+}
+
+TEST(App, ACrashCostsLittleOfWhatWasHashed)
+{
+	const std::function<void(App&)> manyBytes = [](App& app) { AddFile(app, 300 << 20); };
+	const std::function<void(App&)> lastOfMany = [](App& app) {
+		AddFile(app, 100);
+		wxThreadEvent event(TASK_EVT_HASHING_BATCH_FINISHED);
+		app->ProcessEvent(event);
+	};
+	const std::function<void(App&)> longAgo = [](App& app) {
+		AddFile(app, 100);
+		app->TickAfter(std::chrono::minutes(30));
+	};
+	for (const auto& work : {manyBytes, lastOfMany, longAgo}) {
+		App app;
+		EventLoop loop;
+		work(app);
+		EXPECT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(app.dir.File("known.met")); }));
+	}
+}
+
+TEST(App, StatisticsAreSavedEachMinuteAndAtTheEnd)
+{
+	App app;
+	app->statistics->AddUploadedBytes(5000);
+	app->TickAfter(std::chrono::seconds(1));
+	EXPECT_GT(app->statistics->GetUploadRate(), 0);
+	EXPECT_EQ(StoredUploads(app), 0U);
+	app->TickAfter(std::chrono::seconds(59));
+	EXPECT_EQ(StoredUploads(app), 5000U);
+	app->statistics->AddUploadedBytes(1);
+	app.End();
+	EXPECT_EQ(StoredUploads(app), 5001U);
+}
+
+TEST(App, TheBackupHoldsTheLatestSettings)
+{
+	App app;
+	CPreferences::SetLastHTTPDownloadURL(1, "http://list");
+	app.End();
+	EXPECT_NE(ReadWholeFile(app.dir.File("orvex.conf.bak")).find("http://list"), std::string::npos);
 }
 
 TEST(App, KeepsTheNewestMessagesOfServers)

@@ -240,15 +240,19 @@ TEST(Daemon, ReallyGoesToTheBackground)
 
 TEST(Daemon, TellsOfANewerVersion)
 {
-	Router router;
-	const HttpServer site{
-	    {"http://orvex.i2p/lastversion", {"HTTP/1.0 200 OK\r\nContent-Length: 8\r\n\r\n2.3.8.0\n"}}};
-	Values settings = SettingsFor(router);
-	settings["i2p/I2PProxyPort"] = std::to_string(site.GetPort());
-	const Home home(settings);
-	Program daemon("orvexd", home.With({}));
-	daemon.WaitFor("WARNING: Your Orvexd version is outdated: 2.3.2.5 < 2.3.8.0");
-	EXPECT_FALSE(fs::exists(home.File("last_version_check")));
+	for (const auto& [latest, line] : Values{
+	         {"2.3.8.0", "WARNING: Your Orvexd version is outdated: 2.3.2.5 < 2.3.8.0"},
+	         {"2.3.2.5", "Your copy of Orvex is up to date."},
+	     }) {
+		Router router;
+		const HttpServer site{{"http://orvex.i2p/lastversion", {"HTTP/1.0 200 OK\r\n\r\n" + latest + "\n"}}};
+		Values settings = SettingsFor(router);
+		settings["i2p/I2PProxyPort"] = std::to_string(site.GetPort());
+		const Home home(settings);
+		Program daemon("orvexd", home.With({"--log-stdout"}));
+		daemon.WaitFor(line);
+		EXPECT_FALSE(fs::exists(home.File("last_version_check")));
+	}
 }
 
 TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)

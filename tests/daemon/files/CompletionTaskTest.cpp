@@ -32,7 +32,7 @@ std::string Files(const TempDir& dir)
 struct CompletionTask : testing::Test {
 	CompletionTask()
 	{
-		for (const char* name : {"001.part", "001.part.met", "001.part.met.bak"}) {
+		for (const char* name : {"001.part", "001.part.met", "001.part.met.bak", "001.part.met.seeds"}) {
 			WriteWholeFile(temp.File(name), "data");
 		}
 	}
@@ -102,7 +102,7 @@ TEST_F(CompletionTask, AFailureLeavesTheDownloadAsItWas)
 {
 	fs::remove(temp.File("001.part"));
 	EXPECT_EQ(Complete("movie.avi"), "");
-	EXPECT_EQ(Files(temp), "001.part.met 001.part.met.bak ");
+	EXPECT_EQ(Files(temp), "001.part.met 001.part.met.bak 001.part.met.seeds ");
 }
 
 TEST_F(CompletionTaskAcrossDisks, CopiesTheFile)
@@ -125,5 +125,5 @@ TEST_F(CompletionTaskAcrossDisks, AFullDiskOrAStopLeavesNoHalfFile)
 	stop.request_stop();
 	EXPECT_EQ(Complete("movie.avi", stop.get_token()), "");
 	EXPECT_EQ(Files(memory), "");
-	EXPECT_EQ(Files(temp), "001.part 001.part.met 001.part.met.bak ");
+	EXPECT_EQ(Files(temp), "001.part 001.part.met 001.part.met.bak 001.part.met.seeds ");
 }

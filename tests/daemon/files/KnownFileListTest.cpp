@@ -145,6 +145,17 @@ TEST(KnownFileList, ADamagedFileIsReadAsFarAsPossibleAndKept)
 	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 2), "b");
 }
 
+TEST(KnownFileList, ADamagedFileThatCannotBeKeptIsNotReplaced)
+{
+	const KnownMet met;
+	met.SetContent("damaged");
+	fs::create_directories(met.Path() + ".damaged/in the way");
+	CKnownFileList list(met.Dir());
+	ASSERT_TRUE(Add(list, SmallFile("a", 1)));
+	EXPECT_FALSE(list.SaveAndWait());
+	EXPECT_EQ(met.Content(), "damaged");
+}
+
 TEST(KnownFileList, ADamagedFileOnAFullDiskStaysInItsPlace)
 {
 	const KnownMet met;
