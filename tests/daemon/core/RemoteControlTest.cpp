@@ -87,6 +87,22 @@ TEST_F(RemoteControl, ChangedSettingsOutliveTheDaemon)
 	    "Ann");
 }
 
+TEST_F(RemoteControl, ANewLogIsReadFromItsStart)
+{
+	const std::unique_ptr<RemoteClient> client = Connect();
+	const auto newLines = [&] {
+		const CECPacket reply = client->Ask(EC_OP_GET_STATISTICS);
+		std::string lines;
+		for (const CECTag& line : reply.GetTagByNameSafe(EC_TAG_STATS_LOG_LINES).GetChildren()) {
+			lines += line.GetStringDataSTL();
+		}
+		return lines;
+	};
+	EXPECT_NE(newLines().find("starting timer"), std::string::npos);
+	EXPECT_EQ(client->Ask(EC_OP_RESET_LOG).GetOpCode(), EC_OP_NOOP);
+	EXPECT_NE(newLines().find("Log has been reset"), std::string::npos);
+}
+
 TEST_F(RemoteControl, NobodyKeepsTheOthersWaiting)
 {
 	const std::unique_ptr<RemoteClient> deaf = Connect();

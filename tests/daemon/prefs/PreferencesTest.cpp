@@ -163,6 +163,14 @@ TEST(Preferences, TheDownloadLimitFollowsALowUploadLimit)
 	}
 }
 
+TEST(Preferences, LimitsHoldAlsoForWhatWasWrittenByHand)
+{
+	Settings settings;
+	settings.RestartWith("orvex.conf", "[Pelda]\nMaxUpload=2\nMaxDownload=0\nSlotAllocation=0\n");
+	EXPECT_EQ(CPreferences::MaxDownload, 6);
+	EXPECT_EQ(CPreferences::SlotAllocation, 1);
+}
+
 TEST(Preferences, RecommendedConnectionsLeaveTheSystemSome)
 {
 	for (const auto& [limit, expected] : std::vector<std::pair<int, int>>{

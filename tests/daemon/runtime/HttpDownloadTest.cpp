@@ -53,8 +53,10 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	download("http://a.i2p/list");
 	EXPECT_NE(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
 	download("http://a.i2p/LIST");
+	download("http://a.i2p/LIST"); // the file is still that of the other address
 	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
-	EXPECT_THAT(results, testing::ElementsAre(std::pair(1, 0), std::pair(1, 0), std::pair(1, -1)));
+	EXPECT_THAT(
+	    results, testing::ElementsAre(std::pair(1, 0), std::pair(1, 0), std::pair(1, -1), std::pair(1, -1)));
 	CHTTPDownloadThread::StopAll();
 }
 
