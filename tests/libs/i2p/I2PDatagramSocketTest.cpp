@@ -90,11 +90,11 @@ TEST(I2PDatagramSocket, CarriesEachDatagramWholeAndOnce)
 	EXPECT_EQ(sender.Send(receiver.socket->GetLocal(), SomeBytes(7601)), 7601U)
 	    << "dropped, for it would be lost";
 	sender.Send(receiver.socket->GetLocal(), SomeBytes(3));
-	ASSERT_TRUE(network.loop.RunUntil([&] { return received.size() > sizes.size(); }));
+	ASSERT_TRUE(network.loop.RunUntil([&] { return !received.empty() && received.back() == SomeBytes(3); }));
+	ASSERT_EQ(received.size(), sizes.size() + 1);
 	for (std::size_t i = 0; i < sizes.size(); ++i) {
 		EXPECT_EQ(received[i], SomeBytes(sizes[i]));
 	}
-	EXPECT_EQ(received.back(), SomeBytes(3));
 }
 
 TEST(I2PDatagramSocket, RefusesToSendToNobody)
