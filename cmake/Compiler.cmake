@@ -14,7 +14,6 @@ endif()
 
 add_library(orvex_flags INTERFACE)
 target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
-target_include_directories(orvex_flags INTERFACE ${PROJECT_SOURCE_DIR}/src)
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
 	# Optimising, it takes the sum of a literal and a std::string for an overlap or an overflow.

@@ -5,14 +5,23 @@ target_link_libraries(toolkit_headers PRIVATE orvex_flags wx_console Threads::Th
 target_precompile_headers(toolkit_headers PRIVATE
 	<functional> <map> <memory> <string> <vector> <wx/event.h> <wx/socket.h> <wx/string.h>)
 
-# A room is one folder below src/ and one library. What it may include is what it names here:
-# a use of any other room does not link.
+# A room is one library, of one folder below src/ or of a few. It sees its own headers and those of the rooms
+# that it names here, and no others: each room has a door, an include folder that shows nothing but the room.
 #
 #   orvex_room(common DIR libs/common USES platform wx_console)
 function(orvex_room name)
-	cmake_parse_arguments(ROOM "" "DIR" "USES" ${ARGN})
-	file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${ROOM_DIR}/*.cpp)
+	cmake_parse_arguments(ROOM "" "" "DIR;USES" ${ARGN})
+	set(door ${PROJECT_BINARY_DIR}/doors/${name})
+	set(sources)
+	foreach(directory IN LISTS ROOM_DIR)
+		file(GLOB_RECURSE found CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${directory}/*.cpp)
+		list(APPEND sources ${found})
+		cmake_path(GET directory PARENT_PATH parent)
+		file(MAKE_DIRECTORY ${door}/${parent})
+		file(CREATE_LINK ${PROJECT_SOURCE_DIR}/src/${directory} ${door}/${directory} SYMBOLIC)
+	endforeach()
 	add_library(${name} STATIC ${sources})
+	target_include_directories(${name} PUBLIC ${door})
 	target_link_libraries(${name} PUBLIC orvex_flags ${ROOM_USES})
 	if(NOT name STREQUAL platform)
 		target_precompile_headers(${name} REUSE_FROM toolkit_headers)
@@ -30,8 +39,12 @@ endfunction()
 
 # The tests of one room: every tests/<DIR>/*Test.cpp in one program, each test a CTest entry.
 function(orvex_room_tests room)
-	cmake_parse_arguments(ROOM "" "DIR" "USES" ${ARGN})
-	file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${ROOM_DIR}/*.cpp)
+	cmake_parse_arguments(ROOM "" "" "DIR;USES" ${ARGN})
+	set(sources)
+	foreach(directory IN LISTS ROOM_DIR)
+		file(GLOB_RECURSE found CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${directory}/*.cpp)
+		list(APPEND sources ${found})
+	endforeach()
 	add_executable(${room}_tests ${sources})
 	target_link_libraries(${room}_tests PRIVATE ${room} ${ROOM_USES} test_support)
 	target_precompile_headers(${room}_tests REUSE_FROM test_headers)

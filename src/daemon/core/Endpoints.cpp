@@ -3,8 +3,8 @@
 #include <wx/intl.h>
 #include <wx/socket.h>
 
-#include "daemon/core/I2PConnectionManager.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteServices.h"
 #include "libs/common/Format.h"
@@ -87,17 +87,18 @@ bool CtarvoApp::InitNetwork(wxString& message)
 
 void CtarvoApp::ConnectI2P()
 {
-	m_i2pManager.Connect();
+	m_network->connection->Connect();
 }
 
 void CtarvoApp::DisconnectI2P()
 {
-	m_i2pManager.Disconnect();
+	m_network->connection->Disconnect();
 }
 
 void CtarvoApp::ReconnectI2P()
 {
-	const bool isWanted = m_endpoints.m_networkReady || m_endpoints.m_networkConnecting;
+	const I2PEndpoints& endpoints = m_network->endpoints;
+	const bool isWanted = endpoints.m_networkReady || endpoints.m_networkConnecting;
 	DisconnectI2P();
 	if (isWanted) {
 		ConnectI2P();
@@ -106,23 +107,23 @@ void CtarvoApp::ReconnectI2P()
 
 void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 {
-	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetSocket() == m_endpoints.clientudp.get() &&
+	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetSocket() == m_network->endpoints.clientudp.get() &&
 	    !IsShuttingDown()) {
 		AddLogLine(LogCategory::General, "UDP socket lost. Restarting network.", LOG_CRITICAL);
-		m_i2pManager.Reopen();
+		m_network->connection->Reopen();
 	}
 }
 
 void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
 {
-	if (event.GetSocket() != m_endpoints.listensocket.get() || IsShuttingDown()) {
+	if (event.GetSocket() != m_network->endpoints.listensocket.get() || IsShuttingDown()) {
 		return;
 	}
 	if (event.GetSocketEvent() == wxSOCKET_LOST) {
 		AddLogLine(LogCategory::General, "TCP socket lost. Restarting network.", LOG_CRITICAL);
-		m_i2pManager.Reopen();
+		m_network->connection->Reopen();
 	} else if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
 		// closed at once: there is nobody to talk to the peer yet
-		const SocketPointer<wxI2PSocketClient> peer = m_endpoints.listensocket->Accept();
+		const SocketPointer<wxI2PSocketClient> peer = m_network->endpoints.listensocket->Accept();
 	}
 }

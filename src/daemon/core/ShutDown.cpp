@@ -5,6 +5,7 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/runtime/HttpDownload.h"
@@ -21,7 +22,7 @@ void CtarvoApp::ShutDown()
 	CHTTPDownloadThread::StopAll();
 	CAsyncDNS::StopAll();
 	CThreadScheduler::Terminate();
-	m_i2pManager.ShutDown();
+	m_network->connection->ShutDown();
 	ECServerHandler->KillAllSockets();
 	knownfiles->SaveAndWait();
 	statistics->Save();
@@ -35,8 +36,7 @@ int CtarvoApp::OnExit()
 	delete wxConfigBase::Set(nullptr);
 	m_webServer.Stop();
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
-	m_endpoints.listensocket.reset();
-	m_endpoints.clientudp.reset();
+	m_network.reset();
 	knownfiles.reset();
 	aichstore.reset();
 	ECServerHandler.reset();

@@ -13,6 +13,7 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/Network.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
@@ -46,6 +47,10 @@ bool CtarvoApp::OnInit()
 
 	statistics = std::make_unique<CStatistics>(
 	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), m_clock);
+	m_network = std::make_unique<Network>(*statistics, I2PEndpointUser{.handler = this,
+	                                                        .listenSocketId = ID_LISTEN_SOCKET,
+	                                                        .udpSocketId = ID_CLIENT_UDP,
+	                                                        .onReady = [this] { OnI2PReady(); }});
 	aichstore = std::make_unique<CAICHStore>(m_configDir);
 	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
 	wxString message;

@@ -7,16 +7,13 @@
 #include "daemon/core/LogAccess.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
 
 CtarvoApp::CtarvoApp(CommandLine commandLine)
-    : CtarvoAppCommon(DAEMON_NAMES, std::move(commandLine)),
-      m_i2pManager(m_endpoints, {.handler = this,
-                                    .listenSocketId = ID_LISTEN_SOCKET,
-                                    .udpSocketId = ID_CLIENT_UDP,
-                                    .onReady = [this] { OnI2PReady(); }})
+    : CtarvoAppCommon(DAEMON_NAMES, std::move(commandLine))
 {
 }
 
@@ -27,12 +24,13 @@ CtarvoApp::~CtarvoApp()
 
 CRemoteCore::I2PState CtarvoApp::GetI2PState() const
 {
+	const I2PEndpoints& endpoints = m_network->endpoints;
 	I2PState state;
-	state.connecting = m_endpoints.m_networkConnecting;
-	state.ready = m_endpoints.m_networkReady;
+	state.connecting = endpoints.m_networkConnecting;
+	state.ready = endpoints.m_networkReady;
 	if (state.ready) {
-		state.tcpDest = m_endpoints.listensocket->GetLocal();
-		state.udpDest = m_endpoints.clientudp->GetLocal();
+		state.tcpDest = endpoints.listensocket->GetLocal();
+		state.udpDest = endpoints.clientudp->GetLocal();
 	}
 	return state;
 }

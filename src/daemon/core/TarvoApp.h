@@ -12,7 +12,6 @@
 #include "app/Logger.h"
 #include "app/Notifier.h"
 #include "daemon/core/CoreSchedule.h"
-#include "daemon/core/I2PConnectionManager.h"
 #include "daemon/core/ServerMessages.h"
 #include "daemon/core/WebServer.h"
 #include "daemon/prefs/Preferences.h"
@@ -21,11 +20,13 @@
 
 class CAICHStore;
 class CHashingEvent;
+class CI2PSocketEvent;
 class CKnownFileList;
 class CStatistics;
 class CTimerEvent;
 class CVarkInternalEvent;
 class ExternalConn;
+struct Network;
 enum class HttpResult : int;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
@@ -114,12 +115,11 @@ private:
 	int m_startResult = EXIT_FAILURE;
 	wxLocale m_locale;
 
+	std::unique_ptr<Network> m_network;
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
 	uint64_t m_newlyHashed = 0; ///< bytes since the last save of the known files
 	std::unique_ptr<ExternalConn> ECServerHandler;
-	I2PEndpoints m_endpoints;
-	I2PConnectionManager m_i2pManager;
 	CWebServer m_webServer;
 
 	CCoreSchedule m_schedule;

@@ -1,4 +1,4 @@
-#include "daemon/core/I2PLogger.h"
+#include "daemon/net/I2PLogger.h"
 
 #include "libs/common/Log.h"
 #include "libs/i2p/SamLogger.h"

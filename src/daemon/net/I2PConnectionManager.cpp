@@ -1,10 +1,10 @@
-#include "daemon/core/I2PConnectionManager.h"
+#include "daemon/net/I2PConnectionManager.h"
 
 #include <utility>
 
 #include <wx/intl.h>
 
-#include "daemon/core/I2PLogger.h"
+#include "daemon/net/I2PLogger.h"
 #include "daemon/prefs/Preferences.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "daemon/core/I2PConnectionManager.h"
+#include "daemon/net/I2PConnectionManager.h"
 #include "daemon/prefs/Settings.h"
 #include "libs/i2p/I2PNetwork.h"
 #include "support/CapturedLog.h"

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "daemon/net/I2PConnectionManager.h"
+#include "daemon/net/OwnNode.h"
+
+class CStatistics;
+
+/// Our place in the I2P network, and who may talk to us there. Knows bytes and destinations, but no files.
+struct Network {
+	/// @param user hears of the endpoints once they are up
+	Network(CStatistics& statistics, I2PEndpointUser user);
+	~Network();
+	Network(const Network&) = delete;
+	Network& operator=(const Network&) = delete;
+
+	CStatistics& statistics;
+	OwnNode own;
+	I2PEndpoints endpoints;
+	std::unique_ptr<I2PConnectionManager> connection;
+
+	/// Servers or Kad have come or gone: the user wants to know.
+	std::function<void()> onStateChanged;
+};

@@ -1,0 +1,6 @@
+#include "daemon/net/OwnNode.h"
+
+bool OwnNode::IsOurs(const CI2PAddress& source) const
+{
+	return source.IsValid() && (source == streamDest || source == datagramDest);
+}
