@@ -1,0 +1,51 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+
+#include <wx/string.h>
+
+class CAICHStore;
+class CCanceledFileList;
+class CClientCreditsList;
+class CClientList;
+class CDownloadQueue;
+class CFriendList;
+class CKnownFile;
+class CKnownFileList;
+class CListenSocket;
+class CMD4Hash;
+class CPreferences;
+class CSharedFileList;
+class CUploadQueue;
+struct Network;
+
+/// The files that we exchange with peers, and the peers. There is one object of each kind, and they find one
+/// another here. None loads or saves anything before it is told to. Main thread only.
+class CTransfers {
+public:
+	/// @param configDir ends with a separator
+	CTransfers(Network& network, CPreferences& preferences, const wxString& configDir);
+	~CTransfers();
+	CTransfers(const CTransfers&) = delete;
+	CTransfers& operator=(const CTransfers&) = delete;
+
+	/// A clock that never jumps. The first moment of the program is 0.
+	[[nodiscard]] std::chrono::milliseconds Now() const;
+	/// The file with that hash, shared or still downloading, or null.
+	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) const;
+
+	Network& network;
+	CPreferences& preferences;
+	const wxString configDir;
+	std::unique_ptr<CAICHStore> aichstore;
+	std::unique_ptr<CKnownFileList> knownfiles;
+	std::unique_ptr<CCanceledFileList> canceledfiles;
+	std::unique_ptr<CClientCreditsList> clientcredits;
+	std::unique_ptr<CClientList> clientlist;
+	std::unique_ptr<CFriendList> friendlist;
+	std::unique_ptr<CSharedFileList> sharedfiles;
+	std::unique_ptr<CDownloadQueue> downloadqueue;
+	std::unique_ptr<CUploadQueue> uploadqueue;
+	std::unique_ptr<CListenSocket> listensocket;
+};

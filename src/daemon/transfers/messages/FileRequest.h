@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "daemon/transfers/messages/PartStatus.h"
+#include "data/MD4Hash.h"
+
+class CFileDataIO;
+
+/// What a downloader tells of his own copy of the file. How much of it travels depends on the version of such
+/// requests that both sides know.
+struct OwnCopy {
+	static constexpr uint8_t VERSION = 2; ///< ours
+
+	std::optional<PartStatus> parts;         ///< from version 1 on
+	std::optional<uint16_t> completeSources; ///< from version 2 on: how many have all of it
+};
+
+/// @param version that the peer has announced
+[[nodiscard]] OwnCopy ReadOwnCopy(CFileDataIO& in, uint8_t version);
+void WriteOwnCopy(CFileDataIO& out, const OwnCopy& copy, uint8_t version);
+
+/// Asks for others who have the file.
+struct SourceQuestion {
+	uint8_t version = 0; ///< 0 in the first form of such questions
+	uint16_t options = 0;
+};
+
+/// Several questions about one file in one packet, each at most once.
+struct FileRequest {
+	CMD4Hash file;
+	uint64_t size = 0; ///< that the file must have; 0 for any
+	std::optional<OwnCopy> name;
+	bool wantsStatus = false;
+	std::optional<SourceQuestion> sources;
+	bool wantsAICHHash = false;
+};
+
+/// @param hasSize the size travels as well
+[[nodiscard]] FileRequest ReadFileRequest(CFileDataIO& in, bool hasSize, uint8_t version);
+void WriteFileRequest(CFileDataIO& out, const FileRequest& request, bool hasSize, uint8_t version);

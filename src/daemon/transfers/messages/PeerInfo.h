@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+
+#include <wx/string.h>
+
+#include "data/MD4Hash.h"
+#include "libs/i2p/I2PAddress.h"
+
+/// What a peer has told us of himself and his program. Nothing of it is proven.
+struct PeerInfo {
+	wxString userName;
+	CMD4Hash userHash;   ///< empty for none
+	CI2PAddress udpDest; ///< where he takes datagrams; not valid for nowhere
+
+	// His program.
+	uint8_t compatibleClient = 0; ///< its code, as ClientSoftwareToString names it
+	uint32_t version = 0;
+	uint8_t peldaVersion = 0; ///< of the extended protocol: 0 for none, NEW_VERSION when version says it all
+	wxString modString;
+	wxString osInfo;
+	bool isML = false;
+	bool isHybrid = false;
+
+	// What it can do. A version of 0 is that of those who can't.
+	bool extProtocol = false; ///< speaks the extended protocol at all
+	uint8_t dataCompVer = 0;
+	uint8_t udpVer = 0;
+	uint8_t sourceExchangeVer = 0;
+	uint8_t extendedRequestsVer = 0;
+	uint8_t acceptCommentVer = 0;
+	uint8_t secIdentVer = 0; ///< bit 0: signatures of the first version, bit 1: of the second
+	uint8_t kadVersion = 0;
+	uint8_t aichVersion = 0;
+	bool unicodeSupport = false;
+	bool multiPacket = false;
+	bool supportsExtMultiPacket = false; ///< with the size of the file
+	bool supportsLargeFiles = false;
+	bool supportsSourceEx2 = false;
+	bool supportsCaptcha = false;
+	bool directUdpCallback = false;
+	bool valueBasedTypeTags = false; ///< takes block requests as tags
+	bool osInfoSupport = false;
+	bool sharedDirectories = false; ///< can be browsed by directory
+	bool noViewSharedFiles = true;  ///< doesn't let others see his files
+
+	// Obfuscation; each counts only with the one before it.
+	bool supportsCryptLayer = false;
+	bool requestsCryptLayer = false;
+	bool requiresCryptLayer = false;
+
+	static constexpr uint8_t NEW_VERSION = 0x99;
+
+	[[nodiscard]] bool SupportsAICH() const { return (aichVersion & 1) != 0; }
+};

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <vector>
+
+#include "data/DataToText.h"
+#include "data/MD4Hash.h"
+
+/// What is stored of a peer with whom we have exchanged data. He goes by his user hash.
+struct CreditData {
+	static constexpr std::size_t MAX_KEY_SIZE = 80;
+
+	CMD4Hash userHash;
+	uint64_t uploaded = 0; ///< bytes to him
+	uint64_t downloaded = 0;
+	uint32_t lastSeen = 0; ///< seconds since 1970
+	uint16_t reserved = 0;
+	std::vector<uint8_t> secureIdent; ///< his public key, once he has proven to own it
+};
+
+/// What a peer deserves for what he gave us, and whether he is who he says. Destinations are hash codes.
+class CClientCredits {
+public:
+	CClientCredits(CreditData data, std::chrono::milliseconds now);
+
+	[[nodiscard]] const CreditData& GetData() const { return m_data; }
+	[[nodiscard]] uint64_t GetUploadedTotal() const { return m_data.uploaded; }
+	[[nodiscard]] uint64_t GetDownloadedTotal() const { return m_data.downloaded; }
+	void SetLastSeen(uint32_t now) { m_data.lastSeen = now; }
+
+	/// Somebody who could prove who he is, and hasn't, earns nothing.
+	/// @param cryptoAvailable we can examine proofs
+	void AddUploaded(uint32_t bytes, uint32_t dest, bool cryptoAvailable);
+	void AddDownloaded(uint32_t bytes, uint32_t dest, bool cryptoAvailable);
+	/// 1 to 10: by how much he gets his turn sooner.
+	[[nodiscard]] float GetScoreRatio(uint32_t dest, bool cryptoAvailable) const;
+
+	// --- Who he is
+	/// BadGuy when he has proven it for another destination.
+	[[nodiscard]] IdentState GetCurrentIdentState(uint32_t dest) const;
+	[[nodiscard]] const std::vector<uint8_t>& GetPublicKey() const { return m_publicKey; }
+	/// False when it is too long, or when he has another one already.
+	bool SetSecureIdent(std::vector<uint8_t> publicKey);
+	void Verified(uint32_t dest);
+	void SetFailed();
+	void SetNotAvailable() { m_identState = IdentState::NotAvailable; }
+
+	// --- Since when he waits for a file. Not even a restart of his program changes it, as long as he proves
+	// who he is.
+	void SetWaitStartTime(uint32_t dest, std::chrono::milliseconds now);
+	void ClearWaitStartTime();
+	[[nodiscard]] std::chrono::milliseconds GetSecureWaitStartTime(
+	    uint32_t dest, std::chrono::milliseconds now);
+
+	uint32_t challengeFor = 0;  ///< that we have sent him; 0 for none
+	uint32_t challengeFrom = 0; ///< that he has sent us; 0 for none
+
+private:
+	[[nodiscard]] bool MayEarn(uint32_t dest, bool cryptoAvailable) const;
+
+	CreditData m_data;
+	std::vector<uint8_t> m_publicKey; ///< also before it is proven
+	IdentState m_identState;
+	uint32_t m_identDest = 0;
+	uint32_t m_waitTimeDest = 0;
+	std::chrono::milliseconds m_secureWaitTime{0};
+	std::chrono::milliseconds m_unsecureWaitTime{0};
+};

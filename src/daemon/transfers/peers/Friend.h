@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+
+#include <wx/string.h>
+
+#include "daemon/transfers/peers/ClientRef.h"
+#include "data/MD4Hash.h"
+#include "libs/ec/cpp/ECID.h"
+#include "libs/i2p/I2PAddress.h"
+
+class CFileDataIO;
+
+/// What is stored of a friend. Times are seconds since 1970, 0 for never.
+struct FriendRecord {
+	CMD4Hash userHash; ///< empty until he has told it
+	CI2PAddress dest;  ///< not valid until we have met
+	wxString name;
+	uint32_t lastSeen = 0;
+	uint32_t lastChatted = 0;
+};
+
+/// Throws what the reader throws, and CInvalidPacket for a record that makes no sense.
+[[nodiscard]] FriendRecord ReadFriend(CFileDataIO& file);
+void WriteFriend(CFileDataIO& file, const FriendRecord& record);
+
+/// A peer whom the user has made his friend, whether he is there or not.
+class CFriend : public CECID {
+public:
+	explicit CFriend(FriendRecord record);
+
+	[[nodiscard]] const FriendRecord& GetRecord() const { return m_record; }
+	[[nodiscard]] const CMD4Hash& GetUserHash() const { return m_record.userHash; }
+	[[nodiscard]] const CI2PAddress& GetDest() const { return m_record.dest; }
+	[[nodiscard]] const wxString& GetName() const { return m_record.name; }
+
+	/// Not linked while he isn't there.
+	[[nodiscard]] const CClientRef& GetLinkedClient() const { return m_linkedClient; }
+	/// He gets the next upload slot.
+	[[nodiscard]] bool HasFriendSlot() const;
+
+private:
+	friend class CFriendList;
+
+	FriendRecord m_record;
+	CClientRef m_linkedClient;
+};

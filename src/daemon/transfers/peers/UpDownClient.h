@@ -1,0 +1,135 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/messages/PeerInfo.h"
+#include "daemon/transfers/peers/ClientRef.h"
+#include "data/DataToText.h"
+#include "data/Packet.h"
+#include "libs/ec/cpp/ECID.h"
+#include "libs/i2p/I2PAddress.h"
+
+class CClientCredits;
+class CClientTCPSocket;
+class CFriend;
+class DownloadSide;
+class UploadSide;
+struct DatagramKey;
+
+/// How we have learned of a peer. OriginToText names it.
+enum class SourceOrigin : uint8_t {
+	None,
+	LocalServer,
+	RemoteServer,
+	Kad,
+	SourceExchange,
+	Passive, ///< he has contacted us
+	Link,
+	SourceSeeds,
+	SearchResult,
+};
+
+/// One peer, for as long as anybody needs him: his connection comes and goes. What we want from him is in his
+/// DownloadSide, what he wants from us in his UploadSide. Main thread only.
+class CUpDownClient : public CECID, public std::enable_shared_from_this<CUpDownClient> {
+public:
+	/// Use MakeClient.
+	CUpDownClient(CTransfers& transfers, const CI2PAddress& dest);
+	~CUpDownClient();
+	CUpDownClient(const CUpDownClient&) = delete;
+	CUpDownClient& operator=(const CUpDownClient&) = delete;
+
+	[[nodiscard]] CClientRef GetRef() { return CClientRef(shared_from_this()); }
+	[[nodiscard]] CTransfers& GetTransfers() const { return m_transfers; }
+	[[nodiscard]] DownloadSide& Download() const { return *m_download; }
+	[[nodiscard]] UploadSide& Upload() const { return *m_upload; }
+
+	// --- Who he is
+	[[nodiscard]] const PeerInfo& GetInfo() const { return m_info; }
+	[[nodiscard]] const wxString& GetUserName() const { return m_info.userName; }
+	[[nodiscard]] const CMD4Hash& GetUserHash() const { return m_info.userHash; }
+	/// Where his streams come from; not valid until we have met.
+	[[nodiscard]] const CI2PAddress& GetUserDest() const { return m_userDest; }
+	/// Where he can be called; not valid for somebody who can't be.
+	[[nodiscard]] const CI2PAddress& GetConnectDest() const { return m_connectDest; }
+	[[nodiscard]] const CI2PAddress& GetServerDest() const { return m_serverDest; }
+	[[nodiscard]] const CI2PAddress& GetUDPDest() const { return m_info.udpDest; }
+	/// The hash code by which he is filtered, banned and found; 0 for none.
+	[[nodiscard]] uint32_t GetIP() const;
+	/// Nobody can call him.
+	[[nodiscard]] bool HasLowID() const { return m_connectDest.hashCode() == 0; }
+	[[nodiscard]] SourceOrigin GetSourceFrom() const { return m_sourceFrom; }
+	[[nodiscard]] const ClientProgram& GetProgram() const { return m_program; }
+	[[nodiscard]] const wxString& GetSoftStr() const { return m_softName; }
+	/// For log lines.
+	[[nodiscard]] wxString GetClientInfoText() const;
+	[[nodiscard]] wxString GetClientShortInfoText() const;
+
+	// Before he is added to the client list, or from his own messages: the list finds him by these.
+	void SetUserHash(const CMD4Hash& hash);
+	void SetUserDest(const CI2PAddress& dest);
+	void SetConnectDest(const CI2PAddress& dest);
+	void SetUDPDest(const CI2PAddress& dest);
+	void SetServerDest(const CI2PAddress& dest) { m_serverDest = dest; }
+	void SetSourceFrom(SourceOrigin origin) { m_sourceFrom = origin; }
+	/// What others say of his obfuscation; see ConnectOptions.
+	void SetConnectOptions(uint8_t options);
+
+	// --- His connection
+	/// Connects to him, or goes on at once when the connection stands. False when he can't be reached and was
+	/// deleted.
+	/// @param ignoreLimit he is needed more than the limit of connections
+	bool TryToConnect(bool ignoreLimit = false);
+	[[nodiscard]] bool IsConnected() const;
+	/// Null without a connection.
+	[[nodiscard]] CClientTCPSocket* GetSocket() const { return m_socket; }
+	/// Sends a message ahead of all file data, counts and logs it. Without a connection it is lost.
+	void SendPacket(CPacket packet, Overhead kind);
+	/// The same, but connects first when that is needed. False as in TryToConnect.
+	bool SafeSendPacket(CPacket packet, Overhead kind);
+	/// How datagrams to him are hidden.
+	[[nodiscard]] DatagramKey GetDatagramKey() const;
+	/// Ends his connection and what went over it. He is deleted when nobody needs him any more.
+	void Disconnected(const wxString& reason);
+	/// Takes him out of every list. He stays in memory as long as a CClientRef holds him.
+	void SafeDelete();
+	[[nodiscard]] bool IsDeleted() const { return m_lifeState == LifeState::Deleting; }
+
+	// --- What he deserves
+	/// Null until he has told his user hash.
+	[[nodiscard]] CClientCredits* GetCredits() const { return m_credits; }
+	/// 1 to 10; 0 without credits.
+	[[nodiscard]] float GetScoreRatio() const;
+	[[nodiscard]] IdentState GetIdentState() const;
+	[[nodiscard]] bool IsIdentified() const { return GetIdentState() == IdentState::Identified; }
+	/// He has proven to own his user hash, but elsewhere.
+	[[nodiscard]] bool IsBadGuy() const { return GetIdentState() == IdentState::BadGuy; }
+	[[nodiscard]] CFriend* GetFriend() const { return m_friend; }
+	[[nodiscard]] bool IsFriend() const { return m_friend != nullptr; }
+	/// He gets the next upload slot.
+	[[nodiscard]] bool GetFriendSlot() const { return m_friendSlot; }
+
+private:
+	enum class LifeState : uint8_t { New, Listed, Deleting };
+
+	CTransfers& m_transfers;
+	PeerInfo m_info;
+	ClientProgram m_program;
+	wxString m_softName;
+	CI2PAddress m_userDest;
+	CI2PAddress m_connectDest;
+	CI2PAddress m_serverDest;
+	std::unique_ptr<DownloadSide> m_download;
+	std::unique_ptr<UploadSide> m_upload;
+	CClientTCPSocket* m_socket = nullptr; ///< the listen socket owns all of them
+	CClientCredits* m_credits = nullptr;  ///< the credits list owns them
+	CFriend* m_friend = nullptr;          ///< and the friend list these
+	SourceOrigin m_sourceFrom = SourceOrigin::None;
+	LifeState m_lifeState = LifeState::New;
+	bool m_friendSlot = false;
+};
