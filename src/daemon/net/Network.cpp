@@ -2,8 +2,11 @@
 
 #include <utility>
 
+#include "daemon/net/UploadBandwidthThrottler.h"
+
 Network::Network(CStatistics& counters, I2PEndpointUser user)
-    : statistics(counters), connection(std::make_unique<I2PConnectionManager>(endpoints, std::move(user)))
+    : statistics(counters), throttler(std::make_unique<UploadBandwidthThrottler>()),
+      connection(std::make_unique<I2PConnectionManager>(endpoints, std::move(user)))
 {
 }
 

@@ -7,6 +7,7 @@
 #include "daemon/net/OwnNode.h"
 
 class CStatistics;
+class UploadBandwidthThrottler;
 
 /// Our place in the I2P network, and who may talk to us there. Knows bytes and destinations, but no files.
 struct Network {
@@ -18,6 +19,7 @@ struct Network {
 
 	CStatistics& statistics;
 	OwnNode own;
+	std::unique_ptr<UploadBandwidthThrottler> throttler; ///< makes all sockets send, once it is started
 	I2PEndpoints endpoints;
 	std::unique_ptr<I2PConnectionManager> connection;
 

@@ -1,0 +1,222 @@
+#include "daemon/net/UploadBandwidthThrottler.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/net/ThrottledSocket.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr uint32_t SLOW_LIMIT = 6'144; // bytes per second
+constexpr uint32_t SMALL_FRAGMENT = 536;
+constexpr uint32_t FRAGMENT = 1'300;
+constexpr int64_t CARRIED_PER_SLOT = 512;
+/// Without a limit the sockets end a turn when they are full. This keeps one from lasting long.
+constexpr int64_t UNLIMITED_BUDGET = 1'000'000;
+
+constexpr milliseconds LONGEST_PAUSE{1'000};
+constexpr milliseconds LATE{2'000};
+constexpr milliseconds STARVING{1'000};
+
+void Move(std::deque<ThrottledControlSocket*>& from, std::deque<ThrottledControlSocket*>& to)
+{
+	to.insert(to.end(), from.begin(), from.end());
+	from.clear();
+}
+
+} // namespace
+
+/// What may be sent in one turn, and what has been.
+struct UploadBandwidthThrottler::Turn {
+	milliseconds now;
+	int64_t budget;
+	uint32_t minFragSize;
+	uint32_t evenShare;
+	int64_t sent = 0;
+	int64_t overhead = 0;
+
+	[[nodiscard]] bool HasBudget() const { return sent < budget; }
+	[[nodiscard]] uint32_t GetRest() const { return static_cast<uint32_t>(budget - sent); }
+
+	void Add(const SendResult& result)
+	{
+		sent += int64_t{result.standardBytes} + result.controlBytes;
+		overhead += result.controlBytes;
+	}
+};
+
+void UploadBandwidthThrottler::StartThread()
+{
+	if (const std::error_code error = m_thread.Start([this](const std::stop_token& stop) { Run(stop); })) {
+		AddLogLine(CFormat(_("Nothing can be sent: %s")) % ErrorText(error), LOG_CRITICAL);
+	}
+}
+
+void UploadBandwidthThrottler::Run(const std::stop_token& stop)
+{
+	while (!stop.stop_requested()) {
+		const milliseconds pause = SendNow(platform::MonotonicNow());
+		std::unique_lock lock(m_tempQueueLocker);
+		m_wakeUp.wait_for(lock, stop, pause, [this] { return m_isAwake; });
+		m_isAwake = false;
+	}
+}
+
+void UploadBandwidthThrottler::QueueControlSocket(ThrottledControlSocket& socket, bool isFirst)
+{
+	if (!socket.m_isQueued.exchange(true)) {
+		const std::scoped_lock lock(m_tempQueueLocker);
+		(isFirst ? m_tempControlQueueFirst : m_tempControlQueue).push_back(&socket);
+	}
+	WakeUp();
+}
+
+void UploadBandwidthThrottler::WakeUp()
+{
+	{
+		const std::scoped_lock lock(m_tempQueueLocker);
+		m_isAwake = true;
+	}
+	m_wakeUp.notify_one();
+}
+
+void UploadBandwidthThrottler::AddToStandardList(std::size_t index, ThrottledFileSocket& socket)
+{
+	const std::scoped_lock lock(m_sendLocker);
+	std::erase(m_standardList, &socket);
+	const std::size_t slot = std::min(index, m_standardList.size());
+	m_standardList.insert(m_standardList.begin() + static_cast<std::ptrdiff_t>(slot), &socket);
+}
+
+bool UploadBandwidthThrottler::RemoveFromStandardList(const ThrottledFileSocket& socket)
+{
+	const std::scoped_lock lock(m_sendLocker);
+	return std::erase(m_standardList, &socket) != 0;
+}
+
+void UploadBandwidthThrottler::RemoveFromAllQueues(ThrottledControlSocket& socket)
+{
+	const std::scoped_lock lock(m_sendLocker, m_tempQueueLocker);
+	for (ControlQueue* queue :
+	    {&m_controlQueueFirst, &m_controlQueue, &m_tempControlQueueFirst, &m_tempControlQueue}) {
+		std::erase(*queue, &socket);
+	}
+	socket.m_isQueued = false;
+}
+
+void UploadBandwidthThrottler::RemoveSocket(ThrottledFileSocket& socket)
+{
+	RemoveFromStandardList(socket);
+	RemoveFromAllQueues(socket);
+}
+
+milliseconds UploadBandwidthThrottler::SendNow(milliseconds now)
+{
+	const std::scoped_lock lock(m_sendLocker);
+	const uint32_t limit = m_limit;
+	Earn(now, limit);
+
+	const bool isSlow = limit != 0 && limit < SLOW_LIMIT;
+	Turn turn{.now = now,
+	    .budget = limit == 0 ? UNLIMITED_BUDGET : static_cast<int64_t>(m_budget),
+	    .minFragSize = isSlow ? SMALL_FRAGMENT : FRAGMENT,
+	    .evenShare = isSlow ? SMALL_FRAGMENT : 2 * FRAGMENT};
+	if (turn.HasBudget()) {
+		TakeNewcomers();
+		SendControlData(turn);
+		SendTrickle(turn);
+		SendEvenShares(turn);
+		CarryOver(turn);
+		m_sentBytes += static_cast<uint64_t>(turn.sent);
+		m_sentOverhead += static_cast<uint64_t>(turn.overhead);
+		m_idlePause = turn.sent == 0 ? std::min(5 * m_idlePause, LONGEST_PAUSE) : milliseconds(1);
+	}
+	m_pause = m_idlePause;
+	if (limit != 0 && m_budget < 1) {
+		const double untilPositive = (1 - m_budget) * 1'000 / limit;
+		m_pause = std::max(m_pause, milliseconds(static_cast<int64_t>(untilPositive) + 2));
+	}
+	return m_pause;
+}
+
+void UploadBandwidthThrottler::Earn(milliseconds now, uint32_t limit)
+{
+	milliseconds elapsed = now - m_lastTurn.value_or(now);
+	m_lastTurn = now;
+	const milliseconds longest = m_pause + LATE;
+	if (elapsed > longest) {
+		LOG_DEBUG(LogCategory::General,
+		    CFormat("UploadBandwidthThrottler: Time since last loop too long. time: %ims wanted: %ims Max: "
+		            "%ims") %
+		        elapsed.count() % m_pause.count() % longest.count());
+		elapsed = longest;
+	}
+	m_budget = limit == 0 ? 0 : m_budget + limit / 1'000.0 * static_cast<double>(elapsed.count());
+}
+
+/// Few of the unused bytes are kept, so that no burst follows a silence; and no long silence follows a burst.
+void UploadBandwidthThrottler::CarryOver(const Turn& turn)
+{
+	const auto slots = static_cast<int64_t>(m_standardList.size());
+	m_budget = std::clamp(m_budget - static_cast<double>(turn.sent),
+	    static_cast<double>(-(slots + 1) * turn.minFragSize),
+	    static_cast<double>(slots * CARRIED_PER_SLOT + 1));
+}
+
+void UploadBandwidthThrottler::TakeNewcomers()
+{
+	const std::scoped_lock lock(m_tempQueueLocker);
+	Move(m_tempControlQueueFirst, m_controlQueueFirst);
+	Move(m_tempControlQueue, m_controlQueue);
+}
+
+void UploadBandwidthThrottler::SendControlData(Turn& turn)
+{
+	ControlQueue unfinished;
+	while (turn.HasBudget() && !(m_controlQueueFirst.empty() && m_controlQueue.empty())) {
+		ControlQueue& queue = m_controlQueueFirst.empty() ? m_controlQueue : m_controlQueueFirst;
+		ThrottledControlSocket* const socket = queue.front();
+		queue.pop_front();
+		socket->m_isQueued = false; // before the call: data that comes during it is announced anew
+		const SendResult result = socket->SendControlData(turn.GetRest(), turn.minFragSize, turn.now);
+		turn.Add(result);
+		if (result.hasMoreControl && !socket->m_isQueued.exchange(true)) {
+			unfinished.push_back(socket);
+		}
+	}
+	Move(unfinished, m_controlQueueFirst);
+}
+
+/// Nobody waits for longer than a second, whatever the others need.
+void UploadBandwidthThrottler::SendTrickle(Turn& turn)
+{
+	for (ThrottledFileSocket* socket : m_standardList) {
+		if (turn.now - socket->GetLastCalledSend() > STARVING) {
+			if (const uint32_t needed = socket->GetNeededBytes(turn.now); needed != 0) {
+				turn.Add(socket->SendFileAndControlData(needed, turn.minFragSize, turn.now));
+			}
+		}
+	}
+}
+
+/// A little for each slot, and what is left for whoever can use it. The next turn begins with another slot.
+void UploadBandwidthThrottler::SendEvenShares(Turn& turn)
+{
+	const std::size_t slots = m_standardList.size();
+	for (std::size_t call = 0; call < 2 * slots && turn.HasBudget(); ++call) {
+		const bool isFirstRound = call + 1 < slots;
+		ThrottledFileSocket* const socket = m_standardList[m_nextSlot % slots];
+		m_nextSlot = (m_nextSlot + 1) % slots;
+		turn.Add(socket->SendFileAndControlData(
+		    isFirstRound ? turn.evenShare : turn.GetRest(), turn.evenShare, turn.now));
+	}
+}

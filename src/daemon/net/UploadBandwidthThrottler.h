@@ -1,0 +1,93 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "app/VarkThread.h"
+
+class ThrottledControlSocket;
+class ThrottledFileSocket;
+
+/// Paces everything that we send. A thread of its own makes the send calls of all sockets, turn by turn:
+/// first control data, in the order in which the sockets asked, then file data of those that have an upload
+/// slot.
+///
+/// Any thread. A socket must be removed before it is deleted.
+class UploadBandwidthThrottler {
+public:
+	UploadBandwidthThrottler() = default;
+	~UploadBandwidthThrottler() { EndThread(); }
+	UploadBandwidthThrottler(const UploadBandwidthThrottler&) = delete;
+	UploadBandwidthThrottler& operator=(const UploadBandwidthThrottler&) = delete;
+
+	/// Until then nothing is sent.
+	void StartThread();
+	/// No socket is called afterwards.
+	void EndThread() { m_thread.Stop(); }
+
+	/// In bytes per second; 0 for none: then each socket sends what it can.
+	void SetLimit(uint32_t bytesPerSecond) { m_limit = bytesPerSecond; }
+
+	/// The socket has control data. It stands in the queue only once.
+	/// @param isFirst before all sockets that are not
+	void QueueControlSocket(ThrottledControlSocket& socket, bool isFirst = false);
+	/// A socket with an upload slot has new file data, or can send again.
+	void WakeUp();
+
+	/// Gives the socket this upload slot, or the last one when there are fewer.
+	void AddToStandardList(std::size_t index, ThrottledFileSocket& socket);
+	/// Its upload slot has ended. False when it had none.
+	bool RemoveFromStandardList(const ThrottledFileSocket& socket);
+	void RemoveFromAllQueues(ThrottledControlSocket& socket);
+	/// From the queues and the list.
+	void RemoveSocket(ThrottledFileSocket& socket);
+
+	/// What was sent since the last call.
+	[[nodiscard]] uint64_t TakeSentBytes() { return m_sentBytes.exchange(0); }
+	/// The control packets among it.
+	[[nodiscard]] uint64_t TakeSentOverhead() { return m_sentOverhead.exchange(0); }
+
+	/// One turn of the thread's work, and how long to wait for the next.
+	/// @param now a time that never jumps
+	std::chrono::milliseconds SendNow(std::chrono::milliseconds now);
+
+private:
+	struct Turn;
+	using ControlQueue = std::deque<ThrottledControlSocket*>;
+
+	void Run(const std::stop_token& stop);
+	void Earn(std::chrono::milliseconds now, uint32_t limit);
+	void CarryOver(const Turn& turn);
+	void TakeNewcomers();
+	void SendControlData(Turn& turn);
+	void SendTrickle(Turn& turn);
+	void SendEvenShares(Turn& turn);
+
+	CVarkThread m_thread;
+	std::atomic<uint32_t> m_limit = 0;
+	std::atomic<uint64_t> m_sentBytes = 0;
+	std::atomic<uint64_t> m_sentOverhead = 0;
+
+	std::mutex
+	    m_sendLocker; ///< held for a whole turn; guards all down to the next lock, which comes after it
+	ControlQueue m_controlQueueFirst;
+	ControlQueue m_controlQueue;
+	std::vector<ThrottledFileSocket*> m_standardList; ///< the upload slots
+	std::size_t m_nextSlot = 0;                       ///< that gets file data
+	double m_budget = 0; ///< bytes that may be sent; negative after more than that
+	std::optional<std::chrono::milliseconds> m_lastTurn;
+	std::chrono::milliseconds m_pause{0};     ///< that should lie between the last turn and the next
+	std::chrono::milliseconds m_idlePause{1}; ///< grows while nothing is sent
+
+	std::mutex m_tempQueueLocker;
+	ControlQueue m_tempControlQueueFirst; ///< newcomers: sockets get here also while a turn is under way
+	ControlQueue m_tempControlQueue;
+	bool m_isAwake = false; ///< the next turn is to come at once
+	std::condition_variable_any m_wakeUp;
+};

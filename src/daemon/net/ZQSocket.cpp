@@ -1,0 +1,269 @@
+#include "daemon/net/ZQSocket.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "app/Guard.h"
+#include "daemon/net/Network.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/i2p/I2PSocketEvent.h"
+#include "libs/platform/Clock.h"
+
+namespace {
+
+bool IsStreamProtocol(uint8_t protocol)
+{
+	switch (protocol) {
+	case OP_EDONKEYPROT:
+	case OP_PACKEDPROT:
+	case OP_PELDAPROT:
+	case OP_ED2KV2PROT:
+	case OP_ED2KV2PACKEDPROT:
+		return true;
+	default:
+		return false;
+	}
+}
+
+} // namespace
+
+CZQSocket::CZQSocket(Network& network)
+    : CEncryptedStreamSocket(network.own), m_network(network), m_lastActivity(platform::MonotonicNow()),
+      m_queue(m_lastActivity)
+{
+	Bind(wxEVT_I2P_SOCKET, [this](CI2PSocketEvent& event) { OnSocketEvent(event); });
+	SetEventHandler(*this);
+	SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_OUTPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
+	Notify(true);
+}
+
+CZQSocket::~CZQSocket()
+{
+	CZQSocket::Close();
+}
+
+bool CZQSocket::Close()
+{
+	{
+		const std::scoped_lock lock(m_sendMutex);
+		if (std::exchange(m_connState, ZQS_CLOSED) == ZQS_CLOSED) {
+			return true;
+		}
+	}
+	m_network.throttler->RemoveSocket(*this);
+	return CEncryptedStreamSocket::Close();
+}
+
+bool CZQSocket::IsConnected() const
+{
+	const std::scoped_lock lock(m_sendMutex);
+	return m_connState == ZQS_CONNECTED;
+}
+
+void CZQSocket::OnSocketEvent(const CI2PSocketEvent& event)
+{
+	switch (event.GetSocketEvent()) {
+	case wxSOCKET_CONNECTION:
+		OnConnect();
+		break;
+	case wxSOCKET_INPUT:
+		OnReceive();
+		break;
+	case wxSOCKET_OUTPUT:
+		OnWritable();
+		break;
+	case wxSOCKET_LOST:
+		Fail(ZQS_LOST);
+		break;
+	}
+}
+
+void CZQSocket::Fail(StreamError reason)
+{
+	{
+		const std::scoped_lock lock(m_sendMutex);
+		if (m_connState == ZQS_CLOSED) {
+			return;
+		}
+	}
+	Close();
+	OnClosed(reason);
+}
+
+void CZQSocket::SendPacket(CPacket packet, uint32_t payload)
+{
+	m_lastActivity = platform::MonotonicNow();
+	{
+		const std::scoped_lock lock(m_sendMutex);
+		if (m_connState == ZQS_CLOSED) {
+			return;
+		}
+		if (payload == 0) {
+			m_queue.AddControl(std::move(packet));
+		} else {
+			m_queue.AddStandard(std::move(packet), payload, m_lastActivity);
+		}
+	}
+	AnnounceWaitingPackets();
+}
+
+/// A socket that can't send is not asked again. So the throttler is told as soon as it can.
+void CZQSocket::AnnounceWaitingPackets()
+{
+	std::unique_lock lock(m_sendMutex);
+	if (m_connState != ZQS_CONNECTED || !IsReady()) {
+		return;
+	}
+	const bool hasControl = m_queue.HasControl();
+	const bool hasStandard = m_queue.HasStandard();
+	const bool hasSent = m_queue.HasSent();
+	lock.unlock();
+	if (hasControl) {
+		m_network.throttler->QueueControlSocket(*this, hasSent);
+	} else if (hasStandard) {
+		m_network.throttler->WakeUp();
+	}
+}
+
+void CZQSocket::ClearStandardQueue()
+{
+	const std::scoped_lock lock(m_sendMutex);
+	m_queue.ClearStandardQueue();
+}
+
+SentBytes CZQSocket::TakeSentBytes()
+{
+	const std::scoped_lock lock(m_sendMutex);
+	return m_queue.TakeSentBytes();
+}
+
+void CZQSocket::OnWritable()
+{
+	{
+		const std::scoped_lock lock(m_sendMutex);
+		if (m_connState == ZQS_CLOSED) {
+			return;
+		}
+		m_connState = ZQS_CONNECTED;
+		OnSend();
+		m_queue.SetWritable();
+	}
+	AnnounceWaitingPackets();
+}
+
+SendResult CZQSocket::SendControlData(uint32_t maxBytes, uint32_t minFragSize, std::chrono::milliseconds now)
+{
+	return Send(maxBytes, minFragSize, true, now);
+}
+
+SendResult CZQSocket::SendFileAndControlData(
+    uint32_t maxBytes, uint32_t minFragSize, std::chrono::milliseconds now)
+{
+	return Send(maxBytes, minFragSize, false, now);
+}
+
+SendResult CZQSocket::Send(
+    uint32_t maxBytes, uint32_t minFragSize, bool onlyControl, std::chrono::milliseconds now)
+{
+	const std::scoped_lock lock(m_sendMutex);
+	if (m_connState != ZQS_CONNECTED || !IsReady()) {
+		return {.success = m_connState != ZQS_CLOSED};
+	}
+	const SendResult result = m_queue.Send(*this, maxBytes, minFragSize, onlyControl, now);
+	if (result.standardBytes + result.controlBytes > 0) {
+		m_lastActivity = now;
+	}
+	return result;
+}
+
+std::chrono::milliseconds CZQSocket::GetLastCalledSend() const
+{
+	const std::scoped_lock lock(m_sendMutex);
+	return m_queue.GetLastCalledSend();
+}
+
+uint32_t CZQSocket::GetNeededBytes(std::chrono::milliseconds now) const
+{
+	const std::scoped_lock lock(m_sendMutex);
+	return m_connState == ZQS_CLOSED ? 0 : m_queue.GetNeededBytes(now);
+}
+
+void CZQSocket::SetDownloadLimit(uint32_t bytes)
+{
+	m_downloadLimit = bytes;
+	if (bytes > 0) {
+		ReadLater();
+	}
+}
+
+void CZQSocket::DisableDownloadLimit()
+{
+	m_downloadLimit.reset();
+	ReadLater();
+}
+
+/// Not at once: the caller may be the handler of a packet, whose objects the next packet could delete.
+void CZQSocket::ReadLater()
+{
+	if (std::exchange(m_receivePending, false)) {
+		CallAfter([this] { OnReceive(); });
+	}
+}
+
+/// Reads one packet at most: its handler may have changed everything, even ended this socket.
+void CZQSocket::OnReceive()
+{
+	m_lastActivity = platform::MonotonicNow();
+	while (true) {
+		std::span<uint8_t> room = m_reader.GetRoom();
+		if (m_downloadLimit) {
+			room = room.first(std::min<std::size_t>(room.size(), *m_downloadLimit));
+		}
+		if (room.empty()) {
+			m_receivePending = true;
+			return;
+		}
+		const ReadResult read = ReadSome(room);
+		if (read.error != ZQS_OK) {
+			Fail(read.error);
+			return;
+		}
+		if (read.count == 0) {
+			return;
+		}
+		if (m_downloadLimit) {
+			*m_downloadLimit -= static_cast<uint32_t>(read.count);
+		}
+		if (!m_reader.Add(read.count)) {
+			Fail(ZQS_ERR_TOO_BIG);
+			return;
+		}
+		if (const std::optional<CPacket> packet = m_reader.TakePacket()) {
+			Deliver(*packet);
+			return;
+		}
+	}
+}
+
+CZQSocket::ReadResult CZQSocket::ReadSome(std::span<uint8_t> room)
+{
+	std::unique_lock lock(m_sendMutex);
+	const bool wasReady = IsReady();
+	const ReadResult result = Read(room);
+	const bool hasBecomeReady = !wasReady && IsReady();
+	lock.unlock();
+	if (hasBecomeReady) {
+		AnnounceWaitingPackets();
+	}
+	return result;
+}
+
+void CZQSocket::Deliver(const CPacket& packet)
+{
+	if (!IsStreamProtocol(packet.GetProtocol())) {
+		Fail(ZQS_ERR_BAD_PROTOCOL);
+	} else if (!RunGuarded("Packet of " + GetPeer().GetHashCodeText(), [&] { PacketReceived(packet); })) {
+		Fail(ZQS_ERR_PACKET);
+	}
+}

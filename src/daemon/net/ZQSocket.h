@@ -1,0 +1,86 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+#include "daemon/net/EncryptedStreamSocket.h"
+#include "daemon/net/PacketReader.h"
+#include "daemon/net/SendQueue.h"
+#include "daemon/net/StreamError.h"
+#include "daemon/net/ThrottledSocket.h"
+
+class CI2PSocketEvent;
+struct Network;
+
+/// Whole packets over one I2P stream, to a peer or a server. It hears its own events; the throttler's thread
+/// sends.
+///
+/// Main thread. End it with Destroy, also from inside one of its hooks.
+class CZQSocket : public CEncryptedStreamSocket, public ThrottledFileSocket {
+public:
+	explicit CZQSocket(Network& network);
+	~CZQSocket() override;
+
+	/// A closed socket drops the packet. One that isn't connected yet sends it later.
+	/// @param payload bytes of file data in it; 0 for a control packet, which goes first
+	virtual void SendPacket(CPacket packet, uint32_t payload = 0);
+	/// Drops the file data that waits. The packet that has begun is still finished.
+	void ClearStandardQueue();
+	/// What was sent since the last call.
+	[[nodiscard]] SentBytes TakeSentBytes();
+
+	/// So many bytes may be read until the next call. Neither function reads before it returns.
+	void SetDownloadLimit(uint32_t bytes);
+	void DisableDownloadLimit();
+
+	/// The stream stands and has not ended.
+	[[nodiscard]] bool IsConnected() const;
+	/// When a packet was queued, or bytes came or went.
+	[[nodiscard]] std::chrono::milliseconds GetLastActivity() const { return m_lastActivity; }
+
+	/// Packets that wait are dropped. OnClosed is not called.
+	bool Close() override;
+
+protected:
+	/// The stream that we have asked for stands.
+	virtual void OnConnect() {}
+	/// Bytes have come.
+	virtual void OnReceive();
+	/// What it throws is logged and ends the connection.
+	virtual void PacketReceived(const CPacket& packet) = 0;
+	/// The stream has ended, or was never opened; the socket is closed. GetErrorCode tells what the router
+	/// said.
+	virtual void OnClosed(StreamError reason) = 0;
+
+private:
+	// What the throttler calls.
+	SendResult SendControlData(
+	    uint32_t maxBytes, uint32_t minFragSize, std::chrono::milliseconds now) override;
+	SendResult SendFileAndControlData(
+	    uint32_t maxBytes, uint32_t minFragSize, std::chrono::milliseconds now) override;
+	[[nodiscard]] std::chrono::milliseconds GetLastCalledSend() const override;
+	[[nodiscard]] uint32_t GetNeededBytes(std::chrono::milliseconds now) const override;
+
+	void OnSocketEvent(const CI2PSocketEvent& event);
+	void OnWritable();
+	[[nodiscard]] ReadResult ReadSome(std::span<uint8_t> room);
+	void ReadLater();
+	void AnnounceWaitingPackets();
+	void Deliver(const CPacket& packet);
+	void Fail(StreamError reason);
+	SendResult Send(uint32_t maxBytes, uint32_t minFragSize, bool onlyControl, std::chrono::milliseconds now);
+
+	enum ConnectionState : uint8_t { ZQS_IDLE, ZQS_CONNECTED, ZQS_CLOSED };
+
+	Network& m_network;
+	std::atomic<std::chrono::milliseconds> m_lastActivity;
+	CPacketReader m_reader;
+	std::optional<uint32_t> m_downloadLimit; ///< bytes that may still be read
+	bool m_receivePending = false;           ///< the limit has stopped us
+
+	// With m_sendMutex.
+	ConnectionState m_connState = ZQS_IDLE;
+	CSendQueue m_queue;
+};
