@@ -5,6 +5,8 @@
 #include "app/TickClock.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/Network.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/statistics/Statistics.h"
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
@@ -17,6 +19,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	m_isInCoreTimer = true;
 	wxON_BLOCK_EXIT_SET(m_isInCoreTimer, false);
 
+	m_network->throttler->SetLimit(CPreferences::MaxUpload * 1'024U);
 	statistics->CalculateRates();
 	const auto due = m_schedule.Tick(now, std::chrono::seconds(CPreferences::OnlineSignatureUpdate));
 	if (due.historySample) {

@@ -6,6 +6,7 @@
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/runtime/HttpDownload.h"
@@ -22,6 +23,8 @@ void CtarvoApp::ShutDown()
 	CHTTPDownloadThread::StopAll();
 	CAsyncDNS::StopAll();
 	CThreadScheduler::Terminate();
+	LOG_DEBUG(LogCategory::General, "Terminate upload thread.");
+	m_network->throttler->EndThread();
 	m_network->connection->ShutDown();
 	ECServerHandler->KillAllSockets();
 	knownfiles->SaveAndWait();

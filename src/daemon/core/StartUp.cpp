@@ -14,6 +14,7 @@
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
@@ -57,6 +58,7 @@ bool CtarvoApp::OnInit()
 	if (!InitNetwork(message)) {
 		AddLogLine("\n" + message, LOG_CONSOLE);
 	}
+	m_network->throttler->StartThread();
 	CThreadScheduler::Start();
 	m_runState = RUN_STATE_RUNNING;
 	StartWebServer();
