@@ -1,8 +1,7 @@
 #include "app/Notifier.h"
 
+#include <wx/app.h>
 #include <wx/thread.h>
-
-#include "app/PostEvent.h"
 
 wxDEFINE_EVENT(EVT_VARK_NOTIFY, VarkNotify::CVarkGUIEvent);
 
@@ -25,7 +24,8 @@ void HandleNotification(const CVarkNotiferBase& notifier)
 
 void HandleNotificationAlways(const CVarkNotiferBase& notifier)
 {
-	PostToApplication<CVarkGUIEvent>(notifier.Clone());
+	wxCHECK_RET(wxTheApp != nullptr, "need an object to post event to");
+	wxTheApp->QueueEvent(std::make_unique<CVarkGUIEvent>(notifier.Clone()).release());
 }
 
 } // namespace VarkNotify

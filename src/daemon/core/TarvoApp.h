@@ -9,6 +9,7 @@
 #include <wx/intl.h>
 
 #include "app/AppCommon.h"
+#include "app/HttpTransfer.h"
 #include "app/Logger.h"
 #include "app/Notifier.h"
 #include "daemon/core/CoreSchedule.h"
@@ -19,15 +20,12 @@
 #include "libs/platform/Clock.h"
 
 class CAICHStore;
-class CHashingEvent;
 class CI2PSocketEvent;
 class CKnownFileList;
 class CStatistics;
 class CTimerEvent;
-class CVarkInternalEvent;
 class ExternalConn;
 struct Network;
-enum class HttpResult : int;
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.
@@ -78,9 +76,6 @@ protected:
 	void OnCoreTimer(CTimerEvent& event);
 	void ListenSocketHandler(CI2PSocketEvent& event);
 	void UDPSocketHandler(CI2PSocketEvent& event);
-	void OnHTTPDownloadFinished(CVarkInternalEvent& event);
-	void OnFinishedHashing(CHashingEvent& event);
-	void OnHashingBatchFinished(wxThreadEvent& event);
 	void OnNotifyEvent(VarkNotify::CVarkGUIEvent& event) { event.Notify(); }
 
 	std::unique_ptr<CPreferences> glob_prefs;
@@ -118,7 +113,6 @@ private:
 	std::unique_ptr<Network> m_network;
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
-	uint64_t m_newlyHashed = 0; ///< bytes since the last save of the known files
 	std::unique_ptr<ExternalConn> ECServerHandler;
 	CWebServer m_webServer;
 

@@ -5,8 +5,6 @@
 #include <thread>
 #include <utility>
 
-#include "app/InternalEvent.h"
-#include "daemon/files/TaskEvents.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/I2PSocketEvent.h"
@@ -26,9 +24,6 @@ CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& 
 	Bind(wxEVT_I2P_SOCKET, &CtarvoDaemonApp::UDPSocketHandler, this, ID_CLIENT_UDP);
 	Bind(EVT_VARK_TIMER, &CtarvoDaemonApp::OnCoreTimer, this, ID_CORE_TIMER);
 	Bind(EVT_VARK_NOTIFY, &CtarvoDaemonApp::OnNotifyEvent, this);
-	Bind(EVT_HTTP_DOWNLOAD_FINISHED, &CtarvoDaemonApp::OnHTTPDownloadFinished, this);
-	Bind(TASK_EVT_HASHING, &CtarvoDaemonApp::OnFinishedHashing, this);
-	Bind(TASK_EVT_HASHING_BATCH_FINISHED, &CtarvoDaemonApp::OnHashingBatchFinished, this);
 }
 
 bool CtarvoDaemonApp::OnInit()

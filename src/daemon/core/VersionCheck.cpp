@@ -6,7 +6,6 @@
 
 #include <wx/tokenzr.h>
 
-#include "app/HttpTransfer.h"
 #include "app/Version.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/runtime/HttpDownload.h"
@@ -55,7 +54,8 @@ void CtarvoApp::CheckNewVersion()
 {
 	if (CPreferences::NewVersionCheck) {
 		const CPath file(m_configDir + "last_version_check");
-		CHTTPDownloadThread::Start(LAST_VERSION_URL, file, file, HttpDownloadKind::VersionCheck, true);
+		CHTTPDownloadThread::Start(LAST_VERSION_URL, file, file, HttpDownloadKind::VersionCheck, true,
+		    std::bind_front(&CtarvoApp::CompareLastVersion, this));
 	}
 }
 

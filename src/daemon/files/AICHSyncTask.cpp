@@ -1,12 +1,14 @@
 #include "daemon/files/AICHSyncTask.h"
 
-#include "app/PostEvent.h"
+#include "app/MainThread.h"
 #include "daemon/files/AICHStore.h"
-#include "daemon/files/TaskEvents.h"
 
 void CAICHSyncTask::Entry()
 {
-	if (m_store.Open()) {
-		PostToApplication<wxThreadEvent>(TASK_EVT_AICH_SYNCHRONISED);
-	}
+	m_isInOrder = m_store.Open();
+}
+
+void CAICHSyncTask::OnExit()
+{
+	RunOnMainThread([onEnd = m_onEnd, isInOrder = m_isInOrder] { onEnd(isInOrder); });
 }

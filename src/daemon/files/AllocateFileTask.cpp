@@ -1,9 +1,9 @@
 #include "daemon/files/AllocateFileTask.h"
 
 #include <cerrno>
+#include <utility>
 
-#include "app/PostEvent.h"
-#include "daemon/files/TaskEvents.h"
+#include "app/MainThread.h"
 #include "libs/platform/Disk.h"
 
 namespace {
@@ -18,9 +18,9 @@ std::error_code WriteLastByte(platform::File& file, uint64_t size)
 } // namespace
 
 CAllocateFileTask::CAllocateFileTask(
-    const CPath& dataFile, uint64_t size, uint64_t reserve, uint32_t owner, bool paused)
+    const CPath& dataFile, uint64_t size, uint64_t reserve, std::function<void(int)> onEnd)
     : CThreadTask("Allocating", dataFile.GetPrintable(), 2), m_dataFile(dataFile), m_size(size),
-      m_reserve(reserve), m_owner(owner), m_paused(paused), m_result(EIO)
+      m_reserve(reserve), m_onEnd(std::move(onEnd)), m_result(EIO)
 {
 }
 
@@ -49,5 +49,5 @@ std::error_code CAllocateFileTask::Allocate() const
 
 void CAllocateFileTask::OnExit()
 {
-	PostToApplication<CAllocFinishedEvent>(m_owner, m_paused, m_result);
+	RunOnMainThread([onEnd = m_onEnd, result = m_result] { onEnd(result); });
 }

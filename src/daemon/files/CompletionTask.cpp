@@ -1,9 +1,10 @@
 #include "daemon/files/CompletionTask.h"
 
+#include <utility>
+
 #include <wx/intl.h>
 
-#include "app/PostEvent.h"
-#include "daemon/files/TaskEvents.h"
+#include "app/MainThread.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -12,9 +13,9 @@
 #include "libs/platform/ReplaceFile.h"
 
 CCompletionTask::CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
-    const CPath& incomingDir, uint32_t owner)
+    const CPath& incomingDir, std::function<void(const CPath&)> onEnd)
     : CThreadTask("Completing", metPath.GetPrintable(), 2), m_metPath(metPath), m_filename(filename),
-      m_categoryDir(categoryDir), m_incomingDir(incomingDir), m_owner(owner)
+      m_categoryDir(categoryDir), m_incomingDir(incomingDir), m_onEnd(std::move(onEnd))
 {
 	wxASSERT_MSG(m_filename.IsOk(), "m_filename.IsOk()");
 	wxASSERT_MSG(m_metPath.IsOk(), "m_metPath.IsOk()");
@@ -83,5 +84,5 @@ std::error_code CCompletionTask::Move(const CPath& target) const
 
 void CCompletionTask::OnExit()
 {
-	PostToApplication<CCompletionEvent>(m_owner, m_newName);
+	RunOnMainThread([onEnd = m_onEnd, path = m_newName] { onEnd(path); });
 }

@@ -1,19 +1,21 @@
 #pragma once
 
-#include <cstdint>
+#include <functional>
 
 #include "daemon/runtime/ThreadTask.h"
 #include "libs/common/Path.h"
 
 /// Moves the data of a finished download to its place, under a name that no other file has, and deletes what
-/// belongs to the download only. Posts a CCompletionEvent in every case.
+/// belongs to the download only.
 class CCompletionTask : public CThreadTask {
 public:
 	/// @param metPath the download's ".part.met" file; the data lie beside it
 	/// @param categoryDir where the file goes, if this directory still exists
 	/// @param incomingDir where it goes otherwise
+	/// @param onEnd runs on the main thread, in every case; it is told the full path of the file, which is not
+	/// valid when the file could not be moved
 	CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
-	    const CPath& incomingDir, uint32_t owner);
+	    const CPath& incomingDir, std::function<void(const CPath&)> onEnd);
 
 protected:
 	void Entry() override;
@@ -27,6 +29,6 @@ private:
 	CPath m_filename;
 	CPath m_categoryDir;
 	CPath m_incomingDir;
-	uint32_t m_owner;
+	std::function<void(const CPath&)> m_onEnd;
 	CPath m_newName;
 };

@@ -1,12 +1,12 @@
 #include "daemon/files/HashingTask.h"
 
 #include <thread>
+#include <utility>
 
-#include "app/PostEvent.h"
+#include "app/MainThread.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/FileHashing.h"
 #include "daemon/files/PartsHasher.h"
-#include "daemon/files/TaskEvents.h"
 #include "data/CFile.h"
 #include "data/PartSize.h"
 #include "data/SHA.h"
@@ -57,17 +57,17 @@ void SetPartHashes(HashedFile& file, std::vector<CMD4Hash> hashes)
 
 } // namespace
 
-CHashingTask::CHashingTask(
-    Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, uint32_t owner)
+CHashingTask::CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store,
+    OnEnd onEnd, std::function<void()> onLast)
     : CThreadTask(TypeOf(purpose), path.JoinPaths(filename).GetPrintable(), PriorityOf(purpose)),
-      m_purpose(purpose), m_path(path), m_filename(filename), m_store(store), m_owner(owner)
+      m_purpose(purpose), m_path(path), m_filename(filename), m_store(store), m_onEnd(std::move(onEnd)), m_onLast(std::move(onLast))
 {
 }
 
 void CHashingTask::Entry()
 {
 	try {
-		m_result = std::make_shared<HashedFile>(HashFile());
+		m_result = HashFile();
 	} catch (const Skipped& skipped) {
 		if (!skipped.reason.empty()) {
 			AddLogLine(LogCategory::Hasher, CFormat(skipped.reason) % GetDesc(), LOG_CRITICAL);
@@ -79,10 +79,8 @@ void CHashingTask::Entry()
 
 void CHashingTask::OnExit()
 {
-	// An owner waits for the end; nobody waits for a new file that could not be hashed.
-	if (!TestDestroy() && (m_result || m_owner != 0)) {
-		const wxEventType type = m_purpose == Purpose::MissingTree ? TASK_EVT_AICH_HASHING : TASK_EVT_HASHING;
-		PostToApplication<CHashingEvent>(type, m_owner, m_result);
+	if (!IsAborted()) {
+		RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
 	}
 }
 
@@ -145,7 +143,7 @@ HashedFile CHashingTask::HashFile()
 
 void CHashingTask::OnLastTask()
 {
-	if (m_purpose != Purpose::MissingTree) {
-		PostToApplication<wxThreadEvent>(TASK_EVT_HASHING_BATCH_FINISHED);
+	if (m_onLast) {
+		RunOnMainThread(m_onLast);
 	}
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <cstdint>
-#include <memory>
+#include <functional>
+#include <optional>
 
 #include "daemon/files/HashedFile.h"
 #include "daemon/runtime/ThreadTask.h"
@@ -9,8 +9,7 @@
 class CAICHStore;
 class CFile;
 
-/// Computes the hashes of one file on disk, on half of the processor's cores, and posts a CHashingEvent.
-/// After the last one a TASK_EVT_HASHING_BATCH_FINISHED follows.
+/// Computes the hashes of one file on disk, on half of the processor's cores.
 class CHashingTask : public CThreadTask {
 public:
 	enum class Purpose {
@@ -20,9 +19,13 @@ public:
 		MissingTree,        ///< of a known file: nothing but the tree, which the store has lost
 	};
 
-	/// @param owner the download or known file, 0 for a new shared file
-	CHashingTask(
-	    Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, uint32_t owner = 0);
+	/// Gets the result, or nothing when the file could not be hashed.
+	using OnEnd = std::function<void(const std::optional<HashedFile>&)>;
+
+	/// @param onEnd runs on the main thread, in every case but one: a newer task has taken this one's place
+	/// @param onLast runs there after it when no more files wait to be hashed
+	CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, OnEnd onEnd,
+	    std::function<void()> onLast = {});
 
 	void OnLastTask() override;
 
@@ -38,6 +41,7 @@ private:
 	CPath m_path;
 	CPath m_filename;
 	CAICHStore& m_store;
-	uint32_t m_owner;
-	std::shared_ptr<const HashedFile> m_result;
+	OnEnd m_onEnd;
+	std::function<void()> m_onLast;
+	std::optional<HashedFile> m_result;
 };

@@ -3,11 +3,12 @@
 #include <array>
 #include <memory>
 
-#include "app/InternalEvent.h"
+#include "app/MainThread.h"
 #include "app/WorkerThreads.h"
 #include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/i2p/I2PAddress.h"
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamReplyParser.h"
 #include "libs/platform/TcpStream.h"
@@ -58,8 +59,8 @@ private:
 	std::string m_received;
 };
 
-/// The text of the destination, or an empty one.
-wxString FindDestination(const wxString& name, Bridge bridge, const wxString& host, uint16_t port)
+/// Not valid when there is no answer.
+CI2PAddress FindDestination(const wxString& name, Bridge bridge, const wxString& host, uint16_t port)
 {
 	const std::optional<std::string> command = sam_command::LookUpName(name);
 	if (!command || !bridge.Connect(host, port) || !bridge.Ask(sam_command::Hello())) {
@@ -67,42 +68,23 @@ wxString FindDestination(const wxString& name, Bridge bridge, const wxString& ho
 	}
 	const std::optional<SamReply> reply = bridge.Ask(*command);
 	const bool isKnown = reply && reply->Is("NAMING", "REPLY") && reply->Get("RESULT") == "OK";
-	return isKnown ? wxString::FromUTF8(reply->Get("VALUE")) : wxString();
-}
-
-wxEventType EventFor(DnsRequest request)
-{
-	switch (request) {
-	case DnsRequest::ServerUDP:
-		return EVT_UDP_NAME_RESOLVED;
-	case DnsRequest::Source:
-		return EVT_SOURCE_NAME_RESOLVED;
-	case DnsRequest::Server:
-		break;
-	}
-	return EVT_SERVER_NAME_RESOLVED;
+	return isKnown ? CI2PAddress::FromDestinationText(reply->Get("VALUE")) : CI2PAddress();
 }
 
 } // namespace
 
-void CAsyncDNS::LookUp(const wxString& name, DnsRequest request, wxEvtHandler& handler, void* requester)
+void CAsyncDNS::LookUp(const wxString& name, const std::function<void(const CI2PAddress&)>& onEnd)
 {
-	const auto report = [=, &handler](const wxString& destination) {
-		auto event = std::make_unique<CVarkInternalEvent>(EventFor(request));
-		event->m_data = requester;
-		event->m_text = destination;
-		handler.QueueEvent(event.release());
-	};
 	const wxString host = CPreferences::GetI2PServerHost();
 	const uint16_t port = CPreferences::I2PSamTcpPort;
 	const bool isStarted = g_lookUps.Run([=](const std::stop_token& stop) {
-		const wxString destination = FindDestination(name, Bridge(stop), host, port);
+		const CI2PAddress destination = FindDestination(name, Bridge(stop), host, port);
 		LOG_DEBUG(LogCategory::General,
-		    CFormat("Looked up %s: %s") % name % (destination.empty() ? "not found" : "found"));
-		report(destination);
+		    CFormat("Looked up %s: %s") % name % (destination.IsValid() ? "found" : "not found"));
+		RunOnMainThread([=] { onEnd(destination); });
 	});
 	if (!isStarted) {
-		report({});
+		RunOnMainThread([=] { onEnd({}); });
 	}
 }
 

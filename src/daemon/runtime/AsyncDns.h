@@ -1,25 +1,19 @@
 #pragma once
 
+#include <functional>
+
 #include <wx/string.h>
 
-class wxEvtHandler;
+class CI2PAddress;
 
-/// Who wants to know the destination behind a name, and which event brings the answer.
-enum class DnsRequest {
-	ServerUDP, ///< EVT_UDP_NAME_RESOLVED
-	Source,    ///< EVT_SOURCE_NAME_RESOLVED
-	Server,    ///< EVT_SERVER_NAME_RESOLVED
-};
-
-/// Asks the I2P router, and nobody else, for the destination that a name stands for. The event always comes;
-/// its text is empty when there is no answer. Main thread only.
+/// Asks the I2P router, and nobody else, for the destination that a name stands for. Main thread only.
 class CAsyncDNS {
 public:
 	CAsyncDNS() = delete;
 
-	/// @param requester comes back in the event
-	static void LookUp(
-	    const wxString& name, DnsRequest request, wxEvtHandler& handler, void* requester = nullptr);
-	/// Ends all look-ups and waits for them. Their events still come.
+	/// @param onEnd runs on the main thread, in every case; its destination is not valid when there is no
+	/// answer
+	static void LookUp(const wxString& name, const std::function<void(const CI2PAddress&)>& onEnd);
+	/// Ends all look-ups and waits for them.
 	static void StopAll();
 };

@@ -1,10 +1,6 @@
 #include "daemon/runtime/HttpDownload.h"
 
-#include <wx/app.h>
-
-#include "app/HttpTransfer.h"
-#include "app/InternalEvent.h"
-#include "app/PostEvent.h"
+#include "app/MainThread.h"
 #include "app/WorkerThreads.h"
 #include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
@@ -42,18 +38,10 @@ std::optional<std::chrono::sys_seconds> TimeOfLastDownload(
 	return std::chrono::sys_seconds(std::chrono::seconds(previous.GetModificationTime()));
 }
 
-void ReportEnd(HttpResult result, HttpDownloadKind kind)
-{
-	auto event = std::make_unique<CVarkInternalEvent>(EVT_HTTP_DOWNLOAD_FINISHED);
-	event->m_number = static_cast<int>(result);
-	event->m_extra = static_cast<int>(kind);
-	PostToApplication(std::move(event));
-}
-
 } // namespace
 
-void CHTTPDownloadThread::Start(
-    const wxString& url, const CPath& target, const CPath& previous, HttpDownloadKind kind, bool onlyIfNewer)
+void CHTTPDownloadThread::Start(const wxString& url, const CPath& target, const CPath& previous,
+    HttpDownloadKind kind, bool onlyIfNewer, const std::function<void(HttpResult)>& onEnd)
 {
 	const HttpRequest request{.url = url,
 	    .target = target,
@@ -64,14 +52,15 @@ void CHTTPDownloadThread::Start(
 
 	const bool isStarted = g_downloads.Run([=](const std::stop_token& stop) {
 		const HttpResult result = FetchByHttp(request, proxy, stop);
-		if (result == HttpResult::Downloaded) {
-			wxTheApp->CallAfter(
-			    [=] { CPreferences::SetLastHTTPDownloadURL(static_cast<uint8_t>(kind), request.url); });
-		}
-		ReportEnd(result, kind);
+		RunOnMainThread([=] {
+			if (result == HttpResult::Downloaded) {
+				CPreferences::SetLastHTTPDownloadURL(static_cast<uint8_t>(kind), request.url);
+			}
+			onEnd(result);
+		});
 	});
 	if (!isStarted) {
-		ReportEnd(HttpResult::Failed, kind);
+		RunOnMainThread([=] { onEnd(HttpResult::Failed); });
 	}
 }
 

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
+#include "app/HttpTransfer.h"
 #include "libs/common/Path.h"
 
 enum class HttpDownloadKind : uint8_t {
@@ -12,16 +14,16 @@ enum class HttpDownloadKind : uint8_t {
 	NodesFile = 5,
 };
 
-/// Fetches a file in the background, through the proxy of the settings. At the end the application gets an
-/// EVT_HTTP_DOWNLOAD_FINISHED, also after a failure. Main thread only.
+/// Fetches a file in the background, through the proxy of the settings. Main thread only.
 class CHTTPDownloadThread {
 public:
 	CHTTPDownloadThread() = delete;
 
 	/// @param previous the copy in use. With onlyIfNewer, a file from the same address is fetched only when
 	/// it has changed since then.
+	/// @param onEnd runs on the main thread, in every case
 	static void Start(const wxString& url, const CPath& target, const CPath& previous, HttpDownloadKind kind,
-	    bool onlyIfNewer);
+	    bool onlyIfNewer, const std::function<void(HttpResult)>& onEnd);
 	/// Ends all downloads and waits for them.
 	static void StopAll();
 };

@@ -5,12 +5,9 @@
 #include <wx/fileconf.h>
 
 #include "daemon/core/TarvoDaemonApp.h"
-#include "daemon/files/KnownFileList.h"
-#include "daemon/files/TaskEvents.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Exceptions.h"
 #include "libs/platform/Background.h"
-#include "support/EventLoop.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -72,18 +69,6 @@ private:
 	std::unique_ptr<Daemon> m_app;
 };
 
-/// As the hashing of a new file reports it.
-void AddFile(App& app, uint64_t size)
-{
-	const auto hashed = std::make_shared<HashedFile>();
-	hashed->name = CPath("film");
-	hashed->size = size;
-	hashed->modified = 1;
-	hashed->fileHash[0] = 1;
-	CHashingEvent event(TASK_EVT_HASHING, 0, hashed);
-	app->ProcessEvent(event);
-}
-
 uint64_t StoredUploads(const App& app)
 {
 	wxFileConfig unused("", "", "", "", 0);
@@ -91,34 +76,6 @@ uint64_t StoredUploads(const App& app)
 }
 
 } // namespace
-
-TEST(App, AHashedFileIsKnownFromThenOn)
-{
-	App app;
-	AddFile(app, 100);
-	app.End();
-	EXPECT_NE(CKnownFileList(app.dir.File("")).FindKnownFile(CPath("film"), 1, 100), nullptr);
-}
-
-TEST(App, ACrashCostsLittleOfWhatWasHashed)
-{
-	const std::function<void(App&)> manyBytes = [](App& app) { AddFile(app, 300 << 20); };
-	const std::function<void(App&)> lastOfMany = [](App& app) {
-		AddFile(app, 100);
-		wxThreadEvent event(TASK_EVT_HASHING_BATCH_FINISHED);
-		app->ProcessEvent(event);
-	};
-	const std::function<void(App&)> longAgo = [](App& app) {
-		AddFile(app, 100);
-		app->TickAfter(std::chrono::minutes(30));
-	};
-	for (const auto& work : {manyBytes, lastOfMany, longAgo}) {
-		App app;
-		EventLoop loop;
-		work(app);
-		EXPECT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(app.dir.File("known.met")); }));
-	}
-}
 
 TEST(App, StatisticsAreSavedEachMinuteAndAtTheEnd)
 {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "HashTrees.h"
-#include "TaskResults.h"
+#include "TaskResult.h"
 #include "daemon/files/AICHSyncTask.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
@@ -175,16 +175,16 @@ TEST_F(AICHStore, AConversionThatBreaksOffIsDoneAgain)
 	EXPECT_TRUE(store.Contains(small.GetHash()));
 }
 
-TEST_F(AICHStore, ASynchronisationThatWorkedIsToldToTheApplication)
+TEST_F(AICHStore, ASynchronisationTellsWhetherTheStoreIsInOrder)
 {
 	CAICHStore store = Open();
-	const auto isTold = [&] {
-		const TaskResults<wxThreadEvent> results(TASK_EVT_AICH_SYNCHRONISED);
-		CAICHSyncTask(store).Run({});
-		return results.Take().has_value();
+	const auto isInOrder = [&] {
+		TaskResult<bool> result;
+		CAICHSyncTask(store, result.Receiver()).Run({});
+		return result.Take().value();
 	};
 	std::filesystem::create_directory(file); // in the way
-	EXPECT_FALSE(isTold());
+	EXPECT_FALSE(isInOrder());
 	std::filesystem::remove(file);
-	EXPECT_TRUE(isTold());
+	EXPECT_TRUE(isInOrder());
 }

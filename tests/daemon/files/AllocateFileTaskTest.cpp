@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "TaskResults.h"
+#include "TaskResult.h"
 #include "support/FullDisk.h"
 #include "support/TempDir.h"
 
@@ -13,12 +13,10 @@ namespace {
 /// The error number that the task reports.
 int Allocate(const std::string& file, uint64_t size, uint64_t reserve = 0)
 {
-	const TaskResults<CAllocFinishedEvent> results(TASK_EVT_ALLOC_FINISHED);
-	CAllocateFileTask task(CPath(wxString::FromUTF8(file)), size, reserve, 7, true);
+	TaskResult<int> result;
+	CAllocateFileTask task(CPath(wxString::FromUTF8(file)), size, reserve, result.Receiver());
 	task.Run({});
-	const std::optional<CAllocFinishedEvent> event = results.Take();
-	EXPECT_TRUE(event && event->GetFile() == 7 && event->IsPaused());
-	return event->GetResult();
+	return result.Take().value();
 }
 
 } // namespace

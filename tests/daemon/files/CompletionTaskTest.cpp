@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "TaskResults.h"
+#include "TaskResult.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
 #include "support/TempDir.h"
@@ -40,13 +40,12 @@ struct CompletionTask : testing::Test {
 	/// The name under which the file arrives, "" when it doesn't.
 	std::string Complete(const std::string& name, const std::stop_token& stop = {})
 	{
-		const TaskResults<CCompletionEvent> results(TASK_EVT_FILE_COMPLETED);
+		TaskResult<CPath> result;
 		CCompletionTask task(PathOf(temp.File("001.part.met")), PathOf(name), PathOf(incoming.File("gone")),
-		    PathOf(incoming.File("")), 7);
+		    PathOf(incoming.File("")), result.Receiver());
 		task.Run(stop);
-		const std::optional<CCompletionEvent> event = results.Take();
-		EXPECT_TRUE(event && event->GetOwner() == 7);
-		return event->HasError() ? "" : fs::path(event->GetFullPath().GetNative()).filename().string();
+		const CPath path = result.Take().value();
+		return path.IsOk() ? fs::path(path.GetNative()).filename().string() : "";
 	}
 
 	TempDir temp;

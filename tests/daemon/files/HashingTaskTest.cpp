@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "TaskResults.h"
+#include "TaskResult.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/HashingTask.h"
 #include "data/PartSize.h"
@@ -101,14 +101,14 @@ struct HashingTask : testing::Test {
 		return content;
 	}
 
-	/// What the task reports: nothing at all, or the result.
-	std::optional<CHashingEvent> Run(Purpose purpose, uint32_t owner = 0)
+	/// What the task reports, which it does in every case.
+	std::optional<HashedFile> Run(Purpose purpose, const std::stop_token& stop = {})
 	{
-		const TaskResults<CHashingEvent> results(
-		    purpose == Purpose::MissingTree ? TASK_EVT_AICH_HASHING : TASK_EVT_HASHING);
-		CHashingTask task(purpose, CPath(wxString::FromUTF8(dir.File(""))), CPath("file"), store, owner);
-		task.Run({});
-		return results.Take();
+		TaskResult<std::optional<HashedFile>> result;
+		CHashingTask task(
+		    purpose, CPath(wxString::FromUTF8(dir.File(""))), CPath("file"), store, result.Receiver());
+		task.Run(stop);
+		return result.Take().value();
 	}
 
 	TempDir dir;
@@ -130,11 +130,11 @@ TEST_F(HashingTask, FilesOfZerosHaveTheirKnownHashes)
 	         {PARTSIZE, "FC21D9AF828F92A8DF64BEAC3357425D", "5D3N4HQHIUMQ7IU7A5QLPLI6RHSWOR7B"},
 	     }) {
 		MakeZeros(size);
-		const std::optional<CHashingEvent> event = Run(Purpose::SharedFile);
-		ASSERT_TRUE(event);
-		EXPECT_EQ(event->GetResult()->fileHash.Encode(), file);
-		EXPECT_EQ(event->GetResult()->aichRoot->GetString(), aich);
-		EXPECT_TRUE(store.Contains(*event->GetResult()->aichRoot));
+		const std::optional<HashedFile> hashed = Run(Purpose::SharedFile);
+		ASSERT_TRUE(hashed);
+		EXPECT_EQ(hashed->fileHash.Encode(), file);
+		EXPECT_EQ(hashed->aichRoot->GetString(), aich);
+		EXPECT_TRUE(store.Contains(*hashed->aichRoot));
 	}
 }
 
@@ -148,39 +148,33 @@ TEST_F(HashingTask, AgreesWithThePlainRulesForAnySize)
 	}
 	for (const std::size_t size : sizes) {
 		const std::string content = MakeBlocks(size, random);
-		const std::optional<CHashingEvent> event = Run(Purpose::SharedFile);
-		ASSERT_TRUE(event);
-		const HashedFile& file = *event->GetResult();
-		EXPECT_EQ(file.size, size);
-		EXPECT_EQ(AsText(file.fileHash.GetHash(), 16), PlainFileHash(content)) << size;
-		EXPECT_EQ(AsText(file.aichRoot->GetRawHash(), 20), PlainAICHRoot(content)) << size;
-		EXPECT_EQ(file.partHashes.size(), size < PARTSIZE ? 0 : size / PARTSIZE + 1);
+		const std::optional<HashedFile> file = Run(Purpose::SharedFile);
+		ASSERT_TRUE(file);
+		EXPECT_EQ(file->size, size);
+		EXPECT_EQ(AsText(file->fileHash.GetHash(), 16), PlainFileHash(content)) << size;
+		EXPECT_EQ(AsText(file->aichRoot->GetRawHash(), 20), PlainAICHRoot(content)) << size;
+		EXPECT_EQ(file->partHashes.size(), size < PARTSIZE ? 0 : size / PARTSIZE + 1);
 	}
 }
 
 TEST_F(HashingTask, ComputesWhatItsPurposeNeeds)
 {
 	MakeZeros(PARTSIZE + 1);
-	const std::optional<CHashingEvent> incomplete = Run(Purpose::IncompleteDownload, 7);
+	const std::optional<HashedFile> incomplete = Run(Purpose::IncompleteDownload);
 	ASSERT_TRUE(incomplete);
-	EXPECT_EQ(incomplete->GetOwner(), 7U);
-	EXPECT_EQ(incomplete->GetResult()->partHashes.size(), 2U);
-	EXPECT_FALSE(incomplete->GetResult()->aichRoot);
+	EXPECT_EQ(incomplete->partHashes.size(), 2U);
+	EXPECT_FALSE(incomplete->aichRoot);
 
-	const std::optional<CHashingEvent> missing = Run(Purpose::MissingTree, 8);
+	const std::optional<HashedFile> missing = Run(Purpose::MissingTree);
 	ASSERT_TRUE(missing);
-	EXPECT_TRUE(missing->GetResult()->fileHash.IsEmpty());
-	EXPECT_TRUE(store.Contains(*missing->GetResult()->aichRoot));
+	EXPECT_TRUE(missing->fileHash.IsEmpty());
+	EXPECT_TRUE(store.Contains(*missing->aichRoot));
 }
 
-TEST_F(HashingTask, AFailureIsLoggedAndToldToTheOwner)
+TEST_F(HashingTask, AFailureIsLoggedAndReported)
 {
 	const auto failWith = [this](const char* reason) {
 		EXPECT_FALSE(Run(Purpose::SharedFile));
-		const std::optional<CHashingEvent> event = Run(Purpose::Download, 7);
-		ASSERT_TRUE(event);
-		EXPECT_EQ(event->GetOwner(), 7U);
-		EXPECT_EQ(event->GetResult(), nullptr);
 		EXPECT_NE(log.Lines().back().find(reason), std::string::npos) << log.Lines().back();
 	};
 	failWith("failed to open file");
@@ -205,14 +199,11 @@ TEST_F(HashingTask, AFileThatChangesMeanwhileIsSkipped)
 	}
 }
 
-TEST_F(HashingTask, AStopEndsItWithoutAWord)
+TEST_F(HashingTask, AStopEndsItWithoutALogLine)
 {
 	MakeZeros(PARTSIZE);
 	std::stop_source stop;
 	stop.request_stop();
-	const TaskResults<CHashingEvent> results(TASK_EVT_HASHING);
-	CHashingTask task(Purpose::Download, CPath(wxString::FromUTF8(dir.File(""))), CPath("file"), store, 7);
-	task.Run(stop.get_token());
-	EXPECT_FALSE(results.Take());
+	EXPECT_FALSE(Run(Purpose::Download, stop.get_token()));
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 }

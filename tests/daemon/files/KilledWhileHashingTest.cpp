@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "TaskResults.h"
+#include "TaskResult.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/HashingTask.h"
 #include "daemon/files/KnownFile.h"
@@ -36,14 +36,14 @@ public:
 	/// Hashes what isn't known, and saves now and then.
 	void HashFiles(const std::function<void()>& onFile)
 	{
-		const TaskResults<CHashingEvent> results(TASK_EVT_HASHING);
+		TaskResult<std::optional<HashedFile>> result;
 		for (int i = 0; i < FILES; ++i) {
 			if (Find(i) != nullptr) {
 				continue;
 			}
-			CHashingTask task(CHashingTask::Purpose::SharedFile, m_shared, Name(i), m_store);
+			CHashingTask task(CHashingTask::Purpose::SharedFile, m_shared, Name(i), m_store, result.Receiver());
 			task.Run({});
-			m_list.AddKnownFile(std::make_unique<CKnownFile>(*results.Take()->GetResult()), true);
+			m_list.AddKnownFile(std::make_unique<CKnownFile>(**result.Take()), true);
 			if (i % 50 == 0) {
 				m_list.SaveAndWait();
 			}

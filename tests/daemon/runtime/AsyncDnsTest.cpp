@@ -1,52 +1,38 @@
 #include <gtest/gtest.h>
 
-#include "app/InternalEvent.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/AsyncDns.h"
+#include "libs/i2p/I2PAddress.h"
 #include "router/Router.h"
 #include "support/EventLoop.h"
 
 namespace {
 
-/// What comes back from a look-up, with a mark when it is not for the requester.
-class Requester : public wxEvtHandler {
-public:
-	Requester() { Bind(EVT_SERVER_NAME_RESOLVED, &Requester::OnResolved, this); }
-
-	std::string LookUp(EventLoop& loop, const wxString& name)
-	{
-		m_answer = "none";
-		CAsyncDNS::LookUp(name, DnsRequest::Server, *this, this);
-		EXPECT_TRUE(loop.RunUntil([this] { return m_answer != "none"; })) << name;
-		return m_answer;
-	}
-
-private:
-	void OnResolved(CVarkInternalEvent& event)
-	{
-		m_answer = (event.m_data == this ? "" : "stranger: ") + event.m_text.utf8_string();
-	}
-
-	std::string m_answer;
-};
+/// The destination, or "" when the answer is not valid.
+std::string LookUp(EventLoop& loop, const wxString& name)
+{
+	std::optional<CI2PAddress> answer;
+	CAsyncDNS::LookUp(name, [&](const CI2PAddress& destination) { answer = destination; });
+	EXPECT_TRUE(loop.RunUntil([&] { return answer.has_value(); })) << name;
+	return answer ? answer->GetDestinationText() : "none";
+}
 
 } // namespace
 
 TEST(AsyncDns, NamesAreLookedUpAtTheRouterAlone)
 {
-	const std::string destination(516, 'A');
+	const std::string destination = "BBBB" + std::string(512, 'A');
 	Router router;
 	router.AddName("server.i2p", destination);
 	CPreferences::I2PServerInternal = true;
 	CPreferences::I2PSamTcpPort = router.GetPort();
 	EventLoop loop;
-	Requester requester;
 
-	EXPECT_EQ(requester.LookUp(loop, "server.i2p"), destination);
-	EXPECT_EQ(requester.LookUp(loop, "localhost"), "");
-	EXPECT_EQ(requester.LookUp(loop, "two words"), "");
+	EXPECT_EQ(LookUp(loop, "server.i2p"), destination);
+	EXPECT_EQ(LookUp(loop, "localhost"), "");
+	EXPECT_EQ(LookUp(loop, "two words"), "");
 	CPreferences::I2PSamTcpPort = 1;
-	EXPECT_EQ(requester.LookUp(loop, "server.i2p"), "");
+	EXPECT_EQ(LookUp(loop, "server.i2p"), "");
 }
 
 TEST(AsyncDns, StopAllDoesNotWaitForASilentRouter)
@@ -56,7 +42,6 @@ TEST(AsyncDns, StopAllDoesNotWaitForASilentRouter)
 	CPreferences::I2PServerInternal = true;
 	CPreferences::I2PSamTcpPort = router.GetPort();
 	EventLoop loop;
-	Requester requester;
-	CAsyncDNS::LookUp("server.i2p", DnsRequest::Source, requester);
+	CAsyncDNS::LookUp("server.i2p", [](const CI2PAddress&) {});
 	CAsyncDNS::StopAll();
 }

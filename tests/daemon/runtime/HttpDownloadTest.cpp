@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
-#include <wx/app.h>
 
-#include "app/InternalEvent.h"
 #include "daemon/prefs/Settings.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "support/CapturedLog.h"
@@ -17,18 +15,6 @@ void UseProxy(const HttpServer& server)
 	CPreferences::I2PProxyPort = server.GetPort();
 }
 
-/// Kind and result of every download that has ended.
-class Results : public std::vector<std::pair<int, int>> {
-public:
-	Results() { wxTheApp->Bind(EVT_HTTP_DOWNLOAD_FINISHED, &Results::Add, this); }
-	~Results() { wxTheApp->Unbind(EVT_HTTP_DOWNLOAD_FINISHED, &Results::Add, this); }
-	Results(const Results&) = delete;
-	Results& operator=(const Results&) = delete;
-
-private:
-	void Add(CVarkInternalEvent& event) { emplace_back(event.m_extra, event.m_number); }
-};
-
 } // namespace
 
 TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
@@ -40,10 +26,11 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	HttpServer server{{"http://a.i2p/list", {"HTTP/1.0 200 OK\r\n\r\ncontent"}}};
 	const Settings settings;
 	UseProxy(server);
-	Results results;
+	std::vector<HttpResult> results;
 	const auto download = [&](const wxString& url) {
-		CHTTPDownloadThread::Start(url, file, file, HttpDownloadKind::IPFilter, true);
 		const std::size_t before = results.size();
+		CHTTPDownloadThread::Start(url, file, file, HttpDownloadKind::IPFilter, true,
+		    [&](HttpResult result) { results.push_back(result); });
 		EXPECT_TRUE(loop.RunUntil([&] { return results.size() > before; }));
 	};
 
@@ -55,8 +42,8 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	download("http://a.i2p/LIST");
 	download("http://a.i2p/LIST"); // the file is still that of the other address
 	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
-	EXPECT_THAT(
-	    results, testing::ElementsAre(std::pair(1, 0), std::pair(1, 0), std::pair(1, -1), std::pair(1, -1)));
+	EXPECT_THAT(results, testing::ElementsAre(HttpResult::Downloaded, HttpResult::Downloaded,
+	                         HttpResult::Failed, HttpResult::Failed));
 	CHTTPDownloadThread::StopAll();
 }
 
@@ -70,7 +57,7 @@ TEST(HttpDownload, StopAllEndsThemAll)
 	const Settings settings;
 	UseProxy(server);
 	for (int i = 0; i < 3; ++i) {
-		CHTTPDownloadThread::Start("http://a.i2p/", file, file, HttpDownloadKind::NodesFile, false);
+		CHTTPDownloadThread::Start("http://a.i2p/", file, file, HttpDownloadKind::NodesFile, false, [](HttpResult) {});
 	}
 	CHTTPDownloadThread::StopAll();
 	EXPECT_TRUE(std::filesystem::is_empty(dir.Path()));

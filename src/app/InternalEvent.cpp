@@ -1,6 +1,0 @@
-#include "app/InternalEvent.h"
-
-wxDEFINE_EVENT(EVT_HTTP_DOWNLOAD_FINISHED, CVarkInternalEvent);
-wxDEFINE_EVENT(EVT_UDP_NAME_RESOLVED, CVarkInternalEvent);
-wxDEFINE_EVENT(EVT_SOURCE_NAME_RESOLVED, CVarkInternalEvent);
-wxDEFINE_EVENT(EVT_SERVER_NAME_RESOLVED, CVarkInternalEvent);
