@@ -169,5 +169,5 @@ uint32_t CPacket::SizeFromHeader(std::span<const uint8_t, HEADER_SIZE> header)
 
 uint32_t CPacket::GetMaxUDPDataSize()
 {
-	return MAX_DATAGRAM_RECEIVED - UDP_HEADER_SIZE;
+	return MAX_DATAGRAM_SENT - UDP_HEADER_SIZE - MAX_UDP_CRYPT_HEADER;
 }

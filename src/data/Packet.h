@@ -13,6 +13,8 @@ class CPacket {
 public:
 	static constexpr std::size_t HEADER_SIZE = 6;     ///< on a stream
 	static constexpr std::size_t UDP_HEADER_SIZE = 2; ///< in a datagram
+	/// How much longer a datagram may become when it is hidden.
+	static constexpr std::size_t MAX_UDP_CRYPT_HEADER = 16;
 
 	/// A payload of zero bytes, to be filled in place.
 	CPacket(uint8_t opcode, uint32_t size, uint8_t protocol, bool fromPartFile = false);
@@ -54,7 +56,7 @@ public:
 
 	/// The payload length that a received stream header announces; 0 when it makes no sense.
 	[[nodiscard]] static uint32_t SizeFromHeader(std::span<const uint8_t, HEADER_SIZE> header);
-	/// The largest payload of a datagram.
+	/// The largest payload of a datagram that arrives, hidden or not.
 	[[nodiscard]] static uint32_t GetMaxUDPDataSize();
 
 private:

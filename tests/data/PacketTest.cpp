@@ -57,7 +57,7 @@ TEST(Packet, HasAHeaderForStreamsAndOneForDatagrams)
 	EXPECT_EQ(HexOf(Received(packet).GetPacket()), "02 04 00 00 00 01 AA BB CC");
 	EXPECT_EQ(HexOf(packet.DetachPacket()), "02 04 00 00 00 01 AA BB CC");
 	EXPECT_EQ(packet.GetPacketSize(), 0U);
-	EXPECT_EQ(CPacket::GetMaxUDPDataSize(), 10238U);
+	EXPECT_EQ(CPacket::GetMaxUDPDataSize(), 7582U);
 }
 
 TEST(Packet, ASplitPartIsSentAsItIs)

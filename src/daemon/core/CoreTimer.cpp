@@ -5,6 +5,7 @@
 #include "app/TickClock.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/statistics/Statistics.h"
@@ -22,7 +23,8 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	m_network->throttler->SetLimit(CPreferences::MaxUpload * 1'024U);
 	statistics->CalculateRates();
 	const auto due = m_schedule.Tick(now, std::chrono::seconds(CPreferences::OnlineSignatureUpdate));
-	if (due.historySample) {
+	if (due.historySample) { // once a second
+		m_network->bans->Process();
 		statistics->RecordHistory();
 	}
 	if (due.statisticsFile) {

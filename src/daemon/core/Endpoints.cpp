@@ -107,8 +107,7 @@ void CtarvoApp::ReconnectI2P()
 
 void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 {
-	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetSocket() == m_network->endpoints.clientudp.get() &&
-	    !IsShuttingDown()) {
+	if (event.GetSocketEvent() == wxSOCKET_LOST && !IsShuttingDown()) {
 		AddLogLine(LogCategory::General, "UDP socket lost. Restarting network.", LOG_CRITICAL);
 		m_network->connection->Reopen();
 	}

@@ -13,6 +13,7 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
@@ -52,8 +53,10 @@ bool CtarvoApp::OnInit()
 	                                                        .listenSocketId = ID_LISTEN_SOCKET,
 	                                                        .udpSocketId = ID_CLIENT_UDP,
 	                                                        .onReady = [this] { OnI2PReady(); }});
+	m_network->own.userHash = CPreferences::UserHash;
 	aichstore = std::make_unique<CAICHStore>(m_configDir);
 	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
+	m_network->ipfilter->Start(m_configDir);
 	wxString message;
 	if (!InitNetwork(message)) {
 		AddLogLine("\n" + message, LOG_CONSOLE);

@@ -29,8 +29,8 @@ CRemoteCore::I2PState CtarvoApp::GetI2PState() const
 	state.connecting = endpoints.m_networkConnecting;
 	state.ready = endpoints.m_networkReady;
 	if (state.ready) {
-		state.tcpDest = endpoints.listensocket->GetLocal();
-		state.udpDest = endpoints.clientudp->GetLocal();
+		state.tcpDest = m_network->own.streamDest;
+		state.udpDest = m_network->own.datagramDest;
 	}
 	return state;
 }

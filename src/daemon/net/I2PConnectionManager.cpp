@@ -4,7 +4,9 @@
 
 #include <wx/intl.h>
 
+#include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/I2PLogger.h"
+#include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
@@ -52,8 +54,9 @@ void KeepKey(wxString& stored, const wxString& key)
 } // namespace
 
 I2PConnectionManager::I2PConnectionManager(
-    I2PEndpoints& endpoints, I2PEndpointUser user, std::chrono::milliseconds retryDelay)
-    : m_endpoints(endpoints), m_user(std::move(user)), m_retryDelay(retryDelay), m_timer(this, TIMER_ID)
+    Network& network, I2PEndpointUser user, std::chrono::milliseconds retryDelay)
+    : m_own(network.own), m_endpoints(network.endpoints), m_datagrams(*network.clientudp),
+      m_user(std::move(user)), m_retryDelay(retryDelay), m_timer(this, TIMER_ID)
 {
 	InstallI2PLoggers();
 	Bind(EVT_VARK_TIMER, [this](CTimerEvent&) { OnTimer(); });
@@ -146,10 +149,8 @@ void I2PConnectionManager::OpenUDP()
 	AddLogLine(LogCategory::General, _("Opening port for UDP communications (kademlia distributed index)"));
 	UseSessionOptions(CPreferences::GetI2PUdpSessionProperties());
 	m_stage = Stage::OpeningUDP;
-	m_endpoints.clientudp = MakeSocket<wxI2PDatagramSocket>(CPreferences::udpPrivKey);
-	m_endpoints.clientudp->SetEventHandler(*this, DATAGRAM_SOCKET_ID);
-	m_endpoints.clientudp->SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
-	m_endpoints.clientudp->Notify(true);
+	m_datagrams.SetEventHandler(*this, DATAGRAM_SOCKET_ID);
+	m_datagrams.Open(CPreferences::udpPrivKey);
 	StartTimer();
 }
 
@@ -189,7 +190,8 @@ void I2PConnectionManager::CloseAll()
 	m_stage = Stage::Closed;
 	m_endpoints.m_networkReady = false;
 	m_endpoints.m_networkConnecting = false;
-	m_endpoints.clientudp.reset();
+	m_own.streamDest = m_own.datagramDest = CI2PAddress::null;
+	m_datagrams.Close();
 	m_endpoints.listensocket.reset();
 }
 
@@ -214,7 +216,7 @@ void I2PConnectionManager::OnTimer()
 	}
 	const wxI2PSessionSocket* opening = nullptr;
 	if (m_stage == Stage::OpeningUDP) {
-		opening = m_endpoints.clientudp.get();
+		opening = m_datagrams.GetSocket();
 	} else if (m_stage == Stage::OpeningTCP) {
 		opening = m_endpoints.listensocket.get();
 	}
@@ -232,17 +234,13 @@ void I2PConnectionManager::OnTimer()
 
 void I2PConnectionManager::OnDatagramSocketEvent(CI2PSocketEvent& event)
 {
-	if (m_stage == Stage::Ended || event.GetSocket() != m_endpoints.clientudp.get()) {
+	if (m_stage == Stage::Ended) {
 		return;
 	}
 	if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
 		OnUDPReady();
-	} else if (event.GetSocketEvent() == wxSOCKET_LOST) {
-		OnUDPLost(event.GetErrorText());
 	} else {
-		AddLogLine(LogCategory::General, _("Discarding received datagram : UDP socket not connected"));
-		CI2PAddress sender;
-		m_endpoints.clientudp->RecvFrom(sender, nullptr, 0);
+		OnUDPLost(event.GetErrorText());
 	}
 }
 
@@ -261,10 +259,10 @@ void I2PConnectionManager::OnListenSocketEvent(CI2PSocketEvent& event)
 void I2PConnectionManager::OnUDPReady()
 {
 	StopTimer();
-	const wxI2PDatagramSocket& socket = *m_endpoints.clientudp;
-	AddLogLine(LogCategory::General, CFormat(_("*** Server socket (UDP) listening on %s : %s\n")) %
-	                                     socket.GetLocal().GetText() % socket.GetLocal().GetHashCodeText());
-	KeepKey(CPreferences::udpPrivKey, socket.GetPrivKey());
+	const CI2PAddress own = m_datagrams.GetLocal();
+	AddLogLine(LogCategory::General,
+	    CFormat(_("*** Server socket (UDP) listening on %s : %s\n")) % own.GetText() % own.GetHashCodeText());
+	KeepKey(CPreferences::udpPrivKey, m_datagrams.GetPrivKeyText());
 	OpenTCP();
 }
 
@@ -303,9 +301,8 @@ void I2PConnectionManager::OnTCPLost(const wxString& reason)
 void I2PConnectionManager::OnConnected()
 {
 	wxI2PSocketServer& streams = *m_endpoints.listensocket;
-	wxI2PDatagramSocket& datagrams = *m_endpoints.clientudp;
-	if (!datagrams.IsOk()) {
-		OnUDPLost(datagrams.GetErrorText());
+	if (!m_datagrams.Ok()) {
+		OnUDPLost(m_datagrams.GetSocket()->GetErrorText());
 		return;
 	}
 	if (!streams.IsOk()) {
@@ -315,13 +312,14 @@ void I2PConnectionManager::OnConnected()
 	AddLogLine(_("Connection to the underlying I2P network successful"), LOG_CRITICAL);
 	m_stage = Stage::Ready;
 	m_readySince = std::chrono::steady_clock::now();
+	m_own.streamDest = streams.GetLocal();
+	m_own.datagramDest = m_datagrams.GetLocal();
 	m_endpoints.m_networkReady = true;
 	m_endpoints.m_networkConnecting = false;
 	if (m_user.handler != nullptr) {
 		streams.SetEventHandler(*m_user.handler, m_user.listenSocketId);
 		streams.SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
-		datagrams.SetEventHandler(*m_user.handler, m_user.udpSocketId);
-		datagrams.SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_OUTPUT_FLAG | wxSOCKET_LOST_FLAG);
+		m_datagrams.SetEventHandler(*m_user.handler, m_user.udpSocketId);
 	}
 	if (m_user.onReady) {
 		m_user.onReady();

@@ -8,16 +8,18 @@
 #include "app/VarkThread.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/Timer.h"
-#include "libs/i2p/I2PDatagramSocket.h"
 #include "libs/i2p/I2PSocketServer.h"
 #include "libs/i2p/SocketPointer.h"
 
 class CI2PSocketEvent;
+class CVarkUDPSocket;
+struct Network;
+struct OwnNode;
 
-/// The daemon's two places in the I2P network. The application holds them; the connection manager fills them.
+/// Where the streams of peers arrive, and how our two places in the I2P network are. The connection manager
+/// fills it.
 struct I2PEndpoints {
-	SocketPointer<wxI2PSocketServer> listensocket; ///< streams of peers; null while closed
-	SocketPointer<wxI2PDatagramSocket> clientudp;  ///< datagrams; null while closed
+	SocketPointer<wxI2PSocketServer> listensocket; ///< null while closed
 	bool m_networkReady = false;                   ///< both are up
 	bool m_networkConnecting = false;              ///< they are being opened, or will be again
 };
@@ -38,9 +40,9 @@ class I2PConnectionManager : public wxEvtHandler {
 public:
 	static constexpr std::chrono::milliseconds RETRY_DELAY = std::chrono::seconds(60);
 
-	/// Both outlive the manager. The delay is also the time that an endpoint has to answer.
+	/// The delay is also the time that an endpoint has to answer.
 	I2PConnectionManager(
-	    I2PEndpoints& endpoints, I2PEndpointUser user, std::chrono::milliseconds retryDelay = RETRY_DELAY);
+	    Network& network, I2PEndpointUser user, std::chrono::milliseconds retryDelay = RETRY_DELAY);
 
 	/// Does nothing while the endpoints are up or being opened.
 	void Connect();
@@ -75,7 +77,9 @@ private:
 	void OnTCPLost(const wxString& reason);
 	void OnConnected();
 
+	OwnNode& m_own;
 	I2PEndpoints& m_endpoints;
+	CVarkUDPSocket& m_datagrams;
 	I2PEndpointUser m_user;
 	std::chrono::milliseconds m_retryDelay;
 	CTimer m_timer;

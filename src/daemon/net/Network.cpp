@@ -2,11 +2,21 @@
 
 #include <utility>
 
+#include "daemon/net/BanList.h"
+#include "daemon/net/ClientUDPSocket.h"
+#include "daemon/net/IPFilter.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 
 Network::Network(CStatistics& counters, I2PEndpointUser user)
     : statistics(counters), throttler(std::make_unique<UploadBandwidthThrottler>()),
-      connection(std::make_unique<I2PConnectionManager>(endpoints, std::move(user)))
+      bans(std::make_unique<CBanList>(counters)), ipfilter(std::make_unique<CIPFilter>(counters,
+                                                      [this] {
+	                                                      if (onFilterLoaded) {
+		                                                      onFilterLoaded();
+	                                                      }
+                                                      })),
+      clientudp(std::make_unique<CClientUDPSocket>(*this)),
+      connection(std::make_unique<I2PConnectionManager>(*this, std::move(user)))
 {
 }
 

@@ -6,6 +6,9 @@
 #include "daemon/net/I2PConnectionManager.h"
 #include "daemon/net/OwnNode.h"
 
+class CBanList;
+class CClientUDPSocket;
+class CIPFilter;
 class CStatistics;
 class UploadBandwidthThrottler;
 
@@ -21,8 +24,13 @@ struct Network {
 	OwnNode own;
 	std::unique_ptr<UploadBandwidthThrottler> throttler; ///< makes all sockets send, once it is started
 	I2PEndpoints endpoints;
+	std::unique_ptr<CBanList> bans;
+	std::unique_ptr<CIPFilter> ipfilter;
+	std::unique_ptr<CClientUDPSocket> clientudp; ///< hands datagrams on by their protocol
 	std::unique_ptr<I2PConnectionManager> connection;
 
+	/// The filter is ready, at the start and after each change: who is blocked now has to go.
+	std::function<void()> onFilterLoaded;
 	/// Servers or Kad have come or gone: the user wants to know.
 	std::function<void()> onStateChanged;
 };

@@ -6,9 +6,9 @@
 #include "data/Packet.h"
 #include "libs/i2p/I2PAddress.h"
 
-/// How a datagram is hidden. Settled when it is queued, so that the sending thread asks nobody.
+/// How a datagram is hidden: not at all without a target or a receiver key.
 struct DatagramKey {
-	CMD4Hash target;          ///< user hash or Kad id of the receiver; empty for a plain datagram
+	CMD4Hash target;          ///< user hash of the receiver, or CryptValueOf his Kad id; empty for none
 	bool isKad = false;       ///< it goes to the receiver's Kad node
 	uint32_t receiverKey = 0; ///< that the receiver's node once gave us; 0 for none
 };

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/net/I2PConnectionManager.h"
-#include "daemon/prefs/Settings.h"
+#include "daemon/net/Node.h"
 #include "libs/i2p/I2PNetwork.h"
 #include "support/CapturedLog.h"
 
@@ -14,7 +14,7 @@ namespace {
 /// The part of a daemon that uses its two endpoints.
 struct Daemon {
 	explicit Daemon(uint16_t routerPort, std::chrono::milliseconds retryDelay)
-	    : manager(endpoints, {.handler = &user, .onReady = [this] { ++timesReady; }}, retryDelay)
+	    : manager(node.network, {.handler = &user, .onReady = [this] { ++timesReady; }}, retryDelay)
 	{
 		CPreferences::I2PServerInternal = false;
 		CPreferences::I2PServerIP = "127.0.0.1";
@@ -30,7 +30,9 @@ struct Daemon {
 	CapturedLog log;
 	EventLoop loop;
 	SocketUser user;
-	I2PEndpoints endpoints;
+	Node node{settings};
+	I2PEndpoints& endpoints = node.network.endpoints;
+	CClientUDPSocket& datagrams = *node.network.clientudp;
 	int timesReady = 0;
 	I2PConnectionManager manager;
 };
@@ -48,8 +50,9 @@ TEST(I2PConnectionManager, BringsBothEndpointsBackUnderTheSameDestinations)
 	Daemon daemon(router.GetPort(), 10s);
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.RunUntilReady());
-	const CI2PAddress streams = daemon.endpoints.listensocket->GetLocal();
-	const CI2PAddress datagrams = daemon.endpoints.clientudp->GetLocal();
+	const OwnNode& own = daemon.node.network.own;
+	const CI2PAddress streams = own.streamDest;
+	const CI2PAddress datagrams = own.datagramDest;
 	EXPECT_NE(streams, datagrams);
 	EXPECT_EQ(Count(router.TakeCommands(), "DEST GENERATE"), 2);
 
@@ -62,10 +65,11 @@ TEST(I2PConnectionManager, BringsBothEndpointsBackUnderTheSameDestinations)
 		CPreferences::I2PSamTcpPort = router.GetPort();
 		daemon.manager.Disconnect();
 		EXPECT_FALSE(daemon.endpoints.m_networkReady);
+		EXPECT_FALSE(own.IsOurs(streams));
 		daemon.manager.Connect();
 		ASSERT_TRUE(daemon.RunUntilReady());
-		EXPECT_EQ(daemon.endpoints.listensocket->GetLocal(), streams);
-		EXPECT_EQ(daemon.endpoints.clientudp->GetLocal(), datagrams);
+		EXPECT_EQ(own.streamDest, streams);
+		EXPECT_EQ(own.datagramDest, datagrams);
 	}
 	EXPECT_EQ(Count(router.TakeCommands(), "DEST GENERATE"), 0);
 	EXPECT_EQ(daemon.timesReady, 3);
@@ -118,7 +122,7 @@ TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
 	}));
 	CPreferences::I2PServerIP = "localhost";
 	daemon.manager.Connect();
-	EXPECT_FALSE(daemon.endpoints.clientudp) << "the answer comes as an event";
+	EXPECT_FALSE(daemon.datagrams.GetSocket()) << "the answer comes as an event";
 	ASSERT_TRUE(daemon.RunUntilReady());
 }
 
@@ -142,7 +146,7 @@ TEST(I2PConnectionManager, LosesNoEndpointWhileItOpensTheOther)
 	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.endpoints.listensocket != nullptr; }));
 	router.DropSession(router.GetSessions().at(0).id);
 	ASSERT_TRUE(daemon.RunUntilReady());
-	EXPECT_TRUE(daemon.endpoints.clientudp->IsOk());
+	EXPECT_TRUE(daemon.datagrams.Ok());
 	EXPECT_TRUE(daemon.log.Contains("UDP server has lost its connection to I2P network"));
 }
 
@@ -169,7 +173,7 @@ TEST(I2PConnectionManager, GivesARouterOnThisMachineADelayToStart)
 	daemon.manager.Connect();
 	EXPECT_TRUE(daemon.log.Contains("Next connection try in 60 seconds"));
 	EXPECT_TRUE(daemon.endpoints.m_networkConnecting);
-	EXPECT_FALSE(daemon.endpoints.clientudp);
+	EXPECT_FALSE(daemon.datagrams.GetSocket());
 	daemon.manager.Connect(); // the user is in a hurry
 	ASSERT_TRUE(daemon.RunUntilReady());
 }

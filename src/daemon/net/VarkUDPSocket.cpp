@@ -1,0 +1,168 @@
+#include "daemon/net/VarkUDPSocket.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <utility>
+
+#include "daemon/net/BanList.h"
+#include "daemon/net/DatagramObfuscation.h"
+#include "daemon/net/Network.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/statistics/Statistics.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/i2p/DatagramSize.h"
+#include "libs/i2p/I2PSocketEvent.h"
+#include "libs/platform/Clock.h"
+
+CVarkUDPSocket::CVarkUDPSocket(Network& network, wxString name)
+    : m_network(network), m_name(std::move(name)), m_received(MAX_DATAGRAM_RECEIVED)
+{
+	Bind(wxEVT_I2P_SOCKET, &CVarkUDPSocket::OnSocketEvent, this);
+}
+
+CVarkUDPSocket::~CVarkUDPSocket()
+{
+	m_network.throttler->RemoveFromAllQueues(*this);
+}
+
+void CVarkUDPSocket::Open(const wxString& privateKey)
+{
+	m_privKey = privateKey;
+	Reopen();
+}
+
+void CVarkUDPSocket::Reopen()
+{
+	Close();
+	auto socket = MakeSocket<wxI2PDatagramSocket>(m_privKey);
+	socket->SetEventHandler(*this);
+	socket->SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
+	socket->Notify(true);
+	const std::scoped_lock lock(m_mutex);
+	m_socket = std::move(socket);
+}
+
+void CVarkUDPSocket::Close()
+{
+	if (m_socket != nullptr) {
+		LOG_DEBUG(LogCategory::VarkUDPSocket, "Shutting down " + m_name);
+		const std::scoped_lock lock(m_mutex);
+		m_socket.reset();
+	}
+}
+
+void CVarkUDPSocket::SetEventHandler(wxEvtHandler& handler, int id)
+{
+	m_handler = &handler;
+	m_eventId = id;
+}
+
+bool CVarkUDPSocket::Ok() const
+{
+	return m_socket != nullptr && m_socket->IsOk();
+}
+
+CI2PAddress CVarkUDPSocket::GetLocal() const
+{
+	return m_socket != nullptr ? m_socket->GetLocal() : CI2PAddress::null;
+}
+
+void CVarkUDPSocket::OnSocketEvent(CI2PSocketEvent& event)
+{
+	if (event.GetSocket() != m_socket.get()) {
+		return; // it is closed meanwhile
+	}
+	if (event.GetSocketEvent() == wxSOCKET_INPUT) {
+		OnReceive();
+		return;
+	}
+	if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
+		m_privKey = m_socket->GetPrivKey();
+	}
+	if (m_handler != nullptr) {
+		CI2PSocketEvent forwarded(event);
+		forwarded.SetId(m_eventId);
+		m_handler->ProcessEvent(forwarded);
+	}
+}
+
+void CVarkUDPSocket::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramKey& key)
+{
+	const std::span<const uint8_t> payload = packet.GetPayload();
+	if (payload.size() > CPacket::GetMaxUDPDataSize()) {
+		AddLogLine(LogCategory::VarkUDPSocket,
+		    CFormat("Not sending packet. Reason: too large (%ub, max: %ub)") % payload.size() %
+		        CPacket::GetMaxUDPDataSize(),
+		    LOG_CRITICAL);
+		return;
+	}
+	if (!to.IsValid() || !Ok()) {
+		LOG_DEBUG(
+		    LogCategory::VarkUDPSocket, CFormat("%s: Packet discarded (socket not Ok) from %x (size=%db)") %
+		                                    m_name % to.hashCode() % payload.size());
+		return;
+	}
+	LOG_DEBUG(LogCategory::VarkUDPSocket, CFormat("%s: Packet queued to %x (size=%db, hash=%x)") % m_name %
+	                                          to.hashCode() % payload.size() %
+	                                          std::accumulate(payload.begin(), payload.end(), uint16_t{0}));
+	const std::array<uint8_t, CPacket::UDP_HEADER_SIZE> header = packet.GetUDPHeader();
+	std::vector<uint8_t> datagram(header.begin(), header.end());
+	datagram.insert(datagram.end(), payload.begin(), payload.end());
+	const std::size_t plainSize = datagram.size();
+	datagram = EncryptSendClient(std::move(datagram), key, GetLocal().hashCode(),
+	    key.isKad ? GetUDPVerifyKey(to.hashCode(), CPreferences::CryptoKadUDPKey) : 0);
+	m_network.statistics.AddUpCryptOverhead(static_cast<uint32_t>(datagram.size() - plainSize));
+	{
+		const std::scoped_lock lock(m_mutex);
+		m_queue.push_back({std::move(datagram), to, platform::MonotonicNow()});
+	}
+	m_network.throttler->QueueControlSocket(*this);
+}
+
+SendResult CVarkUDPSocket::SendControlData(
+    uint32_t maxBytes, uint32_t /*minFragSize*/, std::chrono::milliseconds now)
+{
+	SendResult result;
+	const std::scoped_lock lock(m_mutex);
+	while (!m_queue.empty() && result.controlBytes < maxBytes) {
+		const QueuedDatagram datagram = std::move(m_queue.front());
+		m_queue.pop_front();
+		if (now - datagram.queuedAt >= QUEUE_TIMEOUT || m_socket == nullptr || !m_socket->IsOk()) {
+			continue;
+		}
+		const auto size = static_cast<uint32_t>(datagram.bytes.size());
+		m_socket->SendTo(datagram.to, datagram.bytes.data(), size);
+		result.controlBytes += size;
+		LOG_DEBUG(LogCategory::VarkUDPSocket,
+		    CFormat("%s: Packet sent (%s): %ub") % m_name % datagram.to.GetHashCodeText() % size);
+	}
+	result.hasMoreControl = !m_queue.empty();
+	return result;
+}
+
+void CVarkUDPSocket::OnReceive()
+{
+	CI2PAddress sender;
+	std::size_t size = 0;
+	{
+		const std::scoped_lock lock(m_mutex); // a datagram that is sent meanwhile would change the count
+		m_socket->RecvFrom(sender, m_received.data(), static_cast<uint32_t>(m_received.size()));
+		size = std::min<std::size_t>(m_socket->LastCount(), m_received.size());
+	}
+	if (size < CPacket::UDP_HEADER_SIZE) {
+		LOG_DEBUG(LogCategory::VarkUDPSocket, m_name + ": Invalid Packet received");
+	} else if (!sender.IsValid()) {
+		AddLogLine(CFormat("Unknown dest receiving on UDP packet! Ignoring: '%s'") % sender.GetHashCodeText(),
+		    LOG_CONSOLE);
+	} else if (m_network.bans->IsBannedClient(sender.hashCode())) {
+		LOG_DEBUG(LogCategory::VarkUDPSocket,
+		    m_name + ": Dropped packet from banned dest " + sender.GetHashCodeText());
+	} else {
+		LOG_DEBUG(LogCategory::VarkUDPSocket,
+		    CFormat("%s: Packet received (%s): %ub") % m_name % sender.GetHashCodeText() % size);
+		OnPacketReceived(sender, std::span(m_received).first(size));
+	}
+}
