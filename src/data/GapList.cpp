@@ -121,7 +121,7 @@ bool CGapList::ArgCheck(uint64_t start, uint64_t& end) const
 	return true;
 }
 
-CGapList::Gap CGapList::RangeOf(unsigned part) const
+ByteRange CGapList::RangeOf(unsigned part) const
 {
 	const uint64_t start = part * PARTSIZE;
 	return {start, std::min(start + PARTSIZE, m_fileSize) - 1};

@@ -4,13 +4,19 @@
 #include <set>
 #include <vector>
 
-/// The bytes that a download still lacks. Ranges are inclusive; gaps neither overlap nor touch.
+/// Some bytes of a file, the last one included.
+struct ByteRange {
+	uint64_t start = 0;
+	uint64_t end = 0;
+
+	[[nodiscard]] uint64_t GetLength() const { return end - start + 1; }
+	[[nodiscard]] bool operator==(const ByteRange&) const = default;
+};
+
+/// The bytes that a download still lacks. Gaps neither overlap nor touch.
 class CGapList {
 public:
-	struct Gap {
-		uint64_t start;
-		uint64_t end;
-	};
+	using Gap = ByteRange;
 
 	/// Forgets everything. A download starts with all bytes missing. Throws CInvalidParamsEx above
 	/// MAX_FILE_SIZE.
@@ -29,6 +35,12 @@ public:
 	[[nodiscard]] uint64_t GetGapSize() const;
 	[[nodiscard]] uint32_t GetGapSize(unsigned part) const;
 
+	/// The part's place in the file.
+	[[nodiscard]] ByteRange RangeOf(unsigned part) const;
+	[[nodiscard]] unsigned GetPartCount() const { return static_cast<unsigned>(m_partStatus.size()); }
+
+	/// The first gap that ends at the position or behind it.
+	[[nodiscard]] auto From(uint64_t position) const { return m_gaps.lower_bound(position); }
 	/// The gaps in ascending order.
 	[[nodiscard]] auto begin() const { return m_gaps.begin(); }
 	[[nodiscard]] auto end() const { return m_gaps.end(); }
@@ -44,7 +56,6 @@ private:
 	enum class PartStatus : uint8_t { Complete, Incomplete, Unknown };
 
 	[[nodiscard]] bool ArgCheck(uint64_t start, uint64_t& end) const;
-	[[nodiscard]] Gap RangeOf(unsigned part) const;
 	void Touch(uint64_t start, uint64_t end, PartStatus status);
 
 	std::set<Gap, ByEnd> m_gaps;

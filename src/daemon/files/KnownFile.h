@@ -12,6 +12,7 @@
 
 class BitVector;
 struct HashedFile;
+struct PartMet;
 
 /// A file whose content was hashed here: one that is shared, or was downloaded once. Main thread only.
 /// Times are seconds since 1970.
@@ -51,8 +52,8 @@ public:
 	/// 32 Base32 characters, or nothing without a usable hash set.
 	[[nodiscard]] wxString GetAICHMasterHash() const;
 
-	// The record in known.met; the halves of it are also those of a download's own file. All throw what the
-	// stream throws, and CInvalidPacket for a tag that makes no sense.
+	// The record in known.met. All throw what the stream throws, and CInvalidPacket for a tag that makes no
+	// sense.
 	void WriteToFile(CFileDataIO& file) const;
 	void WriteHashSet(CFileDataIO& file) const;
 	/// @param extra come before the file's own tags
@@ -62,6 +63,10 @@ public:
 	/// @param check take only the hashes of this very file; otherwise it gets the file hash that it reads
 	[[nodiscard]] bool LoadHashSetFromFile(CFileDataIO& file, bool check);
 	void LoadTagsFromFile(CFileDataIO& file);
+	// What the record of a download has in common with that of a known file: all but what CPartData stores,
+	// and what only a download has.
+	void StoreIn(PartMet& met) const;
+	void TakeFrom(const PartMet& met);
 	/// Goes on where the record of the same content under another name or date ends.
 	void TakeOverFrom(const CKnownFile& older);
 

@@ -2,6 +2,7 @@
 
 #include "daemon/files/FileHashing.h"
 #include "daemon/files/KnownFile.h"
+#include "daemon/files/PartMet.h"
 #include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
@@ -172,4 +173,37 @@ void CKnownFile::SetStoredPriority(uint8_t priority)
 	} else {
 		m_upPriority = priority <= PRIORITY_RELEASE ? static_cast<FilePriority>(priority) : PRIORITY_NORMAL;
 	}
+}
+
+void CKnownFile::StoreIn(PartMet& met) const
+{
+	met.fileHash = GetFileHash();
+	met.partHashes = m_hashlist;
+	met.name = GetFileName().GetPrintable();
+	met.upPriority = PartMet::Priority{m_upPriority, m_autoUpPriority};
+	met.uploads = m_stats.GetAllTime();
+	met.aichHash = HasUsableAICHHashSet() ? std::optional(m_aichSet.GetMasterHash()) : std::nullopt;
+	met.kadSourcePublished = m_kadSourcePublished;
+	met.kadNotesDue = m_kadNotesDue;
+	met.tags = m_tags;
+}
+
+void CKnownFile::TakeFrom(const PartMet& met)
+{
+	SetFileHash(met.fileHash);
+	m_hashlist = met.partHashes;
+	SetFileName(CPath(met.name));
+	SetFileSize(met.size);
+	m_date = met.fileDate.value_or(0);
+	if (met.upPriority) {
+		m_upPriority = met.upPriority->value;
+		m_autoUpPriority = met.upPriority->isAuto;
+	}
+	m_stats.SetAllTime(met.uploads);
+	if (met.aichHash) {
+		m_aichSet.SetMasterHash(*met.aichHash, AICHSET_VERIFIED);
+	}
+	m_kadSourcePublished = SensibleTime(met.kadSourcePublished, KAD_SOURCE_INTERVAL);
+	m_kadNotesDue = met.kadNotesDue;
+	m_tags = met.tags;
 }

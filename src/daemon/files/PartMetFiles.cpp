@@ -1,0 +1,144 @@
+#include "daemon/files/PartMetFiles.h"
+
+#include <algorithm>
+#include <set>
+
+#include <wx/intl.h>
+
+#include "daemon/files/PartMet.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/DirIterator.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/common/Number.h"
+#include "libs/platform/File.h"
+
+namespace {
+
+constexpr const char* ENDING = ".part.met";
+/// The copy of today, and one that is left when an older version was stopped while it saved.
+constexpr const char* COPIES[] = {".bak", ".backup"};
+
+std::vector<wxString> FilesIn(const CPath& directory, const wxString& pattern)
+{
+	std::vector<wxString> names;
+	CDirIterator files(directory);
+	for (CPath name = files.GetFirstFile(wxDIR_FILES | wxDIR_HIDDEN, pattern); name.IsOk();
+	     name = files.GetNextFile()) {
+		names.push_back(name.GetRaw());
+	}
+	return names;
+}
+
+/// Nothing, and a line in the log, when there is no whole record. One that is cut stays in `cut`, unless
+/// there is an older one.
+std::optional<PartMet> ReadOne(const CPath& file, const wxString& name, std::optional<PartMet>& cut)
+{
+	std::string content;
+	if (platform::ReadWholeFile(file.GetNative(), content)) {
+		AddLogLine(CFormat(_("ERROR: Failed to open part.met file: %s ==> %s")) % file.GetPrintable() % "");
+		return std::nullopt;
+	}
+	if (content.empty()) {
+		AddLogLine(CFormat(_("ERROR: part.met file is 0 size: %s ==> %s")) % name % "");
+		return std::nullopt;
+	}
+	if (!HasPartMetVersion(AsBytes(content))) {
+		AddLogLine(CFormat(_("ERROR: Invalid part.met file version: %s ==> %s")) % name % "");
+		return std::nullopt;
+	}
+	wxString fileName;
+	try {
+		PartMet met = ReadPartMet(AsBytes(content));
+		if (met.gaps) {
+			return met;
+		}
+		fileName = met.name;
+		cut = cut ? cut : std::move(met);
+	} catch (const CEOFException&) {
+	} catch (const CInvalidPacket& error) {
+		AddLogLine(CFormat(_("Error: %s (%s) is corrupt (bad tags: %s), unable to load file.")) % name % "" %
+		               error.what(),
+		    LOG_CRITICAL);
+		return std::nullopt;
+	}
+	AddLogLine(
+	    CFormat(_("ERROR: %s (%s) is corrupt (wrong tagcount), unable to load file.")) % name % fileName,
+	    LOG_CRITICAL);
+	return std::nullopt;
+}
+
+} // namespace
+
+CPath PartDataPath(const CPath& metFile)
+{
+	return metFile.RemoveExt();
+}
+
+uint16_t GetPartMetNumber(const CPath& metFile)
+{
+	const wxString name = metFile.GetFullName().RemoveAllExt().GetRaw();
+	return static_cast<uint16_t>(ReadNumber<uint64_t>(name.utf8_string()).value_or(0));
+}
+
+CPath FindFreePartMet(const CPath& directory)
+{
+	std::set<wxString> taken;
+	for (const wxString& name : FilesIn(directory, "*.part*")) {
+		taken.insert(name.BeforeFirst('.'));
+	}
+	for (uint64_t number = 1;; ++number) {
+		const wxString text = CFormat("%03i") % number;
+		if (!taken.contains(text)) {
+			return directory.JoinPaths(CPath(text + ENDING));
+		}
+	}
+}
+
+std::vector<CPath> ListPartMets(const CPath& directory)
+{
+	std::set<CPath> found;
+	for (const wxString& name : FilesIn(directory, wxString("*") + ENDING)) {
+		found.insert(directory.JoinPaths(CPath(name)));
+	}
+	for (const char* copy : COPIES) {
+		for (const wxString& name : FilesIn(directory, wxString("*") + ENDING + copy)) {
+			const CPath metFile = directory.JoinPaths(CPath(name)).RemoveExt();
+			if (PartDataPath(metFile).FileExists()) { // else it was deleted
+				found.insert(metFile);
+			}
+		}
+	}
+	return {found.begin(), found.end()};
+}
+
+std::optional<PartMet> LoadPartMet(const CPath& metFile)
+{
+	const wxString name = metFile.GetFullName().GetPrintable();
+	std::optional<PartMet> cut;
+	if (auto met = ReadOne(metFile, name, cut)) {
+		return met;
+	}
+	for (const char* ending : COPIES) {
+		const CPath copy = metFile.AppendExt(ending);
+		if (!copy.FileExists()) {
+			continue;
+		}
+		AddLogLine(CFormat(_("Trying to load backup of met-file from %s")) % copy.GetPrintable());
+		if (auto met = ReadOne(copy, name, cut)) {
+			return met;
+		}
+	}
+	AddLogLine(_("Trying to recover file info..."), LOG_CRITICAL);
+	if (!cut) {
+		AddLogLine(_("Unable to recover file info :("), LOG_CRITICAL);
+		return std::nullopt;
+	}
+	if (cut->name.empty()) {
+		cut->name = "RecoveredFile.dat";
+		AddLogLine(_("Recovering no-named file - will try to recover it as RecoveredFile.dat"), LOG_CRITICAL);
+	}
+	AddLogLine(_("Recovered all available file info :D - Trying to use it..."), LOG_CRITICAL);
+	return cut;
+}

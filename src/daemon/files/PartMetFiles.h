@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "libs/common/Path.h"
+
+struct PartMet;
+
+// The files of one download lie side by side in the directory for temporary files, and are named by its
+// number: 001.part has the data, 001.part.met the rest, 001.part.met.bak a copy of that, and
+// 001.part.met.seeds some sources. A download goes by the path of its 001.part.met, also while only a copy of
+// that is left.
+
+/// 001.part for 001.part.met.
+[[nodiscard]] CPath PartDataPath(const CPath& metFile);
+
+/// 1 for 001.part.met; only the low 16 bits of a larger number, and 0 without one.
+[[nodiscard]] uint16_t GetPartMetNumber(const CPath& metFile);
+
+/// For a new download: the first number of which no file is left. It is taken as soon as the data file is
+/// there.
+[[nodiscard]] CPath FindFreePartMet(const CPath& directory);
+
+/// All downloads in the directory, in the order of their names.
+[[nodiscard]] std::vector<CPath> ListPartMets(const CPath& directory);
+
+/// Reads what is stored of a download, from a copy when the file itself is damaged or gone, and logs what
+/// went wrong. Nothing when none of them is of use; the files stay as they are.
+[[nodiscard]] std::optional<PartMet> LoadPartMet(const CPath& metFile);

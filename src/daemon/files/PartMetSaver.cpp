@@ -1,0 +1,170 @@
+#include "daemon/files/PartMetSaver.h"
+
+#include <wx/intl.h>
+
+#include "daemon/files/PartMet.h"
+#include "daemon/files/PartMetFiles.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
+#include "libs/platform/ReplaceFile.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+/// With less the disk counts as full.
+constexpr int64_t MIN_FREE_SPACE = 102'400;
+
+constexpr const char* COPY = ".bak";
+
+std::error_code FlushToDisk(const CPath& path)
+{
+	platform::File file;
+	const std::error_code error = file.Open(path.GetNative(), platform::File::Mode::ReadWrite);
+	return error ? error : file.FlushToDisk();
+}
+
+/// The data first: the record may only speak of bytes that are there.
+std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> content)
+{
+	const int64_t space = metFile.GetPath().GetFreeSpace();
+	if (space >= 0 && space < MIN_FREE_SPACE) {
+		return std::make_error_code(std::errc::no_space_on_device);
+	}
+	std::string old;
+	if (!platform::ReadWholeFile(metFile.GetNative(), old) && old == AsCharacters(content)) {
+		return {};
+	}
+	std::error_code error = FlushToDisk(PartDataPath(metFile));
+	if (!error) {
+		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content));
+	}
+	return error
+	           ? error
+	           : platform::ReplaceShortLivedFile(metFile.AppendExt(COPY).GetNative(), AsCharacters(content));
+}
+
+void RemoveIfThere(const CPath& file)
+{
+	if (!file.FileExists()) {
+		return;
+	}
+	if (CPath::RemoveFile(file)) {
+		LOG_DEBUG(LogCategory::PartFile, "\tRemoved " + file.GetFullName().GetPrintable());
+	} else {
+		AddLogLine(
+		    LogCategory::PartFile, CFormat("Failed to delete '%s'") % file.GetPrintable(), LOG_CRITICAL);
+	}
+}
+
+/// The data first: without it nothing else brings the download back.
+void RemoveAll(const CPath& metFile)
+{
+	RemoveIfThere(PartDataPath(metFile));
+	RemoveIfThere(metFile);
+	for (const char* ending : {COPY, ".backup", ".seeds"}) {
+		RemoveIfThere(metFile.AppendExt(ending));
+	}
+}
+
+} // namespace
+
+CPartMetSaver::CPartMetSaver(milliseconds retryPause) : m_retryPause(retryPause) {}
+
+CPartMetSaver::~CPartMetSaver()
+{
+	Finish();
+}
+
+void CPartMetSaver::Save(const CPath& metFile, const PartMet& met)
+{
+	Add(metFile, {WritePartMet(met), met.name});
+}
+
+void CPartMetSaver::RemoveFiles(const CPath& metFile)
+{
+	Add(metFile, {});
+}
+
+void CPartMetSaver::Add(const CPath& metFile, Job job)
+{
+	{
+		const std::scoped_lock lock(m_mutex);
+		m_jobs.insert_or_assign(metFile, std::move(job));
+		m_hasNewJob = true;
+	}
+	m_wakeUp.notify_one();
+	if (!m_thread.IsRunning()) {
+		// Without a thread Finish does the work.
+		(void)m_thread.Start([this](const std::stop_token& stop) { Work(stop); });
+	}
+}
+
+void CPartMetSaver::Work(const std::stop_token& stop)
+{
+	while (Jobs::node_type job = TakeNext(stop)) {
+		(void)Do(std::move(job));
+	}
+}
+
+/// Waits for a job that is due. Nothing when the thread has to end.
+CPartMetSaver::Jobs::node_type CPartMetSaver::TakeNext(const std::stop_token& stop)
+{
+	std::unique_lock lock(m_mutex);
+	while (!stop.stop_requested()) {
+		const milliseconds now = platform::MonotonicNow();
+		milliseconds pause = m_retryPause;
+		for (auto job = m_jobs.begin(); job != m_jobs.end(); ++job) {
+			if (job->second.due <= now) {
+				return m_jobs.extract(job);
+			}
+			pause = std::min(pause, job->second.due - now);
+		}
+		m_wakeUp.wait_for(lock, stop, pause, [this] { return m_hasNewJob; });
+		m_hasNewJob = false;
+	}
+	return {};
+}
+
+/// False when the disk refused it. The job waits for its next turn then, unless a newer one does.
+bool CPartMetSaver::Do(Jobs::node_type job)
+{
+	const CPath& metFile = job.key();
+	const wxString name = metFile.GetFullName().GetPrintable();
+	if (job.mapped().content.empty()) {
+		RemoveAll(metFile);
+		return true;
+	}
+	if (!PartDataPath(metFile).FileExists()) {
+		AddLogLine(CFormat(_("ERROR while saving partfile: %s (%s ==> %s)")) % ".part file not found" % name %
+		               job.mapped().name,
+		    LOG_CONSOLE);
+		return true;
+	}
+	const std::error_code error = WriteRecord(metFile, job.mapped().content);
+	if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
+		RemoveAll(metFile);
+		return true;
+	}
+	if (!error) {
+		return true;
+	}
+	AddLogLine(_("IO failure while saving partfile: ") + ErrorText(error), LOG_CRITICAL_CONSOLE);
+	job.mapped().due = platform::MonotonicNow() + m_retryPause;
+	const std::scoped_lock lock(m_mutex);
+	m_jobs.insert(std::move(job));
+	return false;
+}
+
+bool CPartMetSaver::Finish()
+{
+	m_thread.Stop();
+	bool isDone = true;
+	for (Jobs jobs = std::exchange(m_jobs, {}); !jobs.empty();) {
+		isDone = Do(jobs.extract(jobs.begin())) && isDone;
+	}
+	return isDone;
+}

@@ -1,0 +1,231 @@
+#include "daemon/files/PartData.h"
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "daemon/files/PartMet.h"
+#include "daemon/prefs/Preferences.h"
+#include "data/PartSize.h"
+#include "support/CapturedLog.h"
+#include "support/FullDisk.h"
+#include "support/TempDir.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr uint64_t SIZE = 3 * PARTSIZE + 100;
+
+std::string Ranges(const CGapList& gaps)
+{
+	std::string text;
+	for (const ByteRange& gap : gaps) {
+		text += std::to_string(gap.start) + "-" + std::to_string(gap.end) + " ";
+	}
+	return text;
+}
+
+struct PartData : testing::Test {
+	void Create(uint64_t size = SIZE) { ASSERT_TRUE(data.Create(Path(), size, true)); }
+	[[nodiscard]] CPath Path() const { return CPath(wxString::FromUTF8(dir.File("001.part"))); }
+
+	/// How many of the bytes were new.
+	uint64_t Write(uint64_t start, const std::string& text)
+	{
+		uint64_t count = 0;
+		for (const ByteRange& range :
+		    data.Write(start, {reinterpret_cast<const uint8_t*>(text.data()), text.size()})) {
+			count += range.GetLength();
+		}
+		return count;
+	}
+
+	std::string Read(uint64_t start, std::size_t count)
+	{
+		std::string text(count, '?');
+		const bool isThere = data.Read(start, {reinterpret_cast<uint8_t*>(text.data()), count});
+		return isThere ? text : "missing";
+	}
+
+	[[nodiscard]] std::string OnDisk(uint64_t start, std::size_t count) const
+	{
+		return ReadWholeFile(dir.File("001.part")).substr(start, count);
+	}
+
+	/// As the next start of the program finds it.
+	CPartData::Opened Reopen(const PartMet& met)
+	{
+		data.Close();
+		return data.Open(Path(), met);
+	}
+
+	[[nodiscard]] PartMet Stored() const
+	{
+		PartMet met;
+		data.StoreIn(met);
+		return met;
+	}
+
+	TempDir dir;
+	CapturedLog log;
+	CPartData data;
+};
+
+} // namespace
+
+TEST_F(PartData, WhatCameInIsAGapUntilItIsOnTheDisk)
+{
+	Create();
+	EXPECT_EQ(Write(PARTSIZE - 2, "abcd"), 4U);
+	EXPECT_EQ(data.GetGaps().GetGapSize(), SIZE);
+	EXPECT_EQ(data.GetMissing().GetGapSize(), SIZE - 4);
+	EXPECT_EQ(Stored().gaps->size(), 1U);
+	EXPECT_TRUE(data.TakeChangedParts().empty());
+
+	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(OnDisk(PARTSIZE - 2, 4), "abcd");
+	EXPECT_EQ(data.GetGaps().GetGapSize(), SIZE - 4);
+	EXPECT_EQ(data.TakeChangedParts(), (std::set<unsigned>{0, 1}));
+	EXPECT_TRUE(data.TakeChangedParts().empty());
+}
+
+TEST_F(PartData, OnlyMissingBytesAreTaken)
+{
+	Create();
+	EXPECT_EQ(Write(10, "abc"), 3U);
+	EXPECT_EQ(Write(8, "1234567"), 4U);
+	EXPECT_EQ(Write(8, "7654321"), 0U);
+	EXPECT_EQ(Write(SIZE - 1, "xy"), 0U);
+	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(OnDisk(8, 7), "12abc67");
+	EXPECT_EQ(Write(8, "7654321"), 0U);
+	EXPECT_EQ(std::filesystem::file_size(dir.File("001.part")), SIZE);
+}
+
+TEST_F(PartData, IsReadFromBufferAndDiskAlike)
+{
+	Create();
+	Write(10, "abc");
+	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	Write(8, "12");
+	Write(13, "67");
+	Write(15, "89");
+	EXPECT_EQ(Read(8, 9), "12abc6789");
+	EXPECT_EQ(Read(9, 5), "2abc6");
+	EXPECT_EQ(Read(7, 3), "missing");
+	EXPECT_EQ(Read(SIZE - 1, 2), "missing");
+}
+
+TEST_F(PartData, ADiskThatRefusesLosesNothing)
+{
+	Create(100);
+	Write(0, "abc");
+	Write(50, "xyz");
+	{
+		const FullDisk full(10);
+		EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Failed);
+	}
+	EXPECT_TRUE(log.Contains("Error while saving part-file: "));
+	EXPECT_EQ(Ranges(data.GetGaps()), "3-99 ");
+	EXPECT_EQ(Ranges(data.GetMissing()), "3-49 53-99 ");
+	EXPECT_EQ(data.Flush(milliseconds(2)), CPartData::Flushed::Done);
+	EXPECT_EQ(OnDisk(50, 3), "xyz");
+}
+
+TEST_F(PartData, NothingIsWrittenIntoTheSpaceThatTheUserWantsFree)
+{
+	Create(100);
+	Write(0, "abc");
+	CPreferences::SetCheckDiskspace(true);
+	CPreferences::MinFreeDiskSpace = UINT32_MAX;
+	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::NoSpace);
+	CPreferences::SetCheckDiskspace(false);
+	CPreferences::MinFreeDiskSpace = 0;
+	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+}
+
+TEST_F(PartData, IsWrittenWhenItIsMuchOrOldOrTheLast)
+{
+	Create(100'000);
+	CPreferences::FileBufferSizePref = 1;
+	ASSERT_EQ(data.Flush(milliseconds(1000)), CPartData::Flushed::Done);
+	Write(0, "a");
+	EXPECT_FALSE(data.IsFlushDue(milliseconds(61'000)));
+	EXPECT_TRUE(data.IsFlushDue(milliseconds(61'001)));
+	Write(1, std::string(15'000, 'a'));
+	EXPECT_TRUE(data.IsFlushDue(milliseconds(1000)));
+	ASSERT_EQ(data.Flush(milliseconds(1000)), CPartData::Flushed::Done);
+	CPreferences::FileBufferSizePref = 255;
+	EXPECT_FALSE(data.IsFlushDue(milliseconds(1000)));
+	Write(0, std::string(100'000, 'a'));
+	EXPECT_TRUE(data.IsFlushDue(milliseconds(1000)));
+	CPreferences::FileBufferSizePref = 0;
+}
+
+TEST_F(PartData, AHashOverrulesWhatWaitsToBeWritten)
+{
+	Create(100);
+	Write(0, "abcdefgh");
+	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	Write(8, "wrong");
+	const uint32_t revision = data.GetRevision(0);
+	data.Accept({9, 11}); // the disk has the right ones already
+	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(OnDisk(8, 5), std::string("w\0\0\0g", 5));
+	EXPECT_NE(data.GetRevision(0), revision);
+	EXPECT_EQ(Ranges(data.GetGaps()), "13-99 ");
+
+	Write(20, "again");
+	data.Discard({2, 22});
+	EXPECT_EQ(Ranges(data.GetMissing()), "2-22 25-99 ");
+	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(Ranges(data.GetGaps()), "2-22 25-99 ");
+}
+
+TEST_F(PartData, GoesOnAfterARestart)
+{
+	Create(100);
+	Write(0, "abc");
+	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(Reopen(Stored()), CPartData::Opened::Good);
+	EXPECT_EQ(Ranges(data.GetMissing()), "3-99 ");
+	EXPECT_EQ(Read(0, 3), "abc");
+}
+
+TEST_F(PartData, AFileThatSomebodyChangedIsHashedAgain)
+{
+	Create(100);
+	Write(0, std::string(100, 'a'));
+	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	const PartMet met = Stored();
+
+	PartMet other = met;
+	other.fileDate = *met.fileDate - 10;
+	EXPECT_EQ(Reopen(other), CPartData::Opened::MustRehash);
+	other.fileDate.reset();
+	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	other.gaps.reset();
+	EXPECT_EQ(Reopen(other), CPartData::Opened::MustRehash);
+	EXPECT_EQ(Ranges(data.GetGaps()), "0-99 ");
+
+	other = met;
+	other.fileDate.reset();
+	std::filesystem::resize_file(dir.File("001.part"), 40);
+	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	EXPECT_EQ(Ranges(data.GetMissing()), "40-99 ");
+	std::filesystem::resize_file(dir.File("001.part"), 140);
+	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	EXPECT_EQ(std::filesystem::file_size(dir.File("001.part")), 100U);
+	EXPECT_TRUE(log.Contains("is too large! Truncating 40 bytes."));
+
+	std::filesystem::remove(dir.File("001.part"));
+	EXPECT_EQ(Reopen(met), CPartData::Opened::Missing);
+}
+
+TEST_F(PartData, ANewDownloadNeverEmptiesAnotherFile)
+{
+	WriteWholeFile(dir.File("001.part"), "precious");
+	EXPECT_FALSE(data.Create(Path(), 100, true));
+	EXPECT_EQ(ReadWholeFile(dir.File("001.part")), "precious");
+}

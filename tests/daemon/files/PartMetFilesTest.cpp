@@ -1,0 +1,183 @@
+#include "daemon/files/PartMetFiles.h"
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "daemon/files/PartData.h"
+#include "daemon/files/PartMet.h"
+#include "daemon/files/PartMetSaver.h"
+#include "support/CapturedLog.h"
+#include "support/EventLoop.h"
+#include "support/FullDisk.h"
+#include "support/KillAfter.h"
+#include "support/TempDir.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct PartMetFiles : testing::Test {
+	[[nodiscard]] CPath Path(const std::string& name) const
+	{
+		return CPath(wxString::FromUTF8(dir.File(name)));
+	}
+	[[nodiscard]] std::string Content(const std::string& name) const { return ReadWholeFile(dir.File(name)); }
+
+	void MakeFiles(const std::vector<std::string>& names) const
+	{
+		for (const std::string& name : names) {
+			WriteWholeFile(dir.File(name), "");
+		}
+	}
+
+	static PartMet Met(const wxString& name = "film.avi")
+	{
+		PartMet met;
+		met.fileHash[0] = 1;
+		met.name = name;
+		met.size = 100;
+		met.gaps = {{0, 99}};
+		return met;
+	}
+
+	static std::string Record(const wxString& name)
+	{
+		const std::vector<uint8_t> content = WritePartMet(Met(name));
+		return {content.begin(), content.end()};
+	}
+
+	/// The name that the download has after a start.
+	[[nodiscard]] wxString Load() const
+	{
+		const std::optional<PartMet> met = LoadPartMet(Path("001.part.met"));
+		return !met ? wxString("nothing") : met->name + (met->gaps ? "" : " in parts");
+	}
+
+	TempDir dir;
+	CapturedLog log;
+};
+
+} // namespace
+
+TEST_F(PartMetFiles, ANumberIsFreeWhenNoFileOfItIsLeft)
+{
+	const auto nextNumber = [&] { return GetPartMetNumber(FindFreePartMet(Path(""))); };
+	EXPECT_EQ(FindFreePartMet(Path("")).GetFullName().GetRaw(), "001.part.met");
+	MakeFiles({"001.part", "002.part.met.bak", "003.part.met", "005.part.met"});
+	EXPECT_EQ(nextNumber(), 4);
+	for (int number = 4; number < 1000; ++number) {
+		MakeFiles({std::to_string(1000 + number).substr(1) + ".part"});
+	}
+	EXPECT_EQ(FindFreePartMet(Path("")).GetFullName().GetRaw(), "1000.part.met");
+	EXPECT_EQ(GetPartMetNumber(CPath("70000.part.met")), 4464);
+	EXPECT_EQ(GetPartMetNumber(CPath("abc.part.met")), 0);
+}
+
+TEST_F(PartMetFiles, ADownloadIsListedAlsoWhenOnlyACopyIsLeft)
+{
+	MakeFiles({"010.part.met", "010.part.met.bak", "002.part.met.bak", "002.part", "003.part.met.backup",
+	    "003.part", "004.part.met.bak", "005.part"});
+	fs::create_directory(dir.File("006.part.met"));
+	wxString names;
+	for (const CPath& metFile : ListPartMets(Path(""))) {
+		names += metFile.GetFullName().GetRaw() + " ";
+	}
+	EXPECT_EQ(names, "002.part.met 003.part.met 010.part.met ");
+}
+
+TEST_F(PartMetFiles, TheFirstWholeRecordCounts)
+{
+	const std::string good = Record("good");
+	const std::string cut = Record("cut").substr(0, good.size() - 5);
+	WriteWholeFile(dir.File("001.part.met"), good);
+	EXPECT_EQ(Load(), "good");
+	EXPECT_TRUE(log.Lines().empty());
+
+	WriteWholeFile(dir.File("001.part.met.bak"), Record("copy"));
+	for (const std::string& damaged : {std::string(), std::string(300, '\0'), cut, std::string("\xE0")}) {
+		WriteWholeFile(dir.File("001.part.met"), damaged);
+		EXPECT_EQ(Load(), "copy");
+	}
+	fs::remove(dir.File("001.part.met"));
+	EXPECT_EQ(Load(), "copy");
+
+	WriteWholeFile(dir.File("001.part.met"), cut);
+	WriteWholeFile(dir.File("001.part.met.bak"), std::string(300, '\0'));
+	EXPECT_EQ(Load(), "cut in parts");
+	WriteWholeFile(dir.File("001.part.met"), "");
+	EXPECT_EQ(Load(), "nothing");
+}
+
+TEST_F(PartMetFiles, AreSavedWithACopyAndRemovedTogether)
+{
+	MakeFiles({"001.part", "001.part.met.seeds"});
+	CPartMetSaver saver;
+	saver.Save(Path("001.part.met"), Met());
+	EXPECT_TRUE(saver.Finish());
+	EXPECT_EQ(Load(), "film.avi");
+	EXPECT_EQ(Content("001.part.met.bak"), Content("001.part.met"));
+	saver.RemoveFiles(Path("001.part.met"));
+	EXPECT_TRUE(saver.Finish());
+	EXPECT_TRUE(fs::is_empty(dir.Path()));
+}
+
+TEST_F(PartMetFiles, AreSavedInTheBackgroundAndAgainAfterAFullDisk)
+{
+	MakeFiles({"001.part"});
+	EventLoop loop;
+	CPartMetSaver saver(std::chrono::milliseconds(10));
+	{
+		const FullDisk full(20);
+		saver.Save(Path("001.part.met"), Met("old"));
+		EXPECT_TRUE(loop.RunUntil([&] { return log.Contains("IO failure while saving partfile: "); }));
+		EXPECT_FALSE(fs::exists(dir.File("001.part.met")));
+	}
+	EXPECT_TRUE(loop.RunUntil([&] { return fs::exists(dir.File("001.part.met.bak")); }));
+	saver.Save(Path("001.part.met"), Met("new"));
+	EXPECT_TRUE(loop.RunUntil([&] { return Load() == "new"; }));
+}
+
+TEST_F(PartMetFiles, ACompletedDownloadDoesNotComeBack)
+{
+	CPartMetSaver saver;
+	saver.Save(Path("001.part.met"), Met());
+	EXPECT_TRUE(saver.Finish());
+	EXPECT_TRUE(fs::is_empty(dir.Path()));
+	EXPECT_TRUE(
+	    log.Contains("ERROR while saving partfile: .part file not found (001.part.met ==> film.avi)"));
+}
+
+TEST_F(PartMetFiles, TellTheTruthAfterAKill)
+{
+	constexpr uint64_t SIZE = 1'000'000;
+	for (unsigned steps = 1; steps <= 10; ++steps) {
+		const TempDir temp;
+		const CPath metFile(wxString::FromUTF8(temp.File("001.part.met")));
+		KillAfter(steps * 14, [&](const std::function<void()>& onStep) {
+			CPartMetSaver saver;
+			CPartData data;
+			PartMet met = Met();
+			(void)data.Create(PartDataPath(metFile), SIZE, true);
+			for (uint64_t start = 0; start < SIZE; start += 2000) { // every second thousand
+				data.Write(start, std::vector<uint8_t>(1000, 'x'));
+				(void)data.Flush({});
+				data.StoreIn(met);
+				saver.Save(metFile, met);
+				onStep();
+			}
+		});
+		const std::optional<PartMet> met = LoadPartMet(metFile);
+		if (!met) {
+			continue; // killed before the first save
+		}
+		CPartData data;
+		ASSERT_NE(data.Open(PartDataPath(metFile), *met), CPartData::Opened::Missing);
+		for (uint64_t start = 0; start < SIZE; start += 1000) {
+			std::vector<uint8_t> bytes(1000);
+			if (data.Read(start, bytes)) {
+				EXPECT_EQ(bytes, std::vector<uint8_t>(1000, 'x')) << start;
+			}
+		}
+	}
+}
