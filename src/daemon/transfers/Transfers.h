@@ -42,8 +42,8 @@ public:
 	std::unique_ptr<CKnownFileList> knownfiles;
 	std::unique_ptr<CCanceledFileList> canceledfiles;
 	std::unique_ptr<CClientCreditsList> clientcredits;
-	std::unique_ptr<CClientList> clientlist;
 	std::unique_ptr<CFriendList> friendlist;
+	std::unique_ptr<CClientList> clientlist;
 	std::unique_ptr<CSharedFileList> sharedfiles;
 	std::unique_ptr<CDownloadQueue> downloadqueue;
 	std::unique_ptr<CUploadQueue> uploadqueue;

@@ -25,9 +25,11 @@ private:
 		uint32_t userDest = 0; ///< hash codes
 		uint32_t udpDest = 0;
 		std::chrono::milliseconds end{0};
+
+		[[nodiscard]] bool IsSame(const Entry& other) const;
 	};
 
-	void CleanUp(std::chrono::milliseconds now);
+	[[nodiscard]] static Entry MakeEntry(const CUpDownClient& source);
 
 	std::unordered_multimap<uint32_t, Entry> m_entries; ///< by the hash code where the source can be called
 	std::chrono::milliseconds m_deadTime;

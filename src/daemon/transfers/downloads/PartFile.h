@@ -89,9 +89,8 @@ public:
 
 	// --- Blocks
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.
-	[[nodiscard]] std::vector<RequestedBlock> GetNextRequestedBlock(
-	    const CUpDownClient& client, unsigned count);
-	void RemoveRequestedBlock(const RequestedBlock& block);
+	[[nodiscard]] std::vector<ByteRange> GetNextRequestedBlock(const CUpDownClient& client, unsigned count);
+	void RemoveRequestedBlock(const ByteRange& block);
 	/// Returns how many of the bytes were of use.
 	uint32_t BufferReceivedData(uint64_t start, std::span<const uint8_t> bytes, const CUpDownClient& sender);
 	/// The hash tree can now tell which blocks of a corrupt part are good.

@@ -81,7 +81,7 @@ CPacket WriteTaggedBlockRequest(const BlockRequest& request)
 	CMemFile out;
 	out.WriteHash(request.file);
 	out.WriteUInt8(static_cast<uint8_t>(count));
-	for (const RequestedBlock& block : std::span(request.blocks).first(count)) {
+	for (const ByteRange& block : std::span(request.blocks).first(count)) {
 		out.WriteTag(CTagInt64(0, block.start));
 		out.WriteTag(CTagInt64(0, block.end));
 	}

@@ -1,23 +1,14 @@
 #pragma once
 
-#include <compare>
 #include <cstdint>
 #include <span>
 #include <vector>
 
+#include "data/GapList.h"
 #include "data/MD4Hash.h"
 #include "data/Packet.h"
 
 class CMemFile;
-
-/// Bytes of a file that a downloader asks for in one piece.
-struct RequestedBlock {
-	uint64_t start = 0;
-	uint64_t end = 0; ///< inclusive
-
-	[[nodiscard]] uint64_t GetLength() const { return end - start + 1; }
-	friend auto operator<=>(const RequestedBlock&, const RequestedBlock&) = default;
-};
 
 /// Blocks of one file, none of them empty. What a peer asks for may still lie behind the end of the file.
 struct BlockRequest {
@@ -25,7 +16,7 @@ struct BlockRequest {
 	static constexpr std::size_t MAX_BLOCKS = 32;
 
 	CMD4Hash file;
-	std::vector<RequestedBlock> blocks;
+	std::vector<ByteRange> blocks;
 };
 
 /// In the classic form, with three blocks. Those that make no sense are left out.

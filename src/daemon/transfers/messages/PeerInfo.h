@@ -14,7 +14,7 @@ struct PeerInfo {
 	CI2PAddress udpDest; ///< where he takes datagrams; not valid for nowhere
 
 	// His program.
-	uint8_t compatibleClient = 0; ///< its code, as ClientSoftwareToString names it
+	uint32_t compatibleClient = 0; ///< its code, as ClientSoftwareToString names it
 	uint32_t version = 0;
 	uint8_t peldaVersion = 0; ///< of the extended protocol: 0 for none, NEW_VERSION when version says it all
 	wxString modString;

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "data/DataToText.h"
@@ -22,7 +23,7 @@ struct CreditData {
 /// What a peer deserves for what he gave us, and whether he is who he says. Destinations are hash codes.
 class CClientCredits {
 public:
-	CClientCredits(CreditData data, std::chrono::milliseconds now);
+	explicit CClientCredits(CreditData data);
 
 	[[nodiscard]] const CreditData& GetData() const { return m_data; }
 	[[nodiscard]] uint64_t GetUploadedTotal() const { return m_data.uploaded; }
@@ -42,14 +43,16 @@ public:
 	[[nodiscard]] const std::vector<uint8_t>& GetPublicKey() const { return m_publicKey; }
 	/// False when it is too long, or when he has another one already.
 	bool SetSecureIdent(std::vector<uint8_t> publicKey);
-	void Verified(uint32_t dest);
+	/// True when he has lost what was earned before anybody could prove to own this user hash.
+	bool Verified(uint32_t dest);
 	void SetFailed();
 	void SetNotAvailable() { m_identState = IdentState::NotAvailable; }
 
 	// --- Since when he waits for a file. Not even a restart of his program changes it, as long as he proves
 	// who he is.
 	void SetWaitStartTime(uint32_t dest, std::chrono::milliseconds now);
-	void ClearWaitStartTime();
+	void ClearWaitStartTime() { m_secureWaitTime = m_unsecureWaitTime = std::nullopt; }
+	/// Begins to wait now if he didn't yet.
 	[[nodiscard]] std::chrono::milliseconds GetSecureWaitStartTime(
 	    uint32_t dest, std::chrono::milliseconds now);
 
@@ -64,6 +67,6 @@ private:
 	IdentState m_identState;
 	uint32_t m_identDest = 0;
 	uint32_t m_waitTimeDest = 0;
-	std::chrono::milliseconds m_secureWaitTime{0};
-	std::chrono::milliseconds m_unsecureWaitTime{0};
+	std::optional<std::chrono::milliseconds> m_secureWaitTime;
+	std::optional<std::chrono::milliseconds> m_unsecureWaitTime;
 };

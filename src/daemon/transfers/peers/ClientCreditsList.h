@@ -6,12 +6,12 @@
 #include <map>
 #include <memory>
 #include <span>
-#include <vector>
+#include <string>
 
-#include <wx/string.h>
-
+#include "app/VarkThread.h"
 #include "daemon/transfers/peers/ClientCredits.h"
 #include "data/MD4Hash.h"
+#include "libs/common/Path.h"
 
 class CTransfers;
 class RSAIdentity;
@@ -26,24 +26,31 @@ public:
 	CClientCreditsList& operator=(const CClientCreditsList&) = delete;
 
 	void LoadList();
+	/// Makes the key when there is none yet. Without one nobody proves anything, and everybody earns credits.
+	void LoadKeyPair();
 	/// Writes the list and returns when it is on the disk: for the end of the program.
 	void SaveList();
-	/// Makes the key when there is none yet.
-	void LoadKeyPair();
-	/// Once a second: saves from time to time, in the background.
+	/// Once a second: writes the list from time to time, in the background.
 	void Process(std::chrono::milliseconds now);
 
-	/// The credits of that user hash, new ones for a stranger. They stay where they are while a client has
-	/// them.
-	[[nodiscard]] CClientCredits& GetCredit(const CMD4Hash& userHash);
+	/// The credits of that user hash, new ones for a stranger.
+	[[nodiscard]] std::shared_ptr<CClientCredits> GetCredit(const CMD4Hash& userHash);
+	[[nodiscard]] std::size_t GetCount() const { return m_clients.size(); }
 
-	/// We have a key, so that we can prove who we are and examine the proofs of others.
+	/// Null when we have no key.
+	[[nodiscard]] const RSAIdentity* GetIdentity() const { return m_identity.get(); }
 	[[nodiscard]] bool CryptoAvailable() const { return m_identity != nullptr; }
-	[[nodiscard]] std::span<const uint8_t> GetPublicKey() const;
 
 private:
+	/// False for a damaged file; nothing is kept of it then.
+	[[nodiscard]] bool Load(const CPath& file);
+	[[nodiscard]] std::string Build();
+	void Write(const std::string& content) const;
+
 	CTransfers& m_transfers;
-	std::map<CMD4Hash, std::unique_ptr<CClientCredits>> m_clients;
+	const CPath m_path;
+	std::map<CMD4Hash, std::shared_ptr<CClientCredits>> m_clients;
 	std::unique_ptr<RSAIdentity> m_identity;
-	std::chrono::milliseconds m_lastSaved{0};
+	std::chrono::milliseconds m_lastSaved;
+	CVarkThread m_writer; ///< ends first
 };

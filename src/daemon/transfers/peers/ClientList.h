@@ -11,46 +11,48 @@
 #include "daemon/transfers/peers/ClientRef.h"
 #include "data/MD4Hash.h"
 
-class CClientCredits;
 class CClientTCPSocket;
 
 /// Every peer whom we know, so that he is found again however we meet him. Destinations go by their hash
 /// codes. Main thread only.
 class CClientList {
 public:
-	explicit CClientList(CTransfers& transfers);
+	explicit CClientList(CTransfers& transfers) : m_transfers(transfers) {}
 	~CClientList();
 	CClientList(const CClientList&) = delete;
 	CClientList& operator=(const CClientList&) = delete;
 
 	/// Does nothing for somebody who is in the list already.
 	void AddClient(CUpDownClient& client);
-	/// Only for CUpDownClient::SafeDelete.
-	void RemoveClient(CUpDownClient& client);
 	/// The known client who is the same peer as this one, or null. It may be this very one.
 	[[nodiscard]] CUpDownClient* FindMatchingClient(const CUpDownClient& client) const;
-	/// Joins a client with the one that he was before, if there is one. Returns who is left of them.
-	/// @param socket over which he has come; null when somebody else has told us of him
-	[[nodiscard]] CClientRef MergeWithKnownClient(CUpDownClient& client, CClientTCPSocket* socket);
+	/// Somebody has told us of a peer: joins him with the client that he is already, if there is one. Returns
+	/// who is left of them.
+	[[nodiscard]] CClientRef MergeWithKnownClient(CUpDownClient& client);
+	/// A peer has come over this socket: returns the client that he is, who has this socket from now on. Not
+	/// linked when another stream to the same peer is to stay instead.
+	[[nodiscard]] CClientRef MeetClient(CClientTCPSocket& socket, const CMD4Hash& userHash);
 
-	[[nodiscard]] std::size_t GetCount() const { return m_byId.size(); }
+	[[nodiscard]] std::size_t GetCount() const { return m_clientList.size(); }
 	/// By their remote-control ids.
-	[[nodiscard]] const std::map<uint32_t, CClientRef>& GetClientMap() const { return m_byId; }
+	[[nodiscard]] const std::map<uint32_t, CClientRef>& GetClientMap() const { return m_clientList; }
 	// Null when there is none.
 	[[nodiscard]] CUpDownClient* FindClientByECID(uint32_t id) const;
-	[[nodiscard]] CUpDownClient* FindClientByIP(uint32_t userDest) const;
+	[[nodiscard]] CUpDownClient* FindClientByDest(const CI2PAddress& dest) const;
 	[[nodiscard]] std::vector<CClientRef> GetClientsByIP(uint32_t userDest) const;
 	[[nodiscard]] std::vector<CClientRef> GetClientsByHash(const CMD4Hash& userHash) const;
-	[[nodiscard]] std::vector<CClientRef> GetClientsByUDPDest(uint32_t udpDest) const;
+	[[nodiscard]] std::vector<CClientRef> GetClientsByUDPDest(const CI2PAddress& udpDest) const;
 
 	// --- Peers are remembered after they have gone, so that nobody changes his user hash at will.
 	void TrackClient(const CUpDownClient& client);
-	/// How many user hashes have come from there lately.
-	[[nodiscard]] std::size_t GetClientsFromIP(uint32_t userDest) const;
-	[[nodiscard]] bool IsUserHashUnchanged(uint32_t userDest, const CClientCredits& credits) const;
+	[[nodiscard]] bool IsUserHashUnchanged(uint32_t userDest, const CMD4Hash& userHash) const;
 
 	void AddDeadSource(const CUpDownClient& client);
 	[[nodiscard]] bool IsDeadSource(const CUpDownClient& client) const;
+
+	/// Connects to a peer who can't be called in another way. Strangers may ask for it, so it happens only a
+	/// few times a minute.
+	void CallBack(const CI2PAddress& dest);
 
 	/// Once a second: forgets whom nobody needs.
 	void Process(std::chrono::milliseconds now);
@@ -60,24 +62,32 @@ public:
 	void DeleteAll();
 
 private:
-	friend class CUpDownClient; // tells when what he is found by changes
+	friend class CUpDownClient; // what he is found by changes, or he goes
 
-	struct HashOfHash {
-		std::size_t operator()(const CMD4Hash& hash) const;
-	};
+	/// Some peers may have the same key. They are found in the order in which they came.
+	template <typename Key>
+	using Index = std::multimap<Key, CUpDownClient*>;
 	struct TrackedClient {
-		const CClientCredits* credits = nullptr;
+		CMD4Hash userHash;
 		std::chrono::milliseconds lastSeen{0};
 	};
 
+	void RemoveClient(CUpDownClient& client);
+	void AddKeys(CUpDownClient& client);
+	void RemoveKeys(CUpDownClient& client);
+	[[nodiscard]] CUpDownClient* FindKnownClient(const CI2PAddress& dest, const CMD4Hash& userHash) const;
+	void CleanUpClientList(std::chrono::milliseconds now);
+
 	CTransfers& m_transfers;
-	std::map<uint32_t, CClientRef> m_byId;
-	std::unordered_multimap<uint32_t, CUpDownClient*> m_byConnectDest;
-	std::unordered_multimap<uint32_t, CUpDownClient*> m_byUserDest;
-	std::unordered_multimap<uint32_t, CUpDownClient*> m_byUDPDest;
-	std::unordered_multimap<CMD4Hash, CUpDownClient*, HashOfHash> m_byUserHash;
+	std::map<uint32_t, CClientRef> m_clientList;
+	Index<uint32_t> m_byConnectDest;
+	Index<uint32_t> m_userDestList;
+	Index<uint32_t> m_byUDPDest;
+	Index<CMD4Hash> m_hashList;
 	std::unordered_map<uint32_t, TrackedClient> m_trackedClientsList; ///< by their stream destination
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
+	std::chrono::milliseconds m_callsSince{0};
+	unsigned m_calls = 0; ///< for others, in the last minute
 	std::chrono::milliseconds m_lastClientCleanUp{0};
 	std::chrono::milliseconds m_lastTrackedCleanUp{0};
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include <wx/string.h>
 
@@ -27,21 +28,18 @@ void WriteFriend(CFileDataIO& file, const FriendRecord& record);
 /// A peer whom the user has made his friend, whether he is there or not.
 class CFriend : public CECID {
 public:
-	explicit CFriend(FriendRecord record);
+	explicit CFriend(FriendRecord record) : m_record(std::move(record)) {}
 
 	[[nodiscard]] const FriendRecord& GetRecord() const { return m_record; }
-	[[nodiscard]] const CMD4Hash& GetUserHash() const { return m_record.userHash; }
-	[[nodiscard]] const CI2PAddress& GetDest() const { return m_record.dest; }
-	[[nodiscard]] const wxString& GetName() const { return m_record.name; }
-
 	/// Not linked while he isn't there.
 	[[nodiscard]] const CClientRef& GetLinkedClient() const { return m_linkedClient; }
-	/// He gets the next upload slot.
-	[[nodiscard]] bool HasFriendSlot() const;
+	/// He gets the next upload slot. That holds also when he comes back.
+	[[nodiscard]] bool HasFriendSlot() const { return m_hasFriendSlot; }
 
 private:
 	friend class CFriendList;
 
 	FriendRecord m_record;
 	CClientRef m_linkedClient;
+	bool m_hasFriendSlot = false;
 };

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "daemon/transfers/peers/Friend.h"
+#include "libs/common/Path.h"
 
 class CTransfers;
 
@@ -12,14 +13,11 @@ class CTransfers;
 class CFriendList {
 public:
 	explicit CFriendList(CTransfers& transfers);
-	~CFriendList();
-	CFriendList(const CFriendList&) = delete;
-	CFriendList& operator=(const CFriendList&) = delete;
 
 	void LoadList();
-	/// Every change is saved at once.
 	void SaveList();
 
+	/// All changes are saved at once.
 	void AddFriend(FriendRecord record);
 	/// Does nothing for somebody who is a friend already.
 	void AddFriend(CUpDownClient& client);
@@ -28,8 +26,8 @@ public:
 	/// Null when there is none with that remote-control id.
 	[[nodiscard]] CFriend* FindFriendByECID(uint32_t id) const;
 
-	/// A peer has said who he is. When that is a friend, and he is the one, they belong together from now on.
-	void OnHello(CUpDownClient& client);
+	/// A peer has told or proven who he is: finds out whether he is a friend.
+	void Recognise(CUpDownClient& client);
 	/// The peer goes.
 	void OnClientDeleted(CUpDownClient& client);
 
@@ -38,9 +36,14 @@ public:
 	void RemoveAllFriendSlots();
 
 	/// Makes a client for a friend who isn't there.
-	CUpDownClient& GetClientOf(CFriend& entry);
+	[[nodiscard]] CClientRef GetClientOf(CFriend& entry);
 
 private:
+	void Load(const std::string& content);
+	void Link(CFriend& entry, CUpDownClient& client);
+	static void Unlink(CUpDownClient& client);
+
 	CTransfers& m_transfers;
+	const CPath m_path;
 	std::vector<std::unique_ptr<CFriend>> m_friends; ///< in the order of the file
 };

@@ -1,9 +1,6 @@
 #pragma once
 
-#include <chrono>
 #include <cstddef>
-#include <cstdint>
-#include <memory>
 #include <unordered_map>
 
 #include "libs/i2p/SocketPointer.h"
@@ -16,37 +13,40 @@ class CUpDownClient;
 /// user's limits. Main thread only.
 class CListenSocket {
 public:
-	explicit CListenSocket(CTransfers& transfers);
+	explicit CListenSocket(CTransfers& transfers) : m_transfers(transfers) {}
 	~CListenSocket();
 	CListenSocket(const CListenSocket&) = delete;
 	CListenSocket& operator=(const CListenSocket&) = delete;
 
-	/// A peer waits at the endpoint. He comes in as soon as there is room.
+	/// A peer waits at the endpoint. He comes in as soon as there is room and the filter is ready.
 	void OnAccept();
 	/// A new connection to a peer, not open yet.
-	CClientTCPSocket& AddSocket(CUpDownClient& client);
+	[[nodiscard]] CClientTCPSocket& AddSocket(CUpDownClient& client);
 	/// Closes it. The object is gone after the present event.
-	void RemoveSocket(CClientTCPSocket& socket);
+	void RemoveSocket(const CClientTCPSocket& socket);
 
 	[[nodiscard]] std::size_t GetOpenSockets() const { return m_sockets.size(); }
-	/// No more connections for now.
-	/// @param ignoreInterval only their number counts, not how many have just been made
-	[[nodiscard]] bool TooManySockets(bool ignoreInterval = false) const;
-	[[nodiscard]] float GetAverageConnections() const { return m_averageConnections; }
+	/// No more calls for now: there are too many connections, or too many new ones.
+	[[nodiscard]] bool TooManySockets() const;
+	[[nodiscard]] double GetAverageConnections() const { return m_averageConnections; }
 
-	/// Every five seconds: ends connections on which nothing happens, and lets in who waits.
+	/// Every five seconds: ends connections on which nothing happens.
 	void Process();
-	/// Every second.
+	/// Every second: lets in who waits.
 	void UpdateAverageConnections();
 	void KillAllSockets();
 
 private:
-	[[nodiscard]] float GetLoadFactor() const;
+	[[nodiscard]] double GetLoadFactor() const;
+	[[nodiscard]] bool IsFull() const;
+	CClientTCPSocket& Add(SocketPointer<CClientTCPSocket> socket);
+	void Accept();
+	[[nodiscard]] bool IsWelcome(const CClientTCPSocket& peer) const;
 
 	CTransfers& m_transfers;
 	std::unordered_map<const CClientTCPSocket*, SocketPointer<CClientTCPSocket>> m_sockets;
 	unsigned m_intervalConnections = 0; ///< made since the last call of Process
 	unsigned m_averageSamples = 0;
-	float m_averageConnections = 0;
-	bool m_isWaiting = false; ///< a peer waits for room
+	double m_averageConnections = 0;
+	bool m_isPeerWaiting = false; ///< the endpoint holds one back, and the router the others
 };

@@ -17,7 +17,6 @@ void OnSignature(CUpDownClient& client, CMemFile& in);
 // Where he is, and where we are.
 void OnChangeClientID(CUpDownClient& client, CMemFile& in);
 void OnPublicIPReq(CUpDownClient& client, CMemFile& in);
-void OnPublicIPAnswer(CUpDownClient& client, CMemFile& in);
 void OnCallback(CUpDownClient& client, CMemFile& in);
 
 // Chat.

@@ -1,14 +1,18 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include <wx/string.h>
 
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/messages/PeerInfo.h"
+#include "daemon/transfers/messages/SecureIdent.h"
 #include "daemon/transfers/peers/ClientRef.h"
+#include "daemon/transfers/peers/PeerProgram.h"
 #include "data/DataToText.h"
 #include "data/Packet.h"
 #include "libs/ec/cpp/ECID.h"
@@ -17,9 +21,12 @@
 class CClientCredits;
 class CClientTCPSocket;
 class CFriend;
+class CMemFile;
 class DownloadSide;
 class UploadSide;
 struct DatagramKey;
+struct ReceivedHello;
+struct ReceivedInfo;
 
 /// How we have learned of a peer. OriginToText names it.
 enum class SourceOrigin : uint8_t {
@@ -52,6 +59,7 @@ public:
 	// --- Who he is
 	[[nodiscard]] const PeerInfo& GetInfo() const { return m_info; }
 	[[nodiscard]] const wxString& GetUserName() const { return m_info.userName; }
+	/// Empty until he has told it.
 	[[nodiscard]] const CMD4Hash& GetUserHash() const { return m_info.userHash; }
 	/// Where his streams come from; not valid until we have met.
 	[[nodiscard]] const CI2PAddress& GetUserDest() const { return m_userDest; }
@@ -64,20 +72,18 @@ public:
 	/// Nobody can call him.
 	[[nodiscard]] bool HasLowID() const { return m_connectDest.hashCode() == 0; }
 	[[nodiscard]] SourceOrigin GetSourceFrom() const { return m_sourceFrom; }
-	[[nodiscard]] const ClientProgram& GetProgram() const { return m_program; }
-	[[nodiscard]] const wxString& GetSoftStr() const { return m_softName; }
-	/// For log lines.
+	[[nodiscard]] const PeerProgram& GetProgram() const { return m_program; }
+	// For log lines.
 	[[nodiscard]] wxString GetClientInfoText() const;
 	[[nodiscard]] wxString GetClientShortInfoText() const;
 
-	// Before he is added to the client list, or from his own messages: the list finds him by these.
+	// What others say of him. He is found by some of it.
 	void SetUserHash(const CMD4Hash& hash);
-	void SetUserDest(const CI2PAddress& dest);
 	void SetConnectDest(const CI2PAddress& dest);
 	void SetUDPDest(const CI2PAddress& dest);
 	void SetServerDest(const CI2PAddress& dest) { m_serverDest = dest; }
 	void SetSourceFrom(SourceOrigin origin) { m_sourceFrom = origin; }
-	/// What others say of his obfuscation; see ConnectOptions.
+	/// Whether and how he takes obfuscated connections; see ConnectOptions.
 	void SetConnectOptions(uint8_t options);
 
 	// --- His connection
@@ -85,6 +91,7 @@ public:
 	/// deleted.
 	/// @param ignoreLimit he is needed more than the limit of connections
 	bool TryToConnect(bool ignoreLimit = false);
+	/// Both sides have said who they are.
 	[[nodiscard]] bool IsConnected() const;
 	/// Null without a connection.
 	[[nodiscard]] CClientTCPSocket* GetSocket() const { return m_socket; }
@@ -102,7 +109,7 @@ public:
 
 	// --- What he deserves
 	/// Null until he has told his user hash.
-	[[nodiscard]] CClientCredits* GetCredits() const { return m_credits; }
+	[[nodiscard]] CClientCredits* GetCredits() const { return m_credits.get(); }
 	/// 1 to 10; 0 without credits.
 	[[nodiscard]] float GetScoreRatio() const;
 	[[nodiscard]] IdentState GetIdentState() const;
@@ -112,24 +119,79 @@ public:
 	[[nodiscard]] CFriend* GetFriend() const { return m_friend; }
 	[[nodiscard]] bool IsFriend() const { return m_friend != nullptr; }
 	/// He gets the next upload slot.
-	[[nodiscard]] bool GetFriendSlot() const { return m_friendSlot; }
+	[[nodiscard]] bool GetFriendSlot() const;
+
+	// --- Chat, and looking through his files
+	/// Connects first when that is needed.
+	void SendChatMessage(const wxString& message);
+	[[nodiscard]] bool IsChatting() const { return m_chatState != ChatState::None; }
+	/// Asks for the list of his shared files. It becomes search results.
+	void RequestSharedFileList();
+
+	// --- What his connection tells
+	/// We have called him, and the stream stands.
+	void SendHello();
+	/// He has called us.
+	void OnHello(const ReceivedHello& hello);
+	void OnHelloAnswer(const ReceivedHello& hello);
+	void OnPeldaInfo(const ReceivedInfo& info, bool isAnswer);
+	/// False as long as he owes us the answer to our hello.
+	[[nodiscard]] bool CheckHandshakeFinished() const;
+
+	// --- Proofs that user hashes belong to those who use them
+	void OnSecIdentState(const IdentRequest& request);
+	void OnPublicKey(std::vector<uint8_t> key);
+	void OnSignature(const IdentSignature& signature);
 
 private:
+	friend class CClientList;
+	friend class CFriendList;
+
 	enum class LifeState : uint8_t { New, Listed, Deleting };
+	enum class ChatState : uint8_t { None, Chatting, Connecting };
+
+	/// Changes what the client list finds him by.
+	void ChangeKeys(const std::function<void()>& change);
+	void UpdateProgram();
+
+	[[nodiscard]] wxString FindObstacle(bool ignoreLimit) const;
+	void Connect();
+	void ConnectionEstablished();
+	[[nodiscard]] bool IsNeededWithoutConnection();
+	void CloseSocket();
+	/// He has come over another connection: the old one is worth nothing any more.
+	void ReplaceSocket(CClientTCPSocket& socket);
+
+	void ApplyHello(const ReceivedHello& hello);
+	void FindCredits();
+	void SendPeldaInfo(uint8_t opcode);
+	void SendOSInfo();
+
+	void StartIdentification();
+	void SendSignature();
+	void AskForSharedFiles();
 
 	CTransfers& m_transfers;
 	PeerInfo m_info;
-	ClientProgram m_program;
-	wxString m_softName;
+	PeerProgram m_program; ///< as the statistics have counted it
 	CI2PAddress m_userDest;
 	CI2PAddress m_connectDest;
 	CI2PAddress m_serverDest;
 	std::unique_ptr<DownloadSide> m_download;
 	std::unique_ptr<UploadSide> m_upload;
 	CClientTCPSocket* m_socket = nullptr; ///< the listen socket owns all of them
-	CClientCredits* m_credits = nullptr;  ///< the credits list owns them
-	CFriend* m_friend = nullptr;          ///< and the friend list these
+	std::shared_ptr<CClientCredits> m_credits;
+	CFriend* m_friend = nullptr;                                ///< the friend list owns them
+	std::vector<std::pair<CPacket, Overhead>> m_waitingPackets; ///< for the connection
+	wxString m_pendingMessage;                                  ///< so does this one
+	unsigned m_sharedFilesRequests = 0;                         ///< lists of files that he still owes us
+	CI2PAddress m_lastSignatureDest; ///< where he was when we last examined his signature
+	IdentNeed m_identNeed = IdentNeed::Nothing;
 	SourceOrigin m_sourceFrom = SourceOrigin::None;
 	LifeState m_lifeState = LifeState::New;
-	bool m_friendSlot = false;
+	ChatState m_chatState = ChatState::None;
+	bool m_isHelloAnswerPending = false;
+	bool m_hasSaidHello = false;
+	bool m_hasSentInfo = false; ///< all that we need to know before we prove who we are
+	bool m_isOSInfoSent = false;
 };

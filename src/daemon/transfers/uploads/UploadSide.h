@@ -52,7 +52,7 @@ public:
 	/// Takes what he tells of his own copy of his upload file.
 	void ProcessExtendedInfo(const OwnCopy& copy);
 	/// Queues a block for him. One that he can't have is dropped.
-	void AddReqBlock(const CMD4Hash& file, const RequestedBlock& block);
+	void AddReqBlock(const CMD4Hash& file, const ByteRange& block);
 	/// Our opinion of the file, unless he knows it.
 	void SendCommentInfo(const CKnownFile& file);
 	void SetCommentDirty() { m_commentDirty = true; }

@@ -1,0 +1,233 @@
+// The connection of a client: how it comes, what is sent as soon as it stands, and what its end brings about.
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/net/BanList.h"
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
+#include "daemon/net/PacketSender.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+// Each setting counts only with the one before it.
+struct OwnObfuscation {
+	bool isSupported = CPreferences::IsClientCryptLayerSupported;
+	bool isRequested = isSupported && CPreferences::IsCryptLayerRequested;
+	bool isRequired = isRequested && CPreferences::IsClientCryptLayerRequired;
+};
+
+bool UseObfuscation(const PeerInfo& peer)
+{
+	const OwnObfuscation own;
+	return own.isSupported && peer.supportsCryptLayer && !peer.userHash.IsEmpty() &&
+	       (own.isRequested || peer.requestsCryptLayer);
+}
+
+} // namespace
+
+bool CUpDownClient::TryToConnect(bool ignoreLimit)
+{
+	const CClientRef self = GetRef();
+	if (const wxString obstacle = FindObstacle(ignoreLimit); !obstacle.empty()) {
+		Disconnected(obstacle);
+	} else if (IsConnected()) {
+		ConnectionEstablished();
+	} else if (m_socket == nullptr) {
+		Connect();
+	}
+	return !IsDeleted();
+}
+
+wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
+{
+	if (m_socket == nullptr && !ignoreLimit && m_transfers.listensocket->TooManySockets()) {
+		return "Too many connections";
+	}
+	const OwnObfuscation own;
+	if ((m_info.requiresCryptLayer && !own.isSupported) || (own.isRequired && !m_info.supportsCryptLayer)) {
+		return "CryptLayer-Settings (Obfuscation) incompatible";
+	}
+	const uint32_t key = GetIP();
+	if (m_transfers.network.ipfilter->IsFiltered(key)) {
+		LOG_DEBUG(LogCategory::IPFilter, CFormat("Filtered dest %x on TryToConnect") % key);
+		return "IPFilter";
+	}
+	if (m_transfers.network.bans->IsBannedClient(key)) {
+		LOG_DEBUG(LogCategory::Client, CFormat("Refused to connect to banned client %x") % key);
+		return "Banned IP";
+	}
+	return {};
+}
+
+void CUpDownClient::Connect()
+{
+	const CI2PAddress& dest = m_userDest.IsValid() ? m_userDest : m_connectDest;
+	LOG_DEBUG(LogCategory::Client, "Trying to connect to " + dest.GetHashCodeText());
+	m_socket = &m_transfers.listensocket->AddSocket(*this);
+	m_socket->SetConnectionEncryption(UseObfuscation(m_info), m_info.userHash);
+	if (!m_socket->Call(dest)) {
+		Disconnected("The I2P network is down");
+	}
+}
+
+bool CUpDownClient::IsConnected() const
+{
+	return m_socket != nullptr && m_hasSaidHello && !m_isHelloAnswerPending;
+}
+
+bool CUpDownClient::CheckHandshakeFinished() const
+{
+	if (m_isHelloAnswerPending) {
+		LOG_DEBUG(LogCategory::Client, "Handshake not finished while processing packet.");
+	}
+	return !m_isHelloAnswerPending;
+}
+
+void CUpDownClient::ConnectionEstablished()
+{
+	const CClientRef self = GetRef();
+	if (m_chatState == ChatState::Connecting) {
+		m_chatState = ChatState::Chatting;
+		SendChatMessage(std::exchange(m_pendingMessage, {}));
+	}
+	m_download->OnConnected();
+	if (!IsDeleted()) {
+		m_upload->OnConnected();
+	}
+	if (m_sharedFilesRequests != 0) {
+		AskForSharedFiles();
+	}
+	for (auto& [packet, kind] : std::exchange(m_waitingPackets, {})) {
+		SendPacket(std::move(packet), kind);
+	}
+}
+
+void CUpDownClient::SendPacket(CPacket packet, Overhead kind)
+{
+	if (m_socket == nullptr) {
+		LOG_DEBUG(LogCategory::Client, "CAUGHT DEAD SOCKET IN SENDPACKET()");
+		return;
+	}
+	LOG_DEBUG(LogCategory::LocalClientProtocol, CFormat("Local Client: %s to %s") %
+	                                                ED2KOpcodeToString(packet.GetOpCode()) %
+	                                                m_userDest.GetHashCodeText());
+	m_transfers.network.statistics.AddUpOverhead(kind, packet.GetPacketSize());
+	m_socket->SendPacket(std::move(packet));
+}
+
+bool CUpDownClient::SafeSendPacket(CPacket packet, Overhead kind)
+{
+	if (IsConnected()) {
+		SendPacket(std::move(packet), kind);
+		return true;
+	}
+	m_waitingPackets.emplace_back(std::move(packet), kind);
+	return TryToConnect(true);
+}
+
+DatagramKey CUpDownClient::GetDatagramKey() const
+{
+	return {.target = UseObfuscation(m_info) ? m_info.userHash : CMD4Hash()};
+}
+
+void CUpDownClient::Disconnected(const wxString& reason)
+{
+	if (IsDeleted()) {
+		LOG_DEBUG(LogCategory::Client,
+		    "Disconnected() called for already deleted client on ip " + m_userDest.GetHashCodeText());
+		return;
+	}
+	const CClientRef self = GetRef();
+	const wxString states =
+	    CFormat("D:%d U:%d") % m_download->GetDownloadState() % m_upload->GetUploadState();
+	m_upload->OnDisconnected();
+	m_download->OnDisconnected();
+	const bool isNeeded = IsNeededWithoutConnection();
+	CloseSocket();
+	if (m_sharedFilesRequests != 0) {
+		AddLogLine(
+		    CFormat(_("Failed to retrieve shared files from user '%s'")) % GetUserName(), LOG_CRITICAL);
+	}
+	m_sharedFilesRequests = 0;
+	m_pendingMessage.clear();
+	m_waitingPackets.clear();
+	if (m_chatState == ChatState::Connecting) {
+		m_chatState = ChatState::None;
+	}
+	m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
+	LOG_DEBUG(LogCategory::Client, CFormat("--- %s client %s \"%s\"; Reason was %s") %
+	                                   (isNeeded ? "Disconnected" : "Deleted") % states %
+	                                   GetClientInfoText() % reason);
+	if (!isNeeded) {
+		SafeDelete();
+	}
+}
+
+bool CUpDownClient::IsNeededWithoutConnection()
+{
+	const DownloadState download = m_download->GetDownloadState();
+	const UploadState upload = m_upload->GetUploadState();
+	const bool isDead =
+	    upload == US_CONNECTING || download == DS_CONNECTING || download == DS_BANNED || download == DS_ERROR;
+	if (isDead) {
+		m_transfers.clientlist->AddDeadSource(*this);
+	}
+	if (m_chatState != ChatState::None) {
+		return true;
+	}
+	constexpr std::array WAITING{DS_ONQUEUE, DS_NONEEDEDPARTS, DS_TOOMANYCONNS, DS_LOWTOLOWDEST};
+	return !isDead && (upload == US_ONUPLOADQUEUE || std::ranges::find(WAITING, download) != WAITING.end());
+}
+
+void CUpDownClient::ReplaceSocket(CClientTCPSocket& socket)
+{
+	if (m_socket != nullptr) {
+		m_upload->OnDisconnected();
+		m_download->OnDisconnected();
+		CloseSocket();
+		m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
+	}
+	m_socket = &socket;
+	socket.SetClient(GetRef());
+}
+
+void CUpDownClient::CloseSocket()
+{
+	if (CClientTCPSocket* socket = std::exchange(m_socket, nullptr)) {
+		socket->SetClient(CClientRef());
+		m_transfers.listensocket->RemoveSocket(*socket);
+	}
+}
+
+void CUpDownClient::RequestSharedFileList()
+{
+	if (m_sharedFilesRequests != 0) {
+		LOG_DEBUG(
+		    LogCategory::Client, CFormat("Requesting shared files from user %s (%x) is already in progress") %
+		                             GetUserName() % m_connectDest.hashCode());
+		return;
+	}
+	m_sharedFilesRequests = 1;
+	TryToConnect(true);
+}
+
+void CUpDownClient::AskForSharedFiles()
+{
+	SendPacket(CPacket(m_info.sharedDirectories ? OP_ASKSHAREDDIRS : OP_ASKSHAREDFILES, 0, OP_EDONKEYPROT),
+	    Overhead::Other);
+}

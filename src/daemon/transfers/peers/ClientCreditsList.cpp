@@ -1,0 +1,224 @@
+#include "daemon/transfers/peers/ClientCreditsList.h"
+
+#include <ctime>
+#include <utility>
+
+#include <cryptopp/cryptlib.h>
+#include <wx/intl.h>
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/RSAIdentity.h"
+#include "data/MemFile.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/File.h"
+#include "libs/platform/ReplaceFile.h"
+
+namespace {
+
+constexpr const char* FILE_NAME = "clients.met";
+constexpr const char* KEY_FILE_NAME = "cryptkey.dat";
+constexpr uint8_t FILE_VERSION = 0x12;
+constexpr uint32_t LIFETIME = 150 * 24 * 60 * 60; ///< seconds that an absent peer is remembered
+constexpr std::chrono::minutes SAVE_INTERVAL{13};
+
+uint32_t GetWallTime()
+{
+	return static_cast<uint32_t>(std::time(nullptr));
+}
+
+CreditData ReadCredits(CFileDataIO& in)
+{
+	CreditData data;
+	data.userHash = in.ReadHash();
+	data.uploaded = in.ReadUInt64();
+	data.downloaded = in.ReadUInt64();
+	data.lastSeen = in.ReadUInt32();
+	data.reserved = in.ReadUInt16();
+	const std::size_t keySize = in.ReadUInt8();
+	data.secureIdent = in.ReadBytes(CreditData::MAX_KEY_SIZE);
+	if (keySize > data.secureIdent.size()) {
+		throw CInvalidPacket("a public key is too long");
+	}
+	data.secureIdent.resize(keySize);
+	return data;
+}
+
+void WriteCredits(CFileDataIO& out, const CreditData& data)
+{
+	std::vector<uint8_t> key = data.secureIdent;
+	key.resize(CreditData::MAX_KEY_SIZE);
+	out.WriteHash(data.userHash);
+	out.WriteUInt64(data.uploaded);
+	out.WriteUInt64(data.downloaded);
+	out.WriteUInt32(data.lastSeen);
+	out.WriteUInt16(data.reserved);
+	out.WriteUInt8(static_cast<uint8_t>(data.secureIdent.size()));
+	out.WriteBytes(key);
+}
+
+bool IsWorthKeeping(const CClientCredits& credits)
+{
+	return credits.GetUploadedTotal() != 0 || credits.GetDownloadedTotal() != 0;
+}
+
+} // namespace
+
+CClientCreditsList::CClientCreditsList(CTransfers& transfers)
+    : m_transfers(transfers), m_path(transfers.configDir + FILE_NAME), m_lastSaved(transfers.Now())
+{
+}
+
+CClientCreditsList::~CClientCreditsList() = default;
+
+std::shared_ptr<CClientCredits> CClientCreditsList::GetCredit(const CMD4Hash& userHash)
+{
+	std::shared_ptr<CClientCredits>& credits = m_clients[userHash];
+	if (credits == nullptr) {
+		CreditData data;
+		data.userHash = userHash;
+		credits = std::make_shared<CClientCredits>(std::move(data));
+	}
+	credits->SetLastSeen(GetWallTime());
+	return credits;
+}
+
+void CClientCreditsList::Process(std::chrono::milliseconds now)
+{
+	if (now - m_lastSaved <= SAVE_INTERVAL || m_writer.IsRunning()) {
+		return;
+	}
+	m_lastSaved = now;
+	// whoever has only said hello isn't worth his memory
+	std::erase_if(m_clients,
+	    [](const auto& entry) { return entry.second.use_count() == 1 && !IsWorthKeeping(*entry.second); });
+	if (m_writer.Start([this, content = Build()](const std::stop_token&) { Write(content); })) {
+		AddLogLine(LogCategory::Credits, "Failed to create creditfile", LOG_CRITICAL);
+	}
+}
+
+void CClientCreditsList::SaveList()
+{
+	m_writer.Stop();
+	Write(Build());
+}
+
+std::string CClientCreditsList::Build()
+{
+	uint32_t count = 0;
+	CMemFile out;
+	out.WriteUInt8(FILE_VERSION);
+	out.WriteUInt32(0);
+	for (const auto& [hash, credits] : m_clients) {
+		if (IsWorthKeeping(*credits)) {
+			WriteCredits(out, credits->GetData());
+			++count;
+		}
+	}
+	out.Seek(sizeof(FILE_VERSION));
+	out.WriteUInt32(count);
+	return std::string(AsCharacters(out.GetData()));
+}
+
+void CClientCreditsList::Write(const std::string& content) const
+{
+	if (const std::error_code error =
+	        platform::ReplaceFile(m_path.GetNative(), content, platform::ACCESS_PRIVATE)) {
+		AddLogLine(
+		    LogCategory::Credits, "IO failure while saving clients.met: " + ErrorText(error), LOG_CRITICAL);
+		return;
+	}
+	LOG_DEBUG(LogCategory::Credits, "Saved Credit list");
+}
+
+void CClientCreditsList::LoadList()
+{
+	const CPath backup = m_path.AppendExt("bak");
+	if (!m_path.FileExists() && !backup.FileExists()) {
+		return;
+	}
+	if (Load(m_path)) {
+		if (backup.GetFileSize() <= m_path.GetFileSize() && !CPath::BackupFile(m_path, ".bak")) {
+			AddLogLine(LogCategory::Credits,
+			    CFormat(_("Could not create backup file '%s'")) % m_path.GetPrintable(), LOG_CRITICAL);
+		}
+		return;
+	}
+	if (m_path.FileExists()) {
+		CPath::RenameFile(m_path, m_path.AppendExt("damaged"), true);
+	}
+	(void)Load(backup);
+}
+
+bool CClientCreditsList::Load(const CPath& file)
+{
+	std::string content;
+	if (const std::error_code error = platform::ReadWholeFile(file.GetNative(), content)) {
+		AddLogLine(
+		    LogCategory::Credits, _("Failed to load creditfile") + (": " + ErrorText(error)), LOG_CRITICAL);
+		return false;
+	}
+	const uint32_t oldest = GetWallTime() - LIFETIME;
+	uint32_t expired = 0;
+	decltype(m_clients) clients;
+	try {
+		CMemFile in(AsBytes(content));
+		if (in.ReadUInt8() != FILE_VERSION) {
+			AddLogLine(LogCategory::Credits, _("Creditfile is outdated and will be replaced"), LOG_CRITICAL);
+			return false;
+		}
+		for (uint32_t left = in.ReadUInt32(); left > 0; --left) {
+			CreditData data = ReadCredits(in);
+			if (data.lastSeen < oldest) {
+				++expired;
+				continue;
+			}
+			const CMD4Hash hash = data.userHash;
+			clients[hash] = std::make_shared<CClientCredits>(std::move(data));
+		}
+	} catch (const CVarkException& e) {
+		AddLogLine(LogCategory::Credits,
+		    _("WARNING: Corruptions found while reading Creditfile!") + (" " + e.what()), LOG_CRITICAL);
+		return false;
+	}
+	m_clients = std::move(clients);
+	LOG_DEBUG(LogCategory::Credits,
+	    CFormat("Creditfile loaded, %u clients are known") % m_clients.size() +
+	        (expired != 0 ? wxString(CFormat(" - Credits expired for %u clients!") % expired) : ""));
+	return true;
+}
+
+void CClientCreditsList::LoadKeyPair()
+try {
+	if (!CPreferences::ECUseSecIdent) {
+		return;
+	}
+	const CPath file(m_transfers.configDir + KEY_FILE_NAME);
+	std::string stored;
+	const std::error_code unreadable = platform::ReadWholeFile(file.GetNative(), stored);
+	if (unreadable && unreadable != std::errc::no_such_file_or_directory) {
+		AddLogLine(LogCategory::Credits,
+		    CFormat(_("Cannot access '%s', please check permissions.")) % KEY_FILE_NAME, LOG_CRITICAL);
+		return;
+	}
+	if (stored.empty()) {
+		AddLogLine(unreadable ? CFormat(_("No '%s' file found, creating.")) % KEY_FILE_NAME
+		                      : CFormat(_("'%s' is empty, recreating keypair.")) % KEY_FILE_NAME);
+		stored = RSAIdentity::Create();
+		if (const std::error_code error =
+		        platform::ReplaceFile(file.GetNative(), stored, platform::ACCESS_PRIVATE)) {
+			AddLogLine(LogCategory::Credits, _("Failed to create new RSA keypair: ") + ErrorText(error),
+			    LOG_CRITICAL);
+			return; // others would take us for a new peer after each start
+		}
+		LOG_DEBUG(LogCategory::Credits, "Created new RSA keypair");
+	}
+	m_identity = std::make_unique<RSAIdentity>(stored);
+} catch (const CryptoPP::Exception& e) {
+	AddLogLine(LogCategory::Credits,
+	    _("Error while initializing encryption keys: ") + wxString::FromUTF8(e.what()), LOG_CRITICAL);
+}

@@ -1,0 +1,283 @@
+#include "daemon/transfers/peers/ClientList.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <iterator>
+
+#include "daemon/net/BanList.h"
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr std::chrono::minutes CLIENT_CLEAN_UP{34};
+constexpr std::chrono::hours TRACKED_CLEAN_UP{1};
+constexpr std::chrono::hours TRACKED_TIME{2};
+constexpr unsigned MAX_CALLS = 5;
+constexpr std::chrono::minutes SEEDS_TIME{10}; ///< sources from the last run get it to connect
+
+template <typename Index, typename Key>
+void Remove(Index& index, const Key& key, const CUpDownClient& client)
+{
+	const auto [first, last] = index.equal_range(key);
+	const auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second == &client; });
+	if (found != last) {
+		index.erase(found);
+	}
+}
+
+template <typename Index, typename Key>
+std::vector<CClientRef> Find(const Index& index, const Key& key)
+{
+	std::vector<CClientRef> clients;
+	const auto [first, last] = index.equal_range(key);
+	std::transform(
+	    first, last, std::back_inserter(clients), [](const auto& entry) { return entry.second->GetRef(); });
+	return clients;
+}
+
+bool IsAt(const CUpDownClient& client, const CI2PAddress& dest)
+{
+	return client.GetUserDest() == dest || client.GetConnectDest() == dest;
+}
+
+/// Two peers that have called each other at the same time must both keep the same one of the two streams:
+/// that of the smaller destination.
+bool IsOursKept(const CUpDownClient& client, const CI2PAddress& own, const CI2PAddress& peer)
+{
+	return client.GetSocket() != nullptr && !client.CheckHandshakeFinished() && own < peer;
+}
+
+} // namespace
+
+CClientList::~CClientList()
+{
+	wxASSERT(m_clientList.empty());
+}
+
+void CClientList::AddClient(CUpDownClient& client)
+{
+	if (client.m_lifeState == CUpDownClient::LifeState::New) {
+		client.m_lifeState = CUpDownClient::LifeState::Listed;
+		m_clientList.emplace(client.GetECID(), client.GetRef());
+		AddKeys(client);
+	}
+}
+
+void CClientList::RemoveClient(CUpDownClient& client)
+{
+	if (m_clientList.contains(client.GetECID())) {
+		RemoveKeys(client);
+		m_clientList.erase(client.GetECID());
+	}
+}
+
+void CClientList::AddKeys(CUpDownClient& client)
+{
+	const auto add = [&](Index<uint32_t>& index, const CI2PAddress& dest) {
+		if (dest.IsValid()) {
+			index.emplace(dest.hashCode(), &client);
+		}
+	};
+	add(m_byConnectDest, client.GetConnectDest());
+	add(m_userDestList, client.GetUserDest());
+	add(m_byUDPDest, client.GetUDPDest());
+	if (!client.GetUserHash().IsEmpty()) {
+		m_hashList.emplace(client.GetUserHash(), &client);
+	}
+}
+
+void CClientList::RemoveKeys(CUpDownClient& client)
+{
+	Remove(m_byConnectDest, client.GetConnectDest().hashCode(), client);
+	Remove(m_userDestList, client.GetUserDest().hashCode(), client);
+	Remove(m_byUDPDest, client.GetUDPDest().hashCode(), client);
+	Remove(m_hashList, client.GetUserHash(), client);
+}
+
+CUpDownClient* CClientList::FindClientByECID(uint32_t id) const
+{
+	const auto found = m_clientList.find(id);
+	return found == m_clientList.end() ? nullptr : found->second.Get();
+}
+
+CUpDownClient* CClientList::FindClientByDest(const CI2PAddress& dest) const
+{
+	for (const Index<uint32_t>* index : {&m_userDestList, &m_byConnectDest}) {
+		const auto [first, last] = index->equal_range(dest.hashCode());
+		const auto found =
+		    std::find_if(first, last, [&](const auto& entry) { return IsAt(*entry.second, dest); });
+		if (found != last) {
+			return found->second;
+		}
+	}
+	return nullptr;
+}
+
+std::vector<CClientRef> CClientList::GetClientsByIP(uint32_t userDest) const
+{
+	return Find(m_userDestList, userDest);
+}
+
+std::vector<CClientRef> CClientList::GetClientsByHash(const CMD4Hash& userHash) const
+{
+	return Find(m_hashList, userHash);
+}
+
+std::vector<CClientRef> CClientList::GetClientsByUDPDest(const CI2PAddress& udpDest) const
+{
+	std::vector<CClientRef> clients = Find(m_byUDPDest, udpDest.hashCode());
+	std::erase_if(clients, [&](const CClientRef& client) { return !(client->GetUDPDest() == udpDest); });
+	return clients;
+}
+
+CUpDownClient* CClientList::FindKnownClient(const CI2PAddress& dest, const CMD4Hash& userHash) const
+{
+	if (CUpDownClient* client = FindClientByDest(dest)) {
+		return client;
+	}
+	const auto found = userHash.IsEmpty() ? m_hashList.end() : m_hashList.lower_bound(userHash);
+	return found != m_hashList.end() && found->first == userHash ? found->second : nullptr;
+}
+
+CUpDownClient* CClientList::FindMatchingClient(const CUpDownClient& client) const
+{
+	return FindKnownClient(client.GetUserDest().IsValid() ? client.GetUserDest() : client.GetConnectDest(),
+	    client.GetUserHash());
+}
+
+CClientRef CClientList::MergeWithKnownClient(CUpDownClient& client)
+{
+	CUpDownClient* known = FindMatchingClient(client);
+	if (known == nullptr || known == &client) {
+		return client.GetRef();
+	}
+	CClientRef left = known->GetRef();
+	client.SafeDelete();
+	return left;
+}
+
+CClientRef CClientList::MeetClient(CClientTCPSocket& socket, const CMD4Hash& userHash)
+{
+	const CI2PAddress& dest = socket.GetPeer();
+	CUpDownClient* known = FindKnownClient(dest, userHash);
+	bool isImpostor = false;
+	if (known != nullptr && !IsAt(*known, dest) && known->IsConnected()) {
+		isImpostor = known->IsIdentified();
+		LOG_DEBUG(LogCategory::Client,
+		    CFormat("WARNING! Found matching client, to a currently connected client: (%s) and %s(%s)") %
+		        dest.GetHashCodeText() % known->GetUserName() % known->GetUserDest().GetHashCodeText());
+		known = nullptr;
+	}
+	const CClientRef client = known != nullptr ? known->GetRef() : MakeClient(m_transfers, dest);
+	if (IsOursKept(*client, m_transfers.network.own.streamDest, dest)) {
+		return {};
+	}
+	client->ReplaceSocket(socket);
+	AddClient(*client);
+	if (isImpostor) {
+		LOG_DEBUG(LogCategory::Client,
+		    CFormat("Client: (%s), Banreason: Userhash invalid") % dest.GetHashCodeText());
+		client->Upload().Ban();
+	}
+	return client;
+}
+
+void CClientList::TrackClient(const CUpDownClient& client)
+{
+	if (client.GetUserDest().IsValid() && !client.GetUserHash().IsEmpty()) {
+		m_trackedClientsList[client.GetUserDest().hashCode()] = {
+		    .userHash = client.GetUserHash(), .lastSeen = m_transfers.Now()};
+	}
+}
+
+bool CClientList::IsUserHashUnchanged(uint32_t userDest, const CMD4Hash& userHash) const
+{
+	const auto tracked = m_trackedClientsList.find(userDest);
+	return tracked == m_trackedClientsList.end() || tracked->second.userHash == userHash;
+}
+
+void CClientList::AddDeadSource(const CUpDownClient& client)
+{
+	m_deadSources.AddDeadSource(client, m_transfers.Now());
+}
+
+bool CClientList::IsDeadSource(const CUpDownClient& client) const
+{
+	return m_deadSources.IsDeadSource(client, m_transfers.Now());
+}
+
+void CClientList::CallBack(const CI2PAddress& dest)
+{
+	const std::chrono::milliseconds now = m_transfers.Now();
+	if (now - m_callsSince > std::chrono::minutes(1)) {
+		m_callsSince = now;
+		m_calls = 0;
+	}
+	if (!dest.IsValid() || ++m_calls > MAX_CALLS) {
+		return;
+	}
+	CUpDownClient* known = FindClientByDest(dest);
+	const CClientRef client = known != nullptr ? known->GetRef() : MakeClient(m_transfers, dest);
+	AddClient(*client);
+	client->TryToConnect();
+}
+
+void CClientList::Process(std::chrono::milliseconds now)
+{
+	if (now - m_lastTrackedCleanUp > TRACKED_CLEAN_UP) {
+		m_lastTrackedCleanUp = now;
+		std::erase_if(m_trackedClientsList,
+		    [&](const auto& entry) { return now - entry.second.lastSeen > TRACKED_TIME; });
+	}
+	if (now - m_lastClientCleanUp > CLIENT_CLEAN_UP) {
+		m_lastClientCleanUp = now;
+		CleanUpClientList(now);
+	}
+}
+
+void CClientList::CleanUpClientList(std::chrono::milliseconds now)
+{
+	const auto isUnused = [&](const CUpDownClient& client) {
+		const UploadState upload = client.Upload().GetUploadState();
+		const bool isNewSeed = client.GetSourceFrom() == SourceOrigin::SourceSeeds && now < SEEDS_TIME;
+		return !isNewSeed && client.GetSocket() == nullptr && !client.IsChatting() &&
+		       client.Download().GetDownloadState() == DS_NONE &&
+		       (upload == US_NONE || (upload == US_BANNED && !client.Upload().IsBanned()));
+	};
+	unsigned removed = 0;
+	for (const auto& [id, client] : std::map(m_clientList)) { // one that goes may take others with him
+		if (!client->IsDeleted() && isUnused(*client)) {
+			client->SafeDelete();
+			++removed;
+		}
+	}
+	LOG_DEBUG(
+	    LogCategory::Client, CFormat("Cleaned ClientList, removed %i not used known clients") % removed);
+}
+
+void CClientList::DropFilteredClients()
+{
+	for (const auto& [id, client] : std::map(m_clientList)) {
+		if (!client->IsDeleted() && m_transfers.network.ipfilter->IsFiltered(client->GetIP())) {
+			client->Disconnected("Filtered by IPFilter");
+			client->SafeDelete();
+		}
+	}
+}
+
+void CClientList::DeleteAll()
+{
+	while (!m_clientList.empty()) {
+		const CClientRef client = m_clientList.begin()->second;
+		client->SafeDelete();
+	}
+}

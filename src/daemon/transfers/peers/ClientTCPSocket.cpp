@@ -1,0 +1,150 @@
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+
+#include <exception>
+
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/messages/Hello.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/MessageTable.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "data/DataToText.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
+
+namespace {
+
+constexpr std::chrono::minutes TIME_OUT{6};
+constexpr std::chrono::minutes CHAT_TIME_OUT = 2 * TIME_OUT;
+
+/// What no peer needs more of in a packed message.
+constexpr uint32_t MAX_UNPACKED = 250'000;
+
+wxString GetReasonText(StreamError reason, const wxString& peer)
+{
+	switch (reason) {
+	case ZQS_OK:
+		return peer + "closed connection.";
+	case ZQS_LOST:
+		return peer + " caused a wxSOCKET_LOST event.";
+	default:
+		return CFormat("OnError: Client '%s' caused an error: %u. Disconnecting client!") % peer % reason;
+	}
+}
+
+} // namespace
+
+CClientTCPSocket::CClientTCPSocket(CTransfers& transfers)
+    : CZQSocket(transfers.network), m_transfers(transfers)
+{
+}
+
+bool CClientTCPSocket::Call(const CI2PAddress& peer)
+{
+	const auto& listener = m_transfers.network.endpoints.listensocket;
+	if (listener == nullptr || !listener->IsOk()) {
+		return false;
+	}
+	Connect(peer, false, listener->GetPrivKey());
+	return true;
+}
+
+wxString CClientTCPSocket::GetPeerText() const
+{
+	return m_client.IsLinked() ? m_client->GetClientInfoText() : GetPeer().GetHashCodeText();
+}
+
+void CClientTCPSocket::Disconnect(const wxString& reason)
+{
+	if (m_client.IsLinked()) {
+		const CClientRef client = m_client;
+		client->Disconnected(reason);
+	} else {
+		LOG_DEBUG(LogCategory::Client, CFormat("%s: %s") % GetPeerText() % reason);
+		m_transfers.listensocket->RemoveSocket(*this);
+	}
+}
+
+void CClientTCPSocket::CheckTimeOut()
+{
+	const bool isChatting = m_client.IsLinked() && m_client->IsChatting();
+	if (platform::MonotonicNow() - GetLastActivity() > (isChatting ? CHAT_TIME_OUT : TIME_OUT)) {
+		Disconnect("Timeout");
+	}
+}
+
+void CClientTCPSocket::OnConnect()
+{
+	if (m_client.IsLinked()) {
+		m_client->SendHello();
+	}
+}
+
+void CClientTCPSocket::OnClosed(StreamError reason)
+{
+	Disconnect(GetReasonText(reason, GetPeerText()));
+}
+
+void CClientTCPSocket::PacketReceived(const CPacket& packet)
+{
+	const CClientRef client = m_client; // stays until the message is done
+	wxString fault;
+	try {
+		ProcessPacket(packet);
+		return;
+	} catch (const CVarkException& e) {
+		fault = e.what();
+	} catch (const std::exception& e) {
+		fault = wxString::FromUTF8(e.what());
+	} catch (...) {
+		fault = "Unknown error";
+	}
+	LOG_DEBUG(LogCategory::PacketErrors, CFormat("Caught %s\nOn packet (%s, %s), size %u\tClientData: %s\n") %
+	                                         fault % ED2KOpcodeToString(packet.GetProtocol()) %
+	                                         ED2KOpcodeToString(packet.GetOpCode()) % packet.GetPacketSize() %
+	                                         GetPeerText());
+	if (m_client.IsLinked()) {
+		m_client->Download().SetDownloadState(DS_ERROR);
+	}
+	Disconnect("Caught exception on CClientTCPSocket::ProcessPacket");
+}
+
+void CClientTCPSocket::ProcessPacket(const CPacket& received)
+{
+	CPacket packet = received;
+	const uint8_t protocol = packet.GetProtocol();
+	if ((protocol == OP_PACKEDPROT || protocol == OP_ED2KV2PACKEDPROT) &&
+	    !packet.UnPackPacket(MAX_UNPACKED, true)) {
+		LOG_DEBUG(LogCategory::ZLib, "Failed to decompress client TCP packet.");
+		return;
+	}
+	CMemFile in(packet.GetPayload());
+	if (packet.GetProtocol() == OP_EDONKEYPROT && packet.GetOpCode() == OP_HELLO) {
+		OnHello(in);
+		return;
+	}
+	if (!m_client.IsLinked()) {
+		throw CInvalidPacket("Asks for something without saying hello");
+	}
+	HandleMessage(*m_client, packet.GetProtocol(), packet.GetOpCode(), in);
+}
+
+void CClientTCPSocket::OnHello(CMemFile& in)
+{
+	LOG_DEBUG(
+	    LogCategory::RemoteClientProtocol, "Remote Client: OP_HELLO from " + GetPeer().GetHashCodeText());
+	m_transfers.network.statistics.AddDownOverhead(Overhead::Other, static_cast<uint32_t>(in.GetLength()));
+	const ReceivedHello hello = ReadHello(in);
+	if (!m_client.IsLinked()) {
+		m_client = m_transfers.clientlist->MeetClient(*this, hello.info.userHash);
+	}
+	if (const CClientRef client = m_client; client.IsLinked()) {
+		client->OnHello(hello);
+	}
+}

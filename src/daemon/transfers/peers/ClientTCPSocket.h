@@ -1,0 +1,44 @@
+#pragma once
+
+#include <chrono>
+#include <utility>
+
+#include <wx/string.h>
+
+#include "daemon/net/ZQSocket.h"
+#include "daemon/transfers/peers/ClientRef.h"
+
+class CMemFile;
+class CTransfers;
+
+/// The connection to one peer. Hands each of his messages to the function that MessageTable names.
+class CClientTCPSocket : public CZQSocket {
+public:
+	/// The listen socket makes them, and owns them.
+	explicit CClientTCPSocket(CTransfers& transfers);
+
+	/// Not linked until an incoming peer has said who he is.
+	[[nodiscard]] const CClientRef& GetClient() const { return m_client; }
+	void SetClient(CClientRef client) { m_client = std::move(client); }
+
+	/// Opens the stream to a peer. False while we have no place in the network.
+	[[nodiscard]] bool Call(const CI2PAddress& peer);
+	/// Ends the connection, and tells the client why.
+	void Disconnect(const wxString& reason);
+	/// Ends the connection when nothing has happened on it for too long.
+	void CheckTimeOut();
+
+protected:
+	void OnConnect() override;
+	void PacketReceived(const CPacket& packet) override;
+	void OnClosed(StreamError reason) override;
+
+private:
+	void ProcessPacket(const CPacket& packet);
+	void OnHello(CMemFile& in);
+	/// For log lines.
+	[[nodiscard]] wxString GetPeerText() const;
+
+	CTransfers& m_transfers;
+	CClientRef m_client;
+};

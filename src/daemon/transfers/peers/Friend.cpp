@@ -1,0 +1,38 @@
+#include "daemon/transfers/peers/Friend.h"
+
+#include "data/TagList.h"
+#include "libs/common/StringFunctions.h"
+
+namespace {
+
+constexpr uint8_t NAME_TAG = 0x01;
+
+} // namespace
+
+FriendRecord ReadFriend(CFileDataIO& file)
+{
+	FriendRecord record;
+	record.userHash = file.ReadHash();
+	record.dest = file.ReadAddress();
+	record.lastSeen = file.ReadUInt32();
+	record.lastChatted = file.ReadUInt32();
+	for (const CTag& tag : file.ReadTagList(true)) {
+		if (tag.GetNameId() == NAME_TAG && record.name.empty()) {
+			record.name = OneLine(tag.GetStr());
+		}
+	}
+	return record;
+}
+
+void WriteFriend(CFileDataIO& file, const FriendRecord& record)
+{
+	file.WriteHash(record.userHash);
+	file.WriteAddress(record.dest);
+	file.WriteUInt32(record.lastSeen);
+	file.WriteUInt32(record.lastChatted);
+	TagList name;
+	if (!record.name.empty()) { // twice: old readers take the second one
+		name.assign(2, CTagString(NAME_TAG, record.name));
+	}
+	file.WriteTagList(name);
+}

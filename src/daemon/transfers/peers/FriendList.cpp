@@ -1,0 +1,202 @@
+#include "daemon/transfers/peers/FriendList.h"
+
+#include <algorithm>
+#include <ctime>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
+#include "data/MemFile.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Log.h"
+#include "libs/platform/File.h"
+#include "libs/platform/ReplaceFile.h"
+
+namespace {
+
+constexpr uint8_t FILE_HEADER = 0x0E;
+
+/// Anybody can say a friend's user hash. So he must come from the friend's destination, or prove the hash.
+bool IsSame(const FriendRecord& record, const CUpDownClient& client)
+{
+	return (record.dest.IsValid() && record.dest == client.GetUserDest()) ||
+	       (!record.userHash.IsEmpty() && record.userHash == client.GetUserHash() && client.IsIdentified());
+}
+
+FriendRecord GetRecordOf(const CUpDownClient& client)
+{
+	return {.userHash = client.GetUserHash(),
+	    .dest = client.GetUserDest().IsValid() ? client.GetUserDest() : client.GetConnectDest(),
+	    .name = client.GetUserName()};
+}
+
+} // namespace
+
+CFriendList::CFriendList(CTransfers& transfers)
+    : m_transfers(transfers), m_path(transfers.configDir + "zqfriends.met")
+{
+}
+
+void CFriendList::LoadList()
+{
+	std::string content;
+	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
+	if (error == std::errc::no_such_file_or_directory) {
+		return;
+	}
+	wxString fault = ErrorText(error);
+	if (!error) {
+		try {
+			Load(content);
+			return;
+		} catch (const CInvalidPacket& e) {
+			fault = "Invalid entry in friend list, file may be corrupt: " + e.what();
+		} catch (const CVarkException& e) {
+			fault = "IO error while reading 'zqfriends.met': " + e.what();
+		}
+	}
+	AddLogLine(LogCategory::General, fault, LOG_CRITICAL);
+	CPath::RenameFile(m_path, m_path.AppendExt("damaged"), true); // the next save writes only who was read
+}
+
+void CFriendList::Load(const std::string& content)
+{
+	CMemFile file(AsBytes(content));
+	if (file.Eof() || file.ReadUInt8() != FILE_HEADER) {
+		return;
+	}
+	for (uint32_t left = file.ReadUInt32(); left > 0; --left) {
+		m_friends.push_back(std::make_unique<CFriend>(ReadFriend(file)));
+	}
+}
+
+void CFriendList::SaveList()
+{
+	CMemFile file;
+	file.WriteUInt8(FILE_HEADER);
+	file.WriteUInt32(static_cast<uint32_t>(m_friends.size()));
+	for (const auto& entry : m_friends) {
+		WriteFriend(file, entry->GetRecord());
+	}
+	if (const std::error_code error = platform::ReplaceFile(
+	        m_path.GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE)) {
+		AddLogLine(LogCategory::General, "IO failure while saving 'zqfriends.met': " + ErrorText(error),
+		    LOG_CRITICAL);
+	}
+}
+
+void CFriendList::AddFriend(FriendRecord record)
+{
+	if (record.name.empty()) {
+		record.name = "?";
+	}
+	m_friends.push_back(std::make_unique<CFriend>(std::move(record)));
+	SaveList();
+}
+
+void CFriendList::AddFriend(CUpDownClient& client)
+{
+	if (!client.IsFriend()) {
+		AddFriend(GetRecordOf(client));
+		Link(*m_friends.back(), client);
+	}
+}
+
+void CFriendList::RemoveFriend(CFriend& entry)
+{
+	if (const CClientRef client = entry.m_linkedClient; client.IsLinked()) {
+		Unlink(*client);
+	}
+	std::erase_if(m_friends, [&](const auto& candidate) { return candidate.get() == &entry; });
+	SaveList();
+}
+
+CFriend* CFriendList::FindFriendByECID(uint32_t id) const
+{
+	const auto found = std::ranges::find(m_friends, id, [](const auto& entry) { return entry->GetECID(); });
+	return found == m_friends.end() ? nullptr : found->get();
+}
+
+void CFriendList::Recognise(CUpDownClient& client)
+{
+	if (client.m_friend != nullptr && !IsSame(client.m_friend->m_record, client)) {
+		Unlink(client);
+	}
+	const auto found = std::ranges::find_if(
+	    m_friends, [&](const auto& entry) { return IsSame(entry->GetRecord(), client); });
+	if (found != m_friends.end()) {
+		Link(**found, client);
+	}
+}
+
+void CFriendList::Link(CFriend& entry, CUpDownClient& client)
+{
+	if (entry.m_linkedClient.Get() != &client) {
+		if (const CClientRef other = entry.m_linkedClient; other.IsLinked()) {
+			Unlink(*other);
+		}
+		entry.m_linkedClient = client.GetRef();
+		client.m_friend = &entry;
+	}
+	FriendRecord& record = entry.m_record;
+	const FriendRecord now = GetRecordOf(client);
+	record.lastSeen = static_cast<uint32_t>(std::time(nullptr));
+	const bool isNews = (!now.userHash.IsEmpty() && !(now.userHash == record.userHash)) ||
+	                    (!now.name.empty() && now.name != record.name) || !(now.dest == record.dest);
+	if (!now.userHash.IsEmpty()) {
+		record.userHash = now.userHash;
+	}
+	if (!now.name.empty()) {
+		record.name = now.name;
+	}
+	if (now.dest.IsValid()) {
+		record.dest = now.dest;
+	}
+	if (isNews) {
+		SaveList();
+	}
+}
+
+void CFriendList::Unlink(CUpDownClient& client)
+{
+	if (CFriend* entry = std::exchange(client.m_friend, nullptr)) {
+		entry->m_linkedClient = {};
+	}
+}
+
+void CFriendList::OnClientDeleted(CUpDownClient& client)
+{
+	Unlink(client);
+}
+
+void CFriendList::SetFriendSlot(CFriend& entry, bool on)
+{
+	if (entry.m_linkedClient.IsLinked()) {
+		RemoveAllFriendSlots();
+		entry.m_hasFriendSlot = on;
+		m_transfers.uploadqueue->AddUpNextClient();
+	}
+}
+
+void CFriendList::RemoveAllFriendSlots()
+{
+	for (const auto& entry : m_friends) {
+		entry->m_hasFriendSlot = false;
+	}
+}
+
+CClientRef CFriendList::GetClientOf(CFriend& entry)
+{
+	if (!entry.m_linkedClient.IsLinked()) {
+		const CClientRef client = MakeClient(m_transfers, entry.m_record.dest);
+		m_transfers.clientlist->AddClient(*client);
+		Link(entry, *client);
+	}
+	return entry.m_linkedClient;
+}

@@ -1,0 +1,151 @@
+// The first messages of every connection: who the two sides are.
+
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/messages/Hello.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/FriendList.h"
+#include "daemon/transfers/peers/PeerMessages.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr uint8_t NOBODY_MAY_BROWSE = 2;
+
+OwnHello GetOwnHello(const CTransfers& transfers)
+{
+	const OwnNode& own = transfers.network.own;
+	OwnHello hello{.userHash = own.userHash, .nick = CPreferences::Nick, .udpDest = own.datagramDest};
+	hello.hasIdentity = transfers.clientcredits->CryptoAvailable();
+	hello.hidesSharedFiles = CPreferences::SeeShare >= NOBODY_MAY_BROWSE;
+	hello.supportsCryptLayer = CPreferences::IsClientCryptLayerSupported;
+	hello.requestsCryptLayer = hello.supportsCryptLayer && CPreferences::IsCryptLayerRequested;
+	hello.requiresCryptLayer = hello.requestsCryptLayer && CPreferences::IsClientCryptLayerRequired;
+	return hello;
+}
+
+template <typename Write>
+CPacket MakePacket(uint8_t protocol, uint8_t opcode, Write&& write)
+{
+	CMemFile out;
+	write(out);
+	return {out, protocol, opcode};
+}
+
+} // namespace
+
+void CUpDownClient::SendHello()
+{
+	m_isHelloAnswerPending = true;
+	SendPacket(MakePacket(OP_EDONKEYPROT, OP_HELLO,
+	               [&](CMemFile& out) { WriteHello(out, GetOwnHello(m_transfers)); }),
+	    Overhead::Other);
+}
+
+void CUpDownClient::SendPeldaInfo(uint8_t opcode)
+{
+	SendPacket(MakePacket(OP_PELDAPROT, opcode,
+	               [&](CMemFile& out) { WritePeldaInfo(out, GetOwnHello(m_transfers)); }),
+	    Overhead::Other);
+}
+
+void CUpDownClient::SendOSInfo()
+{
+	m_isOSInfoSent = true;
+	SendPacket(MakePacket(OP_PELDAPROT, OP_PELDAINFO, WriteOSInfo), Overhead::Other);
+}
+
+void CUpDownClient::OnHello(const ReceivedHello& hello)
+{
+	ApplyHello(hello);
+	if (!hello.isExtended && IsOfOurFamily(m_info.userHash)) {
+		SendPeldaInfo(OP_PELDAINFO);
+	}
+	SendPacket(MakePacket(OP_EDONKEYPROT, OP_HELLOANSWER,
+	               [&](CMemFile& out) { WriteHelloAnswer(out, GetOwnHello(m_transfers)); }),
+	    Overhead::Other);
+	if (m_info.osInfoSupport) {
+		SendOSInfo();
+	}
+	ConnectionEstablished();
+	StartIdentification();
+}
+
+void CUpDownClient::OnHelloAnswer(const ReceivedHello& hello)
+{
+	m_isHelloAnswerPending = false;
+	ApplyHello(hello);
+	StartIdentification();
+	ConnectionEstablished();
+}
+
+void CUpDownClient::ApplyHello(const ReceivedHello& hello)
+{
+	const CI2PAddress peer = m_socket->GetPeer();
+	ChangeKeys([&] {
+		m_info = hello.info;
+		m_userDest = m_connectDest = peer;
+	});
+	m_hasSaidHello = true;
+	m_hasSentInfo |= hello.isExtended;
+	UpdateProgram();
+	FindCredits();
+	m_transfers.friendlist->Recognise(*this);
+}
+
+/// Credits belong to a user hash. Whoever comes with another one than before is up to something.
+void CUpDownClient::FindCredits()
+{
+	const std::shared_ptr<CClientCredits> old = m_credits;
+	m_credits = m_info.userHash.IsEmpty() ? nullptr : m_transfers.clientcredits->GetCredit(m_info.userHash);
+	const bool isTracked =
+	    !m_transfers.clientlist->IsUserHashUnchanged(m_userDest.hashCode(), m_info.userHash);
+	if (old != nullptr ? old != m_credits : isTracked) {
+		LOG_DEBUG(LogCategory::Client, CFormat("Client: %s (%x) Ban. reason: Userhash changed%s") %
+		                                   GetUserName() % m_userDest.hashCode() %
+		                                   (old != nullptr ? "" : " (Found in TrackedClientsList)"));
+		m_upload->Ban();
+	}
+}
+
+void OnHelloAnswer(CUpDownClient& client, CMemFile& in)
+{
+	client.OnHelloAnswer(ReadHelloAnswer(in, client.GetInfo()));
+}
+
+void CUpDownClient::OnPeldaInfo(const ReceivedInfo& received, bool isAnswer)
+{
+	ChangeKeys([&] { m_info = received.info; });
+	UpdateProgram();
+	if (received.isOSInfo) {
+		if (!m_isOSInfoSent) {
+			SendOSInfo();
+		}
+		return;
+	}
+	m_hasSentInfo |= m_info.extProtocol;
+	StartIdentification();
+	if (!isAnswer) {
+		SendPeldaInfo(OP_PELDAINFOANSWER);
+	}
+}
+
+void OnPeldaInfo(CUpDownClient& client, CMemFile& in)
+{
+	client.OnPeldaInfo(ReadPeldaInfo(in, client.GetInfo()), false);
+}
+
+void OnPeldaInfoAnswer(CUpDownClient& client, CMemFile& in)
+{
+	client.OnPeldaInfo(ReadPeldaInfo(in, client.GetInfo()), true);
+}
+
+void OnIgnored(CUpDownClient& /*client*/, CMemFile& /*in*/) {}

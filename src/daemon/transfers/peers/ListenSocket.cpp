@@ -1,0 +1,139 @@
+#include "daemon/transfers/peers/ListenSocket.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "daemon/net/BanList.h"
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "libs/common/Log.h"
+
+CListenSocket::~CListenSocket() = default;
+
+CClientTCPSocket& CListenSocket::AddSocket(CUpDownClient& client)
+{
+	SocketPointer<CClientTCPSocket> socket = MakeSocket<CClientTCPSocket>(m_transfers);
+	socket->SetClient(client.GetRef());
+	return Add(std::move(socket));
+}
+
+CClientTCPSocket& CListenSocket::Add(SocketPointer<CClientTCPSocket> socket)
+{
+	++m_intervalConnections;
+	m_transfers.network.statistics.AddActiveConnection();
+	CClientTCPSocket& added = *socket;
+	m_sockets.emplace(&added, std::move(socket));
+	return added;
+}
+
+void CListenSocket::RemoveSocket(const CClientTCPSocket& socket)
+{
+	if (m_sockets.erase(&socket) != 0) {
+		m_transfers.network.statistics.RemoveActiveConnection();
+	}
+}
+
+/// A sudden rise above the average makes new connections rarer.
+double CListenSocket::GetLoadFactor() const
+{
+	const double rise = static_cast<double>(m_sockets.size()) - m_averageConnections;
+	const double limit = 2.5 * CPreferences::MaxConnectionsPerFiveSeconds;
+	return rise < 1 ? 1 : std::max(0.0, 1 - rise / limit);
+}
+
+bool CListenSocket::TooManySockets() const
+{
+	return m_sockets.size() > CPreferences::MaxConnections ||
+	       m_intervalConnections > GetLoadFactor() * CPreferences::MaxConnectionsPerFiveSeconds;
+}
+
+void CListenSocket::OnAccept()
+{
+	m_isPeerWaiting = true;
+	if (IsFull()) {
+		LOG_DEBUG(LogCategory::ListenSocket, "StopListening");
+		m_transfers.network.statistics.AddConnectionLimitReached();
+	}
+	Accept();
+}
+
+/// A server that tests whether we can be called must always come through.
+bool CListenSocket::IsFull() const
+{
+	return m_sockets.size() >= CPreferences::MaxConnections &&
+	       m_transfers.network.own.serversTestingUs.empty();
+}
+
+void CListenSocket::Accept()
+{
+	const auto& endpoint = m_transfers.network.endpoints.listensocket;
+	if (!m_isPeerWaiting || IsFull() || !m_transfers.network.ipfilter->IsReady() || endpoint == nullptr) {
+		return;
+	}
+	m_isPeerWaiting = false;
+	SocketPointer<CClientTCPSocket> peer = MakeSocket<CClientTCPSocket>(m_transfers);
+	if (endpoint->AcceptWith(*peer) && IsWelcome(*peer)) {
+		Add(std::move(peer));
+	}
+}
+
+bool CListenSocket::IsWelcome(const CClientTCPSocket& peer) const
+{
+	const CI2PAddress& dest = peer.GetPeer();
+	const uint32_t key = dest.hashCode();
+	const char* obstacle = nullptr;
+	if (!dest.IsValid()) {
+		obstacle = "(no destination)";
+	} else if (m_transfers.network.ipfilter->IsFiltered(key)) {
+		obstacle = "(Filtered IP)";
+	} else if (m_transfers.network.bans->IsBannedClient(key)) {
+		obstacle = "(Banned IP)";
+	}
+	LOG_DEBUG(LogCategory::Client, obstacle == nullptr
+	                                   ? "Accepted connection from " + dest.GetHashCodeText()
+	                                   : "Denied connection from " + dest.GetHashCodeText() + obstacle);
+	return obstacle == nullptr;
+}
+
+void CListenSocket::UpdateAverageConnections()
+{
+	constexpr double LONGEST_MEMORY = 0.99;
+	const OwnNode& own = m_transfers.network.own;
+	if (own.clientId != 0 || own.kadId) {
+		const double memory = std::min(LONGEST_MEMORY, m_averageSamples / (m_averageSamples + 1.0));
+		++m_averageSamples;
+		m_averageConnections =
+		    m_averageConnections * memory + static_cast<double>(m_sockets.size()) * (1 - memory);
+	}
+	Accept();
+}
+
+void CListenSocket::Process()
+{
+	m_intervalConnections = 0;
+	std::vector<CClientTCPSocket*> sockets;
+	for (const auto& [key, socket] : m_sockets) {
+		sockets.push_back(socket.get());
+	}
+	for (CClientTCPSocket* socket : sockets) {
+		if (m_sockets.contains(socket)) { // the end of one may bring about that of another
+			socket->CheckTimeOut();
+		}
+	}
+}
+
+void CListenSocket::KillAllSockets()
+{
+	while (!m_sockets.empty()) {
+		CClientTCPSocket& socket = *m_sockets.begin()->second;
+		if (const CClientRef client = socket.GetClient(); client.IsLinked()) {
+			client->SafeDelete();
+		}
+		RemoveSocket(socket);
+	}
+}

@@ -1,0 +1,92 @@
+#include "daemon/transfers/peers/MessageTable.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadMessages.h"
+#include "daemon/transfers/peers/PeerMessages.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadMessages.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// What happens with one kind of message.
+struct MessageEntry {
+	uint8_t protocol = 0;
+	uint8_t opcode = 0;
+	void (*handle)(CUpDownClient& client, CMemFile& in) = nullptr;
+	std::optional<Overhead> overhead; ///< nothing for file data
+	bool isAfterHandshake = false;    ///< whoever sends it before is thrown out
+};
+
+constexpr auto FILE_DATA = std::nullopt;
+constexpr bool AFTER_HANDSHAKE = true;
+
+/// The hello isn't here: it makes the client that all others need.
+constexpr std::array MESSAGES = std::to_array<MessageEntry>({
+    // who he is
+    {OP_EDONKEYPROT, OP_HELLOANSWER, OnHelloAnswer, Overhead::Other},
+    {OP_PELDAPROT, OP_PELDAINFO, OnPeldaInfo, Overhead::Other},
+    {OP_PELDAPROT, OP_PELDAINFOANSWER, OnPeldaInfoAnswer, Overhead::Other},
+    {OP_PELDAPROT, OP_SECIDENTSTATE, OnSecIdentState, Overhead::Other, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_PUBLICKEY, OnPublicKey, Overhead::Other, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_SIGNATURE, OnSignature, Overhead::Other, AFTER_HANDSHAKE},
+
+    // where he is, and where we are
+    {OP_EDONKEYPROT, OP_CHANGE_CLIENT_ID, OnChangeClientID, Overhead::Other},
+    {OP_PELDAPROT, OP_PUBLICIP_REQ, OnPublicIPReq, Overhead::Other},
+    {OP_PELDAPROT, OP_CALLBACK, OnCallback, Overhead::FileRequest, AFTER_HANDSHAKE},
+
+    // chat
+    {OP_EDONKEYPROT, OP_MESSAGE, OnMessage, Overhead::Other},
+
+    // what means nothing to us
+    {OP_PELDAPROT, OP_PUBLICIP_ANSWER, OnIgnored, Overhead::Other},
+    {OP_EDONKEYPROT, OP_CHANGE_SLOT, OnIgnored, Overhead::Other},
+    {OP_PELDAPROT, OP_REQUESTPREVIEW, OnIgnored, Overhead::Other},
+    {OP_PELDAPROT, OP_PREVIEWANSWER, OnIgnored, Overhead::Other},
+    {OP_PELDAPROT, OP_CHATCAPTCHAREQ, OnIgnored, Overhead::Other},
+    {OP_PELDAPROT, OP_CHATCAPTCHARES, OnIgnored, Overhead::Other},
+});
+
+const MessageEntry* FindMessage(uint8_t protocol, uint8_t opcode)
+{
+	const auto found = std::ranges::find_if(MESSAGES, [&](const MessageEntry& message) {
+		return message.protocol == protocol && message.opcode == opcode;
+	});
+	return found == MESSAGES.end() ? nullptr : &*found;
+}
+
+} // namespace
+
+void HandleMessage(CUpDownClient& client, uint8_t protocol, uint8_t opcode, CMemFile& in)
+{
+	const wxString peer = client.GetUserDest().GetHashCodeText();
+	CStatistics& statistics = client.GetTransfers().network.statistics;
+	const auto size = static_cast<uint32_t>(in.GetLength());
+	const MessageEntry* message = FindMessage(protocol, opcode);
+	if (message == nullptr) {
+		statistics.AddDownOverhead(Overhead::Other, size);
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    CFormat("Pelda packet : unknown opcode: %i %x from %s") % opcode % opcode % peer);
+		return;
+	}
+	const wxString name = ED2KOpcodeToString(opcode);
+	LOG_DEBUG(LogCategory::RemoteClientProtocol, CFormat("Remote Client: %s from %s") % name % peer);
+	if (message->overhead) {
+		statistics.AddDownOverhead(*message->overhead, size);
+	}
+	if (message->isAfterHandshake && !client.CheckHandshakeFinished()) {
+		throw CInvalidPacket(CFormat("Client send %s before finishing handshake") % name);
+	}
+	message->handle(client, in);
+}

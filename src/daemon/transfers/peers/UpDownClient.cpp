@@ -1,0 +1,105 @@
+#include "daemon/transfers/peers/UpDownClient.h"
+
+#include <wx/intl.h>
+
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/Friend.h"
+#include "daemon/transfers/peers/FriendList.h"
+#include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "libs/common/Format.h"
+
+CUpDownClient::CUpDownClient(CTransfers& transfers, const CI2PAddress& dest)
+    : m_transfers(transfers), m_program(IdentifyProgram(m_info)), m_connectDest(dest),
+      m_download(std::make_unique<DownloadSide>(*this)), m_upload(std::make_unique<UploadSide>(*this))
+{
+	m_transfers.network.statistics.AddKnownClient(m_program);
+}
+
+CUpDownClient::~CUpDownClient()
+{
+	m_transfers.network.statistics.RemoveKnownClient(m_program);
+}
+
+void CUpDownClient::SafeDelete()
+{
+	if (IsDeleted()) {
+		return;
+	}
+	const CClientRef self = GetRef();
+	CloseSocket();
+	m_transfers.clientlist->RemoveClient(*this);
+	m_lifeState = LifeState::Deleting;
+	m_upload->OnDeleted();
+	m_download->OnDeleted();
+	m_transfers.friendlist->OnClientDeleted(*this);
+}
+
+uint32_t CUpDownClient::GetIP() const
+{
+	return m_userDest.IsValid() ? m_userDest.hashCode() : m_connectDest.hashCode();
+}
+
+void CUpDownClient::ChangeKeys(const std::function<void()>& change)
+{
+	const bool isListed = m_lifeState == LifeState::Listed;
+	if (isListed) {
+		m_transfers.clientlist->RemoveKeys(*this);
+	}
+	change();
+	if (isListed) {
+		m_transfers.clientlist->AddKeys(*this);
+	}
+}
+
+void CUpDownClient::SetUserHash(const CMD4Hash& hash)
+{
+	ChangeKeys([&] { m_info.userHash = hash; });
+}
+
+void CUpDownClient::SetConnectDest(const CI2PAddress& dest)
+{
+	ChangeKeys([&] { m_connectDest = dest; });
+}
+
+void CUpDownClient::SetUDPDest(const CI2PAddress& dest)
+{
+	ChangeKeys([&] { m_info.udpDest = dest; });
+}
+
+void CUpDownClient::SetConnectOptions(uint8_t options)
+{
+	m_info.supportsCryptLayer = (options & 1) != 0;
+	m_info.requestsCryptLayer = m_info.supportsCryptLayer && (options & 2) != 0;
+	m_info.requiresCryptLayer = m_info.requestsCryptLayer && (options & 4) != 0;
+}
+
+void CUpDownClient::UpdateProgram()
+{
+	CStatistics& statistics = m_transfers.network.statistics;
+	statistics.RemoveKnownClient(m_program);
+	m_program = IdentifyProgram(m_info);
+	statistics.AddKnownClient(m_program);
+}
+
+wxString CUpDownClient::GetClientInfoText() const
+{
+	return CFormat("Client %s on Dest: %s using %s %s %s") %
+	       (GetUserName().empty() ? wxString(_("Unknown")) : GetUserName()) % m_userDest.GetHashCodeText() %
+	       m_program.name % m_program.versionText % m_info.modString;
+}
+
+wxString CUpDownClient::GetClientShortInfoText() const
+{
+	return CFormat("'%s' (%s %s %s)") % (GetUserName().empty() ? wxString(_("Unknown")) : GetUserName()) %
+	       m_program.name % m_program.versionText % m_info.modString;
+}
+
+bool CUpDownClient::GetFriendSlot() const
+{
+	return m_friend != nullptr && m_friend->HasFriendSlot();
+}

@@ -1,0 +1,3 @@
+#include "daemon/transfers/uploads/UploadQueue.h"
+
+void CUploadQueue::AddUpNextClient() {}

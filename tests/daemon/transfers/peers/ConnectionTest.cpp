@@ -1,0 +1,74 @@
+#include <gtest/gtest.h>
+
+#include "daemon/transfers/Peer.h"
+
+namespace {
+
+/// Two daemons that can reach each other.
+struct TwoPeers {
+	TwoPeers() { CPreferences::Nick = "Somebody"; }
+
+	[[nodiscard]] bool AreConnected() const
+	{
+		const CClientRef atAlice = alice.Find(bob);
+		const CClientRef atBob = bob.Find(alice);
+		return atAlice.IsLinked() && atBob.IsLinked() && atAlice->IsConnected() && atBob->IsConnected();
+	}
+
+	Settings settings;
+	I2PNetwork i2p;
+	Peer alice{i2p, settings, 1};
+	Peer bob{i2p, settings, 2};
+};
+
+} // namespace
+
+TEST(PeerConnection, BothSidesKnowWhoTheOtherOneIs)
+{
+	for (const bool isHidden : {false, true}) {
+		TwoPeers peers;
+		CPreferences::IsCryptLayerRequested = isHidden;
+		const CClientRef bob = peers.alice.Know(peers.bob);
+		bob->SetUserHash(peers.bob.node.network.own.userHash);
+		bob->SetConnectOptions(1);
+		EXPECT_TRUE(bob->TryToConnect());
+		ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return peers.AreConnected(); }));
+
+		const CClientRef alice = peers.bob.Find(peers.alice);
+		EXPECT_EQ(alice->GetUserHash(), peers.alice.node.network.own.userHash);
+		EXPECT_EQ(alice->GetUserName(), "Somebody");
+		EXPECT_EQ(alice->GetProgram().name, "Orvex SVN");
+		EXPECT_EQ(alice->GetProgram().versionText, "v2.3.2.5");
+		EXPECT_EQ(bob->GetProgram().versionText, "v2.3.2.5");
+		EXPECT_EQ(bob->GetSocket()->IsStreamObfuscated(), isHidden);
+		EXPECT_EQ(alice->GetSocket()->IsStreamObfuscated(), isHidden);
+	}
+}
+
+TEST(PeerConnection, TwoWhoCallEachOtherHaveOneConnectionAfterwards)
+{
+	TwoPeers peers;
+	const CClientRef bob = peers.alice.Know(peers.bob);
+	const CClientRef alice = peers.bob.Know(peers.alice);
+	EXPECT_TRUE(bob->TryToConnect());
+	EXPECT_TRUE(alice->TryToConnect());
+	ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return peers.AreConnected(); }));
+	EXPECT_EQ(peers.alice.transfers.clientlist->GetCount(), 1U);
+	EXPECT_EQ(peers.bob.transfers.clientlist->GetCount(), 1U);
+	ASSERT_TRUE(peers.i2p.loop.RunUntil([&] {
+		return peers.alice.transfers.listensocket->GetOpenSockets() == 1 &&
+		       peers.bob.transfers.listensocket->GetOpenSockets() == 1;
+	}));
+	EXPECT_TRUE(peers.AreConnected());
+}
+
+TEST(PeerConnection, BothSidesProveWhoTheyAre)
+{
+	TwoPeers peers;
+	const CClientRef bob = peers.alice.Know(peers.bob);
+	EXPECT_TRUE(bob->TryToConnect());
+	EXPECT_TRUE(peers.i2p.loop.RunUntil([&] {
+		const CClientRef alice = peers.bob.Find(peers.alice);
+		return bob->IsIdentified() && alice.IsLinked() && alice->IsIdentified();
+	}));
+}
