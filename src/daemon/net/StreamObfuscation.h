@@ -10,7 +10,7 @@
 
 /// What our side brings into a handshake.
 struct HandshakeSettings {
-	CMD4Hash userHash;           ///< ours; a peer who hides his stream has to know it
+	CMD4Hash userHash = {};      ///< ours; a peer who hides his stream has to know it
 	uint8_t maxPadding = 0;      ///< random bytes that make the length of our messages unpredictable
 	bool isPlainRefused = false; ///< a stream that isn't hidden is of no use
 	bool isServerTest = false;   ///< a server wants to know whether we can be called
