@@ -5,10 +5,10 @@
 #include <wx/tokenzr.h>
 
 #include "libs/common/Path.h"
+#include "libs/platform/LetterCase.h"
 
 namespace {
 
-constexpr const char* SEPARATORS = " ()[]{}<>,._-!?:;\\/\"";
 constexpr std::size_t MIN_BYTES = 3; ///< one character of Chinese is a word, two Latin letters are not
 
 bool IsTypeExtension(const wxString& extension)
@@ -29,16 +29,23 @@ CPath StripFileTypeExtension(const CPath& name)
 
 } // namespace
 
+wxString ToLowerCase(const wxString& text)
+{
+	std::wstring lower = text.ToStdWstring();
+	std::ranges::transform(lower, lower.begin(), platform::ToLower);
+	return lower;
+}
+
 std::vector<wxString> GetWords(const wxString& text, bool allowDuplicates)
 {
 	std::vector<wxString> words;
-	wxStringTokenizer candidates(text, SEPARATORS, wxTOKEN_STRTOK);
+	wxStringTokenizer candidates(text, KEYWORD_SEPARATORS, wxTOKEN_STRTOK);
 	while (candidates.HasMoreTokens()) {
 		const wxString word = candidates.GetNextToken();
 		if (word.utf8_string().size() < MIN_BYTES) {
 			continue;
 		}
-		const wxString lower = word.Lower();
+		const wxString lower = ToLowerCase(word);
 		if (!allowDuplicates) {
 			std::erase(words, lower);
 		}
