@@ -3,6 +3,18 @@
 #include <algorithm>
 #include <utility>
 
+bool CAbstractFile::AddNote(KadNote note)
+{
+	constexpr std::size_t MAX_NOTES = 100;
+	const auto isSameAuthor = [&note](const KadNote& other) {
+		return other.author == note.author || (note.dest.IsValid() && other.dest == note.dest);
+	};
+	const bool isNew = std::erase_if(m_notes, isSameAuthor) == 0;
+	m_notes.insert(m_notes.begin(), std::move(note));
+	m_notes.resize(std::min(m_notes.size(), MAX_NOTES));
+	return isNew;
+}
+
 const CTag& CAbstractFile::GetTag(uint8_t name, TagType type) const
 {
 	const auto tag = std::ranges::find_if(

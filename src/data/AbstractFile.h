@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include <wx/string.h>
 
+#include "data/KadNote.h"
 #include "data/MD4Hash.h"
 #include "data/TagList.h"
 #include "libs/common/Path.h"
@@ -31,6 +33,11 @@ public:
 	[[nodiscard]] bool HasComment() const { return m_hasComment; }
 	void SetHasComment(bool on) { m_hasComment = on; }
 
+	/// The latest first.
+	[[nodiscard]] const std::vector<KadNote>& GetNotes() const { return m_notes; }
+	/// False when it takes the place of an older one of the same author.
+	bool AddNote(KadNote note);
+
 	[[nodiscard]] const TagList& GetTags() const { return m_tags; }
 	/// The first such tag, or EmptyTag.
 	[[nodiscard]] const CTag& GetTag(uint8_t name) const { return m_tags.Find(name); }
@@ -53,6 +60,7 @@ protected:
 	TagList m_tags;
 
 private:
+	std::vector<KadNote> m_notes;
 	bool m_hasComment = false;
 	uint8_t m_othersRating = 0;
 	CMD4Hash m_fileHash;

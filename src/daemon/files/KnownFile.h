@@ -98,6 +98,9 @@ public:
 	/// Estimates anew, at most once a minute, how many complete copies there are.
 	/// @param reported what those clients say of it
 	virtual void UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now);
+	/// As many sources does somebody know to whom the file was published. Only larger numbers count.
+	void ReportSources(uint32_t total, uint32_t complete);
+	[[nodiscard]] uint16_t GetTotalSources() const { return m_totalSources; }
 	[[nodiscard]] uint16_t GetCompleteSources() const { return m_completeSources; }
 	[[nodiscard]] uint16_t GetCompleteSourcesLow() const { return m_completeSourcesLow; }
 	[[nodiscard]] uint16_t GetCompleteSourcesHigh() const { return m_completeSourcesHigh; }
@@ -121,6 +124,7 @@ private:
 	uint32_t m_kadSourcePublished = 0;
 	uint32_t m_kadNotesDue = 0;
 	uint32_t m_completeSourcesDue = 0;
+	uint16_t m_totalSources = 0;
 	uint16_t m_completeSources = 0;
 	uint16_t m_completeSourcesLow = 0;
 	uint16_t m_completeSourcesHigh = 0;

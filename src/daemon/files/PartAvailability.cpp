@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 
 #include "daemon/files/KnownFile.h"
 #include "data/BitVector.h"
@@ -24,6 +25,13 @@ void CKnownFile::UpdateUploadPartCounts(const BitVector& parts, bool add)
 			count = static_cast<uint16_t>(add ? count + 1 : count - 1);
 		}
 	}
+}
+
+void CKnownFile::ReportSources(uint32_t total, uint32_t complete)
+{
+	constexpr uint32_t MAX = std::numeric_limits<uint16_t>::max();
+	m_totalSources = std::max(m_totalSources, static_cast<uint16_t>(std::min(total, MAX)));
+	m_completeSources = std::max(m_completeSources, static_cast<uint16_t>(std::min(complete, MAX)));
 }
 
 void CKnownFile::UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now)
