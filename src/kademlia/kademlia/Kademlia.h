@@ -14,8 +14,11 @@ struct ReceivedDatagram;
 namespace Kademlia {
 
 class CSearchManager;
+struct Node;
 
 /// One Kad node. The daemon has one, a test has thousands: nothing here is static. Main thread only.
+///
+/// Times are milliseconds since 1970 that never go back while it runs.
 class CKademlia {
 public:
 	/// @param configDir ends with a separator
@@ -24,22 +27,44 @@ public:
 	CKademlia(const CKademlia&) = delete;
 	CKademlia& operator=(const CKademlia&) = delete;
 
-	void Start();                                ///< reads the stored contacts and index
-	void Stop();                                 ///< and writes them
-	void Process(std::chrono::milliseconds now); ///< once a second
+	void Start(std::chrono::milliseconds now); ///< reads the stored contacts and index
+	void Stop();                               ///< and writes them
+	/// Once a second or more often: searches that ask at different moments spare the tunnels.
+	void Process(std::chrono::milliseconds now);
 	/// Asks somebody who may be a node for others. Does nothing while the node is connected.
 	void Bootstrap(const CI2PAddress& contact);
 	void ProcessPacket(const ReceivedDatagram& datagram);
 
-	[[nodiscard]] bool IsRunning() const;
+	[[nodiscard]] bool IsRunning() const { return m_node != nullptr; }
 	/// Somebody has answered within the last 20 minutes.
 	[[nodiscard]] bool IsConnected() const;
+	/// It was connected, and everybody has fallen silent: a new start may help.
+	[[nodiscard]] bool IsLost() const;
 	/// Only while it runs.
 	[[nodiscard]] CSearchManager& GetSearches();
+	/// Whether others will find what we publish: we know who is near to us.
+	[[nodiscard]] bool MayPublish() const;
+
+	// Estimates for the whole network; 0 while it doesn't run.
+	[[nodiscard]] uint32_t GetKademliaUsers() const;
+	[[nodiscard]] uint32_t GetKademliaFiles() const;
+
+	/// A line for each contact, with his datagram destination.
+	[[nodiscard]] wxString ExportNodesText() const;
 
 private:
-	struct Parts;
-	std::unique_ptr<Parts> m_parts; ///< while it runs
+	void BootstrapFromList();
+
+	Network& m_network;
+	CPacketSender& m_sender;
+	wxString m_configDir;
+	std::unique_ptr<Node> m_node; ///< while it runs
+
+	// Seconds since 1970.
+	uint32_t m_nextSelfLookup = 0;
+	uint32_t m_statusUpdate = 0;
+	uint32_t m_lastBootstrap = 0;
+	uint32_t m_users = 0;
 };
 
 } // namespace Kademlia

@@ -1,0 +1,194 @@
+#include "kademlia/kademlia/Indexed.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "kademlia/net/SearchTerm.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+constexpr std::size_t MAX_UNDER_KEYWORD = 50000;
+constexpr std::size_t MAX_FOR_REPUBLISH = 45000;
+constexpr std::size_t MAX_RESULTS = 300;
+constexpr std::size_t MAX_NOTES = 150;
+constexpr uint32_t CLEAN_INTERVAL = 30 * 60;
+
+bool HasSize(const CEntry& entry, uint64_t size)
+{
+	return size == 0 || entry.m_size == 0 || entry.m_size == size;
+}
+
+CIndexed::Results CollectEntries(
+    const CPublishedFiles::File* file, std::size_t start, uint64_t fileSize, std::size_t limit)
+{
+	CIndexed::Results results;
+	if (file == nullptr) {
+		return results;
+	}
+	for (std::size_t left = file->places.size() - std::min(start, file->places.size());
+	     left > 0 && results.size() < limit; --left) {
+		const CEntry& entry = *file->places[left - 1].entry;
+		if (HasSize(entry, fileSize)) {
+			results.push_back(&entry);
+		}
+	}
+	return results;
+}
+
+} // namespace
+
+StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now)
+{
+	if (m_keywordCount > MAX_ENTRIES) {
+		return {.isStored = false, .load = 100};
+	}
+	if (entry.m_size == 0 || entry.GetCommonFileName().empty() || entry.m_lifetime < now ||
+	    !entry.IsWritable()) {
+		return {};
+	}
+	const auto known = m_Keyword_map.find(keyword);
+	const std::size_t count = known != m_Keyword_map.end() ? known->second.size() : 0;
+	KeywordFiles& files = known != m_Keyword_map.end() ? known->second : m_Keyword_map[keyword];
+	const auto [first, last] = files.equal_range(entry.m_sourceID);
+	if (count > (first == last ? MAX_UNDER_KEYWORD : MAX_FOR_REPUBLISH)) {
+		return {.isStored = false, .load = 100};
+	}
+	const auto older = std::find_if(
+	    first, last, [&entry](const auto& other) { return other.second.m_size == entry.m_size; });
+	if (older != last) {
+		entry.MergeIPsAndFilenames(std::move(older->second), publisher, m_publishers, now);
+		older->second = std::move(entry);
+	} else {
+		if (first != last) {
+			LOG_DEBUG(
+			    LogCategory::KadIndex, "Multiple sizes published for file " + entry.m_sourceID.ToHexString());
+		}
+		entry.StartTracking(publisher, m_publishers, now);
+		const CUInt128 file = entry.m_sourceID;
+		files.emplace(file, std::move(entry));
+		++m_keywordCount;
+	}
+	const std::size_t load = count == 0 ? 1 : count * 100 / MAX_UNDER_KEYWORD;
+	return {.isStored = true, .load = static_cast<uint8_t>(load)};
+}
+
+StoreAnswer CIndexed::AddSources(const CUInt128& file, CSourceEntry entry, uint32_t now)
+{
+	if (!entry.m_tcpdest.IsValid() || entry.m_lifetime < now || !entry.IsWritable()) {
+		return {};
+	}
+	return m_sources.Add(file, std::move(entry));
+}
+
+StoreAnswer CIndexed::AddNotes(const CUInt128& file, CSourceEntry entry)
+{
+	if (!entry.m_udpdest.IsValid() || (entry.m_taglist.empty() && entry.m_filenames.empty()) ||
+	    !entry.IsWritable()) {
+		return {};
+	}
+	return m_notes.Add(file, std::move(entry));
+}
+
+uint32_t CIndexed::GetSourceCount(const CUInt128& file) const
+{
+	const CPublishedFiles::File* sources = m_sources.Find(file);
+	return sources != nullptr ? static_cast<uint32_t>(sources->places.size()) : 0;
+}
+
+uint32_t CIndexed::CountFlaggedSourceEntries(const CUInt128& file) const
+{
+	const CPublishedFiles::File* sources = m_sources.Find(file);
+	return sources != nullptr ? sources->flagged : 0;
+}
+
+CIndexed::Results CIndexed::GetKeywordResults(
+    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, uint32_t now)
+{
+	const auto known = m_Keyword_map.find(keyword);
+	if (known == m_Keyword_map.end()) {
+		return {};
+	}
+	const std::size_t wanted = start + MAX_RESULTS;
+	Results results;
+	Results others;
+	for (auto& [file, entry] : known->second) {
+		if (results.size() == wanted) {
+			break;
+		}
+		if (condition != nullptr && !entry.SearchTermsMatch(*condition)) {
+			continue;
+		}
+		if (entry.GetTrustValue(m_publishers, now) >= 1.0) {
+			results.push_back(&entry);
+		} else if (others.size() < wanted) {
+			others.push_back(&entry);
+		}
+	}
+	results.insert(results.end(), others.begin(), others.end());
+	results.resize(std::min(results.size(), wanted));
+	results.erase(
+	    results.begin(), results.begin() + static_cast<std::ptrdiff_t>(std::min(start, results.size())));
+	return results;
+}
+
+CIndexed::Results CIndexed::GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const
+{
+	return CollectEntries(m_sources.Find(file), start, fileSize, MAX_RESULTS);
+}
+
+CIndexed::Results CIndexed::GetNoteResults(const CUInt128& file, uint64_t fileSize) const
+{
+	return CollectEntries(m_notes.Find(file), 0, fileSize, MAX_NOTES);
+}
+
+bool CIndexed::SendStoreRequest(const CUInt128& keyword, uint32_t now)
+{
+	const auto load = m_Load_map.find(keyword);
+	if (load == m_Load_map.end()) {
+		return true;
+	}
+	if (load->second >= now) {
+		return false;
+	}
+	m_Load_map.erase(load);
+	return true;
+}
+
+void CIndexed::CleanKeyword(KeywordFiles& files, uint32_t now)
+{
+	for (auto file = files.begin(); file != files.end();) {
+		CKeyEntry& entry = file->second;
+		if (entry.m_lifetime < now) {
+			entry.ReleasePublishers(m_publishers);
+			file = files.erase(file);
+			--m_keywordCount;
+		} else {
+			entry.CleanUpTrackedPublishers(m_publishers, now);
+			++file;
+		}
+	}
+}
+
+void CIndexed::Clean(uint32_t now)
+{
+	if (now < m_nextClean) {
+		return;
+	}
+	m_nextClean = now + CLEAN_INTERVAL;
+	const std::size_t keywords = m_keywordCount;
+	const std::size_t sources = m_sources.GetCount();
+	for (auto keyword = m_Keyword_map.begin(); keyword != m_Keyword_map.end();) {
+		CleanKeyword(keyword->second, now);
+		keyword = keyword->second.empty() ? m_Keyword_map.erase(keyword) : std::next(keyword);
+	}
+	const std::size_t removedSources = m_sources.Clean(now);
+	m_notes.Clean(now);
+	LOG_DEBUG(LogCategory::KadIndex, CFormat("Removed %u keyword out of %u and %u source out of %u") %
+	                                     (keywords - m_keywordCount) % keywords % removedSources % sources);
+}
+
+} // namespace Kademlia

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "kademlia/kademlia/Entry.h"
+#include "kademlia/kademlia/PublishedFiles.h"
+
+class CMemFile;
+
+namespace Kademlia {
+
+struct SSearchTerm;
+
+/// What other nodes have published here, since our id is near to that of a keyword or a file. Times are
+/// seconds since 1970.
+class CIndexed {
+public:
+	static constexpr std::size_t MAX_ENTRIES = 60000; ///< of each kind
+
+	/// @param publisher hash code of his destination
+	StoreAnswer AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now);
+	StoreAnswer AddSources(const CUInt128& file, CSourceEntry entry, uint32_t now);
+	StoreAnswer AddNotes(const CUInt128& file, CSourceEntry entry);
+	[[nodiscard]] uint32_t GetSourceCount(const CUInt128& file) const;
+	/// How many of them say that they have the whole file.
+	[[nodiscard]] uint32_t CountFlaggedSourceEntries(const CUInt128& file) const;
+
+	/// Valid until something changes.
+	using Results = std::vector<const CEntry*>;
+	/// Trusted files first.
+	/// @param condition null for all files
+	/// @param start how many were sent already
+	[[nodiscard]] Results GetKeywordResults(
+	    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, uint32_t now);
+	/// The latest first.
+	/// @param fileSize 0 for any
+	[[nodiscard]] Results GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const;
+	[[nodiscard]] Results GetNoteResults(const CUInt128& file, uint64_t fileSize) const;
+
+	/// The nodes near to a keyword want no more of it before that time.
+	void AddLoad(const CUInt128& keyword, uint32_t until) { m_Load_map.try_emplace(keyword, until); }
+	/// Whether we may publish something under the keyword.
+	[[nodiscard]] bool SendStoreRequest(const CUInt128& keyword, uint32_t now);
+
+	/// Drops what has expired, at most every 30 minutes.
+	void Clean(uint32_t now);
+	[[nodiscard]] std::size_t GetKeywordCount() const { return m_keywordCount; }
+
+	/// What was written before. A damaged file costs only what stands behind the damage.
+	/// @param configDir ends with a separator
+	/// @param ownId a node with another id has other neighbours: it begins without keywords
+	void ReadFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now);
+	/// Notes are not kept.
+	void WriteFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now) const;
+
+private:
+	/// The entries under a keyword by their file, each of a file with another size.
+	using KeywordFiles = std::multimap<CUInt128, CKeyEntry>;
+
+	void CleanKeyword(KeywordFiles& files, uint32_t now);
+	void ReadLoadFile(CMemFile& file, uint32_t now);
+	void ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now);
+	void ReadSourceFile(CMemFile& file, uint32_t now);
+	void WriteLoadFile(CMemFile& file, uint32_t now) const;
+	void WriteKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now) const;
+	void WriteSourceFile(CMemFile& file, uint32_t now) const;
+
+	std::map<CUInt128, KeywordFiles> m_Keyword_map;
+	std::size_t m_keywordCount = 0;
+	CPublishTracking m_publishers;
+	CPublishedFiles m_sources{CPublishedFiles::Kind::Sources, 1000, MAX_ENTRIES};
+	CPublishedFiles m_notes{CPublishedFiles::Kind::Notes, 150, MAX_ENTRIES};
+	std::map<CUInt128, uint32_t> m_Load_map; ///< until when a keyword is to be left alone
+	uint32_t m_nextClean = 0;
+};
+
+} // namespace Kademlia

@@ -1,0 +1,295 @@
+#include "kademlia/kademlia/Search.h"
+
+#include <algorithm>
+#include <set>
+
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Node.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using namespace std::chrono_literals;
+
+namespace Kademlia {
+
+namespace {
+
+constexpr std::chrono::milliseconds STEP = 2s;
+constexpr uint32_t PAUSE_AFTER_ANSWER = 3;
+constexpr std::size_t FIRST_CONTACTS = 50;
+constexpr unsigned NEW_CONTACT = 3;
+constexpr unsigned ANY_CONTACT = 4;
+constexpr uint32_t HIGH_LOAD = 20; ///< in percent
+constexpr uint32_t WEEK = 7 * 24 * 3600;
+
+wxString Shorten(const CUInt128& distance)
+{
+	return distance.ToBinaryString().Left(12);
+}
+
+CUInt128 GetLargestDistance()
+{
+	CUInt128 largest;
+	return largest.Subtract(CUInt128(1));
+}
+
+/// Not all searches ask in the same moment.
+std::chrono::milliseconds GetFirstPause(uint32_t id)
+{
+	constexpr std::chrono::milliseconds TICK = 300ms;
+	return id * TICK % STEP;
+}
+
+} // namespace
+
+CSearch::CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t id, CSearchUser* user)
+    : m_node(node), m_type(type), m_target(target), m_id(id), m_user(user),
+      m_nextStep(node.now + GetFirstPause(id)), m_last_response(node.GetTime())
+{
+}
+
+wxString CSearch::GetTypeName() const
+{
+	switch (m_type) {
+	case SearchType::Node:
+		return "NODE";
+	case SearchType::NodeComplete:
+		return "NODECOMPLETE";
+	case SearchType::File:
+		return "FILE";
+	case SearchType::Keyword:
+		return "KEYWORD";
+	case SearchType::Notes:
+		return "NOTES";
+	case SearchType::StoreFile:
+		return "STOREFILE";
+	case SearchType::StoreKeyword:
+		return "STOREKEYWORD";
+	case SearchType::StoreNotes:
+		return "STORENOTES";
+	}
+	return "syntax error";
+}
+
+uint8_t CSearch::GetRequestContactCount() const
+{
+	const bool isSearch =
+	    m_type == SearchType::File || m_type == SearchType::Keyword || m_type == SearchType::Notes;
+	return IsLookup() ? 11 : isSearch ? 2 : 4;
+}
+
+uint32_t CSearch::GetTotalAnswersWanted() const
+{
+	switch (m_type) {
+	case SearchType::Node:
+		return 1;
+	case SearchType::File:
+	case SearchType::Keyword:
+		return 300;
+	case SearchType::Notes:
+		return 50;
+	default:
+		return 10;
+	}
+}
+
+std::size_t CSearch::GetBestCompleteLimit() const
+{
+	return m_type == SearchType::Node ? 1 : 10;
+}
+
+uint32_t CSearch::GetChargeTimeout() const
+{
+	return m_type == SearchType::NodeComplete ? 60 : 120;
+}
+
+void CSearch::Go()
+{
+	if (!IsLookup()) { // our own index is one of many
+		const ContactPtr self = m_node.GetSelf();
+		AddCandidate(self);
+		Candidate& own = FindByDest(self->GetUDPDest())->second;
+		SendRequestTo(own);
+		Charge(own);
+	}
+	ContactMap closest = m_node.routing.GetClosestTo(m_target, NEW_CONTACT, FIRST_CONTACTS);
+	if (closest.size() < FIRST_CONTACTS) {
+		closest = m_node.routing.GetClosestTo(m_target, ANY_CONTACT, FIRST_CONTACTS);
+	}
+	for (const auto& [distance, contact] : closest) {
+		AddCandidate(contact);
+	}
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: Go. %s ! known: %d, CONTACTS askable: %d") % m_id %
+	                                      GetTypeName() % m_candidates.size() % closest.size());
+}
+
+void CSearch::AddCandidate(const ContactPtr& contact)
+{
+	m_candidates.try_emplace(Distance(contact->GetClientID(), m_target), Candidate{.contact = contact});
+}
+
+void CSearch::Charge(Candidate& candidate)
+{
+	candidate.state = State::Asked;
+	candidate.deadline = m_node.GetTime() + GetChargeTimeout();
+}
+
+CSearch::Candidates::iterator CSearch::FindClosest(State state)
+{
+	return std::ranges::find_if(
+	    m_candidates, [state](const auto& candidate) { return candidate.second.state == state; });
+}
+
+CSearch::Candidates::iterator CSearch::FindByDest(const CI2PAddress& dest)
+{
+	return std::ranges::find_if(m_candidates,
+	    [&dest](const auto& candidate) { return candidate.second.contact->GetUDPDest() == dest; });
+}
+
+CUInt128 CSearch::GetWorstComplete() const
+{
+	const auto worst = std::find_if(m_candidates.rbegin(), m_candidates.rend(),
+	    [](const auto& candidate) { return candidate.second.state == State::Complete; });
+	return worst != m_candidates.rend() ? worst->first : GetLargestDistance();
+}
+
+bool CSearch::IsFinished() const
+{
+	const auto isOpen = [](const Candidate& candidate) {
+		return candidate.state != State::Complete && candidate.state != State::Dead;
+	};
+	const auto closestOpen =
+	    std::ranges::find_if(m_candidates, [&](const auto& candidate) { return isOpen(candidate.second); });
+	if (m_stopping || closestOpen == m_candidates.end()) {
+		return true;
+	}
+	const bool hasEnough =
+	    m_answers >= GetTotalAnswersWanted() || m_completed_peers >= GetBestCompleteLimit();
+	return hasEnough && (m_type == SearchType::Node || closestOpen->first >= GetWorstComplete());
+}
+
+bool CSearch::JumpStart()
+{
+	const uint32_t now = m_node.GetTime();
+	if (m_node.now < m_nextStep) {
+		return true;
+	}
+	m_nextStep = std::max(m_nextStep + STEP, m_node.now);
+	if (now < m_last_response + PAUSE_AFTER_ANSWER) {
+		return true;
+	}
+	for (auto& [distance, candidate] : m_candidates) {
+		if (candidate.state == State::Asked && candidate.deadline < now) {
+			candidate.state = State::Dead;
+		}
+	}
+	if (IsFinished()) {
+		m_node.mayPublish |= m_type == SearchType::NodeComplete && m_answers > 0;
+		return false;
+	}
+	const auto known = FindClosest(State::Known);
+	const auto close = FindClosest(State::Close);
+	const bool isDataStep =
+	    close != m_candidates.end() && (known == m_candidates.end() || close->first < known->first);
+	const auto next = isDataStep ? close : known;
+	if (next == m_candidates.end()) {
+		return true;
+	}
+	Candidate& candidate = next->second;
+	const CUInt128 worst = GetWorstComplete();
+	if (m_completed_peers >= GetBestCompleteLimit() && next->first >= worst) {
+		LOG_DEBUG(
+		    LogCategory::KadSearch, CFormat("#%i: JumpStart %s. worst_complete=%s < %s - nothing to do") %
+		                                m_id % GetTypeName() % Shorten(worst) % Shorten(next->first));
+		candidate.state = State::Dead;
+		return true;
+	}
+	if (isDataStep) {
+		SendRequestTo(candidate);
+	} else {
+		SendFindPeersForTarget(*candidate.contact);
+	}
+	Charge(candidate);
+	return true;
+}
+
+void CSearch::SendFindPeersForTarget(const CContact& contact)
+{
+	CMemFile out;
+	out.WriteUInt8(GetRequestContactCount());
+	out.WriteUInt128(m_target);
+	out.WriteUInt128(contact.GetClientID());
+	out.WriteUInt128(m_node.prefs.GetClientID());
+	Send(out, contact.GetVersion() >= 2 ? KADEMLIA2_REQ : KADEMLIA_REQ_DEPRECATED, contact);
+}
+
+void CSearch::Send(const CMemFile& payload, uint8_t opcode, const CContact& contact)
+{
+	m_node.listener.SendPacket(payload, opcode, Receiver(contact));
+}
+
+void CSearch::AddToCompletedPeers(Candidate& candidate)
+{
+	if (candidate.state == State::Complete) {
+		return;
+	}
+	candidate.state = State::Complete;
+	++m_completed_peers;
+	const auto isComplete = [](const auto& other) { return other.second.state == State::Complete; };
+	if (static_cast<std::size_t>(std::ranges::count_if(m_candidates, isComplete)) > GetBestCompleteLimit()) {
+		m_candidates[GetWorstComplete()].state = State::Dead;
+	}
+}
+
+void CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
+{
+	const auto found = FindByDest(from);
+	const bool wasAsked = found != m_candidates.end() && !found->second.gotRequest &&
+	                      (found->second.state == State::Asked || found->second.state == State::Dead);
+	if (!wasAsked) {
+		LOG_DEBUG(LogCategory::KadSearch,
+		    CFormat("Node %s sent contacts but was not known to this search process") %
+		        from.GetHashCodeText());
+		return;
+	}
+	Candidate& responder = found->second;
+	m_last_response = m_node.GetTime();
+	if (contacts.size() > GetRequestContactCount()) {
+		LOG_DEBUG(LogCategory::KadSearch,
+		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %
+		        from.GetHashCodeText());
+		responder.state = State::Dead;
+		return;
+	}
+	if (m_type != SearchType::Node) {
+		std::set<uint32_t> dests{from.hashCode()}; // many ids at one place would surround the target
+		for (const ContactPtr& contact : contacts) {
+			if (dests.insert(contact->GetUDPDest().hashCode()).second) {
+				AddCandidate(contact);
+			}
+		}
+	}
+	if (IsLookup()) {
+		++m_answers;
+		AddToCompletedPeers(responder);
+	} else {
+		responder.state = State::Close;
+	}
+}
+
+void CSearch::Finish()
+{
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i:  deleted search") % m_id);
+	if (m_type == SearchType::StoreKeyword && m_total_load_responses > 0) {
+		const uint32_t load = m_total_load / m_total_load_responses;
+		if (load > HIGH_LOAD) {
+			m_node.index.AddLoad(m_target, m_node.GetTime() + WEEK / 100 * load);
+		}
+	}
+	if (CSearchUser* const user = std::exchange(m_user, nullptr)) {
+		user->OnEnd(m_id, m_completed_peers);
+	}
+}
+
+} // namespace Kademlia

@@ -1,0 +1,122 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "data/MD4Hash.h"
+#include "data/TagList.h"
+#include "kademlia/kademlia/SearchTypes.h"
+#include "kademlia/kademlia/SearchUser.h"
+#include "kademlia/routing/Contact.h"
+
+class CKnownFile;
+class CMemFile;
+
+namespace Kademlia {
+
+struct Node;
+
+/// Finds the way to the nodes near to a target, and asks them for what they have or gives them what they are
+/// to keep. It asks one contact after the other, always the closest that is left.
+class CSearch {
+public:
+	/// @param user hears of results and of the end; null when only the way counts
+	CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t id, CSearchUser* user);
+
+	/// Begins with the closest contacts that we know.
+	void Go();
+	/// Asks the next contact, if it is time. False when the search is over.
+	[[nodiscard]] bool JumpStart();
+	/// The search is over, and its user is told.
+	void Finish();
+	/// Nobody is told of anything any more.
+	void Abandon() { m_user = nullptr; }
+
+	// What others have answered.
+	void ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts);
+	void processSearchResultList(CMemFile& in, const CI2PAddress& from);
+	void ProcessPublishResult(CMemFile& in, const CI2PAddress& from);
+
+	[[nodiscard]] SearchType GetType() const { return m_type; }
+	[[nodiscard]] uint32_t GetID() const { return m_id; }
+
+	std::vector<wxString> m_words;            ///< that names of found files must have
+	std::vector<uint8_t> m_search_terms_data; ///< the whole condition, as it is sent
+	std::vector<CMD4Hash> m_file_ids;         ///< that are published under a keyword
+
+private:
+	enum class State {
+		Known,    ///< can be asked for others
+		Close,    ///< has named others, and can be asked for what the search is about
+		Asked,    ///< has yet to answer
+		Complete, ///< has given all that we want of him
+		Dead,     ///< didn't answer, or is no help
+	};
+	struct Candidate {
+		ContactPtr contact;
+		State state = State::Known;
+		uint32_t deadline = 0;    ///< to answer
+		bool gotRequest = false;  ///< he was asked for what the search is about
+		uint32_t resultsLeft = 0; ///< that he may still send
+	};
+	using Candidates = std::map<CUInt128, Candidate>; ///< by their distance from the target
+
+	[[nodiscard]] wxString GetTypeName() const;
+	[[nodiscard]] uint8_t GetRequestContactCount() const;
+	[[nodiscard]] uint32_t GetTotalAnswersWanted() const;
+	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
+	[[nodiscard]] uint32_t GetChargeTimeout() const;
+
+	[[nodiscard]] bool IsLookup() const
+	{
+		return m_type == SearchType::Node || m_type == SearchType::NodeComplete;
+	}
+	[[nodiscard]] bool IsFinished() const;
+	[[nodiscard]] Candidates::iterator FindClosest(State state);
+	[[nodiscard]] Candidates::iterator FindByDest(const CI2PAddress& dest);
+	/// The largest distance while nobody has completed.
+	[[nodiscard]] CUInt128 GetWorstComplete() const;
+	void AddCandidate(const ContactPtr& contact);
+	void Charge(Candidate& candidate);
+	void AddToCompletedPeers(Candidate& candidate);
+	void SendFindPeersForTarget(const CContact& contact);
+
+	// What the search is about.
+	void SendRequestTo(Candidate& candidate);
+	void SendKeywordSearch(const CContact& contact);
+	void SendSourceSearch(const CContact& contact, const CKnownFile& file);
+	void SendNotesSearch(const CContact& contact, const CKnownFile& file);
+	void PublishSource(const CContact& contact, const CKnownFile& file);
+	void PublishKeywords(const CContact& contact);
+	void PublishNotes(const CContact& contact, const CKnownFile& file);
+	void Send(const CMemFile& payload, uint8_t opcode, const CContact& contact);
+	/// The file with the target's hash; null when it is gone, and the search is over then.
+	[[nodiscard]] CKnownFile* FindFile();
+
+	/// True when the user has taken it.
+	bool processSearchResult(const CUInt128& id, const TagList& tags);
+	bool ProcessResultKeyword(const CUInt128& id, const TagList& tags);
+	bool ProcessResultFile(const CUInt128& id, const TagList& tags);
+	bool ProcessResultNotes(const CUInt128& id, const TagList& tags);
+
+	Node& m_node;
+	SearchType m_type;
+	CUInt128 m_target;
+	uint32_t m_id;
+	CSearchUser* m_user;
+
+	Candidates m_candidates;
+	std::chrono::milliseconds m_nextStep;
+	uint32_t m_last_response; ///< seconds since 1970
+	uint32_t m_completed_peers = 0;
+	uint32_t m_answers = 0;
+	uint32_t m_total_load = 0; ///< in percent, of all who have stored something
+	uint32_t m_total_load_responses = 0;
+	bool m_stopping = false;
+};
+
+} // namespace Kademlia

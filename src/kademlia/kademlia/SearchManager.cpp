@@ -1,0 +1,203 @@
+#include "kademlia/kademlia/SearchManager.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "data/Keywords.h"
+#include "data/MD4.h"
+#include "data/MemFile.h"
+#include "kademlia/kademlia/Node.h"
+#include "kademlia/kademlia/Search.h"
+#include "kademlia/net/SearchTerm.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+/// Only words that can be a keyword.
+std::vector<wxString> OnlyKeywords(const std::vector<wxString>& words)
+{
+	std::vector<wxString> keywords;
+	for (const wxString& word : words) {
+		const std::vector<wxString> parts = GetWords(word, true);
+		keywords.insert(keywords.end(), parts.begin(), parts.end());
+	}
+	return keywords;
+}
+
+} // namespace
+
+CUInt128 KadGetKeywordHash(const wxString& keyword)
+{
+	const std::string text = keyword.utf8_string();
+	const CMD4Hash hash = CalculateMD4({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+	return CUInt128(hash.GetHash());
+}
+
+CSearchManager::CSearchManager(Node& node) : m_node(node) {}
+
+CSearchManager::~CSearchManager() = default;
+
+CSearch* CSearchManager::Find(const CUInt128& target) const
+{
+	const auto found = m_searches.find(target);
+	return found != m_searches.end() ? found->second.get() : nullptr;
+}
+
+CSearch* CSearchManager::StartSearch(SearchType type, const CUInt128& target, CSearchUser* user)
+{
+	if (m_isStopping) {
+		return nullptr;
+	}
+	const auto [place, isNew] = m_searches.try_emplace(target);
+	if (!isNew) {
+		return nullptr;
+	}
+	place->second = std::make_unique<CSearch>(m_node, type, target, ++m_lastSearchID, user);
+	return place->second.get();
+}
+
+std::optional<uint32_t> CSearchManager::PrepareLookup(
+    SearchType type, const CUInt128& target, CSearchUser& user)
+{
+	CSearch* const search = StartSearch(type, target, &user);
+	if (search == nullptr) {
+		return std::nullopt;
+	}
+	search->Go();
+	return search->GetID();
+}
+
+std::optional<uint32_t> CSearchManager::PublishKeyword(
+    const CUInt128& keyword, std::vector<CMD4Hash> files, CSearchUser& user)
+{
+	if (!m_node.index.SendStoreRequest(keyword, m_node.GetTime())) {
+		return std::nullopt;
+	}
+	CSearch* const search = StartSearch(SearchType::StoreKeyword, keyword, &user);
+	if (search == nullptr) {
+		return std::nullopt;
+	}
+	search->m_file_ids = std::move(files);
+	search->Go();
+	return search->GetID();
+}
+
+CSearchManager::KeywordSearch CSearchManager::PrepareFindKeywords(
+    const wxString& text, std::span<const uint8_t> conditions, CSearchUser& user)
+{
+	std::vector<wxString> demanded = GetWords(text, true);
+	std::vector<wxString> wanted = demanded;
+	if (!conditions.empty()) {
+		CMemFile file(conditions);
+		const auto term = CreateSearchExpressionTree(file);
+		demanded = OnlyKeywords(GetDemandedWords(*term));
+		wanted = OnlyKeywords(GetWantedWords(*term));
+	}
+	if (wanted.empty()) {
+		return {.id = 0, .refusal = _("Kademlia: search keyword too short")};
+	}
+	const wxString& keyword = demanded.empty() ? wanted.front() : demanded.front();
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("Keyword for search: %s") % keyword);
+	CSearch* const search = StartSearch(SearchType::Keyword, KadGetKeywordHash(keyword), &user);
+	if (search == nullptr) {
+		return {.id = 0, .refusal = _("Kademlia: Search keyword is already on search list: ") + keyword};
+	}
+	search->m_words = std::move(demanded);
+	search->m_search_terms_data.assign(conditions.begin(), conditions.end());
+	search->Go();
+	return {.id = search->GetID(), .refusal = {}};
+}
+
+void CSearchManager::StopSearch(uint32_t id)
+{
+	const auto found =
+	    std::ranges::find_if(m_searches, [id](const auto& search) { return search.second->GetID() == id; });
+	if (found != m_searches.end()) {
+		found->second->Abandon();
+		m_stopped.push_back(std::move(found->second));
+		m_searches.erase(found);
+	}
+}
+
+std::size_t CSearchManager::GetCount(SearchType type) const
+{
+	return static_cast<std::size_t>(std::ranges::count_if(
+	    m_searches, [type](const auto& search) { return search.second->GetType() == type; }));
+}
+
+void CSearchManager::FindNode(const CUInt128& target, bool complete)
+{
+	const SearchType type = complete ? SearchType::NodeComplete : SearchType::Node;
+	if (CSearch* const search = StartSearch(type, target, nullptr)) {
+		search->Go();
+	}
+}
+
+void CSearchManager::JumpStart()
+{
+	m_stopped.clear();
+	std::vector<CUInt128> ended;
+	for (const auto& [target, search] : m_searches) {
+		if (!search->JumpStart()) {
+			ended.push_back(target);
+		}
+	}
+	for (const CUInt128& target : ended) { // each tells its user, who may stop others then, or start some
+		if (const auto search = m_searches.extract(target)) {
+			search.mapped()->Finish();
+		}
+	}
+}
+
+void CSearchManager::StopAllSearches()
+{
+	m_isStopping = true;
+	while (!m_searches.empty()) {
+		m_searches.extract(m_searches.begin()).mapped()->Finish();
+	}
+}
+
+void CSearchManager::ProcessResponse(
+    const CUInt128& target, const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
+{
+	if (CSearch* const search = Find(target)) {
+		search->ProcessResponse(from, contacts);
+	} else {
+		LOG_DEBUG(LogCategory::KadSearch,
+		    CFormat(
+		        "CSearchManager::ProcessResponse : Search for %s from %s either never existed or receiving "
+		        "late results") %
+		        target.ToHexString() % from.GetHashCodeText());
+	}
+}
+
+void CSearchManager::processSearchResultList(CMemFile& in, const CI2PAddress& from)
+{
+	if (CSearch* const search = Find(in.ReadUInt128())) {
+		search->processSearchResultList(in, from);
+	} else {
+		LOG_DEBUG(LogCategory::KadSearch,
+		    "Search either never existed or receiving late results (CSearchManager::processResult)");
+	}
+}
+
+void CSearchManager::processPublishResults(CMemFile& in, const CI2PAddress& from)
+{
+	const CUInt128 key = in.ReadUInt128();
+	if (CSearch* const search = Find(key)) {
+		search->ProcessPublishResult(in, from);
+	} else {
+		LOG_DEBUG(LogCategory::KadSearch, CFormat("Search for key %s either never existed or receiving late "
+		                                          "results (CSearchManager::processPublishResults)") %
+		                                      key.ToHexString());
+		in.Seek(0, wxFromEnd);
+	}
+}
+
+} // namespace Kademlia

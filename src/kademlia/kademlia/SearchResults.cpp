@@ -1,0 +1,205 @@
+// What others have found, or say to what they were given, on its way to the user of the search.
+
+#include <algorithm>
+
+#include "daemon/files/KnownFile.h"
+#include "daemon/prefs/Preferences.h"
+#include "data/Keywords.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Node.h"
+#include "kademlia/kademlia/Search.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+CMD4Hash ToHash(const CUInt128& id)
+{
+	CMD4Hash hash;
+	id.ToByteArray(hash.GetHash());
+	return hash;
+}
+
+/// Each word of the search stands for another one in the name.
+bool HasAllWords(const std::vector<wxString>& wanted, const wxString& name)
+{
+	std::vector<wxString> words = GetWords(name, true);
+	return std::ranges::all_of(wanted, [&words](const wxString& word) {
+		const auto found = std::ranges::find(words, word);
+		const bool isThere = found != words.end();
+		if (isThere) {
+			words.erase(found);
+		}
+		return isThere;
+	});
+}
+
+} // namespace
+
+void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
+{
+	const auto found = FindByDest(from);
+	if (found == m_candidates.end() || !found->second.gotRequest) {
+		LOG_DEBUG(LogCategory::KadSearch,
+		    CFormat("#%i: results of %s ignored, who was not asked") % m_id % from.GetHashCodeText());
+		return;
+	}
+	Candidate& sender = found->second;
+	const uint16_t count = in.ReadUInt16();
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: processSearchResultList (%d results)") % m_id % count);
+	const uint32_t accepted = std::min<uint32_t>(count, sender.resultsLeft);
+	sender.resultsLeft -= accepted;
+	for (uint32_t i = 0; i < accepted; ++i) {
+		const CUInt128 id = in.ReadUInt128();
+		m_answers += processSearchResult(id, TagList(in, true)) ? 1 : 0;
+	}
+	if (sender.state != State::Complete) {
+		m_last_response = m_node.GetTime();
+		AddToCompletedPeers(sender);
+	}
+}
+
+bool CSearch::processSearchResult(const CUInt128& id, const TagList& tags)
+{
+	if (m_user == nullptr) {
+		return false;
+	}
+	switch (m_type) {
+	case SearchType::Keyword:
+		return ProcessResultKeyword(id, tags);
+	case SearchType::File:
+		return ProcessResultFile(id, tags);
+	case SearchType::Notes:
+		return ProcessResultNotes(id, tags);
+	default:
+		return false;
+	}
+}
+
+bool CSearch::ProcessResultKeyword(const CUInt128& id, const TagList& tags)
+{
+	FoundFile file;
+	file.hash = ToHash(id);
+	bool hasSize = false;
+	for (const CTag& tag : tags) {
+		switch (tag.GetNameId()) {
+		case TAG_FILENAME:
+			file.name = tag.GetStr();
+			break;
+		case TAG_FILESIZE:
+			file.size = tag.GetInt();
+			hasSize = true;
+			break;
+		case TAG_FILETYPE:
+			file.type = tag.GetStr();
+			break;
+		case TAG_PUBLISHINFO:
+			file.publishInfo = static_cast<uint32_t>(tag.GetInt());
+			break;
+		default:
+			file.tags.push_back(tag);
+		}
+	}
+	if (file.name.empty() || !hasSize) {
+		LOG_DEBUG(LogCategory::KadSearch,
+		    CFormat("No %s on search result, ignoring") % (file.name.empty() ? "filename" : "filesize"));
+		return false;
+	}
+	return HasAllWords(m_words, file.name) && m_user->OnFile(m_id, file);
+}
+
+bool CSearch::ProcessResultFile(const CUInt128& id, const TagList& tags)
+{
+	FoundSource source;
+	source.userHash = ToHash(id);
+	for (const CTag& tag : tags) {
+		switch (tag.GetNameId()) {
+		case TAG_SOURCETYPE:
+			source.type = static_cast<uint8_t>(tag.GetInt());
+			break;
+		case TAG_SOURCEDEST:
+			source.streamDest = tag.GetAddress();
+			break;
+		case TAG_SOURCEUDEST:
+			source.datagramDest = tag.GetAddress();
+			break;
+		case TAG_SERVERDEST:
+			source.serverDest = tag.GetAddress();
+			break;
+		case TAG_ENCRYPTION:
+			source.connectOptions = static_cast<uint8_t>(tag.GetInt());
+			break;
+		default:
+			break;
+		}
+	}
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: source type : %d") % m_id % source.type);
+	return (source.type == 1 || source.type == 3) && m_user->OnSource(m_id, source);
+}
+
+bool CSearch::ProcessResultNotes(const CUInt128& id, const TagList& tags)
+{
+	KadNote note;
+	note.author = ToHash(id);
+	for (const CTag& tag : tags) {
+		switch (tag.GetNameId()) {
+		case TAG_FILENAME:
+			note.fileName = tag.GetStr();
+			break;
+		case TAG_DESCRIPTION:
+			note.comment = tag.GetStr();
+			break;
+		case TAG_FILERATING:
+			note.rating = static_cast<uint8_t>(std::min<uint64_t>(tag.GetInt(), 5));
+			break;
+		case TAG_SOURCEDEST:
+			note.dest = tag.GetAddress();
+			break;
+		default:
+			break;
+		}
+	}
+	if (CPreferences::IsMessageFiltered(note.comment)) {
+		return false;
+	}
+	CKnownFile* const file = FindFile();
+	if (file == nullptr) {
+		LOG_DEBUG(LogCategory::KadSearch, "Comment received for unknown file");
+		return false;
+	}
+	file->AddNote(std::move(note));
+	return true;
+}
+
+void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
+{
+	const auto found = FindByDest(from);
+	if (found == m_candidates.end() || !found->second.gotRequest) {
+		in.Seek(0, wxFromEnd);
+		return;
+	}
+	if (m_type == SearchType::StoreFile) {
+		const uint32_t total = in.ReadUInt32();
+		const uint32_t complete = in.ReadUInt32();
+		if (CKnownFile* const file = FindFile()) {
+			file->ReportSources(total, complete);
+			LOG_DEBUG(LogCategory::KadPublish,
+			    CFormat("#%i: processPublishResult: known file %s published (sources ~ %u/%u)") % m_id %
+			        file->GetFileName().GetPrintable() % complete % total);
+		}
+	}
+	if (in.GetAvailable() > 0) {
+		m_total_load += in.ReadUInt8();
+		++m_total_load_responses;
+	}
+	if (found->second.state != State::Complete) {
+		m_last_response = m_node.GetTime();
+		++m_answers;
+		AddToCompletedPeers(found->second);
+	}
+}
+
+} // namespace Kademlia

@@ -1,0 +1,181 @@
+#include "kademlia/net/KademliaUDPListener.h"
+
+#include "daemon/net/Network.h"
+#include "daemon/net/PacketSender.h"
+#include "daemon/net/ReceivedDatagram.h"
+#include "daemon/statistics/Statistics.h"
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Node.h"
+#include "libs/common/Format.h"
+
+namespace Kademlia {
+
+namespace {
+
+constexpr std::size_t MIN_SIZE_TO_PACK = 201;
+
+/// How far a receiver lets a packed datagram swell.
+constexpr std::size_t MaxUnpackedSize(std::size_t packed)
+{
+	return packed * 10 + 298;
+}
+
+CPacket MakePacket(const CMemFile& payload, uint8_t opcode)
+{
+	CPacket packet(payload, OP_KADEMLIAHEADER, opcode);
+	if (packet.GetPacketSize() >= MIN_SIZE_TO_PACK) {
+		CPacket packed = packet;
+		packed.PackPacket();
+		if (packet.GetPacketSize() <= MaxUnpackedSize(packed.GetPacketSize())) {
+			return packed;
+		}
+	}
+	return packet;
+}
+
+} // namespace
+
+Receiver::Receiver(const CContact& contact) : dest(contact.GetUDPDest())
+{
+	if (contact.GetVersion() >= CContact::FIRST_VERSION_WITH_KEYS) {
+		key = contact.GetUDPKey();
+		id = contact.GetClientID();
+	}
+}
+
+void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
+{
+	const OwnNode& own = m_node.network.own;
+	if (datagram.sender == own.datagramDest || datagram.bytes.size() < CPacket::UDP_HEADER_SIZE) {
+		return;
+	}
+	const uint8_t opcode = datagram.bytes[1];
+	const auto verdict = m_tracking.InTrackListIsAllowedPacket(datagram.sender, opcode, m_node.now);
+	if (verdict != CPacketTracking::Verdict::Allowed) {
+		return;
+	}
+	const bool wasConnected = m_node.IsConnected();
+	m_node.lastContact = m_node.GetTime();
+	if (!wasConnected && m_node.network.onStateChanged) {
+		m_node.network.onStateChanged();
+	}
+	if (m_node.routing.GetNumContacts() == 0 &&
+	    !m_tracking.HasAsked(datagram.sender, KADEMLIA_HELLO_REQ_DEPRECATED, m_node.now)) {
+		SendMyDetails(KADEMLIA_HELLO_REQ_DEPRECATED, datagram.sender, 0);
+	}
+	CMemFile payload(datagram.bytes.subspan(CPacket::UDP_HEADER_SIZE));
+	ProcessPayload(opcode, payload,
+	    {datagram.sender, CKadUDPKey(datagram.senderKey, own.datagramDest.hashCode()), datagram.hasOurKey});
+}
+
+void CKademliaUDPListener::ProcessOwnPackets()
+{
+	const auto packets = std::exchange(m_ownPackets, {});
+	for (const auto& [opcode, bytes] : packets) {
+		CMemFile payload(std::span<const uint8_t>{bytes});
+		ProcessPayload(opcode, payload, {m_node.network.own.datagramDest, {}, true});
+	}
+}
+
+void CKademliaUDPListener::ProcessPayload(uint8_t opcode, CMemFile& in, const Sender& from)
+{
+	switch (opcode) {
+	case KADEMLIA_BOOTSTRAP_REQ_DEPRECATED:
+		return ProcessBootstrapRequest(in, from);
+	case KADEMLIA_BOOTSTRAP_RES_DEPRECATED:
+		return ProcessBootstrapResponse(in, from);
+	case KADEMLIA_HELLO_REQ_DEPRECATED:
+		return ProcessHelloRequest(in, from);
+	case KADEMLIA_HELLO_RES_DEPRECATED:
+		return ProcessHelloResponse(in, from);
+	case KADEMLIA_REQ_DEPRECATED:
+		return ProcessKademliaRequest(in, from);
+	case KADEMLIA_RES_DEPRECATED:
+		return ProcessKademliaResponse(in, from);
+	case KADEMLIA_SEARCH_REQ:
+		return ProcessSearchRequest(in, from);
+	case KADEMLIA_SEARCH_RES:
+		return ProcessSearchResponse(in, from);
+	case KADEMLIA_SEARCH_NOTES_REQ:
+		return ProcessSearchNotesRequest(in, from);
+	case KADEMLIA_PUBLISH_REQ:
+		return ProcessPublishRequest(in, from);
+	case KADEMLIA_PUBLISH_RES:
+		return ProcessPublishResponse(in, from);
+	case KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED:
+		return ProcessPublishNotesRequest(in, from);
+	case KADEMLIA2_BOOTSTRAP_REQ:
+		return Process2BootstrapRequest(from);
+	case KADEMLIA2_BOOTSTRAP_RES:
+		return Process2BootstrapResponse(in, from);
+	case KADEMLIA2_HELLO_REQ:
+		return Process2HelloRequest(in, from);
+	case KADEMLIA2_HELLO_RES:
+		return Process2HelloResponse(in, from);
+	case KADEMLIA2_REQ:
+		return ProcessKademlia2Request(in, from);
+	case KADEMLIA2_HELLO_RES_ACK:
+		return Process2HelloResponseAck(in, from);
+	case KADEMLIA2_RES:
+		return ProcessKademlia2Response(in, from);
+	case KADEMLIA2_SEARCH_KEY_REQ:
+		return Process2SearchKeyRequest(in, from);
+	case KADEMLIA2_SEARCH_SOURCE_REQ:
+		return Process2SearchSourceRequest(in, from);
+	case KADEMLIA2_SEARCH_NOTES_REQ:
+		return Process2SearchNotesRequest(in, from);
+	case KADEMLIA2_SEARCH_RES:
+		return Process2SearchResponse(in, from);
+	case KADEMLIA2_PUBLISH_KEY_REQ:
+		return Process2PublishKeyRequest(in, from);
+	case KADEMLIA2_PUBLISH_SOURCE_REQ:
+		return Process2PublishSourceRequest(in, from);
+	case KADEMLIA2_PUBLISH_NOTES_REQ:
+		return Process2PublishNotesRequest(in, from);
+	case KADEMLIA2_PUBLISH_RES:
+		return Process2PublishResponse(in, from);
+	case KADEMLIA2_PING:
+		return Process2Ping(from);
+	case KADEMLIA2_PONG:
+		return Process2Pong(in, from);
+	default:
+		throw CInvalidPacket(
+		    CFormat("Unknown opcode %02x on CKademliaUDPListener::ProcessPacket()") % opcode);
+	}
+}
+
+void CKademliaUDPListener::RequireRequest(
+    const Sender& from, uint8_t request, const CMemFile& in, const char* handler)
+{
+	if (!m_tracking.IsOnOutTrackList(from.dest, request, m_node.now)) {
+		throw CInvalidPacket(CFormat("***NOTE: Received unrequested response packet, size (%llu) in %s") %
+		                     in.GetLength() % handler);
+	}
+}
+
+void CKademliaUDPListener::SendPacket(const CMemFile& payload, uint8_t opcode, const Receiver& to)
+{
+	m_tracking.AddTrackedOutPacket(to.dest, opcode, m_node.now);
+	const CI2PAddress& ownDest = m_node.network.own.datagramDest;
+	if (to.dest == ownDest) {
+		const auto bytes = payload.GetData();
+		m_ownPackets.emplace_back(opcode, std::vector<uint8_t>(bytes.begin(), bytes.end()));
+		return;
+	}
+	DatagramKey key;
+	key.isKad = true;
+	key.receiverKey = to.key.GetKeyValue(ownDest.hashCode());
+	if (to.id) {
+		to.id->StoreCryptValue(key.target.GetHash());
+	}
+	CPacket packet = MakePacket(payload, opcode);
+	m_node.network.statistics.AddUpOverhead(Overhead::Kad, packet.GetPacketSize());
+	m_node.sender.SendPacket(std::move(packet), to.dest, key);
+}
+
+void CKademliaUDPListener::SendNullPacket(uint8_t opcode, const Receiver& to)
+{
+	SendPacket(CMemFile(0), opcode, to);
+}
+
+} // namespace Kademlia

@@ -1,0 +1,128 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "data/MemFile.h"
+#include "kademlia/kademlia/Indexed.h"
+#include "kademlia/net/PacketTracking.h"
+#include "kademlia/routing/Contact.h"
+#include "kademlia/routing/RoutingTable.h"
+
+struct ReceivedDatagram;
+
+namespace Kademlia {
+
+struct Node;
+
+/// Where a datagram goes, and what hides it on its way.
+struct Receiver {
+	CI2PAddress dest;
+	CKadUDPKey key{};             ///< that he gave us, if he did
+	std::optional<CUInt128> id{}; ///< only he can read what is hidden with it
+
+	Receiver(CI2PAddress to, const CKadUDPKey& udpKey = {}, std::optional<CUInt128> clientId = {})
+	    : dest(std::move(to)), key(udpKey), id(std::move(clientId))
+	{
+	}
+	/// Old nodes understand neither key nor id.
+	explicit Receiver(const CContact& contact);
+};
+
+/// Reads the datagrams of other nodes, answers them, and sends ours.
+///
+/// The handlers throw what the reader of the payload throws, and CInvalidPacket with their name for a
+/// datagram that makes no sense or that nobody has asked for. Nothing has changed then, unless some of its
+/// records were good.
+class CKademliaUDPListener {
+public:
+	explicit CKademliaUDPListener(Node& node) : m_node(node) {}
+	CKademliaUDPListener(const CKademliaUDPListener&) = delete;
+	CKademliaUDPListener& operator=(const CKademliaUDPListener&) = delete;
+
+	void ProcessPacket(const ReceivedDatagram& datagram);
+	/// Our own index takes part in searches as any other. What we send ourselves waits here and never
+	/// travels.
+	void ProcessOwnPackets();
+
+	void SendPacket(const CMemFile& payload, uint8_t opcode, const Receiver& to);
+	void SendNullPacket(uint8_t opcode, const Receiver& to);
+	/// Asks for contacts.
+	void Bootstrap(const Receiver& to, uint8_t version);
+	/// Asks a contact whether he is still there.
+	void Ping(CContact& contact);
+
+private:
+	struct Sender {
+		const CI2PAddress& dest;
+		CKadUDPKey key; ///< by which he wants to be answered
+		bool hasOurKey = false;
+	};
+	void ProcessPayload(uint8_t opcode, CMemFile& in, const Sender& from);
+	/// Throws when the request was never sent.
+	void RequireRequest(const Sender& from, uint8_t request, const CMemFile& in, const char* handler);
+
+	// --- Hello, bootstrap and ping
+	struct Hello {
+		ContactPtr contact;
+		CRoutingTable::Change change;
+		bool wantsAck;
+	};
+	void SendMyDetails(uint8_t opcode, const Receiver& to, uint8_t version, bool requestAck = false);
+	void SendLegacyChallenge(const CI2PAddress& to, const CUInt128& id, bool isKad2);
+	Hello AddContact2(CMemFile& in, const Sender& from);
+	void AddContact(CMemFile& in, const Sender& from, const char* handler, bool isChallenged);
+	std::vector<ContactPtr> ReadContacts(CMemFile& in, std::size_t count, CContact::Form form);
+	void ProcessBootstrapRequest(CMemFile& in, const Sender& from);
+	void ProcessBootstrapResponse(CMemFile& in, const Sender& from);
+	void ProcessHelloRequest(CMemFile& in, const Sender& from);
+	void ProcessHelloResponse(CMemFile& in, const Sender& from);
+	void Process2BootstrapRequest(const Sender& from);
+	void Process2BootstrapResponse(CMemFile& in, const Sender& from);
+	void Process2HelloRequest(CMemFile& in, const Sender& from);
+	void Process2HelloResponse(CMemFile& in, const Sender& from);
+	void Process2HelloResponseAck(CMemFile& in, const Sender& from);
+	void Process2Ping(const Sender& from);
+	void Process2Pong(CMemFile& in, const Sender& from);
+
+	// --- Who is near to an id
+	void ProcessKademliaRequest(CMemFile& in, const Sender& from);
+	void ProcessKademliaResponse(CMemFile& in, const Sender& from);
+	void ProcessKademlia2Request(CMemFile& in, const Sender& from);
+	void ProcessKademlia2Response(CMemFile& in, const Sender& from);
+	void AnswerWithClosest(CMemFile& in, const Sender& from, bool isKad2, const char* handler);
+	void TakeClosest(CMemFile& in, const Sender& from, bool isKad2, const char* handler);
+
+	// --- Searches
+	void ProcessSearchRequest(CMemFile& in, const Sender& from);
+	void ProcessSearchNotesRequest(CMemFile& in, const Sender& from);
+	void Process2SearchKeyRequest(CMemFile& in, const Sender& from);
+	void Process2SearchSourceRequest(CMemFile& in, const Sender& from);
+	void Process2SearchNotesRequest(CMemFile& in, const Sender& from);
+	void ProcessSearchResponse(CMemFile& in, const Sender& from);
+	void Process2SearchResponse(CMemFile& in, const Sender& from);
+	void SendSearchResults(
+	    const CUInt128& key, const CIndexed::Results& results, const Sender& to, bool isKad2);
+
+	// --- Publishing
+	void ProcessPublishRequest(CMemFile& in, const Sender& from);
+	void ProcessPublishNotesRequest(CMemFile& in, const Sender& from);
+	void ProcessPublishResponse(CMemFile& in, const Sender& from);
+	void Process2PublishKeyRequest(CMemFile& in, const Sender& from);
+	void Process2PublishSourceRequest(CMemFile& in, const Sender& from);
+	void Process2PublishNotesRequest(CMemFile& in, const Sender& from);
+	void Process2PublishResponse(CMemFile& in, const Sender& from);
+	StoreAnswer AddKeyword(const CUInt128& keyword, const CUInt128& file, TagList tags, const Sender& from);
+	void AddSource(
+	    const CUInt128& file, const CUInt128& source, TagList tags, const Sender& from, bool isKad2);
+	void AddNote(CMemFile& in, const Sender& from, bool isKad2);
+	void SendPublishAnswer(const CUInt128& key, uint8_t load, const Sender& to, bool isKad2);
+
+	Node& m_node;
+	CPacketTracking m_tracking;
+	std::vector<std::pair<uint8_t, std::vector<uint8_t>>> m_ownPackets; ///< opcode and payload
+};
+
+} // namespace Kademlia

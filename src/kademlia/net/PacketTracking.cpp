@@ -1,0 +1,199 @@
+#include "kademlia/net/PacketTracking.h"
+
+#include <algorithm>
+#include <array>
+
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/i2p/I2PAddress.h"
+
+using namespace std::chrono_literals;
+
+namespace Kademlia {
+
+namespace {
+
+constexpr CPacketTracking::Time TIME_TO_ANSWER = 180s;
+constexpr CPacketTracking::Time CLEANUP_INTERVAL = 12min;
+constexpr uint32_t FACTOR_FOR_BAN = 5;
+
+uint64_t KeyOf(const CI2PAddress& dest, uint8_t opcode)
+{
+	return uint64_t{dest.hashCode()} << 8 | opcode;
+}
+
+bool IsTrackedOutListRequestPacket(uint8_t opcode)
+{
+	constexpr std::array TRACKED{KADEMLIA_BOOTSTRAP_REQ_DEPRECATED, KADEMLIA_HELLO_REQ_DEPRECATED,
+	    KADEMLIA_REQ_DEPRECATED, KADEMLIA_SEARCH_NOTES_REQ, KADEMLIA_PUBLISH_REQ,
+	    KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED, KADEMLIA2_BOOTSTRAP_REQ, KADEMLIA2_HELLO_REQ,
+	    KADEMLIA2_HELLO_RES, KADEMLIA2_REQ, KADEMLIA2_SEARCH_NOTES_REQ, KADEMLIA2_PUBLISH_KEY_REQ,
+	    KADEMLIA2_PUBLISH_SOURCE_REQ, KADEMLIA2_PUBLISH_NOTES_REQ, KADEMLIA2_PING};
+	return std::ranges::find(TRACKED, opcode) != TRACKED.end();
+}
+
+struct Limit {
+	uint8_t countedAs = 0;
+	uint32_t perMinute = 0; ///< 0 for no limit
+};
+
+/// An old request counts as the newer one that does the same.
+Limit GetLimit(uint8_t opcode)
+{
+	switch (opcode) {
+	case KADEMLIA_BOOTSTRAP_REQ_DEPRECATED:
+	case KADEMLIA2_BOOTSTRAP_REQ:
+		return {KADEMLIA2_BOOTSTRAP_REQ, 2};
+	case KADEMLIA_HELLO_REQ_DEPRECATED:
+	case KADEMLIA2_HELLO_REQ:
+		return {KADEMLIA2_HELLO_REQ, 3};
+	case KADEMLIA_REQ_DEPRECATED:
+	case KADEMLIA2_REQ:
+		return {KADEMLIA2_REQ, 30};
+	case KADEMLIA_SEARCH_REQ:
+	case KADEMLIA2_SEARCH_KEY_REQ:
+		return {KADEMLIA2_SEARCH_KEY_REQ, 30};
+	case KADEMLIA_SEARCH_NOTES_REQ:
+	case KADEMLIA2_SEARCH_NOTES_REQ:
+		return {KADEMLIA2_SEARCH_NOTES_REQ, 30};
+	case KADEMLIA_PUBLISH_REQ:
+	case KADEMLIA2_PUBLISH_KEY_REQ:
+		return {KADEMLIA2_PUBLISH_KEY_REQ, 30};
+	case KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED:
+	case KADEMLIA2_PUBLISH_NOTES_REQ:
+		return {KADEMLIA2_PUBLISH_NOTES_REQ, 30};
+	case KADEMLIA2_SEARCH_SOURCE_REQ:
+	case KADEMLIA2_PUBLISH_SOURCE_REQ:
+		return {opcode, 30};
+	case KADEMLIA2_PING:
+		return {opcode, 2};
+	default:
+		return {};
+	}
+}
+
+} // namespace
+
+void CPacketTracking::AddTrackedOutPacket(const CI2PAddress& to, uint8_t opcode, Time now)
+{
+	while (!m_requests.empty() && now - m_requests.front().time > TIME_TO_ANSWER) {
+		const auto open = m_open.find(m_requests.front().key);
+		if (open != m_open.end()) {
+			std::erase_if(open->second, [now](Time time) { return now - time > TIME_TO_ANSWER; });
+			if (open->second.empty()) {
+				m_open.erase(open);
+			}
+		}
+		m_requests.pop_front();
+	}
+	if (IsTrackedOutListRequestPacket(opcode)) {
+		m_requests.push_back({KeyOf(to, opcode), now});
+		m_open[KeyOf(to, opcode)].push_back(now);
+	}
+}
+
+bool CPacketTracking::HasAsked(const CI2PAddress& from, uint8_t request, Time now) const
+{
+	const auto open = m_open.find(KeyOf(from, request));
+	return open != m_open.end() && now - open->second.back() < TIME_TO_ANSWER;
+}
+
+bool CPacketTracking::IsOnOutTrackList(const CI2PAddress& from, uint8_t request, Time now)
+{
+	if (!HasAsked(from, request, now)) {
+		return false;
+	}
+	const auto open = m_open.find(KeyOf(from, request));
+	open->second.pop_back();
+	if (open->second.empty()) {
+		m_open.erase(open);
+	}
+	return true;
+}
+
+void CPacketTracking::AddLegacyChallenge(
+    const CUInt128& contactId, const CUInt128& challenge, const CI2PAddress& to, uint8_t opcode, Time now)
+{
+	while (!m_challenges.empty() && now - m_challenges.front().time > TIME_TO_ANSWER) {
+		LOG_DEBUG(LogCategory::KadPacketTracking,
+		    CFormat("Challenge timed out, client not verified - %x") % m_challenges.front().dest);
+		m_challenges.pop_front();
+	}
+	m_challenges.push_back({to.hashCode(), opcode, now, contactId, challenge});
+}
+
+bool CPacketTracking::HasActiveLegacyChallenge(const CI2PAddress& to, Time now) const
+{
+	return std::ranges::any_of(m_challenges, [&](const Challenge& sent) {
+		return sent.dest == to.hashCode() && now - sent.time <= TIME_TO_ANSWER;
+	});
+}
+
+std::optional<CUInt128> CPacketTracking::IsLegacyChallenge(
+    const CUInt128& challenge, const CI2PAddress& from, uint8_t opcode, Time now)
+{
+	const auto found = std::ranges::find_if(m_challenges, [&](const Challenge& sent) {
+		return sent.dest == from.hashCode() && sent.opcode == opcode && now - sent.time < TIME_TO_ANSWER &&
+		       (sent.challenge == CUInt128() || sent.challenge == challenge);
+	});
+	if (found == m_challenges.end()) {
+		return std::nullopt;
+	}
+	const CUInt128 contactId = found->contactId;
+	m_challenges.erase(found);
+	return contactId;
+}
+
+CPacketTracking::Verdict CPacketTracking::InTrackListIsAllowedPacket(
+    const CI2PAddress& from, uint8_t opcode, Time now)
+{
+	const Limit limit = GetLimit(opcode);
+	if (limit.perMinute == 0) {
+		return Verdict::Allowed;
+	}
+	if (now >= m_nextCleanup) {
+		InTrackListCleanup(now);
+	}
+	// One request is forgotten with each interval.
+	const Time interval = Time(1min) / limit.perMinute;
+	Counter& counter = m_incoming[KeyOf(from, limit.countedAs)];
+	const auto passed =
+	    static_cast<uint32_t>(std::min<int64_t>((now - counter.firstAdded) / interval, counter.count));
+	counter.count -= passed;
+	counter.firstAdded = counter.count == 0 ? now : counter.firstAdded + passed * interval;
+	++counter.count;
+
+	if (counter.count <= limit.perMinute) {
+		counter.isLogged = false;
+		return Verdict::Allowed;
+	}
+	if (counter.count > FACTOR_FOR_BAN * limit.perMinute) {
+		LOG_DEBUG(LogCategory::KadPacketTracking,
+		    CFormat("Massive request flood detected for opcode 0x%X (0x%X) from dest %s - Banning Dest") %
+		        limit.countedAs % opcode % from.GetHashCodeText());
+		return Verdict::Ban;
+	}
+	if (!std::exchange(counter.isLogged, true)) {
+		LOG_DEBUG(LogCategory::KadPacketTracking,
+		    CFormat("Request flood detected for opcode 0x%X (0x%X) from dest %s - Droping packets with this "
+		            "opcode") %
+		        limit.countedAs % opcode % from.GetHashCodeText());
+	}
+	return Verdict::Drop;
+}
+
+void CPacketTracking::InTrackListCleanup(Time now)
+{
+	m_nextCleanup = now + CLEANUP_INTERVAL;
+	const std::size_t before = m_incoming.size();
+	std::erase_if(m_incoming, [now](const auto& entry) {
+		const Time interval = Time(1min) / GetLimit(static_cast<uint8_t>(entry.first)).perMinute;
+		return entry.second.firstAdded + entry.second.count * interval < now;
+	});
+	LOG_DEBUG(LogCategory::KadPacketTracking,
+	    CFormat("Cleaned up Kad Incoming Requests Tracklist, entries before: %u, after %u") % before %
+	        m_incoming.size());
+}
+
+} // namespace Kademlia

@@ -1,0 +1,111 @@
+// Nodes ask one another who is near to an id: each answer brings a search closer to its target.
+
+#include <algorithm>
+
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Node.h"
+#include "kademlia/net/KademliaUDPListener.h"
+#include "kademlia/net/PacketSize.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+constexpr uint8_t COUNT_MASK = 0x1F;
+constexpr unsigned MAX_TYPE = 2; ///< only those who have answered us
+constexpr std::size_t KAD1_REQUEST_SIZE = 49;
+constexpr std::size_t ANSWER_HEADER_SIZE = 17;
+
+constexpr CContact::Form FormFor(bool isKad2)
+{
+	return isKad2 ? CContact::Form::Kad2 : CContact::Form::Kad1;
+}
+
+} // namespace
+
+void CKademliaUDPListener::ProcessKademliaRequest(CMemFile& in, const Sender& from)
+{
+	if (in.GetLength() != KAD1_REQUEST_SIZE) {
+		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu!=%llu) packet in %s") %
+		                     in.GetLength() % KAD1_REQUEST_SIZE % "ProcessKademliaRequest");
+	}
+	AnswerWithClosest(in, from, false, "ProcessKademliaRequest");
+}
+
+void CKademliaUDPListener::ProcessKademlia2Request(CMemFile& in, const Sender& from)
+{
+	AnswerWithClosest(in, from, true, "ProcessKademlia2Request");
+}
+
+void CKademliaUDPListener::AnswerWithClosest(
+    CMemFile& in, const Sender& from, bool isKad2, const char* handler)
+{
+	const uint8_t type = in.ReadUInt8();
+	const std::size_t wanted = type & COUNT_MASK;
+	if (wanted == 0) {
+		throw CInvalidPacket(CFormat("***NOTE: Received wrong type (0x%02x) in %s") % type % handler);
+	}
+	const CUInt128 target = in.ReadUInt128();
+	if (in.ReadUInt128() != m_node.prefs.GetClientID()) {
+		return; // meant for who had our destination before us
+	}
+	const CContact::Form form = FormFor(isKad2);
+	const std::size_t limit = (MAX_KAD_PAYLOAD - ANSWER_HEADER_SIZE) / CContact::GetSize(form);
+	const ContactMap closest = m_node.routing.GetClosestTo(target, MAX_TYPE, std::min(wanted, limit));
+	CMemFile out;
+	out.WriteUInt128(target);
+	out.WriteUInt8(static_cast<uint8_t>(closest.size()));
+	for (const auto& [distance, contact] : closest) {
+		contact->Write(out, form);
+	}
+	if (isKad2) {
+		SendPacket(out, KADEMLIA2_RES, {from.dest, from.key});
+	} else {
+		SendPacket(out, KADEMLIA_RES_DEPRECATED, from.dest);
+	}
+}
+
+void CKademliaUDPListener::ProcessKademliaResponse(CMemFile& in, const Sender& from)
+{
+	TakeClosest(in, from, false, "ProcessKademliaResponse");
+}
+
+void CKademliaUDPListener::ProcessKademlia2Response(CMemFile& in, const Sender& from)
+{
+	TakeClosest(in, from, true, "ProcessKademlia2Response");
+}
+
+void CKademliaUDPListener::TakeClosest(CMemFile& in, const Sender& from, bool isKad2, const char* handler)
+{
+	const uint8_t request = isKad2 ? KADEMLIA2_REQ : KADEMLIA_REQ_DEPRECATED;
+	RequireRequest(from, request, in, handler);
+	const CUInt128 target = in.ReadUInt128();
+	const uint8_t count = in.ReadUInt8();
+	if (const auto id = m_tracking.IsLegacyChallenge(target, from.dest, request, m_node.now)) {
+		m_node.routing.VerifyContact(*id, from.dest);
+		return;
+	}
+	const std::size_t size = count * CContact::GetSize(FormFor(isKad2));
+	if (in.GetAvailable() != static_cast<int64_t>(size)) {
+		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu!=%llu) packet in %s") %
+		                     in.GetAvailable() % size % handler);
+	}
+	std::vector<ContactPtr> contacts = ReadContacts(in, count, FormFor(isKad2));
+	std::erase_if(contacts, [&](const ContactPtr& contact) {
+		if (m_node.routing.IsFiltered(contact->GetUDPDest()) || (isKad2 && contact->GetVersion() == 0)) {
+			return true;
+		}
+		const auto change = m_node.routing.AddUnfiltered(contact, false, m_node.GetTime());
+		return change != CRoutingTable::Change::Added && !m_node.routing.AcceptsContact(*contact);
+	});
+	if (contacts.size() < count) {
+		LOG_DEBUG(LogCategory::ClientKadUDP,
+		    CFormat("Ignored %u contact(s) (%u received) in routing answer from %s") %
+		        (count - contacts.size()) % count % from.dest.GetHashCodeText());
+	}
+	m_node.searches.ProcessResponse(target, from.dest, contacts);
+}
+
+} // namespace Kademlia

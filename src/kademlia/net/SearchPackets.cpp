@@ -1,0 +1,119 @@
+// What others look for in our index, and what they have found for us in theirs.
+
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Node.h"
+#include "kademlia/net/KademliaUDPListener.h"
+#include "kademlia/net/PacketSize.h"
+#include "kademlia/net/SearchTerm.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+constexpr uint16_t HAS_CONDITION = 0x8000; ///< beside the number of results that the asker has already
+constexpr uint16_t START_MASK = 0x7FFF;
+
+void RequireSize(const CMemFile& in, std::size_t size, const char* handler)
+{
+	if (in.GetLength() < size) {
+		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu<%llu) packet in %s") %
+		                     in.GetLength() % size % handler);
+	}
+}
+
+} // namespace
+
+void CKademliaUDPListener::ProcessSearchRequest(CMemFile& in, const Sender& from)
+{
+	RequireSize(in, 17, "ProcessSearchRequest");
+	const CUInt128 key = in.ReadUInt128();
+	const bool hasType = in.ReadUInt8() != 0;
+	if (hasType && in.GetAvailable() == 0) {
+		return SendSearchResults(key, m_node.index.GetSourceResults(key, 0, 0), from, false);
+	}
+	const auto condition = hasType ? CreateSearchExpressionTree(in) : nullptr;
+	SendSearchResults(
+	    key, m_node.index.GetKeywordResults(key, condition.get(), 0, m_node.GetTime()), from, false);
+}
+
+void CKademliaUDPListener::Process2SearchKeyRequest(CMemFile& in, const Sender& from)
+{
+	const CUInt128 key = in.ReadUInt128();
+	const uint16_t start = in.ReadUInt16();
+	const auto condition = (start & HAS_CONDITION) != 0 ? CreateSearchExpressionTree(in) : nullptr;
+	SendSearchResults(key,
+	    m_node.index.GetKeywordResults(key, condition.get(), start & START_MASK, m_node.GetTime()), from,
+	    true);
+}
+
+void CKademliaUDPListener::Process2SearchSourceRequest(CMemFile& in, const Sender& from)
+{
+	const CUInt128 file = in.ReadUInt128();
+	const uint16_t start = in.ReadUInt16() & START_MASK;
+	SendSearchResults(file, m_node.index.GetSourceResults(file, start, in.ReadUInt64()), from, true);
+}
+
+void CKademliaUDPListener::ProcessSearchNotesRequest(CMemFile& in, const Sender& from)
+{
+	RequireSize(in, 32, "ProcessSearchNotesRequest");
+	const CUInt128 file = in.ReadUInt128();
+	SendSearchResults(file, m_node.index.GetNoteResults(file, 0), from, false);
+}
+
+void CKademliaUDPListener::Process2SearchNotesRequest(CMemFile& in, const Sender& from)
+{
+	const CUInt128 file = in.ReadUInt128();
+	SendSearchResults(file, m_node.index.GetNoteResults(file, in.ReadUInt64()), from, true);
+}
+
+void CKademliaUDPListener::SendSearchResults(
+    const CUInt128& key, const CIndexed::Results& results, const Sender& to, bool isKad2)
+{
+	if (results.empty() && !isKad2) {
+		return;
+	}
+	const std::size_t countAt = isKad2 ? 32 : 16;
+	auto next = results.begin();
+	do { // each datagram takes as many as fit
+		CMemFile out(MAX_KAD_PAYLOAD);
+		if (isKad2) {
+			out.WriteUInt128(m_node.prefs.GetClientID());
+		}
+		out.WriteUInt128(key);
+		out.WriteUInt16(0);
+		uint16_t count = 0;
+		for (; next != results.end(); ++next, ++count) {
+			const auto end = static_cast<uint32_t>(out.GetLength());
+			out.WriteUInt128((*next)->m_sourceID);
+			(*next)->WriteTagList(out);
+			if (out.GetLength() > MAX_KAD_PAYLOAD) {
+				out.SetLength(end);
+				next += count == 0 ? 1 : 0; // it would never fit
+				break;
+			}
+		}
+		out.Seek(static_cast<int64_t>(countAt));
+		out.WriteUInt16(count);
+		if (isKad2) {
+			SendPacket(out, KADEMLIA2_SEARCH_RES, {to.dest, to.key});
+		} else {
+			SendPacket(out, KADEMLIA_SEARCH_RES, to.dest);
+		}
+	} while (next != results.end());
+}
+
+void CKademliaUDPListener::ProcessSearchResponse(CMemFile& in, const Sender& from)
+{
+	RequireSize(in, 18, "ProcessSearchResponse");
+	m_node.searches.processSearchResultList(in, from.dest);
+}
+
+void CKademliaUDPListener::Process2SearchResponse(CMemFile& in, const Sender& from)
+{
+	(void)in.ReadUInt128(); // of the node that answers
+	m_node.searches.processSearchResultList(in, from.dest);
+}
+
+} // namespace Kademlia

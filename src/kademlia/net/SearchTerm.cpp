@@ -1,0 +1,159 @@
+#include "kademlia/net/SearchTerm.h"
+
+#include <array>
+#include <utility>
+
+#include <wx/tokenzr.h>
+
+#include "data/Keywords.h"
+#include "data/SafeFile.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+constexpr unsigned kSearchTreeDepthLimit = 23;
+constexpr unsigned MAX_ELEMENTS =
+    100; ///< operators, comparisons and words: each is tried on thousands of files
+
+enum Operator : uint8_t { OP_BOOLEAN = 0, OP_STRING = 1, OP_TAG_STRING = 2, OP_UINT32 = 3, OP_UINT64 = 8 };
+
+class TreeReader {
+public:
+	explicit TreeReader(CFileDataIO& file) : m_file(file) {}
+
+	std::unique_ptr<SSearchTerm> Read(unsigned level)
+	{
+		if (level > kSearchTreeDepthLimit) {
+			Refuse("***NOTE: Search expression tree exceeds depth limit!");
+		}
+		Count(1);
+		auto term = std::make_unique<SSearchTerm>();
+		const uint8_t operation = m_file.ReadUInt8();
+		switch (operation) {
+		case OP_BOOLEAN:
+			ReadBoolean(*term, level);
+			break;
+		case OP_STRING:
+			ReadWords(*term);
+			break;
+		case OP_TAG_STRING:
+			term->kind = SSearchTerm::TermTagString;
+			term->text = ToLowerCase(m_file.ReadString(true)).utf8_string();
+			term->tag = m_file.ReadUInt8();
+			break;
+		case OP_UINT32:
+			ReadComparison(*term, m_file.ReadUInt32());
+			break;
+		case OP_UINT64:
+			ReadComparison(*term, m_file.ReadUInt64());
+			break;
+		default:
+			Refuse(CFormat("*** Unknown search op=0x%02x (CreateSearchExpressionTree)") % operation);
+		}
+		return term;
+	}
+
+private:
+	void ReadBoolean(SSearchTerm& term, unsigned level)
+	{
+		const uint8_t code = m_file.ReadUInt8();
+		if (code > SSearchTerm::TermNot) {
+			Refuse(CFormat("*** Unknown boolean search operator 0x%02x (CreateSearchExpressionTree)") % code);
+		}
+		term.kind = static_cast<SSearchTerm::Kind>(code);
+		term.left = Read(level + 1);
+		term.right = Read(level + 1);
+	}
+
+	void ReadWords(SSearchTerm& term)
+	{
+		term.kind = SSearchTerm::TermWords;
+		wxStringTokenizer words(ToLowerCase(m_file.ReadString(true)), KEYWORD_SEPARATORS, wxTOKEN_STRTOK);
+		while (words.HasMoreTokens()) {
+			Count(1);
+			term.words.push_back(words.GetNextToken().utf8_string());
+		}
+	}
+
+	void ReadComparison(SSearchTerm& term, uint64_t number)
+	{
+		constexpr std::array KINDS{SSearchTerm::TermEqual, SSearchTerm::TermGreater, SSearchTerm::TermLess,
+		    SSearchTerm::TermGreaterEqual, SSearchTerm::TermLessEqual, SSearchTerm::TermNotEqual};
+		const uint8_t code = m_file.ReadUInt8();
+		if (code >= KINDS.size()) {
+			Refuse(CFormat("*** Unknown integer search op=0x%02x (CreateSearchExpressionTree)") % code);
+		}
+		term.kind = KINDS[code];
+		term.number = number;
+		term.tag = m_file.ReadUInt8();
+	}
+
+	void Count(unsigned elements)
+	{
+		m_elements += elements;
+		if (m_elements > MAX_ELEMENTS) {
+			Refuse("***NOTE: Search expression has too many elements!");
+		}
+	}
+
+	[[noreturn]] static void Refuse(const wxString& reason)
+	{
+		LOG_DEBUG(LogCategory::KadSearch, reason);
+		throw CInvalidPacket("Invalid search expression");
+	}
+
+	CFileDataIO& m_file;
+	unsigned m_elements = 0;
+};
+
+void AddWords(const SSearchTerm& term, bool onlyDemanded, std::vector<wxString>& words)
+{
+	switch (term.kind) {
+	case SSearchTerm::TermWords:
+		for (const std::string& word : term.words) {
+			words.push_back(wxString::FromUTF8(word));
+		}
+		break;
+	case SSearchTerm::TermOr:
+		if (onlyDemanded) {
+			break;
+		}
+		[[fallthrough]];
+	case SSearchTerm::TermAnd:
+		AddWords(*term.left, onlyDemanded, words);
+		AddWords(*term.right, onlyDemanded, words);
+		break;
+	case SSearchTerm::TermNot:
+		AddWords(*term.left, onlyDemanded, words);
+		break;
+	default:
+		break;
+	}
+}
+
+} // namespace
+
+std::unique_ptr<SSearchTerm> CreateSearchExpressionTree(CFileDataIO& file)
+{
+	return TreeReader(file).Read(0);
+}
+
+std::vector<wxString> GetDemandedWords(const SSearchTerm& term)
+{
+	std::vector<wxString> words;
+	AddWords(term, true, words);
+	return words;
+}
+
+std::vector<wxString> GetWantedWords(const SSearchTerm& term)
+{
+	std::vector<wxString> words;
+	AddWords(term, false, words);
+	return words;
+}
+
+} // namespace Kademlia

@@ -1,0 +1,194 @@
+#include "kademlia/routing/NodesFile.h"
+
+#include <algorithm>
+
+#include <wx/intl.h>
+
+#include "data/CFile.h"
+#include "data/MemFile.h"
+#include "kademlia/routing/RoutingTable.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+constexpr uint32_t FORMAT_VERSION = 2; ///< that is written; read are all up to 3
+constexpr uint32_t MAX_VERSION = 3;
+constexpr uint32_t EDITION_FOR_BOOTSTRAP = 1;
+constexpr std::size_t MAX_WRITTEN = 200;
+constexpr std::size_t ENOUGH_CONTACTS = 25; ///< are always worth writing
+constexpr std::size_t MAX_FILE_SIZE = 100'000'000;
+
+struct Header {
+	uint32_t version = 0;
+	uint32_t count = 0;
+	bool isForBootstrap = false;
+};
+
+Header ReadHeader(CFileDataIO& file)
+{
+	Header header;
+	header.count = file.ReadUInt32();
+	if (header.count != 0) {
+		return header; // the oldest files begin with it
+	}
+	header.version = file.ReadUInt32();
+	if (header.version == 0 || header.version > MAX_VERSION) {
+		return header;
+	}
+	header.isForBootstrap = header.version == MAX_VERSION && file.ReadUInt32() == EDITION_FOR_BOOTSTRAP;
+	header.count = file.ReadUInt32();
+	return header;
+}
+
+CContact::Form GetForm(const Header& header)
+{
+	return header.version == 0                            ? CContact::Form::Kad1
+	       : header.version == 1 || header.isForBootstrap ? CContact::Form::Kad2
+	                                                      : CContact::Form::NodesFile;
+}
+
+std::vector<uint8_t> ReadWhole(const CPath& path)
+{
+	CFile file;
+	if (!path.FileExists() || !file.Open(path)) {
+		return {};
+	}
+	return file.ReadBytes(std::min<uint64_t>(file.GetLength(), MAX_FILE_SIZE));
+}
+
+} // namespace
+
+StoredContacts ReadContacts(std::span<const uint8_t> content, uint32_t now)
+{
+	StoredContacts stored;
+	CMemFile file(content);
+	Header header;
+	try {
+		header = ReadHeader(file);
+	} catch (const CSafeIOException&) {
+		return stored;
+	}
+	stored.announced = header.count;
+	stored.isForBootstrap = header.isForBootstrap;
+	const CContact::Form form = GetForm(header);
+	const std::size_t size = CContact::GetSize(form);
+	std::span<const uint8_t> rest = content.subspan(file.GetPosition());
+	for (uint32_t i = 0; i < header.count && rest.size() >= size; ++i, rest = rest.subspan(size)) {
+		try {
+			stored.contacts.push_back(CContact::Read(rest.first(size), form, now));
+		} catch (const CVarkException& error) {
+			++stored.damaged;
+			LOG_DEBUG(
+			    LogCategory::KadRouting, CFormat("Kad contact %u discarded: %s") % (i + 1) % error.what());
+		}
+	}
+	return stored;
+}
+
+bool HasContacts(const CPath& file)
+{
+	try {
+		return !ReadContacts(ReadWhole(file), 0).contacts.empty();
+	} catch (const CSafeIOException&) {
+		return false;
+	}
+}
+
+std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
+{
+	StoredContacts stored;
+	try {
+		stored = ReadContacts(ReadWhole(m_path), now);
+	} catch (const CVarkException& error) {
+		AddLogLine(
+		    LogCategory::KadRouting, "IO error in CRoutingZone::readFile: " + error.what(), LOG_CRITICAL);
+	}
+	if (stored.contacts.size() < stored.announced) {
+		AddLogLine(CFormat(_("%u of %u contacts in the file %s are damaged.")) %
+		               (stored.announced - stored.contacts.size()) % stored.announced % m_path.GetPrintable(),
+		    LOG_CRITICAL);
+	}
+	if (stored.isForBootstrap) {
+		std::erase_if(stored.contacts, [&table](const ContactPtr& contact) {
+			return table.IsFiltered(contact->GetUDPDest()) || contact->GetVersion() < 2;
+		});
+		LogResult(static_cast<unsigned>(stored.contacts.size()));
+		return stored.contacts;
+	}
+	unsigned added = 0;
+	for (const ContactPtr& contact : stored.contacts) {
+		(void)contact->TakeKad2Check();
+		added += table.AddContact(contact, false, now) == CRoutingTable::Change::Added ? 1 : 0;
+	}
+	if (std::ranges::none_of(stored.contacts, &CContact::IsIPVerified)) {
+		LOG_DEBUG(LogCategory::KadRouting,
+		    "No verified contacts found in nodes.dat - might be an old file version. Setting all contacts "
+		    "verified for this time to speed up Kad bootstrapping.");
+		table.SetAllContactsVerified();
+	}
+	LogResult(added);
+	m_stored = stored.contacts.size() < stored.announced ? stored.announced : added;
+	return {};
+}
+
+void CNodesFile::LogResult(unsigned count) const
+{
+	if (count == 0) {
+		AddLogLine(_("No contacts found, please bootstrap, or download a nodes.dat file."), LOG_CRITICAL);
+	} else {
+		AddLogLine(CFormat(wxPLURAL("Read %u Kad contact", "Read %u Kad contacts", count)) % count);
+	}
+}
+
+void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self)
+{
+	const std::vector<ContactPtr> contacts = table.GetBootstrapContacts(MAX_WRITTEN);
+	const auto count = static_cast<unsigned>(contacts.size());
+	if (count == 0 || (count < ENOUGH_CONTACTS && count < m_stored)) {
+		AddLogLine(CFormat(wxPLURAL("Only %d Kad contact available, nodes.dat not written",
+		               "Only %d Kad contacts available, nodes.dat not written", count)) %
+		           count);
+		return;
+	}
+	CMemFile content;
+	content.WriteUInt32(0);
+	content.WriteUInt32(FORMAT_VERSION);
+	content.WriteUInt32(static_cast<uint32_t>(count + (self != nullptr ? 1 : 0)));
+	if (self != nullptr) {
+		self->Write(content, CContact::Form::NodesFile);
+	}
+	for (const ContactPtr& contact : contacts) {
+		contact->Write(content, CContact::Form::NodesFile);
+	}
+	try {
+		CFile file(m_path, CFile::ModeSafeWrite);
+		if (file.IsOpened()) {
+			file.WriteBytes(content.GetData());
+			if (file.Close()) {
+				AddLogLine(CFormat(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", count)) % count);
+				m_stored = count;
+			}
+		}
+	} catch (const CVarkException& error) {
+		AddLogLine(
+		    LogCategory::KadRouting, "IO failure in CRoutingZone::writeFile: " + error.what(), LOG_CRITICAL);
+	}
+}
+
+wxString ExportNodesText(const std::vector<ContactPtr>& contacts, int64_t maxChars)
+{
+	std::string text;
+	for (const ContactPtr& contact : contacts) {
+		const std::string line = contact->GetUDPDest().GetDestinationText() + "\n";
+		if (maxChars >= 0 && text.size() + line.size() > static_cast<uint64_t>(maxChars)) {
+			break;
+		}
+		text += line;
+	}
+	return wxString::FromAscii(text.c_str());
+}
+
+} // namespace Kademlia

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "kademlia/routing/Contact.h"
+#include "libs/common/Path.h"
+
+namespace Kademlia {
+
+class CRoutingTable;
+
+/// What a "nodes.dat" holds.
+struct StoredContacts {
+	std::vector<ContactPtr> contacts;
+	bool isForBootstrap = false; ///< a long list to begin with: none of them is to be kept
+	uint32_t announced = 0;      ///< how many there should be
+	unsigned damaged = 0;        ///< how many made no sense
+};
+
+/// A damaged record costs only itself, and a cut file only what is missing.
+[[nodiscard]] StoredContacts ReadContacts(std::span<const uint8_t> content, uint32_t now);
+
+/// Whether a downloaded "nodes.dat" is worth having.
+[[nodiscard]] bool HasContacts(const CPath& file);
+
+/// Keeps the contacts of the routing table for the next start.
+class CNodesFile {
+public:
+	explicit CNodesFile(CPath path) : m_path(std::move(path)) {}
+
+	/// @return contacts that are only to be asked for others
+	std::vector<ContactPtr> ReadFile(CRoutingTable& table, uint32_t now);
+	/// A few contacts never replace a file that has more.
+	/// @param self stands first in the file, if there is one
+	void WriteFile(const CRoutingTable& table, const CContact* self);
+
+private:
+	void LogResult(unsigned count) const;
+
+	CPath m_path;
+	std::size_t m_stored = 0;
+};
+
+/// A line for each contact, with his datagram destination.
+/// @param maxChars nothing more is added when the text would become longer; negative for no limit
+[[nodiscard]] wxString ExportNodesText(const std::vector<ContactPtr>& contacts, int64_t maxChars = -1);
+
+} // namespace Kademlia

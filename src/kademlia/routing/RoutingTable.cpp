@@ -1,0 +1,285 @@
+#include "kademlia/routing/RoutingTable.h"
+
+#include <algorithm>
+
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/statistics/Statistics.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace Kademlia {
+
+namespace {
+
+constexpr uint8_t DOES_NOT_ANSWER = 4;
+constexpr int BOOTSTRAP_DEPTH = 5;
+constexpr uint32_t SMALL_TIMER_INTERVAL = 60;
+constexpr uint32_t BIG_TIMER_INTERVAL = 3600;
+constexpr uint32_t LOOKUP_PAUSE = 10;
+constexpr uint32_t CONSOLIDATION_INTERVAL = 2700;
+
+} // namespace
+
+CRoutingTable::CRoutingTable(Network& network, const CUInt128& ownId, uint32_t now)
+    : m_network(network), m_ownId(ownId), m_root(std::make_unique<CRoutingZone>(m_ownId, now)),
+      m_nextLookup(now), m_nextConsolidation(now + CONSOLIDATION_INTERVAL)
+{
+}
+
+CRoutingTable::~CRoutingTable()
+{
+	for (std::size_t i = 0; i < m_byDest.size(); ++i) {
+		m_network.statistics.RemoveKadNode();
+	}
+}
+
+bool CRoutingTable::IsFiltered(const CI2PAddress& udpDest) const
+{
+	return !udpDest.IsValid();
+}
+
+CRoutingTable::Change CRoutingTable::AddContact(const ContactPtr& contact, bool update, uint32_t now)
+{
+	return IsFiltered(contact->GetUDPDest()) ? Change::None : AddUnfiltered(contact, update, now);
+}
+
+CRoutingTable::Change CRoutingTable::AddUnfiltered(const ContactPtr& contact, bool update, uint32_t now)
+{
+	if (contact->GetClientID() == m_ownId || contact->GetUDPDest() == m_network.own.datagramDest) {
+		return Change::None;
+	}
+	if (const ContactPtr known = GetContact(contact->GetClientID())) {
+		return update ? Update(*known, *contact, now) : Change::None;
+	}
+	return Insert(contact, now);
+}
+
+CRoutingTable::Change CRoutingTable::Update(CContact& known, const CContact& contact, uint32_t now)
+{
+	const uint32_t ownDest = m_network.own.datagramDest.hashCode();
+	const uint32_t knownKey = known.GetUDPKey().GetKeyValue(ownDest);
+	const uint32_t newKey = contact.GetUDPKey().GetKeyValue(ownDest);
+	if (knownKey != 0 && knownKey != newKey) {
+		LOG_DEBUG(LogCategory::KadRouting,
+		    CFormat("Sender (%s) tried to update contact entry but failed to provide the proper sender key "
+		            "(Sent Empty: %s) for the entry (%s) - denying update") %
+		        contact.GetUDPDest().GetHashCodeText() % (newKey == 0 ? "Yes" : "No") %
+		        known.GetUDPDest().GetHashCodeText());
+		return Change::None;
+	}
+	const bool isLegacy = known.GetVersion() >= 1 && known.GetVersion() < CContact::FIRST_VERSION_WITH_KEYS &&
+	                      known.HasReceivedHello();
+	const bool isSame = known.GetTCPDest() == contact.GetTCPDest() &&
+	                    known.GetVersion() == contact.GetVersion() &&
+	                    known.GetUDPDest() == contact.GetUDPDest();
+	if (isLegacy && !isSame) { // he has no key, so anybody could say this in his name
+		LOG_DEBUG(LogCategory::KadRouting,
+		    CFormat("Rejected value update for legacy kad2 contact (%s -> %s, %u -> %u)") %
+		        known.GetUDPDest().GetHashCodeText() % contact.GetUDPDest().GetHashCodeText() %
+		        known.GetVersion() % contact.GetVersion());
+		return Change::None;
+	}
+	if (!isLegacy) {
+		if (contact.GetVersion() < known.GetVersion() || !ChangeContactDest(known, contact)) {
+			return Change::None;
+		}
+		known.SetUDPKey(contact.GetUDPKey());
+		known.SetIPVerified(known.IsIPVerified() || contact.IsIPVerified());
+		if (contact.HasReceivedHello()) {
+			known.SetReceivedHello();
+		}
+	}
+	SetAlive(known, now);
+	return Change::Updated;
+}
+
+bool CRoutingTable::ChangeContactDest(CContact& known, const CContact& contact)
+{
+	const CI2PAddress oldDest = known.GetUDPDest();
+	const CI2PAddress& newDest = contact.GetUDPDest();
+	if (oldDest.hashCode() != newDest.hashCode()) {
+		if (m_byDest.contains(newDest.hashCode())) {
+			LOG_DEBUG(LogCategory::KadRouting,
+			    CFormat("Rejected kad contact IP change on update (old IP=%s, requested IP=%s) - too many "
+			            "contacts with the same IP (global)") %
+			        oldDest.GetHashCodeText() % newDest.GetHashCodeText());
+			return false;
+		}
+		LOG_DEBUG(LogCategory::KadRouting, CFormat("Index contact IP change allowed %s -> %s") %
+		                                       oldDest.GetHashCodeText() % newDest.GetHashCodeText());
+		auto entry = m_byDest.extract(oldDest.hashCode());
+		entry.key() = newDest.hashCode();
+		m_byDest.insert(std::move(entry));
+	}
+	known.SetIdentity({known.GetClientID(), newDest, contact.GetTCPDest(), contact.GetVersion()});
+	return true;
+}
+
+CRoutingTable::Change CRoutingTable::Insert(const ContactPtr& contact, uint32_t now)
+{
+	// Anybody can choose his first four bytes. Who has proved that he is there isn't kept out by who hasn't.
+	const ContactPtr rival = GetContactByDest(contact->GetUDPDest().hashCode());
+	if (rival && (rival->IsIPVerified() || !contact->IsIPVerified())) {
+		LOG_DEBUG(LogCategory::KadRouting,
+		    CFormat("Ignored kad contact (IP=%s) - too many contacts with the same IP (global)") %
+		        contact->GetUDPDest().GetHashCodeText());
+		return Change::None;
+	}
+	CRoutingZone* leaf = &m_root->GetLeaf(contact->GetClientID());
+	while (leaf->CanSplit()) {
+		leaf->Split(now);
+		leaf = &leaf->GetLeaf(contact->GetClientID());
+	}
+	const bool takesHisPlace = rival && leaf == &m_root->GetLeaf(rival->GetClientID());
+	if (leaf->GetBin().IsFull() && !takesHisPlace) {
+		return Change::None;
+	}
+	if (rival) {
+		RemoveContact(*rival);
+	}
+	leaf->GetBin().AddContact(contact);
+	m_byDest[contact->GetUDPDest().hashCode()] = contact;
+	m_network.statistics.AddKadNode();
+	LOG_DEBUG(LogCategory::KadRouting, CFormat("Added contact %s, with type %d, %d remaining") %
+	                                       contact->ToString() % contact->GetType() % m_byDest.size());
+	return Change::Added;
+}
+
+void CRoutingTable::RemoveContact(const CContact& contact)
+{
+	const CUInt128 id = contact.GetClientID();
+	const uint32_t dest = contact.GetUDPDest().hashCode();
+	m_root->GetLeaf(id).GetBin().RemoveContact(id);
+	m_byDest.erase(dest);
+	m_network.statistics.RemoveKadNode();
+}
+
+void CRoutingTable::SetAlive(CContact& contact, uint32_t now)
+{
+	contact.UpdateType(now);
+	m_root->GetLeaf(contact.GetClientID()).GetBin().PushToBottom(contact.GetClientID());
+}
+
+bool CRoutingTable::VerifyContact(const CUInt128& id, const CI2PAddress& udpDest)
+{
+	const ContactPtr contact = GetContact(id);
+	if (!contact || contact->GetUDPDest() != udpDest) {
+		LOG_DEBUG(LogCategory::KadRouting,
+		    CFormat("Unable to find valid sender in routing table (sender: %s)") % udpDest.GetHashCodeText());
+		return false;
+	}
+	contact->SetIPVerified(true);
+	return true;
+}
+
+bool CRoutingTable::AcceptsContact(const CContact& contact) const
+{
+	if (const ContactPtr known = GetContact(contact.GetClientID())) {
+		return !known->IsIPVerified() || known->GetUDPDest() == contact.GetUDPDest();
+	}
+	return !GetContactByDest(contact.GetUDPDest().hashCode());
+}
+
+ContactPtr CRoutingTable::GetContact(const CUInt128& id) const
+{
+	return m_root->GetLeaf(id).GetBin().GetContact(id);
+}
+
+ContactPtr CRoutingTable::GetContactByDest(uint32_t dest) const
+{
+	const auto found = m_byDest.find(dest);
+	return found != m_byDest.end() ? found->second : nullptr;
+}
+
+ContactMap CRoutingTable::GetClosestTo(
+    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const
+{
+	ContactMap result;
+	m_root->GetClosestTo(maxType, target, maxRequired, result);
+	return result;
+}
+
+std::vector<ContactPtr> CRoutingTable::GetBootstrapContacts(std::size_t maxCount) const
+{
+	std::vector<ContactPtr> contacts;
+	m_root->CollectContactsToDepth(BOOTSTRAP_DEPTH, contacts);
+	contacts.resize(std::min(contacts.size(), maxCount));
+	return contacts;
+}
+
+uint32_t CRoutingTable::EstimateUsers() const
+{
+	double users = 0;
+	m_root->ForEachLeaf(
+	    [&users](const CRoutingZone& leaf) { users = std::max(users, leaf.EstimateCount()); });
+	return static_cast<uint32_t>(std::min(users, double{UINT32_MAX}));
+}
+
+void CRoutingTable::SetAllContactsVerified()
+{
+	for (const auto& [dest, contact] : m_byDest) {
+		contact->SetIPVerified(true);
+	}
+}
+
+CRoutingTable::DueWork CRoutingTable::Process(uint32_t now, bool isSilent)
+{
+	DueWork due;
+	m_root->ForEachLeaf([&](CRoutingZone& leaf) {
+		if (m_nextLookup <= now && (leaf.m_nextBigTimer <= now || isSilent) && leaf.NeedsLookup()) {
+			due.toLookUp = leaf.GetRandomId();
+			leaf.m_nextBigTimer = now + BIG_TIMER_INTERVAL;
+			m_nextLookup = now + LOOKUP_PAUSE;
+		}
+		if (leaf.m_nextSmallTimer <= now) {
+			leaf.m_nextSmallTimer = now + SMALL_TIMER_INTERVAL;
+			if (ContactPtr contact = OnSmallTimer(leaf, now)) {
+				due.toPing.push_back(std::move(contact));
+			}
+		}
+	});
+	if (m_nextConsolidation <= now) {
+		m_nextConsolidation = now + CONSOLIDATION_INTERVAL;
+		if (const unsigned joins = m_root->Consolidate(now)) {
+			LOG_DEBUG(LogCategory::KadRouting, CFormat("Kad merged %u zones") % joins);
+		}
+	}
+	return due;
+}
+
+void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now)
+{
+	for (const ContactPtr& contact : std::vector(bin.GetEntries())) {
+		const bool isKept = GetNumContacts() <= CPreferences::KeepKadContacts;
+		if (contact->GetType() == DOES_NOT_ANSWER && !isKept && contact->GetExpireTime() > 0) {
+			if (contact->GetExpireTime() <= now) {
+				RemoveContact(*contact);
+			}
+		} else if (contact->GetExpireTime() == 0) {
+			contact->SetExpireTime(now);
+		}
+	}
+}
+
+ContactPtr CRoutingTable::OnSmallTimer(CRoutingZone& leaf, uint32_t now)
+{
+	CRoutingBin& bin = leaf.GetBin();
+	DropDeadContacts(bin, now);
+	if (bin.GetEntries().empty()) {
+		return nullptr;
+	}
+	const ContactPtr oldest = bin.GetEntries().front();
+	if (oldest->GetExpireTime() >= now || oldest->GetType() == DOES_NOT_ANSWER) {
+		bin.PushToBottom(oldest->GetClientID());
+		return nullptr;
+	}
+	LOG_DEBUG(LogCategory::KadRouting,
+	    CFormat("ping %s (version %u, type %u) with KadHelloReq to keep it alive (onSmallTimer of routing "
+	            "zone)") %
+	        oldest->GetUDPDest().GetHashCodeText() % oldest->GetVersion() % oldest->GetType());
+	oldest->CheckingType(now);
+	return oldest;
+}
+
+} // namespace Kademlia

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "kademlia/routing/RoutingZone.h"
+
+struct Network;
+
+namespace Kademlia {
+
+/// All nodes that we know, most of them near to us. No two of them have destinations with the same first four
+/// bytes. Times are seconds since 1970.
+class CRoutingTable {
+public:
+	CRoutingTable(Network& network, const CUInt128& ownId, uint32_t now);
+	~CRoutingTable();
+	CRoutingTable(const CRoutingTable&) = delete;
+	CRoutingTable& operator=(const CRoutingTable&) = delete;
+
+	enum class Change { None, Updated, Added };
+	/// Refuses whom the filter blocks.
+	/// @param update he speaks for himself: what is known of him may change
+	Change AddContact(const ContactPtr& contact, bool update, uint32_t now);
+	Change AddUnfiltered(const ContactPtr& contact, bool update, uint32_t now);
+	/// False when there is no such contact at that destination.
+	bool VerifyContact(const CUInt128& id, const CI2PAddress& udpDest);
+	/// Whether it makes sense to ask a contact that we only heard of.
+	[[nodiscard]] bool AcceptsContact(const CContact& contact) const;
+	[[nodiscard]] bool IsFiltered(const CI2PAddress& udpDest) const;
+
+	[[nodiscard]] ContactPtr GetContact(const CUInt128& id) const;
+	/// @param dest hash code of a datagram destination
+	[[nodiscard]] ContactPtr GetContactByDest(uint32_t dest) const;
+	/// @param maxType see CContact::GetType
+	[[nodiscard]] ContactMap GetClosestTo(
+	    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const;
+	/// Some from every region.
+	[[nodiscard]] std::vector<ContactPtr> GetBootstrapContacts(std::size_t maxCount) const;
+	[[nodiscard]] std::size_t GetNumContacts() const { return m_byDest.size(); }
+	[[nodiscard]] uint32_t EstimateUsers() const;
+	void SetAllContactsVerified();
+
+	struct DueWork {
+		std::vector<ContactPtr> toPing;
+		std::optional<CUInt128> toLookUp; ///< an id in a region that we know too little of
+	};
+	/// Once a second. Drops contacts that don't answer any more.
+	/// @param isSilent nobody has sent anything for a long time
+	[[nodiscard]] DueWork Process(uint32_t now, bool isSilent);
+
+private:
+	Change Update(CContact& known, const CContact& contact, uint32_t now);
+	/// False when the address rule forbids it.
+	bool ChangeContactDest(CContact& known, const CContact& contact);
+	Change Insert(const ContactPtr& contact, uint32_t now);
+	void RemoveContact(const CContact& contact);
+	void SetAlive(CContact& contact, uint32_t now);
+
+	void DropDeadContacts(CRoutingBin& bin, uint32_t now);
+	[[nodiscard]] ContactPtr OnSmallTimer(CRoutingZone& leaf, uint32_t now);
+
+	Network& m_network;
+	CUInt128 m_ownId;
+	std::unique_ptr<CRoutingZone> m_root;
+	std::unordered_map<uint32_t, ContactPtr> m_byDest; ///< by the hash code of their datagram destination
+	uint32_t m_nextLookup;
+	uint32_t m_nextConsolidation;
+};
+
+} // namespace Kademlia

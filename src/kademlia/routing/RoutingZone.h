@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "kademlia/routing/RoutingBin.h"
+
+namespace Kademlia {
+
+/// Contacts by their distance from a target, the closest first.
+using ContactMap = std::map<CUInt128, ContactPtr>;
+
+/// A region of the ids as seen from our own: divided into two halves, or a leaf with its contacts. Regions
+/// near to us are divided again and again, so we know our neighbours best. Times are seconds since 1970.
+class CRoutingZone {
+public:
+	/// The whole tree.
+	/// @param ownId outlives it
+	CRoutingZone(const CUInt128& ownId, uint32_t now);
+
+	[[nodiscard]] bool IsLeaf() const { return m_subZones[0] == nullptr; }
+	/// The leaf that an id belongs to.
+	[[nodiscard]] CRoutingZone& GetLeaf(const CUInt128& id);
+	[[nodiscard]] CRoutingBin& GetBin() { return m_bin; }
+
+	[[nodiscard]] bool CanSplit() const;
+	void Split(uint32_t now);
+	/// Joins halves that hold too little. The number of joins.
+	unsigned Consolidate(uint32_t now);
+
+	[[nodiscard]] std::size_t GetNumContacts() const;
+	/// How many nodes the network has, to judge by a leaf.
+	[[nodiscard]] double EstimateCount() const;
+	/// Adds verified contacts until there are enough.
+	void GetClosestTo(
+	    unsigned maxType, const CUInt128& target, std::size_t maxRequired, ContactMap& result) const;
+	/// Appends the contacts of the leaves down to the depth, and those of one leaf below each deeper region.
+	void CollectContactsToDepth(int depth, std::vector<ContactPtr>& contacts) const;
+
+	/// Whether a leaf knows so few that an id in it is to be looked up.
+	[[nodiscard]] bool NeedsLookup() const;
+	/// An id in the region.
+	[[nodiscard]] CUInt128 GetRandomId() const;
+
+	template <typename Visitor>
+	void ForEachLeaf(const Visitor& visit)
+	{
+		if (IsLeaf()) {
+			visit(*this);
+			return;
+		}
+		for (const auto& half : m_subZones) {
+			half->ForEachLeaf(visit);
+		}
+	}
+
+	uint32_t m_nextBigTimer;   ///< of a leaf: when an id in it may be looked up again
+	uint32_t m_nextSmallTimer; ///< of a leaf: when the next contact is to be checked
+
+private:
+	CRoutingZone(const CRoutingZone& superZone, unsigned side, uint32_t now);
+	[[nodiscard]] unsigned GetSide(const CUInt128& id) const;
+
+	const CUInt128& m_ownId;
+	const CRoutingZone* m_superZone = nullptr;
+	unsigned m_level = 0;
+	CUInt128 m_zoneIndex; ///< the first m_level bits that distances of its ids have
+	std::array<std::unique_ptr<CRoutingZone>, 2> m_subZones;
+	CRoutingBin m_bin;
+};
+
+} // namespace Kademlia

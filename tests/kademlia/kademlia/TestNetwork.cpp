@@ -1,0 +1,196 @@
+#include "kademlia/kademlia/TestNetwork.h"
+
+#include <filesystem>
+#include <stdexcept>
+
+#include <wx/fileconf.h>
+#include <zlib.h>
+
+#include "daemon/files/HashedFile.h"
+#include "daemon/net/ReceivedDatagram.h"
+#include "data/Keywords.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/ByteOrder.h"
+#include "libs/common/RandomPool.h"
+#include "libs/i2p/DatagramSize.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::size_t OBFUSCATION = 16;
+
+/// What the owner of a destination expects from another one.
+uint32_t KeyOf(uint32_t owner, uint32_t other)
+{
+	return (owner * 2654435761U ^ other * 2246822519U) | 1U;
+}
+
+std::vector<uint8_t> Inflate(std::span<const uint8_t> packed)
+{
+	uLongf size = packed.size() * 10 + 298;
+	std::vector<uint8_t> bytes(size);
+	if (uncompress(bytes.data(), &size, packed.data(), packed.size()) != Z_OK) {
+		throw std::runtime_error("a datagram that nobody can unpack");
+	}
+	bytes.resize(size);
+	return bytes;
+}
+
+/// Files of thousands of nodes don't have to reach a disk.
+std::filesystem::path GetFastDirectory()
+{
+	const std::filesystem::path memory = "/dev/shm";
+	return std::filesystem::is_directory(memory) ? memory : std::filesystem::temp_directory_path();
+}
+
+} // namespace
+
+CI2PAddress DestOf(uint32_t number)
+{
+	CI2PAddress::Raw raw{};
+	StoreLittleEndian(raw.data(), number);
+	raw[4] = 1;
+	return CI2PAddress::FromBinary(raw);
+}
+
+TestNode::TestNode(TestNetwork& all, uint32_t number, const wxString& configDir)
+    : network(all.GetStatistics(), {}), kad(network, *this, configDir), m_all(all)
+{
+	network.own.datagramDest = DestOf(number * 2654435761U + 1); // spread over all first bytes
+	network.own.streamDest = DestOf(number * 2654435761U + 2);
+	FillRandom({network.own.userHash.GetHash(), MD4HASH_LENGTH});
+	m_all.m_byDest[network.own.datagramDest.hashCode()] = this;
+	kad.Start(m_all.now);
+}
+
+TestNode::~TestNode()
+{
+	m_all.m_byDest.erase(network.own.datagramDest.hashCode());
+}
+
+void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramKey& key)
+{
+	const auto header = packet.GetUDPHeader();
+	const auto payload = packet.GetPayload();
+	if (header.size() + payload.size() + OBFUSCATION > MAX_DATAGRAM_SENT) {
+		throw std::runtime_error("a datagram that would be lost");
+	}
+	++sent[header[1]];
+	const bool isPacked = header[0] == OP_KADEMLIAPACKEDPROT;
+	std::vector<uint8_t> bytes{OP_KADEMLIAHEADER, header[1]};
+	const std::vector<uint8_t> content =
+	    isPacked ? Inflate(payload) : std::vector<uint8_t>(payload.begin(), payload.end());
+	bytes.insert(bytes.end(), content.begin(), content.end());
+	m_all.m_onTheWay.push_back({network.own.datagramDest, to, std::move(bytes), key.receiverKey});
+}
+
+bool TestNode::OnFile(uint32_t /*search*/, const Kademlia::FoundFile& file)
+{
+	foundFiles.push_back(file);
+	return true;
+}
+
+bool TestNode::OnSource(uint32_t /*search*/, const Kademlia::FoundSource& source)
+{
+	foundSources.push_back(source);
+	return true;
+}
+
+void TestNode::OnEnd(uint32_t search, uint32_t answers)
+{
+	endedSearches[search] = answers;
+}
+
+CKnownFile* TestNode::FindFile(const CMD4Hash& hash)
+{
+	const auto found = files.find(hash);
+	return found != files.end() ? found->second.get() : nullptr;
+}
+
+void TestNode::Share(const wxString& name, const CMD4Hash& hash, uint64_t size)
+{
+	HashedFile file;
+	file.name = CPath(name);
+	file.size = size;
+	file.fileHash = hash;
+	files[hash] = std::make_unique<CKnownFile>(file);
+}
+
+void TestNode::Publish(const CMD4Hash& hash)
+{
+	Kademlia::CSearchManager& searches = kad.GetSearches();
+	const wxString keyword = GetFileKeywords(files.at(hash)->GetFileName()).front();
+	searches.PublishKeyword(Kademlia::KadGetKeywordHash(keyword), {hash}, *this);
+	searches.PrepareLookup(Kademlia::SearchType::StoreFile, CUInt128(hash.GetHash()), *this);
+}
+
+TestNetwork::TestNetwork() : m_dir(GetFastDirectory())
+{
+	static wxFileConfig configuration{"", "", "", "", 0};
+	wxConfigBase::Set(&configuration);
+	m_statistics = std::make_unique<CStatistics>(
+	    CStatisticsFile(CPath(wxString::FromUTF8(m_dir.File("statistics.dat"))), configuration),
+	    [this] { return now; });
+}
+
+TestNetwork::~TestNetwork()
+{
+	nodes.clear();
+	wxConfigBase::Set(nullptr);
+}
+
+TestNode& TestNetwork::Add()
+{
+	const auto number = static_cast<uint32_t>(nodes.size() + 1);
+	const wxString files = wxString::FromUTF8(m_dir.File(std::to_string(number) + "-"));
+	nodes.push_back(std::make_unique<TestNode>(*this, number, files));
+	return *nodes.back();
+}
+
+void TestNetwork::Build(uint32_t count)
+{
+	for (uint32_t i = 0; i < count; ++i) {
+		TestNode& node = Add();
+		if (nodes.size() > 1) {
+			node.kad.Bootstrap(nodes[GetRandomUint32() % (nodes.size() - 1)]->network.own.datagramDest);
+		}
+		if (i % 20 == 19) {
+			Run(2s);
+		}
+	}
+	Run(15min);
+}
+
+void TestNetwork::Run(std::chrono::seconds duration)
+{
+	for (; duration > 0s; duration -= 1s) {
+		now += 1s;
+		for (const Datagram& datagram : std::exchange(m_onTheWay, {})) {
+			Deliver(datagram);
+		}
+		for (const auto& node : nodes) {
+			if (node) {
+				node->kad.Process(now);
+			}
+		}
+	}
+}
+
+void TestNetwork::Deliver(const Datagram& datagram)
+{
+	const auto receiver = m_byDest.find(datagram.to.hashCode());
+	if (receiver == m_byDest.end()) {
+		return;
+	}
+	const uint32_t from = datagram.from.hashCode();
+	const uint32_t to = datagram.to.hashCode();
+	try {
+		receiver->second->kad.ProcessPacket({.bytes = datagram.bytes,
+		    .sender = datagram.from,
+		    .hasOurKey = datagram.receiverKey == KeyOf(to, from),
+		    .senderKey = KeyOf(from, to)});
+	} catch (const CVarkException& error) {
+		errors.push_back(error.what().utf8_string());
+	}
+}

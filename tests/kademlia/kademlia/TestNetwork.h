@@ -1,0 +1,88 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "daemon/files/KnownFile.h"
+#include "daemon/net/Network.h"
+#include "daemon/net/PacketSender.h"
+#include "daemon/statistics/Statistics.h"
+#include "kademlia/kademlia/Kademlia.h"
+#include "kademlia/kademlia/SearchManager.h"
+#include "kademlia/kademlia/SearchUser.h"
+#include "support/TempDir.h"
+
+/// A destination with the number in its first bytes.
+[[nodiscard]] CI2PAddress DestOf(uint32_t number);
+
+class TestNetwork;
+
+/// One node, and somebody who uses it.
+class TestNode : public CPacketSender, public Kademlia::CSearchUser {
+public:
+	TestNode(TestNetwork& network, uint32_t number, const wxString& configDir);
+	~TestNode() override;
+
+	void SendPacket(CPacket packet, const CI2PAddress& to, const DatagramKey& key) override;
+	bool OnFile(uint32_t search, const Kademlia::FoundFile& file) override;
+	bool OnSource(uint32_t search, const Kademlia::FoundSource& source) override;
+	void OnEnd(uint32_t search, uint32_t answers) override;
+	CKnownFile* FindFile(const CMD4Hash& hash) override;
+
+	void Share(const wxString& name, const CMD4Hash& hash, uint64_t size = 1000);
+	/// Stores the file's first keyword, ourselves as a source, and the note if it has one.
+	void Publish(const CMD4Hash& hash);
+
+	Network network;
+	Kademlia::CKademlia kad;
+	std::map<CMD4Hash, std::unique_ptr<CKnownFile>> files;
+
+	std::vector<Kademlia::FoundFile> foundFiles;
+	std::vector<Kademlia::FoundSource> foundSources;
+	std::map<uint32_t, uint32_t> endedSearches; ///< with the number of answers
+	std::map<uint8_t, uint32_t> sent;           ///< datagrams by opcode
+
+private:
+	TestNetwork& m_all;
+};
+
+/// Nodes that reach one another through memory. A datagram needs a second.
+class TestNetwork {
+public:
+	TestNetwork();
+	~TestNetwork();
+
+	/// A node that was never started before.
+	TestNode& Add();
+	/// Adds nodes that find one another, and waits until they know their neighbours.
+	void Build(uint32_t count);
+	void Run(std::chrono::seconds duration);
+	/// Nothing reaches the node any more.
+	void Remove(std::size_t node) { nodes[node].reset(); }
+
+	CStatistics& GetStatistics() { return *m_statistics; }
+
+	std::vector<std::unique_ptr<TestNode>> nodes;
+	std::chrono::milliseconds now = std::chrono::seconds(1'700'000'000);
+	std::vector<std::string> errors; ///< what handlers have thrown
+
+private:
+	friend class TestNode;
+	struct Datagram {
+		CI2PAddress from;
+		CI2PAddress to;
+		std::vector<uint8_t> bytes;
+		uint32_t receiverKey;
+	};
+	void Deliver(const Datagram& datagram);
+
+	TempDir m_dir;
+	std::unique_ptr<CStatistics> m_statistics;
+	std::unordered_map<uint32_t, TestNode*> m_byDest;
+	std::vector<Datagram> m_onTheWay;
+};
