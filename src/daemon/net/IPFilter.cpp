@@ -107,8 +107,10 @@ void CIPFilter::Reload()
 			OnLoaded(loaded);
 		}
 	};
-	m_isLoading = CThreadScheduler::AddTask(std::make_unique<CIPFilterTask>(
-	    m_configDir, CPreferences::FilterLevel, std::exchange(m_hasDownload, false), onEnd));
+	auto task = std::make_unique<CIPFilterTask>(
+	    m_configDir, CPreferences::FilterLevel, std::exchange(m_hasDownload, false), onEnd);
+	// overwrite: the last one may have told its result, but not quite ended
+	m_isLoading = CThreadScheduler::AddTask(std::move(task), true);
 }
 
 void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
