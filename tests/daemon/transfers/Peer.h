@@ -16,6 +16,7 @@
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/RSAIdentity.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
