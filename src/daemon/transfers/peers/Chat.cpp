@@ -54,7 +54,8 @@ wxString ReadChatMessage(CMemFile& in, bool isUnicode)
 /// There is nobody yet who would show it.
 void OnMessage(CUpDownClient& client, CMemFile& in)
 {
+	const wxString message = ReadChatMessage(in, client.GetInfo().unicodeSupport);
 	LOG_DEBUG(LogCategory::Client, CFormat("Message from '%s' (IP:%s): %u characters") %
 	                                   client.GetUserName() % client.GetUserDest().GetHashCodeText() %
-	                                   ReadChatMessage(in, client.GetInfo().unicodeSupport).length());
+	                                   message.length());
 }

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "daemon/transfers/Peer.h"
+#include "data/MemFile.h"
+#include "data/Packet.h"
+#include "libs/common/Bytes.h"
+
+/// A peer that sends what the test wants, whether it makes sense or not.
+class ScriptedPeer {
+public:
+	explicit ScriptedPeer(I2PNetwork& i2p) : m_i2p(i2p), m_stream([this](auto& event) { OnEvent(event); })
+	{
+		m_session = MakeSocket<wxI2PSocketServer>("");
+		m_home.Use(*m_session);
+		EXPECT_TRUE(i2p.loop.RunUntil([&] { return m_home.IsConnected(); }));
+	}
+
+	/// Ends an earlier connection.
+	void Connect(const Peer& peer)
+	{
+		m_received.clear();
+		m_isClosed = m_isOpen = false;
+		m_socket = MakeSocket<wxI2PSocketClient>();
+		m_stream.Use(*m_socket);
+		m_socket->Connect(peer.GetDest(), false, m_session->GetPrivKey());
+		EXPECT_TRUE(m_i2p.loop.RunUntil([&] { return m_isOpen; }));
+	}
+
+	void Send(CPacket packet) { Send(AsCharacters(packet.GetPacket())); }
+	void Send(std::string_view bytes)
+	{
+		EXPECT_EQ(m_socket->Write(bytes.data(), static_cast<uint32_t>(bytes.size())), bytes.size());
+	}
+
+	/// Waits for a packet with this opcode and returns its payload; "closed" when the stream ends first.
+	[[nodiscard]] std::string WaitFor(uint8_t opcode)
+	{
+		std::string payload;
+		const auto hasCome = [&] { return Take(opcode, payload); };
+		if (!m_i2p.loop.RunUntil([&] { return hasCome() || m_isClosed; })) {
+			return "nothing";
+		}
+		return m_isClosed && payload.empty() ? "closed" : payload;
+	}
+	[[nodiscard]] bool WaitForClose()
+	{
+		return m_i2p.loop.RunUntil([&] { return m_isClosed; });
+	}
+
+	[[nodiscard]] CI2PAddress GetDest() const { return m_session->GetLocal(); }
+
+private:
+	void OnEvent(const CI2PSocketEvent& event)
+	{
+		m_isOpen |= event.GetSocketEvent() == wxSOCKET_OUTPUT;
+		m_isClosed |= event.GetSocketEvent() == wxSOCKET_LOST;
+		if (event.GetSocketEvent() == wxSOCKET_INPUT) {
+			char buffer[4096];
+			m_received.append(buffer, m_socket->Read(buffer, sizeof buffer));
+		}
+	}
+
+	/// Drops everything before the packet.
+	bool Take(uint8_t opcode, std::string& payload)
+	{
+		while (m_received.size() >= CPacket::HEADER_SIZE) {
+			CMemFile header(AsBytes(m_received));
+			(void)header.ReadUInt8();
+			const std::size_t size = header.ReadUInt32() - 1;
+			const bool isIt = header.ReadUInt8() == opcode;
+			if (m_received.size() < CPacket::HEADER_SIZE + size) {
+				return false;
+			}
+			payload = m_received.substr(CPacket::HEADER_SIZE, size);
+			m_received.erase(0, CPacket::HEADER_SIZE + size);
+			if (isIt) {
+				return true;
+			}
+		}
+		payload.clear();
+		return false;
+	}
+
+	I2PNetwork& m_i2p;
+	SocketUser m_home;
+	SocketUser m_stream;
+	SocketPointer<wxI2PSocketServer> m_session;
+	SocketPointer<wxI2PSocketClient> m_socket;
+	std::string m_received;
+	bool m_isOpen = false;
+	bool m_isClosed = false;
+};

@@ -1,0 +1,144 @@
+#include <gtest/gtest.h>
+
+#include "daemon/transfers/ScriptedPeer.h"
+#include "daemon/transfers/messages/Hello.h"
+#include "daemon/transfers/peers/MessageTable.h"
+#include "data/ProtocolNumbers.h"
+#include "support/CapturedLog.h"
+#include "support/Mutate.h"
+
+namespace {
+
+CPacket MakePacket(uint8_t protocol, uint8_t opcode, std::string_view payload)
+{
+	CMemFile out;
+	out.WriteBytes(AsBytes(payload));
+	return {out, protocol, opcode};
+}
+
+CPacket HelloOf(const CMD4Hash& userHash)
+{
+	CMemFile out;
+	WriteHello(out, {.userHash = userHash, .nick = "Stranger", .udpDest = {}});
+	return {out, OP_EDONKEYPROT, OP_HELLO};
+}
+
+CMD4Hash HashOf(uint8_t first)
+{
+	CMD4Hash hash;
+	hash[0] = first;
+	return hash;
+}
+
+struct DaemonAndStranger {
+	DaemonAndStranger() { CPreferences::Nick = "Daemon"; }
+
+	/// He has said hello, and was answered.
+	[[nodiscard]] CClientRef Meet(const CMD4Hash& userHash)
+	{
+		stranger.Connect(daemon);
+		stranger.Send(HelloOf(userHash));
+		EXPECT_GT(stranger.WaitFor(OP_HELLOANSWER).size(), 100U);
+		CUpDownClient* client = daemon.transfers.clientlist->FindClientByDest(stranger.GetDest());
+		return client == nullptr ? CClientRef() : client->GetRef();
+	}
+
+	Settings settings;
+	I2PNetwork i2p;
+	Peer daemon{i2p, settings, 1};
+	ScriptedPeer stranger{i2p};
+};
+
+} // namespace
+
+TEST(Strangers, WhatMakesNoSenseEndsTheConnectionWithItsReason)
+{
+	DaemonAndStranger net;
+	const EnabledCategory errors(LogCategory::PacketErrors);
+	for (const auto& [packet, reason] : std::vector<std::pair<CPacket, std::string>>{
+	         {MakePacket(OP_EDONKEYPROT, OP_HELLO, "\x0F"),
+	             "Other userhash sizes than 16 are not implemented"},
+	         {MakePacket(OP_EDONKEYPROT, OP_HELLO, "\x10"), "EOF"},
+	         {MakePacket(OP_EDONKEYPROT, OP_MESSAGE, "x"), "Asks for something without saying hello"},
+	     }) {
+		const CapturedLog log;
+		net.stranger.Connect(net.daemon);
+		net.stranger.Send(packet);
+		EXPECT_TRUE(net.stranger.WaitForClose()) << reason;
+		EXPECT_TRUE(log.Contains(reason)) << reason;
+	}
+	EXPECT_EQ(net.daemon.transfers.clientlist->GetCount(), 0U);
+
+	const CapturedLog log;
+	(void)net.Meet(HashOf(7));
+	net.stranger.Send(MakePacket(OP_EDONKEYPROT, OP_MESSAGE, {"\x03\0ab", 4}));
+	EXPECT_TRUE(net.stranger.WaitForClose());
+	EXPECT_TRUE(log.Contains("invalid message packet"));
+}
+
+TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
+{
+	DaemonAndStranger net;
+	CPreferences::MaxConnections = 3;
+	std::deque<ScriptedPeer> others;
+	for (int i = 0; i < 3; ++i) {
+		others.emplace_back(net.i2p).Connect(net.daemon);
+	}
+	const CListenSocket& listener = *net.daemon.transfers.listensocket;
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return listener.GetOpenSockets() == 3; }));
+	net.stranger.Connect(net.daemon);
+	net.stranger.Send(HelloOf(HashOf(9)));
+	net.i2p.loop.RunPending();
+	EXPECT_EQ(listener.GetOpenSockets(), 3U);
+
+	others.pop_back();
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return listener.GetOpenSockets() == 2; }));
+	net.daemon.transfers.listensocket->UpdateAverageConnections();
+	EXPECT_GT(net.stranger.WaitFor(OP_HELLOANSWER).size(), 100U);
+}
+
+TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
+{
+	DaemonAndStranger net;
+	CTransfers& transfers = net.daemon.transfers;
+	const CMD4Hash hash = HashOf(5);
+	transfers.friendlist->AddFriend(*net.Meet(hash));
+	CFriend& entry = *transfers.friendlist->GetFriends().front();
+	transfers.friendlist->SetFriendSlot(entry, true);
+
+	EXPECT_TRUE(net.Meet(hash)->GetFriendSlot());
+
+	ScriptedPeer impostor(net.i2p);
+	impostor.Connect(net.daemon);
+	impostor.Send(HelloOf(hash));
+	EXPECT_GT(impostor.WaitFor(OP_HELLOANSWER).size(), 100U);
+	const CUpDownClient* other = transfers.clientlist->FindClientByDest(impostor.GetDest());
+	ASSERT_NE(other, nullptr);
+	EXPECT_FALSE(other->IsFriend());
+	EXPECT_EQ(entry.GetRecord().dest, net.stranger.GetDest());
+}
+
+TEST(Strangers, NoDamagedMessageDoesHarm)
+{
+	DaemonAndStranger net;
+	const CClientRef client = net.Meet(HashOf(7));
+	const std::vector<std::vector<uint8_t>> samples{
+	    BytesOf(std::string(16, '\1') + std::string(8, '\0') + std::string(8, '\1') + "data"),
+	    BytesOf(std::string(387, '\1')),
+	    BytesOf({"\x02\0ab", 4}),
+	};
+	for (const uint8_t protocol : {OP_EDONKEYPROT, OP_PELDAPROT, OP_ED2KV2PROT}) {
+		for (unsigned opcode = 0; opcode <= 0xFF; ++opcode) {
+			ForEachMutation(samples,
+			    [&](std::span<const uint8_t> bytes) {
+				    CMemFile in(bytes);
+				    try {
+					    HandleMessage(*client, protocol, static_cast<uint8_t>(opcode), in);
+				    } catch (const CVarkException&) { // ends the connection
+				    }
+			    },
+			    {.rounds = 100});
+			ASSERT_FALSE(client->IsDeleted()) << opcode;
+		}
+	}
+}
