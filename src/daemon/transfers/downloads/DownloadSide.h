@@ -8,6 +8,7 @@
 #include <wx/string.h>
 
 #include "daemon/transfers/messages/FileAnswer.h"
+#include "data/AICHHash.h"
 #include "data/BitVector.h"
 #include "data/DataToText.h"
 
@@ -60,6 +61,19 @@ public:
 	/// True when he is a source of another file now.
 	/// @param target the file that it must be; null for the best one
 	bool SwapToAnotherFile(const SwapOptions& options, CPartFile* target = nullptr);
+
+	// --- What he answers. All throw when it isn't about the file that we want from him.
+	void ProcessFileInfo(const CMD4Hash& file, const wxString& name);
+	/// @param isFromDatagram he was asked without a connection
+	void ProcessFileStatus(const CMD4Hash& file, const PartStatus& status, bool isFromDatagram = false);
+	void ProcessAICHFileHash(const CMD4Hash& file, const CAICHHash& hash);
+	/// We keep waiting in his queue.
+	/// @param rank 0 when the queue is full
+	void ProcessReaskAck(uint16_t rank, bool isQueueFull);
+	/// He doesn't have the file any more.
+	void UDPReaskFNF();
+	/// He has named other sources.
+	void StampSourceAnswer();
 
 	// --- What he has told of the file
 	[[nodiscard]] const BitVector& GetPartStatus() const { return m_partStatus; }

@@ -3,6 +3,7 @@
 #include "data/ProtocolNumbers.h"
 #include "data/SafeFile.h"
 #include "libs/common/Exceptions.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ FileAnswer ReadFileAnswer(CFileDataIO& in, bool isUnicode)
 	while (!in.Eof()) {
 		switch (in.ReadUInt8()) {
 		case OP_REQFILENAMEANSWER:
-			answer.name = in.ReadString(isUnicode);
+			answer.name = OneLine(in.ReadString(isUnicode));
 			break;
 		case OP_FILESTATUS:
 			answer.status = ReadPartStatus(in);
@@ -83,7 +84,7 @@ FileOpinion ReadFileOpinion(CFileDataIO& in, bool isUnicode)
 	constexpr uint8_t BEST_RATING = 5;
 	const uint8_t rating = in.ReadUInt8();
 	return {.rating = rating > BEST_RATING ? uint8_t{0} : rating,
-	    .comment = in.ReadString(isUnicode, sizeof(uint32_t), true).Left(FileOpinion::MAX_COMMENT)};
+	    .comment = OneLine(in.ReadString(isUnicode, sizeof(uint32_t), true).Left(FileOpinion::MAX_COMMENT))};
 }
 
 void WriteFileOpinion(CFileDataIO& out, const FileOpinion& opinion, bool isUnicode)

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "data/BitVector.h"
@@ -47,12 +48,16 @@ public:
 	void SetLastUpRequest();
 	/// When he began to wait.
 	[[nodiscard]] std::chrono::milliseconds GetWaitStartTime() const;
+	/// He begins to wait, unless he does already.
 	void SetWaitStartTime();
 	void ClearWaitStartTime();
 	/// Takes what he tells of his own copy of his upload file.
 	void ProcessExtendedInfo(const OwnCopy& copy);
 	/// Queues a block for him. One that he can't have is dropped.
 	void AddReqBlock(const CMD4Hash& file, const ByteRange& block);
+	/// Whether he may ask for other sources now. Counts the question when he may.
+	/// @param isRare the file has few sources, and so it changes more often who they are
+	bool TakeSourceRequest(std::chrono::milliseconds now, bool isRare);
 	/// Our opinion of the file, unless he knows it.
 	void SendCommentInfo(const CKnownFile& file);
 	void SetCommentDirty() { m_commentDirty = true; }
@@ -80,5 +85,6 @@ private:
 	CKnownFile* m_uploadFile = nullptr;
 	UploadState m_uploadState = US_NONE;
 	BitVector m_upPartStatus;
+	std::optional<std::chrono::milliseconds> m_lastSourceRequest;
 	bool m_commentDirty = false;
 };

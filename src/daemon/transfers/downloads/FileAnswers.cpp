@@ -1,0 +1,70 @@
+// Answers of a source to our questions about a file.
+
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadMessages.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/FileAnswer.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/MemFile.h"
+#include "libs/common/Exceptions.h"
+
+void OnMultiPacketAnswer(CUpDownClient& client, CMemFile& in)
+{
+	const FileAnswer answer = ReadFileAnswer(in, client.GetInfo().unicodeSupport);
+	if (client.Upload().IsBanned()) {
+		return;
+	}
+	DownloadSide& download = client.Download();
+	if (answer.name) {
+		download.ProcessFileInfo(answer.file, *answer.name);
+	}
+	if (answer.status) {
+		download.ProcessFileStatus(answer.file, *answer.status);
+	}
+	if (answer.aichHash) {
+		download.ProcessAICHFileHash(answer.file, *answer.aichHash);
+	}
+}
+
+namespace {
+
+/// @param version of the records; nothing in the first form of such answers
+void TakeSources(CUpDownClient& client, CMemFile& in, std::optional<uint8_t> version)
+{
+	CPartFile* file = client.GetTransfers().downloadqueue->GetFileByID(in.ReadHash());
+	if (file != nullptr && file->IsPartFile()) {
+		client.Download().StampSourceAnswer();
+		file->StampSourceAnswerTime();
+		file->AddClientSources(in, SourceOrigin::SourceExchange, version, client.GetInfo().sourceExchangeVer);
+	}
+}
+
+} // namespace
+
+void OnAnswerSources(CUpDownClient& client, CMemFile& in)
+{
+	TakeSources(client, in, std::nullopt);
+}
+
+void OnAnswerSources2(CUpDownClient& client, CMemFile& in)
+{
+	const uint8_t version = in.ReadUInt8();
+	TakeSources(client, in, version);
+}
+
+void OnFileDesc(CUpDownClient& client, CMemFile& in)
+{
+	const FileOpinion opinion = ReadFileOpinion(in, client.GetInfo().unicodeSupport);
+	CPartFile* file = client.Download().GetRequestFile();
+	if (file == nullptr) {
+		throw CInvalidPacket("Comment packet for unknown file");
+	}
+	if (!file->IsPartFile()) {
+		throw CInvalidPacket("Comment packet for completed file");
+	}
+	client.Download().SetOpinion(opinion);
+	file->UpdateFileRatingCommentAvail();
+}

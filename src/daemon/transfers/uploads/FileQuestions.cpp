@@ -1,0 +1,160 @@
+// Questions that a peer asks about a file before he downloads it from us.
+
+#include <optional>
+#include <vector>
+
+#include "daemon/files/SourceExchange.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/FileAnswer.h"
+#include "daemon/transfers/messages/FileRequest.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/RequestedFile.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadMessages.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/MemFile.h"
+#include "data/PartSize.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// Whoever downloads a complete file from us may give it to others.
+std::optional<CPacket> NameDownloaders(
+    const CUpDownClient& asker, const CKnownFile& file, const SourceQuestion& question)
+{
+	std::vector<SourceCandidate> candidates;
+	for (const auto& [id, client] : asker.GetTransfers().clientlist->GetClientMap()) {
+		if (client.Get() != &asker && client->Upload().GetUploadFile() == &file &&
+		    client->GetUserDest().IsValid()) {
+			const PeerInfo& info = client->GetInfo();
+			candidates.push_back({.address = client->GetUserDest(),
+			    .userHash = client->GetUserHash(),
+			    .parts = client->Upload().GetUpPartStatus(),
+			    .connectOptions = ConnectOptions(
+			        info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
+		}
+	}
+	const SourceRequest request{.parts = asker.Upload().GetUpPartStatus(),
+	    .supportsSourceExchange2 = asker.GetInfo().supportsSourceEx2,
+	    .sourceExchangeVersion = asker.GetInfo().sourceExchangeVer,
+	    .requestedVersion = question.version,
+	    .requestedOptions = question.options};
+	return CreateSrcInfoPacket(file, request, candidates);
+}
+
+void AnswerSourceRequest(CUpDownClient& client, const CKnownFile& file, const SourceQuestion& question)
+{
+	constexpr std::size_t FEW_SOURCES = 50;
+	const CPartFile* download = file.IsPartFile() ? dynamic_cast<const CPartFile*>(&file) : nullptr;
+	const bool isRare = download != nullptr && download->GetSourceCount() <= FEW_SOURCES;
+	const bool isVersionKnown = question.version != 0 || client.GetInfo().sourceExchangeVer != 0;
+	if (!isVersionKnown || !client.Upload().TakeSourceRequest(client.GetTransfers().Now(), isRare)) {
+		return;
+	}
+	std::optional<CPacket> answer = download != nullptr ? download->CreateSrcInfoPacket(client, question)
+	                                                    : NameDownloaders(client, file, question);
+	if (answer) {
+		client.SendPacket(std::move(*answer), Overhead::SourceExchange);
+	}
+}
+
+/// Null when he can have it.
+const char* FindObstacle(const CUpDownClient& client, const CKnownFile* file, uint64_t wantedSize)
+{
+	if (file == nullptr) {
+		return "Remote client asked for a non-shared file";
+	}
+	if (file->GetFileSize() > OLD_MAX_FILE_SIZE && !client.GetInfo().supportsLargeFiles) {
+		return "Remote client asked for a large file but doesn't support them";
+	}
+	return wantedSize != 0 && wantedSize != file->GetFileSize()
+	           ? "Remote client asked for a file but specified wrong size"
+	           : nullptr;
+}
+
+void AnswerFileRequest(CUpDownClient& client, CMemFile& in, bool hasSize)
+{
+	const FileRequest request = ReadFileRequest(in, hasSize, client.GetInfo().extendedRequestsVer);
+	if (client.Upload().IsBanned()) {
+		return;
+	}
+	CKnownFile* file = FindRequestedFile(client.GetTransfers(), request.file);
+	if (const char* obstacle = FindObstacle(client, file, request.size)) {
+		LOG_DEBUG(LogCategory::RemoteClientProtocol, obstacle);
+		CMemFile refusal;
+		refusal.WriteHash(request.file);
+		client.SendPacket({refusal, OP_EDONKEYPROT, OP_FILEREQANSNOFIL}, Overhead::FileRequest);
+		return;
+	}
+	SetRequestedFile(client, *file);
+	FileAnswer answer;
+	answer.file = request.file;
+	if (request.name) {
+		client.Upload().ProcessExtendedInfo(*request.name);
+		answer.name = file->GetFileName().GetPrintable();
+	}
+	if (request.wantsStatus) {
+		answer.status = GetPartStatus(*file);
+	}
+	if (request.sources) {
+		AnswerSourceRequest(client, *file, *request.sources);
+	}
+	if (request.wantsAICHHash && client.GetInfo().SupportsAICH() && file->HasUsableAICHHashSet()) {
+		answer.aichHash = file->GetAICHHashSet().GetMasterHash();
+	}
+	if (answer.name || answer.status || answer.aichHash) {
+		CMemFile out;
+		WriteFileAnswer(out, answer, client.GetInfo().unicodeSupport);
+		client.SendPacket({out, OP_PELDAPROT, OP_MULTIPACKETANSWER}, Overhead::FileRequest);
+	}
+}
+
+void OnSourceQuestion(CUpDownClient& client, CMemFile& in, const SourceQuestion& question)
+{
+	if (in.GetAvailable() != MD4HASH_LENGTH) {
+		throw CInvalidPacket("Invalid size (OP_REQUESTSOURCES)");
+	}
+	if (CKnownFile* file = client.GetTransfers().FindFile(in.ReadHash())) {
+		client.Upload().SetUploadFileID(file);
+		AnswerSourceRequest(client, *file, question);
+	}
+}
+
+} // namespace
+
+void OnMultiPacket(CUpDownClient& client, CMemFile& in)
+{
+	AnswerFileRequest(client, in, false);
+}
+
+void OnMultiPacketExt(CUpDownClient& client, CMemFile& in)
+{
+	AnswerFileRequest(client, in, true);
+}
+
+void OnRequestSources(CUpDownClient& client, CMemFile& in)
+{
+	OnSourceQuestion(client, in, {});
+}
+
+void OnRequestSources2(CUpDownClient& client, CMemFile& in)
+{
+	const SourceQuestion question{.version = in.ReadUInt8(), .options = in.ReadUInt16()};
+	OnSourceQuestion(client, in, question);
+}
+
+void OnAICHFileHashReq(CUpDownClient& client, CMemFile& in)
+{
+	const CMD4Hash hash = in.ReadHash();
+	const CKnownFile* file = client.GetTransfers().sharedfiles->GetFileByID(hash);
+	if (file != nullptr && client.GetInfo().SupportsAICH() && file->HasUsableAICHHashSet()) {
+		CMemFile out;
+		out.WriteHash(hash);
+		file->GetAICHHashSet().GetMasterHash().Write(out);
+		client.SendPacket({out, OP_PELDAPROT, OP_AICHFILEHASHANS}, Overhead::Other);
+	}
+}

@@ -1,0 +1,59 @@
+// A peer who waits for a file asks by datagram whether he still does.
+
+#include "daemon/net/ClientUDPSocket.h"
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/messages/FileRequest.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/RequestedFile.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadMessages.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr std::size_t LAST_PLACES = 50; ///< of the queue, which others get
+constexpr std::size_t QUEUE_UNIT = 100; ///< of the setting
+
+void Send(const CTransfers& transfers, const CI2PAddress& to, const CUpDownClient* client, CPacket packet)
+{
+	transfers.network.statistics.AddUpOverhead(Overhead::FileRequest, packet.GetPacketSize());
+	transfers.network.clientudp->SendPacket(
+	    std::move(packet), to, client != nullptr ? client->GetDatagramKey() : DatagramKey());
+}
+
+} // namespace
+
+void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile& in)
+{
+	const CMD4Hash hash = in.ReadHash();
+	const OwnCopy copy = ReadOwnCopy(in, OwnCopy::VERSION);
+	const CKnownFile* file = transfers.sharedfiles->GetFileByID(hash);
+	CUpDownClient* client = transfers.uploadqueue->GetWaitingClientByDest(sender);
+	if (file == nullptr) {
+		Send(transfers, sender, client, CPacket(OP_FILENOTFOUND, 0, OP_PELDAPROT));
+		return;
+	}
+	if (client == nullptr) {
+		if (transfers.uploadqueue->GetWaitingCount() + LAST_PLACES >
+		    CPreferences::QueueSizePref * QUEUE_UNIT) {
+			Send(transfers, sender, nullptr, CPacket(OP_QUEUEFULL, 0, OP_PELDAPROT));
+		}
+		return;
+	}
+	client->Upload().SetLastUpRequest();
+	if (client->Upload().GetUploadFile() != file) {
+		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; reqfile does not match");
+		return;
+	}
+	client->Upload().ProcessExtendedInfo(copy);
+	CMemFile answer;
+	WritePartStatus(answer, GetPartStatus(*file));
+	answer.WriteUInt16(client->Upload().GetUploadQueueRank());
+	Send(transfers, sender, client, {answer, OP_PELDAPROT, OP_REASKACK});
+}

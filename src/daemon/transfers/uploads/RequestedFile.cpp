@@ -1,0 +1,50 @@
+#include "daemon/transfers/uploads/RequestedFile.h"
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/PartSize.h"
+
+namespace {
+
+/// Null for a file that is complete.
+CPartFile* AsDownload(const CTransfers& transfers, const CKnownFile& file)
+{
+	return file.IsPartFile() ? transfers.downloadqueue->GetFileByID(file.GetFileHash()) : nullptr;
+}
+
+} // namespace
+
+CKnownFile* FindRequestedFile(const CTransfers& transfers, const CMD4Hash& hash)
+{
+	if (CKnownFile* file = transfers.sharedfiles->GetFileByID(hash)) {
+		return file;
+	}
+	CPartFile* download = transfers.downloadqueue->GetFileByID(hash);
+	return download != nullptr && download->GetFileSize() > PARTSIZE ? download : nullptr;
+}
+
+void SetRequestedFile(CUpDownClient& client, CKnownFile& file)
+{
+	const CTransfers& transfers = client.GetTransfers();
+	client.Upload().SetWaitStartTime();
+	CPartFile* download = AsDownload(transfers, file);
+	if (download != nullptr && download->GetFileSize() > PARTSIZE &&
+	    download->GetSourceCount() < CPreferences::MaxSourcesPerFile) {
+		transfers.downloadqueue->AddConnectedClientAsSource(*download, client);
+	}
+	if (client.Upload().GetUploadFile() != &file) {
+		client.Upload().SetCommentDirty();
+		client.Upload().SetUploadFileID(&file);
+	}
+}
+
+PartStatus GetPartStatus(const CKnownFile& file)
+{
+	const auto* download = dynamic_cast<const CPartFile*>(&file);
+	return download != nullptr && download->IsPartFile() ? download->GetPartStatus() : PartStatus();
+}
