@@ -16,6 +16,7 @@ constexpr CSendQueue::Time LONGEST_SILENCE = 20s;
 void CSendQueue::AddControl(CPacket packet)
 {
 	m_accelerate = m_accelerate || (m_current && !m_current->isControl);
+	m_waitingControl += packet.GetPacketSize();
 	m_controlQueue.push_back(std::move(packet));
 }
 
@@ -94,6 +95,7 @@ void CSendQueue::TakeNext(CStream& stream)
 {
 	const bool isControl = !m_controlQueue.empty();
 	CPacket& packet = isControl ? m_controlQueue.front() : m_standardQueue.front().packet;
+	m_waitingControl -= isControl ? packet.GetPacketSize() : 0;
 	m_current = Current{.bytes = packet.DetachPacket(),
 	    .sent = 0,
 	    .isControl = isControl,

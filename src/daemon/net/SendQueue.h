@@ -49,6 +49,8 @@ public:
 	void SetWritable() { m_busy = false; }
 	[[nodiscard]] bool HasControl() const;
 	[[nodiscard]] bool HasStandard() const;
+	/// Bytes of control packets that have not begun.
+	[[nodiscard]] std::size_t GetWaitingControl() const { return m_waitingControl; }
 
 	[[nodiscard]] bool HasSent() const { return m_hasSent; }
 	[[nodiscard]] Time GetLastCalledSend() const { return m_lastCalledSend; }
@@ -84,6 +86,7 @@ private:
 	void Finish(Time now);
 
 	std::deque<CPacket> m_controlQueue;
+	std::size_t m_waitingControl = 0; ///< bytes in it
 	std::deque<StandardQueueEntry> m_standardQueue;
 	std::optional<Current> m_current;
 	bool m_busy = false; ///< the stream doesn't keep up

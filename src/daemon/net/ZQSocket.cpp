@@ -138,6 +138,12 @@ SentBytes CZQSocket::TakeSentBytes()
 	return m_queue.TakeSentBytes();
 }
 
+std::size_t CZQSocket::GetWaitingControl() const
+{
+	const std::scoped_lock lock(m_sendMutex);
+	return m_queue.GetWaitingControl();
+}
+
 void CZQSocket::OnWritable()
 {
 	{

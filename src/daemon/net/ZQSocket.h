@@ -30,6 +30,8 @@ public:
 	void ClearStandardQueue();
 	/// What was sent since the last call.
 	[[nodiscard]] SentBytes TakeSentBytes();
+	/// Bytes of control packets that wait: somebody who asks for much and takes nothing makes them grow.
+	[[nodiscard]] std::size_t GetWaitingControl() const;
 
 	/// So many bytes may be read until the next call. Neither function reads before it returns.
 	void SetDownloadLimit(uint32_t bytes);

@@ -26,6 +26,9 @@ constexpr std::chrono::minutes CHAT_TIME_OUT = 2 * TIME_OUT;
 /// What no peer needs more of in a packed message.
 constexpr uint32_t MAX_UNPACKED = 250'000;
 
+/// Bytes of answers that wait for a peer. The longest one has 2,000,000.
+constexpr std::size_t MAX_ANSWERS = 6'000'000;
+
 wxString GetReasonText(StreamError reason, const wxString& peer)
 {
 	switch (reason) {
@@ -117,6 +120,9 @@ void CClientTCPSocket::PacketReceived(const CPacket& packet)
 
 void CClientTCPSocket::ProcessPacket(const CPacket& received)
 {
+	if (GetWaitingControl() > MAX_ANSWERS) {
+		throw CInvalidPacket("Asks for more and more, but doesn't take the answers");
+	}
 	CPacket packet = received;
 	const uint8_t protocol = packet.GetProtocol();
 	if ((protocol == OP_PACKEDPROT || protocol == OP_ED2KV2PACKEDPROT) &&

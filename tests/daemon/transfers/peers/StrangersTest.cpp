@@ -118,6 +118,19 @@ TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
 	EXPECT_EQ(entry.GetRecord().dest, net.stranger.GetDest());
 }
 
+TEST(Strangers, WhoeverTakesNoAnswersGetsNoMore)
+{
+	DaemonAndStranger net;
+	const CClientRef client = net.Meet(HashOf(7));
+	net.daemon.node.network.throttler->EndThread(); // nothing leaves
+	const std::string question(200, '\0');
+	for (int i = 0; i < 20'000 && !client->IsDeleted(); ++i) {
+		net.stranger.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, question));
+		net.i2p.loop.RunPending();
+	}
+	EXPECT_TRUE(net.i2p.loop.RunUntil([&] { return client->IsDeleted(); }));
+}
+
 TEST(Strangers, NoDamagedMessageDoesHarm)
 {
 	DaemonAndStranger net;
