@@ -1,10 +1,9 @@
 #include "daemon/files/KnownFileSaver.h"
 
-#include <filesystem>
-
 #include "daemon/files/KnownFile.h"
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
+#include "libs/common/DamagedFile.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -86,7 +85,7 @@ bool CKnownFileSaver::Build(milliseconds limit)
 bool CKnownFileSaver::Write(const CMemFile& content)
 {
 	const wxString name = m_path.GetFullName().GetPrintable();
-	if (m_mustKeepOldFile && !SetOldFileAside()) {
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
 		return false;
 	}
 	m_mustKeepOldFile = false;
@@ -98,22 +97,4 @@ bool CKnownFileSaver::Write(const CMemFile& content)
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("finished saving %s") % name);
 	return true;
-}
-
-bool CKnownFileSaver::SetOldFileAside() const
-{
-	const CPath copy(m_path.GetRaw() + ".damaged");
-	// A second name will do, as the new content gets a file of its own; a full disk has no room for a copy.
-	std::error_code error;
-	std::filesystem::remove(copy.GetNative(), error);
-	std::filesystem::create_hard_link(m_path.GetNative(), copy.GetNative(), error);
-	if (error == std::errc::no_such_file_or_directory) {
-		return true; // the user took it away
-	}
-	// Not every file system has links, nor every file of another user.
-	const bool isKept = !error || CPath::RenameFile(m_path, copy, true);
-	AddLogLine(isKept ? CFormat("The damaged file is kept as %s") % copy.GetPrintable()
-	                  : CFormat("%s is not saved: its damaged state can't be kept") % m_path.GetPrintable(),
-	    LOG_CRITICAL);
-	return isKept;
 }

@@ -36,7 +36,6 @@ private:
 	void Begin();
 	[[nodiscard]] bool Build(std::chrono::milliseconds limit);
 	bool Write(const CMemFile& content);
-	[[nodiscard]] bool SetOldFileAside() const;
 
 	CPath m_path;
 	std::function<Files()> m_collect;
