@@ -1,14 +1,28 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
-class CFileDataIO;
-class CI2PAddress;
-class CMD4Hash;
+#include "data/MD4Hash.h"
+#include "libs/i2p/I2PAddress.h"
+
 class CServer;
 
-/// How the user stands to a file that a search has found.
-enum class FoundFileState : uint8_t { New, Downloading, Known, Canceled };
+/// How the user stands to a file that a search has found. Remote controls know these numbers.
+enum class FoundFileState : uint8_t {
+	New = 0,
+	Known = 1, ///< shared, or downloaded before
+	Downloading = 2,
+	Canceled = 3,
+	DownloadingCanceled = 4, ///< canceled once, and downloading again
+};
+
+/// Somebody who has a file, as a server names him.
+struct ServerSource {
+	CI2PAddress destination;
+	uint8_t connectOptions = 0; ///< see ConnectOptions; 0 when the server doesn't tell
+	CMD4Hash userHash;          ///< empty when the server doesn't tell
+};
 
 /// What servers and searches need from those who exchange files.
 class CServerUser {
@@ -18,10 +32,11 @@ public:
 	/// Time to offer our files anew.
 	virtual void OnServerConnected(CServer& server) = 0;
 	virtual void OnServerLost() = 0;
-	/// @param in the rest of the answer: a count and the sources
-	virtual void OnSourcesFound(const CMD4Hash& file, CFileDataIO& in, const CI2PAddress& server) = 0;
+	/// @param server that named them; the one we are connected to, or any other that answered a question
+	virtual void OnSourcesFound(
+	    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server) = 0;
 	/// A peer that we can't be called by asks us to call him.
-	virtual void OnCallbackRequested(
-	    const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options) = 0;
+	/// @param userHash empty when the server doesn't tell
+	virtual void OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options) = 0;
 	[[nodiscard]] virtual FoundFileState GetFileState(const CMD4Hash& file) const = 0;
 };

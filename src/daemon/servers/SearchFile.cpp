@@ -1,0 +1,112 @@
+#include "daemon/servers/SearchFile.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+uint32_t Total(uint32_t first, uint32_t second, bool isSameSources)
+{
+	if (isSameSources) {
+		return std::max(first, second);
+	}
+	const uint32_t sum = first + second;
+	return sum < first ? std::numeric_limits<uint32_t>::max() : sum;
+}
+
+} // namespace
+
+SearchRecord ReadSearchRecord(CFileDataIO& in)
+{
+	SearchRecord record;
+	record.file = in.ReadHash();
+	record.client = in.ReadAddress();
+	record.tags = in.ReadTagList(true);
+	return record;
+}
+
+CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddress& server, bool isFromKad)
+    : m_searchId(searchId), m_isFromKad(isFromKad)
+{
+	SetFileHash(record.file);
+	if (record.client.IsValid()) {
+		m_sourceDests.emplace(record.client, server);
+	}
+	m_tags = std::move(record.tags);
+	SetFileName(CPath(GetStrTagValue(TAG_FILENAME)));
+	SetFileSize(GetIntTagValue(TAG_FILESIZE));
+	m_sourceCount = static_cast<uint32_t>(GetIntTagValue(TAG_SOURCES));
+	m_completeSourceCount = static_cast<uint32_t>(GetIntTagValue(TAG_COMPLETE_SOURCES));
+	SetOthersRating(static_cast<uint8_t>(GetIntTagValue(TAG_FILERATING) % 16 / 3));
+	if (!GetFileName().IsOk()) {
+		throw CInvalidPacket("No filename in search result");
+	}
+}
+
+CSearchFile::CSearchFile(const CSearchFile& parent)
+    : CAbstractFile(parent), CECID(parent), m_searchId(parent.m_searchId),
+      m_sourceCount(parent.m_sourceCount), m_completeSourceCount(parent.m_completeSourceCount),
+      m_isFromKad(parent.m_isFromKad), m_status(parent.m_status), m_sourceDests(parent.m_sourceDests)
+{
+}
+
+void CSearchFile::AddChild(std::unique_ptr<CSearchFile> file)
+{
+	const wxString name = file->GetFileName().GetRaw();
+	if (!HasChildren()) {
+		const wxString& ownName = GetFileName().GetRaw();
+		if (name == ownName) {
+			LOG_DEBUG(LogCategory::Searching, CFormat("Merged results for '%s'") % name);
+			MergeFrom(*file);
+			return;
+		}
+		LOG_DEBUG(LogCategory::Searching, CFormat("Created initial child for result '%s'") % ownName);
+		AdoptChild(std::unique_ptr<CSearchFile>(new CSearchFile(*this)));
+	}
+	m_sourceDests.insert(file->m_sourceDests.begin(), file->m_sourceDests.end());
+	if (const auto known = m_childrenByName.find(name); known != m_childrenByName.end()) {
+		known->second->MergeFrom(*file);
+	} else {
+		AdoptChild(std::move(file));
+	}
+	UpdateParent();
+}
+
+void CSearchFile::AdoptChild(std::unique_ptr<CSearchFile> child)
+{
+	child->m_parent = this;
+	m_childrenByName.emplace(child->GetFileName().GetRaw(), child.get());
+	m_children.push_back(std::move(child));
+}
+
+void CSearchFile::MergeFrom(const CSearchFile& other)
+{
+	m_sourceCount = Total(m_sourceCount, other.m_sourceCount, m_isFromKad);
+	m_completeSourceCount = Total(m_completeSourceCount, other.m_completeSourceCount, m_isFromKad);
+	m_sourceDests.insert(other.m_sourceDests.begin(), other.m_sourceDests.end());
+}
+
+void CSearchFile::UpdateParent()
+{
+	m_sourceCount = 0;
+	m_completeSourceCount = 0;
+	for (const auto& child : m_children) {
+		m_sourceCount = Total(m_sourceCount, child->m_sourceCount, m_isFromKad);
+		m_completeSourceCount = Total(m_completeSourceCount, child->m_completeSourceCount, m_isFromKad);
+	}
+	SetFileName((*std::ranges::max_element(m_children, {}, &CSearchFile::m_sourceCount))->GetFileName());
+}
+
+void CSearchFile::SetDownloadStatus(FoundFileState status)
+{
+	m_status = status;
+	for (const auto& child : m_children) {
+		child->SetDownloadStatus(status);
+	}
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "daemon/servers/ServerUser.h"
+#include "data/AbstractFile.h"
+#include "libs/ec/cpp/ECID.h"
+
+class CFileDataIO;
+
+/// How servers, peers and Kad describe a file that they know.
+struct SearchRecord {
+	CMD4Hash file;
+	CI2PAddress client; ///< who has it; may be missing
+	TagList tags;
+};
+/// Throws when it is damaged.
+[[nodiscard]] SearchRecord ReadSearchRecord(CFileDataIO& in);
+
+/// A file that a search has found. When it has several names, it has a child for each, and shows their totals
+/// and the name with the most sources. Main thread only.
+class CSearchFile : public CAbstractFile, public CECID {
+public:
+	/// Clients that have the file, each with the server that named him; that one may be missing.
+	using SourceDests = std::map<CI2PAddress, CI2PAddress>;
+	using Children = std::vector<std::unique_ptr<CSearchFile>>;
+
+	/// Throws when the record has no file name.
+	/// @param server that answers; not valid for Kad and for clients
+	/// @param isFromKad every node tells the same sources, so that their counts don't add up
+	CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddress& server, bool isFromKad = false);
+
+	/// The same file under a name, or from somebody, that may be new. It has no children.
+	void AddChild(std::unique_ptr<CSearchFile> file);
+
+	/// Null unless it is a child.
+	[[nodiscard]] const CSearchFile* GetParent() const { return m_parent; }
+	[[nodiscard]] bool HasChildren() const { return !m_children.empty(); }
+	[[nodiscard]] const Children& GetChildren() const { return m_children; }
+
+	[[nodiscard]] uint32_t GetSearchID() const { return m_searchId; }
+	[[nodiscard]] uint32_t GetSourceCount() const { return m_sourceCount; }
+	[[nodiscard]] uint32_t GetCompleteSourceCount() const { return m_completeSourceCount; }
+	[[nodiscard]] const SourceDests& GetSourceDests() const { return m_sourceDests; }
+
+	[[nodiscard]] FoundFileState GetDownloadStatus() const { return m_status; }
+	/// Also that of its children.
+	void SetDownloadStatus(FoundFileState status);
+
+private:
+	/// The same file, as the first of its own children.
+	CSearchFile(const CSearchFile& parent);
+
+	void AdoptChild(std::unique_ptr<CSearchFile> child);
+	void MergeFrom(const CSearchFile& other);
+	void UpdateParent();
+
+	CSearchFile* m_parent = nullptr;
+	Children m_children;
+	std::map<wxString, CSearchFile*> m_childrenByName;
+	uint32_t m_searchId;
+	uint32_t m_sourceCount = 0;
+	uint32_t m_completeSourceCount = 0;
+	bool m_isFromKad;
+	FoundFileState m_status = FoundFileState::New;
+	SourceDests m_sourceDests;
+};

@@ -1,0 +1,69 @@
+#include "daemon/servers/SearchFile.h"
+
+#include <gtest/gtest.h>
+
+#include "TestServers.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
+
+namespace {
+
+std::unique_ptr<CSearchFile> Result(
+    const wxString& name, uint32_t sources, uint8_t client, bool isFromKad = false)
+{
+	SearchRecord record;
+	record.client = Destination(client);
+	record.tags = {CTagInt64(TAG_FILENAME, 1), CTagString(TAG_FILENAME, name),
+	    CTagInt64(TAG_FILESIZE, 1ULL << 33), CTagInt64(TAG_SOURCES, sources),
+	    CTagInt64(TAG_COMPLETE_SOURCES, 1), CTagInt64(TAG_FILERATING, 0x1F)};
+	return std::make_unique<CSearchFile>(std::move(record), 7, Destination(200), isFromKad);
+}
+
+/// "b 5/2: a 2, b 3"
+std::string Describe(const CSearchFile& file)
+{
+	std::string text = file.GetFileName().GetPrintable().utf8_string() + " " +
+	                   std::to_string(file.GetSourceCount()) + "/" +
+	                   std::to_string(file.GetCompleteSourceCount());
+	for (const auto& child : file.GetChildren()) {
+		text += (child == file.GetChildren().front() ? ": " : ", ") +
+		        child->GetFileName().GetPrintable().utf8_string() + " " +
+		        std::to_string(child->GetSourceCount());
+		EXPECT_EQ(child->GetParent(), &file);
+	}
+	return text;
+}
+
+} // namespace
+
+TEST(SearchFile, TakesFromItsTagsWhatHasTheRightType)
+{
+	const auto file = Result("a", 2, 1);
+	EXPECT_EQ(Describe(*file), "a 2/1");
+	EXPECT_EQ(file->GetFileSize(), 1ULL << 33);
+	EXPECT_EQ(file->GetOthersRating(), 5);
+	EXPECT_TRUE(Result("a", 2, 0)->GetSourceDests().empty());
+	EXPECT_THROW(Result("", 2, 1), CInvalidPacket);
+}
+
+TEST(SearchFile, HasAChildForEachNameAndShowsTheirTotals)
+{
+	const auto file = Result("a", 2, 1);
+	file->AddChild(Result("a", 1, 2));
+	EXPECT_EQ(Describe(*file), "a 3/2");
+	file->AddChild(Result("b", 3, 3));
+	EXPECT_EQ(Describe(*file), "a 6/3: a 3, b 3");
+	file->AddChild(Result("b", 1, 3));
+	EXPECT_EQ(Describe(*file), "b 7/4: a 3, b 4");
+	EXPECT_EQ(file->GetSourceDests().size(), 3U);
+	file->SetDownloadStatus(FoundFileState::Known);
+	EXPECT_EQ(file->GetChildren().back()->GetDownloadStatus(), FoundFileState::Known);
+}
+
+TEST(SearchFile, NodesOfKadCountTheSameSources)
+{
+	const auto file = Result("a", 2, 0, true);
+	file->AddChild(Result("a", 5, 0, true));
+	file->AddChild(Result("b", 3, 0, true));
+	EXPECT_EQ(Describe(*file), "a 5/1: a 5, b 3");
+}
