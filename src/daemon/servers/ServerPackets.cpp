@@ -1,0 +1,168 @@
+#include "daemon/servers/ServerPackets.h"
+
+#include <algorithm>
+
+#include "daemon/servers/Server.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "data/TagList.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/TextEncoding.h"
+
+namespace {
+
+bool HasMore(const CMemFile& payload, std::size_t size)
+{
+	return payload.GetAvailable() >= static_cast<int64_t>(size);
+}
+
+} // namespace
+
+LoginAnswer ReadLoginAnswer(CMemFile& payload)
+{
+	if (!HasMore(payload, 4)) {
+		throw CInvalidPacket("Corrupt or invalid loginanswer from server received");
+	}
+	LoginAnswer answer;
+	answer.clientId = payload.ReadUInt32();
+	if (HasMore(payload, 4)) {
+		answer.tcpFlags = payload.ReadUInt32();
+	}
+	if (HasMore(payload, CI2PAddress::RAW_SIZE)) {
+		answer.serverDest = payload.ReadAddress();
+	}
+	if (HasMore(payload, CI2PAddress::RAW_SIZE + 4)) {
+		(void)payload.ReadAddress(); // our own, as the server sees it
+		answer.obfuscationPortTCP = static_cast<uint16_t>(payload.ReadUInt32());
+	}
+	return answer;
+}
+
+std::vector<CI2PAddress> ReadServerAddresses(CMemFile& payload)
+{
+	std::vector<CI2PAddress> servers(payload.ReadUInt8());
+	std::ranges::generate(servers, [&] { return payload.ReadAddress(); });
+	return servers;
+}
+
+ServerCounts ReadServerCounts(CMemFile& payload)
+{
+	if (!HasMore(payload, 8)) {
+		throw CInvalidPacket("Invalid server status packet");
+	}
+	const uint32_t users = payload.ReadUInt32();
+	return {users, payload.ReadUInt32()};
+}
+
+ServerSource ReadCallbackRequest(CMemFile& payload)
+{
+	ServerSource peer;
+	peer.destination = payload.ReadAddress();
+	(void)payload.ReadUInt16(); // a port, which means nothing here
+	if (HasMore(payload, 1 + MD4HASH_LENGTH)) {
+		peer.connectOptions = payload.ReadUInt8();
+		peer.userHash = payload.ReadHash();
+	}
+	return peer;
+}
+
+std::vector<wxString> ReadServerMessage(std::span<const uint8_t> payload)
+{
+	std::string_view text = AsCharacters(payload.subspan(std::min<std::size_t>(2, payload.size())));
+	text = text.substr(0, text.find('\0'));
+	std::vector<wxString> lines;
+	while (!text.empty()) {
+		const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+		if (!line.empty()) {
+			lines.push_back(TextOfBytes(line));
+		}
+		text.remove_prefix(std::min(line.size() + 1, text.size()));
+	}
+	return lines;
+}
+
+wxString FindDynIP(const wxString& line)
+{
+	const wxString mark = "[zqDynIP: ";
+	const std::size_t start = line.find(mark);
+	const std::size_t end = line.find(']');
+	if (start == line.npos || end == line.npos || end < start) {
+		return {};
+	}
+	return line.substr(start + mark.length(), end - start - mark.length()).Strip();
+}
+
+ServerDescription ReadServerIdent(CMemFile& payload, bool isUnicode)
+{
+	constexpr uint32_t FARM_MARK = 0x2A2A2A2A;
+	const bool isFarm = payload.ReadUInt32() == FARM_MARK;
+	payload.Seek(MD4HASH_LENGTH - 4 + 4 + 2, wxFromCurrent); // the rest of its hash, and an address
+	ServerDescription ident = ReadServerDescription(payload, isUnicode);
+	ident.isFarm = isFarm;
+	return ident;
+}
+
+ServerDescription ReadServerDescription(CMemFile& payload, bool isUnicode)
+{
+	ServerDescription description;
+	for (uint32_t count = payload.ReadUInt32(); count > 0; --count) {
+		const CTag tag = payload.ReadTag(isUnicode);
+		switch (tag.GetNameId()) {
+		case ST_SERVERNAME:
+			description.name = tag.GetStr();
+			break;
+		case ST_DESCRIPTION:
+			description.description = tag.GetStr();
+			break;
+		case ST_DYNIP:
+			description.dynIP = tag.GetStr();
+			break;
+		case ST_VERSION:
+			description.version = ReadServerVersion(tag);
+			break;
+		default:
+			break;
+		}
+	}
+	return description;
+}
+
+FoundSources ReadFoundSources(CMemFile& payload, bool hasConnectOptions)
+{
+	constexpr uint8_t HAS_USER_HASH = 0x80;
+	FoundSources found;
+	found.file = payload.ReadHash();
+	found.sources.resize(payload.ReadUInt8());
+	for (ServerSource& source : found.sources) {
+		source.destination = payload.ReadAddress();
+		if (hasConnectOptions) {
+			source.connectOptions = payload.ReadUInt8();
+			if ((source.connectOptions & HAS_USER_HASH) != 0) {
+				source.userHash = payload.ReadHash();
+			}
+		}
+	}
+	return found;
+}
+
+CPacket MakeLoginRequest(const LoginRequest& request)
+{
+	constexpr uint32_t PROTOCOL_VERSION = 0x3C;
+	constexpr uint32_t PROGRAM_VERSION = 0x07040C80;
+	uint32_t flags = 0x11D; // compression, an auxiliary port, new tags, Unicode, large files
+	if (request.supportsObfuscation) {
+		flags |= !request.requestsObfuscation ? 0x200 : !request.requiresObfuscation ? 0x600 : 0xE00;
+	}
+	CMemFile payload;
+	payload.WriteHash(request.userHash);
+	payload.WriteAddress(request.ownDest);
+	TagList{
+	    CTagString(CT_NAME, request.nick),
+	    CTagInt64(CT_VERSION, PROTOCOL_VERSION),
+	    CTagInt64(CT_SERVER_FLAGS, flags),
+	    CTagInt64(CT_PELDA_VERSION, PROGRAM_VERSION),
+	}
+	    .WriteTo(payload);
+	return CPacket(payload, OP_EDONKEYPROT, OP_LOGINREQUEST);
+}
