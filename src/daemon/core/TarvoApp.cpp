@@ -52,5 +52,4 @@ void CtarvoApp::ResetLog()
 void CtarvoApp::AddServerMessageLine(const wxString& message)
 {
 	m_serverMessages.AddLine(message);
-	AddLogLine(CFormat(_("ServerMessage: %s")) % message);
 }

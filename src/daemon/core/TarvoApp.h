@@ -13,10 +13,10 @@
 #include "app/Logger.h"
 #include "app/Notifier.h"
 #include "daemon/core/CoreSchedule.h"
-#include "daemon/core/ServerMessages.h"
 #include "daemon/core/WebServer.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/RemoteCore.h"
+#include "daemon/servers/ServerMessages.h"
 #include "libs/platform/Clock.h"
 
 class CAICHStore;

@@ -9,6 +9,7 @@ class CServerMessages {
 public:
 	static constexpr std::size_t LIMIT = 1'000'000;
 
+	/// Also logs it.
 	void AddLine(const wxString& message);
 	[[nodiscard]] const wxString& GetText() const { return m_text; }
 	void Clear() { m_text.clear(); }

@@ -1,0 +1,346 @@
+#include "daemon/servers/SearchList.h"
+
+#include <algorithm>
+
+#include <wx/intl.h>
+#include <wx/scopeguard.h>
+
+#include "daemon/servers/SearchFile.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerConnect.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/ServerUDPSocket.h"
+#include "daemon/servers/Servers.h"
+#include "data/DataToText.h"
+#include "data/FileTypes.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Kademlia.h"
+#include "kademlia/kademlia/SearchManager.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+constexpr int PAUSE = 750; ///< milliseconds between two servers
+constexpr uint64_t MAX_FILE_SIZE = 0x4000000000;
+
+wxString Describe(const CSearchFile& file)
+{
+	return CFormat("'%s' : %s") % file.GetFileName().GetPrintable() % file.GetFileHash().Encode();
+}
+
+} // namespace
+
+CSearchList::CSearchList(Servers& servers) : m_servers(servers) {}
+
+CSearchList::~CSearchList()
+{
+	EndSearch();
+}
+
+wxString CSearchList::StartNewSearch(uint32_t searchId, SearchType kind, const CSearchParams& params)
+{
+	if (kind == KadSearch && !m_servers.kademlia.IsRunning()) {
+		return _("Kad search can't be done if Kad is not running");
+	}
+	if (kind != KadSearch && !m_servers.serverconnect->IsConnected()) {
+		return _("eD2k search can't be done if eD2k is not connected");
+	}
+	SearchRequest request =
+	    CreateSearchData(params, kind == KadSearch ? SearchReader::Kad : SearchReader::Server);
+	if (!request.errors.empty()) {
+		wxString text;
+		for (std::size_t i = 0; i < request.errors.size(); ++i) {
+			AddLogLine(CFormat(_("Error %u: %s\n")) % i % request.errors[i], LOG_CONSOLE);
+			text += request.errors[i] + "\n";
+		}
+		return text;
+	}
+
+	EndSearch();
+	m_currentSearchId = searchId;
+	m_searchKind = kind;
+	m_typeFilter =
+	    params.fileType == "Pro" || params.fileType.IsSameAs("Any", false) ? wxString() : params.fileType;
+	if (kind == KadSearch) {
+		return StartKadSearch(params, request);
+	}
+	m_searchRunning = true;
+	m_requests.push_back({m_searchNumber, m_servers.now()});
+	CMemFile body(request.bytes);
+	m_servers.serverconnect->SendPacket(CPacket(body, OP_EDONKEYPROT, OP_SEARCHREQUEST));
+	if (kind == GlobalSearch) {
+		m_globalRequest = std::move(request.bytes);
+	}
+	return {};
+}
+
+wxString CSearchList::StartKadSearch(const CSearchParams& params, const SearchRequest& request)
+{
+	const auto [id, refusal] =
+	    m_servers.kademlia.GetSearches().PrepareFindKeywords(params.text, request.bytes, *this);
+	if (!refusal.empty()) {
+		AddLogLine(refusal, LOG_CRITICAL);
+		return _("Unexpected error while attempting Kad search: ") + refusal;
+	}
+	m_kadSearch = id;
+	return {};
+}
+
+void CSearchList::StopSearch()
+{
+	if (m_searchKind != LocalSearch) {
+		EndSearch();
+	}
+}
+
+void CSearchList::OnServerLost()
+{
+	m_requests.clear();
+	if (m_searchKind != KadSearch) {
+		EndSearch();
+	}
+}
+
+/// Nothing that still comes in belongs to it.
+void CSearchList::EndSearch()
+{
+	if (m_kadSearch && m_servers.kademlia.IsRunning()) {
+		m_servers.kademlia.GetSearches().StopSearch(*m_kadSearch);
+	}
+	m_kadSearch.reset();
+	EndGlobalPhase();
+	m_takesDatagrams = false;
+	++m_searchNumber;
+}
+
+void CSearchList::EndGlobalPhase()
+{
+	Stop();
+	m_servers.serverlist->RemoveObserver(&m_pendingServers);
+	m_searchRunning = false;
+}
+
+/// Whether the answer that has come in belongs to the search that runs.
+bool CSearchList::TakeRequest()
+{
+	if (m_requests.empty()) {
+		return false;
+	}
+	const unsigned search = m_requests.front().search;
+	m_requests.pop_front();
+	return search == m_searchNumber;
+}
+
+void CSearchList::ProcessSearchAnswer(CMemFile& answer, const CI2PAddress& server)
+{
+	if (!TakeRequest()) {
+		LOG_DEBUG(LogCategory::Searching, "Results of a search that is over");
+		return;
+	}
+	wxON_BLOCK_EXIT_OBJ0(*this, CSearchList::LocalSearchEnd); // a damaged answer is one, too
+	for (uint32_t count = answer.ReadUInt32(); count > 0; --count) {
+		AddToList(std::make_unique<CSearchFile>(ReadSearchRecord(answer), m_currentSearchId, server));
+	}
+}
+
+void CSearchList::OnRequestRejected()
+{
+	if (TakeRequest()) {
+		LocalSearchEnd();
+	}
+}
+
+void CSearchList::LocalSearchEnd()
+{
+	if (m_searchKind == GlobalSearch) {
+		m_localEnd = m_servers.now();
+		wxTimer::Start(PAUSE);
+	} else {
+		m_searchRunning = false;
+	}
+}
+
+void CSearchList::Process()
+{
+	while (!m_requests.empty() && m_servers.now() - m_requests.front().sentAt > PATIENCE) {
+		OnRequestRejected();
+	}
+}
+
+/// Asks the next server of a global search.
+void CSearchList::Notify()
+{
+	const std::chrono::milliseconds now = m_servers.now();
+	if (!m_takesDatagrams && (now - m_lastDatagram < LATE_ANSWERS || !m_servers.serverudp->Ok())) {
+		if (now - m_localEnd > PATIENCE) {
+			EndGlobalPhase();
+		}
+		return;
+	}
+	m_servers.serverlist->AddObserver(&m_pendingServers);
+	CServer* server = m_pendingServers.GetNext();
+	if (server != nullptr && server == m_servers.serverconnect->GetCurrentServer()) {
+		server = m_pendingServers.GetNext();
+	}
+	if (server == nullptr) {
+		EndGlobalPhase(); // the last ones may still answer
+		return;
+	}
+	m_takesDatagrams = true;
+	m_lastDatagram = now;
+	AskServer(*server);
+}
+
+void CSearchList::AskServer(CServer& server)
+{
+	CMemFile payload;
+	uint8_t opcode = OP_GLOBSEARCHREQ;
+	if ((server.udpFlags & CServer::UDP_SEARCH_TREES) != 0) {
+		opcode = OP_GLOBSEARCHREQ2;
+		if ((server.udpFlags & CServer::UDP_LARGE_FILES) != 0) {
+			constexpr uint8_t CAN_READ_LARGE_FILES = 0x0E;
+			opcode = OP_GLOBSEARCHREQ3;
+			payload.WriteUInt32(1);
+			payload.WriteTag(CTagInt64(CAN_READ_LARGE_FILES, 1));
+		}
+	}
+	payload.WriteBytes(m_globalRequest);
+	LOG_DEBUG(LogCategory::ServerUDP,
+	    CFormat("Sending %s to server %s") % ED2KOpcodeToString(opcode) % server.GetDest().GetHashCodeText());
+	m_servers.serverudp->SendUDPPacket(CPacket(payload, OP_EDONKEYPROT, opcode), server);
+}
+
+void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress& server)
+{
+	if (m_takesDatagrams) {
+		AddToList(std::make_unique<CSearchFile>(std::move(record), m_currentSearchId, server));
+	}
+}
+
+bool CSearchList::OnFile(uint32_t search, const Kademlia::FoundFile& file)
+{
+	if (search != m_kadSearch) {
+		return false;
+	}
+	SearchRecord record{.file = file.hash, .client = {}, .tags = file.tags};
+	record.tags.push_back(CTagString(TAG_FILENAME, file.name));
+	record.tags.push_back(CTagInt64(TAG_FILESIZE, file.size));
+	if (!file.type.empty()) {
+		record.tags.push_back(CTagString(TAG_FILETYPE, file.type));
+	}
+	return AddToList(
+	    std::make_unique<CSearchFile>(std::move(record), m_currentSearchId, CI2PAddress::null, true));
+}
+
+void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)
+{
+	if (search == m_kadSearch) {
+		m_kadSearch.reset();
+	}
+}
+
+bool CSearchList::ProcessSharedFileList(CMemFile& answer, uint32_t client, const CI2PAddress& clientDest)
+{
+	for (uint32_t count = answer.ReadUInt32(); count > 0; --count) {
+		SearchRecord record = ReadSearchRecord(answer);
+		record.client = clientDest;
+		AddToList(
+		    std::make_unique<CSearchFile>(std::move(record), SearchIdOfClient(client), CI2PAddress::null),
+		    true);
+	}
+	return answer.GetAvailable() == 1 && answer.ReadUInt8() == 1;
+}
+
+bool CSearchList::AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient)
+{
+	const wxString name = file->GetFileName().GetPrintable();
+	if (file->GetFileSize() == 0 || file->GetFileSize() > MAX_FILE_SIZE) {
+		LOG_DEBUG(LogCategory::Searching,
+		    CFormat("Dropped result with filesize %u: %s") % file->GetFileSize() % name);
+		return false;
+	}
+	if (const wxString type = GetFileTypeShortName(file->GetFileName());
+	    !isFromClient && !m_typeFilter.empty() && type != m_typeFilter) {
+		LOG_DEBUG(LogCategory::Searching,
+		    CFormat("Dropped result type %s != %s, file %s") % type % m_typeFilter % name);
+		return false;
+	}
+	Found& found = m_resultsById[file->GetSearchID()];
+	CSearchFile*& listed = found.byHashAndSize[{file->GetFileHash(), file->GetFileSize()}];
+	const bool isNew = listed == nullptr;
+	if (isNew) {
+		LOG_DEBUG(LogCategory::Searching, "Added new result " + Describe(*file));
+		listed = file.get();
+		found.files.push_back(std::move(file));
+	} else {
+		LOG_DEBUG(LogCategory::Searching, "Received duplicate results for " + Describe(*listed));
+		listed->AddChild(std::move(file));
+	}
+	UpdateStatus(*listed);
+	return isNew;
+}
+
+void CSearchList::UpdateStatus(CSearchFile& file) const
+{
+	if (m_servers.user != nullptr) {
+		file.SetDownloadStatus(m_servers.user->GetFileState(file.GetFileHash()));
+	}
+}
+
+void CSearchList::UpdateSearchFileByHash(const CMD4Hash& hash)
+{
+	for (auto& [id, found] : m_resultsById) {
+		auto file = found.byHashAndSize.lower_bound({hash, 0});
+		for (; file != found.byHashAndSize.end() && file->first.first == hash; ++file) {
+			UpdateStatus(*file->second);
+		}
+	}
+}
+
+const CSearchList::Results& CSearchList::GetSearchResults(uint32_t searchId) const
+{
+	static const Results none;
+	const auto found = m_resultsById.find(searchId);
+	return found != m_resultsById.end() ? found->second.files : none;
+}
+
+const CSearchFile* CSearchList::FindResult(const CMD4Hash& hash) const
+{
+	for (const auto& [id, found] : m_resultsById) {
+		const auto file = std::ranges::find(found.files, hash, &CSearchFile::GetFileHash);
+		if (file != found.files.end()) {
+			return file->get();
+		}
+	}
+	return nullptr;
+}
+
+void CSearchList::RemoveResults(uint32_t searchId)
+{
+	if (searchId == m_currentSearchId) {
+		EndSearch();
+	}
+	m_resultsById.erase(searchId);
+}
+
+uint32_t CSearchList::GetSearchProgress() const
+{
+	if (m_searchKind == KadSearch) {
+		return m_kadSearch && m_servers.kademlia.IsRunning() ? 0 : 0xFFFE;
+	}
+	if (!m_searchRunning) {
+		return 0;
+	}
+	if (m_searchKind == LocalSearch) {
+		return 0xFFFF;
+	}
+	const std::size_t count = m_servers.serverlist->GetCount();
+	if (count == 0) {
+		return 100;
+	}
+	return m_pendingServers.IsActive()
+	           ? static_cast<uint32_t>(100 - m_pendingServers.GetRemaining() * 100 / count)
+	           : 0;
+}

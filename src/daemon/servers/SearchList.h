@@ -1,0 +1,125 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include <wx/string.h>
+#include <wx/timer.h>
+
+#include "daemon/runtime/ObservableQueue.h"
+#include "daemon/servers/SearchRequest.h"
+#include "data/MD4Hash.h"
+#include "kademlia/kademlia/SearchUser.h"
+
+class CMemFile;
+class CSearchFile;
+class CServer;
+struct SearchRecord;
+struct Servers;
+
+/// Where a search looks. Remote controls know these numbers.
+enum SearchType : uint32_t {
+	LocalSearch = 0,  ///< on the server that we are connected to
+	GlobalSearch = 1, ///< there, and then on all others, one after another
+	KadSearch = 2,
+};
+
+/// The searches of the user: at most one runs at a time, and its results stay under its id until they are
+/// removed. Also what peers say that they share. Main thread only.
+class CSearchList : private wxTimer, private Kademlia::CSearchUser {
+public:
+	using Results = std::vector<std::unique_ptr<CSearchFile>>;
+
+	/// How long a server may take to answer.
+	static constexpr std::chrono::seconds PATIENCE{60};
+	/// An answer may be so late. A new search waits as long before it asks others, as answers don't say to
+	/// which question.
+	static constexpr std::chrono::seconds LATE_ANSWERS{20};
+
+	explicit CSearchList(Servers& servers);
+	~CSearchList() override;
+
+	/// Ends the search that runs. Returns the reason why there is no new one, else an empty text.
+	wxString StartNewSearch(uint32_t searchId, SearchType kind, const CSearchParams& params);
+	/// A local search ends only with its answer.
+	void StopSearch();
+	/// There is no connection to a server any more.
+	void OnServerLost();
+	/// A server that doesn't answer ends no search. Call it now and then.
+	void Process();
+
+	/// For a global search the percentage of servers that were asked. 0xffff while a local one runs and 0
+	/// afterwards; 0 while one in Kad runs and 0xfffe afterwards.
+	[[nodiscard]] uint32_t GetSearchProgress() const;
+	/// In the order of their arrival.
+	[[nodiscard]] const Results& GetSearchResults(uint32_t searchId) const;
+	/// The first result with this hash; null when there is none.
+	[[nodiscard]] const CSearchFile* FindResult(const CMD4Hash& hash) const;
+	/// Also ends the search when it is still running.
+	void RemoveResults(uint32_t searchId);
+	/// The user stands to the file in another way than before.
+	void UpdateSearchFileByHash(const CMD4Hash& hash);
+
+	// Answers. What they throw is for whoever received them; what was read before stays.
+	/// Of the server that we are connected to.
+	void ProcessSearchAnswer(CMemFile& answer, const CI2PAddress& server);
+	/// The server has refused our last request.
+	void OnRequestRejected();
+	/// One record of another server's.
+	void ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress& server);
+	/// The files that a peer shares. Remove them with the peer.
+	/// @return whether he has more to tell
+	bool ProcessSharedFileList(CMemFile& answer, uint32_t client, const CI2PAddress& clientDest);
+	/// The id of the results that belong to a peer.
+	[[nodiscard]] static constexpr uint32_t SearchIdOfClient(uint32_t client) { return 0x80000000 | client; }
+
+private:
+	struct Found {
+		Results files;
+		std::map<std::pair<CMD4Hash, uint64_t>, CSearchFile*> byHashAndSize;
+	};
+	/// Sent to the server that we are connected to, which answers in the same order.
+	struct ServerRequest {
+		unsigned search;
+		std::chrono::milliseconds sentAt;
+	};
+
+	void Notify() override;
+	bool OnFile(uint32_t search, const Kademlia::FoundFile& file) override;
+	void OnEnd(uint32_t search, uint32_t answers) override;
+
+	wxString StartKadSearch(const CSearchParams& params, const SearchRequest& request);
+	void EndSearch();
+	void EndGlobalPhase();
+	void LocalSearchEnd();
+	[[nodiscard]] bool TakeRequest();
+	void AskServer(CServer& server);
+
+	/// @param isFromClient results of peers are not filtered by their type
+	/// @return whether it is a new file
+	bool AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient = false);
+	void UpdateStatus(CSearchFile& file) const;
+
+	Servers& m_servers;
+	std::map<uint32_t, Found> m_resultsById;
+	unsigned m_searchNumber = 0; ///< tells searches apart that have the same id
+	uint32_t m_currentSearchId = 0;
+	SearchType m_searchKind = LocalSearch;
+	wxString m_typeFilter;        ///< that results must have; empty for any
+	bool m_searchRunning = false; ///< on servers
+	std::deque<ServerRequest> m_requests;
+	std::optional<uint32_t> m_kadSearch; ///< Kad's own id of it, while it runs
+
+	// The datagrams of a global search.
+	std::vector<uint8_t> m_globalRequest;
+	CQueueObserver<CServer*> m_pendingServers;                ///< still to be asked
+	bool m_takesDatagrams = false;                            ///< others were asked, and may answer
+	std::chrono::milliseconds m_lastDatagram = -LATE_ANSWERS; ///< of any search
+	std::chrono::milliseconds m_localEnd{0};                  ///< when this search could begin to ask others
+};

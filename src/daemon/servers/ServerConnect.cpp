@@ -1,0 +1,332 @@
+#include "daemon/servers/ServerConnect.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/ServerPackets.h"
+#include "daemon/servers/ServerSocket.h"
+#include "daemon/servers/ServerUser.h"
+#include "daemon/servers/Servers.h"
+#include "daemon/statistics/Statistics.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/ContainerHelpers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+bool IsHidingWanted()
+{
+	return CPreferences::IsClientCryptLayerSupported && CPreferences::IsCryptLayerRequested;
+}
+
+bool IsHidingRequired()
+{
+	return IsHidingWanted() && CPreferences::IsClientCryptLayerRequired;
+}
+
+bool IsED2KEnabled()
+{
+	if (!CPreferences::ConnectToED2K) {
+		AddLogLine(_("eD2k network disabled on preferences, not connecting."), LOG_CRITICAL);
+	}
+	return CPreferences::ConnectToED2K;
+}
+
+wxString Describe(const CServer& server)
+{
+	return CFormat("%s (%s)") % server.GetListName() % server.GetDest().GetHashCodeText();
+}
+
+} // namespace
+
+CServerConnect::CServerConnect(Servers& servers) : m_servers(servers) {}
+
+CServerConnect::~CServerConnect() = default;
+
+void CServerConnect::ConnectToAnyServer()
+{
+	if (!IsED2KEnabled()) {
+		return;
+	}
+	if (!m_servers.network.ipfilter->IsReady()) {
+		m_servers.network.ipfilter->DeferServerConnect();
+		return;
+	}
+	StopConnectionTry();
+	Disconnect();
+	m_connecting = true;
+	m_tryObfuscated = IsHidingWanted();
+	m_servers.serverlist->Rewind(CPreferences::Scoresystem);
+	if (GetNextServer(false) == nullptr) {
+		m_connecting = false;
+		AddLogLine(_("No valid servers to which to connect found in server list"), LOG_CRITICAL);
+		return;
+	}
+	m_servers.serverlist->Rewind(false);
+	TryAnotherConnectionRequest();
+}
+
+CServer* CServerConnect::GetNextServer(bool obfuscatedOnly)
+{
+	CServer* server = m_servers.serverlist->GetNextServer(obfuscatedOnly);
+	while (server != nullptr && CPreferences::AutoConnectStaticOnly && !server->isStatic) {
+		server = m_servers.serverlist->GetNextServer(obfuscatedOnly);
+	}
+	return server;
+}
+
+/// Starts one attempt, when there may be another beside those that run.
+void CServerConnect::TryAnotherConnectionRequest()
+{
+	const std::size_t limit = CPreferences::SafeServerConnect ? 1 : 2;
+	if (m_attempts.size() >= limit) {
+		return;
+	}
+	if (CServer* const server = GetNextServer(m_tryObfuscated)) {
+		StartAttempt(*server, m_tryObfuscated);
+	} else if (m_attempts.empty()) {
+		OnPassEnd();
+	}
+}
+
+void CServerConnect::OnPassEnd()
+{
+	if (m_tryObfuscated && !IsHidingRequired()) {
+		AddLogLine(
+		    _("Failed to connect to all obfuscated servers listed. Making another pass without obfuscation."),
+		    LOG_CRITICAL);
+		m_tryObfuscated = false;
+		m_nextPass = m_servers.now();
+	} else {
+		AddLogLine(_("Failed to connect to all servers listed. Making another pass."), LOG_CRITICAL);
+		m_tryObfuscated = IsHidingWanted();
+		m_nextPass = m_servers.now() + RETRY_DELAY;
+	}
+}
+
+void CServerConnect::ConnectToServer(CServer& server)
+{
+	if (!IsED2KEnabled()) {
+		return;
+	}
+	if (m_servers.network.ipfilter->IsFiltered(server.GetDest().hashCode(), true)) {
+		AddLogLine(CFormat(_("Server IP %s (%s) is filtered.  Not connecting.")) %
+		               server.GetDest().GetHashCodeText() % server.GetAddress(),
+		    LOG_CRITICAL);
+		return;
+	}
+	StopConnectionTry();
+	Disconnect();
+	m_connecting = true;
+	m_singleConnect = true;
+	StartAttempt(server, true);
+}
+
+void CServerConnect::StartAttempt(CServer& server, bool mayHide)
+{
+	Attempt& attempt = m_attempts.emplace_back(
+	    MakeSocket<CServerSocket>(m_servers, server.shared_from_this()), m_servers.now());
+	if (!attempt.socket->ConnectToServer(mayHide)) {
+		OnNoNetwork();
+	}
+}
+
+void CServerConnect::OnNoNetwork()
+{
+	AddLogLine(_("Fatal Error while trying to connect. Internet connection might be down"), LOG_CRITICAL);
+	const bool isRetryWanted = CPreferences::Reconnect && !m_singleConnect;
+	StopConnectionTry();
+	if (isRetryWanted) {
+		const auto seconds = static_cast<unsigned>(RETRY_DELAY.count());
+		AddLogLine(CFormat(wxPLURAL("Automatic connection to server will retry in %d second",
+		               "Automatic connection to server will retry in %d seconds", seconds)) %
+		           seconds);
+		m_connecting = true;
+		m_nextPass = m_servers.now() + RETRY_DELAY;
+	}
+}
+
+void CServerConnect::StopConnectionTry()
+{
+	m_attempts.clear();
+	m_servers.network.own.serversTestingUs.clear();
+	m_connecting = false;
+	m_singleConnect = false;
+	m_nextPass.reset();
+}
+
+void CServerConnect::Process()
+{
+	const std::chrono::milliseconds now = m_servers.now();
+	if (m_nextPass && now >= *m_nextPass) {
+		m_nextPass.reset();
+		m_servers.serverlist->Rewind(false);
+		TryAnotherConnectionRequest();
+	} else if (!m_attempts.empty()) {
+		if (now - m_attempts.front().startedAt > PATIENCE) {
+			ConnectionFailed(*m_attempts.front().socket);
+		} else if (!m_singleConnect && now - m_attempts.back().startedAt > HEAD_START) {
+			TryAnotherConnectionRequest();
+		}
+	}
+	KeepConnectionAlive();
+}
+
+void CServerConnect::OnStreamOpen(CServerSocket& socket)
+{
+	CServer& server = socket.GetServer();
+	AddLogLine(CFormat(_("Connected to %s")) % Describe(server));
+	server.failedCount = 0;
+	socket.SendToServer(MakeLoginRequest({.userHash = m_servers.network.own.userHash,
+	    .ownDest = m_servers.network.own.streamDest,
+	    .nick = CPreferences::Nick,
+	    .supportsObfuscation = CPreferences::IsClientCryptLayerSupported,
+	    .requestsObfuscation = CPreferences::IsCryptLayerRequested,
+	    .requiresObfuscation = CPreferences::IsClientCryptLayerRequired}));
+	m_servers.network.own.serversTestingUs.push_back(server.GetDest());
+}
+
+void CServerConnect::OnLoginAnswer(CServerSocket& socket, uint32_t clientId)
+{
+	if (clientId == 0) { // not yet
+		if (CPreferences::SmartIdState != 0 && ++CPreferences::SmartIdState > 3) {
+			CPreferences::SmartIdState = 0;
+		}
+		return;
+	}
+	if (CPreferences::SmartIdCheck) {
+		CPreferences::SmartIdState = 1;
+	}
+	m_servers.network.own.clientId = clientId;
+	if (&socket != m_current.get()) {
+		ConnectionEstablished(socket);
+	}
+	AddLogLine(CFormat(_("New clientid is %u")) % clientId);
+}
+
+void CServerConnect::ConnectionEstablished(CServerSocket& socket)
+{
+	m_current = TakeAttempt(socket);
+	StopConnectionTry();
+	CServer& server = socket.GetServer();
+	AddLogLine(CFormat(_("Connection established on: %s")) % server.GetListName(), LOG_CRITICAL);
+	m_servers.network.statistics.OnServerConnected();
+	m_servers.serverlist->RemoveDeadServers();
+	if (m_servers.user != nullptr) {
+		m_servers.user->OnServerConnected(server);
+	}
+	if (CPreferences::AddServerListFromServer) {
+		socket.RequestServerList();
+	}
+	TellState();
+}
+
+/// Its stream ends when the result is dropped.
+SocketPointer<CServerSocket> CServerConnect::TakeAttempt(const CServerSocket& socket)
+{
+	const auto attempt =
+	    std::ranges::find(m_attempts, &socket, [](const Attempt& each) { return each.socket.get(); });
+	SocketPointer<CServerSocket> taken = std::move(attempt->socket);
+	m_attempts.erase(attempt);
+	EraseFirstValue(m_servers.network.own.serversTestingUs, socket.GetServer().GetDest());
+	return taken;
+}
+
+void CServerConnect::ConnectionFailed(CServerSocket& socket)
+{
+	if (&socket == m_current.get()) {
+		ConnectionLost();
+		return;
+	}
+	const SocketPointer<CServerSocket> failed = TakeAttempt(socket);
+	CServer& server = socket.GetServer();
+	AddLogLine(
+	    CFormat(_("%s (%x) appears to be dead.")) % server.GetListName() % server.GetDest().hashCode());
+	++server.failedCount;
+	if (!m_singleConnect) {
+		TryAnotherConnectionRequest();
+	} else if (socket.IsHidden() && !IsHidingRequired()) {
+		StartAttempt(server, false);
+	} else {
+		StopConnectionTry();
+	}
+}
+
+void CServerConnect::ConnectionLost()
+{
+	AddLogLine(CFormat(_("Lost connection to %s")) % Describe(m_current->GetServer()));
+	Disconnect();
+	AddLogLine(_("Connection lost"), LOG_CRITICAL);
+	if (CPreferences::Reconnect && !m_connecting) {
+		ConnectToAnyServer();
+	}
+}
+
+bool CServerConnect::Disconnect()
+{
+	if (!m_current) {
+		return false;
+	}
+	m_current.reset();
+	m_servers.network.own.clientId = 0;
+	m_servers.network.statistics.OnServerDisconnected();
+	m_servers.searchlist->OnServerLost();
+	if (m_servers.user != nullptr) {
+		m_servers.user->OnServerLost();
+	}
+	TellState();
+	return true;
+}
+
+void CServerConnect::TellState()
+{
+	if (m_servers.network.onStateChanged) {
+		m_servers.network.onStateChanged();
+	}
+}
+
+void CServerConnect::SendPacket(const CPacket& packet)
+{
+	if (m_current) {
+		m_current->SendToServer(packet);
+	}
+}
+
+void CServerConnect::KeepConnectionAlive()
+{
+	const std::chrono::minutes interval(CPreferences::ServerKeepAliveTimeout);
+	if (m_current && interval.count() != 0 && m_servers.now() - m_current->GetLastActivity() >= interval) {
+		LOG_DEBUG(LogCategory::Servers, "Refreshing server connection");
+		CPacket noFiles(OP_OFFERFILES, sizeof(uint32_t), OP_EDONKEYPROT);
+		m_current->SendToServer(noFiles);
+	}
+}
+
+CServer* CServerConnect::GetCurrentServer() const
+{
+	return m_current ? &m_current->GetServer() : nullptr;
+}
+
+const CI2PAddress& CServerConnect::GetServerDest() const
+{
+	return m_current ? m_current->GetServerDest() : CI2PAddress::null;
+}
+
+bool CServerConnect::IsLocalServer(const CI2PAddress& server) const
+{
+	return m_current && server == GetServerDest();
+}
+
+bool CServerConnect::IsConnectedObfuscated() const
+{
+	return m_current && m_current->IsStreamObfuscated();
+}

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "data/Packet.h"
+#include "libs/i2p/SocketPointer.h"
+
+class CI2PAddress;
+class CServer;
+class CServerSocket;
+struct Servers;
+
+/// Our connection to one server: finds one that takes us, and goes to the next when it is lost. Main thread
+/// only.
+class CServerConnect {
+public:
+	/// A server that has not taken us by then is dead.
+	static constexpr std::chrono::seconds PATIENCE{90};
+	/// A second server is tried beside one that takes so long.
+	static constexpr std::chrono::seconds HEAD_START{10};
+	/// After all have failed.
+	static constexpr std::chrono::seconds RETRY_DELAY{30};
+
+	explicit CServerConnect(Servers& servers);
+	~CServerConnect();
+	CServerConnect(const CServerConnect&) = delete;
+	CServerConnect& operator=(const CServerConnect&) = delete;
+
+	/// Call it with every tick of the core timer.
+	void Process();
+
+	/// Leaves the present server, and tries all servers until one takes us.
+	void ConnectToAnyServer();
+	/// Only this one.
+	void ConnectToServer(CServer& server);
+	void StopConnectionTry();
+	/// False when there was no connection.
+	bool Disconnect();
+
+	[[nodiscard]] bool IsConnected() const { return m_current != nullptr; }
+	/// Also between two attempts.
+	[[nodiscard]] bool IsConnecting() const { return m_connecting; }
+	/// Null while there is no connection.
+	[[nodiscard]] CServer* GetCurrentServer() const;
+	/// Under which others know it; not valid while there is no connection.
+	[[nodiscard]] const CI2PAddress& GetServerDest() const;
+	[[nodiscard]] bool IsLocalServer(const CI2PAddress& server) const;
+	[[nodiscard]] bool IsConnectedObfuscated() const;
+
+	/// To the server that we are connected to; dropped while there is none.
+	void SendPacket(const CPacket& packet);
+
+	// What the sockets tell.
+	/// The stream stands: time to log in.
+	void OnStreamOpen(CServerSocket& socket);
+	/// The server has answered our login, or gives us another id.
+	/// @param clientId 0 when it has not made up its mind
+	void OnLoginAnswer(CServerSocket& socket, uint32_t clientId);
+	/// The stream is lost, or never came about.
+	void ConnectionFailed(CServerSocket& socket);
+
+private:
+	struct Attempt {
+		SocketPointer<CServerSocket> socket;
+		std::chrono::milliseconds startedAt;
+	};
+
+	void TryAnotherConnectionRequest();
+	[[nodiscard]] CServer* GetNextServer(bool obfuscatedOnly);
+	void OnPassEnd();
+	void StartAttempt(CServer& server, bool mayHide);
+	void OnNoNetwork();
+	[[nodiscard]] SocketPointer<CServerSocket> TakeAttempt(const CServerSocket& socket);
+	void ConnectionEstablished(CServerSocket& socket);
+	void ConnectionLost();
+	void TellState();
+	void KeepConnectionAlive();
+
+	Servers& m_servers;
+	bool m_connecting = false;
+	bool m_singleConnect = false; ///< to one given server
+	bool m_tryObfuscated = false; ///< the pass over the list is for servers that take hidden streams
+	std::vector<Attempt> m_attempts;
+	std::optional<std::chrono::milliseconds> m_nextPass;
+	SocketPointer<CServerSocket> m_current;
+};

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "daemon/runtime/ObservableQueue.h"
+#include "daemon/statistics/Statistics.h"
+#include "libs/common/Path.h"
+
+class CI2PAddress;
+class CMemFile;
+class CServer;
+struct Servers;
+
+/// All servers that we know. They are kept in "server.met", and those that the user wants to keep also in
+/// "staticservers.dat". Main thread only.
+class CServerList : public CObservableQueue<CServer*> {
+public:
+	/// @param configDir ends with a separator
+	CServerList(Servers& servers, const wxString& configDir);
+	~CServerList() override;
+
+	/// Reads the two files.
+	void Init();
+
+	/// Takes the server, unless its destination is missing, filtered or known.
+	/// @param fromUser he is told what came of it
+	bool AddServer(std::unique_ptr<CServer>&& server, bool fromUser = false);
+	/// Not while we are connected to it.
+	void RemoveServer(CServer& server);
+	void RemoveDeadServers();
+	/// Removes those that the IP filter blocks. When we are connected to one, we go to another.
+	void FilterServers();
+	void SetStaticServer(CServer& server, bool isStatic);
+
+	[[nodiscard]] std::size_t GetCount() const { return m_list.size(); }
+	[[nodiscard]] std::vector<CServer*> CopySnapshot() const;
+	// Null when there is none.
+	[[nodiscard]] CServer* GetServerByAddress(const wxString& address) const;
+	[[nodiscard]] CServer* GetServerByDest(const CI2PAddress& destination) const;
+	[[nodiscard]] CServer* GetServerByECID(uint32_t id) const;
+
+	// The way to a server that takes us.
+	/// Begins with the first again.
+	/// @param byPreference those that the user prefers come first from now on
+	void Rewind(bool byPreference);
+	/// Null at the end.
+	/// @param obfuscatedOnly passes over servers that take no obfuscated connections
+	[[nodiscard]] CServer* GetNextServer(bool obfuscatedOnly);
+
+	/// Asks the next server that is due how it is doing. Call it every few seconds.
+	void ServerStats();
+
+	/// The servers' part of it.
+	[[nodiscard]] NetworkStatus GetStatus() const;
+	/// The counts of a server have changed.
+	void OnCountsChanged();
+
+	/// Adds the servers of a file to the list. False when it is damaged or missing; what could be read is in
+	/// the list then.
+	bool LoadServerMet(const CPath& path);
+	/// False when the old file had to stay.
+	bool SaveServerMet();
+
+private:
+	void ObserverAdded(ObserverType* observer) override;
+
+	[[nodiscard]] bool IsFiltered(const CServer& server) const;
+	void DoRemoveServer(const CServer& server);
+	[[nodiscard]] CServer* GetNextStatServer();
+
+	bool ReadRecords(CMemFile& file);
+	void MergeServer(std::unique_ptr<CServer> server);
+	void LoadStaticServers();
+	void SaveStaticServers() const;
+
+	Servers& m_servers;
+	CPath m_serverMet;
+	CPath m_staticServers;
+	bool m_mustKeepOldFile = false; ///< what "server.met" holds could not be read whole
+	std::vector<std::shared_ptr<CServer>> m_list;
+	std::unordered_multimap<uint32_t, CServer*> m_byHashCode;
+	std::size_t m_nextServer = 0;     ///< to be connected to
+	std::size_t m_nextStatServer = 0; ///< to be asked how it is doing
+};

@@ -1,0 +1,134 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include <sys/socket.h>
+
+#include "data/MemFile.h"
+#include "data/Packet.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Bytes.h"
+#include "libs/i2p/I2PAddress.h"
+#include "support/SamClient.h"
+
+/// The payload that the function writes.
+[[nodiscard]] inline std::vector<uint8_t> Payload(const std::function<void(CMemFile&)>& write)
+{
+	CMemFile file;
+	write(file);
+	return {file.GetData().begin(), file.GetData().end()};
+}
+
+/// A server on the stand-in router, with a thread that answers one client after another as it is told.
+class FakeServer {
+public:
+	struct Message {
+		uint8_t opcode = 0;
+		std::vector<uint8_t> payload;
+	};
+	/// What it says to a packet with the opcode.
+	using Script = std::map<uint8_t, std::vector<Message>>;
+
+	FakeServer(uint16_t router, const std::string& id, Script script)
+	    : m_session(router, "STREAM", id), m_script(std::move(script)), m_thread([this] { Serve(); })
+	{
+	}
+	~FakeServer()
+	{
+		m_isEnding = true;
+		HangUp();
+		m_thread.join();
+	}
+
+	/// Takes the login, as client 7.
+	[[nodiscard]] static Script Good()
+	{
+		return {{OP_LOGINREQUEST, {{OP_IDCHANGE, {7, 0, 0, 0, 0x11, 0, 0, 0}}}}};
+	}
+
+	[[nodiscard]] const std::string& GetDestination() const { return m_session.destination; }
+	[[nodiscard]] CI2PAddress GetDest() const { return CI2PAddress::FromDestinationText(GetDestination()); }
+
+	/// All packets that came so far, by their opcodes.
+	[[nodiscard]] std::vector<uint8_t> GetOpcodes() const
+	{
+		const std::scoped_lock lock(m_mutex);
+		std::vector<uint8_t> opcodes;
+		for (const Message& message : m_received) {
+			opcodes.push_back(message.opcode);
+		}
+		return opcodes;
+	}
+	[[nodiscard]] std::vector<uint8_t> GetLastPayload() const
+	{
+		const std::scoped_lock lock(m_mutex);
+		return m_received.back().payload;
+	}
+
+	/// To the client that is connected.
+	void Send(const Message& message)
+	{
+		const std::scoped_lock lock(m_mutex);
+		SendTo(*m_client, message);
+	}
+	void HangUp()
+	{
+		const std::scoped_lock lock(m_mutex);
+		if (m_client) {
+			shutdown(m_client->GetSocket().Get(), SHUT_RDWR);
+		}
+	}
+
+private:
+	static void SendTo(SamClient& client, const Message& message)
+	{
+		CMemFile payload(message.payload);
+		CPacket packet(payload, OP_EDONKEYPROT, message.opcode);
+		client.Send(AsCharacters(packet.GetPacket()));
+	}
+
+	void Serve()
+	{
+		while (!m_isEnding) {
+			{
+				auto client = std::make_unique<SamClient>(m_session.Accept());
+				const std::scoped_lock lock(m_mutex);
+				m_client = std::move(client);
+			}
+			if (!m_isEnding && m_client->ReadLine() == "STREAM STATUS RESULT=OK" &&
+			    !m_client->ReadLine().empty()) {
+				TalkTo(*m_client);
+			}
+		}
+	}
+
+	void TalkTo(SamClient& client)
+	{
+		for (std::string header = client.Read(CPacket::HEADER_SIZE); header.size() == CPacket::HEADER_SIZE;
+		     header = client.Read(CPacket::HEADER_SIZE)) {
+			const uint32_t size = CPacket::SizeFromHeader(AsBytes(header).first<CPacket::HEADER_SIZE>());
+			const std::string payload = client.Read(size);
+			const auto opcode = static_cast<uint8_t>(header.back());
+			const std::scoped_lock lock(m_mutex);
+			m_received.push_back({opcode, {payload.begin(), payload.end()}});
+			for (const Message& answer : m_script[opcode]) {
+				SendTo(client, answer);
+			}
+		}
+	}
+
+	SamSession m_session;
+	Script m_script;
+	mutable std::mutex m_mutex;
+	std::unique_ptr<SamClient> m_client;
+	std::vector<Message> m_received;
+	std::atomic<bool> m_isEnding = false;
+	std::thread m_thread;
+};

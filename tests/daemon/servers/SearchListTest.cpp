@@ -1,0 +1,177 @@
+#include "daemon/servers/SearchList.h"
+
+#include <chrono>
+
+#include <gtest/gtest.h>
+
+#include "TestServers.h"
+#include "daemon/servers/SearchFile.h"
+#include "libs/common/Exceptions.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint32_t ID = 0xFFFFFFFF; ///< that of all searches of remote controls
+
+void WriteRecord(CMemFile& out, uint8_t hash, const wxString& name, uint64_t size = 100)
+{
+	CMD4Hash file;
+	file[0] = hash;
+	out.WriteHash(file);
+	out.WriteAddress(Destination(9));
+	out.WriteTagList(
+	    {CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, size), CTagInt64(TAG_SOURCES, 1)});
+}
+
+/// An answer with files of these names, all different.
+FakeServer::Message Answer(const std::vector<wxString>& names)
+{
+	return {OP_SEARCHRESULT, Payload([&](CMemFile& out) {
+		        out.WriteUInt32(static_cast<uint32_t>(names.size()));
+		        uint8_t hash = 0;
+		        for (const wxString& name : names) {
+			        WriteRecord(out, ++hash, name);
+		        }
+	        })};
+}
+
+/// A daemon that is connected to a server.
+struct SearchList : testing::Test {
+	SearchList()
+	{
+		test.GoOnline(router);
+		test.Add(server.GetDest());
+		test.servers.serverconnect->ConnectToAnyServer();
+		EXPECT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
+	}
+
+	void Start(SearchType kind, const wxString& text, const wxString& type = "")
+	{
+		EXPECT_EQ(list.StartNewSearch(ID, kind, {text, type, "", 0, 0, 0}), "");
+	}
+	[[nodiscard]] bool WaitForEnd()
+	{
+		return test.RunUntil([&] { return list.GetSearchProgress() == 0; });
+	}
+	[[nodiscard]] std::string Names() const
+	{
+		std::string names;
+		for (const auto& file : list.GetSearchResults(ID)) {
+			names += file->GetFileName().GetPrintable().utf8_string() + " ";
+		}
+		return names;
+	}
+
+	Router router;
+	FakeServer server{router.GetPort(), "server", FakeServer::Good()};
+	TestServers test;
+	CSearchList& list = *test.servers.searchlist;
+};
+
+} // namespace
+
+TEST_F(SearchList, FilesWhatTheServerFinds)
+{
+	CMD4Hash known;
+	known[0] = 1;
+	test.user.states[known] = FoundFileState::Known;
+	Start(LocalSearch, "song", "Audio");
+	EXPECT_EQ(list.GetSearchProgress(), 0xFFFFU);
+	server.Send(Answer({"a.mp3", "b.txt", "c.ogg"}));
+	ASSERT_TRUE(WaitForEnd());
+	EXPECT_EQ(Names(), "a.mp3 c.ogg ");
+	EXPECT_EQ(list.GetSearchResults(ID)[0]->GetDownloadStatus(), FoundFileState::Known);
+	EXPECT_EQ(list.FindResult(known), list.GetSearchResults(ID)[0].get());
+	test.user.states[known] = FoundFileState::Downloading;
+	list.UpdateSearchFileByHash(known);
+	EXPECT_EQ(list.GetSearchResults(ID)[0]->GetDownloadStatus(), FoundFileState::Downloading);
+	list.RemoveResults(ID);
+	EXPECT_EQ(Names(), "");
+}
+
+TEST_F(SearchList, NeverMixesTwoSearches)
+{
+	Start(GlobalSearch, "first");
+	list.RemoveResults(ID);
+	Start(LocalSearch, "second");
+	server.Send(Answer({"first"}));
+	server.Send(Answer({"second"}));
+	ASSERT_TRUE(WaitForEnd());
+	EXPECT_EQ(Names(), "second ");
+}
+
+TEST_F(SearchList, EndsWhateverTheServerDoes)
+{
+	const std::vector<std::pair<std::string, std::function<void()>>> misfortunes{
+	    {"damaged",
+	        [&] {
+		        server.Send({OP_SEARCHRESULT, {2, 0, 0, 0, 1}});
+	        }},
+	    {"rejected",
+	        [&] {
+		        server.Send({OP_REJECT, {}});
+	        }},
+	    {"silent", [&] { test.now += CSearchList::PATIENCE + 1ms; }},
+	    {"lost", [&] { server.HangUp(); }},
+	};
+	for (const auto& [name, happen] : misfortunes) {
+		Start(LocalSearch, "text");
+		happen();
+		EXPECT_TRUE(WaitForEnd()) << name;
+	}
+}
+
+TEST_F(SearchList, TellsWhyThereIsNoSearch)
+{
+	const auto refusal = [&](SearchType kind, const wxString& text) {
+		return list.StartNewSearch(ID, kind, {text, "", "", 0, 0, 0});
+	};
+	EXPECT_EQ(
+	    refusal(LocalSearch, "a OR"), "syntax error\nMissing right operand for OR on search expression\n");
+	EXPECT_EQ(refusal(KadSearch, "a"), "Kad search can't be done if Kad is not running");
+	test.servers.serverconnect->Disconnect();
+	EXPECT_EQ(refusal(GlobalSearch, "a"), "eD2k search can't be done if eD2k is not connected");
+}
+
+TEST_F(SearchList, FilesManyResultsAtOnce)
+{
+	for (const bool isSameFile : {true, false}) {
+		Start(LocalSearch, "text");
+		CMemFile answer(Payload([&](CMemFile& out) {
+			out.WriteUInt32(5000);
+			for (uint32_t i = 0; i < 5000; ++i) {
+				WriteRecord(out, 1, std::to_string(i), isSameFile ? 1 : i + 1);
+			}
+		}));
+		const auto start = std::chrono::steady_clock::now();
+		list.ProcessSearchAnswer(answer, server.GetDest());
+		EXPECT_LT(std::chrono::steady_clock::now() - start, 5s); // with sanitizers, on a busy machine
+		EXPECT_EQ(list.GetSearchResults(ID).size(), isSameFile ? 1U : 5000U);
+		list.RemoveResults(ID);
+	}
+}
+
+TEST(SharedFileList, BelongsToItsPeer)
+{
+	TestServers test;
+	CSearchList& list = *test.servers.searchlist;
+	const auto answer = [](const std::vector<uint8_t>& end) {
+		return Payload([&](CMemFile& out) {
+			out.WriteUInt32(3);
+			WriteRecord(out, 1, "a", 274'877'906'944);
+			WriteRecord(out, 2, "b", 274'877'906'945);
+			WriteRecord(out, 3, "c", 0);
+			out.WriteBytes(end);
+		});
+	};
+	for (const auto& [end, hasMore] : std::vector<std::pair<std::vector<uint8_t>, bool>>{
+	         {{}, false}, {{0}, false}, {{1}, true}, {{1, 1}, false}}) {
+		CMemFile in(answer(end));
+		EXPECT_EQ(list.ProcessSharedFileList(in, 5, Destination(4)), hasMore);
+	}
+	const auto& files = list.GetSearchResults(CSearchList::SearchIdOfClient(5));
+	ASSERT_EQ(files.size(), 1U);
+	EXPECT_EQ(files[0]->GetSourceDests(), (CSearchFile::SourceDests{{Destination(4), CI2PAddress::null}}));
+	EXPECT_TRUE(list.GetSearchResults(CSearchList::SearchIdOfClient(6)).empty());
+}

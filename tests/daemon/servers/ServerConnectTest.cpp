@@ -1,0 +1,192 @@
+#include "daemon/servers/ServerConnect.h"
+
+#include <gtest/gtest.h>
+
+#include "TestServers.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// A daemon in the network of a router, with as many servers as a test needs.
+struct ServerConnect : testing::Test {
+	ServerConnect()
+	{
+		test.GoOnline(router);
+		CPreferences::SafeServerConnect = true;
+		CPreferences::Reconnect = true;
+	}
+
+	[[nodiscard]] bool IsConnectedTo(const CServer& server)
+	{
+		return test.servers.serverconnect->GetCurrentServer() == &server;
+	}
+	[[nodiscard]] bool Connect()
+	{
+		connection.ConnectToAnyServer();
+		return test.RunUntil([&] { return connection.IsConnected(); });
+	}
+	[[nodiscard]] bool WaitForLine(const std::string& line)
+	{
+		return test.RunUntil([&] { return test.log.Contains(line); });
+	}
+
+	Router router;
+	TestServers test;
+	CServerConnect& connection = *test.servers.serverconnect;
+};
+
+const std::string NEXT_PASS = "Failed to connect to all servers listed. Making another pass.";
+
+} // namespace
+
+TEST_F(ServerConnect, FindsTheOnlyGoodServer)
+{
+	FakeServer silent(router.GetPort(), "silent", {});
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	CServer& first = test.Add(Destination(1), "unreachable");
+	CServer& second = test.Add(silent.GetDest(), "silent");
+	CServer& third = test.Add(good.GetDest(), "good");
+	connection.ConnectToAnyServer();
+	ASSERT_TRUE(test.RunUntil([&] { return silent.GetOpcodes() == std::vector<uint8_t>{OP_LOGINREQUEST}; }));
+	EXPECT_EQ(first.failedCount, 1U);
+	test.now += CServerConnect::PATIENCE + 1ms;
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_TRUE(IsConnectedTo(third));
+	EXPECT_EQ(second.failedCount, 1U);
+	EXPECT_EQ(test.node.network.own.clientId, 7U);
+	EXPECT_EQ(test.user.timesConnected, 1);
+	EXPECT_FALSE(connection.IsConnecting());
+}
+
+TEST_F(ServerConnect, TriesASecondServerBesideASlowOne)
+{
+	FakeServer silent(router.GetPort(), "silent", {});
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	CPreferences::SafeServerConnect = false;
+	test.Add(silent.GetDest());
+	CServer& second = test.Add(good.GetDest());
+	connection.ConnectToAnyServer();
+	ASSERT_TRUE(test.RunUntil([&] { return !silent.GetOpcodes().empty(); }));
+	EXPECT_TRUE(good.GetOpcodes().empty());
+	test.now += CServerConnect::HEAD_START + 1ms;
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_TRUE(IsConnectedTo(second));
+}
+
+TEST_F(ServerConnect, BeginsAnewWhenAllHaveFailed)
+{
+	CServer& server = test.Add(Destination(1));
+	connection.ConnectToAnyServer();
+	ASSERT_TRUE(WaitForLine(NEXT_PASS));
+	EXPECT_TRUE(connection.IsConnecting());
+	test.now += CServerConnect::RETRY_DELAY;
+	ASSERT_TRUE(test.RunUntil([&] { return server.failedCount == 2; }));
+
+	connection.StopConnectionTry();
+	test.now += CServerConnect::RETRY_DELAY;
+	test.servers.Process();
+	test.loop.RunPending();
+	EXPECT_EQ(server.failedCount, 2U);
+}
+
+TEST_F(ServerConnect, TriesHiddenStreamsFirst)
+{
+	FakeServer plain(router.GetPort(), "plain", FakeServer::Good());
+	CServer& server = test.Add(plain.GetDest());
+	server.obfuscationPortTCP = 1; // it says so, but it can't
+	server.tcpFlags = CServer::TCP_OBFUSCATION;
+	CPreferences::IsClientCryptLayerSupported = true;
+	CPreferences::IsCryptLayerRequested = true;
+	connection.ConnectToAnyServer();
+	test.now += 1ms;
+	ASSERT_TRUE(WaitForLine("using protocol obfuscation."));
+	test.now += CServerConnect::PATIENCE;
+	ASSERT_TRUE(
+	    WaitForLine("Failed to connect to all obfuscated servers listed. Making another pass without "));
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_FALSE(connection.IsConnectedObfuscated());
+}
+
+TEST_F(ServerConnect, LooksForAnotherServerWhenItIsLost)
+{
+	FakeServer server(router.GetPort(), "server", FakeServer::Good());
+	test.Add(server.GetDest());
+	ASSERT_TRUE(Connect());
+	server.HangUp();
+	ASSERT_TRUE(WaitForLine("Connection lost"));
+	EXPECT_EQ(test.user.timesLost, 1);
+	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
+
+	CPreferences::Reconnect = false;
+	server.HangUp();
+	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesLost == 2; }));
+	EXPECT_FALSE(connection.IsConnecting());
+	EXPECT_EQ(test.node.network.own.clientId, 0U);
+}
+
+TEST_F(ServerConnect, SaysOnlyWhyItCannotBegin)
+{
+	connection.ConnectToAnyServer();
+	EXPECT_TRUE(test.log.Contains("No valid servers to which to connect found in server list"));
+	EXPECT_FALSE(connection.IsConnecting());
+	CServer& server = test.Add(Destination(1));
+	CPreferences::ConnectToED2K = false;
+	connection.ConnectToServer(server);
+	EXPECT_TRUE(test.log.Contains("eD2k network disabled on preferences, not connecting."));
+	CPreferences::ConnectToED2K = true;
+	CPreferences::AutoConnectStaticOnly = true;
+	connection.ConnectToAnyServer();
+	EXPECT_FALSE(connection.IsConnecting());
+	EXPECT_FALSE(connection.Disconnect());
+}
+
+TEST_F(ServerConnect, WaitsForTheNetwork)
+{
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	test.Add(good.GetDest());
+	test.node.network.connection->Disconnect();
+	connection.ConnectToAnyServer();
+	EXPECT_TRUE(test.log.Contains("Automatic connection to server will retry in 30 seconds"));
+	test.node.network.connection->Connect();
+	ASSERT_TRUE(test.RunUntil([&] { return test.node.network.endpoints.m_networkReady; }));
+	test.now += CServerConnect::RETRY_DELAY;
+	EXPECT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+}
+
+TEST_F(ServerConnect, KeepsASilentConnectionAlive)
+{
+	FakeServer server(router.GetPort(), "server", FakeServer::Good());
+	test.Add(server.GetDest());
+	CPreferences::ServerKeepAliveTimeout = 2;
+	ASSERT_TRUE(Connect());
+	test.now = platform::MonotonicNow() + 119s;
+	test.servers.Process();
+	test.now += 2s;
+	test.servers.Process();
+	ASSERT_TRUE(test.loop.RunUntil([&] { return server.GetOpcodes().size() == 2; }));
+	EXPECT_EQ(server.GetOpcodes().back(), OP_OFFERFILES);
+	EXPECT_EQ(server.GetLastPayload(), std::vector<uint8_t>(4));
+}
+
+TEST_F(ServerConnect, TakesOneListOfServersForEachQuestion)
+{
+	const auto list = [](uint8_t first) {
+		return FakeServer::Message{OP_SERVERLIST, Payload([&](CMemFile& out) {
+			                           out.WriteUInt8(2);
+			                           out.WriteAddress(Destination(first));
+			                           out.WriteAddress(Destination(2));
+		                           })};
+	};
+	FakeServer::Script script = FakeServer::Good();
+	script[OP_GETSERVERLIST] = {list(1)};
+	FakeServer server(router.GetPort(), "server", script);
+	test.Add(server.GetDest());
+	CPreferences::AddServerListFromServer = true;
+	ASSERT_TRUE(Connect());
+	ASSERT_TRUE(WaitForLine("Received 2 new servers"));
+	server.Send(list(3));
+	server.Send({OP_SERVERSTATUS, {9, 0, 0, 0, 8, 0, 0, 0}});
+	ASSERT_TRUE(test.RunUntil([&] { return connection.GetCurrentServer()->users == 9; }));
+	EXPECT_EQ(test.servers.serverlist->GetCount(), 3U);
+}
