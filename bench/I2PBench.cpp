@@ -99,7 +99,7 @@ void Receive(benchmark::State& state)
 void Datagrams(benchmark::State& state)
 {
 	const wxInitializer toolkit;
-	I2PNetwork network;
+	I2PNetwork network({}, KIND_MANNERS);
 	std::size_t received = 0;
 	SocketPointer<wxI2PDatagramSocket> socket(new wxI2PDatagramSocket({}));
 	std::vector<char> payload(1000);

@@ -91,12 +91,13 @@ void SamClient::EndSending()
 	platform::EndSending(m_socket);
 }
 
-SamSession::SamSession(uint16_t routerPort, const std::string& style, const std::string& name)
+SamSession::SamSession(
+    uint16_t routerPort, const std::string& style, const std::string& name, const std::string& key)
     : port(routerPort), id(name), control(routerPort)
 {
 	control.Ask("HELLO VERSION MIN=3.0 MAX=3.0");
 	const std::string answer =
-	    control.Ask("SESSION CREATE STYLE=" + style + " DESTINATION=TRANSIENT ID=" + id);
+	    control.Ask("SESSION CREATE STYLE=" + style + " DESTINATION=" + key + " ID=" + id);
 	privateKey = answer.substr(answer.find("DESTINATION=") + 12);
 	destination = privateKey.substr(0, 516);
 }
@@ -115,4 +116,15 @@ SamClient SamSession::Accept() const
 	client.Ask("HELLO VERSION MIN=3.0 MAX=3.0");
 	client.Send("STREAM ACCEPT ID=" + id + "\n");
 	return client;
+}
+
+void SamSession::SendDatagram(const std::string& to, const std::string& payload) const
+{
+	std::error_code error;
+	const auto datagramPort = static_cast<uint16_t>(port - 1);
+	const platform::Descriptor socket = platform::SendDatagrams("127.0.0.1", datagramPort, error);
+	ThrowIf(error);
+	const std::string bytes = "3.0 " + id + " " + to + "\n" + payload;
+	std::size_t count = 0;
+	ThrowIf(platform::Send(socket, bytes.data(), bytes.size(), count));
 }

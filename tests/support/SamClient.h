@@ -33,11 +33,14 @@ private:
 
 /// An open session with a destination of its own.
 struct SamSession {
-	SamSession(uint16_t port, const std::string& style, const std::string& id);
+	SamSession(uint16_t port, const std::string& style, const std::string& id,
+	    const std::string& privateKey = "TRANSIENT");
 
 	/// A connection that has asked for the stream: its STREAM STATUS is the next line.
 	[[nodiscard]] SamClient Connect(const std::string& peer) const;
 	[[nodiscard]] SamClient Accept() const;
+	/// By the way on which a real router loses only the first one to each peer.
+	void SendDatagram(const std::string& to, const std::string& payload) const;
 
 	uint16_t port;
 	std::string id;

@@ -1,6 +1,7 @@
 #include "router/Bridge.h"
 
 #include <algorithm>
+#include <sstream>
 #include <utility>
 
 using std::chrono::milliseconds;
@@ -12,13 +13,18 @@ constexpr std::size_t MAX_LINE = 8192;
 constexpr std::size_t MAX_DATAGRAM = 65535;
 constexpr std::size_t MAX_UNREAD = MAX_LINE + MAX_DATAGRAM;
 constexpr std::size_t MAX_UNSENT = 1024UL * 1024; // datagrams beyond that are lost, as on any network
-constexpr std::size_t MAX_CALLERS = 128;
-constexpr milliseconds MAX_CALL_TIME{15'000};
+constexpr milliseconds MAX_CALL_TIME{10'000};     // of a caller whom nobody accepts
+// Where datagrams are lost:
+constexpr std::size_t MAX_COMMAND = 8192; // a line with its datagram
+constexpr std::size_t MAX_ARRIVING = 7634;
 constexpr std::size_t MAX_COMMANDS = 1000;
+
+/// What a client without a session is told of itself. It is longer than the destinations of sessions.
+const std::string OWN_DESTINATION(524, 'R');
 
 bool TakesCommands(const Client& client)
 {
-	return client.role == Role::Greeting || client.role == Role::Commands;
+	return (client.role == Role::Greeting || client.role == Role::Commands) && !client.isDeaf;
 }
 
 } // namespace
@@ -35,19 +41,17 @@ void Bridge::OnInput(Client& client, std::string_view bytes)
 {
 	if (client.role == Role::Stream) {
 		m_loop.Write(*client.peer, bytes);
-	} else if (client.role != Role::Leaving) {
+	} else if (client.role != Role::Leaving && !client.isDeaf) {
 		client.input.Add(bytes);
+		client.hasNewInput = true;
 		HandleCommands(client);
 	}
 }
 
+/// A client that sends no more gets no more either.
 void Bridge::OnInputEnded(Client& client)
 {
-	if (client.role == Role::Stream) {
-		m_loop.EndWriting(*client.peer);
-	} else {
-		Leave(client);
-	}
+	OnClosed(client);
 }
 
 void Bridge::OnSent(Client& client)
@@ -112,8 +116,13 @@ std::optional<Command> Bridge::TakeCommand(Client& client)
 			m_loop.Close(client);
 			return std::nullopt;
 		}
+		if (m_manners.losesDatagrams && !std::exchange(client.hasNewInput, false)) {
+			return std::nullopt;
+		}
 		command.payload = bytes.substr(lineEnd + 1, *size);
-		if (command.payload.size() < *size) {
+		const bool isWhole = command.payload.size() == *size;
+		client.isDeaf = m_manners.losesDatagrams && (!isWhole || lineEnd + 1 + *size > MAX_COMMAND);
+		if (!isWhole || client.isDeaf) {
 			return std::nullopt;
 		}
 	}
@@ -184,19 +193,21 @@ void Bridge::Answer(Client& client, const std::string& line)
 	}
 }
 
-void Bridge::RefuseStream(Client& client, const std::string& result)
+void Bridge::Refuse(Client& client, const std::string& answer)
 {
-	Answer(client, "STREAM STATUS RESULT=" + result);
+	Answer(client, answer);
 	Leave(client);
 }
 
+/// The lowest version that the client speaks too.
 void Bridge::OnHello(Client& client, const Command& command)
 {
+	const std::string lowest = std::max<std::string>(command.Get("MIN"), "3.0");
 	const std::string highest = command.Get("MAX");
-	const bool canTalk = command.Get("MIN") <= "3.0" && (highest.empty() || highest >= "3.0");
-	Answer(client, canTalk ? "HELLO REPLY RESULT=OK VERSION=3.0" : "HELLO REPLY RESULT=NOVERSION");
-	if (!canTalk) {
-		Leave(client);
+	if (lowest > "3.3" || (!highest.empty() && highest < lowest)) {
+		Refuse(client, "HELLO REPLY RESULT=NOVERSION");
+	} else {
+		Answer(client, "HELLO REPLY RESULT=OK VERSION=" + lowest);
 	}
 }
 
@@ -213,15 +224,14 @@ void Bridge::OnSessionCreate(Client& client, const Command& command)
 	const std::string key = command.Get("DESTINATION");
 	const std::optional<KeyPair> keys = key == "TRANSIENT" ? MakeKeys() : ReadKeys(key);
 	if (client.session || id.empty() || (style != "STREAM" && style != "DATAGRAM")) {
-		Answer(client, "SESSION STATUS RESULT=I2P_ERROR MESSAGE=\"bad session request\"");
+		Refuse(client, "SESSION STATUS RESULT=I2P_ERROR MESSAGE=\"bad session request\"");
 	} else if (!keys) {
-		Answer(client, "SESSION STATUS RESULT=INVALID_KEY");
+		Refuse(client, "SESSION STATUS RESULT=INVALID_KEY");
 	} else if (FindSession(id)) {
-		Answer(client, "SESSION STATUS RESULT=DUPLICATED_ID");
-	} else if (FindDestination(keys->destination)) {
-		Answer(client, "SESSION STATUS RESULT=DUPLICATED_DEST");
+		Refuse(client, "SESSION STATUS RESULT=DUPLICATED_ID");
 	} else {
-		m_sessions.push_back(std::make_unique<Session>(Session{id, style, *keys, &client, {}, {}}));
+		m_sessions.push_back(std::make_unique<Session>(Session{id, style, *keys, &client}));
+		m_destinations.insert(keys->destination);
 		client.session = m_sessions.back().get();
 		Answer(client, "SESSION STATUS RESULT=OK DESTINATION=" + keys->privateKey);
 	}
@@ -232,35 +242,40 @@ void Bridge::OnNamingLookup(Client& client, const Command& command)
 	const std::string name = command.Get("NAME");
 	std::string destination;
 	if (name == "ME") {
-		destination = client.session ? client.session->keys.destination : "";
+		destination = client.session ? client.session->keys.destination : OWN_DESTINATION;
 	} else if (const auto known = m_names.find(name); known != m_names.end()) {
 		destination = known->second;
 	} else if (IsDestination(name)) {
 		destination = name;
 	}
-	Answer(client, destination.empty() ? "NAMING REPLY RESULT=KEY_NOT_FOUND NAME=" + name
+	Answer(client, destination.empty() ? "NAMING REPLY RESULT=INVALID_KEY NAME=" + name
 	                                   : "NAMING REPLY RESULT=OK NAME=" + name + " VALUE=" + destination);
 }
 
+/// The answer doesn't tell whether anybody is there.
 void Bridge::OnStreamConnect(Client& client, const Command& command)
 {
+	const std::string destination = command.Get("DESTINATION");
 	Session* own = FindSession(command.Get("ID"));
-	Session* target = FindDestination(command.Get("DESTINATION"));
-	if (!own || own->style != "STREAM" || client.session) {
-		RefuseStream(client, "INVALID_ID");
-	} else if (!IsDestination(command.Get("DESTINATION"))) {
-		RefuseStream(client, "INVALID_KEY");
-	} else if (!target || target->style != "STREAM" || target->callers.size() >= MAX_CALLERS) {
-		RefuseStream(client, "CANT_REACH_PEER");
+	if (!own || own->style != "STREAM" || own->isDead || client.session) {
+		Refuse(client, "STREAM STATUS RESULT=INVALID_ID");
+	} else if (!IsDestination(destination)) {
+		Refuse(client, "STREAM STATUS RESULT=INVALID_KEY");
+	} else if (!m_destinations.contains(destination)) {
+		Refuse(client, "STREAM STATUS RESULT=CANT_REACH_PEER");
 	} else {
 		client.role = Role::Caller;
 		client.session = own;
-		target->callers.push_back(&client);
-		Join(*target);
-		m_loop.After(MAX_CALL_TIME, [this, waiting = client.weak_from_this()] {
+		Answer(client, "STREAM STATUS RESULT=OK");
+		Session* target = FindDestination(destination, "STREAM");
+		if (target) {
+			target->callers.push_back(&client);
+			Join(*target);
+		}
+		m_loop.After(target ? MAX_CALL_TIME : m_manners.callEnd, [this, waiting = client.weak_from_this()] {
 			const std::shared_ptr<Client> found = waiting.lock();
 			if (found && found->role == Role::Caller) {
-				RefuseStream(*found, "TIMEOUT");
+				Leave(*found);
 			}
 		});
 	}
@@ -270,7 +285,7 @@ void Bridge::OnStreamAccept(Client& client, const Command& command)
 {
 	Session* session = FindSession(command.Get("ID"));
 	if (!session || session->style != "STREAM" || client.session) {
-		RefuseStream(client, "INVALID_ID");
+		Refuse(client, "STREAM STATUS RESULT=INVALID_ID");
 		return;
 	}
 	client.role = Role::Accepter;
@@ -294,7 +309,6 @@ void Bridge::Join(Session& session)
 void Bridge::Join(Client& caller, Client& accepter)
 {
 	m_loop.Write(accepter, caller.session->keys.destination + "\n");
-	Answer(caller, "STREAM STATUS RESULT=OK");
 	for (const auto& [from, to] : {std::pair(&caller, &accepter), std::pair(&accepter, &caller)}) {
 		from->role = Role::Stream;
 		from->peer = to;
@@ -308,13 +322,36 @@ void Bridge::Join(Client& caller, Client& accepter)
 
 void Bridge::OnDatagramSend(Client& client, const Command& command)
 {
-	const Session* target = FindDestination(command.Get("DESTINATION"));
-	const bool canArrive = client.session && client.session->style == "DATAGRAM" && target &&
-	                       target->style == "DATAGRAM" && target->owner->GetUnsent() < MAX_UNSENT;
-	if (canArrive && !command.payload.empty()) {
-		m_loop.Write(*target->owner, "DATAGRAM RECEIVED DESTINATION=" + client.session->keys.destination +
-		                                 " SIZE=" + std::to_string(command.payload.size()) + "\n" +
-		                                 command.payload);
+	if (client.session) {
+		SendDatagram(*client.session, command.Get("DESTINATION"), command.payload);
+	}
+}
+
+/// A line "3.0 ID DESTINATION", then the payload.
+void Bridge::OnDatagram(std::string_view bytes)
+{
+	const std::size_t lineEnd = std::min(bytes.find('\n'), bytes.size());
+	std::istringstream line{std::string(bytes.substr(0, lineEnd))};
+	std::string version;
+	std::string id;
+	std::string destination;
+	line >> version >> id >> destination;
+	Session* from = FindSession(id);
+	if (from && version.starts_with("3.") && lineEnd < bytes.size()) {
+		SendDatagram(*from, destination, bytes.substr(lineEnd + 1));
+	}
+}
+
+void Bridge::SendDatagram(Session& from, const std::string& to, std::string_view payload)
+{
+	const bool isFirst = from.peers.insert(to).second;
+	const bool isLost = m_manners.losesDatagrams && (isFirst || payload.size() > MAX_ARRIVING);
+	const Session* target = FindDestination(to, "DATAGRAM");
+	const bool canArrive = from.style == "DATAGRAM" && !from.isDead && target && !payload.empty() &&
+	                       target->owner->GetUnsent() < MAX_UNSENT;
+	if (canArrive && !isLost) {
+		m_loop.Write(*target->owner, "DATAGRAM RECEIVED DESTINATION=" + from.keys.destination + " SIZE=" +
+		                                 std::to_string(payload.size()) + "\n" + std::string(payload));
 	}
 }
 
@@ -325,10 +362,11 @@ Session* Bridge::FindSession(const std::string& id) const
 	return found == m_sessions.end() ? nullptr : found->get();
 }
 
-Session* Bridge::FindDestination(const std::string& destination) const
+Session* Bridge::FindDestination(const std::string& destination, const std::string& style) const
 {
-	const auto found = std::ranges::find_if(m_sessions,
-	    [&](const std::unique_ptr<Session>& session) { return session->keys.destination == destination; });
+	const auto found = std::ranges::find_if(m_sessions, [&](const std::unique_ptr<Session>& session) {
+		return session->keys.destination == destination && session->style == style && !session->isDead;
+	});
 	return found == m_sessions.end() ? nullptr : found->get();
 }
 
@@ -339,17 +377,28 @@ void Bridge::Drop(Session& session)
 	    m_sessions, [&](const std::unique_ptr<Session>& candidate) { return candidate.get() == &session; });
 	const std::unique_ptr<Session> dropped = std::move(*found);
 	m_sessions.erase(found);
-	for (Client* caller : dropped->callers) {
-		if (caller->session != &session) {
-			RefuseStream(*caller, "CANT_REACH_PEER");
-		}
-	}
+	EndDestinationLater(dropped->keys.destination);
 	for (const std::shared_ptr<Client>& client : m_loop.GetClients()) {
 		if (client->session == &session) {
 			client->session = nullptr;
 			m_loop.Close(*client);
 		}
 	}
+}
+
+/// Sessions that have come or will come to it meanwhile die with it.
+void Bridge::EndDestinationLater(const std::string& destination)
+{
+	if (m_manners.keyEnd == milliseconds(0)) {
+		return;
+	}
+	m_loop.After(m_manners.keyEnd, [this, destination, start = m_starts] {
+		for (const std::unique_ptr<Session>& session : m_sessions) {
+			if (session->keys.destination == destination && start == m_starts) {
+				session->isDead = true;
+			}
+		}
+	});
 }
 
 std::vector<RouterSession> Bridge::GetSessions() const
@@ -370,6 +419,8 @@ void Bridge::DropSession(const std::string& id)
 
 void Bridge::Restart()
 {
+	++m_starts;
+	m_destinations.clear();
 	for (const std::shared_ptr<Client>& client : m_loop.GetClients()) {
 		m_loop.Close(*client);
 	}

@@ -3,6 +3,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,20 +19,23 @@ struct Session {
 	std::string style;
 	KeyPair keys;
 	Client* owner = nullptr;
-	std::deque<Client*> accepters; ///< wait for a caller
-	std::deque<Client*> callers;   ///< wait for an accepter
+	std::deque<Client*> accepters = {}; ///< wait for a caller
+	std::deque<Client*> callers = {};   ///< wait for an accepter
+	std::set<std::string> peers = {};   ///< a datagram was sent to them
+	bool isDead = false;                ///< nobody reaches it, and its owner isn't told
 };
 
 /// The server's side of SAM 3.0: sessions, names, streams between two clients, datagrams.
 class Bridge : public ClientHandler {
 public:
-	explicit Bridge(Loop& loop) : m_loop(loop) {}
+	explicit Bridge(Loop& loop, const RouterManners& manners = {}) : m_loop(loop), m_manners(manners) {}
 
 	[[nodiscard]] bool WantsInput(const Client& client) const override;
 	void OnInput(Client& client, std::string_view bytes) override;
 	void OnInputEnded(Client& client) override;
 	void OnSent(Client& client) override;
 	void OnClosed(Client& client) override;
+	void OnDatagram(std::string_view bytes) override;
 
 	void SetAnswers(const std::map<std::string, RouterAnswer>& answers) { m_answers = answers; }
 	void AddName(const std::string& name, const std::string& destination) { m_names[name] = destination; }
@@ -47,7 +51,8 @@ private:
 	void Obey(Client& client, const Command& command);
 	void Execute(Client& client, const Command& command);
 	void Answer(Client& client, const std::string& line);
-	void RefuseStream(Client& client, const std::string& result);
+	/// The answer, and the end of the connection.
+	void Refuse(Client& client, const std::string& answer);
 	void Leave(Client& client);
 
 	void OnHello(Client& client, const Command& command);
@@ -59,14 +64,19 @@ private:
 	void OnDatagramSend(Client& client, const Command& command);
 
 	[[nodiscard]] Session* FindSession(const std::string& id) const;
-	[[nodiscard]] Session* FindDestination(const std::string& destination) const;
+	[[nodiscard]] Session* FindDestination(const std::string& destination, const std::string& style) const;
+	void SendDatagram(Session& from, const std::string& to, std::string_view payload);
 	void Drop(Session& session);
+	void EndDestinationLater(const std::string& destination);
 	void Join(Session& session);
 	void Join(Client& caller, Client& accepter);
 
 	Loop& m_loop;
+	RouterManners m_manners;
 	std::map<std::string, RouterAnswer> m_answers;
 	std::map<std::string, std::string> m_names;
 	std::vector<std::unique_ptr<Session>> m_sessions;
+	std::set<std::string> m_destinations; ///< all that there ever were
+	unsigned m_starts = 0;
 	std::deque<std::string> m_commands;
 };

@@ -27,6 +27,8 @@ struct Client : Connection, std::enable_shared_from_this<Client> {
 	Client* peer = nullptr;     ///< the other end of its stream
 	bool isBusy = false;        ///< a late answer is due before its next command
 	bool isAnswerHeld = false;  ///< its next answer leaves together with what follows
+	bool hasNewInput = false;   ///< since its last datagram
+	bool isDeaf = false;        ///< what it says is not understood any more
 
 	bool isScheduled = false;
 	bool isPaused = false; ///< the pace keeps bytes back; a timer is set

@@ -13,13 +13,18 @@ namespace {
 constexpr std::size_t BUFFER_SIZE = 256UL * 1024;
 constexpr int READS_IN_A_ROW = 4; // then it is another client's turn
 
+void ThrowIf(const std::error_code& error, const std::string& what)
+{
+	if (error) {
+		throw std::system_error(error, what);
+	}
+}
+
 platform::Descriptor Listen(uint16_t port)
 {
 	std::error_code error;
 	platform::Descriptor listener = platform::ListenOnLoopback(port, error);
-	if (error) {
-		throw std::system_error(error, "cannot listen on port " + std::to_string(port));
-	}
+	ThrowIf(error, "cannot listen on port " + std::to_string(port));
 	return listener;
 }
 
@@ -27,9 +32,19 @@ platform::Descriptor Listen(uint16_t port)
 
 Loop::Loop(uint16_t port) : m_listener(Listen(port)), m_buffer(BUFFER_SIZE)
 {
-	if (const std::error_code error = m_poller.Add(m_listener, nullptr)) {
-		throw std::system_error(error, "cannot wait for connections");
+	const auto takeDatagrams = [this] {
+		std::error_code error;
+		m_datagrams = platform::ReceiveDatagrams(static_cast<uint16_t>(GetPort() - 1), error);
+		return error;
+	};
+	std::error_code error = takeDatagrams();
+	while (error == std::errc::address_in_use && port == 0) {
+		m_listener = Listen(port); // another free one
+		error = takeDatagrams();
 	}
+	ThrowIf(error, "cannot take datagrams on port " + std::to_string(GetPort() - 1));
+	ThrowIf(m_poller.Add(m_listener, &m_listener), "cannot wait for connections");
+	ThrowIf(m_poller.Add(m_datagrams, &m_datagrams), "cannot wait for datagrams");
 }
 
 uint16_t Loop::GetPort() const
@@ -42,8 +57,10 @@ void Loop::Run(ClientHandler& handler)
 	m_handler = &handler;
 	while (!m_isStopped) {
 		for (const platform::Poller::Event& event : m_poller.Wait(GetWaitTime())) {
-			if (event.owner == nullptr) {
+			if (event.owner == &m_listener) {
 				AcceptAll();
+			} else if (event.owner == &m_datagrams) {
+				ReceiveDatagrams();
 			} else {
 				Client& client = *static_cast<Client*>(event.owner);
 				client.OnSocketEvent(event.canRead, event.canWrite);
@@ -129,6 +146,14 @@ void Loop::AcceptAll()
 	}
 	if (error != std::errc::operation_would_block) {
 		After(milliseconds(100), [this] { AcceptAll(); }); // out of descriptors: some will come free
+	}
+}
+
+void Loop::ReceiveDatagrams()
+{
+	std::size_t count = 0;
+	while (!platform::Receive(m_datagrams, m_buffer.data(), m_buffer.size(), count)) {
+		m_handler->OnDatagram({m_buffer.data(), count});
 	}
 }
 

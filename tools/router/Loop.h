@@ -24,15 +24,17 @@ public:
 	/// Everything written has left. Comes more often than needed.
 	virtual void OnSent(Client& client) = 0;
 	virtual void OnClosed(Client& client) = 0;
+	/// One came over the port for datagrams, from whomever.
+	virtual void OnDatagram(std::string_view bytes) = 0;
 };
 
-/// Serves the connections of one port. Everything runs on the thread that calls Run, except for Call and
-/// Stop.
+/// Serves the connections of one port, and takes datagrams on the port before it. Everything runs on the
+/// thread that calls Run, except for Call and Stop.
 class Loop {
 public:
 	using Action = std::function<void()>;
 
-	/// Port 0 takes a free one. Throws std::system_error when the port is taken.
+	/// Port 0 takes a free one. Throws std::system_error when one of them is taken.
 	explicit Loop(uint16_t port);
 
 	[[nodiscard]] uint16_t GetPort() const;
@@ -53,6 +55,7 @@ public:
 
 private:
 	void AcceptAll();
+	void ReceiveDatagrams();
 	void Serve(Client& client);
 	void Flush(Client& client);
 	void RunTimers();
@@ -60,6 +63,7 @@ private:
 	[[nodiscard]] std::optional<std::chrono::milliseconds> GetWaitTime() const;
 
 	platform::Descriptor m_listener;
+	platform::Descriptor m_datagrams;
 	platform::Poller m_poller;
 	ClientHandler* m_handler = nullptr;
 	Pace m_pace;

@@ -6,7 +6,10 @@
 #include "router/Loop.h"
 
 struct Router::Machine {
-	explicit Machine(uint16_t port) : loop(port), thread([this] { loop.Run(bridge); }) {}
+	Machine(uint16_t port, const RouterManners& manners)
+	    : loop(port), bridge(loop, manners), thread([this] { loop.Run(bridge); })
+	{
+	}
 	~Machine()
 	{
 		loop.Stop();
@@ -14,11 +17,14 @@ struct Router::Machine {
 	}
 
 	Loop loop;
-	Bridge bridge{loop};
+	Bridge bridge;
 	std::thread thread;
 };
 
-Router::Router(uint16_t port) : m_machine(std::make_unique<Machine>(port)) {}
+Router::Router(uint16_t port, const RouterManners& manners)
+    : m_machine(std::make_unique<Machine>(port, manners))
+{
+}
 
 Router::~Router() = default;
 

@@ -17,12 +17,27 @@ struct RouterAnswer {
 	bool withNext = false;
 };
 
-/// What the router does badly on purpose. The default is a good router.
+/// What the router does badly on purpose. The default is a router without faults.
 struct RouterFaults {
 	std::map<std::string, RouterAnswer> answers = {}; ///< by the command's first two words: "STREAM CONNECT"
 	std::size_t pieceSize = 0;   ///< clients get at most so many bytes at once, then a pause; 0: no limit
 	uint64_t bytesPerSecond = 0; ///< to each client; 0: no limit
 };
+
+/// How routers treat their clients, as i2pd was seen to do it.
+struct RouterManners {
+	/// A destination dies so long after one of its sessions was closed. A session that has been opened with
+	/// the same key meanwhile looks alive and reaches nobody any more. 0: closed sessions do no harm.
+	std::chrono::milliseconds keyEnd = std::chrono::seconds(5);
+	/// A stream to a peer who has gone opens all the same, and ends after so long without a word.
+	std::chrono::milliseconds callEnd = std::chrono::seconds(99);
+	/// The first datagram to each peer is lost. Over a session's connection the router takes one at each
+	/// read, which must be whole, or else none any more.
+	bool losesDatagrams = true;
+};
+
+/// Forgives what real routers punish.
+inline constexpr RouterManners KIND_MANNERS{.keyEnd = {}, .losesDatagrams = false};
 
 struct RouterSession {
 	std::string id;
@@ -35,8 +50,9 @@ struct RouterSession {
 /// done.
 class Router {
 public:
-	/// Port 0 takes a free one. Throws std::system_error when the port is taken.
-	explicit Router(uint16_t port = 0);
+	/// Port 0 takes a free one. Datagrams are taken on the port before it. Throws std::system_error when one
+	/// of them is taken.
+	explicit Router(uint16_t port = 0, const RouterManners& manners = {});
 	~Router();
 	Router(const Router&) = delete;
 	Router& operator=(const Router&) = delete;

@@ -105,6 +105,34 @@ void EndSending(const Descriptor& socket)
 	shutdown(socket.Get(), SHUT_WR);
 }
 
+Descriptor ReceiveDatagrams(uint16_t port, std::error_code& error)
+{
+	error.clear();
+	Descriptor receiver(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+	const sockaddr_in address = LoopbackAddress(port);
+	if (!receiver.IsOpen() || bind(receiver.Get(), AsGeneral(address), sizeof(address)) == -1) {
+		error = LastError();
+		return {};
+	}
+	return receiver;
+}
+
+Descriptor SendDatagrams(const std::string& host, uint16_t port, std::error_code& error)
+{
+	error.clear();
+	Descriptor sender(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+	sockaddr_in address = LoopbackAddress(port);
+	if (inet_pton(AF_INET, host.c_str(), &address.sin_addr) != 1) {
+		error = std::make_error_code(std::errc::invalid_argument);
+		return {};
+	}
+	if (!sender.IsOpen() || connect(sender.Get(), AsGeneral(address), sizeof(address)) == -1) {
+		error = LastError();
+		return {};
+	}
+	return sender;
+}
+
 void KeepAlive(int socket)
 {
 	const int on = 1;

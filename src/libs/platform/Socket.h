@@ -2,14 +2,15 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <system_error>
 
 #include "libs/platform/Descriptor.h"
 
 namespace platform {
 
-// TCP between programs on this machine. No call here waits: where it would have to, it fails with
-// `operation_would_block`, and a Poller tells when to try again.
+// Between programs on this machine, over TCP where nothing else is said. No call here waits: where it would
+// have to, it fails with `operation_would_block`, and a Poller tells when to try again.
 
 /// Listens on 127.0.0.1; port 0 takes a free one. Not open, with `error` set, when the port is taken.
 [[nodiscard]] Descriptor ListenOnLoopback(uint16_t port, std::error_code& error);
@@ -28,6 +29,13 @@ namespace platform {
     const Descriptor& socket, const void* from, std::size_t size, std::size_t& count);
 /// Tells the other side that no more will come; it may still send.
 void EndSending(const Descriptor& socket);
+
+/// Takes datagrams on 127.0.0.1; Receive gets one at a time. Not open, with `error` set, when the port is
+/// taken.
+[[nodiscard]] Descriptor ReceiveDatagrams(uint16_t port, std::error_code& error);
+/// Send gives the datagrams to that port, whether anybody is there or not. The host is an IPv4 address.
+[[nodiscard]] Descriptor SendDatagrams(const std::string& host, uint16_t port, std::error_code& error);
+
 /// Asks the other machine, while nothing else is sent, whether it is still there. The connection is lost two
 /// minutes after it has vanished.
 void KeepAlive(int socket);

@@ -72,7 +72,7 @@ TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
 
 TEST(I2PDatagramSocket, CarriesEachDatagramWholeAndOnce)
 {
-	I2PNetwork network({.pieceSize = 1000});
+	I2PNetwork network({.pieceSize = 1000}, KIND_MANNERS);
 	Endpoint sender;
 	std::vector<std::vector<uint8_t>> received;
 	Endpoint receiver({}, [&](CI2PSocketEvent& event) {
@@ -108,7 +108,7 @@ TEST(I2PDatagramSocket, RefusesToSendToNobody)
 
 TEST(I2PDatagramSocket, DropsWhatIsTooLargeAndGoesOn)
 {
-	I2PNetwork network;
+	I2PNetwork network({}, KIND_MANNERS);
 	Endpoint receiver;
 	ASSERT_TRUE(network.loop.RunUntil([&] { return receiver.user.IsConnected(); }));
 	SamSession peer(network.router.GetPort(), "DATAGRAM", "peer");
@@ -125,7 +125,7 @@ TEST(I2PDatagramSocket, DropsWhatIsTooLargeAndGoesOn)
 
 TEST(I2PDatagramSocket, KeepsTheNewestWhenNobodyReads)
 {
-	I2PNetwork network;
+	I2PNetwork network({}, KIND_MANNERS);
 	Endpoint self;
 	ASSERT_TRUE(network.loop.RunUntil([&] { return self.user.IsConnected(); }));
 	std::jthread([&] { // as the thread that shares out the bandwidth does

@@ -12,7 +12,8 @@
 
 /// A router, and the event loop of the one program that uses it.
 struct I2PNetwork {
-	explicit I2PNetwork(const RouterFaults& faults = {})
+	explicit I2PNetwork(const RouterFaults& faults = {}, const RouterManners& manners = {})
+	    : router(0, manners)
 	{
 		router.SetFaults(faults);
 		UseRouter(router.GetPort());

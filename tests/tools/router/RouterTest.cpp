@@ -37,6 +37,12 @@ RouterFaults AnswerTo(const std::string& command, const RouterAnswer& answer)
 	return faults;
 }
 
+std::string DatagramTo(const SamSession& peer, const std::string& payload)
+{
+	return "DATAGRAM SEND DESTINATION=" + peer.destination + " SIZE=" + std::to_string(payload.size()) +
+	       "\n" + payload;
+}
+
 struct TwoEnds {
 	explicit TwoEnds(const Router& router)
 	    : one(router.GetPort(), "STREAM", "one"), two(router.GetPort(), "STREAM", "two"),
@@ -69,23 +75,47 @@ TEST(Router, KeepsADestinationThatAClientBringsBack)
 	    first.Ask(create + "a inbound.nickname=\"two words\"").starts_with("SESSION STATUS RESULT=OK"));
 	EXPECT_EQ(first.Ask("NAMING LOOKUP NAME=ME"), "NAMING REPLY RESULT=OK NAME=ME VALUE=" + destination);
 
-	SamClient second = Greeted(router);
-	EXPECT_EQ(second.Ask(create + "b"), "SESSION STATUS RESULT=DUPLICATED_DEST");
-	EXPECT_EQ(second.Ask(create + "a"), "SESSION STATUS RESULT=DUPLICATED_ID");
-	EXPECT_EQ(second.Ask("SESSION CREATE STYLE=STREAM DESTINATION=short ID=c"),
-	    "SESSION STATUS RESULT=INVALID_KEY");
+	EXPECT_TRUE(Greeted(router).Ask(create + "b").starts_with("SESSION STATUS RESULT=OK"));
+	for (const auto& [refused, result] : std::map<std::string, std::string>{
+	         {create + "a", "DUPLICATED_ID"},
+	         {"SESSION CREATE STYLE=STREAM DESTINATION=short ID=c", "INVALID_KEY"},
+	     }) {
+		SamClient other = Greeted(router);
+		EXPECT_EQ(other.Ask(refused), "SESSION STATUS RESULT=" + result);
+		EXPECT_EQ(other.ReadOnce(), "");
+	}
 }
 
-TEST(Router, CarriesAStreamInBothDirectionsToItsEnd)
+TEST(Router, TakesASessionAlongWhoseKeyWasClosedBefore)
+{
+	const Router router(0, {.keyEnd = milliseconds(300)});
+	const SamSession one(router.GetPort(), "STREAM", "one");
+	const std::string key = SamSession(router.GetPort(), "STREAM", "old").privateKey;
+	SamSession again(router.GetPort(), "STREAM", "new", key);
+	SamClient accepted = again.Accept();
+	EXPECT_EQ(accepted.ReadLine(), STREAM_OK);
+	SamClient called = one.Connect(again.destination);
+	EXPECT_EQ(called.ReadLine(), STREAM_OK);
+	EXPECT_EQ(accepted.ReadLine(), one.destination);
+
+	while (again.Connect(one.destination).ReadLine() == STREAM_OK) {
+	}
+	EXPECT_EQ(again.Connect(one.destination).ReadLine(), "STREAM STATUS RESULT=INVALID_ID");
+	EXPECT_EQ(again.Accept().ReadLine(), STREAM_OK) << "it learns nothing";
+	EXPECT_EQ(again.control.Ask("NAMING LOOKUP NAME=x"), "NAMING REPLY RESULT=INVALID_KEY NAME=x");
+}
+
+TEST(Router, CarriesAStreamInBothDirectionsUntilOneEndHasSentAll)
 {
 	const Router router;
 	TwoEnds ends(router);
+	ends.accepted.Send("welcome");
+	EXPECT_EQ(ends.called.Read(7), "welcome");
 	ends.called.Send("question");
 	ends.called.EndSending();
 	EXPECT_EQ(ends.accepted.Read(100), "question");
 	ends.accepted.Send("answer");
-	ends.accepted.EndSending();
-	EXPECT_EQ(ends.called.Read(100), "answer");
+	EXPECT_EQ(ends.called.Read(100), "");
 }
 
 TEST(Router, HoldsACallerUntilSomebodyAccepts)
@@ -94,34 +124,89 @@ TEST(Router, HoldsACallerUntilSomebodyAccepts)
 	const SamSession one(router.GetPort(), "STREAM", "one");
 	const SamSession two(router.GetPort(), "STREAM", "two");
 	SamClient called = one.Connect(two.destination);
+	EXPECT_EQ(called.ReadLine(), STREAM_OK);
 	called.Send("early");
 	SamClient accepted = two.Accept();
 	EXPECT_EQ(accepted.ReadLine(), STREAM_OK);
 	EXPECT_EQ(accepted.ReadLine(), one.destination);
 	EXPECT_EQ(accepted.Read(5), "early");
-	EXPECT_EQ(called.ReadLine(), STREAM_OK);
 }
 
-TEST(Router, RefusesAStreamToNobody)
+TEST(Router, TellsACallerLateThatNobodyIsThere)
+{
+	const Router router(0, {.callEnd = milliseconds(50)});
+	const SamSession one(router.GetPort(), "STREAM", "one");
+	const std::string gone = SamSession(router.GetPort(), "STREAM", "two").destination;
+	SamClient called = one.Connect(gone);
+	EXPECT_EQ(called.ReadLine(), STREAM_OK);
+	EXPECT_EQ(called.ReadOnce(), "");
+	EXPECT_EQ(one.Connect(std::string(516, 'A')).ReadLine(), "STREAM STATUS RESULT=CANT_REACH_PEER");
+	EXPECT_EQ(one.Connect("short").ReadLine(), "STREAM STATUS RESULT=INVALID_KEY");
+}
+
+TEST(Router, KnowsItselfByALongerName)
 {
 	const Router router;
-	const SamSession one(router.GetPort(), "STREAM", "one");
-	const std::string stranger(516, 'A');
-	EXPECT_EQ(one.Connect(stranger).ReadLine(), "STREAM STATUS RESULT=CANT_REACH_PEER");
-	EXPECT_EQ(one.Connect("short").ReadLine(), "STREAM STATUS RESULT=INVALID_KEY");
+	EXPECT_EQ(ValueOf("VALUE", Greeted(router).Ask("NAMING LOOKUP NAME=ME")).size(), 524U);
+}
+
+TEST(Router, SpeaksAVersionThatTheClientKnows)
+{
+	const Router router;
+	for (const auto& [range, answer] : std::map<std::string, std::string>{
+	         {"", "RESULT=OK VERSION=3.0"},
+	         {" MIN=3.1 MAX=3.3", "RESULT=OK VERSION=3.1"},
+	         {" MIN=4.0 MAX=4.1", "RESULT=NOVERSION"},
+	     }) {
+		EXPECT_EQ(SamClient(router.GetPort()).Ask("HELLO VERSION" + range), "HELLO REPLY " + answer);
+	}
 }
 
 TEST(Router, DeliversDatagramsWhole)
 {
-	const Router router;
+	const Router router(0, KIND_MANNERS);
 	SamSession one(router.GetPort(), "DATAGRAM", "one");
 	SamSession two(router.GetPort(), "DATAGRAM", "two");
 	for (const std::size_t size : {1, 7600, 65535}) {
 		const std::string payload(size, '\n');
-		const std::string sized = " SIZE=" + std::to_string(size);
-		one.control.Send("DATAGRAM SEND DESTINATION=" + two.destination + sized + "\n" + payload);
-		EXPECT_EQ(two.control.ReadLine(), "DATAGRAM RECEIVED DESTINATION=" + one.destination + sized);
+		one.control.Send(DatagramTo(two, payload));
+		EXPECT_EQ(two.control.ReadLine(),
+		    "DATAGRAM RECEIVED DESTINATION=" + one.destination + " SIZE=" + std::to_string(size));
 		EXPECT_EQ(two.control.Read(size), payload);
+	}
+}
+
+TEST(Router, LosesDatagramsAsRealOnesDo)
+{
+	const Router router;
+	SamSession two(router.GetPort(), "DATAGRAM", "two");
+	const auto nextPayload = [&] {
+		const std::string line = two.control.ReadLine();
+		return two.control.Read(std::stoul(ValueOf("SIZE", line)));
+	};
+	SamSession one(router.GetPort(), "DATAGRAM", "one");
+	one.SendDatagram(two.destination, "the first one");
+	one.SendDatagram(two.destination, std::string(7700, 'x'));
+	one.SendDatagram(two.destination, "a");
+	EXPECT_EQ(nextPayload(), "a");
+
+	one.control.Send(DatagramTo(two, "b") + DatagramTo(two, "c") + DatagramTo(two, "d"));
+	EXPECT_EQ(nextPayload(), "b");
+	one.SendDatagram(two.destination, "e");
+	EXPECT_EQ(nextPayload(), "e") << "the others wait for more bytes";
+	one.control.Send("x");
+	EXPECT_EQ(nextPayload(), "c");
+
+	std::string half = DatagramTo(two, "half");
+	half.resize(half.size() - 2);
+	for (const std::string& mangled : {DatagramTo(two, std::string(7700, 'x')), half}) {
+		SamSession other(router.GetPort(), "DATAGRAM", "other" + std::to_string(mangled.size()));
+		other.SendDatagram(two.destination, "the first one");
+		other.control.Send(mangled);
+		EXPECT_FALSE(router.GetSessions().empty()) << "it has read all that was sent before";
+		other.control.Send(DatagramTo(two, "never"));
+		other.SendDatagram(two.destination, "f");
+		EXPECT_EQ(nextPayload(), "f");
 	}
 }
 
@@ -163,7 +248,7 @@ TEST(Router, MisbehavesWhenAsked)
 	const auto start = std::chrono::steady_clock::now();
 	patient.Send("DEST GENERATE\nNAMING LOOKUP NAME=x\n");
 	EXPECT_TRUE(patient.ReadLine().starts_with("DEST REPLY"));
-	EXPECT_EQ(patient.ReadLine(), "NAMING REPLY RESULT=KEY_NOT_FOUND NAME=x");
+	EXPECT_EQ(patient.ReadLine(), "NAMING REPLY RESULT=INVALID_KEY NAME=x");
 	EXPECT_GE(std::chrono::steady_clock::now() - start, milliseconds(50));
 
 	router.SetFaults({.pieceSize = 10});
