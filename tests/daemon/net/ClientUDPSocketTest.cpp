@@ -74,7 +74,7 @@ struct TwoNodes {
 	Settings settings;
 	EnabledCategory socketLog{LogCategory::VarkUDPSocket};
 	EnabledCategory dispatchLog{LogCategory::ClientUDP};
-	I2PNetwork net;
+	I2PNetwork net{{}, KIND_MANNERS};
 	DatagramNode alice{settings};
 	DatagramNode bob{settings};
 };
