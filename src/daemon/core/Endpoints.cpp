@@ -80,7 +80,7 @@ bool CtarvoApp::InitNetwork(wxString& message)
 		AddLogLine("");
 	}
 	ECServerHandler = std::make_unique<ExternalConn>(
-	    RemoteServices{*this, *glob_prefs, *statistics}, ListenAddress(), message);
+	    RemoteServices{*this, *glob_prefs, *statistics, *m_network}, ListenAddress(), message);
 	ConnectI2P();
 	return !hasConflict;
 }

@@ -1,5 +1,9 @@
 // Requests that read and change settings and download categories.
 
+#include <tuple>
+
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECCategoryTag.h"
 #include "daemon/remote/ECPrefsPacket.h"
@@ -39,7 +43,15 @@ Reply OnGetPreferences(const CECPacket& request, CECServerSocket& connection)
 
 Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 {
+	const auto getFilter = [] {
+		return std::tuple(
+		    CPreferences::FilterLevel, CPreferences::IpFilterClients, CPreferences::IpFilterServers);
+	};
+	const auto oldFilter = getFilter();
 	CEC_Prefs_Packet::Apply(request, connection.GetServices().preferences);
+	if (getFilter() != oldFilter) {
+		connection.GetServices().network.ipfilter->Reload();
+	}
 	return CECPacket(EC_OP_NOOP);
 }
 

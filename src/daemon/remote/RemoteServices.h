@@ -3,10 +3,12 @@
 class CPreferences;
 class CStatistics;
 class CRemoteCore;
+struct Network;
 
 /// What the requests of remote controls work on. All of it outlives the listener.
 struct RemoteServices {
 	CRemoteCore& core;
 	CPreferences& preferences;
 	CStatistics& statistics;
+	Network& network;
 };

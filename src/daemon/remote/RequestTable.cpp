@@ -20,6 +20,9 @@ const std::map<uint8_t, Handler> HANDLERS = {
     {EC_OP_I2P_DISCONNECT, OnI2PDisconnect},
     {EC_OP_I2P_RECONNECT, OnI2PReconnect},
 
+    {EC_OP_IPFILTER_RELOAD, OnIPFilterReload},
+    {EC_OP_IPFILTER_UPDATE, OnIPFilterUpdate},
+
     {EC_OP_ADD_LOG_LINE, OnAddLogLine},
     {EC_OP_ADD_DEBUG_LOG_LINE, OnAddDebugLogLine},
     {EC_OP_GET_LOG, OnGetLog},

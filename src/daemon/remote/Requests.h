@@ -16,6 +16,9 @@ Reply OnI2PConnect(const CECPacket& request, CECServerSocket& connection);
 Reply OnI2PDisconnect(const CECPacket& request, CECServerSocket& connection);
 Reply OnI2PReconnect(const CECPacket& request, CECServerSocket& connection);
 
+Reply OnIPFilterReload(const CECPacket& request, CECServerSocket& connection);
+Reply OnIPFilterUpdate(const CECPacket& request, CECServerSocket& connection);
+
 Reply OnAddLogLine(const CECPacket& request, CECServerSocket& connection);
 Reply OnAddDebugLogLine(const CECPacket& request, CECServerSocket& connection);
 Reply OnGetLog(const CECPacket& request, CECServerSocket& connection);

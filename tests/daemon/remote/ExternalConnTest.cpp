@@ -116,7 +116,7 @@ TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)
 TEST(ExternalConn, TheSettingsDecideWhetherItListens)
 {
 	RemoteServer server;
-	const RemoteServices services{server.core, server.settings.Prefs(), server.statistics};
+	const RemoteServices services{server.core, server.settings.Prefs(), server.statistics, server.network};
 	wxIPV4address address;
 	address.Hostname("127.0.0.1");
 	address.Service(server.Port());

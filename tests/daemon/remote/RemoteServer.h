@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "daemon/net/Network.h"
 #include "daemon/prefs/Settings.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteCore.h"
@@ -50,7 +51,7 @@ public:
 		wxIPV4address address;
 		address.Hostname("127.0.0.1");
 		address.Service(0);
-		listener.emplace(RemoteServices{core, settings.Prefs(), statistics}, address, message, loginTime);
+		listener.emplace(RemoteServices{core, settings.Prefs(), statistics, network}, address, message, loginTime);
 	}
 
 	[[nodiscard]] uint16_t Port() const { return static_cast<uint16_t>(wxAtoi(message.AfterLast(':'))); }
@@ -63,6 +64,7 @@ public:
 	CStatistics statistics{
 	    CStatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
 	    [this] { return now; }};
+	Network network{statistics, {}};
 	wxString message;
 	std::optional<ExternalConn> listener;
 };

@@ -2,6 +2,9 @@
 
 #include "RemoteClient.h"
 #include "RemoteServer.h"
+#include "daemon/net/IPFilter.h"
+#include "daemon/runtime/HttpDownload.h"
+#include "daemon/runtime/ThreadScheduler.h"
 
 namespace {
 
@@ -67,6 +70,33 @@ TEST_F(Requests, TheConnectionStateShowsTheNetwork)
 	server.core.i2p.ready = true;
 	EXPECT_EQ(state().GetInt(), 0x40U);
 	EXPECT_EQ(Names(state()), (std::vector<uint16_t>{EC_TAG_OWN_UDP_DEST, EC_TAG_OWN_TCP_DEST}));
+}
+
+TEST_F(Requests, TheIPFilterIsRenewedWhenTheUserWantsOrChangesIt)
+{
+	CIPFilter& filter = *server.network.ipfilter;
+	CThreadScheduler::Start();
+	filter.Start(wxString::FromUTF8(server.settings.File("")));
+	const auto isLoaded = [&](uint32_t times) {
+		return server.loop.RunUntil([&] { return filter.GetGeneration() >= times; });
+	};
+	ASSERT_TRUE(isLoaded(1));
+	EXPECT_EQ(client.Ask(EC_OP_IPFILTER_RELOAD).GetOpCode(), EC_OP_NOOP);
+	EXPECT_TRUE(isLoaded(2));
+	CECEmptyTag security(EC_TAG_PREFS_SECURITY);
+	security.AddTag(CECTag(EC_TAG_SECURITY_FILTER_LEVEL, 10U));
+	Ask(EC_OP_SET_PREFERENCES, security);
+	EXPECT_TRUE(isLoaded(3));
+
+	CPreferences::IPFilterURL = "http://usual.i2p/";
+	for (const std::string url : {"http://other.i2p/", ""}) {
+		EXPECT_EQ(Ask(EC_OP_IPFILTER_UPDATE, CECTag(EC_TAG_STRING, url)).GetOpCode(), EC_OP_NOOP);
+		const std::string line =
+		    "Failed to download ipfilter.dat from " + (url.empty() ? "http://usual.i2p/" : url);
+		EXPECT_TRUE(server.loop.RunUntil([&] { return server.log.Contains(line); })) << line;
+	}
+	CHTTPDownloadThread::StopAll();
+	CThreadScheduler::Terminate();
 }
 
 TEST_F(Requests, TheLastLogLineEndsAtTheLastLineFeed)
