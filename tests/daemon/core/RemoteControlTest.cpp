@@ -63,7 +63,8 @@ TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenFiles)
 		RemoteClient stranger(loop, port);
 		ASSERT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
 	}
-	EXPECT_TRUE(loop.RunUntil([&] { return OpenFiles() == before; }));
+	// fewer when a list was still being read at the start
+	EXPECT_TRUE(loop.RunUntil([&] { return OpenFiles() <= before; }));
 	EXPECT_EQ(user->Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 }
 
