@@ -3,6 +3,7 @@
 #include <wx/scopeguard.h>
 
 #include "app/TickClock.h"
+#include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/BanList.h"
@@ -22,6 +23,9 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 
 	m_network->throttler->SetLimit(CPreferences::MaxUpload * 1'024U);
 	statistics->CalculateRates();
+	if (m_network->endpoints.m_networkReady) {
+		m_networks->Process();
+	}
 	const auto due = m_schedule.Tick(now, std::chrono::seconds(CPreferences::OnlineSignatureUpdate));
 	if (due.historySample) { // once a second
 		m_network->bans->Process();

@@ -3,6 +3,7 @@
 #include <wx/intl.h>
 #include <wx/socket.h>
 
+#include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
@@ -92,6 +93,7 @@ void CtarvoApp::ConnectI2P()
 
 void CtarvoApp::DisconnectI2P()
 {
+	m_networks->StopKad();
 	m_network->connection->Disconnect();
 }
 

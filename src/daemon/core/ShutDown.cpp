@@ -2,6 +2,7 @@
 
 #include <wx/config.h>
 
+#include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
@@ -12,6 +13,7 @@
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/statistics/Statistics.h"
+#include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Log.h"
 #include "libs/common/Path.h"
 
@@ -19,6 +21,7 @@ void CtarvoApp::ShutDown()
 {
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has started.");
 	m_runState = RUN_STATE_SHUTTING_DOWN;
+	m_networks->StopKad();
 	OnlineSig(true);
 	CHTTPDownloadThread::StopAll();
 	CAsyncDNS::StopAll();
@@ -39,6 +42,8 @@ int CtarvoApp::OnExit()
 	delete wxConfigBase::Set(nullptr);
 	m_webServer.Stop();
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
+	m_networks.reset();
+	m_kademlia.reset();
 	m_network.reset();
 	knownfiles.reset();
 	aichstore.reset();

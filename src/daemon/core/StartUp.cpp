@@ -10,14 +10,18 @@
 #include "app/LoggerTarget.h"
 #include "app/Version.h"
 #include "daemon/core/FirstRun.h"
+#include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/statistics/Statistics.h"
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TerminateHandler.h"
@@ -50,10 +54,11 @@ bool CtarvoApp::OnInit()
 	statistics = std::make_unique<CStatistics>(
 	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), m_clock);
 	m_network = std::make_unique<Network>(*statistics, I2PEndpointUser{.handler = this,
-	                                                        .listenSocketId = ID_LISTEN_SOCKET,
-	                                                        .udpSocketId = ID_CLIENT_UDP,
-	                                                        .onReady = [this] { OnI2PReady(); }});
+	                                                       .listenSocketId = ID_LISTEN_SOCKET,
+	                                                       .udpSocketId = ID_CLIENT_UDP,
+	                                                       .onReady = [this] { OnI2PReady(); }});
 	m_network->own.userHash = CPreferences::UserHash;
+	CreateKademlia();
 	aichstore = std::make_unique<CAICHStore>(m_configDir);
 	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
 	m_network->ipfilter->Start(m_configDir);
@@ -66,6 +71,16 @@ bool CtarvoApp::OnInit()
 	m_runState = RUN_STATE_RUNNING;
 	StartWebServer();
 	return true;
+}
+
+void CtarvoApp::CreateKademlia()
+{
+	m_kademlia = std::make_unique<Kademlia::CKademlia>(*m_network, *m_network->clientudp, m_configDir);
+	m_networks = std::make_unique<CNetworks>(*m_network, *m_kademlia, m_configDir, m_clock);
+	m_network->clientudp->SetReceiver(
+	    OP_KADEMLIAHEADER, [this](const ReceivedDatagram& datagram) { m_kademlia->ProcessPacket(datagram); });
+	m_network->onFilterLoaded = [this] { m_networks->OnFilterLoaded(); };
+	m_network->onStateChanged = [this] { m_networks->ShowConnectionState(); };
 }
 
 void CtarvoApp::LoadSettings()
@@ -148,5 +163,6 @@ void CtarvoApp::StartWebServer()
 
 void CtarvoApp::OnI2PReady()
 {
+	m_networks->AutoConnect();
 	CheckNewVersion();
 }

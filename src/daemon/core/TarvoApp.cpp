@@ -5,11 +5,13 @@
 #include <wx/config.h>
 
 #include "daemon/core/LogAccess.h"
+#include "daemon/core/Networks.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/statistics/Statistics.h"
+#include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
 
 CtarvoApp::CtarvoApp(CommandLine commandLine)

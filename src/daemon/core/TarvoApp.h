@@ -22,10 +22,14 @@
 class CAICHStore;
 class CI2PSocketEvent;
 class CKnownFileList;
+class CNetworks;
 class CStatistics;
 class CTimerEvent;
 class ExternalConn;
 struct Network;
+namespace Kademlia {
+class CKademlia;
+}
 
 /// The core of the daemon: holds every core object from the start to the end of the process, and everything
 /// that there is only one of. Main thread only.
@@ -86,6 +90,7 @@ protected:
 private:
 	// The steps of the start. Those with a result end the process when it is false.
 	void LoadSettings();
+	void CreateKademlia();
 	bool UseDirectory(CPath& setting, const wxString& description, const wxString& standardName);
 	void CheckLocale();
 	bool ConfigureEC();
@@ -111,6 +116,8 @@ private:
 	wxLocale m_locale;
 
 	std::unique_ptr<Network> m_network;
+	std::unique_ptr<Kademlia::CKademlia> m_kademlia;
+	std::unique_ptr<CNetworks> m_networks;
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
 	std::unique_ptr<ExternalConn> ECServerHandler;

@@ -1,5 +1,6 @@
 #include "kademlia/net/KademliaUDPListener.h"
 
+#include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/PacketSender.h"
 #include "daemon/net/ReceivedDatagram.h"
@@ -51,6 +52,9 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	}
 	const uint8_t opcode = datagram.bytes[1];
 	const auto verdict = m_tracking.InTrackListIsAllowedPacket(datagram.sender, opcode, m_node.now);
+	if (verdict == CPacketTracking::Verdict::Ban) {
+		m_node.network.bans->AddBannedClient(datagram.sender.hashCode());
+	}
 	if (verdict != CPacketTracking::Verdict::Allowed) {
 		return;
 	}

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/statistics/Statistics.h"
@@ -36,7 +37,7 @@ CRoutingTable::~CRoutingTable()
 
 bool CRoutingTable::IsFiltered(const CI2PAddress& udpDest) const
 {
-	return !udpDest.IsValid();
+	return !udpDest.IsValid() || m_network.ipfilter->IsFiltered(udpDest.hashCode());
 }
 
 CRoutingTable::Change CRoutingTable::AddContact(const ContactPtr& contact, bool update, uint32_t now)

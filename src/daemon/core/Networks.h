@@ -1,0 +1,63 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+
+#include <wx/string.h>
+
+class CI2PAddress;
+class CPath;
+enum class HttpResult : int;
+struct Network;
+namespace Kademlia {
+class CKademlia;
+}
+
+/// Decides when we take part in the networks that find files, and tells the user when that has changed. Main
+/// thread only.
+class CNetworks {
+public:
+	/// @param configDir ends with a separator
+	/// @param now a clock that never jumps
+	CNetworks(Network& network, Kademlia::CKademlia& kademlia, wxString configDir,
+	    std::function<std::chrono::milliseconds()> now);
+
+	/// The endpoints are up: connects to what the user has chosen.
+	void AutoConnect();
+	/// Waits for the filter if need be.
+	void StartKad();
+	void StopKad();
+	/// Starts Kad, whatever the settings say, with somebody who may be a node. Does nothing without
+	/// endpoints.
+	void BootstrapKad(const CI2PAddress& contact);
+	/// Fetches a list of contacts, and starts Kad with them.
+	void UpdateNodesDat(const wxString& url);
+	/// The filter is ready, or has changed.
+	void OnFilterLoaded();
+	/// As often as the core's timer ticks, while the endpoints are up.
+	void Process();
+
+	[[nodiscard]] bool IsConnectedKad() const;
+	[[nodiscard]] bool IsConnected() const { return IsConnectedKad(); }
+	/// Whether only those can reach us whom we know.
+	[[nodiscard]] bool IsFirewalled() const { return !IsConnectedKad(); }
+
+	/// Call it when something may have changed: the user hears of each change once.
+	void ShowConnectionState();
+
+private:
+	[[nodiscard]] uint8_t GetState() const;
+	/// Milliseconds since 1970. While Kad runs they never go back.
+	[[nodiscard]] std::chrono::milliseconds GetKadTime() const { return m_now() + m_startOfClock; }
+	void Start();
+	void OnNodesDownloaded(const CPath& download, HttpResult result);
+
+	Network& m_network;
+	Kademlia::CKademlia& m_kademlia;
+	wxString m_configDir;
+	std::function<std::chrono::milliseconds()> m_now;
+	std::chrono::milliseconds m_startOfClock{
+	    0}; ///< when m_now was 0, to judge by the time at Kad's last start
+	uint8_t m_shownState = 0;
+};

@@ -1,0 +1,56 @@
+#include "kademlia/net/PacketTracking.h"
+
+#include <gtest/gtest.h>
+
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/TestNetwork.h"
+
+using namespace Kademlia;
+using namespace std::chrono_literals;
+
+namespace {
+
+using enum CPacketTracking::Verdict;
+
+const CI2PAddress PEER = DestOf(1);
+
+TEST(KadPacketTracking, EachRequestAllowsOneAnswer)
+{
+	CPacketTracking tracking;
+	tracking.AddTrackedOutPacket(PEER, KADEMLIA2_REQ, 0s);
+	EXPECT_FALSE(tracking.IsOnOutTrackList(PEER, KADEMLIA2_HELLO_REQ, 1s));
+	EXPECT_FALSE(tracking.IsOnOutTrackList(DestOf(2), KADEMLIA2_REQ, 1s));
+	EXPECT_TRUE(tracking.IsOnOutTrackList(PEER, KADEMLIA2_REQ, 179s));
+	EXPECT_FALSE(tracking.IsOnOutTrackList(PEER, KADEMLIA2_REQ, 179s));
+
+	tracking.AddTrackedOutPacket(PEER, KADEMLIA2_REQ, 200s);
+	EXPECT_FALSE(tracking.IsOnOutTrackList(PEER, KADEMLIA2_REQ, 380s));
+}
+
+TEST(KadPacketTracking, AFloodIsDroppedAndAMassiveOneBanned)
+{
+	CPacketTracking tracking;
+	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_BOOTSTRAP_REQ, 100s), Allowed);
+	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA_BOOTSTRAP_REQ_DEPRECATED, 100s), Allowed);
+	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_BOOTSTRAP_REQ, 100s), Drop);
+	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(DestOf(2), KADEMLIA2_BOOTSTRAP_REQ, 100s), Allowed);
+	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_BOOTSTRAP_REQ, 200s), Allowed);
+
+	for (int i = 0; i < 10; ++i) {
+		EXPECT_NE(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_PING, 300s), Ban) << i;
+	}
+	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_PING, 300s), Ban);
+}
+
+TEST(KadPacketTracking, AChallengeProvesItsContactOnce)
+{
+	CPacketTracking tracking;
+	const CUInt128 contact(7);
+	tracking.AddLegacyChallenge(contact, CUInt128(99), PEER, KADEMLIA2_REQ, 0s);
+	EXPECT_TRUE(tracking.HasActiveLegacyChallenge(PEER, 1s));
+	EXPECT_FALSE(tracking.IsLegacyChallenge(CUInt128(98), PEER, KADEMLIA2_REQ, 1s));
+	EXPECT_EQ(tracking.IsLegacyChallenge(CUInt128(99), PEER, KADEMLIA2_REQ, 1s), contact);
+	EXPECT_FALSE(tracking.IsLegacyChallenge(CUInt128(99), PEER, KADEMLIA2_REQ, 1s));
+}
+
+} // namespace

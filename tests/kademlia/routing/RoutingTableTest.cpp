@@ -1,0 +1,110 @@
+#include "kademlia/routing/RoutingTable.h"
+
+#include <gtest/gtest.h>
+
+#include "kademlia/kademlia/TestNetwork.h"
+
+using namespace Kademlia;
+
+namespace {
+
+constexpr uint32_t NOW = 1'700'000'000;
+
+/// An id that begins so, and otherwise is like all others.
+CUInt128 IdOf(uint32_t begin, uint32_t end = 1)
+{
+	CUInt128 id(end);
+	id.Set32BitChunk(0, begin);
+	return id;
+}
+
+ContactPtr Contact(const CUInt128& id, uint32_t dest, bool isVerified = true, uint8_t version = 8)
+{
+	auto contact = std::make_shared<CContact>(CContact::Identity{id, DestOf(dest), {}, version}, NOW);
+	contact->SetIPVerified(isVerified);
+	return contact;
+}
+
+class KadRoutingTable : public testing::Test {
+protected:
+	TestNetwork network;
+	Network& ours = network.Add().network;
+	CRoutingTable table{ours, CUInt128(), NOW};
+
+	CRoutingTable::Change Add(const ContactPtr& contact, bool update = false)
+	{
+		return table.AddContact(contact, update, NOW);
+	}
+};
+
+using enum CRoutingTable::Change;
+
+TEST_F(KadRoutingTable, NearRegionsAreDividedAndFarOnesHoldTen)
+{
+	for (uint32_t i = 1; i <= 100; ++i) {
+		Add(Contact(IdOf(0xF0000000 + i), i));
+		Add(Contact(CUInt128(i), 1000 + i));
+	}
+	EXPECT_EQ(table.GetClosestTo(IdOf(0xF0000000), 4, 50).size(), 50);
+	EXPECT_GT(table.GetNumContacts(), 60); // nearly all neighbours
+	EXPECT_LT(table.GetNumContacts(), 120);
+}
+
+TEST_F(KadRoutingTable, OnlyTheClosestVerifiedContactsAreNamed)
+{
+	for (uint32_t i = 0; i < 16; ++i) {
+		Add(Contact(IdOf(i << 28), i + 1, i != 3));
+	}
+	const ContactMap closest = table.GetClosestTo(IdOf(0x30000000, 0), 4, 3);
+	std::vector<uint32_t> found;
+	for (const auto& [distance, contact] : closest) {
+		found.push_back(contact->GetClientID().Get32BitChunk(0) >> 28);
+	}
+	EXPECT_EQ(found, (std::vector<uint32_t>{2, 1, 0}));
+}
+
+TEST_F(KadRoutingTable, WhoHasProvedHisDestinationIsNotKeptOutByWhoHasnt)
+{
+	EXPECT_EQ(Add(Contact(IdOf(1), 7, false)), Added);
+	EXPECT_EQ(Add(Contact(IdOf(2), 7, false)), None);
+	EXPECT_EQ(Add(Contact(IdOf(3), 7, true)), Added);
+	EXPECT_EQ(Add(Contact(IdOf(4), 7, true)), None);
+	EXPECT_EQ(table.GetNumContacts(), 1);
+	EXPECT_EQ(table.GetContactByDest(7)->GetClientID(), IdOf(3));
+}
+
+TEST_F(KadRoutingTable, ARefusedUpdateChangesNothing)
+{
+	const uint32_t ownDest = ours.own.datagramDest.hashCode();
+	const ContactPtr known = Contact(IdOf(1), 7);
+	known->SetUDPKey({55, ownDest});
+	Add(known);
+
+	EXPECT_EQ(Add(Contact(IdOf(1), 8), true), None) << "without his key";
+	const ContactPtr older = Contact(IdOf(1), 8, true, 7);
+	older->SetUDPKey({55, ownDest});
+	EXPECT_EQ(Add(older, true), None) << "an older version";
+	EXPECT_EQ(known->GetUDPDest(), DestOf(7));
+	EXPECT_TRUE(known->IsIPVerified());
+
+	const ContactPtr moved = Contact(IdOf(1), 8, false);
+	moved->SetUDPKey({55, ownDest});
+	EXPECT_EQ(Add(moved, true), Updated);
+	EXPECT_EQ(table.GetContactByDest(8), known);
+	EXPECT_FALSE(known->IsIPVerified()) << "he may name any destination";
+	EXPECT_FALSE(table.GetContactByDest(7));
+}
+
+TEST_F(KadRoutingTable, WhoDoesntAnswerIsDropped)
+{
+	const ContactPtr silent = Contact(IdOf(1), 7);
+	Add(silent);
+	unsigned pings = 0;
+	for (uint32_t now = NOW; now < NOW + 600; ++now) {
+		pings += static_cast<unsigned>(table.Process(now, false).toPing.size());
+	}
+	EXPECT_EQ(pings, 1);
+	EXPECT_EQ(table.GetNumContacts(), 0);
+}
+
+} // namespace
