@@ -135,8 +135,9 @@ std::vector<uint8_t> CStreamObfuscation::MakeServerRequest()
 	m_cryptDHA.resize(SECRET_SIZE);
 	FillRandom(m_cryptDHA);
 	const auto value = RaiseToSecret(CryptoPP::Integer::Two(), m_cryptDHA);
-	std::vector<uint8_t> request{GetSemiRandomNotProtocolMarker()};
-	request.insert(request.end(), value.begin(), value.end());
+	std::vector<uint8_t> request(1 + value.size());
+	request[0] = GetSemiRandomNotProtocolMarker();
+	std::ranges::copy(value, request.begin() + 1);
 	AppendPadding(request, MAX_SERVER_PADDING);
 	Expect(ONS_SERVER_DHVALUE, DH_PRIME.size());
 	return request;
