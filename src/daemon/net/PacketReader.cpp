@@ -4,51 +4,40 @@
 #include <utility>
 
 #include "libs/common/ByteOrder.h"
+#include "libs/common/Exceptions.h"
 
 namespace {
 
-constexpr std::size_t PIECE = 65'536;
-
-/// The opcode counts as well.
-uint32_t ReadSizeField(std::span<const uint8_t, CPacket::HEADER_SIZE> header)
+std::span<const uint8_t> TakeFront(std::span<const uint8_t>& bytes, std::size_t wanted)
 {
-	return LoadLittleEndian<uint32_t>(&header[1]);
+	const std::span<const uint8_t> front = bytes.first(std::min(wanted, bytes.size()));
+	bytes = bytes.subspan(front.size());
+	return front;
 }
 
 } // namespace
 
-std::span<uint8_t> CPacketReader::GetRoom()
+std::optional<CPacket> CPacketReader::Take(std::span<const uint8_t>& bytes)
 {
-	if (!HasHeader()) {
-		return std::span(m_header).subspan(m_headerLen);
+	const std::span<const uint8_t> header = TakeFront(bytes, m_header.size() - m_headerLen);
+	std::ranges::copy(header, m_header.begin() + static_cast<std::ptrdiff_t>(m_headerLen));
+	m_headerLen += header.size();
+	if (m_headerLen < m_header.size()) {
+		return std::nullopt;
 	}
-	const std::size_t size = std::min(GetMissing(), PIECE);
-	m_body.resize(m_bodyLen + size);
-	return std::span(m_body).last(size);
-}
-
-bool CPacketReader::Add(std::size_t count)
-{
-	if (HasHeader()) {
-		m_bodyLen += count;
-		return true;
-	}
-	m_headerLen += count;
-	const uint32_t size = ReadSizeField(m_header);
-	return !HasHeader() || (size >= 1 && size <= MAX_PAYLOAD + 1);
-}
-
-std::optional<CPacket> CPacketReader::TakePacket()
-{
-	if (!HasHeader() || GetMissing() > 0) {
+	const uint32_t size = GetPayloadSize();
+	const std::span<const uint8_t> payload = TakeFront(bytes, size - m_body.size());
+	m_body.insert(m_body.end(), payload.begin(), payload.end());
+	if (m_body.size() < size) {
 		return std::nullopt;
 	}
 	m_headerLen = 0;
-	m_bodyLen = 0;
 	return CPacket(m_header, std::exchange(m_body, {}));
 }
 
-std::size_t CPacketReader::GetMissing() const
+uint32_t CPacketReader::GetPayloadSize() const
 {
-	return ReadSizeField(m_header) - 1 - m_bodyLen;
+	const auto sizeField = LoadLittleEndian<uint32_t>(&m_header[1]); // the opcode counts as well
+	VARK_REQUIRE(sizeField >= 1 && sizeField <= MAX_PAYLOAD + 1, CInvalidPacket, "Impossible packet size");
+	return sizeField - 1;
 }

@@ -8,26 +8,19 @@
 
 #include "data/Packet.h"
 
-/// Cuts the bytes of a stream into packets. Asks for no byte behind the packet, and takes memory only for
-/// what has arrived.
+/// Cuts the bytes of a stream into packets. Takes memory only for what has arrived.
 class CPacketReader {
 public:
 	static constexpr uint32_t MAX_PAYLOAD = 2'000'000;
 
-	/// Where the next bytes of the stream belong: room for at least one. Void after any other call.
-	[[nodiscard]] std::span<uint8_t> GetRoom();
-	/// So many bytes have been put there. False when no packet has such a header; it is of no use to go on
-	/// then.
-	[[nodiscard]] bool Add(std::size_t count);
-	/// The packet, once it is complete.
-	[[nodiscard]] std::optional<CPacket> TakePacket();
+	/// Takes bytes away from the front: a packet that they complete, or all of them.
+	/// Throws CInvalidPacket for a size that no packet has; it is of no use to go on then.
+	[[nodiscard]] std::optional<CPacket> Take(std::span<const uint8_t>& bytes);
 
 private:
-	[[nodiscard]] bool HasHeader() const { return m_headerLen == m_header.size(); }
-	[[nodiscard]] std::size_t GetMissing() const;
+	[[nodiscard]] uint32_t GetPayloadSize() const;
 
 	std::array<uint8_t, CPacket::HEADER_SIZE> m_header{};
 	std::size_t m_headerLen = 0;
 	std::vector<uint8_t> m_body;
-	std::size_t m_bodyLen = 0; ///< bytes of m_body that have arrived
 };

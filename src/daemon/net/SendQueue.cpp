@@ -6,7 +6,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr CSendQueue::Time LATE = 1s;
 constexpr CSendQueue::Time TIME_FOR_PACKET = 90s;
 constexpr CSendQueue::Time TIME_FOR_URGENT_PACKET = 45s;
 constexpr CSendQueue::Time LONGEST_SILENCE = 20s;
@@ -48,10 +47,8 @@ SendResult CSendQueue::Send(
 	}
 	m_lastCalledSend = now;
 	const uint64_t fragments = (uint64_t{maxBytes} + minFragSize - 1) / minFragSize;
-	const Quota quota{.maxBytes = fragments * minFragSize,
-	    .minFragSize = minFragSize,
-	    .onlyControl = onlyControl,
-	    .isLate = now - m_lastSent > LATE};
+	const Quota quota{
+	    .maxBytes = fragments * minFragSize, .minFragSize = minFragSize, .onlyControl = onlyControl};
 
 	while (!m_busy) {
 		const uint64_t allowance = GetAllowance(quota, uint64_t{result.standardBytes} + result.controlBytes);
@@ -65,7 +62,6 @@ SendResult CSendQueue::Send(
 		const std::span bytes = rest.first(std::min<std::size_t>(rest.size(), allowance));
 		const uint32_t written = stream.Write(bytes);
 		m_busy = written < bytes.size();
-		m_lastSent = now;
 		Count(written, result);
 		if (m_current->sent == m_current->bytes.size()) {
 			Finish(now);
@@ -81,14 +77,12 @@ uint64_t CSendQueue::GetAllowance(const Quota& quota, uint64_t sent) const
 		return 0;
 	}
 	const bool isControlNext = m_current ? m_current->isControl : !m_controlQueue.empty();
-	if (isControlNext || !quota.onlyControl) {
+	const bool isInTheWay = m_current && !m_controlQueue.empty() && m_standardQueue.empty();
+	if (isControlNext || isInTheWay || !quota.onlyControl) {
 		return quota.maxBytes - sent;
 	}
-	if (sent % quota.minFragSize != 0) {
-		return quota.minFragSize - sent % quota.minFragSize;
-	}
-	const bool isInTheWay = m_current && !m_controlQueue.empty() && m_standardQueue.empty();
-	return isInTheWay && quota.isLate && sent == 0 ? quota.minFragSize : 0;
+	const uint64_t begun = sent % quota.minFragSize;
+	return begun == 0 ? 0 : quota.minFragSize - begun;
 }
 
 void CSendQueue::TakeNext(CStream& stream)

@@ -34,7 +34,7 @@ public:
 		virtual uint32_t Write(std::span<const uint8_t> bytes) = 0;
 	};
 
-	explicit CSendQueue(Time now) : m_lastCalledSend(now), m_lastSent(now - std::chrono::seconds(1)) {}
+	explicit CSendQueue(Time now) : m_lastCalledSend(now) {}
 
 	void AddControl(CPacket packet);
 	/// @param payload bytes of files in it
@@ -42,8 +42,8 @@ public:
 	/// Drops the file data that waits, but not what has begun.
 	void ClearStandardQueue() { m_standardQueue.clear(); }
 
-	/// @param onlyControl file data goes only where it fills up a fragment, or is in the way of a control
-	/// packet
+	/// @param onlyControl of file data only what fills up a fragment, or the last packet when control data
+	/// waits behind it
 	SendResult Send(CStream& stream, uint32_t maxBytes, uint32_t minFragSize, bool onlyControl, Time now);
 	/// The stream is ready for more.
 	void SetWritable() { m_busy = false; }
@@ -76,7 +76,6 @@ private:
 		uint64_t maxBytes;
 		uint32_t minFragSize;
 		bool onlyControl;
-		bool isLate; ///< nothing has been sent for a while
 	};
 
 	/// How much of the next bytes may follow those that the call has sent already.
@@ -94,6 +93,5 @@ private:
 	bool m_accelerate = false; ///< the file data must be sent sooner: others wait for it
 	SentBytes m_sentBytes;
 	Time m_lastCalledSend;
-	Time m_lastSent;
 	Time m_lastFinishedStandard{0}; ///< or when the first packet came after a silence
 };

@@ -74,10 +74,12 @@ void UploadBandwidthThrottler::Run(const std::stop_token& stop)
 void UploadBandwidthThrottler::QueueControlSocket(ThrottledControlSocket& socket, bool isFirst)
 {
 	if (!socket.m_isQueued.exchange(true)) {
-		const std::scoped_lock lock(m_tempQueueLocker);
-		(isFirst ? m_tempControlQueueFirst : m_tempControlQueue).push_back(&socket);
+		{
+			const std::scoped_lock lock(m_tempQueueLocker);
+			(isFirst ? m_tempControlQueueFirst : m_tempControlQueue).push_back(&socket);
+		}
+		WakeUp();
 	}
-	WakeUp();
 }
 
 void UploadBandwidthThrottler::WakeUp()
@@ -91,10 +93,13 @@ void UploadBandwidthThrottler::WakeUp()
 
 void UploadBandwidthThrottler::AddToStandardList(std::size_t index, ThrottledFileSocket& socket)
 {
-	const std::scoped_lock lock(m_sendLocker);
-	std::erase(m_standardList, &socket);
-	const std::size_t slot = std::min(index, m_standardList.size());
-	m_standardList.insert(m_standardList.begin() + static_cast<std::ptrdiff_t>(slot), &socket);
+	{
+		const std::scoped_lock lock(m_sendLocker);
+		std::erase(m_standardList, &socket);
+		const std::size_t slot = std::min(index, m_standardList.size());
+		m_standardList.insert(m_standardList.begin() + static_cast<std::ptrdiff_t>(slot), &socket);
+	}
+	WakeUp();
 }
 
 bool UploadBandwidthThrottler::RemoveFromStandardList(const ThrottledFileSocket& socket)

@@ -42,7 +42,8 @@ public:
 
 	/// Gives the socket this upload slot, or the last one when there are fewer.
 	void AddToStandardList(std::size_t index, ThrottledFileSocket& socket);
-	/// Its upload slot has ended. False when it had none.
+	/// Its upload slot has ended; file data that still waits in the socket has to be cleared. False when it
+	/// had none.
 	bool RemoveFromStandardList(const ThrottledFileSocket& socket);
 	void RemoveFromAllQueues(ThrottledControlSocket& socket);
 	/// From the queues and the list.

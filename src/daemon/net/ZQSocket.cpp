@@ -1,16 +1,20 @@
 #include "daemon/net/ZQSocket.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "app/Guard.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
 #include "libs/i2p/I2PSocketEvent.h"
 #include "libs/platform/Clock.h"
 
 namespace {
+
+constexpr std::size_t PIECE = 65'536; // bytes that are read at once
 
 bool IsStreamProtocol(uint8_t protocol)
 {
@@ -94,18 +98,23 @@ void CZQSocket::Fail(StreamError reason)
 void CZQSocket::SendPacket(CPacket packet, uint32_t payload)
 {
 	m_lastActivity = platform::MonotonicNow();
+	bool isFirst = false;
 	{
 		const std::scoped_lock lock(m_sendMutex);
 		if (m_connState == ZQS_CLOSED) {
 			return;
 		}
 		if (payload == 0) {
+			isFirst = !m_queue.HasControl();
 			m_queue.AddControl(std::move(packet));
 		} else {
+			isFirst = !m_queue.HasStandard();
 			m_queue.AddStandard(std::move(packet), payload, m_lastActivity);
 		}
 	}
-	AnnounceWaitingPackets();
+	if (isFirst) { // the throttler knows of the others
+		AnnounceWaitingPackets();
+	}
 }
 
 /// A socket that can't send is not asked again. So the throttler is told as soon as it can.
@@ -217,38 +226,39 @@ void CZQSocket::ReadLater()
 	}
 }
 
-/// Reads one packet at most: its handler may have changed everything, even ended this socket.
 void CZQSocket::OnReceive()
 {
 	m_lastActivity = platform::MonotonicNow();
-	while (true) {
-		std::span<uint8_t> room = m_reader.GetRoom();
-		if (m_downloadLimit) {
-			room = room.first(std::min<std::size_t>(room.size(), *m_downloadLimit));
-		}
+	std::array<uint8_t, PIECE> buffer;
+	std::span<uint8_t> room = buffer;
+	if (m_downloadLimit) {
+		room = room.first(std::min<std::size_t>(room.size(), *m_downloadLimit));
 		if (room.empty()) {
 			m_receivePending = true;
 			return;
 		}
-		const ReadResult read = ReadSome(room);
-		if (read.error != ZQS_OK) {
-			Fail(read.error);
-			return;
+	}
+	const ReadResult read = ReadSome(room);
+	if (read.error != ZQS_OK) {
+		Fail(read.error);
+		return;
+	}
+	if (m_downloadLimit) {
+		*m_downloadLimit -= static_cast<uint32_t>(read.count);
+	}
+	CutIntoPackets(room.first(read.count));
+}
+
+void CZQSocket::CutIntoPackets(std::span<const uint8_t> bytes)
+{
+	try {
+		while (!bytes.empty() && m_connState != ZQS_CLOSED) {
+			if (const std::optional<CPacket> packet = m_reader.Take(bytes)) {
+				Deliver(*packet);
+			}
 		}
-		if (read.count == 0) {
-			return;
-		}
-		if (m_downloadLimit) {
-			*m_downloadLimit -= static_cast<uint32_t>(read.count);
-		}
-		if (!m_reader.Add(read.count)) {
-			Fail(ZQS_ERR_TOO_BIG);
-			return;
-		}
-		if (const std::optional<CPacket> packet = m_reader.TakePacket()) {
-			Deliver(*packet);
-			return;
-		}
+	} catch (const CInvalidPacket&) {
+		Fail(ZQS_ERR_TOO_BIG);
 	}
 }
 

@@ -70,6 +70,7 @@ private:
 	[[nodiscard]] ReadResult ReadSome(std::span<uint8_t> room);
 	void ReadLater();
 	void AnnounceWaitingPackets();
+	void CutIntoPackets(std::span<const uint8_t> bytes);
 	void Deliver(const CPacket& packet);
 	void Fail(StreamError reason);
 	SendResult Send(uint32_t maxBytes, uint32_t minFragSize, bool onlyControl, std::chrono::milliseconds now);

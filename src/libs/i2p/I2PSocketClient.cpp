@@ -16,7 +16,9 @@
 
 namespace {
 
-constexpr std::size_t MAX_OUTPUT = 65'536;
+// Nothing overtakes what is here. On a slow stream the system's own buffers would hold a minute's worth.
+constexpr std::size_t MAX_OUTPUT = 262'144;
+constexpr int SEND_BUFFER = 65'536;
 
 /// Why no stream can be opened; null when it can.
 const char* FindObstacle(const CSam* session, const CI2PAddress& peer)
@@ -67,6 +69,7 @@ bool wxI2PSocketClient::Connect(const CI2PAddress& peer, bool wait, const wxStri
 void wxI2PSocketClient::StartExchange(const wxString& privateKey)
 {
 	m_socket = MakeSocket<wxSocketClient>(wxSOCKET_NOWAIT);
+	m_socket->SetInitialSocketBuffers(-1, SEND_BUFFER);
 	UseSocket();
 	m_sam = std::make_shared<CSam>(privateKey);
 	m_sam->SetOwner(this);
