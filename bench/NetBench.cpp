@@ -25,8 +25,9 @@ struct Setup {
 	}
 
 	const wxInitializer toolkit;
+	Settings settings;
 	I2PNetwork i2p;
-	StreamNode node{1};
+	StreamNode node{settings, 1};
 	SamSession peer;
 };
 
@@ -46,11 +47,15 @@ void Send(benchmark::State& state)
 				received += client.ReadOnce().size();
 			}
 		});
-		for (std::size_t i = 0; i < PACKETS; ++i) {
-			stream.SendPacket(CPacket(1, PAYLOAD, OP_PELDAPROT), PAYLOAD);
-		}
-		(void)setup.i2p.loop.RunUntil(
-		    [&] { return reader.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+		std::size_t queued = 0;
+		std::size_t sent = 0;
+		(void)setup.i2p.loop.RunUntil([&] { // a few blocks wait, as in an upload
+			sent += stream.TakeSentBytes().payload;
+			for (; queued < PACKETS && queued * PAYLOAD < sent + 500'000; ++queued) {
+				stream.SendPacket(CPacket(1, PAYLOAD, OP_PELDAPROT), PAYLOAD);
+			}
+			return reader.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+		});
 	}
 	state.SetBytesProcessed(static_cast<int64_t>(TOTAL) * state.iterations());
 }

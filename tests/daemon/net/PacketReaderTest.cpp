@@ -5,6 +5,7 @@
 #include "daemon/net/PacketReader.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/ByteOrder.h"
+#include "libs/common/Exceptions.h"
 #include "support/Mutate.h"
 
 namespace {
@@ -23,18 +24,19 @@ std::string ReadAll(std::span<const uint8_t> stream, std::size_t pieceSize = SIZ
 {
 	CPacketReader reader;
 	std::string found;
-	while (!stream.empty()) {
-		const std::span room = reader.GetRoom();
-		const std::size_t count = std::min({room.size(), stream.size(), pieceSize});
-		std::ranges::copy(stream.first(count), room.begin());
-		stream = stream.subspan(count);
-		if (!reader.Add(count)) {
-			return found + "bad";
+	try {
+		while (!stream.empty()) {
+			std::span<const uint8_t> piece = stream.first(std::min(stream.size(), pieceSize));
+			stream = stream.subspan(piece.size());
+			while (!piece.empty()) {
+				if (const std::optional<CPacket> packet = reader.Take(piece)) {
+					found += std::to_string(packet->GetPacketSize()) + ' ';
+					EXPECT_EQ(std::ranges::count(packet->GetPayload(), 7), packet->GetPacketSize());
+				}
+			}
 		}
-		if (const std::optional<CPacket> packet = reader.TakePacket()) {
-			found += std::to_string(packet->GetPacketSize()) + ' ';
-			EXPECT_TRUE(std::ranges::all_of(packet->GetPayload(), [](uint8_t byte) { return byte == 7; }));
-		}
+	} catch (const CInvalidPacket&) {
+		found += "bad";
 	}
 	return found;
 }
@@ -74,13 +76,12 @@ TEST(PacketReader, TakesNoMemoryForBytesThatOnlyAHeaderPromises)
 	ForEachMutation({stream, MakeStream({3, 0, 60})},
 	    [](std::span<const uint8_t> bytes) {
 		    CPacketReader reader;
-		    for (const uint8_t byte : bytes) {
-			    reader.GetRoom()[0] = byte;
-			    if (!reader.Add(1)) {
-				    break;
+		    try {
+			    while (!bytes.empty()) {
+				    (void)reader.Take(bytes);
 			    }
-			    (void)reader.TakePacket();
+		    } catch (const CInvalidPacket&) {
 		    }
 	    },
-	    {.allocation = 150'000});
+	    {.allocation = 10'000});
 }

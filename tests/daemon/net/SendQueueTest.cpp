@@ -66,17 +66,16 @@ TEST(SendQueue, FileDataFillsUpAFragmentThatControlDataHasBegun)
 	EXPECT_EQ(sender.Send(5'000, 1'300, true), Sent(1'200, 100));
 }
 
-TEST(SendQueue, APacketInTheWayOfControlDataIsFinishedBitByBit)
+TEST(SendQueue, ControlDataCanPushTheLastFileDataOut)
 {
 	Sender sender;
 	sender.AddFileData('f', 3'000);
+	sender.AddFileData('g', 3'000);
 	EXPECT_EQ(sender.Send(1, 1'000), Sent(1'000, 0));
 	sender.AddControl('c', 100);
-	EXPECT_EQ(sender.Send(5'000, 1'000, true), Sent(0, 0));
-	for (const Sent& sent : {Sent(1'000, 0), Sent(1'000, 100)}) {
-		sender.now += 1'001ms;
-		EXPECT_EQ(sender.Send(5'000, 1'000, true), sent);
-	}
+	EXPECT_EQ(sender.Send(5'000, 1'000, true), Sent(0, 0)) << "there will be a turn for file data";
+	sender.queue.ClearStandardQueue();
+	EXPECT_EQ(sender.Send(5'000, 1'000, true), Sent(2'000, 100));
 }
 
 TEST(SendQueue, WaitsForAStreamThatDoesNotKeepUp)

@@ -5,13 +5,10 @@
 #include <optional>
 #include <vector>
 
-#include "app/ConfigFile.h"
-#include "daemon/net/Network.h"
+#include "daemon/net/Node.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/net/ZQSocket.h"
-#include "daemon/statistics/Statistics.h"
 #include "libs/i2p/I2PNetwork.h"
-#include "support/TempDir.h"
 
 /// One end of a stream, with the packets that came there.
 class PacketSocket : public CZQSocket {
@@ -37,9 +34,9 @@ private:
 };
 
 /// What a program has that talks to others: it can be called, and it calls.
-class StreamNode {
+class StreamNode : public Node {
 public:
-	explicit StreamNode(uint8_t name)
+	StreamNode(const Settings& settings, uint8_t name) : Node(settings)
 	{
 		network.own.userHash[0] = name;
 		network.throttler->StartThread();
@@ -64,6 +61,7 @@ public:
 		return stream;
 	}
 
+	std::deque<SocketPointer<PacketSocket>> streams;
 	std::function<void(PacketSocket&)> onCalled;
 
 private:
@@ -78,15 +76,7 @@ private:
 		}
 	}
 
-	TempDir m_dir;
-	std::unique_ptr<CConfigFile> m_config = CConfigFile::Open(m_dir.File("orvex.conf"));
-	CStatistics m_statistics{CStatisticsFile(CPath(m_dir.File("statistics.dat")), *m_config),
-	    [] { return std::chrono::milliseconds(); }};
 	SocketUser m_user{[this](CI2PSocketEvent& event) { OnEvent(event); }};
 	bool m_isReady = false;
 	SocketPointer<wxI2PSocketServer> m_listener;
-
-public:
-	Network network{m_statistics, {}};
-	std::deque<SocketPointer<PacketSocket>> streams;
 };

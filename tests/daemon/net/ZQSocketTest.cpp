@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "daemon/net/StreamNode.h"
-#include "daemon/prefs/Settings.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/Exceptions.h"
@@ -52,8 +51,8 @@ struct TwoNodes {
 	Settings settings;
 	CapturedLog log;
 	I2PNetwork i2p;
-	StreamNode alice{1};
-	StreamNode bob{2};
+	StreamNode alice{settings, 1};
+	StreamNode bob{settings, 2};
 };
 
 /// Stands between two programs and writes down what they say.
