@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <filesystem>
+#include <latch>
 #include <memory>
 #include <thread>
 
@@ -9,9 +10,11 @@
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/HashTrees.h"
 #include "daemon/files/HashedFile.h"
+#include "daemon/files/HashingTask.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/PartsHasher.h"
+#include "daemon/runtime/ThreadScheduler.h"
 #include "data/CFile.h"
 #include "libs/common/Format.h"
 #include "support/EventLoop.h"
@@ -61,7 +64,7 @@ void SaveKnownFiles(benchmark::State& state)
 	using Clock = std::chrono::steady_clock;
 	const KnownMet met;
 	EventLoop loop;
-	CKnownFileList list(met.Dir());
+	CKnownFileList list(met.Dir(), std::chrono::milliseconds(0));
 	const std::filesystem::path file((met.Dir() + "known.met").utf8_string());
 	for (auto _ : state) {
 		std::filesystem::remove(file);
@@ -80,6 +83,21 @@ void SaveKnownFiles(benchmark::State& state)
 	}
 }
 BENCHMARK(SaveKnownFiles)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(10);
+
+/// Tells when it was hashed.
+class Photo : public CHashingTask {
+public:
+	Photo(const CPath& directory, const CPath& name, CAICHStore& store, std::latch& done)
+	    : CHashingTask(Purpose::SharedFile, directory, name, store, [](const auto&) {}), m_done(done)
+	{
+	}
+
+protected:
+	void OnExit() override { m_done.count_down(); }
+
+private:
+	std::latch& m_done;
+};
 
 /// The parts of a file that lies in the page cache, hashed by so many threads.
 void HashFile(benchmark::State& state)
@@ -100,6 +118,37 @@ void HashFile(benchmark::State& state)
 	state.SetBytesProcessed(static_cast<int64_t>(SIZE) * state.iterations());
 }
 BENCHMARK(HashFile)->Arg(1)->Arg(std::thread::hardware_concurrency() / 2)->UseRealTime();
+
+/// A folder of photos in the page cache, hashed file by file or by the scheduler.
+void HashSmallFiles(benchmark::State& state)
+{
+	constexpr int PHOTOS = 500;
+	constexpr std::size_t SIZE = 2'000'000;
+	const wxInitializer toolkit;
+	const TempDir dir;
+	const CPath path(wxString::FromUTF8(dir.File("")));
+	for (int i = 0; i < PHOTOS; ++i) {
+		WriteWholeFile(dir.File(std::to_string(i)), std::string(SIZE, static_cast<char>(i)));
+	}
+	for (auto _ : state) {
+		const TempDir storeDir;
+		CAICHStore store(wxString::FromUTF8(storeDir.File("")));
+		std::latch photos(PHOTOS);
+		CThreadScheduler::Start();
+		for (int i = 0; i < PHOTOS; ++i) {
+			auto task = std::make_unique<Photo>(path, CPath(std::to_string(i)), store, photos);
+			if (state.range(0) == 1) {
+				task->Run({});
+			} else {
+				CThreadScheduler::AddTask(std::move(task));
+			}
+		}
+		photos.wait();
+		CThreadScheduler::Terminate();
+	}
+	state.SetBytesProcessed(int64_t{PHOTOS * SIZE} * state.iterations());
+}
+BENCHMARK(HashSmallFiles)->Arg(1)->Arg(CPartsHasher::SensibleThreads())->UseRealTime();
 
 /// A tree of five blocks.
 CAICHHashTree TreeOf(uint32_t number)

@@ -1,5 +1,7 @@
 #include "daemon/files/HashingTask.h"
 
+#include <chrono>
+#include <ctime>
 #include <thread>
 #include <utility>
 
@@ -17,6 +19,8 @@
 
 namespace {
 
+constexpr time_t MIN_AGE = 2; ///< seconds
+
 /// Why a file was not hashed. Without a reason the task was told to stop.
 struct Skipped {
 	wxString reason;
@@ -24,21 +28,16 @@ struct Skipped {
 
 wxString TypeOf(CHashingTask::Purpose purpose)
 {
-	return purpose == CHashingTask::Purpose::MissingTree ? "AICH Hashing" : "Hashing";
-}
-
-int PriorityOf(CHashingTask::Purpose purpose)
-{
 	switch (purpose) {
 	case CHashingTask::Purpose::MissingTree:
-		return 0;
+		return "AICH Hashing";
 	case CHashingTask::Purpose::SharedFile:
-		return 1;
+		return "Hashing";
 	case CHashingTask::Purpose::Download:
 	case CHashingTask::Purpose::IncompleteDownload:
 		break;
 	}
-	return 2;
+	return "Hashing Download"; // doesn't wait for shared files
 }
 
 /// Sets the hash of the file and what is kept of those of its parts.
@@ -59,9 +58,15 @@ void SetPartHashes(HashedFile& file, std::vector<CMD4Hash> hashes)
 
 CHashingTask::CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store,
     OnEnd onEnd, std::function<void()> onLast)
-    : CThreadTask(TypeOf(purpose), path.JoinPaths(filename).GetPrintable(), PriorityOf(purpose)),
-      m_purpose(purpose), m_path(path), m_filename(filename), m_store(store), m_onEnd(std::move(onEnd)), m_onLast(std::move(onLast))
+    : CThreadTask(TypeOf(purpose), path.JoinPaths(filename).GetPrintable(), 0), m_purpose(purpose),
+      m_path(path), m_filename(filename), m_store(store), m_onEnd(std::move(onEnd)),
+      m_onLast(std::move(onLast))
 {
+}
+
+unsigned CHashingTask::GetMaxAtOnce() const
+{
+	return m_purpose == Purpose::SharedFile ? CPartsHasher::SensibleThreads() : 1;
 }
 
 void CHashingTask::Entry()
@@ -84,10 +89,28 @@ void CHashingTask::OnExit()
 	}
 }
 
+/// Dates count seconds: a change in the second in which the file was hashed would never be noticed.
+void CHashingTask::WaitUntilOld(const CPath& path) const
+{
+	const auto isNew = [&] {
+		const time_t age = std::time(nullptr) - path.GetModificationTime();
+		return age >= 0 && age < MIN_AGE;
+	};
+	for (int i = 0; i < MIN_AGE * 20 && isNew() && !TestDestroy(); ++i) {
+		std::this_thread::sleep_for(std::chrono::milliseconds(50));
+	}
+	if (isNew()) { // somebody is writing it
+		throw Skipped{TestDestroy() ? "" : "Warning, file has changed while it was hashed, skipping: %s"};
+	}
+}
+
 /// What is known of the file before it is read.
 HashedFile CHashingTask::OpenFile(CFile& file) const
 {
 	const CPath fullPath = m_path.JoinPaths(m_filename);
+	if (m_purpose == Purpose::SharedFile) {
+		WaitUntilOld(fullPath);
+	}
 	HashedFile result;
 	result.directory = m_path;
 	result.name = m_filename;
@@ -119,7 +142,7 @@ HashedFile CHashingTask::HashFile()
 	CAICHHashTree tree(result.size);
 	std::vector<CMD4Hash> hashes(wantsMD4 ? CountParts(result.size) : 0);
 	CPartsHasher hasher(file, wantsTree ? &tree : nullptr, hashes);
-	if (!hasher.Run([this] { return TestDestroy(); }, std::thread::hardware_concurrency() / 2)) {
+	if (!hasher.Run([this] { return TestDestroy(); }, CPartsHasher::SensibleThreads())) {
 		throw Skipped{};
 	}
 	if (file.GetLength() != result.size || file.GetFilePath().GetModificationTime() != result.modified) {

@@ -27,6 +27,7 @@ public:
 	CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, OnEnd onEnd,
 	    std::function<void()> onLast = {});
 
+	[[nodiscard]] unsigned GetMaxAtOnce() const override;
 	void OnLastTask() override;
 
 protected:
@@ -35,6 +36,7 @@ protected:
 
 private:
 	[[nodiscard]] HashedFile OpenFile(CFile& file) const;
+	void WaitUntilOld(const CPath& path) const;
 	[[nodiscard]] HashedFile HashFile();
 
 	Purpose m_purpose;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
+#include <semaphore>
 #include <system_error>
 #include <thread>
 
@@ -21,6 +23,25 @@ struct CPartsHasher::Part {
 	CMD4Hash* hash = nullptr;
 };
 
+namespace {
+
+/// From a disk, which doesn't like to jump, one thread reads at a time.
+std::mutex g_diskMutex;
+
+/// How many threads may help to hash, for all files together.
+std::counting_semaphore<>& Helpers()
+{
+	static std::counting_semaphore<> helpers(CPartsHasher::SensibleThreads() - 1);
+	return helpers;
+}
+
+} // namespace
+
+unsigned CPartsHasher::SensibleThreads()
+{
+	return std::max(std::thread::hardware_concurrency() / 2, 1U);
+}
+
 CPartsHasher::CPartsHasher(CFile& file, CAICHHashTree* root, std::span<CMD4Hash> partHashes)
     : m_file(file), m_root(root), m_partHashes(partHashes), m_size(file.GetLength())
 {
@@ -30,14 +51,11 @@ bool CPartsHasher::Run(const std::function<bool()>& shouldStop, unsigned threads
 {
 	{
 		std::vector<std::jthread> helpers;
-		try {
-			while (helpers.size() + 1 < std::min<uint64_t>(threads, CountParts(m_size))) {
-				helpers.emplace_back([&] { Work(shouldStop); });
+		Work(shouldStop, [&] {
+			if (helpers.size() + 1 < threads) {
+				AddHelper(helpers, shouldStop);
 			}
-		} catch (const std::system_error&) {
-			// fewer helpers will do
-		}
-		Work(shouldStop);
+		});
 	}
 	if (m_failure) {
 		std::rethrow_exception(m_failure);
@@ -45,11 +63,28 @@ bool CPartsHasher::Run(const std::function<bool()>& shouldStop, unsigned threads
 	return !m_wasStopped;
 }
 
-void CPartsHasher::Work(const std::function<bool()>& shouldStop)
+/// There may be none now, but one for the next part, when another file is done.
+void CPartsHasher::AddHelper(std::vector<std::jthread>& helpers, const std::function<bool()>& shouldStop)
+{
+	if (!HasMore() || !Helpers().try_acquire()) {
+		return;
+	}
+	try {
+		helpers.emplace_back([this, &shouldStop] {
+			Work(shouldStop, [] {});
+			Helpers().release();
+		});
+	} catch (const std::system_error&) {
+		Helpers().release(); // fewer will do
+	}
+}
+
+void CPartsHasher::Work(const std::function<bool()>& shouldStop, const std::function<void()>& onPart)
 {
 	try {
 		Part part(std::min(PARTSIZE, m_size));
 		while (TakeNext(part, shouldStop)) {
+			onPart();
 			Read(part);
 			CreateHashFromInput({part.buffer.get(), part.size}, part.hash, part.tree);
 		}
@@ -57,6 +92,12 @@ void CPartsHasher::Work(const std::function<bool()>& shouldStop)
 		const std::scoped_lock lock(m_mutex);
 		m_failure = std::current_exception();
 	}
+}
+
+bool CPartsHasher::HasMore()
+{
+	const std::scoped_lock lock(m_mutex);
+	return m_position < m_size;
 }
 
 bool CPartsHasher::TakeNext(Part& part, const std::function<bool()>& shouldStop)
@@ -79,7 +120,7 @@ void CPartsHasher::Read(Part& part)
 	uint8_t* buffer = part.buffer.get();
 	const std::size_t cached = platform::ReadCached(m_file.GetFD(), part.position, buffer, part.size);
 	if (cached < part.size) {
-		const std::scoped_lock lock(m_diskMutex);
+		const std::scoped_lock lock(g_diskMutex);
 		m_file.Seek(static_cast<int64_t>(part.position + cached));
 		m_file.Read(buffer + cached, part.size - cached);
 	}

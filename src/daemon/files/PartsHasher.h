@@ -5,6 +5,7 @@
 #include <functional>
 #include <mutex>
 #include <span>
+#include <thread>
 #include <vector>
 
 #include "daemon/files/AICHHashTree.h"
@@ -12,27 +13,32 @@
 
 class CFile;
 
-/// Hashes the parts of a file side by side, on threads of the caller's priority. From a disk, which doesn't
-/// like to jump, the parts are read one after the other.
+/// Hashes the parts of a file side by side, on threads of the caller's priority.
 class CPartsHasher {
 public:
+	/// Half of the processor's cores.
+	[[nodiscard]] static unsigned SensibleThreads();
+
 	/// @param root gets the hashes of the blocks; may be null
 	/// @param partHashes gets one for each part; empty when they are not wanted
 	CPartsHasher(CFile& file, CAICHHashTree* root, std::span<CMD4Hash> partHashes);
 
 	/// Throws what reading the file throws. False when it was told to stop.
 	/// @param shouldStop asked before each part, on any of the threads
+	/// @param threads at most so many; fewer while other files are hashed as well
 	[[nodiscard]] bool Run(const std::function<bool()>& shouldStop, unsigned threads);
 
 private:
 	struct Part;
 
-	void Work(const std::function<bool()>& shouldStop);
+	void AddHelper(std::vector<std::jthread>& helpers, const std::function<bool()>& shouldStop);
+	/// @param onPart runs before each part is hashed
+	void Work(const std::function<bool()>& shouldStop, const std::function<void()>& onPart);
+	[[nodiscard]] bool HasMore();
 	[[nodiscard]] bool TakeNext(Part& part, const std::function<bool()>& shouldStop);
 	void Read(Part& part);
 
 	CFile& m_file;
-	std::mutex m_diskMutex; ///< held while the disk is read
 	CAICHHashTree* m_root;
 	std::span<CMD4Hash> m_partHashes;
 	uint64_t m_size;

@@ -1,5 +1,7 @@
 #include "daemon/runtime/ThreadScheduler.h"
 
+#include <algorithm>
+#include <list>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -31,6 +33,21 @@ struct Place {
 	}
 };
 
+using Queue = std::map<Place, std::unique_ptr<CThreadTask>>;
+
+/// The tasks of one type, and the threads that work on them.
+struct Lane {
+	struct Known {
+		CThreadTask* task;
+		Queue::iterator place; ///< the end of the queue for one that runs
+	};
+
+	Queue queue;
+	std::map<wxString, Known> known; ///< every waiting and running task by its description
+	unsigned maxThreads = 1;
+	unsigned threads = 0; ///< without those that have decided to end
+};
+
 class Scheduler {
 public:
 	bool AddTask(std::unique_ptr<CThreadTask> task, bool overwrite);
@@ -38,23 +55,17 @@ public:
 	void Terminate();
 
 private:
-	using Queue = std::map<Place, std::unique_ptr<CThreadTask>>;
-
-	void CreateSchedulerThread();
-	void Entry(const std::stop_token& stop);
-	std::unique_ptr<CThreadTask> TakeNext(const std::stop_token& stop);
+	void StartThreads(const wxString& type, Lane& lane);
+	void Entry(const wxString& type, const std::stop_token& stop);
+	std::unique_ptr<CThreadTask> TakeNext(const wxString& type, const std::stop_token& stop);
 	bool Finish(const CThreadTask& task);
 
 	std::mutex m_mutex; ///< guards all below; never held while a task runs
-	Queue m_queue;
-	/// Every waiting and running task by type and description; the running one has no place in the queue.
-	std::map<wxString, std::map<wxString, Queue::iterator>> m_known;
-	CThreadTask* m_current = nullptr;
+	std::map<wxString, Lane> m_lanes;
+	std::list<CVarkThread> m_threads;
 	uint64_t m_nextNumber = 0;
 	bool m_running = false;
 	bool m_terminated = false;
-	bool m_threadWorks = false; ///< false once the thread has decided to end
-	CVarkThread m_thread;
 };
 
 bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task, bool overwrite)
@@ -66,8 +77,9 @@ bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task, bool overwrite)
 		return false;
 	}
 
-	auto& sameType = m_known[task->GetType()];
-	const auto [known, isNew] = sameType.try_emplace(task->GetDesc(), m_queue.end());
+	Lane& lane = m_lanes[task->GetType()];
+	const auto [entry, isNew] = lane.known.try_emplace(task->GetDesc());
+	Lane::Known& known = entry->second;
 	if (isNew) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Task scheduled: " + NameOf(*task));
 	} else if (!overwrite) {
@@ -75,63 +87,66 @@ bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task, bool overwrite)
 		return false;
 	} else {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Task overwritten: " + NameOf(*task));
-		if (known->second == m_queue.end()) {
-			m_current->Abort();
+		if (known.place == lane.queue.end()) {
+			known.task->Abort();
 		} else {
-			replaced = std::move(known->second->second);
-			m_queue.erase(known->second);
+			replaced = std::move(known.place->second);
+			lane.queue.erase(known.place);
 		}
 	}
+	known.task = task.get();
+	lane.maxThreads = task->GetMaxAtOnce();
 	const Place place{task->GetPriority(), m_nextNumber++};
-	known->second = m_queue.emplace(place, std::move(task)).first;
+	known.place = lane.queue.emplace(place, std::move(task)).first;
 	if (m_running) {
-		CreateSchedulerThread();
+		StartThreads(known.task->GetType(), lane);
 	}
 	return true;
 }
 
-void Scheduler::CreateSchedulerThread()
+void Scheduler::StartThreads(const wxString& type, Lane& lane)
 {
-	if (m_threadWorks || m_queue.empty()) {
-		return;
+	m_threads.remove_if([](const CVarkThread& thread) { return !thread.IsRunning(); });
+	for (std::size_t wanted = lane.queue.size(); wanted > 0 && lane.threads < lane.maxThreads; --wanted) {
+		const std::error_code error =
+		    m_threads.emplace_back().Start([this, type](const std::stop_token& stop) { Entry(type, stop); });
+		if (error) {
+			AddLogLine(LogCategory::ThreadScheduler,
+			    "Error while starting scheduler thread: " + ErrorText(error), LOG_CRITICAL);
+			return;
+		}
+		++lane.threads;
+		LOG_DEBUG(LogCategory::ThreadScheduler, "Scheduler thread started");
 	}
-	const std::error_code error = m_thread.Start([this](const std::stop_token& stop) { Entry(stop); });
-	if (error) {
-		AddLogLine(LogCategory::ThreadScheduler, "Error while starting scheduler thread: " + ErrorText(error),
-		    LOG_CRITICAL);
-		return;
-	}
-	m_threadWorks = true;
-	LOG_DEBUG(LogCategory::ThreadScheduler, "Scheduler thread started");
 }
 
-void Scheduler::Entry(const std::stop_token& stop)
+void Scheduler::Entry(const wxString& type, const std::stop_token& stop)
 {
 	platform::SetThreadNice(LOWEST_PRIORITY);
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Entering scheduling loop");
-	while (const std::unique_ptr<CThreadTask> task = TakeNext(stop)) {
+	while (const std::unique_ptr<CThreadTask> task = TakeNext(type, stop)) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Current task: " + NameOf(*task));
 		task->Run(stop);
 		if (Finish(*task)) {
 			LOG_DEBUG(LogCategory::ThreadScheduler, "Last task, calling OnLastTask");
-			RunGuarded(task->GetType(), [&] { task->OnLastTask(); });
+			RunGuarded(type, [&] { task->OnLastTask(); });
 		}
 	}
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Leaving scheduling loop");
 }
 
-std::unique_ptr<CThreadTask> Scheduler::TakeNext(const std::stop_token& stop)
+std::unique_ptr<CThreadTask> Scheduler::TakeNext(const wxString& type, const std::stop_token& stop)
 {
 	const std::scoped_lock lock(m_mutex);
-	if (stop.stop_requested() || m_queue.empty()) {
+	Lane& lane = m_lanes[type];
+	if (stop.stop_requested() || lane.queue.empty()) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "No more tasks, stopping");
-		m_threadWorks = false; // under the mutex: a task that comes now starts a new thread
+		--lane.threads; // under the mutex: a task that comes now starts a new thread
 		return nullptr;
 	}
-	auto task = std::move(m_queue.begin()->second);
-	m_known[task->GetType()][task->GetDesc()] = m_queue.end();
-	m_queue.erase(m_queue.begin());
-	m_current = task.get();
+	auto task = std::move(lane.queue.begin()->second);
+	lane.queue.erase(lane.queue.begin());
+	lane.known[task->GetDesc()].place = lane.queue.end();
 	return task;
 }
 
@@ -139,20 +154,15 @@ std::unique_ptr<CThreadTask> Scheduler::TakeNext(const std::stop_token& stop)
 bool Scheduler::Finish(const CThreadTask& task)
 {
 	const std::scoped_lock lock(m_mutex);
-	m_current = nullptr;
 	if (task.IsAborted()) {
 		return false; // the task that took its place goes by its name now
 	}
+	Lane& lane = m_lanes[task.GetType()];
 	const wxString description = task.GetDesc().empty() ? "" : " - " + task.GetDesc();
 	LOG_DEBUG(LogCategory::ThreadScheduler, CFormat("Completed task '%s%s', %u tasks remaining.") %
-	                                            task.GetType() % description % m_queue.size());
-	const auto sameType = m_known.find(task.GetType());
-	sameType->second.erase(task.GetDesc());
-	if (!sameType->second.empty()) {
-		return false;
-	}
-	m_known.erase(sameType);
-	return true;
+	                                            task.GetType() % description % lane.queue.size());
+	lane.known.erase(task.GetDesc());
+	return lane.known.empty();
 }
 
 void Scheduler::Start()
@@ -161,22 +171,26 @@ void Scheduler::Start()
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Starting scheduler");
 	m_running = true;
 	m_terminated = false;
-	CreateSchedulerThread();
+	for (auto& [type, lane] : m_lanes) {
+		StartThreads(type, lane);
+	}
 }
 
 void Scheduler::Terminate()
 {
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Terminating scheduler");
+	std::list<CVarkThread> threads;
 	{
 		const std::scoped_lock lock(m_mutex);
 		m_running = false;
 		m_terminated = true;
+		threads.swap(m_threads);
 	}
-	m_thread.Stop(); // without the mutex, which the running task needs to finish
+	std::ranges::for_each(threads, &CVarkThread::RequestStop);
+	threads.clear(); // without the mutex, which the running tasks need to finish
 	{
 		const std::scoped_lock lock(m_mutex);
-		m_known.clear();
-		m_queue.clear();
+		m_lanes.clear();
 	}
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Scheduler terminated");
 }

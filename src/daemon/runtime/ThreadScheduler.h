@@ -4,8 +4,9 @@
 
 #include "daemon/runtime/ThreadTask.h"
 
-/// Runs the background tasks of the whole program on one thread of low priority, one at a time: by priority,
-/// then in the order in which they came. Any thread may call it.
+/// Runs the background tasks of the whole program on threads of low priority. Tasks of different types don't
+/// wait for one another; those of one type run by priority, then in the order in which they came. Any thread
+/// may call it.
 class CThreadScheduler {
 public:
 	CThreadScheduler() = delete;
@@ -16,6 +17,6 @@ public:
 	static bool AddTask(std::unique_ptr<CThreadTask> task, bool overwrite = false);
 	/// Tasks wait until this was called.
 	static void Start();
-	/// Asks the running task to end, waits for it and drops the others.
+	/// Asks the running tasks to end, waits for them and drops the others.
 	static void Terminate();
 };

@@ -9,7 +9,7 @@
 /// same name. It touches no core object, and posts its result as an event.
 class CThreadTask {
 public:
-	/// @param priority higher ones run first
+	/// @param priority higher ones run before others of the same type
 	CThreadTask(const wxString& type, const wxString& description, int priority);
 	virtual ~CThreadTask() = default;
 	CThreadTask(const CThreadTask&) = delete;
@@ -19,13 +19,16 @@ public:
 	[[nodiscard]] const wxString& GetDesc() const { return m_description; }
 	[[nodiscard]] int GetPriority() const { return m_priority; }
 
+	/// How many tasks of this type may run side by side.
+	[[nodiscard]] virtual unsigned GetMaxAtOnce() const { return 1; }
+
 	/// Does the work on the calling thread: Entry, then in every case OnExit. Exceptions are logged.
 	void Run(const std::stop_token& stop);
 	/// Tells a running task that a newer one has taken its place.
 	void Abort() { m_aborted = true; }
 	[[nodiscard]] bool IsAborted() const { return m_aborted; }
 
-	/// Called after the last known task of this type has run, on the same thread. May add tasks.
+	/// Called after the last known task of this type has run, on its thread. May add tasks.
 	virtual void OnLastTask() {}
 
 protected:

@@ -17,6 +17,7 @@
 #include "support/TempDir.h"
 
 using Purpose = CHashingTask::Purpose;
+using std::chrono_literals::operator""s;
 
 namespace {
 
@@ -103,6 +104,14 @@ struct HashingTask : testing::Test {
 
 	/// What the task reports, which it does in every case.
 	std::optional<HashedFile> Run(Purpose purpose, const std::stop_token& stop = {})
+	{
+		std::error_code ignored;
+		last_write_time(dir.Path() / "file", std::filesystem::file_time_type::clock::now() - 10s, ignored);
+		return RunNow(purpose, stop);
+	}
+
+	/// The same for a file that may be new.
+	std::optional<HashedFile> RunNow(Purpose purpose, const std::stop_token& stop = {})
 	{
 		TaskResult<std::optional<HashedFile>> result;
 		CHashingTask task(
@@ -197,6 +206,16 @@ TEST_F(HashingTask, AFileThatChangesMeanwhileIsSkipped)
 		EXPECT_FALSE(Run(Purpose::SharedFile));
 		EXPECT_TRUE(meddler.Contains("Warning, file has changed while it was hashed, skipping: "));
 	}
+}
+
+TEST_F(HashingTask, ANewFileIsHashedWhenEveryLaterChangeHasAnotherDate)
+{
+	Make("new");
+	const CPath path(wxString::FromUTF8(dir.File("file")));
+	time_t age = 0;
+	const Meddler meddler([&] { age = std::time(nullptr) - path.GetModificationTime(); });
+	EXPECT_TRUE(RunNow(Purpose::SharedFile));
+	EXPECT_GE(age, 2);
 }
 
 TEST_F(HashingTask, AStopEndsItWithoutALogLine)

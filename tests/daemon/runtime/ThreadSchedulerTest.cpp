@@ -35,11 +35,14 @@ private:
 
 class Task : public CThreadTask {
 public:
-	Task(Record& record, const wxString& type, const wxString& description, int priority = 0,
-	    std::function<void(Task&)> work = {})
-	    : CThreadTask(type, description, priority), m_record(record), m_work(std::move(work))
+	Task(Record& record, const wxString& type, const wxString& description, int priority, unsigned maxAtOnce,
+	    std::function<void(Task&)> work)
+	    : CThreadTask(type, description, priority), m_record(record), m_maxAtOnce(maxAtOnce),
+	      m_work(std::move(work))
 	{
 	}
+
+	[[nodiscard]] unsigned GetMaxAtOnce() const override { return m_maxAtOnce; }
 
 	using CThreadTask::TestDestroy;
 
@@ -56,6 +59,7 @@ protected:
 
 private:
 	Record& m_record;
+	unsigned m_maxAtOnce;
 	std::function<void(Task&)> m_work;
 };
 
@@ -67,10 +71,12 @@ struct ThreadScheduler : testing::Test {
 	    std::function<void(Task&)> work = {}, bool overwrite = false)
 	{
 		return CThreadScheduler::AddTask(
-		    std::make_unique<Task>(record, type, description, priority, std::move(work)), overwrite);
+		    std::make_unique<Task>(record, type, description, priority, maxAtOnce, std::move(work)),
+		    overwrite);
 	}
 
 	Record record;
+	unsigned maxAtOnce = 1;
 };
 
 void WaitForStop(Task& task)
@@ -86,11 +92,31 @@ TEST_F(ThreadScheduler, RunsByPriorityThenByArrivalOnceItIsStarted)
 {
 	EXPECT_TRUE(Add("A", "low1"));
 	EXPECT_TRUE(Add("A", "low2"));
-	EXPECT_TRUE(Add("B", "high", 2));
+	EXPECT_TRUE(Add("A", "high", 2));
 	EXPECT_FALSE(Add("A", "low1"));
-	EXPECT_TRUE(Add("C", "low1"));
 	CThreadScheduler::Start();
-	EXPECT_EQ(record.UpTo("last-C"), "high exit last-B low1 exit low2 exit last-A low1 exit last-C ");
+	EXPECT_EQ(record.UpTo("last-A"), "high exit low1 exit low2 exit last-A ");
+}
+
+TEST_F(ThreadScheduler, TypesDoNotWaitForOneAnother)
+{
+	const auto allRun = std::make_shared<std::latch>(3);
+	CThreadScheduler::Start();
+	for (const char* type : {"A", "B", "C"}) {
+		Add(type, "x", 0, [allRun](Task&) { allRun->arrive_and_wait(); });
+	}
+	allRun->wait();
+}
+
+TEST_F(ThreadScheduler, ATypeMayRunSeveralTasksAtOnce)
+{
+	const auto twoRun = std::make_shared<std::latch>(2);
+	const auto work = [twoRun](Task&) { twoRun->arrive_and_wait(); };
+	maxAtOnce = 2;
+	CThreadScheduler::Start();
+	Add("A", "x", 0, work);
+	Add("A", "y", 0, work);
+	EXPECT_TRUE(record.UpTo("last-A").ends_with("exit exit last-A "));
 }
 
 TEST_F(ThreadScheduler, ATaskThatThrowsIsForgottenLikeAnyOther)
