@@ -27,7 +27,7 @@ CKnownFile::CKnownFile()
 CKnownFile::CKnownFile(const HashedFile& hashed) : CKnownFile()
 {
 	SetFileHash(hashed.fileHash);
-	SetFileName(hashed.name);
+	CKnownFile::SetFileName(hashed.name);
 	CKnownFile::SetFileSize(hashed.size);
 	m_path = hashed.directory;
 	m_date = static_cast<uint32_t>(hashed.modified);
@@ -37,10 +37,30 @@ CKnownFile::CKnownFile(const HashedFile& hashed) : CKnownFile()
 	}
 }
 
+void CKnownFile::SetFileDate(uint32_t date)
+{
+	m_date = date;
+	ReportChange();
+}
+
+void CKnownFile::SetFileName(const CPath& name)
+{
+	CAbstractFile::SetFileName(name);
+	ReportChange();
+}
+
 void CKnownFile::SetFileSize(uint64_t size)
 {
 	CAbstractFile::SetFileSize(size);
 	m_aichSet.SetFileSize(size);
+	ReportChange();
+}
+
+void CKnownFile::ReportChange() const
+{
+	if (m_hasChanged != nullptr) {
+		*m_hasChanged = true;
+	}
 }
 
 uint16_t CKnownFile::GetPartCount() const

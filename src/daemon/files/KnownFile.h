@@ -31,9 +31,12 @@ public:
 	void SetFilePath(const CPath& path) { m_path = path; }
 	/// When the file was last changed before it was hashed.
 	[[nodiscard]] uint32_t GetFileDate() const { return m_date; }
-	void SetFileDate(uint32_t date) { m_date = date; }
-
+	void SetFileDate(uint32_t date);
+	void SetFileName(const CPath& name) override;
 	void SetFileSize(uint64_t size) override;
+	/// Has the flag raised whenever date, name or size change: for a list that finds the file by them.
+	void ReportChangesTo(bool& flag) { m_hasChanged = &flag; }
+
 	[[nodiscard]] uint16_t GetPartCount() const;
 	/// What other clients count: one more when the last part is full.
 	[[nodiscard]] uint16_t GetED2KPartCount() const;
@@ -56,13 +59,10 @@ public:
 	// sense.
 	void WriteToFile(CFileDataIO& file) const;
 	void WriteHashSet(CFileDataIO& file) const;
-	/// @param extra come before the file's own tags
-	void WriteTagsToFile(CFileDataIO& file, const TagList& extra = {}) const;
 	/// False for a record that contradicts itself; the file is then worthless.
 	[[nodiscard]] virtual bool LoadFromFile(CFileDataIO& file);
 	/// @param check take only the hashes of this very file; otherwise it gets the file hash that it reads
 	[[nodiscard]] bool LoadHashSetFromFile(CFileDataIO& file, bool check);
-	void LoadTagsFromFile(CFileDataIO& file);
 	// What the record of a download has in common with that of a known file: all but what CPartData stores,
 	// and what only a download has.
 	void StoreIn(PartMet& met) const;
@@ -111,7 +111,11 @@ protected:
 private:
 	static constexpr uint32_t KAD_SOURCE_INTERVAL = 5 * 60 * 60;
 
+	void ReportChange() const;
 	void LoadCommentAndRating() const;
+	void WriteTagsToFile(CFileDataIO& file) const;
+	[[nodiscard]] bool LoadTagsFromFile(CFileDataIO& file);
+	[[nodiscard]] bool ApplyTags(TagList& tags);
 	[[nodiscard]] bool ApplyTag(const CTag& tag);
 	void SetStoredName(const wxString& text);
 	void SetStoredPriority(uint8_t priority);
@@ -121,6 +125,7 @@ private:
 	CPath m_path;
 	std::vector<uint16_t> m_partAvailability;
 	uint32_t m_date = 0;
+	bool* m_hasChanged = nullptr; ///< belongs to the list that holds the file
 	uint32_t m_kadSourcePublished = 0;
 	uint32_t m_kadNotesDue = 0;
 	uint32_t m_completeSourcesDue = 0;

@@ -1,6 +1,9 @@
 #include "daemon/files/KnownFileList.h"
 
 #include <algorithm>
+#include <utility>
+
+#include <wx/hashmap.h>
 
 #include "daemon/files/KnownFile.h"
 #include "data/MemFile.h"
@@ -15,20 +18,22 @@ namespace {
 constexpr const char* FILE_NAME = "known.met";
 constexpr uint8_t OLD_FILE_HEADER = 0x0E; ///< the same records
 
-uint64_t IndexKey(uint32_t date, uint64_t size)
+std::size_t IndexKey(const CPath& name, uint32_t date, uint64_t size)
 {
-	return uint64_t{date} << 32 ^ size;
+	return wxStringHash()(name.GetRaw()) ^ (uint64_t{date} << 32) ^ size;
 }
 
 bool IsSameFile(const CKnownFile& file, const CPath& name, uint32_t date, uint64_t size)
 {
-	return file.GetFileDate() == date && file.GetFileSize() == size && file.GetFileName().IsSameAs(name);
+	return file.GetFileDate() == date && file.GetFileSize() == size &&
+	       file.GetFileName().GetRaw() == name.GetRaw();
 }
 
 } // namespace
 
-CKnownFileList::CKnownFileList(const wxString& configDir)
-    : m_saver(CPath(configDir + FILE_NAME), [this] { return FilesInStoredOrder(); })
+CKnownFileList::CKnownFileList(const wxString& configDir, std::chrono::milliseconds savePause)
+    : m_saver(
+          CPath(configDir + FILE_NAME), [this] { return FilesInStoredOrder(); }, savePause)
 {
 	Load(CPath(configDir + FILE_NAME));
 }
@@ -110,7 +115,8 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 		m_duplicates.push_back(std::move(current));
 	}
 	current = std::move(file);
-	m_byDateAndSize.emplace(IndexKey(current->GetFileDate(), current->GetFileSize()), current.get());
+	current->ReportChangesTo(m_isIndexStale);
+	AddToIndex(*current);
 	return true;
 }
 
@@ -130,10 +136,20 @@ CKnownFile* CKnownFileList::FindKnownFile(const CPath& name, uint32_t date, uint
 	return best != matches.end() ? *best : nullptr;
 }
 
+void CKnownFileList::AddToIndex(CKnownFile& file) const
+{
+	m_index.emplace(IndexKey(file.GetFileName(), file.GetFileDate(), file.GetFileSize()), &file);
+}
+
 std::vector<CKnownFile*> CKnownFileList::Matches(const CPath& name, uint32_t date, uint64_t size) const
 {
+	if (std::exchange(m_isIndexStale, false)) {
+		m_index.clear();
+		std::ranges::for_each(m_duplicates, [this](const auto& file) { AddToIndex(*file); });
+		std::ranges::for_each(m_knownFileMap, [this](const auto& entry) { AddToIndex(*entry.second); });
+	}
 	std::vector<CKnownFile*> matches;
-	const auto [first, last] = m_byDateAndSize.equal_range(IndexKey(date, size));
+	const auto [first, last] = m_index.equal_range(IndexKey(name, date, size));
 	for (auto entry = first; entry != last; ++entry) {
 		if (IsSameFile(*entry->second, name, date, size)) {
 			matches.push_back(entry->second);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -21,7 +22,9 @@ class CKnownFileList {
 public:
 	/// Reads the stored list. What can't be read of it is logged and left out.
 	/// @param configDir ends with a separator
-	explicit CKnownFileList(const wxString& configDir);
+	/// @param savePause it is written at most once in this time
+	explicit CKnownFileList(
+	    const wxString& configDir, std::chrono::milliseconds savePause = std::chrono::minutes(1));
 	~CKnownFileList();
 	CKnownFileList(const CKnownFileList&) = delete;
 	CKnownFileList& operator=(const CKnownFileList&) = delete;
@@ -35,8 +38,8 @@ public:
 	/// The file with that name, date and size, or null.
 	[[nodiscard]] CKnownFile* FindKnownFile(const CPath& name, uint32_t date, uint64_t size) const;
 
-	/// Writes the list soon and in the background.
-	void Save() { m_saver.Start(); }
+	/// Writes the list soon and in the background. To be called after every change that matters.
+	void Save() { m_saver.Save(); }
 	/// Writes the list and returns when it is on the disk: for the end of the program.
 	bool SaveAndWait() { return m_saver.Finish(); }
 
@@ -45,11 +48,13 @@ private:
 	/// False when something could not be read.
 	[[nodiscard]] bool LoadRecords(CMemFile& file);
 	[[nodiscard]] std::vector<CKnownFile*> Matches(const CPath& name, uint32_t date, uint64_t size) const;
+	void AddToIndex(CKnownFile& file) const;
 	[[nodiscard]] bool IsCurrent(const CKnownFile& file) const;
 	[[nodiscard]] CKnownFileSaver::Files FilesInStoredOrder() const;
 
 	std::map<CMD4Hash, std::unique_ptr<CKnownFile>> m_knownFileMap;
 	std::vector<std::unique_ptr<CKnownFile>> m_duplicates; ///< in the order in which others took their place
-	std::unordered_multimap<uint64_t, CKnownFile*> m_byDateAndSize;
+	mutable std::unordered_multimap<std::size_t, CKnownFile*> m_index; ///< by name, date and size
+	mutable bool m_isIndexStale = false;
 	CKnownFileSaver m_saver; ///< ends before the files that it writes
 };

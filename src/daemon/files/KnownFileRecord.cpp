@@ -5,6 +5,7 @@
 #include "daemon/files/PartMet.h"
 #include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -38,11 +39,11 @@ void CKnownFile::WriteHashSet(CFileDataIO& file) const
 	}
 }
 
-void CKnownFile::WriteTagsToFile(CFileDataIO& file, const TagList& extra) const
+void CKnownFile::WriteTagsToFile(CFileDataIO& file) const
 {
 	const CFileStatistic::Counts& counts = m_stats.GetAllTime();
-	TagList tags = extra;
-	tags.reserve(extra.size() + 10 + m_tags.size());
+	TagList tags;
+	tags.reserve(10 + m_tags.size());
 	tags.push_back(CTagString(TAG_FILENAME, GetFileName().GetRaw(), EncodingUtf8Bom));
 	tags.push_back(CTagString(TAG_FILENAME, CPath::ToUniv(GetFileName()), EncodingUtf8));
 	tags.push_back(CTagInt64(TAG_FILESIZE, GetFileSize()));
@@ -71,8 +72,9 @@ bool CKnownFile::LoadFromFile(CFileDataIO& file)
 {
 	m_date = file.ReadUInt32();
 	const bool areHashesGood = LoadHashSetFromFile(file, false);
-	LoadTagsFromFile(file);
-	return areHashesGood && !GetFileHash().IsEmpty() && m_hashlist.size() == GetED2KPartHashCount();
+	const bool areTagsGood = LoadTagsFromFile(file);
+	return areHashesGood && areTagsGood && !GetFileHash().IsEmpty() &&
+	       m_hashlist.size() == GetED2KPartHashCount();
 }
 
 bool CKnownFile::LoadHashSetFromFile(CFileDataIO& file, bool check)
@@ -95,15 +97,28 @@ bool CKnownFile::LoadHashSetFromFile(CFileDataIO& file, bool check)
 	return isProven;
 }
 
-void CKnownFile::LoadTagsFromFile(CFileDataIO& file)
+/// False for a tag that makes no sense. All are read in any case, so that the next record is found.
+bool CKnownFile::LoadTagsFromFile(CFileDataIO& file)
 {
-	for (CTag& tag : file.ReadTagList(true)) {
+	TagList tags = file.ReadTagList(true);
+	const bool areGood = ApplyTags(tags);
+	for (const uint8_t name : {TAG_SOURCES, TAG_COMPLETE_SOURCES}) {
+		AddTagUnique(CTagInt64(name, 0));
+	}
+	return areGood;
+}
+
+bool CKnownFile::ApplyTags(TagList& tags)
+try {
+	for (CTag& tag : tags) {
 		if (!ApplyTag(tag)) {
 			m_tags.push_back(std::move(tag));
 		}
 	}
-	AddTagUnique(CTagInt64(TAG_SOURCES, 0));
-	AddTagUnique(CTagInt64(TAG_COMPLETE_SOURCES, 0));
+	return true;
+} catch (const CInvalidPacket& error) {
+	LOG_DEBUG(LogCategory::KnownFiles, error.what());
+	return false;
 }
 
 /// False for a tag that the file only keeps.

@@ -15,20 +15,20 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr milliseconds STEP{10};
-constexpr int PAUSE = 20; ///< milliseconds between two steps
+constexpr int STEP_PAUSE = 20; ///< milliseconds between two steps
 
 } // namespace
 
-CKnownFileSaver::CKnownFileSaver(CPath path, std::function<Files()> collect)
-    : m_path(std::move(path)), m_collect(std::move(collect))
+CKnownFileSaver::CKnownFileSaver(CPath path, std::function<Files()> collect, milliseconds pause)
+    : m_path(std::move(path)), m_collect(std::move(collect)), m_pause(pause)
 {
 }
 
-void CKnownFileSaver::Start()
+void CKnownFileSaver::Save()
 {
 	m_isWanted = true;
 	if (!IsRunning()) {
-		wxTimer::Start(PAUSE);
+		StartOnce(STEP_PAUSE);
 	}
 }
 
@@ -44,21 +44,27 @@ bool CKnownFileSaver::Finish()
 void CKnownFileSaver::Notify()
 {
 	if (m_writer.IsRunning()) {
+		StartOnce(STEP_PAUSE);
 		return;
 	}
 	if (!m_content) {
-		if (!m_isWanted) {
-			Stop();
+		if (!m_isWanted && !m_hasFailed) {
 			return;
 		}
+		const milliseconds now = platform::MonotonicNow();
+		if (now < m_earliestStart) {
+			StartOnce(static_cast<int>((m_earliestStart - now).count()));
+			return;
+		}
+		m_earliestStart = now + m_pause;
 		Begin();
 	}
-	if (!Build(STEP)) {
-		return;
+	if (Build(STEP)) {
+		const std::error_code error = m_writer.Start(
+		    [this, content = std::exchange(m_content, nullptr)](const std::stop_token&) { Write(*content); });
+		m_isWanted |= static_cast<bool>(error);
 	}
-	const std::error_code error = m_writer.Start(
-	    [this, content = std::exchange(m_content, nullptr)](const std::stop_token&) { Write(*content); });
-	m_isWanted |= static_cast<bool>(error);
+	StartOnce(STEP_PAUSE);
 }
 
 void CKnownFileSaver::Begin()
@@ -85,6 +91,7 @@ bool CKnownFileSaver::Build(milliseconds limit)
 bool CKnownFileSaver::Write(const CMemFile& content)
 {
 	const wxString name = m_path.GetFullName().GetPrintable();
+	const bool isFirstFailure = !m_hasFailed.exchange(true);
 	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
 		return false;
 	}
@@ -92,9 +99,13 @@ bool CKnownFileSaver::Write(const CMemFile& content)
 	const std::error_code error =
 	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE);
 	if (error) {
-		AddLogLine(CFormat("Error while saving %s file: %s") % name % ErrorText(error), LOG_CRITICAL);
+		if (isFirstFailure) { // the next ones would say the same, every minute
+			AddLogLine(
+			    CFormat("Error while saving %s file: %s") % name % ErrorText(error), LOG_CRITICAL_CONSOLE);
+		}
 		return false;
 	}
+	m_hasFailed = false;
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("finished saving %s") % name);
 	return true;
 }

@@ -22,10 +22,11 @@ public:
 	static constexpr uint8_t FILE_HEADER = 0x0F;
 
 	/// @param collect gives the files in the order of their records; they must outlive the saver
-	CKnownFileSaver(CPath path, std::function<Files()> collect);
+	/// @param pause between the beginnings of two saves
+	CKnownFileSaver(CPath path, std::function<Files()> collect, std::chrono::milliseconds pause);
 
-	/// Begins a save, or another one after that which runs.
-	void Start();
+	/// Saves as soon as the pause allows it, and again after a pause when that fails.
+	void Save();
 	/// Saves at once and returns when that is done. False when it failed.
 	bool Finish();
 	/// What is stored was not read whole: a copy is kept when it is replaced.
@@ -39,10 +40,13 @@ private:
 
 	CPath m_path;
 	std::function<Files()> m_collect;
+	std::chrono::milliseconds m_pause;
+	std::chrono::milliseconds m_earliestStart{0};
 	Files m_files;
 	std::size_t m_next = 0; ///< the first file without a record
 	std::shared_ptr<CMemFile> m_content;
 	bool m_isWanted = false; ///< a save must still begin
 	std::atomic<bool> m_mustKeepOldFile{false};
+	std::atomic<bool> m_hasFailed{false}; ///< the last save
 	CVarkThread m_writer;
 };

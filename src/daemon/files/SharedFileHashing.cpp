@@ -10,11 +10,6 @@
 
 namespace {
 
-/// A crash costs no more hashing work than this.
-constexpr uint64_t MAX_UNSAVED = 300ULL * 1024 * 1024;
-
-uint64_t g_unsaved = 0; ///< bytes of files hashed since the last save
-
 void AddHashedFile(const std::optional<HashedFile>& hashed, CKnownFileList& known)
 {
 	if (!hashed) {
@@ -26,12 +21,7 @@ void AddHashedFile(const std::optional<HashedFile>& hashed, CKnownFileList& know
 		return;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Safe adding file to sharedlist: %s") % name);
-	g_unsaved += hashed->size;
-	if (g_unsaved >= MAX_UNSAVED) {
-		LOG_DEBUG(LogCategory::KnownFiles, "Failsafe for crash on file hashing creation");
-		known.Save();
-		g_unsaved = 0;
-	}
+	known.Save(); // a crash costs no more than a minute of hashing
 }
 
 } // namespace

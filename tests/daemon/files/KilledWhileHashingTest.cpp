@@ -41,7 +41,8 @@ public:
 			if (Find(i) != nullptr) {
 				continue;
 			}
-			CHashingTask task(CHashingTask::Purpose::SharedFile, m_shared, Name(i), m_store, result.Receiver());
+			CHashingTask task(
+			    CHashingTask::Purpose::SharedFile, m_shared, Name(i), m_store, result.Receiver());
 			task.Run({});
 			m_list.AddKnownFile(std::make_unique<CKnownFile>(**result.Take()), true);
 			if (i % 50 == 0) {

@@ -13,6 +13,7 @@
 #include "support/TempDir.h"
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -101,7 +102,7 @@ TEST(KnownFileList, IsSavedInTheBackground)
 {
 	const KnownMet met;
 	EventLoop loop;
-	CKnownFileList list(met.Dir());
+	CKnownFileList list(met.Dir(), 1ms);
 	ASSERT_TRUE(Add(list, SmallFile("a", 1)));
 	list.Save();
 	ASSERT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); }));
@@ -109,6 +110,66 @@ TEST(KnownFileList, IsSavedInTheBackground)
 	list.Save();
 	ASSERT_TRUE(loop.RunUntil([&] { return met.Content()[1] == 2; }));
 	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 2), "b");
+}
+
+TEST(KnownFileList, AFailedSaveIsRepeatedAndReportedOnce)
+{
+	const KnownMet met;
+	const CapturedLog log;
+	EventLoop loop;
+	CKnownFileList list(met.Dir(), 1ms);
+	{
+		const FullDisk full(1);
+		list.Save();
+		ASSERT_TRUE(loop.RunUntil([&] { return !log.Lines().empty(); }));
+		EXPECT_FALSE(list.SaveAndWait());
+		list.Save();
+	}
+	ASSERT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); }));
+	EXPECT_EQ(log.Lines().size(), 1U);
+}
+
+TEST(KnownFileList, IsNotWrittenMoreOftenThanThePauseAllows)
+{
+	const KnownMet met;
+	EventLoop loop;
+	CKnownFileList list(met.Dir(), 1h);
+	list.Save();
+	ASSERT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); }));
+	fs::remove(met.Path());
+	list.Save();
+	EXPECT_FALSE(loop.RunUntil([&] { return fs::exists(met.Path()); }, 100ms));
+	EXPECT_TRUE(list.SaveAndWait());
+	EXPECT_TRUE(fs::exists(met.Path()));
+}
+
+TEST(KnownFileList, FindsAFileAlsoAfterItHasChanged)
+{
+	const KnownMet met;
+	CKnownFileList list(met.Dir());
+	ASSERT_TRUE(Add(list, SmallFile("old", 1)));
+	CKnownFile& file = *list.FindKnownFileByID(HashOf(1));
+	file.SetFileName(CPath("new"));
+	file.SetFileDate(7);
+	EXPECT_EQ(list.FindKnownFile(CPath("new"), 7, 5), &file);
+	file.SetFileSize(6);
+	EXPECT_EQ(list.FindKnownFile(CPath("new"), 7, 6), &file);
+	EXPECT_EQ(list.FindKnownFile(CPath("new"), 7, 5), nullptr);
+}
+
+TEST(KnownFileList, ASenselessTagCostsOnlyItsRecord)
+{
+	const KnownMet met;
+	{
+		CKnownFileList list(met.Dir());
+		ASSERT_TRUE(Add(list, SmallFile("good", 2)));
+		ASSERT_TRUE(list.SaveAndWait());
+	}
+	const std::vector<uint8_t> bad = FromHex("01020304 01000000000000000000000000000000 0000000000000000"
+	                                         "01 89 23 00000000 05"); // one tag: a name that is a number
+	const std::string good = met.Content().substr(5);
+	met.SetContent(std::string("\x0F\x02\0\0\0", 5) + std::string(bad.begin(), bad.end()) + good);
+	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 2), "good");
 }
 
 TEST(KnownFileList, ADamagedFileIsReadAsFarAsPossibleAndKept)

@@ -17,19 +17,17 @@ TEST(SharedFileHashing, FilesAreKnownAndStoredAfterTheLastOne)
 	const CapturedLog log;
 	EventLoop loop;
 	CAICHStore store(wxString::FromUTF8(config.File("")));
-	CKnownFileList known(wxString::FromUTF8(config.File("")));
+	CKnownFileList known(wxString::FromUTF8(config.File("")), std::chrono::milliseconds(1));
 	CThreadScheduler::Start();
 	for (const char* name : {"film", "song", "empty"}) {
 		WriteWholeFile(shared.File(name), name == std::string("empty") ? "" : name);
 		HashSharedFile(directory, CPath(name), known, store);
 	}
-	EXPECT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(config.File("known.met")); }));
+	const auto isStored = [&](const char* name) {
+		const auto modified = static_cast<uint32_t>(directory.JoinPaths(CPath(name)).GetModificationTime());
+		const CKnownFileList stored(wxString::FromUTF8(config.File("")));
+		return stored.FindKnownFile(CPath(name), modified, 4) != nullptr;
+	};
+	EXPECT_TRUE(loop.RunUntil([&] { return isStored("film") && isStored("song"); }));
 	CThreadScheduler::Terminate();
-
-	const CKnownFileList stored(wxString::FromUTF8(config.File("")));
-	for (const char* name : {"film", "song"}) {
-		const CPath path = directory.JoinPaths(CPath(name));
-		const auto modified = static_cast<uint32_t>(path.GetModificationTime());
-		EXPECT_NE(stored.FindKnownFile(CPath(name), modified, 4), nullptr) << name;
-	}
 }
