@@ -25,7 +25,7 @@ public:
 		wxCHECK_RET(bit < m_bits, "no such bit");
 		if (get(bit) != value) {
 			m_data[bit / 8] ^= Mask(bit);
-			m_clearBits += value ? -1 : 1;
+			value ? --m_clearBits : ++m_clearBits;
 		}
 	}
 

@@ -312,7 +312,8 @@ void ReadTrailingHashes(CMemFile& file, PartMet& met)
 	if (file.GetAvailable() > 0) {
 		(void)file.ReadUInt8();
 	}
-	for (uint64_t left = CountParts(met.size); left > 0 && file.GetAvailable() > int64_t{MD4HASH_LENGTH}; --left) {
+	for (uint64_t left = CountParts(met.size); left > 0 && file.GetAvailable() > int64_t{MD4HASH_LENGTH};
+	     --left) {
 		met.partHashes.push_back(file.ReadHash());
 	}
 }

@@ -34,10 +34,6 @@ std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> conte
 	if (space >= 0 && space < MIN_FREE_SPACE) {
 		return std::make_error_code(std::errc::no_space_on_device);
 	}
-	std::string old;
-	if (!platform::ReadWholeFile(metFile.GetNative(), old) && old == AsCharacters(content)) {
-		return {};
-	}
 	std::error_code error = FlushToDisk(PartDataPath(metFile));
 	if (!error) {
 		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content));

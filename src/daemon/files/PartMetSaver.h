@@ -27,8 +27,9 @@ public:
 	CPartMetSaver(const CPartMetSaver&) = delete;
 	CPartMetSaver& operator=(const CPartMetSaver&) = delete;
 
-	/// Takes the place of what still waits to be written to this file. A full disk is tried again every
-	/// minute. Nothing is written for a download whose data file is gone.
+	/// To be called when something has changed, and for a file that is arriving not more often than every few
+	/// seconds: it keeps the disk busy. Takes the place of what still waits to be written to this file. A
+	/// full disk is tried again every minute. Nothing is written for a download whose data file is gone.
 	void Save(const CPath& metFile, const PartMet& met);
 	/// Removes all files of a download that nobody uses any more, and logs each.
 	void RemoveFiles(const CPath& metFile);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <wx/debug.h>
+
 #include "data/PartSize.h"
 
 void CRequestedBlocks::Add(const ByteRange& block)
