@@ -14,8 +14,9 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 
-CTransfers::CTransfers(Network& ourNetwork, CPreferences& ourPreferences, const wxString& directory)
-    : network(ourNetwork), preferences(ourPreferences), configDir(directory),
+CTransfers::CTransfers(Network& ourNetwork, Kademlia::CKademlia& ourNode, CPreferences& ourPreferences,
+    const wxString& directory)
+    : network(ourNetwork), kademlia(ourNode), preferences(ourPreferences), configDir(directory),
       aichstore(std::make_unique<CAICHStore>(directory)),
       knownfiles(std::make_unique<CKnownFileList>(directory)),
       canceledfiles(std::make_unique<CCanceledFileList>(directory)),

@@ -19,13 +19,17 @@ class CPreferences;
 class CSharedFileList;
 class CUploadQueue;
 struct Network;
+namespace Kademlia {
+class CKademlia;
+}
 
 /// The files that we exchange with peers, and the peers. There is one object of each kind, and they find one
 /// another here. None loads or saves anything before it is told to. Main thread only.
 class CTransfers {
 public:
 	/// @param configDir ends with a separator
-	CTransfers(Network& network, CPreferences& preferences, const wxString& configDir);
+	CTransfers(Network& network, Kademlia::CKademlia& kademlia, CPreferences& preferences,
+	    const wxString& configDir);
 	~CTransfers();
 	CTransfers(const CTransfers&) = delete;
 	CTransfers& operator=(const CTransfers&) = delete;
@@ -36,6 +40,7 @@ public:
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) const;
 
 	Network& network;
+	Kademlia::CKademlia& kademlia;
 	CPreferences& preferences;
 	const wxString configDir;
 	std::unique_ptr<CAICHStore> aichstore;

@@ -21,6 +21,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "kademlia/kademlia/Kademlia.h"
 #include "libs/i2p/I2PNetwork.h"
 
 /// The part of a daemon that exchanges files with peers. A test may have several: they share the settings,
@@ -29,7 +30,8 @@ class Peer {
 public:
 	/// @param number from which the user hash is made
 	Peer(I2PNetwork& i2p, Settings& settings, uint8_t number)
-	    : node(settings), transfers(node.network, settings.Prefs(), wxString::FromUTF8(m_dir.File(""))),
+	    : node(settings), kademlia(node.network, *node.network.clientudp, wxString::FromUTF8(m_dir.File(""))),
+	      transfers(node.network, kademlia, settings.Prefs(), wxString::FromUTF8(m_dir.File(""))),
 	      m_listener([this](CI2PSocketEvent& event) { OnEvent(event); })
 	{
 		OwnNode& own = node.network.own;
@@ -67,6 +69,7 @@ private:
 
 public:
 	Node node;
+	Kademlia::CKademlia kademlia;
 	CTransfers transfers;
 
 private:

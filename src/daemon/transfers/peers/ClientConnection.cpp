@@ -231,3 +231,19 @@ void CUpDownClient::AskForSharedFiles()
 	SendPacket(CPacket(m_info.sharedDirectories ? OP_ASKSHAREDDIRS : OP_ASKSHAREDFILES, 0, OP_EDONKEYPROT),
 	    Overhead::Other);
 }
+
+bool CUpDownClient::ExpectSharedFiles(unsigned directories)
+{
+	const bool isExpected = m_sharedFilesRequests == 1;
+	m_sharedFilesRequests = isExpected ? directories : m_sharedFilesRequests;
+	return isExpected;
+}
+
+bool CUpDownClient::TakeSharedFiles()
+{
+	if (m_sharedFilesRequests == 0) {
+		return false;
+	}
+	--m_sharedFilesRequests;
+	return true;
+}

@@ -13,6 +13,7 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -99,6 +100,9 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 	UpdateProgram();
 	FindCredits();
 	m_transfers.friendlist->Recognise(*this);
+	if (m_info.udpDest.IsValid()) {
+		m_transfers.kademlia.Bootstrap(m_info.udpDest);
+	}
 }
 
 /// Credits belong to a user hash. Whoever comes with another one than before is up to something.

@@ -127,6 +127,11 @@ public:
 	[[nodiscard]] bool IsChatting() const { return m_chatState != ChatState::None; }
 	/// Asks for the list of his shared files. It becomes search results.
 	void RequestSharedFileList();
+	/// He has so many directories, whose lists follow. False when we didn't ask.
+	bool ExpectSharedFiles(unsigned directories);
+	/// One list has come. False when we didn't ask.
+	bool TakeSharedFiles();
+	void ForgetSharedFiles() { m_sharedFilesRequests = 0; }
 
 	// --- What his connection tells
 	/// We have called him, and the stream stands.

@@ -32,13 +32,15 @@ struct CreditFiles {
 	[[nodiscard]] std::unique_ptr<CTransfers> Start()
 	{
 		auto transfers = std::make_unique<CTransfers>(
-		    node.network, settings.Prefs(), wxString::FromUTF8(settings.File("")));
+		    node.network, kademlia, settings.Prefs(), wxString::FromUTF8(settings.File("")));
 		transfers->clientcredits->LoadList();
 		return transfers;
 	}
 
 	Settings settings;
 	Node node{settings};
+	Kademlia::CKademlia kademlia{
+	    node.network, *node.network.clientudp, wxString::FromUTF8(settings.File(""))};
 };
 
 } // namespace

@@ -1,0 +1,189 @@
+// Peers look through the files that others share: as one list, or directory by directory.
+
+#include <algorithm>
+#include <array>
+
+#include <wx/intl.h>
+
+#include "daemon/files/OfferedFile.h"
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/PeerMessages.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/MemFile.h"
+#include "data/PartSize.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/common/StringFunctions.h"
+
+namespace {
+
+constexpr const char* DOWNLOADS_NAME = "!Incomplete Files"; ///< of the directory that is none
+constexpr std::size_t MAX_ANSWER = 2'000'000;               ///< what a peer can receive at once
+constexpr uint32_t MAX_DIRECTORIES = 500;                   ///< of a peer that we look into
+
+/// "User Jo (1a2b) shares nothing"
+void TellUser(const CUpDownClient& client, const wxString& text)
+{
+	AddLogLine(CFormat(_("User %s (%x) ")) % client.GetUserName() % client.GetConnectDest().hashCode() + text,
+	    LOG_CRITICAL);
+}
+
+StringEncoding EncodingFor(const CUpDownClient& client)
+{
+	return client.GetInfo().unicodeSupport ? EncodingUtf8 : EncodingNone;
+}
+
+/// The setting of the user; a friend has shown that he is one.
+bool MayBrowse(const CUpDownClient& client)
+{
+	enum : uint8_t { EVERYBODY, FRIENDS };
+	return CPreferences::SeeShare == EVERYBODY || (CPreferences::SeeShare == FRIENDS && client.IsFriend());
+}
+
+/// False, and the peer knows it, when he may not.
+bool Permit(CUpDownClient& client, const wxString& what)
+{
+	if (client.Upload().IsBanned()) {
+		return false;
+	}
+	const bool isAllowed = MayBrowse(client);
+	TellUser(client, "requested your " + what + (isAllowed ? " -> Accepted" : " -> Denied"));
+	if (!isAllowed) {
+		client.SendPacket(CPacket(OP_ASKSHAREDDENIEDANS, 0, OP_EDONKEYPROT), Overhead::Other);
+	}
+	return isAllowed;
+}
+
+/// A count and the files that he can handle, as many as fit.
+void WriteFiles(CMemFile& out, const CUpDownClient& client, const std::vector<CKnownFile*>& files)
+{
+	constexpr std::size_t LONGEST_RECORD = 2'000;
+	const OfferReader reader{.ownId = client.GetTransfers().network.own.clientId,
+	    .acceptsUnicode = client.GetInfo().unicodeSupport};
+	const uint64_t countPosition = out.GetPosition();
+	uint32_t count = 0;
+	out.WriteUInt32(0);
+	for (const CKnownFile* file : files) {
+		if (out.GetLength() + LONGEST_RECORD > MAX_ANSWER) {
+			break;
+		}
+		if (file->GetFileSize() <= OLD_MAX_FILE_SIZE || client.GetInfo().supportsLargeFiles) {
+			CreateOfferedFilePacket(out, *file, reader);
+			++count;
+		}
+	}
+	out.Seek(static_cast<int64_t>(countPosition));
+	out.WriteUInt32(count);
+}
+
+std::vector<CPath> GetSharedDirectories(const CPreferences& preferences)
+{
+	std::vector<CPath> directories = preferences.GetSharedFolders();
+	for (std::size_t category = 0; category < preferences.GetCatCount(); ++category) {
+		directories.push_back(preferences.GetCatPath(category));
+	}
+	std::ranges::sort(directories, {}, &CPath::GetRaw);
+	const auto same = std::ranges::unique(directories, {}, &CPath::GetRaw);
+	directories.erase(same.begin(), same.end());
+	return directories;
+}
+
+/// Nothing for a directory that isn't shared.
+std::optional<std::vector<CKnownFile*>> FindFiles(const CTransfers& transfers, const wxString& directory)
+{
+	if (directory == DOWNLOADS_NAME) {
+		std::vector<CKnownFile*> downloads;
+		for (CPartFile* file : transfers.downloadqueue->CopyFileList()) {
+			if (file->GetStatus(true) == PartFileStatus::Ready) {
+				downloads.push_back(file);
+			}
+		}
+		return downloads;
+	}
+	if (const std::optional<CPath> path = transfers.sharedfiles->GetDirForPublicName(directory)) {
+		return transfers.sharedfiles->GetSharedFilesByDirectory(*path);
+	}
+	return std::nullopt;
+}
+
+} // namespace
+
+void OnAskSharedFiles(CUpDownClient& client, CMemFile& /*in*/)
+{
+	if (Permit(client, "sharedfiles-list")) {
+		CMemFile out;
+		WriteFiles(out, client, client.GetTransfers().sharedfiles->CopyFileList());
+		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESANSWER}, Overhead::Other);
+	}
+}
+
+void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
+{
+	if (!Permit(client, "shareddirectories-list")) {
+		return;
+	}
+	const CTransfers& transfers = client.GetTransfers();
+	std::vector<wxString> names;
+	for (const CPath& directory : GetSharedDirectories(transfers.preferences)) {
+		names.push_back(transfers.sharedfiles->GetPublicSharedDirName(directory));
+	}
+	names.emplace_back(DOWNLOADS_NAME);
+	CMemFile out;
+	out.WriteUInt32(static_cast<uint32_t>(names.size()));
+	for (const wxString& name : names) {
+		out.WriteString(name, EncodingFor(client));
+	}
+	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDDIRSANS}, Overhead::Other);
+}
+
+void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
+{
+	const wxString name = in.ReadString(client.GetInfo().unicodeSupport);
+	const wxString shown = OneLine(name);
+	if (!Permit(client, CFormat("sharedfiles-list for directory '%s'") % shown)) {
+		return;
+	}
+	const auto files = FindFiles(client.GetTransfers(), name);
+	if (!files) {
+		TellUser(client,
+		    CFormat(_("requested sharedfiles-list for not existing directory '%s' -> Ignored")) % shown);
+		return;
+	}
+	CMemFile out;
+	out.WriteString(name, EncodingFor(client));
+	WriteFiles(out, client, *files);
+	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIRANS}, Overhead::Other);
+}
+
+void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
+{
+	const bool isUnicode = client.GetInfo().unicodeSupport;
+	std::vector<wxString> names;
+	const uint32_t count = std::min(in.ReadUInt32(), MAX_DIRECTORIES);
+	while (names.size() < count) {
+		names.push_back(in.ReadString(isUnicode));
+	}
+	if (!client.ExpectSharedFiles(count)) {
+		TellUser(client, _("sent unrequested shared dirs."));
+		return;
+	}
+	for (const wxString& name : names) {
+		TellUser(client, CFormat(_("shares directory %s")) % OneLine(name));
+		CMemFile out;
+		out.WriteString(name, EncodingFor(client));
+		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR}, Overhead::Other);
+	}
+}
+
+void OnAskSharedDeniedAnswer(CUpDownClient& client, CMemFile& /*in*/)
+{
+	TellUser(client, _("denied access to shared directories/files list"));
+	client.ForgetSharedFiles();
+}
