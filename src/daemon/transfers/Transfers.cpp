@@ -4,6 +4,7 @@
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
@@ -14,10 +15,9 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 
-CTransfers::CTransfers(Network& ourNetwork, Kademlia::CKademlia& ourNode, CPreferences& ourPreferences,
-    const wxString& directory)
-    : network(ourNetwork), kademlia(ourNode), preferences(ourPreferences), configDir(directory),
-      aichstore(std::make_unique<CAICHStore>(directory)),
+CTransfers::CTransfers(Servers& ourServers, CPreferences& ourPreferences, const wxString& directory)
+    : servers(ourServers), network(ourServers.network), kademlia(ourServers.kademlia),
+      preferences(ourPreferences), configDir(directory), aichstore(std::make_unique<CAICHStore>(directory)),
       knownfiles(std::make_unique<CKnownFileList>(directory)),
       canceledfiles(std::make_unique<CCanceledFileList>(directory)),
       clientcredits(std::make_unique<CClientCreditsList>(*this)),
@@ -30,8 +30,45 @@ CTransfers::CTransfers(Network& ourNetwork, Kademlia::CKademlia& ourNode, CPrefe
 
 CTransfers::~CTransfers()
 {
+	servers.user = nullptr;
 	listensocket->KillAllSockets();
 	clientlist->DeleteAll();
+}
+
+void CTransfers::OnServerConnected(CServer& /*server*/)
+{
+	sharedfiles->ClearED2KPublishInfo();
+}
+
+void CTransfers::OnServerLost()
+{
+	sharedfiles->ClearED2KPublishInfo();
+}
+
+void CTransfers::OnSourcesFound(
+    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server)
+{
+	if (CPartFile* download = downloadqueue->GetFileByID(file)) {
+		download->AddServerSources(sources, server, SourceOrigin::LocalServer);
+	}
+}
+
+void CTransfers::OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options)
+{
+	clientlist->CallBack(peer, userHash, options);
+}
+
+FoundFileState CTransfers::GetFileState(const CMD4Hash& file) const
+{
+	const CPartFile* download = downloadqueue->GetFileByID(file);
+	const bool isCanceled = canceledfiles->IsCanceledFile(file);
+	if (download != nullptr && download->IsPartFile()) {
+		return isCanceled ? FoundFileState::DownloadingCanceled : FoundFileState::Downloading;
+	}
+	if (download != nullptr || knownfiles->FindKnownFileByID(file) != nullptr) {
+		return FoundFileState::Known;
+	}
+	return isCanceled ? FoundFileState::Canceled : FoundFileState::New;
 }
 
 std::chrono::milliseconds CTransfers::Now() const

@@ -5,6 +5,8 @@
 
 #include <wx/string.h>
 
+#include "daemon/servers/ServerUser.h"
+
 class CAICHStore;
 class CCanceledFileList;
 class CClientCreditsList;
@@ -19,18 +21,18 @@ class CPreferences;
 class CSharedFileList;
 class CUploadQueue;
 struct Network;
+struct Servers;
 namespace Kademlia {
 class CKademlia;
 }
 
 /// The files that we exchange with peers, and the peers. There is one object of each kind, and they find one
 /// another here. None loads or saves anything before it is told to. Main thread only.
-class CTransfers {
+class CTransfers : public CServerUser {
 public:
 	/// @param configDir ends with a separator
-	CTransfers(Network& network, Kademlia::CKademlia& kademlia, CPreferences& preferences,
-	    const wxString& configDir);
-	~CTransfers();
+	CTransfers(Servers& servers, CPreferences& preferences, const wxString& configDir);
+	~CTransfers() override;
 	CTransfers(const CTransfers&) = delete;
 	CTransfers& operator=(const CTransfers&) = delete;
 
@@ -39,6 +41,15 @@ public:
 	/// The file with that hash, shared or still downloading, or null.
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) const;
 
+	// What servers tell.
+	void OnServerConnected(CServer& server) override;
+	void OnServerLost() override;
+	void OnSourcesFound(
+	    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server) override;
+	void OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options) override;
+	[[nodiscard]] FoundFileState GetFileState(const CMD4Hash& file) const override;
+
+	Servers& servers;
 	Network& network;
 	Kademlia::CKademlia& kademlia;
 	CPreferences& preferences;

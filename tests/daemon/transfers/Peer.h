@@ -7,6 +7,7 @@
 #include "daemon/net/Node.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -31,7 +32,8 @@ public:
 	/// @param number from which the user hash is made
 	Peer(I2PNetwork& i2p, Settings& settings, uint8_t number)
 	    : node(settings), kademlia(node.network, *node.network.clientudp, wxString::FromUTF8(m_dir.File(""))),
-	      transfers(node.network, kademlia, settings.Prefs(), wxString::FromUTF8(m_dir.File(""))),
+	      servers(node.network, kademlia, wxString::FromUTF8(m_dir.File(""))),
+	      transfers(servers, settings.Prefs(), wxString::FromUTF8(m_dir.File(""))),
 	      m_listener([this](CI2PSocketEvent& event) { OnEvent(event); })
 	{
 		OwnNode& own = node.network.own;
@@ -70,6 +72,7 @@ private:
 public:
 	Node node;
 	Kademlia::CKademlia kademlia;
+	Servers servers;
 	CTransfers transfers;
 
 private:

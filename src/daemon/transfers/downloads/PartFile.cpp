@@ -6,6 +6,11 @@ CPartFile::CPartFile(CTransfers& transfers) : m_transfers(transfers) {}
 
 CPartFile::~CPartFile() = default;
 
+void CPartFile::AddServerSources(
+    std::span<const ServerSource> /*sources*/, const CI2PAddress& /*server*/, SourceOrigin /*origin*/)
+{
+}
+
 bool CPartFile::IsPartFile() const
 {
 	return true;

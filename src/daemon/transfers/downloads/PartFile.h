@@ -17,6 +17,7 @@
 
 class CPartData;
 class CTransfers;
+struct ServerSource;
 struct SourceQuestion;
 
 /// How a download stands. Stored and shown by these numbers.
@@ -69,10 +70,10 @@ public:
 	/// False when he is one already.
 	bool AddSource(CUpDownClient& source);
 	bool RemoveFromSourceSet(CUpDownClient& source);
-	/// Takes the sources of a server's answer.
-	/// @param in at their count
+	/// Takes sources that a server, a link or a search has named.
+	/// @param server not valid for a link
 	void AddServerSources(
-	    CFileDataIO& in, const CI2PAddress& server, SourceOrigin origin, bool withCryptOptions);
+	    std::span<const ServerSource> sources, const CI2PAddress& server, SourceOrigin origin);
 	/// Takes the sources that another client knows.
 	/// @param in at their count
 	/// @param version of the records; nothing when it follows from their size

@@ -215,7 +215,7 @@ bool CClientList::IsDeadSource(const CUpDownClient& client) const
 	return m_deadSources.IsDeadSource(client, m_transfers.Now());
 }
 
-void CClientList::CallBack(const CI2PAddress& dest)
+void CClientList::CallBack(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
 {
 	const std::chrono::milliseconds now = m_transfers.Now();
 	if (now - m_callsSince > std::chrono::minutes(1)) {
@@ -225,9 +225,15 @@ void CClientList::CallBack(const CI2PAddress& dest)
 	if (!dest.IsValid() || ++m_calls > MAX_CALLS) {
 		return;
 	}
-	CUpDownClient* known = FindClientByDest(dest);
-	const CClientRef client = known != nullptr ? known->GetRef() : MakeClient(m_transfers, dest);
-	AddClient(*client);
+	CClientRef client;
+	if (CUpDownClient* known = FindClientByDest(dest)) {
+		client = known->GetRef();
+	} else {
+		client = MakeClient(m_transfers, dest);
+		client->SetUserHash(userHash);
+		client->SetConnectOptions(options);
+		AddClient(*client);
+	}
 	client->TryToConnect();
 }
 

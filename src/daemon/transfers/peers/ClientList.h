@@ -52,7 +52,8 @@ public:
 
 	/// Connects to a peer who can't be called in another way. Strangers may ask for it, so it happens only a
 	/// few times a minute.
-	void CallBack(const CI2PAddress& dest);
+	/// @param options of his obfuscation, see ConnectOptions
+	void CallBack(const CI2PAddress& dest, const CMD4Hash& userHash = {}, uint8_t options = 0);
 
 	/// Once a second: forgets whom nobody needs.
 	void Process(std::chrono::milliseconds now);

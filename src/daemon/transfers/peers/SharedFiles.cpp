@@ -8,6 +8,8 @@
 #include "daemon/files/OfferedFile.h"
 #include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -186,4 +188,36 @@ void OnAskSharedDeniedAnswer(CUpDownClient& client, CMemFile& /*in*/)
 {
 	TellUser(client, _("denied access to shared directories/files list"));
 	client.ForgetSharedFiles();
+}
+
+namespace {
+
+/// The files become results of a search.
+void ShowFiles(const CUpDownClient& client, CMemFile& in)
+{
+	client.GetTransfers().servers.searchlist->ProcessSharedFileList(
+	    in, client.GetECID(), client.GetUserDest());
+}
+
+} // namespace
+
+void OnAskSharedFilesAnswer(CUpDownClient& client, CMemFile& in)
+{
+	if (client.TakeSharedFiles()) {
+		ShowFiles(client, in);
+	}
+}
+
+void OnAskSharedFilesDirAnswer(CUpDownClient& client, CMemFile& in)
+{
+	const wxString name = OneLine(in.ReadString(client.GetInfo().unicodeSupport));
+	if (!client.TakeSharedFiles()) {
+		TellUser(client, _("sent unwanted sharedfiles-list"));
+		return;
+	}
+	TellUser(client, CFormat(_("sent sharedfiles-list for directory %s")) % name);
+	ShowFiles(client, in);
+	if (!client.OwesSharedFiles()) {
+		TellUser(client, _("finished sending sharedfiles-list"));
+	}
 }

@@ -131,6 +131,7 @@ public:
 	bool ExpectSharedFiles(unsigned directories);
 	/// One list has come. False when we didn't ask.
 	bool TakeSharedFiles();
+	[[nodiscard]] bool OwesSharedFiles() const { return m_sharedFilesRequests != 0; }
 	void ForgetSharedFiles() { m_sharedFilesRequests = 0; }
 
 	// --- What his connection tells

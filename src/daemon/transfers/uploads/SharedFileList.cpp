@@ -1,5 +1,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
+#include "daemon/files/KnownFile.h"
+
 CSharedFileList::CSharedFileList(CTransfers& transfers) : m_transfers(transfers) {}
 
 CSharedFileList::~CSharedFileList() = default;
@@ -8,6 +10,13 @@ CKnownFile* CSharedFileList::GetFileByID(const CMD4Hash& hash) const
 {
 	const auto found = m_files.find(hash);
 	return found == m_files.end() ? nullptr : found->second;
+}
+
+void CSharedFileList::ClearED2KPublishInfo()
+{
+	for (const auto& [hash, file] : m_files) {
+		file->SetPublishedToServer(false);
+	}
 }
 
 std::vector<CKnownFile*> CSharedFileList::CopyFileList() const

@@ -31,8 +31,8 @@ CMD4Hash HashOf(uint8_t first)
 struct CreditFiles {
 	[[nodiscard]] std::unique_ptr<CTransfers> Start()
 	{
-		auto transfers = std::make_unique<CTransfers>(
-		    node.network, kademlia, settings.Prefs(), wxString::FromUTF8(settings.File("")));
+		auto transfers =
+		    std::make_unique<CTransfers>(servers, settings.Prefs(), wxString::FromUTF8(settings.File("")));
 		transfers->clientcredits->LoadList();
 		return transfers;
 	}
@@ -41,6 +41,7 @@ struct CreditFiles {
 	Node node{settings};
 	Kademlia::CKademlia kademlia{
 	    node.network, *node.network.clientudp, wxString::FromUTF8(settings.File(""))};
+	Servers servers{node.network, kademlia, wxString::FromUTF8(settings.File(""))};
 };
 
 } // namespace
