@@ -12,8 +12,8 @@ public:
 	/// @param metPath the download's ".part.met" file; the data lie beside it
 	/// @param categoryDir where the file goes, if this directory still exists
 	/// @param incomingDir where it goes otherwise
-	/// @param onEnd runs on the main thread, in every case; it is told the full path of the file, which is not
-	/// valid when the file could not be moved
+	/// @param onEnd runs on the main thread, in every case; it is told the full path of the file, which is
+	/// not valid when the file could not be moved
 	CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
 	    const CPath& incomingDir, std::function<void(const CPath&)> onEnd);
 

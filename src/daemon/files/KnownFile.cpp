@@ -2,6 +2,7 @@
 
 #include <wx/config.h>
 
+#include "daemon/files/FileHashing.h"
 #include "daemon/files/HashedFile.h"
 #include "daemon/prefs/Preferences.h"
 #include "data/PartSize.h"
@@ -81,6 +82,16 @@ uint16_t CKnownFile::GetED2KPartHashCount() const
 uint32_t CKnownFile::GetLastPartSize() const
 {
 	return GetFileSize() == 0 ? 0 : static_cast<uint32_t>((GetFileSize() - 1) % PARTSIZE + 1);
+}
+
+bool CKnownFile::SetPartHashes(std::vector<CMD4Hash> hashes)
+{
+	if (hashes.size() != GetED2KPartHashCount() ||
+	    (!hashes.empty() && CreateHashFromHashlist(hashes) != GetFileHash())) {
+		return false;
+	}
+	m_hashlist = std::move(hashes);
+	return true;
 }
 
 CMD4Hash CKnownFile::GetPartHash(unsigned part) const

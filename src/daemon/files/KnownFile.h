@@ -45,6 +45,8 @@ public:
 	[[nodiscard]] uint32_t GetLastPartSize() const;
 
 	[[nodiscard]] const std::vector<CMD4Hash>& GetHashList() const { return m_hashlist; }
+	/// Takes the hashes from a link or another client, when they are all there and belong to the file.
+	[[nodiscard]] bool SetPartHashes(std::vector<CMD4Hash> hashes);
 	/// Empty for a part whose hash isn't known.
 	[[nodiscard]] CMD4Hash GetPartHash(unsigned part) const;
 
@@ -58,11 +60,8 @@ public:
 	// The record in known.met. All throw what the stream throws, and CInvalidPacket for a tag that makes no
 	// sense.
 	void WriteToFile(CFileDataIO& file) const;
-	void WriteHashSet(CFileDataIO& file) const;
 	/// False for a record that contradicts itself; the file is then worthless.
 	[[nodiscard]] virtual bool LoadFromFile(CFileDataIO& file);
-	/// @param check take only the hashes of this very file; otherwise it gets the file hash that it reads
-	[[nodiscard]] bool LoadHashSetFromFile(CFileDataIO& file, bool check);
 	// What the record of a download has in common with that of a known file: all but what CPartData stores,
 	// and what only a download has.
 	void StoreIn(PartMet& met) const;
@@ -113,7 +112,9 @@ private:
 
 	void ReportChange() const;
 	void LoadCommentAndRating() const;
+	void WriteHashSet(CFileDataIO& file) const;
 	void WriteTagsToFile(CFileDataIO& file) const;
+	[[nodiscard]] bool LoadHashSet(CFileDataIO& file);
 	[[nodiscard]] bool LoadTagsFromFile(CFileDataIO& file);
 	[[nodiscard]] bool ApplyTags(TagList& tags);
 	[[nodiscard]] bool ApplyTag(const CTag& tag);

@@ -71,28 +71,24 @@ void CKnownFile::WriteTagsToFile(CFileDataIO& file) const
 bool CKnownFile::LoadFromFile(CFileDataIO& file)
 {
 	m_date = file.ReadUInt32();
-	const bool areHashesGood = LoadHashSetFromFile(file, false);
+	const bool areHashesGood = LoadHashSet(file);
 	const bool areTagsGood = LoadTagsFromFile(file);
 	return areHashesGood && areTagsGood && !GetFileHash().IsEmpty() &&
 	       m_hashlist.size() == GetED2KPartHashCount();
 }
 
-bool CKnownFile::LoadHashSetFromFile(CFileDataIO& file, bool check)
+/// False, and no part hashes, when they don't prove the file hash.
+bool CKnownFile::LoadHashSet(CFileDataIO& file)
 {
-	const CMD4Hash fileHash = file.ReadHash();
+	SetFileHash(file.ReadHash());
 	const auto count = static_cast<uint16_t>(file.ReadUInt64());
-	std::vector<CMD4Hash> hashes;
 	for (uint16_t i = 0; i < count; ++i) {
-		hashes.push_back(file.ReadHash());
-	}
-	if (check && (fileHash != GetFileHash() || count != GetED2KPartHashCount())) {
-		return false;
+		m_hashlist.push_back(file.ReadHash());
 	}
 	// the only hash of a short file is not held against it
-	const bool isProven = count == 0 || (count == 1 && !check) || CreateHashFromHashlist(hashes) == fileHash;
-	if (isProven || !check) {
-		SetFileHash(fileHash);
-		m_hashlist = isProven ? std::move(hashes) : std::vector<CMD4Hash>();
+	const bool isProven = count <= 1 || CreateHashFromHashlist(m_hashlist) == GetFileHash();
+	if (!isProven) {
+		m_hashlist.clear();
 	}
 	return isProven;
 }

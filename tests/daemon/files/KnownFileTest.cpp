@@ -83,6 +83,18 @@ TEST(KnownFile, ItsPartCountsFollowFromTheSize)
 	}
 }
 
+TEST(KnownFile, TakesOnlyThePartHashesThatProveItsOwn)
+{
+	CKnownFile file(FullPart("a"));
+	const std::vector<CMD4Hash> good = FullPart("a").partHashes;
+	EXPECT_TRUE(file.SetPartHashes(good));
+	EXPECT_FALSE(file.SetPartHashes({HashOf(0x12), good[1]}));
+	EXPECT_FALSE(file.SetPartHashes({}));
+	EXPECT_FALSE(file.SetPartHashes({good[0], good[1], good[1]}));
+	EXPECT_EQ(file.GetHashList(), good);
+	EXPECT_TRUE(CKnownFile(SmallFile("b")).SetPartHashes({}));
+}
+
 TEST(KnownFileRecord, HasTheseBytesInBothDirections)
 {
 	HashedFile hashed = FullPart(wxString::FromUTF8("ü"));
@@ -181,20 +193,6 @@ TEST(KnownFileRecord, IsRefusedWhenItsHashesDoNotFit)
 	CKnownFile tooLarge;
 	(void)Load(tooLarge, RecordOf(CKnownFile(SmallFile("a", 1, 0, MAX_FILE_SIZE + 1))));
 	EXPECT_EQ(tooLarge.GetFileSize(), 0U);
-}
-
-TEST(KnownFileRecord, ABadHashSetFromAClientDoesNotReplaceAGoodOne)
-{
-	CKnownFile file(FullPart("a"));
-	CMemFile good;
-	file.WriteHashSet(good);
-	std::vector<uint8_t> bytes(good.GetData().begin(), good.GetData().end());
-	good.Rewind();
-	EXPECT_TRUE(file.LoadHashSetFromFile(good, true));
-	bytes.back() ^= 1;
-	CMemFile bad(bytes);
-	EXPECT_FALSE(file.LoadHashSetFromFile(bad, true));
-	EXPECT_EQ(file.GetHashList(), FullPart("a").partHashes);
 }
 
 TEST(KnownFileRecord, IsWrittenHoweverManyTagsOthersGaveTheFile)

@@ -1,0 +1,115 @@
+#include "daemon/files/PartCheck.h"
+
+#include <algorithm>
+
+#include "app/MainThread.h"
+#include "daemon/files/AICHHashTree.h"
+#include "daemon/files/FileHashing.h"
+#include "daemon/files/HashedFile.h"
+#include "daemon/files/KnownFile.h"
+#include "data/CFile.h"
+#include "data/PartSize.h"
+#include "data/SHA.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+std::vector<CAICHHash> HashBlocks(std::span<const uint8_t> bytes)
+{
+	std::vector<CAICHHash> blocks;
+	CSHA sha;
+	for (; !bytes.empty(); bytes = bytes.subspan(std::min<std::size_t>(ZQBLOCKSIZE, bytes.size()))) {
+		const auto block = bytes.first(std::min<std::size_t>(ZQBLOCKSIZE, bytes.size()));
+		sha.Reset();
+		sha.Add(block.data(), static_cast<uint32_t>(block.size()));
+		sha.Finish(blocks.emplace_back());
+	}
+	return blocks;
+}
+
+} // namespace
+
+CPartHashingTask::CPartHashingTask(
+    const CPath& dataFile, const ByteRange& part, bool wantsBlocks, OnEnd onEnd)
+    : CThreadTask("Hashing Part", CFormat("%s, from %u") % dataFile.GetPrintable() % part.start, 0),
+      m_dataFile(dataFile), m_part(part), m_wantsBlocks(wantsBlocks), m_onEnd(std::move(onEnd))
+{
+}
+
+void CPartHashingTask::Entry()
+{
+	CFile file;
+	if (!file.Open(m_dataFile)) {
+		return;
+	}
+	try {
+		std::vector<uint8_t> bytes(m_part.GetLength());
+		file.Seek(static_cast<int64_t>(m_part.start));
+		file.Read(bytes.data(), bytes.size());
+		HashedPart result;
+		CreateHashFromInput(bytes, &result.hash, nullptr);
+		if (m_wantsBlocks) {
+			result.blocks = HashBlocks(bytes);
+		}
+		m_result = std::move(result);
+	} catch (const CSafeIOException& error) {
+		AddLogLine(LogCategory::PartFile,
+		    CFormat("IO failure while hashing part-file '%s': %s") % m_dataFile.GetPrintable() % error.what(),
+		    LOG_CRITICAL);
+	}
+}
+
+void CPartHashingTask::OnExit()
+{
+	if (!IsAborted()) {
+		RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
+	}
+}
+
+PartVerdict JudgePart(const CKnownFile& file, unsigned part, const CMD4Hash& actual)
+{
+	const bool isOnlyPart = file.GetED2KPartHashCount() == 0;
+	if (!isOnlyPart && file.GetHashList().size() != file.GetED2KPartHashCount()) {
+		return PartVerdict::Unknown;
+	}
+	const CMD4Hash expected = isOnlyPart ? file.GetFileHash() : file.GetPartHash(part);
+	if (actual == expected) {
+		return PartVerdict::Good;
+	}
+	const wxString name = file.GetFileName().GetPrintable();
+	LOG_DEBUG(
+	    LogCategory::PartFile, CFormat("%s: Expected hash of part %d: %s") % name % part % expected.Encode());
+	LOG_DEBUG(
+	    LogCategory::PartFile, CFormat("%s: Actual   hash of part %d: %s") % name % part % actual.Encode());
+	return PartVerdict::Corrupt;
+}
+
+std::vector<PartVerdict> JudgeParts(const CKnownFile& file, const HashedFile& actual)
+{
+	if (actual.fileHash == file.GetFileHash()) {
+		return std::vector<PartVerdict>(file.GetPartCount(), PartVerdict::Good);
+	}
+	std::vector<PartVerdict> verdicts;
+	for (unsigned part = 0; part < file.GetPartCount(); ++part) {
+		const bool isThere = part < actual.partHashes.size();
+		verdicts.push_back(JudgePart(file, part, isThere ? actual.partHashes[part] : actual.fileHash));
+	}
+	return verdicts;
+}
+
+BlockVerdicts JudgeBlocks(CAICHHashTree& root, const ByteRange& part, const std::vector<CAICHHash>& actual)
+{
+	BlockVerdicts verdicts;
+	uint64_t start = part.start;
+	for (const CAICHHash& hash : actual) {
+		const ByteRange block{start, std::min(start + ZQBLOCKSIZE - 1, part.end)};
+		const CAICHHashTree* expected = root.FindHash(block.start, block.GetLength());
+		if (expected != nullptr && expected->IsHashValid()) {
+			(expected->GetHash() == hash ? verdicts.good : verdicts.corrupt).push_back(block);
+		}
+		start = block.end + 1;
+	}
+	return verdicts;
+}

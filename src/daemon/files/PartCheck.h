@@ -1,0 +1,68 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "daemon/runtime/ThreadTask.h"
+#include "data/AICHHash.h"
+#include "data/GapList.h"
+#include "data/MD4Hash.h"
+#include "libs/common/Path.h"
+
+class CAICHHashTree;
+class CKnownFile;
+struct HashedFile;
+
+/// What the bytes of one part of a download hash to.
+struct HashedPart {
+	CMD4Hash hash;
+	std::vector<CAICHHash> blocks; ///< only when they were asked for
+};
+
+/// Hashes one part in the background. Doesn't wait for whole files.
+class CPartHashingTask : public CThreadTask {
+public:
+	/// Gets nothing when the disk refused to read it: the bytes may be good all the same.
+	using OnEnd = std::function<void(const std::optional<HashedPart>&)>;
+
+	/// @param part where it lies in the data file
+	/// @param onEnd runs on the main thread, in every case. What was written to the part meanwhile makes the
+	/// result worthless, see CPartData::GetRevision
+	CPartHashingTask(const CPath& dataFile, const ByteRange& part, bool wantsBlocks, OnEnd onEnd);
+
+protected:
+	void Entry() override;
+	void OnExit() override;
+
+private:
+	CPath m_dataFile;
+	ByteRange m_part;
+	bool m_wantsBlocks;
+	OnEnd m_onEnd;
+	std::optional<HashedPart> m_result;
+};
+
+enum class PartVerdict {
+	Good,
+	Corrupt,
+	Unknown, ///< the file's part hashes have not come yet: nothing is proved, and nobody to blame
+};
+
+/// Holds the hash of a part against what is known of the file.
+[[nodiscard]] PartVerdict JudgePart(const CKnownFile& file, unsigned part, const CMD4Hash& actual);
+/// The same for all parts of a file that was hashed whole. One with gaps may be good, too, but isn't corrupt
+/// for what it lacks.
+[[nodiscard]] std::vector<PartVerdict> JudgeParts(const CKnownFile& file, const HashedFile& actual);
+
+/// The blocks of a part, as ranges of the file.
+struct BlockVerdicts {
+	std::vector<ByteRange> good;
+	std::vector<ByteRange> corrupt;
+};
+
+/// Tells which blocks of a part are right. One whose hash the tree lacks is in neither list.
+/// @param root of the file's hash tree
+/// @param actual what the blocks hash to
+[[nodiscard]] BlockVerdicts JudgeBlocks(
+    CAICHHashTree& root, const ByteRange& part, const std::vector<CAICHHash>& actual);
