@@ -26,10 +26,12 @@ public:
 	/// We wanted the stream to be hidden.
 	[[nodiscard]] bool IsHidden() const { return m_isHidden; }
 
+protected:
+	void PacketReceived(const CPacket& packet) override;
+
 private:
 	void OnConnect() override;
 	void OnClosed(StreamError reason) override;
-	void PacketReceived(const CPacket& packet) override;
 
 	void ProcessPacket(uint8_t opcode, std::span<const uint8_t> payload);
 	void OnLoginAnswer(CMemFile& payload);

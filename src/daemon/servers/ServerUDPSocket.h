@@ -29,9 +29,10 @@ public:
 	/// Asks how the server is doing.
 	void SendPing(CServer& server);
 
-private:
+protected:
 	void OnPacketReceived(const CI2PAddress& sender, std::span<uint8_t> datagram) override;
 
+private:
 	[[nodiscard]] std::span<const uint8_t> Reveal(std::span<uint8_t> datagram, const CServer& server) const;
 	void ProcessPacket(uint8_t opcode, CMemFile& payload, CServer& server);
 	void OnSearchResults(CMemFile& payload, const CServer& server);
