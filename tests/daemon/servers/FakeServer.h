@@ -36,15 +36,20 @@ public:
 	/// What it says to a packet with the opcode.
 	using Script = std::map<uint8_t, std::vector<Message>>;
 
+	/// @param router one with kind manners, when datagrams matter
 	FakeServer(uint16_t router, const std::string& id, Script script)
-	    : m_session(router, "STREAM", id), m_script(std::move(script)), m_thread([this] { Serve(); })
+	    : m_session(router, "STREAM", id), m_datagrams(router, "DATAGRAM", id + "UDP", m_session.privateKey),
+	      m_script(std::move(script)), m_thread([this] { Serve(); }),
+	      m_datagramThread([this] { TakeDatagrams(); })
 	{
 	}
 	~FakeServer()
 	{
 		m_isEnding = true;
 		HangUp();
+		shutdown(m_datagrams.control.GetSocket().Get(), SHUT_RDWR);
 		m_thread.join();
+		m_datagramThread.join();
 	}
 
 	/// Takes the login, as client 7.
@@ -77,6 +82,20 @@ public:
 	{
 		const std::scoped_lock lock(m_mutex);
 		SendTo(*m_client, message);
+	}
+	/// All datagrams that came so far.
+	[[nodiscard]] std::vector<Message> GetDatagrams() const
+	{
+		const std::scoped_lock lock(m_mutex);
+		return m_receivedDatagrams;
+	}
+	/// To whoever has sent the last datagram.
+	void SendDatagram(const Message& message)
+	{
+		const std::scoped_lock lock(m_mutex);
+		const std::string payload(message.payload.begin(), message.payload.end());
+		m_datagrams.SendDatagram(
+		    m_asker, std::string{OP_EDONKEYPROT, static_cast<char>(message.opcode)} + payload);
 	}
 	void HangUp()
 	{
@@ -124,11 +143,29 @@ private:
 		}
 	}
 
+	void TakeDatagrams()
+	{
+		for (std::string head = m_datagrams.control.ReadLine(); !head.empty();
+		     head = m_datagrams.control.ReadLine()) {
+			const std::size_t destination = head.find("DESTINATION=") + 12;
+			const std::string datagram =
+			    m_datagrams.control.Read(std::stoul(head.substr(head.find("SIZE=") + 5)));
+			const std::scoped_lock lock(m_mutex);
+			m_asker = head.substr(destination, CI2PAddress::TEXT_SIZE);
+			m_receivedDatagrams.push_back(
+			    {static_cast<uint8_t>(datagram[1]), {datagram.begin() + 2, datagram.end()}});
+		}
+	}
+
 	SamSession m_session;
+	SamSession m_datagrams;
 	Script m_script;
 	mutable std::mutex m_mutex;
 	std::unique_ptr<SamClient> m_client;
 	std::vector<Message> m_received;
+	std::string m_asker;
+	std::vector<Message> m_receivedDatagrams;
 	std::atomic<bool> m_isEnding = false;
 	std::thread m_thread;
+	std::thread m_datagramThread;
 };
