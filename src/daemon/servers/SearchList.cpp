@@ -112,6 +112,8 @@ void CSearchList::EndSearch()
 	m_kadSearch.reset();
 	EndGlobalPhase();
 	m_takesDatagrams = false;
+	m_isSecondRound = false;
+	m_answered.clear();
 	++m_searchNumber;
 }
 
@@ -179,18 +181,31 @@ void CSearchList::Notify()
 		}
 		return;
 	}
-	m_servers.serverlist->AddObserver(&m_pendingServers);
-	CServer* server = m_pendingServers.GetNext();
-	if (server != nullptr && server == m_servers.serverconnect->GetCurrentServer()) {
-		server = m_pendingServers.GetNext();
-	}
-	if (server == nullptr) {
-		EndGlobalPhase(); // the last ones may still answer
+	if (m_isSecondRound && now - m_lastDatagram < ROUND_PAUSE && !m_pendingServers.IsActive()) {
 		return;
 	}
-	m_takesDatagrams = true;
-	m_lastDatagram = now;
-	AskServer(*server);
+	m_servers.serverlist->AddObserver(&m_pendingServers);
+	if (CServer* const server = GetNextServer()) {
+		m_takesDatagrams = true;
+		m_lastDatagram = now;
+		AskServer(*server);
+	} else if (m_isSecondRound) {
+		EndGlobalPhase(); // the last ones may still answer
+	} else {
+		m_isSecondRound = true;
+		m_servers.serverlist->RemoveObserver(&m_pendingServers);
+	}
+}
+
+/// One that has not answered. Null at the end of the round.
+CServer* CSearchList::GetNextServer()
+{
+	const CServer* const current = m_servers.serverconnect->GetCurrentServer();
+	CServer* server = m_pendingServers.GetNext();
+	while (server != nullptr && (server == current || m_answered.contains(server->GetDest()))) {
+		server = m_pendingServers.GetNext();
+	}
+	return server;
 }
 
 void CSearchList::AskServer(CServer& server)
@@ -215,6 +230,7 @@ void CSearchList::AskServer(CServer& server)
 void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress& server)
 {
 	if (m_takesDatagrams) {
+		m_answered.insert(server);
 		AddToList(std::make_unique<CSearchFile>(std::move(record), m_currentSearchId, server));
 	}
 }
@@ -337,7 +353,7 @@ uint32_t CSearchList::GetSearchProgress() const
 		return 0xFFFF;
 	}
 	const std::size_t count = m_servers.serverlist->GetCount();
-	if (count == 0) {
+	if (count == 0 || m_isSecondRound) {
 		return 100;
 	}
 	return m_pendingServers.IsActive()

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -41,6 +42,10 @@ public:
 	/// An answer may be so late. A new search waits as long before it asks others, as answers don't say to
 	/// which question.
 	static constexpr std::chrono::seconds LATE_ANSWERS{20};
+
+	/// The first datagram to somebody is often lost, while the router looks for the way. So those that don't
+	/// answer are asked a second time after this pause.
+	static constexpr std::chrono::seconds ROUND_PAUSE{10};
 
 	explicit CSearchList(Servers& servers);
 	~CSearchList() override;
@@ -99,6 +104,7 @@ private:
 	void EndGlobalPhase();
 	void LocalSearchEnd();
 	[[nodiscard]] bool TakeRequest();
+	[[nodiscard]] CServer* GetNextServer();
 	void AskServer(CServer& server);
 
 	/// @param isFromClient results of peers are not filtered by their type
@@ -118,7 +124,9 @@ private:
 
 	// The datagrams of a global search.
 	std::vector<uint8_t> m_globalRequest;
-	CQueueObserver<CServer*> m_pendingServers;                ///< still to be asked
+	CQueueObserver<CServer*> m_pendingServers; ///< still to be asked in this round
+	bool m_isSecondRound = false;
+	std::set<CI2PAddress> m_answered;
 	bool m_takesDatagrams = false;                            ///< others were asked, and may answer
 	std::chrono::milliseconds m_lastDatagram = -LATE_ANSWERS; ///< of any search
 	std::chrono::milliseconds m_localEnd{0};                  ///< when this search could begin to ask others

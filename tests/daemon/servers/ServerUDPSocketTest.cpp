@@ -103,7 +103,10 @@ TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 	EXPECT_EQ(modern.GetDatagrams()[0].payload.size(), 17U);
 	answer(other, "a", 1);
 	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchResults(1).size() == 1; }));
-	EXPECT_TRUE(test.RunUntil([&] { return list.GetSearchProgress() == 0; }));
+	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchProgress() == 100; }));
+	test.now += CSearchList::ROUND_PAUSE;
+	ASSERT_TRUE(WaitForDatagram(modern, 2)) << "the first one may be lost";
+	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchProgress() == 0; }));
 	answer(modern, "b", 2);
 	EXPECT_TRUE(test.RunUntil([&] { return list.GetSearchResults(1).size() == 2; })) << "it may come late";
 
