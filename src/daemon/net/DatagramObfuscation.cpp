@@ -142,6 +142,12 @@ std::optional<std::size_t> SkipPadding(
 	return DATAGRAM_CRYPT_HEADER + padding;
 }
 
+/// As CI2PAddress::GetHashCodeText has it.
+wxString TagOf(uint32_t dest)
+{
+	return CFormat("%x") % (dest & 0xFFFF);
+}
+
 /// The first kind to try is what the marker says.
 KeyKind FirstKind(uint8_t marker)
 {
@@ -240,8 +246,8 @@ OpenedDatagram DecryptReceivedClient(std::span<uint8_t> received, uint32_t sende
 	if (!kind) {
 		LOG_DEBUG(LogCategory::Crypto,
 		    CFormat(
-		        "Obfuscated Kad packet expected but magicvalue mismatch on UDP packet from client dst: %x") %
-		        (sender & 0xFFFF));
+		        "Obfuscated Kad packet expected but magicvalue mismatch on UDP packet from client dst: %s") %
+		        TagOf(sender));
 		return opened;
 	}
 	std::optional<std::size_t> start = SkipPadding(cipher, received, 0xFF);
@@ -252,8 +258,8 @@ OpenedDatagram DecryptReceivedClient(std::span<uint8_t> received, uint32_t sende
 		if (received.size() - *start <= VERIFY_KEYS) {
 			LOG_DEBUG(LogCategory::Crypto,
 			    CFormat("Obfuscated Kad packet with mismatching size (verify keys missing) received from "
-			            "client dst: %x") %
-			        (sender & 0xFFFF));
+			            "client dst: %s") %
+			        TagOf(sender));
 			return opened;
 		}
 		opened.receiverVerifyKey = ReadNumber(cipher, &received[*start]);
