@@ -140,12 +140,14 @@ TEST(IPFilter, TheOwnListHoldsOverTheFetchedOne)
 TEST(IPFilter, AChangeDuringALoadIsNotLost)
 {
 	Filter test("10.0.0.0 - 10.0.0.255 , 150 , x\n");
+	std::vector<bool> isBlocked; // after each load
+	test.node.network.onFilterLoaded = [&] {
+		isBlocked.push_back(test.filter.IsFiltered(Dest(10, 0, 0, 5)));
+	};
 	CPreferences::FilterLevel = 200; // the first load has begun with 127
 	test.filter.Reload();
-	ASSERT_TRUE(test.RunUntilLoaded());
-	EXPECT_FALSE(test.filter.IsFiltered(Dest(10, 0, 0, 5)));
-	ASSERT_TRUE(test.RunUntilLoaded(2));
-	EXPECT_TRUE(test.filter.IsFiltered(Dest(10, 0, 0, 5)));
+	ASSERT_TRUE(test.loop.RunUntil([&] { return isBlocked.size() >= 2; }));
+	EXPECT_EQ(isBlocked, (std::vector{false, true}));
 	EXPECT_EQ(test.filter.GetGeneration(), 2U);
 }
 
