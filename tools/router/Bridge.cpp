@@ -136,8 +136,8 @@ std::optional<Command> Bridge::TakeCommand(Client& client)
 
 void Bridge::Obey(Client& client, const Command& command)
 {
-	const auto fault = m_answers.find(command.name);
-	if (fault == m_answers.end() || fault->second.delay == milliseconds(0)) {
+	const auto fault = m_faults.answers.find(command.name);
+	if (fault == m_faults.answers.end() || fault->second.delay == milliseconds(0)) {
 		Execute(client, command);
 		return;
 	}
@@ -172,9 +172,9 @@ void Bridge::Execute(Client& client, const Command& command)
 	}
 	client.role = Role::Commands;
 
-	const auto fault = m_answers.find(command.name);
-	client.isAnswerHeld = fault != m_answers.end() && fault->second.withNext;
-	if (fault == m_answers.end() || !fault->second.line) {
+	const auto fault = m_faults.answers.find(command.name);
+	client.isAnswerHeld = fault != m_faults.answers.end() && fault->second.withNext;
+	if (fault == m_faults.answers.end() || !fault->second.line) {
 		(this->*handler->second)(client, command);
 	} else if (!fault->second.line->empty()) {
 		Answer(client, *fault->second.line);
@@ -337,7 +337,7 @@ void Bridge::OnDatagram(std::string_view bytes)
 	std::string destination;
 	line >> version >> id >> destination;
 	Session* from = FindSession(id);
-	if (from && version.starts_with("3.") && lineEnd < bytes.size()) {
+	if (from && version.starts_with("3.") && lineEnd < bytes.size() && !m_faults.hasNoDatagramPort) {
 		SendDatagram(*from, destination, bytes.substr(lineEnd + 1));
 	}
 }

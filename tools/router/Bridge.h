@@ -37,7 +37,7 @@ public:
 	void OnClosed(Client& client) override;
 	void OnDatagram(std::string_view bytes) override;
 
-	void SetAnswers(const std::map<std::string, RouterAnswer>& answers) { m_answers = answers; }
+	void SetFaults(const RouterFaults& faults) { m_faults = faults; }
 	void AddName(const std::string& name, const std::string& destination) { m_names[name] = destination; }
 	[[nodiscard]] std::vector<RouterSession> GetSessions() const;
 	void DropSession(const std::string& id);
@@ -73,7 +73,7 @@ private:
 
 	Loop& m_loop;
 	RouterManners m_manners;
-	std::map<std::string, RouterAnswer> m_answers;
+	RouterFaults m_faults;
 	std::map<std::string, std::string> m_names;
 	std::vector<std::unique_ptr<Session>> m_sessions;
 	std::set<std::string> m_destinations; ///< all that there ever were

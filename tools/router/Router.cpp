@@ -36,7 +36,7 @@ uint16_t Router::GetPort() const
 void Router::SetFaults(const RouterFaults& faults)
 {
 	m_machine->loop.Call([&] {
-		m_machine->bridge.SetAnswers(faults.answers);
+		m_machine->bridge.SetFaults(faults);
 		m_machine->loop.SetPace({faults.pieceSize, faults.bytesPerSecond});
 	});
 }

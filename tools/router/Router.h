@@ -20,8 +20,9 @@ struct RouterAnswer {
 /// What the router does badly on purpose. The default is a router without faults.
 struct RouterFaults {
 	std::map<std::string, RouterAnswer> answers = {}; ///< by the command's first two words: "STREAM CONNECT"
-	std::size_t pieceSize = 0;   ///< clients get at most so many bytes at once, then a pause; 0: no limit
-	uint64_t bytesPerSecond = 0; ///< to each client; 0: no limit
+	std::size_t pieceSize = 0;      ///< clients get at most so many bytes at once, then a pause; 0: no limit
+	uint64_t bytesPerSecond = 0;    ///< to each client; 0: no limit
+	bool hasNoDatagramPort = false; ///< what comes there is lost
 };
 
 /// How routers treat their clients, as i2pd was seen to do it.

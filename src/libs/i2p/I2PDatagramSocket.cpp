@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "libs/common/Format.h"
+#include "libs/i2p/DatagramSender.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamSession.h"
 
@@ -21,10 +22,18 @@ wxI2PDatagramSocket::wxI2PDatagramSocket(
 	Start();
 }
 
+wxI2PDatagramSocket::~wxI2PDatagramSocket() = default;
+
 bool wxI2PDatagramSocket::Close()
 {
-	const std::scoped_lock lock(m_sendLock);
+	StopSending();
 	return wxI2PSessionSocket::Close();
+}
+
+void wxI2PDatagramSocket::StopSending()
+{
+	const std::scoped_lock lock(m_sendLock);
+	m_sender.reset();
 }
 
 void wxI2PDatagramSocket::CreateSession()
@@ -37,20 +46,26 @@ void wxI2PDatagramSocket::SessionStateChanged()
 	if (IsOk() && m_sam->GetState() == SAM_STATE_DATAGRAM) {
 		sam_dgramback();
 	} else if (!state_machine()) {
-		const std::scoped_lock lock(m_sendLock);
+		StopSending();
 		Fail();
 	} else if (IsOk()) {
 		m_lastError = wxSOCKET_NOERROR;
+		const std::scoped_lock lock(m_sendLock);
+		m_sender = std::make_unique<CDatagramSender>(*m_sam);
 		AddwxConnectEvent();
 	}
 }
 
 void wxI2PDatagramSocket::sam_dgramback()
 {
+	SamDatagram datagram = m_sam->TakeDatagram();
+	if (m_sender->IsCheck(datagram)) {
+		return;
+	}
 	if (m_received.size() >= MAX_WAITING) {
 		m_received.pop_front();
 	}
-	m_received.push_back(m_sam->TakeDatagram());
+	m_received.push_back(std::move(datagram));
 	SAM_LOG(datagramSocket, Debug, "message available");
 	AddwxInputEvent();
 }
@@ -60,15 +75,17 @@ wxI2PDatagramSocket& wxI2PDatagramSocket::SendTo(const CI2PAddress& to, const vo
 	SAM_LOG(datagramSocket, Debug, CFormat("DATAGRAM SEND SIZE=%d") % size);
 	const std::scoped_lock lock(m_sendLock);
 	m_lastCount = 0;
-	if (!IsOk() || !to.IsValid()) {
+	if (!m_sender || !to.IsValid()) {
 		m_lastError = wxSOCKET_INVSOCK;
 		return *this;
 	}
 	if (size > GetMaxDatagramSize()) {
 		SAM_LOG(datagramSocket, Error,
 		    CFormat("DATAGRAM to send is too big. limit=%db message=%d") % GetMaxDatagramSize() % size);
+	} else if (size == 0) {
+		SAM_LOG(datagramSocket, Error, "Invalid data send size (0 bytes)");
 	} else {
-		m_sam->DatagramSend(to, {static_cast<const uint8_t*>(data), size});
+		m_sender->Send(to, {static_cast<const uint8_t*>(data), size});
 	}
 	m_lastCount = size;
 	m_lastError = wxSOCKET_NOERROR;

@@ -3,11 +3,14 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <mutex>
 
 #include "libs/i2p/DatagramSize.h"
 #include "libs/i2p/I2PSessionSocket.h"
 #include "libs/i2p/SamDatagram.h"
+
+class CDatagramSender;
 
 /// Sends and receives single datagrams under a destination of its own. Each one that arrives brings an input
 /// event and waits for one RecvFrom; when nobody reads, the oldest are dropped.
@@ -17,6 +20,7 @@ public:
 	/// sessions.
 	explicit wxI2PDatagramSocket(
 	    const wxString& privateKey, wxSocketFlags flags = wxSOCKET_NOWAIT, const wxString& options = {});
+	~wxI2PDatagramSocket() override;
 	bool Close() override;
 
 	/// The largest datagram that arrives on the other side.
@@ -36,8 +40,10 @@ protected:
 private:
 	void CreateSession() override;
 	void sam_dgramback();
+	void StopSending();
 
 	std::deque<SamDatagram> m_received;
 	std::atomic<uint32_t> m_lastCount = 0;
-	std::mutex m_sendLock; ///< keeps m_sam alive while another thread sends
+	std::mutex m_sendLock;                     ///< guards what follows
+	std::unique_ptr<CDatagramSender> m_sender; ///< while there is a session
 };

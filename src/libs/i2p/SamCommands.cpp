@@ -72,6 +72,14 @@ std::string sam_command::SendDatagram(std::string_view destination, std::span<co
 	return bytes;
 }
 
+std::string sam_command::PortDatagram(
+    const wxString& id, std::string_view destination, std::span<const uint8_t> payload)
+{
+	std::string bytes = ToBytes("3.0 " + id + ' ').append(destination) + '\n';
+	bytes.append(payload.begin(), payload.end());
+	return bytes;
+}
+
 wxString sam_command::RenderOptions(const std::map<wxString, wxString>& options)
 {
 	wxString text;

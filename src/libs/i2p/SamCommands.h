@@ -27,6 +27,9 @@ enum class Style { Stream, Datagram };
 [[nodiscard]] std::optional<std::string> LookUpName(const wxString& name);
 /// The payload stands behind the line.
 [[nodiscard]] std::string SendDatagram(std::string_view destination, std::span<const uint8_t> payload);
+/// The same for the bridge's port for datagrams, which knows the sender by his session.
+[[nodiscard]] std::string PortDatagram(
+    const wxString& id, std::string_view destination, std::span<const uint8_t> payload);
 
 /// Each entry as a blank, the key, "=" and the value, which is quoted when there is a blank in it.
 [[nodiscard]] wxString RenderOptions(const std::map<wxString, wxString>& options);

@@ -19,8 +19,6 @@ constexpr long BRIDGE_TIMEOUT = 10000; // seconds: a router may build tunnels fo
 constexpr std::size_t MAX_LINE = 2048; // with its line feed
 /// Read for one input event, so that other connections have their turn.
 constexpr std::size_t READ_BLOCK = 32'768;
-constexpr std::size_t WRITE_BLOCK = 32'768;
-constexpr std::size_t MAX_OUTPUT = 1'048'576;
 
 wxString g_host = "127.0.0.1";
 uint16_t g_port = DEFAULT_PORT;
@@ -61,6 +59,11 @@ void CSam::SetRouterProperties(const std::map<wxString, wxString>& properties)
 	if (const auto port = properties.find("sam.tcp.port"); port != properties.end()) {
 		g_port = ReadPort(port->second);
 	}
+}
+
+platform::Descriptor CSam::OpenDatagramPort(std::error_code& error)
+{
+	return platform::SendDatagrams(g_host.utf8_string(), static_cast<uint16_t>(g_port - 1), error);
 }
 
 void CSam::SetSocket(wxSocketClient& socket)
@@ -243,70 +246,34 @@ bool CSam::NamingLookup(const wxString& name)
 	return command.has_value();
 }
 
-I2PError CSam::DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload)
+void CSam::DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload)
 {
-	if (payload.empty() || payload.size() > MAX_DATAGRAM_SENT) {
-		SAM_LOG(session, Error, CFormat("Invalid data send size (%u bytes)") % payload.size());
-		return I2PError::BadSize;
+	if (m_output.empty()) {
+		sam_queue(sam_command::SendDatagram(to.GetDestinationText(), payload));
 	}
-	sam_queue(sam_command::SendDatagram(to.GetDestinationText(), payload), true);
-	return m_isBlocking ? m_result : I2PError::Ok;
 }
 
 // Output
 
-void CSam::sam_queue(std::string bytes, bool isDatagram)
+void CSam::sam_queue(const std::string& bytes)
 {
-	{
-		const std::scoped_lock lock(m_outputLock);
-		m_outputSize += bytes.size();
-		m_output.push_back({std::move(bytes), isDatagram});
-		while (m_outputSize > MAX_OUTPUT) {
-			const auto oldest = std::ranges::find_if(m_output, &Output::isDatagram);
-			if (oldest == m_output.end()) {
-				break;
-			}
-			m_outputSize -= oldest->bytes.size();
-			m_output.erase(oldest);
-		}
-		if (!m_isBlocking && std::exchange(m_isOutputPosted, true)) {
-			return;
-		}
-	}
+	SAM_LOG(session, Debug, DumpMemoryToText(AsBytes(HidePrivateKeys(bytes)), "*WW*"));
+	m_output += bytes;
 	if (m_isBlocking) {
 		sam_handle_output();
-	} else {
+	} else if (!std::exchange(m_isOutputPosted, true)) {
 		CallAfter(&CSam::sam_handle_output);
 	}
-}
-
-/// Takes what waits in the queue, up to a block. False when there is nothing to write.
-bool CSam::FillOutput()
-{
-	if (m_written < m_writing.size()) {
-		return true;
-	}
-	m_writing.clear();
-	m_written = 0;
-	const std::scoped_lock lock(m_outputLock);
-	m_isOutputPosted = false;
-	while (!m_output.empty() && m_writing.size() < WRITE_BLOCK) {
-		const Output& next = m_output.front();
-		SAM_LOG(session, Debug, DumpMemoryToText(AsBytes(HidePrivateKeys(next.bytes)), "*WW*"));
-		m_writing += next.bytes;
-		m_outputSize -= next.bytes.size();
-		m_output.pop_front();
-	}
-	return !m_writing.empty();
 }
 
 void CSam::sam_handle_output()
 {
 	const std::shared_ptr<CSam> guard = shared_from_this();
-	while (IsWorking() && FillOutput()) {
-		const std::size_t left = m_writing.size() - m_written;
-		m_socket->Write(m_writing.data() + m_written, static_cast<wxUint32>(left));
-		m_written += m_socket->LastWriteCount();
+	m_isOutputPosted = false;
+	while (IsWorking() && !m_output.empty()) {
+		const std::size_t left = m_output.size();
+		m_socket->Write(m_output.data(), static_cast<wxUint32>(left));
+		m_output.erase(0, m_socket->LastWriteCount());
 		if (m_socket->Error()) {
 			if (m_socket->LastError() == wxSOCKET_WOULDBLOCK) {
 				return; // an output event follows

@@ -2,21 +2,22 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
+#include <system_error>
 
 #include <wx/event.h>
 #include <wx/socket.h>
 
 #include "libs/i2p/I2PErrors.h"
+#include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamDatagram.h"
 #include "libs/i2p/SamReplyParser.h"
 #include "libs/i2p/SocketPointer.h"
+#include "libs/platform/Descriptor.h"
 
 /// How far a SAM connection has come.
 enum SamState : int {
@@ -53,7 +54,7 @@ private:
 /// One connection to the SAM v3 bridge of the I2P router, and what is said on it. It tells its owner each
 /// step by a wxSamEvent, at once; the owner decides about the next one. After an error it does nothing more.
 ///
-/// Main thread, except DatagramSend. Held by shared_ptr: an owner may let go of it while it handles an event.
+/// Main thread. Held by shared_ptr: an owner may let go of it while it handles an event.
 class CSam : public wxEvtHandler, public std::enable_shared_from_this<CSam> {
 public:
 	/// The private key may be empty, until there is one. The options are those of a session.
@@ -63,6 +64,8 @@ public:
 	/// Where the bridge listens, from the next Connect on: "sam.host" and "sam.tcp.port". The host is an
 	/// address: a name would keep the main thread waiting for name servers.
 	static void SetRouterProperties(const std::map<wxString, wxString>& properties);
+	/// The way to the bridge's port for datagrams, which is the one before its own.
+	[[nodiscard]] static platform::Descriptor OpenDatagramPort(std::error_code& error);
 
 	/// The events go there; null for nowhere.
 	void SetOwner(wxEvtHandler* owner) { m_owner = owner; }
@@ -89,8 +92,8 @@ public:
 	void StreamForward(const wxString& id, uint16_t port);
 	/// False for a name that cannot be asked for.
 	bool NamingLookup(const wxString& name);
-	/// From any thread. When the bridge doesn't keep up, the oldest datagrams that wait are dropped.
-	I2PError DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload);
+	/// Nothing when earlier commands still wait: the bridge doesn't keep up.
+	void DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload);
 
 	[[nodiscard]] SamState GetState() const { return m_state; }
 	/// Sends no event.
@@ -100,6 +103,7 @@ public:
 
 	void SetDestKey(const wxString& privateKey) { m_privateKey = privateKey; }
 	[[nodiscard]] const wxString& GetDestKey() const { return m_privateKey; }
+	[[nodiscard]] wxString GetSessionId() const { return sam_command::MakeSessionId(m_privateKey); }
 	void SetPublicDest(const CI2PAddress& destination) { m_publicDest = destination; }
 	[[nodiscard]] const CI2PAddress& GetPublicDest() const { return m_publicDest; }
 
@@ -110,19 +114,13 @@ public:
 	[[nodiscard]] SamDatagram TakeDatagram() { return std::exchange(m_datagram, {}); }
 
 private:
-	struct Output {
-		std::string bytes;
-		bool isDatagram;
-	};
-
 	[[nodiscard]] bool IsWorking() const { return m_result == I2PError::Ok && m_socket != nullptr; }
 	void SetState(SamState state, I2PError result, const wxString& text);
 	void ReportError(I2PError code, const wxString& message = {});
 	void OnConnection();
 
-	void sam_queue(std::string bytes, bool isDatagram = false);
+	void sam_queue(const std::string& bytes);
 	void sam_handle_output();
-	bool FillOutput();
 
 	void sam_handle_input_reentrant();
 	void ReadBlock();
@@ -157,10 +155,6 @@ private:
 	std::optional<SamReply> m_reply; ///< its payload is still on the way
 	uint32_t m_payloadSize = 0;
 
-	std::string m_writing; ///< on its way, from m_written on
-	std::size_t m_written = 0;
-	std::mutex m_outputLock; ///< guards what follows
-	std::deque<Output> m_output;
-	std::size_t m_outputSize = 0;
+	std::string m_output; ///< not written yet
 	bool m_isOutputPosted = false;
 };

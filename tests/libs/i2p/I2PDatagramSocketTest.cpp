@@ -43,6 +43,32 @@ std::vector<uint8_t> SomeBytes(std::size_t size)
 	return bytes;
 }
 
+/// One sends to the other.
+struct TwoEndpoints : I2PNetwork {
+	explicit TwoEndpoints(const RouterFaults& faults = {}) : I2PNetwork(faults)
+	{
+		EXPECT_TRUE(loop.RunUntil([&] { return sender.user.IsConnected() && receiver.user.IsConnected(); }));
+	}
+
+	void Send(std::size_t size)
+	{
+		EXPECT_EQ(sender.Send(receiver.socket->GetLocal(), SomeBytes(size)), size);
+	}
+
+	void OnEvent(const CI2PSocketEvent& event)
+	{
+		if (event.GetSocketEvent() == wxSOCKET_INPUT) {
+			const std::vector<uint8_t> bytes = receiver.Receive(sender.socket->GetLocal());
+			EXPECT_EQ(bytes, SomeBytes(bytes.size()));
+			received.push_back(bytes.size());
+		}
+	}
+
+	std::vector<std::size_t> received; ///< the size of each
+	Endpoint sender;
+	Endpoint receiver{{}, [this](const CI2PSocketEvent& event) { OnEvent(event); }};
+};
+
 } // namespace
 
 TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
@@ -72,29 +98,45 @@ TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
 
 TEST(I2PDatagramSocket, CarriesEachDatagramWholeAndOnce)
 {
-	I2PNetwork network({.pieceSize = 1000}, KIND_MANNERS);
-	Endpoint sender;
-	std::vector<std::vector<uint8_t>> received;
-	Endpoint receiver({}, [&](CI2PSocketEvent& event) {
-		if (event.GetSocketEvent() == wxSOCKET_INPUT) {
-			received.push_back(receiver.Receive(sender.socket->GetLocal()));
-		}
-	});
-	ASSERT_TRUE(
-	    network.loop.RunUntil([&] { return sender.user.IsConnected() && receiver.user.IsConnected(); }));
-
-	const std::vector<std::size_t> sizes = {1, 2, 600, 7599, 7600};
+	TwoEndpoints network;
+	network.Send(9); // real routers lose the first one
+	std::vector<std::size_t> sizes(40, 100);
+	sizes.resize(80, 1000);
+	for (const std::size_t size : {1, 2, 7599, 7600, 7600, 3}) {
+		sizes.push_back(size);
+	}
 	for (const std::size_t size : sizes) {
-		EXPECT_EQ(sender.Send(receiver.socket->GetLocal(), SomeBytes(size)), size);
+		network.Send(size);
 	}
-	EXPECT_EQ(sender.Send(receiver.socket->GetLocal(), SomeBytes(7601)), 7601U)
-	    << "dropped, for it would be lost";
-	sender.Send(receiver.socket->GetLocal(), SomeBytes(3));
-	ASSERT_TRUE(network.loop.RunUntil([&] { return !received.empty() && received.back() == SomeBytes(3); }));
-	ASSERT_EQ(received.size(), sizes.size() + 1);
-	for (std::size_t i = 0; i < sizes.size(); ++i) {
-		EXPECT_EQ(received[i], SomeBytes(sizes[i]));
+	network.Send(7601); // dropped, for it would be lost
+	network.Send(4);
+	sizes.push_back(4);
+	EXPECT_TRUE(network.loop.RunUntil([&] { return network.received.size() >= sizes.size(); }));
+	EXPECT_EQ(network.received, sizes);
+}
+
+TEST(I2PDatagramSocket, FindsAnotherWayWhereThePortForDatagramsIsClosed)
+{
+	TwoEndpoints network({.hasNoDatagramPort = true});
+	for (const std::size_t size : {9, 1, 7600, 100, 2}) {
+		network.Send(size);
 	}
+	const std::vector<std::size_t> all = {1, 7600, 100, 2};
+	EXPECT_TRUE(network.loop.RunUntil([&] { return network.received.size() >= all.size(); }));
+	EXPECT_EQ(network.received, all);
+}
+
+TEST(I2PDatagramSocket, LargeOnesFollowEachOtherSlowly)
+{
+	I2PNetwork network({}, KIND_MANNERS);
+	Endpoint self;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return self.user.IsConnected(); }));
+	const auto start = std::chrono::steady_clock::now();
+	for (int i = 0; i < 5; ++i) {
+		self.Send(self.socket->GetLocal(), SomeBytes(7600));
+	}
+	ASSERT_TRUE(network.loop.RunUntil([&] { return self.user.Count(wxSOCKET_INPUT) == 5; }));
+	EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200));
 }
 
 TEST(I2PDatagramSocket, RefusesToSendToNobody)

@@ -1,0 +1,126 @@
+#include "libs/i2p/DatagramSender.h"
+
+#include <algorithm>
+#include <string>
+
+#include "libs/common/RandomPool.h"
+#include "libs/i2p/SamCommands.h"
+#include "libs/i2p/SamLogger.h"
+#include "libs/i2p/SamSession.h"
+#include "libs/platform/Socket.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr std::size_t MAX_WAITING = 1'048'576; // bytes
+
+constexpr unsigned MAX_CHECKS = 20; // the first ones are lost while the router looks for the way
+constexpr int CHECK_INTERVAL = 500; // milliseconds
+
+// Routers lose large datagrams that come too close together, and some of a great many small ones.
+constexpr std::size_t SMALL = 1000;
+constexpr std::size_t BYTES_PER_MILLISECOND = 150;
+/// The router reads them one by one when they are so far apart.
+constexpr milliseconds PAUSE_ON_CONNECTION{50};
+
+} // namespace
+
+CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
+{
+	m_nextCheck.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Check(); });
+	m_pause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SendWaiting(); });
+	FillRandom(m_check);
+	std::error_code error;
+	m_port = CSam::OpenDatagramPort(error);
+	if (error) {
+		SAM_LOG(datagramSocket, Warning,
+		    "No way to the I2P router's port for datagrams: " + wxString(error.message()));
+		m_way = Way::Connection;
+	} else {
+		Check();
+	}
+}
+
+void CDatagramSender::Check()
+{
+	if (m_checks++ == MAX_CHECKS) {
+		SAM_LOG(datagramSocket, Warning, "The I2P router's port for datagrams is closed: they travel slower");
+		m_way = Way::Connection;
+		SendWaiting();
+	} else {
+		SendOverPort(m_session.GetPublicDest(), m_check);
+		m_nextCheck.StartOnce(CHECK_INTERVAL);
+	}
+}
+
+bool CDatagramSender::IsCheck(const SamDatagram& datagram)
+{
+	if (!std::ranges::equal(datagram.data, m_check) || datagram.from != m_session.GetPublicDest()) {
+		return false;
+	}
+	if (m_way != Way::Port) {
+		SAM_LOG(datagramSocket, Info, "The I2P router's port for datagrams is open");
+		m_way = Way::Port;
+		m_nextCheck.Stop();
+		SendWaiting();
+	}
+	return true;
+}
+
+void CDatagramSender::Send(const CI2PAddress& to, std::span<const uint8_t> payload)
+{
+	const std::scoped_lock lock(m_lock);
+	m_waiting.push_back({to, {payload.begin(), payload.end()}});
+	m_waitingSize += payload.size();
+	while (m_waitingSize > MAX_WAITING) {
+		m_waitingSize -= m_waiting.front().payload.size();
+		m_waiting.pop_front();
+	}
+	if (!std::exchange(m_isSending, true)) {
+		CallAfter(&CDatagramSender::SendWaiting);
+	}
+}
+
+void CDatagramSender::SendWaiting()
+{
+	const std::scoped_lock lock(m_lock);
+	if (m_way == Way::Unknown || m_pause.IsRunning()) {
+		return;
+	}
+	milliseconds pause{};
+	while (!m_waiting.empty() && pause == milliseconds(0)) {
+		const Waiting next = std::move(m_waiting.front());
+		m_waiting.pop_front();
+		m_waitingSize -= next.payload.size();
+		if (m_way == Way::Port) {
+			SendOverPort(next.to, next.payload);
+		} else {
+			m_session.DatagramSend(next.to, next.payload);
+		}
+		pause = GetPauseAfter(next.payload.size());
+	}
+	m_isSending = pause != milliseconds(0);
+	if (m_isSending) {
+		m_pause.StartOnce(static_cast<int>(pause.count()));
+	}
+}
+
+milliseconds CDatagramSender::GetPauseAfter(std::size_t size) const
+{
+	if (m_way == Way::Connection) {
+		return PAUSE_ON_CONNECTION;
+	}
+	return milliseconds(size <= SMALL ? 0 : size / BYTES_PER_MILLISECOND);
+}
+
+/// What the port doesn't take is lost, as on any network.
+void CDatagramSender::SendOverPort(const CI2PAddress& to, std::span<const uint8_t> payload)
+{
+	const std::string bytes =
+	    sam_command::PortDatagram(m_session.GetSessionId(), to.GetDestinationText(), payload);
+	std::size_t count = 0;
+	if (const std::error_code error = platform::Send(m_port, bytes.data(), bytes.size(), count)) {
+		SAM_LOG(datagramSocket, Debug, "Datagram dropped: " + wxString(error.message()));
+	}
+}
