@@ -219,8 +219,8 @@ void UploadBandwidthThrottler::SendEvenShares(Turn& turn)
 	const std::size_t slots = m_standardList.size();
 	for (std::size_t call = 0; call < 2 * slots && turn.HasBudget(); ++call) {
 		const bool isFirstRound = call + 1 < slots;
-		ThrottledFileSocket* const socket = m_standardList[m_nextSlot % slots];
-		m_nextSlot = (m_nextSlot + 1) % slots;
+		m_nextSlot = m_nextSlot < slots ? m_nextSlot : 0;
+		ThrottledFileSocket* const socket = m_standardList[m_nextSlot++];
 		turn.Add(socket->SendFileAndControlData(
 		    isFirstRound ? turn.evenShare : turn.GetRest(), turn.evenShare, turn.now));
 	}

@@ -69,6 +69,7 @@ void CZQSocket::OnSocketEvent(const CI2PSocketEvent& event)
 {
 	switch (event.GetSocketEvent()) {
 	case wxSOCKET_CONNECTION:
+		OnWritable();
 		OnConnect();
 		break;
 	case wxSOCKET_INPUT:

@@ -126,6 +126,7 @@ TEST(ZQSocket, CarriesPacketsOfEverySizeBothWays)
 			EXPECT_TRUE(
 			    std::ranges::equal(called.packets[i].GetPayload(), MakePacket(sizes[i]).GetPayload()));
 		}
+		EXPECT_TRUE(caller.isOpen);
 		EXPECT_EQ(caller.IsStreamObfuscated(), isHidden);
 		EXPECT_EQ(called.IsStreamObfuscated(), isHidden);
 	}
