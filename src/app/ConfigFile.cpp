@@ -16,7 +16,42 @@ namespace {
 
 void LogFailure(const char* format, const CPath& path, const std::error_code& error)
 {
-	AddLogLine(LogCategory::General, CFormat(format) % path.GetPrintable() % ErrorText(error), LOG_CRITICAL);
+	AddLogLine(CFormat(format) % path.GetPrintable() % ErrorText(error), LOG_CRITICAL_CONSOLE);
+}
+
+bool HasSettings(std::string_view content)
+{
+	return content.find('=') != content.npos;
+}
+
+/// What the backup of the last run holds, for a file that a crash or a full disk has emptied.
+std::string ReadBackup(const CPath& backup)
+{
+	std::string content;
+	if (platform::ReadWholeFile(backup.GetNative(), content) || !HasSettings(content)) {
+		return {};
+	}
+	AddLogLine(
+	    CFormat("The configuration file is empty. Its backup takes its place: %s") % backup.GetPrintable(),
+	    LOG_CRITICAL_CONSOLE);
+	return content;
+}
+
+/// Settings that begin anew become the next backup: the one that is there needs another name.
+void PutAside(const CPath& backup)
+{
+	for (unsigned number = 1; backup.FileExists(); ++number) {
+		const CPath kept = backup.AppendExt(CFormat("%u") % number);
+		if (kept.FileExists()) {
+			continue;
+		}
+		if (CPath::RenameFile(backup, kept)) {
+			AddLogLine(CFormat("All settings begin anew. A backup of the old ones is kept: %s") %
+			               kept.GetPrintable(),
+			    LOG_CRITICAL_CONSOLE);
+		}
+		return;
+	}
 }
 
 } // namespace
@@ -24,15 +59,18 @@ void LogFailure(const char* format, const CPath& path, const std::error_code& er
 std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& name)
 {
 	const CPath path(name);
-	std::string content;
-	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), content)) {
+	const CPath backup = path.AppendExt("bak");
+	std::string stored;
+	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), stored)) {
 		if (error != std::errc::no_such_file_or_directory) {
 			LogFailure("Cannot read the configuration file %s: %s", path, error);
 			return nullptr;
 		}
+		PutAside(backup);
 	} else if (const std::error_code denied = platform::MakePrivate(path.GetNative())) {
 		LogFailure("Cannot hide the configuration file %s from others: %s", path, denied);
 	}
+	const std::string content = HasSettings(stored) ? stored : ReadBackup(backup);
 	// The toolkit refuses a whole file for one byte that is not UTF-8, and the first group for a byte-order
 	// mark, which some editors write.
 	std::string_view lines = content;
@@ -43,7 +81,7 @@ std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& name)
 	const wxAssertHandler_t handler = wxSetAssertHandler(nullptr);
 	std::unique_ptr<CConfigFile> config(new CConfigFile(stream, path));
 	wxSetAssertHandler(handler);
-	config->m_stored = std::move(content);
+	config->m_stored = std::move(stored);
 	return config;
 }
 
@@ -61,14 +99,17 @@ bool CConfigFile::Flush(bool)
 	}
 	std::string content(stream.GetSize(), '\0');
 	stream.CopyTo(content.data(), content.size());
-	if (content == m_stored) {
+	if (content == m_stored && (content.empty() || m_path.FileExists())) {
 		return true;
 	}
 	if (const std::error_code error =
 	        platform::ReplaceFile(m_path.GetNative(), content, platform::ACCESS_PRIVATE)) {
-		LogFailure("Cannot save the configuration file %s: %s", m_path, error);
+		if (!std::exchange(m_hasFailed, true)) {
+			LogFailure("Cannot save the configuration file %s: %s", m_path, error);
+		}
 		return false;
 	}
+	m_hasFailed = false;
 	m_stored = std::move(content);
 	return true;
 }

@@ -11,11 +11,12 @@
 /// can't get back, so a save replaces the whole file or leaves the old one.
 class CConfigFile : public wxFileConfig {
 public:
-	/// A missing file is an empty one. Nothing is returned for a file that is there but can't be read: going
-	/// on without its settings would overwrite them.
+	/// A missing file is an empty one; for one that has lost its content the backup (".bak") counts. Nothing
+	/// is returned for a file that is there but can't be read: going on without its settings would overwrite
+	/// them.
 	[[nodiscard]] static std::unique_ptr<CConfigFile> Open(const wxString& name);
 
-	/// Writes what has changed. A failure is logged; the next call tries again.
+	/// Writes what has changed. The first of several failures is logged; the next call tries again.
 	bool Flush(bool currentOnly = false) override;
 
 private:
@@ -23,4 +24,5 @@ private:
 
 	CPath m_path;
 	std::string m_stored; ///< what the file holds
+	bool m_hasFailed = false;
 };

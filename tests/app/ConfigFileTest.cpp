@@ -1,6 +1,7 @@
 #include "app/ConfigFile.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "support/Asserts.h"
 #include "support/CapturedLog.h"
@@ -79,8 +80,54 @@ TEST(ConfigFile, AFailedSaveKeepsTheOldFileAndIsTriedAgain)
 TEST(ConfigFile, AFileThatCannotBeReadIsNotTakenForAnEmptyOne)
 {
 	const TempDir dir;
-	fs::create_directory(dir.File("orvex.conf"));
+	const std::string file = dir.File("orvex.conf");
 	const CapturedLog log;
-	EXPECT_EQ(CConfigFile::Open(dir.File("orvex.conf")), nullptr);
+	fs::create_directory(file);
+	EXPECT_EQ(CConfigFile::Open(file), nullptr);
+	fs::remove(file);
+	ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);
+	EXPECT_EQ(CConfigFile::Open(file), nullptr);
+	EXPECT_EQ(log.Lines().size(), 2U);
 	EXPECT_TRUE(log.Contains("Cannot read the configuration file"));
+}
+
+TEST(ConfigFile, AnEmptiedFileGetsTheContentOfItsBackup)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	WriteWholeFile(file + ".bak", "[i2p]\ntcpPrivKey=secret\n");
+	const CapturedLog log;
+	for (const std::string& emptied : {std::string(), std::string(100, '\0')}) {
+		WriteWholeFile(file, emptied);
+		const auto config = CConfigFile::Open(file);
+		EXPECT_EQ(config->Read("/i2p/tcpPrivKey", ""), "secret");
+		EXPECT_TRUE(config->Flush());
+		EXPECT_EQ(ReadWholeFile(file), ReadWholeFile(file + ".bak"));
+	}
+	EXPECT_TRUE(log.Contains("Its backup takes its place"));
+}
+
+TEST(ConfigFile, SettingsThatBeginAnewLeaveTheBackupsOfOthers)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	const CapturedLog log;
+	for (const char* key : {"first", "second"}) {
+		WriteWholeFile(file + ".bak", key);
+		EXPECT_EQ(ReadBack(file, "/i2p/tcpPrivKey"), "missing");
+	}
+	EXPECT_FALSE(fs::exists(file + ".bak"));
+	EXPECT_EQ(ReadWholeFile(file + ".bak.1"), "first");
+	EXPECT_EQ(ReadWholeFile(file + ".bak.2"), "second");
+}
+
+TEST(ConfigFile, ADeletedFileIsWrittenAgain)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	WriteWholeFile(file, "[Pelda]\nNick=Ann\n");
+	const auto config = CConfigFile::Open(file);
+	fs::remove(file);
+	EXPECT_TRUE(config->Flush());
+	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "Ann");
 }

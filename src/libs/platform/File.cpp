@@ -33,7 +33,9 @@ int FlagsOf(File::Mode mode)
 std::error_code File::Open(const std::string& path, Mode mode, int access)
 {
 	m_descriptor.Close();
-	Descriptor opened(Insist([&] { return open(path.c_str(), FlagsOf(mode) | O_CLOEXEC, access); }));
+	// Without O_NONBLOCK the opening of a pipe waits for somebody at its other end.
+	Descriptor opened(
+	    Insist([&] { return open(path.c_str(), FlagsOf(mode) | O_CLOEXEC | O_NONBLOCK, access); }));
 	if (!opened.IsOpen()) {
 		return LastError();
 	}
@@ -43,6 +45,9 @@ std::error_code File::Open(const std::string& path, Mode mode, int access)
 	}
 	if (S_ISDIR(status.st_mode)) {
 		return std::make_error_code(std::errc::is_a_directory);
+	}
+	if (S_ISFIFO(status.st_mode)) {
+		return std::make_error_code(std::errc::invalid_seek);
 	}
 	m_descriptor = std::move(opened);
 	return {};

@@ -24,7 +24,7 @@ public:
 		WriteNew,  ///< must not exist
 	};
 
-	/// Refuses a directory in every mode. A file that is open already is closed first.
+	/// Refuses a directory and a pipe in every mode. A file that is open already is closed first.
 	[[nodiscard]] std::error_code Open(const std::string& path, Mode mode, int access = ACCESS_NORMAL);
 	std::error_code Close() { return m_descriptor.Close(); }
 	[[nodiscard]] bool IsOpen() const { return m_descriptor.IsOpen(); }
