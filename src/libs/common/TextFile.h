@@ -19,7 +19,8 @@ enum TextReadFlags {
 /// at WriteLines, or when the file is closed.
 class CTextFile {
 public:
-	enum EOpenMode { read, write };
+	enum class EOpenMode { read, write };
+	using enum EOpenMode;
 
 	CTextFile() = default;
 	~CTextFile() { Close(); }
