@@ -4,6 +4,7 @@
 
 #include "app/Version.h"
 #include "daemon/prefs/Preferences.h"
+#include "daemon/remote/StrangerLog.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/MD5Sum.h"
@@ -45,9 +46,9 @@ CECPacket CECLogin::Authenticate(const CECPacket& request)
 
 CECPacket CECLogin::OnLoginRequest(const CECPacket& request)
 {
-	AddLogLine(CFormat(_("Connecting client: %s %s")) %
-	           ShownText(request.GetTagByName(EC_TAG_CLIENT_NAME), _("Unknown")) %
-	           ShownText(request.GetTagByName(EC_TAG_CLIENT_VERSION), _("Unknown version")));
+	m_log.Add(CFormat(_("Connecting client: %s %s")) %
+	          ShownText(request.GetTagByName(EC_TAG_CLIENT_NAME), _("Unknown")) %
+	          ShownText(request.GetTagByName(EC_TAG_CLIENT_VERSION), _("Unknown version")));
 
 	if (request.GetTagByName(EC_TAG_SNAPSHOT_ID) != nullptr) {
 		return Refuse(wxTRANSLATE("You cannot connect to a release version from an arbitrary development "
@@ -93,7 +94,7 @@ CECPacket CECLogin::OnPassword(const CECPacket& request)
 		reason = wxTRANSLATE("Authentication failed: wrong password.");
 	}
 	if (!reason.empty()) {
-		AddLogLine(wxGetTranslation(reason));
+		m_log.Add(wxGetTranslation(reason));
 		return Refuse(reason);
 	}
 	m_state = CONN_ESTABLISHED;
@@ -106,7 +107,7 @@ CECPacket CECLogin::OnPassword(const CECPacket& request)
 CECPacket CECLogin::Refuse(const wxString& reason)
 {
 	m_state = CONN_FAILED;
-	AddLogLine(CFormat(_("Sent error message \"%s\" to client.")) % wxGetTranslation(reason));
+	m_log.Add(CFormat(_("Sent error message \"%s\" to client.")) % wxGetTranslation(reason));
 	CECPacket reply(EC_OP_AUTH_FAIL);
 	reply.AddTag(CECTag(EC_TAG_STRING, reason));
 	return reply;

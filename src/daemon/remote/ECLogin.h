@@ -4,6 +4,8 @@
 
 #include "libs/ec/cpp/ECPacket.h"
 
+class CStrangerLog;
+
 /// The login of one remote control: it asks, gets a salt, and proves that it knows the password by a digest
 /// over both. The password itself never travels, nor is it known here.
 class CECLogin {
@@ -15,7 +17,7 @@ public:
 		CONN_FAILED, ///< for good: another try needs another connection
 	};
 
-	explicit CECLogin(uint64_t salt) : m_salt(salt) {}
+	CECLogin(uint64_t salt, CStrangerLog& log) : m_salt(salt), m_log(log) {}
 
 	/// The reply to any packet of a remote control that isn't logged in.
 	[[nodiscard]] CECPacket Authenticate(const CECPacket& request);
@@ -31,6 +33,7 @@ private:
 	void TakeCapabilities(const CECPacket& request);
 
 	uint64_t m_salt;
+	CStrangerLog& m_log;
 	State m_state = CONN_INIT;
 	uint32_t m_acceptedFlags = 0;
 };

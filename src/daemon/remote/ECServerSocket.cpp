@@ -8,18 +8,26 @@
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
 
+namespace {
+
+/// What a remote control gets of the log at first. For all of it there is a request of its own.
+constexpr unsigned MAX_OLD_LOG_LINES = 1000;
+
+} // namespace
+
 CECServerSocket::CECServerSocket(std::shared_ptr<RemoteConnections> connections)
-    : CECVarkSocket(true), m_connections(std::move(connections)), m_login(GetRandomUint64()),
-      m_loginTimer(*this)
+    : CECVarkSocket(true), m_connections(std::move(connections)),
+      m_login(GetRandomUint64(), m_connections->strangerLog)
 {
 	m_connections->sockets.push_back(this);
-	m_loginTimer.StartOnce(static_cast<int>(m_connections->loginTime.count()));
+	m_loginTimer.CallAfter(m_connections->times.login);
 }
 
 CLogFileReader& CECServerSocket::GetLogReader()
 {
 	if (!m_logReader) {
 		m_logReader.emplace(GetServices().core.GetLogfileName());
+		m_logReader->SkipToLast(MAX_OLD_LOG_LINES);
 	}
 	return *m_logReader;
 }
@@ -37,12 +45,53 @@ std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& requ
 	case CECLogin::CONN_ESTABLISHED:
 		return ProcessRequest2(request, *this);
 	case CECLogin::CONN_FAILED:
-		AddLogLine(_("Client sent packet after authentication failed."));
+		m_connections->strangerLog.Add(_("Client sent packet after authentication failed."));
 		CloseConnection();
 		return std::nullopt;
-	default:
-		return Authenticate(request);
+	case CECLogin::CONN_SALT_SENT:
+		if (request.GetOpCode() == EC_OP_AUTH_PASSWORD) {
+			HoldInput();
+			m_connections->gate.Enter(
+			    this, GetPeerAddress(), [this, request] { return CheckPassword(request); });
+			return std::nullopt;
+		}
+		break;
+	case CECLogin::CONN_INIT:
+		break;
 	}
+	return Authenticate(request);
+}
+
+/// Whoever guesses has to wait for the answer.
+bool CECServerSocket::CheckPassword(const CECPacket& request)
+{
+	m_passwordReply = Authenticate(request);
+	if (IsAuthorized()) {
+		AnswerPassword();
+	} else {
+		m_refusalTimer.CallAfter(m_connections->times.refusal);
+	}
+	return IsAuthorized();
+}
+
+void CECServerSocket::AnswerPassword()
+{
+	SendPacket(*m_passwordReply);
+	ReleaseInput();
+}
+
+void CECServerSocket::OnReplied(bool isQueued)
+{
+	if (m_logReader) {
+		isQueued ? m_logReader->Commit() : m_logReader->Rollback();
+	}
+}
+
+wxString CECServerSocket::GetPeerAddress()
+{
+	wxIPV4address peer;
+	GetPeer(peer);
+	return peer.IPAddress();
 }
 
 CECPacket CECServerSocket::Authenticate(const CECPacket& request)
@@ -50,9 +99,8 @@ CECPacket CECServerSocket::Authenticate(const CECPacket& request)
 	CECPacket reply = m_login.Authenticate(request);
 	AcceptFlags(m_login.GetAcceptedFlags());
 	if (m_login.GetState() == CECLogin::CONN_FAILED) {
-		wxIPV4address peer;
-		GetPeer(peer);
-		AddLogLine(CFormat(_("Unauthorized access attempt from %s. Connection closed.")) % peer.IPAddress());
+		m_connections->strangerLog.Add(
+		    CFormat(_("Unauthorized access attempt from %s. Connection closed.")) % GetPeerAddress());
 	} else if (IsAuthorized()) {
 		m_loginTimer.Stop();
 	}
@@ -61,10 +109,14 @@ CECPacket CECServerSocket::Authenticate(const CECPacket& request)
 
 void CECServerSocket::OnLost()
 {
-	if (!m_killed) {
+	if (!m_killed && IsAuthorized()) {
 		AddLogLine(_("External connection closed."));
+	} else if (!m_killed) {
+		m_connections->strangerLog.Add(_("External connection closed."));
 	}
 	m_loginTimer.Stop();
+	m_refusalTimer.Stop();
+	m_connections->gate.Leave(this);
 	std::erase(m_connections->sockets, this);
 	InternalDestroy();
 }

@@ -1,14 +1,15 @@
 #pragma once
 
-#include <chrono>
 #include <memory>
 #include <optional>
 #include <vector>
 
-#include <wx/timer.h>
-
+#include "app/LoopTimer.h"
 #include "daemon/remote/ECLogin.h"
+#include "daemon/remote/LoginGate.h"
 #include "daemon/remote/RemoteServices.h"
+#include "daemon/remote/RemoteTimes.h"
+#include "daemon/remote/StrangerLog.h"
 #include "daemon/runtime/LogFileReader.h"
 #include "libs/ec/cpp/ECVarkSocket.h"
 
@@ -16,9 +17,16 @@ class CECServerSocket;
 
 /// What all connections share. It lives as long as the last one.
 struct RemoteConnections {
+	RemoteConnections(const RemoteServices& remoteServices, const RemoteTimes& waitingTimes)
+	    : services(remoteServices), times(waitingTimes), gate(waitingTimes.pause)
+	{
+	}
+
 	RemoteServices services;
-	std::chrono::milliseconds loginTime;
-	std::vector<CECServerSocket*> sockets = {}; ///< those that live, the oldest first
+	RemoteTimes times;
+	CLoginGate gate;
+	CStrangerLog strangerLog;
+	std::vector<CECServerSocket*> sockets; ///< those that live, the oldest first
 };
 
 /// One remote control that is connected: its login, and what its requests need to remember.
@@ -33,29 +41,26 @@ public:
 	void ResetLogReader();
 
 	[[nodiscard]] bool IsAuthorized() override { return m_login.GetState() == CECLogin::CONN_ESTABLISHED; }
+	[[nodiscard]] wxString GetPeerAddress();
 	/// Closes the connection without a line in the log.
 	void Kill();
 
 private:
-	class LoginTimer : public wxTimer {
-	public:
-		explicit LoginTimer(CECServerSocket& socket) : m_socket(socket) {}
-		void Notify() override { m_socket.CloseConnection(); }
-
-	private:
-		CECServerSocket& m_socket;
-	};
-
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& request, uint32_t frameLength) override;
 	void OnError() override { CloseConnection(); }
 	void OnLost() override;
 	void OnOutputDone() override {}
+	void OnReplied(bool isQueued) override;
 
 	CECPacket Authenticate(const CECPacket& request);
+	bool CheckPassword(const CECPacket& request);
+	void AnswerPassword();
 
 	std::shared_ptr<RemoteConnections> m_connections;
 	CECLogin m_login;
-	LoginTimer m_loginTimer;
+	CLoopTimer m_loginTimer{[this] { CloseConnection(); }};
+	std::optional<CECPacket> m_passwordReply;
+	CLoopTimer m_refusalTimer{[this] { AnswerPassword(); }};
 	std::optional<CLogFileReader> m_logReader; // from its first use on
 	bool m_killed = false;
 };

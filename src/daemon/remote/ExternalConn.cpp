@@ -1,6 +1,7 @@
 #include "daemon/remote/ExternalConn.h"
 
 #include <algorithm>
+#include <map>
 
 #include <wx/intl.h>
 
@@ -12,23 +13,36 @@
 namespace {
 
 constexpr int EC_SERVER_HANDLER = 1000;
-constexpr std::ptrdiff_t MAX_STRANGERS = 32;
+constexpr std::size_t MAX_STRANGERS = 32;
 constexpr const char* SPARE_FILE = "/dev/null";
 
 } // namespace
 
-ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,
-    std::chrono::milliseconds loginTime)
-    : m_connections(std::make_shared<RemoteConnections>(RemoteConnections{services, loginTime}))
+ExternalConn::ExternalConn(
+    const RemoteServices& services, const wxIPV4address& address, wxString& message, const RemoteTimes& times)
+    : m_connections(std::make_shared<RemoteConnections>(services, times)), m_address(address)
 {
+	Bind(wxEVT_SOCKET, &ExternalConn::OnServerEvent, this, EC_SERVER_HANDLER);
 	if (!CPreferences::AcceptExternalConnections) {
 		message += "External connections disabled in config file\n";
 		AddLogLine(_("External connections disabled in config file"));
 	} else if (CPreferences::ECPassword.empty()) {
 		message += "External connections disabled due to empty password!\n";
 		AddLogLine(_("External connections disabled due to empty password!"), LOG_CRITICAL);
+	} else if (Listen()) {
+		AddLogLine(GetListenText());
+		message += GetListenText() + "\n";
 	} else {
-		Listen(address, message);
+		const wxString failure = CFormat("Could not listen for external connections at %s:%d!") %
+		                         m_address.IPAddress() % m_address.Service();
+		// the user waits for a daemon that he can steer
+		AddLogLine(failure, LOG_CRITICAL_CONSOLE);
+		AddLogLine(
+		    _("Perhaps another program has this port. Orvex tries again until it is free; for another port "
+		      "change ECPort in orvex.conf."),
+		    LOG_CRITICAL_CONSOLE);
+		message += failure + "\n";
+		m_nextTry.CallAfter(m_connections->times.nextTry);
 	}
 }
 
@@ -37,36 +51,42 @@ ExternalConn::~ExternalConn()
 	KillAllSockets();
 }
 
-void ExternalConn::Listen(const wxIPV4address& address, wxString& message)
+bool ExternalConn::Listen()
 {
-	m_server = std::make_unique<wxSocketServer>(address, wxSOCKET_REUSEADDR);
+	m_server = std::make_unique<wxSocketServer>(m_address, wxSOCKET_REUSEADDR);
+	if (!m_server->IsOk()) {
+		m_server.reset();
+		return false;
+	}
 	m_server->SetEventHandler(*this, EC_SERVER_HANDLER);
 	m_server->SetNotify(wxSOCKET_CONNECTION_FLAG);
-	Bind(wxEVT_SOCKET, &ExternalConn::OnServerEvent, this, EC_SERVER_HANDLER);
 	m_server->Notify(true);
 	(void)m_spare.Open(SPARE_FILE, platform::File::Mode::Read);
+	return true;
+}
 
-	wxString outcome;
-	if (m_server->IsOk()) {
-		wxIPV4address local; // names the port when any would do
-		m_server->GetLocal(local);
-		outcome =
-		    CFormat("*** TCP socket (ECServer) listening on %s:%d") % local.IPAddress() % local.Service();
-		AddLogLine(outcome);
+void ExternalConn::ListenAgain()
+{
+	if (Listen()) {
+		AddLogLine(GetListenText(), LOG_CRITICAL_CONSOLE);
 	} else {
-		outcome = CFormat("Could not listen for external connections at %s:%d!") % address.IPAddress() %
-		          address.Service();
-		AddLogLine(outcome, LOG_CRITICAL_CONSOLE); // the user waits for a daemon that he can steer
+		m_nextTry.CallAfter(m_connections->times.nextTry);
 	}
-	message += outcome + "\n";
+}
+
+wxString ExternalConn::GetListenText() const
+{
+	wxIPV4address local; // names the port when any would do
+	m_server->GetLocal(local);
+	return CFormat("*** TCP socket (ECServer) listening on %s:%d") % local.IPAddress() % local.Service();
 }
 
 void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
 {
-	MakeRoomForStranger();
 	auto* connection = new CECServerSocket(m_connections);
 	if (m_server->AcceptWith(*connection, false)) {
-		AddLogLine(_("New external connection accepted"));
+		m_connections->strangerLog.Add(_("New external connection accepted"));
+		CloseOneOfTooManyStrangers();
 	} else {
 		TurnAway(*connection);
 		AddLogLine(_("ERROR: couldn't accept a new external connection"));
@@ -82,13 +102,20 @@ void ExternalConn::TurnAway(CECServerSocket& connection)
 	(void)m_spare.Open(SPARE_FILE, platform::File::Mode::Read);
 }
 
-/// The oldest one goes: newcomers must always get their chance to log in.
-void ExternalConn::MakeRoomForStranger()
+/// Newcomers must always get their chance to log in: it is the oldest one of the address that has most.
+void ExternalConn::CloseOneOfTooManyStrangers()
 {
-	const auto& sockets = m_connections->sockets;
-	const auto isStranger = [](CECServerSocket* socket) { return !socket->IsAuthorized(); };
-	if (std::ranges::count_if(sockets, isStranger) >= MAX_STRANGERS) {
-		(*std::ranges::find_if(sockets, isStranger))->CloseConnection();
+	std::map<wxString, std::vector<CECServerSocket*>> strangers;
+	std::size_t count = 0;
+	for (CECServerSocket* socket : m_connections->sockets) {
+		if (!socket->IsAuthorized()) {
+			strangers[socket->GetPeerAddress()].push_back(socket);
+			++count;
+		}
+	}
+	if (count > MAX_STRANGERS) {
+		const auto size = [](const auto& entry) { return entry.second.size(); };
+		std::ranges::max_element(strangers, {}, size)->second.front()->CloseConnection();
 	}
 }
 

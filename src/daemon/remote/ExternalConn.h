@@ -1,10 +1,11 @@
 #pragma once
 
-#include <chrono>
 #include <memory>
 
 #include <wx/socket.h>
 
+#include "app/LoopTimer.h"
+#include "daemon/remote/RemoteTimes.h"
 #include "libs/platform/File.h"
 
 class CECServerSocket;
@@ -15,10 +16,10 @@ struct RemoteServices;
 class ExternalConn : public wxEvtHandler {
 public:
 	/// Listens, unless the settings forbid it.
+	/// While another program has the port, it tries again and again.
 	/// @param message a line about the outcome is added
-	/// @param loginTime after it a connection without a login is closed
 	ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,
-	    std::chrono::milliseconds loginTime = std::chrono::seconds(30));
+	    const RemoteTimes& times = {});
 	~ExternalConn() override;
 	ExternalConn(const ExternalConn&) = delete;
 	ExternalConn& operator=(const ExternalConn&) = delete;
@@ -29,12 +30,17 @@ public:
 	void ResetLogReaders();
 
 private:
-	void Listen(const wxIPV4address& address, wxString& message);
+	/// False when the port is taken.
+	bool Listen();
+	void ListenAgain();
+	[[nodiscard]] wxString GetListenText() const;
 	void OnServerEvent(wxSocketEvent& event);
-	void MakeRoomForStranger();
+	void CloseOneOfTooManyStrangers();
 	void TurnAway(CECServerSocket& connection);
 
 	std::shared_ptr<RemoteConnections> m_connections; // lives as long as the last connection
+	const wxIPV4address m_address;
 	std::unique_ptr<wxSocketServer> m_server;
+	CLoopTimer m_nextTry{[this] { ListenAgain(); }};
 	platform::File m_spare; // only keeps a file handle for TurnAway
 };

@@ -10,6 +10,8 @@
 namespace {
 
 constexpr int MAX_LOG_LINES = 200;
+constexpr std::size_t MAX_LOG_TEXT = std::size_t{1} << 20;
+constexpr std::size_t MAX_LINE = 65536;
 
 uint32_t WholeBytes(double rate)
 {
@@ -21,8 +23,10 @@ void AddLogLines(CECPacket& reply, CLogFileReader& logReader)
 {
 	CECTag lines = CECEmptyTag(EC_TAG_STATS_LOG_LINES);
 	wxString line;
-	for (int i = 0; i < MAX_LOG_LINES && logReader.GetString(line); ++i) {
-		lines.AddTag(CECTag(EC_TAG_STRING, line));
+	std::size_t length = 0;
+	for (int i = 0; i < MAX_LOG_LINES && length < MAX_LOG_TEXT && logReader.GetString(line); ++i) {
+		lines.AddTag(CECTag(EC_TAG_STRING, line.Left(MAX_LINE)));
+		length += line.length();
 	}
 	if (!lines.GetChildren().empty()) {
 		reply.AddTag(std::move(lines));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include <wx/string.h>
@@ -14,14 +15,24 @@ public:
 
 	/// Begins again at the start of the file.
 	void Reset();
+	/// Begins so many lines before the end of the file.
+	void SkipToLast(unsigned lines);
 	/// The next whole line with its line end; false when there is none yet.
 	[[nodiscard]] bool GetString(wxString& out);
 
+	/// The lines up to here have reached the remote control.
+	void Commit() { m_committed = m_position; }
+	/// They have not: gives the lines since the last Commit again.
+	void Rollback() { GoTo(m_committed); }
+
 private:
+	void GoTo(uint64_t position);
 	bool ReadBlock();
 
 	std::string m_path;
 	platform::File m_file;
 	std::string m_buffer;
-	std::size_t m_next = 0; ///< where the next line begins in the buffer
+	std::size_t m_next = 0;  ///< where the next line begins in the buffer
+	uint64_t m_position = 0; ///< and in the file
+	uint64_t m_committed = 0;
 };

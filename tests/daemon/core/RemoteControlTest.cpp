@@ -59,9 +59,12 @@ TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenFiles)
 {
 	const std::unique_ptr<RemoteClient> user = Connect();
 	const std::ptrdiff_t before = OpenFiles();
-	for (int i = 0; i < 100; ++i) {
+	for (int i = 0; i < 3; ++i) {
 		RemoteClient stranger(loop, port);
 		ASSERT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
+	}
+	for (int i = 0; i < 100; ++i) {
+		ByteClient(loop, port).Send("00000020 00000003 080000");
 	}
 	// fewer when a list was still being read at the start
 	EXPECT_TRUE(loop.RunUntil([&] { return OpenFiles() <= before; }));

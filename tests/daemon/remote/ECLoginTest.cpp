@@ -2,6 +2,7 @@
 
 #include "RemoteClient.h"
 #include "daemon/prefs/Settings.h"
+#include "daemon/remote/StrangerLog.h"
 #include "libs/common/MD5Sum.h"
 #include "support/CapturedLog.h"
 
@@ -28,7 +29,8 @@ protected:
 
 	Settings settings;
 	CapturedLog log;
-	CECLogin login{SALT};
+	CStrangerLog strangerLog;
+	CECLogin login{SALT, strangerLog};
 };
 
 } // namespace
@@ -60,7 +62,7 @@ TEST_F(Login, ARefusedRequestHearsItsReason)
 	         {CECPacket(EC_OP_AUTH_PASSWORD), "Invalid request, please authenticate first."},
 	         {CECPacket(EC_OP_SHUTDOWN), "Invalid request, please authenticate first."},
 	     }) {
-		CECLogin stranger(SALT);
+		CECLogin stranger(SALT, strangerLog);
 		EXPECT_EQ(TextOf(stranger.Authenticate(request)), reason);
 		EXPECT_EQ(stranger.GetState(), CECLogin::CONN_FAILED);
 		EXPECT_EQ(stranger.Authenticate(Request()).GetOpCode(), EC_OP_AUTH_FAIL);
@@ -80,7 +82,7 @@ TEST_F(Login, ARefusedPasswordHearsItsReason)
 	         {wxString(32, 'g'), wrong, "Authentication failed: invalid hash specified as EC password."},
 	         {"", wrong, ""},
 	     }) {
-		CECLogin stranger(SALT);
+		CECLogin stranger(SALT, strangerLog);
 		CPreferences::ECPassword = digest;
 		EXPECT_EQ(stranger.Authenticate(Request()).GetOpCode(), EC_OP_AUTH_SALT);
 		CPreferences::ECPassword = stored;

@@ -7,6 +7,8 @@
 #include "RemoteClient.h"
 #include "RemoteServer.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 long OpenFiles()
@@ -54,9 +56,9 @@ TEST(ExternalConn, ARemoteControlLogsInWithTheseBytes)
 	EXPECT_TRUE(server.loop.RunUntil([&] { return server.log.Contains("External connection closed."); }));
 }
 
-TEST(ExternalConn, RefusedLoginsLeaveNoOpenFiles)
+TEST(ExternalConn, RefusedLoginsLeaveNoOpenFilesAndFewLogLines)
 {
-	RemoteServer server;
+	RemoteServer server({.refusal = 1ms, .pause = 1ms});
 	server.loop.RunPending();
 	const long before = OpenFiles();
 	for (int i = 0; i < 200; ++i) {
@@ -68,11 +70,44 @@ TEST(ExternalConn, RefusedLoginsLeaveNoOpenFiles)
 		}
 	}
 	EXPECT_TRUE(server.loop.RunUntil([&] { return OpenFiles() == before; }));
+	EXPECT_LT(server.log.Lines().size(), 50U);
+}
+
+TEST(ExternalConn, AWrongPasswordIsAnsweredLateAndHoldsNobodyUp)
+{
+	RemoteServer server({.refusal = 500ms, .pause = 1ms});
+	RemoteClient guesser(server.loop, server.Port());
+	guesser.Send(LoginRequest());
+	EXPECT_EQ(guesser.Receive().GetOpCode(), EC_OP_AUTH_SALT);
+	const auto start = std::chrono::steady_clock::now();
+	guesser.Send(CECPacket(EC_OP_AUTH_PASSWORD));
+	RemoteClient user(server.loop, server.Port());
+	EXPECT_EQ(user.LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
+	EXPECT_EQ(server.log.Lines().back(), "Access granted.");
+	EXPECT_EQ(TextOf(guesser.Receive()), "Authentication failed: missing password.");
+	EXPECT_GE(std::chrono::steady_clock::now() - start, 500ms);
+}
+
+TEST(ExternalConn, ATakenPortIsTriedAgain)
+{
+	RemoteServer server;
+	wxIPV4address address;
+	address.Hostname("127.0.0.1");
+	address.Service(server.Port());
+	wxString message;
+	const ExternalConn second(RemoteServices{server.core, server.settings.Prefs(), server.statistics},
+	    address, message, {.nextTry = 10ms});
+	EXPECT_TRUE(server.log.Contains("change ECPort in orvex.conf"));
+	server.listener.reset();
+	EXPECT_TRUE(
+	    server.loop.RunUntil([&] { return server.log.Lines().back().starts_with("*** TCP socket"); }));
+	EXPECT_EQ(
+	    RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
 }
 
 TEST(ExternalConn, AStrangerHasLittleTimeToLogIn)
 {
-	RemoteServer server(std::chrono::seconds(1));
+	RemoteServer server({.login = 1s});
 	RemoteClient client(server.loop, server.Port());
 	client.LogIn(RemoteServer::Password());
 	ByteClient stranger(server.loop, server.Port());

@@ -6,6 +6,13 @@
 #include "libs/ec/cpp/Frame.h"
 #include "support/ByteClient.h"
 
+[[nodiscard]] inline CECPacket LoginRequest()
+{
+	CECPacket request(EC_OP_AUTH_REQ);
+	request.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, 0x0204U));
+	return request;
+}
+
 /// A remote control that asks for no capabilities: every frame starts with 00 00 00 20.
 class RemoteClient {
 public:
@@ -35,9 +42,7 @@ public:
 	/// @return the last reply
 	CECPacket LogIn(const wxString& password)
 	{
-		CECPacket request(EC_OP_AUTH_REQ);
-		request.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, 0x0204U));
-		const CECPacket salt = Ask(request);
+		const CECPacket salt = Ask(LoginRequest());
 		CECPacket answer(EC_OP_AUTH_PASSWORD);
 		answer.AddTag(CECTag(EC_TAG_PASSWORD_HASH,
 		    GetLoginDigest(password, salt.GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt())));

@@ -43,7 +43,7 @@ public:
 		return password;
 	}
 
-	explicit RemoteServer(std::chrono::milliseconds loginTime = std::chrono::seconds(30))
+	explicit RemoteServer(const RemoteTimes& times = {})
 	{
 		core.logfile = wxString::FromUTF8(settings.File("logfile"));
 		CPreferences::AcceptExternalConnections = true;
@@ -51,7 +51,7 @@ public:
 		wxIPV4address address;
 		address.Hostname("127.0.0.1");
 		address.Service(0);
-		listener.emplace(RemoteServices{core, settings.Prefs(), statistics, network}, address, message, loginTime);
+		listener.emplace(RemoteServices{core, settings.Prefs(), statistics, network}, address, message, times);
 	}
 
 	[[nodiscard]] uint16_t Port() const { return static_cast<uint16_t>(wxAtoi(message.AfterLast(':'))); }

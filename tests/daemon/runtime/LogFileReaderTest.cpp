@@ -34,3 +34,30 @@ TEST(LogFileReader, GivesWholeLinesThatAreMeantForARemoteControl)
 	reader.Reset();
 	EXPECT_EQ(AllLines(reader), " new\n");
 }
+
+TEST(LogFileReader, BeginsSomeLinesBeforeTheEnd)
+{
+	const TempDir dir;
+	const std::string file = dir.File("logfile");
+	const std::string longLine = std::string(100'000, 'x') + "\n";
+	WriteWholeFile(file, " one\n two\n" + longLine + " four\n half");
+	CLogFileReader reader(wxString::FromUTF8(file));
+	for (const auto& [lines, expected] : std::map<unsigned, std::string>{{0, ""}, {1, " four\n"},
+	         {3, " two\n" + longLine + " four\n"}, {9, " one\n two\n" + longLine + " four\n"}}) {
+		reader.SkipToLast(lines);
+		EXPECT_EQ(AllLines(reader), expected) << lines;
+	}
+}
+
+TEST(LogFileReader, GivesLinesAgainThatDidNotArrive)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("logfile"), " one\n two\n three\n");
+	CLogFileReader reader(wxString::FromUTF8(dir.File("logfile")));
+	wxString line;
+	EXPECT_TRUE(reader.GetString(line));
+	reader.Commit();
+	EXPECT_EQ(AllLines(reader), " two\n three\n");
+	reader.Rollback();
+	EXPECT_EQ(AllLines(reader), " two\n three\n");
+}

@@ -1,12 +1,14 @@
 #include "libs/ec/cpp/ECSocket.h"
 
 #include <array>
+#include <chrono>
 
 #include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/ec/cpp/ECBody.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -19,7 +21,7 @@ constexpr std::size_t COMPRESS_ABOVE = 1024;
 /// While more waits to be sent, no further request is read: the peer asks, but doesn't listen.
 constexpr std::size_t MAX_QUEUED_OUTPUT = 8U << 20;
 /// One busy peer must not keep the others waiting. What is left brings the next event.
-constexpr unsigned MAX_PACKETS_PER_EVENT = 32;
+constexpr std::chrono::milliseconds MAX_TIME_PER_EVENT{20};
 
 constexpr int NO_ERROR = 0;
 constexpr int WOULD_BLOCK = 7;
@@ -184,7 +186,8 @@ void CECSocket::ExpectHeader()
 
 void CECSocket::OnInput()
 {
-	for (unsigned packets = 0; !m_lost && packets < MAX_PACKETS_PER_EVENT;) {
+	const std::chrono::milliseconds end = platform::MonotonicNow() + MAX_TIME_PER_EVENT;
+	while (!m_lost && !m_isInputHeld && platform::MonotonicNow() < end) {
 		m_readingPaused = m_queuedBytes > MAX_QUEUED_OUTPUT;
 		if (m_readingPaused) {
 			SendQueued(); // fails when the peer has gone, which we'd learn from reading otherwise
@@ -207,7 +210,6 @@ void CECSocket::OnInput()
 		}
 		if (m_bytesNeeded == 0) {
 			OnFrame();
-			++packets;
 		}
 	}
 }
@@ -244,13 +246,27 @@ void CECSocket::OnFrame()
 		CloseConnection();
 		return;
 	}
-	const std::optional<CECPacket> reply = OnPacketReceived(*packet, m_frameLength);
-	if (reply && !SendPacket(*reply)) {
+	if (const std::optional<CECPacket> reply = OnPacketReceived(*packet, m_frameLength)) {
+		SendReply(*reply);
+	}
+}
+
+void CECSocket::SendReply(const CECPacket& reply)
+{
+	const bool isQueued = SendPacket(reply);
+	OnReplied(isQueued);
+	if (!isQueued) {
 		// the peer counts the replies: each request must have one
 		CECPacket failure(EC_OP_FAILED);
 		failure.AddTag(CECTag(EC_TAG_STRING, "The answer is too long."));
 		SendPacket(failure);
 	}
+}
+
+void CECSocket::ReleaseInput()
+{
+	m_isInputHeld = false;
+	OnInput();
 }
 
 std::optional<CECPacket> CECSocket::ReadPacket()

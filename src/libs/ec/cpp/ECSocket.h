@@ -38,6 +38,10 @@ public:
 	/// Ends the connection from our side. OnLost follows, as when the peer had ended it.
 	void CloseConnection();
 
+	/// Reads no further packet until ReleaseInput.
+	void HoldInput() { m_isInputHeld = true; }
+	void ReleaseInput();
+
 	// for the stream's events
 	void OnInput();
 	void OnOutput();
@@ -66,6 +70,8 @@ public:
 protected:
 	/// @return the reply, if there is one
 	virtual std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t frameLength);
+	/// The reply is on its way, or was refused. What it tells counts as delivered only from here on.
+	virtual void OnReplied(bool /*isQueued*/) {}
 	/// The stream has failed. With events it may be the last that is heard of it.
 	virtual void OnError() {}
 	/// Once, however the connection ended. Only with events.
@@ -83,6 +89,7 @@ private:
 	void ExpectHeader();
 	[[nodiscard]] bool ReadHeader();
 	void OnFrame();
+	void SendReply(const CECPacket& reply);
 	[[nodiscard]] std::optional<CECPacket> ReadPacket();
 	[[nodiscard]] bool ReceiveAll();
 
@@ -97,6 +104,7 @@ private:
 	bool m_inHeader = true;
 
 	bool m_readingPaused = false;
+	bool m_isInputHeld = false;
 	bool m_useEvents;
 	bool m_lost = false;
 };
