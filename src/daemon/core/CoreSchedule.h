@@ -9,6 +9,7 @@ public:
 	struct DueWork {
 		bool historySample = false; ///< one for each second; after a pause the next ticks catch up
 		bool statisticsFile = false;
+		bool unsavedSettings = false; ///< a full disk may have room again
 		bool onlineSignature = false;
 		bool knownFiles = false;
 	};
@@ -18,6 +19,7 @@ public:
 private:
 	std::chrono::milliseconds m_history{0};
 	std::chrono::milliseconds m_statisticsFile{0};
+	std::chrono::milliseconds m_unsavedSettings{0};
 	std::chrono::milliseconds m_onlineSignature{0};
 	std::chrono::milliseconds m_knownFiles{0};
 };

@@ -22,6 +22,9 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	wxON_BLOCK_EXIT_SET(m_isInCoreTimer, false);
 
 	m_network->throttler->SetLimit(CPreferences::MaxUpload * 1'024U);
+	if (!HasPendingEvents()) {  // which may still name one of them
+		DeletePendingObjects(); // the toolkit waits for an idle moment, which ticks don't bring
+	}
 	statistics->CalculateRates();
 	if (m_network->endpoints.m_networkReady) {
 		m_networks->Process();
@@ -33,6 +36,9 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	}
 	if (due.statisticsFile) {
 		statistics->Save();
+	}
+	if (due.unsavedSettings) {
+		glob_prefs->SaveTheRest();
 	}
 	if (due.onlineSignature) {
 		OnlineSig(false);

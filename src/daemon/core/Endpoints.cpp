@@ -66,8 +66,9 @@ wxIPV4address ListenAddress()
 
 } // namespace
 
-bool CtarvoApp::InitNetwork(wxString& message)
+void CtarvoApp::StartRemoteControl()
 {
+	wxString message;
 	const bool hasConflict = IsPortOfRouter(CPreferences::ECPort);
 	if (hasConflict) {
 		CPreferences::ECPort = DrawFreePort();
@@ -82,8 +83,9 @@ bool CtarvoApp::InitNetwork(wxString& message)
 	}
 	ECServerHandler = std::make_unique<ExternalConn>(
 	    RemoteServices{*this, *glob_prefs, *statistics, *m_network}, ListenAddress(), message);
-	ConnectI2P();
-	return !hasConflict;
+	if (hasConflict) {
+		AddLogLine("\n" + message, LOG_CONSOLE);
+	}
 }
 
 void CtarvoApp::ConnectI2P()

@@ -28,15 +28,45 @@
 
 bool CtarvoApp::OnInit()
 {
+	if (!StartProcess() || !StartSettings()) {
+		return false;
+	}
+
+	// What the daemon is made of.
+	statistics = std::make_unique<CStatistics>(
+	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), m_clock);
+	m_network = std::make_unique<Network>(*statistics, I2PEndpointUser{.handler = this,
+	                                                       .listenSocketId = ID_LISTEN_SOCKET,
+	                                                       .udpSocketId = ID_CLIENT_UDP,
+	                                                       .onReady = [this] { OnI2PReady(); }});
+	m_network->own.userHash = CPreferences::UserHash;
+	CreateKademlia();
+	aichstore = std::make_unique<CAICHStore>(m_configDir);
+	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
+
+	// What runs from now on.
+	m_network->ipfilter->Start(m_configDir);
+	StartRemoteControl();
+	ConnectI2P();
+	m_network->throttler->StartThread();
+	CThreadScheduler::Start();
+	m_runState = RUN_STATE_RUNNING;
+	StartWebServer();
+	return true;
+}
+
+bool CtarvoApp::StartProcess()
+{
 	wxSocketBase::Initialize();
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
 	InstallVarkDebugTerminateHandler();
+	const std::optional<int> exitCode = InitCommon(m_logger, std::bind_front(&CtarvoApp::ShowAlert, this));
+	m_startResult = exitCode.value_or(EXIT_FAILURE);
+	return !exitCode;
+}
 
-	if (const std::optional<int> exitCode =
-	        InitCommon(m_logger, std::bind_front(&CtarvoApp::ShowAlert, this))) {
-		m_startResult = *exitCode;
-		return false;
-	}
+bool CtarvoApp::StartSettings()
+{
 	LoadSettings();
 	glob_prefs = std::make_unique<CPreferences>(m_configDir);
 	if (!UseDirectory(CPreferences::TempDir, "temp", "Temp") ||
@@ -50,26 +80,6 @@ bool CtarvoApp::OnInit()
 	}
 	WelcomeNewVersion();
 	ConvertOldLanguage();
-
-	statistics = std::make_unique<CStatistics>(
-	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), m_clock);
-	m_network = std::make_unique<Network>(*statistics, I2PEndpointUser{.handler = this,
-	                                                       .listenSocketId = ID_LISTEN_SOCKET,
-	                                                       .udpSocketId = ID_CLIENT_UDP,
-	                                                       .onReady = [this] { OnI2PReady(); }});
-	m_network->own.userHash = CPreferences::UserHash;
-	CreateKademlia();
-	aichstore = std::make_unique<CAICHStore>(m_configDir);
-	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
-	m_network->ipfilter->Start(m_configDir);
-	wxString message;
-	if (!InitNetwork(message)) {
-		AddLogLine("\n" + message, LOG_CONSOLE);
-	}
-	m_network->throttler->StartThread();
-	CThreadScheduler::Start();
-	m_runState = RUN_STATE_RUNNING;
-	StartWebServer();
 	return true;
 }
 
@@ -94,12 +104,18 @@ void CtarvoApp::LoadSettings()
 	}
 }
 
-bool CtarvoApp::UseDirectory(CPath& setting, const wxString& description, const wxString& standardName)
+bool CtarvoApp::UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName)
 {
 	const WantedDirectory directory{
 	    .description = description, .path = setting, .alternative = m_configDir + standardName};
-	setting = CheckDirectory(directory, std::bind_front(&CtarvoApp::ShowAlert, this));
-	return setting.IsOk();
+	const CPath usable = CheckDirectory(directory, std::bind_front(&CtarvoApp::ShowAlert, this));
+	if (usable.IsOk() && usable.GetRaw() != setting.GetRaw()) {
+		AddLogLine(
+		    CFormat(_("This holds until the next start, which tries '%s' again.")) % setting.GetPrintable(),
+		    LOG_CRITICAL_CONSOLE);
+		CPreferences::StandIn(setting, usable);
+	}
+	return usable.IsOk();
 }
 
 void CtarvoApp::CheckLocale()
@@ -134,7 +150,7 @@ bool CtarvoApp::ConfigureEC()
 void CtarvoApp::WelcomeNewVersion()
 {
 	if (RememberVersion(CPath(m_configDir + "lastversion"), PROGRAM_VERSION)) {
-		ShowAlert(GetFirstRunText(PROGRAM_VERSION), _("Info"), wxOK | wxCENTRE | wxICON_ERROR);
+		ShowAlert(GetFirstRunText(PROGRAM_VERSION), _("Info"), wxOK | wxCENTRE | wxICON_INFORMATION);
 	}
 }
 
@@ -145,7 +161,7 @@ void CtarvoApp::ConvertOldLanguage()
 		CPreferences::Language.clear();
 		CPreferences::SavePreferences();
 		ShowAlert(_("Your locale has been changed to System Default due to a configuration change. Sorry."),
-		    _("Info"), wxOK | wxCENTRE | wxICON_ERROR);
+		    _("Info"), wxOK | wxCENTRE | wxICON_INFORMATION);
 	}
 }
 

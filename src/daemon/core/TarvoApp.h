@@ -89,15 +89,16 @@ protected:
 
 private:
 	// The steps of the start. Those with a result end the process when it is false.
+	bool StartProcess();
+	bool StartSettings();
 	void LoadSettings();
+	bool UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName);
 	void CreateKademlia();
-	bool UseDirectory(CPath& setting, const wxString& description, const wxString& standardName);
 	void CheckLocale();
 	bool ConfigureEC();
 	void WelcomeNewVersion();
 	void ConvertOldLanguage();
-	/// False when the settings had to be changed; the message then tells how.
-	bool InitNetwork(wxString& message);
+	void StartRemoteControl();
 	void StartWebServer();
 	// And one of the end.
 	void BackupConfiguration();

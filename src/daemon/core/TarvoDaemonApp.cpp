@@ -68,6 +68,7 @@ int CtarvoDaemonApp::OnRun()
 		    LOG_CRITICAL_CONSOLE);
 		return EXIT_FAILURE;
 	}
+	AddLogLine(_("Orvex is running."), LOG_CONSOLE);
 	m_background.ReportStarted();
 	return wxAppConsole::OnRun();
 }
@@ -89,8 +90,12 @@ void CtarvoDaemonApp::OnShutdownSignal(int)
 	wxTheApp->ExitMainLoop();
 }
 
-int CtarvoDaemonApp::ShowAlert(const wxString& message, const wxString& title, int)
+int CtarvoDaemonApp::ShowAlert(const wxString& message, const wxString& title, int flags)
 {
-	AddLogLine((CFormat(_("ERROR: %s")) % title).GetString() + " " + message, LOG_CRITICAL_CONSOLE);
+	if ((flags & wxICON_ERROR) != 0) {
+		AddLogLine((CFormat(_("ERROR: %s")) % title).GetString() + " " + message, LOG_CRITICAL_CONSOLE);
+	} else {
+		AddLogLine(message, LOG_CONSOLE);
+	}
 	return 0;
 }

@@ -78,7 +78,9 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 	if (index >= m_CatList.size()) {
 		return false;
 	}
-	const bool accepted = IsThereOrMade(wanted.incomingDir);
+	// A directory that is not new may lie on a disk that is not connected: it must not be made elsewhere.
+	const bool accepted = wanted.incomingDir.GetRaw() == m_CatList[index].incomingDir.GetRaw() ||
+	                      IsThereOrMade(wanted.incomingDir);
 	const CPath directory = accepted ? wanted.incomingDir : m_CatList[index].incomingDir;
 	m_CatList[index] = wanted;
 	m_CatList[index].incomingDir = directory;
@@ -106,7 +108,13 @@ void CPreferences::LoadCats()
 			AddLogLine(_("Invalid category found, skipping"));
 			continue;
 		}
-		(void)IsThereOrMade(category.incomingDir);
+		if (!category.incomingDir.DirExists()) {
+			AddLogLine(
+			    CFormat(_("The directory of the category '%s' is missing, its files go to the general one "
+			              "until it is back: %s")) %
+			        category.title % category.incomingDir.GetPrintable(),
+			    LOG_CRITICAL);
+		}
 		AddCat(std::move(category));
 	}
 }

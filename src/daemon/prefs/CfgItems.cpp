@@ -29,7 +29,9 @@ void Cfg_Path::LoadFromFile(const wxConfigBase& config)
 
 void Cfg_Path::SaveToFile(wxConfigBase& config) const
 {
-	config.Write(GetKey(), CPath::ToUniv(m_value));
+	if (!m_standIn.IsOk() || m_value.GetRaw() != m_standIn.GetRaw()) {
+		config.Write(GetKey(), CPath::ToUniv(m_value));
+	}
 }
 
 void Cfg_Bool::LoadFromFile(const wxConfigBase& config)

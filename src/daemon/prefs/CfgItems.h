@@ -69,7 +69,14 @@ class Cfg_Path : public Cfg_Tmpl<CPath> {
 public:
 	using Cfg_Tmpl::Cfg_Tmpl;
 	void LoadFromFile(const wxConfigBase& config) override;
+	/// Leaves the file as it is while another directory stands in.
 	void SaveToFile(wxConfigBase& config) const override;
+
+	[[nodiscard]] bool IsBoundTo(const CPath& setting) const { return &setting == &m_value; }
+	void StandIn(const CPath& directory) { m_value = m_standIn = directory; }
+
+private:
+	CPath m_standIn;
 };
 
 /// Stored as "1" or "0"; any other text is false.

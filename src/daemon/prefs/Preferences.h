@@ -213,6 +213,10 @@ public:
 	static void ClearConfigItems();
 	/// Writes all settings to the program's configuration file. False when the file could not be written.
 	static bool SavePreferences();
+	/// Uses another directory until the end of the process. What the file says stays, unless somebody chooses
+	/// a new one.
+	/// @param setting TempDir or IncomingDir
+	static void StandIn(const CPath& setting, const CPath& directory);
 
 	/// Reads the lists and the user hash from the directory; a user without one gets a new one.
 	explicit CPreferences(const wxString& configDir);
@@ -220,9 +224,12 @@ public:
 	CPreferences& operator=(const CPreferences&) = delete;
 
 	/// Writes the user hash, all settings and the shared directories. Nothing is saved at exit: call this
-	/// after a change that is to last.
-	void Save() const;
+	/// after a change that is to last. False when something could not be written.
+	bool Save();
+	/// Tries again what could not be written, for as long as that takes. Costs little when all is saved.
+	bool SaveTheRest();
 
+	/// Some may not be there at the moment, such as those on a disk that is not connected.
 	[[nodiscard]] const std::vector<CPath>& GetSharedFolders() const { return m_sharedFolders; }
 	void SetSharedFolders(std::vector<CPath> folders)
 	{
@@ -326,12 +333,14 @@ public:
 	static void SetI2PServerInternal(bool on) { I2PServerInternal = on; }
 
 private:
-	void SaveUserHash() const;
-	void SaveSharedFolders() const;
+	void SaveUserHash();
+	void SaveSharedFolders();
 
 	static std::vector<std::unique_ptr<Cfg_Base>> s_CfgItemList; ///< in the order of the file
 
 	wxString m_configDir;
+	bool m_isHashNew = false; ///< "preferences.dat" holds another one
+	bool m_hasFailed = false; ///< to write one of the two, which was logged
 	std::vector<CPath> m_sharedFolders;
 	bool m_areFoldersNew = false; ///< "shareddir.dat" holds others
 	std::vector<wxString> m_addresses;

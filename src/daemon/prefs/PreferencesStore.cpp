@@ -71,6 +71,16 @@ bool CPreferences::SavePreferences()
 	return config->Flush();
 }
 
+void CPreferences::StandIn(const CPath& setting, const CPath& directory)
+{
+	for (const auto& item : s_CfgItemList) {
+		auto* path = dynamic_cast<Cfg_Path*>(item.get());
+		if (path != nullptr && path->IsBoundTo(setting)) {
+			path->StandIn(directory);
+		}
+	}
+}
+
 void CPreferences::ClearConfigItems()
 {
 	s_CfgItemList.clear();

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include <wx/confbase.h>
 #include <wx/intl.h>
 
 #include "daemon/prefs/CfgItems.h"
@@ -58,6 +59,18 @@ CMD4Hash ReadUserHash(const CPath& path)
 	return {};
 }
 
+/// The folder that a line of the list names. Blanks at the ends belong to a name, or somebody has typed them.
+CPath FindSharedFolder(const wxString& line)
+{
+	for (const wxString& text : {line, wxString(line).Trim().Trim(false)}) {
+		const CPath folder = ReadCfgDirectory(text);
+		if (folder.DirExists()) {
+			return folder;
+		}
+	}
+	return CPath::FromUniv(line); // is stored again as it stands there
+}
+
 } // namespace
 
 CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
@@ -74,8 +87,7 @@ CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 	addresses.Open(m_configDir + "addresses.dat", CTextFile::read);
 	m_addresses = addresses.ReadLines(TextReadAll);
 	if (isNewUser) {
-		SaveUserHash();
-		SavePreferences();
+		Save();
 	}
 }
 
@@ -88,44 +100,56 @@ void CPreferences::ReloadSharedFolders()
 	}
 	m_sharedFolders.clear();
 	m_areFoldersNew = false;
-	for (const wxString& line : file.ReadLines(TextReadAll)) {
-		const CPath folder = ReadCfgDirectory(line);
-		if (folder.DirExists()) {
-			m_sharedFolders.push_back(folder);
-		} else {
-			m_areFoldersNew = true;
-			AddLogLine(CFormat("Dropping non-existing shared directory: %s") % folder.GetPrintable());
+	for (const wxString& line : file.ReadLines(TextReadSkipEmpty + TextReadSkipComments)) {
+		m_sharedFolders.push_back(FindSharedFolder(line));
+		if (!m_sharedFolders.back().DirExists()) {
+			AddLogLine(
+			    CFormat(_("A shared directory is missing, its files are not shared until it is back: %s")) %
+			        m_sharedFolders.back().GetPrintable(),
+			    LOG_CRITICAL);
 		}
 	}
 }
 
-void CPreferences::Save() const
+bool CPreferences::Save()
 {
-	SaveUserHash();
+	m_isHashNew = true;
 	SavePreferences();
+	return SaveTheRest();
+}
+
+bool CPreferences::SaveTheRest()
+{
+	if (m_isHashNew) {
+		SaveUserHash();
+	}
 	if (m_areFoldersNew) {
 		SaveSharedFolders();
 	}
+	m_hasFailed = m_isHashNew || m_areFoldersNew;
+	return wxConfigBase::Get()->Flush() && !m_hasFailed;
 }
 
-void CPreferences::SaveUserHash() const
+void CPreferences::SaveUserHash()
 {
 	std::string content(1, static_cast<char>(USER_HASH_VERSION));
 	content += AsCharacters({UserHash.GetHash(), MD4HASH_LENGTH});
 	const std::string path = ToNativePath(m_configDir + "preferences.dat");
-	if (const std::error_code error = platform::ReplaceFile(path, content, platform::ACCESS_PRIVATE)) {
-		AddLogLine(
-		    LogCategory::General, "IO failure while saving user-hash: " + ErrorText(error), LOG_CRITICAL);
+	const std::error_code error = platform::ReplaceFile(path, content, platform::ACCESS_PRIVATE);
+	m_isHashNew = static_cast<bool>(error);
+	if (error && !m_hasFailed) {
+		AddLogLine("IO failure while saving user-hash: " + ErrorText(error), LOG_CRITICAL_CONSOLE);
 	}
 }
 
-void CPreferences::SaveSharedFolders() const
+void CPreferences::SaveSharedFolders()
 {
 	std::vector<wxString> lines;
 	std::ranges::transform(m_sharedFolders, std::back_inserter(lines), &CPath::ToUniv);
 	CTextFile file;
 	file.Open(m_configDir + "shareddir.dat", CTextFile::write);
-	if (!file.WriteLines(lines)) {
-		AddLogLine(_("Cannot save the list of shared directories"), LOG_CRITICAL);
+	m_areFoldersNew = !file.WriteLines(lines);
+	if (m_areFoldersNew && !m_hasFailed) {
+		AddLogLine(_("Cannot save the list of shared directories"), LOG_CRITICAL_CONSOLE);
 	}
 }

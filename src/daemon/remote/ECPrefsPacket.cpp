@@ -36,7 +36,7 @@ CEC_Prefs_Packet::CEC_Prefs_Packet(const CPreferences& preferences, uint32_t sel
 	}
 }
 
-void CEC_Prefs_Packet::Apply(const CECPacket& received, CPreferences& preferences)
+bool CEC_Prefs_Packet::Apply(const CECPacket& received, CPreferences& preferences)
 {
 	const bool presence = received.GetDetailLevel() != EC_DETAIL_FULL;
 	for (const PrefsGroup& group : GetPrefsTable()) {
@@ -46,5 +46,5 @@ void CEC_Prefs_Packet::Apply(const CECPacket& received, CPreferences& preference
 			}
 		}
 	}
-	preferences.Save();
+	return preferences.Save();
 }

@@ -15,9 +15,9 @@ public:
 	CEC_Prefs_Packet(
 	    const CPreferences& preferences, uint32_t selection, ECDetailLevel detail = EC_DETAIL_FULL);
 
-	/// Takes the settings that the received packet carries and saves all.
+	/// Takes the settings that the received packet carries and saves all. False when that failed.
 	///
 	/// At full detail a switch changes when its tag is there, and takes its value. At any other level each
 	/// switch of a group that is there changes: on with its tag, off without.
-	static void Apply(const CECPacket& received, CPreferences& preferences);
+	static bool Apply(const CECPacket& received, CPreferences& preferences);
 };

@@ -22,6 +22,14 @@ const CECTag* GetOnlyTag(const CECPacket& request)
 	return request.GetChildren().size() == 1 ? &request.GetChildren().front() : nullptr;
 }
 
+/// A change holds at once, but a remote control must know when it won't outlast the daemon.
+CECPacket DoneReply(bool isSaved)
+{
+	return isSaved ? CECPacket(EC_OP_NOOP)
+	               : TextReply(EC_OP_FAILED,
+	                     "The change holds for now, but it could not be saved. Orvex tries again.");
+}
+
 /// Tells that a category has another directory than the one asked for.
 CECPacket OtherDirectoryReply(const CPreferences& preferences, uint64_t index, const CECTag& asked)
 {
@@ -48,11 +56,11 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 		    CPreferences::FilterLevel, CPreferences::IpFilterClients, CPreferences::IpFilterServers);
 	};
 	const auto oldFilter = getFilter();
-	CEC_Prefs_Packet::Apply(request, connection.GetServices().preferences);
+	const bool isSaved = CEC_Prefs_Packet::Apply(request, connection.GetServices().preferences);
 	if (getFilter() != oldFilter) {
 		connection.GetServices().network.ipfilter->Reload();
 	}
-	return CECPacket(EC_OP_NOOP);
+	return DoneReply(isSaved);
 }
 
 Reply OnCreateCategory(const CECPacket& request, CECServerSocket& connection)
@@ -63,7 +71,7 @@ Reply OnCreateCategory(const CECPacket& request, CECServerSocket& connection)
 		return TextReply(EC_OP_FAILED, "There are too many categories.");
 	}
 	if (category == nullptr || CEC_Category_Tag::Create(*category, preferences)) {
-		return CECPacket(EC_OP_NOOP);
+		return DoneReply(preferences.SaveTheRest());
 	}
 	return OtherDirectoryReply(preferences, preferences.GetCatCount() - 1, *category);
 }
@@ -76,7 +84,7 @@ Reply OnUpdateCategory(const CECPacket& request, CECServerSocket& connection)
 		return TextReply(EC_OP_FAILED, "There is no such category.");
 	}
 	if (category == nullptr || CEC_Category_Tag::Apply(*category, preferences)) {
-		return CECPacket(EC_OP_NOOP);
+		return DoneReply(preferences.SaveTheRest());
 	}
 	return OtherDirectoryReply(preferences, category->GetInt(), *category);
 }
@@ -88,5 +96,5 @@ Reply OnDeleteCategory(const CECPacket& request, CECServerSocket& connection)
 	if (category != nullptr && category->GetInt() < preferences.GetCatCount()) {
 		VarkNotify::CategoryRemove(preferences, static_cast<uint32_t>(category->GetInt()));
 	}
-	return CECPacket(EC_OP_NOOP);
+	return DoneReply(preferences.SaveTheRest());
 }

@@ -106,7 +106,8 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 	const std::string configDir = "--config-dir=" + dir.File("new");
 	Program first("orvexd", {configDir, "--ec-config"}, "secret\nsecret\n");
 	first.WaitFor("Password set and external connections enabled.");
-	first.WaitFor("starting timer");
+	first.WaitFor("Orvex is running.");
+	EXPECT_EQ(first.GetOutput().find("ERROR"), std::string::npos) << first.GetOutput();
 	first.SendSignal(SIGINT);
 	ExpectOrderlyEnd(first, 0);
 	EXPECT_NE(ReadWholeFile(dir.File("new/orvex.conf.bak")).find(PASSWORD_DIGEST), std::string::npos);
@@ -119,6 +120,16 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 		second.SendSignal(signal); // as when it goes to the process and to its group
 		ExpectOrderlyEnd(second, 0);
 	}
+}
+
+TEST(Daemon, ADirectoryOnAMissingDiskStaysInTheSettings)
+{
+	const Home home(Values{{"Pelda/TempDir", "/dev/null/Temp"}});
+	Program daemon("orvexd", home.With({"--ec-config"}), "secret\n"); // which saves all settings
+	daemon.WaitFor("This holds until the next start, which tries '/dev/null/Temp' again.");
+	daemon.WaitFor("Orvex is running.");
+	EXPECT_TRUE(fs::is_directory(home.File("Temp")));
+	EXPECT_NE(home.Content("orvex.conf").find("TempDir=/dev/null/Temp"), std::string::npos);
 }
 
 TEST(Daemon, GoesOnUnderNohupWhenTheTerminalCloses)

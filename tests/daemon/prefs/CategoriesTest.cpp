@@ -57,7 +57,9 @@ TEST(Categories, AnUnusableOneIsSkippedWithoutAGap)
 	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
 	EXPECT_EQ(settings.Prefs().GetCatColor(2), 0);
 	EXPECT_EQ(settings.Prefs().GetCategory(2).priority, 44);
-	EXPECT_TRUE(std::filesystem::is_directory(dir));
+	EXPECT_FALSE(std::filesystem::exists(dir)) << "its disk may not be connected";
+	EXPECT_TRUE(settings.Prefs().UpdateCategory(1, Named("a", dir)));
+	EXPECT_FALSE(std::filesystem::exists(dir));
 
 	settings.Prefs().SaveCats();
 	settings.Restart();

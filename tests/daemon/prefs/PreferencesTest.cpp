@@ -4,6 +4,7 @@
 
 #include "Settings.h"
 #include "support/CapturedLog.h"
+#include "support/FullDisk.h"
 
 namespace {
 
@@ -124,15 +125,65 @@ TEST(Preferences, ADamagedUserHashCostsNothingElse)
 	EXPECT_EQ(Utf8(settings.Prefs().GetSharedFolders()[0].GetRaw()), folder);
 }
 
-TEST(Preferences, SharedFoldersThatAreGoneAreDropped)
+TEST(Preferences, SharedFoldersOutliveAStartWithoutThem)
 {
 	Settings settings;
-	fs::create_directory(settings.File("there"));
 	const CapturedLog log;
-	settings.RestartWith("shareddir.dat", settings.File("gone") + "\n" + settings.File("there") + "\n");
-	ASSERT_EQ(settings.Prefs().GetSharedFolders().size(), 1);
-	EXPECT_EQ(settings.Prefs().GetSharedFolders()[0].GetRaw(), settings.File("there"));
-	EXPECT_TRUE(log.Contains("Dropping non-existing shared directory: " + settings.File("gone")));
+	const std::string latin = settings.File("J\xF6rg"); // a name that is not UTF-8
+	const std::string blank = settings.File("ends in a blank ");
+	fs::create_directory(blank);
+	settings.Prefs().SetSharedFolders({CPath(wxString(latin.c_str(), *wxConvFileName)), CPath(blank)});
+	settings.Prefs().Save();
+
+	settings.Restart();
+	EXPECT_TRUE(log.Contains("A shared directory is missing"));
+	settings.Prefs().SetSharedFolders(settings.Prefs().GetSharedFolders()); // as a remote control does
+	settings.Prefs().Save();
+
+	fs::create_directory(latin);
+	settings.Restart();
+	ASSERT_EQ(settings.Prefs().GetSharedFolders().size(), 2);
+	EXPECT_EQ(settings.Prefs().GetSharedFolders()[0].GetNative(), latin);
+	EXPECT_EQ(settings.Prefs().GetSharedFolders()[1].GetNative(), blank);
+}
+
+TEST(Preferences, ADirectoryStandsInWithoutAffectingTheFile)
+{
+	Settings settings;
+	settings.RestartWith("orvex.conf", "[Pelda]\nTempDir=/media/disk/Temp\n");
+	CPreferences::StandIn(CPreferences::TempDir, CPath("/tmp"));
+	EXPECT_EQ(CPreferences::TempDir.GetRaw(), "/tmp");
+	EXPECT_TRUE(settings.Prefs().Save());
+	settings.Restart();
+	EXPECT_EQ(CPreferences::TempDir.GetRaw(), "/media/disk/Temp");
+
+	CPreferences::StandIn(CPreferences::TempDir, CPath("/tmp"));
+	CPreferences::TempDir = CPath("/chosen"); // by a remote control
+	EXPECT_TRUE(settings.Prefs().Save());
+	settings.Restart();
+	EXPECT_EQ(CPreferences::TempDir.GetRaw(), "/chosen");
+}
+
+TEST(Preferences, WhatAFullDiskRefusedIsSavedLater)
+{
+	Settings settings;
+	for (const char* file : {"orvex.conf", "preferences.dat", "shareddir.dat"}) {
+		fs::remove(settings.File(file));
+	}
+	settings.Prefs().SetSharedFolders({CPath(settings.File(""))});
+	const CapturedLog log;
+	std::vector<bool> saved;
+	{
+		const FullDisk full(1); // also for what a failed check would print
+		saved = {settings.Prefs().Save(), settings.Prefs().SaveTheRest()};
+	}
+	EXPECT_EQ(saved, std::vector<bool>({false, false}));
+	EXPECT_TRUE(log.Contains("Cannot save the configuration file"));
+	const CMD4Hash hash = CPreferences::UserHash;
+	EXPECT_TRUE(settings.Prefs().SaveTheRest());
+	settings.Restart();
+	EXPECT_EQ(CPreferences::UserHash, hash);
+	EXPECT_EQ(settings.Prefs().GetSharedFolders().size(), 1);
 }
 
 TEST(Preferences, AListOfSharedFoldersThatCannotBeReadIsKept)

@@ -51,7 +51,8 @@ public:
 		wxIPV4address address;
 		address.Hostname("127.0.0.1");
 		address.Service(0);
-		listener.emplace(RemoteServices{core, settings.Prefs(), statistics, network}, address, message, times);
+		listener.emplace(
+		    RemoteServices{core, settings.Prefs(), statistics, network}, address, message, times);
 	}
 
 	[[nodiscard]] uint16_t Port() const { return static_cast<uint16_t>(wxAtoi(message.AfterLast(':'))); }
