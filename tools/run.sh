@@ -1,11 +1,18 @@
 #!/usr/bin/env bash
-# Builds Orvex and starts it for this user; where no I2P router answers, with a stand-in.
+# run.sh [OPTION...]: builds Orvex and starts it for this user; where no I2P router answers, with a stand-in.
+# The options go to orvexd.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
 echo "Orvex: building, then starting it for $(id -un)"
 tools/setup.sh
 tools/build.sh release orvexd orvex-router
+
+# A new user's remote controls run on this machine.
+if [ ! -e ~/.Orvex ]; then
+	mkdir -m 700 ~/.Orvex
+	(umask 077 && printf '[ExternalConnect]\nECAddress=127.0.0.1\n' > ~/.Orvex/orvex.conf)
+fi
 
 # setting GROUP KEY DEFAULT: what the user's configuration file says
 setting() {
@@ -39,7 +46,7 @@ else
 	echo "No I2P router answers at $host:$port: Orvex goes on trying."
 fi
 
-options=(--log-stdout)
+options=(--log-stdout "$@")
 if [ -z "$(setting ExternalConnect ECPassword '')" ]; then
 	echo "Choose a password: the remote control will ask for it."
 	options+=(--ec-config)
