@@ -183,7 +183,7 @@ TEST(Daemon, ASecondOneHandsItsLinksOverAndEnds)
 {
 	const Home home;
 	Program daemon("orvexd", home.With({}));
-	daemon.WaitFor("starting timer");
+	daemon.WaitFor("Orvex is running.");
 	const std::string log = home.Content("logfile");
 
 	Program second("orvexd", home.With({LINK, "--category=3"}));
