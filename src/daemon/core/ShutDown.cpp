@@ -42,12 +42,12 @@ int CtarvoApp::OnExit()
 	delete wxConfigBase::Set(nullptr);
 	m_webServer.Stop();
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
+	ECServerHandler.reset();
 	m_networks.reset();
 	m_kademlia.reset();
 	m_network.reset();
 	knownfiles.reset();
 	aichstore.reset();
-	ECServerHandler.reset();
 	statistics.reset();
 	glob_prefs.reset();
 	CPreferences::ClearConfigItems();
@@ -57,7 +57,7 @@ int CtarvoApp::OnExit()
 
 void CtarvoApp::BackupConfiguration()
 {
-	wxConfigBase::Get()->Flush();
+	glob_prefs->SaveTheRest();
 	const CPath file(m_configDir + DAEMON_NAMES.configFile);
 	if (file.FileExists()) {
 		CPath::BackupFile(file, ".bak");
