@@ -6,12 +6,13 @@
 
 #include <wx/debug.h>
 
-#include "daemon/files/AICHStore.h"
+#include "data/MD4.h"
 #include "data/MemFile.h"
 #include "data/PartSize.h"
 #include "data/SHA.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/i2p/I2PAddress.h"
 
 namespace {
 
@@ -81,10 +82,9 @@ bool SetHashes(CAICHHashTree& root, const NamedHashes& hashes)
 
 } // namespace
 
-bool CAICHHashVote::AddSender(uint32_t sender)
+bool CAICHHashVote::AddSender(const CI2PAddress& sender)
 {
-	// Addresses that differ only in the other bits are cheap to come by.
-	return m_Senders.insert(sender & 0x00F0FFFF).second;
+	return m_Senders.insert(CalculateMD4(sender.GetRaw())).second;
 }
 
 std::unique_ptr<CAICHHashAlgo> CAICHHashSet::CreateHashAlgo()
@@ -123,39 +123,11 @@ bool CAICHHashSet::IsPartDataAvailable(uint64_t partStart)
 	return HasBlocks(m_Root, partStart);
 }
 
-bool CAICHHashSet::CreatePartRecoveryData(
-    uint64_t partStart, CFileDataIO& out, CAICHStore& store, const wxString& fileName)
+bool CAICHHashSet::HasRecoveryData(uint64_t partStart) const
 {
 	const uint64_t fileSize = m_Root.GetDataSize();
-	if (m_nStatus != AICHSET_COMPLETE || fileSize <= ZQBLOCKSIZE || partStart >= fileSize ||
-	    partStart % PARTSIZE != 0) {
-		return false; // a peer may ask for anything
-	}
-
-	CAICHHashTree tree(fileSize);
-	tree.SetHash(m_Root.GetHash());
-	const CAICHStore::LoadResult result = store.Load(tree);
-	if (result != CAICHStore::LoadResult::Loaded) {
-		LOG_DEBUG(LogCategory::SHAHashSet,
-		    CFormat("Created RecoveryData error: failed to load hashset. File: %s") % fileName);
-		if (result == CAICHStore::LoadResult::Missing) {
-			m_nStatus = AICHSET_ERROR;
-		}
-		return false;
-	}
-
-	const bool is32Bit = fileSize > OLD_MAX_FILE_SIZE;
-	if (is32Bit) {
-		out.WriteUInt16(0);
-	}
-	out.WriteUInt16(static_cast<uint16_t>(CountRecoveryHashes(tree, partStart)));
-	const bool isWritten =
-	    tree.CreatePartRecoveryData(partStart, GetPartSize(tree, partStart), out, 0, is32Bit);
-	wxASSERT_MSG(isWritten, "A loaded tree has all hashes.");
-	if (!is32Bit) {
-		out.WriteUInt16(0);
-	}
-	return isWritten;
+	return m_nStatus == AICHSET_COMPLETE && fileSize > ZQBLOCKSIZE && partStart < fileSize &&
+	       partStart % PARTSIZE == 0;
 }
 
 bool CAICHHashSet::ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxString& fileName)
@@ -200,7 +172,7 @@ CAICHHashVote& CAICHHashSet::GetVote(const CAICHHash& hash)
 }
 
 void CAICHHashSet::UntrustedHashReceived(
-    const CAICHHash& hash, uint32_t sender, bool trustAll, const wxString& fileName)
+    const CAICHHash& hash, const CI2PAddress& sender, bool trustAll, const wxString& fileName)
 {
 	if (m_nStatus != AICHSET_EMPTY && m_nStatus != AICHSET_UNTRUSTED && m_nStatus != AICHSET_TRUSTED) {
 		return;
@@ -225,4 +197,28 @@ void CAICHHashSet::UntrustedHashReceived(
 		m_Root.SetHash(best.GetHash());
 		FreeHashSet(); // it belonged to the other master hash
 	}
+}
+
+RecoveryData CreateRecoveryData(
+    const CAICHHash& masterHash, uint64_t fileSize, uint64_t partStart, CAICHStore& store)
+{
+	CAICHHashTree tree(fileSize);
+	tree.SetHash(masterHash);
+	const CAICHStore::LoadResult result = store.Load(tree);
+	if (result != CAICHStore::LoadResult::Loaded) {
+		return {result, {}};
+	}
+	CMemFile out;
+	const bool is32Bit = fileSize > OLD_MAX_FILE_SIZE;
+	if (is32Bit) {
+		out.WriteUInt16(0);
+	}
+	out.WriteUInt16(static_cast<uint16_t>(CountRecoveryHashes(tree, partStart)));
+	const bool isWritten =
+	    tree.CreatePartRecoveryData(partStart, GetPartSize(tree, partStart), out, 0, is32Bit);
+	wxASSERT_MSG(isWritten, "A loaded tree has all hashes.");
+	if (!is32Bit) {
+		out.WriteUInt16(0);
+	}
+	return {result, {out.GetData().begin(), out.GetData().end()}};
 }

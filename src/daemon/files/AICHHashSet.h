@@ -8,8 +8,10 @@
 #include <wx/string.h>
 
 #include "daemon/files/AICHHashTree.h"
+#include "daemon/files/AICHStore.h"
+#include "data/MD4Hash.h"
 
-class CAICHStore;
+class CI2PAddress;
 class CMemFile;
 
 enum EAICHStatus : uint8_t {
@@ -26,14 +28,14 @@ class CAICHHashVote {
 public:
 	explicit CAICHHashVote(const CAICHHash& hash) : m_Hash(hash) {}
 
-	/// False when this sender, or one with nearly the same address, is counted already.
-	bool AddSender(uint32_t sender);
+	/// False when this sender is counted already.
+	bool AddSender(const CI2PAddress& sender);
 	[[nodiscard]] const CAICHHash& GetHash() const { return m_Hash; }
 	[[nodiscard]] std::size_t GetCount() const { return m_Senders.size(); }
 
 private:
 	CAICHHash m_Hash;
-	std::set<uint32_t> m_Senders;
+	std::set<CMD4Hash> m_Senders; ///< digests of their addresses
 };
 
 /// A file's master hash, how far it can be trusted, and the hash tree below it while it is needed.
@@ -54,6 +56,7 @@ public:
 	void SetStatus(EAICHStatus status) { m_nStatus = status; }
 
 	[[nodiscard]] CAICHHashTree& GetRoot() { return m_Root; }
+	[[nodiscard]] const CAICHHashTree& GetRoot() const { return m_Root; }
 	/// The master hash stays.
 	void FreeHashSet() { m_Root.DeleteChildren(); }
 	bool ReCalculateHash(bool bKeepValid);
@@ -61,18 +64,17 @@ public:
 	/// Whether all block hashes of the part that begins there are known.
 	[[nodiscard]] bool IsPartDataAvailable(uint64_t partStart);
 
-	/// Writes what proves the blocks of one part of a complete file. The tree comes from the store.
-	[[nodiscard]] bool CreatePartRecoveryData(
-	    uint64_t partStart, CFileDataIO& out, CAICHStore& store, const wxString& fileName);
-	/// Takes the same from another client. False, and nothing of it kept, unless it proves every block of the
-	/// part. Throws when there is no message at all.
+	/// Whether we can prove the blocks of the part that begins there to another client, who may ask for
+	/// anything.
+	[[nodiscard]] bool HasRecoveryData(uint64_t partStart) const;
+	/// Takes what proves the blocks of a part from another client. False, and nothing of it kept, unless it
+	/// proves every block of the part. Throws when there is no message at all.
 	[[nodiscard]] bool ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxString& fileName);
 
 	/// Counts the master hash that a client announced.
-	/// @param sender the first four bytes of the client's address
 	/// @param trustAll the user's setting to believe every announced hash
 	void UntrustedHashReceived(
-	    const CAICHHash& hash, uint32_t sender, bool trustAll, const wxString& fileName);
+	    const CAICHHash& hash, const CI2PAddress& sender, bool trustAll, const wxString& fileName);
 
 private:
 	/// A new hash takes the place of the least announced one when there are too many.
@@ -82,3 +84,15 @@ private:
 	std::vector<CAICHHashVote> m_aVotes;
 	EAICHStatus m_nStatus = AICHSET_EMPTY;
 };
+
+/// What proves the blocks of one part of a complete file.
+struct RecoveryData {
+	/// When they are missing from the store, the hashes of the file are worth nothing: AICHSET_ERROR.
+	CAICHStore::LoadResult result;
+	std::vector<uint8_t> bytes; ///< as another client takes them
+};
+
+/// Reads and verifies the tree of the whole file, which takes long for a large one: see CRecoveryDataTask.
+/// Any thread.
+[[nodiscard]] RecoveryData CreateRecoveryData(
+    const CAICHHash& masterHash, uint64_t fileSize, uint64_t partStart, CAICHStore& store);

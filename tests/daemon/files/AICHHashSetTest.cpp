@@ -1,11 +1,16 @@
 #include "daemon/files/AICHHashSet.h"
 
+#include <cstring>
+
 #include <gtest/gtest.h>
 
 #include "HashTrees.h"
+#include "TaskResult.h"
 #include "daemon/files/AICHStore.h"
+#include "daemon/files/RecoveryDataTask.h"
 #include "data/MemFile.h"
 #include "libs/common/Exceptions.h"
+#include "libs/i2p/I2PAddress.h"
 #include "support/Mutate.h"
 #include "support/TempDir.h"
 
@@ -14,7 +19,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 /// The recovery data that a client with the whole file sends.
-Bytes RecoveryData(const CAICHHashTree& tree, uint64_t partStart)
+Bytes RecoveryDataOf(const CAICHHashTree& tree, uint64_t partStart)
 {
 	const TempDir dir;
 	CAICHStore store(wxString::FromUTF8(dir.File("")));
@@ -22,9 +27,10 @@ Bytes RecoveryData(const CAICHHashTree& tree, uint64_t partStart)
 	CAICHHashSet set;
 	set.SetFileSize(tree.GetDataSize());
 	set.SetMasterHash(tree.GetHash(), AICHSET_COMPLETE);
-	CMemFile out;
-	EXPECT_TRUE(set.CreatePartRecoveryData(partStart, out, store, "file"));
-	return {out.GetData().begin(), out.GetData().end()};
+	EXPECT_TRUE(set.HasRecoveryData(partStart));
+	TaskResult<RecoveryData> result;
+	CRecoveryDataTask(1, set, partStart, store, result.Receiver()).Run({});
+	return result.Take().value().bytes;
 }
 
 /// A download that knows the master hash of the tree.
@@ -64,6 +70,14 @@ bool HasBlocksOf(CAICHHashSet& set, CAICHHashTree& tree, uint64_t partStart)
 	return true;
 }
 
+/// Addresses that begin alike: everybody chooses the first bytes of his own.
+CI2PAddress Peer(uint32_t number)
+{
+	CI2PAddress::Raw bytes{1, 2, 3, 4};
+	std::memcpy(&bytes[200], &number, sizeof(number));
+	return CI2PAddress::FromBinary(bytes);
+}
+
 constexpr uint64_t SIZE = 24'320'000; // two parts and a half
 
 } // namespace
@@ -82,7 +96,7 @@ TEST(AICHHashSet, RecoveryDataNameTheSiblingsOnTheWayThenTheBlocks)
 	         {SIZE, 2 * PARTSIZE, {3, 0x5F}, 28, 0x40},
 	         {SIZE, 0, {2, 6, 0x1FF}, 55, 0x1C0},
 	     }) {
-		const Bytes data = RecoveryData(MakeTree(one.size), one.part);
+		const Bytes data = RecoveryDataOf(MakeTree(one.size), one.part);
 		const std::vector<unsigned> idents = Idents(data);
 		EXPECT_EQ(data.size(), 4 + 22 * one.count);
 		EXPECT_EQ(idents.size(), one.count);
@@ -100,7 +114,7 @@ TEST(AICHHashSet, HonestRecoveryDataAreTakenPartByPart)
 		const uint64_t last = (size - 1) / PARTSIZE * PARTSIZE;
 		EXPECT_FALSE(download.IsPartDataAvailable(size > PARTSIZE ? PARTSIZE : 0)); // to ask does no harm
 		for (const uint64_t part : {last, uint64_t{0}}) {
-			EXPECT_TRUE(Take(download, part, RecoveryData(tree, part))) << size;
+			EXPECT_TRUE(Take(download, part, RecoveryDataOf(tree, part))) << size;
 			EXPECT_TRUE(download.IsPartDataAvailable(part));
 		}
 		EXPECT_TRUE(HasBlocksOf(download, tree, last) && HasBlocksOf(download, tree, 0)) << size;
@@ -111,10 +125,10 @@ TEST(AICHHashSet, ForgedHashesWithoutTheirSiblingsAreRefused)
 {
 	CAICHHashTree tree = MakeTree(SIZE);
 	CAICHHashSet download = Download(tree);
-	EXPECT_TRUE(Take(download, 2 * PARTSIZE, RecoveryData(tree, 2 * PARTSIZE)));
+	EXPECT_TRUE(Take(download, 2 * PARTSIZE, RecoveryDataOf(tree, 2 * PARTSIZE)));
 
 	// The right number of entries, but a block takes the place of both siblings.
-	Bytes forged = RecoveryData(MakeTree(SIZE, 1), 0);
+	Bytes forged = RecoveryDataOf(MakeTree(SIZE, 1), 0);
 	std::copy_n(forged.end() - 24, 22, forged.begin() + 2);
 	std::copy_n(forged.end() - 24, 22, forged.begin() + 24);
 	EXPECT_FALSE(Take(download, 0, forged));
@@ -125,7 +139,7 @@ TEST(AICHHashSet, ForgedHashesWithoutTheirSiblingsAreRefused)
 TEST(AICHHashSet, NoDamagedRecoveryDataBringWrongHashes)
 {
 	CAICHHashTree tree = MakeTree(PARTSIZE + 500'000);
-	ForEachMutation({RecoveryData(tree, PARTSIZE)}, [&](std::span<const uint8_t> data) {
+	ForEachMutation({RecoveryDataOf(tree, PARTSIZE)}, [&](std::span<const uint8_t> data) {
 		CAICHHashSet download = Download(tree);
 		try {
 			if (Take(download, PARTSIZE, data)) {
@@ -140,20 +154,17 @@ TEST(AICHHashSet, NoDamagedRecoveryDataBringWrongHashes)
 
 TEST(AICHHashSet, RequestsForWhatIsNotThereAreRefused)
 {
-	const TempDir dir;
-	CAICHStore store(wxString::FromUTF8(dir.File("")));
 	const CAICHHashTree tree = MakeTree(SIZE);
 	CAICHHashSet set = Download(tree);
-	CMemFile out;
-	EXPECT_FALSE(set.CreatePartRecoveryData(0, out, store, "file"));
+	EXPECT_FALSE(set.HasRecoveryData(0));
 	set.SetStatus(AICHSET_COMPLETE);
+	EXPECT_TRUE(set.HasRecoveryData(0));
 	for (const uint64_t part : {uint64_t{1}, 3 * PARTSIZE, UINT64_MAX}) {
-		EXPECT_FALSE(set.CreatePartRecoveryData(part, out, store, "file"));
+		EXPECT_FALSE(set.HasRecoveryData(part));
 	}
-	EXPECT_EQ(set.GetStatus(), AICHSET_COMPLETE);
-	EXPECT_FALSE(set.CreatePartRecoveryData(0, out, store, "file"));
-	EXPECT_EQ(set.GetStatus(), AICHSET_ERROR); // the store has lost them
-	EXPECT_EQ(out.GetLength(), 0U);
+	const TempDir dir;
+	CAICHStore empty(wxString::FromUTF8(dir.File("")));
+	EXPECT_EQ(CreateRecoveryData(tree.GetHash(), SIZE, 0, empty).result, CAICHStore::LoadResult::Missing);
 }
 
 TEST(AICHHashSet, AHashIsTrustedWhenEnoughSendersAgree)
@@ -162,14 +173,14 @@ TEST(AICHHashSet, AHashIsTrustedWhenEnoughSendersAgree)
 	const CAICHHash bad = MakeTree(2).GetHash();
 	CAICHHashSet set;
 	const auto vote = [&](const CAICHHash& hash, uint32_t sender) {
-		set.UntrustedHashReceived(hash, sender, false, "file");
+		set.UntrustedHashReceived(hash, Peer(sender), false, "file");
 		return set.GetStatus();
 	};
 	vote(bad, 100);
 	for (uint32_t sender = 0; sender < 11; ++sender) {
 		EXPECT_EQ(vote(good, sender), AICHSET_UNTRUSTED);
 	}
-	EXPECT_EQ(vote(good, 10 | 0xFF0F0000), AICHSET_UNTRUSTED); // counts as sender 10
+	EXPECT_EQ(vote(good, 10), AICHSET_UNTRUSTED); // he was counted
 	EXPECT_EQ(vote(good, 11), AICHSET_TRUSTED);
 	EXPECT_EQ(set.GetMasterHash(), good);
 	EXPECT_EQ(vote(bad, 101), AICHSET_UNTRUSTED);
@@ -179,6 +190,6 @@ TEST(AICHHashSet, AHashIsTrustedWhenEnoughSendersAgree)
 		vote(MakeTree(3 + i).GetHash(), i);
 	}
 	EXPECT_EQ(set.GetMasterHash(), good);
-	set.UntrustedHashReceived(bad, 1, true, "file");
+	set.UntrustedHashReceived(bad, Peer(1), true, "file");
 	EXPECT_EQ(set.GetStatus(), AICHSET_TRUSTED);
 }
