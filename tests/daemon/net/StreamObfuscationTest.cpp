@@ -136,6 +136,15 @@ TEST(StreamObfuscation, PeersUnderstandEachOtherHoweverTheirBytesArrive)
 	}
 }
 
+/// Recorded: programs of all ages must understand it.
+TEST(StreamObfuscation, TheHandshakeNeverChanges)
+{
+	const Bytes request{0x00, 0x01, 0x02, 0x03, 0x04, 0x21, 0x12, 0x34, 0xBE, 0x1D, 0x67, 0xDE};
+	const Bytes answer{0x02, 0x23, 0x4C, 0x7F, 0xA0, 0x36};
+	End called(MakeSettings(0));
+	EXPECT_EQ(called.Take(request), answer);
+}
+
 TEST(StreamObfuscation, PacketsRightBehindTheHandshakeAreNotLost)
 {
 	End called;
@@ -201,6 +210,16 @@ TEST(StreamObfuscation, WhoDoesNotKnowOurHashIsRefused)
 	guess[0] = 1;
 	EXPECT_EQ(called.Take(stranger.Call(guess)), Bytes{});
 	EXPECT_EQ(called.error, ZQS_ERR_OBFUSCATION);
+}
+
+TEST(StreamObfuscation, AMethodThatNobodyKnowsIsRefused)
+{
+	End called;
+	End caller;
+	Bytes answer = called.Take(caller.Call(called.settings.userHash));
+	answer[4] ^= 1; // the selected method: a changed bit stays one behind the cipher
+	caller.Take(answer);
+	EXPECT_EQ(caller.error, ZQS_ERR_OBFUSCATION);
 }
 
 TEST(StreamObfuscation, WithoutAHashOrWithoutSupportStreamsArePlain)
