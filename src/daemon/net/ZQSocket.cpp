@@ -278,9 +278,10 @@ CZQSocket::ReadResult CZQSocket::ReadSome(std::span<uint8_t> room)
 
 void CZQSocket::Deliver(const CPacket& packet)
 {
+	static const wxString work("Reading a packet"); // made once, not for each
 	if (!IsStreamProtocol(packet.GetProtocol())) {
 		Fail(ZQS_ERR_BAD_PROTOCOL);
-	} else if (!RunGuarded("Packet of " + GetPeer().GetHashCodeText(), [&] { PacketReceived(packet); })) {
+	} else if (!RunGuarded(work, [&] { PacketReceived(packet); })) {
 		Fail(ZQS_ERR_PACKET);
 	}
 }
