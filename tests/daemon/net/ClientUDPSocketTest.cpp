@@ -136,6 +136,24 @@ TEST(ClientUDPSocket, OneBadDatagramHarmsNobody)
 	EXPECT_THAT(test.Send("again", OP_PELDAPROT, {}), ElementsAre("4 again"));
 }
 
+TEST(ClientUDPSocket, ScrapsOfDatagramsAreDropped)
+{
+	TwoNodes test;
+	const CI2PAddress bob = test.bob.Dest();
+	SocketUser user;
+	const auto stranger = MakeSocket<wxI2PDatagramSocket>(wxString());
+	user.Use(*stranger);
+	ASSERT_TRUE(test.net.loop.RunUntil([&] { return user.IsConnected(); }));
+	const auto hidden = EncryptSendClient(
+	    BytesOf("\x04"), {.target = test.bob.network.own.userHash}, stranger->GetLocal().hashCode(), 0);
+	for (const auto& [bytes, line] : std::vector<std::pair<std::vector<uint8_t>, const char*>>{
+	         {{OP_PELDAPROT}, ": Invalid Packet received"}, {hidden, "packet too short"}}) {
+		stranger->SendTo(bob, bytes.data(), static_cast<uint32_t>(bytes.size()));
+		EXPECT_TRUE(test.net.loop.RunUntil([&] { return test.log.Contains(line); })) << line;
+	}
+	EXPECT_THAT(test.bob.received, ElementsAre());
+}
+
 TEST(ClientUDPSocket, TheLargestDatagramArrivesAndNoneIsLostInSilence)
 {
 	TwoNodes test;
