@@ -64,7 +64,11 @@ wxString TextOfBytes(std::string_view bytes)
 
 wxString TextOfLines(std::string_view bytes)
 {
-	wxString text;
+	wxString text = StrictTextOf(bytes); // a log of many megabytes: line by line it would take seconds
+	if (!text.empty()) {
+		return text;
+	}
+	text.reserve(bytes.size());
 	while (!bytes.empty()) {
 		const std::size_t length = std::min(bytes.find('\n'), bytes.size() - 1) + 1;
 		text += TextOfBytes(bytes.substr(0, length));
