@@ -62,7 +62,8 @@ void CtarvoApp::CheckNewVersion()
 void CtarvoApp::CompareLastVersion(HttpResult result)
 {
 	if (result != HttpResult::Downloaded) {
-		AddLogLine(_("Failed to download the version check file"), LOG_CRITICAL);
+		AddLogLine(_("Failed to download the version check file") + wxString(". ") +
+		           _("Orvex is running, it only can't tell whether there is a newer version."));
 		return;
 	}
 	const std::optional<wxString> line = TakeFirstLine(CPath(m_configDir + "last_version_check"));

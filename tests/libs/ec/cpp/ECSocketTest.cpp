@@ -14,6 +14,7 @@ public:
 	explicit Server(wxSocketServer& listener) : CECVarkSocket(true) { listener.AcceptWith(*this, true); }
 
 	std::vector<CECPacket> received;
+	std::chrono::milliseconds work{0}; ///< that each request takes
 	bool authorized = true;
 	int lost = 0;
 	bool sent = false;
@@ -22,6 +23,7 @@ private:
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t /*frameLength*/) override
 	{
 		received.push_back(packet);
+		std::this_thread::sleep_for(work);
 		if (packet.GetOpCode() != EC_OP_GET_LOG) {
 			return std::nullopt;
 		}
@@ -115,6 +117,22 @@ TEST_F(ECSocket, ManyFramesAtOnceAllArrive)
 	}
 	client.Send(frames);
 	EXPECT_TRUE(loop.RunUntil([&] { return server->received.size() == 500; }));
+}
+
+TEST_F(ECSocket, WhoAsksForMuchLeavesTurnsToOthers)
+{
+	ByteClient busy(loop, port);
+	const auto busyServer = Accept();
+	ByteClient other(loop, port);
+	const auto otherServer = Accept();
+	busyServer->work = std::chrono::milliseconds(25);
+	for (int i = 0; i < 20; ++i) {
+		busy.Send(Frame(0x20, CECPacket(EC_OP_NOOP)));
+	}
+	other.Send(Frame(0x20, CECPacket(EC_OP_NOOP)));
+	EXPECT_TRUE(loop.RunUntil([&] { return !otherServer->received.empty(); }));
+	EXPECT_LT(busyServer->received.size(), 10U);
+	EXPECT_TRUE(loop.RunUntil([&] { return busyServer->received.size() == 20; }));
 }
 
 TEST_F(ECSocket, ThePeerGetsWhatItAccepts)
