@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "data/MD4Hash.h"
+#include "libs/common/Path.h"
+#include "libs/i2p/I2PAddress.h"
+
+/// A source that a rare download remembers over a restart.
+struct SourceSeed {
+	CI2PAddress address;
+	CMD4Hash userHash;
+	uint8_t connectOptions = 0; ///< see ConnectOptions
+};
+
+inline constexpr std::size_t MAX_SOURCE_SEEDS = 10;
+
+/// Keeps up to MAX_SOURCE_SEEDS of them in "001.part.met.seeds", and leaves an older file when there is none.
+/// @param name of the download, for log lines
+/// @param now seconds since 1970
+void SaveSourceSeeds(
+    const CPath& metFile, const wxString& name, std::span<const SourceSeed> seeds, int64_t now);
+
+/// What was saved in the last two hours: the count and the records of a source-exchange answer of version 4.
+/// Nothing when there are none.
+[[nodiscard]] std::vector<uint8_t> LoadSourceSeeds(const CPath& metFile, const wxString& name, int64_t now);
