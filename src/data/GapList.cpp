@@ -12,7 +12,7 @@ void CGapList::Init(uint64_t fileSize, bool isMissing)
 	VARK_REQUIRE(fileSize <= MAX_FILE_SIZE, CInvalidParamsEx, "Too large a file for a gap list.");
 	m_fileSize = fileSize;
 	m_gaps.clear();
-	m_isGapSizeKnown = false;
+	m_gapSize = 0;
 	const uint64_t partCount = std::max<uint64_t>(CountParts(fileSize), 1);
 	m_partStatus.assign(partCount, PartStatus::Complete);
 	if (isMissing && fileSize > 0) {
@@ -30,9 +30,9 @@ void CGapList::AddGap(uint64_t start, uint64_t end)
 	while (gap != m_gaps.end() && gap->start <= end + 1) {
 		start = std::min(start, gap->start);
 		end = std::max(end, gap->end);
-		gap = m_gaps.erase(gap);
+		gap = Remove(gap);
 	}
-	m_gaps.insert(gap, {start, end});
+	Insert(gap, {start, end});
 }
 
 void CGapList::AddGap(unsigned part)
@@ -50,12 +50,12 @@ void CGapList::FillGap(uint64_t start, uint64_t end)
 	auto gap = m_gaps.lower_bound(start);
 	while (gap != m_gaps.end() && gap->start <= end) {
 		const Gap old = *gap;
-		gap = m_gaps.erase(gap);
+		gap = Remove(gap);
 		if (old.start < start) {
-			m_gaps.insert(gap, {old.start, start - 1});
+			Insert(gap, {old.start, start - 1});
 		}
 		if (old.end > end) {
-			m_gaps.insert(gap, {end + 1, old.end});
+			Insert(gap, {end + 1, old.end});
 		}
 	}
 }
@@ -90,18 +90,6 @@ bool CGapList::IsComplete(unsigned part) const
 	return status == PartStatus::Complete;
 }
 
-uint64_t CGapList::GetGapSize() const
-{
-	if (!m_isGapSizeKnown) {
-		m_gapSize = 0;
-		for (const Gap& gap : m_gaps) {
-			m_gapSize += gap.end - gap.start + 1;
-		}
-		m_isGapSizeKnown = true;
-	}
-	return m_gapSize;
-}
-
 uint32_t CGapList::GetGapSize(unsigned part) const
 {
 	const Gap range = RangeOf(part);
@@ -129,8 +117,19 @@ ByteRange CGapList::RangeOf(unsigned part) const
 
 void CGapList::Touch(uint64_t start, uint64_t end, PartStatus status)
 {
-	m_isGapSizeKnown = false;
 	for (uint64_t part = start / PARTSIZE; part <= end / PARTSIZE; ++part) {
 		m_partStatus[part] = status;
 	}
+}
+
+void CGapList::Insert(Gaps::const_iterator next, const Gap& gap)
+{
+	m_gaps.insert(next, gap);
+	m_gapSize += gap.GetLength();
+}
+
+CGapList::Gaps::const_iterator CGapList::Remove(Gaps::const_iterator gap)
+{
+	m_gapSize -= gap->GetLength();
+	return m_gaps.erase(gap);
 }

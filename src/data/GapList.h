@@ -32,7 +32,7 @@ public:
 	[[nodiscard]] bool IsComplete(unsigned part) const;
 
 	/// How many bytes are missing.
-	[[nodiscard]] uint64_t GetGapSize() const;
+	[[nodiscard]] uint64_t GetGapSize() const { return m_gapSize; }
 	[[nodiscard]] uint32_t GetGapSize(unsigned part) const;
 
 	/// The part's place in the file.
@@ -53,14 +53,17 @@ private:
 		bool operator()(const Gap& gap, uint64_t position) const { return gap.end < position; }
 		bool operator()(uint64_t position, const Gap& gap) const { return position < gap.end; }
 	};
+	using Gaps = std::set<Gap, ByEnd>;
 	enum class PartStatus : uint8_t { Complete, Incomplete, Unknown };
 
 	[[nodiscard]] bool ArgCheck(uint64_t start, uint64_t& end) const;
 	void Touch(uint64_t start, uint64_t end, PartStatus status);
 
-	std::set<Gap, ByEnd> m_gaps;
+	void Insert(Gaps::const_iterator next, const Gap& gap);
+	Gaps::const_iterator Remove(Gaps::const_iterator gap);
+
+	Gaps m_gaps;
 	uint64_t m_fileSize = 0;
+	uint64_t m_gapSize = 0;
 	mutable std::vector<PartStatus> m_partStatus;
-	mutable uint64_t m_gapSize = 0;
-	mutable bool m_isGapSizeKnown = false;
 };

@@ -2,6 +2,7 @@
 
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
+#include "libs/common/DamagedFile.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
@@ -22,24 +23,26 @@ CCanceledFileList::CCanceledFileList(const wxString& configDir) : m_path(configD
 	if (error == std::errc::no_such_file_or_directory) {
 		return;
 	}
+	m_mustKeepOldFile = true;
 	if (error) {
 		AddLogLine(CFormat("WARNING: %s cannot be opened.") % FILE_NAME, LOG_CRITICAL);
 		return;
 	}
 	try {
 		CMemFile file(AsBytes(content));
-		ReadHashes(file);
+		m_mustKeepOldFile = !ReadHashes(file);
 	} catch (const CSafeIOException& exception) { // keeps those before
 		AddLogLine(
 		    CFormat("IO error while reading %s file: %s") % FILE_NAME % exception.what(), LOG_CRITICAL);
 	}
 }
 
-void CCanceledFileList::ReadHashes(CMemFile& file)
+/// False for a file that is none of ours.
+bool CCanceledFileList::ReadHashes(CMemFile& file)
 {
 	if (file.ReadUInt8() != FILE_HEADER) {
 		AddLogLine("WARNING: Canceled file list corrupted, contains invalid header.", LOG_CRITICAL);
-		return;
+		return false;
 	}
 	const uint32_t count = file.ReadUInt32();
 	LOG_DEBUG(LogCategory::KnownFiles,
@@ -50,10 +53,15 @@ void CCanceledFileList::ReadHashes(CMemFile& file)
 		Add(hash);
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, "Finished reading canceled files");
+	return true;
 }
 
-void CCanceledFileList::Save() const
+void CCanceledFileList::Save()
 {
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
+		return;
+	}
+	m_mustKeepOldFile = false;
 	CMemFile file;
 	file.WriteUInt8(FILE_HEADER);
 	file.WriteUInt32(static_cast<uint32_t>(m_hashes.size()));

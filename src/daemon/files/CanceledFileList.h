@@ -22,11 +22,12 @@ public:
 	/// True when it was there: time to Save.
 	bool Remove(const CMD4Hash& hash) { return m_hashes.erase(hash) != 0; }
 	[[nodiscard]] bool IsCanceledFile(const CMD4Hash& hash) const { return m_hashes.contains(hash); }
-	void Save() const;
+	void Save();
 
 private:
-	void ReadHashes(CMemFile& file);
+	[[nodiscard]] bool ReadHashes(CMemFile& file);
 
 	CPath m_path;
 	std::set<CMD4Hash> m_hashes;
+	bool m_mustKeepOldFile = false; ///< it was not read whole
 };

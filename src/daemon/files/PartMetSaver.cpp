@@ -1,5 +1,8 @@
 #include "daemon/files/PartMetSaver.h"
 
+#include <algorithm>
+#include <utility>
+
 #include <wx/intl.h>
 
 #include "daemon/files/PartMet.h"
@@ -145,10 +148,12 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 		RemoveAll(metFile);
 		return true;
 	}
+	if (!std::exchange(m_isDiskBad, static_cast<bool>(error)) && error) { // once for all downloads
+		AddLogLine(_("IO failure while saving partfile: ") + ErrorText(error), LOG_CRITICAL_CONSOLE);
+	}
 	if (!error) {
 		return true;
 	}
-	AddLogLine(_("IO failure while saving partfile: ") + ErrorText(error), LOG_CRITICAL_CONSOLE);
 	job.mapped().due = platform::MonotonicNow() + m_retryPause;
 	const std::scoped_lock lock(m_mutex);
 	m_jobs.insert(std::move(job));

@@ -54,8 +54,11 @@ TEST_F(CanceledFileList, ADamagedFileIsReadAsFarAsPossible)
 {
 	EXPECT_FALSE(LoadFrom("20 01000000" + ONE).IsCanceledFile(HashOf(1)));
 	EXPECT_TRUE(log.Contains("WARNING: Canceled file list corrupted, contains invalid header."));
-	const CCanceledFileList list = LoadFrom("21 04000000" + NONE + ONE + TWO);
+	CCanceledFileList list = LoadFrom("21 04000000" + NONE + ONE + TWO);
 	EXPECT_TRUE(list.IsCanceledFile(HashOf(1)) && list.IsCanceledFile(HashOf(2)));
 	EXPECT_FALSE(list.IsCanceledFile(CMD4Hash()));
 	EXPECT_TRUE(log.Contains("IO error while reading canceled.met file: "));
+	const std::string damaged = ReadWholeFile(dir.File("canceled.met"));
+	list.Save();
+	EXPECT_EQ(ReadWholeFile(dir.File("canceled.met.damaged")), damaged);
 }
