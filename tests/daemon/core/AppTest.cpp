@@ -91,6 +91,21 @@ TEST(App, StatisticsAreSavedEachMinuteAndAtTheEnd)
 	EXPECT_EQ(StoredUploads(app), 5001U);
 }
 
+TEST(App, ClosedConnectionsGoAtTheNextTick)
+{
+	struct Connection : wxObject {
+		explicit Connection(bool& gone) : isGone(gone) {}
+		~Connection() override { isGone = true; }
+		bool& isGone;
+	};
+	App app;
+	bool isGone = false;
+	app->ScheduleForDestruction(std::make_unique<Connection>(isGone).release());
+	app->ProcessPendingEvents();
+	app->TickAfter(std::chrono::seconds(1));
+	EXPECT_TRUE(isGone);
+}
+
 TEST(App, TheBackupHoldsTheLatestSettings)
 {
 	App app;
