@@ -10,6 +10,8 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/MemFile.h"
 #include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
 
 void OnMultiPacketAnswer(CUpDownClient& client, CMemFile& in)
 {
@@ -65,6 +67,10 @@ void OnFileDesc(CUpDownClient& client, CMemFile& in)
 	if (!file->IsPartFile()) {
 		throw CInvalidPacket("Comment packet for completed file");
 	}
+	LOG_DEBUG(LogCategory::Client, CFormat("Rating for file '%s' received: %u") %
+	                                   client.Download().GetClientFilename() % opinion.rating);
+	LOG_DEBUG(LogCategory::Client, CFormat("Description for file '%s' received: %s") %
+	                                   client.Download().GetClientFilename() % opinion.comment);
 	client.Download().SetOpinion(opinion);
 	file->UpdateFileRatingCommentAvail();
 }

@@ -55,6 +55,11 @@ wxString ReadChatMessage(CMemFile& in, bool isUnicode)
 void OnMessage(CUpDownClient& client, CMemFile& in)
 {
 	const wxString message = ReadChatMessage(in, client.GetInfo().unicodeSupport);
+	if (in.GetAvailable() > 0) {
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    CFormat("Message from '%s' (IP:%s) exceeds limit by %u chars, truncated.") %
+		        client.GetUserName() % client.GetUserDest().GetHashCodeText() % in.GetAvailable());
+	}
 	LOG_DEBUG(LogCategory::Client, CFormat("Message from '%s' (IP:%s): %u characters") %
 	                                   client.GetUserName() % client.GetUserDest().GetHashCodeText() %
 	                                   message.length());

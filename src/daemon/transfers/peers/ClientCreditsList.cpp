@@ -186,9 +186,16 @@ bool CClientCreditsList::Load(const CPath& file)
 		return false;
 	}
 	m_clients = std::move(clients);
-	LOG_DEBUG(LogCategory::Credits,
-	    CFormat("Creditfile loaded, %u clients are known") % m_clients.size() +
-	        (expired != 0 ? wxString(CFormat(" - Credits expired for %u clients!") % expired) : ""));
+	const auto known = static_cast<unsigned>(m_clients.size());
+	wxString text = CFormat(wxPLURAL("Creditfile loaded, %u client is known",
+	                    "Creditfile loaded, %u clients are known", known)) %
+	                known;
+	if (expired != 0) {
+		text += CFormat(wxPLURAL(
+		            " - Credits expired for %u client!", " - Credits expired for %u clients!", expired)) %
+		        expired;
+	}
+	LOG_DEBUG(LogCategory::Credits, text);
 	return true;
 }
 
@@ -201,13 +208,13 @@ try {
 	std::string stored;
 	const std::error_code unreadable = platform::ReadWholeFile(file.GetNative(), stored);
 	if (unreadable && unreadable != std::errc::no_such_file_or_directory) {
-		AddLogLine(LogCategory::Credits,
-		    CFormat(_("Cannot access '%s', please check permissions.")) % KEY_FILE_NAME, LOG_CRITICAL);
+		AddLogLine(
+		    LogCategory::Credits, _("Cannot access 'cryptkey.dat', please check permissions."), LOG_CRITICAL);
 		return;
 	}
 	if (stored.empty()) {
-		AddLogLine(unreadable ? CFormat(_("No '%s' file found, creating.")) % KEY_FILE_NAME
-		                      : CFormat(_("'%s' is empty, recreating keypair.")) % KEY_FILE_NAME);
+		AddLogLine(unreadable ? _("No 'cryptkey.dat' file found, creating.")
+		                      : _("'cryptkey.dat' is empty, recreating keypair."));
 		stored = RSAIdentity::Create();
 		if (const std::error_code error =
 		        platform::ReplaceFile(file.GetNative(), stored, platform::ACCESS_PRIVATE)) {

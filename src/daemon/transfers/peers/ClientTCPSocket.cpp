@@ -36,8 +36,10 @@ wxString GetReasonText(StreamError reason, const wxString& peer)
 		return peer + "closed connection.";
 	case ZQS_LOST:
 		return peer + " caused a wxSOCKET_LOST event.";
+	case ZQS_ERR_BAD_PROTOCOL:
+		return "Unknown protocol";
 	default:
-		return CFormat("OnError: Client '%s' caused an error: %u. Disconnecting client!") % peer % reason;
+		return CFormat("%s caused an error: %u. Disconnecting client!") % peer % reason;
 	}
 }
 
@@ -60,7 +62,9 @@ bool CClientTCPSocket::Call(const CI2PAddress& peer)
 
 wxString CClientTCPSocket::GetPeerText() const
 {
-	return m_client.IsLinked() ? m_client->GetClientInfoText() : GetPeer().GetHashCodeText();
+	const wxString name = m_client.IsLinked() ? m_client->GetUserName() : wxString();
+	return (name.empty() ? wxString("An unnamed client") : "Client '" + name + "'") +
+	       (CFormat(" (hashDest: %x)") % GetPeer().hashCode());
 }
 
 void CClientTCPSocket::Disconnect(const wxString& reason)
@@ -69,7 +73,7 @@ void CClientTCPSocket::Disconnect(const wxString& reason)
 		const CClientRef client = m_client;
 		client->Disconnected(reason);
 	} else {
-		LOG_DEBUG(LogCategory::Client, CFormat("%s: %s") % GetPeerText() % reason);
+		LOG_DEBUG(LogCategory::Client, GetPeerText() + ": " + reason);
 		m_transfers.listensocket->RemoveSocket(*this);
 	}
 }

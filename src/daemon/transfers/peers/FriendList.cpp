@@ -50,7 +50,8 @@ void CFriendList::LoadList()
 	if (error == std::errc::no_such_file_or_directory) {
 		return;
 	}
-	wxString fault = ErrorText(error);
+	wxString fault =
+	    _("Failed to open friend list file 'zqfriends.met' for reading!") + (" " + ErrorText(error));
 	if (!error) {
 		try {
 			Load(content);

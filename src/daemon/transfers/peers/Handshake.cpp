@@ -113,9 +113,11 @@ void CUpDownClient::FindCredits()
 	const bool isTracked =
 	    !m_transfers.clientlist->IsUserHashUnchanged(m_userDest.hashCode(), m_info.userHash);
 	if (old != nullptr ? old != m_credits : isTracked) {
-		LOG_DEBUG(LogCategory::Client, CFormat("Client: %s (%x) Ban. reason: Userhash changed%s") %
-		                                   GetUserName() % m_userDest.hashCode() %
-		                                   (old != nullptr ? "" : " (Found in TrackedClientsList)"));
+		LOG_DEBUG(LogCategory::Client,
+		    CFormat(old != nullptr
+		                ? "Client: %s (%x) Banreason: Userhash changed"
+		                : "Client: %s (%x) Ban. reason: Userhash changed (Found in TrackedClientsList)") %
+		        GetUserName() % m_userDest.hashCode());
 		m_upload->Ban();
 	}
 }

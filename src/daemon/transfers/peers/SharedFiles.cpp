@@ -30,11 +30,15 @@ constexpr const char* DOWNLOADS_NAME = "!Incomplete Files"; ///< of the director
 constexpr std::size_t MAX_ANSWER = 2'000'000;               ///< what a peer can receive at once
 constexpr uint32_t MAX_DIRECTORIES = 500;                   ///< of a peer that we look into
 
-/// "User Jo (1a2b) shares nothing"
-void TellUser(const CUpDownClient& client, const wxString& text)
+/// @param format begins with the name of the user and a number for his destination
+void TellUser(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
 {
-	AddLogLine(CFormat(_("User %s (%x) ")) % client.GetUserName() % client.GetConnectDest().hashCode() + text,
-	    LOG_CRITICAL);
+	CFormat text(format);
+	text % client.GetUserName() % client.GetConnectDest().hashCode();
+	if (!directory.empty()) {
+		text % OneLine(directory);
+	}
+	AddLogLine(text, LOG_CRITICAL);
 }
 
 StringEncoding EncodingFor(const CUpDownClient& client)
@@ -49,14 +53,21 @@ bool MayBrowse(const CUpDownClient& client)
 	return CPreferences::SeeShare == EVERYBODY || (CPreferences::SeeShare == FRIENDS && client.IsFriend());
 }
 
+/// What the user is told of a question.
+struct Question {
+	wxString accepted;
+	wxString denied;
+	wxString directory = {};
+};
+
 /// False, and the peer knows it, when he may not.
-bool Permit(CUpDownClient& client, const wxString& what)
+bool Permit(CUpDownClient& client, const Question& question)
 {
 	if (client.Upload().IsBanned()) {
 		return false;
 	}
 	const bool isAllowed = MayBrowse(client);
-	TellUser(client, "requested your " + what + (isAllowed ? " -> Accepted" : " -> Denied"));
+	TellUser(client, isAllowed ? question.accepted : question.denied, question.directory);
 	if (!isAllowed) {
 		client.SendPacket(CPacket(OP_ASKSHAREDDENIEDANS, 0, OP_EDONKEYPROT), Overhead::Other);
 	}
@@ -119,7 +130,8 @@ std::optional<std::vector<CKnownFile*>> FindFiles(const CTransfers& transfers, c
 
 void OnAskSharedFiles(CUpDownClient& client, CMemFile& /*in*/)
 {
-	if (Permit(client, "sharedfiles-list")) {
+	if (Permit(client, {.accepted = _("User %s (%x) requested your sharedfiles-list -> Accepted"),
+	                       .denied = _("User %s (%x) requested your sharedfiles-list -> Denied")})) {
 		CMemFile out;
 		WriteFiles(out, client, client.GetTransfers().sharedfiles->CopyFileList());
 		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESANSWER}, Overhead::Other);
@@ -128,7 +140,8 @@ void OnAskSharedFiles(CUpDownClient& client, CMemFile& /*in*/)
 
 void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
 {
-	if (!Permit(client, "shareddirectories-list")) {
+	if (!Permit(client, {.accepted = _("User %s (%x) requested your shareddirectories-list -> Accepted"),
+	                        .denied = _("User %s (%x) requested your shareddirectories-list -> Denied")})) {
 		return;
 	}
 	const CTransfers& transfers = client.GetTransfers();
@@ -148,14 +161,16 @@ void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
 void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
 {
 	const wxString name = in.ReadString(client.GetInfo().unicodeSupport);
-	const wxString shown = OneLine(name);
-	if (!Permit(client, CFormat("sharedfiles-list for directory '%s'") % shown)) {
+	if (!Permit(client,
+	        {.accepted = _("User %s (%x) requested your sharedfiles-list for directory '%s' -> accepted"),
+	            .denied = _("User %s (%x) requested your sharedfiles-list for directory %s -> denied"),
+	            .directory = name})) {
 		return;
 	}
 	const auto files = FindFiles(client.GetTransfers(), name);
 	if (!files) {
 		TellUser(client,
-		    CFormat(_("requested sharedfiles-list for not existing directory '%s' -> Ignored")) % shown);
+		    _("User %s (%x) requested sharedfiles-list for not existing directory '%s' -> Ignored"), name);
 		return;
 	}
 	CMemFile out;
@@ -173,11 +188,11 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 		names.push_back(in.ReadString(isUnicode));
 	}
 	if (!client.ExpectSharedFiles(count)) {
-		TellUser(client, _("sent unrequested shared dirs."));
+		TellUser(client, _("User %s (%x) sent unrequested shared dirs."));
 		return;
 	}
 	for (const wxString& name : names) {
-		TellUser(client, CFormat(_("shares directory %s")) % OneLine(name));
+		TellUser(client, _("User %s (%x) shares directory %s"), name);
 		CMemFile out;
 		out.WriteString(name, EncodingFor(client));
 		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR}, Overhead::Other);
@@ -186,7 +201,7 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 
 void OnAskSharedDeniedAnswer(CUpDownClient& client, CMemFile& /*in*/)
 {
-	TellUser(client, _("denied access to shared directories/files list"));
+	TellUser(client, _("User %s (%x) denied access to shared directories/files list"));
 	client.ForgetSharedFiles();
 }
 
@@ -210,14 +225,14 @@ void OnAskSharedFilesAnswer(CUpDownClient& client, CMemFile& in)
 
 void OnAskSharedFilesDirAnswer(CUpDownClient& client, CMemFile& in)
 {
-	const wxString name = OneLine(in.ReadString(client.GetInfo().unicodeSupport));
+	const wxString name = in.ReadString(client.GetInfo().unicodeSupport);
 	if (!client.TakeSharedFiles()) {
-		TellUser(client, _("sent unwanted sharedfiles-list"));
+		TellUser(client, _("User %s (%x) sent unwanted sharedfiles-list"));
 		return;
 	}
-	TellUser(client, CFormat(_("sent sharedfiles-list for directory %s")) % name);
+	TellUser(client, _("User %s (%x) sent sharedfiles-list for directory %s"), name);
 	ShowFiles(client, in);
 	if (!client.OwesSharedFiles()) {
-		TellUser(client, _("finished sending sharedfiles-list"));
+		TellUser(client, _("User %s (%x) finished sending sharedfiles-list"));
 	}
 }
