@@ -11,6 +11,11 @@ void CPartFile::AddServerSources(
 {
 }
 
+PartFileStatus CPartFile::GetStatus(bool /*storedOnly*/) const
+{
+	return PartFileStatus::Empty;
+}
+
 bool CPartFile::IsPartFile() const
 {
 	return true;

@@ -3,6 +3,8 @@
 #include <array>
 
 #include "daemon/net/Network.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/PeerMessages.h"
@@ -17,7 +19,8 @@ void OnChangeClientID(CUpDownClient& client, CMemFile& in)
 {
 	const CI2PAddress dest = in.ReadAddress();
 	const CI2PAddress server = in.ReadAddress();
-	if (dest == client.GetUserDest()) {
+	const CServerList& servers = *client.GetTransfers().servers.serverlist;
+	if (dest == client.GetUserDest() && servers.GetServerByDest(server) != nullptr) {
 		client.SetServerDest(server);
 	}
 }

@@ -2,6 +2,9 @@
 
 #include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/messages/Hello.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
@@ -100,6 +103,9 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 	UpdateProgram();
 	FindCredits();
 	m_transfers.friendlist->Recognise(*this);
+	if (CPreferences::AddServerListFromClient && m_serverDest.IsValid()) {
+		m_transfers.servers.serverlist->AddServer(std::make_unique<CServer>(m_serverDest));
+	}
 	if (m_info.udpDest.IsValid()) {
 		m_transfers.kademlia.Bootstrap(m_info.udpDest);
 	}

@@ -49,6 +49,15 @@ constexpr std::array MESSAGES = std::to_array<MessageEntry>({
     // chat
     {OP_EDONKEYPROT, OP_MESSAGE, OnMessage, Overhead::Other},
 
+    // looking through the files of others
+    {OP_EDONKEYPROT, OP_ASKSHAREDFILES, OnAskSharedFiles, Overhead::Other},
+    {OP_EDONKEYPROT, OP_ASKSHAREDFILESANSWER, OnAskSharedFilesAnswer, Overhead::Other},
+    {OP_EDONKEYPROT, OP_ASKSHAREDDIRS, OnAskSharedDirs, Overhead::Other},
+    {OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR, OnAskSharedFilesDir, Overhead::Other},
+    {OP_EDONKEYPROT, OP_ASKSHAREDDIRSANS, OnAskSharedDirsAnswer, Overhead::Other},
+    {OP_EDONKEYPROT, OP_ASKSHAREDFILESDIRANS, OnAskSharedFilesDirAnswer, Overhead::Other},
+    {OP_EDONKEYPROT, OP_ASKSHAREDDENIEDANS, OnAskSharedDeniedAnswer, Overhead::Other},
+
     // what means nothing to us
     {OP_PELDAPROT, OP_PUBLICIP_ANSWER, OnIgnored, Overhead::Other},
     {OP_EDONKEYPROT, OP_CHANGE_SLOT, OnIgnored, Overhead::Other},

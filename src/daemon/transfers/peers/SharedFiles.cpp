@@ -96,18 +96,6 @@ void WriteFiles(CMemFile& out, const CUpDownClient& client, const std::vector<CK
 	out.WriteUInt32(count);
 }
 
-std::vector<CPath> GetSharedDirectories(const CPreferences& preferences)
-{
-	std::vector<CPath> directories = preferences.GetSharedFolders();
-	for (std::size_t category = 0; category < preferences.GetCatCount(); ++category) {
-		directories.push_back(preferences.GetCatPath(category));
-	}
-	std::ranges::sort(directories, {}, &CPath::GetRaw);
-	const auto same = std::ranges::unique(directories, {}, &CPath::GetRaw);
-	directories.erase(same.begin(), same.end());
-	return directories;
-}
-
 /// Nothing for a directory that isn't shared.
 std::optional<std::vector<CKnownFile*>> FindFiles(const CTransfers& transfers, const wxString& directory)
 {
@@ -120,7 +108,7 @@ std::optional<std::vector<CKnownFile*>> FindFiles(const CTransfers& transfers, c
 		}
 		return downloads;
 	}
-	if (const std::optional<CPath> path = transfers.sharedfiles->GetDirForPublicName(directory)) {
+	if (const std::optional<CPath> path = transfers.sharedfiles->GetDirectories().Find(directory)) {
 		return transfers.sharedfiles->GetSharedFilesByDirectory(*path);
 	}
 	return std::nullopt;
@@ -144,10 +132,10 @@ void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
 	                        .denied = _("User %s (%x) requested your shareddirectories-list -> Denied")})) {
 		return;
 	}
-	const CTransfers& transfers = client.GetTransfers();
+	CSharedDirectories& directories = client.GetTransfers().sharedfiles->GetDirectories();
 	std::vector<wxString> names;
-	for (const CPath& directory : GetSharedDirectories(transfers.preferences)) {
-		names.push_back(transfers.sharedfiles->GetPublicSharedDirName(directory));
+	for (const CPath& directory : directories.GetAll()) {
+		names.push_back(directories.GetPublicName(directory));
 	}
 	names.emplace_back(DOWNLOADS_NAME);
 	CMemFile out;

@@ -1,8 +1,15 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
-#include "daemon/files/KnownFile.h"
+#include <algorithm>
+#include <iterator>
 
-CSharedFileList::CSharedFileList(CTransfers& transfers) : m_transfers(transfers) {}
+#include "daemon/files/KnownFile.h"
+#include "daemon/transfers/Transfers.h"
+
+CSharedFileList::CSharedFileList(CTransfers& transfers)
+    : m_transfers(transfers), m_directories(transfers.preferences)
+{
+}
 
 CSharedFileList::~CSharedFileList() = default;
 
@@ -27,4 +34,16 @@ std::vector<CKnownFile*> CSharedFileList::CopyFileList() const
 		files.push_back(file);
 	}
 	return files;
+}
+
+std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath& directory) const
+{
+	std::vector<CKnownFile*> files = CopyFileList();
+	std::erase_if(files, [&](const CKnownFile* file) { return !file->GetFilePath().IsSameDir(directory); });
+	return files;
+}
+
+void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
+{
+	m_files.emplace(file.GetFileHash(), &file);
 }

@@ -3,13 +3,10 @@
 #include <chrono>
 #include <cstddef>
 #include <map>
-#include <optional>
 #include <vector>
 
-#include <wx/string.h>
-
+#include "daemon/transfers/uploads/SharedDirectories.h"
 #include "data/MD4Hash.h"
-#include "libs/common/Path.h"
 
 class CKnownFile;
 class CTransfers;
@@ -38,10 +35,8 @@ public:
 	/// In the order of their hashes.
 	[[nodiscard]] std::vector<CKnownFile*> CopyFileList() const;
 
-	// --- Others may browse them by directory. They see public names, never our paths.
-	[[nodiscard]] wxString GetPublicSharedDirName(const CPath& directory);
-	/// Nothing for a name that was never given out.
-	[[nodiscard]] std::optional<CPath> GetDirForPublicName(const wxString& name) const;
+	/// Others may look through the files by directory.
+	[[nodiscard]] CSharedDirectories& GetDirectories() { return m_directories; }
 	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory) const;
 
 	// --- Publishing
@@ -54,5 +49,6 @@ public:
 
 private:
 	CTransfers& m_transfers;
+	CSharedDirectories m_directories;
 	std::map<CMD4Hash, CKnownFile*> m_files; ///< the known files and the download queue own them
 };

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include "daemon/servers/SearchFile.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/transfers/ScriptedPeer.h"
+#include "daemon/transfers/messages/Hello.h"
+#include "data/ProtocolNumbers.h"
+#include "support/CapturedLog.h"
+
+namespace {
+
+struct TwoPeers {
+	TwoPeers()
+	{
+		CPreferences::Nick = "Somebody";
+		CPreferences::IncomingDir = CPath(wxString::FromUTF8(settings.File("Incoming")));
+		settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(settings.File("Music")))});
+		bob->TryToConnect();
+		EXPECT_TRUE(i2p.loop.RunUntil([&] { return bob->IsConnected(); }));
+	}
+
+	/// Bob has a file there.
+	void Share(const std::string& directory)
+	{
+		file.SetFileName(CPath("song"));
+		file.SetFileSize(7);
+		file.SetFileHash(CMD4Hash(AsBytes("0123456789ABCDEF").data()));
+		file.SetFilePath(CPath(wxString::FromUTF8(settings.File(directory))));
+		bobs.transfers.sharedfiles->SafeAddKnownFile(file);
+	}
+
+	/// What Alice has learned of Bob's files.
+	[[nodiscard]] std::size_t CountResults() const
+	{
+		return alice.servers.searchlist->GetSearchResults(CSearchList::SearchIdOfClient(bob->GetECID()))
+		    .size();
+	}
+
+	Settings settings;
+	CKnownFile file;
+	I2PNetwork i2p;
+	Peer alice{i2p, settings, 1};
+	Peer bobs{i2p, settings, 2};
+	const CClientRef bob = alice.Know(bobs);
+};
+
+} // namespace
+
+TEST(SharedFiles, APeerSeesThemByDirectory)
+{
+	TwoPeers peers;
+	const CapturedLog log;
+	peers.Share("Music");
+	peers.bob->RequestSharedFileList();
+	ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return !peers.bob->OwesSharedFiles(); }));
+	EXPECT_EQ(peers.CountResults(), 1U);
+	for (const char* name : {"Music", "Incoming", "!Incomplete Files"}) {
+		EXPECT_TRUE(log.Contains(std::string("shares directory ") + name)) << name;
+	}
+	EXPECT_FALSE(log.Contains(peers.settings.File(""))); // nobody sees where they are
+}
+
+TEST(SharedFiles, OnlyWhomTheUserWantsMaySeeThem)
+{
+	TwoPeers peers;
+	CTransfers& bobs = peers.bobs.transfers;
+	const CClientRef alice = peers.bobs.Find(peers.alice);
+	const auto isDenied = [&](uint8_t policy) {
+		CPreferences::SeeShare = policy;
+		const CapturedLog log;
+		peers.bob->RequestSharedFileList();
+		EXPECT_TRUE(peers.i2p.loop.RunUntil([&] { return !peers.bob->OwesSharedFiles(); }));
+		return log.Contains("denied access to shared directories/files list");
+	};
+	EXPECT_FALSE(isDenied(0));
+	EXPECT_TRUE(isDenied(1));
+	EXPECT_TRUE(isDenied(2));
+	bobs.friendlist->AddFriend(*alice);
+	EXPECT_FALSE(isDenied(1));
+	EXPECT_TRUE(isDenied(2));
+}
