@@ -31,6 +31,16 @@ SearchRecord ReadSearchRecord(CFileDataIO& in)
 	return record;
 }
 
+SearchRecord ReadOfferedFile(CFileDataIO& in, const CI2PAddress& peer)
+{
+	SearchRecord record{.file = in.ReadHash(), .client = peer, .tags = {}};
+	(void)in.ReadUInt32(); // a server once called him by this number
+	for (uint32_t left = in.ReadUInt32(); left > 0; --left) {
+		record.tags.push_back(in.ReadTag(true));
+	}
+	return record;
+}
+
 CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddress& server, bool isFromKad)
     : m_searchId(searchId), m_isFromKad(isFromKad)
 {

@@ -19,6 +19,8 @@ struct SearchRecord {
 };
 /// Throws when it is damaged.
 [[nodiscard]] SearchRecord ReadSearchRecord(CFileDataIO& in);
+/// A peer describes what he shares in the way in which we describe it to servers. He is the client.
+[[nodiscard]] SearchRecord ReadOfferedFile(CFileDataIO& in, const CI2PAddress& peer);
 
 /// A file that a search has found. When it has several names, it has a child for each, and shows their totals
 /// and the name with the most sources. Main thread only.

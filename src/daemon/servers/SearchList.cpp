@@ -260,10 +260,8 @@ void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)
 bool CSearchList::ProcessSharedFileList(CMemFile& answer, uint32_t client, const CI2PAddress& clientDest)
 {
 	for (uint32_t count = answer.ReadUInt32(); count > 0; --count) {
-		SearchRecord record = ReadSearchRecord(answer);
-		record.client = clientDest;
-		AddToList(
-		    std::make_unique<CSearchFile>(std::move(record), SearchIdOfClient(client), CI2PAddress::null),
+		AddToList(std::make_unique<CSearchFile>(
+		              ReadOfferedFile(answer, clientDest), SearchIdOfClient(client), CI2PAddress::null),
 		    true);
 	}
 	return answer.GetAvailable() == 1 && answer.ReadUInt8() == 1;

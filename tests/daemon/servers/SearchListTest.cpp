@@ -24,6 +24,18 @@ void WriteRecord(CMemFile& out, uint8_t hash, const wxString& name, uint64_t siz
 	    {CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, size), CTagInt64(TAG_SOURCES, 1)});
 }
 
+/// As a peer describes a file.
+void WriteOffer(CMemFile& out, uint8_t hash, uint64_t size)
+{
+	CMD4Hash file;
+	file[0] = hash;
+	out.WriteHash(file);
+	out.WriteUInt32(0);
+	out.WriteUInt32(2);
+	out.WriteTag(CTagString(TAG_FILENAME, "a"));
+	out.WriteTag(CTagInt64(TAG_FILESIZE, size));
+}
+
 /// An answer with files of these names, all different.
 FakeServer::Message Answer(const std::vector<wxString>& names)
 {
@@ -159,9 +171,9 @@ TEST(SharedFileList, BelongsToItsPeer)
 	const auto answer = [](const std::vector<uint8_t>& end) {
 		return Payload([&](CMemFile& out) {
 			out.WriteUInt32(3);
-			WriteRecord(out, 1, "a", 274'877'906'944);
-			WriteRecord(out, 2, "b", 274'877'906'945);
-			WriteRecord(out, 3, "c", 0);
+			WriteOffer(out, 1, 274'877'906'944);
+			WriteOffer(out, 2, 274'877'906'945);
+			WriteOffer(out, 3, 0);
 			out.WriteBytes(end);
 		});
 	};

@@ -13,7 +13,7 @@ struct TwoPeers {
 	TwoPeers()
 	{
 		CPreferences::Nick = "Somebody";
-		CPreferences::IncomingDir = CPath(wxString::FromUTF8(settings.File("Incoming")));
+		settings.Prefs().GetCategory(0).incomingDir = CPath(wxString::FromUTF8(settings.File("Incoming")));
 		settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(settings.File("Music")))});
 		bob->TryToConnect();
 		EXPECT_TRUE(i2p.loop.RunUntil([&] { return bob->IsConnected(); }));
@@ -53,6 +53,7 @@ TEST(SharedFiles, APeerSeesThemByDirectory)
 	peers.Share("Music");
 	peers.bob->RequestSharedFileList();
 	ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return !peers.bob->OwesSharedFiles(); }));
+
 	EXPECT_EQ(peers.CountResults(), 1U);
 	for (const char* name : {"Music", "Incoming", "!Incomplete Files"}) {
 		EXPECT_TRUE(log.Contains(std::string("shares directory ") + name)) << name;

@@ -7,7 +7,7 @@
 TEST(SharedDirectories, NamesTellNothingAboveWhatIsShared)
 {
 	Settings settings;
-	CPreferences::IncomingDir = CPath("/home/me/Incoming");
+	settings.Prefs().GetCategory(0).incomingDir = CPath("/home/me/Incoming");
 	settings.Prefs().SetSharedFolders(
 	    {CPath("/home/me/Music/"), CPath("/home/me/Music/Rock"), CPath("/mnt/Music"), CPath("/")});
 	CSharedDirectories directories(settings.Prefs());
