@@ -128,7 +128,10 @@ void HashSmallFiles(benchmark::State& state)
 	const TempDir dir;
 	const CPath path(wxString::FromUTF8(dir.File("")));
 	for (int i = 0; i < PHOTOS; ++i) {
-		WriteWholeFile(dir.File(std::to_string(i)), std::string(SIZE, static_cast<char>(i)));
+		const std::string photo = dir.File(std::to_string(i));
+		WriteWholeFile(photo, std::string(SIZE, static_cast<char>(i)));
+		last_write_time(std::filesystem::path(photo), // a new one would have to wait
+		    std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
 	}
 	for (auto _ : state) {
 		const TempDir storeDir;
