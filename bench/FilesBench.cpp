@@ -14,6 +14,7 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/PartsHasher.h"
+#include "daemon/files/RequestedBlocks.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "data/CFile.h"
 #include "libs/common/Format.h"
@@ -152,6 +153,26 @@ void HashSmallFiles(benchmark::State& state)
 	state.SetBytesProcessed(int64_t{PHOTOS * SIZE} * state.iterations());
 }
 BENCHMARK(HashSmallFiles)->Arg(1)->Arg(CPartsHasher::SensibleThreads())->UseRealTime();
+
+/// What a source is asked for next, in the largest file with a gap in every part.
+void ChooseBlocks(benchmark::State& state)
+{
+	CGapList missing;
+	missing.Init(MAX_FILE_SIZE, false);
+	const auto parts = static_cast<unsigned>(CountParts(MAX_FILE_SIZE));
+	for (unsigned part = 0; part < parts; ++part) {
+		missing.AddGap(part * PARTSIZE + 1000, part * PARTSIZE + 5'000'000);
+	}
+	CRequestedBlocks requested;
+	unsigned part = 0;
+	for (auto _ : state) {
+		const auto block = requested.FindFreeBlockInPart(missing, part++ * 7 % parts);
+		if (block) {
+			requested.Add(*block);
+		}
+	}
+}
+BENCHMARK(ChooseBlocks);
 
 /// A tree of five blocks.
 CAICHHashTree TreeOf(uint32_t number)

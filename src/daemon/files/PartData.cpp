@@ -139,6 +139,13 @@ std::vector<ByteRange> CPartData::Write(uint64_t start, std::span<const uint8_t>
 	for (auto gap = m_missing.From(start); gap != m_missing.end() && gap->start <= end; ++gap) {
 		taken.push_back({std::max(gap->start, start), std::min(gap->end, end)});
 	}
+	if (taken.empty()) {
+		LOG_DEBUG(LogCategory::PartFile,
+		    CFormat("File '%s' has already been written from %u to %u") % m_name % start % end);
+	} else if (start / PARTSIZE != end / PARTSIZE) {
+		LOG_DEBUG(LogCategory::PartFile,
+		    CFormat("Received data crosses chunk boundaries: %u-%u; File=%s") % start % end % m_name);
+	}
 	for (const ByteRange& range : taken) {
 		Keep(range.start, bytes.subspan(range.start - start, range.GetLength()));
 		m_missing.FillGap(range.start, range.end);
