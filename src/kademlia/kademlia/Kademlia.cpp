@@ -138,6 +138,7 @@ void CKademlia::BootstrapFromList()
 	        Distance(contact->GetClientID(), m_node->prefs.GetClientID()).ToHexString() %
 	        contact->GetVersion() % list.size());
 	m_node->listener.Bootstrap(Receiver(*contact), contact->GetVersion());
+	list.insert(list.begin(), contact); // the router loses datagrams, mostly the first one: ask again later
 }
 
 void CKademlia::Bootstrap(const CI2PAddress& contact)
