@@ -66,7 +66,7 @@ wxIPV4address ListenAddress()
 
 } // namespace
 
-void CtarvoApp::StartRemoteControl()
+void CtarvoApp::InitNetwork()
 {
 	wxString message;
 	const bool hasConflict = IsPortOfRouter(CPreferences::ECPort);
@@ -86,6 +86,7 @@ void CtarvoApp::StartRemoteControl()
 	if (hasConflict) {
 		AddLogLine("\n" + message, LOG_CONSOLE);
 	}
+	ConnectI2P();
 }
 
 void CtarvoApp::ConnectI2P()

@@ -46,8 +46,7 @@ bool CtarvoApp::OnInit()
 
 	// What runs from now on.
 	m_network->ipfilter->Start(m_configDir);
-	StartRemoteControl();
-	ConnectI2P();
+	InitNetwork();
 	m_network->throttler->StartThread();
 	CThreadScheduler::Start();
 	m_runState = RUN_STATE_RUNNING;

@@ -98,7 +98,8 @@ private:
 	bool ConfigureEC();
 	void WelcomeNewVersion();
 	void ConvertOldLanguage();
-	void StartRemoteControl();
+	/// Opens the port for remote controls and connects to the I2P router.
+	void InitNetwork();
 	void StartWebServer();
 	// And one of the end.
 	void BackupConfiguration();
