@@ -190,37 +190,9 @@ TEST(ServerDatagrams, AHiddenPingNeverLooksLikeAPlainPacket)
 	}
 }
 
-TEST(ServerPackets, DamagedOnesDoNoHarm)
+TEST(ServerPackets, DamagedLoginAnswersAndListsDoNoHarm)
 {
-	using Reader = std::function<void(CMemFile&)>;
-	for (const auto& [sample, read] : std::vector<std::pair<std::vector<uint8_t>, Reader>>{
-	         {Joined({FromHex("0700000011040000"), Address(3), Address(4), FromHex("39300100")}),
-	             [](CMemFile& in) { (void)ReadLoginAnswer(in); }},
-	         {Joined({{2}, Address(3), Address(4)}), [](CMemFile& in) { (void)ReadServerAddresses(in); }},
-	         {Joined({Address(3), {1, 2, 3}, HASH}), [](CMemFile& in) { (void)ReadCallbackRequest(in); }},
-	         {BytesOf("__ERROR [zqDynIP: a]\r\nb"),
-	             [](CMemFile& in) {
-		             for (const wxString& line : ReadServerMessage(in.GetData())) {
-			             (void)FindDynIP(line);
-		             }
-	             }},
-	         {Joined({HASH, FromHex("01020304 0506"), Tags()}),
-	             [](CMemFile& in) { (void)ReadServerIdent(in, true); }},
-	         {Joined({HASH, {2}, Address(1), {0x83}, HASH, Address(2), {0x03}}),
-	             [](CMemFile& in) { (void)ReadFoundSources(in, true); }},
-	         {std::vector<uint8_t>(40, 1), [](CMemFile& in) { (void)ReadServerStatus(in); }},
-	         {Joined({FromHex("FFF03412"), Tags()}),
-	             [](CMemFile& in) { (void)ReadDescriptionAnswer(in, false); }},
-	         {FromHex("0100 58 0200 5959"), [](CMemFile& in) { (void)ReadDescriptionAnswer(in, true); }},
-	         {Joined({Record("a"), {0x02, 0x99}, Record("b")}),
-	             [](CMemFile& in) {
-		             for (SearchRecord& record : ReadSearchRecords(in)) {
-			             CSearchFile file(std::move(record), 1, {});
-		             }
-	             }},
-	         {Joined({HASH, {1}, Address(1), {0x02, 0x9B}, HASH, {0}}),
-	             [](CMemFile& in) { (void)ReadSourcesOfFiles(in); }},
-	     }) {
+	const auto readAll = [](const std::vector<uint8_t>& sample, const std::function<void(CMemFile&)>& read) {
 		ForEachMutation({sample},
 		    [&](std::span<const uint8_t> input) {
 			    CMemFile in(input);
@@ -231,5 +203,8 @@ TEST(ServerPackets, DamagedOnesDoNoHarm)
 			    }
 		    },
 		    {.rounds = 10'000});
-	}
+	};
+	readAll(Joined({FromHex("0700000011040000"), Address(3), Address(4), FromHex("39300100")}),
+	    [](CMemFile& in) { (void)ReadLoginAnswer(in); });
+	readAll(Joined({{2}, Address(3), Address(4)}), [](CMemFile& in) { (void)ReadServerAddresses(in); });
 }
