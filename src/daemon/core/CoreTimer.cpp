@@ -9,6 +9,7 @@
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
@@ -26,6 +27,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		DeletePendingObjects(); // the toolkit waits for an idle moment, which ticks don't bring
 	}
 	statistics->CalculateRates();
+	m_servers->Process();
 	if (m_network->endpoints.m_networkReady) {
 		m_networks->Process();
 	}

@@ -96,7 +96,7 @@ void CtarvoApp::ConnectI2P()
 
 void CtarvoApp::DisconnectI2P()
 {
-	m_networks->StopKad();
+	m_networks->Leave();
 	m_network->connection->Disconnect();
 }
 

@@ -9,21 +9,26 @@
 #include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/HttpDownload.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerConnect.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/Servers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "kademlia/routing/NodesFile.h"
+#include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
 using std::chrono::milliseconds;
 
 namespace {
 
-enum State : uint8_t { KAD_RUNS = 2, KAD_CONNECTED = 4 };
+enum State : uint8_t { ED2K_CONNECTED = 1, KAD_RUNS = 2, KAD_CONNECTED = 4 };
 
 } // namespace
 
-CNetworks::CNetworks(
-    Network& network, Kademlia::CKademlia& kademlia, wxString configDir, std::function<milliseconds()> now)
-    : m_network(network), m_kademlia(kademlia), m_configDir(std::move(configDir)), m_now(std::move(now))
+CNetworks::CNetworks(Servers& servers, wxString configDir, std::function<milliseconds()> now)
+    : m_servers(servers), m_network(servers.network), m_kademlia(servers.kademlia),
+      m_configDir(std::move(configDir)), m_now(std::move(now))
 {
 }
 
@@ -32,10 +37,52 @@ void CNetworks::AutoConnect()
 	if (!CPreferences::Autoconnect) {
 		return;
 	}
+	if (CPreferences::ConnectToED2K) {
+		AddLogLine(_("Autoconnect to the ED2K servers (see Preferences if you want to disable it)."));
+		m_servers.serverconnect->ConnectToAnyServer();
+	}
 	if (CPreferences::ConnectToKad) {
 		AddLogLine(_("Autoconnect to the Kad indexing network (see Preferences if you want to disable it)."));
 		StartKad();
 	}
+}
+
+std::vector<wxString> CNetworks::Connect()
+{
+	std::vector<wxString> done;
+	if (CPreferences::ConnectToED2K) {
+		done.push_back(IsConnectedED2K() ? _("Already connected to eD2k.") : _("Connecting to eD2k..."));
+		if (!IsConnectedED2K()) {
+			m_servers.serverconnect->ConnectToAnyServer();
+		}
+	}
+	if (CPreferences::ConnectToKad) {
+		done.push_back(IsConnectedKad() ? _("Already connected to Kad.") : _("Connecting to Kad..."));
+		if (!IsConnectedKad()) {
+			StartKad();
+		}
+	}
+	return done;
+}
+
+std::vector<wxString> CNetworks::Disconnect()
+{
+	std::vector<wxString> done;
+	m_servers.serverconnect->StopConnectionTry();
+	if (m_servers.serverconnect->Disconnect()) {
+		done.push_back(_("Disconnected from eD2k."));
+	}
+	if (IsConnectedKad()) {
+		StopKad();
+		done.push_back(_("Disconnected from Kad."));
+	}
+	return done;
+}
+
+void CNetworks::Leave()
+{
+	(void)Disconnect();
+	StopKad();
 }
 
 void CNetworks::StartKad()
@@ -99,6 +146,12 @@ void CNetworks::OnNodesDownloaded(const CPath& download, HttpResult result)
 
 void CNetworks::OnFilterLoaded()
 {
+	if (CPreferences::IpFilterServers) {
+		m_servers.serverlist->FilterServers();
+	}
+	if (m_network.ipfilter->TakeServerConnect()) {
+		m_servers.serverconnect->ConnectToAnyServer();
+	}
 	if (m_network.ipfilter->TakeKadStart()) {
 		StartKad();
 	}
@@ -116,6 +169,16 @@ void CNetworks::Process()
 	}
 }
 
+bool CNetworks::IsConnectedED2K() const
+{
+	return m_servers.serverconnect->IsConnected();
+}
+
+bool CNetworks::IsFirewalled() const
+{
+	return !(IsConnectedED2K() && m_network.own.clientId != 0) && !IsConnectedKad();
+}
+
 bool CNetworks::IsConnectedKad() const
 {
 	return m_kademlia.IsConnected();
@@ -123,8 +186,9 @@ bool CNetworks::IsConnectedKad() const
 
 uint8_t CNetworks::GetState() const
 {
-	return static_cast<uint8_t>(
-	    (m_kademlia.IsRunning() ? KAD_RUNS : 0) | (IsConnectedKad() ? KAD_CONNECTED : 0));
+	return static_cast<uint8_t>((IsConnectedED2K() ? ED2K_CONNECTED : 0) |
+	                            (m_kademlia.IsRunning() ? KAD_RUNS : 0) |
+	                            (IsConnectedKad() ? KAD_CONNECTED : 0));
 }
 
 void CNetworks::ShowConnectionState()
@@ -136,6 +200,19 @@ void CNetworks::ShowConnectionState()
 			AddLogLine((state & what) != 0 ? begun : ended, LOG_CRITICAL);
 		}
 	};
+	if ((changed & ED2K_CONNECTED) != 0) {
+		ShowServerState();
+	}
 	tell(KAD_RUNS, _("Kad started."), _("Kad stopped."));
 	tell(KAD_CONNECTED, _("Connected to Kad (ok)"), _("Disconnected from Kad"));
+}
+
+void CNetworks::ShowServerState() const
+{
+	wxString text = _("Disconnected from eD2k");
+	if (const CServer* const server = m_servers.serverconnect->GetCurrentServer()) {
+		const wxString kind = m_network.own.clientId == 0 ? _("with LowID") : _("with HighID");
+		text = CFormat(_("Connected to %s %s")) % server->GetListName() % kind;
+	}
+	AddLogLine(text, LOG_CRITICAL);
 }

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <vector>
 
 #include <wx/string.h>
 
@@ -10,6 +11,7 @@ class CI2PAddress;
 class CPath;
 enum class HttpResult : int;
 struct Network;
+struct Servers;
 namespace Kademlia {
 class CKademlia;
 }
@@ -20,11 +22,16 @@ class CNetworks {
 public:
 	/// @param configDir ends with a separator
 	/// @param now a clock that never jumps
-	CNetworks(Network& network, Kademlia::CKademlia& kademlia, wxString configDir,
-	    std::function<std::chrono::milliseconds()> now);
+	CNetworks(Servers& servers, wxString configDir, std::function<std::chrono::milliseconds()> now);
 
 	/// The endpoints are up: connects to what the user has chosen.
 	void AutoConnect();
+	// What the user wants at once. Each tells him what it has done; nothing when there was nothing to do.
+	[[nodiscard]] std::vector<wxString> Connect();
+	[[nodiscard]] std::vector<wxString> Disconnect();
+	/// Leaves all networks, and tries to get into none.
+	void Leave();
+
 	/// Waits for the filter if need be.
 	void StartKad();
 	void StopKad();
@@ -38,10 +45,11 @@ public:
 	/// As often as the core's timer ticks, while the endpoints are up.
 	void Process();
 
+	[[nodiscard]] bool IsConnectedED2K() const;
 	[[nodiscard]] bool IsConnectedKad() const;
-	[[nodiscard]] bool IsConnected() const { return IsConnectedKad(); }
+	[[nodiscard]] bool IsConnected() const { return IsConnectedED2K() || IsConnectedKad(); }
 	/// Whether only those can reach us whom we know.
-	[[nodiscard]] bool IsFirewalled() const { return !IsConnectedKad(); }
+	[[nodiscard]] bool IsFirewalled() const;
 
 	/// Call it when something may have changed: the user hears of each change once.
 	void ShowConnectionState();
@@ -53,6 +61,9 @@ private:
 	void Start();
 	void OnNodesDownloaded(const CPath& download, HttpResult result);
 
+	void ShowServerState() const;
+
+	Servers& m_servers;
 	Network& m_network;
 	Kademlia::CKademlia& m_kademlia;
 	wxString m_configDir;

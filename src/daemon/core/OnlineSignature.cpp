@@ -3,7 +3,12 @@
 #include "daemon/core/OnlineSignature.h"
 
 #include "app/Version.h"
+#include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/net/Network.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerConnect.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
@@ -65,6 +70,20 @@ std::string FormatOrvexSig(const OnlineSignature& values)
 	return text.utf8_string();
 }
 
+void CtarvoApp::DescribeNetworks(OnlineSignature& values) const
+{
+	const CServerConnect& connection = *m_servers->serverconnect;
+	if (const CServer* const server = connection.GetCurrentServer()) {
+		values.server = OnlineSignature::Server::Connected;
+		values.serverName = server->GetListName();
+		values.serverAddress = server->GetAddress();
+		values.hasHighID = m_network->own.clientId != 0;
+	} else if (connection.IsConnecting()) {
+		values.server = OnlineSignature::Server::Connecting;
+	}
+	values.isKadConnected = m_networks->IsConnectedKad();
+}
+
 void CtarvoApp::SetOnlineSigFiles()
 {
 	if (!CPreferences::OnlineSignature) {
@@ -92,6 +111,7 @@ void CtarvoApp::OnlineSig(bool isOffline)
 	values.totalDownloaded = statistics->GetAllTimeDownloaded();
 	values.totalUploaded = statistics->GetAllTimeUploaded();
 	if (!isOffline) {
+		DescribeNetworks(values);
 		values.downloadRate = statistics->GetDownloadRate();
 		values.uploadRate = statistics->GetUploadRate();
 		values.waitingUploads = statistics->GetWaitingClientCount();

@@ -12,6 +12,8 @@
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Log.h"
@@ -21,7 +23,7 @@ void CtarvoApp::ShutDown()
 {
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has started.");
 	m_runState = RUN_STATE_SHUTTING_DOWN;
-	m_networks->StopKad();
+	m_networks->Leave();
 	OnlineSig(true);
 	CHTTPDownloadThread::StopAll();
 	CAsyncDNS::StopAll();
@@ -30,6 +32,7 @@ void CtarvoApp::ShutDown()
 	m_network->throttler->EndThread();
 	m_network->connection->ShutDown();
 	ECServerHandler->KillAllSockets();
+	m_servers->serverlist->SaveServerMet();
 	knownfiles->SaveAndWait();
 	statistics->Save();
 	BackupConfiguration();
@@ -44,6 +47,7 @@ int CtarvoApp::OnExit()
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
 	ECServerHandler.reset();
 	m_networks.reset();
+	m_servers.reset();
 	m_kademlia.reset();
 	m_network.reset();
 	knownfiles.reset();

@@ -19,6 +19,9 @@
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/ServerListUpdate.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
@@ -40,12 +43,13 @@ bool CtarvoApp::OnInit()
 	                                                       .udpSocketId = ID_CLIENT_UDP,
 	                                                       .onReady = [this] { OnI2PReady(); }});
 	m_network->own.userHash = CPreferences::UserHash;
-	CreateKademlia();
+	CreateNetworks();
 	aichstore = std::make_unique<CAICHStore>(m_configDir);
 	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
 
 	// What runs from now on.
 	m_network->ipfilter->Start(m_configDir);
+	StartServers();
 	InitNetwork();
 	m_network->throttler->StartThread();
 	CThreadScheduler::Start();
@@ -82,14 +86,27 @@ bool CtarvoApp::StartSettings()
 	return true;
 }
 
-void CtarvoApp::CreateKademlia()
+void CtarvoApp::CreateNetworks()
 {
 	m_kademlia = std::make_unique<Kademlia::CKademlia>(*m_network, *m_network->clientudp, m_configDir);
-	m_networks = std::make_unique<CNetworks>(*m_network, *m_kademlia, m_configDir, m_clock);
+	m_servers = std::make_unique<Servers>(*m_network, *m_kademlia, m_configDir);
+	m_networks = std::make_unique<CNetworks>(*m_servers, m_configDir, m_clock);
+	statistics->SetNetworkStatus([this] { return m_servers->serverlist->GetStatus(); });
 	m_network->clientudp->SetReceiver(
 	    OP_KADEMLIAHEADER, [this](const ReceivedDatagram& datagram) { m_kademlia->ProcessPacket(datagram); });
 	m_network->onFilterLoaded = [this] { m_networks->OnFilterLoaded(); };
-	m_network->onStateChanged = [this] { m_networks->ShowConnectionState(); };
+	m_network->onStateChanged = [this] {
+		m_networks->ShowConnectionState();
+		OnlineSig(false);
+	};
+}
+
+void CtarvoApp::StartServers()
+{
+	m_servers->serverlist->Init();
+	if (CPreferences::ConnectToED2K && CPreferences::Serverlist) {
+		m_servers->listupdate->AutoUpdate(glob_prefs->GetServerListAddresses());
+	}
 }
 
 void CtarvoApp::LoadSettings()

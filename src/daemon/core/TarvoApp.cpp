@@ -10,14 +10,12 @@
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
 
-CtarvoApp::CtarvoApp(CommandLine commandLine)
-    : CtarvoAppCommon(DAEMON_NAMES, std::move(commandLine))
-{
-}
+CtarvoApp::CtarvoApp(CommandLine commandLine) : CtarvoAppCommon(DAEMON_NAMES, std::move(commandLine)) {}
 
 CtarvoApp::~CtarvoApp()
 {
@@ -51,7 +49,22 @@ void CtarvoApp::ResetLog()
 	}
 }
 
-void CtarvoApp::AddServerMessageLine(const wxString& message)
+wxString CtarvoApp::GetServerLog() const
 {
-	m_serverMessages.AddLine(message);
+	return m_servers->messages.GetText();
+}
+
+void CtarvoApp::ResetServerLog()
+{
+	m_servers->messages.Clear();
+}
+
+std::vector<wxString> CtarvoApp::ConnectNetworks()
+{
+	return m_networks->Connect();
+}
+
+std::vector<wxString> CtarvoApp::DisconnectNetworks()
+{
+	return m_networks->Disconnect();
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include <wx/app.h>
 #include <wx/intl.h>
@@ -16,7 +17,6 @@
 #include "daemon/core/WebServer.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/RemoteCore.h"
-#include "daemon/servers/ServerMessages.h"
 #include "libs/platform/Clock.h"
 
 class CAICHStore;
@@ -27,6 +27,8 @@ class CStatistics;
 class CTimerEvent;
 class ExternalConn;
 struct Network;
+struct OnlineSignature;
+struct Servers;
 namespace Kademlia {
 class CKademlia;
 }
@@ -57,9 +59,6 @@ public:
 	/// Deletes what is left.
 	int OnExit() override;
 
-	/// Keeps what a server tells the user.
-	void AddServerMessageLine(const wxString& message);
-
 	// What remote controls ask for.
 	[[nodiscard]] bool IsShuttingDown() const override { return m_runState == RUN_STATE_SHUTTING_DOWN; }
 	void ExitMainLoop() override { wxAppConsole::ExitMainLoop(); }
@@ -70,8 +69,10 @@ public:
 	[[nodiscard]] wxString GetLogfileName() const override { return m_logger.GetLogfileName(); }
 	[[nodiscard]] wxString GetLog(std::size_t maxBytes) const override;
 	void ResetLog() override;
-	[[nodiscard]] wxString GetServerLog() const override { return m_serverMessages.GetText(); }
-	void ResetServerLog() override { m_serverMessages.Clear(); }
+	[[nodiscard]] wxString GetServerLog() const override;
+	void ResetServerLog() override;
+	[[nodiscard]] std::vector<wxString> ConnectNetworks() override;
+	std::vector<wxString> DisconnectNetworks() override;
 
 protected:
 	/// Tells the user something that he must know. The result is that of a message box.
@@ -93,7 +94,8 @@ private:
 	bool StartSettings();
 	void LoadSettings();
 	bool UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName);
-	void CreateKademlia();
+	void CreateNetworks();
+	void StartServers();
 	void CheckLocale();
 	bool ConfigureEC();
 	void WelcomeNewVersion();
@@ -109,6 +111,7 @@ private:
 	void CompareLastVersion(HttpResult result);
 
 	void SetOnlineSigFiles();
+	void DescribeNetworks(OnlineSignature& values) const;
 	/// @param isOffline the daemon ends
 	void OnlineSig(bool isOffline);
 
@@ -119,6 +122,7 @@ private:
 
 	std::unique_ptr<Network> m_network;
 	std::unique_ptr<Kademlia::CKademlia> m_kademlia;
+	std::unique_ptr<Servers> m_servers;
 	std::unique_ptr<CNetworks> m_networks;
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
@@ -129,5 +133,4 @@ private:
 	bool m_isInCoreTimer = false;
 	wxString m_onlineSigPath; ///< both empty while no signature is written
 	wxString m_orvexSigPath;
-	CServerMessages m_serverMessages;
 };

@@ -8,6 +8,19 @@
 #include "daemon/remote/Requests.h"
 #include "libs/common/Log.h"
 
+namespace {
+
+CECPacket TextsReply(const std::vector<wxString>& texts)
+{
+	CECPacket reply(EC_OP_STRINGS);
+	for (const wxString& text : texts) {
+		reply.AddTag(CECTag(EC_TAG_STRING, text));
+	}
+	return reply;
+}
+
+} // namespace
+
 Reply OnShutdown(const CECPacket& /*request*/, CECServerSocket& connection)
 {
 	CRemoteCore& core = connection.GetServices().core;
@@ -24,6 +37,18 @@ Reply OnGetConnState(const CECPacket& /*request*/, CECServerSocket& connection)
 	CECPacket reply(EC_OP_DATA);
 	reply.AddTag(CEC_ConnState_Tag(connection.GetServices().core.GetI2PState()));
 	return reply;
+}
+
+Reply OnConnect(const CECPacket& /*request*/, CECServerSocket& connection)
+{
+	const std::vector<wxString> done = connection.GetServices().core.ConnectNetworks();
+	return done.empty() ? TextReply(EC_OP_FAILED, _("All networks are disabled.")) : TextsReply(done);
+}
+
+Reply OnDisconnect(const CECPacket& /*request*/, CECServerSocket& connection)
+{
+	const std::vector<wxString> done = connection.GetServices().core.DisconnectNetworks();
+	return done.empty() ? CECPacket(EC_OP_NOOP) : TextsReply(done);
 }
 
 Reply OnI2PConnect(const CECPacket& /*request*/, CECServerSocket& connection)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <vector>
 
 #include <wx/string.h>
 
@@ -27,6 +28,12 @@ public:
 	virtual void ConnectI2P() = 0;
 	virtual void DisconnectI2P() = 0;
 	virtual void ReconnectI2P() = 0;
+
+	// The networks in which files are found. Both tell the user what was done; nothing when there was nothing
+	// to do.
+	/// Those that the user has chosen.
+	[[nodiscard]] virtual std::vector<wxString> ConnectNetworks() = 0;
+	virtual std::vector<wxString> DisconnectNetworks() = 0;
 
 	[[nodiscard]] virtual wxString GetLogfileName() const = 0;
 	/// The newest whole lines of the log that fit into so many bytes of UTF-8, or the message that says why

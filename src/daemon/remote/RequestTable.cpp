@@ -16,6 +16,8 @@ using Handler = Reply (*)(const CECPacket&, CECServerSocket&);
 const std::map<uint8_t, Handler> HANDLERS = {
     {EC_OP_SHUTDOWN, OnShutdown},
     {EC_OP_GET_CONNSTATE, OnGetConnState},
+    {EC_OP_CONNECT, OnConnect},
+    {EC_OP_DISCONNECT, OnDisconnect},
     {EC_OP_I2P_CONNECT, OnI2PConnect},
     {EC_OP_I2P_DISCONNECT, OnI2PDisconnect},
     {EC_OP_I2P_RECONNECT, OnI2PReconnect},

@@ -12,6 +12,8 @@ using Reply = std::optional<CECPacket>;
 
 Reply OnShutdown(const CECPacket& request, CECServerSocket& connection);
 Reply OnGetConnState(const CECPacket& request, CECServerSocket& connection);
+Reply OnConnect(const CECPacket& request, CECServerSocket& connection);
+Reply OnDisconnect(const CECPacket& request, CECServerSocket& connection);
 Reply OnI2PConnect(const CECPacket& request, CECServerSocket& connection);
 Reply OnI2PDisconnect(const CECPacket& request, CECServerSocket& connection);
 Reply OnI2PReconnect(const CECPacket& request, CECServerSocket& connection);

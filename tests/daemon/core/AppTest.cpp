@@ -114,16 +114,6 @@ TEST(App, TheBackupHoldsTheLatestSettings)
 	EXPECT_NE(ReadWholeFile(app.dir.File("orvex.conf.bak")).find("http://list"), std::string::npos);
 }
 
-TEST(App, KeepsTheNewestMessagesOfServers)
-{
-	App app;
-	app->AddServerMessageLine("welcome");
-	EXPECT_EQ(app->GetServerLog(), "welcome\n");
-	app->AddServerMessageLine(wxString('x', CServerMessages::LIMIT));
-	app->AddServerMessageLine("good bye");
-	EXPECT_EQ(app->GetServerLog(), "good bye\n");
-}
-
 TEST(App, AFailureInOneEventDoesNotEndTheDaemon)
 {
 	App app;

@@ -158,7 +158,9 @@ TEST(Daemon, KeepsItsFilesToItself)
 TEST(Daemon, IsInTheI2PNetworkAgainAfterEachCut)
 {
 	Router router;
-	const Home home(SettingsFor(router));
+	Values settings = SettingsFor(router);
+	settings["Pelda/ConnectToED2K"] = "0"; // servers know us by another destination each time
+	const Home home(settings);
 	Program daemon("orvexd", home.With({"--log-stdout"}));
 	daemon.WaitFor("Connection to the underlying I2P network successful");
 	const auto destinations = [&] {

@@ -21,6 +21,8 @@ public:
 	void ConnectI2P() override { calls += "connect "; }
 	void DisconnectI2P() override { calls += "disconnect "; }
 	void ReconnectI2P() override { throw CInvalidPacket("bad destination"); }
+	[[nodiscard]] std::vector<wxString> ConnectNetworks() override { return networks; }
+	std::vector<wxString> DisconnectNetworks() override { return networks; }
 	[[nodiscard]] wxString GetLogfileName() const override { return logfile; }
 	[[nodiscard]] wxString GetLog(std::size_t /*maxBytes*/) const override { return log; }
 	void ResetLog() override { log.clear(); }
@@ -29,6 +31,7 @@ public:
 
 	std::string calls;
 	I2PState i2p;
+	std::vector<wxString> networks; ///< what is done with them
 	wxString logfile;
 	wxString log;
 	wxString serverLog;

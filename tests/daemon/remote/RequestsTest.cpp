@@ -53,6 +53,19 @@ TEST_F(Requests, AnExceptionIsAFailedRequest)
 	EXPECT_EQ(client.Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
 }
 
+TEST_F(Requests, TellsWhatWasDoneWithTheNetworks)
+{
+	EXPECT_EQ(TextOf(client.Ask(EC_OP_CONNECT)), "All networks are disabled.");
+	EXPECT_EQ(client.Ask(EC_OP_DISCONNECT).GetOpCode(), EC_OP_NOOP);
+	server.core.networks = {"one", "two"};
+	for (const ECOpCode opcode : {EC_OP_CONNECT, EC_OP_DISCONNECT}) {
+		const CECPacket reply = client.Ask(opcode);
+		EXPECT_EQ(reply.GetOpCode(), EC_OP_STRINGS);
+		EXPECT_EQ(TextOf(reply), "one");
+		EXPECT_EQ(Names(reply), (std::vector<uint16_t>{EC_TAG_STRING, EC_TAG_STRING}));
+	}
+}
+
 TEST_F(Requests, ShutDownIsAcceptedOnce)
 {
 	EXPECT_EQ(client.Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);

@@ -118,6 +118,17 @@ TEST(ServerPackets, AMessageBecomesLines)
 	EXPECT_EQ(FindDynIP("[zqDynIP: ]"), "");
 }
 
+TEST(ServerMessages, TheNewestAreKept)
+{
+	const CapturedLog log;
+	CServerMessages messages;
+	messages.AddLine("welcome");
+	EXPECT_EQ(messages.GetText(), "welcome\n");
+	messages.AddLine(wxString('x', CServerMessages::LIMIT));
+	messages.AddLine("good bye");
+	EXPECT_EQ(messages.GetText(), "good bye\n");
+}
+
 TEST(ServerPackets, AServerDescribesItself)
 {
 	CMemFile payload(Joined({HASH, FromHex("01020304 0506"), Tags()}));

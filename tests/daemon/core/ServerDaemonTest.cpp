@@ -1,0 +1,64 @@
+#include <gtest/gtest.h>
+
+#include "daemon/remote/RemoteClient.h"
+#include "daemon/servers/FakeServer.h"
+#include "daemon/servers/Server.h"
+#include "libs/common/MD5Sum.h"
+#include "router/Router.h"
+#include "support/Program.h"
+
+namespace {
+
+/// What "server.met" holds when the daemon knows these servers.
+std::string MakeServerMet(const std::vector<std::pair<wxString, CI2PAddress>>& servers)
+{
+	const std::vector<uint8_t> bytes = Payload([&](CMemFile& out) {
+		out.WriteUInt8(0xE0);
+		out.WriteUInt32(static_cast<uint32_t>(servers.size()));
+		for (const auto& [name, destination] : servers) {
+			CServer server(destination);
+			server.SetListName(name);
+			server.WriteTo(out);
+		}
+	});
+	return {bytes.begin(), bytes.end()};
+}
+
+} // namespace
+
+TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
+{
+	Router router;
+	FakeServer silent(router.GetPort(), "silent", {});
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	const TempDir dir;
+	const wxString password = MD5Sum(wxString("orvex")).GetHash();
+	WriteWholeFile(dir.File("orvex.conf"),
+	    "[ExternalConnect]\nAcceptExternalConnections=1\nECAddress=127.0.0.1\nECPort=0\nECPassword=" +
+	        password.ToStdString() +
+	        "\n[Pelda]\nAutoconnect=1\nConnectToKad=0\nConnectToED2K=1\nIncomingDir=" + dir.File("Incoming") +
+	        "\n[i2p]\nI2PServerInternal=0\nI2PSamTcpPort=" + std::to_string(router.GetPort()) + "\n");
+	const CI2PAddress nobody = CI2PAddress::FromBinary(CI2PAddress::Raw{1});
+	WriteWholeFile(dir.File("server.met"),
+	    MakeServerMet({{"unreachable", nobody}, {"silent", silent.GetDest()}, {"good", good.GetDest()}}));
+
+	Program daemon("orvexd", {"--log-stdout", "--config-dir=" + dir.Path().string()});
+	const std::string line = daemon.WaitFor("(ECServer) listening on 127.0.0.1:");
+	daemon.WaitFor("Connection established on: good");
+	daemon.WaitFor("Connected to good with HighID");
+	EXPECT_EQ(good.GetOpcodes(), std::vector<uint8_t>{OP_LOGINREQUEST});
+	good.Send({OP_SERVERMESSAGE, {0, 0, 'w', 'e', 'l', 'c', 'o', 'm', 'e'}});
+	daemon.WaitFor("ServerMessage: welcome");
+
+	EventLoop loop;
+	RemoteClient user(loop, static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1))));
+	EXPECT_EQ(user.LogIn(password).GetOpCode(), EC_OP_AUTH_OK);
+	EXPECT_EQ(TextOf(user.Ask(EC_OP_GET_SERVER_LOG)), "welcome\n");
+	EXPECT_EQ(TextOf(user.Ask(EC_OP_CONNECT)), "Already connected to eD2k.");
+	EXPECT_EQ(TextOf(user.Ask(EC_OP_DISCONNECT)), "Disconnected from eD2k.");
+	EXPECT_EQ(TextOf(user.Ask(EC_OP_CONNECT)), "Connecting to eD2k...");
+	daemon.WaitFor("Connection established on: good");
+	daemon.SendSignal(SIGTERM);
+	EXPECT_EQ(daemon.WaitForEnd(), 0);
+	EXPECT_EQ(ReadWholeFile(dir.File("server.met"))[1], 3);
+}
