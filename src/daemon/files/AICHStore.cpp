@@ -80,16 +80,21 @@ try {
 	return false;
 }
 
-/// Fills the tree below the root. Tells what is wrong with the record, "" when nothing is.
-wxString ReadRecord(CFile& file, uint64_t position, CAICHHashTree& root)
+/// The block hashes of a file; nothing when the record has another number of them.
+std::vector<uint8_t> ReadRecord(CFile& file, uint64_t position, uint64_t blocks)
 {
-	const CAICHHash masterHash = root.GetHash();
 	file.Seek(static_cast<int64_t>(position));
 	const Head head(file);
-	if (head.count != CountBlocks(root.GetDataSize())) {
+	return head.count == blocks ? file.ReadBytes(blocks * HASHSIZE) : std::vector<uint8_t>();
+}
+
+/// Fills the tree below the root. Tells what is wrong with the hashes, "" when nothing is.
+wxString FillTree(CAICHHashTree& root, const std::vector<uint8_t>& hashes)
+{
+	if (hashes.empty()) {
 		return "Available Hashs and expected hashcount differ!";
 	}
-	const std::vector<uint8_t> hashes = file.ReadBytes(head.count * HASHSIZE);
+	const CAICHHash masterHash = root.GetHash();
 	CMemFile in(std::span<const uint8_t>{hashes});
 	root.LoadLowestLevelHashs(in);
 	CSHA algorithm;
@@ -259,28 +264,41 @@ bool CAICHStore::Append(std::span<const uint8_t> record)
 CAICHStore::LoadResult CAICHStore::Load(CAICHHashTree& root)
 {
 	const CAICHHash masterHash = root.GetHash();
-	const std::scoped_lock lock(m_mutex);
-	if (!OpenLocked()) {
-		return LoadResult::Failed;
-	}
-	const auto record = m_positions.find(masterHash);
-	if (record == m_positions.end()) {
-		LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: HashSet not found!");
-		return LoadResult::Missing;
-	}
-	wxString damage;
+	uint64_t position = 0;
+	std::vector<uint8_t> hashes;
 	try {
-		damage = ReadRecord(m_file, record->second, root);
+		const std::scoped_lock lock(m_mutex);
+		if (!OpenLocked()) {
+			return LoadResult::Failed;
+		}
+		const auto record = m_positions.find(masterHash);
+		if (record == m_positions.end()) {
+			LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: HashSet not found!");
+			return LoadResult::Missing;
+		}
+		position = record->second;
+		hashes = ReadRecord(m_file, position, CountBlocks(root.GetDataSize()));
 	} catch (const CSafeIOException& e) {
 		LogFailure(LogCategory::SHAHashSet, "IO error while loading AICH HashSet: " + e.what());
 		return LoadResult::Failed;
 	}
+	const wxString damage = FillTree(root, hashes); // without the mutex: this takes long for a large file
 	if (damage.empty()) {
 		return LoadResult::Loaded;
 	}
 	LogFailure(LogCategory::SHAHashSet, "Failed to load HashSet: " + damage);
-	m_positions.erase(record);
+	Forget(masterHash, position);
 	root.SetHash(masterHash);
 	root.DeleteChildren();
 	return LoadResult::Missing;
+}
+
+/// Unless the hashes were stored anew meanwhile.
+void CAICHStore::Forget(const CAICHHash& masterHash, uint64_t position)
+{
+	const std::scoped_lock lock(m_mutex);
+	const auto record = m_positions.find(masterHash);
+	if (record != m_positions.end() && record->second == position) {
+		m_positions.erase(record);
+	}
 }

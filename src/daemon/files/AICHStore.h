@@ -42,6 +42,7 @@ private:
 	[[nodiscard]] bool ConvertKnown2ToKnown64();
 	void ReadIndex();
 	void CutDamagedEnd(uint64_t length);
+	void Forget(const CAICHHash& masterHash, uint64_t position);
 	/// False, and nothing of it kept, when the disk refuses.
 	[[nodiscard]] bool Append(std::span<const uint8_t> record);
 

@@ -23,8 +23,8 @@ class CPartData {
 public:
 	enum class Opened {
 		Good,
-		/// Somebody else changed the file, or nothing is known of its parts: all of it must be hashed. What
-		/// GetGaps says until then is only a guess.
+		/// The file was changed after its state was stored, or that doesn't tell what is there: all of it
+		/// must be hashed, as soon as the part hashes are known. See JudgeParts.
 		MustRehash,
 		Failed,  ///< the file is there, but can't be used
 		Missing, ///< or can't be opened at all
@@ -35,8 +35,8 @@ public:
 		Failed,  ///< the disk refused some of it
 	};
 
-	/// Makes the data file of a new download, and replaces what has its name. All bytes are missing, also
-	/// when this fails.
+	/// Makes the data file of a new download. All bytes are missing, also when this fails, as for a file that
+	/// is there already.
 	/// @param isSparse reserve no space; otherwise a CAllocateFileTask has to follow
 	[[nodiscard]] bool Create(const CPath& dataFile, uint64_t size, bool isSparse);
 	/// Goes on with a stored download. A missing end of the file becomes a gap, what is too much is cut off.
@@ -70,10 +70,10 @@ public:
 	std::vector<ByteRange> Write(uint64_t start, std::span<const uint8_t> bytes);
 	/// Enough waits to be written, or has waited long enough, or nothing is missing any more.
 	[[nodiscard]] bool IsFlushDue(std::chrono::milliseconds now) const;
-	/// Writes what waits. What the disk refuses is kept for the next time, and is still a gap.
+	/// Writes what waits. What the disk refuses is kept for the next time, and is still a gap. Not to be
+	/// called while a message of a peer is handled: what follows from a full disk would take his blocks away.
 	Flushed Flush(std::chrono::milliseconds now);
-	/// The parts that were written to since the last call: time to hash those without a
-	/// gap.
+	/// The parts that were written to since the last call: time to hash those without a gap.
 	[[nodiscard]] std::set<unsigned> TakeChangedParts() { return std::exchange(m_changedParts, {}); }
 	/// Another number after each change of the part's bytes on the disk: a hash of them that was begun before
 	/// is worth nothing.
