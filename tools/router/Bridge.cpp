@@ -178,7 +178,7 @@ void Bridge::Execute(Client& client, const Command& command)
 		(this->*handler->second)(client, command);
 	} else if (!fault->second.line->empty()) {
 		Answer(client, *fault->second.line);
-		if (command.name.starts_with("STREAM")) {
+		if (command.name.starts_with("STREAM") && !fault->second.staysOpen) {
 			Leave(client);
 		}
 	}

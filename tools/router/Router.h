@@ -15,6 +15,7 @@ struct RouterAnswer {
 	std::chrono::milliseconds delay = {}; ///< before the answer
 	/// The answer waits for the next bytes to that client and leaves in one segment with them.
 	bool withNext = false;
+	bool staysOpen = false; ///< behind the line for a stream the connection ends, unless this is set
 };
 
 /// What the router does badly on purpose. The default is a router without faults.

@@ -28,6 +28,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TerminateHandler.h"
+#include "libs/i2p/KeyRest.h"
 
 bool CtarvoApp::OnInit()
 {
@@ -50,6 +51,7 @@ bool CtarvoApp::OnInit()
 	// What runs from now on.
 	m_network->ipfilter->Start(m_configDir);
 	StartServers();
+	key_rest::UseFile(CPath(m_configDir + "i2psessions.dat"));
 	InitNetwork();
 	m_network->throttler->StartThread();
 	CThreadScheduler::Start();

@@ -60,19 +60,14 @@ I2PConnectionManager::I2PConnectionManager(
 {
 	InstallI2PLoggers();
 	Bind(EVT_VARK_TIMER, [this](CTimerEvent&) { OnTimer(); });
+	m_tunnelNotice.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { TellOfTunnels(); });
 	Bind(wxEVT_I2P_SOCKET, &I2PConnectionManager::OnDatagramSocketEvent, this, DATAGRAM_SOCKET_ID);
 	Bind(wxEVT_I2P_SOCKET, &I2PConnectionManager::OnListenSocketEvent, this, LISTEN_SOCKET_ID);
 }
 
 void I2PConnectionManager::Connect()
 {
-	if (m_stage != Stage::Closed && m_stage != Stage::Waiting) {
-		return;
-	}
-	// A router that starts together with this program needs a while.
-	if (std::exchange(m_isFirstOpening, false) && CPreferences::I2PServerInternal) {
-		OpenLater();
-	} else {
+	if (m_stage == Stage::Closed || m_stage == Stage::Waiting) {
 		Open();
 	}
 }
@@ -152,6 +147,7 @@ void I2PConnectionManager::OpenUDP()
 	m_datagrams.SetEventHandler(*this, DATAGRAM_SOCKET_ID);
 	m_datagrams.Open(CPreferences::udpPrivKey);
 	StartTimer();
+	m_tunnelNotice.StartOnce(static_cast<int>(m_retryDelay.count() / 20)); // a quick router needs no words
 }
 
 void I2PConnectionManager::OpenTCP()
@@ -165,7 +161,6 @@ void I2PConnectionManager::OpenTCP()
 		AddLogLine(CFormat(_("Failed to open TCP server. Retrying in %d seconds")) %
 		               std::chrono::duration_cast<std::chrono::seconds>(m_retryDelay).count(),
 		    LOG_CRITICAL);
-		AddLogLine(GetRouterNotice(), LOG_CRITICAL);
 	}
 	m_endpoints.listensocket->SetEventHandler(*this, LISTEN_SOCKET_ID);
 	m_endpoints.listensocket->SetNotify(wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
@@ -214,12 +209,7 @@ void I2PConnectionManager::OnTimer()
 	if (std::chrono::steady_clock::now() < m_deadline) {
 		return;
 	}
-	const wxI2PSessionSocket* opening = nullptr;
-	if (m_stage == Stage::OpeningUDP) {
-		opening = m_datagrams.GetSocket();
-	} else if (m_stage == Stage::OpeningTCP) {
-		opening = m_endpoints.listensocket.get();
-	}
+	const wxI2PSessionSocket* const opening = GetOpening();
 	if (opening != nullptr && opening->IsWaitingForTunnels() && ++m_tunnelWaits < MAX_TUNNEL_WAITS) {
 		StartTimer();
 		return;
@@ -232,6 +222,34 @@ void I2PConnectionManager::OnTimer()
 	}
 }
 
+const wxI2PSessionSocket* I2PConnectionManager::GetOpening() const
+{
+	if (m_stage == Stage::OpeningUDP) {
+		return m_datagrams.GetSocket();
+	}
+	return m_stage == Stage::OpeningTCP ? m_endpoints.listensocket.get() : nullptr;
+}
+
+void I2PConnectionManager::TellOfTunnels()
+{
+	const wxI2PSessionSocket* const opening = GetOpening();
+	if (opening != nullptr && opening->IsWaitingForTunnels() && !std::exchange(m_hasToldOfTunnels, true)) {
+		AddLogLine(_("The I2P router answers. It builds tunnels for Orvex now, which takes a minute or two."),
+		    LOG_CRITICAL);
+	}
+}
+
+void I2PConnectionManager::TellOfMissingRouter()
+{
+	if (!std::exchange(m_hasToldOfRouter, true)) {
+		AddLogLine(CFormat(_("No I2P router answers at %s:%d. Orvex is running, but it reaches nobody until "
+		                     "there is one.")) %
+		               CPreferences::GetI2PServerHost() % CPreferences::I2PSamTcpPort,
+		    LOG_CRITICAL);
+		AddLogLine(GetRouterNotice(), LOG_CRITICAL);
+	}
+}
+
 void I2PConnectionManager::OnDatagramSocketEvent(CI2PSocketEvent& event)
 {
 	if (m_stage == Stage::Ended) {
@@ -239,7 +257,12 @@ void I2PConnectionManager::OnDatagramSocketEvent(CI2PSocketEvent& event)
 	}
 	if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
 		OnUDPReady();
+	} else if (event.GetErrorCode() == I2PError::DuplicatedID) {
+		Open(); // under another id
 	} else {
+		if (event.GetErrorCode() == I2PError::SocketFailure || event.GetErrorCode() == I2PError::BadVersion) {
+			TellOfMissingRouter();
+		}
 		OnUDPLost(event.GetErrorText());
 	}
 }
@@ -249,7 +272,9 @@ void I2PConnectionManager::OnListenSocketEvent(CI2PSocketEvent& event)
 	if (m_stage == Stage::Ended || event.GetSocket() != m_endpoints.listensocket.get()) {
 		return;
 	}
-	if (event.GetSocketEvent() == wxSOCKET_LOST) {
+	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetErrorCode() == I2PError::DuplicatedID) {
+		Open(); // under another id
+	} else if (event.GetSocketEvent() == wxSOCKET_LOST) {
 		OnTCPLost(event.GetErrorText());
 	} else if (m_stage == Stage::OpeningTCP) { // else it is a stream, of which the user hears too
 		OnTCPReady();
@@ -312,6 +337,7 @@ void I2PConnectionManager::OnConnected()
 	AddLogLine(_("Connection to the underlying I2P network successful"), LOG_CRITICAL);
 	m_stage = Stage::Ready;
 	m_readySince = std::chrono::steady_clock::now();
+	m_hasToldOfTunnels = m_hasToldOfRouter = false;
 	m_own.streamDest = streams.GetLocal();
 	m_own.datagramDest = m_datagrams.GetLocal();
 	m_endpoints.m_networkReady = true;

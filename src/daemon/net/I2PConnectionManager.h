@@ -4,6 +4,7 @@
 #include <functional>
 
 #include <wx/event.h>
+#include <wx/timer.h>
 
 #include "app/VarkThread.h"
 #include "daemon/prefs/Preferences.h"
@@ -73,6 +74,10 @@ private:
 	void OnListenSocketEvent(CI2PSocketEvent& event);
 	void OnUDPReady();
 	void OnUDPLost(const wxString& reason);
+	/// The endpoint that the router was asked for; null when there is none.
+	[[nodiscard]] const wxI2PSessionSocket* GetOpening() const;
+	void TellOfTunnels();
+	void TellOfMissingRouter();
 	void OnTCPReady();
 	void OnTCPLost(const wxString& reason);
 	void OnConnected();
@@ -87,7 +92,9 @@ private:
 	wxString m_routerAddress; ///< never a name: the sockets would wait for name servers
 	std::chrono::steady_clock::time_point m_deadline; ///< a tick that comes earlier is one of an older start
 	Stage m_stage = Stage::Closed;
-	bool m_isFirstOpening = true;
+	wxTimer m_tunnelNotice;
+	bool m_hasToldOfTunnels = false; ///< since the endpoints were up
+	bool m_hasToldOfRouter = false;  ///< the same
 	std::chrono::steady_clock::time_point m_readySince;
 	unsigned m_earlyLosses = 0; ///< in a row, each before the endpoints were up for the delay
 	unsigned m_tunnelWaits = 0; ///< delays that the endpoint has been waiting for its tunnels

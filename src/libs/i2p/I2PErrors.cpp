@@ -40,6 +40,7 @@ wxString GetI2PErrorText(I2PError code)
 	case I2PError::Disconnected:
 		return "SAM socket has been disconnected";
 	case I2PError::UnknownResult:
+	case I2PError::SessionGone:
 	case I2PError::UnknownReply:
 		break;
 	}

@@ -28,6 +28,7 @@ enum class I2PError : int {
 	CallbacksUnset = 13,
 	SocketFailure = 14,
 	BadSize = 15,
+	SessionGone = 16, ///< the router doesn't know the session that a stream needs
 	UnknownReply = 17,
 	Disconnected = 18,
 };

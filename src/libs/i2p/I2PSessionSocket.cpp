@@ -1,5 +1,9 @@
 #include "libs/i2p/I2PSessionSocket.h"
 
+#include <chrono>
+#include <thread>
+
+#include "libs/i2p/KeyRest.h"
 #include "libs/i2p/SamRegistry.h"
 #include "libs/i2p/SamSession.h"
 
@@ -16,6 +20,11 @@ CI2PAddress GetDestinationOf(const wxString& privateKey)
 wxI2PSessionSocket::wxI2PSessionSocket(const wxString& privateKey, wxSocketFlags flags)
     : wxI2PSocketBase(flags), m_privKey(privateKey)
 {
+	m_keyRest.Bind(wxEVT_TIMER, [this](wxTimerEvent&) {
+		if (m_state == State::Starting) {
+			CreateSession();
+		}
+	});
 	if (!privateKey.empty()) {
 		SetLocalDest(GetDestinationOf(privateKey));
 	}
@@ -39,8 +48,16 @@ void wxI2PSessionSocket::OnHelloOk()
 		m_sam->DestGenerate();
 		m_samStep = SAM_STATE_DEST_REPLY;
 	} else {
-		CreateSession();
 		m_samStep = SAM_STATE_SESSION_OK;
+		const std::chrono::milliseconds rest = key_rest::GetRest(m_privKey);
+		if (rest == std::chrono::milliseconds(0)) {
+			CreateSession();
+		} else if ((m_flags & wxSOCKET_BLOCK) != 0) {
+			std::this_thread::sleep_for(rest);
+			CreateSession();
+		} else {
+			m_keyRest.StartOnce(static_cast<int>(rest.count()));
+		}
 	}
 }
 

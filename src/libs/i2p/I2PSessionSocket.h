@@ -1,5 +1,7 @@
 #pragma once
 
+#include <wx/timer.h>
+
 #include "libs/i2p/I2PSocketBase.h"
 
 /// A socket with a session of its own at the router, and so with a destination by which others reach it.
@@ -9,7 +11,7 @@ public:
 	/// The secret behind the own destination. Whoever wants to come back under it keeps this text.
 	[[nodiscard]] const wxString& GetPrivKey() const { return m_privKey; }
 
-	/// The router has been asked for the session and may still build tunnels for it: some take minutes.
+	/// The router answers. It builds tunnels for the session, which can take minutes.
 	[[nodiscard]] bool IsWaitingForTunnels() const;
 
 protected:
@@ -24,4 +26,5 @@ private:
 	void OnHelloOk();
 
 	wxString m_privKey;
+	wxTimer m_keyRest;
 };

@@ -114,9 +114,15 @@ bool wxI2PSocketClient::Close()
 
 void wxI2PSocketClient::SessionStateChanged()
 {
-	if (!state_machine()) {
-		OnStreamRefused();
+	if (state_machine()) {
+		return;
 	}
+	if (m_sam && m_sam->GetResult() == I2PError::SessionGone) {
+		if (const std::shared_ptr<CSam> session = sam_registry::FindSession(m_sam->GetDestKey())) {
+			session->CallAfter(&CSam::OnSessionDied); // nobody else would notice
+		}
+	}
+	OnStreamRefused();
 }
 
 bool wxI2PSocketClient::TakeStep()

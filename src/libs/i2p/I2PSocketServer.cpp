@@ -1,11 +1,13 @@
 #include "libs/i2p/I2PSocketServer.h"
 
+#include <algorithm>
+
 #include "libs/common/Format.h"
 #include "libs/i2p/I2PSocketEvent.h"
-#include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
 #include "libs/i2p/SamSession.h"
+#include "libs/platform/Socket.h"
 
 namespace {
 
@@ -23,13 +25,16 @@ public:
 		StartExchange(privateKey);
 	}
 
-	[[nodiscard]] bool HasCaller() const { return m_peerLine.size() == PEER_LINE; }
+	[[nodiscard]] bool HasCaller() const
+	{
+		return m_peerLine.size() == PEER_LINE || m_peerLine.ends_with('\n');
+	}
 	[[nodiscard]] bool HasStream() const { return GetPeer().IsValid() && m_socket->IsConnected(); }
 	[[nodiscard]] SocketPointer<wxSocketClient> TakeStream() { return std::move(m_socket); }
 
 private:
-	void RequestStream() override { m_sam->StreamAccept(sam_command::MakeSessionId(m_sam->GetDestKey())); }
-	void OnStreamOpen() override { ReadPeerLine(); } // it may have come together with the router's answer
+	void RequestStream() override { m_sam->StreamAccept(); }
+	void OnStreamOpen() override;
 	void OnStreamRefused() override { m_server.OnAccepterEvent(false); }
 	void ProcessParentSocketEvent(wxSocketEvent& event) override;
 	void ReadPeerLine();
@@ -53,6 +58,12 @@ void wxI2PSocketServer::Accepter::ProcessParentSocketEvent(wxSocketEvent& event)
 	}
 }
 
+void wxI2PSocketServer::Accepter::OnStreamOpen()
+{
+	platform::AcknowledgeNow(m_socket->GetSocket()); // until then the router holds the peer's line back
+	ReadPeerLine();                                  // it may have come together with the router's answer
+}
+
 /// Reads no byte behind the line: those are for whoever takes the stream.
 void wxI2PSocketServer::Accepter::ReadPeerLine()
 {
@@ -60,7 +71,10 @@ void wxI2PSocketServer::Accepter::ReadPeerLine()
 		return;
 	}
 	char bytes[PEER_LINE];
-	m_peerLine.append(bytes, Read(bytes, static_cast<uint32_t>(PEER_LINE - m_peerLine.size())));
+	m_socket->Peek(bytes, static_cast<wxUint32>(PEER_LINE - m_peerLine.size()));
+	const std::string_view seen(bytes, m_socket->LastCount());
+	const std::size_t size = std::min(seen.find('\n'), seen.size() - 1) + 1;
+	m_peerLine.append(bytes, Read(bytes, static_cast<uint32_t>(size)));
 	if (!HasCaller()) {
 		return;
 	}

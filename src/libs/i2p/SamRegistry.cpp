@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "libs/common/Format.h"
+#include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamSession.h"
 
 namespace {
@@ -12,6 +13,7 @@ namespace {
 std::mutex g_lock;
 std::map<wxString, std::weak_ptr<CSam>> g_sessions; // their owners hold them
 uint64_t g_temporaryKeys = 0;
+std::map<wxString, unsigned> g_changedIds; // how often, by private key
 
 auto FindEntry(const CSam& session)
 {
@@ -54,6 +56,20 @@ void sam_registry::SetDestKey(CSam& session, const wxString& privateKey)
 		node.key() = privateKey;
 		g_sessions.insert(std::move(node));
 	}
+}
+
+wxString sam_registry::GetSessionId(const wxString& privateKey)
+{
+	const std::scoped_lock lock(g_lock);
+	const auto changed = g_changedIds.find(privateKey);
+	const wxString id = sam_command::MakeSessionId(privateKey);
+	return changed == g_changedIds.end() ? id : id + '_' + std::to_string(changed->second);
+}
+
+void sam_registry::ChangeSessionId(const wxString& privateKey)
+{
+	const std::scoped_lock lock(g_lock);
+	++g_changedIds[privateKey];
 }
 
 void sam_registry::Release(CSam& session)

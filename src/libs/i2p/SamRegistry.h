@@ -22,6 +22,11 @@ namespace sam_registry {
 /// The session has got its key.
 void SetDestKey(CSam& session, const wxString& privateKey);
 
+/// The id under which the router knows the session with this key.
+[[nodiscard]] wxString GetSessionId(const wxString& privateKey);
+/// The id is taken: the next session with this key gets another one.
+void ChangeSessionId(const wxString& privateKey);
+
 /// Its owner gives the session up: it is closed and not found any more.
 void Release(CSam& session);
 

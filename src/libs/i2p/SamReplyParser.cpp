@@ -88,6 +88,7 @@ I2PError GetStreamResult(std::string_view word)
 	                      {"CANT_REACH_PEER", I2PError::CantReachPeer},
 	                      {"I2P_ERROR", I2PError::I2PFailure},
 	                      {"INVALID_KEY", I2PError::InvalidKey},
+	                      {"INVALID_ID", I2PError::SessionGone},
 	                      {"TIMEOUT", I2PError::Timeout},
 	                  });
 }

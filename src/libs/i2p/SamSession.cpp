@@ -7,8 +7,9 @@
 #include "libs/common/Format.h"
 #include "libs/common/MemoryDump.h"
 #include "libs/i2p/DatagramSize.h"
-#include "libs/i2p/SamCommands.h"
+#include "libs/i2p/KeyRest.h"
 #include "libs/i2p/SamLogger.h"
+#include "libs/i2p/SamRegistry.h"
 #include "libs/platform/Socket.h"
 
 namespace {
@@ -150,6 +151,15 @@ void CSam::CloseSession()
 	m_socket = nullptr;
 	m_ownSocket.reset();
 	m_state = SAM_STATE_CLOSED;
+	if (std::exchange(m_hasSession, false)) {
+		key_rest::End(m_privateKey);
+	}
+}
+
+void CSam::OnSessionDied()
+{
+	SAM_LOG(session, Error, "SAM session just died");
+	ReportError(I2PError::Disconnected);
 }
 
 void CSam::OnSocketEvent(wxSocketEvent& event)
@@ -169,8 +179,12 @@ void CSam::OnSocketEvent(wxSocketEvent& event)
 		OnConnection();
 		break;
 	case wxSOCKET_LOST:
-		SAM_LOG(session, Info, "SAM has lost its connection with the I2P router");
-		ReportError(I2PError::Disconnected);
+		if (m_state == SAM_STATE_CLOSED) {
+			ReportError(I2PError::SocketFailure, "Sam server is unreachable");
+		} else {
+			SAM_LOG(session, Info, "SAM has lost its connection with the I2P router");
+			ReportError(I2PError::Disconnected);
+		}
 		break;
 	}
 }
@@ -211,30 +225,39 @@ void CSam::DestGenerate()
 
 void CSam::SessionCreateStream()
 {
-	sam_queue(sam_command::CreateSession(
-	    sam_command::Style::Stream, m_privateKey, sam_command::MakeSessionId(m_privateKey), m_options));
+	CreateSession(sam_command::Style::Stream);
 }
 
 void CSam::SessionCreateDatagram()
 {
-	sam_queue(sam_command::CreateSession(
-	    sam_command::Style::Datagram, m_privateKey, sam_command::MakeSessionId(m_privateKey), m_options));
+	CreateSession(sam_command::Style::Datagram);
+}
+
+void CSam::CreateSession(sam_command::Style style)
+{
+	m_hasSession = true;
+	key_rest::Begin(m_privateKey);
+	sam_queue(sam_command::CreateSession(style, m_privateKey, GetSessionId(), m_options));
+}
+
+wxString CSam::GetSessionId() const
+{
+	return sam_registry::GetSessionId(m_privateKey);
 }
 
 void CSam::StreamConnect(const CI2PAddress& peer)
 {
-	sam_queue(
-	    sam_command::ConnectStream(sam_command::MakeSessionId(m_privateKey), peer.GetDestinationText()));
+	sam_queue(sam_command::ConnectStream(GetSessionId(), peer.GetDestinationText()));
 }
 
-void CSam::StreamAccept(const wxString& id)
+void CSam::StreamAccept()
 {
-	sam_queue(sam_command::AcceptStream(id));
+	sam_queue(sam_command::AcceptStream(GetSessionId()));
 }
 
-void CSam::StreamForward(const wxString& id, uint16_t port)
+void CSam::StreamForward(uint16_t port)
 {
-	sam_queue(sam_command::ForwardStream(id, port));
+	sam_queue(sam_command::ForwardStream(GetSessionId(), port));
 }
 
 bool CSam::NamingLookup(const wxString& name)
@@ -316,8 +339,7 @@ void CSam::ReadBlock()
 	if (m_socket->Error() && m_socket->LastError() != wxSOCKET_WOULDBLOCK) {
 		SAM_LOG(session, Error,
 		    "Read(p,1) failed. wxSOCKET error : " + GetSocketErrorText(m_socket->LastError()));
-		SAM_LOG(session, Error, "SAM session just died");
-		ReportError(I2PError::Disconnected);
+		OnSessionDied();
 	}
 }
 
@@ -400,6 +422,9 @@ void CSam::OnHelloReply(const SamReply& reply)
 void CSam::OnSessionStatus(const SamReply& reply)
 {
 	const I2PError result = GetSessionResult(reply.Get("RESULT"));
+	if (result == I2PError::DuplicatedID) { // the router still holds a session that broke without a word
+		sam_registry::ChangeSessionId(m_privateKey);
+	}
 	if (result == I2PError::Ok) {
 		SetState(SAM_STATE_SESSION_OK, result, {});
 	} else if (result == I2PError::UnknownResult) {

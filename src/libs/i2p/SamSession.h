@@ -79,6 +79,8 @@ public:
 
 	void Connect();
 	void CloseSession();
+	/// The router has forgotten the session, and it is lost for its owner too.
+	void OnSessionDied();
 	void OnSocketEvent(wxSocketEvent& event);
 	/// Waiting mode: reads one reply and handles it.
 	void ReadReplyNow();
@@ -88,8 +90,8 @@ public:
 	void SessionCreateStream();
 	void SessionCreateDatagram();
 	void StreamConnect(const CI2PAddress& peer);
-	void StreamAccept(const wxString& id);
-	void StreamForward(const wxString& id, uint16_t port);
+	void StreamAccept();
+	void StreamForward(uint16_t port);
 	/// False for a name that cannot be asked for.
 	bool NamingLookup(const wxString& name);
 	/// Nothing when earlier commands still wait: the bridge doesn't keep up.
@@ -103,7 +105,8 @@ public:
 
 	void SetDestKey(const wxString& privateKey) { m_privateKey = privateKey; }
 	[[nodiscard]] const wxString& GetDestKey() const { return m_privateKey; }
-	[[nodiscard]] wxString GetSessionId() const { return sam_command::MakeSessionId(m_privateKey); }
+	/// Of the session with the key, also for its streams.
+	[[nodiscard]] wxString GetSessionId() const;
 	void SetPublicDest(const CI2PAddress& destination) { m_publicDest = destination; }
 	[[nodiscard]] const CI2PAddress& GetPublicDest() const { return m_publicDest; }
 
@@ -116,6 +119,7 @@ public:
 private:
 	[[nodiscard]] bool IsWorking() const { return m_result == I2PError::Ok && m_socket != nullptr; }
 	void SetState(SamState state, I2PError result, const wxString& text);
+	void CreateSession(sam_command::Style style);
 	void ReportError(I2PError code, const wxString& message = {});
 	void OnConnection();
 
@@ -138,6 +142,7 @@ private:
 	SocketPointer<wxSocketClient> m_ownSocket;
 	wxSocketClient* m_socket = nullptr;
 	bool m_isBlocking = false;
+	bool m_hasSession = false; ///< the router was asked for one
 
 	SamState m_state = SAM_STATE_CLOSED;
 	I2PError m_result = I2PError::Ok;

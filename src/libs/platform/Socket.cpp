@@ -145,4 +145,10 @@ void KeepAlive(int socket)
 	setsockopt(socket, IPPROTO_TCP, TCP_KEEPCNT, &unanswered, sizeof(unanswered));
 }
 
+void AcknowledgeNow(int socket)
+{
+	const int on = 1;
+	setsockopt(socket, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof(on));
+}
+
 } // namespace platform

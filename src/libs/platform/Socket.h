@@ -39,5 +39,7 @@ void EndSending(const Descriptor& socket);
 /// Asks the other machine, while nothing else is sent, whether it is still there. The connection is lost two
 /// minutes after it has vanished.
 void KeepAlive(int socket);
+/// The other side hears at once, and not only after a while, that its bytes have arrived.
+void AcknowledgeNow(int socket);
 
 } // namespace platform

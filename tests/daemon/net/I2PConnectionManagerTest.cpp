@@ -6,6 +6,7 @@
 #include "daemon/net/Node.h"
 #include "libs/i2p/I2PNetwork.h"
 #include "support/CapturedLog.h"
+#include "support/SamClient.h"
 
 using namespace std::chrono_literals;
 
@@ -19,6 +20,7 @@ struct Daemon {
 		CPreferences::I2PServerInternal = false;
 		CPreferences::I2PServerIP = "127.0.0.1";
 		CPreferences::I2PSamTcpPort = routerPort;
+		key_rest::SetLength({});
 	}
 
 	[[nodiscard]] bool RunUntilReady()
@@ -46,7 +48,7 @@ long Count(const std::vector<std::string>& lines, const std::string& start)
 
 TEST(I2PConnectionManager, BringsBothEndpointsBackUnderTheSameDestinations)
 {
-	Router router;
+	Router router(0, KIND_MANNERS);
 	Daemon daemon(router.GetPort(), 10s);
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.RunUntilReady());
@@ -84,7 +86,7 @@ TEST(I2PConnectionManager, TriesAgainUntilTheRouterIsWell)
 	         {"DEST GENERATE", ""},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST"},
 	     }) {
-		Router router;
+		Router router(0, KIND_MANNERS);
 		RouterFaults faults;
 		faults.answers[command].line = answer;
 		router.SetFaults(faults);
@@ -104,16 +106,19 @@ TEST(I2PConnectionManager, FindsARouterThatComesLater)
 {
 	Daemon daemon(1, 200ms); // nobody is there
 	daemon.manager.Connect();
-	ASSERT_TRUE(daemon.loop.RunUntil(
-	    [&] { return daemon.log.Contains("UDP server cannot connect to the I2P network ("); }));
-	const Router router;
+	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains("Next connection try"); }));
+	EXPECT_TRUE(daemon.log.Contains("No I2P router answers at 127.0.0.1:1."));
+	EXPECT_TRUE(daemon.log.Contains("PLEASE ENABLE the SAMBridge client"));
+	EXPECT_TRUE(
+	    daemon.log.Contains("UDP server cannot connect to the I2P network (Sam server is unreachable)"));
+	const Router router(0, KIND_MANNERS);
 	CPreferences::I2PSamTcpPort = router.GetPort();
 	ASSERT_TRUE(daemon.RunUntilReady());
 }
 
 TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
 {
-	Router router;
+	Router router(0, KIND_MANNERS);
 	Daemon daemon(router.GetPort(), 60s);
 	CPreferences::I2PServerIP = "";
 	daemon.manager.Connect();
@@ -128,7 +133,7 @@ TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
 
 TEST(I2PConnectionManager, LeavesARouterTheTimeThatItsTunnelsNeed)
 {
-	Router router;
+	Router router(0, KIND_MANNERS);
 	RouterFaults faults;
 	faults.answers["SESSION CREATE"].delay = 700ms;
 	router.SetFaults(faults);
@@ -136,11 +141,12 @@ TEST(I2PConnectionManager, LeavesARouterTheTimeThatItsTunnelsNeed)
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.RunUntilReady());
 	EXPECT_EQ(Count(router.TakeCommands(), "SESSION CREATE"), 2);
+	EXPECT_TRUE(daemon.log.Contains("It builds tunnels for Orvex now"));
 }
 
 TEST(I2PConnectionManager, LosesNoEndpointWhileItOpensTheOther)
 {
-	Router router;
+	Router router(0, KIND_MANNERS);
 	Daemon daemon(router.GetPort(), 200ms);
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.endpoints.listensocket != nullptr; }));
@@ -152,7 +158,7 @@ TEST(I2PConnectionManager, LosesNoEndpointWhileItOpensTheOther)
 
 TEST(I2PConnectionManager, GivesARouterAPauseThatDropsItAgainAndAgain)
 {
-	Router router;
+	Router router(0, KIND_MANNERS);
 	Daemon daemon(router.GetPort(), 60s);
 	daemon.manager.Connect();
 	for (int losses = 1; losses <= 4; ++losses) {
@@ -165,22 +171,21 @@ TEST(I2PConnectionManager, GivesARouterAPauseThatDropsItAgainAndAgain)
 	EXPECT_TRUE(daemon.log.Contains("Next connection try in 60 seconds"));
 }
 
-TEST(I2PConnectionManager, GivesARouterOnThisMachineADelayToStart)
+TEST(I2PConnectionManager, TakesAnotherIdAtOnceWhenItsOwnIsTaken)
 {
-	Router router;
+	Router router(0, KIND_MANNERS);
 	Daemon daemon(router.GetPort(), 60s);
-	CPreferences::I2PServerInternal = true;
+	const std::string key = SamSession(router.GetPort(), "DATAGRAM", "a").privateKey;
+	CPreferences::udpPrivKey = key;
+	const SamSession old(router.GetPort(), "DATAGRAM", "Orvex_" + key.substr(0, 10), key);
 	daemon.manager.Connect();
-	EXPECT_TRUE(daemon.log.Contains("Next connection try in 60 seconds"));
-	EXPECT_TRUE(daemon.endpoints.m_networkConnecting);
-	EXPECT_FALSE(daemon.datagrams.GetSocket());
-	daemon.manager.Connect(); // the user is in a hurry
 	ASSERT_TRUE(daemon.RunUntilReady());
+	EXPECT_FALSE(daemon.log.Contains("Next connection try"));
 }
 
 TEST(I2PConnectionManager, OpensNothingAfterTheEnd)
 {
-	Router router;
+	Router router(0, KIND_MANNERS);
 	Daemon daemon(router.GetPort(), 50ms);
 	daemon.manager.Connect();
 	daemon.manager.ShutDown();

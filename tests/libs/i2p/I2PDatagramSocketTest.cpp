@@ -73,7 +73,7 @@ struct TwoEndpoints : I2PNetwork {
 
 TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
 {
-	I2PNetwork network;
+	I2PNetwork network({}, KIND_MANNERS);
 	Endpoint first;
 	ASSERT_TRUE(network.loop.RunUntil([&] { return first.user.IsConnected(); }));
 	const wxString key = first.socket->GetPrivKey();

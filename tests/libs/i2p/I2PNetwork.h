@@ -7,6 +7,7 @@
 #include "libs/i2p/I2PDatagramSocket.h"
 #include "libs/i2p/I2PSocketEvent.h"
 #include "libs/i2p/I2PSocketServer.h"
+#include "libs/i2p/KeyRest.h"
 #include "router/Router.h"
 #include "support/EventLoop.h"
 
@@ -16,6 +17,7 @@ struct I2PNetwork {
 	    : router(0, manners)
 	{
 		router.SetFaults(faults);
+		key_rest::SetLength(2 * manners.keyEnd);
 		UseRouter(router.GetPort());
 	}
 

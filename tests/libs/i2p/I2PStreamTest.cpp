@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "libs/i2p/I2PNetwork.h"
+#include "libs/i2p/SamCommands.h"
 #include "support/SamClient.h"
 
 namespace {
@@ -58,7 +59,8 @@ struct Listener {
 
 /// A listener, whose session also carries the streams that the test opens.
 struct ListeningNetwork : I2PNetwork {
-	explicit ListeningNetwork(const RouterFaults& faults = {}) : I2PNetwork(faults)
+	explicit ListeningNetwork(const RouterFaults& faults = {}, const RouterManners& manners = {})
+	    : I2PNetwork(faults, manners)
 	{
 		EXPECT_TRUE(loop.RunUntil([&] { return listener.isReady; }));
 	}
@@ -193,9 +195,55 @@ TEST(I2PStream, OtherThreadsMayWrite)
 	EXPECT_EQ(called.received, text);
 }
 
+TEST(I2PSocketServer, HearsThatTheRouterHasForgottenIt)
+{
+	RouterFaults faults;
+	faults.answers["STREAM CONNECT"].line = "STREAM STATUS RESULT=INVALID_ID";
+	ListeningNetwork network(faults);
+	StreamEnd caller;
+	network.Connect(caller);
+	ASSERT_TRUE(network.loop.RunUntil([&] { return network.listener.user.IsLost(); }));
+	EXPECT_FALSE(network.listener.socket->IsOk());
+}
+
+TEST(I2PSocketServer, ComesBackUnderAnotherIdWhenItsOwnIsTaken)
+{
+	I2PNetwork network({}, KIND_MANNERS);
+	const wxString key = wxString(SamSession(network.router.GetPort(), "STREAM", "a").privateKey);
+	const std::string id = sam_command::MakeSessionId(key).utf8_string();
+	const SamSession old(network.router.GetPort(), "STREAM", id, key.utf8_string());
+	const Listener refused(key);
+	ASSERT_TRUE(network.loop.RunUntil([&] { return refused.user.IsLost(); }));
+	EXPECT_EQ(refused.user.lastError, "Duplicated ID");
+
+	const Listener listener(key);
+	ASSERT_TRUE(network.loop.RunUntil([&] { return listener.isReady; }));
+	StreamEnd caller;
+	caller.user.Use(*caller.socket);
+	caller.socket->Connect(CI2PAddress::FromDestinationText(old.destination));
+	EXPECT_TRUE(network.loop.RunUntil([&] { return caller.user.IsConnected(); }));
+}
+
+TEST(I2PSocketServer, LeavesItsKeyARestBeforeItComesBack)
+{
+	I2PNetwork network({}, {.keyEnd = std::chrono::milliseconds(200)});
+	wxString key;
+	{
+		const Listener first;
+		ASSERT_TRUE(network.loop.RunUntil([&] { return first.isReady; }));
+		key = first.socket->GetPrivKey();
+	}
+	const Listener again(key);
+	ASSERT_TRUE(network.loop.RunUntil([&] { return again.isReady; }));
+	EXPECT_FALSE(network.loop.RunUntil([&] { return again.user.IsLost(); }, std::chrono::milliseconds(300)));
+	const SamSession peer(network.router.GetPort(), "STREAM", "peer");
+	SamClient caller = peer.Connect(again.socket->GetLocal().GetDestinationText());
+	EXPECT_TRUE(network.loop.RunUntil([&] { return !again.streams.empty(); }));
+}
+
 TEST(I2PSocketServer, ComesBackWhileItsOldStreamsAreStillThere)
 {
-	ListeningNetwork network;
+	ListeningNetwork network({}, KIND_MANNERS);
 	StreamEnd caller;
 	network.Connect(caller);
 	ASSERT_TRUE(network.loop.RunUntil([&] { return caller.received == "welcome"; }));
@@ -212,10 +260,14 @@ TEST(I2PSocketServer, ComesBackWhileItsOldStreamsAreStillThere)
 TEST(I2PSocketServer, GoesOnAfterAnAcceptThatFailed)
 {
 	const std::string notNullCertificate = std::string(512, 'A').append("BQAE");
-	for (const std::string& answer : {std::string("STREAM STATUS RESULT=I2P_ERROR"),
-	         std::string("STREAM STATUS RESULT=OK"), "STREAM STATUS RESULT=OK\n" + notNullCertificate}) {
+	for (const RouterAnswer& answer : std::vector<RouterAnswer>{
+	         {.line = "STREAM STATUS RESULT=I2P_ERROR"},
+	         {.line = "STREAM STATUS RESULT=OK"},
+	         {.line = "STREAM STATUS RESULT=OK\n" + notNullCertificate, .staysOpen = true},
+	         {.line = "STREAM STATUS RESULT=OK\nnobody", .staysOpen = true},
+	     }) {
 		RouterFaults faults;
-		faults.answers["STREAM ACCEPT"].line = answer;
+		faults.answers["STREAM ACCEPT"] = answer;
 		ListeningNetwork network(faults);
 		network.WaitForAccepts(2);
 		network.router.SetFaults({});

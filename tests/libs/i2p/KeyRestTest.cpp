@@ -1,0 +1,29 @@
+#include "libs/i2p/KeyRest.h"
+
+#include <gtest/gtest.h>
+
+#include "libs/common/Path.h"
+#include "support/TempDir.h"
+
+using namespace std::chrono_literals;
+
+TEST(KeyRest, IsRememberedFromOneRunToTheNext)
+{
+	const TempDir dir;
+	const CPath file(dir.File("sessions"));
+	key_rest::SetLength(10s);
+	key_rest::UseFile(file);
+	EXPECT_EQ(key_rest::GetRest("key"), 0ms) << "nobody has used it yet";
+	key_rest::Begin("key");
+	key_rest::UseFile(file); // the program was killed
+	EXPECT_GT(key_rest::GetRest("key"), 9s);
+
+	key_rest::End("key");
+	key_rest::UseFile(file);
+	EXPECT_GT(key_rest::GetRest("another"), 8s);
+	WriteWholeFile(dir.File("sessions"), "1000000000"); // long ago
+	key_rest::UseFile(file);
+	EXPECT_EQ(key_rest::GetRest("another"), 0ms);
+	EXPECT_GT(key_rest::GetRest("key"), 9s);
+	key_rest::UseFile(CPath());
+}
