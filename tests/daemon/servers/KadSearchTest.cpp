@@ -1,0 +1,45 @@
+#include <gtest/gtest.h>
+
+#include "TestServers.h"
+#include "daemon/servers/SearchFile.h"
+#include "kademlia/kademlia/TestNetwork.h"
+
+using namespace std::chrono_literals;
+
+TEST(KadSearch, FindsWhatMeetsEveryCondition)
+{
+	constexpr uint32_t ID = 0xFFFFFFFF;
+	const TempDir dir;
+	const CapturedLog log;
+	TestNetwork kad;
+	kad.Build(20);
+	const CMD4Hash hash(std::vector<uint8_t>(16, 7).data());
+	kad.nodes[0]->Share("red old song.mp3", hash, 1000);
+	kad.nodes[0]->Publish(hash);
+	kad.Run(3min);
+
+	TestNode& node = *kad.nodes[10];
+	Servers servers(node.network, node.kad, wxString::FromUTF8(dir.File("")));
+	CSearchList& list = *servers.searchlist;
+	struct Case {
+		CSearchParams params;
+		std::size_t found;
+	};
+	for (const auto& [params, found] : std::vector<Case>{
+	         {{"red song", "", "", 0, 0, 0}, 1},
+	         {{"red NOT blue", "Audio", "mp3", 1000, 1000, 0}, 1},
+	         {{"red NOT old", "", "", 0, 0, 0}, 0},
+	         {{"red", "Video", "", 0, 0, 0}, 0},
+	         {{"red", "", "ogg", 0, 0, 0}, 0},
+	         {{"red", "", "", 1001, 0, 0}, 0},
+	         {{"red", "", "", 0, 999, 0}, 0},
+	     }) {
+		list.RemoveResults(ID);
+		ASSERT_EQ(list.StartNewSearch(ID, KadSearch, params), "");
+		EXPECT_EQ(list.GetSearchProgress(), 0U);
+		kad.Run(5min);
+		EXPECT_EQ(list.GetSearchProgress(), 0xFFFEU);
+		EXPECT_EQ(list.GetSearchResults(ID).size(), found) << params.text;
+	}
+	EXPECT_NE(list.StartNewSearch(ID, KadSearch, {"a", "", "", 0, 0, 0}), "") << "the word is too short";
+}
