@@ -7,6 +7,8 @@
 #include "daemon/net/BanList.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
@@ -75,6 +77,7 @@ void CClientList::AddClient(CUpDownClient& client)
 void CClientList::RemoveClient(CUpDownClient& client)
 {
 	if (m_clientList.contains(client.GetECID())) {
+		m_transfers.servers.searchlist->RemoveResults(CSearchList::SearchIdOfClient(client.GetECID()));
 		RemoveKeys(client);
 		m_clientList.erase(client.GetECID());
 	}

@@ -59,6 +59,8 @@ TEST(SharedFiles, APeerSeesThemByDirectory)
 		EXPECT_TRUE(log.Contains(std::string("shares directory ") + name)) << name;
 	}
 	EXPECT_FALSE(log.Contains(peers.settings.File(""))); // nobody sees where they are
+	peers.bob->SafeDelete();
+	EXPECT_EQ(peers.CountResults(), 0U);
 }
 
 TEST(SharedFiles, OnlyWhomTheUserWantsMaySeeThem)
