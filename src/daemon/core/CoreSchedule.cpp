@@ -23,6 +23,7 @@ CCoreSchedule::DueWork CCoreSchedule::Tick(milliseconds now, std::chrono::second
 		m_history += 1s;
 		due.historySample = true;
 	}
+	due.idleConnections = IsDue(m_idleConnections, now, 5s);
 	due.statisticsFile = IsDue(m_statisticsFile, now, 1min);
 	due.unsavedSettings = IsDue(m_unsavedSettings, now, 1min);
 	due.onlineSignature = IsDue(m_onlineSignature, now, onlineSignatureInterval);

@@ -7,7 +7,8 @@
 class CCoreSchedule {
 public:
 	struct DueWork {
-		bool historySample = false; ///< one for each second; after a pause the next ticks catch up
+		bool historySample = false;   ///< one for each second; after a pause the next ticks catch up
+		bool idleConnections = false; ///< time to look for them
 		bool statisticsFile = false;
 		bool unsavedSettings = false; ///< a full disk may have room again
 		bool onlineSignature = false;
@@ -18,6 +19,7 @@ public:
 
 private:
 	std::chrono::milliseconds m_history{0};
+	std::chrono::milliseconds m_idleConnections{0};
 	std::chrono::milliseconds m_statisticsFile{0};
 	std::chrono::milliseconds m_unsavedSettings{0};
 	std::chrono::milliseconds m_onlineSignature{0};

@@ -11,6 +11,10 @@
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ListenSocket.h"
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {
@@ -35,6 +39,12 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (due.historySample) { // once a second
 		m_network->bans->Process();
 		statistics->RecordHistory();
+		m_transfers->clientcredits->Process(now);
+		m_transfers->clientlist->Process(now);
+		m_transfers->listensocket->UpdateAverageConnections();
+	}
+	if (due.idleConnections) {
+		m_transfers->listensocket->Process();
 	}
 	if (due.statisticsFile) {
 		statistics->Save();
@@ -46,6 +56,6 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		OnlineSig(false);
 	}
 	if (due.knownFiles) {
-		knownfiles->Save();
+		m_transfers->knownfiles->Save();
 	}
 }

@@ -8,6 +8,8 @@
 #include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteServices.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ListenSocket.h"
 #include "libs/common/Format.h"
 #include "libs/common/RandomPool.h"
 #include "libs/i2p/I2PSocketEvent.h"
@@ -127,7 +129,6 @@ void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
 		AddLogLine(LogCategory::General, "TCP socket lost. Restarting network.", LOG_CRITICAL);
 		m_network->connection->Reopen();
 	} else if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
-		// closed at once: there is nobody to talk to the peer yet
-		const SocketPointer<wxI2PSocketClient> peer = m_network->endpoints.listensocket->Accept();
+		m_transfers->listensocket->OnAccept();
 	}
 }

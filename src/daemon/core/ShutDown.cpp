@@ -4,7 +4,6 @@
 
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
-#include "daemon/files/AICHStore.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
@@ -15,6 +14,10 @@
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ListenSocket.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Log.h"
 #include "libs/common/Path.h"
@@ -30,11 +33,14 @@ void CtarvoApp::ShutDown()
 	CThreadScheduler::Terminate();
 	LOG_DEBUG(LogCategory::General, "Terminate upload thread.");
 	m_network->throttler->EndThread();
+	m_transfers->listensocket->KillAllSockets();
 	m_network->connection->ShutDown();
 	ECServerHandler->KillAllSockets();
 	m_servers->serverlist->SaveServerMet();
-	knownfiles->SaveAndWait();
+	m_transfers->knownfiles->SaveAndWait();
 	statistics->Save();
+	m_transfers->clientlist->DeleteAll();
+	m_transfers->clientcredits->SaveList();
 	BackupConfiguration();
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
 }
@@ -46,12 +52,11 @@ int CtarvoApp::OnExit()
 	m_webServer.Stop();
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
 	ECServerHandler.reset();
+	m_transfers.reset();
 	m_networks.reset();
 	m_servers.reset();
 	m_kademlia.reset();
 	m_network.reset();
-	knownfiles.reset();
-	aichstore.reset();
 	statistics.reset();
 	glob_prefs.reset();
 	CPreferences::ClearConfigItems();

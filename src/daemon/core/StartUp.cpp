@@ -12,8 +12,6 @@
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
-#include "daemon/files/AICHStore.h"
-#include "daemon/files/KnownFileList.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
@@ -23,6 +21,11 @@
 #include "daemon/servers/ServerListUpdate.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/FriendList.h"
+#include "daemon/transfers/peers/ListenSocket.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
@@ -45,11 +48,11 @@ bool CtarvoApp::OnInit()
 	                                                       .onReady = [this] { OnI2PReady(); }});
 	m_network->own.userHash = CPreferences::UserHash;
 	CreateNetworks();
-	aichstore = std::make_unique<CAICHStore>(m_configDir);
-	knownfiles = std::make_unique<CKnownFileList>(m_configDir);
+	m_transfers = std::make_unique<CTransfers>(*m_servers, *glob_prefs, m_configDir);
 
 	// What runs from now on.
 	m_network->ipfilter->Start(m_configDir);
+	StartTransfers();
 	StartServers();
 	key_rest::UseFile(CPath(m_configDir + "i2psessions.dat"));
 	InitNetwork();
@@ -93,14 +96,28 @@ void CtarvoApp::CreateNetworks()
 	m_kademlia = std::make_unique<Kademlia::CKademlia>(*m_network, *m_network->clientudp, m_configDir);
 	m_servers = std::make_unique<Servers>(*m_network, *m_kademlia, m_configDir);
 	m_networks = std::make_unique<CNetworks>(*m_servers, m_configDir, m_clock);
-	statistics->SetNetworkStatus([this] { return m_servers->serverlist->GetStatus(); });
+	statistics->SetNetworkStatus([this] {
+		NetworkStatus status = m_servers->serverlist->GetStatus();
+		status.averageConnections = m_transfers->listensocket->GetAverageConnections();
+		return status;
+	});
 	m_network->clientudp->SetReceiver(
 	    OP_KADEMLIAHEADER, [this](const ReceivedDatagram& datagram) { m_kademlia->ProcessPacket(datagram); });
-	m_network->onFilterLoaded = [this] { m_networks->OnFilterLoaded(); };
+	m_network->onFilterLoaded = [this] {
+		m_transfers->clientlist->DropFilteredClients();
+		m_networks->OnFilterLoaded();
+	};
 	m_network->onStateChanged = [this] {
 		m_networks->ShowConnectionState();
 		OnlineSig(false);
 	};
+}
+
+void CtarvoApp::StartTransfers()
+{
+	m_transfers->clientcredits->LoadList();
+	m_transfers->clientcredits->LoadKeyPair();
+	m_transfers->friendlist->LoadList();
 }
 
 void CtarvoApp::StartServers()

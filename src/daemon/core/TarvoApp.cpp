@@ -6,12 +6,11 @@
 
 #include "daemon/core/LogAccess.h"
 #include "daemon/core/Networks.h"
-#include "daemon/files/AICHStore.h"
-#include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
 

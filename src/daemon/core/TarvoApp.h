@@ -19,11 +19,10 @@
 #include "daemon/remote/RemoteCore.h"
 #include "libs/platform/Clock.h"
 
-class CAICHStore;
 class CI2PSocketEvent;
-class CKnownFileList;
 class CNetworks;
 class CStatistics;
+class CTransfers;
 class CTimerEvent;
 class ExternalConn;
 struct Network;
@@ -96,6 +95,7 @@ private:
 	bool UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName);
 	void CreateNetworks();
 	void StartServers();
+	void StartTransfers();
 	void CheckLocale();
 	bool ConfigureEC();
 	void WelcomeNewVersion();
@@ -124,8 +124,7 @@ private:
 	std::unique_ptr<Kademlia::CKademlia> m_kademlia;
 	std::unique_ptr<Servers> m_servers;
 	std::unique_ptr<CNetworks> m_networks;
-	std::unique_ptr<CAICHStore> aichstore;
-	std::unique_ptr<CKnownFileList> knownfiles;
+	std::unique_ptr<CTransfers> m_transfers;
 	std::unique_ptr<ExternalConn> ECServerHandler;
 	CWebServer m_webServer;
 

@@ -13,6 +13,8 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "libs/common/Log.h"
 
+CListenSocket::CListenSocket(CTransfers& transfers) : m_transfers(transfers) {}
+
 CListenSocket::~CListenSocket() = default;
 
 CClientTCPSocket& CListenSocket::AddSocket(CUpDownClient& client)

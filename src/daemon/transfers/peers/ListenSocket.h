@@ -13,7 +13,7 @@ class CUpDownClient;
 /// user's limits. Main thread only.
 class CListenSocket {
 public:
-	explicit CListenSocket(CTransfers& transfers) : m_transfers(transfers) {}
+	explicit CListenSocket(CTransfers& transfers);
 	~CListenSocket();
 	CListenSocket(const CListenSocket&) = delete;
 	CListenSocket& operator=(const CListenSocket&) = delete;
