@@ -92,9 +92,11 @@ TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
 	EXPECT_EQ(listener.GetOpenSockets(), 3U);
 
 	others.pop_back();
-	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return listener.GetOpenSockets() == 2; }));
-	net.daemon.transfers.listensocket->UpdateAverageConnections();
-	EXPECT_GT(net.stranger.WaitFor(OP_HELLOANSWER).size(), 100U);
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] {
+		net.daemon.transfers.listensocket->UpdateAverageConnections(); // as every second
+		return net.daemon.transfers.clientlist->FindClientByDest(net.stranger.GetDest()) != nullptr;
+	}));
+	EXPECT_EQ(listener.GetOpenSockets(), 3U);
 }
 
 TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
