@@ -167,7 +167,7 @@ void CServerConnect::StopConnectionTry()
 void CServerConnect::Process()
 {
 	const std::chrono::milliseconds now = m_servers.now();
-	if (m_nextPass && now >= *m_nextPass) {
+	if (m_nextPass && now >= *m_nextPass && m_servers.network.endpoints.m_networkReady) {
 		m_nextPass.reset();
 		m_servers.serverlist->Rewind(false);
 		TryAnotherConnectionRequest();
@@ -185,7 +185,6 @@ void CServerConnect::OnStreamOpen(CServerSocket& socket)
 {
 	CServer& server = socket.GetServer();
 	AddLogLine(CFormat(_("Connected to %s")) % Describe(server));
-	server.failedCount = 0;
 	socket.SendToServer(MakeLoginRequest({.userHash = m_servers.network.own.userHash,
 	    .ownDest = m_servers.network.own.streamDest,
 	    .nick = CPreferences::Nick,
@@ -217,7 +216,9 @@ void CServerConnect::ConnectionEstablished(CServerSocket& socket)
 {
 	m_current = TakeAttempt(socket);
 	StopConnectionTry();
+	m_connectedAt = m_servers.now();
 	CServer& server = socket.GetServer();
+	server.failedCount = 0; // not before: some routers open a stream to nobody
 	AddLogLine(CFormat(_("Connection established on: %s")) % server.GetListName(), LOG_CRITICAL);
 	m_servers.network.statistics.OnServerConnected();
 	m_servers.serverlist->RemoveDeadServers();
@@ -263,10 +264,19 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 
 void CServerConnect::ConnectionLost()
 {
-	AddLogLine(CFormat(_("Lost connection to %s")) % Describe(m_current->GetServer()));
+	CServer& server = m_current->GetServer();
+	AddLogLine(CFormat(_("Lost connection to %s")) % Describe(server));
+	const bool wasThrownOut = m_servers.now() - m_connectedAt < SHORTEST_STAY;
+	server.failedCount += wasThrownOut ? 1 : 0;
 	Disconnect();
 	AddLogLine(_("Connection lost"), LOG_CRITICAL);
-	if (CPreferences::Reconnect && !m_connecting) {
+	if (!CPreferences::Reconnect) {
+		return;
+	}
+	if (wasThrownOut) {
+		m_connecting = true;
+		TryAnotherConnectionRequest(); // the next one, or that server would have us for ever
+	} else {
 		ConnectToAnyServer();
 	}
 }

@@ -22,6 +22,8 @@ public:
 	static constexpr std::chrono::seconds PATIENCE{90};
 	/// A second server is tried beside one that takes so long.
 	static constexpr std::chrono::seconds HEAD_START{10};
+	/// A server that drops us earlier counts as one that has failed.
+	static constexpr std::chrono::minutes SHORTEST_STAY{1};
 	/// After all have failed.
 	static constexpr std::chrono::seconds RETRY_DELAY{30};
 
@@ -87,4 +89,5 @@ private:
 	std::vector<Attempt> m_attempts;
 	std::optional<std::chrono::milliseconds> m_nextPass;
 	SocketPointer<CServerSocket> m_current;
+	std::chrono::milliseconds m_connectedAt{0};
 };

@@ -113,6 +113,7 @@ TEST_F(ServerConnect, LooksForAnotherServerWhenItIsLost)
 	FakeServer server(router.GetPort(), "server", FakeServer::Good());
 	test.Add(server.GetDest());
 	ASSERT_TRUE(Connect());
+	test.now += CServerConnect::SHORTEST_STAY;
 	server.HangUp();
 	ASSERT_TRUE(WaitForLine("Connection lost"));
 	EXPECT_EQ(test.user.timesLost, 1);
@@ -123,6 +124,19 @@ TEST_F(ServerConnect, LooksForAnotherServerWhenItIsLost)
 	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesLost == 2; }));
 	EXPECT_FALSE(connection.IsConnecting());
 	EXPECT_EQ(test.node.network.own.clientId, 0U);
+}
+
+TEST_F(ServerConnect, LeavesAServerThatThrowsUsOut)
+{
+	FakeServer rude(router.GetPort(), "rude", FakeServer::Good());
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	CServer& first = test.Add(rude.GetDest());
+	CServer& second = test.Add(good.GetDest());
+	ASSERT_TRUE(Connect());
+	EXPECT_TRUE(IsConnectedTo(first));
+	rude.HangUp();
+	ASSERT_TRUE(test.RunUntil([&] { return IsConnectedTo(second); }));
+	EXPECT_EQ(first.failedCount, 1U);
 }
 
 TEST_F(ServerConnect, SaysOnlyWhyItCannotBegin)
