@@ -2,6 +2,7 @@
 
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/messages/Hello.h"
+#include "daemon/transfers/messages/SecureIdent.h"
 #include "daemon/transfers/peers/MessageTable.h"
 #include "data/ProtocolNumbers.h"
 #include "support/CapturedLog.h"
@@ -118,6 +119,47 @@ TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
 	ASSERT_NE(other, nullptr);
 	EXPECT_FALSE(other->IsFriend());
 	EXPECT_EQ(entry.GetRecord().dest, net.stranger.GetDest());
+}
+
+TEST(Strangers, ASignatureProvesAUserHashOnlyWithTheKeyThatBelongsToIt)
+{
+	DaemonAndStranger net;
+	const RSAIdentity owner(RSAIdentity::Create());
+	const RSAIdentity thief(RSAIdentity::Create());
+	const auto identify = [&](ScriptedPeer& peer, const RSAIdentity& identity) {
+		CMemFile hello;
+		hello.WriteUInt8(MD4HASH_LENGTH);
+		hello.WriteHash(HashOf(3));
+		hello.WriteUInt32(2);
+		hello.WriteTag(CTagInt64(CT_PELDA_VERSION, 0x07040D05));
+		hello.WriteTag(CTagInt64(CT_PELDA_MISCOPTIONS1, 2U << 16)); // only the second version of signatures
+		peer.Connect(net.daemon);
+		peer.Send({hello, OP_EDONKEYPROT, OP_HELLO});
+		const std::string question = peer.WaitFor(OP_SECIDENTSTATE);
+		CMemFile in(AsBytes(question));
+		const std::optional<IdentRequest> request = ReadIdentRequest(in);
+		EXPECT_TRUE(request);
+
+		CMemFile key;
+		WritePublicKey(key, identity.GetPublicKey());
+		peer.Send({key, OP_PELDAPROT, OP_PUBLICKEY});
+		CMemFile signature;
+		WriteSignature(signature, {.bytes = identity.Sign(GetSignedBytes(
+		                               net.daemon.transfers.clientcredits->GetIdentity()->GetPublicKey(),
+		                               request.value_or(IdentRequest()).challenge, IdentBinding::Signer,
+		                               peer.GetDest().hashCode())),
+		                              .binding = IdentBinding::Signer});
+		peer.Send({signature, OP_PELDAPROT, OP_SIGNATURE});
+		peer.Send(
+		    MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, "")); // all before it was read when the answer comes
+		EXPECT_EQ(peer.WaitFor(OP_PUBLICIP_ANSWER).size(), CI2PAddress::RAW_SIZE);
+		return net.daemon.transfers.clientlist->FindClientByDest(peer.GetDest())->GetIdentState();
+	};
+	EXPECT_EQ(identify(net.stranger, owner), IdentState::Identified);
+	ScriptedPeer other(net.i2p);
+	EXPECT_EQ(identify(other, thief), IdentState::BadGuy);
+	EXPECT_EQ(net.daemon.transfers.clientlist->FindClientByDest(net.stranger.GetDest())->GetIdentState(),
+	    IdentState::Identified);
 }
 
 TEST(Strangers, WhoeverTakesNoAnswersGetsNoMore)
