@@ -115,9 +115,14 @@ void CNetworks::StopKad()
 
 void CNetworks::BootstrapKad(const CI2PAddress& contact)
 {
-	if (m_network.endpoints.m_networkReady) {
+	if (!m_network.endpoints.m_networkReady) {
+		return;
+	}
+	if (m_network.ipfilter->IsReady()) {
 		Start();
 		m_kademlia.Bootstrap(contact);
+	} else { // until then everybody is blocked
+		m_network.ipfilter->DeferKadStart();
 	}
 }
 

@@ -34,6 +34,26 @@ CRemoteCore::I2PState CtarvoApp::GetI2PState() const
 	return state;
 }
 
+void CtarvoApp::StartKad()
+{
+	m_networks->StartKad();
+}
+
+void CtarvoApp::StopKad()
+{
+	m_networks->StopKad();
+}
+
+void CtarvoApp::BootstrapKad(const CI2PAddress& contact)
+{
+	m_networks->BootstrapKad(contact);
+}
+
+void CtarvoApp::UpdateNodesDat(const wxString& url)
+{
+	m_networks->UpdateNodesDat(url);
+}
+
 wxString CtarvoApp::GetLog(std::size_t maxBytes) const
 {
 	return ReadLogTail(m_configDir + DAEMON_NAMES.logFile, maxBytes);

@@ -65,6 +65,10 @@ public:
 	void ConnectI2P() override;
 	void DisconnectI2P() override;
 	void ReconnectI2P() override;
+	void StartKad() override;
+	void StopKad() override;
+	void BootstrapKad(const CI2PAddress& contact) override;
+	void UpdateNodesDat(const wxString& url) override;
 	[[nodiscard]] wxString GetLogfileName() const override { return m_logger.GetLogfileName(); }
 	[[nodiscard]] wxString GetLog(std::size_t maxBytes) const override;
 	void ResetLog() override;

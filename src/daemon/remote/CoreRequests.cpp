@@ -35,7 +35,7 @@ Reply OnShutdown(const CECPacket& /*request*/, CECServerSocket& connection)
 Reply OnGetConnState(const CECPacket& /*request*/, CECServerSocket& connection)
 {
 	CECPacket reply(EC_OP_DATA);
-	reply.AddTag(CEC_ConnState_Tag(connection.GetServices().core.GetI2PState()));
+	reply.AddTag(CEC_ConnState_Tag(connection.GetServices()));
 	return reply;
 }
 

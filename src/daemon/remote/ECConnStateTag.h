@@ -1,10 +1,11 @@
 #pragma once
 
-#include "daemon/remote/RemoteCore.h"
 #include "libs/ec/cpp/ECTag.h"
+
+struct RemoteServices;
 
 /// Which networks are up, as one bit each, and our own destinations.
 class CEC_ConnState_Tag : public CECTag {
 public:
-	explicit CEC_ConnState_Tag(const CRemoteCore::I2PState& i2p);
+	explicit CEC_ConnState_Tag(const RemoteServices& services);
 };

@@ -35,6 +35,14 @@ public:
 	[[nodiscard]] virtual std::vector<wxString> ConnectNetworks() = 0;
 	virtual std::vector<wxString> DisconnectNetworks() = 0;
 
+	/// Starts Kademlia as soon as that is possible.
+	virtual void StartKad() = 0;
+	virtual void StopKad() = 0;
+	/// Asks somebody who may be a node for others, and starts Kademlia for that.
+	virtual void BootstrapKad(const CI2PAddress& contact) = 0;
+	/// Fetches a list of nodes in the background, and starts Kademlia with it.
+	virtual void UpdateNodesDat(const wxString& url) = 0;
+
 	[[nodiscard]] virtual wxString GetLogfileName() const = 0;
 	/// The newest whole lines of the log that fit into so many bytes of UTF-8, or the message that says why
 	/// there are none. Reads no more of the file than that.

@@ -4,6 +4,9 @@ class CPreferences;
 class CStatistics;
 class CRemoteCore;
 struct Network;
+namespace Kademlia {
+class CKademlia;
+}
 
 /// What the requests of remote controls work on. All of it outlives the listener.
 struct RemoteServices {
@@ -11,4 +14,5 @@ struct RemoteServices {
 	CPreferences& preferences;
 	CStatistics& statistics;
 	Network& network;
+	Kademlia::CKademlia& kademlia;
 };

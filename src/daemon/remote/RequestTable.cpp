@@ -22,6 +22,12 @@ const std::map<uint8_t, Handler> HANDLERS = {
     {EC_OP_I2P_DISCONNECT, OnI2PDisconnect},
     {EC_OP_I2P_RECONNECT, OnI2PReconnect},
 
+    {EC_OP_KAD_START, OnKadStart},
+    {EC_OP_KAD_STOP, OnKadStop},
+    {EC_OP_KAD_UPDATE_FROM_URL, OnKadUpdateFromURL},
+    {EC_OP_KAD_BOOTSTRAP_FROM_DEST, OnKadBootstrapFromDest},
+    {EC_OP_GET_KAD_NODES, OnGetKadNodes},
+
     {EC_OP_IPFILTER_RELOAD, OnIPFilterReload},
     {EC_OP_IPFILTER_UPDATE, OnIPFilterUpdate},
 

@@ -18,6 +18,12 @@ Reply OnI2PConnect(const CECPacket& request, CECServerSocket& connection);
 Reply OnI2PDisconnect(const CECPacket& request, CECServerSocket& connection);
 Reply OnI2PReconnect(const CECPacket& request, CECServerSocket& connection);
 
+Reply OnKadStart(const CECPacket& request, CECServerSocket& connection);
+Reply OnKadStop(const CECPacket& request, CECServerSocket& connection);
+Reply OnKadUpdateFromURL(const CECPacket& request, CECServerSocket& connection);
+Reply OnKadBootstrapFromDest(const CECPacket& request, CECServerSocket& connection);
+Reply OnGetKadNodes(const CECPacket& request, CECServerSocket& connection);
+
 Reply OnIPFilterReload(const CECPacket& request, CECServerSocket& connection);
 Reply OnIPFilterUpdate(const CECPacket& request, CECServerSocket& connection);
 

@@ -1,11 +1,14 @@
 // Requests that follow the daemon's statistics.
 
 #include "app/Version.h"
+#include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECConnStateTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/statistics/Statistics.h"
+#include "kademlia/kademlia/Kademlia.h"
+#include "libs/common/ByteOrder.h"
 
 namespace {
 
@@ -52,11 +55,28 @@ void AddSummary(CECPacket& reply, const CStatistics& statistics)
 	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED_LIMIT, CPreferences::MaxDownload * 1024U));
 	reply.AddTag(CECTag(EC_TAG_STATS_UL_QUEUE_LEN, statistics.GetWaitingClientCount()));
 	reply.AddTag(CECTag(EC_TAG_STATS_FOUND_SOURCES, statistics.GetFoundSourceCount()));
-	// without a server or Kademlia there is nobody and nothing
-	for (const ECTagName name :
-	    {EC_TAG_STATS_ED2K_USERS, EC_TAG_STATS_KAD_USERS, EC_TAG_STATS_ED2K_FILES, EC_TAG_STATS_KAD_FILES}) {
-		reply.AddTag(CECTag(name, 0U));
+}
+
+void AddNetworks(CECPacket& reply, const RemoteServices& services)
+{
+	const Kademlia::CKademlia& kademlia = services.kademlia;
+	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_USERS, 0U)); // nobody asks the servers yet
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_USERS, kademlia.GetKademliaUsers()));
+	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_FILES, 0U));
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_FILES, kademlia.GetKademliaFiles()));
+	if (!kademlia.IsConnected()) {
+		return;
 	}
+	const Kademlia::IndexCounts index = kademlia.GetIndexCounts();
+	const auto& ownDest = services.network.own.datagramDest.GetRaw();
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_FIREWALLED_UDP, uint8_t{0})); // the router lets everybody through
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_INDEXED_SOURCES, index.sources));
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_INDEXED_KEYWORDS, index.keywords));
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_INDEXED_NOTES, index.notes));
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_INDEXED_LOAD, index.loads));
+	reply.AddTag(CECTag(
+	    EC_TAG_STATS_KAD_ADDRESS_ID, static_cast<uint32_t>(LoadBigEndian(std::span(ownDest).first(4)))));
+	reply.AddTag(CECTag(EC_TAG_STATS_KAD_IN_LAN_MODE, uint8_t{0})); // nobody is near in I2P
 }
 
 } // namespace
@@ -71,8 +91,9 @@ Reply OnGetStatistics(const CECPacket& request, CECServerSocket& connection)
 	}
 	if (detail <= EC_DETAIL_INC_UPDATE && detail != EC_DETAIL_UPDATE) {
 		AddSummary(reply, services.statistics);
+		AddNetworks(reply, services);
 	}
-	reply.AddTag(CEC_ConnState_Tag(services.core.GetI2PState()));
+	reply.AddTag(CEC_ConnState_Tag(services));
 	return reply;
 }
 

@@ -158,6 +158,15 @@ bool CIndexed::SendStoreRequest(const CUInt128& keyword, uint32_t now)
 	return true;
 }
 
+IndexCounts CIndexed::GetCounts() const
+{
+	const auto count = [](std::size_t entries) { return static_cast<uint32_t>(entries); };
+	return {.sources = count(m_sources.GetCount()),
+	    .keywords = count(m_keywordCount),
+	    .notes = count(m_notes.GetCount()),
+	    .loads = count(m_Load_map.size())};
+}
+
 void CIndexed::CleanKeyword(KeywordFiles& files, uint32_t now)
 {
 	for (auto file = files.begin(); file != files.end();) {

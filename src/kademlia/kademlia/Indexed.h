@@ -7,6 +7,7 @@
 #include <wx/string.h>
 
 #include "kademlia/kademlia/Entry.h"
+#include "kademlia/kademlia/IndexCounts.h"
 #include "kademlia/kademlia/PublishedFiles.h"
 
 class CMemFile;
@@ -48,7 +49,7 @@ public:
 
 	/// Drops what has expired, at most every 30 minutes.
 	void Clean(uint32_t now);
-	[[nodiscard]] std::size_t GetKeywordCount() const { return m_keywordCount; }
+	[[nodiscard]] IndexCounts GetCounts() const;
 
 	/// What was written before. A damaged file costs only what stands behind the damage.
 	/// @param configDir ends with a separator

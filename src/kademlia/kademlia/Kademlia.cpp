@@ -103,7 +103,8 @@ void CKademlia::Process(std::chrono::milliseconds time)
 		node.searches.FindNode(node.prefs.GetClientID(), true);
 		m_nextSelfLookup = now + (node.mayPublish ? SELF_LOOKUP_INTERVAL : FIRST_SELF_LOOKUP);
 	}
-	const bool isSilent = node.lastContact != 0 && now - node.lastContact > SILENCE;
+	const bool isSilent = node.lastContact != 0 && now - node.lastContact > SILENCE &&
+	                      node.searches.GetCount(SearchType::Node) == 0;
 	const CRoutingTable::DueWork due = node.routing.Process(now, isSilent);
 	for (const ContactPtr& contact : due.toPing) {
 		node.listener.Ping(*contact);
@@ -190,6 +191,11 @@ uint32_t CKademlia::GetKademliaFiles() const
 	const uint64_t files =
 	    uint64_t{GetKademliaUsers()} * std::max(m_network.own.filesPerUser, MIN_FILES_PER_USER);
 	return static_cast<uint32_t>(std::min<uint64_t>(files, UINT32_MAX));
+}
+
+IndexCounts CKademlia::GetIndexCounts() const
+{
+	return IsRunning() ? m_node->index.GetCounts() : IndexCounts();
 }
 
 wxString CKademlia::ExportNodesText() const

@@ -6,6 +6,8 @@
 
 #include <wx/string.h>
 
+#include "kademlia/kademlia/IndexCounts.h"
+
 class CI2PAddress;
 class CPacketSender;
 struct Network;
@@ -48,6 +50,8 @@ public:
 	// Estimates for the whole network; 0 while it doesn't run.
 	[[nodiscard]] uint32_t GetKademliaUsers() const;
 	[[nodiscard]] uint32_t GetKademliaFiles() const;
+
+	[[nodiscard]] IndexCounts GetIndexCounts() const;
 
 	/// A line for each contact, with his datagram destination.
 	[[nodiscard]] wxString ExportNodesText() const;

@@ -152,7 +152,8 @@ TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)
 TEST(ExternalConn, TheSettingsDecideWhetherItListens)
 {
 	RemoteServer server;
-	const RemoteServices services{server.core, server.settings.Prefs(), server.statistics, server.network};
+	const RemoteServices services{
+	    server.core, server.settings.Prefs(), server.statistics, server.network, server.kademlia};
 	wxIPV4address address;
 	address.Hostname("127.0.0.1");
 	address.Service(server.Port());

@@ -2,12 +2,14 @@
 
 #include <string>
 
+#include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/Network.h"
 #include "daemon/prefs/Settings.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/RemoteServices.h"
 #include "daemon/statistics/Statistics.h"
+#include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/MD5Sum.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
@@ -23,6 +25,13 @@ public:
 	void ReconnectI2P() override { throw CInvalidPacket("bad destination"); }
 	[[nodiscard]] std::vector<wxString> ConnectNetworks() override { return networks; }
 	std::vector<wxString> DisconnectNetworks() override { return networks; }
+	void StartKad() override { calls += "start "; }
+	void StopKad() override { calls += "stop "; }
+	void BootstrapKad(const CI2PAddress& contact) override
+	{
+		calls += "bootstrap " + contact.GetHashCodeText().utf8_string() + " ";
+	}
+	void UpdateNodesDat(const wxString& url) override { calls += "update " + url.utf8_string() + " "; }
 	[[nodiscard]] wxString GetLogfileName() const override { return logfile; }
 	[[nodiscard]] wxString GetLog(std::size_t /*maxBytes*/) const override { return log; }
 	void ResetLog() override { log.clear(); }
@@ -55,7 +64,7 @@ public:
 		address.Hostname("127.0.0.1");
 		address.Service(0);
 		listener.emplace(
-		    RemoteServices{core, settings.Prefs(), statistics, network}, address, message, times);
+		    RemoteServices{core, settings.Prefs(), statistics, network, kademlia}, address, message, times);
 	}
 
 	[[nodiscard]] uint16_t Port() const { return static_cast<uint16_t>(wxAtoi(message.AfterLast(':'))); }
@@ -69,6 +78,7 @@ public:
 	    CStatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
 	    [this] { return now; }};
 	Network network{statistics, {}};
+	Kademlia::CKademlia kademlia{network, *network.clientudp, wxString::FromUTF8(settings.File(""))};
 	wxString message;
 	std::optional<ExternalConn> listener;
 };

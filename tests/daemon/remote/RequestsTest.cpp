@@ -112,6 +112,26 @@ TEST_F(Requests, TheIPFilterIsRenewedWhenTheUserWantsOrChangesIt)
 	CThreadScheduler::Terminate();
 }
 
+TEST_F(Requests, KademliaIsStartedAndStopped)
+{
+	CI2PAddress::Raw contact{0xCD, 0xAB, 1};
+	const CECTag dest(EC_TAG_BOOTSTRAP_DEST, CI2PAddress::FromBinary(contact));
+	for (const bool isEnabled : {true, false}) {
+		CPreferences::ConnectToKad = isEnabled;
+		const ECOpCode answer = isEnabled ? EC_OP_NOOP : EC_OP_FAILED;
+		EXPECT_EQ(client.Ask(EC_OP_KAD_START).GetOpCode(), answer);
+		EXPECT_EQ(Ask(EC_OP_KAD_BOOTSTRAP_FROM_DEST, dest).GetOpCode(), answer);
+		EXPECT_EQ(client.Ask(EC_OP_KAD_STOP).GetOpCode(), EC_OP_NOOP);
+	}
+	EXPECT_EQ(Ask(EC_OP_KAD_UPDATE_FROM_URL, CECTag(EC_TAG_STRING, "http://a.i2p/")).GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(server.core.calls, "start bootstrap abcd stop stop update http://a.i2p/ ");
+
+	const CECPacket nodes = Ask(EC_OP_GET_KAD_NODES, CECTag(EC_TAG_KAD_NODES_FILE, "x"));
+	EXPECT_EQ(nodes.GetOpCode(), EC_OP_KAD_NODES);
+	EXPECT_EQ(nodes.GetTagByNameSafe(EC_TAG_KAD_NODES_FILE).GetStringData(), "x");
+	EXPECT_EQ(client.Ask(EC_OP_GET_KAD_NODES).GetOpCode(), EC_OP_FAILED);
+}
+
 TEST_F(Requests, TheLastLogLineEndsAtTheLastLineFeed)
 {
 	for (const auto& [log, line] : std::vector<std::pair<std::string, std::string>>{

@@ -70,7 +70,7 @@ TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 	const auto results = index.GetKeywordResults(KEY, nullptr, 0, NOW);
 	ASSERT_EQ(results.size(), 2);
 	EXPECT_EQ(results[0]->GetCommonFileName(), "right.avi");
-	EXPECT_EQ(index.GetKeywordCount(), 2);
+	EXPECT_EQ(index.GetCounts().keywords, 2);
 }
 
 TEST(KadIndex, OnePublisherHasOnePlace)
@@ -100,9 +100,9 @@ TEST(KadIndex, EverythingExpires)
 	index.Clean(NOW + 3601);
 	EXPECT_EQ(index.GetSourceCount(KEY), 0);
 	EXPECT_TRUE(index.GetNoteResults(KEY, 0).empty());
-	EXPECT_EQ(index.GetKeywordCount(), 1);
+	EXPECT_EQ(index.GetCounts().keywords, 1);
 	index.Clean(NOW + DAY + 1);
-	EXPECT_EQ(index.GetKeywordCount(), 0);
+	EXPECT_EQ(index.GetCounts().keywords, 0);
 }
 
 TEST(KadIndex, WhatCouldNotBeSentIsNotTaken)
@@ -136,7 +136,7 @@ protected:
 	{
 		CIndexed index;
 		index.ReadFiles(config, id, now);
-		std::string found = std::to_string(index.GetKeywordCount()) + " files, sources";
+		std::string found = std::to_string(index.GetCounts().keywords) + " files, sources";
 		for (const uint32_t source : IdsOf(index.GetSourceResults(KEY, 0, 100))) {
 			found += " " + std::to_string(source);
 		}

@@ -1,0 +1,61 @@
+// Requests that begin and end our part in the Kademlia network, and show who is in it.
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/RemoteCore.h"
+#include "daemon/remote/Requests.h"
+#include "kademlia/kademlia/Kademlia.h"
+
+namespace {
+
+CECPacket RefuseWhileDisabled()
+{
+	return TextReply(EC_OP_FAILED, "Kad is disabled in preferences.");
+}
+
+} // namespace
+
+Reply OnKadStart(const CECPacket& /*request*/, CECServerSocket& connection)
+{
+	if (!CPreferences::ConnectToKad) {
+		return RefuseWhileDisabled();
+	}
+	connection.GetServices().core.StartKad();
+	return CECPacket(EC_OP_NOOP);
+}
+
+Reply OnKadStop(const CECPacket& /*request*/, CECServerSocket& connection)
+{
+	connection.GetServices().core.StopKad();
+	return CECPacket(EC_OP_NOOP);
+}
+
+Reply OnKadUpdateFromURL(const CECPacket& request, CECServerSocket& connection)
+{
+	const auto& children = request.GetChildren();
+	CPreferences::KadNodesUrl = children.empty() ? wxString() : children.front().GetStringData();
+	connection.GetServices().core.UpdateNodesDat(CPreferences::KadNodesUrl);
+	return CECPacket(EC_OP_NOOP);
+}
+
+Reply OnKadBootstrapFromDest(const CECPacket& request, CECServerSocket& connection)
+{
+	if (!CPreferences::ConnectToKad) {
+		return RefuseWhileDisabled();
+	}
+	const CECTag& contact = request.GetTagByNameSafe(EC_TAG_BOOTSTRAP_DEST);
+	connection.GetServices().core.BootstrapKad(contact.GetAddressData());
+	return CECPacket(EC_OP_NOOP);
+}
+
+Reply OnGetKadNodes(const CECPacket& request, CECServerSocket& connection)
+{
+	const CECTag* const file = request.GetTagByName(EC_TAG_KAD_NODES_FILE);
+	if (file == nullptr) {
+		return std::nullopt;
+	}
+	CECPacket reply(EC_OP_KAD_NODES);
+	reply.AddTag(CECTag(EC_TAG_KAD_NODES_FILE, file->GetStringData()));
+	reply.AddTag(CECTag(EC_TAG_KAD_NODES_TEXT, connection.GetServices().kademlia.ExportNodesText()));
+	return reply;
+}
