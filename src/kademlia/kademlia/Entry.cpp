@@ -6,8 +6,8 @@
 
 #include "data/Keywords.h"
 #include "data/MemFile.h"
+#include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
-#include "kademlia/net/PacketSize.h"
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -16,6 +16,8 @@ namespace Kademlia {
 
 namespace {
 
+/// Of an answer with one result: our id, the keyword, the count, and the id of the result.
+constexpr std::size_t ANSWER_HEADER_SIZE = 16 + 16 + 2 + 16;
 constexpr std::size_t MAX_PUBLISHERS = 100;
 constexpr std::size_t MAX_NAMES = 100;
 constexpr uint32_t FAST_REFRESH = 4 * 3600;
@@ -105,7 +107,7 @@ bool CEntry::IsWritable() const
 	}
 	CMemFile tags;
 	WriteTagList(tags);
-	return tags.GetLength() + SEARCH_RESULT_OVERHEAD <= MAX_KAD_PAYLOAD;
+	return ANSWER_HEADER_SIZE + tags.GetLength() <= CPacket::GetMaxUDPDataSize();
 }
 
 void CPublishTracking::AdjustGlobalPublishTracking(uint32_t publisher, bool increase)

@@ -6,10 +6,10 @@
 #include "daemon/prefs/Preferences.h"
 #include "data/FileTypes.h"
 #include "data/MemFile.h"
+#include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/kademlia/Search.h"
-#include "kademlia/net/PacketSize.h"
 
 namespace Kademlia {
 
@@ -165,10 +165,10 @@ void CSearch::PublishKeywords(const CContact& contact)
 		CMemFile entry;
 		entry.WriteUInt128(CUInt128(hash.GetHash()));
 		GetTagsForKeyword(*file).WriteTo(entry);
-		if (HEADER_SIZE + entry.GetLength() > MAX_KAD_PAYLOAD) {
+		if (HEADER_SIZE + entry.GetLength() > CPacket::GetMaxUDPDataSize()) {
 			continue;
 		}
-		if (HEADER_SIZE + entries.GetLength() + entry.GetLength() > MAX_KAD_PAYLOAD) {
+		if (HEADER_SIZE + entries.GetLength() + entry.GetLength() > CPacket::GetMaxUDPDataSize()) {
 			send();
 		}
 		entries.WriteBytes(entry.GetData());

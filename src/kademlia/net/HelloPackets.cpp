@@ -1,10 +1,10 @@
 // How nodes get to know one another, and how they prove that a destination is theirs.
 
 #include "daemon/net/Network.h"
+#include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/net/KademliaUDPListener.h"
-#include "kademlia/net/PacketSize.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -19,8 +19,7 @@ constexpr uint8_t CHALLENGE_CONTACTS = 2;
 
 constexpr std::size_t KAD1_SIZE = CContact::GetSize(CContact::Form::Kad1);
 constexpr std::size_t KAD2_SIZE = CContact::GetSize(CContact::Form::Kad2);
-constexpr std::size_t MAX_IN_KAD1_ANSWER = (MAX_KAD_PAYLOAD - 2) / KAD1_SIZE - 1;
-constexpr std::size_t MAX_IN_KAD2_ANSWER = (MAX_KAD_PAYLOAD - 16 - 1 - CI2PAddress::RAW_SIZE - 2) / KAD2_SIZE;
+constexpr std::size_t KAD2_ANSWER_HEADER = 16 + 1 + CI2PAddress::RAW_SIZE + 2;
 
 bool RequestsAck(const TagList& tags)
 {
@@ -142,7 +141,8 @@ std::vector<ContactPtr> CKademliaUDPListener::ReadContacts(
 void CKademliaUDPListener::ProcessBootstrapRequest(CMemFile& in, const Sender& from)
 {
 	AddContact(in, from, "ProcessBootstrapRequest", false);
-	const std::vector<ContactPtr> contacts = m_node.routing.GetBootstrapContacts(MAX_IN_KAD1_ANSWER);
+	const std::size_t limit = (CPacket::GetMaxUDPDataSize() - 2) / KAD1_SIZE - 1; // and we ourselves
+	const std::vector<ContactPtr> contacts = m_node.routing.GetBootstrapContacts(limit);
 	CMemFile out;
 	out.WriteUInt16(static_cast<uint16_t>(contacts.size() + 1));
 	for (const ContactPtr& contact : contacts) {
@@ -178,7 +178,8 @@ void CKademliaUDPListener::ProcessHelloResponse(CMemFile& in, const Sender& from
 
 void CKademliaUDPListener::Process2BootstrapRequest(const Sender& from)
 {
-	const std::vector<ContactPtr> contacts = m_node.routing.GetBootstrapContacts(MAX_IN_KAD2_ANSWER);
+	const std::size_t limit = (CPacket::GetMaxUDPDataSize() - KAD2_ANSWER_HEADER) / KAD2_SIZE;
+	const std::vector<ContactPtr> contacts = m_node.routing.GetBootstrapContacts(limit);
 	CMemFile out;
 	out.WriteUInt128(m_node.prefs.GetClientID());
 	out.WriteUInt8(CContact::OWN_VERSION);

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/net/KademliaUDPListener.h"
-#include "kademlia/net/PacketSize.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -52,7 +52,7 @@ void CKademliaUDPListener::AnswerWithClosest(
 		return; // meant for who had our destination before us
 	}
 	const CContact::Form form = FormFor(isKad2);
-	const std::size_t limit = (MAX_KAD_PAYLOAD - ANSWER_HEADER_SIZE) / CContact::GetSize(form);
+	const std::size_t limit = (CPacket::GetMaxUDPDataSize() - ANSWER_HEADER_SIZE) / CContact::GetSize(form);
 	const ContactMap closest = m_node.routing.GetClosestTo(target, MAX_TYPE, std::min(wanted, limit));
 	CMemFile out;
 	out.WriteUInt128(target);

@@ -1,9 +1,9 @@
 // What others look for in our index, and what they have found for us in theirs.
 
+#include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/net/KademliaUDPListener.h"
-#include "kademlia/net/PacketSize.h"
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -77,7 +77,7 @@ void CKademliaUDPListener::SendSearchResults(
 	const std::size_t countAt = isKad2 ? 32 : 16;
 	auto next = results.begin();
 	do { // each datagram takes as many as fit
-		CMemFile out(MAX_KAD_PAYLOAD);
+		CMemFile out(CPacket::GetMaxUDPDataSize());
 		if (isKad2) {
 			out.WriteUInt128(m_node.prefs.GetClientID());
 		}
@@ -88,7 +88,7 @@ void CKademliaUDPListener::SendSearchResults(
 			const auto end = static_cast<uint32_t>(out.GetLength());
 			out.WriteUInt128((*next)->m_sourceID);
 			(*next)->WriteTagList(out);
-			if (out.GetLength() > MAX_KAD_PAYLOAD) {
+			if (out.GetLength() > CPacket::GetMaxUDPDataSize()) {
 				out.SetLength(end);
 				next += count == 0 ? 1 : 0; // it would never fit
 				break;

@@ -81,8 +81,8 @@ StoredContacts ReadContacts(std::span<const uint8_t> content, uint32_t now)
 			stored.contacts.push_back(CContact::Read(rest.first(size), form, now));
 		} catch (const CVarkException& error) {
 			++stored.damaged;
-			LOG_DEBUG(
-			    LogCategory::KadRouting, CFormat("Kad contact %u discarded: %s") % (i + 1) % error.what());
+			LOG_DEBUG(LogCategory::KadRouting,
+			    CFormat("Kad contact %u has a bad type (%s). Discarded.") % (i + 1) % error.what());
 		}
 	}
 	return stored;
@@ -107,8 +107,12 @@ std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 		    LogCategory::KadRouting, "IO error in CRoutingZone::readFile: " + error.what(), LOG_CRITICAL);
 	}
 	if (stored.contacts.size() < stored.announced) {
-		AddLogLine(CFormat(_("%u of %u contacts in the file %s are damaged.")) %
-		               (stored.announced - stored.contacts.size()) % stored.announced % m_path.GetPrintable(),
+		AddLogLine(
+		    CFormat(_("Contact file %s is corrupted. You should download a new one if you have trouble "
+		              "connecting to Kad.\nError message : %s")) %
+		        m_path.GetPrintable() %
+		        (CFormat(_("only %u of %u contacts can be read")) % stored.contacts.size() % stored.announced)
+		            .GetString(),
 		    LOG_CRITICAL);
 	}
 	if (stored.isForBootstrap) {
