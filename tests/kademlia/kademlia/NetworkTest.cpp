@@ -1,8 +1,16 @@
+#include <algorithm>
+#include <random>
+
 #include <gtest/gtest.h>
 
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/TestNetwork.h"
+#include "support/Asserts.h"
+#include "support/CapturedLog.h"
 
 using namespace std::chrono_literals;
+using Kademlia::SearchType;
 
 namespace {
 
@@ -14,27 +22,152 @@ CMD4Hash HashOf(uint8_t first)
 	return hash;
 }
 
+std::size_t CountSent(const TestNode& node)
+{
+	std::size_t count = 0;
+	for (const auto& [opcode, datagrams] : node.sent) {
+		count += datagrams;
+	}
+	return count;
+}
+
 TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 {
 	TestNetwork network;
 	network.Build(30);
+	const CMD4Hash hash = HashOf(7);
 	TestNode& publisher = *network.nodes[3];
-	publisher.Share("Sunrise over the harbour.avi", HashOf(7));
-	publisher.Publish(HashOf(7));
+	publisher.Share("Sunrise over the harbour.avi", hash);
+	publisher.files[hash]->SetCommentAndRating("a fine one", 4);
+	publisher.Publish(hash);
+	network.Run(3min);
+	EXPECT_GT(publisher.files[hash]->GetTotalSources(), 0);
+	publisher.kad.GetSearches().PrepareLookup(SearchType::StoreNotes, CUInt128(hash.GetHash()), publisher);
 	network.Run(3min);
 
+	TestNode& newcomer = network.Add();
+	newcomer.kad.Bootstrap(network.nodes[9]->network.own.datagramDest);
+	network.Run(3min);
 	for (const auto& node : network.nodes) {
-		node->Share("x", HashOf(7)); // as a download has it
+		if (node.get() != &publisher) {
+			node->Share("x", hash); // as a download has it
+		}
 		node->kad.GetSearches().PrepareFindKeywords("sunrise harbour", {}, *node);
-		node->kad.GetSearches().PrepareLookup(
-		    Kademlia::SearchType::File, CUInt128(HashOf(7).GetHash()), *node);
+		node->kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(hash.GetHash()), *node);
 	}
 	network.Run(3min);
 	for (std::size_t i = 0; i < network.nodes.size(); ++i) {
-		EXPECT_FALSE(network.nodes[i]->foundFiles.empty()) << i;
-		EXPECT_FALSE(network.nodes[i]->foundSources.empty()) << i;
+		TestNode& node = *network.nodes[i];
+		ASSERT_FALSE(node.foundFiles.empty()) << i;
+		EXPECT_EQ(node.foundFiles[0].name, "Sunrise over the harbour.avi");
+		ASSERT_FALSE(node.foundSources.empty()) << i;
+		EXPECT_EQ(node.foundSources[0].streamDest, publisher.network.own.streamDest);
+		EXPECT_EQ(node.foundSources[0].userHash, publisher.network.own.userHash);
+		node.kad.GetSearches().PrepareLookup(SearchType::Notes, CUInt128(hash.GetHash()), node);
+	}
+	network.Run(3min);
+	for (const auto& node : network.nodes) {
+		ASSERT_EQ(node->files[hash]->GetNotes().size(), 1);
+		EXPECT_EQ(node->files[hash]->GetNotes()[0].comment, "a fine one");
+		EXPECT_EQ(node->endedSearches.size(), &*node == &publisher ? 6 : 3) << "every search ends";
 	}
 	EXPECT_EQ(network.errors, std::vector<std::string>());
+}
+
+TEST(KadNetwork, ANodeThatIsAloneIsQuiet)
+{
+	TestNetwork network;
+	TestNode& node = network.Add();
+	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	node.Publish(HashOf(7));
+	network.Run(1h);
+	EXPECT_EQ(CountSent(node), 0);
+	EXPECT_FALSE(node.kad.IsConnected());
+	EXPECT_FALSE(node.kad.MayPublish());
+	EXPECT_EQ(node.endedSearches.size(), 2);
+}
+
+TEST(KadNetwork, ANodeThatEverybodyHasLeftTriesAFewTimesAMinute)
+{
+	TestNetwork network;
+	network.Build(30);
+	TestNode& last = *network.nodes[0];
+	for (std::size_t i = 1; i < network.nodes.size(); ++i) {
+		network.Remove(i);
+	}
+	last.sent.clear();
+	network.Run(10min);
+	EXPECT_TRUE(last.kad.IsConnected());
+	network.Run(15min);
+	EXPECT_TRUE(last.kad.IsLost());
+	EXPECT_LT(CountSent(last), 25 * 10);
+}
+
+TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
+{
+	TestNetwork network;
+	network.Build(40);
+	TestNode& node = *network.nodes[5];
+	const auto id = node.network.own.kadId;
+	node.kad.Stop();
+	EXPECT_FALSE(node.network.own.kadId);
+	network.Run(1h);
+	node.kad.Start(network.now);
+	network.Run(5min);
+	EXPECT_EQ(node.network.own.kadId, id);
+	EXPECT_TRUE(node.kad.IsConnected());
+	EXPECT_TRUE(node.kad.MayPublish());
+}
+
+TEST(KadNetwork, DamagedDatagramsDoNoHarm)
+{
+	TestNetwork network;
+	network.Build(20);
+	const CapturedLog log;
+	std::mt19937 random(1); // the same damage in every run
+	std::map<uint8_t, unsigned> damaged;
+	network.tamper = [&](std::vector<uint8_t>& bytes) {
+		if (random() % 2 == 0) {
+			return;
+		}
+		++damaged[bytes[1]];
+		if (random() % 4 == 0) {
+			bytes.resize(2 + random() % (bytes.size() - 1));
+		}
+		for (unsigned i = random() % 4; i > 0 && bytes.size() > 2; --i) {
+			bytes[2 + random() % (bytes.size() - 2)] =
+			    static_cast<uint8_t>(random() % 3 == 0 ? 255 : random());
+		}
+	};
+	for (uint8_t round = 0; round < 20; ++round) {
+		for (const auto& node : network.nodes) {
+			const CMD4Hash hash = HashOf(round);
+			node->Share("Sunrise over the harbour.avi", hash);
+			node->files[hash]->SetCommentAndRating("a fine one", 4);
+			node->Publish(hash);
+			Kademlia::CSearchManager& searches = node->kad.GetSearches();
+			searches.PrepareFindKeywords("harbour", {}, *node);
+			const SearchType type = round % 3 == 0   ? SearchType::Notes
+			                        : round % 3 == 1 ? SearchType::StoreNotes
+			                                         : SearchType::File;
+			searches.PrepareLookup(type, CUInt128(HashOf(round / 2).GetHash()), *node);
+		}
+		network.Run(1min);
+	}
+	unsigned total = 0;
+	for (const auto& [opcode, count] : damaged) {
+		total += count;
+	}
+	EXPECT_GT(total, 10'000);
+	EXPECT_GT(damaged.size(), 15);
+	EXPECT_EQ(TakeLastAssertion(), "");
+
+	network.tamper = nullptr;
+	network.Run(10min);
+	network.errors.clear();
+	network.Run(10min);
+	EXPECT_EQ(network.errors, std::vector<std::string>());
+	EXPECT_TRUE(std::ranges::all_of(network.nodes, [](const auto& node) { return node->kad.IsConnected(); }));
 }
 
 } // namespace

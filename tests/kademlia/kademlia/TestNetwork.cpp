@@ -9,7 +9,9 @@
 #include "daemon/files/HashedFile.h"
 #include "daemon/net/ReceivedDatagram.h"
 #include "data/Keywords.h"
+#include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
+#include "kademlia/routing/Contact.h"
 #include "libs/common/ByteOrder.h"
 #include "libs/common/RandomPool.h"
 #include "libs/i2p/DatagramSize.h"
@@ -166,7 +168,10 @@ void TestNetwork::Run(std::chrono::seconds duration)
 {
 	for (; duration > 0s; duration -= 1s) {
 		now += 1s;
-		for (const Datagram& datagram : std::exchange(m_onTheWay, {})) {
+		for (Datagram& datagram : std::exchange(m_onTheWay, {})) {
+			if (tamper) {
+				tamper(datagram.bytes);
+			}
 			Deliver(datagram);
 		}
 		for (const auto& node : nodes) {
@@ -183,6 +188,10 @@ void TestNetwork::Deliver(const Datagram& datagram)
 	if (receiver == m_byDest.end()) {
 		return;
 	}
+	if (datagram.bytes[1] == KADEMLIA2_PUBLISH_SOURCE_REQ && datagram.bytes.size() >= 18) {
+		CMemFile payload(std::span(datagram.bytes).subspan(2));
+		m_sourcesAt[payload.ReadUInt128()].insert(*receiver->second->network.own.kadId);
+	}
 	const uint32_t from = datagram.from.hashCode();
 	const uint32_t to = datagram.to.hashCode();
 	try {
@@ -193,4 +202,22 @@ void TestNetwork::Deliver(const Datagram& datagram)
 	} catch (const CVarkException& error) {
 		errors.push_back(error.what().utf8_string());
 	}
+}
+
+std::size_t TestNetwork::CountClosest(const CMD4Hash& file, std::size_t closest) const
+{
+	const CUInt128 target(file.GetHash());
+	std::map<CUInt128, CUInt128> byDistance;
+	for (const auto& node : nodes) {
+		if (node) {
+			const CUInt128 id = *node->network.own.kadId;
+			byDistance[Kademlia::Distance(id, target)] = id;
+		}
+	}
+	const auto given = m_sourcesAt.find(target);
+	std::size_t count = 0;
+	for (auto node = byDistance.begin(); node != byDistance.end() && closest > 0; ++node, --closest) {
+		count += given != m_sourcesAt.end() ? given->second.count(node->second) : 0;
+	}
+	return count;
 }

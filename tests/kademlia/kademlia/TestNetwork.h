@@ -2,8 +2,10 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -67,9 +69,14 @@ public:
 
 	CStatistics& GetStatistics() { return *m_statistics; }
 
+	/// How many of the nodes that are closest to the file have been given sources.
+	[[nodiscard]] std::size_t CountClosest(const CMD4Hash& file, std::size_t closest) const;
+
 	std::vector<std::unique_ptr<TestNode>> nodes;
 	std::chrono::milliseconds now = std::chrono::seconds(1'700'000'000);
 	std::vector<std::string> errors; ///< what handlers have thrown
+	/// Changes datagrams on their way.
+	std::function<void(std::vector<uint8_t>&)> tamper;
 
 private:
 	friend class TestNode;
@@ -85,4 +92,5 @@ private:
 	std::unique_ptr<CStatistics> m_statistics;
 	std::unordered_map<uint32_t, TestNode*> m_byDest;
 	std::vector<Datagram> m_onTheWay;
+	std::map<CUInt128, std::set<CUInt128>> m_sourcesAt; ///< ids of the nodes that were given sources, by file
 };
