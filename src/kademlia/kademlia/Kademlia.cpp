@@ -126,8 +126,10 @@ void CKademlia::BootstrapFromList()
 	std::vector<ContactPtr>& list = m_node->bootstrapList;
 	const bool isEmpty = m_node->routing.GetNumContacts() == 0;
 	const uint32_t passed = m_node->GetTime() - m_lastBootstrap;
-	if (list.empty() || (m_node->IsConnected() && !isEmpty) ||
-	    passed < (isEmpty ? LIST_INTERVAL_WHEN_EMPTY : LIST_INTERVAL + 1)) {
+	if (m_node->IsConnected() && !isEmpty) {
+		list.clear(); // it has done its work
+	}
+	if (list.empty() || passed < (isEmpty ? LIST_INTERVAL_WHEN_EMPTY : LIST_INTERVAL + 1)) {
 		return;
 	}
 	const ContactPtr contact = list.back();

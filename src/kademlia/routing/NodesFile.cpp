@@ -120,6 +120,7 @@ std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 			return table.IsFiltered(contact->GetUDPDest()) || contact->GetVersion() < 2;
 		});
 		LogResult(static_cast<unsigned>(stored.contacts.size()));
+		m_stored = stored.announced;
 		return stored.contacts;
 	}
 	unsigned added = 0;
