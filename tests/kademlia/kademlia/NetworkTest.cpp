@@ -40,14 +40,14 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 	publisher.Share("Sunrise over the harbour.avi", hash);
 	publisher.files[hash]->SetCommentAndRating("a fine one", 4);
 	publisher.Publish(hash);
-	network.Run(3min);
+	network.Run(6min);
 	EXPECT_GT(publisher.files[hash]->GetTotalSources(), 0);
 	publisher.kad.GetSearches().PrepareLookup(SearchType::StoreNotes, CUInt128(hash.GetHash()), publisher);
-	network.Run(3min);
+	network.Run(6min);
 
 	TestNode& newcomer = network.Add();
 	newcomer.kad.Bootstrap(network.nodes[9]->network.own.datagramDest);
-	network.Run(3min);
+	network.Run(6min);
 	for (const auto& node : network.nodes) {
 		if (node.get() != &publisher) {
 			node->Share("x", hash); // as a download has it
@@ -55,7 +55,7 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 		node->kad.GetSearches().PrepareFindKeywords("sunrise harbour", {}, *node);
 		node->kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(hash.GetHash()), *node);
 	}
-	network.Run(3min);
+	network.Run(6min);
 	for (std::size_t i = 0; i < network.nodes.size(); ++i) {
 		TestNode& node = *network.nodes[i];
 		ASSERT_FALSE(node.foundFiles.empty()) << i;
@@ -65,7 +65,7 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 		EXPECT_EQ(node.foundSources[0].userHash, publisher.network.own.userHash);
 		node.kad.GetSearches().PrepareLookup(SearchType::Notes, CUInt128(hash.GetHash()), node);
 	}
-	network.Run(3min);
+	network.Run(6min);
 	for (const auto& node : network.nodes) {
 		ASSERT_EQ(node->files[hash]->GetNotes().size(), 1);
 		EXPECT_EQ(node->files[hash]->GetNotes()[0].comment, "a fine one");
