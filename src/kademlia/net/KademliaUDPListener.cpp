@@ -8,6 +8,7 @@
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "libs/common/Format.h"
+#include "libs/common/Log.h"
 
 namespace Kademlia {
 
@@ -77,7 +78,11 @@ void CKademliaUDPListener::ProcessOwnPackets()
 	const auto packets = std::exchange(m_ownPackets, {});
 	for (const auto& [opcode, bytes] : packets) {
 		CMemFile payload(std::span<const uint8_t>{bytes});
-		ProcessPayload(opcode, payload, {m_node.network.own.datagramDest, {}, true});
+		try {
+			ProcessPayload(opcode, payload, {m_node.network.own.datagramDest, {}, true});
+		} catch (const CVarkException& error) {
+			LOG_DEBUG(LogCategory::ClientKadUDP, "Our own request was refused: " + error.what());
+		}
 	}
 }
 
