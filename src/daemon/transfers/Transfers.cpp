@@ -4,6 +4,7 @@
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
+#include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -14,6 +15,7 @@
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
+#include "kademlia/kademlia/Kademlia.h"
 
 CTransfers::CTransfers(Servers& ourServers, CPreferences& ourPreferences, const wxString& directory)
     : servers(ourServers), network(ourServers.network), kademlia(ourServers.kademlia),
@@ -74,6 +76,11 @@ FoundFileState CTransfers::GetFileState(const CMD4Hash& file) const
 std::chrono::milliseconds CTransfers::Now() const
 {
 	return network.statistics.GetUptime();
+}
+
+bool CTransfers::IsConnected() const
+{
+	return servers.serverconnect->IsConnected() || kademlia.IsConnected();
 }
 
 CKnownFile* CTransfers::FindFile(const CMD4Hash& hash) const

@@ -38,6 +38,8 @@ public:
 
 	/// A clock that never jumps. The first moment of the program is 0.
 	[[nodiscard]] std::chrono::milliseconds Now() const;
+	/// To a server or to Kad: sources can be found and asked.
+	[[nodiscard]] bool IsConnected() const;
 	/// The file with that hash, shared or still downloading, or null.
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) const;
 

@@ -1,12 +1,200 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 
 #include <algorithm>
+#include <tuple>
 
+#include <wx/intl.h>
+
+#include "app/UserEvents.h"
+#include "daemon/files/KnownFileList.h"
+#include "daemon/files/PartMetFiles.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "data/PartSize.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr unsigned TICKS_OF_FULL_PASS = 10;
+constexpr std::chrono::seconds SORT_INTERVAL{10};
+constexpr std::chrono::minutes DISK_SPACE_INTERVAL{1};
+
+bool IsRunning(const CPartFile& file)
+{
+	const PartFileStatus status = file.GetStatus();
+	return status == PartFileStatus::Ready || status == PartFileStatus::Empty;
+}
+
+/// The share of its present rate, in percent, that each download may use.
+uint32_t FindRateFactor(uint32_t rate)
+{
+	constexpr uint32_t SMALL_RATE = 1'500;
+	if (CPreferences::MaxDownload == 0 || rate <= SMALL_RATE) {
+		return 0;
+	}
+	return static_cast<uint32_t>(
+	    std::clamp<uint64_t>(uint64_t{CPreferences::MaxDownload} * 102'400 / (uint64_t{rate} + 1), 50, 200));
+}
+
+} // namespace
+
+SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
+{
+	const auto below = [](std::size_t count) { return count == 0 ? 1 : count - 1; };
+	std::ranges::sort(counts);
+	switch (const std::size_t size = counts.size(); size) {
+	case 0:
+		return {};
+	case 1:
+		return {counts[0] + 1, counts[0] + 2};
+	case 2:
+		return counts[1] == 0 ? SourceThresholds{1, 2} : SourceThresholds{counts[1] - 1, counts[1]};
+	default:
+		return {below(counts[size / 4]), below(counts[size / 4 + (size - size / 4) / 2])};
+	}
+}
 
 CDownloadQueue::CDownloadQueue(CTransfers& transfers) : m_transfers(transfers) {}
 
 CDownloadQueue::~CDownloadQueue() = default;
+
+void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
+{
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % tempDir.GetPrintable());
+	const std::vector<CPath> records = ListPartMets(tempDir);
+	std::size_t number = 0;
+	for (const CPath& record : records) {
+		AddLogLine(CFormat(_("Loading PartFile %u of %u")) % ++number % records.size(), LOG_CONSOLE);
+		auto file = std::make_unique<CPartFile>(m_transfers);
+		if (!file->LoadPartFile(record)) {
+			AddLogLine(CFormat(_("ERROR: Failed to load PartFile '%s'")) % record.GetPrintable(),
+			    LOG_CRITICAL_CONSOLE);
+		} else if (IsFileExisting(file->GetFileHash())) {
+			AddLogLine(CFormat(_("WARNING: Duplicate partfile with hash '%s' found, skipping: %s")) %
+			               file->GetFileHash().Encode() % record.GetPrintable(),
+			    LOG_CRITICAL_CONSOLE);
+		} else {
+			Insert(std::move(file));
+		}
+	}
+	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
+	if (m_files.empty()) {
+		LOG_DEBUG(LogCategory::DownloadQueue, _("No part files found"));
+		return;
+	}
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(wxPLURAL("Found %u part file", "Found %u part files",
+	                                          static_cast<unsigned>(m_files.size()))) %
+	                                          m_files.size());
+	SortByPriority();
+	CheckDiskSpace(m_transfers.Now());
+}
+
+void CDownloadQueue::SaveAll()
+{
+	std::size_t number = 0;
+	for (const auto& file : m_files) {
+		AddLogLine(CFormat(_("Saving PartFile %u of %u")) % ++number % m_files.size(), LOG_CONSOLE);
+		file->Finish();
+	}
+	if (m_saver.Finish() && !m_files.empty()) {
+		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
+	}
+}
+
+void CDownloadQueue::Process(milliseconds now)
+{
+	const uint32_t factor = FindRateFactor(m_rate);
+	const bool isFullPass = ++m_tick % TICKS_OF_FULL_PASS == 0;
+	uint32_t rate = 0;
+	std::vector<std::size_t> sourceCounts;
+	for (CPartFile* file : CopyFileList()) { // none of them is deleted but by the user
+		file->ProcessData(now);
+		if (IsRunning(*file)) {
+			rate += file->Process(factor, now, isFullPass);
+		} else {
+			file->PurgeInactiveSources(now);
+		}
+		if (!file->IsPaused()) {
+			sourceCounts.push_back(file->GetSourceCount());
+		}
+	}
+	m_rate = rate;
+	m_thresholds = FindSourceThresholds(std::move(sourceCounts));
+	if (!m_lastSort || now - *m_lastSort > SORT_INTERVAL) {
+		m_lastSort = now;
+		SortByPriority();
+	}
+	if (!m_lastDiskSpaceCheck || now - *m_lastDiskSpaceCheck >= DISK_SPACE_INTERVAL) {
+		CheckDiskSpace(now);
+	}
+}
+
+void CDownloadQueue::SetAllActive(bool isConnected)
+{
+	for (const auto& file : m_files) {
+		if (IsRunning(*file)) {
+			file->SetActive(isConnected);
+		}
+	}
+}
+
+/// Among equals, those with the fewest sources come first.
+void CDownloadQueue::SortByPriority()
+{
+	const auto rank = [](const std::unique_ptr<CPartFile>& file) {
+		return std::tuple(
+		    -file->GetDownPriority(), file->GetCurrentSourceCount(), file->GetIdleSourceCount());
+	};
+	std::ranges::stable_sort(m_files, {}, rank);
+}
+
+void CDownloadQueue::CheckDiskSpace(milliseconds now)
+{
+	m_lastDiskSpaceCheck = now;
+	const uint64_t wanted = CPreferences::CheckDiskspace ? uint64_t{CPreferences::MinFreeDiskSpace} << 20 : 0;
+	const auto needed = static_cast<int64_t>(std::max(wanted, PARTSIZE));
+	const int64_t free = CPreferences::TempDir.GetFreeSpace();
+	if (free < 0) {
+		return;
+	}
+	if (free < needed) {
+		CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, _("Temporary partition"));
+	}
+	for (CPartFile* file : CopyFileList()) {
+		const PartFileStatus status = file->GetStatus();
+		if (status == PartFileStatus::Error || status == PartFileStatus::Completing) {
+			continue;
+		}
+		if (free < needed) {
+			if (!file->IsPaused()) {
+				file->PauseFile(true);
+			}
+		} else if (file->IsOutOfSpace() &&
+		           free - needed > static_cast<int64_t>(file->GetData().GetNeededSpace())) {
+			file->ResumeFile();
+		}
+	}
+}
+
+CPartFile* CDownloadQueue::GetFileByID(const CMD4Hash& hash) const
+{
+	const auto found = m_byHash.find(hash);
+	return found == m_byHash.end() ? nullptr : found->second;
+}
+
+CPartFile* CDownloadQueue::GetFileByECID(uint32_t id) const
+{
+	const auto found =
+	    std::ranges::find(m_byHash, id, [](const auto& entry) { return entry.second->GetECID(); });
+	return found == m_byHash.end() ? nullptr : found->second;
+}
 
 std::vector<CPartFile*> CDownloadQueue::CopyFileList(bool withCompleted) const
 {
@@ -20,7 +208,76 @@ std::vector<CPartFile*> CDownloadQueue::CopyFileList(bool withCompleted) const
 	return files;
 }
 
-CPartFile* CDownloadQueue::GetFileByID(const CMD4Hash& /*hash*/) const
+void CDownloadQueue::Insert(std::unique_ptr<CPartFile> file)
 {
-	return nullptr;
+	m_byHash.insert_or_assign(file->GetFileHash(), file.get()); // a complete one may be gone from the disk
+	m_files.push_back(std::move(file));
+}
+
+void CDownloadQueue::RemoveFile(CPartFile& file)
+{
+	ForgetKadSearches(file);
+	Forget(file);
+	std::erase_if(m_files, [&](const auto& owned) { return owned.get() == &file; });
+}
+
+void CDownloadQueue::OnFileCompleted(CPartFile& file)
+{
+	const auto found = std::ranges::find(m_files, &file, &std::unique_ptr<CPartFile>::get);
+	wxCHECK_RET(found != m_files.end(), "not a download");
+	std::unique_ptr<CKnownFile> owned = std::move(*found);
+	m_files.erase(found);
+	ForgetKadSearches(file);
+	m_completedFiles.push_back(&file);
+	if (!m_transfers.knownfiles->AddKnownFile(std::move(owned), false)) {
+		m_strays.push_back(std::move(owned));
+	}
+	m_transfers.knownfiles->Save();
+	m_transfers.sharedfiles->SafeAddKnownFile(file);
+	m_transfers.sharedfiles->RepublishFile(file);
+}
+
+void CDownloadQueue::ClearCompletedDownload(CPartFile& file)
+{
+	if (std::erase(m_completedFiles, &file) > 0) {
+		Forget(file);
+	}
+}
+
+void CDownloadQueue::Forget(const CPartFile& file)
+{
+	if (GetFileByID(file.GetFileHash()) == &file) {
+		m_byHash.erase(file.GetFileHash());
+	}
+}
+
+void CDownloadQueue::StartNextFile(const CPartFile& completed)
+{
+	if (!CPreferences::StartNextFile) {
+		return;
+	}
+	std::vector<CPartFile*> paused = CopyFileList();
+	std::erase_if(paused, [](const CPartFile* file) { return file->GetStatus() != PartFileStatus::Paused; });
+	const auto isOther = [&](const CPartFile* file) {
+		return file->GetCategory() != completed.GetCategory();
+	};
+	if (CPreferences::StartNextFileSameCat && !std::ranges::all_of(paused, isOther)) {
+		std::erase_if(paused, isOther);
+	}
+	const auto rank = [](const CPartFile* file) {
+		const wxString name =
+		    CPreferences::StartNextFileAlpha ? file->GetFileName().GetPrintable() : wxString();
+		return std::pair(name.Lower(), -file->GetDownPriority());
+	};
+	const auto next = std::ranges::min_element(paused, {}, rank);
+	if (next != paused.end()) {
+		(*next)->ResumeFile();
+	}
+}
+
+void CDownloadQueue::OnCategoryRemoved(uint8_t category)
+{
+	for (CPartFile* file : CopyFileList(true)) {
+		file->OnCategoryRemoved(category);
+	}
 }

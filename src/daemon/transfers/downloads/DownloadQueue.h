@@ -1,24 +1,41 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
+#include <deque>
+#include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include <wx/string.h>
 
-class CI2PAddress;
-class CMD4Hash;
+#include "daemon/files/AICHRequests.h"
+#include "daemon/files/PartMetSaver.h"
+#include "data/ED2KLink.h"
+#include "data/MD4Hash.h"
+#include "kademlia/kademlia/SearchUser.h"
+
 class CPartFile;
 class CPath;
+class CSearchFile;
 class CTransfers;
 class CUpDownClient;
 
-/// All downloads, in the order of their priority.
-class CDownloadQueue {
+/// What few and many sources are, compared with the other downloads.
+struct SourceThresholds {
+	std::size_t rare = 50;
+	std::size_t common = 100;
+};
+/// @param counts the sources of each download that runs
+[[nodiscard]] SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts);
+
+/// All downloads, in the order of their priority. Main thread only.
+class CDownloadQueue : public Kademlia::CSearchUser {
 public:
 	explicit CDownloadQueue(CTransfers& transfers);
-	~CDownloadQueue();
+	~CDownloadQueue() override;
 	CDownloadQueue(const CDownloadQueue&) = delete;
 	CDownloadQueue& operator=(const CDownloadQueue&) = delete;
 
@@ -26,18 +43,37 @@ public:
 	void LoadPartFiles(const CPath& tempDir);
 	void LoadSourceSeeds();
 	void SaveSourceSeeds();
+	/// The end of the program: returns when everything is on the disk.
+	void SaveAll();
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
+	/// We are connected to a server or to Kad, or to none of them.
+	void SetAllActive(bool isConnected);
 
+	// --- New downloads
 	/// Takes a link of any kind that the program knows. False for one that it can't use.
 	/// @param category 0 for none
 	bool AddLink(const wxString& link, uint8_t category = 0);
+	void AddSearchResult(const CSearchFile& result, uint8_t category = 0);
 
+	// --- The downloads
 	/// The download with that hash, complete ones included, or null.
 	[[nodiscard]] CPartFile* GetFileByID(const CMD4Hash& hash) const;
 	/// The download with that remote-control id, or null.
 	[[nodiscard]] CPartFile* GetFileByECID(uint32_t id) const;
 	[[nodiscard]] std::vector<CPartFile*> CopyFileList(bool withCompleted = false) const;
+	[[nodiscard]] std::size_t GetFileCount() const { return m_files.size(); }
+	[[nodiscard]] const SourceThresholds& GetSourceThresholds() const { return m_thresholds; }
+
+	/// Ends the download's life.
+	void RemoveFile(CPartFile& file);
+	/// From now on it belongs to the known files, and only stays in the list until the user clears it.
+	void OnFileCompleted(CPartFile& file);
+	void ClearCompletedDownload(CPartFile& file);
+	/// Resumes a paused download, if the user wants it so.
+	void StartNextFile(const CPartFile& completed);
+	/// Categories with higher numbers have moved down.
+	void OnCategoryRemoved(uint8_t category);
 
 	// --- Sources
 	/// Joins him with the client that he is already, if there is one. False when he is of no use; he is
@@ -50,8 +86,63 @@ public:
 	/// Who takes datagrams there and is a source, or null.
 	[[nodiscard]] CUpDownClient* GetDownloadClientByDest(const CI2PAddress& udpDest) const;
 
+	// --- Searches for sources in Kad
+	/// Begins one when it is the download's turn.
+	void StartKadSearch(CPartFile& file, std::chrono::milliseconds now);
+	void StopKadSearch(const CPartFile& file);
+	/// Stops it as well. The next one can begin at once.
+	void ForgetKadSearches(const CPartFile& file);
+	bool OnSource(uint32_t search, const Kademlia::FoundSource& source) override;
+	void OnEnd(uint32_t search, uint32_t answers) override;
+	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
+
+	/// Writes the records of all downloads.
+	[[nodiscard]] CPartMetSaver& GetSaver() { return m_saver; }
+
+	CAICHRequests aichRequests; ///< recovery data that sources owe us
+
 private:
+	/// A source that a link has named.
+	struct LinkSource {
+		CMD4Hash file;
+		CED2KFileLink::LinkSourceEntry entry;
+	};
+	/// When a download is searched for in Kad.
+	struct KadSearch {
+		std::optional<uint32_t> id; ///< while it runs
+		unsigned count = 0;
+		std::chrono::milliseconds next{0};
+	};
+
+	// New downloads.
+	bool AddLinkObject(const CED2KLink& link, uint8_t category);
+	void AddServerLink(const CED2KServerLink& link);
+	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category);
+	void ResolveNextSource();
+	void AddLinkSource(const CI2PAddress& address);
+	[[nodiscard]] bool CanStore(uint64_t size, uint8_t category) const;
+	[[nodiscard]] bool IsFileExisting(const CMD4Hash& hash) const;
+	CPartFile& AddDownload(std::unique_ptr<CPartFile> file, uint8_t category);
+	void Insert(std::unique_ptr<CPartFile> file);
+	void Forget(const CPartFile& file);
+
+	void SortByPriority();
+	void CheckDiskSpace(std::chrono::milliseconds now);
+
 	CTransfers& m_transfers;
+	CPartMetSaver m_saver;
 	std::vector<std::unique_ptr<CPartFile>> m_files;
 	std::vector<CPartFile*> m_completedFiles; ///< the known files own them
+	/// Complete ones that the known files didn't take.
+	std::vector<std::unique_ptr<CKnownFile>> m_strays;
+	std::map<CMD4Hash, CPartFile*> m_byHash; ///< complete ones included
+	std::map<CMD4Hash, KadSearch> m_kadSearches;
+	std::deque<LinkSource> m_toresolve;                            ///< the router is asked for the first one
+	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< for answers that come too late
+	SourceThresholds m_thresholds;
+	uint32_t m_rate = 0; ///< of all downloads in the last tick, in bytes per second
+	unsigned m_tick = 0;
+	std::optional<std::chrono::milliseconds> m_lastSort;
+	std::optional<std::chrono::milliseconds> m_lastDiskSpaceCheck;
+	std::optional<std::chrono::milliseconds> m_lastKadSearch;
 };

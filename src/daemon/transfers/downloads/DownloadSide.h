@@ -47,7 +47,8 @@ public:
 	/// In kB/s, and the share of it, in percent, that he may use until the next tick; 0 lifts the limit.
 	float SetDownloadLimit(uint32_t share);
 	[[nodiscard]] float GetKBpsDown() const;
-	[[nodiscard]] std::chrono::milliseconds GetLastAskedTime() const;
+	/// Nothing when he wasn't asked for this file yet.
+	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const { return m_lastAsked; }
 
 	// --- Other downloads that he is a source of
 	bool AddRequestForAnotherFile(CPartFile& file);
@@ -75,6 +76,11 @@ public:
 	/// He has named other sources.
 	void StampSourceAnswer();
 
+	/// Tells him, once, that we don't want any more.
+	void CancelTransfer(DownloadState next);
+	/// The master hash of the file's hash tree, as he has announced it.
+	[[nodiscard]] const std::optional<CAICHHash>& GetAICHHash() const { return m_aichHash; }
+
 	// --- What he has told of the file
 	[[nodiscard]] const BitVector& GetPartStatus() const { return m_partStatus; }
 	[[nodiscard]] bool IsCompleteSource() const;
@@ -94,4 +100,6 @@ private:
 	BitVector m_partStatus;
 	wxString m_clientFilename;
 	FileOpinion m_opinion;
+	std::optional<CAICHHash> m_aichHash;
+	std::optional<std::chrono::milliseconds> m_lastAsked;
 };

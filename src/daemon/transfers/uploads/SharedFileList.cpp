@@ -47,3 +47,14 @@ void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 {
 	m_files.emplace(file.GetFileHash(), &file);
 }
+
+void CSharedFileList::RemoveFile(CKnownFile& file)
+{
+	if (GetFileByID(file.GetFileHash()) == &file) {
+		m_files.erase(file.GetFileHash());
+	}
+}
+
+void CSharedFileList::RemoveKeywords(const CKnownFile& /*file*/) {}
+
+void CSharedFileList::RepublishFile(CKnownFile& /*file*/) {}

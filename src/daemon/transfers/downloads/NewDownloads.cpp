@@ -1,0 +1,277 @@
+// How downloads come into the queue: by links and search results.
+
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/files/KnownFile.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/runtime/AsyncDns.h"
+#include "daemon/runtime/PlatformSpecific.h"
+#include "daemon/servers/SearchFile.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/ServerListUpdate.h"
+#include "daemon/servers/Servers.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/FileAnswer.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "data/MagnetURI.h"
+#include "data/MemFile.h"
+#include "data/PartSize.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// Whether a tag of a search result tells something that will still be true of the file.
+bool IsUseful(const CTag& tag)
+{
+	switch (tag.GetNameId()) {
+	case TAG_MEDIA_ARTIST:
+	case TAG_MEDIA_ALBUM:
+	case TAG_MEDIA_TITLE:
+	case TAG_MEDIA_CODEC:
+	case TAG_FILETYPE:
+	case TAG_FILEFORMAT:
+		return tag.IsStr() && !tag.GetStr().empty();
+	case TAG_MEDIA_LENGTH:
+		return tag.IsStr() && !tag.GetStr().empty() && tag.GetStr() != "0: 0" && tag.GetStr() != "0:0";
+	case TAG_MEDIA_BITRATE:
+		return tag.GetType() == TAGTYPE_UINT32 && tag.GetInt() != 0;
+	default:
+		return false;
+	}
+}
+
+ServerSource ToServerSource(const CI2PAddress& address, const CED2KFileLink::LinkSourceEntry& entry)
+{
+	constexpr uint8_t HAS_USER_HASH = 0x80;
+	CMD4Hash userHash;
+	const bool hasHash = (entry.cryptOptions & HAS_USER_HASH) != 0 && userHash.Decode(entry.sourceHash);
+	return {address, entry.cryptOptions, hasHash ? userHash : CMD4Hash()};
+}
+
+} // namespace
+
+bool CDownloadQueue::AddLink(const wxString& link, uint8_t category)
+{
+	wxString text = link;
+	if (link.StartsWith("magnet:")) {
+		text = CMagnetURI(link).ToED2KLink();
+		if (text.empty()) {
+			AddLogLine(CFormat(_("Cannot convert magnet link to eD2k: %s")) % link, LOG_CRITICAL);
+			return false;
+		}
+	}
+	if (!text.StartsWith("ed2k://")) {
+		AddLogLine(CFormat(_("Unknown protocol of link: %s")) % link, LOG_CRITICAL);
+		return false;
+	}
+	wxString error;
+	try {
+		return AddLinkObject(*CreateLinkFromUrl(text.EndsWith("/") ? text : text + "/"), category);
+	} catch (const wxString& reason) {
+		error = reason;
+	} catch (const CInvalidPacket& reason) {
+		error = reason.what();
+	} catch (const std::exception& reason) {
+		error = reason.what();
+	}
+	AddLogLine(CFormat(_("Invalid eD2k link! ERROR: %s")) % error, LOG_CRITICAL);
+	return false;
+}
+
+bool CDownloadQueue::AddLinkObject(const CED2KLink& link, uint8_t category)
+{
+	switch (link.GetKind()) {
+	case CED2KLink::Kind::ServerList:
+		m_transfers.servers.listupdate->UpdateServerMetFromURL(
+		    static_cast<const CED2KServerListLink&>(link).GetAddress());
+		return true;
+	case CED2KLink::Kind::Server:
+		AddServerLink(static_cast<const CED2KServerLink&>(link));
+		return true;
+	case CED2KLink::Kind::File:
+		return AddED2KFileLink(static_cast<const CED2KFileLink&>(link), category);
+	}
+	return false;
+}
+
+void CDownloadQueue::AddServerLink(const CED2KServerLink& link)
+{
+	auto server = std::make_unique<CServer>(link.GetAddress());
+	server->SetListName(CFormat("%x") % link.GetAddress().hashCode());
+	m_transfers.servers.serverlist->AddServer(std::move(server));
+}
+
+bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category)
+{
+	CPartFile* file = nullptr;
+	if (IsFileExisting(link.GetHash())) {
+		file = GetFileByID(link.GetHash());
+		if (file == nullptr) {
+			return false;
+		}
+	} else if (CanStore(link.GetSize(), category)) {
+		auto download = std::make_unique<CPartFile>(m_transfers);
+		download->SetFileHash(link.GetHash());
+		download->SetFileName(CPath(link.GetName()));
+		download->SetFileSize(link.GetSize());
+		if (link.GetHashSet() != nullptr && !download->TakeHashSet(ReadHashSet(*link.GetHashSet()).parts)) {
+			AddLogLine(LogCategory::PartFile, "eD2K link contained invalid hashset: " + link.GetLink(),
+			    LOG_CRITICAL);
+		}
+		if (!download->CreatePartFile()) {
+			return false;
+		}
+		file = &AddDownload(std::move(download), category);
+	} else {
+		return false;
+	}
+
+	CAICHHashSet& hashes = file->GetAICHHashSet();
+	if (link.HasValidAICHHash() && file->IsPartFile() &&
+	    (!hashes.IsMasterHashValid() || hashes.GetMasterHash() != link.GetAICHHash())) {
+		hashes.SetMasterHash(link.GetAICHHash(), AICHSET_VERIFIED);
+		hashes.FreeHashSet();
+		file->SavePartFile();
+	}
+	const bool isIdle = m_toresolve.empty();
+	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
+		AddLogLine(LogCategory::DownloadQueue,
+		    CFormat("Adding source for ED2K link: dest=%s") % source.address.Left(9), LOG_CRITICAL);
+		m_toresolve.push_back({link.GetHash(), source});
+	}
+	if (isIdle) {
+		ResolveNextSource();
+	}
+	return true;
+}
+
+/// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
+void CDownloadQueue::ResolveNextSource()
+{
+	while (!m_toresolve.empty()) {
+		const wxString& name = m_toresolve.front().entry.address;
+		CI2PAddress address;
+		try {
+			address = CI2PAddress::FromString(name);
+		} catch (const CI2PAddress::DataFormatException&) {
+			AddLogLine(
+			    CFormat("CDownloadQueue::AddToResolve : DataFormatException in i2p destination %s\n") % name,
+			    LOG_CRITICAL);
+		}
+		if (!address.IsValid() && name.Lower().EndsWith(".i2p")) {
+			CAsyncDNS::LookUp(name, [this, life = std::weak_ptr(m_life)](const CI2PAddress& answer) {
+				if (!life.expired()) {
+					AddLinkSource(answer);
+					ResolveNextSource();
+				}
+			});
+			return;
+		}
+		AddLinkSource(address);
+	}
+}
+
+/// The first of those that wait has been found there.
+void CDownloadQueue::AddLinkSource(const CI2PAddress& address)
+{
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %x") % address.hashCode());
+	const LinkSource source = std::move(m_toresolve.front());
+	m_toresolve.pop_front();
+	CPartFile* file = GetFileByID(source.file);
+	if (file != nullptr && file->IsPartFile() && address.IsValid()) {
+		const ServerSource found = ToServerSource(address, source.entry);
+		file->AddServerSources({&found, 1}, {}, SourceOrigin::Link);
+	}
+}
+
+void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category)
+{
+	if (IsFileExisting(result.GetFileHash()) || !CanStore(result.GetFileSize(), category)) {
+		return;
+	}
+	auto download = std::make_unique<CPartFile>(m_transfers);
+	download->SetFileHash(result.GetFileHash());
+	download->SetFileName(result.GetFileName());
+	download->SetFileSize(result.GetFileSize());
+	for (const CTag& tag : result.GetTags()) {
+		const bool isUseful = IsUseful(tag);
+		if (isUseful) {
+			download->AddTagUnique(tag);
+		}
+		LOG_DEBUG(LogCategory::PartFile, CFormat("CPartFile::CPartFile(CSearchFile*): %s tag %s") %
+		                                     (isUseful ? "added" : "ignored") % tag.DescribeValue());
+	}
+	if (!download->CreatePartFile()) {
+		return;
+	}
+	CPartFile& file = AddDownload(std::move(download), category);
+	for (const auto& [client, server] : CSearchFile::SourceDests(result.GetSourceDests())) {
+		const ServerSource source{client, 0, {}};
+		file.AddServerSources({&source, 1}, server, SourceOrigin::SearchResult);
+	}
+}
+
+/// Some file systems have no large files.
+bool CDownloadQueue::CanStore(uint64_t size, uint8_t category) const
+{
+	if (size <= OLD_MAX_FILE_SIZE) {
+		return true;
+	}
+	if (GetFilesystemType(CPreferences::TempDir) == platform::FileSystemKind::Fat) {
+		AddLogLine(_("Filesystem for Temp directory cannot handle large files."), LOG_CRITICAL);
+		return false;
+	}
+	if (GetFilesystemType(m_transfers.preferences.GetCatPath(category)) == platform::FileSystemKind::Fat) {
+		AddLogLine(_("Filesystem for Incoming directory cannot handle large files."), LOG_CRITICAL);
+		return false;
+	}
+	return true;
+}
+
+/// Tells the user when it is. A shared file that was deleted on the disk can be downloaded again.
+bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash) const
+{
+	if (const CPartFile* file = GetFileByID(hash); file != nullptr && file->IsPartFile()) {
+		AddLogLine(CFormat(_("You are already trying to download the file '%s'")) %
+		               file->GetFileName().GetPrintable(),
+		    LOG_CRITICAL);
+		return true;
+	}
+	CKnownFile* file = m_transfers.sharedfiles->GetFileByID(hash);
+	if (file == nullptr) {
+		return false;
+	}
+	if (!file->GetFilePath().JoinPaths(file->GetFileName()).FileExists()) {
+		m_transfers.sharedfiles->RemoveFile(*file);
+		return false;
+	}
+	AddLogLine(
+	    CFormat(_("You already have the file '%s'")) % file->GetFileName().GetPrintable(), LOG_CRITICAL);
+	return true;
+}
+
+CPartFile& CDownloadQueue::AddDownload(std::unique_ptr<CPartFile> file, uint8_t category)
+{
+	CPartFile& added = *file;
+	if (CPreferences::AddNewFilesPaused && !m_files.empty()) {
+		added.StopFile();
+	}
+	Insert(std::move(file));
+	SortByPriority();
+	if (category < m_transfers.preferences.GetCatCount()) {
+		added.SetCategory(category);
+	} else {
+		LOG_DEBUG(LogCategory::DownloadQueue, "Tried to add download into invalid category.");
+	}
+	m_transfers.servers.searchlist->UpdateSearchFileByHash(added.GetFileHash());
+	AddLogLine(CFormat(_("Downloading %s")) % added.GetFileName().GetPrintable(), LOG_CRITICAL);
+	return added;
+}

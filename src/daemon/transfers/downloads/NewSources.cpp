@@ -1,0 +1,228 @@
+// How peers become sources of a download, and how they cease to be.
+
+#include <algorithm>
+
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "kademlia/kademlia/Kademlia.h"
+#include "kademlia/kademlia/SearchManager.h"
+#include "kademlia/kademlia/SearchTypes.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+/// One side insists on hidden connections, and the other one can't have them.
+bool IsObfuscationImpossible(const CUpDownClient& client)
+{
+	const PeerInfo& info = client.GetInfo();
+	const bool hasHash = !client.GetUserHash().IsEmpty();
+	const bool isRequired = info.supportsCryptLayer && info.requestsCryptLayer && info.requiresCryptLayer;
+	const bool weRequire = CPreferences::IsClientCryptLayerSupported && CPreferences::IsCryptLayerRequested &&
+	                       CPreferences::IsClientCryptLayerRequired;
+	return (isRequired && !(CPreferences::IsClientCryptLayerSupported && hasHash)) ||
+	       (weRequire && !(info.supportsCryptLayer && hasHash));
+}
+
+/// He is a source of the file from now on.
+void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
+{
+	client.Download().SetRequestFile(&file);
+	client.SetSourceFrom(origin);
+	file.AddSource(client);
+	const FileOpinion& opinion = client.Download().GetOpinion();
+	if (opinion.rating != 0 || !opinion.comment.empty()) {
+		file.UpdateFileRatingCommentAvail();
+	}
+}
+
+} // namespace
+
+bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
+{
+	const CClientRef offered = source.GetRef();
+	const bool isOurselves =
+	    !source.GetUserHash().IsEmpty() && source.GetUserHash() == m_transfers.network.own.userHash;
+	if (isOurselves) {
+		LOG_DEBUG(LogCategory::DownloadQueue, "Tried to add source with matching hash to your own.");
+	}
+	if (isOurselves || file.IsStopped() || m_transfers.clientlist->IsDeadSource(source) ||
+	    file.IsDeadSource(source) || IsObfuscationImpossible(source)) {
+		source.SafeDelete();
+		return false;
+	}
+	const SourceOrigin origin = source.GetSourceFrom();
+	source.Download().SetRequestFile(nullptr); // until it is clear who he is
+	const CClientRef client = m_transfers.clientlist->MergeWithKnownClient(source);
+	CPartFile* present = client->Download().GetRequestFile();
+	if (present == nullptr) {
+		LOG_DEBUG(LogCategory::DownloadQueue, client == offered
+		                                          ? "Unknown client, add it to the client list."
+		                                          : "Client already known. Set this file as a request.");
+		m_transfers.clientlist->AddClient(*client);
+		SetSource(file, *client, origin);
+		return true;
+	}
+	LOG_DEBUG(LogCategory::DownloadQueue, "Client has already been asked for a file");
+	if (present != &file) {
+		LOG_DEBUG(LogCategory::DownloadQueue, "... but another one. Add this.");
+		client->Download().AddRequestForAnotherFile(file);
+	}
+	return true;
+}
+
+void CDownloadQueue::AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client)
+{
+	if (file.IsStopped() || file.IsDeadSource(client)) {
+		return;
+	}
+	if (!client.GetUserDest().IsValid()) {
+		LOG_DEBUG(LogCategory::DownloadQueue,
+		    CFormat("Ignored already known source with dest=%x") % client.GetUserDest().hashCode());
+		return;
+	}
+	if (IsObfuscationImpossible(client)) {
+		return;
+	}
+	CPartFile* present = client.Download().GetRequestFile();
+	if (present == nullptr) {
+		SetSource(file, client, SourceOrigin::Passive);
+	} else if (present != &file) {
+		client.Download().AddRequestForAnotherFile(file);
+	}
+}
+
+bool CDownloadQueue::RemoveSource(CUpDownClient& source)
+{
+	const CClientRef keep = source.GetRef();
+	DownloadSide& download = source.Download();
+	download.ClearOtherRequestedFiles();
+	CPartFile* file = download.GetRequestFile();
+	if (file == nullptr) {
+		return false;
+	}
+	const bool wasSource = file->RemoveFromSourceSet(source);
+	download.SetDownloadState(DS_NONE);
+	download.SetRequestFile(nullptr);
+	file->UpdateFileRatingCommentAvail();
+	return wasSource;
+}
+
+CUpDownClient* CDownloadQueue::GetDownloadClientByDest(const CI2PAddress& udpDest) const
+{
+	for (const CClientRef& client : m_transfers.clientlist->GetClientsByUDPDest(udpDest)) {
+		if (client->Download().GetRequestFile() != nullptr) {
+			return client.Get();
+		}
+	}
+	return nullptr;
+}
+
+void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
+{
+	constexpr std::chrono::seconds PAUSE{1};
+	constexpr unsigned MAX_HOURS = 7;
+	constexpr std::size_t MAX_SEARCHES = 4;
+	KadSearch& search = m_kadSearches[file.GetFileHash()];
+	if (search.id || now < search.next || (m_lastKadSearch && now - *m_lastKadSearch <= PAUSE) ||
+	    !m_transfers.kademlia.IsConnected()) {
+		return;
+	}
+	Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
+	if (searches.GetCount(Kademlia::SearchType::File) > MAX_SEARCHES) {
+		return;
+	}
+	m_lastKadSearch = now;
+	const wxString name = file.GetFileName().GetPrintable();
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("Preparing a Kad Search for '%s'") % name);
+	search.id =
+	    searches.PrepareLookup(Kademlia::SearchType::File, CUInt128(file.GetFileHash().GetHash()), *this);
+	if (search.id) {
+		LOG_DEBUG(LogCategory::KadSearch, CFormat("Kad lookup started for '%s'") % name);
+		search.count = std::min(search.count + 1, MAX_HOURS);
+		search.next = now + std::chrono::hours(search.count);
+	}
+}
+
+void CDownloadQueue::StopKadSearch(const CPartFile& file)
+{
+	const auto search = m_kadSearches.find(file.GetFileHash());
+	if (search == m_kadSearches.end() || !search->second.id) {
+		return;
+	}
+	if (m_transfers.kademlia.IsRunning()) {
+		m_transfers.kademlia.GetSearches().StopSearch(*search->second.id);
+	}
+	search->second.id.reset();
+}
+
+void CDownloadQueue::ForgetKadSearches(const CPartFile& file)
+{
+	StopKadSearch(file);
+	m_kadSearches.erase(file.GetFileHash());
+}
+
+void CDownloadQueue::OnEnd(uint32_t search, uint32_t /*answers*/)
+{
+	for (auto& [hash, running] : m_kadSearches) {
+		if (running.id == search) {
+			running.id.reset();
+		}
+	}
+}
+
+CKnownFile* CDownloadQueue::FindFile(const CMD4Hash& hash)
+{
+	return m_transfers.FindFile(hash);
+}
+
+bool CDownloadQueue::OnSource(uint32_t search, const Kademlia::FoundSource& source)
+{
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("Search result sources (type %i)") % source.type);
+	const auto found =
+	    std::ranges::find_if(m_kadSearches, [&](const auto& entry) { return entry.second.id == search; });
+	CPartFile* file = found == m_kadSearches.end() ? nullptr : GetFileByID(found->first);
+	if (file == nullptr) {
+		LOG_DEBUG(LogCategory::KadSearch, "This is not the file we're looking for...");
+		return false;
+	}
+	if (file->IsStopped() || file->GetSourceCount() >= CPreferences::MaxSourcesPerFile) {
+		LOG_DEBUG(LogCategory::KadSearch, "No more sources needed for this file");
+		return false;
+	}
+	const wxString udpDest = source.datagramDest.GetHashCodeText();
+	if (m_transfers.network.ipfilter->IsFiltered(source.streamDest.hashCode())) {
+		LOG_DEBUG(LogCategory::KadSearch, "Source ip got filtered");
+		LOG_DEBUG(LogCategory::IPFilter, CFormat("IPfiltered source IP=%s received from Kademlia") % udpDest);
+		return false;
+	}
+	if (m_transfers.network.own.IsOurs(source.streamDest)) {
+		LOG_DEBUG(LogCategory::DownloadQueue, "Trying to add myself as source, ignore");
+		return false;
+	}
+	if (source.type != 1 && source.type != 3 && source.type != 4 && source.type != 5) {
+		return false; // he can't be called
+	}
+	if (!source.streamDest.IsValid()) {
+		LOG_DEBUG(LogCategory::DownloadQueue,
+		    CFormat("Ignored source (udpdest=%s) received from Kademlia, no tcp dest received") % udpDest);
+		return false;
+	}
+	const CClientRef client = MakeClient(m_transfers, source.streamDest);
+	client->SetSourceFrom(SourceOrigin::Kad);
+	client->SetUDPDest(source.datagramDest);
+	client->SetUserHash(source.userHash);
+	client->SetConnectOptions(source.connectOptions);
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("Happily adding a source (%s) type %d") %
+	                                      client->GetConnectDest().GetHashCodeText() % source.type);
+	return AddNewSource(*file, *client);
+}

@@ -1,0 +1,170 @@
+// Corrupt parts: which of their blocks are good, and who sent the others.
+
+#include <algorithm>
+#include <random>
+
+#include <wx/intl.h>
+
+#include "daemon/files/PartCheck.h"
+#include "daemon/files/PartMetFiles.h"
+#include "daemon/net/BanList.h"
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/PartSize.h"
+#include "data/SizeText.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+void CPartFile::RequestAICHRecovery(uint16_t part)
+{
+	const CAICHHashSet& hashes = GetAICHHashSet();
+	const bool isTrusted = hashes.GetStatus() == AICHSET_TRUSTED || hashes.GetStatus() == AICHSET_VERIFIED;
+	if (!hashes.IsMasterHashValid() || !isTrusted) {
+		LOG_DEBUG(LogCategory::AichRecovery,
+		    "Unable to request AICH Recoverydata because we have no trusted Masterhash");
+		return;
+	}
+	const ByteRange range = RangeOf(part);
+	if (range.GetLength() <= ZQBLOCKSIZE) {
+		return; // it is corrupt as a whole
+	}
+	CAICHRequests& requests = m_transfers.downloadqueue->aichRequests;
+	if (requests.IsRequestPending(GetECID(), part)) {
+		LOG_DEBUG(LogCategory::AichRecovery, "RequestAICHRecovery: Already a request for this part pending");
+		return;
+	}
+	if (GetAICHHashSet().IsPartDataAvailable(range.start)) {
+		LOG_DEBUG(LogCategory::AichRecovery, "Found PartRecoveryData in memory");
+		AICHRecoveryDataAvailable(part);
+		return;
+	}
+	std::vector<CClientRef> candidates;
+	std::ranges::copy_if(m_SrcList, std::back_inserter(candidates), [&](const CClientRef& source) {
+		return source->GetInfo().SupportsAICH() &&
+		       source->Download().GetAICHHash() == hashes.GetMasterHash() &&
+		       !requests.GetAICHReqDetails(source->GetECID());
+	});
+	if (candidates.empty()) {
+		LOG_DEBUG(LogCategory::AichRecovery,
+		    "Unable to request AICH Recoverydata because found no client who "
+		    "supports it and has the same hash as the trusted one");
+		return;
+	}
+	static std::minstd_rand random{std::random_device()()};
+	const CClientRef& source = candidates[random() % candidates.size()];
+	LOG_DEBUG(LogCategory::AichRecovery,
+	    CFormat("Requesting AICH Hash (%s) form client %s") % "HighId" % source->GetClientInfoText());
+	source->Download().SendAICHRequest(*this, part);
+}
+
+void CPartFile::AICHRecoveryDataAvailable(uint16_t part)
+{
+	if (part >= GetPartCount() || m_isDeletePending || !m_corruptParts.contains(part)) {
+		return;
+	}
+	if (m_data.GetGaps().IsComplete(part)) {
+		LOG_DEBUG(LogCategory::AichRecovery,
+		    CFormat("Processing AICH Recovery data: The part (%u) is already complete, canceling") % part);
+		return;
+	}
+	// What its sources have sent anew belongs to other senders than what is on the disk.
+	const uint32_t revision = m_data.GetRevision(part);
+	(void)StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), RangeOf(part), true,
+	    OnTaskEnd([this, part, revision](const std::optional<HashedPart>& result) {
+		    if (!result) {
+			    Fail();
+		    } else if (m_data.GetRevision(part) == revision) {
+			    RecoverBlocks(part, *result);
+		    } else {
+			    AICHRecoveryDataAvailable(part); // it was written to meanwhile
+		    }
+	    })));
+}
+
+void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)
+{
+	const ByteRange range = RangeOf(part);
+	const auto verify = [&](bool isGood, const ByteRange& block) {
+		m_blackBox.VerifiedData(isGood, part, static_cast<uint32_t>(block.start - range.start),
+		    static_cast<uint32_t>(block.end - range.start));
+	};
+	const BlockVerdicts verdicts = JudgeBlocks(GetAICHHashSet().GetRoot(), range, actual.blocks);
+	uint64_t goodBytes = 0;
+	for (const ByteRange& block : verdicts.good) {
+		m_data.Accept(block);
+		verify(true, block);
+		goodBytes += block.GetLength();
+	}
+	for (const ByteRange& block : verdicts.corrupt) {
+		if (IsFromOneTime(block)) {
+			verify(false, block);
+		}
+	}
+	PunishSenders();
+	m_corruptParts.erase(part);
+	m_rescueCandidates.erase(part);
+	if (m_data.GetGaps().IsComplete(part)) {
+		m_recoveredParts.insert(part);
+		m_uncheckedParts.insert(part);
+	}
+	SavePartFile();
+	AddLogLine(LogCategory::AichRecovery,
+	    CFormat("AICH successfully recovered %s of %s from part %u for %s") % FormatByteCount(goodBytes) %
+	        FormatByteCount(range.GetLength()) % part % GetFileName().GetPrintable(),
+	    LOG_CRITICAL);
+}
+
+/// A block that is being fetched again is partly of the old sender and partly of the new one: nobody knows
+/// who of them was wrong.
+bool CPartFile::IsFromOneTime(const ByteRange& block) const
+{
+	const auto gap = m_data.GetMissing().From(block.start);
+	const bool isAllMissing =
+	    gap != m_data.GetMissing().end() && gap->start <= block.start && gap->end >= block.end;
+	return isAllMissing || m_data.GetGaps().IsComplete(block.start, block.end);
+}
+
+void CPartFile::PunishSenders()
+{
+	const wxString name = GetFileName().GetPrintable();
+	for (const CCorruptionBlackBox::Suspect& suspect : m_blackBox.EvaluateData()) {
+		CUpDownClient* found = m_transfers.clientlist->FindClientByDest(suspect.sender);
+		const CClientRef sender = found == nullptr ? CClientRef() : found->GetRef();
+		if (sender.IsLinked()) {
+			m_transfers.clientlist->TrackClient(*sender);
+		}
+		if (!suspect.isGuilty) {
+			continue;
+		}
+		AddLogLine(CFormat(_("Banned client %s for sending %s corrupt data of %s total for the file '%s'")) %
+		           (sender.IsLinked() ? sender->GetClientShortInfoText() : suspect.sender.GetHashCodeText()) %
+		           FormatByteCount(suspect.corruptBytes) % FormatByteCount(suspect.checkedBytes) % name);
+		if (sender.IsLinked()) {
+			sender->Upload().Ban();
+			sender->Download().SetDownloadState(DS_BANNED);
+			sender->Disconnected("Upload of corrupted data");
+		} else {
+			m_transfers.network.bans->AddBannedClient(suspect.sender.hashCode());
+		}
+	}
+}
+
+/// The blocks of a part were right, and the part is wrong: the hash tree is that of another file.
+bool CPartFile::RejectRecoveredPart(unsigned part)
+{
+	if (m_recoveredParts.erase(part) == 0) {
+		return false;
+	}
+	LOG_DEBUG(LogCategory::AichRecovery,
+	    CFormat(
+	        "Processing AICH Recovery data: The part (%u) got completed while recovering - but MD4 says it "
+	        "corrupt! Setting hashset to error state, deleting part") %
+	        part);
+	GetAICHHashSet().SetStatus(AICHSET_ERROR);
+	return true;
+}

@@ -1,0 +1,244 @@
+// The files of a download, and the data on their way there.
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/files/AllocateFileTask.h"
+#include "daemon/files/PartMet.h"
+#include "daemon/files/PartMetFiles.h"
+#include "daemon/files/PartMetSaver.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "data/ProtocolNumbers.h"
+#include "data/Tag.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+/// A file that is arriving changes all the time.
+constexpr std::chrono::seconds SAVE_PAUSE{5};
+
+} // namespace
+
+bool CPartFile::StartTask(std::unique_ptr<CThreadTask> task)
+{
+	const bool isStarted = CThreadScheduler::AddTask(std::move(task));
+	m_runningTasks += isStarted ? 1 : 0;
+	return isStarted;
+}
+
+void CPartFile::TaskEnded()
+{
+	--m_runningTasks;
+	if (m_isDeletePending && m_runningTasks == 0) {
+		Delete();
+	}
+}
+
+bool CPartFile::CreatePartFile()
+{
+	UseMetFile(FindFreePartMet(CPreferences::TempDir));
+	AddTagUnique(CTagString(TAG_PARTFILENAME, PartDataPath(m_metFile).GetFullName().GetRaw()));
+	m_data.SetName(GetFileName().GetPrintable());
+	if (!m_data.Create(PartDataPath(m_metFile), GetFileSize(), !CPreferences::AllocateFullFile)) {
+		m_transfers.downloadqueue->GetSaver().RemoveFiles(m_metFile);
+		return false;
+	}
+	if (CPreferences::AllocateFullFile) {
+		Allocate();
+	}
+	m_isHashSetNeeded = !HasHashSet();
+	SetActive(m_transfers.IsConnected());
+	StoreNow(m_transfers.Now());
+	return true;
+}
+
+void CPartFile::UseMetFile(const CPath& metFile)
+{
+	m_metFile = metFile;
+	SetFilePath(metFile.GetPath());
+	m_blackBox.SetNumber(metFile.GetFullName().RemoveAllExt().GetPrintable());
+}
+
+void CPartFile::Allocate()
+{
+	const uint64_t reserve =
+	    CPreferences::CheckDiskspace ? uint64_t{CPreferences::MinFreeDiskSpace} << 20 : 0;
+	if (StartTask(std::make_unique<CAllocateFileTask>(PartDataPath(m_metFile), GetFileSize(), reserve,
+	        OnTaskEnd([this](int error) { OnAllocated(error); })))) {
+		SetStatus(PartFileStatus::Allocating);
+	}
+}
+
+void CPartFile::OnAllocated(int error)
+{
+	SetStatus(PartFileStatus::Empty);
+	if (error != 0) {
+		AddLogLine(CFormat(_("Disk space preallocation for file '%s' failed: %s")) %
+		           GetFileName().GetPrintable() % ErrorText(std::error_code(error, std::generic_category())));
+		StopFile();
+	}
+}
+
+bool CPartFile::LoadPartFile(const CPath& metFile)
+{
+	const std::optional<PartMet> met = LoadPartMet(metFile);
+	if (!met) {
+		return false;
+	}
+	UseMetFile(metFile);
+	TakeFrom(*met);
+	const CPartData::Opened opened = m_data.Open(PartDataPath(metFile), *met);
+	if (opened == CPartData::Opened::Missing) {
+		return false;
+	}
+	m_transferred = met->transferred;
+	m_isPaused = m_isStopped = met->isPaused;
+	m_isAutoDownPriority = met->downPriority && met->downPriority->isAuto;
+	m_downPriority = met->downPriority ? met->downPriority->value : PRIORITY_NORMAL;
+	m_category = met->category < m_transfers.preferences.GetCatCount() ? met->category : 0;
+	m_activeSeconds = met->activeSeconds;
+	m_lastSeenComplete = met->lastSeenComplete;
+	const uint64_t completed = GetCompletedSize();
+	(completed > m_transferred ? m_savedByCompression : m_lostToCorruption) =
+	    std::max(completed, m_transferred) - std::min(completed, m_transferred);
+	TakeParts(met->corruptedParts);
+
+	if (opened == CPartData::Opened::Failed) {
+		Fail();
+	} else if (opened == CPartData::Opened::MustRehash) {
+		HashAll();
+	}
+	m_isSaveDue = false;
+	return true;
+}
+
+/// Tells the parts that were proved from those whose check was still to come.
+void CPartFile::TakeParts(const std::vector<uint16_t>& corruptParts)
+{
+	m_isHashSetNeeded = !HasHashSet();
+	for (unsigned part = 0; part < GetPartCount(); ++part) {
+		const bool isComplete = m_data.GetGaps().IsComplete(part);
+		const bool wasCorrupt = std::ranges::find(corruptParts, part) != corruptParts.end();
+		if (isComplete && (wasCorrupt || !HasHashSet())) {
+			m_uncheckedParts.insert(part);
+		} else if (isComplete) {
+			SetStatus(PartFileStatus::Ready);
+		} else if (wasCorrupt) {
+			m_corruptParts.insert(part);
+		}
+	}
+}
+
+void CPartFile::StoreNow(milliseconds now)
+{
+	m_isSaveDue = false;
+	m_lastSave = now;
+	PartMet met;
+	CKnownFile::StoreIn(met);
+	m_data.StoreIn(met);
+	met.transferred = m_transferred;
+	met.isPaused = m_isPaused && !m_isOutOfSpace;
+	met.downPriority = PartMet::Priority{m_downPriority, m_isAutoDownPriority};
+	met.category = m_category;
+	met.activeSeconds = GetActiveDownloadTime();
+	met.lastSeenComplete = m_lastSeenComplete;
+	std::set<unsigned> parts = m_corruptParts; // a complete one among them is checked at the next start
+	if (HasHashSet()) {
+		parts.insert(m_uncheckedParts.begin(), m_uncheckedParts.end());
+	}
+	met.corruptedParts.assign(parts.begin(), parts.end());
+	m_transfers.downloadqueue->GetSaver().Save(m_metFile, met);
+}
+
+void CPartFile::Finish()
+{
+	const milliseconds now = m_transfers.Now();
+	if (m_storedStatus != PartFileStatus::Completing && m_storedStatus != PartFileStatus::Allocating) {
+		(void)m_data.Flush(now);
+	}
+	StoreNow(now);
+}
+
+uint64_t CPartFile::GetCompletedSize() const
+{
+	return GetFileSize() - m_data.GetMissing().GetGapSize();
+}
+
+uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> bytes,
+    const CUpDownClient& sender, std::optional<uint32_t> travelled)
+{
+	if (m_storedStatus != PartFileStatus::Ready && m_storedStatus != PartFileStatus::Empty) {
+		return 0;
+	}
+	const auto length = static_cast<uint32_t>(bytes.size());
+	m_transferred += travelled.value_or(length);
+	m_savedByCompression += length - std::min(length, travelled.value_or(length));
+	uint64_t taken = 0;
+	for (const ByteRange& range : m_data.Write(start, bytes)) {
+		m_blackBox.TransferredData(range.start, range.end, sender.GetUserDest());
+		taken += range.GetLength();
+	}
+	return static_cast<uint32_t>(taken);
+}
+
+void CPartFile::ProcessData(milliseconds now)
+{
+	const bool isAtRest = m_storedStatus == PartFileStatus::Completing ||
+	                      m_storedStatus == PartFileStatus::Allocating || m_isDeletePending;
+	const bool isWaiting = m_data.GetMissing().GetGapSize() < m_data.GetGaps().GetGapSize();
+	if (!isAtRest && isWaiting && (m_data.IsFlushDue(now) || m_isStopped)) {
+		Flush(now);
+	}
+	CheckNextPart();
+	if (m_isSaveDue && !m_isDeletePending && now - m_lastSave > SAVE_PAUSE) {
+		StoreNow(now);
+	}
+}
+
+void CPartFile::Flush(milliseconds now)
+{
+	const CPartData::Flushed result = m_data.Flush(now);
+	for (const unsigned part : m_data.TakeChangedParts()) {
+		m_isHashed = false;
+		if (m_data.GetGaps().IsComplete(part)) {
+			m_uncheckedParts.insert(part);
+		} else if (m_corruptParts.contains(part)) {
+			m_rescueCandidates.insert(part);
+		}
+		SavePartFile();
+	}
+	if (result == CPartData::Flushed::NoSpace && !m_isPaused) {
+		AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
+		               GetFileName().GetPrintable(),
+		    LOG_CRITICAL);
+		PauseFile(true);
+	} else if (result == CPartData::Flushed::Failed) {
+		Fail();
+	}
+}
+
+bool CPartFile::ReadData(uint64_t start, std::span<uint8_t> bytes)
+{
+	return m_data.Read(start, bytes);
+}
+
+PartStatus CPartFile::GetPartStatus() const
+{
+	PartStatus status;
+	status.setsize(GetED2KPartCount(), false);
+	for (unsigned part = 0; part < status.size(); ++part) {
+		status.set(part, m_data.GetGaps().IsComplete(part) && !m_uncheckedParts.contains(part));
+	}
+	return status;
+}

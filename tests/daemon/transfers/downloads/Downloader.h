@@ -1,0 +1,89 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include "daemon/files/FileHashing.h"
+#include "daemon/transfers/Peer.h"
+#include "data/PartSize.h"
+#include "libs/common/Format.h"
+#include "support/CapturedLog.h"
+
+/// A file that somebody shares.
+struct SharedContent {
+	/// Each part looks different.
+	explicit SharedContent(std::size_t size) : bytes(size, '\0')
+	{
+		for (std::size_t i = 0; i < size; ++i) {
+			bytes[i] = static_cast<char>(i * 7 + i / 1000);
+		}
+		const std::span<const uint8_t> all(reinterpret_cast<const uint8_t*>(bytes.data()), size);
+		for (std::size_t start = 0; start < size; start += PARTSIZE) {
+			CreateHashFromInput(all.subspan(start, std::min<std::size_t>(PARTSIZE, size - start)),
+			    &parts.emplace_back(), nullptr);
+		}
+		if (size % PARTSIZE == 0) {
+			parts.push_back(CreateHashFromHashlist({})); // an empty last part
+		}
+		hash = size < PARTSIZE ? parts[0] : CreateHashFromHashlist(parts);
+	}
+
+	[[nodiscard]] wxString Link() const
+	{
+		return CFormat("ed2k://|file|Some file.bin|%u|%s|/") % bytes.size() % hash.Encode();
+	}
+
+	std::string bytes;
+	std::vector<CMD4Hash> parts;
+	CMD4Hash hash;
+};
+
+/// A daemon that downloads, and a source whose bytes come from the test.
+struct Downloader : testing::Test {
+	Downloader()
+	{
+		CPreferences::TempDir = CPath(wxString::FromUTF8(temp.Path().string()));
+		CPreferences::IncomingDir = CPath(wxString::FromUTF8(incoming.Path().string()));
+		CPreferences::DAPPref = false;
+	}
+
+	[[nodiscard]] CDownloadQueue& Queue() { return *peer.transfers.downloadqueue; }
+	CPartFile& Download(const SharedContent& content)
+	{
+		EXPECT_TRUE(Queue().AddLink(content.Link()));
+		CPartFile* file = Queue().GetFileByID(content.hash);
+		EXPECT_NE(file, nullptr);
+		return *file;
+	}
+
+	/// The source sends these bytes.
+	uint32_t Receive(CPartFile& file, const SharedContent& content, std::size_t start, std::size_t count)
+	{
+		return file.BufferReceivedData(
+		    start, {reinterpret_cast<const uint8_t*>(content.bytes.data()) + start, count}, *source);
+	}
+
+	/// Lets time pass, as fast as the work in the background allows.
+	[[nodiscard]] bool TickUntil(const std::function<bool()>& condition)
+	{
+		return i2p.loop.RunUntil([&] {
+			Tick();
+			return condition();
+		});
+	}
+	void Tick(std::chrono::milliseconds pause = std::chrono::milliseconds(300))
+	{
+		peer.node.now += pause;
+		Queue().Process(peer.transfers.Now());
+	}
+
+	CapturedLog log;
+	TempDir temp;
+	TempDir incoming;
+	Settings settings;
+	I2PNetwork i2p;
+	Peer peer{i2p, settings, 1};
+	CClientRef source = MakeClient(peer.transfers, CI2PAddress());
+};
