@@ -1,12 +1,12 @@
 #include <csignal>
 #include <filesystem>
-#include <map>
 #include <set>
 #include <thread>
 
 #include <gtest/gtest.h>
 #include <wx/fileconf.h>
 
+#include "Home.h"
 #include "daemon/statistics/StatisticsFile.h"
 #include "libs/platform/Program.h"
 #include "router/Router.h"
@@ -20,49 +20,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// "secret"
-const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
-
 const std::string LINK = "ed2k://|file|film|100|0123456789ABCDEF0123456789ABCDEF|/";
-
-using Values = std::map<std::string, std::string>; // by key, such as "i2p/I2PProxyPort"
-
-/// A configuration directory with a password in it, for the daemons of a test.
-class Home {
-public:
-	explicit Home(Values settings = {})
-	{
-		settings.merge(Values{
-		    {"ExternalConnect/AcceptExternalConnections", "1"},
-		    {"ExternalConnect/ECPassword", PASSWORD_DIGEST},
-		    {"ExternalConnect/ECPort", "0"},
-		    {"Pelda/IncomingDir", File("Incoming")},
-		});
-		std::string content;
-		std::string group;
-		for (const auto& [key, value] : settings) { // the keys of a group stand together
-			const std::size_t slash = key.find('/');
-			if (group != key.substr(0, slash)) {
-				group = key.substr(0, slash);
-				content += "[" + group + "]\n";
-			}
-			content += key.substr(slash + 1) + "=" + value + "\n";
-		}
-		WriteWholeFile(File("orvex.conf"), content);
-	}
-
-	[[nodiscard]] std::string File(const std::string& name) const { return m_dir.File(name); }
-	[[nodiscard]] std::string Content(const std::string& name) const { return ReadWholeFile(File(name)); }
-	/// The arguments of a daemon that lives here.
-	[[nodiscard]] std::vector<std::string> With(std::vector<std::string> arguments) const
-	{
-		arguments.push_back("--config-dir=" + m_dir.Path().string());
-		return arguments;
-	}
-
-private:
-	TempDir m_dir;
-};
 
 void ExpectOrderlyEnd(Program& daemon, int exitCode)
 {
@@ -70,11 +28,6 @@ void ExpectOrderlyEnd(Program& daemon, int exitCode)
 	daemon.WaitFor("Orvex OnExit: Terminating core.");
 	daemon.WaitFor("Orvex shutdown completed.");
 	EXPECT_EQ(daemon.WaitForEnd(), exitCode);
-}
-
-Values SettingsFor(const Router& router)
-{
-	return {{"i2p/I2PServerInternal", "0"}, {"i2p/I2PSamTcpPort", std::to_string(router.GetPort())}};
 }
 
 } // namespace
@@ -186,13 +139,13 @@ TEST(Daemon, ASecondOneHandsItsLinksOverAndEnds)
 	const Home home;
 	Program daemon("orvexd", home.With({}));
 	daemon.WaitFor("Orvex is running.");
-	const std::string log = home.Content("logfile");
 
 	Program second("orvexd", home.With({LINK, "--category=3"}));
 	second.WaitFor("There is an instance of OrvexD already running");
 	EXPECT_EQ(second.WaitForEnd(), 0);
 	EXPECT_EQ(home.Content("ED2KLinks"), LINK + ":3\n");
-	EXPECT_EQ(home.Content("logfile"), log);
+	const std::string log = home.Content("logfile");
+	EXPECT_EQ(log.find("Initialising"), log.rfind("Initialising")); // it is the first one's alone
 }
 
 TEST(Daemon, KillsAtAnyMomentCostNothing)

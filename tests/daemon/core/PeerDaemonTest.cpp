@@ -1,29 +1,21 @@
 #include <gtest/gtest.h>
 
+#include "Home.h"
 #include "daemon/transfers/messages/Hello.h"
 #include "data/MemFile.h"
 #include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Bytes.h"
-#include "router/Router.h"
 #include "support/Mutate.h"
 #include "support/Program.h"
 #include "support/SamClient.h"
 
 namespace {
 
-/// "secret"
-const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
-
 /// A daemon that peers can call.
 struct CallableDaemon {
 	CallableDaemon()
 	{
-		WriteWholeFile(dir.File("orvex.conf"),
-		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
-		        "\n[Pelda]\nAutoconnect=0\nIncomingDir=" + dir.File("Incoming") +
-		        "\n[i2p]\nI2PServerInternal=0\nI2PSamTcpPort=" + std::to_string(router.GetPort()) + "\n");
-		program = std::make_unique<Program>("orvexd", std::vector{"--config-dir=" + dir.Path().string()});
 		log.WaitFor("Connection to the underlying I2P network successful");
 		for (const RouterSession& session : router.GetSessions()) {
 			destination = session.style == "STREAM" ? session.destination : destination;
@@ -40,9 +32,9 @@ struct CallableDaemon {
 	}
 
 	Router router;
-	TempDir dir;
-	LogFile log{dir.File("logfile")};
-	std::unique_ptr<Program> program;
+	Home home{SettingsFor(router)};
+	Program program{"orvexd", home.With({})};
+	LogFile log{home.File("logfile")};
 	std::string destination;
 };
 
@@ -60,7 +52,7 @@ std::string MakeHello()
 
 TEST(PeerDaemon, AnswersAHelloWhateverOthersSend)
 {
-	const CallableDaemon daemon;
+	CallableDaemon daemon;
 	const std::string hello = MakeHello();
 	const SamSession vandals(daemon.router.GetPort(), "STREAM", "vandals");
 	std::vector<SamClient> streams;
@@ -81,7 +73,7 @@ TEST(PeerDaemon, AnswersAHelloWhateverOthersSend)
 	EXPECT_EQ(header[0], OP_EDONKEYPROT);
 	EXPECT_EQ(header[5], OP_HELLOANSWER);
 
-	daemon.program->SendSignal(SIGTERM);
-	EXPECT_EQ(daemon.program->WaitForEnd(), 0);
-	EXPECT_FALSE(ReadWholeFile(daemon.dir.File("cryptkey.dat")).empty());
+	daemon.program.SendSignal(SIGTERM);
+	EXPECT_EQ(daemon.program.WaitForEnd(), 0);
+	EXPECT_FALSE(daemon.home.Content("cryptkey.dat").empty());
 }

@@ -3,6 +3,7 @@
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/files/KnownFiles.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Node.h"
 #include "daemon/net/UploadBandwidthThrottler.h"

@@ -1,5 +1,7 @@
 // The first messages of every connection: who the two sides are.
 
+#include <utility>
+
 #include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/servers/Server.h"
@@ -85,7 +87,9 @@ void CUpDownClient::OnHello(const ReceivedHello& hello)
 
 void CUpDownClient::OnHelloAnswer(const ReceivedHello& hello)
 {
-	m_isHelloAnswerPending = false;
+	if (!std::exchange(m_isHelloAnswerPending, false)) {
+		return; // nobody has asked him
+	}
 	ApplyHello(hello);
 	StartIdentification();
 	ConnectionEstablished();

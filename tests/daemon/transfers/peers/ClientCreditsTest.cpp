@@ -20,13 +20,6 @@ CClientCredits WithTraffic(uint32_t down, uint32_t up)
 	return credits;
 }
 
-CMD4Hash HashOf(uint8_t first)
-{
-	CMD4Hash hash;
-	hash[0] = first;
-	return hash;
-}
-
 /// The credits of one daemon after another in the same directory.
 struct CreditFiles {
 	[[nodiscard]] std::unique_ptr<CTransfers> Start()

@@ -24,13 +24,6 @@ CPacket HelloOf(const CMD4Hash& userHash)
 	return {out, OP_EDONKEYPROT, OP_HELLO};
 }
 
-CMD4Hash HashOf(uint8_t first)
-{
-	CMD4Hash hash;
-	hash[0] = first;
-	return hash;
-}
-
 struct DaemonAndStranger {
 	DaemonAndStranger() { CPreferences::Nick = "Daemon"; }
 

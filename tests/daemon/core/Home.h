@@ -1,0 +1,56 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "router/Router.h"
+#include "support/TempDir.h"
+
+/// "secret"
+inline const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
+
+using Values = std::map<std::string, std::string>; // by key, such as "i2p/I2PProxyPort"
+
+/// A configuration directory with a password in it, for the daemons of a test.
+class Home {
+public:
+	explicit Home(Values settings = {})
+	{
+		settings.merge(Values{
+		    {"ExternalConnect/AcceptExternalConnections", "1"},
+		    {"ExternalConnect/ECPassword", PASSWORD_DIGEST},
+		    {"ExternalConnect/ECPort", "0"},
+		    {"Pelda/IncomingDir", File("Incoming")},
+		});
+		std::string content;
+		std::string group;
+		for (const auto& [key, value] : settings) { // the keys of a group stand together
+			const std::size_t slash = key.find('/');
+			if (group != key.substr(0, slash)) {
+				group = key.substr(0, slash);
+				content += "[" + group + "]\n";
+			}
+			content += key.substr(slash + 1) + "=" + value + "\n";
+		}
+		WriteWholeFile(File("orvex.conf"), content);
+	}
+
+	[[nodiscard]] std::string File(const std::string& name) const { return m_dir.File(name); }
+	[[nodiscard]] std::string Content(const std::string& name) const { return ReadWholeFile(File(name)); }
+	/// The arguments of a daemon that lives here.
+	[[nodiscard]] std::vector<std::string> With(std::vector<std::string> arguments) const
+	{
+		arguments.push_back("--config-dir=" + m_dir.Path().string());
+		return arguments;
+	}
+
+private:
+	TempDir m_dir;
+};
+
+/// For a daemon that uses this router.
+[[nodiscard]] inline Values SettingsFor(const Router& router)
+{
+	return {{"i2p/I2PServerInternal", "0"}, {"i2p/I2PSamTcpPort", std::to_string(router.GetPort())}};
+}
