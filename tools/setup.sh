@@ -1,11 +1,13 @@
 #!/usr/bin/env bash
-# Installs the Debian packages that Orvex is built with. Quick and silent when they are all there.
+# Installs the Debian packages that Orvex is built with, and those that are named. Quick and silent when they
+# are all there.
 set -euo pipefail
 
 packages=(
 	g++ cmake ninja-build ccache
 	libwxgtk3.2-dev libcrypto++-dev zlib1g-dev
 	libgtest-dev libgmock-dev libbenchmark-dev
+	"$@"
 )
 
 if ! command -v apt-get >/dev/null; then

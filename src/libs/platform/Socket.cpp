@@ -114,6 +114,8 @@ Descriptor ReceiveDatagrams(uint16_t port, std::error_code& error)
 		error = LastError();
 		return {};
 	}
+	const int room = 4'194'304; // for those that come at once; the system gives what it allows
+	setsockopt(receiver.Get(), SOL_SOCKET, SO_RCVBUF, &room, sizeof(room));
 	return receiver;
 }
 

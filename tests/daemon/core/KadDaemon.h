@@ -1,0 +1,80 @@
+#pragma once
+
+#include <csignal>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "data/CFile.h"
+#include "data/MemFile.h"
+#include "kademlia/routing/Contact.h"
+#include "support/Program.h"
+
+/// "secret"
+inline const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
+
+/// A daemon that takes part in the Kademlia network alone.
+class KadDaemon {
+public:
+	/// @param nodes what its "nodes.dat" holds at the start
+	KadDaemon(uint16_t routerPort, const std::string& nodes)
+	{
+		WriteWholeFile(m_dir.File("orvex.conf"),
+		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
+		        "\n[Pelda]\nAutoconnect=1\nConnectToKad=1\nConnectToED2K=0\nIncomingDir=" +
+		        m_dir.File("Incoming") +
+		        "\n[i2p]\nI2PInboundHops=1\nI2POutboundHops=1\nI2PServerInternal=0\nI2PSamTcpPort=" +
+		        std::to_string(routerPort) + "\n");
+		if (!nodes.empty()) {
+			WriteWholeFile(m_dir.File("nodes.dat"), nodes);
+		}
+		Start();
+	}
+
+	void Start()
+	{
+		std::filesystem::remove(m_dir.File("logfile")); // so that nobody reads the old one
+		m_log = LogFile(m_dir.File("logfile"));
+		m_program = std::make_unique<Program>("orvexd", std::vector{"--config-dir=" + m_dir.Path().string()});
+	}
+	std::string WaitForLog(const std::string& text) { return m_log.WaitFor(text); }
+	void End()
+	{
+		m_program->SendSignal(SIGTERM);
+		EXPECT_EQ(m_program->WaitForEnd(), 0);
+	}
+	/// Where its datagrams arrive, or its streams.
+	[[nodiscard]] CI2PAddress GetDestination(const std::string& key = "udpPrivKey") const
+	{
+		const std::string settings = ReadWholeFile(m_dir.File("orvex.conf"));
+		const std::size_t found = settings.find("\n" + key + "=");
+		return CI2PAddress::FromDestinationText(
+		    std::string_view(settings).substr(found + key.size() + 2, CI2PAddress::TEXT_SIZE));
+	}
+	[[nodiscard]] CUInt128 GetId() const
+	{
+		CFile file(CPath(wxString::FromUTF8(m_dir.File("preferencesKad.dat"))));
+		(void)file.ReadUInt16();
+		return file.ReadUInt128();
+	}
+
+private:
+	TempDir m_dir;
+	LogFile m_log{m_dir.File("logfile")};
+	std::unique_ptr<Program> m_program;
+};
+
+/// A list to begin with, as one finds it on web sites.
+[[nodiscard]] inline std::string MakeNodes(const CUInt128& id, const CI2PAddress& dest)
+{
+	CMemFile file;
+	for (const uint32_t word : {0U, 3U, 1U, 1U}) {
+		file.WriteUInt32(word);
+	}
+	Kademlia::CContact({id, dest, {}}, 0).Write(file, Kademlia::CContact::Form::Kad2);
+	const auto bytes = file.GetData();
+	return {bytes.begin(), bytes.end()};
+}

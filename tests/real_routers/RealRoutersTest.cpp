@@ -1,0 +1,224 @@
+// The transport on a private network of real routers: see tools/test-i2p.sh.
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <deque>
+#include <future>
+#include <iostream>
+#include <map>
+#include <poll.h>
+#include <thread>
+
+#include "daemon/core/KadDaemon.h"
+#include "daemon/remote/RemoteClient.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/i2p/I2PNetwork.h"
+#include "libs/i2p/SamReplyParser.h"
+#include "support/SamClient.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint16_t FIRST_ROUTER = 7660;
+constexpr uint16_t SECOND_ROUTER = 7661;
+constexpr uint16_t THIRD_ROUTER = 7662;
+
+/// Routers end a call that nobody has accepted after ten seconds.
+bool IsAccepted(SamClient caller)
+{
+	if (caller.ReadLine() != "STREAM STATUS RESULT=OK") {
+		return false;
+	}
+	const auto start = std::chrono::steady_clock::now();
+	pollfd end{caller.GetSocket().Get(), POLLIN, 0};
+	return poll(&end, 1, 15'000) == 0 || std::chrono::steady_clock::now() - start < 8s;
+}
+
+/// Somebody on a router of his own.
+struct Stranger {
+	/// Until a daemon's Kademlia node answers him: the first question is always lost.
+	[[nodiscard]] bool GetsAnswerFrom(const CI2PAddress& node)
+	{
+		const std::string question{
+		    static_cast<char>(OP_KADEMLIAHEADER), static_cast<char>(KADEMLIA2_BOOTSTRAP_REQ)};
+		for (int tries = 0; tries < 30; ++tries) {
+			datagrams.SendDatagram(node.GetDestinationText(), question);
+			pollfd answer{datagrams.control.GetSocket().Get(), POLLIN, 0};
+			if (poll(&answer, 1, 2000) == 1) {
+				const SamReply line = ParseSamReply(datagrams.control.ReadLine());
+				(void)datagrams.control.Read(GetPayloadSize(line).value_or(0));
+				if (line.Get("DESTINATION") == node.GetDestinationText()) {
+					return true;
+				}
+			}
+		}
+		return false;
+	}
+
+	/// A router that has announced a destination too early repeats it only with its next tunnels: in ten
+	/// minutes.
+	[[nodiscard]] bool GetsIntoStreamTo(const CI2PAddress& destination) const
+	{
+		for (int tries = 0; tries < 140; ++tries) {
+			if (IsAccepted(streams.Connect(destination.GetDestinationText()))) {
+				return true;
+			}
+			std::this_thread::sleep_for(5s);
+		}
+		return false;
+	}
+
+	void ExpectToReach(KadDaemon& daemon)
+	{
+		EXPECT_TRUE(GetsIntoStreamTo(daemon.GetDestination("tcpPrivKey")));
+		EXPECT_TRUE(GetsAnswerFrom(daemon.GetDestination()));
+	}
+
+	SamSession streams{THIRD_ROUTER, "STREAM", "streams"};
+	SamSession datagrams{THIRD_ROUTER, "DATAGRAM", "datagrams"};
+};
+
+/// Routers need more time than tests have patience.
+void WaitFor(KadDaemon& daemon, const std::string& text)
+{
+	for (int tries = 0; tries < 6; ++tries) {
+		try {
+			daemon.WaitForLog(text);
+			return;
+		} catch (const std::runtime_error&) {
+			std::cout << "Still waiting for \"" << text << "\"" << std::endl;
+		}
+	}
+	daemon.WaitForLog(text);
+}
+
+void WaitForNetwork(KadDaemon& daemon)
+{
+	WaitFor(daemon, "Connection to the underlying I2P network successful");
+}
+
+/// What a user does in his remote control.
+void DisconnectAndConnect(uint16_t port)
+{
+	EventLoop loop;
+	RemoteClient user(loop, port);
+	EXPECT_EQ(user.LogIn(wxString(PASSWORD_DIGEST).Lower()).GetOpCode(), EC_OP_AUTH_OK);
+	EXPECT_EQ(user.Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(user.Ask(EC_OP_I2P_CONNECT).GetOpCode(), EC_OP_NOOP);
+}
+
+} // namespace
+
+TEST(RealRouters, DaemonsReachEachOtherWhateverWasRestarted)
+{
+	KadDaemon first(FIRST_ROUTER, "");
+	const std::string line = first.WaitForLog("(ECServer) listening on ");
+	const auto port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+	WaitForNetwork(first);
+	first.WaitForLog("Kad started.");
+	KadDaemon second(SECOND_ROUTER, MakeNodes(first.GetId(), first.GetDestination()));
+	WaitForNetwork(second);
+	WaitFor(second, "Connected to Kad (ok)");
+	Stranger stranger;
+	stranger.ExpectToReach(first);
+	stranger.ExpectToReach(second);
+
+	DisconnectAndConnect(port);
+	WaitForNetwork(first);
+	WaitFor(first, "Connected to Kad (ok)");
+	stranger.ExpectToReach(first);
+
+	second.End();
+	second.Start();
+	WaitForNetwork(second);
+	WaitFor(second, "Connected to Kad (ok)");
+	stranger.ExpectToReach(second);
+
+	ASSERT_EQ(std::system("tools/i2pnet.sh restart 5"), 0); // the second daemon's
+	WaitForNetwork(second);
+	stranger.ExpectToReach(second);
+	second.End();
+	first.End();
+}
+
+TEST(RealRouters, DatagramsSentAtOnceAllArrive)
+{
+	EventLoop loop;
+	I2PNetwork::UseRouter(FIRST_ROUTER);
+	SocketUser user;
+	const SocketPointer<wxI2PDatagramSocket> sender(new wxI2PDatagramSocket({}));
+	user.Use(*sender);
+	auto peer =
+	    std::async(std::launch::async, [] { return SamSession(SECOND_ROUTER, "DATAGRAM", "receiver"); });
+	ASSERT_TRUE(
+	    loop.RunUntil([&] { return user.IsConnected() && peer.wait_for(0s) == std::future_status::ready; }));
+	SamSession receiver = peer.get();
+	const CI2PAddress to = CI2PAddress::FromDestinationText(receiver.destination);
+	const auto send = [&](std::size_t size) {
+		sender->SendTo(to, std::string(size, 'x').data(), static_cast<uint32_t>(size));
+	};
+	std::atomic<int> greetings = 0;
+	std::map<uint32_t, int> received; // by size
+	auto all = std::async(std::launch::async, [&] {
+		for (int count = 0; count < 86;) {
+			const uint32_t size = GetPayloadSize(ParseSamReply(receiver.control.ReadLine())).value_or(0);
+			(void)receiver.control.Read(size);
+			if (size == 1) {
+				++greetings;
+			} else {
+				++received[size];
+				++count;
+			}
+		}
+	});
+	ASSERT_TRUE(loop.RunUntil([&, next = std::chrono::steady_clock::now()]() mutable {
+		if (std::chrono::steady_clock::now() >= next) {
+			send(1); // the first one is lost while the router looks for the way
+			next += 1s;
+		}
+		return greetings > 0;
+	}));
+	for (const auto& [size, count] : std::map<std::size_t, int>{{100, 40}, {1000, 40}, {7600, 6}}) {
+		for (int i = 0; i < count; ++i) {
+			send(size);
+		}
+	}
+	ASSERT_TRUE(loop.RunUntil([&] { return all.wait_for(0s) == std::future_status::ready; }));
+	EXPECT_EQ(received, (std::map<uint32_t, int>{{100, 40}, {1000, 40}, {7600, 6}}));
+}
+
+TEST(RealRouters, ThreeHundredCallersComeInAtOnce)
+{
+	EventLoop loop;
+	I2PNetwork::UseRouter(FIRST_ROUTER);
+	SocketPointer<wxI2PSocketServer> listener;
+	std::deque<SocketPointer<wxI2PSocketClient>> streams;
+	bool isReady = false;
+	SocketUser user([&](CI2PSocketEvent& event) {
+		if (event.GetSocketEvent() == wxSOCKET_CONNECTION && std::exchange(isReady, true)) {
+			streams.push_back(listener->Accept());
+			streams.back()->Write("welcome", 7);
+		}
+	});
+	listener = MakeSocket<wxI2PSocketServer>(wxString());
+	user.Use(*listener);
+	auto peer = std::async(std::launch::async, [] { return SamSession(SECOND_ROUTER, "STREAM", "peer"); });
+	ASSERT_TRUE(loop.RunUntil([&] { return isReady && peer.wait_for(0s) == std::future_status::ready; }));
+
+	const SamSession session = peer.get();
+	const auto start = std::chrono::steady_clock::now();
+	auto welcomed = std::async(std::launch::async, [&, to = listener->GetLocal().GetDestinationText()] {
+		std::deque<SamClient> callers;
+		for (int i = 0; i < 300; ++i) {
+			callers.push_back(session.Connect(to));
+		}
+		return std::ranges::count_if(callers, [](SamClient& caller) {
+			return caller.ReadLine() == "STREAM STATUS RESULT=OK" && caller.Read(7) == "welcome";
+		});
+	});
+	ASSERT_TRUE(loop.RunUntil([&] { return welcomed.wait_for(0s) == std::future_status::ready; }));
+	EXPECT_EQ(welcomed.get(), 300);
+	EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+}
