@@ -17,6 +17,8 @@ constexpr std::size_t MAX_WAITING = 1'048'576; // bytes
 
 constexpr unsigned MAX_CHECKS = 20; // the first ones are lost while the router looks for the way
 constexpr int CHECK_INTERVAL = 500; // milliseconds
+/// Some routers need ten minutes until anybody finds the way to a new destination, even we ourselves.
+constexpr int LATER_CHECK_INTERVAL = 30'000;
 
 // Routers lose large datagrams that come too close together, and some of a great many small ones.
 constexpr std::size_t SMALL = 1000;
@@ -44,13 +46,13 @@ CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
 
 void CDatagramSender::Check()
 {
-	if (m_checks++ == MAX_CHECKS) {
-		SAM_LOG(datagramSocket, Warning, "The I2P router's port for datagrams is closed: they travel slower");
+	SendOverPort(m_session.GetPublicDest(), m_check);
+	m_nextCheck.StartOnce(m_way == Way::Unknown ? CHECK_INTERVAL : LATER_CHECK_INTERVAL);
+	if (m_way == Way::Unknown && ++m_checks == MAX_CHECKS) {
+		SAM_LOG(datagramSocket, Warning,
+		    "The I2P router's port for datagrams seems to be closed: they travel slower");
 		m_way = Way::Connection;
 		SendWaiting();
-	} else {
-		SendOverPort(m_session.GetPublicDest(), m_check);
-		m_nextCheck.StartOnce(CHECK_INTERVAL);
 	}
 }
 
