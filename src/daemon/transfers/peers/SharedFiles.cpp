@@ -20,6 +20,8 @@
 #include "data/MemFile.h"
 #include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/Kademlia.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/StringFunctions.h"
@@ -74,12 +76,21 @@ bool Permit(CUpDownClient& client, const Question& question)
 	return isAllowed;
 }
 
+/// The number by which others know us: of our destination while Kademlia runs, or what a server has given us.
+uint32_t GetID(const CTransfers& transfers)
+{
+	const OwnNode& own = transfers.network.own;
+	return transfers.kademlia.IsConnected()
+	           ? static_cast<uint32_t>(LoadBigEndian(std::span(own.datagramDest.GetRaw()).first(4)))
+	           : own.clientId;
+}
+
 /// A count and the files that he can handle, as many as fit.
 void WriteFiles(CMemFile& out, const CUpDownClient& client, const std::vector<CKnownFile*>& files)
 {
 	constexpr std::size_t LONGEST_RECORD = 2'000;
-	const OfferReader reader{.ownId = client.GetTransfers().network.own.clientId,
-	    .acceptsUnicode = client.GetInfo().unicodeSupport};
+	const OfferReader reader{
+	    .ownId = GetID(client.GetTransfers()), .acceptsUnicode = client.GetInfo().unicodeSupport};
 	const uint64_t countPosition = out.GetPosition();
 	uint32_t count = 0;
 	out.WriteUInt32(0);
