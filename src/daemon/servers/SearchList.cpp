@@ -24,6 +24,7 @@ namespace {
 
 constexpr int PAUSE = 750; ///< milliseconds between two servers
 constexpr uint64_t MAX_FILE_SIZE = 0x4000000000;
+constexpr std::size_t MAX_RESULTS = 20'000; ///< for one search; servers may go on answering for ever
 
 wxString Describe(const CSearchFile& file)
 {
@@ -282,6 +283,9 @@ bool CSearchList::AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient
 		return false;
 	}
 	Found& found = m_resultsById[file->GetSearchID()];
+	if (++found.count > MAX_RESULTS) {
+		return false;
+	}
 	CSearchFile*& listed = found.byHashAndSize[{file->GetFileHash(), file->GetFileSize()}];
 	const bool isNew = listed == nullptr;
 	if (isNew) {

@@ -87,6 +87,7 @@ public:
 private:
 	struct Found {
 		Results files;
+		std::size_t count = 0; ///< of all results, also those under one that was known
 		std::map<std::pair<CMD4Hash, uint64_t>, CSearchFile*> byHashAndSize;
 	};
 	/// Sent to the server that we are connected to, which answers in the same order.

@@ -21,6 +21,12 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
+namespace {
+
+constexpr unsigned MAX_MESSAGE_LINES = 1000; ///< in one connection: they go into the log
+
+} // namespace
+
 CServerSocket::CServerSocket(Servers& servers, std::shared_ptr<CServer> server)
     : CZQSocket(servers.network), m_servers(servers), m_server(std::move(server)),
       m_serverDest(m_server->GetDest())
@@ -189,6 +195,9 @@ void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)
 {
 	const wxString versionMark = "server version";
 	for (const wxString& line : ReadServerMessage(payload)) {
+		if (++m_messageLines > MAX_MESSAGE_LINES) {
+			return;
+		}
 		if (const wxString name = FindDynIP(line); !name.empty()) {
 			m_server->SetDynIP(name);
 		}

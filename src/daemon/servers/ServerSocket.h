@@ -47,5 +47,6 @@ private:
 	const std::shared_ptr<CServer> m_server;
 	CI2PAddress m_serverDest;
 	bool m_isHidden = false;
+	unsigned m_messageLines = 0;
 	bool m_isServerListWanted = false; ///< we have asked for one
 };

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -114,7 +115,7 @@ private:
 	}
 
 	void Serve()
-	{
+	try {
 		while (!m_isEnding) {
 			{
 				auto client = std::make_unique<SamClient>(m_session.Accept());
@@ -126,6 +127,7 @@ private:
 				TalkTo(*m_client);
 			}
 		}
+	} catch (const std::system_error&) { // the router has cut the connection
 	}
 
 	void TalkTo(SamClient& client)
@@ -144,7 +146,7 @@ private:
 	}
 
 	void TakeDatagrams()
-	{
+	try {
 		for (std::string head = m_datagrams.control.ReadLine(); !head.empty();
 		     head = m_datagrams.control.ReadLine()) {
 			const std::size_t destination = head.find("DESTINATION=") + 12;
@@ -155,6 +157,7 @@ private:
 			m_receivedDatagrams.push_back(
 			    {static_cast<uint8_t>(datagram[1]), {datagram.begin() + 2, datagram.end()}});
 		}
+	} catch (const std::system_error&) { // the router has cut the connection
 	}
 
 	SamSession m_session;

@@ -11,6 +11,7 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 	constexpr uint32_t ID = 0xFFFFFFFF;
 	const TempDir dir;
 	const CapturedLog log;
+	CPreferences::IpFilterClients = false; // there is no list here
 	TestNetwork kad;
 	kad.Build(20);
 	const CMD4Hash hash(std::vector<uint8_t>(16, 7).data());

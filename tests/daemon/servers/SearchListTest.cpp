@@ -164,6 +164,19 @@ TEST_F(SearchList, FilesManyResultsAtOnce)
 	}
 }
 
+TEST(SharedFileList, EndsSomewhere)
+{
+	TestServers test;
+	CMemFile in(Payload([&](CMemFile& out) {
+		out.WriteUInt32(20'001);
+		for (uint32_t i = 1; i <= 20'001; ++i) {
+			WriteOffer(out, 1, i);
+		}
+	}));
+	test.servers.searchlist->ProcessSharedFileList(in, 5, Destination(4));
+	EXPECT_EQ(test.servers.searchlist->GetSearchResults(CSearchList::SearchIdOfClient(5)).size(), 20'000U);
+}
+
 TEST(SharedFileList, BelongsToItsPeer)
 {
 	TestServers test;
