@@ -5,6 +5,7 @@
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECConnStateTag.h"
 #include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/statistics/Statistics.h"
 #include "kademlia/kademlia/Kademlia.h"
@@ -60,9 +61,10 @@ void AddSummary(CECPacket& reply, const CStatistics& statistics)
 void AddNetworks(CECPacket& reply, const RemoteServices& services)
 {
 	const Kademlia::CKademlia& kademlia = services.kademlia;
-	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_USERS, 0U)); // nobody asks the servers yet
+	const CRemoteCore::ServerState servers = services.core.GetServerState();
+	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_USERS, servers.users));
 	reply.AddTag(CECTag(EC_TAG_STATS_KAD_USERS, kademlia.GetKademliaUsers()));
-	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_FILES, 0U));
+	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_FILES, servers.files));
 	reply.AddTag(CECTag(EC_TAG_STATS_KAD_FILES, kademlia.GetKademliaFiles()));
 	if (!kademlia.IsConnected()) {
 		return;

@@ -25,6 +25,7 @@ public:
 	void ReconnectI2P() override { throw CInvalidPacket("bad destination"); }
 	[[nodiscard]] std::vector<wxString> ConnectNetworks() override { return networks; }
 	std::vector<wxString> DisconnectNetworks() override { return networks; }
+	[[nodiscard]] ServerState GetServerState() const override { return servers; }
 	void StartKad() override { calls += "start "; }
 	void StopKad() override { calls += "stop "; }
 	void BootstrapKad(const CI2PAddress& contact) override
@@ -40,6 +41,7 @@ public:
 
 	std::string calls;
 	I2PState i2p;
+	ServerState servers;
 	std::vector<wxString> networks; ///< what is done with them
 	wxString logfile;
 	wxString log;

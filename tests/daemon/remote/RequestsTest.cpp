@@ -53,6 +53,16 @@ TEST_F(Requests, AnExceptionIsAFailedRequest)
 	EXPECT_EQ(client.Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
 }
 
+TEST_F(Requests, TellHowWeStandWithServers)
+{
+	server.core.servers = {.connecting = false, .clientId = 7, .users = 8, .files = 9};
+	const CECPacket reply = client.Ask(EC_OP_GET_STATISTICS);
+	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_STATS_ED2K_USERS).GetInt(), 8U);
+	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_STATS_ED2K_FILES).GetInt(), 9U);
+	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt(), 0x01U);
+	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_CONNSTATE).GetTagByNameSafe(EC_TAG_ED2K_ID).GetInt(), 7U);
+}
+
 TEST_F(Requests, TellsWhatWasDoneWithTheNetworks)
 {
 	EXPECT_EQ(TextOf(client.Ask(EC_OP_CONNECT)), "All networks are disabled.");
