@@ -74,6 +74,29 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 	EXPECT_EQ(network.errors, std::vector<std::string>());
 }
 
+TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
+{
+	constexpr uint32_t NODES = 80;
+	constexpr uint8_t FILES = 15;
+	TestNetwork network;
+	network.Build(NODES);
+	std::size_t closest = 0;
+	unsigned questions = 0;
+	for (uint8_t i = 0; i < FILES; ++i) {
+		TestNode& node = *network.nodes[i * NODES / FILES];
+		node.sent.clear();
+		node.Share("x", HashOf(i * 17));
+		node.kad.GetSearches().PrepareLookup(SearchType::StoreFile, CUInt128(HashOf(i * 17).GetHash()), node);
+	}
+	network.Run(6min);
+	for (uint8_t i = 0; i < FILES; ++i) {
+		closest += network.CountClosest(HashOf(i * 17), 3);
+		questions += network.nodes[i * NODES / FILES]->sent[KADEMLIA2_REQ];
+	}
+	EXPECT_GE(closest, FILES * 3 * 9 / 10);
+	EXPECT_LE(questions, FILES * 12) << "ten nodes that store it, and a few on the way";
+}
+
 TEST(KadNetwork, ANodeThatIsAloneIsQuiet)
 {
 	TestNetwork network;
