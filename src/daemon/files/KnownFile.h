@@ -90,6 +90,10 @@ public:
 	/// True once a day, and after a change, for a file with comment or rating.
 	[[nodiscard]] bool IsKadNotesPublishDue(uint32_t now);
 
+	// Nobody was told yet, or others must be told anew.
+	void ForgetKadSourcePublish() { m_kadSourcePublished = 0; }
+	void ForgetKadNotesPublish() { m_kadNotesDue = 0; }
+
 	/// Counts the parts of a client that downloads the file, or takes them away again.
 	void UpdateUploadPartCounts(const BitVector& parts, bool add);
 	/// How many of those clients have each part. Empty before the first one came.

@@ -1,6 +1,7 @@
 #include "daemon/files/SharedFileHashing.h"
 
-#include "daemon/files/AICHSyncTask.h"
+#include <utility>
+
 #include "daemon/files/HashingTask.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
@@ -10,29 +11,49 @@
 
 namespace {
 
-void AddHashedFile(const std::optional<HashedFile>& hashed, CKnownFileList& known)
+/// Null when nothing came of it.
+CKnownFile* AddHashedFile(const std::optional<HashedFile>& hashed, CKnownFileList& known)
 {
 	if (!hashed) {
-		return; // the task has logged why
+		return nullptr; // the task has logged why
 	}
 	const wxString name = hashed->name.GetPrintable();
-	if (!known.AddKnownFile(std::make_unique<CKnownFile>(*hashed), true)) {
+	if (known.AddKnownFile(std::make_unique<CKnownFile>(*hashed), true)) {
+		LOG_DEBUG(LogCategory::KnownFiles, CFormat("Safe adding file to sharedlist: %s") % name);
+		known.Save(); // a crash costs no more than a minute of hashing
+	} else {
 		LOG_DEBUG(LogCategory::KnownFiles, CFormat("File not added to sharedlist: %s") % name);
-		return;
 	}
-	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Safe adding file to sharedlist: %s") % name);
-	known.Save(); // a crash costs no more than a minute of hashing
+	return known.FindKnownFile(hashed->name, static_cast<uint32_t>(hashed->modified), hashed->size);
+}
+
+void TakeTree(const std::optional<HashedFile>& hashed, CKnownFile& file)
+{
+	const bool isSame = hashed && hashed->size == file.GetFileSize() &&
+	                    static_cast<uint32_t>(hashed->modified) == file.GetFileDate();
+	if (isSame && hashed->aichRoot) {
+		file.GetAICHHashSet().SetMasterHash(*hashed->aichRoot, AICHSET_COMPLETE);
+	}
 }
 
 } // namespace
 
-void HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& known, CAICHStore& store)
+bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& known, CAICHStore& store,
+    std::function<void(CKnownFile&)> onKnown)
 {
-	CThreadScheduler::AddTask(std::make_unique<CHashingTask>(
-	    CHashingTask::Purpose::SharedFile, directory, name, store,
-	    [&known](const std::optional<HashedFile>& hashed) { AddHashedFile(hashed, known); },
-	    [&known, &store] {
-		    known.Save();
-		    CThreadScheduler::AddTask(std::make_unique<CAICHSyncTask>(store, [](bool) {}));
-	    }));
+	const auto onEnd = [&known, onKnown = std::move(onKnown)](const std::optional<HashedFile>& hashed) {
+		if (CKnownFile* file = AddHashedFile(hashed, known)) {
+			onKnown(*file);
+		}
+	};
+	return CThreadScheduler::AddTask(std::make_unique<CHashingTask>(
+	    CHashingTask::Purpose::SharedFile, directory, name, store, onEnd, [&known] { known.Save(); }));
+}
+
+void HashMissingTree(CKnownFile& file, CAICHStore& store)
+{
+	file.GetAICHHashSet().SetStatus(AICHSET_ERROR);
+	CThreadScheduler::AddTask(std::make_unique<CHashingTask>(CHashingTask::Purpose::MissingTree,
+	    file.GetFilePath(), file.GetFileName(), store,
+	    [&file](const std::optional<HashedFile>& hashed) { TakeTree(hashed, file); }));
 }

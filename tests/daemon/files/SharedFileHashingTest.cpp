@@ -21,7 +21,7 @@ TEST(SharedFileHashing, FilesAreKnownAndStoredAfterTheLastOne)
 	CThreadScheduler::Start();
 	for (const char* name : {"film", "song", "empty"}) {
 		WriteWholeFile(shared.File(name), name == std::string("empty") ? "" : name);
-		HashSharedFile(directory, CPath(name), known, store);
+		HashSharedFile(directory, CPath(name), known, store, [](CKnownFile&) {});
 	}
 	const auto isStored = [&](const char* name) {
 		const auto modified = static_cast<uint32_t>(directory.JoinPaths(CPath(name)).GetModificationTime());
