@@ -93,6 +93,9 @@ CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 
 void CPreferences::ReloadSharedFolders()
 {
+	if (m_areFoldersNew) {
+		return; // the file holds what the user had before
+	}
 	const CPath path(m_configDir + "shareddir.dat");
 	CTextFile file;
 	if (!file.Open(path, CTextFile::read) && path.FileExists()) {
