@@ -15,6 +15,8 @@
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {
@@ -30,6 +32,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (!HasPendingEvents()) {  // which may still name one of them
 		DeletePendingObjects(); // the toolkit waits for an idle moment, which ticks don't bring
 	}
+	m_transfers->uploadqueue->Process(now);
 	statistics->CalculateRates();
 	m_servers->Process();
 	if (m_network->endpoints.m_networkReady) {
@@ -42,6 +45,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		m_transfers->clientcredits->Process(now);
 		m_transfers->clientlist->Process(now);
 		m_transfers->listensocket->UpdateAverageConnections();
+		m_transfers->sharedfiles->Process(now);
 	}
 	if (due.idleConnections) {
 		m_transfers->listensocket->Process();

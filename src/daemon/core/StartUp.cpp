@@ -26,6 +26,7 @@
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
@@ -118,6 +119,7 @@ void CtarvoApp::StartTransfers()
 	m_transfers->clientcredits->LoadList();
 	m_transfers->clientcredits->LoadKeyPair();
 	m_transfers->friendlist->LoadList();
+	m_transfers->sharedfiles->Reload();
 }
 
 void CtarvoApp::StartServers()

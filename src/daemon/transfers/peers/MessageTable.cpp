@@ -58,6 +58,22 @@ constexpr std::array MESSAGES = std::to_array<MessageEntry>({
     {OP_EDONKEYPROT, OP_ASKSHAREDFILESDIRANS, OnAskSharedFilesDirAnswer, Overhead::Other},
     {OP_EDONKEYPROT, OP_ASKSHAREDDENIEDANS, OnAskSharedDeniedAnswer, Overhead::Other},
 
+    // what others want from us
+    {OP_EDONKEYPROT, OP_REQUESTFILENAME, OnRequestFileName, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_SETREQFILEID, OnSetReqFileID, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_HASHSETREQUEST, OnHashSetRequest, Overhead::FileRequest},
+    {OP_PELDAPROT, OP_MULTIPACKET, OnMultiPacket, Overhead::FileRequest, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_MULTIPACKET_EXT, OnMultiPacketExt, Overhead::FileRequest, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_REQUESTSOURCES, OnRequestSources, Overhead::SourceExchange, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_REQUESTSOURCES2, OnRequestSources2, Overhead::SourceExchange, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_AICHFILEHASHREQ, OnAICHFileHashReq, Overhead::Other},
+    {OP_EDONKEYPROT, OP_STARTUPLOADREQ, OnStartUploadReq, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_REQUESTPARTS, OnRequestParts, Overhead::FileRequest},
+    {OP_PELDAPROT, OP_REQUESTPARTS, OnRequestParts, Overhead::FileRequest},
+    {OP_ED2KV2PROT, OP_REQUESTPARTS, OnTaggedRequestParts, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_CANCELTRANSFER, OnCancelTransfer, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_END_OF_DOWNLOAD, OnEndOfDownload, Overhead::FileRequest},
+
     // what means nothing to us
     {OP_PELDAPROT, OP_PUBLICIP_ANSWER, OnIgnored, Overhead::Other},
     {OP_EDONKEYPROT, OP_CHANGE_SLOT, OnIgnored, Overhead::Other},

@@ -32,11 +32,29 @@ wxString ChooseName(const wxString& directory, const std::vector<CPath>& shared)
 
 } // namespace
 
+std::vector<wxString> CSharedDirectories::GetSources() const
+{
+	std::vector<wxString> paths;
+	for (const CPath& directory : m_preferences.GetSharedFolders()) {
+		paths.push_back(directory.GetRaw());
+	}
+	for (std::size_t category = 0; category < m_preferences.GetCatCount(); ++category) {
+		paths.push_back(m_preferences.GetCatPath(category).GetRaw());
+	}
+	return paths;
+}
+
+void CSharedDirectories::Update()
+{
+	m_publicNames.clear();
+	m_sources = GetSources();
+}
+
 std::vector<CPath> CSharedDirectories::GetAll() const
 {
-	std::vector<CPath> directories = m_preferences.GetSharedFolders();
-	for (std::size_t category = 0; category < m_preferences.GetCatCount(); ++category) {
-		directories.push_back(m_preferences.GetCatPath(category));
+	std::vector<CPath> directories;
+	for (const wxString& path : GetSources()) {
+		directories.emplace_back(path);
 	}
 	std::ranges::sort(directories, {}, Plain);
 	const auto same = std::ranges::unique(directories, {}, Plain);

@@ -23,10 +23,16 @@ public:
 	[[nodiscard]] wxString GetPublicName(const CPath& directory);
 	/// Nothing for a name that was never given out.
 	[[nodiscard]] std::optional<CPath> Find(const wxString& publicName) const;
-	/// The user shares others now.
-	void ForgetNames() { m_publicNames.clear(); }
+	/// Forgets the names, as the user shares others now.
+	void Update();
+	/// Whether he does so since the last update.
+	[[nodiscard]] bool HaveChanged() const { return GetSources() != m_sources; }
 
 private:
+	/// What GetAll makes its list of.
+	[[nodiscard]] std::vector<wxString> GetSources() const;
+
 	const CPreferences& m_preferences;
 	std::map<wxString, CPath> m_publicNames;
+	std::vector<wxString> m_sources;
 };

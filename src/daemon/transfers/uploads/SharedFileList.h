@@ -3,15 +3,21 @@
 #include <chrono>
 #include <cstddef>
 #include <map>
+#include <memory>
+#include <set>
 #include <vector>
 
 #include "daemon/transfers/uploads/SharedDirectories.h"
 #include "data/MD4Hash.h"
 
+class CKadPublisher;
 class CKnownFile;
 class CTransfers;
+struct FoundDirectory;
+struct SharedFilesRebuild;
 
-/// The files that others can have: complete ones, and downloads of which there is something already.
+/// The files that others can have: complete ones, and downloads of which there is something already. Main
+/// thread only.
 class CSharedFileList {
 public:
 	explicit CSharedFileList(CTransfers& transfers);
@@ -19,13 +25,15 @@ public:
 	CSharedFileList(const CSharedFileList&) = delete;
 	CSharedFileList& operator=(const CSharedFileList&) = delete;
 
-	/// Looks through the shared directories anew.
+	/// Looks through the shared directories anew, in the background: what is new there is shared as soon as
+	/// it is hashed. All other files stay shared meanwhile.
 	void Reload();
 	/// Once a second: tells servers and Kad of the files.
 	void Process(std::chrono::milliseconds now);
 
 	/// Shares one more file and tells the server soon.
 	void SafeAddKnownFile(CKnownFile& file);
+	/// To be called before a download is deleted.
 	void RemoveFile(CKnownFile& file);
 	/// False when it can't have that name.
 	bool RenameFile(CKnownFile& file, const CPath& newName);
@@ -34,12 +42,16 @@ public:
 	[[nodiscard]] std::size_t GetCount() const { return m_files.size(); }
 	/// In the order of their hashes.
 	[[nodiscard]] std::vector<CKnownFile*> CopyFileList() const;
+	/// The next one in that order, or null.
+	[[nodiscard]] CKnownFile* GetFileAfter(const CMD4Hash& hash) const;
 
 	/// Others may look through the files by directory.
 	[[nodiscard]] CSharedDirectories& GetDirectories() { return m_directories; }
 	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory) const;
 
 	// --- Publishing
+	/// Kad is to find the file by the words of its name.
+	void AddKeywords(const CKnownFile& file);
 	/// Nobody is told of the file under its old name any more.
 	void RemoveKeywords(const CKnownFile& file);
 	/// The server has changed: it knows nothing of our files yet.
@@ -48,7 +60,28 @@ public:
 	void RepublishFile(CKnownFile& file);
 
 private:
+	/// False when another file with that hash is shared.
+	bool AddFile(CKnownFile& file);
+	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
+	void SendListToServer();
+	void OnScanned(std::vector<FoundDirectory> found);
+	void AddSomeFoundFiles();
+	void AddFoundFile(const FoundDirectory& directory, std::size_t index);
+	void FinishRebuild();
+	void PutStoreInOrder();
+	void FindMissingTrees(const CMD4Hash& first);
+	/// Has a member called on the main thread soon, unless the list is gone by then.
+	template <typename Function>
+	void CallLater(Function function);
+
 	CTransfers& m_transfers;
 	CSharedDirectories m_directories;
-	std::map<CMD4Hash, CKnownFile*> m_files; ///< the known files and the download queue own them
+	std::map<CMD4Hash, CKnownFile*> m_files;       ///< the known files and the download queue own them
+	std::set<wxString> m_scannedPaths;             ///< of the directories that are shared now
+	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
+	bool m_isStoreInOrder = false;                 ///< of the block hashes
+	std::unique_ptr<CKadPublisher> m_kad;
+	bool m_serverOfferPending = true; ///< the server doesn't know all files
+	std::chrono::milliseconds m_serverOfferTime{0};
+	std::shared_ptr<CSharedFileList*> m_self; ///< for work in the background, which may end later than we do
 };

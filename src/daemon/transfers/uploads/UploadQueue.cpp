@@ -1,13 +1,431 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 
-void CUploadQueue::AddUpNextClient() {}
+#include <algorithm>
+#include <functional>
+
+#include <wx/intl.h>
+
+#include "daemon/files/KnownFile.h"
+#include "daemon/net/Network.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadSession.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr std::chrono::hours PATIENCE{1}; ///< with somebody who waits and doesn't ask again
+constexpr std::chrono::minutes RANKING_INTERVAL{2};
+constexpr std::chrono::hours LONGEST_SLOT{1};
+constexpr uint64_t MOST_BYTES = 10'485'760; ///< through one slot
+constexpr std::size_t MIN_SLOTS = 2;
+constexpr std::size_t MAX_SLOTS = 250;
+constexpr std::size_t MAX_SAME_DEST = 3; ///< that wait
+
+std::size_t ClampSlots(double slots)
+{
+	return static_cast<std::size_t>(std::clamp(slots, 1.0 * MIN_SLOTS, 1.0 * MAX_SLOTS));
+}
+
+/// The code of a destination that stands in log lines.
+wxString NameOf(const CUpDownClient& client)
+{
+	return client.GetUserDest().GetHashCodeText();
+}
+
+} // namespace
+
+bool CUploadQueue::HasUploadSlot(const CUpDownClient& client) const
+{
+	return client.Upload().GetSession() != nullptr;
+}
+
+bool CUploadQueue::IsOnUploadQueue(const CUpDownClient& client) const
+{
+	return client.Upload().place.rank != 0;
+}
+
+CUpDownClient* CUploadQueue::GetWaitingClientByDest(const CI2PAddress& udpDest) const
+{
+	for (const CClientRef& client : m_transfers.clientlist->GetClientsByUDPDest(udpDest)) {
+		if (IsOnUploadQueue(*client)) {
+			return client.Get();
+		}
+	}
+	return nullptr;
+}
+
+// --- Somebody asks
+
+void CUploadQueue::AddClientToQueue(CUpDownClient& client)
+{
+	const CClientRef self = client.GetRef();
+	if (client.Upload().IsBanned()) {
+		LOG_DEBUG(LogCategory::UploadQueue, CFormat("not adding banned client %s") % NameOf(client));
+		return;
+	}
+	client.Upload().SetLastUpRequest();
+	if (IsOnUploadQueue(client)) {
+		AnswerWaitingClient(client);
+		return;
+	}
+	if (HasUnprovenTwin(client) || HasTooManyWaiting(client)) {
+		return;
+	}
+	if (CKnownFile* file = client.Upload().GetUploadFile()) {
+		file->GetStatistic().AddRequest();
+	}
+	if (HasUploadSlot(client)) {
+		SendAccept(client);
+		return;
+	}
+	if (m_waitinglist.size() >= std::size_t{CPreferences::QueueSizePref} * 100) {
+		LOG_DEBUG(LogCategory::UploadQueue,
+		    CFormat("client %s rejected because of a huge queue.") % NameOf(client));
+		return;
+	}
+	client.Upload().ClearWaitStartTime();
+	if (m_waitinglist.empty() && IsTimeForNextSlot() && m_uploadinglist.size() < GetMaxSlots()) {
+		LOG_DEBUG(LogCategory::UploadQueue, CFormat("Start uploading to client %s.") % NameOf(client));
+		m_lastStartUpload = m_transfers.Now();
+		StartUpload(client);
+		return;
+	}
+	LOG_DEBUG(LogCategory::UploadQueue, CFormat("adding client %s to waiting list.") % NameOf(client));
+	AddToWaitingList(client);
+	client.Upload().SendRankingInfo();
+}
+
+void CUploadQueue::AnswerWaitingClient(CUpDownClient& client)
+{
+	const std::size_t slots = GetMaxSlots() + (m_allowLowIdSlot ? 1 : 0);
+	if (client.Upload().place.wasSkipped && m_uploadinglist.size() < slots && MayHaveSlot(client)) {
+		RemoveFromWaitingQueue(client);
+		StartUpload(client);
+		m_allowLowIdSlot = false;
+		LOG_DEBUG(LogCategory::UploadQueue, CFormat("LowID? client %s added") % NameOf(client));
+		return;
+	}
+	LOG_DEBUG(LogCategory::UploadQueue, CFormat("Sending ranking info to client %s") % NameOf(client));
+	client.Upload().SendRankingInfo();
+}
+
+/// Of those who use one user hash, only who has proven to own it may wait. True when this one may not.
+bool CUploadQueue::HasUnprovenTwin(CUpDownClient& client)
+{
+	for (const CClientRef& other : m_transfers.clientlist->GetClientsByHash(client.GetUserHash())) {
+		if (other.Get() == &client || !IsOnUploadQueue(*other)) {
+			continue;
+		}
+		if (!other->IsIdentified()) {
+			RemoveFromWaitingQueue(*other);
+			Drop(*other, "AddClientToQueue - same userhash");
+		}
+		if (!client.IsIdentified()) {
+			Drop(client, "AddClientToQueue - same userhash");
+			LOG_DEBUG(
+			    LogCategory::UploadQueue, CFormat("client %s isn't identifed, remove it") % NameOf(client));
+			return true;
+		}
+	}
+	return false;
+}
+
+void CUploadQueue::Drop(CUpDownClient& client, const wxString& reason)
+{
+	m_transfers.clientlist->TrackClient(client);
+	if (client.GetSocket() == nullptr) {
+		client.Disconnected(reason);
+	}
+}
+
+bool CUploadQueue::HasTooManyWaiting(const CUpDownClient& client) const
+{
+	const auto clients = m_transfers.clientlist->GetClientsByIP(client.GetUserDest().hashCode());
+	const auto waiting = std::ranges::count_if(
+	    clients, [&](const CClientRef& other) { return other.Get() != &client && IsOnUploadQueue(*other); });
+	if (static_cast<std::size_t>(waiting) < MAX_SAME_DEST) {
+		return false;
+	}
+	LOG_DEBUG(LogCategory::UploadQueue,
+	    CFormat("client %s has more than 3 IPs (ipCount). tchao.") % NameOf(client));
+	return true;
+}
+
+// --- Those who wait
+
+void CUploadQueue::AddToWaitingList(CUpDownClient& client)
+{
+	QueuePlace& place = client.Upload().place;
+	place.score = MayHaveSlot(client) ? client.Upload().CalculateScore() : 0;
+	// All others have the scores of the last ranking, which is never old.
+	const auto next = std::ranges::upper_bound(m_waitinglist, place.score, std::greater(),
+	    [](const CClientRef& other) { return other->Upload().place.score; });
+	const auto rank = static_cast<std::size_t>(next - m_waitinglist.begin());
+	m_waitinglist.insert(next, client.GetRef());
+	NumberWaitingList(rank);
+	m_transfers.network.statistics.AddWaitingClient();
+	client.Upload().SetUploadState(US_ONUPLOADQUEUE);
+}
+
+bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
+{
+	const std::size_t rank = client.Upload().place.rank;
+	if (rank == 0) {
+		return false;
+	}
+	const CClientRef self = client.GetRef();
+	m_waitinglist.erase(m_waitinglist.begin() + static_cast<std::ptrdiff_t>(rank - 1));
+	NumberWaitingList(rank - 1);
+	m_transfers.network.statistics.RemoveWaitingClient();
+	client.Upload().place = {};
+	client.Upload().SetUploadState(US_NONE);
+	return true;
+}
+
+void CUploadQueue::NumberWaitingList(std::size_t first)
+{
+	for (std::size_t i = first; i < m_waitinglist.size(); ++i) {
+		m_waitinglist[i]->Upload().place.rank = static_cast<uint16_t>(i + 1);
+	}
+}
+
+bool CUploadQueue::MayHaveSlot(const CUpDownClient& client) const
+{
+	const CKnownFile* file = client.Upload().GetUploadFile();
+	return file != nullptr && !client.Upload().IsBanned() && !IsSuspended(file->GetFileHash()) &&
+	       m_transfers.sharedfiles->GetFileByID(file->GetFileHash()) != nullptr;
+}
+
+void CUploadQueue::PurgeWaitingList()
+{
+	const milliseconds now = m_transfers.Now();
+	const std::vector<CClientRef> clients = m_waitinglist;
+	for (const CClientRef& client : clients) {
+		const CKnownFile* file = client->Upload().GetUploadFile();
+		const bool isFileThere =
+		    file != nullptr && m_transfers.sharedfiles->GetFileByID(file->GetFileHash()) != nullptr;
+		if (isFileThere && now - client->Upload().GetLastUpRequest() <= PATIENCE) {
+			continue;
+		}
+		client->Upload().ClearWaitStartTime();
+		RemoveFromWaitingQueue(*client);
+		if (client->GetSocket() == nullptr) {
+			client->Disconnected("AddUpNextClient - purged");
+		}
+	}
+}
+
+void CUploadQueue::AddUpNextClient()
+{
+	m_lastRanking = m_transfers.Now();
+	PurgeWaitingList();
+	for (const CClientRef& client : m_waitinglist) {
+		UploadSide& upload = client->Upload();
+		upload.place.score = MayHaveSlot(*client) ? upload.CalculateScore() : 0;
+		if (upload.GetUploadState() == US_BANNED && !upload.IsBanned()) {
+			upload.SetUploadState(US_ONUPLOADQUEUE);
+		}
+	}
+	std::ranges::stable_sort(
+	    m_waitinglist, std::greater(), [](const CClientRef& client) { return client->Upload().place.score; });
+	NumberWaitingList();
+}
+
+CClientRef CUploadQueue::TakeNextClient()
+{
+	AddUpNextClient();
+	for (std::size_t i = 0; i < m_waitinglist.size(); ++i) {
+		const CClientRef client = m_waitinglist[i];
+		if (!MayHaveSlot(*client)) {
+			continue;
+		}
+		if (!client->HasLowID() || client->IsConnected()) {
+			RemoveFromWaitingQueue(*client);
+			for (; i < m_waitinglist.size(); ++i) {
+				m_waitinglist[i]->Upload().place.wasSkipped = false;
+			}
+			m_allowLowIdSlot = true;
+			return client;
+		}
+		client->Upload().place.wasSkipped = true;
+	}
+	return {};
+}
+
+// --- Those who have a slot
+
+std::size_t CUploadQueue::GetMaxSlots() const
+{
+	const double perSlot = CPreferences::SlotAllocation;
+	const uint16_t limit = CPreferences::MaxUpload;
+	if (perSlot == 0 || (limit != 0 && limit < 10)) {
+		return MIN_SLOTS;
+	}
+	if (limit != 0) {
+		return ClampSlots(limit / perSlot + 0.5);
+	}
+	const double rate = m_transfers.network.statistics.GetMaxUploadRate() / 1'024;
+	const std::size_t slots = ClampSlots(rate / perSlot + 2);
+	LOG_DEBUG(LogCategory::UploadSlots,
+	    CFormat(
+	        "max upload rate: %f kB/s,    client slot: %f kB/s     ==> max slots: %d (actual slots: %d)") %
+	        rate % perSlot % slots % m_uploadinglist.size());
+	return slots;
+}
+
+bool CUploadQueue::IsTimeForNextSlot() const
+{
+	constexpr milliseconds PAUSE{999};
+	return (!m_lastStartUpload || m_transfers.Now() - *m_lastStartUpload > PAUSE) &&
+	       !m_transfers.listensocket->TooManySockets();
+}
+
+void CUploadQueue::StartUpload(CUpDownClient& client)
+{
+	const CClientRef self = client.GetRef();
+	if (HasUploadSlot(client) || !MayHaveSlot(client)) {
+		return;
+	}
+	if (!client.IsConnected()) {
+		client.Upload().SetUploadState(US_CONNECTING);
+		if (!client.TryToConnect(true)) {
+			return;
+		}
+	}
+	m_uploadinglist.push_back(self);
+	client.Upload().StartSession();
+	m_transfers.network.statistics.AddActiveUpload();
+	client.Upload().GetUploadFile()->GetStatistic().AddAccepted();
+	if (client.IsConnected()) {
+		SendAccept(client);
+	}
+}
+
+void CUploadQueue::SendAccept(CUpDownClient& client)
+{
+	CClientTCPSocket* socket = client.GetSocket();
+	if (socket == nullptr) {
+		return;
+	}
+	const auto slot = std::ranges::find(m_uploadinglist, &client, &CClientRef::Get);
+	m_transfers.network.throttler->AddToStandardList(
+	    static_cast<std::size_t>(slot - m_uploadinglist.begin()), *socket);
+	client.Upload().SetUploadState(US_UPLOADING);
+	client.SendPacket(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT), Overhead::FileRequest);
+}
+
+void CUploadQueue::OnConnected(CUpDownClient& client)
+{
+	if (client.Upload().GetUploadState() == US_CONNECTING && HasUploadSlot(client)) {
+		SendAccept(client);
+	}
+}
+
+bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)
+{
+	m_transfers.clientlist->TrackClient(client);
+	const UploadSession* session = client.Upload().GetSession();
+	if (session == nullptr) {
+		return false;
+	}
+	const CClientRef self = client.GetRef();
+	std::erase(m_uploadinglist, self);
+	CStatistics& statistics = m_transfers.network.statistics;
+	statistics.RemoveActiveUpload();
+	if (client.Upload().GetTransferredUp() == 0) {
+		statistics.AddFailedUpload();
+	} else {
+		statistics.AddSuccessfulUpload(m_transfers.Now() - session->GetStart());
+	}
+	client.Upload().EndSession();
+	return true;
+}
+
+bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
+{
+	const auto isFavoured = [](const CUpDownClient& other) {
+		const CKnownFile* file = other.Upload().GetUploadFile();
+		return other.GetFriendSlot() || (file != nullptr && file->GetUpPriority() == PRIORITY_RELEASE);
+	};
+	const UploadSession* session = client.Upload().GetSession();
+	if (!m_allowKicking || session == nullptr || client.GetFriendSlot()) {
+		return false;
+	}
+	if (isFavoured(client)) {
+		const auto favoured = std::ranges::count_if(
+		    m_uploadinglist, [&](const CClientRef& other) { return isFavoured(*other); });
+		if (static_cast<std::size_t>(favoured) <= GetMaxSlots() / 2) {
+			return false;
+		}
+	}
+	const bool isOver =
+	    m_transfers.Now() - session->GetStart() > LONGEST_SLOT || session->GetSentBytes() > MOST_BYTES;
+	m_allowKicking = !isOver;
+	return isOver;
+}
+
+// --- Periodic work
+
+void CUploadQueue::Process(milliseconds now)
+{
+	const bool canStart = !m_waitinglist.empty() && IsTimeForNextSlot();
+	m_allowKicking = canStart && m_uploadinglist.size() >= GetMaxSlots();
+	if (canStart && !m_allowKicking) {
+		m_lastStartUpload = now;
+		if (const CClientRef next = TakeNextClient(); next.IsLinked()) {
+			StartUpload(*next);
+		}
+	}
+	FeedSlots();
+	const uint64_t sent = m_transfers.network.throttler->TakeSentBytes();
+	m_transfers.network.statistics.AddUploadedBytes(static_cast<uint32_t>(sent));
+	if (now - m_lastRanking > RANKING_INTERVAL) {
+		AddUpNextClient();
+	}
+}
+
+void CUploadQueue::FeedSlots()
+{
+	const std::vector<CClientRef> clients = m_uploadinglist;
+	for (const CClientRef& client : clients) {
+		if (client->GetSocket() != nullptr) {
+			client->Upload().SendBlockData();
+		} else if (RemoveFromUploadQueue(*client)) {
+			client->Disconnected("CUploadQueue::Process");
+		}
+	}
+}
+
+// --- Files that are being moved
 
 void CUploadQueue::SuspendUpload(const CMD4Hash& file)
 {
+	AddLogLine(CFormat(_("Suspending upload of file: %s")) % file.Encode());
 	m_suspendedlist.insert(file);
+	const std::vector<CClientRef> clients = m_uploadinglist;
+	for (const CClientRef& client : clients) {
+		const CKnownFile* wanted = client->Upload().GetUploadFile();
+		if (wanted != nullptr && wanted->GetFileHash() == file && RemoveFromUploadQueue(*client)) {
+			AddToWaitingList(*client);
+			client->Upload().SendRankingInfo();
+		}
+	}
 }
 
 void CUploadQueue::ResumeUpload(const CMD4Hash& file)
 {
 	m_suspendedlist.erase(file);
+	AddLogLine(CFormat(_("Resuming uploads of file: %s")) % file.Encode());
 }

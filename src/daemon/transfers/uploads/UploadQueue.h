@@ -3,17 +3,18 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <list>
+#include <optional>
 #include <set>
 #include <vector>
 
 #include "daemon/transfers/peers/ClientRef.h"
 #include "data/MD4Hash.h"
 
+class wxString;
 class CI2PAddress;
 class CTransfers;
 
-/// Who waits for our files, and who gets them now.
+/// Who waits for our files, and who gets them now. Main thread only.
 class CUploadQueue {
 public:
 	explicit CUploadQueue(CTransfers& transfers) : m_transfers(transfers) {}
@@ -25,6 +26,8 @@ public:
 	void AddClientToQueue(CUpDownClient& client);
 	/// Ranks those who wait. The friend slot may have moved.
 	void AddUpNextClient();
+	/// The connection to somebody stands: his slot may have waited for it.
+	void OnConnected(CUpDownClient& client);
 	/// Ends his slot. False when he had none.
 	bool RemoveFromUploadQueue(CUpDownClient& client);
 	/// False when he didn't wait.
@@ -33,16 +36,43 @@ public:
 	[[nodiscard]] bool IsOnUploadQueue(const CUpDownClient& client) const;
 	/// Who takes datagrams there and waits, or null.
 	[[nodiscard]] CUpDownClient* GetWaitingClientByDest(const CI2PAddress& udpDest) const;
+	/// By their rank.
+	[[nodiscard]] const std::vector<CClientRef>& GetWaitingList() const { return m_waitinglist; }
 	[[nodiscard]] std::size_t GetWaitingCount() const { return m_waitinglist.size(); }
+	/// Who has a slot, the first one first.
+	[[nodiscard]] const std::vector<CClientRef>& GetUploadingList() const { return m_uploadinglist; }
+	/// How many may have one.
+	[[nodiscard]] std::size_t GetMaxSlots() const;
+	/// He has had enough for now, and others wait. True for one client at most until the next tick.
+	[[nodiscard]] bool CheckForTimeOver(const CUpDownClient& client);
 
-	/// Nobody gets the file until ResumeUpload: it is being moved, or goes away.
+	/// Nobody gets the file until ResumeUpload: it is being moved. Who has a slot for it waits again.
 	void SuspendUpload(const CMD4Hash& file);
 	void ResumeUpload(const CMD4Hash& file);
 	[[nodiscard]] bool IsSuspended(const CMD4Hash& file) const { return m_suspendedlist.contains(file); }
 
 private:
+	void AnswerWaitingClient(CUpDownClient& client);
+	[[nodiscard]] bool HasUnprovenTwin(CUpDownClient& client);
+	void Drop(CUpDownClient& client, const wxString& reason);
+	[[nodiscard]] bool HasTooManyWaiting(const CUpDownClient& client) const;
+	[[nodiscard]] bool IsTimeForNextSlot() const;
+	void AddToWaitingList(CUpDownClient& client);
+	void PurgeWaitingList();
+	void NumberWaitingList(std::size_t first = 0);
+	/// Whoever is first and may have a slot. He doesn't wait any more. Not linked when there is nobody.
+	[[nodiscard]] CClientRef TakeNextClient();
+	[[nodiscard]] bool MayHaveSlot(const CUpDownClient& client) const;
+	void StartUpload(CUpDownClient& client);
+	void SendAccept(CUpDownClient& client);
+	void FeedSlots();
+
 	CTransfers& m_transfers;
-	std::list<CClientRef> m_waitinglist;
+	std::vector<CClientRef> m_waitinglist;
 	std::vector<CClientRef> m_uploadinglist;
 	std::set<CMD4Hash> m_suspendedlist;
+	std::optional<std::chrono::milliseconds> m_lastStartUpload;
+	std::chrono::milliseconds m_lastRanking{0};
+	bool m_allowLowIdSlot = true; ///< one more than there are, for somebody who was passed over
+	bool m_allowKicking = true;
 };

@@ -1,5 +1,9 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 
+#include <algorithm>
+#include <limits>
+
+#include "daemon/files/KnownFile.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
@@ -7,26 +11,113 @@
 #include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
+#include "daemon/transfers/uploads/UploadSession.h"
 #include "libs/common/Log.h"
+
+namespace {
+
+/// How much sooner than others somebody gets a file of that priority.
+double FactorOf(FilePriority priority)
+{
+	switch (priority) {
+	case PRIORITY_VERY_LOW:
+		return 0.2;
+	case PRIORITY_LOW:
+		return 0.6;
+	case PRIORITY_HIGH:
+		return 0.9;
+	case PRIORITY_VERY_HIGH:
+		return 1.8;
+	case PRIORITY_RELEASE:
+		return 250;
+	default:
+		return 0.7;
+	}
+}
+
+/// Those wait twice as long.
+bool IsOldProgram(const CUpDownClient& client)
+{
+	constexpr uint8_t LAST_OLD_VERSION = 0x19;
+	constexpr uint8_t FIRST_OTHER_SOFTWARE = 10;
+	const uint8_t version = client.GetInfo().peldaVersion;
+	return version == 0 ? client.GetProgram().software < FIRST_OTHER_SOFTWARE : version <= LAST_OLD_VERSION;
+}
+
+} // namespace
 
 UploadSide::UploadSide(CUpDownClient& client) : m_client(client) {}
 
 UploadSide::~UploadSide() = default;
 
-void UploadSide::SetUploadState(UploadState state)
+void UploadSide::OnConnected()
 {
-	m_uploadState = state;
+	m_client.GetTransfers().uploadqueue->OnConnected(m_client);
 }
 
-void UploadSide::OnConnected() {}
+void UploadSide::OnDisconnected()
+{
+	if (m_uploadState == US_UPLOADING) {
+		m_client.GetTransfers().uploadqueue->RemoveFromUploadQueue(m_client);
+	}
+}
 
-void UploadSide::OnDisconnected() {}
+void UploadSide::OnDeleted()
+{
+	m_client.GetTransfers().uploadqueue->RemoveFromUploadQueue(m_client);
+	m_client.GetTransfers().uploadqueue->RemoveFromWaitingQueue(m_client);
+	SetUploadFileID(nullptr);
+}
 
-void UploadSide::OnDeleted() {}
+void UploadSide::SetUploadFileID(CKnownFile* file)
+{
+	if (file == m_uploadFile) {
+		return;
+	}
+	const bool isSameContent =
+	    file != nullptr && m_uploadFile != nullptr && file->GetFileHash() == m_uploadFile->GetFileHash();
+	if (m_uploadFile != nullptr) {
+		m_uploadFile->UpdateUploadPartCounts(m_upPartStatus, false);
+	}
+	m_uploadFile = file;
+	if (isSameContent) {
+		file->UpdateUploadPartCounts(m_upPartStatus, true);
+	} else {
+		m_upPartStatus.setsize(file == nullptr ? 0 : file->GetPartCount(), false);
+		m_upCompleteSourcesCount = 0;
+	}
+}
+
+uint32_t UploadSide::CalculateScore() const
+{
+	constexpr uint32_t FRIEND_SCORE = 0x0FFFFFFF;
+	if (m_client.GetUserName().empty() || m_client.GetCredits() == nullptr || m_uploadFile == nullptr ||
+	    m_client.IsBadGuy()) {
+		return 0;
+	}
+	if (m_client.GetFriendSlot() && !m_client.HasLowID()) {
+		return FRIEND_SCORE;
+	}
+	if (IsBanned() || m_uploadState == US_UPLOADING) {
+		return 0;
+	}
+	const std::chrono::duration<double> waited = GetWaitedTime();
+	const double score = m_client.GetScoreRatio() * waited.count() * FactorOf(m_uploadFile->GetUpPriority()) *
+	                     (IsOldProgram(m_client) ? 0.5 : 1);
+	return static_cast<uint32_t>(std::min<double>(score, std::numeric_limits<uint32_t>::max()));
+}
+
+std::chrono::milliseconds UploadSide::GetWaitedTime() const
+{
+	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
+	return now - m_client.GetCredits()->GetSecureWaitStartTime(m_client.GetUserDest().hashCode(), now);
+}
 
 void UploadSide::Ban()
 {
-	CTransfers& transfers = m_client.GetTransfers();
+	const CTransfers& transfers = m_client.GetTransfers();
+	transfers.uploadqueue->RemoveFromUploadQueue(m_client);
 	transfers.clientlist->TrackClient(m_client);
 	transfers.network.bans->AddBannedClient(m_client.GetIP());
 	LOG_DEBUG(
@@ -40,7 +131,8 @@ void UploadSide::UnBan()
 	CTransfers& transfers = m_client.GetTransfers();
 	transfers.clientlist->TrackClient(m_client);
 	transfers.network.bans->RemoveBannedClient(m_client.GetIP());
-	SetUploadState(US_NONE);
+	SetUploadState(place.rank != 0 ? US_ONUPLOADQUEUE : US_NONE);
+	ClearWaitStartTime();
 }
 
 bool UploadSide::IsBanned() const

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "daemon/transfers/messages/BlockMessages.h"
@@ -9,6 +10,7 @@
 
 class CKnownFile;
 class CUpDownClient;
+class UploadSession;
 struct OwnCopy;
 
 /// What a peer gets from us. Shown by these numbers.
@@ -18,6 +20,13 @@ enum UploadState : uint8_t {
 	US_CONNECTING = 3,    ///< he has one, but no connection yet
 	US_BANNED = 6,
 	US_NONE = 8,
+};
+
+/// A place among those who wait. The upload queue keeps it.
+struct QueuePlace {
+	uint32_t score = 0;      ///< as it was at the last ranking
+	uint16_t rank = 0;       ///< 1 for the first; 0 for somebody who doesn't wait
+	bool wasSkipped = false; ///< he could not be reached when it was his turn
 };
 
 /// A peer who wants a file from us: which one, how long he has waited for it, and what he gets of it.
@@ -37,7 +46,7 @@ public:
 	void OnDeleted();
 
 	[[nodiscard]] UploadState GetUploadState() const { return m_uploadState; }
-	void SetUploadState(UploadState state);
+	void SetUploadState(UploadState state) { m_uploadState = state; }
 	/// Null unless he wants a file from us.
 	[[nodiscard]] CKnownFile* GetUploadFile() const { return m_uploadFile; }
 	void SetUploadFileID(CKnownFile* file);
@@ -46,15 +55,15 @@ public:
 
 	// --- His requests
 	void SetLastUpRequest();
-	/// When he began to wait.
-	[[nodiscard]] std::chrono::milliseconds GetWaitStartTime() const;
+	/// When he last asked for a file, or whether he still waits.
+	[[nodiscard]] std::chrono::milliseconds GetLastUpRequest() const { return m_lastUpRequest; }
 	/// He begins to wait, unless he does already.
 	void SetWaitStartTime();
 	void ClearWaitStartTime();
 	/// Takes what he tells of his own copy of his upload file.
 	void ProcessExtendedInfo(const OwnCopy& copy);
-	/// Queues a block for him. One that he can't have is dropped.
-	void AddReqBlock(const CMD4Hash& file, const ByteRange& block);
+	/// Queues blocks for him. Those that he can't have are dropped.
+	void AddReqBlocks(const BlockRequest& request);
 	/// Whether he may ask for other sources now. Counts the question when he may.
 	/// @param isRare the file has few sources, and so it changes more often who they are
 	bool TakeSourceRequest(std::chrono::milliseconds now, bool isRare);
@@ -63,11 +72,15 @@ public:
 	void SetCommentDirty() { m_commentDirty = true; }
 
 	// --- What the upload queue calls
+	QueuePlace place;
 	[[nodiscard]] uint32_t CalculateScore() const;
-	/// Gives the socket more file data. Returns how many bytes it has sent since the last call.
-	uint32_t SendBlockData();
+	void StartSession();
+	void EndSession();
+	/// Null unless he has a slot.
+	[[nodiscard]] const UploadSession* GetSession() const { return m_session.get(); }
+	/// Takes in what went out to him, and gives his socket more file data, or his slot to the next.
+	void SendBlockData();
 	void SendRankingInfo();
-	void ClearUploadBlockRequests();
 
 	// --- Bans
 	/// He gets no slot and no connection for a while.
@@ -76,15 +89,26 @@ public:
 	/// Never while we download from him.
 	[[nodiscard]] bool IsBanned() const;
 
-	[[nodiscard]] uint64_t GetTransferredUp() const;
-	[[nodiscard]] uint32_t GetUploadDatarate() const; ///< bytes per second
-	[[nodiscard]] uint16_t GetUploadQueueRank() const;
+	[[nodiscard]] uint64_t GetTransferredUp() const { return m_transferredUp; } ///< bytes, headers included
+	[[nodiscard]] uint32_t GetUploadDatarate() const;                           ///< bytes per second
+	[[nodiscard]] float GetAverageUploadRate() const;                           ///< kB/s, over all his slots
+	[[nodiscard]] uint16_t GetUploadQueueRank() const { return place.rank; }
 
 private:
+	[[nodiscard]] std::chrono::milliseconds GetWaitedTime() const;
+	void CountSentBytes();
+	void SendBlocks();
+	void SendOutOfPartReqsAndAddToWaitingQueue();
+
 	CUpDownClient& m_client;
 	CKnownFile* m_uploadFile = nullptr;
 	UploadState m_uploadState = US_NONE;
 	BitVector m_upPartStatus;
+	uint16_t m_upCompleteSourcesCount = 0; ///< that he knows
+	std::unique_ptr<UploadSession> m_session;
+	uint64_t m_transferredUp = 0;
+	std::chrono::milliseconds m_uploadTime{0}; ///< in slots that have ended
+	std::chrono::milliseconds m_lastUpRequest{0};
 	std::optional<std::chrono::milliseconds> m_lastSourceRequest;
 	bool m_commentDirty = false;
 };

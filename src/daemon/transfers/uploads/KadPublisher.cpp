@@ -1,0 +1,176 @@
+#include "daemon/transfers/uploads/KadPublisher.h"
+
+#include <algorithm>
+
+#include "daemon/files/KnownFile.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "data/Keywords.h"
+#include "kademlia/kademlia/Kademlia.h"
+#include "kademlia/kademlia/SearchManager.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using Kademlia::SearchType;
+
+namespace {
+
+constexpr uint32_t PAUSE = 2; ///< between two publications of a kind
+constexpr uint32_t KEYWORD_INTERVAL = 24 * 60 * 60;
+constexpr std::size_t MAX_SEARCHES = 60;
+constexpr std::size_t MAX_FILES = 151; ///< in one publication of a keyword
+
+} // namespace
+
+CKadPublisher::~CKadPublisher()
+{
+	if (m_transfers.kademlia.IsRunning()) {
+		for (const auto& [search, file] : m_searches) {
+			m_transfers.kademlia.GetSearches().StopSearch(search);
+		}
+	}
+}
+
+CKnownFile* CKadPublisher::FindFile(const CMD4Hash& hash)
+{
+	return m_transfers.sharedfiles->GetFileByID(hash);
+}
+
+void CKadPublisher::AddKeywords(const CKnownFile& file)
+{
+	for (const wxString& keyword : GetFileKeywords(file.GetFileName())) {
+		m_keywords.AddKeyword(keyword, file.GetFileHash());
+	}
+}
+
+void CKadPublisher::RemoveKeywords(const CKnownFile& file)
+{
+	if (m_keywords.GetCount() != 0) {
+		for (const wxString& keyword : GetFileKeywords(file.GetFileName())) {
+			m_keywords.RemoveKeyword(keyword, file.GetFileHash());
+		}
+	}
+}
+
+void CKadPublisher::OnRenamed(const CKnownFile& file, const CPath& oldName)
+{
+	AddKeywords(file);
+	const std::vector<wxString> kept = GetFileKeywords(file.GetFileName());
+	for (const wxString& keyword : GetFileKeywords(oldName)) {
+		if (std::ranges::find(kept, keyword) == kept.end()) {
+			m_keywords.RemoveKeyword(keyword, file.GetFileHash());
+		}
+	}
+}
+
+void CKadPublisher::OnEnd(uint32_t search, uint32_t answers)
+{
+	const auto found = m_searches.find(search);
+	if (found == m_searches.end()) {
+		return;
+	}
+	const CMD4Hash hash = found->second;
+	m_searches.erase(found);
+	const CKnownFile* file = hash.IsEmpty() ? nullptr : FindFile(hash);
+	if (file != nullptr && answers > 0) {
+		AddKeywords(*file); // whoever finds it now finds a source too
+	}
+}
+
+void CKadPublisher::Publish(uint32_t now)
+{
+	const Kademlia::CKademlia& kademlia = m_transfers.kademlia;
+	if (!kademlia.IsConnected() || !kademlia.MayPublish() || m_transfers.sharedfiles->GetCount() == 0) {
+		return;
+	}
+	const Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
+	if (searches.GetCount(SearchType::StoreKeyword) < MAX_SEARCHES && m_keywords.nextPublishTime <= now) {
+		PublishKeyword(now);
+		m_keywords.nextPublishTime = now + PAUSE;
+	}
+	if (searches.GetCount(SearchType::StoreFile) < MAX_SEARCHES && m_sources.nextTime <= now) {
+		PublishSource(now);
+	}
+	if (searches.GetCount(SearchType::StoreNotes) == 0 && m_notes.nextTime <= now) {
+		PublishNotes(now);
+	}
+}
+
+void CKadPublisher::PublishKeyword(uint32_t now)
+{
+	CPublishKeyword* keyword = m_keywords.GetNextKeyword();
+	if (keyword == nullptr || keyword->nextPublishTime > now) {
+		return;
+	}
+	std::vector<CMD4Hash> files = keyword->GetFiles();
+	std::erase_if(files, [&](const CMD4Hash& hash) {
+		const CKnownFile* file = FindFile(hash);
+		return file == nullptr || file->IsPartFile();
+	});
+	if (files.empty()) {
+		return;
+	}
+	const CMD4Hash lastFile = files[std::min(files.size(), MAX_FILES) - 1];
+	const bool isCut = files.size() >= MAX_FILES;
+	files.resize(std::min(files.size(), MAX_FILES));
+	const std::size_t count = files.size();
+	const std::optional<uint32_t> search = m_transfers.kademlia.GetSearches().PublishKeyword(
+	    Kademlia::KadGetKeywordHash(keyword->GetKeyword()), std::move(files), *this);
+	if (!search) {
+		return;
+	}
+	if (isCut) {
+		keyword->RotateReferences(lastFile);
+	}
+	m_searches.emplace(*search, CMD4Hash());
+	keyword->nextPublishTime = now + KEYWORD_INTERVAL;
+	LOG_DEBUG(LogCategory::KadPublish,
+	    CFormat("Search %d: Start publishing keyword '%s'") % *search % keyword->GetKeyword());
+	LOG_DEBUG(LogCategory::KnownFiles,
+	    CFormat("CSharedFileList::Publish keyword \"%s\" (%d refs)") % keyword->GetKeyword() % count);
+}
+
+/// The file after the last one; null once in a round, behind the last one of all.
+CKnownFile* CKadPublisher::GetNextFile(Round& round, uint32_t now) const
+{
+	round.nextTime = now + PAUSE;
+	CKnownFile* file = m_transfers.sharedfiles->GetFileAfter(round.last);
+	round.last = file != nullptr ? file->GetFileHash() : CMD4Hash();
+	return file;
+}
+
+bool CKadPublisher::StartLookup(SearchType type, const CKnownFile& file)
+{
+	const CUInt128 target(file.GetFileHash().GetHash());
+	const std::optional<uint32_t> search =
+	    m_transfers.kademlia.GetSearches().PrepareLookup(type, target, *this);
+	if (search) {
+		m_searches.emplace(*search, type == SearchType::StoreFile ? file.GetFileHash() : CMD4Hash());
+	}
+	return search.has_value();
+}
+
+void CKadPublisher::PublishSource(uint32_t now)
+{
+	CKnownFile* file = GetNextFile(m_sources, now);
+	if (file == nullptr || !file->IsKadSourcePublishDue(now)) {
+		return;
+	}
+	const wxString name = file->GetFileName().GetPrintable();
+	LOG_DEBUG(LogCategory::KnownFiles,
+	    CFormat("CSharedFileList::Publish file %s (ID: %s)") % name % file->GetFileHash().Encode());
+	if (!StartLookup(SearchType::StoreFile, *file)) {
+		file->ForgetKadSourcePublish();
+		LOG_DEBUG(LogCategory::KadPublish, CFormat("Start publishing file '%s'") % name);
+	}
+}
+
+void CKadPublisher::PublishNotes(uint32_t now)
+{
+	CKnownFile* file = GetNextFile(m_notes, now);
+	if (file != nullptr && file->IsKadNotesPublishDue(now) && !StartLookup(SearchType::StoreNotes, *file)) {
+		file->ForgetKadNotesPublish();
+		LOG_DEBUG(LogCategory::KadPublish,
+		    CFormat("Start publishing note for file '%s'") % file->GetFileName().GetPrintable());
+	}
+}

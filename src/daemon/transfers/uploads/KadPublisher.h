@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "daemon/transfers/uploads/PublishKeywordList.h"
+#include "kademlia/kademlia/SearchTypes.h"
+#include "kademlia/kademlia/SearchUser.h"
+
+class CKnownFile;
+class CPath;
+class CTransfers;
+
+/// Tells Kad of our files: that we have them, under which words they are found, and what the user thinks of
+/// them. Times are seconds since 1970.
+class CKadPublisher : public Kademlia::CSearchUser {
+public:
+	explicit CKadPublisher(CTransfers& transfers) : m_transfers(transfers) {}
+	~CKadPublisher() override;
+	CKadPublisher(const CKadPublisher&) = delete;
+	CKadPublisher& operator=(const CKadPublisher&) = delete;
+
+	/// About once a second: publishes the next file of each kind when it is time.
+	void Publish(uint32_t now);
+
+	void AddKeywords(const CKnownFile& file);
+	void RemoveKeywords(const CKnownFile& file);
+	void OnRenamed(const CKnownFile& file, const CPath& oldName);
+	[[nodiscard]] const CPublishKeywordList& GetKeywords() const { return m_keywords; }
+
+	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
+	void OnEnd(uint32_t search, uint32_t answers) override;
+
+private:
+	/// Goes round all shared files.
+	struct Round {
+		CMD4Hash last;
+		uint32_t nextTime = 0;
+	};
+
+	void PublishKeyword(uint32_t now);
+	void PublishSource(uint32_t now);
+	void PublishNotes(uint32_t now);
+	[[nodiscard]] CKnownFile* GetNextFile(Round& round, uint32_t now) const;
+	[[nodiscard]] bool StartLookup(Kademlia::SearchType type, const CKnownFile& file);
+
+	CTransfers& m_transfers;
+	CPublishKeywordList m_keywords;
+	Round m_sources;
+	Round m_notes;
+	std::map<uint32_t, CMD4Hash>
+	    m_searches; ///< that run, with their files; empty unless it is published as a source
+};

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <unordered_set>
+#include <vector>
+
+#include "daemon/runtime/ThreadTask.h"
+#include "libs/common/Path.h"
+
+class CKnownFile;
+
+/// What can be shared of a directory.
+struct FoundDirectory {
+	struct File {
+		CPath name;
+		uint32_t date = 0;
+		uint64_t size = 0;
+	};
+
+	CPath path;
+	std::vector<File> files;
+};
+
+/// The files that were found on the disk, on their way into the list of shared files.
+struct SharedFilesRebuild {
+	std::vector<FoundDirectory> found;
+	std::size_t directory = 0; ///< the next file that the list takes
+	std::size_t file = 0;
+	std::unordered_set<const CKnownFile*> present; ///< all others go at the end
+	unsigned unknown = 0;
+	bool isOutdated = false; ///< something has changed since it began
+};
+
+/// Looks through directories, which takes long when there are many files, or when the disk sleeps.
+class CSharedFileScan : public CThreadTask {
+public:
+	/// Gets the directories that are there.
+	using OnEnd = std::function<void(std::vector<FoundDirectory>)>;
+
+	/// @param owner names whoever asks: he has one scan at a time
+	/// @param onEnd runs on the main thread, in every case
+	CSharedFileScan(const wxString& owner, std::vector<CPath> directories, bool withHidden, OnEnd onEnd);
+
+protected:
+	void Entry() override;
+	void OnExit() override;
+
+private:
+	void Scan(FoundDirectory& directory) const;
+
+	std::vector<CPath> m_directories;
+	bool m_withHidden;
+	OnEnd m_onEnd;
+	std::vector<FoundDirectory> m_found;
+};

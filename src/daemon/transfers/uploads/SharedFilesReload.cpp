@@ -1,0 +1,232 @@
+// How the list of shared files follows what lies on the disk.
+
+#include <algorithm>
+#include <utility>
+
+#include <wx/intl.h>
+#include <wx/utils.h>
+
+#include "app/MainThread.h"
+#include "daemon/files/AICHStore.h"
+#include "daemon/files/AICHSyncTask.h"
+#include "daemon/files/KnownFileList.h"
+#include "daemon/files/SharedFileHashing.h"
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/uploads/KadPublisher.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/SharedFileScan.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/common/PathText.h"
+
+namespace {
+
+constexpr unsigned FILES_AT_ONCE = 500; ///< then others get their turn on the main thread
+
+CPath Plain(const CPath& directory)
+{
+	return CPath(StripSeparators(directory.GetRaw(), wxString::trailing));
+}
+
+/// Nobody means to give away what lies there.
+bool IsForbiddenShareDir(const CPath& directory, const wxString& configDir)
+{
+	for (const CPath& forbidden : {CPath(wxGetHomeDir()), CPath(configDir), CPreferences::TempDir}) {
+		if (forbidden.IsSameDir(directory)) {
+			AddLogLine(LogCategory::KnownFiles,
+			    CFormat(_("ERROR: Attempted to share %s")) % forbidden.GetRaw(), LOG_CRITICAL);
+			return true;
+		}
+	}
+	return false;
+}
+
+} // namespace
+
+template <typename Function>
+void CSharedFileList::CallLater(Function function)
+{
+	RunOnMainThread([list = std::weak_ptr(m_self), function] {
+		if (const auto self = list.lock()) {
+			function(**self);
+		}
+	});
+}
+
+void CSharedFileList::Reload()
+{
+	if (m_rebuild) {
+		m_rebuild->isOutdated = true;
+		return;
+	}
+	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
+	m_transfers.preferences.ReloadSharedFolders();
+	m_directories.Update();
+	m_scannedPaths.clear();
+	std::vector<CPath> directories;
+	for (const CPath& directory : m_directories.GetAll()) {
+		if (!IsForbiddenShareDir(directory, m_transfers.configDir)) {
+			directories.push_back(Plain(directory));
+			m_scannedPaths.insert(directories.back().GetRaw());
+		}
+	}
+	m_rebuild = std::make_unique<SharedFilesRebuild>();
+	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
+		if (download->GetStatus(true) == PartFileStatus::Ready) {
+			AddLogLine(
+			    CFormat(_("Adding file %s to shares")) % download->GetFileName().GetPrintable(), LOG_CONSOLE);
+			AddFile(*download);
+		}
+	}
+	PutStoreInOrder();
+	const auto onEnd = [list = std::weak_ptr(m_self)](std::vector<FoundDirectory> found) {
+		if (const auto self = list.lock()) {
+			(*self)->OnScanned(std::move(found));
+		}
+	};
+	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(
+	        m_transfers.configDir, std::move(directories), CPreferences::ShareHiddenFiles, onEnd))) {
+		m_rebuild.reset(); // the program ends
+	}
+}
+
+void CSharedFileList::OnScanned(std::vector<FoundDirectory> found)
+{
+	m_rebuild->found = std::move(found);
+	AddSomeFoundFiles();
+}
+
+void CSharedFileList::AddSomeFoundFiles()
+{
+	SharedFilesRebuild& rebuild = *m_rebuild;
+	for (unsigned i = 0; i < FILES_AT_ONCE && rebuild.directory < rebuild.found.size(); ++i) {
+		const FoundDirectory& directory = rebuild.found[rebuild.directory];
+		if (rebuild.file < directory.files.size()) {
+			AddFoundFile(directory, rebuild.file++);
+		} else {
+			++rebuild.directory;
+			rebuild.file = 0;
+		}
+	}
+	if (rebuild.directory < rebuild.found.size()) {
+		CallLater([](CSharedFileList& list) { list.AddSomeFoundFiles(); });
+	} else {
+		FinishRebuild();
+	}
+}
+
+void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t index)
+{
+	const FoundDirectory::File& found = directory.files[index];
+	CKnownFile* known = m_transfers.knownfiles->FindKnownFile(found.name, found.date, found.size);
+	if (known == nullptr) {
+		LOG_DEBUG(LogCategory::KnownFiles,
+		    CFormat("Hashing new unknown shared file '%s'") % found.name.GetPrintable());
+		const auto onKnown = [list = std::weak_ptr(m_self), path = directory.path](CKnownFile& file) {
+			const auto self = list.lock();
+			if (self && (*self)->m_scannedPaths.contains(path.GetRaw())) { // still shared
+				(*self)->SafeAddKnownFile(file);
+			}
+		};
+		m_rebuild->unknown += HashSharedFile(
+		    directory.path, found.name, *m_transfers.knownfiles, *m_transfers.aichstore, onKnown);
+		return;
+	}
+	const bool isFirst = !m_rebuild->present.contains(known);
+	if (isFirst && AddFile(*known)) {
+		known->SetFilePath(directory.path);
+		LOG_DEBUG(
+		    LogCategory::KnownFiles, CFormat("Added known file '%s' to shares") % found.name.GetPrintable());
+	} else {
+		LOG_DEBUG(LogCategory::KnownFiles,
+		    CFormat("File already shared, skipping: %s") % found.name.GetPrintable());
+	}
+}
+
+bool CSharedFileList::AddFile(CKnownFile& file)
+{
+	CKnownFile*& shared = m_files[file.GetFileHash()];
+	const bool isOld = shared != nullptr && m_rebuild && !m_rebuild->present.contains(shared);
+	if (shared != nullptr && shared != &file && !isOld) {
+		return false;
+	}
+	if (shared == nullptr) {
+		m_transfers.network.statistics.AddSharedFile(file.GetFileSize());
+	}
+	shared = &file;
+	if (!file.IsPartFile()) {
+		file.SetFilePath(Plain(file.GetFilePath())); // as it is compared
+	}
+	if (m_rebuild) {
+		m_rebuild->present.insert(&file);
+	}
+	return true;
+}
+
+void CSharedFileList::FinishRebuild()
+{
+	const std::unique_ptr<SharedFilesRebuild> rebuild = std::move(m_rebuild);
+	std::erase_if(m_files, [&](const auto& entry) {
+		const bool isGone = !rebuild->present.contains(entry.second);
+		if (isGone) {
+			RemoveKeywords(*entry.second);
+			m_transfers.network.statistics.RemoveSharedFile(entry.second->GetFileSize());
+		}
+		return isGone;
+	});
+	const std::size_t known = GetCount();
+	LOG_DEBUG(LogCategory::KnownFiles,
+	    rebuild->unknown == 0
+	        ? CFormat(wxPLURAL("Found %i known shared file", "Found %i known shared files",
+	              static_cast<unsigned>(known))) %
+	              known
+	        : CFormat(wxPLURAL("Found %i known shared file, %i unknown",
+	              "Found %i known shared files, %i unknown", static_cast<unsigned>(known))) %
+	              known % rebuild->unknown);
+	if (rebuild->isOutdated) {
+		Reload();
+	} else if (m_isStoreInOrder) {
+		FindMissingTrees({});
+	}
+}
+
+/// No request of a peer is to wait until the store is read.
+void CSharedFileList::PutStoreInOrder()
+{
+	if (m_isStoreInOrder) {
+		return;
+	}
+	const auto onEnd = [list = std::weak_ptr(m_self)](bool isInOrder) {
+		const auto self = list.lock();
+		if (!self || !isInOrder) {
+			return;
+		}
+		(*self)->m_isStoreInOrder = true;
+		if (!(*self)->m_rebuild) {
+			(*self)->FindMissingTrees({});
+		}
+	};
+	CThreadScheduler::AddTask(std::make_unique<CAICHSyncTask>(*m_transfers.aichstore, onEnd));
+}
+
+/// @param first hash of the first file to look at
+void CSharedFileList::FindMissingTrees(const CMD4Hash& first)
+{
+	auto next = m_files.lower_bound(first);
+	for (unsigned i = 0; i < FILES_AT_ONCE && next != m_files.end(); ++i, ++next) {
+		CKnownFile& file = *next->second;
+		const CAICHHashSet& hashes = file.GetAICHHashSet();
+		if (!file.IsPartFile() && (hashes.GetStatus() != AICHSET_COMPLETE ||
+		                              !m_transfers.aichstore->Contains(hashes.GetMasterHash()))) {
+			HashMissingTree(file, *m_transfers.aichstore);
+		}
+	}
+	if (next != m_files.end()) {
+		CallLater([hash = next->first](CSharedFileList& list) { list.FindMissingTrees(hash); });
+	}
+}

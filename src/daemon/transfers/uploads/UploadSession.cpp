@@ -1,0 +1,233 @@
+#include "daemon/transfers/uploads/UploadSession.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include <wx/intl.h>
+#include <zlib.h>
+
+#include "daemon/net/Network.h"
+#include "daemon/runtime/FileArea.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/BlockMessages.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+#include "data/FileTypes.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr uint64_t READ_AHEAD = 102'400;         ///< bytes of files that wait in the socket
+constexpr std::size_t PACKET_SIZE = 10'240;      ///< lets control packets through between two of them
+constexpr std::size_t MAX_KNOWN_BLOCKS = 10'000; ///< that are remembered
+constexpr std::chrono::minutes MAX_IDLE_TIME{3};
+
+/// Packets of about the same size.
+std::vector<std::span<const uint8_t>> CutIntoPieces(std::span<const uint8_t> bytes)
+{
+	const std::size_t size =
+	    bytes.size() > PACKET_SIZE ? bytes.size() / (bytes.size() / PACKET_SIZE) : bytes.size();
+	std::vector<std::span<const uint8_t>> pieces;
+	while (!bytes.empty()) {
+		pieces.push_back(bytes.first(2 * size > bytes.size() ? bytes.size() : size));
+		bytes = bytes.subspan(pieces.back().size());
+	}
+	return pieces;
+}
+
+/// Nothing when that doesn't make them fewer.
+std::vector<uint8_t> Compress(std::span<const uint8_t> bytes)
+{
+	std::vector<uint8_t> packed(bytes.size());
+	uLongf length = packed.size();
+	const int result = compress2(packed.data(), &length, bytes.data(), bytes.size(), Z_BEST_COMPRESSION);
+	packed.resize(result == Z_OK && length < bytes.size() ? length : 0);
+	return packed;
+}
+
+} // namespace
+
+UploadSession::UploadSession(CUpDownClient& client, milliseconds now)
+    : m_client(client), m_start(now), m_lastActivity(now)
+{
+}
+
+void UploadSession::AddBlock(const CMD4Hash& file, const ByteRange& block, milliseconds now)
+{
+	if (m_waiting.size() >= MAX_WAITING_BLOCKS) {
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    CFormat("UploadClient: Client %s asks for too many blocks at once") %
+		        m_client.GetUserDest().GetHashCodeText());
+		return;
+	}
+	if (m_known.size() >= MAX_KNOWN_BLOCKS) {
+		m_known = {m_waiting.begin(), m_waiting.end()};
+	}
+	const Block added{.file = file, .start = block.start, .end = block.end};
+	if (m_known.insert(added).second) {
+		m_waiting.push_back(added);
+		m_lastActivity = now;
+	}
+}
+
+bool UploadSession::IsIdle(milliseconds now) const
+{
+	return m_waiting.empty() && now - m_lastActivity > MAX_IDLE_TIME;
+}
+
+wxString UploadSession::SendBlocks()
+{
+	while (!m_waiting.empty() && m_payloadQueued < m_payloadSent + READ_AHEAD) {
+		if (wxString obstacle = SendBlock(m_waiting.front()); !obstacle.empty()) {
+			return obstacle;
+		}
+		m_waiting.pop_front();
+	}
+	return {};
+}
+
+wxString UploadSession::FindObstacle(const CKnownFile* file, const Block& block) const
+{
+	if (file == nullptr) {
+		return "requested file not found";
+	}
+	if (m_client.GetTransfers().uploadqueue->IsSuspended(block.file)) {
+		return "requested file is being moved";
+	}
+	if (block.end >= file->GetFileSize()) {
+		return CFormat("Asked for data up to %d beyond end of file (%d)") % (block.end + 1) %
+		       file->GetFileSize();
+	}
+	if (block.start > block.end) {
+		return CFormat("Asked for invalid block (start %d > end %d)") % block.start % (block.end + 1);
+	}
+	if (block.GetLength() > MAX_BLOCK_SIZE) {
+		return CFormat("Client requested too large block (%d > %d)") % block.GetLength() % MAX_BLOCK_SIZE;
+	}
+	return {};
+}
+
+wxString UploadSession::SendBlock(const Block& block)
+{
+	CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(block.file);
+	if (wxString obstacle = FindObstacle(file, block); !obstacle.empty()) {
+		return obstacle;
+	}
+	CFileArea area;
+	auto* download = file->IsPartFile() ? dynamic_cast<CPartFile*>(file) : nullptr;
+	if (download != nullptr) {
+		area.StartWriteAt(block.GetLength());
+		if (!download->ReadData(block.start, {area.GetBuffer(), block.GetLength()})) {
+			return CFormat("Asked for incomplete block (%d - %d)") % block.start % block.end;
+		}
+	} else {
+		if (wxString obstacle = OpenFile(*file); !obstacle.empty()) {
+			return obstacle;
+		}
+		area.ReadAt(m_file, block.start, block.GetLength());
+	}
+	m_client.Upload().SetUploadFileID(file);
+	SendPacked(*file, block, area.GetData());
+	file->GetStatistic().AddTransferred(block.GetLength());
+	m_payloadQueued += block.GetLength();
+	return {};
+}
+
+wxString UploadSession::OpenFile(CKnownFile& file)
+{
+	const CPath path = file.GetFilePath().JoinPaths(file.GetFileName());
+	if (m_file.IsOpened() && m_file.GetFilePath().GetRaw() == path.GetRaw()) {
+		return {};
+	}
+	if (m_file.Open(path, CFile::ModeRead)) {
+		return {};
+	}
+	if (path.IsFile(CPath::readable)) { // there are too many open files, say
+		return "Failed to open requested file";
+	}
+	AddLogLine(CFormat(_("Failed to open file (%s), removing from list of shared files.")) %
+	           file.GetFileName().GetPrintable());
+	m_client.GetTransfers().sharedfiles->RemoveFile(file);
+	return "Failed to open requested file: Removing from list of shared files!";
+}
+
+void UploadSession::SendPacked(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes)
+{
+	const bool isWorthIt =
+	    m_client.GetInfo().dataCompVer == 1 && GetFileType(file.GetFileName()) != FILETYPE_ARCHIVE;
+	const std::vector<uint8_t> packed = isWorthIt ? Compress(bytes) : std::vector<uint8_t>();
+	if (packed.empty()) {
+		SendPlain(file, block, bytes);
+		return;
+	}
+	constexpr uint32_t HEADER = 24;
+	uint64_t left = bytes.size();
+	std::size_t packedLeft = packed.size();
+	for (const std::span<const uint8_t> piece : CutIntoPieces(packed)) {
+		packedLeft -= piece.size();
+		const uint64_t share = packedLeft == 0 ? left : piece.size() * bytes.size() / packed.size();
+		left -= share;
+		CStatistics& statistics = m_client.GetTransfers().network.statistics;
+		statistics.AddUpOverhead(Overhead::FileRequest, HEADER);
+		statistics.AddUploadToSoft(m_client.GetProgram().software, static_cast<uint32_t>(piece.size()));
+		m_client.GetSocket()->SendPacket(
+		    WritePackedData({.file = block.file,
+		                        .blockStart = block.start,
+		                        .packedSize = static_cast<uint32_t>(packed.size()),
+		                        .bytes = piece},
+		        file.IsPartFile()),
+		    static_cast<uint32_t>(share));
+	}
+}
+
+void UploadSession::SendPlain(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes)
+{
+	constexpr uint32_t HEADER = 32;
+	uint64_t start = block.start;
+	for (const std::span<const uint8_t> piece : CutIntoPieces(bytes)) {
+		const auto size = static_cast<uint32_t>(piece.size());
+		CStatistics& statistics = m_client.GetTransfers().network.statistics;
+		statistics.AddUpOverhead(Overhead::FileRequest, HEADER);
+		statistics.AddUploadToSoft(m_client.GetProgram().software, size);
+		m_client.GetSocket()->SendPacket(
+		    WritePlainData({.file = block.file, .start = start, .bytes = piece}, file.IsPartFile()), size);
+		start += size;
+	}
+}
+
+void UploadSession::CountSent(uint64_t bytes, uint32_t payload, milliseconds now)
+{
+	m_sent += bytes;
+	m_payloadSent += payload;
+	if (bytes != 0) {
+		m_lastActivity = now;
+	}
+	CalculateRate(bytes, now);
+}
+
+void UploadSession::CalculateRate(uint64_t bytes, milliseconds now)
+{
+	constexpr std::chrono::seconds WINDOW{10};
+	constexpr std::chrono::seconds WARM_UP{2};
+	constexpr std::chrono::seconds LONGEST_SAMPLE{1};
+	if (bytes != 0 || m_samples.empty() || now - m_samples.back().time > LONGEST_SAMPLE) {
+		m_samples.push_back({.time = now, .bytes = bytes});
+	}
+	while (now - m_samples.front().time > WINDOW) {
+		m_samples.pop_front();
+	}
+	uint64_t sum = 0;
+	for (const Sample& sample : m_samples) {
+		sum += sample.bytes;
+	}
+	const auto span = static_cast<uint64_t>((now - m_samples.front().time).count());
+	m_rate = span == 0 || now - m_start <= WARM_UP ? 0 : static_cast<uint32_t>(sum * 1'000 / span);
+}

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <set>
+#include <span>
+
+#include <wx/string.h>
+
+#include "daemon/runtime/FileAutoClose.h"
+#include "data/GapList.h"
+#include "data/MD4Hash.h"
+
+class CKnownFile;
+class CUpDownClient;
+
+/// One upload slot, from the moment when a peer gets it to its end: the blocks that he asks for, and what has
+/// gone out to him.
+class UploadSession {
+public:
+	/// A peer who asks for more at once gets the first ones.
+	static constexpr std::size_t MAX_WAITING_BLOCKS = 1'000;
+	static constexpr uint64_t MAX_BLOCK_SIZE = 552'960;
+
+	UploadSession(CUpDownClient& client, std::chrono::milliseconds now);
+
+	/// Queues a block for him, unless he has asked for it before.
+	void AddBlock(const CMD4Hash& file, const ByteRange& block, std::chrono::milliseconds now);
+	/// Gives the socket more file data, unless enough waits there. Returns why the next block can't be sent,
+	/// or nothing. Throws what reading the file throws.
+	[[nodiscard]] wxString SendBlocks();
+	/// The socket has sent so much.
+	/// @param bytes with headers
+	/// @param payload of files
+	void CountSent(uint64_t bytes, uint32_t payload, std::chrono::milliseconds now);
+
+	[[nodiscard]] std::chrono::milliseconds GetStart() const { return m_start; }
+	[[nodiscard]] uint64_t GetSentBytes() const { return m_sent; }
+	/// Bytes per second over the last ten seconds.
+	[[nodiscard]] uint32_t GetRate() const { return m_rate; }
+	/// He asks for nothing, and others may need the slot more.
+	[[nodiscard]] bool IsIdle(std::chrono::milliseconds now) const;
+
+private:
+	struct Block {
+		CMD4Hash file;
+		uint64_t start = 0;
+		uint64_t end = 0; ///< the last byte
+
+		[[nodiscard]] uint64_t GetLength() const { return end - start + 1; }
+		[[nodiscard]] auto operator<=>(const Block&) const = default;
+	};
+	struct Sample {
+		std::chrono::milliseconds time{0};
+		uint64_t bytes = 0;
+	};
+
+	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
+	[[nodiscard]] wxString SendBlock(const Block& block);
+	[[nodiscard]] wxString OpenFile(CKnownFile& file);
+	void SendPacked(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes);
+	void SendPlain(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes);
+	void CalculateRate(uint64_t bytes, std::chrono::milliseconds now);
+
+	CUpDownClient& m_client;
+	const std::chrono::milliseconds m_start;
+	std::chrono::milliseconds m_lastActivity;
+	std::deque<Block> m_waiting;
+	std::set<Block> m_known; ///< those that wait, and those that were sent
+	CFileAutoClose m_file;   ///< that he got the last block of, if it is complete
+	uint64_t m_sent = 0;
+	uint64_t m_payloadQueued = 0;
+	uint64_t m_payloadSent = 0;
+	std::deque<Sample> m_samples;
+	uint32_t m_rate = 0;
+};

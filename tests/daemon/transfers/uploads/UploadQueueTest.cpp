@@ -1,0 +1,116 @@
+#include <gtest/gtest.h>
+
+#include "daemon/transfers/uploads/SharingDaemon.h"
+
+using std::chrono::seconds;
+
+namespace {
+
+/// Peers who have all asked for the file, one a second.
+struct Crowd {
+	explicit Crowd(uint8_t count)
+	{
+		CPreferences::MaxUpload = 10;
+		CPreferences::SlotAllocation = 2;
+		for (uint8_t i = 1; i <= count; ++i) {
+			Downloader& peer = peers.emplace_back(daemon, i);
+			peer.Ask(OP_STARTUPLOADREQ, file);
+			CUpDownClient& client = peer.AtDaemon();
+			EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+				return daemon.Queue().HasUploadSlot(client) || daemon.Queue().IsOnUploadQueue(client);
+			}));
+			daemon.peer.node.now += seconds(1);
+		}
+	}
+
+	/// The numbers of those who wait, the first one first.
+	[[nodiscard]] std::string Waiting() const
+	{
+		std::string numbers;
+		for (const CClientRef& client : daemon.Queue().GetWaitingList()) {
+			numbers += std::to_string(client->GetUserHash()[0]);
+			EXPECT_EQ(client->Upload().GetUploadQueueRank(), numbers.size());
+		}
+		return numbers;
+	}
+	CUpDownClient& operator[](std::size_t number) { return peers[number - 1].AtDaemon(); }
+
+	SharingDaemon daemon;
+	CKnownFile& file = daemon.Share("song", "data");
+	std::deque<Downloader> peers;
+};
+
+} // namespace
+
+TEST(UploadQueue, SlotsFollowTheLimit)
+{
+	const SharingDaemon daemon;
+	for (const auto& [limit, perSlot, slots] :
+	    std::vector<std::tuple<uint16_t, uint16_t, std::size_t>>{{5, 2, 2}, {9, 1, 2}, {10, 2, 5}, {11, 2, 6},
+	        {1'000, 2, 250}, {0, 2, 2}, {100, 0, 2}, {0, 0, 2}}) {
+		CPreferences::MaxUpload = limit;
+		CPreferences::SlotAllocation = perSlot;
+		EXPECT_EQ(daemon.Queue().GetMaxSlots(), slots) << limit << " " << perSlot;
+	}
+}
+
+TEST(UploadQueue, WhoComesFirstIsServedFirst)
+{
+	Crowd crowd(8);
+	CUploadQueue& queue = crowd.daemon.Queue();
+	EXPECT_EQ(queue.GetUploadingList().size(), 5U);
+	EXPECT_EQ(crowd.Waiting(), "678");
+
+	queue.RemoveFromUploadQueue(crowd[1]);
+	queue.RemoveFromUploadQueue(crowd[2]);
+	crowd.daemon.peer.node.now += seconds(1);
+	queue.Process(crowd.daemon.peer.transfers.Now());
+	queue.Process(crowd.daemon.peer.transfers.Now());
+	EXPECT_EQ(crowd.Waiting(), "78"); // one slot a second
+	EXPECT_TRUE(queue.HasUploadSlot(crowd[6]));
+}
+
+TEST(UploadQueue, BannedPeersAndSuspendedFilesGetNoSlotButKeepTheirPlace)
+{
+	Crowd crowd(8);
+	CUploadQueue& queue = crowd.daemon.Queue();
+	const auto giveSlotAway = [&](std::size_t number) {
+		queue.RemoveFromUploadQueue(crowd[number]);
+		crowd.daemon.peer.node.now += seconds(1);
+		queue.Process(crowd.daemon.peer.transfers.Now());
+	};
+	crowd[6].Upload().Ban();
+	giveSlotAway(1);
+	EXPECT_EQ(crowd.Waiting(), "86");
+	crowd[2].Upload().Ban(); // ends his slot
+	EXPECT_FALSE(queue.HasUploadSlot(crowd[2]));
+	EXPECT_EQ(crowd[2].Upload().GetUploadState(), US_BANNED);
+
+	queue.SuspendUpload(crowd.file.GetFileHash());
+	EXPECT_TRUE(queue.GetUploadingList().empty());
+	EXPECT_EQ(queue.GetWaitingCount(), 6U);
+	crowd.daemon.peer.node.now += seconds(1);
+	queue.Process(crowd.daemon.peer.transfers.Now());
+	EXPECT_TRUE(queue.GetUploadingList().empty());
+	queue.ResumeUpload(crowd.file.GetFileHash());
+	crowd.daemon.peer.node.now += seconds(1);
+	queue.Process(crowd.daemon.peer.transfers.Now());
+	EXPECT_EQ(queue.GetUploadingList().size(), 1U);
+}
+
+TEST(UploadQueue, ScoresFollowPriorityAndFriendship)
+{
+	Crowd crowd(7);
+	crowd.daemon.peer.node.now += seconds(98); // the last two have waited for 100 and 99 seconds
+	crowd.file.SetUploadPriority(PRIORITY_NORMAL);
+	EXPECT_EQ(crowd[6].Upload().CalculateScore(), 70U);
+	crowd.file.SetUploadPriority(PRIORITY_RELEASE);
+	EXPECT_EQ(crowd[6].Upload().CalculateScore(), 25'000U);
+	EXPECT_EQ(crowd[1].Upload().CalculateScore(), 0U); // he has a slot
+
+	CFriendList& friends = *crowd.daemon.peer.transfers.friendlist;
+	friends.AddFriend(crowd[7]);
+	friends.SetFriendSlot(*friends.GetFriends().front(), true);
+	crowd.daemon.Queue().AddUpNextClient();
+	EXPECT_EQ(crowd.Waiting(), "76");
+}

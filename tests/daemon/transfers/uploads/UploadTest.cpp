@@ -1,0 +1,112 @@
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include "daemon/transfers/uploads/SharingDaemon.h"
+#include "support/CapturedLog.h"
+
+namespace {
+
+std::string Text(std::size_t size)
+{
+	std::string text;
+	for (int i = 0; text.size() < size; ++i) {
+		text += std::to_string(i);
+	}
+	return text.substr(0, size);
+}
+
+std::string Unpack(const std::string& packed, std::size_t size)
+{
+	std::string bytes(size, '\0');
+	uLongf length = size;
+	EXPECT_EQ(uncompress(reinterpret_cast<Bytef*>(bytes.data()), &length,
+	              reinterpret_cast<const Bytef*>(packed.data()), packed.size()),
+	    Z_OK);
+	return bytes.substr(0, length);
+}
+
+} // namespace
+
+TEST(Uploads, APeerGetsTheBytesThatHeAsksFor)
+{
+	SharingDaemon daemon;
+	const std::string content = Text(200'000);
+	const CKnownFile& archive = daemon.Share("song.zip", content);
+	Downloader peer(daemon, 7);
+	peer.Ask(OP_SETREQFILEID, archive);
+	EXPECT_EQ(peer.WaitFor(OP_FILESTATUS).size(), 24U);
+	peer.Ask(OP_STARTUPLOADREQ, archive);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+
+	peer.AskForBlock(archive, {100, 25'099});
+	std::string received;
+	while (received.size() < 25'000) {
+		const std::string message = peer.WaitFor(OP_SENDINGPART);
+		CMemFile in(AsBytes(message));
+		const PlainData data = ReadPlainData(in);
+		ASSERT_EQ(data.start, 100 + received.size());
+		EXPECT_EQ(data.bytes.size(), 12'500U);
+		received.append(data.bytes.begin(), data.bytes.end());
+	}
+	EXPECT_EQ(received, content.substr(100, 25'000));
+
+	const CKnownFile& text = daemon.Share("song.txt", "x" + content);
+	peer.AskForBlock(text, {1, 184'320}); // of another file, which is worth compressing
+	std::string packed;
+	uint32_t packedSize = 1;
+	while (packed.size() < packedSize) {
+		const std::string message = peer.WaitFor(OP_COMPRESSEDPART);
+		CMemFile in(AsBytes(message));
+		const PackedData data = ReadPackedData(in);
+		ASSERT_EQ(data.blockStart, 1U);
+		packedSize = data.packedSize;
+		packed.append(data.bytes.begin(), data.bytes.end());
+	}
+	EXPECT_EQ(Unpack(packed, 184'320), content.substr(0, 184'320));
+	EXPECT_EQ(peer.AtDaemon().Upload().GetUploadFile(), &text);
+}
+
+TEST(Uploads, NobodyReadsWhatHeMayNotHave)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("film.zip", std::string(600'000, 'x'));
+	const CKnownFile& moving = daemon.Share("moving", "data");
+	daemon.Queue().SuspendUpload(moving.GetFileHash());
+	CKnownFile strange;
+	strange.SetFileHash(CMD4Hash(AsBytes("0123456789ABCDEF").data()));
+	Downloader peer(daemon, 7);
+	const EnabledCategory clients(LogCategory::Client);
+	for (const auto& [wanted, block, reason] :
+	    std::vector<std::tuple<const CKnownFile*, ByteRange, std::string>>{
+	        {&file, {600'000 - 10, 600'000}, "Asked for data up to 600001 beyond end of file (600000)"},
+	        {&file, {0, 552'960}, "Client requested too large block (552961 > 552960)"},
+	        {&strange, {0, 10}, "requested file not found"},
+	        {&moving, {0, 3}, "requested file is being moved"},
+	    }) {
+		const CapturedLog log;
+		daemon.peer.node.now += std::chrono::seconds(1);
+		peer.Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.AskForBlock(*wanted, block);
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains(reason); })) << reason;
+		EXPECT_FALSE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
+	}
+	EXPECT_EQ(peer.AtDaemon().Upload().GetTransferredUp(), 0U);
+}
+
+TEST(Uploads, ASlotWithoutRequestsGoesToTheNext)
+{
+	SharingDaemon daemon;
+	CPreferences::MaxUpload = 1; // two slots
+	const CKnownFile& file = daemon.Share("song", "data");
+	std::deque<Downloader> peers;
+	for (uint8_t i = 1; i <= 3; ++i) {
+		peers.emplace_back(daemon, i).Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_EQ(
+		    peers.back().WaitFor(i <= 2 ? OP_ACCEPTUPLOADREQ : OP_QUEUERANKING).size(), i <= 2 ? 0U : 12U);
+		daemon.peer.node.now += std::chrono::seconds(1);
+	}
+	daemon.peer.node.now += std::chrono::minutes(3);
+	EXPECT_EQ(peers[0].WaitFor(OP_OUTOFPARTREQS), "");
+	EXPECT_EQ(peers[2].WaitFor(OP_ACCEPTUPLOADREQ), "");
+}
