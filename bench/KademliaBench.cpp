@@ -5,6 +5,7 @@
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>
+#include <wx/init.h>
 
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
@@ -91,6 +92,7 @@ void Report(benchmark::State& state, const Searches& searches)
 void LookUpsInANetwork(benchmark::State& state)
 {
 	for (auto _ : state) {
+		const wxInitializer toolkit;
 		TestNetwork network;
 		const auto nodes = static_cast<uint32_t>(state.range(0));
 		network.Build(nodes);
@@ -108,6 +110,7 @@ BENCHMARK(LookUpsInANetwork)->Arg(1000)->Arg(10'000)->Iterations(1)->Unit(benchm
 void LookUpsWhileNodesComeAndGo(benchmark::State& state)
 {
 	for (auto _ : state) {
+		const wxInitializer toolkit;
 		TestNetwork network;
 		network.Build(1000);
 		Publish(network, 100);
