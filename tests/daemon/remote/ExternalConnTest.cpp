@@ -138,6 +138,7 @@ TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)
 	RemoteServer server;
 	static_cast<void>(RemoteClient(server.loop, server.Port()).LogIn("wrong"));
 	ASSERT_TRUE(server.loop.RunUntil([&] { return server.log.Contains("External connection closed."); }));
+	server.loop.RunPending(); // deletes it: the sanitizers need file handles where they haven't been before
 	ByteClient caller(server.loop, server.Port());
 	{
 		const NoFreeFileHandle none;
