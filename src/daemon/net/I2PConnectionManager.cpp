@@ -211,6 +211,7 @@ void I2PConnectionManager::OnTimer()
 	}
 	const wxI2PSessionSocket* const opening = GetOpening();
 	if (opening != nullptr && opening->IsWaitingForTunnels() && ++m_tunnelWaits < MAX_TUNNEL_WAITS) {
+		TellOfTunnels(); // the notice came too early when the router was slow to greet us
 		StartTimer();
 		return;
 	}
