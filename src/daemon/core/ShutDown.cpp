@@ -17,6 +17,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Log.h"
@@ -41,6 +42,7 @@ void CtarvoApp::ShutDown()
 	statistics->Save();
 	m_transfers->clientlist->DeleteAll();
 	m_transfers->clientcredits->SaveList();
+	m_transfers->friendlist->SaveList(); // when they were last seen
 	BackupConfiguration();
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
 }
