@@ -63,6 +63,9 @@ wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
 		return "CryptLayer-Settings (Obfuscation) incompatible";
 	}
 	const uint32_t key = GetIP();
+	if (key == 0) { // lists block the address that begins with nothing but zeros
+		return {};
+	}
 	if (m_transfers.network.ipfilter->IsFiltered(key)) {
 		LOG_DEBUG(LogCategory::IPFilter, CFormat("Filtered dest %x on TryToConnect") % key);
 		return "IPFilter";

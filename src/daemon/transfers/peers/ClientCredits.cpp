@@ -48,7 +48,8 @@ float CClientCredits::GetScoreRatio(uint32_t dest, bool cryptoAvailable) const
 
 IdentState CClientCredits::GetCurrentIdentState(uint32_t dest) const
 {
-	return m_identState == IdentState::Identified && dest != m_identDest ? IdentState::BadGuy : m_identState;
+	return m_identState == IdentState::Identified && dest != m_identDest.hashCode() ? IdentState::BadGuy
+	                                                                                : m_identState;
 }
 
 bool CClientCredits::SetSecureIdent(std::vector<uint8_t> publicKey)
@@ -61,7 +62,7 @@ bool CClientCredits::SetSecureIdent(std::vector<uint8_t> publicKey)
 	return true;
 }
 
-bool CClientCredits::Verified(uint32_t dest)
+bool CClientCredits::Verified(const CI2PAddress& dest)
 {
 	m_identDest = dest;
 	m_identState = IdentState::Identified;
@@ -74,6 +75,12 @@ bool CClientCredits::Verified(uint32_t dest)
 	}
 	m_data.uploaded = m_data.downloaded = 1; // what a stranger has earned under this hash; the record stays
 	return true;
+}
+
+bool CClientCredits::IsOwnerImitated(const CI2PAddress& dest) const
+{
+	return m_identState == IdentState::Identified && dest.hashCode() == m_identDest.hashCode() &&
+	       !(dest == m_identDest);
 }
 
 void CClientCredits::SetFailed()

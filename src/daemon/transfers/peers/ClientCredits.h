@@ -7,6 +7,7 @@
 
 #include "data/DataToText.h"
 #include "data/MD4Hash.h"
+#include "libs/i2p/I2PAddress.h"
 
 /// What is stored of a peer with whom we have exchanged data. He goes by his user hash.
 struct CreditData {
@@ -44,7 +45,9 @@ public:
 	/// False when it is too long, or when he has another one already.
 	bool SetSecureIdent(std::vector<uint8_t> publicKey);
 	/// True when he has lost what was earned before anybody could prove to own this user hash.
-	bool Verified(uint32_t dest);
+	bool Verified(const CI2PAddress& dest);
+	/// The owner has proven himself at a destination that only begins like this one. That is no accident.
+	[[nodiscard]] bool IsOwnerImitated(const CI2PAddress& dest) const;
 	void SetFailed();
 	void SetNotAvailable() { m_identState = IdentState::NotAvailable; }
 
@@ -65,7 +68,7 @@ private:
 	CreditData m_data;
 	std::vector<uint8_t> m_publicKey; ///< also before it is proven
 	IdentState m_identState;
-	uint32_t m_identDest = 0;
+	CI2PAddress m_identDest;
 	uint32_t m_waitTimeDest = 0;
 	std::optional<std::chrono::milliseconds> m_secureWaitTime;
 	std::optional<std::chrono::milliseconds> m_unsecureWaitTime;

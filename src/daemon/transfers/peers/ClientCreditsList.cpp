@@ -23,7 +23,7 @@ namespace {
 constexpr const char* FILE_NAME = "clients.met";
 constexpr const char* KEY_FILE_NAME = "cryptkey.dat";
 constexpr uint8_t FILE_VERSION = 0x12;
-constexpr uint32_t LIFETIME = 150 * 24 * 60 * 60; ///< seconds that an absent peer is remembered
+constexpr int64_t LIFETIME = 150 * 24 * 60 * 60; ///< seconds that an absent peer is remembered
 constexpr std::chrono::minutes SAVE_INTERVAL{13};
 
 uint32_t GetWallTime()
@@ -162,7 +162,7 @@ bool CClientCreditsList::Load(const CPath& file)
 		    LogCategory::Credits, _("Failed to load creditfile") + (": " + ErrorText(error)), LOG_CRITICAL);
 		return false;
 	}
-	const uint32_t oldest = GetWallTime() - LIFETIME;
+	const int64_t oldest = GetWallTime() - LIFETIME; // below zero when the clock stands at its beginning
 	uint32_t expired = 0;
 	decltype(m_clients) clients;
 	try {

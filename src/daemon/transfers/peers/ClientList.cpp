@@ -23,7 +23,6 @@ namespace {
 constexpr std::chrono::minutes CLIENT_CLEAN_UP{34};
 constexpr std::chrono::hours TRACKED_CLEAN_UP{1};
 constexpr std::chrono::hours TRACKED_TIME{2};
-constexpr unsigned MAX_CALLS = 5;
 constexpr std::chrono::minutes SEEDS_TIME{10}; ///< sources from the last run get it to connect
 
 template <typename Index, typename Key>
@@ -220,12 +219,7 @@ bool CClientList::IsDeadSource(const CUpDownClient& client) const
 
 void CClientList::CallBack(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
 {
-	const std::chrono::milliseconds now = m_transfers.Now();
-	if (now - m_callsSince > std::chrono::minutes(1)) {
-		m_callsSince = now;
-		m_calls = 0;
-	}
-	if (!dest.IsValid() || ++m_calls > MAX_CALLS) {
+	if (!dest.IsValid() || !m_calls.Take(m_transfers.Now())) {
 		return;
 	}
 	CClientRef client;
@@ -238,6 +232,11 @@ void CClientList::CallBack(const CI2PAddress& dest, const CMD4Hash& userHash, ui
 		AddClient(*client);
 	}
 	client->TryToConnect();
+}
+
+bool CClientList::MayShowLine()
+{
+	return m_shownLines.Take(m_transfers.Now());
 }
 
 void CClientList::Process(std::chrono::milliseconds now)
@@ -276,7 +275,8 @@ void CClientList::CleanUpClientList(std::chrono::milliseconds now)
 void CClientList::DropFilteredClients()
 {
 	for (const auto& [id, client] : std::map(m_clientList)) {
-		if (!client->IsDeleted() && m_transfers.network.ipfilter->IsFiltered(client->GetIP())) {
+		const uint32_t key = client->GetIP();
+		if (!client->IsDeleted() && key != 0 && m_transfers.network.ipfilter->IsFiltered(key)) {
 			client->Disconnected("Filtered by IPFilter");
 			client->SafeDelete();
 		}

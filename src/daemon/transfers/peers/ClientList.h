@@ -9,6 +9,7 @@
 
 #include "daemon/transfers/downloads/DeadSourceList.h"
 #include "daemon/transfers/peers/ClientRef.h"
+#include "daemon/transfers/peers/MinuteLimit.h"
 #include "data/MD4Hash.h"
 
 class CClientTCPSocket;
@@ -55,6 +56,10 @@ public:
 	/// @param options of his obfuscation, see ConnectOptions
 	void CallBack(const CI2PAddress& dest, const CMD4Hash& userHash = {}, uint8_t options = 0);
 
+	/// Counts a line about a peer that the user always sees. False when strangers have caused so many that
+	/// more would only fill the disk.
+	[[nodiscard]] bool MayShowLine();
+
 	/// Once a second: forgets whom nobody needs.
 	void Process(std::chrono::milliseconds now);
 	/// The filter has changed: who is blocked now has to go.
@@ -87,8 +92,8 @@ private:
 	Index<CMD4Hash> m_hashList;
 	std::unordered_map<uint32_t, TrackedClient> m_trackedClientsList; ///< by their stream destination
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
-	std::chrono::milliseconds m_callsSince{0};
-	unsigned m_calls = 0; ///< for others, in the last minute
+	CMinuteLimit m_calls{5}; ///< for others
+	CMinuteLimit m_shownLines{1'200};
 	std::chrono::milliseconds m_lastClientCleanUp{0};
 	std::chrono::milliseconds m_lastTrackedCleanUp{0};
 };

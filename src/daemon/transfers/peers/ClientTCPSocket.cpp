@@ -2,6 +2,7 @@
 
 #include <exception>
 
+#include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -151,6 +152,10 @@ void CClientTCPSocket::OnHello(CMemFile& in)
 	    LogCategory::RemoteClientProtocol, "Remote Client: OP_HELLO from " + GetPeer().GetHashCodeText());
 	m_transfers.network.statistics.AddDownOverhead(Overhead::Other, static_cast<uint32_t>(in.GetLength()));
 	const ReceivedHello hello = ReadHello(in);
+	if (m_transfers.network.ipfilter->IsFiltered(GetPeer().hashCode())) { // the lists may be newer than he
+		Disconnect("IPFilter");
+		return;
+	}
 	if (!m_client.IsLinked()) {
 		m_client = m_transfers.clientlist->MeetClient(*this, hello.info.userHash);
 	}

@@ -63,13 +63,23 @@ void CFriendList::LoadList()
 		}
 	}
 	AddLogLine(LogCategory::General, fault, LOG_CRITICAL);
-	CPath::RenameFile(m_path, m_path.AppendExt("damaged"), true); // the next save writes only who was read
+	KeepFile();
+}
+
+/// The next save would write only who was read.
+void CFriendList::KeepFile() const
+{
+	CPath::RenameFile(m_path, m_path.AppendExt("damaged"), true);
 }
 
 void CFriendList::Load(const std::string& content)
 {
 	CMemFile file(AsBytes(content));
-	if (file.Eof() || file.ReadUInt8() != FILE_HEADER) {
+	if (file.Eof()) {
+		return;
+	}
+	if (file.ReadUInt8() != FILE_HEADER) {
+		KeepFile();
 		return;
 	}
 	for (uint32_t left = file.ReadUInt32(); left > 0; --left) {

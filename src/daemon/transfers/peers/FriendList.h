@@ -40,6 +40,7 @@ public:
 
 private:
 	void Load(const std::string& content);
+	void KeepFile() const;
 	void Link(CFriend& entry, CUpDownClient& client);
 	static void Unlink(CUpDownClient& client);
 

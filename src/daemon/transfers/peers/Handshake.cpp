@@ -19,6 +19,7 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
+#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -71,7 +72,11 @@ void CUpDownClient::SendOSInfo()
 
 void CUpDownClient::OnHello(const ReceivedHello& hello)
 {
+	const bool hasChanged = m_hasSaidHello && !(m_info.userHash == hello.info.userHash);
 	ApplyHello(hello);
+	if (hasChanged) { // each hash costs memory
+		throw CInvalidPacket("Says another user hash on the same connection");
+	}
 	if (!hello.isExtended && IsOfOurFamily(m_info.userHash)) {
 		SendPeldaInfo(OP_PELDAINFO);
 	}
@@ -120,6 +125,9 @@ void CUpDownClient::FindCredits()
 {
 	const std::shared_ptr<CClientCredits> old = m_credits;
 	m_credits = m_info.userHash.IsEmpty() ? nullptr : m_transfers.clientcredits->GetCredit(m_info.userHash);
+	if (m_credits != nullptr && m_credits->IsOwnerImitated(m_userDest)) {
+		m_credits = nullptr;
+	}
 	const bool isTracked =
 	    !m_transfers.clientlist->IsUserHashUnchanged(m_userDest.hashCode(), m_info.userHash);
 	if (old != nullptr ? old != m_credits : isTracked) {

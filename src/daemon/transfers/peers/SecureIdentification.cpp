@@ -11,6 +11,7 @@
 #include "daemon/transfers/peers/PeerMessages.h"
 #include "daemon/transfers/peers/RSAIdentity.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSide.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
@@ -163,7 +164,7 @@ void CUpDownClient::OnSignature(const IdentSignature& signature)
 		m_credits->SetFailed();
 		return;
 	}
-	if (m_credits->Verified(m_userDest.hashCode())) {
+	if (m_credits->Verified(m_userDest)) {
 		LOG_DEBUG(LogCategory::Credits, "Credits deleted due to new SecureIdent");
 	}
 	m_transfers.friendlist->Recognise(*this);
@@ -178,7 +179,8 @@ void OnSecIdentState(CUpDownClient& client, CMemFile& in)
 
 void OnPublicKey(CUpDownClient& client, CMemFile& in)
 {
-	if (std::optional<std::vector<uint8_t>> key = ReadPublicKey(in)) {
+	std::optional<std::vector<uint8_t>> key = ReadPublicKey(in);
+	if (key && !client.Upload().IsBanned()) {
 		client.OnPublicKey(std::move(*key));
 	}
 }

@@ -13,6 +13,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/PeerMessages.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -31,14 +32,18 @@ namespace {
 constexpr const char* DOWNLOADS_NAME = "!Incomplete Files"; ///< of the directory that is none
 constexpr std::size_t MAX_ANSWER = 2'000'000;               ///< what a peer can receive at once
 constexpr uint32_t MAX_DIRECTORIES = 500;                   ///< of a peer that we look into
+constexpr std::size_t MAX_NAME = 250;                       ///< characters of a stranger that the user sees
 
 /// @param format begins with the name of the user and a number for his destination
 void TellUser(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
 {
+	if (!client.GetTransfers().clientlist->MayShowLine()) {
+		return;
+	}
 	CFormat text(format);
 	text % client.GetUserName() % client.GetConnectDest().hashCode();
 	if (!directory.empty()) {
-		text % OneLine(directory);
+		text % OneLine(directory.Left(MAX_NAME));
 	}
 	AddLogLine(text, LOG_CRITICAL);
 }

@@ -12,6 +12,13 @@ namespace {
 constexpr uint32_t HOME = 1;
 constexpr uint32_t ELSEWHERE = 2;
 
+CI2PAddress GetHome()
+{
+	CI2PAddress::Raw bytes{};
+	bytes[0] = HOME;
+	return CI2PAddress::FromBinary(bytes);
+}
+
 CClientCredits WithTraffic(uint32_t down, uint32_t up)
 {
 	CClientCredits credits{CreditData()};
@@ -57,7 +64,7 @@ TEST(ClientCredits, OnlyWhoProvesWhoHeIsEarnsAndKeepsHisPlace)
 	credits.AddUploaded(1, HOME, false); // we can't examine anybody's proof
 	EXPECT_EQ(credits.GetUploadedTotal(), 1U);
 
-	EXPECT_TRUE(credits.Verified(HOME)); // what strangers earned under this hash is lost
+	EXPECT_TRUE(credits.Verified(GetHome())); // what strangers earned under this hash is lost
 	EXPECT_EQ(credits.GetDownloadedTotal(), 1U);
 	EXPECT_FALSE(credits.SetSecureIdent({4, 5, 6}));
 	EXPECT_EQ(credits.GetCurrentIdentState(HOME), IdentState::Identified);

@@ -68,6 +68,11 @@ TEST(Strangers, WhatMakesNoSenseEndsTheConnectionWithItsReason)
 	net.stranger.Send(MakePacket(OP_EDONKEYPROT, OP_MESSAGE, {"\x03\0ab", 4}));
 	EXPECT_TRUE(net.stranger.WaitForClose());
 	EXPECT_TRUE(log.Contains("invalid message packet"));
+
+	(void)net.Meet(HashOf(7));
+	net.stranger.Send(HelloOf(HashOf(8)));
+	EXPECT_TRUE(net.stranger.WaitForClose());
+	EXPECT_TRUE(log.Contains("another user hash on the same connection"));
 }
 
 TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
@@ -112,6 +117,27 @@ TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
 	ASSERT_NE(other, nullptr);
 	EXPECT_FALSE(other->IsFriend());
 	EXPECT_EQ(entry.GetRecord().dest, net.stranger.GetDest());
+}
+
+TEST(Strangers, ADestinationThatOnlyBeginsLikeTheOwnersProvesNothing)
+{
+	DaemonAndStranger net;
+	CI2PAddress::Raw owner = net.stranger.GetDest().GetRaw();
+	++owner[100];
+	(void)net.daemon.transfers.clientcredits->GetCredit(HashOf(5))->Verified(CI2PAddress::FromBinary(owner));
+	EXPECT_FALSE(net.Meet(HashOf(5))->IsIdentified());
+}
+
+TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)
+{
+	DaemonAndStranger net;
+	CFriendList& friends = *net.daemon.transfers.friendlist;
+	for (const std::string content : {"\x0D of another version", "\x0E with half a friend"}) {
+		WriteWholeFile(net.daemon.File("zqfriends.met"), content);
+		friends.LoadList();
+		friends.SaveList();
+		EXPECT_EQ(ReadWholeFile(net.daemon.File("zqfriends.met.damaged")), content);
+	}
 }
 
 TEST(Strangers, ASignatureProvesAUserHashOnlyWithTheKeyThatBelongsToIt)
@@ -166,6 +192,18 @@ TEST(Strangers, WhoeverTakesNoAnswersGetsNoMore)
 		net.i2p.loop.RunPending();
 	}
 	EXPECT_TRUE(net.i2p.loop.RunUntil([&] { return client->IsDeleted(); }));
+}
+
+TEST(Strangers, NobodyFillsTheLog)
+{
+	DaemonAndStranger net;
+	const CClientRef client = net.Meet(HashOf(7));
+	const CapturedLog log;
+	for (int i = 0; i < 5'000; ++i) {
+		CMemFile empty;
+		HandleMessage(*client, OP_EDONKEYPROT, OP_ASKSHAREDDENIEDANS, empty);
+	}
+	EXPECT_LT(log.Lines().size(), 2'000U);
 }
 
 TEST(Strangers, NoDamagedMessageDoesHarm)
