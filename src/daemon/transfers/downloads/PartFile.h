@@ -219,7 +219,9 @@ private:
 			}
 		};
 	}
-	[[nodiscard]] bool StartTask(std::unique_ptr<CThreadTask> task);
+	/// @param isSingle the download has no other task of this type, though one that has just ended may still
+	/// be known
+	[[nodiscard]] bool StartTask(std::unique_ptr<CThreadTask> task, bool isSingle = false);
 	void TaskEnded();
 
 	// Its sources.
@@ -289,6 +291,8 @@ private:
 	std::set<unsigned> m_corruptParts;
 	/// Corrupt ones that may be good before they are whole: only some of the bytes were wrong.
 	std::set<unsigned> m_rescueCandidates;
+	/// Corrupt ones whose blocks can be told apart.
+	std::set<unsigned> m_recoverableParts;
 	/// Complete ones whose blocks are right.
 	std::set<unsigned> m_recoveredParts;
 	std::chrono::milliseconds m_lastRescue{0};

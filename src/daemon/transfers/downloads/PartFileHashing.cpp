@@ -42,13 +42,14 @@ void CPartFile::CheckNextPart()
 		CompleteFile(false);
 		return;
 	}
-	const std::optional<unsigned> part = FindPartToCheck();
+	const bool wantsBlocks = !m_recoverableParts.empty();
+	const std::optional<unsigned> part = wantsBlocks ? *m_recoverableParts.begin() : FindPartToCheck();
 	if (!part) {
 		return;
 	}
 	const uint32_t revision = m_data.GetRevision(*part);
 	m_isCheckingPart = StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), RangeOf(*part),
-	    false, OnTaskEnd([this, part, revision](const std::optional<HashedPart>& result) {
+	    wantsBlocks, OnTaskEnd([this, part, revision](const std::optional<HashedPart>& result) {
 		    OnPartHashed(*part, revision, result);
 	    })));
 }
@@ -79,6 +80,11 @@ void CPartFile::OnPartHashed(unsigned part, uint32_t revision, const std::option
 	}
 	if (m_data.GetRevision(part) != revision) {
 		return; // it was written to meanwhile, and has its turn again
+	}
+	if (!result->blocks.empty()) {
+		m_recoverableParts.erase(part);
+		RecoverBlocks(static_cast<uint16_t>(part), *result);
+		return;
 	}
 	const PartVerdict verdict = JudgePart(*this, part, result->hash);
 	if (verdict == PartVerdict::Good) {
@@ -170,10 +176,12 @@ void CPartFile::HashAll()
 	if (m_storedStatus != PartFileStatus::Completing) {
 		SetStatus(PartFileStatus::WaitingForHash);
 	}
-	if (!StartTask(std::make_unique<CHashingTask>(
-	        isWhole ? CHashingTask::Purpose::Download : CHashingTask::Purpose::IncompleteDownload,
-	        data.GetPath(), data.GetFullName(), *m_transfers.aichstore,
-	        OnTaskEnd([this](const std::optional<HashedFile>& result) { OnRehashFinished(result); })))) {
+	if (!StartTask(
+	        std::make_unique<CHashingTask>(
+	            isWhole ? CHashingTask::Purpose::Download : CHashingTask::Purpose::IncompleteDownload,
+	            data.GetPath(), data.GetFullName(), *m_transfers.aichstore,
+	            OnTaskEnd([this](const std::optional<HashedFile>& result) { OnRehashFinished(result); })),
+	        true)) {
 		Fail();
 	}
 }
@@ -280,8 +288,9 @@ void CPartFile::StartCompletionTask()
 {
 	m_transfers.uploadqueue->SuspendUpload(GetFileHash());
 	if (!StartTask(std::make_unique<CCompletionTask>(m_metFile, GetFileName(),
-	        m_transfers.preferences.GetCatPath(m_category), CPreferences::IncomingDir,
-	        OnTaskEnd([this](const CPath& newPath) { OnCompletionFinished(newPath); })))) {
+	                   m_transfers.preferences.GetCatPath(m_category), CPreferences::IncomingDir,
+	                   OnTaskEnd([this](const CPath& newPath) { OnCompletionFinished(newPath); })),
+	        true)) {
 		OnCompletionFinished({});
 	}
 }

@@ -6,7 +6,6 @@
 #include <wx/intl.h>
 
 #include "daemon/files/PartCheck.h"
-#include "daemon/files/PartMetFiles.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
@@ -72,18 +71,8 @@ void CPartFile::AICHRecoveryDataAvailable(uint16_t part)
 		    CFormat("Processing AICH Recovery data: The part (%u) is already complete, canceling") % part);
 		return;
 	}
-	// What its sources have sent anew belongs to other senders than what is on the disk.
-	const uint32_t revision = m_data.GetRevision(part);
-	(void)StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), RangeOf(part), true,
-	    OnTaskEnd([this, part, revision](const std::optional<HashedPart>& result) {
-		    if (!result) {
-			    Fail();
-		    } else if (m_data.GetRevision(part) == revision) {
-			    RecoverBlocks(part, *result);
-		    } else {
-			    AICHRecoveryDataAvailable(part); // it was written to meanwhile
-		    }
-	    })));
+	m_recoverableParts.insert(part);
+	CheckNextPart();
 }
 
 void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)

@@ -30,9 +30,9 @@ constexpr std::chrono::seconds SAVE_PAUSE{5};
 
 } // namespace
 
-bool CPartFile::StartTask(std::unique_ptr<CThreadTask> task)
+bool CPartFile::StartTask(std::unique_ptr<CThreadTask> task, bool isSingle)
 {
-	const bool isStarted = CThreadScheduler::AddTask(std::move(task));
+	const bool isStarted = CThreadScheduler::AddTask(std::move(task), isSingle);
 	m_runningTasks += isStarted ? 1 : 0;
 	return isStarted;
 }
@@ -195,13 +195,15 @@ uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> 
 void CPartFile::ProcessData(milliseconds now)
 {
 	const bool isAtRest = m_storedStatus == PartFileStatus::Completing ||
-	                      m_storedStatus == PartFileStatus::Allocating || m_isDeletePending;
+	                      m_storedStatus == PartFileStatus::Allocating ||
+	                      m_storedStatus == PartFileStatus::Error || m_isDeletePending;
 	const bool isWaiting = m_data.GetMissing().GetGapSize() < m_data.GetGaps().GetGapSize();
 	if (!isAtRest && isWaiting && (m_data.IsFlushDue(now) || m_isStopped)) {
 		Flush(now);
 	}
 	CheckNextPart();
-	if (m_isSaveDue && !m_isDeletePending && now - m_lastSave > SAVE_PAUSE) {
+	const bool isMoving = m_storedStatus == PartFileStatus::Completing && m_isHashed;
+	if (m_isSaveDue && !m_isDeletePending && !isMoving && now - m_lastSave > SAVE_PAUSE) {
 		StoreNow(now);
 	}
 }

@@ -1,11 +1,21 @@
 #include "daemon/transfers/downloads/Downloader.h"
 
+namespace {
+
+constexpr std::size_t THREE_PARTS = 2 * PARTSIZE + 100'000;
+
+std::string WithoutPartHashes(const SharedContent& content)
+{
+	return content.Link().BeforeLast('|').BeforeLast('|').utf8_string() + "|/";
+}
+
+} // namespace
+
 TEST_F(Downloader, WhatALinkNamesArrivesInTheIncomingDirectory)
 {
 	for (const std::size_t size : {std::size_t{1}, std::size_t{300'000}, PARTSIZE, PARTSIZE + 1}) {
 		const SharedContent content(size);
 		CPartFile& file = Download(content);
-		EXPECT_TRUE(std::filesystem::exists(temp.File("001.part")));
 		for (std::size_t start = 0; start < size; start += ZQBLOCKSIZE) {
 			const std::size_t count = std::min<std::size_t>(ZQBLOCKSIZE, size - start);
 			EXPECT_EQ(Receive(file, content, start, count), count);
@@ -18,4 +28,181 @@ TEST_F(Downloader, WhatALinkNamesArrivesInTheIncomingDirectory)
 		EXPECT_EQ(Queue().GetFileCount(), 0U);
 		std::filesystem::remove(incoming.File("Some file.bin"));
 	}
+}
+
+TEST_F(Downloader, WithoutPartHashesTheWholeFileIsProvedAtOnce)
+{
+	const SharedContent content(THREE_PARTS);
+	ASSERT_TRUE(Queue().AddLink(wxString::FromUTF8(WithoutPartHashes(content))));
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_TRUE(file.IsHashSetNeeded());
+	for (const std::size_t part : {0, 1, 2}) {
+		ReceivePart(file, content, part);
+	}
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(file.GetHashList(), content.parts);
+	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+}
+
+TEST_F(Downloader, GoesOnAfterARestartWithWhatWasThere)
+{
+	const SharedContent content(THREE_PARTS);
+	CPartFile& first = Download(content);
+	first.SetDownPriority(PRIORITY_HIGH);
+	ReceivePart(first, content, 1);
+	Receive(first, content, 0, 1000);
+	ASSERT_TRUE(TickUntil([&] { return first.GetStatus() == PartFileStatus::Ready; }));
+
+	Restart();
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Ready);
+	EXPECT_EQ(file.GetDownPriority(), PRIORITY_HIGH);
+	EXPECT_EQ(Missing(file), PARTSIZE - 1000 + 100'000);
+	EXPECT_TRUE(file.GetPartStatus().get(1));
+	ReceivePart(file, content, 0);
+	ReceivePart(file, content, 2);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+}
+
+TEST_F(Downloader, AFileThatWasChangedIsHashedAnew)
+{
+	const SharedContent content(THREE_PARTS);
+	CPartFile& first = Download(content);
+	ReceivePart(first, content, 0);
+	ReceivePart(first, content, 1);
+	ASSERT_TRUE(TickUntil([&] { return first.GetPartStatus().get(0) && first.GetPartStatus().get(1); }));
+	Queue().SaveAll();
+	std::string damaged = ReadWholeFile(temp.File("001.part"));
+	damaged[5] = '!';
+	WriteWholeFile(temp.File("001.part"), damaged);
+	std::filesystem::last_write_time(
+	    temp.File("001.part"), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+
+	peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
+	peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
+	Queue().LoadPartFiles(CPreferences::TempDir);
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::WaitingForHash);
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Ready; }));
+	EXPECT_TRUE(log.Contains("Found corrupted part (1) in 3 parts file Some file.bin"));
+	EXPECT_EQ(Missing(file), PARTSIZE + 100'000);
+}
+
+TEST_F(Downloader, ACorruptPartIsFetchedAgainOnlyUntilItIsRight)
+{
+	SharedContent content(THREE_PARTS);
+	CPartFile& file = Download(content);
+	const char right = std::exchange(content.bytes[1000], '!');
+	ReceivePart(file, content, 0);
+	ASSERT_TRUE(TickUntil([&] { return file.GetLostDueToCorruption() > 0; }));
+	EXPECT_TRUE(log.Contains("Downloaded part 0 is corrupt in file: Some file.bin"));
+	EXPECT_EQ(Missing(file), THREE_PARTS);
+	EXPECT_FALSE(file.GetPartStatus().get(0));
+
+	content.bytes[1000] = right;
+	CPreferences::ICH = true;
+	Receive(file, content, 0, 2000);
+	ASSERT_TRUE(TickUntil([&] { return file.GetPartStatus().get(0); }));
+	EXPECT_TRUE(log.Contains("ICH: Recovered corrupted part 0 for Some file.bin"));
+	EXPECT_EQ(Missing(file), THREE_PARTS - PARTSIZE);
+}
+
+TEST_F(Downloader, StaysPausedOverARestartUntilTheUserResumesIt)
+{
+	const SharedContent content(300'000);
+	Download(content).PauseFile();
+	EXPECT_EQ(Queue().GetFileByID(content.hash)->GetStatusText(), "Paused");
+	Restart();
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_EQ(file.GetStatusText(), "Stopped");
+	EXPECT_FALSE(file.IsReadyForData());
+	file.ResumeFile();
+	EXPECT_TRUE(file.IsReadyForData());
+	EXPECT_EQ(file.GetStatusText(), "Waiting");
+}
+
+TEST_F(Downloader, ADeletedOneLeavesNothingButItsHash)
+{
+	const SharedContent content(300'000);
+	CPartFile& file = Download(content);
+	Receive(file, content, 0, 300'000);
+	while (file.GetStatus() != PartFileStatus::Completing) { // it is being hashed
+		Tick();
+		i2p.loop.RunPending();
+	}
+	file.Delete();
+	EXPECT_EQ(Queue().GetFileByID(content.hash), &file);
+	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileByID(content.hash) == nullptr; }));
+	ASSERT_TRUE(TickUntil([&] { return std::filesystem::is_empty(temp.Path()); }));
+	EXPECT_TRUE(peer.transfers.canceledfiles->IsCanceledFile(content.hash));
+	EXPECT_TRUE(std::filesystem::is_empty(incoming.Path()));
+}
+
+TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	Receive(file, content, 0, 1000);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	file.Delete();
+	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
+	EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), &file);
+	EXPECT_TRUE(std::filesystem::exists(incoming.File("Some file.bin")));
+}
+
+TEST_F(Downloader, WhatCannotBeMovedWaitsForTheUser)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	Receive(file, content, 0, 1000);
+	const CPath good = std::exchange(CPreferences::IncomingDir, CPath("/nowhere"));
+	peer.transfers.preferences.GetCategory(0).incomingDir = CPreferences::IncomingDir;
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Error; }));
+	EXPECT_TRUE(log.Contains("Unexpected error while completing Some file.bin. File paused"));
+	CPreferences::IncomingDir = good;
+	file.ResumeFile();
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+}
+
+TEST_F(Downloader, AFullDiskOnlyCostsTime)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	Tick();
+	Receive(file, content, 0, 1000);
+	CPreferences::CheckDiskspace = true;
+	CPreferences::MinFreeDiskSpace = UINT32_MAX;
+	Tick();
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Insufficient);
+	EXPECT_TRUE(log.Contains("WARNING: Not enough free disk-space! Pausing file: Some file.bin"));
+	Tick(std::chrono::hours(2));
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Insufficient);
+	CPreferences::MinFreeDiskSpace = 1;
+	Tick(std::chrono::minutes(1));
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+}
+
+TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
+{
+	SharedContent content(PARTSIZE + 10);
+	CPartFile& file = Download(content);
+	CAICHHashSet& hashes = file.GetAICHHashSet();
+	const std::span<const uint8_t> part(reinterpret_cast<const uint8_t*>(content.bytes.data()), PARTSIZE);
+	CreateHashFromInput(part, nullptr, hashes.GetRoot().FindHash(0, PARTSIZE));
+	CreateHashFromInput({part.data() + PARTSIZE, 10}, nullptr, hashes.GetRoot().FindHash(PARTSIZE, 10));
+	ASSERT_TRUE(hashes.ReCalculateHash(true));
+	hashes.SetStatus(AICHSET_VERIFIED);
+
+	const char right = std::exchange(content.bytes[ZQBLOCKSIZE], '!');
+	ReceivePart(file, content, 0);
+	ASSERT_TRUE(TickUntil([&] { return log.Contains("AICH successfully recovered "); }));
+	EXPECT_EQ(Missing(file), ZQBLOCKSIZE + 10);
+	content.bytes[ZQBLOCKSIZE] = right;
+	Receive(file, content, ZQBLOCKSIZE, ZQBLOCKSIZE);
+	Receive(file, content, PARTSIZE, 10);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
 }

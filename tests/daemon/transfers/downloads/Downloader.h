@@ -32,7 +32,12 @@ struct SharedContent {
 
 	[[nodiscard]] wxString Link() const
 	{
-		return CFormat("ed2k://|file|Some file.bin|%u|%s|/") % bytes.size() % hash.Encode();
+		wxString hashes;
+		for (const CMD4Hash& part : parts) {
+			hashes += (hashes.empty() ? "p=" : ":") + part.Encode();
+		}
+		return CFormat("ed2k://|file|Some file.bin|%u|%s|%s") % bytes.size() % hash.Encode() %
+		       (parts.size() > 1 ? hashes + "|/" : wxString("/"));
 	}
 
 	std::string bytes;
@@ -63,6 +68,27 @@ struct Downloader : testing::Test {
 	{
 		return file.BufferReceivedData(
 		    start, {reinterpret_cast<const uint8_t*>(content.bytes.data()) + start, count}, *source);
+	}
+
+	/// All of a part, or the rest of it.
+	void ReceivePart(CPartFile& file, const SharedContent& content, std::size_t part, std::size_t skip = 0)
+	{
+		const std::size_t start = part * PARTSIZE + skip;
+		Receive(
+		    file, content, start, std::min<std::size_t>((part + 1) * PARTSIZE, content.bytes.size()) - start);
+	}
+	[[nodiscard]] uint64_t Missing(const CPartFile& file) const
+	{
+		return file.GetData().GetGaps().GetGapSize();
+	}
+
+	/// Ends the daemon, and starts it again with the same files.
+	void Restart()
+	{
+		Queue().SaveAll();
+		peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
+		peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
+		Queue().LoadPartFiles(CPreferences::TempDir);
 	}
 
 	/// Lets time pass, as fast as the work in the background allows.

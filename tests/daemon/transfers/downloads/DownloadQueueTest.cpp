@@ -1,0 +1,103 @@
+#include "daemon/transfers/downloads/Downloader.h"
+#include "daemon/transfers/downloads/PartChoice.h"
+
+namespace {
+
+wxString LinkTo(const char* name, char digit, const char* rest = "/")
+{
+	return CFormat("ed2k://|file|%s|1000|%s|%s") % name % wxString(digit, 32) % rest;
+}
+
+std::string NamesOf(const std::vector<CPartFile*>& files)
+{
+	std::string names;
+	for (const CPartFile* file : files) {
+		names += file->GetFileName().GetPrintable().utf8_string() + " ";
+	}
+	return names;
+}
+
+} // namespace
+
+TEST(SourceThresholds, TellRareFilesFromCommonOnes)
+{
+	const auto find = [](std::vector<std::size_t> counts) {
+		const SourceThresholds thresholds = FindSourceThresholds(std::move(counts));
+		return std::pair(thresholds.rare, thresholds.common);
+	};
+	using Pair = std::pair<std::size_t, std::size_t>;
+	EXPECT_EQ(find({}), Pair(50, 100));
+	EXPECT_EQ(find({7}), Pair(8, 9));
+	EXPECT_EQ(find({7, 3}), Pair(6, 7));
+	EXPECT_EQ(find({0, 0}), Pair(1, 2));
+	EXPECT_EQ(find({8, 7, 6, 5, 4, 3, 2, 1}), Pair(2, 5));
+}
+
+TEST(PartChoice, PrefersRareThenPreviewedThenBegunParts)
+{
+	// With 100 sources, up to 10 are very few, and up to 20 are few.
+	const std::vector<PartCandidate> inOrder{
+	    {.part = 0, .sources = 1, .filled = 50},
+	    {.part = 1, .sources = 1, .filled = 0},
+	    {.part = 2, .sources = 10, .filled = 0},
+	    {.part = 3, .sources = 50, .filled = 0, .isForPreview = true},
+	    {.part = 4, .sources = 15, .filled = 0},
+	    {.part = 5, .sources = 50, .filled = 90},
+	    {.part = 6, .sources = 50, .filled = 0},
+	    {.part = 7, .sources = 50, .filled = 0, .isForPreview = true, .isRequested = true},
+	    {.part = 8, .sources = 15, .filled = 0, .isRequested = true},
+	    {.part = 9, .sources = 50, .filled = 0, .isRequested = true},
+	    {.part = 10, .sources = 50, .filled = 90, .isRequested = true},
+	};
+	for (std::size_t i = 0; i < inOrder.size(); ++i) {
+		std::vector<PartCandidate> rest(inOrder.begin() + static_cast<std::ptrdiff_t>(i), inOrder.end());
+		std::ranges::reverse(rest);
+		EXPECT_EQ(ChoosePart(rest, 100, 32'767), i);
+	}
+	EXPECT_EQ(ChoosePart({}, 100, 0), std::nullopt);
+}
+
+TEST_F(Downloader, LinksOfEveryKindAreTaken)
+{
+	EXPECT_TRUE(Queue().AddLink(LinkTo("One", '1')));
+	EXPECT_TRUE(Queue().AddLink(LinkTo("One", '1'))); // for its sources
+	EXPECT_TRUE(Queue().AddLink(LinkTo("Two", '2', "")));
+	EXPECT_TRUE(Queue().AddLink("magnet:?dn=Three&xl=1000&xt=urn:ed2k:" + wxString('3', 32)));
+	EXPECT_EQ(NamesOf(Queue().CopyFileList()), "One Two Three ");
+
+	for (const wxString& link : {wxString("http://nowhere"), wxString("magnet:?dn=Nothing"),
+	         wxString("ed2k://|file|x|"), "ed2k://|server|" + wxString('-', 516) + "|1|/", wxString()}) {
+		EXPECT_FALSE(Queue().AddLink(link)) << link;
+	}
+	EXPECT_EQ(Queue().GetFileCount(), 3U);
+	EXPECT_TRUE(log.Contains("Invalid eD2k link! ERROR: "));
+}
+
+TEST_F(Downloader, ComeInTheOrderOfTheirPriority)
+{
+	for (const auto& [name, digit, priority] : std::vector<std::tuple<const char*, char, FilePriority>>{
+	         {"Low", '1', PRIORITY_LOW}, {"High", '2', PRIORITY_HIGH}, {"Normal", '3', PRIORITY_NORMAL}}) {
+		ASSERT_TRUE(Queue().AddLink(LinkTo(name, digit)));
+		CMD4Hash hash;
+		ASSERT_TRUE(hash.Decode(wxString(digit, 32)));
+		Queue().GetFileByID(hash)->SetDownPriority(priority);
+	}
+	Tick(std::chrono::seconds(11));
+	EXPECT_EQ(NamesOf(Queue().CopyFileList()), "High Normal Low ");
+}
+
+TEST_F(Downloader, ThePausedOneThatTheUserWantsMostStartsNext)
+{
+	const SharedContent content(1000);
+	CPartFile& done = Download(content);
+	CPreferences::AddNewFilesPaused = true;
+	ASSERT_TRUE(Queue().AddLink(LinkTo("B", '1')));
+	ASSERT_TRUE(Queue().AddLink(LinkTo("A", '2')));
+	CPreferences::StartNextFile = true;
+	CPreferences::StartNextFileAlpha = true;
+	Receive(done, content, 0, 1000);
+	ASSERT_TRUE(TickUntil([&] { return !done.IsPartFile(); }));
+	for (const CPartFile* file : Queue().CopyFileList()) {
+		EXPECT_EQ(file->IsPaused(), file->GetFileName().GetRaw() == "B");
+	}
+}
