@@ -9,9 +9,11 @@
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
+#include "daemon/runtime/GuiEvents.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
@@ -35,6 +37,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	m_transfers->uploadqueue->Process(now);
 	statistics->CalculateRates();
 	m_servers->Process();
+	m_transfers->downloadqueue->Process(now);
 	if (m_network->endpoints.m_networkReady) {
 		m_networks->Process();
 	}
@@ -42,6 +45,10 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (due.historySample) { // once a second
 		m_network->bans->Process();
 		statistics->RecordHistory();
+		AddLinksFromFile(
+		    {.addLink = [this](const wxString& link,
+		                    uint8_t category) { m_transfers->downloadqueue->AddLink(link, category); },
+		        .raiseWindow = VarkNotify::ShowGUI});
 		m_transfers->clientcredits->Process(now);
 		m_transfers->clientlist->Process(now);
 		m_transfers->listensocket->UpdateAverageConnections();

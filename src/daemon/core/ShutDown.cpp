@@ -15,6 +15,7 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/FriendList.h"
@@ -34,7 +35,11 @@ void CtarvoApp::ShutDown()
 	CThreadScheduler::Terminate();
 	LOG_DEBUG(LogCategory::General, "Terminate upload thread.");
 	m_network->throttler->EndThread();
+	if (CPreferences::ECUseSrcSeeds) {
+		m_transfers->downloadqueue->SaveSourceSeeds(); // while they are there
+	}
 	m_transfers->listensocket->KillAllSockets();
+	m_transfers->downloadqueue->SaveAll();
 	m_network->connection->ShutDown();
 	ECServerHandler->KillAllSockets();
 	m_servers->serverlist->SaveServerMet();

@@ -22,6 +22,7 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/FriendList.h"
@@ -59,6 +60,7 @@ bool CtarvoApp::OnInit()
 	InitNetwork();
 	m_network->throttler->StartThread();
 	CThreadScheduler::Start();
+	m_transfers->downloadqueue->LoadPartFiles(CPreferences::TempDir);
 	m_runState = RUN_STATE_RUNNING;
 	StartWebServer();
 	return true;
@@ -107,6 +109,9 @@ void CtarvoApp::CreateNetworks()
 	m_network->onFilterLoaded = [this] {
 		m_transfers->clientlist->DropFilteredClients();
 		m_networks->OnFilterLoaded();
+		if (CPreferences::ECUseSrcSeeds) {
+			m_transfers->downloadqueue->LoadSourceSeeds();
+		}
 	};
 	m_network->onStateChanged = [this] {
 		m_networks->ShowConnectionState();

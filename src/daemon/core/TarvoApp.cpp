@@ -13,6 +13,7 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
 
@@ -97,4 +98,9 @@ std::vector<wxString> CtarvoApp::ConnectNetworks()
 std::vector<wxString> CtarvoApp::DisconnectNetworks()
 {
 	return m_networks->Disconnect();
+}
+
+void CtarvoApp::OnCategoryRemoved(uint8_t category)
+{
+	m_transfers->downloadqueue->OnCategoryRemoved(category);
 }

@@ -69,6 +69,7 @@ public:
 	void StopKad() override;
 	void BootstrapKad(const CI2PAddress& contact) override;
 	void UpdateNodesDat(const wxString& url) override;
+	void OnCategoryRemoved(uint8_t category) override;
 	[[nodiscard]] wxString GetLogfileName() const override { return m_logger.GetLogfileName(); }
 	[[nodiscard]] wxString GetLog(std::size_t maxBytes) const override;
 	void ResetLog() override;

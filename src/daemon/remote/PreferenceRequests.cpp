@@ -8,6 +8,7 @@
 #include "daemon/remote/ECCategoryTag.h"
 #include "daemon/remote/ECPrefsPacket.h"
 #include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/runtime/GuiEvents.h"
 
@@ -94,7 +95,11 @@ Reply OnDeleteCategory(const CECPacket& request, CECServerSocket& connection)
 	CPreferences& preferences = connection.GetServices().preferences;
 	const CECTag* category = GetOnlyTag(request);
 	if (category != nullptr && category->GetInt() < preferences.GetCatCount()) {
-		VarkNotify::CategoryRemove(preferences, static_cast<uint32_t>(category->GetInt()));
+		const auto index = static_cast<uint8_t>(category->GetInt());
+		VarkNotify::CategoryRemove(preferences, index);
+		if (index != 0) {
+			connection.GetServices().core.OnCategoryRemoved(index);
+		}
 	}
 	return DoneReply(preferences.SaveTheRest());
 }

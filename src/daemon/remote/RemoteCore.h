@@ -52,6 +52,9 @@ public:
 	/// Fetches a list of nodes in the background, and starts Kademlia with it.
 	virtual void UpdateNodesDat(const wxString& url) = 0;
 
+	/// Downloads name their categories by these numbers, and those above have moved down.
+	virtual void OnCategoryRemoved(uint8_t category) = 0;
+
 	[[nodiscard]] virtual wxString GetLogfileName() const = 0;
 	/// The newest whole lines of the log that fit into so many bytes of UTF-8, or the message that says why
 	/// there are none. Reads no more of the file than that.

@@ -143,9 +143,15 @@ TEST(Daemon, ASecondOneHandsItsLinksOverAndEnds)
 	Program second("orvexd", home.With({LINK, "--category=3"}));
 	second.WaitFor("There is an instance of OrvexD already running");
 	EXPECT_EQ(second.WaitForEnd(), 0);
-	EXPECT_EQ(home.Content("ED2KLinks"), LINK + ":3\n");
+	LogFile(home.File("logfile")).WaitFor("Downloading film");
 	const std::string log = home.Content("logfile");
 	EXPECT_EQ(log.find("Initialising"), log.rfind("Initialising")); // it is the first one's alone
+
+	daemon.SendSignal(SIGTERM);
+	daemon.WaitFor("All PartFiles Saved.");
+	ExpectOrderlyEnd(daemon, 0);
+	Program next("orvexd", home.With({}));
+	next.WaitFor("Loading PartFile 1 of 1");
 }
 
 TEST(Daemon, KillsAtAnyMomentCostNothing)

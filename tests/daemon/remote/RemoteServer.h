@@ -33,6 +33,10 @@ public:
 		calls += "bootstrap " + contact.GetHashCodeText().utf8_string() + " ";
 	}
 	void UpdateNodesDat(const wxString& url) override { calls += "update " + url.utf8_string() + " "; }
+	void OnCategoryRemoved(uint8_t category) override
+	{
+		calls += "category " + std::to_string(category) + " ";
+	}
 	[[nodiscard]] wxString GetLogfileName() const override { return logfile; }
 	[[nodiscard]] wxString GetLog(std::size_t /*maxBytes*/) const override { return log; }
 	void ResetLog() override { log.clear(); }

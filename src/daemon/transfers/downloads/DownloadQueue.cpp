@@ -114,9 +114,11 @@ void CDownloadQueue::Process(milliseconds now)
 	const bool isFullPass = ++m_tick % TICKS_OF_FULL_PASS == 0;
 	uint32_t rate = 0;
 	std::vector<std::size_t> sourceCounts;
+	const bool isConnected = m_transfers.IsConnected();
 	for (CPartFile* file : CopyFileList()) { // none of them is deleted but by the user
 		file->ProcessData(now);
 		if (IsRunning(*file)) {
+			file->SetActive(isConnected);
 			rate += file->Process(factor, now, isFullPass);
 		} else {
 			file->PurgeInactiveSources(now);
@@ -133,15 +135,6 @@ void CDownloadQueue::Process(milliseconds now)
 	}
 	if (!m_lastDiskSpaceCheck || now - *m_lastDiskSpaceCheck >= DISK_SPACE_INTERVAL) {
 		CheckDiskSpace(now);
-	}
-}
-
-void CDownloadQueue::SetAllActive(bool isConnected)
-{
-	for (const auto& file : m_files) {
-		if (IsRunning(*file)) {
-			file->SetActive(isConnected);
-		}
 	}
 }
 
@@ -279,5 +272,19 @@ void CDownloadQueue::OnCategoryRemoved(uint8_t category)
 {
 	for (CPartFile* file : CopyFileList(true)) {
 		file->OnCategoryRemoved(category);
+	}
+}
+
+void CDownloadQueue::LoadSourceSeeds()
+{
+	for (CPartFile* file : CopyFileList()) {
+		file->LoadSourceSeeds();
+	}
+}
+
+void CDownloadQueue::SaveSourceSeeds()
+{
+	for (const auto& file : m_files) {
+		file->SaveSourceSeeds();
 	}
 }

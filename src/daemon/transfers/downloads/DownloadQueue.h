@@ -47,8 +47,6 @@ public:
 	void SaveAll();
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
-	/// We are connected to a server or to Kad, or to none of them.
-	void SetAllActive(bool isConnected);
 
 	// --- New downloads
 	/// Takes a link of any kind that the program knows. False for one that it can't use.
