@@ -98,7 +98,7 @@ void CIPFilterTask::TakeDownload()
 
 void CIPFilterTask::LoadFromFile(const CPath& path)
 {
-	if (!path.FileExists()) {
+	if (!path.FileExists() || path.GetFileSize() == 0) { // the user wants none
 		return;
 	}
 	const std::optional<std::string> text = ReadList(path);

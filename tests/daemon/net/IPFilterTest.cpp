@@ -160,10 +160,18 @@ TEST(IPFilter, AListThatBecomesUnreadableStaysInForce)
 	ASSERT_TRUE(test.loop.RunUntil([&] { return test.log.Contains("unknown format encountered."); }));
 	test.loop.RunPending();
 	EXPECT_TRUE(test.filter.IsFiltered(Dest(10, 0, 0, 5)));
-	std::filesystem::remove(test.settings.File("ipfilter.dat")); // the user wants none
-	test.filter.Reload();
-	ASSERT_TRUE(test.RunUntilLoaded(2));
-	EXPECT_FALSE(test.filter.IsFiltered(Dest(10, 0, 0, 5)));
+
+	const auto isFilteredAfter = [&](int loads) {
+		test.filter.Reload();
+		EXPECT_TRUE(test.RunUntilLoaded(loads));
+		return test.filter.IsFiltered(Dest(10, 0, 0, 5));
+	};
+	WriteWholeFile(test.settings.File("ipfilter.dat"), ""); // the user wants none
+	EXPECT_FALSE(isFilteredAfter(2));
+	WriteWholeFile(test.settings.File("ipfilter.dat"), "10.0.0.0 - 10.0.0.255 , 0 , x\n");
+	EXPECT_TRUE(isFilteredAfter(3));
+	std::filesystem::remove(test.settings.File("ipfilter.dat"));
+	EXPECT_FALSE(isFilteredAfter(4));
 }
 
 TEST(IPFilter, OnlyARealListTakesThePlaceOfTheOldOne)

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/Peer.h"
+#include "support/CapturedLog.h"
 
 namespace {
 
@@ -71,4 +72,15 @@ TEST(PeerConnection, BothSidesProveWhoTheyAre)
 		const CClientRef alice = peers.bob.Find(peers.alice);
 		return bob->IsIdentified() && alice.IsLinked() && alice->IsIdentified();
 	}));
+}
+
+TEST(PeerConnection, WhatIsSaidBeforeItStandsArrivesAsOneMessage)
+{
+	TwoPeers peers;
+	const EnabledCategory on(LogCategory::Client);
+	const CapturedLog log;
+	const CClientRef bob = peers.alice.Know(peers.bob);
+	bob->SendChatMessage("Hello");
+	bob->SendChatMessage(wxString::FromUTF8("\xC3\xB6\xC3\xB6\xC3\xB6"));
+	EXPECT_TRUE(peers.i2p.loop.RunUntil([&] { return log.Contains("): 9 characters"); }));
 }
