@@ -196,12 +196,12 @@ CClientRef CClientList::MeetClient(CClientTCPSocket& socket, const CMD4Hash& use
 void CClientList::TrackClient(const CUpDownClient& client)
 {
 	if (client.GetUserDest().IsValid() && !client.GetUserHash().IsEmpty()) {
-		m_trackedClientsList[client.GetUserDest().hashCode()] = {
+		m_trackedClientsList[client.GetUserDest()] = {
 		    .userHash = client.GetUserHash(), .lastSeen = m_transfers.Now()};
 	}
 }
 
-bool CClientList::IsUserHashUnchanged(uint32_t userDest, const CMD4Hash& userHash) const
+bool CClientList::IsUserHashUnchanged(const CI2PAddress& userDest, const CMD4Hash& userHash) const
 {
 	const auto tracked = m_trackedClientsList.find(userDest);
 	return tracked == m_trackedClientsList.end() || tracked->second.userHash == userHash;

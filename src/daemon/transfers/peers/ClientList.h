@@ -4,13 +4,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <unordered_map>
 #include <vector>
 
 #include "daemon/transfers/downloads/DeadSourceList.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/MinuteLimit.h"
 #include "data/MD4Hash.h"
+#include "libs/i2p/I2PAddress.h"
 
 class CClientTCPSocket;
 
@@ -46,7 +46,7 @@ public:
 
 	// --- Peers are remembered after they have gone, so that nobody changes his user hash at will.
 	void TrackClient(const CUpDownClient& client);
-	[[nodiscard]] bool IsUserHashUnchanged(uint32_t userDest, const CMD4Hash& userHash) const;
+	[[nodiscard]] bool IsUserHashUnchanged(const CI2PAddress& userDest, const CMD4Hash& userHash) const;
 
 	void AddDeadSource(const CUpDownClient& client);
 	[[nodiscard]] bool IsDeadSource(const CUpDownClient& client) const;
@@ -90,7 +90,7 @@ private:
 	Index<uint32_t> m_userDestList;
 	Index<uint32_t> m_byUDPDest;
 	Index<CMD4Hash> m_hashList;
-	std::unordered_map<uint32_t, TrackedClient> m_trackedClientsList; ///< by their stream destination
+	std::map<CI2PAddress, TrackedClient> m_trackedClientsList; ///< by where their streams come from
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
 	CMinuteLimit m_calls{5}; ///< for others
 	CMinuteLimit m_shownLines{1'200};

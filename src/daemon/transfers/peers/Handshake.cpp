@@ -128,8 +128,7 @@ void CUpDownClient::FindCredits()
 	if (m_credits != nullptr && m_credits->IsOwnerImitated(m_userDest)) {
 		m_credits = nullptr;
 	}
-	const bool isTracked =
-	    !m_transfers.clientlist->IsUserHashUnchanged(m_userDest.hashCode(), m_info.userHash);
+	const bool isTracked = !m_transfers.clientlist->IsUserHashUnchanged(m_userDest, m_info.userHash);
 	if (old != nullptr ? old != m_credits : isTracked) {
 		LOG_DEBUG(LogCategory::Client,
 		    CFormat(old != nullptr

@@ -122,10 +122,17 @@ TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
 TEST(Strangers, ADestinationThatOnlyBeginsLikeTheOwnersProvesNothing)
 {
 	DaemonAndStranger net;
-	CI2PAddress::Raw owner = net.stranger.GetDest().GetRaw();
-	++owner[100];
-	(void)net.daemon.transfers.clientcredits->GetCredit(HashOf(5))->Verified(CI2PAddress::FromBinary(owner));
-	EXPECT_FALSE(net.Meet(HashOf(5))->IsIdentified());
+	CI2PAddress::Raw bytes = net.stranger.GetDest().GetRaw();
+	++bytes[100];
+	const CI2PAddress owner = CI2PAddress::FromBinary(bytes);
+	(void)net.daemon.transfers.clientcredits->GetCredit(HashOf(5))->Verified(owner);
+	const CClientRef imitator = net.Meet(HashOf(5));
+	EXPECT_FALSE(imitator->IsIdentified());
+
+	CClientList& clients = *net.daemon.transfers.clientlist;
+	clients.TrackClient(*imitator);
+	EXPECT_FALSE(clients.IsUserHashUnchanged(net.stranger.GetDest(), HashOf(6)));
+	EXPECT_TRUE(clients.IsUserHashUnchanged(owner, HashOf(6))) << "he would be banned for it";
 }
 
 TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)
