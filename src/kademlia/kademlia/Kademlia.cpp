@@ -203,8 +203,14 @@ IndexCounts CKademlia::GetIndexCounts() const
 wxString CKademlia::ExportNodesText() const
 {
 	constexpr std::size_t MAX_CONTACTS = 200;
-	return IsRunning() ? Kademlia::ExportNodesText(m_node->routing.GetBootstrapContacts(MAX_CONTACTS))
-	                   : wxString();
+	if (!IsRunning()) {
+		return {};
+	}
+	std::vector<ContactPtr> contacts = m_node->routing.GetBootstrapContacts(MAX_CONTACTS);
+	if (m_network.own.datagramDest.IsValid()) {
+		contacts.insert(contacts.begin(), m_node->GetSelf());
+	}
+	return Kademlia::ExportNodesText(contacts);
 }
 
 } // namespace Kademlia

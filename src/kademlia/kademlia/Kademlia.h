@@ -53,7 +53,8 @@ public:
 
 	[[nodiscard]] IndexCounts GetIndexCounts() const;
 
-	/// A line for each contact, with his datagram destination.
+	/// Whom a new node can ask for others: ourselves first, then our contacts. A line for each, with his
+	/// datagram destination.
 	[[nodiscard]] wxString ExportNodesText() const;
 
 private:
