@@ -213,7 +213,8 @@ std::vector<uint8_t> DeflateBody(std::span<const uint8_t> body)
 {
 	uLongf length = compressBound(body.size());
 	std::vector<uint8_t> data(length);
-	const int result = compress(data.data(), &length, body.data(), body.size());
+	// updates go out every few seconds, and mostly are so regular that more effort gains nothing
+	const int result = compress2(data.data(), &length, body.data(), body.size(), Z_BEST_SPEED);
 	if (result != Z_OK) {
 		LOG_DEBUG(LogCategory::ExternalConnect, "WritePacket: ZLib error");
 		ShowZError(result, nullptr);
