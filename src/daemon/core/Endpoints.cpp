@@ -84,7 +84,7 @@ void CtarvoApp::InitNetwork()
 		AddLogLine("");
 	}
 	ECServerHandler = std::make_unique<ExternalConn>(
-	    RemoteServices{*this, *glob_prefs, *statistics, *m_network, *m_kademlia}, ListenAddress(), message);
+	    RemoteServices{*this, *glob_prefs, *statistics, *m_transfers}, ListenAddress(), message);
 	if (hasConflict) {
 		AddLogLine("\n" + message, LOG_CONSOLE);
 	}

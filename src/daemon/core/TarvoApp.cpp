@@ -8,8 +8,6 @@
 #include "daemon/core/Networks.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
-#include "daemon/servers/ServerConnect.h"
-#include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
@@ -69,15 +67,6 @@ void CtarvoApp::ResetLog()
 		AddLogLine(_("Log has been reset"));
 		ECServerHandler->ResetLogReaders();
 	}
-}
-
-CRemoteCore::ServerState CtarvoApp::GetServerState() const
-{
-	const NetworkStatus status = m_servers->serverlist->GetStatus();
-	return {.connecting = m_servers->serverconnect->IsConnecting(),
-	    .clientId = m_network->own.clientId,
-	    .users = static_cast<uint32_t>(status.usersOnWorkingServers),
-	    .files = static_cast<uint32_t>(status.filesOnWorkingServers)};
 }
 
 wxString CtarvoApp::GetServerLog() const

@@ -77,7 +77,6 @@ public:
 	void ResetServerLog() override;
 	[[nodiscard]] std::vector<wxString> ConnectNetworks() override;
 	std::vector<wxString> DisconnectNetworks() override;
-	[[nodiscard]] ServerState GetServerState() const override;
 
 protected:
 	/// Tells the user something that he must know. The result is that of a message box.

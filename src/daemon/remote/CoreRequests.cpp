@@ -32,10 +32,10 @@ Reply OnShutdown(const CECPacket& /*request*/, CECServerSocket& connection)
 	return CECPacket(EC_OP_NOOP);
 }
 
-Reply OnGetConnState(const CECPacket& /*request*/, CECServerSocket& connection)
+Reply OnGetConnState(const CECPacket& request, CECServerSocket& connection)
 {
 	CECPacket reply(EC_OP_DATA);
-	reply.AddTag(CEC_ConnState_Tag(connection.GetServices()));
+	reply.AddTag(CEC_ConnState_Tag(connection.GetServices(), request.GetDetailLevel()));
 	return reply;
 }
 

@@ -4,8 +4,9 @@
 
 struct RemoteServices;
 
-/// Which networks are up, as one bit each, and our own destinations.
+/// Which networks are up, as one bit each, the server that we are connected to, and our own destinations.
 class CEC_ConnState_Tag : public CECTag {
 public:
-	explicit CEC_ConnState_Tag(const RemoteServices& services);
+	/// @param detail of the server; only its number for an incremental update
+	CEC_ConnState_Tag(const RemoteServices& services, ECDetailLevel detail);
 };

@@ -6,7 +6,9 @@
 
 #include "app/LoopTimer.h"
 #include "daemon/remote/ECLogin.h"
+#include "daemon/remote/FileEncoderMap.h"
 #include "daemon/remote/LoginGate.h"
+#include "daemon/remote/ObjTagMap.h"
 #include "daemon/remote/RemoteServices.h"
 #include "daemon/remote/RemoteTimes.h"
 #include "daemon/remote/StrangerLog.h"
@@ -39,6 +41,11 @@ public:
 	/// What this remote control has read of the log.
 	[[nodiscard]] CLogFileReader& GetLogReader();
 	void ResetLogReader();
+	[[nodiscard]] CFileEncoderMap& GetFileEncoders() { return m_fileEncoders; }
+	/// What updates have told it of the objects that they list.
+	[[nodiscard]] CObjTagMap& GetKnownObjects() { return m_knownObjects; }
+	/// What it knows of search results.
+	[[nodiscard]] CObjTagMap& GetKnownResults() { return m_knownResults; }
 
 	[[nodiscard]] bool IsAuthorized() override { return m_login.GetState() == CECLogin::CONN_ESTABLISHED; }
 	[[nodiscard]] wxString GetPeerAddress();
@@ -62,5 +69,8 @@ private:
 	std::optional<CECPacket> m_passwordReply;
 	CLoopTimer m_refusalTimer{[this] { AnswerPassword(); }};
 	std::optional<CLogFileReader> m_logReader; // from its first use on
+	CObjTagMap m_knownObjects;
+	CObjTagMap m_knownResults;
+	CFileEncoderMap m_fileEncoders;
 	bool m_killed = false;
 };

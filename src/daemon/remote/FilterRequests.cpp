@@ -5,17 +5,18 @@
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
+#include "daemon/transfers/Transfers.h"
 
 Reply OnIPFilterReload(const CECPacket& /*request*/, CECServerSocket& connection)
 {
-	connection.GetServices().network.ipfilter->Reload();
+	connection.GetServices().transfers.network.ipfilter->Reload();
 	return CECPacket(EC_OP_NOOP);
 }
 
 Reply OnIPFilterUpdate(const CECPacket& request, CECServerSocket& connection)
 {
-	const auto& children = request.GetChildren();
-	const wxString url = children.empty() ? wxString() : children.front().GetStringData();
-	connection.GetServices().network.ipfilter->Update(url.empty() ? CPreferences::IPFilterURL : url);
+	const wxString url = FirstText(request);
+	connection.GetServices().transfers.network.ipfilter->Update(
+	    url.empty() ? CPreferences::IPFilterURL : url);
 	return CECPacket(EC_OP_NOOP);
 }

@@ -4,6 +4,7 @@
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
+#include "daemon/transfers/Transfers.h"
 #include "kademlia/kademlia/Kademlia.h"
 
 namespace {
@@ -32,8 +33,7 @@ Reply OnKadStop(const CECPacket& /*request*/, CECServerSocket& connection)
 
 Reply OnKadUpdateFromURL(const CECPacket& request, CECServerSocket& connection)
 {
-	const auto& children = request.GetChildren();
-	CPreferences::KadNodesUrl = children.empty() ? wxString() : children.front().GetStringData();
+	CPreferences::KadNodesUrl = FirstText(request);
 	connection.GetServices().core.UpdateNodesDat(CPreferences::KadNodesUrl);
 	return CECPacket(EC_OP_NOOP);
 }
@@ -56,6 +56,7 @@ Reply OnGetKadNodes(const CECPacket& request, CECServerSocket& connection)
 	}
 	CECPacket reply(EC_OP_KAD_NODES);
 	reply.AddTag(CECTag(EC_TAG_KAD_NODES_FILE, file->GetStringData()));
-	reply.AddTag(CECTag(EC_TAG_KAD_NODES_TEXT, connection.GetServices().kademlia.ExportNodesText()));
+	reply.AddTag(
+	    CECTag(EC_TAG_KAD_NODES_TEXT, connection.GetServices().transfers.kademlia.ExportNodesText()));
 	return reply;
 }

@@ -11,6 +11,7 @@
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/runtime/GuiEvents.h"
+#include "daemon/transfers/Transfers.h"
 
 namespace {
 
@@ -59,7 +60,7 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 	const auto oldFilter = getFilter();
 	const bool isSaved = CEC_Prefs_Packet::Apply(request, connection.GetServices().preferences);
 	if (getFilter() != oldFilter) {
-		connection.GetServices().network.ipfilter->Reload();
+		connection.GetServices().transfers.network.ipfilter->Reload();
 	}
 	return DoneReply(isSaved);
 }

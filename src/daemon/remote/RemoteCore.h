@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
 #include <vector>
 
 #include <wx/string.h>
@@ -16,13 +15,6 @@ public:
 		bool ready = false;
 		CI2PAddress tcpDest; ///< our own, while the network is ready
 		CI2PAddress udpDest;
-	};
-
-	struct ServerState {
-		bool connecting = false;
-		uint32_t clientId = 0; ///< that the server gave us; 0 while we are not connected
-		uint32_t users = 0;    ///< on all servers that answer
-		uint32_t files = 0;
 	};
 
 	virtual ~CRemoteCore() = default;
@@ -42,7 +34,6 @@ public:
 	/// Those that the user has chosen.
 	[[nodiscard]] virtual std::vector<wxString> ConnectNetworks() = 0;
 	virtual std::vector<wxString> DisconnectNetworks() = 0;
-	[[nodiscard]] virtual ServerState GetServerState() const = 0;
 
 	/// Starts Kademlia as soon as that is possible.
 	virtual void StartKad() = 0;

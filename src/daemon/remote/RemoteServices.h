@@ -3,16 +3,12 @@
 class CPreferences;
 class CStatistics;
 class CRemoteCore;
-struct Network;
-namespace Kademlia {
-class CKademlia;
-}
+class CTransfers;
 
 /// What the requests of remote controls work on. All of it outlives the listener.
 struct RemoteServices {
 	CRemoteCore& core;
 	CPreferences& preferences;
 	CStatistics& statistics;
-	Network& network;
-	Kademlia::CKademlia& kademlia;
+	CTransfers& transfers; ///< leads to the servers, Kad and the network as well
 };

@@ -31,6 +31,27 @@ const std::map<uint8_t, Handler> HANDLERS = {
     {EC_OP_IPFILTER_RELOAD, OnIPFilterReload},
     {EC_OP_IPFILTER_UPDATE, OnIPFilterUpdate},
 
+    {EC_OP_GET_SERVER_LIST, OnGetServerList},
+    {EC_OP_SERVER_CONNECT, OnServerConnect},
+    {EC_OP_SERVER_DISCONNECT, OnServerDisconnect},
+    {EC_OP_SERVER_REMOVE, OnServerRemove},
+    {EC_OP_SERVER_ADD, OnServerAdd},
+    {EC_OP_SERVER_UPDATE_FROM_URL, OnServerUpdateFromURL},
+    {EC_OP_SERVER_SET_STATIC_PRIO, OnServerSetStaticPrio},
+
+    {EC_OP_SEARCH_START, OnSearchStart},
+    {EC_OP_SEARCH_STOP, OnSearchStop},
+    {EC_OP_SEARCH_RESULTS, OnSearchResults},
+    {EC_OP_SEARCH_PROGRESS, OnSearchProgress},
+
+    {EC_OP_GET_UPDATE, OnGetUpdate},
+
+    {EC_OP_GET_SHARED_FILES, OnGetSharedFiles},
+    {EC_OP_SHARED_SET_PRIO, OnSharedSetPrio},
+    {EC_OP_SHARED_SET_COMMENT_RATING, OnSharedSetCommentRating},
+
+    {EC_OP_FRIEND, OnFriend},
+
     {EC_OP_ADD_LOG_LINE, OnAddLogLine},
     {EC_OP_ADD_DEBUG_LOG_LINE, OnAddDebugLogLine},
     {EC_OP_GET_LOG, OnGetLog},
@@ -75,6 +96,23 @@ CECPacket ProcessRequest2(const CECPacket& request, CECServerSocket& connection)
 	}
 	AddLogLine(CFormat(_("External Connection: invalid opcode received: %#x")) % request.GetOpCode());
 	return TextReply(EC_OP_FAILED, "Invalid opcode (wrong protocol version?)");
+}
+
+wxString FirstText(const CECTag& request)
+{
+	const auto& children = request.GetChildren();
+	return children.empty() ? wxString() : children.front().GetStringData();
+}
+
+std::set<uint32_t> GetIds(const CECTag& request, ECTagName name)
+{
+	std::set<uint32_t> ids;
+	for (const CECTag& child : request.GetChildren()) {
+		if (child.GetTagName() == name) {
+			ids.insert(static_cast<uint32_t>(child.GetInt()));
+		}
+	}
+	return ids;
 }
 
 CECPacket TextReply(ECOpCode opcode, const wxString& text)

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <set>
 
 #include "libs/ec/cpp/ECPacket.h"
 
@@ -27,6 +29,27 @@ Reply OnGetKadNodes(const CECPacket& request, CECServerSocket& connection);
 Reply OnIPFilterReload(const CECPacket& request, CECServerSocket& connection);
 Reply OnIPFilterUpdate(const CECPacket& request, CECServerSocket& connection);
 
+Reply OnGetServerList(const CECPacket& request, CECServerSocket& connection);
+Reply OnServerConnect(const CECPacket& request, CECServerSocket& connection);
+Reply OnServerDisconnect(const CECPacket& request, CECServerSocket& connection);
+Reply OnServerRemove(const CECPacket& request, CECServerSocket& connection);
+Reply OnServerAdd(const CECPacket& request, CECServerSocket& connection);
+Reply OnServerUpdateFromURL(const CECPacket& request, CECServerSocket& connection);
+Reply OnServerSetStaticPrio(const CECPacket& request, CECServerSocket& connection);
+
+Reply OnSearchStart(const CECPacket& request, CECServerSocket& connection);
+Reply OnSearchStop(const CECPacket& request, CECServerSocket& connection);
+Reply OnSearchResults(const CECPacket& request, CECServerSocket& connection);
+Reply OnSearchProgress(const CECPacket& request, CECServerSocket& connection);
+
+Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection);
+
+Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection);
+Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection);
+Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connection);
+
+Reply OnFriend(const CECPacket& request, CECServerSocket& connection);
+
 Reply OnAddLogLine(const CECPacket& request, CECServerSocket& connection);
 Reply OnAddDebugLogLine(const CECPacket& request, CECServerSocket& connection);
 Reply OnGetLog(const CECPacket& request, CECServerSocket& connection);
@@ -46,5 +69,9 @@ Reply OnCreateCategory(const CECPacket& request, CECServerSocket& connection);
 Reply OnUpdateCategory(const CECPacket& request, CECServerSocket& connection);
 Reply OnDeleteCategory(const CECPacket& request, CECServerSocket& connection);
 
+/// The text of the first child, whatever its name.
+[[nodiscard]] wxString FirstText(const CECTag& request);
+/// The numbers in all children of that name: the objects that the request is about.
+[[nodiscard]] std::set<uint32_t> GetIds(const CECTag& request, ECTagName name);
 /// A reply with one text.
 [[nodiscard]] CECPacket TextReply(ECOpCode opcode, const wxString& text);

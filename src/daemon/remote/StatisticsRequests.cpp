@@ -5,9 +5,11 @@
 #include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECConnStateTag.h"
 #include "daemon/remote/ECServerSocket.h"
-#include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/ByteOrder.h"
 
@@ -58,19 +60,19 @@ void AddSummary(CECPacket& reply, const CStatistics& statistics)
 	reply.AddTag(CECTag(EC_TAG_STATS_FOUND_SOURCES, statistics.GetFoundSourceCount()));
 }
 
-void AddNetworks(CECPacket& reply, const RemoteServices& services)
+void AddNetworks(CECPacket& reply, const CTransfers& transfers)
 {
-	const Kademlia::CKademlia& kademlia = services.kademlia;
-	const CRemoteCore::ServerState servers = services.core.GetServerState();
-	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_USERS, servers.users));
+	const Kademlia::CKademlia& kademlia = transfers.kademlia;
+	const NetworkStatus servers = transfers.servers.serverlist->GetStatus();
+	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_USERS, static_cast<uint32_t>(servers.usersOnWorkingServers)));
 	reply.AddTag(CECTag(EC_TAG_STATS_KAD_USERS, kademlia.GetKademliaUsers()));
-	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_FILES, servers.files));
+	reply.AddTag(CECTag(EC_TAG_STATS_ED2K_FILES, static_cast<uint32_t>(servers.filesOnWorkingServers)));
 	reply.AddTag(CECTag(EC_TAG_STATS_KAD_FILES, kademlia.GetKademliaFiles()));
 	if (!kademlia.IsConnected()) {
 		return;
 	}
 	const Kademlia::IndexCounts index = kademlia.GetIndexCounts();
-	const auto& ownDest = services.network.own.datagramDest.GetRaw();
+	const auto& ownDest = transfers.network.own.datagramDest.GetRaw();
 	reply.AddTag(CECTag(EC_TAG_STATS_KAD_FIREWALLED_UDP, uint8_t{0})); // the router lets everybody through
 	reply.AddTag(CECTag(EC_TAG_STATS_KAD_INDEXED_SOURCES, index.sources));
 	reply.AddTag(CECTag(EC_TAG_STATS_KAD_INDEXED_KEYWORDS, index.keywords));
@@ -93,9 +95,9 @@ Reply OnGetStatistics(const CECPacket& request, CECServerSocket& connection)
 	}
 	if (detail <= EC_DETAIL_INC_UPDATE && detail != EC_DETAIL_UPDATE) {
 		AddSummary(reply, services.statistics);
-		AddNetworks(reply, services);
+		AddNetworks(reply, services.transfers);
 	}
-	reply.AddTag(CEC_ConnState_Tag(services));
+	reply.AddTag(CEC_ConnState_Tag(services, detail));
 	return reply;
 }
 

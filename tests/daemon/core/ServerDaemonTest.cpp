@@ -54,6 +54,10 @@ TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 	RemoteClient user(loop, static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1))));
 	EXPECT_EQ(user.LogIn(password).GetOpCode(), EC_OP_AUTH_OK);
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_GET_SERVER_LOG)), "welcome\n");
+	const CECTag state = user.Ask(EC_OP_GET_CONNSTATE).GetTagByNameSafe(EC_TAG_CONNSTATE);
+	EXPECT_EQ(state.GetInt(), 0x41U); // the server, and the I2P network
+	EXPECT_EQ(state.GetTagByNameSafe(EC_TAG_SERVER).GetAddressData(), good.GetDest());
+	EXPECT_EQ(state.GetTagByNameSafe(EC_TAG_ED2K_ID).GetInt(), 7U);
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_CONNECT)), "Already connected to eD2k.");
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_DISCONNECT)), "Disconnected from eD2k.");
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_CONNECT)), "Connecting to eD2k...");

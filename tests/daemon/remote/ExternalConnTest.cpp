@@ -95,9 +95,9 @@ TEST(ExternalConn, ATakenPortIsTriedAgain)
 	address.Hostname("127.0.0.1");
 	address.Service(server.Port());
 	wxString message;
-	const ExternalConn second(RemoteServices{server.core, server.settings.Prefs(), server.statistics,
-	                              server.network, server.kademlia},
-	    address, message, {.nextTry = 10ms});
+	const ExternalConn second(
+	    RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers}, address,
+	    message, {.nextTry = 10ms});
 	EXPECT_TRUE(server.log.Contains("change ECPort in orvex.conf"));
 	server.listener.reset();
 	EXPECT_TRUE(
@@ -153,8 +153,7 @@ TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)
 TEST(ExternalConn, TheSettingsDecideWhetherItListens)
 {
 	RemoteServer server;
-	const RemoteServices services{
-	    server.core, server.settings.Prefs(), server.statistics, server.network, server.kademlia};
+	const RemoteServices services{server.core, server.settings.Prefs(), server.statistics, server.transfers};
 	wxIPV4address address;
 	address.Hostname("127.0.0.1");
 	address.Service(server.Port());

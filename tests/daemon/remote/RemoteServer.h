@@ -8,7 +8,9 @@
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/RemoteServices.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/MD5Sum.h"
 #include "support/CapturedLog.h"
@@ -25,7 +27,6 @@ public:
 	void ReconnectI2P() override { throw CInvalidPacket("bad destination"); }
 	[[nodiscard]] std::vector<wxString> ConnectNetworks() override { return networks; }
 	std::vector<wxString> DisconnectNetworks() override { return networks; }
-	[[nodiscard]] ServerState GetServerState() const override { return servers; }
 	void StartKad() override { calls += "start "; }
 	void StopKad() override { calls += "stop "; }
 	void BootstrapKad(const CI2PAddress& contact) override
@@ -45,7 +46,6 @@ public:
 
 	std::string calls;
 	I2PState i2p;
-	ServerState servers;
 	std::vector<wxString> networks; ///< what is done with them
 	wxString logfile;
 	wxString log;
@@ -70,7 +70,7 @@ public:
 		address.Hostname("127.0.0.1");
 		address.Service(0);
 		listener.emplace(
-		    RemoteServices{core, settings.Prefs(), statistics, network, kademlia}, address, message, times);
+		    RemoteServices{core, settings.Prefs(), statistics, transfers}, address, message, times);
 	}
 
 	[[nodiscard]] uint16_t Port() const { return static_cast<uint16_t>(wxAtoi(message.AfterLast(':'))); }
@@ -84,7 +84,10 @@ public:
 	    CStatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
 	    [this] { return now; }};
 	Network network{statistics, {}};
-	Kademlia::CKademlia kademlia{network, *network.clientudp, wxString::FromUTF8(settings.File(""))};
+	const wxString configDir = wxString::FromUTF8(settings.File(""));
+	Kademlia::CKademlia kademlia{network, *network.clientudp, configDir};
+	Servers servers{network, kademlia, configDir};
+	CTransfers transfers{servers, settings.Prefs(), configDir};
 	wxString message;
 	std::optional<ExternalConn> listener;
 };

@@ -1,24 +1,14 @@
-#include <gtest/gtest.h>
-
-#include "RemoteClient.h"
-#include "RemoteServer.h"
+#include "LoggedInClient.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerList.h"
 
 namespace {
 
-class Requests : public testing::Test {
+class Requests : public LoggedInClient {
 protected:
-	Requests() { client.LogIn(RemoteServer::Password()); }
-
-	CECPacket Ask(ECOpCode opcode, CECTag tag)
-	{
-		CECPacket request(opcode);
-		request.AddTag(std::move(tag));
-		return client.Ask(request);
-	}
-
 	static CECTag Category(uint32_t index, const std::string& title, const std::string& path)
 	{
 		CECTag tag(EC_TAG_CATEGORY, index);
@@ -26,9 +16,6 @@ protected:
 		tag.AddTag(CECTag(EC_TAG_CATEGORY_PATH, path));
 		return tag;
 	}
-
-	RemoteServer server;
-	RemoteClient client{server.loop, server.Port()};
 };
 
 } // namespace
@@ -53,14 +40,15 @@ TEST_F(Requests, AnExceptionIsAFailedRequest)
 	EXPECT_EQ(client.Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
 }
 
-TEST_F(Requests, TellHowWeStandWithServers)
+TEST_F(Requests, StatisticsCountWhatServersHave)
 {
-	server.core.servers = {.connecting = false, .clientId = 7, .users = 8, .files = 9};
+	auto known = std::make_unique<CServer>(CI2PAddress::FromBinary(CI2PAddress::Raw{1, 2, 3, 4}));
+	known->users = 8;
+	known->files = 9;
+	server.servers.serverlist->AddServer(std::move(known));
 	const CECPacket reply = client.Ask(EC_OP_GET_STATISTICS);
 	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_STATS_ED2K_USERS).GetInt(), 8U);
 	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_STATS_ED2K_FILES).GetInt(), 9U);
-	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt(), 0x01U);
-	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_CONNSTATE).GetTagByNameSafe(EC_TAG_ED2K_ID).GetInt(), 7U);
 }
 
 TEST_F(Requests, TellsWhatWasDoneWithTheNetworks)
@@ -140,6 +128,23 @@ TEST_F(Requests, KademliaIsStartedAndStopped)
 	EXPECT_EQ(nodes.GetOpCode(), EC_OP_KAD_NODES);
 	EXPECT_EQ(nodes.GetTagByNameSafe(EC_TAG_KAD_NODES_FILE).GetStringData(), "x");
 	EXPECT_EQ(client.Ask(EC_OP_GET_KAD_NODES).GetOpCode(), EC_OP_FAILED);
+}
+
+TEST_F(Requests, NodesBeginWithOurselves)
+{
+	const CECTag file(EC_TAG_KAD_NODES_FILE, "x");
+	const auto nodes = [&] {
+		const CECPacket reply = Ask(EC_OP_GET_KAD_NODES, file);
+		EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_KAD_NODES_FILE), file);
+		return reply.GetTagByNameSafe(EC_TAG_KAD_NODES_TEXT).GetStringDataSTL();
+	};
+	const CI2PAddress self = CI2PAddress::FromBinary(CI2PAddress::Raw{1, 2, 3, 4});
+	server.network.own.datagramDest = self;
+	EXPECT_EQ(nodes(), "");
+	server.kademlia.Start(std::chrono::hours(500'000));
+	EXPECT_EQ(nodes(), self.GetDestinationText() + "\n");
+	EXPECT_EQ(Ask(EC_OP_GET_CONNSTATE).GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt(), 0x10U);
+	EXPECT_EQ(Ask(EC_OP_GET_KAD_NODES).GetOpCode(), EC_OP_FAILED);
 }
 
 TEST_F(Requests, TheLastLogLineEndsAtTheLastLineFeed)

@@ -1,0 +1,72 @@
+// Requests about peers.
+
+#include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/Requests.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/FriendList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+
+namespace {
+
+/// Somebody whom we know, or whom the user describes. False when it is neither.
+bool AddFriend(const CECTag& command, const CTransfers& transfers)
+{
+	if (const CECTag* const id = command.GetTagByName(EC_TAG_CLIENT)) {
+		CUpDownClient* const client =
+		    transfers.clientlist->FindClientByECID(static_cast<uint32_t>(id->GetInt()));
+		if (client != nullptr) {
+			transfers.friendlist->AddFriend(*client);
+		}
+		return client != nullptr;
+	}
+	FriendRecord record;
+	if (!command.AssignIfExist(EC_TAG_FRIEND_HASH, record.userHash) ||
+	    !command.AssignIfExist(EC_TAG_FRIEND_DEST, record.dest) || !record.dest.IsValid() ||
+	    !command.AssignIfExist(EC_TAG_FRIEND_NAME, record.name)) {
+		return false;
+	}
+	transfers.friendlist->AddFriend(std::move(record));
+	return true;
+}
+
+/// The friend that the command is about, or null.
+CFriend* FindFriend(const CECTag& command, const CFriendList& friends)
+{
+	const CECTag* const id = command.GetTagByName(EC_TAG_FRIEND);
+	return id == nullptr ? nullptr : friends.FindFriendByECID(static_cast<uint32_t>(id->GetInt()));
+}
+
+CECPacket DoneReply(bool done)
+{
+	return done ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, "OOPS! OpCode processing error!");
+}
+
+} // namespace
+
+Reply OnFriend(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	CFriendList& friends = *transfers.friendlist;
+	if (const CECTag* const command = request.GetTagByName(EC_TAG_FRIEND_ADD)) {
+		return DoneReply(AddFriend(*command, transfers));
+	}
+	if (const CECTag* const command = request.GetTagByName(EC_TAG_FRIEND_REMOVE)) {
+		CFriend* const entry = FindFriend(*command, friends);
+		if (entry != nullptr) {
+			friends.RemoveFriend(*entry);
+		}
+		return DoneReply(entry != nullptr);
+	}
+	if (const CECTag* const command = request.GetTagByName(EC_TAG_FRIEND_FRIENDSLOT)) {
+		CFriend* const entry = FindFriend(*command, friends);
+		if (entry != nullptr) {
+			friends.SetFriendSlot(*entry, command->GetInt() != 0);
+		}
+		return DoneReply(entry != nullptr);
+	}
+	if (request.GetTagByName(EC_TAG_FRIEND_SHARED) != nullptr) {
+		return TextReply(EC_OP_FAILED, "Request shared files list not implemented yet.");
+	}
+	return DoneReply(false);
+}

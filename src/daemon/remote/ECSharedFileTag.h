@@ -1,0 +1,15 @@
+#pragma once
+
+#include "libs/ec/cpp/ECTag.h"
+
+class CFileSurroundings;
+class CKnownFile;
+
+/// One shared file.
+class CEC_SharedFile_Tag : public CECTag {
+public:
+	/// @param known what the remote control has of it already, if that is to be left out
+	/// @param name another one for a download
+	CEC_SharedFile_Tag(const CKnownFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail,
+	    CECValueMap* known = nullptr, ECTagName name = EC_TAG_KNOWNFILE);
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "app/LinkBuilder.h"
+
+class CKnownFile;
+class CTransfers;
+
+/// What a remote control is told of a file although the file itself doesn't know it. Holds for one reply.
+class CFileSurroundings {
+public:
+	explicit CFileSurroundings(const CTransfers& transfers);
+
+	/// With ourselves as a source, while others can reach us.
+	[[nodiscard]] wxString GetLink(const CKnownFile& file) const;
+	/// How many peers wait for it.
+	[[nodiscard]] uint16_t GetWaitingCount(const CKnownFile& file) const;
+
+	/// Another number when anything that is told of the file has changed. Costs much less than to make its
+	/// tag.
+	[[nodiscard]] uint64_t GetStateOf(const CKnownFile& file) const;
+
+private:
+	OwnSource m_self;
+	uint32_t m_linkState = 0; ///< another one when all links have changed
+	std::unordered_map<const CKnownFile*, uint16_t> m_waiting;
+};

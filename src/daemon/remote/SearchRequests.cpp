@@ -1,0 +1,102 @@
+// Requests that search for files. All remote controls share one search.
+
+#include <set>
+
+#include <wx/intl.h>
+
+#include "daemon/remote/ECSearchFileTag.h"
+#include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/Requests.h"
+#include "daemon/servers/SearchFile.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/servers/Servers.h"
+#include "daemon/transfers/Transfers.h"
+
+namespace {
+
+constexpr uint32_t REMOTE_SEARCH = 0xFFFFFFFF;
+constexpr uint32_t WEB_SEARCH = 3;
+
+CSearchList& SearchesOf(const CECServerSocket& connection)
+{
+	return *connection.GetServices().transfers.servers.searchlist;
+}
+
+CSearchParams ReadParams(const CECTag& search)
+{
+	CSearchParams params;
+	search.AssignIfExist(EC_TAG_SEARCH_NAME, params.text);
+	search.AssignIfExist(EC_TAG_SEARCH_FILE_TYPE, params.fileType);
+	search.AssignIfExist(EC_TAG_SEARCH_EXTENSION, params.fileExtension);
+	search.AssignIfExist(EC_TAG_SEARCH_MIN_SIZE, params.minSize);
+	search.AssignIfExist(EC_TAG_SEARCH_MAX_SIZE, params.maxSize);
+	search.AssignIfExist(EC_TAG_SEARCH_AVAILABILITY, params.minAvailability);
+	return params;
+}
+
+/// What has changed. The files that make up a result follow it.
+CECPacket GetResultsUpdate(const CSearchList::Results& results, CObjTagMap& known)
+{
+	CECPacket reply(EC_OP_SEARCH_RESULTS);
+	const auto add = [&](const CSearchFile& file) {
+		reply.AddTag(CEC_SearchFile_Tag(file, EC_DETAIL_INC_UPDATE, &known.GetValueMap(file.GetECID())));
+	};
+	for (const auto& result : results) {
+		add(*result);
+		for (const auto& child : result->GetChildren()) {
+			add(*child);
+		}
+	}
+	known.EndReply();
+	return reply;
+}
+
+} // namespace
+
+Reply OnSearchStart(const CECPacket& request, CECServerSocket& connection)
+{
+	CSearchList& searches = SearchesOf(connection);
+	searches.RemoveResults(REMOTE_SEARCH);
+	const CECTag search = request.GetChildren().empty() ? CECTag() : request.GetChildren().front();
+	const auto kind = static_cast<uint32_t>(search.GetInt());
+	if (kind == WEB_SEARCH) {
+		return TextReply(EC_OP_FAILED, _("WebSearch from remote interface makes no sense."));
+	}
+	if (kind > KadSearch) {
+		return TextReply(EC_OP_FAILED, "");
+	}
+	const wxString refusal =
+	    searches.StartNewSearch(REMOTE_SEARCH, static_cast<SearchType>(kind), ReadParams(search));
+	return refusal.empty() ? TextReply(EC_OP_STRINGS, _("Search in progress. Refetch results in a moment!"))
+	                       : TextReply(EC_OP_FAILED, refusal);
+}
+
+Reply OnSearchStop(const CECPacket& /*request*/, CECServerSocket& connection)
+{
+	SearchesOf(connection).StopSearch();
+	return CECPacket(EC_OP_DATA);
+}
+
+Reply OnSearchResults(const CECPacket& request, CECServerSocket& connection)
+{
+	const CSearchList::Results& results = SearchesOf(connection).GetSearchResults(REMOTE_SEARCH);
+	const ECDetailLevel detail = request.GetDetailLevel();
+	if (detail == EC_DETAIL_INC_UPDATE) {
+		return GetResultsUpdate(results, connection.GetKnownResults());
+	}
+	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_SEARCHFILE);
+	CECPacket reply(EC_OP_SEARCH_RESULTS);
+	for (const auto& result : results) {
+		if (wanted.empty() || wanted.contains(result->GetECID())) {
+			reply.AddTag(CEC_SearchFile_Tag(*result, detail));
+		}
+	}
+	return reply;
+}
+
+Reply OnSearchProgress(const CECPacket& /*request*/, CECServerSocket& connection)
+{
+	CECPacket reply(EC_OP_SEARCH_PROGRESS);
+	reply.AddTag(CECTag(EC_TAG_SEARCH_PROGRESS, SearchesOf(connection).GetSearchProgress()));
+	return reply;
+}

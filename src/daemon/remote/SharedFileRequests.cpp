@@ -1,0 +1,95 @@
+// Requests about the files that we share.
+
+#include "daemon/files/KnownFile.h"
+#include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/ECSharedFileTag.h"
+#include "daemon/remote/FileSurroundings.h"
+#include "daemon/remote/Requests.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+
+namespace {
+
+constexpr uint8_t MAX_RATING = 5;
+
+/// A file that few want is offered to more people.
+FilePriority ChoosePriority(uint16_t waitingCount)
+{
+	constexpr uint16_t FEW = 2;
+	constexpr uint16_t MANY = 20;
+	return waitingCount > MANY ? PRIORITY_LOW : waitingCount < FEW ? PRIORITY_HIGH : PRIORITY_NORMAL;
+}
+
+} // namespace
+
+Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection)
+{
+	const ECDetailLevel detail = request.GetDetailLevel();
+	if (detail == EC_DETAIL_INC_UPDATE) {
+		return std::nullopt; // there is another request for it
+	}
+	const CTransfers& transfers = connection.GetServices().transfers;
+	const CFileSurroundings surroundings(transfers);
+	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_KNOWNFILE);
+	const std::vector<CKnownFile*> files = transfers.sharedfiles->CopyFileList();
+	connection.GetFileEncoders().UpdateEncoders(files);
+	CECPacket reply(EC_OP_SHARED_FILES);
+	for (const CKnownFile* const file : files) {
+		if (!wanted.empty() && !wanted.contains(file->GetECID())) {
+			continue;
+		}
+		CEC_SharedFile_Tag tag(*file, surroundings, detail);
+		CKnownFile_Encoder& encoder = connection.GetFileEncoders().GetEncoder(file->GetECID());
+		if (detail != EC_DETAIL_UPDATE) {
+			encoder.ResetEncoder();
+		}
+		encoder.Encode(*file, tag);
+		reply.AddTag(std::move(tag));
+	}
+	return reply;
+}
+
+Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	const CFileSurroundings surroundings(transfers);
+	for (const CECTag& child : request.GetChildren()) {
+		CKnownFile* const file = transfers.sharedfiles->GetFileByID(child.GetMD4Data());
+		const auto& values = child.GetChildren();
+		const auto priority =
+		    static_cast<FilePriority>(values.empty() ? 0 : static_cast<uint8_t>(values.front().GetInt()));
+		if (file == nullptr || priority > PRIORITY_RELEASE) {
+			continue;
+		}
+		file->SetAutoUpPriority(priority == PRIORITY_AUTO);
+		file->SetUploadPriority(
+		    priority == PRIORITY_AUTO ? ChoosePriority(surroundings.GetWaitingCount(*file)) : priority);
+	}
+	return CECPacket(EC_OP_NOOP);
+}
+
+Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	const CECTag& named = request.GetTagByNameSafe(EC_TAG_KNOWNFILE);
+	CKnownFile* const file = transfers.sharedfiles->GetFileByID(named.GetMD4Data());
+	if (file == nullptr) {
+		return CECPacket(EC_OP_NOOP);
+	}
+	// some remote controls put them into the tag that names the file
+	const bool isInside = named.GetTagByName(EC_TAG_KNOWNFILE_COMMENT) != nullptr ||
+	                      named.GetTagByName(EC_TAG_KNOWNFILE_RATING) != nullptr;
+	const CECTag& opinion = isInside ? named : request;
+	const auto rating = static_cast<uint8_t>(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_RATING).GetInt());
+	file->SetCommentAndRating(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_COMMENT).GetStringData(),
+	    rating <= MAX_RATING ? rating : file->GetFileRating());
+	for (const auto& [id, client] : transfers.clientlist->GetClientMap()) {
+		if (client->Upload().GetUploadFile() == file) {
+			client->Upload().SetCommentDirty();
+		}
+	}
+	return CECPacket(EC_OP_NOOP);
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "daemon/remote/ObjTagMap.h"
+#include "libs/ec/cpp/ECPacket.h"
+
+/// Fills an answer that names every object that there is, so that the remote control forgets all others. It
+/// stays short enough to be sent: what is new to the remote control, and then also what has changed, waits
+/// for the next answers.
+class CUpdateReply {
+public:
+	/// New objects are listed until the answer has so many bytes.
+	static constexpr std::size_t MAX_NEW = std::size_t{4} << 20;
+	/// And changes until it has so many.
+	static constexpr std::size_t MAX_CHANGES = std::size_t{8} << 20;
+	/// In one list; the answer itself has room for three more.
+	static constexpr std::size_t MAX_OBJECTS = CECTag::MAX_CHILDREN - 3;
+
+	explicit CUpdateReply(CObjTagMap& known) : m_known(known) {}
+
+	/// Lists an object.
+	/// @param list to which its tag is added
+	/// @param makeTag gets what the remote control knows of the object; not called for one that has to wait
+	template <typename Function>
+	void Add(CECTag& list, ECTagName name, uint32_t id, Function makeTag)
+	{
+		const bool isKnown = m_known.Contains(id);
+		if (list.GetChildren().size() == MAX_OBJECTS || (!isKnown && (m_isFull || m_size > MAX_NEW))) {
+			m_isFull = true;
+			return;
+		}
+		CECValueMap& values = m_known.GetValueMap(id);
+		CECTag tag = m_size > MAX_CHANGES ? CECTag(name, id) : makeTag(values);
+		m_size += tag.GetTagLen();
+		list.AddTag(std::move(tag));
+	}
+
+private:
+	CObjTagMap& m_known;
+	std::size_t m_size = 0;
+	bool m_isFull = false; ///< something new has to wait, and so has all that is new behind it
+};

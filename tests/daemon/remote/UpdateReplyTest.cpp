@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "daemon/remote/UpdateReply.h"
+
+namespace {
+
+constexpr std::size_t MEGABYTE = std::size_t{1} << 20;
+
+/// Objects that each have one long text.
+class UpdateReply : public testing::Test {
+protected:
+	/// Tells a remote control of the objects 1 to count.
+	/// @return the length of the text that it got of each
+	std::vector<std::size_t> Tell(uint32_t count, std::size_t length)
+	{
+		CUpdateReply update(m_known);
+		CECPacket reply(EC_OP_SHARED_FILES);
+		for (uint32_t id = 1; id <= count; ++id) {
+			update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known) {
+				CECTag tag(EC_TAG_KNOWNFILE, id);
+				tag.AddTagIfChanged(EC_TAG_PARTFILE_NAME, std::string(length, 'x'), &known);
+				return tag;
+			});
+		}
+		m_known.EndReply();
+		std::vector<std::size_t> lengths;
+		for (const CECTag& tag : reply.GetChildren()) {
+			lengths.push_back(tag.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringDataSTL().size());
+		}
+		return lengths;
+	}
+
+private:
+	CObjTagMap m_known;
+};
+
+} // namespace
+
+TEST_F(UpdateReply, AnObjectThatComesBackHasItsValuesAgain)
+{
+	EXPECT_EQ(Tell(2, 5), (std::vector<std::size_t>{5, 5}));
+	EXPECT_EQ(Tell(2, 5), (std::vector<std::size_t>{0, 0}));
+	EXPECT_EQ(Tell(1, 5), std::vector<std::size_t>{0});
+	EXPECT_EQ(Tell(2, 5), (std::vector<std::size_t>{0, 5}));
+}
+
+TEST_F(UpdateReply, ManyNewObjectsComeWithSeveralAnswers)
+{
+	EXPECT_EQ(Tell(12, MEGABYTE).size(), 4U);
+	EXPECT_EQ(Tell(12, MEGABYTE).size(), 8U);
+	EXPECT_EQ(Tell(12, MEGABYTE).size(), 12U);
+}
+
+TEST_F(UpdateReply, ManyChangesComeWithSeveralAnswers)
+{
+	for (int i = 0; i < 3; ++i) {
+		(void)Tell(12, MEGABYTE);
+	}
+	const std::size_t longer = MEGABYTE + 1;
+	const std::vector<std::size_t> first = Tell(12, longer);
+	EXPECT_EQ(std::ranges::count(first, longer), 8);
+	EXPECT_EQ(first.size(), 12U);
+	EXPECT_EQ(std::ranges::count(Tell(12, longer), longer), 4);
+}
+
+TEST_F(UpdateReply, TheProtocolCannotCountMoreObjects)
+{
+	EXPECT_EQ(Tell(70'000, 1).size(), 65'531U);
+}

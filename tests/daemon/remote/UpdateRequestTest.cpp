@@ -1,0 +1,84 @@
+#include "LoggedInClient.h"
+#include "daemon/files/KnownFiles.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/transfers/peers/FriendList.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "data/BitVector.h"
+#include "libs/ec/cpp/PartFileEncoderData.h"
+
+namespace {
+
+class Updates : public LoggedInClient {
+protected:
+	CKnownFile& Share(const wxString& name, uint8_t hash = 1)
+	{
+		files.push_back(std::make_unique<CKnownFile>(SmallFile(name, hash)));
+		server.transfers.sharedfiles->SafeAddKnownFile(*files.back());
+		return *files.back();
+	}
+	CECPacket Update() { return Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE)); }
+	/// What the next update tells of the only shared file.
+	std::vector<uint16_t> NewsOfFile() { return Names(Update().GetTagByNameSafe(EC_TAG_KNOWNFILE)); }
+
+	std::vector<std::unique_ptr<CKnownFile>> files;
+};
+
+/// How many values the answer has, in all lists.
+std::size_t CountValues(const CECPacket& reply)
+{
+	std::size_t count = 0;
+	for (const CECTag& child : reply.GetChildren()) {
+		for (const CECTag& value : child.GetChildren()) {
+			count += child.GetTagName() == EC_TAG_KNOWNFILE ? 1 : value.GetChildren().size();
+		}
+	}
+	return count;
+}
+
+} // namespace
+
+TEST_F(Updates, AreOnlyForThoseWhoKeepLists)
+{
+	EXPECT_EQ(Ask(EC_OP_GET_UPDATE).GetOpCode(), EC_OP_FAILED);
+	EXPECT_EQ(Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_UPDATE)).GetOpCode(), EC_OP_FAILED);
+	EXPECT_EQ(Names(Update()), (std::vector<uint16_t>{EC_TAG_CLIENT, EC_TAG_SERVER, EC_TAG_FRIEND}));
+}
+
+TEST_F(Updates, NameEverythingAndTellWhatHasChanged)
+{
+	Share("a");
+	server.transfers.friendlist->AddFriend(FriendRecord{.userHash = HashOf(1), .dest = {}, .name = "Ann"});
+	const CI2PAddress dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1, 2, 3, 4});
+	server.servers.serverlist->AddServer(std::make_unique<CServer>(dest));
+	const CECPacket first = Update();
+	EXPECT_EQ(CountValues(first), 20U + 12U + 4U);
+	const CECTag entry = first.GetTagByNameSafe(EC_TAG_SERVER).GetTagByNameSafe(EC_TAG_SERVER);
+	EXPECT_EQ(entry.GetTagByNameSafe(EC_TAG_SERVER_ADDRESS).GetStringData(), dest.GetText());
+
+	const CECPacket second = Update();
+	EXPECT_EQ(Names(second), Names(first));
+	EXPECT_EQ(CountValues(second), 0U);
+
+	server.servers.serverlist->GetServerByDest(dest)->ping = 7;
+	files[0]->GetStatistic().AddAccepted();
+	EXPECT_EQ(CountValues(Update()), 1U + 2U);
+	server.servers.serverlist->RemoveServer(*server.servers.serverlist->GetServerByDest(dest));
+	EXPECT_TRUE(Update().GetTagByNameSafe(EC_TAG_SERVER).GetChildren().empty());
+}
+
+TEST_F(Updates, PartsOfPeersAreCodedAsChanges)
+{
+	CKnownFile& file = Share("a");
+	BitVector parts;
+	parts.setsize(1, true);
+	PartFileEncoderData decoder;
+	(void)Update();
+	for (const uint16_t count : std::vector<uint16_t>{1, 2}) {
+		file.UpdateUploadPartCounts(parts, true);
+		const CECTag news = Update().GetTagByNameSafe(EC_TAG_KNOWNFILE);
+		EXPECT_EQ(Names(news), std::vector<uint16_t>{EC_TAG_PARTFILE_PART_STATUS});
+		EXPECT_EQ(decoder.DecodeParts(news.GetChildren().at(0)), std::vector<uint16_t>{count});
+	}
+	EXPECT_TRUE(NewsOfFile().empty());
+}
