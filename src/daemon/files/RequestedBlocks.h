@@ -19,6 +19,10 @@ public:
 	/// which are counted from the start of the part.
 	[[nodiscard]] std::optional<ByteRange> FindFreeBlockInPart(const CGapList& missing, unsigned part) const;
 
+	/// The blocks in ascending order.
+	[[nodiscard]] auto begin() const { return m_blocks.begin(); }
+	[[nodiscard]] auto end() const { return m_blocks.end(); }
+
 private:
 	struct ByStart {
 		using is_transparent = void;

@@ -127,6 +127,10 @@ public:
 	[[nodiscard]] uint32_t GetActiveDownloadTime() const; ///< seconds
 	[[nodiscard]] uint32_t GetLastSeenComplete() const { return m_lastSeenComplete; }
 	[[nodiscard]] unsigned GetAvailablePartCount() const { return m_partsAvailable; }
+	/// How many sources have each part. Empty before the first one told.
+	[[nodiscard]] const std::vector<uint16_t>& GetPartSourceCounts() const { return m_partSourceCounts; }
+	/// What sources were asked for and have not sent yet.
+	[[nodiscard]] const CRequestedBlocks& GetRequestedBlocks() const { return m_requestedBlocks; }
 
 	// --- Its sources
 	[[nodiscard]] const std::set<CClientRef>& GetSources() const { return m_SrcList; }
