@@ -15,7 +15,8 @@ public:
 
 private:
 	struct Entry {
-		[[no_unique_address]] CECBytes value; // of a tag with children: all of it as it is sent
+		/// Of a tag with children: all of it as it is sent. A number stands for what is long.
+		[[no_unique_address]] CECBytes value;
 		uint16_t name = 0;
 		uint8_t type = 0;
 		bool hasChildren = false;
