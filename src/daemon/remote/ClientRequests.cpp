@@ -1,11 +1,13 @@
 // Requests about peers.
 
+#include "daemon/remote/ECClientTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
 
 namespace {
 
@@ -43,6 +45,25 @@ CECPacket DoneReply(bool done)
 }
 
 } // namespace
+
+Reply OnGetUploadQueue(const CECPacket& request, CECServerSocket& connection)
+{
+	const ECDetailLevel detail = request.GetDetailLevel();
+	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_CLIENT);
+	CObjTagMap& known = connection.GetKnownUploads();
+	CECPacket reply(EC_OP_UPLOAD_QUEUE);
+	for (const CClientRef& client : connection.GetServices().transfers.uploadqueue->GetUploadingList()) {
+		const uint32_t id = client->GetECID();
+		if (wanted.empty() || wanted.contains(id)) {
+			reply.AddTag(CEC_UpDownClient_Tag(
+			    *client, detail, detail == EC_DETAIL_INC_UPDATE ? &known.GetValueMap(id) : nullptr));
+		}
+	}
+	if (detail == EC_DETAIL_INC_UPDATE && wanted.empty()) {
+		known.EndReply();
+	}
+	return reply;
+}
 
 Reply OnFriend(const CECPacket& request, CECServerSocket& connection)
 {

@@ -44,6 +44,8 @@ public:
 	[[nodiscard]] CFileEncoderMap& GetFileEncoders() { return m_fileEncoders; }
 	/// What updates have told it of the objects that they list.
 	[[nodiscard]] CObjTagMap& GetKnownObjects() { return m_knownObjects; }
+	/// What it knows of those who have an upload slot.
+	[[nodiscard]] CObjTagMap& GetKnownUploads() { return m_knownUploads; }
 	/// What it knows of search results.
 	[[nodiscard]] CObjTagMap& GetKnownResults() { return m_knownResults; }
 
@@ -70,6 +72,7 @@ private:
 	CLoopTimer m_refusalTimer{[this] { AnswerPassword(); }};
 	std::optional<CLogFileReader> m_logReader; // from its first use on
 	CObjTagMap m_knownObjects;
+	CObjTagMap m_knownUploads;
 	CObjTagMap m_knownResults;
 	CFileEncoderMap m_fileEncoders;
 	bool m_killed = false;

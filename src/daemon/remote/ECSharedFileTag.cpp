@@ -1,11 +1,18 @@
 #include "daemon/remote/ECSharedFileTag.h"
 
-#include "daemon/files/KnownFile.h"
 #include "daemon/remote/FileSurroundings.h"
+#include "daemon/transfers/downloads/PartFile.h"
 
 namespace {
 
 constexpr uint32_t AUTOMATIC_PRIORITY = 10; ///< is added to the priority
+
+/// The directory of a complete file, or the data file of a download.
+CPath GetPlace(const CKnownFile& file)
+{
+	return file.IsPartFile() ? static_cast<const CPartFile&>(file).GetPartMetPath().RemoveExt()
+	                         : file.GetFilePath();
+}
 
 } // namespace
 
@@ -34,7 +41,7 @@ CEC_SharedFile_Tag::CEC_SharedFile_Tag(const CKnownFile& file, const CFileSurrou
 	}
 	AddTagIfChanged(EC_TAG_PARTFILE_NAME, file.GetFileName().GetPrintable(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_HASH, file.GetFileHash(), known);
-	AddTagIfChanged(EC_TAG_KNOWNFILE_FILENAME, file.GetFilePath().GetPrintable(), known);
+	AddTagIfChanged(EC_TAG_KNOWNFILE_FILENAME, GetPlace(file).GetPrintable(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_SIZE_FULL, file.GetFileSize(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_ED2K_LINK, surroundings.GetLink(file), known);
 	AddTagIfChanged(EC_TAG_KNOWNFILE_COMMENT, file.GetFileComment(), known);

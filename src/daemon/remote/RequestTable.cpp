@@ -46,10 +46,31 @@ const std::map<uint8_t, Handler> HANDLERS = {
 
     {EC_OP_GET_UPDATE, OnGetUpdate},
 
+    {EC_OP_ADD_LINK, OnAddLink},
+    {EC_OP_DOWNLOAD_SEARCH_RESULT, OnDownloadSearchResult},
+    {EC_OP_GET_DLOAD_QUEUE, OnGetDloadQueue},
+    {EC_OP_PARTFILE_SPARE_12, OnPartFileCommand},
+    {EC_OP_PARTFILE_SPARE_13, OnPartFileCommand},
+    {EC_OP_PARTFILE_SPARE_14, OnPartFileCommand},
+    {EC_OP_PARTFILE_SWAP_A4AF_HERE, OnPartFileCommand},
+    {EC_OP_PARTFILE_TOGGLE_A4AF_AUTO, OnPartFileCommand},
+    {EC_OP_PARTFILE_SWAP_A4AF_AWAY, OnPartFileCommand},
+    {EC_OP_PARTFILE_PAUSE, OnPartFileCommand},
+    {EC_OP_PARTFILE_RESUME, OnPartFileCommand},
+    {EC_OP_PARTFILE_STOP, OnPartFileCommand},
+    {EC_OP_PARTFILE_SET_PRIO, OnPartFileCommand},
+    {EC_OP_PARTFILE_DELETE, OnPartFileCommand},
+    {EC_OP_PARTFILE_SET_CAT, OnPartFileCommand},
+    {EC_OP_RENAME_FILE, OnRenameFile},
+    {EC_OP_CLEAR_COMPLETED, OnClearCompleted},
+    {EC_OP_SWAP_CLIENT_TO_FILE, OnSwapClientToFile},
+
     {EC_OP_GET_SHARED_FILES, OnGetSharedFiles},
+    {EC_OP_RELOAD_SHARED_FILES, OnReloadSharedFiles},
     {EC_OP_SHARED_SET_PRIO, OnSharedSetPrio},
     {EC_OP_SHARED_SET_COMMENT_RATING, OnSharedSetCommentRating},
 
+    {EC_OP_GET_UPLOAD_QUEUE, OnGetUploadQueue},
     {EC_OP_FRIEND, OnFriend},
 
     {EC_OP_ADD_LOG_LINE, OnAddLogLine},

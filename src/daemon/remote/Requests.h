@@ -44,10 +44,20 @@ Reply OnSearchProgress(const CECPacket& request, CECServerSocket& connection);
 
 Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection);
 
+Reply OnAddLink(const CECPacket& request, CECServerSocket& connection);
+Reply OnDownloadSearchResult(const CECPacket& request, CECServerSocket& connection);
+Reply OnGetDloadQueue(const CECPacket& request, CECServerSocket& connection);
+Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection);
+Reply OnRenameFile(const CECPacket& request, CECServerSocket& connection);
+Reply OnClearCompleted(const CECPacket& request, CECServerSocket& connection);
+Reply OnSwapClientToFile(const CECPacket& request, CECServerSocket& connection);
+
 Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection);
+Reply OnReloadSharedFiles(const CECPacket& request, CECServerSocket& connection);
 Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection);
 Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connection);
 
+Reply OnGetUploadQueue(const CECPacket& request, CECServerSocket& connection);
 Reply OnFriend(const CECPacket& request, CECServerSocket& connection);
 
 Reply OnAddLogLine(const CECPacket& request, CECServerSocket& connection);

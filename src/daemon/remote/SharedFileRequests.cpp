@@ -1,11 +1,12 @@
 // Requests about the files that we share.
 
-#include "daemon/files/KnownFile.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/ECSharedFileTag.h"
 #include "daemon/remote/FileSurroundings.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -35,21 +36,23 @@ Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection)
 	const CFileSurroundings surroundings(transfers);
 	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_KNOWNFILE);
 	const std::vector<CKnownFile*> files = transfers.sharedfiles->CopyFileList();
-	connection.GetFileEncoders().UpdateEncoders(files);
+	connection.GetFileEncoders().UpdateEncoders(files, transfers.downloadqueue->CopyFileList(true));
 	CECPacket reply(EC_OP_SHARED_FILES);
 	for (const CKnownFile* const file : files) {
 		if (!wanted.empty() && !wanted.contains(file->GetECID())) {
 			continue;
 		}
 		CEC_SharedFile_Tag tag(*file, surroundings, detail);
-		CKnownFile_Encoder& encoder = connection.GetFileEncoders().GetEncoder(file->GetECID());
-		if (detail != EC_DETAIL_UPDATE) {
-			encoder.ResetEncoder();
-		}
-		encoder.Encode(*file, tag);
+		connection.GetFileEncoders().Encode(*file, tag, detail != EC_DETAIL_UPDATE);
 		reply.AddTag(std::move(tag));
 	}
 	return reply;
+}
+
+Reply OnReloadSharedFiles(const CECPacket& /*request*/, CECServerSocket& connection)
+{
+	connection.GetServices().transfers.sharedfiles->Reload();
+	return CECPacket(EC_OP_NOOP);
 }
 
 Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection)

@@ -5,11 +5,12 @@
 
 #include <wx/intl.h>
 
-#include "daemon/files/KnownFile.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/remote/ECClientTag.h"
 #include "daemon/remote/ECFriendTag.h"
+#include "daemon/remote/ECPartFileTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/ECServerTag.h"
-#include "daemon/remote/ECSharedFileTag.h"
 #include "daemon/remote/FileSurroundings.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/remote/UpdateReply.h"
@@ -17,43 +18,109 @@
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/FriendList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
 namespace {
 
-void AddFiles(CECPacket& reply, CUpdateReply& update, CECServerSocket& connection)
+/// Says once that there are more files than the protocol can name.
+void CheckFileCount(std::size_t count)
 {
-	const CTransfers& transfers = connection.GetServices().transfers;
-	const CFileSurroundings surroundings(transfers);
-	std::vector<CKnownFile*> files = transfers.sharedfiles->CopyFileList();
-	std::ranges::sort(files, {}, &CKnownFile::GetECID);
-	connection.GetFileEncoders().UpdateEncoders(files);
-
-	if (static bool isTold = false;
-	    files.size() > CUpdateReply::MAX_OBJECTS && !std::exchange(isTold, true)) {
+	static bool isTold = false;
+	if (count > CUpdateReply::MAX_OBJECTS && !std::exchange(isTold, true)) {
 		AddLogLine(CFormat(_("Remote controls can show only %u of your %u files.")) %
-		               CUpdateReply::MAX_OBJECTS % files.size(),
+		               CUpdateReply::MAX_OBJECTS % count,
 		    LOG_CRITICAL);
 	}
-	for (const CKnownFile* const file : files) {
-		const uint32_t id = file->GetECID();
-		const bool isNew = !connection.GetKnownObjects().Contains(id);
-		update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known) {
-			if (connection.GetKnownObjects().IsUnchanged(id, surroundings.GetStateOf(*file))) {
-				return CECTag(EC_TAG_KNOWNFILE, id);
+}
+
+/// Both kinds of files in the order of their ids. Downloads come first when not all have room.
+class CFileLister {
+public:
+	CFileLister(CUpdateReply& update, CECServerSocket& connection)
+	    : m_update(update), m_known(connection.GetKnownObjects()), m_encoders(connection.GetFileEncoders()),
+	      m_transfers(connection.GetServices().transfers), m_surroundings(m_transfers),
+	      m_downloads(m_transfers.downloadqueue->CopyFileList(true)),
+	      m_sharedFiles(m_transfers.sharedfiles->CopyFileList())
+	{
+		m_encoders.UpdateEncoders(m_sharedFiles, m_downloads);
+		std::ranges::sort(m_downloads, {}, &CPartFile::GetECID);
+		std::ranges::sort(m_sharedFiles, {}, &CKnownFile::GetECID);
+		CheckFileCount(m_downloads.size() + m_sharedFiles.size());
+	}
+
+	[[nodiscard]] std::vector<CECTag> List()
+	{
+		CECTag list = CECEmptyTag(EC_TAG_KNOWNFILE);
+		for (const CPartFile* const file : m_downloads) {
+			AddDownload(list, *file);
+		}
+		const auto downloadCount = static_cast<std::ptrdiff_t>(list.GetChildren().size());
+		for (const CKnownFile* const file : m_sharedFiles) {
+			if (!std::ranges::binary_search(m_downloads, file->GetECID(), {}, &CPartFile::GetECID)) {
+				AddSharedFile(list, *file);
 			}
-			CECTag tag = CEC_SharedFile_Tag(*file, surroundings, EC_DETAIL_INC_UPDATE, &known);
-			CKnownFile_Encoder& encoder = connection.GetFileEncoders().GetEncoder(id);
-			if (isNew) {
-				encoder.ResetEncoder(); // nothing that it has told before is remembered there
-			}
-			encoder.Encode(*file, tag);
+		}
+		std::vector<CECTag> files = std::move(list).GetChildren();
+		std::ranges::inplace_merge(files, files.begin() + downloadCount, {}, &CECTag::GetInt);
+		return files;
+	}
+
+private:
+	void AddDownload(CECTag& list, const CPartFile& file)
+	{
+		const bool isNew = !m_known.Contains(file.GetECID());
+		m_update.Add(list, EC_TAG_PARTFILE, file.GetECID(), [&](CECValueMap& known) {
+			CECTag tag = CEC_PartFile_Tag(file, m_surroundings, EC_DETAIL_INC_UPDATE, &known);
+			const bool isShared = m_transfers.sharedfiles->GetFileByID(file.GetFileHash()) == &file;
+			tag.AddTagIfChanged(EC_TAG_PARTFILE_SHARED, isShared ? 1U : 0U, &known);
+			m_encoders.Encode(file, tag, isNew);
 			return tag;
 		});
 	}
+
+	void AddSharedFile(CECTag& list, const CKnownFile& file)
+	{
+		const uint32_t id = file.GetECID();
+		const bool isNew = !m_known.Contains(id);
+		m_update.Add(list, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known) {
+			if (m_known.IsUnchanged(id, m_surroundings.GetStateOf(file))) {
+				return CECTag(EC_TAG_KNOWNFILE, id);
+			}
+			CECTag tag = CEC_SharedFile_Tag(file, m_surroundings, EC_DETAIL_INC_UPDATE, &known);
+			m_encoders.Encode(file, tag, isNew);
+			return tag;
+		});
+	}
+
+	CUpdateReply& m_update;
+	CObjTagMap& m_known;
+	CFileEncoderMap& m_encoders;
+	const CTransfers& m_transfers;
+	const CFileSurroundings m_surroundings;
+	std::vector<CPartFile*> m_downloads;
+	std::vector<CKnownFile*> m_sharedFiles;
+};
+
+CECTag ListClients(CUpdateReply& update, const CClientList& clients)
+{
+	CECTag list = CECEmptyTag(EC_TAG_CLIENT);
+	for (const auto& [id, client] : clients.GetClientMap()) {
+		if (!CPreferences::TransmitOnlyUploadingClients ||
+		    client->Upload().GetUploadState() == US_UPLOADING) {
+			update.Add(list, EC_TAG_CLIENT, id, [&peer = *client](CECValueMap& known) {
+				return CEC_UpDownClient_Tag(peer, EC_DETAIL_INC_UPDATE, &known);
+			});
+		}
+	}
+	return list;
 }
 
 CECTag ListServers(CUpdateReply& update, const CServerList& servers)
@@ -89,8 +156,10 @@ Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
 	// first, since these few need not wait until all files are known
 	CECTag servers = ListServers(update, *transfers.servers.serverlist);
 	CECTag friends = ListFriends(update, *transfers.friendlist);
-	AddFiles(reply, update, connection);
-	reply.AddTag(CECEmptyTag(EC_TAG_CLIENT));
+	for (CECTag& file : CFileLister(update, connection).List()) {
+		reply.AddTag(std::move(file));
+	}
+	reply.AddTag(ListClients(update, *transfers.clientlist)); // last: they name files
 	reply.AddTag(std::move(servers));
 	reply.AddTag(std::move(friends));
 	connection.GetKnownObjects().EndReply();

@@ -69,3 +69,20 @@ TEST_F(FriendRequests, WhatMakesNoSenseChangesNothing)
 	}
 	EXPECT_EQ(TextOf(Command(EC_TAG_FRIEND_SHARED, 1)), "Request shared files list not implemented yet.");
 }
+
+TEST_F(FriendRequests, PeersStandInUpdates)
+{
+	const auto getPeers = [this] {
+		return Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE)).GetTagByNameSafe(EC_TAG_CLIENT);
+	};
+	const CClientRef peer = MakeClient(server.transfers, dest);
+	server.transfers.clientlist->AddClient(*peer);
+	const CECTag first = getPeers().GetTagByNameSafe(EC_TAG_CLIENT);
+	EXPECT_EQ(first.GetInt(), peer->GetECID());
+	EXPECT_EQ(first.GetTagByNameSafe(EC_TAG_CLIENT_CONNECT_DEST).GetAddressData(), dest);
+	EXPECT_EQ(first.GetTagByNameSafe(EC_TAG_CLIENT_SERVER_NAME).GetStringData(), "Unknown");
+	EXPECT_TRUE(getPeers().GetTagByNameSafe(EC_TAG_CLIENT).GetChildren().empty());
+	CPreferences::TransmitOnlyUploadingClients = true;
+	EXPECT_TRUE(getPeers().GetChildren().empty());
+	EXPECT_TRUE(Ask(EC_OP_GET_UPLOAD_QUEUE).GetChildren().empty());
+}

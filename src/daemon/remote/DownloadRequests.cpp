@@ -1,0 +1,235 @@
+// Requests about downloads. A download is named by its hash.
+
+#include <algorithm>
+
+#include <wx/intl.h>
+
+#include "daemon/files/KnownFileList.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/remote/ECPartFileTag.h"
+#include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/FileSurroundings.h"
+#include "daemon/remote/Requests.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/servers/Servers.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// The number that comes with a download or a link, in eight bits.
+uint8_t GetValue(const CECTag& tag)
+{
+	return tag.GetChildren().empty() ? uint8_t{0} : static_cast<uint8_t>(tag.GetChildren().front().GetInt());
+}
+
+/// A category that doesn't exist is none.
+uint8_t GetCategory(const CECTag& tag, const CTransfers& transfers)
+{
+	const uint8_t category = GetValue(tag);
+	return category < transfers.preferences.GetCatCount() ? category : uint8_t{0};
+}
+
+bool IsRunning(const CPartFile& file)
+{
+	return file.GetStatus() == PartFileStatus::Ready || file.GetStatus() == PartFileStatus::Empty;
+}
+
+/// Sources of other downloads come to this one.
+void FetchSources(CPartFile& file)
+{
+	const std::set<CClientRef> sources = file.GetA4AFSources(); // changes on the way
+	for (const CClientRef& source : sources) {
+		source->Download().SwapToAnotherFile({.ignoreNoNeeded = true}, &file);
+	}
+}
+
+/// Its sources go to the best other download that they have.
+void SendSourcesAway(const CPartFile& file)
+{
+	const std::set<CClientRef> sources = file.GetSources(); // changes on the way
+	for (const CClientRef& source : sources) {
+		source->Download().SwapToAnotherFile({});
+	}
+}
+
+void SetPriority(CPartFile& file, uint8_t priority)
+{
+	if (priority <= PRIORITY_HIGH || priority == PRIORITY_AUTO) {
+		file.SetDownPriority(static_cast<FilePriority>(priority));
+	}
+}
+
+void Delete(CPartFile& file, CDownloadQueue& queue)
+{
+	if (file.IsPartFile() && file.GetStatus() != PartFileStatus::Paused) {
+		queue.StartNextFile(file);
+	}
+	file.Delete(); // the object may be gone now
+}
+
+/// False when there is no such command.
+bool DoCommand(uint8_t command, CPartFile& file, const CECTag& tag, const CTransfers& transfers)
+{
+	switch (command) {
+	case EC_OP_PARTFILE_SWAP_A4AF_HERE:
+		if (IsRunning(file)) {
+			FetchSources(file);
+		}
+		return true;
+	case EC_OP_PARTFILE_SWAP_A4AF_AWAY:
+		if (IsRunning(file)) {
+			SendSourcesAway(file);
+		}
+		return true;
+	case EC_OP_PARTFILE_TOGGLE_A4AF_AUTO:
+		file.SetAutoSwapA4AF(!file.IsAutoSwapA4AF());
+		return true;
+	case EC_OP_PARTFILE_PAUSE:
+		file.PauseFile();
+		return true;
+	case EC_OP_PARTFILE_RESUME:
+		file.ResumeFile();
+		file.SavePartFile();
+		return true;
+	case EC_OP_PARTFILE_STOP:
+		file.StopFile();
+		return true;
+	case EC_OP_PARTFILE_SET_PRIO:
+		SetPriority(file, GetValue(tag));
+		return true;
+	case EC_OP_PARTFILE_SET_CAT:
+		file.SetCategory(GetCategory(tag, transfers));
+		return true;
+	case EC_OP_PARTFILE_DELETE:
+		Delete(file, *transfers.downloadqueue);
+		return true;
+	default:
+		return false;
+	}
+}
+
+/// A name that leads nowhere else, on no system.
+bool IsFileName(const wxString& name)
+{
+	const auto isForbidden = [](wxUniChar c) { return c == '/' || c == '\\' || c < 0x20 || c == 0x7F; };
+	return !name.empty() && name != "." && name != ".." && std::ranges::none_of(name, isForbidden);
+}
+
+} // namespace
+
+Reply OnAddLink(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	Reply reply;
+	for (const CECTag& link : request.GetChildren()) {
+		const wxString text = link.GetStringData();
+		AddLogLine(CFormat(_("ExternalConn: adding link '%s'.")) % text, LOG_CRITICAL);
+		const bool isTaken = transfers.downloadqueue->AddLink(text, GetCategory(link, transfers));
+		reply = isTaken ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, "Invalid link or already on list.");
+	}
+	return reply;
+}
+
+Reply OnDownloadSearchResult(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	for (const CECTag& tag : request.GetChildren()) {
+		const CSearchFile* const result = transfers.servers.searchlist->FindResult(tag.GetMD4Data());
+		if (result != nullptr) {
+			transfers.downloadqueue->AddSearchResult(*result, GetCategory(tag, transfers));
+		}
+	}
+	return CECPacket(EC_OP_STRINGS);
+}
+
+Reply OnGetDloadQueue(const CECPacket& request, CECServerSocket& connection)
+{
+	const ECDetailLevel detail = request.GetDetailLevel();
+	if (detail == EC_DETAIL_INC_UPDATE) {
+		return std::nullopt; // there is another request for it
+	}
+	const CTransfers& transfers = connection.GetServices().transfers;
+	const CFileSurroundings surroundings(transfers);
+	CFileEncoderMap& encoders = connection.GetFileEncoders();
+	encoders.UpdateEncoders(
+	    transfers.sharedfiles->CopyFileList(), transfers.downloadqueue->CopyFileList(true));
+	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_PARTFILE);
+	CECPacket reply(EC_OP_DLOAD_QUEUE);
+	for (const CPartFile* const file : transfers.downloadqueue->CopyFileList()) {
+		if (wanted.empty() || wanted.contains(file->GetECID())) {
+			CEC_PartFile_Tag tag(*file, surroundings, detail);
+			encoders.Encode(*file, tag, detail != EC_DETAIL_UPDATE);
+			reply.AddTag(std::move(tag));
+		}
+	}
+	return reply;
+}
+
+Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	bool isKnown = true;
+	for (const CECTag& tag : request.GetChildren()) {
+		const CMD4Hash hash = tag.GetMD4Data();
+		CPartFile* const file = transfers.downloadqueue->GetFileByID(hash);
+		if (file == nullptr) {
+			const wxString reason = CFormat(_("FileHash not found: %s")) % hash.Encode();
+			AddLogLine(_("Remote PartFile command failed: ") + reason);
+			return TextReply(EC_OP_FAILED, reason);
+		}
+		isKnown = DoCommand(request.GetOpCode(), *file, tag, transfers);
+	}
+	return isKnown ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, "OOPS! OpCode processing error!");
+}
+
+Reply OnRenameFile(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	const CMD4Hash hash = request.GetTagByNameSafe(EC_TAG_KNOWNFILE).GetMD4Data();
+	CKnownFile* file = transfers.downloadqueue->GetFileByID(hash);
+	if (file == nullptr) {
+		file = transfers.knownfiles->FindKnownFileByID(hash);
+	}
+	if (file == nullptr) {
+		return TextReply(EC_OP_FAILED, "File not found.");
+	}
+	const wxString name = request.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringData();
+	if (!IsFileName(name)) {
+		return TextReply(EC_OP_FAILED, "Invalid file name.");
+	}
+	return transfers.sharedfiles->RenameFile(*file, CPath(name))
+	           ? CECPacket(EC_OP_NOOP)
+	           : TextReply(EC_OP_FAILED, "Unable to rename file.");
+}
+
+Reply OnClearCompleted(const CECPacket& request, CECServerSocket& connection)
+{
+	CDownloadQueue& queue = *connection.GetServices().transfers.downloadqueue;
+	const std::set<uint32_t> ids = GetIds(request, EC_TAG_ECID);
+	for (CPartFile* const file : queue.CopyFileList(true)) {
+		if (ids.contains(file->GetECID())) {
+			queue.ClearCompletedDownload(*file); // does nothing for others
+		}
+	}
+	return CECPacket(EC_OP_NOOP);
+}
+
+Reply OnSwapClientToFile(const CECPacket& request, CECServerSocket& connection)
+{
+	const CTransfers& transfers = connection.GetServices().transfers;
+	CUpDownClient* const client =
+	    transfers.clientlist->FindClientByECID(request.AssignIfExist<uint32_t>(EC_TAG_CLIENT));
+	CPartFile* const file =
+	    transfers.downloadqueue->GetFileByID(request.GetTagByNameSafe(EC_TAG_PARTFILE).GetMD4Data());
+	if (client != nullptr && file != nullptr) {
+		client->Download().SwapToAnotherFile({.ignoreNoNeeded = true}, file);
+	}
+	return CECPacket(EC_OP_NOOP);
+}

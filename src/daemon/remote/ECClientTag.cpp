@@ -1,0 +1,145 @@
+#include "daemon/remote/ECClientTag.h"
+
+#include <wx/intl.h>
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerList.h"
+#include "daemon/servers/Servers.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientCredits.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSession.h"
+#include "daemon/transfers/uploads/UploadSide.h"
+
+namespace {
+
+wxString GetServerName(const CUpDownClient& client)
+{
+	const CServerList& servers = *client.GetTransfers().servers.serverlist;
+	const CServer* const server = servers.GetServerByDest(client.GetServerDest());
+	return server == nullptr ? _("Unknown") : server->GetListName();
+}
+
+/// Remote controls know these numbers.
+enum class Obfuscation : uint8_t { Active = 1, Possible = 2, NotOfPeer = 3, NotOfOurs = 4 };
+
+Obfuscation GetObfuscation(const CUpDownClient& client)
+{
+	if (!CPreferences::IsClientCryptLayerSupported) {
+		return Obfuscation::NotOfOurs;
+	}
+	if (!client.GetInfo().supportsCryptLayer) {
+		return Obfuscation::NotOfPeer;
+	}
+	const bool isWanted = client.GetInfo().requestsCryptLayer || CPreferences::IsCryptLayerRequested;
+	const CClientTCPSocket* const socket = client.GetSocket();
+	return isWanted && socket != nullptr && socket->IsStreamObfuscated() ? Obfuscation::Active
+	                                                                     : Obfuscation::Possible;
+}
+
+uint16_t CountBits(const BitVector& bits)
+{
+	uint16_t count = 0;
+	for (std::size_t i = 0; i < bits.size(); ++i) {
+		count = static_cast<uint16_t>(count + (bits.get(i) ? 1 : 0));
+	}
+	return count;
+}
+
+} // namespace
+
+CEC_UpDownClient_Tag::CEC_UpDownClient_Tag(
+    const CUpDownClient& client, ECDetailLevel detail, CECValueMap* known)
+    : CECTag(EC_TAG_CLIENT, client.GetECID())
+{
+	AddIdentity(client, known);
+	AddTransfer(client, known);
+	if (detail != EC_DETAIL_UPDATE) {
+		AddFiles(client, known);
+	}
+	if (detail == EC_DETAIL_INC_UPDATE) {
+		AddDetails(client, known);
+	}
+}
+
+void CEC_UpDownClient_Tag::AddIdentity(const CUpDownClient& client, CECValueMap* known)
+{
+	const PeerInfo& info = client.GetInfo();
+	const PeerProgram& program = client.GetProgram();
+	AddTagIfChanged(EC_TAG_CLIENT_NAME, client.GetUserName(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_HASH, client.GetUserHash(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_CONNECT_DEST, client.GetConnectDest(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_SCORE, client.Upload().place.score, known);
+	AddTagIfChanged(EC_TAG_CLIENT_SOFTWARE, program.software, known);
+	AddTagIfChanged(EC_TAG_CLIENT_SOFT_VER_STR, program.versionText, known);
+	AddTagIfChanged(EC_TAG_CLIENT_USER_DEST, client.GetUserDest(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_USER_PORT, 0U, known); // nobody has one here
+	AddTagIfChanged(EC_TAG_CLIENT_FROM, static_cast<uint8_t>(client.GetSourceFrom()), known);
+	AddTagIfChanged(EC_TAG_CLIENT_SERVER_DEST, client.GetServerDest(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_SERVER_NAME, GetServerName(client), known);
+	AddTagIfChanged(EC_TAG_CLIENT_IDENT_STATE, static_cast<uint8_t>(client.GetIdentState()), known);
+	AddTagIfChanged(EC_TAG_CLIENT_EXT_PROTOCOL, info.extProtocol ? 1U : 0U, known);
+	AddTagIfChanged(EC_TAG_CLIENT_OBFUSCATION_STATUS, static_cast<uint8_t>(GetObfuscation(client)), known);
+	AddTagIfChanged(EC_TAG_CLIENT_UDP_DEST, client.GetUDPDest(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_FRIEND_SLOT, client.GetFriendSlot() ? 1U : 0U, known);
+}
+
+void CEC_UpDownClient_Tag::AddTransfer(const CUpDownClient& client, CECValueMap* known)
+{
+	const UploadSide& upload = client.Upload();
+	const DownloadSide& download = client.Download();
+	const UploadSession* const session = upload.GetSession();
+	const CClientCredits* const credits = client.GetCredits();
+	AddTagIfChanged(EC_TAG_CLIENT_UP_SPEED, upload.GetUploadDatarate(), known);
+	if (download.GetDownloadState() == DS_DOWNLOADING || known != nullptr) {
+		AddTagIfChanged(EC_TAG_CLIENT_DOWN_SPEED, double{download.GetKBpsDown()}, known);
+	}
+	AddTagIfChanged(EC_TAG_CLIENT_AVG_UP_RATE, double{upload.GetAverageUploadRate()}, known);
+	AddTagIfChanged(
+	    EC_TAG_CLIENT_UPLOAD_SESSION, session == nullptr ? uint64_t{0} : session->GetSentBytes(), known);
+	AddTagIfChanged(
+	    EC_TAG_CLIENT_UPLOAD_TOTAL, credits == nullptr ? uint64_t{0} : credits->GetUploadedTotal(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_TOTAL,
+	    credits == nullptr ? uint64_t{0} : credits->GetDownloadedTotal(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_STATE, static_cast<uint8_t>(upload.GetUploadState()), known);
+	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_STATE, static_cast<uint8_t>(download.GetDownloadState()), known);
+	AddTagIfChanged(EC_TAG_CLIENT_WAITING_POSITION, upload.GetUploadQueueRank(), known);
+}
+
+void CEC_UpDownClient_Tag::AddFiles(const CUpDownClient& client, CECValueMap* known)
+{
+	const CKnownFile* const uploaded = client.Upload().GetUploadFile();
+	const CPartFile* const wanted = client.Download().GetRequestFile();
+	if (uploaded != nullptr) {
+		AddTagIfChanged(EC_TAG_PARTFILE_NAME, uploaded->GetFileName().GetPrintable(), known);
+	}
+	AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_FILE, uploaded == nullptr ? 0U : uploaded->GetECID(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_REQUEST_FILE, wanted == nullptr ? 0U : wanted->GetECID(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_REMOTE_FILENAME, client.Download().GetClientFilename(), known);
+}
+
+void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* known)
+{
+	const PeerInfo& info = client.GetInfo();
+	AddTagIfChanged(EC_TAG_CLIENT_DISABLE_VIEW_SHARED, info.noViewSharedFiles ? 1U : 0U, known);
+	AddTagIfChanged(EC_TAG_CLIENT_VERSION, client.GetProgram().version, known);
+	AddTagIfChanged(EC_TAG_CLIENT_MOD_VERSION, info.modString, known);
+	AddTagIfChanged(EC_TAG_CLIENT_OS_INFO, info.osInfo, known);
+
+	const BitVector& parts = client.Download().GetPartStatus();
+	AddTagIfChanged(EC_TAG_CLIENT_AVAILABLE_PARTS, CountBits(parts), known);
+	const CPartFile* const wanted = client.Download().GetRequestFile();
+	if (wanted != nullptr && parts.size() == wanted->GetPartCount()) { // no data when he has all of them
+		const auto data = parts.AllBitsSet() ? std::span<const uint8_t>() : parts.GetData();
+		AddTagIfChanged(EC_TAG_CLIENT_PART_STATUS, data, known);
+	}
+	const CKnownFile* const uploaded = client.Upload().GetUploadFile();
+	const BitVector& hisParts = client.Upload().GetUpPartStatus();
+	if (uploaded != nullptr && hisParts.size() == uploaded->GetPartCount()) {
+		AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_PART_STATUS, hisParts.GetData(), known);
+	}
+}

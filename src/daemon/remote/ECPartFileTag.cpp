@@ -1,0 +1,84 @@
+#include "daemon/remote/ECPartFileTag.h"
+
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+
+namespace {
+
+constexpr uint32_t AUTOMATIC_PRIORITY = 10; ///< is added to the priority
+
+/// 7 for "007.part.met".
+uint16_t GetPartMetNumber(const CPartFile& file)
+{
+	unsigned long number = 0;
+	const wxString name = file.GetPartMetPath().GetFullName().RemoveAllExt().GetRaw();
+	return name.ToULong(&number) ? static_cast<uint16_t>(number) : uint16_t{0};
+}
+
+} // namespace
+
+CEC_PartFile_Tag::CEC_PartFile_Tag(
+    const CPartFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail, CECValueMap* known)
+    : CEC_SharedFile_Tag(file, surroundings, detail, known, EC_TAG_PARTFILE)
+{
+	const auto addCount = [&](ECTagName name, std::size_t count) {
+		AddTagIfChanged(name, static_cast<uint16_t>(count), known);
+	};
+	AddTagIfChanged(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(file.GetStatus()), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_STOPPED, file.IsStopped() ? 1U : 0U, known);
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT, file.GetSourceCount());
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_NOT_CURRENT, file.GetIdleSourceCount());
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, file.GetTransferringSourceCount());
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_A4AF, file.GetA4AFSources().size());
+	if (file.GetTransferringSourceCount() > 0 || detail != EC_DETAIL_UPDATE || known != nullptr) {
+		AddTagIfChanged(EC_TAG_PARTFILE_SIZE_XFER, file.GetTransferred(), known);
+		AddTagIfChanged(EC_TAG_PARTFILE_SIZE_DONE, file.GetCompletedSize(), known);
+		AddTagIfChanged(EC_TAG_PARTFILE_SPEED, static_cast<uint64_t>(file.GetRate() * 1024), known);
+	}
+	AddProgress(file, known);
+	AddComments(file, known);
+	if (detail != EC_DETAIL_UPDATE) {
+		AddTagIfChanged(EC_TAG_PARTFILE_PARTMETID, GetPartMetNumber(file), known);
+		AddOtherSources(file, known);
+	}
+}
+
+void CEC_PartFile_Tag::AddProgress(const CPartFile& file, CECValueMap* known)
+{
+	AddTagIfChanged(EC_TAG_PARTFILE_PRIO,
+	    file.GetDownPriority() + (file.IsAutoDownPriority() ? AUTOMATIC_PRIORITY : 0), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_CAT, file.GetCategory(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_LAST_SEEN_COMP, file.GetLastSeenComplete(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_LAST_RECV, file.GetData().GetFileDate(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_DOWNLOAD_ACTIVE, file.GetActiveDownloadTime(), known);
+	AddTagIfChanged(
+	    EC_TAG_PARTFILE_AVAILABLE_PARTS, static_cast<uint16_t>(file.GetAvailablePartCount()), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_LOST_CORRUPTION, file.GetLostDueToCorruption(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_GAINED_COMPRESSION, file.GetGainDueToCompression(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_SAVED_ICH, file.GetPartsRescuedByICH(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_A4AF_AUTO, file.IsAutoSwapA4AF() ? 1U : 0U, known);
+}
+
+void CEC_PartFile_Tag::AddComments(const CPartFile& file, CECValueMap* known)
+{
+	CECTag comments = CECEmptyTag(EC_TAG_PARTFILE_COMMENTS);
+	for (const CClientRef& source : file.GetSources()) {
+		const FileOpinion& opinion = source->Download().GetOpinion();
+		if (opinion.rating != 0 || !opinion.comment.empty()) {
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, source->GetUserName()));
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, source->Download().GetClientFilename()));
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, opinion.rating));
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, opinion.comment));
+		}
+	}
+	AddTag(std::move(comments), known);
+}
+
+void CEC_PartFile_Tag::AddOtherSources(const CPartFile& file, CECValueMap* known)
+{
+	CECTag others = CECEmptyTag(EC_TAG_PARTFILE_A4AF_SOURCES);
+	for (const CClientRef& source : file.GetA4AFSources()) {
+		others.AddTag(CECTag(EC_TAG_ECID, source->GetECID()));
+	}
+	AddTag(std::move(others), known);
+}
