@@ -180,9 +180,8 @@ Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection)
 		const CMD4Hash hash = tag.GetMD4Data();
 		CPartFile* const file = transfers.downloadqueue->GetFileByID(hash);
 		if (file == nullptr) {
-			const wxString reason = CFormat(_("FileHash not found: %s")) % hash.Encode();
-			AddLogLine(_("Remote PartFile command failed: ") + reason);
-			return TextReply(EC_OP_FAILED, reason);
+			AddLogLine(CFormat(_("Remote PartFile command failed: FileHash not found: %s")) % hash.Encode());
+			return TextReply(EC_OP_FAILED, CFormat(_("FileHash not found: %s")) % hash.Encode());
 		}
 		isKnown = DoCommand(request.GetOpCode(), *file, tag, transfers);
 	}
