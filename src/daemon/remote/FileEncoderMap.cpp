@@ -16,11 +16,11 @@ void AddCoded(CECTag& tag, ECTagName name, const RLE_Data::Coded& coded, bool is
 	}
 }
 
-void AddPartCounts(CECTag& tag, RLE_Data& coder, std::span<const uint16_t> counts)
+/// How many peers have each part: sources of a download, or those who get the file from us.
+std::span<const uint16_t> GetPartCounts(const CKnownFile& file)
 {
-	if (!counts.empty()) {
-		AddCoded(tag, EC_TAG_PARTFILE_PART_STATUS, coder.Encode(std::vector(counts.begin(), counts.end())));
-	}
+	return file.IsPartFile() ? static_cast<const CPartFile&>(file).GetPartSourceCounts()
+	                         : file.GetPartAvailability();
 }
 
 /// The first and the last byte of each.
@@ -55,16 +55,14 @@ std::map<wxString, uint32_t> CountNames(const CPartFile& file)
 	return counts;
 }
 
-/// Makes those that are missing, too.
-template <typename File, typename Encoder>
-void Update(std::unordered_map<uint32_t, Encoder>& encoders, const std::vector<File*>& files)
+/// Moves the encoders of these files, and makes those that are missing.
+template <typename File, typename Encoders>
+void Take(Encoders& from, const std::vector<File*>& files, Encoders& to)
 {
-	std::unordered_map<uint32_t, Encoder> present;
 	for (const File* const file : files) {
-		present.insert(encoders.extract(file->GetECID()));
-		present.try_emplace(file->GetECID());
+		to.insert(from.extract(file->GetECID()));
+		to.try_emplace(file->GetECID());
 	}
-	encoders = std::move(present);
 }
 
 template <typename Encoder, typename File>
@@ -80,12 +78,14 @@ void EncodeWith(Encoder& encoder, const File& file, CECTag& tag, bool isAll)
 
 void CKnownFile_Encoder::Encode(const CKnownFile& file, CECTag& tag)
 {
-	AddPartCounts(tag, m_parts, file.GetPartAvailability());
+	const std::span<const uint16_t> counts = GetPartCounts(file);
+	if (!counts.empty()) {
+		AddCoded(tag, EC_TAG_PARTFILE_PART_STATUS, m_parts.Encode(std::vector(counts.begin(), counts.end())));
+	}
 }
 
 void CPartFile_Encoder::Encode(const CPartFile& file, CECTag& tag)
 {
-	AddPartCounts(tag, m_parts, file.IsPartFile() ? file.GetPartSourceCounts() : file.GetPartAvailability());
 	AddCoded(tag, EC_TAG_PARTFILE_GAP_STATUS, m_gaps.Encode(ToValues(file.GetData().GetGaps())),
 	    !std::exchange(m_areGapsTold, true));
 	AddCoded(tag, EC_TAG_PARTFILE_REQ_STATUS, m_requests.Encode(ToValues(file.GetRequestedBlocks())));
@@ -94,7 +94,6 @@ void CPartFile_Encoder::Encode(const CPartFile& file, CECTag& tag)
 
 void CPartFile_Encoder::ResetEncoder()
 {
-	m_parts.ResetEncoder();
 	m_gaps.ResetEncoder();
 	m_requests.ResetEncoder();
 	m_areGapsTold = false;
@@ -128,16 +127,21 @@ void CPartFile_Encoder::EncodeNames(const CPartFile& file, CECTag& tag)
 void CFileEncoderMap::UpdateEncoders(
     const std::vector<CKnownFile*>& files, const std::vector<CPartFile*>& downloads)
 {
-	Update(m_encoders, files);
-	Update(m_downloadEncoders, downloads);
+	std::unordered_map<uint32_t, CKnownFile_Encoder> present;
+	Take(m_encoders, files, present);
+	Take(m_encoders, downloads, present);
+	m_encoders = std::move(present);
+
+	std::unordered_map<uint32_t, CPartFile_Encoder> presentDownloads;
+	Take(m_downloadEncoders, downloads, presentDownloads);
+	m_downloadEncoders = std::move(presentDownloads);
 }
 
 void CFileEncoderMap::Encode(const CKnownFile& file, CECTag& tag, bool isAll)
 {
+	EncodeWith(m_encoders[file.GetECID()], file, tag, isAll);
 	const auto download = m_downloadEncoders.find(file.GetECID());
 	if (download != m_downloadEncoders.end()) {
 		EncodeWith(download->second, static_cast<const CPartFile&>(file), tag, isAll);
-	} else {
-		EncodeWith(m_encoders[file.GetECID()], file, tag, isAll);
 	}
 }

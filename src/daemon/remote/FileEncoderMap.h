@@ -13,7 +13,8 @@ class CECTag;
 class CKnownFile;
 class CPartFile;
 
-/// Tells one remote control how many peers have each part of a file, whenever that has changed.
+/// Tells one remote control how many peers have each part of a file, whenever that has changed. A download
+/// keeps it when it becomes a shared file.
 class CKnownFile_Encoder {
 public:
 	void Encode(const CKnownFile& file, CECTag& tag);
@@ -24,8 +25,8 @@ private:
 	RLE_Data m_parts;
 };
 
-/// Tells one remote control how a download stands: which parts can be had, what is missing, what was asked
-/// for, and how sources name the file.
+/// Tells one remote control how a download stands: what is missing, what was asked for, and how sources name
+/// the file.
 class CPartFile_Encoder {
 public:
 	void Encode(const CPartFile& file, CECTag& tag);
@@ -40,7 +41,6 @@ private:
 
 	void EncodeNames(const CPartFile& file, CECTag& tag);
 
-	RLE_Data m_parts;
 	RLE_Data m_gaps;
 	RLE_Data m_requests;
 	bool m_areGapsTold = false; ///< without them the remote control takes the whole file for missing

@@ -4,6 +4,7 @@
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "data/BitVector.h"
 #include "libs/ec/cpp/PartFileEncoderData.h"
 
 namespace {
@@ -130,5 +131,24 @@ TEST_F(DownloadRequests, ThatNothingIsMissingMustBeTold)
 		CECTag tag(EC_TAG_PARTFILE, 1U);
 		encoder.Encode(complete, tag);
 		EXPECT_EQ(tag.GetTagByName(EC_TAG_PARTFILE_GAP_STATUS) != nullptr, isTold);
+	}
+}
+
+TEST_F(DownloadRequests, PartCountsGoOnWhenAFileIsOnlySharedAnyMore)
+{
+	CPartFile& file = Download(1);
+	BitVector parts;
+	parts.setsize(1, true);
+	CFileEncoderMap encoders;
+	PartFileEncoderData decoder; // the remote control keeps it as long as the file has the same id
+	for (const uint16_t count : std::vector<uint16_t>{1, 2}) {
+		file.UpdateSourcePartCounts(parts, true);
+		const bool isInQueue = count == 1;
+		encoders.UpdateEncoders(
+		    {&file}, isInQueue ? std::vector<CPartFile*>{&file} : std::vector<CPartFile*>());
+		CECTag tag(EC_TAG_PARTFILE, file.GetECID());
+		encoders.Encode(file, tag, false);
+		EXPECT_EQ(decoder.DecodeParts(tag.GetTagByNameSafe(EC_TAG_PARTFILE_PART_STATUS)),
+		    std::vector<uint16_t>{count});
 	}
 }
