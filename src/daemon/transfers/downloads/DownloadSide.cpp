@@ -1,78 +1,204 @@
 #include "daemon/transfers/downloads/DownloadSide.h"
 
-#include "daemon/transfers/downloads/PartFile.h"
+#include <algorithm>
+#include <utility>
 
-DownloadSide::DownloadSide(CUpDownClient& client) : m_client(client) {}
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
+
+namespace {
+
+/// What he may send until the next tick.
+/// @param share of his present rate, in percent
+uint32_t CalculateLimit(uint32_t share, float kBps)
+{
+	constexpr double TICK = 300; ///< milliseconds
+	constexpr uint32_t LEAST = 1024;
+	constexpr uint32_t GENEROUS = 200;
+	const double exact = static_cast<double>(share) * kBps * 1024.0 / 100'000.0 * TICK;
+	const auto limit = static_cast<uint32_t>(std::min<double>(exact, UINT32_MAX));
+	if (limit < LEAST && share >= GENEROUS) {
+		return limit + LEAST;
+	}
+	return limit == 0 ? LEAST : limit;
+}
+
+} // namespace
+
+DownloadSide::DownloadSide(CUpDownClient& client) : m_client(client), m_transfer(client) {}
 
 DownloadSide::~DownloadSide() = default;
 
+// --- His connection
+
+void DownloadSide::OnConnected()
+{
+	if (m_downloadState == DS_CONNECTING && m_reqfile != nullptr) {
+		SetDownloadState(DS_ASKING);
+		SendFileRequest();
+	}
+}
+
+void DownloadSide::OnReconnected()
+{
+	m_isCancelSent = false;
+	if (std::exchange(m_isHashSetPending, false) && m_reqfile != nullptr) {
+		m_reqfile->SetHashSetNeeded(true);
+	}
+	if (m_downloadState == DS_DOWNLOADING) {
+		SetDownloadState(DS_ONQUEUE);
+	} else if (m_downloadState == DS_ASKING || m_downloadState == DS_REQHASHSET) {
+		SetDownloadState(DS_CONNECTING);
+	}
+	OnAICHRequestFailed();
+}
+
+void DownloadSide::OnDisconnected()
+{
+	const CTransfers& transfers = m_client.GetTransfers();
+	m_isCancelSent = false;
+	if (std::exchange(m_isHashSetPending, false) && m_reqfile != nullptr) {
+		m_reqfile->SetHashSetNeeded(true);
+	}
+	if (m_downloadState == DS_DOWNLOADING) {
+		SetDownloadState(DS_ONQUEUE);
+	} else if (m_downloadState == DS_ASKING) {
+		transfers.clientlist->AddDeadSource(m_client);
+		transfers.downloadqueue->RemoveSource(m_client);
+	}
+	OnAICHRequestFailed();
+}
+
+void DownloadSide::OnDeleted()
+{
+	m_client.GetTransfers().downloadqueue->RemoveSource(m_client);
+	SetRequestFile(nullptr);
+	OnAICHRequestFailed();
+}
+
+// --- Where we are
+
 void DownloadSide::SetRequestFile(CPartFile* file)
 {
-	if (m_reqfile != nullptr) {
-		m_reqfile->OnSourceStateChanged(m_client, m_downloadState, std::nullopt);
+	if (file == m_reqfile) {
+		return;
 	}
-	m_reqfile = file;
 	if (m_reqfile != nullptr) {
-		m_reqfile->OnSourceStateChanged(m_client, std::nullopt, m_downloadState);
+		m_transfer.Stop();
+		SetPartStatus({});
+		CPartFile& old = *std::exchange(m_reqfile, nullptr);
+		old.OnSourceStateChanged(m_client, m_downloadState, std::nullopt);
+		if (std::exchange(m_opinion, {}).rating != 0) {
+			old.UpdateFileRatingCommentAvail();
+		}
+	}
+	m_isCompleteSource = false;
+	m_clientFilename.clear();
+	m_aichHash.reset();
+	m_lastAsked.reset();
+	m_reqfile = file;
+	if (file != nullptr) {
+		file->OnSourceStateChanged(m_client, std::nullopt, m_downloadState);
 	}
 }
 
 void DownloadSide::SetDownloadState(DownloadState state)
 {
-	if (m_reqfile != nullptr) {
-		m_reqfile->OnSourceStateChanged(m_client, m_downloadState, state);
+	if (state == m_downloadState) {
+		return;
 	}
-	m_downloadState = state;
+	CTransfers& transfers = m_client.GetTransfers();
+	const DownloadState before = std::exchange(m_downloadState, state);
+	if (before == DS_DOWNLOADING) {
+		transfers.network.statistics.RemoveActiveDownload();
+		m_transfer.Stop();
+		if (m_client.GetSocket() != nullptr && state != DS_ERROR) {
+			m_client.GetSocket()->DisableDownloadLimit();
+		}
+		if (state == DS_NONE) {
+			SetPartStatus({});
+		}
+	} else if (state == DS_DOWNLOADING) {
+		transfers.network.statistics.AddActiveDownload();
+		m_transfer.Start(transfers.Now());
+		m_isRemoteQueueFull = m_isCancelSent = false;
+		SetRemoteQueueRank(0);
+	}
+	if (m_reqfile != nullptr) {
+		m_reqfile->OnSourceStateChanged(m_client, before, state);
+	}
 }
 
-void DownloadSide::OnConnected() {}
-
-void DownloadSide::OnDisconnected() {}
-
-void DownloadSide::OnDeleted() {}
-
-bool DownloadSide::AskForDownload()
+void DownloadSide::SetRemoteQueueRank(uint16_t rank)
 {
-	return true;
+	m_oldRemoteQueueRank = std::exchange(m_remoteQueueRank, rank);
 }
 
-void DownloadSide::UDPReaskForDownload() {}
-
-void DownloadSide::SendAICHRequest(CPartFile& /*file*/, uint16_t /*part*/) {}
-
-float DownloadSide::SetDownloadLimit(uint32_t /*share*/)
+void DownloadSide::StampSourceAnswer()
 {
-	return 0;
+	m_lastSourceAnswer = m_client.GetTransfers().Now();
 }
 
-float DownloadSide::GetKBpsDown() const
+// --- Our slot
+
+void DownloadSide::OnSlot()
 {
-	return 0;
+	if (m_downloadState == DS_ONQUEUE) {
+		SetDownloadState(DS_DOWNLOADING);
+		m_transfer.SendBlockRequests();
+	}
+}
+
+bool DownloadSide::IsDataWelcome(const CMD4Hash& file) const
+{
+	if (m_reqfile == nullptr || file != m_reqfile->GetFileHash()) {
+		throw CInvalidPacket("Wrong fileid sent (ProcessBlockPacket)");
+	}
+	return m_downloadState == DS_DOWNLOADING; // some is still on its way after a transfer has ended
+}
+
+void DownloadSide::OnFileData(const PlainData& data)
+{
+	if (IsDataWelcome(data.file)) {
+		m_transfer.OnFileData(data);
+	}
+}
+
+void DownloadSide::OnFileData(const PackedData& data)
+{
+	if (IsDataWelcome(data.file)) {
+		m_transfer.OnFileData(data);
+	}
 }
 
 void DownloadSide::CancelTransfer(DownloadState next)
 {
+	if (!std::exchange(m_isCancelSent, true)) {
+		m_client.SendPacket(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT), Overhead::FileRequest);
+	}
 	SetDownloadState(next);
 }
 
-bool DownloadSide::AddRequestForAnotherFile(CPartFile& /*file*/)
+float DownloadSide::SetDownloadLimit(uint32_t share)
 {
-	return false;
-}
-
-bool DownloadSide::RemoveRequestForAnotherFile(CPartFile& /*file*/)
-{
-	return false;
-}
-
-void DownloadSide::ClearOtherRequestedFiles() {}
-
-bool DownloadSide::SwapToAnotherFile(const SwapOptions& /*options*/, CPartFile* /*target*/)
-{
-	return false;
-}
-
-bool DownloadSide::IsRemoteQueueFull() const
-{
-	return false;
+	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
+	m_transfer.GetRate().Update(now);
+	const float rate = GetKBpsDown();
+	if (CClientTCPSocket* socket = m_client.GetSocket(); socket != nullptr && share != 0) {
+		socket->SetDownloadLimit(CalculateLimit(share, rate));
+	} else if (socket != nullptr) {
+		socket->DisableDownloadLimit();
+	}
+	if (m_downloadState == DS_DOWNLOADING && m_transfer.IsStalled(now)) {
+		CancelTransfer(DS_ONQUEUE);
+	}
+	return rate;
 }

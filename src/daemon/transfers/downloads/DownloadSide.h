@@ -7,6 +7,7 @@
 
 #include <wx/string.h>
 
+#include "daemon/transfers/downloads/BlockTransfer.h"
 #include "daemon/transfers/messages/FileAnswer.h"
 #include "data/AICHHash.h"
 #include "data/BitVector.h"
@@ -14,6 +15,8 @@
 
 class CPartFile;
 class CUpDownClient;
+struct FileRequest;
+struct OwnCopy;
 
 /// A peer as a source: which download we want from him, what he has of it, and where we stand in his queue.
 class DownloadSide {
@@ -26,6 +29,8 @@ public:
 	// --- What his connection tells
 	/// He can be asked now: sends what waited for it.
 	void OnConnected();
+	/// He has come over a new connection, and the old one is gone: what he owed us there is asked for again.
+	void OnReconnected();
 	/// Gives back his blocks; who never answered is remembered as dead.
 	void OnDisconnected();
 	/// He leaves every download.
@@ -34,6 +39,7 @@ public:
 	// --- Which file, and how far we are
 	/// Null unless he is a source of a download.
 	[[nodiscard]] CPartFile* GetRequestFile() const { return m_reqfile; }
+	/// Forgets what he has told of the one before.
 	void SetRequestFile(CPartFile* file);
 	[[nodiscard]] DownloadState GetDownloadState() const { return m_downloadState; }
 	void SetDownloadState(DownloadState state);
@@ -41,25 +47,28 @@ public:
 	// --- What a download calls
 	/// Asks him for the file, over a new connection if need be. False when he was deleted.
 	bool AskForDownload();
+	/// Asks by datagram whether we are still in his queue, when that is enough.
 	void UDPReaskForDownload();
-	void SendBlockRequests();
 	void SendAICHRequest(CPartFile& file, uint16_t part);
-	/// In kB/s, and the share of it, in percent, that he may use until the next tick; 0 lifts the limit.
+	/// Returns his rate in kB/s. May end the transfer, when nothing has come for too long.
+	/// @param share of his rate, in percent, that he may use until the next tick; 0 for no limit
 	float SetDownloadLimit(uint32_t share);
-	[[nodiscard]] float GetKBpsDown() const;
+	[[nodiscard]] float GetKBpsDown() const { return m_transfer.GetRate().GetKBps(); }
 	/// Nothing when he wasn't asked for this file yet.
 	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const { return m_lastAsked; }
 
 	// --- Other downloads that he is a source of
+	/// False when it is known already.
 	bool AddRequestForAnotherFile(CPartFile& file);
 	bool RemoveRequestForAnotherFile(CPartFile& file);
+	/// They forget him, too.
 	void ClearOtherRequestedFiles();
 	struct SwapOptions {
 		bool ignoreNoNeeded = false;
 		bool ignoreSuspension = false;
-		bool removeCompletely = false;
+		bool removeCompletely = false; ///< he isn't a source of the present file any more
 	};
-	/// True when he is a source of another file now.
+	/// True when he is a source of another file now. Never while he sends data.
 	/// @param target the file that it must be; null for the best one
 	bool SwapToAnotherFile(const SwapOptions& options, CPartFile* target = nullptr);
 
@@ -67,6 +76,8 @@ public:
 	void ProcessFileInfo(const CMD4Hash& file, const wxString& name);
 	/// @param isFromDatagram he was asked without a connection
 	void ProcessFileStatus(const CMD4Hash& file, const PartStatus& status, bool isFromDatagram = false);
+	void ProcessHashSet(const HashSet& hashes);
+	/// Does nothing for another file.
 	void ProcessAICHFileHash(const CMD4Hash& file, const CAICHHash& hash);
 	/// We keep waiting in his queue.
 	/// @param rank 0 when the queue is full
@@ -76,30 +87,80 @@ public:
 	/// He has named other sources.
 	void StampSourceAnswer();
 
+	// --- Our slot
+	/// He gives us one.
+	void OnSlot();
+	void OnFileData(const PlainData& data);
+	void OnFileData(const PackedData& data);
 	/// Tells him, once, that we don't want any more.
 	void CancelTransfer(DownloadState next);
+	/// Waits for a slot in his queue.
+	void SendStartUploadRequest();
+
+	// --- Recovery data
 	/// The master hash of the file's hash tree, as he has announced it.
 	[[nodiscard]] const std::optional<CAICHHash>& GetAICHHash() const { return m_aichHash; }
+	/// He owes us some and won't send it: another one is asked.
+	void OnAICHRequestFailed();
 
 	// --- What he has told of the file
+	/// As peers count parts; without bits until he has told.
 	[[nodiscard]] const BitVector& GetPartStatus() const { return m_partStatus; }
-	[[nodiscard]] bool IsCompleteSource() const;
+	[[nodiscard]] bool IsCompleteSource() const { return m_isCompleteSource; }
 	[[nodiscard]] const wxString& GetClientFilename() const { return m_clientFilename; }
 	[[nodiscard]] const FileOpinion& GetOpinion() const { return m_opinion; }
-	void SetOpinion(FileOpinion opinion);
-	[[nodiscard]] uint16_t GetRemoteQueueRank() const;
+	void SetOpinion(FileOpinion opinion) { m_opinion = std::move(opinion); }
+	/// Our place in his queue; 0 for none.
+	[[nodiscard]] uint16_t GetRemoteQueueRank() const { return m_remoteQueueRank; }
+	[[nodiscard]] uint16_t GetOldRemoteQueueRank() const { return m_oldRemoteQueueRank; }
 	void SetRemoteQueueRank(uint16_t rank);
-	[[nodiscard]] bool IsRemoteQueueFull() const;
+	[[nodiscard]] bool IsRemoteQueueFull() const { return m_isRemoteQueueFull; }
+	void SetRemoteQueueFull(bool isFull) { m_isRemoteQueueFull = isFull; }
 
-	[[nodiscard]] uint64_t GetTransferredDown() const;
+	[[nodiscard]] uint64_t GetTransferredDown() const { return m_transfer.GetTransferred(); }
 
 private:
+	/// Another download that he is a source of.
+	struct OtherFile {
+		CPartFile* file = nullptr;
+		bool hasNeededParts = true;
+		std::optional<std::chrono::milliseconds> leftAt; ///< when he was last swapped away from it
+	};
+
+	// Questions about the file.
+	void SendFileRequest();
+	void SendSeparateRequests(const FileRequest& request);
+	[[nodiscard]] OwnCopy DescribeOwnCopy() const;
+	[[nodiscard]] bool CanAskForSources() const;
+	void AskForSlot();
+
+	[[nodiscard]] bool IsDataWelcome(const CMD4Hash& file) const;
+	[[nodiscard]] CPartFile& CheckFile(const CMD4Hash& file, const char* answer) const;
+	void SetPartStatus(const BitVector& parts);
+	[[nodiscard]] bool HasNeededParts() const;
+
+	[[nodiscard]] bool IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const;
+	[[nodiscard]] CPartFile* FindSwapTarget(const SwapOptions& options) const;
+
 	CUpDownClient& m_client;
 	CPartFile* m_reqfile = nullptr;
 	DownloadState m_downloadState = DS_NONE;
+	std::map<uint32_t, OtherFile> m_otherFiles; ///< by their remote-control ids
+
 	BitVector m_partStatus;
+	bool m_isCompleteSource = false;
 	wxString m_clientFilename;
 	FileOpinion m_opinion;
 	std::optional<CAICHHash> m_aichHash;
+	uint16_t m_remoteQueueRank = 0;
+	uint16_t m_oldRemoteQueueRank = 0;
+	bool m_isRemoteQueueFull = false;
+
 	std::optional<std::chrono::milliseconds> m_lastAsked;
+	std::optional<std::chrono::milliseconds> m_lastAskedForSources;
+	std::optional<std::chrono::milliseconds> m_lastSourceAnswer;
+	bool m_isReaskPending = false;   ///< a datagram of ours has no answer yet
+	bool m_isHashSetPending = false; ///< he owes us the hashes of the parts
+	bool m_isCancelSent = false;
+	CBlockTransfer m_transfer;
 };

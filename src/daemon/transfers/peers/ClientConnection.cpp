@@ -201,7 +201,7 @@ void CUpDownClient::ReplaceSocket(CClientTCPSocket& socket)
 {
 	if (m_socket != nullptr) {
 		m_upload->OnDisconnected();
-		m_download->OnDisconnected();
+		m_download->OnReconnected();
 		CloseSocket();
 		m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
 	}

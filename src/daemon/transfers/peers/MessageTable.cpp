@@ -74,6 +74,31 @@ constexpr std::array MESSAGES = std::to_array<MessageEntry>({
     {OP_EDONKEYPROT, OP_CANCELTRANSFER, OnCancelTransfer, Overhead::FileRequest},
     {OP_EDONKEYPROT, OP_END_OF_DOWNLOAD, OnEndOfDownload, Overhead::FileRequest},
 
+    // what a source answers
+    {OP_EDONKEYPROT, OP_FILEREQANSNOFIL, OnFileReqAnsNoFile, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_REQFILENAMEANSWER, OnReqFileNameAnswer, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_FILESTATUS, OnFileStatus, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_HASHSETANSWER, OnHashSetAnswer, Overhead::FileRequest},
+    {OP_PELDAPROT, OP_MULTIPACKETANSWER, OnMultiPacketAnswer, Overhead::FileRequest, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_ANSWERSOURCES, OnAnswerSources, Overhead::SourceExchange, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_ANSWERSOURCES2, OnAnswerSources2, Overhead::SourceExchange, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_FILEDESC, OnFileDesc, Overhead::FileRequest, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_AICHFILEHASHANS, OnAICHFileHashAns, Overhead::Other},
+
+    // our place in his queue, and what we get from him
+    {OP_EDONKEYPROT, OP_QUEUERANK, OnQueueRank, Overhead::FileRequest},
+    {OP_PELDAPROT, OP_QUEUERANKING, OnQueueRanking, Overhead::Other, AFTER_HANDSHAKE},
+    {OP_ED2KV2PROT, OP_QUEUERANK, OnTaggedQueueRank, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_ACCEPTUPLOADREQ, OnAcceptUploadReq, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_OUTOFPARTREQS, OnOutOfPartReqs, Overhead::FileRequest},
+    {OP_EDONKEYPROT, OP_SENDINGPART, OnSendingPart, FILE_DATA},
+    {OP_PELDAPROT, OP_SENDINGPART, OnSendingPart, FILE_DATA, AFTER_HANDSHAKE},
+    {OP_PELDAPROT, OP_COMPRESSEDPART, OnCompressedPart, FILE_DATA, AFTER_HANDSHAKE},
+
+    // recovery data, in both directions
+    {OP_PELDAPROT, OP_AICHREQUEST, OnAICHRequest, Overhead::Other},
+    {OP_PELDAPROT, OP_AICHANSWER, OnAICHAnswer, Overhead::Other},
+
     // what means nothing to us
     {OP_PELDAPROT, OP_PUBLICIP_ANSWER, OnIgnored, Overhead::Other},
     {OP_EDONKEYPROT, OP_CHANGE_SLOT, OnIgnored, Overhead::Other},

@@ -1,0 +1,258 @@
+#include "daemon/transfers/downloads/BlockTransfer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "daemon/net/Network.h"
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/BlockUnpacker.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/BlockMessages.h"
+#include "daemon/transfers/peers/ClientCredits.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr std::size_t FEWEST_BLOCKS = BlockRequest::MAX_CLASSIC_BLOCKS;
+
+void LogCancel(const char* reason, const CUpDownClient& client)
+{
+	LOG_DEBUG(LogCategory::LocalClientProtocol,
+	    CFormat("Local Client: OP_CANCELTRANSFER (%s) to %s") % reason % client.GetUserDest().GetHashCodeText());
+}
+
+} // namespace
+
+CBlockTransfer::CBlockTransfer(CUpDownClient& client) : m_client(client), m_maxBlocks(FEWEST_BLOCKS) {}
+
+CBlockTransfer::~CBlockTransfer() = default;
+
+CPartFile* CBlockTransfer::GetFile() const
+{
+	return m_client.Download().GetRequestFile();
+}
+
+void CBlockTransfer::Start(milliseconds now)
+{
+	m_rate.Start(now);
+}
+
+void CBlockTransfer::Stop()
+{
+	if (CPartFile* file = GetFile()) {
+		for (const PendingBlock& block : m_pendingBlocks) {
+			file->RemoveRequestedBlock(block.range);
+		}
+	}
+	m_pendingBlocks.clear();
+	m_askedBlocks.clear();
+	m_rate.Start(m_client.GetTransfers().Now());
+}
+
+bool CBlockTransfer::IsStalled(milliseconds now) const
+{
+	constexpr std::chrono::seconds PATIENCE{100};
+	return m_lastReceived && now - *m_lastReceived > PATIENCE;
+}
+
+// --- Asking for blocks
+
+void CBlockTransfer::SendBlockRequests()
+{
+	if (m_client.GetInfo().valueBasedTypeTags && !m_pendingBlocks.empty()) {
+		return; // he gets the next request when all of the last one has come
+	}
+	const milliseconds now = m_client.GetTransfers().Now();
+	AdaptWindow(now);
+	m_lastReceived = now;
+	CPartFile* file = GetFile();
+	if (file == nullptr) {
+		return;
+	}
+	const bool wereAsked = ReserveBlocks(*file);
+	if (!m_pendingBlocks.empty() || (!wereAsked && FindOtherBlocks(*file))) {
+		SendRequest(*file);
+	} else if (wereAsked) {
+		// What is left came damaged, and he sends no block twice in a slot.
+		m_client.Download().CancelTransfer(DS_ONQUEUE);
+		m_client.Download().SendStartUploadRequest();
+	} else {
+		LogCancel("no free blocks", m_client);
+		m_client.Download().CancelTransfer(DS_NONEEDEDPARTS);
+	}
+}
+
+/// Fast sources get more blocks at once, if they understand such requests.
+void CBlockTransfer::AdaptWindow(milliseconds now)
+{
+	constexpr std::chrono::seconds SOON{5};
+	if (!m_client.GetInfo().valueBasedTypeTags) {
+		m_maxBlocks = FEWEST_BLOCKS;
+	} else if (m_lastReceived && now - *m_lastReceived < SOON) {
+		m_maxBlocks = std::min(m_maxBlocks * 2, BlockRequest::MAX_BLOCKS);
+	} else {
+		m_maxBlocks = std::max(m_maxBlocks / 2, FEWEST_BLOCKS);
+	}
+}
+
+/// Returns whether there were blocks that he was asked for before: somebody else has to send those.
+bool CBlockTransfer::ReserveBlocks(CPartFile& file)
+{
+	std::vector<ByteRange> askedBefore;
+	while (m_pendingBlocks.size() < m_maxBlocks) {
+		const std::vector<ByteRange> blocks =
+		    file.GetNextRequestedBlock(m_client, static_cast<unsigned>(m_maxBlocks - m_pendingBlocks.size()));
+		if (blocks.empty()) {
+			break;
+		}
+		for (const ByteRange& block : blocks) {
+			if (m_askedBlocks.insert(block.start).second) {
+				m_pendingBlocks.push_back({.range = block, .unpacker = nullptr});
+			} else {
+				askedBefore.push_back(block);
+			}
+		}
+	}
+	for (const ByteRange& block : askedBefore) {
+		file.RemoveRequestedBlock(block);
+	}
+	return !askedBefore.empty();
+}
+
+/// Takes the blocks of a slower source, when the user wants that.
+bool CBlockTransfer::FindOtherBlocks(CPartFile& file)
+{
+	const auto speed = static_cast<uint32_t>(std::min<uint64_t>(m_lastBlockRate, UINT32_MAX));
+	CUpDownClient* slower = CPreferences::DropSlowSources ? file.FindSlowerSource(speed, m_client) : nullptr;
+	if (slower == nullptr) {
+		return false;
+	}
+	LogCancel("faster source eager to transfer", *slower);
+	slower->Download().CancelTransfer(DS_NONEEDEDPARTS);
+	ReserveBlocks(file);
+	return !m_pendingBlocks.empty();
+}
+
+void CBlockTransfer::SendRequest(const CPartFile& file)
+{
+	BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
+	for (const PendingBlock& block : m_pendingBlocks) {
+		request.blocks.push_back(block.range);
+	}
+	const PeerInfo& info = m_client.GetInfo();
+	m_client.SendPacket(info.valueBasedTypeTags ? WriteTaggedBlockRequest(request)
+	                                            : WriteBlockRequest(request, info.supportsLargeFiles),
+	    Overhead::FileRequest);
+}
+
+// --- What he sends
+
+void CBlockTransfer::OnFileData(const PlainData& data)
+{
+	const PendingBlock* found = TakeBytes(data.start, data.bytes.size());
+	if (found == nullptr) {
+		return;
+	}
+	const ByteRange block = found->range;
+	if (data.bytes.size() > block.end - data.start + 1) {
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    CFormat("Received Blockpacket exceeds requested boundaries (requested end: %u), file: %s remote "
+		            "IP: %s") %
+		        block.end % GetFile()->GetFileName().GetPrintable() %
+		        m_client.GetUserDest().GetHashCodeText());
+		FinishBlock(block);
+		return;
+	}
+	Store(block, data.start, data.bytes, data.bytes.size());
+}
+
+void CBlockTransfer::OnFileData(const PackedData& data)
+{
+	PendingBlock* found = TakeBytes(data.blockStart, data.bytes.size());
+	if (found == nullptr) {
+		return;
+	}
+	const ByteRange block = found->range;
+	const uint64_t start = block.start + (found->unpacker ? found->unpacker->GetUnpacked() : 0);
+	const std::optional<std::vector<uint8_t>> bytes = Unpack(*found, data.bytes);
+	if (!bytes) {
+		FinishBlock(block);
+	} else if (!bytes->empty()) {
+		Store(block, start, *bytes, data.bytes.size());
+	}
+}
+
+/// Nothing when the block is damaged.
+std::optional<std::vector<uint8_t>> CBlockTransfer::Unpack(
+    PendingBlock& block, std::span<const uint8_t> piece) const
+{
+	try {
+		if (block.unpacker == nullptr) {
+			block.unpacker = std::make_unique<CBlockUnpacker>(block.range.GetLength());
+		}
+		return block.unpacker->Unpack(piece);
+	} catch (const CInvalidPacket& e) {
+		LOG_DEBUG(LogCategory::ZLib, CFormat("Corrupted compressed packet for '%s' received (%s)") %
+		                                 GetFile()->GetFileName().GetPrintable() % e.what());
+		return std::nullopt;
+	}
+}
+
+/// Counts what came. Returns the block that it belongs to, or null when nobody has asked for it.
+CBlockTransfer::PendingBlock* CBlockTransfer::TakeBytes(uint64_t start, std::size_t count)
+{
+	const auto bytes = static_cast<uint32_t>(count);
+	CTransfers& transfers = m_client.GetTransfers();
+	m_rate.Add(count);
+	transfers.network.statistics.AddDownloadFromSoft(m_client.GetProgram().software, bytes);
+	const auto block = std::ranges::find_if(m_pendingBlocks, [&](const PendingBlock& pending) {
+		return pending.range.start <= start && start <= pending.range.end;
+	});
+	if (block == m_pendingBlocks.end()) {
+		return nullptr;
+	}
+	if (CClientCredits* credits = m_client.GetCredits()) {
+		credits->AddDownloaded(
+		    bytes, m_client.GetUserDest().hashCode(), transfers.clientcredits->CryptoAvailable());
+	}
+	if (start == block->range.start && block->unpacker == nullptr) {
+		block->start = transfers.Now();
+	}
+	return &*block;
+}
+
+void CBlockTransfer::Store(
+    const ByteRange& block, uint64_t start, std::span<const uint8_t> bytes, std::size_t travelled)
+{
+	const uint32_t used = GetFile()->BufferReceivedData(
+	    start, bytes, m_client, travelled == bytes.size() ? std::nullopt : std::optional<uint32_t>(travelled));
+	if (used > 0) { // whoever sends anything else is as good as silent
+		m_lastReceived = m_client.GetTransfers().Now();
+		m_transferred += used;
+	}
+	if (start + bytes.size() - 1 == block.end) {
+		FinishBlock(block);
+	}
+}
+
+/// No more of it will come. Whatever is missing can be asked for again, and he gets something else to do.
+void CBlockTransfer::FinishBlock(const ByteRange& block)
+{
+	const auto found = std::ranges::find(m_pendingBlocks, block, &PendingBlock::range);
+	if (found == m_pendingBlocks.end()) {
+		return; // the transfer has ended meanwhile
+	}
+	const auto elapsed = std::max<int64_t>((m_client.GetTransfers().Now() - found->start).count(), 1);
+	m_lastBlockRate = (block.end - block.start) * 1000 / static_cast<uint64_t>(elapsed);
+	m_pendingBlocks.erase(found);
+	GetFile()->RemoveRequestedBlock(block);
+	SendBlockRequests();
+}

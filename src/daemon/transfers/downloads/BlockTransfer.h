@@ -1,0 +1,71 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <span>
+#include <vector>
+
+#include "daemon/transfers/downloads/TransferRate.h"
+#include "data/GapList.h"
+
+class CBlockUnpacker;
+class CPartFile;
+class CUpDownClient;
+struct PackedData;
+struct PlainData;
+
+/// The file data of one source: asks him for blocks while we have a slot there, and takes what comes.
+class CBlockTransfer {
+public:
+	explicit CBlockTransfer(CUpDownClient& client);
+	~CBlockTransfer();
+
+	/// We have a slot.
+	void Start(std::chrono::milliseconds now);
+	/// We have none any more. Gives all blocks back to the download.
+	void Stop();
+	/// Asks for as many blocks as he should have before him. Without a free one, the transfer ends.
+	void SendBlockRequests();
+
+	void OnFileData(const PlainData& data);
+	void OnFileData(const PackedData& data);
+
+	/// He has sent nothing for too long.
+	[[nodiscard]] bool IsStalled(std::chrono::milliseconds now) const;
+	[[nodiscard]] CTransferRate& GetRate() { return m_rate; }
+	[[nodiscard]] const CTransferRate& GetRate() const { return m_rate; }
+	/// Bytes that were of use.
+	[[nodiscard]] uint64_t GetTransferred() const { return m_transferred; }
+
+private:
+	struct PendingBlock {
+		ByteRange range;
+		std::chrono::milliseconds start{0};       ///< when its first bytes came
+		std::unique_ptr<CBlockUnpacker> unpacker; ///< none for plain data
+	};
+
+	[[nodiscard]] CPartFile* GetFile() const;
+	void AdaptWindow(std::chrono::milliseconds now);
+	bool ReserveBlocks(CPartFile& file);
+	[[nodiscard]] bool FindOtherBlocks(CPartFile& file);
+	void SendRequest(const CPartFile& file);
+
+	[[nodiscard]] PendingBlock* TakeBytes(uint64_t start, std::size_t count);
+	[[nodiscard]] std::optional<std::vector<uint8_t>> Unpack(
+	    PendingBlock& block, std::span<const uint8_t> piece) const;
+	void Store(const ByteRange& block, uint64_t start, std::span<const uint8_t> bytes, std::size_t travelled);
+	void FinishBlock(const ByteRange& block);
+
+	CUpDownClient& m_client;
+	std::vector<PendingBlock> m_pendingBlocks; ///< he was asked for them, and no other source is
+	std::set<uint64_t> m_askedBlocks;          ///< by their start: nobody sends one twice in the same slot
+	std::size_t m_maxBlocks;                   ///< that are pending at once
+	/// When something of use came, or a request was sent.
+	std::optional<std::chrono::milliseconds> m_lastReceived;
+	uint64_t m_lastBlockRate = 0; ///< bytes per second
+	CTransferRate m_rate;
+	uint64_t m_transferred = 0;
+};

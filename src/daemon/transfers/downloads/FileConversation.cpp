@@ -1,0 +1,251 @@
+// Our questions to a source about the file that we want from him, and what follows from his answers.
+
+#include <algorithm>
+#include <utility>
+
+#include "daemon/prefs/Preferences.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/FileRequest.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
+#include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+CPacket AboutFile(const CMD4Hash& file, uint8_t protocol, uint8_t opcode)
+{
+	CMemFile out;
+	out.WriteHash(file);
+	return {out, protocol, opcode};
+}
+
+} // namespace
+
+// --- Questions
+
+bool DownloadSide::AskForDownload()
+{
+	if (!m_client.IsConnected() && m_client.GetTransfers().listensocket->TooManySockets()) {
+		SetDownloadState(DS_TOOMANYCONNS);
+		return true;
+	}
+	m_isReaskPending = m_isCancelSent = false;
+	m_lastAsked = m_client.GetTransfers().Now();
+	SetDownloadState(DS_CONNECTING);
+	return m_client.TryToConnect();
+}
+
+OwnCopy DownloadSide::DescribeOwnCopy() const
+{
+	return {.parts = m_reqfile->GetPartStatus(), .completeSources = m_reqfile->GetCompleteSources()};
+}
+
+void DownloadSide::SendFileRequest()
+{
+	LOG_DEBUG(LogCategory::Client, "Sending file request to " + m_client.GetUserName());
+	const PeerInfo& info = m_client.GetInfo();
+	FileRequest request{.file = m_reqfile->GetFileHash(),
+	    .size = m_reqfile->GetFileSize(),
+	    .name = DescribeOwnCopy(),
+	    .wantsStatus = m_reqfile->GetPartCount() > 1,
+	    .sources = std::nullopt,
+	    .wantsAICHHash = info.SupportsAICH()};
+	if (info.peldaVersion != 0) {
+		m_isRemoteQueueFull = true;
+		SetRemoteQueueRank(0);
+	}
+	if (CanAskForSources()) {
+		constexpr uint8_t VERSION = 4; ///< of the second form of such questions
+		request.sources = SourceQuestion{.version = info.supportsSourceEx2 ? VERSION : uint8_t{0}};
+		m_reqfile->BackdateSourceAnswerTime();
+		m_lastAskedForSources = m_client.GetTransfers().Now();
+	}
+	if (!info.multiPacket) {
+		SendSeparateRequests(request);
+		return;
+	}
+	CMemFile out;
+	WriteFileRequest(out, request, info.supportsExtMultiPacket, info.extendedRequestsVer);
+	m_client.SendPacket(
+	    {out, OP_PELDAPROT, info.supportsExtMultiPacket ? OP_MULTIPACKET_EXT : OP_MULTIPACKET},
+	    Overhead::FileRequest);
+}
+
+/// For those who take only one question at a time.
+void DownloadSide::SendSeparateRequests(const FileRequest& request)
+{
+	CMemFile name;
+	name.WriteHash(request.file);
+	WriteOwnCopy(name, *request.name, m_client.GetInfo().extendedRequestsVer);
+	m_client.SendPacket({name, OP_EDONKEYPROT, OP_REQUESTFILENAME}, Overhead::FileRequest);
+	if (request.wantsStatus) {
+		m_client.SendPacket(
+		    AboutFile(request.file, OP_EDONKEYPROT, OP_SETREQFILEID), Overhead::FileRequest);
+	}
+	if (request.sources && request.sources->version == 0) {
+		m_client.SendPacket(
+		    AboutFile(request.file, OP_PELDAPROT, OP_REQUESTSOURCES), Overhead::SourceExchange);
+	} else if (request.sources) {
+		CMemFile sources;
+		sources.WriteUInt8(request.sources->version);
+		sources.WriteUInt16(request.sources->options);
+		sources.WriteHash(request.file);
+		m_client.SendPacket({sources, OP_PELDAPROT, OP_REQUESTSOURCES2}, Overhead::SourceExchange);
+	}
+	if (request.wantsAICHHash) {
+		m_client.SendPacket(AboutFile(request.file, OP_PELDAPROT, OP_AICHFILEHASHREQ), Overhead::Other);
+	}
+}
+
+/// Whether he may be asked for other sources now: the fewer there are, the more often.
+bool DownloadSide::CanAskForSources() const
+{
+	constexpr milliseconds TOLERANCE{22'050};
+	constexpr std::chrono::minutes PAUSE_OF_SOURCE{40};
+	constexpr std::chrono::minutes LONG_PAUSE_OF_SOURCE{160};
+	constexpr std::chrono::minutes PAUSE_OF_FILE{5};
+	constexpr std::chrono::minutes LONG_PAUSE_OF_FILE{20};
+	constexpr std::size_t VERY_FEW = 10;
+	constexpr std::size_t FEW = 50;
+	constexpr std::size_t FEW_UNKNOWN = 25;
+	constexpr std::size_t MOST = 1000;
+
+	const PeerInfo& info = m_client.GetInfo();
+	const std::size_t count = m_reqfile->GetSourceCount();
+	const std::size_t limit = std::min<std::size_t>(CPreferences::MaxSourcesPerFile * 9U / 10U, MOST);
+	if (!info.extProtocol || !(info.supportsSourceEx2 || info.sourceExchangeVer > 1) || count >= limit) {
+		return false;
+	}
+	const milliseconds now = m_client.GetTransfers().Now() + TOLERANCE;
+	const auto hasPassed = [now](milliseconds pause, const std::optional<milliseconds>& since) {
+		return !since || now - *since > pause;
+	};
+	const auto mayAskHim = [&](milliseconds pause) {
+		return !m_lastAskedForSources || hasPassed(pause, m_lastSourceAnswer);
+	};
+	const std::optional<milliseconds> lastOfFile = m_reqfile->GetLastSourceAnswer();
+	if (!m_isCompleteSource && mayAskHim(PAUSE_OF_SOURCE)) {
+		const bool areFew = count <= FEW || count - m_reqfile->GetValidSourcesCount() <= FEW_UNKNOWN;
+		if (count <= VERY_FEW || (areFew && hasPassed(PAUSE_OF_FILE, lastOfFile))) {
+			return true;
+		}
+	}
+	return mayAskHim(LONG_PAUSE_OF_SOURCE) && hasPassed(LONG_PAUSE_OF_FILE, lastOfFile);
+}
+
+/// Without the hashes of the parts nothing that he sends could be checked, so they come first.
+void DownloadSide::AskForSlot()
+{
+	if (!m_reqfile->IsHashSetNeeded()) {
+		SendStartUploadRequest();
+		return;
+	}
+	m_client.SendPacket(
+	    AboutFile(m_reqfile->GetFileHash(), OP_EDONKEYPROT, OP_HASHSETREQUEST), Overhead::FileRequest);
+	SetDownloadState(DS_REQHASHSET);
+	m_isHashSetPending = true;
+	m_reqfile->SetHashSetNeeded(false);
+}
+
+void DownloadSide::SendStartUploadRequest()
+{
+	if (m_client.GetSocket() != nullptr && m_reqfile != nullptr) {
+		SetDownloadState(DS_ONQUEUE);
+		m_client.SendPacket(
+		    AboutFile(m_reqfile->GetFileHash(), OP_EDONKEYPROT, OP_STARTUPLOADREQ), Overhead::FileRequest);
+	}
+}
+
+// --- Answers
+
+CPartFile& DownloadSide::CheckFile(const CMD4Hash& file, const char* answer) const
+{
+	if (m_reqfile == nullptr || m_reqfile->GetFileHash() != file) {
+		throw CInvalidPacket(CFormat("ERROR: Wrong file ID (%s; %s)") % answer %
+		                     (m_reqfile == nullptr ? "m_reqfile==NULL" : "m_reqfile!=file"));
+	}
+	return *m_reqfile;
+}
+
+void DownloadSide::SetPartStatus(const BitVector& parts)
+{
+	if (m_reqfile != nullptr && m_partStatus.size() > 0) {
+		m_reqfile->UpdateSourcePartCounts(m_partStatus, false);
+	}
+	m_partStatus = parts;
+	if (m_reqfile != nullptr && m_partStatus.size() > 0) {
+		m_reqfile->UpdateSourcePartCounts(m_partStatus, true);
+	}
+}
+
+bool DownloadSide::HasNeededParts() const
+{
+	const PartStatus ours = m_reqfile->GetPartStatus();
+	for (unsigned part = 0; part < m_reqfile->GetPartCount(); ++part) {
+		if (m_partStatus.get(part) && !ours.get(part)) {
+			return true;
+		}
+	}
+	return m_isCompleteSource;
+}
+
+void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
+{
+	const CPartFile& wanted = CheckFile(file, "ProcessFileInfo");
+	m_clientFilename = name;
+	if (wanted.GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
+		BitVector all;
+		all.setsize(wanted.GetED2KPartCount(), true);
+		SetPartStatus(all);
+		m_isCompleteSource = true;
+		AskForSlot();
+	}
+}
+
+void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& status, bool isFromDatagram)
+{
+	const CPartFile& wanted = CheckFile(file, "ProcessFileStatus");
+	if (status.size() != 0 && status.size() != wanted.GetED2KPartCount()) {
+		SetPartStatus({});
+		throw CInvalidPacket(
+		    CFormat("ProcessFileStatus - wrong part number recv=%u  expected=%u %s") % status.size() %
+		    wanted.GetED2KPartCount() % wanted.GetFileHash().Encode());
+	}
+	m_isCompleteSource = status.size() == 0;
+	BitVector parts = status;
+	if (m_isCompleteSource) {
+		parts.setsize(wanted.GetED2KPartCount(), true);
+	}
+	SetPartStatus(parts);
+	const bool isUseful = HasNeededParts();
+	if (!isFromDatagram) {
+		isUseful ? AskForSlot() : SetDownloadState(DS_NONEEDEDPARTS);
+	} else if (m_downloadState == DS_ONQUEUE || m_downloadState == DS_NONEEDEDPARTS) {
+		// A late datagram doesn't end what has begun over a connection.
+		SetDownloadState(isUseful ? DS_ONQUEUE : DS_NONEEDEDPARTS);
+	}
+}
+
+void DownloadSide::ProcessHashSet(const HashSet& hashes)
+{
+	if (m_reqfile == nullptr || hashes.file != m_reqfile->GetFileHash()) {
+		throw CInvalidPacket("Wrong fileid sent (ProcessHashSet)");
+	}
+	if (!std::exchange(m_isHashSetPending, false)) {
+		throw CInvalidPacket("Received unsolicited hashset, ignoring it.");
+	}
+	if (!m_reqfile->TakeHashSet(hashes.parts)) {
+		m_reqfile->SetHashSetNeeded(true);
+		throw CInvalidPacket("Corrupted or invalid hashset received");
+	}
+	SendStartUploadRequest();
+}

@@ -1,0 +1,141 @@
+// A source answers single questions, has us wait, gives us a slot, and sends file data.
+
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadMessages.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/BlockMessages.h"
+#include "daemon/transfers/messages/FileAnswer.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "data/MemFile.h"
+#include "data/Tag.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/StringFunctions.h"
+
+void OnFileReqAnsNoFile(CUpDownClient& client, CMemFile& in)
+{
+	if (in.GetLength() != MD4HASH_LENGTH) {
+		throw CInvalidPacket("Invalid OP_FILEREQUEST packet size");
+	}
+	CDownloadQueue& downloads = *client.GetTransfers().downloadqueue;
+	CPartFile* file = downloads.GetFileByID(in.ReadHash());
+	if (file == nullptr) {
+		return;
+	}
+	file->AddDeadSource(client);
+	DownloadSide& download = client.Download();
+	const DownloadState state = download.GetDownloadState();
+	const bool isWaiting = state == DS_ONQUEUE || state == DS_ASKING || state == DS_NONEEDEDPARTS;
+	if (isWaiting && !download.SwapToAnotherFile(
+	                     {.ignoreNoNeeded = true, .ignoreSuspension = true, .removeCompletely = true})) {
+		downloads.RemoveSource(client);
+	}
+}
+
+void OnFileStatus(CUpDownClient& client, CMemFile& in)
+{
+	const CMD4Hash file = in.ReadHash();
+	const PartStatus status = ReadPartStatus(in);
+	client.Download().ProcessFileStatus(file, status);
+}
+
+void OnReqFileNameAnswer(CUpDownClient& client, CMemFile& in)
+{
+	const CMD4Hash file = in.ReadHash();
+	const wxString name = OneLine(in.ReadString(client.GetInfo().unicodeSupport));
+	client.Download().ProcessFileInfo(file, name);
+}
+
+void OnHashSetAnswer(CUpDownClient& client, CMemFile& in)
+{
+	client.Download().ProcessHashSet(ReadHashSet(in));
+}
+
+// --- Our place in his queue
+
+void OnQueueRank(CUpDownClient& client, CMemFile& in)
+{
+	client.Download().SetRemoteQueueRank(static_cast<uint16_t>(in.ReadUInt32()));
+}
+
+void OnQueueRanking(CUpDownClient& client, CMemFile& in)
+{
+	constexpr uint64_t SIZE = 12; ///< most of it means nothing
+	if (in.GetLength() != SIZE) {
+		throw CInvalidPacket("Invalid size (OP_QUEUERANKING)");
+	}
+	client.Download().SetRemoteQueueFull(false);
+	client.Download().SetRemoteQueueRank(in.ReadUInt16());
+}
+
+void OnTaggedQueueRank(CUpDownClient& client, CMemFile& in)
+{
+	(void)in.ReadUInt8(); // the number of tags: only the first one counts
+	client.Download().SetRemoteQueueRank(static_cast<uint16_t>(in.ReadTag(true).GetInt()));
+}
+
+// --- Our slot
+
+namespace {
+
+/// The download takes no data now: he may give the slot to somebody else.
+void CancelTransfer(CUpDownClient& client)
+{
+	const CPartFile* file = client.Download().GetRequestFile();
+	client.Download().CancelTransfer(file != nullptr && !file->IsStopped() ? DS_ONQUEUE : DS_NONE);
+}
+
+bool IsReadyForData(const CUpDownClient& client)
+{
+	const CPartFile* file = client.Download().GetRequestFile();
+	return file != nullptr && file->IsReadyForData();
+}
+
+/// The data may have filled the disk.
+bool IsStillWanted(const CUpDownClient& client)
+{
+	const CPartFile* file = client.Download().GetRequestFile();
+	return file != nullptr && !file->IsStopped() && file->GetStatus() != PartFileStatus::Paused &&
+	       file->GetStatus() != PartFileStatus::Error;
+}
+
+template <typename Data>
+void TakeFileData(CUpDownClient& client, const Data& data)
+{
+	if (IsReadyForData(client)) {
+		client.Download().OnFileData(data);
+		if (client.IsDeleted() || IsStillWanted(client)) {
+			return;
+		}
+	}
+	CancelTransfer(client);
+}
+
+} // namespace
+
+void OnAcceptUploadReq(CUpDownClient& client, CMemFile& /*in*/)
+{
+	if (IsReadyForData(client)) {
+		client.Download().OnSlot();
+	} else {
+		CancelTransfer(client);
+	}
+}
+
+void OnOutOfPartReqs(CUpDownClient& client, CMemFile& /*in*/)
+{
+	if (client.Download().GetDownloadState() == DS_DOWNLOADING) {
+		client.Download().SetDownloadState(DS_ONQUEUE);
+	}
+}
+
+void OnSendingPart(CUpDownClient& client, CMemFile& in)
+{
+	TakeFileData(client, ReadPlainData(in));
+}
+
+void OnCompressedPart(CUpDownClient& client, CMemFile& in)
+{
+	TakeFileData(client, ReadPackedData(in));
+}

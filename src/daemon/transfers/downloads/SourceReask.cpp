@@ -1,0 +1,56 @@
+// Sources who have us in their queue are asked by datagram whether they still do: that costs no connection.
+
+#include "daemon/net/ClientUDPSocket.h"
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/FileRequest.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "libs/common/Log.h"
+
+void DownloadSide::UDPReaskForDownload()
+{
+	const Network& network = m_client.GetTransfers().network;
+	if (m_reqfile == nullptr || m_isReaskPending || !m_client.GetUDPDest().IsValid() ||
+	    m_client.IsConnected() || CanAskForSources() || network.clientudp == nullptr) {
+		return;
+	}
+	m_isReaskPending = true;
+	CMemFile out;
+	out.WriteHash(m_reqfile->GetFileHash());
+	WriteOwnCopy(out, DescribeOwnCopy(), OwnCopy::VERSION);
+	CPacket packet(out, OP_PELDAPROT, OP_REASKFILEPING);
+	LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket: send OP_REASKFILEPING");
+	network.statistics.AddUpOverhead(Overhead::FileRequest, packet.GetPacketSize());
+	network.clientudp->SendPacket(std::move(packet), m_client.GetUDPDest(), m_client.GetDatagramKey());
+}
+
+void DownloadSide::ProcessReaskAck(uint16_t rank, bool isQueueFull)
+{
+	m_isReaskPending = false;
+	m_isRemoteQueueFull = isQueueFull;
+	SetRemoteQueueRank(rank);
+	m_lastAsked = m_client.GetTransfers().Now();
+}
+
+void DownloadSide::UDPReaskFNF()
+{
+	m_isReaskPending = false;
+	if (m_downloadState == DS_DOWNLOADING) {
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    "UDP ANSWER FNF : " + m_client.GetUserName() +
+		        " - did not remove client because of current download state");
+		return;
+	}
+	if (m_reqfile != nullptr) {
+		m_reqfile->AddDeadSource(m_client);
+	}
+	m_client.GetTransfers().downloadqueue->RemoveSource(m_client);
+	if (m_client.GetSocket() == nullptr) {
+		m_client.Disconnected("UDPReaskFNF m_socket=NULL");
+	}
+}

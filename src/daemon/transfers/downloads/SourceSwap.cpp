@@ -1,0 +1,90 @@
+// Somebody may be a source of several downloads, but is asked for one of them at a time.
+
+#include <utility>
+
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+
+bool DownloadSide::AddRequestForAnotherFile(CPartFile& file)
+{
+	if (!m_otherFiles.try_emplace(file.GetECID(), OtherFile{.file = &file, .leftAt = {}}).second) {
+		return false;
+	}
+	file.AddA4AFSource(m_client);
+	return true;
+}
+
+bool DownloadSide::RemoveRequestForAnotherFile(CPartFile& file)
+{
+	return m_otherFiles.erase(file.GetECID()) != 0;
+}
+
+void DownloadSide::ClearOtherRequestedFiles()
+{
+	const CClientRef self = m_client.GetRef();
+	for (const auto& [id, other] : std::exchange(m_otherFiles, {})) {
+		other.file->RemoveA4AFSource(m_client);
+	}
+}
+
+bool DownloadSide::IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const
+{
+	constexpr std::chrono::minutes SUSPENSION{15};
+	const bool isSuspended = other.leftAt && m_client.GetTransfers().Now() - *other.leftAt < SUSPENSION;
+	return (options.ignoreSuspension || !isSuspended) && (options.ignoreNoNeeded || other.hasNeededParts) &&
+	       other.file != m_reqfile && other.file->IsPartFile() && other.file->IsReadyForData();
+}
+
+/// The most urgent one. Files from which he has something come before all others.
+CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
+{
+	constexpr int NEEDED_PARTS = 10;
+	CPartFile* best = nullptr;
+	int bestPriority = -1;
+	for (const auto& [id, other] : m_otherFiles) {
+		if (IsValidSwapTarget(other, options)) {
+			const int priority = other.file->GetDownPriority() + (other.hasNeededParts ? NEEDED_PARTS : 0);
+			if (priority > bestPriority) {
+				best = other.file;
+				bestPriority = priority;
+			}
+		}
+	}
+	return best;
+}
+
+bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* target)
+{
+	if (m_reqfile == nullptr || m_downloadState == DS_DOWNLOADING) {
+		return false;
+	}
+	if (target == nullptr) {
+		target = FindSwapTarget(options);
+	} else {
+		const auto other = m_otherFiles.find(target->GetECID());
+		const SwapOptions wish{.ignoreNoNeeded = options.ignoreNoNeeded, .ignoreSuspension = true};
+		if (other == m_otherFiles.end() || !IsValidSwapTarget(other->second, wish)) {
+			return false;
+		}
+	}
+	const CClientRef self = m_client.GetRef();
+	CPartFile& old = *m_reqfile;
+	if (target == nullptr || !old.RemoveFromSourceSet(m_client)) {
+		return false;
+	}
+	if (!options.removeCompletely) {
+		m_otherFiles[old.GetECID()] = {.file = &old,
+		    .hasNeededParts = m_downloadState != DS_NONEEDEDPARTS,
+		    .leftAt = m_client.GetTransfers().Now()};
+		old.AddA4AFSource(m_client);
+	}
+	m_otherFiles.erase(target->GetECID());
+	target->RemoveA4AFSource(m_client);
+	SetDownloadState(DS_NONE);
+	m_remoteQueueRank = m_oldRemoteQueueRank = 0;
+	SetRequestFile(target);
+	target->AddSource(m_client);
+	return true;
+}
