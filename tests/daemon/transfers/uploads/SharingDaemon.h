@@ -74,10 +74,10 @@ private:
 };
 
 /// Somebody who wants a file from the daemon.
-class Downloader : public ScriptedPeer {
+class ScriptedDownloader : public ScriptedPeer {
 public:
 	/// @param number from which the user hash is made
-	Downloader(SharingDaemon& daemon, uint8_t number) : ScriptedPeer(daemon.i2p), m_daemon(daemon)
+	ScriptedDownloader(SharingDaemon& daemon, uint8_t number) : ScriptedPeer(daemon.i2p), m_daemon(daemon)
 	{
 		CMD4Hash userHash;
 		userHash[0] = number;

@@ -13,7 +13,7 @@ struct Crowd {
 		CPreferences::MaxUpload = 10;
 		CPreferences::SlotAllocation = 2;
 		for (uint8_t i = 1; i <= count; ++i) {
-			Downloader& peer = peers.emplace_back(daemon, i);
+			ScriptedDownloader& peer = peers.emplace_back(daemon, i);
 			peer.Ask(OP_STARTUPLOADREQ, file);
 			CUpDownClient& client = peer.AtDaemon();
 			EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
@@ -37,7 +37,7 @@ struct Crowd {
 
 	SharingDaemon daemon;
 	CKnownFile& file = daemon.Share("song", "data");
-	std::deque<Downloader> peers;
+	std::deque<ScriptedDownloader> peers;
 };
 
 } // namespace

@@ -32,7 +32,7 @@ TEST(Uploads, APeerGetsTheBytesThatHeAsksFor)
 	SharingDaemon daemon;
 	const std::string content = Text(200'000);
 	const CKnownFile& archive = daemon.Share("song.zip", content);
-	Downloader peer(daemon, 7);
+	ScriptedDownloader peer(daemon, 7);
 	peer.Ask(OP_SETREQFILEID, archive);
 	EXPECT_EQ(peer.WaitFor(OP_FILESTATUS).size(), 24U);
 	peer.Ask(OP_STARTUPLOADREQ, archive);
@@ -74,7 +74,7 @@ TEST(Uploads, NobodyReadsWhatHeMayNotHave)
 	daemon.Queue().SuspendUpload(moving.GetFileHash());
 	CKnownFile strange;
 	strange.SetFileHash(CMD4Hash(AsBytes("0123456789ABCDEF").data()));
-	Downloader peer(daemon, 7);
+	ScriptedDownloader peer(daemon, 7);
 	const EnabledCategory clients(LogCategory::Client);
 	for (const auto& [wanted, block, reason] :
 	    std::vector<std::tuple<const CKnownFile*, ByteRange, std::string>>{
@@ -99,7 +99,7 @@ TEST(Uploads, ASlotWithoutRequestsGoesToTheNext)
 	SharingDaemon daemon;
 	CPreferences::MaxUpload = 1; // two slots
 	const CKnownFile& file = daemon.Share("song", "data");
-	std::deque<Downloader> peers;
+	std::deque<ScriptedDownloader> peers;
 	for (uint8_t i = 1; i <= 3; ++i) {
 		peers.emplace_back(daemon, i).Ask(OP_STARTUPLOADREQ, file);
 		EXPECT_EQ(
