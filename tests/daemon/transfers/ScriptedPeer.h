@@ -23,6 +23,7 @@ public:
 	void Connect(const Peer& peer)
 	{
 		m_received.clear();
+		m_unsent.clear();
 		m_isClosed = m_isOpen = false;
 		m_socket = MakeSocket<wxI2PSocketClient>();
 		m_stream.Use(*m_socket);
@@ -30,10 +31,13 @@ public:
 		EXPECT_TRUE(m_i2p.loop.RunUntil([&] { return m_isOpen; }));
 	}
 
+	void Disconnect() { m_socket.reset(); }
+
 	void Send(CPacket packet) { Send(AsCharacters(packet.GetPacket())); }
 	void Send(std::string_view bytes)
 	{
-		EXPECT_EQ(m_socket->Write(bytes.data(), static_cast<uint32_t>(bytes.size())), bytes.size());
+		m_unsent += bytes;
+		SendMore();
 	}
 
 	/// Waits for a packet with this opcode and returns its payload; "closed" when the stream ends first.
@@ -46,6 +50,14 @@ public:
 		}
 		return m_isClosed && payload.empty() ? "closed" : payload;
 	}
+	/// How many packets with this opcode come before one with the other.
+	[[nodiscard]] unsigned CountUntil(uint8_t counted, uint8_t last)
+	{
+		m_counted = counted;
+		m_count = 0;
+		EXPECT_NE(WaitFor(last), "nothing");
+		return m_count;
+	}
 	[[nodiscard]] bool WaitForClose()
 	{
 		return m_i2p.loop.RunUntil([&] { return m_isClosed; });
@@ -56,11 +68,21 @@ public:
 private:
 	void OnEvent(const CI2PSocketEvent& event)
 	{
+		if (event.GetSocketEvent() == wxSOCKET_OUTPUT) {
+			SendMore();
+		}
 		m_isOpen |= event.GetSocketEvent() == wxSOCKET_OUTPUT;
 		m_isClosed |= event.GetSocketEvent() == wxSOCKET_LOST;
 		if (event.GetSocketEvent() == wxSOCKET_INPUT) {
 			char buffer[4096];
 			m_received.append(buffer, m_socket->Read(buffer, sizeof buffer));
+		}
+	}
+
+	void SendMore()
+	{
+		if (!m_unsent.empty()) {
+			m_unsent.erase(0, m_socket->Write(m_unsent.data(), static_cast<uint32_t>(m_unsent.size())));
 		}
 	}
 
@@ -71,13 +93,14 @@ private:
 			CMemFile header(AsBytes(m_received));
 			(void)header.ReadUInt8();
 			const std::size_t size = header.ReadUInt32() - 1;
-			const bool isIt = header.ReadUInt8() == opcode;
+			const uint8_t found = header.ReadUInt8();
 			if (m_received.size() < CPacket::HEADER_SIZE + size) {
 				return false;
 			}
 			payload = m_received.substr(CPacket::HEADER_SIZE, size);
 			m_received.erase(0, CPacket::HEADER_SIZE + size);
-			if (isIt) {
+			m_count += found == m_counted ? 1 : 0;
+			if (found == opcode) {
 				return true;
 			}
 		}
@@ -91,6 +114,9 @@ private:
 	SocketPointer<wxI2PSocketServer> m_session;
 	SocketPointer<wxI2PSocketClient> m_socket;
 	std::string m_received;
+	std::string m_unsent;
+	uint8_t m_counted = 0;
+	unsigned m_count = 0;
 	bool m_isOpen = false;
 	bool m_isClosed = false;
 };

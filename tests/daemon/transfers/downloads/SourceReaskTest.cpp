@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "daemon/transfers/downloads/DownloadMessages.h"
+#include "daemon/transfers/downloads/Downloader.h"
+#include "data/MemFile.h"
+
+namespace {
+
+/// A source has us in his queue, and there is no connection.
+struct SourceReask : Downloader {
+	SourceReask()
+	{
+		source->SetConnectDest(other.GetDest());
+		source->SetUDPDest(other.GetDest());
+		EXPECT_TRUE(Queue().AddNewSource(file, *source));
+		side.SetDownloadState(DS_ONQUEUE);
+	}
+
+	/// Whether a datagram goes out.
+	[[nodiscard]] bool IsAsked() const
+	{
+		const EnabledCategory category(LogCategory::ClientUDP);
+		const CapturedLog lines;
+		side.UDPReaskForDownload();
+		return lines.Contains("send OP_REASKFILEPING");
+	}
+
+	Peer other{i2p, settings, 2};
+	CPartFile& file = Download(SharedContent(700'000));
+	DownloadSide& side = source->Download();
+};
+
+} // namespace
+
+TEST_F(SourceReask, AnAnswerKeepsOurPlaceInHisQueue)
+{
+	EXPECT_TRUE(IsAsked());
+	EXPECT_FALSE(IsAsked()) << "there is no answer yet";
+
+	CMemFile nothing;
+	CMemFile answer;
+	WritePartStatus(answer, {});
+	answer.WriteUInt16(9);
+	answer.Rewind();
+	OnReaskAck(*source, answer);
+	EXPECT_EQ(side.GetRemoteQueueRank(), 9);
+	EXPECT_TRUE(side.IsCompleteSource());
+	EXPECT_EQ(side.GetDownloadState(), DS_ONQUEUE);
+
+	EXPECT_TRUE(IsAsked());
+	OnQueueFull(*source, nothing);
+	EXPECT_EQ(side.GetRemoteQueueRank(), 0);
+	EXPECT_TRUE(side.IsRemoteQueueFull());
+}
+
+TEST_F(SourceReask, WhoHasLostTheFileIsNoSourceAnyMoreUnlessHeSends)
+{
+	CMemFile nothing;
+	side.SetDownloadState(DS_DOWNLOADING);
+	OnFileNotFound(*source, nothing);
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+
+	side.SetDownloadState(DS_ONQUEUE);
+	OnFileNotFound(*source, nothing);
+	EXPECT_EQ(file.GetSourceCount(), 0U);
+	EXPECT_TRUE(source->IsDeleted());
+	EXPECT_TRUE(file.IsDeadSource(*source));
+}

@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+
+#include "daemon/transfers/downloads/ScriptedSource.h"
+#include "support/Mutate.h"
+
+namespace {
+
+struct Source : Downloader {
+	/// A download with a source who has just given us a slot.
+	struct Transfer {
+		Transfer(Source& test, std::size_t size)
+		    : content(size), file(test.Download(content)), source(test.i2p, content),
+		      client(test.Begin(source, file))
+		{
+		}
+
+		SharedContent content;
+		CPartFile& file;
+		ScriptedSource source;
+		CClientRef client;
+	};
+
+	[[nodiscard]] CClientRef Begin(ScriptedSource& from, CPartFile& file)
+	{
+		const CClientRef client = from.Offer(peer, file, true);
+		from.AnswerQuestions();
+		from.GiveSlot();
+		EXPECT_TRUE(HasState(client, DS_DOWNLOADING));
+		return client;
+	}
+
+	[[nodiscard]] bool HasState(const CClientRef& client, DownloadState state)
+	{
+		return i2p.loop.RunUntil([&] { return client->Download().GetDownloadState() == state; });
+	}
+	/// Everything that he has sent so far has been read.
+	[[nodiscard]] bool HasHeard(const CClientRef& client, ScriptedSource& from)
+	{
+		from.SendQueueRank(5);
+		return i2p.loop.RunUntil([&] { return client->Download().GetRemoteQueueRank() == 5; });
+	}
+
+	/// The file lies in the directory of complete ones, byte for byte.
+	[[nodiscard]] bool IsDelivered(const CPartFile& file, const SharedContent& content)
+	{
+		const std::string path = incoming.File("Some file.bin");
+		const bool isRight =
+		    i2p.loop.RunUntil([&] { return file.GetData().GetMissing().size() == 0; }) &&
+		    TickUntil([&] { return !file.IsPartFile(); }) && ReadWholeFile(path) == content.bytes;
+		std::filesystem::remove(path);
+		return isRight;
+	}
+};
+
+} // namespace
+
+TEST_F(Source, SendsTheFileWhateverHeKnowsOfTheProtocol)
+{
+	for (const auto& [isOld, size] :
+	    std::vector<std::pair<bool, std::size_t>>{{true, 1}, {false, 2}, {true, 700'000}, {false, 700'001}}) {
+		const SharedContent content(size);
+		CPartFile& file = Download(content);
+		ScriptedSource giver(i2p, content);
+		const CClientRef client = giver.Offer(peer, file, isOld);
+		giver.AnswerQuestions();
+		giver.GiveSlot();
+		for (uint64_t sent = 0; sent < size;) {
+			const std::vector<ByteRange> blocks = giver.WaitForBlocks();
+			ASSERT_FALSE(blocks.empty());
+			giver.SendBlock(blocks.front()); // the others are asked for again as long as they haven't come
+			sent += blocks.front().GetLength();
+		}
+		EXPECT_TRUE(IsDelivered(file, content)) << size;
+		EXPECT_EQ(client->Download().GetTransferredDown(), size);
+	}
+}
+
+TEST_F(Source, WhoSendsFastIsAskedForMoreAtOnce)
+{
+	const SharedContent content(40 * ZQBLOCKSIZE);
+	CPartFile& file = Download(content);
+	ScriptedSource giver(i2p, content);
+	giver.takesTags = true;
+	(void)giver.Offer(peer, file, true);
+	giver.AnswerQuestions();
+	giver.GiveSlot();
+	for (const std::size_t count : {3U, 6U, 12U}) {
+		const std::vector<ByteRange> blocks = giver.WaitForBlocks();
+		EXPECT_EQ(blocks.size(), count);
+		for (const ByteRange& block : blocks) {
+			giver.SendBlock(block);
+		}
+	}
+}
+
+TEST_F(Source, AFileOfSeveralPartsBeginsWithTheirHashes)
+{
+	const SharedContent content(PARTSIZE + 1);
+	const wxString size = wxString() << content.bytes.size();
+	const wxString link = "ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/";
+	ASSERT_TRUE(Queue().AddLink(link)); // which tells no hashes of parts
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	const SharedContent lie(PARTSIZE + 2);
+	ScriptedSource liar(i2p, content);
+	const CClientRef lying = liar.Offer(peer, file);
+	liar.AnswerQuestions();
+	liar.SendHashSet(lie.parts);
+	EXPECT_TRUE(liar.WaitForClose());
+
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, file);
+	giver.AnswerQuestions();
+	giver.SendHashSet(content.parts);
+	giver.GiveSlot();
+	EXPECT_GE(giver.WaitForBlocks().size(), 3U);
+	EXPECT_EQ(file.GetHashList(), content.parts);
+}
+
+TEST_F(Source, BlocksOfWhoeverStallsOrVanishesGoToOthers)
+{
+	for (const bool isSilent : {true, false}) {
+		Transfer first(*this, isSilent ? 700'000 : 700'001); // four blocks
+		EXPECT_EQ(first.source.WaitForBlocks().size(), 3U);
+		if (isSilent) {
+			Tick(std::chrono::milliseconds(100'000));
+			EXPECT_EQ(first.client->Download().GetDownloadState(), DS_DOWNLOADING);
+			first.source.SendBlock({690'000, 699'999}); // nobody has asked for it
+			ASSERT_TRUE(HasHeard(first.client, first.source));
+			Tick(std::chrono::milliseconds(1));
+			EXPECT_EQ(first.source.WaitFor(OP_CANCELTRANSFER), "");
+		} else {
+			first.source.Disconnect();
+		}
+		ASSERT_TRUE(HasState(first.client, DS_ONQUEUE));
+		ScriptedSource second(i2p, first.content);
+		(void)Begin(second, first.file);
+		const std::vector<ByteRange> blocks = second.WaitForBlocks();
+		EXPECT_TRUE(std::ranges::count(blocks, ByteRange{0, ZQBLOCKSIZE - 1})) << isSilent;
+	}
+}
+
+TEST_F(Source, ADamagedBlockIsFetchedInANewSlot)
+{
+	const SharedContent other(200'000);
+	std::size_t size = ZQBLOCKSIZE;
+	for (const auto& [name, damage] :
+	    std::vector<std::pair<std::string, std::function<void(ScriptedSource&)>>>{
+	        {"no compressed data", [](auto& giver) { giver.SendPacked(0, BytesOf("nonsense")); }},
+	        {"too much of it", [&](auto& giver) { giver.SendPacked(0, Pack(AsBytes(other.bytes))); }},
+	        {"over its end", [&](auto& giver) { giver.SendData(0, AsBytes(other.bytes)); }},
+	    }) {
+		Transfer transfer(*this, --size);
+		ASSERT_EQ(transfer.source.WaitForBlocks().size(), 1U) << name;
+		damage(transfer.source);
+		EXPECT_EQ(transfer.source.WaitFor(OP_CANCELTRANSFER), "") << name;
+		transfer.source.GiveSlot();
+		ASSERT_EQ(transfer.source.WaitForBlocks().size(), 1U) << name;
+		transfer.source.SendPacked(0, Pack(AsBytes(transfer.content.bytes)));
+		EXPECT_TRUE(IsDelivered(transfer.file, transfer.content)) << name;
+	}
+}
+
+TEST_F(Source, IsToldOnceThatADownloadIsPaused)
+{
+	Transfer transfer(*this, 700'000);
+	const std::vector<ByteRange> blocks = transfer.source.WaitForBlocks();
+	transfer.file.PauseFile();
+	EXPECT_EQ(transfer.source.WaitFor(OP_CANCELTRANSFER), "");
+	transfer.source.SendBlock(blocks.front());
+	ASSERT_TRUE(HasHeard(transfer.client, transfer.source));
+	EXPECT_EQ(transfer.client->Download().GetDownloadState(), DS_ONQUEUE);
+	EXPECT_EQ(transfer.client->Download().GetTransferredDown(), 0U);
+	transfer.file.ResumeFile();
+	EXPECT_TRUE(transfer.client->Download().AskForDownload());
+	EXPECT_EQ(transfer.source.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
+}

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "daemon/transfers/downloads/Downloader.h"
+
+namespace {
+
+/// Another daemon that shares what the first one downloads.
+struct TwoDaemons : Downloader {
+	TwoDaemons()
+	{
+		CPreferences::Nick = "Somebody";
+		CPreferences::MaxUpload = 0;
+		settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(shared.Path().string()))});
+	}
+
+	void Share(const SharedContent& content)
+	{
+		const std::filesystem::path path = shared.File("Some file.bin");
+		WriteWholeFile(path, content.bytes);
+		last_write_time(path, last_write_time(path) - std::chrono::hours(1)); // it is hashed at once
+		giver.transfers.sharedfiles->Reload();
+		EXPECT_TRUE(i2p.loop.RunUntil(
+		    [&] { return giver.transfers.sharedfiles->GetFileByID(content.hash) != nullptr; }));
+	}
+
+	TempDir shared;
+	Peer giver{i2p, settings, 2};
+};
+
+} // namespace
+
+TEST_F(TwoDaemons, AFileComesFromOneToTheOtherByteForByte)
+{
+	for (const std::size_t size : {std::size_t{1}, PARTSIZE, PARTSIZE + 1}) {
+		const SharedContent content(size);
+		Share(content);
+		CPartFile& file = Download(content);
+		ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, giver.GetDest())));
+		const CClientRef client = *file.GetSources().begin();
+		EXPECT_TRUE(client->Download().AskForDownload());
+		ASSERT_TRUE(i2p.loop.RunUntil([&] {
+			giver.node.now += std::chrono::milliseconds(10);
+			giver.transfers.uploadqueue->Process(giver.transfers.Now());
+			return file.GetData().GetMissing().size() == 0;
+		})) << size;
+		ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); })) << size;
+		EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+		std::filesystem::remove(incoming.File("Some file.bin"));
+	}
+}
