@@ -60,7 +60,6 @@ bool CtarvoApp::OnInit()
 	InitNetwork();
 	m_network->throttler->StartThread();
 	CThreadScheduler::Start();
-	m_transfers->downloadqueue->LoadPartFiles(CPreferences::TempDir);
 	m_runState = RUN_STATE_RUNNING;
 	StartWebServer();
 	return true;
@@ -124,7 +123,8 @@ void CtarvoApp::StartTransfers()
 	m_transfers->clientcredits->LoadList();
 	m_transfers->clientcredits->LoadKeyPair();
 	m_transfers->friendlist->LoadList();
-	m_transfers->sharedfiles->Reload();
+	m_transfers->downloadqueue->LoadPartFiles(CPreferences::TempDir);
+	m_transfers->sharedfiles->Reload(); // with the downloads
 }
 
 void CtarvoApp::StartServers()
