@@ -28,6 +28,7 @@ CTransfers::CTransfers(Servers& ourServers, CPreferences& ourPreferences, const 
       downloadqueue(std::make_unique<CDownloadQueue>(*this)),
       uploadqueue(std::make_unique<CUploadQueue>(*this)), listensocket(std::make_unique<CListenSocket>(*this))
 {
+	servers.user = this;
 }
 
 CTransfers::~CTransfers()

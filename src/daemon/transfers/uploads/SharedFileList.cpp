@@ -121,3 +121,15 @@ bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 	m_kad->OnRenamed(file, oldName);
 	return true;
 }
+
+void CSharedFileList::UpdateAutoUploadPriority(CKnownFile& file) const
+{
+	constexpr auto MANY = 20;
+	constexpr auto FEW = 2;
+	if (!file.IsAutoUpPriority()) {
+		return;
+	}
+	const auto clients = std::ranges::count_if(m_transfers.clientlist->GetClientMap(),
+	    [&](const auto& entry) { return entry.second->Upload().GetUploadFile() == &file; });
+	file.SetUploadPriority(clients > MANY ? PRIORITY_LOW : clients < FEW ? PRIORITY_HIGH : PRIORITY_NORMAL);
+}

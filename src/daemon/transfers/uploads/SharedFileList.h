@@ -7,6 +7,7 @@
 #include <set>
 #include <vector>
 
+#include "app/LoopTimer.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
 #include "data/MD4Hash.h"
 
@@ -37,6 +38,8 @@ public:
 	void RemoveFile(CKnownFile& file);
 	/// False when it can't have that name.
 	bool RenameFile(CKnownFile& file, const CPath& newName);
+	/// Chooses how eagerly the file is uploaded, unless the user does: sooner when few want it.
+	void UpdateAutoUploadPriority(CKnownFile& file) const;
 	/// The shared file with that hash, or null.
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
 	[[nodiscard]] std::size_t GetCount() const { return m_files.size(); }
@@ -69,10 +72,7 @@ private:
 	void AddFoundFile(const FoundDirectory& directory, std::size_t index);
 	void FinishRebuild();
 	void PutStoreInOrder();
-	void FindMissingTrees(const CMD4Hash& first);
-	/// Has a member called on the main thread soon, unless the list is gone by then.
-	template <typename Function>
-	void CallLater(Function function);
+	void FindMissingTrees();
 
 	CTransfers& m_transfers;
 	CSharedDirectories m_directories;
@@ -80,6 +80,9 @@ private:
 	std::set<wxString> m_scannedPaths;             ///< of the directories that are shared now
 	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
 	bool m_isStoreInOrder = false;                 ///< of the block hashes
+	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
+	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
+	CMD4Hash m_nextTree; ///< hash of the file whose tree is looked for next
 	std::unique_ptr<CKadPublisher> m_kad;
 	bool m_serverOfferPending = true; ///< the server doesn't know all files
 	std::chrono::milliseconds m_serverOfferTime{0};

@@ -6,7 +6,6 @@
 #include <wx/intl.h>
 #include <wx/utils.h>
 
-#include "app/MainThread.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/AICHSyncTask.h"
 #include "daemon/files/KnownFileList.h"
@@ -27,6 +26,7 @@
 namespace {
 
 constexpr unsigned FILES_AT_ONCE = 500; ///< then others get their turn on the main thread
+constexpr std::chrono::milliseconds PAUSE{1};
 
 CPath Plain(const CPath& directory)
 {
@@ -47,16 +47,6 @@ bool IsForbiddenShareDir(const CPath& directory, const wxString& configDir)
 }
 
 } // namespace
-
-template <typename Function>
-void CSharedFileList::CallLater(Function function)
-{
-	RunOnMainThread([list = std::weak_ptr(m_self), function] {
-		if (const auto self = list.lock()) {
-			function(**self);
-		}
-	});
-}
 
 void CSharedFileList::Reload()
 {
@@ -114,7 +104,7 @@ void CSharedFileList::AddSomeFoundFiles()
 		}
 	}
 	if (rebuild.directory < rebuild.found.size()) {
-		CallLater([](CSharedFileList& list) { list.AddSomeFoundFiles(); });
+		m_nextFiles.CallAfter(PAUSE);
 	} else {
 		FinishRebuild();
 	}
@@ -191,7 +181,8 @@ void CSharedFileList::FinishRebuild()
 	if (rebuild->isOutdated) {
 		Reload();
 	} else if (m_isStoreInOrder) {
-		FindMissingTrees({});
+		m_nextTree.Clear();
+		FindMissingTrees();
 	}
 }
 
@@ -208,16 +199,15 @@ void CSharedFileList::PutStoreInOrder()
 		}
 		(*self)->m_isStoreInOrder = true;
 		if (!(*self)->m_rebuild) {
-			(*self)->FindMissingTrees({});
+			(*self)->FindMissingTrees();
 		}
 	};
 	CThreadScheduler::AddTask(std::make_unique<CAICHSyncTask>(*m_transfers.aichstore, onEnd));
 }
 
-/// @param first hash of the first file to look at
-void CSharedFileList::FindMissingTrees(const CMD4Hash& first)
+void CSharedFileList::FindMissingTrees()
 {
-	auto next = m_files.lower_bound(first);
+	auto next = m_files.lower_bound(m_nextTree);
 	for (unsigned i = 0; i < FILES_AT_ONCE && next != m_files.end(); ++i, ++next) {
 		CKnownFile& file = *next->second;
 		const CAICHHashSet& hashes = file.GetAICHHashSet();
@@ -226,7 +216,8 @@ void CSharedFileList::FindMissingTrees(const CMD4Hash& first)
 			HashMissingTree(file, *m_transfers.aichstore);
 		}
 	}
+	m_nextTree = next != m_files.end() ? next->first : CMD4Hash();
 	if (next != m_files.end()) {
-		CallLater([hash = next->first](CSharedFileList& list) { list.FindMissingTrees(hash); });
+		m_nextTrees.CallAfter(PAUSE);
 	}
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "daemon/files/KnownFile.h"
 #include "daemon/net/BanList.h"
@@ -11,6 +12,7 @@
 #include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSession.h"
 #include "libs/common/Log.h"
@@ -77,10 +79,15 @@ void UploadSide::SetUploadFileID(CKnownFile* file)
 	}
 	const bool isSameContent =
 	    file != nullptr && m_uploadFile != nullptr && file->GetFileHash() == m_uploadFile->GetFileHash();
-	if (m_uploadFile != nullptr) {
-		m_uploadFile->UpdateUploadPartCounts(m_upPartStatus, false);
+	const CSharedFileList& files = *m_client.GetTransfers().sharedfiles;
+	CKnownFile* old = std::exchange(m_uploadFile, file);
+	if (old != nullptr) {
+		old->UpdateUploadPartCounts(m_upPartStatus, false);
+		files.UpdateAutoUploadPriority(*old);
 	}
-	m_uploadFile = file;
+	if (file != nullptr) {
+		files.UpdateAutoUploadPriority(*file);
+	}
 	if (isSameContent) {
 		file->UpdateUploadPartCounts(m_upPartStatus, true);
 	} else {
