@@ -49,6 +49,8 @@ public:
 	bool AskForDownload();
 	/// Asks by datagram whether we are still in his queue, when that is enough.
 	void UDPReaskForDownload();
+	/// We wait for the answer to that.
+	[[nodiscard]] bool IsReaskPending() const { return m_isReaskPending; }
 	void SendAICHRequest(CPartFile& file, uint16_t part);
 	/// Returns his rate in kB/s. May end the transfer, when nothing has come for too long.
 	/// @param share of his rate, in percent, that he may use until the next tick; 0 for no limit

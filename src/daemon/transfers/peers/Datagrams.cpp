@@ -6,6 +6,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadMessages.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
 #include "data/DataToText.h"
@@ -44,7 +45,8 @@ void HandleDatagram(CTransfers& transfers, const ReceivedDatagram& datagram)
 	if (opcode == OP_REASKFILEPING) {
 		OnReaskFilePing(transfers, datagram.sender, in);
 	} else if (const Handler handle = FindAnswer(opcode)) {
-		if (CUpDownClient* source = transfers.downloadqueue->GetDownloadClientByDest(datagram.sender)) {
+		CUpDownClient* source = transfers.downloadqueue->GetDownloadClientByDest(datagram.sender);
+		if (source != nullptr && source->Download().IsReaskPending()) {
 			const CClientRef held = source->GetRef();
 			handle(*source, in);
 		}

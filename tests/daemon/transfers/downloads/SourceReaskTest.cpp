@@ -1,8 +1,13 @@
+#include <array>
+
 #include <gtest/gtest.h>
 
+#include "daemon/net/ReceivedDatagram.h"
 #include "daemon/transfers/downloads/DownloadMessages.h"
 #include "daemon/transfers/downloads/Downloader.h"
+#include "daemon/transfers/peers/Datagrams.h"
 #include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
 
 namespace {
 
@@ -65,4 +70,15 @@ TEST_F(SourceReask, WhoHasLostTheFileIsNoSourceAnyMoreUnlessHeSends)
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 	EXPECT_TRUE(source->IsDeleted());
 	EXPECT_TRUE(file.IsDeadSource(*source));
+}
+
+TEST_F(SourceReask, AnAnswerToNoQuestionChangesNothing)
+{
+	const std::array<uint8_t, 2> notFound{OP_PELDAPROT, OP_FILENOTFOUND};
+	const ReceivedDatagram datagram{.bytes = notFound, .sender = other.GetDest()};
+	HandleDatagram(peer.transfers, datagram);
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+	EXPECT_TRUE(IsAsked());
+	HandleDatagram(peer.transfers, datagram);
+	EXPECT_EQ(file.GetSourceCount(), 0U);
 }
