@@ -25,6 +25,7 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/Datagrams.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -105,6 +106,8 @@ void CtarvoApp::CreateNetworks()
 	});
 	m_network->clientudp->SetReceiver(
 	    OP_KADEMLIAHEADER, [this](const ReceivedDatagram& datagram) { m_kademlia->ProcessPacket(datagram); });
+	m_network->clientudp->SetReceiver(
+	    OP_PELDAPROT, [this](const ReceivedDatagram& datagram) { HandleDatagram(*m_transfers, datagram); });
 	m_network->onFilterLoaded = [this] {
 		m_transfers->clientlist->DropFilteredClients();
 		m_networks->OnFilterLoaded();
