@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -19,14 +20,24 @@ inline const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
 /// A daemon that takes part in the Kademlia network alone.
 class KadDaemon {
 public:
+	using Files = std::map<std::string, std::string>; // by name
+
 	/// @param nodes what its "nodes.dat" holds at the start
-	KadDaemon(uint16_t routerPort, const std::string& nodes)
+	/// @param shared what lies in the directory that it shares
+	KadDaemon(uint16_t routerPort, const std::string& nodes, const Files& shared = {})
 	{
+		std::filesystem::create_directory(m_dir.File("Shared"));
+		for (const auto& [name, content] : shared) {
+			WriteWholeFile(m_dir.File("Shared/" + name), content);
+		}
+		WriteWholeFile(m_dir.File("shareddir.dat"), m_dir.File("Shared") + "\n");
 		WriteWholeFile(m_dir.File("orvex.conf"),
 		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
 		        "\n[Pelda]\nAutoconnect=1\nConnectToKad=1\nConnectToED2K=0\nIncomingDir=" +
 		        m_dir.File("Incoming") +
-		        "\n[i2p]\nI2PInboundHops=1\nI2POutboundHops=1\nI2PServerInternal=0\nI2PSamTcpPort=" +
+		        "\nVerboseDebug=1\n[Debug]\nCat_KnownFileList=1\nCat_Remote Client "
+		        "Protocol=1\n[i2p]\nI2PInboundHops=1\nI2POutboundHops=1\nI2PServerInternal="
+		        "0\nI2PSamTcpPort=" +
 		        std::to_string(routerPort) + "\n");
 		if (!nodes.empty()) {
 			WriteWholeFile(m_dir.File("nodes.dat"), nodes);
@@ -41,6 +52,19 @@ public:
 		m_program = std::make_unique<Program>("orvexd", std::vector{"--config-dir=" + m_dir.Path().string()});
 	}
 	std::string WaitForLog(const std::string& text) { return m_log.WaitFor(text); }
+	/// From its beginning, for what may happen at any time.
+	[[nodiscard]] LogFile GetLog() const { return LogFile(m_dir.File("logfile")); }
+	/// As a user would, by the command line.
+	void Add(const std::string& link)
+	{
+		Program messenger("orvexd", {link, "--config-dir=" + m_dir.Path().string()});
+		EXPECT_EQ(messenger.WaitForEnd(), 0);
+	}
+	/// The file that it has downloaded.
+	[[nodiscard]] std::string GetDownload(const std::string& name) const
+	{
+		return ReadWholeFile(m_dir.File("Incoming/" + name));
+	}
 	void End()
 	{
 		m_program->SendSignal(SIGTERM);
