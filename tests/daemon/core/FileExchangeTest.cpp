@@ -63,6 +63,7 @@ TEST(FileExchange, ADownloadGoesOnAfterARestart)
 	EXPECT_EQ(daemon.GetDownload("film"), "");
 
 	daemon.Start();
+	daemon.WaitForLog("Connected to Kad (ok)");
 	daemon.WaitForLog("Finished downloading: film");
 	EXPECT_TRUE(daemon.GetDownload("film") == content.bytes);
 	daemon.End();
