@@ -29,6 +29,7 @@
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
+#include "data/CodeTexts.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
@@ -91,6 +92,9 @@ bool CtarvoApp::StartSettings()
 	}
 	WelcomeNewVersion();
 	ConvertOldLanguage();
+	CCategory& all = glob_prefs->GetCategory(0);
+	all.title = GetCategoryFilterName(CPreferences::AllcatType);
+	all.incomingDir = CPreferences::IncomingDir;
 	return true;
 }
 

@@ -42,10 +42,6 @@ bool CtarvoDaemonApp::OnInit()
 	AddLogLine(_("tarvod: OnInit - starting timer"), LOG_CONSOLE);
 	m_coreTimer = std::make_unique<CTimer>(this, ID_CORE_TIMER);
 	m_coreTimer->Start(CORE_TIMER_PERIOD);
-
-	CCategory& all = glob_prefs->GetCategory(0);
-	all.title = GetCategoryFilterName(CPreferences::AllcatType);
-	all.incomingDir = CPreferences::IncomingDir;
 	return true;
 }
 

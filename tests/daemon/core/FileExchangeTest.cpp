@@ -44,6 +44,7 @@ TEST(FileExchange, ALinkThatNamesItsSourceBringsTheFile)
 		daemon.WaitForLog("Finished downloading: " + name);
 		EXPECT_TRUE(daemon.GetDownload(name) == content.bytes) << name;
 	}
+	EXPECT_EQ(source.GetLog().GetText().find("Shared directory not found"), std::string::npos);
 	daemon.End();
 	source.End();
 }
