@@ -107,6 +107,8 @@ public:
 	}
 
 private:
+	static constexpr uint32_t MAX_UNPACKED = 250'000;
+
 	static void SendTo(SamClient& client, const Message& message)
 	{
 		CMemFile payload(message.payload);
@@ -136,9 +138,13 @@ private:
 		     header = client.Read(CPacket::HEADER_SIZE)) {
 			const uint32_t size = CPacket::SizeFromHeader(AsBytes(header).first<CPacket::HEADER_SIZE>());
 			const std::string payload = client.Read(size);
-			const auto opcode = static_cast<uint8_t>(header.back());
+			CPacket packet(AsBytes(header).first<CPacket::HEADER_SIZE>(), {payload.begin(), payload.end()});
+			if (packet.GetProtocol() == OP_PACKEDPROT && !packet.UnPackPacket(MAX_UNPACKED)) {
+				return;
+			}
+			const uint8_t opcode = packet.GetOpCode();
 			const std::scoped_lock lock(m_mutex);
-			m_received.push_back({opcode, {payload.begin(), payload.end()}});
+			m_received.push_back({opcode, {packet.GetPayload().begin(), packet.GetPayload().end()}});
 			for (const Message& answer : m_script[opcode]) {
 				SendTo(client, answer);
 			}

@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "daemon/servers/FakeServer.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerConnect.h"
+#include "daemon/servers/ServerList.h"
 #include "daemon/transfers/uploads/PublishKeywordList.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "support/CapturedLog.h"
@@ -77,6 +81,52 @@ TEST(SharedFileList, RenamesAFileWithinItsDirectory)
 	EXPECT_TRUE(daemon.peer.transfers.knownfiles->SaveAndWait());
 	const CKnownFileList stored(wxString::FromUTF8(daemon.peer.File("")));
 	EXPECT_EQ(stored.FindKnownFileByID(file.GetFileHash())->GetFileName().GetRaw(), "tune");
+}
+
+TEST(SharedFileList, EachServerLearnsOfAllFiles)
+{
+	SharingDaemon daemon;
+	Servers& servers = daemon.peer.servers;
+	const auto share = [&](const std::string& name, FilePriority priority) {
+		CKnownFile& file = daemon.Share("A song that everybody likes to hear, " + name, name);
+		file.SetAutoUpPriority(false);
+		file.SetUploadPriority(priority);
+		return std::string(AsCharacters({file.GetFileHash().GetHash(), MD4HASH_LENGTH}));
+	};
+	const std::string high = share("high", PRIORITY_HIGH);
+	const std::string low = share("low", PRIORITY_LOW);
+	const std::string release = share("release", PRIORITY_RELEASE);
+	CPreferences::ConnectToED2K = true;
+	daemon.peer.node.network.endpoints.m_networkReady = true;
+	const auto connect = [&](const FakeServer& server, uint32_t softFiles) {
+		servers.serverlist->AddServer(std::make_unique<CServer>(server.GetDest()));
+		CServer& entry = *servers.serverlist->GetServerByDest(server.GetDest());
+		entry.softFiles = softFiles;
+		servers.serverconnect->ConnectToServer(entry);
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return servers.serverconnect->IsConnected(); }));
+	};
+	const auto nextOffer = [&](const FakeServer& server) {
+		const auto countOffers = [&] { return std::ranges::count(server.GetOpcodes(), OP_OFFERFILES); };
+		const auto count = countOffers();
+		daemon.peer.node.now += std::chrono::minutes(1);
+		daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return countOffers() > count; }));
+		return std::string(AsCharacters(server.GetLastPayload()));
+	};
+
+	const FakeServer plain(
+	    daemon.i2p.router.GetPort(), "plain", {{OP_LOGINREQUEST, {{OP_IDCHANGE, {7, 0, 0, 0, 0, 0, 0, 0}}}}});
+	connect(plain, 2);
+	const std::string first = nextOffer(plain);
+	EXPECT_TRUE(first.starts_with(std::string{2, 0, 0, 0} + release + std::string{7, 0, 0, 0}));
+	EXPECT_NE(first.find(low), std::string::npos);
+	EXPECT_TRUE(nextOffer(plain).starts_with(std::string{1, 0, 0, 0} + high));
+
+	const FakeServer packing(daemon.i2p.router.GetPort(), "packing", FakeServer::Good());
+	connect(packing, 0);
+	EXPECT_TRUE(nextOffer(packing).starts_with(std::string{3, 0, 0, 0} + release + "\xFB\xFB\xFB\xFB"));
+	const std::string added = share("new", PRIORITY_NORMAL);
+	EXPECT_TRUE(nextOffer(packing).starts_with(std::string{1, 0, 0, 0} + added));
 }
 
 TEST(PublishKeywordList, TakesTurnsAndForgetsWordsWithoutFiles)
