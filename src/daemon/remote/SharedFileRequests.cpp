@@ -16,14 +16,6 @@ namespace {
 
 constexpr uint8_t MAX_RATING = 5;
 
-/// A file that few want is offered to more people.
-FilePriority ChoosePriority(uint16_t waitingCount)
-{
-	constexpr uint16_t FEW = 2;
-	constexpr uint16_t MANY = 20;
-	return waitingCount > MANY ? PRIORITY_LOW : waitingCount < FEW ? PRIORITY_HIGH : PRIORITY_NORMAL;
-}
-
 } // namespace
 
 Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection)
@@ -58,7 +50,6 @@ Reply OnReloadSharedFiles(const CECPacket& /*request*/, CECServerSocket& connect
 Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection)
 {
 	const CTransfers& transfers = connection.GetServices().transfers;
-	const CFileSurroundings surroundings(transfers);
 	for (const CECTag& child : request.GetChildren()) {
 		CKnownFile* const file = transfers.sharedfiles->GetFileByID(child.GetMD4Data());
 		const auto& values = child.GetChildren();
@@ -68,8 +59,11 @@ Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection)
 			continue;
 		}
 		file->SetAutoUpPriority(priority == PRIORITY_AUTO);
-		file->SetUploadPriority(
-		    priority == PRIORITY_AUTO ? ChoosePriority(surroundings.GetWaitingCount(*file)) : priority);
+		if (priority == PRIORITY_AUTO) {
+			transfers.sharedfiles->UpdateAutoUploadPriority(*file);
+		} else {
+			file->SetUploadPriority(priority);
+		}
 	}
 	return CECPacket(EC_OP_NOOP);
 }
