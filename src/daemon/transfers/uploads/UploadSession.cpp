@@ -18,6 +18,7 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/FileTypes.h"
+#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -51,6 +52,16 @@ std::vector<uint8_t> Compress(std::span<const uint8_t> bytes)
 	const int result = compress2(packed.data(), &length, bytes.data(), bytes.size(), Z_BEST_COMPRESSION);
 	packed.resize(result == Z_OK && length < bytes.size() ? length : 0);
 	return packed;
+}
+
+/// False when some of it is missing. That its file is damaged is never the peer's fault.
+bool ReadDownload(CPartFile& file, uint64_t start, std::span<uint8_t> bytes)
+{
+	try {
+		return file.ReadData(start, bytes);
+	} catch (const CSafeIOException& error) {
+		throw CIOFailureException("Failed to read from requested partfile: " + error.what());
+	}
 }
 
 } // namespace
@@ -125,7 +136,7 @@ wxString UploadSession::SendBlock(const Block& block)
 	auto* download = file->IsPartFile() ? dynamic_cast<CPartFile*>(file) : nullptr;
 	if (download != nullptr) {
 		area.StartWriteAt(block.GetLength());
-		if (!download->ReadData(block.start, {area.GetBuffer(), block.GetLength()})) {
+		if (!ReadDownload(*download, block.start, {area.GetBuffer(), block.GetLength()})) {
 			return CFormat("Asked for incomplete block (%d - %d)") % block.start % block.end;
 		}
 	} else {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include "daemon/transfers/downloads/Downloader.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "support/CapturedLog.h"
 
@@ -92,6 +93,45 @@ TEST(Uploads, NobodyReadsWhatHeMayNotHave)
 		EXPECT_FALSE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
 	}
 	EXPECT_EQ(peer.AtDaemon().Upload().GetTransferredUp(), 0U);
+}
+
+TEST(Uploads, ADownloadGivesWhatItHas)
+{
+	SharingDaemon daemon;
+	const TempDir temp;
+	CPreferences::TempDir = CPath(wxString::FromUTF8(temp.Path().string()));
+	CDownloadQueue& downloads = *daemon.peer.transfers.downloadqueue;
+	const SharedContent content(PARTSIZE + 1);
+	ASSERT_TRUE(downloads.AddLink(content.Link()));
+	CPartFile& file = *downloads.GetFileByID(content.hash);
+	const CClientRef source = MakeClient(daemon.peer.transfers, CI2PAddress());
+	file.BufferReceivedData(0, AsBytes(content.bytes).first(PARTSIZE), *source);
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		daemon.peer.node.now += std::chrono::milliseconds(300);
+		downloads.Process(daemon.peer.transfers.Now());
+		return daemon.peer.transfers.sharedfiles->GetFileByID(content.hash) != nullptr;
+	}));
+
+	ScriptedDownloader peer(daemon, 7);
+	const auto ask = [&](const ByteRange& block) {
+		daemon.peer.node.now += std::chrono::seconds(1);
+		peer.Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.AskForBlock(file, block);
+	};
+	ask({5, 104});
+	const std::string message = peer.WaitFor(OP_SENDINGPART);
+	EXPECT_EQ(message.substr(message.size() - 100), content.bytes.substr(5, 100));
+
+	const CapturedLog log;
+	const EnabledCategory clients(LogCategory::Client);
+	peer.AskForBlock(file, {PARTSIZE - 1, PARTSIZE});
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil(
+	    [&] { return log.Contains("Asked for incomplete block (9727999 - 9728000)"); }));
+	std::filesystem::resize_file(temp.File("001.part"), 1'000);
+	ask({2'000, 2'999});
+	EXPECT_TRUE(
+	    daemon.i2p.loop.RunUntil([&] { return log.Contains("Failed to read from requested partfile"); }));
 }
 
 TEST(Uploads, ASlotWithoutRequestsGoesToTheNext)
