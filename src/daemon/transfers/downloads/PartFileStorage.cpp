@@ -157,6 +157,14 @@ void CPartFile::StoreNow(milliseconds now)
 	if (HasHashSet()) {
 		parts.insert(m_uncheckedParts.begin(), m_uncheckedParts.end());
 	}
+	if (m_isRehashDue && m_storedStatus != PartFileStatus::Completing) {
+		// The next start can't see any more that somebody has changed the data.
+		for (unsigned part = 0; part < GetPartCount(); ++part) {
+			if (m_data.GetGaps().IsComplete(part)) {
+				parts.insert(part);
+			}
+		}
+	}
 	met.corruptedParts.assign(parts.begin(), parts.end());
 	m_transfers.downloadqueue->GetSaver().Save(m_metFile, met);
 }

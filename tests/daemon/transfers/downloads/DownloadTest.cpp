@@ -89,6 +89,29 @@ TEST_F(Downloader, AFileThatWasChangedIsHashedAnew)
 	EXPECT_EQ(Missing(file), PARTSIZE + 100'000);
 }
 
+TEST_F(Downloader, AChangeIsStillFoundWhenTheProgramEndedBeforeAllWasHashed)
+{
+	const SharedContent content(THREE_PARTS);
+	CPartFile& first = Download(content);
+	ReceivePart(first, content, 0);
+	ASSERT_TRUE(TickUntil([&] { return first.GetPartStatus().get(0); }));
+	Queue().SaveAll();
+	std::string damaged = ReadWholeFile(temp.File("001.part"));
+	damaged[5] = '!';
+	WriteWholeFile(temp.File("001.part"), damaged);
+	std::filesystem::last_write_time(
+	    temp.File("001.part"), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+
+	peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
+	peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
+	Queue().LoadPartFiles(CPreferences::TempDir);
+	ASSERT_EQ(Queue().GetFileByID(content.hash)->GetStatus(), PartFileStatus::WaitingForHash);
+	Restart();
+	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_FALSE(file.GetPartStatus().get(0));
+	EXPECT_TRUE(TickUntil([&] { return Missing(file) == content.bytes.size(); }));
+}
+
 TEST_F(Downloader, ACorruptPartIsFetchedAgainOnlyUntilItIsRight)
 {
 	SharedContent content(THREE_PARTS);
