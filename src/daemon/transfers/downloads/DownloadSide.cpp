@@ -73,6 +73,8 @@ void DownloadSide::OnDisconnected()
 	} else if (m_downloadState == DS_ASKING) {
 		transfers.clientlist->AddDeadSource(m_client);
 		transfers.downloadqueue->RemoveSource(m_client);
+	} else if (m_downloadState == DS_REQHASHSET) {
+		SetDownloadState(DS_NONE); // he may stay because he waits in our queue, and is asked again then
 	}
 	OnAICHRequestFailed();
 }
@@ -94,12 +96,16 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 	if (m_reqfile != nullptr) {
 		m_transfer.Stop();
 		SetPartStatus({});
+		if (std::exchange(m_isHashSetPending, false)) {
+			m_reqfile->SetHashSetNeeded(true);
+		}
 		CPartFile& old = *std::exchange(m_reqfile, nullptr);
 		old.OnSourceStateChanged(m_client, m_downloadState, std::nullopt);
 		if (std::exchange(m_opinion, {}).rating != 0) {
 			old.UpdateFileRatingCommentAvail();
 		}
 	}
+	m_isReaskPending = false; // an answer would be about the file before
 	m_isCompleteSource = false;
 	m_clientFilename.clear();
 	m_aichHash.reset();

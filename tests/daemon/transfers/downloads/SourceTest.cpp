@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/downloads/ScriptedSource.h"
+#include "daemon/transfers/uploads/UploadSide.h"
 #include "support/Mutate.h"
 
 namespace {
@@ -114,6 +115,32 @@ TEST_F(Source, AFileOfSeveralPartsBeginsWithTheirHashes)
 	giver.GiveSlot();
 	EXPECT_GE(giver.WaitForBlocks().size(), 3U);
 	EXPECT_EQ(file.GetHashList(), content.parts);
+}
+
+TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
+{
+	const SharedContent content(PARTSIZE + 1);
+	const wxString size = wxString() << content.bytes.size();
+	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	for (const bool isStopped : {true, false}) {
+		ScriptedSource giver(i2p, content);
+		const CClientRef client = giver.Offer(peer, file);
+		giver.AnswerQuestions();
+		ASSERT_TRUE(HasState(client, DS_REQHASHSET));
+		EXPECT_FALSE(file.IsHashSetNeeded());
+		if (isStopped) {
+			file.StopFile();
+			file.ResumeFile();
+		} else {
+			client->Upload().SetUploadState(US_ONUPLOADQUEUE); // so he stays without a connection
+			client->Disconnected("gone");
+			EXPECT_EQ(client->Download().GetRequestFile(), &file);
+			EXPECT_EQ(client->Download().GetDownloadState(), DS_NONE); // and is asked again
+			client->Upload().SetUploadState(US_NONE);
+		}
+		EXPECT_TRUE(file.IsHashSetNeeded());
+	}
 }
 
 TEST_F(Source, BlocksOfWhoeverStallsOrVanishesGoToOthers)
