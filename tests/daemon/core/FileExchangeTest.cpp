@@ -1,6 +1,11 @@
+#include <chrono>
+
 #include "daemon/core/KadDaemon.h"
+#include "daemon/remote/RemoteClient.h"
 #include "daemon/transfers/downloads/Downloader.h"
+#include "data/ProtocolNumbers.h"
 #include "router/Router.h"
+#include "support/SamClient.h"
 
 namespace {
 
@@ -20,6 +25,18 @@ struct Source : KadDaemon {
 	}
 	[[nodiscard]] std::string MakeNodes() const { return ::MakeNodes(GetId(), GetDestination()); }
 };
+
+/// What strangers begin with. The receiver ends each of these streams by itself.
+std::vector<std::string> BrokenHandshakes()
+{
+	const std::string protocol(1, static_cast<char>(OP_EDONKEYPROT));
+	const std::string opcode(1, static_cast<char>(OP_HELLO));
+	return {
+	    protocol + "\xFF\xFF\xFF\x7F" + opcode,                                // announces two gigabytes
+	    protocol + std::string("\x05\0\0\0", 4) + opcode + "\x10\x09\x09\x09", // ends too soon
+	    std::string(200, 'Z'), // looks obfuscated, but no key opens it
+	};
+}
 
 } // namespace
 
@@ -86,5 +103,41 @@ TEST(FileExchange, KadKnowsWhoHasAFile)
 	EXPECT_TRUE(daemon.GetDownload("Some file.bin") == content.bytes);
 	daemon.End();
 	node.End();
+	source.End();
+}
+
+TEST(FileExchange, BrokenHandshakesDisturbNeitherTheUploadNorTheRemoteControl)
+{
+	const SharedContent content(PARTSIZE / 2);
+	const Router router;
+	Source source(router.GetPort(), {{"film", content.bytes}});
+	const std::string destination = source.GetDestination("tcpPrivKey").GetDestinationText();
+	EventLoop loop;
+	RemoteClient remote(loop, source.GetRemotePort());
+	ASSERT_EQ(remote.LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
+	KadDaemon daemon(router.GetPort(), source.MakeNodes());
+	daemon.WaitForLog("Connected to Kad (ok)");
+	daemon.Add(LinkOf(content, "film", source));
+	daemon.WaitForLog("OP_COMPRESSEDPART from");
+
+	const std::vector<std::string> handshakes = BrokenHandshakes();
+	for (std::size_t i = 0; i < 100; ++i) {
+		const SamSession stranger(router.GetPort(), "STREAM", "stranger" + std::to_string(i));
+		SamClient stream = stranger.Connect(destination);
+		ASSERT_EQ(stream.ReadLine(), "STREAM STATUS RESULT=OK");
+		const auto start = std::chrono::steady_clock::now();
+		stream.Send(handshakes[i % handshakes.size()]);
+		EXPECT_EQ(stream.ReadLine(), ""); // it has ended
+		ASSERT_EQ(remote.Ask(EC_OP_GET_STATISTICS).GetOpCode(), EC_OP_STATISTICS);
+		ASSERT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+	}
+	EXPECT_EQ(daemon.GetDownload("film"), ""); // still on its way
+
+	daemon.WaitForLog("Finished downloading: film");
+	EXPECT_TRUE(daemon.GetDownload("film") == content.bytes);
+	const std::string log = daemon.GetLog().GetText();
+	const std::string begin = "OP_ACCEPTUPLOADREQ from";
+	EXPECT_EQ(log.find(begin), log.rfind(begin)) << "The upload was interrupted";
+	daemon.End();
 	source.End();
 }
