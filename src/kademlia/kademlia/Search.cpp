@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
@@ -231,7 +232,7 @@ void CSearch::Send(const CMemFile& payload, uint8_t opcode, const CContact& cont
 
 void CSearch::AddToCompletedPeers(Candidate& candidate)
 {
-	if (candidate.state == State::Complete) {
+	if (std::exchange(candidate.hasCompleted, true)) {
 		return;
 	}
 	candidate.state = State::Complete;

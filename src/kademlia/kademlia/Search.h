@@ -59,9 +59,10 @@ private:
 	struct Candidate {
 		ContactPtr contact;
 		State state = State::Known;
-		uint32_t deadline = 0;    ///< to answer
-		bool gotRequest = false;  ///< he was asked for what the search is about
-		uint32_t resultsLeft = 0; ///< that he may still send
+		uint32_t deadline = 0;     ///< to answer
+		bool gotRequest = false;   ///< he was asked for what the search is about
+		bool hasCompleted = false; ///< once; what he says later doesn't keep the search alive
+		uint32_t resultsLeft = 0;  ///< that he may still send
 	};
 	using Candidates = std::map<CUInt128, Candidate>; ///< by their distance from the target
 

@@ -56,7 +56,7 @@ void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 		const CUInt128 id = in.ReadUInt128();
 		m_answers += processSearchResult(id, TagList(in, true)) ? 1 : 0;
 	}
-	if (sender.state != State::Complete) {
+	if (!sender.hasCompleted) {
 		m_last_response = m_node.GetTime();
 		AddToCompletedPeers(sender);
 	}
@@ -195,7 +195,7 @@ void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 		m_total_load += in.ReadUInt8();
 		++m_total_load_responses;
 	}
-	if (found->second.state != State::Complete) {
+	if (!found->second.hasCompleted) {
 		m_last_response = m_node.GetTime();
 		++m_answers;
 		AddToCompletedPeers(found->second);
