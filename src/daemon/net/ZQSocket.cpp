@@ -70,7 +70,9 @@ void CZQSocket::OnSocketEvent(const CI2PSocketEvent& event)
 	switch (event.GetSocketEvent()) {
 	case wxSOCKET_CONNECTION:
 		OnWritable();
-		OnConnect();
+		if (IsConnected()) { // it may have been closed while the event waited
+			OnConnect();
+		}
 		break;
 	case wxSOCKET_INPUT:
 		OnReceive();

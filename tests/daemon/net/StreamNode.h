@@ -21,7 +21,7 @@ public:
 	std::function<void(const CPacket&)> onPacket; ///< instead of keeping it
 
 private:
-	void OnConnect() override { isOpen = IsConnected(); }
+	void OnConnect() override { isOpen = true; }
 	void PacketReceived(const CPacket& packet) override
 	{
 		if (onPacket) {

@@ -7,6 +7,7 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/Exceptions.h"
+#include "libs/i2p/I2PSocketEvent.h"
 #include "support/CapturedLog.h"
 #include "support/SamClient.h"
 
@@ -240,6 +241,16 @@ TEST(ZQSocket, AHandlerMayEndItsSocket)
 	EXPECT_TRUE(nodes.RunUntil([&] { return caller.closed.has_value(); }));
 	caller.SendPacket(MakePacket(10));
 	EXPECT_FALSE(caller.IsConnected());
+}
+
+TEST(ZQSocket, AStreamThatWasGivenUpDoesNotOpenAnyMore)
+{
+	TwoNodes nodes;
+	PacketSocket& caller = nodes.CallBob();
+	caller.Close();
+	CI2PSocketEvent late(wxID_ANY, wxSOCKET_CONNECTION, caller);
+	caller.ProcessEvent(late);
+	EXPECT_FALSE(caller.isOpen);
 }
 
 TEST(ZQSocket, AHundredBrokenHandshakesDoNotDisturbATransfer)
