@@ -173,7 +173,7 @@ void CPartFile::Finish()
 {
 	const milliseconds now = m_transfers.Now();
 	if (m_storedStatus != PartFileStatus::Completing && m_storedStatus != PartFileStatus::Allocating) {
-		(void)m_data.Flush(now);
+		Flush(now);
 	}
 	StoreNow(now);
 }

@@ -65,6 +65,18 @@ TEST_F(Downloader, GoesOnAfterARestartWithWhatWasThere)
 	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
 }
 
+TEST_F(Downloader, WhatCameJustBeforeTheEndOfTheProgramIsCheckedAtTheNextStart)
+{
+	SharedContent content(THREE_PARTS);
+	CPartFile& first = Download(content);
+	content.bytes[1000] = '!';
+	ReceivePart(first, content, 0);
+	Restart();
+	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_FALSE(file.GetPartStatus().get(0));
+	EXPECT_TRUE(TickUntil([&] { return Missing(file) == content.bytes.size(); }));
+}
+
 TEST_F(Downloader, AFileThatWasChangedIsHashedAnew)
 {
 	const SharedContent content(THREE_PARTS);
