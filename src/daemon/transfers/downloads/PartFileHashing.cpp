@@ -140,7 +140,7 @@ void CPartFile::BecomeReady()
 	const auto isProved = [this](unsigned part) {
 		return m_data.GetGaps().IsComplete(part) && !m_uncheckedParts.contains(part);
 	};
-	if (m_storedStatus != PartFileStatus::Empty || !HasHashSet()) {
+	if (m_storedStatus != PartFileStatus::Empty || !HasHashSet() || m_isDeletePending) {
 		return;
 	}
 	for (unsigned part = 0; part < GetPartCount(); ++part) {

@@ -174,6 +174,18 @@ TEST_F(Downloader, ADeletedOneLeavesNothingButItsHash)
 	EXPECT_TRUE(std::filesystem::is_empty(incoming.Path()));
 }
 
+TEST_F(Downloader, ADeletedOneIsNotSharedWhenAPartOfItProvesGood)
+{
+	const SharedContent content(THREE_PARTS);
+	CPartFile& file = Download(content);
+	ReceivePart(file, content, 0);
+	Tick();
+	file.Delete();
+	ASSERT_NE(Queue().GetFileByID(content.hash), nullptr); // the part is still being hashed
+	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileByID(content.hash) == nullptr; }));
+	EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), nullptr);
+}
+
 TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)
 {
 	const SharedContent content(1000);
