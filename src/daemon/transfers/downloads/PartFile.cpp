@@ -185,6 +185,7 @@ void CPartFile::Delete()
 	if (m_runningTasks > 0) {
 		return; // comes back when they have ended
 	}
+	m_transfers.sharedfiles->RemoveFile(*this); // peers may have asked for it meanwhile
 	const CMD4Hash hash = GetFileHash();
 	m_transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
 	m_data.Close();

@@ -174,7 +174,7 @@ TEST_F(Downloader, ADeletedOneLeavesNothingButItsHash)
 	EXPECT_TRUE(std::filesystem::is_empty(incoming.Path()));
 }
 
-TEST_F(Downloader, ADeletedOneIsNotSharedWhenAPartOfItProvesGood)
+TEST_F(Downloader, NobodyKnowsADeletedOneThatWasStillBeingHashed)
 {
 	const SharedContent content(THREE_PARTS);
 	CPartFile& file = Download(content);
@@ -182,8 +182,11 @@ TEST_F(Downloader, ADeletedOneIsNotSharedWhenAPartOfItProvesGood)
 	Tick();
 	file.Delete();
 	ASSERT_NE(Queue().GetFileByID(content.hash), nullptr); // the part is still being hashed
+	peer.transfers.clientlist->AddClient(*source);
+	source->Upload().SetUploadFileID(&file); // he asks for it just now
 	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileByID(content.hash) == nullptr; }));
 	EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), nullptr);
+	EXPECT_EQ(source->Upload().GetUploadFile(), nullptr);
 }
 
 TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)
