@@ -19,6 +19,7 @@ public:
 	}
 
 	[[nodiscard]] std::size_t size() const { return m_bits; }
+	[[nodiscard]] std::size_t CountSetBits() const { return m_bits - m_clearBits; }
 
 	void set(std::size_t bit, bool value)
 	{

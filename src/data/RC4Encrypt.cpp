@@ -46,6 +46,13 @@ void CRC4EncryptableBuffer::RC4Crypt(const uint8_t* input, uint8_t* output, uint
 	}
 }
 
+void CRC4EncryptableBuffer::RC4Crypt(std::span<uint8_t> bytes)
+{
+	if (!bytes.empty()) {
+		RC4Crypt(bytes.data(), bytes.data(), static_cast<uint32_t>(bytes.size()));
+	}
+}
+
 void CRC4EncryptableBuffer::Append(const uint8_t* data, uint32_t length)
 {
 	VARK_REQUIRE(!m_encrypted, std::runtime_error,

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "data/MemFile.h"
@@ -22,6 +23,8 @@ public:
 	/// Encrypts or decrypts any bytes, in place if wanted; with null as input it only moves the key stream
 	/// on.
 	void RC4Crypt(const uint8_t* input, uint8_t* output, uint32_t length);
+	/// The same in place, for any number of bytes.
+	void RC4Crypt(std::span<uint8_t> bytes);
 
 	void Append(const uint8_t* data, uint32_t length);
 	/// Encrypts the whole content in place; nothing can be appended afterwards.

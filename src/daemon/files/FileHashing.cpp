@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "daemon/files/AICHHashTree.h"
-#include "daemon/runtime/FileAutoClose.h"
 #include "data/MD4.h"
 #include "data/PartSize.h"
 #include "data/SHA.h"
@@ -24,14 +23,6 @@ void CreateHashFromInput(std::span<const uint8_t> bytes, CMD4Hash* output, CAICH
 		}
 		tree->ReCalculateHash(sha, false);
 	}
-}
-
-void CreateHashFromFile(
-    CFileAutoClose& file, uint64_t offset, uint32_t length, CMD4Hash* output, CAICHHashTree* tree)
-{
-	std::vector<uint8_t> bytes(length);
-	file.ReadAt(bytes.data(), offset, length);
-	CreateHashFromInput(bytes, output, tree);
 }
 
 CMD4Hash CreateHashFromHashlist(std::span<const CMD4Hash> hashes)

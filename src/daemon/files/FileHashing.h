@@ -6,7 +6,6 @@
 #include "data/MD4Hash.h"
 
 class CAICHHashTree;
-class CFileAutoClose;
 
 // The hashes by which a file is known: MD4 for each part of 9,728,000 bytes and over all of them, and the
 // tree of SHA-1 hashes over its blocks. Any thread.
@@ -15,10 +14,6 @@ class CFileAutoClose;
 /// @param output gets the MD4 hash; may be null
 /// @param tree the node that covers just these bytes, for the SHA-1 hashes; may be null
 void CreateHashFromInput(std::span<const uint8_t> bytes, CMD4Hash* output, CAICHHashTree* tree);
-
-/// The same for bytes in a file. Throws what CFileAutoClose::ReadAt throws.
-void CreateHashFromFile(
-    CFileAutoClose& file, uint64_t offset, uint32_t length, CMD4Hash* output, CAICHHashTree* tree);
 
 /// The hash of a file from those of its parts.
 [[nodiscard]] CMD4Hash CreateHashFromHashlist(std::span<const CMD4Hash> hashes);

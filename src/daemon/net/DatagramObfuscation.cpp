@@ -98,13 +98,6 @@ void SetServerKey(CRC4EncryptableBuffer& cipher, uint32_t baseKey, uint8_t direc
 	SetKey(cipher, known, randomPart);
 }
 
-void Crypt(CRC4EncryptableBuffer& cipher, std::span<uint8_t> bytes)
-{
-	if (!bytes.empty()) {
-		cipher.RC4Crypt(bytes.data(), bytes.data(), static_cast<uint32_t>(bytes.size()));
-	}
-}
-
 uint32_t ReadNumber(CRC4EncryptableBuffer& cipher, const uint8_t* encrypted)
 {
 	std::array<uint8_t, sizeof(uint32_t)> bytes{};
@@ -131,7 +124,7 @@ std::optional<std::size_t> SkipPadding(
     CRC4EncryptableBuffer& cipher, std::span<const uint8_t> received, uint8_t mask)
 {
 	uint8_t padding = received[DATAGRAM_CRYPT_HEADER - 1];
-	Crypt(cipher, std::span(&padding, 1));
+	cipher.RC4Crypt(std::span(&padding, 1));
 	padding &= mask;
 	if (padding >= received.size() - DATAGRAM_CRYPT_HEADER) {
 		return std::nullopt;
@@ -231,7 +224,7 @@ std::vector<uint8_t> EncryptSendClient(
 		StoreLittleEndian(&result[DATAGRAM_CRYPT_HEADER], key.receiverKey);
 		StoreLittleEndian(&result[DATAGRAM_CRYPT_HEADER + 4], senderVerifyKey);
 	}
-	Crypt(cipher, std::span(result).subspan(SYNC));
+	cipher.RC4Crypt(std::span(result).subspan(SYNC));
 	return result;
 }
 
@@ -267,7 +260,7 @@ OpenedDatagram DecryptReceivedClient(std::span<uint8_t> received, uint32_t sende
 		*start += VERIFY_KEYS;
 	}
 	opened.bytes = received.subspan(*start);
-	Crypt(cipher, opened.bytes);
+	cipher.RC4Crypt(opened.bytes);
 	return opened;
 }
 
@@ -278,7 +271,7 @@ std::vector<uint8_t> EncryptSendServer(std::span<const uint8_t> datagram, uint32
 	SetServerKey(cipher, baseKey, KEY_MARKER_TO_SERVER, randomPart);
 	std::vector<uint8_t> result =
 	    AddHeader(datagram, DATAGRAM_CRYPT_HEADER, DrawServerMarker(), randomPart, DATAGRAM_SYNC_SERVER);
-	Crypt(cipher, std::span(result).subspan(SYNC));
+	cipher.RC4Crypt(std::span(result).subspan(SYNC));
 	return result;
 }
 
@@ -297,6 +290,6 @@ std::span<uint8_t> DecryptReceivedServer(std::span<uint8_t> received, uint32_t b
 		return received;
 	}
 	const std::span<uint8_t> datagram = received.subspan(*start);
-	Crypt(cipher, datagram);
+	cipher.RC4Crypt(datagram);
 	return datagram;
 }

@@ -54,13 +54,6 @@ void AppendSync(std::vector<uint8_t>& message)
 	message.insert(message.end(), sync.begin(), sync.end());
 }
 
-void Crypt(CRC4EncryptableBuffer& key, std::span<uint8_t> bytes)
-{
-	if (!bytes.empty()) {
-		key.RC4Crypt(bytes.data(), bytes.data(), static_cast<uint32_t>(bytes.size()));
-	}
-}
-
 StreamError CheckSync(std::span<const uint8_t> bytes)
 {
 	const bool isSame = LoadLittleEndian<uint32_t>(bytes.data()) == STREAM_SYNC_VALUE;
@@ -125,7 +118,7 @@ std::vector<uint8_t> CStreamObfuscation::StartNegotiation(const HandshakeSetting
 	request.push_back(OBFUSCATION_METHOD_BASIC); // all that we support
 	request.push_back(OBFUSCATION_METHOD_BASIC); // and what we prefer
 	AppendPadding(request, settings.maxPadding);
-	Crypt(m_sendKey, std::span(request).subspan(1 + KEY_PART_SIZE));
+	m_sendKey.RC4Crypt(std::span(request).subspan(1 + KEY_PART_SIZE));
 	Expect(ONS_CONNECT_SYNC, SYNC_SIZE);
 	return request;
 }
@@ -149,7 +142,7 @@ std::vector<uint8_t> CStreamObfuscation::MakeAnswer(uint8_t maxPadding)
 	AppendSync(answer);
 	answer.push_back(OBFUSCATION_METHOD_BASIC);
 	AppendPadding(answer, maxPadding);
-	Crypt(m_sendKey, answer);
+	m_sendKey.RC4Crypt(answer);
 	return answer;
 }
 
@@ -194,7 +187,7 @@ CStreamObfuscation::Received CStreamObfuscation::Receive(
 	}
 	if (result.error == ZQS_OK) {
 		if (m_state == ECS_ENCRYPTING) {
-			Crypt(m_receiveKey, rest);
+			m_receiveKey.RC4Crypt(rest);
 		}
 		std::copy(rest.begin(), rest.end(), bytes.begin());
 		result.payload = rest.size();
@@ -221,7 +214,7 @@ StreamError CStreamObfuscation::Negotiate(
     std::vector<uint8_t> bytes, const HandshakeSettings& settings, std::vector<uint8_t>& answer)
 {
 	if (m_step != ONS_ACCEPT_KEYPART && m_step != ONS_SERVER_DHVALUE) {
-		Crypt(m_receiveKey, bytes);
+		m_receiveKey.RC4Crypt(bytes);
 	}
 	switch (m_step) {
 	case ONS_ACCEPT_KEYPART:
@@ -274,7 +267,7 @@ void CStreamObfuscation::CryptPrepareSendData(std::vector<uint8_t>& packet)
 	if (m_state == ECS_UNDECIDED) {
 		m_state = ECS_PLAIN; // whoever speaks first without a handshake decides too
 	} else if (m_state == ECS_ENCRYPTING) {
-		Crypt(m_sendKey, packet);
+		m_sendKey.RC4Crypt(packet);
 		packet.insert(packet.begin(), m_delayedAnswer.begin(), m_delayedAnswer.end());
 		m_delayedAnswer.clear();
 	}

@@ -17,6 +17,9 @@
 
 namespace {
 
+constexpr uint16_t QUEUE_FULL = 0xFFFF; ///< in place of our rank
+constexpr uint16_t NO_PART = 0xFFFF;
+
 wxString GetServerName(const CUpDownClient& client)
 {
 	const CServerList& servers = *client.GetTransfers().servers.serverlist;
@@ -39,15 +42,6 @@ Obfuscation GetObfuscation(const CUpDownClient& client)
 	const CClientTCPSocket* const socket = client.GetSocket();
 	return isWanted && socket != nullptr && socket->IsStreamObfuscated() ? Obfuscation::Active
 	                                                                     : Obfuscation::Possible;
-}
-
-uint16_t CountBits(const BitVector& bits)
-{
-	uint16_t count = 0;
-	for (std::size_t i = 0; i < bits.size(); ++i) {
-		count = static_cast<uint16_t>(count + (bits.get(i) ? 1 : 0));
-	}
-	return count;
 }
 
 } // namespace
@@ -97,10 +91,12 @@ void CEC_UpDownClient_Tag::AddTransfer(const CUpDownClient& client, CECValueMap*
 	AddTagIfChanged(EC_TAG_CLIENT_UP_SPEED, upload.GetUploadDatarate(), known);
 	if (download.GetDownloadState() == DS_DOWNLOADING || known != nullptr) {
 		AddTagIfChanged(EC_TAG_CLIENT_DOWN_SPEED, double{download.GetKBpsDown()}, known);
+		AddTagIfChanged(EC_TAG_CLIENT_AVG_DOWN_RATE, double{download.GetAverageDownloadRate()}, known);
 	}
 	AddTagIfChanged(EC_TAG_CLIENT_AVG_UP_RATE, double{upload.GetAverageUploadRate()}, known);
 	AddTagIfChanged(
 	    EC_TAG_CLIENT_UPLOAD_SESSION, session == nullptr ? uint64_t{0} : session->GetSentBytes(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_SIZE_XFER, download.GetTransferredDown(), known);
 	AddTagIfChanged(
 	    EC_TAG_CLIENT_UPLOAD_TOTAL, credits == nullptr ? uint64_t{0} : credits->GetUploadedTotal(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_TOTAL,
@@ -108,6 +104,9 @@ void CEC_UpDownClient_Tag::AddTransfer(const CUpDownClient& client, CECValueMap*
 	AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_STATE, static_cast<uint8_t>(upload.GetUploadState()), known);
 	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_STATE, static_cast<uint8_t>(download.GetDownloadState()), known);
 	AddTagIfChanged(EC_TAG_CLIENT_WAITING_POSITION, upload.GetUploadQueueRank(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_REMOTE_QUEUE_RANK,
+	    download.IsRemoteQueueFull() ? QUEUE_FULL : download.GetRemoteQueueRank(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_OLD_REMOTE_QUEUE_RANK, download.GetOldRemoteQueueRank(), known);
 }
 
 void CEC_UpDownClient_Tag::AddFiles(const CUpDownClient& client, CECValueMap* known)
@@ -131,11 +130,17 @@ void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* 
 	AddTagIfChanged(EC_TAG_CLIENT_OS_INFO, info.osInfo, known);
 
 	const BitVector& parts = client.Download().GetPartStatus();
-	AddTagIfChanged(EC_TAG_CLIENT_AVAILABLE_PARTS, CountBits(parts), known);
+	AddTagIfChanged(EC_TAG_CLIENT_AVAILABLE_PARTS, static_cast<uint16_t>(parts.CountSetBits()), known);
 	const CPartFile* const wanted = client.Download().GetRequestFile();
 	if (wanted != nullptr && parts.size() == wanted->GetPartCount()) { // no data when he has all of them
 		const auto data = parts.AllBitsSet() ? std::span<const uint8_t>() : parts.GetData();
 		AddTagIfChanged(EC_TAG_CLIENT_PART_STATUS, data, known);
+	}
+	if (wanted != nullptr) {
+		const CBlockTransfer& transfer = client.Download().GetTransfer();
+		AddTagIfChanged(
+		    EC_TAG_CLIENT_NEXT_REQUESTED_PART, transfer.GetDownloadingPart().value_or(NO_PART), known);
+		AddTagIfChanged(EC_TAG_CLIENT_LAST_DOWNLOADING_PART, transfer.GetLastDownloadingPart(), known);
 	}
 	const CKnownFile* const uploaded = client.Upload().GetUploadFile();
 	const BitVector& hisParts = client.Upload().GetUpPartStatus();

@@ -327,9 +327,9 @@ const CSearchList::Results& CSearchList::GetSearchResults(uint32_t searchId) con
 const CSearchFile* CSearchList::FindResult(const CMD4Hash& hash) const
 {
 	for (const auto& [id, found] : m_resultsById) {
-		const auto file = std::ranges::find(found.files, hash, &CSearchFile::GetFileHash);
-		if (file != found.files.end()) {
-			return file->get();
+		const auto file = found.byHashAndSize.lower_bound({hash, 0});
+		if (file != found.byHashAndSize.end() && file->first.first == hash) {
+			return file->second;
 		}
 	}
 	return nullptr;

@@ -36,7 +36,6 @@ private:
 	void ProcessPacket(uint8_t opcode, std::span<const uint8_t> payload);
 	void OnLoginAnswer(CMemFile& payload);
 	void OnServerList(CMemFile& payload);
-	void OnSearchResult(CMemFile& payload);
 	void OnServerStatus(CMemFile& payload);
 	void OnCallbackRequested(CMemFile& payload);
 	void OnServerMessage(std::span<const uint8_t> payload);

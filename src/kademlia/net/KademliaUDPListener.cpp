@@ -153,6 +153,14 @@ void CKademliaUDPListener::ProcessPayload(uint8_t opcode, CMemFile& in, const Se
 	}
 }
 
+void CKademliaUDPListener::RequireSize(const CMemFile& in, std::size_t size, const char* handler)
+{
+	if (in.GetLength() < size) {
+		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu<%llu) packet in %s") %
+		                     in.GetLength() % size % handler);
+	}
+}
+
 void CKademliaUDPListener::RequireRequest(
     const Sender& from, uint8_t request, const CMemFile& in, const char* handler)
 {

@@ -61,6 +61,8 @@ private:
 		bool hasOurKey = false;
 	};
 	void ProcessPayload(uint8_t opcode, CMemFile& in, const Sender& from);
+	/// Throws when it is shorter.
+	static void RequireSize(const CMemFile& in, std::size_t size, const char* handler);
 	/// Throws when the request was never sent.
 	void RequireRequest(const Sender& from, uint8_t request, const CMemFile& in, const char* handler);
 

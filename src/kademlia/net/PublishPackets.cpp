@@ -18,14 +18,6 @@ constexpr uint16_t MAX_ENTRIES = 150; ///< in one datagram; nobody sends more
 constexpr std::size_t MAX_KAD1_NOTE_TAGS = 5;
 constexpr uint8_t WANTS_ACK = 1;
 
-void RequireSize(const CMemFile& in, std::size_t size, const char* handler)
-{
-	if (in.GetLength() < size) {
-		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu<%llu) packet in %s") %
-		                     in.GetLength() % size % handler);
-	}
-}
-
 /// Takes all tags of that name out of the list and returns the first one that is good.
 template <typename Condition>
 std::optional<CTag> TakeTag(TagList& tags, uint8_t name, Condition isGood)

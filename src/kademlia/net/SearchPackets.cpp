@@ -15,14 +15,6 @@ namespace {
 constexpr uint16_t HAS_CONDITION = 0x8000; ///< beside the number of results that the asker has already
 constexpr uint16_t START_MASK = 0x7FFF;
 
-void RequireSize(const CMemFile& in, std::size_t size, const char* handler)
-{
-	if (in.GetLength() < size) {
-		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu<%llu) packet in %s") %
-		                     in.GetLength() % size % handler);
-	}
-}
-
 } // namespace
 
 void CKademliaUDPListener::ProcessSearchRequest(CMemFile& in, const Sender& from)

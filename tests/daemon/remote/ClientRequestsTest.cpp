@@ -1,4 +1,5 @@
 #include "LoggedInClient.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -82,6 +83,10 @@ TEST_F(FriendRequests, PeersStandInUpdates)
 	EXPECT_EQ(first.GetTagByNameSafe(EC_TAG_CLIENT_CONNECT_DEST).GetAddressData(), dest);
 	EXPECT_EQ(first.GetTagByNameSafe(EC_TAG_CLIENT_SERVER_NAME).GetStringData(), "Unknown");
 	EXPECT_TRUE(getPeers().GetTagByNameSafe(EC_TAG_CLIENT).GetChildren().empty());
+	peer->Download().SetRemoteQueueRank(7);
+	EXPECT_EQ(
+	    getPeers().GetTagByNameSafe(EC_TAG_CLIENT).GetTagByNameSafe(EC_TAG_CLIENT_REMOTE_QUEUE_RANK).GetInt(),
+	    7U);
 	CPreferences::TransmitOnlyUploadingClients = true;
 	EXPECT_TRUE(getPeers().GetChildren().empty());
 	EXPECT_TRUE(Ask(EC_OP_GET_UPLOAD_QUEUE).GetChildren().empty());

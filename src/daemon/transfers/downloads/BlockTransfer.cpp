@@ -13,6 +13,7 @@
 #include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "data/PartSize.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -21,12 +22,17 @@ using std::chrono::milliseconds;
 
 namespace {
 
+uint16_t PartOf(uint64_t position)
+{
+	return static_cast<uint16_t>(position / PARTSIZE);
+}
+
 constexpr std::size_t FEWEST_BLOCKS = BlockRequest::MAX_CLASSIC_BLOCKS;
 
 void LogCancel(const char* reason, const CUpDownClient& client)
 {
-	LOG_DEBUG(LogCategory::LocalClientProtocol,
-	    CFormat("Local Client: OP_CANCELTRANSFER (%s) to %s") % reason % client.GetUserDest().GetHashCodeText());
+	LOG_DEBUG(LogCategory::LocalClientProtocol, CFormat("Local Client: OP_CANCELTRANSFER (%s) to %s") %
+	                                                reason % client.GetUserDest().GetHashCodeText());
 }
 
 } // namespace
@@ -232,15 +238,26 @@ CBlockTransfer::PendingBlock* CBlockTransfer::TakeBytes(uint64_t start, std::siz
 void CBlockTransfer::Store(
     const ByteRange& block, uint64_t start, std::span<const uint8_t> bytes, std::size_t travelled)
 {
-	const uint32_t used = GetFile()->BufferReceivedData(
-	    start, bytes, m_client, travelled == bytes.size() ? std::nullopt : std::optional<uint32_t>(travelled));
+	const uint32_t used = GetFile()->BufferReceivedData(start, bytes, m_client,
+	    travelled == bytes.size() ? std::nullopt : std::optional<uint32_t>(travelled));
 	if (used > 0) { // whoever sends anything else is as good as silent
 		m_lastReceived = m_client.GetTransfers().Now();
 		m_transferred += used;
+		m_lastPart = PartOf(start);
 	}
 	if (start + bytes.size() - 1 == block.end) {
 		FinishBlock(block);
 	}
+}
+
+std::optional<uint16_t> CBlockTransfer::GetDownloadingPart() const
+{
+	if (m_pendingBlocks.empty()) {
+		return std::nullopt;
+	}
+	const auto next = std::ranges::find_if(m_pendingBlocks,
+	    [this](const PendingBlock& block) { return PartOf(block.range.start) != m_lastPart; });
+	return next == m_pendingBlocks.end() ? m_lastPart : PartOf(next->range.start);
 }
 
 /// No more of it will come. Whatever is missing can be asked for again, and he gets something else to do.

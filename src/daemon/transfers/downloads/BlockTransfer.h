@@ -39,6 +39,9 @@ public:
 	[[nodiscard]] const CTransferRate& GetRate() const { return m_rate; }
 	/// Bytes that were of use.
 	[[nodiscard]] uint64_t GetTransferred() const { return m_transferred; }
+	/// The part that comes after the last one, or still that; nothing while no block was asked for.
+	[[nodiscard]] std::optional<uint16_t> GetDownloadingPart() const;
+	[[nodiscard]] uint16_t GetLastDownloadingPart() const { return m_lastPart; }
 
 private:
 	struct PendingBlock {
@@ -68,4 +71,5 @@ private:
 	uint64_t m_lastBlockRate = 0; ///< bytes per second
 	CTransferRate m_rate;
 	uint64_t m_transferred = 0;
+	uint16_t m_lastPart = 0; ///< of which data came
 };

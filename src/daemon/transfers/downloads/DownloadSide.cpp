@@ -101,7 +101,8 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 		}
 		CPartFile& old = *std::exchange(m_reqfile, nullptr);
 		old.OnSourceStateChanged(m_client, m_downloadState, std::nullopt);
-		if (std::exchange(m_opinion, {}).rating != 0) {
+		const FileOpinion opinion = std::exchange(m_opinion, {});
+		if (opinion.rating != 0 || !opinion.comment.empty()) {
 			old.UpdateFileRatingCommentAvail();
 		}
 	}
@@ -191,6 +192,12 @@ void DownloadSide::CancelTransfer(DownloadState next)
 		m_client.SendPacket(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT), Overhead::FileRequest);
 	}
 	SetDownloadState(next);
+}
+
+float DownloadSide::GetAverageDownloadRate() const
+{
+	const auto time = m_transfer.GetRate().GetDuration().count();
+	return time == 0 ? 0 : static_cast<float>(GetTransferredDown()) / static_cast<float>(time);
 }
 
 float DownloadSide::SetDownloadLimit(uint32_t share)

@@ -120,6 +120,8 @@ public:
 	void SetRemoteQueueFull(bool isFull) { m_isRemoteQueueFull = isFull; }
 
 	[[nodiscard]] uint64_t GetTransferredDown() const { return m_transfer.GetTransferred(); }
+	[[nodiscard]] float GetAverageDownloadRate() const; ///< kB/s, over all our slots
+	[[nodiscard]] const CBlockTransfer& GetTransfer() const { return m_transfer; }
 
 private:
 	/// Another download that he is a source of.

@@ -113,7 +113,6 @@ bool CDownloadQueue::RemoveSource(CUpDownClient& source)
 	const bool wasSource = file->RemoveFromSourceSet(source);
 	download.SetDownloadState(DS_NONE);
 	download.SetRequestFile(nullptr);
-	file->UpdateFileRatingCommentAvail();
 	return wasSource;
 }
 

@@ -1,6 +1,7 @@
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 
 #include <exception>
+#include <optional>
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
@@ -128,13 +129,16 @@ void CClientTCPSocket::ProcessPacket(const CPacket& received)
 	if (GetWaitingControl() > MAX_ANSWERS) {
 		throw CInvalidPacket("Asks for more and more, but doesn't take the answers");
 	}
-	CPacket packet = received;
-	const uint8_t protocol = packet.GetProtocol();
-	if ((protocol == OP_PACKEDPROT || protocol == OP_ED2KV2PACKEDPROT) &&
-	    !packet.UnPackPacket(MAX_UNPACKED, true)) {
-		LOG_DEBUG(LogCategory::ZLib, "Failed to decompress client TCP packet.");
-		return;
+	const uint8_t protocol = received.GetProtocol();
+	std::optional<CPacket> unpacked;
+	if (protocol == OP_PACKEDPROT || protocol == OP_ED2KV2PACKEDPROT) {
+		unpacked = received;
+		if (!unpacked->UnPackPacket(MAX_UNPACKED, true)) {
+			LOG_DEBUG(LogCategory::ZLib, "Failed to decompress client TCP packet.");
+			return;
+		}
 	}
+	const CPacket& packet = unpacked ? *unpacked : received;
 	CMemFile in(packet.GetPayload());
 	if (packet.GetProtocol() == OP_EDONKEYPROT && packet.GetOpCode() == OP_HELLO) {
 		OnHello(in);

@@ -120,23 +120,25 @@ const MessageEntry* FindMessage(uint8_t protocol, uint8_t opcode)
 
 void HandleMessage(CUpDownClient& client, uint8_t protocol, uint8_t opcode, CMemFile& in)
 {
-	const wxString peer = client.GetUserDest().GetHashCodeText();
 	CStatistics& statistics = client.GetTransfers().network.statistics;
 	const auto size = static_cast<uint32_t>(in.GetLength());
 	const MessageEntry* message = FindMessage(protocol, opcode);
 	if (message == nullptr) {
 		statistics.AddDownOverhead(Overhead::Other, size);
-		LOG_DEBUG(LogCategory::RemoteClientProtocol,
-		    CFormat("Pelda packet : unknown opcode: %i %x from %s") % opcode % opcode % peer);
+		LOG_DEBUG(LogCategory::RemoteClientProtocol, CFormat("Pelda packet : unknown opcode: %i %x from %s") %
+		                                                 opcode % opcode %
+		                                                 client.GetUserDest().GetHashCodeText());
 		return;
 	}
-	const wxString name = ED2KOpcodeToString(opcode);
-	LOG_DEBUG(LogCategory::RemoteClientProtocol, CFormat("Remote Client: %s from %s") % name % peer);
+	LOG_DEBUG(LogCategory::RemoteClientProtocol, CFormat("Remote Client: %s from %s") %
+	                                                 ED2KOpcodeToString(opcode) %
+	                                                 client.GetUserDest().GetHashCodeText());
 	if (message->overhead) {
 		statistics.AddDownOverhead(*message->overhead, size);
 	}
 	if (message->isAfterHandshake && !client.CheckHandshakeFinished()) {
-		throw CInvalidPacket(CFormat("Client send %s before finishing handshake") % name);
+		throw CInvalidPacket(
+		    CFormat("Client send %s before finishing handshake") % ED2KOpcodeToString(opcode));
 	}
 	message->handle(client, in);
 }
