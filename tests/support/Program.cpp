@@ -87,13 +87,18 @@ std::string LogFile::WaitFor(const std::string& text, const std::function<bool()
 	    explain);
 }
 
+std::string PathOfProgram(const std::string& name)
+{
+	return (std::filesystem::path(ORVEX_PROGRAMS) / name).string(); // a whole path stays as it is
+}
+
 Program::Program(const std::string& name, std::vector<std::string> arguments, const std::string& input)
     : m_output(m_console.File("output"))
 {
 	WriteWholeFile(m_console.File("input"), input);
 	const int in = open(m_console.File("input").c_str(), O_RDONLY | O_CLOEXEC);
 	const int out = open(m_console.File("output").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-	arguments.insert(arguments.begin(), ORVEX_PROGRAMS "/" + name);
+	arguments.insert(arguments.begin(), PathOfProgram(name));
 	std::vector<std::string> environment = EnvironmentWith(GetHome());
 	const std::vector<char*> argumentPointers = Pointers(arguments);
 	const std::vector<char*> environmentPointers = Pointers(environment);

@@ -21,11 +21,15 @@ private:
 	std::size_t m_read = 0;
 };
 
-/// A program of this project that runs beside the test. It has a home directory of its own, and it is killed
+/// Where a program of this project lies.
+[[nodiscard]] std::string PathOfProgram(const std::string& name);
+
+/// A program that runs beside the test. It has a home directory of its own, and it is killed
 /// when this object, or the test, comes to its end. Start it on the test's main thread.
 class Program {
 public:
-	/// `name` is "orvexd" or "orvex-router"; `input` is what it finds on its standard input.
+	/// `name` is "orvexd" or "orvex-router", or the path of any other program; `input` is what it finds on
+	/// its standard input.
 	explicit Program(
 	    const std::string& name, std::vector<std::string> arguments = {}, const std::string& input = "");
 	~Program();

@@ -9,13 +9,11 @@
 
 #include <gtest/gtest.h>
 
+#include "daemon/core/Home.h"
 #include "data/CFile.h"
 #include "data/MemFile.h"
 #include "kademlia/routing/Contact.h"
 #include "support/Program.h"
-
-/// "secret"
-inline const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
 
 /// A daemon that takes part in the Kademlia network alone.
 class KadDaemon {
