@@ -1,28 +1,55 @@
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
+#include <memory>
 #include <sys/resource.h>
+#include <utime.h>
 
 #include <benchmark/benchmark.h>
 #include <wx/init.h>
 #include <wx/timer.h>
 
+#include "KnownMet.h"
 #include "daemon/core/TarvoDaemonApp.h"
 #include "libs/platform/Background.h"
+#include "support/TempDir.h"
 
 namespace {
+
+/// The configuration of a daemon, and what it shares.
+class Home {
+public:
+	/// @param known it has hashed so many files once
+	/// @param shared and so many of them are still there
+	explicit Home(uint32_t known = 0, uint32_t shared = 0)
+	{
+		const std::string incoming = m_dir.File("Incoming");
+		std::filesystem::create_directory(incoming);
+		WriteWholeFile(m_dir.File("orvex.conf"), "[Pelda]\nIncomingDir=" + incoming + "\n");
+		const wxInitializer toolkit;
+		WriteKnownMet(wxString::FromUTF8(m_dir.File("")), known);
+		for (uint32_t i = 1; i <= shared; ++i) {
+			const HashedFile file = MakeHashedFile(i);
+			const std::string path = incoming + "/" + file.name.GetRaw().utf8_string();
+			WriteWholeFile(path, "");
+			std::filesystem::resize_file(path, file.size);
+			const utimbuf times{file.modified, file.modified};
+			utime(path.c_str(), &times);
+		}
+	}
+
+	[[nodiscard]] std::string Path() const { return m_dir.Path().string(); }
+
+private:
+	TempDir m_dir;
+};
 
 /// A daemon in this process that nobody uses.
 class IdleDaemon {
 public:
-	IdleDaemon()
+	explicit IdleDaemon(const Home& home)
 	{
-		if (mkdtemp(m_dir.data()) == nullptr) {
-			std::abort();
-		}
-		std::ofstream(m_dir + "/orvex.conf") << "[Pelda]\nIncomingDir=" << m_dir << "/Incoming\n";
 		CommandLine commandLine;
-		commandLine.configDir = m_dir;
+		commandLine.configDir = home.Path();
 		m_app = new CtarvoDaemonApp(commandLine, m_background); // the toolkit deletes it
 		wxAppConsole::SetInstance(m_app);
 		char name[] = "CoreBench";
@@ -36,7 +63,6 @@ public:
 	{
 		m_app->OnExit();
 		wxEntryCleanup();
-		std::filesystem::remove_all(m_dir);
 	}
 	IdleDaemon(const IdleDaemon&) = delete;
 	IdleDaemon& operator=(const IdleDaemon&) = delete;
@@ -44,32 +70,56 @@ public:
 	[[nodiscard]] CtarvoDaemonApp& App() { return *m_app; }
 
 private:
-	std::string m_dir = (std::filesystem::temp_directory_path() / "orvex-bench-XXXXXX").string();
 	platform::Background m_background;
 	CtarvoDaemonApp* m_app = nullptr;
 };
 
-/// The processor time is what the daemon takes out of a second; the memory is the most that it ever had,
-/// so this comes first.
+/// The processor time is what the daemon takes out of a second, with so many shared files; the memory is the
+/// most that it ever had, so this comes first.
 void IdleSecond(benchmark::State& state)
 {
-	IdleDaemon daemon;
-	for (auto _ : state) {
+	const auto files = static_cast<uint32_t>(state.range(0));
+	const Home home(files, files);
+	IdleDaemon daemon(home);
+	const auto runFor = [&](int milliseconds) {
 		wxTimer end;
 		end.Bind(wxEVT_TIMER, [&](wxTimerEvent&) { daemon.App().ExitMainLoop(); });
-		end.StartOnce(1000);
+		end.StartOnce(milliseconds);
 		daemon.App().MainLoop();
+	};
+	runFor(5000); // it finds its files
+	for (auto _ : state) {
+		runFor(1000);
 	}
 	rusage usage{};
 	getrusage(RUSAGE_SELF, &usage);
 	state.counters["MB"] = static_cast<double>(usage.ru_maxrss) / 1024;
 }
-BENCHMARK(IdleSecond)->Iterations(5)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(IdleSecond)
+    ->Arg(0)
+    ->Arg(10'000)
+    ->Iterations(5)
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMillisecond);
+
+/// Until remote controls can connect, with so many known files.
+void Start(benchmark::State& state)
+{
+	const Home home(static_cast<uint32_t>(state.range(0)));
+	for (auto _ : state) {
+		auto daemon = std::make_unique<IdleDaemon>(home);
+		state.PauseTiming();
+		daemon.reset();
+		state.ResumeTiming();
+	}
+}
+BENCHMARK(Start)->Arg(0)->Arg(100'000)->Iterations(3)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 /// Three of them come each second.
 void CoreTimerTick(benchmark::State& state)
 {
-	IdleDaemon daemon;
+	const Home home;
+	IdleDaemon daemon(home);
 	CTimerEvent tick(CtarvoApp::ID_CORE_TIMER);
 	for (auto _ : state) {
 		daemon.App().ProcessEvent(tick);

@@ -7,6 +7,7 @@
 #include <benchmark/benchmark.h>
 #include <wx/init.h>
 
+#include "KnownMet.h"
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/HashTrees.h"
 #include "daemon/files/HashedFile.h"
@@ -28,20 +29,7 @@ constexpr uint32_t FILES = 100'000;
 /// A directory whose known.met has 100,000 records.
 class KnownMet {
 public:
-	KnownMet()
-	{
-		CKnownFileList list(Dir());
-		for (uint32_t i = 1; i <= FILES; ++i) { // a hash of zeros is none
-			HashedFile file;
-			file.name = CPath(CFormat("A file name of usual length, number %d.avi") % i);
-			file.size = 700'000 + i;
-			file.modified = 1'700'000'000 + i;
-			std::copy_n(reinterpret_cast<const uint8_t*>(&i), sizeof(i), file.fileHash.GetHash());
-			file.aichRoot = CAICHHash();
-			list.AddKnownFile(std::make_unique<CKnownFile>(file), true);
-		}
-		list.SaveAndWait();
-	}
+	KnownMet() { WriteKnownMet(Dir(), FILES); }
 
 	[[nodiscard]] wxString Dir() const { return wxString::FromUTF8(m_dir.File("")); }
 
