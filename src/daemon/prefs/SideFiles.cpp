@@ -11,11 +11,11 @@
 #include "daemon/prefs/Preferences.h"
 #include "data/CFile.h"
 #include "libs/common/Bytes.h"
+#include "libs/common/DamagedFile.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/common/PathText.h"
 #include "libs/common/RandomPool.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/ReplaceFile.h"
@@ -38,25 +38,37 @@ void MarkUserHash(CMD4Hash& hash)
 	hash[14] = 111;
 }
 
-/// Empty when there is no file or when it can't be used; in that case it stays under another name.
+/// Empty when there is no file. Throws CSafeIOException when it can't be used.
 CMD4Hash ReadUserHash(const CPath& path)
 {
 	if (!path.FileExists()) {
 		return {};
 	}
-	try {
-		CFile file;
-		if (!file.Open(path)) {
-			throw CIOFailureException("Cannot open " + path.GetPrintable());
-		}
-		(void)file.ReadUInt8(); // version
-		return file.ReadHash();
-	} catch (const CSafeIOException& error) {
-		AddLogLine(
-		    LogCategory::General, CFormat("Error while reading userhash: %s") % error.what(), LOG_CRITICAL);
+	CFile file;
+	if (!file.Open(path)) {
+		throw CIOFailureException("Cannot open " + path.GetPrintable());
 	}
-	CPath::RenameFile(path, path.AppendExt("damaged"), true);
+	(void)file.ReadUInt8(); // version
+	return file.ReadHash();
+}
+
+/// Empty when there is none that can be used.
+CMD4Hash LoadUserHash(const CPath& path)
+try {
+	return ReadUserHash(path);
+} catch (const CSafeIOException& error) {
+	AddLogLine(
+	    LogCategory::General, CFormat("Error while reading userhash: %s") % error.what(), LOG_CRITICAL);
 	return {};
+}
+
+/// Whether another user hash may take the place of what is there.
+bool MayReplaceUserHash(const CPath& path)
+try {
+	(void)ReadUserHash(path);
+	return true;
+} catch (const CSafeIOException&) {
+	return KeepDamagedFile(path);
 }
 
 /// The folder that a line of the list names. Blanks at the ends belong to a name, or somebody has typed them.
@@ -75,7 +87,7 @@ CPath FindSharedFolder(const wxString& line)
 
 CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 {
-	UserHash = ReadUserHash(CPath(m_configDir + "preferences.dat"));
+	UserHash = LoadUserHash(CPath(m_configDir + "preferences.dat"));
 	const bool isNewUser = UserHash.IsEmpty();
 	if (isNewUser) {
 		UserHash = RandomHash();
@@ -135,10 +147,13 @@ bool CPreferences::SaveTheRest()
 
 void CPreferences::SaveUserHash()
 {
+	const CPath path(m_configDir + "preferences.dat");
+	if (!MayReplaceUserHash(path)) {
+		return;
+	}
 	std::string content(1, static_cast<char>(USER_HASH_VERSION));
 	content += AsCharacters({UserHash.GetHash(), MD4HASH_LENGTH});
-	const std::string path = ToNativePath(m_configDir + "preferences.dat");
-	const std::error_code error = platform::ReplaceFile(path, content, platform::ACCESS_PRIVATE);
+	const std::error_code error = platform::ReplaceFile(path.GetNative(), content, platform::ACCESS_PRIVATE);
 	m_isHashNew = static_cast<bool>(error);
 	if (error && !m_hasFailed) {
 		AddLogLine("IO failure while saving user-hash: " + ErrorText(error), LOG_CRITICAL_CONSOLE);
