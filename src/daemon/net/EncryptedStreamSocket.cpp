@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "daemon/net/OwnNode.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Obfuscation.h"
 
 CEncryptedStreamSocket::CEncryptedStreamSocket(const OwnNode& own)
     : m_own(own), m_obfuscation(CPreferences::IsClientCryptLayerSupported)
@@ -26,8 +26,7 @@ HandshakeSettings CEncryptedStreamSocket::GetHandshakeSettings() const
 {
 	return {.userHash = m_own.userHash,
 	    .maxPadding = CPreferences::CryptoPaddingLenght,
-	    .isPlainRefused = CPreferences::IsClientCryptLayerSupported && CPreferences::IsCryptLayerRequested &&
-	                      CPreferences::IsClientCryptLayerRequired,
+	    .isPlainRefused = OwnObfuscation().isRequired,
 	    .isServerTest = std::ranges::find(m_own.serversTestingUs, GetPeer()) != m_own.serversTestingUs.end()};
 }
 

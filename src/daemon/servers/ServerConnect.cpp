@@ -7,7 +7,7 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Obfuscation.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
@@ -22,16 +22,6 @@
 #include "libs/common/Log.h"
 
 namespace {
-
-bool IsHidingWanted()
-{
-	return CPreferences::IsClientCryptLayerSupported && CPreferences::IsCryptLayerRequested;
-}
-
-bool IsHidingRequired()
-{
-	return IsHidingWanted() && CPreferences::IsClientCryptLayerRequired;
-}
 
 bool IsED2KEnabled()
 {
@@ -64,7 +54,7 @@ void CServerConnect::ConnectToAnyServer()
 	StopConnectionTry();
 	Disconnect();
 	m_connecting = true;
-	m_tryObfuscated = IsHidingWanted();
+	m_tryObfuscated = OwnObfuscation().isRequested;
 	m_servers.serverlist->Rewind(CPreferences::Scoresystem);
 	if (GetNextServer(false) == nullptr) {
 		m_connecting = false;
@@ -100,7 +90,7 @@ void CServerConnect::TryAnotherConnectionRequest()
 
 void CServerConnect::OnPassEnd()
 {
-	if (m_tryObfuscated && !IsHidingRequired()) {
+	if (m_tryObfuscated && !OwnObfuscation().isRequired) {
 		AddLogLine(
 		    _("Failed to connect to all obfuscated servers listed. Making another pass without obfuscation."),
 		    LOG_CRITICAL);
@@ -108,7 +98,7 @@ void CServerConnect::OnPassEnd()
 		m_nextPass = m_servers.now();
 	} else {
 		AddLogLine(_("Failed to connect to all servers listed. Making another pass."), LOG_CRITICAL);
-		m_tryObfuscated = IsHidingWanted();
+		m_tryObfuscated = OwnObfuscation().isRequested;
 		m_nextPass = m_servers.now() + RETRY_DELAY;
 	}
 }
@@ -185,12 +175,13 @@ void CServerConnect::OnStreamOpen(CServerSocket& socket)
 {
 	CServer& server = socket.GetServer();
 	AddLogLine(CFormat(_("Connected to %s")) % Describe(server));
+	const OwnObfuscation obfuscation;
 	socket.SendToServer(MakeLoginRequest({.userHash = m_servers.network.own.userHash,
 	    .ownDest = m_servers.network.own.streamDest,
 	    .nick = CPreferences::Nick,
-	    .supportsObfuscation = CPreferences::IsClientCryptLayerSupported,
-	    .requestsObfuscation = CPreferences::IsCryptLayerRequested,
-	    .requiresObfuscation = CPreferences::IsClientCryptLayerRequired}));
+	    .supportsObfuscation = obfuscation.isSupported,
+	    .requestsObfuscation = obfuscation.isRequested,
+	    .requiresObfuscation = obfuscation.isRequired}));
 	m_servers.network.own.serversTestingUs.push_back(server.GetDest());
 }
 
@@ -255,7 +246,7 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	++server.failedCount;
 	if (!m_singleConnect) {
 		TryAnotherConnectionRequest();
-	} else if (socket.IsHidden() && !IsHidingRequired()) {
+	} else if (socket.IsHidden() && !OwnObfuscation().isRequired) {
 		StartAttempt(server, false);
 	} else {
 		StopConnectionTry();

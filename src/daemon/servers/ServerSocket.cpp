@@ -5,7 +5,7 @@
 #include <wx/intl.h>
 
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Obfuscation.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -38,8 +38,7 @@ bool CServerSocket::ConnectToServer(bool mayHide)
 	if (!m_servers.network.endpoints.m_networkReady) {
 		return false;
 	}
-	m_isHidden = mayHide && CPreferences::IsClientCryptLayerSupported &&
-	             CPreferences::IsCryptLayerRequested && m_server->AcceptsObfuscatedTCP();
+	m_isHidden = mayHide && OwnObfuscation().isRequested && m_server->AcceptsObfuscatedTCP();
 	SetConnectionEncryption(m_isHidden, {}, true);
 	wxString text = CFormat(_("Connecting to %s (%s)")) % m_server->GetListName() % m_server->GetAddress();
 	if (m_isHidden) {

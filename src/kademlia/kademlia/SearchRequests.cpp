@@ -3,7 +3,7 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/SourceExchange.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Obfuscation.h"
 #include "data/FileTypes.h"
 #include "data/MemFile.h"
 #include "data/Packet.h"
@@ -133,9 +133,9 @@ void CSearch::PublishSource(const CContact& contact, const CKnownFile& file)
 	if (contact.GetVersion() >= VERSION_OF_PUBLISHING) {
 		tags.push_back(CTagInt64(TAG_FILESIZE, file.GetFileSize()));
 	}
-	tags.push_back(CTagInt64(
-	    TAG_ENCRYPTION, ConnectOptions(CPreferences::IsClientCryptLayerSupported,
-	                        CPreferences::IsCryptLayerRequested, CPreferences::IsClientCryptLayerRequired)));
+	const OwnObfuscation obfuscation;
+	tags.push_back(CTagInt64(TAG_ENCRYPTION,
+	    ConnectOptions(obfuscation.isSupported, obfuscation.isRequested, obfuscation.isRequired)));
 	tags.WriteTo(out);
 	Send(out, isNew ? KADEMLIA2_PUBLISH_SOURCE_REQ : KADEMLIA_PUBLISH_REQ, contact);
 }
