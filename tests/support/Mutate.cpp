@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cstdlib>
 #include <random>
 #include <string>
 
@@ -111,6 +112,8 @@ private:
 void ForEachMutation(const std::vector<Bytes>& samples,
     const std::function<void(std::span<const uint8_t>)>& read, const MutationLimits& limits)
 {
+	const char* wanted = std::getenv("MUTATION_ROUNDS");
+	const unsigned rounds = wanted == nullptr ? limits.rounds : static_cast<unsigned>(std::stoul(wanted));
 	WatchAllocations();
 	unsigned count = 0;
 	const auto feed = [&](std::span<const uint8_t> input) {
@@ -126,13 +129,13 @@ void ForEachMutation(const std::vector<Bytes>& samples,
 		ASSERT_LE(g_largestAllocation, limits.allocation);
 	};
 	for (const Bytes& sample : samples) {
-		const std::size_t step = 1 + sample.size() / limits.rounds;
+		const std::size_t step = 1 + sample.size() / rounds;
 		for (std::size_t length = 0; length <= sample.size(); length += step) {
 			feed(std::span(sample).first(length));
 		}
 	}
 	Mutator mutator(samples);
-	for (unsigned round = 0; round < limits.rounds && !testing::Test::HasFatalFailure(); ++round) {
+	for (unsigned round = 0; round < rounds && !testing::Test::HasFatalFailure(); ++round) {
 		feed(mutator.Next());
 	}
 }

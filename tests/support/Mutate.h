@@ -19,6 +19,7 @@ struct MutationLimits {
 ///     ForEachMutation({sample}, [](std::span<const uint8_t> input) { ... });
 ///
 /// The reader catches what it is allowed to throw. Anything else, a larger allocation too, fails the test.
+/// For a long run by hand, MUTATION_ROUNDS in the environment stands for the number of rounds.
 void ForEachMutation(const std::vector<std::vector<uint8_t>>& samples,
     const std::function<void(std::span<const uint8_t>)>& read, const MutationLimits& limits = {});
 

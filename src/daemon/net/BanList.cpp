@@ -2,24 +2,17 @@
 
 #include "daemon/statistics/Statistics.h"
 
-void CBanList::AddBannedClient(uint32_t hash)
+void CBanList::AddBannedClient(const CI2PAddress& dest)
 {
 	const auto end = m_statistics.GetUptime() + BAN_TIME;
-	if (m_bannedList.insert_or_assign(hash, end).second) {
+	if (dest.IsValid() && m_bannedList.insert_or_assign(dest, end).second) {
 		m_statistics.AddBannedClient();
 	}
 }
 
-void CBanList::RemoveBannedClient(uint32_t hash)
+bool CBanList::IsBannedClient(const CI2PAddress& dest) const
 {
-	if (m_bannedList.erase(hash) != 0) {
-		m_statistics.RemoveBannedClient();
-	}
-}
-
-bool CBanList::IsBannedClient(uint32_t hash) const
-{
-	const auto ban = m_bannedList.find(hash);
+	const auto ban = m_bannedList.find(dest);
 	return ban != m_bannedList.end() && m_statistics.GetUptime() < ban->second;
 }
 

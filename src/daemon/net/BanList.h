@@ -1,13 +1,13 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
-#include <unordered_map>
+#include <map>
+
+#include "libs/i2p/I2PAddress.h"
 
 class CStatistics;
 
-/// Who has misbehaved and is ignored for a while. Peers go by the hash code of a destination of theirs.
-/// Main thread only.
+/// Who has misbehaved and is ignored for a while. Main thread only.
 class CBanList {
 public:
 	static constexpr std::chrono::milliseconds BAN_TIME = std::chrono::seconds(10);
@@ -16,13 +16,12 @@ public:
 	explicit CBanList(CStatistics& statistics) : m_statistics(statistics) {}
 
 	/// A second ban begins anew.
-	void AddBannedClient(uint32_t hash);
-	void RemoveBannedClient(uint32_t hash);
-	[[nodiscard]] bool IsBannedClient(uint32_t hash) const;
+	void AddBannedClient(const CI2PAddress& dest);
+	[[nodiscard]] bool IsBannedClient(const CI2PAddress& dest) const;
 	/// Once a second: forgets bans that are over.
 	void Process();
 
 private:
 	CStatistics& m_statistics;
-	std::unordered_map<uint32_t, std::chrono::milliseconds> m_bannedList; ///< with the end of each ban
+	std::map<CI2PAddress, std::chrono::milliseconds> m_bannedList; ///< with the end of each ban
 };

@@ -157,7 +157,7 @@ void CVarkUDPSocket::OnReceive()
 	} else if (!sender.IsValid()) {
 		AddLogLine(CFormat("Unknown dest receiving on UDP packet! Ignoring: '%s'") % sender.GetHashCodeText(),
 		    LOG_CONSOLE);
-	} else if (m_network.bans->IsBannedClient(sender.hashCode())) {
+	} else if (m_network.bans->IsBannedClient(sender)) {
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    m_name + ": Dropped packet from banned dest " + sender.GetHashCodeText());
 	} else {

@@ -54,7 +54,7 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	const uint8_t opcode = datagram.bytes[1];
 	const auto verdict = m_tracking.InTrackListIsAllowedPacket(datagram.sender, opcode, m_node.now);
 	if (verdict == CPacketTracking::Verdict::Ban) {
-		m_node.network.bans->AddBannedClient(datagram.sender.hashCode());
+		m_node.network.bans->AddBannedClient(datagram.sender);
 	}
 	if (verdict != CPacketTracking::Verdict::Allowed) {
 		return;

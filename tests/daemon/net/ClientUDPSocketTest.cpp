@@ -127,8 +127,7 @@ TEST(ClientUDPSocket, OneBadDatagramHarmsNobody)
 	EXPECT_THAT(test.Send("x", 2, {}), ElementsAre());
 	EXPECT_TRUE(test.log.Contains("Unknown opcode on received packet: 0x2"));
 
-	const uint32_t alice = test.alice.Dest().hashCode();
-	test.bob.network.bans->AddBannedClient(alice);
+	test.bob.network.bans->AddBannedClient(test.alice.Dest());
 	test.alice.socket.SendPacket(PacketOf("banned", OP_PELDAPROT), test.bob.Dest(), {});
 	ASSERT_TRUE(
 	    test.net.loop.RunUntil([&] { return test.log.Contains("Dropped packet from banned dest "); }));

@@ -5,8 +5,11 @@
 #include <string_view>
 
 #include "daemon/transfers/Peer.h"
+#include "daemon/transfers/messages/Hello.h"
+#include "daemon/transfers/messages/SecureIdent.h"
 #include "data/MemFile.h"
 #include "data/Packet.h"
+#include "data/ProtocolNumbers.h"
 #include "libs/common/Bytes.h"
 
 /// A peer that sends what the test wants, whether it makes sense or not.
@@ -50,6 +53,33 @@ public:
 		}
 		return m_isClosed && payload.empty() ? "closed" : payload;
 	}
+	/// Connects as the owner of a user hash, or as somebody who says so.
+	void Introduce(const Peer& daemon, const CMD4Hash& userHash)
+	{
+		CMemFile hello;
+		WriteHello(hello, {.userHash = userHash, .nick = "Stranger", .udpDest = {}, .hasIdentity = true});
+		Connect(daemon);
+		Send({hello, OP_EDONKEYPROT, OP_HELLO});
+		EXPECT_GT(WaitFor(OP_HELLOANSWER).size(), 100U);
+	}
+	/// Answers the daemon, who wants to know whether that is true.
+	void Prove(const Peer& daemon, const RSAIdentity& identity)
+	{
+		const std::string question = WaitFor(OP_SECIDENTSTATE);
+		CMemFile in(AsBytes(question));
+		const std::optional<IdentRequest> request = ReadIdentRequest(in);
+		ASSERT_TRUE(request);
+		CMemFile key;
+		WritePublicKey(key, identity.GetPublicKey());
+		Send({key, OP_PELDAPROT, OP_PUBLICKEY});
+		CMemFile signature;
+		WriteSignature(signature, {.bytes = identity.Sign(GetSignedBytes(
+		                               daemon.transfers.clientcredits->GetIdentity()->GetPublicKey(),
+		                               request->challenge, IdentBinding::Signer, GetDest().hashCode())),
+		                              .binding = IdentBinding::Signer});
+		Send({signature, OP_PELDAPROT, OP_SIGNATURE});
+	}
+
 	/// How many packets with this opcode come before one with the other.
 	[[nodiscard]] unsigned CountUntil(uint8_t counted, uint8_t last)
 	{

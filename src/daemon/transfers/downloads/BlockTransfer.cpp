@@ -226,8 +226,9 @@ CBlockTransfer::PendingBlock* CBlockTransfer::TakeBytes(uint64_t start, std::siz
 		return nullptr;
 	}
 	if (CClientCredits* credits = m_client.GetCredits()) {
-		credits->AddDownloaded(
-		    bytes, m_client.GetUserDest().hashCode(), transfers.clientcredits->CryptoAvailable());
+		const uint64_t asked = block->range.end - start + 1; // for any more he gets nothing
+		credits->AddDownloaded(static_cast<uint32_t>(std::min<uint64_t>(asked, count)),
+		    m_client.GetUserDest(), transfers.clientcredits->CryptoAvailable());
 	}
 	if (start == block->range.start && block->unpacker == nullptr) {
 		block->start = transfers.Now();

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <chrono>
-#include <cstddef>
-#include <cstdint>
-#include <unordered_map>
+#include <map>
+
+#include "libs/i2p/I2PAddress.h"
 
 class CUpDownClient;
 
@@ -21,17 +21,7 @@ public:
 	[[nodiscard]] bool IsDeadSource(const CUpDownClient& source, std::chrono::milliseconds now) const;
 
 private:
-	struct Entry {
-		uint32_t userDest = 0; ///< hash codes
-		uint32_t udpDest = 0;
-		std::chrono::milliseconds end{0};
-
-		[[nodiscard]] bool IsSame(const Entry& other) const;
-	};
-
-	[[nodiscard]] static Entry MakeEntry(const CUpDownClient& source);
-
-	std::unordered_multimap<uint32_t, Entry> m_entries; ///< by the hash code where the source can be called
+	std::map<CI2PAddress, std::chrono::milliseconds> m_ends; ///< until when they count as dead
 	std::chrono::milliseconds m_deadTime;
 	std::chrono::milliseconds m_lastCleanUp{0};
 };

@@ -81,7 +81,7 @@ public:
 	void AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client);
 	/// Takes him out of every download. False when he was in none.
 	bool RemoveSource(CUpDownClient& source);
-	/// Who takes datagrams there and is a source, or null.
+	/// The source who takes datagrams there and owes us the answer to one, or null.
 	[[nodiscard]] CUpDownClient* GetDownloadClientByDest(const CI2PAddress& udpDest) const;
 
 	// --- Searches for sources in Kad

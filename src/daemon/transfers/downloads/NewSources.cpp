@@ -4,7 +4,7 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Obfuscation.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -25,12 +25,10 @@ namespace {
 bool IsObfuscationImpossible(const CUpDownClient& client)
 {
 	const PeerInfo& info = client.GetInfo();
+	const OwnObfuscation own;
 	const bool hasHash = !client.GetUserHash().IsEmpty();
-	const bool isRequired = info.supportsCryptLayer && info.requestsCryptLayer && info.requiresCryptLayer;
-	const bool weRequire = CPreferences::IsClientCryptLayerSupported && CPreferences::IsCryptLayerRequested &&
-	                       CPreferences::IsClientCryptLayerRequired;
-	return (isRequired && !(CPreferences::IsClientCryptLayerSupported && hasHash)) ||
-	       (weRequire && !(info.supportsCryptLayer && hasHash));
+	return (info.requiresCryptLayer && !(own.isSupported && hasHash)) ||
+	       (own.isRequired && !(info.supportsCryptLayer && hasHash));
 }
 
 /// He is a source of the file from now on.
@@ -119,7 +117,7 @@ bool CDownloadQueue::RemoveSource(CUpDownClient& source)
 CUpDownClient* CDownloadQueue::GetDownloadClientByDest(const CI2PAddress& udpDest) const
 {
 	for (const CClientRef& client : m_transfers.clientlist->GetClientsByUDPDest(udpDest)) {
-		if (client->Download().GetRequestFile() != nullptr) {
+		if (client->Download().IsReaskPending()) {
 			return client.Get();
 		}
 	}

@@ -138,7 +138,7 @@ void CPartFile::PunishSenders()
 			sender->Download().SetDownloadState(DS_BANNED);
 			sender->Disconnected("Upload of corrupted data");
 		} else {
-			m_transfers.network.bans->AddBannedClient(suspect.sender.hashCode());
+			m_transfers.network.bans->AddBannedClient(suspect.sender);
 		}
 	}
 }

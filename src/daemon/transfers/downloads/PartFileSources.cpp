@@ -158,7 +158,7 @@ void CPartFile::AddClientSources(
 			    CFormat("Ignored source (Dest=%s) received via source exchange - IPFilter") % text);
 			continue;
 		}
-		if (m_transfers.network.bans->IsBannedClient(hashCode)) {
+		if (m_transfers.network.bans->IsBannedClient(source.dest)) {
 			continue;
 		}
 		if (!source.dest.IsValid() || m_transfers.network.own.IsOurs(source.dest)) {

@@ -10,7 +10,7 @@
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/PacketSender.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Obfuscation.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientList.h"
@@ -23,13 +23,6 @@
 #include "libs/common/Log.h"
 
 namespace {
-
-// Each setting counts only with the one before it.
-struct OwnObfuscation {
-	bool isSupported = CPreferences::IsClientCryptLayerSupported;
-	bool isRequested = isSupported && CPreferences::IsCryptLayerRequested;
-	bool isRequired = isRequested && CPreferences::IsClientCryptLayerRequired;
-};
 
 bool UseObfuscation(const PeerInfo& peer)
 {
@@ -62,16 +55,16 @@ wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
 	if ((m_info.requiresCryptLayer && !own.isSupported) || (own.isRequired && !m_info.supportsCryptLayer)) {
 		return "CryptLayer-Settings (Obfuscation) incompatible";
 	}
-	const uint32_t key = GetIP();
-	if (key == 0) { // lists block the address that begins with nothing but zeros
+	const CI2PAddress& dest = GetDest();
+	if (!dest.IsValid()) { // lists block the address that begins with nothing but zeros
 		return {};
 	}
-	if (m_transfers.network.ipfilter->IsFiltered(key)) {
-		LOG_DEBUG(LogCategory::IPFilter, CFormat("Filtered dest %x on TryToConnect") % key);
+	if (m_transfers.network.ipfilter->IsFiltered(dest.hashCode())) {
+		LOG_DEBUG(LogCategory::IPFilter, CFormat("Filtered dest %x on TryToConnect") % dest.hashCode());
 		return "IPFilter";
 	}
-	if (m_transfers.network.bans->IsBannedClient(key)) {
-		LOG_DEBUG(LogCategory::Client, CFormat("Refused to connect to banned client %x") % key);
+	if (m_transfers.network.bans->IsBannedClient(dest)) {
+		LOG_DEBUG(LogCategory::Client, CFormat("Refused to connect to banned client %x") % dest.hashCode());
 		return "Banned IP";
 	}
 	return {};
@@ -79,11 +72,10 @@ wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
 
 void CUpDownClient::Connect()
 {
-	const CI2PAddress& dest = m_userDest.IsValid() ? m_userDest : m_connectDest;
-	LOG_DEBUG(LogCategory::Client, "Trying to connect to " + dest.GetHashCodeText());
+	LOG_DEBUG(LogCategory::Client, "Trying to connect to " + GetDest().GetHashCodeText());
 	m_socket = &m_transfers.listensocket->AddSocket(*this);
 	m_socket->SetConnectionEncryption(UseObfuscation(m_info), m_info.userHash);
-	if (!m_socket->Call(dest)) {
+	if (!m_socket->Call(GetDest())) {
 		Disconnected("The I2P network is down");
 	}
 }
@@ -112,7 +104,7 @@ void CUpDownClient::ConnectionEstablished()
 	if (!IsDeleted()) {
 		m_upload->OnConnected();
 	}
-	if (m_sharedFilesRequests != 0) {
+	if (std::exchange(m_mustAskForFiles, false)) {
 		AskForSharedFiles();
 	}
 	for (auto& [packet, kind] : std::exchange(m_waitingPackets, {})) {
@@ -166,7 +158,7 @@ void CUpDownClient::Disconnected(const wxString& reason)
 		AddLogLine(
 		    CFormat(_("Failed to retrieve shared files from user '%s'")) % GetUserName(), LOG_CRITICAL);
 	}
-	m_sharedFilesRequests = 0;
+	ForgetSharedFiles();
 	m_pendingMessage.clear();
 	m_waitingPackets.clear();
 	if (m_chatState == ChatState::Connecting) {
@@ -204,6 +196,10 @@ void CUpDownClient::ReplaceSocket(CClientTCPSocket& socket)
 		m_download->OnReconnected();
 		CloseSocket();
 		m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
+		if (m_sharedFilesRequests != 0) {
+			m_sharedFilesRequests = 1;
+			m_mustAskForFiles = true;
+		}
 	}
 	m_socket = &socket;
 	socket.SetClient(GetRef());
@@ -226,7 +222,14 @@ void CUpDownClient::RequestSharedFileList()
 		return;
 	}
 	m_sharedFilesRequests = 1;
+	m_mustAskForFiles = true;
 	TryToConnect(true);
+}
+
+void CUpDownClient::ForgetSharedFiles()
+{
+	m_sharedFilesRequests = 0;
+	m_mustAskForFiles = false;
 }
 
 void CUpDownClient::AskForSharedFiles()

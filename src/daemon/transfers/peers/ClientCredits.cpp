@@ -10,27 +10,27 @@ CClientCredits::CClientCredits(CreditData data)
 {
 }
 
-bool CClientCredits::MayEarn(uint32_t dest, bool cryptoAvailable) const
+bool CClientCredits::MayEarn(const CI2PAddress& dest, bool cryptoAvailable) const
 {
 	const IdentState state = GetCurrentIdentState(dest);
 	return !cryptoAvailable || state == IdentState::NotAvailable || state == IdentState::Identified;
 }
 
-void CClientCredits::AddUploaded(uint32_t bytes, uint32_t dest, bool cryptoAvailable)
+void CClientCredits::AddUploaded(uint32_t bytes, const CI2PAddress& dest, bool cryptoAvailable)
 {
 	if (MayEarn(dest, cryptoAvailable)) {
 		m_data.uploaded += bytes;
 	}
 }
 
-void CClientCredits::AddDownloaded(uint32_t bytes, uint32_t dest, bool cryptoAvailable)
+void CClientCredits::AddDownloaded(uint32_t bytes, const CI2PAddress& dest, bool cryptoAvailable)
 {
 	if (MayEarn(dest, cryptoAvailable)) {
 		m_data.downloaded += bytes;
 	}
 }
 
-float CClientCredits::GetScoreRatio(uint32_t dest, bool cryptoAvailable) const
+float CClientCredits::GetScoreRatio(const CI2PAddress& dest, bool cryptoAvailable) const
 {
 	constexpr uint64_t FIRST_BYTES = 1'000'000; ///< that are worth nothing yet
 	constexpr double MEGABYTE = 1'048'576;
@@ -46,15 +46,15 @@ float CClientCredits::GetScoreRatio(uint32_t dest, bool cryptoAvailable) const
 	return std::clamp(std::min(byBalance, byAmount), 1.0F, BEST);
 }
 
-IdentState CClientCredits::GetCurrentIdentState(uint32_t dest) const
+IdentState CClientCredits::GetCurrentIdentState(const CI2PAddress& dest) const
 {
-	return m_identState == IdentState::Identified && dest != m_identDest.hashCode() ? IdentState::BadGuy
-	                                                                                : m_identState;
+	return m_identState == IdentState::Identified && !(dest == m_identDest) ? IdentState::BadGuy
+	                                                                        : m_identState;
 }
 
 bool CClientCredits::SetSecureIdent(std::vector<uint8_t> publicKey)
 {
-	if (publicKey.size() > CreditData::MAX_KEY_SIZE || !m_data.secureIdent.empty()) {
+	if (publicKey.empty() || publicKey.size() > CreditData::MAX_KEY_SIZE || !m_data.secureIdent.empty()) {
 		return false;
 	}
 	m_publicKey = std::move(publicKey);
@@ -77,12 +77,6 @@ bool CClientCredits::Verified(const CI2PAddress& dest)
 	return true;
 }
 
-bool CClientCredits::IsOwnerImitated(const CI2PAddress& dest) const
-{
-	return m_identState == IdentState::Identified && dest.hashCode() == m_identDest.hashCode() &&
-	       !(dest == m_identDest);
-}
-
 void CClientCredits::SetFailed()
 {
 	if (m_identState == IdentState::Needed) {
@@ -90,13 +84,14 @@ void CClientCredits::SetFailed()
 	}
 }
 
-void CClientCredits::SetWaitStartTime(uint32_t dest, std::chrono::milliseconds now)
+void CClientCredits::SetWaitStartTime(const CI2PAddress& dest, std::chrono::milliseconds now)
 {
 	m_secureWaitTime = m_unsecureWaitTime = now;
 	m_waitTimeDest = dest;
 }
 
-std::chrono::milliseconds CClientCredits::GetSecureWaitStartTime(uint32_t dest, std::chrono::milliseconds now)
+std::chrono::milliseconds CClientCredits::GetSecureWaitStartTime(
+    const CI2PAddress& dest, std::chrono::milliseconds now)
 {
 	if (!m_secureWaitTime || !m_unsecureWaitTime) {
 		SetWaitStartTime(dest, now);
@@ -105,7 +100,8 @@ std::chrono::milliseconds CClientCredits::GetSecureWaitStartTime(uint32_t dest, 
 		if (GetCurrentIdentState(dest) == IdentState::Identified) {
 			return *m_secureWaitTime;
 		}
-		if (dest != m_waitTimeDest) { // somebody who can't prove who he is begins anew wherever he comes from
+		if (!(dest ==
+		        m_waitTimeDest)) { // somebody who can't prove who he is begins anew wherever he comes from
 			m_unsecureWaitTime = now;
 			m_waitTimeDest = dest;
 		}

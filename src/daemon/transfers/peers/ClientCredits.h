@@ -21,7 +21,8 @@ struct CreditData {
 	std::vector<uint8_t> secureIdent; ///< his public key, once he has proven to own it
 };
 
-/// What a peer deserves for what he gave us, and whether he is who he says. Destinations are hash codes.
+/// What a peer deserves for what he gave us, and whether he is who he says. Whoever uses his user hash shares
+/// them, from whatever destination.
 class CClientCredits {
 public:
 	explicit CClientCredits(CreditData data);
@@ -33,43 +34,40 @@ public:
 
 	/// Somebody who could prove who he is, and hasn't, earns nothing.
 	/// @param cryptoAvailable we can examine proofs
-	void AddUploaded(uint32_t bytes, uint32_t dest, bool cryptoAvailable);
-	void AddDownloaded(uint32_t bytes, uint32_t dest, bool cryptoAvailable);
+	void AddUploaded(uint32_t bytes, const CI2PAddress& dest, bool cryptoAvailable);
+	void AddDownloaded(uint32_t bytes, const CI2PAddress& dest, bool cryptoAvailable);
 	/// 1 to 10: by how much he gets his turn sooner.
-	[[nodiscard]] float GetScoreRatio(uint32_t dest, bool cryptoAvailable) const;
+	[[nodiscard]] float GetScoreRatio(const CI2PAddress& dest, bool cryptoAvailable) const;
 
 	// --- Who he is
 	/// BadGuy when he has proven it for another destination.
-	[[nodiscard]] IdentState GetCurrentIdentState(uint32_t dest) const;
+	[[nodiscard]] IdentState GetCurrentIdentState(const CI2PAddress& dest) const;
 	[[nodiscard]] const std::vector<uint8_t>& GetPublicKey() const { return m_publicKey; }
-	/// False when it is too long, or when he has another one already.
+	/// False when it can't be one, or when he has another one already.
 	bool SetSecureIdent(std::vector<uint8_t> publicKey);
 	/// True when he has lost what was earned before anybody could prove to own this user hash.
 	bool Verified(const CI2PAddress& dest);
-	/// The owner has proven himself at a destination that only begins like this one. That is no accident.
-	[[nodiscard]] bool IsOwnerImitated(const CI2PAddress& dest) const;
+	/// Where he has proven himself; not valid before that.
+	[[nodiscard]] const CI2PAddress& GetIdentDest() const { return m_identDest; }
 	void SetFailed();
 	void SetNotAvailable() { m_identState = IdentState::NotAvailable; }
 
 	// --- Since when he waits for a file. Not even a restart of his program changes it, as long as he proves
 	// who he is.
-	void SetWaitStartTime(uint32_t dest, std::chrono::milliseconds now);
+	void SetWaitStartTime(const CI2PAddress& dest, std::chrono::milliseconds now);
 	void ClearWaitStartTime() { m_secureWaitTime = m_unsecureWaitTime = std::nullopt; }
 	/// Begins to wait now if he didn't yet.
 	[[nodiscard]] std::chrono::milliseconds GetSecureWaitStartTime(
-	    uint32_t dest, std::chrono::milliseconds now);
-
-	uint32_t challengeFor = 0;  ///< that we have sent him; 0 for none
-	uint32_t challengeFrom = 0; ///< that he has sent us; 0 for none
+	    const CI2PAddress& dest, std::chrono::milliseconds now);
 
 private:
-	[[nodiscard]] bool MayEarn(uint32_t dest, bool cryptoAvailable) const;
+	[[nodiscard]] bool MayEarn(const CI2PAddress& dest, bool cryptoAvailable) const;
 
 	CreditData m_data;
 	std::vector<uint8_t> m_publicKey; ///< also before it is proven
 	IdentState m_identState;
 	CI2PAddress m_identDest;
-	uint32_t m_waitTimeDest = 0;
+	CI2PAddress m_waitTimeDest;
 	std::optional<std::chrono::milliseconds> m_secureWaitTime;
 	std::optional<std::chrono::milliseconds> m_unsecureWaitTime;
 };

@@ -1,5 +1,6 @@
 #include "daemon/transfers/peers/ClientCreditsList.h"
 
+#include <array>
 #include <ctime>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "daemon/transfers/peers/RSAIdentity.h"
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
+#include "libs/common/DamagedFile.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
@@ -50,15 +52,15 @@ CreditData ReadCredits(CFileDataIO& in)
 
 void WriteCredits(CFileDataIO& out, const CreditData& data)
 {
-	std::vector<uint8_t> key = data.secureIdent;
-	key.resize(CreditData::MAX_KEY_SIZE);
+	static constexpr std::array<uint8_t, CreditData::MAX_KEY_SIZE> REST{};
 	out.WriteHash(data.userHash);
 	out.WriteUInt64(data.uploaded);
 	out.WriteUInt64(data.downloaded);
 	out.WriteUInt32(data.lastSeen);
 	out.WriteUInt16(data.reserved);
 	out.WriteUInt8(static_cast<uint8_t>(data.secureIdent.size()));
-	out.WriteBytes(key);
+	out.WriteBytes(data.secureIdent);
+	out.WriteBytes(std::span(REST).subspan(data.secureIdent.size()));
 }
 
 bool IsWorthKeeping(const CClientCredits& credits)
@@ -96,7 +98,7 @@ void CClientCreditsList::Process(std::chrono::milliseconds now)
 	// whoever has only said hello isn't worth his memory
 	std::erase_if(m_clients,
 	    [](const auto& entry) { return entry.second.use_count() == 1 && !IsWorthKeeping(*entry.second); });
-	if (m_writer.Start([this, content = Build()](const std::stop_token&) { Write(content); })) {
+	if (m_writer.Start([this, content = Build()](const std::stop_token&) { Write(*content); })) {
 		AddLogLine(LogCategory::Credits, "Failed to create creditfile", LOG_CRITICAL);
 	}
 }
@@ -104,13 +106,14 @@ void CClientCreditsList::Process(std::chrono::milliseconds now)
 void CClientCreditsList::SaveList()
 {
 	m_writer.Stop();
-	Write(Build());
+	Write(*Build());
 }
 
-std::string CClientCreditsList::Build()
+std::shared_ptr<const CMemFile> CClientCreditsList::Build() const
 {
 	uint32_t count = 0;
-	CMemFile out;
+	const auto content = std::make_shared<CMemFile>();
+	CMemFile& out = *content;
 	out.WriteUInt8(FILE_VERSION);
 	out.WriteUInt32(0);
 	for (const auto& [hash, credits] : m_clients) {
@@ -121,13 +124,17 @@ std::string CClientCreditsList::Build()
 	}
 	out.Seek(sizeof(FILE_VERSION));
 	out.WriteUInt32(count);
-	return std::string(AsCharacters(out.GetData()));
+	return content;
 }
 
-void CClientCreditsList::Write(const std::string& content) const
+void CClientCreditsList::Write(const CMemFile& content)
 {
-	if (const std::error_code error =
-	        platform::ReplaceFile(m_path.GetNative(), content, platform::ACCESS_PRIVATE)) {
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
+		return;
+	}
+	m_mustKeepOldFile = false;
+	if (const std::error_code error = platform::ReplaceFile(
+	        m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
 		AddLogLine(
 		    LogCategory::Credits, "IO failure while saving clients.met: " + ErrorText(error), LOG_CRITICAL);
 		return;
@@ -148,9 +155,7 @@ void CClientCreditsList::LoadList()
 		}
 		return;
 	}
-	if (m_path.FileExists()) {
-		CPath::RenameFile(m_path, m_path.AppendExt("damaged"), true);
-	}
+	m_mustKeepOldFile = true;
 	(void)Load(backup);
 }
 

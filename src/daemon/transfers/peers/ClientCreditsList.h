@@ -6,13 +6,13 @@
 #include <map>
 #include <memory>
 #include <span>
-#include <string>
 
 #include "app/VarkThread.h"
 #include "daemon/transfers/peers/ClientCredits.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Path.h"
 
+class CMemFile;
 class CTransfers;
 class RSAIdentity;
 
@@ -44,13 +44,14 @@ public:
 private:
 	/// False for a damaged file; nothing is kept of it then.
 	[[nodiscard]] bool Load(const CPath& file);
-	[[nodiscard]] std::string Build();
-	void Write(const std::string& content) const;
+	[[nodiscard]] std::shared_ptr<const CMemFile> Build() const;
+	void Write(const CMemFile& content);
 
 	CTransfers& m_transfers;
 	const CPath m_path;
 	std::map<CMD4Hash, std::shared_ptr<CClientCredits>> m_clients;
 	std::unique_ptr<RSAIdentity> m_identity;
 	std::chrono::milliseconds m_lastSaved;
-	CVarkThread m_writer; ///< ends first
+	bool m_mustKeepOldFile = false; ///< it could not be read whole. Whoever writes it uses this.
+	CVarkThread m_writer;           ///< ends first
 };

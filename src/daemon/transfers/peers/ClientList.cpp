@@ -4,16 +4,17 @@
 #include <initializer_list>
 #include <iterator>
 
-#include "daemon/net/BanList.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -43,11 +44,6 @@ std::vector<CClientRef> Find(const Index& index, const Key& key)
 	std::transform(
 	    first, last, std::back_inserter(clients), [](const auto& entry) { return entry.second->GetRef(); });
 	return clients;
-}
-
-bool IsAt(const CUpDownClient& client, const CI2PAddress& dest)
-{
-	return client.GetUserDest() == dest || client.GetConnectDest() == dest;
 }
 
 /// Two peers that have called each other at the same time must both keep the same one of the two streams:
@@ -84,9 +80,9 @@ void CClientList::RemoveClient(CUpDownClient& client)
 
 void CClientList::AddKeys(CUpDownClient& client)
 {
-	const auto add = [&](Index<uint32_t>& index, const CI2PAddress& dest) {
+	const auto add = [&](Index<CI2PAddress>& index, const CI2PAddress& dest) {
 		if (dest.IsValid()) {
-			index.emplace(dest.hashCode(), &client);
+			index.emplace(dest, &client);
 		}
 	};
 	add(m_byConnectDest, client.GetConnectDest());
@@ -99,9 +95,9 @@ void CClientList::AddKeys(CUpDownClient& client)
 
 void CClientList::RemoveKeys(CUpDownClient& client)
 {
-	Remove(m_byConnectDest, client.GetConnectDest().hashCode(), client);
-	Remove(m_userDestList, client.GetUserDest().hashCode(), client);
-	Remove(m_byUDPDest, client.GetUDPDest().hashCode(), client);
+	Remove(m_byConnectDest, client.GetConnectDest(), client);
+	Remove(m_userDestList, client.GetUserDest(), client);
+	Remove(m_byUDPDest, client.GetUDPDest(), client);
 	Remove(m_hashList, client.GetUserHash(), client);
 }
 
@@ -113,20 +109,13 @@ CUpDownClient* CClientList::FindClientByECID(uint32_t id) const
 
 CUpDownClient* CClientList::FindClientByDest(const CI2PAddress& dest) const
 {
-	for (const Index<uint32_t>* index : {&m_userDestList, &m_byConnectDest}) {
-		const auto [first, last] = index->equal_range(dest.hashCode());
-		const auto found =
-		    std::find_if(first, last, [&](const auto& entry) { return IsAt(*entry.second, dest); });
-		if (found != last) {
-			return found->second;
+	for (const Index<CI2PAddress>* index : {&m_userDestList, &m_byConnectDest}) {
+		const auto [first, last] = index->equal_range(dest);
+		if (first != last) {
+			return first->second;
 		}
 	}
 	return nullptr;
-}
-
-std::vector<CClientRef> CClientList::GetClientsByIP(uint32_t userDest) const
-{
-	return Find(m_userDestList, userDest);
 }
 
 std::vector<CClientRef> CClientList::GetClientsByHash(const CMD4Hash& userHash) const
@@ -136,24 +125,33 @@ std::vector<CClientRef> CClientList::GetClientsByHash(const CMD4Hash& userHash) 
 
 std::vector<CClientRef> CClientList::GetClientsByUDPDest(const CI2PAddress& udpDest) const
 {
-	std::vector<CClientRef> clients = Find(m_byUDPDest, udpDest.hashCode());
-	std::erase_if(clients, [&](const CClientRef& client) { return !(client->GetUDPDest() == udpDest); });
-	return clients;
+	return Find(m_byUDPDest, udpDest);
 }
 
-CUpDownClient* CClientList::FindKnownClient(const CI2PAddress& dest, const CMD4Hash& userHash) const
+/// Who goes by that user hash: the one who has proven to own it, or else whom we have met. Null when there is
+/// nobody.
+CUpDownClient* CClientList::FindUser(const CMD4Hash& userHash) const
 {
-	if (CUpDownClient* client = FindClientByDest(dest)) {
-		return client;
+	CUpDownClient* met = nullptr;
+	const auto [first, last] = m_hashList.equal_range(userHash);
+	for (auto entry = first; entry != last; ++entry) {
+		if (entry->second->IsIdentified()) {
+			return entry->second;
+		}
+		if (met == nullptr && entry->second->GetUserDest().IsValid()) {
+			met = entry->second;
+		}
 	}
-	const auto found = userHash.IsEmpty() ? m_hashList.end() : m_hashList.lower_bound(userHash);
-	return found != m_hashList.end() && found->first == userHash ? found->second : nullptr;
+	return met;
 }
 
 CUpDownClient* CClientList::FindMatchingClient(const CUpDownClient& client) const
 {
-	return FindKnownClient(client.GetUserDest().IsValid() ? client.GetUserDest() : client.GetConnectDest(),
-	    client.GetUserHash());
+	if (CUpDownClient* known = FindClientByDest(client.GetDest())) {
+		return known;
+	}
+	CUpDownClient* user = FindUser(client.GetUserHash());
+	return user != nullptr && user->IsIdentified() ? user : nullptr;
 }
 
 CClientRef CClientList::MergeWithKnownClient(CUpDownClient& client)
@@ -170,14 +168,18 @@ CClientRef CClientList::MergeWithKnownClient(CUpDownClient& client)
 CClientRef CClientList::MeetClient(CClientTCPSocket& socket, const CMD4Hash& userHash)
 {
 	const CI2PAddress& dest = socket.GetPeer();
-	CUpDownClient* known = FindKnownClient(dest, userHash);
+	CUpDownClient* known = FindClientByDest(dest);
 	bool isImpostor = false;
-	if (known != nullptr && !IsAt(*known, dest) && known->IsConnected()) {
-		isImpostor = known->IsIdentified();
-		LOG_DEBUG(LogCategory::Client,
-		    CFormat("WARNING! Found matching client, to a currently connected client: (%s) and %s(%s)") %
-		        dest.GetHashCodeText() % known->GetUserName() % known->GetUserDest().GetHashCodeText());
-		known = nullptr;
+	if (CUpDownClient* user = known == nullptr ? FindUser(userHash) : nullptr) {
+		const bool isProven = user->IsIdentified();
+		if (user->IsConnected()) {
+			isImpostor = isProven;
+			LOG_DEBUG(LogCategory::Client,
+			    CFormat("WARNING! Found matching client, to a currently connected client: (%s) and %s(%s)") %
+			        dest.GetHashCodeText() % user->GetUserName() % user->GetUserDest().GetHashCodeText());
+		} else if (!isProven) { // the owner of a user hash has to prove it first: see Reunite
+			known = user;
+		}
 	}
 	const CClientRef client = known != nullptr ? known->GetRef() : MakeClient(m_transfers, dest);
 	if (IsOursKept(*client, m_transfers.network.own.streamDest, dest)) {
@@ -191,6 +193,30 @@ CClientRef CClientList::MeetClient(CClientTCPSocket& socket, const CMD4Hash& use
 		client->Upload().Ban();
 	}
 	return client;
+}
+
+CClientRef CClientList::GetClientAt(const CI2PAddress& dest)
+{
+	if (CUpDownClient* known = FindClientByDest(dest)) {
+		return known->GetRef();
+	}
+	CClientRef client = MakeClient(m_transfers, dest);
+	AddClient(*client);
+	return client;
+}
+
+void CClientList::Reunite(CUpDownClient& client, const CI2PAddress& before)
+{
+	CUpDownClient* found = FindClientByDest(before);
+	if (found == nullptr || found == &client || !(found->GetUserHash() == client.GetUserHash())) {
+		return;
+	}
+	const CClientRef earlier = found->GetRef();
+	m_transfers.uploadqueue->MovePlace(*earlier, client);
+	if (CPartFile* file = earlier->Download().GetRequestFile()) {
+		m_transfers.downloadqueue->AddConnectedClientAsSource(*file, client);
+	}
+	earlier->SafeDelete();
 }
 
 void CClientList::TrackClient(const CUpDownClient& client)
@@ -222,14 +248,10 @@ void CClientList::CallBack(const CI2PAddress& dest, const CMD4Hash& userHash, ui
 	if (!dest.IsValid() || !m_calls.Take(m_transfers.Now())) {
 		return;
 	}
-	CClientRef client;
-	if (CUpDownClient* known = FindClientByDest(dest)) {
-		client = known->GetRef();
-	} else {
-		client = MakeClient(m_transfers, dest);
+	const CClientRef client = GetClientAt(dest);
+	if (client->GetUserHash().IsEmpty()) {
 		client->SetUserHash(userHash);
 		client->SetConnectOptions(options);
-		AddClient(*client);
 	}
 	client->TryToConnect();
 }
@@ -275,8 +297,9 @@ void CClientList::CleanUpClientList(std::chrono::milliseconds now)
 void CClientList::DropFilteredClients()
 {
 	for (const auto& [id, client] : std::map(m_clientList)) {
-		const uint32_t key = client->GetIP();
-		if (!client->IsDeleted() && key != 0 && m_transfers.network.ipfilter->IsFiltered(key)) {
+		const CI2PAddress& dest = client->GetDest();
+		if (!client->IsDeleted() && dest.IsValid() &&
+		    m_transfers.network.ipfilter->IsFiltered(dest.hashCode())) {
 			client->Disconnected("Filtered by IPFilter");
 			client->SafeDelete();
 		}

@@ -14,8 +14,7 @@
 
 class CClientTCPSocket;
 
-/// Every peer whom we know, so that he is found again however we meet him. Destinations go by their hash
-/// codes. Main thread only.
+/// Every peer whom we know, so that he is found again however we meet him. Main thread only.
 class CClientList {
 public:
 	explicit CClientList(CTransfers& transfers) : m_transfers(transfers) {}
@@ -25,7 +24,8 @@ public:
 
 	/// Does nothing for somebody who is in the list already.
 	void AddClient(CUpDownClient& client);
-	/// The known client who is the same peer as this one, or null. It may be this very one.
+	/// The known client who is the same peer as this one, or null. It may be this very one. A user hash tells
+	/// only of somebody who has proven to own it: others may name it, too.
 	[[nodiscard]] CUpDownClient* FindMatchingClient(const CUpDownClient& client) const;
 	/// Somebody has told us of a peer: joins him with the client that he is already, if there is one. Returns
 	/// who is left of them.
@@ -33,6 +33,12 @@ public:
 	/// A peer has come over this socket: returns the client that he is, who has this socket from now on. Not
 	/// linked when another stream to the same peer is to stay instead.
 	[[nodiscard]] CClientRef MeetClient(CClientTCPSocket& socket, const CMD4Hash& userHash);
+	/// Who is there; somebody new if we know nobody.
+	[[nodiscard]] CClientRef GetClientAt(const CI2PAddress& dest);
+	/// He has proven to own his user hash. When he did that before from elsewhere, he was another client
+	/// here: that one goes, and what it waited for is his.
+	/// @param before where he was then; not valid for nowhere
+	void Reunite(CUpDownClient& client, const CI2PAddress& before);
 
 	[[nodiscard]] std::size_t GetCount() const { return m_clientList.size(); }
 	/// By their remote-control ids.
@@ -40,7 +46,6 @@ public:
 	// Null when there is none.
 	[[nodiscard]] CUpDownClient* FindClientByECID(uint32_t id) const;
 	[[nodiscard]] CUpDownClient* FindClientByDest(const CI2PAddress& dest) const;
-	[[nodiscard]] std::vector<CClientRef> GetClientsByIP(uint32_t userDest) const;
 	[[nodiscard]] std::vector<CClientRef> GetClientsByHash(const CMD4Hash& userHash) const;
 	[[nodiscard]] std::vector<CClientRef> GetClientsByUDPDest(const CI2PAddress& udpDest) const;
 
@@ -81,14 +86,14 @@ private:
 	void RemoveClient(CUpDownClient& client);
 	void AddKeys(CUpDownClient& client);
 	void RemoveKeys(CUpDownClient& client);
-	[[nodiscard]] CUpDownClient* FindKnownClient(const CI2PAddress& dest, const CMD4Hash& userHash) const;
+	[[nodiscard]] CUpDownClient* FindUser(const CMD4Hash& userHash) const;
 	void CleanUpClientList(std::chrono::milliseconds now);
 
 	CTransfers& m_transfers;
 	std::map<uint32_t, CClientRef> m_clientList;
-	Index<uint32_t> m_byConnectDest;
-	Index<uint32_t> m_userDestList;
-	Index<uint32_t> m_byUDPDest;
+	Index<CI2PAddress> m_byConnectDest;
+	Index<CI2PAddress> m_userDestList;
+	Index<CI2PAddress> m_byUDPDest;
 	Index<CMD4Hash> m_hashList;
 	std::map<CI2PAddress, TrackedClient> m_trackedClientsList; ///< by where their streams come from
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};

@@ -24,6 +24,7 @@ namespace {
 
 constexpr std::chrono::minutes TIME_OUT{6};
 constexpr std::chrono::minutes CHAT_TIME_OUT = 2 * TIME_OUT;
+constexpr std::chrono::minutes HELLO_TIME_OUT{2};
 
 /// What no peer needs more of in a packed message.
 constexpr uint32_t MAX_UNPACKED = 250'000;
@@ -48,7 +49,7 @@ wxString GetReasonText(StreamError reason, const wxString& peer)
 } // namespace
 
 CClientTCPSocket::CClientTCPSocket(CTransfers& transfers)
-    : CZQSocket(transfers.network), m_transfers(transfers)
+    : CZQSocket(transfers.network), m_transfers(transfers), m_begin(transfers.Now())
 {
 }
 
@@ -82,8 +83,10 @@ void CClientTCPSocket::Disconnect(const wxString& reason)
 
 void CClientTCPSocket::CheckTimeOut()
 {
+	const bool isNameless = !m_client.IsLinked() && m_transfers.Now() - m_begin > HELLO_TIME_OUT;
 	const bool isChatting = m_client.IsLinked() && m_client->IsChatting();
-	if (platform::MonotonicNow() - GetLastActivity() > (isChatting ? CHAT_TIME_OUT : TIME_OUT)) {
+	if (isNameless ||
+	    platform::MonotonicNow() - GetLastActivity() > (isChatting ? CHAT_TIME_OUT : TIME_OUT)) {
 		Disconnect("Timeout");
 	}
 }

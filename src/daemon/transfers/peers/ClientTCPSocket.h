@@ -25,7 +25,8 @@ public:
 	[[nodiscard]] bool Call(const CI2PAddress& peer);
 	/// Ends the connection, and tells the client why.
 	void Disconnect(const wxString& reason);
-	/// Ends the connection when nothing has happened on it for too long.
+	/// Ends the connection when nothing has happened on it for too long, or when the peer still hasn't said
+	/// who he is.
 	void CheckTimeOut();
 
 protected:
@@ -40,5 +41,6 @@ private:
 	[[nodiscard]] wxString GetPeerText() const;
 
 	CTransfers& m_transfers;
+	const std::chrono::milliseconds m_begin;
 	CClientRef m_client;
 };

@@ -45,8 +45,7 @@ void HandleDatagram(CTransfers& transfers, const ReceivedDatagram& datagram)
 	if (opcode == OP_REASKFILEPING) {
 		OnReaskFilePing(transfers, datagram.sender, in);
 	} else if (const Handler handle = FindAnswer(opcode)) {
-		CUpDownClient* source = transfers.downloadqueue->GetDownloadClientByDest(datagram.sender);
-		if (source != nullptr && source->Download().IsReaskPending()) {
+		if (CUpDownClient* source = transfers.downloadqueue->GetDownloadClientByDest(datagram.sender)) {
 			const CClientRef held = source->GetRef();
 			handle(*source, in);
 		}

@@ -13,15 +13,18 @@
 #include "data/ProtocolNumbers.h"
 #include "kademlia/utils/UInt128.h"
 
-/// His own destination can only be the one that his stream comes from, so there is nothing to learn from him
-/// but his server.
+/// He can be called where his stream comes from, or not at all any more.
 void OnChangeClientID(CUpDownClient& client, CMemFile& in)
 {
 	const CI2PAddress dest = in.ReadAddress();
 	const CI2PAddress server = in.ReadAddress();
 	const CServerList& servers = *client.GetTransfers().servers.serverlist;
-	if (dest == client.GetUserDest() && servers.GetServerByDest(server) != nullptr) {
-		client.SetServerDest(server);
+	const bool isServerKnown = servers.GetServerByDest(server) != nullptr;
+	if (dest == client.GetUserDest() || (!dest.IsValid() && isServerKnown)) {
+		client.SetConnectDest(dest);
+		if (isServerKnown) {
+			client.SetServerDest(server);
+		}
 	}
 }
 

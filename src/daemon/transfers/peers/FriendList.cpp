@@ -12,6 +12,7 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
+#include "libs/common/DamagedFile.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Log.h"
@@ -63,13 +64,7 @@ void CFriendList::LoadList()
 		}
 	}
 	AddLogLine(LogCategory::General, fault, LOG_CRITICAL);
-	KeepFile();
-}
-
-/// The next save would write only who was read.
-void CFriendList::KeepFile() const
-{
-	CPath::RenameFile(m_path, m_path.AppendExt("damaged"), true);
+	m_mustKeepOldFile = true;
 }
 
 void CFriendList::Load(const std::string& content)
@@ -79,7 +74,7 @@ void CFriendList::Load(const std::string& content)
 		return;
 	}
 	if (file.ReadUInt8() != FILE_HEADER) {
-		KeepFile();
+		m_mustKeepOldFile = true;
 		return;
 	}
 	for (uint32_t left = file.ReadUInt32(); left > 0; --left) {
@@ -89,6 +84,10 @@ void CFriendList::Load(const std::string& content)
 
 void CFriendList::SaveList()
 {
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
+		return;
+	}
+	m_mustKeepOldFile = false;
 	CMemFile file;
 	file.WriteUInt8(FILE_HEADER);
 	file.WriteUInt32(static_cast<uint32_t>(m_friends.size()));
@@ -205,8 +204,10 @@ void CFriendList::RemoveAllFriendSlots()
 CClientRef CFriendList::GetClientOf(CFriend& entry)
 {
 	if (!entry.m_linkedClient.IsLinked()) {
-		const CClientRef client = MakeClient(m_transfers, entry.m_record.dest);
-		m_transfers.clientlist->AddClient(*client);
+		const CClientRef client = m_transfers.clientlist->GetClientAt(entry.m_record.dest);
+		if (client->m_info.userName.empty()) {
+			client->m_info.userName = entry.m_record.name;
+		}
 		Link(entry, *client);
 	}
 	return entry.m_linkedClient;

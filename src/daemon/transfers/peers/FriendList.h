@@ -35,16 +35,16 @@ public:
 	void SetFriendSlot(CFriend& entry, bool on);
 	void RemoveAllFriendSlots();
 
-	/// Makes a client for a friend who isn't there.
+	/// To chat with him or to ask for his files. Makes a client for a friend who isn't there.
 	[[nodiscard]] CClientRef GetClientOf(CFriend& entry);
 
 private:
 	void Load(const std::string& content);
-	void KeepFile() const;
 	void Link(CFriend& entry, CUpDownClient& client);
 	static void Unlink(CUpDownClient& client);
 
 	CTransfers& m_transfers;
 	const CPath m_path;
 	std::vector<std::unique_ptr<CFriend>> m_friends; ///< in the order of the file
+	bool m_mustKeepOldFile = false;                  ///< it could not be read whole
 };

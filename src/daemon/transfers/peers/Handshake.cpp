@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
+#include "daemon/prefs/Obfuscation.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
@@ -30,13 +30,15 @@ constexpr uint8_t NOBODY_MAY_BROWSE = 2;
 OwnHello GetOwnHello(const CTransfers& transfers)
 {
 	const OwnNode& own = transfers.network.own;
-	OwnHello hello{.userHash = own.userHash, .nick = CPreferences::Nick, .udpDest = own.datagramDest};
-	hello.hasIdentity = transfers.clientcredits->CryptoAvailable();
-	hello.hidesSharedFiles = CPreferences::SeeShare >= NOBODY_MAY_BROWSE;
-	hello.supportsCryptLayer = CPreferences::IsClientCryptLayerSupported;
-	hello.requestsCryptLayer = hello.supportsCryptLayer && CPreferences::IsCryptLayerRequested;
-	hello.requiresCryptLayer = hello.requestsCryptLayer && CPreferences::IsClientCryptLayerRequired;
-	return hello;
+	const OwnObfuscation obfuscation;
+	return {.userHash = own.userHash,
+	    .nick = CPreferences::Nick,
+	    .udpDest = own.datagramDest,
+	    .hasIdentity = transfers.clientcredits->CryptoAvailable(),
+	    .hidesSharedFiles = CPreferences::SeeShare >= NOBODY_MAY_BROWSE,
+	    .supportsCryptLayer = obfuscation.isSupported,
+	    .requestsCryptLayer = obfuscation.isRequested,
+	    .requiresCryptLayer = obfuscation.isRequired};
 }
 
 template <typename Write>
@@ -125,9 +127,6 @@ void CUpDownClient::FindCredits()
 {
 	const std::shared_ptr<CClientCredits> old = m_credits;
 	m_credits = m_info.userHash.IsEmpty() ? nullptr : m_transfers.clientcredits->GetCredit(m_info.userHash);
-	if (m_credits != nullptr && m_credits->IsOwnerImitated(m_userDest)) {
-		m_credits = nullptr;
-	}
 	const bool isTracked = !m_transfers.clientlist->IsUserHashUnchanged(m_userDest, m_info.userHash);
 	if (old != nullptr ? old != m_credits : isTracked) {
 		LOG_DEBUG(LogCategory::Client,

@@ -80,20 +80,31 @@ void CListenSocket::Accept()
 	m_isPeerWaiting = false;
 	SocketPointer<CClientTCPSocket> peer = MakeSocket<CClientTCPSocket>(m_transfers);
 	if (endpoint->AcceptWith(*peer) && IsWelcome(*peer)) {
+		RemoveNameless(peer->GetPeer());
 		Add(std::move(peer));
+	}
+}
+
+/// Somebody who hasn't said yet who he is needs one connection and no more.
+void CListenSocket::RemoveNameless(const CI2PAddress& peer)
+{
+	const auto earlier = std::ranges::find_if(m_sockets, [&](const auto& entry) {
+		return !entry.second->GetClient().IsLinked() && entry.second->GetPeer() == peer;
+	});
+	if (earlier != m_sockets.end()) {
+		RemoveSocket(*earlier->second);
 	}
 }
 
 bool CListenSocket::IsWelcome(const CClientTCPSocket& peer) const
 {
 	const CI2PAddress& dest = peer.GetPeer();
-	const uint32_t key = dest.hashCode();
 	const char* obstacle = nullptr;
 	if (!dest.IsValid()) {
 		obstacle = "(no destination)";
-	} else if (m_transfers.network.ipfilter->IsFiltered(key)) {
+	} else if (m_transfers.network.ipfilter->IsFiltered(dest.hashCode())) {
 		obstacle = "(Filtered IP)";
-	} else if (m_transfers.network.bans->IsBannedClient(key)) {
+	} else if (m_transfers.network.bans->IsBannedClient(dest)) {
 		obstacle = "(Banned IP)";
 	}
 	LOG_DEBUG(LogCategory::Client, obstacle == nullptr

@@ -6,6 +6,7 @@
 #include "libs/i2p/SocketPointer.h"
 
 class CClientTCPSocket;
+class CI2PAddress;
 class CTransfers;
 class CUpDownClient;
 
@@ -41,6 +42,7 @@ private:
 	[[nodiscard]] bool IsFull() const;
 	CClientTCPSocket& Add(SocketPointer<CClientTCPSocket> socket);
 	void Accept();
+	void RemoveNameless(const CI2PAddress& peer);
 	[[nodiscard]] bool IsWelcome(const CClientTCPSocket& peer) const;
 
 	CTransfers& m_transfers;

@@ -44,15 +44,14 @@ CPacket MakePacket(
 
 IdentState CUpDownClient::GetIdentState() const
 {
-	return m_credits == nullptr ? IdentState::NotAvailable
-	                            : m_credits->GetCurrentIdentState(m_userDest.hashCode());
+	return m_credits == nullptr ? IdentState::NotAvailable : m_credits->GetCurrentIdentState(m_userDest);
 }
 
 float CUpDownClient::GetScoreRatio() const
 {
-	return m_credits == nullptr ? 0
-	                            : m_credits->GetScoreRatio(
-	                                  m_userDest.hashCode(), m_transfers.clientcredits->CryptoAvailable());
+	return m_credits == nullptr
+	           ? 0
+	           : m_credits->GetScoreRatio(m_userDest, m_transfers.clientcredits->CryptoAvailable());
 }
 
 void CUpDownClient::StartIdentification()
@@ -69,7 +68,7 @@ void CUpDownClient::StartIdentification()
 		LOG_DEBUG(LogCategory::Client, "Not sending SecIdentState Packet, because State is Zero");
 		return;
 	}
-	request.challenge = m_credits->challengeFor = DrawChallenge();
+	request.challenge = m_challengeFor = DrawChallenge();
 	SendPacket(MakePacket(OP_SECIDENTSTATE, WriteIdentRequest, request), Overhead::Other);
 }
 
@@ -80,7 +79,7 @@ void CUpDownClient::OnSecIdentState(const IdentRequest& request)
 		return;
 	}
 	m_identNeed = request.need;
-	m_credits->challengeFrom = request.challenge;
+	m_challengeFrom = request.challenge;
 	if (m_identNeed == IdentNeed::KeyAndSignature) {
 		SendPacket(
 		    MakePacket<std::span<const uint8_t>>(OP_PUBLICKEY, WritePublicKey, identity->GetPublicKey()),
@@ -97,9 +96,12 @@ void CUpDownClient::SendSignature()
 	if (m_identNeed != IdentNeed::Signature || key.empty()) {
 		return;
 	}
-	if (m_credits->challengeFrom == 0) {
+	if (m_challengeFrom == 0) {
 		LOG_DEBUG(LogCategory::Client,
 		    "Want to send signature but challenge value is invalid - User " + GetUserName());
+		return;
+	}
+	if (!m_signatures.Take(m_transfers.Now())) {
 		return;
 	}
 	IdentSignature signature;
@@ -108,7 +110,7 @@ void CUpDownClient::SendSignature()
 	}
 	const uint32_t ownDest = m_transfers.network.own.streamDest.hashCode();
 	signature.bytes = m_transfers.clientcredits->GetIdentity()->Sign(
-	    GetSignedBytes(key, m_credits->challengeFrom, signature.binding, ownDest));
+	    GetSignedBytes(key, m_challengeFrom, signature.binding, ownDest));
 	SendPacket(MakePacket(OP_SIGNATURE, WriteSignature, signature), Overhead::Other);
 	m_identNeed = IdentNeed::Nothing;
 }
@@ -137,7 +139,7 @@ void CUpDownClient::OnSignature(const IdentSignature& signature)
 		fault = "received multiple signatures from one client";
 	} else if (m_credits->GetPublicKey().empty()) {
 		fault = "received signature for client without public key";
-	} else if (m_credits->challengeFor == 0) {
+	} else if (m_challengeFor == 0) {
 		fault = "received signature for client with invalid challenge value - User ";
 	}
 	if (fault != nullptr) {
@@ -151,7 +153,7 @@ void CUpDownClient::OnSignature(const IdentSignature& signature)
 	bool isGood = false;
 	try {
 		isGood = RSAIdentity::Verify(m_credits->GetPublicKey(),
-		    GetSignedBytes(identity->GetPublicKey(), m_credits->challengeFor, signature.binding, dest),
+		    GetSignedBytes(identity->GetPublicKey(), m_challengeFor, signature.binding, dest),
 		    signature.bytes);
 	} catch (const CryptoPP::Exception& e) { // the key itself makes no sense
 		LOG_DEBUG(LogCategory::Credits, "Error while verifying identity: " + wxString::FromUTF8(e.what()));
@@ -164,9 +166,11 @@ void CUpDownClient::OnSignature(const IdentSignature& signature)
 		m_credits->SetFailed();
 		return;
 	}
+	const CI2PAddress before = m_credits->GetIdentDest();
 	if (m_credits->Verified(m_userDest)) {
 		LOG_DEBUG(LogCategory::Credits, "Credits deleted due to new SecureIdent");
 	}
+	m_transfers.clientlist->Reunite(*this, before);
 	m_transfers.friendlist->Recognise(*this);
 }
 

@@ -39,11 +39,6 @@ void CUpDownClient::SafeDelete()
 	m_transfers.friendlist->OnClientDeleted(*this);
 }
 
-uint32_t CUpDownClient::GetIP() const
-{
-	return m_userDest.IsValid() ? m_userDest.hashCode() : m_connectDest.hashCode();
-}
-
 void CUpDownClient::ChangeKeys(const std::function<void()>& change)
 {
 	const bool isListed = m_lifeState == LifeState::Listed;

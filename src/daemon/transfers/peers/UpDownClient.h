@@ -12,6 +12,7 @@
 #include "daemon/transfers/messages/PeerInfo.h"
 #include "daemon/transfers/messages/SecureIdent.h"
 #include "daemon/transfers/peers/ClientRef.h"
+#include "daemon/transfers/peers/MinuteLimit.h"
 #include "daemon/transfers/peers/PeerProgram.h"
 #include "data/DataToText.h"
 #include "data/Packet.h"
@@ -67,10 +68,14 @@ public:
 	[[nodiscard]] const CI2PAddress& GetConnectDest() const { return m_connectDest; }
 	[[nodiscard]] const CI2PAddress& GetServerDest() const { return m_serverDest; }
 	[[nodiscard]] const CI2PAddress& GetUDPDest() const { return m_info.udpDest; }
-	/// The hash code by which he is filtered, banned and found; 0 for none.
-	[[nodiscard]] uint32_t GetIP() const;
+	/// By which he is filtered and banned: where he comes from, or where he can be called as long as we
+	/// haven't met.
+	[[nodiscard]] const CI2PAddress& GetDest() const
+	{
+		return m_userDest.IsValid() ? m_userDest : m_connectDest;
+	}
 	/// Nobody can call him.
-	[[nodiscard]] bool HasLowID() const { return m_connectDest.hashCode() == 0; }
+	[[nodiscard]] bool HasLowID() const { return !m_connectDest.IsValid(); }
 	[[nodiscard]] SourceOrigin GetSourceFrom() const { return m_sourceFrom; }
 	[[nodiscard]] const PeerProgram& GetProgram() const { return m_program; }
 	// For log lines.
@@ -132,7 +137,7 @@ public:
 	/// One list has come. False when we didn't ask.
 	bool TakeSharedFiles();
 	[[nodiscard]] bool OwesSharedFiles() const { return m_sharedFilesRequests != 0; }
-	void ForgetSharedFiles() { m_sharedFilesRequests = 0; }
+	void ForgetSharedFiles();
 
 	// --- What his connection tells
 	/// We have called him, and the stream stands.
@@ -192,6 +197,9 @@ private:
 	wxString m_pendingMessage;                                  ///< so does this one
 	unsigned m_sharedFilesRequests = 0;                         ///< lists of files that he still owes us
 	CI2PAddress m_lastSignatureDest; ///< where he was when we last examined his signature
+	CMinuteLimit m_signatures{5};    ///< that he gets from us: each costs time
+	uint32_t m_challengeFor = 0;     ///< that we have sent him; 0 for none
+	uint32_t m_challengeFrom = 0;    ///< that he has sent us; 0 for none
 	IdentNeed m_identNeed = IdentNeed::Nothing;
 	SourceOrigin m_sourceFrom = SourceOrigin::None;
 	LifeState m_lifeState = LifeState::New;
@@ -200,4 +208,5 @@ private:
 	bool m_hasSaidHello = false;
 	bool m_hasSentInfo = false; ///< all that we need to know before we prove who we are
 	bool m_isOSInfoSent = false;
+	bool m_mustAskForFiles = false; ///< as soon as the connection stands
 };

@@ -31,7 +31,6 @@ constexpr std::chrono::hours LONGEST_SLOT{1};
 constexpr uint64_t MOST_BYTES = 10'485'760; ///< through one slot
 constexpr std::size_t MIN_SLOTS = 2;
 constexpr std::size_t MAX_SLOTS = 250;
-constexpr std::size_t MAX_SAME_DEST = 3; ///< that wait
 
 std::size_t ClampSlots(double slots)
 {
@@ -80,7 +79,7 @@ void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 		AnswerWaitingClient(client);
 		return;
 	}
-	if (HasUnprovenTwin(client) || HasTooManyWaiting(client)) {
+	if (HasUnprovenTwin(client)) {
 		return;
 	}
 	if (CKnownFile* file = client.Upload().GetUploadFile()) {
@@ -150,19 +149,6 @@ void CUploadQueue::Drop(CUpDownClient& client, const wxString& reason)
 	}
 }
 
-bool CUploadQueue::HasTooManyWaiting(const CUpDownClient& client) const
-{
-	const auto clients = m_transfers.clientlist->GetClientsByIP(client.GetUserDest().hashCode());
-	const auto waiting = std::ranges::count_if(
-	    clients, [&](const CClientRef& other) { return other.Get() != &client && IsOnUploadQueue(*other); });
-	if (static_cast<std::size_t>(waiting) < MAX_SAME_DEST) {
-		return false;
-	}
-	LOG_DEBUG(LogCategory::UploadQueue,
-	    CFormat("client %s has more than 3 IPs (ipCount). tchao.") % NameOf(client));
-	return true;
-}
-
 // --- Those who wait
 
 void CUploadQueue::AddToWaitingList(CUpDownClient& client)
@@ -192,6 +178,18 @@ bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
 	client.Upload().place = {};
 	client.Upload().SetUploadState(US_NONE);
 	return true;
+}
+
+void CUploadQueue::MovePlace(CUpDownClient& from, CUpDownClient& to)
+{
+	if (!RemoveFromWaitingQueue(from) || IsOnUploadQueue(to) || HasUploadSlot(to)) {
+		return;
+	}
+	if (to.Upload().GetUploadFile() == nullptr) {
+		to.Upload().SetUploadFileID(from.Upload().GetUploadFile());
+	}
+	to.Upload().SetLastUpRequest();
+	AddToWaitingList(to);
 }
 
 void CUploadQueue::NumberWaitingList(std::size_t first)

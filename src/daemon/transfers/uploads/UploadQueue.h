@@ -32,6 +32,8 @@ public:
 	bool RemoveFromUploadQueue(CUpDownClient& client);
 	/// False when he didn't wait.
 	bool RemoveFromWaitingQueue(CUpDownClient& client);
+	/// Both are the same peer: if the first one waits, the second one does so from now on.
+	void MovePlace(CUpDownClient& from, CUpDownClient& to);
 	[[nodiscard]] bool HasUploadSlot(const CUpDownClient& client) const;
 	[[nodiscard]] bool IsOnUploadQueue(const CUpDownClient& client) const;
 	/// Who takes datagrams there and waits, or null.
@@ -55,7 +57,6 @@ private:
 	void AnswerWaitingClient(CUpDownClient& client);
 	[[nodiscard]] bool HasUnprovenTwin(CUpDownClient& client);
 	void Drop(CUpDownClient& client, const wxString& reason);
-	[[nodiscard]] bool HasTooManyWaiting(const CUpDownClient& client) const;
 	[[nodiscard]] bool IsTimeForNextSlot() const;
 	void AddToWaitingList(CUpDownClient& client);
 	void PurgeWaitingList();

@@ -118,7 +118,7 @@ uint32_t UploadSide::CalculateScore() const
 std::chrono::milliseconds UploadSide::GetWaitedTime() const
 {
 	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
-	return now - m_client.GetCredits()->GetSecureWaitStartTime(m_client.GetUserDest().hashCode(), now);
+	return now - m_client.GetCredits()->GetSecureWaitStartTime(m_client.GetUserDest(), now);
 }
 
 void UploadSide::Ban()
@@ -126,33 +126,23 @@ void UploadSide::Ban()
 	const CTransfers& transfers = m_client.GetTransfers();
 	transfers.uploadqueue->RemoveFromUploadQueue(m_client);
 	transfers.clientlist->TrackClient(m_client);
-	transfers.network.bans->AddBannedClient(m_client.GetIP());
+	transfers.network.bans->AddBannedClient(m_client.GetDest());
 	LOG_DEBUG(
 	    LogCategory::Client, "Client '" + m_client.GetUserName() +
 	                             "' seems to be an aggressive client and is banned from the uploadqueue");
 	SetUploadState(US_BANNED);
 }
 
-void UploadSide::UnBan()
-{
-	CTransfers& transfers = m_client.GetTransfers();
-	transfers.clientlist->TrackClient(m_client);
-	transfers.network.bans->RemoveBannedClient(m_client.GetIP());
-	SetUploadState(place.rank != 0 ? US_ONUPLOADQUEUE : US_NONE);
-	ClearWaitStartTime();
-}
-
 bool UploadSide::IsBanned() const
 {
 	return m_client.Download().GetDownloadState() != DS_DOWNLOADING &&
-	       m_client.GetTransfers().network.bans->IsBannedClient(m_client.GetIP());
+	       m_client.GetTransfers().network.bans->IsBannedClient(m_client.GetDest());
 }
 
 void UploadSide::SetWaitStartTime()
 {
 	if (CClientCredits* credits = m_client.GetCredits()) {
-		(void)credits->GetSecureWaitStartTime(
-		    m_client.GetUserDest().hashCode(), m_client.GetTransfers().Now());
+		(void)credits->GetSecureWaitStartTime(m_client.GetUserDest(), m_client.GetTransfers().Now());
 	}
 }
 

@@ -85,7 +85,6 @@ public:
 	// --- Bans
 	/// He gets no slot and no connection for a while.
 	void Ban();
-	void UnBan();
 	/// Never while we download from him.
 	[[nodiscard]] bool IsBanned() const;
 

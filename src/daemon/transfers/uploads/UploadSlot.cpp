@@ -71,8 +71,8 @@ void UploadSide::CountSentBytes()
 	const uint64_t bytes = sent.completeFiles + sent.partFiles;
 	m_transferredUp += bytes;
 	if (CClientCredits* credits = m_client.GetCredits()) {
-		credits->AddUploaded(static_cast<uint32_t>(bytes), m_client.GetUserDest().hashCode(),
-		    transfers.clientcredits->CryptoAvailable());
+		credits->AddUploaded(
+		    static_cast<uint32_t>(bytes), m_client.GetUserDest(), transfers.clientcredits->CryptoAvailable());
 	}
 	m_session->CountSent(bytes, sent.payload, transfers.Now());
 }

@@ -12,6 +12,13 @@ struct TwoDaemons : Downloader {
 		CPreferences::MaxUpload = 0;
 		settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(shared.Path().string()))});
 	}
+	~TwoDaemons() override
+	{
+		CThreadScheduler::Terminate();
+		i2p.loop.RunPending(); // what files were hashed
+	}
+	TwoDaemons(const TwoDaemons&) = delete;
+	TwoDaemons& operator=(const TwoDaemons&) = delete;
 
 	void Share(const SharedContent& content)
 	{
@@ -47,4 +54,17 @@ TEST_F(TwoDaemons, AFileComesFromOneToTheOtherByteForByte)
 		EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
 		std::filesystem::remove(incoming.File("Some file.bin"));
 	}
+}
+
+TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFile)
+{
+	const SharedContent content(1'000);
+	Share(content);
+	giver.transfers.sharedfiles->GetFileByID(content.hash)->SetCommentAndRating("Only the trailer", 2);
+	CPartFile& file = Download(content);
+	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, giver.GetDest())));
+	const CClientRef client = *file.GetSources().begin();
+	EXPECT_TRUE(client->Download().AskForDownload());
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->Download().GetOpinion().rating == 2; }));
+	EXPECT_EQ(client->Download().GetOpinion().comment, "Only the trailer");
 }

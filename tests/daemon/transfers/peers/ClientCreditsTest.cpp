@@ -1,23 +1,28 @@
+#include <cstring>
+#include <filesystem>
+
 #include <sys/stat.h>
 
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/Peer.h"
 #include "support/CapturedLog.h"
+#include "support/KillAfter.h"
 
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint32_t HOME = 1;
-constexpr uint32_t ELSEWHERE = 2;
-
-CI2PAddress GetHome()
+/// They all begin alike: anybody can have such a destination made.
+CI2PAddress Destination(uint8_t number)
 {
-	CI2PAddress::Raw bytes{};
-	bytes[0] = HOME;
+	CI2PAddress::Raw bytes{1, 2, 3, 4};
+	bytes[100] = number;
 	return CI2PAddress::FromBinary(bytes);
 }
+
+const CI2PAddress HOME = Destination(1);
+const CI2PAddress ELSEWHERE = Destination(2);
 
 CClientCredits WithTraffic(uint32_t down, uint32_t up)
 {
@@ -64,7 +69,7 @@ TEST(ClientCredits, OnlyWhoProvesWhoHeIsEarnsAndKeepsHisPlace)
 	credits.AddUploaded(1, HOME, false); // we can't examine anybody's proof
 	EXPECT_EQ(credits.GetUploadedTotal(), 1U);
 
-	EXPECT_TRUE(credits.Verified(GetHome())); // what strangers earned under this hash is lost
+	EXPECT_TRUE(credits.Verified(HOME)); // what strangers earned under this hash is lost
 	EXPECT_EQ(credits.GetDownloadedTotal(), 1U);
 	EXPECT_FALSE(credits.SetSecureIdent({4, 5, 6}));
 	EXPECT_EQ(credits.GetCurrentIdentState(HOME), IdentState::Identified);
@@ -109,9 +114,43 @@ TEST(ClientCreditsList, ADamagedFileCostsNothing)
 	for (const std::string& damaged : {good.substr(0, 50), longKey, std::string()}) {
 		WriteWholeFile(files.settings.File("clients.met"), damaged);
 		const CapturedLog log;
-		EXPECT_EQ(files.Start()->clientcredits->GetCount(), 1U) << damaged.size();
+		const auto transfers = files.Start();
+		EXPECT_EQ(transfers->clientcredits->GetCount(), 1U) << damaged.size();
 		EXPECT_TRUE(log.Contains("WARNING: Corruptions found while reading Creditfile!"));
+		transfers->clientcredits->SaveList();
+		EXPECT_EQ(files.settings.Content("clients.met"), good);
 		EXPECT_EQ(files.settings.Content("clients.met.damaged"), damaged);
+	}
+	std::filesystem::remove(files.settings.File("clients.met.damaged"));
+	std::filesystem::create_directories(files.settings.File("clients.met.damaged/in the way"));
+	WriteWholeFile(files.settings.File("clients.met"), longKey);
+	files.Start()->clientcredits->SaveList();
+	EXPECT_EQ(files.settings.Content("clients.met"), longKey) << "It could not be kept";
+}
+
+TEST(ClientCreditsList, AKillWhileItIsSavedCostsNothing)
+{
+	constexpr uint32_t PEERS = 1'000;
+	CreditFiles files;
+	uint64_t earned = 0;
+	for (unsigned saves = 1; saves <= 10; ++saves) {
+		earned += KillAfter(saves, [&](const std::function<void()>& onSaved) {
+			const auto transfers = files.Start();
+			for (;;) {
+				for (uint32_t peer = 0; peer < PEERS; ++peer) {
+					CMD4Hash hash;
+					std::memcpy(hash.GetHash(), &peer, sizeof peer);
+					transfers->clientcredits->GetCredit(hash)->AddDownloaded(1, HOME, false);
+				}
+				transfers->clientcredits->SaveList();
+				onSaved();
+			}
+		});
+		const auto transfers = files.Start();
+		EXPECT_EQ(transfers->clientcredits->GetCount(), PEERS);
+		const uint64_t kept = transfers->clientcredits->GetCredit(CMD4Hash())->GetDownloadedTotal();
+		EXPECT_TRUE(kept == earned || kept == earned + 1) << kept << " of " << earned;
+		earned = kept;
 	}
 }
 

@@ -1,12 +1,13 @@
+#include <algorithm>
+#include <filesystem>
+
 #include <gtest/gtest.h>
 
+#include "daemon/net/BanList.h"
 #include "daemon/transfers/ScriptedPeer.h"
-#include "daemon/transfers/messages/Hello.h"
-#include "daemon/transfers/messages/SecureIdent.h"
 #include "daemon/transfers/peers/MessageTable.h"
-#include "data/ProtocolNumbers.h"
 #include "support/CapturedLog.h"
-#include "support/Mutate.h"
+#include "support/SamClient.h"
 
 namespace {
 
@@ -145,6 +146,12 @@ TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)
 		friends.SaveList();
 		EXPECT_EQ(ReadWholeFile(net.daemon.File("zqfriends.met.damaged")), content);
 	}
+	std::filesystem::remove(net.daemon.File("zqfriends.met.damaged"));
+	std::filesystem::create_directories(net.daemon.File("zqfriends.met.damaged/in the way"));
+	WriteWholeFile(net.daemon.File("zqfriends.met"), "damaged");
+	friends.LoadList();
+	friends.SaveList();
+	EXPECT_EQ(ReadWholeFile(net.daemon.File("zqfriends.met")), "damaged") << "It could not be kept";
 }
 
 TEST(Strangers, ASignatureProvesAUserHashOnlyWithTheKeyThatBelongsToIt)
@@ -153,29 +160,8 @@ TEST(Strangers, ASignatureProvesAUserHashOnlyWithTheKeyThatBelongsToIt)
 	const RSAIdentity owner(RSAIdentity::Create());
 	const RSAIdentity thief(RSAIdentity::Create());
 	const auto identify = [&](ScriptedPeer& peer, const RSAIdentity& identity) {
-		CMemFile hello;
-		hello.WriteUInt8(MD4HASH_LENGTH);
-		hello.WriteHash(HashOf(3));
-		hello.WriteUInt32(2);
-		hello.WriteTag(CTagInt64(CT_PELDA_VERSION, 0x07040D05));
-		hello.WriteTag(CTagInt64(CT_PELDA_MISCOPTIONS1, 2U << 16)); // only the second version of signatures
-		peer.Connect(net.daemon);
-		peer.Send({hello, OP_EDONKEYPROT, OP_HELLO});
-		const std::string question = peer.WaitFor(OP_SECIDENTSTATE);
-		CMemFile in(AsBytes(question));
-		const std::optional<IdentRequest> request = ReadIdentRequest(in);
-		EXPECT_TRUE(request);
-
-		CMemFile key;
-		WritePublicKey(key, identity.GetPublicKey());
-		peer.Send({key, OP_PELDAPROT, OP_PUBLICKEY});
-		CMemFile signature;
-		WriteSignature(signature, {.bytes = identity.Sign(GetSignedBytes(
-		                               net.daemon.transfers.clientcredits->GetIdentity()->GetPublicKey(),
-		                               request.value_or(IdentRequest()).challenge, IdentBinding::Signer,
-		                               peer.GetDest().hashCode())),
-		                              .binding = IdentBinding::Signer});
-		peer.Send({signature, OP_PELDAPROT, OP_SIGNATURE});
+		peer.Introduce(net.daemon, HashOf(3));
+		peer.Prove(net.daemon, identity);
 		peer.Send(
 		    MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, "")); // all before it was read when the answer comes
 		EXPECT_EQ(peer.WaitFor(OP_PUBLICIP_ANSWER).size(), CI2PAddress::RAW_SIZE);
@@ -186,6 +172,80 @@ TEST(Strangers, ASignatureProvesAUserHashOnlyWithTheKeyThatBelongsToIt)
 	EXPECT_EQ(identify(other, thief), IdentState::BadGuy);
 	EXPECT_EQ(net.daemon.transfers.clientlist->FindClientByDest(net.stranger.GetDest())->GetIdentState(),
 	    IdentState::Identified);
+}
+
+TEST(Strangers, TheDaemonProvesWhoItIsButNotWithoutEnd)
+{
+	DaemonAndStranger net;
+	const RSAIdentity identity(RSAIdentity::Create());
+	const std::vector<uint8_t> ownKey = net.daemon.transfers.clientcredits->GetIdentity()->GetPublicKey();
+	for (const uint32_t versions : {1U, 2U}) {
+		ScriptedPeer peer(net.i2p);
+		CMemFile hello;
+		hello.WriteUInt8(MD4HASH_LENGTH);
+		hello.WriteHash(HashOf(static_cast<uint8_t>(versions)));
+		hello.WriteUInt32(2);
+		hello.WriteTag(CTagInt64(CT_PELDA_VERSION, 0x07040D05));
+		hello.WriteTag(CTagInt64(CT_PELDA_MISCOPTIONS1, versions << 16));
+		peer.Connect(net.daemon);
+		peer.Send({hello, OP_EDONKEYPROT, OP_HELLO});
+		peer.Prove(net.daemon, identity);
+
+		constexpr uint32_t CHALLENGE = 0x01020304;
+		CMemFile question;
+		WriteIdentRequest(question, {.need = IdentNeed::Signature, .challenge = CHALLENGE});
+		for (int i = 0; i < 100; ++i) {
+			peer.Send({question, OP_PELDAPROT, OP_SECIDENTSTATE});
+		}
+		const std::string answer = peer.WaitFor(OP_SIGNATURE);
+		CMemFile in(AsBytes(answer));
+		const IdentSignature signature = ReadSignature(in).value_or(IdentSignature());
+		EXPECT_EQ(signature.binding, versions == 1 ? IdentBinding::None : IdentBinding::Signer);
+		EXPECT_TRUE(RSAIdentity::Verify(ownKey,
+		    GetSignedBytes(
+		        identity.GetPublicKey(), CHALLENGE, signature.binding, net.daemon.GetDest().hashCode()),
+		    signature.bytes));
+		peer.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, ""));
+		EXPECT_LT(peer.CountUntil(OP_SIGNATURE, OP_PUBLICIP_ANSWER), 10U);
+	}
+}
+
+TEST(Strangers, WhoDoesNotSayWhoHeIsHoldsOneConnectionAndNotForLong)
+{
+	DaemonAndStranger net;
+	const EnabledCategory on(LogCategory::Client);
+	const CapturedLog log;
+	CListenSocket& listener = *net.daemon.transfers.listensocket;
+	const SamSession silent(net.i2p.router.GetPort(), "STREAM", "silent");
+	std::vector<SamClient> streams;
+	for (std::ptrdiff_t accepted = 1; accepted <= 3; ++accepted) {
+		streams.push_back(silent.Connect(net.daemon.GetDest().GetDestinationText()));
+		ASSERT_TRUE(net.i2p.loop.RunUntil([&] {
+			return std::ranges::count_if(log.Lines(), [](const std::string& line) {
+				return line.find("Accepted connection") != std::string::npos;
+			}) == accepted;
+		}));
+	}
+	EXPECT_EQ(listener.GetOpenSockets(), 1U);
+	net.daemon.node.now += std::chrono::minutes(2);
+	listener.Process();
+	EXPECT_EQ(listener.GetOpenSockets(), 1U);
+	net.daemon.node.now += std::chrono::seconds(1);
+	listener.Process();
+	EXPECT_EQ(listener.GetOpenSockets(), 0U);
+}
+
+TEST(Strangers, ABanHitsNobodyWhoseDestinationOnlyBeginsAlike)
+{
+	DaemonAndStranger net;
+	CBanList& bans = *net.daemon.node.network.bans;
+	CI2PAddress::Raw bytes = net.stranger.GetDest().GetRaw();
+	++bytes[100];
+	bans.AddBannedClient(CI2PAddress::FromBinary(bytes));
+	EXPECT_FALSE(net.Meet(HashOf(7))->Upload().IsBanned());
+	bans.AddBannedClient(net.stranger.GetDest());
+	net.stranger.Connect(net.daemon);
+	EXPECT_TRUE(net.stranger.WaitForClose());
 }
 
 TEST(Strangers, WhoeverTakesNoAnswersGetsNoMore)
@@ -211,29 +271,4 @@ TEST(Strangers, NobodyFillsTheLog)
 		HandleMessage(*client, OP_EDONKEYPROT, OP_ASKSHAREDDENIEDANS, empty);
 	}
 	EXPECT_LT(log.Lines().size(), 2'000U);
-}
-
-TEST(Strangers, NoDamagedMessageDoesHarm)
-{
-	DaemonAndStranger net;
-	const CClientRef client = net.Meet(HashOf(7));
-	const std::vector<std::vector<uint8_t>> samples{
-	    BytesOf(std::string(16, '\1') + std::string(8, '\0') + std::string(8, '\1') + "data"),
-	    BytesOf(std::string(387, '\1')),
-	    BytesOf({"\x02\0ab", 4}),
-	};
-	for (const uint8_t protocol : {OP_EDONKEYPROT, OP_PELDAPROT, OP_ED2KV2PROT}) {
-		for (unsigned opcode = 0; opcode <= 0xFF; ++opcode) {
-			ForEachMutation(samples,
-			    [&](std::span<const uint8_t> bytes) {
-				    CMemFile in(bytes);
-				    try {
-					    HandleMessage(*client, protocol, static_cast<uint8_t>(opcode), in);
-				    } catch (const CVarkException&) { // ends the connection
-				    }
-			    },
-			    {.rounds = 100});
-			ASSERT_FALSE(client->IsDeleted()) << opcode;
-		}
-	}
 }

@@ -114,3 +114,13 @@ TEST(UploadQueue, ScoresFollowPriorityAndFriendship)
 	crowd.daemon.Queue().AddUpNextClient();
 	EXPECT_EQ(crowd.Waiting(), "76");
 }
+
+TEST(UploadQueue, SomebodyWhoHasMovedKeepsHisPlace)
+{
+	Crowd crowd(7);
+	ScriptedDownloader moved(crowd.daemon, 8);
+	crowd.daemon.Queue().MovePlace(crowd[6], moved.AtDaemon());
+	EXPECT_EQ(crowd.Waiting(), "78");
+	EXPECT_EQ(moved.AtDaemon().Upload().GetUploadFile(), &crowd.file);
+	EXPECT_EQ(crowd[6].Upload().GetUploadState(), US_NONE);
+}
