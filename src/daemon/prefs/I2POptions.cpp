@@ -1,13 +1,19 @@
 // What the settings say about the I2P router.
 
+#include <algorithm>
+
 #include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 
 namespace {
 
+/// Common routers build two at a time. When both lead to us before one leads out, the router can't announce us,
+/// and tries again only with the next one: without a third that is ten minutes later.
+constexpr uint8_t MIN_TUNNELS = 3;
+
 CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tunnels)
 {
-	const wxString quantity = CFormat("%u") % tunnels;
+	const wxString quantity = CFormat("%u") % std::max(tunnels, MIN_TUNNELS);
 	return {
 	    {"i2p.streaming.connectTimeout", "600000"},
 	    {"inbound.length", CFormat("%u") % CPreferences::I2PInboundHops},

@@ -265,3 +265,17 @@ TEST(Preferences, DownloadsAndSamGoToTheSameRouter)
 		EXPECT_EQ(CPreferences::GetI2PRouterProperties().at("sam.host"), expected);
 	}
 }
+
+TEST(Preferences, FewTunnelsAreMoreThanTwo)
+{
+	Settings settings;
+	for (const auto& [stored, expected] : std::vector<Case<std::string>>{{"2", "3"}, {"5", "5"}}) {
+		settings.RestartWith(
+		    "orvex.conf", "[i2p]\nI2PNbTCPTunnes=" + stored + "\nI2PNbUDPTunnes=" + stored + "\n");
+		for (const auto& options :
+		    {CPreferences::GetI2PTcpSessionProperties(), CPreferences::GetI2PUdpSessionProperties()}) {
+			EXPECT_EQ(Utf8(options.at("inbound.quantity")), expected);
+			EXPECT_EQ(Utf8(options.at("outbound.quantity")), expected);
+		}
+	}
+}
