@@ -1,12 +1,14 @@
 #include "libs/i2p/DatagramSender.h"
 
 #include <algorithm>
+#include <ranges>
 #include <string>
 
 #include "libs/common/RandomPool.h"
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamSession.h"
+#include "libs/platform/Clock.h"
 #include "libs/platform/Socket.h"
 
 using std::chrono::milliseconds;
@@ -23,6 +25,8 @@ constexpr int LATER_CHECK_INTERVAL = 30'000;
 // Routers lose large datagrams that come too close together, and some of a great many small ones.
 constexpr std::size_t SMALL = 1000;
 constexpr std::size_t BYTES_PER_MILLISECOND = 150;
+constexpr int LOOK_INTERVAL = 500; // milliseconds
+
 /// The router reads them one by one when they are so far apart.
 constexpr milliseconds PAUSE_ON_CONNECTION{50};
 
@@ -32,6 +36,8 @@ CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
 {
 	m_nextCheck.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Check(); });
 	m_pause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SendWaiting(); });
+	m_nextLook.Bind(
+	    wxEVT_TIMER, [this](wxTimerEvent&) { SendFirst(m_ways.TakeDue(platform::MonotonicNow())); });
 	FillRandom(m_check);
 	std::error_code error;
 	m_port = CSam::OpenDatagramPort(error);
@@ -56,18 +62,24 @@ void CDatagramSender::Check()
 	}
 }
 
-bool CDatagramSender::IsCheck(const SamDatagram& datagram)
+bool CDatagramSender::OnReceived(const SamDatagram& datagram)
 {
-	if (!std::ranges::equal(datagram.data, m_check) || datagram.from != m_session.GetPublicDest()) {
+	if (datagram.from == m_session.GetPublicDest() && std::ranges::equal(datagram.data, m_check)) {
+		OnCheckReceived();
 		return false;
 	}
+	SendFirst(m_ways.OnHeard(datagram.from, platform::MonotonicNow()));
+	return true;
+}
+
+void CDatagramSender::OnCheckReceived()
+{
 	if (m_way != Way::Port) {
 		SAM_LOG(datagramSocket, Info, "The I2P router's port for datagrams is open");
 		m_way = Way::Port;
 		m_nextCheck.Stop();
 		SendWaiting();
 	}
-	return true;
 }
 
 void CDatagramSender::Send(const CI2PAddress& to, std::span<const uint8_t> payload)
@@ -84,6 +96,18 @@ void CDatagramSender::Send(const CI2PAddress& to, std::span<const uint8_t> paylo
 	}
 }
 
+void CDatagramSender::SendFirst(std::vector<OutgoingDatagram> datagrams)
+{
+	{
+		const std::scoped_lock lock(m_lock);
+		for (OutgoingDatagram& datagram : datagrams | std::views::reverse) {
+			m_waitingSize += datagram.payload.size();
+			m_waiting.push_front(std::move(datagram));
+		}
+	}
+	SendWaiting();
+}
+
 void CDatagramSender::SendWaiting()
 {
 	const std::scoped_lock lock(m_lock);
@@ -92,9 +116,12 @@ void CDatagramSender::SendWaiting()
 	}
 	milliseconds pause{};
 	while (!m_waiting.empty() && pause == milliseconds(0)) {
-		const Waiting next = std::move(m_waiting.front());
+		const OutgoingDatagram next = std::move(m_waiting.front());
 		m_waiting.pop_front();
 		m_waitingSize -= next.payload.size();
+		if (!m_ways.MayGoOut(next, platform::MonotonicNow())) {
+			continue;
+		}
 		if (m_way == Way::Port) {
 			SendOverPort(next.to, next.payload);
 		} else {
@@ -105,6 +132,9 @@ void CDatagramSender::SendWaiting()
 	m_isSending = pause != milliseconds(0);
 	if (m_isSending) {
 		m_pause.StartOnce(static_cast<int>(pause.count()));
+	}
+	if (m_ways.IsLooking() && !m_nextLook.IsRunning()) {
+		m_nextLook.StartOnce(LOOK_INTERVAL);
 	}
 }
 

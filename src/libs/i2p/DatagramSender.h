@@ -12,7 +12,7 @@
 #include <wx/event.h>
 #include <wx/timer.h>
 
-#include "libs/i2p/I2PAddress.h"
+#include "libs/i2p/PeerWays.h"
 #include "libs/platform/Descriptor.h"
 
 class CSam;
@@ -31,16 +31,14 @@ public:
 
 	/// Any thread. When the router doesn't keep up, the oldest that wait are dropped.
 	void Send(const CI2PAddress& to, std::span<const uint8_t> payload);
-	/// Tells whether it is one that was sent to ourselves, and not for the user.
-	[[nodiscard]] bool IsCheck(const SamDatagram& datagram);
+	/// One has arrived. False when we have sent it to ourselves: it is not for the user.
+	[[nodiscard]] bool OnReceived(const SamDatagram& datagram);
 
 private:
-	struct Waiting {
-		CI2PAddress to;
-		std::vector<uint8_t> payload;
-	};
-
 	void Check();
+	void OnCheckReceived();
+	/// Puts them in front of all others.
+	void SendFirst(std::vector<OutgoingDatagram> datagrams);
 	void SendWaiting();
 	void SendOverPort(const CI2PAddress& to, std::span<const uint8_t> payload);
 	[[nodiscard]] std::chrono::milliseconds GetPauseAfter(std::size_t size) const;
@@ -52,9 +50,11 @@ private:
 	unsigned m_checks = 0;
 	wxTimer m_nextCheck;
 	wxTimer m_pause;
+	CPeerWays m_ways;
+	wxTimer m_nextLook; ///< at what m_ways holds
 
 	std::mutex m_lock; ///< guards what follows
-	std::deque<Waiting> m_waiting;
+	std::deque<OutgoingDatagram> m_waiting;
 	std::size_t m_waitingSize = 0;
 	bool m_isSending = false; ///< SendWaiting will be called
 };

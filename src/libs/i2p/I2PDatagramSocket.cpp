@@ -59,7 +59,7 @@ void wxI2PDatagramSocket::SessionStateChanged()
 void wxI2PDatagramSocket::sam_dgramback()
 {
 	SamDatagram datagram = m_sam->TakeDatagram();
-	if (m_sender->IsCheck(datagram)) {
+	if (!m_sender->OnReceived(datagram)) {
 		return;
 	}
 	if (m_received.size() >= MAX_WAITING) {

@@ -99,8 +99,7 @@ TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
 TEST(I2PDatagramSocket, CarriesEachDatagramWholeAndOnce)
 {
 	TwoEndpoints network;
-	network.Send(9); // real routers lose the first one
-	std::vector<std::size_t> sizes(40, 100);
+	std::vector<std::size_t> sizes(40, 100); // the router loses the first one
 	sizes.resize(80, 1000);
 	for (const std::size_t size : {1, 2, 7599, 7600, 7600, 3}) {
 		sizes.push_back(size);
@@ -118,10 +117,10 @@ TEST(I2PDatagramSocket, CarriesEachDatagramWholeAndOnce)
 TEST(I2PDatagramSocket, FindsAnotherWayWhereThePortForDatagramsIsClosed)
 {
 	TwoEndpoints network({.hasNoDatagramPort = true});
-	for (const std::size_t size : {9, 1, 7600, 100, 2}) {
+	const std::vector<std::size_t> all = {1, 7600, 100, 2};
+	for (const std::size_t size : all) {
 		network.Send(size);
 	}
-	const std::vector<std::size_t> all = {1, 7600, 100, 2};
 	EXPECT_TRUE(network.loop.RunUntil([&] { return network.received.size() >= all.size(); }));
 	EXPECT_EQ(network.received, all);
 }
