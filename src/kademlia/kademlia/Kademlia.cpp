@@ -21,6 +21,8 @@ constexpr uint32_t SELF_LOOKUP_INTERVAL = 4 * 3600;
 constexpr uint32_t BOOTSTRAP_INTERVAL = 60;
 constexpr uint32_t LIST_INTERVAL = 15;
 constexpr uint32_t LIST_INTERVAL_WHEN_EMPTY = 2;
+/// Who is asked more than twice a minute doesn't listen any more, and in the end to nothing that we say.
+constexpr std::size_t TIME_BETWEEN_QUESTIONS = 30;
 constexpr std::size_t MAX_BOOTSTRAP_LIST = 50;
 constexpr uint32_t MIN_FILES_PER_USER = 108;
 
@@ -129,7 +131,8 @@ void CKademlia::BootstrapFromList()
 	if (m_node->IsConnected() && !isEmpty) {
 		list.clear(); // it has done its work
 	}
-	if (list.empty() || passed < (isEmpty ? LIST_INTERVAL_WHEN_EMPTY : LIST_INTERVAL + 1)) {
+	if (list.empty() || passed < (isEmpty ? LIST_INTERVAL_WHEN_EMPTY : LIST_INTERVAL + 1) ||
+	    passed < TIME_BETWEEN_QUESTIONS / list.size()) {
 		return;
 	}
 	const ContactPtr contact = list.back();
@@ -141,7 +144,7 @@ void CKademlia::BootstrapFromList()
 	        Distance(contact->GetClientID(), m_node->prefs.GetClientID()).ToHexString() %
 	        contact->GetVersion() % list.size());
 	m_node->listener.Bootstrap(Receiver(*contact), contact->GetVersion());
-	list.insert(list.begin(), contact); // the router loses datagrams, mostly the first one: ask again later
+	list.insert(list.begin(), contact); // datagrams get lost: ask again later
 }
 
 void CKademlia::Bootstrap(const CI2PAddress& contact)
