@@ -346,10 +346,11 @@ void Bridge::SendDatagram(Session& from, const std::string& to, std::string_view
 {
 	const bool isFirst = from.peers.insert(to).second;
 	const bool isLost = m_manners.losesDatagrams && (isFirst || payload.size() > MAX_ARRIVING);
-	const Session* target = FindDestination(to, "DATAGRAM");
+	Session* const target = FindDestination(to, "DATAGRAM");
 	const bool canArrive = from.style == "DATAGRAM" && !from.isDead && target && !payload.empty() &&
 	                       target->owner->GetUnsent() < MAX_UNSENT;
 	if (canArrive && !isLost) {
+		target->peers.insert(from.keys.destination); // it brings the way back along
 		m_loop.Write(*target->owner, "DATAGRAM RECEIVED DESTINATION=" + from.keys.destination + " SIZE=" +
 		                                 std::to_string(payload.size()) + "\n" + std::string(payload));
 	}

@@ -189,6 +189,8 @@ TEST(Router, LosesDatagramsAsRealOnesDo)
 	one.SendDatagram(two.destination, std::string(7700, 'x'));
 	one.SendDatagram(two.destination, "a");
 	EXPECT_EQ(nextPayload(), "a");
+	two.SendDatagram(one.destination, "answer");
+	EXPECT_EQ(one.control.Read(std::stoul(ValueOf("SIZE", one.control.ReadLine()))), "answer");
 
 	one.control.Send(DatagramTo(two, "b") + DatagramTo(two, "c") + DatagramTo(two, "d"));
 	EXPECT_EQ(nextPayload(), "b");
