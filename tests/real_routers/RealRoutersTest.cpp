@@ -36,17 +36,18 @@ bool IsAccepted(SamClient caller)
 	return poll(&end, 1, 15'000) == 0 || std::chrono::steady_clock::now() - start < 8s;
 }
 
-/// Somebody on a router of his own.
+/// Somebody on a router of his own, which doesn't know any way yet: for minutes routers use the old one to who
+/// has moved.
 struct Stranger {
-	/// Until a daemon's Kademlia node answers him: the first question is always lost.
+	/// Until a daemon's Kademlia node answers him. It doesn't listen to who asks too often.
 	[[nodiscard]] bool GetsAnswerFrom(const CI2PAddress& node)
 	{
 		const std::string question{
 		    static_cast<char>(OP_KADEMLIAHEADER), static_cast<char>(KADEMLIA2_BOOTSTRAP_REQ)};
-		for (int tries = 0; tries < 30; ++tries) {
+		for (int tries = 0; tries < 12; ++tries) {
 			datagrams.SendDatagram(node.GetDestinationText(), question);
 			pollfd answer{datagrams.control.GetSocket().Get(), POLLIN, 0};
-			if (poll(&answer, 1, 2000) == 1) {
+			if (poll(&answer, 1, 7000) == 1) {
 				const SamReply line = ParseSamReply(datagrams.control.ReadLine());
 				(void)datagrams.control.Read(GetPayloadSize(line).value_or(0));
 				if (line.Get("DESTINATION") == node.GetDestinationText()) {
@@ -57,11 +58,9 @@ struct Stranger {
 		return false;
 	}
 
-	/// A router that has announced a destination too early repeats it only with its next tunnels: in ten
-	/// minutes.
 	[[nodiscard]] bool GetsIntoStreamTo(const CI2PAddress& destination) const
 	{
-		for (int tries = 0; tries < 140; ++tries) {
+		for (int tries = 0; tries < 12; ++tries) {
 			if (IsAccepted(streams.Connect(destination.GetDestinationText()))) {
 				return true;
 			}
@@ -70,15 +69,18 @@ struct Stranger {
 		return false;
 	}
 
-	void ExpectToReach(KadDaemon& daemon)
-	{
-		EXPECT_TRUE(GetsIntoStreamTo(daemon.GetDestination("tcpPrivKey")));
-		EXPECT_TRUE(GetsAnswerFrom(daemon.GetDestination()));
-	}
-
-	SamSession streams{THIRD_ROUTER, "STREAM", "streams"};
-	SamSession datagrams{THIRD_ROUTER, "DATAGRAM", "datagrams"};
+	static inline int number = 0;
+	const std::string name = std::to_string(++number);
+	SamSession streams{THIRD_ROUTER, "STREAM", "streams" + name};
+	SamSession datagrams{THIRD_ROUTER, "DATAGRAM", "datagrams" + name};
 };
+
+void ExpectToBeReached(KadDaemon& daemon)
+{
+	Stranger stranger;
+	EXPECT_TRUE(stranger.GetsIntoStreamTo(daemon.GetDestination("tcpPrivKey")));
+	EXPECT_TRUE(stranger.GetsAnswerFrom(daemon.GetDestination()));
+}
 
 /// Routers need more time than tests have patience.
 void WaitFor(KadDaemon& daemon, const std::string& text)
@@ -121,24 +123,24 @@ TEST(RealRouters, DaemonsReachEachOtherWhateverWasRestarted)
 	KadDaemon second(SECOND_ROUTER, MakeNodes(first.GetId(), first.GetDestination()));
 	WaitForNetwork(second);
 	WaitFor(second, "Connected to Kad (ok)");
-	Stranger stranger;
-	stranger.ExpectToReach(first);
-	stranger.ExpectToReach(second);
+	ExpectToBeReached(first);
+	ExpectToBeReached(second);
 
 	DisconnectAndConnect(port);
 	WaitForNetwork(first);
 	WaitFor(first, "Connected to Kad (ok)");
-	stranger.ExpectToReach(first);
+	ExpectToBeReached(first);
 
 	second.End();
 	second.Start();
 	WaitForNetwork(second);
 	WaitFor(second, "Connected to Kad (ok)");
-	stranger.ExpectToReach(second);
+	ExpectToBeReached(second);
 
 	ASSERT_EQ(std::system("tools/i2pnet.sh restart 5"), 0); // the second daemon's
 	WaitForNetwork(second);
-	stranger.ExpectToReach(second);
+	WaitFor(second, "Connected to Kad (ok)");
+	ExpectToBeReached(second);
 	second.End();
 	first.End();
 }
