@@ -1,7 +1,5 @@
 #include "daemon/transfers/messages/Hello.h"
 
-#include <initializer_list>
-
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 #include "libs/common/Exceptions.h"
@@ -183,12 +181,11 @@ void AddWhatFollowsFromVersion(PeerInfo& info)
 	}
 }
 
-void WriteTags(CFileDataIO& out, std::initializer_list<CTag> tags)
+template <typename... Tags>
+void WriteTags(CFileDataIO& out, const Tags&... tags)
 {
-	out.WriteUInt32(static_cast<uint32_t>(tags.size()));
-	for (const CTag& tag : tags) {
-		out.WriteTag(tag);
-	}
+	out.WriteUInt32(sizeof...(tags));
+	(out.WriteTag(tags), ...);
 }
 
 } // namespace
@@ -196,16 +193,12 @@ void WriteTags(CFileDataIO& out, std::initializer_list<CTag> tags)
 void WriteHelloAnswer(CFileDataIO& out, const OwnHello& own)
 {
 	out.WriteHash(own.userHash);
-	WriteTags(out, {
-	                   CTagString(CT_NAME, own.nick),
-	                   CTagInt64(CT_VERSION, PROTOCOL_VERSION),
-	                   CTagAddress(ET_UDPDEST, own.udpDest),
-	                   CTagInt64(CT_PELDA_VERSION, uint32_t{OUR_CLIENT} << 24 | OUR_VERSION),
-	                   CTagInt64(CT_PELDA_MISCOPTIONS1, MiscOptions1(own)),
-	                   CTagInt64(CT_PELDA_MISCOPTIONS2, MiscOptions2(own)),
-	                   CTagInt64(CT_PELDACOMPAT_OPTIONS, 1),
-	                   CTagString(ET_MOD_VERSION, OUR_MOD),
-	               });
+	WriteTags(out, CTagString(CT_NAME, own.nick), CTagInt64(CT_VERSION, PROTOCOL_VERSION),
+	    CTagAddress(ET_UDPDEST, own.udpDest),
+	    CTagInt64(CT_PELDA_VERSION, uint32_t{OUR_CLIENT} << 24 | OUR_VERSION),
+	    CTagInt64(CT_PELDA_MISCOPTIONS1, MiscOptions1(own)),
+	    CTagInt64(CT_PELDA_MISCOPTIONS2, MiscOptions2(own)), CTagInt64(CT_PELDACOMPAT_OPTIONS, 1),
+	    CTagString(ET_MOD_VERSION, OUR_MOD));
 }
 
 void WriteHello(CFileDataIO& out, const OwnHello& own)
@@ -244,24 +237,17 @@ void WritePeldaInfo(CFileDataIO& out, const OwnHello& own)
 {
 	out.WriteUInt8(INFO_VERSION);
 	out.WriteUInt8(INFO_CAPABILITIES);
-	WriteTags(out, {
-	                   CTagInt64(ET_COMPRESSION, 1),
-	                   CTagInt64(ET_UDPVER, 4),
-	                   CTagAddress(ET_UDPDEST, own.udpDest),
-	                   CTagInt64(ET_SOURCEEXCHANGE, 3),
-	                   CTagInt64(ET_COMMENTS, 1),
-	                   CTagInt64(ET_EXTENDEDREQUEST, 2),
-	                   CTagInt64(ET_FEATURES, own.hasIdentity ? IDENTITY_VERSIONS : 0),
-	                   CTagInt64(ET_COMPATIBLECLIENT, OUR_CLIENT),
-	                   CTagString(ET_MOD_VERSION, OUR_MOD),
-	               });
+	WriteTags(out, CTagInt64(ET_COMPRESSION, 1), CTagInt64(ET_UDPVER, 4),
+	    CTagAddress(ET_UDPDEST, own.udpDest), CTagInt64(ET_SOURCEEXCHANGE, 3), CTagInt64(ET_COMMENTS, 1),
+	    CTagInt64(ET_EXTENDEDREQUEST, 2), CTagInt64(ET_FEATURES, own.hasIdentity ? IDENTITY_VERSIONS : 0),
+	    CTagInt64(ET_COMPATIBLECLIENT, OUR_CLIENT), CTagString(ET_MOD_VERSION, OUR_MOD));
 }
 
 void WriteOSInfo(CFileDataIO& out)
 {
 	out.WriteUInt8(INFO_VERSION);
 	out.WriteUInt8(INFO_OS);
-	WriteTags(out, {CTagString(ET_OS_INFO, "Linux")}); // any more could tell who we are
+	WriteTags(out, CTagString(ET_OS_INFO, "Linux")); // any more could tell who we are
 }
 
 ReceivedInfo ReadPeldaInfo(CFileDataIO& in, const PeerInfo& known)
