@@ -84,3 +84,24 @@ TEST(PeerConnection, WhatIsSaidBeforeItStandsArrivesAsOneMessage)
 	bob->SendChatMessage(wxString::FromUTF8("\xC3\xB6\xC3\xB6\xC3\xB6"));
 	EXPECT_TRUE(peers.i2p.loop.RunUntil([&] { return log.Contains("): 9 characters"); }));
 }
+
+TEST(PeerConnection, AFriendIsCalledWhetherWeKnowMoreOfHimOrNot)
+{
+	for (const bool isKnown : {false, true}) {
+		TwoPeers peers;
+		const EnabledCategory on(LogCategory::Client);
+		const CapturedLog log;
+		const CClientRef known = isKnown ? peers.alice.Know(peers.bob) : CClientRef();
+		CFriendList& friends = *peers.alice.transfers.friendlist;
+		friends.AddFriend({.userHash = {}, .dest = peers.bob.GetDest(), .name = "Bob"});
+		const CClientRef bob = friends.GetClientOf(*friends.GetFriends().front());
+		EXPECT_EQ(peers.alice.transfers.clientlist->GetCount(), 1U);
+		EXPECT_EQ(bob->GetUserName(), "Bob");
+		bob->SendChatMessage("Hello");
+		bob->RequestSharedFileList();
+		EXPECT_TRUE(peers.i2p.loop.RunUntil(
+		    [&] { return log.Contains("): 5 characters") && !bob->OwesSharedFiles(); }));
+		EXPECT_TRUE(bob->IsFriend());
+		EXPECT_EQ(friends.GetFriends().front()->GetRecord().userHash, peers.bob.node.network.own.userHash);
+	}
+}
