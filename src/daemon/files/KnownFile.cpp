@@ -20,9 +20,9 @@ wxString OpinionGroup(const CMD4Hash& hash)
 } // namespace
 
 CKnownFile::CKnownFile()
-    : m_upPriority(CPreferences::UAPPref ? PRIORITY_HIGH : PRIORITY_NORMAL),
-      m_autoUpPriority(CPreferences::UAPPref)
 {
+	SetUploadPriority(CPreferences::UAPPref ? PRIORITY_HIGH : PRIORITY_NORMAL);
+	SetAutoUpPriority(CPreferences::UAPPref);
 }
 
 CKnownFile::CKnownFile(const HashedFile& hashed) : CKnownFile()
@@ -30,11 +30,18 @@ CKnownFile::CKnownFile(const HashedFile& hashed) : CKnownFile()
 	SetFileHash(hashed.fileHash);
 	CKnownFile::SetFileName(hashed.name);
 	CKnownFile::SetFileSize(hashed.size);
-	m_path = hashed.directory;
+	SetFilePath(hashed.directory);
 	m_date = static_cast<uint32_t>(hashed.modified);
 	m_hashlist = hashed.partHashes;
 	if (hashed.aichRoot) {
-		m_aichSet.SetMasterHash(*hashed.aichRoot, AICHSET_COMPLETE);
+		GetAICHHashSet().SetMasterHash(*hashed.aichRoot, AICHSET_COMPLETE);
+	}
+}
+
+void CKnownFile::SetFilePath(const CPath& path)
+{
+	if (path.GetRaw() != m_shown->path.GetRaw()) {
+		m_shown.Change().path = path;
 	}
 }
 
@@ -53,12 +60,13 @@ void CKnownFile::SetFileName(const CPath& name)
 void CKnownFile::SetFileSize(uint64_t size)
 {
 	CAbstractFile::SetFileSize(size);
-	m_aichSet.SetFileSize(size);
+	GetAICHHashSet().SetFileSize(size);
 	ReportChange();
 }
 
-void CKnownFile::ReportChange() const
+void CKnownFile::ReportChange()
 {
+	static_cast<void>(m_shown.Change());
 	if (m_hasChanged != nullptr) {
 		*m_hasChanged = true;
 	}
@@ -102,25 +110,28 @@ CMD4Hash CKnownFile::GetPartHash(unsigned part) const
 
 bool CKnownFile::HasUsableAICHHashSet() const
 {
-	const EAICHStatus status = m_aichSet.GetStatus();
-	return m_aichSet.IsMasterHashValid() && (status == AICHSET_VERIFIED || status == AICHSET_COMPLETE);
+	const CAICHHashSet& hashes = GetAICHHashSet();
+	const EAICHStatus status = hashes.GetStatus();
+	return hashes.IsMasterHashValid() && (status == AICHSET_VERIFIED || status == AICHSET_COMPLETE);
 }
 
 wxString CKnownFile::GetAICHMasterHash() const
 {
-	return HasUsableAICHHashSet() ? m_aichSet.GetMasterHash().GetString() : wxString();
+	return HasUsableAICHHashSet() ? GetAICHHashSet().GetMasterHash().GetString() : wxString();
 }
 
 void CKnownFile::TakeOverFrom(const CKnownFile& older)
 {
-	m_stats.SetAllTime(older.m_stats.GetAllTime());
-	m_upPriority = older.m_upPriority;
-	m_autoUpPriority = older.m_autoUpPriority;
+	Shown& shown = m_shown.Change();
+	shown.stats.SetAllTime(older.GetStatistic().GetAllTime());
+	shown.upPriority = older.GetUpPriority();
+	shown.autoUpPriority = older.IsAutoUpPriority();
 	m_kadSourcePublished = older.m_kadSourcePublished;
 	m_kadNotesDue = older.m_kadNotesDue;
 	m_tags = older.m_tags;
 	if (!HasUsableAICHHashSet() && older.HasUsableAICHHashSet()) {
-		m_aichSet.SetMasterHash(older.m_aichSet.GetMasterHash(), older.m_aichSet.GetStatus());
+		shown.aichSet.SetMasterHash(
+		    older.GetAICHHashSet().GetMasterHash(), older.GetAICHHashSet().GetStatus());
 	}
 }
 
@@ -158,6 +169,7 @@ void CKnownFile::SetCommentAndRating(const wxString& comment, uint8_t rating)
 	}
 	m_comment = comment;
 	m_ownRating = rating;
+	static_cast<void>(m_shown.Change());
 	m_kadNotesDue = 0;
 	wxConfigBase& config = *wxConfigBase::Get();
 	const wxString group = OpinionGroup(GetFileHash());
@@ -166,6 +178,13 @@ void CKnownFile::SetCommentAndRating(const wxString& comment, uint8_t rating)
 	} else {
 		config.Write(group + "/Comment", comment);
 		config.Write(group + "/Rate", static_cast<long>(rating));
+	}
+}
+
+void CKnownFile::SetUploadPriority(FilePriority priority)
+{
+	if (priority != m_shown->upPriority) {
+		m_shown.Change().upPriority = priority;
 	}
 }
 

@@ -8,6 +8,7 @@
 #include "daemon/files/FileStatistic.h"
 #include "data/AbstractFile.h"
 #include "data/FilePriority.h"
+#include "libs/common/Watched.h"
 #include "libs/ec/cpp/ECID.h"
 
 class BitVector;
@@ -27,8 +28,8 @@ public:
 	[[nodiscard]] virtual bool IsPartFile() const { return false; }
 
 	/// The directory that holds the file.
-	[[nodiscard]] const CPath& GetFilePath() const { return m_path; }
-	void SetFilePath(const CPath& path) { m_path = path; }
+	[[nodiscard]] const CPath& GetFilePath() const { return m_shown->path; }
+	void SetFilePath(const CPath& path);
 	/// When the file was last changed before it was hashed.
 	[[nodiscard]] uint32_t GetFileDate() const { return m_date; }
 	void SetFileDate(uint32_t date);
@@ -50,8 +51,8 @@ public:
 	/// Empty for a part whose hash isn't known.
 	[[nodiscard]] CMD4Hash GetPartHash(unsigned part) const;
 
-	[[nodiscard]] CAICHHashSet& GetAICHHashSet() { return m_aichSet; }
-	[[nodiscard]] const CAICHHashSet& GetAICHHashSet() const { return m_aichSet; }
+	[[nodiscard]] CAICHHashSet& GetAICHHashSet() { return m_shown.Change().aichSet; }
+	[[nodiscard]] const CAICHHashSet& GetAICHHashSet() const { return m_shown->aichSet; }
 	/// Whether the master hash can be named to others: it was hashed here or stood in the user's link.
 	[[nodiscard]] bool HasUsableAICHHashSet() const;
 	/// 32 Base32 characters, or nothing without a usable hash set.
@@ -74,13 +75,13 @@ public:
 	[[nodiscard]] uint8_t GetFileRating() const override;
 	void SetCommentAndRating(const wxString& comment, uint8_t rating);
 
-	[[nodiscard]] FilePriority GetUpPriority() const { return m_upPriority; }
-	void SetUploadPriority(FilePriority priority) { m_upPriority = priority; }
-	[[nodiscard]] bool IsAutoUpPriority() const { return m_autoUpPriority; }
-	void SetAutoUpPriority(bool on) { m_autoUpPriority = on; }
+	[[nodiscard]] FilePriority GetUpPriority() const { return m_shown->upPriority; }
+	void SetUploadPriority(FilePriority priority);
+	[[nodiscard]] bool IsAutoUpPriority() const { return m_shown->autoUpPriority; }
+	void SetAutoUpPriority(bool on) { m_shown.Change().autoUpPriority = on; }
 
-	[[nodiscard]] CFileStatistic& GetStatistic() { return m_stats; }
-	[[nodiscard]] const CFileStatistic& GetStatistic() const { return m_stats; }
+	[[nodiscard]] CFileStatistic& GetStatistic() { return m_shown.Change().stats; }
+	[[nodiscard]] const CFileStatistic& GetStatistic() const { return m_shown->stats; }
 
 	/// The connected server was told of the file.
 	[[nodiscard]] bool IsPublishedToServer() const { return m_publishedToServer; }
@@ -97,24 +98,41 @@ public:
 	/// Counts the parts of a client that downloads the file, or takes them away again.
 	void UpdateUploadPartCounts(const BitVector& parts, bool add);
 	/// How many of those clients have each part. Empty before the first one came.
-	[[nodiscard]] std::span<const uint16_t> GetPartAvailability() const { return m_partAvailability; }
+	[[nodiscard]] std::span<const uint16_t> GetPartAvailability() const { return m_shown->partAvailability; }
 	/// Estimates anew, at most once a minute, how many complete copies there are.
 	/// @param reported what those clients say of it
 	virtual void UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now);
 	/// As many sources does somebody know to whom the file was published. Only larger numbers count.
 	void ReportSources(uint32_t total, uint32_t complete);
-	[[nodiscard]] uint16_t GetTotalSources() const { return m_totalSources; }
-	[[nodiscard]] uint16_t GetCompleteSources() const { return m_completeSources; }
-	[[nodiscard]] uint16_t GetCompleteSourcesLow() const { return m_completeSourcesLow; }
-	[[nodiscard]] uint16_t GetCompleteSourcesHigh() const { return m_completeSourcesHigh; }
+	[[nodiscard]] uint16_t GetTotalSources() const { return m_shown->totalSources; }
+	[[nodiscard]] uint16_t GetCompleteSources() const { return m_shown->completeSources; }
+	[[nodiscard]] uint16_t GetCompleteSourcesLow() const { return m_shown->completeSourcesLow; }
+	[[nodiscard]] uint16_t GetCompleteSourcesHigh() const { return m_shown->completeSourcesHigh; }
+
+	/// Another number when anything above may have changed.
+	[[nodiscard]] uint32_t CountChanges() const { return m_shown.CountChanges(); }
 
 protected:
 	std::vector<CMD4Hash> m_hashlist;
 
 private:
+	/// What users see of a file, besides its name, size, comment and rating.
+	struct Shown {
+		CFileStatistic stats;
+		CAICHHashSet aichSet;
+		CPath path;
+		std::vector<uint16_t> partAvailability;
+		uint16_t totalSources = 0;
+		uint16_t completeSources = 0;
+		uint16_t completeSourcesLow = 0;
+		uint16_t completeSourcesHigh = 0;
+		FilePriority upPriority = PRIORITY_NORMAL;
+		bool autoUpPriority = false;
+	};
+
 	static constexpr uint32_t KAD_SOURCE_INTERVAL = 5 * 60 * 60;
 
-	void ReportChange() const;
+	void ReportChange();
 	void LoadCommentAndRating() const;
 	void WriteHashSet(CFileDataIO& file) const;
 	void WriteTagsToFile(CFileDataIO& file) const;
@@ -125,21 +143,12 @@ private:
 	void SetStoredName(const wxString& text);
 	void SetStoredPriority(uint8_t priority);
 
-	CFileStatistic m_stats;
-	CAICHHashSet m_aichSet;
-	CPath m_path;
-	std::vector<uint16_t> m_partAvailability;
+	CWatched<Shown> m_shown;
 	uint32_t m_date = 0;
 	bool* m_hasChanged = nullptr; ///< belongs to the list that holds the file
 	uint32_t m_kadSourcePublished = 0;
 	uint32_t m_kadNotesDue = 0;
 	uint32_t m_completeSourcesDue = 0;
-	uint16_t m_totalSources = 0;
-	uint16_t m_completeSources = 0;
-	uint16_t m_completeSourcesLow = 0;
-	uint16_t m_completeSourcesHigh = 0;
-	FilePriority m_upPriority;
-	bool m_autoUpPriority;
 	bool m_publishedToServer = false;
 	mutable bool m_commentLoaded = false;
 };

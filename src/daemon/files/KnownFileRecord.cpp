@@ -41,7 +41,7 @@ void CKnownFile::WriteHashSet(CFileDataIO& file) const
 
 void CKnownFile::WriteTagsToFile(CFileDataIO& file) const
 {
-	const CFileStatistic::Counts& counts = m_stats.GetAllTime();
+	const CFileStatistic::Counts& counts = GetStatistic().GetAllTime();
 	TagList tags;
 	tags.reserve(10 + m_tags.size());
 	tags.push_back(CTagString(TAG_FILENAME, GetFileName().GetRaw(), EncodingUtf8Bom));
@@ -50,7 +50,7 @@ void CKnownFile::WriteTagsToFile(CFileDataIO& file) const
 	tags.push_back(CTagInt64(TAG_ATTRANSFERRED, counts.transferred));
 	tags.push_back(CTagInt64(TAG_ATREQUESTED, counts.requests));
 	tags.push_back(CTagInt64(TAG_ATACCEPTED, counts.accepts));
-	tags.push_back(CTagInt64(TAG_ULPRIORITY, m_autoUpPriority ? PRIORITY_AUTO : m_upPriority));
+	tags.push_back(CTagInt64(TAG_ULPRIORITY, IsAutoUpPriority() ? PRIORITY_AUTO : GetUpPriority()));
 	if (HasUsableAICHHashSet()) {
 		tags.push_back(CTagString(TAG_AICH_HASH, GetAICHMasterHash(), EncodingUtf8));
 	}
@@ -120,7 +120,7 @@ try {
 /// False for a tag that the file only keeps.
 bool CKnownFile::ApplyTag(const CTag& tag)
 {
-	CFileStatistic::Counts counts = m_stats.GetAllTime();
+	CFileStatistic::Counts counts = m_shown->stats.GetAllTime();
 	switch (tag.GetNameId()) {
 	case TAG_FILENAME:
 		SetStoredName(tag.GetStr());
@@ -142,7 +142,7 @@ bool CKnownFile::ApplyTag(const CTag& tag)
 	case TAG_AICH_HASH: {
 		CAICHHash hash;
 		if (hash.DecodeBase32(tag.GetStr())) {
-			m_aichSet.SetMasterHash(hash, AICHSET_COMPLETE);
+			GetAICHHashSet().SetMasterHash(hash, AICHSET_COMPLETE);
 		}
 		return true;
 	}
@@ -163,7 +163,7 @@ bool CKnownFile::ApplyTag(const CTag& tag)
 	default:
 		return false;
 	}
-	m_stats.SetAllTime(counts);
+	GetStatistic().SetAllTime(counts);
 	return true;
 }
 
@@ -178,11 +178,12 @@ void CKnownFile::SetStoredName(const wxString& text)
 
 void CKnownFile::SetStoredPriority(uint8_t priority)
 {
-	m_autoUpPriority = priority == PRIORITY_AUTO;
-	if (m_autoUpPriority) {
-		m_upPriority = PRIORITY_HIGH;
+	SetAutoUpPriority(priority == PRIORITY_AUTO);
+	if (IsAutoUpPriority()) {
+		SetUploadPriority(PRIORITY_HIGH);
 	} else {
-		m_upPriority = priority <= PRIORITY_RELEASE ? static_cast<FilePriority>(priority) : PRIORITY_NORMAL;
+		SetUploadPriority(
+		    priority <= PRIORITY_RELEASE ? static_cast<FilePriority>(priority) : PRIORITY_NORMAL);
 	}
 }
 
@@ -191,9 +192,9 @@ void CKnownFile::StoreIn(PartMet& met) const
 	met.fileHash = GetFileHash();
 	met.partHashes = m_hashlist;
 	met.name = GetFileName().GetPrintable();
-	met.upPriority = PartMet::Priority{m_upPriority, m_autoUpPriority};
-	met.uploads = m_stats.GetAllTime();
-	met.aichHash = HasUsableAICHHashSet() ? std::optional(m_aichSet.GetMasterHash()) : std::nullopt;
+	met.upPriority = PartMet::Priority{GetUpPriority(), IsAutoUpPriority()};
+	met.uploads = GetStatistic().GetAllTime();
+	met.aichHash = HasUsableAICHHashSet() ? std::optional(GetAICHHashSet().GetMasterHash()) : std::nullopt;
 	met.kadSourcePublished = m_kadSourcePublished;
 	met.kadNotesDue = m_kadNotesDue;
 	met.tags = m_tags;
@@ -207,12 +208,12 @@ void CKnownFile::TakeFrom(const PartMet& met)
 	SetFileSize(met.size);
 	m_date = met.fileDate.value_or(0);
 	if (met.upPriority) {
-		m_upPriority = met.upPriority->value;
-		m_autoUpPriority = met.upPriority->isAuto;
+		SetUploadPriority(met.upPriority->value);
+		SetAutoUpPriority(met.upPriority->isAuto);
 	}
-	m_stats.SetAllTime(met.uploads);
+	GetStatistic().SetAllTime(met.uploads);
 	if (met.aichHash) {
-		m_aichSet.SetMasterHash(*met.aichHash, AICHSET_VERIFIED);
+		GetAICHHashSet().SetMasterHash(*met.aichHash, AICHSET_VERIFIED);
 	}
 	m_kadSourcePublished = SensibleTime(met.kadSourcePublished, KAD_SOURCE_INTERVAL);
 	m_kadNotesDue = met.kadNotesDue;

@@ -200,8 +200,11 @@ bool DownloadSide::HasNeededParts() const
 
 void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 {
-	const CPartFile& wanted = CheckFile(file, "ProcessFileInfo");
-	m_clientFilename = name;
+	CPartFile& wanted = CheckFile(file, "ProcessFileInfo");
+	if (name != m_clientFilename) {
+		m_clientFilename = name;
+		wanted.OnSourceNews();
+	}
 	if (wanted.GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
 		BitVector all;
 		all.setsize(wanted.GetED2KPartCount(), true);

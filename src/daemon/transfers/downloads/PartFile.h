@@ -18,6 +18,7 @@
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "libs/common/Watched.h"
 
 class CThreadTask;
 class CTransfers;
@@ -133,13 +134,19 @@ public:
 	[[nodiscard]] const CRequestedBlocks& GetRequestedBlocks() const { return m_requestedBlocks; }
 
 	// --- Its sources
-	[[nodiscard]] const std::set<CClientRef>& GetSources() const { return m_SrcList; }
-	[[nodiscard]] std::size_t GetSourceCount() const { return m_SrcList.size(); }
+	[[nodiscard]] const std::set<CClientRef>& GetSources() const { return *m_SrcList; }
+	[[nodiscard]] std::size_t GetSourceCount() const { return m_SrcList->size(); }
 	/// Those who are asked for another file just now.
-	[[nodiscard]] const std::set<CClientRef>& GetA4AFSources() const { return m_A4AFSrcList; }
+	[[nodiscard]] const std::set<CClientRef>& GetA4AFSources() const { return *m_A4AFSrcList; }
+	/// Another number when a source of either kind has come or gone, or tells something else of the file.
+	[[nodiscard]] uint32_t CountSourceChanges() const
+	{
+		return m_SrcList.CountChanges() + m_A4AFSrcList.CountChanges() + m_sourceNews;
+	}
+	void OnSourceNews() { ++m_sourceNews; }
 	[[nodiscard]] std::size_t GetTransferringSourceCount() const { return m_sendingSources.size(); }
 	/// Those who send, or have us in their queue.
-	[[nodiscard]] std::size_t GetCurrentSourceCount() const { return m_SrcList.size() - m_idleSources; }
+	[[nodiscard]] std::size_t GetCurrentSourceCount() const { return m_SrcList->size() - m_idleSources; }
 	[[nodiscard]] std::size_t GetIdleSourceCount() const { return m_idleSources; }
 	/// False when he is one already.
 	bool AddSource(CUpDownClient& source);
@@ -305,8 +312,9 @@ private:
 	bool m_isHashed = false;    ///< all of it, and it was right
 	bool m_isHashSetNeeded = false;
 
-	std::set<CClientRef> m_SrcList;
-	std::set<CClientRef> m_A4AFSrcList;
+	CWatched<std::set<CClientRef>> m_SrcList;
+	CWatched<std::set<CClientRef>> m_A4AFSrcList;
+	uint32_t m_sourceNews = 0;
 	std::set<CClientRef> m_sendingSources;
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
 	std::size_t m_idleSources = 0;

@@ -48,7 +48,7 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 		}
 		return static_cast<uint32_t>(m_rate * 1024);
 	}
-	for (const CClientRef& source : std::vector(m_SrcList.begin(), m_SrcList.end())) {
+	for (const CClientRef& source : std::vector(m_SrcList->begin(), m_SrcList->end())) {
 		if (source->Download().GetRequestFile() == this) { // else one before him has made him go
 			ProcessSource(*source, rateFactor, now);
 		}
@@ -77,7 +77,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 		m_rate += download.SetDownloadLimit(rateFactor);
 		return;
 	case DS_ONQUEUE:
-		if (download.IsRemoteQueueFull() && mayDrop(DROP_PAUSE_FULL) && HasManySources(m_SrcList.size())) {
+		if (download.IsRemoteQueueFull() && mayDrop(DROP_PAUSE_FULL) && HasManySources(m_SrcList->size())) {
 			m_lastSourceDrop = now;
 			DropSource(source);
 			return;
@@ -92,7 +92,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 				m_lastSourceDrop = now;
 				return;
 			}
-			if (HasManySources(m_SrcList.size())) {
+			if (HasManySources(m_SrcList->size())) {
 				m_lastSourceDrop = now;
 				DropSource(source);
 				return;
@@ -116,7 +116,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 
 void CPartFile::SwapToThisFile()
 {
-	for (const CClientRef& source : std::set(m_A4AFSrcList)) {
+	for (const CClientRef& source : std::set(*m_A4AFSrcList)) {
 		const CPartFile* other = source->Download().GetRequestFile();
 		const DownloadState state = source->Download().GetDownloadState();
 		if (other != nullptr && state != DS_DOWNLOADING &&
@@ -131,7 +131,7 @@ void CPartFile::SearchKad(milliseconds now)
 {
 	constexpr std::size_t FEW_SOURCES = 50;
 	const std::size_t limit = std::min<std::size_t>(CPreferences::MaxSourcesPerFile * 3 / 4, FEW_SOURCES);
-	if (m_SrcList.size() < limit) {
+	if (m_SrcList->size() < limit) {
 		m_transfers.downloadqueue->StartKadSearch(*this, now);
 	} else {
 		m_transfers.downloadqueue->StopKadSearch(*this);
@@ -208,5 +208,5 @@ std::optional<unsigned> CPartFile::ChoosePart(const PartStatus& offered) const
 		    .isForPreview = wantsPreview && isAtBorder,
 		    .isRequested = m_requestedBlocks.IsRangeRequested(range)});
 	}
-	return ::ChoosePart(candidates, m_SrcList.size(), Random());
+	return ::ChoosePart(candidates, m_SrcList->size(), Random());
 }

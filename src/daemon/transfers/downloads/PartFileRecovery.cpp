@@ -43,7 +43,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		return;
 	}
 	std::vector<CClientRef> candidates;
-	std::ranges::copy_if(m_SrcList, std::back_inserter(candidates), [&](const CClientRef& source) {
+	std::ranges::copy_if(*m_SrcList, std::back_inserter(candidates), [&](const CClientRef& source) {
 		return source->GetInfo().SupportsAICH() &&
 		       source->Download().GetAICHHash() == hashes.GetMasterHash() &&
 		       !requests.GetAICHReqDetails(source->GetECID());

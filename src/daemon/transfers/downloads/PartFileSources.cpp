@@ -71,7 +71,7 @@ std::optional<uint8_t> FindVersion(uint16_t count, uint64_t size, uint8_t announ
 
 bool CPartFile::AddSource(CUpDownClient& source)
 {
-	const bool isNew = m_SrcList.insert(source.GetRef()).second;
+	const bool isNew = m_SrcList.Change().insert(source.GetRef()).second;
 	if (isNew) {
 		m_transfers.network.statistics.AddSourceOrigin(static_cast<uint8_t>(source.GetSourceFrom()));
 	}
@@ -81,7 +81,7 @@ bool CPartFile::AddSource(CUpDownClient& source)
 bool CPartFile::RemoveFromSourceSet(CUpDownClient& source)
 {
 	m_currentParts.erase(source.GetECID());
-	const bool wasThere = m_SrcList.erase(source.GetRef()) != 0;
+	const bool wasThere = m_SrcList.Change().erase(source.GetRef()) != 0;
 	if (wasThere) {
 		m_transfers.network.statistics.RemoveSourceOrigin(static_cast<uint8_t>(source.GetSourceFrom()));
 	}
@@ -107,7 +107,7 @@ void CPartFile::AddServerSources(
 			LOG_DEBUG(LogCategory::PartFile, CFormat("Not adding source %x PartFile (cannot !)") % hashCode);
 			continue;
 		}
-		if (m_SrcList.size() >= CPreferences::MaxSourcesPerFile) {
+		if (m_SrcList->size() >= CPreferences::MaxSourcesPerFile) {
 			LOG_DEBUG(LogCategory::PartFile, "Consuming a packet because of max sources reached");
 			m_transfers.downloadqueue->StopKadSearch(*this);
 			return;
@@ -149,7 +149,7 @@ void CPartFile::AddClientSources(
 		        unsigned{announcedVersion} % size % GetFileName().GetPrintable());
 		return;
 	}
-	for (unsigned i = 0; i < count && m_SrcList.size() < CPreferences::MaxSourcesPerFile; ++i) {
+	for (unsigned i = 0; i < count && m_SrcList->size() < CPreferences::MaxSourcesPerFile; ++i) {
 		const ExchangedSource source = ReadSource(in, *version);
 		const uint32_t hashCode = source.dest.hashCode();
 		const wxString text = source.dest.GetHashCodeText();
@@ -190,7 +190,7 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 		parts.setsize(GetED2KPartCount(), false);
 	}
 	std::vector<SourceCandidate> candidates;
-	for (const CClientRef& source : m_SrcList) {
+	for (const CClientRef& source : *m_SrcList) {
 		const DownloadSide& download = source->Download();
 		const bool isGood = download.GetDownloadState() == DS_DOWNLOADING ||
 		                    (download.GetDownloadState() == DS_ONQUEUE && !download.IsRemoteQueueFull());
@@ -236,10 +236,11 @@ bool CPartFile::IsDeadSource(const CUpDownClient& source) const
 
 void CPartFile::UpdateFileRatingCommentAvail()
 {
+	OnSourceNews();
 	bool hasComment = false;
 	unsigned sum = 0;
 	unsigned count = 0;
-	for (const CClientRef& source : m_SrcList) {
+	for (const CClientRef& source : *m_SrcList) {
 		const FileOpinion& opinion = source->Download().GetOpinion();
 		if (!opinion.comment.empty() && CPreferences::IsCommentFiltered(opinion.comment)) {
 			continue;
@@ -266,10 +267,10 @@ void CPartFile::LoadSourceSeeds()
 void CPartFile::SaveSourceSeeds() const
 {
 	constexpr std::size_t MANY_SOURCES = 20;
-	if (m_SrcList.size() > MANY_SOURCES) {
+	if (m_SrcList->size() > MANY_SOURCES) {
 		return;
 	}
-	std::vector<CClientRef> sources(m_SrcList.rbegin(), m_SrcList.rend());
+	std::vector<CClientRef> sources(m_SrcList->rbegin(), m_SrcList->rend());
 	std::erase_if(sources, [](const CClientRef& source) { return source->HasLowID(); });
 	std::ranges::stable_partition(
 	    sources, [this](const CClientRef& source) { return m_sendingSources.contains(source); });
@@ -295,6 +296,9 @@ void CPartFile::OnSourceStateChanged(
 	const auto isIdle = [](std::optional<DownloadState> state) { return state && *state >= DS_ASKING; };
 	count(m_validSources, isValid(before), isValid(now));
 	count(m_idleSources, isIdle(before), isIdle(now));
+	if (!before || !now) {
+		OnSourceNews();
+	}
 	if (now == DS_DOWNLOADING) {
 		m_sendingSources.insert(source.GetRef());
 	} else {
@@ -313,12 +317,12 @@ CUpDownClient* CPartFile::FindSlowerSource(uint32_t speed, const CUpDownClient& 
 
 void CPartFile::AddA4AFSource(CUpDownClient& source)
 {
-	m_A4AFSrcList.insert(source.GetRef());
+	m_A4AFSrcList.Change().insert(source.GetRef());
 }
 
 void CPartFile::RemoveA4AFSource(CUpDownClient& source)
 {
-	m_A4AFSrcList.erase(source.GetRef());
+	m_A4AFSrcList.Change().erase(source.GetRef());
 }
 
 /// Those who have another download, too, go there.
@@ -326,15 +330,15 @@ void CPartFile::RemoveAllSources()
 {
 	const DownloadSide::SwapOptions options{
 	    .ignoreNoNeeded = true, .ignoreSuspension = true, .removeCompletely = true};
-	for (const CClientRef& source : std::set(m_SrcList)) {
+	for (const CClientRef& source : std::set(*m_SrcList)) {
 		if (source->Download().GetRequestFile() == this && !source->Download().SwapToAnotherFile(options)) {
 			DropSource(*source);
 		}
 	}
-	for (const CClientRef& source : std::set(m_A4AFSrcList)) {
+	for (const CClientRef& source : std::set(*m_A4AFSrcList)) {
 		source->Download().RemoveRequestForAnotherFile(*this);
 	}
-	m_A4AFSrcList.clear();
+	m_A4AFSrcList.Change().clear();
 	UpdateFileRatingCommentAvail();
 }
 

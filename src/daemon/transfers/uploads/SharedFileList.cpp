@@ -37,21 +37,21 @@ CSharedFileList::~CSharedFileList() = default;
 
 CKnownFile* CSharedFileList::GetFileByID(const CMD4Hash& hash) const
 {
-	const auto found = m_files.find(hash);
-	return found == m_files.end() ? nullptr : found->second;
+	const auto found = m_files->find(hash);
+	return found == m_files->end() ? nullptr : found->second;
 }
 
 CKnownFile* CSharedFileList::GetFileAfter(const CMD4Hash& hash) const
 {
-	const auto found = m_files.upper_bound(hash);
-	return found == m_files.end() ? nullptr : found->second;
+	const auto found = m_files->upper_bound(hash);
+	return found == m_files->end() ? nullptr : found->second;
 }
 
 std::vector<CKnownFile*> CSharedFileList::CopyFileList() const
 {
 	std::vector<CKnownFile*> files;
-	files.reserve(m_files.size());
-	for (const auto& [hash, file] : m_files) {
+	files.reserve(m_files->size());
+	for (const auto& [hash, file] : *m_files) {
 		files.push_back(file);
 	}
 	return files;
@@ -75,10 +75,10 @@ void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 void CSharedFileList::RemoveFile(CKnownFile& file)
 {
 	RemoveKeywords(file);
-	const auto found = m_files.find(file.GetFileHash());
-	if (found != m_files.end() && found->second == &file) {
+	const auto found = m_files->find(file.GetFileHash());
+	if (found != m_files->end() && found->second == &file) {
 		m_transfers.network.statistics.RemoveSharedFile(file.GetFileSize());
-		m_files.erase(found);
+		m_files.Change().erase(found);
 	}
 	if (!file.IsPartFile()) {
 		return; // known files stay

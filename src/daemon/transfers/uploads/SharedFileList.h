@@ -10,6 +10,7 @@
 #include "app/LoopTimer.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
 #include "data/MD4Hash.h"
+#include "libs/common/Watched.h"
 
 class CKadPublisher;
 class CKnownFile;
@@ -42,7 +43,9 @@ public:
 	void UpdateAutoUploadPriority(CKnownFile& file) const;
 	/// The shared file with that hash, or null.
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
-	[[nodiscard]] std::size_t GetCount() const { return m_files.size(); }
+	[[nodiscard]] std::size_t GetCount() const { return m_files->size(); }
+	/// Another number when a file has come or gone.
+	[[nodiscard]] uint32_t CountChanges() const { return m_files.CountChanges(); }
 	/// In the order of their hashes.
 	[[nodiscard]] std::vector<CKnownFile*> CopyFileList() const;
 	/// The next one in that order, or null.
@@ -76,10 +79,10 @@ private:
 
 	CTransfers& m_transfers;
 	CSharedDirectories m_directories;
-	std::map<CMD4Hash, CKnownFile*> m_files;       ///< the known files and the download queue own them
-	std::set<wxString> m_scannedPaths;             ///< of the directories that are shared now
-	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
-	bool m_isStoreInOrder = false;                 ///< of the block hashes
+	CWatched<std::map<CMD4Hash, CKnownFile*>> m_files; ///< the known files and the download queue own them
+	std::set<wxString> m_scannedPaths;                 ///< of the directories that are shared now
+	std::unique_ptr<SharedFilesRebuild> m_rebuild;     ///< while the directories are looked through
+	bool m_isStoreInOrder = false;                     ///< of the block hashes
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
 	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
 	CMD4Hash m_nextTree; ///< hash of the file whose tree is looked for next

@@ -59,7 +59,7 @@ void CSharedFileList::SendListToServer()
 {
 	CServerConnect& connection = *m_transfers.servers.serverconnect;
 	const CServer* server = connection.GetCurrentServer();
-	if (server == nullptr || m_files.empty()) {
+	if (server == nullptr || m_files->empty()) {
 		return;
 	}
 	std::vector<CKnownFile*> files = CopyFileList();
@@ -91,14 +91,14 @@ void CSharedFileList::SendListToServer()
 void CSharedFileList::ClearED2KPublishInfo()
 {
 	m_serverOfferPending = true;
-	for (const auto& [hash, file] : m_files) {
+	for (const auto& [hash, file] : *m_files) {
 		file->SetPublishedToServer(false);
 	}
 }
 
 void CSharedFileList::ClearKadSourcePublishInfo()
 {
-	for (const auto& [hash, file] : m_files) {
+	for (const auto& [hash, file] : *m_files) {
 		file->ForgetKadSourcePublish();
 	}
 }

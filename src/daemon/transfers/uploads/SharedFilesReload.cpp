@@ -140,7 +140,7 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 
 bool CSharedFileList::AddFile(CKnownFile& file)
 {
-	CKnownFile*& shared = m_files[file.GetFileHash()];
+	CKnownFile* const shared = GetFileByID(file.GetFileHash());
 	const bool isOld = shared != nullptr && m_rebuild && !m_rebuild->present.contains(shared);
 	if (shared != nullptr && shared != &file && !isOld) {
 		return false;
@@ -148,7 +148,9 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 	if (shared == nullptr) {
 		m_transfers.network.statistics.AddSharedFile(file.GetFileSize());
 	}
-	shared = &file;
+	if (shared != &file) {
+		m_files.Change()[file.GetFileHash()] = &file;
+	}
 	if (!file.IsPartFile()) {
 		file.SetFilePath(Plain(file.GetFilePath())); // as it is compared
 	}
@@ -161,7 +163,7 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 void CSharedFileList::FinishRebuild()
 {
 	const std::unique_ptr<SharedFilesRebuild> rebuild = std::move(m_rebuild);
-	std::erase_if(m_files, [&](const auto& entry) {
+	std::erase_if(m_files.Change(), [&](const auto& entry) {
 		const bool isGone = !rebuild->present.contains(entry.second);
 		if (isGone) {
 			RemoveKeywords(*entry.second);
@@ -207,17 +209,17 @@ void CSharedFileList::PutStoreInOrder()
 
 void CSharedFileList::FindMissingTrees()
 {
-	auto next = m_files.lower_bound(m_nextTree);
-	for (unsigned i = 0; i < FILES_AT_ONCE && next != m_files.end(); ++i, ++next) {
+	auto next = m_files->lower_bound(m_nextTree);
+	for (unsigned i = 0; i < FILES_AT_ONCE && next != m_files->end(); ++i, ++next) {
 		CKnownFile& file = *next->second;
-		const CAICHHashSet& hashes = file.GetAICHHashSet();
+		const CAICHHashSet& hashes = std::as_const(file).GetAICHHashSet();
 		if (!file.IsPartFile() && (hashes.GetStatus() != AICHSET_COMPLETE ||
 		                              !m_transfers.aichstore->Contains(hashes.GetMasterHash()))) {
 			HashMissingTree(file, *m_transfers.aichstore);
 		}
 	}
-	m_nextTree = next != m_files.end() ? next->first : CMD4Hash();
-	if (next != m_files.end()) {
+	m_nextTree = next != m_files->end() ? next->first : CMD4Hash();
+	if (next != m_files->end()) {
 		m_nextTrees.CallAfter(PAUSE);
 	}
 }
