@@ -79,8 +79,11 @@ void CSharedFileList::Reload()
 			(*self)->OnScanned(std::move(found));
 		}
 	};
-	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(
-	        m_transfers.configDir, std::move(directories), CPreferences::ShareHiddenFiles, onEnd))) {
+	// the scan before has ended, but the scheduler may not have noticed yet
+	const bool takePlaceOfLast = true;
+	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(m_transfers.configDir,
+	                                   std::move(directories), CPreferences::ShareHiddenFiles, onEnd),
+	        takePlaceOfLast)) {
 		m_rebuild.reset(); // the program ends
 	}
 }
