@@ -50,7 +50,7 @@ Reply OnGetUploadQueue(const CECPacket& request, CECServerSocket& connection)
 {
 	const ECDetailLevel detail = request.GetDetailLevel();
 	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_CLIENT);
-	CObjTagMap& known = connection.GetKnownUploads();
+	CObjTagMap& known = connection.GetTold().uploads;
 	CECPacket reply(EC_OP_UPLOAD_QUEUE);
 	for (const CClientRef& client : connection.GetServices().transfers.uploadqueue->GetUploadingList()) {
 		const uint32_t id = client->GetECID();

@@ -9,6 +9,7 @@
 #include "daemon/remote/ECPartFileTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/FileSurroundings.h"
+#include "daemon/remote/ListReply.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
@@ -68,7 +69,7 @@ void SetPriority(CPartFile& file, uint8_t priority)
 
 void Delete(CPartFile& file, CDownloadQueue& queue)
 {
-	if (file.IsPartFile() && file.GetStatus() != PartFileStatus::Paused) {
+	if (file.IsPartFile() && !file.IsDeletePending() && file.GetStatus() != PartFileStatus::Paused) {
 		queue.StartNextFile(file);
 	}
 	file.Delete(); // the object may be gone now
@@ -157,19 +158,20 @@ Reply OnGetDloadQueue(const CECPacket& request, CECServerSocket& connection)
 	}
 	const CTransfers& transfers = connection.GetServices().transfers;
 	const CFileSurroundings surroundings(transfers);
-	CFileEncoderMap& encoders = connection.GetFileEncoders();
-	encoders.UpdateEncoders(
-	    transfers.sharedfiles->CopyFileList(), transfers.downloadqueue->CopyFileList(true));
+	CFileEncoderMap& encoders = connection.GetTold().listedFileStatus;
+	encoders.UpdateEncoders(transfers);
 	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_PARTFILE);
-	CECPacket reply(EC_OP_DLOAD_QUEUE);
+	CListReply reply(EC_OP_DLOAD_QUEUE, transfers.downloadqueue->GetFileCount());
 	for (const CPartFile* const file : transfers.downloadqueue->CopyFileList()) {
 		if (wanted.empty() || wanted.contains(file->GetECID())) {
 			CEC_PartFile_Tag tag(*file, surroundings, detail);
-			encoders.Encode(*file, tag, detail != EC_DETAIL_UPDATE);
-			reply.AddTag(std::move(tag));
+			encoders.EncodeDownload(*file, tag, detail != EC_DETAIL_UPDATE);
+			if (!reply.Add(std::move(tag))) {
+				break;
+			}
 		}
 	}
-	return reply;
+	return std::move(reply).Take();
 }
 
 Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection)

@@ -76,6 +76,7 @@ void CECLogin::TakeCapabilities(const CECPacket& request)
 	const auto shown = [&has](uint16_t name) { return has(name) ? "yes" : "no"; };
 	m_acceptedFlags = (has(EC_TAG_CAPABILITY_ZLIB) ? EC_FLAG_COMPRESSED : 0U) |
 	                  (has(EC_TAG_CAPABILITY_UTF8_NUMBERS) ? EC_FLAG_NUMBERS_UTF8 : 0U);
+	m_wantsUpdates = has(EC_TAG_CAPABILITY_PUSH);
 	LOG_DEBUG(LogCategory::ExternalConnect,
 	    CFormat("Client capabilities: ZLIB: %s  UTF8 numbers: %s  Push notification: %s") %
 	        shown(EC_TAG_CAPABILITY_ZLIB) % shown(EC_TAG_CAPABILITY_UTF8_NUMBERS) %

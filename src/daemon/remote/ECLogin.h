@@ -25,6 +25,8 @@ public:
 	[[nodiscard]] State GetState() const { return m_state; }
 	/// The frame flags that the remote control can read.
 	[[nodiscard]] uint32_t GetAcceptedFlags() const { return m_acceptedFlags; }
+	/// It wants to hear of changes without asking.
+	[[nodiscard]] bool WantsUpdates() const { return m_wantsUpdates; }
 
 private:
 	CECPacket OnLoginRequest(const CECPacket& request);
@@ -36,6 +38,7 @@ private:
 	CStrangerLog& m_log;
 	State m_state = CONN_INIT;
 	uint32_t m_acceptedFlags = 0;
+	bool m_wantsUpdates = false;
 };
 
 /// What a remote control has to send for this salt.

@@ -1,11 +1,10 @@
 #include "daemon/remote/ECPartFileTag.h"
 
+#include "daemon/remote/FileSurroundings.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 
 namespace {
-
-constexpr uint32_t AUTOMATIC_PRIORITY = 10; ///< is added to the priority
 
 /// 7 for "007.part.met".
 uint16_t GetPartMetNumber(const CPartFile& file)
@@ -19,8 +18,11 @@ uint16_t GetPartMetNumber(const CPartFile& file)
 
 CEC_PartFile_Tag::CEC_PartFile_Tag(
     const CPartFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail, CECValueMap* known)
-    : CEC_SharedFile_Tag(file, surroundings, detail, known, EC_TAG_PARTFILE)
+    : CEC_SharedFile_Tag(EC_TAG_PARTFILE, file)
 {
+	if (known == nullptr || known->UpdateState(surroundings.GetStateOf(file))) {
+		AddFile(file, surroundings, detail, known);
+	}
 	const auto addCount = [&](ECTagName name, std::size_t count) {
 		AddTagIfChanged(name, static_cast<uint16_t>(count), known);
 	};
@@ -36,9 +38,16 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 		AddTagIfChanged(EC_TAG_PARTFILE_SPEED, static_cast<uint64_t>(file.GetRate() * 1024), known);
 	}
 	AddProgress(file, known);
-	AddComments(file, known);
+	// under this name, which no value has, stands whether it is worth while to look at all sources
+	const bool haveSourcesChanged =
+	    known == nullptr || known->Update(EC_TAG_PARTFILE, file.CountSourceChanges());
+	if (haveSourcesChanged) {
+		AddComments(file, known);
+	}
 	if (detail != EC_DETAIL_UPDATE) {
 		AddTagIfChanged(EC_TAG_PARTFILE_PARTMETID, GetPartMetNumber(file), known);
+	}
+	if (detail != EC_DETAIL_UPDATE && haveSourcesChanged) {
 		AddOtherSources(file, known);
 	}
 }

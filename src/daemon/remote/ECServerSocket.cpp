@@ -4,14 +4,20 @@
 
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/RequestTable.h"
+#include "daemon/transfers/Transfers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
 /// What a remote control gets of the log at first. For all of it there is a request of its own.
 constexpr unsigned MAX_OLD_LOG_LINES = 1000;
+
+/// Then others get their turn.
+constexpr std::chrono::milliseconds MAX_PUSH_TIME{10};
+constexpr std::chrono::milliseconds PUSH_PAUSE{10};
 
 } // namespace
 
@@ -37,6 +43,11 @@ void CECServerSocket::ResetLogReader()
 	if (m_logReader) {
 		m_logReader->Reset();
 	}
+}
+
+const std::vector<CKnownFile*>& CECServerSocket::GetSharedFiles() const
+{
+	return m_connections->sharedFiles.Get(*GetServices().transfers.sharedfiles);
 }
 
 std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& request, uint32_t /*frameLength*/)
@@ -80,8 +91,29 @@ void CECServerSocket::AnswerPassword()
 	ReleaseInput();
 }
 
+void CECServerSocket::PushUpdates()
+{
+	if (m_isPushing || !m_login.WantsUpdates() || !IsAuthorized()) {
+		return; // also when a packet that is pushed has gone out at once
+	}
+	m_isPushing = true;
+	const std::chrono::milliseconds end = platform::MonotonicNow() + MAX_PUSH_TIME;
+	bool isMore = true;
+	while (isMore && !HasQueuedOutput() && platform::MonotonicNow() < end) {
+		const std::optional<CECPacket> packet = m_connections->notifier.GetNextPacket(*this);
+		isMore = packet && SendPacket(*packet);
+	}
+	m_isPushing = false;
+	if (isMore && !HasQueuedOutput()) {
+		m_pushTimer.CallAfter(PUSH_PAUSE);
+	}
+}
+
 void CECServerSocket::OnReplied(bool isQueued)
 {
+	if (!isQueued) {
+		m_told = {}; // nobody knows what was in it: all is told again
+	}
 	if (m_logReader) {
 		isQueued ? m_logReader->Commit() : m_logReader->Rollback();
 	}
@@ -103,6 +135,9 @@ CECPacket CECServerSocket::Authenticate(const CECPacket& request)
 		    CFormat(_("Unauthorized access attempt from %s. Connection closed.")) % GetPeerAddress());
 	} else if (IsAuthorized()) {
 		m_loginTimer.Stop();
+		if (m_login.WantsUpdates()) {
+			m_connections->notifier.AddClient(*this);
+		}
 	}
 	return reply;
 }
@@ -116,6 +151,8 @@ void CECServerSocket::OnLost()
 	}
 	m_loginTimer.Stop();
 	m_refusalTimer.Stop();
+	m_pushTimer.Stop();
+	m_connections->notifier.RemoveClient(*this);
 	m_connections->gate.Leave(this);
 	std::erase(m_connections->sockets, this);
 	InternalDestroy();

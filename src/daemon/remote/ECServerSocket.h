@@ -6,11 +6,13 @@
 
 #include "app/LoopTimer.h"
 #include "daemon/remote/ECLogin.h"
+#include "daemon/remote/ECUpdateNotifier.h"
 #include "daemon/remote/FileEncoderMap.h"
 #include "daemon/remote/LoginGate.h"
 #include "daemon/remote/ObjTagMap.h"
 #include "daemon/remote/RemoteServices.h"
 #include "daemon/remote/RemoteTimes.h"
+#include "daemon/remote/SharedFilesById.h"
 #include "daemon/remote/StrangerLog.h"
 #include "daemon/runtime/LogFileReader.h"
 #include "libs/ec/cpp/ECVarkSocket.h"
@@ -20,7 +22,8 @@ class CECServerSocket;
 /// What all connections share. It lives as long as the last one.
 struct RemoteConnections {
 	RemoteConnections(const RemoteServices& remoteServices, const RemoteTimes& waitingTimes)
-	    : services(remoteServices), times(waitingTimes), gate(waitingTimes.pause)
+	    : services(remoteServices), times(waitingTimes), gate(waitingTimes.pause),
+	      notifier(remoteServices, waitingTimes.news)
 	{
 	}
 
@@ -28,6 +31,8 @@ struct RemoteConnections {
 	RemoteTimes times;
 	CLoginGate gate;
 	CStrangerLog strangerLog;
+	CSharedFilesById sharedFiles;
+	ECUpdateNotifier notifier;
 	std::vector<CECServerSocket*> sockets; ///< those that live, the oldest first
 };
 
@@ -41,16 +46,23 @@ public:
 	/// What this remote control has read of the log.
 	[[nodiscard]] CLogFileReader& GetLogReader();
 	void ResetLogReader();
-	[[nodiscard]] CFileEncoderMap& GetFileEncoders() { return m_fileEncoders; }
-	/// What updates have told it of the objects that they list.
-	[[nodiscard]] CObjTagMap& GetKnownObjects() { return m_knownObjects; }
-	/// What it knows of those who have an upload slot.
-	[[nodiscard]] CObjTagMap& GetKnownUploads() { return m_knownUploads; }
-	/// What it knows of search results.
-	[[nodiscard]] CObjTagMap& GetKnownResults() { return m_knownResults; }
+	/// By their remote-control ids.
+	[[nodiscard]] const std::vector<CKnownFile*>& GetSharedFiles() const;
+
+	/// What it has been told, by kind of reply.
+	struct Told {
+		CObjTagMap objects; ///< that updates list
+		CFileEncoderMap fileStatus;
+		CFileEncoderMap listedFileStatus; ///< by requests for whole lists
+		CObjTagMap uploads;
+		CObjTagMap searchResults;
+	};
+	[[nodiscard]] Told& GetTold() { return m_told; }
 
 	[[nodiscard]] bool IsAuthorized() override { return m_login.GetState() == CECLogin::CONN_ESTABLISHED; }
 	[[nodiscard]] wxString GetPeerAddress();
+	/// Sends what the notifier has for it, as much as the connection takes at once.
+	void PushUpdates();
 	/// Closes the connection without a line in the log.
 	void Kill();
 
@@ -58,7 +70,7 @@ private:
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& request, uint32_t frameLength) override;
 	void OnError() override { CloseConnection(); }
 	void OnLost() override;
-	void OnOutputDone() override {}
+	void OnOutputDone() override { PushUpdates(); }
 	void OnReplied(bool isQueued) override;
 
 	CECPacket Authenticate(const CECPacket& request);
@@ -70,10 +82,9 @@ private:
 	CLoopTimer m_loginTimer{[this] { CloseConnection(); }};
 	std::optional<CECPacket> m_passwordReply;
 	CLoopTimer m_refusalTimer{[this] { AnswerPassword(); }};
+	CLoopTimer m_pushTimer{[this] { PushUpdates(); }};
+	bool m_isPushing = false;
 	std::optional<CLogFileReader> m_logReader; // from its first use on
-	CObjTagMap m_knownObjects;
-	CObjTagMap m_knownUploads;
-	CObjTagMap m_knownResults;
-	CFileEncoderMap m_fileEncoders;
+	Told m_told;
 	bool m_killed = false;
 };

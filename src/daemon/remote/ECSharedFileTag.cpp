@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr uint32_t AUTOMATIC_PRIORITY = 10; ///< is added to the priority
-
 /// The directory of a complete file, or the data file of a download.
 CPath GetPlace(const CKnownFile& file)
 {
@@ -16,9 +14,19 @@ CPath GetPlace(const CKnownFile& file)
 
 } // namespace
 
-CEC_SharedFile_Tag::CEC_SharedFile_Tag(const CKnownFile& file, const CFileSurroundings& surroundings,
-    ECDetailLevel detail, CECValueMap* known, ECTagName name)
-    : CECTag(name, file.GetECID())
+CEC_SharedFile_Tag::CEC_SharedFile_Tag(
+    const CKnownFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail, CECValueMap* known)
+    : CEC_SharedFile_Tag(EC_TAG_KNOWNFILE, file)
+{
+	AddFile(file, surroundings, detail, known);
+}
+
+CEC_SharedFile_Tag::CEC_SharedFile_Tag(ECTagName name, const CKnownFile& file) : CECTag(name, file.GetECID())
+{
+}
+
+void CEC_SharedFile_Tag::AddFile(
+    const CKnownFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail, CECValueMap* known)
 {
 	const CFileStatistic::Counts& session = file.GetStatistic().GetSession();
 	const CFileStatistic::Counts& allTime = file.GetStatistic().GetAllTime();

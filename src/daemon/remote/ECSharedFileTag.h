@@ -2,6 +2,9 @@
 
 #include "libs/ec/cpp/ECTag.h"
 
+/// Is added to a priority that the daemon chooses by itself.
+inline constexpr uint32_t AUTOMATIC_PRIORITY = 10;
+
 class CFileSurroundings;
 class CKnownFile;
 
@@ -9,7 +12,12 @@ class CKnownFile;
 class CEC_SharedFile_Tag : public CECTag {
 public:
 	/// @param known what the remote control has of it already, if that is to be left out
-	/// @param name another one for a download
 	CEC_SharedFile_Tag(const CKnownFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail,
-	    CECValueMap* known = nullptr, ECTagName name = EC_TAG_KNOWNFILE);
+	    CECValueMap* known = nullptr);
+
+protected:
+	/// Without any values.
+	CEC_SharedFile_Tag(ECTagName name, const CKnownFile& file);
+	void AddFile(const CKnownFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail,
+	    CECValueMap* known);
 };

@@ -3,8 +3,11 @@
 #include <span>
 #include <utility>
 
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
 #include "libs/ec/cpp/ECTag.h"
 
 namespace {
@@ -55,25 +58,6 @@ std::map<wxString, uint32_t> CountNames(const CPartFile& file)
 	return counts;
 }
 
-/// Moves the encoders of these files, and makes those that are missing.
-template <typename File, typename Encoders>
-void Take(Encoders& from, const std::vector<File*>& files, Encoders& to)
-{
-	for (const File* const file : files) {
-		to.insert(from.extract(file->GetECID()));
-		to.try_emplace(file->GetECID());
-	}
-}
-
-template <typename Encoder, typename File>
-void EncodeWith(Encoder& encoder, const File& file, CECTag& tag, bool isAll)
-{
-	if (isAll) {
-		encoder.ResetEncoder();
-	}
-	encoder.Encode(file, tag);
-}
-
 } // namespace
 
 void CKnownFile_Encoder::Encode(const CKnownFile& file, CECTag& tag)
@@ -101,6 +85,10 @@ void CPartFile_Encoder::ResetEncoder()
 
 void CPartFile_Encoder::EncodeNames(const CPartFile& file, CECTag& tag)
 {
+	const uint32_t sourceChanges = file.CountSourceChanges();
+	if (std::exchange(m_sourceChanges, sourceChanges) == sourceChanges) {
+		return;
+	}
 	std::map<wxString, uint32_t> counts = CountNames(file);
 	CECTag changes = CECEmptyTag(EC_TAG_PARTFILE_SOURCE_NAMES);
 	for (auto told = m_names.begin(); told != m_names.end();) {
@@ -124,24 +112,43 @@ void CPartFile_Encoder::EncodeNames(const CPartFile& file, CECTag& tag)
 	}
 }
 
-void CFileEncoderMap::UpdateEncoders(
-    const std::vector<CKnownFile*>& files, const std::vector<CPartFile*>& downloads)
+void CFileEncoderMap::UpdateEncoders(const CTransfers& transfers)
 {
-	std::unordered_map<uint32_t, CKnownFile_Encoder> present;
-	Take(m_encoders, files, present);
-	Take(m_encoders, downloads, present);
-	m_encoders = std::move(present);
-
-	std::unordered_map<uint32_t, CPartFile_Encoder> presentDownloads;
-	Take(m_downloadEncoders, downloads, presentDownloads);
-	m_downloadEncoders = std::move(presentDownloads);
+	const auto isGone = [&](const auto& entry) {
+		const auto& [id, encoders] = entry;
+		const CKnownFile* const shared = transfers.sharedfiles->GetFileByID(encoders.file);
+		const CPartFile* const download = transfers.downloadqueue->GetFileByID(encoders.file);
+		return (shared == nullptr || shared->GetECID() != id) &&
+		       (download == nullptr || download->GetECID() != id);
+	};
+	std::erase_if(m_encoders, isGone);
 }
 
 void CFileEncoderMap::Encode(const CKnownFile& file, CECTag& tag, bool isAll)
 {
-	EncodeWith(m_encoders[file.GetECID()], file, tag, isAll);
-	const auto download = m_downloadEncoders.find(file.GetECID());
-	if (download != m_downloadEncoders.end()) {
-		EncodeWith(download->second, static_cast<const CPartFile&>(file), tag, isAll);
+	if (GetPartCounts(file).empty()) {
+		return; // as with nearly all files
 	}
+	CKnownFile_Encoder& encoder = GetEncoders(file).parts;
+	if (isAll) {
+		encoder.ResetEncoder();
+	}
+	encoder.Encode(file, tag);
+}
+
+void CFileEncoderMap::EncodeDownload(const CPartFile& file, CECTag& tag, bool isAll)
+{
+	Encode(file, tag, isAll);
+	CPartFile_Encoder& encoder = GetEncoders(file).download;
+	if (isAll) {
+		encoder.ResetEncoder();
+	}
+	encoder.Encode(file, tag);
+}
+
+CFileEncoderMap::Encoders& CFileEncoderMap::GetEncoders(const CKnownFile& file)
+{
+	Encoders& encoders = m_encoders[file.GetECID()];
+	encoders.file = file.GetFileHash();
+	return encoders;
 }

@@ -2,19 +2,20 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <unordered_map>
-#include <vector>
 
 #include <wx/string.h>
 
+#include "data/MD4Hash.h"
 #include "libs/ec/cpp/RLE.h"
 
 class CECTag;
 class CKnownFile;
 class CPartFile;
+class CTransfers;
 
-/// Tells one remote control how many peers have each part of a file, whenever that has changed. A download
-/// keeps it when it becomes a shared file.
+/// Tells one remote control how many peers have each part of a file, whenever that has changed.
 class CKnownFile_Encoder {
 public:
 	void Encode(const CKnownFile& file, CECTag& tag);
@@ -44,21 +45,31 @@ private:
 	RLE_Data m_gaps;
 	RLE_Data m_requests;
 	bool m_areGapsTold = false; ///< without them the remote control takes the whole file for missing
-	std::map<uint32_t, SourceName> m_names; ///< by the number that stands for the name from then on
+	std::optional<uint32_t> m_sourceChanges; ///< of the download when the names were last told
+	std::map<uint32_t, SourceName> m_names;  ///< by the number that stands for the name from then on
 	uint32_t m_lastName = 0;
 };
 
-/// The encoders of one remote control, by the remote-control ids of the files.
+/// What one kind of replies has told a remote control of the status of files.
 class CFileEncoderMap {
 public:
-	/// Drops the encoders of all other files. Call it before the others are used.
-	/// @param files that are shared; some of them may be downloads
-	void UpdateEncoders(const std::vector<CKnownFile*>& files, const std::vector<CPartFile*>& downloads);
-	/// Adds the status of one of these files.
+	/// Forgets the files that are neither shared nor in the list of downloads any more.
+	void UpdateEncoders(const CTransfers& transfers);
+	/// The next time all is told of that file.
+	void Forget(uint32_t id) { m_encoders.erase(id); }
+	/// Adds the status of a file.
 	/// @param isAll also what has not changed
-	void Encode(const CKnownFile& file, CECTag& tag, bool isAll);
+	void Encode(const CKnownFile& file, CECTag& tag, bool isAll = false);
+	void EncodeDownload(const CPartFile& file, CECTag& tag, bool isAll = false);
 
 private:
-	std::unordered_map<uint32_t, CKnownFile_Encoder> m_encoders;
-	std::unordered_map<uint32_t, CPartFile_Encoder> m_downloadEncoders;
+	struct Encoders {
+		CMD4Hash file;
+		CKnownFile_Encoder parts;
+		CPartFile_Encoder download;
+	};
+
+	Encoders& GetEncoders(const CKnownFile& file);
+
+	std::unordered_map<uint32_t, Encoders> m_encoders; ///< by remote-control id, where there is a status
 };

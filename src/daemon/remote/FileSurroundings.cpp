@@ -1,7 +1,5 @@
 #include "daemon/remote/FileSurroundings.h"
 
-#include <string_view>
-
 #include "daemon/files/KnownFile.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/ServerConnect.h"
@@ -10,35 +8,6 @@
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadSide.h"
-#include "libs/common/Bytes.h"
-
-namespace {
-
-/// Makes one number of many values.
-class CStateHash {
-public:
-	void Add(uint64_t value)
-	{
-		m_hash = (m_hash ^ value) * 0x9E3779B97F4A7C15;
-		m_hash ^= m_hash >> 32;
-	}
-	void Add(const wxString& text)
-	{
-		Add(std::hash<std::wstring_view>()(std::wstring_view(text.wx_str(), text.length())));
-	}
-	void Add(const CFileStatistic::Counts& counts)
-	{
-		Add(counts.requests);
-		Add(counts.accepts);
-		Add(counts.transferred);
-	}
-	[[nodiscard]] uint64_t Get() const { return m_hash; }
-
-private:
-	uint64_t m_hash = 1;
-};
-
-} // namespace
 
 CFileSurroundings::CFileSurroundings(const CTransfers& transfers)
 {
@@ -67,27 +36,6 @@ uint16_t CFileSurroundings::GetWaitingCount(const CKnownFile& file) const
 
 uint64_t CFileSurroundings::GetStateOf(const CKnownFile& file) const
 {
-	CStateHash state;
-	state.Add(m_linkState);
-	state.Add(GetWaitingCount(file));
-	state.Add(file.GetStatistic().GetSession());
-	state.Add(file.GetStatistic().GetAllTime());
-	state.Add(file.HasUsableAICHHashSet() ? 1 : 0);
-	state.Add(std::hash<std::string_view>()(
-	    AsCharacters({file.GetAICHHashSet().GetMasterHash().GetRawHash(), CAICHHash::HASHSIZE})));
-	state.Add(file.GetUpPriority());
-	state.Add(file.IsAutoUpPriority() ? 1 : 0);
-	state.Add(file.GetTotalSources());
-	state.Add(file.GetCompleteSources());
-	state.Add(file.GetCompleteSourcesLow());
-	state.Add(file.GetCompleteSourcesHigh());
-	for (const uint16_t count : file.GetPartAvailability()) {
-		state.Add(count);
-	}
-	state.Add(file.GetFileSize());
-	state.Add(file.GetFileName().GetRaw());
-	state.Add(file.GetFilePath().GetRaw());
-	state.Add(file.GetFileComment());
-	state.Add(file.GetFileRating());
-	return state.Get();
+	constexpr uint32_t SPREAD = 0x9E3779B1; // so that the two don't make up for each other
+	return uint64_t{m_linkState + GetWaitingCount(file) * SPREAD} << 32 | file.CountChanges();
 }

@@ -18,8 +18,7 @@ public:
 	/// How many peers wait for it.
 	[[nodiscard]] uint16_t GetWaitingCount(const CKnownFile& file) const;
 
-	/// Another number when anything that is told of the file has changed. Costs much less than to make its
-	/// tag.
+	/// Another number when anything that is told of a shared file may have changed.
 	[[nodiscard]] uint64_t GetStateOf(const CKnownFile& file) const;
 
 private:

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <unordered_map>
-#include <utility>
 
 #include "libs/ec/cpp/ECValueMap.h"
 
@@ -10,36 +9,41 @@
 /// leaves out, and so do we: the object comes back with all its values.
 class CObjTagMap {
 public:
-	/// The object stands in the reply that is being made.
+	/// The object stands in the reply that is being made. Null when the remote control doesn't know it yet.
 	/// @param id its remote-control id
-	[[nodiscard]] CECValueMap& GetValueMap(uint32_t id) { return Use(id).values; }
-	/// Whether the object, which stands in the reply, was in the same state when this was last asked.
-	[[nodiscard]] bool IsUnchanged(uint32_t id, uint64_t state)
+	[[nodiscard]] CECValueMap* FindValueMap(uint32_t id)
 	{
-		return std::exchange(Use(id).state, state) == state;
+		const auto found = m_objects.find(id);
+		return found == m_objects.end() ? nullptr : &Use(found->second);
 	}
-	[[nodiscard]] bool Contains(uint32_t id) const { return m_objects.contains(id); }
-	/// The reply is complete.
-	void EndReply()
+	/// The same, for an object that may be new.
+	[[nodiscard]] CECValueMap& GetValueMap(uint32_t id) { return Use(m_objects[id]); }
+	/// The reply is complete. False when it has left objects out.
+	bool EndReply()
 	{
-		std::erase_if(m_objects, [this](const auto& object) { return object.second.reply != m_reply; });
+		const bool areAllThere = m_used == m_objects.size();
+		if (!areAllThere) {
+			std::erase_if(m_objects, [this](const auto& object) { return object.second.reply != m_reply; });
+		}
 		++m_reply;
+		m_used = 0;
+		return areAllThere;
 	}
 
 private:
 	struct Entry {
 		CECValueMap values;
-		uint64_t state = 0;
 		uint32_t reply = 0; ///< the last one that had the object
 	};
 
-	Entry& Use(uint32_t id)
+	CECValueMap& Use(Entry& entry)
 	{
-		Entry& entry = m_objects[id];
+		m_used += entry.reply != m_reply ? 1 : 0;
 		entry.reply = m_reply;
-		return entry;
+		return entry.values;
 	}
 
 	std::unordered_map<uint32_t, Entry> m_objects;
-	uint32_t m_reply = 0;
+	uint32_t m_reply = 1;
+	std::size_t m_used = 0; ///< objects in the reply that is being made
 };

@@ -8,4 +8,5 @@ struct RemoteTimes {
 	std::chrono::milliseconds refusal = std::chrono::seconds(1); ///< before a wrong password is answered
 	std::chrono::milliseconds pause{250}; ///< after a wrong password, before the next one is checked
 	std::chrono::milliseconds nextTry = std::chrono::seconds(10); ///< when another program has the port
+	std::chrono::milliseconds news = std::chrono::seconds(1);     ///< between two looks for them
 };

@@ -7,6 +7,7 @@
 #include "daemon/remote/ECSearchFileTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
+#include "daemon/remote/UpdateReply.h"
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
@@ -37,9 +38,12 @@ CSearchParams ReadParams(const CECTag& search)
 /// What has changed. The files that make up a result follow it.
 CECPacket GetResultsUpdate(const CSearchList::Results& results, CObjTagMap& known)
 {
+	CUpdateReply update(known);
 	CECPacket reply(EC_OP_SEARCH_RESULTS);
 	const auto add = [&](const CSearchFile& file) {
-		reply.AddTag(CEC_SearchFile_Tag(file, EC_DETAIL_INC_UPDATE, &known.GetValueMap(file.GetECID())));
+		update.Add(reply, EC_TAG_SEARCHFILE, file.GetECID(), [&](CECValueMap& values, bool /*isNew*/) {
+			return CEC_SearchFile_Tag(file, EC_DETAIL_INC_UPDATE, &values);
+		});
 	};
 	for (const auto& result : results) {
 		add(*result);
@@ -82,7 +86,7 @@ Reply OnSearchResults(const CECPacket& request, CECServerSocket& connection)
 	const CSearchList::Results& results = SearchesOf(connection).GetSearchResults(REMOTE_SEARCH);
 	const ECDetailLevel detail = request.GetDetailLevel();
 	if (detail == EC_DETAIL_INC_UPDATE) {
-		return GetResultsUpdate(results, connection.GetKnownResults());
+		return GetResultsUpdate(results, connection.GetTold().searchResults);
 	}
 	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_SEARCHFILE);
 	CECPacket reply(EC_OP_SEARCH_RESULTS);

@@ -3,6 +3,7 @@
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/ECSharedFileTag.h"
 #include "daemon/remote/FileSurroundings.h"
+#include "daemon/remote/ListReply.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -27,18 +28,25 @@ Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection)
 	const CTransfers& transfers = connection.GetServices().transfers;
 	const CFileSurroundings surroundings(transfers);
 	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_KNOWNFILE);
-	const std::vector<CKnownFile*> files = transfers.sharedfiles->CopyFileList();
-	connection.GetFileEncoders().UpdateEncoders(files, transfers.downloadqueue->CopyFileList(true));
-	CECPacket reply(EC_OP_SHARED_FILES);
-	for (const CKnownFile* const file : files) {
+	CFileEncoderMap& encoders = connection.GetTold().listedFileStatus;
+	encoders.UpdateEncoders(transfers);
+	CListReply reply(EC_OP_SHARED_FILES, transfers.sharedfiles->GetCount());
+	for (const CKnownFile* const file : transfers.sharedfiles->CopyFileList()) {
 		if (!wanted.empty() && !wanted.contains(file->GetECID())) {
 			continue;
 		}
 		CEC_SharedFile_Tag tag(*file, surroundings, detail);
-		connection.GetFileEncoders().Encode(*file, tag, detail != EC_DETAIL_UPDATE);
-		reply.AddTag(std::move(tag));
+		const CPartFile* const download = transfers.downloadqueue->GetFileByID(file->GetFileHash());
+		if (download == file) {
+			encoders.EncodeDownload(*download, tag, detail != EC_DETAIL_UPDATE);
+		} else {
+			encoders.Encode(*file, tag, detail != EC_DETAIL_UPDATE);
+		}
+		if (!reply.Add(std::move(tag))) {
+			break;
+		}
 	}
-	return reply;
+	return std::move(reply).Take();
 }
 
 Reply OnReloadSharedFiles(const CECPacket& /*request*/, CECServerSocket& connection)

@@ -22,17 +22,24 @@ public:
 
 	/// Lists an object.
 	/// @param list to which its tag is added
-	/// @param makeTag gets what the remote control knows of the object; not called for one that has to wait
+	/// @param makeTag gets what the remote control knows of the object, and whether that is nothing; not
+	/// called for one that has to wait
 	template <typename Function>
 	void Add(CECTag& list, ECTagName name, uint32_t id, Function makeTag)
 	{
-		const bool isKnown = m_known.Contains(id);
-		if (list.GetChildren().size() == MAX_OBJECTS || (!isKnown && (m_isFull || m_size > MAX_NEW))) {
-			m_isFull = true;
+		if (list.GetChildren().size() == MAX_OBJECTS) {
 			return;
 		}
-		CECValueMap& values = m_known.GetValueMap(id);
-		CECTag tag = m_size > MAX_CHANGES ? CECTag(name, id) : makeTag(values);
+		CECValueMap* known = m_known.FindValueMap(id);
+		const bool isNew = known == nullptr;
+		if (isNew) {
+			m_isFull = m_isFull || m_size > MAX_NEW;
+			if (m_isFull) {
+				return;
+			}
+			known = &m_known.GetValueMap(id);
+		}
+		CECTag tag = m_size > MAX_CHANGES ? CECTag(name, id) : makeTag(*known, isNew);
 		m_size += tag.GetTagLen();
 		list.AddTag(std::move(tag));
 	}

@@ -45,14 +45,12 @@ void CheckFileCount(std::size_t count)
 class CFileLister {
 public:
 	CFileLister(CUpdateReply& update, CECServerSocket& connection)
-	    : m_update(update), m_known(connection.GetKnownObjects()), m_encoders(connection.GetFileEncoders()),
+	    : m_update(update), m_encoders(connection.GetTold().fileStatus),
 	      m_transfers(connection.GetServices().transfers), m_surroundings(m_transfers),
 	      m_downloads(m_transfers.downloadqueue->CopyFileList(true)),
-	      m_sharedFiles(m_transfers.sharedfiles->CopyFileList())
+	      m_sharedFiles(connection.GetSharedFiles())
 	{
-		m_encoders.UpdateEncoders(m_sharedFiles, m_downloads);
 		std::ranges::sort(m_downloads, {}, &CPartFile::GetECID);
-		std::ranges::sort(m_sharedFiles, {}, &CKnownFile::GetECID);
 		CheckFileCount(m_downloads.size() + m_sharedFiles.size());
 	}
 
@@ -63,8 +61,12 @@ public:
 			AddDownload(list, *file);
 		}
 		const auto downloadCount = static_cast<std::ptrdiff_t>(list.GetChildren().size());
+		auto download = m_downloads.begin();
 		for (const CKnownFile* const file : m_sharedFiles) {
-			if (!std::ranges::binary_search(m_downloads, file->GetECID(), {}, &CPartFile::GetECID)) {
+			while (download != m_downloads.end() && (*download)->GetECID() < file->GetECID()) {
+				++download;
+			}
+			if (download == m_downloads.end() || *download != file) {
 				AddSharedFile(list, *file);
 			}
 		}
@@ -76,12 +78,14 @@ public:
 private:
 	void AddDownload(CECTag& list, const CPartFile& file)
 	{
-		const bool isNew = !m_known.Contains(file.GetECID());
-		m_update.Add(list, EC_TAG_PARTFILE, file.GetECID(), [&](CECValueMap& known) {
+		m_update.Add(list, EC_TAG_PARTFILE, file.GetECID(), [&](CECValueMap& known, bool isNew) {
 			CECTag tag = CEC_PartFile_Tag(file, m_surroundings, EC_DETAIL_INC_UPDATE, &known);
 			const bool isShared = m_transfers.sharedfiles->GetFileByID(file.GetFileHash()) == &file;
 			tag.AddTagIfChanged(EC_TAG_PARTFILE_SHARED, isShared ? 1U : 0U, &known);
-			m_encoders.Encode(file, tag, isNew);
+			if (isNew) {
+				m_encoders.Forget(file.GetECID());
+			}
+			m_encoders.EncodeDownload(file, tag);
 			return tag;
 		});
 	}
@@ -89,24 +93,25 @@ private:
 	void AddSharedFile(CECTag& list, const CKnownFile& file)
 	{
 		const uint32_t id = file.GetECID();
-		const bool isNew = !m_known.Contains(id);
-		m_update.Add(list, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known) {
-			if (m_known.IsUnchanged(id, m_surroundings.GetStateOf(file))) {
+		m_update.Add(list, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known, bool isNew) {
+			if (!known.UpdateState(m_surroundings.GetStateOf(file))) {
 				return CECTag(EC_TAG_KNOWNFILE, id);
 			}
 			CECTag tag = CEC_SharedFile_Tag(file, m_surroundings, EC_DETAIL_INC_UPDATE, &known);
-			m_encoders.Encode(file, tag, isNew);
+			if (isNew) {
+				m_encoders.Forget(id);
+			}
+			m_encoders.Encode(file, tag);
 			return tag;
 		});
 	}
 
 	CUpdateReply& m_update;
-	CObjTagMap& m_known;
 	CFileEncoderMap& m_encoders;
 	const CTransfers& m_transfers;
 	const CFileSurroundings m_surroundings;
 	std::vector<CPartFile*> m_downloads;
-	std::vector<CKnownFile*> m_sharedFiles;
+	const std::vector<CKnownFile*>& m_sharedFiles; ///< some of them may be downloads
 };
 
 CECTag ListClients(CUpdateReply& update, const CClientList& clients)
@@ -115,7 +120,7 @@ CECTag ListClients(CUpdateReply& update, const CClientList& clients)
 	for (const auto& [id, client] : clients.GetClientMap()) {
 		if (!CPreferences::TransmitOnlyUploadingClients ||
 		    client->Upload().GetUploadState() == US_UPLOADING) {
-			update.Add(list, EC_TAG_CLIENT, id, [&peer = *client](CECValueMap& known) {
+			update.Add(list, EC_TAG_CLIENT, id, [&peer = *client](CECValueMap& known, bool /*isNew*/) {
 				return CEC_UpDownClient_Tag(peer, EC_DETAIL_INC_UPDATE, &known);
 			});
 		}
@@ -128,7 +133,7 @@ CECTag ListServers(CUpdateReply& update, const CServerList& servers)
 	CECTag list = CECEmptyTag(EC_TAG_SERVER);
 	for (const CServer* const server : servers.CopySnapshot()) {
 		update.Add(list, EC_TAG_SERVER, server->GetECID(),
-		    [&](CECValueMap& known) { return CEC_Server_Tag(*server, known); });
+		    [&](CECValueMap& known, bool /*isNew*/) { return CEC_Server_Tag(*server, known); });
 	}
 	return list;
 }
@@ -138,7 +143,7 @@ CECTag ListFriends(CUpdateReply& update, const CFriendList& friends)
 	CECTag list = CECEmptyTag(EC_TAG_FRIEND);
 	for (const auto& entry : friends.GetFriends()) {
 		update.Add(list, EC_TAG_FRIEND, entry->GetECID(),
-		    [&](CECValueMap& known) { return CEC_Friend_Tag(*entry, known); });
+		    [&](CECValueMap& known, bool /*isNew*/) { return CEC_Friend_Tag(*entry, known); });
 	}
 	return list;
 }
@@ -151,7 +156,7 @@ Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
 		return std::nullopt;
 	}
 	const CTransfers& transfers = connection.GetServices().transfers;
-	CUpdateReply update(connection.GetKnownObjects());
+	CUpdateReply update(connection.GetTold().objects);
 	CECPacket reply(EC_OP_SHARED_FILES);
 	// first, since these few need not wait until all files are known
 	CECTag servers = ListServers(update, *transfers.servers.serverlist);
@@ -162,6 +167,8 @@ Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
 	reply.AddTag(ListClients(update, *transfers.clientlist)); // last: they name files
 	reply.AddTag(std::move(servers));
 	reply.AddTag(std::move(friends));
-	connection.GetKnownObjects().EndReply();
+	if (!connection.GetTold().objects.EndReply()) {
+		connection.GetTold().fileStatus.UpdateEncoders(transfers);
+	}
 	return reply;
 }

@@ -4,7 +4,8 @@
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "data/BitVector.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "libs/common/Bytes.h"
 #include "libs/ec/cpp/PartFileEncoderData.h"
 
 namespace {
@@ -14,15 +15,16 @@ protected:
 	DownloadRequests()
 	{
 		CPreferences::TempDir = CPath(wxString::FromUTF8(temp.Path().string()));
-		CPreferences::IncomingDir = CPreferences::TempDir;
+		CPreferences::IncomingDir = CPath(wxString::FromUTF8(incoming.Path().string()));
 		CThreadScheduler::Start();
 	}
 	~DownloadRequests() override { CThreadScheduler::Terminate(); }
 
-	static std::string Link(uint8_t hash)
+	static std::string Link(const CMD4Hash& hash)
 	{
-		return "ed2k://|file|a.bin|1000|" + HashOf(hash).Encode().ToStdString() + "|/";
+		return "ed2k://|file|a.bin|1000|" + hash.Encode().ToStdString() + "|/";
 	}
+	static std::string Link(uint8_t hash) { return Link(HashOf(hash)); }
 	[[nodiscard]] CPartFile* Find(uint8_t hash) const
 	{
 		return server.transfers.downloadqueue->GetFileByID(HashOf(hash));
@@ -32,9 +34,38 @@ protected:
 		EXPECT_EQ(Ask(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, Link(hash))).GetOpCode(), EC_OP_NOOP);
 		return *Find(hash);
 	}
+	/// One whose thousand bytes can come.
+	CPartFile& Download(const std::string& content)
+	{
+		CMD4Hash hash;
+		CreateHashFromInput(AsBytes(content), &hash, nullptr);
+		EXPECT_EQ(Ask(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, Link(hash))).GetOpCode(), EC_OP_NOOP);
+		return *server.transfers.downloadqueue->GetFileByID(hash);
+	}
+	void Receive(CPartFile& file, const std::string& content)
+	{
+		file.BufferReceivedData(0, AsBytes(content), *MakeClient(server.transfers, CI2PAddress()));
+	}
+	/// Lets time pass, as fast as the work in the background allows.
+	[[nodiscard]] bool TickUntil(const std::function<bool()>& condition)
+	{
+		return server.loop.RunUntil([&] {
+			server.now += std::chrono::milliseconds(300);
+			server.transfers.downloadqueue->Process(server.transfers.Now());
+			return condition();
+		});
+	}
+	static std::string PlaceOf(const CKnownFile& file)
+	{
+		return file.GetFilePath().JoinPaths(file.GetFileName()).GetNative();
+	}
 	CECPacket Command(ECOpCode opcode, uint8_t hash, uint32_t value = 0)
 	{
-		CECTag file(EC_TAG_PARTFILE, HashOf(hash));
+		return Command(opcode, HashOf(hash), value);
+	}
+	CECPacket Command(ECOpCode opcode, const CMD4Hash& hash, uint32_t value = 0)
+	{
+		CECTag file(EC_TAG_PARTFILE, hash);
 		file.AddTag(CECTag(EC_TAG_PARTFILE_PRIO, value));
 		return Ask(opcode, file);
 	}
@@ -44,6 +75,7 @@ protected:
 	}
 
 	TempDir temp;
+	TempDir incoming;
 };
 
 } // namespace
@@ -134,21 +166,63 @@ TEST_F(DownloadRequests, ThatNothingIsMissingMustBeTold)
 	}
 }
 
-TEST_F(DownloadRequests, PartCountsGoOnWhenAFileIsOnlySharedAnyMore)
+TEST_F(DownloadRequests, ANewcomerSeesNoGapInAFinishedOne)
 {
-	CPartFile& file = Download(1);
-	BitVector parts;
-	parts.setsize(1, true);
-	CFileEncoderMap encoders;
-	PartFileEncoderData decoder; // the remote control keeps it as long as the file has the same id
-	for (const uint16_t count : std::vector<uint16_t>{1, 2}) {
-		file.UpdateSourcePartCounts(parts, true);
-		const bool isInQueue = count == 1;
-		encoders.UpdateEncoders(
-		    {&file}, isInQueue ? std::vector<CPartFile*>{&file} : std::vector<CPartFile*>());
-		CECTag tag(EC_TAG_PARTFILE, file.GetECID());
-		encoders.Encode(file, tag, false);
-		EXPECT_EQ(decoder.DecodeParts(tag.GetTagByNameSafe(EC_TAG_PARTFILE_PART_STATUS)),
-		    std::vector<uint16_t>{count});
+	const std::string content(1000, 'a');
+	CPartFile& file = Download(content);
+	Receive(file, content);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	const CECTag finished = Update();
+	EXPECT_EQ(finished.GetTagByNameSafe(EC_TAG_PARTFILE_STATUS).GetInt(), 9U);
+	const CECTag* const gaps = finished.GetTagByName(EC_TAG_PARTFILE_GAP_STATUS);
+	ASSERT_NE(gaps, nullptr); // without it the whole file would seem to be missing
+	EXPECT_EQ(gaps->GetTagDataLen(), 0U);
+}
+
+TEST_F(DownloadRequests, AFinishedOneIsTakenFromTheListAndStaysShared)
+{
+	for (const ECOpCode opcode : {EC_OP_CLEAR_COMPLETED, EC_OP_PARTFILE_DELETE}) {
+		const std::string content(1000, static_cast<char>(opcode));
+		CPartFile& file = Download(content);
+		Receive(file, content);
+		ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+		const uint32_t id = file.GetECID();
+		EXPECT_EQ(Update().GetInt(), id);
+		const CECTag named = opcode == EC_OP_CLEAR_COMPLETED ? CECTag(EC_TAG_ECID, id)
+		                                                     : CECTag(EC_TAG_PARTFILE, file.GetFileHash());
+		EXPECT_EQ(Ask(opcode, named).GetOpCode(), EC_OP_NOOP);
+		const CECPacket update = Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE));
+		EXPECT_EQ(update.GetTagByName(EC_TAG_PARTFILE), nullptr);
+		const auto shared = std::ranges::find(update.GetChildren(), file.GetECID(), &CECTag::GetInt);
+		ASSERT_NE(shared, update.GetChildren().end());
+		EXPECT_NE(shared->GetInt(), id); // or it would stay among the remote control's downloads
+		EXPECT_NE(shared->GetTagByName(EC_TAG_PARTFILE_NAME), nullptr);
+		EXPECT_EQ(ReadWholeFile(PlaceOf(file)), content);
+	}
+}
+
+TEST_F(DownloadRequests, OneThatIsBeingHashedOrMovedTakesEveryCommand)
+{
+	for (const bool isDeleted : {false, true}) {
+		const std::string content(1000, isDeleted ? 'a' : 'b');
+		CPartFile& file = Download(content);
+		const CMD4Hash hash = file.GetFileHash();
+		Receive(file, content);
+		ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Completing; }));
+		for (const ECOpCode opcode : {EC_OP_PARTFILE_SWAP_A4AF_HERE, EC_OP_PARTFILE_SWAP_A4AF_AWAY,
+		         EC_OP_PARTFILE_TOGGLE_A4AF_AUTO, EC_OP_PARTFILE_STOP, EC_OP_PARTFILE_PAUSE,
+		         EC_OP_PARTFILE_RESUME, EC_OP_PARTFILE_SET_PRIO, EC_OP_PARTFILE_SET_CAT}) {
+			EXPECT_EQ(Command(opcode, hash).GetOpCode(), EC_OP_NOOP) << opcode;
+		}
+		if (isDeleted) {
+			EXPECT_EQ(Command(EC_OP_PARTFILE_DELETE, hash).GetOpCode(), EC_OP_NOOP);
+			EXPECT_TRUE(TickUntil([&] { return Update() == CECTag(); }));
+			EXPECT_EQ(server.transfers.sharedfiles->GetFileByID(hash), nullptr);
+			EXPECT_EQ(Command(EC_OP_PARTFILE_DELETE, hash).GetOpCode(), EC_OP_FAILED);
+		} else {
+			ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+			EXPECT_EQ(ReadWholeFile(PlaceOf(file)), content);
+			Command(EC_OP_PARTFILE_DELETE, hash);
+		}
 	}
 }

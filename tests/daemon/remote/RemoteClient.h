@@ -28,6 +28,7 @@ public:
 			return CECPacket(EC_OP_AUTH_FAIL);
 		}
 		const std::size_t length = LoadBigEndian(std::span(header).last(4));
+		EXPECT_LE(length, MAX_FRAME_BODY);
 		return ReadPacket(m_bytes.Receive(length), false);
 	}
 
@@ -40,9 +41,9 @@ public:
 
 	/// @param password the digits of its digest
 	/// @return the last reply
-	CECPacket LogIn(const wxString& password)
+	CECPacket LogIn(const wxString& password, const CECPacket& request = LoginRequest())
 	{
-		const CECPacket salt = Ask(LoginRequest());
+		const CECPacket salt = Ask(request);
 		CECPacket answer(EC_OP_AUTH_PASSWORD);
 		answer.AddTag(CECTag(EC_TAG_PASSWORD_HASH,
 		    GetLoginDigest(password, salt.GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt())));

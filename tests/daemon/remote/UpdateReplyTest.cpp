@@ -16,7 +16,7 @@ protected:
 		CUpdateReply update(m_known);
 		CECPacket reply(EC_OP_SHARED_FILES);
 		for (uint32_t id = 1; id <= count; ++id) {
-			update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known) {
+			update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known, bool /*isNew*/) {
 				CECTag tag(EC_TAG_KNOWNFILE, id);
 				tag.AddTagIfChanged(EC_TAG_PARTFILE_NAME, std::string(length, 'x'), &known);
 				return tag;

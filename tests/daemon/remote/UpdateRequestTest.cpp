@@ -82,3 +82,25 @@ TEST_F(Updates, PartsOfPeersAreCodedAsChanges)
 	}
 	EXPECT_TRUE(NewsOfFile().empty());
 }
+
+TEST_F(Updates, SeventyThousandFilesComeWithAFewAnswers)
+{
+	for (uint32_t i = 1; i <= 70'000; ++i) {
+		HashedFile file = SmallFile(wxString::Format("Some file with a name of usual length %u.bin", i));
+		StoreBigEndian(std::span(file.fileHash.GetHash(), 4), i);
+		files.push_back(std::make_unique<CKnownFile>(file));
+		server.transfers.sharedfiles->SafeAddKnownFile(*files.back());
+	}
+	const auto countFiles = [this] { return Update().GetChildren().size() - 3; };
+	std::size_t count = 0;
+	int answers = 0;
+	for (std::size_t last = countFiles(); last > count; last = countFiles()) {
+		count = last;
+		++answers;
+	}
+	EXPECT_EQ(count, 65'531U); // more can't be counted
+	EXPECT_LT(answers, 20);
+	EXPECT_TRUE(server.log.Contains("Remote controls can show only 65531 of your 70000 files."));
+	EXPECT_GT(Ask(EC_OP_GET_SHARED_FILES).GetChildren().size(), 30'000U);
+	EXPECT_TRUE(server.log.Contains("wants a list of 70000 files."));
+}

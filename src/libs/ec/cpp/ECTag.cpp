@@ -8,7 +8,6 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TextEncoding.h"
-#include "libs/ec/cpp/ECValueMap.h"
 
 namespace {
 

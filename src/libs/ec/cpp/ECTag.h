@@ -14,9 +14,8 @@
 #include "data/MD4Hash.h"
 #include "libs/ec/cpp/ECBytes.h"
 #include "libs/ec/cpp/ECCodes.h"
+#include "libs/ec/cpp/ECValueMap.h"
 #include "libs/i2p/I2PAddress.h"
-
-class CECValueMap;
 
 struct ECIPv4Endpoint {
 	std::array<uint8_t, 4> address{};
@@ -93,7 +92,9 @@ public:
 	template <typename T>
 	void AddTagIfChanged(uint16_t name, const T& value, CECValueMap* valuemap = nullptr)
 	{
-		AddTag(CECTag(name, value), valuemap);
+		if (valuemap == nullptr || valuemap->Update(name, value)) {
+			AddTag(CECTag(name, value));
+		}
 	}
 
 	/// The first child of that name, or null.

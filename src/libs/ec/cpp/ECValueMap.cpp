@@ -1,49 +1,61 @@
 #include "libs/ec/cpp/ECValueMap.h"
 
 #include <algorithm>
-#include <array>
 #include <functional>
-#include <span>
 #include <string_view>
+#include <utility>
+
+#include <wx/string.h>
 
 #include "libs/common/Bytes.h"
 #include "libs/ec/cpp/ECBody.h"
 
-namespace {
-
-/// There are millions of values, which are only compared: links and paths needn't be kept for that.
-CECBytes Shorten(std::span<const uint8_t> value)
+uint64_t CECValueMap::DigestOf(std::span<const uint8_t> bytes)
 {
-	constexpr std::size_t MAX_KEPT = 16; // takes no memory of its own
-	if (value.size() <= MAX_KEPT) {
-		return CECBytes(value);
-	}
-	const std::array<uint64_t, 2> number{
-	    std::hash<std::string_view>()(AsCharacters(value)), uint64_t{value.size()}};
-	return CECBytes(std::span(reinterpret_cast<const uint8_t*>(number.data()), sizeof number));
+	return std::hash<std::string_view>()(AsCharacters(bytes));
 }
 
-} // namespace
+uint64_t CECValueMap::DigestOf(const wxString& text)
+{
+	return std::hash<std::wstring_view>()({text.wx_str(), text.length()});
+}
+
+uint64_t CECValueMap::DigestOf(const std::string& text)
+{
+	return std::hash<std::string>()(text);
+}
+
+uint64_t CECValueMap::DigestOf(const CMD4Hash& hash)
+{
+	return DigestOf(std::span(hash.GetHash(), MD4HASH_LENGTH));
+}
+
+uint64_t CECValueMap::DigestOf(const CI2PAddress& destination)
+{
+	return destination.IsValid() ? DigestOf(std::span<const uint8_t>(destination.GetRaw())) : 0;
+}
 
 bool CECValueMap::Update(const CECTag& tag)
 {
-	const bool hasChildren = !tag.GetChildren().empty();
-	Entry current{hasChildren ? Shorten(WriteTag(tag)) : Shorten(tag.GetRawValue()), tag.GetTagName(),
-	    tag.GetType(), hasChildren};
+	const std::vector<uint8_t> bytes = WriteTag(tag);
+	return Remember(tag.GetTagName(), DigestOf(std::span<const uint8_t>(bytes)));
+}
 
-	const auto known = std::ranges::lower_bound(m_entries, current.name, {}, &Entry::name);
-	if (known == m_entries.end() || known->name != current.name) {
-		const auto place = known - m_entries.begin();
+bool CECValueMap::Remember(uint16_t name, uint64_t digest)
+{
+	const uint64_t current = (digest & ~uint64_t{0xFFFF}) | name;
+	const auto nameOf = [](uint64_t value) { return static_cast<uint16_t>(value); };
+	if (m_next >= m_values.size() || nameOf(m_values[m_next]) != name) {
+		m_next = static_cast<std::size_t>(std::ranges::find(m_values, name, nameOf) - m_values.begin());
+	}
+	if (m_next == m_values.size()) {
 		constexpr std::size_t STEP = 4; // doubling would waste much, as objects have few values
-		if (m_entries.size() == m_entries.capacity()) {
-			m_entries.reserve(m_entries.size() + STEP);
+		if (m_values.size() == m_values.capacity()) {
+			m_values.reserve(m_values.size() + STEP);
 		}
-		m_entries.insert(m_entries.begin() + place, std::move(current));
+		m_values.push_back(current);
+		++m_next;
 		return true;
 	}
-	if (*known == current) {
-		return false;
-	}
-	*known = std::move(current);
-	return true;
+	return std::exchange(m_values[m_next++], current) != current;
 }
