@@ -82,11 +82,12 @@ BENCHMARK(CompressAndInflate)->Unit(benchmark::kMillisecond);
 /// What a poll costs when nothing has changed.
 void CompareWithValueMap(benchmark::State& state)
 {
+	const wxString name = "A file with a name of usual length.avi";
 	std::vector<CECValueMap> maps(1000);
 	for (auto _ : state) {
 		for (uint32_t i = 0; i < maps.size(); ++i) {
 			CECTag file(EC_TAG_KNOWNFILE, i);
-			file.AddTagIfChanged(EC_TAG_PARTFILE_NAME, "A file with a name of usual length.avi", &maps[i]);
+			file.AddTagIfChanged(EC_TAG_PARTFILE_NAME, name, &maps[i]);
 			file.AddTagIfChanged(EC_TAG_PARTFILE_SIZE_FULL, uint64_t{734003200}, &maps[i]);
 			file.AddTagIfChanged(EC_TAG_PARTFILE_HASH, CMD4Hash(), &maps[i]);
 			benchmark::DoNotOptimize(file);
