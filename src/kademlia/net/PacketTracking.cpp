@@ -17,11 +17,7 @@ namespace {
 constexpr CPacketTracking::Time TIME_TO_ANSWER = 180s;
 constexpr CPacketTracking::Time CLEANUP_INTERVAL = 12min;
 constexpr uint32_t FACTOR_FOR_BAN = 5;
-
-uint64_t KeyOf(const CI2PAddress& dest, uint8_t opcode)
-{
-	return uint64_t{dest.hashCode()} << 8 | opcode;
-}
+constexpr std::size_t MAX_COUNTERS = 10'000;
 
 bool IsTrackedOutListRequestPacket(uint8_t opcode)
 {
@@ -88,14 +84,14 @@ void CPacketTracking::AddTrackedOutPacket(const CI2PAddress& to, uint8_t opcode,
 		m_requests.pop_front();
 	}
 	if (IsTrackedOutListRequestPacket(opcode)) {
-		m_requests.push_back({KeyOf(to, opcode), now});
-		m_open[KeyOf(to, opcode)].push_back(now);
+		m_requests.push_back({{to, opcode}, now});
+		m_open[{to, opcode}].push_back(now);
 	}
 }
 
 bool CPacketTracking::HasAsked(const CI2PAddress& from, uint8_t request, Time now) const
 {
-	const auto open = m_open.find(KeyOf(from, request));
+	const auto open = m_open.find({from, request});
 	return open != m_open.end() && now - open->second.back() < TIME_TO_ANSWER;
 }
 
@@ -104,7 +100,7 @@ bool CPacketTracking::IsOnOutTrackList(const CI2PAddress& from, uint8_t request,
 	if (!HasAsked(from, request, now)) {
 		return false;
 	}
-	const auto open = m_open.find(KeyOf(from, request));
+	const auto open = m_open.find({from, request});
 	open->second.pop_back();
 	if (open->second.empty()) {
 		m_open.erase(open);
@@ -117,24 +113,23 @@ void CPacketTracking::AddLegacyChallenge(
 {
 	while (!m_challenges.empty() && now - m_challenges.front().time > TIME_TO_ANSWER) {
 		LOG_DEBUG(LogCategory::KadPacketTracking,
-		    CFormat("Challenge timed out, client not verified - %x") % m_challenges.front().dest);
+		    CFormat("Challenge timed out, client not verified - %x") % m_challenges.front().dest.hashCode());
 		m_challenges.pop_front();
 	}
-	m_challenges.push_back({to.hashCode(), opcode, now, contactId, challenge});
+	m_challenges.push_back({to, opcode, now, contactId, challenge});
 }
 
 bool CPacketTracking::HasActiveLegacyChallenge(const CI2PAddress& to, Time now) const
 {
-	return std::ranges::any_of(m_challenges, [&](const Challenge& sent) {
-		return sent.dest == to.hashCode() && now - sent.time <= TIME_TO_ANSWER;
-	});
+	return std::ranges::any_of(m_challenges,
+	    [&](const Challenge& sent) { return sent.dest == to && now - sent.time <= TIME_TO_ANSWER; });
 }
 
 std::optional<CUInt128> CPacketTracking::IsLegacyChallenge(
     const CUInt128& challenge, const CI2PAddress& from, uint8_t opcode, Time now)
 {
 	const auto found = std::ranges::find_if(m_challenges, [&](const Challenge& sent) {
-		return sent.dest == from.hashCode() && sent.opcode == opcode && now - sent.time < TIME_TO_ANSWER &&
+		return sent.dest == from && sent.opcode == opcode && now - sent.time < TIME_TO_ANSWER &&
 		       (sent.challenge == CUInt128() || sent.challenge == challenge);
 	});
 	if (found == m_challenges.end()) {
@@ -145,6 +140,11 @@ std::optional<CUInt128> CPacketTracking::IsLegacyChallenge(
 	return contactId;
 }
 
+bool CPacketTracking::IsRequest(uint8_t opcode)
+{
+	return GetLimit(opcode).perMinute != 0;
+}
+
 CPacketTracking::Verdict CPacketTracking::InTrackListIsAllowedPacket(
     const CI2PAddress& from, uint8_t opcode, Time now)
 {
@@ -152,12 +152,12 @@ CPacketTracking::Verdict CPacketTracking::InTrackListIsAllowedPacket(
 	if (limit.perMinute == 0) {
 		return Verdict::Allowed;
 	}
-	if (now >= m_nextCleanup) {
+	if (now >= m_nextCleanup || m_incoming.size() >= MAX_COUNTERS) {
 		InTrackListCleanup(now);
 	}
 	// One request is forgotten with each interval.
 	const Time interval = Time(1min) / limit.perMinute;
-	Counter& counter = m_incoming[KeyOf(from, limit.countedAs)];
+	Counter& counter = m_incoming[{from, limit.countedAs}];
 	const auto passed =
 	    static_cast<uint32_t>(std::min<int64_t>((now - counter.firstAdded) / interval, counter.count));
 	counter.count -= passed;
@@ -188,9 +188,12 @@ void CPacketTracking::InTrackListCleanup(Time now)
 	m_nextCleanup = now + CLEANUP_INTERVAL;
 	const std::size_t before = m_incoming.size();
 	std::erase_if(m_incoming, [now](const auto& entry) {
-		const Time interval = Time(1min) / GetLimit(static_cast<uint8_t>(entry.first)).perMinute;
+		const Time interval = Time(1min) / GetLimit(entry.first.second).perMinute;
 		return entry.second.firstAdded + entry.second.count * interval < now;
 	});
+	if (m_incoming.size() > MAX_COUNTERS / 2) {
+		m_incoming.clear(); // who has so many destinations isn't stopped by counting each
+	}
 	LOG_DEBUG(LogCategory::KadPacketTracking,
 	    CFormat("Cleaned up Kad Incoming Requests Tracklist, entries before: %u, after %u") % before %
 	        m_incoming.size());

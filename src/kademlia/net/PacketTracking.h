@@ -5,16 +5,15 @@
 #include <deque>
 #include <map>
 #include <optional>
-#include <unordered_map>
+#include <utility>
 
 #include "kademlia/utils/UInt128.h"
-
-class CI2PAddress;
+#include "libs/i2p/I2PAddress.h"
 
 namespace Kademlia {
 
 /// Remembers what was asked of whom, so that only answers count that somebody was asked for, and how often
-/// others ask us. Peers go by the hash codes of their destinations.
+/// others ask us.
 class CPacketTracking {
 public:
 	using Time = std::chrono::milliseconds;
@@ -36,16 +35,19 @@ public:
 	    const CUInt128& challenge, const CI2PAddress& from, uint8_t opcode, Time now);
 
 	// --- What others ask of us
+	/// Whether others answer it. Each kind has its limit.
+	[[nodiscard]] static bool IsRequest(uint8_t opcode);
 	enum class Verdict { Allowed, Drop, Ban };
 	[[nodiscard]] Verdict InTrackListIsAllowedPacket(const CI2PAddress& from, uint8_t opcode, Time now);
 
 private:
+	using Key = std::pair<CI2PAddress, uint8_t>; ///< a peer and an opcode
 	struct Request {
-		uint64_t key;
+		Key key;
 		Time time;
 	};
 	struct Challenge {
-		uint32_t dest;
+		CI2PAddress dest;
 		uint8_t opcode;
 		Time time;
 		CUInt128 contactId;
@@ -58,11 +60,10 @@ private:
 	};
 	void InTrackListCleanup(Time now);
 
-	std::deque<Request> m_requests; ///< the oldest first
-	std::unordered_map<uint64_t, std::deque<Time>>
-	    m_open;                             ///< those that wait for an answer, by receiver and opcode
+	std::deque<Request> m_requests;         ///< the oldest first
+	std::map<Key, std::deque<Time>> m_open; ///< those that wait for an answer
 	std::deque<Challenge> m_challenges;     ///< the oldest first
-	std::map<uint64_t, Counter> m_incoming; ///< by sender and opcode
+	std::map<Key, Counter> m_incoming;
 	Time m_nextCleanup{0};
 };
 

@@ -14,12 +14,20 @@ using enum CPacketTracking::Verdict;
 
 const CI2PAddress PEER = DestOf(1);
 
+/// Anybody can choose his first bytes.
+CI2PAddress TwinOf(const CI2PAddress& dest)
+{
+	CI2PAddress::Raw raw = dest.GetRaw();
+	raw[100] ^= 1U;
+	return CI2PAddress::FromBinary(raw);
+}
+
 TEST(KadPacketTracking, EachRequestAllowsOneAnswer)
 {
 	CPacketTracking tracking;
 	tracking.AddTrackedOutPacket(PEER, KADEMLIA2_REQ, 0s);
 	EXPECT_FALSE(tracking.IsOnOutTrackList(PEER, KADEMLIA2_HELLO_REQ, 1s));
-	EXPECT_FALSE(tracking.IsOnOutTrackList(DestOf(2), KADEMLIA2_REQ, 1s));
+	EXPECT_FALSE(tracking.IsOnOutTrackList(TwinOf(PEER), KADEMLIA2_REQ, 1s));
 	EXPECT_TRUE(tracking.IsOnOutTrackList(PEER, KADEMLIA2_REQ, 179s));
 	EXPECT_FALSE(tracking.IsOnOutTrackList(PEER, KADEMLIA2_REQ, 179s));
 
@@ -33,7 +41,7 @@ TEST(KadPacketTracking, AFloodIsDroppedAndAMassiveOneBanned)
 	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_BOOTSTRAP_REQ, 100s), Allowed);
 	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA_BOOTSTRAP_REQ_DEPRECATED, 100s), Allowed);
 	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_BOOTSTRAP_REQ, 100s), Drop);
-	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(DestOf(2), KADEMLIA2_BOOTSTRAP_REQ, 100s), Allowed);
+	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(TwinOf(PEER), KADEMLIA2_BOOTSTRAP_REQ, 100s), Allowed);
 	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_BOOTSTRAP_REQ, 200s), Allowed);
 
 	for (int i = 0; i < 10; ++i) {
