@@ -1,12 +1,16 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
-#include <memory>
+#include <ctime>
+#include <functional>
+#include <map>
+#include <random>
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 #include <wx/init.h>
 
+#include "daemon/net/ReceivedDatagram.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Indexed.h"
@@ -125,6 +129,105 @@ void LookUpsWhileNodesComeAndGo(benchmark::State& state)
 	}
 }
 BENCHMARK(LookUpsWhileNodesComeAndGo)->Iterations(1)->Unit(benchmark::kSecond);
+
+/// Somebody publishes as many files under one word as the index takes.
+void FillIndex(TestNode& node, uint32_t& stranger)
+{
+	constexpr uint16_t FILES = 150;
+	for (uint32_t count = 0; count < 50'000; count += FILES) {
+		CMemFile out;
+		out.WriteUInt8(OP_KADEMLIAHEADER);
+		out.WriteUInt8(KADEMLIA2_PUBLISH_KEY_REQ);
+		out.WriteUInt128(KEYWORD);
+		out.WriteUInt16(FILES);
+		for (uint32_t i = 0; i < FILES; ++i) {
+			out.WriteUInt128(CUInt128(count + i));
+			const wxString name = CFormat("A File Name of usual length, number %d.avi") % (count + i);
+			TagList{CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, 700'000 + i),
+			    CTagString(TAG_FILETYPE, "Video")}
+			    .WriteTo(out);
+		}
+		node.kad.ProcessPacket({.bytes = out.GetData(), .sender = DestOf(++stranger)});
+	}
+}
+
+enum class Costly { Words, Types };
+/// As many comparisons as a condition may have, and none of them fits.
+std::vector<uint8_t> MakeCostlySearch(Costly kind)
+{
+	CMemFile out;
+	out.WriteUInt8(OP_KADEMLIAHEADER);
+	out.WriteUInt8(KADEMLIA2_SEARCH_KEY_REQ);
+	out.WriteUInt128(KEYWORD);
+	out.WriteUInt16(0x8000);
+	const std::function<void(unsigned)> write = [&](unsigned comparisons) {
+		if (comparisons > 1) {
+			out.WriteUInt8(0);
+			out.WriteUInt8(1); // OR
+			write(comparisons / 2);
+			write(comparisons - comparisons / 2);
+		} else if (kind == Costly::Words) {
+			out.WriteUInt8(1);
+			out.WriteString("lengthy");
+		} else {
+			out.WriteUInt8(2);
+			out.WriteString("videx");
+			out.WriteUInt8(TAG_FILETYPE);
+		}
+	};
+	write(kind == Costly::Words ? 33 : 50);
+	const auto bytes = out.GetData();
+	return {bytes.begin(), bytes.end()};
+}
+
+/// While a datagram is read nobody else is served.
+void StrangersWhoSendNonsense(benchmark::State& state)
+{
+	std::mt19937 random(1);
+	for (auto _ : state) {
+		const wxInitializer toolkit;
+		TestNetwork network;
+		network.Build(30);
+		std::map<uint8_t, std::vector<std::vector<uint8_t>>> samples;
+		network.tamper = [&](const std::vector<uint8_t>& bytes) { samples[bytes[1]].push_back(bytes); };
+		Publish(network, 30);
+		(void)Search(network, 30);
+		network.nodes[1]->kad.GetSearches().PrepareFindKeywords("harbour", {}, *network.nodes[1]);
+		network.Run(1min);
+
+		TestNode& node = *network.nodes[0];
+		uint32_t stranger = 1'000'000;
+		FillIndex(node, stranger);
+		samples[KADEMLIA2_SEARCH_KEY_REQ] = {
+		    MakeCostlySearch(Costly::Words), MakeCostlySearch(Costly::Types)};
+		std::map<uint8_t, double> longest;
+		for (int i = 0; i < 10'000; ++i) {
+			auto sample = samples.begin();
+			std::advance(sample, random() % samples.size());
+			std::vector<uint8_t> bytes = sample->second[random() % sample->second.size()];
+			for (unsigned flips = random() % 4; flips > 0 && bytes.size() > 2; --flips) {
+				bytes[2 + random() % (bytes.size() - 2)] = static_cast<uint8_t>(random());
+			}
+			const std::clock_t start = std::clock(); // of this process: others may be busy too
+			try {
+				node.kad.ProcessPacket({.bytes = bytes, .sender = DestOf(++stranger)});
+			} catch (const CVarkException&) {
+			}
+			const double time = 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+			longest[bytes[1]] = std::max(longest[bytes[1]], time);
+		}
+		double worst = 0;
+		for (const auto& [opcode, time] : longest) {
+			std::printf("opcode %02x: %.2f ms\n", opcode, time);
+			worst = std::max(worst, time);
+		}
+		state.counters["longest ms"] = worst;
+		if (worst > 50) {
+			state.SetLabel("remote controls have to wait");
+		}
+	}
+}
+BENCHMARK(StrangersWhoSendNonsense)->Iterations(1)->Unit(benchmark::kSecond);
 
 /// As full as the index of a node may become, with one very common word.
 class FullIndex {

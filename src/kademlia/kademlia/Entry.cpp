@@ -1,6 +1,7 @@
 #include "kademlia/kademlia/Entry.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <optional>
 
@@ -11,6 +12,7 @@
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/LetterCase.h"
 
 namespace Kademlia {
 
@@ -108,6 +110,22 @@ bool CEntry::IsWritable() const
 	CMemFile tags;
 	WriteTagList(tags);
 	return ANSWER_HEADER_SIZE + tags.GetLength() <= CPacket::GetMaxUDPDataSize();
+}
+
+std::size_t CEntry::GetMemoryUse() const
+{
+	constexpr std::size_t OBJECT = 256; // with its place in an index
+	std::size_t size = OBJECT + m_taglist.capacity() * sizeof(CTag);
+	for (const CTag& tag : m_taglist) {
+		size += tag.IsStr()                        ? tag.GetStr().length() * sizeof(wchar_t)
+		        : tag.GetType() == TAGTYPE_ADDRESS ? CI2PAddress::RAW_SIZE
+		        : tag.GetType() == TAGTYPE_BLOB    ? tag.GetBlob().size()
+		                                           : 0;
+	}
+	for (const FileNameRecord& record : m_filenames) {
+		size += sizeof(record) + record.name.capacity();
+	}
+	return size;
 }
 
 void CPublishTracking::AdjustGlobalPublishTracking(uint32_t publisher, bool increase)
@@ -231,6 +249,13 @@ void CKeyEntry::ReCalculateTrustValue(const CPublishTracking& tracking, uint32_t
 	m_trustValue = static_cast<float>(trust);
 }
 
+std::size_t CKeyEntry::GetMemoryUse() const
+{
+	constexpr std::size_t TRACKING_OF_PUBLISHER = 40;
+	return CEntry::GetMemoryUse() + m_lowerName.capacity() +
+	       m_publishingIPs.size() * (sizeof(PublisherRecord) + TRACKING_OF_PUBLISHER);
+}
+
 double CKeyEntry::GetTrustValue(const CPublishTracking& tracking, uint32_t now)
 {
 	if (now - m_lastTrustValueCalc > TRUST_INTERVAL) {
@@ -267,7 +292,8 @@ bool CKeyEntry::HasTagString(const SSearchTerm& term) const
 	}
 	const auto tag = std::ranges::find_if(
 	    m_taglist, [&term](const CTag& own) { return own.GetNameId() == term.tag && own.IsStr(); });
-	return tag != m_taglist.end() && ToLowerCase(tag->GetStr()).utf8_string() == term.text;
+	return tag != m_taglist.end() && std::ranges::equal(tag->GetStr().ToStdWstring(), term.wideText,
+	                                     std::equal_to(), platform::ToLower);
 }
 
 bool CKeyEntry::CompareNumber(const SSearchTerm& term) const

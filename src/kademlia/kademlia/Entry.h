@@ -32,6 +32,8 @@ struct CEntry {
 	void WriteTagList(CMemFile& file) const;
 	/// Whether it can be stored and fits an answer.
 	[[nodiscard]] bool IsWritable() const;
+	/// About how many bytes it takes.
+	[[nodiscard]] std::size_t GetMemoryUse() const;
 
 	CUInt128 m_sourceID;                     ///< of the file under a keyword, of the publisher under a file
 	uint64_t m_size = 0;                     ///< of the file; 0 when nobody has told
@@ -76,6 +78,7 @@ public:
 	/// Call it before the entry goes away.
 	void ReleasePublishers(CPublishTracking& tracking);
 
+	[[nodiscard]] std::size_t GetMemoryUse() const;
 	/// High when many publish it who publish little else.
 	[[nodiscard]] double GetTrustValue(const CPublishTracking& tracking, uint32_t now);
 	[[nodiscard]] bool SearchTermsMatch(const SSearchTerm& term) const;

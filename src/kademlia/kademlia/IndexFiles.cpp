@@ -5,12 +5,16 @@
 
 #include <wx/intl.h>
 
-#include "data/CFile.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Indexed.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/Path.h"
+#include "libs/platform/File.h"
+#include "libs/platform/ReplaceFile.h"
 
 namespace Kademlia {
 
@@ -27,16 +31,24 @@ constexpr uint32_t SOURCE_LIFETIME = 5 * 3600;
 
 void ReadIndexFile(const wxString& path, const std::function<void(CMemFile&)>& read)
 {
+	std::string content;
+	const std::error_code error = platform::ReadWholeFile(CPath(path).GetNative(), content);
+	if (error == std::errc::no_such_file_or_directory) {
+		return;
+	}
+	wxString problem = error ? ErrorText(error) : wxString();
 	try {
-		CFile file;
-		if (CPath(path).FileExists() && file.Open(CPath(path))) {
-			CMemFile content(file.ReadBytes(file.GetLength()));
-			read(content);
+		if (!error) {
+			CMemFile file(AsBytes(content));
+			read(file);
 		}
-	} catch (const CVarkException& error) {
+	} catch (const CVarkException& damage) {
+		problem = damage.what();
+	}
+	if (!problem.empty()) {
 		AddLogLine(
 		    CFormat(_("Kad index file %s is buggy and has not been loaded completely.\n Message : %s")) %
-		        path % error.what(),
+		        path % problem,
 		    LOG_CRITICAL);
 	}
 }
@@ -44,17 +56,12 @@ void ReadIndexFile(const wxString& path, const std::function<void(CMemFile&)>& r
 void WriteIndexFile(const wxString& path, const std::function<void(CMemFile&)>& write)
 {
 	constexpr uint32_t GROWTH = 1 << 20;
-	try {
-		CMemFile content(GROWTH);
-		write(content);
-		CFile file(CPath(path), CFile::ModeSafeWrite);
-		if (file.IsOpened()) {
-			file.WriteBytes(content.GetData());
-			(void)file.Close(); // logs why it fails
-		}
-	} catch (const CVarkException& error) {
-		AddLogLine(
-		    LogCategory::KadIndex, "CSafeIOException in CIndexed::~CIndexed: " + error.what(), LOG_CRITICAL);
+	CMemFile content(GROWTH);
+	write(content);
+	if (const std::error_code error =
+	        platform::ReplaceFile(CPath(path).GetNative(), AsCharacters(content.GetData()))) {
+		AddLogLine(LogCategory::KadIndex, "CSafeIOException in CIndexed::~CIndexed: " + ErrorText(error),
+		    LOG_CRITICAL);
 	}
 }
 
@@ -113,8 +120,10 @@ void CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t n
 			entry.ReadPublishTrackingDataFromFile(file);
 		}
 		entry.TakeTags(TagList(file, true));
-		if (entry.m_lifetime >= now && entry.m_size != 0 && m_keywordCount <= MAX_ENTRIES) {
+		if (entry.m_lifetime >= now && entry.m_size != 0 && m_keywordCount <= MAX_ENTRIES &&
+		    m_keywordBytes <= MAX_BYTES) {
 			entry.ResumeTracking(m_publishers);
+			m_keywordBytes += entry.GetMemoryUse();
 			m_Keyword_map[keyword].emplace(source, std::move(entry));
 			++m_keywordCount;
 		}

@@ -14,6 +14,7 @@ namespace {
 constexpr std::size_t MAX_UNDER_KEYWORD = 50000;
 constexpr std::size_t MAX_FOR_REPUBLISH = 45000;
 constexpr std::size_t MAX_RESULTS = 300;
+constexpr std::size_t MAX_COMPARISONS = 500'000; ///< for one search: everybody else waits meanwhile
 constexpr std::size_t MAX_NOTES = 150;
 constexpr uint32_t CLEAN_INTERVAL = 30 * 60;
 
@@ -43,7 +44,7 @@ CIndexed::Results CollectEntries(
 
 StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now)
 {
-	if (m_keywordCount > MAX_ENTRIES) {
+	if (m_keywordCount > MAX_ENTRIES || m_keywordBytes > MAX_BYTES) {
 		return {.isStored = false, .load = 100};
 	}
 	if (entry.m_size == 0 || entry.GetCommonFileName().empty() || entry.m_lifetime < now ||
@@ -60,7 +61,9 @@ StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint3
 	const auto older = std::find_if(
 	    first, last, [&entry](const auto& other) { return other.second.m_size == entry.m_size; });
 	if (older != last) {
+		m_keywordBytes -= older->second.GetMemoryUse();
 		entry.MergeIPsAndFilenames(std::move(older->second), publisher, m_publishers, now);
+		m_keywordBytes += entry.GetMemoryUse();
 		older->second = std::move(entry);
 	} else {
 		if (first != last) {
@@ -68,6 +71,7 @@ StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint3
 			    LogCategory::KadIndex, "Multiple sizes published for file " + entry.m_sourceID.ToHexString());
 		}
 		entry.StartTracking(publisher, m_publishers, now);
+		m_keywordBytes += entry.GetMemoryUse();
 		const CUInt128 file = entry.m_sourceID;
 		files.emplace(file, std::move(entry));
 		++m_keywordCount;
@@ -113,10 +117,12 @@ CIndexed::Results CIndexed::GetKeywordResults(
 		return {};
 	}
 	const std::size_t wanted = start + MAX_RESULTS;
+	std::size_t left =
+	    condition != nullptr ? MAX_COMPARISONS / CountComparisons(*condition) : MAX_COMPARISONS;
 	Results results;
 	Results others;
 	for (auto& [file, entry] : known->second) {
-		if (results.size() == wanted) {
+		if (results.size() == wanted || left-- == 0) {
 			break;
 		}
 		if (condition != nullptr && !entry.SearchTermsMatch(*condition)) {
@@ -177,6 +183,7 @@ void CIndexed::CleanKeyword(KeywordFiles& files, uint32_t now)
 			--m_keywordCount;
 		} else {
 			entry.CleanUpTrackedPublishers(m_publishers, now);
+			m_keywordBytes += entry.GetMemoryUse();
 			++file;
 		}
 	}
@@ -190,6 +197,7 @@ void CIndexed::Clean(uint32_t now)
 	m_nextClean = now + CLEAN_INTERVAL;
 	const std::size_t keywords = m_keywordCount;
 	const std::size_t sources = m_sources.GetCount();
+	m_keywordBytes = 0; // counted again
 	for (auto keyword = m_Keyword_map.begin(); keyword != m_Keyword_map.end();) {
 		CleanKeyword(keyword->second, now);
 		keyword = keyword->second.empty() ? m_Keyword_map.erase(keyword) : std::next(keyword);

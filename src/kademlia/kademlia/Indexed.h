@@ -20,7 +20,9 @@ struct SSearchTerm;
 /// seconds since 1970.
 class CIndexed {
 public:
-	static constexpr std::size_t MAX_ENTRIES = 60000; ///< of each kind
+	// Of each kind. Nothing new is taken beyond that.
+	static constexpr std::size_t MAX_ENTRIES = 60000;
+	static constexpr std::size_t MAX_BYTES = 64'000'000;
 
 	/// @param publisher hash code of his destination
 	StoreAnswer AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now);
@@ -72,9 +74,10 @@ private:
 
 	std::map<CUInt128, KeywordFiles> m_Keyword_map;
 	std::size_t m_keywordCount = 0;
+	std::size_t m_keywordBytes = 0;
 	CPublishTracking m_publishers;
-	CPublishedFiles m_sources{CPublishedFiles::Kind::Sources, 1000, MAX_ENTRIES};
-	CPublishedFiles m_notes{CPublishedFiles::Kind::Notes, 150, MAX_ENTRIES};
+	CPublishedFiles m_sources{CPublishedFiles::Kind::Sources, 1000, MAX_ENTRIES, MAX_BYTES};
+	CPublishedFiles m_notes{CPublishedFiles::Kind::Notes, 150, MAX_ENTRIES, MAX_BYTES};
 	std::map<CUInt128, uint32_t> m_Load_map; ///< until when a keyword is to be left alone
 	uint32_t m_nextClean = 0;
 };

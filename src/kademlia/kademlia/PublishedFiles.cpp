@@ -36,7 +36,10 @@ std::size_t CPublishedFiles::Erase(File& file, Condition condition)
 {
 	const std::size_t erased = std::erase_if(file.places, [&](const File::Place& place) {
 		const bool isErased = condition(place);
-		file.flagged -= isErased && IsFlagged(*place.entry) ? 1 : 0;
+		if (isErased) {
+			file.flagged -= IsFlagged(*place.entry) ? 1 : 0;
+			m_bytes -= place.entry->GetMemoryUse();
+		}
 		return isErased;
 	});
 	m_count -= erased;
@@ -45,26 +48,28 @@ std::size_t CPublishedFiles::Erase(File& file, Condition condition)
 
 StoreAnswer CPublishedFiles::Add(const CUInt128& id, CSourceEntry entry, Age age)
 {
-	const auto known = m_files.find(id);
-	if (known == m_files.end() && m_count >= m_maxTotal) {
-		return {.isStored = false, .load = 100};
-	}
-	File& file = known != m_files.end() ? known->second : m_files[id];
+	File& file = m_files[id];
 	const std::size_t before = file.places.size();
-	const bool isFlagged = IsFlagged(entry);
 	File::Place place{entry.m_udpdest.hashCode(), GetSubject(entry), {}};
 	place.entry = std::make_unique<CSourceEntry>(std::move(entry));
 
 	const bool isKnown = Erase(file, [&](const File::Place& other) { return IsSame(place, other); }) > 0;
 	const bool isFull = !isKnown && before > m_maxForFile;
 	if (isFull) {
-		file.flagged -= IsFlagged(*file.places.front().entry) ? 1 : 0;
-		file.places.erase(file.places.begin());
-		--m_count;
+		const CSourceEntry* const oldest = file.places.front().entry.get();
+		Erase(file, [oldest](const File::Place& other) { return other.entry.get() == oldest; });
 	}
+	const std::size_t size = place.entry->GetMemoryUse();
+	if (m_count >= m_maxTotal || m_bytes + size > m_maxBytes) {
+		if (file.places.empty()) {
+			m_files.erase(id);
+		}
+		return {.isStored = false, .load = 100};
+	}
+	file.flagged += IsFlagged(*place.entry) ? 1 : 0;
 	file.places.insert(age == Age::Latest ? file.places.end() : file.places.begin(), std::move(place));
-	file.flagged += isFlagged ? 1 : 0;
 	++m_count;
+	m_bytes += size;
 	const std::size_t load = before == 0 ? 1 : std::min<std::size_t>(before * 100 / m_maxForFile, 100);
 	return {.isStored = true, .load = static_cast<uint8_t>(isFull ? 100 : load)};
 }

@@ -32,9 +32,10 @@ public:
 	};
 
 	/// @param maxForFile then a new entry takes the place of the oldest
-	/// @param maxTotal then only files that have entries get others
-	CPublishedFiles(Kind kind, std::size_t maxForFile, std::size_t maxTotal)
-	    : m_kind(kind), m_maxForFile(maxForFile), m_maxTotal(maxTotal)
+	/// @param maxTotal then only known publishers can publish again
+	/// @param maxBytes of memory; the same
+	CPublishedFiles(Kind kind, std::size_t maxForFile, std::size_t maxTotal, std::size_t maxBytes)
+	    : m_kind(kind), m_maxForFile(maxForFile), m_maxTotal(maxTotal), m_maxBytes(maxBytes)
 	{
 	}
 
@@ -57,8 +58,10 @@ private:
 	Kind m_kind;
 	std::size_t m_maxForFile;
 	std::size_t m_maxTotal;
+	std::size_t m_maxBytes;
 	std::map<CUInt128, File> m_files;
 	std::size_t m_count = 0;
+	std::size_t m_bytes = 0;
 };
 
 } // namespace Kademlia

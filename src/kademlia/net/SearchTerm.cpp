@@ -1,5 +1,6 @@
 #include "kademlia/net/SearchTerm.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -42,7 +43,8 @@ public:
 			break;
 		case OP_TAG_STRING:
 			term->kind = SSearchTerm::TermTagString;
-			term->text = ToLowerCase(m_file.ReadString(true)).utf8_string();
+			term->wideText = ToLowerCase(m_file.ReadString(true)).ToStdWstring();
+			term->text = wxString(term->wideText).utf8_string();
 			term->tag = m_file.ReadUInt8();
 			break;
 		case OP_UINT32:
@@ -140,6 +142,14 @@ void AddWords(const SSearchTerm& term, bool onlyDemanded, std::vector<wxString>&
 std::unique_ptr<SSearchTerm> CreateSearchExpressionTree(CFileDataIO& file)
 {
 	return TreeReader(file).Read(0);
+}
+
+std::size_t CountComparisons(const SSearchTerm& term)
+{
+	if (term.left) {
+		return CountComparisons(*term.left) + CountComparisons(*term.right);
+	}
+	return std::max<std::size_t>(term.words.size(), 1);
 }
 
 std::vector<wxString> GetDemandedWords(const SSearchTerm& term)

@@ -40,6 +40,7 @@ struct SSearchTerm {
 	uint8_t tag = 0;                ///< that a comparison looks at
 	std::vector<std::string> words; ///< of TermWords
 	std::string text;               ///< of TermTagString
+	std::wstring wideText;          ///< the same, as tags have it
 	uint64_t number = 0;            ///< of the other comparisons
 	std::unique_ptr<SSearchTerm> left;
 	std::unique_ptr<SSearchTerm> right;
@@ -47,6 +48,9 @@ struct SSearchTerm {
 
 /// Throws CInvalidPacket for anything that is no sensible expression, a very long one too.
 [[nodiscard]] std::unique_ptr<SSearchTerm> CreateSearchExpressionTree(CFileDataIO& file);
+
+/// How many words and values are looked for in each file.
+[[nodiscard]] std::size_t CountComparisons(const SSearchTerm& term);
 
 /// The words that every name must have which meets the condition.
 [[nodiscard]] std::vector<wxString> GetDemandedWords(const SSearchTerm& term);

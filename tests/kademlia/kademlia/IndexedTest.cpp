@@ -116,6 +116,41 @@ TEST(KadIndex, WhatCouldNotBeSentIsNotTaken)
 	EXPECT_FALSE(index.AddKeyword(KEY, File(1, "x", 0), 1, NOW).isStored);
 }
 
+TEST(KadIndex, LargeEntriesCannotFillTheMemory)
+{
+	const auto addLarge = [](TagList& tags) { tags.push_back(CTagString(0x99, wxString('x', 7000))); };
+	CIndexed index;
+	uint32_t id = 1;
+	StoreAnswer answer{.isStored = true};
+	for (; answer.isStored; ++id) {
+		CKeyEntry file = File(id);
+		addLarge(file.m_taglist);
+		answer = index.AddKeyword(KEY, std::move(file), id, NOW);
+	}
+	EXPECT_EQ(answer.load, 100);
+	EXPECT_LT(id, 5000);
+	id = 1;
+	for (answer.isStored = true; answer.isStored; ++id) {
+		CSourceEntry source = Source(id, 1'000'000 + id);
+		addLarge(source.m_taglist);
+		answer = index.AddSources(CUInt128(id / 100), std::move(source), NOW);
+	}
+	EXPECT_LT(id, 5000);
+	EXPECT_TRUE(index.AddSources(CUInt128(0U), Source(1, 7), NOW).isStored) << "he has his place already";
+
+	index.Clean(NOW + DAY + 1);
+	EXPECT_TRUE(index
+	                .AddKeyword(
+	                    KEY,
+	                    [] {
+		                    CKeyEntry file = File(1);
+		                    file.m_lifetime += 2 * DAY;
+		                    return file;
+	                    }(),
+	                    1, NOW)
+	                .isStored);
+}
+
 class KadIndexFiles : public testing::Test {
 protected:
 	TempDir dir;
