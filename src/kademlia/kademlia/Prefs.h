@@ -17,7 +17,7 @@ public:
 	[[nodiscard]] const CUInt128& GetClientID() const { return m_clientID; }
 
 private:
-	[[nodiscard]] bool ReadFile();
+	void ReadFile();
 	void WriteFile() const;
 
 	CPath m_filename;

@@ -4,11 +4,15 @@
 
 #include <wx/intl.h>
 
-#include "data/CFile.h"
 #include "data/MemFile.h"
 #include "kademlia/routing/RoutingTable.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/DamagedFile.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/File.h"
+#include "libs/platform/ReplaceFile.h"
 
 namespace Kademlia {
 
@@ -19,7 +23,6 @@ constexpr uint32_t MAX_VERSION = 3;
 constexpr uint32_t EDITION_FOR_BOOTSTRAP = 1;
 constexpr std::size_t MAX_WRITTEN = 200;
 constexpr std::size_t ENOUGH_CONTACTS = 25; ///< are always worth writing
-constexpr std::size_t MAX_FILE_SIZE = 100'000'000;
 
 struct Header {
 	uint32_t version = 0;
@@ -48,15 +51,6 @@ CContact::Form GetForm(const Header& header)
 	return header.version == 0                            ? CContact::Form::Kad1
 	       : header.version == 1 || header.isForBootstrap ? CContact::Form::Kad2
 	                                                      : CContact::Form::NodesFile;
-}
-
-std::vector<uint8_t> ReadWhole(const CPath& path)
-{
-	CFile file;
-	if (!path.FileExists() || !file.Open(path)) {
-		return {};
-	}
-	return file.ReadBytes(std::min<uint64_t>(file.GetLength(), MAX_FILE_SIZE));
 }
 
 } // namespace
@@ -90,22 +84,22 @@ StoredContacts ReadContacts(std::span<const uint8_t> content, uint32_t now)
 
 bool HasContacts(const CPath& file)
 {
-	try {
-		return !ReadContacts(ReadWhole(file), 0).contacts.empty();
-	} catch (const CSafeIOException&) {
-		return false;
-	}
+	std::string content;
+	return !platform::ReadWholeFile(file.GetNative(), content) &&
+	       !ReadContacts(AsBytes(content), 0).contacts.empty();
 }
 
 std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 {
-	StoredContacts stored;
-	try {
-		stored = ReadContacts(ReadWhole(m_path), now);
-	} catch (const CVarkException& error) {
+	std::string content;
+	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
+	const bool isThere = error != std::errc::no_such_file_or_directory;
+	if (error && isThere) {
 		AddLogLine(
-		    LogCategory::KadRouting, "IO error in CRoutingZone::readFile: " + error.what(), LOG_CRITICAL);
+		    LogCategory::KadRouting, "IO error in CRoutingZone::readFile: " + ErrorText(error), LOG_CRITICAL);
 	}
+	StoredContacts stored = ReadContacts(AsBytes(content), now);
+	m_mustKeepOldFile = isThere && (stored.contacts.empty() || stored.contacts.size() < stored.announced);
 	if (stored.contacts.size() < stored.announced) {
 		AddLogLine(
 		    CFormat(_("Contact file %s is corrupted. You should download a new one if you have trouble "
@@ -148,16 +142,24 @@ void CNodesFile::LogResult(unsigned count) const
 	}
 }
 
-void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self)
+void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self, bool isQuiet)
 {
 	const std::vector<ContactPtr> contacts = table.GetBootstrapContacts(MAX_WRITTEN);
 	const auto count = static_cast<unsigned>(contacts.size());
+	const auto tell = [&](const wxString& what) {
+		if (!isQuiet) {
+			AddLogLine(CFormat(what) % count);
+		}
+	};
 	if (count == 0 || (count < ENOUGH_CONTACTS && count < m_stored)) {
-		AddLogLine(CFormat(wxPLURAL("Only %d Kad contact available, nodes.dat not written",
-		               "Only %d Kad contacts available, nodes.dat not written", count)) %
-		           count);
+		tell(wxPLURAL("Only %d Kad contact available, nodes.dat not written",
+		    "Only %d Kad contacts available, nodes.dat not written", count));
 		return;
 	}
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
+		return;
+	}
+	m_mustKeepOldFile = false;
 	CMemFile content;
 	content.WriteUInt32(0);
 	content.WriteUInt32(FORMAT_VERSION);
@@ -168,19 +170,14 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self)
 	for (const ContactPtr& contact : contacts) {
 		contact->Write(content, CContact::Form::NodesFile);
 	}
-	try {
-		CFile file(m_path, CFile::ModeSafeWrite);
-		if (file.IsOpened()) {
-			file.WriteBytes(content.GetData());
-			if (file.Close()) {
-				AddLogLine(CFormat(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", count)) % count);
-				m_stored = count;
-			}
-		}
-	} catch (const CVarkException& error) {
-		AddLogLine(
-		    LogCategory::KadRouting, "IO failure in CRoutingZone::writeFile: " + error.what(), LOG_CRITICAL);
+	if (const std::error_code error =
+	        platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()))) {
+		AddLogLine(LogCategory::KadRouting, "IO failure in CRoutingZone::writeFile: " + ErrorText(error),
+		    LOG_CRITICAL);
+		return;
 	}
+	tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", count));
+	m_stored = count;
 }
 
 wxString ExportNodesText(const std::vector<ContactPtr>& contacts, int64_t maxChars)

@@ -36,13 +36,15 @@ public:
 	std::vector<ContactPtr> ReadFile(CRoutingTable& table, uint32_t now);
 	/// A few contacts never replace a file that has more.
 	/// @param self stands first in the file, if there is one
-	void WriteFile(const CRoutingTable& table, const CContact* self);
+	/// @param isQuiet only failures are logged
+	void WriteFile(const CRoutingTable& table, const CContact* self, bool isQuiet = false);
 
 private:
 	void LogResult(unsigned count) const;
 
 	CPath m_path;
 	std::size_t m_stored = 0;
+	bool m_mustKeepOldFile = false; ///< it was not read whole
 };
 
 /// A line for each contact, with his datagram destination.

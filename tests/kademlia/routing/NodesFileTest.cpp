@@ -86,6 +86,9 @@ TEST_F(KadNodesFile, ADamagedRecordCostsOnlyItself)
 	EXPECT_EQ(Read(), 8);
 	ReadThenWrite(20);
 	EXPECT_EQ(Read(), 8) << "the file announces more than the node has";
+	ReadThenWrite(25);
+	EXPECT_EQ(Read(), 25);
+	EXPECT_EQ(ReadWholeFile(path + ".damaged"), content.substr(0, HEADER + 10 * record + 100));
 }
 
 TEST_F(KadNodesFile, AFullDiskLeavesTheOldFile)
