@@ -179,11 +179,6 @@ bool CNetworks::IsConnectedED2K() const
 	return m_servers.serverconnect->IsConnected();
 }
 
-bool CNetworks::IsFirewalled() const
-{
-	return !(IsConnectedED2K() && m_network.own.clientId != 0) && !IsConnectedKad();
-}
-
 bool CNetworks::IsConnectedKad() const
 {
 	return m_kademlia.IsConnected();

@@ -48,8 +48,6 @@ public:
 	[[nodiscard]] bool IsConnectedED2K() const;
 	[[nodiscard]] bool IsConnectedKad() const;
 	[[nodiscard]] bool IsConnected() const { return IsConnectedED2K() || IsConnectedKad(); }
-	/// Whether only those can reach us whom we know.
-	[[nodiscard]] bool IsFirewalled() const;
 
 	/// Call it when something may have changed: the user hears of each change once.
 	void ShowConnectionState();

@@ -14,16 +14,16 @@ namespace Kademlia {
 namespace {
 
 constexpr uint32_t TIME_CONNECTED = 1200; ///< after the last datagram
-constexpr uint32_t SILENCE = 900;         ///< then all regions are looked into again
+constexpr uint32_t SILENCE = 900;
 constexpr uint32_t STATUS_INTERVAL = 60;
-constexpr uint32_t FIRST_SELF_LOOKUP = 60;
+constexpr uint32_t FIRST_SELF_LOOKUP_PAUSE = 60; ///< a newcomer knows only some of his neighbours
 constexpr uint32_t SELF_LOOKUP_INTERVAL = 4 * 3600;
 constexpr uint32_t BOOTSTRAP_INTERVAL = 60;
-constexpr uint32_t LIST_INTERVAL = 15;
-constexpr uint32_t LIST_INTERVAL_WHEN_EMPTY = 2;
-/// Who is asked more than twice a minute doesn't listen any more, and in the end to nothing that we say.
-constexpr std::size_t TIME_BETWEEN_QUESTIONS = 30;
+constexpr uint32_t FIRST_ROUND_INTERVAL = 2;
 constexpr std::size_t MAX_BOOTSTRAP_LIST = 50;
+constexpr std::size_t MAX_CONTACTS = 200; ///< that are named at once
+constexpr uint32_t FIRST_SAVE = 5 * 60;
+constexpr uint32_t SAVE_INTERVAL = 30 * 60;
 constexpr uint32_t MIN_FILES_PER_USER = 108;
 
 } // namespace
@@ -47,6 +47,11 @@ bool Node::IsConnected() const
 	return lastContact != 0 && GetTime() - lastContact < TIME_CONNECTED;
 }
 
+bool Node::IsSilent() const
+{
+	return lastContact != 0 && GetTime() - lastContact > SILENCE;
+}
+
 CKademlia::CKademlia(Network& network, CPacketSender& sender, const wxString& configDir)
     : m_network(network), m_sender(sender), m_configDir(configDir)
 {
@@ -65,16 +70,23 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_network.own.kadId = ownId;
 	m_node->index.ReadFiles(m_configDir, ownId, m_node->GetTime());
 
-	m_node->bootstrapList = m_node->nodesFile.ReadFile(m_node->routing, m_node->GetTime());
 	std::vector<ContactPtr>& list = m_node->bootstrapList;
+	list = m_node->nodesFile.ReadFile(m_node->routing, m_node->GetTime());
+	if (list.empty()) {
+		list = m_node->routing.GetBootstrapContacts(MAX_CONTACTS);
+	}
 	std::ranges::sort(list, std::greater(),
 	    [&ownId](const ContactPtr& contact) { return Distance(contact->GetClientID(), ownId); });
 	list.erase(
 	    list.begin(), list.end() - static_cast<std::ptrdiff_t>(std::min(list.size(), MAX_BOOTSTRAP_LIST)));
 
-	m_nextSelfLookup = m_node->GetTime() + FIRST_SELF_LOOKUP;
+	m_nextSelfLookup = m_node->GetTime();
+	m_selfLookupPause = FIRST_SELF_LOOKUP_PAUSE;
 	m_statusUpdate = m_node->GetTime();
+	m_nextSave = m_node->GetTime() + FIRST_SAVE;
 	m_lastBootstrap = 0;
+	m_bootstraps = 0;
+	m_lastNamed = 0;
 	m_users = 0;
 }
 
@@ -85,8 +97,7 @@ void CKademlia::Stop()
 	}
 	LOG_DEBUG(LogCategory::KadMain, "Stopping Kademlia");
 	m_node->searches.StopAllSearches();
-	const ContactPtr self = CPreferences::WriteMyselfToNodesDat ? m_node->GetSelf() : nullptr;
-	m_node->nodesFile.WriteFile(m_node->routing, self.get());
+	SaveContacts(false);
 	m_node->index.WriteFiles(m_configDir, m_node->prefs.GetClientID(), m_node->GetTime());
 	m_node.reset();
 	m_network.own.kadId.reset();
@@ -101,13 +112,17 @@ void CKademlia::Process(std::chrono::milliseconds time)
 	node.now = std::max(node.now, time);
 	const uint32_t now = node.GetTime();
 	node.listener.ProcessOwnPackets();
-	if (m_nextSelfLookup <= now && node.routing.GetNumContacts() > 0) {
-		node.searches.FindNode(node.prefs.GetClientID(), true);
-		m_nextSelfLookup = now + (node.mayPublish ? SELF_LOOKUP_INTERVAL : FIRST_SELF_LOOKUP);
+	node.listener.RepeatRequests();
+	const CUInt128& ownId = node.prefs.GetClientID();
+	const bool isAnswered = node.lastContact != 0 && !node.IsSilent();
+	if (m_nextSelfLookup <= now && isAnswered && node.routing.HasVerifiedContact()) {
+		node.searches.FindNode(ownId, true);
+		m_nextSelfLookup = now + m_selfLookupPause;
+		m_selfLookupPause =
+		    std::min(node.mayPublish ? 2 * m_selfLookupPause : m_selfLookupPause, SELF_LOOKUP_INTERVAL);
 	}
-	const bool isSilent = node.lastContact != 0 && now - node.lastContact > SILENCE &&
-	                      node.searches.GetCount(SearchType::Node) == 0;
-	const CRoutingTable::DueWork due = node.routing.Process(now, isSilent);
+	const bool mayLookAround = node.IsSilent() && node.searches.GetCount(SearchType::Node) == 0;
+	const CRoutingTable::DueWork due = node.routing.Process(now, mayLookAround);
 	for (const ContactPtr& contact : due.toPing) {
 		node.listener.Ping(*contact);
 	}
@@ -120,41 +135,53 @@ void CKademlia::Process(std::chrono::milliseconds time)
 		m_users = node.routing.EstimateUsers();
 		node.index.Clean(now);
 	}
+	if (m_nextSave <= now) { // a program can end without warning
+		m_nextSave = now + SAVE_INTERVAL;
+		SaveContacts(true);
+	}
 	BootstrapFromList();
+}
+
+void CKademlia::SaveContacts(bool isQuiet)
+{
+	const ContactPtr self = CPreferences::WriteMyselfToNodesDat ? m_node->GetSelf() : nullptr;
+	m_node->nodesFile.WriteFile(m_node->routing, self.get(), isQuiet);
 }
 
 void CKademlia::BootstrapFromList()
 {
 	std::vector<ContactPtr>& list = m_node->bootstrapList;
-	const bool isEmpty = m_node->routing.GetNumContacts() == 0;
-	const uint32_t passed = m_node->GetTime() - m_lastBootstrap;
-	if (m_node->IsConnected() && !isEmpty) {
+	if (m_node->IsConnected() && m_node->routing.GetNumContacts() > 0) {
 		list.clear(); // it has done its work
 	}
-	if (list.empty() || passed < (isEmpty ? LIST_INTERVAL_WHEN_EMPTY : LIST_INTERVAL + 1) ||
-	    passed < TIME_BETWEEN_QUESTIONS / list.size()) {
+	const uint32_t interval = m_bootstraps < list.size() ? FIRST_ROUND_INTERVAL : BOOTSTRAP_INTERVAL;
+	if (list.empty() || m_node->GetTime() - m_lastBootstrap < interval) {
 		return;
 	}
-	const ContactPtr contact = list.back();
-	list.pop_back();
+	std::ranges::rotate(list, std::prev(list.end()));
+	const ContactPtr contact = list.front();
+	++m_bootstraps;
 	m_lastBootstrap = m_node->GetTime();
 	LOG_DEBUG(LogCategory::KadMain,
 	    CFormat("Trying to bootstrap Kad from %s, Distance: %s Version: %u, %u contacts left") %
 	        contact->GetUDPDest().GetHashCodeText() %
 	        Distance(contact->GetClientID(), m_node->prefs.GetClientID()).ToHexString() %
-	        contact->GetVersion() % list.size());
+	        contact->GetVersion() % (list.size() - std::min(m_bootstraps, list.size())));
 	m_node->listener.Bootstrap(Receiver(*contact), contact->GetVersion());
-	list.insert(list.begin(), contact); // datagrams get lost: ask again later
 }
 
 void CKademlia::Bootstrap(const CI2PAddress& contact)
 {
 	LOG_DEBUG(LogCategory::KadMain, "CKademlia::bootstrap");
-	if (!IsRunning() || !contact.IsValid() || (IsConnected() && m_node->routing.GetNumContacts() > 0) ||
-	    m_node->GetTime() - m_lastBootstrap <= BOOTSTRAP_INTERVAL) {
+	if (!IsRunning() || !contact.IsValid() || (IsConnected() && m_node->routing.GetNumContacts() > 0)) {
 		return;
 	}
-	m_lastBootstrap = m_node->GetTime();
+	const uint32_t interval = contact == m_named ? BOOTSTRAP_INTERVAL : FIRST_ROUND_INTERVAL;
+	if (m_node->GetTime() - m_lastNamed < interval) {
+		return;
+	}
+	m_named = contact;
+	m_lastNamed = m_node->GetTime();
 	m_node->listener.Bootstrap(contact, CContact::OWN_VERSION);
 	m_node->listener.Bootstrap(contact, 0);
 }
@@ -205,7 +232,6 @@ IndexCounts CKademlia::GetIndexCounts() const
 
 wxString CKademlia::ExportNodesText() const
 {
-	constexpr std::size_t MAX_CONTACTS = 200;
 	if (!IsRunning()) {
 		return {};
 	}

@@ -7,8 +7,8 @@
 #include <wx/string.h>
 
 #include "kademlia/kademlia/IndexCounts.h"
+#include "libs/i2p/I2PAddress.h"
 
-class CI2PAddress;
 class CPacketSender;
 struct Network;
 struct ReceivedDatagram;
@@ -59,6 +59,7 @@ public:
 
 private:
 	void BootstrapFromList();
+	void SaveContacts(bool isQuiet);
 
 	Network& m_network;
 	CPacketSender& m_sender;
@@ -67,8 +68,14 @@ private:
 
 	// Seconds since 1970.
 	uint32_t m_nextSelfLookup = 0;
+	uint32_t m_selfLookupPause = 0;
 	uint32_t m_statusUpdate = 0;
+	uint32_t m_nextSave = 0;
 	uint32_t m_lastBootstrap = 0;
+	uint32_t m_lastNamed = 0;
+
+	CI2PAddress m_named;          ///< whom Bootstrap has asked last
+	std::size_t m_bootstraps = 0; ///< how many of the list were asked
 	uint32_t m_users = 0;
 };
 

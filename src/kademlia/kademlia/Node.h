@@ -33,6 +33,8 @@ struct Node {
 	}
 	[[nodiscard]] ContactPtr GetSelf() const;
 	[[nodiscard]] bool IsConnected() const;
+	/// Nobody has sent anything for 15 minutes.
+	[[nodiscard]] bool IsSilent() const;
 
 	Network& network;
 	CPacketSender& sender;

@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::chrono::milliseconds STEP = 2s;
 constexpr uint32_t PAUSE_AFTER_ANSWER = 3;
+constexpr uint32_t MAX_DURATION = 15 * 60; ///< somebody may always name others who are closer
 constexpr std::size_t FIRST_CONTACTS = 50;
 constexpr unsigned NEW_CONTACT = 3;
 constexpr unsigned ANY_CONTACT = 4;
@@ -46,7 +47,7 @@ std::chrono::milliseconds GetFirstPause(uint32_t id)
 
 CSearch::CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t id, CSearchUser* user)
     : m_node(node), m_type(type), m_target(target), m_id(id), m_user(user),
-      m_nextStep(node.now + GetFirstPause(id)), m_last_response(node.GetTime())
+      m_nextStep(node.now + GetFirstPause(id)), m_created(node.GetTime()), m_last_response(m_created)
 {
 }
 
@@ -162,7 +163,7 @@ bool CSearch::IsFinished() const
 	};
 	const auto closestOpen =
 	    std::ranges::find_if(m_candidates, [&](const auto& candidate) { return isOpen(candidate.second); });
-	if (m_stopping || closestOpen == m_candidates.end()) {
+	if (m_stopping || closestOpen == m_candidates.end() || m_node.GetTime() - m_created > MAX_DURATION) {
 		return true;
 	}
 	const bool hasEnough =

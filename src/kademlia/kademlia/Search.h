@@ -20,6 +20,9 @@ namespace Kademlia {
 
 struct Node;
 
+/// The hash of the file or user that has this id.
+[[nodiscard]] CMD4Hash ToHash(const CUInt128& id);
+
 /// Finds the way to the nodes near to a target, and asks them for what they have or gives them what they are
 /// to keep. It asks one contact after the other, always the closest that is left.
 class CSearch {
@@ -112,7 +115,8 @@ private:
 
 	Candidates m_candidates;
 	std::chrono::milliseconds m_nextStep;
-	uint32_t m_last_response; ///< seconds since 1970
+	uint32_t m_created;       ///< seconds since 1970
+	uint32_t m_last_response; ///< the same
 	uint32_t m_completed_peers = 0;
 	uint32_t m_answers = 0;
 	uint32_t m_total_load = 0; ///< in percent, of all who have stored something

@@ -21,6 +21,7 @@ constexpr uint8_t VERSION_OF_SOURCES = 4;
 constexpr uint16_t HAS_CONDITION = 0x8000;
 constexpr uint32_t MAX_RESULTS = 300; ///< that an honest node sends for one request
 constexpr std::size_t MAX_FILES = 150;
+constexpr std::size_t MAX_COMMENT = 1000; ///< characters; a longer one might fit no datagram
 constexpr uint64_t SOURCE_WITH_STREAM = 1;
 
 TagList GetTagsForKeyword(const CKnownFile& file)
@@ -40,9 +41,7 @@ TagList GetTagsForKeyword(const CKnownFile& file)
 
 CKnownFile* CSearch::FindFile()
 {
-	CMD4Hash hash;
-	m_target.ToByteArray(hash.GetHash());
-	CKnownFile* const file = m_user != nullptr ? m_user->FindFile(hash) : nullptr;
+	CKnownFile* const file = m_user != nullptr ? m_user->FindFile(ToHash(m_target)) : nullptr;
 	m_stopping |= file == nullptr;
 	return file;
 }
@@ -192,7 +191,7 @@ void CSearch::PublishNotes(const CContact& contact, const CKnownFile& file)
 		tags.push_back(CTagInt64(TAG_FILERATING, file.GetFileRating()));
 	}
 	if (!file.GetFileComment().empty()) {
-		tags.push_back(CTagString(TAG_DESCRIPTION, file.GetFileComment()));
+		tags.push_back(CTagString(TAG_DESCRIPTION, file.GetFileComment().Left(MAX_COMMENT)));
 	}
 	if (isNew) {
 		tags.push_back(CTagInt64(TAG_FILESIZE, file.GetFileSize()));

@@ -16,13 +16,6 @@ namespace Kademlia {
 
 namespace {
 
-CMD4Hash ToHash(const CUInt128& id)
-{
-	CMD4Hash hash;
-	id.ToByteArray(hash.GetHash());
-	return hash;
-}
-
 /// Each word of the search stands for another one in the name.
 bool HasAllWords(const std::vector<wxString>& wanted, const wxString& name)
 {
@@ -38,6 +31,13 @@ bool HasAllWords(const std::vector<wxString>& wanted, const wxString& name)
 }
 
 } // namespace
+
+CMD4Hash ToHash(const CUInt128& id)
+{
+	CMD4Hash hash;
+	id.ToByteArray(hash.GetHash());
+	return hash;
+}
 
 void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 {

@@ -1,5 +1,7 @@
 // How nodes get to know one another, and how they prove that a destination is theirs.
 
+#include <algorithm>
+
 #include "daemon/net/Network.h"
 #include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
@@ -205,14 +207,21 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	if (identity.clientID == CUInt128()) {
 		throw CContact::ContactWithNullClientID(from.dest);
 	}
-	const bool isFirstAnswer = m_node.routing.GetNumContacts() == 0;
-	if (m_node.bootstrapList.empty()) {
-		const auto sender = std::make_shared<CContact>(std::move(identity), m_node.GetTime());
-		sender->SetUDPKey(from.key);
-		sender->SetIPVerified(from.hasOurKey);
-		m_node.routing.AddContact(sender, true, m_node.GetTime());
-	}
 	const uint16_t count = in.ReadUInt16();
+	const bool isFirstAnswer = m_node.routing.GetNumContacts() == 0;
+	const auto sender = std::make_shared<CContact>(std::move(identity), m_node.GetTime());
+	sender->SetUDPKey(from.key);
+	sender->SetIPVerified(from.hasOurKey);
+	// Those on a list to begin with are asked by everybody: they are only kept when they know nobody else.
+	const auto& list = m_node.bootstrapList;
+	const bool isForBootstrap =
+	    std::ranges::find(list, sender->GetClientID(), &CContact::GetClientID) != list.end() &&
+	    !m_node.routing.GetContact(sender->GetClientID());
+	if ((!isForBootstrap || count == 0) &&
+	    m_node.routing.AddContact(sender, true, m_node.GetTime()) != CRoutingTable::Change::None &&
+	    !from.hasOurKey) {
+		Ping(*sender); // his answer proves that he is there
+	}
 	for (const ContactPtr& contact : ReadContacts(in, count, CContact::Form::Kad2)) {
 		if (contact->GetVersion() != 0) {
 			contact->SetIPVerified(isFirstAnswer);

@@ -22,9 +22,9 @@ constexpr std::size_t MaxUnpackedSize(std::size_t packed)
 	return packed * 10 + 298;
 }
 
-CPacket MakePacket(const CMemFile& payload, uint8_t opcode)
+CPacket MakePacket(std::span<const uint8_t> payload, uint8_t opcode)
 {
-	CPacket packet(payload, OP_KADEMLIAHEADER, opcode);
+	CPacket packet(CMemFile(payload), OP_KADEMLIAHEADER, opcode);
 	if (packet.GetPacketSize() >= MIN_SIZE_TO_PACK) {
 		CPacket packed = packet;
 		packed.PackPacket();
@@ -37,20 +37,13 @@ CPacket MakePacket(const CMemFile& payload, uint8_t opcode)
 
 } // namespace
 
-Receiver::Receiver(const CContact& contact) : dest(contact.GetUDPDest())
-{
-	if (contact.GetVersion() >= CContact::FIRST_VERSION_WITH_KEYS) {
-		key = contact.GetUDPKey();
-		id = contact.GetClientID();
-	}
-}
-
 void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 {
 	const OwnNode& own = m_node.network.own;
 	if (datagram.sender == own.datagramDest || datagram.bytes.size() < CPacket::UDP_HEADER_SIZE) {
 		return;
 	}
+	m_unheard.OnHeard(datagram.sender);
 	const uint8_t opcode = datagram.bytes[1];
 	const auto verdict = m_tracking.InTrackListIsAllowedPacket(datagram.sender, opcode, m_node.now);
 	if (verdict == CPacketTracking::Verdict::Ban) {
@@ -172,20 +165,37 @@ void CKademliaUDPListener::RequireRequest(
 
 void CKademliaUDPListener::SendPacket(const CMemFile& payload, uint8_t opcode, const Receiver& to)
 {
-	m_tracking.AddTrackedOutPacket(to.dest, opcode, m_node.now);
-	const CI2PAddress& ownDest = m_node.network.own.datagramDest;
-	if (to.dest == ownDest) {
-		const auto bytes = payload.GetData();
-		m_ownPackets.emplace_back(opcode, std::vector<uint8_t>(bytes.begin(), bytes.end()));
+	const auto bytes = payload.GetData();
+	CUnheardRequests::Request request{opcode, {bytes.begin(), bytes.end()}, to};
+	if (to.dest == m_node.network.own.datagramDest) {
+		m_tracking.AddTrackedOutPacket(to.dest, opcode, m_node.now);
+		m_ownPackets.emplace_back(opcode, std::move(request.payload));
 		return;
 	}
+	Transmit(request);
+	if (CPacketTracking::IsRequest(opcode) && !m_node.IsSilent()) {
+		m_unheard.Add(std::move(request), m_node.now);
+	}
+}
+
+void CKademliaUDPListener::RepeatRequests()
+{
+	for (const CUnheardRequests::Request& request : m_unheard.TakeDue(m_node.now)) {
+		Transmit(request);
+	}
+}
+
+void CKademliaUDPListener::Transmit(const CUnheardRequests::Request& request)
+{
+	const Receiver& to = request.to;
+	m_tracking.AddTrackedOutPacket(to.dest, request.opcode, m_node.now);
 	DatagramKey key;
 	key.isKad = true;
-	key.receiverKey = to.key.GetKeyValue(ownDest.hashCode());
+	key.receiverKey = to.key.GetKeyValue(m_node.network.own.datagramDest.hashCode());
 	if (to.id) {
 		to.id->StoreCryptValue(key.target.GetHash());
 	}
-	CPacket packet = MakePacket(payload, opcode);
+	CPacket packet = MakePacket(request.payload, request.opcode);
 	m_node.network.statistics.AddUpOverhead(Overhead::Kad, packet.GetPacketSize());
 	m_node.sender.SendPacket(std::move(packet), to.dest, key);
 }

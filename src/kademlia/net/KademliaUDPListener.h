@@ -1,14 +1,15 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <initializer_list>
 #include <utility>
 #include <vector>
 
 #include "data/MemFile.h"
 #include "kademlia/kademlia/Indexed.h"
 #include "kademlia/net/PacketTracking.h"
-#include "kademlia/routing/Contact.h"
+#include "kademlia/net/Receiver.h"
+#include "kademlia/net/UnheardRequests.h"
 #include "kademlia/routing/RoutingTable.h"
 
 struct ReceivedDatagram;
@@ -16,20 +17,6 @@ struct ReceivedDatagram;
 namespace Kademlia {
 
 struct Node;
-
-/// Where a datagram goes, and what hides it on its way.
-struct Receiver {
-	CI2PAddress dest;
-	CKadUDPKey key{};             ///< that he gave us, if he did
-	std::optional<CUInt128> id{}; ///< only he can read what is hidden with it
-
-	Receiver(CI2PAddress to, const CKadUDPKey& udpKey = {}, std::optional<CUInt128> clientId = {})
-	    : dest(std::move(to)), key(udpKey), id(std::move(clientId))
-	{
-	}
-	/// Old nodes understand neither key nor id.
-	explicit Receiver(const CContact& contact);
-};
 
 /// Reads the datagrams of other nodes, answers them, and sends ours.
 ///
@@ -46,6 +33,8 @@ public:
 	/// Our own index takes part in searches as any other. What we send ourselves waits here and never
 	/// travels.
 	void ProcessOwnPackets();
+	/// Sends again what may be lost.
+	void RepeatRequests();
 
 	void SendPacket(const CMemFile& payload, uint8_t opcode, const Receiver& to);
 	void SendNullPacket(uint8_t opcode, const Receiver& to);
@@ -61,6 +50,7 @@ private:
 		bool hasOurKey = false;
 	};
 	void ProcessPayload(uint8_t opcode, CMemFile& in, const Sender& from);
+	void Transmit(const CUnheardRequests::Request& request);
 	/// Throws when it is shorter.
 	static void RequireSize(const CMemFile& in, std::size_t size, const char* handler);
 	/// Throws when the request was never sent.
@@ -120,10 +110,13 @@ private:
 	void AddSource(
 	    const CUInt128& file, const CUInt128& source, TagList tags, const Sender& from, bool isKad2);
 	void AddNote(CMemFile& in, const Sender& from, bool isKad2);
-	void SendPublishAnswer(const CUInt128& key, uint8_t load, const Sender& to, bool isKad2);
+	/// @param counts of all sources that the file has here, and of those with the whole file
+	void SendPublishAnswer(const CUInt128& key, std::initializer_list<uint32_t> counts, uint8_t load,
+	    const Sender& to, bool isKad2);
 
 	Node& m_node;
 	CPacketTracking m_tracking;
+	CUnheardRequests m_unheard;
 	std::vector<std::pair<uint8_t, std::vector<uint8_t>>> m_ownPackets; ///< opcode and payload
 };
 

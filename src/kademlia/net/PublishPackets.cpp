@@ -39,10 +39,14 @@ bool HasDestination(const CTag& tag)
 
 } // namespace
 
-void CKademliaUDPListener::SendPublishAnswer(const CUInt128& key, uint8_t load, const Sender& to, bool isKad2)
+void CKademliaUDPListener::SendPublishAnswer(
+    const CUInt128& key, std::initializer_list<uint32_t> counts, uint8_t load, const Sender& to, bool isKad2)
 {
 	CMemFile out;
 	out.WriteUInt128(key);
+	for (const uint32_t count : counts) {
+		out.WriteUInt32(count);
+	}
 	out.WriteUInt8(load);
 	SendPacket(out, isKad2 ? KADEMLIA2_PUBLISH_RES : KADEMLIA_PUBLISH_RES,
 	    isKad2 ? Receiver(to.dest, to.key) : Receiver(to.dest));
@@ -59,7 +63,7 @@ void CKademliaUDPListener::ProcessPublishRequest(CMemFile& in, const Sender& fro
 			(void)TakeTag(tags, TAG_SOURCEUDEST, HasDestination); // such old nodes only speak for themselves
 			AddSource(key, source, std::move(tags), from, false);
 		} else {
-			SendPublishAnswer(key, AddKeyword(key, source, std::move(tags), from).load, from, false);
+			SendPublishAnswer(key, {}, AddKeyword(key, source, std::move(tags), from).load, from, false);
 		}
 	}
 }
@@ -72,7 +76,7 @@ void CKademliaUDPListener::Process2PublishKeyRequest(CMemFile& in, const Sender&
 		const CUInt128 file = in.ReadUInt128();
 		load = AddKeyword(keyword, file, TagList(in, true), from).load;
 	}
-	SendPublishAnswer(keyword, load, from, true);
+	SendPublishAnswer(keyword, {}, load, from, true);
 }
 
 StoreAnswer CKademliaUDPListener::AddKeyword(
@@ -111,16 +115,11 @@ void CKademliaUDPListener::AddSource(
 	tags.push_back(datagramDest ? *datagramDest : CTagAddress(TAG_SOURCEUDEST, from.dest));
 	entry.TakeTags(std::move(tags));
 	const StoreAnswer answer = m_node.index.AddSources(file, std::move(entry), m_node.GetTime());
-	if (!answer.isStored) {
-		return;
+	if (answer.isStored) {
+		const CIndexed& index = m_node.index;
+		SendPublishAnswer(file, {index.GetSourceCount(file), index.CountFlaggedSourceEntries(file)},
+		    answer.load, from, isKad2);
 	}
-	CMemFile out;
-	out.WriteUInt128(file);
-	out.WriteUInt32(m_node.index.GetSourceCount(file));
-	out.WriteUInt32(m_node.index.CountFlaggedSourceEntries(file));
-	out.WriteUInt8(answer.load);
-	SendPacket(out, isKad2 ? KADEMLIA2_PUBLISH_RES : KADEMLIA_PUBLISH_RES,
-	    isKad2 ? Receiver(from.dest, from.key) : Receiver(from.dest));
 }
 
 void CKademliaUDPListener::ProcessPublishNotesRequest(CMemFile& in, const Sender& from)
@@ -149,7 +148,7 @@ void CKademliaUDPListener::AddNote(CMemFile& in, const Sender& from, bool isKad2
 	entry.TakeTags(std::move(tags));
 	const StoreAnswer answer = m_node.index.AddNotes(file, std::move(entry));
 	if (answer.isStored) {
-		SendPublishAnswer(file, answer.load, from, isKad2);
+		SendPublishAnswer(file, {}, answer.load, from, isKad2);
 	}
 }
 

@@ -201,6 +201,11 @@ ContactMap CRoutingTable::GetClosestTo(
 	return result;
 }
 
+bool CRoutingTable::HasVerifiedContact() const
+{
+	return std::ranges::any_of(m_byDest, [](const auto& entry) { return entry.second->IsIPVerified(); });
+}
+
 std::vector<ContactPtr> CRoutingTable::GetBootstrapContacts(std::size_t maxCount) const
 {
 	std::vector<ContactPtr> contacts;

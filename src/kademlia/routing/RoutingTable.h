@@ -37,6 +37,8 @@ public:
 	/// @param maxType see CContact::GetType
 	[[nodiscard]] ContactMap GetClosestTo(
 	    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const;
+	/// Whether there is somebody to begin a search with.
+	[[nodiscard]] bool HasVerifiedContact() const;
 	/// Some from every region.
 	[[nodiscard]] std::vector<ContactPtr> GetBootstrapContacts(std::size_t maxCount) const;
 	[[nodiscard]] std::size_t GetNumContacts() const { return m_byDest.size(); }

@@ -6,6 +6,7 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/TestNetwork.h"
+#include "kademlia/routing/Contact.h"
 #include "support/Asserts.h"
 #include "support/CapturedLog.h"
 
@@ -34,6 +35,7 @@ std::size_t CountSent(const TestNode& node)
 TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 {
 	TestNetwork network;
+	network.losesFirstDatagrams = true;
 	network.Build(30);
 	const CMD4Hash hash = HashOf(7);
 	TestNode& publisher = *network.nodes[3];
@@ -45,8 +47,7 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 	publisher.kad.GetSearches().PrepareLookup(SearchType::StoreNotes, CUInt128(hash.GetHash()), publisher);
 	network.Run(6min);
 
-	TestNode& newcomer = network.Add();
-	newcomer.kad.Bootstrap(network.nodes[9]->network.own.datagramDest);
+	network.Add(9);
 	network.Run(6min);
 	for (const auto& node : network.nodes) {
 		if (node.get() != &publisher) {
@@ -80,6 +81,7 @@ TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 	constexpr uint8_t FILES = 15;
 	TestNetwork network;
 	network.Build(NODES);
+	network.Run(5min); // until nobody looks for his neighbours any more
 	std::size_t closest = 0;
 	unsigned questions = 0;
 	for (uint8_t i = 0; i < FILES; ++i) {
@@ -140,6 +142,91 @@ TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
 	EXPECT_EQ(node.network.own.kadId, id);
 	EXPECT_TRUE(node.kad.IsConnected());
 	EXPECT_TRUE(node.kad.MayPublish());
+}
+
+TEST(KadNetwork, LostDatagramsCostSecondsOnly)
+{
+	TestNetwork network;
+	network.losesFirstDatagrams = true;
+	TestNode& first = network.Add();
+	TestNode& second = network.Add();
+	second.kad.Bootstrap(first.network.own.datagramDest);
+	network.Run(30s);
+	EXPECT_TRUE(first.kad.IsConnected());
+	EXPECT_TRUE(second.kad.IsConnected());
+	network.Run(30s);
+	EXPECT_TRUE(first.kad.MayPublish());
+	EXPECT_TRUE(second.kad.MayPublish());
+
+	second.kad.Stop();
+	network.Run(1h);
+	second.kad.Start(network.now);
+	network.Run(5s);
+	EXPECT_TRUE(second.kad.IsConnected()) << "knows only one other, and asks him at once";
+}
+
+TEST(KadNetwork, WhoFindsNobodyAtHomeDoesNotKnockAllTheTime)
+{
+	TestNetwork network;
+	network.Build(40);
+	TestNode& node = *network.nodes[5];
+	node.kad.Stop();
+	for (std::size_t i = 0; i < network.nodes.size(); ++i) {
+		if (i != 5) {
+			network.Remove(i);
+		}
+	}
+	node.kad.Start(network.now);
+	network.Run(10min);
+	node.sent.clear();
+	network.Run(1h);
+	EXPECT_LT(CountSent(node), 60 * 8);
+	EXPECT_GT(CountSent(node), 60) << "somebody may come back";
+	EXPECT_FALSE(node.kad.IsConnected());
+}
+
+TEST(KadNetwork, ASearchEndsEvenIfSomebodyAlwaysKnowsOthersWhoAreCloser)
+{
+	TestNetwork network;
+	TestNode& node = network.Add();
+	uint32_t invented = 1000;
+	const auto writeContact = [&invented](CMemFile& out, CUInt128 id) {
+		Kademlia::CContact({id.XOR(CUInt128(100'000 - ++invented)), DestOf(invented), {}}, 0)
+		    .Write(out, Kademlia::CContact::Form::Kad2);
+	};
+	network.onStranger = [&](const CI2PAddress& to, const CI2PAddress& from, std::vector<uint8_t>& bytes) {
+		CMemFile in(std::span<const uint8_t>(bytes).subspan(2));
+		CMemFile out;
+		out.WriteUInt8(OP_KADEMLIAHEADER);
+		if (bytes[1] == KADEMLIA2_BOOTSTRAP_REQ) {
+			out.WriteUInt8(KADEMLIA2_BOOTSTRAP_RES);
+			out.WriteUInt128(CUInt128(1));
+			out.WriteUInt8(8);
+			out.WriteAddress(to);
+			out.WriteUInt16(1);
+			writeContact(out, CUInt128(1));
+		} else if (bytes[1] == KADEMLIA2_REQ) {
+			(void)in.ReadUInt8();
+			const CUInt128 target = in.ReadUInt128();
+			out.WriteUInt8(KADEMLIA2_RES);
+			out.WriteUInt128(target);
+			out.WriteUInt8(2);
+			writeContact(out, target);
+			writeContact(out, target);
+		} else {
+			return;
+		}
+		const auto answer = out.GetData();
+		network.Send(to, from, {answer.begin(), answer.end()});
+	};
+	node.kad.Bootstrap(DestOf(999));
+	network.Run(5s);
+	node.kad.GetSearches().PrepareFindKeywords("harbour", {}, node);
+	network.Run(10min);
+	EXPECT_TRUE(node.endedSearches.empty());
+	EXPECT_GT(invented, 1100);
+	network.Run(6min);
+	EXPECT_EQ(node.endedSearches.size(), 1);
 }
 
 TEST(KadNetwork, DamagedDatagramsDoNoHarm)

@@ -142,10 +142,14 @@ TestNetwork::~TestNetwork()
 	wxConfigBase::Set(nullptr);
 }
 
-TestNode& TestNetwork::Add()
+TestNode& TestNetwork::Add(std::optional<std::size_t> nodesOf)
 {
 	const auto number = static_cast<uint32_t>(nodes.size() + 1);
 	const wxString files = wxString::FromUTF8(m_dir.File(std::to_string(number) + "-"));
+	if (nodesOf) {
+		std::filesystem::copy(m_dir.File(std::to_string(*nodesOf + 1) + "-nodes.dat"),
+		    m_dir.File(std::to_string(number) + "-nodes.dat"));
+	}
 	nodes.push_back(std::make_unique<TestNode>(*this, number, files));
 	return *nodes.back();
 }
@@ -182,10 +186,20 @@ void TestNetwork::Run(std::chrono::seconds duration)
 	}
 }
 
-void TestNetwork::Deliver(const Datagram& datagram)
+void TestNetwork::Send(const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes)
 {
+	m_onTheWay.push_back({from, to, std::move(bytes), 0});
+}
+
+void TestNetwork::Deliver(Datagram& datagram)
+{
+	const bool isFirst =
+	    losesFirstDatagrams && m_haveMet.emplace(datagram.from.hashCode(), datagram.to.hashCode()).second;
 	const auto receiver = m_byDest.find(datagram.to.hashCode());
-	if (receiver == m_byDest.end()) {
+	if (receiver == m_byDest.end() && onStranger) {
+		onStranger(datagram.to, datagram.from, datagram.bytes);
+	}
+	if (receiver == m_byDest.end() || isFirst) {
 		return;
 	}
 	if (datagram.bytes[1] == KADEMLIA2_PUBLISH_SOURCE_REQ && datagram.bytes.size() >= 18) {

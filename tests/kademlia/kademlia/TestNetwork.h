@@ -5,9 +5,11 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "daemon/files/KnownFile.h"
@@ -60,12 +62,15 @@ public:
 	~TestNetwork();
 
 	/// A node that was never started before.
-	TestNode& Add();
+	/// @param nodesOf whose "nodes.dat" it begins with, if anybody's; he has run for a while
+	TestNode& Add(std::optional<std::size_t> nodesOf = {});
 	/// Adds nodes that find one another, and waits until they know their neighbours.
 	void Build(uint32_t count);
 	void Run(std::chrono::seconds duration);
 	/// Nothing reaches the node any more.
 	void Remove(std::size_t node) { nodes[node].reset(); }
+	/// From somebody who is no node.
+	void Send(const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes);
 
 	CStatistics& GetStatistics() { return *m_statistics; }
 
@@ -77,6 +82,10 @@ public:
 	std::vector<std::string> errors; ///< what handlers have thrown
 	/// Changes datagrams on their way.
 	std::function<void(std::vector<uint8_t>&)> tamper;
+	/// Gets what is sent to those who are no nodes.
+	std::function<void(const CI2PAddress& to, const CI2PAddress& from, std::vector<uint8_t>&)> onStranger;
+	/// As on real routers: the first datagram from one destination to another doesn't arrive.
+	bool losesFirstDatagrams = false;
 
 private:
 	friend class TestNode;
@@ -86,11 +95,12 @@ private:
 		std::vector<uint8_t> bytes;
 		uint32_t receiverKey;
 	};
-	void Deliver(const Datagram& datagram);
+	void Deliver(Datagram& datagram);
 
 	TempDir m_dir;
 	std::unique_ptr<CStatistics> m_statistics;
 	std::unordered_map<uint32_t, TestNode*> m_byDest;
 	std::vector<Datagram> m_onTheWay;
+	std::set<std::pair<uint32_t, uint32_t>> m_haveMet;  ///< who has sent something to whom
 	std::map<CUInt128, std::set<CUInt128>> m_sourcesAt; ///< ids of the nodes that were given sources, by file
 };
