@@ -56,6 +56,10 @@ struct TwoNodes {
 	{
 		EXPECT_TRUE(net.loop.RunUntil([&] { return alice.socket.Ok() && bob.socket.Ok(); }));
 		alice.network.throttler->StartThread();
+		bob.network.throttler->StartThread();
+		bob.socket.SendPacket(
+		    PacketOf("", OP_PELDAPROT), alice.Dest(), {}); // so that she knows the way to him
+		EXPECT_TRUE(net.loop.RunUntil([&] { return !alice.received.empty(); }));
 	}
 
 	/// Alice sends Bob this, and then a last datagram; returns what has reached him until then.

@@ -50,12 +50,12 @@ TEST_F(ServerDatagramsTest, AskHowAServerIsDoing)
 	test.now += 5s;
 	ASSERT_TRUE(WaitForDatagram(other, 1)); // hidden: it has no key to read it
 	test.now += 5s;
-	ASSERT_TRUE(WaitForDatagram(other, 2));
+	ASSERT_TRUE(WaitForDatagram(other, 3)); // the first one comes twice, as routers may have lost it
 	const FakeServer::Message ping = other.GetDatagrams().back();
 	EXPECT_EQ(ping.opcode, OP_GLOBSERVSTATREQ);
 	other.SendDatagram(StatusAnswer({1, 2, 3, 4}, 8));
 	other.SendDatagram(StatusAnswer(ping.payload, 9));
-	ASSERT_TRUE(WaitForDatagram(other, 3)); // it is asked for its description
+	ASSERT_TRUE(WaitForDatagram(other, 4)); // it is asked for its description
 	EXPECT_EQ(server.users, 9U);
 	EXPECT_EQ(server.failedCount, 0U);
 	other.SendDatagram(StatusAnswer({0, 0, 0, 0}, 10));
@@ -72,7 +72,7 @@ TEST_F(ServerDatagramsTest, AskHowAServerIsDoing)
 	test.now += 5s;
 	test.servers.Process();
 	test.loop.RunPending();
-	EXPECT_EQ(other.GetDatagrams().size(), 3U);
+	EXPECT_EQ(other.GetDatagrams().size(), 4U);
 }
 
 TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
@@ -105,7 +105,7 @@ TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchResults(1).size() == 1; }));
 	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchProgress() == 100; }));
 	test.now += CSearchList::ROUND_PAUSE;
-	ASSERT_TRUE(WaitForDatagram(modern, 2)) << "the first one may be lost";
+	ASSERT_TRUE(WaitForDatagram(modern, 3)) << "it is asked again, and the first question comes twice";
 	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchProgress() == 0; }));
 	answer(modern, "b", 2);
 	EXPECT_TRUE(test.RunUntil([&] { return list.GetSearchResults(1).size() == 2; })) << "it may come late";
