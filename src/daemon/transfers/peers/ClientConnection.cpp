@@ -164,7 +164,6 @@ void CUpDownClient::Disconnected(const wxString& reason)
 	if (m_chatState == ChatState::Connecting) {
 		m_chatState = ChatState::None;
 	}
-	m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
 	LOG_DEBUG(LogCategory::Client, CFormat("--- %s client %s \"%s\"; Reason was %s") %
 	                                   (isNeeded ? "Disconnected" : "Deleted") % states %
 	                                   GetClientInfoText() % reason);
@@ -195,7 +194,6 @@ void CUpDownClient::ReplaceSocket(CClientTCPSocket& socket)
 		m_upload->OnDisconnected();
 		m_download->OnReconnected();
 		CloseSocket();
-		m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
 		if (m_sharedFilesRequests != 0) {
 			m_sharedFilesRequests = 1;
 			m_mustAskForFiles = true;
@@ -211,6 +209,8 @@ void CUpDownClient::CloseSocket()
 		socket->SetClient(CClientRef());
 		m_transfers.listensocket->RemoveSocket(*socket);
 	}
+	m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
+	m_challengeFor = 0;
 }
 
 void CUpDownClient::RequestSharedFileList()

@@ -57,10 +57,9 @@ float CUpDownClient::GetScoreRatio() const
 void CUpDownClient::StartIdentification()
 {
 	if (!m_hasSaidHello || !m_hasSentInfo || m_info.secIdentVer == 0 || m_credits == nullptr ||
-	    !m_transfers.clientcredits->CryptoAvailable()) {
-		return;
+	    !m_transfers.clientcredits->CryptoAvailable() || m_challengeFor != 0) {
+		return; // his signature may be on its way: another challenge would make it wrong
 	}
-	m_hasSentInfo = false; // once for each connection
 	IdentRequest request{.need = IdentNeed::Signature};
 	if (m_credits->GetPublicKey().empty()) {
 		request.need = IdentNeed::KeyAndSignature;
