@@ -21,12 +21,12 @@ CClientTCPSocket& CListenSocket::AddSocket(CUpDownClient& client)
 {
 	SocketPointer<CClientTCPSocket> socket = MakeSocket<CClientTCPSocket>(m_transfers);
 	socket->SetClient(client.GetRef());
+	++m_intervalCalls;
 	return Add(std::move(socket));
 }
 
 CClientTCPSocket& CListenSocket::Add(SocketPointer<CClientTCPSocket> socket)
 {
-	++m_intervalConnections;
 	m_transfers.network.statistics.AddActiveConnection();
 	CClientTCPSocket& added = *socket;
 	m_sockets.emplace(&added, std::move(socket));
@@ -51,7 +51,7 @@ double CListenSocket::GetLoadFactor() const
 bool CListenSocket::TooManySockets() const
 {
 	return m_sockets.size() > CPreferences::MaxConnections ||
-	       m_intervalConnections > GetLoadFactor() * CPreferences::MaxConnectionsPerFiveSeconds;
+	       m_intervalCalls > GetLoadFactor() * CPreferences::MaxConnectionsPerFiveSeconds;
 }
 
 void CListenSocket::OnAccept()
@@ -128,7 +128,7 @@ void CListenSocket::UpdateAverageConnections()
 
 void CListenSocket::Process()
 {
-	m_intervalConnections = 0;
+	m_intervalCalls = 0;
 	std::vector<CClientTCPSocket*> sockets;
 	for (const auto& [key, socket] : m_sockets) {
 		sockets.push_back(socket.get());

@@ -27,7 +27,7 @@ public:
 	void RemoveSocket(const CClientTCPSocket& socket);
 
 	[[nodiscard]] std::size_t GetOpenSockets() const { return m_sockets.size(); }
-	/// No more calls for now: there are too many connections, or too many new ones.
+	/// No more calls for now: there are too many connections, or we have just made too many.
 	[[nodiscard]] bool TooManySockets() const;
 	[[nodiscard]] double GetAverageConnections() const { return m_averageConnections; }
 
@@ -47,7 +47,7 @@ private:
 
 	CTransfers& m_transfers;
 	std::unordered_map<const CClientTCPSocket*, SocketPointer<CClientTCPSocket>> m_sockets;
-	unsigned m_intervalConnections = 0; ///< made since the last call of Process
+	unsigned m_intervalCalls = 0; ///< since the last call of Process: strangers who call us must not end ours
 	unsigned m_averageSamples = 0;
 	double m_averageConnections = 0;
 	bool m_isPeerWaiting = false; ///< the endpoint holds one back, and the router the others

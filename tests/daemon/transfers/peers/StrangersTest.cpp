@@ -216,6 +216,7 @@ TEST(Strangers, WhoDoesNotSayWhoHeIsHoldsOneConnectionAndNotForLong)
 	const EnabledCategory on(LogCategory::Client);
 	const CapturedLog log;
 	CListenSocket& listener = *net.daemon.transfers.listensocket;
+	CPreferences::MaxConnectionsPerFiveSeconds = 2;
 	const SamSession silent(net.i2p.router.GetPort(), "STREAM", "silent");
 	std::vector<SamClient> streams;
 	for (std::ptrdiff_t accepted = 1; accepted <= 3; ++accepted) {
@@ -227,6 +228,7 @@ TEST(Strangers, WhoDoesNotSayWhoHeIsHoldsOneConnectionAndNotForLong)
 		}));
 	}
 	EXPECT_EQ(listener.GetOpenSockets(), 1U);
+	EXPECT_FALSE(listener.TooManySockets()) << "strangers stop our own calls";
 	net.daemon.node.now += std::chrono::minutes(2);
 	listener.Process();
 	EXPECT_EQ(listener.GetOpenSockets(), 1U);
