@@ -174,6 +174,17 @@ TEST(Strangers, ASignatureProvesAUserHashOnlyWithTheKeyThatBelongsToIt)
 	    IdentState::Identified);
 }
 
+TEST(Strangers, AreAskedOnceWhoTheyAre)
+{
+	DaemonAndStranger net;
+	net.stranger.Introduce(net.daemon, HashOf(3));
+	CMemFile info;
+	WritePeldaInfo(info, {.userHash = HashOf(3), .nick = "Stranger", .udpDest = {}, .hasIdentity = true});
+	net.stranger.Send({info, OP_PELDAPROT, OP_PELDAINFO});
+	net.stranger.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, ""));
+	EXPECT_EQ(net.stranger.CountUntil(OP_SECIDENTSTATE, OP_PUBLICIP_ANSWER), 1U);
+}
+
 TEST(Strangers, TheDaemonProvesWhoItIsButNotWithoutEnd)
 {
 	DaemonAndStranger net;
