@@ -13,6 +13,9 @@ namespace {
 
 constexpr int PAUSE_AFTER_FAILURE = 200; // milliseconds
 constexpr std::size_t PEER_LINE = CI2PAddress::TEXT_SIZE + 1;
+/// How many accepters have greeted the router before it is their turn. A router keeps only 128 callers waiting,
+/// and who comes is seldom alone.
+constexpr unsigned SPARES = 3;
 
 } // namespace
 
@@ -20,10 +23,19 @@ constexpr std::size_t PEER_LINE = CI2PAddress::TEXT_SIZE + 1;
 /// and behind it comes what the peer sends.
 class wxI2PSocketServer::Accepter : public wxI2PSocketClient {
 public:
-	Accepter(wxI2PSocketServer& server, const wxString& privateKey) : m_server(server)
+	/// Greets the router and does no more.
+	Accepter(wxI2PSocketServer& server, const wxString& privateKey) : m_server(server), m_key(privateKey)
 	{
 		StartExchange(privateKey);
 	}
+
+	/// The router gives streams to one accepter at a time.
+	void Listen();
+	[[nodiscard]] bool IsListening() const { return m_isListening; }
+	/// Those whose turn comes after this one.
+	void AddSpares(unsigned count);
+	/// Null when there is none. Routers end connections that are silent for long.
+	[[nodiscard]] SocketPointer<Accepter> TakeSpare();
 
 	[[nodiscard]] bool HasCaller() const
 	{
@@ -33,15 +45,63 @@ public:
 	[[nodiscard]] SocketPointer<wxSocketClient> TakeStream() { return std::move(m_socket); }
 
 private:
-	void RequestStream() override { m_sam->StreamAccept(); }
+	void RequestStream() override;
 	void OnStreamOpen() override;
-	void OnStreamRefused() override { m_server.OnAccepterEvent(false); }
+	void OnStreamRefused() override;
 	void ProcessParentSocketEvent(wxSocketEvent& event) override;
 	void ReadPeerLine();
 
 	wxI2PSocketServer& m_server;
+	wxString m_key;
+	SocketPointer<Accepter> m_next;
+	bool m_hasGreeted = false;
+	bool m_isListening = false;
+	bool m_isLost = false;
 	std::string m_peerLine;
 };
+
+void wxI2PSocketServer::Accepter::Listen()
+{
+	m_isListening = true;
+	if (m_hasGreeted) {
+		m_sam->StreamAccept();
+	}
+}
+
+void wxI2PSocketServer::Accepter::AddSpares(unsigned count)
+{
+	if (count == 0) {
+		return;
+	}
+	if (!m_next) {
+		m_next = MakeSocket<Accepter>(m_server, m_key);
+	}
+	m_next->AddSpares(count - 1);
+}
+
+SocketPointer<wxI2PSocketServer::Accepter> wxI2PSocketServer::Accepter::TakeSpare()
+{
+	while (m_next && m_next->m_isLost) {
+		m_next = m_next->TakeSpare();
+	}
+	return std::move(m_next);
+}
+
+void wxI2PSocketServer::Accepter::RequestStream()
+{
+	m_hasGreeted = true;
+	if (m_isListening) {
+		m_sam->StreamAccept();
+	}
+}
+
+void wxI2PSocketServer::Accepter::OnStreamRefused()
+{
+	m_isLost = true;
+	if (m_isListening) {
+		m_server.OnAccepterEvent(false);
+	}
+}
 
 void wxI2PSocketServer::Accepter::ProcessParentSocketEvent(wxSocketEvent& event)
 {
@@ -135,11 +195,14 @@ void wxI2PSocketServer::SessionStateChanged()
 
 void wxI2PSocketServer::StartAccepter()
 {
-	if (m_accepter) {
+	if (m_accepter && m_accepter->IsListening()) {
 		AnnounceStream();
 	} else if (IsOk() && IsWanted(wxSOCKET_CONNECTION)) {
 		m_announcedTo = nullptr;
-		m_accepter = MakeSocket<Accepter>(*this, m_sam->GetDestKey());
+		if (!m_accepter) {
+			m_accepter = MakeSocket<Accepter>(*this, m_sam->GetDestKey());
+		}
+		m_accepter->Listen();
 	}
 }
 
@@ -149,11 +212,11 @@ void wxI2PSocketServer::OnAccepterEvent(bool hasArrived)
 		AnnounceStream();
 		return;
 	}
-	const bool isCallersFault = m_accepter->HasCaller(); // he must not keep others waiting
-	m_accepter.reset();
-	if (isCallersFault) {
+	if (m_accepter->HasCaller()) { // he must not keep others waiting
+		m_accepter = m_accepter->TakeSpare();
 		StartAccepter();
 	} else {
+		m_accepter.reset();
 		m_pause.StartOnce(PAUSE_AFTER_FAILURE);
 	}
 }
@@ -174,8 +237,11 @@ bool wxI2PSocketServer::AcceptWith(wxI2PSocketClient& client)
 	}
 	client.SetLocalDest(GetLocal());
 	client.Adopt(m_accepter->TakeStream(), m_accepter->GetPeer());
-	m_accepter.reset();
+	m_accepter = m_accepter->TakeSpare();
 	StartAccepter();
+	if (m_accepter) {
+		m_accepter->AddSpares(SPARES);
+	}
 	return true;
 }
 
