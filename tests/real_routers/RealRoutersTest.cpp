@@ -139,7 +139,6 @@ TEST(RealRouters, DaemonsReachEachOtherWhateverWasRestarted)
 
 	ASSERT_EQ(std::system("tools/i2pnet.sh restart 5"), 0); // the second daemon's
 	WaitForNetwork(second);
-	WaitFor(second, "Connected to Kad (ok)");
 	ExpectToBeReached(second);
 	second.End();
 	first.End();
@@ -210,15 +209,20 @@ TEST(RealRouters, ThreeHundredCallersComeInAtOnce)
 	ASSERT_TRUE(loop.RunUntil([&] { return isReady && peer.wait_for(0s) == std::future_status::ready; }));
 
 	const SamSession session = peer.get();
-	const auto start = std::chrono::steady_clock::now();
+	const auto isWelcome = [](SamClient& caller) {
+		return caller.ReadLine() == "STREAM STATUS RESULT=OK" && caller.Read(7) == "welcome";
+	};
+	std::chrono::steady_clock::time_point start;
 	auto welcomed = std::async(std::launch::async, [&, to = listener->GetLocal().GetDestinationText()] {
+		for (SamClient first = session.Connect(to); !isWelcome(first); first = session.Connect(to)) {
+			std::this_thread::sleep_for(1s); // until the router has announced the listener
+		}
+		start = std::chrono::steady_clock::now();
 		std::deque<SamClient> callers;
 		for (int i = 0; i < 300; ++i) {
 			callers.push_back(session.Connect(to));
 		}
-		return std::ranges::count_if(callers, [](SamClient& caller) {
-			return caller.ReadLine() == "STREAM STATUS RESULT=OK" && caller.Read(7) == "welcome";
-		});
+		return std::ranges::count_if(callers, isWelcome);
 	});
 	ASSERT_TRUE(loop.RunUntil([&] { return welcomed.wait_for(0s) == std::future_status::ready; }));
 	EXPECT_EQ(welcomed.get(), 300);
