@@ -29,6 +29,13 @@ constexpr int LOOK_INTERVAL = 500; // milliseconds
 
 /// The router reads them one by one when they are so far apart.
 constexpr milliseconds PAUSE_ON_CONNECTION{50};
+/// A busy one reads several at once, and takes the second only when more bytes come.
+constexpr unsigned MAX_PUSHES = 5;
+constexpr int FIRST_PUSH = 100; // milliseconds
+constexpr int PUSH_INTERVAL = 1000;
+
+constexpr unsigned MAX_QUESTIONS = 6;
+milliseconds g_longestSilence = std::chrono::minutes(3);
 
 } // namespace
 
@@ -38,13 +45,14 @@ CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
 	m_pause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SendWaiting(); });
 	m_nextLook.Bind(
 	    wxEVT_TIMER, [this](wxTimerEvent&) { SendFirst(m_ways.TakeDue(platform::MonotonicNow())); });
+	m_silence.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnSilence(); });
+	m_push.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Push(); });
 	FillRandom(m_check);
 	std::error_code error;
 	m_port = CSam::OpenDatagramPort(error);
 	if (error) {
 		SAM_LOG(datagramSocket, Warning,
 		    "No way to the I2P router's port for datagrams: " + wxString(error.message()));
-		m_way = Way::Connection;
 	} else {
 		Check();
 	}
@@ -53,20 +61,31 @@ CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
 void CDatagramSender::Check()
 {
 	SendOverPort(m_session.GetPublicDest(), m_check);
-	m_nextCheck.StartOnce(m_way == Way::Unknown ? CHECK_INTERVAL : LATER_CHECK_INTERVAL);
-	if (m_way == Way::Unknown && ++m_checks == MAX_CHECKS) {
+	m_nextCheck.StartOnce(m_checks < MAX_CHECKS ? CHECK_INTERVAL : LATER_CHECK_INTERVAL);
+	if (++m_checks == MAX_CHECKS) {
 		SAM_LOG(datagramSocket, Warning,
 		    "The I2P router's port for datagrams seems to be closed: they travel slower");
-		m_way = Way::Connection;
-		SendWaiting();
 	}
+}
+
+void CDatagramSender::SetLongestSilence(milliseconds length)
+{
+	g_longestSilence = length;
 }
 
 bool CDatagramSender::OnReceived(const SamDatagram& datagram)
 {
-	if (datagram.from == m_session.GetPublicDest() && std::ranges::equal(datagram.data, m_check)) {
-		OnCheckReceived();
-		return false;
+	m_silence.Stop();
+	m_questions = 0;
+	if (datagram.from == m_session.GetPublicDest()) {
+		if (std::ranges::equal(datagram.data, m_check)) {
+			OnCheckReceived();
+			return false;
+		}
+		if (std::ranges::equal(datagram.data, GetPush())) {
+			m_push.Stop();
+			return false;
+		}
 	}
 	SendFirst(m_ways.OnHeard(datagram.from, platform::MonotonicNow()));
 	return true;
@@ -78,7 +97,33 @@ void CDatagramSender::OnCheckReceived()
 		SAM_LOG(datagramSocket, Info, "The I2P router's port for datagrams is open");
 		m_way = Way::Port;
 		m_nextCheck.Stop();
-		SendWaiting();
+	}
+}
+
+/// Only who has heard himself before can tell that he doesn't any more.
+void CDatagramSender::OnSilence()
+{
+	if (m_way != Way::Port) {
+		return;
+	}
+	if (++m_questions > MAX_QUESTIONS) {
+		m_session.CallAfter(&CSam::OnSessionDied);
+		return;
+	}
+	SendOverPort(m_session.GetPublicDest(), m_check);
+	m_silence.StartOnce(static_cast<int>(g_longestSilence.count() / MAX_QUESTIONS));
+}
+
+std::span<const uint8_t> CDatagramSender::GetPush() const
+{
+	return std::span(m_check).first(m_check.size() - 1);
+}
+
+void CDatagramSender::Push()
+{
+	m_session.DatagramSend(m_session.GetPublicDest(), GetPush());
+	if (++m_pushes < MAX_PUSHES) {
+		m_push.StartOnce(PUSH_INTERVAL);
 	}
 }
 
@@ -111,7 +156,7 @@ void CDatagramSender::SendFirst(std::vector<OutgoingDatagram> datagrams)
 void CDatagramSender::SendWaiting()
 {
 	const std::scoped_lock lock(m_lock);
-	if (m_way == Way::Unknown || m_pause.IsRunning()) {
+	if (m_pause.IsRunning()) {
 		return;
 	}
 	milliseconds pause{};
@@ -126,6 +171,11 @@ void CDatagramSender::SendWaiting()
 			SendOverPort(next.to, next.payload);
 		} else {
 			m_session.DatagramSend(next.to, next.payload);
+			m_pushes = 0;
+			m_push.StartOnce(FIRST_PUSH);
+		}
+		if (!m_silence.IsRunning()) {
+			m_silence.StartOnce(static_cast<int>(g_longestSilence.count()));
 		}
 		pause = GetPauseAfter(next.payload.size());
 	}

@@ -21,13 +21,18 @@ struct SamDatagram;
 /// Hands the datagrams of one session to the router, in their order.
 ///
 /// The router has a port for them, but nobody hears whether it is open and belongs to the right router. So
-/// datagrams to ourselves go there first, and all others wait until one has come back. Where none does, they
-/// go over the session's own connection, one at a time: the router mixes up what arrives together.
+/// datagrams to ourselves go there. Until one has come back, all others go over the session's own connection,
+/// one at a time: the router mixes up what arrives together.
+///
+/// When nobody answers for long, a datagram to ourselves shows whether the router still knows the session.
 /// Main thread, except Send.
 class CDatagramSender : public wxEvtHandler {
 public:
 	/// The session is ready, and outlives this object.
 	explicit CDatagramSender(CSam& session);
+
+	/// After so long without an answer to anything; three minutes, where nobody asks for another length.
+	static void SetLongestSilence(std::chrono::milliseconds length);
 
 	/// Any thread. When the router doesn't keep up, the oldest that wait are dropped.
 	void Send(const CI2PAddress& to, std::span<const uint8_t> payload);
@@ -37,6 +42,10 @@ public:
 private:
 	void Check();
 	void OnCheckReceived();
+	void OnSilence();
+	/// A datagram to ourselves that is different from the check.
+	[[nodiscard]] std::span<const uint8_t> GetPush() const;
+	void Push();
 	/// Puts them in front of all others.
 	void SendFirst(std::vector<OutgoingDatagram> datagrams);
 	void SendWaiting();
@@ -45,10 +54,14 @@ private:
 
 	CSam& m_session;
 	platform::Descriptor m_port;
-	enum class Way { Unknown, Port, Connection } m_way = Way::Unknown;
+	enum class Way { Connection, Port } m_way = Way::Connection;
 	std::array<uint8_t, 16> m_check{};
 	unsigned m_checks = 0;
 	wxTimer m_nextCheck;
+	wxTimer m_silence;            ///< since the first datagram that nobody has answered
+	unsigned m_questions = 0;     ///< to ourselves in this silence
+	wxTimer m_push;               ///< what the router may have overlooked on the connection
+	unsigned m_pushes = 0;        ///< since the last datagram
 	wxTimer m_pause;
 	CPeerWays m_ways;
 	wxTimer m_nextLook; ///< at what m_ways holds

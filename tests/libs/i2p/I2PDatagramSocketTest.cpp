@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "libs/i2p/DatagramSender.h"
 #include "libs/i2p/I2PNetwork.h"
 #include "libs/i2p/SamLogger.h"
 #include "support/SamClient.h"
@@ -116,13 +117,40 @@ TEST(I2PDatagramSocket, CarriesEachDatagramWholeAndOnce)
 
 TEST(I2PDatagramSocket, FindsAnotherWayWhereThePortForDatagramsIsClosed)
 {
-	TwoEndpoints network({.hasNoDatagramPort = true});
+	RouterFaults faults{.hasNoDatagramPort = true};
+	faults.answers["DATAGRAM SEND"].delay = std::chrono::milliseconds(150); // then several have come at once
+	TwoEndpoints network(faults);
 	const std::vector<std::size_t> all = {1, 7600, 100, 2};
 	for (const std::size_t size : all) {
 		network.Send(size);
 	}
 	EXPECT_TRUE(network.loop.RunUntil([&] { return network.received.size() >= all.size(); }));
 	EXPECT_EQ(network.received, all);
+}
+
+TEST(I2PDatagramSocket, NoticesThatTheRouterHasForgottenIt)
+{
+	I2PNetwork network({}, {.keyEnd = std::chrono::seconds(3)});
+	key_rest::SetLength({});
+	CDatagramSender::SetLongestSilence(std::chrono::milliseconds(300));
+	wxString key;
+	{
+		Endpoint first;
+		ASSERT_TRUE(network.loop.RunUntil([&] { return first.user.IsConnected(); }));
+		key = first.socket->GetPrivKey();
+	}
+	Endpoint second(key); // dies with the first one
+	ASSERT_TRUE(network.loop.RunUntil([&] { return second.user.IsConnected(); }));
+	int sent = 0;
+	ASSERT_TRUE(network.loop.RunUntil([&] {
+		if (second.user.Count(wxSOCKET_INPUT) == sent) {
+			second.Send(second.socket->GetLocal(), SomeBytes(1));
+			++sent;
+		}
+		return second.user.IsLost();
+	}));
+	EXPECT_GT(sent, 1);
+	CDatagramSender::SetLongestSilence(std::chrono::minutes(3));
 }
 
 TEST(I2PDatagramSocket, LargeOnesFollowEachOtherSlowly)
