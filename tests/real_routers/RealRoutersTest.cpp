@@ -12,6 +12,7 @@
 
 #include "daemon/core/KadDaemon.h"
 #include "daemon/remote/RemoteClient.h"
+#include "daemon/transfers/downloads/Downloader.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/i2p/I2PNetwork.h"
 #include "libs/i2p/SamReplyParser.h"
@@ -227,4 +228,28 @@ TEST(RealRouters, ThreeHundredCallersComeInAtOnce)
 	ASSERT_TRUE(loop.RunUntil([&] { return welcomed.wait_for(0s) == std::future_status::ready; }));
 	EXPECT_EQ(welcomed.get(), 300);
 	EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+}
+
+TEST(RealRouters, AFileComesThroughKadAlone)
+{
+	const SharedContent content(20'000'000);
+	KadDaemon source(FIRST_ROUTER, "", {{"film", content.bytes}});
+	WaitForNetwork(source);
+	source.WaitForLog("Kad started.");
+	KadDaemon daemon(SECOND_ROUTER, MakeNodes(source.GetId(), source.GetDestination()));
+	WaitForNetwork(daemon);
+	WaitFor(daemon, "Connected to Kad (ok)");
+	WaitFor(source, "Publish file film"); // when it has found its neighbours
+
+	const auto start = std::chrono::steady_clock::now();
+	daemon.Add(content.Link().utf8_string());
+	WaitFor(daemon, "OP_ACCEPTUPLOADREQ");
+	const auto first = std::chrono::steady_clock::now();
+	WaitFor(daemon, "Finished downloading: Some file.bin");
+	const auto end = std::chrono::steady_clock::now();
+	std::cout << "found after " << std::chrono::duration<double>(first - start).count() << " s, "
+	          << 20'000 / std::chrono::duration<double>(end - first).count() << " kB/s" << std::endl;
+	EXPECT_TRUE(daemon.GetDownload("Some file.bin") == content.bytes);
+	daemon.End();
+	source.End();
 }
