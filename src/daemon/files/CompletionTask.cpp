@@ -5,6 +5,7 @@
 #include <wx/intl.h>
 
 #include "app/MainThread.h"
+#include "daemon/files/PartMetFiles.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -29,11 +30,14 @@ void CCompletionTask::Entry()
 		               m_filename.GetPrintable() % CPath(name).GetPrintable(),
 		    LOG_CRITICAL);
 	}
+	const CPath copy = m_metPath.AppendExt(".bak");
+	EndPartMet(m_metPath);
 	m_newName = MoveTo(m_categoryDir.DirExists() ? m_categoryDir : m_incomingDir, name);
 	if (!m_newName.IsOk()) {
+		(void)(CPath::RenameFile(copy, m_metPath, true) && CPath::BackupFile(m_metPath, ".bak"));
 		return;
 	}
-	for (const CPath& file : {m_metPath, m_metPath.AppendExt(".bak"), m_metPath.AppendExt(".seeds")}) {
+	for (const CPath& file : {m_metPath, copy, m_metPath.AppendExt(".seeds")}) {
 		if (file.FileExists() && !CPath::RemoveFile(file)) {
 			AddLogLine(LogCategory::PartFile,
 			    CFormat(_("WARNING: Failed to delete %s")) % file.GetPrintable(), LOG_CRITICAL);
@@ -69,7 +73,10 @@ CPath CCompletionTask::MoveTo(const CPath& directory, const wxString& name) cons
 std::error_code CCompletionTask::Move(const CPath& target) const
 {
 	const CPath data = m_metPath.RemoveExt();
-	std::error_code error = platform::RenameWithoutReplacing(data.GetNative(), target.GetNative());
+	std::error_code error = FlushPartData(m_metPath);
+	if (!error) {
+		error = platform::RenameWithoutReplacing(data.GetNative(), target.GetNative());
+	}
 	if (error != std::errc::cross_device_link) {
 		return error;
 	}

@@ -31,6 +31,16 @@ std::vector<wxString> FilesIn(const CPath& directory, const wxString& pattern)
 	return names;
 }
 
+/// The downloads of which such a copy is there.
+std::vector<CPath> PartMetsWith(const CPath& directory, const char* copy)
+{
+	std::vector<CPath> found;
+	for (const wxString& name : FilesIn(directory, wxString("*") + ENDING + copy)) {
+		found.push_back(directory.JoinPaths(CPath(name)).RemoveExt());
+	}
+	return found;
+}
+
 /// Nothing, and a line in the log, when there is no whole record. One that is cut stays in `cut`, unless
 /// there is an older one.
 std::optional<PartMet> ReadOne(const CPath& file, const wxString& name, std::optional<PartMet>& cut)
@@ -76,6 +86,14 @@ CPath PartDataPath(const CPath& metFile)
 	return metFile.RemoveExt();
 }
 
+std::error_code FlushPartData(const CPath& metFile)
+{
+	platform::File file;
+	const std::error_code error =
+	    file.Open(PartDataPath(metFile).GetNative(), platform::File::Mode::ReadWrite);
+	return error ? error : file.FlushToDisk();
+}
+
 uint16_t GetPartMetNumber(const CPath& metFile)
 {
 	const wxString name = metFile.GetFullName().RemoveAllExt().GetRaw();
@@ -103,14 +121,28 @@ std::vector<CPath> ListPartMets(const CPath& directory)
 		found.insert(directory.JoinPaths(CPath(name)));
 	}
 	for (const char* copy : COPIES) {
-		for (const wxString& name : FilesIn(directory, wxString("*") + ENDING + copy)) {
-			const CPath metFile = directory.JoinPaths(CPath(name)).RemoveExt();
-			if (PartDataPath(metFile).FileExists()) { // else it was deleted
+		for (const CPath& metFile : PartMetsWith(directory, copy)) {
+			if (PartDataPath(metFile).FileExists()) { // else it has ended
 				found.insert(metFile);
 			}
 		}
 	}
 	return {found.begin(), found.end()};
+}
+
+std::vector<CPath> ListEndedPartMets(const CPath& directory)
+{
+	std::vector<CPath> found = PartMetsWith(directory, COPIES[0]);
+	std::erase_if(found,
+	    [](const CPath& metFile) { return metFile.FileExists() || PartDataPath(metFile).FileExists(); });
+	return found;
+}
+
+void EndPartMet(const CPath& metFile)
+{
+	if (metFile.FileExists()) {
+		(void)CPath::RenameFile(metFile, metFile.AppendExt(COPIES[0]), true);
+	}
 }
 
 std::optional<PartMet> LoadPartMet(const CPath& metFile)

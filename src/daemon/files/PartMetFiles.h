@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <system_error>
 #include <vector>
 
 #include "libs/common/Path.h"
@@ -16,6 +17,9 @@ struct PartMet;
 /// 001.part for 001.part.met.
 [[nodiscard]] CPath PartDataPath(const CPath& metFile);
 
+/// Returns when all data that was written is on the disk.
+[[nodiscard]] std::error_code FlushPartData(const CPath& metFile);
+
 /// 1 for 001.part.met; only the low 16 bits of a larger number, and 0 without one.
 [[nodiscard]] uint16_t GetPartMetNumber(const CPath& metFile);
 
@@ -25,6 +29,13 @@ struct PartMet;
 
 /// All downloads in the directory, in the order of their names.
 [[nodiscard]] std::vector<CPath> ListPartMets(const CPath& directory);
+
+/// Those that had ended when the program was killed: their data is gone, and not all of the rest.
+[[nodiscard]] std::vector<CPath> ListEndedPartMets(const CPath& directory);
+
+/// Before the data is moved or deleted: from now on nothing but the data brings the download back. Its record
+/// stays as a copy.
+void EndPartMet(const CPath& metFile);
 
 /// Reads what is stored of a download, from a copy when the file itself is damaged or gone, and logs what
 /// went wrong. Nothing when none of them is of use; the files stay as they are.

@@ -23,13 +23,6 @@ constexpr int64_t MIN_FREE_SPACE = 102'400;
 
 constexpr const char* COPY = ".bak";
 
-std::error_code FlushToDisk(const CPath& path)
-{
-	platform::File file;
-	const std::error_code error = file.Open(path.GetNative(), platform::File::Mode::ReadWrite);
-	return error ? error : file.FlushToDisk();
-}
-
 /// The data first: the record may only speak of bytes that are there.
 std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> content)
 {
@@ -37,7 +30,7 @@ std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> conte
 	if (space >= 0 && space < MIN_FREE_SPACE) {
 		return std::make_error_code(std::errc::no_space_on_device);
 	}
-	std::error_code error = FlushToDisk(PartDataPath(metFile));
+	std::error_code error = FlushPartData(metFile);
 	if (!error) {
 		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content));
 	}
@@ -59,11 +52,10 @@ void RemoveIfThere(const CPath& file)
 	}
 }
 
-/// The data first: without it nothing else brings the download back.
 void RemoveAll(const CPath& metFile)
 {
+	EndPartMet(metFile);
 	RemoveIfThere(PartDataPath(metFile));
-	RemoveIfThere(metFile);
 	for (const char* ending : {COPY, ".backup", ".seeds"}) {
 		RemoveIfThere(metFile.AppendExt(ending));
 	}

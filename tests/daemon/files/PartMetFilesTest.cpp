@@ -84,6 +84,7 @@ TEST_F(PartMetFiles, ADownloadIsListedAlsoWhenOnlyACopyIsLeft)
 		names += metFile.GetFullName().GetRaw() + " ";
 	}
 	EXPECT_EQ(names, "002.part.met 003.part.met 010.part.met ");
+	EXPECT_EQ(ListEndedPartMets(Path("")), std::vector{Path("004.part.met")});
 }
 
 TEST_F(PartMetFiles, TheFirstWholeRecordCounts)
@@ -146,6 +147,18 @@ TEST_F(PartMetFiles, ACompletedDownloadDoesNotComeBack)
 	EXPECT_TRUE(fs::is_empty(dir.Path()));
 	EXPECT_TRUE(
 	    log.Contains("ERROR while saving partfile: .part file not found (001.part.met ==> film.avi)"));
+}
+
+TEST_F(PartMetFiles, OnlyTheDataBringsAnEndedDownloadBack)
+{
+	WriteWholeFile(dir.File("001.part"), "data");
+	WriteWholeFile(dir.File("001.part.met"), Record("new"));
+	WriteWholeFile(dir.File("001.part.met.bak"), Record("old"));
+	EndPartMet(Path("001.part.met"));
+	EXPECT_EQ(ListPartMets(Path("")), std::vector{Path("001.part.met")});
+	EXPECT_EQ(Load(), "new");
+	fs::remove(dir.File("001.part"));
+	EXPECT_TRUE(ListPartMets(Path("")).empty());
 }
 
 TEST_F(PartMetFiles, TellTheTruthAfterAKill)
