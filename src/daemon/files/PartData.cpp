@@ -17,8 +17,15 @@ constexpr uint32_t BUFFER_UNIT = 15'000;
 constexpr std::chrono::minutes FLUSH_INTERVAL{1};
 /// A disk that refuses every write must not fill the memory.
 constexpr std::size_t MAX_BUFFERED = 32 << 20;
+/// How long data may have come in after its state was stored, until the program was killed. It lies in gaps.
+constexpr std::chrono::minutes LAST_WRITES{1};
 
 } // namespace
+
+uint64_t GetSpaceToKeepFree()
+{
+	return CPreferences::CheckDiskspace ? uint64_t{CPreferences::MinFreeDiskSpace} << 20 : 0;
+}
 
 void CPartData::Init(const CPath& dataFile, uint64_t size, bool isMissing)
 {
@@ -87,7 +94,8 @@ void CPartData::FitLength()
 bool CPartData::WasChanged(const PartMet& met) const
 {
 	const auto late = static_cast<int64_t>(met.fileDate.value_or(GetFileDate())) - GetFileDate();
-	if (late == 0 || m_file.GetLength() == 0) {
+	const bool isOurs = late <= 0 && std::chrono::seconds(-late) <= LAST_WRITES;
+	if (isOurs || m_gaps.GetGapSize() == m_size || m_file.GetLength() == 0) {
 		return false;
 	}
 	AddLogLine(CFormat(_("WARNING: %s might be corrupted (%i)")) % m_path.GetPrintable() % late);
@@ -116,10 +124,8 @@ bool CPartData::CheckFreeDiskSpace(uint64_t neededSpace) const
 	if (space < 0) {
 		return true; // nobody could tell when there is enough again
 	}
-	const uint64_t reserve =
-	    CPreferences::CheckDiskspace ? uint64_t{CPreferences::MinFreeDiskSpace} << 20 : 0;
 	const auto free = static_cast<uint64_t>(space);
-	return free >= PARTSIZE && (!CPreferences::CheckDiskspace || free >= neededSpace + reserve);
+	return free >= PARTSIZE && (!CPreferences::CheckDiskspace || free >= neededSpace + GetSpaceToKeepFree());
 }
 
 void CPartData::StoreIn(PartMet& met) const
@@ -184,6 +190,9 @@ CPartData::Flushed CPartData::Flush(std::chrono::milliseconds now)
 		return Flushed::NoSpace;
 	}
 	try {
+		if (!m_path.FileExists()) {
+			m_file.Release(true); // else it took bytes that nobody would ever find again
+		}
 		while (!m_buffer.empty()) {
 			WriteFirstRun();
 		}

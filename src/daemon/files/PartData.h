@@ -15,6 +15,9 @@
 
 struct PartMet;
 
+/// On the disk of the downloads, as the user wants it: bytes.
+[[nodiscard]] uint64_t GetSpaceToKeepFree();
+
 /// The bytes of a download: which are on the disk, which wait to be written, and which are missing. Knows no
 /// peers, and never ends or pauses a download: it says what happened. Main thread only.
 ///

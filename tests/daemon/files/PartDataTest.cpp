@@ -133,6 +133,19 @@ TEST_F(PartData, ADiskThatRefusesLosesNothing)
 	EXPECT_EQ(OnDisk(50, 3), "xyz");
 }
 
+TEST_F(PartData, NothingIsWrittenIntoADeletedFile)
+{
+	Create(100);
+	Write(0, "abc");
+	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	std::filesystem::rename(dir.File("001.part"), dir.File("away"));
+	Write(3, "def");
+	EXPECT_EQ(data.Flush(milliseconds(2)), CPartData::Flushed::Failed);
+	std::filesystem::rename(dir.File("away"), dir.File("001.part"));
+	EXPECT_EQ(data.Flush(milliseconds(3)), CPartData::Flushed::Done);
+	EXPECT_EQ(OnDisk(0, 6), "abcdef");
+}
+
 TEST_F(PartData, NothingIsWrittenIntoTheSpaceThatTheUserWantsFree)
 {
 	Create(100);
@@ -201,8 +214,15 @@ TEST_F(PartData, AFileThatSomebodyChangedIsHashedAgain)
 	const PartMet met = Stored();
 
 	PartMet other = met;
-	other.fileDate = *met.fileDate - 10;
-	EXPECT_EQ(Reopen(other), CPartData::Opened::MustRehash);
+	other.fileDate = *met.fileDate - 10; // data that came after the state was stored lies in its gaps
+	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	for (const int late : {-100, 1}) {
+		other.fileDate = static_cast<uint32_t>(static_cast<int>(*met.fileDate) + late);
+		EXPECT_EQ(Reopen(other), CPartData::Opened::MustRehash);
+	}
+	other.gaps = {{0, 99}};
+	EXPECT_EQ(Reopen(other), CPartData::Opened::Good) << "there is nothing to lose";
+	other.gaps = met.gaps;
 	other.fileDate.reset();
 	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
 	other.gaps.reset();
