@@ -6,6 +6,7 @@
 
 #include "daemon/files/AICHHashSet.h"
 #include "daemon/files/FileStatistic.h"
+#include "daemon/files/PartAvailability.h"
 #include "data/AbstractFile.h"
 #include "data/FilePriority.h"
 #include "libs/common/Watched.h"
@@ -101,18 +102,21 @@ public:
 	[[nodiscard]] std::span<const uint16_t> GetPartAvailability() const { return m_shown->partAvailability; }
 	/// Estimates anew, at most once a minute, how many complete copies there are.
 	/// @param reported what those clients say of it
-	virtual void UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now);
+	void UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now);
 	/// As many sources does somebody know to whom the file was published. Only larger numbers count.
 	void ReportSources(uint32_t total, uint32_t complete);
 	[[nodiscard]] uint16_t GetTotalSources() const { return m_shown->totalSources; }
-	[[nodiscard]] uint16_t GetCompleteSources() const { return m_shown->completeSources; }
-	[[nodiscard]] uint16_t GetCompleteSourcesLow() const { return m_shown->completeSourcesLow; }
-	[[nodiscard]] uint16_t GetCompleteSourcesHigh() const { return m_shown->completeSourcesHigh; }
+	[[nodiscard]] uint16_t GetCompleteSources() const { return m_shown->copies.likely; }
+	[[nodiscard]] uint16_t GetCompleteSourcesLow() const { return m_shown->copies.low; }
+	[[nodiscard]] uint16_t GetCompleteSourcesHigh() const { return m_shown->copies.high; }
 
 	/// Another number when anything above may have changed.
 	[[nodiscard]] uint32_t CountChanges() const { return m_shown.CountChanges(); }
 
 protected:
+	/// @param reported how many complete copies others know of
+	[[nodiscard]] virtual CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const;
+
 	std::vector<CMD4Hash> m_hashlist;
 
 private:
@@ -123,9 +127,7 @@ private:
 		CPath path;
 		std::vector<uint16_t> partAvailability;
 		uint16_t totalSources = 0;
-		uint16_t completeSources = 0;
-		uint16_t completeSourcesLow = 0;
-		uint16_t completeSourcesHigh = 0;
+		CompleteCopies copies;
 		FilePriority upPriority = PRIORITY_NORMAL;
 		bool autoUpPriority = false;
 	};

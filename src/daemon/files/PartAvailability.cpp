@@ -1,5 +1,8 @@
+#include "daemon/files/PartAvailability.h"
+
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "daemon/files/KnownFile.h"
 #include "data/BitVector.h"
@@ -33,32 +36,59 @@ void CKnownFile::ReportSources(uint32_t total, uint32_t complete)
 	constexpr uint32_t MAX = std::numeric_limits<uint16_t>::max();
 	Shown& shown = m_shown.Change();
 	shown.totalSources = std::max(shown.totalSources, static_cast<uint16_t>(std::min(total, MAX)));
-	shown.completeSources = std::max(shown.completeSources, static_cast<uint16_t>(std::min(complete, MAX)));
+	shown.copies.likely = std::max(shown.copies.likely, static_cast<uint16_t>(std::min(complete, MAX)));
 }
 
 void CKnownFile::UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now)
 {
-	if (now <= m_completeSourcesDue) {
-		return;
+	if (now > m_completeSourcesDue) {
+		m_completeSourcesDue = now + ESTIMATE_INTERVAL;
+		const CompleteCopies copies = EstimateCopies(std::move(reported));
+		if (copies != m_shown->copies) {
+			m_shown.Change().copies = copies;
+		}
 	}
-	m_completeSourcesDue = now + ESTIMATE_INTERVAL;
+}
 
+CompleteCopies CKnownFile::EstimateCopies(std::vector<uint16_t> reported) const
+{
 	const std::span<const uint16_t> counts = GetPartAvailability();
 	const auto rarest = std::ranges::min_element(counts);
-	const uint16_t seen = rarest != counts.end() ? *rarest : 0;
+	return EstimateCopiesOfShared(std::move(reported), rarest != counts.end() ? *rarest : uint16_t{0});
+}
+
+CompleteCopies EstimateCopiesOfShared(std::vector<uint16_t> reported, uint16_t seen)
+{
 	reported.push_back(seen);
 	std::ranges::sort(reported);
 	const std::size_t count = reported.size();
 	const uint16_t median = std::max(reported[count / 2], seen);
 	const uint16_t upperQuartile = reported[count * 3 / 4];
-	Shown& shown = m_shown.Change();
 	if (count < MANY_REPORTS) {
-		shown.completeSourcesLow = median;
-		shown.completeSources = median;
-		shown.completeSourcesHigh = std::max(upperQuartile, median);
-	} else {
-		shown.completeSourcesLow = seen;
-		shown.completeSources = std::max(upperQuartile, seen);
-		shown.completeSourcesHigh = std::max(reported[count * 7 / 8], shown.completeSources);
+		return {.low = median, .likely = median, .high = std::max(upperQuartile, median)};
 	}
+	const uint16_t likely = std::max(upperQuartile, seen);
+	return {.low = seen, .likely = likely, .high = std::max(reported[count * 7 / 8], likely)};
+}
+
+CompleteCopies EstimateCopiesOfDownload(std::vector<uint16_t> reported, uint16_t seen)
+{
+	constexpr std::size_t FEW_REPORTS = 5;
+	const auto mix = [](uint16_t others, uint16_t own) {
+		return static_cast<uint16_t>(static_cast<float>(others * 0.8) + static_cast<float>(own * 0.2));
+	};
+	reported.push_back(seen);
+	std::ranges::sort(reported);
+	const std::size_t count = reported.size();
+	if (count < FEW_REPORTS) {
+		return {.low = seen, .likely = seen, .high = seen};
+	}
+	const uint16_t upperQuartile = reported[count * 3 / 4];
+	if (count < MANY_REPORTS) {
+		const uint16_t median = reported[count / 2];
+		const uint16_t likely = median < seen ? median : mix(median, seen);
+		return {.low = likely, .likely = likely, .high = std::max(likely, mix(upperQuartile, likely))};
+	}
+	const uint16_t likely = std::max(seen, mix(upperQuartile, seen));
+	return {.low = seen, .likely = likely, .high = std::max(likely, mix(reported[count * 7 / 8], likely))};
 }

@@ -266,6 +266,23 @@ TEST(KnownFile, EstimatesItsCompleteSourcesOnceAMinute)
 	EXPECT_EQ(Estimate(file), "2 24 27");
 }
 
+TEST(KnownFile, TheCopiesOfADownloadAreEstimatedFromItsSourcesToo)
+{
+	const auto estimate = [](std::vector<uint16_t> reported, uint16_t seen) {
+		const CompleteCopies copies = EstimateCopiesOfDownload(std::move(reported), seen);
+		return std::vector{copies.low, copies.likely, copies.high};
+	};
+	using Copies = std::vector<uint16_t>;
+	EXPECT_EQ(estimate({9, 9, 9}, 3), (Copies{3, 3, 3}));
+	EXPECT_EQ(estimate({10, 10, 10, 10}, 2), (Copies{8, 8, 9}));
+	EXPECT_EQ(estimate({1, 1, 1, 1}, 5), (Copies{1, 1, 1}));
+	Copies many;
+	for (uint16_t count = 10; count < 29; ++count) {
+		many.push_back(count);
+	}
+	EXPECT_EQ(estimate(many, 2), (Copies{2, 19, 24}));
+}
+
 TEST(KnownFile, ANewOneStartsWithTheUsersChoiceOfPriority)
 {
 	CPreferences::UAPPref = true;
