@@ -75,17 +75,52 @@ CCorruptionBlackBox::Records CCorruptionBlackBox::TakeOut(uint16_t part, uint32_
 	return cut;
 }
 
-void CCorruptionBlackBox::VerifiedData(bool isGood, uint16_t part, uint32_t start, uint32_t end)
+void CCorruptionBlackBox::OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks)
 {
-	wxCHECK_RET(start <= end, "no such bytes");
-	for (const Record& record : TakeOut(part, start, end)) {
-		const uint64_t length = record.end - record.start + 1;
-		if (isGood) {
-			m_goodBytes[record.sender] += length;
-		} else {
-			m_corruptBytes[record.sender] += std::max(length, ZQBLOCKSIZE);
+	const auto number = static_cast<uint16_t>(part.start / PARTSIZE);
+	m_wrongParts.emplace(
+	    number, WrongPart{part.GetLength(), TakeOut(number, 0, PARTSIZE - 1), std::move(blocks)});
+}
+
+bool CCorruptionBlackBox::OnRightPart(const ByteRange& part, const std::vector<CAICHHash>& blocks)
+{
+	const auto number = static_cast<uint16_t>(part.start / PARTSIZE);
+	for (const Record& record : TakeOut(number, 0, PARTSIZE - 1)) {
+		m_goodBytes[record.sender] += record.end - record.start + 1;
+	}
+	bool isSomebodyWrong = false;
+	const auto [first, last] = m_wrongParts.equal_range(number);
+	for (auto wrong = first; wrong != last; ++wrong) {
+		isSomebodyWrong |= Judge(wrong->second, blocks);
+	}
+	m_wrongParts.erase(first, last);
+	return isSomebodyWrong;
+}
+
+/// Only who has sent all of a wrong block is to blame: of several senders, each may have sent good bytes.
+bool CCorruptionBlackBox::Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right)
+{
+	bool isSomebodyWrong = false;
+	for (std::size_t block = 0; block < std::min(wrong.blocks.size(), right.size()); ++block) {
+		const uint64_t start = block * ZQBLOCKSIZE;
+		const uint64_t behind = std::min(start + ZQBLOCKSIZE, wrong.length);
+		std::map<CI2PAddress, uint64_t> senders;
+		for (const Record& record : wrong.records) {
+			if (record.start < behind && record.end >= start) {
+				senders[record.sender] +=
+				    std::min(record.end + uint64_t{1}, behind) - std::max<uint64_t>(record.start, start);
+			}
+		}
+		if (wrong.blocks[block] == right[block]) {
+			for (const auto& [sender, bytes] : senders) {
+				m_goodBytes[sender] += bytes;
+			}
+		} else if (senders.size() == 1 && senders.begin()->second == behind - start) {
+			m_corruptBytes[senders.begin()->first] += ZQBLOCKSIZE;
+			isSomebodyWrong = true;
 		}
 	}
+	return isSomebodyWrong;
 }
 
 std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::EvaluateData() const
@@ -103,6 +138,7 @@ std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::EvaluateData() co
 void CCorruptionBlackBox::Free()
 {
 	m_records.clear();
+	m_wrongParts.clear();
 	m_goodBytes.clear();
 	m_corruptBytes.clear();
 }

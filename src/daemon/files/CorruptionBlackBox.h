@@ -7,6 +7,8 @@
 
 #include <wx/string.h>
 
+#include "data/AICHHash.h"
+#include "data/GapList.h"
 #include "libs/i2p/I2PAddress.h"
 
 /// Remembers who sent which bytes of a download, to find those who send wrong ones. Main thread only.
@@ -15,7 +17,7 @@ public:
 	/// Somebody who sent wrong bytes.
 	struct Suspect {
 		CI2PAddress sender;
-		uint64_t corruptBytes = 0; ///< at least a block for each wrong piece
+		uint64_t corruptBytes = 0; ///< in whole blocks
 		uint64_t checkedBytes = 0; ///< the corrupt ones among them
 		bool isGuilty = false;     ///< too many of them were wrong: time to ban him
 	};
@@ -25,8 +27,11 @@ public:
 
 	/// He sent these bytes of the file. Whoever sent them before has nothing to do with them any more.
 	void TransferredData(uint64_t start, uint64_t end, const CI2PAddress& sender);
-	/// These bytes were held against a hash. They count from the start of the part.
-	void VerifiedData(bool isGood, uint16_t part, uint32_t start, uint32_t end);
+	// All of a part was held against its hash. The hashes of its blocks come along.
+	/// It is wrong. Which of its blocks are, shows when it is right.
+	void OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks);
+	/// It is right: whoever sent other blocks before sent wrong ones. True when somebody did.
+	bool OnRightPart(const ByteRange& part, const std::vector<CAICHHash>& blocks);
 	/// Everybody who ever sent wrong bytes of this download.
 	[[nodiscard]] std::vector<Suspect> EvaluateData() const;
 	/// Forgets everything.
@@ -39,11 +44,18 @@ private:
 		CI2PAddress sender;
 	};
 	using Records = std::list<Record>;
+	struct WrongPart {
+		uint64_t length;
+		Records records;
+		std::vector<CAICHHash> blocks;
+	};
 
 	void Add(uint16_t part, const Record& added);
 	Records TakeOut(uint16_t part, uint32_t start, uint32_t end);
+	bool Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right);
 
 	std::map<uint16_t, Records> m_records; ///< by part: what wasn't held against a hash yet
+	std::multimap<uint16_t, WrongPart> m_wrongParts;
 	std::map<CI2PAddress, uint64_t> m_goodBytes;
 	std::map<CI2PAddress, uint64_t> m_corruptBytes;
 	wxString m_number;

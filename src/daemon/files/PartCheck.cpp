@@ -31,10 +31,9 @@ std::vector<CAICHHash> HashBlocks(std::span<const uint8_t> bytes)
 
 } // namespace
 
-CPartHashingTask::CPartHashingTask(
-    const CPath& dataFile, const ByteRange& part, bool wantsBlocks, OnEnd onEnd)
+CPartHashingTask::CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd)
     : CThreadTask("Hashing Part", CFormat("%s, from %u") % dataFile.GetPrintable() % part.start, 0),
-      m_dataFile(dataFile), m_part(part), m_wantsBlocks(wantsBlocks), m_onEnd(std::move(onEnd))
+      m_dataFile(dataFile), m_part(part), m_onEnd(std::move(onEnd))
 {
 }
 
@@ -48,11 +47,8 @@ void CPartHashingTask::Entry()
 		std::vector<uint8_t> bytes(m_part.GetLength());
 		file.Seek(static_cast<int64_t>(m_part.start));
 		file.Read(bytes.data(), bytes.size());
-		HashedPart result;
+		HashedPart result{.hash = {}, .blocks = HashBlocks(bytes)};
 		CreateHashFromInput(bytes, &result.hash, nullptr);
-		if (m_wantsBlocks) {
-			result.blocks = HashBlocks(bytes);
-		}
 		m_result = std::move(result);
 	} catch (const CSafeIOException& error) {
 		AddLogLine(LogCategory::PartFile,
@@ -99,17 +95,18 @@ std::vector<PartVerdict> JudgeParts(const CKnownFile& file, const HashedFile& ac
 	return verdicts;
 }
 
-BlockVerdicts JudgeBlocks(CAICHHashTree& root, const ByteRange& part, const std::vector<CAICHHash>& actual)
+std::vector<ByteRange> FindGoodBlocks(
+    CAICHHashTree& root, const ByteRange& part, const std::vector<CAICHHash>& actual)
 {
-	BlockVerdicts verdicts;
+	std::vector<ByteRange> good;
 	uint64_t start = part.start;
 	for (const CAICHHash& hash : actual) {
 		const ByteRange block{start, std::min(start + ZQBLOCKSIZE - 1, part.end)};
 		const CAICHHashTree* expected = root.FindHash(block.start, block.GetLength());
-		if (expected != nullptr && expected->IsHashValid()) {
-			(expected->GetHash() == hash ? verdicts.good : verdicts.corrupt).push_back(block);
+		if (expected != nullptr && expected->IsHashValid() && expected->GetHash() == hash) {
+			good.push_back(block);
 		}
 		start = block.end + 1;
 	}
-	return verdicts;
+	return good;
 }

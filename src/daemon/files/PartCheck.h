@@ -17,7 +17,7 @@ struct HashedFile;
 /// What the bytes of one part of a download hash to.
 struct HashedPart {
 	CMD4Hash hash;
-	std::vector<CAICHHash> blocks; ///< only when they were asked for
+	std::vector<CAICHHash> blocks;
 };
 
 /// Hashes one part in the background. Doesn't wait for whole files.
@@ -29,7 +29,7 @@ public:
 	/// @param part where it lies in the data file
 	/// @param onEnd runs on the main thread, in every case. What was written to the part meanwhile makes the
 	/// result worthless, see CPartData::GetRevision
-	CPartHashingTask(const CPath& dataFile, const ByteRange& part, bool wantsBlocks, OnEnd onEnd);
+	CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd);
 
 protected:
 	void Entry() override;
@@ -38,7 +38,6 @@ protected:
 private:
 	CPath m_dataFile;
 	ByteRange m_part;
-	bool m_wantsBlocks;
 	OnEnd m_onEnd;
 	std::optional<HashedPart> m_result;
 };
@@ -55,14 +54,7 @@ enum class PartVerdict {
 /// for what it lacks.
 [[nodiscard]] std::vector<PartVerdict> JudgeParts(const CKnownFile& file, const HashedFile& actual);
 
-/// The blocks of a part, as ranges of the file.
-struct BlockVerdicts {
-	std::vector<ByteRange> good;
-	std::vector<ByteRange> corrupt;
-};
-
-/// Tells which blocks of a part are right. One whose hash the tree lacks is in neither list.
-/// @param root of the file's hash tree
+/// The blocks of a part that the file's hash tree says are right, as ranges of the file.
 /// @param actual what the blocks hash to
-[[nodiscard]] BlockVerdicts JudgeBlocks(
+[[nodiscard]] std::vector<ByteRange> FindGoodBlocks(
     CAICHHashTree& root, const ByteRange& part, const std::vector<CAICHHash>& actual);

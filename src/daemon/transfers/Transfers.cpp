@@ -8,6 +8,7 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
@@ -51,9 +52,19 @@ void CTransfers::OnServerLost()
 void CTransfers::OnSourcesFound(
     const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server)
 {
-	if (CPartFile* download = downloadqueue->GetFileByID(file)) {
-		download->AddServerSources(sources, server, SourceOrigin::LocalServer);
+	CPartFile* download = downloadqueue->GetFileByID(file);
+	if (download == nullptr || !download->IsPartFile()) {
+		return;
 	}
+	std::vector<NamedSource> named;
+	for (const ServerSource& source : sources) {
+		named.push_back({.dest = source.destination,
+		    .udpDest = {},
+		    .server = server,
+		    .userHash = source.userHash,
+		    .connectOptions = source.connectOptions});
+	}
+	downloadqueue->AddSources(*download, named, SourceOrigin::LocalServer);
 }
 
 void CTransfers::OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options)

@@ -21,11 +21,10 @@ struct PartCheck : testing::Test {
 		WriteWholeFile(dir.File("001.part"), content);
 	}
 
-	[[nodiscard]] std::optional<HashedPart> HashPart(const ByteRange& part, bool wantsBlocks = false) const
+	[[nodiscard]] std::optional<HashedPart> HashPart(const ByteRange& part) const
 	{
 		TaskResult<std::optional<HashedPart>> result;
-		CPartHashingTask task(
-		    CPath(wxString::FromUTF8(dir.File("001.part"))), part, wantsBlocks, result.Receiver());
+		CPartHashingTask task(CPath(wxString::FromUTF8(dir.File("001.part"))), part, result.Receiver());
 		task.Run({});
 		return result.Take().value();
 	}
@@ -97,9 +96,8 @@ TEST_F(PartCheck, TheTreeTellsTheGoodBlocksOfACorruptPart)
 	content.back() = 'x';
 	WriteWholeFile(dir.File("001.part"), content);
 
-	const BlockVerdicts verdicts = JudgeBlocks(root, part, HashPart(part, true)->blocks);
-	EXPECT_EQ(verdicts.good, (std::vector<ByteRange>{{part.start, part.start + ZQBLOCKSIZE - 1}}));
-	EXPECT_EQ(verdicts.corrupt, (std::vector<ByteRange>{{part.start + ZQBLOCKSIZE, part.end}}));
+	EXPECT_EQ(FindGoodBlocks(root, part, HashPart(part)->blocks),
+	    (std::vector<ByteRange>{{part.start, part.start + ZQBLOCKSIZE - 1}}));
 	CAICHHashTree empty(content.size());
-	EXPECT_TRUE(JudgeBlocks(empty, part, HashPart(part, true)->blocks).good.empty());
+	EXPECT_TRUE(FindGoodBlocks(empty, part, HashPart(part)->blocks).empty());
 }

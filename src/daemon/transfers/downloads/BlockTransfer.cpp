@@ -225,11 +225,6 @@ CBlockTransfer::PendingBlock* CBlockTransfer::TakeBytes(uint64_t start, std::siz
 	if (block == m_pendingBlocks.end()) {
 		return nullptr;
 	}
-	if (CClientCredits* credits = m_client.GetCredits()) {
-		const uint64_t asked = block->range.end - start + 1; // for any more he gets nothing
-		credits->AddDownloaded(static_cast<uint32_t>(std::min<uint64_t>(asked, count)),
-		    m_client.GetUserDest(), transfers.clientcredits->CryptoAvailable());
-	}
 	if (start == block->range.start && block->unpacker == nullptr) {
 		block->start = transfers.Now();
 	}
@@ -241,10 +236,20 @@ void CBlockTransfer::Store(
 {
 	const uint32_t used = GetFile()->BufferReceivedData(start, bytes, m_client,
 	    travelled == bytes.size() ? std::nullopt : std::optional<uint32_t>(travelled));
-	if (used > 0) { // whoever sends anything else is as good as silent
-		m_lastReceived = m_client.GetTransfers().Now();
+	if (used > 0) {
+		constexpr uint64_t LEAST_PROGRESS = 10'000; // whoever sends less is as good as silent
+		const CTransfers& transfers = m_client.GetTransfers();
+		m_progress += used;
+		if (m_progress >= LEAST_PROGRESS) {
+			m_progress = 0;
+			m_lastReceived = transfers.Now();
+		}
 		m_transferred += used;
 		m_lastPart = PartOf(start);
+		if (CClientCredits* credits = m_client.GetCredits()) {
+			credits->AddDownloaded(std::min(used, static_cast<uint32_t>(travelled)),
+			    m_client.GetUserDest(), transfers.clientcredits->CryptoAvailable());
+		}
 	}
 	if (start + bytes.size() - 1 == block.end) {
 		FinishBlock(block);

@@ -66,8 +66,9 @@ private:
 	std::vector<PendingBlock> m_pendingBlocks; ///< he was asked for them, and no other source is
 	std::set<uint64_t> m_askedBlocks;          ///< by their start: nobody sends one twice in the same slot
 	std::size_t m_maxBlocks;                   ///< that are pending at once
-	/// When something of use came, or a request was sent.
+	/// When enough of use had come, or a request was sent.
 	std::optional<std::chrono::milliseconds> m_lastReceived;
+	uint64_t m_progress = 0;      ///< bytes of use since then
 	uint64_t m_lastBlockRate = 0; ///< bytes per second
 	CTransferRate m_rate;
 	uint64_t m_transferred = 0;

@@ -25,6 +25,7 @@ namespace {
 constexpr unsigned TICKS_OF_FULL_PASS = 10;
 constexpr std::chrono::seconds SORT_INTERVAL{10};
 constexpr std::chrono::minutes DISK_SPACE_INTERVAL{1};
+constexpr std::chrono::minutes LINK_SOURCE_INTERVAL{1};
 
 bool IsRunning(const CPartFile& file)
 {
@@ -68,6 +69,9 @@ CDownloadQueue::~CDownloadQueue() = default;
 void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 {
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % tempDir.GetPrintable());
+	for (const CPath& ended : ListEndedPartMets(tempDir)) {
+		m_saver.RemoveFiles(ended);
+	}
 	const std::vector<CPath> records = ListPartMets(tempDir);
 	std::size_t number = 0;
 	for (const CPath& record : records) {
@@ -136,6 +140,10 @@ void CDownloadQueue::Process(milliseconds now)
 	if (!m_lastDiskSpaceCheck || now - *m_lastDiskSpaceCheck >= DISK_SPACE_INTERVAL) {
 		CheckDiskSpace(now);
 	}
+	if (now - m_lastLinkSources >= LINK_SOURCE_INTERVAL) {
+		m_lastLinkSources = now;
+		ReviveLinkSources();
+	}
 }
 
 /// Among equals, those with the fewest sources come first.
@@ -151,8 +159,7 @@ void CDownloadQueue::SortByPriority()
 void CDownloadQueue::CheckDiskSpace(milliseconds now)
 {
 	m_lastDiskSpaceCheck = now;
-	const uint64_t wanted = CPreferences::CheckDiskspace ? uint64_t{CPreferences::MinFreeDiskSpace} << 20 : 0;
-	const auto needed = static_cast<int64_t>(std::max(wanted, PARTSIZE));
+	const auto needed = static_cast<int64_t>(std::max(GetSpaceToKeepFree(), PARTSIZE));
 	const int64_t free = CPreferences::TempDir.GetFreeSpace();
 	if (free < 0) {
 		return;

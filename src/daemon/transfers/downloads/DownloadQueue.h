@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include <wx/string.h>
@@ -22,6 +23,8 @@ class CPath;
 class CSearchFile;
 class CTransfers;
 class CUpDownClient;
+enum class SourceOrigin : uint8_t;
+struct NamedSource;
 
 /// What few and many sources are, compared with the other downloads.
 struct SourceThresholds {
@@ -74,6 +77,9 @@ public:
 	void OnCategoryRemoved(uint8_t category);
 
 	// --- Sources
+	/// Takes peers who may have the file, but for those whom nobody should call. Returns how many were of
+	/// use.
+	std::size_t AddSources(CPartFile& file, std::span<const NamedSource> sources, SourceOrigin origin);
 	/// Joins him with the client that he is already, if there is one. False when he is of no use; he is
 	/// deleted then.
 	bool AddNewSource(CPartFile& file, CUpDownClient& source);
@@ -81,6 +87,8 @@ public:
 	void AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client);
 	/// Takes him out of every download. False when he was in none.
 	bool RemoveSource(CUpDownClient& source);
+	/// The same, and he is forgotten unless somebody else needs him.
+	void DropSource(CUpDownClient& source);
 	/// The source who takes datagrams there and owes us the answer to one, or null.
 	[[nodiscard]] CUpDownClient* GetDownloadClientByDest(const CI2PAddress& udpDest) const;
 
@@ -112,10 +120,14 @@ private:
 		std::chrono::milliseconds next{0};
 	};
 
+	[[nodiscard]] const char* FindObstacle(const NamedSource& source) const;
+
 	// New downloads.
 	bool AddLinkObject(const CED2KLink& link, uint8_t category);
 	void AddServerLink(const CED2KServerLink& link);
 	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category);
+	void ResolveSources(const std::vector<LinkSource>& sources);
+	void ReviveLinkSources();
 	void ResolveNextSource();
 	void AddLinkSource(const CI2PAddress& address);
 	[[nodiscard]] bool CanStore(uint64_t size, uint8_t category) const;
@@ -135,6 +147,7 @@ private:
 	std::vector<std::unique_ptr<CKnownFile>> m_strays;
 	std::map<CMD4Hash, CPartFile*> m_byHash; ///< complete ones included
 	std::map<CMD4Hash, KadSearch> m_kadSearches;
+	std::vector<LinkSource> m_linkSources;                         ///< of downloads that aren't complete
 	std::deque<LinkSource> m_toresolve;                            ///< the router is asked for the first one
 	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< for answers that come too late
 	SourceThresholds m_thresholds;
@@ -143,4 +156,5 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastSort;
 	std::optional<std::chrono::milliseconds> m_lastDiskSpaceCheck;
 	std::optional<std::chrono::milliseconds> m_lastKadSearch;
+	std::chrono::milliseconds m_lastLinkSources{0};
 };

@@ -49,10 +49,8 @@ void DownloadSide::OnConnected()
 
 void DownloadSide::OnReconnected()
 {
-	m_isCancelSent = false;
-	if (std::exchange(m_isHashSetPending, false) && m_reqfile != nullptr) {
-		m_reqfile->SetHashSetNeeded(true);
-	}
+	m_isCancelSent = m_hasEarlySlot = false;
+	GiveBackHashSet();
 	if (m_downloadState == DS_DOWNLOADING) {
 		SetDownloadState(DS_ONQUEUE);
 	} else if (m_downloadState == DS_ASKING || m_downloadState == DS_REQHASHSET) {
@@ -64,10 +62,8 @@ void DownloadSide::OnReconnected()
 void DownloadSide::OnDisconnected()
 {
 	const CTransfers& transfers = m_client.GetTransfers();
-	m_isCancelSent = false;
-	if (std::exchange(m_isHashSetPending, false) && m_reqfile != nullptr) {
-		m_reqfile->SetHashSetNeeded(true);
-	}
+	m_isCancelSent = m_hasEarlySlot = false;
+	GiveBackHashSet();
 	if (m_downloadState == DS_DOWNLOADING) {
 		SetDownloadState(DS_ONQUEUE);
 	} else if (m_downloadState == DS_ASKING) {
@@ -86,6 +82,14 @@ void DownloadSide::OnDeleted()
 	OnAICHRequestFailed();
 }
 
+/// Somebody else has to tell the hashes of the parts.
+void DownloadSide::GiveBackHashSet()
+{
+	if (std::exchange(m_isHashSetPending, false) && m_reqfile != nullptr) {
+		m_reqfile->SetHashSetNeeded(true);
+	}
+}
+
 // --- Where we are
 
 void DownloadSide::SetRequestFile(CPartFile* file)
@@ -96,9 +100,7 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 	if (m_reqfile != nullptr) {
 		m_transfer.Stop();
 		SetPartStatus({});
-		if (std::exchange(m_isHashSetPending, false)) {
-			m_reqfile->SetHashSetNeeded(true);
-		}
+		GiveBackHashSet();
 		CPartFile& old = *std::exchange(m_reqfile, nullptr);
 		old.OnSourceStateChanged(m_client, m_downloadState, std::nullopt);
 		const FileOpinion opinion = std::exchange(m_opinion, {});
@@ -106,7 +108,7 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 			old.UpdateFileRatingCommentAvail();
 		}
 	}
-	m_isReaskPending = false; // an answer would be about the file before
+	m_isReaskPending = m_owesSources = m_hasEarlySlot = false; // they are about the file before
 	m_isCompleteSource = false;
 	m_clientFilename.clear();
 	m_aichHash.reset();
@@ -149,18 +151,42 @@ void DownloadSide::SetRemoteQueueRank(uint16_t rank)
 	m_oldRemoteQueueRank = std::exchange(m_remoteQueueRank, rank);
 }
 
-void DownloadSide::StampSourceAnswer()
+bool DownloadSide::TakeSourceAnswer()
 {
-	m_lastSourceAnswer = m_client.GetTransfers().Now();
+	const bool isExpected = std::exchange(m_owesSources, false);
+	if (isExpected) {
+		m_lastSourceAnswer = m_client.GetTransfers().Now();
+	}
+	return isExpected;
 }
 
 // --- Our slot
 
 void DownloadSide::OnSlot()
 {
-	if (m_downloadState == DS_ONQUEUE) {
+	switch (m_downloadState) {
+	case DS_ONQUEUE:
+	case DS_NONEEDEDPARTS: // something may be missing again
 		SetDownloadState(DS_DOWNLOADING);
 		m_transfer.SendBlockRequests();
+		break;
+	case DS_CONNECTING:
+	case DS_ASKING:
+	case DS_REQHASHSET:
+		m_hasEarlySlot = true;
+		break;
+	case DS_DOWNLOADING:
+		break;
+	default:
+		CancelTransfer(m_downloadState); // or he would wait for us
+	}
+}
+
+void DownloadSide::OnSlotEnd()
+{
+	m_hasEarlySlot = false;
+	if (m_downloadState == DS_DOWNLOADING) {
+		SetDownloadState(DS_ONQUEUE);
 	}
 }
 

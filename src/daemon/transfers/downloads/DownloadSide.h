@@ -84,14 +84,19 @@ public:
 	/// We keep waiting in his queue.
 	/// @param rank 0 when the queue is full
 	void ProcessReaskAck(uint16_t rank, bool isQueueFull);
-	/// He doesn't have the file any more.
-	void UDPReaskFNF();
-	/// He has named other sources.
-	void StampSourceAnswer();
+	/// He doesn't have the file, or keeps us waiting for ever: he is asked for another one that we want from
+	/// him, or leaves.
+	void LeaveFile();
+	/// He says, at whatever moment, that he doesn't have it.
+	void OnFileNotFound(CPartFile& file);
+	/// He has named other sources. False when we didn't ask.
+	[[nodiscard]] bool TakeSourceAnswer();
 
 	// --- Our slot
 	/// He gives us one.
 	void OnSlot();
+	/// He takes it away.
+	void OnSlotEnd();
 	void OnFileData(const PlainData& data);
 	void OnFileData(const PackedData& data);
 	/// Tells him, once, that we don't want any more.
@@ -131,6 +136,8 @@ private:
 		std::optional<std::chrono::milliseconds> leftAt; ///< when he was last swapped away from it
 	};
 
+	void GiveBackHashSet();
+
 	// Questions about the file.
 	void SendFileRequest();
 	void SendSeparateRequests(const FileRequest& request);
@@ -165,6 +172,8 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastSourceAnswer;
 	bool m_isReaskPending = false;   ///< a datagram of ours has no answer yet
 	bool m_isHashSetPending = false; ///< he owes us the hashes of the parts
+	bool m_owesSources = false;
+	bool m_hasEarlySlot = false; ///< it begins when he has answered our questions
 	bool m_isCancelSent = false;
 	CBlockTransfer m_transfer;
 };

@@ -6,6 +6,7 @@
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/FileAnswer.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/MemFile.h"
@@ -36,11 +37,16 @@ namespace {
 /// @param version of the records; nothing in the first form of such answers
 void TakeSources(CUpDownClient& client, CMemFile& in, std::optional<uint8_t> version)
 {
-	CPartFile* file = client.GetTransfers().downloadqueue->GetFileByID(in.ReadHash());
-	if (file != nullptr && file->IsPartFile()) {
-		client.Download().StampSourceAnswer();
+	CDownloadQueue& downloads = *client.GetTransfers().downloadqueue;
+	CPartFile* file = downloads.GetFileByID(in.ReadHash());
+	if (file == nullptr) {
+		return;
+	}
+	const std::vector<NamedSource> sources =
+	    ReadSourceAnswer(in, version, client.GetInfo().sourceExchangeVer, file->GetFileName().GetPrintable());
+	if (file == client.Download().GetRequestFile() && client.Download().TakeSourceAnswer()) {
 		file->StampSourceAnswerTime();
-		file->AddClientSources(in, SourceOrigin::SourceExchange, version, client.GetInfo().sourceExchangeVer);
+		downloads.AddSources(*file, sources, SourceOrigin::SourceExchange);
 	}
 }
 

@@ -66,6 +66,7 @@ void DownloadSide::SendFileRequest()
 	if (CanAskForSources()) {
 		constexpr uint8_t VERSION = 4; ///< of the second form of such questions
 		request.sources = SourceQuestion{.version = info.supportsSourceEx2 ? VERSION : uint8_t{0}};
+		m_owesSources = true;
 		m_reqfile->BackdateSourceAnswerTime();
 		m_lastAskedForSources = m_client.GetTransfers().Now();
 	}
@@ -88,8 +89,7 @@ void DownloadSide::SendSeparateRequests(const FileRequest& request)
 	WriteOwnCopy(name, *request.name, m_client.GetInfo().extendedRequestsVer);
 	m_client.SendPacket({name, OP_EDONKEYPROT, OP_REQUESTFILENAME}, Overhead::FileRequest);
 	if (request.wantsStatus) {
-		m_client.SendPacket(
-		    AboutFile(request.file, OP_EDONKEYPROT, OP_SETREQFILEID), Overhead::FileRequest);
+		m_client.SendPacket(AboutFile(request.file, OP_EDONKEYPROT, OP_SETREQFILEID), Overhead::FileRequest);
 	}
 	if (request.sources && request.sources->version == 0) {
 		m_client.SendPacket(
@@ -158,8 +158,13 @@ void DownloadSide::AskForSlot()
 
 void DownloadSide::SendStartUploadRequest()
 {
-	if (m_client.GetSocket() != nullptr && m_reqfile != nullptr) {
-		SetDownloadState(DS_ONQUEUE);
+	if (m_client.GetSocket() == nullptr || m_reqfile == nullptr) {
+		return;
+	}
+	SetDownloadState(DS_ONQUEUE);
+	if (std::exchange(m_hasEarlySlot, false)) {
+		OnSlot();
+	} else {
 		m_client.SendPacket(
 		    AboutFile(m_reqfile->GetFileHash(), OP_EDONKEYPROT, OP_STARTUPLOADREQ), Overhead::FileRequest);
 	}
@@ -219,9 +224,8 @@ void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& sta
 	const CPartFile& wanted = CheckFile(file, "ProcessFileStatus");
 	if (status.size() != 0 && status.size() != wanted.GetED2KPartCount()) {
 		SetPartStatus({});
-		throw CInvalidPacket(
-		    CFormat("ProcessFileStatus - wrong part number recv=%u  expected=%u %s") % status.size() %
-		    wanted.GetED2KPartCount() % wanted.GetFileHash().Encode());
+		throw CInvalidPacket(CFormat("ProcessFileStatus - wrong part number recv=%u  expected=%u %s") %
+		                     status.size() % wanted.GetED2KPartCount() % wanted.GetFileHash().Encode());
 	}
 	m_isCompleteSource = status.size() == 0;
 	BitVector parts = status;
@@ -230,8 +234,11 @@ void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& sta
 	}
 	SetPartStatus(parts);
 	const bool isUseful = HasNeededParts();
-	if (!isFromDatagram) {
-		isUseful ? AskForSlot() : SetDownloadState(DS_NONEEDEDPARTS);
+	if (!isFromDatagram && isUseful) {
+		AskForSlot();
+	} else if (!isFromDatagram) {
+		std::exchange(m_hasEarlySlot, false) ? CancelTransfer(DS_NONEEDEDPARTS)
+		                                     : SetDownloadState(DS_NONEEDEDPARTS);
 	} else if (m_downloadState == DS_ONQUEUE || m_downloadState == DS_NONEEDEDPARTS) {
 		// A late datagram doesn't end what has begun over a connection.
 		SetDownloadState(isUseful ? DS_ONQUEUE : DS_NONEEDEDPARTS);

@@ -18,6 +18,8 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/FileAnswer.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
+#include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/MagnetURI.h"
 #include "data/MemFile.h"
@@ -48,12 +50,15 @@ bool IsUseful(const CTag& tag)
 	}
 }
 
-ServerSource ToServerSource(const CI2PAddress& address, const CED2KFileLink::LinkSourceEntry& entry)
+NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkSourceEntry& entry)
 {
 	constexpr uint8_t HAS_USER_HASH = 0x80;
-	CMD4Hash userHash;
-	const bool hasHash = (entry.cryptOptions & HAS_USER_HASH) != 0 && userHash.Decode(entry.sourceHash);
-	return {address, entry.cryptOptions, hasHash ? userHash : CMD4Hash()};
+	NamedSource source{
+	    .dest = address, .udpDest = {}, .server = {}, .userHash = {}, .connectOptions = entry.cryptOptions};
+	if ((entry.cryptOptions & HAS_USER_HASH) != 0 && !source.userHash.Decode(entry.sourceHash)) {
+		source.userHash = {};
+	}
+	return source;
 }
 
 } // namespace
@@ -141,16 +146,45 @@ bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category
 		hashes.FreeHashSet();
 		file->SavePartFile();
 	}
-	const bool isIdle = m_toresolve.empty();
+	std::vector<LinkSource> sources;
 	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
 		AddLogLine(LogCategory::DownloadQueue,
 		    CFormat("Adding source for ED2K link: dest=%s") % source.address.Left(9), LOG_CRITICAL);
-		m_toresolve.push_back({link.GetHash(), source});
+		sources.push_back({link.GetHash(), source});
 	}
+	std::erase_if(m_linkSources, [&](const LinkSource& old) { // the newest link counts
+		return old.file == link.GetHash() && !sources.empty();
+	});
+	m_linkSources.insert(m_linkSources.end(), sources.begin(), sources.end());
+	ResolveSources(sources);
+	return true;
+}
+
+/// A source that can't be reached is forgotten. When a download has no other, those of its link are tried
+/// again.
+void CDownloadQueue::ReviveLinkSources()
+{
+	std::erase_if(m_linkSources, [this](const LinkSource& source) {
+		const CPartFile* file = GetFileByID(source.file);
+		return file == nullptr || !file->IsPartFile();
+	});
+	std::vector<LinkSource> lost = m_linkSources;
+	std::erase_if(lost, [this](const LinkSource& source) {
+		const CPartFile& file = *GetFileByID(source.file);
+		return file.GetSourceCount() > 0 || !file.IsReadyForData();
+	});
+	if (m_toresolve.empty()) {
+		ResolveSources(lost);
+	}
+}
+
+void CDownloadQueue::ResolveSources(const std::vector<LinkSource>& sources)
+{
+	const bool isIdle = m_toresolve.empty();
+	m_toresolve.insert(m_toresolve.end(), sources.begin(), sources.end());
 	if (isIdle) {
 		ResolveNextSource();
 	}
-	return true;
 }
 
 /// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
@@ -187,8 +221,8 @@ void CDownloadQueue::AddLinkSource(const CI2PAddress& address)
 	m_toresolve.pop_front();
 	CPartFile* file = GetFileByID(source.file);
 	if (file != nullptr && file->IsPartFile() && address.IsValid()) {
-		const ServerSource found = ToServerSource(address, source.entry);
-		file->AddServerSources({&found, 1}, {}, SourceOrigin::Link);
+		const NamedSource named = ToNamedSource(address, source.entry);
+		AddSources(*file, {&named, 1}, SourceOrigin::Link);
 	}
 }
 
@@ -213,10 +247,11 @@ void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category
 		return;
 	}
 	CPartFile& file = AddDownload(std::move(download), category);
-	for (const auto& [client, server] : CSearchFile::SourceDests(result.GetSourceDests())) {
-		const ServerSource source{client, 0, {}};
-		file.AddServerSources({&source, 1}, server, SourceOrigin::SearchResult);
+	std::vector<NamedSource> sources;
+	for (const auto& [client, server] : result.GetSourceDests()) {
+		sources.push_back({.dest = client, .udpDest = {}, .server = server, .userHash = {}});
 	}
+	AddSources(file, sources, SourceOrigin::SearchResult);
 }
 
 /// Some file systems have no large files.

@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
+#include "daemon/net/BanList.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/prefs/Obfuscation.h"
+#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "kademlia/kademlia/Kademlia.h"
@@ -44,6 +47,50 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 }
 
 } // namespace
+
+std::size_t CDownloadQueue::AddSources(
+    CPartFile& file, std::span<const NamedSource> sources, SourceOrigin origin)
+{
+	if (file.IsStopped()) {
+		LOG_DEBUG(LogCategory::PartFile, "Trying to add sources for a stopped file");
+		return 0;
+	}
+	std::size_t count = 0;
+	for (const NamedSource& source : sources) {
+		if (file.GetSourceCount() >= CPreferences::MaxSourcesPerFile) {
+			LOG_DEBUG(LogCategory::PartFile, "Consuming a packet because of max sources reached");
+			StopKadSearch(file);
+			break;
+		}
+		LOG_DEBUG(LogCategory::PartFile, CFormat("Adding source %x") % source.dest.hashCode());
+		if (const char* obstacle = FindObstacle(source)) {
+			LOG_DEBUG(LogCategory::PartFile,
+			    CFormat("Not adding source %x PartFile (%s)") % source.dest.hashCode() % obstacle);
+			continue;
+		}
+		const CClientRef client = MakeClient(m_transfers, source.dest);
+		client->SetServerDest(source.server);
+		client->SetUDPDest(source.udpDest);
+		client->SetUserHash(source.userHash);
+		client->SetConnectOptions(source.connectOptions);
+		client->SetSourceFrom(origin);
+		count += AddNewSource(file, *client) ? 1 : 0;
+	}
+	return count;
+}
+
+/// Why nobody should call him, or null.
+const char* CDownloadQueue::FindObstacle(const NamedSource& source) const
+{
+	const Network& network = m_transfers.network;
+	if (network.ipfilter->IsFiltered(source.dest.hashCode())) {
+		return "filtered address";
+	}
+	if (network.bans->IsBannedClient(source.dest)) {
+		return "banned";
+	}
+	return !source.dest.IsValid() || network.own.IsOurs(source.dest) ? "cannot !" : nullptr;
+}
 
 bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 {
@@ -112,6 +159,15 @@ bool CDownloadQueue::RemoveSource(CUpDownClient& source)
 	download.SetDownloadState(DS_NONE);
 	download.SetRequestFile(nullptr);
 	return wasSource;
+}
+
+void CDownloadQueue::DropSource(CUpDownClient& source)
+{
+	const CClientRef keep = source.GetRef();
+	RemoveSource(source);
+	if (source.GetSocket() == nullptr) {
+		source.Disconnected("RemoveSource - purged");
+	}
 }
 
 CUpDownClient* CDownloadQueue::GetDownloadClientByDest(const CI2PAddress& udpDest) const
@@ -192,34 +248,13 @@ bool CDownloadQueue::OnSource(uint32_t search, const Kademlia::FoundSource& sour
 		LOG_DEBUG(LogCategory::KadSearch, "This is not the file we're looking for...");
 		return false;
 	}
-	if (file->IsStopped() || file->GetSourceCount() >= CPreferences::MaxSourcesPerFile) {
-		LOG_DEBUG(LogCategory::KadSearch, "No more sources needed for this file");
-		return false;
-	}
-	const wxString udpDest = source.datagramDest.GetHashCodeText();
-	if (m_transfers.network.ipfilter->IsFiltered(source.streamDest.hashCode())) {
-		LOG_DEBUG(LogCategory::KadSearch, "Source ip got filtered");
-		LOG_DEBUG(LogCategory::IPFilter, CFormat("IPfiltered source IP=%s received from Kademlia") % udpDest);
-		return false;
-	}
-	if (m_transfers.network.own.IsOurs(source.streamDest)) {
-		LOG_DEBUG(LogCategory::DownloadQueue, "Trying to add myself as source, ignore");
-		return false;
-	}
 	if (source.type != 1 && source.type != 3 && source.type != 4 && source.type != 5) {
 		return false; // he can't be called
 	}
-	if (!source.streamDest.IsValid()) {
-		LOG_DEBUG(LogCategory::DownloadQueue,
-		    CFormat("Ignored source (udpdest=%s) received from Kademlia, no tcp dest received") % udpDest);
-		return false;
-	}
-	const CClientRef client = MakeClient(m_transfers, source.streamDest);
-	client->SetSourceFrom(SourceOrigin::Kad);
-	client->SetUDPDest(source.datagramDest);
-	client->SetUserHash(source.userHash);
-	client->SetConnectOptions(source.connectOptions);
-	LOG_DEBUG(LogCategory::KadSearch, CFormat("Happily adding a source (%s) type %d") %
-	                                      client->GetConnectDest().GetHashCodeText() % source.type);
-	return AddNewSource(*file, *client);
+	const NamedSource named{.dest = source.streamDest,
+	    .udpDest = source.datagramDest,
+	    .server = {},
+	    .userHash = source.userHash,
+	    .connectOptions = source.connectOptions};
+	return AddSources(*file, {&named, 1}, SourceOrigin::Kad) != 0;
 }

@@ -81,6 +81,12 @@ wxString CPartFile::GetStatusText() const
 	}
 }
 
+bool CPartFile::IsMoving() const
+{
+	return m_storedStatus == PartFileStatus::Complete ||
+	       (m_storedStatus == PartFileStatus::Completing && m_isHashed);
+}
+
 void CPartFile::SetActive(bool isConnected)
 {
 	const milliseconds now = m_transfers.Now();
@@ -101,14 +107,12 @@ uint32_t CPartFile::GetActiveDownloadTime() const
 void CPartFile::PauseFile(bool outOfSpace)
 {
 	SetActive(false);
-	if (m_storedStatus == PartFileStatus::Completing || m_storedStatus == PartFileStatus::Complete) {
+	if (IsMoving()) {
 		return;
 	}
 	m_transfers.downloadqueue->ForgetKadSearches(*this);
 	m_inactiveSince = m_transfers.Now();
-	for (const CClientRef& source : std::set(m_sendingSources)) {
-		source->Download().CancelTransfer(DS_ONQUEUE);
-	}
+	CancelTransfers();
 	m_isPaused = true;
 	m_isOutOfSpace = outOfSpace && !m_isStopped; // a stopped one stays so when there is room again
 	m_rate = 0;
@@ -125,8 +129,7 @@ void CPartFile::StopFile()
 
 void CPartFile::ResumeFile()
 {
-	if (m_storedStatus == PartFileStatus::Completing || m_storedStatus == PartFileStatus::Complete ||
-	    m_isDeletePending || (m_isOutOfSpace && !m_data.CheckFreeDiskSpace(0))) {
+	if (IsMoving() || m_isDeletePending || (m_isOutOfSpace && !m_data.CheckFreeDiskSpace(0))) {
 		return;
 	}
 	m_isPaused = false;
@@ -134,17 +137,22 @@ void CPartFile::ResumeFile()
 	m_isOutOfSpace = false;
 	SetActive(m_transfers.IsConnected());
 	SavePartFile();
-	if (m_storedStatus == PartFileStatus::Error) {
-		TryAgain();
-	}
+	m_failures = 0;
+	m_nextTry = m_transfers.Now(); // after an error
+}
+
+void CPartFile::Fail()
+{
+	constexpr std::chrono::minutes FIRST_RETRY{1};
+	constexpr unsigned MOST_DOUBLINGS = 4;
+	SetStatus(PartFileStatus::Error);
+	m_inactiveSince = m_transfers.Now();
+	m_nextTry = m_inactiveSince + FIRST_RETRY * (1 << std::min(m_failures++, MOST_DOUBLINGS));
 }
 
 /// After an error of the disk, which may be over.
 void CPartFile::TryAgain()
 {
-	if (m_runningTasks > 0) {
-		return;
-	}
 	if (m_isHashed && m_data.GetGaps().size() == 0) { // only the last step failed
 		CompleteFile(true);
 	} else if (m_isRehashDue) {

@@ -24,7 +24,6 @@ class CThreadTask;
 class CTransfers;
 struct HashedFile;
 struct HashedPart;
-struct ServerSource;
 struct SourceQuestion;
 
 /// How a download stands. Stored and shown by these numbers.
@@ -110,9 +109,11 @@ public:
 	[[nodiscard]] const CPath& GetPartMetPath() const { return m_metFile; }
 	[[nodiscard]] const CPartData& GetData() const { return m_data; }
 	[[nodiscard]] uint64_t GetCompletedSize() const;
-	/// As peers want to hear it: parts whose hash is right.
+	/// It is there, and its hash was right.
+	[[nodiscard]] bool HasProvedPart(unsigned part) const;
+	/// As peers want to hear it: the parts that are proved.
 	[[nodiscard]] PartStatus GetPartStatus() const;
-	/// For an upload. False when some of the range is missing.
+	/// For an upload. False when some of the range is missing or not proved.
 	[[nodiscard]] bool ReadData(uint64_t start, std::span<uint8_t> bytes);
 	/// Takes the hashes of all parts. False when they don't belong to the file.
 	bool TakeHashSet(std::vector<CMD4Hash> hashes);
@@ -151,15 +152,6 @@ public:
 	/// False when he is one already.
 	bool AddSource(CUpDownClient& source);
 	bool RemoveFromSourceSet(CUpDownClient& source);
-	/// Takes sources that a server, a link or a search has named.
-	/// @param server not valid for a link
-	void AddServerSources(
-	    std::span<const ServerSource> sources, const CI2PAddress& server, SourceOrigin origin);
-	/// Takes the sources that another client knows.
-	/// @param in at their count
-	/// @param version of the records; nothing when it follows from their size
-	void AddClientSources(
-	    CMemFile& in, SourceOrigin origin, std::optional<uint8_t> version, uint8_t announcedVersion);
 	/// The answer to a peer who asks for other sources, or nothing.
 	[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
 	    const CUpDownClient& forClient, const SourceQuestion& question) const;
@@ -199,7 +191,7 @@ public:
 	// --- Blocks
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.
 	[[nodiscard]] std::vector<ByteRange> GetNextRequestedBlock(const CUpDownClient& client, unsigned count);
-	void RemoveRequestedBlock(const ByteRange& block) { m_requestedBlocks.Remove(block); }
+	void RemoveRequestedBlock(const ByteRange& block);
 	/// Returns how many of the bytes were of use.
 	/// @param travelled how many bytes it took to send them; nothing when they were not compressed
 	uint32_t BufferReceivedData(uint64_t start, std::span<const uint8_t> bytes, const CUpDownClient& sender,
@@ -212,9 +204,12 @@ public:
 private:
 	// Its state.
 	void SetStatus(PartFileStatus status) { m_storedStatus = status; }
-	void Fail() { SetStatus(PartFileStatus::Error); }
+	/// All of it is right, and it is on its way to the complete files, or there.
+	[[nodiscard]] bool IsMoving() const;
+	/// The disk has refused something.
+	void Fail();
+	void CancelTransfers();
 	void RemoveAllSources();
-	void DropSource(CUpDownClient& source);
 	void TryAgain();
 	void UpdateAutoDownPriority();
 
@@ -237,6 +232,9 @@ private:
 
 	// Its sources.
 	void ProcessSource(CUpDownClient& source, uint32_t rateFactor, std::chrono::milliseconds now);
+	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
+	void UpdateCopies();
+	[[nodiscard]] CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const override;
 	void SwapToThisFile();
 	void SearchKad(std::chrono::milliseconds now);
 	[[nodiscard]] std::optional<unsigned> ChoosePart(const PartStatus& offered) const;
@@ -255,8 +253,8 @@ private:
 	void CheckNextPart();
 	[[nodiscard]] std::optional<unsigned> FindPartToCheck();
 	void OnPartHashed(unsigned part, uint32_t revision, const std::optional<HashedPart>& result);
-	void OnGoodPart(unsigned part);
-	void OnCorruptPart(unsigned part);
+	void OnGoodPart(unsigned part, const std::vector<CAICHHash>& blocks);
+	void OnCorruptPart(unsigned part, const std::vector<CAICHHash>& blocks);
 	void BecomeReady();
 	void HashAll();
 	void OnRehashFinished(const std::optional<HashedFile>& result);
@@ -265,7 +263,6 @@ private:
 
 	// Corrupt parts.
 	void RecoverBlocks(uint16_t part, const HashedPart& actual);
-	[[nodiscard]] bool IsFromOneTime(const ByteRange& block) const;
 	void PunishSenders();
 	[[nodiscard]] bool RejectRecoveredPart(unsigned part);
 
@@ -289,6 +286,10 @@ private:
 	bool m_isSaveDue = false;
 	std::chrono::milliseconds m_lastSave{0};
 	unsigned m_runningTasks = 0;
+	unsigned m_failures = 0;                ///< errors since the disk last worked
+	std::chrono::milliseconds m_nextTry{0}; ///< after an error
+	unsigned m_failedReads = 0;             ///< of parts, which may be right all the same
+	std::chrono::milliseconds m_nextPartCheck{0};
 	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< for results that come too late
 
 	uint8_t m_category = 0;
@@ -298,8 +299,10 @@ private:
 
 	/// On the disk, but not proved.
 	std::set<unsigned> m_uncheckedParts;
-	/// Whose hash was wrong, and which are being fetched again.
+	/// Whose hash was wrong, and which are being fetched again, each from one source at a time: with blocks
+	/// of all of them, somebody who sends wrong ones would spoil it for ever.
 	std::set<unsigned> m_corruptParts;
+	std::map<unsigned, unsigned> m_wrongTimes; ///< how often the hash of a part was wrong
 	/// Corrupt ones that may be good before they are whole: only some of the bytes were wrong.
 	std::set<unsigned> m_rescueCandidates;
 	/// Corrupt ones whose blocks can be told apart.
@@ -317,6 +320,7 @@ private:
 	uint32_t m_sourceNews = 0;
 	std::set<CClientRef> m_sendingSources;
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
+	bool m_hasMoreToAsk = false; ///< something is free again, maybe for those who had nothing to send
 	std::size_t m_idleSources = 0;
 	std::size_t m_validSources = 0;
 	std::vector<uint16_t> m_partSourceCounts;
@@ -325,6 +329,7 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastSourceAnswer;
 	std::optional<std::chrono::milliseconds> m_lastSourceDrop;
 	std::optional<std::chrono::milliseconds> m_lastA4AFSwap;
+	std::optional<std::chrono::milliseconds> m_lastEstimate;
 
 	double m_rate = 0;
 	uint64_t m_transferred = 0;

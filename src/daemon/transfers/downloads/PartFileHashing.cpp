@@ -29,12 +29,16 @@ namespace {
 /// Hashing costs ten megabytes of reading, and each new byte may be the one that makes the part right.
 constexpr std::chrono::seconds RESCUE_PAUSE{5};
 
+// A part that can't be read.
+constexpr std::chrono::seconds READ_PAUSE{10};
+constexpr unsigned MAX_FAILED_READS = 3;
+
 } // namespace
 
 /// Hashes the parts that have come in, one after another, and completes the file when all are right.
 void CPartFile::CheckNextPart()
 {
-	if (m_isCheckingPart || m_isDeletePending ||
+	if (m_isCheckingPart || m_isDeletePending || m_transfers.Now() < m_nextPartCheck ||
 	    (m_storedStatus != PartFileStatus::Ready && m_storedStatus != PartFileStatus::Empty)) {
 		return;
 	}
@@ -42,16 +46,15 @@ void CPartFile::CheckNextPart()
 		CompleteFile(false);
 		return;
 	}
-	const bool wantsBlocks = !m_recoverableParts.empty();
-	const std::optional<unsigned> part = wantsBlocks ? *m_recoverableParts.begin() : FindPartToCheck();
+	const std::optional<unsigned> part =
+	    m_recoverableParts.empty() ? FindPartToCheck() : *m_recoverableParts.begin();
 	if (!part) {
 		return;
 	}
 	const uint32_t revision = m_data.GetRevision(*part);
 	m_isCheckingPart = StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), RangeOf(*part),
-	    wantsBlocks, OnTaskEnd([this, part, revision](const std::optional<HashedPart>& result) {
-		    OnPartHashed(*part, revision, result);
-	    })));
+	    OnTaskEnd([this, part, revision](
+	                  const std::optional<HashedPart>& result) { OnPartHashed(*part, revision, result); })));
 }
 
 std::optional<unsigned> CPartFile::FindPartToCheck()
@@ -74,28 +77,32 @@ void CPartFile::OnPartHashed(unsigned part, uint32_t revision, const std::option
 {
 	m_isCheckingPart = false;
 	const bool isWhole = m_data.GetGaps().IsComplete(part);
-	if (!result) {
-		Fail(); // the disk can't be read; the bytes may be right
+	if (!result) { // the bytes may be right all the same
+		m_nextPartCheck = m_transfers.Now() + READ_PAUSE;
+		if (++m_failedReads == MAX_FAILED_READS) {
+			m_failedReads = 0;
+			Fail();
+		}
 		return;
 	}
 	if (m_data.GetRevision(part) != revision) {
 		return; // it was written to meanwhile, and has its turn again
 	}
-	if (!result->blocks.empty()) {
-		m_recoverableParts.erase(part);
+	m_failedReads = m_failures = 0;
+	if (m_recoverableParts.erase(part) != 0) {
 		RecoverBlocks(static_cast<uint16_t>(part), *result);
 		return;
 	}
 	const PartVerdict verdict = JudgePart(*this, part, result->hash);
 	if (verdict == PartVerdict::Good) {
-		OnGoodPart(part);
+		OnGoodPart(part, result->blocks);
 	} else if (verdict == PartVerdict::Corrupt && isWhole) {
-		OnCorruptPart(part);
+		OnCorruptPart(part, result->blocks);
 	}
 	CheckNextPart();
 }
 
-void CPartFile::OnGoodPart(unsigned part)
+void CPartFile::OnGoodPart(unsigned part, const std::vector<CAICHHash>& blocks)
 {
 	const wxString name = GetFileName().GetPrintable();
 	const ByteRange range = RangeOf(part);
@@ -109,27 +116,39 @@ void CPartFile::OnGoodPart(unsigned part)
 	} else {
 		LOG_DEBUG(LogCategory::PartFile, CFormat("Finished part %u of '%s'") % part % name);
 	}
-	m_blackBox.VerifiedData(
-	    true, static_cast<uint16_t>(part), 0, static_cast<uint32_t>(range.GetLength() - 1));
 	m_uncheckedParts.erase(part);
 	m_corruptParts.erase(part);
+	m_wrongTimes.erase(part);
 	m_rescueCandidates.erase(part);
-	m_recoveredParts.erase(part);
+	if (m_recoveredParts.erase(part) != 0) {
+		LOG_DEBUG(LogCategory::AichRecovery, CFormat("Processing AICH Recovery data: The part (%u) got "
+		                                             "completed while recovering and MD4 agrees") %
+		                                         part);
+	}
+	if (m_blackBox.OnRightPart(range, blocks)) {
+		PunishSenders();
+	}
 	BecomeReady();
 	SavePartFile();
 }
 
-void CPartFile::OnCorruptPart(unsigned part)
+void CPartFile::OnCorruptPart(unsigned part, const std::vector<CAICHHash>& blocks)
 {
+	constexpr unsigned MAX_RECOVERIES = 3;
 	AddLogLine(CFormat(_("Downloaded part %i is corrupt in file: %s")) % part % GetFileName().GetPrintable(),
 	    LOG_CRITICAL);
 	const ByteRange range = RangeOf(part);
+	m_blackBox.OnWrongPart(range, blocks);
 	m_data.Discard(range);
 	m_uncheckedParts.erase(part);
 	m_corruptParts.insert(part);
+	std::erase_if(m_currentParts, [part](const auto& entry) { return entry.second == part; });
+	m_hasMoreToAsk = true;
 	m_lostToCorruption += range.GetLength();
 	SavePartFile();
-	if (!RejectRecoveredPart(part)) {
+	// A tree that is wrong about one block would have it fetched for ever.
+	const bool mayRecover = ++m_wrongTimes[part] % (MAX_RECOVERIES + 1) != 0;
+	if (!RejectRecoveredPart(part) && mayRecover) {
 		RequestAICHRecovery(static_cast<uint16_t>(part));
 	}
 }
@@ -137,14 +156,11 @@ void CPartFile::OnCorruptPart(unsigned part)
 /// Others can have it from the first part on that is proved.
 void CPartFile::BecomeReady()
 {
-	const auto isProved = [this](unsigned part) {
-		return m_data.GetGaps().IsComplete(part) && !m_uncheckedParts.contains(part);
-	};
 	if (m_storedStatus != PartFileStatus::Empty || !HasHashSet() || m_isDeletePending) {
 		return;
 	}
 	for (unsigned part = 0; part < GetPartCount(); ++part) {
-		if (isProved(part)) {
+		if (HasProvedPart(part)) {
 			SetStatus(PartFileStatus::Ready);
 			m_transfers.sharedfiles->SafeAddKnownFile(*this);
 			return;
@@ -175,6 +191,12 @@ void CPartFile::HashAll()
 	m_isRehashDue = true;
 	if (m_storedStatus != PartFileStatus::Completing) {
 		SetStatus(PartFileStatus::WaitingForHash);
+		for (unsigned part = 0; part < GetPartCount(); ++part) {
+			if (m_data.GetGaps().IsComplete(part)) {
+				m_uncheckedParts.insert(
+				    part); // the next start can't see any more that somebody has changed it
+			}
+		}
 	}
 	if (!StartTask(
 	        std::make_unique<CHashingTask>(
@@ -193,6 +215,7 @@ void CPartFile::OnRehashFinished(const std::optional<HashedFile>& result)
 		return;
 	}
 	m_isRehashDue = false;
+	m_failures = 0;
 	const bool wasCompleting = m_storedStatus == PartFileStatus::Completing;
 	const bool isGood = ApplyHashes(*result);
 	SavePartFile();

@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <ctime>
 #include <random>
+#include <utility>
 
+#include "daemon/net/Network.h"
 #include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartChoice.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/uploads/UploadSide.h"
 #include "data/FileTypes.h"
 #include "data/PartSize.h"
 
@@ -21,6 +24,8 @@ namespace {
 constexpr std::chrono::seconds REASK_IN_QUEUE{280};
 constexpr std::chrono::seconds REASK{300};
 constexpr std::chrono::seconds REASK_WITHOUT_PARTS{600};
+/// For whoever keeps the connection, but doesn't say what he has of the file.
+constexpr std::chrono::minutes ANSWER_TIME{10};
 // How often one is dropped.
 constexpr std::chrono::seconds DROP_PAUSE_FULL{60};
 constexpr std::chrono::seconds DROP_PAUSE_WITHOUT_PARTS{40};
@@ -53,11 +58,13 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 			ProcessSource(*source, rateFactor, now);
 		}
 	}
+	m_hasMoreToAsk = false;
 	if (m_isAutoSwapA4AF && (!m_lastA4AFSwap || now - *m_lastA4AFSwap > SWAP_PAUSE)) {
 		m_lastA4AFSwap = now;
 		SwapToThisFile();
 	}
 	SearchKad(now);
+	UpdateCopies();
 	UpdateAutoDownPriority();
 	m_data.ReleaseWhenIdle();
 	return static_cast<uint32_t>(m_rate * 1024);
@@ -79,14 +86,24 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 	case DS_ONQUEUE:
 		if (download.IsRemoteQueueFull() && mayDrop(DROP_PAUSE_FULL) && HasManySources(m_SrcList->size())) {
 			m_lastSourceDrop = now;
-			DropSource(source);
+			m_transfers.downloadqueue->DropSource(source);
 			return;
 		}
-		if (m_transfers.IsConnected() && isDue(REASK_IN_QUEUE)) {
+		if (MayAsk(source) && isDue(REASK_IN_QUEUE)) {
 			download.UDPReaskForDownload();
 		}
 		break;
+	case DS_ASKING:
+	case DS_REQHASHSET:
+		if (isDue(ANSWER_TIME)) {
+			download.LeaveFile();
+		}
+		return;
 	case DS_NONEEDEDPARTS:
+		if (m_hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(download.GetPartStatus())) {
+			source.IsConnected() ? download.SendStartUploadRequest() : download.SetDownloadState(DS_NONE);
+			return;
+		}
 		if (mayDrop(DROP_PAUSE_WITHOUT_PARTS)) {
 			if (download.SwapToAnotherFile({})) {
 				m_lastSourceDrop = now;
@@ -94,7 +111,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 			}
 			if (HasManySources(m_SrcList->size())) {
 				m_lastSourceDrop = now;
-				DropSource(source);
+				m_transfers.downloadqueue->DropSource(source);
 				return;
 			}
 		}
@@ -109,9 +126,19 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 	default:
 		return;
 	}
-	if (m_transfers.IsConnected() && isDue(REASK)) {
+	if (MayAsk(source) && isDue(REASK)) {
 		(void)download.AskForDownload();
 	}
+}
+
+/// Without a server and Kad the user wants to be left alone, but for sources that he has named himself, or
+/// that we know from the last run: a download may begin with nothing else.
+bool CPartFile::MayAsk(const CUpDownClient& source) const
+{
+	const SourceOrigin origin = source.GetSourceFrom();
+	return m_transfers.IsConnected() ||
+	       (m_transfers.network.endpoints.m_networkReady &&
+	           (origin == SourceOrigin::Link || origin == SourceOrigin::SourceSeeds));
 }
 
 void CPartFile::SwapToThisFile()
@@ -159,6 +186,34 @@ void CPartFile::UpdateSourcePartCounts(const PartStatus& parts, bool add)
 	m_partsAvailable = available;
 }
 
+/// Those who download the file from us know how many complete copies they have seen.
+void CPartFile::UpdateCopies()
+{
+	constexpr std::chrono::minutes INTERVAL{1};
+	const milliseconds now = m_transfers.Now();
+	if (m_lastEstimate && now - *m_lastEstimate < INTERVAL) {
+		return;
+	}
+	m_lastEstimate = now;
+	std::vector<uint16_t> reported;
+	for (const CClientRef& source : *m_SrcList) {
+		if (source->Upload().GetUploadFile() == this && source->Upload().GetUpPartStatus().size() > 0) {
+			reported.push_back(source->Upload().GetUpCompleteSourcesCount());
+		}
+	}
+	UpdatePartsInfo(std::move(reported), static_cast<uint32_t>(std::time(nullptr)));
+}
+
+CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const
+{
+	if (!IsPartFile()) {
+		return CKnownFile::EstimateCopies(std::move(reported));
+	}
+	const auto rarest = std::ranges::min_element(m_partSourceCounts);
+	return EstimateCopiesOfDownload(
+	    std::move(reported), rarest == m_partSourceCounts.end() ? uint16_t{0} : *rarest);
+}
+
 std::vector<ByteRange> CPartFile::GetNextRequestedBlock(const CUpDownClient& client, unsigned count)
 {
 	std::vector<ByteRange> blocks;
@@ -169,8 +224,11 @@ std::vector<ByteRange> CPartFile::GetNextRequestedBlock(const CUpDownClient& cli
 	while (blocks.size() < count) {
 		const auto current = m_currentParts.find(client.GetECID());
 		if (current != m_currentParts.end()) {
-			if (const auto block =
-			        m_requestedBlocks.FindFreeBlockInPart(m_data.GetMissing(), current->second)) {
+			const std::optional<ByteRange> block =
+			    offered.get(current->second)
+			        ? m_requestedBlocks.FindFreeBlockInPart(m_data.GetMissing(), current->second)
+			        : std::nullopt;
+			if (block) {
 				m_requestedBlocks.Add(*block);
 				blocks.push_back(*block);
 				continue;
@@ -184,6 +242,12 @@ std::vector<ByteRange> CPartFile::GetNextRequestedBlock(const CUpDownClient& cli
 		m_currentParts[client.GetECID()] = *next;
 	}
 	return blocks;
+}
+
+void CPartFile::RemoveRequestedBlock(const ByteRange& block)
+{
+	m_requestedBlocks.Remove(block);
+	m_hasMoreToAsk |= !m_data.GetMissing().IsComplete(block.start, block.end);
 }
 
 std::optional<unsigned> CPartFile::ChoosePart(const PartStatus& offered) const
@@ -200,13 +264,17 @@ std::optional<unsigned> CPartFile::ChoosePart(const PartStatus& offered) const
 			continue;
 		}
 		const ByteRange range = missing.RangeOf(part);
+		const bool isRequested = m_requestedBlocks.IsRangeRequested(range);
+		if (isRequested && m_corruptParts.contains(part)) {
+			continue;
+		}
 		const bool isAtBorder = part == 0 || part + 1 == partCount ||
 		                        (part + 2 == partCount && GetFileSize() - range.end <= PREVIEWED_END);
 		candidates.push_back({.part = part,
 		    .sources = part < m_partSourceCounts.size() ? m_partSourceCounts[part] : 0U,
 		    .filled = static_cast<unsigned>((PARTSIZE - missing.GetGapSize(part)) / 1024 / 95),
 		    .isForPreview = wantsPreview && isAtBorder,
-		    .isRequested = m_requestedBlocks.IsRangeRequested(range)});
+		    .isRequested = isRequested});
 	}
 	return ::ChoosePart(candidates, m_SrcList->size(), Random());
 }

@@ -78,23 +78,11 @@ void CPartFile::AICHRecoveryDataAvailable(uint16_t part)
 void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)
 {
 	const ByteRange range = RangeOf(part);
-	const auto verify = [&](bool isGood, const ByteRange& block) {
-		m_blackBox.VerifiedData(isGood, part, static_cast<uint32_t>(block.start - range.start),
-		    static_cast<uint32_t>(block.end - range.start));
-	};
-	const BlockVerdicts verdicts = JudgeBlocks(GetAICHHashSet().GetRoot(), range, actual.blocks);
 	uint64_t goodBytes = 0;
-	for (const ByteRange& block : verdicts.good) {
+	for (const ByteRange& block : FindGoodBlocks(GetAICHHashSet().GetRoot(), range, actual.blocks)) {
 		m_data.Accept(block);
-		verify(true, block);
 		goodBytes += block.GetLength();
 	}
-	for (const ByteRange& block : verdicts.corrupt) {
-		if (IsFromOneTime(block)) {
-			verify(false, block);
-		}
-	}
-	PunishSenders();
 	m_corruptParts.erase(part);
 	m_rescueCandidates.erase(part);
 	if (m_data.GetGaps().IsComplete(part)) {
@@ -108,28 +96,28 @@ void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)
 	    LOG_CRITICAL);
 }
 
-/// A block that is being fetched again is partly of the old sender and partly of the new one: nobody knows
-/// who of them was wrong.
-bool CPartFile::IsFromOneTime(const ByteRange& block) const
-{
-	const auto gap = m_data.GetMissing().From(block.start);
-	const bool isAllMissing =
-	    gap != m_data.GetMissing().end() && gap->start <= block.start && gap->end >= block.end;
-	return isAllMissing || m_data.GetGaps().IsComplete(block.start, block.end);
-}
-
 void CPartFile::PunishSenders()
 {
 	const wxString name = GetFileName().GetPrintable();
+	const wxString number = m_metFile.GetFullName().RemoveAllExt().GetPrintable();
 	for (const CCorruptionBlackBox::Suspect& suspect : m_blackBox.EvaluateData()) {
 		CUpDownClient* found = m_transfers.clientlist->FindClientByDest(suspect.sender);
 		const CClientRef sender = found == nullptr ? CClientRef() : found->GetRef();
+		const wxString info =
+		    sender.IsLinked() ? sender->GetClientInfoText() : suspect.sender.GetHashCodeText();
 		if (sender.IsLinked()) {
 			m_transfers.clientlist->TrackClient(*sender);
 		}
 		if (!suspect.isGuilty) {
+			LOG_DEBUG(LogCategory::PartFile,
+			    CFormat("CorruptionBlackBox(%s): Reporting: Found client which probably sent %d of %d "
+			            "corrupted data, but it is within the acceptable limit, %s") %
+			        number % suspect.corruptBytes % suspect.checkedBytes % info);
 			continue;
 		}
+		LOG_DEBUG(LogCategory::PartFile,
+		    CFormat("CorruptionBlackBox(%s): Banning: Found client which sent %d of %d corrupted data, %s") %
+		        number % suspect.corruptBytes % suspect.checkedBytes % info);
 		AddLogLine(CFormat(_("Banned client %s for sending %s corrupt data of %s total for the file '%s'")) %
 		           (sender.IsLinked() ? sender->GetClientShortInfoText() : suspect.sender.GetHashCodeText()) %
 		           FormatByteCount(suspect.corruptBytes) % FormatByteCount(suspect.checkedBytes) % name);

@@ -15,6 +15,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 #include "libs/common/ErrorText.h"
@@ -72,10 +73,8 @@ void CPartFile::UseMetFile(const CPath& metFile)
 
 void CPartFile::Allocate()
 {
-	const uint64_t reserve =
-	    CPreferences::CheckDiskspace ? uint64_t{CPreferences::MinFreeDiskSpace} << 20 : 0;
-	if (StartTask(std::make_unique<CAllocateFileTask>(PartDataPath(m_metFile), GetFileSize(), reserve,
-	        OnTaskEnd([this](int error) { OnAllocated(error); })))) {
+	if (StartTask(std::make_unique<CAllocateFileTask>(PartDataPath(m_metFile), GetFileSize(),
+	        GetSpaceToKeepFree(), OnTaskEnd([this](int error) { OnAllocated(error); })))) {
 		SetStatus(PartFileStatus::Allocating);
 	}
 }
@@ -83,6 +82,7 @@ void CPartFile::Allocate()
 void CPartFile::OnAllocated(int error)
 {
 	SetStatus(PartFileStatus::Empty);
+	SavePartFile(); // with the new date of the file
 	if (error != 0) {
 		AddLogLine(CFormat(_("Disk space preallocation for file '%s' failed: %s")) %
 		           GetFileName().GetPrintable() % ErrorText(std::error_code(error, std::generic_category())));
@@ -115,6 +115,7 @@ bool CPartFile::LoadPartFile(const CPath& metFile)
 	TakeParts(met->corruptedParts);
 
 	if (opened == CPartData::Opened::Failed) {
+		m_isRehashDue = true;
 		Fail();
 	} else if (opened == CPartData::Opened::MustRehash) {
 		HashAll();
@@ -157,14 +158,6 @@ void CPartFile::StoreNow(milliseconds now)
 	if (HasHashSet()) {
 		parts.insert(m_uncheckedParts.begin(), m_uncheckedParts.end());
 	}
-	if (m_isRehashDue && m_storedStatus != PartFileStatus::Completing) {
-		// The next start can't see any more that somebody has changed the data.
-		for (unsigned part = 0; part < GetPartCount(); ++part) {
-			if (m_data.GetGaps().IsComplete(part)) {
-				parts.insert(part);
-			}
-		}
-	}
 	met.corruptedParts.assign(parts.begin(), parts.end());
 	m_transfers.downloadqueue->GetSaver().Save(m_metFile, met);
 }
@@ -202,16 +195,19 @@ uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> 
 
 void CPartFile::ProcessData(milliseconds now)
 {
-	const bool isAtRest = m_storedStatus == PartFileStatus::Completing ||
-	                      m_storedStatus == PartFileStatus::Allocating ||
-	                      m_storedStatus == PartFileStatus::Error || m_isDeletePending;
+	if (m_isDeletePending) {
+		return;
+	}
+	if (m_storedStatus == PartFileStatus::Error && !m_isPaused && m_runningTasks == 0 && now >= m_nextTry) {
+		TryAgain();
+	}
+	const bool isAtWork = m_storedStatus == PartFileStatus::Ready || m_storedStatus == PartFileStatus::Empty;
 	const bool isWaiting = m_data.GetMissing().GetGapSize() < m_data.GetGaps().GetGapSize();
-	if (!isAtRest && isWaiting && (m_data.IsFlushDue(now) || m_isStopped)) {
+	if (isAtWork && isWaiting && (m_data.IsFlushDue(now) || m_isStopped)) {
 		Flush(now);
 	}
 	CheckNextPart();
-	const bool isMoving = m_storedStatus == PartFileStatus::Completing && m_isHashed;
-	if (m_isSaveDue && !m_isDeletePending && !isMoving && now - m_lastSave > SAVE_PAUSE) {
+	if (m_isSaveDue && !IsMoving() && now - m_lastSave > SAVE_PAUSE) {
 		StoreNow(now);
 	}
 }
@@ -235,12 +231,24 @@ void CPartFile::Flush(milliseconds now)
 		PauseFile(true);
 	} else if (result == CPartData::Flushed::Failed) {
 		Fail();
+	} else if (result == CPartData::Flushed::Done) {
+		m_failures = 0;
 	}
 }
 
 bool CPartFile::ReadData(uint64_t start, std::span<uint8_t> bytes)
 {
+	for (uint64_t part = start / PARTSIZE; part * PARTSIZE < start + bytes.size(); ++part) {
+		if (!HasProvedPart(static_cast<unsigned>(part))) {
+			return false;
+		}
+	}
 	return m_data.Read(start, bytes);
+}
+
+bool CPartFile::HasProvedPart(unsigned part) const
+{
+	return m_data.GetGaps().IsComplete(part) && !m_uncheckedParts.contains(part);
 }
 
 PartStatus CPartFile::GetPartStatus() const
@@ -248,7 +256,7 @@ PartStatus CPartFile::GetPartStatus() const
 	PartStatus status;
 	status.setsize(GetED2KPartCount(), false);
 	for (unsigned part = 0; part < status.size(); ++part) {
-		status.set(part, m_data.GetGaps().IsComplete(part) && !m_uncheckedParts.contains(part));
+		status.set(part, HasProvedPart(part));
 	}
 	return status;
 }

@@ -6,6 +6,7 @@
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/MemFile.h"
+#include "libs/common/Log.h"
 
 void OnReaskAck(CUpDownClient& client, CMemFile& in)
 {
@@ -19,7 +20,14 @@ void OnReaskAck(CUpDownClient& client, CMemFile& in)
 
 void OnFileNotFound(CUpDownClient& client, CMemFile& /*in*/)
 {
-	client.Download().UDPReaskFNF();
+	if (client.Download().GetDownloadState() == DS_DOWNLOADING) {
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    "UDP ANSWER FNF : " + client.GetUserName() +
+		        " - did not remove client because of current download state");
+	}
+	if (CPartFile* file = client.Download().GetRequestFile()) {
+		client.Download().OnFileNotFound(*file);
+	}
 }
 
 void OnQueueFull(CUpDownClient& client, CMemFile& /*in*/)

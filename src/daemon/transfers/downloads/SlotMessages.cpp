@@ -18,18 +18,8 @@ void OnFileReqAnsNoFile(CUpDownClient& client, CMemFile& in)
 	if (in.GetLength() != MD4HASH_LENGTH) {
 		throw CInvalidPacket("Invalid OP_FILEREQUEST packet size");
 	}
-	CDownloadQueue& downloads = *client.GetTransfers().downloadqueue;
-	CPartFile* file = downloads.GetFileByID(in.ReadHash());
-	if (file == nullptr) {
-		return;
-	}
-	file->AddDeadSource(client);
-	DownloadSide& download = client.Download();
-	const DownloadState state = download.GetDownloadState();
-	const bool isWaiting = state == DS_ONQUEUE || state == DS_ASKING || state == DS_NONEEDEDPARTS;
-	if (isWaiting && !download.SwapToAnotherFile(
-	                     {.ignoreNoNeeded = true, .ignoreSuspension = true, .removeCompletely = true})) {
-		downloads.RemoveSource(client);
+	if (CPartFile* file = client.GetTransfers().downloadqueue->GetFileByID(in.ReadHash())) {
+		client.Download().OnFileNotFound(*file);
 	}
 }
 
@@ -125,9 +115,7 @@ void OnAcceptUploadReq(CUpDownClient& client, CMemFile& /*in*/)
 
 void OnOutOfPartReqs(CUpDownClient& client, CMemFile& /*in*/)
 {
-	if (client.Download().GetDownloadState() == DS_DOWNLOADING) {
-		client.Download().SetDownloadState(DS_ONQUEUE);
-	}
+	client.Download().OnSlotEnd();
 }
 
 void OnSendingPart(CUpDownClient& client, CMemFile& in)

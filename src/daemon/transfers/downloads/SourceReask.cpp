@@ -16,7 +16,8 @@ void DownloadSide::UDPReaskForDownload()
 {
 	const Network& network = m_client.GetTransfers().network;
 	if (m_reqfile == nullptr || m_isReaskPending || !m_client.GetUDPDest().IsValid() ||
-	    m_client.IsConnected() || CanAskForSources() || network.clientudp == nullptr) {
+	    m_client.IsConnected() || CanAskForSources() || m_reqfile->IsHashSetNeeded() ||
+	    network.clientudp == nullptr) {
 		return;
 	}
 	m_isReaskPending = true;
@@ -35,22 +36,4 @@ void DownloadSide::ProcessReaskAck(uint16_t rank, bool isQueueFull)
 	m_isRemoteQueueFull = isQueueFull;
 	SetRemoteQueueRank(rank);
 	m_lastAsked = m_client.GetTransfers().Now();
-}
-
-void DownloadSide::UDPReaskFNF()
-{
-	m_isReaskPending = false;
-	if (m_downloadState == DS_DOWNLOADING) {
-		LOG_DEBUG(LogCategory::RemoteClientProtocol,
-		    "UDP ANSWER FNF : " + m_client.GetUserName() +
-		        " - did not remove client because of current download state");
-		return;
-	}
-	if (m_reqfile != nullptr) {
-		m_reqfile->AddDeadSource(m_client);
-	}
-	m_client.GetTransfers().downloadqueue->RemoveSource(m_client);
-	if (m_client.GetSocket() == nullptr) {
-		m_client.Disconnected("UDPReaskFNF m_socket=NULL");
-	}
 }

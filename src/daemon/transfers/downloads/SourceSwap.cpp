@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -18,6 +19,7 @@ bool DownloadSide::AddRequestForAnotherFile(CPartFile& file)
 
 bool DownloadSide::RemoveRequestForAnotherFile(CPartFile& file)
 {
+	file.RemoveA4AFSource(m_client);
 	return m_otherFiles.erase(file.GetECID()) != 0;
 }
 
@@ -87,4 +89,29 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* targ
 	SetRequestFile(target);
 	target->AddSource(m_client);
 	return true;
+}
+
+void DownloadSide::LeaveFile()
+{
+	const CClientRef self = m_client.GetRef();
+	m_reqfile->AddDeadSource(m_client);
+	if (!SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true, .removeCompletely = true})) {
+		m_client.GetTransfers().downloadqueue->DropSource(m_client);
+	}
+}
+
+void DownloadSide::OnFileNotFound(CPartFile& file)
+{
+	if (&file != m_reqfile) {
+		if (RemoveRequestForAnotherFile(file)) {
+			file.AddDeadSource(m_client);
+		}
+		return;
+	}
+	m_isReaskPending = false;
+	if (m_downloadState == DS_DOWNLOADING) {
+		file.AddDeadSource(m_client); // but what he sends is welcome
+	} else {
+		LeaveFile();
+	}
 }

@@ -6,7 +6,7 @@ void CTransferRate::Start(std::chrono::milliseconds now)
 {
 	m_kBps = 0;
 	m_bytes = 0;
-	m_lastUpdate = now;
+	m_start = m_lastUpdate = now;
 }
 
 void CTransferRate::Update(std::chrono::milliseconds now)

@@ -13,12 +13,14 @@ public:
 	void Update(std::chrono::milliseconds now);
 
 	[[nodiscard]] float GetKBps() const { return m_kBps; }
+	[[nodiscard]] std::chrono::milliseconds GetStart() const { return m_start; }
 	/// How long all transfers took.
 	[[nodiscard]] std::chrono::milliseconds GetDuration() const { return m_duration; }
 
 private:
 	float m_kBps = 0;
 	uint64_t m_bytes = 0;
+	std::chrono::milliseconds m_start{0};
 	std::chrono::milliseconds m_lastUpdate{0};
 	std::chrono::milliseconds m_duration{0};
 };

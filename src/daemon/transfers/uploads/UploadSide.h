@@ -52,6 +52,8 @@ public:
 	void SetUploadFileID(CKnownFile* file);
 	/// What he has of it; without bits when he never told.
 	[[nodiscard]] const BitVector& GetUpPartStatus() const { return m_upPartStatus; }
+	/// How many complete copies he knows of.
+	[[nodiscard]] uint16_t GetUpCompleteSourcesCount() const { return m_upCompleteSourcesCount; }
 
 	// --- His requests
 	void SetLastUpRequest();

@@ -101,3 +101,39 @@ TEST_F(Downloader, ThePausedOneThatTheUserWantsMostStartsNext)
 		EXPECT_EQ(file->IsPaused(), file->GetFileName().GetRaw() == "B");
 	}
 }
+
+TEST_F(Downloader, OnlyPartsThatASourceStillHasAreAskedFor)
+{
+	CPartFile& file = Download(SharedContent(PARTSIZE + 1000));
+	Peer other(i2p, settings, 2);
+	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, other.GetDest())));
+	const CClientRef client = *file.GetSources().begin();
+	for (const std::size_t part : {0U, 1U}) {
+		PartStatus parts;
+		parts.setsize(2, false);
+		parts.set(part, true);
+		client->Download().ProcessFileStatus(file.GetFileHash(), parts, true);
+		const std::vector<ByteRange> blocks = file.GetNextRequestedBlock(*client, 1);
+		ASSERT_EQ(blocks.size(), 1U);
+		EXPECT_EQ(blocks[0].start, part * PARTSIZE);
+	}
+	client->Download().SetDownloadState(DS_DOWNLOADING);
+	EXPECT_EQ(file.FindSlowerSource(1000, *source), nullptr) << "he has just begun";
+	peer.node.now += std::chrono::seconds(31);
+	EXPECT_EQ(file.FindSlowerSource(1000, *source), client.Get());
+}
+
+TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
+{
+	const Peer other(i2p, settings, 2);
+	const SharedContent content(1000);
+	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
+	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	ASSERT_EQ(file.GetSourceCount(), 1U);
+	const CClientRef client = *file.GetSources().begin();
+	Queue().DropSource(*client);
+	EXPECT_TRUE(client->IsDeleted());
+	EXPECT_EQ(file.GetSourceCount(), 0U);
+	Tick(std::chrono::minutes(1));
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+}

@@ -1,3 +1,5 @@
+#include <array>
+
 #include "daemon/transfers/downloads/Downloader.h"
 
 namespace {
@@ -51,9 +53,15 @@ TEST_F(Downloader, GoesOnAfterARestartWithWhatWasThere)
 	first.SetDownPriority(PRIORITY_HIGH);
 	ReceivePart(first, content, 1);
 	Receive(first, content, 0, 1000);
+	std::array<uint8_t, 10> bytes{};
+	EXPECT_FALSE(first.ReadData(PARTSIZE, bytes)) << "nobody gets it before it is proved";
 	ASSERT_TRUE(TickUntil([&] { return first.GetStatus() == PartFileStatus::Ready; }));
+	EXPECT_TRUE(first.ReadData(PARTSIZE, bytes));
 
+	WriteWholeFile(temp.File("007.part.met.bak"), "of a download that has ended");
 	Restart();
+	EXPECT_TRUE(Queue().GetSaver().Finish());
+	EXPECT_FALSE(std::filesystem::exists(temp.File("007.part.met.bak")));
 	CPartFile& file = *Queue().GetFileByID(content.hash);
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::Ready);
 	EXPECT_EQ(file.GetDownPriority(), PRIORITY_HIGH);
@@ -255,4 +263,49 @@ TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
 	Receive(file, content, PARTSIZE, 10);
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
 	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+}
+
+TEST_F(Downloader, ADiskThatFailsForAWhileOnlyCostsTime)
+{
+	const SharedContent content(THREE_PARTS);
+	ASSERT_TRUE(Queue().AddLink(wxString::FromUTF8(WithoutPartHashes(content))));
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	const auto move = [&](const char* from, const char* to) {
+		std::filesystem::rename(temp.File(from), temp.File(to));
+	};
+	ReceivePart(file, content, 0);
+	move("001.part", "away");
+	Tick(std::chrono::minutes(2));
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Error);
+	EXPECT_TRUE(log.Contains("Error while saving part-file: "));
+	move("away", "001.part");
+	ASSERT_TRUE(TickUntil([&] { return Missing(file) < content.bytes.size(); }));
+
+	move("001.part", "away");
+	EXPECT_TRUE(file.TakeHashSet(content.parts)); // now it can be checked
+	const std::size_t lines = log.Lines().size();
+	ASSERT_TRUE(TickUntil([&] { return log.Lines().size() > lines; }));
+	EXPECT_TRUE(file.IsReadyForData()) << "a failed read proves nothing";
+	move("away", "001.part");
+	EXPECT_TRUE(TickUntil([&] { return file.GetPartStatus().get(0); }));
+}
+
+TEST_F(Downloader, WhatTheUserWantsWhileTheFileIsHashedHoldsAfterwards)
+{
+	for (const bool isResumed : {true, false}) {
+		SharedContent content(THREE_PARTS + (isResumed ? 1 : 0));
+		ASSERT_TRUE(Queue().AddLink(wxString::FromUTF8(WithoutPartHashes(content))));
+		CPartFile& file = *Queue().GetFileByID(content.hash);
+		content.bytes[1000] = '!';
+		for (const std::size_t part : {0, 1, 2}) {
+			ReceivePart(file, content, part);
+		}
+		ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Completing; }));
+		isResumed ? file.StopFile() : file.PauseFile();
+		if (isResumed) {
+			file.ResumeFile();
+		}
+		ASSERT_TRUE(TickUntil([&] { return file.GetStatus() != PartFileStatus::Completing; }));
+		EXPECT_EQ(file.IsReadyForData(), isResumed);
+	}
 }

@@ -82,3 +82,23 @@ TEST_F(SourceReask, AnAnswerToNoQuestionChangesNothing)
 	HandleDatagram(peer.transfers, datagram);
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 }
+
+TEST_F(SourceReask, WhoHasLostOneFileIsAskedForAnother)
+{
+	CPartFile& second = Download(SharedContent(700'001));
+	CPartFile& third = Download(SharedContent(700'002));
+	for (CPartFile* next : {&second, &third}) {
+		EXPECT_TRUE(Queue().AddNewSource(*next, *MakeClient(peer.transfers, other.GetDest())));
+	}
+	CMemFile answer;
+	answer.WriteHash(second.GetFileHash());
+	answer.Rewind();
+	OnFileReqAnsNoFile(*source, answer);
+	EXPECT_EQ(side.GetRequestFile(), &file) << "it was about another one";
+	EXPECT_TRUE(second.GetA4AFSources().empty());
+
+	CMemFile nothing;
+	OnFileNotFound(*source, nothing);
+	EXPECT_EQ(side.GetRequestFile(), &third);
+	EXPECT_FALSE(source->IsDeleted());
+}

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/downloads/ScriptedSource.h"
+#include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "support/Mutate.h"
 
@@ -34,6 +35,16 @@ struct Source : Downloader {
 	{
 		return i2p.loop.RunUntil([&] { return client->Download().GetDownloadState() == state; });
 	}
+	/// He sends what he is asked for, block by block.
+	static void SendAll(ScriptedSource& from, uint64_t size)
+	{
+		for (uint64_t sent = 0; sent < size;) {
+			const std::vector<ByteRange> blocks = from.WaitForBlocks();
+			ASSERT_FALSE(blocks.empty());
+			from.SendBlock(blocks.front()); // the others are asked for again as long as they haven't come
+			sent += blocks.front().GetLength();
+		}
+	}
 	/// Everything that he has sent so far has been read.
 	[[nodiscard]] bool HasHeard(const CClientRef& client, ScriptedSource& from)
 	{
@@ -45,9 +56,9 @@ struct Source : Downloader {
 	[[nodiscard]] bool IsDelivered(const CPartFile& file, const SharedContent& content)
 	{
 		const std::string path = incoming.File("Some file.bin");
-		const bool isRight =
-		    i2p.loop.RunUntil([&] { return file.GetData().GetMissing().size() == 0; }) &&
-		    TickUntil([&] { return !file.IsPartFile(); }) && ReadWholeFile(path) == content.bytes;
+		const bool isRight = i2p.loop.RunUntil([&] { return file.GetData().GetMissing().size() == 0; }) &&
+		                     TickUntil([&] { return !file.IsPartFile(); }) &&
+		                     ReadWholeFile(path) == content.bytes;
 		std::filesystem::remove(path);
 		return isRight;
 	}
@@ -65,12 +76,7 @@ TEST_F(Source, SendsTheFileWhateverHeKnowsOfTheProtocol)
 		const CClientRef client = giver.Offer(peer, file, isOld);
 		giver.AnswerQuestions();
 		giver.GiveSlot();
-		for (uint64_t sent = 0; sent < size;) {
-			const std::vector<ByteRange> blocks = giver.WaitForBlocks();
-			ASSERT_FALSE(blocks.empty());
-			giver.SendBlock(blocks.front()); // the others are asked for again as long as they haven't come
-			sent += blocks.front().GetLength();
-		}
+		SendAll(giver, size);
 		EXPECT_TRUE(IsDelivered(file, content)) << size;
 		EXPECT_EQ(client->Download().GetTransferredDown(), size);
 	}
@@ -151,7 +157,8 @@ TEST_F(Source, BlocksOfWhoeverStallsOrVanishesGoToOthers)
 		if (isSilent) {
 			Tick(std::chrono::milliseconds(100'000));
 			EXPECT_EQ(first.client->Download().GetDownloadState(), DS_DOWNLOADING);
-			first.source.SendBlock({690'000, 699'999}); // nobody has asked for it
+			first.source.SendBlock({690'000, 699'999});                       // nobody has asked for it
+			first.source.SendBlock({2 * ZQBLOCKSIZE, 2 * ZQBLOCKSIZE + 999}); // at this pace it takes hours
 			ASSERT_TRUE(HasHeard(first.client, first.source));
 			Tick(std::chrono::milliseconds(1));
 			EXPECT_EQ(first.source.WaitFor(OP_CANCELTRANSFER), "");
@@ -200,4 +207,96 @@ TEST_F(Source, IsToldOnceThatADownloadIsPaused)
 	transfer.file.ResumeFile();
 	EXPECT_TRUE(transfer.client->Download().AskForDownload());
 	EXPECT_EQ(transfer.source.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
+}
+
+TEST_F(Source, WhoSendsWrongBytesIsFoundAndTheFileStillArrives)
+{
+	const SharedContent content(4 * ZQBLOCKSIZE);
+	SharedContent lie = content;
+	for (std::size_t start = 0; start < lie.bytes.size(); start += ZQBLOCKSIZE) {
+		lie.bytes[start] = '!';
+	}
+	CPartFile& file = Download(content);
+	ScriptedSource liar(i2p, lie);
+	ScriptedSource honest(i2p, content);
+	const CClientRef liarThere = Begin(liar, file);
+	const CClientRef honestThere = Begin(honest, file);
+	SendAll(honest, ZQBLOCKSIZE);
+	SendAll(liar, 3 * ZQBLOCKSIZE);
+	ASSERT_TRUE(TickUntil([&] {
+		return log.Contains("Downloaded part 0 is corrupt") &&
+		       liarThere->Download().GetDownloadState() == DS_ONQUEUE &&
+		       honestThere->Download().GetDownloadState() == DS_ONQUEUE;
+	})) << "both are asked for a slot again";
+
+	honest.GiveSlot();
+	EXPECT_EQ(honest.WaitForBlocks().size(), 3U);
+	liar.GiveSlot();
+	EXPECT_EQ(liar.WaitFor(OP_CANCELTRANSFER), "") << "he could spoil the part again";
+	for (std::size_t start = 0; start < content.bytes.size(); start += ZQBLOCKSIZE) {
+		honest.SendBlock({start, start + ZQBLOCKSIZE - 1});
+	}
+	EXPECT_TRUE(IsDelivered(file, content));
+	EXPECT_TRUE(log.Contains("Banned client "));
+	EXPECT_TRUE(liarThere->Upload().IsBanned());
+	EXPECT_FALSE(honestThere->Upload().IsBanned());
+}
+
+TEST_F(Source, WhoNeverSaysWhatHeHasIsLetGo)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	ScriptedSource silent(i2p, content);
+	const CClientRef client = silent.Offer(peer, file, true);
+	ASSERT_EQ(client->Download().GetDownloadState(), DS_ASKING);
+	ASSERT_TRUE(TickUntil([&] { return file.GetSourceCount() == 0; }));
+	EXPECT_GT(peer.transfers.Now(), std::chrono::minutes(10));
+	EXPECT_TRUE(file.IsDeadSource(*client));
+}
+
+TEST_F(Source, ASlotThatComesTooSoonBeginsWhenHeHasAnswered)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, file, true);
+	giver.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	giver.AnswerQuestions();
+	EXPECT_EQ(giver.CountUntil(OP_STARTUPLOADREQ, OP_REQUESTPARTS), 0U);
+	EXPECT_EQ(client->Download().GetDownloadState(), DS_DOWNLOADING);
+}
+
+TEST_F(Source, EarnsCreditsOnlyForWhatIsNew)
+{
+	Transfer transfer(*this, 700'000);
+	ASSERT_FALSE(transfer.source.WaitForBlocks().empty());
+	for (int i = 0; i < 3; ++i) {
+		transfer.source.SendBlock({0, 9'999});
+	}
+	ASSERT_TRUE(HasHeard(transfer.client, transfer.source));
+	ASSERT_NE(transfer.client->GetCredits(), nullptr);
+	EXPECT_EQ(transfer.client->GetCredits()->GetDownloadedTotal(), 10'000U);
+}
+
+TEST_F(Source, NamesOthersOnlyWhenHeIsAsked)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, file);
+	giver.AnswerQuestions();
+	for (int i = 0; i < 2; ++i) {
+		const ScriptedPeer other(i2p);
+		CMemFile answer;
+		answer.WriteUInt8(4);
+		answer.WriteHash(content.hash);
+		answer.WriteUInt16(1);
+		answer.WriteAddress(other.GetDest());
+		answer.WriteHash({});
+		answer.WriteUInt8(0);
+		giver.Send({answer, OP_PELDAPROT, OP_ANSWERSOURCES2});
+		ASSERT_TRUE(HasHeard(client, giver));
+		client->Download().SetRemoteQueueRank(0);
+		EXPECT_EQ(file.GetSourceCount(), 2U);
+	}
 }

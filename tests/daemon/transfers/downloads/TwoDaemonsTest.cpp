@@ -68,3 +68,17 @@ TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFile)
 	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->Download().GetOpinion().rating == 2; }));
 	EXPECT_EQ(client->Download().GetOpinion().comment, "Only the trailer");
 }
+
+TEST_F(TwoDaemons, ALinkThatNamesItsSourceNeedsNeitherAServerNorKad)
+{
+	const SharedContent content(1000);
+	Share(content);
+	ASSERT_FALSE(peer.transfers.IsConnected());
+	peer.node.network.endpoints.m_networkReady = true;
+	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + giver.GetDest().GetDestinationText() + "|/"));
+	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_TRUE(TickUntil([&] {
+		giver.transfers.uploadqueue->Process(giver.transfers.Now());
+		return !file.IsPartFile();
+	}));
+}
