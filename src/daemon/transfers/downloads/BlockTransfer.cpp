@@ -247,8 +247,8 @@ void CBlockTransfer::Store(
 		m_transferred += used;
 		m_lastPart = PartOf(start);
 		if (CClientCredits* credits = m_client.GetCredits()) {
-			credits->AddDownloaded(std::min(used, static_cast<uint32_t>(travelled)),
-			    m_client.GetUserDest(), transfers.clientcredits->CryptoAvailable());
+			credits->AddDownloaded(std::min(used, static_cast<uint32_t>(travelled)), m_client.GetUserDest(),
+			    transfers.clientcredits->CryptoAvailable());
 		}
 	}
 	if (start + bytes.size() - 1 == block.end) {

@@ -25,7 +25,7 @@ namespace {
 constexpr unsigned TICKS_OF_FULL_PASS = 10;
 constexpr std::chrono::seconds SORT_INTERVAL{10};
 constexpr std::chrono::minutes DISK_SPACE_INTERVAL{1};
-constexpr std::chrono::minutes LINK_SOURCE_INTERVAL{1};
+constexpr std::chrono::minutes LINK_SOURCE_INTERVAL{5};
 
 bool IsRunning(const CPartFile& file)
 {

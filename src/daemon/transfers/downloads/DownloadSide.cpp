@@ -220,6 +220,12 @@ void DownloadSide::CancelTransfer(DownloadState next)
 	SetDownloadState(next);
 }
 
+void DownloadSide::SuspendTransfer()
+{
+	CancelTransfer(DS_ONQUEUE);
+	m_lastAsked.reset();
+}
+
 float DownloadSide::GetAverageDownloadRate() const
 {
 	const auto time = m_transfer.GetRate().GetDuration().count();

@@ -101,6 +101,8 @@ public:
 	void OnFileData(const PackedData& data);
 	/// Tells him, once, that we don't want any more.
 	void CancelTransfer(DownloadState next);
+	/// The same for now: he is asked again as soon as the download runs.
+	void SuspendTransfer();
 	/// Waits for a slot in his queue.
 	void SendStartUploadRequest();
 

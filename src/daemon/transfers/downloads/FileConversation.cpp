@@ -145,6 +145,9 @@ bool DownloadSide::CanAskForSources() const
 /// Without the hashes of the parts nothing that he sends could be checked, so they come first.
 void DownloadSide::AskForSlot()
 {
+	if (m_downloadState == DS_DOWNLOADING) {
+		return; // he has answered twice
+	}
 	if (!m_reqfile->IsHashSetNeeded()) {
 		SendStartUploadRequest();
 		return;

@@ -100,12 +100,13 @@ bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 	if (isOurselves) {
 		LOG_DEBUG(LogCategory::DownloadQueue, "Tried to add source with matching hash to your own.");
 	}
-	if (isOurselves || file.IsStopped() || m_transfers.clientlist->IsDeadSource(source) ||
-	    file.IsDeadSource(source) || IsObfuscationImpossible(source)) {
+	const SourceOrigin origin = source.GetSourceFrom();
+	const bool isOnlyHope = origin == SourceOrigin::Link && file.GetSourceCount() == 0;
+	if (isOurselves || file.IsStopped() || file.IsDeadSource(source) || IsObfuscationImpossible(source) ||
+	    (m_transfers.clientlist->IsDeadSource(source) && !isOnlyHope)) {
 		source.SafeDelete();
 		return false;
 	}
-	const SourceOrigin origin = source.GetSourceFrom();
 	source.Download().SetRequestFile(nullptr); // until it is clear who he is
 	const CClientRef client = m_transfers.clientlist->MergeWithKnownClient(source);
 	CPartFile* present = client->Download().GetRequestFile();

@@ -194,7 +194,7 @@ void CPartFile::RemoveA4AFSource(CUpDownClient& source)
 void CPartFile::CancelTransfers()
 {
 	for (const CClientRef& source : std::set(m_sendingSources)) {
-		source->Download().CancelTransfer(DS_ONQUEUE);
+		source->Download().SuspendTransfer();
 	}
 }
 

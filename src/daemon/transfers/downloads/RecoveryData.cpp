@@ -1,4 +1,5 @@
-// Sources tell the master hash of a file's hash tree, and prove with it which blocks of a corrupt part are good.
+// Sources tell the master hash of a file's hash tree, and prove with it which blocks of a corrupt part are
+// good.
 
 #include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
@@ -23,8 +24,8 @@ void DownloadSide::ProcessAICHFileHash(const CMD4Hash& file, const CAICHHash& ha
 		return;
 	}
 	m_aichHash = hash;
-	m_reqfile->GetAICHHashSet().UntrustedHashReceived(hash, m_client.GetUserDest(), CPreferences::AICHTrust,
-	    m_reqfile->GetFileName().GetPrintable());
+	m_reqfile->GetAICHHashSet().UntrustedHashReceived(
+	    hash, m_client.GetUserDest(), CPreferences::AICHTrust, m_reqfile->GetFileName().GetPrintable());
 }
 
 void DownloadSide::SendAICHRequest(CPartFile& file, uint16_t part)
@@ -62,8 +63,8 @@ namespace {
 bool TakeRecoveryData(CPartFile& file, uint16_t part, CMemFile& in)
 {
 	if (in.ReadHash() != file.GetFileHash() || in.ReadUInt64() != part) {
-		LOG_DEBUG(LogCategory::AichTransfer,
-		    "AICH Packet Answer: requested values differ from values in packet");
+		LOG_DEBUG(
+		    LogCategory::AichTransfer, "AICH Packet Answer: requested values differ from values in packet");
 		return false;
 	}
 	CAICHHashSet& hashes = file.GetAICHHashSet();

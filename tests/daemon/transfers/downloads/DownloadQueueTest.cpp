@@ -131,9 +131,10 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	const CPartFile& file = *Queue().GetFileByID(content.hash);
 	ASSERT_EQ(file.GetSourceCount(), 1U);
 	const CClientRef client = *file.GetSources().begin();
+	peer.transfers.clientlist->AddDeadSource(*client);
 	Queue().DropSource(*client);
 	EXPECT_TRUE(client->IsDeleted());
 	EXPECT_EQ(file.GetSourceCount(), 0U);
-	Tick(std::chrono::minutes(1));
+	Tick(std::chrono::minutes(5));
 	EXPECT_EQ(file.GetSourceCount(), 1U);
 }

@@ -205,6 +205,7 @@ TEST_F(Source, IsToldOnceThatADownloadIsPaused)
 	EXPECT_EQ(transfer.client->Download().GetDownloadState(), DS_ONQUEUE);
 	EXPECT_EQ(transfer.client->Download().GetTransferredDown(), 0U);
 	transfer.file.ResumeFile();
+	EXPECT_FALSE(transfer.client->Download().GetLastAskedTime()) << "he is asked at once";
 	EXPECT_TRUE(transfer.client->Download().AskForDownload());
 	EXPECT_EQ(transfer.source.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
 }
