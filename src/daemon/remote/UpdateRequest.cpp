@@ -54,28 +54,40 @@ public:
 		CheckFileCount(m_downloads.size() + m_sharedFiles.size());
 	}
 
-	[[nodiscard]] std::vector<CECTag> List()
+	void List(CECPacket& reply)
 	{
-		CECTag list = CECEmptyTag(EC_TAG_KNOWNFILE);
+		CECTag list = CECEmptyTag(EC_TAG_PARTFILE);
 		for (const CPartFile* const file : m_downloads) {
 			AddDownload(list, *file);
 		}
-		const auto downloadCount = static_cast<std::ptrdiff_t>(list.GetChildren().size());
-		auto download = m_downloads.begin();
-		for (const CKnownFile* const file : m_sharedFiles) {
-			while (download != m_downloads.end() && (*download)->GetECID() < file->GetECID()) {
-				++download;
+		std::vector<CECTag> downloads = std::move(list).GetChildren();
+		reply.ReserveChildren(std::min(downloads.size() + m_sharedFiles.size(), CECTag::MAX_CHILDREN));
+		auto next = downloads.begin();
+		const auto addDownloadsBefore = [&](uint64_t id) {
+			for (; next != downloads.end() && next->GetInt() < id; ++next) {
+				reply.AddTag(std::move(*next));
 			}
-			if (download == m_downloads.end() || *download != file) {
-				AddSharedFile(list, *file);
+		};
+		for (const CKnownFile* const file : m_sharedFiles) {
+			addDownloadsBefore(file->GetECID());
+			const auto waiting = static_cast<std::size_t>(downloads.end() - next);
+			if (!IsNextDownload(*file) && reply.GetChildren().size() + waiting < CUpdateReply::MAX_OBJECTS) {
+				AddSharedFile(reply, *file);
 			}
 		}
-		std::vector<CECTag> files = std::move(list).GetChildren();
-		std::ranges::inplace_merge(files, files.begin() + downloadCount, {}, &CECTag::GetInt);
-		return files;
+		addDownloadsBefore(UINT64_MAX);
 	}
 
 private:
+	/// Whether a shared file is a download, too. They are asked for in the order of their ids.
+	bool IsNextDownload(const CKnownFile& file)
+	{
+		while (m_next < m_downloads.size() && m_downloads[m_next]->GetECID() < file.GetECID()) {
+			++m_next;
+		}
+		return m_next < m_downloads.size() && m_downloads[m_next] == &file;
+	}
+
 	void AddDownload(CECTag& list, const CPartFile& file)
 	{
 		m_update.Add(list, EC_TAG_PARTFILE, file.GetECID(), [&](CECValueMap& known, bool isNew) {
@@ -90,10 +102,10 @@ private:
 		});
 	}
 
-	void AddSharedFile(CECTag& list, const CKnownFile& file)
+	void AddSharedFile(CECPacket& reply, const CKnownFile& file)
 	{
 		const uint32_t id = file.GetECID();
-		m_update.Add(list, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known, bool isNew) {
+		m_update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known, bool isNew) {
 			if (!known.UpdateState(m_surroundings.GetStateOf(file))) {
 				return CECTag(EC_TAG_KNOWNFILE, id);
 			}
@@ -111,6 +123,7 @@ private:
 	const CTransfers& m_transfers;
 	const CFileSurroundings m_surroundings;
 	std::vector<CPartFile*> m_downloads;
+	std::size_t m_next = 0;                        ///< of them
 	const std::vector<CKnownFile*>& m_sharedFiles; ///< some of them may be downloads
 };
 
@@ -161,9 +174,7 @@ Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
 	// first, since these few need not wait until all files are known
 	CECTag servers = ListServers(update, *transfers.servers.serverlist);
 	CECTag friends = ListFriends(update, *transfers.friendlist);
-	for (CECTag& file : CFileLister(update, connection).List()) {
-		reply.AddTag(std::move(file));
-	}
+	CFileLister(update, connection).List(reply);
 	reply.AddTag(ListClients(update, *transfers.clientlist)); // last: they name files
 	reply.AddTag(std::move(servers));
 	reply.AddTag(std::move(friends));

@@ -8,6 +8,8 @@
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/Hello.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
@@ -109,6 +111,9 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 		m_info = hello.info;
 		m_userDest = m_connectDest = peer;
 	});
+	if (CPartFile* const file = m_download->GetRequestFile()) {
+		file->OnSourceNews(); // his name stands beside what he says of the file
+	}
 	m_hasSaidHello = true;
 	m_hasSentInfo |= hello.isExtended;
 	UpdateProgram();

@@ -85,6 +85,8 @@ public:
 
 	[[nodiscard]] const std::vector<CECTag>& GetChildren() const& { return m_tagList; }
 	[[nodiscard]] std::vector<CECTag> GetChildren() && { return std::move(m_tagList); }
+	/// Makes room for so many, which helps when there are thousands.
+	void ReserveChildren(std::size_t count) { m_tagList.reserve(count); }
 	/// Moves the tag to the end of the children. References to the other children are worthless afterwards.
 	/// @param valuemap what the receiver knows already: a tag that stands there is left out
 	/// @return false when the tag was left out, and is unchanged
