@@ -28,6 +28,8 @@ CEC_SharedFile_Tag::CEC_SharedFile_Tag(ECTagName name, const CKnownFile& file) :
 void CEC_SharedFile_Tag::AddFile(
     const CKnownFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail, CECValueMap* known)
 {
+	constexpr std::size_t COUNT = 20;
+	ReserveChildren(COUNT);
 	const CFileStatistic::Counts& session = file.GetStatistic().GetSession();
 	const CFileStatistic::Counts& allTime = file.GetStatistic().GetAllTime();
 	AddTagIfChanged(EC_TAG_KNOWNFILE_ACCEPT_COUNT, static_cast<uint16_t>(session.accepts), known);

@@ -49,7 +49,7 @@ bool CECValueMap::Remember(uint16_t name, uint64_t digest)
 		m_next = static_cast<std::size_t>(std::ranges::find(m_values, name, nameOf) - m_values.begin());
 	}
 	if (m_next == m_values.size()) {
-		constexpr std::size_t STEP = 4; // doubling would waste much, as objects have few values
+		constexpr std::size_t STEP = 20; // as many as a shared file has: nearly all objects are such
 		if (m_values.size() == m_values.capacity()) {
 			m_values.reserve(m_values.size() + STEP);
 		}
