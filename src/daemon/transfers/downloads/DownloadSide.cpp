@@ -164,6 +164,11 @@ bool DownloadSide::TakeSourceAnswer()
 
 void DownloadSide::OnSlot()
 {
+	m_isCancelSent = false; // that was about an earlier one
+	if (m_reqfile == nullptr || !m_reqfile->IsReadyForData()) {
+		RefuseData();
+		return;
+	}
 	switch (m_downloadState) {
 	case DS_ONQUEUE:
 	case DS_NONEEDEDPARTS: // something may be missing again
@@ -224,6 +229,11 @@ void DownloadSide::SuspendTransfer()
 {
 	CancelTransfer(DS_ONQUEUE);
 	m_lastAsked.reset();
+}
+
+void DownloadSide::RefuseData()
+{
+	CancelTransfer(m_reqfile != nullptr && !m_reqfile->IsStopped() ? DS_ONQUEUE : DS_NONE);
 }
 
 float DownloadSide::GetAverageDownloadRate() const

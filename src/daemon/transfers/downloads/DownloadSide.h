@@ -103,6 +103,8 @@ public:
 	void CancelTransfer(DownloadState next);
 	/// The same for now: he is asked again as soon as the download runs.
 	void SuspendTransfer();
+	/// The download takes no data now: he may give the slot to somebody else.
+	void RefuseData();
 	/// Waits for a slot in his queue.
 	void SendStartUploadRequest();
 

@@ -82,7 +82,7 @@ bool CDownloadQueue::AddLink(const wxString& link, uint8_t category)
 		return AddLinkObject(*CreateLinkFromUrl(text.EndsWith("/") ? text : text + "/"), category);
 	} catch (const wxString& reason) {
 		error = reason;
-	} catch (const CInvalidPacket& reason) {
+	} catch (const CVarkException& reason) {
 		error = reason.what();
 	} catch (const std::exception& reason) {
 		error = reason.what();

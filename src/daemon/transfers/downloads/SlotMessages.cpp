@@ -69,13 +69,6 @@ void OnTaggedQueueRank(CUpDownClient& client, CMemFile& in)
 
 namespace {
 
-/// The download takes no data now: he may give the slot to somebody else.
-void CancelTransfer(CUpDownClient& client)
-{
-	const CPartFile* file = client.Download().GetRequestFile();
-	client.Download().CancelTransfer(file != nullptr && !file->IsStopped() ? DS_ONQUEUE : DS_NONE);
-}
-
 bool IsReadyForData(const CUpDownClient& client)
 {
 	const CPartFile* file = client.Download().GetRequestFile();
@@ -99,18 +92,14 @@ void TakeFileData(CUpDownClient& client, const Data& data)
 			return;
 		}
 	}
-	CancelTransfer(client);
+	client.Download().RefuseData();
 }
 
 } // namespace
 
 void OnAcceptUploadReq(CUpDownClient& client, CMemFile& /*in*/)
 {
-	if (IsReadyForData(client)) {
-		client.Download().OnSlot();
-	} else {
-		CancelTransfer(client);
-	}
+	client.Download().OnSlot();
 }
 
 void OnOutOfPartReqs(CUpDownClient& client, CMemFile& /*in*/)

@@ -204,6 +204,8 @@ TEST_F(Source, IsToldOnceThatADownloadIsPaused)
 	ASSERT_TRUE(HasHeard(transfer.client, transfer.source));
 	EXPECT_EQ(transfer.client->Download().GetDownloadState(), DS_ONQUEUE);
 	EXPECT_EQ(transfer.client->Download().GetTransferredDown(), 0U);
+	transfer.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	EXPECT_EQ(transfer.source.WaitFor(OP_CANCELTRANSFER), "") << "or he waited for us in a new slot";
 	transfer.file.ResumeFile();
 	EXPECT_FALSE(transfer.client->Download().GetLastAskedTime()) << "he is asked at once";
 	EXPECT_TRUE(transfer.client->Download().AskForDownload());
