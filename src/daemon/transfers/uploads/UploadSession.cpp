@@ -26,7 +26,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr uint64_t READ_AHEAD = 102'400;         ///< bytes of files that wait in the socket
+constexpr uint64_t READ_AHEAD = 102'400;         ///< bytes of files that wait in the socket, at least
 constexpr std::size_t PACKET_SIZE = 10'240;      ///< lets control packets through between two of them
 constexpr std::size_t MAX_KNOWN_BLOCKS = 10'000; ///< that are remembered
 constexpr std::chrono::minutes MAX_IDLE_TIME{3};
@@ -94,9 +94,11 @@ bool UploadSession::IsIdle(milliseconds now) const
 	return m_waiting.empty() && now - m_lastActivity > MAX_IDLE_TIME;
 }
 
+/// A fast peer must not run out of bytes before the next call, which is due in a third of a second.
 wxString UploadSession::SendBlocks()
 {
-	while (!m_waiting.empty() && m_payloadQueued < m_payloadSent + READ_AHEAD) {
+	const uint64_t readAhead = std::max<uint64_t>(READ_AHEAD, m_rate / 2);
+	while (!m_waiting.empty() && m_payloadQueued < m_payloadSent + readAhead) {
 		if (wxString obstacle = SendBlock(m_waiting.front()); !obstacle.empty()) {
 			return obstacle;
 		}
