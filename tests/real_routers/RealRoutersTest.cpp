@@ -26,31 +26,51 @@ constexpr uint16_t FIRST_ROUTER = 7660;
 constexpr uint16_t SECOND_ROUTER = 7661;
 constexpr uint16_t THIRD_ROUTER = 7662;
 
-/// Routers end a call that nobody has accepted after ten seconds.
-bool IsAccepted(SamClient caller)
-{
-	if (caller.ReadLine() != "STREAM STATUS RESULT=OK") {
-		return false;
-	}
-	const auto start = std::chrono::steady_clock::now();
-	pollfd end{caller.GetSocket().Get(), POLLIN, 0};
-	return poll(&end, 1, 15'000) == 0 || std::chrono::steady_clock::now() - start < 8s;
-}
-
 /// Somebody on a router of his own, which doesn't know any way yet: for minutes routers use the old one to who
 /// has moved.
-struct Stranger {
-	/// Until a daemon's Kademlia node answers him. It doesn't listen to who asks too often.
+class Stranger {
+public:
+	void ExpectToReach(const KadDaemon& daemon)
+	{
+		EXPECT_TRUE(GetsIntoStreamTo(daemon.GetDestination("tcpPrivKey")));
+		EXPECT_TRUE(GetsAnswerFrom(daemon.GetDestination()));
+	}
+
+private:
+	static SamSession Open(const std::string& style)
+	{
+		static std::atomic<int> number = 0;
+		return {THIRD_ROUTER, style, "stranger" + std::to_string(++number)};
+	}
+
+	/// Who accepts him hears nonsense, and ends the stream. Otherwise the router does, after ten seconds.
+	[[nodiscard]] bool GetsIntoStreamTo(const CI2PAddress& destination) const
+	{
+		for (int tries = 0; tries < 12; ++tries) {
+			SamClient stream = m_streams.Connect(destination.GetDestinationText());
+			if (stream.ReadLine() == "STREAM STATUS RESULT=OK") {
+				const auto start = std::chrono::steady_clock::now();
+				stream.Send(static_cast<char>(OP_EDONKEYPROT) + std::string("\xFF\xFF\xFF\x7F\x01"));
+				if (stream.ReadLine().empty() && std::chrono::steady_clock::now() - start < 8s) {
+					return true;
+				}
+			}
+			std::this_thread::sleep_for(5s);
+		}
+		return false;
+	}
+
+	/// A Kademlia node doesn't listen to who asks too often.
 	[[nodiscard]] bool GetsAnswerFrom(const CI2PAddress& node)
 	{
 		const std::string question{
 		    static_cast<char>(OP_KADEMLIAHEADER), static_cast<char>(KADEMLIA2_BOOTSTRAP_REQ)};
 		for (int tries = 0; tries < 12; ++tries) {
-			datagrams.SendDatagram(node.GetDestinationText(), question);
-			pollfd answer{datagrams.control.GetSocket().Get(), POLLIN, 0};
+			m_datagrams.SendDatagram(node.GetDestinationText(), question);
+			pollfd answer{m_datagrams.control.GetSocket().Get(), POLLIN, 0};
 			if (poll(&answer, 1, 7000) == 1) {
-				const SamReply line = ParseSamReply(datagrams.control.ReadLine());
-				(void)datagrams.control.Read(GetPayloadSize(line).value_or(0));
+				const SamReply line = ParseSamReply(m_datagrams.control.ReadLine());
+				(void)m_datagrams.control.Read(GetPayloadSize(line).value_or(0));
 				if (line.Get("DESTINATION") == node.GetDestinationText()) {
 					return true;
 				}
@@ -59,29 +79,10 @@ struct Stranger {
 		return false;
 	}
 
-	[[nodiscard]] bool GetsIntoStreamTo(const CI2PAddress& destination) const
-	{
-		for (int tries = 0; tries < 12; ++tries) {
-			if (IsAccepted(streams.Connect(destination.GetDestinationText()))) {
-				return true;
-			}
-			std::this_thread::sleep_for(5s);
-		}
-		return false;
-	}
-
-	static inline int number = 0;
-	const std::string name = std::to_string(++number);
-	SamSession streams{THIRD_ROUTER, "STREAM", "streams" + name};
-	SamSession datagrams{THIRD_ROUTER, "DATAGRAM", "datagrams" + name};
+	std::future<SamSession> m_opening = std::async(std::launch::async, Open, "DATAGRAM");
+	SamSession m_streams = Open("STREAM");
+	SamSession m_datagrams = m_opening.get();
 };
-
-void ExpectToBeReached(KadDaemon& daemon)
-{
-	Stranger stranger;
-	EXPECT_TRUE(stranger.GetsIntoStreamTo(daemon.GetDestination("tcpPrivKey")));
-	EXPECT_TRUE(stranger.GetsAnswerFrom(daemon.GetDestination()));
-}
 
 /// Routers need more time than tests have patience.
 void WaitFor(KadDaemon& daemon, const std::string& text)
@@ -116,31 +117,39 @@ void DisconnectAndConnect(uint16_t port)
 
 TEST(RealRouters, DaemonsReachEachOtherWhateverWasRestarted)
 {
-	KadDaemon first(FIRST_ROUTER, "");
-	const std::string line = first.WaitForLog("(ECServer) listening on ");
-	const auto port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+	const SharedContent film(20'000'000);
+	KadDaemon first(FIRST_ROUTER, "", {{"film", film.bytes}});
 	WaitForNetwork(first);
 	first.WaitForLog("Kad started.");
 	KadDaemon second(SECOND_ROUTER, MakeNodes(first.GetId(), first.GetDestination()));
 	WaitForNetwork(second);
 	WaitFor(second, "Connected to Kad (ok)");
-	ExpectToBeReached(first);
-	ExpectToBeReached(second);
+	{
+		Stranger stranger;
+		stranger.ExpectToReach(first);
+		stranger.ExpectToReach(second);
+	}
 
-	DisconnectAndConnect(port);
-	WaitForNetwork(first);
-	WaitFor(first, "Connected to Kad (ok)");
-	ExpectToBeReached(first);
-
+	DisconnectAndConnect(first.GetRemotePort());
 	second.End();
 	second.Start();
-	WaitForNetwork(second);
-	WaitFor(second, "Connected to Kad (ok)");
-	ExpectToBeReached(second);
+	for (KadDaemon* daemon : {&first, &second}) {
+		WaitForNetwork(*daemon);
+		WaitFor(*daemon, "Connected to Kad (ok)");
+	}
+	{
+		Stranger stranger;
+		stranger.ExpectToReach(first);
+		stranger.ExpectToReach(second);
+	}
 
 	ASSERT_EQ(std::system("tools/i2pnet.sh restart 5"), 0); // the second daemon's
 	WaitForNetwork(second);
-	ExpectToBeReached(second);
+	Stranger().ExpectToReach(second);
+
+	second.Add(film.Link().utf8_string()); // only Kad knows who has it
+	WaitFor(second, "Finished downloading: Some file.bin");
+	EXPECT_TRUE(second.GetDownload("Some file.bin") == film.bytes);
 	second.End();
 	first.End();
 }
@@ -228,28 +237,4 @@ TEST(RealRouters, ThreeHundredCallersComeInAtOnce)
 	ASSERT_TRUE(loop.RunUntil([&] { return welcomed.wait_for(0s) == std::future_status::ready; }));
 	EXPECT_EQ(welcomed.get(), 300);
 	EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
-}
-
-TEST(RealRouters, AFileComesThroughKadAlone)
-{
-	const SharedContent content(20'000'000);
-	KadDaemon source(FIRST_ROUTER, "", {{"film", content.bytes}});
-	WaitForNetwork(source);
-	source.WaitForLog("Kad started.");
-	KadDaemon daemon(SECOND_ROUTER, MakeNodes(source.GetId(), source.GetDestination()));
-	WaitForNetwork(daemon);
-	WaitFor(daemon, "Connected to Kad (ok)");
-	WaitFor(source, "Publish file film"); // when it has found its neighbours
-
-	const auto start = std::chrono::steady_clock::now();
-	daemon.Add(content.Link().utf8_string());
-	WaitFor(daemon, "OP_ACCEPTUPLOADREQ");
-	const auto first = std::chrono::steady_clock::now();
-	WaitFor(daemon, "Finished downloading: Some file.bin");
-	const auto end = std::chrono::steady_clock::now();
-	std::cout << "found after " << std::chrono::duration<double>(first - start).count() << " s, "
-	          << 20'000 / std::chrono::duration<double>(end - first).count() << " kB/s" << std::endl;
-	EXPECT_TRUE(daemon.GetDownload("Some file.bin") == content.bytes);
-	daemon.End();
-	source.End();
 }
