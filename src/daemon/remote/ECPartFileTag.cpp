@@ -20,7 +20,8 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
     const CPartFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail, CECValueMap* known)
     : CEC_SharedFile_Tag(EC_TAG_PARTFILE, file)
 {
-	if (known == nullptr || known->UpdateState(surroundings.GetStateOf(file))) {
+	const bool hasFileChanged = known == nullptr || known->UpdateState(surroundings.GetStateOf(file));
+	if (hasFileChanged) {
 		AddFile(file, surroundings, detail, known);
 	}
 	const auto addCount = [&](ECTagName name, std::size_t count) {
@@ -44,7 +45,7 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 	if (haveSourcesChanged) {
 		AddComments(file, known);
 	}
-	if (detail != EC_DETAIL_UPDATE) {
+	if (detail != EC_DETAIL_UPDATE && hasFileChanged) {
 		AddTagIfChanged(EC_TAG_PARTFILE_PARTMETID, GetPartMetNumber(file), known);
 	}
 	if (detail != EC_DETAIL_UPDATE && haveSourcesChanged) {
