@@ -233,7 +233,11 @@ void DownloadSide::SuspendTransfer()
 
 void DownloadSide::RefuseData()
 {
-	CancelTransfer(m_reqfile != nullptr && !m_reqfile->IsStopped() ? DS_ONQUEUE : DS_NONE);
+	if (m_reqfile != nullptr && !m_reqfile->IsStopped()) {
+		SuspendTransfer();
+	} else {
+		CancelTransfer(DS_NONE);
+	}
 }
 
 float DownloadSide::GetAverageDownloadRate() const

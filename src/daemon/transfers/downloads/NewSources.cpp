@@ -64,8 +64,7 @@ std::size_t CDownloadQueue::AddSources(
 		}
 		LOG_DEBUG(LogCategory::PartFile, CFormat("Adding source %x") % source.dest.hashCode());
 		if (const char* obstacle = FindObstacle(source)) {
-			LOG_DEBUG(LogCategory::PartFile,
-			    CFormat("Not adding source %x PartFile (%s)") % source.dest.hashCode() % obstacle);
+			LOG_DEBUG(LogCategory::PartFile, CFormat(obstacle) % source.dest.hashCode());
 			continue;
 		}
 		const CClientRef client = MakeClient(m_transfers, source.dest);
@@ -79,17 +78,19 @@ std::size_t CDownloadQueue::AddSources(
 	return count;
 }
 
-/// Why nobody should call him, or null.
+/// Why nobody should call him, as a log line that lacks his hash code; or null.
 const char* CDownloadQueue::FindObstacle(const NamedSource& source) const
 {
 	const Network& network = m_transfers.network;
 	if (network.ipfilter->IsFiltered(source.dest.hashCode())) {
-		return "filtered address";
+		return "Not adding source %x PartFile (filtered address)";
 	}
 	if (network.bans->IsBannedClient(source.dest)) {
-		return "banned";
+		return "Not adding source %x PartFile (banned)";
 	}
-	return !source.dest.IsValid() || network.own.IsOurs(source.dest) ? "cannot !" : nullptr;
+	return !source.dest.IsValid() || network.own.IsOurs(source.dest)
+	           ? "Not adding source %x PartFile (cannot !)"
+	           : nullptr;
 }
 
 bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
