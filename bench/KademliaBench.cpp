@@ -34,7 +34,7 @@ CMD4Hash HashOf(uint32_t number)
 {
 	CMD4Hash hash;
 	for (unsigned i = 0; i < 4; ++i) {
-		hash[i] = static_cast<uint8_t>(number * 2654435761U >> 8 * i);
+		hash[i] = static_cast<uint8_t>((number + 1) * 2654435761U >> 8 * i);
 	}
 	return hash;
 }

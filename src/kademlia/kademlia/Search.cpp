@@ -171,6 +171,21 @@ bool CSearch::IsFinished() const
 	return hasEnough && (m_type == SearchType::Node || closestOpen->first >= GetWorstComplete());
 }
 
+void CSearch::GiveUpSilentContacts()
+{
+	constexpr uint32_t A_WHILE = 60;
+	const uint32_t now = m_node.GetTime();
+	const bool areOthersHeard = now - m_node.lastContact < A_WHILE; // or it may be our own network
+	for (auto& [distance, candidate] : m_candidates) {
+		if (candidate.state == State::Asked && candidate.deadline < now) {
+			candidate.state = State::Dead;
+			if (areOthersHeard) {
+				candidate.contact->Doubt(now);
+			}
+		}
+	}
+}
+
 bool CSearch::JumpStart()
 {
 	const uint32_t now = m_node.GetTime();
@@ -181,11 +196,7 @@ bool CSearch::JumpStart()
 	if (now < m_last_response + PAUSE_AFTER_ANSWER) {
 		return true;
 	}
-	for (auto& [distance, candidate] : m_candidates) {
-		if (candidate.state == State::Asked && candidate.deadline < now) {
-			candidate.state = State::Dead;
-		}
-	}
+	GiveUpSilentContacts();
 	if (IsFinished()) {
 		m_node.mayPublish |= m_type == SearchType::NodeComplete && m_answers > 0;
 		return false;

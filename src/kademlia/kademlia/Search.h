@@ -86,6 +86,7 @@ private:
 	[[nodiscard]] CUInt128 GetWorstComplete() const;
 	void AddCandidate(const ContactPtr& contact);
 	void Charge(Candidate& candidate);
+	void GiveUpSilentContacts();
 	void AddToCompletedPeers(Candidate& candidate);
 	void SendFindPeersForTarget(const CContact& contact);
 

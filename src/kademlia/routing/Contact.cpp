@@ -102,6 +102,12 @@ void CContact::UpdateType(uint32_t now)
 	    CFormat("updating type of contact %s : type set to %d") % GetUDPDest().GetHashCodeText() % m_type);
 }
 
+void CContact::Doubt(uint32_t now)
+{
+	m_type = std::max(m_type, NEW);
+	m_expires = std::min(m_expires, now);
+}
+
 void CContact::CheckingType(uint32_t now)
 {
 	if (now - m_lastTypeSet < MIN_CHECK_INTERVAL || m_type == WORST_TYPE) {

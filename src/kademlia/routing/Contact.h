@@ -89,6 +89,8 @@ public:
 	void SetExpireTime(uint32_t time) { m_expires = time; }
 	/// He has answered.
 	void UpdateType(uint32_t now);
+	/// He hasn't answered a search: nobody is told of him until he answers us, and he is checked soon.
+	void Doubt(uint32_t now);
 	/// He is being asked whether he is still there.
 	void CheckingType(uint32_t now);
 
