@@ -76,9 +76,7 @@ wxString CSearch::GetTypeName() const
 
 uint8_t CSearch::GetRequestContactCount() const
 {
-	const bool isSearch =
-	    m_type == SearchType::File || m_type == SearchType::Keyword || m_type == SearchType::Notes;
-	return IsLookup() ? 11 : isSearch ? 2 : 4;
+	return IsLookup() ? 11 : IsSearch() ? 2 : 4;
 }
 
 uint32_t CSearch::GetTotalAnswersWanted() const
@@ -98,7 +96,11 @@ uint32_t CSearch::GetTotalAnswersWanted() const
 
 std::size_t CSearch::GetBestCompleteLimit() const
 {
-	return m_type == SearchType::Node ? 1 : 10;
+	if (m_type == SearchType::Node) {
+		return 1;
+	}
+	// Nodes come and go: what was stored with the closest ones may be further away now.
+	return IsSearch() && m_answers == 0 ? 20 : 10;
 }
 
 uint32_t CSearch::GetChargeTimeout() const

@@ -79,6 +79,11 @@ private:
 	{
 		return m_type == SearchType::Node || m_type == SearchType::NodeComplete;
 	}
+	/// It asks for what others have published.
+	[[nodiscard]] bool IsSearch() const
+	{
+		return m_type == SearchType::File || m_type == SearchType::Keyword || m_type == SearchType::Notes;
+	}
 	[[nodiscard]] bool IsFinished() const;
 	[[nodiscard]] Candidates::iterator FindClosest(State state);
 	[[nodiscard]] Candidates::iterator FindByDest(const CI2PAddress& dest);
