@@ -69,6 +69,15 @@ protected:
 		file.AddTag(CECTag(EC_TAG_PARTFILE_PRIO, value));
 		return Ask(opcode, file);
 	}
+	/// All but the one that deletes it.
+	void SendAllCommands(const CMD4Hash& hash)
+	{
+		for (const ECOpCode opcode : {EC_OP_PARTFILE_SWAP_A4AF_HERE, EC_OP_PARTFILE_SWAP_A4AF_AWAY,
+		         EC_OP_PARTFILE_TOGGLE_A4AF_AUTO, EC_OP_PARTFILE_STOP, EC_OP_PARTFILE_PAUSE,
+		         EC_OP_PARTFILE_RESUME, EC_OP_PARTFILE_SET_PRIO, EC_OP_PARTFILE_SET_CAT}) {
+			EXPECT_EQ(Command(opcode, hash).GetOpCode(), EC_OP_NOOP) << opcode;
+		}
+	}
 	CECTag Update()
 	{
 		return Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE)).GetTagByNameSafe(EC_TAG_PARTFILE);
@@ -201,28 +210,28 @@ TEST_F(DownloadRequests, AFinishedOneIsTakenFromTheListAndStaysShared)
 	}
 }
 
-TEST_F(DownloadRequests, OneThatIsBeingHashedOrMovedTakesEveryCommand)
+TEST_F(DownloadRequests, OneThatIsBeingHashedTakesEveryCommandAndIsDeletedAfterwards)
 {
-	for (const bool isDeleted : {false, true}) {
-		const std::string content(1000, isDeleted ? 'a' : 'b');
-		CPartFile& file = Download(content);
-		const CMD4Hash hash = file.GetFileHash();
-		Receive(file, content);
-		ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Completing; }));
-		for (const ECOpCode opcode : {EC_OP_PARTFILE_SWAP_A4AF_HERE, EC_OP_PARTFILE_SWAP_A4AF_AWAY,
-		         EC_OP_PARTFILE_TOGGLE_A4AF_AUTO, EC_OP_PARTFILE_STOP, EC_OP_PARTFILE_PAUSE,
-		         EC_OP_PARTFILE_RESUME, EC_OP_PARTFILE_SET_PRIO, EC_OP_PARTFILE_SET_CAT}) {
-			EXPECT_EQ(Command(opcode, hash).GetOpCode(), EC_OP_NOOP) << opcode;
-		}
-		if (isDeleted) {
-			EXPECT_EQ(Command(EC_OP_PARTFILE_DELETE, hash).GetOpCode(), EC_OP_NOOP);
-			EXPECT_TRUE(TickUntil([&] { return Update() == CECTag(); }));
-			EXPECT_EQ(server.transfers.sharedfiles->GetFileByID(hash), nullptr);
-			EXPECT_EQ(Command(EC_OP_PARTFILE_DELETE, hash).GetOpCode(), EC_OP_FAILED);
-		} else {
-			ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
-			EXPECT_EQ(ReadWholeFile(PlaceOf(file)), content);
-			Command(EC_OP_PARTFILE_DELETE, hash);
-		}
-	}
+	const std::string content(1000, 'a');
+	CPartFile& file = Download(content);
+	const CMD4Hash hash = file.GetFileHash();
+	Receive(file, content);
+	ASSERT_TRUE(TickUntil([&] { return file.GetData().GetGaps().size() == 0; }));
+	SendAllCommands(hash);
+	EXPECT_EQ(Command(EC_OP_PARTFILE_DELETE, hash).GetOpCode(), EC_OP_NOOP);
+	EXPECT_TRUE(TickUntil([&] { return Update() == CECTag(); }));
+	const CKnownFile* const shared = server.transfers.sharedfiles->GetFileByID(hash);
+	EXPECT_TRUE(shared == nullptr || ReadWholeFile(PlaceOf(*shared)) == content); // it was finished before
+	EXPECT_EQ(Command(EC_OP_PARTFILE_DELETE, hash).GetOpCode(), EC_OP_FAILED);
+}
+
+TEST_F(DownloadRequests, OneThatIsBeingMovedTakesEveryCommand)
+{
+	const std::string content(1000, 'a');
+	CPartFile& file = Download(content);
+	Receive(file, content);
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() >= PartFileStatus::Completing; })); // or it has been
+	SendAllCommands(file.GetFileHash());
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(ReadWholeFile(PlaceOf(file)), content);
 }
