@@ -1,6 +1,7 @@
 #include "daemon/files/PartData.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include <wx/intl.h>
 
@@ -47,6 +48,7 @@ bool CPartData::Create(const CPath& dataFile, uint64_t size, bool isSparse)
 		return false;
 	}
 	m_file.Release(true);
+	m_lastWriteTime = static_cast<uint32_t>(std::time(nullptr));
 	return true;
 }
 
@@ -63,6 +65,7 @@ CPartData::Opened CPartData::Open(const CPath& dataFile, const PartMet& met)
 		return Opened::Missing;
 	}
 	try {
+		m_lastWriteTime = GetFileDate();
 		const bool mustRehash = !met.gaps || WasChanged(met);
 		FitLength();
 		m_file.Release(true);
@@ -214,6 +217,7 @@ void CPartData::WriteFirstRun()
 		behind = m_buffer.erase(behind);
 	}
 	m_file.WriteAt(run.data(), first->first, run.size());
+	m_lastWriteTime = static_cast<uint32_t>(std::time(nullptr));
 
 	const ByteRange written{first->first, first->first + run.size() - 1};
 	m_gaps.FillGap(written.start, written.end);

@@ -52,8 +52,8 @@ public:
 	/// The download's name, for log lines.
 	void SetName(const wxString& name) { m_name = name; }
 	[[nodiscard]] uint64_t GetSize() const { return m_size; }
-	/// Seconds since 1970.
-	[[nodiscard]] uint32_t GetFileDate() const;
+	/// When something was last written, in seconds since 1970. Still known when the file has gone.
+	[[nodiscard]] uint32_t GetLastWriteTime() const { return m_lastWriteTime; }
 	/// How much the file has yet to grow.
 	[[nodiscard]] uint64_t GetNeededSpace() const;
 	/// Whether so many more bytes may be written to its disk: some always stay free, as the user wants it.
@@ -96,6 +96,7 @@ private:
 
 	void Init(const CPath& dataFile, uint64_t size, bool isMissing);
 	void FitLength();
+	[[nodiscard]] uint32_t GetFileDate() const;
 	[[nodiscard]] bool WasChanged(const PartMet& met) const;
 	void Keep(uint64_t start, std::span<const uint8_t> bytes);
 	void WriteFirstRun();
@@ -109,6 +110,7 @@ private:
 	CGapList m_missing;
 	Buffer m_buffer; ///< by the place of the bytes; nothing overlaps
 	std::size_t m_bufferedBytes = 0;
+	uint32_t m_lastWriteTime = 0;
 	std::chrono::milliseconds m_lastFlush{0};
 	std::vector<uint32_t> m_revisions; ///< of each part
 	std::set<unsigned> m_changedParts;

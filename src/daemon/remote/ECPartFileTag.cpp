@@ -59,7 +59,7 @@ void CEC_PartFile_Tag::AddProgress(const CPartFile& file, CECValueMap* known)
 	    file.GetDownPriority() + (file.IsAutoDownPriority() ? AUTOMATIC_PRIORITY : 0), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_CAT, file.GetCategory(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LAST_SEEN_COMP, file.GetLastSeenComplete(), known);
-	AddTagIfChanged(EC_TAG_PARTFILE_LAST_RECV, file.GetData().GetFileDate(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_LAST_RECV, file.GetData().GetLastWriteTime(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_DOWNLOAD_ACTIVE, file.GetActiveDownloadTime(), known);
 	AddTagIfChanged(
 	    EC_TAG_PARTFILE_AVAILABLE_PARTS, static_cast<uint16_t>(file.GetAvailablePartCount()), known);
