@@ -115,14 +115,11 @@ void CNetworks::StopKad()
 
 void CNetworks::BootstrapKad(const CI2PAddress& contact)
 {
-	if (!m_network.endpoints.m_networkReady) {
-		return;
-	}
-	if (m_network.ipfilter->IsReady()) {
+	const bool isReady = m_network.endpoints.m_networkReady && m_network.ipfilter->IsReady();
+	m_firstContact = isReady ? CI2PAddress() : contact;
+	if (isReady) { // until then everybody is blocked
 		Start();
 		m_kademlia.Bootstrap(contact);
-	} else { // until then everybody is blocked
-		m_network.ipfilter->DeferKadStart();
 	}
 }
 
@@ -164,6 +161,9 @@ void CNetworks::OnFilterLoaded()
 
 void CNetworks::Process()
 {
+	if (m_firstContact.IsValid() && m_network.ipfilter->IsReady()) {
+		BootstrapKad(CI2PAddress(m_firstContact));
+	}
 	m_kademlia.Process(GetKadTime());
 	if (m_kademlia.IsLost()) {
 		StopKad();
