@@ -49,7 +49,10 @@ void CSharedFileList::Process(std::chrono::milliseconds now)
 		Reload();
 	}
 	m_kad->Publish(static_cast<uint32_t>(std::time(nullptr)));
-	if (m_serverOfferPending && now - m_serverOfferTime >= OFFER_INTERVAL) {
+	const bool isDue =
+	    m_serverOfferTime == std::chrono::milliseconds(0) || now - m_serverOfferTime >= OFFER_INTERVAL;
+	if (m_serverOfferPending && isDue && !m_files->empty() &&
+	    m_transfers.servers.serverconnect->IsConnected()) {
 		SendListToServer();
 		m_serverOfferTime = now;
 	}
@@ -91,6 +94,7 @@ void CSharedFileList::SendListToServer()
 void CSharedFileList::ClearED2KPublishInfo()
 {
 	m_serverOfferPending = true;
+	m_serverOfferTime = std::chrono::milliseconds(0); // the next connection begins with an offer
 	for (const auto& [hash, file] : *m_files) {
 		file->SetPublishedToServer(false);
 	}

@@ -105,26 +105,29 @@ TEST(SharedFileList, EachServerLearnsOfAllFiles)
 		servers.serverconnect->ConnectToServer(entry);
 		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return servers.serverconnect->IsConnected(); }));
 	};
-	const auto nextOffer = [&](const FakeServer& server) {
+	const auto nextOffer = [&](const FakeServer& server,
+	                           std::chrono::minutes pause = std::chrono::minutes(1)) {
 		const auto countOffers = [&] { return std::ranges::count(server.GetOpcodes(), OP_OFFERFILES); };
 		const auto count = countOffers();
-		daemon.peer.node.now += std::chrono::minutes(1);
+		daemon.peer.node.now += pause;
 		daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
 		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return countOffers() > count; }));
 		return std::string(AsCharacters(server.GetLastPayload()));
 	};
 
+	constexpr std::chrono::minutes AT_ONCE{0};
 	const FakeServer plain(
 	    daemon.i2p.router.GetPort(), "plain", {{OP_LOGINREQUEST, {{OP_IDCHANGE, {7, 0, 0, 0, 0, 0, 0, 0}}}}});
 	connect(plain, 2);
-	const std::string first = nextOffer(plain);
+	const std::string first = nextOffer(plain, AT_ONCE);
 	EXPECT_TRUE(first.starts_with(std::string{2, 0, 0, 0} + release + std::string{7, 0, 0, 0}));
 	EXPECT_NE(first.find(low), std::string::npos);
 	EXPECT_TRUE(nextOffer(plain).starts_with(std::string{1, 0, 0, 0} + high));
 
 	const FakeServer packing(daemon.i2p.router.GetPort(), "packing", FakeServer::Good());
 	connect(packing, 0);
-	EXPECT_TRUE(nextOffer(packing).starts_with(std::string{3, 0, 0, 0} + release + "\xFB\xFB\xFB\xFB"));
+	EXPECT_TRUE(
+	    nextOffer(packing, AT_ONCE).starts_with(std::string{3, 0, 0, 0} + release + "\xFB\xFB\xFB\xFB"));
 	const std::string added = share("new", PRIORITY_NORMAL);
 	EXPECT_TRUE(nextOffer(packing).starts_with(std::string{1, 0, 0, 0} + added));
 }
