@@ -1,15 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "Home.h"
-#include "daemon/transfers/messages/Hello.h"
+#include "daemon/core/Stranger.h"
 #include "daemon/transfers/peers/Friend.h"
-#include "data/MemFile.h"
-#include "data/Packet.h"
-#include "data/ProtocolNumbers.h"
-#include "libs/common/Bytes.h"
 #include "support/Mutate.h"
 #include "support/Program.h"
-#include "support/SamClient.h"
 
 namespace {
 
@@ -57,20 +52,6 @@ struct CallableDaemon {
 	std::string destination;
 };
 
-std::string BytesOf(CPacket packet)
-{
-	return std::string(AsCharacters(packet.GetPacket()));
-}
-
-std::string MakeHello()
-{
-	CMD4Hash userHash;
-	userHash[0] = 9;
-	CMemFile out;
-	WriteHello(out, {.userHash = userHash, .nick = "Stranger", .udpDest = {}});
-	return BytesOf(CPacket(out, OP_EDONKEYPROT, OP_HELLO));
-}
-
 /// A message of one kind after another, with this payload.
 class Messages {
 public:
@@ -87,23 +68,6 @@ public:
 private:
 	unsigned m_count = 0;
 };
-
-/// The kind of the next message that is one of these.
-uint8_t WaitForOne(SamClient& stream, std::string_view opcodes)
-{
-	for (;;) {
-		const std::string header = stream.Read(CPacket::HEADER_SIZE);
-		if (header.size() < CPacket::HEADER_SIZE) {
-			return 0;
-		}
-		CMemFile in(AsBytes(header));
-		(void)in.ReadUInt8();
-		(void)stream.Read(in.ReadUInt32() - 1);
-		if (opcodes.find(header.back()) != std::string_view::npos) {
-			return static_cast<uint8_t>(header.back());
-		}
-	}
-}
 
 } // namespace
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <system_error>
 #include <thread>
@@ -25,6 +26,30 @@
 	CMemFile file;
 	write(file);
 	return {file.GetData().begin(), file.GetData().end()};
+}
+
+/// The next packet that a client sends; nothing when he has gone or sends nonsense.
+[[nodiscard]] inline std::optional<CPacket> ReceivePacket(SamClient& client)
+{
+	constexpr uint32_t MAX_UNPACKED = 250'000;
+	const std::string header = client.Read(CPacket::HEADER_SIZE);
+	if (header.size() != CPacket::HEADER_SIZE) {
+		return std::nullopt;
+	}
+	const auto headerBytes = AsBytes(header).first<CPacket::HEADER_SIZE>();
+	const std::string payload = client.Read(CPacket::SizeFromHeader(headerBytes));
+	CPacket packet(headerBytes, {payload.begin(), payload.end()});
+	if (packet.GetProtocol() == OP_PACKEDPROT && !packet.UnPackPacket(MAX_UNPACKED)) {
+		return std::nullopt;
+	}
+	return packet;
+}
+
+inline void SendPacket(SamClient& client, uint8_t opcode, const std::vector<uint8_t>& payload)
+{
+	CMemFile file(payload);
+	CPacket packet(file, OP_EDONKEYPROT, opcode);
+	client.Send(AsCharacters(packet.GetPacket()));
 }
 
 /// A server on the stand-in router, with a thread that answers one client after another as it is told.
@@ -82,7 +107,7 @@ public:
 	void Send(const Message& message)
 	{
 		const std::scoped_lock lock(m_mutex);
-		SendTo(*m_client, message);
+		SendPacket(*m_client, message.opcode, message.payload);
 	}
 	/// All datagrams that came so far.
 	[[nodiscard]] std::vector<Message> GetDatagrams() const
@@ -107,15 +132,6 @@ public:
 	}
 
 private:
-	static constexpr uint32_t MAX_UNPACKED = 250'000;
-
-	static void SendTo(SamClient& client, const Message& message)
-	{
-		CMemFile payload(message.payload);
-		CPacket packet(payload, OP_EDONKEYPROT, message.opcode);
-		client.Send(AsCharacters(packet.GetPacket()));
-	}
-
 	void Serve()
 	try {
 		while (!m_isEnding) {
@@ -134,19 +150,12 @@ private:
 
 	void TalkTo(SamClient& client)
 	{
-		for (std::string header = client.Read(CPacket::HEADER_SIZE); header.size() == CPacket::HEADER_SIZE;
-		     header = client.Read(CPacket::HEADER_SIZE)) {
-			const uint32_t size = CPacket::SizeFromHeader(AsBytes(header).first<CPacket::HEADER_SIZE>());
-			const std::string payload = client.Read(size);
-			CPacket packet(AsBytes(header).first<CPacket::HEADER_SIZE>(), {payload.begin(), payload.end()});
-			if (packet.GetProtocol() == OP_PACKEDPROT && !packet.UnPackPacket(MAX_UNPACKED)) {
-				return;
-			}
-			const uint8_t opcode = packet.GetOpCode();
+		while (const std::optional<CPacket> packet = ReceivePacket(client)) {
+			const uint8_t opcode = packet->GetOpCode();
 			const std::scoped_lock lock(m_mutex);
-			m_received.push_back({opcode, {packet.GetPayload().begin(), packet.GetPayload().end()}});
+			m_received.push_back({opcode, {packet->GetPayload().begin(), packet->GetPayload().end()}});
 			for (const Message& answer : m_script[opcode]) {
-				SendTo(client, answer);
+				SendPacket(client, answer.opcode, answer.payload);
 			}
 		}
 	}

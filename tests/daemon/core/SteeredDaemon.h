@@ -1,0 +1,194 @@
+#pragma once
+
+#include <csignal>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "daemon/core/Home.h"
+#include "daemon/remote/RemoteClient.h"
+#include "support/Program.h"
+
+/// A new user's daemon: it knows its router and its password. Its user has nothing but a remote control.
+class SteeredDaemon {
+public:
+	SteeredDaemon(EventLoop& loop, const Router& router, Values settings = {})
+	    : m_loop(loop), m_home(With(std::move(settings), SettingsFor(router)))
+	{
+		Start();
+	}
+
+	void Start()
+	{
+		std::filesystem::remove(m_home.File("logfile")); // so that nobody reads the old one
+		m_program = std::make_unique<Program>("orvexd", m_home.With({}));
+		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
+		m_port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+		Connect();
+	}
+	void End()
+	{
+		EXPECT_EQ(Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);
+		m_remote.reset();
+		EXPECT_EQ(m_program->WaitForEnd(), 0) << m_program->GetOutput();
+		EXPECT_EQ(m_program->GetOutput().find("Assertion"), std::string::npos) << m_program->GetOutput();
+	}
+	void Restart()
+	{
+		End();
+		Start();
+	}
+
+	template <typename... Tags>
+	CECPacket Ask(ECOpCode opcode, Tags... tags)
+	{
+		CECPacket request(opcode);
+		(request.AddTag(std::move(tags)), ...);
+		return m_remote->Ask(request);
+	}
+	/// As by a remote control that has seen nothing yet: such a one is told everything.
+	template <typename... Tags>
+	CECPacket AskAnew(ECOpCode opcode, Tags... tags)
+	{
+		Connect();
+		return Ask(opcode, std::move(tags)...);
+	}
+	/// Looks every now and then, as a remote control does.
+	void WaitUntil(const std::string& what, const std::function<bool()>& condition)
+	{
+		const auto end = std::chrono::steady_clock::now() + PATIENCE;
+		while (!condition()) {
+			if (std::chrono::steady_clock::now() > end) {
+				throw std::runtime_error(what + " never happened:\n" + GetLog());
+			}
+			(void)m_loop.RunUntil([] { return false; }, std::chrono::milliseconds(50));
+		}
+	}
+	[[nodiscard]] std::string GetLog() const { return m_home.Content("logfile"); }
+
+	// --- What users do
+	void Set(ECTagName group, CECTag setting)
+	{
+		CECTag settings = CECEmptyTag(group);
+		settings.AddTag(std::move(setting));
+		EXPECT_EQ(Ask(EC_OP_SET_PREFERENCES, std::move(settings)).GetOpCode(), EC_OP_NOOP);
+	}
+	void Share(const std::string& directory)
+	{
+		CECTag list(EC_TAG_DIRECTORIES_SHARED, 1U);
+		list.AddTag(CECTag(EC_TAG_STRING, wxString::FromUTF8(directory)));
+		Set(EC_TAG_PREFS_DIRECTORIES, std::move(list));
+	}
+	void JoinKadThrough(SteeredDaemon& other)
+	{
+		const CI2PAddress dest = other.GetDest(EC_TAG_OWN_UDP_DEST);
+		EXPECT_EQ(
+		    Ask(EC_OP_KAD_BOOTSTRAP_FROM_DEST, CECTag(EC_TAG_BOOTSTRAP_DEST, dest)).GetOpCode(), EC_OP_NOOP);
+		WaitForKad();
+	}
+	void WaitForKad()
+	{
+		constexpr uint64_t IN_KAD = 0x04;
+		WaitUntil("Connected to Kad", [this] { return (GetState().GetInt() & IN_KAD) != 0; });
+	}
+	/// Adds the server, and uses servers alone from now on.
+	void ConnectTo(const std::string& server)
+	{
+		constexpr uint64_t HAS_SERVER = 0x01;
+		(void)GetDest(EC_TAG_OWN_TCP_DEST);
+		Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_CONNECT_TO_ED2K, 1U));
+		Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_CONNECT_TO_KAD, 0U));
+		Ask(EC_OP_KAD_STOP);
+		EXPECT_EQ(
+		    Ask(EC_OP_SERVER_ADD, CECTag(EC_TAG_SERVER_ADDRESS, wxString(server))).GetOpCode(), EC_OP_NOOP);
+		EXPECT_EQ(Ask(EC_OP_SERVER_CONNECT).GetOpCode(), EC_OP_NOOP);
+		WaitUntil("Connected to the server", [&] { return (GetState().GetInt() & HAS_SERVER) != 0; });
+	}
+	/// The result with this name, as soon as there is one.
+	CECTag Search(uint8_t kind, const std::string& words, const std::string& name)
+	{
+		CECTag search(EC_TAG_SEARCH_TYPE, kind);
+		search.AddTag(CECTag(EC_TAG_SEARCH_NAME, wxString::FromUTF8(words)));
+		EXPECT_EQ(Ask(EC_OP_SEARCH_START, std::move(search)).GetOpCode(), EC_OP_STRINGS);
+		return WaitForFile(EC_OP_SEARCH_RESULTS, name);
+	}
+	void Download(const CECTag& result)
+	{
+		const CMD4Hash hash = result.GetTagByNameSafe(EC_TAG_PARTFILE_HASH).GetMD4Data();
+		EXPECT_EQ(
+		    Ask(EC_OP_DOWNLOAD_SEARCH_RESULT, CECTag(EC_TAG_PARTFILE, hash)).GetOpCode(), EC_OP_STRINGS);
+	}
+
+	// --- What they see
+	CECTag GetState() { return Ask(EC_OP_GET_CONNSTATE).GetTagByNameSafe(EC_TAG_CONNSTATE); }
+	/// Where others reach him, when he is in the I2P network.
+	CI2PAddress GetDest(ECTagName kind)
+	{
+		CI2PAddress dest;
+		WaitUntil("A destination", [&] {
+			dest = GetState().GetTagByNameSafe(kind).GetAddressData();
+			return dest.IsValid();
+		});
+		return dest;
+	}
+	/// Waits until the file is in the list that answers the request.
+	/// @param isReady tells whether it looks as it should
+	CECTag WaitForFile(
+	    ECOpCode list, const std::string& name, const std::function<bool(const CECTag&)>& isReady = {})
+	{
+		CECTag found;
+		WaitUntil(name, [&] {
+			for (const CECTag& file : Ask(list).GetChildren()) {
+				if (file.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringDataSTL() == name &&
+				    (!isReady || isReady(file))) {
+					found = file;
+					return true;
+				}
+			}
+			return false;
+		});
+		return found;
+	}
+	/// What lies in the folder for downloads.
+	[[nodiscard]] std::string GetDownload(const std::string& name) const
+	{
+		return m_home.Content("Incoming/" + name);
+	}
+
+	/// Waits until the daemon keeps so much for others in Kad.
+	void WaitForIndexed(ECTagName kind, uint64_t count)
+	{
+		WaitUntil("An entry in the index",
+		    [&] { return Ask(EC_OP_GET_STATISTICS).GetTagByNameSafe(kind).GetInt() >= count; });
+	}
+	void WaitForDownload(const std::string& name)
+	{
+		WaitUntil("The end of the download", [&] {
+			return std::filesystem::exists(m_home.File("Incoming/" + name)) &&
+			       Ask(EC_OP_GET_DLOAD_QUEUE).GetChildren().empty();
+		});
+	}
+
+private:
+	void Connect()
+	{
+		m_remote = std::make_unique<RemoteClient>(m_loop, m_port);
+		EXPECT_EQ(m_remote->LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
+	}
+	static Values With(Values settings, Values others)
+	{
+		settings.merge(others);
+		return settings;
+	}
+
+	EventLoop& m_loop;
+	Home m_home;
+	std::unique_ptr<Program> m_program;
+	std::unique_ptr<RemoteClient> m_remote;
+	uint16_t m_port = 0;
+};
