@@ -205,8 +205,13 @@ void CPartFile::RemoveAllSources()
 	const DownloadSide::SwapOptions options{
 	    .ignoreNoNeeded = true, .ignoreSuspension = true, .removeCompletely = true};
 	for (const CClientRef& source : std::set(*m_SrcList)) {
-		if (source->Download().GetRequestFile() == this && !source->Download().SwapToAnotherFile(options)) {
+		if (source->Download().GetRequestFile() != this) {
+			continue;
+		}
+		if (!source->Download().SwapToAnotherFile(options)) {
 			m_transfers.downloadqueue->DropSource(*source);
+		} else if (source->IsConnected()) {
+			(void)source->Download().AskForDownload(); // the next file comes without a pause
 		}
 	}
 	for (const CClientRef& source : std::set(*m_A4AFSrcList)) {
