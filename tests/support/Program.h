@@ -44,6 +44,8 @@ public:
 	[[nodiscard]] std::string GetOutput() const { return m_output.GetText(); }
 	[[nodiscard]] std::string GetHome() const { return m_home.Path().string(); }
 
+	/// Of the process, while it runs.
+	[[nodiscard]] int GetId() const { return m_process; }
 	void SendSignal(int signal) const;
 	/// Waits for the program to end by itself. Its exit code, or the number of the signal that ended it as a
 	/// negative number. After PATIENCE it throws std::runtime_error, which shows the output.

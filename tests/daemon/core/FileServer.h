@@ -25,7 +25,7 @@ public:
 	}
 
 	[[nodiscard]] const std::string& GetDestination() const { return m_session.destination; }
-	/// How many clients have told that they have the whole file.
+	/// How many clients who are here now have the whole file.
 	[[nodiscard]] std::size_t CountSources(const wxString& name) const
 	{
 		const std::scoped_lock lock(m_mutex);
@@ -34,6 +34,7 @@ public:
 
 private:
 	struct Offer {
+		const SamClient* client = nullptr;
 		CMD4Hash hash;
 		CI2PAddress source;
 		wxString name;
@@ -44,7 +45,11 @@ private:
 	{
 		std::list<std::jthread> conversations;
 		while (SamClient* client = WaitForClient()) {
-			conversations.emplace_back([this, client] { TalkTo(*client); });
+			conversations.emplace_back([this, client] {
+				TalkTo(*client);
+				const std::scoped_lock lock(m_mutex);
+				std::erase_if(m_offers, [=](const Offer& offer) { return offer.client == client; });
+			});
 		}
 	}
 
@@ -82,7 +87,7 @@ private:
 				SendPacket(client, OP_IDCHANGE, {7, 0, 0, 0, 0x11, 0, 0, 0});
 				break;
 			case OP_OFFERFILES:
-				TakeOffers(in, source);
+				TakeOffers(in, client, source);
 				break;
 			case OP_SEARCHREQUEST:
 				(void)in.ReadUInt8(); // a text follows
@@ -95,7 +100,7 @@ private:
 	} catch (const std::system_error&) { // he has been silent for long
 	}
 
-	void TakeOffers(CMemFile& in, const CI2PAddress& source)
+	void TakeOffers(CMemFile& in, const SamClient& client, const CI2PAddress& source)
 	{
 		constexpr uint32_t COMPLETE = 0xFBFBFBFB;
 		const std::scoped_lock lock(m_mutex);
@@ -107,7 +112,7 @@ private:
 				tags.push_back(in.ReadTag(true));
 			}
 			if (isComplete) {
-				m_offers.push_back({hash, source, tags.Find(TAG_FILENAME).GetStr(), tags});
+				m_offers.push_back({&client, hash, source, tags.Find(TAG_FILENAME).GetStr(), tags});
 			}
 		}
 	}

@@ -36,13 +36,22 @@ public:
 		EXPECT_EQ(Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);
 		m_remote.reset();
 		EXPECT_EQ(m_program->WaitForEnd(), 0) << m_program->GetOutput();
-		EXPECT_EQ(m_program->GetOutput().find("Assertion"), std::string::npos) << m_program->GetOutput();
+		ExpectNoAssertion();
 	}
 	void Restart()
 	{
 		End();
 		Start();
 	}
+	/// Without a chance to save anything. It is started anew.
+	void Kill()
+	{
+		m_program->SendSignal(SIGKILL);
+		EXPECT_EQ(m_program->WaitForEnd(), -SIGKILL) << m_program->GetOutput();
+		ExpectNoAssertion();
+		Start();
+	}
+	[[nodiscard]] int GetProcess() const { return m_program->GetId(); }
 
 	template <typename... Tags>
 	CECPacket Ask(ECOpCode opcode, Tags... tags)
@@ -175,6 +184,10 @@ public:
 	}
 
 private:
+	void ExpectNoAssertion() const
+	{
+		EXPECT_EQ(m_program->GetOutput().find("Assertion"), std::string::npos) << m_program->GetOutput();
+	}
 	void Connect()
 	{
 		m_remote = std::make_unique<RemoteClient>(m_loop, m_port);

@@ -6,7 +6,6 @@
 #include "daemon/core/SteeredDaemon.h"
 #include "daemon/core/Stranger.h"
 #include "daemon/servers/SearchList.h"
-#include "data/PartSize.h"
 
 namespace {
 
@@ -18,7 +17,7 @@ const std::string NAME = "Summer in Berlin.avi";
 std::string MakeFilm()
 {
 	std::mt19937 random(1);
-	std::string bytes(PARTSIZE + 1, '\0');
+	std::string bytes(2'500'000, '\0');
 	std::ranges::generate(bytes, [&] { return static_cast<char>(random()); });
 	return bytes;
 }
@@ -114,10 +113,10 @@ void PassOn(EventLoop& loop, const Router& router, const Meeting& meeting)
 	EXPECT_EQ(GetOpinions(download), (std::vector<wxString>{"http://orvex.i2p", NAME, "4", "A fine one"}));
 	Befriend(second, first);
 	ChatWith(first, router);
-	second.Restart();
 	LimitUpload(first, UNLIMITED);
 	second.WaitForDownload(NAME);
 	EXPECT_TRUE(second.GetDownload(NAME) == film);
+	second.Restart();
 	EXPECT_EQ(GetAll(second, EC_TAG_FRIEND).size(), 1U);
 	meeting.waitForSources(second, 2);
 	first.End();
