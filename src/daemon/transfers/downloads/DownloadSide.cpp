@@ -66,6 +66,9 @@ void DownloadSide::OnDisconnected()
 	GiveBackHashSet();
 	if (m_downloadState == DS_DOWNLOADING) {
 		SetDownloadState(DS_ONQUEUE);
+		if (m_transfer.GetTransferred() > 0) {
+			m_lastAsked.reset(); // he was a good source, and has forgotten us with the connection
+		}
 	} else if (m_downloadState == DS_ASKING) {
 		transfers.clientlist->AddDeadSource(m_client);
 		transfers.downloadqueue->RemoveSource(m_client);
