@@ -1,0 +1,364 @@
+// A day of five daemons. It takes ORVEX_DAY_SECONDS, and ends with all files at all of them.
+
+#include <array>
+#include <cstdlib>
+#include <iostream>
+#include <random>
+#include <set>
+
+#include <sys/resource.h>
+
+#include "daemon/core/SteeredDaemon.h"
+#include "data/PartSize.h"
+
+namespace {
+
+using std::chrono::seconds;
+using Clock = std::chrono::steady_clock;
+
+constexpr unsigned SEED = 20;
+constexpr unsigned MOST_FILES = 200;
+
+seconds GetLength()
+{
+	const char* text = std::getenv("ORVEX_DAY_SECONDS");
+	return seconds(text == nullptr ? 15 : std::atoi(text));
+}
+
+/// Mostly small ones, and some with borders of blocks and parts at their end.
+std::string MakeContent(unsigned number)
+{
+	constexpr std::array<std::size_t, 9> SIZES{
+	    700, 1, 20'000, 184'320, 61'000, 184'321, 1'000'000, 5'000, 300'000};
+	const bool isLarge = number % 40 == 9;
+	const std::size_t size =
+	    isLarge ? PARTSIZE - 1 + number / 40 : SIZES[number % SIZES.size()] + number / SIZES.size();
+	std::minstd_rand random(number + 1);
+	std::string bytes(size, '\0');
+	const unsigned step = number % 2 == 0 ? 1 : 3; // others can be compressed
+	for (std::size_t i = 0; i < size; i += step) {
+		bytes[i] = static_cast<char>(random() >> 8);
+	}
+	return bytes;
+}
+
+CMD4Hash HashOf(const CECTag& file)
+{
+	return file.GetTagByNameSafe(EC_TAG_PARTFILE_HASH).GetMD4Data();
+}
+
+struct Participant {
+	Participant(EventLoop& loop, const Router& router) : daemon(loop, router) {}
+
+	TempDir folder; ///< that he shares
+	SteeredDaemon daemon;
+	std::map<CMD4Hash, CECTag> complete;  ///< files that he has
+	std::map<CMD4Hash, CECTag> downloads; ///< that run
+	std::map<CMD4Hash, Clock::time_point> demands;
+	CI2PAddress dest; ///< where others get them
+};
+
+/// The disk has no room for larger files; 0 for a disk with room.
+void FillDisk(const Participant& who, rlim_t room)
+{
+	rlimit limit{};
+	prlimit(who.daemon.GetProcess(), RLIMIT_FSIZE, nullptr, &limit);
+	limit.rlim_cur = room == 0 ? limit.rlim_max : room;
+	prlimit(who.daemon.GetProcess(), RLIMIT_FSIZE, &limit, nullptr);
+}
+
+class Day {
+public:
+	Day(EventLoop& loop, Router& router, unsigned fileCount) : m_loop(loop), m_router(router)
+	{
+		constexpr unsigned PARTICIPANTS = 5;
+		std::signal(SIGXFSZ, SIG_IGN); // also for the daemons
+		for (unsigned i = 0; i < PARTICIPANTS; ++i) {
+			m_all.push_back(std::make_unique<Participant>(loop, router));
+			m_all.back()->daemon.Share(m_all.back()->folder.Path().string());
+		}
+		for (unsigned i = 0; i < fileCount; ++i) {
+			const std::string name = "file " + std::to_string(i);
+			m_contents[name] = MakeContent(i);
+			WriteWholeFile(m_all[i % PARTICIPANTS]->folder.File(name), m_contents[name]);
+		}
+		for (const auto& who : m_all) {
+			who->daemon.Ask(EC_OP_RELOAD_SHARED_FILES);
+		}
+		WaitUntil("All files have their hashes", [&] {
+			LookAround();
+			return m_files.size() == fileCount;
+		});
+	}
+
+	/// Something that goes wrong, or is changed by a user.
+	void HaveAnEvent()
+	{
+		if (m_full != nullptr) {
+			FillDisk(*std::exchange(m_full, nullptr), 0);
+		}
+		Participant& who = *m_all[Random(m_all.size())];
+		switch (Random(8)) {
+		case 0:
+			return who.daemon.Kill();
+		case 1:
+			return who.daemon.Restart();
+		case 2:
+		case 3:
+			return m_router.DropSession(m_router.GetSessions()[Random(m_router.GetSessions().size())].id);
+		case 4:
+			m_full = &who;
+			return FillDisk(who, 100'000);
+		case 5:
+			return Rename(who);
+		case 6:
+			return Remove(who);
+		default:
+			return SetLimits(who, static_cast<uint16_t>(50 + Random(500)));
+		}
+	}
+
+	/// Sees what everybody has, and asks for what he lacks.
+	void Live()
+	{
+		LookAround();
+		for (const auto& who : m_all) {
+			for (const auto& [hash, link] : m_files) {
+				if (!who->complete.contains(hash)) {
+					Demand(*who, hash);
+				}
+			}
+		}
+	}
+
+	/// The trouble is over.
+	void WaitForEverybody()
+	{
+		for (const auto& who : m_all) {
+			FillDisk(*who, 0);
+			SetLimits(*who, 0);
+		}
+		WaitUntil("Everybody has everything", [&] {
+			Live();
+			return std::ranges::all_of(
+			    m_all, [&](const auto& who) { return who->complete.size() == m_files.size(); });
+		});
+	}
+
+	void ExpectAllFilesRight()
+	{
+		std::set<std::string> known;
+		for (const auto& [name, content] : m_contents) {
+			known.insert(content);
+		}
+		for (const auto& who : m_all) {
+			std::set<std::string> found;
+			for (const auto& [hash, file] : who->complete) {
+				found.insert(ReadWholeFile(PathOf(file)));
+			}
+			EXPECT_TRUE(found == known);
+		}
+	}
+
+	/// Nobody reads or writes any more.
+	void WaitForClosedFiles()
+	{
+		WaitUntil("All files are closed",
+		    [&] { return std::ranges::none_of(m_all, [](const auto& who) { return HasOpenFiles(*who); }); });
+	}
+
+	void End()
+	{
+		for (const auto& who : m_all) {
+			who->daemon.End();
+		}
+	}
+
+private:
+	std::size_t Random(std::size_t count) { return m_random() % count; }
+
+	static bool HasOpenFiles(const Participant& who)
+	{
+		const std::string files = "/proc/" + std::to_string(who.daemon.GetProcess()) + "/fd";
+		return std::ranges::any_of(std::filesystem::directory_iterator(files), [&](const auto& entry) {
+			std::error_code error; // it may be closed just now
+			const std::string file = std::filesystem::read_symlink(entry, error).string();
+			return file.find("/Incoming/") != file.npos || file.find("/Temp/") != file.npos ||
+			       file.starts_with(who.folder.Path().string());
+		});
+	}
+
+	/// Gives up when nothing has changed for long.
+	void WaitUntil(const std::string& what, const std::function<bool()>& condition)
+	{
+		uint64_t done = 0;
+		for (auto start = Clock::now(); !condition();) {
+			const uint64_t now = CountBytes();
+			start = now == std::exchange(done, now) ? start : Clock::now();
+			if (Clock::now() - start > PATIENCE) {
+				throw std::runtime_error(what + ": no progress any more\n" + Describe());
+			}
+			(void)m_loop.RunUntil([] { return false; }, std::chrono::milliseconds(500));
+		}
+	}
+
+	void LookAround()
+	{
+		for (const auto& who : m_all) {
+			who->daemon.Ask(EC_OP_GET_UPDATE, CECTag(EC_TAG_DETAIL_LEVEL, uint8_t{EC_DETAIL_INC_UPDATE}));
+			who->dest = who->daemon.GetState().GetTagByNameSafe(EC_TAG_OWN_TCP_DEST).GetAddressData();
+			who->downloads.clear();
+			for (const CECTag& file : who->daemon.Ask(EC_OP_GET_DLOAD_QUEUE).GetChildren()) {
+				who->downloads[HashOf(file)] = file;
+			}
+			who->complete.clear();
+			for (const CECTag& file : who->daemon.Ask(EC_OP_GET_SHARED_FILES).GetChildren()) {
+				if (!who->downloads.contains(HashOf(file))) {
+					who->complete[HashOf(file)] = file;
+					m_files.try_emplace(
+					    HashOf(file), file.GetTagByNameSafe(EC_TAG_PARTFILE_ED2K_LINK).GetStringData());
+				}
+			}
+		}
+	}
+
+	/// As a user does who sees that nothing comes.
+	void Demand(Participant& who, const CMD4Hash& hash)
+	{
+		constexpr seconds PAUSE{10};
+		Clock::time_point& lastTime = who.demands[hash];
+		const auto download = who.downloads.find(hash);
+		if (Clock::now() - lastTime < PAUSE ||
+		    (download != who.downloads.end() && IsGoingOn(download->second))) {
+			return;
+		}
+		std::vector<Participant*> owners;
+		for (const auto& other : m_all) {
+			if (other->complete.contains(hash) && other->dest.IsValid()) {
+				owners.push_back(other.get());
+			}
+		}
+		if (!owners.empty()) {
+			lastTime = Clock::now();
+			const CI2PAddress& source = owners[Random(owners.size())]->dest;
+			if (download != who.downloads.end()) { // its sources are asked again after minutes, or now
+				who.daemon.Ask(EC_OP_PARTFILE_STOP, CECTag(EC_TAG_PARTFILE, hash));
+				who.daemon.Ask(EC_OP_PARTFILE_RESUME, CECTag(EC_TAG_PARTFILE, hash));
+			}
+			who.daemon.Ask(EC_OP_ADD_LINK,
+			    CECTag(EC_TAG_STRING, m_files[hash] + "|sources," + source.GetDestinationText() + "|/"));
+		}
+	}
+
+	static bool IsGoingOn(const CECTag& download)
+	{
+		constexpr uint64_t COMPLETING = 8;
+		const uint64_t status = download.GetTagByNameSafe(EC_TAG_PARTFILE_STATUS).GetInt();
+		const bool isLoading = download.GetTagByNameSafe(EC_TAG_PARTFILE_SOURCE_COUNT_XFER).GetInt() > 0;
+		return isLoading || status == COMPLETING;
+	}
+
+	void Rename(Participant& who)
+	{
+		if (const CECTag* file = PickFile(who)) {
+			who.daemon.Ask(EC_OP_RENAME_FILE, CECTag(EC_TAG_KNOWNFILE, HashOf(*file)),
+			    CECTag(EC_TAG_PARTFILE_NAME, wxString("renamed ") + std::to_string(m_random())));
+		}
+	}
+
+	/// He has got it from somebody, and will get it again.
+	void Remove(Participant& who)
+	{
+		const CECTag* file = PickFile(who);
+		if (file != nullptr && !PathOf(*file).starts_with(who.folder.Path().string())) {
+			std::filesystem::remove(PathOf(*file));
+			who.daemon.Ask(EC_OP_RELOAD_SHARED_FILES);
+		}
+	}
+
+	const CECTag* PickFile(const Participant& who)
+	{
+		return who.complete.empty() ? nullptr
+		                            : &std::next(who.complete.begin(),
+		                                  static_cast<std::ptrdiff_t>(Random(who.complete.size())))
+		                                   ->second;
+	}
+
+	static std::string PathOf(const CECTag& file)
+	{
+		return file.GetTagByNameSafe(EC_TAG_KNOWNFILE_FILENAME).GetStringDataSTL() + "/" +
+		       file.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringDataSTL();
+	}
+
+	/// kB/s; 0 for no limit.
+	static void SetLimits(Participant& who, uint16_t rate)
+	{
+		who.daemon.Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_MAX_UPLOAD, rate));
+		who.daemon.Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_MAX_DOWNLOAD, rate));
+	}
+
+	/// What has come in everywhere.
+	[[nodiscard]] uint64_t CountBytes() const
+	{
+		uint64_t count = 0;
+		for (const auto& who : m_all) {
+			for (const auto* files : {&who->complete, &who->downloads}) {
+				for (const auto& [hash, file] : *files) {
+					const bool isComplete = files == &who->complete;
+					count += file.GetTagByNameSafe(
+					                 isComplete ? EC_TAG_PARTFILE_SIZE_FULL : EC_TAG_PARTFILE_SIZE_DONE)
+					             .GetInt();
+				}
+			}
+		}
+		return count;
+	}
+
+	[[nodiscard]] std::string Describe() const
+	{
+		std::string text;
+		for (const auto& who : m_all) {
+			text += std::to_string(who->complete.size()) + " files, and these downloads:\n";
+			for (const auto& [hash, file] : who->downloads) {
+				text += "  " + file.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringDataSTL();
+				for (const ECTagName name : {EC_TAG_PARTFILE_STATUS, EC_TAG_PARTFILE_SOURCE_COUNT,
+				         EC_TAG_PARTFILE_SIZE_DONE, EC_TAG_PARTFILE_SIZE_FULL}) {
+					text += " " + std::to_string(file.GetTagByNameSafe(name).GetInt());
+				}
+				text += "\n";
+			}
+			text += who->daemon.GetLog().substr(0, 20'000);
+		}
+		return text;
+	}
+
+	EventLoop& m_loop;
+	Router& m_router;
+	std::mt19937 m_random{SEED};
+	std::vector<std::unique_ptr<Participant>> m_all;
+	std::map<std::string, std::string> m_contents; ///< by name
+	std::map<CMD4Hash, wxString> m_files;          ///< with their links
+	Participant* m_full = nullptr;                 ///< whose disk is full
+};
+
+} // namespace
+
+TEST(Day, EndsWithAllFilesEverywhere)
+{
+	const seconds length = GetLength();
+	const auto fileCount = std::clamp(static_cast<unsigned>(length.count() / 3), 8U, MOST_FILES);
+	std::cout << "Seed " << SEED << ", " << fileCount << " files, " << length.count() << " seconds\n";
+	EventLoop loop;
+	Router router(
+	    0, {.callEnd = seconds(10)}); // who calls somebody in vain notices it sooner than on most days
+	Day day(loop, router, fileCount);
+	for (const auto end = Clock::now() + length; Clock::now() < end;) {
+		day.Live();
+		day.HaveAnEvent();
+		(void)loop.RunUntil([] { return false; }, seconds(1));
+	}
+	day.WaitForEverybody();
+	day.ExpectAllFilesRight();
+	day.WaitForClosedFiles();
+	day.End();
+}
