@@ -26,8 +26,8 @@ constexpr uint16_t FIRST_ROUTER = 7660;
 constexpr uint16_t SECOND_ROUTER = 7661;
 constexpr uint16_t THIRD_ROUTER = 7662;
 
-/// Somebody on a router of his own, which doesn't know any way yet: for minutes routers use the old one to who
-/// has moved.
+/// Somebody on a router of his own, which doesn't know any way yet: for minutes routers use the old one to
+/// who has moved.
 class Stranger {
 public:
 	void ExpectToReach(const KadDaemon& daemon)

@@ -33,8 +33,8 @@ struct RouterManners {
 	std::chrono::milliseconds keyEnd = std::chrono::seconds(5);
 	/// A stream to a peer who has gone opens all the same, and ends after so long without a word.
 	std::chrono::milliseconds callEnd = std::chrono::seconds(99);
-	/// The first datagram to each peer is lost, unless he has sent one himself. Over a session's connection the
-	/// router takes one at each read, which must be whole, or else none any more.
+	/// The first datagram to each peer is lost, unless he has sent one himself. Over a session's connection
+	/// the router takes one at each read, which must be whole, or else none any more.
 	bool losesDatagrams = true;
 };
 

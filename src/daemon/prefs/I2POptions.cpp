@@ -7,8 +7,8 @@
 
 namespace {
 
-/// Common routers build two at a time. When both lead to us before one leads out, the router can't announce us,
-/// and tries again only with the next one: without a third that is ten minutes later.
+/// Common routers build two at a time. When both lead to us before one leads out, the router can't announce
+/// us, and tries again only with the next one: without a third that is ten minutes later.
 constexpr uint8_t MIN_TUNNELS = 3;
 
 CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tunnels)

@@ -58,10 +58,10 @@ private:
 	std::array<uint8_t, 16> m_check{};
 	unsigned m_checks = 0;
 	wxTimer m_nextCheck;
-	wxTimer m_silence;            ///< since the first datagram that nobody has answered
-	unsigned m_questions = 0;     ///< to ourselves in this silence
-	wxTimer m_push;               ///< what the router may have overlooked on the connection
-	unsigned m_pushes = 0;        ///< since the last datagram
+	wxTimer m_silence;        ///< since the first datagram that nobody has answered
+	unsigned m_questions = 0; ///< to ourselves in this silence
+	wxTimer m_push;           ///< what the router may have overlooked on the connection
+	unsigned m_pushes = 0;    ///< since the last datagram
 	wxTimer m_pause;
 	CPeerWays m_ways;
 	wxTimer m_nextLook; ///< at what m_ways holds

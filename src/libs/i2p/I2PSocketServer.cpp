@@ -13,8 +13,8 @@ namespace {
 
 constexpr int PAUSE_AFTER_FAILURE = 200; // milliseconds
 constexpr std::size_t PEER_LINE = CI2PAddress::TEXT_SIZE + 1;
-/// How many accepters have greeted the router before it is their turn. A router keeps only 128 callers waiting,
-/// and who comes is seldom alone.
+/// How many accepters have greeted the router before it is their turn. A router keeps only 128 callers
+/// waiting, and who comes is seldom alone.
 constexpr unsigned SPARES = 3;
 
 } // namespace

@@ -14,7 +14,8 @@ struct OutgoingDatagram {
 };
 
 /// To which peers the router knows the way. It looks for it when a first datagram comes, and loses everything
-/// until it has found it. So the first one goes out twice, unless the peer answers, and others wait meanwhile.
+/// until it has found it. So the first one goes out twice, unless the peer answers, and others wait
+/// meanwhile.
 class CPeerWays {
 public:
 	/// How long a router may look for a way.
