@@ -110,18 +110,12 @@ BENCHMARK(PollWithoutChanges)
     ->Args({0, 0, 1'000})
     ->Unit(benchmark::kMillisecond);
 
-/// The answers after a login: how many there are, and how long they keep others waiting on the average.
+/// The answers after a login: how many there are, and how long each keeps others waiting.
 void FirstPolls(benchmark::State& state)
 {
-	unsigned polls = 0;
+	Setup setup(70'000, 0, 0);
 	for (auto _ : state) {
-		state.PauseTiming();
-		Setup setup(70'000, 0, 0);
-		state.ResumeTiming();
-		polls = setup.PollUntilAllIsTold();
-		state.PauseTiming();
-		state.counters["polls"] = polls;
-		state.ResumeTiming();
+		state.counters["polls"] = setup.PollUntilAllIsTold();
 	}
 }
 BENCHMARK(FirstPolls)->Iterations(1)->Unit(benchmark::kMillisecond);
