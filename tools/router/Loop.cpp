@@ -222,6 +222,7 @@ void Loop::Close(Client& client)
 		const std::shared_ptr<Client> last = client.shared_from_this();
 		m_clients.erase(&client);
 		m_handler->OnClosed(client);
+		m_poller.Remove(client.GetSocket());
 		client.Close();
 	}
 }

@@ -30,6 +30,11 @@ std::error_code Poller::Add(const Descriptor& descriptor, void* owner)
 	return ErrorOf(epoll_ctl(m_epoll.Get(), EPOLL_CTL_ADD, descriptor.Get(), &event));
 }
 
+void Poller::Remove(const Descriptor& descriptor)
+{
+	epoll_ctl(m_epoll.Get(), EPOLL_CTL_DEL, descriptor.Get(), nullptr);
+}
+
 std::vector<Poller::Event> Poller::Wait(std::optional<std::chrono::milliseconds> time)
 {
 	std::array<epoll_event, 64> happened{};

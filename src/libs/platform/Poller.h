@@ -22,8 +22,10 @@ public:
 	/// Throws std::system_error when the process has no descriptors left.
 	Poller();
 
-	/// Until the descriptor is closed.
 	[[nodiscard]] std::error_code Add(const Descriptor& descriptor, void* owner);
+	/// Before it is closed. A program that is just being started may hold a copy for a moment, and events
+	/// would go on coming.
+	void Remove(const Descriptor& descriptor);
 
 	/// Returns when something happened, after Wake, or when the time is over; nothing means for ever.
 	[[nodiscard]] std::vector<Event> Wait(std::optional<std::chrono::milliseconds> time);
