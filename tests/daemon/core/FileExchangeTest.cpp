@@ -1,30 +1,12 @@
 #include <chrono>
 
-#include "daemon/core/KadDaemon.h"
+#include "daemon/core/FileSource.h"
 #include "daemon/remote/RemoteClient.h"
-#include "daemon/transfers/downloads/Downloader.h"
 #include "data/ProtocolNumbers.h"
 #include "router/Router.h"
 #include "support/SamClient.h"
 
 namespace {
-
-std::string LinkOf(const SharedContent& content, const std::string& name, const KadDaemon& source)
-{
-	return "ed2k://|file|" + name + "|" + std::to_string(content.bytes.size()) + "|" +
-	       content.hash.Encode().utf8_string() + "|/|sources," +
-	       source.GetDestination("tcpPrivKey").GetDestinationText() + "|/";
-}
-
-/// Its files have their hashes.
-struct Source : KadDaemon {
-	Source(uint16_t routerPort, const Files& files) : KadDaemon(routerPort, "", files)
-	{
-		WaitForLog("Kad started.");
-		GetLog().WaitFor("start saving known.met");
-	}
-	[[nodiscard]] std::string MakeNodes() const { return ::MakeNodes(GetId(), GetDestination()); }
-};
 
 /// What strangers begin with. The receiver ends each of these streams by itself.
 std::vector<std::string> BrokenHandshakes()
@@ -52,12 +34,12 @@ TEST(FileExchange, ALinkThatNamesItsSourceBringsTheFile)
 		files[name] = content.bytes;
 	}
 	const Router router;
-	Source source(router.GetPort(), files);
+	FileSource source(router.GetPort(), files);
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
 	daemon.WaitForLog("Connected to Kad (ok)");
 
 	for (const auto& [name, content] : contents) {
-		daemon.Add(LinkOf(content, name, source));
+		daemon.Add(LinkOf(content, name, {source.GetStreamDest()}));
 		daemon.WaitForLog("Finished downloading: " + name);
 		EXPECT_TRUE(daemon.GetDownload(name) == content.bytes) << name;
 	}
@@ -69,18 +51,18 @@ TEST(FileExchange, ALinkThatNamesItsSourceBringsTheFile)
 TEST(FileExchange, ADownloadGoesOnAfterARestart)
 {
 	const SharedContent content(PARTSIZE);
-	const Router router;
-	Source source(router.GetPort(), {{"film", content.bytes}});
+	const Router router(0, KIND_MANNERS);
+	FileSource source(router.GetPort(), {{"film", content.bytes}});
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
 	daemon.WaitForLog("Connected to Kad (ok)");
-	daemon.Add(LinkOf(content, "film", source));
+	daemon.Add(LinkOf(content, "film", {source.GetStreamDest()}));
 	for (int blocks = 0; blocks < 5; ++blocks) {
 		daemon.WaitForLog("OP_COMPRESSEDPART from");
 	}
 	daemon.End();
 	EXPECT_EQ(daemon.GetDownload("film"), "");
 
-	daemon.Start();
+	daemon.StartAtOnce();
 	daemon.WaitForLog("Connected to Kad (ok)");
 	daemon.WaitForLog("Finished downloading: film");
 	EXPECT_TRUE(daemon.GetDownload("film") == content.bytes);
@@ -92,7 +74,7 @@ TEST(FileExchange, KadKnowsWhoHasAFile)
 {
 	const SharedContent content(1000);
 	const Router router;
-	Source source(router.GetPort(), {{"film", content.bytes}});
+	FileSource source(router.GetPort(), {{"film", content.bytes}});
 	KadDaemon node(router.GetPort(), source.MakeNodes());
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
 	source.WaitForLog("Publish file film");        // when it has found its neighbours, which takes a minute
@@ -110,14 +92,14 @@ TEST(FileExchange, BrokenHandshakesDisturbNeitherTheUploadNorTheRemoteControl)
 {
 	const SharedContent content(PARTSIZE / 2);
 	const Router router;
-	Source source(router.GetPort(), {{"film", content.bytes}});
+	FileSource source(router.GetPort(), {{"film", content.bytes}});
 	const std::string destination = source.GetDestination("tcpPrivKey").GetDestinationText();
 	EventLoop loop;
 	RemoteClient remote(loop, source.GetRemotePort());
 	ASSERT_EQ(remote.LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
 	daemon.WaitForLog("Connected to Kad (ok)");
-	daemon.Add(LinkOf(content, "film", source));
+	daemon.Add(LinkOf(content, "film", {source.GetStreamDest()}));
 	daemon.WaitForLog("OP_COMPRESSEDPART from");
 
 	const std::vector<std::string> handshakes = BrokenHandshakes();

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/LinkHandover.h"
 #include "daemon/core/Home.h"
 #include "data/CFile.h"
 #include "data/MemFile.h"
@@ -22,7 +23,10 @@ public:
 
 	/// @param nodes what its "nodes.dat" holds at the start
 	/// @param shared what lies in the directory that it shares
-	KadDaemon(uint16_t routerPort, const std::string& nodes, const Files& shared = {})
+	/// @param settings further ones of the group "Pelda", each with its line end
+	KadDaemon(uint16_t routerPort, const std::string& nodes, const Files& shared = {},
+	    const std::string& settings = "")
+	    : m_nodes(nodes)
 	{
 		std::filesystem::create_directory(m_dir.File("Shared"));
 		for (const auto& [name, content] : shared) {
@@ -32,17 +36,24 @@ public:
 		WriteWholeFile(m_dir.File("orvex.conf"),
 		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
 		        "\n[Pelda]\nAutoconnect=1\nConnectToKad=1\nConnectToED2K=0\nIncomingDir=" +
-		        m_dir.File("Incoming") +
-		        "\nVerboseDebug=1\n[Debug]\nCat_KnownFileList=1\nCat_Remote Client "
+		        m_dir.File("Incoming") + "\nVerboseDebug=1\n" + settings +
+		        "[Debug]\nCat_KnownFileList=1\nCat_Remote Client "
 		        "Protocol=1\n[i2p]\nI2PInboundHops=1\nI2POutboundHops=1\nI2PServerInternal="
 		        "0\nI2PSamTcpPort=" +
 		        std::to_string(routerPort) + "\n");
-		if (!nodes.empty()) {
-			WriteWholeFile(m_dir.File("nodes.dat"), nodes);
+		StartAtOnce();
+	}
+
+	/// Without a rest for its keys, which the router has to forgive when this isn't the first start. And as
+	/// if it knew many nodes, of which one answers soon.
+	void StartAtOnce()
+	{
+		std::filesystem::remove(m_dir.File("i2psessions.dat"));
+		if (!m_nodes.empty()) {
+			WriteWholeFile(m_dir.File("nodes.dat"), m_nodes);
 		}
 		Start();
 	}
-
 	void Start()
 	{
 		std::filesystem::remove(m_dir.File("logfile")); // so that nobody reads the old one
@@ -52,11 +63,11 @@ public:
 	std::string WaitForLog(const std::string& text) { return m_log.WaitFor(text); }
 	/// From its beginning, for what may happen at any time.
 	[[nodiscard]] LogFile GetLog() const { return LogFile(m_dir.File("logfile")); }
-	/// As a user would, by the command line.
-	void Add(const std::string& link)
+	/// As a second program would that was started with the link. It may still wait for the first one.
+	void Add(const std::string& link) const
 	{
-		Program messenger("orvexd", {link, "--config-dir=" + m_dir.Path().string()});
-		EXPECT_EQ(messenger.WaitForEnd(), 0);
+		const CLinkHandover handover(wxString::FromUTF8(m_dir.File("")));
+		EXPECT_TRUE(handover.AddLines({wxString::FromUTF8(link)}));
 	}
 	/// The file that it has downloaded.
 	[[nodiscard]] std::string GetDownload(const std::string& name) const
@@ -68,6 +79,12 @@ public:
 		m_program->SendSignal(SIGTERM);
 		EXPECT_EQ(m_program->WaitForEnd(), 0);
 	}
+	void Kill()
+	{
+		m_program->SendSignal(SIGKILL);
+		EXPECT_EQ(m_program->WaitForEnd(), -SIGKILL);
+	}
+	[[nodiscard]] std::string File(const std::string& name) const { return m_dir.File(name); }
 	/// Where its datagrams arrive, or its streams.
 	[[nodiscard]] CI2PAddress GetDestination(const std::string& key = "udpPrivKey") const
 	{
@@ -91,6 +108,7 @@ public:
 
 private:
 	TempDir m_dir;
+	std::string m_nodes;
 	LogFile m_log{m_dir.File("logfile")};
 	std::unique_ptr<Program> m_program;
 };

@@ -25,13 +25,15 @@ public:
 	/// Ends an earlier connection.
 	void Connect(const Peer& peer)
 	{
-		m_received.clear();
-		m_unsent.clear();
-		m_isClosed = m_isOpen = false;
-		m_socket = MakeSocket<wxI2PSocketClient>();
-		m_stream.Use(*m_socket);
+		UseNewSocket();
 		m_socket->Connect(peer.GetDest(), false, m_session->GetPrivKey());
 		EXPECT_TRUE(m_i2p.loop.RunUntil([&] { return m_isOpen; }));
+	}
+	/// Waits until somebody calls. Ends an earlier connection.
+	void Accept()
+	{
+		UseNewSocket();
+		EXPECT_TRUE(m_i2p.loop.RunUntil([&] { return m_session->AcceptWith(*m_socket); }));
 	}
 
 	void Disconnect() { m_socket.reset(); }
@@ -96,6 +98,15 @@ public:
 	[[nodiscard]] CI2PAddress GetDest() const { return m_session->GetLocal(); }
 
 private:
+	void UseNewSocket()
+	{
+		m_received.clear();
+		m_unsent.clear();
+		m_isClosed = m_isOpen = false;
+		m_socket = MakeSocket<wxI2PSocketClient>();
+		m_stream.Use(*m_socket);
+	}
+
 	void OnEvent(const CI2PSocketEvent& event)
 	{
 		if (event.GetSocketEvent() == wxSOCKET_OUTPUT) {

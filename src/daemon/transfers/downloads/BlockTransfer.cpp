@@ -63,10 +63,9 @@ void CBlockTransfer::Stop()
 	m_rate.Start(m_client.GetTransfers().Now());
 }
 
-bool CBlockTransfer::IsStalled(milliseconds now) const
+bool CBlockTransfer::HasPaused(milliseconds pause, milliseconds now) const
 {
-	constexpr std::chrono::seconds PATIENCE{100};
-	return m_lastReceived && now - *m_lastReceived > PATIENCE;
+	return m_lastReceived && now - *m_lastReceived > pause;
 }
 
 // --- Asking for blocks

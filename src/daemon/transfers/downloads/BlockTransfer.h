@@ -33,8 +33,8 @@ public:
 	void OnFileData(const PlainData& data);
 	void OnFileData(const PackedData& data);
 
-	/// He has sent nothing for too long.
-	[[nodiscard]] bool IsStalled(std::chrono::milliseconds now) const;
+	/// He has sent nothing for longer than this.
+	[[nodiscard]] bool HasPaused(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
 	[[nodiscard]] CTransferRate& GetRate() { return m_rate; }
 	[[nodiscard]] const CTransferRate& GetRate() const { return m_rate; }
 	/// Bytes that were of use.

@@ -33,6 +33,12 @@ bool IsRunning(const CPartFile& file)
 	return status == PartFileStatus::Ready || status == PartFileStatus::Empty;
 }
 
+/// With less on the disk of the downloads, none of them runs.
+int64_t GetLeastFreeSpace()
+{
+	return static_cast<int64_t>(std::max(GetSpaceToKeepFree(), PARTSIZE));
+}
+
 /// The share of its present rate, in percent, that each download may use.
 uint32_t FindRateFactor(uint32_t rate)
 {
@@ -139,6 +145,8 @@ void CDownloadQueue::Process(milliseconds now)
 	}
 	if (!m_lastDiskSpaceCheck || now - *m_lastDiskSpaceCheck >= DISK_SPACE_INTERVAL) {
 		CheckDiskSpace(now);
+	} else if (isFullPass) {
+		UseFreedSpace();
 	}
 	if (now - m_lastLinkSources >= LINK_SOURCE_INTERVAL) {
 		m_lastLinkSources = now;
@@ -159,25 +167,31 @@ void CDownloadQueue::SortByPriority()
 void CDownloadQueue::CheckDiskSpace(milliseconds now)
 {
 	m_lastDiskSpaceCheck = now;
-	const auto needed = static_cast<int64_t>(std::max(GetSpaceToKeepFree(), PARTSIZE));
 	const int64_t free = CPreferences::TempDir.GetFreeSpace();
-	if (free < 0) {
+	if (free < 0 || free >= GetLeastFreeSpace()) {
+		UseFreedSpace();
 		return;
 	}
-	if (free < needed) {
-		CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, _("Temporary partition"));
-	}
+	CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, _("Temporary partition"));
 	for (CPartFile* file : CopyFileList()) {
 		const PartFileStatus status = file->GetStatus();
-		if (status == PartFileStatus::Error || status == PartFileStatus::Completing) {
+		if (status != PartFileStatus::Error && status != PartFileStatus::Completing && !file->IsPaused()) {
+			file->PauseFile(true);
+		}
+	}
+}
+
+/// Downloads that the full disk has paused go on as soon as there is room for them.
+void CDownloadQueue::UseFreedSpace()
+{
+	for (CPartFile* file : CopyFileList()) {
+		if (file->GetStatus() != PartFileStatus::Insufficient) {
 			continue;
 		}
-		if (free < needed) {
-			if (!file->IsPaused()) {
-				file->PauseFile(true);
-			}
-		} else if (file->IsOutOfSpace() &&
-		           free - needed > static_cast<int64_t>(file->GetData().GetNeededSpace())) {
+		const CPartData& data = file->GetData();
+		const uint64_t waiting = data.GetGaps().GetGapSize() - data.GetMissing().GetGapSize();
+		if (CPreferences::TempDir.GetFreeSpace() - GetLeastFreeSpace() >
+		    static_cast<int64_t>(data.GetNeededSpace() + waiting)) {
 			file->ResumeFile();
 		}
 	}

@@ -138,6 +138,7 @@ private:
 
 	void SortByPriority();
 	void CheckDiskSpace(std::chrono::milliseconds now);
+	void UseFreedSpace();
 
 	CTransfers& m_transfers;
 	CPartMetSaver m_saver;

@@ -16,6 +16,9 @@
 
 namespace {
 
+/// With a source who has a slot for us and doesn't send.
+constexpr std::chrono::seconds PATIENCE{100};
+
 /// What he may send until the next tick.
 /// @param share of his present rate, in percent
 uint32_t CalculateLimit(uint32_t share, float kBps)
@@ -259,8 +262,13 @@ float DownloadSide::SetDownloadLimit(uint32_t share)
 	} else if (socket != nullptr) {
 		socket->DisableDownloadLimit();
 	}
-	if (m_downloadState == DS_DOWNLOADING && m_transfer.IsStalled(now)) {
+	EndStalledTransfer(PATIENCE);
+	return rate;
+}
+
+void DownloadSide::EndStalledTransfer(std::chrono::milliseconds pause)
+{
+	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(pause, m_client.GetTransfers().Now())) {
 		CancelTransfer(DS_ONQUEUE);
 	}
-	return rate;
 }

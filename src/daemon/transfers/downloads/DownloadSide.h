@@ -105,6 +105,8 @@ public:
 	void SuspendTransfer();
 	/// The download takes no data now: he may give the slot to somebody else.
 	void RefuseData();
+	/// Gives his blocks back when he has sent nothing for longer than this.
+	void EndStalledTransfer(std::chrono::milliseconds pause);
 	/// Waits for a slot in his queue.
 	void SendStartUploadRequest();
 

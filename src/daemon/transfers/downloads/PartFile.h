@@ -231,7 +231,9 @@ private:
 	void TaskEnded();
 
 	// Its sources.
-	void ProcessSource(CUpDownClient& source, uint32_t rateFactor, std::chrono::milliseconds now);
+	void ProcessSource(
+	    CUpDownClient& source, uint32_t rateFactor, std::chrono::milliseconds now, bool hasMoreToAsk);
+	void FreeSilentBlocks();
 	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
 	void UpdateCopies();
 	[[nodiscard]] CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const override;
@@ -263,6 +265,7 @@ private:
 
 	// Corrupt parts.
 	void RecoverBlocks(uint16_t part, const HashedPart& actual);
+	void EndWait(unsigned part);
 	void PunishSenders();
 	[[nodiscard]] bool RejectRecoveredPart(unsigned part);
 
@@ -305,6 +308,8 @@ private:
 	std::map<unsigned, unsigned> m_wrongTimes; ///< how often the hash of a part was wrong
 	/// Corrupt ones that may be good before they are whole: only some of the bytes were wrong.
 	std::set<unsigned> m_rescueCandidates;
+	/// Corrupt ones of which nobody is asked for a block until that time: most may prove good before.
+	std::map<unsigned, std::chrono::milliseconds> m_waitingParts;
 	/// Corrupt ones whose blocks can be told apart.
 	std::set<unsigned> m_recoverableParts;
 	/// Complete ones whose blocks are right.

@@ -53,12 +53,15 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 		}
 		return static_cast<uint32_t>(m_rate * 1024);
 	}
+	m_hasMoreToAsk |=
+	    std::erase_if(m_waitingParts, [now](const auto& entry) { return entry.second <= now; }) > 0;
+	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, false); // may come true again on the way
 	for (const CClientRef& source : std::vector(m_SrcList->begin(), m_SrcList->end())) {
 		if (source->Download().GetRequestFile() == this) { // else one before him has made him go
-			ProcessSource(*source, rateFactor, now);
+			ProcessSource(*source, rateFactor, now, hasMoreToAsk);
 		}
 	}
-	m_hasMoreToAsk = false;
+	FreeSilentBlocks();
 	if (m_isAutoSwapA4AF && (!m_lastA4AFSwap || now - *m_lastA4AFSwap > SWAP_PAUSE)) {
 		m_lastA4AFSwap = now;
 		SwapToThisFile();
@@ -70,7 +73,7 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 	return static_cast<uint32_t>(m_rate * 1024);
 }
 
-void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, milliseconds now)
+void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, milliseconds now, bool hasMoreToAsk)
 {
 	DownloadSide& download = source.Download();
 	const auto isDue = [&](milliseconds pause) {
@@ -100,8 +103,14 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 		}
 		return;
 	case DS_NONEEDEDPARTS:
-		if (m_hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(download.GetPartStatus())) {
-			source.IsConnected() ? download.SendStartUploadRequest() : download.SetDownloadState(DS_NONE);
+		if (hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(download.GetPartStatus())) {
+			if (source.IsConnected()) {
+				download.SendStartUploadRequest();
+			} else if (MayAsk(source)) {
+				(void)download.AskForDownload();
+			} else {
+				download.SetDownloadState(DS_NONE);
+			}
 			return;
 		}
 		if (mayDrop(DROP_PAUSE_WITHOUT_PARTS)) {
@@ -128,6 +137,22 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 	}
 	if (MayAsk(source) && isDue(REASK)) {
 		(void)download.AskForDownload();
+	}
+}
+
+/// Near the end all blocks are asked for. Whoever has the file and nothing to do gets those of sources that
+/// don't send.
+void CPartFile::FreeSilentBlocks()
+{
+	constexpr std::chrono::seconds SILENCE{20};
+	const bool isHelpOffered = std::ranges::any_of(*m_SrcList, [](const CClientRef& source) {
+		const DownloadSide& download = source->Download();
+		return download.GetDownloadState() == DS_NONEEDEDPARTS && download.IsCompleteSource();
+	});
+	if (isHelpOffered) {
+		for (const CClientRef& source : std::set(m_sendingSources)) {
+			source->Download().EndStalledTransfer(SILENCE);
+		}
 	}
 }
 
@@ -259,7 +284,7 @@ std::optional<unsigned> CPartFile::ChoosePart(const PartStatus& offered) const
 	const unsigned partCount = GetPartCount();
 	std::vector<PartCandidate> candidates;
 	for (unsigned part = 0; part < partCount; ++part) {
-		if (!offered.get(part) || missing.IsComplete(part) ||
+		if (!offered.get(part) || missing.IsComplete(part) || m_waitingParts.contains(part) ||
 		    !m_requestedBlocks.FindFreeBlockInPart(missing, part)) {
 			continue;
 		}

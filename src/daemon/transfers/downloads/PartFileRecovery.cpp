@@ -37,6 +37,8 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		LOG_DEBUG(LogCategory::AichRecovery, "RequestAICHRecovery: Already a request for this part pending");
 		return;
 	}
+	constexpr std::chrono::seconds LONGEST_WAIT{30};
+	m_waitingParts.try_emplace(part, m_transfers.Now() + LONGEST_WAIT);
 	if (GetAICHHashSet().IsPartDataAvailable(range.start)) {
 		LOG_DEBUG(LogCategory::AichRecovery, "Found PartRecoveryData in memory");
 		AICHRecoveryDataAvailable(part);
@@ -52,6 +54,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		LOG_DEBUG(LogCategory::AichRecovery,
 		    "Unable to request AICH Recoverydata because found no client who "
 		    "supports it and has the same hash as the trusted one");
+		EndWait(part);
 		return;
 	}
 	static std::minstd_rand random{std::random_device()()};
@@ -59,6 +62,12 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 	LOG_DEBUG(LogCategory::AichRecovery,
 	    CFormat("Requesting AICH Hash (%s) form client %s") % "HighId" % source->GetClientInfoText());
 	source->Download().SendAICHRequest(*this, part);
+}
+
+/// Its blocks are asked for again.
+void CPartFile::EndWait(unsigned part)
+{
+	m_hasMoreToAsk |= m_waitingParts.erase(part) != 0;
 }
 
 void CPartFile::AICHRecoveryDataAvailable(uint16_t part)
@@ -83,6 +92,7 @@ void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)
 		m_data.Accept(block);
 		goodBytes += block.GetLength();
 	}
+	EndWait(part);
 	m_corruptParts.erase(part);
 	m_rescueCandidates.erase(part);
 	if (m_data.GetGaps().IsComplete(part)) {

@@ -15,15 +15,17 @@ std::string WithoutPartHashes(const SharedContent& content)
 
 TEST_F(Downloader, WhatALinkNamesArrivesInTheIncomingDirectory)
 {
-	for (const std::size_t size : {std::size_t{1}, std::size_t{300'000}, PARTSIZE, PARTSIZE + 1}) {
+	for (const std::size_t size :
+	    {std::size_t{1}, std::size_t{300'000}, PARTSIZE, PARTSIZE + 1, 8 * PARTSIZE}) {
 		const SharedContent content(size);
 		CPartFile& file = Download(content);
 		for (std::size_t start = 0; start < size; start += ZQBLOCKSIZE) {
 			const std::size_t count = std::min<std::size_t>(ZQBLOCKSIZE, size - start);
 			EXPECT_EQ(Receive(file, content, start, count), count);
+			Tick();
 		}
 		ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); })) << size;
-		EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+		EXPECT_TRUE(ReadWholeFile(incoming.File("Some file.bin")) == content.bytes) << size;
 		EXPECT_TRUE(log.Contains("Finished downloading: Some file.bin"));
 		EXPECT_EQ(peer.transfers.knownfiles->FindKnownFileByID(content.hash), &file);
 		EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), &file);

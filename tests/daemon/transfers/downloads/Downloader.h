@@ -5,45 +5,9 @@
 
 #include <gtest/gtest.h>
 
-#include "daemon/files/FileHashing.h"
 #include "daemon/transfers/Peer.h"
-#include "data/PartSize.h"
-#include "libs/common/Format.h"
+#include "daemon/transfers/downloads/SharedContent.h"
 #include "support/CapturedLog.h"
-
-/// A file that somebody shares.
-struct SharedContent {
-	/// Each part looks different.
-	explicit SharedContent(std::size_t size) : bytes(size, '\0')
-	{
-		for (std::size_t i = 0; i < size; ++i) {
-			bytes[i] = static_cast<char>(i * 7 + i / 1000);
-		}
-		const std::span<const uint8_t> all(reinterpret_cast<const uint8_t*>(bytes.data()), size);
-		for (std::size_t start = 0; start < size; start += PARTSIZE) {
-			CreateHashFromInput(all.subspan(start, std::min<std::size_t>(PARTSIZE, size - start)),
-			    &parts.emplace_back(), nullptr);
-		}
-		if (size % PARTSIZE == 0) {
-			parts.push_back(CreateHashFromHashlist({})); // an empty last part
-		}
-		hash = size < PARTSIZE ? parts[0] : CreateHashFromHashlist(parts);
-	}
-
-	[[nodiscard]] wxString Link() const
-	{
-		wxString hashes;
-		for (const CMD4Hash& part : parts) {
-			hashes += (hashes.empty() ? "p=" : ":") + part.Encode();
-		}
-		return CFormat("ed2k://|file|Some file.bin|%u|%s|%s") % bytes.size() % hash.Encode() %
-		       (parts.size() > 1 ? hashes + "|/" : wxString("/"));
-	}
-
-	std::string bytes;
-	std::vector<CMD4Hash> parts;
-	CMD4Hash hash;
-};
 
 /// A daemon that downloads, and a source whose bytes come from the test.
 struct Downloader : testing::Test {

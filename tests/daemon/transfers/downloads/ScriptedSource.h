@@ -33,6 +33,17 @@ public:
 	}
 
 	bool takesTags = false; ///< block requests come in their second form
+	wxString nick = "Source";
+
+	/// Waits for the call of a daemon that has heard of him.
+	void BeCalled()
+	{
+		Accept();
+		EXPECT_GT(WaitFor(OP_HELLO).size(), 100U);
+		CMemFile hello;
+		WriteHelloAnswer(hello, {.userHash = m_userHash, .nick = nick, .udpDest = {}});
+		Send({hello, OP_EDONKEYPROT, OP_HELLOANSWER});
+	}
 
 	/// Connects to the daemon, which then asks him for the file.
 	/// @param isOld he knows none of the messages that came later
@@ -50,7 +61,7 @@ public:
 				hello.WriteTag(CTagInt64(CT_PELDACOMPAT_OPTIONS, 2));
 			}
 		} else {
-			WriteHello(hello, {.userHash = m_userHash, .nick = "Source", .udpDest = {}});
+			WriteHello(hello, {.userHash = m_userHash, .nick = nick, .udpDest = {}});
 		}
 		Send({hello, OP_EDONKEYPROT, OP_HELLO});
 		EXPECT_GT(WaitFor(OP_HELLOANSWER).size(), 100U);
