@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <set>
@@ -8,11 +9,13 @@
 
 #include "Home.h"
 #include "daemon/statistics/StatisticsFile.h"
+#include "libs/i2p/I2PAddress.h"
 #include "libs/platform/Program.h"
 #include "router/Router.h"
 #include "support/HttpServer.h"
 #include "support/Patience.h"
 #include "support/Program.h"
+#include "support/SamClient.h"
 
 using namespace std::chrono_literals;
 
@@ -152,6 +155,39 @@ TEST(Daemon, ASecondOneHandsItsLinksOverAndEnds)
 	ExpectOrderlyEnd(daemon, 0);
 	Program next("orvexd", home.With({}));
 	next.WaitFor("Loading PartFile 1 of 1");
+}
+
+TEST(Daemon, TakesLinksOfEveryKindOnEveryWay)
+{
+	Router router;
+	const std::string friendly = SamSession(router.GetPort(), "STREAM", "friend").destination;
+	router.AddName("friend.i2p", friendly);
+	const HttpServer site{{"http://lists.i2p/server.met", {"HTTP/1.0 404 Not found\r\n\r\n"}}};
+	Values settings = SettingsFor(router);
+	settings["i2p/I2PProxyPort"] = std::to_string(site.GetPort());
+	const Home home(settings);
+	const auto fileLink = [](const std::string& name, char digit, const std::string& rest = "/") {
+		return "ed2k://|file|" + name + "|100|" + std::string(32, digit) + "|" + rest;
+	};
+
+	WriteWholeFile(home.File("ED2KLinks"), fileLink("waiting", '1') + ":0\n");
+	Program daemon("orvexd", home.With({fileLink("first", '2', "h=" + std::string(32, 'A') + "|/"),
+	                             "magnet:?dn=second&xl=100&xt=urn:ed2k:" + std::string(32, '3')}));
+	LogFile(home.File("logfile")).WaitFor("Connection to the underlying I2P network successful");
+	Program later("orvexd",
+	    home.With({fileLink("third", '4', "/|sources,friend.i2p|/"), "ed2k://|server|" + friendly + "|4661|/",
+	        "ed2k://|serverlist|http://lists.i2p/server.met|/"}));
+	EXPECT_EQ(later.WaitForEnd(), 0);
+	for (const char* const name : {"waiting", "first", "second", "third"}) {
+		LogFile(home.File("logfile")).WaitFor(std::string("Downloading ") + name);
+	}
+	LogFile(home.File("logfile")).WaitFor("http://lists.i2p/server.met");
+	daemon.SendSignal(SIGTERM);
+	ExpectOrderlyEnd(daemon, 0);
+	const std::vector<std::string> commands = router.TakeCommands();
+	EXPECT_TRUE(std::ranges::any_of(
+	    commands, [](const std::string& line) { return line.starts_with("NAMING LOOKUP NAME=friend.i2p"); }));
+	EXPECT_GT(home.Content("server.met").size(), CI2PAddress::RAW_SIZE);
 }
 
 TEST(Daemon, KillsAtAnyMomentCostNothing)
