@@ -42,16 +42,11 @@ struct UploadBandwidthThrottler::Turn {
 	uint32_t minFragSize;
 	uint32_t evenShare;
 	int64_t sent = 0;
-	int64_t overhead = 0;
 
 	[[nodiscard]] bool HasBudget() const { return sent < budget; }
 	[[nodiscard]] uint32_t GetRest() const { return static_cast<uint32_t>(budget - sent); }
 
-	void Add(const SendResult& result)
-	{
-		sent += int64_t{result.standardBytes} + result.controlBytes;
-		overhead += result.controlBytes;
-	}
+	void Add(const SendResult& result) { sent += int64_t{result.standardBytes} + result.controlBytes; }
 };
 
 void UploadBandwidthThrottler::StartThread()
@@ -142,7 +137,6 @@ milliseconds UploadBandwidthThrottler::SendNow(milliseconds now)
 		SendEvenShares(turn);
 		CarryOver(turn);
 		m_sentBytes += static_cast<uint64_t>(turn.sent);
-		m_sentOverhead += static_cast<uint64_t>(turn.overhead);
 		m_idlePause = turn.sent == 0 ? std::min(5 * m_idlePause, LONGEST_PAUSE) : milliseconds(1);
 	}
 	m_pause = m_idlePause;

@@ -51,8 +51,6 @@ public:
 
 	/// What was sent since the last call.
 	[[nodiscard]] uint64_t TakeSentBytes() { return m_sentBytes.exchange(0); }
-	/// The control packets among it.
-	[[nodiscard]] uint64_t TakeSentOverhead() { return m_sentOverhead.exchange(0); }
 
 	/// One turn of the thread's work, and how long to wait for the next.
 	/// @param now a time that never jumps
@@ -73,7 +71,6 @@ private:
 	CVarkThread m_thread;
 	std::atomic<uint32_t> m_limit = 0;
 	std::atomic<uint64_t> m_sentBytes = 0;
-	std::atomic<uint64_t> m_sentOverhead = 0;
 
 	std::mutex
 	    m_sendLocker; ///< held for a whole turn; guards all down to the next lock, which comes after it

@@ -21,6 +21,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 
 namespace {
 
@@ -114,13 +115,6 @@ bool DoCommand(uint8_t command, CPartFile& file, const CECTag& tag, const CTrans
 	default:
 		return false;
 	}
-}
-
-/// A name that leads nowhere else, on no system.
-bool IsFileName(const wxString& name)
-{
-	const auto isForbidden = [](wxUniChar c) { return c == '/' || c == '\\' || c < 0x20 || c == 0x7F; };
-	return !name.empty() && name != "." && name != ".." && std::ranges::none_of(name, isForbidden);
 }
 
 } // namespace

@@ -8,7 +8,6 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
@@ -91,10 +90,8 @@ Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connec
 	const auto rating = static_cast<uint8_t>(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_RATING).GetInt());
 	file->SetCommentAndRating(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_COMMENT).GetStringData(),
 	    rating <= MAX_RATING ? rating : file->GetFileRating());
-	for (const auto& [id, client] : transfers.clientlist->GetClientMap()) {
-		if (client->Upload().GetUploadFile() == file) {
-			client->Upload().SetCommentDirty();
-		}
+	for (const CClientRef& client : transfers.sharedfiles->GetUploadingClients(*file)) {
+		client->Upload().SetCommentDirty();
 	}
 	return CECPacket(EC_OP_NOOP);
 }

@@ -1,5 +1,6 @@
 #include "libs/common/PathText.h"
 
+#include <algorithm>
 #include <string_view>
 
 #include <wx/filename.h>
@@ -55,6 +56,12 @@ SplitPath DoSplitPath(const wxString& path)
 		result.file += '.' + extension;
 	}
 	return result;
+}
+
+bool IsFileName(const wxString& name)
+{
+	const auto isForbidden = [](wxUniChar c) { return c == '/' || c == '\\' || c < 0x20 || c == 0x7F; };
+	return !name.empty() && name != "." && name != ".." && std::ranges::none_of(name, isForbidden);
 }
 
 wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)

@@ -19,6 +19,9 @@ struct SplitPath {
 
 [[nodiscard]] SplitPath DoSplitPath(const wxString& path);
 
+/// A name that leads to no other directory, on no system.
+[[nodiscard]] bool IsFileName(const wxString& name);
+
 /// The name without slashes and control characters, and without what FAT32 forbids on demand. Without
 /// keepSpaces a space becomes "%20".
 [[nodiscard]] wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32);

@@ -8,7 +8,6 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/FileAnswer.h"
 #include "daemon/transfers/messages/FileRequest.h"
-#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/RequestedFile.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -27,9 +26,8 @@ std::optional<CPacket> NameDownloaders(
     const CUpDownClient& asker, const CKnownFile& file, const SourceQuestion& question)
 {
 	std::vector<SourceCandidate> candidates;
-	for (const auto& [id, client] : asker.GetTransfers().clientlist->GetClientMap()) {
-		if (client.Get() != &asker && client->Upload().GetUploadFile() == &file &&
-		    client->GetUserDest().IsValid()) {
+	for (const CClientRef& client : asker.GetTransfers().sharedfiles->GetUploadingClients(file)) {
+		if (client.Get() != &asker && client->GetUserDest().IsValid()) {
 			const PeerInfo& info = client->GetInfo();
 			candidates.push_back({.address = client->GetUserDest(),
 			    .userHash = client->GetUserHash(),

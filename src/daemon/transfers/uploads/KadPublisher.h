@@ -26,7 +26,6 @@ public:
 	void AddKeywords(const CKnownFile& file);
 	void RemoveKeywords(const CKnownFile& file);
 	void OnRenamed(const CKnownFile& file, const CPath& oldName);
-	[[nodiscard]] const CPublishKeywordList& GetKeywords() const { return m_keywords; }
 
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
 	void OnEnd(uint32_t search, uint32_t answers) override;

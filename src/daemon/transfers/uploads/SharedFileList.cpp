@@ -1,31 +1,17 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
-#include <algorithm>
-
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/KadPublisher.h"
 #include "daemon/transfers/uploads/SharedFileScan.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/PathText.h"
-
-namespace {
-
-/// A remote control names it: it must stay in its directory.
-bool IsFileName(const CPath& name)
-{
-	const wxString& text = name.GetRaw();
-	return !text.empty() && text != "." && text != ".." &&
-	       std::ranges::none_of(text, [](wxUniChar c) { return c == '/' || c < 0x20 || c == 0x7F; });
-}
-
-} // namespace
 
 CSharedFileList::CSharedFileList(CTransfers& transfers)
     : m_transfers(transfers), m_directories(transfers.preferences),
@@ -83,18 +69,16 @@ void CSharedFileList::RemoveFile(CKnownFile& file)
 	if (!file.IsPartFile()) {
 		return; // known files stay
 	}
-	const std::map<uint32_t, CClientRef> clients = m_transfers.clientlist->GetClientMap();
-	for (const auto& [id, client] : clients) {
-		if (client->Upload().GetUploadFile() == &file) {
-			m_transfers.uploadqueue->RemoveFromUploadQueue(*client);
-			client->Upload().SetUploadFileID(nullptr);
-		}
+	const std::set<CClientRef> clients = GetUploadingClients(file);
+	for (const CClientRef& client : clients) {
+		m_transfers.uploadqueue->RemoveFromUploadQueue(*client);
+		client->Upload().SetUploadFileID(nullptr);
 	}
 }
 
 bool CSharedFileList::RenameFile(CKnownFile& file, const CPath& newName)
 {
-	if (!IsFileName(newName)) {
+	if (!IsFileName(newName.GetRaw())) {
 		return false;
 	}
 	if (!file.IsPartFile()) {
@@ -122,14 +106,37 @@ bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 	return true;
 }
 
+void CSharedFileList::AddUploadingClient(const CKnownFile& file, CUpDownClient& client)
+{
+	m_uploadingClients[&file].insert(client.GetRef());
+}
+
+void CSharedFileList::RemoveUploadingClient(const CKnownFile& file, const CUpDownClient& client)
+{
+	const auto clients = m_uploadingClients.find(&file);
+	if (clients == m_uploadingClients.end()) {
+		return;
+	}
+	std::erase_if(clients->second, [&](const CClientRef& other) { return other.Get() == &client; });
+	if (clients->second.empty()) {
+		m_uploadingClients.erase(clients);
+	}
+}
+
+const std::set<CClientRef>& CSharedFileList::GetUploadingClients(const CKnownFile& file) const
+{
+	static const std::set<CClientRef> nobody;
+	const auto clients = m_uploadingClients.find(&file);
+	return clients == m_uploadingClients.end() ? nobody : clients->second;
+}
+
 void CSharedFileList::UpdateAutoUploadPriority(CKnownFile& file) const
 {
-	constexpr auto MANY = 20;
-	constexpr auto FEW = 2;
+	constexpr std::size_t MANY = 20;
+	constexpr std::size_t FEW = 2;
 	if (!file.IsAutoUpPriority()) {
 		return;
 	}
-	const auto clients = std::ranges::count_if(m_transfers.clientlist->GetClientMap(),
-	    [&](const auto& entry) { return entry.second->Upload().GetUploadFile() == &file; });
+	const std::size_t clients = GetUploadingClients(file).size();
 	file.SetUploadPriority(clients > MANY ? PRIORITY_LOW : clients < FEW ? PRIORITY_HIGH : PRIORITY_NORMAL);
 }

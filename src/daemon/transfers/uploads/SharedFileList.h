@@ -5,9 +5,11 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <unordered_map>
 #include <vector>
 
 #include "app/LoopTimer.h"
+#include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Watched.h"
@@ -41,6 +43,11 @@ public:
 	bool RenameFile(CKnownFile& file, const CPath& newName);
 	/// Chooses how eagerly the file is uploaded, unless the user does: sooner when few want it.
 	void UpdateAutoUploadPriority(CKnownFile& file) const;
+	/// He asks us for this file now, or not any more. Whoever is told of is kept alive.
+	void AddUploadingClient(const CKnownFile& file, CUpDownClient& client);
+	void RemoveUploadingClient(const CKnownFile& file, const CUpDownClient& client);
+	/// All who do.
+	[[nodiscard]] const std::set<CClientRef>& GetUploadingClients(const CKnownFile& file) const;
 	/// The shared file with that hash, or null.
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
 	[[nodiscard]] std::size_t GetCount() const { return m_files->size(); }
@@ -62,7 +69,6 @@ public:
 	void RemoveKeywords(const CKnownFile& file);
 	/// The server has changed: it knows nothing of our files yet.
 	void ClearED2KPublishInfo();
-	void ClearKadSourcePublishInfo();
 	void RepublishFile(CKnownFile& file);
 
 private:
@@ -80,9 +86,10 @@ private:
 	CTransfers& m_transfers;
 	CSharedDirectories m_directories;
 	CWatched<std::map<CMD4Hash, CKnownFile*>> m_files; ///< the known files and the download queue own them
-	std::set<wxString> m_scannedPaths;                 ///< of the directories that are shared now
-	std::unique_ptr<SharedFilesRebuild> m_rebuild;     ///< while the directories are looked through
-	bool m_isStoreInOrder = false;                     ///< of the block hashes
+	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
+	std::set<wxString> m_scannedPaths;             ///< of the directories that are shared now
+	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
+	bool m_isStoreInOrder = false;                 ///< of the block hashes
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
 	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
 	CMD4Hash m_nextTree; ///< hash of the file whose tree is looked for next

@@ -100,13 +100,6 @@ void CSharedFileList::ClearED2KPublishInfo()
 	}
 }
 
-void CSharedFileList::ClearKadSourcePublishInfo()
-{
-	for (const auto& [hash, file] : *m_files) {
-		file->ForgetKadSourcePublish();
-	}
-}
-
 void CSharedFileList::RepublishFile(CKnownFile& file)
 {
 	const CServer* server = m_transfers.servers.serverconnect->GetCurrentServer();

@@ -9,7 +9,6 @@
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/FileAnswer.h"
 #include "daemon/transfers/messages/FileRequest.h"
-#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/RequestedFile.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -181,10 +180,8 @@ void UploadSide::ProcessExtendedInfo(const OwnCopy& copy)
 	m_upCompleteSourcesCount = copy.completeSources.value_or(0);
 	if (m_upCompleteSourcesCount != 0) {
 		std::vector<uint16_t> reported;
-		for (const auto& [id, client] : m_client.GetTransfers().clientlist->GetClientMap()) {
-			if (client->Upload().m_uploadFile == m_uploadFile) {
-				reported.push_back(client->Upload().m_upCompleteSourcesCount);
-			}
+		for (const CClientRef& client : m_client.GetTransfers().sharedfiles->GetUploadingClients(*m_uploadFile)) {
+			reported.push_back(client->Upload().m_upCompleteSourcesCount);
 		}
 		m_uploadFile->UpdatePartsInfo(std::move(reported), static_cast<uint32_t>(std::time(nullptr)));
 	}

@@ -79,13 +79,15 @@ void UploadSide::SetUploadFileID(CKnownFile* file)
 	}
 	const bool isSameContent =
 	    file != nullptr && m_uploadFile != nullptr && file->GetFileHash() == m_uploadFile->GetFileHash();
-	const CSharedFileList& files = *m_client.GetTransfers().sharedfiles;
+	CSharedFileList& files = *m_client.GetTransfers().sharedfiles;
 	CKnownFile* old = std::exchange(m_uploadFile, file);
 	if (old != nullptr) {
 		old->UpdateUploadPartCounts(m_upPartStatus, false);
+		files.RemoveUploadingClient(*old, m_client);
 		files.UpdateAutoUploadPriority(*old);
 	}
 	if (file != nullptr) {
+		files.AddUploadingClient(*file, m_client);
 		files.UpdateAutoUploadPriority(*file);
 	}
 	if (isSameContent) {

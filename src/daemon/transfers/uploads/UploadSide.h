@@ -66,6 +66,8 @@ public:
 	void ProcessExtendedInfo(const OwnCopy& copy);
 	/// Queues blocks for him. Those that he can't have are dropped.
 	void AddReqBlocks(const BlockRequest& request);
+	/// Gives his socket more file data when it needs some. He loses his slot when he can't have it.
+	void SendBlocks();
 	/// Whether he may ask for other sources now. Counts the question when he may.
 	/// @param isRare the file has few sources, and so it changes more often who they are
 	bool TakeSourceRequest(std::chrono::milliseconds now, bool isRare);
@@ -80,7 +82,7 @@ public:
 	void EndSession();
 	/// Null unless he has a slot.
 	[[nodiscard]] const UploadSession* GetSession() const { return m_session.get(); }
-	/// Takes in what went out to him, and gives his socket more file data, or his slot to the next.
+	/// Every tick: takes in what went out to him. He gets more, or the next one gets his slot.
 	void SendBlockData();
 	void SendRankingInfo();
 
@@ -98,7 +100,6 @@ public:
 private:
 	[[nodiscard]] std::chrono::milliseconds GetWaitedTime() const;
 	void CountSentBytes();
-	void SendBlocks();
 	void SendOutOfPartReqsAndAddToWaitingQueue();
 
 	CUpDownClient& m_client;
