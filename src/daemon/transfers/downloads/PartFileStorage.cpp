@@ -6,6 +6,7 @@
 
 #include <wx/intl.h>
 
+#include "app/MainThread.h"
 #include "daemon/files/AllocateFileTask.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
@@ -185,10 +186,18 @@ uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> 
 	const auto length = static_cast<uint32_t>(bytes.size());
 	m_transferred += travelled.value_or(length);
 	m_savedByCompression += length - std::min(length, travelled.value_or(length));
+	const bool wasFlushDue = m_data.IsFlushDue(m_transfers.Now());
 	uint64_t taken = 0;
 	for (const ByteRange& range : m_data.Write(start, bytes)) {
 		m_blackBox.TransferredData(range.start, range.end, sender.GetUserDest());
 		taken += range.GetLength();
+	}
+	if (!wasFlushDue && m_data.IsFlushDue(m_transfers.Now())) { // a fast source fills the memory between ticks
+		RunOnMainThread([this, life = std::weak_ptr(m_life)] {
+			if (!life.expired()) {
+				ProcessData(m_transfers.Now());
+			}
+		});
 	}
 	return static_cast<uint32_t>(taken);
 }
