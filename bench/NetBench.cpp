@@ -48,10 +48,8 @@ void Send(benchmark::State& state)
 			}
 		});
 		std::size_t queued = 0;
-		std::size_t sent = 0;
-		(void)setup.i2p.loop.RunUntil([&] { // a few blocks wait, as in an upload
-			sent += stream.TakeSentBytes().payload;
-			for (; queued < PACKETS && queued * PAYLOAD < sent + 500'000; ++queued) {
+		(void)setup.i2p.loop.RunUntil([&] {
+			for (; queued < PACKETS && stream.NeedsFileData(); ++queued) {
 				stream.SendPacket(CPacket(1, PAYLOAD, OP_PELDAPROT), PAYLOAD);
 			}
 			return reader.wait_for(std::chrono::seconds(0)) == std::future_status::ready;

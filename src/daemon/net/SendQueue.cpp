@@ -26,6 +26,13 @@ void CSendQueue::AddStandard(CPacket packet, uint32_t payload, Time now)
 		m_accelerate = true;
 	}
 	m_standardQueue.push_back({.packet = std::move(packet), .payload = payload});
+	m_waitingPayload += payload;
+}
+
+void CSendQueue::ClearStandardQueue()
+{
+	m_standardQueue.clear();
+	m_waitingPayload = m_current ? m_current->payload : 0;
 }
 
 bool CSendQueue::HasControl() const
@@ -118,7 +125,7 @@ void CSendQueue::Count(uint32_t written, SendResult& result)
 void CSendQueue::Finish(Time now)
 {
 	if (!m_current->isControl) {
-		m_sentBytes.payload += m_current->payload;
+		m_waitingPayload -= m_current->payload;
 		m_lastFinishedStandard = now;
 		m_accelerate = false;
 	}

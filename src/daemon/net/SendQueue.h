@@ -15,7 +15,6 @@
 struct SentBytes {
 	uint64_t completeFiles = 0; ///< whole packets, headers included
 	uint64_t partFiles = 0;     ///< the same
-	uint32_t payload = 0;       ///< bytes of files in packets that are sent to their end
 };
 
 /// The packets that wait for one stream, control packets first. Once a packet has begun, it is finished
@@ -40,7 +39,7 @@ public:
 	/// @param payload bytes of files in it
 	void AddStandard(CPacket packet, uint32_t payload, Time now);
 	/// Drops the file data that waits, but not what has begun.
-	void ClearStandardQueue() { m_standardQueue.clear(); }
+	void ClearStandardQueue();
 
 	/// @param onlyControl of file data only what fills up a fragment, or the last packet when control data
 	/// waits behind it
@@ -51,6 +50,8 @@ public:
 	[[nodiscard]] bool HasStandard() const;
 	/// Bytes of control packets that have not begun.
 	[[nodiscard]] std::size_t GetWaitingControl() const { return m_waitingControl; }
+	/// Bytes of files in packets that are not sent to their end.
+	[[nodiscard]] std::size_t GetWaitingPayload() const { return m_waitingPayload; }
 
 	[[nodiscard]] bool HasSent() const { return m_hasSent; }
 	[[nodiscard]] Time GetLastCalledSend() const { return m_lastCalledSend; }
@@ -87,6 +88,7 @@ private:
 	std::deque<CPacket> m_controlQueue;
 	std::size_t m_waitingControl = 0; ///< bytes in it
 	std::deque<StandardQueueEntry> m_standardQueue;
+	std::size_t m_waitingPayload = 0; ///< bytes of files in it, and in the packet that has begun
 	std::optional<Current> m_current;
 	bool m_busy = false; ///< the stream doesn't keep up
 	bool m_hasSent = false;

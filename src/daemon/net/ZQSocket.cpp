@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr std::size_t PIECE = 65'536; // bytes that are read at once
+constexpr std::size_t PIECE = 65'536;       // bytes that are read at once
+constexpr std::size_t READ_AHEAD = 102'400; // bytes of files that should wait
 
 bool IsStreamProtocol(uint8_t protocol)
 {
@@ -150,6 +151,12 @@ SentBytes CZQSocket::TakeSentBytes()
 	return m_queue.TakeSentBytes();
 }
 
+bool CZQSocket::NeedsFileData() const
+{
+	const std::scoped_lock lock(m_sendMutex);
+	return m_queue.GetWaitingPayload() < READ_AHEAD;
+}
+
 std::size_t CZQSocket::GetWaitingControl() const
 {
 	const std::scoped_lock lock(m_sendMutex);
@@ -188,7 +195,11 @@ SendResult CZQSocket::Send(
 	if (m_connState != ZQS_CONNECTED || !IsReady()) {
 		return {.success = m_connState != ZQS_CLOSED};
 	}
+	const bool hadEnough = m_queue.GetWaitingPayload() >= READ_AHEAD;
 	const SendResult result = m_queue.Send(*this, maxBytes, minFragSize, onlyControl, now);
+	if (hadEnough && m_queue.GetWaitingPayload() < READ_AHEAD) {
+		CallAfter([this] { OnFileDataSent(); });
+	}
 	if (result.standardBytes + result.controlBytes > 0) {
 		m_lastActivity = now;
 	}

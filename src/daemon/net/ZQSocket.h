@@ -26,6 +26,8 @@ public:
 	/// A closed socket drops the packet. One that isn't connected yet sends it later.
 	/// @param payload bytes of file data in it; 0 for a control packet, which goes first
 	virtual void SendPacket(CPacket packet, uint32_t payload = 0);
+	/// So little file data waits that there should be more. OnFileDataSent tells when it comes to that.
+	[[nodiscard]] bool NeedsFileData() const;
 	/// Drops the file data that waits. The packet that has begun is still finished.
 	void ClearStandardQueue();
 	/// What was sent since the last call.
@@ -50,6 +52,8 @@ protected:
 	virtual void OnConnect() {}
 	/// Bytes have come.
 	virtual void OnReceive();
+	/// Most of the file data has gone out.
+	virtual void OnFileDataSent() {}
 	/// What it throws is logged and ends the connection.
 	virtual void PacketReceived(const CPacket& packet) = 0;
 	/// The stream has ended, or was never opened; the socket is closed. GetErrorCode tells what the router

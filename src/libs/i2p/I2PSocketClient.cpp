@@ -254,6 +254,12 @@ uint32_t wxI2PSocketClient::WriteNow(const void* data, uint32_t size)
 	return m_socket->LastWriteCount();
 }
 
+bool wxI2PSocketClient::HasOutput() const
+{
+	const std::scoped_lock lock(m_outputLock);
+	return !m_output.empty();
+}
+
 /// The toolkit's sockets are for the main thread only, so the bytes go there.
 uint32_t wxI2PSocketClient::WriteLater(const void* data, uint32_t size)
 {

@@ -8,6 +8,9 @@
 
 namespace {
 
+/// Bytes per second: a download of some megabytes is still on its way when the test looks.
+constexpr uint64_t SLOW = 100'000;
+
 /// What strangers begin with. The receiver ends each of these streams by itself.
 std::vector<std::string> BrokenHandshakes()
 {
@@ -51,21 +54,23 @@ TEST(FileExchange, ALinkThatNamesItsSourceBringsTheFile)
 TEST(FileExchange, ADownloadGoesOnAfterARestart)
 {
 	const SharedContent content(PARTSIZE);
-	const Router router(0, KIND_MANNERS);
-	FileSource source(router.GetPort(), {{"film", content.bytes}});
+	Router router(0, KIND_MANNERS);
+	router.SetFaults({.bytesPerSecond = SLOW});
+	FileSource source(router.GetPort(), {{"film.zip", content.bytes}});
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
 	daemon.WaitForLog("Connected to Kad (ok)");
-	daemon.Add(LinkOf(content, "film", {source.GetStreamDest()}));
-	for (int blocks = 0; blocks < 5; ++blocks) {
-		daemon.WaitForLog("OP_COMPRESSEDPART from");
+	daemon.Add(LinkOf(content, "film.zip", {source.GetStreamDest()}));
+	for (int packets = 0; packets < 20; ++packets) {
+		daemon.WaitForLog("OP_SENDINGPART from");
 	}
 	daemon.End();
-	EXPECT_EQ(daemon.GetDownload("film"), "");
+	EXPECT_EQ(daemon.GetDownload("film.zip"), "");
 
+	router.SetFaults({});
 	daemon.StartAtOnce();
 	daemon.WaitForLog("Connected to Kad (ok)");
-	daemon.WaitForLog("Finished downloading: film");
-	EXPECT_TRUE(daemon.GetDownload("film") == content.bytes);
+	daemon.WaitForLog("Finished downloading: film.zip");
+	EXPECT_TRUE(daemon.GetDownload("film.zip") == content.bytes);
 	daemon.End();
 	source.End();
 }
@@ -91,16 +96,17 @@ TEST(FileExchange, KadKnowsWhoHasAFile)
 TEST(FileExchange, BrokenHandshakesDisturbNeitherTheUploadNorTheRemoteControl)
 {
 	const SharedContent content(PARTSIZE / 2);
-	const Router router;
-	FileSource source(router.GetPort(), {{"film", content.bytes}});
+	Router router;
+	router.SetFaults({.bytesPerSecond = SLOW});
+	FileSource source(router.GetPort(), {{"film.zip", content.bytes}});
 	const std::string destination = source.GetDestination("tcpPrivKey").GetDestinationText();
 	EventLoop loop;
 	RemoteClient remote(loop, source.GetRemotePort());
 	ASSERT_EQ(remote.LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
 	daemon.WaitForLog("Connected to Kad (ok)");
-	daemon.Add(LinkOf(content, "film", {source.GetStreamDest()}));
-	daemon.WaitForLog("OP_COMPRESSEDPART from");
+	daemon.Add(LinkOf(content, "film.zip", {source.GetStreamDest()}));
+	daemon.WaitForLog("OP_SENDINGPART from");
 
 	const std::vector<std::string> handshakes = BrokenHandshakes();
 	for (std::size_t i = 0; i < 100; ++i) {
@@ -113,10 +119,11 @@ TEST(FileExchange, BrokenHandshakesDisturbNeitherTheUploadNorTheRemoteControl)
 		ASSERT_EQ(remote.Ask(EC_OP_GET_STATISTICS).GetOpCode(), EC_OP_STATISTICS);
 		ASSERT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
 	}
-	EXPECT_EQ(daemon.GetDownload("film"), ""); // still on its way
+	EXPECT_EQ(daemon.GetDownload("film.zip"), ""); // still on its way
 
-	daemon.WaitForLog("Finished downloading: film");
-	EXPECT_TRUE(daemon.GetDownload("film") == content.bytes);
+	router.SetFaults({});
+	daemon.WaitForLog("Finished downloading: film.zip");
+	EXPECT_TRUE(daemon.GetDownload("film.zip") == content.bytes);
 	const std::string log = daemon.GetLog().GetText();
 	const std::string begin = "OP_ACCEPTUPLOADREQ from";
 	EXPECT_EQ(log.find(begin), log.rfind(begin)) << "The upload was interrupted";

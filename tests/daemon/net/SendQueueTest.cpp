@@ -102,8 +102,13 @@ TEST(SendQueue, CountsFileDataByItsOrigin)
 	const SentBytes sent = sender.queue.TakeSentBytes();
 	EXPECT_EQ(sent.partFiles, 1'000U);
 	EXPECT_EQ(sent.completeFiles, 500U);
-	EXPECT_EQ(sent.payload, 1'000U - HEADER) << "of finished packets";
 	EXPECT_EQ(sender.queue.TakeSentBytes().partFiles, 0U);
+	EXPECT_EQ(sender.queue.GetWaitingPayload(), 2'000U - HEADER) << "of packets that are not finished";
+	sender.AddFileData('d', 3'000);
+	sender.queue.ClearStandardQueue();
+	EXPECT_EQ(sender.queue.GetWaitingPayload(), 2'000U - HEADER) << "this one has begun";
+	sender.Send(9'000, 500);
+	EXPECT_EQ(sender.queue.GetWaitingPayload(), 0U);
 }
 
 TEST(SendQueue, FileDataIsNeededInStepWithTheTimeForItsPacket)

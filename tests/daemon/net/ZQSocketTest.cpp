@@ -198,8 +198,9 @@ TEST(ZQSocket, WhatWasSentBeforeTheStreamEndsStillArrives)
 	for (int i = 0; i < 50; ++i) {
 		caller.SendPacket(MakePacket(1'000), 1'000);
 	}
-	uint32_t sent = 0;
-	ASSERT_TRUE(nodes.RunUntil([&] { return (sent += caller.TakeSentBytes().payload) == 50'000; }));
+	uint64_t sent = 0;
+	ASSERT_TRUE(nodes.RunUntil(
+	    [&] { return (sent += caller.TakeSentBytes().completeFiles) == 50 * (1'000 + CPacket::HEADER_SIZE); }));
 	caller.Close();
 	const PacketSocket& called = nodes.WaitForCall();
 	ASSERT_TRUE(nodes.RunUntil([&] { return called.closed.has_value(); }));

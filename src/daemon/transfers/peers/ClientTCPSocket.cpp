@@ -12,6 +12,7 @@
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/MessageTable.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSide.h"
 #include "data/DataToText.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
@@ -95,6 +96,13 @@ void CClientTCPSocket::OnConnect()
 {
 	if (m_client.IsLinked()) {
 		m_client->SendHello();
+	}
+}
+
+void CClientTCPSocket::OnFileDataSent()
+{
+	if (m_client.IsLinked()) {
+		m_client->Upload().SendBlocks();
 	}
 }
 

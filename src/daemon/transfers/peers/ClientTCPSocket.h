@@ -31,6 +31,7 @@ public:
 
 protected:
 	void OnConnect() override;
+	void OnFileDataSent() override;
 	void PacketReceived(const CPacket& packet) override;
 	void OnClosed(StreamError reason) override;
 

@@ -5,15 +5,15 @@
 #include <vector>
 
 #include <wx/intl.h>
-#include <zlib.h>
 
 #include "daemon/net/Network.h"
-#include "daemon/runtime/FileArea.h"
+#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/PackingTask.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
@@ -26,10 +26,11 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr uint64_t READ_AHEAD = 102'400;         ///< bytes of files that wait in the socket, at least
 constexpr std::size_t PACKET_SIZE = 10'240;      ///< lets control packets through between two of them
 constexpr std::size_t MAX_KNOWN_BLOCKS = 10'000; ///< that are remembered
 constexpr std::chrono::minutes MAX_IDLE_TIME{3};
+/// Films, music and pictures don't get shorter. Now and then a block shows whether that is still so.
+constexpr unsigned BLOCKS_BETWEEN_TRIES = 15;
 
 /// Packets of about the same size.
 std::vector<std::span<const uint8_t>> CutIntoPieces(std::span<const uint8_t> bytes)
@@ -42,16 +43,6 @@ std::vector<std::span<const uint8_t>> CutIntoPieces(std::span<const uint8_t> byt
 		bytes = bytes.subspan(pieces.back().size());
 	}
 	return pieces;
-}
-
-/// Nothing when that doesn't make them fewer.
-std::vector<uint8_t> Compress(std::span<const uint8_t> bytes)
-{
-	std::vector<uint8_t> packed(bytes.size());
-	uLongf length = packed.size();
-	const int result = compress2(packed.data(), &length, bytes.data(), bytes.size(), Z_BEST_COMPRESSION);
-	packed.resize(result == Z_OK && length < bytes.size() ? length : 0);
-	return packed;
 }
 
 /// False when some of it is missing. That its file is damaged is never the peer's fault.
@@ -67,7 +58,7 @@ bool ReadDownload(CPartFile& file, uint64_t start, std::span<uint8_t> bytes)
 } // namespace
 
 UploadSession::UploadSession(CUpDownClient& client, milliseconds now)
-    : m_client(client), m_start(now), m_lastActivity(now)
+    : m_client(client), m_start(now), m_lastActivity(now), m_self(std::make_shared<UploadSession*>(this))
 {
 }
 
@@ -94,11 +85,9 @@ bool UploadSession::IsIdle(milliseconds now) const
 	return m_waiting.empty() && now - m_lastActivity > MAX_IDLE_TIME;
 }
 
-/// A fast peer must not run out of bytes before the next call, which is due in a third of a second.
 wxString UploadSession::SendBlocks()
 {
-	const uint64_t readAhead = std::max<uint64_t>(READ_AHEAD, m_rate / 2);
-	while (!m_waiting.empty() && m_payloadQueued < m_payloadSent + readAhead) {
+	while (!m_waiting.empty() && !m_isPacking && m_client.GetSocket()->NeedsFileData()) {
 		if (wxString obstacle = SendBlock(m_waiting.front()); !obstacle.empty()) {
 			return obstacle;
 		}
@@ -134,23 +123,24 @@ wxString UploadSession::SendBlock(const Block& block)
 	if (wxString obstacle = FindObstacle(file, block); !obstacle.empty()) {
 		return obstacle;
 	}
-	CFileArea area;
+	const auto bytes = std::make_shared<std::vector<uint8_t>>(block.GetLength());
 	auto* download = file->IsPartFile() ? dynamic_cast<CPartFile*>(file) : nullptr;
 	if (download != nullptr) {
-		area.StartWriteAt(block.GetLength());
-		if (!ReadDownload(*download, block.start, {area.GetBuffer(), block.GetLength()})) {
+		if (!ReadDownload(*download, block.start, *bytes)) {
 			return CFormat("Asked for incomplete block (%d - %d)") % block.start % block.end;
 		}
 	} else {
 		if (wxString obstacle = OpenFile(*file); !obstacle.empty()) {
 			return obstacle;
 		}
-		area.ReadAt(m_file, block.start, block.GetLength());
+		m_file.ReadAt(bytes->data(), block.start, bytes->size());
 	}
 	m_client.Upload().SetUploadFileID(file);
-	SendPacked(*file, block, area.GetData());
 	file->GetStatistic().AddTransferred(block.GetLength());
-	m_payloadQueued += block.GetLength();
+	const FileData data{.block = block, .isFromPartFile = file->IsPartFile(), .bytes = bytes};
+	if (!IsWorthPacking(*file) || !StartPacking(data)) {
+		SendPlain(data);
+	}
 	return {};
 }
 
@@ -172,55 +162,91 @@ wxString UploadSession::OpenFile(CKnownFile& file)
 	return "Failed to open requested file: Removing from list of shared files!";
 }
 
-void UploadSession::SendPacked(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes)
+bool UploadSession::IsWorthPacking(const CKnownFile& file)
 {
-	const bool isWorthIt =
-	    m_client.GetInfo().dataCompVer == 1 && GetFileType(file.GetFileName()) != FILETYPE_ARCHIVE;
-	const std::vector<uint8_t> packed = isWorthIt ? Compress(bytes) : std::vector<uint8_t>();
-	if (packed.empty()) {
-		SendPlain(file, block, bytes);
-		return;
+	if (m_client.GetInfo().dataCompVer != 1 || GetFileType(file.GetFileName()) == FILETYPE_ARCHIVE) {
+		return false;
 	}
+	if (file.GetFileHash() != m_incompressible) {
+		return true;
+	}
+	m_unpackedBlocks = (m_unpackedBlocks + 1) % (BLOCKS_BETWEEN_TRIES + 1);
+	return m_unpackedBlocks == 0;
+}
+
+/// False when the program ends, or his last slot still has some work there.
+bool UploadSession::StartPacking(const FileData& data)
+{
+	const auto onEnd = [session = std::weak_ptr(m_self), data](std::span<const uint8_t> packed) {
+		if (const auto self = session.lock()) {
+			(*self)->OnPacked(data, packed);
+		}
+	};
+	m_isPacking =
+	    CThreadScheduler::AddTask(std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, onEnd));
+	return m_isPacking;
+}
+
+void UploadSession::OnPacked(const FileData& data, std::span<const uint8_t> packed)
+{
+	constexpr std::size_t LEAST_GAIN = 32; // a part of the block
+	const std::size_t size = data.bytes->size();
+	m_isPacking = false;
+	m_incompressible = packed.size() > size - size / LEAST_GAIN ? data.block.file : CMD4Hash();
+	if (m_client.GetSocket() == nullptr) {
+		return; // the slot ends with the next tick
+	}
+	if (packed.size() < size) {
+		SendPacked(data, packed);
+	} else {
+		SendPlain(data);
+	}
+	m_client.Upload().SendBlocks(); // may end this session
+}
+
+void UploadSession::SendPacked(const FileData& data, std::span<const uint8_t> packed)
+{
 	constexpr uint32_t HEADER = 24;
-	uint64_t left = bytes.size();
+	uint64_t left = data.bytes->size();
 	std::size_t packedLeft = packed.size();
 	for (const std::span<const uint8_t> piece : CutIntoPieces(packed)) {
 		packedLeft -= piece.size();
-		const uint64_t share = packedLeft == 0 ? left : piece.size() * bytes.size() / packed.size();
+		const uint64_t share = packedLeft == 0 ? left : piece.size() * data.bytes->size() / packed.size();
 		left -= share;
-		CStatistics& statistics = m_client.GetTransfers().network.statistics;
-		statistics.AddUpOverhead(Overhead::FileRequest, HEADER);
-		statistics.AddUploadToSoft(m_client.GetProgram().software, static_cast<uint32_t>(piece.size()));
-		m_client.GetSocket()->SendPacket(
-		    WritePackedData({.file = block.file,
-		                        .blockStart = block.start,
-		                        .packedSize = static_cast<uint32_t>(packed.size()),
-		                        .bytes = piece},
-		        file.IsPartFile()),
-		    static_cast<uint32_t>(share));
+		SendPiece(WritePackedData({.file = data.block.file,
+		                              .blockStart = data.block.start,
+		                              .packedSize = static_cast<uint32_t>(packed.size()),
+		                              .bytes = piece},
+		              data.isFromPartFile),
+		    piece.size(), share, HEADER);
 	}
 }
 
-void UploadSession::SendPlain(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes)
+void UploadSession::SendPlain(const FileData& data)
 {
 	constexpr uint32_t HEADER = 32;
-	uint64_t start = block.start;
-	for (const std::span<const uint8_t> piece : CutIntoPieces(bytes)) {
-		const auto size = static_cast<uint32_t>(piece.size());
-		CStatistics& statistics = m_client.GetTransfers().network.statistics;
-		statistics.AddUpOverhead(Overhead::FileRequest, HEADER);
-		statistics.AddUploadToSoft(m_client.GetProgram().software, size);
-		m_client.GetSocket()->SendPacket(
-		    WritePlainData({.file = block.file, .start = start, .bytes = piece}, file.IsPartFile()), size);
-		start += size;
+	uint64_t start = data.block.start;
+	for (const std::span<const uint8_t> piece : CutIntoPieces(*data.bytes)) {
+		SendPiece(WritePlainData({.file = data.block.file, .start = start, .bytes = piece}, data.isFromPartFile),
+		    piece.size(), piece.size(), HEADER);
+		start += piece.size();
 	}
 }
 
-void UploadSession::CountSent(uint64_t bytes, uint32_t payload, milliseconds now)
+/// @param bytes on their way
+/// @param share of the file that they stand for
+void UploadSession::SendPiece(CPacket packet, std::size_t bytes, uint64_t share, uint32_t header)
+{
+	CStatistics& statistics = m_client.GetTransfers().network.statistics;
+	statistics.AddUpOverhead(Overhead::FileRequest, header);
+	statistics.AddUploadToSoft(m_client.GetProgram().software, static_cast<uint32_t>(bytes));
+	m_client.GetSocket()->SendPacket(std::move(packet), static_cast<uint32_t>(share));
+}
+
+void UploadSession::CountSent(uint64_t bytes, milliseconds now)
 {
 	m_sent += bytes;
-	m_payloadSent += payload;
-	if (bytes != 0) {
+	if (bytes != 0 || m_client.GetSocket()->HasOutput()) { // he can't ask for more before he has got it
 		m_lastActivity = now;
 	}
 	CalculateRate(bytes, now);

@@ -3,8 +3,10 @@
 #include <chrono>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <set>
 #include <span>
+#include <vector>
 
 #include <wx/string.h>
 
@@ -13,6 +15,7 @@
 #include "data/MD4Hash.h"
 
 class CKnownFile;
+class CPacket;
 class CUpDownClient;
 
 /// One upload slot, from the moment when a peer gets it to its end: the blocks that he asks for, and what has
@@ -27,13 +30,11 @@ public:
 
 	/// Queues a block for him, unless he has asked for it before.
 	void AddBlock(const CMD4Hash& file, const ByteRange& block, std::chrono::milliseconds now);
-	/// Gives the socket more file data, unless enough waits there. Returns why the next block can't be sent,
-	/// or nothing. Throws what reading the file throws.
+	/// Gives the socket more file data when it needs some. Returns why the next block can't be sent, or
+	/// nothing. Throws what reading the file throws.
 	[[nodiscard]] wxString SendBlocks();
-	/// The socket has sent so much.
-	/// @param bytes with headers
-	/// @param payload of files
-	void CountSent(uint64_t bytes, uint32_t payload, std::chrono::milliseconds now);
+	/// The socket has sent so many bytes, headers included.
+	void CountSent(uint64_t bytes, std::chrono::milliseconds now);
 
 	[[nodiscard]] std::chrono::milliseconds GetStart() const { return m_start; }
 	[[nodiscard]] uint64_t GetSentBytes() const { return m_sent; }
@@ -51,6 +52,12 @@ private:
 		[[nodiscard]] uint64_t GetLength() const { return end - start + 1; }
 		[[nodiscard]] auto operator<=>(const Block&) const = default;
 	};
+	/// A block that was read.
+	struct FileData {
+		Block block;
+		bool isFromPartFile = false;
+		std::shared_ptr<const std::vector<uint8_t>> bytes;
+	};
 	struct Sample {
 		std::chrono::milliseconds time{0};
 		uint64_t bytes = 0;
@@ -59,8 +66,12 @@ private:
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
 	[[nodiscard]] wxString SendBlock(const Block& block);
 	[[nodiscard]] wxString OpenFile(CKnownFile& file);
-	void SendPacked(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes);
-	void SendPlain(const CKnownFile& file, const Block& block, std::span<const uint8_t> bytes);
+	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file);
+	[[nodiscard]] bool StartPacking(const FileData& data);
+	void OnPacked(const FileData& data, std::span<const uint8_t> packed);
+	void SendPacked(const FileData& data, std::span<const uint8_t> packed);
+	void SendPlain(const FileData& data);
+	void SendPiece(CPacket packet, std::size_t bytes, uint64_t share, uint32_t header);
 	void CalculateRate(uint64_t bytes, std::chrono::milliseconds now);
 
 	CUpDownClient& m_client;
@@ -69,9 +80,11 @@ private:
 	std::deque<Block> m_waiting;
 	std::set<Block> m_known; ///< those that wait, and those that were sent
 	CFileAutoClose m_file;   ///< that he got the last block of, if it is complete
+	bool m_isPacking = false;   ///< the next block waits for the last one
+	CMD4Hash m_incompressible;  ///< file whose last packed block was hardly shorter
+	unsigned m_unpackedBlocks = 0; ///< that have followed of it
 	uint64_t m_sent = 0;
-	uint64_t m_payloadQueued = 0;
-	uint64_t m_payloadSent = 0;
 	std::deque<Sample> m_samples;
 	uint32_t m_rate = 0;
+	std::shared_ptr<UploadSession*> m_self; ///< for work in the background, which may end later than we do
 };

@@ -50,6 +50,7 @@ void UploadSide::AddReqBlocks(const BlockRequest& request)
 		                                   m_client.GetUserDest().GetHashCodeText());
 		m_session->AddBlock(request.file, block, m_client.GetTransfers().Now());
 	}
+	SendBlocks();
 }
 
 void UploadSide::SendBlockData()
@@ -74,11 +75,14 @@ void UploadSide::CountSentBytes()
 		credits->AddUploaded(
 		    static_cast<uint32_t>(bytes), m_client.GetUserDest(), transfers.clientcredits->CryptoAvailable());
 	}
-	m_session->CountSent(bytes, sent.payload, transfers.Now());
+	m_session->CountSent(bytes, transfers.Now());
 }
 
 void UploadSide::SendBlocks()
 {
+	if (m_uploadState != US_UPLOADING || m_client.GetSocket() == nullptr) {
+		return;
+	}
 	try {
 		const wxString obstacle = m_session->SendBlocks();
 		if (obstacle.empty()) {

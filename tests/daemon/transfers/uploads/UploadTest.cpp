@@ -3,6 +3,7 @@
 
 #include "daemon/transfers/downloads/Downloader.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
+#include "daemon/transfers/uploads/UploadSession.h"
 #include "support/CapturedLog.h"
 
 namespace {
@@ -149,4 +150,40 @@ TEST(Uploads, ASlotWithoutRequestsGoesToTheNext)
 	daemon.peer.node.now += std::chrono::minutes(3);
 	EXPECT_EQ(peers[0].WaitFor(OP_OUTOFPARTREQS), "");
 	EXPECT_EQ(peers[2].WaitFor(OP_ACCEPTUPLOADREQ), "");
+}
+
+TEST(Uploads, ASlowPeerKeepsHisSlotUntilEverythingHasReachedHim)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("film.zip", std::string(UploadSession::MAX_BLOCK_SIZE, 'x'));
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	daemon.i2p.router.SetFaults({.bytesPerSecond = 200'000});
+	peer.AskForBlock(file, {0, UploadSession::MAX_BLOCK_SIZE - 1});
+	const UploadSide& upload = peer.AtDaemon().Upload();
+	ASSERT_TRUE(
+	    daemon.i2p.loop.RunUntil([&] { return upload.GetTransferredUp() > UploadSession::MAX_BLOCK_SIZE; }));
+	daemon.peer.node.now += std::chrono::minutes(4);
+	daemon.Queue().Process(daemon.peer.transfers.Now());
+	EXPECT_TRUE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
+}
+
+TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("film.zip", std::string(500'000, 'x'));
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	const CapturedLog log;
+	const EnabledCategory messages(LogCategory::RemoteClientProtocol);
+	BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
+	for (uint64_t i = 0; i < UploadSession::MAX_WAITING_BLOCKS + 3; ++i) {
+		request.blocks.push_back({i, 400'000 + i});
+	}
+	peer.AtDaemon().Upload().AddReqBlocks(request);
+	EXPECT_EQ(std::ranges::count_if(log.Lines(),
+	              [](const std::string& line) { return line.ends_with("asks for too many blocks at once"); }),
+	    3);
 }
