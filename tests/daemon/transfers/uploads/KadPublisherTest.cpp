@@ -1,0 +1,61 @@
+#include "daemon/transfers/uploads/KadPublisher.h"
+
+#include <deque>
+
+#include <gtest/gtest.h>
+
+#include "daemon/files/KnownFiles.h"
+#include "daemon/prefs/Settings.h"
+#include "daemon/servers/Servers.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "kademlia/kademlia/TestNetwork.h"
+
+using namespace std::chrono_literals;
+using Kademlia::SearchType;
+
+TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
+{
+	CPreferences::IpFilterClients = false; // there is no list here
+	TestNetwork kad;
+	kad.Build(20);
+	Settings settings;
+	const wxString dir = wxString::FromUTF8(settings.File(""));
+	TestNode& node = *kad.nodes[10];
+	Servers servers(node.network, node.kad, dir);
+	CTransfers transfers(servers, settings.Prefs(), dir);
+	CKadPublisher publisher(transfers);
+	std::deque<CKnownFile> files;
+	for (const char* name : {"red song.mp3", "old song.mp3", "film.avi"}) {
+		files.emplace_back(SmallFile(name, static_cast<uint8_t>(files.size() + 1)));
+		transfers.sharedfiles->SafeAddKnownFile(files.back());
+	}
+
+	std::string sources;
+	std::size_t keywords = 0;
+	for (int second = 0; second < 300; ++second) {
+		publisher.Publish(static_cast<uint32_t>(kad.now / 1s));
+		const Kademlia::CSearchManager& searches = node.kad.GetSearches();
+		if (second < 8) {
+			sources += std::to_string(searches.GetCount(SearchType::StoreFile));
+			keywords += searches.GetCount(SearchType::StoreKeyword);
+		}
+		kad.Run(1s);
+	}
+	EXPECT_EQ(sources, "11223333");
+	EXPECT_EQ(keywords, 0U);
+
+	TestNode& other = *kad.nodes[0];
+	EXPECT_EQ(other.kad.GetSearches().PrepareFindKeywords("song", {}, other).refusal, "");
+	other.Share("film.avi", files[2].GetFileHash(), files[2].GetFileSize()); // which it downloads
+	EXPECT_TRUE(other.kad.GetSearches().PrepareLookup(
+	    SearchType::File, CUInt128(files[2].GetFileHash().GetHash()), other));
+	kad.Run(3min);
+	std::set<wxString> names;
+	for (const Kademlia::FoundFile& file : other.foundFiles) {
+		names.insert(file.name);
+	}
+	EXPECT_EQ(names, (std::set<wxString>{"old song.mp3", "red song.mp3"}));
+	ASSERT_FALSE(other.foundSources.empty());
+	EXPECT_EQ(other.foundSources[0].streamDest, node.network.own.streamDest);
+}
