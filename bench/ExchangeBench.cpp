@@ -1,0 +1,160 @@
+#include <chrono>
+#include <future>
+#include <memory>
+#include <random>
+#include <vector>
+
+#include <benchmark/benchmark.h>
+
+#include "daemon/core/KadDaemon.h"
+#include "daemon/files/FileHashing.h"
+#include "data/PartSize.h"
+#include "libs/common/Bytes.h"
+#include "router/Router.h"
+#include "support/SamClient.h"
+
+// A film comes from one daemon, and from eight, to another one, byte for byte and with all its hashes. Beside it
+// the same bytes between two plain clients of the same router: one source must reach half of their speed, and
+// eight no less than one.
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::size_t SIZE = 20 * PARTSIZE + 1'000;
+
+/// Nothing can compress it, as with most of what people share.
+const std::string& Film()
+{
+	static const std::string film = [] {
+		std::string bytes(SIZE, '\0');
+		std::minstd_rand random;
+		for (char& byte : bytes) {
+			byte = static_cast<char>(random() >> 8);
+		}
+		return bytes;
+	}();
+	return film;
+}
+
+std::string LinkOfFilm(const std::vector<std::string>& sources)
+{
+	std::vector<CMD4Hash> parts;
+	for (std::size_t start = 0; start < SIZE; start += PARTSIZE) {
+		CreateHashFromInput(AsBytes(Film()).subspan(start, std::min<std::size_t>(PARTSIZE, SIZE - start)),
+		    &parts.emplace_back(), nullptr);
+	}
+	std::string link = "ed2k://|file|film.avi|" + std::to_string(SIZE) + "|" +
+	                   CreateHashFromHashlist(parts).Encode().utf8_string() + "|/|sources";
+	for (const std::string& source : sources) {
+		link += "," + source;
+	}
+	return link + "|/";
+}
+
+/// A daemon with Kad alone, which logs no more than the measurement needs.
+class Daemon {
+public:
+	Daemon(const Router& router, const std::string& nodes, const std::string& shared = "")
+	{
+		WriteWholeFile(m_dir.File("nodes.dat"), nodes);
+		WriteWholeFile(m_dir.File("shareddir.dat"), shared + "\n");
+		WriteWholeFile(m_dir.File("orvex.conf"),
+		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
+		        "\n[Pelda]\nAutoconnect=1\nConnectToKad=1\nConnectToED2K=0\nVerboseDebug=1\nIncomingDir=" +
+		        m_dir.File("Incoming") +
+		        "\n[Debug]\nCat_KnownFileList=1\nCat_UploadQueue=1\n[i2p]\nI2PServerInternal=0\nI2PSamTcpPort=" +
+		        std::to_string(router.GetPort()) + "\n");
+		m_program = std::make_unique<Program>("orvexd", GetArguments());
+	}
+
+	std::string WaitForLog(const std::string& text) { return LogFile(m_dir.File("logfile")).WaitFor(text); }
+	void Add(const std::string& link)
+	{
+		std::vector<std::string> arguments = GetArguments();
+		arguments.push_back(link);
+		Program("orvexd", std::move(arguments)).WaitForEnd();
+	}
+	[[nodiscard]] std::string GetDownload() const { return ReadWholeFile(m_dir.File("Incoming/film.avi")); }
+	/// Where its datagrams arrive, or its streams.
+	[[nodiscard]] CI2PAddress GetDestination(const std::string& key) const
+	{
+		const std::string settings = ReadWholeFile(m_dir.File("orvex.conf"));
+		const std::size_t start = settings.find("\n" + key + "=") + key.size() + 2;
+		return CI2PAddress::FromDestinationText(
+		    std::string_view(settings).substr(start, CI2PAddress::TEXT_SIZE));
+	}
+	[[nodiscard]] std::string MakeNodes() const
+	{
+		CFile file(CPath(wxString::FromUTF8(m_dir.File("preferencesKad.dat"))));
+		(void)file.ReadUInt16();
+		return ::MakeNodes(file.ReadUInt128(), GetDestination("udpPrivKey"));
+	}
+
+private:
+	[[nodiscard]] std::vector<std::string> GetArguments() const
+	{
+		return {"--config-dir=" + m_dir.Path().string()};
+	}
+
+	TempDir m_dir;
+	std::unique_ptr<Program> m_program;
+};
+
+/// Seconds for the same bytes.
+double MeasurePlainClients(const Router& router)
+{
+	const SamSession one(router.GetPort(), "STREAM", "one");
+	const SamSession two(router.GetPort(), "STREAM", "two");
+	SamClient to = two.Accept();
+	SamClient from = one.Connect(two.destination);
+	to.ReadLine();
+	to.ReadLine();
+	from.ReadLine();
+	const auto start = Clock::now();
+	const auto sending = std::async(std::launch::async, [&] { from.Send(Film()); });
+	for (std::size_t received = 0; received < SIZE;) {
+		received += to.ReadOnce().size();
+	}
+	return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+void Download(benchmark::State& state)
+{
+	const TempDir shared;
+	WriteWholeFile(shared.File("film.avi"), Film());
+	std::filesystem::last_write_time(
+	    shared.File("film.avi"), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+	const Router router;
+	std::vector<std::unique_ptr<Daemon>> sources;
+	std::vector<std::string> destinations;
+	for (int i = 0; i < state.range(0); ++i) {
+		const std::string nodes = sources.empty() ? "" : sources.front()->MakeNodes();
+		sources.push_back(std::make_unique<Daemon>(router, nodes, shared.Path().string()));
+		sources.back()->WaitForLog("Kad started.");
+		sources.back()->WaitForLog("start saving known.met");
+		destinations.push_back(
+		    sources.back()->GetDestination("tcpPrivKey").GetDestinationText());
+	}
+	Daemon daemon(router, sources.front()->MakeNodes());
+	daemon.WaitForLog("Connected to Kad (ok)");
+	const double plain = MeasurePlainClients(router);
+	for (auto _ : state) {
+		daemon.Add(LinkOfFilm(destinations));
+		sources.front()->WaitForLog("Start uploading to client");
+		const auto start = Clock::now();
+		daemon.WaitForLog("Finished downloading: film.avi");
+		const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
+		state.SetIterationTime(seconds);
+		state.counters["share_of_plain_speed"] = plain / seconds;
+		state.counters["plain_MB/s"] = SIZE / plain / 1e6;
+		state.counters["MB/s"] = SIZE / seconds / 1e6;
+	}
+	if (daemon.GetDownload() != Film()) {
+		state.SkipWithError("the film is damaged");
+	}
+}
+
+} // namespace
+
+BENCHMARK(Download)->Arg(1)->Arg(8)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
