@@ -117,6 +117,7 @@ void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 	if (event.GetSocketEvent() == wxSOCKET_LOST && !IsShuttingDown()) {
 		AddLogLine(LogCategory::General, "UDP socket lost. Restarting network.", LOG_CRITICAL);
 		m_network->connection->Reopen();
+		m_networks->ShowConnectionState();
 	}
 }
 
@@ -128,6 +129,7 @@ void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
 	if (event.GetSocketEvent() == wxSOCKET_LOST) {
 		AddLogLine(LogCategory::General, "TCP socket lost. Restarting network.", LOG_CRITICAL);
 		m_network->connection->Reopen();
+		m_networks->ShowConnectionState();
 	} else if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
 		m_transfers->listensocket->OnAccept();
 	}

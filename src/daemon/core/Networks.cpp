@@ -24,6 +24,9 @@ namespace {
 
 enum State : uint8_t { ED2K_CONNECTED = 1, KAD_RUNS = 2, KAD_CONNECTED = 4 };
 
+/// Younger endpoints aren't to blame for a silence: the I2P router was away.
+constexpr milliseconds AGE_TO_REOPEN = std::chrono::minutes(1);
+
 } // namespace
 
 CNetworks::CNetworks(Servers& servers, wxString configDir, std::function<milliseconds()> now)
@@ -34,6 +37,8 @@ CNetworks::CNetworks(Servers& servers, wxString configDir, std::function<millise
 
 void CNetworks::AutoConnect()
 {
+	m_readySince = m_now();
+	ShowConnectionState();
 	if (!CPreferences::Autoconnect) {
 		return;
 	}
@@ -167,7 +172,9 @@ void CNetworks::Process()
 	m_kademlia.Process(GetKadTime());
 	if (m_kademlia.IsLost()) {
 		StopKad();
-		m_network.clientudp->Reopen();
+		if (m_now() - m_readySince >= AGE_TO_REOPEN) {
+			m_network.clientudp->Reopen();
+		}
 		if (CPreferences::Reconnect) {
 			StartKad();
 		}

@@ -36,7 +36,8 @@ public:
 	/// Waits for the filter if need be.
 	void StartKad();
 	void StopKad();
-	/// Starts Kad, whatever the settings say, with somebody who may be a node: as soon as there are endpoints.
+	/// Starts Kad, whatever the settings say, with somebody who may be a node: as soon as there are
+	/// endpoints.
 	void BootstrapKad(const CI2PAddress& contact);
 	/// Fetches a list of contacts, and starts Kad with them.
 	void UpdateNodesDat(const wxString& url);
@@ -68,6 +69,8 @@ private:
 	std::function<std::chrono::milliseconds()> m_now;
 	std::chrono::milliseconds m_startOfClock{
 	    0}; ///< when m_now was 0, to judge by the time at Kad's last start
+	/// By m_now: when the endpoints came up.
+	std::chrono::milliseconds m_readySince{0};
 	CI2PAddress m_firstContact; ///< who is to be asked when we are ready; not valid when there is none
 	uint8_t m_shownState = 0;
 };

@@ -44,7 +44,8 @@ ContactPtr Node::GetSelf() const
 
 bool Node::IsConnected() const
 {
-	return lastContact != 0 && GetTime() - lastContact < TIME_CONNECTED;
+	const bool canBeReached = network.own.datagramDest.IsValid(); // not while the I2P router is away
+	return canBeReached && lastContact != 0 && GetTime() - lastContact < TIME_CONNECTED;
 }
 
 bool Node::IsSilent() const

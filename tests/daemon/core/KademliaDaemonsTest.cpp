@@ -26,7 +26,7 @@ std::string MakeNonsense(std::mt19937& random)
 
 TEST(KademliaDaemons, FindOneAnotherThroughAListOfNodes)
 {
-	const Router router;
+	Router router;
 	KadDaemon first(router.GetPort(), "");
 	first.WaitForLog("Kad started.");
 	const std::string nodes = MakeNodes(first.GetId(), first.GetDestination());
@@ -35,6 +35,10 @@ TEST(KademliaDaemons, FindOneAnotherThroughAListOfNodes)
 	second.WaitForLog("Connected to Kad (ok)");
 	first.WaitForLog("Connected to Kad (ok)");
 	KadDaemon third(router.GetPort(), nodes);
+	third.WaitForLog("Connected to Kad (ok)");
+
+	router.Restart();
+	third.WaitForLog("Disconnected from Kad"); // the user sees that he reaches nobody
 	third.WaitForLog("Connected to Kad (ok)");
 
 	third.End();
