@@ -40,11 +40,16 @@ CPacket MakePacket(std::span<const uint8_t> payload, uint8_t opcode)
 void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 {
 	const OwnNode& own = m_node.network.own;
+	if (!own.datagramDest.IsValid()) {
+		return; // the endpoints are just coming up: we can't tell yet who we are
+	}
 	if (datagram.sender == own.datagramDest || datagram.bytes.size() < CPacket::UDP_HEADER_SIZE) {
 		return;
 	}
-	m_unheard.OnHeard(datagram.sender);
 	const uint8_t opcode = datagram.bytes[1];
+	if (!CPacketTracking::IsRequest(opcode)) { // who asks may still get nothing from us
+		m_unheard.OnHeard(datagram.sender);
+	}
 	const auto verdict = m_tracking.InTrackListIsAllowedPacket(datagram.sender, opcode, m_node.now);
 	if (verdict == CPacketTracking::Verdict::Ban) {
 		m_node.network.bans->AddBannedClient(datagram.sender);

@@ -9,8 +9,8 @@
 
 namespace Kademlia {
 
-/// Requests to peers who haven't sent anything since. Datagrams get lost, and some peers can't be reached for
-/// a minute: so each request is sent a few times.
+/// Requests to peers who haven't answered anything since. Datagrams get lost, and some peers can't be reached
+/// for a minute: so each request is sent a few times.
 class CUnheardRequests {
 public:
 	using Time = std::chrono::milliseconds;

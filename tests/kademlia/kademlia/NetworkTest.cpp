@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <random>
+#include <utility>
 
 #include <gtest/gtest.h>
 
@@ -142,6 +143,22 @@ TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
 	EXPECT_EQ(node.network.own.kadId, id);
 	EXPECT_TRUE(node.kad.IsConnected());
 	EXPECT_TRUE(node.kad.MayPublish());
+
+	const CI2PAddress own = std::exchange(node.network.own.datagramDest, CI2PAddress::null);
+	EXPECT_FALSE(node.kad.IsConnected()) << "the I2P router is away";
+	node.network.own.datagramDest = own;
+	EXPECT_TRUE(node.kad.IsConnected());
+}
+
+TEST(KadNetwork, WhoAsksUsMayNotHaveGotOurOwnRequestYet)
+{
+	TestNetwork network;
+	TestNode& node = network.Add();
+	const CI2PAddress other = DestOf(7);
+	node.kad.Bootstrap(other);
+	network.Send(other, node.network.own.datagramDest, {OP_KADEMLIAHEADER, KADEMLIA2_PING});
+	network.Run(2min);
+	EXPECT_EQ(node.sent[KADEMLIA2_BOOTSTRAP_REQ], 3) << "it is repeated all the same";
 }
 
 TEST(KadNetwork, LostDatagramsCostSecondsOnly)
