@@ -252,7 +252,7 @@ void CKeyEntry::ReCalculateTrustValue(const CPublishTracking& tracking, uint32_t
 std::size_t CKeyEntry::GetMemoryUse() const
 {
 	constexpr std::size_t TRACKING_OF_PUBLISHER = 40;
-	return CEntry::GetMemoryUse() + m_lowerName.capacity() +
+	return CEntry::GetMemoryUse() + m_lowerName.length() +
 	       m_publishingIPs.size() * (sizeof(PublisherRecord) + TRACKING_OF_PUBLISHER);
 }
 
