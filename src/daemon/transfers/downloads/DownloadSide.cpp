@@ -34,6 +34,13 @@ uint32_t CalculateLimit(uint32_t share, float kBps)
 	return limit == 0 ? LEAST : limit;
 }
 
+/// Something of use has come since he gave us the slot.
+bool HasSent(const CBlockTransfer& transfer, std::chrono::milliseconds now)
+{
+	constexpr std::chrono::seconds FIRST_REQUEST{1}; // which counts like something that came
+	return !transfer.HasPaused(now - transfer.GetRate().GetStart() - FIRST_REQUEST, now);
+}
+
 } // namespace
 
 DownloadSide::DownloadSide(CUpDownClient& client) : m_client(client), m_transfer(client) {}
@@ -56,6 +63,7 @@ void DownloadSide::OnReconnected()
 	GiveBackHashSet();
 	if (m_downloadState == DS_DOWNLOADING) {
 		SetDownloadState(DS_ONQUEUE);
+		m_lastAsked.reset(); // he has forgotten us with the connection
 	} else if (m_downloadState == DS_ASKING || m_downloadState == DS_REQHASHSET) {
 		SetDownloadState(DS_CONNECTING);
 	}
@@ -68,9 +76,10 @@ void DownloadSide::OnDisconnected()
 	m_isCancelSent = m_hasEarlySlot = false;
 	GiveBackHashSet();
 	if (m_downloadState == DS_DOWNLOADING) {
+		const bool hasSent = HasSent(m_transfer, transfers.Now());
 		SetDownloadState(DS_ONQUEUE);
-		if (m_transfer.GetTransferred() > 0) {
-			m_lastAsked.reset(); // he was a good source, and has forgotten us with the connection
+		if (hasSent) { // else every call might end like this one
+			m_lastAsked.reset();
 		}
 	} else if (m_downloadState == DS_ASKING) {
 		transfers.clientlist->AddDeadSource(m_client);
@@ -181,6 +190,7 @@ void DownloadSide::OnSlot()
 		SetDownloadState(DS_DOWNLOADING);
 		m_transfer.SendBlockRequests();
 		break;
+	case DS_TOOMANYCONNS: // for us to call him, but he has called us
 	case DS_CONNECTING:
 	case DS_ASKING:
 	case DS_REQHASHSET:

@@ -269,6 +269,42 @@ TEST_F(Source, ASlotThatComesTooSoonBeginsWhenHeHasAnswered)
 	EXPECT_EQ(client->Download().GetDownloadState(), DS_DOWNLOADING);
 }
 
+TEST_F(Source, KeepsHisSlotForUsWhenThereWereTooManyConnectionsToCallHim)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, file, true);
+	giver.AnswerQuestions();
+	ASSERT_TRUE(HasState(client, DS_ONQUEUE));
+	client->Download().SetDownloadState(DS_TOOMANYCONNS);
+	giver.GiveSlot();
+	ASSERT_TRUE(HasHeard(client, giver));
+	EXPECT_TRUE(client->Download().AskForDownload());
+	giver.AnswerQuestions();
+	EXPECT_EQ(giver.CountUntil(OP_CANCELTRANSFER, OP_REQUESTPARTS), 0U);
+}
+
+TEST_F(Source, IsAskedAgainAtOnceOnlyWhenTheBrokenConnectionWasOfUse)
+{
+	Transfer transfer(*this, 700'000);
+	for (const bool isOfUse : {true, false}) {
+		const std::vector<ByteRange> blocks = transfer.source.WaitForBlocks();
+		ASSERT_FALSE(blocks.empty());
+		Tick(std::chrono::seconds(2));
+		if (isOfUse) {
+			transfer.source.SendBlock(blocks.front());
+			ASSERT_TRUE(HasHeard(transfer.client, transfer.source));
+		}
+		transfer.source.Disconnect();
+		ASSERT_TRUE(HasState(transfer.client, DS_ONQUEUE));
+		EXPECT_EQ(transfer.client->Download().GetLastAskedTime().has_value(), !isOfUse);
+		if (isOfUse) {
+			EXPECT_EQ(Begin(transfer.source, transfer.file), transfer.client);
+		}
+	}
+}
+
 TEST_F(Source, EarnsCreditsOnlyForWhatIsNew)
 {
 	Transfer transfer(*this, 700'000);
