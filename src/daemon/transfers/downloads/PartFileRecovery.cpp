@@ -96,8 +96,10 @@ void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)
 	m_corruptParts.erase(part);
 	m_rescueCandidates.erase(part);
 	if (m_data.GetGaps().IsComplete(part)) {
-		m_recoveredParts.insert(part);
 		m_uncheckedParts.insert(part);
+	}
+	if (goodBytes == range.GetLength()) { // else a block that has come meanwhile may be wrong
+		m_recoveredParts.insert(part);
 	}
 	SavePartFile();
 	AddLogLine(LogCategory::AichRecovery,
