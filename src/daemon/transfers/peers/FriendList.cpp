@@ -148,6 +148,7 @@ void CFriendList::Recognise(CUpDownClient& client)
 void CFriendList::Link(CFriend& entry, CUpDownClient& client)
 {
 	if (entry.m_linkedClient.Get() != &client) {
+		Unlink(client); // the user may have added him twice
 		if (const CClientRef other = entry.m_linkedClient; other.IsLinked()) {
 			Unlink(*other);
 		}

@@ -105,3 +105,17 @@ TEST(PeerConnection, AFriendIsCalledWhetherWeKnowMoreOfHimOrNot)
 		EXPECT_EQ(friends.GetFriends().front()->GetRecord().userHash, peers.bob.node.network.own.userHash);
 	}
 }
+
+TEST(PeerConnection, AFriendWhoIsInTheListTwiceCanBeCalledByBothEntries)
+{
+	const TwoPeers peers;
+	CFriendList& friends = *peers.alice.transfers.friendlist;
+	for (const char* name : {"Bob", "Robert"}) {
+		friends.AddFriend({.userHash = {}, .dest = peers.bob.GetDest(), .name = name});
+		(void)friends.GetClientOf(*friends.GetFriends().back());
+	}
+	peers.alice.transfers.clientlist->FindClientByDest(peers.bob.GetDest())->SafeDelete();
+	for (const auto& entry : friends.GetFriends()) {
+		EXPECT_FALSE(friends.GetClientOf(*entry)->IsDeleted());
+	}
+}
