@@ -174,7 +174,7 @@ bool UploadSession::IsWorthPacking(const CKnownFile& file)
 	return m_unpackedBlocks == 0;
 }
 
-/// False when the program ends, or his last slot still has some work there.
+/// False when the program ends.
 bool UploadSession::StartPacking(const FileData& data)
 {
 	const auto onEnd = [session = std::weak_ptr(m_self), data](std::span<const uint8_t> packed) {
@@ -182,8 +182,10 @@ bool UploadSession::StartPacking(const FileData& data)
 			(*self)->OnPacked(data, packed);
 		}
 	};
-	m_isPacking =
-	    CThreadScheduler::AddTask(std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, onEnd));
+	// the task before has ended, but the scheduler may not have noticed yet
+	const bool takePlaceOfLast = true;
+	m_isPacking = CThreadScheduler::AddTask(
+	    std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, onEnd), takePlaceOfLast);
 	return m_isPacking;
 }
 
