@@ -39,7 +39,8 @@ public:
 			}
 			if (const CPartFile* const file = transfers.downloadqueue->GetFileByID(hash)) {
 				const ECDetailLevel detail = mark == Mark::New ? EC_DETAIL_FULL : EC_DETAIL_UPDATE;
-				packet.AddTag(CEC_PartFile_Tag(*file, surroundings, detail));
+				CECValueMap nothing; // with it, sizes and speed are told also when nobody sends any more
+				packet.AddTag(CEC_PartFile_Tag(*file, surroundings, detail, &nothing));
 				return packet;
 			}
 		}
@@ -175,8 +176,12 @@ void ECUpdateNotifier::LookForChanges()
 	for (auto& [hash, download] : m_downloads) {
 		download.isThere = false;
 	}
-	for (const CPartFile* const file : m_services.transfers.downloadqueue->CopyFileList(true)) {
+	const CDownloadQueue& queue = *m_services.transfers.downloadqueue;
+	for (const CPartFile* const file : queue.CopyFileList(true)) {
 		const CMD4Hash& hash = file->GetFileHash();
+		if (queue.GetFileByID(hash) != file) {
+			continue; // complete, but gone from the disk and being downloaded again
+		}
 		Download& download = m_downloads[hash];
 		download.isThere = true;
 		const CEC_PartFile_Tag news(*file, *m_surroundings, EC_DETAIL_UPDATE, &download.state);

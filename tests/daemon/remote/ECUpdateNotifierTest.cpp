@@ -77,6 +77,7 @@ TEST_F(PushedUpdates, FollowEachDownloadFromItsBeginToItsEnd)
 	Find(1).PauseFile();
 	const CECTag change = Hear(EC_OP_DLOAD_QUEUE);
 	EXPECT_EQ(change.GetTagByNameSafe(EC_TAG_PARTFILE_STATUS).GetInt(), 7U);
+	EXPECT_NE(change.GetTagByName(EC_TAG_PARTFILE_SPEED), nullptr); // that it is 0 now
 	EXPECT_EQ(change.GetTagByName(EC_TAG_PARTFILE_NAME), nullptr);
 	Find(1).Delete();
 	EXPECT_EQ(Hear(EC_OP_DLOAD_QUEUE), CECTag(EC_TAG_PARTFILE, HashOf(1)));
