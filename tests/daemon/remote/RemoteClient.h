@@ -23,13 +23,19 @@ public:
 	/// An EC_OP_AUTH_FAIL without reason when the connection ended.
 	[[nodiscard]] CECPacket Receive()
 	{
+		const std::vector<uint8_t> body = ReceiveBody();
+		return body.empty() ? CECPacket(EC_OP_AUTH_FAIL) : ReadPacket(body, false);
+	}
+	/// The same, not unpacked.
+	[[nodiscard]] std::vector<uint8_t> ReceiveBody()
+	{
 		const std::vector<uint8_t> header = m_bytes.Receive(8);
 		if (header.size() != 8) {
-			return CECPacket(EC_OP_AUTH_FAIL);
+			return {};
 		}
 		const std::size_t length = LoadBigEndian(std::span(header).last(4));
 		EXPECT_LE(length, MAX_FRAME_BODY);
-		return ReadPacket(m_bytes.Receive(length), false);
+		return m_bytes.Receive(length);
 	}
 
 	[[nodiscard]] CECPacket Ask(const CECPacket& request)

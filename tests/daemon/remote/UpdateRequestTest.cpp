@@ -18,6 +18,13 @@ protected:
 		return *files.back();
 	}
 	CECPacket Update() { return Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE)); }
+	/// Sees from the head of the answer how many it has: to unpack a large one takes long.
+	std::size_t CountObjects(const CECPacket& request)
+	{
+		client.Send(request);
+		const std::vector<uint8_t> body = client.ReceiveBody();
+		return body.size() < 3 ? 0 : LoadBigEndian(std::span(body).subspan(1, 2));
+	}
 	/// What the next update tells of the only shared file.
 	std::vector<uint16_t> NewsOfFile() { return Names(Update().GetTagByNameSafe(EC_TAG_KNOWNFILE)); }
 
@@ -85,13 +92,15 @@ TEST_F(Updates, PartsOfPeersAreCodedAsChanges)
 
 TEST_F(Updates, SeventyThousandFilesComeWithAFewAnswers)
 {
+	HashedFile file = SmallFile("Some file with a name of usual length.bin");
 	for (uint32_t i = 1; i <= 70'000; ++i) {
-		HashedFile file = SmallFile(wxString::Format("Some file with a name of usual length %u.bin", i));
 		StoreBigEndian(std::span(file.fileHash.GetHash(), 4), i);
 		files.push_back(std::make_unique<CKnownFile>(file));
 		server.transfers.sharedfiles->SafeAddKnownFile(*files.back());
 	}
-	const auto countFiles = [this] { return Update().GetChildren().size() - 3; };
+	const auto countFiles = [this] {
+		return CountObjects(CECPacket(EC_OP_GET_UPDATE, EC_DETAIL_INC_UPDATE)) - 3;
+	};
 	std::size_t count = 0;
 	int answers = 0;
 	for (std::size_t last = countFiles(); last > count; last = countFiles()) {
@@ -101,6 +110,13 @@ TEST_F(Updates, SeventyThousandFilesComeWithAFewAnswers)
 	EXPECT_EQ(count, 65'531U); // more can't be counted
 	EXPECT_LT(answers, 20);
 	EXPECT_TRUE(server.log.Contains("Remote controls can show only 65531 of your 70000 files."));
-	EXPECT_GT(Ask(EC_OP_GET_SHARED_FILES).GetChildren().size(), 30'000U);
-	EXPECT_TRUE(server.log.Contains("wants a list of 70000 files."));
+}
+
+TEST_F(Updates, AListOfMoreThanAnAnswerCanCarryIsCut)
+{
+	for (uint8_t i = 1; i <= 17; ++i) {
+		Share("a", i).SetFilePath(CPath(wxString('x', 1'000'000)));
+	}
+	EXPECT_EQ(CountObjects(CECPacket(EC_OP_GET_SHARED_FILES)), 16U);
+	EXPECT_TRUE(server.log.Contains("wants a list of 17 files. Only the first 16 fit"));
 }
