@@ -109,8 +109,9 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 void CDownloadQueue::SaveAll()
 {
 	std::size_t number = 0;
-	for (const auto& file : m_files) {
-		AddLogLine(CFormat(_("Saving PartFile %u of %u")) % ++number % m_files.size(), LOG_CONSOLE);
+	const std::vector<CPartFile*> files = CopyFileList();
+	for (CPartFile* file : files) {
+		AddLogLine(CFormat(_("Saving PartFile %u of %u")) % ++number % files.size(), LOG_CONSOLE);
 		file->Finish();
 	}
 	if (m_saver.Finish() && !m_files.empty()) {

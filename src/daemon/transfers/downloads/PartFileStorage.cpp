@@ -165,6 +165,11 @@ void CPartFile::StoreNow(milliseconds now)
 
 void CPartFile::Finish()
 {
+	if (m_isDeletePending) { // its tasks have ended, but their results don't come any more
+		m_runningTasks = 0;
+		Delete();
+		return;
+	}
 	const milliseconds now = m_transfers.Now();
 	if (m_storedStatus != PartFileStatus::Completing && m_storedStatus != PartFileStatus::Allocating) {
 		Flush(now);

@@ -199,6 +199,19 @@ TEST_F(Downloader, NobodyKnowsADeletedOneThatWasStillBeingHashed)
 	EXPECT_EQ(source->Upload().GetUploadFile(), nullptr);
 }
 
+TEST_F(Downloader, ADeletedOneDoesNotComeBackWhenTheProgramEndsWhileItIsHashed)
+{
+	const SharedContent content(THREE_PARTS);
+	CPartFile& file = Download(content);
+	ReceivePart(file, content, 0);
+	Tick();
+	file.Delete();
+	ASSERT_NE(Queue().GetFileByID(content.hash), nullptr); // the part is still being hashed
+	Restart();
+	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
+	EXPECT_TRUE(std::filesystem::is_empty(temp.Path()));
+}
+
 TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)
 {
 	const SharedContent content(1000);
