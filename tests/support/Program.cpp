@@ -11,6 +11,8 @@
 #include <thread>
 #include <unistd.h>
 
+#include <gtest/gtest.h>
+
 #include "support/Patience.h"
 
 using namespace std::chrono_literals;
@@ -66,6 +68,12 @@ std::vector<std::string> EnvironmentWith(const std::string& home)
 	return environment;
 }
 
+/// A sanitizer doesn't end a program that has a data race, and one that is killed can't tell by its exit code.
+void ExpectNoReportOfASanitizer(const std::string& output)
+{
+	EXPECT_EQ(output.find("SUMMARY: "), output.npos) << output;
+}
+
 } // namespace
 
 std::string LogFile::WaitFor(const std::string& text, const std::function<bool()>& isWriterOver)
@@ -119,6 +127,7 @@ Program::~Program()
 		kill(m_process, SIGKILL);
 		waitpid(m_process, nullptr, 0);
 	}
+	ExpectNoReportOfASanitizer(GetOutput());
 }
 
 bool Program::HasEnded() const
