@@ -241,8 +241,8 @@ TEST_F(Source, WhoSendsWrongBytesIsFoundAndTheFileStillArrives)
 	}
 	EXPECT_TRUE(IsDelivered(file, content));
 	EXPECT_TRUE(log.Contains("Banned client "));
-	EXPECT_TRUE(liarThere->Upload().IsBanned());
-	EXPECT_FALSE(honestThere->Upload().IsBanned());
+	EXPECT_EQ(liarThere->Upload().GetUploadState(), US_BANNED); // the ban itself may be over by now
+	EXPECT_NE(honestThere->Upload().GetUploadState(), US_BANNED);
 }
 
 TEST_F(Source, WhoNeverSaysWhatHeHasIsLetGo)
