@@ -117,6 +117,13 @@ void CSearch::Go()
 		SendRequestTo(own);
 		Charge(own);
 	}
+	const std::size_t askable = AddClosestContacts();
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: Go. %s ! known: %d, CONTACTS askable: %d") % m_id %
+	                                      GetTypeName() % m_candidates.size() % askable);
+}
+
+std::size_t CSearch::AddClosestContacts()
+{
 	ContactMap closest = m_node.routing.GetClosestTo(m_target, NEW_CONTACT, FIRST_CONTACTS);
 	if (closest.size() < FIRST_CONTACTS) {
 		closest = m_node.routing.GetClosestTo(m_target, ANY_CONTACT, FIRST_CONTACTS);
@@ -124,8 +131,7 @@ void CSearch::Go()
 	for (const auto& [distance, contact] : closest) {
 		AddCandidate(contact);
 	}
-	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: Go. %s ! known: %d, CONTACTS askable: %d") % m_id %
-	                                      GetTypeName() % m_candidates.size() % closest.size());
+	return closest.size();
 }
 
 void CSearch::AddCandidate(const ContactPtr& contact)
@@ -199,6 +205,11 @@ bool CSearch::JumpStart()
 		return true;
 	}
 	GiveUpSilentContacts();
+	const bool hasSomebodyToAsk =
+	    FindClosest(State::Known) != m_candidates.end() || FindClosest(State::Close) != m_candidates.end();
+	if (!hasSomebodyToAsk && !IsLookup()) {
+		AddClosestContacts(); // a search that began with the first contact knows nobody else yet
+	}
 	if (IsFinished()) {
 		m_node.mayPublish |= m_type == SearchType::NodeComplete && m_answers > 0;
 		return false;

@@ -90,6 +90,8 @@ private:
 	/// The largest distance while nobody has completed.
 	[[nodiscard]] CUInt128 GetWorstComplete() const;
 	void AddCandidate(const ContactPtr& contact);
+	/// Returns how many the routing table has for us.
+	std::size_t AddClosestContacts();
 	void Charge(Candidate& candidate);
 	void GiveUpSilentContacts();
 	void AddToCompletedPeers(Candidate& candidate);

@@ -126,7 +126,7 @@ TEST(KadNetwork, ANodeThatEverybodyHasLeftTriesAFewTimesAMinute)
 	EXPECT_TRUE(last.kad.IsConnected());
 	network.Run(15min);
 	EXPECT_TRUE(last.kad.IsLost());
-	EXPECT_LT(CountSent(last), 25 * 10);
+	EXPECT_LT(CountSent(last), 25 * 15);
 }
 
 TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
