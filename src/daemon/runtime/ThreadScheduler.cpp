@@ -126,8 +126,10 @@ void Scheduler::Entry(const wxString& type, const std::stop_token& stop)
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Entering scheduling loop");
 	while (const std::unique_ptr<CThreadTask> task = TakeNext(type, stop)) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Current task: " + NameOf(*task));
-		task->Run(stop);
-		if (Finish(*task)) {
+		bool isLast = false;
+		// whoever hears of the result may want the same task again at once
+		task->Run(stop, [&] { isLast = Finish(*task); });
+		if (isLast) {
 			LOG_DEBUG(LogCategory::ThreadScheduler, "Last task, calling OnLastTask");
 			RunGuarded(type, [&] { task->OnLastTask(); });
 		}

@@ -7,10 +7,11 @@ CThreadTask::CThreadTask(const wxString& type, const wxString& description, int 
 {
 }
 
-void CThreadTask::Run(const std::stop_token& stop)
+void CThreadTask::Run(const std::stop_token& stop, const std::function<void()>& onDone)
 {
 	m_owner = stop;
 	RunGuarded(m_type, [this] { Entry(); });
+	onDone();
 	RunGuarded(m_type, [this] { OnExit(); });
 }
 

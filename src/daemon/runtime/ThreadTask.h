@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <stop_token>
 
 #include <wx/string.h>
@@ -23,7 +24,9 @@ public:
 	[[nodiscard]] virtual unsigned GetMaxAtOnce() const { return 1; }
 
 	/// Does the work on the calling thread: Entry, then in every case OnExit. Exceptions are logged.
-	void Run(const std::stop_token& stop);
+	/// @param onDone called before OnExit tells of the result
+	void Run(
+	    const std::stop_token& stop, const std::function<void()>& onDone = [] {});
 	/// Tells a running task that a newer one has taken its place.
 	void Abort() { m_aborted = true; }
 	[[nodiscard]] bool IsAborted() const { return m_aborted; }
