@@ -69,11 +69,22 @@ int CtarvoDaemonApp::OnRun()
 	return wxAppConsole::OnRun();
 }
 
+int CtarvoDaemonApp::MainLoop()
+{
+	m_eventLoop.reset(CreateMainLoop());
+	m_mainLoop = m_eventLoop.get();
+	const int result = m_mainLoop->Run();
+	m_mainLoop = nullptr;
+	return result;
+}
+
 int CtarvoDaemonApp::OnExit()
 {
 	ShutDown();
 	m_coreTimer.reset();
-	return CtarvoApp::OnExit();
+	const int result = CtarvoApp::OnExit();
+	m_eventLoop.reset();
+	return result;
 }
 
 void CtarvoDaemonApp::OnShutdownSignal(int)

@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include <wx/evtloop.h>
+
 #include "daemon/core/TarvoApp.h"
 #include "daemon/runtime/Timer.h"
 
@@ -18,6 +20,7 @@ public:
 	bool OnInit() override;
 	/// Refuses to run without a remote control, as nobody could use the daemon.
 	int OnRun() override;
+	int MainLoop() override;
 	int OnExit() override;
 
 	bool OnExceptionInMainLoop() override;
@@ -33,5 +36,7 @@ private:
 
 	platform::Background& m_background;
 	const std::string m_fullVersion = GetFullVersion().utf8_string(); ///< ready for the report of a crash
+	/// Other threads wake it until they have ended.
+	std::unique_ptr<wxEventLoopBase> m_eventLoop;
 	std::unique_ptr<CTimer> m_coreTimer;
 };
