@@ -105,7 +105,7 @@ public:
 			return who.daemon.Restart();
 		case 2:
 		case 3:
-			return m_router.DropSession(m_router.GetSessions()[Random(m_router.GetSessions().size())].id);
+			return DropSession();
 		case 4:
 			m_full = &who;
 			return FillDisk(who, 100'000);
@@ -256,6 +256,14 @@ private:
 		const uint64_t status = download.GetTagByNameSafe(EC_TAG_PARTFILE_STATUS).GetInt();
 		const bool isLoading = download.GetTagByNameSafe(EC_TAG_PARTFILE_SOURCE_COUNT_XFER).GetInt() > 0;
 		return isLoading || status == COMPLETING;
+	}
+
+	void DropSession()
+	{
+		const std::vector<RouterSession> sessions = m_router.GetSessions();
+		if (!sessions.empty()) {
+			m_router.DropSession(sessions[Random(sessions.size())].id);
+		}
 	}
 
 	void Rename(Participant& who)
