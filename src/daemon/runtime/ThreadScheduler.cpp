@@ -46,6 +46,7 @@ struct Lane {
 	std::map<wxString, Known> known; ///< every waiting and running task by its description
 	unsigned maxThreads = 1;
 	unsigned threads = 0; ///< without those that have decided to end
+	unsigned open = 0;    ///< tasks whose result isn't there yet
 };
 
 class Scheduler {
@@ -58,7 +59,8 @@ private:
 	void StartThreads(const wxString& type, Lane& lane);
 	void Entry(const wxString& type, const std::stop_token& stop);
 	std::unique_ptr<CThreadTask> TakeNext(const wxString& type, const std::stop_token& stop);
-	bool Finish(const CThreadTask& task);
+	bool Forget(const CThreadTask& task);
+	bool IsLast(const wxString& type);
 
 	std::mutex m_mutex; ///< guards all below; never held while a task runs
 	std::map<wxString, Lane> m_lanes;
@@ -81,6 +83,7 @@ bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task, bool overwrite)
 	const auto [entry, isNew] = lane.known.try_emplace(task->GetDesc());
 	Lane::Known& known = entry->second;
 	if (isNew) {
+		++lane.open;
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Task scheduled: " + NameOf(*task));
 	} else if (!overwrite) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Duplicate task, discarding: " + NameOf(*task));
@@ -126,10 +129,10 @@ void Scheduler::Entry(const wxString& type, const std::stop_token& stop)
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Entering scheduling loop");
 	while (const std::unique_ptr<CThreadTask> task = TakeNext(type, stop)) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Current task: " + NameOf(*task));
-		bool isLast = false;
+		bool isOver = false;
 		// whoever hears of the result may want the same task again at once
-		task->Run(stop, [&] { isLast = Finish(*task); });
-		if (isLast) {
+		task->Run(stop, [&] { isOver = Forget(*task); });
+		if (isOver && IsLast(type)) {
 			LOG_DEBUG(LogCategory::ThreadScheduler, "Last task, calling OnLastTask");
 			RunGuarded(type, [&] { task->OnLastTask(); });
 		}
@@ -152,8 +155,8 @@ std::unique_ptr<CThreadTask> Scheduler::TakeNext(const wxString& type, const std
 	return task;
 }
 
-/// True when the task was the last one of its type.
-bool Scheduler::Finish(const CThreadTask& task)
+/// False when another task has taken its place.
+bool Scheduler::Forget(const CThreadTask& task)
 {
 	const std::scoped_lock lock(m_mutex);
 	if (task.IsAborted()) {
@@ -164,7 +167,14 @@ bool Scheduler::Finish(const CThreadTask& task)
 	LOG_DEBUG(LogCategory::ThreadScheduler, CFormat("Completed task '%s%s', %u tasks remaining.") %
 	                                            task.GetType() % description % lane.queue.size());
 	lane.known.erase(task.GetDesc());
-	return lane.known.empty();
+	return true;
+}
+
+/// To be called once for each task that nobody has replaced, when its result is there.
+bool Scheduler::IsLast(const wxString& type)
+{
+	const std::scoped_lock lock(m_mutex);
+	return --m_lanes[type].open == 0;
 }
 
 void Scheduler::Start()

@@ -30,4 +30,5 @@ TEST(SharedFileHashing, FilesAreKnownAndStoredAfterTheLastOne)
 	};
 	EXPECT_TRUE(loop.RunUntil([&] { return isStored("film") && isStored("song"); }));
 	CThreadScheduler::Terminate();
+	loop.RunPending(); // what the last task has left to do needs the list
 }
