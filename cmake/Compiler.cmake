@@ -34,5 +34,6 @@ if(ORVEX_SANITIZE)
 	add_compile_options(-fsanitize=${ORVEX_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
 	# GCC takes the sanitizer's own code for a use of unset values; the other builds still warn.
 	add_compile_options(-Wno-maybe-uninitialized)
-	add_link_options(-fsanitize=${ORVEX_SANITIZE})
+	# At a fixed address the sanitizers' tables need no relocation, which took half of a program's start.
+	add_link_options(-fsanitize=${ORVEX_SANITIZE} -no-pie)
 endif()
