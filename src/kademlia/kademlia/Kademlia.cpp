@@ -145,7 +145,8 @@ void CKademlia::Process(std::chrono::milliseconds time)
 
 void CKademlia::SaveContacts(bool isQuiet)
 {
-	const ContactPtr self = CPreferences::WriteMyselfToNodesDat ? m_node->GetSelf() : nullptr;
+	const bool isSelfWritten = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
+	const ContactPtr self = isSelfWritten ? m_node->GetSelf() : nullptr;
 	m_node->nodesFile.WriteFile(m_node->routing, self.get(), isQuiet);
 }
 

@@ -146,14 +146,16 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self, boo
 {
 	const std::vector<ContactPtr> contacts = table.GetBootstrapContacts(MAX_WRITTEN);
 	const auto count = static_cast<unsigned>(contacts.size());
-	const auto tell = [&](const wxString& what) {
+	const unsigned records = count + (self != nullptr ? 1 : 0);
+	const auto tell = [&](const wxString& what, unsigned number) {
 		if (!isQuiet) {
-			AddLogLine(CFormat(what) % count);
+			AddLogLine(CFormat(what) % number);
 		}
 	};
-	if (count == 0 || (count < ENOUGH_CONTACTS && count < m_stored)) {
+	if (records == 0 || (count < ENOUGH_CONTACTS && count < m_stored)) {
 		tell(wxPLURAL("Only %d Kad contact available, nodes.dat not written",
-		    "Only %d Kad contacts available, nodes.dat not written", count));
+		         "Only %d Kad contacts available, nodes.dat not written", count),
+		    count);
 		return;
 	}
 	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
@@ -163,7 +165,7 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self, boo
 	CMemFile content;
 	content.WriteUInt32(0);
 	content.WriteUInt32(FORMAT_VERSION);
-	content.WriteUInt32(static_cast<uint32_t>(count + (self != nullptr ? 1 : 0)));
+	content.WriteUInt32(records);
 	if (self != nullptr) {
 		self->Write(content, CContact::Form::NodesFile);
 	}
@@ -176,7 +178,7 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self, boo
 		    LOG_CRITICAL);
 		return;
 	}
-	tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", count));
+	tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", records), records);
 	m_stored = count;
 }
 

@@ -72,6 +72,16 @@ TEST_F(KadNodesFile, AFewContactsNeverReplaceMany)
 	EXPECT_EQ(Read(), 25);
 }
 
+TEST_F(KadNodesFile, TheFirstNodeOfAllCanNameItselfToOthers)
+{
+	const CRoutingTable empty(ours, CUInt128(), NOW);
+	CNodesFile file(CPath(wxString::FromUTF8(path)));
+	file.WriteFile(empty, nullptr);
+	EXPECT_EQ(Read(), 0);
+	file.WriteFile(empty, Contact(7).get());
+	EXPECT_EQ(Read(), 1);
+}
+
 TEST_F(KadNodesFile, ADamagedRecordCostsOnlyItself)
 {
 	ReadThenWrite(30);
