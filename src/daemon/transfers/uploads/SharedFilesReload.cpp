@@ -175,14 +175,13 @@ void CSharedFileList::FinishRebuild()
 		return isGone;
 	});
 	const std::size_t known = GetCount();
-	LOG_DEBUG(LogCategory::KnownFiles,
-	    rebuild->unknown == 0
-	        ? CFormat(wxPLURAL("Found %i known shared file", "Found %i known shared files",
-	              static_cast<unsigned>(known))) %
-	              known
-	        : CFormat(wxPLURAL("Found %i known shared file, %i unknown",
-	              "Found %i known shared files, %i unknown", static_cast<unsigned>(known))) %
-	              known % rebuild->unknown);
+	AddLogLine(rebuild->unknown == 0
+	               ? CFormat(wxPLURAL("Found %i known shared file", "Found %i known shared files",
+	                     static_cast<unsigned>(known))) %
+	                     known
+	               : CFormat(wxPLURAL("Found %i known shared file, %i unknown",
+	                     "Found %i known shared files, %i unknown", static_cast<unsigned>(known))) %
+	                     known % rebuild->unknown);
 	if (rebuild->isOutdated) {
 		Reload();
 	} else if (m_isStoreInOrder) {
