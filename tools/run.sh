@@ -9,8 +9,8 @@ tools/setup.sh
 tools/build.sh release orvexd orvex-router
 
 # A new user's remote controls run on this machine.
-if [ ! -e ~/.Orvex ]; then
-	mkdir -m 700 ~/.Orvex
+if ! [ -e ~/.Orvex/orvex.conf ] && ! [ -e ~/.Orvex/orvex.conf.bak ]; then
+	mkdir -p -m 700 ~/.Orvex
 	(umask 077 && printf '[ExternalConnect]\nECAddress=127.0.0.1\n' > ~/.Orvex/orvex.conf)
 fi
 
