@@ -114,6 +114,8 @@ void CNetworks::Start()
 
 void CNetworks::StopKad()
 {
+	m_firstContact = {}; // nobody wants it any more
+	(void)m_network.ipfilter->TakeKadStart();
 	m_kademlia.Stop();
 	ShowConnectionState();
 }
