@@ -42,31 +42,48 @@ CIndexed::Results CollectEntries(
 
 } // namespace
 
+CKeyEntry* CIndexed::FindSame(const CUInt128& keyword, const CKeyEntry& entry)
+{
+	const auto files = m_Keyword_map.find(keyword);
+	if (files == m_Keyword_map.end()) {
+		return nullptr;
+	}
+	const auto [first, last] = files->second.equal_range(entry.m_sourceID);
+	const auto same =
+	    std::find_if(first, last, [&entry](const auto& other) { return other.second.m_size == entry.m_size; });
+	return same != last ? &same->second : nullptr;
+}
+
+bool CIndexed::TakesNewKeyword(uint32_t publisher) const
+{
+	constexpr std::size_t MANY = MAX_ENTRIES / 10;
+	const bool isSpaceRare = m_keywordCount > MAX_ENTRIES / 2;
+	return m_keywordCount <= MAX_ENTRIES && (!isSpaceRare || m_publishers.GetCount(publisher) < MANY);
+}
+
 StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now)
 {
-	if (m_keywordCount > MAX_ENTRIES || m_keywordBytes > MAX_BYTES) {
+	CKeyEntry* const older = FindSame(keyword, entry);
+	if (m_keywordBytes > MAX_BYTES || (older == nullptr && !TakesNewKeyword(publisher))) {
 		return {.isStored = false, .load = 100};
 	}
 	if (entry.m_size == 0 || entry.GetCommonFileName().empty() || entry.m_lifetime < now ||
 	    !entry.IsWritable()) {
 		return {};
 	}
-	const auto known = m_Keyword_map.find(keyword);
-	const std::size_t count = known != m_Keyword_map.end() ? known->second.size() : 0;
-	KeywordFiles& files = known != m_Keyword_map.end() ? known->second : m_Keyword_map[keyword];
-	const auto [first, last] = files.equal_range(entry.m_sourceID);
-	if (count > (first == last ? MAX_UNDER_KEYWORD : MAX_FOR_REPUBLISH)) {
+	KeywordFiles& files = m_Keyword_map[keyword];
+	const std::size_t count = files.size();
+	const bool isKnown = files.contains(entry.m_sourceID);
+	if (count > (isKnown ? MAX_FOR_REPUBLISH : MAX_UNDER_KEYWORD)) {
 		return {.isStored = false, .load = 100};
 	}
-	const auto older = std::find_if(
-	    first, last, [&entry](const auto& other) { return other.second.m_size == entry.m_size; });
-	if (older != last) {
-		m_keywordBytes -= older->second.GetMemoryUse();
-		entry.MergeIPsAndFilenames(std::move(older->second), publisher, m_publishers, now);
+	if (older != nullptr) {
+		m_keywordBytes -= older->GetMemoryUse();
+		entry.MergeIPsAndFilenames(std::move(*older), publisher, m_publishers, now);
 		m_keywordBytes += entry.GetMemoryUse();
-		older->second = std::move(entry);
+		*older = std::move(entry);
 	} else {
-		if (first != last) {
+		if (isKnown) {
 			LOG_DEBUG(
 			    LogCategory::KadIndex, "Multiple sizes published for file " + entry.m_sourceID.ToHexString());
 		}

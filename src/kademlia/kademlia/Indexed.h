@@ -64,6 +64,10 @@ private:
 	/// The entries under a keyword by their file, each of a file with another size.
 	using KeywordFiles = std::multimap<CUInt128, CKeyEntry>;
 
+	/// What is known of that file under the keyword, if anything.
+	[[nodiscard]] CKeyEntry* FindSame(const CUInt128& keyword, const CKeyEntry& entry);
+	/// When places become rare, only from those who have few.
+	[[nodiscard]] bool TakesNewKeyword(uint32_t publisher) const;
 	void CleanKeyword(KeywordFiles& files, uint32_t now);
 	void ReadLoadFile(CMemFile& file, uint32_t now);
 	void ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now);

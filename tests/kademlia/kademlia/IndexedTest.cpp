@@ -60,6 +60,22 @@ TEST(KadIndex, FilesOfManyPublishersComeBeforeThoseOfAFlooder)
 	EXPECT_TRUE(index.GetKeywordResults(CUInt128(6), nullptr, 0, NOW).empty());
 }
 
+TEST(KadIndex, AFlooderKeepsNobodyOut)
+{
+	CIndexed index;
+	index.AddKeyword(KEY, File(1), 7, NOW);
+	for (uint32_t file = 0; file <= CIndexed::MAX_ENTRIES; ++file) {
+		index.AddKeyword(CUInt128(file % 100), File(file), 666, NOW);
+	}
+	EXPECT_TRUE(index.AddKeyword(KEY, File(2), 8, NOW).isStored);
+
+	for (uint32_t file = 0; file <= CIndexed::MAX_ENTRIES; ++file) {
+		index.AddKeyword(CUInt128(100 + file % 100), File(file), 1000 + file / 100, NOW);
+	}
+	EXPECT_FALSE(index.AddKeyword(KEY, File(3), 8, NOW).isStored);
+	EXPECT_TRUE(index.AddKeyword(KEY, File(2), 8, NOW).isStored) << "it has its place already";
+}
+
 TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 {
 	CIndexed index;
