@@ -19,6 +19,7 @@ namespace {
 constexpr std::chrono::milliseconds STEP = 2s;
 constexpr uint32_t PAUSE_AFTER_ANSWER = 3;
 constexpr uint32_t MAX_DURATION = 15 * 60; ///< somebody may always name others who are closer
+constexpr uint32_t TIME_TO_CONNECT = 2 * 60; ///< the user may already search
 constexpr std::size_t FIRST_CONTACTS = 50;
 constexpr unsigned NEW_CONTACT = 3;
 constexpr unsigned ANY_CONTACT = 4;
@@ -171,8 +172,13 @@ bool CSearch::IsFinished() const
 	};
 	const auto closestOpen =
 	    std::ranges::find_if(m_candidates, [&](const auto& candidate) { return isOpen(candidate.second); });
-	if (m_stopping || closestOpen == m_candidates.end() || m_node.GetTime() - m_created > MAX_DURATION) {
+	const uint32_t age = m_node.GetTime() - m_created;
+	if (m_stopping || age > MAX_DURATION) {
 		return true;
+	}
+	if (closestOpen == m_candidates.end()) {
+		const bool mayKnowOthersSoon = !m_node.IsConnected() && age < TIME_TO_CONNECT;
+		return !IsSearch() || !mayKnowOthersSoon;
 	}
 	const bool hasEnough =
 	    m_answers >= GetTotalAnswersWanted() || m_completed_peers >= GetBestCompleteLimit();
@@ -268,7 +274,7 @@ void CSearch::AddToCompletedPeers(Candidate& candidate)
 	}
 }
 
-void CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
+bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
 {
 	const auto found = FindByDest(from);
 	const bool wasAsked = found != m_candidates.end() && !found->second.gotRequest &&
@@ -277,7 +283,7 @@ void CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent contacts but was not known to this search process") %
 		        from.GetHashCodeText());
-		return;
+		return false;
 	}
 	Candidate& responder = found->second;
 	m_last_response = m_node.GetTime();
@@ -286,7 +292,7 @@ void CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %
 		        from.GetHashCodeText());
 		responder.state = State::Dead;
-		return;
+		return false;
 	}
 	if (m_type != SearchType::Node) {
 		std::set<uint32_t> dests{from.hashCode()}; // many ids at one place would surround the target
@@ -302,6 +308,7 @@ void CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 	} else {
 		responder.state = State::Close;
 	}
+	return true;
 }
 
 void CSearch::Finish()

@@ -40,7 +40,8 @@ public:
 	void Abandon() { m_user = nullptr; }
 
 	// What others have answered.
-	void ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts);
+	/// False when this search can't have asked for it.
+	bool ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts);
 	void processSearchResultList(CMemFile& in, const CI2PAddress& from);
 	void ProcessPublishResult(CMemFile& in, const CI2PAddress& from);
 

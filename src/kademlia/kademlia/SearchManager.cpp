@@ -6,6 +6,7 @@
 
 #include <wx/intl.h>
 
+#include "data/FileTypes.h"
 #include "data/Keywords.h"
 #include "data/MD4.h"
 #include "data/MemFile.h"
@@ -14,6 +15,7 @@
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/Path.h"
 
 namespace Kademlia {
 
@@ -30,6 +32,22 @@ std::vector<wxString> OnlyKeywords(const std::vector<wxString>& words)
 	return keywords;
 }
 
+/// A file is hardly ever published under its extension.
+const wxString& ChooseKeyword(const std::vector<wxString>& words)
+{
+	const auto isExtension = [](const wxString& word) {
+		return GetFileType(CPath("name." + word)) != FILETYPE_ANY;
+	};
+	const auto found = std::ranges::find_if_not(words, isExtension);
+	return found != words.end() ? *found : words.front();
+}
+
+bool IsPublication(SearchType type)
+{
+	return type == SearchType::StoreFile || type == SearchType::StoreKeyword ||
+	       type == SearchType::StoreNotes;
+}
+
 } // namespace
 
 CUInt128 KadGetKeywordHash(const wxString& keyword)
@@ -43,9 +61,9 @@ CSearchManager::CSearchManager(Node& node) : m_node(node) {}
 
 CSearchManager::~CSearchManager() = default;
 
-CSearch* CSearchManager::Find(const CUInt128& target) const
+CSearch* CSearchManager::Find(const Subject& subject) const
 {
-	const auto found = m_searches.find(target);
+	const auto found = m_searches.find(subject);
 	return found != m_searches.end() ? found->second.get() : nullptr;
 }
 
@@ -54,7 +72,7 @@ CSearch* CSearchManager::StartSearch(SearchType type, const CUInt128& target, CS
 	if (m_isStopping) {
 		return nullptr;
 	}
-	const auto [place, isNew] = m_searches.try_emplace(target);
+	const auto [place, isNew] = m_searches.try_emplace({target, IsPublication(type)});
 	if (!isNew) {
 		return nullptr;
 	}
@@ -102,7 +120,7 @@ CSearchManager::KeywordSearch CSearchManager::PrepareFindKeywords(
 	if (wanted.empty()) {
 		return {.id = 0, .refusal = _("Kademlia: search keyword too short")};
 	}
-	const wxString& keyword = demanded.empty() ? wanted.front() : demanded.front();
+	const wxString keyword = ChooseKeyword(demanded.empty() ? wanted : demanded);
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("Keyword for search: %s") % keyword);
 	CSearch* const search = StartSearch(SearchType::Keyword, KadGetKeywordHash(keyword), &user);
 	if (search == nullptr) {
@@ -142,14 +160,14 @@ void CSearchManager::FindNode(const CUInt128& target, bool complete)
 void CSearchManager::JumpStart()
 {
 	m_stopped.clear();
-	std::vector<CUInt128> ended;
-	for (const auto& [target, search] : m_searches) {
+	std::vector<Subject> ended;
+	for (const auto& [subject, search] : m_searches) {
 		if (!search->JumpStart()) {
-			ended.push_back(target);
+			ended.push_back(subject);
 		}
 	}
-	for (const CUInt128& target : ended) { // each tells its user, who may stop others then, or start some
-		if (const auto search = m_searches.extract(target)) {
+	for (const Subject& subject : ended) { // each tells its user, who may stop others then, or start some
+		if (const auto search = m_searches.extract(subject)) {
 			search.mapped()->Finish();
 		}
 	}
@@ -166,20 +184,21 @@ void CSearchManager::StopAllSearches()
 void CSearchManager::ProcessResponse(
     const CUInt128& target, const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
 {
-	if (CSearch* const search = Find(target)) {
-		search->ProcessResponse(from, contacts);
-	} else {
-		LOG_DEBUG(LogCategory::KadSearch,
-		    CFormat(
-		        "CSearchManager::ProcessResponse : Search for %s from %s either never existed or receiving "
-		        "late results") %
-		        target.ToHexString() % from.GetHashCodeText());
+	for (const bool isPublished : {false, true}) {
+		CSearch* const search = Find({target, isPublished});
+		if (search != nullptr && search->ProcessResponse(from, contacts)) {
+			return;
+		}
 	}
+	LOG_DEBUG(LogCategory::KadSearch,
+	    CFormat("CSearchManager::ProcessResponse : Search for %s from %s either never existed or receiving "
+	            "late results") %
+	        target.ToHexString() % from.GetHashCodeText());
 }
 
 void CSearchManager::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 {
-	if (CSearch* const search = Find(in.ReadUInt128())) {
+	if (CSearch* const search = Find({in.ReadUInt128(), false})) {
 		search->processSearchResultList(in, from);
 	} else {
 		LOG_DEBUG(LogCategory::KadSearch,
@@ -190,7 +209,7 @@ void CSearchManager::processSearchResultList(CMemFile& in, const CI2PAddress& fr
 void CSearchManager::processPublishResults(CMemFile& in, const CI2PAddress& from)
 {
 	const CUInt128 key = in.ReadUInt128();
-	if (CSearch* const search = Find(key)) {
+	if (CSearch* const search = Find({key, true})) {
 		search->ProcessPublishResult(in, from);
 	} else {
 		LOG_DEBUG(LogCategory::KadSearch, CFormat("Search for key %s either never existed or receiving late "

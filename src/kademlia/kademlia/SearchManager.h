@@ -25,8 +25,8 @@ class CSearch;
 class CSearchUser;
 struct Node;
 
-/// Owns all running searches. There is one at most for each target. The user of a search outlives it, or
-/// stops it. Main thread only.
+/// Owns all running searches. For each target there is one at most that looks for something, and one that
+/// publishes. The user of a search outlives it, or stops it. Main thread only.
 class CSearchManager {
 public:
 	explicit CSearchManager(Node& node);
@@ -71,12 +71,17 @@ public:
 	void processPublishResults(CMemFile& in, const CI2PAddress& from);
 
 private:
-	/// Nothing, and no id is used, when there is a search for the target.
+	struct Subject {
+		CUInt128 target;
+		bool isPublished = false;
+		[[nodiscard]] auto operator<=>(const Subject&) const = default;
+	};
+	/// Nothing, and no id is used, when there is a search for the same.
 	CSearch* StartSearch(SearchType type, const CUInt128& target, CSearchUser* user);
-	[[nodiscard]] CSearch* Find(const CUInt128& target) const;
+	[[nodiscard]] CSearch* Find(const Subject& subject) const;
 
 	Node& m_node;
-	std::map<CUInt128, std::unique_ptr<CSearch>> m_searches; ///< by their targets
+	std::map<Subject, std::unique_ptr<CSearch>> m_searches;
 	std::vector<std::unique_ptr<CSearch>> m_stopped; ///< one may be stopped while it hands over a result
 	uint32_t m_lastSearchID = 0;
 	bool m_isStopping = false;

@@ -28,6 +28,7 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 	};
 	for (const auto& [params, found] : std::vector<Case>{
 	         {{"red song", "", "", 0, 0, 0}, 1},
+	         {{"mp3 red", "", "", 0, 0, 0}, 1},
 	         {{"red NOT blue", "Audio", "mp3", 1000, 1000, 0}, 1},
 	         {{"red NOT old", "", "", 0, 0, 0}, 0},
 	         {{"red", "Video", "", 0, 0, 0}, 0},

@@ -76,6 +76,40 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 	EXPECT_EQ(network.errors, std::vector<std::string>());
 }
 
+TEST(KadNetwork, AWordCanBeLookedForWhileWePublishFilesUnderIt)
+{
+	TestNetwork network;
+	network.Build(30);
+	TestNode& other = *network.nodes[3];
+	other.Share("Sunrise over the harbour.avi", HashOf(7));
+	other.Publish(HashOf(7));
+	network.Run(6min);
+
+	TestNode& node = *network.nodes[8];
+	node.Share("Sunrise in the mountains.avi", HashOf(8));
+	node.Publish(HashOf(8));
+	EXPECT_EQ(node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node).refusal, "");
+	network.Run(6min);
+	EXPECT_TRUE(std::ranges::count(node.foundFiles, HashOf(7), &Kademlia::FoundFile::hash) > 0);
+	EXPECT_EQ(node.endedSearches.size(), 3);
+}
+
+TEST(KadNetwork, ASearchWaitsForTheFirstContact)
+{
+	TestNetwork network;
+	TestNode& other = network.Add();
+	other.Share("Sunrise over the harbour.avi", HashOf(7));
+	other.Publish(HashOf(7));
+	network.Run(10s);
+	TestNode& node = network.Add();
+	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
+	network.Run(30s);
+	node.kad.Bootstrap(other.network.own.datagramDest);
+	network.Run(1min);
+	EXPECT_EQ(node.foundFiles.size(), 1);
+	EXPECT_EQ(node.endedSearches.size(), 1);
+}
+
 TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 {
 	constexpr uint32_t NODES = 80;
