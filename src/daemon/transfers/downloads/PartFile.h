@@ -233,6 +233,8 @@ private:
 	// Its sources.
 	void ProcessSource(
 	    CUpDownClient& source, uint32_t rateFactor, std::chrono::milliseconds now, bool hasMoreToAsk);
+	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
+	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
 	void FreeSilentBlocks();
 	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
 	void UpdateCopies();

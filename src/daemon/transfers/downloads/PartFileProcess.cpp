@@ -42,6 +42,12 @@ bool HasManySources(std::size_t count)
 	return static_cast<double>(count) >= 0.8 * CPreferences::MaxSourcesPerFile;
 }
 
+/// It is so long ago that he was asked.
+bool IsDue(const DownloadSide& download, milliseconds pause, milliseconds now)
+{
+	return !download.GetLastAskedTime() || now - *download.GetLastAskedTime() > pause;
+}
+
 } // namespace
 
 uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPass)
@@ -76,57 +82,29 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, milliseconds now, bool hasMoreToAsk)
 {
 	DownloadSide& download = source.Download();
-	const auto isDue = [&](milliseconds pause) {
-		return !download.GetLastAskedTime() || now - *download.GetLastAskedTime() > pause;
-	};
-	const auto mayDrop = [&](milliseconds pause) {
-		return !m_lastSourceDrop || now - *m_lastSourceDrop > pause;
-	};
 	switch (download.GetDownloadState()) {
 	case DS_DOWNLOADING:
 		m_rate += download.SetDownloadLimit(rateFactor);
 		return;
 	case DS_ONQUEUE:
-		if (download.IsRemoteQueueFull() && mayDrop(DROP_PAUSE_FULL) && HasManySources(m_SrcList->size())) {
+		if (download.IsRemoteQueueFull() && MayDropSource(DROP_PAUSE_FULL, now) &&
+		    HasManySources(m_SrcList->size())) {
 			m_lastSourceDrop = now;
 			m_transfers.downloadqueue->DropSource(source);
 			return;
 		}
-		if (MayAsk(source) && isDue(REASK_IN_QUEUE)) {
+		if (MayAsk(source) && IsDue(download, REASK_IN_QUEUE, now)) {
 			download.UDPReaskForDownload();
 		}
 		break;
 	case DS_ASKING:
 	case DS_REQHASHSET:
-		if (isDue(ANSWER_TIME)) {
+		if (IsDue(download, ANSWER_TIME, now)) {
 			download.LeaveFile();
 		}
 		return;
 	case DS_NONEEDEDPARTS:
-		if (hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(download.GetPartStatus())) {
-			if (source.IsConnected()) {
-				download.SendStartUploadRequest();
-			} else if (MayAsk(source)) {
-				(void)download.AskForDownload();
-			} else {
-				download.SetDownloadState(DS_NONE);
-			}
-			return;
-		}
-		if (mayDrop(DROP_PAUSE_WITHOUT_PARTS)) {
-			if (download.SwapToAnotherFile({})) {
-				m_lastSourceDrop = now;
-				return;
-			}
-			if (HasManySources(m_SrcList->size())) {
-				m_lastSourceDrop = now;
-				m_transfers.downloadqueue->DropSource(source);
-				return;
-			}
-		}
-		if (isDue(REASK_WITHOUT_PARTS)) {
-			download.SetDownloadState(DS_NONE);
-		}
+		ProcessSourceWithoutParts(source, now, hasMoreToAsk);
 		return;
 	case DS_CONNECTING:
 	case DS_TOOMANYCONNS:
@@ -135,9 +113,44 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 	default:
 		return;
 	}
-	if (MayAsk(source) && isDue(REASK)) {
+	if (MayAsk(source) && IsDue(download, REASK, now)) {
 		(void)download.AskForDownload();
 	}
+}
+
+/// He had nothing that we lack. That may have changed; else he makes room for others.
+void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds now, bool hasMoreToAsk)
+{
+	DownloadSide& download = source.Download();
+	if (hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(download.GetPartStatus())) {
+		if (source.IsConnected()) {
+			download.SendStartUploadRequest();
+		} else if (MayAsk(source)) {
+			(void)download.AskForDownload();
+		} else {
+			download.SetDownloadState(DS_NONE);
+		}
+		return;
+	}
+	if (MayDropSource(DROP_PAUSE_WITHOUT_PARTS, now)) {
+		if (download.SwapToAnotherFile({})) {
+			m_lastSourceDrop = now;
+			return;
+		}
+		if (HasManySources(m_SrcList->size())) {
+			m_lastSourceDrop = now;
+			m_transfers.downloadqueue->DropSource(source);
+			return;
+		}
+	}
+	if (IsDue(download, REASK_WITHOUT_PARTS, now)) {
+		download.SetDownloadState(DS_NONE);
+	}
+}
+
+bool CPartFile::MayDropSource(milliseconds pause, milliseconds now) const
+{
+	return !m_lastSourceDrop || now - *m_lastSourceDrop > pause;
 }
 
 /// Near the end all blocks are asked for. Whoever has the file and nothing to do gets those of sources that
