@@ -65,9 +65,7 @@ void CKademliaUDPListener::Ping(CContact& contact)
 		return;
 	}
 	SendMyDetails(KADEMLIA_HELLO_REQ_DEPRECATED, to, 0);
-	if (contact.TakeKad2Check()) {
-		SendMyDetails(KADEMLIA2_HELLO_REQ, to, 1);
-	}
+	CheckKad2(contact);
 }
 
 void CKademliaUDPListener::SendLegacyChallenge(const CI2PAddress& to, const CUInt128& id, bool isKad2)
@@ -118,10 +116,21 @@ void CKademliaUDPListener::AddContact(
 	const ContactPtr contact = CContact::Read(in.GetData(), CContact::Form::Kad1, m_node.GetTime());
 	contact->SetIdentity({contact->GetClientID(), from.dest, contact->GetTCPDest(), 0});
 	contact->SetReceivedHello();
-	const auto change = m_node.routing.AddContact(contact, true, m_node.GetTime());
+	if (m_node.routing.AddContact(contact, true, m_node.GetTime()) == CRoutingTable::Change::None) {
+		return;
+	}
 	const ContactPtr known = m_node.routing.GetContact(contact->GetClientID());
-	if (isChallenged && change != CRoutingTable::Change::None && !known->IsIPVerified()) {
+	if (isChallenged && !known->IsIPVerified()) {
 		SendLegacyChallenge(from.dest, contact->GetClientID(), false);
+	}
+	CheckKad2(*known);
+}
+
+/// Everybody greets somebody new in the old protocol. Until we know better, others don't hear of him.
+void CKademliaUDPListener::CheckKad2(CContact& contact)
+{
+	if (contact.GetVersion() < 2 && contact.TakeKad2Check()) {
+		SendMyDetails(KADEMLIA2_HELLO_REQ, contact.GetUDPDest(), 1);
 	}
 }
 

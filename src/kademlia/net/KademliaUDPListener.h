@@ -65,6 +65,7 @@ private:
 	void SendMyDetails(uint8_t opcode, const Receiver& to, uint8_t version, bool requestAck = false);
 	void SendLegacyChallenge(const CI2PAddress& to, const CUInt128& id, bool isKad2);
 	Hello AddContact2(CMemFile& in, const Sender& from);
+	void CheckKad2(CContact& contact);
 	void AddContact(CMemFile& in, const Sender& from, const char* handler, bool isChallenged);
 	std::vector<ContactPtr> ReadContacts(CMemFile& in, std::size_t count, CContact::Form form);
 	void ProcessBootstrapRequest(CMemFile& in, const Sender& from);

@@ -110,6 +110,19 @@ TEST(KadNetwork, ASearchWaitsForTheFirstContact)
 	EXPECT_EQ(node.endedSearches.size(), 1);
 }
 
+TEST(KadNetwork, NewNodesSoonHearOfOneAnother)
+{
+	TestNetwork network;
+	for (int i = 0; i < 6; ++i) {
+		network.Add().kad.Bootstrap(network.nodes[0]->network.own.datagramDest);
+		network.Run(2s);
+	}
+	network.Run(30s);
+	for (const auto& node : network.nodes) {
+		EXPECT_EQ(node->kad.ExportNodesText().Freq('\n'), 6);
+	}
+}
+
 TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 {
 	constexpr uint32_t NODES = 80;
@@ -291,6 +304,9 @@ TEST(KadNetwork, DamagedDatagramsDoNoHarm)
 		if (random() % 2 == 0) {
 			return;
 		}
+		if (random() % 8 == 0) {
+			bytes[1] = static_cast<uint8_t>(random() % KADEMLIA2_FIREWALLUDP); // older ones, too
+		}
 		++damaged[bytes[1]];
 		if (random() % 4 == 0) {
 			bytes.resize(2 + random() % (bytes.size() - 1));
@@ -320,7 +336,7 @@ TEST(KadNetwork, DamagedDatagramsDoNoHarm)
 		total += count;
 	}
 	EXPECT_GT(total, 10'000);
-	EXPECT_GT(damaged.size(), 15);
+	EXPECT_EQ(damaged.size(), KADEMLIA2_FIREWALLUDP);
 	EXPECT_EQ(TakeLastAssertion(), "");
 
 	network.tamper = nullptr;
