@@ -28,6 +28,7 @@ CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& 
 
 bool CtarvoDaemonApp::OnInit()
 {
+	m_eventLoop.reset(CreateMainLoop());
 	std::signal(SIGPIPE, [](int) {}); // to ignore it would be passed on to the programs that we start
 	wxHandleFatalExceptions();
 	for (const int signal : {SIGINT, SIGTERM}) {
@@ -71,7 +72,6 @@ int CtarvoDaemonApp::OnRun()
 
 int CtarvoDaemonApp::MainLoop()
 {
-	m_eventLoop.reset(CreateMainLoop());
 	m_mainLoop = m_eventLoop.get();
 	const int result = m_mainLoop->Run();
 	m_mainLoop = nullptr;
@@ -82,9 +82,12 @@ int CtarvoDaemonApp::OnExit()
 {
 	ShutDown();
 	m_coreTimer.reset();
-	const int result = CtarvoApp::OnExit();
-	m_eventLoop.reset();
-	return result;
+	return CtarvoApp::OnExit();
+}
+
+void CtarvoDaemonApp::WakeUpIdle()
+{
+	m_eventLoop->WakeUp();
 }
 
 void CtarvoDaemonApp::OnShutdownSignal(int)

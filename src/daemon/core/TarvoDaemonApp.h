@@ -22,6 +22,9 @@ public:
 	int OnRun() override;
 	int MainLoop() override;
 	int OnExit() override;
+	/// Any thread, at any time. The toolkit's own way looks for a loop that the main thread may just begin or
+	/// end.
+	void WakeUpIdle() override;
 
 	bool OnExceptionInMainLoop() override;
 	void OnAssertFailure(const wxChar* file, int line, const wxChar* function, const wxChar* condition,
@@ -36,7 +39,7 @@ private:
 
 	platform::Background& m_background;
 	const std::string m_fullVersion = GetFullVersion().utf8_string(); ///< ready for the report of a crash
-	/// Other threads wake it until they have ended.
+	/// There before any other thread, and until all have ended.
 	std::unique_ptr<wxEventLoopBase> m_eventLoop;
 	std::unique_ptr<CTimer> m_coreTimer;
 };
