@@ -19,20 +19,21 @@ void LogFailure(const char* format, const CPath& path, const std::error_code& er
 	AddLogLine(CFormat(format) % path.GetPrintable() % ErrorText(error), LOG_CRITICAL_CONSOLE);
 }
 
-bool HasSettings(std::string_view content)
+/// False for what a crash or a full disk leaves behind: an empty file, or one with other bytes in it.
+bool IsWhole(std::string_view content)
 {
-	return content.find('=') != content.npos;
+	return content.find('=') != content.npos && content.find('\0') == content.npos;
 }
 
-/// What the backup of the last run holds, for a file that a crash or a full disk has emptied.
-std::string ReadBackup(const CPath& backup)
+/// The settings, or those of the last run when they are damaged and that has left a good backup.
+std::string Repair(const std::string& stored, const CPath& backup)
 {
 	std::string content;
-	if (platform::ReadWholeFile(backup.GetNative(), content) || !HasSettings(content)) {
-		return {};
+	if (IsWhole(stored) || platform::ReadWholeFile(backup.GetNative(), content) || !IsWhole(content)) {
+		return stored;
 	}
 	AddLogLine(
-	    CFormat("The configuration file is empty. Its backup takes its place: %s") % backup.GetPrintable(),
+	    CFormat("The configuration file is damaged. Its backup takes its place: %s") % backup.GetPrintable(),
 	    LOG_CRITICAL_CONSOLE);
 	return content;
 }
@@ -70,7 +71,7 @@ std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& name)
 	} else if (const std::error_code denied = platform::MakePrivate(path.GetNative())) {
 		LogFailure("Cannot hide the configuration file %s from others: %s", path, denied);
 	}
-	const std::string content = HasSettings(stored) ? stored : ReadBackup(backup);
+	const std::string content = Repair(stored, backup);
 	// The toolkit refuses a whole file for one byte that is not UTF-8, and the first group for a byte-order
 	// mark, which some editors write.
 	std::string_view lines = content;

@@ -11,9 +11,8 @@
 /// can't get back, so a save replaces the whole file or leaves the old one.
 class CConfigFile : public wxFileConfig {
 public:
-	/// A missing file is an empty one; for one that has lost its content the backup (".bak") counts. Nothing
-	/// is returned for a file that is there but can't be read: going on without its settings would overwrite
-	/// them.
+	/// A missing file is an empty one; for a damaged one the backup (".bak") counts. Nothing is returned for
+	/// a file that is there but can't be read: going on without its settings would overwrite them.
 	[[nodiscard]] static std::unique_ptr<CConfigFile> Open(const wxString& name);
 
 	/// Writes what has changed. The first of several failures is logged; the next call tries again.

@@ -91,14 +91,15 @@ TEST(ConfigFile, AFileThatCannotBeReadIsNotTakenForAnEmptyOne)
 	EXPECT_TRUE(log.Contains("Cannot read the configuration file"));
 }
 
-TEST(ConfigFile, AnEmptiedFileGetsTheContentOfItsBackup)
+TEST(ConfigFile, ADamagedFileGetsTheContentOfItsBackup)
 {
 	const TempDir dir;
 	const std::string file = dir.File("orvex.conf");
 	WriteWholeFile(file + ".bak", "[i2p]\ntcpPrivKey=secret\n");
 	const CapturedLog log;
-	for (const std::string& emptied : {std::string(), std::string(100, '\0')}) {
-		WriteWholeFile(file, emptied);
+	const std::string zeros(100, '\0');
+	for (const std::string& damaged : {std::string(), zeros, "[i2p]\ntcpPrivKey=se" + zeros}) {
+		WriteWholeFile(file, damaged);
 		const auto config = CConfigFile::Open(file);
 		EXPECT_EQ(config->Read("/i2p/tcpPrivKey", ""), "secret");
 		EXPECT_TRUE(config->Flush());
