@@ -1,13 +1,12 @@
 #include "app/Logger.h"
 
-#include <cstdio>
-
 #include <wx/datetime.h>
 #include <wx/thread.h>
 #include <wx/tokenzr.h>
 
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
+#include "libs/platform/System.h"
 
 namespace {
 
@@ -98,8 +97,7 @@ void CLogger::DoLine(const wxString& line, bool toStdout)
 	}
 	FlushApplogBuffer();
 	if (m_echo || toStdout) {
-		std::fputs(bytes.c_str(), stdout);
-		std::fflush(stdout);
+		platform::PrintWithoutWaiting(bytes);
 	}
 }
 

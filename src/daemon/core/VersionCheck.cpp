@@ -1,7 +1,6 @@
 // Tells the user when there is a newer version of the daemon.
 
 #include <array>
-#include <cstdio>
 #include <optional>
 
 #include <wx/tokenzr.h>
@@ -12,6 +11,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Number.h"
 #include "libs/common/TextFile.h"
+#include "libs/platform/System.h"
 
 namespace {
 
@@ -84,7 +84,6 @@ void CtarvoApp::CompareLastVersion(HttpResult result)
 		AddLogLine(CFormat(_("The latest version can always be found at %s")) % PROJECT_HOMEPAGE);
 		const wxString warning =
 		    CFormat(_("WARNING: Your Orvexd version is outdated: %s < %s\n")) % PROGRAM_VERSION % *line;
-		std::fputs(warning.utf8_string().c_str(), stdout);
-		std::fflush(stdout);
+		platform::PrintWithoutWaiting(warning.utf8_string());
 	}
 }

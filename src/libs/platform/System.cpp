@@ -1,7 +1,9 @@
 #include "libs/platform/System.h"
 
+#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -37,6 +39,15 @@ void ReserveStandardStreams()
 		stream = open("/dev/null", O_RDWR);
 	}
 	close(stream);
+}
+
+void PrintWithoutWaiting(std::string_view text)
+{
+	pollfd output{.fd = STDOUT_FILENO, .events = POLLOUT, .revents = 0};
+	if (poll(&output, 1, 0) == 1) {
+		std::fwrite(text.data(), 1, text.size(), stdout);
+		std::fflush(stdout);
+	}
 }
 
 void EndProcessAfter(unsigned seconds)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <system_error>
 
 namespace platform {
@@ -18,6 +19,10 @@ void RaiseDescriptorLimit();
 /// Opens those of the three standard streams that whoever started the program has closed. Otherwise their
 /// numbers, and what is printed, would go to the next files that are opened. Call it first in main().
 void ReserveStandardStreams();
+
+/// Prints on standard output. Where that would have to wait, for a terminal that somebody has paused or for
+/// the reader of a full pipe, the text is dropped.
+void PrintWithoutWaiting(std::string_view text);
 
 /// Ends the process after so many seconds, whatever it is stuck in.
 void EndProcessAfter(unsigned seconds);

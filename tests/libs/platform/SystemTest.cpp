@@ -1,5 +1,6 @@
 #include "libs/platform/System.h"
 
+#include <array>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -18,4 +19,19 @@ TEST(StandardStreams, FilesDoNotTakeTheNumbersOfClosedOnes)
 	int status = -1;
 	waitpid(program, &status, 0);
 	EXPECT_EQ(status, 0);
+}
+
+TEST(StandardStreams, NobodyHasToReadWhatIsPrinted)
+{
+	std::array<int, 2> pipeEnds{};
+	ASSERT_EQ(pipe(pipeEnds.data()), 0);
+	const int console = dup(STDOUT_FILENO);
+	dup2(pipeEnds[1], STDOUT_FILENO);
+	for (int i = 0; i < 1'000; ++i) {
+		platform::PrintWithoutWaiting(std::string(1'000, 'x')); // more than the pipe takes
+	}
+	dup2(console, STDOUT_FILENO);
+	for (const int descriptor : {pipeEnds[0], pipeEnds[1], console}) {
+		close(descriptor);
+	}
 }
