@@ -314,10 +314,11 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 void CSearch::Finish()
 {
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i:  deleted search") % m_id);
-	if (m_type == SearchType::StoreKeyword && m_total_load_responses > 0) {
-		const uint32_t load = m_total_load / m_total_load_responses;
-		if (load > HIGH_LOAD) {
-			m_node.index.AddLoad(m_target, m_node.GetTime() + WEEK / 100 * load);
+	if (m_type == SearchType::StoreKeyword && !m_loads.empty()) {
+		const auto middle = m_loads.begin() + static_cast<std::ptrdiff_t>(m_loads.size() / 2);
+		std::ranges::nth_element(m_loads, middle); // some may lie
+		if (*middle > HIGH_LOAD) {
+			m_node.index.AddLoad(m_target, m_node.GetTime() + WEEK / 100 * *middle);
 		}
 	}
 	if (CSearchUser* const user = std::exchange(m_user, nullptr)) {

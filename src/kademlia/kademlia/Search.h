@@ -128,8 +128,7 @@ private:
 	uint32_t m_last_response; ///< the same
 	uint32_t m_completed_peers = 0;
 	uint32_t m_answers = 0;
-	uint32_t m_total_load = 0; ///< in percent, of all who have stored something
-	uint32_t m_total_load_responses = 0;
+	std::vector<uint8_t> m_loads; ///< in percent, of all who have stored something
 	bool m_stopping = false;
 };
 

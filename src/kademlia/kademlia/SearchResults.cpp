@@ -192,8 +192,7 @@ void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 		}
 	}
 	if (in.GetAvailable() > 0) {
-		m_total_load += in.ReadUInt8();
-		++m_total_load_responses;
+		m_loads.push_back(in.ReadUInt8());
 	}
 	if (!found->second.hasCompleted) {
 		m_last_response = m_node.GetTime();

@@ -147,6 +147,27 @@ TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 	EXPECT_LE(questions, FILES * 12) << "ten nodes that store it, and a few on the way";
 }
 
+TEST(KadNetwork, AFewWhoSayThatTheyAreFullKeepNobodyFromPublishing)
+{
+	TestNetwork network;
+	network.Build(30);
+	unsigned answers = 0;
+	network.tamper = [&answers](std::vector<uint8_t>& bytes) {
+		if (bytes[1] == KADEMLIA2_PUBLISH_RES && ++answers % 4 == 0) {
+			bytes.back() = 255;
+		}
+	};
+	TestNode& node = *network.nodes[3];
+	node.Share("x", HashOf(7));
+	const auto publish = [&] {
+		return node.kad.GetSearches().PublishKeyword(CUInt128(7), {HashOf(7)}, node).has_value();
+	};
+	EXPECT_TRUE(publish());
+	network.Run(6min);
+	EXPECT_GE(answers, 8);
+	EXPECT_TRUE(publish());
+}
+
 TEST(KadNetwork, ANodeThatIsAloneIsQuiet)
 {
 	TestNetwork network;
