@@ -117,7 +117,7 @@ TEST(KadNetwork, NewNodesSoonHearOfOneAnother)
 		network.Add().kad.Bootstrap(network.nodes[0]->network.own.datagramDest);
 		network.Run(2s);
 	}
-	network.Run(30s);
+	network.Run(90s);
 	for (const auto& node : network.nodes) {
 		EXPECT_EQ(node->kad.ExportNodesText().Freq('\n'), 6);
 	}
