@@ -167,15 +167,14 @@ CUInt128 CSearch::GetWorstComplete() const
 
 bool CSearch::IsFinished() const
 {
-	const auto isOpen = [](const Candidate& candidate) {
-		return candidate.state != State::Complete && candidate.state != State::Dead;
-	};
-	const auto closestOpen =
-	    std::ranges::find_if(m_candidates, [&](const auto& candidate) { return isOpen(candidate.second); });
 	const uint32_t age = m_node.GetTime() - m_created;
 	if (m_stopping || age > MAX_DURATION) {
 		return true;
 	}
+	const auto closestOpen = std::ranges::find_if(m_candidates, [](const auto& candidate) {
+		const State state = candidate.second.state;
+		return state != State::Complete && state != State::Dead;
+	});
 	if (closestOpen == m_candidates.end()) {
 		const bool mayKnowOthersSoon = !m_node.IsConnected() && age < TIME_TO_CONNECT;
 		return !IsSearch() || !mayKnowOthersSoon;
@@ -220,13 +219,19 @@ bool CSearch::JumpStart()
 		m_node.mayPublish |= m_type == SearchType::NodeComplete && m_answers > 0;
 		return false;
 	}
+	AskNext();
+	return true;
+}
+
+void CSearch::AskNext()
+{
 	const auto known = FindClosest(State::Known);
 	const auto close = FindClosest(State::Close);
 	const bool isDataStep =
 	    close != m_candidates.end() && (known == m_candidates.end() || close->first < known->first);
 	const auto next = isDataStep ? close : known;
 	if (next == m_candidates.end()) {
-		return true;
+		return;
 	}
 	Candidate& candidate = next->second;
 	const CUInt128 worst = GetWorstComplete();
@@ -235,7 +240,7 @@ bool CSearch::JumpStart()
 		    LogCategory::KadSearch, CFormat("#%i: JumpStart %s. worst_complete=%s < %s - nothing to do") %
 		                                m_id % GetTypeName() % Shorten(worst) % Shorten(next->first));
 		candidate.state = State::Dead;
-		return true;
+		return;
 	}
 	if (isDataStep) {
 		SendRequestTo(candidate);
@@ -243,7 +248,6 @@ bool CSearch::JumpStart()
 		SendFindPeersForTarget(*candidate.contact);
 	}
 	Charge(candidate);
-	return true;
 }
 
 void CSearch::SendFindPeersForTarget(const CContact& contact)

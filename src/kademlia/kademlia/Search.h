@@ -93,6 +93,7 @@ private:
 	void AddCandidate(const ContactPtr& contact);
 	/// Returns how many the routing table has for us.
 	std::size_t AddClosestContacts();
+	void AskNext();
 	void Charge(Candidate& candidate);
 	void GiveUpSilentContacts();
 	void AddToCompletedPeers(Candidate& candidate);
