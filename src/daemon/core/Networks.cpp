@@ -73,7 +73,6 @@ std::vector<wxString> CNetworks::Connect()
 std::vector<wxString> CNetworks::Disconnect()
 {
 	std::vector<wxString> done;
-	m_servers.serverconnect->StopConnectionTry();
 	if (m_servers.serverconnect->Disconnect()) {
 		done.push_back(_("Disconnected from eD2k."));
 	}

@@ -51,7 +51,6 @@ void CServerConnect::ConnectToAnyServer()
 		m_servers.network.ipfilter->DeferServerConnect();
 		return;
 	}
-	StopConnectionTry();
 	Disconnect();
 	m_connecting = true;
 	m_tryObfuscated = OwnObfuscation().isRequested;
@@ -114,7 +113,6 @@ void CServerConnect::ConnectToServer(CServer& server)
 		    LOG_CRITICAL);
 		return;
 	}
-	StopConnectionTry();
 	Disconnect();
 	m_connecting = true;
 	m_singleConnect = true;
@@ -274,6 +272,7 @@ void CServerConnect::ConnectionLost()
 
 bool CServerConnect::Disconnect()
 {
+	StopConnectionTry();
 	if (!m_current) {
 		return false;
 	}

@@ -39,8 +39,7 @@ public:
 	void ConnectToAnyServer();
 	/// Only this one.
 	void ConnectToServer(CServer& server);
-	void StopConnectionTry();
-	/// False when there was no connection.
+	/// Also ends the attempts to connect. False when there was no connection.
 	bool Disconnect();
 
 	[[nodiscard]] bool IsConnected() const { return m_current != nullptr; }
@@ -77,6 +76,7 @@ private:
 	void StartAttempt(CServer& server, bool mayHide);
 	void OnNoNetwork();
 	[[nodiscard]] SocketPointer<CServerSocket> TakeAttempt(const CServerSocket& socket);
+	void StopConnectionTry();
 	void ConnectionEstablished(CServerSocket& socket);
 	void ConnectionLost();
 	void TellState();

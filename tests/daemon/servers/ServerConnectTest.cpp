@@ -83,7 +83,7 @@ TEST_F(ServerConnect, BeginsAnewWhenAllHaveFailed)
 	test.now += CServerConnect::RETRY_DELAY;
 	ASSERT_TRUE(test.RunUntil([&] { return server.failedCount == 2; }));
 
-	connection.StopConnectionTry();
+	connection.Disconnect();
 	test.now += CServerConnect::RETRY_DELAY;
 	test.servers.Process();
 	test.loop.RunPending();
