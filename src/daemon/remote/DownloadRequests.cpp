@@ -154,10 +154,9 @@ Reply OnGetDloadQueue(const CECPacket& request, CECServerSocket& connection)
 	const CFileSurroundings surroundings(transfers);
 	CFileEncoderMap& encoders = connection.GetTold().listedFileStatus;
 	encoders.UpdateEncoders(transfers);
-	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_PARTFILE);
-	CListReply reply(EC_OP_DLOAD_QUEUE, transfers.downloadqueue->GetFileCount());
+	CListReply reply(EC_OP_DLOAD_QUEUE, request, EC_TAG_PARTFILE);
 	for (const CPartFile* const file : transfers.downloadqueue->CopyFileList()) {
-		if (wanted.empty() || wanted.contains(file->GetECID())) {
+		if (reply.IsWanted(file->GetECID())) {
 			CEC_PartFile_Tag tag(*file, surroundings, detail);
 			encoders.EncodeDownload(*file, tag, detail != EC_DETAIL_UPDATE);
 			if (!reply.Add(std::move(tag))) {

@@ -1,10 +1,18 @@
 #include "daemon/remote/ListReply.h"
 
+#include <utility>
+
 #include <wx/intl.h>
 
+#include "daemon/remote/Requests.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/ec/cpp/ECBody.h"
+
+CListReply::CListReply(ECOpCode opcode, const CECPacket& request, ECTagName name)
+    : m_reply(opcode), m_wanted(GetIds(request, name))
+{
+}
 
 bool CListReply::Add(CECTag&& object)
 {
@@ -12,10 +20,13 @@ bool CListReply::Add(CECTag&& object)
 	const std::size_t count = m_reply.GetChildren().size();
 	m_size += CECTag::GetHeaderLen(true) + object.GetTagLen();
 	if (m_size > MAX_SIZE || count == CECTag::MAX_CHILDREN) {
-		AddLogLine(
-		    CFormat(_("A remote control wants a list of %u files. Only the first %u fit into the answer.")) %
-		        m_total % count,
-		    LOG_CRITICAL);
+		static bool isTold = false; // some ask for the same list again and again
+		if (!std::exchange(isTold, true)) {
+			AddLogLine(
+			    CFormat(_("A remote control wants a long list. Only the first %u fit into the answer.")) %
+			        count,
+			    LOG_CRITICAL);
+		}
 		return false;
 	}
 	m_reply.AddTag(std::move(object));

@@ -1,11 +1,10 @@
 // Requests that search for files. All remote controls share one search.
 
-#include <set>
-
 #include <wx/intl.h>
 
 #include "daemon/remote/ECSearchFileTag.h"
 #include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/ListReply.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/remote/UpdateReply.h"
 #include "daemon/servers/SearchFile.h"
@@ -88,14 +87,13 @@ Reply OnSearchResults(const CECPacket& request, CECServerSocket& connection)
 	if (detail == EC_DETAIL_INC_UPDATE) {
 		return GetResultsUpdate(results, connection.GetTold().searchResults);
 	}
-	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_SEARCHFILE);
-	CECPacket reply(EC_OP_SEARCH_RESULTS);
+	CListReply reply(EC_OP_SEARCH_RESULTS, request, EC_TAG_SEARCHFILE);
 	for (const auto& result : results) {
-		if (wanted.empty() || wanted.contains(result->GetECID())) {
-			reply.AddTag(CEC_SearchFile_Tag(*result, detail));
+		if (reply.IsWanted(result->GetECID()) && !reply.Add(CEC_SearchFile_Tag(*result, detail))) {
+			break;
 		}
 	}
-	return reply;
+	return std::move(reply).Take();
 }
 
 Reply OnSearchProgress(const CECPacket& /*request*/, CECServerSocket& connection)

@@ -26,12 +26,11 @@ Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection)
 	}
 	const CTransfers& transfers = connection.GetServices().transfers;
 	const CFileSurroundings surroundings(transfers);
-	const std::set<uint32_t> wanted = GetIds(request, EC_TAG_KNOWNFILE);
 	CFileEncoderMap& encoders = connection.GetTold().listedFileStatus;
 	encoders.UpdateEncoders(transfers);
-	CListReply reply(EC_OP_SHARED_FILES, transfers.sharedfiles->GetCount());
+	CListReply reply(EC_OP_SHARED_FILES, request, EC_TAG_KNOWNFILE);
 	for (const CKnownFile* const file : transfers.sharedfiles->CopyFileList()) {
-		if (!wanted.empty() && !wanted.contains(file->GetECID())) {
+		if (!reply.IsWanted(file->GetECID())) {
 			continue;
 		}
 		CEC_SharedFile_Tag tag(*file, surroundings, detail);
