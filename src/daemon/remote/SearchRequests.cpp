@@ -59,7 +59,7 @@ CECPacket GetResultsUpdate(const CSearchList::Results& results, CObjTagMap& know
 Reply OnSearchStart(const CECPacket& request, CECServerSocket& connection)
 {
 	CSearchList& searches = SearchesOf(connection);
-	searches.RemoveResults(REMOTE_SEARCH);
+	searches.PutResultsAside(REMOTE_SEARCH);
 	const CECTag search = request.GetChildren().empty() ? CECTag() : request.GetChildren().front();
 	const auto kind = static_cast<uint32_t>(search.GetInt());
 	if (kind == WEB_SEARCH) {

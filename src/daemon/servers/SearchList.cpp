@@ -1,6 +1,8 @@
 #include "daemon/servers/SearchList.h"
 
 #include <algorithm>
+#include <numeric>
+#include <ranges>
 
 #include <wx/intl.h>
 #include <wx/scopeguard.h>
@@ -326,7 +328,7 @@ const CSearchList::Results& CSearchList::GetSearchResults(uint32_t searchId) con
 
 const CSearchFile* CSearchList::FindResult(const CMD4Hash& hash) const
 {
-	for (const auto& [id, found] : m_resultsById) {
+	for (const auto& [id, found] : std::views::reverse(m_resultsById)) {
 		const auto file = found.byHashAndSize.lower_bound({hash, 0});
 		if (file != found.byHashAndSize.end() && file->first.first == hash) {
 			return file->second;
@@ -341,6 +343,20 @@ void CSearchList::RemoveResults(uint32_t searchId)
 		EndSearch();
 	}
 	m_resultsById.erase(searchId);
+}
+
+void CSearchList::PutResultsAside(uint32_t searchId)
+{
+	if (auto results = m_resultsById.extract(searchId)) {
+		results.key() = ++m_lastAside;
+		m_resultsById.insert(std::move(results));
+	}
+	RemoveResults(searchId);
+	const auto add = [](std::size_t sum, const auto& entry) { return sum + entry.second.count; };
+	while (m_resultsById.size() > 1 &&
+	       std::accumulate(m_resultsById.begin(), m_resultsById.end(), std::size_t{0}, add) > MAX_RESULTS) {
+		m_resultsById.erase(m_resultsById.begin());
+	}
 }
 
 uint32_t CSearchList::GetSearchProgress() const
@@ -358,7 +374,6 @@ uint32_t CSearchList::GetSearchProgress() const
 	if (count == 0 || m_isSecondRound) {
 		return 100;
 	}
-	return m_pendingServers.IsActive()
-	           ? static_cast<uint32_t>(100 - m_pendingServers.GetRemaining() * 100 / count)
-	           : 0;
+	const std::size_t left = m_pendingServers.IsActive() ? m_pendingServers.GetRemaining() : count;
+	return std::max(1U, static_cast<uint32_t>(100 - left * 100 / count)); // 0 would mean that it is over
 }

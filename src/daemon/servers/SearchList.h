@@ -59,15 +59,18 @@ public:
 	/// A server that doesn't answer ends no search. Call it now and then.
 	void Process();
 
-	/// For a global search the percentage of servers that were asked. 0xffff while a local one runs and 0
-	/// afterwards; 0 while one in Kad runs and 0xfffe afterwards.
+	/// For a global search the percentage of servers that were asked, at least 1, and 0xffff while a local
+	/// one runs; 0 after both. 0 while one in Kad runs and 0xfffe afterwards.
 	[[nodiscard]] uint32_t GetSearchProgress() const;
 	/// In the order of their arrival.
 	[[nodiscard]] const Results& GetSearchResults(uint32_t searchId) const;
-	/// The first result with this hash; null when there is none.
+	/// A result with this hash, of the latest search that has one; null when there is none.
 	[[nodiscard]] const CSearchFile* FindResult(const CMD4Hash& hash) const;
 	/// Also ends the search when it is still running.
 	void RemoveResults(uint32_t searchId);
+	/// The same, but FindResult still finds them, as windows go on showing them. The oldest go when there are
+	/// too many.
+	void PutResultsAside(uint32_t searchId);
 	/// The user stands to the file in another way than before.
 	void UpdateSearchFileByHash(const CMD4Hash& hash);
 
@@ -115,6 +118,7 @@ private:
 
 	Servers& m_servers;
 	std::map<uint32_t, Found> m_resultsById;
+	uint32_t m_lastAside = 0;    ///< the id of the results that were last put aside
 	unsigned m_searchNumber = 0; ///< tells searches apart that have the same id
 	uint32_t m_currentSearchId = 0;
 	SearchType m_searchKind = LocalSearch;

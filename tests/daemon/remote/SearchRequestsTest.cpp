@@ -1,6 +1,7 @@
 #include "LoggedInClient.h"
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/SearchList.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 
@@ -48,6 +49,18 @@ TEST_F(SearchRequests, ARefusedSearchSaysWhyAndLeavesNoOldResults)
 		none.AddTag(CECTag(EC_TAG_SEARCH_PROGRESS, 0U));
 		return none;
 	}());
+}
+
+TEST_F(SearchRequests, WhatAnEarlierOneHasFoundCanStillBeDownloaded)
+{
+	const TempDir temp;
+	CPreferences::TempDir = CPath(wxString::FromUTF8(temp.Path().string()));
+	Find(1, "a");
+	const CECTag hash = Results(EC_DETAIL_FULL).GetChildren().at(0).GetTagByNameSafe(EC_TAG_PARTFILE_HASH);
+	Ask(EC_OP_SEARCH_START);
+	EXPECT_TRUE(Results(EC_DETAIL_FULL).GetChildren().empty());
+	Ask(EC_OP_DOWNLOAD_SEARCH_RESULT, CECTag(EC_TAG_PARTFILE, hash.GetMD4Data()));
+	EXPECT_NE(server.transfers.downloadqueue->GetFileByID(hash.GetMD4Data()), nullptr);
 }
 
 TEST_F(SearchRequests, ResultsAreToldOnceAndEachNameBehindItsFile)

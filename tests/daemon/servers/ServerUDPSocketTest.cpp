@@ -94,7 +94,7 @@ TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 		     })});
 	};
 	search("one");
-	EXPECT_EQ(list.GetSearchProgress(), 0U);
+	EXPECT_EQ(list.GetSearchProgress(), 1U); // 0 would mean that it is over
 	ASSERT_TRUE(WaitForDatagram(other, 1));
 	ASSERT_TRUE(WaitForDatagram(modern, 1));
 	EXPECT_EQ(other.GetDatagrams()[0].opcode, OP_GLOBSEARCHREQ);
