@@ -116,8 +116,17 @@ void CEC_UpDownClient_Tag::AddFiles(const CUpDownClient& client, CECValueMap* kn
 	if (uploaded != nullptr) {
 		AddTagIfChanged(EC_TAG_PARTFILE_NAME, uploaded->GetFileName().GetPrintable(), known);
 	}
-	AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_FILE, uploaded == nullptr ? 0U : uploaded->GetECID(), known);
-	AddTagIfChanged(EC_TAG_CLIENT_REQUEST_FILE, wanted == nullptr ? 0U : wanted->GetECID(), known);
+	const auto addFile = [&](ECTagName name, const CKnownFile* file, ECTagName parts) {
+		const uint32_t id = file == nullptr ? 0U : file->GetECID();
+		if (known == nullptr || known->Update(name, id)) {
+			AddTag(CECTag(name, id));
+			if (known != nullptr) {
+				known->Forget(parts); // and so does the remote control
+			}
+		}
+	};
+	addFile(EC_TAG_CLIENT_UPLOAD_FILE, uploaded, EC_TAG_CLIENT_UPLOAD_PART_STATUS);
+	addFile(EC_TAG_CLIENT_REQUEST_FILE, wanted, EC_TAG_CLIENT_PART_STATUS);
 	AddTagIfChanged(EC_TAG_CLIENT_REMOTE_FILENAME, client.Download().GetClientFilename(), known);
 }
 

@@ -3,7 +3,9 @@
 #include "daemon/remote/FileEncoderMap.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "libs/common/Bytes.h"
 #include "libs/ec/cpp/PartFileEncoderData.h"
@@ -116,6 +118,23 @@ TEST_F(DownloadRequests, UpdatesTellHowADownloadStands)
 	EXPECT_EQ(Update().GetTagByNameSafe(EC_TAG_PARTFILE_STATUS).GetInt(), 7U);
 	Command(EC_OP_PARTFILE_DELETE, 1);
 	EXPECT_EQ(Update(), CECTag());
+}
+
+TEST_F(DownloadRequests, PartsOfASourceAreToldForEachDownload)
+{
+	const auto getSource = [this] {
+		const CECPacket update = Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE));
+		return update.GetTagByNameSafe(EC_TAG_CLIENT).GetTagByNameSafe(EC_TAG_CLIENT);
+	};
+	const CClientRef source = MakeClient(server.transfers, CI2PAddress::FromBinary(CI2PAddress::Raw{1, 2}));
+	server.transfers.clientlist->AddClient(*source);
+	for (const uint8_t hash : std::vector<uint8_t>{1, 2}) {
+		source->Download().SetRequestFile(&Download(hash));
+		// with this tag the remote control forgets the parts of the download before
+		EXPECT_NE(getSource().GetTagByName(EC_TAG_CLIENT_REQUEST_FILE), nullptr);
+		source->Download().ProcessFileStatus(HashOf(hash), {}, true);
+		EXPECT_NE(getSource().GetTagByName(EC_TAG_CLIENT_PART_STATUS), nullptr) << int{hash};
+	}
 }
 
 TEST_F(DownloadRequests, TheListHasAllDownloadsOrThoseThatAreNamed)

@@ -41,6 +41,11 @@ bool CECValueMap::Update(const CECTag& tag)
 	return Remember(tag.GetTagName(), DigestOf(std::span<const uint8_t>(bytes)));
 }
 
+void CECValueMap::Forget(uint16_t name)
+{
+	std::erase_if(m_values, [name](uint64_t value) { return static_cast<uint16_t>(value) == name; });
+}
+
 bool CECValueMap::Remember(uint16_t name, uint64_t digest)
 {
 	const uint64_t current = (digest & ~uint64_t{0xFFFF}) | name;
