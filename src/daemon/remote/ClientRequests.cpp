@@ -59,8 +59,8 @@ Reply OnGetUploadQueue(const CECPacket& request, CECServerSocket& connection)
 			    *client, detail, detail == EC_DETAIL_INC_UPDATE ? &known.GetValueMap(id) : nullptr));
 		}
 	}
-	if (detail == EC_DETAIL_INC_UPDATE && wanted.empty()) {
-		known.EndReply();
+	if (detail == EC_DETAIL_INC_UPDATE) {
+		known.EndReply(wanted.empty());
 	}
 	return reply;
 }

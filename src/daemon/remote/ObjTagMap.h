@@ -9,6 +9,7 @@
 /// leaves out, and so do we: the object comes back with all its values.
 class CObjTagMap {
 public:
+	[[nodiscard]] bool Knows(uint32_t id) const { return m_objects.contains(id); }
 	/// The object stands in the reply that is being made. Null when the remote control doesn't know it yet.
 	/// @param id its remote-control id
 	[[nodiscard]] CECValueMap* FindValueMap(uint32_t id)
@@ -19,9 +20,10 @@ public:
 	/// The same, for an object that may be new.
 	[[nodiscard]] CECValueMap& GetValueMap(uint32_t id) { return Use(m_objects[id]); }
 	/// The reply is complete. False when it has left objects out.
-	bool EndReply()
+	/// @param isWhole otherwise it is only about some objects, and the remote control remembers the others
+	bool EndReply(bool isWhole = true)
 	{
-		const bool areAllThere = m_used == m_objects.size();
+		const bool areAllThere = !isWhole || m_used == m_objects.size();
 		if (!areAllThere) {
 			std::erase_if(m_objects, [this](const auto& object) { return object.second.reply != m_reply; });
 		}

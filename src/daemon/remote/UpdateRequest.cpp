@@ -151,12 +151,16 @@ CECTag ListServers(CUpdateReply& update, const CServerList& servers)
 	return list;
 }
 
-CECTag ListFriends(CUpdateReply& update, const CFriendList& friends)
+/// @param told a remote control looks for the peer only when it hears of him, so it must know him by then
+CECTag ListFriends(CUpdateReply& update, const CFriendList& friends, const CObjTagMap& told)
 {
 	CECTag list = CECEmptyTag(EC_TAG_FRIEND);
 	for (const auto& entry : friends.GetFriends()) {
-		update.Add(list, EC_TAG_FRIEND, entry->GetECID(),
-		    [&](CECValueMap& known, bool /*isNew*/) { return CEC_Friend_Tag(*entry, known); });
+		const CClientRef& client = entry->GetLinkedClient();
+		const bool isKnown = client.IsLinked() && told.Knows(client->GetECID());
+		update.Add(list, EC_TAG_FRIEND, entry->GetECID(), [&](CECValueMap& known, bool /*isNew*/) {
+			return CEC_Friend_Tag(*entry, isKnown ? client->GetECID() : 0, known);
+		});
 	}
 	return list;
 }
@@ -173,7 +177,7 @@ Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
 	CECPacket reply(EC_OP_SHARED_FILES);
 	// first, since these few need not wait until all files are known
 	CECTag servers = ListServers(update, *transfers.servers.serverlist);
-	CECTag friends = ListFriends(update, *transfers.friendlist);
+	CECTag friends = ListFriends(update, *transfers.friendlist, connection.GetTold().objects);
 	CFileLister(update, connection).List(reply);
 	reply.AddTag(ListClients(update, *transfers.clientlist)); // last: they name files
 	reply.AddTag(std::move(servers));

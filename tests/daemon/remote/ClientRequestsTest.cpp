@@ -71,6 +71,24 @@ TEST_F(FriendRequests, WhatMakesNoSenseChangesNothing)
 	EXPECT_EQ(TextOf(Command(EC_TAG_FRIEND_SHARED, 1)), "Request shared files list not implemented yet.");
 }
 
+TEST_F(FriendRequests, AFriendIsThereWhenHisPeerIsShown)
+{
+	const auto getFriend = [this] {
+		const CECPacket update = Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE));
+		return update.GetTagByNameSafe(EC_TAG_FRIEND).GetTagByNameSafe(EC_TAG_FRIEND);
+	};
+	const CClientRef peer = MakeClient(server.transfers, dest);
+	server.transfers.clientlist->AddClient(*peer);
+	server.transfers.friendlist->AddFriend(*peer);
+	CPreferences::TransmitOnlyUploadingClients = true;
+	const CECTag first = getFriend();
+	EXPECT_EQ(first.GetTagByNameSafe(EC_TAG_FRIEND_DEST).GetAddressData(), dest);
+	EXPECT_EQ(first.GetTagByNameSafe(EC_TAG_FRIEND_CLIENT), CECTag(EC_TAG_FRIEND_CLIENT, 0U));
+	CPreferences::TransmitOnlyUploadingClients = false;
+	(void)getFriend();
+	EXPECT_EQ(getFriend().GetTagByNameSafe(EC_TAG_FRIEND_CLIENT).GetInt(), peer->GetECID());
+}
+
 TEST_F(FriendRequests, PeersStandInUpdates)
 {
 	const auto getPeers = [this] {
