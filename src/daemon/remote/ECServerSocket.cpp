@@ -109,10 +109,12 @@ void CECServerSocket::PushUpdates()
 	}
 }
 
-void CECServerSocket::OnReplied(bool isQueued)
+void CECServerSocket::OnReplied(const CECPacket& reply, bool isQueued)
 {
-	if (!isQueued) {
-		m_told = {}; // nobody knows what was in it: all is told again
+	if (!isQueued && reply.GetOpCode() == EC_OP_SHARED_FILES) {
+		// the failure that comes instead lists nothing, so the remote control forgets all files
+		m_told.objects = {};
+		m_told.fileStatus = {};
 	}
 	if (m_logReader) {
 		isQueued ? m_logReader->Commit() : m_logReader->Rollback();

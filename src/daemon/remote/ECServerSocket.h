@@ -71,7 +71,7 @@ private:
 	void OnError() override { CloseConnection(); }
 	void OnLost() override;
 	void OnOutputDone() override { PushUpdates(); }
-	void OnReplied(bool isQueued) override;
+	void OnReplied(const CECPacket& reply, bool isQueued) override;
 
 	CECPacket Authenticate(const CECPacket& request);
 	bool CheckPassword(const CECPacket& request);

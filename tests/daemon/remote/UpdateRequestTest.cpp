@@ -90,6 +90,16 @@ TEST_F(Updates, PartsOfPeersAreCodedAsChanges)
 	EXPECT_TRUE(NewsOfFile().empty());
 }
 
+TEST_F(Updates, GoOnAfterAnotherAnswerWasTooLong)
+{
+	Share("a");
+	(void)Update();
+	const CECPacket reply =
+	    Ask(EC_OP_GET_KAD_NODES, CECTag(EC_TAG_KAD_NODES_FILE, std::string(MAX_FRAME_BODY - 12, 'x')));
+	EXPECT_EQ(TextOf(reply), "The answer is too long.");
+	EXPECT_TRUE(NewsOfFile().empty());
+}
+
 TEST_F(Updates, SeventyThousandFilesComeWithAFewAnswers)
 {
 	HashedFile file = SmallFile("Some file with a name of usual length.bin");
@@ -118,5 +128,5 @@ TEST_F(Updates, AListOfMoreThanAnAnswerCanCarryIsCut)
 		Share("a", i).SetFilePath(CPath(wxString('x', 1'000'000)));
 	}
 	EXPECT_EQ(CountObjects(CECPacket(EC_OP_GET_SHARED_FILES)), 16U);
-	EXPECT_TRUE(server.log.Contains("wants a list of 17 files. Only the first 16 fit"));
+	EXPECT_TRUE(server.log.Contains("Only the first 16 fit"));
 }

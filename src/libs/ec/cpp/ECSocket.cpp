@@ -254,7 +254,7 @@ void CECSocket::OnFrame()
 void CECSocket::SendReply(const CECPacket& reply)
 {
 	const bool isQueued = SendPacket(reply);
-	OnReplied(isQueued);
+	OnReplied(reply, isQueued);
 	if (!isQueued) {
 		// the peer counts the replies: each request must have one
 		CECPacket failure(EC_OP_FAILED);

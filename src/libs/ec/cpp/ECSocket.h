@@ -71,7 +71,7 @@ protected:
 	/// @return the reply, if there is one
 	virtual std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t frameLength);
 	/// The reply is on its way, or was refused. What it tells counts as delivered only from here on.
-	virtual void OnReplied(bool /*isQueued*/) {}
+	virtual void OnReplied(const CECPacket& /*reply*/, bool /*isQueued*/) {}
 	/// The stream has failed. With events it may be the last that is heard of it.
 	virtual void OnError() {}
 	/// Once, however the connection ended. Only with events.
