@@ -11,6 +11,8 @@
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/runtime/GuiEvents.h"
+#include "daemon/servers/ServerConnect.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 
 namespace {
@@ -22,6 +24,12 @@ constexpr std::size_t MAX_CATEGORIES = 256;
 const CECTag* GetOnlyTag(const CECPacket& request)
 {
 	return request.GetChildren().size() == 1 ? &request.GetChildren().front() : nullptr;
+}
+
+/// Such a category would not outlast the daemon, and the next one would get its downloads.
+bool HasNoTitle(const CECTag& category)
+{
+	return category.GetTagByNameSafe(EC_TAG_CATEGORY_TITLE).GetStringData().empty();
 }
 
 /// A change holds at once, but a remote control must know when it won't outlast the daemon.
@@ -62,6 +70,12 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 	if (getFilter() != oldFilter) {
 		connection.GetServices().transfers.network.ipfilter->Reload();
 	}
+	if (!CPreferences::ConnectToED2K) {
+		connection.GetServices().transfers.servers.serverconnect->Disconnect();
+	}
+	if (!CPreferences::ConnectToKad) {
+		connection.GetServices().core.StopKad();
+	}
 	return DoneReply(isSaved);
 }
 
@@ -69,10 +83,16 @@ Reply OnCreateCategory(const CECPacket& request, CECServerSocket& connection)
 {
 	CPreferences& preferences = connection.GetServices().preferences;
 	const CECTag* category = GetOnlyTag(request);
-	if (category != nullptr && preferences.GetCatCount() >= MAX_CATEGORIES) {
+	if (category == nullptr) {
+		return CECPacket(EC_OP_NOOP);
+	}
+	if (preferences.GetCatCount() >= MAX_CATEGORIES) {
 		return TextReply(EC_OP_FAILED, "There are too many categories.");
 	}
-	if (category == nullptr || CEC_Category_Tag::Create(*category, preferences)) {
+	if (HasNoTitle(*category)) {
+		return TextReply(EC_OP_FAILED, "A category needs a title.");
+	}
+	if (CEC_Category_Tag::Create(*category, preferences)) {
 		return DoneReply(preferences.SaveTheRest());
 	}
 	return OtherDirectoryReply(preferences, preferences.GetCatCount() - 1, *category);
@@ -82,10 +102,16 @@ Reply OnUpdateCategory(const CECPacket& request, CECServerSocket& connection)
 {
 	CPreferences& preferences = connection.GetServices().preferences;
 	const CECTag* category = GetOnlyTag(request);
-	if (category != nullptr && category->GetInt() >= preferences.GetCatCount()) {
+	if (category == nullptr) {
+		return CECPacket(EC_OP_NOOP);
+	}
+	if (category->GetInt() >= preferences.GetCatCount()) {
 		return TextReply(EC_OP_FAILED, "There is no such category.");
 	}
-	if (category == nullptr || CEC_Category_Tag::Apply(*category, preferences)) {
+	if (HasNoTitle(*category)) {
+		return TextReply(EC_OP_FAILED, "A category needs a title.");
+	}
+	if (CEC_Category_Tag::Apply(*category, preferences)) {
 		return DoneReply(preferences.SaveTheRest());
 	}
 	return OtherDirectoryReply(preferences, category->GetInt(), *category);

@@ -123,6 +123,8 @@ TEST_F(Requests, KademliaIsStartedAndStopped)
 	}
 	EXPECT_EQ(Ask(EC_OP_KAD_UPDATE_FROM_URL, CECTag(EC_TAG_STRING, "http://a.i2p/")).GetOpCode(), EC_OP_NOOP);
 	EXPECT_EQ(server.core.calls, "start bootstrap abcd stop stop update http://a.i2p/ ");
+	Ask(EC_OP_SET_PREFERENCES); // it is switched off there
+	EXPECT_TRUE(server.core.calls.ends_with("a.i2p/ stop "));
 
 	const CECPacket nodes = Ask(EC_OP_GET_KAD_NODES, CECTag(EC_TAG_KAD_NODES_FILE, "x"));
 	EXPECT_EQ(nodes.GetOpCode(), EC_OP_KAD_NODES);
@@ -269,6 +271,9 @@ TEST_F(Requests, CategoriesAreCreatedChangedAndRemoved)
 	EXPECT_EQ(kept.GetTagByNameSafe(EC_TAG_CATEGORY_PATH).GetStringDataSTL(), films);
 	EXPECT_EQ(prefs.GetCategory(1).title, "Movies");
 
+	for (const ECOpCode opcode : {EC_OP_CREATE_CATEGORY, EC_OP_UPDATE_CATEGORY}) {
+		EXPECT_EQ(TextOf(Ask(opcode, Category(1, "", films))), "A category needs a title.");
+	}
 	EXPECT_EQ(TextOf(Ask(EC_OP_UPDATE_CATEGORY, Category(257, "x", films))), "There is no such category.");
 	EXPECT_EQ(Ask(EC_OP_DELETE_CATEGORY, CECTag(EC_TAG_CATEGORY, 257U)).GetOpCode(), EC_OP_NOOP);
 	EXPECT_EQ(prefs.GetCatCount(), 2U);
