@@ -6,10 +6,7 @@
 
 #include "daemon/files/KnownFileList.h"
 #include "daemon/prefs/Preferences.h"
-#include "daemon/remote/ECPartFileTag.h"
 #include "daemon/remote/ECServerSocket.h"
-#include "daemon/remote/FileSurroundings.h"
-#include "daemon/remote/ListReply.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
@@ -142,29 +139,6 @@ Reply OnDownloadSearchResult(const CECPacket& request, CECServerSocket& connecti
 		}
 	}
 	return CECPacket(EC_OP_STRINGS);
-}
-
-Reply OnGetDloadQueue(const CECPacket& request, CECServerSocket& connection)
-{
-	const ECDetailLevel detail = request.GetDetailLevel();
-	if (detail == EC_DETAIL_INC_UPDATE) {
-		return std::nullopt; // there is another request for it
-	}
-	const CTransfers& transfers = connection.GetServices().transfers;
-	const CFileSurroundings surroundings(transfers);
-	CFileEncoderMap& encoders = connection.GetTold().listedFileStatus;
-	encoders.UpdateEncoders(transfers);
-	CListReply reply(EC_OP_DLOAD_QUEUE, request, EC_TAG_PARTFILE);
-	for (const CPartFile* const file : transfers.downloadqueue->CopyFileList()) {
-		if (reply.IsWanted(file->GetECID())) {
-			CEC_PartFile_Tag tag(*file, surroundings, detail);
-			encoders.EncodeDownload(*file, tag, detail != EC_DETAIL_UPDATE);
-			if (!reply.Add(std::move(tag))) {
-				break;
-			}
-		}
-	}
-	return std::move(reply).Take();
 }
 
 Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection)

@@ -1,13 +1,9 @@
 // Requests about the files that we share.
 
+#include "daemon/files/KnownFile.h"
 #include "daemon/remote/ECServerSocket.h"
-#include "daemon/remote/ECSharedFileTag.h"
-#include "daemon/remote/FileSurroundings.h"
-#include "daemon/remote/ListReply.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
-#include "daemon/transfers/downloads/DownloadQueue.h"
-#include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
@@ -17,35 +13,6 @@ namespace {
 constexpr uint8_t MAX_RATING = 5;
 
 } // namespace
-
-Reply OnGetSharedFiles(const CECPacket& request, CECServerSocket& connection)
-{
-	const ECDetailLevel detail = request.GetDetailLevel();
-	if (detail == EC_DETAIL_INC_UPDATE) {
-		return std::nullopt; // there is another request for it
-	}
-	const CTransfers& transfers = connection.GetServices().transfers;
-	const CFileSurroundings surroundings(transfers);
-	CFileEncoderMap& encoders = connection.GetTold().listedFileStatus;
-	encoders.UpdateEncoders(transfers);
-	CListReply reply(EC_OP_SHARED_FILES, request, EC_TAG_KNOWNFILE);
-	for (const CKnownFile* const file : transfers.sharedfiles->CopyFileList()) {
-		if (!reply.IsWanted(file->GetECID())) {
-			continue;
-		}
-		CEC_SharedFile_Tag tag(*file, surroundings, detail);
-		const CPartFile* const download = transfers.downloadqueue->GetFileByID(file->GetFileHash());
-		if (download == file) {
-			encoders.EncodeDownload(*download, tag, detail != EC_DETAIL_UPDATE);
-		} else {
-			encoders.Encode(*file, tag, detail != EC_DETAIL_UPDATE);
-		}
-		if (!reply.Add(std::move(tag))) {
-			break;
-		}
-	}
-	return std::move(reply).Take();
-}
 
 Reply OnReloadSharedFiles(const CECPacket& /*request*/, CECServerSocket& connection)
 {
