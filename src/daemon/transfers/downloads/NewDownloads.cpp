@@ -281,11 +281,14 @@ bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash) const
 		return true;
 	}
 	CKnownFile* file = m_transfers.sharedfiles->GetFileByID(hash);
-	if (file == nullptr) {
+	if (file != nullptr && !file->GetFilePath().JoinPaths(file->GetFileName()).FileExists()) {
+		m_transfers.sharedfiles->RemoveFile(*file);
 		return false;
 	}
-	if (!file->GetFilePath().JoinPaths(file->GetFileName()).FileExists()) {
-		m_transfers.sharedfiles->RemoveFile(*file);
+	if (file == nullptr) {
+		file = m_transfers.sharedfiles->FindComingFile(hash);
+	}
+	if (file == nullptr) {
 		return false;
 	}
 	AddLogLine(

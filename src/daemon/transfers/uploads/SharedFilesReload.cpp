@@ -141,6 +141,16 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 	}
 }
 
+CKnownFile* CSharedFileList::FindComingFile(const CMD4Hash& hash) const
+{
+	CKnownFile* file = m_rebuild ? m_transfers.knownfiles->FindKnownFileByID(hash) : nullptr;
+	const auto hasFile = [&](const wxString& directory) {
+		return CPath(directory).JoinPaths(file->GetFileName()).GetFileSize() ==
+		       static_cast<int64_t>(file->GetFileSize());
+	};
+	return file != nullptr && std::ranges::any_of(m_scannedPaths, hasFile) ? file : nullptr;
+}
+
 bool CSharedFileList::AddFile(CKnownFile& file)
 {
 	CKnownFile* const shared = GetFileByID(file.GetFileHash());

@@ -83,6 +83,16 @@ TEST(SharedFileList, RenamesAFileWithinItsDirectory)
 	EXPECT_EQ(stored.FindKnownFileByID(file.GetFileHash())->GetFileName().GetRaw(), "tune");
 }
 
+TEST(SharedFileList, AfterAStartAFileIsNotDownloadedAgainWhileTheDirectoriesAreLookedThrough)
+{
+	SharingDaemon daemon;
+	const CTransfers& transfers = daemon.peer.transfers;
+	const wxString link = "ed2k://|file|tune|2|" + daemon.Share("song", "la").GetFileHash().Encode() + "|/";
+	daemon.peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(daemon.peer.transfers);
+	transfers.sharedfiles->Reload();
+	EXPECT_FALSE(transfers.downloadqueue->AddLink(link, 0));
+}
+
 TEST(SharedFileList, EachServerLearnsOfAllFiles)
 {
 	SharingDaemon daemon;
