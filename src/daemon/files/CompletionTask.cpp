@@ -1,5 +1,6 @@
 #include "daemon/files/CompletionTask.h"
 
+#include <filesystem>
 #include <utility>
 
 #include <wx/intl.h>
@@ -38,7 +39,9 @@ void CCompletionTask::Entry()
 		return;
 	}
 	for (const CPath& file : {m_metPath, copy, m_metPath.AppendExt(".seeds")}) {
-		if (file.FileExists() && !CPath::RemoveFile(file)) {
+		std::error_code error; // none when the saver of records has been here first
+		std::filesystem::remove(file.GetNative(), error);
+		if (error) {
 			AddLogLine(LogCategory::PartFile,
 			    CFormat(_("WARNING: Failed to delete %s")) % file.GetPrintable(), LOG_CRITICAL);
 		}

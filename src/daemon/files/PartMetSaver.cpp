@@ -1,6 +1,7 @@
 #include "daemon/files/PartMetSaver.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include <wx/intl.h>
@@ -41,12 +42,10 @@ std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> conte
 
 void RemoveIfThere(const CPath& file)
 {
-	if (!file.FileExists()) {
-		return;
-	}
-	if (CPath::RemoveFile(file)) {
+	std::error_code error;
+	if (std::filesystem::remove(file.GetNative(), error)) {
 		LOG_DEBUG(LogCategory::PartFile, "\tRemoved " + file.GetFullName().GetPrintable());
-	} else {
+	} else if (error) {
 		AddLogLine(
 		    LogCategory::PartFile, CFormat("Failed to delete '%s'") % file.GetPrintable(), LOG_CRITICAL);
 	}
@@ -130,9 +129,11 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 		return true;
 	}
 	if (!PartDataPath(metFile).FileExists()) {
-		AddLogLine(CFormat(_("ERROR while saving partfile: %s (%s ==> %s)")) % ".part file not found" % name %
-		               job.mapped().name,
-		    LOG_CONSOLE);
+		if (metFile.FileExists()) { // else the download was completed meanwhile
+			AddLogLine(CFormat(_("ERROR while saving partfile: %s (%s ==> %s)")) % ".part file not found" %
+			               name % job.mapped().name,
+			    LOG_CONSOLE);
+		}
 		return true;
 	}
 	const std::error_code error = WriteRecord(metFile, job.mapped().content);

@@ -145,8 +145,13 @@ TEST_F(PartMetFiles, ACompletedDownloadDoesNotComeBack)
 	saver.Save(Path("001.part.met"), Met());
 	EXPECT_TRUE(saver.Finish());
 	EXPECT_TRUE(fs::is_empty(dir.Path()));
-	EXPECT_TRUE(
-	    log.Contains("ERROR while saving partfile: .part file not found (001.part.met ==> film.avi)"));
+	const std::string lost = "ERROR while saving partfile: .part file not found (001.part.met ==> film.avi)";
+	EXPECT_FALSE(log.Contains(lost));
+
+	MakeFiles({"001.part.met"});
+	saver.Save(Path("001.part.met"), Met());
+	EXPECT_TRUE(saver.Finish());
+	EXPECT_TRUE(log.Contains(lost));
 }
 
 TEST_F(PartMetFiles, OnlyTheDataBringsAnEndedDownloadBack)

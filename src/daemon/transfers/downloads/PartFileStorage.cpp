@@ -170,6 +170,9 @@ void CPartFile::Finish()
 		Delete();
 		return;
 	}
+	if (m_storedStatus == PartFileStatus::Completing && !PartDataPath(m_metFile).FileExists()) {
+		return; // it is among the complete files, but nobody hears of that any more
+	}
 	const milliseconds now = m_transfers.Now();
 	if (m_storedStatus != PartFileStatus::Completing && m_storedStatus != PartFileStatus::Allocating) {
 		Flush(now);
