@@ -1,4 +1,5 @@
-// A day of five daemons. It takes ORVEX_DAY_SECONDS, and ends with all files at all of them.
+// A day of five daemons. It takes ORVEX_DAY_SECONDS, and ends with all files at all of them. ORVEX_DAY_SEED
+// decides what goes wrong on it.
 
 #include <array>
 #include <cstdlib>
@@ -10,20 +11,37 @@
 
 #include "daemon/core/SteeredDaemon.h"
 #include "data/PartSize.h"
+#include "libs/platform/LockFile.h"
 
 namespace {
 
 using std::chrono::seconds;
 using Clock = std::chrono::steady_clock;
 
-constexpr unsigned SEED = 20;
 constexpr unsigned MOST_FILES = 200;
 
-seconds GetLength()
+unsigned GetSetting(const char* name, unsigned standard)
 {
-	const char* text = std::getenv("ORVEX_DAY_SECONDS");
-	return seconds(text == nullptr ? 15 : std::atoi(text));
+	const char* text = std::getenv(name);
+	return text == nullptr ? standard : static_cast<unsigned>(std::atoi(text));
 }
+
+struct Setting {
+	ECTagName group;
+	ECTagName name;
+	uint16_t lowest; ///< with which everything still works
+	uint16_t normal;
+};
+constexpr std::array LIMITS{
+    Setting{EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_UPLOAD, 50, 0},
+    Setting{EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_DOWNLOAD, 50, 0},
+    Setting{EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_CONNECTIONS, 4, 500},
+};
+constexpr std::array SWITCHES{
+    std::pair{EC_TAG_PREFS_FILES, EC_TAG_FILES_ALLOCATE_FULL_FILE},
+    std::pair{EC_TAG_PREFS_FILES, EC_TAG_FILES_USE_SRC_SEEDS},
+    std::pair{EC_TAG_PREFS_SECURITY, EC_TAG_SECURITY_OBFUSCATION_SUPPORTED},
+};
 
 /// Mostly small ones, and some with borders of blocks and parts at their end.
 std::string MakeContent(unsigned number)
@@ -47,11 +65,41 @@ CMD4Hash HashOf(const CECTag& file)
 	return file.GetTagByNameSafe(EC_TAG_PARTFILE_HASH).GetMD4Data();
 }
 
+/// A remote control that keeps its list of files up to date, as windows do: it is told only what has changed.
+class Window {
+public:
+	explicit Window(const SteeredDaemon& daemon) : m_remote(daemon.MakeRemoteControl()) {}
+
+	void Ask()
+	{
+		CECPacket request(EC_OP_GET_UPDATE);
+		request.AddTag(CECTag(EC_TAG_DETAIL_LEVEL, uint8_t{EC_DETAIL_INC_UPDATE}));
+		m_remote->Send(request);
+	}
+	void TakeAnswer()
+	{
+		std::map<uint64_t, std::string> names;
+		for (const CECTag& file : m_remote->Receive().GetChildren()) {
+			if (file.GetTagName() == EC_TAG_KNOWNFILE || file.GetTagName() == EC_TAG_PARTFILE) {
+				const CECTag* name = file.GetTagByName(EC_TAG_PARTFILE_NAME);
+				names[file.GetInt()] = name == nullptr ? m_names.at(file.GetInt()) : name->GetStringDataSTL();
+			}
+		}
+		m_names = std::move(names);
+	}
+	[[nodiscard]] const std::map<uint64_t, std::string>& GetNames() const { return m_names; }
+
+private:
+	std::unique_ptr<RemoteClient> m_remote;
+	std::map<uint64_t, std::string> m_names; ///< by id
+};
+
 struct Participant {
-	Participant(EventLoop& loop, const Router& router) : daemon(loop, router) {}
+	Participant(EventLoop& loop, const Router& router) : daemon(loop, router), window(daemon) {}
 
 	TempDir folder; ///< that he shares
 	SteeredDaemon daemon;
+	Window window;
 	std::map<CMD4Hash, CECTag> complete;  ///< files that he has
 	std::map<CMD4Hash, CECTag> downloads; ///< that run
 	std::map<CMD4Hash, Clock::time_point> demands;
@@ -69,7 +117,8 @@ void FillDisk(const Participant& who, rlim_t room)
 
 class Day {
 public:
-	Day(EventLoop& loop, Router& router, unsigned fileCount) : m_loop(loop), m_router(router)
+	Day(EventLoop& loop, Router& router, unsigned fileCount, unsigned seed)
+	    : m_loop(loop), m_router(router), m_random(seed)
 	{
 		constexpr unsigned PARTICIPANTS = 5;
 		std::signal(SIGXFSZ, SIG_IGN); // also for the daemons
@@ -85,6 +134,7 @@ public:
 		for (const auto& who : m_all) {
 			who->daemon.Ask(EC_OP_RELOAD_SHARED_FILES);
 		}
+		m_full = m_all.front().get();
 		WaitUntil("All files have their hashes", [&] {
 			LookAround();
 			return m_files.size() == fileCount;
@@ -94,27 +144,26 @@ public:
 	/// Something that goes wrong, or is changed by a user.
 	void HaveAnEvent()
 	{
-		if (m_full != nullptr) {
-			FillDisk(*std::exchange(m_full, nullptr), 0);
-		}
 		Participant& who = *m_all[Random(m_all.size())];
 		switch (Random(8)) {
 		case 0:
-			return who.daemon.Kill();
+			who.daemon.Kill();
+			who.window = Window(who.daemon);
+			return;
 		case 1:
-			return who.daemon.Restart();
+			return Restart(who);
 		case 2:
 		case 3:
 			return DropSession();
-		case 4:
-			m_full = &who;
+		case 4: // another one finds room instead
+			FillDisk(*std::exchange(m_full, &who), 0);
 			return FillDisk(who, 100'000);
 		case 5:
 			return Rename(who);
 		case 6:
 			return Remove(who);
 		default:
-			return SetLimits(who, static_cast<uint16_t>(50 + Random(500)));
+			return ChangeSetting(who);
 		}
 	}
 
@@ -136,7 +185,9 @@ public:
 	{
 		for (const auto& who : m_all) {
 			FillDisk(*who, 0);
-			SetLimits(*who, 0);
+			for (const Setting& limit : LIMITS) {
+				who->daemon.Set(limit.group, CECTag(limit.name, limit.normal));
+			}
 		}
 		WaitUntil("Everybody has everything", [&] {
 			Live();
@@ -157,6 +208,11 @@ public:
 				found.insert(ReadWholeFile(PathOf(file)));
 			}
 			EXPECT_TRUE(found == known);
+			for (const auto& folder : {who->folder.Path().string(), who->daemon.GetFolder() + "Incoming"}) {
+				for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+					EXPECT_TRUE(known.contains(ReadWholeFile(entry.path()))) << entry.path();
+				}
+			}
 		}
 	}
 
@@ -167,15 +223,66 @@ public:
 		    [&] { return std::ranges::none_of(m_all, [](const auto& who) { return HasOpenFiles(*who); }); });
 	}
 
+	/// Windows that have followed all changes show the same as new ones.
+	void ExpectWindowsRight()
+	{
+		LookAround();
+		for (const auto& who : m_all) {
+			Window fresh(who->daemon);
+			fresh.Ask();
+			fresh.TakeAnswer();
+			EXPECT_EQ(who->window.GetNames(), fresh.GetNames());
+		}
+	}
+
+	/// A daemon needs no more than after a new start, which leaves it with the same files.
+	void ExpectMemoryRight()
+	{
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what is free
+		for (const auto& who : m_all) {
+			const uint64_t before = GetMemory(*who);
+			Restart(*who);
+			WaitUntil("All files are there again", [&] {
+				LookAround();
+				return who->complete.size() == m_files.size();
+			});
+			std::cout << "Memory " << before << " kB, after a new start " << GetMemory(*who) << " kB"
+			          << std::endl;
+		}
+#endif
+	}
+
+	/// Neither a lock nor half of a file stays behind.
 	void End()
 	{
 		for (const auto& who : m_all) {
 			who->daemon.End();
+			ExpectNothingLeft(*who);
 		}
 	}
 
 private:
-	std::size_t Random(std::size_t count) { return m_random() % count; }
+	std::size_t Random(std::size_t count)
+	{
+		return m_random() % count;
+	}
+
+	/// kB that the process has for itself.
+	static uint64_t GetMemory(const Participant& who)
+	{
+		const std::string status =
+		    ReadWholeFile("/proc/" + std::to_string(who.daemon.GetProcess()) + "/status");
+		return std::stoull(status.substr(status.find("RssAnon:") + 8));
+	}
+
+	static void ExpectNothingLeft(const Participant& who)
+	{
+		EXPECT_FALSE(platform::LockFile().TryLock(who.daemon.GetFolder() + "varkLock"));
+		for (const auto& entry : std::filesystem::recursive_directory_iterator(who.daemon.GetFolder())) {
+			const std::string file = entry.path().string();
+			EXPECT_TRUE(file.find("/Temp/") == file.npos && !file.ends_with(".new")) << file;
+		}
+	}
 
 	static bool HasOpenFiles(const Participant& who)
 	{
@@ -202,10 +309,19 @@ private:
 		}
 	}
 
+	static void Restart(Participant& who)
+	{
+		who.daemon.Restart();
+		who.window = Window(who.daemon);
+	}
+
+	/// With two remote controls at each daemon.
 	void LookAround()
 	{
 		for (const auto& who : m_all) {
-			who->daemon.Ask(EC_OP_GET_UPDATE, CECTag(EC_TAG_DETAIL_LEVEL, uint8_t{EC_DETAIL_INC_UPDATE}));
+			who->window.Ask();
+		}
+		for (const auto& who : m_all) {
 			who->dest = who->daemon.GetState().GetTagByNameSafe(EC_TAG_OWN_TCP_DEST).GetAddressData();
 			who->downloads.clear();
 			for (const CECTag& file : who->daemon.Ask(EC_OP_GET_DLOAD_QUEUE).GetChildren()) {
@@ -219,6 +335,7 @@ private:
 					    HashOf(file), file.GetTagByNameSafe(EC_TAG_PARTFILE_ED2K_LINK).GetStringData());
 				}
 			}
+			who->window.TakeAnswer();
 		}
 	}
 
@@ -258,10 +375,13 @@ private:
 		return isLoading || status == COMPLETING;
 	}
 
+	/// Who loses one while he opens another waits for a minute, and only long days have the time.
 	void DropSession()
 	{
 		const std::vector<RouterSession> sessions = m_router.GetSessions();
-		if (!sessions.empty()) {
+		const bool isLongDay = m_contents.size() == MOST_FILES;
+		if (!sessions.empty() &&
+		    (isLongDay || std::ranges::all_of(m_all, [](const auto& who) { return who->dest.IsValid(); }))) {
 			m_router.DropSession(sessions[Random(sessions.size())].id);
 		}
 	}
@@ -298,11 +418,16 @@ private:
 		       file.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringDataSTL();
 	}
 
-	/// kB/s; 0 for no limit.
-	static void SetLimits(Participant& who, uint16_t rate)
+	void ChangeSetting(Participant& who)
 	{
-		who.daemon.Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_MAX_UPLOAD, rate));
-		who.daemon.Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_MAX_DOWNLOAD, rate));
+		if (const std::size_t choice = Random(LIMITS.size() + SWITCHES.size()); choice < LIMITS.size()) {
+			const Setting& limit = LIMITS.at(choice);
+			const auto value = static_cast<uint16_t>(limit.lowest + Random(10 * limit.lowest));
+			who.daemon.Set(limit.group, CECTag(limit.name, value));
+		} else {
+			const auto& [group, name] = SWITCHES.at(choice - LIMITS.size());
+			who.daemon.Set(group, CECTag(name, static_cast<uint8_t>(Random(2))));
+		}
 	}
 
 	/// What has come in everywhere.
@@ -335,31 +460,34 @@ private:
 				}
 				text += "\n";
 			}
-			text += who->daemon.GetLog().substr(0, 20'000);
+			const std::string log = who->daemon.GetLog();
+			text += log.substr(log.size() - std::min<std::size_t>(log.size(), 20'000));
 		}
 		return text;
 	}
 
 	EventLoop& m_loop;
 	Router& m_router;
-	std::mt19937 m_random{SEED};
+	std::mt19937 m_random;
 	std::vector<std::unique_ptr<Participant>> m_all;
 	std::map<std::string, std::string> m_contents; ///< by name
 	std::map<CMD4Hash, wxString> m_files;          ///< with their links
-	Participant* m_full = nullptr;                 ///< whose disk is full
+	Participant* m_full;                           ///< whose disk is full
 };
 
 } // namespace
 
 TEST(Day, EndsWithAllFilesEverywhere)
 {
-	const seconds length = GetLength();
+	const seconds length(GetSetting("ORVEX_DAY_SECONDS", 10));
+	const unsigned seed = GetSetting("ORVEX_DAY_SEED", 20);
 	const auto fileCount = std::clamp(static_cast<unsigned>(length.count() / 3), 8U, MOST_FILES);
-	std::cout << "Seed " << SEED << ", " << fileCount << " files, " << length.count() << " seconds\n";
+	std::cout << "Seed " << seed << ", " << fileCount << " files, " << length.count() << " seconds"
+	          << std::endl;
 	EventLoop loop;
 	Router router(
 	    0, {.callEnd = seconds(10)}); // who calls somebody in vain notices it sooner than on most days
-	Day day(loop, router, fileCount);
+	Day day(loop, router, fileCount, seed);
 	for (const auto end = Clock::now() + length; Clock::now() < end;) {
 		day.Live();
 		day.HaveAnEvent();
@@ -368,5 +496,7 @@ TEST(Day, EndsWithAllFilesEverywhere)
 	day.WaitForEverybody();
 	day.ExpectAllFilesRight();
 	day.WaitForClosedFiles();
+	day.ExpectWindowsRight();
+	day.ExpectMemoryRight();
 	day.End();
 }

@@ -52,6 +52,15 @@ public:
 		Start();
 	}
 	[[nodiscard]] int GetProcess() const { return m_program->GetId(); }
+	/// Where his settings and downloads lie.
+	[[nodiscard]] std::string GetFolder() const { return m_home.File(""); }
+	/// One more, until the next start.
+	[[nodiscard]] std::unique_ptr<RemoteClient> MakeRemoteControl() const
+	{
+		auto remote = std::make_unique<RemoteClient>(m_loop, m_port);
+		EXPECT_EQ(remote->LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
+		return remote;
+	}
 
 	template <typename... Tags>
 	CECPacket Ask(ECOpCode opcode, Tags... tags)
@@ -188,11 +197,7 @@ private:
 	{
 		EXPECT_EQ(m_program->GetOutput().find("Assertion"), std::string::npos) << m_program->GetOutput();
 	}
-	void Connect()
-	{
-		m_remote = std::make_unique<RemoteClient>(m_loop, m_port);
-		EXPECT_EQ(m_remote->LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
-	}
+	void Connect() { m_remote = MakeRemoteControl(); }
 	static Values With(Values settings, Values others)
 	{
 		settings.merge(others);

@@ -50,7 +50,7 @@ public:
 	[[nodiscard]] const std::set<CClientRef>& GetUploadingClients(const CKnownFile& file) const;
 	/// The shared file with that hash, or null.
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
-	/// The same, for a file that isn't in the list yet because the directories are still being looked through.
+	/// The same, for one that isn't in the list yet: the directories are still being looked through.
 	[[nodiscard]] CKnownFile* FindComingFile(const CMD4Hash& hash) const;
 	[[nodiscard]] std::size_t GetCount() const { return m_files->size(); }
 	/// Another number when a file has come or gone.
