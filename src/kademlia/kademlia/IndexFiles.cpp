@@ -26,8 +26,6 @@ constexpr const char* SOURCE_FILE = "src_index.dat";
 constexpr uint32_t LOAD_VERSION = 1;
 constexpr uint32_t KEYWORD_VERSION = 3;
 constexpr uint32_t SOURCE_VERSION = 2;
-constexpr uint32_t KEYWORD_LIFETIME = 24 * 3600;
-constexpr uint32_t SOURCE_LIFETIME = 5 * 3600;
 
 void ReadIndexFile(const wxString& path, const std::function<void(CMemFile&)>& read)
 {
@@ -84,7 +82,7 @@ void ForEachEntry(
 
 void CIndexed::ReadFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now)
 {
-	m_nextClean = now + 30 * 60;
+	m_nextClean = now + CLEAN_INTERVAL;
 	ReadIndexFile(configDir + LOAD_FILE, [&](CMemFile& file) { ReadLoadFile(file, now); });
 	ReadIndexFile(configDir + KEYWORD_FILE, [&](CMemFile& file) { ReadKeywordFile(file, ownId, now); });
 	ReadIndexFile(configDir + SOURCE_FILE, [&](CMemFile& file) { ReadSourceFile(file, now); });

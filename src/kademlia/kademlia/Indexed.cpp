@@ -16,7 +16,6 @@ constexpr std::size_t MAX_FOR_REPUBLISH = 45000;
 constexpr std::size_t MAX_RESULTS = 300;
 constexpr std::size_t MAX_COMPARISONS = 500'000; ///< for one search: everybody else waits meanwhile
 constexpr std::size_t MAX_NOTES = 150;
-constexpr uint32_t CLEAN_INTERVAL = 30 * 60;
 
 bool HasSize(const CEntry& entry, uint64_t size)
 {

@@ -23,6 +23,10 @@ public:
 	// Of each kind. Nothing new is taken beyond that.
 	static constexpr std::size_t MAX_ENTRIES = 60000;
 	static constexpr std::size_t MAX_BYTES = 64'000'000;
+	// Publishers come again before that.
+	static constexpr uint32_t KEYWORD_LIFETIME = 24 * 3600;
+	static constexpr uint32_t SOURCE_LIFETIME = 5 * 3600;
+	static constexpr uint32_t NOTE_LIFETIME = 24 * 3600;
 
 	/// @param publisher hash code of his destination
 	StoreAnswer AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now);
@@ -75,6 +79,8 @@ private:
 	void WriteLoadFile(CMemFile& file, uint32_t now) const;
 	void WriteKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now) const;
 	void WriteSourceFile(CMemFile& file, uint32_t now) const;
+
+	static constexpr uint32_t CLEAN_INTERVAL = 30 * 60;
 
 	std::map<CUInt128, KeywordFiles> m_Keyword_map;
 	std::size_t m_keywordCount = 0;

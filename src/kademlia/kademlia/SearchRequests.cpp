@@ -10,6 +10,7 @@
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/kademlia/Search.h"
+#include "kademlia/net/SearchTerm.h"
 
 namespace Kademlia {
 
@@ -18,7 +19,6 @@ namespace {
 constexpr uint8_t VERSION_OF_SEARCHES = 3; ///< from here on a contact takes the newer requests
 constexpr uint8_t VERSION_OF_PUBLISHING = 2;
 constexpr uint8_t VERSION_OF_SOURCES = 4;
-constexpr uint16_t HAS_CONDITION = 0x8000;
 constexpr uint32_t MAX_RESULTS = 300; ///< that an honest node sends for one request
 constexpr std::size_t MAX_FILES = 150;
 constexpr std::size_t MAX_COMMENT = 1000; ///< characters; a longer one might fit no datagram

@@ -11,9 +11,6 @@ namespace Kademlia {
 
 namespace {
 
-constexpr uint32_t KEYWORD_LIFETIME = 24 * 3600;
-constexpr uint32_t SOURCE_LIFETIME = 5 * 3600;
-constexpr uint32_t NOTE_LIFETIME = 24 * 3600;
 constexpr uint16_t MAX_ENTRIES = 150; ///< in one datagram; nobody sends more
 constexpr std::size_t MAX_KAD1_NOTE_TAGS = 5;
 constexpr uint8_t WANTS_ACK = 1;
@@ -84,7 +81,7 @@ StoreAnswer CKademliaUDPListener::AddKeyword(
 {
 	CKeyEntry entry;
 	entry.m_sourceID = file;
-	entry.m_lifetime = m_node.GetTime() + KEYWORD_LIFETIME;
+	entry.m_lifetime = m_node.GetTime() + CIndexed::KEYWORD_LIFETIME;
 	entry.TakeTags(std::move(tags));
 	return m_node.index.AddKeyword(keyword, std::move(entry), from.dest.hashCode(), m_node.GetTime());
 }
@@ -107,7 +104,7 @@ void CKademliaUDPListener::AddSource(
 	}
 	CSourceEntry entry;
 	entry.m_sourceID = source;
-	entry.m_lifetime = m_node.GetTime() + SOURCE_LIFETIME;
+	entry.m_lifetime = m_node.GetTime() + CIndexed::SOURCE_LIFETIME;
 	entry.m_udpdest = from.dest;
 	entry.m_tcpdest = streamDest->GetAddress();
 	tags.push_back(*type);
@@ -138,7 +135,7 @@ void CKademliaUDPListener::AddNote(CMemFile& in, const Sender& from, bool isKad2
 	const CUInt128 file = in.ReadUInt128();
 	CSourceEntry entry;
 	entry.m_sourceID = in.ReadUInt128();
-	entry.m_lifetime = m_node.GetTime() + NOTE_LIFETIME;
+	entry.m_lifetime = m_node.GetTime() + CIndexed::NOTE_LIFETIME;
 	entry.m_udpdest = from.dest;
 	TagList tags(in, true);
 	if (!isKad2 && (tags.empty() || tags.size() > MAX_KAD1_NOTE_TAGS)) {

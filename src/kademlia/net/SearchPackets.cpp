@@ -12,8 +12,7 @@ namespace Kademlia {
 
 namespace {
 
-constexpr uint16_t HAS_CONDITION = 0x8000; ///< beside the number of results that the asker has already
-constexpr uint16_t START_MASK = 0x7FFF;
+constexpr uint16_t START_MASK = 0x7FFF; ///< how many results the asker has already
 
 } // namespace
 

@@ -11,6 +11,9 @@ class CFileDataIO;
 
 namespace Kademlia {
 
+/// In the number with which a keyword request begins: a condition follows.
+inline constexpr uint16_t HAS_CONDITION = 0x8000;
+
 /// The condition that a keyword search asks for: one comparison, or two conditions joined. Texts are UTF-8 in
 /// small letters.
 ///
