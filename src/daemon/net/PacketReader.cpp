@@ -38,6 +38,8 @@ std::optional<CPacket> CPacketReader::Take(std::span<const uint8_t>& bytes)
 uint32_t CPacketReader::GetPayloadSize() const
 {
 	const auto sizeField = LoadLittleEndian<uint32_t>(&m_header[1]); // the opcode counts as well
-	VARK_REQUIRE(sizeField >= 1 && sizeField <= MAX_PAYLOAD + 1, CInvalidPacket, "Impossible packet size");
+	if (sizeField < 1 || sizeField > MAX_PAYLOAD + 1) {
+		throw CInvalidPacket("Impossible packet size");
+	}
 	return sizeField - 1;
 }

@@ -6,6 +6,7 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
+#include "support/Asserts.h"
 #include "support/Mutate.h"
 
 namespace {
@@ -66,6 +67,7 @@ TEST(PacketReader, RefusesImpossibleSizes)
 {
 	for (const uint32_t sizeField : {0U, 2'000'002U, 0xFFFFFFFFU}) {
 		EXPECT_EQ(ReadAll(MakeHeader(sizeField)), "bad") << sizeField;
+		EXPECT_EQ(TakeLastAssertion(), ""); // it is the sender's mistake, not ours
 	}
 }
 
