@@ -19,6 +19,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+bool g_isHurrying = false;
+
 /// Asks again and again until there is an answer.
 template <typename Answer>
 Answer WaitUntil(
@@ -68,7 +70,8 @@ std::vector<std::string> EnvironmentWith(const std::string& home)
 	return environment;
 }
 
-/// A sanitizer doesn't end a program that has a data race, and one that is killed can't tell by its exit code.
+/// A sanitizer doesn't end a program that has a data race, and one that is killed can't tell by its exit
+/// code.
 void ExpectNoReportOfASanitizer(const std::string& output)
 {
 	EXPECT_EQ(output.find("SUMMARY: "), output.npos) << output;
@@ -95,8 +98,21 @@ std::string LogFile::WaitFor(const std::string& text, const std::function<bool()
 	    explain);
 }
 
+FastDaemons::FastDaemons()
+{
+	g_isHurrying = true;
+}
+
+FastDaemons::~FastDaemons()
+{
+	g_isHurrying = false;
+}
+
 std::string PathOfProgram(const std::string& name)
 {
+	if (g_isHurrying && name == "orvexd") {
+		return PathOfProgram("fast/orvexd");
+	}
 	return (std::filesystem::path(ORVEX_PROGRAMS) / name).string(); // a whole path stays as it is
 }
 

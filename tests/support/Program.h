@@ -21,6 +21,18 @@ private:
 	std::size_t m_read = 0;
 };
 
+/// While it lives, daemons are started whose time passes SPEED times as fast: for tests that would wait for
+/// most of theirs. They give their keys back sooner, which the router has to forgive.
+class FastDaemons {
+public:
+	static constexpr int SPEED = 5;
+
+	FastDaemons();
+	~FastDaemons();
+	FastDaemons(const FastDaemons&) = delete;
+	FastDaemons& operator=(const FastDaemons&) = delete;
+};
+
 /// Where a program of this project lies.
 [[nodiscard]] std::string PathOfProgram(const std::string& name);
 

@@ -68,6 +68,7 @@ struct BadConditions : testing::Test {
 		return gaps;
 	}
 
+	const FastDaemons fast;
 	I2PNetwork i2p{{}, KIND_MANNERS};
 	std::optional<KadDaemon> daemon;
 };
@@ -218,7 +219,7 @@ TEST_F(BadConditions, KillsAtAnyMomentNeitherLoseTheDownloadNorSpoilIt)
 	std::mt19937 random(seed);
 	for (unsigned kill = 0; kill < kills; ++kill) {
 		SCOPED_TRACE("seed " + std::to_string(seed) + ", kill " + std::to_string(kill));
-		std::this_thread::sleep_for(random() % 8'000 * 1ms);
+		std::this_thread::sleep_for(random() % 8'000 * 1ms / FastDaemons::SPEED);
 		daemon->Kill();
 		daemon->Add(link);
 		daemon->StartAtOnce();

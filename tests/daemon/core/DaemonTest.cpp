@@ -113,7 +113,8 @@ TEST(Daemon, KeepsItsFilesToItself)
 
 TEST(Daemon, IsInTheI2PNetworkAgainAfterEachCut)
 {
-	Router router;
+	const FastDaemons fast;
+	Router router(0, FAST_MANNERS);
 	Values settings = SettingsFor(router);
 	settings["Pelda/ConnectToED2K"] = "0"; // servers know us by another destination each time
 	const Home home(settings);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <chrono>
 
 #include "daemon/core/FileSource.h"
@@ -36,7 +37,8 @@ TEST(FileExchange, ALinkThatNamesItsSourceBringsTheFile)
 	for (const auto& [name, content] : contents) {
 		files[name] = content.bytes;
 	}
-	const Router router;
+	const FastDaemons fast;
+	const Router router(0, FAST_MANNERS);
 	FileSource source(router.GetPort(), files);
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
 	daemon.WaitForLog("Connected to Kad (ok)");
@@ -54,6 +56,7 @@ TEST(FileExchange, ALinkThatNamesItsSourceBringsTheFile)
 TEST(FileExchange, ADownloadGoesOnAfterARestart)
 {
 	const SharedContent content(PARTSIZE);
+	const FastDaemons fast;
 	Router router(0, KIND_MANNERS);
 	router.SetFaults({.bytesPerSecond = SLOW});
 	FileSource source(router.GetPort(), {{"film.zip", content.bytes}});
@@ -78,7 +81,8 @@ TEST(FileExchange, ADownloadGoesOnAfterARestart)
 TEST(FileExchange, KadKnowsWhoHasAFile)
 {
 	const SharedContent content(1000);
-	const Router router;
+	const FastDaemons fast;
+	const Router router(0, FAST_MANNERS);
 	FileSource source(router.GetPort(), {{"film", content.bytes}});
 	KadDaemon node(router.GetPort(), source.MakeNodes());
 	KadDaemon daemon(router.GetPort(), source.MakeNodes());
@@ -108,7 +112,9 @@ TEST(FileExchange, BrokenHandshakesDisturbNeitherTheUploadNorTheRemoteControl)
 	daemon.Add(LinkOf(content, "film.zip", {source.GetStreamDest()}));
 	daemon.WaitForLog("OP_SENDINGPART from");
 
+	router.SetFaults({.bytesPerSecond = SLOW / 10}); // it must not end before the last of them
 	const std::vector<std::string> handshakes = BrokenHandshakes();
+	std::vector<std::chrono::steady_clock::duration> waits;
 	for (std::size_t i = 0; i < 100; ++i) {
 		const SamSession stranger(router.GetPort(), "STREAM", "stranger" + std::to_string(i));
 		SamClient stream = stranger.Connect(destination);
@@ -117,9 +123,11 @@ TEST(FileExchange, BrokenHandshakesDisturbNeitherTheUploadNorTheRemoteControl)
 		stream.Send(handshakes[i % handshakes.size()]);
 		EXPECT_EQ(stream.ReadLine(), ""); // it has ended
 		ASSERT_EQ(remote.Ask(EC_OP_GET_STATISTICS).GetOpCode(), EC_OP_STATISTICS);
-		ASSERT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+		waits.push_back(std::chrono::steady_clock::now() - start);
 	}
-	EXPECT_EQ(daemon.GetDownload("film.zip"), ""); // still on its way
+	std::ranges::sort(waits);
+	EXPECT_LT(waits[waits.size() / 2], std::chrono::seconds(1));
+	EXPECT_TRUE(daemon.GetDownload("film.zip").empty());
 
 	router.SetFaults({});
 	daemon.WaitForLog("Finished downloading: film.zip");

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "router/Router.h"
+#include "support/Program.h"
 #include "support/TempDir.h"
 
 /// "secret"
@@ -48,6 +49,10 @@ public:
 private:
 	TempDir m_dir;
 };
+
+/// Of a router for FastDaemons: they give its keys less rest.
+inline constexpr RouterManners FAST_MANNERS{.keyEnd = RouterManners().keyEnd / FastDaemons::SPEED,
+    .callEnd = RouterManners().callEnd / FastDaemons::SPEED};
 
 /// For a daemon that uses this router.
 [[nodiscard]] inline Values SettingsFor(const Router& router)

@@ -98,6 +98,7 @@ TEST(PeerDaemon, AnswersAHelloWhateverOthersSend)
 
 	daemon.program->SendSignal(SIGTERM);
 	EXPECT_EQ(daemon.program->WaitForEnd(), 0);
+	EXPECT_EQ(daemon.program->GetOutput().find("ssertion"), std::string::npos) << daemon.program->GetOutput();
 	EXPECT_FALSE(daemon.home.Content("cryptkey.dat").empty());
 }
 

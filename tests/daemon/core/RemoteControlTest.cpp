@@ -46,6 +46,7 @@ protected:
 		return std::distance(std::filesystem::directory_iterator(files), {});
 	}
 
+	const FastDaemons fast;
 	const wxString password = MD5Sum(wxString("orvex")).GetHash();
 	TempDir dir;
 	EventLoop loop;

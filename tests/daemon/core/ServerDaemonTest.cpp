@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "daemon/core/Home.h"
 #include "daemon/remote/RemoteClient.h"
 #include "daemon/servers/FakeServer.h"
 #include "daemon/servers/Server.h"
@@ -28,7 +29,8 @@ std::string MakeServerMet(const std::vector<std::pair<wxString, CI2PAddress>>& s
 
 TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 {
-	Router router;
+	const FastDaemons fast;
+	Router router(0, FAST_MANNERS);
 	FakeServer silent(router.GetPort(), "silent", {});
 	FakeServer good(router.GetPort(), "good", FakeServer::Good());
 	const TempDir dir;

@@ -136,8 +136,9 @@ void PassOn(EventLoop& loop, const Router& router, const Meeting& meeting)
 
 TEST(Strangers, FindAFileInKadAndPassItOn)
 {
+	const FastDaemons fast;
 	EventLoop loop;
-	const Router router;
+	const Router router(0, FAST_MANNERS);
 	SteeredDaemon* known = nullptr;
 	PassOn(loop, router,
 	    {.join =
@@ -157,8 +158,9 @@ TEST(Strangers, FindAFileInKadAndPassItOn)
 
 TEST(Strangers, FindAFileThroughAServerAndPassItOn)
 {
+	const FastDaemons fast;
 	EventLoop loop;
-	const Router router;
+	const Router router(0, FAST_MANNERS);
 	const FileServer server(router.GetPort());
 	PassOn(loop, router,
 	    {.join = [&](SteeredDaemon& newcomer) { newcomer.ConnectTo(server.GetDestination()); },
