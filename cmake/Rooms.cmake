@@ -37,9 +37,10 @@ function(orvex_program name)
 	set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${ORVEX_PROGRAMS})
 endfunction()
 
-# The tests of one room: every tests/<DIR>/*Test.cpp in one program, each test a CTest entry.
+# The tests of one room: every tests/<DIR>/*Test.cpp in one program. CTest runs it once for each suite, or for
+# each test of a room with WHOLE_PROGRAMS, where most of them wait for the programs that they start.
 function(orvex_room_tests room)
-	cmake_parse_arguments(ROOM "" "" "DIR;USES" ${ARGN})
+	cmake_parse_arguments(ROOM "WHOLE_PROGRAMS" "" "DIR;USES" ${ARGN})
 	set(sources)
 	foreach(directory IN LISTS ROOM_DIR)
 		file(GLOB_RECURSE found CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${directory}/*.cpp)
@@ -48,8 +49,16 @@ function(orvex_room_tests room)
 	add_executable(${room}_tests ${sources})
 	target_link_libraries(${room}_tests PRIVATE ${room} ${ROOM_USES} test_support)
 	target_precompile_headers(${room}_tests REUSE_FROM test_headers)
-	gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 600
-		ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp)
+	set(properties TIMEOUT 600 ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp)
+	if(ROOM_WHOLE_PROGRAMS)
+		gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
+			PROPERTIES ${properties} COST 100) # they take longest, so they begin first
+	else()
+		set(PROGRAM ${CMAKE_CURRENT_BINARY_DIR}/${room}_tests)
+		set(suites ${CMAKE_CURRENT_BINARY_DIR}/${room}_suites.cmake)
+		configure_file(${PROJECT_SOURCE_DIR}/cmake/Suites.cmake.in ${suites} @ONLY)
+		set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${suites})
+	endif()
 endfunction()
 
 # Stops when a source file belongs to no target: it would be neither compiled nor tested.

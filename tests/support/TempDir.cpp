@@ -1,7 +1,7 @@
 #include "support/TempDir.h"
 
 #include <fstream>
-#include <iterator>
+#include <sstream>
 #include <stdexcept>
 #include <stdlib.h>
 #include <system_error>
@@ -24,7 +24,9 @@ TempDir::~TempDir()
 std::string ReadWholeFile(const std::filesystem::path& file)
 {
 	std::ifstream in(file, std::ios::binary);
-	return {std::istreambuf_iterator<char>(in), {}};
+	std::ostringstream content; // faster than one character after the other
+	content << in.rdbuf();
+	return std::move(content).str();
 }
 
 void WriteWholeFile(const std::filesystem::path& file, const std::string& content)
