@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "daemon/transfers/Peer.h"
 #include "daemon/transfers/messages/Hello.h"
@@ -37,6 +38,12 @@ public:
 	}
 
 	void Disconnect() { m_socket.reset(); }
+	/// The stream stays open, but he doesn't hear it any more.
+	void Vanish()
+	{
+		m_socket->Notify(false);
+		m_forgotten.push_back(std::move(m_socket));
+	}
 
 	void Send(CPacket packet) { Send(AsCharacters(packet.GetPacket())); }
 	void Send(std::string_view bytes)
@@ -154,6 +161,7 @@ private:
 	SocketUser m_stream;
 	SocketPointer<wxI2PSocketServer> m_session;
 	SocketPointer<wxI2PSocketClient> m_socket;
+	std::vector<SocketPointer<wxI2PSocketClient>> m_forgotten;
 	std::string m_received;
 	std::string m_unsent;
 	uint8_t m_counted = 0;

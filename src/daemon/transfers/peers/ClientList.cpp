@@ -47,10 +47,11 @@ std::vector<CClientRef> Find(const Index& index, const Key& key)
 }
 
 /// Two peers that have called each other at the same time must both keep the same one of the two streams:
-/// that of the smaller destination.
-bool IsOursKept(const CUpDownClient& client, const CI2PAddress& own, const CI2PAddress& peer)
+/// that of the smaller destination. But ours may lead to nowhere: he has left, and come back since.
+bool IsOursKept(const CUpDownClient& client, const CI2PAddress& own, const CClientTCPSocket& his)
 {
-	return client.GetSocket() != nullptr && !client.CheckHandshakeFinished() && own < peer;
+	return client.GetSocket() != nullptr && !client.CheckHandshakeFinished() && own < his.GetPeer() &&
+	       !his.HasWaited();
 }
 
 } // namespace
@@ -182,7 +183,7 @@ CClientRef CClientList::MeetClient(CClientTCPSocket& socket, const CMD4Hash& use
 		}
 	}
 	const CClientRef client = known != nullptr ? known->GetRef() : MakeClient(m_transfers, dest);
-	if (IsOursKept(*client, m_transfers.network.own.streamDest, dest)) {
+	if (IsOursKept(*client, m_transfers.network.own.streamDest, socket)) {
 		return {};
 	}
 	client->ReplaceSocket(socket);

@@ -31,7 +31,7 @@ public:
 	/// who is left of them.
 	[[nodiscard]] CClientRef MergeWithKnownClient(CUpDownClient& client);
 	/// A peer has come over this socket: returns the client that he is, who has this socket from now on. Not
-	/// linked when another stream to the same peer is to stay instead.
+	/// linked while another stream to the same peer is to stay instead.
 	[[nodiscard]] CClientRef MeetClient(CClientTCPSocket& socket, const CMD4Hash& userHash);
 	/// Who is there; somebody new if we know nobody.
 	[[nodiscard]] CClientRef GetClientAt(const CI2PAddress& dest);

@@ -1,13 +1,12 @@
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 
 #include <exception>
-#include <optional>
+#include <utility>
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
-#include "daemon/transfers/messages/Hello.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/MessageTable.h"
@@ -26,6 +25,8 @@ namespace {
 constexpr std::chrono::minutes TIME_OUT{6};
 constexpr std::chrono::minutes CHAT_TIME_OUT = 2 * TIME_OUT;
 constexpr std::chrono::minutes HELLO_TIME_OUT{2};
+/// Two who call each other at the same time know it by then.
+constexpr std::chrono::seconds CROSSING_TIME{20};
 
 /// What no peer needs more of in a packed message.
 constexpr uint32_t MAX_UNPACKED = 250'000;
@@ -82,8 +83,20 @@ void CClientTCPSocket::Disconnect(const wxString& reason)
 	}
 }
 
+bool CClientTCPSocket::HasWaited() const
+{
+	return m_transfers.Now() - m_begin > CROSSING_TIME;
+}
+
 void CClientTCPSocket::CheckTimeOut()
 {
+	if (m_waitingHello && HasWaited()) {
+		const CUpDownClient* called = m_transfers.clientlist->FindClientByDest(GetPeer());
+		if (called == nullptr || !called->IsConnected()) {
+			Meet(*std::exchange(m_waitingHello, {}));
+			return;
+		}
+	}
 	const bool isNameless = !m_client.IsLinked() && m_transfers.Now() - m_begin > HELLO_TIME_OUT;
 	const bool isChatting = m_client.IsLinked() && m_client->IsChatting();
 	if (isNameless ||
@@ -171,10 +184,17 @@ void CClientTCPSocket::OnHello(CMemFile& in)
 		Disconnect("IPFilter");
 		return;
 	}
+	Meet(hello);
+}
+
+void CClientTCPSocket::Meet(const ReceivedHello& hello)
+{
 	if (!m_client.IsLinked()) {
 		m_client = m_transfers.clientlist->MeetClient(*this, hello.info.userHash);
 	}
 	if (const CClientRef client = m_client; client.IsLinked()) {
 		client->OnHello(hello);
+	} else {
+		m_waitingHello = hello;
 	}
 }

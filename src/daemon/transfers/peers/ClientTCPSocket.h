@@ -1,11 +1,13 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <utility>
 
 #include <wx/string.h>
 
 #include "daemon/net/ZQSocket.h"
+#include "daemon/transfers/messages/Hello.h"
 #include "daemon/transfers/peers/ClientRef.h"
 
 class CMemFile;
@@ -21,12 +23,15 @@ public:
 	[[nodiscard]] const CClientRef& GetClient() const { return m_client; }
 	void SetClient(CClientRef client) { m_client = std::move(client); }
 
+	/// He has called us so long ago that he would have answered a call of ours.
+	[[nodiscard]] bool HasWaited() const;
+
 	/// Opens the stream to a peer. False while we have no place in the network.
 	[[nodiscard]] bool Call(const CI2PAddress& peer);
 	/// Ends the connection, and tells the client why.
 	void Disconnect(const wxString& reason);
 	/// Ends the connection when nothing has happened on it for too long, or when the peer still hasn't said
-	/// who he is.
+	/// who he is. Answers him when our own call to him is of no use.
 	void CheckTimeOut();
 
 protected:
@@ -38,10 +43,12 @@ protected:
 private:
 	void ProcessPacket(const CPacket& packet);
 	void OnHello(CMemFile& in);
+	void Meet(const ReceivedHello& hello);
 	/// For log lines.
 	[[nodiscard]] wxString GetPeerText() const;
 
 	CTransfers& m_transfers;
 	const std::chrono::milliseconds m_begin;
 	CClientRef m_client;
+	std::optional<ReceivedHello> m_waitingHello; ///< of somebody whom we were calling ourselves
 };

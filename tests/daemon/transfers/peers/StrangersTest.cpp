@@ -248,6 +248,32 @@ TEST(Strangers, WhoDoesNotSayWhoHeIsHoldsOneConnectionAndNotForLong)
 	EXPECT_EQ(listener.GetOpenSockets(), 0U);
 }
 
+TEST(Strangers, WhoComesBackIsAnsweredThoughOurOldCallToHimLooksAlive)
+{
+	DaemonAndStranger net;
+	std::deque<ScriptedPeer> strangers;
+	do { // of two streams, the daemon prefers its own to somebody with a larger destination
+		strangers.emplace_back(net.i2p);
+	} while (strangers.back().GetDest() < net.daemon.GetDest());
+	ScriptedPeer& stranger = strangers.back();
+	const CClientRef client = net.daemon.transfers.clientlist->GetClientAt(stranger.GetDest());
+	EXPECT_TRUE(client->TryToConnect());
+	stranger.Accept();
+	EXPECT_GT(stranger.WaitFor(OP_HELLO).size(), 100U);
+	stranger.Vanish();
+
+	const EnabledCategory on(LogCategory::RemoteClientProtocol);
+	const CapturedLog log;
+	stranger.Connect(net.daemon);
+	stranger.Send(HelloOf(HashOf(7)));
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return log.Contains("OP_HELLO from"); }));
+	EXPECT_FALSE(client->IsConnected());
+	net.daemon.node.now += std::chrono::seconds(30);
+	net.daemon.transfers.listensocket->Process();
+	EXPECT_TRUE(client->IsConnected());
+	EXPECT_GT(stranger.WaitFor(OP_HELLOANSWER).size(), 100U);
+}
+
 TEST(Strangers, ABanHitsNobodyWhoseDestinationOnlyBeginsAlike)
 {
 	DaemonAndStranger net;
