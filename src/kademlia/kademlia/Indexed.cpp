@@ -48,8 +48,8 @@ CKeyEntry* CIndexed::FindSame(const CUInt128& keyword, const CKeyEntry& entry)
 		return nullptr;
 	}
 	const auto [first, last] = files->second.equal_range(entry.m_sourceID);
-	const auto same =
-	    std::find_if(first, last, [&entry](const auto& other) { return other.second.m_size == entry.m_size; });
+	const auto same = std::find_if(
+	    first, last, [&entry](const auto& other) { return other.second.m_size == entry.m_size; });
 	return same != last ? &same->second : nullptr;
 }
 

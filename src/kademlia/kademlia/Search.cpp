@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::chrono::milliseconds STEP = 2s;
 constexpr uint32_t PAUSE_AFTER_ANSWER = 3;
-constexpr uint32_t MAX_DURATION = 15 * 60; ///< somebody may always name others who are closer
+constexpr uint32_t MAX_DURATION = 15 * 60;   ///< somebody may always name others who are closer
 constexpr uint32_t TIME_TO_CONNECT = 2 * 60; ///< the user may already search
 constexpr std::size_t FIRST_CONTACTS = 50;
 constexpr unsigned NEW_CONTACT = 3;
