@@ -52,7 +52,7 @@ function(orvex_room_tests room)
 	set(properties TIMEOUT 600 ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp)
 	if(ROOM_WHOLE_PROGRAMS)
 		gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-			PROPERTIES ${properties} COST 100) # they take longest, so they begin first
+			PROPERTIES ${properties})
 	else()
 		set(PROGRAM ${CMAKE_CURRENT_BINARY_DIR}/${room}_tests)
 		set(suites ${CMAKE_CURRENT_BINARY_DIR}/${room}_suites.cmake)

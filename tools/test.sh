@@ -11,4 +11,5 @@ tools/build.sh sanitize
 TMPDIR=$(mktemp -d)
 export TMPDIR
 trap 'rm -rf "$TMPDIR"' EXIT
-ctest --test-dir build/sanitize --parallel "$(nproc)" --output-on-failure </dev/null
+# more than there are processors, because some tests wait for most of their time
+ctest --test-dir build/sanitize --parallel $(($(nproc) * 3 / 2)) --output-on-failure </dev/null
