@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <limits>
 
+#include <wx/intl.h>
+
 #include "daemon/prefs/Preferences.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
 
 namespace {
 
@@ -78,6 +82,28 @@ PrefsSetting Directory(ECTagName name, CPath& value)
 		    }
 	    },
 	};
+}
+
+/// Where downloads go that have no category. One that can't be used isn't taken.
+PrefsSetting IncomingDirectory()
+{
+	PrefsSetting setting = Directory(EC_TAG_DIRECTORIES_INCOMING, P::IncomingDir);
+	setting.apply = [](const CECTag& group, bool, P& preferences) {
+		const wxString path = group.GetTagByNameSafe(EC_TAG_DIRECTORIES_INCOMING).GetStringData();
+		if (path.empty() || path == P::IncomingDir.GetRaw()) {
+			return;
+		}
+		CCategory all = preferences.GetCategory(0);
+		all.incomingDir = CPath(path);
+		if (preferences.UpdateCategory(0, all)) {
+			P::IncomingDir = all.incomingDir;
+		} else {
+			AddLogLine(CFormat(_("Finished downloads can't go to '%s'. They still go to '%s'.")) % path %
+			               P::IncomingDir.GetPrintable(),
+			    LOG_CRITICAL);
+		}
+	};
+	return setting;
 }
 
 /// Only the low 16 bits are sent, but all are taken.
@@ -310,7 +336,7 @@ std::vector<PrefsGroup> MakeTable()
 	        }},
 	    {0x0200, EC_TAG_PREFS_DIRECTORIES,
 	        {
-	            Directory(EC_TAG_DIRECTORIES_INCOMING, P::IncomingDir),
+	            IncomingDirectory(),
 	            Directory(EC_TAG_DIRECTORIES_TEMP, P::TempDir),
 	            SharedDirectories(),
 	            Value(EC_TAG_DIRECTORIES_SHARE_HIDDEN, P::ShareHiddenFiles),

@@ -207,6 +207,22 @@ TEST_F(DownloadRequests, ANewcomerSeesNoGapInAFinishedOne)
 	EXPECT_EQ(gaps->GetTagDataLen(), 0U);
 }
 
+TEST_F(DownloadRequests, AFinishedOneGoesWhereTheSettingsSay)
+{
+	server.transfers.preferences.GetCategory(0).incomingDir = CPreferences::IncomingDir;
+	const std::string other = incoming.File("other");
+	for (const std::string& path : {other, std::string("/proc/none")}) { // the last one can't be made
+		CECTag directories = CECEmptyTag(EC_TAG_PREFS_DIRECTORIES);
+		directories.AddTag(CECTag(EC_TAG_DIRECTORIES_INCOMING, path));
+		Ask(EC_OP_SET_PREFERENCES, directories);
+	}
+	const std::string content(1000, 'a');
+	CPartFile& file = Download(content);
+	Receive(file, content);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(PlaceOf(file), other + "/a.bin");
+}
+
 TEST_F(DownloadRequests, AFinishedOneIsTakenFromTheListAndStaysShared)
 {
 	for (const ECOpCode opcode : {EC_OP_CLEAR_COMPLETED, EC_OP_PARTFILE_DELETE}) {
