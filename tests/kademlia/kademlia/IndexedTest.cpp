@@ -63,14 +63,11 @@ TEST(KadIndex, FilesOfManyPublishersComeBeforeThoseOfAFlooder)
 TEST(KadIndex, AFlooderKeepsNobodyOut)
 {
 	CIndexed index;
-	index.AddKeyword(KEY, File(1), 7, NOW);
-	for (uint32_t file = 0; file <= CIndexed::MAX_ENTRIES; ++file) {
-		index.AddKeyword(CUInt128(file % 100), File(file), 666, NOW);
+	for (uint32_t file = 0; index.AddKeyword(CUInt128(100), File(file), 666, NOW).isStored; ++file) {
 	}
 	EXPECT_TRUE(index.AddKeyword(KEY, File(2), 8, NOW).isStored);
 
-	for (uint32_t file = 0; file <= CIndexed::MAX_ENTRIES; ++file) {
-		index.AddKeyword(CUInt128(100 + file % 100), File(file), 1000 + file / 100, NOW);
+	for (uint32_t file = 0; index.AddKeyword(CUInt128(200), File(file), 1000 + file, NOW).isStored; ++file) {
 	}
 	EXPECT_FALSE(index.AddKeyword(KEY, File(3), 8, NOW).isStored);
 	EXPECT_TRUE(index.AddKeyword(KEY, File(2), 8, NOW).isStored) << "it has its place already";
