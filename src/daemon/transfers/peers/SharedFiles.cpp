@@ -124,10 +124,11 @@ std::optional<std::vector<CKnownFile*>> FindFiles(const CTransfers& transfers, c
 		}
 		return downloads;
 	}
-	if (const std::optional<CPath> path = transfers.sharedfiles->GetDirectories().Find(directory)) {
-		return transfers.sharedfiles->GetSharedFilesByDirectory(*path);
-	}
-	return std::nullopt;
+	const std::map<wxString, CPath>& names = transfers.sharedfiles->GetDirectories().GetPublicNames();
+	const auto found = names.find(directory);
+	return found == names.end()
+	           ? std::nullopt
+	           : std::optional(transfers.sharedfiles->GetSharedFilesByDirectory(found->second));
 }
 
 } // namespace
@@ -148,17 +149,13 @@ void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
 	                        .denied = _("User %s (%x) requested your shareddirectories-list -> Denied")})) {
 		return;
 	}
-	CSharedDirectories& directories = client.GetTransfers().sharedfiles->GetDirectories();
-	std::vector<wxString> names;
-	for (const CPath& directory : directories.GetAll()) {
-		names.push_back(directories.GetPublicName(directory));
-	}
-	names.emplace_back(DOWNLOADS_NAME);
+	const auto& names = client.GetTransfers().sharedfiles->GetDirectories().GetPublicNames();
 	CMemFile out;
-	out.WriteUInt32(static_cast<uint32_t>(names.size()));
-	for (const wxString& name : names) {
+	out.WriteUInt32(static_cast<uint32_t>(names.size() + 1));
+	for (const auto& [name, path] : names) {
 		out.WriteString(name, EncodingFor(client));
 	}
+	out.WriteString(DOWNLOADS_NAME, EncodingFor(client));
 	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDDIRSANS}, Overhead::Other);
 }
 

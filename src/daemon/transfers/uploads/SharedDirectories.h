@@ -1,7 +1,7 @@
 #pragma once
 
 #include <map>
-#include <optional>
+#include <set>
 #include <vector>
 
 #include <wx/string.h>
@@ -10,29 +10,29 @@
 
 class CPreferences;
 
-/// The directories whose files the user shares. Peers see public names instead: the last part of the path,
-/// with the shared directories that it lies in, and a number when two would be the same.
+/// The directories whose files the user shares: those that he has named, and where downloads go.
 class CSharedDirectories {
 public:
-	explicit CSharedDirectories(const CPreferences& preferences) : m_preferences(preferences) {}
+	explicit CSharedDirectories(const CPreferences& preferences) : m_preferences(preferences) { Update(); }
 
-	/// Those that the user has named, and where downloads go; each once.
-	[[nodiscard]] std::vector<CPath> GetAll() const;
-
-	/// Empty for a directory that isn't shared, or when there are too many with that name.
-	[[nodiscard]] wxString GetPublicName(const CPath& directory);
-	/// Nothing for a name that was never given out.
-	[[nodiscard]] std::optional<CPath> Find(const wxString& publicName) const;
-	/// Forgets the names, as the user shares others now.
+	/// Takes those that the user shares now.
 	void Update();
-	/// Whether he does so since the last update.
+	/// Whether they are others than at the last update.
 	[[nodiscard]] bool HaveChanged() const { return GetSources() != m_sources; }
+	/// Their paths, without separators at the end.
+	[[nodiscard]] const std::set<wxString>& GetAll() const { return m_paths; }
+	/// What peers see: the last part of the path, with the shared directories that it lies in, and a number
+	/// when two would be the same. Of very many with one name, some are missing.
+	[[nodiscard]] const std::map<wxString, CPath>& GetPublicNames() const { return m_publicNames; }
 
 private:
-	/// What GetAll makes its list of.
+	/// As the settings name them.
 	[[nodiscard]] std::vector<wxString> GetSources() const;
+	[[nodiscard]] wxString ChooseName(const wxString& path) const;
+	void AddPublicName(const wxString& path);
 
 	const CPreferences& m_preferences;
-	std::map<wxString, CPath> m_publicNames;
 	std::vector<wxString> m_sources;
+	std::set<wxString> m_paths;
+	std::map<wxString, CPath> m_publicNames;
 };

@@ -61,7 +61,7 @@ public:
 	[[nodiscard]] CKnownFile* GetFileAfter(const CMD4Hash& hash) const;
 
 	/// Others may look through the files by directory.
-	[[nodiscard]] CSharedDirectories& GetDirectories() { return m_directories; }
+	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_directories; }
 	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory) const;
 
 	// --- Publishing

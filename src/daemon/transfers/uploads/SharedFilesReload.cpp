@@ -59,10 +59,10 @@ void CSharedFileList::Reload()
 	m_directories.Update();
 	m_scannedPaths.clear();
 	std::vector<CPath> directories;
-	for (const CPath& directory : m_directories.GetAll()) {
-		if (!IsForbiddenShareDir(directory, m_transfers.configDir)) {
-			directories.push_back(Plain(directory));
-			m_scannedPaths.insert(directories.back().GetRaw());
+	for (const wxString& path : m_directories.GetAll()) {
+		if (!IsForbiddenShareDir(CPath(path), m_transfers.configDir)) {
+			directories.emplace_back(path);
+			m_scannedPaths.insert(path);
 		}
 	}
 	m_rebuild = std::make_unique<SharedFilesRebuild>();

@@ -9,12 +9,20 @@
 
 namespace {
 
-struct TwoPeers {
+struct SharedFolders {
+	SharedFolders()
+	{
+		settings.Prefs().GetCategory(0).incomingDir = CPath(wxString::FromUTF8(settings.File("Incoming")));
+		settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(settings.File("Music")))});
+	}
+
+	Settings settings;
+};
+
+struct TwoPeers : SharedFolders {
 	TwoPeers()
 	{
 		CPreferences::Nick = "Somebody";
-		settings.Prefs().GetCategory(0).incomingDir = CPath(wxString::FromUTF8(settings.File("Incoming")));
-		settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(settings.File("Music")))});
 		bob->TryToConnect();
 		EXPECT_TRUE(i2p.loop.RunUntil([&] { return bob->IsConnected(); }));
 	}
@@ -36,7 +44,6 @@ struct TwoPeers {
 		    .size();
 	}
 
-	Settings settings;
 	CKnownFile file;
 	I2PNetwork i2p;
 	Peer alice{i2p, settings, 1};

@@ -8,20 +8,13 @@ TEST(SharedDirectories, NamesTellNothingAboveWhatIsShared)
 {
 	Settings settings;
 	settings.Prefs().GetCategory(0).incomingDir = CPath("/home/me/Incoming");
-	settings.Prefs().SetSharedFolders(
-	    {CPath("/home/me/Music/"), CPath("/home/me/Music/Rock"), CPath("/mnt/Music"), CPath("/")});
-	CSharedDirectories directories(settings.Prefs());
-	for (const auto& [path, name] : std::vector<std::pair<const char*, const char*>>{
-	         {"/home/me/Music/Rock", "Music/Rock"},
-	         {"/home/me/Music", "Music"},
-	         {"/home/me/Music/", "Music"},
-	         {"/mnt/Music", "Music_2"},
-	         {"/home/me/Incoming", "Incoming"},
-	         {"/", "/"},
-	         {"/home/me", ""},
-	     }) {
-		EXPECT_EQ(directories.GetPublicName(CPath(path)), name) << path;
+	settings.Prefs().SetSharedFolders({CPath("/home/me/Music/"), CPath("/home/me/Music/Rock"),
+	    CPath("/home/me/Music"), CPath("/mnt/Music"), CPath("/")});
+	const CSharedDirectories directories(settings.Prefs());
+	std::string names;
+	for (const auto& [name, path] : directories.GetPublicNames()) {
+		names += name.utf8_string() + "=" + path.GetRaw().utf8_string() + " ";
 	}
-	EXPECT_EQ(directories.Find("Music_2")->GetRaw(), "/mnt/Music");
-	EXPECT_FALSE(directories.Find("../me"));
+	EXPECT_EQ(names, "/= Incoming=/home/me/Incoming Music=/home/me/Music Music/Rock=/home/me/Music/Rock "
+	                 "Music_2=/mnt/Music ");
 }
