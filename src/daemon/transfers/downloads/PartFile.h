@@ -237,7 +237,6 @@ private:
 	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
 	void FreeSilentBlocks();
 	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
-	void UpdateCopies();
 	[[nodiscard]] CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const override;
 	void SwapToThisFile();
 	void SearchKad(std::chrono::milliseconds now);
@@ -336,7 +335,6 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastSourceAnswer;
 	std::optional<std::chrono::milliseconds> m_lastSourceDrop;
 	std::optional<std::chrono::milliseconds> m_lastA4AFSwap;
-	std::optional<std::chrono::milliseconds> m_lastEstimate;
 
 	double m_rate = 0;
 	uint64_t m_transferred = 0;

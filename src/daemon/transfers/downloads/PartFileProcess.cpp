@@ -12,7 +12,7 @@
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartChoice.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/uploads/UploadSide.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/FileTypes.h"
 #include "data/PartSize.h"
 
@@ -73,7 +73,7 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 		SwapToThisFile();
 	}
 	SearchKad(now);
-	UpdateCopies();
+	m_transfers.sharedfiles->UpdateCopies(*this);
 	UpdateAutoDownPriority();
 	m_data.ReleaseWhenIdle();
 	return static_cast<uint32_t>(m_rate * 1024);
@@ -222,24 +222,6 @@ void CPartFile::UpdateSourcePartCounts(const PartStatus& parts, bool add)
 		SavePartFile();
 	}
 	m_partsAvailable = available;
-}
-
-/// Those who download the file from us know how many complete copies they have seen.
-void CPartFile::UpdateCopies()
-{
-	constexpr std::chrono::minutes INTERVAL{1};
-	const milliseconds now = m_transfers.Now();
-	if (m_lastEstimate && now - *m_lastEstimate < INTERVAL) {
-		return;
-	}
-	m_lastEstimate = now;
-	std::vector<uint16_t> reported;
-	for (const CClientRef& source : *m_SrcList) {
-		if (source->Upload().GetUploadFile() == this && source->Upload().GetUpPartStatus().size() > 0) {
-			reported.push_back(source->Upload().GetUpCompleteSourcesCount());
-		}
-	}
-	UpdatePartsInfo(std::move(reported), static_cast<uint32_t>(std::time(nullptr)));
 }
 
 CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const

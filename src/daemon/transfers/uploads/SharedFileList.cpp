@@ -1,5 +1,8 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
+#include <ctime>
+#include <utility>
+
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
@@ -128,6 +131,17 @@ const std::set<CClientRef>& CSharedFileList::GetUploadingClients(const CKnownFil
 	static const std::set<CClientRef> nobody;
 	const auto clients = m_uploadingClients.find(&file);
 	return clients == m_uploadingClients.end() ? nobody : clients->second;
+}
+
+void CSharedFileList::UpdateCopies(CKnownFile& file) const
+{
+	std::vector<uint16_t> reported;
+	for (const CClientRef& client : GetUploadingClients(file)) {
+		if (client->Upload().GetUpPartStatus().size() > 0) {
+			reported.push_back(client->Upload().GetUpCompleteSourcesCount());
+		}
+	}
+	file.UpdatePartsInfo(std::move(reported), static_cast<uint32_t>(std::time(nullptr)));
 }
 
 void CSharedFileList::UpdateAutoUploadPriority(CKnownFile& file) const

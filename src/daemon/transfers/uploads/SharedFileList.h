@@ -48,6 +48,8 @@ public:
 	void RemoveUploadingClient(const CKnownFile& file, const CUpDownClient& client);
 	/// All who do.
 	[[nodiscard]] const std::set<CClientRef>& GetUploadingClients(const CKnownFile& file) const;
+	/// Estimates how many complete copies there are, by what they say of it.
+	void UpdateCopies(CKnownFile& file) const;
 	/// The shared file with that hash, or null.
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
 	/// The same, for one that isn't in the list yet: the directories are still being looked through.

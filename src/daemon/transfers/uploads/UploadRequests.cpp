@@ -1,7 +1,5 @@
 // What a peer sends to get a file from us, and our short answers.
 
-#include <ctime>
-
 #include "daemon/files/KnownFile.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -179,11 +177,7 @@ void UploadSide::ProcessExtendedInfo(const OwnCopy& copy)
 	m_uploadFile->UpdateUploadPartCounts(m_upPartStatus, true);
 	m_upCompleteSourcesCount = copy.completeSources.value_or(0);
 	if (m_upCompleteSourcesCount != 0) {
-		std::vector<uint16_t> reported;
-		for (const CClientRef& client : m_client.GetTransfers().sharedfiles->GetUploadingClients(*m_uploadFile)) {
-			reported.push_back(client->Upload().m_upCompleteSourcesCount);
-		}
-		m_uploadFile->UpdatePartsInfo(std::move(reported), static_cast<uint32_t>(std::time(nullptr)));
+		m_client.GetTransfers().sharedfiles->UpdateCopies(*m_uploadFile);
 	}
 }
 
