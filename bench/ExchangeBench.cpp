@@ -6,16 +6,15 @@
 
 #include <benchmark/benchmark.h>
 
+#include "PlainStream.h"
 #include "daemon/core/KadDaemon.h"
 #include "daemon/files/FileHashing.h"
 #include "data/PartSize.h"
 #include "libs/common/Bytes.h"
-#include "router/Router.h"
-#include "support/SamClient.h"
 
-// A film comes from one daemon, and from eight, to another one, byte for byte and with all its hashes. Beside it
-// the same bytes between two plain clients of the same router: one source must reach half of their speed, and
-// eight no less than one.
+// A film comes from one daemon, and from eight, to another one, byte for byte and with all its hashes. Beside
+// it the same bytes between two plain clients of the same router: one source must reach half of their speed,
+// and eight no less than one.
 
 namespace {
 
@@ -63,7 +62,8 @@ public:
 		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
 		        "\n[Pelda]\nAutoconnect=1\nConnectToKad=1\nConnectToED2K=0\nVerboseDebug=1\nIncomingDir=" +
 		        m_dir.File("Incoming") +
-		        "\n[Debug]\nCat_KnownFileList=1\nCat_UploadQueue=1\n[i2p]\nI2PServerInternal=0\nI2PSamTcpPort=" +
+		        "\n[Debug]\nCat_KnownFileList=1\nCat_UploadQueue=1\n[i2p]\nI2PServerInternal="
+		        "0\nI2PSamTcpPort=" +
 		        std::to_string(router.GetPort()) + "\n");
 		m_program = std::make_unique<Program>("orvexd", GetArguments());
 	}
@@ -104,17 +104,11 @@ private:
 /// Seconds for the same bytes.
 double MeasurePlainClients(const Router& router)
 {
-	const SamSession one(router.GetPort(), "STREAM", "one");
-	const SamSession two(router.GetPort(), "STREAM", "two");
-	SamClient to = two.Accept();
-	SamClient from = one.Connect(two.destination);
-	to.ReadLine();
-	to.ReadLine();
-	from.ReadLine();
+	PlainStream stream(router);
 	const auto start = Clock::now();
-	const auto sending = std::async(std::launch::async, [&] { from.Send(Film()); });
+	const auto sending = std::async(std::launch::async, [&] { stream.from.Send(Film()); });
 	for (std::size_t received = 0; received < SIZE;) {
-		received += to.ReadOnce().size();
+		received += stream.to.ReadOnce().size();
 	}
 	return std::chrono::duration<double>(Clock::now() - start).count();
 }
@@ -133,8 +127,7 @@ void Download(benchmark::State& state)
 		sources.push_back(std::make_unique<Daemon>(router, nodes, shared.Path().string()));
 		sources.back()->WaitForLog("Kad started.");
 		sources.back()->WaitForLog("start saving known.met");
-		destinations.push_back(
-		    sources.back()->GetDestination("tcpPrivKey").GetDestinationText());
+		destinations.push_back(sources.back()->GetDestination("tcpPrivKey").GetDestinationText());
 	}
 	Daemon daemon(router, sources.front()->MakeNodes());
 	daemon.WaitForLog("Connected to Kad (ok)");

@@ -4,9 +4,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include "PlainStream.h"
 #include "libs/platform/Socket.h"
-#include "router/Router.h"
-#include "support/SamClient.h"
 
 // 100 MB from one client to another: through the router, and over a plain pair of loopback sockets. The
 // router must reach a third of the plain speed.
@@ -64,14 +63,8 @@ void PlainLoopback(benchmark::State& state)
 void ThroughRouter(benchmark::State& state)
 {
 	const Router router;
-	const SamSession one(router.GetPort(), "STREAM", "one");
-	const SamSession two(router.GetPort(), "STREAM", "two");
-	SamClient to = two.Accept();
-	SamClient from = one.Connect(two.destination);
-	to.ReadLine();
-	to.ReadLine();
-	from.ReadLine();
-	Measure(state, from.GetSocket(), to.GetSocket());
+	const PlainStream stream(router);
+	Measure(state, stream.from.GetSocket(), stream.to.GetSocket());
 }
 
 } // namespace
