@@ -78,8 +78,8 @@ void OnAICHRequest(CUpDownClient& client, CMemFile& in)
 	const CTransfers& transfers = client.GetTransfers();
 	const CKnownFile* file = transfers.sharedfiles->GetFileByID(request.file);
 	if (file == nullptr) {
-		LOG_DEBUG(LogCategory::AichTransfer, "AICH Packet Request: Failed to find requested shared file - " +
-		                                         client.GetClientInfoText());
+		LOG_DEBUG(LogCategory::AichTransfer,
+		    "AICH Packet Request: Failed to find requested shared file - " + client.GetClientInfoText());
 		Refuse(client, request.file);
 		return;
 	}

@@ -74,7 +74,7 @@ void CSharedFileList::RemoveFile(CKnownFile& file)
 	}
 	const std::set<CClientRef> clients = GetUploadingClients(file);
 	for (const CClientRef& client : clients) {
-		m_transfers.uploadqueue->RemoveFromUploadQueue(*client);
+		m_transfers.uploadqueue->TakeSlotAway(*client);
 		client->Upload().SetUploadFileID(nullptr);
 	}
 }

@@ -95,7 +95,8 @@ void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 		return;
 	}
 	client.Upload().ClearWaitStartTime();
-	if (m_waitinglist.empty() && IsTimeForNextSlot() && m_uploadinglist.size() < GetMaxSlots()) {
+	if (m_waitinglist.empty() && IsTimeForNextSlot() && m_uploadinglist.size() < GetMaxSlots() &&
+	    MayHaveSlot(client)) {
 		LOG_DEBUG(LogCategory::UploadQueue, CFormat("Start uploading to client %s.") % NameOf(client));
 		m_lastStartUpload = m_transfers.Now();
 		StartUpload(client);
@@ -351,6 +352,17 @@ bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)
 	return true;
 }
 
+bool CUploadQueue::TakeSlotAway(CUpDownClient& client)
+{
+	if (!RemoveFromUploadQueue(client)) {
+		return false;
+	}
+	if (client.IsConnected()) {
+		client.SendPacket(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT), Overhead::FileRequest);
+	}
+	return true;
+}
+
 bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
 {
 	const auto isFavoured = [](const CUpDownClient& other) {
@@ -415,7 +427,7 @@ void CUploadQueue::SuspendUpload(const CMD4Hash& file)
 	const std::vector<CClientRef> clients = m_uploadinglist;
 	for (const CClientRef& client : clients) {
 		const CKnownFile* wanted = client->Upload().GetUploadFile();
-		if (wanted != nullptr && wanted->GetFileHash() == file && RemoveFromUploadQueue(*client)) {
+		if (wanted != nullptr && wanted->GetFileHash() == file && TakeSlotAway(*client)) {
 			AddToWaitingList(*client);
 			client->Upload().SendRankingInfo();
 		}

@@ -30,6 +30,8 @@ public:
 	void OnConnected(CUpDownClient& client);
 	/// Ends his slot. False when he had none.
 	bool RemoveFromUploadQueue(CUpDownClient& client);
+	/// The same, and tells him: else he would wait for data.
+	bool TakeSlotAway(CUpDownClient& client);
 	/// False when he didn't wait.
 	bool RemoveFromWaitingQueue(CUpDownClient& client);
 	/// Both are the same peer: if the first one waits, the second one does so from now on.

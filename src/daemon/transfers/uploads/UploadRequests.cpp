@@ -198,7 +198,7 @@ void UploadSide::SendCommentInfo(const CKnownFile& file)
 
 void UploadSide::SendRankingInfo()
 {
-	if (!m_client.GetInfo().extProtocol || place.rank == 0) {
+	if (!m_client.GetInfo().extProtocol || !m_client.IsConnected() || place.rank == 0) {
 		return;
 	}
 	CMemFile out;

@@ -133,7 +133,8 @@ wxString UploadSession::SendBlock(const Block& block)
 		if (wxString obstacle = OpenFile(*file); !obstacle.empty()) {
 			return obstacle;
 		}
-		m_file.ReadAt(bytes->data(), block.start, bytes->size());
+		m_file.Seek(static_cast<int64_t>(block.start));
+		m_file.Read(bytes->data(), bytes->size());
 	}
 	m_client.Upload().SetUploadFileID(file);
 	file->GetStatistic().AddTransferred(block.GetLength());
@@ -147,18 +148,20 @@ wxString UploadSession::SendBlock(const Block& block)
 wxString UploadSession::OpenFile(CKnownFile& file)
 {
 	const CPath path = file.GetFilePath().JoinPaths(file.GetFileName());
-	if (m_file.IsOpened() && m_file.GetFilePath().GetRaw() == path.GetRaw()) {
-		return {};
+	const bool isThere = path.IsFile(CPath::readable);
+	if (isThere && static_cast<uint32_t>(path.GetModificationTime()) == file.GetFileDate()) {
+		const bool isOpen = m_file.IsOpened() && m_file.GetFilePath().GetRaw() == path.GetRaw();
+		return isOpen || m_file.Open(path, CFile::ModeRead) ? "" : "Failed to open requested file";
 	}
-	if (m_file.Open(path, CFile::ModeRead)) {
-		return {};
-	}
-	if (path.IsFile(CPath::readable)) { // there are too many open files, say
-		return "Failed to open requested file";
-	}
-	AddLogLine(CFormat(_("Failed to open file (%s), removing from list of shared files.")) %
+	AddLogLine(CFormat(isThere ? _("A shared file has changed and is hashed again: %s")
+	                           : _("Failed to open file (%s), removing from list of shared files.")) %
 	           file.GetFileName().GetPrintable());
-	m_client.GetTransfers().sharedfiles->RemoveFile(file);
+	if (m_file.IsOpened()) { // another one may have taken its name
+		(void)m_file.Close();
+	}
+	CSharedFileList& files = *m_client.GetTransfers().sharedfiles;
+	files.RemoveFile(file);
+	files.Reload();
 	return "Failed to open requested file: Removing from list of shared files!";
 }
 
@@ -229,7 +232,8 @@ void UploadSession::SendPlain(const FileData& data)
 	constexpr uint32_t HEADER = 32;
 	uint64_t start = data.block.start;
 	for (const std::span<const uint8_t> piece : CutIntoPieces(*data.bytes)) {
-		SendPiece(WritePlainData({.file = data.block.file, .start = start, .bytes = piece}, data.isFromPartFile),
+		SendPiece(
+		    WritePlainData({.file = data.block.file, .start = start, .bytes = piece}, data.isFromPartFile),
 		    piece.size(), piece.size(), HEADER);
 		start += piece.size();
 	}

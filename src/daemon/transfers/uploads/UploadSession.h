@@ -10,7 +10,7 @@
 
 #include <wx/string.h>
 
-#include "daemon/runtime/FileAutoClose.h"
+#include "data/CFile.h"
 #include "data/GapList.h"
 #include "data/MD4Hash.h"
 
@@ -78,10 +78,10 @@ private:
 	const std::chrono::milliseconds m_start;
 	std::chrono::milliseconds m_lastActivity;
 	std::deque<Block> m_waiting;
-	std::set<Block> m_known; ///< those that wait, and those that were sent
-	CFileAutoClose m_file;   ///< that he got the last block of, if it is complete
-	bool m_isPacking = false;   ///< the next block waits for the last one
-	CMD4Hash m_incompressible;  ///< file whose last packed block was hardly shorter
+	std::set<Block> m_known;       ///< those that wait, and those that were sent
+	CFile m_file;                  ///< that he got the last block of, if it is complete
+	bool m_isPacking = false;      ///< the next block waits for the last one
+	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
 	unsigned m_unpackedBlocks = 0; ///< that have followed of it
 	uint64_t m_sent = 0;
 	std::deque<Sample> m_samples;

@@ -100,7 +100,6 @@ public:
 private:
 	[[nodiscard]] std::chrono::milliseconds GetWaitedTime() const;
 	void CountSentBytes();
-	void SendOutOfPartReqsAndAddToWaitingQueue();
 
 	CUpDownClient& m_client;
 	CKnownFile* m_uploadFile = nullptr;

@@ -11,7 +11,6 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSession.h"
 #include "daemon/transfers/uploads/UploadSide.h"
-#include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -58,8 +57,8 @@ void UploadSide::SendBlockData()
 	CUploadQueue& queue = *m_client.GetTransfers().uploadqueue;
 	CountSentBytes();
 	if (queue.CheckForTimeOver(m_client) || m_session->IsIdle(m_client.GetTransfers().Now())) {
-		queue.RemoveFromUploadQueue(m_client);
-		SendOutOfPartReqsAndAddToWaitingQueue();
+		queue.TakeSlotAway(m_client);
+		queue.AddClientToQueue(m_client);
 	} else {
 		SendBlocks();
 	}
@@ -99,13 +98,7 @@ void UploadSide::SendBlocks()
 		AddLogLine(
 		    LogCategory::Client, "IO failure while reading requested file: " + error.what(), LOG_CRITICAL);
 	}
-	m_client.GetTransfers().uploadqueue->RemoveFromUploadQueue(m_client);
-}
-
-void UploadSide::SendOutOfPartReqsAndAddToWaitingQueue()
-{
-	m_client.SendPacket(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT), Overhead::FileRequest);
-	m_client.GetTransfers().uploadqueue->AddClientToQueue(m_client);
+	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
 }
 
 uint32_t UploadSide::GetUploadDatarate() const

@@ -90,10 +90,53 @@ TEST(Uploads, NobodyReadsWhatHeMayNotHave)
 		peer.Ask(OP_STARTUPLOADREQ, file);
 		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
 		peer.AskForBlock(*wanted, block);
-		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains(reason); })) << reason;
+		EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "") << reason;
+		EXPECT_TRUE(log.Contains(reason)) << reason;
 		EXPECT_FALSE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
 	}
 	EXPECT_EQ(peer.AtDaemon().Upload().GetTransferredUp(), 0U);
+}
+
+TEST(Uploads, AChangedFileIsHashedAgainInsteadOfSent)
+{
+	SharingDaemon daemon;
+	daemon.Share("song", "la");
+	ScriptedDownloader peer(daemon, 7);
+	const auto getSlot = [&] {
+		daemon.peer.node.now += std::chrono::seconds(1);
+		peer.Ask(OP_STARTUPLOADREQ, *daemon.Find("song"));
+		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	};
+	const auto changeAndAsk = [&](const std::string& content, std::chrono::hours age) {
+		const std::filesystem::path song = daemon.Write("new song", content);
+		last_write_time(song, last_write_time(song) - age);
+		rename(song, daemon.settings.File("Shared/song"));
+		peer.AskForBlock(*daemon.Find("song"), {0, 0});
+		EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "");
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Find("song") != nullptr; }));
+	};
+	getSlot();
+	changeAndAsk("do re", std::chrono::hours(1));
+	getSlot();
+	peer.AskForBlock(*daemon.Find("song"), {0, 1});
+	EXPECT_TRUE(peer.WaitFor(OP_SENDINGPART).ends_with("do"));
+	changeAndAsk("mi fa", std::chrono::hours(2)); // while it is open
+}
+
+TEST(Uploads, AFileThatIsBeingMovedIsWaitedFor)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("film", "frames");
+	ScriptedDownloader peer(daemon, 7);
+	daemon.Queue().SuspendUpload(file.GetFileHash());
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_QUEUERANKING).size(), 12U);
+	daemon.Queue().ResumeUpload(file.GetFileHash());
+	daemon.peer.node.now += std::chrono::seconds(1);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	daemon.Queue().SuspendUpload(file.GetFileHash());
+	EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), ""); // or he would wait for data
+	EXPECT_TRUE(daemon.Queue().IsOnUploadQueue(peer.AtDaemon()));
 }
 
 TEST(Uploads, ADownloadGivesWhatItHas)
