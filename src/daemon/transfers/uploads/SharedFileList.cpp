@@ -56,9 +56,7 @@ std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath&
 
 void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 {
-	if (AddFile(file)) {
-		m_serverOfferPending = true;
-	}
+	(void)AddFile(file);
 }
 
 void CSharedFileList::RemoveFile(CKnownFile& file)

@@ -163,6 +163,8 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 	}
 	if (shared != &file) {
 		m_files.Change()[file.GetFileHash()] = &file;
+		file.SetPublishedToServer(false); // it may have been, to another one
+		m_serverOfferPending = true;
 	}
 	if (!file.IsPartFile()) {
 		file.SetFilePath(Plain(file.GetFilePath())); // as it is compared

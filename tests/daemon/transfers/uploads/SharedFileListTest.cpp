@@ -140,6 +140,15 @@ TEST(SharedFileList, EachServerLearnsOfAllFiles)
 	    nextOffer(packing, AT_ONCE).starts_with(std::string{3, 0, 0, 0} + release + "\xFB\xFB\xFB\xFB"));
 	const std::string added = share("new", PRIORITY_NORMAL);
 	EXPECT_TRUE(nextOffer(packing).starts_with(std::string{1, 0, 0, 0} + added));
+
+	const auto move = [&](const char* from, const char* to, std::size_t count) {
+		rename(fs::path(daemon.settings.File(from)), daemon.settings.File(to));
+		daemon.peer.transfers.sharedfiles->Reload();
+		return daemon.i2p.loop.RunUntil(
+		    [&] { return daemon.peer.transfers.sharedfiles->GetCount() == count; });
+	};
+	EXPECT_TRUE(move("Shared", "away", 0) && move("away", "Shared", 4)); // they are known already
+	EXPECT_TRUE(nextOffer(packing).starts_with(std::string{4, 0, 0, 0}));
 }
 
 TEST(PublishKeywordList, TakesTurnsAndForgetsWordsWithoutFiles)
