@@ -43,8 +43,12 @@ bool CPartData::Create(const CPath& dataFile, uint64_t size, bool isSparse)
 {
 	Init(dataFile, size, true);
 	m_missing = m_gaps;
-	if (!m_file.Create(dataFile) || (isSparse && !m_file.SetLength(size))) {
+	const bool isNew = m_file.Create(dataFile);
+	if (!isNew || (isSparse && !m_file.SetLength(size))) {
 		AddLogLine(_("ERROR: Failed to create partfile"));
+		if (isNew) {
+			(void)(m_file.Close() && CPath::RemoveFile(dataFile));
+		}
 		return false;
 	}
 	m_file.Release(true);

@@ -38,8 +38,8 @@ public:
 		Failed,  ///< the disk refused some of it
 	};
 
-	/// Makes the data file of a new download. All bytes are missing, also when this fails, as for a file that
-	/// is there already.
+	/// Makes the data file of a new download. False for one that is there already, which stays as it is, and
+	/// when the disk refuses.
 	/// @param isSparse reserve no space; otherwise a CAllocateFileTask has to follow
 	[[nodiscard]] bool Create(const CPath& dataFile, uint64_t size, bool isSparse);
 	/// Goes on with a stored download. A missing end of the file becomes a gap, what is too much is cut off.

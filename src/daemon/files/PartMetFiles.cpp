@@ -20,11 +20,11 @@ constexpr const char* ENDING = ".part.met";
 /// The copy of today, and one that is left when an older version was stopped while it saved.
 constexpr const char* COPIES[] = {".bak", ".backup"};
 
-std::vector<wxString> FilesIn(const CPath& directory, const wxString& pattern)
+std::vector<wxString> FilesIn(const CPath& directory, const wxString& pattern, int kinds = wxDIR_FILES)
 {
 	std::vector<wxString> names;
 	CDirIterator files(directory);
-	for (CPath name = files.GetFirstFile(wxDIR_FILES | wxDIR_HIDDEN, pattern); name.IsOk();
+	for (CPath name = files.GetFirstFile(kinds | wxDIR_HIDDEN, pattern); name.IsOk();
 	     name = files.GetNextFile()) {
 		names.push_back(name.GetRaw());
 	}
@@ -103,7 +103,8 @@ uint16_t GetPartMetNumber(const CPath& metFile)
 CPath FindFreePartMet(const CPath& directory)
 {
 	std::set<wxString> taken;
-	for (const wxString& name : FilesIn(directory, "*.part*")) {
+	constexpr int ANYTHING = wxDIR_FILES | wxDIR_DIRS; // else the disk is asked about each of thousands
+	for (const wxString& name : FilesIn(directory, "*.part*", ANYTHING)) {
 		taken.insert(name.BeforeFirst('.'));
 	}
 	for (uint64_t number = 1;; ++number) {

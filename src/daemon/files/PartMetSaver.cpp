@@ -51,12 +51,10 @@ void RemoveIfThere(const CPath& file)
 	}
 }
 
-void RemoveAll(const CPath& metFile)
+void RemoveRecords(const CPath& metFile)
 {
-	EndPartMet(metFile);
-	RemoveIfThere(PartDataPath(metFile));
-	for (const char* ending : {COPY, ".backup", ".seeds"}) {
-		RemoveIfThere(metFile.AppendExt(ending));
+	for (const char* ending : {"", COPY, ".backup", ".seeds"}) {
+		RemoveIfThere(CPath(metFile.GetRaw() + ending));
 	}
 }
 
@@ -125,7 +123,9 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 	const CPath& metFile = job.key();
 	const wxString name = metFile.GetFullName().GetPrintable();
 	if (job.mapped().content.empty()) {
-		RemoveAll(metFile);
+		EndPartMet(metFile);
+		RemoveIfThere(PartDataPath(metFile));
+		RemoveRecords(metFile);
 		return true;
 	}
 	if (!PartDataPath(metFile).FileExists()) {
@@ -138,7 +138,7 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 	}
 	const std::error_code error = WriteRecord(metFile, job.mapped().content);
 	if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
-		RemoveAll(metFile);
+		RemoveRecords(metFile);
 		return true;
 	}
 	if (!std::exchange(m_isDiskBad, static_cast<bool>(error)) && error) { // once for all downloads

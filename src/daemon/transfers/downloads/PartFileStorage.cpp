@@ -53,7 +53,6 @@ bool CPartFile::CreatePartFile()
 	AddTagUnique(CTagString(TAG_PARTFILENAME, PartDataPath(m_metFile).GetFullName().GetRaw()));
 	m_data.SetName(GetFileName().GetPrintable());
 	if (!m_data.Create(PartDataPath(m_metFile), GetFileSize(), !CPreferences::AllocateFullFile)) {
-		m_transfers.downloadqueue->GetSaver().RemoveFiles(m_metFile);
 		return false;
 	}
 	if (CPreferences::AllocateFullFile) {
