@@ -1,20 +1,9 @@
 #include "daemon/remote/ECPartFileTag.h"
 
+#include "daemon/files/PartMetFiles.h"
 #include "daemon/remote/FileSurroundings.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
-
-namespace {
-
-/// 7 for "007.part.met".
-uint16_t GetPartMetNumber(const CPartFile& file)
-{
-	unsigned long number = 0;
-	const wxString name = file.GetPartMetPath().GetFullName().RemoveAllExt().GetRaw();
-	return name.ToULong(&number) ? static_cast<uint16_t>(number) : uint16_t{0};
-}
-
-} // namespace
 
 CEC_PartFile_Tag::CEC_PartFile_Tag(
     const CPartFile& file, const CFileSurroundings& surroundings, ECDetailLevel detail, CECValueMap* known)
@@ -46,7 +35,7 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 		AddComments(file, known);
 	}
 	if (detail != EC_DETAIL_UPDATE && hasFileChanged) {
-		AddTagIfChanged(EC_TAG_PARTFILE_PARTMETID, GetPartMetNumber(file), known);
+		AddTagIfChanged(EC_TAG_PARTFILE_PARTMETID, GetPartMetNumber(file.GetPartMetPath()), known);
 	}
 	if (detail != EC_DETAIL_UPDATE && haveSourcesChanged) {
 		AddOtherSources(file, known);
