@@ -82,25 +82,31 @@ void CCorruptionBlackBox::OnWrongPart(const ByteRange& part, std::vector<CAICHHa
 	    number, WrongPart{part.GetLength(), TakeOut(number, 0, PARTSIZE - 1), std::move(blocks)});
 }
 
-bool CCorruptionBlackBox::OnRightPart(const ByteRange& part, const std::vector<CAICHHash>& blocks)
+std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnRightPart(
+    const ByteRange& part, const std::vector<CAICHHash>& blocks)
 {
 	const auto number = static_cast<uint16_t>(part.start / PARTSIZE);
 	for (const Record& record : TakeOut(number, 0, PARTSIZE - 1)) {
 		m_goodBytes[record.sender] += record.end - record.start + 1;
 	}
-	bool isSomebodyWrong = false;
+	std::set<CI2PAddress> senders;
 	const auto [first, last] = m_wrongParts.equal_range(number);
 	for (auto wrong = first; wrong != last; ++wrong) {
-		isSomebodyWrong |= Judge(wrong->second, blocks);
+		senders.merge(Judge(wrong->second, blocks));
 	}
 	m_wrongParts.erase(first, last);
-	return isSomebodyWrong;
+	std::vector<Suspect> suspects;
+	for (const CI2PAddress& sender : senders) {
+		suspects.push_back(EvaluateData(sender));
+	}
+	return suspects;
 }
 
-/// Only who has sent all of a wrong block is to blame: of several senders, each may have sent good bytes.
-bool CCorruptionBlackBox::Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right)
+/// Returns who has sent wrong blocks: only who sent all of one, as of several senders each may have sent good
+/// bytes.
+std::set<CI2PAddress> CCorruptionBlackBox::Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right)
 {
-	bool isSomebodyWrong = false;
+	std::set<CI2PAddress> liars;
 	for (std::size_t block = 0; block < std::min(wrong.blocks.size(), right.size()); ++block) {
 		const uint64_t start = block * ZQBLOCKSIZE;
 		const uint64_t behind = std::min(start + ZQBLOCKSIZE, wrong.length);
@@ -117,22 +123,18 @@ bool CCorruptionBlackBox::Judge(const WrongPart& wrong, const std::vector<CAICHH
 			}
 		} else if (senders.size() == 1 && senders.begin()->second == behind - start) {
 			m_corruptBytes[senders.begin()->first] += ZQBLOCKSIZE;
-			isSomebodyWrong = true;
+			liars.insert(senders.begin()->first);
 		}
 	}
-	return isSomebodyWrong;
+	return liars;
 }
 
-std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::EvaluateData() const
+CCorruptionBlackBox::Suspect CCorruptionBlackBox::EvaluateData(const CI2PAddress& sender) const
 {
-	std::vector<Suspect> suspects;
-	for (const auto& [sender, corruptBytes] : m_corruptBytes) {
-		const auto good = m_goodBytes.find(sender);
-		const uint64_t checkedBytes = corruptBytes + (good == m_goodBytes.end() ? 0 : good->second);
-		const bool isGuilty = corruptBytes * 100 / checkedBytes > MAX_CORRUPT_PERCENT;
-		suspects.push_back({sender, corruptBytes, checkedBytes, isGuilty});
-	}
-	return suspects;
+	const uint64_t corruptBytes = m_corruptBytes.at(sender);
+	const auto good = m_goodBytes.find(sender);
+	const uint64_t checkedBytes = corruptBytes + (good == m_goodBytes.end() ? 0 : good->second);
+	return {sender, corruptBytes, checkedBytes, corruptBytes * 100 / checkedBytes > MAX_CORRUPT_PERCENT};
 }
 
 void CCorruptionBlackBox::Free()

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <set>
 #include <vector>
 
 #include <wx/string.h>
@@ -30,10 +31,9 @@ public:
 	// All of a part was held against its hash. The hashes of its blocks come along.
 	/// It is wrong. Which of its blocks are, shows when it is right.
 	void OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks);
-	/// It is right: whoever sent other blocks before sent wrong ones. True when somebody did.
-	bool OnRightPart(const ByteRange& part, const std::vector<CAICHHash>& blocks);
-	/// Everybody who ever sent wrong bytes of this download.
-	[[nodiscard]] std::vector<Suspect> EvaluateData() const;
+	/// It is right: whoever sent other blocks before sent wrong ones. Returns them.
+	[[nodiscard]] std::vector<Suspect> OnRightPart(
+	    const ByteRange& part, const std::vector<CAICHHash>& blocks);
 	/// Forgets everything.
 	void Free();
 
@@ -52,7 +52,8 @@ private:
 
 	void Add(uint16_t part, const Record& added);
 	Records TakeOut(uint16_t part, uint32_t start, uint32_t end);
-	bool Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right);
+	[[nodiscard]] std::set<CI2PAddress> Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right);
+	[[nodiscard]] Suspect EvaluateData(const CI2PAddress& sender) const;
 
 	std::map<uint16_t, Records> m_records; ///< by part: what wasn't held against a hash yet
 	std::multimap<uint16_t, WrongPart> m_wrongParts;

@@ -12,16 +12,15 @@ CI2PAddress Peer(uint8_t number)
 	return CI2PAddress::FromBinary(bytes);
 }
 
-/// "corrupt/checked" bytes of the peer, with "!" when he is to be banned.
-std::string VerdictOn(const CCorruptionBlackBox& box, uint8_t number)
+/// Whom the right part accuses: "peer: corrupt/checked bytes", with "!" when he is to be banned.
+std::string Accused(CCorruptionBlackBox& box, const ByteRange& part, const std::vector<CAICHHash>& blocks)
 {
-	for (const auto& suspect : box.EvaluateData()) {
-		if (suspect.sender == Peer(number)) {
-			return std::to_string(suspect.corruptBytes) + "/" + std::to_string(suspect.checkedBytes) +
-			       (suspect.isGuilty ? "!" : "");
-		}
+	std::string text;
+	for (const auto& suspect : box.OnRightPart(part, blocks)) {
+		text += std::to_string(suspect.sender.GetRaw()[4]) + ": " + std::to_string(suspect.corruptBytes) +
+		        "/" + std::to_string(suspect.checkedBytes) + (suspect.isGuilty ? "! " : " ");
 	}
-	return "innocent";
+	return text;
 }
 
 /// One for each block of a part.
@@ -55,28 +54,24 @@ TEST(CorruptionBlackBox, TheSenderOfWrongBlocksIsFoundWhenThePartIsRight)
 	Send(box, "x-x", 1);
 	Send(box, "-x-", 2);
 	box.OnWrongPart(THREE_BLOCKS, Blocks("aXc"));
-	EXPECT_EQ(VerdictOn(box, 2), "innocent"); // nobody knows it yet
 	Send(box, "xxx", 3);
-	EXPECT_TRUE(box.OnRightPart(THREE_BLOCKS, Blocks("abc")));
-	EXPECT_EQ(VerdictOn(box, 1), "innocent");
-	EXPECT_EQ(VerdictOn(box, 2), "184320/184320!");
-	EXPECT_EQ(VerdictOn(box, 3), "innocent");
-	EXPECT_FALSE(box.OnRightPart(THREE_BLOCKS, Blocks("abc")));
-	box.Free();
-	EXPECT_EQ(VerdictOn(box, 2), "innocent");
+	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "2: 184320/184320! ");
+
+	Send(box, "x--", 4);
+	box.OnWrongPart(THREE_BLOCKS, Blocks("Xbc"));
+	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "4: 184320/184320! ") << "and nobody twice";
 }
 
 TEST(CorruptionBlackBox, OnePieceOfThreeIsTooMuch)
 {
 	for (const auto& [good, verdict] : std::vector<std::pair<uint32_t, std::string>>{
-	         {374'225, "184320/558545!"}, {374'226, "184320/558546"}}) {
+	         {374'225, "1: 184320/558545! "}, {374'226, "1: 184320/558546 "}}) {
 		CCorruptionBlackBox box;
 		Send(box, "x--", 1);
 		box.OnWrongPart(THREE_BLOCKS, Blocks("Xbc"));
 		box.TransferredData(0, good - 1, Peer(1));
-		EXPECT_FALSE(box.OnRightPart({0, PARTSIZE - 1}, {}));
-		EXPECT_TRUE(box.OnRightPart(THREE_BLOCKS, Blocks("abc")));
-		EXPECT_EQ(VerdictOn(box, 1), verdict);
+		EXPECT_EQ(Accused(box, {0, PARTSIZE - 1}, {}), "");
+		EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), verdict);
 	}
 }
 
@@ -86,11 +81,9 @@ TEST(CorruptionBlackBox, ABlockOfSeveralSendersAccusesNobody)
 	Send(box, "xxx", 1);
 	box.TransferredData(THREE_BLOCKS.start + 5, THREE_BLOCKS.start + 9, Peer(2));
 	box.OnWrongPart(THREE_BLOCKS, Blocks("XbX"));
-	EXPECT_TRUE(box.OnRightPart(THREE_BLOCKS, Blocks("abc")));
-	EXPECT_EQ(VerdictOn(box, 1), "184320/368640!"); // for the last one, though it is short
-	EXPECT_EQ(VerdictOn(box, 2), "innocent");
+	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "1: 184320/368640! "); // the last one is short
 
 	box.TransferredData(THREE_BLOCKS.start + 5, THREE_BLOCKS.end, Peer(2)); // the rest is older than we
 	box.OnWrongPart(THREE_BLOCKS, Blocks("Xbc"));
-	EXPECT_FALSE(box.OnRightPart(THREE_BLOCKS, Blocks("abc")));
+	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "");
 }

@@ -267,7 +267,7 @@ private:
 	// Corrupt parts.
 	void RecoverBlocks(uint16_t part, const HashedPart& actual);
 	void EndWait(unsigned part);
-	void PunishSenders();
+	void PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects);
 	[[nodiscard]] bool RejectRecoveredPart(unsigned part);
 
 	// The end of the download.

@@ -125,9 +125,7 @@ void CPartFile::OnGoodPart(unsigned part, const std::vector<CAICHHash>& blocks)
 		                                             "completed while recovering and MD4 agrees") %
 		                                         part);
 	}
-	if (m_blackBox.OnRightPart(range, blocks)) {
-		PunishSenders();
-	}
+	PunishSenders(m_blackBox.OnRightPart(range, blocks));
 	BecomeReady();
 	SavePartFile();
 }

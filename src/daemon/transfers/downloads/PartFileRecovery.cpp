@@ -108,11 +108,11 @@ void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)
 	    LOG_CRITICAL);
 }
 
-void CPartFile::PunishSenders()
+void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects)
 {
 	const wxString name = GetFileName().GetPrintable();
 	const wxString number = m_metFile.GetFullName().RemoveAllExt().GetPrintable();
-	for (const CCorruptionBlackBox::Suspect& suspect : m_blackBox.EvaluateData()) {
+	for (const CCorruptionBlackBox::Suspect& suspect : suspects) {
 		CUpDownClient* found = m_transfers.clientlist->FindClientByDest(suspect.sender);
 		const CClientRef sender = found == nullptr ? CClientRef() : found->GetRef();
 		const wxString info =
