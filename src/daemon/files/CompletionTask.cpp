@@ -35,7 +35,7 @@ void CCompletionTask::Entry()
 	EndPartMet(m_metPath);
 	m_newName = MoveTo(m_categoryDir.DirExists() ? m_categoryDir : m_incomingDir, name);
 	if (!m_newName.IsOk()) {
-		(void)(CPath::RenameFile(copy, m_metPath, true) && CPath::BackupFile(m_metPath, ".bak"));
+		(void)CPath::RenameFile(copy, m_metPath, true);
 		return;
 	}
 	for (const CPath& file : {m_metPath, copy, m_metPath.AppendExt(".seeds")}) {

@@ -101,7 +101,7 @@ TEST_F(CompletionTask, AFailureLeavesTheDownloadAsItWas)
 {
 	fs::remove(temp.File("001.part"));
 	EXPECT_EQ(Complete("movie.avi"), "");
-	EXPECT_EQ(Files(temp), "001.part.met 001.part.met.bak 001.part.met.seeds ");
+	EXPECT_EQ(Files(temp), "001.part.met 001.part.met.seeds ");
 }
 
 TEST_F(CompletionTaskAcrossDisks, CopiesTheFile)
@@ -124,5 +124,5 @@ TEST_F(CompletionTaskAcrossDisks, AFullDiskOrAStopLeavesNoHalfFile)
 	stop.request_stop();
 	EXPECT_EQ(Complete("movie.avi", stop.get_token()), "");
 	EXPECT_EQ(Files(memory), "");
-	EXPECT_EQ(Files(temp), "001.part 001.part.met 001.part.met.bak 001.part.met.seeds ");
+	EXPECT_EQ(Files(temp), "001.part 001.part.met 001.part.met.seeds ");
 }

@@ -340,6 +340,7 @@ void CPartFile::OnCompletionFinished(const CPath& newPath)
 	} else {
 		m_isPaused = true;
 		Fail();
+		SavePartFile();
 		AddLogLine(
 		    CFormat(_("Unexpected error while completing %s. File paused")) % GetFileName().GetPrintable(),
 		    LOG_CRITICAL);
