@@ -53,14 +53,30 @@ void CBlockTransfer::Start(milliseconds now)
 
 void CBlockTransfer::Stop()
 {
-	if (CPartFile* file = GetFile()) {
-		for (const PendingBlock& block : m_pendingBlocks) {
-			file->RemoveRequestedBlock(block.range);
+	if (GetFile() != nullptr) {
+		for (PendingBlock& block : m_pendingBlocks) {
+			Share(block);
 		}
 	}
 	m_pendingBlocks.clear();
 	m_askedBlocks.clear();
 	m_rate.Start(m_client.GetTransfers().Now());
+}
+
+void CBlockTransfer::ShareBlocks()
+{
+	for (PendingBlock& block : m_pendingBlocks) {
+		if (!GetFile()->IsPartCorrupt(PartOf(block.range.start))) { // that one comes from a single source
+			Share(block);
+		}
+	}
+}
+
+void CBlockTransfer::Share(PendingBlock& block) const
+{
+	if (!std::exchange(block.isShared, true)) {
+		GetFile()->RemoveRequestedBlock(block.range);
+	}
 }
 
 bool CBlockTransfer::HasPaused(milliseconds pause, milliseconds now) const
@@ -274,7 +290,7 @@ void CBlockTransfer::FinishBlock(const ByteRange& block)
 	}
 	const auto elapsed = std::max<int64_t>((m_client.GetTransfers().Now() - found->start).count(), 1);
 	m_lastBlockRate = (block.end - block.start) * 1000 / static_cast<uint64_t>(elapsed);
+	Share(*found);
 	m_pendingBlocks.erase(found);
-	GetFile()->RemoveRequestedBlock(block);
 	SendBlockRequests();
 }

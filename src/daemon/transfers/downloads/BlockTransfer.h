@@ -27,6 +27,8 @@ public:
 	void Start(std::chrono::milliseconds now);
 	/// We have none any more. Gives all blocks back to the download.
 	void Stop();
+	/// Others may be asked for his blocks, too.
+	void ShareBlocks();
 	/// Asks for as many blocks as he should have before him. Without a free one, the transfer ends.
 	void SendBlockRequests();
 
@@ -48,9 +50,11 @@ private:
 		ByteRange range;
 		std::chrono::milliseconds start{0};       ///< when its first bytes came
 		std::unique_ptr<CBlockUnpacker> unpacker; ///< none for plain data
+		bool isShared = false;                    ///< others may be asked for it, too
 	};
 
 	[[nodiscard]] CPartFile* GetFile() const;
+	void Share(PendingBlock& block) const;
 	void AdaptWindow(std::chrono::milliseconds now);
 	bool ReserveBlocks(CPartFile& file);
 	[[nodiscard]] bool FindOtherBlocks(CPartFile& file);
@@ -63,7 +67,7 @@ private:
 	void FinishBlock(const ByteRange& block);
 
 	CUpDownClient& m_client;
-	std::vector<PendingBlock> m_pendingBlocks; ///< he was asked for them, and no other source is
+	std::vector<PendingBlock> m_pendingBlocks; ///< he was asked for them
 	std::set<uint64_t> m_askedBlocks;          ///< by their start: nobody sends one twice in the same slot
 	std::size_t m_maxBlocks;                   ///< that are pending at once
 	/// When enough of use had come, or a request was sent.

@@ -51,6 +51,7 @@ DownloadSide::~DownloadSide() = default;
 
 void DownloadSide::OnConnected()
 {
+	m_vainCalls = 0;
 	if (m_downloadState == DS_CONNECTING && m_reqfile != nullptr) {
 		SetDownloadState(DS_ASKING);
 		SendFileRequest();
@@ -81,6 +82,8 @@ void DownloadSide::OnDisconnected()
 		if (hasSent) { // else every call might end like this one
 			m_lastAsked.reset();
 		}
+	} else if (m_downloadState == DS_CONNECTING && IsWorthAnotherCall()) {
+		SetDownloadState(DS_TOOMANYCONNS); // so he stays, and is called again after the usual time
 	} else if (m_downloadState == DS_ASKING) {
 		transfers.clientlist->AddDeadSource(m_client);
 		transfers.downloadqueue->RemoveSource(m_client);
@@ -88,6 +91,20 @@ void DownloadSide::OnDisconnected()
 		SetDownloadState(DS_NONE); // he may stay because he waits in our queue, and is asked again then
 	}
 	OnAICHRequestFailed();
+}
+
+/// A stream that ends without a word tells little: it may be our own router, or anybody's tunnels. Even the
+/// router's word that he can't be reached is too little against somebody whom we have met.
+bool DownloadSide::IsWorthAnotherCall()
+{
+	constexpr unsigned MAX_VAIN_CALLS = 3;
+	const CClientTCPSocket* call = m_client.GetSocket();
+	if (call == nullptr) {
+		return false; // he is blocked
+	}
+	const bool isRefused =
+	    call->GetErrorCode() == I2PError::CantReachPeer || call->GetErrorCode() == I2PError::InvalidKey;
+	return (!isRefused || m_client.GetUserDest().IsValid()) && ++m_vainCalls < MAX_VAIN_CALLS;
 }
 
 void DownloadSide::OnDeleted()
@@ -213,10 +230,8 @@ void DownloadSide::OnSlotEnd()
 
 bool DownloadSide::IsDataWelcome(const CMD4Hash& file) const
 {
-	if (m_reqfile == nullptr || file != m_reqfile->GetFileHash()) {
-		throw CInvalidPacket("Wrong fileid sent (ProcessBlockPacket)");
-	}
-	return m_downloadState == DS_DOWNLOADING; // some is still on its way after a transfer has ended
+	// Some is still on its way after a transfer has ended.
+	return m_downloadState == DS_DOWNLOADING && IsAboutWantedFile(file, "ProcessBlockPacket");
 }
 
 void DownloadSide::OnFileData(const PlainData& data)
@@ -262,23 +277,28 @@ float DownloadSide::GetAverageDownloadRate() const
 	return time == 0 ? 0 : static_cast<float>(GetTransferredDown()) / static_cast<float>(time);
 }
 
-float DownloadSide::SetDownloadLimit(uint32_t share)
+float DownloadSide::GetKBpsDown() const
+{
+	return m_transfer.GetRate().IsSilent(m_client.GetTransfers().Now()) ? 0 : m_transfer.GetRate().GetKBps();
+}
+
+void DownloadSide::SetDownloadLimit(uint32_t share)
 {
 	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
 	m_transfer.GetRate().Update(now);
-	const float rate = GetKBpsDown();
 	if (CClientTCPSocket* socket = m_client.GetSocket(); socket != nullptr && share != 0) {
-		socket->SetDownloadLimit(CalculateLimit(share, rate));
+		socket->SetDownloadLimit(CalculateLimit(share, m_transfer.GetRate().GetKBps()));
 	} else if (socket != nullptr) {
 		socket->DisableDownloadLimit();
 	}
-	EndStalledTransfer(PATIENCE);
-	return rate;
+	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
+		CancelTransfer(DS_ONQUEUE);
+	}
 }
 
-void DownloadSide::EndStalledTransfer(std::chrono::milliseconds pause)
+void DownloadSide::ShareSilentBlocks(std::chrono::milliseconds pause)
 {
 	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(pause, m_client.GetTransfers().Now())) {
-		CancelTransfer(DS_ONQUEUE);
+		m_transfer.ShareBlocks();
 	}
 }

@@ -31,7 +31,7 @@ public:
 	void OnConnected();
 	/// He has come over a new connection, and the old one is gone: what he owed us there is asked for again.
 	void OnReconnected();
-	/// Gives back his blocks; who never answered is remembered as dead.
+	/// Gives back his blocks; who never answers is remembered as dead.
 	void OnDisconnected();
 	/// He leaves every download.
 	void OnDeleted();
@@ -52,10 +52,10 @@ public:
 	/// We wait for the answer to that.
 	[[nodiscard]] bool IsReaskPending() const { return m_isReaskPending; }
 	void SendAICHRequest(CPartFile& file, uint16_t part);
-	/// Returns his rate in kB/s. May end the transfer, when nothing has come for too long.
+	/// May end the transfer, when nothing has come for too long.
 	/// @param share of his rate, in percent, that he may use until the next tick; 0 for no limit
-	float SetDownloadLimit(uint32_t share);
-	[[nodiscard]] float GetKBpsDown() const { return m_transfer.GetRate().GetKBps(); }
+	void SetDownloadLimit(uint32_t share);
+	[[nodiscard]] float GetKBpsDown() const;
 	/// Nothing when he wasn't asked for this file yet.
 	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const { return m_lastAsked; }
 
@@ -74,12 +74,11 @@ public:
 	/// @param target the file that it must be; null for the best one
 	bool SwapToAnotherFile(const SwapOptions& options, CPartFile* target = nullptr);
 
-	// --- What he answers. All throw when it isn't about the file that we want from him.
+	// --- What he answers. It means nothing when we don't want that file from him any more.
 	void ProcessFileInfo(const CMD4Hash& file, const wxString& name);
 	/// @param isFromDatagram he was asked without a connection
 	void ProcessFileStatus(const CMD4Hash& file, const PartStatus& status, bool isFromDatagram = false);
 	void ProcessHashSet(const HashSet& hashes);
-	/// Does nothing for another file.
 	void ProcessAICHFileHash(const CMD4Hash& file, const CAICHHash& hash);
 	/// We keep waiting in his queue.
 	/// @param rank 0 when the queue is full
@@ -105,8 +104,8 @@ public:
 	void SuspendTransfer();
 	/// The download takes no data now: he may give the slot to somebody else.
 	void RefuseData();
-	/// Gives his blocks back when he has sent nothing for longer than this.
-	void EndStalledTransfer(std::chrono::milliseconds pause);
+	/// Others may be asked for his blocks, too, when he has sent nothing for longer than this.
+	void ShareSilentBlocks(std::chrono::milliseconds pause);
 	/// Waits for a slot in his queue.
 	void SendStartUploadRequest();
 
@@ -143,6 +142,7 @@ private:
 	};
 
 	void GiveBackHashSet();
+	[[nodiscard]] bool IsWorthAnotherCall();
 
 	// Questions about the file.
 	void SendFileRequest();
@@ -152,7 +152,7 @@ private:
 	void AskForSlot();
 
 	[[nodiscard]] bool IsDataWelcome(const CMD4Hash& file) const;
-	[[nodiscard]] CPartFile& CheckFile(const CMD4Hash& file, const char* answer) const;
+	[[nodiscard]] bool IsAboutWantedFile(const CMD4Hash& file, const char* answer) const;
 	void SetPartStatus(const BitVector& parts);
 	[[nodiscard]] bool HasNeededParts() const;
 
@@ -174,6 +174,7 @@ private:
 	bool m_isRemoteQueueFull = false;
 
 	std::optional<std::chrono::milliseconds> m_lastAsked;
+	unsigned m_vainCalls = 0; ///< since there was a connection
 	std::optional<std::chrono::milliseconds> m_lastAskedForSources;
 	std::optional<std::chrono::milliseconds> m_lastSourceAnswer;
 	bool m_isReaskPending = false;   ///< a datagram of ours has no answer yet

@@ -68,10 +68,8 @@ void OnFileDesc(CUpDownClient& client, CMemFile& in)
 	const FileOpinion opinion = ReadFileOpinion(in, client.GetInfo().unicodeSupport);
 	CPartFile* file = client.Download().GetRequestFile();
 	if (file == nullptr) {
-		throw CInvalidPacket("Comment packet for unknown file");
-	}
-	if (!file->IsPartFile()) {
-		throw CInvalidPacket("Comment packet for completed file");
+		LOG_DEBUG(LogCategory::Client, "Comment packet for unknown file");
+		return;
 	}
 	LOG_DEBUG(LogCategory::Client, CFormat("Rating for file '%s' received: %u") %
 	                                   client.Download().GetClientFilename() % opinion.rating);

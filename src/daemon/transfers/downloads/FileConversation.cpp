@@ -155,6 +155,7 @@ void DownloadSide::AskForSlot()
 	m_client.SendPacket(
 	    AboutFile(m_reqfile->GetFileHash(), OP_EDONKEYPROT, OP_HASHSETREQUEST), Overhead::FileRequest);
 	SetDownloadState(DS_REQHASHSET);
+	m_lastAsked = m_client.GetTransfers().Now(); // he may have told his parts without a question
 	m_isHashSetPending = true;
 	m_reqfile->SetHashSetNeeded(false);
 }
@@ -175,13 +176,14 @@ void DownloadSide::SendStartUploadRequest()
 
 // --- Answers
 
-CPartFile& DownloadSide::CheckFile(const CMD4Hash& file, const char* answer) const
+bool DownloadSide::IsAboutWantedFile(const CMD4Hash& file, const char* answer) const
 {
-	if (m_reqfile == nullptr || m_reqfile->GetFileHash() != file) {
-		throw CInvalidPacket(CFormat("ERROR: Wrong file ID (%s; %s)") % answer %
-		                     (m_reqfile == nullptr ? "m_reqfile==NULL" : "m_reqfile!=file"));
+	const bool isWanted = m_reqfile != nullptr && m_reqfile->GetFileHash() == file;
+	if (!isWanted) {
+		LOG_DEBUG(LogCategory::Client, CFormat("ERROR: Wrong file ID (%s; %s)") % answer %
+		                                   (m_reqfile == nullptr ? "m_reqfile==NULL" : "m_reqfile!=file"));
 	}
-	return *m_reqfile;
+	return isWanted;
 }
 
 void DownloadSide::SetPartStatus(const BitVector& parts)
@@ -208,14 +210,16 @@ bool DownloadSide::HasNeededParts() const
 
 void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 {
-	CPartFile& wanted = CheckFile(file, "ProcessFileInfo");
+	if (!IsAboutWantedFile(file, "ProcessFileInfo")) {
+		return;
+	}
 	if (name != m_clientFilename) {
 		m_clientFilename = name;
-		wanted.OnSourceNews();
+		m_reqfile->OnSourceNews();
 	}
-	if (wanted.GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
+	if (m_reqfile->GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
 		BitVector all;
-		all.setsize(wanted.GetED2KPartCount(), true);
+		all.setsize(m_reqfile->GetED2KPartCount(), true);
 		SetPartStatus(all);
 		m_isCompleteSource = true;
 		AskForSlot();
@@ -224,16 +228,19 @@ void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 
 void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& status, bool isFromDatagram)
 {
-	const CPartFile& wanted = CheckFile(file, "ProcessFileStatus");
-	if (status.size() != 0 && status.size() != wanted.GetED2KPartCount()) {
+	if (!IsAboutWantedFile(file, "ProcessFileStatus")) {
+		return;
+	}
+	const unsigned partCount = m_reqfile->GetED2KPartCount();
+	if (status.size() != 0 && status.size() != partCount) {
 		SetPartStatus({});
 		throw CInvalidPacket(CFormat("ProcessFileStatus - wrong part number recv=%u  expected=%u %s") %
-		                     status.size() % wanted.GetED2KPartCount() % wanted.GetFileHash().Encode());
+		                     status.size() % partCount % file.Encode());
 	}
 	m_isCompleteSource = status.size() == 0;
 	BitVector parts = status;
 	if (m_isCompleteSource) {
-		parts.setsize(wanted.GetED2KPartCount(), true);
+		parts.setsize(partCount, true);
 	}
 	SetPartStatus(parts);
 	const bool isUseful = HasNeededParts();
@@ -250,11 +257,12 @@ void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& sta
 
 void DownloadSide::ProcessHashSet(const HashSet& hashes)
 {
-	if (m_reqfile == nullptr || hashes.file != m_reqfile->GetFileHash()) {
-		throw CInvalidPacket("Wrong fileid sent (ProcessHashSet)");
+	if (!IsAboutWantedFile(hashes.file, "ProcessHashSet")) {
+		return;
 	}
 	if (!std::exchange(m_isHashSetPending, false)) {
-		throw CInvalidPacket("Received unsolicited hashset, ignoring it.");
+		LOG_DEBUG(LogCategory::Client, "Received unsolicited hashset, ignoring it.");
+		return;
 	}
 	if (!m_reqfile->TakeHashSet(hashes.parts)) {
 		m_reqfile->SetHashSetNeeded(true);

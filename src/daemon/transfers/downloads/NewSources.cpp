@@ -231,6 +231,9 @@ void CDownloadQueue::OnEnd(uint32_t search, uint32_t /*answers*/)
 	for (auto& [hash, running] : m_kadSearches) {
 		if (running.id == search) {
 			running.id.reset();
+			if (!m_transfers.kademlia.IsConnected()) { // nobody could answer
+				running.next = {};
+			}
 		}
 	}
 }

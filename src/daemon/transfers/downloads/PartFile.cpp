@@ -53,34 +53,6 @@ bool CPartFile::IsReadyForData() const
 	return !m_isStopped && (status == PartFileStatus::Ready || status == PartFileStatus::Empty);
 }
 
-wxString CPartFile::GetStatusText() const
-{
-	if (m_storedStatus == PartFileStatus::WaitingForHash || m_storedStatus == PartFileStatus::Hashing) {
-		return _("Hashing");
-	}
-	if (m_storedStatus == PartFileStatus::Allocating) {
-		return _("Allocating");
-	}
-	const PartFileStatus status = GetStatus();
-	if (m_isStopped && status != PartFileStatus::Complete) {
-		return _("Stopped");
-	}
-	switch (status) {
-	case PartFileStatus::Error:
-		return _("Erroneous");
-	case PartFileStatus::Insufficient:
-		return _("Insufficient disk space");
-	case PartFileStatus::Paused:
-		return _("Paused");
-	case PartFileStatus::Completing:
-		return _("Completing");
-	case PartFileStatus::Complete:
-		return _("Complete");
-	default:
-		return m_sendingSources.empty() ? _("Waiting") : _("Downloading");
-	}
-}
-
 bool CPartFile::IsMoving() const
 {
 	return m_storedStatus == PartFileStatus::Complete ||
@@ -115,7 +87,6 @@ void CPartFile::PauseFile(bool outOfSpace)
 	CancelTransfers();
 	m_isPaused = true;
 	m_isOutOfSpace = outOfSpace && !m_isStopped; // a stopped one stays so when there is room again
-	m_rate = 0;
 	SavePartFile();
 }
 
@@ -124,7 +95,6 @@ void CPartFile::StopFile()
 	m_isStopped = true;
 	PauseFile();
 	RemoveAllSources();
-	m_rate = 0;
 }
 
 void CPartFile::ResumeFile()
@@ -135,6 +105,7 @@ void CPartFile::ResumeFile()
 	m_isPaused = false;
 	m_isStopped = false;
 	m_isOutOfSpace = false;
+	m_rate = 0;
 	SetActive(m_transfers.IsConnected());
 	SavePartFile();
 	m_failures = 0;
@@ -146,6 +117,7 @@ void CPartFile::Fail()
 	constexpr std::chrono::minutes FIRST_RETRY{1};
 	constexpr unsigned MOST_DOUBLINGS = 4;
 	SetStatus(PartFileStatus::Error);
+	CancelTransfers();
 	m_inactiveSince = m_transfers.Now();
 	m_nextTry = m_inactiveSince + FIRST_RETRY * (1 << std::min(m_failures++, MOST_DOUBLINGS));
 }
@@ -251,11 +223,4 @@ void CPartFile::SetFileName(const CPath& name)
 	CKnownFile::SetFileName(name);
 	m_data.SetName(name.GetPrintable());
 	SavePartFile();
-}
-
-std::optional<uint64_t> CPartFile::GetTimeRemaining() const
-{
-	const auto bytesPerSecond = static_cast<uint64_t>(m_rate * 1024);
-	return bytesPerSecond == 0 ? std::nullopt
-	                           : std::optional((GetFileSize() - GetCompletedSize()) / bytesPerSecond);
 }

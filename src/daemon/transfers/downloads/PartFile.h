@@ -60,11 +60,8 @@ public:
 	[[nodiscard]] bool IsPartFile() const override { return m_storedStatus != PartFileStatus::Complete; }
 	/// @param storedOnly as if it weren't paused
 	[[nodiscard]] PartFileStatus GetStatus(bool storedOnly = false) const;
-	[[nodiscard]] wxString GetStatusText() const;
 	[[nodiscard]] bool IsPaused() const { return m_isPaused; }
 	[[nodiscard]] bool IsStopped() const { return m_isStopped; }
-	/// The disk is full.
-	[[nodiscard]] bool IsOutOfSpace() const { return m_isOutOfSpace; }
 	/// It takes file data now.
 	[[nodiscard]] bool IsReadyForData() const;
 
@@ -113,15 +110,16 @@ public:
 	[[nodiscard]] bool HasProvedPart(unsigned part) const;
 	/// As peers want to hear it: the parts that are proved.
 	[[nodiscard]] PartStatus GetPartStatus() const;
+	/// Its hash was wrong, and it is being fetched again.
+	[[nodiscard]] bool IsPartCorrupt(unsigned part) const { return m_corruptParts.contains(part); }
 	/// For an upload. False when some of the range is missing or not proved.
 	[[nodiscard]] bool ReadData(uint64_t start, std::span<uint8_t> bytes);
 	/// Takes the hashes of all parts. False when they don't belong to the file.
 	bool TakeHashSet(std::vector<CMD4Hash> hashes);
 
 	// --- Numbers for the user
-	[[nodiscard]] double GetRate() const { return m_rate; } ///< kB/s
-	/// Seconds; nothing while no data comes in.
-	[[nodiscard]] std::optional<uint64_t> GetTimeRemaining() const;
+	/// kB/s; 0 unless it takes data.
+	[[nodiscard]] double GetRate() const { return IsReadyForData() ? m_rate : 0; }
 	[[nodiscard]] uint64_t GetTransferred() const { return m_transferred; }
 	[[nodiscard]] uint64_t GetLostDueToCorruption() const { return m_lostToCorruption; }
 	[[nodiscard]] uint64_t GetGainDueToCompression() const { return m_savedByCompression; }
@@ -235,7 +233,7 @@ private:
 	    CUpDownClient& source, uint32_t rateFactor, std::chrono::milliseconds now, bool hasMoreToAsk);
 	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
-	void FreeSilentBlocks();
+	void ShareSilentBlocks();
 	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
 	[[nodiscard]] CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const override;
 	void SwapToThisFile();
@@ -285,7 +283,7 @@ private:
 	PartFileStatus m_storedStatus = PartFileStatus::Empty;
 	bool m_isPaused = false;
 	bool m_isStopped = false;
-	bool m_isOutOfSpace = false;
+	bool m_isOutOfSpace = false; ///< the disk is full
 	bool m_isDeletePending = false;
 	bool m_isSaveDue = false;
 	std::chrono::milliseconds m_lastSave{0};

@@ -299,7 +299,6 @@ void CPartFile::CompleteFile(bool isHashed)
 		SetStatus(PartFileStatus::Completing);
 		StartCompletionTask();
 	} else {
-		m_rate = 0;
 		SetStatus(PartFileStatus::Completing);
 		HashAll();
 	}

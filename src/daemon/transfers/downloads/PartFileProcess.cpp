@@ -55,7 +55,8 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 	m_rate = 0;
 	if (!isFullPass) {
 		for (const CClientRef& source : std::set(m_sendingSources)) {
-			m_rate += source->Download().SetDownloadLimit(rateFactor);
+			source->Download().SetDownloadLimit(rateFactor);
+			m_rate += source->Download().GetKBpsDown();
 		}
 		return static_cast<uint32_t>(m_rate * 1024);
 	}
@@ -67,7 +68,7 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 			ProcessSource(*source, rateFactor, now, hasMoreToAsk);
 		}
 	}
-	FreeSilentBlocks();
+	ShareSilentBlocks();
 	if (m_isAutoSwapA4AF && (!m_lastA4AFSwap || now - *m_lastA4AFSwap > SWAP_PAUSE)) {
 		m_lastA4AFSwap = now;
 		SwapToThisFile();
@@ -84,7 +85,8 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 	DownloadSide& download = source.Download();
 	switch (download.GetDownloadState()) {
 	case DS_DOWNLOADING:
-		m_rate += download.SetDownloadLimit(rateFactor);
+		download.SetDownloadLimit(rateFactor);
+		m_rate += download.GetKBpsDown();
 		return;
 	case DS_ONQUEUE:
 		if (download.IsRemoteQueueFull() && MayDropSource(DROP_PAUSE_FULL, now) &&
@@ -153,9 +155,10 @@ bool CPartFile::MayDropSource(milliseconds pause, milliseconds now) const
 	return !m_lastSourceDrop || now - *m_lastSourceDrop > pause;
 }
 
-/// Near the end all blocks are asked for. Whoever has the file and nothing to do gets those of sources that
-/// don't send.
-void CPartFile::FreeSilentBlocks()
+/// Near the end all blocks are asked for. Whoever has the file and nothing to do is asked for those of
+/// sources that don't send just now. They keep their slots: pauses are nothing special, and he may be out of
+/// reach.
+void CPartFile::ShareSilentBlocks()
 {
 	constexpr std::chrono::seconds SILENCE{20};
 	const bool isHelpOffered = std::ranges::any_of(*m_SrcList, [](const CClientRef& source) {
@@ -164,7 +167,7 @@ void CPartFile::FreeSilentBlocks()
 	});
 	if (isHelpOffered) {
 		for (const CClientRef& source : std::set(m_sendingSources)) {
-			source->Download().EndStalledTransfer(SILENCE);
+			source->Download().ShareSilentBlocks(SILENCE);
 		}
 	}
 }

@@ -2,6 +2,12 @@
 
 #include <algorithm>
 
+namespace {
+
+constexpr float PERIOD = 10; ///< seconds
+
+} // namespace
+
 void CTransferRate::Start(std::chrono::milliseconds now)
 {
 	m_kBps = 0;
@@ -11,7 +17,6 @@ void CTransferRate::Start(std::chrono::milliseconds now)
 
 void CTransferRate::Update(std::chrono::milliseconds now)
 {
-	constexpr float PERIOD = 10;
 	constexpr float SHORTEST = 0.01F;
 	if (m_bytes == 0) {
 		return;
@@ -23,4 +28,9 @@ void CTransferRate::Update(std::chrono::milliseconds now)
 	m_duration += passed;
 	m_bytes = 0;
 	m_lastUpdate = now;
+}
+
+bool CTransferRate::IsSilent(std::chrono::milliseconds now) const
+{
+	return m_bytes == 0 && std::chrono::duration<float>(now - m_lastUpdate).count() >= PERIOD;
 }

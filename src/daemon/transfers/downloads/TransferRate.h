@@ -13,6 +13,8 @@ public:
 	void Update(std::chrono::milliseconds now);
 
 	[[nodiscard]] float GetKBps() const { return m_kBps; }
+	/// Nothing has come for so long that the rate tells only of the past.
+	[[nodiscard]] bool IsSilent(std::chrono::milliseconds now) const;
 	[[nodiscard]] std::chrono::milliseconds GetStart() const { return m_start; }
 	/// How long all transfers took.
 	[[nodiscard]] std::chrono::milliseconds GetDuration() const { return m_duration; }

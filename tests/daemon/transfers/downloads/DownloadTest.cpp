@@ -1,5 +1,7 @@
 #include <array>
 
+#include <sys/resource.h>
+
 #include "daemon/transfers/downloads/Downloader.h"
 
 namespace {
@@ -9,6 +11,15 @@ constexpr std::size_t THREE_PARTS = 2 * PARTSIZE + 100'000;
 std::string WithoutPartHashes(const SharedContent& content)
 {
 	return content.Link().BeforeLast('|').BeforeLast('|').utf8_string() + "|/";
+}
+
+/// Somebody else has written to the file.
+void Damage(const std::filesystem::path& path)
+{
+	std::string bytes = ReadWholeFile(path);
+	bytes[5] = '!';
+	WriteWholeFile(path, bytes);
+	last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
 }
 
 } // namespace
@@ -94,16 +105,7 @@ TEST_F(Downloader, AFileThatWasChangedIsHashedAnew)
 	ReceivePart(first, content, 0);
 	ReceivePart(first, content, 1);
 	ASSERT_TRUE(TickUntil([&] { return first.GetPartStatus().get(0) && first.GetPartStatus().get(1); }));
-	Queue().SaveAll();
-	std::string damaged = ReadWholeFile(temp.File("001.part"));
-	damaged[5] = '!';
-	WriteWholeFile(temp.File("001.part"), damaged);
-	std::filesystem::last_write_time(
-	    temp.File("001.part"), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-
-	peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
-	peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
-	Queue().LoadPartFiles(CPreferences::TempDir);
+	Restart([&] { Damage(temp.File("001.part")); });
 	CPartFile& file = *Queue().GetFileByID(content.hash);
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::WaitingForHash);
 	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Ready; }));
@@ -117,16 +119,7 @@ TEST_F(Downloader, AChangeIsStillFoundWhenTheProgramEndedBeforeAllWasHashed)
 	CPartFile& first = Download(content);
 	ReceivePart(first, content, 0);
 	ASSERT_TRUE(TickUntil([&] { return first.GetPartStatus().get(0); }));
-	Queue().SaveAll();
-	std::string damaged = ReadWholeFile(temp.File("001.part"));
-	damaged[5] = '!';
-	WriteWholeFile(temp.File("001.part"), damaged);
-	std::filesystem::last_write_time(
-	    temp.File("001.part"), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-
-	peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
-	peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
-	Queue().LoadPartFiles(CPreferences::TempDir);
+	Restart([&] { Damage(temp.File("001.part")); });
 	ASSERT_EQ(Queue().GetFileByID(content.hash)->GetStatus(), PartFileStatus::WaitingForHash);
 	Restart();
 	const CPartFile& file = *Queue().GetFileByID(content.hash);
@@ -157,14 +150,13 @@ TEST_F(Downloader, StaysPausedOverARestartUntilTheUserResumesIt)
 {
 	const SharedContent content(300'000);
 	Download(content).PauseFile();
-	EXPECT_EQ(Queue().GetFileByID(content.hash)->GetStatusText(), "Paused");
+	EXPECT_EQ(Queue().GetFileByID(content.hash)->GetStatus(), PartFileStatus::Paused);
 	Restart();
 	CPartFile& file = *Queue().GetFileByID(content.hash);
-	EXPECT_EQ(file.GetStatusText(), "Stopped");
+	EXPECT_TRUE(file.IsStopped());
 	EXPECT_FALSE(file.IsReadyForData());
 	file.ResumeFile();
 	EXPECT_TRUE(file.IsReadyForData());
-	EXPECT_EQ(file.GetStatusText(), "Waiting");
 }
 
 TEST_F(Downloader, ADeletedOneLeavesNothingButItsHash)
@@ -210,6 +202,21 @@ TEST_F(Downloader, ADeletedOneDoesNotComeBackWhenTheProgramEndsWhileItIsHashed)
 	Restart();
 	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
 	EXPECT_TRUE(std::filesystem::is_empty(temp.Path()));
+}
+
+TEST_F(Downloader, ANewOneThatFailsLeavesTheFilesOfOthersAlone)
+{
+	Download(SharedContent(1000));
+	EXPECT_TRUE(Queue().GetSaver().Finish());
+	rlimit limit{};
+	getrlimit(RLIMIT_NOFILE, &limit);
+	const rlim_t usual = std::exchange(limit.rlim_cur, 0); // not even a directory can be opened
+	setrlimit(RLIMIT_NOFILE, &limit);
+	EXPECT_FALSE(Queue().AddLink(SharedContent(2000).Link()));
+	limit.rlim_cur = usual;
+	setrlimit(RLIMIT_NOFILE, &limit);
+	EXPECT_TRUE(Queue().GetSaver().Finish());
+	EXPECT_TRUE(std::filesystem::exists(temp.File("001.part")));
 }
 
 TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)

@@ -46,10 +46,11 @@ struct Downloader : testing::Test {
 		return file.GetData().GetGaps().GetGapSize();
 	}
 
-	/// Ends the daemon, and starts it again with the same files.
-	void Restart()
+	/// Ends the daemon, and starts it again with the same files, unless somebody changes them meanwhile.
+	void Restart(const std::function<void()>& meanwhile = [] {})
 	{
 		Queue().SaveAll();
+		meanwhile();
 		peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
 		peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
 		Queue().LoadPartFiles(CPreferences::TempDir);

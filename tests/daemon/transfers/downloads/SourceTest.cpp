@@ -123,6 +123,24 @@ TEST_F(Source, AFileOfSeveralPartsBeginsWithTheirHashes)
 	EXPECT_EQ(file.GetHashList(), content.parts);
 }
 
+TEST_F(Source, MayTellHisPartsBeforeHeIsAsked)
+{
+	const SharedContent content(PARTSIZE + 1);
+	const wxString size = wxString() << content.bytes.size();
+	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, file);
+	Queue().RemoveSource(*client);
+	Queue().AddConnectedClientAsSource(file, *client);
+	giver.AnswerQuestions();
+	ASSERT_TRUE(HasState(client, DS_REQHASHSET));
+	for (int i = 0; i < 10; ++i) {
+		Tick();
+	}
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+}
+
 TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 {
 	const SharedContent content(PARTSIZE + 1);
@@ -171,6 +189,77 @@ TEST_F(Source, BlocksOfWhoeverStallsOrVanishesGoToOthers)
 		const std::vector<ByteRange> blocks = second.WaitForBlocks();
 		EXPECT_TRUE(std::ranges::count(blocks, ByteRange{0, ZQBLOCKSIZE - 1})) << isSilent;
 	}
+}
+
+TEST_F(Source, KeepsHisSlotWhenOthersAreAskedForTheLastBlocksToo)
+{
+	Transfer slow(*this, 700'000); // four blocks
+	ASSERT_EQ(slow.source.WaitForBlocks().size(), 3U);
+	slow.source.SendBlock({0, 19'999});
+	ScriptedSource fast(i2p, slow.content);
+	(void)Begin(fast, slow.file);
+	SendAll(fast, 700'000 - 3 * ZQBLOCKSIZE);
+	EXPECT_EQ(fast.WaitFor(OP_CANCELTRANSFER), "");
+	Tick(std::chrono::seconds(1));
+	EXPECT_GT(slow.file.GetRate(), 0);
+	for (int i = 0; i < 35; ++i) {
+		Tick(std::chrono::seconds(2));
+	}
+	EXPECT_EQ(slow.file.GetRate(), 0) << "nothing comes";
+	fast.GiveSlot();
+	EXPECT_EQ(fast.WaitForBlocks().size(), 3U);
+	EXPECT_EQ(slow.client->Download().GetDownloadState(), DS_DOWNLOADING);
+	slow.source.SendBlock({20'000, ZQBLOCKSIZE - 1});
+	fast.SendBlock({ZQBLOCKSIZE, 3 * ZQBLOCKSIZE - 1});
+	EXPECT_TRUE(IsDelivered(slow.file, slow.content));
+}
+
+TEST_F(Source, MayStillAnswerForADownloadThatWasStopped)
+{
+	const SharedContent content(700'000);
+	const SharedContent other(600'000);
+	CPartFile& first = Download(content);
+	CPartFile& second = Download(other);
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, first, true);
+	const auto swap = [&](CPartFile& from, CPartFile& to) {
+		client->Download().AddRequestForAnotherFile(to);
+		from.StopFile();
+		from.ResumeFile();
+		EXPECT_EQ(client->Download().GetRequestFile(), &to);
+	};
+	swap(first, second);
+	giver.AnswerQuestions();
+	ASSERT_TRUE(HasHeard(client, giver));
+	EXPECT_EQ(client->Download().GetDownloadState(), DS_ASKING);
+
+	swap(second, first);
+	giver.AnswerQuestions();
+	giver.GiveSlot();
+	const std::vector<ByteRange> blocks = giver.WaitForBlocks();
+	ASSERT_FALSE(blocks.empty());
+	swap(first, second);
+	giver.SendBlock(blocks.front());
+	ASSERT_TRUE(HasHeard(client, giver));
+	EXPECT_EQ(client->Download().GetDownloadState(), DS_ASKING);
+}
+
+TEST_F(Source, IsCalledAgainWhenOurRouterHasForgottenUsMeanwhile)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	const ScriptedPeer silent(i2p);
+	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, silent.GetDest())));
+	const CClientRef client = *file.GetSources().begin();
+	EXPECT_TRUE(client->Download().AskForDownload());
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->GetSocket()->IsConnected(); }));
+	i2p.router.Restart();
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->GetSocket() == nullptr; }));
+	EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(*client));
+	EXPECT_TRUE(client->Download().AskForDownload());
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+	EXPECT_FALSE(client->Download().AskForDownload()) << "but not for ever";
+	EXPECT_TRUE(peer.transfers.clientlist->IsDeadSource(*client));
 }
 
 TEST_F(Source, ADamagedBlockIsFetchedInANewSlot)

@@ -28,6 +28,8 @@ TEST(TransferRate, StaysWhenNothingComes)
 	rate.Add(102'400);
 	rate.Update(10s);
 	rate.Update(15s);
+	EXPECT_FALSE(rate.IsSilent(19'999ms));
+	EXPECT_TRUE(rate.IsSilent(20s));
 	EXPECT_NEAR(rate.GetKBps(), 10.0F, 0.001F);
 	EXPECT_EQ(rate.GetDuration(), 10s);
 }
