@@ -26,6 +26,7 @@ int RunApplication(CtarvoDaemonApp& app)
 int main(int argc, char** argv)
 {
 	platform::ReserveStandardStreams();
+	platform::ReturnFreeMemory();
 	InitTextEncoding();
 	const CommandLine commandLine = ReadCommandLine(argc, argv, DAEMON_NAMES);
 	if (commandLine.exitCode) {

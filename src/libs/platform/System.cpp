@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <malloc.h>
 #include <poll.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -30,6 +31,12 @@ void RaiseDescriptorLimit()
 		limit.rlim_cur = limit.rlim_max;
 		setrlimit(RLIMIT_NOFILE, &limit);
 	}
+}
+
+void ReturnFreeMemory()
+{
+	constexpr int LARGE = 1 << 20;
+	mallopt(M_MMAP_THRESHOLD, LARGE);
 }
 
 void ReserveStandardStreams()

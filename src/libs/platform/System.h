@@ -20,6 +20,10 @@ void RaiseDescriptorLimit();
 /// numbers, and what is printed, would go to the next files that are opened. Call it first in main().
 void ReserveStandardStreams();
 
+/// Large blocks of memory go back to the system as soon as they are free. By default the first one that is
+/// freed makes the process keep all others of its size. Call it at the beginning.
+void ReturnFreeMemory();
+
 /// Prints on standard output. Where that would have to wait, for a terminal that somebody has paused or for
 /// the reader of a full pipe, the text is dropped.
 void PrintWithoutWaiting(std::string_view text);
