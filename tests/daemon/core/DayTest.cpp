@@ -145,7 +145,8 @@ public:
 	void HaveAnEvent()
 	{
 		Participant& who = *m_all[Random(m_all.size())];
-		switch (Random(8)) {
+		const std::size_t first = &who == m_all.front().get() ? 2 : 0; // he is on all day
+		switch (first + Random(8 - first)) {
 		case 0:
 			who.daemon.Kill();
 			who.window = Window(who.daemon);
@@ -203,16 +204,18 @@ public:
 			known.insert(content);
 		}
 		for (const auto& who : m_all) {
-			std::set<std::string> found;
-			for (const auto& [hash, file] : who->complete) {
-				found.insert(ReadWholeFile(PathOf(file)));
-			}
-			EXPECT_TRUE(found == known);
+			std::map<std::string, std::string> onDisk; // by path
 			for (const auto& folder : {who->folder.Path().string(), who->daemon.GetFolder() + "Incoming"}) {
 				for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-					EXPECT_TRUE(known.contains(ReadWholeFile(entry.path()))) << entry.path();
+					const std::string& content = onDisk[entry.path()] = ReadWholeFile(entry.path());
+					EXPECT_TRUE(known.contains(content)) << entry.path();
 				}
 			}
+			std::set<std::string> shared;
+			for (const auto& [hash, file] : who->complete) {
+				shared.insert(onDisk[PathOf(file)]);
+			}
+			EXPECT_TRUE(shared == known);
 		}
 	}
 
@@ -239,6 +242,7 @@ public:
 	void ExpectMemoryRight()
 	{
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what is free
+		constexpr uint64_t MOST_KEPT = 15'000;                      // kB
 		for (const auto& who : m_all) {
 			const uint64_t before = GetMemory(*who);
 			Restart(*who);
@@ -246,8 +250,9 @@ public:
 				LookAround();
 				return who->complete.size() == m_files.size();
 			});
-			std::cout << "Memory " << before << " kB, after a new start " << GetMemory(*who) << " kB"
-			          << std::endl;
+			const uint64_t after = GetMemory(*who);
+			std::cout << "Memory " << before << " kB, after a new start " << after << " kB" << std::endl;
+			EXPECT_LT(before, after + MOST_KEPT);
 		}
 #endif
 	}
