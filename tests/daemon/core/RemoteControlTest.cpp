@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 
@@ -39,11 +40,14 @@ protected:
 		return client;
 	}
 
-	[[nodiscard]] std::ptrdiff_t OpenFiles() const
+	[[nodiscard]] std::ptrdiff_t OpenSockets() const
 	{
 		const std::string files =
 		    "/proc/" + std::to_string(std::stoi(ReadWholeFile(dir.File("pid")))) + "/fd";
-		return std::distance(std::filesystem::directory_iterator(files), {});
+		return std::ranges::count_if(std::filesystem::directory_iterator(files), [](const auto& entry) {
+			std::error_code error; // it may be closed just now
+			return std::filesystem::read_symlink(entry, error).string().starts_with("socket:");
+		});
 	}
 
 	const FastDaemons fast;
@@ -56,10 +60,10 @@ protected:
 
 } // namespace
 
-TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenFiles)
+TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenSockets)
 {
 	const std::unique_ptr<RemoteClient> user = Connect();
-	const std::ptrdiff_t before = OpenFiles();
+	const std::ptrdiff_t before = OpenSockets();
 	for (int i = 0; i < 3; ++i) {
 		RemoteClient stranger(loop, port);
 		ASSERT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
@@ -67,8 +71,7 @@ TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenFiles)
 	for (int i = 0; i < 100; ++i) {
 		ByteClient(loop, port).Send("00000020 00000003 080000");
 	}
-	// fewer when a list was still being read at the start
-	EXPECT_TRUE(loop.RunUntil([&] { return OpenFiles() <= before; }));
+	EXPECT_TRUE(loop.RunUntil([&] { return OpenSockets() <= before; }));
 	EXPECT_EQ(user->Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 }
 
