@@ -12,6 +12,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/Number.h"
+#include "libs/platform/Disk.h"
 #include "libs/platform/File.h"
 
 namespace {
@@ -136,6 +137,22 @@ std::vector<CPath> ListEndedPartMets(const CPath& directory)
 	std::vector<CPath> found = PartMetsWith(directory, COPIES[0]);
 	std::erase_if(found,
 	    [](const CPath& metFile) { return metFile.FileExists() || PartDataPath(metFile).FileExists(); });
+	return found;
+}
+
+std::vector<CPath> ListUnbornPartMets(const CPath& directory)
+{
+	std::vector<CPath> found;
+	for (const wxString& name : FilesIn(directory, "*.part")) {
+		const CPath data = directory.JoinPaths(CPath(name));
+		const CPath metFile = data.AppendExt(".met");
+		const bool hasRecord = metFile.FileExists() || std::ranges::any_of(COPIES, [&](const char* copy) {
+			return metFile.AppendExt(copy).FileExists();
+		});
+		if (GetPartMetNumber(metFile) != 0 && !hasRecord && !platform::HasData(data.GetNative())) {
+			found.push_back(metFile);
+		}
+	}
 	return found;
 }
 

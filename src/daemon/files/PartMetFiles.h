@@ -33,6 +33,9 @@ struct PartMet;
 /// Those that had ended when the program was killed: their data is gone, and not all of the rest.
 [[nodiscard]] std::vector<CPath> ListEndedPartMets(const CPath& directory);
 
+/// Those that had only just begun when the program was killed: a data file without data and without a record.
+[[nodiscard]] std::vector<CPath> ListUnbornPartMets(const CPath& directory);
+
 /// Before the data is moved or deleted: from now on nothing but the data brings the download back. Its record
 /// stays as a copy.
 void EndPartMet(const CPath& metFile);

@@ -1,5 +1,6 @@
 #include "libs/platform/Disk.h"
 
+#include <cerrno>
 #include <fcntl.h>
 #include <fstream>
 #include <linux/magic.h>
@@ -8,6 +9,7 @@
 #include <sys/statfs.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
+#include <unistd.h>
 
 #include "libs/platform/SystemCall.h"
 
@@ -74,6 +76,12 @@ std::optional<uint64_t> GetFreeSpace(const std::string& path)
 		return std::nullopt;
 	}
 	return uint64_t{status.f_bavail} * status.f_frsize;
+}
+
+bool HasData(const std::string& path)
+{
+	const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+	return !file.IsOpen() || lseek(file.Get(), 0, SEEK_DATA) != -1 || errno != ENXIO;
 }
 
 std::error_code ReserveSpace(File& file, uint64_t size)

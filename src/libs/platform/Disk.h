@@ -17,6 +17,9 @@ enum class FileSystemKind { Fat = 0, Ntfs = 1, Other = 5 };
 /// The bytes that this user may still write there; nothing when the path is not there.
 [[nodiscard]] std::optional<uint64_t> GetFreeSpace(const std::string& path);
 
+/// False for a file that is empty or nothing but a hole; true when nobody can tell.
+[[nodiscard]] bool HasData(const std::string& path);
+
 /// Sets disk space aside for the first `size` bytes, keeps what is written, and lengthens a shorter file.
 /// Fails with `operation_not_supported` where the file system cannot do this, `no_space_on_device` when full.
 [[nodiscard]] std::error_code ReserveSpace(File& file, uint64_t size);

@@ -1,6 +1,7 @@
 #include "daemon/files/PartMetFiles.h"
 
 #include <filesystem>
+#include <set>
 
 #include <gtest/gtest.h>
 
@@ -164,6 +165,15 @@ TEST_F(PartMetFiles, OnlyTheDataBringsAnEndedDownloadBack)
 	EXPECT_EQ(Load(), "new");
 	fs::remove(dir.File("001.part"));
 	EXPECT_TRUE(ListPartMets(Path("")).empty());
+}
+
+TEST_F(PartMetFiles, OnlyDataKeepsADownloadWithoutARecord)
+{
+	MakeFiles({"001.part", "002.part", "003.part", "003.part.met.bak", "somebody else's.part"});
+	fs::resize_file(dir.File("002.part"), 1'000'000); // a hole
+	WriteWholeFile(dir.File("004.part"), "data");
+	const std::vector<CPath> found = ListUnbornPartMets(Path(""));
+	EXPECT_EQ(std::set(found.begin(), found.end()), (std::set{Path("001.part.met"), Path("002.part.met")}));
 }
 
 TEST_F(PartMetFiles, TellTheTruthAfterAKill)

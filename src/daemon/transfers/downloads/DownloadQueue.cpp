@@ -75,8 +75,10 @@ CDownloadQueue::~CDownloadQueue() = default;
 void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 {
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % tempDir.GetPrintable());
-	for (const CPath& ended : ListEndedPartMets(tempDir)) {
-		m_saver.RemoveFiles(ended);
+	for (const auto& list : {ListEndedPartMets(tempDir), ListUnbornPartMets(tempDir)}) {
+		for (const CPath& rest : list) {
+			m_saver.RemoveFiles(rest);
+		}
 	}
 	const std::vector<CPath> records = ListPartMets(tempDir);
 	std::size_t number = 0;
