@@ -1,5 +1,6 @@
 #include "libs/platform/System.h"
 
+#include <climits>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
@@ -51,9 +52,11 @@ void ReserveStandardStreams()
 void PrintWithoutWaiting(std::string_view text)
 {
 	pollfd output{.fd = STDOUT_FILENO, .events = POLLOUT, .revents = 0};
-	if (poll(&output, 1, 0) == 1) {
-		std::fwrite(text.data(), 1, text.size(), stdout);
+	while (!text.empty() && poll(&output, 1, 0) == 1) {
+		const std::string_view part = text.substr(0, PIPE_BUF); // there is room for so much
+		std::fwrite(part.data(), 1, part.size(), stdout);
 		std::fflush(stdout);
+		text.remove_prefix(part.size());
 	}
 }
 

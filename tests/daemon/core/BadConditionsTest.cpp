@@ -214,6 +214,7 @@ TEST_F(BadConditions, KillsAtAnyMomentNeitherLoseTheDownloadNorSpoilIt)
 	Start(source.MakeNodes());
 	daemon->Add(link);
 	daemon->WaitForLog("Downloading film.zip");
+	EXPECT_TRUE(i2p.loop.RunUntil([this] { return GetRecord().FileExists(); }));
 
 	const unsigned seed = std::random_device()();
 	std::mt19937 random(seed);

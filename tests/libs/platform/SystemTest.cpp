@@ -27,8 +27,8 @@ TEST(StandardStreams, NobodyHasToReadWhatIsPrinted)
 	ASSERT_EQ(pipe(pipeEnds.data()), 0);
 	const int console = dup(STDOUT_FILENO);
 	dup2(pipeEnds[1], STDOUT_FILENO);
-	for (int i = 0; i < 1'000; ++i) {
-		platform::PrintWithoutWaiting(std::string(1'000, 'x')); // more than the pipe takes
+	for (const std::size_t size : {1'000, 10'000, 1'000'000}) { // more than the pipe takes
+		platform::PrintWithoutWaiting(std::string(size, 'x'));
 	}
 	dup2(console, STDOUT_FILENO);
 	for (const int descriptor : {pipeEnds[0], pipeEnds[1], console}) {
