@@ -96,7 +96,8 @@ void CHashingTask::WaitUntilOld(const CPath& path) const
 		const time_t age = std::time(nullptr) - path.GetModificationTime();
 		return age >= 0 && age < MIN_AGE;
 	};
-	for (int i = 0; i < MIN_AGE * 20 && isNew() && !TestDestroy(); ++i) {
+	const time_t start = std::time(nullptr);
+	while (isNew() && std::time(nullptr) - start <= MIN_AGE && !TestDestroy()) {
 		std::this_thread::sleep_for(std::chrono::milliseconds(50));
 	}
 	if (isNew()) { // somebody is writing it
