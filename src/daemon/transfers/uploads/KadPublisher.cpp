@@ -17,6 +17,7 @@ namespace {
 
 constexpr uint32_t PAUSE = 2; ///< between two publications of a kind
 constexpr uint32_t KEYWORD_INTERVAL = 24 * 60 * 60;
+constexpr uint32_t PAUSE_FOR_FURTHER_FILES = 5 * 60;
 constexpr std::size_t MAX_SEARCHES = 60;
 constexpr std::size_t MAX_FILES = 151; ///< in one publication of a keyword
 
@@ -39,7 +40,7 @@ CKnownFile* CKadPublisher::FindFile(const CMD4Hash& hash)
 void CKadPublisher::AddKeywords(const CKnownFile& file)
 {
 	for (const wxString& keyword : GetFileKeywords(file.GetFileName())) {
-		m_keywords.AddKeyword(keyword, file.GetFileHash());
+		m_keywords.AddKeyword(keyword, file.GetFileHash(), m_now + PAUSE_FOR_FURTHER_FILES);
 	}
 }
 
@@ -79,6 +80,7 @@ void CKadPublisher::OnEnd(uint32_t search, uint32_t answers)
 
 void CKadPublisher::Publish(uint32_t now)
 {
+	m_now = now;
 	const Kademlia::CKademlia& kademlia = m_transfers.kademlia;
 	if (!kademlia.IsConnected() || !kademlia.MayPublish() || m_transfers.sharedfiles->GetCount() == 0) {
 		return;

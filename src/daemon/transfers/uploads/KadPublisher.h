@@ -47,6 +47,7 @@ private:
 	CPublishKeywordList m_keywords;
 	Round m_sources;
 	Round m_notes;
+	uint32_t m_now = 0; ///< at the last Publish
 	std::map<uint32_t, CMD4Hash>
 	    m_searches; ///< that run, with their files; empty unless it is published as a source
 };

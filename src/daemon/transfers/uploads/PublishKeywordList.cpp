@@ -1,5 +1,7 @@
 #include "daemon/transfers/uploads/PublishKeywordList.h"
 
+#include <algorithm>
+
 std::vector<CMD4Hash> CPublishKeyword::GetFiles() const
 {
 	const auto first = m_aFiles.lower_bound(m_first);
@@ -8,14 +10,16 @@ std::vector<CMD4Hash> CPublishKeyword::GetFiles() const
 	return files;
 }
 
-void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& file)
+void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t again)
 {
 	auto found = m_index.find(keyword);
 	if (found == m_index.end()) {
 		found = m_index.emplace(keyword, m_keywordList.emplace(m_keywordList.end(), keyword)).first;
 		nextPublishTime = 0;
 	}
-	found->second->AddReference(file);
+	if (found->second->AddReference(file)) {
+		found->second->nextPublishTime = std::min(found->second->nextPublishTime, again);
+	}
 }
 
 void CPublishKeywordList::RemoveKeyword(const wxString& keyword, const CMD4Hash& file)

@@ -18,7 +18,8 @@ public:
 	explicit CPublishKeyword(wxString keyword) : m_keyword(std::move(keyword)) {}
 
 	[[nodiscard]] const wxString& GetKeyword() const { return m_keyword; }
-	void AddReference(const CMD4Hash& file) { m_aFiles.insert(file); }
+	/// False for one that has it already.
+	bool AddReference(const CMD4Hash& file) { return m_aFiles.insert(file).second; }
 	void RemoveReference(const CMD4Hash& file) { m_aFiles.erase(file); }
 	[[nodiscard]] std::size_t GetRefCount() const { return m_aFiles.size(); }
 
@@ -38,7 +39,8 @@ private:
 /// The words under which files are to be published in Kad, and whose turn it is.
 class CPublishKeywordList {
 public:
-	void AddKeyword(const wxString& keyword, const CMD4Hash& file);
+	/// @param again when a word that was published already is due for a further file
+	void AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t again);
 	/// A word without files is forgotten.
 	void RemoveKeyword(const wxString& keyword, const CMD4Hash& file);
 	/// One after the other, again and again; null when there is none.

@@ -33,7 +33,7 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 
 	std::string sources;
 	std::size_t keywords = 0;
-	for (int second = 0; second < 300; ++second) {
+	for (int second = 0; second < 600; ++second) {
 		publisher.Publish(static_cast<uint32_t>(kad.now / 1s));
 		const Kademlia::CSearchManager& searches = node.kad.GetSearches();
 		if (second < 8) {

@@ -156,8 +156,8 @@ TEST(PublishKeywordList, TakesTurnsAndForgetsWordsWithoutFiles)
 	CPublishKeywordList list;
 	EXPECT_EQ(list.GetNextKeyword(), nullptr);
 	for (const char* word : {"one", "two", "three"}) {
-		list.AddKeyword(word, HashOf(1));
-		list.AddKeyword(word, HashOf(2));
+		list.AddKeyword(word, HashOf(1), 0);
+		list.AddKeyword(word, HashOf(2), 0);
 	}
 	EXPECT_EQ(list.GetNextKeyword()->GetKeyword(), "one");
 	list.RemoveKeyword("two", HashOf(1));
