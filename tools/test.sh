@@ -11,5 +11,8 @@ tools/build.sh sanitize
 TMPDIR=$(mktemp -d)
 export TMPDIR
 trap 'rm -rf "$TMPDIR"' EXIT
+# Memory that was freed is used again after 16 MB, not 256: some tests spent a third of their time on fresh
+# memory.
+export ASAN_OPTIONS=quarantine_size_mb=16
 # more than there are processors, because some tests wait for most of their time
 ctest --test-dir build/sanitize --parallel $(($(nproc) * 3 / 2)) --output-on-failure </dev/null

@@ -35,13 +35,6 @@ std::string TakeLastAssertion()
 	return std::exchange(g_lastAssertion, {});
 }
 
-/// The address sanitizer asks for these. Memory that was freed is used again after so many megabytes: with
-/// its usual 256, some tests spend a third of their time on fresh memory.
-extern "C" const char* __asan_default_options()
-{
-	return "quarantine_size_mb=64";
-}
-
 int main(int argc, char** argv)
 {
 	platform::ReserveStandardStreams();
