@@ -174,18 +174,20 @@ void CUpDownClient::Disconnected(const wxString& reason)
 
 bool CUpDownClient::IsNeededWithoutConnection()
 {
+	constexpr std::array WAITING{DS_ONQUEUE, DS_NONEEDEDPARTS, DS_TOOMANYCONNS, DS_LOWTOLOWDEST};
 	const DownloadState download = m_download->GetDownloadState();
 	const UploadState upload = m_upload->GetUploadState();
-	const bool isDead =
-	    upload == US_CONNECTING || download == DS_CONNECTING || download == DS_BANNED || download == DS_ERROR;
+	const bool isSource = std::ranges::find(WAITING, download) != WAITING.end();
+	// One vain call for a slot of ours is no reason to lose a source, unless he is blocked.
+	const bool isDead = (upload == US_CONNECTING && (!isSource || m_socket == nullptr)) ||
+	                    download == DS_CONNECTING || download == DS_BANNED || download == DS_ERROR;
 	if (isDead) {
 		m_transfers.clientlist->AddDeadSource(*this);
 	}
 	if (m_chatState != ChatState::None) {
 		return true;
 	}
-	constexpr std::array WAITING{DS_ONQUEUE, DS_NONEEDEDPARTS, DS_TOOMANYCONNS, DS_LOWTOLOWDEST};
-	return !isDead && (upload == US_ONUPLOADQUEUE || std::ranges::find(WAITING, download) != WAITING.end());
+	return !isDead && (upload == US_ONUPLOADQUEUE || isSource);
 }
 
 void CUpDownClient::ReplaceSocket(CClientTCPSocket& socket)

@@ -253,6 +253,7 @@ TEST_F(Source, IsCalledAgainWhenOurRouterHasForgottenUsMeanwhile)
 	const CClientRef client = *file.GetSources().begin();
 	EXPECT_TRUE(client->Download().AskForDownload());
 	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->GetSocket()->IsConnected(); }));
+	client->Upload().SetUploadState(US_CONNECTING); // he would have got a slot from us, too
 	i2p.router.Restart();
 	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->GetSocket() == nullptr; }));
 	EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(*client));
