@@ -55,6 +55,8 @@ void DownloadSide::OnConnected()
 	if (m_downloadState == DS_CONNECTING && m_reqfile != nullptr) {
 		SetDownloadState(DS_ASKING);
 		SendFileRequest();
+	} else if (m_downloadState == DS_TOOMANYCONNS) {
+		m_lastAsked.reset(); // the call that we owe him isn't needed any more
 	}
 }
 

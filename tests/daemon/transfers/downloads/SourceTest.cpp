@@ -263,6 +263,22 @@ TEST_F(Source, IsCalledAgainWhenOurRouterHasForgottenUsMeanwhile)
 	EXPECT_TRUE(peer.transfers.clientlist->IsDeadSource(*client));
 }
 
+TEST_F(Source, WhomWeCouldNotReachIsAskedAsSoonAsHeComesHimself)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	ScriptedPeer giver(i2p);
+	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, giver.GetDest())));
+	const CClientRef client = *file.GetSources().begin();
+	EXPECT_TRUE(client->Download().AskForDownload());
+	giver.Accept();
+	giver.Disconnect();
+	ASSERT_TRUE(HasState(client, DS_TOOMANYCONNS));
+	EXPECT_TRUE(client->Download().GetLastAskedTime());
+	giver.Introduce(peer, content.hash);
+	EXPECT_FALSE(client->Download().GetLastAskedTime());
+}
+
 TEST_F(Source, ADamagedBlockIsFetchedInANewSlot)
 {
 	const SharedContent other(200'000);
