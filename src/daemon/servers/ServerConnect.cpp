@@ -145,6 +145,7 @@ void CServerConnect::OnNoNetwork()
 
 void CServerConnect::StopConnectionTry()
 {
+	(void)m_servers.network.ipfilter->TakeServerConnect();
 	m_attempts.clear();
 	m_servers.network.own.serversTestingUs.clear();
 	m_connecting = false;

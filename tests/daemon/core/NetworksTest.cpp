@@ -4,17 +4,19 @@
 
 #include "daemon/servers/TestServers.h"
 
-TEST(Networks, KadThatTheUserStopsBeforeItCanStartStaysOut)
+TEST(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
 {
 	const Router router;
 	TestServers test;
 	CPreferences::ConnectToKad = true;
 	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
-	networks.StartKad();
+	test.Add(Destination(8));
+	EXPECT_FALSE(networks.Connect().empty());
 	networks.BootstrapKad(Destination(7));
-	networks.StopKad();
+	networks.Leave();
 	test.GoOnline(router);
 	networks.OnFilterLoaded();
 	networks.Process();
 	EXPECT_FALSE(test.kademlia.IsRunning());
+	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
 }
