@@ -353,8 +353,8 @@ void CSearchList::PutResultsAside(uint32_t searchId)
 	}
 	RemoveResults(searchId);
 	const auto add = [](std::size_t sum, const auto& entry) { return sum + entry.second.count; };
-	while (m_resultsById.size() > 1 &&
-	       std::accumulate(m_resultsById.begin(), m_resultsById.end(), std::size_t{0}, add) > MAX_RESULTS) {
+	while (std::accumulate(m_resultsById.begin(), m_resultsById.end(), std::size_t{0}, add) > MAX_RESULTS &&
+	       m_resultsById.begin()->first < m_lastAside) {
 		m_resultsById.erase(m_resultsById.begin());
 	}
 }

@@ -68,8 +68,8 @@ public:
 	[[nodiscard]] const CSearchFile* FindResult(const CMD4Hash& hash) const;
 	/// Also ends the search when it is still running.
 	void RemoveResults(uint32_t searchId);
-	/// The same, but FindResult still finds them, as windows go on showing them. The oldest go when there are
-	/// too many.
+	/// The same, but FindResult still finds them, as windows go on showing them. What was put aside earlier
+	/// goes when there is too much.
 	void PutResultsAside(uint32_t searchId);
 	/// The user stands to the file in another way than before.
 	void UpdateSearchFileByHash(const CMD4Hash& hash);

@@ -164,17 +164,26 @@ TEST_F(SearchList, FilesManyResultsAtOnce)
 	}
 }
 
-TEST(SharedFileList, EndsSomewhere)
+TEST(SharedFileList, EndsSomewhereAndLeavesRoomForTheLastSearch)
 {
 	TestServers test;
-	CMemFile in(Payload([&](CMemFile& out) {
-		out.WriteUInt32(20'001);
-		for (uint32_t i = 1; i <= 20'001; ++i) {
-			WriteOffer(out, 1, i);
-		}
-	}));
-	test.servers.searchlist->ProcessSharedFileList(in, 5, Destination(4));
-	EXPECT_EQ(test.servers.searchlist->GetSearchResults(CSearchList::SearchIdOfClient(5)).size(), 20'000U);
+	CSearchList& list = *test.servers.searchlist;
+	const auto take = [&list](uint32_t client, uint8_t hash, uint32_t count) {
+		CMemFile in(Payload([&](CMemFile& out) {
+			out.WriteUInt32(count);
+			for (uint32_t i = 1; i <= count; ++i) {
+				WriteOffer(out, hash, i);
+			}
+		}));
+		list.ProcessSharedFileList(in, client, Destination(4));
+	};
+	take(5, 1, 20'001);
+	take(ID, 2, 1);
+	list.PutResultsAside(ID);
+	EXPECT_EQ(list.GetSearchResults(CSearchList::SearchIdOfClient(5)).size(), 20'000U);
+	CMD4Hash found;
+	found[0] = 2;
+	EXPECT_NE(list.FindResult(found), nullptr);
 }
 
 TEST(SharedFileList, BelongsToItsPeer)
