@@ -9,6 +9,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include "libs/platform/Descriptor.h"
 #include "libs/platform/SystemCall.h"
 
 namespace platform {
@@ -51,6 +52,14 @@ void ReserveStandardStreams()
 
 void PrintWithoutWaiting(std::string_view text)
 {
+	if (isatty(STDOUT_FILENO) == 1) { // it may have room for the beginning only, and would wait then
+		constexpr int FLAGS = O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+		const Descriptor terminal(open("/proc/self/fd/1", FLAGS)); // others who use it may wait
+		if (terminal.IsOpen()) {
+			[[maybe_unused]] const ssize_t count = write(terminal.Get(), text.data(), text.size());
+			return;
+		}
+	}
 	pollfd output{.fd = STDOUT_FILENO, .events = POLLOUT, .revents = 0};
 	while (!text.empty() && poll(&output, 1, 0) == 1) {
 		const std::string_view part = text.substr(0, PIPE_BUF); // there is room for so much

@@ -25,13 +25,20 @@ TEST(StandardStreams, NobodyHasToReadWhatIsPrinted)
 {
 	std::array<int, 2> pipeEnds{};
 	ASSERT_EQ(pipe(pipeEnds.data()), 0);
+	const int window = posix_openpt(O_RDWR | O_NOCTTY);
+	ASSERT_EQ(grantpt(window) + unlockpt(window), 0);
+	const int terminal = open(ptsname(window), O_RDWR | O_NOCTTY);
 	const int console = dup(STDOUT_FILENO);
-	dup2(pipeEnds[1], STDOUT_FILENO);
-	for (const std::size_t size : {1'000, 10'000, 1'000'000}) { // more than the pipe takes
-		platform::PrintWithoutWaiting(std::string(size, 'x'));
+	for (const int output : {pipeEnds[1], terminal}) {
+		dup2(output, STDOUT_FILENO);
+		for (const std::size_t size : {1'000, 10'000, 1'000'000}) { // more than they take
+			platform::PrintWithoutWaiting(std::string(size, 'x'));
+		}
 	}
 	dup2(console, STDOUT_FILENO);
-	for (const int descriptor : {pipeEnds[0], pipeEnds[1], console}) {
+	std::array<char, 10> shown{};
+	EXPECT_EQ(read(window, shown.data(), shown.size()), 10);
+	for (const int descriptor : {pipeEnds[0], pipeEnds[1], window, terminal, console}) {
 		close(descriptor);
 	}
 }
