@@ -84,6 +84,9 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 	const CPath directory = accepted ? wanted.incomingDir : m_CatList[index].incomingDir;
 	m_CatList[index] = wanted;
 	m_CatList[index].incomingDir = directory;
+	if (index == 0) { // of downloads without a category
+		IncomingDir = directory;
+	}
 	SaveCats();
 	return accepted;
 }

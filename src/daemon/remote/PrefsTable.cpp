@@ -95,9 +95,7 @@ PrefsSetting IncomingDirectory()
 		}
 		CCategory all = preferences.GetCategory(0);
 		all.incomingDir = CPath(path);
-		if (preferences.UpdateCategory(0, all)) {
-			P::IncomingDir = all.incomingDir;
-		} else {
+		if (!preferences.UpdateCategory(0, all)) {
 			AddLogLine(CFormat(_("Finished downloads can't go to '%s'. They still go to '%s'.")) % path %
 			               P::IncomingDir.GetPrintable(),
 			    LOG_CRITICAL);

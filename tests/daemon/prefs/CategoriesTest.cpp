@@ -88,6 +88,13 @@ TEST(Categories, ADirectoryThatCannotBeMadeChangesOnlyTheRest)
 	EXPECT_EQ(settings.Prefs().GetCatPath(1).GetRaw(), settings.File("a"));
 }
 
+TEST(Categories, TheFirstOneHasTheGeneralDirectory)
+{
+	Settings settings;
+	EXPECT_TRUE(settings.Prefs().UpdateCategory(0, Named("", settings.File("new"))));
+	EXPECT_EQ(CPreferences::IncomingDir.GetRaw(), settings.File("new"));
+}
+
 TEST(Categories, AnIndexFromOutsideChangesNothing)
 {
 	Settings settings;
