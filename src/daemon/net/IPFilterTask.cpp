@@ -83,9 +83,9 @@ void CIPFilterTask::TakeDownload()
 	const CPath download(m_configDir + "ipfilter.download");
 	const std::optional<std::string> text = ReadList(download);
 	if (!text || !IPFilterScanner(*text).Lex()) { // a page that tells of an error, perhaps
+		CPath::RemoveFile(download); // first: whoever reads the log may try another list at once
 		AddLogLine(CFormat(_("The new %s file holds no IP-ranges, aborting update.")) % "ipfilter.dat",
 		    LOG_CRITICAL);
-		CPath::RemoveFile(download);
 		m_loaded.isUpdateRefused = true;
 	} else if (!CPath::RenameFile(download, CPath(m_configDir + "ipfilter.dat"), true)) {
 		AddLogLine(
