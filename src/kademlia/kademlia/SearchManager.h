@@ -65,6 +65,8 @@ public:
 	void JumpStart();
 	/// Ends all and tells their users.
 	void StopAllSearches();
+	/// Searches that end now are cut off.
+	[[nodiscard]] bool IsStopping() const { return m_isStopping; }
 	void ProcessResponse(const CUInt128& target, const CI2PAddress& from,
 	    const std::vector<std::shared_ptr<CContact>>& contacts);
 	void processSearchResultList(CMemFile& in, const CI2PAddress& from);

@@ -72,8 +72,10 @@ void CKadPublisher::OnEnd(uint32_t search, uint32_t answers)
 	}
 	const CMD4Hash hash = found->second;
 	m_searches.erase(found);
-	const CKnownFile* file = hash.IsEmpty() ? nullptr : FindFile(hash);
-	if (file != nullptr && answers > 0) {
+	CKnownFile* file = hash.IsEmpty() ? nullptr : FindFile(hash);
+	if (file != nullptr && m_transfers.kademlia.GetSearches().IsStopping()) {
+		file->ForgetKadSourcePublish(); // hardly anybody was told
+	} else if (file != nullptr && answers > 0) {
 		AddKeywords(*file); // whoever finds it now finds a source too
 	}
 }

@@ -58,4 +58,15 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 	EXPECT_EQ(names, (std::set<wxString>{"old song.mp3", "red song.mp3"}));
 	ASSERT_FALSE(other.foundSources.empty());
 	EXPECT_EQ(other.foundSources[0].streamDest, node.network.own.streamDest);
+
+	for (CKnownFile& file : files) { // a publication that is cut off counts for nothing
+		file.ForgetKadSourcePublish();
+	}
+	const auto now = static_cast<uint32_t>(kad.now / 1s);
+	for (uint32_t second = 0; second < 8; ++second) {
+		publisher.Publish(now + second);
+	}
+	EXPECT_FALSE(files[0].IsKadSourcePublishDue(now + 8));
+	node.kad.Stop();
+	EXPECT_TRUE(files[0].IsKadSourcePublishDue(now + 8));
 }
