@@ -22,6 +22,17 @@ void Damage(const std::filesystem::path& path)
 	last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
 }
 
+/// Deletes a new download while its first part is being hashed.
+CPartFile& DeleteWhileHashing(Downloader& test, const SharedContent& content)
+{
+	CPartFile& file = test.Download(content);
+	test.ReceivePart(file, content, 0);
+	test.Tick();
+	file.Delete();
+	EXPECT_EQ(test.Queue().GetFileByID(content.hash), &file); // it waits for that
+	return file;
+}
+
 } // namespace
 
 TEST_F(Downloader, WhatALinkNamesArrivesInTheIncomingDirectory)
@@ -179,11 +190,7 @@ TEST_F(Downloader, ADeletedOneLeavesNothingButItsHash)
 TEST_F(Downloader, NobodyKnowsADeletedOneThatWasStillBeingHashed)
 {
 	const SharedContent content(THREE_PARTS);
-	CPartFile& file = Download(content);
-	ReceivePart(file, content, 0);
-	Tick();
-	file.Delete();
-	ASSERT_NE(Queue().GetFileByID(content.hash), nullptr); // the part is still being hashed
+	CPartFile& file = DeleteWhileHashing(*this, content);
 	peer.transfers.clientlist->AddClient(*source);
 	source->Upload().SetUploadFileID(&file); // he asks for it just now
 	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileByID(content.hash) == nullptr; }));
@@ -194,11 +201,7 @@ TEST_F(Downloader, NobodyKnowsADeletedOneThatWasStillBeingHashed)
 TEST_F(Downloader, ADeletedOneDoesNotComeBackWhenTheProgramEndsWhileItIsHashed)
 {
 	const SharedContent content(THREE_PARTS);
-	CPartFile& file = Download(content);
-	ReceivePart(file, content, 0);
-	Tick();
-	file.Delete();
-	ASSERT_NE(Queue().GetFileByID(content.hash), nullptr); // the part is still being hashed
+	DeleteWhileHashing(*this, content);
 	Restart();
 	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
 	EXPECT_TRUE(std::filesystem::is_empty(temp.Path()));
