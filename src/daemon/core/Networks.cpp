@@ -7,7 +7,6 @@
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -17,6 +16,7 @@
 #include "kademlia/routing/NodesFile.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

@@ -15,9 +15,9 @@
 #include "app/Notifier.h"
 #include "daemon/core/CoreSchedule.h"
 #include "daemon/core/WebServer.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/RemoteCore.h"
 #include "libs/platform/Clock.h"
+#include "prefs/Preferences.h"
 
 class CI2PSocketEvent;
 class CNetworks;

@@ -4,8 +4,8 @@
 
 #include "daemon/files/FileHashing.h"
 #include "daemon/files/HashedFile.h"
-#include "daemon/prefs/Preferences.h"
 #include "data/PartSize.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 #include <wx/intl.h>
 
 #include "daemon/files/PartMet.h"
-#include "daemon/prefs/Preferences.h"
 #include "data/PartSize.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

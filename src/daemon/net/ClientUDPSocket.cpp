@@ -7,13 +7,13 @@
 
 #include "daemon/net/DatagramObfuscation.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/statistics/Statistics.h"
 #include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

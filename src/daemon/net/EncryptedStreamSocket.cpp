@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "daemon/net/OwnNode.h"
-#include "daemon/prefs/Obfuscation.h"
+#include "prefs/Obfuscation.h"
 
 CEncryptedStreamSocket::CEncryptedStreamSocket(const OwnNode& own)
     : m_own(own), m_obfuscation(CPreferences::IsClientCryptLayerSupported)

@@ -7,12 +7,12 @@
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/I2PLogger.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/I2PSocketEvent.h"
 #include "libs/platform/HostLookUp.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -7,10 +7,10 @@
 #include <wx/timer.h>
 
 #include "app/VarkThread.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/Timer.h"
 #include "libs/i2p/I2PSocketServer.h"
 #include "libs/i2p/SocketPointer.h"
+#include "prefs/Preferences.h"
 
 class CI2PSocketEvent;
 class CVarkUDPSocket;

@@ -6,7 +6,6 @@
 #include <wx/intl.h>
 
 #include "daemon/net/IPFilterTask.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/statistics/Statistics.h"
@@ -14,6 +13,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TextFile.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -9,13 +9,13 @@
 #include "daemon/net/DatagramObfuscation.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/DatagramSize.h"
 #include "libs/i2p/I2PSocketEvent.h"
 #include "libs/platform/Clock.h"
+#include "prefs/Preferences.h"
 
 CVarkUDPSocket::CVarkUDPSocket(Network& network, wxString name)
     : m_network(network), m_name(std::move(name)), m_received(MAX_DATAGRAM_RECEIVED)

@@ -5,7 +5,6 @@
 #include <wx/intl.h>
 
 #include "daemon/files/KnownFileList.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/servers/SearchList.h"
@@ -19,6 +18,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

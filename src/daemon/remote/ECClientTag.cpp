@@ -2,7 +2,6 @@
 
 #include <wx/intl.h>
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
@@ -14,6 +13,7 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadSession.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -3,12 +3,12 @@
 #include <wx/intl.h>
 
 #include "app/Version.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/StrangerLog.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/common/MD5Sum.h"
 #include "libs/common/StringFunctions.h"
+#include "libs/ec/cpp/LoginDigest.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
@@ -22,12 +22,6 @@ wxString ShownText(const CECTag* tag, const wxString& standard)
 }
 
 } // namespace
-
-CMD4Hash GetLoginDigest(const wxString& password, uint64_t salt)
-{
-	const wxString saltDigest = MD5Sum(CFormat("%lX") % salt).GetHash();
-	return CMD4Hash(MD5Sum(password.Lower() + saltDigest).GetRawHash().data());
-}
 
 CECPacket CECLogin::Authenticate(const CECPacket& request)
 {

@@ -40,7 +40,3 @@ private:
 	uint32_t m_acceptedFlags = 0;
 	bool m_wantsUpdates = false;
 };
-
-/// What a remote control has to send for this salt.
-/// @param password the 32 digits of its MD5 digest
-[[nodiscard]] CMD4Hash GetLoginDigest(const wxString& password, uint64_t salt);

@@ -5,10 +5,10 @@
 
 #include <wx/intl.h>
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
+#include "prefs/Preferences.h"
 
 Reply OnIPFilterReload(const CECPacket& /*request*/, CECServerSocket& connection)
 {

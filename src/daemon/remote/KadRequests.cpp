@@ -1,11 +1,11 @@
 // Requests that begin and end our part in the Kademlia network, and show who is in it.
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
 #include "kademlia/kademlia/Kademlia.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

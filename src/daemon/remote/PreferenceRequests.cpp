@@ -4,9 +4,6 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
-#include "daemon/remote/ECCategoryTag.h"
-#include "daemon/remote/ECPrefsPacket.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
@@ -14,6 +11,9 @@
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
+#include "prefs/ECCategoryTag.h"
+#include "prefs/ECPrefsPacket.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

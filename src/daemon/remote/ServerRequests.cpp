@@ -2,7 +2,6 @@
 
 #include <wx/intl.h>
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/ECServerTag.h"
 #include "daemon/remote/Requests.h"
@@ -13,6 +12,7 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "libs/common/Format.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -2,7 +2,6 @@
 
 #include "app/Version.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECConnStateTag.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
@@ -12,6 +11,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/ByteOrder.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -5,7 +5,6 @@
 
 #include <wx/intl.h>
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/remote/ECClientTag.h"
 #include "daemon/remote/ECFriendTag.h"
 #include "daemon/remote/ECPartFileTag.h"
@@ -27,6 +26,7 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -5,13 +5,13 @@
 
 #include "app/MainThread.h"
 #include "app/WorkerThreads.h"
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/I2PAddress.h"
 #include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamReplyParser.h"
 #include "libs/platform/TcpStream.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

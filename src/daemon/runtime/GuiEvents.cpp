@@ -1,6 +1,6 @@
 #include "daemon/runtime/GuiEvents.h"
 
-#include "daemon/prefs/Preferences.h"
+#include "prefs/Preferences.h"
 
 void VarkNotify::CategoryRemove(CPreferences& preferences, uint32_t category)
 {

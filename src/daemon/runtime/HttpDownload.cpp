@@ -2,9 +2,9 @@
 
 #include "app/MainThread.h"
 #include "app/WorkerThreads.h"
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <set>
 #include <span>
 
-#include "daemon/runtime/Observable.h"
+#include "app/Observable.h"
 
 /// What has happened to a queue, and to which of its entries.
 template <typename T>

@@ -7,7 +7,6 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Obfuscation.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
@@ -20,6 +19,7 @@
 #include "libs/common/ContainerHelpers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Obfuscation.h"
 
 namespace {
 

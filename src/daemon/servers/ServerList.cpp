@@ -6,13 +6,13 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/ServerUDPSocket.h"
 #include "daemon/servers/Servers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 CServerList::CServerList(Servers& servers, const wxString& configDir)
     : m_servers(servers), m_serverMet(configDir + "server.met"),

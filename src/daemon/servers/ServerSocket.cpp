@@ -5,7 +5,6 @@
 #include <wx/intl.h>
 
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Obfuscation.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -20,6 +19,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Obfuscation.h"
 
 namespace {
 

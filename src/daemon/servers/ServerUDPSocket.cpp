@@ -2,7 +2,6 @@
 
 #include "daemon/net/DatagramObfuscation.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -17,6 +16,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

@@ -4,10 +4,10 @@
 
 #include "daemon/net/Network.h"
 #include "daemon/net/ReceivedDatagram.h"
-#include "daemon/prefs/Preferences.h"
 #include "kademlia/kademlia/Node.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace Kademlia {
 

@@ -3,7 +3,6 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/SourceExchange.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Obfuscation.h"
 #include "data/FileTypes.h"
 #include "data/MemFile.h"
 #include "data/Packet.h"
@@ -11,6 +10,7 @@
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/kademlia/Search.h"
 #include "kademlia/net/SearchTerm.h"
+#include "prefs/Obfuscation.h"
 
 namespace Kademlia {
 

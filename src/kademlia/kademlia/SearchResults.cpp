@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "daemon/files/KnownFile.h"
-#include "daemon/prefs/Preferences.h"
 #include "data/Keywords.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
@@ -11,6 +10,7 @@
 #include "kademlia/kademlia/Search.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace Kademlia {
 

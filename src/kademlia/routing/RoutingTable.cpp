@@ -4,10 +4,10 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace Kademlia {
 

@@ -5,11 +5,11 @@
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
-#include "daemon/prefs/Preferences.h"
 #include "data/BitVector.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
+#include "prefs/Preferences.h"
 #include "support/Mutate.h"
 #include "support/TagSequence.h"
 

@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "daemon/files/PartMet.h"
-#include "daemon/prefs/Preferences.h"
 #include "data/PartSize.h"
+#include "prefs/Preferences.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
 #include "support/TempDir.h"

@@ -5,8 +5,8 @@
 
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Settings.h"
 #include "daemon/statistics/Statistics.h"
+#include "prefs/Settings.h"
 
 /// One program's place in the network. A test may have several; they share the settings.
 struct Node {

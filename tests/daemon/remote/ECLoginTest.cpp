@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "RemoteClient.h"
-#include "daemon/prefs/Settings.h"
 #include "daemon/remote/StrangerLog.h"
 #include "libs/common/MD5Sum.h"
+#include "prefs/Settings.h"
 #include "support/CapturedLog.h"
 
 namespace {

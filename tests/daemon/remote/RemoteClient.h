@@ -4,6 +4,8 @@
 
 #include "daemon/remote/ECLogin.h"
 #include "libs/ec/cpp/Frame.h"
+#include "libs/ec/cpp/LoginDigest.h"
+#include "libs/ec/cpp/TagNames.h"
 #include "support/ByteClient.h"
 
 [[nodiscard]] inline CECPacket LoginRequest()
@@ -66,14 +68,4 @@ private:
 [[nodiscard]] inline std::string TextOf(const CECPacket& reply)
 {
 	return reply.GetTagByNameSafe(EC_TAG_STRING).GetStringDataSTL();
-}
-
-/// The names of the children, in their order.
-[[nodiscard]] inline std::vector<uint16_t> Names(const CECTag& tag)
-{
-	std::vector<uint16_t> names;
-	for (const CECTag& child : tag.GetChildren()) {
-		names.push_back(child.GetTagName());
-	}
-	return names;
 }

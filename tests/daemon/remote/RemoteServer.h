@@ -4,7 +4,6 @@
 
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Settings.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/RemoteServices.h"
@@ -13,6 +12,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/MD5Sum.h"
+#include "prefs/Settings.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 

@@ -1,7 +1,7 @@
 #include "LoggedInClient.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "libs/i2p/I2PAddress.h"
+#include "prefs/Preferences.h"
 #include "router/Router.h"
 #include "support/EventLoop.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "daemon/prefs/Settings.h"
 #include "daemon/runtime/GuiEvents.h"
+#include "prefs/Settings.h"
 
 TEST(GuiEvents, RemovingTheLastCategoryResetsTheFilter)
 {

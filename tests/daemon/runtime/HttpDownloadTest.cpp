@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "daemon/prefs/Settings.h"
 #include "daemon/runtime/HttpDownload.h"
+#include "prefs/Settings.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/HttpServer.h"
@@ -57,7 +57,8 @@ TEST(HttpDownload, StopAllEndsThemAll)
 	const Settings settings;
 	UseProxy(server);
 	for (int i = 0; i < 3; ++i) {
-		CHTTPDownloadThread::Start("http://a.i2p/", file, file, HttpDownloadKind::NodesFile, false, [](HttpResult) {});
+		CHTTPDownloadThread::Start(
+		    "http://a.i2p/", file, file, HttpDownloadKind::NodesFile, false, [](HttpResult) {});
 	}
 	CHTTPDownloadThread::StopAll();
 	EXPECT_TRUE(std::filesystem::is_empty(dir.Path()));

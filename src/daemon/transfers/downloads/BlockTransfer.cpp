@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/BlockUnpacker.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -17,6 +16,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

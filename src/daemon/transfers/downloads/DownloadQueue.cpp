@@ -8,7 +8,6 @@
 #include "app/UserEvents.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/PartMetFiles.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -17,6 +16,7 @@
 #include "data/PartSize.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

@@ -5,7 +5,6 @@
 #include <wx/intl.h>
 
 #include "daemon/files/KnownFile.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/runtime/PlatformSpecific.h"
 #include "daemon/servers/SearchFile.h"
@@ -27,6 +26,7 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

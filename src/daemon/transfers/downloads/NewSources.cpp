@@ -5,8 +5,6 @@
 #include "daemon/net/BanList.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Obfuscation.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -19,6 +17,8 @@
 #include "kademlia/kademlia/SearchTypes.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Obfuscation.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

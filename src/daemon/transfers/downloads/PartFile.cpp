@@ -9,7 +9,6 @@
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
@@ -19,6 +18,7 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

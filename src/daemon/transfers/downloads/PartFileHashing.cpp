@@ -12,7 +12,6 @@
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/PartCheck.h"
 #include "daemon/files/PartMetFiles.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -21,6 +20,7 @@
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

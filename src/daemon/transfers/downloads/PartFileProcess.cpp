@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -15,6 +14,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/FileTypes.h"
 #include "data/PartSize.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 

@@ -11,7 +11,6 @@
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -22,6 +21,7 @@
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 
@@ -199,7 +199,8 @@ uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> 
 		m_blackBox.TransferredData(range.start, range.end, sender.GetUserDest());
 		taken += range.GetLength();
 	}
-	if (!wasFlushDue && m_data.IsFlushDue(m_transfers.Now())) { // a fast source fills the memory between ticks
+	if (!wasFlushDue &&
+	    m_data.IsFlushDue(m_transfers.Now())) { // a fast source fills the memory between ticks
 		RunOnMainThread([this, life = std::weak_ptr(m_life)] {
 			if (!life.expired()) {
 				ProcessData(m_transfers.Now());

@@ -1,7 +1,6 @@
 // Sources tell the master hash of a file's hash tree, and prove with it which blocks of a corrupt part are
 // good.
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadMessages.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -14,6 +13,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 void DownloadSide::ProcessAICHFileHash(const CMD4Hash& file, const CAICHHash& hash)
 {

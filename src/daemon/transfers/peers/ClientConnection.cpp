@@ -10,7 +10,6 @@
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/PacketSender.h"
-#include "daemon/prefs/Obfuscation.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientList.h"
@@ -21,6 +20,7 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Obfuscation.h"
 
 namespace {
 

@@ -7,7 +7,6 @@
 #include <cryptopp/cryptlib.h>
 #include <wx/intl.h>
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/RSAIdentity.h"
 #include "data/MemFile.h"
@@ -19,6 +18,7 @@
 #include "libs/common/Log.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

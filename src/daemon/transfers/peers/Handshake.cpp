@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Obfuscation.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
@@ -24,6 +23,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Obfuscation.h"
 
 namespace {
 

@@ -7,11 +7,11 @@
 #include "daemon/net/BanList.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 CListenSocket::CListenSocket(CTransfers& transfers) : m_transfers(transfers) {}
 

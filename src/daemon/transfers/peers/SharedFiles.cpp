@@ -7,7 +7,6 @@
 
 #include "daemon/files/OfferedFile.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
@@ -26,6 +25,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/StringFunctions.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -2,7 +2,6 @@
 
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -14,6 +13,7 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

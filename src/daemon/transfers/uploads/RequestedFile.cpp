@@ -1,6 +1,5 @@
 #include "daemon/transfers/uploads/RequestedFile.h"
 
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -8,6 +7,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/PartSize.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

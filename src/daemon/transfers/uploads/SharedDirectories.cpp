@@ -1,9 +1,9 @@
 #include "daemon/transfers/uploads/SharedDirectories.h"
 
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "prefs/Preferences.h"
 
 std::vector<wxString> CSharedDirectories::GetSources() const
 {

@@ -11,7 +11,6 @@
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/SharedFileHashing.h"
 #include "daemon/net/Network.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -22,6 +21,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

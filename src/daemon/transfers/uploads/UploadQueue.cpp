@@ -8,7 +8,6 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
-#include "daemon/prefs/Preferences.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
@@ -20,6 +19,7 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include <gtest/gtest.h>
 
 #include "daemon/files/KnownFiles.h"
-#include "daemon/prefs/Settings.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "kademlia/kademlia/TestNetwork.h"
+#include "prefs/Settings.h"
 
 using namespace std::chrono_literals;
 using Kademlia::SearchType;

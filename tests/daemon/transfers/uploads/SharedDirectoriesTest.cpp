@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "daemon/prefs/Settings.h"
+#include "prefs/Settings.h"
 
 TEST(SharedDirectories, NamesTellNothingAboveWhatIsShared)
 {

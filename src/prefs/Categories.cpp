@@ -5,10 +5,10 @@
 #include <wx/confbase.h>
 #include <wx/intl.h>
 
-#include "daemon/prefs/CfgItems.h"
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/CfgItems.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 
 #include "app/UserEvents.h"
 #include "app/Version.h"
-#include "daemon/prefs/CfgItems.h"
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/PathText.h"
 #include "libs/common/RandomPool.h"
+#include "prefs/CfgItems.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "daemon/prefs/OldKeys.h"
+#include "prefs/OldKeys.h"
 
 #include <optional>
 

@@ -5,12 +5,12 @@
 #include <wx/confbase.h>
 
 #include "app/Version.h"
-#include "daemon/prefs/CfgItems.h"
-#include "daemon/prefs/OldKeys.h"
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
+#include "prefs/CfgItems.h"
+#include "prefs/OldKeys.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "RemoteClient.h"
-#include "daemon/prefs/Settings.h"
-#include "daemon/remote/ECPrefsPacket.h"
+#include "Settings.h"
+#include "libs/ec/cpp/Frame.h"
+#include "libs/ec/cpp/TagNames.h"
+#include "prefs/ECPrefsPacket.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
-#include "daemon/remote/PrefsTable.h"
+#include "prefs/PrefsTable.h"
 
 #include <algorithm>
 #include <limits>
 
 #include <wx/intl.h>
 
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "daemon/remote/ECPrefsPacket.h"
+#include "prefs/ECPrefsPacket.h"
 
-#include "daemon/prefs/Preferences.h"
-#include "daemon/remote/ECCategoryTag.h"
-#include "daemon/remote/PrefsTable.h"
+#include "prefs/ECCategoryTag.h"
+#include "prefs/Preferences.h"
+#include "prefs/PrefsTable.h"
 
 namespace {
 

@@ -7,8 +7,6 @@
 #include <wx/confbase.h>
 #include <wx/intl.h>
 
-#include "daemon/prefs/CfgItems.h"
-#include "daemon/prefs/Preferences.h"
 #include "data/CFile.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/DamagedFile.h"
@@ -19,6 +17,8 @@
 #include "libs/common/RandomPool.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/ReplaceFile.h"
+#include "prefs/CfgItems.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

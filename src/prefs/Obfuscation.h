@@ -1,6 +1,6 @@
 #pragma once
 
-#include "daemon/prefs/Preferences.h"
+#include "prefs/Preferences.h"
 
 /// What the user wants of hidden connections. Each setting counts only with the one before it.
 struct OwnObfuscation {

@@ -1,6 +1,6 @@
-#include "daemon/remote/ECCategoryTag.h"
+#include "prefs/ECCategoryTag.h"
 
-#include "daemon/prefs/Preferences.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "daemon/prefs/Preferences.h"
+#include "prefs/Preferences.h"
 
 #include <gtest/gtest.h>
 

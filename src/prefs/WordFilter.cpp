@@ -1,4 +1,4 @@
-#include "daemon/prefs/WordFilter.h"
+#include "prefs/WordFilter.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "daemon/prefs/Category.h"
 #include "libs/ec/cpp/ECTag.h"
+#include "prefs/Category.h"
 
 class CPreferences;
 

@@ -9,11 +9,11 @@
 
 #include <wx/string.h>
 
-#include "daemon/prefs/Category.h"
-#include "daemon/prefs/ProxySettings.h"
 #include "data/CodeTexts.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Path.h"
+#include "prefs/Category.h"
+#include "prefs/ProxySettings.h"
 
 class Cfg_Base;
 class wxConfigBase;

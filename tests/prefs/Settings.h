@@ -6,7 +6,7 @@
 #include <wx/confbase.h>
 
 #include "app/ConfigFile.h"
-#include "daemon/prefs/Preferences.h"
+#include "prefs/Preferences.h"
 #include "support/TempDir.h"
 
 /// A configuration directory and a daemon's preferences in it.

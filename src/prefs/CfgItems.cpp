@@ -1,4 +1,4 @@
-#include "daemon/prefs/CfgItems.h"
+#include "prefs/CfgItems.h"
 
 #include <limits>
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "daemon/prefs/Preferences.h"
 #include "libs/common/Format.h"
+#include "prefs/Preferences.h"
 
 namespace {
 

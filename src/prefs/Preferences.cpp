@@ -1,9 +1,9 @@
-#include "daemon/prefs/Preferences.h"
+#include "prefs/Preferences.h"
 
 #include <algorithm>
 
-#include "daemon/prefs/WordFilter.h"
 #include "libs/common/Log.h"
+#include "prefs/WordFilter.h"
 
 void CPreferences::EnforceUploadDownloadRatio()
 {
