@@ -8,6 +8,12 @@ target_include_directories(wx_console SYSTEM INTERFACE ${wxWidgets_INCLUDE_DIRS}
 target_compile_definitions(wx_console INTERFACE ${wxWidgets_DEFINITIONS} wxUSE_GUI=0)
 target_link_libraries(wx_console INTERFACE ${wxWidgets_LIBRARIES})
 
+# The toolkit with windows, for the rooms of orvexgui that show something.
+find_package(wxWidgets 3.2 REQUIRED COMPONENTS core)
+add_library(wx_window INTERFACE)
+target_compile_options(wx_window INTERFACE -UwxUSE_GUI) # takes back what wx_console defines
+target_link_libraries(wx_window INTERFACE wx_console ${wxWidgets_LIBRARIES})
+
 find_path(CRYPTOPP_INCLUDE_DIR cryptopp/cryptlib.h REQUIRED)
 find_library(CRYPTOPP_LIBRARY cryptopp REQUIRED)
 add_library(cryptopp INTERFACE)

@@ -5,12 +5,18 @@ target_link_libraries(toolkit_headers PRIVATE orvex_flags wx_console Threads::Th
 target_precompile_headers(toolkit_headers PRIVATE
 	<functional> <map> <memory> <string> <vector> <wx/event.h> <wx/socket.h> <wx/string.h>)
 
+add_library(window_headers OBJECT ${PROJECT_BINARY_DIR}/toolkit_headers.cpp)
+target_link_libraries(window_headers PRIVATE orvex_flags wx_window Threads::Threads)
+target_precompile_headers(window_headers PRIVATE <functional> <map> <memory> <string> <vector> <wx/wx.h>)
+
 # A room is one library, of one folder below src/ or of a few. It sees its own headers and those of the rooms
 # that it names here, and no others: each room has a door, an include folder that shows nothing but the room.
 #
 #   orvex_room(common DIR libs/common USES platform wx_console)
+#
+# With WINDOW it may also use the toolkit's windows.
 function(orvex_room name)
-	cmake_parse_arguments(ROOM "" "" "DIR;USES" ${ARGN})
+	cmake_parse_arguments(ROOM "WINDOW" "" "DIR;USES" ${ARGN})
 	set(door ${PROJECT_BINARY_DIR}/doors/${name})
 	set(sources)
 	foreach(directory IN LISTS ROOM_DIR)
@@ -23,7 +29,10 @@ function(orvex_room name)
 	add_library(${name} STATIC ${sources})
 	target_include_directories(${name} PUBLIC ${door})
 	target_link_libraries(${name} PUBLIC orvex_flags ${ROOM_USES})
-	if(NOT name STREQUAL platform)
+	if(ROOM_WINDOW)
+		target_link_libraries(${name} PUBLIC wx_window)
+		target_precompile_headers(${name} REUSE_FROM window_headers)
+	elseif(NOT name STREQUAL platform)
 		target_precompile_headers(${name} REUSE_FROM toolkit_headers)
 	endif()
 endfunction()
@@ -38,18 +47,28 @@ function(orvex_program name)
 endfunction()
 
 # The tests of one room: every tests/<DIR>/*Test.cpp in one program. CTest runs it once for each suite, or for
-# each test of a room with WHOLE_PROGRAMS, where most of them wait for the programs that they start.
+# each test of a room with WHOLE_PROGRAMS, where most of them wait for the programs that they start. With WINDOW
+# they have a screen.
 function(orvex_room_tests room)
-	cmake_parse_arguments(ROOM "WHOLE_PROGRAMS" "" "DIR;USES" ${ARGN})
+	cmake_parse_arguments(ROOM "WHOLE_PROGRAMS;WINDOW" "" "DIR;USES" ${ARGN})
 	set(sources)
 	foreach(directory IN LISTS ROOM_DIR)
 		file(GLOB_RECURSE found CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${directory}/*.cpp)
 		list(APPEND sources ${found})
 	endforeach()
+	if(NOT sources)
+		return()
+	endif()
 	add_executable(${room}_tests ${sources})
 	target_link_libraries(${room}_tests PRIVATE ${room} ${ROOM_USES} test_support)
-	target_precompile_headers(${room}_tests REUSE_FROM test_headers)
-	set(properties TIMEOUT 600 ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp)
+	if(ROOM_WINDOW)
+		target_link_libraries(${room}_tests PRIVATE window_test_support)
+		target_precompile_headers(${room}_tests REUSE_FROM window_test_headers)
+	else()
+		target_precompile_headers(${room}_tests REUSE_FROM test_headers)
+	endif()
+	set(properties TIMEOUT 600 ENVIRONMENT
+		"TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp\;LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/leaks.supp")
 	if(ROOM_WHOLE_PROGRAMS)
 		gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
 			PROPERTIES ${properties})

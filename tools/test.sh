@@ -4,7 +4,7 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 
 echo "Orvex: building with sanitizers, then running all tests"
-tools/setup.sh strace
+tools/setup.sh strace xvfb
 tools/build.sh sanitize
 
 # what a crashed test leaves behind goes too

@@ -1,0 +1,1 @@
+#include "gui/mirror/Mirror.h"

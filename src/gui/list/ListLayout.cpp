@@ -1,0 +1,1 @@
+#include "gui/list/RowStore.h"

@@ -1,0 +1,8 @@
+#include <wx/app.h>
+
+#include "gui/window/TarvoDlg.h"
+
+int main()
+{
+	return 0;
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <functional>
+
+#include "libs/ec/cpp/ECPacket.h"
+
+/// The daemon as somebody who answers: over the connection, or from a script inside a test.
+class CCore {
+public:
+	using OnReply = std::function<void(const CECPacket& reply)>;
+
+	virtual ~CCore() = default;
+	/// Every request is answered, later and in order. Without a connection nothing is sent and nobody called.
+	virtual void SendRequest(const CECPacket& request, OnReply onReply) = 0;
+	/// So many requests are unanswered that nobody should ask for news.
+	[[nodiscard]] virtual bool IsRequestQueueFull() const = 0;
+};

@@ -1,0 +1,3 @@
+#include "gui/networks/ServerWnd.h"
+
+CServerWnd::CServerWnd(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}

@@ -1,0 +1,3 @@
+#include "gui/search/SearchDlg.h"
+
+CSearchDlg::CSearchDlg(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}

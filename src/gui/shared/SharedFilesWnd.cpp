@@ -1,0 +1,3 @@
+#include "gui/shared/SharedFilesWnd.h"
+
+CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}

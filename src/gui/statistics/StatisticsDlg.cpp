@@ -1,0 +1,3 @@
+#include "gui/statistics/StatisticsDlg.h"
+
+CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}

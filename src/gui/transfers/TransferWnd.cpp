@@ -1,0 +1,3 @@
+#include "gui/transfers/TransferWnd.h"
+
+CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}

@@ -1,0 +1,96 @@
+#include "support/window/Screen.h"
+
+#include <cstdlib>
+
+#include <wx/app.h>
+#include <wx/button.h>
+#include <wx/dcclient.h>
+#include <wx/dcmemory.h>
+#include <wx/image.h>
+#include <wx/sizer.h>
+
+#include "libs/common/TextEncoding.h"
+#include "support/Program.h"
+
+namespace {
+
+/// The toolkit needs a screen when it starts, so this starts one.
+class TestApp : public wxApp {
+public:
+	bool Initialize(int& count, wxChar** arguments) override
+	{
+		setenv("DISPLAY", (":" + m_screen.WaitFor("")).c_str(), 1);
+		setenv("GDK_BACKEND", "x11", 1);
+		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
+		const bool isReady = wxApp::Initialize(count, arguments);
+		InitTextEncoding(); // GTK has taken the user's locale
+		wxImage::AddHandler(new wxPNGHandler);
+		SetExitOnFrameDelete(false);
+		return isReady;
+	}
+
+private:
+	Program m_screen{"/usr/bin/Xvfb",
+	    {"-displayfd", "1", "-screen", "0", "1600x1200x24", "-terminate", "-nolisten", "tcp"}};
+};
+
+wxAppConsole* MakeApp()
+{
+	return new TestApp;
+}
+
+const wxAppInitializer g_initializer(MakeApp);
+
+} // namespace
+
+TestWindow::TestWindow(const std::function<wxWindow*(wxWindow* parent)>& makePage)
+    : m_frame(new wxFrame(
+          nullptr, wxID_ANY, "Test", wxDefaultPosition, wxWindow::FromDIP(wxSize(WIDTH, HEIGHT), nullptr)))
+{
+	auto* sizer = new wxBoxSizer(wxVERTICAL);
+	sizer->Add(makePage(m_frame), wxSizerFlags(1).Expand());
+	m_frame->SetSizer(sizer);
+	m_frame->Show();
+	PaintAll();
+}
+
+TestWindow::~TestWindow()
+{
+	m_frame->Destroy();
+	PaintAll();
+}
+
+void TestWindow::Press(int buttonId)
+{
+	auto& button = Get<wxAnyButton>(buttonId);
+	if (button.IsEnabled()) {
+		wxCommandEvent event(wxEVT_BUTTON, buttonId);
+		event.SetEventObject(&button);
+		button.ProcessWindowEvent(event);
+	}
+	PaintAll();
+}
+
+void TestWindow::SavePicture(const std::string& file)
+{
+	::SavePicture(*m_frame, file);
+}
+
+void PaintAll()
+{
+	for (int i = 0; i < 3; ++i) { // sizes come from the screen, and bring further ones about
+		wxTheApp->ProcessPendingEvents();
+		wxYield();
+		wxTheApp->ProcessIdle();
+	}
+}
+
+void SavePicture(wxWindow& window, const std::string& file)
+{
+	PaintAll();
+	const wxSize size = window.GetClientSize();
+	wxBitmap picture(size);
+	wxClientDC from(&window);
+	wxMemoryDC(picture).Blit(wxPoint(), size, &from, wxPoint());
+	picture.SaveFile(wxString::FromUTF8(file), wxBITMAP_TYPE_PNG);
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <stdexcept>
+#include <string>
+
+#include <wx/frame.h>
+
+/// A window on the test's own screen, which nobody sees. What is asked of it happens as if a user did it.
+/// It needs an EventLoop.
+class TestWindow {
+public:
+	static constexpr int WIDTH = 1000;
+	static constexpr int HEIGHT = 700;
+
+	/// The page fills the window, and is shown.
+	explicit TestWindow(const std::function<wxWindow*(wxWindow* parent)>& makePage);
+	~TestWindow();
+	TestWindow(const TestWindow&) = delete;
+	TestWindow& operator=(const TestWindow&) = delete;
+
+	/// The control with this id below the window. It throws std::runtime_error when there is none.
+	template <typename Control = wxWindow>
+	[[nodiscard]] Control& Get(int id) const
+	{
+		auto* control = dynamic_cast<Control*>(wxWindow::FindWindowById(id, m_frame));
+		if (control == nullptr) {
+			throw std::runtime_error("No such control: " + std::to_string(id));
+		}
+		return *control;
+	}
+
+	/// Does nothing when the button is disabled.
+	void Press(int buttonId);
+
+	[[nodiscard]] wxFrame& GetFrame() const { return *m_frame; }
+	/// How it looks, as a PNG file, for whoever wants to see it.
+	void SavePicture(const std::string& file);
+
+private:
+	wxFrame* m_frame; ///< the toolkit's
+};
+
+/// Has the toolkit lay out and paint what is due.
+void PaintAll();
+
+/// Saves how a window looks, as a PNG file.
+void SavePicture(wxWindow& window, const std::string& file);
