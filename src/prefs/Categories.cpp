@@ -79,7 +79,7 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 		return false;
 	}
 	// A directory that is not new may lie on a disk that is not connected: it must not be made elsewhere.
-	const bool accepted = wanted.incomingDir.GetRaw() == m_CatList[index].incomingDir.GetRaw() ||
+	const bool accepted = IsCopy() || wanted.incomingDir.GetRaw() == m_CatList[index].incomingDir.GetRaw() ||
 	                      IsThereOrMade(wanted.incomingDir);
 	const CPath directory = accepted ? wanted.incomingDir : m_CatList[index].incomingDir;
 	m_CatList[index] = wanted;

@@ -34,6 +34,12 @@ void Cfg_Path::SaveToFile(wxConfigBase& config) const
 	}
 }
 
+void Cfg_DistantPath::LoadFromFile(const wxConfigBase& config)
+{
+	wxString stored;
+	m_value = config.Read(GetKey(), &stored) ? CPath::FromUniv(stored) : m_default;
+}
+
 void Cfg_Bool::LoadFromFile(const wxConfigBase& config)
 {
 	m_value = config.Read(GetKey(), m_default ? "1" : "0") == "1";

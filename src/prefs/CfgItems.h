@@ -79,6 +79,13 @@ private:
 	CPath m_standIn;
 };
 
+/// A directory on another machine, which isn't looked for.
+class Cfg_DistantPath : public Cfg_Path {
+public:
+	using Cfg_Path::Cfg_Path;
+	void LoadFromFile(const wxConfigBase& config) override;
+};
+
 /// Stored as "1" or "0"; any other text is false.
 class Cfg_Bool : public Cfg_Tmpl<bool> {
 public:
@@ -91,7 +98,7 @@ public:
 [[nodiscard]] int32_t ReadCfgInt(const wxConfigBase& config, const wxString& key, int32_t standard);
 void WriteCfgInt(wxConfigBase& config, const wxString& key, int32_t value);
 
-/// An unsigned number of up to 32 bits. The file holds 32 bits with a sign, so large values stand there as
+/// A number of up to 32 bits. The file holds 32 bits with a sign, so large values stand there as
 /// negative ones, and a number that is too large for the setting loses its high bits.
 template <typename T>
 class Cfg_Int : public Cfg_Tmpl<T> {

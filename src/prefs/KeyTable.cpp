@@ -35,14 +35,24 @@ struct Table {
 		items.push_back(std::make_unique<Item<Number>>(key, setting, standard));
 	}
 
+	void AddFolder(const wxString& key, CPath& setting, const CPath& standard)
+	{
+		if (folders == CPreferences::Folders::Here) {
+			Add<Cfg_Path>(key, setting, standard);
+		} else {
+			Add<Cfg_DistantPath>(key, setting, standard);
+		}
+	}
+
 	std::vector<std::unique_ptr<Cfg_Base>>& items;
+	CPreferences::Folders folders;
 };
 
 } // namespace
 
-void CPreferences::CreateConfigItems(const wxString& configDir)
+void CPreferences::CreateConfigItems(const wxString& configDir, Folders folders)
 {
-	Table table{s_CfgItemList};
+	Table table{s_CfgItemList, folders};
 	table.Add<Cfg_Str>("/Pelda/Nick", Nick, HOMEPAGE);
 	table.Add<Cfg_Bool>("/Browser/OpenPageInTab", OpenPageInTab, true);
 	table.Add<Cfg_Str>("/Browser/CustomBrowserString", CustomBrowserString, "");
@@ -91,8 +101,8 @@ void CPreferences::CreateConfigItems(const wxString& configDir)
 	table.Add<Cfg_Bool>("/Pelda/SmartIdCheck", SmartIdCheck, true);
 	table.Add<Cfg_Bool>("/Pelda/ConnectToKad", ConnectToKad, true);
 	table.Add<Cfg_Bool>("/Pelda/ConnectToED2K", ConnectToED2K, false);
-	table.Add<Cfg_Path>("/Pelda/TempDir", TempDir, CPath(configDir + "Temp"));
-	table.Add<Cfg_Path>("/Pelda/IncomingDir", IncomingDir, DefaultIncomingDir(configDir));
+	table.AddFolder("/Pelda/TempDir", TempDir, CPath(configDir + "Temp"));
+	table.AddFolder("/Pelda/IncomingDir", IncomingDir, DefaultIncomingDir(configDir));
 	table.Add<Cfg_Bool>("/Pelda/ICH", ICH, true);
 	table.Add<Cfg_Bool>("/Pelda/AICHTrust", AICHTrust, false);
 	table.Add<Cfg_Bool>("/Pelda/CheckDiskspace", CheckDiskspace, true);
@@ -108,7 +118,7 @@ void CPreferences::CreateConfigItems(const wxString& configDir)
 	table.Add<Cfg_Bool>("/Pelda/DAPPref", DAPPref, true);
 	table.Add<Cfg_Bool>("/Pelda/UAPPref", UAPPref, true);
 	table.Add<Cfg_Bool>("/Pelda/AllocateFullFile", AllocateFullFile, false);
-	table.Add<Cfg_Path>("/Pelda/OSDirectory", OSDirectory, CPath(configDir));
+	table.AddFolder("/Pelda/OSDirectory", OSDirectory, CPath(configDir));
 	table.Add<Cfg_Bool>("/Pelda/OnlineSignature", OnlineSignature, false);
 	table.Add<Cfg_Int>("/Pelda/OnlineSignatureUpdate", OnlineSignatureUpdate, 5);
 	table.Add<Cfg_Bool>("/WebServer/Enabled", WebEnabled, false);

@@ -18,11 +18,14 @@
 class Cfg_Base;
 class wxConfigBase;
 
-/// The settings of the daemon, and the lists that are stored beside them: shared directories, download
+/// The settings of a program, and the lists that are stored beside them: shared directories, download
 /// categories and the addresses of server lists.
 ///
 /// The settings are plain values, named after their keys in "orvex.conf" (KeyTable.cpp). Main thread only:
 /// what a worker needs is handed to it.
+///
+/// The window has a copy of the daemon's, and beside it its own settings. The folders that they name are on
+/// the daemon's machine, so the window neither looks for them nor makes them.
 class CPreferences {
 public:
 	// Connections. Limits are in kB/s, 0 is unlimited.
@@ -205,9 +208,14 @@ public:
 	/// Names this user to peers and servers; kept in "preferences.dat".
 	static inline CMD4Hash UserHash;
 
+	/// Where the folders are that the settings name.
+	enum class Folders { Here, AtTheDaemon };
+
 	// Start and end of the program: the table first, then the values from the configuration file.
-	/// The directory ends with a separator.
-	static void CreateConfigItems(const wxString& configDir);
+	/// @param configDir ends with a separator
+	static void CreateConfigItems(const wxString& configDir, Folders folders = Folders::Here);
+	/// Adds a setting that only this program has.
+	static void AddConfigItem(std::unique_ptr<Cfg_Base> item);
 	static void LoadAllItems(wxConfigBase& config);
 	static void SaveAllItems(wxConfigBase& config);
 	static void ClearConfigItems();
@@ -220,6 +228,8 @@ public:
 
 	/// Reads the lists and the user hash from the directory; a user without one gets a new one.
 	explicit CPreferences(const wxString& configDir);
+	/// The window's copy. Its only file is the configuration file.
+	CPreferences() = default;
 	CPreferences(const CPreferences&) = delete;
 	CPreferences& operator=(const CPreferences&) = delete;
 
@@ -234,7 +244,7 @@ public:
 	void SetSharedFolders(std::vector<CPath> folders)
 	{
 		m_sharedFolders = std::move(folders);
-		m_areFoldersNew = true;
+		m_areFoldersNew = !IsCopy();
 	}
 	void ReloadSharedFolders();
 	/// Where server lists can be fetched from, as the user wrote them into "addresses.dat".
@@ -332,6 +342,9 @@ public:
 	static void SetI2PServerUseDynIP(bool on) { I2PServerUseDynIP = on; }
 	static void SetI2PServerInternal(bool on) { I2PServerInternal = on; }
 
+	/// Whether this is the window's copy of the daemon's settings.
+	[[nodiscard]] bool IsCopy() const { return m_configDir.empty(); }
+
 private:
 	void SaveUserHash();
 	void SaveSharedFolders();
@@ -344,5 +357,5 @@ private:
 	std::vector<CPath> m_sharedFolders;
 	bool m_areFoldersNew = false; ///< "shareddir.dat" holds others
 	std::vector<wxString> m_addresses;
-	std::vector<CCategory> m_CatList;
+	std::vector<CCategory> m_CatList = std::vector<CCategory>(1);
 };

@@ -38,6 +38,11 @@ uint8_t ChosenPadding(uint8_t setting)
 
 std::vector<std::unique_ptr<Cfg_Base>> CPreferences::s_CfgItemList;
 
+void CPreferences::AddConfigItem(std::unique_ptr<Cfg_Base> item)
+{
+	s_CfgItemList.push_back(std::move(item));
+}
+
 void CPreferences::LoadAllItems(wxConfigBase& config)
 {
 	ConvertOldKeys(config);

@@ -128,7 +128,7 @@ void CPreferences::ReloadSharedFolders()
 
 bool CPreferences::Save()
 {
-	m_isHashNew = true;
+	m_isHashNew = !IsCopy();
 	SavePreferences();
 	return SaveTheRest();
 }
