@@ -1,0 +1,145 @@
+#include <wx/bmpbuttn.h>
+#include <wx/button.h>
+#include <wx/checkbox.h>
+#include <wx/choice.h>
+#include <wx/gauge.h>
+#include <wx/radiobox.h>
+#include <wx/radiobut.h>
+#include <wx/sizer.h>
+#include <wx/slider.h>
+#include <wx/spinctrl.h>
+#include <wx/statbmp.h>
+#include <wx/statline.h>
+#include <wx/stattext.h>
+#include <wx/textctrl.h>
+
+#include "gui/layout/Piece.h"
+#include "gui/widgets/Colours.h"
+
+namespace layout {
+
+namespace {
+
+CPiece Control(Kind kind, std::function<wxWindow*(wxWindow* parent)> make)
+{
+	return CPiece(
+	    {kind, [make = std::move(make)](const Place& place) { return new wxSizerItem(make(place.parent)); }});
+}
+
+wxArrayString ToArray(const std::vector<wxString>& texts)
+{
+	wxArrayString array;
+	for (const wxString& text : texts) {
+		array.push_back(text);
+	}
+	return array;
+}
+
+} // namespace
+
+CPiece Gap()
+{
+	return CPiece({Kind::CONTROL, [](const Place&) { return new wxSizerItem(0, 0, 0, 0, 0); }}).Grow();
+}
+
+CPiece Separator()
+{
+	return Control(Kind::PANE, [](wxWindow* parent) {
+		return new wxStaticLine(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxLI_VERTICAL);
+	});
+}
+
+CPiece Text(const wxString& text, wxWindowID id)
+{
+	return Control(Kind::LABEL, [=](wxWindow* parent) { return new wxStaticText(parent, id, text); });
+}
+
+CPiece Value(wxWindowID id, const wxString& text)
+{
+	return Control(Kind::LABEL, [=](wxWindow* parent) {
+		auto* value = new wxStaticText(parent, id, text);
+		value->SetForegroundColour(ReadableOn(parent->GetBackgroundColour(), *wxBLUE));
+		return value;
+	}).Grow();
+}
+
+CPiece Picture(const wxBitmapBundle& picture, wxWindowID id)
+{
+	return Control(Kind::LABEL, [=](wxWindow* parent) { return new wxStaticBitmap(parent, id, picture); });
+}
+
+CPiece Check(wxWindowID id, const wxString& text)
+{
+	return Control(Kind::CONTROL, [=](wxWindow* parent) { return new wxCheckBox(parent, id, text); });
+}
+
+CPiece Number(wxWindowID id, int least, int most)
+{
+	constexpr int WIDTH_WITH_BUTTONS = 116;
+	return Control(Kind::CONTROL, [=](wxWindow* parent) {
+		return new wxSpinCtrl(
+		    parent, id, {}, wxDefaultPosition, wxDefaultSize, wxSP_ARROW_KEYS, least, most, least);
+	}).Least(WIDTH_WITH_BUTTONS);
+}
+
+CPiece Field(wxWindowID id, const wxString& text, long style)
+{
+	return Control(Kind::FIELD, [=](wxWindow* parent) {
+		return new wxTextCtrl(parent, id, text, wxDefaultPosition, wxDefaultSize, style);
+	});
+}
+
+CPiece Choice(wxWindowID id, const std::vector<wxString>& choices)
+{
+	return Control(Kind::FIELD, [=](wxWindow* parent) {
+		return new wxChoice(parent, id, wxDefaultPosition, wxDefaultSize, ToArray(choices));
+	});
+}
+
+CPiece Radio(wxWindowID id, const wxString& title, const std::vector<wxString>& choices, long style)
+{
+	return Control(Kind::FIELD, [=](wxWindow* parent) {
+		return new wxRadioBox(
+		    parent, id, title, wxDefaultPosition, wxDefaultSize, ToArray(choices), 1, style);
+	});
+}
+
+CPiece FirstOption(wxWindowID id, const wxString& text)
+{
+	return Control(Kind::CONTROL, [=](wxWindow* parent) {
+		return new wxRadioButton(parent, id, text, wxDefaultPosition, wxDefaultSize, wxRB_GROUP);
+	});
+}
+
+CPiece Option(wxWindowID id, const wxString& text)
+{
+	return Control(Kind::CONTROL, [=](wxWindow* parent) { return new wxRadioButton(parent, id, text); });
+}
+
+CPiece Slider(wxWindowID id, int least, int most)
+{
+	return Control(
+	    Kind::FIELD, [=](wxWindow* parent) { return new wxSlider(parent, id, least, least, most); });
+}
+
+CPiece Gauge(wxWindowID id)
+{
+	return Control(Kind::FIELD, [=](wxWindow* parent) { return new wxGauge(parent, id, 100); });
+}
+
+CPiece Button(wxWindowID id, const wxString& text)
+{
+	return Control(Kind::CONTROL, [=](wxWindow* parent) { return new wxButton(parent, id, text); });
+}
+
+CPiece Button(wxWindowID id, const wxBitmapBundle& picture)
+{
+	return Control(Kind::CONTROL, [=](wxWindow* parent) { return new wxBitmapButton(parent, id, picture); });
+}
+
+CPiece Own(std::function<wxWindow*(wxWindow* parent)> make)
+{
+	return Control(Kind::PANE, std::move(make));
+}
+
+} // namespace layout

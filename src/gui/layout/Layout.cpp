@@ -1,0 +1,353 @@
+#include "gui/layout/Layout.h"
+
+#include <algorithm>
+
+#include <wx/dialog.h>
+#include <wx/notebook.h>
+#include <wx/panel.h>
+#include <wx/sizer.h>
+#include <wx/splitter.h>
+#include <wx/statbox.h>
+#include <wx/textctrl.h>
+
+#include "gui/layout/Piece.h"
+
+namespace layout {
+
+namespace {
+
+// In pixels at the standard scale.
+constexpr int SMALL_GAP = 6;
+constexpr int WIDE_GAP = 12;
+constexpr int INDENT = 20;
+
+enum Edge {
+	NO_EDGE = 0,
+	PANE_EDGE = SMALL_GAP, ///< lists touch it
+	DIALOG_EDGE = WIDE_GAP,
+};
+
+bool IsWide(const CPiece& piece)
+{
+	return piece.GetPlan().isWide;
+}
+
+bool IsApart(const CPiece& piece)
+{
+	return piece.GetPlan().isApart;
+}
+
+bool IsTall(const CPiece& piece)
+{
+	return piece.GetPlan().isTall;
+}
+
+bool IsLineTall(const CLine& line)
+{
+	return std::ranges::any_of(line.pieces, IsTall);
+}
+
+bool IsLineApart(const CLine& line)
+{
+	return std::ranges::any_of(line.pieces, IsApart);
+}
+
+bool IsTouching(const CLine& line, Edge edge)
+{
+	const Kind kind = line.pieces.front().GetPlan().kind;
+	return line.pieces.size() == 1 &&
+	       (kind == Kind::SPLIT || (kind == Kind::PANE && edge == PANE_EDGE && IsLineTall(line)));
+}
+
+int GetGap(const CPiece& left, const CPiece& right)
+{
+	const bool isLabelled = (left.GetPlan().kind == Kind::LABEL) != (right.GetPlan().kind == Kind::LABEL);
+	return isLabelled || IsApart(left) || IsApart(right) ? WIDE_GAP : SMALL_GAP;
+}
+
+int GetGap(const CLine& upper, const CLine& lower)
+{
+	return IsLineApart(upper) || IsLineApart(lower) ? WIDE_GAP : SMALL_GAP;
+}
+
+/// How pieces stand beside each other.
+int GetUpright(const CPiece& piece)
+{
+	return piece.GetPlan().kind >= Kind::PANE ? int{wxEXPAND} : int{wxALIGN_CENTRE_VERTICAL};
+}
+
+/// Lines in one window, one below the other.
+class CArrangement {
+public:
+	CArrangement(const std::vector<CLine>& lines, const Place& place) : m_parent(*place.parent)
+	{
+		for (const CLine& line : lines) {
+			Row& row = m_rows.emplace_back(line);
+			for (const CPiece& piece : line.pieces) {
+				wxSizerItem* item = row.items.emplace_back(Make(piece, place));
+				item->SetFlag(GetUpright(piece) | wxLEFT);
+				item->SetBorder(piece.GetPlan().isIndented ? Scale(INDENT) : 0);
+			}
+		}
+	}
+
+	wxSizer* Arrange(Edge edge)
+	{
+		MeasureColumns();
+		const int inset = GetInset();
+		auto* sizer = new wxBoxSizer(wxVERTICAL);
+		for (size_t i = 0; i < m_rows.size(); ++i) {
+			const Row& row = m_rows[i];
+			const int margin = IsTouching(row.line, edge) ? 0 : Scale(edge);
+			const bool isInset =
+			    !IsLineApart(row.line) && row.line.pieces.front().GetPlan().kind < Kind::PANE;
+			const int side = isInset ? margin + inset : margin;
+			const int above = i == 0 ? margin : Scale(GetGap(m_rows[i - 1].line, row.line));
+			auto* framed = new wxBoxSizer(wxHORIZONTAL);
+			framed->Add(ArrangeRow(row), wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT, side));
+			sizer->Add(framed, wxSizerFlags(IsLineTall(row.line)).Expand().Border(wxTOP, above));
+			if (i + 1 == m_rows.size()) {
+				sizer->AddSpacer(margin);
+			}
+		}
+		return sizer;
+	}
+
+private:
+	struct Row {
+		explicit Row(const CLine& aLine) : line(aLine) {}
+
+		/// The first piece grows when no other does.
+		[[nodiscard]] bool IsGrowing(size_t column) const
+		{
+			return IsWide(line.pieces[column]) || (column == 0 && std::ranges::none_of(line.pieces, IsWide));
+		}
+
+		const CLine& line;
+		std::vector<wxSizerItem*> items;
+	};
+
+	[[nodiscard]] int Scale(int pixels) const { return m_parent.FromDIP(pixels); }
+
+	/// Of the rows without frames, which stand for themselves.
+	void MeasureColumns()
+	{
+		for (const Row& row : m_rows) {
+			if (IsLineApart(row.line)) {
+				continue;
+			}
+			m_columns.resize(std::max(m_columns.size(), row.items.size()));
+			for (size_t i = 0; i < row.items.size(); ++i) {
+				if (!row.IsGrowing(i)) {
+					m_columns[i] = std::max(m_columns[i], row.items[i]->CalcMin().x);
+				}
+			}
+		}
+	}
+
+	/// What stands beside frames is as far from the edge as what stands in them.
+	[[nodiscard]] int GetInset() const
+	{
+		for (const Row& row : m_rows) {
+			if (const auto* frame = dynamic_cast<wxStaticBoxSizer*>(row.items.front()->GetSizer())) {
+				int top = 0;
+				int other = 0;
+				frame->GetStaticBox()->GetBordersForSizer(&top, &other);
+				return other + Scale(SMALL_GAP);
+			}
+		}
+		return 0;
+	}
+
+	wxSizer* ArrangeRow(const Row& row)
+	{
+		auto* sizer = new wxBoxSizer(wxHORIZONTAL);
+		for (size_t i = 0; i < row.items.size(); ++i) {
+			const CPiece& piece = row.line.pieces[i];
+			const bool isFilling = IsWide(piece) || !row.IsGrowing(i) || piece.GetPlan().kind >= Kind::FIELD;
+			wxSizerItem* item = row.items[i];
+			item->SetProportion(isFilling ? 1 : 0);
+			auto* cell = new wxBoxSizer(wxHORIZONTAL);
+			cell->Add(item);
+			if (!row.IsGrowing(i) && !IsLineApart(row.line)) {
+				cell->SetMinSize(m_columns[i], wxDefaultCoord);
+			}
+			const int gap = i == 0 ? 0 : Scale(GetGap(row.line.pieces[i - 1], piece));
+			sizer->Add(cell, wxSizerFlags(row.IsGrowing(i)).Expand().Border(wxLEFT, gap));
+		}
+		return sizer;
+	}
+
+	wxWindow& m_parent;
+	std::vector<Row> m_rows;
+	std::vector<int> m_columns; ///< least widths
+};
+
+/// The toolkit deletes the sizer with the window.
+void SetLines(wxWindow* window, const std::vector<CLine>& lines, Edge edge)
+{
+	window->SetSizer(CArrangement(lines, {window, {}}).Arrange(edge));
+}
+
+wxWindow* MakePane(wxWindow* parent, const CPiece& content)
+{
+	auto* pane = new wxPanel(parent);
+	const std::vector<CLine>& lines = content.GetPlan().lines;
+	SetLines(pane, lines.empty() ? std::vector<CLine>{content} : lines, PANE_EDGE);
+	return pane;
+}
+
+/// @return whether there is one
+bool FocusFirstEmptyField(const wxWindow& window)
+{
+	return std::ranges::any_of(window.GetChildren(), [](wxWindow* child) {
+		const auto* field = dynamic_cast<wxTextCtrl*>(child);
+		if (field != nullptr && field->IsThisEnabled() && field->IsEditable() && field->IsEmpty()) {
+			child->SetFocus();
+			return true;
+		}
+		return FocusFirstEmptyField(*child);
+	});
+}
+
+CPiece MakeSide(const std::vector<CPiece>& pieces, bool isApart = false)
+{
+	CPiece::Plan plan{Kind::FIELD, [pieces](const Place& place) {
+		                  auto* sizer = new wxBoxSizer(wxHORIZONTAL);
+		                  for (size_t i = 0; i < pieces.size(); ++i) {
+			                  wxSizerItem* item = Make(pieces[i], place);
+			                  item->SetProportion(IsWide(pieces[i]) ? 1 : 0);
+			                  item->SetFlag(GetUpright(pieces[i]) | wxLEFT);
+			                  item->SetBorder(
+			                      i == 0 ? 0 : place.parent->FromDIP(GetGap(pieces[i - 1], pieces[i])));
+			                  sizer->Add(item);
+		                  }
+		                  return new wxSizerItem(sizer);
+	                  }};
+	plan.isTall = std::ranges::any_of(pieces, IsTall);
+	plan.isApart = isApart || std::ranges::any_of(pieces, IsApart);
+	if (plan.isTall || plan.isApart) {
+		plan.kind = Kind::PANE;
+	}
+	return CPiece(plan);
+}
+
+CPiece MakeSplit(wxWindowID id, const CPiece& first, const CPiece& second, wxSplitMode mode)
+{
+	CPiece::Plan plan{Kind::SPLIT, [id, first, second, mode](const Place& place) {
+		                  constexpr int LEAST_PANE = 20;
+		                  auto* splitter = new wxSplitterWindow(
+		                      place.parent, id, wxDefaultPosition, wxDefaultSize, wxSP_LIVE_UPDATE);
+		                  splitter->SetMinimumPaneSize(splitter->FromDIP(LEAST_PANE));
+		                  splitter->SetSashGravity(0.5);
+		                  wxWindow* firstPane = MakePane(splitter, first);
+		                  wxWindow* secondPane = MakePane(splitter, second);
+		                  if (mode == wxSPLIT_HORIZONTAL) {
+			                  splitter->SplitHorizontally(firstPane, secondPane);
+		                  } else {
+			                  splitter->SplitVertically(firstPane, secondPane);
+		                  }
+		                  return new wxSizerItem(splitter);
+	                  }};
+	return CPiece(plan).Grow();
+}
+
+} // namespace
+
+std::function<void(std::initializer_list<CLine>)> Fill(wxWindow* window)
+{
+	return [window](std::initializer_list<CLine> lines) {
+		SetLines(window, lines, DIALOG_EDGE);
+		if (auto* dialog = dynamic_cast<wxDialog*>(window)) {
+			dialog->GetSizer()->SetSizeHints(dialog);
+			dialog->Bind(wxEVT_INIT_DIALOG, [dialog](wxInitDialogEvent& event) {
+				event.Skip(); // fills the fields
+				dialog->CallAfter([dialog] { FocusFirstEmptyField(*dialog); });
+			});
+		}
+	};
+}
+
+CPiece Lines(std::initializer_list<CLine> lines)
+{
+	const std::vector<CLine> copy(lines);
+	CPiece::Plan plan{Kind::PANE,
+	    [copy](const Place& place) { return new wxSizerItem(CArrangement(copy, place).Arrange(NO_EDGE)); }};
+	plan.isTall = std::ranges::any_of(lines, IsLineTall);
+	plan.isApart = std::ranges::any_of(lines, IsLineApart);
+	plan.lines = copy;
+	return CPiece(plan);
+}
+
+std::function<CPiece(std::initializer_list<CLine>)> Group(const wxString& title)
+{
+	return [title](std::initializer_list<CLine> lines) {
+		if (title.empty()) {
+			return Lines(lines);
+		}
+		const std::vector<CLine> copy(lines);
+		CPiece::Plan plan{Kind::PANE, [title, copy](const Place& place) {
+			                  auto* sizer = new wxStaticBoxSizer(wxVERTICAL, place.parent, title);
+			                  wxStaticBox* box = sizer->GetStaticBox();
+			                  sizer->Add(CArrangement(copy, {box, {}}).Arrange(NO_EDGE),
+			                      wxSizerFlags(1).Expand().Border(wxALL, box->FromDIP(SMALL_GAP)));
+			                  return new wxSizerItem(sizer);
+		                  }};
+		plan.isTall = std::ranges::any_of(lines, IsLineTall);
+		plan.isApart = true;
+		return CPiece(plan);
+	};
+}
+
+std::function<CPiece(std::initializer_list<CLine>)> Pane(wxWindowID id)
+{
+	return [id](std::initializer_list<CLine> lines) {
+		const std::vector<CLine> copy(lines);
+		CPiece::Plan plan{Kind::PANE, [id, copy](const Place& place) {
+			                  auto* pane = new wxPanel(place.parent, id);
+			                  SetLines(pane, copy, NO_EDGE);
+			                  return new wxSizerItem(pane);
+		                  }};
+		plan.isTall = std::ranges::any_of(lines, IsLineTall);
+		plan.isApart = std::ranges::any_of(lines, IsLineApart);
+		return CPiece(plan);
+	};
+}
+
+CPiece Side(std::initializer_list<CPiece> pieces)
+{
+	return MakeSide(pieces);
+}
+
+CPiece Buttons(std::initializer_list<CPiece> buttons)
+{
+	std::vector<CPiece> centred{Gap()};
+	centred.insert(centred.end(), buttons);
+	centred.push_back(Gap());
+	return MakeSide(centred, true);
+}
+
+CPiece Split(wxWindowID id, CPiece top, CPiece bottom)
+{
+	return MakeSplit(id, top, bottom, wxSPLIT_HORIZONTAL);
+}
+
+CPiece SplitSideways(wxWindowID id, CPiece left, CPiece right)
+{
+	return MakeSplit(id, left, right, wxSPLIT_VERTICAL);
+}
+
+CPiece Notebook(wxWindowID id, std::initializer_list<Tab> tabs)
+{
+	const std::vector<Tab> copy(tabs);
+	CPiece::Plan plan{Kind::PANE, [id, copy](const Place& place) {
+		                  auto* notebook = new wxNotebook(place.parent, id);
+		                  for (const Tab& tab : copy) {
+			                  notebook->AddPage(MakePane(notebook, tab.page), tab.title);
+		                  }
+		                  return new wxSizerItem(notebook);
+	                  }};
+	return CPiece(plan).Grow();
+}
+
+} // namespace layout

@@ -1,0 +1,137 @@
+#include "gui/layout/Piece.h"
+
+#include <algorithm>
+
+#include <wx/button.h>
+#include <wx/checkbox.h>
+#include <wx/radiobut.h>
+#include <wx/sizer.h>
+
+namespace layout {
+
+namespace {
+
+/// The nearest control with this id: several pages of a dialog may have one.
+bool IsTicked(const wxWindow& control, wxWindowID id)
+{
+	for (const wxWindow* window = &control; window != nullptr; window = window->GetParent()) {
+		const wxWindow* found = window->FindWindow(id);
+		if (const auto* checkBox = dynamic_cast<const wxCheckBox*>(found)) {
+			return checkBox->IsChecked();
+		}
+		if (const auto* option = dynamic_cast<const wxRadioButton*>(found)) {
+			return option->GetValue();
+		}
+	}
+	return false;
+}
+
+void EnableOnly(wxWindow& control, const std::vector<Condition>& conditions)
+{
+	if (conditions.empty()) {
+		return;
+	}
+	const auto areMet = [&control, conditions] {
+		return std::ranges::all_of(conditions, [&control](const Condition& condition) {
+			return condition.checkBox != wxID_NONE &&
+			       IsTicked(control, condition.checkBox) == condition.isTicked;
+		});
+	};
+	control.Bind(wxEVT_UPDATE_UI, [&control, areMet](wxUpdateUIEvent& event) {
+		if (event.GetEventObject() == &control) {
+			event.Enable(areMet());
+		} else {
+			event.Skip();
+		}
+	});
+	if (std::ranges::any_of(
+	        conditions, [](const Condition& condition) { return condition.checkBox == wxID_NONE; })) {
+		control.Disable();
+	}
+}
+
+} // namespace
+
+CPiece::CPiece(Plan plan) : m_plan(std::make_shared<Plan>(std::move(plan))) {}
+
+CPiece CPiece::Grow() &&
+{
+	m_plan->isWide = true;
+	m_plan->isTall = m_plan->isTall || m_plan->kind == Kind::PANE;
+	return std::move(*this);
+}
+
+CPiece CPiece::Indented() &&
+{
+	m_plan->isIndented = true;
+	return std::move(*this);
+}
+
+CPiece CPiece::Off() &&
+{
+	return std::move(*this).OnlyWith(wxID_NONE);
+}
+
+CPiece CPiece::OnlyWith(wxWindowID checkBox) &&
+{
+	m_plan->conditions.push_back({checkBox, true});
+	return std::move(*this);
+}
+
+CPiece CPiece::OnlyWithout(wxWindowID checkBox) &&
+{
+	m_plan->conditions.push_back({checkBox, false});
+	return std::move(*this);
+}
+
+CPiece CPiece::Shows(const wxValidator& value) &&
+{
+	const std::shared_ptr<wxValidator> copy(static_cast<wxValidator*>(value.Clone()));
+	return std::move(*this).With([copy](wxWindow& control) { control.SetValidator(*copy); });
+}
+
+CPiece CPiece::Tip(const wxString& text) &&
+{
+	return std::move(*this).With([text](wxWindow& control) { control.SetToolTip(text); });
+}
+
+CPiece CPiece::Named(const wxString& windowName) &&
+{
+	return std::move(*this).With([windowName](wxWindow& control) { control.SetName(windowName); });
+}
+
+CPiece CPiece::Least(int width, int height) &&
+{
+	return std::move(*this).With([width, height](wxWindow& control) {
+		wxSize size = control.GetBestSize();
+		size.IncTo(control.FromDIP(wxSize(width, height)));
+		control.SetMinSize(size);
+	});
+}
+
+CPiece CPiece::Default() &&
+{
+	return std::move(*this).With([](wxWindow& control) { dynamic_cast<wxButton&>(control).SetDefault(); });
+}
+
+CPiece CPiece::With(std::function<void(wxWindow&)> change) &&
+{
+	m_plan->changes.push_back(std::move(change));
+	return std::move(*this);
+}
+
+wxSizerItem* Make(const CPiece& piece, Place place)
+{
+	const CPiece::Plan& plan = piece.GetPlan();
+	place.conditions.insert(place.conditions.end(), plan.conditions.begin(), plan.conditions.end());
+	wxSizerItem* item = plan.make(place);
+	if (wxWindow* control = item->GetWindow()) {
+		for (const auto& change : plan.changes) {
+			change(*control);
+		}
+		EnableOnly(*control, place.conditions);
+	}
+	return item;
+}
+
+} // namespace layout

@@ -1,0 +1,116 @@
+#include "gui/layout/Layout.h"
+
+#include <gtest/gtest.h>
+#include <wx/checkbox.h>
+#include <wx/dialog.h>
+#include <wx/listbox.h>
+#include <wx/panel.h>
+#include <wx/spinctrl.h>
+#include <wx/textctrl.h>
+#include <wx/valgen.h>
+
+#include "support/EventLoop.h"
+#include "support/window/Screen.h"
+
+using namespace layout;
+
+namespace {
+
+enum : wxWindowID {
+	SPEED = 100,
+	SLOTS,
+	UPNP,
+	PORT_LABEL,
+	PORT,
+	SOURCES,
+	ED2K,
+	NAME,
+	PLACE,
+	LIST,
+	MORE,
+	HINT
+};
+
+wxWindow* MakePage(wxWindow* parent)
+{
+	auto* page = new wxPanel(parent);
+	Fill(page)({
+	    Group("Bandwidth limits")({
+	        {Text("Download"), Number(SPEED, 0, 19375), Text("kB/s")},
+	        {Text("Slot Allocation").Indented(), Number(SLOTS, 1, 100), Text("kB/s")},
+	    }),
+	    Group("Ports")({
+	        Check(UPNP, "Enable UPnP"),
+	        {Text("UPnP TCP Port (Optional):", PORT_LABEL).OnlyWith(UPNP),
+	            Number(PORT, 0, 65535).OnlyWith(UPNP)},
+	    }),
+	    {Text("Max sources per downloading file:"), Number(SOURCES, 40, 5000)},
+	    {Text("Name"), Field(NAME).Grow()},
+	    {Text("Directory"), Field(PLACE).Grow(), Button(wxID_ANY, "Browse")},
+	    Check(ED2K, "ED2K").Off(),
+	    Pane(MORE)({Text("Rarely needed"), Text("Never needed", HINT)}),
+	    Own([](wxWindow* window) { return new wxListBox(window, LIST); }).Grow(),
+	    Buttons({Button(wxID_OK, "OK"), Button(wxID_CANCEL, "Cancel")}),
+	});
+	return page;
+}
+
+wxRect GetPlace(const TestWindow& window, wxWindowID id)
+{
+	return window.Get(id).GetScreenRect();
+}
+
+} // namespace
+
+TEST(Layout, ControlsStandInColumnsAndEndAtOneRightEdge)
+{
+	EventLoop loop;
+	const TestWindow window(MakePage);
+	EXPECT_EQ(GetPlace(window, SPEED).GetLeft(), GetPlace(window, SLOTS).GetLeft());
+	EXPECT_EQ(GetPlace(window, NAME).GetLeft(), GetPlace(window, PLACE).GetLeft());
+	EXPECT_EQ(GetPlace(window, NAME).GetRight(), GetPlace(window, SOURCES).GetRight());
+	EXPECT_NEAR(GetPlace(window, PORT).GetRight(), GetPlace(window, SOURCES).GetRight(), 2);
+	EXPECT_GE(GetPlace(window, SLOTS).GetWidth(), 116) << "or its buttons are cut off";
+}
+
+TEST(Layout, ListsTakeTheRoomBetweenTheLines)
+{
+	EventLoop loop;
+	const TestWindow window(MakePage);
+	const int height = GetPlace(window, LIST).GetHeight();
+	EXPECT_LT(window.GetFrame().GetClientSize().y - GetPlace(window, wxID_OK).GetBottom(), 20);
+
+	window.Get(MORE).Hide();
+	window.Get(MORE).GetParent()->Layout();
+	EXPECT_GT(GetPlace(window, LIST).GetHeight(), height + 20);
+}
+
+TEST(Layout, WhatDependsOnACheckBoxFollowsIt)
+{
+	EventLoop loop;
+	const TestWindow window(MakePage);
+	EXPECT_FALSE(window.Get(PORT).IsEnabled());
+	window.Get<wxCheckBox>(UPNP).SetValue(true);
+	PaintAll();
+	EXPECT_TRUE(window.Get(PORT).IsEnabled());
+	EXPECT_TRUE(window.Get(PORT_LABEL).IsEnabled());
+	EXPECT_FALSE(window.Get(ED2K).IsEnabled());
+}
+
+TEST(Layout, ADialogShowsItsValuesAndWaitsInTheFirstEmptyField)
+{
+	EventLoop loop;
+	wxString host = "localhost";
+	wxString password;
+	wxDialog dialog(nullptr, wxID_ANY, "Connect");
+	Fill (&dialog)({
+	    {Text("Host"), Field(NAME).Grow().Shows(wxGenericValidator(&host))},
+	    Group("Login")({{Text("Password"),
+	        Field(PLACE, "", wxTE_PASSWORD).Grow().Shows(wxGenericValidator(&password))}}),
+	    Buttons({Button(wxID_OK, "OK").Default()}),
+	});
+	dialog.Show();
+	PaintAll();
+	EXPECT_EQ(dynamic_cast<wxTextCtrl&>(*dialog.FindWindow(NAME)).GetValue(), "localhost");
+	EXPECT_EQ(wxWindow::FindFocus(), dialog.FindWindow(PLACE));
+}
