@@ -8,6 +8,7 @@
 #include <wx/dcmemory.h>
 #include <wx/image.h>
 #include <wx/sizer.h>
+#include <wx/utils.h>
 
 #include "libs/common/TextEncoding.h"
 #include "support/Program.h"
@@ -87,6 +88,8 @@ void PaintAll()
 
 void SavePicture(wxWindow& window, const std::string& file)
 {
+	PaintAll();
+	wxMilliSleep(50); // the toolkit shows what it has painted only some 60 times a second
 	PaintAll();
 	const wxSize size = window.GetClientSize();
 	wxBitmap picture(size);

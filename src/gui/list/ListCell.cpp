@@ -1,0 +1,45 @@
+#include "gui/list/ListCell.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <wx/control.h>
+#include <wx/dc.h>
+#include <wx/settings.h>
+
+void CListCell::Skip(int width)
+{
+	room.x += width;
+	room.width = std::max(0, room.width - width);
+}
+
+void CListCell::DrawPicture(const wxBitmapBundle& picture)
+{
+	const wxBitmap bitmap = picture.GetBitmapFor(&m_list);
+	const wxSize size = bitmap.GetLogicalSize();
+	dc.DrawBitmap(bitmap, room.x, room.y + (room.height - size.y) / 2, true);
+	Skip(size.x + m_list.FromDIP(4));
+}
+
+void CListCell::DrawText(const wxString& text, const wxColour& colour)
+{
+	if (text.empty() || room.width <= 0) {
+		return;
+	}
+	dc.SetTextForeground(m_isSelected || !colour.IsOk()
+	                         ? m_textColour
+	                         : ReadableOn(wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOX), colour));
+	const wxString shown =
+	    wxControl::Ellipsize(text, dc, wxELLIPSIZE_MIDDLE, room.width, wxELLIPSIZE_FLAGS_NONE);
+	const wxSize size = dc.GetTextExtent(shown);
+	dc.DrawText(shown, room.x, room.y + (room.height - size.y) / 2);
+	Skip(size.x);
+}
+
+wxColour ReadableOn(const wxColour& ground, const wxColour& colour)
+{
+	if (std::abs(colour.GetLuminance() - ground.GetLuminance()) > 0.5) {
+		return colour;
+	}
+	return colour.ChangeLightness(ground.GetLuminance() < 0.5 ? 160 : 40);
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <wx/bmpbndl.h>
+#include <wx/colour.h>
+#include <wx/gdicmn.h>
+#include <wx/string.h>
+
+class wxDC;
+class wxWindow;
+
+/// One cell while it is painted. What is drawn takes its share of the room from the left.
+class CListCell {
+public:
+	/// @param whole the cell
+	/// @param textColour the row's own; a selected row has no other
+	CListCell(
+	    const wxWindow& list, wxDC& target, const wxRect& whole, const wxColour& textColour, bool isSelected)
+	    : dc(target), room(whole), m_list(list), m_textColour(textColour), m_isSelected(isSelected)
+	{
+	}
+
+	void Skip(int width);
+	void DrawPicture(const wxBitmapBundle& picture);
+	/// Shortened in the middle when it doesn't fit, so that the type of a file stays.
+	/// @param colour for rows that aren't selected, made readable; without one the row's own
+	void DrawText(const wxString& text, const wxColour& colour = {});
+
+	wxDC& dc;
+	wxRect room; ///< what is left of it
+
+private:
+	const wxWindow& m_list;
+	wxColour m_textColour;
+	bool m_isSelected;
+};
+
+/// The colour itself, or a lighter or darker one when it can't be read on this ground.
+[[nodiscard]] wxColour ReadableOn(const wxColour& ground, const wxColour& colour);
