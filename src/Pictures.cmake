@@ -1,0 +1,11 @@
+# Compiles the text of all pictures into the room that draws them.
+file(GLOB pictures CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/gui/widgets/pictures/*.svg)
+set(table)
+foreach(picture ${pictures})
+	cmake_path(GET picture STEM name)
+	file(READ ${picture} svg)
+	string(APPEND table "{\"${name}\", R\"svg(${svg})svg\"},\n")
+endforeach()
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/pictures/PictureFiles.inc CONTENT "@table@" @ONLY)
+target_include_directories(widgets PRIVATE ${PROJECT_BINARY_DIR}/pictures)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${pictures})
