@@ -27,9 +27,6 @@ wxString GetServerName(const CUpDownClient& client)
 	return server == nullptr ? _("Unknown") : server->GetListName();
 }
 
-/// Remote controls know these numbers.
-enum class Obfuscation : uint8_t { Active = 1, Possible = 2, NotOfPeer = 3, NotOfOurs = 4 };
-
 Obfuscation GetObfuscation(const CUpDownClient& client)
 {
 	if (!CPreferences::IsClientCryptLayerSupported) {

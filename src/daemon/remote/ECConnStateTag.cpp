@@ -12,26 +12,17 @@
 
 namespace {
 
-enum StateBit : uint8_t {
-	ED2K_CONNECTED = 0x01,
-	ED2K_CONNECTING = 0x02,
-	KAD_CONNECTED = 0x04,
-	KAD_RUNNING = 0x10,
-	I2P_CONNECTING = 0x20,
-	I2P_READY = 0x40,
-};
-
-constexpr uint32_t NO_ID_YET = 0xFFFFFFFF;
-
 uint8_t GetStateBits(const RemoteServices& services)
 {
 	const CServerConnect& servers = *services.transfers.servers.serverconnect;
 	const Kademlia::CKademlia& kademlia = services.transfers.kademlia;
 	const CRemoteCore::I2PState i2p = services.core.GetI2PState();
-	return static_cast<uint8_t>(
-	    (servers.IsConnected() ? ED2K_CONNECTED : 0) | (servers.IsConnecting() ? ED2K_CONNECTING : 0) |
-	    (kademlia.IsConnected() ? KAD_CONNECTED : 0) | (kademlia.IsRunning() ? KAD_RUNNING : 0) |
-	    (i2p.connecting ? I2P_CONNECTING : 0) | (i2p.ready ? I2P_READY : 0));
+	return static_cast<uint8_t>((servers.IsConnected() ? EC_STATE_ED2K_CONNECTED : 0) |
+	                            (servers.IsConnecting() ? EC_STATE_ED2K_CONNECTING : 0) |
+	                            (kademlia.IsConnected() ? EC_STATE_KAD_CONNECTED : 0) |
+	                            (kademlia.IsRunning() ? EC_STATE_KAD_RUNNING : 0) |
+	                            (i2p.connecting ? EC_STATE_I2P_CONNECTING : 0) |
+	                            (i2p.ready ? EC_STATE_I2P_READY : 0));
 }
 
 } // namespace
@@ -45,7 +36,7 @@ CEC_ConnState_Tag::CEC_ConnState_Tag(const RemoteServices& services, ECDetailLev
 		                                      : CEC_Server_Tag(*server, detail));
 		AddTag(CECTag(EC_TAG_ED2K_ID, services.transfers.network.own.clientId));
 	} else if (servers.IsConnecting()) {
-		AddTag(CECTag(EC_TAG_ED2K_ID, NO_ID_YET));
+		AddTag(CECTag(EC_TAG_ED2K_ID, EC_NO_ID_YET));
 	}
 	if (const CRemoteCore::I2PState i2p = services.core.GetI2PState(); i2p.ready) {
 		AddTag(CECTag(EC_TAG_OWN_UDP_DEST, i2p.udpDest));

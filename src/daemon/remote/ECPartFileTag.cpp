@@ -45,7 +45,7 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 void CEC_PartFile_Tag::AddProgress(const CPartFile& file, CECValueMap* known)
 {
 	AddTagIfChanged(EC_TAG_PARTFILE_PRIO,
-	    file.GetDownPriority() + (file.IsAutoDownPriority() ? AUTOMATIC_PRIORITY : 0), known);
+	    file.GetDownPriority() + (file.IsAutoDownPriority() ? EC_AUTOMATIC_PRIORITY : 0), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_CAT, file.GetCategory(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LAST_SEEN_COMP, file.GetLastSeenComplete(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LAST_RECV, file.GetData().GetLastWriteTime(), known);

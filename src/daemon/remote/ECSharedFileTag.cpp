@@ -40,7 +40,7 @@ void CEC_SharedFile_Tag::AddFile(
 	AddTagIfChanged(EC_TAG_KNOWNFILE_XFERRED_ALL, allTime.transferred, known);
 	AddTagIfChanged(EC_TAG_KNOWNFILE_AICH_MASTERHASH, file.GetAICHMasterHash(), known);
 	AddTagIfChanged(EC_TAG_KNOWNFILE_PRIO,
-	    file.GetUpPriority() + (file.IsAutoUpPriority() ? AUTOMATIC_PRIORITY : 0), known);
+	    file.GetUpPriority() + (file.IsAutoUpPriority() ? EC_AUTOMATIC_PRIORITY : 0), known);
 	AddTagIfChanged(EC_TAG_KNOWNFILE_COMPLETE_SOURCES_LOW, file.GetCompleteSourcesLow(), known);
 	AddTagIfChanged(EC_TAG_KNOWNFILE_COMPLETE_SOURCES_HIGH, file.GetCompleteSourcesHigh(), known);
 	AddTagIfChanged(EC_TAG_KNOWNFILE_COMPLETE_SOURCES, file.GetCompleteSources(), known);

@@ -2,9 +2,6 @@
 
 #include "libs/ec/cpp/ECTag.h"
 
-/// Is added to a priority that the daemon chooses by itself.
-inline constexpr uint32_t AUTOMATIC_PRIORITY = 10;
-
 class CFileSurroundings;
 class CKnownFile;
 

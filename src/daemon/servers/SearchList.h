@@ -24,13 +24,6 @@ class CServer;
 struct SearchRecord;
 struct Servers;
 
-/// Where a search looks. Remote controls know these numbers.
-enum SearchType : uint32_t {
-	LocalSearch = 0,  ///< on the server that we are connected to
-	GlobalSearch = 1, ///< there, and then on all others, one after another
-	KadSearch = 2,
-};
-
 /// The searches of the user: at most one runs at a time, and its results stay under its id until they are
 /// removed. Also what peers say that they share. Main thread only.
 class CSearchList : private wxTimer, private Kademlia::CSearchUser {

@@ -4,18 +4,10 @@
 #include <span>
 
 #include "data/MD4Hash.h"
+#include "data/TransferStates.h"
 #include "libs/i2p/I2PAddress.h"
 
 class CServer;
-
-/// How the user stands to a file that a search has found. Remote controls know these numbers.
-enum class FoundFileState : uint8_t {
-	New = 0,
-	Known = 1, ///< shared, or downloaded before
-	Downloading = 2,
-	Canceled = 3,
-	DownloadingCanceled = 4, ///< canceled once, and downloading again
-};
 
 /// Somebody who has a file, as a server names him.
 struct ServerSource {

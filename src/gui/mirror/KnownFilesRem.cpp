@@ -1,6 +1,12 @@
 #include "gui/mirror/KnownFilesRem.h"
 
+#include <algorithm>
+
+#include "libs/common/Format.h"
+
 namespace {
+
+constexpr uint64_t MAX_RATING = 5;
 
 std::unique_ptr<CKnownFile> MakeFile(const CECTag& tag)
 {
@@ -10,15 +16,159 @@ std::unique_ptr<CKnownFile> MakeFile(const CECTag& tag)
 	return std::make_unique<CKnownFile>();
 }
 
+void TakePriority(const CECTag& tag, ECTagName name, FilePriority& priority, bool& isAutomatic)
+{
+	if (const CECTag* const told = tag.GetTagByName(name)) {
+		const uint64_t value = told->GetInt();
+		isAutomatic = value >= EC_AUTOMATIC_PRIORITY;
+		priority = static_cast<FilePriority>(isAutomatic ? value - EC_AUTOMATIC_PRIORITY : value);
+	}
+}
+
+void TakeSize(const CECTag& tag, CKnownFile& file)
+{
+	uint64_t size = file.size;
+	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_FULL, size);
+	if (size > MAX_FILE_SIZE) {
+		throw CInvalidPacket(CFormat("a file of %u bytes") % size);
+	}
+	file.size = size;
+}
+
 void TakeFile(const CECTag& tag, CKnownFile& file)
 {
 	file.id = static_cast<uint32_t>(tag.GetInt());
 	tag.AssignIfExist(EC_TAG_PARTFILE_HASH, file.hash);
 	tag.AssignIfExist(EC_TAG_PARTFILE_NAME, file.name);
-	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_FULL, file.size);
-	if (auto* download = dynamic_cast<CPartFile*>(&file)) {
-		tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_DONE, download->completed);
-		tag.AssignIfExist(EC_TAG_PARTFILE_SPEED, download->speed);
+	TakeSize(tag, file);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_FILENAME, file.place);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_AICH_MASTERHASH, file.aichHash);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMMENT, file.comment);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_RATING, file.rating);
+	TakePriority(tag, EC_TAG_KNOWNFILE_PRIO, file.upPriority, file.isAutoUpPriority);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_REQ_COUNT, file.requests);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_REQ_COUNT_ALL, file.allTimeRequests);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_ACCEPT_COUNT, file.accepts);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_ACCEPT_COUNT_ALL, file.allTimeAccepts);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_XFERRED, file.uploaded);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_XFERRED_ALL, file.allTimeUploaded);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_ON_QUEUE, file.onQueue);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_SOURCE_COUNT, file.totalSources);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMPLETE_SOURCES, file.completeSources);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMPLETE_SOURCES_LOW, file.completeSourcesLow);
+	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMPLETE_SOURCES_HIGH, file.completeSourcesHigh);
+}
+
+void TakeCounts(const CECTag& tag, CPartFile& file)
+{
+	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_DONE, file.completed);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_XFER, file.transferred);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SPEED, file.speed);
+	tag.AssignIfExist(EC_TAG_PARTFILE_LOST_CORRUPTION, file.lostByCorruption);
+	tag.AssignIfExist(EC_TAG_PARTFILE_GAINED_COMPRESSION, file.gainedByCompression);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SAVED_ICH, file.partsSavedByICH);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT, file.sourceCount);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, file.transferringSourceCount);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT_NOT_CURRENT, file.notCurrentSourceCount);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT_A4AF, file.a4afSourceCount);
+	tag.AssignIfExist(EC_TAG_PARTFILE_AVAILABLE_PARTS, file.availablePartCount);
+}
+
+void TakeState(const CECTag& tag, CPartFile& file)
+{
+	if (const CECTag* const status = tag.GetTagByName(EC_TAG_PARTFILE_STATUS)) {
+		file.status = static_cast<PartFileStatus>(status->GetInt());
+	}
+	tag.AssignIfExist(EC_TAG_PARTFILE_STOPPED, file.isStopped);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SHARED, file.isShared);
+	TakePriority(tag, EC_TAG_PARTFILE_PRIO, file.downPriority, file.isAutoDownPriority);
+	tag.AssignIfExist(EC_TAG_PARTFILE_A4AF_AUTO, file.isA4AFAuto);
+	tag.AssignIfExist(EC_TAG_PARTFILE_CAT, file.category);
+	tag.AssignIfExist(EC_TAG_PARTFILE_LAST_SEEN_COMP, file.lastSeenComplete);
+	tag.AssignIfExist(EC_TAG_PARTFILE_LAST_RECV, file.lastReception);
+	tag.AssignIfExist(EC_TAG_PARTFILE_DOWNLOAD_ACTIVE, file.activeTime);
+	tag.AssignIfExist(EC_TAG_PARTFILE_PARTMETID, file.partMetNumber);
+}
+
+/// Tells only names whose count has changed. A name that nobody uses any longer has the count 0.
+void TakeSourceNames(const CECTag& names, CPartFile& file)
+{
+	for (const CECTag& entry : names.GetChildren()) {
+		const auto number = static_cast<uint32_t>(entry.GetInt());
+		const auto count = entry.AssignIfExist<uint32_t>(EC_TAG_PARTFILE_SOURCE_NAMES_CHANGED);
+		if (count == 0) {
+			file.sourceNames.erase(number);
+			continue;
+		}
+		CPartFile::SourceName& name = file.sourceNames[number];
+		name.count = count;
+		entry.AssignIfExist(EC_TAG_PARTFILE_SOURCE_NAMES, name.name);
+	}
+}
+
+/// Four tags make an entry.
+void TakeComments(const CECTag& comments, CPartFile& file)
+{
+	constexpr std::size_t TAGS = 4;
+	const std::vector<CECTag>& tags = comments.GetChildren();
+	file.comments.clear();
+	file.hasComment = false;
+	unsigned sum = 0;
+	unsigned count = 0;
+	for (std::size_t i = 0; i + TAGS <= tags.size(); i += TAGS) {
+		const FileRatingEntry& entry =
+		    file.comments.emplace_back(FileRatingEntry{.userName = tags[i].GetStringData(),
+		        .fileName = tags[i + 1].GetStringData(),
+		        .rating = static_cast<uint8_t>(std::min<uint64_t>(tags[i + 2].GetInt(), MAX_RATING)),
+		        .comment = tags[i + 3].GetStringData()});
+		file.hasComment |= !entry.comment.empty();
+		sum += entry.rating;
+		count += entry.rating > 0 ? 1 : 0;
+	}
+	file.userRating = static_cast<uint8_t>(count == 0 ? 0 : sum / count);
+}
+
+std::vector<ByteRange> ToRanges(const std::vector<uint64_t>& values)
+{
+	std::vector<ByteRange> ranges;
+	for (std::size_t i = 0; i + 1 < values.size(); i += 2) {
+		if (values[i] <= values[i + 1]) {
+			ranges.push_back({.start = values[i], .end = values[i + 1]});
+		}
+	}
+	return ranges;
+}
+
+void TakeProgress(const CECTag& tag, CPartFile& file, PartFileEncoderData& decoder)
+{
+	if (const CECTag* const gaps = tag.GetTagByName(EC_TAG_PARTFILE_GAP_STATUS)) {
+		const std::vector<ByteRange> ranges = ToRanges(decoder.DecodeGaps(*gaps));
+		file.gaps.Init(file.size, false);
+		for (const ByteRange& gap : ranges) {
+			file.gaps.AddGap(gap.start, gap.end);
+		}
+	}
+	if (const CECTag* const requests = tag.GetTagByName(EC_TAG_PARTFILE_REQ_STATUS)) {
+		file.requestedBlocks = ToRanges(decoder.DecodeReqs(*requests));
+	}
+}
+
+void TakeDownload(const CECTag& tag, CPartFile& file, PartFileEncoderData& decoder)
+{
+	TakeState(tag, file);
+	TakeCounts(tag, file);
+	TakeProgress(tag, file, decoder);
+	if (const CECTag* const names = tag.GetTagByName(EC_TAG_PARTFILE_SOURCE_NAMES)) {
+		TakeSourceNames(*names, file);
+	}
+	if (const CECTag* const comments = tag.GetTagByName(EC_TAG_PARTFILE_COMMENTS)) {
+		TakeComments(*comments, file);
+	}
+	if (const CECTag* const sources = tag.GetTagByName(EC_TAG_PARTFILE_A4AF_SOURCES)) {
+		file.a4afSources.clear();
+		for (const CECTag& source : sources->GetChildren()) {
+			file.a4afSources.push_back(static_cast<uint32_t>(source.GetInt()));
+		}
 	}
 }
 
@@ -26,13 +176,43 @@ void TakeFile(const CECTag& tag, CKnownFile& file)
 
 const CPartFile* CKnownFilesRem::FindDownload(uint64_t id) const
 {
-	return dynamic_cast<const CPartFile*>(Find(id));
+	const CKnownFile* const file = Find(id);
+	return file != nullptr && file->IsCPartFile() ? static_cast<const CPartFile*>(file) : nullptr;
 }
 
-void CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
+const CKnownFile* CKnownFilesRem::FindByHash(const CMD4Hash& hash) const
 {
-	TakeAnswer(
+	const auto files = GetAll();
+	const auto found = std::ranges::find_if(files, [&](const CKnownFile& file) { return file.hash == hash; });
+	return found == files.end() ? nullptr : &*found;
+}
+
+CKnownFilesRem::Totals CKnownFilesRem::GetTotals() const
+{
+	Totals totals;
+	for (const CKnownFile& file : GetAll()) {
+		totals.requests += file.requests;
+		totals.accepts += file.accepts;
+		totals.uploaded += file.uploaded;
+	}
+	return totals;
+}
+
+std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
+{
+	const std::size_t newCount = TakeAnswer(
 	    answer, changes.files,
 	    [](uint16_t name) { return name == EC_TAG_PARTFILE || name == EC_TAG_KNOWNFILE; }, MakeFile,
-	    TakeFile);
+	    [this](const CECTag& tag, CKnownFile& file) {
+		    TakeFile(tag, file);
+		    if (const CECTag* const parts = tag.GetTagByName(EC_TAG_PARTFILE_PART_STATUS)) {
+			    file.partSources = m_decoders[file.id].DecodeParts(*parts);
+			    file.partSources.resize(file.GetPartCount()); // whatever a damaged answer says
+		    }
+		    if (file.IsCPartFile()) {
+			    TakeDownload(tag, static_cast<CPartFile&>(file), m_decoders[file.id]);
+		    }
+	    });
+	std::erase_if(m_decoders, [this](const auto& entry) { return Find(entry.first) == nullptr; });
+	return newCount;
 }

@@ -1,13 +1,33 @@
 #pragma once
 
+#include <cstddef>
+#include <unordered_map>
+
 #include "gui/mirror/PartFile.h"
 #include "gui/mirror/RemoteContainer.h"
+#include "libs/ec/cpp/PartFileEncoderData.h"
 
 /// The daemon's shared files and downloads.
 class CKnownFilesRem : public CRemoteContainer<CKnownFile> {
 public:
 	/// Null when there is no such download.
 	[[nodiscard]] const CPartFile* FindDownload(uint64_t id) const;
+	/// A file keeps its hash when it gets another id, as a download does that leaves the list of downloads.
+	[[nodiscard]] const CKnownFile* FindByHash(const CMD4Hash& hash) const;
 
-	void ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
+	/// What peers wanted of all files since the daemon's start, and got.
+	struct Totals {
+		uint64_t requests = 0;
+		uint64_t accepts = 0;
+		uint64_t uploaded = 0; ///< bytes
+	};
+	[[nodiscard]] Totals GetTotals() const;
+
+	/// @return how many files are new
+	std::size_t ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
+
+private:
+	/// Only of files whose parts anybody has or wants. The daemon codes a status as its difference from the
+	/// last one.
+	std::unordered_map<uint64_t, PartFileEncoderData> m_decoders;
 };

@@ -1,39 +1,64 @@
 #include "gui/mirror/Mirror.h"
 
+#include <algorithm>
+
+#include <wx/intl.h>
+
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
-void LogRefusal(const CECPacket& reply)
+void LogRefusal(const wxString& reason)
 {
-	AddLogLine(reply.GetTagByNameSafe(EC_TAG_STRING).GetStringData(), LOG_CRITICAL);
+	AddLogLine(reason.empty() ? _("The daemon refused this.") : reason, LOG_CRITICAL);
+}
+
+/// For the user's eyes; empty when there is none.
+wxString GetLastAlarm(const std::vector<wxString>& lines)
+{
+	const auto last =
+	    std::find_if(lines.rbegin(), lines.rend(), [](const wxString& line) { return line.StartsWith("!"); });
+	return last == lines.rend() ? wxString() : last->Mid(1).Trim();
 }
 
 } // namespace
 
-void CMirror::Ask(const CECPacket& question, CCore::OnReply onReply)
+void CMirror::Ask(const CECPacket& question, CCore::OnReply onReply, OnRefused onRefused)
 {
-	m_core.SendRequest(question, [onReply = std::move(onReply)](const CECPacket& reply) {
-		if (reply.GetOpCode() == EC_OP_FAILED) {
-			LogRefusal(reply);
-		} else {
-			onReply(reply);
-		}
-	});
+	if (!onRefused) {
+		onRefused = LogRefusal;
+	}
+	m_core.SendRequest(
+	    question, [onReply = std::move(onReply), onRefused = std::move(onRefused)](const CECPacket& reply) {
+		    if (reply.GetOpCode() == EC_OP_FAILED) {
+			    onRefused(reply.GetTagByNameSafe(EC_TAG_STRING).GetStringData());
+		    } else {
+			    onReply(reply);
+		    }
+	    });
 }
 
 void CMirror::Do(const CECPacket& command, OnRefused onRefused)
 {
-	m_core.SendRequest(command, [onRefused = std::move(onRefused)](const CECPacket& reply) {
-		if (reply.GetOpCode() != EC_OP_FAILED) {
-			return;
-		}
-		if (onRefused) {
-			onRefused(reply.GetTagByNameSafe(EC_TAG_STRING).GetStringData());
-		} else {
-			LogRefusal(reply);
-		}
-	});
+	Ask(
+	    command, [this](const CECPacket& /*reply*/) { RequestUpdate(); }, std::move(onRefused));
+}
+
+void CMirror::FetchFromURL(ECOpCode command, ECTagName name, const wxString& url)
+{
+	if (url.empty()) { // the daemon would forget the address that it has, and fetch nothing
+		AddLogLine(_("There is no address to fetch this from."), LOG_CRITICAL);
+		return;
+	}
+	CECPacket packet(command);
+	packet.AddTag(CECTag(name, url));
+	Do(packet);
+}
+
+void CMirror::ResetLog()
+{
+	Do(CECPacket(EC_OP_RESET_LOG));
 }
 
 void CMirror::RequestUpdate()
@@ -42,20 +67,124 @@ void CMirror::RequestUpdate()
 		return;
 	}
 	m_isUpdateDue = true;
-	m_core.SendRequest(CECPacket(EC_OP_GET_UPDATE, EC_DETAIL_INC_UPDATE), [this](const CECPacket& answer) {
-		m_isUpdateDue = false;
-		OnUpdate(answer);
-	});
+	Ask(
+	    CECPacket(EC_OP_GET_UPDATE, EC_DETAIL_INC_UPDATE),
+	    [this](const CECPacket& answer) {
+		    m_isUpdateDue = false;
+		    OnUpdate(answer);
+	    },
+	    [this](const wxString& reason) {
+		    m_isUpdateDue = false;
+		    LogRefusal(reason);
+	    });
 }
 
 void CMirror::OnUpdate(const CECPacket& answer)
 {
-	if (answer.GetOpCode() !=
-	    EC_OP_SHARED_FILES) { // a refusal names no objects: all that we have would be gone
-		LogRefusal(answer);
+	if (answer.GetOpCode() != EC_OP_SHARED_FILES) { // it names no objects: all that we have would be gone
 		return;
 	}
 	MirrorChanges changes;
-	knownfiles.ProcessUpdate(answer, changes);
-	NotifyObservers(changes);
+	std::size_t newCount = knownfiles.ProcessUpdate(answer, changes);
+	for (const CECTag& list : answer.GetChildren()) {
+		switch (list.GetTagName()) {
+		case EC_TAG_CLIENT:
+			newCount += clientlist.ProcessUpdate(list, changes);
+			break;
+		case EC_TAG_SERVER:
+			newCount += serverlist.ProcessUpdate(list, changes);
+			break;
+		case EC_TAG_FRIEND:
+			newCount += friendlist.ProcessUpdate(list, changes);
+			break;
+		default:
+			break;
+		}
+	}
+	constexpr std::size_t PORTION = 100; // the daemon tells new objects in portions, which are always larger
+	if (newCount >= PORTION) {
+		RequestUpdate();
+	}
+	Tell(changes);
+}
+
+void CMirror::RequestStatistics()
+{
+	if (!m_areStatisticsDue) {
+		m_areStatisticsDue = true;
+		RequestLog([this](const wxString& /*lastAlarm*/) { m_areStatisticsDue = false; });
+	}
+}
+
+void CMirror::RequestLog(OnLog onLog)
+{
+	Ask(
+	    CECPacket(EC_OP_GET_STATISTICS, EC_DETAIL_INC_UPDATE),
+	    [this, onLog](const CECPacket& answer) {
+		    const std::vector<wxString> lines = OnStatistics(answer);
+		    constexpr std::size_t PORTION = 200; // of a log that is longer
+		    if (lines.size() >= PORTION) {
+			    RequestLog(onLog);
+		    } else {
+			    onLog(GetLastAlarm(lines));
+		    }
+	    },
+	    [onLog](const wxString& reason) {
+		    LogRefusal(reason);
+		    onLog("");
+	    });
+}
+
+std::vector<wxString> CMirror::OnStatistics(const CECPacket& answer)
+{
+	if (answer.GetOpCode() != EC_OP_STATISTICS) {
+		return {};
+	}
+	statistics.TakeValues(answer);
+	MirrorChanges changes{.statistics = true};
+	if (const CECTag* const state = answer.GetTagByName(EC_TAG_CONNSTATE)) {
+		changes.connection = serverconnect.TakeState(*state);
+	}
+	for (const CECTag& line : answer.GetTagByNameSafe(EC_TAG_STATS_LOG_LINES).GetChildren()) {
+		changes.log.push_back(line.GetStringData());
+	}
+	Tell(changes);
+	return std::move(changes.log);
+}
+
+void CMirror::Poll(Page page)
+{
+	++m_seconds;
+	if (m_core.IsRequestQueueFull()) {
+		return;
+	}
+	if (page != m_cycle.page) {
+		m_cycle.page = page;
+		m_cycle.step = 2; // what the user looks at now comes first
+	}
+	m_cycle.tree = {.passed = m_seconds - m_treeAsked, .wanted = CPreferences::statsInterval};
+	m_cycle.history = {.passed = m_seconds - m_historyAsked, .wanted = CPreferences::StatGraphsInterval};
+	const PollRequest request = m_cycle.GetDueRequest();
+	m_cycle.step = (m_cycle.step + 1) % 3;
+	switch (request) {
+	case PollRequest::Nothing:
+		break;
+	case PollRequest::Statistics:
+		RequestStatistics();
+		break;
+	case PollRequest::Update:
+		RequestUpdate();
+		break;
+	case PollRequest::SearchResults:
+		RequestResults();
+		break;
+	case PollRequest::StatisticsTree:
+		m_treeAsked = m_seconds;
+		statistics.RequestTree();
+		break;
+	case PollRequest::History:
+		m_historyAsked = m_seconds;
+		statistics.RequestHistory(std::chrono::seconds(CPreferences::StatGraphsInterval));
+		break;
+	}
 }

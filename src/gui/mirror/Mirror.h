@@ -1,11 +1,24 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <vector>
 
 #include "app/Observable.h"
 #include "gui/mirror/Core.h"
+#include "gui/mirror/DownQueueRem.h"
+#include "gui/mirror/FriendListRem.h"
+#include "gui/mirror/IPFilterRem.h"
+#include "gui/mirror/KadRoutingZoneRem.h"
 #include "gui/mirror/KnownFilesRem.h"
 #include "gui/mirror/MirrorChanges.h"
+#include "gui/mirror/PollCycle.h"
+#include "gui/mirror/SearchListRem.h"
+#include "gui/mirror/ServerConnectRem.h"
+#include "gui/mirror/ServerListRem.h"
+#include "gui/mirror/SharedFilesRem.h"
+#include "gui/mirror/Statistics.h"
+#include "gui/mirror/UpDownClientListRem.h"
 
 /// What the daemon has, as it last told us, and the way to ask it for something. Main thread only.
 class CMirror : public CObservable<MirrorChanges> {
@@ -14,19 +27,59 @@ public:
 
 	explicit CMirror(CCore& core) : m_core(core) {}
 
-	/// Asks for what is no part of the updates. A refusal goes to the log.
-	void Ask(const CECPacket& question, CCore::OnReply onReply);
-	/// Has the daemon do something. When it refuses, whoever asked hears why, or else the log.
+	/// Asks for what is no part of the updates. When the daemon refuses, whoever asked hears why, or else the
+	/// log.
+	void Ask(const CECPacket& question, CCore::OnReply onReply, OnRefused onRefused = {});
+	/// Has the daemon do something, and asks what has become of it. A refusal is told likewise.
 	void Do(const CECPacket& command, OnRefused onRefused = {});
+	/// Has the daemon fetch something from the web. Without an address nothing happens, and the log says so.
+	/// @param name of the tag for the address
+	void FetchFromURL(ECOpCode command, ECTagName name, const wxString& url);
+
 	/// Asks what is new among files, clients, servers and friends, unless the last answer is still on its
 	/// way.
 	void RequestUpdate();
+	/// Asks what the current search has found, likewise.
+	void RequestResults() { searchlist.RequestResults(); }
+	/// Asks for the numbers, the connection state and the new lines of the log, likewise.
+	void RequestStatistics();
+	/// The same at once, for whoever wants to know what the daemon has logged.
+	/// @param onLog gets the last line for the user's eyes that is new, or an empty text
+	using OnLog = std::function<void(const wxString& lastAlarm)>;
+	void RequestLog(OnLog onLog);
+	/// Asks for what is due. Call it once a second.
+	/// @param page which the user looks at
+	void Poll(Page page);
+
+	/// Has the daemon empty its log.
+	void ResetLog();
+	/// Tells all pages of a change that came another way than with an answer of the above.
+	void Tell(const MirrorChanges& changes) { NotifyObservers(changes); }
 
 	CKnownFilesRem knownfiles;
+	CUpDownClientListRem clientlist;
+	CServerListRem serverlist{*this};
+	CFriendListRem friendlist{*this};
+	CSearchListRem searchlist{*this};
+	CDownQueueRem downloadqueue{*this}; ///< commands
+	CSharedFilesRem sharedfiles{*this}; ///< commands
+	CServerConnectRem serverconnect{*this};
+	CKadRoutingZoneRem kademlia{*this};
+	CIPFilterRem ipfilter{*this}; ///< commands
+	CStatistics statistics{*this};
 
 private:
 	void OnUpdate(const CECPacket& answer);
+	/// Returns the new lines of the log.
+	std::vector<wxString> OnStatistics(const CECPacket& answer);
 
 	CCore& m_core;
 	bool m_isUpdateDue = false; ///< asked for, and not yet here
+	bool m_areStatisticsDue = false;
+	PollCycle m_cycle;
+	// Calls of Poll.
+	static constexpr int64_t LONG_AGO = -1'000'000;
+	int64_t m_seconds = 0;
+	int64_t m_treeAsked = LONG_AGO;
+	int64_t m_historyAsked = LONG_AGO;
 };

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <ranges>
 #include <unordered_map>
 
 #include "gui/mirror/MirrorChanges.h"
@@ -23,43 +24,53 @@ public:
 	[[nodiscard]] std::size_t GetCount() const { return m_items.size(); }
 	[[nodiscard]] MirrorChanges::Ids GetIds() const
 	{
-		MirrorChanges::Ids ids;
-		ids.reserve(m_items.size());
-		for (const auto& [id, item] : m_items) {
-			ids.push_back(id);
-		}
-		return ids;
+		const auto ids = std::views::keys(m_items);
+		return {ids.begin(), ids.end()};
+	}
+	/// For loops: "const T&" one after another, in any order.
+	[[nodiscard]] auto GetAll() const
+	{
+		return m_items |
+		       std::views::transform([](const auto& entry) -> const T& { return *entry.second.object; });
 	}
 
 protected:
+	[[nodiscard]] T* Get(uint64_t id) { return const_cast<T*>(Find(id)); }
+
 	/// Takes over an answer, which names every object that there is and tells what has changed.
 	/// @param isItem whether a tag of this name is one of our objects
-	/// @param make a new object from its tag, as a std::unique_ptr<T>
-	/// @param update takes what the tag tells
+	/// @param make a new object for its tag, as a std::unique_ptr<T>
+	/// @param update takes what the tag tells; when it throws, the object keeps what it had before
+	/// @return how many objects are new
 	template <typename IsItem, typename Make, typename Update>
-	void TakeAnswer(
+	std::size_t TakeAnswer(
 	    const CECTag& answer, MirrorChanges::Ids& touched, IsItem isItem, Make make, Update update)
 	{
 		++m_answer;
+		const std::size_t countBefore = m_items.size();
+		std::size_t named = 0;
 		for (const CECTag& tag : answer.GetChildren()) {
 			if (!isItem(tag.GetTagName())) {
 				continue;
 			}
 			const uint64_t id = tag.GetInt();
 			Item& item = m_items[id];
+			named += item.answer != m_answer ? 1 : 0;
 			item.answer = m_answer;
-			if (item.object == nullptr || !tag.GetChildren().empty()) {
+			const bool isNew = item.object == nullptr;
+			if (isNew) {
+				item.object = make(tag);
+			}
+			if (isNew || !tag.GetChildren().empty()) {
 				touched.push_back(id);
-				TakeItem(item, tag, make, update);
+				TryUpdate(tag, *item.object, update);
 			}
 		}
-		std::erase_if(m_items, [&](const auto& entry) {
-			const bool isGone = entry.second.answer != m_answer;
-			if (isGone) {
-				touched.push_back(entry.first);
-			}
-			return isGone;
-		});
+		const std::size_t newCount = m_items.size() - countBefore;
+		if (named != m_items.size()) {
+			ForgetOthers(touched);
+		}
+		return newCount;
 	}
 
 private:
@@ -69,17 +80,25 @@ private:
 	};
 
 	/// One bad tag costs its object's update, not the program.
-	template <typename Make, typename Update>
-	void TakeItem(Item& item, const CECTag& tag, Make make, Update update)
+	template <typename Update>
+	static void TryUpdate(const CECTag& tag, T& object, Update update)
 	{
 		try {
-			if (item.object == nullptr) {
-				item.object = make(tag);
-			}
-			update(tag, *item.object);
+			update(tag, object);
 		} catch (const CVarkException& error) {
-			AddLogLine(LogCategory::ExternalConnect, error.what());
+			LOG_DEBUG(LogCategory::ExternalConnect, error.what());
 		}
+	}
+
+	void ForgetOthers(MirrorChanges::Ids& touched)
+	{
+		std::erase_if(m_items, [&](const auto& entry) {
+			const bool isGone = entry.second.answer != m_answer;
+			if (isGone) {
+				touched.push_back(entry.first);
+			}
+			return isGone;
+		});
 	}
 
 	std::unordered_map<uint64_t, Item> m_items;

@@ -18,6 +18,7 @@
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "data/TransferStates.h"
 #include "libs/common/Watched.h"
 
 class CThreadTask;
@@ -25,21 +26,6 @@ class CTransfers;
 struct HashedFile;
 struct HashedPart;
 struct SourceQuestion;
-
-/// How a download stands. Stored and shown by these numbers.
-enum class PartFileStatus : uint8_t {
-	Ready = 0, ///< others can have what is there
-	Empty = 1, ///< nothing is proved yet
-	WaitingForHash = 2,
-	Hashing = 3,
-	Error = 4,
-	Insufficient = 5, ///< paused until there is room on the disk
-	Unset = 6,
-	Paused = 7,
-	Completing = 8,
-	Complete = 9,
-	Allocating = 10,
-};
 
 /// One download. The queue owns it until it is complete, the known files from then on. Main thread only.
 class CPartFile : public CKnownFile {

@@ -7,20 +7,12 @@
 
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "data/BitVector.h"
+#include "data/TransferStates.h"
 
 class CKnownFile;
 class CUpDownClient;
 class UploadSession;
 struct OwnCopy;
-
-/// What a peer gets from us. Shown by these numbers.
-enum UploadState : uint8_t {
-	US_UPLOADING = 0,     ///< he has a slot
-	US_ONUPLOADQUEUE = 1, ///< he waits for one
-	US_CONNECTING = 3,    ///< he has one, but no connection yet
-	US_BANNED = 6,
-	US_NONE = 8,
-};
 
 /// A place among those who wait. The upload queue keeps it.
 struct QueuePlace {

@@ -473,6 +473,23 @@ enum ECTagName : uint16_t {
 	EC_TAG_I2P_CLIENT_NAME = 0x1f1a,
 };
 
+/// Which networks we are in: the value of EC_TAG_CONNSTATE.
+enum ECStateBit : uint8_t {
+	EC_STATE_ED2K_CONNECTED = 0x01,
+	EC_STATE_ED2K_CONNECTING = 0x02,
+	EC_STATE_KAD_CONNECTED = 0x04,
+	EC_STATE_KAD_FIREWALLED = 0x08, ///< no daemon says so: the router lets everybody through
+	EC_STATE_KAD_RUNNING = 0x10,
+	EC_STATE_I2P_CONNECTING = 0x20,
+	EC_STATE_I2P_READY = 0x40,
+};
+
+/// Stands in EC_TAG_ED2K_ID while we connect to a server.
+inline constexpr uint32_t EC_NO_ID_YET = 0xFFFFFFFF;
+
+/// Is added to a priority that the daemon chooses by itself.
+inline constexpr uint32_t EC_AUTOMATIC_PRIORITY = 10;
+
 /// How a remote control shows a value of the statistics tree. Without one, the number goes into the label.
 enum class ECStatValueType : uint8_t {
 	NumberText = 1,

@@ -1,0 +1,93 @@
+#include "gui/mirror/DownQueueRem.h"
+
+#include "gui/mirror/Mirror.h"
+
+namespace {
+
+/// The file, and below it the value that it gets.
+CECPacket ChangeFile(ECOpCode opcode, const CPartFile& file, ECTagName name, unsigned value)
+{
+	CECTag tag(EC_TAG_PARTFILE, file.hash);
+	tag.AddTag(CECTag(name, value));
+	CECPacket packet(opcode);
+	packet.AddTag(std::move(tag));
+	return packet;
+}
+
+CECPacket MakeLink(const wxString& link, unsigned category)
+{
+	CECTag tag(EC_TAG_STRING, link);
+	tag.AddTag(CECTag(EC_TAG_PARTFILE_CAT, category));
+	CECPacket packet(EC_OP_ADD_LINK);
+	packet.AddTag(std::move(tag));
+	return packet;
+}
+
+} // namespace
+
+void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused onRefused)
+{
+	if (!onRefused) {
+		m_mirror.Do(MakeLink(link, category));
+		return;
+	}
+	m_mirror.Do(MakeLink(link, category), [this, onRefused = std::move(onRefused)](const wxString& reason) {
+		// the daemon has one text for all reasons, and writes the true one into its log
+		m_mirror.RequestLog([reason, onRefused](const wxString& lastAlarm) {
+			onRefused(lastAlarm.empty() ? reason : reason + "\n" + lastAlarm);
+		});
+	});
+}
+
+void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category)
+{
+	if (search !=
+	    m_mirror.searchlist.GetCurrentSearch()) { // the daemon may have forgotten it, and not say so
+		AddLink(CreateED2kLink(result.GetLinked()), category);
+		return;
+	}
+	CECTag tag(EC_TAG_PARTFILE, result.hash);
+	tag.AddTag(CECTag(EC_TAG_PARTFILE_CAT, category));
+	CECPacket packet(EC_OP_DOWNLOAD_SEARCH_RESULT);
+	packet.AddTag(std::move(tag));
+	m_mirror.Do(packet);
+}
+
+void CDownQueueRem::SendFileCommand(const CPartFile& file, ECOpCode command)
+{
+	CECPacket packet(command);
+	packet.AddTag(CECTag(EC_TAG_PARTFILE, file.hash));
+	m_mirror.Do(packet);
+}
+
+void CDownQueueRem::SetFilePrio(const CPartFile& file, FilePriority priority)
+{
+	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_PRIO, file, EC_TAG_PARTFILE_PRIO, priority));
+}
+
+void CDownQueueRem::SetAutoFilePrio(const CPartFile& file, bool isAutomatic)
+{
+	SetFilePrio(file, isAutomatic ? PRIORITY_AUTO : file.downPriority);
+}
+
+void CDownQueueRem::SetCatForFile(const CPartFile& file, unsigned category)
+{
+	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_CAT, file, EC_TAG_PARTFILE_CAT, category));
+}
+
+void CDownQueueRem::ClearCompletedDownloads(const std::vector<uint64_t>& files)
+{
+	CECPacket packet(EC_OP_CLEAR_COMPLETED);
+	for (const uint64_t file : files) {
+		packet.AddTag(CECTag(EC_TAG_ECID, file));
+	}
+	m_mirror.Do(packet);
+}
+
+void CDownQueueRem::SwapToAnotherFile(const CUpDownClient& source, const CPartFile& file)
+{
+	CECPacket packet(EC_OP_SWAP_CLIENT_TO_FILE);
+	packet.AddTag(CECTag(EC_TAG_CLIENT, source.id));
+	packet.AddTag(CECTag(EC_TAG_PARTFILE, file.hash));
+	m_mirror.Do(packet);
+}

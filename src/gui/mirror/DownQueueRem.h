@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include <wx/string.h>
+
+#include "data/FilePriority.h"
+#include "libs/ec/cpp/ECCodes.h"
+
+class CMirror;
+class CPartFile;
+class CSearchFile;
+class CUpDownClient;
+
+/// What the user does with downloads. The next answer shows what the daemon has made of it; a refusal reaches
+/// the log.
+class CDownQueueRem {
+public:
+	using OnRefused = std::function<void(const wxString& reason)>;
+
+	explicit CDownQueueRem(CMirror& mirror) : m_mirror(mirror) {}
+
+	/// @param link to a file, a server or a server list
+	/// @param category of a new download; 0 is none
+	/// @param onRefused hears the reason, with what the daemon has logged about it; otherwise the log gets it
+	void AddLink(const wxString& link, unsigned category = 0, OnRefused onRefused = {});
+	/// Downloads what a search has found.
+	/// @param search its number
+	void AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category = 0);
+
+	/// @param command EC_OP_PARTFILE_PAUSE, _RESUME, _STOP, _DELETE, _SWAP_A4AF_HERE, _SWAP_A4AF_AWAY or
+	///        _TOGGLE_A4AF_AUTO
+	void SendFileCommand(const CPartFile& file, ECOpCode command);
+	void SetFilePrio(const CPartFile& file, FilePriority priority);
+	/// @param isAutomatic the daemon chooses; otherwise the present priority stays
+	void SetAutoFilePrio(const CPartFile& file, bool isAutomatic);
+	void SetCatForFile(const CPartFile& file, unsigned category);
+	/// These leave the list of downloads, as far as they are complete.
+	void ClearCompletedDownloads(const std::vector<uint64_t>& files);
+	/// Has the source asked for this file instead of another one.
+	void SwapToAnotherFile(const CUpDownClient& source, const CPartFile& file);
+
+private:
+	CMirror& m_mirror;
+};

@@ -1,0 +1,81 @@
+#include "gui/mirror/KadRoutingZoneRem.h"
+
+#include <wx/intl.h>
+#include <wx/tokenzr.h>
+
+#include "data/CFile.h"
+#include "gui/mirror/Mirror.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+bool WriteFile(const CPath& path, const std::string& text)
+{
+	try {
+		CFile file;
+		if (!file.Open(path, CFile::ModeSafeWrite)) {
+			return false;
+		}
+		file.Write(text.data(), text.size());
+		return file.Close();
+	} catch (const CVarkException&) {
+		return false;
+	}
+}
+
+} // namespace
+
+void CKadRoutingZoneRem::StartKad()
+{
+	m_mirror.Do(CECPacket(EC_OP_KAD_START));
+}
+
+void CKadRoutingZoneRem::StopKad()
+{
+	m_mirror.Do(CECPacket(EC_OP_KAD_STOP));
+}
+
+void CKadRoutingZoneRem::BootstrapKad(const CI2PAddress& dest)
+{
+	CECPacket packet(EC_OP_KAD_BOOTSTRAP_FROM_DEST);
+	packet.AddTag(CECTag(EC_TAG_BOOTSTRAP_DEST, dest));
+	m_mirror.Do(packet);
+}
+
+void CKadRoutingZoneRem::UpdateNodesFromURL(const wxString& url)
+{
+	m_mirror.FetchFromURL(EC_OP_KAD_UPDATE_FROM_URL, EC_TAG_KAD_NODES_URL, url);
+}
+
+void CKadRoutingZoneRem::RequestText(std::function<void(const wxString& text)> onText)
+{
+	CECPacket request(EC_OP_GET_KAD_NODES);
+	request.AddTag(CECTag(EC_TAG_KAD_NODES_FILE, "")); // the daemon wants one, and writes none
+	m_mirror.Ask(request, [onText = std::move(onText)](const CECPacket& answer) {
+		onText(answer.GetTagByNameSafe(EC_TAG_KAD_NODES_TEXT).GetStringData());
+	});
+}
+
+void CKadRoutingZoneRem::RequestNodes(OnNodes onNodes)
+{
+	RequestText([onNodes = std::move(onNodes)](const wxString& text) {
+		std::vector<CI2PAddress> nodes;
+		for (wxStringTokenizer lines(text, "\n"); lines.HasMoreTokens();) {
+			const CI2PAddress node = CI2PAddress::FromDestinationText(lines.GetNextToken().ToStdString());
+			if (node.IsValid()) {
+				nodes.push_back(node);
+			}
+		}
+		onNodes(nodes);
+	});
+}
+
+void CKadRoutingZoneRem::ExportKadNodes(const CPath& file)
+{
+	RequestText([file](const wxString& text) {
+		if (!WriteFile(file, text.utf8_string())) {
+			AddLogLine(
+			    CFormat(_("The nodes could not be written to '%s'.")) % file.GetPrintable(), LOG_CRITICAL);
+		}
+	});
+}

@@ -1,0 +1,138 @@
+#include "gui/mirror/PartFile.h"
+
+#include <wx/intl.h>
+
+#include "data/DataToText.h"
+#include "data/FileTypes.h"
+#include "data/SizeText.h"
+#include "libs/common/Format.h"
+
+double CPartFile::GetPercentCompleted() const
+{
+	return size == 0 ? 0 : static_cast<double>(completed) * 100 / static_cast<double>(size);
+}
+
+std::optional<uint64_t> CPartFile::GetTimeRemaining() const
+{
+	if (speed == 0) {
+		return std::nullopt;
+	}
+	return completed >= size ? 0 : (size - completed) / speed;
+}
+
+bool CPartFile::IsPreviewable() const
+{
+	constexpr uint64_t NEEDED = 262'144; // the start that players look at
+	const FileType type = GetFileType(CPath(name));
+	return (type == FILETYPE_VIDEO || type == FILETYPE_AUDIO) && size >= NEEDED &&
+	       gaps.IsComplete(0, NEEDED - 1);
+}
+
+wxString CPartFile::GetStatusText() const
+{
+	if (IsStopped()) {
+		return _("Stopped");
+	}
+	switch (status) {
+	case PartFileStatus::WaitingForHash:
+	case PartFileStatus::Hashing:
+		return _("Hashing");
+	case PartFileStatus::Error:
+		return _("Erroneous");
+	case PartFileStatus::Insufficient:
+		return _("Insufficient disk space");
+	case PartFileStatus::Paused:
+		return _("Paused");
+	case PartFileStatus::Completing:
+		return _("Completing");
+	case PartFileStatus::Complete:
+		return _("Complete");
+	case PartFileStatus::Allocating:
+		return _("Allocating");
+	default:
+		return transferringSourceCount > 0 ? _("Downloading") : _("Waiting");
+	}
+}
+
+int CPartFile::GetStatusRank() const
+{
+	switch (status) {
+	case PartFileStatus::Paused:
+		return 2;
+	case PartFileStatus::WaitingForHash:
+	case PartFileStatus::Hashing:
+		return 3;
+	case PartFileStatus::Completing:
+		return 4;
+	case PartFileStatus::Complete:
+		return 5;
+	case PartFileStatus::Error:
+		return 6;
+	default:
+		return transferringSourceCount > 0 ? 0 : 1;
+	}
+}
+
+wxString CPartFile::GetDownPriorityText() const
+{
+	return PriorityToStr(downPriority, isAutoDownPriority);
+}
+
+wxString CPartFile::GetPartMetName() const
+{
+	return CFormat("%03u.part.met") % partMetNumber;
+}
+
+wxString CPartFile::GetInfoSummary() const
+{
+	wxString text = CKnownFile::GetInfoSummary();
+	if (IsPartFile()) {
+		text += CFormat("%s: %s (%.2f%%)\n%s: %u\n") % _("Downloaded") % FormatByteCount(completed) %
+		        GetPercentCompleted() % _("Sources") % sourceCount;
+	}
+	return text + _("Status") + ": " + GetStatusText() + "\n";
+}
+
+bool CPartFile::IsShownInCategory(unsigned tab, AllCategoryFilter filter) const
+{
+	if (tab > 0 && tab != category) {
+		return false;
+	}
+	const bool isActive = status == PartFileStatus::Ready || status == PartFileStatus::Empty;
+	const auto isOf = [this](FileType type) { return GetFileType(CPath(name)) == type; };
+	switch (filter) {
+	case AllCategoryFilter::All:
+		return true;
+	case AllCategoryFilter::AllOthers:
+		return tab > 0 || category == 0;
+	case AllCategoryFilter::Incomplete:
+		return IsPartFile();
+	case AllCategoryFilter::Completed:
+		return !IsPartFile();
+	case AllCategoryFilter::Waiting:
+		return isActive && transferringSourceCount == 0;
+	case AllCategoryFilter::Downloading:
+		return isActive && transferringSourceCount > 0;
+	case AllCategoryFilter::Erroneous:
+		return status == PartFileStatus::Error;
+	case AllCategoryFilter::Paused:
+		return IsPaused();
+	case AllCategoryFilter::Stopped:
+		return IsStopped();
+	case AllCategoryFilter::Video:
+		return isOf(FILETYPE_VIDEO);
+	case AllCategoryFilter::Audio:
+		return isOf(FILETYPE_AUDIO);
+	case AllCategoryFilter::Archive:
+		return isOf(FILETYPE_ARCHIVE);
+	case AllCategoryFilter::CDImages:
+		return isOf(FILETYPE_CDIMAGE);
+	case AllCategoryFilter::Pictures:
+		return isOf(FILETYPE_IMAGE);
+	case AllCategoryFilter::Text:
+		return isOf(FILETYPE_DOCUMENT);
+	case AllCategoryFilter::Active:
+		return !isStopped && status != PartFileStatus::Paused;
+	}
+	return true;
+}

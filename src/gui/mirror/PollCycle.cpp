@@ -1,0 +1,21 @@
+#include "gui/mirror/PollCycle.h"
+
+PollRequest PollCycle::GetDueRequest() const
+{
+	const bool hasGraphs = page == Page::Statistics || page == Page::Networks;
+	switch (step) {
+	case 0:
+		return hasGraphs && history.IsOver() ? PollRequest::History : PollRequest::Nothing;
+	case 1:
+		return PollRequest::Statistics;
+	default:
+		switch (page) {
+		case Page::Search:
+			return PollRequest::SearchResults;
+		case Page::Statistics:
+			return tree.IsOver() ? PollRequest::StatisticsTree : PollRequest::Nothing;
+		default:
+			return PollRequest::Update;
+		}
+	}
+}

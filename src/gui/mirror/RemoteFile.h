@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+
+#include <wx/string.h>
+
+#include "app/LinkBuilder.h"
+#include "data/MD4Hash.h"
+
+/// What the daemon tells of every file, also of one that a search has found.
+struct RemoteFile {
+	uint32_t id = 0; ///< the daemon's number for it, under which the mirror has it
+	CMD4Hash hash;
+	wxString name;
+	uint64_t size = 0;
+
+	/// For CreateED2kLink and its like.
+	[[nodiscard]] LinkedFile GetLinked() const { return {.name = CPath(name), .size = size, .hash = hash}; }
+};

@@ -1,0 +1,185 @@
+#include "gui/mirror/SearchListRem.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "gui/mirror/Mirror.h"
+
+namespace {
+
+constexpr uint32_t LOCAL_RUNNING = 0xFFFF;
+constexpr uint32_t KAD_ENDED = 0xFFFE;
+
+CECPacket MakeSearch(SearchType kind, const CSearchParams& params)
+{
+	CECTag search(EC_TAG_SEARCH_TYPE, uint32_t{kind});
+	search.AddTag(CECTag(EC_TAG_SEARCH_NAME, params.text));
+	search.AddTag(CECTag(EC_TAG_SEARCH_FILE_TYPE, params.fileType));
+	if (!params.fileExtension.empty()) {
+		search.AddTag(CECTag(EC_TAG_SEARCH_EXTENSION, params.fileExtension));
+	}
+	const auto addNumber = [&](ECTagName name, uint64_t number) {
+		if (number != 0) {
+			search.AddTag(CECTag(name, number));
+		}
+	};
+	addNumber(EC_TAG_SEARCH_AVAILABILITY, params.minAvailability);
+	addNumber(EC_TAG_SEARCH_MIN_SIZE, params.minSize);
+	addNumber(EC_TAG_SEARCH_MAX_SIZE, params.maxSize);
+	CECPacket packet(EC_OP_SEARCH_START);
+	packet.AddTag(std::move(search));
+	return packet;
+}
+
+CSearchListRem::Progress ReadProgress(SearchType kind, uint64_t value)
+{
+	switch (kind) {
+	case LocalSearch:
+		return {.isRunning = value == LOCAL_RUNNING};
+	case GlobalSearch:
+		return {.isRunning = value != 0, .percent = static_cast<unsigned>(std::min<uint64_t>(value, 100))};
+	case KadSearch:
+		return {.isRunning = value != KAD_ENDED};
+	}
+	return {};
+}
+
+void TakeResult(const CECTag& tag, CSearchFile& result)
+{
+	result.id = static_cast<uint32_t>(tag.GetInt());
+	tag.AssignIfExist(EC_TAG_PARTFILE_NAME, result.name);
+	tag.AssignIfExist(EC_TAG_PARTFILE_HASH, result.hash);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_FULL, result.size);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT, result.sourceCount);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, result.completeSourceCount);
+	tag.AssignIfExist(EC_TAG_SEARCHFILE_PARENT, result.parent);
+	if (const CECTag* const status = tag.GetTagByName(EC_TAG_PARTFILE_STATUS)) {
+		result.status = static_cast<FoundFileState>(status->GetInt());
+	}
+}
+
+} // namespace
+
+bool CSearchResults::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
+{
+	const auto isKnown = [this](const CECTag& tag) {
+		return tag.GetTagName() == EC_TAG_SEARCHFILE && Find(tag.GetInt()) != nullptr;
+	};
+	if (std::ranges::count_if(answer.GetChildren(), isKnown) < static_cast<std::ptrdiff_t>(GetCount())) {
+		return false; // a running search loses no result
+	}
+	TakeAnswer(
+	    answer, changes.results, [](uint16_t name) { return name == EC_TAG_SEARCHFILE; },
+	    [](const CECTag& /*tag*/) { return std::make_unique<CSearchFile>(); },
+	    [this](const CECTag& tag, CSearchFile& result) {
+		    const uint32_t parentBefore = result.parent;
+		    TakeResult(tag, result);
+		    if (CSearchFile* const parent = Get(result.parent); result.parent != parentBefore && parent) {
+			    parent->children.push_back(result.id);
+		    }
+	    });
+	return true;
+}
+
+void CSearchListRem::StartNewSearch(
+    uint32_t search, SearchType kind, const CSearchParams& params, OnStarted onStarted)
+{
+	m_current = 0; // what the daemon tells from now on is no longer about the search before
+	m_progress = {};
+	const auto onAnswer = [this, search, kind, onStarted = std::move(onStarted)](const wxString& refusal) {
+		if (refusal.empty()) {
+			m_current = search;
+			m_kind = kind;
+			m_progress = {.isRunning = true};
+			m_results[search];
+		}
+		onStarted(refusal);
+	};
+	m_mirror.Ask(
+	    MakeSearch(kind, params),
+	    [this, onAnswer](const CECPacket& /*answer*/) {
+		    onAnswer("");
+		    RequestResults();
+	    },
+	    [onAnswer](const wxString& reason) {
+		    onAnswer(reason.empty() ? _("The search could not be started.") : reason);
+	    });
+}
+
+void CSearchListRem::StopSearch()
+{
+	if (m_current != 0) {
+		m_mirror.Do(CECPacket(EC_OP_SEARCH_STOP));
+	}
+}
+
+const CSearchResults& CSearchListRem::GetSearchResults(uint32_t search) const
+{
+	static const CSearchResults none;
+	const auto found = m_results.find(search);
+	return found == m_results.end() ? none : found->second;
+}
+
+const CSearchFile* CSearchListRem::Find(uint32_t search, uint64_t result) const
+{
+	return GetSearchResults(search).Find(result);
+}
+
+void CSearchListRem::RemoveResults(uint32_t search)
+{
+	if (search == m_current) {
+		StopSearch();
+		m_current = 0;
+		m_progress = {};
+	}
+	m_results.erase(search);
+}
+
+void CSearchListRem::RequestResults()
+{
+	if (m_current == 0 || m_isAnswerDue) {
+		return;
+	}
+	m_isAnswerDue = true;
+	// An answer belongs to the search that was current when it was asked for.
+	m_mirror.Ask(CECPacket(EC_OP_SEARCH_RESULTS, EC_DETAIL_INC_UPDATE),
+	    [this, search = m_current](const CECPacket& answer) { OnResults(search, answer); });
+	m_mirror.Ask(
+	    CECPacket(EC_OP_SEARCH_PROGRESS),
+	    [this, search = m_current](const CECPacket& answer) {
+		    m_isAnswerDue = false;
+		    OnProgress(search, answer);
+	    },
+	    [this](const wxString& /*reason*/) { m_isAnswerDue = false; });
+}
+
+void CSearchListRem::OnResults(uint32_t search, const CECPacket& answer)
+{
+	const auto results = m_results.find(search);
+	if (answer.GetOpCode() != EC_OP_SEARCH_RESULTS || results == m_results.end()) {
+		return;
+	}
+	MirrorChanges changes{.search = search};
+	if (!results->second.ProcessUpdate(answer, changes) && search == m_current) {
+		m_current = 0; // another remote control has begun a search of its own
+		m_progress = {};
+		changes.searchProgress = true;
+	}
+	if (!changes.results.empty() || changes.searchProgress) {
+		m_mirror.Tell(changes);
+	}
+}
+
+void CSearchListRem::OnProgress(uint32_t search, const CECPacket& answer)
+{
+	if (answer.GetOpCode() != EC_OP_SEARCH_PROGRESS || search != m_current) {
+		return;
+	}
+	const Progress progress = ReadProgress(m_kind, answer.GetTagByNameSafe(EC_TAG_SEARCH_PROGRESS).GetInt());
+	if (!(progress == m_progress)) {
+		m_progress = progress;
+		m_mirror.Tell({.search = search, .searchProgress = true});
+	}
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "data/SearchParams.h"
+#include "gui/mirror/RemoteContainer.h"
+#include "gui/mirror/SearchFile.h"
+
+class CECPacket;
+class CMirror;
+
+/// What one search has found. A result stays until its tab closes, also when the daemon has forgotten it.
+class CSearchResults : public CRemoteContainer<CSearchFile> {
+public:
+	/// False when these are results of another search: the daemon has one at a time.
+	bool ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
+};
+
+/// The searches of this window, each with its results. The daemon has one at a time, for all remote controls.
+class CSearchListRem {
+public:
+	struct Progress {
+		bool isRunning = false;
+		unsigned percent = 0; ///< of a global search; 0 for others, which can't tell
+
+		[[nodiscard]] bool operator==(const Progress&) const = default;
+	};
+	/// @param refusal why there is no search; empty when it has begun
+	using OnStarted = std::function<void(const wxString& refusal)>;
+
+	explicit CSearchListRem(CMirror& mirror) : m_mirror(mirror) {}
+
+	/// Ends the search before. The new one is current once the daemon has taken it, and is told by then.
+	/// @param search a new number above 0
+	void StartNewSearch(uint32_t search, SearchType kind, const CSearchParams& params, OnStarted onStarted);
+	/// Its results stay, and some may still come.
+	void StopSearch();
+
+	/// The search whose results still come; 0 is none.
+	[[nodiscard]] uint32_t GetCurrentSearch() const { return m_current; }
+	/// Of the current search.
+	[[nodiscard]] Progress GetProgress() const { return m_progress; }
+
+	/// None for an unknown search.
+	[[nodiscard]] const CSearchResults& GetSearchResults(uint32_t search) const;
+	[[nodiscard]] const CSearchFile* Find(uint32_t search, uint64_t result) const;
+	/// Its tab closes. The current search ends.
+	void RemoveResults(uint32_t search);
+
+	/// Asks what the current search has found, unless the last answer is still on its way.
+	void RequestResults();
+
+private:
+	void OnResults(uint32_t search, const CECPacket& answer);
+	void OnProgress(uint32_t search, const CECPacket& answer);
+
+	CMirror& m_mirror;
+	std::map<uint32_t, CSearchResults> m_results;
+	uint32_t m_current = 0;
+	SearchType m_kind = LocalSearch;
+	Progress m_progress;
+	bool m_isAnswerDue = false;
+};

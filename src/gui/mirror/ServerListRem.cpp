@@ -1,0 +1,82 @@
+#include "gui/mirror/ServerListRem.h"
+
+#include <wx/intl.h>
+
+#include "gui/mirror/Mirror.h"
+
+namespace {
+
+void TakeAddress(const CECTag& tag, CServer& server)
+{
+	const CECTag* const address = tag.GetTagByName(EC_TAG_SERVER_ADDRESS);
+	if (address != nullptr) {
+		server.dest = CI2PAddress::FromString(address->GetStringData());
+	}
+}
+
+void TakeServer(const CECTag& tag, CServer& server)
+{
+	server.id = static_cast<uint32_t>(tag.GetInt());
+	tag.AssignIfExist(EC_TAG_SERVER_NAME, server.name);
+	tag.AssignIfExist(EC_TAG_SERVER_DESC, server.description);
+	tag.AssignIfExist(EC_TAG_SERVER_VERSION, server.version);
+	tag.AssignIfExist(EC_TAG_SERVER_PING, server.ping);
+	tag.AssignIfExist(EC_TAG_SERVER_USERS, server.users);
+	tag.AssignIfExist(EC_TAG_SERVER_USERS_MAX, server.maxUsers);
+	tag.AssignIfExist(EC_TAG_SERVER_FILES, server.files);
+	tag.AssignIfExist(EC_TAG_SERVER_FAILED, server.failedCount);
+	tag.AssignIfExist(EC_TAG_SERVER_STATIC, server.isStatic);
+	if (const CECTag* const priority = tag.GetTagByName(EC_TAG_SERVER_PRIO)) {
+		server.priority = static_cast<CServer::Priority>(priority->GetInt());
+	}
+	TakeAddress(tag, server); // last, since it may be none that we can use
+}
+
+} // namespace
+
+void CServerListRem::AddServer(const wxString& address, const wxString& name, OnRefused onRefused)
+{
+	CECPacket packet(EC_OP_SERVER_ADD);
+	packet.AddTag(CECTag(EC_TAG_SERVER_ADDRESS, address));
+	packet.AddTag(CECTag(EC_TAG_SERVER_NAME, name));
+	m_mirror.Do(packet, std::move(onRefused));
+}
+
+void CServerListRem::RemoveServer(const CServer& server)
+{
+	if (!server.dest.IsValid()) {
+		AddLogLine(_("This server has no destination by which it could be named."), LOG_CRITICAL);
+		return;
+	}
+	CECPacket packet(EC_OP_SERVER_REMOVE);
+	packet.AddTag(CECTag(EC_TAG_SERVER, server.dest));
+	m_mirror.Do(packet);
+}
+
+void CServerListRem::SetServerPrio(const CServer& server, CServer::Priority priority)
+{
+	CECPacket packet(EC_OP_SERVER_SET_STATIC_PRIO);
+	packet.AddTag(CECTag(EC_TAG_SERVER, server.id));
+	packet.AddTag(CECTag(EC_TAG_SERVER_PRIO, uint32_t{priority}));
+	m_mirror.Do(packet);
+}
+
+void CServerListRem::SetStaticServer(const CServer& server, bool isStatic)
+{
+	CECPacket packet(EC_OP_SERVER_SET_STATIC_PRIO);
+	packet.AddTag(CECTag(EC_TAG_SERVER, server.id));
+	packet.AddTag(CECTag(EC_TAG_SERVER_STATIC, isStatic ? 1U : 0U));
+	m_mirror.Do(packet);
+}
+
+void CServerListRem::UpdateServerMetFromURL(const wxString& url)
+{
+	m_mirror.FetchFromURL(EC_OP_SERVER_UPDATE_FROM_URL, EC_TAG_SERVERS_ED2K_SERVERS_URL, url);
+}
+
+std::size_t CServerListRem::ProcessUpdate(const CECTag& servers, MirrorChanges& changes)
+{
+	return TakeAnswer(
+	    servers, changes.servers, [](uint16_t name) { return name == EC_TAG_SERVER; },
+	    [](const CECTag& /*tag*/) { return std::make_unique<CServer>(); }, TakeServer);
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <wx/string.h>
+
+class CECTag;
+
+/// The text of a node of the statistics tree: its label in the user's language, filled with its values.
+/// Labels come from the daemon, and partly from strangers, so they never reach a printing function.
+[[nodiscard]] wxString GetDisplayString(const CECTag& node);

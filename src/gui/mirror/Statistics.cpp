@@ -1,0 +1,161 @@
+#include "gui/mirror/Statistics.h"
+
+#include <algorithm>
+
+#include <wx/intl.h>
+
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/StatTreeText.h"
+#include "libs/common/ByteOrder.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+/// Null for what nobody looks at.
+uint64_t* FindValue(StatisticsValues& values, uint16_t name)
+{
+	switch (name) {
+	case EC_TAG_STATS_UL_SPEED:
+		return &values.uploadRate;
+	case EC_TAG_STATS_DL_SPEED:
+		return &values.downloadRate;
+	case EC_TAG_STATS_UP_OVERHEAD:
+		return &values.upOverheadRate;
+	case EC_TAG_STATS_DOWN_OVERHEAD:
+		return &values.downOverheadRate;
+	case EC_TAG_STATS_BANNED_COUNT:
+		return &values.bannedCount;
+	case EC_TAG_STATS_UL_QUEUE_LEN:
+		return &values.waitingUserCount;
+	case EC_TAG_STATS_TOTAL_SENT_BYTES:
+		return &values.totalSentBytes;
+	case EC_TAG_STATS_TOTAL_RECEIVED_BYTES:
+		return &values.totalReceivedBytes;
+	case EC_TAG_STATS_SHARED_FILE_COUNT:
+		return &values.sharedFileCount;
+	case EC_TAG_STATS_ED2K_USERS:
+		return &values.ed2kUsers;
+	case EC_TAG_STATS_ED2K_FILES:
+		return &values.ed2kFiles;
+	case EC_TAG_STATS_KAD_USERS:
+		return &values.kadUsers;
+	case EC_TAG_STATS_KAD_FILES:
+		return &values.kadFiles;
+	case EC_TAG_STATS_KAD_INDEXED_SOURCES:
+		return &values.kadIndexedSources;
+	case EC_TAG_STATS_KAD_INDEXED_KEYWORDS:
+		return &values.kadIndexedKeywords;
+	case EC_TAG_STATS_KAD_INDEXED_NOTES:
+		return &values.kadIndexedNotes;
+	case EC_TAG_STATS_KAD_INDEXED_LOAD:
+		return &values.kadIndexedLoad;
+	default:
+		return nullptr;
+	}
+}
+
+CStatTreeItemBase ReadItem(const CECTag& tag)
+{
+	CStatTreeItemBase item{.label = GetDisplayString(tag),
+	    .id = tag.AssignIfExist<uint32_t>(EC_TAG_STATTREE_NODE_ID),
+	    .children = {}};
+	for (const CECTag& child : tag.GetChildren()) {
+		if (child.GetTagName() == EC_TAG_STATTREE_NODE) {
+			item.children.push_back(ReadItem(child));
+		}
+	}
+	return item;
+}
+
+/// Four numbers make a point.
+std::vector<StatisticsHistory::Point> ReadPoints(std::span<const uint8_t> data)
+{
+	constexpr std::size_t NUMBER = 4;
+	std::vector<StatisticsHistory::Point> points;
+	const auto read = [&] {
+		const auto number = static_cast<uint32_t>(LoadBigEndian(data.first(NUMBER)));
+		data = data.subspan(NUMBER);
+		return number;
+	};
+	while (data.size() >= 4 * NUMBER) {
+		StatisticsHistory::Point& point = points.emplace_back();
+		point.downloadRate = read();
+		point.uploadRate = read();
+		point.connections = read();
+		point.kadNodes = read();
+	}
+	return points;
+}
+
+} // namespace
+
+CStatistics::CStatistics(CMirror& mirror) : m_mirror(mirror)
+{
+	m_tree.label = _("Statistics");
+}
+
+std::chrono::seconds CStatistics::GetUptime() const
+{
+	return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - m_start);
+}
+
+void CStatistics::RequestTree()
+{
+	CECPacket request(EC_OP_GET_STATSTREE);
+	if (CPreferences::MaxClientVersions != 0) {
+		request.AddTag(
+		    CECTag(EC_TAG_STATTREE_CAPPING, static_cast<uint8_t>(CPreferences::MaxClientVersions)));
+	}
+	m_mirror.Ask(request, [this](const CECPacket& answer) {
+		if (const CECTag* const root = answer.GetTagByName(EC_TAG_STATTREE_NODE)) {
+			m_tree = ReadItem(*root);
+			m_mirror.Tell({.statisticsTree = true});
+		}
+	});
+}
+
+void CStatistics::RequestHistory(std::chrono::seconds step)
+{
+	if (m_isHistoryDue) {
+		return;
+	}
+	if (step != m_history.step) {
+		m_history = {.points = {}, .step = step};
+		m_lastPoint = 0;
+	}
+	CECPacket request(EC_OP_GET_STATSGRAPHS);
+	request.AddTag(CECTag(EC_TAG_STATSGRAPH_POINTS, StatisticsHistory::MAX_POINTS));
+	request.AddTag(CECTag(EC_TAG_STATSGRAPH_STEP, static_cast<uint16_t>(step.count())));
+	request.AddTag(CECTag(EC_TAG_STATSGRAPH_LAST, m_lastPoint, 17)); // all digits, else a point comes twice
+	m_isHistoryDue = true;
+	m_mirror.Ask(
+	    request,
+	    [this](const CECPacket& answer) {
+		    m_isHistoryDue = false;
+		    OnHistory(answer);
+	    },
+	    [this](const wxString& /*reason*/) { m_isHistoryDue = false; }); // there is no new point yet
+}
+
+void CStatistics::OnHistory(const CECPacket& answer)
+{
+	const CECTag& data = answer.GetTagByNameSafe(EC_TAG_STATSGRAPH_DATA);
+	const std::vector<StatisticsHistory::Point> points = ReadPoints(data.GetTagData());
+	answer.AssignIfExist(EC_TAG_STATSGRAPH_LAST, m_lastPoint);
+	m_history.total += points.size();
+	m_history.points.insert(m_history.points.end(), points.begin(), points.end());
+	while (m_history.points.size() > StatisticsHistory::MAX_POINTS) {
+		m_history.points.pop_front();
+	}
+	m_mirror.Tell({.history = true});
+}
+
+void CStatistics::TakeValues(const CECTag& answer)
+{
+	m_values = {};
+	for (const CECTag& tag : answer.GetChildren()) {
+		if (uint64_t* const value = FindValue(m_values, tag.GetTagName())) {
+			*value = tag.GetInt();
+		}
+	}
+}

@@ -1,0 +1,96 @@
+#include "gui/mirror/UpDownClientListRem.h"
+
+#include "gui/mirror/TakeDest.h"
+
+namespace {
+
+template <typename Code>
+void TakeCode(const CECTag& tag, ECTagName name, Code& code)
+{
+	if (const CECTag* const told = tag.GetTagByName(name)) {
+		code = static_cast<Code>(told->GetInt());
+	}
+}
+
+/// A peer's parts belong to the file that is named beside them, or was named last.
+void TakeParts(const CECTag& tag, ECTagName file, uint32_t& fileId, ECTagName name, PeerParts& parts)
+{
+	if (tag.AssignIfExist(file, fileId)) {
+		parts = {};
+	}
+	if (const CECTag* const told = tag.GetTagByName(name)) {
+		const auto bits = told->GetTagData();
+		parts = {.isKnown = true, .hasAll = bits.empty(), .bits = {bits.begin(), bits.end()}};
+	}
+}
+
+void TakeIdentity(const CECTag& tag, CUpDownClient& client)
+{
+	tag.AssignIfExist(EC_TAG_CLIENT_NAME, client.userName);
+	tag.AssignIfExist(EC_TAG_CLIENT_HASH, client.userHash);
+	TakeDest(tag, EC_TAG_CLIENT_USER_DEST, client.userDest);
+	TakeDest(tag, EC_TAG_CLIENT_CONNECT_DEST, client.connectDest);
+	TakeDest(tag, EC_TAG_CLIENT_UDP_DEST, client.udpDest);
+	TakeDest(tag, EC_TAG_CLIENT_SERVER_DEST, client.serverDest);
+	tag.AssignIfExist(EC_TAG_CLIENT_SERVER_NAME, client.serverName);
+	tag.AssignIfExist(EC_TAG_CLIENT_FROM, client.origin);
+	TakeCode(tag, EC_TAG_CLIENT_IDENT_STATE, client.identState);
+	TakeCode(tag, EC_TAG_CLIENT_OBFUSCATION_STATUS, client.obfuscation);
+	tag.AssignIfExist(EC_TAG_CLIENT_FRIEND_SLOT, client.hasFriendSlot);
+}
+
+void TakeProgram(const CECTag& tag, CUpDownClient& client)
+{
+	tag.AssignIfExist(EC_TAG_CLIENT_SOFTWARE, client.software);
+	tag.AssignIfExist(EC_TAG_CLIENT_SOFT_VER_STR, client.versionText);
+	tag.AssignIfExist(EC_TAG_CLIENT_VERSION, client.version);
+	tag.AssignIfExist(EC_TAG_CLIENT_MOD_VERSION, client.modText);
+	tag.AssignIfExist(EC_TAG_CLIENT_OS_INFO, client.osInfo);
+	tag.AssignIfExist(EC_TAG_CLIENT_EXT_PROTOCOL, client.hasExtendedProtocol);
+	tag.AssignIfExist(EC_TAG_CLIENT_DISABLE_VIEW_SHARED, client.hidesSharedFiles);
+}
+
+void TakeDownload(const CECTag& tag, CUpDownClient& client)
+{
+	TakeParts(tag, EC_TAG_CLIENT_REQUEST_FILE, client.requestFile, EC_TAG_CLIENT_PART_STATUS, client.parts);
+	TakeCode(tag, EC_TAG_CLIENT_DOWNLOAD_STATE, client.downloadState);
+	tag.AssignIfExist(EC_TAG_CLIENT_DOWN_SPEED, client.downSpeed);
+	tag.AssignIfExist(EC_TAG_CLIENT_AVG_DOWN_RATE, client.averageDownSpeed);
+	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_XFER, client.transferredDown);
+	tag.AssignIfExist(EC_TAG_CLIENT_DOWNLOAD_TOTAL, client.downloadedTotal);
+	tag.AssignIfExist(EC_TAG_CLIENT_REMOTE_QUEUE_RANK, client.remoteQueueRank);
+	tag.AssignIfExist(EC_TAG_CLIENT_OLD_REMOTE_QUEUE_RANK, client.oldRemoteQueueRank);
+	tag.AssignIfExist(EC_TAG_CLIENT_REMOTE_FILENAME, client.remoteFileName);
+	tag.AssignIfExist(EC_TAG_CLIENT_AVAILABLE_PARTS, client.availablePartCount);
+	tag.AssignIfExist(EC_TAG_CLIENT_NEXT_REQUESTED_PART, client.downloadingPart);
+	tag.AssignIfExist(EC_TAG_CLIENT_LAST_DOWNLOADING_PART, client.lastDownloadingPart);
+}
+
+void TakeUpload(const CECTag& tag, CUpDownClient& client)
+{
+	TakeParts(tag, EC_TAG_CLIENT_UPLOAD_FILE, client.uploadFile, EC_TAG_CLIENT_UPLOAD_PART_STATUS,
+	    client.uploadParts);
+	TakeCode(tag, EC_TAG_CLIENT_UPLOAD_STATE, client.uploadState);
+	tag.AssignIfExist(EC_TAG_CLIENT_UP_SPEED, client.upSpeed);
+	tag.AssignIfExist(EC_TAG_CLIENT_AVG_UP_RATE, client.averageUpSpeed);
+	tag.AssignIfExist(EC_TAG_CLIENT_UPLOAD_SESSION, client.transferredUp);
+	tag.AssignIfExist(EC_TAG_CLIENT_UPLOAD_TOTAL, client.uploadedTotal);
+	tag.AssignIfExist(EC_TAG_CLIENT_WAITING_POSITION, client.queueRank);
+	tag.AssignIfExist(EC_TAG_CLIENT_SCORE, client.score);
+}
+
+} // namespace
+
+std::size_t CUpDownClientListRem::ProcessUpdate(const CECTag& clients, MirrorChanges& changes)
+{
+	return TakeAnswer(
+	    clients, changes.clients, [](uint16_t name) { return name == EC_TAG_CLIENT; },
+	    [](const CECTag& /*tag*/) { return std::make_unique<CUpDownClient>(); },
+	    [](const CECTag& tag, CUpDownClient& client) {
+		    client.id = static_cast<uint32_t>(tag.GetInt());
+		    TakeIdentity(tag, client);
+		    TakeProgram(tag, client);
+		    TakeDownload(tag, client);
+		    TakeUpload(tag, client);
+	    });
+}
