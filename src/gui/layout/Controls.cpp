@@ -11,10 +11,10 @@
 #include <wx/statbmp.h>
 #include <wx/statline.h>
 #include <wx/stattext.h>
-#include <wx/textctrl.h>
 
 #include "gui/layout/Piece.h"
 #include "gui/widgets/Colours.h"
+#include "gui/widgets/VarkTextCtrl.h"
 
 namespace layout {
 
@@ -85,7 +85,7 @@ CPiece Number(wxWindowID id, int least, int most)
 CPiece Field(wxWindowID id, const wxString& text, long style)
 {
 	return Control(Kind::FIELD, [=](wxWindow* parent) {
-		return new wxTextCtrl(parent, id, text, wxDefaultPosition, wxDefaultSize, style);
+		return new CVarkTextCtrl(parent, id, text, wxDefaultPosition, wxDefaultSize, style);
 	});
 }
 

@@ -1,0 +1,133 @@
+#include "gui/widgets/VarkNotebook.h"
+
+#include <wx/menu.h>
+#include <wx/wupdlock.h>
+
+wxDEFINE_EVENT(EVT_NOTEBOOK_TAB_CLOSING, wxBookCtrlEvent);
+wxDEFINE_EVENT(EVT_NOTEBOOK_LAST_TAB_CLOSED, wxBookCtrlEvent);
+
+CVarkNotebook::CVarkNotebook(wxWindow* parent, wxWindowID id, const wxPoint& position, const wxSize& size,
+    long style, const wxString& name)
+    : wxNotebook(parent, id, position, size, style, name)
+{
+	Bind(wxEVT_RIGHT_DOWN, &CVarkNotebook::OnRightDown, this);
+	Bind(wxEVT_LEFT_UP, &CVarkNotebook::OnLeftUp, this);
+	Bind(wxEVT_MOTION, &CVarkNotebook::OnMotion, this);
+	Bind(
+	    wxEVT_MENU, [this](wxCommandEvent&) { DeletePage(static_cast<size_t>(GetSelection())); },
+	    MP_CLOSE_TAB);
+	Bind(
+	    wxEVT_MENU, [this](wxCommandEvent&) { DeleteAllPages(); }, MP_CLOSE_ALL_TABS);
+	Bind(wxEVT_MENU, &CVarkNotebook::OnCloseOtherTabs, this, MP_CLOSE_OTHER_TABS);
+}
+
+void CVarkNotebook::SetPictures(std::initializer_list<wxBitmapBundle> pictures)
+{
+	Images images;
+	for (const wxBitmapBundle& picture : pictures) {
+		images.push_back(picture);
+	}
+	SetImages(images);
+}
+
+bool CVarkNotebook::DeletePage(size_t page)
+{
+	if (page >= GetPageCount()) {
+		return false;
+	}
+	Tell(EVT_NOTEBOOK_TAB_CLOSING, static_cast<int>(page));
+	m_isDeleting = true;
+	const bool isDeleted = wxNotebook::DeletePage(page);
+	m_isDeleting = false;
+	if (GetPageCount() == 0) {
+		Tell(EVT_NOTEBOOK_LAST_TAB_CLOSED, wxNOT_FOUND);
+	} else {
+		Tell(wxEVT_NOTEBOOK_PAGE_CHANGED, GetSelection());
+	}
+	return isDeleted;
+}
+
+bool CVarkNotebook::DeleteAllPages()
+{
+	const wxWindowUpdateLocker locker(this);
+	bool areDeleted = true;
+	while (GetPageCount() > 0) {
+		areDeleted = DeletePage(0) && areDeleted;
+	}
+	return areDeleted;
+}
+
+/// While it deletes a page, the toolkit tells of changes that are only half done.
+bool CVarkNotebook::TryBefore(wxEvent& event)
+{
+	return (m_isDeleting && event.GetEventObject() == this) || wxNotebook::TryBefore(event);
+}
+
+void CVarkNotebook::OnRightDown(wxMouseEvent& event)
+{
+	const int tab = HitTest(event.GetPosition());
+	if (!m_isPopupEnabled || tab == wxNOT_FOUND) {
+		event.Skip();
+		return;
+	}
+	SetSelection(static_cast<size_t>(tab));
+	if (m_popupHandler != nullptr) {
+		wxMouseEvent copy(event);
+		copy.SetPosition(m_popupHandler->ScreenToClient(ClientToScreen(event.GetPosition())));
+		m_popupHandler->ProcessWindowEvent(copy);
+		return;
+	}
+	wxMenu menu(_("Close"));
+	menu.Append(MP_CLOSE_TAB, _("Close tab"));
+	menu.Append(MP_CLOSE_ALL_TABS, _("Close all tabs"));
+	menu.Append(MP_CLOSE_OTHER_TABS, _("Close other tabs"));
+	PopupMenu(&menu, event.GetPosition());
+}
+
+void CVarkNotebook::OnLeftUp(wxMouseEvent& event)
+{
+	if (const int tab = GetTabByPicture(event.GetPosition()); tab != wxNOT_FOUND) {
+		DeletePage(static_cast<size_t>(tab));
+	} else {
+		event.Skip();
+	}
+}
+
+void CVarkNotebook::OnMotion(wxMouseEvent& event)
+{
+	event.Skip();
+	if (!HasImages()) {
+		return;
+	}
+	const int hot = GetTabByPicture(event.GetPosition());
+	for (size_t i = 0; i < GetPageCount(); ++i) {
+		const int picture = static_cast<int>(i) == hot ? 1 : 0;
+		if (GetPageImage(i) != picture) {
+			SetPageImage(i, picture);
+		}
+	}
+}
+
+void CVarkNotebook::OnCloseOtherTabs(wxCommandEvent& /*event*/)
+{
+	const wxWindow* kept = GetCurrentPage();
+	for (size_t i = GetPageCount(); i > 0; --i) {
+		if (GetPage(i - 1) != kept) {
+			DeletePage(i - 1);
+		}
+	}
+}
+
+int CVarkNotebook::GetTabByPicture(const wxPoint& position) const
+{
+	long part = 0;
+	const int tab = HitTest(position, &part);
+	return HasImages() && (part & wxBK_HITTEST_ONICON) != 0 ? tab : wxNOT_FOUND;
+}
+
+void CVarkNotebook::Tell(wxEventType type, int page)
+{
+	wxBookCtrlEvent event(type, GetId(), page, wxNOT_FOUND);
+	event.SetEventObject(this);
+	ProcessWindowEvent(event);
+}
