@@ -60,7 +60,8 @@ bool CVarkNotebook::DeleteAllPages()
 /// While it deletes a page, the toolkit tells of changes that are only half done.
 bool CVarkNotebook::TryBefore(wxEvent& event)
 {
-	return (m_isDeleting && event.GetEventObject() == this) || wxNotebook::TryBefore(event);
+	return (m_isDeleting && event.GetEventType() == wxEVT_NOTEBOOK_PAGE_CHANGED) ||
+	       wxNotebook::TryBefore(event);
 }
 
 void CVarkNotebook::OnRightDown(wxMouseEvent& event)
