@@ -20,7 +20,7 @@ class TestApp : public wxApp {
 public:
 	bool Initialize(int& count, wxChar** arguments) override
 	{
-		setenv("DISPLAY", (":" + m_screen.WaitFor("")).c_str(), 1);
+		setenv("DISPLAY", (":" + GetScreenNumber()).c_str(), 1);
 		setenv("GDK_BACKEND", "x11", 1);
 		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
 		const bool isReady = wxApp::Initialize(count, arguments);
@@ -31,6 +31,16 @@ public:
 	}
 
 private:
+	/// It stands alone in its line, maybe below complaints about numbers that others have.
+	std::string GetScreenNumber()
+	{
+		std::string line;
+		do {
+			line = m_screen.WaitFor("");
+		} while (line.empty() || line.find_first_not_of("0123456789") != std::string::npos);
+		return line;
+	}
+
 	Program m_screen{"/usr/bin/Xvfb",
 	    {"-displayfd", "1", "-screen", "0", "1600x1200x24", "-terminate", "-nolisten", "tcp"}};
 };
