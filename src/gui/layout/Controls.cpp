@@ -56,11 +56,11 @@ CPiece Text(const wxString& text, wxWindowID id)
 
 CPiece Value(wxWindowID id, const wxString& text)
 {
-	return Control(Kind::LABEL, [=](wxWindow* parent) {
+	return Control(Kind::VALUE, [=](wxWindow* parent) {
 		auto* value = new wxStaticText(parent, id, text);
 		value->SetForegroundColour(ReadableOn(parent->GetBackgroundColour(), *wxBLUE));
 		return value;
-	}).Grow();
+	});
 }
 
 CPiece Picture(const wxBitmapBundle& picture, wxWindowID id)
@@ -98,10 +98,12 @@ CPiece Choice(wxWindowID id, const std::vector<wxString>& choices)
 
 CPiece Radio(wxWindowID id, const wxString& title, const std::vector<wxString>& choices, long style)
 {
-	return Control(Kind::FIELD, [=](wxWindow* parent) {
-		return new wxRadioBox(
-		    parent, id, title, wxDefaultPosition, wxDefaultSize, ToArray(choices), 1, style);
-	});
+	CPiece::Plan plan{Kind::FIELD, [=](const Place& place) {
+		                  return new wxSizerItem(new wxRadioBox(place.parent, id, title, wxDefaultPosition,
+		                      wxDefaultSize, ToArray(choices), 1, style));
+	                  }};
+	plan.isApart = true;
+	return CPiece(plan);
 }
 
 CPiece FirstOption(wxWindowID id, const wxString& text)

@@ -32,6 +32,11 @@ bool IsWide(const CPiece& piece)
 	return piece.GetPlan().isWide;
 }
 
+bool IsWideInColumns(const CPiece& piece)
+{
+	return IsWide(piece) || piece.GetPlan().kind == Kind::VALUE;
+}
+
 bool IsApart(const CPiece& piece)
 {
 	return piece.GetPlan().isApart;
@@ -61,7 +66,7 @@ bool IsTouching(const CLine& line, Edge edge)
 
 int GetGap(const CPiece& left, const CPiece& right)
 {
-	const bool isLabelled = (left.GetPlan().kind == Kind::LABEL) != (right.GetPlan().kind == Kind::LABEL);
+	const bool isLabelled = (left.GetPlan().kind <= Kind::VALUE) != (right.GetPlan().kind <= Kind::VALUE);
 	return isLabelled || IsApart(left) || IsApart(right) ? WIDE_GAP : SMALL_GAP;
 }
 
@@ -120,7 +125,8 @@ private:
 		/// The first piece grows when no other does.
 		[[nodiscard]] bool IsGrowing(size_t column) const
 		{
-			return IsWide(line.pieces[column]) || (column == 0 && std::ranges::none_of(line.pieces, IsWide));
+			return IsWideInColumns(line.pieces[column]) ||
+			       (column == 0 && std::ranges::none_of(line.pieces, IsWideInColumns));
 		}
 
 		const CLine& line;
@@ -164,7 +170,8 @@ private:
 		auto* sizer = new wxBoxSizer(wxHORIZONTAL);
 		for (size_t i = 0; i < row.items.size(); ++i) {
 			const CPiece& piece = row.line.pieces[i];
-			const bool isFilling = IsWide(piece) || !row.IsGrowing(i) || piece.GetPlan().kind >= Kind::FIELD;
+			const bool isFilling =
+			    IsWideInColumns(piece) || !row.IsGrowing(i) || piece.GetPlan().kind >= Kind::FIELD;
 			wxSizerItem* item = row.items[i];
 			item->SetProportion(isFilling ? 1 : 0);
 			auto* cell = new wxBoxSizer(wxHORIZONTAL);
@@ -266,6 +273,11 @@ std::function<void(std::initializer_list<CLine>)> Fill(wxWindow* window)
 			});
 		}
 	};
+}
+
+std::function<void(std::initializer_list<CLine>)> FillPart(wxWindow* window)
+{
+	return [window](std::initializer_list<CLine> lines) { SetLines(window, lines, PANE_EDGE); };
 }
 
 CPiece Lines(std::initializer_list<CLine> lines)

@@ -28,6 +28,7 @@ public:
 	/// Takes the room that is left in its line. A control of one's own, such as a list, also takes what is
 	/// left between the lines, and so does whatever it stands in.
 	CPiece Grow() &&;
+	CPiece Widen() &&;    ///< takes the room that is left in its line, and no more
 	CPiece Indented() &&; ///< belongs to what is above it
 	CPiece Off() &&;      ///< always disabled
 	// Enabled only while the check box or radio button is ticked, or isn't. Several of these add up.
@@ -65,6 +66,8 @@ public:
 /// Makes the controls and arranges them in the window: Fill(window)({...}). A dialog gets the size that they
 /// need.
 std::function<void(std::initializer_list<CLine>)> Fill(wxWindow* window);
+/// The same for a part of a window, such as a bar: its edge is narrow, and lists and notebooks touch it.
+std::function<void(std::initializer_list<CLine>)> FillPart(wxWindow* window);
 
 // Arrangements.
 CPiece Lines(std::initializer_list<CLine> lines);
@@ -87,7 +90,7 @@ CPiece Notebook(wxWindowID id, std::initializer_list<Tab> tabs);
 
 // Controls.
 CPiece Text(const wxString& text, wxWindowID id = wxID_ANY);
-CPiece Value(wxWindowID id, const wxString& text); ///< a text that changes, in blue; it grows
+CPiece Value(wxWindowID id, const wxString& text); ///< a text that changes, in blue; in columns it grows
 CPiece Picture(const wxBitmapBundle& picture, wxWindowID id = wxID_ANY);
 CPiece Check(wxWindowID id, const wxString& text);
 CPiece Number(wxWindowID id, int least, int most);

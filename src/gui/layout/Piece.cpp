@@ -56,8 +56,13 @@ CPiece::CPiece(Plan plan) : m_plan(std::make_shared<Plan>(std::move(plan))) {}
 
 CPiece CPiece::Grow() &&
 {
+	m_plan->isTall = m_plan->isTall || m_plan->kind >= Kind::PANE;
+	return std::move(*this).Widen();
+}
+
+CPiece CPiece::Widen() &&
+{
 	m_plan->isWide = true;
-	m_plan->isTall = m_plan->isTall || m_plan->kind == Kind::PANE;
 	return std::move(*this);
 }
 

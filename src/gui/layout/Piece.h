@@ -20,6 +20,7 @@ struct Place {
 
 enum class Kind {
 	LABEL,
+	VALUE, ///< a label that takes the room in columns
 	CONTROL,
 	FIELD, ///< takes the whole width when it is alone in its line
 	PANE,  ///< takes the whole height as well

@@ -9,6 +9,8 @@
 #include <wx/bitmap.h>
 #include <wx/image.h>
 
+#include "gui/widgets/Skin.h"
+
 namespace {
 
 struct PictureFile {
@@ -39,6 +41,7 @@ constexpr Tone TONES[] = {
 struct Picture {
 	const char* names;
 	int size = 16;
+	const char* skinName = nullptr; ///< of the file that may stand in for it
 };
 
 template <std::size_t Count>
@@ -48,6 +51,11 @@ wxBitmapBundle GetFrom(const std::array<Picture, Count>& family, int index)
 		return {};
 	}
 	const Picture& picture = family[static_cast<std::size_t>(index)];
+	if (picture.skinName != nullptr) {
+		if (const wxBitmapBundle other = GetSkinPicture(picture.skinName, picture.size); other.IsOk()) {
+			return other;
+		}
+	}
 	return GetPicture(picture.names, picture.size);
 }
 
@@ -114,7 +122,8 @@ wxBitmapBundle transferStatusImages(int index)
 
 wxBitmapBundle connButtonImages(int index)
 {
-	constexpr std::array<Picture, 3> FAMILY{{{"connect", 32}, {"stop:red", 32}, {"stop:grey", 32}}};
+	constexpr std::array<Picture, 3> FAMILY{{{"connect", 32, "Toolbar_Connect"},
+	    {"stop:red", 32, "Toolbar_Disconnect"}, {"stop:grey", 32, "Toolbar_Connecting"}}};
 	return GetFrom(FAMILY, index);
 }
 
@@ -181,20 +190,20 @@ wxBitmapBundle guiImages(int index)
 	    {"check", 18},
 	    {"reload:green", 22},
 	    {"reload"},
-	    {"network", 32},
-	    {"reload:orange", 32},
-	    {"search", 32},
-	    {"cabinet", 32},
-	    {"figure", 32},
-	    {"clock", 32},
-	    {"tools", 32},
+	    {"network", 32, "Toolbar_Network"},
+	    {"reload:orange", 32, "Toolbar_Transfers"},
+	    {"search", 32, "Toolbar_Search"},
+	    {"cabinet", 32, "Toolbar_Shared"},
+	    {"figure", 32, "Toolbar_Messages"},
+	    {"clock", 32, "Toolbar_Stats"},
+	    {"tools", 32, "Toolbar_Prefs"},
 	    {"globe-hand", 32},
 	    {"info:grey"},
-	    {"help", 32},
+	    {"help", 32, "Toolbar_About"},
 	    {"play"},
 	    {"info", 15},
-	    {"import", 32},
-	    {"figure:red", 32},
+	    {"import", 32, "Toolbar_Import"},
+	    {"figure:red", 32, "Toolbar_Blink"},
 	}};
 	return GetFrom(FAMILY, index);
 }
@@ -202,33 +211,33 @@ wxBitmapBundle guiImages(int index)
 wxBitmapBundle clientImages(int index)
 {
 	constexpr std::array<Picture, CLIENT_IMAGE_COUNT> FAMILY{{
-	    {"face-happy"},
-	    {"face-calling"},
-	    {"face-waiting"},
-	    {"face-sad"},
-	    {"help:grey"},
-	    {"mark-plus"},
-	    {"mark-check"},
-	    {"mark-cross"},
-	    {"star:grey"},
-	    {"mark-star"},
-	    {"arrow-up"},
-	    {"friend"},
-	    {"software-p"},
-	    {"software-m"},
-	    {"software-h"},
-	    {"emblem"},
-	    {"software-l"},
-	    {"software-s"},
-	    {"software-z"},
-	    {"software-unknown"},
-	    {"rating-invalid"},
-	    {"rating-poor"},
-	    {"rating-fair"},
-	    {"info:green"},
-	    {"rating-excellent"},
-	    {"notepad"},
-	    {"mark-key"},
+	    {"face-happy", 16, "Client_Transfer"},
+	    {"face-calling", 16, "Client_Connecting"},
+	    {"face-waiting", 16, "Client_OnQueue"},
+	    {"face-sad", 16, "Client_A4AFNoNeededPartsQueueFull"},
+	    {"help:grey", 16, "Client_StatusUnknown"},
+	    {"mark-plus", 16, "Client_ExtendedProtocol"},
+	    {"mark-check", 16, "Client_SecIdent"},
+	    {"mark-cross", 16, "Client_BadGuy"},
+	    {"star:grey", 16, "Client_CreditsGrey"},
+	    {"mark-star", 16, "Client_CreditsYellow"},
+	    {"arrow-up", 16, "Client_Upload"},
+	    {"friend", 16, "Client_Friend"},
+	    {"software-p", 16, "Client_Pelda"},
+	    {"software-m", 16, "Client_mlDonkey"},
+	    {"software-h", 16, "Client_eDonkeyHybrid"},
+	    {"emblem", 16, "Client_Orvex"},
+	    {"software-l", 16, "Client_lphant"},
+	    {"software-s", 16, "Client_Shareaza"},
+	    {"software-z", 16, "Client_Zindo"},
+	    {"software-unknown", 16, "Client_Unknown"},
+	    {"rating-invalid", 16, "Client_InvalidRatingOnFile"},
+	    {"rating-poor", 16, "Client_PoorRatingOnFile"},
+	    {"rating-fair", 16, "Client_FairRatingOnFile"},
+	    {"info:green", 16, "Client_GoodRatingOnFile"},
+	    {"rating-excellent", 16, "Client_ExcellentRatingOnFile"},
+	    {"notepad", 16, "Client_CommentOnly"},
+	    {"mark-key", 16, "Client_Encrypted"},
 	}};
 	return GetFrom(FAMILY, index);
 }

@@ -1,0 +1,123 @@
+#include "gui/widgets/Skin.h"
+
+#include <map>
+#include <optional>
+
+#include <wx/filename.h>
+#include <wx/image.h>
+#include <wx/intl.h>
+#include <wx/log.h>
+#include <wx/mstream.h>
+#include <wx/stdpaths.h>
+#include <wx/wfstream.h>
+#include <wx/zipstrm.h>
+
+#include "app/ProgramPaths.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+using Images = std::map<std::string, wxImage>;
+
+struct Skin {
+	std::optional<Images> images;                               ///< of the skin in use
+	std::map<std::pair<std::string, int>, wxBitmapBundle> made; ///< an empty one is missing
+};
+
+Skin& GetSkin()
+{
+	static Skin skin;
+	return skin;
+}
+
+wxString GetSkinFile(const wxString& name)
+{
+	wxString file;
+	if (name.StartsWith("User:", &file)) {
+		return wxFileName(GetConfigDir() + "skins", file).GetFullPath();
+	}
+	if (name.StartsWith("System:", &file)) {
+		return wxFileName(wxStandardPaths::Get().GetDataDir() + "/skins", file).GetFullPath();
+	}
+	return name;
+}
+
+Images ReadImages(wxInputStream& file)
+{
+	const wxLogNull noMessageBoxes;
+	Images images;
+	wxZipInputStream zip(file);
+	while (const std::unique_ptr<wxZipEntry> entry{zip.GetNextEntry()}) {
+		wxString name;
+		if (entry->GetName().EndsWith(".png", &name)) {
+			wxMemoryOutputStream content; // images are read to and fro
+			zip.Read(content);
+			wxMemoryInputStream input(content);
+			wxImage image;
+			image.LoadFile(input, wxBITMAP_TYPE_PNG);
+			images[name.utf8_string()] = image;
+		}
+	}
+	return images;
+}
+
+wxBitmapBundle MakeBundle(const wxImage& image, int size)
+{
+	const auto scale = [&](int wanted) {
+		return wxBitmap(image.Scale(wanted, wanted, wxIMAGE_QUALITY_HIGH));
+	};
+	return wxBitmapBundle::FromBitmaps(scale(size), scale(2 * size));
+}
+
+wxBitmapBundle MakePicture(const Images& images, const std::string& name, int size)
+{
+	const auto found = images.find(name);
+	if (found == images.end()) {
+		AddLogLine("Warning: Can't load icon for " + wxString::FromUTF8(name));
+		return {};
+	}
+	if (!found->second.IsOk()) {
+		AddLogLine("Warning: Error loading icon for " + wxString::FromUTF8(name));
+		return {};
+	}
+	return MakeBundle(found->second, size);
+}
+
+} // namespace
+
+void UseSkin(const wxString& name)
+{
+	GetSkin() = {};
+	// Older programs stored the choice as it was shown.
+	if (name.empty() || name == "- default -" || name == _("- default -")) {
+		return;
+	}
+	const wxString path = GetSkinFile(name);
+	if (!wxFileName::FileExists(path)) {
+		AddLogLine(CFormat(_("Skin directory '%s' does not exist")) % path, LOG_CRITICAL);
+		return;
+	}
+	wxFFileInputStream file(path);
+	if (!file.IsOk()) {
+		AddLogLine(CFormat(_("WARNING: Unable to open skin file '%s' for read")) % path, LOG_CRITICAL);
+		return;
+	}
+	if (wxImage::FindHandler(wxBITMAP_TYPE_PNG) == nullptr) {
+		wxImage::AddHandler(new wxPNGHandler);
+	}
+	GetSkin().images = ReadImages(file);
+}
+
+wxBitmapBundle GetSkinPicture(const std::string& name, int size)
+{
+	Skin& skin = GetSkin();
+	if (!skin.images) {
+		return {};
+	}
+	const auto [made, isNew] = skin.made.try_emplace({name, size});
+	if (isNew) {
+		made->second = MakePicture(*skin.images, name, size);
+	}
+	return made->second;
+}
