@@ -13,9 +13,9 @@ enum SearchType : uint32_t {
 
 /// What a file must be like to be found. Empty texts and 0 leave it open.
 struct CSearchParams {
-	wxString text;          ///< words, and expressions that join them
-	wxString fileType;      ///< "Arc", "Audio", "Doc", "Image", "Iso", "Pro", "Video" or "Any"
-	wxString fileExtension; ///< without a dot
+	wxString text{};          ///< words, and expressions that join them
+	wxString fileType{};      ///< "Arc", "Audio", "Doc", "Image", "Iso", "Pro", "Video" or "Any"
+	wxString fileExtension{}; ///< without a dot
 	uint64_t minSize = 0;
 	uint64_t maxSize = 0;
 	uint32_t minAvailability = 0; ///< sources

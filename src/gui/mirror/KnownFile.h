@@ -7,10 +7,10 @@
 
 #include "data/FilePriority.h"
 #include "data/PartSize.h"
-#include "gui/mirror/RemoteFile.h"
+#include "gui/mirror/MirroredFile.h"
 
 /// A file that the daemon shares or downloads, as it last told of it. Pages read it and never change it.
-class CKnownFile : public RemoteFile {
+class CKnownFile : public MirroredFile {
 public:
 	virtual ~CKnownFile() = default;
 

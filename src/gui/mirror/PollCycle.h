@@ -19,8 +19,8 @@ struct PollCycle {
 
 	unsigned step = 0;           ///< 0, 1 or 2: each second the next one
 	Page page = Page::Transfers; ///< which the user looks at
-	Interval tree;
-	Interval history;
+	Interval tree{};
+	Interval history{};
 
 	/// At most one request a second: the numbers every third, what the page shows another third.
 	[[nodiscard]] PollRequest GetDueRequest() const;

@@ -3,11 +3,11 @@
 #include <vector>
 
 #include "data/TransferStates.h"
-#include "gui/mirror/RemoteFile.h"
+#include "gui/mirror/MirroredFile.h"
 
 /// A file that a search has found. When it has several names, it has a child for each, and shows their
 /// totals.
-class CSearchFile : public RemoteFile {
+class CSearchFile : public MirroredFile {
 public:
 	uint32_t sourceCount = 0;
 	uint32_t completeSourceCount = 0;

@@ -2,14 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include "gui/mirror/FakeCore.h"
+#include "FakeCore.h"
+#include "support/CapturedLog.h"
 
 namespace {
 
-CECTag Download(uint32_t id, const char* name, uint64_t size)
+CECTag Download(uint32_t id, const char* name)
 {
-	return WithChildren(CECTag(EC_TAG_PARTFILE, id),
-	    {CECTag(EC_TAG_PARTFILE_NAME, name), CECTag(EC_TAG_PARTFILE_SIZE_FULL, size)});
+	return WithChildren(CECTag(EC_TAG_PARTFILE, id), {CECTag(EC_TAG_PARTFILE_NAME, name)});
 }
 
 CECTag SharedFile(uint32_t id, const char* name)
@@ -17,8 +17,17 @@ CECTag SharedFile(uint32_t id, const char* name)
 	return WithChildren(CECTag(EC_TAG_KNOWNFILE, id), {CECTag(EC_TAG_PARTFILE_NAME, name)});
 }
 
-class MirrorTest : public testing::Test {
+/// A destination that nobody can use, since its certificate is of a kind of its own.
+CECTag BadDestination(uint16_t name)
+{
+	std::vector<uint8_t> bytes(CI2PAddress::RAW_SIZE, 0xFF);
+	return CECTag::Received(name, EC_TAGTYPE_I2PADDRESS, bytes, {});
+}
+
+class MirrorTest : public testing::Test, private CObserver<MirrorChanges> {
 protected:
+	MirrorTest() { mirror.AddObserver(this); }
+
 	void Update(std::vector<CECTag> tags)
 	{
 		mirror.RequestUpdate();
@@ -27,17 +36,124 @@ protected:
 
 	FakeCore core;
 	CMirror mirror{core};
+	std::vector<MirrorChanges> told;
+
+private:
+	void ReceiveNotification(CObservable<MirrorChanges>*, const MirrorChanges& changes) override
+	{
+		told.push_back(changes);
+	}
 };
 
 TEST_F(MirrorTest, FilesAppearAndVanishAsTheDaemonNamesThem)
 {
-	Update({Download(1, "a", 5), SharedFile(2, "b"), SharedFile(3, "c")});
-	EXPECT_EQ(mirror.knownfiles.FindDownload(1)->size, 5U);
-	EXPECT_EQ(mirror.knownfiles.Find(3)->name, "c");
-	Update({CECTag(EC_TAG_PARTFILE, 1U), CECTag(EC_TAG_KNOWNFILE, 2U)});
-	EXPECT_EQ(mirror.knownfiles.GetCount(), 2U);
-	EXPECT_EQ(mirror.knownfiles.Find(3), nullptr);
+	Update({Download(1, "a"), Download(2, "b"), SharedFile(3, "c")});
 	EXPECT_EQ(mirror.knownfiles.FindDownload(1)->name, "a");
+	EXPECT_EQ(mirror.knownfiles.FindDownload(3), nullptr);
+	Update({CECTag(EC_TAG_PARTFILE, 1U), Download(2, "B")});
+	EXPECT_EQ(mirror.knownfiles.GetCount(), 2U);
+	EXPECT_EQ(mirror.knownfiles.Find(2)->name, "B");
+	EXPECT_EQ(told.back().files, MirrorChanges::Ids({2, 3}));
+}
+
+TEST_F(MirrorTest, ARefusalLeavesAllFilesAndReachesTheUser)
+{
+	const CapturedLog log;
+	Update({Download(1, "a")});
+	mirror.RequestUpdate();
+	core.Refuse(EC_OP_GET_UPDATE, "not now");
+	EXPECT_EQ(mirror.knownfiles.GetCount(), 1U);
+	EXPECT_TRUE(log.Contains("not now"));
+	Update({});
+	EXPECT_EQ(mirror.knownfiles.GetCount(), 0U);
+}
+
+TEST_F(MirrorTest, OneBadTagCostsItsObjectOnly)
+{
+	CECTag huge = Download(1, "a");
+	huge.AddTag(CECTag(EC_TAG_PARTFILE_SIZE_FULL, UINT64_MAX));
+	CECTag clients = CECEmptyTag(EC_TAG_CLIENT);
+	clients.AddTag(WithChildren(CECTag(EC_TAG_CLIENT, 7U),
+	    {BadDestination(EC_TAG_CLIENT_USER_DEST), CECTag(EC_TAG_CLIENT_OS_INFO, "Linux")}));
+	Update({std::move(huge), Download(2, "b"), std::move(clients)});
+	EXPECT_EQ(mirror.knownfiles.Find(1)->size, 0U);
+	EXPECT_EQ(mirror.knownfiles.Find(2)->name, "b");
+	EXPECT_EQ(mirror.clientlist.Find(7)->osInfo, "Linux");
+}
+
+TEST_F(MirrorTest, NewObjectsComeInPortionsWithoutAPauseBetweenThem)
+{
+	std::vector<CECTag> files;
+	for (uint32_t id = 1; id <= 1000; ++id) {
+		files.push_back(SharedFile(id, "a"));
+	}
+	Update(files);
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_UPDATE}));
+	core.Answer(EC_OP_GET_UPDATE, Files(files));
+	EXPECT_TRUE(core.GetWaiting().empty());
+}
+
+TEST_F(MirrorTest, AnAnsweredCommandShowsItsEffectAtOnce)
+{
+	mirror.RequestUpdate();
+	mirror.RequestUpdate();
+	EXPECT_EQ(core.GetWaiting().size(), 1U);
+	core.Answer(EC_OP_GET_UPDATE, Files({}));
+	mirror.sharedfiles.Reload();
+	core.Answer(EC_OP_RELOAD_SHARED_FILES, CECPacket(EC_OP_NOOP));
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_UPDATE}));
+}
+
+TEST_F(MirrorTest, FriendsFindTheirPeerWhenTheDaemonHasToldOfHim)
+{
+	const auto friends = [](uint32_t client) {
+		return WithChildren(CECEmptyTag(EC_TAG_FRIEND),
+		    {WithChildren(CECTag(EC_TAG_FRIEND, 5U), {CECTag(EC_TAG_FRIEND_CLIENT, client)})});
+	};
+	Update({friends(0)});
+	EXPECT_EQ(mirror.friendlist.FindByClient(0), nullptr);
+	Update({WithChildren(CECEmptyTag(EC_TAG_CLIENT), {CECTag(EC_TAG_CLIENT, 7U)}), friends(7)});
+	EXPECT_EQ(mirror.friendlist.FindByClient(7), mirror.friendlist.Find(5));
+}
+
+TEST_F(MirrorTest, ALongLogIsReadAtOnceAndToldLineByLine)
+{
+	const auto statistics = [](std::size_t lines, const char* line) {
+		CECPacket answer(EC_OP_STATISTICS);
+		answer.AddTag(WithChildren(
+		    CECEmptyTag(EC_TAG_STATS_LOG_LINES), std::vector<CECTag>(lines, CECTag(EC_TAG_STRING, line))));
+		return answer;
+	};
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS, statistics(200, " old\n"));
+	core.Answer(EC_OP_GET_STATISTICS, statistics(2, "!new\n"));
+	EXPECT_TRUE(core.GetWaiting().empty());
+	EXPECT_EQ(told.front().log.size(), 200U);
+	EXPECT_EQ(told.back().log, std::vector<wxString>({"!new\n", "!new\n"}));
+}
+
+TEST_F(MirrorTest, AConnectionStateTellsOurNetworks)
+{
+	const auto answer = [](unsigned bits, std::vector<CECTag> details) {
+		CECPacket packet(EC_OP_STATISTICS);
+		packet.AddTag(WithChildren(CECTag(EC_TAG_CONNSTATE, bits), std::move(details)));
+		return packet;
+	};
+	const ConnectionState& state = mirror.serverconnect.GetState();
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS, answer(EC_STATE_I2P_READY | EC_STATE_ED2K_CONNECTED,
+	                                      {CECTag(EC_TAG_SERVER, 9U), CECTag(EC_TAG_ED2K_ID, 77U)}));
+	EXPECT_TRUE(state.isED2KConnected && state.IsInANetwork() && !state.isKadRunning);
+	EXPECT_EQ(state.currentServer, 9U);
+	EXPECT_EQ(state.clientId, 77U);
+	EXPECT_TRUE(told.back().connection);
+
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS,
+	    answer(EC_STATE_I2P_READY | EC_STATE_ED2K_CONNECTING, {CECTag(EC_TAG_ED2K_ID, EC_NO_ID_YET)}));
+	EXPECT_TRUE(state.isED2KConnecting);
+	EXPECT_EQ(state.clientId, 0U);
+	EXPECT_EQ(state.currentServer, 0U);
 }
 
 } // namespace

@@ -8,7 +8,7 @@
 #include "data/MD4Hash.h"
 
 /// What the daemon tells of every file, also of one that a search has found.
-struct RemoteFile {
+struct MirroredFile {
 	uint32_t id = 0; ///< the daemon's number for it, under which the mirror has it
 	CMD4Hash hash;
 	wxString name;

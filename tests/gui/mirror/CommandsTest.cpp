@@ -1,0 +1,183 @@
+#include <gtest/gtest.h>
+
+#include "FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "support/CapturedLog.h"
+
+namespace {
+
+std::string Describe(const std::vector<CECTag>& tags);
+
+/// "0300=1234{0309=5}": a tag with its value and the tags below it.
+std::string Describe(const CECTag& tag)
+{
+	std::string value;
+	switch (tag.GetType()) {
+	case EC_TAGTYPE_CUSTOM:
+		break;
+	case EC_TAGTYPE_STRING:
+		value = "'" + tag.GetStringDataSTL() + "'";
+		break;
+	case EC_TAGTYPE_HASH16:
+		value = tag.GetMD4Data().Encode().Left(4).utf8_string();
+		break;
+	case EC_TAGTYPE_I2PADDRESS:
+		value = tag.GetAddressData().GetDestinationText().substr(0, 4);
+		break;
+	default:
+		value = std::to_string(tag.GetInt());
+	}
+	const std::string children = tag.GetChildren().empty() ? "" : "{" + Describe(tag.GetChildren()) + "}";
+	return wxString::Format("%04x=", tag.GetTagName()).utf8_string() + value + children;
+}
+
+std::string Describe(const std::vector<CECTag>& tags)
+{
+	std::string text;
+	for (const CECTag& tag : tags) {
+		text += (text.empty() ? "" : " ") + Describe(tag);
+	}
+	return text;
+}
+
+CI2PAddress Destination()
+{
+	std::vector<uint8_t> bytes(CI2PAddress::RAW_SIZE, 1);
+	std::fill(bytes.end() - 3, bytes.end(), 0);
+	return CI2PAddress::FromBinary(std::span<const uint8_t, CI2PAddress::RAW_SIZE>(bytes));
+}
+
+struct Objects {
+	Objects()
+	{
+		file.id = 3;
+		file.hash[0] = 0xAB;
+		file.downPriority = PRIORITY_LOW;
+		server.id = 4;
+		server.dest = Destination();
+		peer.id = 5;
+		friendEntry.id = 6;
+	}
+
+	CPartFile file;
+	CServer server;
+	CUpDownClient peer;
+	CFriend friendEntry;
+};
+
+TEST(Commands, SayWhatTheDaemonShallDo)
+{
+	const Objects on;
+	const auto ignore = [](const wxString& /*refusal*/) {};
+	struct Case {
+		std::function<void(CMirror&)> command;
+		uint8_t opcode;
+		std::string tags;
+	};
+	for (const auto& [command, opcode, tags] :
+	    std::vector<Case>{
+	        {[&](auto& m) { m.downloadqueue.AddLink("ed2k://x", 2); }, 0x09, "0000='ed2k://x'{030f=2}"},
+	        {[&](auto& m) { m.downloadqueue.SendFileCommand(on.file, EC_OP_PARTFILE_PAUSE); }, 0x19,
+	            "0300=AB00"},
+	        {[&](auto& m) { m.downloadqueue.SetFilePrio(on.file, PRIORITY_HIGH); }, 0x1C,
+	            "0300=AB00{0309=2}"},
+	        {[&](auto& m) { m.downloadqueue.SetAutoFilePrio(on.file, true); }, 0x1C, "0300=AB00{0309=5}"},
+	        {[&](auto& m) { m.downloadqueue.SetAutoFilePrio(on.file, false); }, 0x1C, "0300=AB00{0309=0}"},
+	        {[&](auto& m) { m.downloadqueue.SetCatForFile(on.file, 1); }, 0x1E, "0300=AB00{030f=1}"},
+	        {[&](auto& m) {
+		         m.downloadqueue.ClearCompletedDownloads({7, 9});
+	         },
+	            0x53, "000f=7 000f=9"},
+	        {[&](auto& m) { m.downloadqueue.SwapToAnotherFile(on.peer, on.file); }, 0x54, "0600=5 0300=AB00"},
+	        {[&](auto& m) { m.sharedfiles.SetFilePrio(on.file, PRIORITY_AUTO); }, 0x11, "0300=AB00{0309=5}"},
+	        {[&](auto& m) { m.sharedfiles.SetCommentAndRating(on.file, "ok", 4); }, 0x55,
+	            "0400=AB00 040e='ok' 040f=4"},
+	        {[&](auto& m) { m.sharedfiles.RenameFile(on.file, "b"); }, 0x25, "0400=AB00 0301='b'"},
+	        {[&](auto& m) { m.sharedfiles.Reload(); }, 0x23, ""},
+	        {[&](auto& m) { m.serverlist.AddServer("x.i2p", ""); }, 0x31, "0503='x.i2p' 0501=''"},
+	        {[&](auto& m) { m.serverlist.RemoveServer(on.server); }, 0x30, "0500=AQEB"},
+	        {[&](auto& m) { m.serverlist.SetServerPrio(on.server, CServer::HIGH); }, 0x56, "0500=4 0508=1"},
+	        {[&](auto& m) { m.serverlist.SetStaticServer(on.server, false); }, 0x56, "0500=4 050a=0"},
+	        {[&](auto& m) { m.serverlist.UpdateServerMetFromURL("u"); }, 0x32, "170c='u'"},
+	        {[&](auto& m) { m.serverconnect.ConnectToServer(on.server); }, 0x2F, "0500=AQEB"},
+	        {[&](auto& m) { m.serverconnect.DisconnectED2K(); }, 0x2E, ""},
+	        {[&](auto& m) { m.serverconnect.Connect(); }, 0x58, ""},
+	        {[&](auto& m) { m.serverconnect.Disconnect(); }, 0x59, ""},
+	        {[&](auto& m) { m.serverconnect.Reconnect(); }, 0x5A, ""},
+	        {[&](auto& m) { m.friendlist.AddFriend(CMD4Hash(), Destination(), "Ann"); }, 0x57,
+	            "0806={0802=0000 0803=AQEB 0801='Ann'}"},
+	        {[&](auto& m) { m.friendlist.AddFriend(on.peer); }, 0x57, "0806={0600=5}"},
+	        {[&](auto& m) { m.friendlist.RemoveFriend(on.friendEntry); }, 0x57, "0807={0800=6}"},
+	        {[&](auto& m) { m.friendlist.SetFriendSlot(on.friendEntry, true); }, 0x57, "0808=1{0800=6}"},
+	        {[&](auto& m) { m.kademlia.StartKad(); }, 0x48, ""},
+	        {[&](auto& m) { m.kademlia.StopKad(); }, 0x49, ""},
+	        {[&](auto& m) { m.kademlia.BootstrapKad(Destination()); }, 0x4E, "0008=AQEB"},
+	        {[&](auto& m) { m.kademlia.UpdateNodesFromURL("u"); }, 0x4D, "1e01='u'"},
+	        {[&](auto& m) { m.ipfilter.Update("u"); }, 0x51, "0000='u'"},
+	        {[&](auto& m) { m.ipfilter.Reload(); }, 0x2B, ""},
+	        {[&](auto& m) { m.ResetLog(); }, 0x3B, ""},
+	        {[&](auto& m) {
+		         m.searchlist.StartNewSearch(1, KadSearch, {.text = "a b", .minSize = 5}, ignore);
+	         },
+	            0x26, "0701=2{0702='a b' 0705='' 0703=5}"},
+	    }) {
+		FakeCore core;
+		CMirror mirror(core);
+		command(mirror);
+		ASSERT_EQ(core.GetWaiting(), std::vector<uint8_t>({opcode})) << tags;
+		const CapturedLog log;
+		EXPECT_EQ(Describe(core.Refuse(opcode, "no").GetChildren()), tags);
+		EXPECT_TRUE(opcode == EC_OP_SEARCH_START || log.Contains("no")) << tags;
+	}
+}
+
+TEST(Commands, WithoutADestinationOrAnAddressNothingIsSent)
+{
+	FakeCore core;
+	CMirror mirror(core);
+	const CapturedLog log;
+	const CServer server;
+	mirror.serverconnect.ConnectToServer(server);
+	mirror.serverlist.RemoveServer(server);
+	mirror.serverlist.UpdateServerMetFromURL("");
+	mirror.kademlia.UpdateNodesFromURL("");
+	EXPECT_TRUE(core.GetWaiting().empty());
+	EXPECT_EQ(log.Lines().size(), 4U);
+}
+
+TEST(Commands, ConnectJoinsTheNetworksOnceI2PIsThere)
+{
+	FakeCore core;
+	CMirror mirror(core);
+	mirror.serverconnect.TakeState(CECTag(EC_TAG_CONNSTATE, uint32_t{EC_STATE_I2P_READY}));
+	mirror.serverconnect.Connect();
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_CONNECT}));
+}
+
+TEST(Commands, ARefusedLinkComesWithTheReasonInTheLog)
+{
+	FakeCore core;
+	CMirror mirror(core);
+	wxString reason;
+	mirror.downloadqueue.AddLink("x", 0, [&](const wxString& why) { reason = why; });
+	core.Refuse(EC_OP_ADD_LINK, "Invalid link.");
+	core.Answer(EC_OP_GET_STATISTICS,
+	    {EC_OP_STATISTICS,
+	        {WithChildren(CECEmptyTag(EC_TAG_STATS_LOG_LINES),
+	            {CECTag(EC_TAG_STRING, "!Disk is full\n"), CECTag(EC_TAG_STRING, " else\n")})}});
+	EXPECT_EQ(reason, "Invalid link.\nDisk is full");
+}
+
+TEST(Commands, AResultOfAnOlderSearchIsDownloadedByItsLink)
+{
+	FakeCore core;
+	CMirror mirror(core);
+	CSearchFile result;
+	result.name = "a.avi";
+	result.size = 5;
+	mirror.downloadqueue.AddSearchResult(1, result, 2);
+	EXPECT_EQ(Describe(core.Refuse(EC_OP_ADD_LINK, "no").GetChildren()),
+	    "0000='ed2k://|file|a.avi|5|00000000000000000000000000000000|/'{030f=2}");
+}
+
+} // namespace

@@ -1,0 +1,117 @@
+#include "gui/mirror/SearchListRem.h"
+
+#include <gtest/gtest.h>
+
+#include "FakeCore.h"
+#include "gui/mirror/Mirror.h"
+
+namespace {
+
+class SearchListRemTest : public testing::Test {
+protected:
+	void Start(uint32_t search, SearchType kind = GlobalSearch)
+	{
+		searches.StartNewSearch(search, kind, {.text = "film"}, [](const wxString& /*refusal*/) {});
+		core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
+	}
+	void AnswerResults(std::vector<CECTag> results)
+	{
+		core.Answer(EC_OP_SEARCH_RESULTS, {EC_OP_SEARCH_RESULTS, std::move(results)});
+	}
+	void AnswerProgress(uint32_t value)
+	{
+		core.Answer(EC_OP_SEARCH_PROGRESS, {EC_OP_SEARCH_PROGRESS, {CECTag(EC_TAG_SEARCH_PROGRESS, value)}});
+	}
+
+	FakeCore core;
+	CMirror mirror{core};
+	CSearchListRem& searches = mirror.searchlist;
+};
+
+CECTag Result(uint32_t id, uint32_t parent = 0)
+{
+	return WithChildren(CECTag(EC_TAG_SEARCHFILE, id),
+	    {CECTag(EC_TAG_PARTFILE_NAME, "film.avi"), CECTag(EC_TAG_SEARCHFILE_PARENT, parent)});
+}
+
+TEST_F(SearchListRemTest, ResultsStayWithTheSearchThatWasCurrentWhenTheyWereAskedFor)
+{
+	Start(1);
+	const auto askAgain = [&] { searches.RequestResults(); };
+	searches.StartNewSearch(2, KadSearch, {.text = "song"}, [](const wxString& /*refusal*/) {});
+	AnswerResults({Result(7)});
+	AnswerProgress(50);
+	EXPECT_EQ(searches.GetCurrentSearch(), 0U);
+	askAgain(); // nobody knows yet whose results they would be
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_SEARCH_START}));
+	core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
+	AnswerResults({Result(8)});
+	EXPECT_NE(searches.Find(1, 7), nullptr);
+	EXPECT_NE(searches.Find(2, 8), nullptr);
+	EXPECT_EQ(searches.Find(2, 7), nullptr);
+}
+
+TEST_F(SearchListRemTest, ARefusedSearchIsNone)
+{
+	wxString refusal;
+	searches.StartNewSearch(1, LocalSearch, {.text = "a"}, [&](const wxString& reason) { refusal = reason; });
+	core.Refuse(EC_OP_SEARCH_START, "no server");
+	EXPECT_EQ(refusal, "no server");
+	EXPECT_EQ(searches.GetCurrentSearch(), 0U);
+	EXPECT_TRUE(core.GetWaiting().empty());
+}
+
+TEST_F(SearchListRemTest, AResultWithSeveralNamesHasAChildForEach)
+{
+	Start(1);
+	AnswerResults({Result(7), Result(8, 7), Result(9, 7)});
+	AnswerProgress(1);
+	searches.RequestResults();
+	AnswerResults({CECTag(EC_TAG_SEARCHFILE, 7U), Result(8, 7), CECTag(EC_TAG_SEARCHFILE, 9U)});
+	EXPECT_EQ(searches.Find(1, 7)->children, std::vector<uint32_t>({8, 9}));
+	EXPECT_EQ(searches.Find(1, 8)->parent, 7U);
+}
+
+TEST_F(SearchListRemTest, ResultsStayWhenAnotherRemoteControlSearches)
+{
+	Start(1);
+	AnswerResults({Result(7), Result(8)});
+	AnswerProgress(50);
+	searches.RequestResults();
+	AnswerResults({Result(20)});
+	EXPECT_EQ(searches.GetSearchResults(1).GetCount(), 2U);
+	EXPECT_FALSE(searches.GetProgress().isRunning);
+	EXPECT_EQ(searches.GetCurrentSearch(), 0U);
+}
+
+TEST_F(SearchListRemTest, AClosedTabEndsItsSearchAndFreesItsResults)
+{
+	Start(1);
+	AnswerResults({Result(7)});
+	searches.RemoveResults(1);
+	EXPECT_EQ(searches.GetSearchResults(1).GetCount(), 0U);
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_SEARCH_PROGRESS, EC_OP_SEARCH_STOP}));
+	searches.StopSearch();
+	EXPECT_EQ(core.GetWaiting().size(), 2U);
+}
+
+TEST_F(SearchListRemTest, EachKindOfSearchHasItsOwnWayToSayThatItRuns)
+{
+	using Progress = CSearchListRem::Progress;
+	uint32_t search = 0;
+	for (const auto& [kind, value, progress] : std::vector<std::tuple<SearchType, uint32_t, Progress>>{
+	         {LocalSearch, 65535, {.isRunning = true}},
+	         {LocalSearch, 0, {}},
+	         {GlobalSearch, 40, {.isRunning = true, .percent = 40}},
+	         {GlobalSearch, 0, {}},
+	         {KadSearch, 0, {.isRunning = true}},
+	         {KadSearch, 65534, {}},
+	     }) {
+		Start(++search, kind);
+		AnswerResults({});
+		AnswerProgress(value);
+		EXPECT_EQ(searches.GetProgress(), progress) << kind << " " << value;
+	}
+}
+
+} // namespace
