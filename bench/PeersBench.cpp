@@ -32,7 +32,7 @@ struct ManyCredits {
 	ManyCredits()
 	{
 		for (uint32_t i = 1; i <= CREDITS; ++i) {
-			peer.transfers.clientcredits->GetCredit(MakeHash(i))->AddDownloaded(i, {}, false);
+			peer.transfers.clientcredits->GetCredit(MakeHash(i))->AddDownloaded(i);
 		}
 		peer.transfers.clientcredits->SaveList();
 	}

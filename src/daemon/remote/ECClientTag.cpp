@@ -84,7 +84,7 @@ void CEC_UpDownClient_Tag::AddTransfer(const CUpDownClient& client, CECValueMap*
 	const UploadSide& upload = client.Upload();
 	const DownloadSide& download = client.Download();
 	const UploadSession* const session = upload.GetSession();
-	const CClientCredits* const credits = client.GetCredits();
+	const CClientCredits* const credits = client.GetCredits().get();
 	AddTagIfChanged(EC_TAG_CLIENT_UP_SPEED, upload.GetUploadDatarate(), known);
 	if (download.GetDownloadState() == DS_DOWNLOADING || known != nullptr) {
 		AddTagIfChanged(EC_TAG_CLIENT_DOWN_SPEED, double{download.GetKBpsDown()}, known);

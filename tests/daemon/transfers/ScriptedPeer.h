@@ -63,30 +63,52 @@ public:
 		return m_isClosed && payload.empty() ? "closed" : payload;
 	}
 	/// Connects as the owner of a user hash, or as somebody who says so.
-	void Introduce(const Peer& daemon, const CMD4Hash& userHash)
+	/// @param signatures that he takes
+	void Introduce(const Peer& daemon, const CMD4Hash& userHash, uint8_t signatures = ALL_SIGNATURES)
 	{
 		CMemFile hello;
-		WriteHello(hello, {.userHash = userHash, .nick = "Stranger", .udpDest = {}, .hasIdentity = true});
+		hello.WriteUInt8(MD4HASH_LENGTH);
+		hello.WriteHash(userHash);
+		hello.WriteUInt32(3);
+		hello.WriteTag(CTagString(CT_NAME, "Stranger"));
+		hello.WriteTag(CTagInt64(CT_PELDA_VERSION, 0x07040D05));
+		hello.WriteTag(CTagInt64(CT_PELDA_MISCOPTIONS1, 0x34103212U | uint32_t{signatures} << 16));
 		Connect(daemon);
 		Send({hello, OP_EDONKEYPROT, OP_HELLO});
 		EXPECT_GT(WaitFor(OP_HELLOANSWER).size(), 100U);
 	}
-	/// Answers the daemon, who wants to know whether that is true.
-	void Prove(const Peer& daemon, const RSAIdentity& identity)
+	/// The daemon wants to know whether that is true: returns what has to be signed for it.
+	[[nodiscard]] uint32_t WaitForChallenge()
 	{
 		const std::string question = WaitFor(OP_SECIDENTSTATE);
 		CMemFile in(AsBytes(question));
-		const std::optional<IdentRequest> request = ReadIdentRequest(in);
-		ASSERT_TRUE(request);
+		return ReadIdentRequest(in).value_or(IdentRequest()).challenge;
+	}
+	void SendPublicKey(const std::vector<uint8_t>& publicKey)
+	{
 		CMemFile key;
-		WritePublicKey(key, identity.GetPublicKey());
+		WritePublicKey(key, publicKey);
 		Send({key, OP_PELDAPROT, OP_PUBLICKEY});
+	}
+	/// Answers the daemon with a signature, and waits until it has examined it.
+	void Prove(
+	    const Peer& daemon, const RSAIdentity& identity, IdentBinding binding = IdentBinding::WholeSigner)
+	{
+		const uint32_t challenge = WaitForChallenge();
+		SendPublicKey(identity.GetPublicKey());
 		CMemFile signature;
 		WriteSignature(signature, {.bytes = identity.Sign(GetSignedBytes(
 		                               daemon.transfers.clientcredits->GetIdentity()->GetPublicKey(),
-		                               request->challenge, IdentBinding::Signer, GetDest().hashCode())),
-		                              .binding = IdentBinding::Signer});
+		                               challenge, binding, GetDest())),
+		                              .binding = binding});
 		Send({signature, OP_PELDAPROT, OP_SIGNATURE});
+		WaitUntilRead();
+	}
+	/// Everything that was sent before has had its effect.
+	void WaitUntilRead()
+	{
+		Send(CPacket(OP_PUBLICIP_REQ, 0, OP_PELDAPROT));
+		EXPECT_EQ(WaitFor(OP_PUBLICIP_ANSWER).size(), CI2PAddress::RAW_SIZE);
 	}
 
 	/// How many packets with this opcode come before one with the other.

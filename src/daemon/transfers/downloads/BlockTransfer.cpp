@@ -10,7 +10,6 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/peers/ClientCredits.h"
-#include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/PartSize.h"
 #include "libs/common/Exceptions.h"
@@ -253,17 +252,15 @@ void CBlockTransfer::Store(
 	    travelled == bytes.size() ? std::nullopt : std::optional<uint32_t>(travelled));
 	if (used > 0) {
 		constexpr uint64_t LEAST_PROGRESS = 10'000; // whoever sends less is as good as silent
-		const CTransfers& transfers = m_client.GetTransfers();
 		m_progress += used;
 		if (m_progress >= LEAST_PROGRESS) {
 			m_progress = 0;
-			m_lastReceived = transfers.Now();
+			m_lastReceived = m_client.GetTransfers().Now();
 		}
 		m_transferred += used;
 		m_lastPart = PartOf(start);
-		if (CClientCredits* credits = m_client.GetCredits()) {
-			credits->AddDownloaded(std::min(used, static_cast<uint32_t>(travelled)), m_client.GetUserDest(),
-			    transfers.clientcredits->CryptoAvailable());
+		if (m_client.GetCredits() != nullptr) {
+			m_client.GetCredits()->AddDownloaded(std::min(used, static_cast<uint32_t>(travelled)));
 		}
 	}
 	if (start + bytes.size() - 1 == block.end) {

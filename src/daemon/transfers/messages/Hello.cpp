@@ -1,5 +1,6 @@
 #include "daemon/transfers/messages/Hello.h"
 
+#include "daemon/transfers/messages/SecureIdent.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 #include "libs/common/Exceptions.h"
@@ -13,7 +14,6 @@ constexpr uint32_t OUR_VERSION = 0x40D05; ///< 2.3.2.5
 constexpr uint32_t PROTOCOL_VERSION = 60;
 constexpr uint8_t INFO_VERSION = 0x47;
 constexpr const char* OUR_MOD = "Orvex SVN";
-constexpr uint8_t IDENTITY_VERSIONS = 3; ///< both forms of signatures
 constexpr uint32_t TRAILER_SIZE = 4;
 constexpr uint32_t ML_TRAILER = 0x4B444C4D;
 constexpr std::size_t MAX_TEXT = 250; ///< of a stranger that we keep
@@ -42,7 +42,7 @@ wxString ModText(const CTag& tag)
 uint32_t MiscOptions1(const OwnHello& own)
 {
 	constexpr uint32_t ALWAYS = 0x34103212;
-	return ALWAYS | (own.hasIdentity ? uint32_t{IDENTITY_VERSIONS} << 16 : 0) |
+	return ALWAYS | (own.hasIdentity ? uint32_t{ALL_SIGNATURES} << 16 : 0) |
 	       (own.hidesSharedFiles ? 1U << 2 : 0);
 }
 
@@ -148,7 +148,7 @@ void ReadInfoTag(PeerInfo& info, const CTag& tag)
 		info.compatibleClient = static_cast<uint32_t>(tag.GetInt());
 		break;
 	case ET_FEATURES:
-		info.secIdentVer = Bits(tag.GetInt(), 0, 2);
+		info.secIdentVer = Bits(tag.GetInt(), 0, 3);
 		break;
 	case ET_MOD_VERSION:
 		info.modString = ModText(tag);
@@ -239,7 +239,7 @@ void WritePeldaInfo(CFileDataIO& out, const OwnHello& own)
 	out.WriteUInt8(INFO_CAPABILITIES);
 	WriteTags(out, CTagInt64(ET_COMPRESSION, 1), CTagInt64(ET_UDPVER, 4),
 	    CTagAddress(ET_UDPDEST, own.udpDest), CTagInt64(ET_SOURCEEXCHANGE, 3), CTagInt64(ET_COMMENTS, 1),
-	    CTagInt64(ET_EXTENDEDREQUEST, 2), CTagInt64(ET_FEATURES, own.hasIdentity ? IDENTITY_VERSIONS : 0),
+	    CTagInt64(ET_EXTENDEDREQUEST, 2), CTagInt64(ET_FEATURES, own.hasIdentity ? ALL_SIGNATURES : 0),
 	    CTagInt64(ET_COMPATIBLECLIENT, OUR_CLIENT), CTagString(ET_MOD_VERSION, OUR_MOD));
 }
 

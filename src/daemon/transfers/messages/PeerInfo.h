@@ -29,7 +29,7 @@ struct PeerInfo {
 	uint8_t sourceExchangeVer = 0;
 	uint8_t extendedRequestsVer = 0;
 	uint8_t acceptCommentVer = 0;
-	uint8_t secIdentVer = 0; ///< bit 0: signatures of the first version, bit 1: of the second
+	uint8_t secIdentVer = 0; ///< the signatures that it takes; see SecureIdent.h
 	uint8_t kadVersion = 0;
 	uint8_t aichVersion = 0;
 	bool unicodeSupport = false;

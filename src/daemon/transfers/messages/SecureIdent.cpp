@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "data/MemFile.h"
+#include "libs/i2p/I2PAddress.h"
 
 namespace {
 
@@ -70,13 +71,17 @@ void WriteSignature(CFileDataIO& out, const IdentSignature& signature)
 }
 
 std::vector<uint8_t> GetSignedBytes(
-    std::span<const uint8_t> verifierKey, uint32_t challenge, IdentBinding binding, uint32_t dest)
+    std::span<const uint8_t> verifierKey, uint32_t challenge, IdentBinding binding, const CI2PAddress& dest)
 {
 	CMemFile bytes;
 	bytes.WriteBytes(verifierKey);
 	bytes.WriteUInt32(challenge);
+	if (binding == IdentBinding::WholeSigner) {
+		bytes.WriteAddress(dest);
+	} else if (binding != IdentBinding::None) {
+		bytes.WriteUInt32(dest.hashCode());
+	}
 	if (binding != IdentBinding::None) {
-		bytes.WriteUInt32(dest);
 		bytes.WriteUInt8(static_cast<uint8_t>(binding));
 	}
 	return {bytes.GetData().begin(), bytes.GetData().end()};

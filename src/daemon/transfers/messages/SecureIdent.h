@@ -6,6 +6,7 @@
 #include <vector>
 
 class CFileDataIO;
+class CI2PAddress;
 class CMemFile;
 
 /// What somebody needs from us to know who we are.
@@ -23,12 +24,20 @@ void WriteIdentRequest(CFileDataIO& out, const IdentRequest& request);
 [[nodiscard]] std::optional<std::vector<uint8_t>> ReadPublicKey(CMemFile& in);
 void WritePublicKey(CFileDataIO& out, std::span<const uint8_t> key);
 
-/// A destination that a signature of the second version binds.
+/// What a signature covers besides the key and the challenge of whoever examines it. Only WholeSigner proves
+/// that it comes from the signer: anybody can pass the others on, and find a destination with that hash code.
 enum class IdentBinding : uint8_t {
-	None = 0,      ///< a signature of the first version
-	Verifier = 10, ///< that of whoever reads it
-	Signer = 20,
+	None = 0,
+	Verifier = 10,    ///< the hash code of the verifier's destination
+	Signer = 20,      ///< that of the signer's
+	WholeSigner = 30, ///< all of the signer's destination
 };
+
+// Bits of PeerInfo::secIdentVer: the forms that a peer takes.
+constexpr uint8_t TAKES_UNBOUND = 1;
+constexpr uint8_t TAKES_HASH_CODE = 2;
+constexpr uint8_t TAKES_WHOLE_DESTINATION = 4;
+constexpr uint8_t ALL_SIGNATURES = TAKES_UNBOUND | TAKES_HASH_CODE | TAKES_WHOLE_DESTINATION;
 
 struct IdentSignature {
 	std::vector<uint8_t> bytes;
@@ -40,6 +49,6 @@ void WriteSignature(CFileDataIO& out, const IdentSignature& signature);
 
 /// The bytes that are signed.
 /// @param verifierKey public key of whoever reads the signature
-/// @param dest hash code of the destination that is bound
+/// @param dest the destination that is bound
 [[nodiscard]] std::vector<uint8_t> GetSignedBytes(
-    std::span<const uint8_t> verifierKey, uint32_t challenge, IdentBinding binding, uint32_t dest);
+    std::span<const uint8_t> verifierKey, uint32_t challenge, IdentBinding binding, const CI2PAddress& dest);

@@ -212,7 +212,7 @@ void CUpDownClient::CloseSocket()
 		m_transfers.listensocket->RemoveSocket(*socket);
 	}
 	m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
-	m_challengeFor = 0;
+	m_identification.OnDisconnected();
 }
 
 void CUpDownClient::RequestSharedFileList()

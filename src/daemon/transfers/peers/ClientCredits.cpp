@@ -2,40 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
-CClientCredits::CClientCredits(CreditData data)
-    : m_data(std::move(data)), m_publicKey(m_data.secureIdent),
-      m_identState(m_publicKey.empty() ? IdentState::NotAvailable : IdentState::Needed)
-{
-}
+namespace {
 
-bool CClientCredits::MayEarn(const CI2PAddress& dest, bool cryptoAvailable) const
-{
-	const IdentState state = GetCurrentIdentState(dest);
-	return !cryptoAvailable || state == IdentState::NotAvailable || state == IdentState::Identified;
-}
+constexpr uint16_t PROVES_DESTINATION = 1; ///< a flag: his program covers it, so a proof without it isn't his
 
-void CClientCredits::AddUploaded(uint32_t bytes, const CI2PAddress& dest, bool cryptoAvailable)
-{
-	if (MayEarn(dest, cryptoAvailable)) {
-		m_data.uploaded += bytes;
-	}
-}
+} // namespace
 
-void CClientCredits::AddDownloaded(uint32_t bytes, const CI2PAddress& dest, bool cryptoAvailable)
-{
-	if (MayEarn(dest, cryptoAvailable)) {
-		m_data.downloaded += bytes;
-	}
-}
-
-float CClientCredits::GetScoreRatio(const CI2PAddress& dest, bool cryptoAvailable) const
+float CClientCredits::GetScoreRatio() const
 {
 	constexpr uint64_t FIRST_BYTES = 1'000'000; ///< that are worth nothing yet
 	constexpr double MEGABYTE = 1'048'576;
 	constexpr float BEST = 10;
-	if (!MayEarn(dest, cryptoAvailable) || m_data.downloaded < FIRST_BYTES) {
+	if (m_data.downloaded < FIRST_BYTES) {
 		return 1;
 	}
 	const float byBalance = m_data.uploaded == 0 ? BEST
@@ -46,65 +25,13 @@ float CClientCredits::GetScoreRatio(const CI2PAddress& dest, bool cryptoAvailabl
 	return std::clamp(std::min(byBalance, byAmount), 1.0F, BEST);
 }
 
-IdentState CClientCredits::GetCurrentIdentState(const CI2PAddress& dest) const
+bool CClientCredits::SetOwner(const CI2PAddress& dest, bool coversDest)
 {
-	return m_identState == IdentState::Identified && !(dest == m_identDest) ? IdentState::BadGuy
-	                                                                        : m_identState;
-}
-
-bool CClientCredits::SetSecureIdent(std::vector<uint8_t> publicKey)
-{
-	if (publicKey.empty() || publicKey.size() > CreditData::MAX_KEY_SIZE || !m_data.secureIdent.empty()) {
+	const bool isElsewhere = m_owner.IsValid() && !(m_owner == dest);
+	if (!coversDest && (isElsewhere || (m_data.flags & PROVES_DESTINATION) != 0)) {
 		return false;
 	}
-	m_publicKey = std::move(publicKey);
-	m_identState = IdentState::Needed;
+	m_owner = dest;
+	m_data.flags |= coversDest ? PROVES_DESTINATION : 0;
 	return true;
-}
-
-bool CClientCredits::Verified(const CI2PAddress& dest)
-{
-	m_identDest = dest;
-	m_identState = IdentState::Identified;
-	if (!m_data.secureIdent.empty()) {
-		return false;
-	}
-	m_data.secureIdent = m_publicKey;
-	if (m_data.downloaded == 0) {
-		return false;
-	}
-	m_data.uploaded = m_data.downloaded = 1; // what a stranger has earned under this hash; the record stays
-	return true;
-}
-
-void CClientCredits::SetFailed()
-{
-	if (m_identState == IdentState::Needed) {
-		m_identState = IdentState::Failed;
-	}
-}
-
-void CClientCredits::SetWaitStartTime(const CI2PAddress& dest, std::chrono::milliseconds now)
-{
-	m_secureWaitTime = m_unsecureWaitTime = now;
-	m_waitTimeDest = dest;
-}
-
-std::chrono::milliseconds CClientCredits::GetSecureWaitStartTime(
-    const CI2PAddress& dest, std::chrono::milliseconds now)
-{
-	if (!m_secureWaitTime || !m_unsecureWaitTime) {
-		SetWaitStartTime(dest, now);
-	}
-	if (!m_data.secureIdent.empty()) {
-		if (GetCurrentIdentState(dest) == IdentState::Identified) {
-			return *m_secureWaitTime;
-		}
-		if (!(dest ==
-		        m_waitTimeDest)) { // somebody who can't prove who he is begins anew wherever he comes from
-			m_unsecureWaitTime = now;
-			m_waitTimeDest = dest;
-		}
-	}
-	return *m_unsecureWaitTime;
 }

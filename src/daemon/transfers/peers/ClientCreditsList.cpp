@@ -40,7 +40,7 @@ CreditData ReadCredits(CFileDataIO& in)
 	data.uploaded = in.ReadUInt64();
 	data.downloaded = in.ReadUInt64();
 	data.lastSeen = in.ReadUInt32();
-	data.reserved = in.ReadUInt16();
+	data.flags = in.ReadUInt16();
 	const std::size_t keySize = in.ReadUInt8();
 	data.secureIdent = in.ReadBytes(CreditData::MAX_KEY_SIZE);
 	if (keySize > data.secureIdent.size()) {
@@ -57,7 +57,7 @@ void WriteCredits(CFileDataIO& out, const CreditData& data)
 	out.WriteUInt64(data.uploaded);
 	out.WriteUInt64(data.downloaded);
 	out.WriteUInt32(data.lastSeen);
-	out.WriteUInt16(data.reserved);
+	out.WriteUInt16(data.flags);
 	out.WriteUInt8(static_cast<uint8_t>(data.secureIdent.size()));
 	out.WriteBytes(data.secureIdent);
 	out.WriteBytes(std::span(REST).subspan(data.secureIdent.size()));
@@ -77,12 +77,18 @@ CClientCreditsList::CClientCreditsList(CTransfers& transfers)
 
 CClientCreditsList::~CClientCreditsList() = default;
 
-std::shared_ptr<CClientCredits> CClientCreditsList::GetCredit(const CMD4Hash& userHash)
+std::shared_ptr<CClientCredits> CClientCreditsList::GetCredit(
+    const CMD4Hash& userHash, const std::vector<uint8_t>& key)
 {
-	std::shared_ptr<CClientCredits>& credits = m_clients[userHash];
+	const auto known = m_clients.lower_bound({userHash, {}});
+	const bool isHashKnown = known != m_clients.end() && known->first.first == userHash;
+	// when we can't examine proofs, whoever names the hash is its owner
+	std::shared_ptr<CClientCredits>& credits =
+	    isHashKnown && !CryptoAvailable() ? known->second : m_clients[{userHash, key}];
 	if (credits == nullptr) {
 		CreditData data;
 		data.userHash = userHash;
+		data.secureIdent = key;
 		credits = std::make_shared<CClientCredits>(std::move(data));
 	}
 	credits->SetLastSeen(GetWallTime());
@@ -116,7 +122,7 @@ std::shared_ptr<const CMemFile> CClientCreditsList::Build() const
 	CMemFile& out = *content;
 	out.WriteUInt8(FILE_VERSION);
 	out.WriteUInt32(0);
-	for (const auto& [hash, credits] : m_clients) {
+	for (const auto& [owner, credits] : m_clients) {
 		if (IsWorthKeeping(*credits)) {
 			WriteCredits(out, credits->GetData());
 			++count;
@@ -182,8 +188,8 @@ bool CClientCreditsList::Load(const CPath& file)
 				++expired;
 				continue;
 			}
-			const CMD4Hash hash = data.userHash;
-			clients[hash] = std::make_shared<CClientCredits>(std::move(data));
+			const Owner owner(data.userHash, data.secureIdent);
+			clients[owner] = std::make_shared<CClientCredits>(std::move(data));
 		}
 	} catch (const CVarkException& e) {
 		AddLogLine(LogCategory::Credits,

@@ -5,7 +5,8 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <span>
+#include <utility>
+#include <vector>
 
 #include "app/VarkThread.h"
 #include "daemon/transfers/peers/ClientCredits.h"
@@ -33,8 +34,10 @@ public:
 	/// Once a second: writes the list from time to time, in the background.
 	void Process(std::chrono::milliseconds now);
 
-	/// The credits of that user hash, new ones for a stranger.
-	[[nodiscard]] std::shared_ptr<CClientCredits> GetCredit(const CMD4Hash& userHash);
+	/// Credits belong to a user hash together with the key of whoever uses it: anybody can name a hash.
+	/// @param key that he has proven to own; empty for somebody who can't prove anything
+	[[nodiscard]] std::shared_ptr<CClientCredits> GetCredit(
+	    const CMD4Hash& userHash, const std::vector<uint8_t>& key = {});
 	[[nodiscard]] std::size_t GetCount() const { return m_clients.size(); }
 
 	/// Null when we have no key.
@@ -42,6 +45,8 @@ public:
 	[[nodiscard]] bool CryptoAvailable() const { return m_identity != nullptr; }
 
 private:
+	using Owner = std::pair<CMD4Hash, std::vector<uint8_t>>;
+
 	/// False for a damaged file; nothing is kept of it then.
 	[[nodiscard]] bool Load(const CPath& file);
 	[[nodiscard]] std::shared_ptr<const CMemFile> Build() const;
@@ -49,7 +54,7 @@ private:
 
 	CTransfers& m_transfers;
 	const CPath m_path;
-	std::map<CMD4Hash, std::shared_ptr<CClientCredits>> m_clients;
+	std::map<Owner, std::shared_ptr<CClientCredits>> m_clients;
 	std::unique_ptr<RSAIdentity> m_identity;
 	std::chrono::milliseconds m_lastSaved;
 	bool m_mustKeepOldFile = false; ///< it could not be read whole. Whoever writes it uses this.

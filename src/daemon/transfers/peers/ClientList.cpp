@@ -81,7 +81,7 @@ void CClientList::RemoveClient(CUpDownClient& client)
 
 void CClientList::AddKeys(CUpDownClient& client)
 {
-	const auto add = [&](Index<CI2PAddress>& index, const CI2PAddress& dest) {
+	const auto add = [&](Index& index, const CI2PAddress& dest) {
 		if (dest.IsValid()) {
 			index.emplace(dest, &client);
 		}
@@ -89,9 +89,6 @@ void CClientList::AddKeys(CUpDownClient& client)
 	add(m_byConnectDest, client.GetConnectDest());
 	add(m_userDestList, client.GetUserDest());
 	add(m_byUDPDest, client.GetUDPDest());
-	if (!client.GetUserHash().IsEmpty()) {
-		m_hashList.emplace(client.GetUserHash(), &client);
-	}
 }
 
 void CClientList::RemoveKeys(CUpDownClient& client)
@@ -99,7 +96,6 @@ void CClientList::RemoveKeys(CUpDownClient& client)
 	Remove(m_byConnectDest, client.GetConnectDest(), client);
 	Remove(m_userDestList, client.GetUserDest(), client);
 	Remove(m_byUDPDest, client.GetUDPDest(), client);
-	Remove(m_hashList, client.GetUserHash(), client);
 }
 
 CUpDownClient* CClientList::FindClientByECID(uint32_t id) const
@@ -110,7 +106,7 @@ CUpDownClient* CClientList::FindClientByECID(uint32_t id) const
 
 CUpDownClient* CClientList::FindClientByDest(const CI2PAddress& dest) const
 {
-	for (const Index<CI2PAddress>* index : {&m_userDestList, &m_byConnectDest}) {
+	for (const Index* index : {&m_userDestList, &m_byConnectDest}) {
 		const auto [first, last] = index->equal_range(dest);
 		if (first != last) {
 			return first->second;
@@ -119,45 +115,14 @@ CUpDownClient* CClientList::FindClientByDest(const CI2PAddress& dest) const
 	return nullptr;
 }
 
-std::vector<CClientRef> CClientList::GetClientsByHash(const CMD4Hash& userHash) const
-{
-	return Find(m_hashList, userHash);
-}
-
 std::vector<CClientRef> CClientList::GetClientsByUDPDest(const CI2PAddress& udpDest) const
 {
 	return Find(m_byUDPDest, udpDest);
 }
 
-/// Who goes by that user hash: the one who has proven to own it, or else whom we have met. Null when there is
-/// nobody.
-CUpDownClient* CClientList::FindUser(const CMD4Hash& userHash) const
-{
-	CUpDownClient* met = nullptr;
-	const auto [first, last] = m_hashList.equal_range(userHash);
-	for (auto entry = first; entry != last; ++entry) {
-		if (entry->second->IsIdentified()) {
-			return entry->second;
-		}
-		if (met == nullptr && entry->second->GetUserDest().IsValid()) {
-			met = entry->second;
-		}
-	}
-	return met;
-}
-
-CUpDownClient* CClientList::FindMatchingClient(const CUpDownClient& client) const
-{
-	if (CUpDownClient* known = FindClientByDest(client.GetDest())) {
-		return known;
-	}
-	CUpDownClient* user = FindUser(client.GetUserHash());
-	return user != nullptr && user->IsIdentified() ? user : nullptr;
-}
-
 CClientRef CClientList::MergeWithKnownClient(CUpDownClient& client)
 {
-	CUpDownClient* known = FindMatchingClient(client);
+	CUpDownClient* known = FindClientByDest(client.GetDest());
 	if (known == nullptr || known == &client) {
 		return client.GetRef();
 	}
@@ -166,33 +131,13 @@ CClientRef CClientList::MergeWithKnownClient(CUpDownClient& client)
 	return left;
 }
 
-CClientRef CClientList::MeetClient(CClientTCPSocket& socket, const CMD4Hash& userHash)
+CClientRef CClientList::MeetClient(CClientTCPSocket& socket)
 {
-	const CI2PAddress& dest = socket.GetPeer();
-	CUpDownClient* known = FindClientByDest(dest);
-	bool isImpostor = false;
-	if (CUpDownClient* user = known == nullptr ? FindUser(userHash) : nullptr) {
-		const bool isProven = user->IsIdentified();
-		if (user->IsConnected()) {
-			isImpostor = isProven;
-			LOG_DEBUG(LogCategory::Client,
-			    CFormat("WARNING! Found matching client, to a currently connected client: (%s) and %s(%s)") %
-			        dest.GetHashCodeText() % user->GetUserName() % user->GetUserDest().GetHashCodeText());
-		} else if (!isProven) { // the owner of a user hash has to prove it first: see Reunite
-			known = user;
-		}
-	}
-	const CClientRef client = known != nullptr ? known->GetRef() : MakeClient(m_transfers, dest);
+	const CClientRef client = GetClientAt(socket.GetPeer());
 	if (IsOursKept(*client, m_transfers.network.own.streamDest, socket)) {
 		return {};
 	}
 	client->ReplaceSocket(socket);
-	AddClient(*client);
-	if (isImpostor) {
-		LOG_DEBUG(LogCategory::Client,
-		    CFormat("Client: (%s), Banreason: Userhash invalid") % dest.GetHashCodeText());
-		client->Upload().Ban();
-	}
 	return client;
 }
 
@@ -209,10 +154,14 @@ CClientRef CClientList::GetClientAt(const CI2PAddress& dest)
 void CClientList::Reunite(CUpDownClient& client, const CI2PAddress& before)
 {
 	CUpDownClient* found = FindClientByDest(before);
-	if (found == nullptr || found == &client || !(found->GetUserHash() == client.GetUserHash())) {
+	if (found == nullptr || found == &client || found->GetCredits() != client.GetCredits()) {
 		return;
 	}
 	const CClientRef earlier = found->GetRef();
+	earlier->LoseCredits();
+	if (earlier->IsConnected()) {
+		return;
+	}
 	m_transfers.uploadqueue->MovePlace(*earlier, client);
 	if (CPartFile* file = earlier->Download().GetRequestFile()) {
 		m_transfers.downloadqueue->AddConnectedClientAsSource(*file, client);

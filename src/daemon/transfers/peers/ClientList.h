@@ -24,19 +24,16 @@ public:
 
 	/// Does nothing for somebody who is in the list already.
 	void AddClient(CUpDownClient& client);
-	/// The known client who is the same peer as this one, or null. It may be this very one. A user hash tells
-	/// only of somebody who has proven to own it: others may name it, too.
-	[[nodiscard]] CUpDownClient* FindMatchingClient(const CUpDownClient& client) const;
 	/// Somebody has told us of a peer: joins him with the client that he is already, if there is one. Returns
 	/// who is left of them.
 	[[nodiscard]] CClientRef MergeWithKnownClient(CUpDownClient& client);
 	/// A peer has come over this socket: returns the client that he is, who has this socket from now on. Not
 	/// linked while another stream to the same peer is to stay instead.
-	[[nodiscard]] CClientRef MeetClient(CClientTCPSocket& socket, const CMD4Hash& userHash);
+	[[nodiscard]] CClientRef MeetClient(CClientTCPSocket& socket);
 	/// Who is there; somebody new if we know nobody.
 	[[nodiscard]] CClientRef GetClientAt(const CI2PAddress& dest);
-	/// He has proven to own his user hash. When he did that before from elsewhere, he was another client
-	/// here: that one goes, and what it waited for is his.
+	/// He has proven who he is. When he did that before from elsewhere, he was another client here: what it
+	/// waited for is his, and it goes, unless it is still connected.
 	/// @param before where he was then; not valid for nowhere
 	void Reunite(CUpDownClient& client, const CI2PAddress& before);
 
@@ -46,7 +43,6 @@ public:
 	// Null when there is none.
 	[[nodiscard]] CUpDownClient* FindClientByECID(uint32_t id) const;
 	[[nodiscard]] CUpDownClient* FindClientByDest(const CI2PAddress& dest) const;
-	[[nodiscard]] std::vector<CClientRef> GetClientsByHash(const CMD4Hash& userHash) const;
 	[[nodiscard]] std::vector<CClientRef> GetClientsByUDPDest(const CI2PAddress& udpDest) const;
 
 	// --- Peers are remembered after they have gone, so that nobody changes his user hash at will.
@@ -75,9 +71,8 @@ public:
 private:
 	friend class CUpDownClient; // what he is found by changes, or he goes
 
-	/// Some peers may have the same key. They are found in the order in which they came.
-	template <typename Key>
-	using Index = std::multimap<Key, CUpDownClient*>;
+	/// Some peers may have the same one. They are found in the order in which they came.
+	using Index = std::multimap<CI2PAddress, CUpDownClient*>;
 	struct TrackedClient {
 		CMD4Hash userHash;
 		std::chrono::milliseconds lastSeen{0};
@@ -86,15 +81,13 @@ private:
 	void RemoveClient(CUpDownClient& client);
 	void AddKeys(CUpDownClient& client);
 	void RemoveKeys(CUpDownClient& client);
-	[[nodiscard]] CUpDownClient* FindUser(const CMD4Hash& userHash) const;
 	void CleanUpClientList(std::chrono::milliseconds now);
 
 	CTransfers& m_transfers;
 	std::map<uint32_t, CClientRef> m_clientList;
-	Index<CI2PAddress> m_byConnectDest;
-	Index<CI2PAddress> m_userDestList;
-	Index<CI2PAddress> m_byUDPDest;
-	Index<CMD4Hash> m_hashList;
+	Index m_byConnectDest;
+	Index m_userDestList;
+	Index m_byUDPDest;
 	std::map<CI2PAddress, TrackedClient> m_trackedClientsList; ///< by where their streams come from
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
 	CMinuteLimit m_calls{5}; ///< for others

@@ -190,7 +190,7 @@ void CClientTCPSocket::OnHello(CMemFile& in)
 void CClientTCPSocket::Meet(const ReceivedHello& hello)
 {
 	if (!m_client.IsLinked()) {
-		m_client = m_transfers.clientlist->MeetClient(*this, hello.info.userHash);
+		m_client = m_transfers.clientlist->MeetClient(*this);
 	}
 	if (const CClientRef client = m_client; client.IsLinked()) {
 		client->OnHello(hello);

@@ -6,6 +6,7 @@
 namespace {
 
 constexpr uint8_t NAME_TAG = 0x01;
+constexpr uint8_t KEY_TAG = 0x02; ///< old versions skip it
 
 } // namespace
 
@@ -19,6 +20,8 @@ FriendRecord ReadFriend(CFileDataIO& file)
 	for (const CTag& tag : file.ReadTagList(true)) {
 		if (tag.GetNameId() == NAME_TAG && record.name.empty()) {
 			record.name = OneLine(tag.GetStr());
+		} else if (tag.GetNameId() == KEY_TAG) {
+			record.publicKey = tag.GetBlob();
 		}
 	}
 	return record;
@@ -30,9 +33,12 @@ void WriteFriend(CFileDataIO& file, const FriendRecord& record)
 	file.WriteAddress(record.dest);
 	file.WriteUInt32(record.lastSeen);
 	file.WriteUInt32(record.lastChatted);
-	TagList name;
+	TagList tags;
 	if (!record.name.empty()) { // twice: old readers take the second one
-		name.assign(2, CTagString(NAME_TAG, record.name));
+		tags.assign(2, CTagString(NAME_TAG, record.name));
 	}
-	file.WriteTagList(name);
+	if (!record.publicKey.empty()) {
+		tags.push_back(CTagBlob(KEY_TAG, record.publicKey));
+	}
+	file.WriteTagList(tags);
 }

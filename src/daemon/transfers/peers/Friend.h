@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <utility>
+#include <vector>
 
 #include <wx/string.h>
 
@@ -19,6 +20,9 @@ struct FriendRecord {
 	wxString name;
 	uint32_t lastSeen = 0;
 	uint32_t lastChatted = 0;
+	std::vector<uint8_t> publicKey{}; ///< that he has proven to own at his destination; empty before that
+
+	[[nodiscard]] bool operator==(const FriendRecord&) const = default;
 };
 
 /// Throws what the reader throws, and CInvalidPacket for a record that makes no sense.

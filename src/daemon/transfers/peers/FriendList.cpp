@@ -23,18 +23,29 @@ namespace {
 
 constexpr uint8_t FILE_HEADER = 0x0E;
 
-/// Anybody can say a friend's user hash. So he must come from the friend's destination, or prove the hash.
+/// Anybody can say a friend's user hash. So he must come from the friend's destination, or prove that he has
+/// the key that was proven there.
 bool IsSame(const FriendRecord& record, const CUpDownClient& client)
 {
+	const CSecureIdentification& identification = client.GetIdentification();
 	return (record.dest.IsValid() && record.dest == client.GetUserDest()) ||
-	       (!record.userHash.IsEmpty() && record.userHash == client.GetUserHash() && client.IsIdentified());
+	       (!record.publicKey.empty() && identification.CoversDestination() &&
+	           record.publicKey == identification.GetProvenKey());
 }
 
-FriendRecord GetRecordOf(const CUpDownClient& client)
+/// He may not have told everything yet.
+void Update(FriendRecord& record, const CUpDownClient& client)
 {
-	return {.userHash = client.GetUserHash(),
-	    .dest = client.GetUserDest().IsValid() ? client.GetUserDest() : client.GetConnectDest(),
-	    .name = client.GetUserName()};
+	const auto update = [](auto& known, const auto& news, bool isTold) {
+		if (isTold) {
+			known = news;
+		}
+	};
+	const std::vector<uint8_t> publicKey = client.GetIdentification().GetProvenKey();
+	update(record.userHash, client.GetUserHash(), !client.GetUserHash().IsEmpty());
+	update(record.name, client.GetUserName(), !client.GetUserName().empty());
+	update(record.dest, client.GetDest(), client.GetDest().IsValid());
+	update(record.publicKey, publicKey, !publicKey.empty());
 }
 
 } // namespace
@@ -113,7 +124,9 @@ void CFriendList::AddFriend(FriendRecord record)
 void CFriendList::AddFriend(CUpDownClient& client)
 {
 	if (!client.IsFriend()) {
-		AddFriend(GetRecordOf(client));
+		FriendRecord record;
+		Update(record, client);
+		AddFriend(std::move(record));
 		Link(*m_friends.back(), client);
 	}
 }
@@ -155,20 +168,10 @@ void CFriendList::Link(CFriend& entry, CUpDownClient& client)
 		entry.m_linkedClient = client.GetRef();
 		client.m_friend = &entry;
 	}
-	FriendRecord& record = entry.m_record;
-	const FriendRecord now = GetRecordOf(client);
-	record.lastSeen = static_cast<uint32_t>(std::time(nullptr));
-	const bool isNews = (!now.userHash.IsEmpty() && !(now.userHash == record.userHash)) ||
-	                    (!now.name.empty() && now.name != record.name) || !(now.dest == record.dest);
-	if (!now.userHash.IsEmpty()) {
-		record.userHash = now.userHash;
-	}
-	if (!now.name.empty()) {
-		record.name = now.name;
-	}
-	if (now.dest.IsValid()) {
-		record.dest = now.dest;
-	}
+	const FriendRecord before = entry.m_record;
+	Update(entry.m_record, client);
+	const bool isNews = !(entry.m_record == before);
+	entry.m_record.lastSeen = static_cast<uint32_t>(std::time(nullptr));
 	if (isNews) {
 		SaveList();
 	}
@@ -188,11 +191,11 @@ void CFriendList::OnClientDeleted(CUpDownClient& client)
 
 void CFriendList::SetFriendSlot(CFriend& entry, bool on)
 {
-	if (entry.m_linkedClient.IsLinked()) {
+	if (on) {
 		RemoveAllFriendSlots();
-		entry.m_hasFriendSlot = on;
-		m_transfers.uploadqueue->AddUpNextClient();
 	}
+	entry.m_hasFriendSlot = on;
+	m_transfers.uploadqueue->AddUpNextClient();
 }
 
 void CFriendList::RemoveAllFriendSlots()

@@ -31,7 +31,7 @@ public:
 	/// The peer goes.
 	void OnClientDeleted(CUpDownClient& client);
 
-	/// Does nothing for a friend who isn't there.
+	/// He may come later.
 	void SetFriendSlot(CFriend& entry, bool on);
 	void RemoveAllFriendSlots();
 

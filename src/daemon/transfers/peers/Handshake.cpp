@@ -107,6 +107,9 @@ void CUpDownClient::OnHelloAnswer(const ReceivedHello& hello)
 void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 {
 	const CI2PAddress peer = m_socket->GetPeer();
+	if (!(m_info.userHash == hello.info.userHash)) {
+		LoseCredits();
+	}
 	ChangeKeys([&] {
 		m_info = hello.info;
 		m_userDest = m_connectDest = peer;
@@ -117,7 +120,7 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 	m_hasSaidHello = true;
 	m_hasSentInfo |= hello.isExtended;
 	UpdateProgram();
-	FindCredits();
+	CheckUserHash();
 	m_transfers.friendlist->Recognise(*this);
 	if (CPreferences::AddServerListFromClient && m_serverDest.IsValid()) {
 		m_transfers.servers.serverlist->AddServer(std::make_unique<CServer>(m_serverDest));
@@ -127,20 +130,54 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 	}
 }
 
-/// Credits belong to a user hash. Whoever comes with another one than before is up to something.
-void CUpDownClient::FindCredits()
+/// Whoever comes with another user hash than before is up to something.
+void CUpDownClient::CheckUserHash()
 {
-	const std::shared_ptr<CClientCredits> old = m_credits;
-	m_credits = m_info.userHash.IsEmpty() ? nullptr : m_transfers.clientcredits->GetCredit(m_info.userHash);
-	const bool isTracked = !m_transfers.clientlist->IsUserHashUnchanged(m_userDest, m_info.userHash);
-	if (old != nullptr ? old != m_credits : isTracked) {
+	if (!m_transfers.clientlist->IsUserHashUnchanged(m_userDest, m_info.userHash)) {
 		LOG_DEBUG(LogCategory::Client,
-		    CFormat(old != nullptr
-		                ? "Client: %s (%x) Banreason: Userhash changed"
-		                : "Client: %s (%x) Ban. reason: Userhash changed (Found in TrackedClientsList)") %
-		        GetUserName() % m_userDest.hashCode());
+		    CFormat("Client: %s (%x) Ban. reason: Userhash changed") % GetUserName() % m_userDest.hashCode());
 		m_upload->Ban();
 	}
+	m_transfers.clientlist->TrackClient(*this);
+}
+
+/// Somebody who can't prove who he is, or not to us, has the credits of whoever names his user hash.
+void CUpDownClient::StartIdentification()
+{
+	CClientCreditsList& credits = *m_transfers.clientcredits;
+	if (IsIdentified()) {
+		return;
+	}
+	if (m_info.secIdentVer == 0 || !credits.CryptoAvailable()) {
+		m_credits = m_info.userHash.IsEmpty() ? nullptr : credits.GetCredit(m_info.userHash);
+	} else if (m_hasSaidHello && m_hasSentInfo) {
+		m_identification.Start();
+	}
+}
+
+bool CUpDownClient::TakeCredits()
+{
+	const std::shared_ptr<CClientCredits> credits =
+	    m_transfers.clientcredits->GetCredit(m_info.userHash, m_identification.GetProvenKey());
+	const CI2PAddress before = credits->GetOwner();
+	if (!credits->SetOwner(m_userDest, m_identification.CoversDestination())) {
+		return false;
+	}
+	m_credits = credits;
+	m_transfers.clientlist->Reunite(*this, before);
+	m_transfers.friendlist->Recognise(*this);
+	return true;
+}
+
+void CUpDownClient::LoseCredits()
+{
+	m_identification.Forget();
+	m_credits = nullptr;
+}
+
+float CUpDownClient::GetScoreRatio() const
+{
+	return m_credits == nullptr ? 1 : m_credits->GetScoreRatio();
 }
 
 void OnHelloAnswer(CUpDownClient& client, CMemFile& in)

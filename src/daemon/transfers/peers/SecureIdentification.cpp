@@ -1,13 +1,10 @@
-// A user hash is only a claim. Here each side proves with a signature that it belongs to it, and examines the
-// proof of the other one.
+#include "daemon/transfers/peers/SecureIdentification.h"
 
 #include <cryptopp/cryptlib.h>
 
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
-#include "daemon/transfers/peers/ClientList.h"
-#include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/PeerMessages.h"
 #include "daemon/transfers/peers/RSAIdentity.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -19,8 +16,6 @@
 #include "libs/common/RandomPool.h"
 
 namespace {
-
-constexpr uint8_t TAKES_FIRST_VERSION = 1; ///< a bit of PeerInfo::secIdentVer
 
 uint32_t DrawChallenge()
 {
@@ -40,157 +35,145 @@ CPacket MakePacket(
 	return {out, OP_PELDAPROT, opcode};
 }
 
+/// The best form that the peer takes.
+IdentBinding ChooseBinding(uint8_t versions)
+{
+	if ((versions & TAKES_WHOLE_DESTINATION) != 0) {
+		return IdentBinding::WholeSigner;
+	}
+	return (versions & TAKES_UNBOUND) != 0 ? IdentBinding::None : IdentBinding::Signer;
+}
+
 } // namespace
 
-IdentState CUpDownClient::GetIdentState() const
+std::vector<uint8_t> CSecureIdentification::GetProvenKey() const
 {
-	return m_credits == nullptr ? IdentState::NotAvailable : m_credits->GetCurrentIdentState(m_userDest);
+	return m_proof ? m_publicKey : std::vector<uint8_t>();
 }
 
-float CUpDownClient::GetScoreRatio() const
+void CSecureIdentification::Start()
 {
-	return m_credits == nullptr
-	           ? 0
-	           : m_credits->GetScoreRatio(m_userDest, m_transfers.clientcredits->CryptoAvailable());
-}
-
-void CUpDownClient::StartIdentification()
-{
-	if (!m_hasSaidHello || !m_hasSentInfo || m_info.secIdentVer == 0 || m_credits == nullptr ||
-	    !m_transfers.clientcredits->CryptoAvailable() || m_challengeFor != 0) {
+	if (m_state == IdentState::Identified || m_challengeFor != 0) {
 		return; // his signature may be on its way: another challenge would make it wrong
 	}
-	IdentRequest request{.need = IdentNeed::Signature};
-	if (m_credits->GetPublicKey().empty()) {
-		request.need = IdentNeed::KeyAndSignature;
-	} else if (m_lastSignatureDest.IsValid() && m_lastSignatureDest == m_userDest) {
-		LOG_DEBUG(LogCategory::Client, "Not sending SecIdentState Packet, because State is Zero");
-		return;
-	}
-	request.challenge = m_challengeFor = DrawChallenge();
-	SendPacket(MakePacket(OP_SECIDENTSTATE, WriteIdentRequest, request), Overhead::Other);
+	m_state = IdentState::Needed;
+	m_challengeFor = DrawChallenge();
+	m_client.SendPacket(MakePacket(OP_SECIDENTSTATE, WriteIdentRequest,
+	                        {.need = IdentNeed::KeyAndSignature, .challenge = m_challengeFor}),
+	    Overhead::Other);
 }
 
-void CUpDownClient::OnSecIdentState(const IdentRequest& request)
+void CSecureIdentification::OnDisconnected()
 {
-	const RSAIdentity* identity = m_transfers.clientcredits->GetIdentity();
-	if (m_credits == nullptr || identity == nullptr) {
+	m_challengeFor = m_challengeFrom = 0;
+	m_need = IdentNeed::Nothing;
+}
+
+void CSecureIdentification::Forget()
+{
+	m_state = IdentState::NotAvailable;
+	m_publicKey.clear();
+	m_proof.reset();
+}
+
+void CSecureIdentification::OnRequest(const IdentRequest& request)
+{
+	const RSAIdentity* identity = m_client.GetTransfers().clientcredits->GetIdentity();
+	if (identity == nullptr) {
 		return;
 	}
-	m_identNeed = request.need;
+	m_need = request.need;
 	m_challengeFrom = request.challenge;
-	if (m_identNeed == IdentNeed::KeyAndSignature) {
-		SendPacket(
+	if (m_need == IdentNeed::KeyAndSignature) {
+		m_client.SendPacket(
 		    MakePacket<std::span<const uint8_t>>(OP_PUBLICKEY, WritePublicKey, identity->GetPublicKey()),
 		    Overhead::Other);
-		m_identNeed = IdentNeed::Signature;
+		m_need = IdentNeed::Signature;
 	}
 	SendSignature();
 }
 
-/// Waits for the peer's key, which it must cover.
-void CUpDownClient::SendSignature()
+/// Waits for the peer's key, which it must cover. A signature that says nothing of our destination goes only
+/// to somebody who has proven that the key is his: with another one's, he could be us there.
+void CSecureIdentification::SendSignature()
 {
-	const std::vector<uint8_t>& key = m_credits->GetPublicKey();
-	if (m_identNeed != IdentNeed::Signature || key.empty()) {
+	const CTransfers& transfers = m_client.GetTransfers();
+	const IdentBinding binding = ChooseBinding(m_client.GetInfo().secIdentVer);
+	if (m_need != IdentNeed::Signature || m_challengeFrom == 0 || m_publicKey.empty() ||
+	    (binding != IdentBinding::WholeSigner && !m_proof) || !m_signatures.Take(transfers.Now())) {
 		return;
 	}
-	if (m_challengeFrom == 0) {
-		LOG_DEBUG(LogCategory::Client,
-		    "Want to send signature but challenge value is invalid - User " + GetUserName());
-		return;
-	}
-	if (!m_signatures.Take(m_transfers.Now())) {
-		return;
-	}
-	IdentSignature signature;
-	if ((m_info.secIdentVer & TAKES_FIRST_VERSION) == 0) {
-		signature.binding = IdentBinding::Signer;
-	}
-	const uint32_t ownDest = m_transfers.network.own.streamDest.hashCode();
-	signature.bytes = m_transfers.clientcredits->GetIdentity()->Sign(
-	    GetSignedBytes(key, m_challengeFrom, signature.binding, ownDest));
-	SendPacket(MakePacket(OP_SIGNATURE, WriteSignature, signature), Overhead::Other);
-	m_identNeed = IdentNeed::Nothing;
+	const std::vector<uint8_t> bytes =
+	    GetSignedBytes(m_publicKey, m_challengeFrom, binding, transfers.network.own.streamDest);
+	m_client.SendPacket(
+	    MakePacket<const IdentSignature&>(OP_SIGNATURE, WriteSignature,
+	        {.bytes = transfers.clientcredits->GetIdentity()->Sign(bytes), .binding = binding}),
+	    Overhead::Other);
+	m_need = IdentNeed::Nothing;
 }
 
-void CUpDownClient::OnPublicKey(std::vector<uint8_t> key)
+void CSecureIdentification::OnPublicKey(std::vector<uint8_t> key)
 {
-	m_transfers.clientlist->TrackClient(*this);
-	if (m_credits == nullptr || !m_transfers.clientcredits->CryptoAvailable()) {
-		return;
-	}
-	if (m_credits->SetSecureIdent(std::move(key))) {
-		SendSignature();
-	} else {
+	if (!IsProofAwaited() || key.empty() || key.size() > CreditData::MAX_KEY_SIZE) {
 		LOG_DEBUG(LogCategory::Client, "Failed to use new received public key");
+		return;
 	}
+	m_publicKey = std::move(key);
+	SendSignature();
 }
 
-void CUpDownClient::OnSignature(const IdentSignature& signature)
+void CSecureIdentification::OnSignature(const IdentSignature& signature)
 {
-	const RSAIdentity* identity = m_transfers.clientcredits->GetIdentity();
-	if (m_credits == nullptr || identity == nullptr) {
+	if (!IsProofAwaited()) {
+		LOG_DEBUG(
+		    LogCategory::Client, "received a signature that nobody needs - User " + m_client.GetUserName());
 		return;
 	}
-	const char* fault = nullptr;
-	if (m_lastSignatureDest == m_userDest) {
-		fault = "received multiple signatures from one client";
-	} else if (m_credits->GetPublicKey().empty()) {
-		fault = "received signature for client without public key";
-	} else if (m_challengeFor == 0) {
-		fault = "received signature for client with invalid challenge value - User ";
-	}
-	if (fault != nullptr) {
-		LOG_DEBUG(LogCategory::Client, fault + GetUserName());
-		return;
-	}
-	m_lastSignatureDest = m_userDest;
-	const uint32_t dest = signature.binding == IdentBinding::Verifier
-	                          ? m_transfers.network.own.streamDest.hashCode()
-	                          : m_userDest.hashCode();
-	bool isGood = false;
-	try {
-		isGood = RSAIdentity::Verify(m_credits->GetPublicKey(),
-		    GetSignedBytes(identity->GetPublicKey(), m_challengeFor, signature.binding, dest),
-		    signature.bytes);
-	} catch (const CryptoPP::Exception& e) { // the key itself makes no sense
-		LOG_DEBUG(LogCategory::Credits, "Error while verifying identity: " + wxString::FromUTF8(e.what()));
-	}
+	const bool isGood = IsGood(signature);
 	LOG_DEBUG(
 	    LogCategory::Client, CFormat(isGood ? "'%s' has passed the secure identification, V2 State: %i"
 	                                        : "'%s' has failed the secure identification, V2 State: %i") %
-	                             GetUserName() % static_cast<unsigned>(signature.binding));
+	                             m_client.GetUserName() % static_cast<unsigned>(signature.binding));
 	if (!isGood) {
-		m_credits->SetFailed();
+		m_state = IdentState::Failed;
 		return;
 	}
-	const CI2PAddress before = m_credits->GetIdentDest();
-	if (m_credits->Verified(m_userDest)) {
-		LOG_DEBUG(LogCategory::Credits, "Credits deleted due to new SecureIdent");
-	}
-	m_transfers.clientlist->Reunite(*this, before);
-	m_transfers.friendlist->Recognise(*this);
+	m_proof = signature.binding;
+	m_state = m_client.TakeCredits() ? IdentState::Identified : IdentState::BadGuy;
+	SendSignature();
+}
+
+bool CSecureIdentification::IsGood(const IdentSignature& signature) const
+try {
+	const CTransfers& transfers = m_client.GetTransfers();
+	const CI2PAddress& dest = signature.binding == IdentBinding::Verifier ? transfers.network.own.streamDest
+	                                                                      : m_client.GetUserDest();
+	return RSAIdentity::Verify(m_publicKey,
+	    GetSignedBytes(
+	        transfers.clientcredits->GetIdentity()->GetPublicKey(), m_challengeFor, signature.binding, dest),
+	    signature.bytes);
+} catch (const CryptoPP::Exception& e) { // the key itself makes no sense
+	LOG_DEBUG(LogCategory::Credits, "Error while verifying identity: " + wxString::FromUTF8(e.what()));
+	return false;
 }
 
 void OnSecIdentState(CUpDownClient& client, CMemFile& in)
 {
 	if (const std::optional<IdentRequest> request = ReadIdentRequest(in)) {
-		client.OnSecIdentState(*request);
+		client.GetIdentification().OnRequest(*request);
 	}
 }
 
 void OnPublicKey(CUpDownClient& client, CMemFile& in)
 {
-	std::optional<std::vector<uint8_t>> key = ReadPublicKey(in);
-	if (key && !client.Upload().IsBanned()) {
-		client.OnPublicKey(std::move(*key));
+	if (std::optional<std::vector<uint8_t>> key = ReadPublicKey(in)) {
+		client.GetIdentification().OnPublicKey(std::move(*key));
 	}
 }
 
 void OnSignature(CUpDownClient& client, CMemFile& in)
 {
 	if (const std::optional<IdentSignature> signature = ReadSignature(in)) {
-		client.OnSignature(*signature);
+		client.GetIdentification().OnSignature(*signature);
 	}
 }

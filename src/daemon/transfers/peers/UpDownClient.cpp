@@ -53,7 +53,7 @@ void CUpDownClient::ChangeKeys(const std::function<void()>& change)
 
 void CUpDownClient::SetUserHash(const CMD4Hash& hash)
 {
-	ChangeKeys([&] { m_info.userHash = hash; });
+	m_info.userHash = hash;
 }
 
 void CUpDownClient::SetConnectDest(const CI2PAddress& dest)

@@ -10,11 +10,9 @@
 
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/messages/PeerInfo.h"
-#include "daemon/transfers/messages/SecureIdent.h"
 #include "daemon/transfers/peers/ClientRef.h"
-#include "daemon/transfers/peers/MinuteLimit.h"
 #include "daemon/transfers/peers/PeerProgram.h"
-#include "data/DataToText.h"
+#include "daemon/transfers/peers/SecureIdentification.h"
 #include "data/Packet.h"
 #include "libs/ec/cpp/ECID.h"
 #include "libs/i2p/I2PAddress.h"
@@ -113,14 +111,19 @@ public:
 	[[nodiscard]] bool IsDeleted() const { return m_lifeState == LifeState::Deleting; }
 
 	// --- What he deserves
-	/// Null until he has told his user hash.
-	[[nodiscard]] CClientCredits* GetCredits() const { return m_credits.get(); }
-	/// 1 to 10; 0 without credits.
+	/// Null as long as he earns nothing: he hasn't proven yet who he is.
+	[[nodiscard]] const std::shared_ptr<CClientCredits>& GetCredits() const { return m_credits; }
+	/// 1 to 10; 1 without credits.
 	[[nodiscard]] float GetScoreRatio() const;
-	[[nodiscard]] IdentState GetIdentState() const;
+	[[nodiscard]] CSecureIdentification& GetIdentification() { return m_identification; }
+	[[nodiscard]] const CSecureIdentification& GetIdentification() const { return m_identification; }
+	[[nodiscard]] IdentState GetIdentState() const { return m_identification.GetState(); }
 	[[nodiscard]] bool IsIdentified() const { return GetIdentState() == IdentState::Identified; }
-	/// He has proven to own his user hash, but elsewhere.
-	[[nodiscard]] bool IsBadGuy() const { return GetIdentState() == IdentState::BadGuy; }
+	/// He has proven to own a key: he gets its credits, and what he has left at another destination. False
+	/// when the credits are in use elsewhere, and the proof may be another one's.
+	bool TakeCredits();
+	/// Their owner has proven himself elsewhere.
+	void LoseCredits();
 	[[nodiscard]] CFriend* GetFriend() const { return m_friend; }
 	[[nodiscard]] bool IsFriend() const { return m_friend != nullptr; }
 	/// He gets the next upload slot.
@@ -149,11 +152,6 @@ public:
 	/// False as long as he owes us the answer to our hello.
 	[[nodiscard]] bool CheckHandshakeFinished() const;
 
-	// --- Proofs that user hashes belong to those who use them
-	void OnSecIdentState(const IdentRequest& request);
-	void OnPublicKey(std::vector<uint8_t> key);
-	void OnSignature(const IdentSignature& signature);
-
 private:
 	friend class CClientList;
 	friend class CFriendList;
@@ -174,12 +172,11 @@ private:
 	void ReplaceSocket(CClientTCPSocket& socket);
 
 	void ApplyHello(const ReceivedHello& hello);
-	void FindCredits();
+	void CheckUserHash();
+	void StartIdentification();
 	void SendPeldaInfo(uint8_t opcode);
 	void SendOSInfo();
 
-	void StartIdentification();
-	void SendSignature();
 	void AskForSharedFiles();
 
 	CTransfers& m_transfers;
@@ -191,16 +188,12 @@ private:
 	std::unique_ptr<DownloadSide> m_download;
 	std::unique_ptr<UploadSide> m_upload;
 	CClientTCPSocket* m_socket = nullptr; ///< the listen socket owns all of them
+	CSecureIdentification m_identification{*this};
 	std::shared_ptr<CClientCredits> m_credits;
 	CFriend* m_friend = nullptr;                                ///< the friend list owns them
 	std::vector<std::pair<CPacket, Overhead>> m_waitingPackets; ///< for the connection
 	wxString m_pendingMessage;                                  ///< so does this one
 	unsigned m_sharedFilesRequests = 0;                         ///< lists of files that he still owes us
-	CI2PAddress m_lastSignatureDest; ///< where he was when we last examined his signature
-	CMinuteLimit m_signatures{5};    ///< that he gets from us: each costs time
-	uint32_t m_challengeFor = 0;     ///< that we have sent him; 0 for none
-	uint32_t m_challengeFrom = 0;    ///< that he has sent us; 0 for none
-	IdentNeed m_identNeed = IdentNeed::Nothing;
 	SourceOrigin m_sourceFrom = SourceOrigin::None;
 	LifeState m_lifeState = LifeState::New;
 	ChatState m_chatState = ChatState::None;

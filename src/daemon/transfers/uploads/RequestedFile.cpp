@@ -31,7 +31,6 @@ CKnownFile* FindRequestedFile(const CTransfers& transfers, const CMD4Hash& hash)
 void SetRequestedFile(CUpDownClient& client, CKnownFile& file)
 {
 	const CTransfers& transfers = client.GetTransfers();
-	client.Upload().SetWaitStartTime();
 	CPartFile* download = AsDownload(transfers, file);
 	if (download != nullptr && download->GetFileSize() > PARTSIZE &&
 	    download->GetSourceCount() < CPreferences::MaxSourcesPerFile) {

@@ -79,9 +79,6 @@ void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 		AnswerWaitingClient(client);
 		return;
 	}
-	if (HasUnprovenTwin(client)) {
-		return;
-	}
 	if (CKnownFile* file = client.Upload().GetUploadFile()) {
 		file->GetStatistic().AddRequest();
 	}
@@ -94,7 +91,7 @@ void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 		    CFormat("client %s rejected because of a huge queue.") % NameOf(client));
 		return;
 	}
-	client.Upload().ClearWaitStartTime();
+	client.Upload().SetWaitStart(m_transfers.Now());
 	if (m_waitinglist.empty() && IsTimeForNextSlot() && m_uploadinglist.size() < GetMaxSlots() &&
 	    MayHaveSlot(client)) {
 		LOG_DEBUG(LogCategory::UploadQueue, CFormat("Start uploading to client %s.") % NameOf(client));
@@ -119,35 +116,6 @@ void CUploadQueue::AnswerWaitingClient(CUpDownClient& client)
 	}
 	LOG_DEBUG(LogCategory::UploadQueue, CFormat("Sending ranking info to client %s") % NameOf(client));
 	client.Upload().SendRankingInfo();
-}
-
-/// Of those who use one user hash, only who has proven to own it may wait. True when this one may not.
-bool CUploadQueue::HasUnprovenTwin(CUpDownClient& client)
-{
-	for (const CClientRef& other : m_transfers.clientlist->GetClientsByHash(client.GetUserHash())) {
-		if (other.Get() == &client || !IsOnUploadQueue(*other)) {
-			continue;
-		}
-		if (!other->IsIdentified()) {
-			RemoveFromWaitingQueue(*other);
-			Drop(*other, "AddClientToQueue - same userhash");
-		}
-		if (!client.IsIdentified()) {
-			Drop(client, "AddClientToQueue - same userhash");
-			LOG_DEBUG(
-			    LogCategory::UploadQueue, CFormat("client %s isn't identifed, remove it") % NameOf(client));
-			return true;
-		}
-	}
-	return false;
-}
-
-void CUploadQueue::Drop(CUpDownClient& client, const wxString& reason)
-{
-	m_transfers.clientlist->TrackClient(client);
-	if (client.GetSocket() == nullptr) {
-		client.Disconnected(reason);
-	}
 }
 
 // --- Those who wait
@@ -189,6 +157,7 @@ void CUploadQueue::MovePlace(CUpDownClient& from, CUpDownClient& to)
 	if (to.Upload().GetUploadFile() == nullptr) {
 		to.Upload().SetUploadFileID(from.Upload().GetUploadFile());
 	}
+	to.Upload().SetWaitStart(from.Upload().GetWaitStart());
 	to.Upload().SetLastUpRequest();
 	AddToWaitingList(to);
 }
@@ -218,7 +187,6 @@ void CUploadQueue::PurgeWaitingList()
 		if (isFileThere && now - client->Upload().GetLastUpRequest() <= PATIENCE) {
 			continue;
 		}
-		client->Upload().ClearWaitStartTime();
 		RemoveFromWaitingQueue(*client);
 		if (client->GetSocket() == nullptr) {
 			client->Disconnected("AddUpNextClient - purged");

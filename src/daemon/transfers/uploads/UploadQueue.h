@@ -57,8 +57,6 @@ public:
 
 private:
 	void AnswerWaitingClient(CUpDownClient& client);
-	[[nodiscard]] bool HasUnprovenTwin(CUpDownClient& client);
-	void Drop(CUpDownClient& client, const wxString& reason);
 	[[nodiscard]] bool IsTimeForNextSlot() const;
 	void AddToWaitingList(CUpDownClient& client);
 	void PurgeWaitingList();

@@ -9,7 +9,6 @@
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
-#include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -101,8 +100,7 @@ void UploadSide::SetUploadFileID(CKnownFile* file)
 uint32_t UploadSide::CalculateScore() const
 {
 	constexpr uint32_t FRIEND_SCORE = 0x0FFFFFFF;
-	if (m_client.GetUserName().empty() || m_client.GetCredits() == nullptr || m_uploadFile == nullptr ||
-	    m_client.IsBadGuy()) {
+	if (m_client.GetUserName().empty() || m_client.GetUserHash().IsEmpty() || m_uploadFile == nullptr) {
 		return 0;
 	}
 	if (m_client.GetFriendSlot() && !m_client.HasLowID()) {
@@ -111,16 +109,10 @@ uint32_t UploadSide::CalculateScore() const
 	if (IsBanned() || m_uploadState == US_UPLOADING) {
 		return 0;
 	}
-	const std::chrono::duration<double> waited = GetWaitedTime();
+	const std::chrono::duration<double> waited = m_client.GetTransfers().Now() - m_waitStart;
 	const double score = m_client.GetScoreRatio() * waited.count() * FactorOf(m_uploadFile->GetUpPriority()) *
 	                     (IsOldProgram(m_client) ? 0.5 : 1);
 	return static_cast<uint32_t>(std::min<double>(score, std::numeric_limits<uint32_t>::max()));
-}
-
-std::chrono::milliseconds UploadSide::GetWaitedTime() const
-{
-	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
-	return now - m_client.GetCredits()->GetSecureWaitStartTime(m_client.GetUserDest(), now);
 }
 
 void UploadSide::Ban()
@@ -139,20 +131,6 @@ bool UploadSide::IsBanned() const
 {
 	return m_client.Download().GetDownloadState() != DS_DOWNLOADING &&
 	       m_client.GetTransfers().network.bans->IsBannedClient(m_client.GetDest());
-}
-
-void UploadSide::SetWaitStartTime()
-{
-	if (CClientCredits* credits = m_client.GetCredits()) {
-		(void)credits->GetSecureWaitStartTime(m_client.GetUserDest(), m_client.GetTransfers().Now());
-	}
-}
-
-void UploadSide::ClearWaitStartTime()
-{
-	if (CClientCredits* credits = m_client.GetCredits()) {
-		credits->ClearWaitStartTime();
-	}
 }
 
 bool UploadSide::TakeSourceRequest(std::chrono::milliseconds now, bool isRare)

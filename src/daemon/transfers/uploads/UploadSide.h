@@ -51,9 +51,9 @@ public:
 	void SetLastUpRequest();
 	/// When he last asked for a file, or whether he still waits.
 	[[nodiscard]] std::chrono::milliseconds GetLastUpRequest() const { return m_lastUpRequest; }
-	/// He begins to wait, unless he does already.
-	void SetWaitStartTime();
-	void ClearWaitStartTime();
+	/// Since when he waits for a file.
+	[[nodiscard]] std::chrono::milliseconds GetWaitStart() const { return m_waitStart; }
+	void SetWaitStart(std::chrono::milliseconds time) { m_waitStart = time; }
 	/// Takes what he tells of his own copy of his upload file.
 	void ProcessExtendedInfo(const OwnCopy& copy);
 	/// Queues blocks for him. Those that he can't have are dropped.
@@ -90,7 +90,6 @@ public:
 	[[nodiscard]] uint16_t GetUploadQueueRank() const { return place.rank; }
 
 private:
-	[[nodiscard]] std::chrono::milliseconds GetWaitedTime() const;
 	void CountSentBytes();
 
 	CUpDownClient& m_client;
@@ -101,6 +100,7 @@ private:
 	std::unique_ptr<UploadSession> m_session;
 	uint64_t m_transferredUp = 0;
 	std::chrono::milliseconds m_uploadTime{0}; ///< in slots that have ended
+	std::chrono::milliseconds m_waitStart{0};
 	std::chrono::milliseconds m_lastUpRequest{0};
 	std::optional<std::chrono::milliseconds> m_lastSourceRequest;
 	bool m_commentDirty = false;

@@ -5,7 +5,6 @@
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientCredits.h"
-#include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
@@ -70,9 +69,8 @@ void UploadSide::CountSentBytes()
 	const SentBytes sent = m_client.GetSocket()->TakeSentBytes();
 	const uint64_t bytes = sent.completeFiles + sent.partFiles;
 	m_transferredUp += bytes;
-	if (CClientCredits* credits = m_client.GetCredits()) {
-		credits->AddUploaded(
-		    static_cast<uint32_t>(bytes), m_client.GetUserDest(), transfers.clientcredits->CryptoAvailable());
+	if (m_client.GetCredits() != nullptr) {
+		m_client.GetCredits()->AddUploaded(bytes);
 	}
 	m_session->CountSent(bytes, transfers.Now());
 }

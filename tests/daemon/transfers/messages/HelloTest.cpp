@@ -72,7 +72,7 @@ TEST(Hello, OurOptionsFollowTheSettings)
 	strict.hasIdentity = strict.hidesSharedFiles = true;
 	strict.supportsCryptLayer = strict.requestsCryptLayer = strict.requiresCryptLayer = true;
 	for (const auto& [own, options1, options2] : std::vector<std::tuple<OwnHello, std::string, std::string>>{
-	         {modest, "34103212", "438"}, {strict, "34133216", "7b8"}}) {
+	         {modest, "34103212", "438"}, {strict, "34173216", "7b8"}}) {
 		CMemFile out;
 		WriteHello(out, own);
 		EXPECT_EQ(ValueOf(out, CT_PELDA_MISCOPTIONS1), options1);

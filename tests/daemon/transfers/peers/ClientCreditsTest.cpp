@@ -13,22 +13,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// They all begin alike: anybody can have such a destination made.
-CI2PAddress Destination(uint8_t number)
-{
-	CI2PAddress::Raw bytes{1, 2, 3, 4};
-	bytes[100] = number;
-	return CI2PAddress::FromBinary(bytes);
-}
-
-const CI2PAddress HOME = Destination(1);
-const CI2PAddress ELSEWHERE = Destination(2);
-
 CClientCredits WithTraffic(uint32_t down, uint32_t up)
 {
 	CClientCredits credits{CreditData()};
-	credits.AddDownloaded(down, HOME, true);
-	credits.AddUploaded(up, HOME, true);
+	credits.AddDownloaded(down);
+	credits.AddUploaded(up);
 	return credits;
 }
 
@@ -53,32 +42,26 @@ struct CreditFiles {
 
 TEST(ClientCredits, TheRatioRewardsWhatAPeerGave)
 {
-	EXPECT_FLOAT_EQ(WithTraffic(999'999, 0).GetScoreRatio(HOME, true), 1.0F);
-	EXPECT_NEAR(WithTraffic(1'000'000, 0).GetScoreRatio(HOME, true), 1.7186, 0.0001);
-	EXPECT_NEAR(WithTraffic(2'000'000, 1'000'000).GetScoreRatio(HOME, true), 1.9767, 0.0001);
-	EXPECT_FLOAT_EQ(WithTraffic(104'857'600, 0).GetScoreRatio(HOME, true), 10.0F);
-	EXPECT_FLOAT_EQ(WithTraffic(1'000'000, 9'000'000).GetScoreRatio(HOME, true), 1.0F);
+	EXPECT_FLOAT_EQ(WithTraffic(999'999, 0).GetScoreRatio(), 1.0F);
+	EXPECT_NEAR(WithTraffic(1'000'000, 0).GetScoreRatio(), 1.7186, 0.0001);
+	EXPECT_NEAR(WithTraffic(2'000'000, 1'000'000).GetScoreRatio(), 1.9767, 0.0001);
+	EXPECT_FLOAT_EQ(WithTraffic(104'857'600, 0).GetScoreRatio(), 10.0F);
+	EXPECT_FLOAT_EQ(WithTraffic(1'000'000, 9'000'000).GetScoreRatio(), 1.0F);
 }
 
-TEST(ClientCredits, OnlyWhoProvesWhoHeIsEarnsAndKeepsHisPlace)
+TEST(ClientCredits, AProofThatMayBeAnothersMovesNothing)
 {
-	CClientCredits credits = WithTraffic(5'000'000, 0);
-	EXPECT_TRUE(credits.SetSecureIdent({1, 2, 3}));
-	credits.AddUploaded(1, HOME, true);
-	EXPECT_EQ(credits.GetUploadedTotal(), 0U);
-	credits.AddUploaded(1, HOME, false); // we can't examine anybody's proof
-	EXPECT_EQ(credits.GetUploadedTotal(), 1U);
-
-	EXPECT_TRUE(credits.Verified(HOME)); // what strangers earned under this hash is lost
-	EXPECT_EQ(credits.GetDownloadedTotal(), 1U);
-	EXPECT_FALSE(credits.SetSecureIdent({4, 5, 6}));
-	EXPECT_EQ(credits.GetCurrentIdentState(HOME), IdentState::Identified);
-	EXPECT_EQ(credits.GetCurrentIdentState(ELSEWHERE), IdentState::BadGuy);
-
-	credits.SetWaitStartTime(HOME, 10ms);
-	EXPECT_EQ(credits.GetSecureWaitStartTime(HOME, 99ms), 10ms);
-	EXPECT_EQ(credits.GetSecureWaitStartTime(ELSEWHERE, 99ms), 99ms);
-	EXPECT_EQ(credits.GetSecureWaitStartTime(HOME, 100ms), 10ms);
+	CI2PAddress::Raw bytes{1, 2, 3, 4};
+	const CI2PAddress home = CI2PAddress::FromBinary(bytes);
+	++bytes[100]; // it begins alike: anybody can have such a destination made
+	const CI2PAddress elsewhere = CI2PAddress::FromBinary(bytes);
+	CClientCredits credits{CreditData()};
+	EXPECT_TRUE(credits.SetOwner(home, false));
+	EXPECT_FALSE(credits.SetOwner(elsewhere, false));
+	EXPECT_TRUE(credits.SetOwner(elsewhere, true));
+	EXPECT_EQ(credits.GetOwner(), elsewhere);
+	CClientCredits loaded{credits.GetData()};
+	EXPECT_FALSE(loaded.SetOwner(home, false)) << "the owner has a better one";
 }
 
 TEST(ClientCreditsList, KeepsWhoeverHasExchangedData)
@@ -86,17 +69,21 @@ TEST(ClientCreditsList, KeepsWhoeverHasExchangedData)
 	CreditFiles files;
 	{
 		const auto transfers = files.Start();
-		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(7, HOME, false);
+		transfers->clientcredits->LoadKeyPair();
+		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(7);
+		transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->AddDownloaded(8);
 		(void)transfers->clientcredits->GetCredit(HashOf(2));
 		transfers->clientcredits->SaveList();
 	}
-	EXPECT_EQ(files.settings.Content("clients.met").size(), 5U + 119U);
+	EXPECT_EQ(files.settings.Content("clients.met").size(), 5U + 2 * 119U);
 	struct stat status {};
 	ASSERT_EQ(stat(files.settings.File("clients.met").c_str(), &status), 0);
 	EXPECT_EQ(status.st_mode & 0777, 0600U);
 	const auto transfers = files.Start();
-	EXPECT_EQ(transfers->clientcredits->GetCount(), 1U);
+	transfers->clientcredits->LoadKeyPair();
+	EXPECT_EQ(transfers->clientcredits->GetCount(), 2U);
 	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1))->GetDownloadedTotal(), 7U);
+	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->GetDownloadedTotal(), 8U);
 }
 
 TEST(ClientCreditsList, ADamagedFileCostsNothing)
@@ -104,7 +91,7 @@ TEST(ClientCreditsList, ADamagedFileCostsNothing)
 	CreditFiles files;
 	{
 		const auto transfers = files.Start();
-		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(7, HOME, false);
+		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(7);
 		transfers->clientcredits->SaveList();
 	}
 	(void)files.Start(); // makes the backup
@@ -140,7 +127,7 @@ TEST(ClientCreditsList, AKillWhileItIsSavedCostsNothing)
 				for (uint32_t peer = 0; peer < PEERS; ++peer) {
 					CMD4Hash hash;
 					std::memcpy(hash.GetHash(), &peer, sizeof peer);
-					transfers->clientcredits->GetCredit(hash)->AddDownloaded(1, HOME, false);
+					transfers->clientcredits->GetCredit(hash)->AddDownloaded(1);
 				}
 				transfers->clientcredits->SaveList();
 				onSaved();

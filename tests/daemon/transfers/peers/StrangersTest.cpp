@@ -120,22 +120,6 @@ TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
 	EXPECT_EQ(entry.GetRecord().dest, net.stranger.GetDest());
 }
 
-TEST(Strangers, ADestinationThatOnlyBeginsLikeTheOwnersProvesNothing)
-{
-	DaemonAndStranger net;
-	CI2PAddress::Raw bytes = net.stranger.GetDest().GetRaw();
-	++bytes[100];
-	const CI2PAddress owner = CI2PAddress::FromBinary(bytes);
-	(void)net.daemon.transfers.clientcredits->GetCredit(HashOf(5))->Verified(owner);
-	const CClientRef imitator = net.Meet(HashOf(5));
-	EXPECT_FALSE(imitator->IsIdentified());
-
-	CClientList& clients = *net.daemon.transfers.clientlist;
-	clients.TrackClient(*imitator);
-	EXPECT_FALSE(clients.IsUserHashUnchanged(net.stranger.GetDest(), HashOf(6)));
-	EXPECT_TRUE(clients.IsUserHashUnchanged(owner, HashOf(6))) << "he would be banned for it";
-}
-
 TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)
 {
 	DaemonAndStranger net;
@@ -154,26 +138,6 @@ TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)
 	EXPECT_EQ(ReadWholeFile(net.daemon.File("zqfriends.met")), "damaged") << "It could not be kept";
 }
 
-TEST(Strangers, ASignatureProvesAUserHashOnlyWithTheKeyThatBelongsToIt)
-{
-	DaemonAndStranger net;
-	const RSAIdentity owner(RSAIdentity::Create());
-	const RSAIdentity thief(RSAIdentity::Create());
-	const auto identify = [&](ScriptedPeer& peer, const RSAIdentity& identity) {
-		peer.Introduce(net.daemon, HashOf(3));
-		peer.Prove(net.daemon, identity);
-		peer.Send(
-		    MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, "")); // all before it was read when the answer comes
-		EXPECT_EQ(peer.WaitFor(OP_PUBLICIP_ANSWER).size(), CI2PAddress::RAW_SIZE);
-		return net.daemon.transfers.clientlist->FindClientByDest(peer.GetDest())->GetIdentState();
-	};
-	EXPECT_EQ(identify(net.stranger, owner), IdentState::Identified);
-	ScriptedPeer other(net.i2p);
-	EXPECT_EQ(identify(other, thief), IdentState::BadGuy);
-	EXPECT_EQ(net.daemon.transfers.clientlist->FindClientByDest(net.stranger.GetDest())->GetIdentState(),
-	    IdentState::Identified);
-}
-
 TEST(Strangers, AreAskedOnceWhoTheyAre)
 {
 	DaemonAndStranger net;
@@ -190,16 +154,11 @@ TEST(Strangers, TheDaemonProvesWhoItIsButNotWithoutEnd)
 	DaemonAndStranger net;
 	const RSAIdentity identity(RSAIdentity::Create());
 	const std::vector<uint8_t> ownKey = net.daemon.transfers.clientcredits->GetIdentity()->GetPublicKey();
-	for (const uint32_t versions : {1U, 2U}) {
+	for (const auto& [versions, binding] :
+	    std::vector<std::pair<uint8_t, IdentBinding>>{{TAKES_UNBOUND, IdentBinding::None},
+	        {TAKES_HASH_CODE, IdentBinding::Signer}, {ALL_SIGNATURES, IdentBinding::WholeSigner}}) {
 		ScriptedPeer peer(net.i2p);
-		CMemFile hello;
-		hello.WriteUInt8(MD4HASH_LENGTH);
-		hello.WriteHash(HashOf(static_cast<uint8_t>(versions)));
-		hello.WriteUInt32(2);
-		hello.WriteTag(CTagInt64(CT_PELDA_VERSION, 0x07040D05));
-		hello.WriteTag(CTagInt64(CT_PELDA_MISCOPTIONS1, versions << 16));
-		peer.Connect(net.daemon);
-		peer.Send({hello, OP_EDONKEYPROT, OP_HELLO});
+		peer.Introduce(net.daemon, HashOf(versions), versions);
 		peer.Prove(net.daemon, identity);
 
 		constexpr uint32_t CHALLENGE = 0x01020304;
@@ -211,10 +170,9 @@ TEST(Strangers, TheDaemonProvesWhoItIsButNotWithoutEnd)
 		const std::string answer = peer.WaitFor(OP_SIGNATURE);
 		CMemFile in(AsBytes(answer));
 		const IdentSignature signature = ReadSignature(in).value_or(IdentSignature());
-		EXPECT_EQ(signature.binding, versions == 1 ? IdentBinding::None : IdentBinding::Signer);
+		EXPECT_EQ(signature.binding, binding);
 		EXPECT_TRUE(RSAIdentity::Verify(ownKey,
-		    GetSignedBytes(
-		        identity.GetPublicKey(), CHALLENGE, signature.binding, net.daemon.GetDest().hashCode()),
+		    GetSignedBytes(identity.GetPublicKey(), CHALLENGE, binding, net.daemon.GetDest()),
 		    signature.bytes));
 		peer.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, ""));
 		EXPECT_LT(peer.CountUntil(OP_SIGNATURE, OP_PUBLICIP_ANSWER), 10U);

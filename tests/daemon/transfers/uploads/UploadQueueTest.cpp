@@ -120,7 +120,17 @@ TEST(UploadQueue, SomebodyWhoHasMovedKeepsHisPlace)
 	Crowd crowd(7);
 	ScriptedDownloader moved(crowd.daemon, 8);
 	crowd.daemon.Queue().MovePlace(crowd[6], moved.AtDaemon());
-	EXPECT_EQ(crowd.Waiting(), "78");
+	EXPECT_EQ(crowd.Waiting(), "87");
 	EXPECT_EQ(moved.AtDaemon().Upload().GetUploadFile(), &crowd.file);
 	EXPECT_EQ(crowd[6].Upload().GetUploadState(), US_NONE);
+}
+
+TEST(UploadQueue, NobodyLosesHisPlaceToSomebodyWhoNamesHisUserHash)
+{
+	Crowd crowd(7);
+	ScriptedDownloader twin(crowd.daemon, 6);
+	twin.Ask(OP_STARTUPLOADREQ, crowd.file);
+	EXPECT_EQ(twin.WaitFor(OP_QUEUERANKING).size(), 12U);
+	EXPECT_EQ(crowd.Waiting(), "676");
+	EXPECT_EQ(crowd[6].Upload().GetUploadQueueRank(), 1U);
 }
