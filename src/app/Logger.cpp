@@ -15,7 +15,7 @@ constexpr std::size_t MAX_PENDING = std::size_t{1} << 20;
 
 } // namespace
 
-CLogger::CLogger()
+CLogger::CLogger(const char* speaker) : m_speaker(speaker)
 {
 	SetLogSink(this);
 }
@@ -76,18 +76,18 @@ void CLogger::Write(const Line& line)
 	const auto& [text, options] = line;
 	const wxString trimmed = wxString(text).Trim();
 	if (trimmed.empty()) {
-		DoLine(" \n", options.toStdout);
+		DoLine(" \n", options);
 		return;
 	}
 	const wxString marker = !options.toGUI ? "." : options.critical ? "!" : " ";
 	const wxString head = marker + TimeStamp();
 	wxStringTokenizer pieces(trimmed, "\n", wxTOKEN_STRTOK);
 	while (pieces.HasMoreTokens()) {
-		DoLine(head + pieces.GetNextToken() + "\n", options.toStdout);
+		DoLine(head + pieces.GetNextToken() + "\n", options);
 	}
 }
 
-void CLogger::DoLine(const wxString& line, bool toStdout)
+void CLogger::DoLine(const wxString& line, const LogOptions& options)
 {
 	const std::string bytes = line.utf8_string();
 	if (m_pending.size() + bytes.size() <= MAX_PENDING) {
@@ -96,8 +96,11 @@ void CLogger::DoLine(const wxString& line, bool toStdout)
 		++m_lostLines;
 	}
 	FlushApplogBuffer();
-	if (m_echo || toStdout) {
+	if (m_echo || options.toStdout) {
 		platform::PrintWithoutWaiting(bytes);
+	}
+	if (options.toGUI) {
+		OnLineForView(line);
 	}
 }
 
@@ -121,7 +124,7 @@ const wxString& CLogger::TimeStamp()
 	const std::time_t now = std::time(nullptr);
 	if (now != m_stampTime || m_stamp.empty()) {
 		m_stampTime = now;
-		m_stamp = wxDateTime(now).Format("%Y-%m-%d %H:%M:%S: ");
+		m_stamp = wxDateTime(now).Format("%Y-%m-%d %H:%M:%S") + m_speaker + ": ";
 	}
 	return m_stamp;
 }

@@ -15,7 +15,8 @@
 /// thread, in the order in which they came, each with its time. The application creates it first.
 class CLogger : public wxEvtHandler, public CLogSink {
 public:
-	CLogger();
+	/// @param speaker stands behind the time of each line
+	explicit CLogger(const char* speaker = "");
 	~CLogger() override;
 	CLogger(const CLogger&) = delete;
 	CLogger& operator=(const CLogger&) = delete;
@@ -31,15 +32,21 @@ public:
 	/// Prints every line on standard output as well.
 	void SetEcho(bool on) { m_echo = on; }
 
+protected:
+	/// A line for whoever shows the log, with its line feed. It begins with "!" when it is critical, else
+	/// with a blank.
+	virtual void OnLineForView(const wxString& /*line*/) {}
+
 private:
 	using Line = std::pair<wxString, LogOptions>;
 
 	void WriteWaiting();
 	void Write(const Line& line);
-	void DoLine(const wxString& line, bool toStdout);
+	void DoLine(const wxString& line, const LogOptions& options);
 	void FlushApplogBuffer();
 	[[nodiscard]] const wxString& TimeStamp();
 
+	const char* m_speaker;
 	std::mutex m_mutex;
 	std::vector<Line> m_waiting; ///< for the main thread; under the mutex
 

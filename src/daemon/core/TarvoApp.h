@@ -52,7 +52,7 @@ public:
 	/// Starts everything, in the order of StartUp.cpp. False when the process has only to end, with
 	/// GetStartResult.
 	bool OnInit() override;
-	[[nodiscard]] int GetStartResult() const { return m_startResult; }
+	[[nodiscard]] const int& GetStartResult() const { return m_startResult; }
 	/// Stops what runs and saves what must survive, in the order of ShutDown.cpp.
 	void ShutDown();
 	/// Deletes what is left.

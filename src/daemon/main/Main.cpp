@@ -1,27 +1,9 @@
-#include <cstdlib>
-
-#include <wx/init.h>
-
 #include "app/CommandLine.h"
+#include "app/RunApplication.h"
 #include "daemon/core/TarvoDaemonApp.h"
 #include "libs/common/TextEncoding.h"
 #include "libs/platform/Background.h"
 #include "libs/platform/System.h"
-
-namespace {
-
-/// As the toolkit does it, but a start that has nothing more to do can end well.
-int RunApplication(CtarvoDaemonApp& app)
-{
-	if (!app.CallOnInit()) {
-		return app.GetStartResult();
-	}
-	const int result = app.OnRun();
-	app.OnExit();
-	return result;
-}
-
-} // namespace
 
 int main(int argc, char** argv)
 {
@@ -39,12 +21,5 @@ int main(int argc, char** argv)
 		}
 	}
 	auto* app = new CtarvoDaemonApp(commandLine, background); // the toolkit deletes it
-	wxAppConsole::SetInstance(app);
-	int ownName = 1; // the options are none of the toolkit's business
-	if (!wxEntryStart(ownName, argv)) {
-		return EXIT_FAILURE;
-	}
-	const int result = RunApplication(*app);
-	wxEntryCleanup();
-	return result;
+	return RunApplication(app, argv, app->GetStartResult());
 }

@@ -1,8 +1,17 @@
-#include <wx/app.h>
+#include "app/CommandLine.h"
+#include "app/RunApplication.h"
+#include "gui/window/RemoteGuiApp.h"
+#include "libs/common/TextEncoding.h"
+#include "libs/platform/System.h"
 
-#include "gui/window/TarvoDlg.h"
-
-int main()
+int main(int argc, char** argv)
 {
-	return 0;
+	platform::ReserveStandardStreams();
+	InitTextEncoding();
+	const CommandLine commandLine = ReadCommandLine(argc, argv, GUI_NAMES);
+	if (commandLine.exitCode) { // also where there is no screen
+		return *commandLine.exitCode;
+	}
+	auto* app = new CtarvoRemoteGuiApp(commandLine); // the toolkit deletes it
+	return RunApplication(app, argv, app->GetStartResult());
 }

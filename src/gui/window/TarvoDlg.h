@@ -1,11 +1,71 @@
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <optional>
+
 #include <wx/frame.h>
 
-class CMirror;
+#include "app/Observable.h"
+#include "gui/mirror/MirrorChanges.h"
+#include "gui/mirror/PollCycle.h"
+#include "gui/window/Geometry.h"
+#include "gui/window/Toolbar.h"
 
-/// The main window: a page of each kind, of which one is shown.
-class CtarvoDlg : public wxFrame {
+class CMirror;
+class CServerWnd;
+class CStatusRow;
+class PrefsUnifiedDlg;
+class wxSimplebook;
+
+enum { IDW_FAST_LINKS_BAR = 9999, IDW_COMMIT_LINKS, IDW_FAST_LINKS = 10002 };
+
+/// The main window: a page of each kind, of which one is shown, below the toolbar and above the status row.
+class CtarvoDlg : public wxFrame, private CObserver<MirrorChanges> {
 public:
-	explicit CtarvoDlg(CMirror& mirror);
+	/// @param geometry from the command line
+	/// @param onExit the user wants the program to end
+	CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, std::function<void()> onExit);
+	~CtarvoDlg() override;
+
+	void SetActiveDialog(Page page);
+	[[nodiscard]] Page GetActivePage() const { return m_page; }
+
+	/// A line of this program's log or the daemon's. It begins with " ", or with "!" when it is for the
+	/// user's eyes.
+	void AddLogLine(const wxString& line);
+
+	/// Brings the window back, wherever it was.
+	void ShowAgain();
+
+private:
+	void MakePages();
+	void BindCommands();
+	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
+
+	void OnToolBarButton(wxCommandEvent& event);
+	void OnConnectButton();
+	void OnPreferencesTool();
+	void OnAboutTool();
+	void OnCommitFastLinks();
+	void OnClose(wxCloseEvent& event);
+	void Exit();
+
+	void ShowED2KLinksHandler(bool show);
+	void ShowConnectionState();
+	void ShowTransferRate();
+	void PutInPlace(const std::optional<wxString>& geometry);
+	void RememberPlace();
+
+	CMirror& m_mirror;
+	std::function<void()> m_onExit;
+	CMainToolbar m_toolbar{*this};
+	ConnectAction m_action = ConnectAction::Connect;
+	Page m_page = Page::Transfers;
+	WindowPlace m_place;
+	// The toolkit's.
+	wxSimplebook* m_pages = nullptr;
+	CServerWnd* m_serverWnd = nullptr;
+	CStatusRow* m_statusRow = nullptr;
+	PrefsUnifiedDlg* m_prefsDialog = nullptr; ///< null until it is first opened
 };

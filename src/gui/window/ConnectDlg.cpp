@@ -1,0 +1,64 @@
+#include "gui/window/ConnectDlg.h"
+
+#include <wx/checkbox.h>
+#include <wx/textctrl.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/mirror/WindowSettings.h"
+#include "libs/common/MD5Sum.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+/// 0 when the text is no port.
+uint16_t ReadPort(const wxString& text)
+{
+	unsigned port = 0;
+	return text.ToUInt(&port) && port <= 0xFFFF ? static_cast<uint16_t>(port) : uint16_t{0};
+}
+
+} // namespace
+
+CoreLogin LoadLogin()
+{
+	return {.host = WindowSettings::ECHost,
+	    .port = WindowSettings::ECPort,
+	    .password = WindowSettings::ECPassword};
+}
+
+void SaveLogin(const CoreLogin& login)
+{
+	WindowSettings::ECHost = login.host;
+	WindowSettings::ECPort = login.port;
+	WindowSettings::ECPassword = login.password;
+	CPreferences::SavePreferences();
+}
+
+CEConnectDlg::CEConnectDlg(const CoreLogin& login)
+    : wxDialog(nullptr, wxID_ANY, _("Connect to remote tarvo")), m_passHash(login.password)
+{
+	using namespace layout;
+	Fill(this)({
+	    {Text(_("Connect to:")), Field(IDW_HOST, login.host).Grow(), Text(":"),
+	        Field(IDW_PORT, wxString::Format("%u", login.port)).Least(60)},
+	    Group(_("Login to remote Orvex"))({
+	        {Text(_("User name")), Field(IDW_USER_NAME, "Orvex").Off().Grow()},
+	        {Text(_("Password")), Field(IDW_PASSWORD, login.password, wxTE_PASSWORD).Grow()},
+	    }),
+	    Check(IDW_REMEMBER, _("Remember those settings")),
+	    Buttons({Button(wxID_OK, _("Connect")).Default(), Button(wxID_CANCEL, _("Cancel"))}),
+	});
+	static_cast<wxCheckBox*>(FindWindow(IDW_REMEMBER))->SetValue(login.remember);
+	FindWindow(login.host.empty() ? IDW_HOST : IDW_PASSWORD)->SetFocus();
+	Centre();
+}
+
+CoreLogin CEConnectDlg::GetLogin() const
+{
+	const auto textOf = [this](int id) { return static_cast<wxTextCtrl*>(FindWindow(id))->GetValue(); };
+	const wxString password = textOf(IDW_PASSWORD);
+	return {.host = textOf(IDW_HOST).Trim().Trim(false),
+	    .port = ReadPort(textOf(IDW_PORT)),
+	    .password = password == m_passHash ? m_passHash : MD5Sum(password).GetHash(),
+	    .remember = static_cast<wxCheckBox*>(FindWindow(IDW_REMEMBER))->GetValue()};
+}

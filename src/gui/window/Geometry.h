@@ -1,0 +1,21 @@
+#pragma once
+
+#include <wx/gdicmn.h>
+
+class wxString;
+
+/// Where a window stands while it is neither maximised nor minimised, and whether it is maximised.
+struct WindowPlace {
+	wxPoint position = wxDefaultPosition;
+	wxSize size = wxDefaultSize;
+	bool isMaximized = false;
+};
+
+/// Reads a place in the form of X11: [=][<width>{xX}<height>][{+-}<xoffset>{+-}<yoffset>]. What is missing or
+/// wrong has its usual value.
+/// @param screen without the desktop's bars
+[[nodiscard]] WindowPlace ParseGeometry(const wxString& text, const wxRect& screen);
+
+/// The main window's last place, from and to the settings. At the first start it is maximised.
+[[nodiscard]] WindowPlace LoadWindowPlace();
+void SaveWindowPlace(const WindowPlace& place);

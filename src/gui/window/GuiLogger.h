@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "app/Logger.h"
+
+/// The window's log, which somebody shows.
+class CGuiLogger : public CLogger {
+public:
+	using Viewer = std::function<void(const wxString& line)>;
+
+	CGuiLogger() : CLogger(" (remote-GUI)") {}
+
+	/// From now on this one hears each line, after all that came before him.
+	void SetViewer(Viewer viewer);
+
+private:
+	void OnLineForView(const wxString& line) override;
+
+	Viewer m_viewer;
+	std::vector<wxString> m_unseen;
+};

@@ -1,0 +1,159 @@
+#include "gui/window/RemoteGuiApp.h"
+
+#include <utility>
+
+#include <wx/clipbrd.h>
+#include <wx/msgdlg.h>
+#include <wx/socket.h>
+
+#include "app/Language.h"
+#include "app/LoggerTarget.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowSettings.h"
+#include "gui/window/TarvoDlg.h"
+#include "libs/common/Format.h"
+#include "libs/common/TerminateHandler.h"
+#include "libs/common/TextEncoding.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+constexpr int POLL_PERIOD = 1000; // milliseconds
+
+} // namespace
+
+CtarvoRemoteGuiApp::CtarvoRemoteGuiApp(CommandLine commandLine)
+    : CtarvoAppCommon(GUI_NAMES, std::move(commandLine))
+{
+}
+
+CtarvoRemoteGuiApp::~CtarvoRemoteGuiApp() = default;
+
+bool CtarvoRemoteGuiApp::OnInit()
+{
+	InitTextEncoding(); // the toolkit has taken the user's locale
+	wxSocketBase::Initialize();
+	InstallVarkDebugTerminateHandler();
+	const std::optional<int> exitCode =
+	    InitCommon(m_logger, std::bind_front(&CtarvoRemoteGuiApp::ShowAlert, this));
+	m_startResult = exitCode.value_or(EXIT_FAILURE);
+	if (exitCode) {
+		return false;
+	}
+	WindowSettings::Load(m_configDir);
+	InitLocale(m_locale, GetLanguageId(CPreferences::Language));
+	delete wxLog::SetActiveTarget(new CLoggerTarget);
+	SetExitOnFrameDelete(false); // the login has no window
+	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
+	m_login = LoadLogin();
+	return AskForLogin() && StartConnection();
+}
+
+/// False when the user doesn't want to.
+bool CtarvoRemoteGuiApp::AskForLogin()
+{
+	if (m_commandLine.skipConnectionDialog) {
+		return true;
+	}
+	CEConnectDlg dialog(m_login);
+	if (dialog.ShowModal() != wxID_OK) {
+		m_startResult = EXIT_SUCCESS;
+		return false;
+	}
+	m_login = dialog.GetLogin();
+	return true;
+}
+
+bool CtarvoRemoteGuiApp::StartConnection()
+{
+	AddLogLine(_("Connecting..."), LOG_CONSOLE);
+	m_connect.reset(new CRemoteConnect(
+	    std::bind_front(&CtarvoRemoteGuiApp::OnECConnection, this), WindowSettings::ECZlib));
+	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password)) {
+		ShowAlert(_("Connection failed ") + m_connect->GetLoginMessage(), _("ERROR"), wxOK | wxICON_ERROR);
+		return false;
+	}
+	return true;
+}
+
+void CtarvoRemoteGuiApp::OnECConnection(bool isLoggedIn, const wxString& message)
+{
+	if (!m_connect) {
+		return; // we are leaving
+	}
+	AddLogLine(message, isLoggedIn ? LogOptions() : LOG_CRITICAL);
+	if (isLoggedIn) {
+		OnECInitDone();
+	} else {
+		OnConnectionLost(message);
+	}
+}
+
+void CtarvoRemoteGuiApp::OnECInitDone()
+{
+	if (m_login.remember) {
+		SaveLogin(m_login);
+	}
+	m_mirror = std::make_unique<CMirror>(*m_connect);
+	m_tarvodlg = new CtarvoDlg(*m_mirror, m_commandLine.geometry, [this] { ShutDown(); });
+	SetTopWindow(m_tarvodlg);
+	AddLogLine(_("Ready"));
+	m_mirror->RequestUpdate();
+	m_logger.SetViewer([this](const wxString& line) { m_tarvodlg->AddLogLine(line); });
+	m_pollTimer.Start(POLL_PERIOD);
+}
+
+void CtarvoRemoteGuiApp::OnConnectionLost(const wxString& message)
+{
+	m_pollTimer.Stop();
+	if (m_tarvodlg == nullptr) {
+		ShowAlert(
+		    (CFormat(_("Connection Failed. Unable to connect to %s:%d\n")) % m_login.host % m_login.port)
+		            .GetString() +
+		        message,
+		    _("ERROR"), wxOK | wxICON_ERROR);
+	} else {
+		ShowAlert(_("Connection closed - Tarvo has terminated probably."), _("ERROR"), wxOK | wxICON_ERROR);
+	}
+	ShutDown();
+}
+
+void CtarvoRemoteGuiApp::OnPollTimer()
+{
+	m_mirror->Poll(m_tarvodlg->GetActivePage());
+	AddLinksFromFile({
+	    .addLink = [this](const wxString& link,
+	                   uint8_t category) { m_mirror->downloadqueue.AddLink(link, category); },
+	    .raiseWindow = [this] { m_tarvodlg->ShowAgain(); },
+	});
+}
+
+/// Whatever ends the program comes here.
+void CtarvoRemoteGuiApp::ShutDown()
+{
+	m_pollTimer.Stop();
+	m_connect.reset();
+	for (wxWindow* window : wxTopLevelWindows) {
+		auto* dialog = dynamic_cast<wxDialog*>(window);
+		if (dialog != nullptr && dialog->IsModal()) {
+			dialog->EndModal(wxID_CANCEL); // the main loop waits for it
+		}
+	}
+	m_logger.SetViewer({});
+	if (m_tarvodlg != nullptr) {
+		std::exchange(m_tarvodlg, nullptr)->Destroy();
+	}
+	wxTheClipboard->Flush(); // what was copied stays
+	ExitMainLoop();
+}
+
+int CtarvoRemoteGuiApp::OnExit()
+{
+	m_logger.SetViewer({});
+	return wxApp::OnExit();
+}
+
+int CtarvoRemoteGuiApp::ShowAlert(const wxString& message, const wxString& title, int flags)
+{
+	return wxMessageBox(message, title, flags, m_tarvodlg);
+}

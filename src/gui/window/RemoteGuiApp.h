@@ -1,0 +1,50 @@
+#pragma once
+
+#include <memory>
+
+#include <wx/app.h>
+#include <wx/intl.h>
+
+#include "app/AppCommon.h"
+#include "gui/mirror/RemoteConnect.h"
+#include "gui/window/ConnectDlg.h"
+#include "gui/window/GuiLogger.h"
+
+class CMirror;
+class CtarvoDlg;
+
+/// The application: it logs in to a daemon, then keeps the mirror and the main window until one of both ends.
+class CtarvoRemoteGuiApp : public wxApp, public CtarvoAppCommon {
+public:
+	explicit CtarvoRemoteGuiApp(CommandLine commandLine);
+	~CtarvoRemoteGuiApp() override;
+
+	/// The exit code when OnInit gives false.
+	[[nodiscard]] const int& GetStartResult() const { return m_startResult; }
+
+	bool OnInit() override;
+	int OnExit() override;
+
+private:
+	struct Destroyer {
+		void operator()(CRemoteConnect* connection) const { connection->InternalDestroy(); }
+	};
+
+	bool AskForLogin();
+	bool StartConnection();
+	void OnECConnection(bool isLoggedIn, const wxString& message);
+	void OnECInitDone();
+	void OnConnectionLost(const wxString& message);
+	void OnPollTimer();
+	void ShutDown();
+	int ShowAlert(const wxString& message, const wxString& title, int flags);
+
+	CGuiLogger m_logger;
+	int m_startResult = EXIT_FAILURE;
+	wxLocale m_locale;
+	CoreLogin m_login;
+	std::unique_ptr<CRemoteConnect, Destroyer> m_connect;
+	std::unique_ptr<CMirror> m_mirror;
+	CtarvoDlg* m_tarvodlg = nullptr; ///< the toolkit's; null before the login and after the end
+	wxTimer m_pollTimer;
+};

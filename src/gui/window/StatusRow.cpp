@@ -1,0 +1,108 @@
+#include "gui/window/StatusRow.h"
+
+#include <utility>
+
+#include <wx/intl.h>
+#include <wx/msgdlg.h>
+#include <wx/statbmp.h>
+#include <wx/stattext.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/widgets/Pictures.h"
+#include "gui/window/StatusTexts.h"
+
+namespace {
+
+enum { EVENT = wxID_HIGHEST + 1, USERS, TRANSFERS, RATES, NETWORK_PICTURE, NETWORKS };
+
+/// A text that is cut when the window is narrow.
+wxWindow* MakeEventLabel(wxWindow* parent)
+{
+	return new wxStaticText(parent, EVENT, _("Loading ..."), wxDefaultPosition, wxSize(140, -1),
+	    wxST_NO_AUTORESIZE | wxST_ELLIPSIZE_END);
+}
+
+} // namespace
+
+CStatusRow::CStatusRow(wxWindow* parent, const CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	using namespace layout;
+	Fill(this)({
+	    Side({
+	        Button(IDW_STATUS_POPUP, guiImages(31)).Tip(_("Pop-up status text")),
+	        Own(MakeEventLabel)
+	            .Named("infoLabel")
+	            .Grow()
+	            .Tip(_("Events are displayed here. For a complete list of events, refer to the log in the "
+	                   "Servers-tab.")),
+	        Separator(),
+	        Picture(guiImages(4)).Tip(_("Number of users on the server you are connected to ...")),
+	        Text("Users: 0", USERS)
+	            .Named("userLabel")
+	            .Tip(
+	                _("Users connected to the current server and an estimate of the total number of users.")),
+	        Separator(),
+	        Picture(transferStatusImages(0), TRANSFERS).Named("transferImg"),
+	        Text(_("Up: 0.0 | Down: 0.0"), RATES)
+	            .Named("speedLabel")
+	            .Tip(_(
+	                "Current average upload and download rates. If enabled the numbers in the braces signify "
+	                "the overhead from client communication.")),
+	        Separator(),
+	        Picture(guiImages(13), NETWORK_PICTURE)
+	            .Named("connImage")
+	            .Tip(
+	                _("Displays the connected status and active transfers. Red arrows signifies that you are "
+	                  "currently not connected, yellow arrows signify that you have low ID (firewalled) and "
+	                  "green arrows signify that you have high ID (The optimal connection type).")),
+	        Text(_("Not Connected ..."), NETWORKS).Named("connLabel").Tip(_("Currently connected server.")),
+	    }),
+	});
+	m_event = FindWindow(EVENT);
+	m_users = FindWindow(USERS);
+	m_rates = FindWindow(RATES);
+	m_networks = FindWindow(NETWORKS);
+	Bind(
+	    wxEVT_BUTTON,
+	    [this](wxCommandEvent&) {
+		    if (const wxString text = m_event->GetLabel(); !text.empty()) {
+			    wxMessageBox(m_event->GetToolTipText(), _("Status text"), wxOK | wxICON_INFORMATION, this);
+		    }
+	    },
+	    IDW_STATUS_POPUP);
+}
+
+void CStatusRow::ShowStatistics()
+{
+	const StatisticsValues& values = m_mirror.statistics.GetValues();
+	SetText(*m_users, DescribeUsers(values));
+	SetText(*m_rates, DescribeTranslatedRates(values));
+	const int picture = GetTransferPicture(values);
+	if (std::exchange(m_transferPicture, picture) != picture) {
+		static_cast<wxStaticBitmap*>(FindWindow(TRANSFERS))->SetBitmap(transferStatusImages(picture));
+	}
+}
+
+void CStatusRow::ShowNetworks(const NetworkDisplay& display)
+{
+	SetText(*m_networks, display.text);
+	if (std::exchange(m_networkPicture, display.picture) != display.picture) {
+		static_cast<wxStaticBitmap*>(FindWindow(NETWORK_PICTURE))->SetBitmap(GetPicture(display.picture, 16));
+	}
+}
+
+void CStatusRow::ShowEvent(const wxString& text)
+{
+	m_event->SetToolTip(text);
+	static_cast<wxStaticText*>(m_event)->SetLabelText(text.BeforeFirst('\n'));
+}
+
+void CStatusRow::SetText(wxWindow& label, const wxString& text)
+{
+	auto& control = static_cast<wxStaticText&>(label);
+	if (control.GetLabelText() != text) {
+		control.SetLabelText(text);
+		Layout();
+	}
+}

@@ -1,0 +1,117 @@
+#include "gui/window/StatusTexts.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <wx/intl.h>
+
+#include "data/SizeText.h"
+#include "gui/mirror/ServerConnectRem.h"
+#include "gui/mirror/Statistics.h"
+#include "libs/common/Format.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+constexpr std::size_t MAX_RATES_LENGTH = 50;
+/// What a rate must exceed to count as a transfer, in kB/s.
+constexpr double LEAST_ACTIVITY = 0.01;
+
+double Kilobytes(uint64_t bytes)
+{
+	return static_cast<double>(bytes) / 1024;
+}
+
+struct Network {
+	wxString text;
+	std::string picture;
+};
+
+Network DescribeED2K(const ConnectionState& state, const wxString& server)
+{
+	if (state.isED2KConnected && state.clientId != 0) {
+		return {server.empty() ? wxString() : (CFormat("eD2k: %s") % server).GetString(), "plug-low:green"};
+	}
+	if (state.isED2KConnecting || state.isED2KConnected) {
+		return {_("eD2k: Connecting"), "plug-low:orange"};
+	}
+	return {CPreferences::ConnectToED2K ? _("eD2k: Disconnected") : wxString(), "plug-low:red"};
+}
+
+Network DescribeKad(const ConnectionState& state)
+{
+	if (state.isKadConnected) {
+		return state.isKadFirewalled ? Network{_("Kad: Firewalled"), "plug-high:yellow"}
+		                             : Network{_("Kad: Connected"), "plug-high:green"};
+	}
+	if (state.isKadRunning) {
+		return {_("Kad: Connecting"), "plug-high:yellow"};
+	}
+	return {CPreferences::ConnectToKad ? _("Kad: Off") : wxString(), "plug-high:red"};
+}
+
+ConnectAction FindAction(const ConnectionState& state)
+{
+	if (state.isI2PConnecting || state.isED2KConnecting || (state.isKadRunning && !state.isKadConnected)) {
+		return ConnectAction::Cancel;
+	}
+	return state.isED2KConnected || state.isKadConnected ? ConnectAction::Disconnect : ConnectAction::Connect;
+}
+
+} // namespace
+
+NetworkDisplay DescribeNetworks(const ConnectionState& state, const wxString& server)
+{
+	const Network ed2k = DescribeED2K(state, server);
+	const Network kad = DescribeKad(state);
+	return {.text = ed2k.text + (ed2k.text.empty() || kad.text.empty() ? "" : " | ") + kad.text,
+	    .picture = "globe " + kad.picture + " " + ed2k.picture,
+	    .action = FindAction(state)};
+}
+
+wxString DescribeRates(const StatisticsValues& values)
+{
+	return CFormat("Up: %.1f | Down: %.1f") % Kilobytes(values.uploadRate) % Kilobytes(values.downloadRate);
+}
+
+wxString DescribeTranslatedRates(const StatisticsValues& values)
+{
+	const double up = Kilobytes(values.uploadRate);
+	const double down = Kilobytes(values.downloadRate);
+	const wxString text = CPreferences::ShowOverhead ? CFormat(_("Up: %.1f(%.1f) | Down: %.1f(%.1f)")) % up %
+	                                                       Kilobytes(values.upOverheadRate) % down %
+	                                                       Kilobytes(values.downOverheadRate)
+	                                                 : CFormat(_("Up: %.1f | Down: %.1f")) % up % down;
+	return text.Left(MAX_RATES_LENGTH);
+}
+
+int GetTransferPicture(const StatisticsValues& values)
+{
+	return (Kilobytes(values.uploadRate) > LEAST_ACTIVITY ? 2 : 0) +
+	       (Kilobytes(values.downloadRate) > LEAST_ACTIVITY ? 1 : 0);
+}
+
+unsigned GetDownloadPercent(const StatisticsValues& values)
+{
+	const double rate = Kilobytes(values.downloadRate);
+	if (CPreferences::DownloadCapacity == 0) {
+		return rate > 0 ? 100 : 0;
+	}
+	return static_cast<unsigned>(std::min(100.0, std::ceil(rate * 100 / CPreferences::DownloadCapacity)));
+}
+
+wxString DescribeUsers(const StatisticsValues& values)
+{
+	const auto count = [](uint64_t value) { return FormatShortNumber(value); };
+	if (CPreferences::ConnectToED2K && CPreferences::ConnectToKad) {
+		return CFormat(_("Users: E: %s K: %s | Files: E: %s K: %s")) % count(values.ed2kUsers) %
+		       count(values.kadUsers) % count(values.ed2kFiles) % count(values.kadFiles);
+	}
+	if (CPreferences::ConnectToED2K) {
+		return CFormat(_("Users: %s | Files: %s")) % count(values.ed2kUsers) % count(values.ed2kFiles);
+	}
+	if (CPreferences::ConnectToKad) {
+		return CFormat(_("Users: %s | Files: %s")) % count(values.kadUsers) % count(values.kadFiles);
+	}
+	return _("No networks selected");
+}

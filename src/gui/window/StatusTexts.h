@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+
+#include <wx/string.h>
+
+struct ConnectionState;
+struct StatisticsValues;
+
+/// What pressing the connect tool does now.
+enum class ConnectAction { Connect, Cancel, Disconnect };
+
+/// How the state of the networks is shown in the main window.
+struct NetworkDisplay {
+	wxString text;
+	std::string picture; ///< for GetPicture
+	ConnectAction action = ConnectAction::Connect;
+
+	[[nodiscard]] bool operator==(const NetworkDisplay&) const = default;
+};
+
+/// @param server the name of the one that the daemon is connected to
+[[nodiscard]] NetworkDisplay DescribeNetworks(const ConnectionState& state, const wxString& server);
+
+/// Without translation it is for the title of the window.
+[[nodiscard]] wxString DescribeRates(const StatisticsValues& values);
+[[nodiscard]] wxString DescribeTranslatedRates(const StatisticsValues& values);
+/// Of transferStatusImages.
+[[nodiscard]] int GetTransferPicture(const StatisticsValues& values);
+/// How much of the line's capacity downloads take.
+[[nodiscard]] unsigned GetDownloadPercent(const StatisticsValues& values);
+
+[[nodiscard]] wxString DescribeUsers(const StatisticsValues& values);

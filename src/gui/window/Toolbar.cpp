@@ -1,0 +1,141 @@
+#include "gui/window/Toolbar.h"
+
+#include <array>
+
+#include <wx/frame.h>
+#include <wx/intl.h>
+#include <wx/toolbar.h>
+
+#include "gui/widgets/Pictures.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+constexpr int PICTURE_SIZE = 32;
+
+struct PageTool {
+	int id;
+	Page page;
+	const char* label;
+	const char* tip;
+	int picture; ///< of guiImages
+};
+
+constexpr std::array PAGE_TOOLS{
+    PageTool{IDT_NETWORKS, Page::Networks, wxTRANSLATE("Networks"), wxTRANSLATE("Networks Window"), 20},
+    PageTool{IDT_SEARCH, Page::Search, wxTRANSLATE("Searches"), wxTRANSLATE("Searches Window"), 22},
+    PageTool{IDT_TRANSFERS, Page::Transfers, wxTRANSLATE("Downloads"), wxTRANSLATE("Downloads Window"), 21},
+    PageTool{IDT_SHARED_FILES, Page::SharedFiles, wxTRANSLATE("Shared files"),
+        wxTRANSLATE("Shared Files Window"), 23},
+    PageTool{IDT_MESSAGES, Page::Messages, wxTRANSLATE("Messages"), wxTRANSLATE("Messages Window"), 24},
+    PageTool{IDT_STATISTICS, Page::Statistics, wxTRANSLATE("Statistics"),
+        wxTRANSLATE("Statistics Graph Window"), 25},
+};
+
+constexpr int MESSAGES_PICTURE = 24;
+constexpr int BLINKING_PICTURE = 33;
+
+struct ActionLook {
+	const char* label;
+	const char* tip;
+	int picture; ///< of connButtonImages
+};
+
+ActionLook LookOf(ConnectAction action)
+{
+	switch (action) {
+	case ConnectAction::Disconnect:
+		return {
+		    wxTRANSLATE("Disconnect"), wxTRANSLATE("Disconnect from the currently connected networks"), 1};
+	case ConnectAction::Cancel:
+		return {wxTRANSLATE("Cancel"), wxTRANSLATE("Stop the current connection attempts"), 2};
+	default:
+		return {wxTRANSLATE("Connect"), wxTRANSLATE("Connect to the currently enabled networks"), 0};
+	}
+}
+
+wxString NameOfNetworks()
+{
+	if (CPreferences::ConnectToED2K && CPreferences::ConnectToKad) {
+		return _("Networks");
+	}
+	if (CPreferences::ConnectToED2K) {
+		return _("eD2k network");
+	}
+	return CPreferences::ConnectToKad ? _("Kad network") : _("No network");
+}
+
+} // namespace
+
+void CMainToolbar::Create()
+{
+	if (m_toolbar != nullptr) {
+		m_frame.SetToolBar(nullptr);
+		m_toolbar->Destroy();
+	}
+	m_toolbar = m_frame.CreateToolBar(
+	    (CPreferences::VerticalToolbar ? wxTB_VERTICAL : wxTB_HORIZONTAL) | wxTB_TEXT | wxTB_FLAT, wxID_ANY,
+	    "toolbar");
+	m_toolbar->SetToolBitmapSize(wxSize(PICTURE_SIZE, PICTURE_SIZE));
+	Fill();
+	m_toolbar->Realize();
+	ShowPage(m_page);
+	ShowAction(m_action);
+	ShowNetworks();
+}
+
+void CMainToolbar::Fill()
+{
+	const ActionLook connect = LookOf(m_action);
+	m_toolbar->AddTool(IDT_CONNECT, wxGetTranslation(connect.label), connButtonImages(connect.picture));
+	m_toolbar->AddSeparator();
+	for (const PageTool& tool : PAGE_TOOLS) {
+		m_toolbar->AddCheckTool(tool.id, wxGetTranslation(tool.label), guiImages(tool.picture),
+		    wxBitmapBundle(), wxGetTranslation(tool.tip));
+	}
+	m_toolbar->AddSeparator();
+	m_toolbar->AddTool(IDT_PREFERENCES, _("Preferences"), guiImages(26), _("Preferences Settings Window"));
+	m_toolbar->AddTool(IDT_ABOUT, _("About"), guiImages(29), _("About/Help"));
+}
+
+void CMainToolbar::ShowPage(Page page)
+{
+	m_page = page;
+	for (const PageTool& tool : PAGE_TOOLS) {
+		m_toolbar->ToggleTool(tool.id, tool.page == page);
+	}
+}
+
+void CMainToolbar::ShowAction(ConnectAction action)
+{
+	m_action = action;
+	const ActionLook look = LookOf(action);
+	m_toolbar->FindById(IDT_CONNECT)->SetLabel(wxGetTranslation(look.label));
+	m_toolbar->SetToolShortHelp(IDT_CONNECT, wxGetTranslation(look.tip));
+	m_toolbar->SetToolNormalBitmap(IDT_CONNECT, connButtonImages(look.picture));
+	m_toolbar->Realize();
+}
+
+void CMainToolbar::ShowNetworks()
+{
+	const bool isAnyOn = CPreferences::ConnectToED2K || CPreferences::ConnectToKad;
+	m_toolbar->FindById(IDT_NETWORKS)->SetLabel(NameOfNetworks());
+	m_toolbar->Realize();
+	m_toolbar->EnableTool(IDT_NETWORKS, isAnyOn);
+	m_toolbar->EnableTool(IDT_CONNECT, isAnyOn);
+}
+
+void CMainToolbar::BlinkMessages(bool on)
+{
+	m_toolbar->SetToolNormalBitmap(IDT_MESSAGES, guiImages(on ? BLINKING_PICTURE : MESSAGES_PICTURE));
+}
+
+std::optional<Page> CMainToolbar::FindPage(int tool)
+{
+	for (const PageTool& entry : PAGE_TOOLS) {
+		if (entry.id == tool) {
+			return entry.page;
+		}
+	}
+	return std::nullopt;
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <optional>
+
+#include "gui/mirror/PollCycle.h"
+#include "gui/window/StatusTexts.h"
+
+class wxFrame;
+class wxToolBar;
+
+enum {
+	IDT_CONNECT = 10362,
+	IDT_NETWORKS,
+	IDT_SEARCH,
+	IDT_TRANSFERS,
+	IDT_SHARED_FILES,
+	IDT_MESSAGES,
+	IDT_STATISTICS,
+	IDT_PREFERENCES,
+	IDT_ABOUT = 10371,
+};
+
+/// The main window's toolbar: a tool for each page, of which one is down, and some more.
+class CMainToolbar {
+public:
+	explicit CMainToolbar(wxFrame& frame) : m_frame(frame) {}
+
+	/// Makes the toolbar anew, as the settings want it. It shows what it has shown before.
+	void Create();
+
+	void ShowPage(Page page);
+	void ShowAction(ConnectAction action);
+	/// After the settings have changed.
+	void ShowNetworks();
+	void BlinkMessages(bool on);
+
+	/// The page that a tool opens.
+	[[nodiscard]] static std::optional<Page> FindPage(int tool);
+
+private:
+	void Fill();
+	void ShowAll();
+
+	wxFrame& m_frame;
+	wxToolBar* m_toolbar = nullptr; ///< the frame's
+	Page m_page = Page::Transfers;
+	ConnectAction m_action = ConnectAction::Connect;
+};
