@@ -129,11 +129,13 @@ void CPreferences::SaveCats() const
 	}
 	wxConfigBase& config = *wxConfigBase::Get();
 	WriteCfgInt(config, "/Pelda/AllcatType", static_cast<int32_t>(AllcatType));
-	WriteCfgInt(config, "/General/Count", static_cast<int32_t>(m_CatList.size() - 1));
-	for (std::size_t i = 1; i < m_CatList.size(); ++i) {
-		WriteCategory(config, Group(i), m_CatList[i]);
-	}
-	for (std::size_t i = m_CatList.size(); config.DeleteGroup(Group(i)); ++i) {
+	if (!IsCopy()) {
+		WriteCfgInt(config, "/General/Count", static_cast<int32_t>(m_CatList.size() - 1));
+		for (std::size_t i = 1; i < m_CatList.size(); ++i) {
+			WriteCategory(config, Group(i), m_CatList[i]);
+		}
+		for (std::size_t i = m_CatList.size(); config.DeleteGroup(Group(i)); ++i) {
+		}
 	}
 	config.Flush();
 }

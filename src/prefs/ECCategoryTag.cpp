@@ -2,21 +2,6 @@
 
 #include "prefs/Preferences.h"
 
-namespace {
-
-CCategory ReadCategory(const CECTag& tag)
-{
-	CCategory category;
-	tag.AssignIfExist(EC_TAG_CATEGORY_PRIO, category.priority);
-	tag.AssignIfExist(EC_TAG_CATEGORY_COLOR, category.color);
-	tag.AssignIfExist(EC_TAG_CATEGORY_COMMENT, category.comment);
-	tag.AssignIfExist(EC_TAG_CATEGORY_TITLE, category.title);
-	category.incomingDir = CPath(tag.GetTagByNameSafe(EC_TAG_CATEGORY_PATH).GetStringData());
-	return category;
-}
-
-} // namespace
-
 CEC_Category_Tag::CEC_Category_Tag(uint32_t index, const CCategory& category, ECDetailLevel detail)
     : CECTag(EC_TAG_CATEGORY, index)
 {
@@ -32,12 +17,23 @@ CEC_Category_Tag::CEC_Category_Tag(uint32_t index, const CCategory& category, EC
 	AddTag(CECTag(EC_TAG_CATEGORY_TITLE, category.title));
 }
 
+CCategory CEC_Category_Tag::Read(const CECTag& received)
+{
+	CCategory category;
+	received.AssignIfExist(EC_TAG_CATEGORY_PRIO, category.priority);
+	received.AssignIfExist(EC_TAG_CATEGORY_COLOR, category.color);
+	received.AssignIfExist(EC_TAG_CATEGORY_COMMENT, category.comment);
+	received.AssignIfExist(EC_TAG_CATEGORY_TITLE, category.title);
+	category.incomingDir = CPath(received.GetTagByNameSafe(EC_TAG_CATEGORY_PATH).GetStringData());
+	return category;
+}
+
 bool CEC_Category_Tag::Create(const CECTag& received, CPreferences& preferences)
 {
-	return preferences.CreateCategory(ReadCategory(received));
+	return preferences.CreateCategory(Read(received));
 }
 
 bool CEC_Category_Tag::Apply(const CECTag& received, CPreferences& preferences)
 {
-	return preferences.UpdateCategory(received.GetInt(), ReadCategory(received));
+	return preferences.UpdateCategory(received.GetInt(), Read(received));
 }

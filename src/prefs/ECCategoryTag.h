@@ -12,6 +12,8 @@ class CEC_Category_Tag : public CECTag {
 public:
 	CEC_Category_Tag(uint32_t index, const CCategory& category, ECDetailLevel detail = EC_DETAIL_FULL);
 
+	/// What a received tag tells.
+	[[nodiscard]] static CCategory Read(const CECTag& received);
 	/// Makes a new category from a received tag. False when it has another directory than it asked for.
 	static bool Create(const CECTag& received, CPreferences& preferences);
 	/// Changes the category that the received tag names, which must be there. False when it kept another

@@ -266,6 +266,7 @@ public:
 	/// Call SaveCats afterwards.
 	void RemoveCat(std::size_t index);
 	void LoadCats();
+	/// In the window this saves the filter of its list alone: the daemon keeps the categories.
 	void SaveCats() const;
 
 	/// Keeps the download limit within the multiple of the upload limit that is fair to others.
@@ -344,6 +345,10 @@ public:
 
 	/// Whether this is the window's copy of the daemon's settings.
 	[[nodiscard]] bool IsCopy() const { return m_configDir.empty(); }
+
+protected:
+	/// The first one is that of no category.
+	void SetCategories(std::vector<CCategory> categories) { m_CatList = std::move(categories); }
 
 private:
 	void SaveUserHash();

@@ -18,6 +18,7 @@ using P = CPreferences;
 PrefsSetting Switch(ECTagName name, const bool& value, void (*set)(bool), bool (*isSent)() = nullptr)
 {
 	return {
+	    &value,
 	    [=, &value](CECTag& group, const P&) {
 		    if (value && (isSent == nullptr || isSent())) {
 			    group.AddTag(CECEmptyTag(name));
@@ -39,6 +40,7 @@ template <typename T>
 PrefsSetting Value(ECTagName name, T& value)
 {
 	return {
+	    &value,
 	    [=, &value](CECTag& group, const P&) { group.AddTag(CECTag(name, value)); },
 	    [=, &value](const CECTag& group, bool, P&) { group.AssignIfExist(name, value); },
 	};
@@ -48,6 +50,7 @@ template <typename T>
 PrefsSetting Value(ECTagName name, const T& value, void (*set)(T))
 {
 	return {
+	    &value,
 	    [=, &value](CECTag& group, const P&) { group.AddTag(CECTag(name, value)); },
 	    [=](const CECTag& group, bool, P&) {
 		    if (T received{}; group.AssignIfExist(name, received)) {
@@ -62,6 +65,7 @@ template <typename T>
 PrefsSetting Scaled(ECTagName name, T& value, uint32_t factor)
 {
 	return {
+	    &value,
 	    [=, &value](CECTag& group, const P&) { group.AddTag(CECTag(name, uint32_t{value} * factor)); },
 	    [=, &value](const CECTag& group, bool, P&) {
 		    if (uint32_t received = 0; group.AssignIfExist(name, received)) {
@@ -75,6 +79,7 @@ PrefsSetting Scaled(ECTagName name, T& value, uint32_t factor)
 PrefsSetting Directory(ECTagName name, CPath& value)
 {
 	return {
+	    &value,
 	    [=, &value](CECTag& group, const P&) { group.AddTag(CECTag(name, value.GetRaw())); },
 	    [=, &value](const CECTag& group, bool, P&) {
 		    if (const wxString path = group.GetTagByNameSafe(name).GetStringData(); !path.empty()) {
@@ -113,13 +118,18 @@ PrefsSetting LowHalf(ECTagName name, uint32_t& value)
 	return setting;
 }
 
-/// While the router runs on this machine its own address is sent.
+/// While the router runs on the daemon's machine the daemon tells that address. It keeps the other one, which
+/// it would lose if the window sent back what it was told.
 template <typename T>
 PrefsSetting RouterValue(ECTagName name, T& value, const T& internal)
 {
 	PrefsSetting setting = Value(name, value);
-	setting.add = [=, &value](CECTag& group, const P&) {
-		group.AddTag(CECTag(name, P::I2PServerInternal ? internal : value));
+	setting.add = [=, &value](CECTag& group, const P& preferences) {
+		if (!P::I2PServerInternal) {
+			group.AddTag(CECTag(name, value));
+		} else if (!preferences.IsCopy()) {
+			group.AddTag(CECTag(name, internal));
+		}
 	};
 	return setting;
 }
@@ -145,6 +155,7 @@ void ApplyPassword(const CECTag& parent, wxString& digits)
 PrefsSetting WebPassword()
 {
 	return {
+	    &P::WebPassword,
 	    [](CECTag& group, const P&) { AddPassword(group, P::WebPassword); },
 	    [](const CECTag& group, bool, P&) { ApplyPassword(group, P::WebPassword); },
 	};
@@ -156,6 +167,7 @@ PrefsSetting LowRightsUser()
 	constexpr ECTagName NAME = EC_TAG_WEBSERVER_USE_LOW_RIGHTS_USER;
 	const PrefsSetting plain = Switch(NAME, P::WebUseLowRightsUser, P::SetWebUseLowRightsUser);
 	return {
+	    &P::WebUseLowRightsUser,
 	    [=](CECTag& group, const P&) {
 		    if (P::WebUseLowRightsUser) {
 			    CECTag user = CECEmptyTag(NAME);
@@ -170,10 +182,16 @@ PrefsSetting LowRightsUser()
 	};
 }
 
+/// Only the daemon tells it: whoever sends one gives the daemon another identity.
 PrefsSetting UserHash()
 {
 	return {
-	    [](CECTag& group, const P&) { group.AddTag(CECTag(EC_TAG_GENERAL_USER_HASH, P::UserHash)); },
+	    &P::UserHash,
+	    [](CECTag& group, const P& preferences) {
+		    if (!preferences.IsCopy()) {
+			    group.AddTag(CECTag(EC_TAG_GENERAL_USER_HASH, P::UserHash));
+		    }
+	    },
 	    [](const CECTag& group, bool, P&) {
 		    const CMD4Hash hash = group.GetTagByNameSafe(EC_TAG_GENERAL_USER_HASH).GetMD4Data();
 		    if (!hash.IsEmpty()) {
@@ -192,6 +210,7 @@ bool IsLine(const wxString& path)
 PrefsSetting SharedDirectories()
 {
 	return {
+	    nullptr,
 	    [](CECTag& group, const P& preferences) {
 		    const std::vector<CPath>& folders = preferences.GetSharedFolders();
 		    CECTag list(EC_TAG_DIRECTORIES_SHARED, static_cast<uint32_t>(folders.size()));
@@ -275,6 +294,8 @@ std::vector<PrefsGroup> MakeTable()
 	            Switch(
 	                EC_TAG_MSGFILTER_FILTER_WORD_MESSAGES, P::FilterWordMessages, P::SetFilterWordMessages),
 	            Value(EC_TAG_MSGFILTER_MESSAGE_FILTER, P::MessageFilter),
+	            Value(EC_TAG_MSGFILTER_FILTER_COMMENTS, P::FilterComments),
+	            Value(EC_TAG_MSGFILTER_COMMENT_FILTER, P::CommentFilter),
 	        }},
 	    {0x0010, EC_TAG_PREFS_WEBSERVER,
 	        {
@@ -289,6 +310,8 @@ std::vector<PrefsGroup> MakeTable()
 	    {0x0020, EC_TAG_PREFS_ONLINESIG,
 	        {
 	            Switch(EC_TAG_ONLINESIG_ENABLED, P::OnlineSignature, P::SetOnlineSignature),
+	            Directory(EC_TAG_ONLINESIG_DIRECTORY, P::OSDirectory),
+	            Value(EC_TAG_ONLINESIG_UPDATE, P::OnlineSignatureUpdate),
 	        }},
 	    {0x0040, EC_TAG_PREFS_SERVERS,
 	        {
@@ -323,6 +346,7 @@ std::vector<PrefsGroup> MakeTable()
 	            Switch(EC_TAG_FILES_ALLOCATE_FULL_FILE, P::AllocateFullFile, P::SetAllocateFullFile),
 	            Switch(EC_TAG_FILES_CHECK_DISKSPACE, P::CheckDiskspace, P::SetCheckDiskspace),
 	            Value(EC_TAG_FILES_MIN_FREE_DISKSPACE, P::MinFreeDiskSpace),
+	            Value(EC_TAG_FILES_START_NEXT_FILE_ALPHA, P::StartNextFileAlpha),
 	        }},
 	    {0x0100, EC_TAG_PREFS_SRCDROP,
 	        {
@@ -367,6 +391,8 @@ std::vector<PrefsGroup> MakeTable()
 	    {0x2000, EC_TAG_PREFS_KADEMLIA,
 	        {
 	            Value(EC_TAG_KAD_NODES_URL, P::KadNodesUrl),
+	            Value(EC_TAG_KAD_KEEP_CONTACTS, P::KeepKadContacts),
+	            Value(EC_TAG_KAD_WRITE_MYSELF, P::WriteMyselfToNodesDat),
 	        }},
 	};
 }

@@ -10,6 +10,7 @@ class CPreferences;
 
 /// How one setting gets into the tag of its group, and out of one that was received.
 struct PrefsSetting {
+	const void* setting; ///< the variable that it is kept in; none for lists
 	std::function<void(CECTag& group, const CPreferences&)> add;
 	/// @param presence a switch is on when its tag is there, whatever it holds
 	std::function<void(const CECTag& group, bool presence, CPreferences&)> apply;

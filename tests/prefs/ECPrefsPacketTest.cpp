@@ -73,6 +73,11 @@ CECPacket EverythingChanged(const CECPacket& settings, const std::string& direct
 				changed.AddTag(setting == nullptr ? CECEmptyTag(name) : Changed(*setting, directory));
 			}
 		}
+		for (const CECTag& setting : group.GetChildren()) {
+			if (setting.GetTagName() >= group.GetTagName() + 0x80) { // our own numbers
+				changed.AddTag(Changed(setting, directory));
+			}
+		}
 		packet.AddTag(std::move(changed));
 	}
 	return Sent(packet);

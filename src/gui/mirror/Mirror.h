@@ -13,6 +13,7 @@
 #include "gui/mirror/KnownFilesRem.h"
 #include "gui/mirror/MirrorChanges.h"
 #include "gui/mirror/PollCycle.h"
+#include "gui/mirror/PreferencesRem.h"
 #include "gui/mirror/SearchListRem.h"
 #include "gui/mirror/ServerConnectRem.h"
 #include "gui/mirror/ServerListRem.h"
@@ -67,6 +68,7 @@ public:
 	CKadRoutingZoneRem kademlia{*this};
 	CIPFilterRem ipfilter{*this}; ///< commands
 	CStatistics statistics{*this};
+	CPreferencesRem preferences{*this}; ///< the daemon's
 
 private:
 	void OnUpdate(const CECPacket& answer);

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "RemoteFile.h"
+#include "WindowConfig.h"
 #include "prefs/Preferences.h"
 #include "support/TempDir.h"
 
@@ -12,7 +12,7 @@ TEST(WindowSettings, ComeBackAfterARestart)
 {
 	const TempDir home;
 	{
-		const RemoteFile file(home);
+		const WindowConfig file(home);
 		EXPECT_EQ(WindowSettings::ECPort, 4712);
 		EXPECT_EQ(WindowSettings::MainXPos, -1);
 		EXPECT_EQ(WindowSettings::StatColors[5], 128U * 0x10100 + 255);
@@ -21,7 +21,7 @@ TEST(WindowSettings, ComeBackAfterARestart)
 		CPreferences::MinToTray = true;
 		EXPECT_TRUE(CPreferences::SavePreferences());
 	}
-	const RemoteFile file(home);
+	const WindowConfig file(home);
 	EXPECT_EQ(WindowSettings::ECHost, "10.0.0.7");
 	EXPECT_EQ(WindowSettings::MainXPos, -300);
 	EXPECT_TRUE(CPreferences::MinToTray);
@@ -30,7 +30,7 @@ TEST(WindowSettings, ComeBackAfterARestart)
 TEST(WindowSettings, FoldersOfTheDaemonAreNeitherMadeNorLookedFor)
 {
 	const TempDir home;
-	const RemoteFile file(home);
+	const WindowConfig file(home);
 	CPreferences copy;
 	const wxString folder = wxString::FromUTF8(home.File("Incoming"));
 	CCategory all;

@@ -311,7 +311,8 @@ enum ECTagName : uint16_t {
 	EC_TAG_FRIEND_FRIENDSLOT = 0x0808,
 	EC_TAG_FRIEND_SHARED = 0x0809,
 
-	// Settings: which groups
+	// Settings. Numbers from 0x80 on in each group are our own: other remote controls pass over them.
+	// Which groups
 	EC_TAG_SELECT_PREFS = 0x1000,
 
 	// Settings: categories
@@ -352,6 +353,8 @@ enum ECTagName : uint16_t {
 	EC_TAG_MSGFILTER_FROM_VALID_SOURCES_ONLY = 0x1404,
 	EC_TAG_MSGFILTER_FILTER_WORD_MESSAGES = 0x1405,
 	EC_TAG_MSGFILTER_MESSAGE_FILTER = 0x1406,
+	EC_TAG_MSGFILTER_FILTER_COMMENTS = 0x1480,
+	EC_TAG_MSGFILTER_COMMENT_FILTER = 0x1481,
 
 	// Settings: web server
 	EC_TAG_PREFS_WEBSERVER = 0x1500,
@@ -365,6 +368,8 @@ enum ECTagName : uint16_t {
 	// Settings: online signature
 	EC_TAG_PREFS_ONLINESIG = 0x1600,
 	EC_TAG_ONLINESIG_ENABLED = 0x1601,
+	EC_TAG_ONLINESIG_DIRECTORY = 0x1680,
+	EC_TAG_ONLINESIG_UPDATE = 0x1681,
 
 	// Settings: servers
 	EC_TAG_PREFS_SERVERS = 0x1700,
@@ -395,6 +400,7 @@ enum ECTagName : uint16_t {
 	EC_TAG_FILES_ALLOCATE_FULL_FILE = 0x180c,
 	EC_TAG_FILES_CHECK_DISKSPACE = 0x180d,
 	EC_TAG_FILES_MIN_FREE_DISKSPACE = 0x180e,
+	EC_TAG_FILES_START_NEXT_FILE_ALPHA = 0x1880,
 
 	// Settings: source dropping
 	EC_TAG_PREFS_SRCDROP = 0x1900,
@@ -449,6 +455,8 @@ enum ECTagName : uint16_t {
 	EC_TAG_KAD_NODES_URL = 0x1e01,
 	EC_TAG_KAD_NODES_FILE = 0x1e02,
 	EC_TAG_KAD_NODES_TEXT = 0x1e03,
+	EC_TAG_KAD_KEEP_CONTACTS = 0x1e80,
+	EC_TAG_KAD_WRITE_MYSELF = 0x1e81,
 
 	// Settings: I2P
 	EC_TAG_PREFS_I2P = 0x1f00,

@@ -8,19 +8,19 @@
 #include "support/TempDir.h"
 
 /// The window's configuration file in a directory, loaded as at the start of the program.
-class RemoteFile {
+class WindowConfig {
 public:
-	explicit RemoteFile(const TempDir& home)
+	explicit WindowConfig(const TempDir& home)
 	{
 		const wxString directory = wxString::FromUTF8(home.File(""));
 		wxConfigBase::Set(CConfigFile::Open(directory + "remote.conf").release());
 		WindowSettings::Load(directory);
 	}
-	~RemoteFile()
+	~WindowConfig()
 	{
 		delete wxConfigBase::Set(nullptr);
 		CPreferences::ClearConfigItems();
 	}
-	RemoteFile(const RemoteFile&) = delete;
-	RemoteFile& operator=(const RemoteFile&) = delete;
+	WindowConfig(const WindowConfig&) = delete;
+	WindowConfig& operator=(const WindowConfig&) = delete;
 };

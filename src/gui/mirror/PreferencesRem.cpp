@@ -1,0 +1,183 @@
+#include "gui/mirror/PreferencesRem.h"
+
+#include <memory>
+#include <optional>
+
+#include <wx/intl.h>
+
+#include "gui/mirror/Mirror.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "prefs/ECCategoryTag.h"
+#include "prefs/ECPrefsPacket.h"
+#include "prefs/PrefsTable.h"
+
+namespace {
+
+constexpr uint32_t CATEGORIES = 0x0001;
+constexpr uint32_t DIRECTORIES = 0x0200;
+constexpr uint32_t ALL_GROUPS = 0x7BFF;
+
+constexpr uint32_t NEW_CATEGORY = 0xFFFFFFFF;
+
+struct Difference {
+	uint32_t groups = 0;
+	std::vector<const void*> settings;
+};
+
+Difference Compare(const std::vector<CECTag>& before, const std::vector<CECTag>& now)
+{
+	Difference difference;
+	auto old = before.begin();
+	auto current = now.begin();
+	for (const PrefsGroup& group : GetPrefsTable()) {
+		for (const PrefsSetting& setting : group.settings) {
+			if (!(*old++ == *current++)) {
+				difference.groups |= group.selection;
+				difference.settings.push_back(setting.setting);
+			}
+		}
+	}
+	return difference;
+}
+
+} // namespace
+
+void CPreferencesRem::LoadRemote(std::function<void()> onLoaded)
+{
+	Load(ALL_GROUPS, std::move(onLoaded));
+}
+
+void CPreferencesRem::Load(uint32_t selection, std::function<void()> onLoaded)
+{
+	CECPacket question(EC_OP_GET_PREFERENCES, EC_DETAIL_UPDATE);
+	question.AddTag(CECTag(EC_TAG_SELECT_PREFS, selection));
+	m_mirror.Ask(question, [=, this, changes = m_changes](const CECPacket& reply) {
+		if (reply.GetOpCode() != EC_OP_SET_PREFERENCES) {
+			AddLogLine(_("The daemon's settings could not be loaded."), LOG_CRITICAL);
+			return;
+		}
+		if (changes == m_changes) {
+			Take(reply, selection);
+		}
+		if (onLoaded) {
+			onLoaded();
+		}
+	});
+}
+
+void CPreferencesRem::Take(const CECPacket& reply, uint32_t selection)
+{
+	CEC_Prefs_Packet::Apply(reply, *this);
+	for (const PrefsGroup& group : GetPrefsTable()) {
+		m_groups |= reply.GetTagByName(group.tag) == nullptr ? 0 : group.selection;
+	}
+	m_told = GetValues();
+	MirrorChanges changes;
+	changes.settings = true;
+	if ((selection & CATEGORIES) != 0) {
+		TakeCategories(reply);
+		changes.categories = true;
+	}
+	m_mirror.Tell(changes);
+}
+
+/// The daemon tells no categories while there is only that of downloads without one.
+void CPreferencesRem::TakeCategories(const CECPacket& reply)
+{
+	std::vector<CCategory> categories;
+	for (const CECTag& tag : reply.GetTagByNameSafe(EC_TAG_PREFS_CATEGORIES).GetChildren()) {
+		categories.push_back(CEC_Category_Tag::Read(tag));
+	}
+	if (categories.empty()) {
+		categories.emplace_back().priority = 1;
+		categories[0].title = _("All");
+	}
+	categories[0].incomingDir = IncomingDir;
+	SetCategories(std::move(categories));
+}
+
+void CPreferencesRem::SendToRemote(std::function<void()> change, OnTaken onTaken)
+{
+	Load(ALL_GROUPS & ~CATEGORIES, [=, this] {
+		const bool hadKad = ConnectToKad;
+		change();
+		if (const uint32_t groups = Compare(m_told, GetValues()).groups & m_groups; groups != 0) {
+			Send(groups, onTaken);
+		} else if (onTaken) {
+			onTaken({});
+		}
+		if (ConnectToKad && !hadKad) { // the setting alone only stops it
+			m_mirror.kademlia.StartKad();
+		}
+	});
+}
+
+void CPreferencesRem::Send(uint32_t groups, const OnTaken& onTaken)
+{
+	m_mirror.Do(CEC_Prefs_Packet(*this, groups, EC_DETAIL_UPDATE));
+	++m_changes;
+	m_told = GetValues();
+	Load(ALL_GROUPS & ~CATEGORIES, [=, this, sent = m_told] {
+		if (onTaken) {
+			onTaken(Compare(sent, GetValues()).settings);
+		}
+	});
+}
+
+std::vector<CECTag> CPreferencesRem::GetValues() const
+{
+	std::vector<CECTag> values;
+	for (const PrefsGroup& group : GetPrefsTable()) {
+		for (const PrefsSetting& setting : group.settings) {
+			setting.add(values.emplace_back(CECEmptyTag(group.tag)), *this);
+		}
+	}
+	return values;
+}
+
+void CPreferencesRem::CreateCategory(const CCategory& wanted, OnRefused onRefused)
+{
+	CECPacket command(EC_OP_CREATE_CATEGORY);
+	command.AddTag(CEC_Category_Tag(NEW_CATEGORY, wanted));
+	ChangeCategory(command, wanted, std::nullopt, onRefused);
+}
+
+void CPreferencesRem::UpdateCategory(std::size_t index, const CCategory& wanted, OnRefused onRefused)
+{
+	CECPacket command(EC_OP_UPDATE_CATEGORY);
+	command.AddTag(CEC_Category_Tag(static_cast<uint32_t>(index), wanted));
+	ChangeCategory(command, wanted, index, onRefused);
+}
+
+void CPreferencesRem::RemoveCat(std::size_t index, OnRefused onRefused)
+{
+	CECPacket command(EC_OP_DELETE_CATEGORY);
+	command.AddTag(CEC_Category_Tag(static_cast<uint32_t>(index), GetCategory(index), EC_DETAIL_MINIMAL));
+	ChangeCategory(command, GetCategory(index), index, onRefused);
+}
+
+/// @param index of the category afterwards; none: it is the last one
+void CPreferencesRem::ChangeCategory(const CECPacket& command, const CCategory& wanted,
+    std::optional<std::size_t> index, const OnRefused& onRefused)
+{
+	const auto refusal = std::make_shared<std::optional<wxString>>();
+	m_mirror.Do(command, [=](const wxString& reason) { *refusal = reason; });
+	Load(CATEGORIES | DIRECTORIES, [=, this] {
+		if (!refusal->has_value()) {
+			return;
+		}
+		// Without a text the category is as it should be, but in another folder.
+		const wxString reason =
+		    !(*refusal)->empty()
+		        ? **refusal
+		        : CFormat(_("Can't create directory '%s' for category '%s', keeping directory '%s'.")) %
+		              wanted.incomingDir.GetPrintable() % wanted.title %
+		              GetCatPath(index.value_or(GetCatCount() - 1)).GetPrintable();
+		if (onRefused) {
+			onRefused(reason);
+		} else {
+			AddLogLine(reason, LOG_CRITICAL);
+		}
+	});
+}

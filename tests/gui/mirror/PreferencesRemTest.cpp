@@ -1,0 +1,206 @@
+#include "gui/mirror/PreferencesRem.h"
+
+#include <deque>
+
+#include <gtest/gtest.h>
+
+#include "WindowConfig.h"
+#include "gui/mirror/Mirror.h"
+#include "prefs/ECCategoryTag.h"
+#include "prefs/ECPrefsPacket.h"
+#include "support/CapturedLog.h"
+
+namespace {
+
+/// A daemon that keeps its settings as it is told them, and answers later.
+class Daemon : public CCore {
+public:
+	Daemon()
+	{
+		const TempDir home;
+		for (const CECTag& group :
+		    CEC_Prefs_Packet(CPreferences(wxString::FromUTF8(home.File(""))), 0xFFFF).GetChildren()) {
+			groups[group.GetTagName()] = group;
+		}
+	}
+
+	void SendRequest(const CECPacket& request, OnReply onReply) override
+	{
+		m_requests.emplace_back(request, std::move(onReply));
+	}
+	[[nodiscard]] bool IsRequestQueueFull() const override { return false; }
+
+	/// Until nobody asks any more.
+	void AnswerAll()
+	{
+		while (!m_requests.empty()) {
+			const auto [request, onReply] = std::move(m_requests.front());
+			m_requests.pop_front();
+			onReply(Answer(request));
+		}
+	}
+
+	CECPacket Answer(const CECPacket& request)
+	{
+		if (request.GetOpCode() == EC_OP_GET_PREFERENCES) {
+			CECPacket reply(EC_OP_SET_PREFERENCES, request.GetDetailLevel());
+			for (const auto& [name, group] : groups) {
+				reply.AddTag(CECTag(group));
+			}
+			return reply;
+		}
+		if (request.GetOpCode() == EC_OP_GET_UPDATE) {
+			return CECPacket(EC_OP_SHARED_FILES);
+		}
+		commands.push_back(request);
+		if (request.GetOpCode() == EC_OP_SET_PREFERENCES) {
+			for (const CECTag& group : request.GetChildren()) {
+				groups[group.GetTagName()] = group;
+			}
+			onSet();
+		}
+		return refusal.value_or(CECPacket(EC_OP_NOOP));
+	}
+
+	/// Another remote control makes a setting what it wants.
+	void Set(ECTagName group, const CECTag& setting)
+	{
+		CECTag changed = CECEmptyTag(group);
+		changed.AddTag(CECTag(setting));
+		for (const CECTag& other : groups[group].GetChildren()) {
+			if (other.GetTagName() != setting.GetTagName()) {
+				changed.AddTag(CECTag(other));
+			}
+		}
+		groups[group] = changed;
+	}
+	[[nodiscard]] const CECTag& Get(ECTagName group, ECTagName setting)
+	{
+		return groups[group].GetTagByNameSafe(setting);
+	}
+
+	std::map<uint16_t, CECTag> groups;
+	std::vector<CECPacket> commands;
+	std::optional<CECPacket> refusal;
+	std::function<void()> onSet = [] {};
+
+private:
+	std::deque<std::pair<CECPacket, OnReply>> m_requests;
+};
+
+class PreferencesRem : public testing::Test {
+protected:
+	PreferencesRem()
+	{
+		mirror.preferences.LoadRemote();
+		daemon.AnswerAll();
+	}
+
+	TempDir home;
+	WindowConfig file{home};
+	Daemon daemon;
+	CMirror mirror{daemon};
+};
+
+std::vector<uint16_t> Names(const CECPacket& packet)
+{
+	std::vector<uint16_t> names;
+	for (const CECTag& tag : packet.GetChildren()) {
+		names.push_back(tag.GetTagName());
+	}
+	return names;
+}
+
+} // namespace
+
+TEST_F(PreferencesRem, OnlyTheGroupOfAChangeIsSentAndNobodyElsesIsUndone)
+{
+	daemon.Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_MAX_CONNECTIONS, 77U));
+	mirror.preferences.SendToRemote([] { CPreferences::SetMaxUpload(30); });
+	mirror.preferences.SendToRemote([] { CPreferences::SetMaxDownload(90); });
+	daemon.AnswerAll();
+
+	ASSERT_EQ(daemon.commands.size(), 2);
+	EXPECT_EQ(
+	    Names(daemon.commands[0]), std::vector<uint16_t>({EC_TAG_DETAIL_LEVEL, EC_TAG_PREFS_CONNECTIONS}));
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_UPLOAD).GetInt(), 30);
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_DOWNLOAD).GetInt(), 90);
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_CONNECTIONS).GetInt(), 77);
+}
+
+TEST_F(PreferencesRem, NeitherTheIdentityNorTheAddressOfAnOutsideRouterIsSent)
+{
+	ASSERT_TRUE(CPreferences::I2PServerInternal);
+	mirror.preferences.SendToRemote([] {
+		CPreferences::Nick = "me";
+		CPreferences::I2PInboundHops = 3;
+	});
+	daemon.AnswerAll();
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_GENERAL, EC_TAG_GENERAL_NICK).GetStringData(), "me");
+	for (const auto& [group, setting] : {std::pair(EC_TAG_PREFS_GENERAL, EC_TAG_GENERAL_USER_HASH),
+	         std::pair(EC_TAG_PREFS_I2P, EC_TAG_I2P_SERVER_IP),
+	         std::pair(EC_TAG_PREFS_I2P, EC_TAG_I2P_I2CP_PORT)}) {
+		EXPECT_EQ(daemon.groups[group].GetTagByName(setting), nullptr) << setting;
+	}
+}
+
+TEST_F(PreferencesRem, WhatTheDaemonKeepsOtherwiseIsTold)
+{
+	std::vector<const void*> notTaken{nullptr};
+	mirror.preferences.SendToRemote([] {}, [&](const auto& settings) { notTaken = settings; });
+	daemon.AnswerAll();
+	EXPECT_TRUE(notTaken.empty());
+	EXPECT_TRUE(daemon.commands.empty());
+
+	daemon.onSet = [&] {
+		daemon.Set(EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_INCOMING, "/films"));
+	};
+	mirror.preferences.SendToRemote(
+	    [] {
+		    CPreferences::IncomingDir = CPath("/nowhere");
+		    CPreferences::ShareHiddenFiles = true;
+	    },
+	    [&](const auto& settings) { notTaken = settings; });
+	daemon.AnswerAll();
+	EXPECT_EQ(notTaken, std::vector<const void*>({&CPreferences::IncomingDir}));
+	EXPECT_EQ(CPreferences::IncomingDir.GetRaw(), "/films");
+}
+
+TEST_F(PreferencesRem, KadStartsWhenItIsTurnedOn)
+{
+	daemon.groups[EC_TAG_PREFS_CONNECTIONS] = CECEmptyTag(EC_TAG_PREFS_CONNECTIONS); // all switches off
+	mirror.preferences.SendToRemote([] { CPreferences::ConnectToKad = true; });
+	daemon.AnswerAll();
+	ASSERT_EQ(daemon.commands.size(), 2);
+	EXPECT_EQ(daemon.commands[1].GetOpCode(), EC_OP_KAD_START);
+}
+
+TEST_F(PreferencesRem, CategoriesAreThoseOfTheDaemon)
+{
+	EXPECT_EQ(mirror.preferences.GetCatCount(), 1);
+	EXPECT_EQ(mirror.preferences.GetCatPath(0), CPreferences::IncomingDir);
+
+	CCategory films;
+	films.title = "Films";
+	films.incomingDir = CPath("/films");
+	CECTag categories = CECEmptyTag(EC_TAG_PREFS_CATEGORIES);
+	categories.AddTag(CEC_Category_Tag(0, CCategory()));
+	categories.AddTag(CEC_Category_Tag(1, films));
+	daemon.groups[EC_TAG_PREFS_CATEGORIES] = categories;
+	films.incomingDir = CPath("/nowhere");
+	daemon.refusal = CECPacket(EC_OP_FAILED); // it exists, in another folder
+	wxString told;
+	mirror.preferences.CreateCategory(films, [&](const wxString& reason) { told = reason; });
+	daemon.AnswerAll();
+	EXPECT_EQ(told, "Can't create directory '/nowhere' for category 'Films', keeping directory '/films'.");
+	EXPECT_EQ(mirror.preferences.GetCatCount(), 2);
+	EXPECT_EQ(mirror.preferences.GetCatPath(1).GetRaw(), "/films");
+
+	daemon.refusal->AddTag(CECTag(EC_TAG_STRING, "There is no such category."));
+	const CapturedLog log;
+	mirror.preferences.RemoveCat(1);
+	daemon.groups.erase(EC_TAG_PREFS_CATEGORIES);
+	daemon.AnswerAll();
+	EXPECT_TRUE(log.Contains("There is no such category."));
+	EXPECT_EQ(mirror.preferences.GetCatCount(), 1);
+}
