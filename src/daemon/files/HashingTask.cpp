@@ -84,9 +84,7 @@ void CHashingTask::Entry()
 
 void CHashingTask::OnExit()
 {
-	if (!IsAborted()) {
-		RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
-	}
+	RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
 }
 
 /// Dates count seconds: a change in the second in which the file was hashed would never be noticed.

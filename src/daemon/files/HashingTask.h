@@ -22,7 +22,7 @@ public:
 	/// Gets the result, or nothing when the file could not be hashed.
 	using OnEnd = std::function<void(const std::optional<HashedFile>&)>;
 
-	/// @param onEnd runs on the main thread, in every case but one: a newer task has taken this one's place
+	/// @param onEnd runs on the main thread, in every case
 	/// @param onLast runs there after it when no more files wait to be hashed
 	CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, OnEnd onEnd,
 	    std::function<void()> onLast = {});

@@ -59,9 +59,7 @@ void CPartHashingTask::Entry()
 
 void CPartHashingTask::OnExit()
 {
-	if (!IsAborted()) {
-		RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
-	}
+	RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
 }
 
 PartVerdict JudgePart(const CKnownFile& file, unsigned part, const CMD4Hash& actual)

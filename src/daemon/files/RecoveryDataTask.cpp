@@ -19,7 +19,5 @@ void CRecoveryDataTask::Entry()
 
 void CRecoveryDataTask::OnExit()
 {
-	if (!IsAborted()) {
-		RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
-	}
+	RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
 }

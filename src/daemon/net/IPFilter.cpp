@@ -109,8 +109,7 @@ void CIPFilter::Reload()
 	};
 	auto task = std::make_unique<CIPFilterTask>(
 	    m_configDir, CPreferences::FilterLevel, std::exchange(m_hasDownload, false), onEnd);
-	// overwrite: the last one may have told its result, but not quite ended
-	m_isLoading = CThreadScheduler::AddTask(std::move(task), true);
+	m_isLoading = CThreadScheduler::AddTask(std::move(task));
 }
 
 void CIPFilter::OnLoaded(LoadedIPFilter& loaded)

@@ -4,6 +4,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <set>
 #include <utility>
 
 #include "app/Guard.h"
@@ -33,17 +34,10 @@ struct Place {
 	}
 };
 
-using Queue = std::map<Place, std::unique_ptr<CThreadTask>>;
-
 /// The tasks of one type, and the threads that work on them.
 struct Lane {
-	struct Known {
-		CThreadTask* task;
-		Queue::iterator place; ///< the end of the queue for one that runs
-	};
-
-	Queue queue;
-	std::map<wxString, Known> known; ///< every waiting and running task by its description
+	std::map<Place, std::unique_ptr<CThreadTask>> queue;
+	std::set<wxString> known; ///< the descriptions of all waiting and running tasks
 	unsigned maxThreads = 1;
 	unsigned threads = 0; ///< without those that have decided to end
 	unsigned open = 0;    ///< tasks whose result isn't there yet
@@ -51,7 +45,7 @@ struct Lane {
 
 class Scheduler {
 public:
-	bool AddTask(std::unique_ptr<CThreadTask> task, bool overwrite);
+	bool AddTask(std::unique_ptr<CThreadTask> task);
 	void Start();
 	void Terminate();
 
@@ -59,7 +53,7 @@ private:
 	void StartThreads(const wxString& type, Lane& lane);
 	void Entry(const wxString& type, const std::stop_token& stop);
 	std::unique_ptr<CThreadTask> TakeNext(const wxString& type, const std::stop_token& stop);
-	bool Forget(const CThreadTask& task);
+	void Forget(const CThreadTask& task);
 	bool IsLast(const wxString& type);
 
 	std::mutex m_mutex; ///< guards all below; never held while a task runs
@@ -70,39 +64,25 @@ private:
 	bool m_terminated = false;
 };
 
-bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task, bool overwrite)
+bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task)
 {
-	std::unique_ptr<CThreadTask> replaced; // deleted after the mutex was given back
 	const std::scoped_lock lock(m_mutex);
 	if (m_terminated) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Task discarded: " + task->GetDesc());
 		return false;
 	}
-
-	Lane& lane = m_lanes[task->GetType()];
-	const auto [entry, isNew] = lane.known.try_emplace(task->GetDesc());
-	Lane::Known& known = entry->second;
-	if (isNew) {
-		++lane.open;
-		LOG_DEBUG(LogCategory::ThreadScheduler, "Task scheduled: " + NameOf(*task));
-	} else if (!overwrite) {
+	const wxString type = task->GetType();
+	Lane& lane = m_lanes[type];
+	if (!lane.known.insert(task->GetDesc()).second) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Duplicate task, discarding: " + NameOf(*task));
 		return false;
-	} else {
-		LOG_DEBUG(LogCategory::ThreadScheduler, "Task overwritten: " + NameOf(*task));
-		if (known.place == lane.queue.end()) {
-			known.task->Abort();
-		} else {
-			replaced = std::move(known.place->second);
-			lane.queue.erase(known.place);
-		}
 	}
-	known.task = task.get();
+	LOG_DEBUG(LogCategory::ThreadScheduler, "Task scheduled: " + NameOf(*task));
+	++lane.open;
 	lane.maxThreads = task->GetMaxAtOnce();
-	const Place place{task->GetPriority(), m_nextNumber++};
-	known.place = lane.queue.emplace(place, std::move(task)).first;
+	lane.queue.emplace(Place{task->GetPriority(), m_nextNumber++}, std::move(task));
 	if (m_running) {
-		StartThreads(known.task->GetType(), lane);
+		StartThreads(type, lane);
 	}
 	return true;
 }
@@ -129,10 +109,9 @@ void Scheduler::Entry(const wxString& type, const std::stop_token& stop)
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Entering scheduling loop");
 	while (const std::unique_ptr<CThreadTask> task = TakeNext(type, stop)) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Current task: " + NameOf(*task));
-		bool isOver = false;
 		// whoever hears of the result may want the same task again at once
-		task->Run(stop, [&] { isOver = Forget(*task); });
-		if (isOver && IsLast(type)) {
+		task->Run(stop, [&] { Forget(*task); });
+		if (IsLast(type)) {
 			LOG_DEBUG(LogCategory::ThreadScheduler, "Last task, calling OnLastTask");
 			RunGuarded(type, [&] { task->OnLastTask(); });
 		}
@@ -151,26 +130,20 @@ std::unique_ptr<CThreadTask> Scheduler::TakeNext(const wxString& type, const std
 	}
 	auto task = std::move(lane.queue.begin()->second);
 	lane.queue.erase(lane.queue.begin());
-	lane.known[task->GetDesc()].place = lane.queue.end();
 	return task;
 }
 
-/// False when another task has taken its place.
-bool Scheduler::Forget(const CThreadTask& task)
+void Scheduler::Forget(const CThreadTask& task)
 {
 	const std::scoped_lock lock(m_mutex);
-	if (task.IsAborted()) {
-		return false; // the task that took its place goes by its name now
-	}
 	Lane& lane = m_lanes[task.GetType()];
 	const wxString description = task.GetDesc().empty() ? "" : " - " + task.GetDesc();
 	LOG_DEBUG(LogCategory::ThreadScheduler, CFormat("Completed task '%s%s', %u tasks remaining.") %
 	                                            task.GetType() % description % lane.queue.size());
 	lane.known.erase(task.GetDesc());
-	return true;
 }
 
-/// To be called once for each task that nobody has replaced, when its result is there.
+/// To be called once for each task, when its result is there.
 bool Scheduler::IsLast(const wxString& type)
 {
 	const std::scoped_lock lock(m_mutex);
@@ -215,9 +188,9 @@ Scheduler& Instance()
 
 } // namespace
 
-bool CThreadScheduler::AddTask(std::unique_ptr<CThreadTask> task, bool overwrite)
+bool CThreadScheduler::AddTask(std::unique_ptr<CThreadTask> task)
 {
-	return Instance().AddTask(std::move(task), overwrite);
+	return Instance().AddTask(std::move(task));
 }
 
 void CThreadScheduler::Start()

@@ -12,9 +12,8 @@ public:
 	CThreadScheduler() = delete;
 
 	/// False, and the task deleted, when one of the same type and description waits or runs, or after
-	/// Terminate.
-	/// @param overwrite take the place of that task instead, which is told to stop when it is running
-	static bool AddTask(std::unique_ptr<CThreadTask> task, bool overwrite = false);
+	/// Terminate. A task that tells its result counts as ended.
+	static bool AddTask(std::unique_ptr<CThreadTask> task);
 	/// Tasks wait until this was called.
 	static void Start();
 	/// Asks the running tasks to end, waits for them and drops the others.

@@ -14,8 +14,3 @@ void CThreadTask::Run(const std::stop_token& stop, const std::function<void()>& 
 	onDone();
 	RunGuarded(m_type, [this] { OnExit(); });
 }
-
-bool CThreadTask::TestDestroy() const
-{
-	return m_aborted || m_owner.stop_requested();
-}

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <stop_token>
 
@@ -27,9 +26,6 @@ public:
 	/// @param onDone called before OnExit tells of the result
 	void Run(
 	    const std::stop_token& stop, const std::function<void()>& onDone = [] {});
-	/// Tells a running task that a newer one has taken its place.
-	void Abort() { m_aborted = true; }
-	[[nodiscard]] bool IsAborted() const { return m_aborted; }
 
 	/// Called after the last known task of this type has run, on its thread. May add tasks.
 	virtual void OnLastTask() {}
@@ -39,12 +35,11 @@ protected:
 	virtual void OnExit() {}
 
 	/// True when Entry should return soon. Long loops ask it often.
-	[[nodiscard]] bool TestDestroy() const;
+	[[nodiscard]] bool TestDestroy() const { return m_owner.stop_requested(); }
 
 private:
 	wxString m_type;
 	wxString m_description;
 	int m_priority;
 	std::stop_token m_owner;
-	std::atomic<bool> m_aborted{false};
 };

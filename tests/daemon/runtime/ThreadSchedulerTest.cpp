@@ -46,6 +46,8 @@ public:
 
 	using CThreadTask::TestDestroy;
 
+	std::function<void()> onResult;
+
 protected:
 	void Entry() override
 	{
@@ -54,7 +56,13 @@ protected:
 			m_work(*this);
 		}
 	}
-	void OnExit() override { m_record.Add("exit"); }
+	void OnExit() override
+	{
+		m_record.Add("exit");
+		if (onResult) {
+			onResult();
+		}
+	}
 	void OnLastTask() override { m_record.Add("last-" + GetType()); }
 
 private:
@@ -68,11 +76,10 @@ struct ThreadScheduler : testing::Test {
 	~ThreadScheduler() override { CThreadScheduler::Terminate(); }
 
 	bool Add(const wxString& type, const wxString& description, int priority = 0,
-	    std::function<void(Task&)> work = {}, bool overwrite = false)
+	    std::function<void(Task&)> work = {})
 	{
 		return CThreadScheduler::AddTask(
-		    std::make_unique<Task>(record, type, description, priority, maxAtOnce, std::move(work)),
-		    overwrite);
+		    std::make_unique<Task>(record, type, description, priority, maxAtOnce, std::move(work)));
 	}
 
 	Record record;
@@ -130,20 +137,13 @@ TEST_F(ThreadScheduler, ATaskThatThrowsIsForgottenLikeAnyOther)
 	EXPECT_EQ(record.UpTo("x exit last-A x exit last-A"), "x exit last-A x exit last-A ");
 }
 
-TEST_F(ThreadScheduler, ANewerTaskCanTakeThePlaceOfAWaitingOrRunningOne)
+TEST_F(ThreadScheduler, WhoHearsOfAResultMayWantTheSameTaskAgain)
 {
-	std::latch running(1);
+	auto task = std::make_unique<Task>(record, "A", "x", 0, 1, nullptr);
+	task->onResult = [this] { EXPECT_TRUE(Add("A", "x")); };
 	CThreadScheduler::Start();
-	Add("A", "x", 0, [&](Task& task) {
-		running.count_down();
-		WaitForStop(task);
-	});
-	running.wait();
-	Add("A", "y", 1, [&](Task&) { record.Add("old"); });
-	Add(
-	    "A", "y", 1, [&](Task&) { record.Add("new"); }, true);
-	Add("A", "x", 0, {}, true);
-	EXPECT_EQ(record.UpTo("last-A"), "x exit y new exit x exit last-A ");
+	CThreadScheduler::AddTask(std::move(task));
+	EXPECT_EQ(record.UpTo("last-A"), "x exit x exit last-A ");
 }
 
 TEST_F(ThreadScheduler, NoTaskIsLeftBehindWhenTheThreadIsJustEnding)

@@ -209,9 +209,7 @@ private:
 			}
 		};
 	}
-	/// @param isSingle the download has no other task of this type, though one that has just ended may still
-	/// be known
-	[[nodiscard]] bool StartTask(std::unique_ptr<CThreadTask> task, bool isSingle = false);
+	[[nodiscard]] bool StartTask(std::unique_ptr<CThreadTask> task);
 	void TaskEnded();
 
 	// Its sources.

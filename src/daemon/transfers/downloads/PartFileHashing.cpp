@@ -196,12 +196,10 @@ void CPartFile::HashAll()
 			}
 		}
 	}
-	if (!StartTask(
-	        std::make_unique<CHashingTask>(
-	            isWhole ? CHashingTask::Purpose::Download : CHashingTask::Purpose::IncompleteDownload,
-	            data.GetPath(), data.GetFullName(), *m_transfers.aichstore,
-	            OnTaskEnd([this](const std::optional<HashedFile>& result) { OnRehashFinished(result); })),
-	        true)) {
+	if (!StartTask(std::make_unique<CHashingTask>(
+	        isWhole ? CHashingTask::Purpose::Download : CHashingTask::Purpose::IncompleteDownload,
+	        data.GetPath(), data.GetFullName(), *m_transfers.aichstore,
+	        OnTaskEnd([this](const std::optional<HashedFile>& result) { OnRehashFinished(result); })))) {
 		Fail();
 	}
 }
@@ -308,9 +306,8 @@ void CPartFile::StartCompletionTask()
 {
 	m_transfers.uploadqueue->SuspendUpload(GetFileHash());
 	if (!StartTask(std::make_unique<CCompletionTask>(m_metFile, GetFileName(),
-	                   m_transfers.preferences.GetCatPath(m_category), CPreferences::IncomingDir,
-	                   OnTaskEnd([this](const CPath& newPath) { OnCompletionFinished(newPath); })),
-	        true)) {
+	        m_transfers.preferences.GetCatPath(m_category), CPreferences::IncomingDir,
+	        OnTaskEnd([this](const CPath& newPath) { OnCompletionFinished(newPath); })))) {
 		OnCompletionFinished({});
 	}
 }

@@ -32,9 +32,9 @@ constexpr std::chrono::seconds SAVE_PAUSE{5};
 
 } // namespace
 
-bool CPartFile::StartTask(std::unique_ptr<CThreadTask> task, bool isSingle)
+bool CPartFile::StartTask(std::unique_ptr<CThreadTask> task)
 {
-	const bool isStarted = CThreadScheduler::AddTask(std::move(task), isSingle);
+	const bool isStarted = CThreadScheduler::AddTask(std::move(task));
 	m_runningTasks += isStarted ? 1 : 0;
 	return isStarted;
 }

@@ -79,11 +79,8 @@ void CSharedFileList::Reload()
 			(*self)->OnScanned(std::move(found));
 		}
 	};
-	// the scan before has ended, but the scheduler may not have noticed yet
-	const bool takePlaceOfLast = true;
-	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(m_transfers.configDir,
-	                                   std::move(directories), CPreferences::ShareHiddenFiles, onEnd),
-	        takePlaceOfLast)) {
+	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(
+	        m_transfers.configDir, std::move(directories), CPreferences::ShareHiddenFiles, onEnd))) {
 		m_rebuild.reset(); // the program ends
 	}
 }

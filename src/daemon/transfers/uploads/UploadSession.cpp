@@ -185,10 +185,8 @@ bool UploadSession::StartPacking(const FileData& data)
 			(*self)->OnPacked(data, packed);
 		}
 	};
-	// the task before has ended, but the scheduler may not have noticed yet
-	const bool takePlaceOfLast = true;
-	m_isPacking = CThreadScheduler::AddTask(
-	    std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, onEnd), takePlaceOfLast);
+	m_isPacking =
+	    CThreadScheduler::AddTask(std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, onEnd));
 	return m_isPacking;
 }
 
