@@ -95,6 +95,8 @@ void CPreferences::RemoveCat(std::size_t index)
 {
 	if (index > 0 && index < m_CatList.size()) {
 		m_CatList.erase(m_CatList.begin() + static_cast<std::ptrdiff_t>(index));
+		AllcatType = m_CatList.size() == 1 ? AllCategoryFilter{} : AllcatType;
+		SaveCats();
 	}
 }
 

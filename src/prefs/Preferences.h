@@ -263,7 +263,7 @@ public:
 	/// Changes and saves a category. False when it could not get its directory and keeps the old one, or when
 	/// there is no such category.
 	bool UpdateCategory(std::size_t index, const CCategory& wanted);
-	/// Call SaveCats afterwards.
+	/// Removes a category and saves. Without any left, the view of all downloads loses its filter.
 	void RemoveCat(std::size_t index);
 	void LoadCats();
 	/// In the window this saves the filter of its list alone: the daemon keeps the categories.

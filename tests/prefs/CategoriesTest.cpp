@@ -74,9 +74,22 @@ TEST(Categories, ARemovedOneStaysAway)
 		EXPECT_TRUE(settings.Prefs().CreateCategory(Named(title, settings.File(title))));
 	}
 	settings.Prefs().RemoveCat(2);
-	settings.Prefs().SaveCats();
 	settings.Restart();
 	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
+}
+
+TEST(Categories, WithoutAnyTheViewOfAllDownloadsLosesItsFilter)
+{
+	Settings settings;
+	constexpr auto FILTER = static_cast<AllCategoryFilter>(3);
+	for (const char* title : {"a", "b"}) {
+		EXPECT_TRUE(settings.Prefs().CreateCategory(Named(title, settings.File(title))));
+	}
+	CPreferences::AllcatType = FILTER;
+	settings.Prefs().RemoveCat(2);
+	EXPECT_EQ(CPreferences::AllcatType, FILTER);
+	settings.Prefs().RemoveCat(1);
+	EXPECT_EQ(CPreferences::AllcatType, AllCategoryFilter{});
 }
 
 TEST(Categories, ADirectoryThatCannotBeMadeChangesOnlyTheRest)

@@ -12,7 +12,6 @@
 #include "app/AppCommon.h"
 #include "app/HttpTransfer.h"
 #include "app/Logger.h"
-#include "app/Notifier.h"
 #include "daemon/core/CoreSchedule.h"
 #include "daemon/core/WebServer.h"
 #include "daemon/remote/RemoteCore.h"
@@ -85,7 +84,6 @@ protected:
 	void OnCoreTimer(CTimerEvent& event);
 	void ListenSocketHandler(CI2PSocketEvent& event);
 	void UDPSocketHandler(CI2PSocketEvent& event);
-	void OnNotifyEvent(VarkNotify::CVarkGUIEvent& event) { event.Notify(); }
 
 	std::unique_ptr<CPreferences> glob_prefs;
 	std::unique_ptr<CStatistics> statistics;

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "app/TickClock.h"
-#include "daemon/runtime/FileArea.h"
 #include "daemon/runtime/FileAutoClose.h"
 #include "libs/common/Exceptions.h"
 #include "support/TempDir.h"
@@ -15,9 +14,9 @@ CPath PathOf(const TempDir& dir, const std::string& name)
 
 std::string Read(CFileAutoClose& file, uint64_t offset, std::size_t count)
 {
-	CFileArea area;
-	area.ReadAt(file, offset, count);
-	return {area.GetData().begin(), area.GetData().end()};
+	std::string bytes(count, '\0');
+	file.ReadAt(bytes.data(), offset, count);
+	return bytes;
 }
 
 } // namespace
@@ -70,17 +69,4 @@ TEST(FileAutoClose, AVanishedFileStaysReleased)
 	EXPECT_TRUE(file.IsOpened());
 	EXPECT_TRUE(file.Close());
 	EXPECT_FALSE(file.IsOpened());
-}
-
-TEST(FileArea, WritesWhatWasFilledInAndIsEmptyAfterwards)
-{
-	const TempDir dir;
-	CFileAutoClose file;
-	ASSERT_TRUE(file.Create(PathOf(dir, "data")));
-	CFileArea area;
-	area.StartWriteAt(4);
-	std::copy_n("wxyz", 4, area.GetBuffer());
-	EXPECT_TRUE(area.FlushAt(file, 2, 3));
-	EXPECT_FALSE(area.FlushAt(file, 0, 3));
-	EXPECT_EQ(ReadWholeFile(dir.File("data")), std::string("\0\0wxy", 5));
 }
