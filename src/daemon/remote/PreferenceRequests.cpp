@@ -2,15 +2,18 @@
 
 #include <tuple>
 
+#include <wx/intl.h>
+
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
-#include "daemon/runtime/GuiEvents.h"
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "prefs/ECCategoryTag.h"
 #include "prefs/ECPrefsPacket.h"
 #include "prefs/Preferences.h"
@@ -51,6 +54,20 @@ CECPacket OtherDirectoryReply(const CPreferences& preferences, uint64_t index, c
 	return reply;
 }
 
+bool IsUsableFolder(const CPath& folder)
+{
+	return folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir();
+}
+
+/// New downloads still go to the old folder.
+void RefuseTempDir(const CPath& old)
+{
+	AddLogLine(CFormat(_("New downloads can't go to '%s'. They still go to '%s'.")) %
+	               CPreferences::TempDir.GetPrintable() % old.GetPrintable(),
+	    LOG_CRITICAL);
+	CPreferences::TempDir = old;
+}
+
 } // namespace
 
 Reply OnGetPreferences(const CECPacket& request, CECServerSocket& connection)
@@ -66,7 +83,13 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 		    CPreferences::FilterLevel, CPreferences::IpFilterClients, CPreferences::IpFilterServers);
 	};
 	const auto oldFilter = getFilter();
-	const bool isSaved = CEC_Prefs_Packet::Apply(request, connection.GetServices().preferences);
+	const CPath oldTempDir = CPreferences::TempDir;
+	CPreferences& preferences = connection.GetServices().preferences;
+	bool isSaved = CEC_Prefs_Packet::Apply(request, preferences);
+	if (CPreferences::TempDir != oldTempDir && !IsUsableFolder(CPreferences::TempDir)) {
+		RefuseTempDir(oldTempDir);
+		isSaved = preferences.Save();
+	}
 	if (getFilter() != oldFilter) {
 		connection.GetServices().transfers.network.ipfilter->Reload();
 	}
@@ -123,7 +146,7 @@ Reply OnDeleteCategory(const CECPacket& request, CECServerSocket& connection)
 	const CECTag* category = GetOnlyTag(request);
 	if (category != nullptr && category->GetInt() < preferences.GetCatCount()) {
 		const auto index = static_cast<uint8_t>(category->GetInt());
-		VarkNotify::CategoryRemove(preferences, index);
+		preferences.RemoveCat(index);
 		if (index != 0) {
 			connection.GetServices().core.OnCategoryRemoved(index);
 		}

@@ -68,19 +68,48 @@ SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
 	}
 }
 
-CDownloadQueue::CDownloadQueue(CTransfers& transfers) : m_transfers(transfers) {}
+CDownloadQueue::CDownloadQueue(CTransfers& transfers)
+    : m_transfers(transfers), m_folders(CPath(transfers.configDir + "tempdirs.dat"))
+{
+}
 
 CDownloadQueue::~CDownloadQueue() = default;
 
 void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 {
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % tempDir.GetPrintable());
-	for (const auto& list : {ListEndedPartMets(tempDir), ListUnbornPartMets(tempDir)}) {
+	m_folders.RemoveEmpty();
+	m_folders.Add(tempDir);
+	for (const CPath& folder : m_folders.GetAll()) {
+		LoadFolder(folder);
+	}
+	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
+	if (m_files.empty()) {
+		LOG_DEBUG(LogCategory::DownloadQueue, _("No part files found"));
+		return;
+	}
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(wxPLURAL("Found %u part file", "Found %u part files",
+	                                          static_cast<unsigned>(m_files.size()))) %
+	                                          m_files.size());
+	SortByPriority();
+	CheckDiskSpace(m_transfers.Now());
+}
+
+void CDownloadQueue::LoadFolder(const CPath& folder)
+{
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % folder.GetPrintable());
+	if (!folder.DirExists()) {
+		AddLogLine(
+		    CFormat(_("The folder '%s' is missing. Its downloads come back at the first start with it.")) %
+		        folder.GetPrintable(),
+		    LOG_CRITICAL);
+		return;
+	}
+	for (const auto& list : {ListEndedPartMets(folder), ListUnbornPartMets(folder)}) {
 		for (const CPath& rest : list) {
 			m_saver.RemoveFiles(rest);
 		}
 	}
-	const std::vector<CPath> records = ListPartMets(tempDir);
+	const std::vector<CPath> records = ListPartMets(folder);
 	std::size_t number = 0;
 	for (const CPath& record : records) {
 		AddLogLine(CFormat(_("Loading PartFile %u of %u")) % ++number % records.size(), LOG_CONSOLE);
@@ -96,16 +125,6 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 			Insert(std::move(file));
 		}
 	}
-	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
-	if (m_files.empty()) {
-		LOG_DEBUG(LogCategory::DownloadQueue, _("No part files found"));
-		return;
-	}
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(wxPLURAL("Found %u part file", "Found %u part files",
-	                                          static_cast<unsigned>(m_files.size()))) %
-	                                          m_files.size());
-	SortByPriority();
-	CheckDiskSpace(m_transfers.Now());
 }
 
 void CDownloadQueue::SaveAll()

@@ -13,6 +13,7 @@
 #include <wx/string.h>
 
 #include "daemon/files/AICHRequests.h"
+#include "daemon/files/DownloadFolders.h"
 #include "daemon/files/PartMetSaver.h"
 #include "data/ED2KLink.h"
 #include "data/MD4Hash.h"
@@ -42,7 +43,8 @@ public:
 	CDownloadQueue(const CDownloadQueue&) = delete;
 	CDownloadQueue& operator=(const CDownloadQueue&) = delete;
 
-	/// Reads the downloads of earlier runs.
+	/// Reads the downloads of earlier runs, also from folders that were once used for them.
+	/// @param tempDir that for new ones
 	void LoadPartFiles(const CPath& tempDir);
 	void LoadSourceSeeds();
 	void SaveSourceSeeds();
@@ -120,6 +122,7 @@ private:
 		std::chrono::milliseconds next{0};
 	};
 
+	void LoadFolder(const CPath& folder);
 	[[nodiscard]] const char* FindObstacle(const NamedSource& source) const;
 
 	// New downloads.
@@ -142,6 +145,7 @@ private:
 
 	CTransfers& m_transfers;
 	CPartMetSaver m_saver;
+	CDownloadFolders m_folders;
 	std::vector<std::unique_ptr<CPartFile>> m_files;
 	std::vector<CPartFile*> m_completedFiles; ///< the known files own them
 	/// Complete ones that the known files didn't take.

@@ -299,6 +299,7 @@ bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash) const
 CPartFile& CDownloadQueue::AddDownload(std::unique_ptr<CPartFile> file, uint8_t category)
 {
 	CPartFile& added = *file;
+	m_folders.Add(added.GetFilePath());
 	if (CPreferences::AddNewFilesPaused && !m_files.empty()) {
 		added.StopFile();
 	}

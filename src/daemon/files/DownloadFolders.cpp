@@ -1,0 +1,44 @@
+#include "daemon/files/DownloadFolders.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "daemon/files/PartMetFiles.h"
+#include "libs/common/TextFile.h"
+
+CDownloadFolders::CDownloadFolders(const CPath& list) : m_list(list)
+{
+	CTextFile file;
+	if (file.Open(list, CTextFile::read)) {
+		std::ranges::transform(
+		    file.ReadLines(TextReadSkipEmpty), std::back_inserter(m_folders), &CPath::FromUniv);
+	}
+}
+
+void CDownloadFolders::Add(const CPath& folder)
+{
+	if (std::ranges::none_of(m_folders, [&](const CPath& known) { return known.IsSameDir(folder); })) {
+		m_folders.push_back(folder);
+		Save();
+	}
+}
+
+void CDownloadFolders::RemoveEmpty()
+{
+	const auto isEmpty = [](const CPath& folder) {
+		return folder.DirExists() && ListPartMets(folder).empty();
+	};
+	if (std::erase_if(m_folders, isEmpty) > 0) {
+		Save();
+	}
+}
+
+void CDownloadFolders::Save() const
+{
+	std::vector<wxString> lines;
+	std::ranges::transform(m_folders, std::back_inserter(lines), &CPath::ToUniv);
+	CTextFile file;
+	if (file.Open(m_list, CTextFile::write)) {
+		file.WriteLines(lines); // tells when it fails
+	}
+}
