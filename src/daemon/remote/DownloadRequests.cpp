@@ -73,44 +73,44 @@ void Delete(CPartFile& file, CDownloadQueue& queue)
 	file.Delete(); // the object may be gone now
 }
 
-/// False when there is no such command.
-bool DoCommand(uint8_t command, CPartFile& file, const CECTag& tag, const CTransfers& transfers)
+/// Returns why it wasn't done; empty when it was.
+wxString DoCommand(uint8_t command, CPartFile& file, const CECTag& tag, const CTransfers& transfers)
 {
 	switch (command) {
 	case EC_OP_PARTFILE_SWAP_A4AF_HERE:
 		if (IsRunning(file)) {
 			FetchSources(file);
 		}
-		return true;
+		return {};
 	case EC_OP_PARTFILE_SWAP_A4AF_AWAY:
 		if (IsRunning(file)) {
 			SendSourcesAway(file);
 		}
-		return true;
+		return {};
 	case EC_OP_PARTFILE_TOGGLE_A4AF_AUTO:
 		file.SetAutoSwapA4AF(!file.IsAutoSwapA4AF());
-		return true;
+		return {};
 	case EC_OP_PARTFILE_PAUSE:
 		file.PauseFile();
-		return true;
+		return {};
 	case EC_OP_PARTFILE_RESUME:
-		file.ResumeFile();
-		file.SavePartFile();
-		return true;
+		return file.ResumeFile() ? wxString()
+		                         : CFormat(_("There is no room on the disk for '%s' yet.")) %
+		                               file.GetFileName().GetPrintable();
 	case EC_OP_PARTFILE_STOP:
 		file.StopFile();
-		return true;
+		return {};
 	case EC_OP_PARTFILE_SET_PRIO:
 		SetPriority(file, GetValue(tag));
-		return true;
+		return {};
 	case EC_OP_PARTFILE_SET_CAT:
 		file.SetCategory(GetCategory(tag, transfers));
-		return true;
+		return {};
 	case EC_OP_PARTFILE_DELETE:
 		Delete(file, *transfers.downloadqueue);
-		return true;
+		return {};
 	default:
-		return false;
+		return "OOPS! OpCode processing error!";
 	}
 }
 
@@ -144,7 +144,7 @@ Reply OnDownloadSearchResult(const CECPacket& request, CECServerSocket& connecti
 Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection)
 {
 	const CTransfers& transfers = connection.GetServices().transfers;
-	bool isKnown = true;
+	wxString failure;
 	for (const CECTag& tag : request.GetChildren()) {
 		const CMD4Hash hash = tag.GetMD4Data();
 		CPartFile* const file = transfers.downloadqueue->GetFileByID(hash);
@@ -152,9 +152,11 @@ Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection)
 			AddLogLine(CFormat(_("Remote PartFile command failed: FileHash not found: %s")) % hash.Encode());
 			return TextReply(EC_OP_FAILED, CFormat(_("FileHash not found: %s")) % hash.Encode());
 		}
-		isKnown = DoCommand(request.GetOpCode(), *file, tag, transfers);
+		if (const wxString reason = DoCommand(request.GetOpCode(), *file, tag, transfers); !reason.empty()) {
+			failure = reason;
+		}
 	}
-	return isKnown ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, "OOPS! OpCode processing error!");
+	return failure.empty() ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, failure);
 }
 
 Reply OnRenameFile(const CECPacket& request, CECServerSocket& connection)

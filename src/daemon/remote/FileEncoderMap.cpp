@@ -62,10 +62,19 @@ std::map<wxString, uint32_t> CountNames(const CPartFile& file)
 
 void CKnownFile_Encoder::Encode(const CKnownFile& file, CECTag& tag)
 {
-	const std::span<const uint16_t> counts = GetPartCounts(file);
-	if (!counts.empty()) {
-		AddCoded(tag, EC_TAG_PARTFILE_PART_STATUS, m_parts.Encode(std::vector(counts.begin(), counts.end())));
+	const std::span<const uint16_t> known = GetPartCounts(file);
+	std::vector<uint16_t> counts(known.begin(), known.end());
+	if (counts.empty()) {
+		counts.resize(m_partCount); // nobody has them any more
 	}
+	m_partCount = counts.size();
+	AddCoded(tag, EC_TAG_PARTFILE_PART_STATUS, m_parts.Encode(counts));
+}
+
+void CKnownFile_Encoder::ResetEncoder()
+{
+	m_parts.ResetEncoder();
+	m_partCount = 0;
 }
 
 void CPartFile_Encoder::Encode(const CPartFile& file, CECTag& tag)
@@ -126,7 +135,7 @@ void CFileEncoderMap::UpdateEncoders(const CTransfers& transfers)
 
 void CFileEncoderMap::Encode(const CKnownFile& file, CECTag& tag, bool isAll)
 {
-	if (GetPartCounts(file).empty()) {
+	if (GetPartCounts(file).empty() && !m_encoders.contains(file.GetECID())) {
 		return; // as with nearly all files
 	}
 	CKnownFile_Encoder& encoder = GetEncoders(file).parts;

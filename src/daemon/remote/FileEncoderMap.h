@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -20,10 +21,11 @@ class CKnownFile_Encoder {
 public:
 	void Encode(const CKnownFile& file, CECTag& tag);
 	/// The next time all is told.
-	void ResetEncoder() { m_parts.ResetEncoder(); }
+	void ResetEncoder();
 
 private:
 	RLE_Data m_parts;
+	std::size_t m_partCount = 0; ///< that were told of
 };
 
 /// Tells one remote control how a download stands: what is missing, what was asked for, and how sources name

@@ -207,6 +207,47 @@ TEST_F(DownloadRequests, ANewcomerSeesNoGapInAFinishedOne)
 	EXPECT_EQ(gaps->GetTagDataLen(), 0U);
 }
 
+TEST_F(DownloadRequests, AFinishedOneLosesTheSourcesOfItsParts)
+{
+	const std::string content(1000, 'a');
+	CPartFile& file = Download(content);
+	const CClientRef source = MakeClient(server.transfers, CI2PAddress::FromBinary(CI2PAddress::Raw{1, 2}));
+	server.transfers.clientlist->AddClient(*source);
+	source->Download().SetRequestFile(&file);
+	source->Download().ProcessFileStatus(file.GetFileHash(), {}, true);
+	PartFileEncoderData decoder;
+	const auto getParts = [&] {
+		return decoder.DecodeParts(Update().GetTagByNameSafe(EC_TAG_PARTFILE_PART_STATUS));
+	};
+	EXPECT_EQ(getParts(), std::vector<uint16_t>{1});
+	Receive(file, content);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(getParts(), std::vector<uint16_t>{0});
+	EXPECT_EQ(Update().GetTagByName(EC_TAG_PARTFILE_PART_STATUS), nullptr);
+}
+
+TEST_F(DownloadRequests, ANewFolderForThemHidesNoneOfTheOldOnes)
+{
+	const auto setFolder = [this](const std::string& path) {
+		CECTag directories = CECEmptyTag(EC_TAG_PREFS_DIRECTORIES);
+		directories.AddTag(CECTag(EC_TAG_DIRECTORIES_TEMP, path));
+		Ask(EC_OP_SET_PREFERENCES, directories);
+	};
+	Download(1);
+	setFolder("/proc/none"); // can't be made
+	EXPECT_EQ(CPreferences::TempDir.GetNative(), temp.Path());
+	const std::string other = temp.File("other");
+	setFolder(other);
+	Download(2);
+	EXPECT_TRUE(std::filesystem::exists(other + "/001.part.met"));
+	server.transfers.downloadqueue->SaveAll();
+	server.transfers.sharedfiles = std::make_unique<CSharedFileList>(server.transfers);
+	server.transfers.downloadqueue = std::make_unique<CDownloadQueue>(server.transfers);
+	server.transfers.downloadqueue->LoadPartFiles(CPreferences::TempDir);
+	EXPECT_NE(Find(1), nullptr);
+	EXPECT_NE(Find(2), nullptr);
+}
+
 TEST_F(DownloadRequests, AFinishedOneGoesWhereTheSettingsSay)
 {
 	server.transfers.preferences.GetCategory(0).incomingDir = CPreferences::IncomingDir;

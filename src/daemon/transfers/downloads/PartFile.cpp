@@ -97,10 +97,13 @@ void CPartFile::StopFile()
 	RemoveAllSources();
 }
 
-void CPartFile::ResumeFile()
+bool CPartFile::ResumeFile()
 {
-	if (IsMoving() || m_isDeletePending || (m_isOutOfSpace && !m_data.CheckFreeDiskSpace(0))) {
-		return;
+	if (IsMoving() || m_isDeletePending) {
+		return true;
+	}
+	if (m_isOutOfSpace && !m_data.CheckFreeDiskSpace(0)) {
+		return false;
 	}
 	m_isPaused = false;
 	m_isStopped = false;
@@ -110,6 +113,7 @@ void CPartFile::ResumeFile()
 	SavePartFile();
 	m_failures = 0;
 	m_nextTry = m_transfers.Now(); // after an error
+	return true;
 }
 
 void CPartFile::Fail()

@@ -56,7 +56,8 @@ public:
 	void PauseFile(bool outOfSpace = false);
 	/// Also lets all sources go.
 	void StopFile();
-	void ResumeFile();
+	/// False when the disk is still full.
+	bool ResumeFile();
 	/// Removes the download and its data; of a complete one only its place in the list. Waits for tasks that
 	/// are at work on the file. The object may be gone afterwards.
 	void Delete();
