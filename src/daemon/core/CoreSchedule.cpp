@@ -25,7 +25,7 @@ CCoreSchedule::DueWork CCoreSchedule::Tick(milliseconds now, std::chrono::second
 	}
 	due.idleConnections = IsDue(m_idleConnections, now, 5s);
 	due.statisticsFile = IsDue(m_statisticsFile, now, 1min);
-	due.unsavedSettings = IsDue(m_unsavedSettings, now, 1min);
+	due.unsavedChanges = IsDue(m_unsavedChanges, now, 1min);
 	due.onlineSignature = IsDue(m_onlineSignature, now, onlineSignatureInterval);
 	due.knownFiles = IsDue(m_knownFiles, now, 30min);
 	return due;

@@ -10,7 +10,7 @@ public:
 		bool historySample = false;   ///< one for each second; after a pause the next ticks catch up
 		bool idleConnections = false; ///< time to look for them
 		bool statisticsFile = false;
-		bool unsavedSettings = false; ///< a full disk may have room again
+		bool unsavedChanges = false; ///< of the settings, and of the list of servers
 		bool onlineSignature = false;
 		bool knownFiles = false;
 	};
@@ -21,7 +21,7 @@ private:
 	std::chrono::milliseconds m_history{0};
 	std::chrono::milliseconds m_idleConnections{0};
 	std::chrono::milliseconds m_statisticsFile{0};
-	std::chrono::milliseconds m_unsavedSettings{0};
+	std::chrono::milliseconds m_unsavedChanges{0};
 	std::chrono::milliseconds m_onlineSignature{0};
 	std::chrono::milliseconds m_knownFiles{0};
 };

@@ -9,7 +9,7 @@
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
-#include "daemon/runtime/GuiEvents.h"
+#include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
@@ -45,10 +45,9 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (due.historySample) { // once a second
 		m_network->bans->Process();
 		statistics->RecordHistory();
-		AddLinksFromFile(
-		    {.addLink = [this](const wxString& link,
-		                    uint8_t category) { m_transfers->downloadqueue->AddLink(link, category); },
-		        .raiseWindow = VarkNotify::ShowGUI});
+		AddLinksFromFile({.addLink = [this](const wxString& link, uint8_t category) {
+			m_transfers->downloadqueue->AddLink(link, category);
+		}});
 		m_transfers->clientcredits->Process(now);
 		m_transfers->clientlist->Process(now);
 		m_transfers->listensocket->UpdateAverageConnections();
@@ -60,8 +59,9 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (due.statisticsFile) {
 		statistics->Save();
 	}
-	if (due.unsavedSettings) {
+	if (due.unsavedChanges) {
 		glob_prefs->SaveTheRest();
+		m_servers->serverlist->SaveChanges();
 	}
 	if (due.onlineSignature) {
 		OnlineSig(false);

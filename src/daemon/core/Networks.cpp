@@ -148,7 +148,10 @@ void CNetworks::OnNodesDownloaded(const CPath& download, HttpResult result)
 		return;
 	}
 	m_kademlia.Stop(); // first: it writes the file
-	CPath::RenameFile(download, CPath(m_configDir + "nodes.dat"), true);
+	if (!CPath::RenameFile(download, CPath(m_configDir + "nodes.dat"), true)) {
+		AddLogLine(
+		    _("The downloaded nodes list can't be saved, Kad goes on with the old one."), LOG_CRITICAL);
+	}
 	Start();
 }
 
@@ -157,9 +160,7 @@ void CNetworks::OnFilterLoaded()
 	if (CPreferences::IpFilterServers) {
 		m_servers.serverlist->FilterServers();
 	}
-	if (m_network.ipfilter->TakeServerConnect()) {
-		m_servers.serverconnect->ConnectToAnyServer();
-	}
+	m_servers.serverconnect->OnFilterReady();
 	if (m_network.ipfilter->TakeKadStart()) {
 		StartKad();
 	}
@@ -201,7 +202,10 @@ uint8_t CNetworks::GetState() const
 
 void CNetworks::ShowConnectionState()
 {
-	const uint8_t state = GetState();
+	uint8_t state = GetState();
+	if (!m_network.endpoints.m_networkReady && m_kademlia.IsRunning()) {
+		state = static_cast<uint8_t>(state | (m_shownState & KAD_CONNECTED)); // the user knows already that the I2P router is away
+	}
 	const auto changed = static_cast<uint8_t>(state ^ std::exchange(m_shownState, state));
 	const auto tell = [&](State what, const wxString& begun, const wxString& ended) {
 		if ((changed & what) != 0) {

@@ -38,11 +38,9 @@ public:
 	/// Fetches a new list, which takes the place of the last one that was fetched.
 	void Update(const wxString& url);
 
-	// Whoever can't start before the filter is ready leaves his wish here. Each is taken once.
+	// Kad can't start before the filter is ready: the wish waits here, and is taken once.
 	void DeferKadStart() { m_kadPending = true; }
-	void DeferServerConnect() { m_serverConnectPending = true; }
 	[[nodiscard]] bool TakeKadStart() { return std::exchange(m_kadPending, false); }
-	[[nodiscard]] bool TakeServerConnect() { return std::exchange(m_serverConnectPending, false); }
 
 private:
 	[[nodiscard]] bool IsBlocked(uint32_t destHash) const;
@@ -60,6 +58,5 @@ private:
 	bool m_hasDownload = false;   ///< a fetched list waits for the next load
 	bool m_updatePending = false; ///< fetch one after the first load
 	bool m_kadPending = false;
-	bool m_serverConnectPending = false;
 	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< results come later, perhaps too late
 };

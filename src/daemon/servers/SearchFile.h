@@ -30,7 +30,6 @@ public:
 	using SourceDests = std::map<CI2PAddress, CI2PAddress>;
 	using Children = std::vector<std::unique_ptr<CSearchFile>>;
 
-	/// Throws when the record has no file name.
 	/// @param server that answers; not valid for Kad and for clients
 	/// @param isFromKad every node tells the same sources, so that their counts don't add up
 	CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddress& server, bool isFromKad = false);

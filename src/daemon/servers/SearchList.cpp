@@ -273,6 +273,10 @@ bool CSearchList::ProcessSharedFileList(CMemFile& answer, uint32_t client, const
 bool CSearchList::AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient)
 {
 	const wxString name = file->GetFileName().GetPrintable();
+	if (!file->GetFileName().IsOk()) {
+		LOG_DEBUG(LogCategory::Searching, "Dropped result without a name");
+		return false;
+	}
 	if (file->GetFileSize() == 0 || file->GetFileSize() > MAX_FILE_SIZE) {
 		LOG_DEBUG(LogCategory::Searching,
 		    CFormat("Dropped result with filesize %u: %s") % file->GetFileSize() % name);

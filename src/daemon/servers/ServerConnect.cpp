@@ -42,13 +42,25 @@ CServerConnect::CServerConnect(Servers& servers) : m_servers(servers) {}
 
 CServerConnect::~CServerConnect() = default;
 
+bool CServerConnect::MustWaitForFilter(std::function<void()> connect)
+{
+	const bool mustWait = !m_servers.network.ipfilter->IsReady();
+	if (mustWait) {
+		m_whenFilterReady = std::move(connect);
+	}
+	return mustWait;
+}
+
+void CServerConnect::OnFilterReady()
+{
+	if (const auto connect = std::exchange(m_whenFilterReady, nullptr)) {
+		connect();
+	}
+}
+
 void CServerConnect::ConnectToAnyServer()
 {
-	if (!IsED2KEnabled()) {
-		return;
-	}
-	if (!m_servers.network.ipfilter->IsReady()) {
-		m_servers.network.ipfilter->DeferServerConnect();
+	if (!IsED2KEnabled() || MustWaitForFilter([this] { ConnectToAnyServer(); })) {
 		return;
 	}
 	Disconnect();
@@ -104,7 +116,8 @@ void CServerConnect::OnPassEnd()
 
 void CServerConnect::ConnectToServer(CServer& server)
 {
-	if (!IsED2KEnabled()) {
+	const auto connect = [this, server = server.shared_from_this()] { ConnectToServer(*server); };
+	if (!IsED2KEnabled() || MustWaitForFilter(connect)) {
 		return;
 	}
 	if (m_servers.network.ipfilter->IsFiltered(server.GetDest().hashCode(), true)) {
@@ -130,7 +143,7 @@ void CServerConnect::StartAttempt(CServer& server, bool mayHide)
 
 void CServerConnect::OnNoNetwork()
 {
-	AddLogLine(_("Fatal Error while trying to connect. Internet connection might be down"), LOG_CRITICAL);
+	AddLogLine(_("Fatal Error while trying to connect. Internet connection might be down"));
 	const bool isRetryWanted = CPreferences::Reconnect && !m_singleConnect;
 	StopConnectionTry();
 	if (isRetryWanted) {
@@ -145,7 +158,7 @@ void CServerConnect::OnNoNetwork()
 
 void CServerConnect::StopConnectionTry()
 {
-	(void)m_servers.network.ipfilter->TakeServerConnect();
+	m_whenFilterReady = nullptr;
 	m_attempts.clear();
 	m_servers.network.own.serversTestingUs.clear();
 	m_connecting = false;

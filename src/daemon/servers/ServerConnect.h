@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -35,10 +36,12 @@ public:
 	/// Call it with every tick of the core timer.
 	void Process();
 
+	// Until the IP filter is ready, both wait for it.
 	/// Leaves the present server, and tries all servers until one takes us.
 	void ConnectToAnyServer();
 	/// Only this one.
 	void ConnectToServer(CServer& server);
+	void OnFilterReady();
 	/// Also ends the attempts to connect. False when there was no connection.
 	bool Disconnect();
 
@@ -70,6 +73,7 @@ private:
 		std::chrono::milliseconds startedAt;
 	};
 
+	[[nodiscard]] bool MustWaitForFilter(std::function<void()> connect);
 	void TryAnotherConnectionRequest();
 	[[nodiscard]] CServer* GetNextServer(bool obfuscatedOnly);
 	void OnPassEnd();
@@ -83,6 +87,7 @@ private:
 	void KeepConnectionAlive();
 
 	Servers& m_servers;
+	std::function<void()> m_whenFilterReady; ///< what the user wants; empty for nothing
 	bool m_connecting = false;
 	bool m_singleConnect = false; ///< to one given server
 	bool m_tryObfuscated = false; ///< the pass over the list is for servers that take hidden streams

@@ -24,10 +24,11 @@ CServerList::~CServerList() = default;
 
 void CServerList::Init()
 {
-	if (!LoadServerMet(m_serverMet) && m_mustKeepOldFile) {
+	if (m_serverMet.FileExists() && !LoadServerMet(m_serverMet)) {
 		LoadServerMet(CPath(m_serverMet.GetRaw() + ".bak"));
 	}
 	LoadStaticServers();
+	m_hasChanged = false;
 }
 
 bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
@@ -59,6 +60,7 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 	m_list.push_back(std::move(server));
 	CServer* const added = m_list.back().get();
 	m_byHashCode.emplace(destination.hashCode(), added);
+	m_hasChanged = true;
 	m_servers.network.statistics.AddServer();
 	NotifyObservers(EventType(EventType::Inserted, added));
 	return true;
@@ -80,6 +82,7 @@ void CServerList::DoRemoveServer(const CServer& server)
 	const std::shared_ptr<CServer> removed = *found;
 	const auto index = static_cast<std::size_t>(found - m_list.begin());
 	m_list.erase(found);
+	m_hasChanged = true;
 	m_nextServer -= index < m_nextServer ? 1 : 0;
 	m_nextStatServer -= index < m_nextStatServer ? 1 : 0;
 	const auto [first, last] = m_byHashCode.equal_range(server.GetDest().hashCode());

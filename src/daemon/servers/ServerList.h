@@ -65,6 +65,9 @@ public:
 	bool LoadServerMet(const CPath& path);
 	/// False when the old file had to stay.
 	bool SaveServerMet();
+	/// The same, when servers have come or gone since the last time. Call it now and then: a program can end
+	/// without warning.
+	void SaveChanges();
 
 private:
 	void ObserverAdded(ObserverType* observer) override;
@@ -81,6 +84,7 @@ private:
 	Servers& m_servers;
 	CPath m_serverMet;
 	CPath m_staticServers;
+	bool m_hasChanged = false;      ///< since "server.met" was read or written
 	bool m_mustKeepOldFile = false; ///< what "server.met" holds could not be read whole
 	std::vector<std::shared_ptr<CServer>> m_list;
 	std::unordered_multimap<uint32_t, CServer*> m_byHashCode;

@@ -94,8 +94,16 @@ void CServerList::MergeServer(std::unique_ptr<CServer> server)
 	}
 }
 
+void CServerList::SaveChanges()
+{
+	if (m_hasChanged) {
+		SaveServerMet();
+	}
+}
+
 bool CServerList::SaveServerMet()
 {
+	m_hasChanged = false; // also when it fails: the next change or the end of the program tries again
 	CMemFile content;
 	content.WriteUInt8(FILE_HEADER);
 	content.WriteUInt32(static_cast<uint32_t>(m_list.size()));

@@ -8,6 +8,7 @@
 #include "data/TagList.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/Exceptions.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/common/TextEncoding.h"
 
 namespace {
@@ -75,7 +76,7 @@ std::vector<wxString> ReadServerMessage(std::span<const uint8_t> payload)
 	while (!text.empty()) {
 		const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
 		if (!line.empty()) {
-			lines.push_back(TextOfBytes(line));
+			lines.push_back(OneLine(TextOfBytes(line)));
 		}
 		text.remove_prefix(std::min(line.size() + 1, text.size()));
 	}

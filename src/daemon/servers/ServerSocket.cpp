@@ -204,12 +204,10 @@ void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)
 			AddLogLine(CFormat(_("Error: %s  - %x")) % m_server->GetListName() % m_serverDest.hashCode());
 		} else if (line.StartsWith("WARNING")) {
 			AddLogLine(CFormat(_("Warning: %s - %x")) % m_server->GetListName() % m_serverDest.hashCode());
-		} else {
-			if (line.StartsWith(versionMark)) {
-				m_server->SetVersion(line.Mid(versionMark.length() + 1, 64).Strip());
-			}
-			m_servers.messages.AddLine(line);
+		} else if (line.StartsWith(versionMark)) {
+			m_server->SetVersion(line.Mid(versionMark.length() + 1, 64).Strip());
 		}
+		m_servers.messages.AddLine(line);
 	}
 }
 

@@ -20,3 +20,15 @@ TEST(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
 	EXPECT_FALSE(test.kademlia.IsRunning());
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
 }
+
+TEST(Networks, AServerThatWasChosenEarlyWaitsForTheFilter)
+{
+	Router router;
+	const FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	TestServers test;
+	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
+	test.servers.serverconnect->ConnectToServer(test.Add(good.GetDest()));
+	test.GoOnline(router);
+	networks.OnFilterLoaded();
+	EXPECT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
+}

@@ -4,7 +4,6 @@
 
 #include "TestServers.h"
 #include "data/ProtocolNumbers.h"
-#include "libs/common/Exceptions.h"
 
 namespace {
 
@@ -43,7 +42,6 @@ TEST(SearchFile, TakesFromItsTagsWhatHasTheRightType)
 	EXPECT_EQ(file->GetFileSize(), 1ULL << 33);
 	EXPECT_EQ(file->GetOthersRating(), 5);
 	EXPECT_TRUE(Result("a", 2, 0)->GetSourceDests().empty());
-	EXPECT_THROW(Result("", 2, 1), CInvalidPacket);
 }
 
 TEST(SearchFile, HasAChildForEachNameAndShowsTheirTotals)

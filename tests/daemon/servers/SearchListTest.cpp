@@ -90,7 +90,7 @@ TEST_F(SearchList, FilesWhatTheServerFinds)
 	test.user.states[known] = FoundFileState::Known;
 	Start(LocalSearch, "song", "Audio");
 	EXPECT_EQ(list.GetSearchProgress(), 0xFFFFU);
-	server.Send(Answer({"a.mp3", "b.txt", "c.ogg"}));
+	server.Send(Answer({"a.mp3", "", "b.txt", "c.ogg"}));
 	ASSERT_TRUE(WaitForEnd());
 	EXPECT_EQ(Names(), "a.mp3 c.ogg ");
 	EXPECT_EQ(list.GetSearchResults(ID)[0]->GetDownloadStatus(), FoundFileState::Known);

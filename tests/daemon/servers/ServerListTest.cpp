@@ -64,6 +64,17 @@ TEST(ServerList, AServerComesBackAsItWas)
 	EXPECT_EQ(loaded.GetServerKeyUDP(Destination(8)), 0U);
 }
 
+TEST(ServerList, ANewServerIsSavedBeforeTheEndOfTheProgram)
+{
+	TestServers test;
+	test.servers.serverlist->Init();
+	test.servers.serverlist->SaveChanges();
+	EXPECT_FALSE(fs::exists(test.settings.File("server.met"))) << "nothing has changed";
+	test.Add(Destination(1), "a");
+	test.servers.serverlist->SaveChanges();
+	EXPECT_EQ(NamesAfterRestart(test), "a ");
+}
+
 TEST(ServerList, KnowsEachServerOnce)
 {
 	TestServers test;
