@@ -6,6 +6,8 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
+#include "daemon/servers/SearchList.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -57,6 +59,7 @@ std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath&
 void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 {
 	(void)AddFile(file);
+	m_transfers.servers.searchlist->UpdateSearchFileByHash(file.GetFileHash());
 }
 
 void CSharedFileList::RemoveFile(CKnownFile& file)
