@@ -48,7 +48,6 @@ fi
 
 options=(--log-stdout "$@")
 if [ -z "$(setting ExternalConnect ECPassword '')" ]; then
-	echo "Choose a password: the remote control will ask for it."
 	options+=(--ec-config)
 fi
 exec build/release/bin/orvexd "${options[@]}"

@@ -14,16 +14,22 @@ std::optional<wxString> GetPassword()
 
 std::optional<wxString> GetPassword(std::istream& in, std::ostream& out)
 {
+	const platform::HiddenInput hidden;
 	while (true) {
-		const platform::HiddenInput hidden;
-		out << "Enter password for vark connection: \n" << std::flush;
+		out << "Choose a password for the remote control:\n" << std::flush;
 		std::string password;
 		if (!std::getline(in, password)) {
 			return std::nullopt;
 		}
-		if (!password.empty()) {
+		if (password.empty()) {
+			out << "No empty password allowed.\n";
+			continue;
+		}
+		out << "The same password again:\n" << std::flush;
+		std::string repetition;
+		if (!std::getline(in, repetition) || repetition == password) { // a script may write it only once
 			return MD5Sum(AsBytes(password)).GetHash().Upper();
 		}
-		out << "No empty password allowed.\n";
+		out << "These were two different passwords.\n";
 	}
 }

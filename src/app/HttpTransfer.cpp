@@ -195,8 +195,7 @@ HttpResult FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, const
 		return Fetch(request, proxy, stop, progress);
 	} catch (const Failure& failure) {
 		if (!failure.reason.empty()) {
-			AddLogLine(LogCategory::HTTP,
-			    CFormat(_("Download of %s failed: %s")) % request.url % failure.reason, LOG_CRITICAL);
+			AddLogLine(CFormat(_("Download of %s failed: %s")) % request.url % failure.reason);
 		}
 		return HttpResult::Failed;
 	}

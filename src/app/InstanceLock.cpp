@@ -63,9 +63,11 @@ std::optional<int> TakeInstanceLock(platform::LockFile& lock, const ProgramNames
 	const std::size_t wanted = commandLine.links.size();
 	bool isDone = false;
 	if (wanted == 0) {
-		isDone = RaiseOtherInstance(handover);
+		isDone = !names.hasWindow || RaiseOtherInstance(handover);
 	} else {
-		AddLogLine(CFormat("passed %d %s to it, finished") % passed % (wanted == 1 ? "link" : "links"));
+		AddLogLine(passed == 0
+		               ? wxString("It got no link.")
+		               : CFormat("passed %d %s to it, finished") % passed % (wanted == 1 ? "link" : "links"));
 		isDone = passed == wanted;
 	}
 	if (commandLine.ecConfig || commandLine.resetConfig) {

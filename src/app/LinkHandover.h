@@ -14,7 +14,7 @@ class CLinkHandover {
 public:
 	struct Receiver {
 		std::function<void(const wxString& link, uint8_t category)> addLink;
-		std::function<void()> raiseWindow;
+		std::function<void()> raiseWindow = [] {}; ///< for a program that has one
 	};
 
 	/// Asks the running program to show itself.

@@ -6,7 +6,8 @@ struct ProgramNames {
 	const char* configFile;
 	const char* logFile;
 	const char* lockFile;
+	bool hasWindow; ///< which shows itself when somebody starts the program a second time
 };
 
-inline constexpr ProgramNames DAEMON_NAMES{"OrvexD", "orvex.conf", "logfile", "varkLock"};
-inline constexpr ProgramNames GUI_NAMES{"OrvexGUI", "remote.conf", "remotelogfile", "varkLockRGUI"};
+inline constexpr ProgramNames DAEMON_NAMES{"OrvexD", "orvex.conf", "logfile", "varkLock", false};
+inline constexpr ProgramNames GUI_NAMES{"OrvexGUI", "remote.conf", "remotelogfile", "varkLockRGUI", true};

@@ -1,10 +1,6 @@
 #include "data/AddressHelpers.h"
 
-#include <wx/socket.h>
-
 namespace {
-
-constexpr uint32_t NO_HOST = 0xFFFFFFFF; // 255.255.255.255
 
 struct ReservedRange {
 	uint32_t network; ///< the first number of the address is the highest byte here
@@ -61,16 +57,6 @@ std::optional<uint32_t> StringIPtoUint32(const wxString& text)
 		}
 	}
 	return dots == 4 ? std::optional(address) : std::nullopt;
-}
-
-uint32_t StringHosttoUint32(const wxString& host)
-{
-	wxIPV4address address;
-	if (host.empty() || !address.Hostname(host)) {
-		return 0;
-	}
-	const uint32_t value = StringIPtoUint32(address.IPAddress()).value_or(0);
-	return value == NO_HOST ? 0 : value;
 }
 
 bool IsGoodIP(uint32_t ip, bool filterLanIPs)

@@ -10,10 +10,6 @@
 /// Nothing for anything but four numbers up to 255. Blanks around them are all right.
 [[nodiscard]] std::optional<uint32_t> StringIPtoUint32(const wxString& text);
 
-/// 0 when there is no such host. It waits for the system's name service, which sees the name: only for hosts
-/// that the user configured, never for names that came from the network.
-[[nodiscard]] uint32_t StringHosttoUint32(const wxString& host);
-
 /// Peers are never on the local network.
 [[nodiscard]] constexpr bool IsLanIP(uint32_t)
 {

@@ -88,6 +88,8 @@ TEST(InstanceLock, ASecondProgramPassesItsLinksToTheFirst)
 	EXPECT_FALSE(start(first));
 	EXPECT_EQ(start(second), 0);
 	EXPECT_TRUE(log.Contains("There is an instance of OrvexD already running"));
+	program.Read();
+	EXPECT_EQ(program.received, Lines{}) << "it has no window";
 	commandLine.links = {"ed2k://|serverlist|list|/", "nonsense"};
 	EXPECT_EQ(start(second), 1);
 	EXPECT_TRUE(log.Contains("passed 1 links to it, finished"));
@@ -96,11 +98,21 @@ TEST(InstanceLock, ASecondProgramPassesItsLinksToTheFirst)
 	EXPECT_TRUE(log.Contains("passed 1 link to it, finished"));
 
 	program.Read();
-	EXPECT_EQ(
-	    program.received, (Lines{"raise", "ed2k://|serverlist|list|/ 0", "ed2k://|serverlist|list|/ 0"}));
+	EXPECT_EQ(program.received, (Lines{"ed2k://|serverlist|list|/ 0", "ed2k://|serverlist|list|/ 0"}));
 
 	first.Unlock(); // as the system does when a program crashes
 	EXPECT_FALSE(start(second));
 	platform::LockFile nowhere;
 	EXPECT_EQ(TakeInstanceLock(nowhere, DAEMON_NAMES, program.configDir + "missing/", {}), 1);
+}
+
+TEST(InstanceLock, ASecondWindowProgramRaisesTheFirst)
+{
+	Program program;
+	platform::LockFile first;
+	platform::LockFile second;
+	EXPECT_EQ(TakeInstanceLock(first, GUI_NAMES, program.configDir, {}), std::nullopt);
+	EXPECT_EQ(TakeInstanceLock(second, GUI_NAMES, program.configDir, {}), 0);
+	program.Read();
+	EXPECT_EQ(program.received, Lines{"raise"});
 }

@@ -31,9 +31,14 @@ TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 	AddLogLine("two lines\n\nin one text \n");
 	AddLogLine(wxString::FromUTF8("важно"), LOG_CRITICAL);
 	AddLogLine("private", {.critical = true, .toGUI = false});
+	{
+		const EnabledCategory remoteControl(LogCategory::ExternalConnect);
+		LOG_DEBUG(LogCategory::ExternalConnect, "it reads this log");
+	}
 	AddLogLine("   ");
 	EXPECT_EQ(Content(file), " <time>before the file was open\n <time>two lines\n <time>in "
-	                         "one text\n!<time>важно\n.<time>private\n"
+	                         "one text\n!<time>важно\n.<time>private\n.<time>External "
+	                         "Connect: it reads this log\n"
 	                         " \n");
 }
 

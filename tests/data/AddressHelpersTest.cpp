@@ -12,13 +12,6 @@ TEST(AddressHelpers, FourNumbersAreAnAddress)
 	}
 }
 
-TEST(AddressHelpers, HostsAreLookedUp)
-{
-	EXPECT_EQ(StringHosttoUint32("localhost"), 0x0100007F);
-	EXPECT_EQ(StringHosttoUint32(""), 0U);
-	EXPECT_EQ(StringHosttoUint32("255.255.255.255"), 0U);
-}
-
 TEST(AddressHelpers, ReservedAddressesAreNoHosts)
 {
 	struct Case {

@@ -23,7 +23,6 @@ CtarvoDaemonApp::CtarvoDaemonApp(CommandLine commandLine, platform::Background& 
 	Bind(wxEVT_I2P_SOCKET, &CtarvoDaemonApp::ListenSocketHandler, this, ID_LISTEN_SOCKET);
 	Bind(wxEVT_I2P_SOCKET, &CtarvoDaemonApp::UDPSocketHandler, this, ID_CLIENT_UDP);
 	Bind(EVT_VARK_TIMER, &CtarvoDaemonApp::OnCoreTimer, this, ID_CORE_TIMER);
-	Bind(EVT_VARK_NOTIFY, &CtarvoDaemonApp::OnNotifyEvent, this);
 }
 
 bool CtarvoDaemonApp::OnInit()
@@ -40,7 +39,6 @@ bool CtarvoDaemonApp::OnInit()
 	if (!CtarvoApp::OnInit()) {
 		return false;
 	}
-	AddLogLine(_("tarvod: OnInit - starting timer"), LOG_CONSOLE);
 	m_coreTimer = std::make_unique<CTimer>(this, ID_CORE_TIMER);
 	m_coreTimer->Start(CORE_TIMER_PERIOD);
 	return true;

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <wx/intl.h>
+
 #include "daemon/files/HashingTask.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
@@ -47,7 +49,10 @@ bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& k
 		}
 	};
 	return CThreadScheduler::AddTask(std::make_unique<CHashingTask>(
-	    CHashingTask::Purpose::SharedFile, directory, name, store, onEnd, [&known] { known.Save(); }));
+	    CHashingTask::Purpose::SharedFile, directory, name, store, onEnd, [&known] {
+		    known.Save();
+		    AddLogLine(_("All new files are hashed."));
+	    }));
 }
 
 void HashMissingTree(CKnownFile& file, CAICHStore& store)

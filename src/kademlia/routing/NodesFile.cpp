@@ -136,7 +136,10 @@ std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 void CNodesFile::LogResult(unsigned count) const
 {
 	if (count == 0) {
-		AddLogLine(_("No contacts found, please bootstrap, or download a nodes.dat file."), LOG_CRITICAL);
+		AddLogLine(
+		    _("Kad doesn't know anybody yet. Give the remote control, on its page for Kad, the address "
+		      "of a node or that of a list of nodes (nodes.dat)."),
+		    LOG_CRITICAL);
 	} else {
 		AddLogLine(CFormat(wxPLURAL("Read %u Kad contact", "Read %u Kad contacts", count)) % count);
 	}

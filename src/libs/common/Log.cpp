@@ -106,5 +106,9 @@ void AddLogLine(LogCategory category, const wxString& text, const LogOptions& op
 		return;
 	}
 	const wxString name = LogCategoryName(category);
-	sink->OnLogLine(name.empty() ? text : name + ": " + text, options);
+	LogOptions shown = options;
+	if (category == LogCategory::ExternalConnect && !options.critical) {
+		shown.toGUI = false; // each look at the log would add lines about itself
+	}
+	sink->OnLogLine(name.empty() ? text : name + ": " + text, shown);
 }

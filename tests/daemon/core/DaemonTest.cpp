@@ -71,7 +71,7 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 	std::signal(SIGHUP, SIG_DFL); // the tests may run under nohup
 	for (const int signal : {SIGTERM, SIGHUP}) {
 		Program second("orvexd", {configDir});
-		second.WaitFor("starting timer");
+		second.WaitFor("Orvex is running.");
 		second.SendSignal(signal);
 		second.SendSignal(signal); // as when it goes to the process and to its group
 		ExpectOrderlyEnd(second, 0);
@@ -93,10 +93,10 @@ TEST(Daemon, GoesOnUnderNohupWhenTheTerminalCloses)
 	std::signal(SIGHUP, SIG_IGN);
 	const Home home;
 	Program daemon("orvexd", home.With({}));
-	daemon.WaitFor("starting timer");
+	daemon.WaitFor("Orvex is running.");
 	daemon.SendSignal(SIGHUP);
 	Program second("orvexd", home.With({}));
-	second.WaitFor("Raising current running instance.");
+	second.WaitFor("There is an instance of OrvexD already running");
 	EXPECT_EQ(second.WaitForEnd(), 0);
 }
 
@@ -200,7 +200,7 @@ TEST(Daemon, KillsAtAnyMomentCostNothing)
 	statistics.AddUploaded(123);
 	statistics.Save();
 	Program first("orvexd", home.With({}));
-	first.WaitFor("starting timer");
+	first.WaitFor("Orvex is running.");
 	const std::string user = home.Content("preferences.dat");
 	first.SendSignal(SIGKILL);
 	first.WaitForEnd();
@@ -212,7 +212,7 @@ TEST(Daemon, KillsAtAnyMomentCostNothing)
 		victim.WaitForEnd();
 	}
 	Program last("orvexd", home.With({"--log-stdout"}));
-	last.WaitFor("starting timer");
+	last.WaitFor("Orvex is running.");
 	last.SendSignal(SIGTERM);
 	ExpectOrderlyEnd(last, 0);
 	EXPECT_EQ(last.GetOutput().find("rror"), std::string::npos) << last.GetOutput();
@@ -227,7 +227,7 @@ TEST(Daemon, LeavesAReportWhenItCrashes)
 #endif
 	const Home home;
 	Program daemon("orvexd", home.With({}));
-	daemon.WaitFor("starting timer");
+	daemon.WaitFor("Orvex is running.");
 	daemon.SendSignal(SIGSEGV);
 	daemon.WaitFor("Orvex Version: OrvexD 2.3.2.5");
 	daemon.WaitFor("bin/orvexd(");

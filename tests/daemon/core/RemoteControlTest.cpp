@@ -29,7 +29,7 @@ protected:
 		                  "--pid-file=" + dir.File("pid")});
 		const std::string line = daemon->WaitFor("(ECServer) listening on 127.0.0.1:");
 		port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
-		daemon->WaitFor("starting timer");
+		daemon->WaitFor("Orvex is running.");
 	}
 
 	/// One that has logged in.
@@ -106,7 +106,7 @@ TEST_F(RemoteControl, ANewLogIsReadFromItsStart)
 		}
 		return lines;
 	};
-	EXPECT_NE(newLines().find("starting timer"), std::string::npos);
+	EXPECT_NE(newLines().find("Orvex is running."), std::string::npos);
 	EXPECT_EQ(client->Ask(EC_OP_RESET_LOG).GetOpCode(), EC_OP_NOOP);
 	EXPECT_NE(newLines().find("Log has been reset"), std::string::npos);
 }

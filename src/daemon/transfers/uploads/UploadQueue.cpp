@@ -390,7 +390,7 @@ void CUploadQueue::FeedSlots()
 
 void CUploadQueue::SuspendUpload(const CMD4Hash& file)
 {
-	AddLogLine(CFormat(_("Suspending upload of file: %s")) % file.Encode());
+	LOG_DEBUG(LogCategory::UploadQueue, "Suspending upload of file: " + file.Encode());
 	m_suspendedlist.insert(file);
 	const std::vector<CClientRef> clients = m_uploadinglist;
 	for (const CClientRef& client : clients) {
