@@ -83,7 +83,8 @@ void CtarvoRemoteGuiApp::OnECConnection(bool isLoggedIn, const wxString& message
 	}
 	AddLogLine(message, isLoggedIn ? LogOptions() : LOG_CRITICAL);
 	if (isLoggedIn) {
-		OnECInitDone();
+		m_mirror = std::make_unique<CMirror>(*m_connect);
+		m_mirror->preferences.LoadRemote([this] { OnECInitDone(); });
 	} else {
 		OnConnectionLost(message);
 	}
@@ -94,7 +95,6 @@ void CtarvoRemoteGuiApp::OnECInitDone()
 	if (m_login.remember) {
 		SaveLogin(m_login);
 	}
-	m_mirror = std::make_unique<CMirror>(*m_connect);
 	m_tarvodlg = new CtarvoDlg(*m_mirror, m_commandLine.geometry, [this] { ShutDown(); });
 	SetTopWindow(m_tarvodlg);
 	AddLogLine(_("Ready"));

@@ -25,84 +25,82 @@ wxWindow* MakeEventLabel(wxWindow* parent)
 
 } // namespace
 
-CStatusRow::CStatusRow(wxWindow* parent, const CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+layout::CPiece CStatusRow::GetPiece()
 {
 	using namespace layout;
-	Fill(this)({
-	    Side({
-	        Button(IDW_STATUS_POPUP, guiImages(31)).Tip(_("Pop-up status text")),
-	        Own(MakeEventLabel)
-	            .Named("infoLabel")
-	            .Grow()
-	            .Tip(_("Events are displayed here. For a complete list of events, refer to the log in the "
-	                   "Servers-tab.")),
-	        Separator(),
-	        Picture(guiImages(4)).Tip(_("Number of users on the server you are connected to ...")),
-	        Text("Users: 0", USERS)
-	            .Named("userLabel")
-	            .Tip(
-	                _("Users connected to the current server and an estimate of the total number of users.")),
-	        Separator(),
-	        Picture(transferStatusImages(0), TRANSFERS).Named("transferImg"),
-	        Text(_("Up: 0.0 | Down: 0.0"), RATES)
-	            .Named("speedLabel")
-	            .Tip(_(
-	                "Current average upload and download rates. If enabled the numbers in the braces signify "
-	                "the overhead from client communication.")),
-	        Separator(),
-	        Picture(guiImages(13), NETWORK_PICTURE)
-	            .Named("connImage")
-	            .Tip(
-	                _("Displays the connected status and active transfers. Red arrows signifies that you are "
-	                  "currently not connected, yellow arrows signify that you have low ID (firewalled) and "
-	                  "green arrows signify that you have high ID (The optimal connection type).")),
-	        Text(_("Not Connected ..."), NETWORKS).Named("connLabel").Tip(_("Currently connected server.")),
-	    }),
+	return Side({
+	    Button(IDW_STATUS_POPUP, guiImages(31)).Tip(_("Pop-up status text")),
+	    Own(MakeEventLabel)
+	        .Named("infoLabel")
+	        .Widen()
+	        .Tip(_("Events are displayed here. For a complete list of events, refer to the log in the "
+	               "Servers-tab.")),
+	    Separator(),
+	    Picture(guiImages(4)).Tip(_("Number of users on the server you are connected to ...")),
+	    Text("Users: 0", USERS)
+	        .Named("userLabel")
+	        .Tip(_("Users connected to the current server and an estimate of the total number of users.")),
+	    Separator(),
+	    Picture(transferStatusImages(0), TRANSFERS).Named("transferImg"),
+	    Text(_("Up: 0.0 | Down: 0.0"), RATES)
+	        .Named("speedLabel")
+	        .Tip(_("Current average upload and download rates. If enabled the numbers in the braces signify "
+	               "the overhead from client communication.")),
+	    Separator(),
+	    Picture(guiImages(13), NETWORK_PICTURE)
+	        .Named("connImage")
+	        .Tip(_("Displays the connected status and active transfers. Red arrows signifies that you are "
+	               "currently not connected, yellow arrows signify that you have low ID (firewalled) and "
+	               "green arrows signify that you have high ID (The optimal connection type).")),
+	    Text(_("Not Connected ..."), NETWORKS).Named("connLabel").Tip(_("Currently connected server.")),
 	});
-	m_event = FindWindow(EVENT);
-	m_users = FindWindow(USERS);
-	m_rates = FindWindow(RATES);
-	m_networks = FindWindow(NETWORKS);
-	Bind(
-	    wxEVT_BUTTON,
-	    [this](wxCommandEvent&) {
-		    if (const wxString text = m_event->GetLabel(); !text.empty()) {
-			    wxMessageBox(m_event->GetToolTipText(), _("Status text"), wxOK | wxICON_INFORMATION, this);
-		    }
-	    },
-	    IDW_STATUS_POPUP);
+}
+
+void CStatusRow::SetWindow(wxWindow& window)
+{
+	m_window = &window;
+	window.Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { ShowWholeEvent(); }, IDW_STATUS_POPUP);
+}
+
+void CStatusRow::ShowWholeEvent() const
+{
+	if (!m_event.empty()) {
+		wxMessageBox(m_event, _("Status text"), wxOK | wxICON_INFORMATION, m_window);
+	}
 }
 
 void CStatusRow::ShowStatistics()
 {
 	const StatisticsValues& values = m_mirror.statistics.GetValues();
-	SetText(*m_users, DescribeUsers(values));
-	SetText(*m_rates, DescribeTranslatedRates(values));
+	SetText(Get<wxStaticText>(USERS), DescribeUsers(values));
+	SetText(Get<wxStaticText>(RATES), DescribeTranslatedRates(values));
 	const int picture = GetTransferPicture(values);
 	if (std::exchange(m_transferPicture, picture) != picture) {
-		static_cast<wxStaticBitmap*>(FindWindow(TRANSFERS))->SetBitmap(transferStatusImages(picture));
+		Get<wxStaticBitmap>(TRANSFERS).SetBitmap(transferStatusImages(picture));
 	}
 }
 
 void CStatusRow::ShowNetworks(const NetworkDisplay& display)
 {
-	SetText(*m_networks, display.text);
+	SetText(Get<wxStaticText>(NETWORKS), display.text);
 	if (std::exchange(m_networkPicture, display.picture) != display.picture) {
-		static_cast<wxStaticBitmap*>(FindWindow(NETWORK_PICTURE))->SetBitmap(GetPicture(display.picture, 16));
+		Get<wxStaticBitmap>(NETWORK_PICTURE).SetBitmap(GetPicture(display.picture, 16));
 	}
 }
 
 void CStatusRow::ShowEvent(const wxString& text)
 {
-	m_event->SetToolTip(text);
-	static_cast<wxStaticText*>(m_event)->SetLabelText(text.BeforeFirst('\n'));
+	m_event = text;
+	auto& label = Get<wxStaticText>(EVENT);
+	label.SetToolTip(text);
+	label.SetLabelText(text.BeforeFirst('\n'));
 }
 
-void CStatusRow::SetText(wxWindow& label, const wxString& text)
+void CStatusRow::SetText(wxStaticText& label, const wxString& text)
 {
-	auto& control = static_cast<wxStaticText&>(label);
-	if (control.GetLabelText() != text) {
-		control.SetLabelText(text);
-		Layout();
+	if (label.GetLabelText() != text) {
+		label.SetLabelText(text);
+		label.GetParent()->Layout();
 	}
 }

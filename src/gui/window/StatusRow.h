@@ -1,16 +1,24 @@
 #pragma once
 
-#include <wx/panel.h>
+#include <string>
+
+#include "gui/layout/Layout.h"
 
 class CMirror;
+class wxStaticText;
 struct NetworkDisplay;
 
 enum { IDW_STATUS_POPUP = 10001 };
 
 /// The row at the foot of the main window: the last event, users, rates and networks.
-class CStatusRow : public wxPanel {
+class CStatusRow {
 public:
-	CStatusRow(wxWindow* parent, const CMirror& mirror);
+	explicit CStatusRow(const CMirror& mirror) : m_mirror(mirror) {}
+
+	/// For the layout of the window. Nothing else works before the window was filled.
+	[[nodiscard]] static layout::CPiece GetPiece();
+	/// Finds the controls.
+	void SetWindow(wxWindow& window);
 
 	/// What has changed since the last call.
 	void ShowStatistics();
@@ -19,14 +27,17 @@ public:
 	void ShowEvent(const wxString& text);
 
 private:
-	void SetText(wxWindow& label, const wxString& text);
+	template <typename Control>
+	[[nodiscard]] Control& Get(wxWindowID id) const
+	{
+		return *static_cast<Control*>(m_window->FindWindow(id));
+	}
+	void ShowWholeEvent() const;
+	static void SetText(wxStaticText& label, const wxString& text);
 
 	const CMirror& m_mirror;
+	wxWindow* m_window = nullptr;
+	wxString m_event; ///< the last one
 	int m_transferPicture = -1;
 	std::string m_networkPicture;
-	// The toolkit's.
-	wxWindow* m_event;
-	wxWindow* m_users;
-	wxWindow* m_rates;
-	wxWindow* m_networks;
 };

@@ -7,6 +7,7 @@
 #include <wx/simplebook.h>
 #include <wx/textctrl.h>
 
+#include "app/ProgramNames.h"
 #include "app/Version.h"
 #include "gui/layout/Layout.h"
 #include "gui/messages/ChatWnd.h"
@@ -48,7 +49,11 @@ wxString FrameTitle()
 CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, std::function<void()> onExit)
     : wxFrame(
           nullptr, wxID_ANY, FrameTitle(), wxDefaultPosition, wxDefaultSize, wxDEFAULT_FRAME_STYLE, "Orvex"),
-      m_mirror(mirror), m_onExit(std::move(onExit))
+      m_mirror(mirror), m_onExit(std::move(onExit)),
+      m_tray(mirror, {.isShown = [this] { return IsShown(); },
+                         .showOrHide = [this] { ShowOrHide(); },
+                         .connectOrNot = [this] { OnConnectButton(); },
+                         .exit = [this] { Exit(); }})
 {
 	SetIcons(MakeIcons());
 	MakePages();
@@ -58,10 +63,18 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
 	SetActiveDialog(Page::Transfers);
 	ShowConnectionState();
 	PutInPlace(geometry);
+	m_tray.CreateOrRemove();
+	if (CPreferences::StartupMinimized) {
+		Hide();
+	}
 	m_mirror.AddObserver(this);
 }
 
-CtarvoDlg::~CtarvoDlg() = default;
+CtarvoDlg::~CtarvoDlg()
+{
+	SaveWindowPlace(m_place);
+	CPreferences::SavePreferences();
+}
 
 void CtarvoDlg::MakePages()
 {
@@ -77,9 +90,6 @@ void CtarvoDlg::MakePages()
 		}
 		return m_pages;
 	};
-	const auto makeStatusRow = [this](wxWindow* parent) {
-		return m_statusRow = new CStatusRow(parent, m_mirror);
-	};
 	Fill(this)({
 	    Own(makeBook).Grow(),
 	    Pane(IDW_FAST_LINKS_BAR)({
@@ -88,8 +98,9 @@ void CtarvoDlg::MakePages()
 	            Button(IDW_COMMIT_LINKS, _("Commit"))
 	                .Tip(_("Click here to add the eD2k link in the text control to your download queue."))},
 	    }),
-	    Own(makeStatusRow),
+	    CStatusRow::GetPiece(),
 	});
+	m_statusRow.SetWindow(*this);
 }
 
 void CtarvoDlg::BindCommands()
@@ -100,6 +111,7 @@ void CtarvoDlg::BindCommands()
 	Bind(
 	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnCommitFastLinks(); }, IDW_COMMIT_LINKS);
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
+	Bind(wxEVT_ICONIZE, &CtarvoDlg::OnIconizeEvent, this);
 	const auto remember = [this](wxEvent& event) {
 		RememberPlace();
 		event.Skip();
@@ -127,8 +139,7 @@ void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, con
 		ShowTransferRate();
 	}
 	if (changes.settings) {
-		m_toolbar.ShowNetworks();
-		ShowConnectionState();
+		OnSettingsChanged();
 	}
 	for (const wxString& line : changes.log) {
 		AddLogLine(line);
@@ -138,7 +149,7 @@ void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, con
 void CtarvoDlg::AddLogLine(const wxString& line)
 {
 	if (line.StartsWith("!")) {
-		m_statusRow->ShowEvent(line.Mid(1));
+		m_statusRow.ShowEvent(line.Mid(1));
 	}
 }
 
@@ -147,7 +158,7 @@ void CtarvoDlg::ShowConnectionState()
 	const ConnectionState& state = m_mirror.serverconnect.GetState();
 	const CServer* server = m_mirror.serverlist.Find(state.currentServer);
 	const NetworkDisplay display = DescribeNetworks(state, server == nullptr ? wxString() : server->name);
-	m_statusRow->ShowNetworks(display);
+	m_statusRow.ShowNetworks(display);
 	if (std::exchange(m_action, display.action) != display.action) {
 		m_toolbar.ShowAction(display.action);
 	}
@@ -155,7 +166,8 @@ void CtarvoDlg::ShowConnectionState()
 
 void CtarvoDlg::ShowTransferRate()
 {
-	m_statusRow->ShowStatistics();
+	m_statusRow.ShowStatistics();
+	m_tray.Update();
 	const wxString rates = DescribeRates(m_mirror.statistics.GetValues());
 	switch (CPreferences::ShowRatesOnTitle) {
 	case 0:
@@ -225,18 +237,58 @@ void CtarvoDlg::ShowED2KLinksHandler(bool show)
 	Layout();
 }
 
+void CtarvoDlg::OnSettingsChanged()
+{
+	m_toolbar.Create();
+	ShowED2KLinksHandler(CPreferences::FastED2KLinksHandler || m_page == Page::Search);
+	ShowConnectionState();
+	m_tray.CreateOrRemove();
+	if (!m_tray.IsThere() && !IsShown()) {
+		ShowAgain(); // nothing else would bring it back
+	}
+}
+
 void CtarvoDlg::OnClose(wxCloseEvent& event)
 {
+	if (!event.CanVeto()) { // the user logs out
+		m_onExit();
+		return;
+	}
 	event.Veto();
-	Exit();
+	if (CPreferences::HideOnClose) {
+		Hide();
+	} else {
+		Exit();
+	}
 }
 
 void CtarvoDlg::Exit()
 {
-	RememberPlace();
-	SaveWindowPlace(m_place);
-	CPreferences::SavePreferences();
+	if (CPreferences::ConfirmExit &&
+	    wxMessageBox(CFormat(_("Do you really want to exit %s?")) % GUI_NAMES.appName, _("Exit confirmation"),
+	        wxYES_NO, this) != wxYES) {
+		return;
+	}
 	m_onExit();
+}
+
+/// As far as it can come back: minimised where there is no tray.
+void CtarvoDlg::Hide()
+{
+	if (m_tray.IsThere()) {
+		Show(false);
+	} else {
+		Iconize();
+	}
+}
+
+void CtarvoDlg::ShowOrHide()
+{
+	if (IsShown() && !IsIconized()) {
+		Hide();
+	} else {
+		ShowAgain();
+	}
 }
 
 void CtarvoDlg::ShowAgain()
@@ -246,23 +298,35 @@ void CtarvoDlg::ShowAgain()
 	Raise();
 }
 
+void CtarvoDlg::OnIconizeEvent(wxIconizeEvent& event)
+{
+	const bool isPrefsOpen = m_prefsDialog != nullptr && m_prefsDialog->IsShown();
+	if (event.IsIconized() && IsShown() && m_tray.IsThere() && CPreferences::MinToTray && !isPrefsOpen) {
+		Show(false);
+	}
+	event.Skip();
+}
+
 void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 {
 	m_place = geometry ? ParseGeometry(*geometry, wxDisplay().GetClientArea()) : LoadWindowPlace();
 	const WindowPlace wanted = m_place;
 	SetMinClientSize(GetBestSize());
-	if (wanted.size.IsFullySpecified()) {
-		SetSize(wanted.size);
-	}
 	const bool isOnScreen = wxDisplay::GetFromPoint(wanted.position) != wxNOT_FOUND;
-	if (isOnScreen) {
-		Move(wanted.position);
+	const wxRect rect(isOnScreen ? wanted.position : wxDefaultPosition, wanted.size);
+	SetSize(rect);
+	if (wanted.isMaximized) {
+		Maximize();
+	} else {
+		// Some desktops choose another place when the window is first shown.
+		Bind(wxEVT_ACTIVATE, [this, rect, isDone = false](wxActivateEvent& event) mutable {
+			if (!std::exchange(isDone, true)) {
+				SetSize(rect);
+			}
+			event.Skip();
+		});
 	}
-	Maximize(wanted.isMaximized);
 	Show();
-	if (isOnScreen && !wanted.isMaximized) {
-		Move(wanted.position); // some desktops take it only now
-	}
 }
 
 void CtarvoDlg::RememberPlace()

@@ -10,11 +10,12 @@
 #include "gui/mirror/MirrorChanges.h"
 #include "gui/mirror/PollCycle.h"
 #include "gui/window/Geometry.h"
+#include "gui/window/StatusRow.h"
 #include "gui/window/Toolbar.h"
+#include "gui/window/Tray.h"
 
 class CMirror;
 class CServerWnd;
-class CStatusRow;
 class PrefsUnifiedDlg;
 class wxSimplebook;
 
@@ -37,6 +38,8 @@ public:
 
 	/// Brings the window back, wherever it was.
 	void ShowAgain();
+	/// The program ends, if the user is sure.
+	void Exit();
 
 private:
 	void MakePages();
@@ -49,7 +52,10 @@ private:
 	void OnAboutTool();
 	void OnCommitFastLinks();
 	void OnClose(wxCloseEvent& event);
-	void Exit();
+	void OnIconizeEvent(wxIconizeEvent& event);
+	void Hide();
+	void ShowOrHide();
+	void OnSettingsChanged();
 
 	void ShowED2KLinksHandler(bool show);
 	void ShowConnectionState();
@@ -60,12 +66,13 @@ private:
 	CMirror& m_mirror;
 	std::function<void()> m_onExit;
 	CMainToolbar m_toolbar{*this};
+	CStatusRow m_statusRow{m_mirror};
+	CTray m_tray;
 	ConnectAction m_action = ConnectAction::Connect;
 	Page m_page = Page::Transfers;
 	WindowPlace m_place;
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CServerWnd* m_serverWnd = nullptr;
-	CStatusRow* m_statusRow = nullptr;
 	PrefsUnifiedDlg* m_prefsDialog = nullptr; ///< null until it is first opened
 };

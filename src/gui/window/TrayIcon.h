@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+
+#include <wx/taskbar.h>
+
+/// The icon in the desktop's tray. A bar beside the emblem shows how busy the line is.
+class CVarkTrayIcon : public wxTaskBarIcon {
+public:
+	/// @param makeMenu makes the menu anew each time that the user opens it
+	/// @param onActivate the user wants the window, or to be rid of it
+	CVarkTrayIcon(std::function<wxMenu*()> makeMenu, std::function<void()> onActivate);
+
+	/// @param percent of the line's capacity
+	void SetTrayIcon(bool isConnected, unsigned percent);
+	void SetTrayToolTip(const wxString& text);
+
+private:
+	wxMenu* CreatePopupMenu() override { return m_makeMenu(); }
+
+	std::function<wxMenu*()> m_makeMenu;
+	bool m_isConnected = false;
+	int m_barHeight = -1; ///< that is shown; none yet
+	wxBitmapBundle m_picture;
+	wxString m_tooltip;
+};
+
+/// The height of the bar, in pixels of the standard scale.
+[[nodiscard]] int GetTrayBarHeight(unsigned percent);

@@ -1,0 +1,136 @@
+#include "gui/window/TrayMenu.h"
+
+#include <algorithm>
+
+#include <wx/control.h>
+#include <wx/intl.h>
+#include <wx/menu.h>
+
+#include "data/SizeText.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/window/StatusTexts.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+/// Names are others' business: they mustn't name keys.
+wxString AsLabel(wxString text)
+{
+	text.Replace("\t", " ");
+	return wxControl::EscapeMnemonics(text);
+}
+
+void AddInfo(wxMenu& menu, const wxString& text)
+{
+	menu.Append(IDM_TRAY_INFO, AsLabel(text));
+}
+
+wxString LimitText(uint16_t limit, const wxString& none, const wxString& some)
+{
+	return limit == 0 ? none : (CFormat(some) % limit).GetString();
+}
+
+double Kilobytes(uint64_t bytes)
+{
+	return static_cast<double>(bytes) / 1024;
+}
+
+wxString DestText(const CI2PAddress& dest)
+{
+	return CFormat("%x") % (dest.hashCode() & 0xFFFF);
+}
+
+void AddServer(wxMenu& menu, const CMirror& mirror)
+{
+	const ConnectionState& state = mirror.serverconnect.GetState();
+	const CServer* server = mirror.serverlist.Find(state.currentServer);
+	const bool hasId = state.isED2KConnected && state.clientId != 0;
+	AddInfo(
+	    menu, _("ClientID: ") + (hasId ? (CFormat("%u") % state.clientId).GetString() : _("Not connected")));
+	AddInfo(menu, _("ServerName: ") + (server == nullptr ? _("Not connected") : server->name));
+	AddInfo(menu, _("ServerDest: ") + (server == nullptr ? _("Not Connected") : DestText(server->dest)));
+	AddInfo(menu, state.tcpDest.IsValid() ? "TCP Dest: " + DestText(state.tcpDest) : "TCP Dest: Not Ready");
+	AddInfo(menu,
+	    CPreferences::UDPEnabled ? _("UDP Dest: ") + DestText(state.udpDest) : _("UDP Dest: Not Ready"));
+}
+
+wxMenu* MakeClientMenu(const CMirror& mirror)
+{
+	const StatisticsValues& values = mirror.statistics.GetValues();
+	const wxString& nick = CPreferences::Nick;
+	auto* menu = new wxMenu;
+	AddInfo(*menu, CFormat(_("Nickname: %s")) % (nick.empty() ? _("No Nickname Selected!") : nick));
+	AddServer(*menu, mirror);
+	AddInfo(*menu,
+	    CPreferences::OnlineSignature ? _("Online Signature: Enabled") : _("Online Signature: Disabled"));
+	const auto uptime = static_cast<uint32_t>(mirror.statistics.GetUptime().count());
+	AddInfo(*menu, CFormat(_("Uptime: %s")) % FormatDuration(uptime));
+	AddInfo(*menu, CFormat(_("Shared files: %d")) % values.sharedFileCount);
+	AddInfo(*menu, CFormat(_("Queued clients: %d")) % values.waitingUserCount);
+	AddInfo(*menu, CFormat(_("Total DL: %s")) % FormatByteCount(values.totalReceivedBytes));
+	AddInfo(*menu, CFormat(_("Total UL: %s")) % FormatByteCount(values.totalSentBytes));
+	return menu;
+}
+
+wxMenu* MakeLimitMenu(int firstId, uint32_t capacity)
+{
+	auto* menu = new wxMenu;
+	menu->Append(firstId, _("Unlimited"));
+	for (const uint16_t limit : GetTrayLimits(capacity)) {
+		menu->Append(++firstId, CFormat("%u %s") % limit % _("kB/s"));
+	}
+	return menu;
+}
+
+void AddState(wxMenu& menu, const CMirror& mirror)
+{
+	const StatisticsValues& values = mirror.statistics.GetValues();
+	AddInfo(menu, _("Speed limits:") + " " + LimitText(CPreferences::MaxUpload, _("UL: None"), _("UL: %u")) +
+	                  ", " + LimitText(CPreferences::MaxDownload, _("DL: None"), _("DL: %u")));
+	AddInfo(menu, CFormat(_("Download speed: %.1f")) % Kilobytes(values.downloadRate));
+	AddInfo(menu, CFormat(_("Upload speed: %.1f")) % Kilobytes(values.uploadRate));
+}
+
+} // namespace
+
+TrayLimits GetTrayLimits(uint32_t capacity)
+{
+	constexpr uint32_t MOST = 65534; // the next one would be stored as "unlimited"
+	const uint32_t step = capacity == 0 ? 20 : std::max(2U, capacity / 5);
+	TrayLimits limits{};
+	for (uint32_t i = 0; i < limits.size(); ++i) {
+		const uint64_t limit = uint64_t{step} * (limits.size() - i);
+		limits[i] = static_cast<uint16_t>(std::min<uint64_t>(limit, MOST));
+	}
+	return limits;
+}
+
+std::unique_ptr<wxMenu> MakeTrayMenu(const CMirror& mirror, bool isWindowShown)
+{
+	auto menu = std::make_unique<wxMenu>(); // GTK would show a title as a line of its own
+	menu->Append(IDM_TRAY_INFO, "Orvex SVN");
+	menu->AppendSeparator();
+	AddState(*menu, mirror);
+	menu->AppendSeparator();
+	menu->AppendSubMenu(MakeClientMenu(mirror), _("Client Information"));
+	menu->AppendSeparator();
+	menu->AppendSubMenu(MakeLimitMenu(IDM_UPLOAD_UNLIMITED, CPreferences::UploadCapacity), _("Upload limit"));
+	menu->AppendSubMenu(
+	    MakeLimitMenu(IDM_DOWNLOAD_UNLIMITED, CPreferences::DownloadCapacity), _("Download limit"));
+	menu->AppendSeparator();
+	const NetworkDisplay networks = DescribeNetworks(mirror.serverconnect.GetState(), wxString());
+	if (networks.action == ConnectAction::Connect) {
+		menu->Append(IDM_TRAY_CONNECT, _("Connect"));
+	} else {
+		menu->Append(IDM_TRAY_DISCONNECT, _("Disconnect"));
+	}
+	menu->AppendSeparator();
+	if (isWindowShown) {
+		menu->Append(IDM_TRAY_HIDE, _("Hide Orvex"));
+	} else {
+		menu->Append(IDM_TRAY_SHOW, _("Show Orvex"));
+	}
+	menu->AppendSeparator();
+	menu->Append(IDM_TRAY_EXIT, _("Exit"));
+	return menu;
+}

@@ -1,0 +1,72 @@
+#include "gui/window/StatusTexts.h"
+
+#include <gtest/gtest.h>
+
+#include "gui/mirror/ServerConnectRem.h"
+#include "gui/mirror/Statistics.h"
+#include "gui/window/TrayMenu.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+class StatusTexts : public testing::Test {
+protected:
+	StatusTexts()
+	{
+		CPreferences::ConnectToED2K = true;
+		CPreferences::ConnectToKad = true;
+		CPreferences::DownloadCapacity = 300;
+	}
+};
+
+} // namespace
+
+TEST_F(StatusTexts, TheStateOfBothNetworksIsToldInWordsAndByTheConnectTool)
+{
+	struct Case {
+		ConnectionState state;
+		const char* text;
+		ConnectAction action;
+	};
+	for (const Case& one : std::vector<Case>{
+	         {{}, "eD2k: Disconnected | Kad: Off", ConnectAction::Connect},
+	         {{.isI2PConnecting = true}, "eD2k: Disconnected | Kad: Off", ConnectAction::Cancel},
+	         {{.isI2PReady = true}, "eD2k: Disconnected | Kad: Off", ConnectAction::Connect},
+	         {{.isED2KConnecting = true}, "eD2k: Connecting | Kad: Off", ConnectAction::Cancel},
+	         {{.isED2KConnected = true, .clientId = 7}, "eD2k: Home | Kad: Off", ConnectAction::Disconnect},
+	         {{.isKadRunning = true}, "eD2k: Disconnected | Kad: Connecting", ConnectAction::Cancel},
+	         {{.isKadRunning = true, .isKadConnected = true}, "eD2k: Disconnected | Kad: Connected",
+	             ConnectAction::Disconnect},
+	     }) {
+		const NetworkDisplay display = DescribeNetworks(one.state, "Home");
+		EXPECT_EQ(display.text, one.text);
+		EXPECT_EQ(display.action, one.action) << one.text;
+	}
+	CPreferences::ConnectToED2K = false;
+	EXPECT_EQ(DescribeNetworks({.isKadRunning = true, .isKadConnected = true}, "").text, "Kad: Connected");
+}
+
+TEST_F(StatusTexts, RatesAreToldWithOneDecimal)
+{
+	EXPECT_EQ(DescribeRates({.uploadRate = 10240}), "Up: 10.0 | Down: 0.0");
+	EXPECT_EQ(GetTransferPicture({.uploadRate = 10240}), 2);
+	EXPECT_EQ(GetTransferPicture({.downloadRate = 11}), 1);
+	EXPECT_EQ(GetTransferPicture({.downloadRate = 10}), 0);
+}
+
+TEST_F(StatusTexts, TheTrayShowsHowMuchOfTheLineIsUsed)
+{
+	EXPECT_EQ(GetDownloadPercent({.downloadRate = 1024}), 1U);
+	EXPECT_EQ(GetDownloadPercent({.downloadRate = 600 * 1024}), 100U);
+	CPreferences::DownloadCapacity = 0;
+	EXPECT_EQ(GetDownloadPercent({}), 0U);
+	EXPECT_EQ(GetDownloadPercent({.downloadRate = 1}), 100U);
+}
+
+TEST(TrayMenu, OffersFifthsOfTheCapacity)
+{
+	EXPECT_EQ(GetTrayLimits(0), (TrayLimits{100, 80, 60, 40, 20}));
+	EXPECT_EQ(GetTrayLimits(7), (TrayLimits{10, 8, 6, 4, 2}));
+	EXPECT_EQ(GetTrayLimits(1003), (TrayLimits{1000, 800, 600, 400, 200}));
+	EXPECT_EQ(GetTrayLimits(125000).front(), 65534);
+}

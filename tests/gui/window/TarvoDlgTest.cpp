@@ -1,0 +1,100 @@
+#include "gui/window/TarvoDlg.h"
+
+#include <gtest/gtest.h>
+#include <wx/modalhook.h>
+#include <wx/toolbar.h>
+
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowConfig.h"
+#include "support/EventLoop.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+/// Answers the next questions instead of the user.
+class Answers : public wxModalDialogHook {
+public:
+	explicit Answers(int answer) : m_answer(answer) { Register(); }
+	int asked = 0;
+
+private:
+	int Enter(wxDialog* /*dialog*/) override
+	{
+		++asked;
+		return m_answer;
+	}
+	int m_answer;
+};
+
+class TarvoDlg : public testing::Test {
+protected:
+	TarvoDlg() { PaintAll(); }
+	~TarvoDlg() override
+	{
+		window->Destroy();
+		PaintAll();
+	}
+
+	void Command(int id)
+	{
+		wxCommandEvent event(wxEVT_TOOL, id);
+		window->ProcessWindowEvent(event);
+		PaintAll();
+	}
+
+	EventLoop loop;
+	TempDir home;
+	WindowConfig config{home};
+	FakeCore core;
+	CMirror mirror{core};
+	int exits = 0;
+	CtarvoDlg* window = new CtarvoDlg(mirror, "900x700+10+10", [this] { ++exits; });
+};
+
+} // namespace
+
+TEST_F(TarvoDlg, EachToolShowsItsPage)
+{
+	EXPECT_EQ(window->GetActivePage(), Page::Transfers);
+	Command(IDT_SEARCH);
+	EXPECT_EQ(window->GetActivePage(), Page::Search);
+	Command(IDT_SEARCH);
+	EXPECT_TRUE(window->GetToolBar()->GetToolState(IDT_SEARCH));
+	EXPECT_FALSE(window->GetToolBar()->GetToolState(IDT_TRANSFERS));
+}
+
+TEST_F(TarvoDlg, OnlyYesEndsTheProgram)
+{
+	CPreferences::ConfirmExit = true;
+	for (const auto& [answer, count] : {std::pair{wxID_NO, 0}, {wxID_CANCEL, 0}, {wxID_YES, 1}}) {
+		Answers answers(answer);
+		window->Close();
+		EXPECT_EQ(answers.asked, 1);
+		EXPECT_EQ(exits, count);
+	}
+	CPreferences::ConfirmExit = false;
+	window->Close();
+	EXPECT_EQ(exits, 2);
+}
+
+TEST_F(TarvoDlg, AWindowThatOnlyHidesCanAlwaysComeBack)
+{
+	CPreferences::HideOnClose = true;
+	window->Close();
+	EXPECT_EQ(exits, 0);
+	EXPECT_TRUE(window->IsShown()); // minimised: there is no tray
+	window->ShowAgain();
+	EXPECT_TRUE(window->IsShown());
+	Command(wxID_EXIT);
+	EXPECT_EQ(exits, 1);
+}
+
+TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
+{
+	static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->SetValue(" a \n\n b");
+	wxCommandEvent event(wxEVT_BUTTON, IDW_COMMIT_LINKS);
+	window->ProcessWindowEvent(event);
+	EXPECT_EQ(core.GetWaiting(), (std::vector<uint8_t>{EC_OP_ADD_LINK, EC_OP_ADD_LINK}));
+	EXPECT_TRUE(static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->IsEmpty());
+}
