@@ -31,12 +31,13 @@ void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused o
 		m_mirror.Do(MakeLink(link, category));
 		return;
 	}
-	m_mirror.Do(MakeLink(link, category), [this, onRefused = std::move(onRefused)](const wxString& reason) {
-		// the daemon has one text for all reasons, and writes the true one into its log
-		m_mirror.RequestLog([reason, onRefused](const wxString& lastAlarm) {
-			onRefused(lastAlarm.empty() ? reason : reason + "\n" + lastAlarm);
+	const auto onRefusal = [this, link, onRefused = std::move(onRefused)](const wxString& reason) {
+		// the daemon has one text for all reasons, and writes the true one into its log, behind the link
+		m_mirror.FindAlarmBehind(link, [reason, onRefused](const wxString& alarm) {
+			onRefused(alarm.empty() ? reason : reason + "\n" + alarm);
 		});
-	});
+	};
+	m_mirror.Do(MakeLink(link, category), onRefusal);
 }
 
 void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category)

@@ -14,12 +14,14 @@ void LogRefusal(const wxString& reason)
 	AddLogLine(reason.empty() ? _("The daemon refused this.") : reason, LOG_CRITICAL);
 }
 
-/// For the user's eyes; empty when there is none.
-wxString GetLastAlarm(const std::vector<wxString>& lines)
+constexpr std::size_t LOG_PORTION = 200; // lines in one answer, when there are more
+
+/// "!2027-01-01 12:00:00: text\n" without its mark, its time and its end.
+wxString GetLogText(const wxString& line)
 {
-	const auto last =
-	    std::find_if(lines.rbegin(), lines.rend(), [](const wxString& line) { return line.StartsWith("!"); });
-	return last == lines.rend() ? wxString() : last->Mid(1).Trim();
+	constexpr std::size_t HEAD = sizeof("!2027-01-01 12:00:00: ") - 1;
+	const bool hasTime = line.length() > HEAD && wxIsdigit(line[1]) && line.Mid(HEAD - 2, 2) == ": ";
+	return line.Mid(hasTime ? HEAD : 1).Trim();
 }
 
 } // namespace
@@ -112,33 +114,42 @@ void CMirror::RequestStatistics()
 {
 	if (!m_areStatisticsDue) {
 		m_areStatisticsDue = true;
-		RequestLog([this](const wxString& /*lastAlarm*/) { m_areStatisticsDue = false; });
+		AskForStatistics([this] { m_areStatisticsDue = false; });
 	}
 }
 
-void CMirror::RequestLog(OnLog onLog)
+void CMirror::FindAlarmBehind(const wxString& text, std::function<void(const wxString& alarm)> onAlarm)
+{
+	AskForStatistics([this, text, onAlarm = std::move(onAlarm)] {
+		const auto hasText = [&](const wxString& line) { return line.Contains(text); };
+		const auto found = std::find_if(m_recentLog.rbegin(), m_recentLog.rend(), hasText);
+		const auto alarm = std::find_if(found == m_recentLog.rend() ? m_recentLog.end() : found.base(),
+		    m_recentLog.end(), [](const wxString& line) { return line.StartsWith("!"); });
+		onAlarm(alarm == m_recentLog.end() ? wxString() : GetLogText(*alarm));
+	});
+}
+
+void CMirror::AskForStatistics(const std::function<void()>& onDone)
 {
 	Ask(
 	    CECPacket(EC_OP_GET_STATISTICS, EC_DETAIL_INC_UPDATE),
-	    [this, onLog](const CECPacket& answer) {
-		    const std::vector<wxString> lines = OnStatistics(answer);
-		    constexpr std::size_t PORTION = 200; // of a log that is longer
-		    if (lines.size() >= PORTION) {
-			    RequestLog(onLog);
+	    [this, onDone](const CECPacket& answer) {
+		    if (OnStatistics(answer) >= LOG_PORTION) {
+			    AskForStatistics(onDone);
 		    } else {
-			    onLog(GetLastAlarm(lines));
+			    onDone();
 		    }
 	    },
-	    [onLog](const wxString& reason) {
+	    [onDone](const wxString& reason) {
 		    LogRefusal(reason);
-		    onLog("");
+		    onDone();
 	    });
 }
 
-std::vector<wxString> CMirror::OnStatistics(const CECPacket& answer)
+std::size_t CMirror::OnStatistics(const CECPacket& answer)
 {
 	if (answer.GetOpCode() != EC_OP_STATISTICS) {
-		return {};
+		return 0;
 	}
 	statistics.TakeValues(answer);
 	MirrorChanges changes{.statistics = true};
@@ -147,9 +158,13 @@ std::vector<wxString> CMirror::OnStatistics(const CECPacket& answer)
 	}
 	for (const CECTag& line : answer.GetTagByNameSafe(EC_TAG_STATS_LOG_LINES).GetChildren()) {
 		changes.log.push_back(line.GetStringData());
+		m_recentLog.push_back(changes.log.back());
+	}
+	while (m_recentLog.size() > LOG_PORTION) {
+		m_recentLog.pop_front();
 	}
 	Tell(changes);
-	return std::move(changes.log);
+	return changes.log.size();
 }
 
 void CMirror::Poll(Page page)

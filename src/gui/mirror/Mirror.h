@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <vector>
 
@@ -44,10 +45,11 @@ public:
 	void RequestResults() { searchlist.RequestResults(); }
 	/// Asks for the numbers, the connection state and the new lines of the log, likewise.
 	void RequestStatistics();
-	/// The same at once, for whoever wants to know what the daemon has logged.
-	/// @param onLog gets the last line for the user's eyes that is new, or an empty text
-	using OnLog = std::function<void(const wxString& lastAlarm)>;
-	void RequestLog(OnLog onLog);
+	/// Asks what the daemon has logged, at once.
+	/// @param onAlarm gets the first line for the user's eyes behind the last one that has the text; empty
+	/// when
+	///        there is none
+	void FindAlarmBehind(const wxString& text, std::function<void(const wxString& alarm)> onAlarm);
 	/// Asks for what is due. Call it once a second.
 	/// @param page which the user looks at
 	void Poll(Page page);
@@ -72,12 +74,14 @@ public:
 
 private:
 	void OnUpdate(const CECPacket& answer);
-	/// Returns the new lines of the log.
-	std::vector<wxString> OnStatistics(const CECPacket& answer);
+	void AskForStatistics(const std::function<void()>& onDone);
+	/// Returns how many lines of the log it had.
+	std::size_t OnStatistics(const CECPacket& answer);
 
 	CCore& m_core;
 	bool m_isUpdateDue = false; ///< asked for, and not yet here
 	bool m_areStatisticsDue = false;
+	std::deque<wxString> m_recentLog; ///< the latest lines
 	PollCycle m_cycle;
 	// Calls of Poll.
 	static constexpr int64_t LONG_AGO = -1'000'000;

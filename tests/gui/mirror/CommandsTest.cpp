@@ -159,12 +159,15 @@ TEST(Commands, ARefusedLinkComesWithTheReasonInTheLog)
 	FakeCore core;
 	CMirror mirror(core);
 	wxString reason;
-	mirror.downloadqueue.AddLink("x", 0, [&](const wxString& why) { reason = why; });
+	mirror.downloadqueue.AddLink("ed2k://x", 0, [&](const wxString& why) { reason = why; });
 	core.Refuse(EC_OP_ADD_LINK, "Invalid link.");
-	core.Answer(EC_OP_GET_STATISTICS,
-	    {EC_OP_STATISTICS,
-	        {WithChildren(CECEmptyTag(EC_TAG_STATS_LOG_LINES),
-	            {CECTag(EC_TAG_STRING, "!Disk is full\n"), CECTag(EC_TAG_STRING, " else\n")})}});
+	CECTag log = CECEmptyTag(EC_TAG_STATS_LOG_LINES);
+	for (const char* const line :
+	    {"!2027-01-01 12:00:00: Adding 'ed2k://x'\n", " 2027-01-01 12:00:00: else\n",
+	        "!2027-01-01 12:00:00: Disk is full\n", "!2027-01-01 12:00:00: I2P is ready\n"}) {
+		log.AddTag(CECTag(EC_TAG_STRING, line));
+	}
+	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {std::move(log)}});
 	EXPECT_EQ(reason, "Invalid link.\nDisk is full");
 }
 

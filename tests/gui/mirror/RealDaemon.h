@@ -1,0 +1,79 @@
+#pragma once
+
+#include <functional>
+#include <stdexcept>
+#include <string>
+
+#include "daemon/core/Home.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/RemoteConnect.h"
+#include "router/Router.h"
+#include "support/CapturedLog.h"
+#include "support/EventLoop.h"
+#include "support/Program.h"
+
+/// A daemon that runs beside the test, with a router that belongs to the test, and what a window knows of it.
+class RealDaemon {
+public:
+	explicit RealDaemon(const Values& settings = {})
+	    : m_home(Merged(settings, SettingsFor(router))), m_program("orvexd", m_home.With({}))
+	{
+		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
+		const auto port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+		if (!m_connection.ConnectToCore("127.0.0.1", port, PASSWORD_DIGEST) ||
+		    !m_loop.RunUntil([this] { return !m_loginMessage.empty(); }) || !m_isLoggedIn) {
+			throw std::runtime_error("no login: " + m_loginMessage.utf8_string());
+		}
+	}
+	~RealDaemon() { m_connection.InternalDestroy(); }
+	RealDaemon(const RealDaemon&) = delete;
+	RealDaemon& operator=(const RealDaemon&) = delete;
+
+	/// Asks for news, as the window does, until they are there.
+	void WaitUntil(const std::string& what, const std::function<bool()>& isThere)
+	{
+		const auto end = std::chrono::steady_clock::now() + PATIENCE;
+		while (!isThere()) {
+			if (std::chrono::steady_clock::now() > end) {
+				std::string text =
+				    what + " never came:\n" + m_home.Content("logfile") + "--- and in the window:\n";
+				for (const std::string& line : log.Lines()) {
+					text += line + "\n";
+				}
+				throw std::runtime_error(text);
+			}
+			mirror.RequestUpdate();
+			mirror.RequestStatistics();
+			mirror.RequestResults();
+			(void)m_loop.RunUntil([] { return false; }, std::chrono::milliseconds(20));
+		}
+	}
+	/// The path of a file in its configuration folder.
+	[[nodiscard]] std::string File(const std::string& name) const { return m_home.File(name); }
+
+	Router router{0, FAST_MANNERS};
+	const CapturedLog log; ///< of the window
+
+private:
+	static Values Merged(Values settings, Values others)
+	{
+		settings.merge(others);
+		return settings;
+	}
+
+	const FastDaemons m_fast;
+	Home m_home;
+	Program m_program;
+	EventLoop m_loop;
+	bool m_isLoggedIn = false;
+	wxString m_loginMessage;
+	CRemoteConnect& m_connection = *new CRemoteConnect(
+	    [this](bool isLoggedIn, const wxString& message) {
+		    m_isLoggedIn = isLoggedIn;
+		    m_loginMessage = message;
+	    },
+	    true);
+
+public:
+	CMirror mirror{m_connection};
+};

@@ -1,0 +1,162 @@
+#include "RealDaemon.h"
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "daemon/servers/FakeServer.h"
+
+namespace {
+
+class RealDaemonTest : public testing::Test {
+protected:
+	/// The only object of a list, as it is now.
+	template <typename T>
+	static const T& Only(const CRemoteContainer<T>& list)
+	{
+		if (list.GetCount() != 1) {
+			throw std::runtime_error(std::to_string(list.GetCount()) + " objects instead of one");
+		}
+		return *list.Find(list.GetIds().front());
+	}
+	const CPartFile& OnlyDownload() { return dynamic_cast<const CPartFile&>(Only(mirror.knownfiles)); }
+
+	RealDaemon daemon{{{"Pelda/ConnectToED2K", "1"}, {"Pelda/NewVersionCheck", "0"}}};
+	CMirror& mirror = daemon.mirror;
+};
+
+const char* const LINK = "ed2k://|file|film.avi|12345678|0123456789ABCDEF0123456789ABCDEF|/";
+
+TEST_F(RealDaemonTest, DoesWithADownloadWhatTheUserWants)
+{
+	CDownQueueRem& queue = mirror.downloadqueue;
+	queue.AddLink(LINK);
+	daemon.WaitUntil("The download", [&] { return mirror.knownfiles.GetCount() == 1; });
+	EXPECT_EQ(OnlyDownload().size, 12'345'678U);
+	EXPECT_EQ(OnlyDownload().gaps.GetGapSize(), 12'345'678U);
+	EXPECT_EQ(OnlyDownload().GetPartMetName(), "001.part.met");
+
+	for (const auto& [command, text] : std::vector<std::pair<ECOpCode, const char*>>{
+	         {EC_OP_PARTFILE_PAUSE, "Paused"},
+	         {EC_OP_PARTFILE_RESUME, "Waiting"},
+	         {EC_OP_PARTFILE_STOP, "Stopped"},
+	     }) {
+		queue.SendFileCommand(OnlyDownload(), command);
+		daemon.WaitUntil(text, [&] { return OnlyDownload().GetStatusText() == text; });
+	}
+	queue.SetFilePrio(OnlyDownload(), PRIORITY_HIGH);
+	daemon.WaitUntil("High", [&] { return OnlyDownload().GetDownPriorityText() == "High"; });
+	queue.SetAutoFilePrio(OnlyDownload(), true);
+	daemon.WaitUntil("The automatic priority", [&] { return OnlyDownload().isAutoDownPriority; });
+	queue.SendFileCommand(OnlyDownload(), EC_OP_PARTFILE_TOGGLE_A4AF_AUTO);
+	daemon.WaitUntil("The automatic swap", [&] { return OnlyDownload().isA4AFAuto; });
+	mirror.sharedfiles.RenameFile(OnlyDownload(), "Film.avi");
+	daemon.WaitUntil("The new name", [&] { return OnlyDownload().name == "Film.avi"; });
+
+	queue.SendFileCommand(OnlyDownload(), EC_OP_PARTFILE_DELETE);
+	daemon.WaitUntil("The end of it", [&] { return mirror.knownfiles.GetCount() == 0; });
+}
+
+TEST_F(RealDaemonTest, SaysWhyItRefusesALink)
+{
+	wxString reason;
+	mirror.downloadqueue.AddLink(
+	    "ed2k://|file|a|12x|0123|/", 0, [&](const wxString& refusal) { reason = refusal; });
+	daemon.WaitUntil("The reason", [&] { return !reason.empty(); });
+	EXPECT_EQ(reason, "Invalid link or already on list.\nInvalid eD2k link! ERROR: Invalid file size 0");
+}
+
+TEST_F(RealDaemonTest, DoesWithASharedFileWhatTheUserWants)
+{
+	std::filesystem::create_directory(daemon.File("Incoming"));
+	WriteWholeFile(daemon.File("Incoming/a.txt"), "Hello");
+	mirror.sharedfiles.Reload();
+	daemon.WaitUntil("The file", [&] { return mirror.knownfiles.GetCount() == 1; });
+	EXPECT_EQ(Only(mirror.knownfiles).place, daemon.File("Incoming"));
+
+	mirror.sharedfiles.SetFilePrio(Only(mirror.knownfiles), PRIORITY_RELEASE);
+	daemon.WaitUntil("Release", [&] { return Only(mirror.knownfiles).GetUpPriorityText() == "Release"; });
+	mirror.sharedfiles.SetCommentAndRating(Only(mirror.knownfiles), "fine", 4);
+	daemon.WaitUntil("The comment",
+	    [&] { return Only(mirror.knownfiles).comment == "fine" && Only(mirror.knownfiles).rating == 4; });
+	mirror.sharedfiles.RenameFile(Only(mirror.knownfiles), "b.txt");
+	daemon.WaitUntil("The new name", [&] { return Only(mirror.knownfiles).name == "b.txt"; });
+	EXPECT_TRUE(std::filesystem::exists(daemon.File("Incoming/b.txt")));
+}
+
+TEST_F(RealDaemonTest, JoinsAndLeavesTheNetworks)
+{
+	FakeServer good(daemon.router.GetPort(), "good", FakeServer::Good());
+	const ConnectionState& state = mirror.serverconnect.GetState();
+	daemon.WaitUntil("I2P", [&] { return state.isI2PReady; });
+	EXPECT_TRUE(state.udpDest.IsValid() && state.tcpDest.IsValid());
+
+	mirror.serverlist.AddServer(good.GetDestination(), "");
+	daemon.WaitUntil("The server", [&] { return mirror.serverlist.GetCount() == 1; });
+	EXPECT_FALSE(Only(mirror.serverlist).name.empty());
+	mirror.serverlist.SetStaticServer(Only(mirror.serverlist), true);
+	mirror.serverlist.SetServerPrio(Only(mirror.serverlist), CServer::HIGH);
+	daemon.WaitUntil("Its priority", [&] {
+		return Only(mirror.serverlist).isStatic && Only(mirror.serverlist).priority == CServer::HIGH;
+	});
+	mirror.serverconnect.ConnectToServer(Only(mirror.serverlist));
+	daemon.WaitUntil("The connection", [&] { return state.isED2KConnected && state.clientId == 7; });
+	EXPECT_EQ(state.currentServer, Only(mirror.serverlist).id);
+	mirror.serverconnect.DisconnectED2K();
+	daemon.WaitUntil("The end of it", [&] { return !state.isED2KConnected && state.currentServer == 0; });
+	mirror.serverlist.RemoveServer(Only(mirror.serverlist));
+	daemon.WaitUntil("No server", [&] { return mirror.serverlist.GetCount() == 0; });
+
+	mirror.kademlia.StartKad();
+	daemon.WaitUntil("Kad", [&] { return state.isKadRunning; });
+	mirror.kademlia.ExportKadNodes(CPath(daemon.File("nodes.txt")));
+	std::vector<CI2PAddress> nodes;
+	mirror.kademlia.RequestNodes([&](const std::vector<CI2PAddress>& known) { nodes = known; });
+	daemon.WaitUntil("The nodes", [&] { return !nodes.empty(); });
+	EXPECT_EQ(nodes.front(), state.udpDest);
+	EXPECT_EQ(ReadWholeFile(daemon.File("nodes.txt")), state.udpDest.GetDestinationText() + "\n");
+	mirror.kademlia.StopKad();
+	daemon.WaitUntil("No Kad", [&] { return !state.isKadRunning; });
+
+	mirror.serverconnect.Disconnect();
+	daemon.WaitUntil("No I2P", [&] { return !state.isI2PReady && !state.udpDest.IsValid(); });
+	mirror.serverconnect.Connect();
+	daemon.WaitUntil("I2P again", [&] { return state.isI2PReady; });
+}
+
+TEST_F(RealDaemonTest, KeepsTheUsersFriends)
+{
+	const CI2PAddress dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1});
+	CMD4Hash hash;
+	hash[0] = 7;
+	mirror.friendlist.AddFriend(hash, dest, "Ann");
+	daemon.WaitUntil("The friend", [&] { return mirror.friendlist.GetCount() == 1; });
+	EXPECT_EQ(Only(mirror.friendlist).name, "Ann");
+	EXPECT_EQ(Only(mirror.friendlist).dest, dest);
+	mirror.friendlist.RemoveFriend(Only(mirror.friendlist));
+	daemon.WaitUntil("Nobody", [&] { return mirror.friendlist.GetCount() == 0; });
+}
+
+TEST_F(RealDaemonTest, SaysWhyThereIsNoSearch)
+{
+	wxString reason;
+	mirror.searchlist.StartNewSearch(
+	    1, LocalSearch, {.text = "film"}, [&](const wxString& refusal) { reason = refusal; });
+	daemon.WaitUntil("The reason", [&] { return !reason.empty(); });
+	EXPECT_TRUE(reason.Contains("can't be done"));
+}
+
+TEST_F(RealDaemonTest, TellsItsLogAndItsStatistics)
+{
+	daemon.WaitUntil("The values", [&] { return mirror.statistics.GetValues().sharedFileCount == 0; });
+	mirror.statistics.RequestTree();
+	daemon.WaitUntil("The tree", [&] { return mirror.statistics.GetTree().HasChildren(); });
+	mirror.statistics.RequestHistory(std::chrono::seconds(1));
+	daemon.WaitUntil("The graphs", [&] {
+		mirror.statistics.RequestHistory(std::chrono::seconds(1));
+		return mirror.statistics.GetHistory().points.size() > 2;
+	});
+	EXPECT_TRUE(mirror.statistics.GetTree().children.front().label.StartsWith("Uptime: "));
+}
+
+} // namespace
