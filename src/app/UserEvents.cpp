@@ -12,6 +12,7 @@
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/Placeholders.h"
 
 namespace {
 
@@ -47,24 +48,7 @@ Event& GetEvent(unsigned event)
 bool g_useGUICommands = false;
 
 /// What stands for each placeholder of one event.
-using Values = std::vector<std::pair<wxString, wxString>>;
-
-/// One pass: a value that looks like a placeholder stays as it is.
-wxString FillIn(const wxString& text, const Values& values)
-{
-	wxString result;
-	for (std::size_t at = 0; at < text.size();) {
-		const auto match = std::ranges::find_if(values,
-		    [&](const auto& value) { return text.compare(at, value.first.size(), value.first) == 0; });
-		if (match == values.end()) {
-			result += text[at++];
-		} else {
-			result += match->second;
-			at += match->first.size();
-		}
-	}
-	return result;
-}
+using Values = Placeholders;
 
 /// Names that strangers choose. The user's command may hand them to a program that reads quotes.
 wxString WithoutQuotes(wxString name)

@@ -78,7 +78,9 @@ int GetGap(const CLine& upper, const CLine& lower)
 /// How pieces stand beside each other.
 int GetUpright(const CPiece& piece)
 {
-	return piece.GetPlan().kind >= Kind::PANE ? int{wxEXPAND} : int{wxALIGN_CENTRE_VERTICAL};
+	const CPiece::Plan& plan = piece.GetPlan();
+	const bool isFilling = plan.kind >= Kind::PANE && (plan.isTall || !plan.isWide);
+	return isFilling ? int{wxEXPAND} : int{wxALIGN_CENTRE_VERTICAL};
 }
 
 /// Lines in one window, one below the other.

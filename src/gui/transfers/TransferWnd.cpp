@@ -1,3 +1,86 @@
 #include "gui/transfers/TransferWnd.h"
 
-CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}
+#include <wx/bmpbuttn.h>
+#include <wx/splitter.h>
+#include <wx/stattext.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowSettings.h"
+#include "gui/transfers/CategoryTabs.h"
+#include "gui/transfers/DownloadListCtrl.h"
+#include "gui/transfers/TransferIds.h"
+#include "gui/widgets/FoldingPane.h"
+#include "gui/widgets/Pictures.h"
+#include "gui/widgets/VarkNotebook.h"
+#include "libs/common/Format.h"
+
+CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	using namespace layout;
+	const auto makeTabs = [](wxWindow* pane) { return new CVarkNotebook(pane, IDW_CATEGORY_NOTEBOOK); };
+	const auto makeList = [this](wxWindow* pane) {
+		return m_downloadList = new CDownloadListCtrl(pane, IDW_DOWNLOAD_LIST, m_mirror);
+	};
+	FillPart(this)({
+	    Split(IDW_TRANSFER_SPLITTER,
+	        Lines({
+	            Side({Picture(guiImages(10)),
+	                Text(_("Downloads"), IDW_DOWNLOADS_LABEL).Named("downloadsLabel"),
+	                Button(IDW_CLEAR_COMPLETED, guiImages(17)).Tip(_("Clears completed downloads")),
+	                Own(makeTabs).Widen()}),
+	            Own(makeList).Named("downloadList").Grow(),
+	        }),
+	        Lines({
+	            Side({Button(IDW_TOGGLE_CLIENT_LIST, guiImages(10)), Text(_("File sources:")),
+	                Value(IDW_CLIENTCOUNT, "0")}),
+	        }))
+	        .Named("splitterWnd"),
+	});
+	m_tabs = std::make_unique<CCategoryTabs>(
+	    *static_cast<CVarkNotebook*>(FindWindow(IDW_CATEGORY_NOTEBOOK)), mirror, [this] {
+		    m_downloadList->ChangeCategory(m_tabs->GetCategory());
+		    ShowFilesCount();
+	    });
+	m_sourcesPane =
+	    std::make_unique<CFoldingPane>(*static_cast<wxSplitterWindow*>(FindWindow(IDW_TRANSFER_SPLITTER)),
+	        *static_cast<wxBitmapButton*>(FindWindow(IDW_TOGGLE_CLIENT_LIST)),
+	        WindowSettings::TransferSplitter, WindowSettings::ShowSources);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { m_downloadList->ClearCompleted(); }, IDW_CLEAR_COMPLETED);
+	m_downloadList->ChangeCategory(0);
+	ShowFilesCount();
+	mirror.AddObserver(this);
+}
+
+CTransferWnd::~CTransferWnd()
+{
+	WindowSettings::TransferSplitter = m_sourcesPane->GetSash();
+	WindowSettings::ShowSources = m_sourcesPane->IsOpen();
+}
+
+unsigned CTransferWnd::GetCategory() const
+{
+	return m_downloadList->GetCategory();
+}
+
+void CTransferWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (changes.categories || changes.settings) {
+		m_tabs->UpdateTabs();
+		m_downloadList->ChangeCategory(m_tabs->GetCategory());
+	} else if (!changes.files.empty()) {
+		m_tabs->UpdateCatTabTitles();
+		m_downloadList->UpdateItems(changes.files);
+	} else {
+		return;
+	}
+	ShowFilesCount();
+}
+
+void CTransferWnd::ShowFilesCount()
+{
+	static_cast<wxStaticText*>(FindWindow(IDW_DOWNLOADS_LABEL))
+	    ->SetLabelText(CFormat(_("Downloads (%i)")) % m_downloadList->GetRows().GetCount());
+	FindWindow(IDW_CLEAR_COMPLETED)->Enable(!m_downloadList->GetCompletedDownloads().empty());
+}

@@ -2,18 +2,77 @@
 
 #include <gtest/gtest.h>
 
+#include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowConfig.h"
+#include "gui/transfers/DownloadListCtrl.h"
+#include "gui/transfers/TransferIds.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
-TEST(TransferWnd, FillsTheWindow)
+namespace {
+
+CECTag Download(uint32_t id, const char* name, uint8_t category = 0)
 {
+	return WithChildren(CECTag(EC_TAG_PARTFILE, id),
+	    {CECTag(EC_TAG_PARTFILE_NAME, name), CECTag(EC_TAG_PARTFILE_SIZE_FULL, 1000U),
+	        CECTag(EC_TAG_PARTFILE_CAT, category)});
+}
+
+class TransferWnd : public testing::Test {
+protected:
+	void Tell(std::vector<CECTag> files)
+	{
+		mirror.RequestUpdate();
+		CECPacket answer(EC_OP_SHARED_FILES);
+		for (CECTag& file : files) {
+			answer.AddTag(std::move(file));
+		}
+		core.Answer(EC_OP_GET_UPDATE, answer);
+	}
+	std::vector<RowId> Rows() { return list.GetRows().GetRows(); }
+	void Command(int id)
+	{
+		wxCommandEvent event(wxEVT_MENU, id);
+		list.ProcessWindowEvent(event);
+	}
+
 	EventLoop loop;
-	struct : CCore {
-		void SendRequest(const CECPacket&, OnReply) override {}
-		[[nodiscard]] bool IsRequestQueueFull() const override { return false; }
-	} core;
-	CMirror mirror(core);
-	TestWindow window([&](wxWindow* parent) { return new CTransferWnd(parent, mirror); });
-	EXPECT_EQ(window.GetFrame().GetChildren().front()->GetSize(), window.GetFrame().GetClientSize());
+	TempDir home;
+	WindowConfig config{home};
+	FakeCore core;
+	CMirror mirror{core};
+	TestWindow window{[this](wxWindow* parent) { return new CTransferWnd(parent, mirror); }};
+	CDownloadListCtrl& list = window.Get<CDownloadListCtrl>(IDW_DOWNLOAD_LIST);
+};
+
+} // namespace
+
+TEST_F(TransferWnd, DownloadsComeAndGoWithTheDaemon)
+{
+	Tell({Download(7, "b.avi"), Download(8, "a.avi"), CECTag(EC_TAG_KNOWNFILE, 9U)});
+	EXPECT_EQ(Rows().size(), 2U);
+	Tell({CECTag(EC_TAG_PARTFILE, 8U)});
+	EXPECT_EQ(Rows(), std::vector<RowId>({8}));
+}
+
+TEST_F(TransferWnd, CommandsActOnWhatIsStillThere)
+{
+	Tell({Download(7, "b.avi"), Download(8, "a.avi")});
+	list.SelectItems({7, 8});
+	Tell({CECTag(EC_TAG_PARTFILE, 8U)});
+	(void)core.GetWaiting();
+	Command(IDM_PAUSE);
+	const std::vector<uint8_t> waiting = core.GetWaiting();
+	EXPECT_EQ(std::ranges::count(waiting, EC_OP_PARTFILE_PAUSE), 1);
+}
+
+TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
+{
+	mirror.preferences.AddCat({});
+	Tell({Download(7, "b.avi", 1), Download(8, "a.avi")});
+	list.ChangeCategory(1);
+	EXPECT_EQ(Rows(), std::vector<RowId>({7}));
+	list.ChangeCategory(0);
+	EXPECT_EQ(Rows().size(), 2U);
 }

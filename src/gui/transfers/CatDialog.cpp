@@ -1,0 +1,96 @@
+#include "gui/transfers/CatDialog.h"
+
+#include <wx/choice.h>
+#include <wx/colordlg.h>
+#include <wx/dcmemory.h>
+#include <wx/msgdlg.h>
+#include <wx/statbmp.h>
+#include <wx/textctrl.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "libs/common/RandomPool.h"
+
+namespace {
+
+constexpr int PREVIEW_SIZE = 16;
+
+CCategory MakeNewCategory()
+{
+	CCategory category;
+	category.title = _("New Category");
+	category.incomingDir = CPreferences::IncomingDir;
+	category.color = GetRandomUint32() & 0xFFFFFF;
+	return category;
+}
+
+} // namespace
+
+CCatDialog::CCatDialog(wxWindow* parent, CMirror& mirror, std::optional<unsigned> category)
+    : wxDialog(parent, wxID_ANY, _("Category")), m_mirror(mirror), m_category(category)
+{
+	using namespace layout;
+	const CCategory shown = category ? mirror.preferences.GetCategory(*category) : MakeNewCategory();
+	Fill(this)({
+	    {Text(_("Title :")), Field(IDW_CAT_TITLE, shown.title).Grow()},
+	    {Text(_("Comment :")), Field(IDW_CAT_COMMENT, shown.comment).Grow()},
+	    {Text(_("Incoming Dir :")), Field(IDW_CAT_INCOMING, shown.incomingDir.GetRaw()).Grow()},
+	    {Text(_("Change priority for new assigned files :")),
+	        Choice(IDW_CAT_PRIORITY, {_("Dont change"), _("Low"), _("Normal"), _("High"), _("Auto")})},
+	    {Text(_("Select color for this Category (currently selected) :")),
+	        Picture(wxBitmapBundle(wxBitmap(PREVIEW_SIZE, PREVIEW_SIZE)), IDW_CAT_COLOUR_PREVIEW),
+	        Button(IDW_CAT_COLOUR_SELECT, _("Select"))},
+	    Buttons({Button(wxID_OK, _("OK")).Default(), Button(wxID_CANCEL, _("Cancel"))}),
+	});
+	auto& priority = *static_cast<wxChoice*>(FindWindow(IDW_CAT_PRIORITY));
+	priority.SetSelection(shown.priority < priority.GetCount() ? shown.priority : 0);
+	m_colour = wxColour(shown.color);
+	ShowColour();
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnOk(); }, wxID_OK);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnSelectColour(); }, IDW_CAT_COLOUR_SELECT);
+	Centre();
+}
+
+void CCatDialog::ShowColour()
+{
+	wxBitmap preview(PREVIEW_SIZE, PREVIEW_SIZE);
+	wxMemoryDC dc(preview);
+	dc.SetBrush(m_colour);
+	dc.DrawRectangle(0, 0, PREVIEW_SIZE, PREVIEW_SIZE);
+	dc.SelectObject(wxNullBitmap);
+	static_cast<wxStaticBitmap*>(FindWindow(IDW_CAT_COLOUR_PREVIEW))->SetBitmap(preview);
+}
+
+void CCatDialog::OnSelectColour()
+{
+	if (const wxColour colour = wxGetColourFromUser(this, m_colour); colour.IsOk()) {
+		m_colour = colour;
+		ShowColour();
+	}
+}
+
+void CCatDialog::OnOk()
+{
+	const auto textOf = [this](int id) { return static_cast<wxTextCtrl*>(FindWindow(id))->GetValue(); };
+	CCategory category;
+	category.title = textOf(IDW_CAT_TITLE);
+	category.incomingDir = CPath(textOf(IDW_CAT_INCOMING));
+	category.comment = textOf(IDW_CAT_COMMENT);
+	category.color = m_colour.GetRGB();
+	category.priority =
+	    static_cast<uint8_t>(static_cast<wxChoice*>(FindWindow(IDW_CAT_PRIORITY))->GetSelection());
+	if (category.title.empty() || !category.incomingDir.IsOk()) {
+		wxMessageBox(category.title.empty() ? _("You must specify a name for the category!")
+		                                    : _("You must specify a path for the category!"),
+		    _("Info"), wxOK, this);
+		return;
+	}
+	if (m_category) {
+		m_mirror.preferences.UpdateCategory(*m_category, category);
+	} else {
+		m_mirror.preferences.CreateCategory(category);
+	}
+	EndModal(wxID_OK);
+}

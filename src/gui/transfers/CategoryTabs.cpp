@@ -1,0 +1,206 @@
+#include "gui/transfers/CategoryTabs.h"
+
+#include <vector>
+
+#include <wx/menu.h>
+#include <wx/msgdlg.h>
+#include <wx/panel.h>
+
+#include "gui/mirror/Mirror.h"
+#include "gui/transfers/CatDialog.h"
+#include "gui/transfers/TransferIds.h"
+#include "gui/widgets/VarkNotebook.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+constexpr std::size_t MOST_CATEGORIES = 99;
+
+struct Counts {
+	unsigned total = 0;
+	unsigned active = 0; ///< with a source that sends
+};
+
+/// Of the downloads that each tab shows, in one pass.
+std::vector<Counts> CountDownloads(const CMirror& mirror)
+{
+	std::vector<Counts> counts(mirror.preferences.GetCatCount());
+	for (const uint64_t id : mirror.knownfiles.GetIds()) {
+		const CPartFile* file = mirror.knownfiles.FindDownload(id);
+		if (file == nullptr) {
+			continue;
+		}
+		const auto countIn = [&](unsigned tab) {
+			if (tab < counts.size() && file->IsShownInCategory(tab, CPreferences::AllcatType)) {
+				++counts[tab].total;
+				counts[tab].active += file->transferringSourceCount > 0 ? 1 : 0;
+			}
+		};
+		countIn(0);
+		if (file->category != 0) {
+			countIn(file->category);
+		}
+	}
+	return counts;
+}
+
+wxMenu* MakeFilterMenu()
+{
+	auto* menu = new wxMenu;
+	for (const int filter : {0, 1, -1, 2, 3, 4, 5, 6, 7, 8, 15, -1, 9, 10, 11, 12, 13, 14}) {
+		if (filter < 0) {
+			menu->AppendSeparator();
+		} else {
+			menu->Append(
+			    IDM_VIEW_FILTER + filter, GetCategoryFilterName(static_cast<AllCategoryFilter>(filter)));
+		}
+	}
+	return menu;
+}
+
+} // namespace
+
+CCategoryTabs::CCategoryTabs(CVarkNotebook& notebook, CMirror& mirror, std::function<void()> onChange)
+    : m_notebook(notebook), m_mirror(mirror), m_onChange(std::move(onChange))
+{
+	m_notebook.SetPopupHandler(&m_notebook);
+	m_notebook.Bind(wxEVT_RIGHT_DOWN, &CCategoryTabs::OnTabRightDown, this);
+	m_notebook.Bind(wxEVT_MENU, &CCategoryTabs::OnMenuCommand, this);
+	UpdateTabs();
+	m_notebook.Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent&) { m_onChange(); });
+}
+
+unsigned CCategoryTabs::GetCategory() const
+{
+	return static_cast<unsigned>(std::max(0, m_notebook.GetSelection()));
+}
+
+void CCategoryTabs::UpdateTabs()
+{
+	const std::size_t count = m_mirror.preferences.GetCatCount();
+	while (m_notebook.GetPageCount() > count) {
+		m_notebook.DeletePage(m_notebook.GetPageCount() - 1);
+	}
+	while (m_notebook.GetPageCount() < count) {
+		m_notebook.AddPage(new wxPanel(&m_notebook), " ");
+	}
+	UpdateCatTabTitles();
+}
+
+void CCategoryTabs::UpdateCatTabTitles()
+{
+	const std::vector<Counts> counts =
+	    CPreferences::ShowInfoOnCatTabs ? CountDownloads(m_mirror) : std::vector<Counts>();
+	for (std::size_t i = 0; i < m_notebook.GetPageCount(); ++i) {
+		wxString title = i == 0 ? GetCategoryFilterName(CPreferences::AllcatType)
+		                        : m_mirror.preferences.GetCategory(i).title;
+		if (i < counts.size()) {
+			title += CFormat(" (%u/%u)") % counts[i].active % counts[i].total;
+		}
+		if (m_notebook.GetPageText(i) != title) {
+			m_notebook.SetPageText(i, title);
+		}
+	}
+}
+
+void CCategoryTabs::OnTabRightDown(wxMouseEvent& event)
+{
+	wxMenu menu;
+	FillMenu(menu);
+	m_notebook.PopupMenu(&menu, event.GetPosition());
+}
+
+void CCategoryTabs::FillMenu(wxMenu& menu)
+{
+	if (GetCategory() == 0) {
+		menu.AppendSubMenu(MakeFilterMenu(), _("Select view filter"));
+	}
+	menu.Append(IDM_CAT_ADD, _("Add category"));
+	if (GetCategory() != 0) {
+		menu.Append(IDM_CAT_EDIT, _("Edit category"));
+		menu.Append(IDM_CAT_REMOVE, _("Remove category"));
+	}
+	menu.AppendSeparator();
+	menu.Append(IDM_CANCEL, _("Cancel"));
+	menu.Append(IDM_STOP, _("&Stop"));
+	menu.Append(IDM_PAUSE, _("&Pause"));
+	menu.Append(IDM_RESUME, _("&Resume"));
+}
+
+void CCategoryTabs::OnMenuCommand(wxCommandEvent& event)
+{
+	switch (event.GetId()) {
+	case IDM_CAT_ADD:
+		OnAddCategory();
+		break;
+	case IDM_CAT_EDIT:
+		CCatDialog(&m_notebook, m_mirror, GetCategory()).ShowModal();
+		break;
+	case IDM_CAT_REMOVE:
+		OnRemoveCategory();
+		break;
+	case IDM_CANCEL:
+	case IDM_STOP:
+	case IDM_PAUSE:
+	case IDM_RESUME:
+		OnCategoryStatusCommand(event.GetId());
+		break;
+	default:
+		OnViewFilterCommand(event.GetId() - IDM_VIEW_FILTER);
+		break;
+	}
+}
+
+void CCategoryTabs::OnViewFilterCommand(int filter)
+{
+	CPreferences::AllcatType = static_cast<AllCategoryFilter>(filter);
+	CPreferences::SavePreferences();
+	UpdateCatTabTitles();
+	m_onChange();
+}
+
+void CCategoryTabs::OnAddCategory()
+{
+	if (m_mirror.preferences.GetCatCount() >= MOST_CATEGORIES) {
+		wxMessageBox(_("Only 99 categories are supported."), _("Too many categories!"),
+		    wxOK | wxICON_EXCLAMATION, &m_notebook);
+		return;
+	}
+	CCatDialog(&m_notebook, m_mirror).ShowModal();
+}
+
+void CCategoryTabs::OnRemoveCategory()
+{
+	const unsigned category = GetCategory();
+	if (m_mirror.preferences.GetCatCount() <= 2) { // the last one: there is nothing to choose among any more
+		CPreferences::AllcatType = AllCategoryFilter{};
+	}
+	m_notebook.SetSelection(0);
+	m_mirror.preferences.RemoveCat(category);
+}
+
+void CCategoryTabs::OnCategoryStatusCommand(int command)
+{
+	const unsigned category = GetCategory();
+	if (command == IDM_CANCEL &&
+	    wxMessageBox(_("Are you sure you wish to cancel and delete all files in this category?"),
+	        _("Confirmation Required"), wxYES_NO | wxICON_EXCLAMATION, &m_notebook) != wxYES) {
+		return;
+	}
+	const ECOpCode opcode = command == IDM_CANCEL  ? EC_OP_PARTFILE_DELETE
+	                        : command == IDM_STOP  ? EC_OP_PARTFILE_STOP
+	                        : command == IDM_PAUSE ? EC_OP_PARTFILE_PAUSE
+	                                               : EC_OP_PARTFILE_RESUME;
+	for (const uint64_t id : m_mirror.knownfiles.GetIds()) {
+		const CPartFile* file = m_mirror.knownfiles.FindDownload(id);
+		if (file == nullptr || !file->IsShownInCategory(category, CPreferences::AllcatType) ||
+		    !file->IsUnfinished()) {
+			continue;
+		}
+		const bool isHashing =
+		    file->status == PartFileStatus::WaitingForHash || file->status == PartFileStatus::Hashing;
+		if (opcode != EC_OP_PARTFILE_DELETE || !isHashing) {
+			m_mirror.downloadqueue.SendFileCommand(*file, opcode);
+		}
+	}
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+
+#include <wx/string.h>
+
+class CMirror;
+class CVarkNotebook;
+class wxCommandEvent;
+class wxMenu;
+class wxMouseEvent;
+
+/// A tab for each category of downloads, with a menu for all downloads in it.
+class CCategoryTabs {
+public:
+	/// @param notebook has only tabs; the list stands below them
+	/// @param onChange the user looks at another category, or at others of its downloads
+	CCategoryTabs(CVarkNotebook& notebook, CMirror& mirror, std::function<void()> onChange);
+
+	/// 0 is all.
+	[[nodiscard]] unsigned GetCategory() const;
+
+	/// After the categories have changed.
+	void UpdateTabs();
+	/// After the downloads have changed.
+	void UpdateCatTabTitles();
+
+private:
+	void OnTabRightDown(wxMouseEvent& event);
+	void FillMenu(wxMenu& menu);
+	void OnMenuCommand(wxCommandEvent& event);
+	void OnViewFilterCommand(int filter);
+	void OnAddCategory();
+	void OnRemoveCategory();
+	void OnCategoryStatusCommand(int command);
+
+	CVarkNotebook& m_notebook;
+	CMirror& m_mirror;
+	std::function<void()> m_onChange;
+};

@@ -1,0 +1,110 @@
+#include "gui/transfers/DownloadColumns.h"
+
+#include <limits>
+
+#include <wx/datetime.h>
+#include <wx/intl.h>
+
+#include "data/SizeText.h"
+#include "gui/mirror/PartFile.h"
+#include "gui/transfers/DownloadBar.h"
+#include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+template <auto Member>
+wxString AsBytes(const CPartFile& file)
+{
+	return FormatByteCount(std::invoke(Member, file));
+}
+
+template <auto Member>
+wxString AsTime(const CPartFile& file)
+{
+	const uint32_t seconds = std::invoke(Member, file);
+	return seconds == 0 ? _("Unknown")
+	                    : wxDateTime(static_cast<time_t>(seconds)).Format(_("%y/%m/%d %H:%M:%S"));
+}
+
+wxString GetPartNumber(const CPartFile& file)
+{
+	return file.IsPartFile() ? (CFormat("%03d") % file.partMetNumber).GetString() : wxString();
+}
+
+wxString GetSpeed(const CPartFile& file)
+{
+	return file.transferringSourceCount == 0 ? wxString()
+	                                         : (CFormat(_("%.1f kB/s")) % (file.speed / 1024.0)).GetString();
+}
+
+void DrawName(CListCell& cell, const CPartFile& file)
+{
+	if (file.userRating != 0) {
+		cell.DrawPicture(clientImages(INVALID_RATING_ON_FILE + file.userRating - 1));
+	} else if (file.hasComment) {
+		cell.DrawPicture(clientImages(COMMENT_ONLY));
+	}
+	cell.DrawText(file.name);
+}
+
+void DrawProgress(CListCell& cell, const CPartFile& file)
+{
+	if (CPreferences::ShowProgressBar) {
+		DrawDownloadBar(cell.dc, wxRect(cell.room).Deflate(0, 1), file);
+	}
+}
+
+/// Unknown is longer than any other time.
+uint64_t GetRemainingForOrder(const CPartFile& file)
+{
+	return file.GetTimeRemaining().value_or(std::numeric_limits<uint64_t>::max());
+}
+
+} // namespace
+
+wxString GetSourcesText(const CPartFile& file)
+{
+	const int current = file.sourceCount - file.notCurrentSourceCount;
+	wxString text = file.notCurrentSourceCount == 0 ? CFormat("%i") % file.sourceCount
+	                                                : CFormat("%i/%i") % current % file.sourceCount;
+	if (file.a4afSourceCount != 0) {
+		text += CFormat("+%i") % file.a4afSourceCount;
+	}
+	if (file.transferringSourceCount != 0) {
+		text += CFormat(" (%i)") % file.transferringSourceCount;
+	}
+	return text;
+}
+
+wxString GetRemainingText(const CPartFile& file)
+{
+	if (!file.IsUnfinished()) {
+		return {};
+	}
+	const std::optional<uint64_t> seconds = file.GetTimeRemaining();
+	const uint64_t bytes = file.size - std::min(file.size, file.completed);
+	return (seconds ? FormatDuration(static_cast<uint32_t>(*seconds)) : _("Unknown")) + " (" +
+	       FormatByteCount(bytes) + ")";
+}
+
+std::vector<CListColumn<CPartFile>> GetDownloadColumns()
+{
+	using F = CPartFile;
+	return {
+	    {_("Part"), 30, "a", GetPartNumber, By(&F::partMetNumber)},
+	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name), DrawName},
+	    {_("Size"), 60, "Z", AsBytes<&F::size>, By(&F::size)},
+	    {_("Transferred"), 65, "T", AsBytes<&F::transferred>, By(&F::transferred)},
+	    {_("Completed"), 65, "C", AsBytes<&F::completed>, By(&F::completed)},
+	    {_("Speed"), 65, "S", GetSpeed, By(&F::speed)},
+	    {_("Progress"), 170, "P", {}, By(&F::GetPercentCompleted), DrawProgress},
+	    {_("Sources"), 50, "u", GetSourcesText, By(&F::sourceCount)},
+	    {_("Priority"), 55, "p", &F::GetDownPriorityText, By(&F::downPriority)},
+	    {_("Status"), 70, "s", &F::GetStatusText, By(&F::GetStatusRank)},
+	    {_("Time Remaining"), 110, "r", GetRemainingText, By(GetRemainingForOrder)},
+	    {_("Last Seen Complete"), 220, "c", AsTime<&F::lastSeenComplete>, By(&F::lastSeenComplete)},
+	    {_("Last Reception"), 220, "R", AsTime<&F::lastReception>, By(&F::lastReception)},
+	};
+}

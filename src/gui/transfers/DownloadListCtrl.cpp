@@ -1,0 +1,261 @@
+#include "gui/transfers/DownloadListCtrl.h"
+
+#include <wx/menu.h>
+#include <wx/msgdlg.h>
+#include <wx/textdlg.h>
+
+#include "app/ChildProcess.h"
+#include "app/CommandLine.h"
+#include "gui/clients/Clipboard.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/transfers/DownloadColumns.h"
+#include "gui/transfers/DownloadMenu.h"
+#include "gui/transfers/Preview.h"
+#include "gui/transfers/TransferIds.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
+    : CObjectList(parent, id, "Download", GetDownloadColumns(),
+          [&mirror](RowId row) { return mirror.knownfiles.FindDownload(row); }),
+      m_mirror(mirror)
+{
+	BindCommands();
+}
+
+void CDownloadListCtrl::ChangeCategory(unsigned category)
+{
+	m_category = category;
+	SetItems(m_mirror.knownfiles.GetIds());
+}
+
+bool CDownloadListCtrl::IsShown(const CPartFile& file) const
+{
+	return file.IsShownInCategory(m_category, CPreferences::AllcatType);
+}
+
+wxColour CDownloadListCtrl::GetTextColour(const CPartFile& file) const
+{
+	return file.category == 0 ? wxColour() : wxColour(m_mirror.preferences.GetCatColor(file.category));
+}
+
+wxString CDownloadListCtrl::GetTTSText(RowId row) const
+{
+	const CPartFile* file = m_mirror.knownfiles.FindDownload(row);
+	return file == nullptr ? wxString() : file->name;
+}
+
+void CDownloadListCtrl::FillMenu(wxMenu& menu)
+{
+	if (const CPartFile* file = m_mirror.knownfiles.FindDownload(GetRows().GetCurrent())) {
+		FillDownloadMenu(menu, *file, m_mirror.preferences, !GetCompletedDownloads().empty());
+	}
+}
+
+void CDownloadListCtrl::BindCommands()
+{
+	CDownQueueRem& queue = m_mirror.downloadqueue;
+	for (const auto& [id, opcode] : std::initializer_list<std::pair<int, ECOpCode>>{
+	         {IDM_STOP, EC_OP_PARTFILE_STOP},
+	         {IDM_PAUSE, EC_OP_PARTFILE_PAUSE},
+	         {IDM_RESUME, EC_OP_PARTFILE_RESUME},
+	         {IDM_SWAP_A4AF_TO_THIS, EC_OP_PARTFILE_SWAP_A4AF_HERE},
+	         {IDM_SWAP_A4AF_TO_THIS_AUTO, EC_OP_PARTFILE_TOGGLE_A4AF_AUTO},
+	         {IDM_SWAP_A4AF_TO_OTHERS, EC_OP_PARTFILE_SWAP_A4AF_AWAY},
+	     }) {
+		BindForEach(
+		    id, [&queue, command = opcode](const CPartFile& file) { queue.SendFileCommand(file, command); });
+	}
+	for (const auto& [id, priority] : std::initializer_list<std::pair<int, FilePriority>>{
+	         {IDM_PRIO_LOW, PRIORITY_LOW},
+	         {IDM_PRIO_NORMAL, PRIORITY_NORMAL},
+	         {IDM_PRIO_HIGH, PRIORITY_HIGH},
+	         {IDM_PRIO_AUTO, PRIORITY_AUTO},
+	     }) {
+		BindForEach(id, [this, wanted = priority](const CPartFile& file) { SetPriority(file, wanted); });
+	}
+	const auto bind = [this](int id, const std::function<void()>& command) {
+		Bind(
+		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
+	};
+	bind(IDM_CANCEL, [this] { OnDeleteDownloads(); });
+	bind(IDM_CLEAR_COMPLETED, [this] { ClearCompleted(); });
+	bind(IDM_COPY_MAGNET_LINK, [this] { OnCopyLinks(true); });
+	bind(IDM_COPY_ED2K_LINK, [this] { OnCopyLinks(false); });
+	bind(IDM_COPY_FEEDBACK, [this] { OnCopyFeedback(); });
+	bind(IDM_PREVIEW, [this] {
+		if (const CPartFile* file = GetOnlySelected()) {
+			StartPreview(*file);
+		}
+	});
+	Bind(
+	    wxEVT_MENU,
+	    [this](wxCommandEvent& event) {
+		    OnAssignCategory(static_cast<unsigned>(event.GetId() - IDM_ASSIGN_CATEGORY));
+	    },
+	    IDM_ASSIGN_CATEGORY, IDM_ASSIGN_CATEGORY + static_cast<int>(MAX_CATEGORIES) - 1);
+	Bind(wxEVT_CHAR, &CDownloadListCtrl::OnCharKey, this);
+	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
+}
+
+void CDownloadListCtrl::BindForEach(int id, Command command)
+{
+	Bind(
+	    wxEVT_MENU, [this, command = std::move(command)](wxCommandEvent&) { ForEachSelected(command); }, id);
+}
+
+void CDownloadListCtrl::ForEachSelected(const Command& command) const
+{
+	for (const RowId row : GetSelectedItems()) {
+		if (const CPartFile* file = m_mirror.knownfiles.FindDownload(row)) {
+			command(*file);
+		}
+	}
+}
+
+const CPartFile* CDownloadListCtrl::GetOnlySelected() const
+{
+	const std::vector<RowId> rows = GetSelectedItems();
+	return rows.size() == 1 ? m_mirror.knownfiles.FindDownload(rows.front()) : nullptr;
+}
+
+void CDownloadListCtrl::SetPriority(const CPartFile& file, FilePriority priority)
+{
+	m_mirror.downloadqueue.SetAutoFilePrio(file, priority == PRIORITY_AUTO);
+	if (priority != PRIORITY_AUTO) {
+		m_mirror.downloadqueue.SetFilePrio(file, priority);
+	}
+}
+
+void CDownloadListCtrl::OnCharKey(wxKeyEvent& event)
+{
+	switch (event.GetKeyCode()) {
+	case WXK_DELETE:
+	case WXK_NUMPAD_DELETE:
+		OnDeleteDownloads();
+		break;
+	case WXK_F2:
+		OnRename();
+		break;
+	default:
+		event.Skip();
+		break;
+	}
+}
+
+void CDownloadListCtrl::OnActivated()
+{
+	const CPartFile* file = m_mirror.knownfiles.FindDownload(GetRows().GetCurrent());
+	if (file != nullptr && !file->IsPartFile() && file->IsPreviewable()) {
+		StartPreview(*file);
+	}
+}
+
+void CDownloadListCtrl::OnDeleteDownloads()
+{
+	using S = PartFileStatus;
+	std::vector<RowId> wanted;
+	ForEachSelected([&](const CPartFile& file) {
+		const bool isBusy = file.status == S::WaitingForHash || file.status == S::Hashing ||
+		                    file.status == S::Completing || file.status == S::Complete ||
+		                    file.status == S::Allocating;
+		if (!isBusy) {
+			wanted.push_back(file.id);
+		}
+	});
+	if (wanted.empty() ||
+	    wxMessageBox(wanted.size() == 1 ? _("Are you sure that you wish to delete the selected file?")
+	                                    : _("Are you sure that you wish to delete the selected files?"),
+	        _("Cancel"), wxYES_NO | wxICON_QUESTION, this) != wxYES) {
+		return;
+	}
+	for (const RowId row : wanted) {
+		if (const CPartFile* file = m_mirror.knownfiles.FindDownload(row)) {
+			m_mirror.downloadqueue.SendFileCommand(*file, EC_OP_PARTFILE_DELETE);
+		}
+	}
+}
+
+void CDownloadListCtrl::OnRename()
+{
+	const CPartFile* file = GetOnlySelected();
+	if (file == nullptr || !file->IsPartFile()) {
+		return;
+	}
+	const RowId row = file->id;
+	const wxString oldName = file->name;
+	const wxString name =
+	    wxGetTextFromUser(_("Enter new name for this file:"), _("File rename"), oldName, this);
+	const CPartFile* renamed = m_mirror.knownfiles.FindDownload(row);
+	if (renamed != nullptr && !name.empty() && name != oldName) {
+		m_mirror.sharedfiles.RenameFile(*renamed, name);
+	}
+}
+
+void CDownloadListCtrl::OnAssignCategory(unsigned category)
+{
+	ForEachSelected([&](const CPartFile& file) { m_mirror.downloadqueue.SetCatForFile(file, category); });
+}
+
+std::vector<uint64_t> CDownloadListCtrl::GetCompletedDownloads() const
+{
+	std::vector<uint64_t> completed;
+	for (const RowId row : GetRows().GetRows()) {
+		const CPartFile* file = m_mirror.knownfiles.FindDownload(row);
+		if (file != nullptr && !file->IsPartFile()) {
+			completed.push_back(row);
+		}
+	}
+	return completed;
+}
+
+void CDownloadListCtrl::ClearCompleted()
+{
+	m_mirror.downloadqueue.ClearCompletedDownloads(GetCompletedDownloads());
+}
+
+void CDownloadListCtrl::OnCopyLinks(bool isMagnet) const
+{
+	wxString text;
+	ForEachSelected([&](const CPartFile& file) {
+		text += (text.empty() ? "" : "\n") +
+		        (isMagnet ? CreateMagnetLink(file.GetLinked()) : CreateED2kLink(file.GetLinked()));
+	});
+	if (!text.empty()) {
+		CopyTextToClipboard(text);
+	}
+}
+
+void CDownloadListCtrl::OnCopyFeedback() const
+{
+	wxString text;
+	ForEachSelected([&](const CPartFile& file) {
+		text +=
+		    text.empty()
+		        ? (CFormat(_("Feedback from: %s (%s)\n\n")) % CPreferences::Nick % GetFullVersion(GUI_NAMES))
+		              .GetString()
+		        : "\n";
+		text += file.GetInfoSummary();
+	});
+	if (!text.empty()) {
+		CopyTextToClipboard(text);
+	}
+}
+
+void CDownloadListCtrl::StartPreview(const CPartFile& file)
+{
+	const PreviewedFile previewed{.path = file.place, .name = file.place.AfterLast('/')};
+	wxString command = CPreferences::VideoPlayer;
+	if (command.empty()) {
+		wxMessageBox(
+		    _("To prevent this warning to show up in every preview,\nset your preferred video player in "
+		      "preferences (default is mplayer)."),
+		    _("File preview"), wxOK, this);
+		command = USUAL_PREVIEW_COMMAND;
+	}
+	const std::vector<wxString> arguments = GetPreviewCommand(command, previewed);
+	if (StartChild(arguments, std::make_unique<CTerminationProcess>(command)) == 0) {
+		AddLogLine(CFormat(_("ERROR: Failed to execute external media-player! Command: `%s'")) % command,
+		    LOG_CRITICAL);
+	}
+}

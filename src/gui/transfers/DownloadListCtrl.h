@@ -1,0 +1,52 @@
+#pragma once
+
+#include "gui/list/ObjectList.h"
+#include "gui/mirror/PartFile.h"
+#include "libs/ec/cpp/ECCodes.h"
+
+class CMirror;
+
+/// The list of downloads, those of one category at a time.
+class CDownloadListCtrl : public CObjectList<CPartFile> {
+public:
+	CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror);
+
+	/// Shows the downloads of another category, or others because the view filter has changed.
+	/// @param category 0 is all
+	void ChangeCategory(unsigned category);
+	[[nodiscard]] unsigned GetCategory() const { return m_category; }
+
+	/// Those that the user looks at.
+	[[nodiscard]] std::vector<uint64_t> GetCompletedDownloads() const;
+	void ClearCompleted();
+
+private:
+	using Command = std::function<void(const CPartFile& file)>;
+
+	[[nodiscard]] bool IsShown(const CPartFile& file) const override;
+	[[nodiscard]] wxColour GetTextColour(const CPartFile& file) const override;
+	[[nodiscard]] wxString GetTTSText(RowId row) const override;
+	void FillMenu(wxMenu& menu) override;
+
+	void BindCommands();
+	/// Those that are still there.
+	void ForEachSelected(const Command& command) const;
+	/// The selected download, if there is but one.
+	[[nodiscard]] const CPartFile* GetOnlySelected() const;
+	void BindForEach(int id, Command command);
+	void SetPriority(const CPartFile& file, FilePriority priority);
+
+	void OnCharKey(wxKeyEvent& event);
+	void OnActivated();
+	void OnDeleteDownloads();
+	void OnRename();
+	void OnAssignCategory(unsigned category);
+	void OnCopyLinks(bool isMagnet) const;
+	void OnCopyFeedback() const;
+	void OnShowFileDetails();
+	void OnShowComments();
+	void StartPreview(const CPartFile& file);
+
+	CMirror& m_mirror;
+	unsigned m_category = 0;
+};

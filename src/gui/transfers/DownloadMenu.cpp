@@ -1,0 +1,111 @@
+#include "gui/transfers/DownloadMenu.h"
+
+#include <algorithm>
+
+#include <wx/control.h>
+#include <wx/intl.h>
+#include <wx/menu.h>
+
+#include "gui/mirror/Mirror.h"
+#include "gui/transfers/TransferIds.h"
+#include "libs/common/Format.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+struct Allowed {
+	bool cancel;
+	bool stop;
+	bool pause;
+	bool resume;
+};
+
+Allowed FindAllowed(const CPartFile& file)
+{
+	using S = PartFileStatus;
+	switch (file.status) {
+	case S::Complete:
+	case S::Allocating:
+		return {false, false, false, false};
+	case S::Error:
+		return {true, false, false, true};
+	default:
+		return {.cancel = true,
+		    .stop = !file.isStopped,
+		    .pause = file.status != S::Paused && !file.isStopped,
+		    .resume = file.status == S::Paused || file.status == S::Insufficient};
+	}
+}
+
+wxMenu* MakePriorityMenu(const CPartFile& file)
+{
+	auto* menu = new wxMenu;
+	const auto add = [&](int id, const wxString& text, FilePriority priority) {
+		const FilePriority current = file.isAutoDownPriority ? PRIORITY_AUTO : file.downPriority;
+		menu->AppendCheckItem(id, text)->Check(current == priority);
+	};
+	add(IDM_PRIO_LOW, _("Low"), PRIORITY_LOW);
+	add(IDM_PRIO_NORMAL, _("Normal"), PRIORITY_NORMAL);
+	add(IDM_PRIO_HIGH, _("High"), PRIORITY_HIGH);
+	add(IDM_PRIO_AUTO, _("Auto"), PRIORITY_AUTO);
+	return menu;
+}
+
+wxMenu* MakeExtendedMenu(const CPartFile& file)
+{
+	auto* menu = new wxMenu;
+	menu->Append(IDM_SWAP_A4AF_TO_THIS, _("Swap every A4AF to this file now"));
+	menu->AppendCheckItem(IDM_SWAP_A4AF_TO_THIS_AUTO, _("Swap every A4AF to this file (Auto)"))
+	    ->Check(file.isA4AFAuto);
+	menu->AppendSeparator();
+	menu->Append(IDM_SWAP_A4AF_TO_OTHERS, _("Swap every A4AF to any other file now"));
+	return menu;
+}
+
+wxMenu* MakeCategoryMenu(const CPreferences& preferences)
+{
+	auto* menu = new wxMenu;
+	const std::size_t count = std::min<std::size_t>(preferences.GetCatCount(), MAX_CATEGORIES);
+	for (std::size_t i = 0; count > 1 && i < count; ++i) {
+		const wxString title = wxControl::EscapeMnemonics(preferences.GetCategory(i).title);
+		menu->Append(IDM_ASSIGN_CATEGORY + static_cast<int>(i),
+		    i == 0 ? _("unassign") : (title.empty() ? wxString(" ") : title)); // an empty one can't be shown
+	}
+	return menu;
+}
+
+wxString GetPreviewLabel(const CPartFile& file)
+{
+	return file.IsPartFile()
+	           ? (CFormat("%s [%s]") % _("Preview") % file.GetPartMetName().BeforeLast('.')).GetString()
+	           : _("&Open the file");
+}
+
+} // namespace
+
+void FillDownloadMenu(wxMenu& menu, const CPartFile& file, const CPreferences& preferences, bool hasCompleted)
+{
+	const Allowed allowed = FindAllowed(file);
+	const auto add = [&](int id, const wxString& text, bool isEnabled = true) {
+		menu.Append(id, text)->Enable(isEnabled);
+	};
+	menu.Append(IDM_PRIORITY_MENU, _("Priority"), MakePriorityMenu(file));
+	add(IDM_CANCEL, _("Cancel"), allowed.cancel);
+	add(IDM_STOP, _("&Stop"), allowed.stop);
+	add(IDM_PAUSE, _("&Pause"), allowed.pause);
+	add(IDM_RESUME, _("&Resume"), allowed.resume);
+	add(IDM_CLEAR_COMPLETED, _("C&lear completed"), hasCompleted);
+	menu.AppendSeparator();
+	menu.Append(IDM_EXTENDED_MENU, _("Extended Options"), MakeExtendedMenu(file))->Enable(allowed.pause);
+	menu.AppendSeparator();
+	add(IDM_PREVIEW, GetPreviewLabel(file), file.IsPreviewable());
+	add(IDM_FILE_DETAILS, _("Show file &details"));
+	add(IDM_SHOW_COMMENTS, _("Show all comments"), !file.comments.empty());
+	menu.AppendSeparator();
+	add(IDM_COPY_MAGNET_LINK, _("Copy magnet URI to clipboard"));
+	add(IDM_COPY_ED2K_LINK, _("Copy eD2k &link to clipboard"));
+	add(IDM_COPY_FEEDBACK, _("Copy feedback to clipboard"));
+	menu.AppendSeparator();
+	menu.Append(IDM_CATEGORY_MENU, _("Assign to category"), MakeCategoryMenu(preferences))
+	    ->Enable(preferences.GetCatCount() > 1);
+}

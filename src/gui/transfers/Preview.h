@@ -1,0 +1,20 @@
+#pragma once
+
+#include <vector>
+
+#include <wx/string.h>
+
+/// What a player is told.
+struct PreviewedFile {
+	wxString path;
+	wxString name;
+};
+
+/// The program and its arguments. Each stands for itself, whatever the file is called: no shell takes the
+/// command apart.
+/// @param command of the user, with $file, %PARTFILE and %PARTNAME for the file; without them it comes last
+[[nodiscard]] std::vector<wxString> GetPreviewCommand(const wxString& command, const PreviewedFile& file);
+
+/// What is used when the user has chosen no player.
+inline constexpr const char* USUAL_PREVIEW_COMMAND =
+    "xterm -T \"Orvex Preview\" -iconic -e mplayer \"$file\"";

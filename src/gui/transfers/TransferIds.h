@@ -1,0 +1,46 @@
+#pragma once
+
+/// Windows of the page.
+enum {
+	IDW_CLEAR_COMPLETED = 10027,
+	IDW_CATEGORY_NOTEBOOK,
+	IDW_DOWNLOAD_LIST,
+	IDW_TOGGLE_CLIENT_LIST,
+	IDW_CLIENTCOUNT,
+	IDW_SOURCES_LIST,
+	IDW_TRANSFER_SPLITTER = 10242,
+	IDW_DOWNLOADS_LABEL,
+};
+
+/// Commands of the menus. Those of a tab mean all downloads of its category.
+enum {
+	IDM_CANCEL = 6007,
+	IDM_STOP,
+	IDM_RESUME,
+	IDM_PAUSE,
+	IDM_CLEAR_COMPLETED,
+	IDM_PREVIEW,
+	IDM_COPY_FEEDBACK = 6014,
+	IDM_PRIO_LOW = 6022,
+	IDM_PRIO_NORMAL,
+	IDM_PRIO_HIGH,
+	IDM_PRIO_AUTO = 6027,
+	IDM_COPY_MAGNET_LINK,
+	IDM_COPY_ED2K_LINK,
+	IDM_FILE_DETAILS = 6035,
+	IDM_SHOW_COMMENTS = 6042,
+	IDM_CAT_ADD,
+	IDM_CAT_EDIT,
+	IDM_CAT_REMOVE,
+	IDM_SWAP_A4AF_TO_THIS = 6055,
+	IDM_SWAP_A4AF_TO_THIS_AUTO,
+	IDM_SWAP_A4AF_TO_OTHERS,
+	IDM_PRIORITY_MENU,
+	IDM_EXTENDED_MENU,
+	IDM_CATEGORY_MENU,
+	IDM_ASSIGN_CATEGORY = 6076, ///< and the number of the category
+	IDM_VIEW_FILTER = 6176,     ///< and that of the filter
+};
+
+/// So many categories there can be: their commands stand before those of the filters.
+inline constexpr unsigned MAX_CATEGORIES = IDM_VIEW_FILTER - IDM_ASSIGN_CATEGORY;

@@ -1,0 +1,88 @@
+#include "gui/widgets/FoldingPane.h"
+
+#include <algorithm>
+
+#include <wx/bmpbuttn.h>
+#include <wx/splitter.h>
+
+#include "gui/widgets/Pictures.h"
+
+namespace {
+
+constexpr int LEAST_UPPER_PANE = 90;
+constexpr int PICTURE_OPEN = 10; ///< of guiImages
+constexpr int PICTURE_FOLDED = 11;
+
+} // namespace
+
+CFoldingPane::CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, int sash, bool isOpen)
+    : m_splitter(splitter), m_button(button), m_sash(sash), m_isOpen(isOpen)
+{
+	m_splitter.SetSashGravity(1); // the list above gets what a larger window has more
+	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, &CFoldingPane::OnDragged, this);
+	m_splitter.Bind(wxEVT_SIZE, &CFoldingPane::OnSize, this);
+	m_button.Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Toggle(); });
+}
+
+int CFoldingPane::GetSash() const
+{
+	return m_isReady && m_isOpen ? m_splitter.GetSashPosition() : m_sash;
+}
+
+int CFoldingPane::GetHeadingHeight() const
+{
+	return m_button.GetRect().GetBottom() + 1;
+}
+
+int CFoldingPane::GetLowestSash() const
+{
+	return m_splitter.GetClientSize().y - 2 * GetHeadingHeight();
+}
+
+/// A page gets its size only when its window is shown.
+void CFoldingPane::OnSize(wxSizeEvent& event)
+{
+	event.Skip();
+	if (!m_isReady && GetLowestSash() >= LEAST_UPPER_PANE) {
+		m_isReady = true;
+		Show();
+	} else if (m_isReady && !m_isOpen) {
+		m_splitter.CallAfter([this] { Show(); });
+	}
+}
+
+void CFoldingPane::OnDragged(wxSplitterEvent& event)
+{
+	const int wanted = event.GetSashPosition();
+	const bool isFolding = wanted > GetLowestSash();
+	if (isFolding != m_isOpen) {
+		event.SetSashPosition(isFolding ? m_splitter.GetSashPosition() : std::max(wanted, LEAST_UPPER_PANE));
+		return;
+	}
+	event.Veto(); // else the splitter would move the sash back
+	if (!isFolding) {
+		m_sash = wanted;
+	}
+	Toggle();
+}
+
+void CFoldingPane::Toggle()
+{
+	if (m_isOpen) {
+		m_sash = m_splitter.GetSashPosition();
+	}
+	m_isOpen = !m_isOpen;
+	Show();
+	if (onToggled) {
+		onToggled();
+	}
+}
+
+void CFoldingPane::Show()
+{
+	m_button.SetBitmap(guiImages(m_isOpen ? PICTURE_OPEN : PICTURE_FOLDED));
+	m_splitter.SetMinimumPaneSize(GetHeadingHeight());
+	m_splitter.SetSashPosition(
+	    m_isOpen ? std::clamp(m_sash, LEAST_UPPER_PANE, std::max(GetLowestSash(), LEAST_UPPER_PANE))
+	             : m_splitter.GetClientSize().y);
+}
