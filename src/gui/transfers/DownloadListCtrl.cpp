@@ -7,13 +7,16 @@
 #include "app/ChildProcess.h"
 #include "app/CommandLine.h"
 #include "gui/clients/Clipboard.h"
+#include "gui/clients/CommentDialogLst.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/DownloadColumns.h"
 #include "gui/transfers/DownloadMenu.h"
+#include "gui/transfers/FileDetailDialog.h"
 #include "gui/transfers/Preview.h"
 #include "gui/transfers/TransferIds.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 
 CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CObjectList(parent, id, "Download", GetDownloadColumns(),
@@ -83,6 +86,12 @@ void CDownloadListCtrl::BindCommands()
 	bind(IDM_COPY_MAGNET_LINK, [this] { OnCopyLinks(true); });
 	bind(IDM_COPY_ED2K_LINK, [this] { OnCopyLinks(false); });
 	bind(IDM_COPY_FEEDBACK, [this] { OnCopyFeedback(); });
+	bind(IDM_FILE_DETAILS, [this] { OnShowFileDetails(); });
+	bind(IDM_SHOW_COMMENTS, [this] {
+		if (const CPartFile* file = GetOnlySelected()) {
+			CCommentDialogLst(this, m_mirror, file->id).ShowModal();
+		}
+	});
 	bind(IDM_PREVIEW, [this] {
 		if (const CPartFile* file = GetOnlySelected()) {
 			StartPreview(*file);
@@ -242,9 +251,19 @@ void CDownloadListCtrl::OnCopyFeedback() const
 	}
 }
 
+void CDownloadListCtrl::OnShowFileDetails()
+{
+	const std::vector<RowId> selected = GetSelectedItems();
+	if (!selected.empty()) {
+		CFileDetailDialog(this, m_mirror, GetRows().GetRows(), selected.front()).ShowModal();
+	}
+}
+
 void CDownloadListCtrl::StartPreview(const CPartFile& file)
 {
-	const PreviewedFile previewed{.path = file.place, .name = file.place.AfterLast('/')};
+	// The place of a complete file is its folder.
+	const wxString path = file.IsPartFile() ? file.place : JoinPaths(file.place, file.name);
+	const PreviewedFile previewed{.path = path, .name = path.AfterLast('/')};
 	wxString command = CPreferences::VideoPlayer;
 	if (command.empty()) {
 		wxMessageBox(
@@ -254,7 +273,8 @@ void CDownloadListCtrl::StartPreview(const CPartFile& file)
 		command = USUAL_PREVIEW_COMMAND;
 	}
 	const std::vector<wxString> arguments = GetPreviewCommand(command, previewed);
-	if (StartChild(arguments, std::make_unique<CTerminationProcess>(command)) == 0) {
+	const bool isHere = CPath(path).FileExists(); // the daemon may run on another machine
+	if (!isHere || StartChild(arguments, std::make_unique<CTerminationProcess>(command)) == 0) {
 		AddLogLine(CFormat(_("ERROR: Failed to execute external media-player! Command: `%s'")) % command,
 		    LOG_CRITICAL);
 	}

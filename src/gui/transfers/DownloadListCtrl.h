@@ -44,7 +44,6 @@ private:
 	void OnCopyLinks(bool isMagnet) const;
 	void OnCopyFeedback() const;
 	void OnShowFileDetails();
-	void OnShowComments();
 	void StartPreview(const CPartFile& file);
 
 	CMirror& m_mirror;

@@ -1,0 +1,74 @@
+#include "gui/clients/CommentDialog.h"
+
+#include <algorithm>
+
+#include <wx/choice.h>
+#include <wx/textctrl.h>
+
+#include "data/DataToText.h"
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+
+namespace {
+
+constexpr std::size_t MAX_LENGTH = 50;
+constexpr uint8_t MAX_RATING = 5;
+
+std::vector<wxString> GetRatings()
+{
+	std::vector<wxString> ratings;
+	for (uint8_t rating = 0; rating <= MAX_RATING; ++rating) {
+		ratings.push_back(GetRatingText(rating));
+	}
+	return ratings;
+}
+
+} // namespace
+
+CCommentDialog::CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFile& file)
+    : wxDialog(parent, wxID_ANY, _("File Comments")), m_mirror(mirror), m_file(file.id)
+{
+	using namespace layout;
+	Fill(this)({
+	    Group(_("Comment/Rate file (Text will be visible to all users)"))({
+	        {Field(IDW_COMMENT_TEXT, "", wxTE_PROCESS_ENTER).Grow(), Button(IDW_COMMENT_CLEAR, _("Clear"))},
+	        Text(_("For a film you can say its length, its story, language ...\n"
+	               "and if it's a fake, you can tell that to other users of Orvex.")),
+	    }),
+	    Group(_("File Quality"))({
+	        Choice(IDW_COMMENT_RATING, GetRatings()),
+	        Text(_("Choose the file rating or advice users if the file is invalid ...")),
+	    }),
+	    Buttons({Button(IDW_COMMENT_APPLY, _("Apply")).Default(), Button(IDW_COMMENT_CANCEL, _("Cancel"))}),
+	});
+	SetEscapeId(IDW_COMMENT_CANCEL);
+	SetComment(file.comment);
+	static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))
+	    ->SetSelection(file.rating <= MAX_RATING ? file.rating : 0);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnApply(); }, IDW_COMMENT_APPLY);
+	Bind(
+	    wxEVT_TEXT_ENTER, [this](wxCommandEvent&) { OnApply(); }, IDW_COMMENT_TEXT);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { SetComment(""); }, IDW_COMMENT_CLEAR);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { EndModal(wxID_CANCEL); }, IDW_COMMENT_CANCEL);
+	Centre();
+}
+
+void CCommentDialog::SetComment(const wxString& comment)
+{
+	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT));
+	field.SetMaxLength(std::max(MAX_LENGTH, comment.length())); // it would cut the text that is there
+	field.ChangeValue(comment);
+}
+
+void CCommentDialog::OnApply()
+{
+	if (const CKnownFile* file = m_mirror.knownfiles.Find(m_file)) {
+		m_mirror.sharedfiles.SetCommentAndRating(*file,
+		    static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT))->GetValue(),
+		    static_cast<uint8_t>(static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))->GetSelection()));
+	}
+	EndModal(wxID_OK);
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <wx/dialog.h>
+
+class CKnownFile;
+class CMirror;
+
+enum {
+	IDW_COMMENT_TEXT = 10065,
+	IDW_COMMENT_CLEAR,
+	IDW_COMMENT_RATING,
+	IDW_COMMENT_APPLY,
+	IDW_COMMENT_CANCEL,
+};
+
+/// Where the user says of a file what all others can read.
+class CCommentDialog : public wxDialog {
+public:
+	CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFile& file);
+
+private:
+	void SetComment(const wxString& comment);
+	void OnApply();
+
+	CMirror& m_mirror;
+	uint64_t m_file;
+};

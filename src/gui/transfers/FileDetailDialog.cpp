@@ -1,0 +1,276 @@
+#include "gui/transfers/FileDetailDialog.h"
+
+#include <algorithm>
+
+#include <wx/button.h>
+#include <wx/datetime.h>
+#include <wx/stattext.h>
+#include <wx/textctrl.h>
+
+#include "data/SizeText.h"
+#include "gui/clients/CommentDialogLst.h"
+#include "gui/layout/Layout.h"
+#include "gui/list/ObjectList.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/transfers/FileNameCleanup.h"
+#include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+constexpr const char* UNKNOWN_VALUE = "N/A";
+
+std::vector<CListColumn<CPartFile::SourceName>> GetNameColumns()
+{
+	using N = CPartFile::SourceName;
+	return {
+	    {_("File Name"), 400, "", [](const N& name) { return name.name; }, By(&N::name)},
+	    {_("Sources"), 60, "", [](const N& name) { return wxString(CFormat("%i") % name.count); },
+	        By(&N::count)},
+	};
+}
+
+wxString GetAvailableText(const CPartFile& file)
+{
+	const unsigned parts = file.GetPartCount();
+	const double percent = parts == 0 ? 0 : file.availablePartCount * 100.0 / parts;
+	return CFormat("%i (%.1f%%)") % file.availablePartCount % percent;
+}
+
+wxString GetLastSeenText(const CPartFile& file)
+{
+	return file.lastSeenComplete == 0
+	           ? _("Unknown").Lower()
+	           : wxDateTime(static_cast<time_t>(file.lastSeenComplete)).Format("%Y-%m-%d %H:%M:%S");
+}
+
+} // namespace
+
+CFileDetailDialog::CFileDetailDialog(
+    wxWindow* parent, CMirror& mirror, std::vector<uint64_t> downloads, uint64_t first)
+    : wxDialog(parent, wxID_ANY, _("File Details"), wxDefaultPosition, wxDefaultSize,
+          wxDEFAULT_DIALOG_STYLE | wxRESIZE_BORDER),
+      m_mirror(mirror), m_downloads(std::move(downloads)), m_download(first)
+{
+	MakeControls();
+	BindCommands();
+	Step(0);
+	GetSizer()->SetSizeHints(this);
+	mirror.AddObserver(this);
+}
+
+void CFileDetailDialog::MakeControls()
+{
+	using namespace layout;
+	const auto figure = [](const wxString& caption, int id) {
+		return Side({Text(caption), Value(id, UNKNOWN_VALUE)});
+	};
+	const auto makeList = [this](wxWindow* parent) {
+		return m_namesList =
+		           new CNamesList(parent, IDW_FILE_NAMES_LIST, "", GetNameColumns(), [this](RowId row) {
+			           const auto name = m_names.find(row);
+			           return name == m_names.end() ? nullptr : &name->second;
+		           });
+	};
+	Fill(this)({
+	    Group(_("General"))({
+	        {Text(_("Full Name :")), Value(IDW_FILE_FULL_NAME, UNKNOWN_VALUE)},
+	        {Text(_("met-File :")), Value(IDW_FILE_MET_NAME, UNKNOWN_VALUE)},
+	        {Text(_("Hash :")), Value(IDW_FILE_HASH, UNKNOWN_VALUE)},
+	        {Text(_("Filesize :")), Value(IDW_FILE_SIZE, UNKNOWN_VALUE)},
+	        {Text(_("Partfilestatus :")), Value(IDW_FILE_STATUS, UNKNOWN_VALUE)},
+	        {Text(_("Last seen complete :")), Value(IDW_FILE_LAST_SEEN_COMPLETE, UNKNOWN_VALUE)},
+	    }),
+	    Group(_("Transfer"))({
+	        {figure(_("Found Sources :"), IDW_FILE_FOUND_SOURCES).Grow(),
+	            figure(_("Transferring Sources :"), IDW_FILE_TRANSFERRING_SOURCES).Grow()},
+	        {figure(_("Filepart-Count :"), IDW_FILE_PART_COUNT).Grow(),
+	            figure(_("Available :"), IDW_FILE_AVAILABLE).Grow()},
+	        {figure(_("Datarate :"), IDW_FILE_DATARATE).Grow(),
+	            figure(_("Download Active Time: "), IDW_FILE_ACTIVE_TIME).Grow()},
+	        {figure(_("Transferred :"), IDW_FILE_TRANSFERRED).Grow(),
+	            figure(_("Completed Size :"), IDW_FILE_COMPLETED_SIZE).Grow()},
+	    }),
+	    Group(_("Intelligent Corruption Handling"))({
+	        {figure(_("Lost to corruption :"), IDW_FILE_LOST_CORRUPTION).Grow(),
+	            figure(_("Gained by compression :"), IDW_FILE_GAINED_COMPRESSION).Grow()},
+	        figure(_("Packages saved by I.C.H. :"), IDW_FILE_SAVED_ICH),
+	    }),
+	    Group(_("File Names"))({
+	        Own(makeList).Least(-1, 130).Grow(),
+	        Side({Button(IDW_FILE_TAKEOVER, _("Takeover")), Gap(),
+	            Button(IDW_FILE_SHOW_COMMENTS, _("Show all comments")), Gap(),
+	            Button(IDW_FILE_CLEANUP, _("Cleanup"))}),
+	        Field(IDW_FILE_NEW_NAME).Grow(),
+	    }),
+	    Side({Button(IDW_FILE_NEXT, guiImages(10)), Button(IDW_FILE_PREVIOUS, guiImages(11)), Gap(),
+	        Button(IDW_FILE_RENAME, _("Rename")), Gap(), Button(IDW_FILE_OK, _("Ok")).Default(),
+	        Button(wxID_OK, _("Cancel"))}),
+	});
+	m_namesList->SetSorting({.column = 1, .isDescending = true});
+	SetEscapeId(wxID_OK);
+}
+
+void CFileDetailDialog::BindCommands()
+{
+	const auto bind = [this](int id, const std::function<void()>& command) {
+		Bind(
+		    wxEVT_BUTTON, [command](wxCommandEvent&) { command(); }, id);
+	};
+	bind(IDW_FILE_NEXT, [this] { Step(1); });
+	bind(IDW_FILE_PREVIOUS, [this] { Step(-1); });
+	bind(IDW_FILE_TAKEOVER, [this] { OnTakeover(); });
+	bind(IDW_FILE_CLEANUP, [this] {
+		SetNewName(TidyFileName(static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue()), true);
+	});
+	bind(IDW_FILE_RENAME, [this] { OnRename(); });
+	bind(IDW_FILE_OK, [this] {
+		OnRename();
+		EndModal(wxID_OK);
+	});
+	bind(IDW_FILE_SHOW_COMMENTS, [this] { CCommentDialogLst(this, m_mirror, m_download).ShowModal(); });
+	Bind(
+	    wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnTakeover(); }, IDW_FILE_NAMES_LIST);
+	Bind(
+	    wxEVT_TEXT,
+	    [this](wxCommandEvent&) {
+		    m_nameEdited = true;
+		    ShowData();
+	    },
+	    IDW_FILE_NEW_NAME);
+}
+
+void CFileDetailDialog::ReceiveNotification(
+    CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (std::ranges::find(changes.files, m_download) == changes.files.end()) {
+		return;
+	}
+	if (GetDownload() != nullptr) {
+		ShowData();
+	} else if (IsModal()) {
+		EndModal(wxID_CANCEL);
+	}
+}
+
+const CPartFile* CFileDetailDialog::GetDownload() const
+{
+	return m_mirror.knownfiles.FindDownload(m_download);
+}
+
+void CFileDetailDialog::ShowValue(int id, const wxString& text)
+{
+	auto& label = *static_cast<wxStaticText*>(FindWindow(id));
+	if (label.GetLabelText() != text) {
+		label.SetLabelText(text);
+	}
+}
+
+void CFileDetailDialog::ShowData()
+{
+	const CPartFile* file = GetDownload();
+	if (file == nullptr) {
+		return;
+	}
+	ShowValue(IDW_FILE_FULL_NAME, file->name);
+	ShowValue(IDW_FILE_MET_NAME, file->GetPartMetName());
+	ShowValue(IDW_FILE_HASH, file->hash.Encode());
+	ShowValue(IDW_FILE_SIZE, CFormat("%u bytes (%s)") % file->size % FormatByteCount(file->size));
+	ShowValue(IDW_FILE_STATUS, file->GetStatusText());
+	ShowValue(IDW_FILE_LAST_SEEN_COMPLETE, GetLastSeenText(*file));
+	ShowTransfer(*file);
+	if (!m_nameEdited) {
+		SetNewName(file->name, false);
+	}
+	UpdateRenameButton(*file);
+	FindWindow(IDW_FILE_SHOW_COMMENTS)->Enable(!file->comments.empty());
+	UpdateNameList(*file);
+	Layout();
+}
+
+void CFileDetailDialog::ShowTransfer(const CPartFile& file)
+{
+	ShowValue(IDW_FILE_FOUND_SOURCES, CFormat("%i") % file.sourceCount);
+	ShowValue(IDW_FILE_TRANSFERRING_SOURCES, CFormat("%i") % file.transferringSourceCount);
+	ShowValue(IDW_FILE_PART_COUNT, CFormat("%i") % file.GetPartCount());
+	ShowValue(IDW_FILE_AVAILABLE, GetAvailableText(file));
+	ShowValue(IDW_FILE_DATARATE, CFormat(_("%.2f kB/s")) % (file.speed / 1024.0));
+	ShowValue(IDW_FILE_ACTIVE_TIME, FormatDuration(file.activeTime));
+	ShowValue(IDW_FILE_TRANSFERRED, FormatByteCount(file.transferred));
+	ShowValue(IDW_FILE_COMPLETED_SIZE, FormatByteCount(file.completed) + " / (" +
+	                                       (CFormat(_("%.1f%% done")) % file.GetPercentCompleted()) + ")");
+	ShowValue(IDW_FILE_LOST_CORRUPTION, FormatByteCount(file.lostByCorruption));
+	ShowValue(IDW_FILE_GAINED_COMPRESSION, FormatByteCount(file.gainedByCompression));
+	ShowValue(IDW_FILE_SAVED_ICH, FormatShortNumber(file.partsSavedByICH));
+}
+
+void CFileDetailDialog::UpdateNameList(const CPartFile& file)
+{
+	std::map<wxString, uint64_t> rows; // by the name without its case
+	m_names.clear();
+	for (const auto& [key, name] : file.sourceNames) {
+		const auto& [row, isNew] = rows.emplace(name.name.Lower(), key);
+		if (isNew) {
+			m_names[key] = name;
+		} else {
+			m_names[row->second].count += name.count;
+		}
+	}
+	std::vector<RowId> ids;
+	for (const auto& entry : m_names) {
+		ids.push_back(entry.first);
+	}
+	m_namesList->SetItems(ids);
+}
+
+void CFileDetailDialog::UpdateRenameButton(const CPartFile& file)
+{
+	FindWindow(IDW_FILE_RENAME)->Enable(m_nameEdited && file.IsUnfinished());
+}
+
+/// @param by 0 begins anew with the present one
+void CFileDetailDialog::Step(int by)
+{
+	const auto size = static_cast<std::ptrdiff_t>(m_downloads.size());
+	std::ptrdiff_t at = std::ranges::find(m_downloads, m_download) - m_downloads.begin();
+	for (std::ptrdiff_t passed = 0; passed < size; ++passed) {
+		at = (at + by + size) % size;
+		m_download = m_downloads[static_cast<std::size_t>(at)];
+		if (GetDownload() != nullptr || by == 0) {
+			break;
+		}
+	}
+	m_nameEdited = false;
+	ShowData();
+}
+
+void CFileDetailDialog::SetNewName(const wxString& name, bool isEdited)
+{
+	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME));
+	if (field.GetValue() != name) {
+		field.ChangeValue(name);
+	}
+	m_nameEdited = isEdited;
+	if (const CPartFile* file = GetDownload()) {
+		UpdateRenameButton(*file);
+	}
+}
+
+void CFileDetailDialog::OnTakeover()
+{
+	const std::vector<RowId> selected = m_namesList->GetSelectedItems();
+	if (!selected.empty()) {
+		SetNewName(m_names[selected.front()].name, true);
+	}
+}
+
+void CFileDetailDialog::OnRename()
+{
+	const CPartFile* file = GetDownload();
+	const wxString name = static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue();
+	if (file != nullptr && m_nameEdited && file->IsUnfinished() && !name.empty() && name != file->name) {
+		m_mirror.sharedfiles.RenameFile(*file, name);
+		m_nameEdited = false;
+		UpdateRenameButton(*file);
+	}
+}
