@@ -5,17 +5,22 @@
 #include "libs/common/Log.h"
 #include "prefs/WordFilter.h"
 
+uint16_t CPreferences::GetFairDownload(uint16_t upload, uint16_t download)
+{
+	if (upload == 0 || upload >= 10) {
+		return download;
+	}
+	const auto cap = static_cast<uint16_t>(upload * (upload < 4 ? 3 : 4));
+	return download == 0 ? cap : std::min(download, cap);
+}
+
 void CPreferences::EnforceUploadDownloadRatio()
 {
 	constexpr uint16_t UNLIMITED = 65535;
 	for (uint16_t* limit : {&MaxUpload, &MaxDownload}) {
 		*limit = *limit == UNLIMITED ? 0 : *limit;
 	}
-	if (MaxUpload == 0 || MaxUpload >= 10) {
-		return;
-	}
-	const auto cap = static_cast<uint16_t>(MaxUpload * (MaxUpload < 4 ? 3 : 4));
-	MaxDownload = MaxDownload == 0 ? cap : std::min(MaxDownload, cap);
+	MaxDownload = GetFairDownload(MaxUpload, MaxDownload);
 }
 
 uint16_t CPreferences::GetRecommendedMaxConnections(int systemLimit)

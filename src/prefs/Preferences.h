@@ -269,6 +269,8 @@ public:
 	/// In the window this saves the filter of its list alone: the daemon keeps the categories.
 	void SaveCats() const;
 
+	/// The download limit, or the highest one that is fair to others with this upload limit.
+	[[nodiscard]] static uint16_t GetFairDownload(uint16_t upload, uint16_t download);
 	/// Keeps the download limit within the multiple of the upload limit that is fair to others.
 	static void EnforceUploadDownloadRatio();
 	[[nodiscard]] static uint16_t GetRecommendedMaxConnections(int systemLimit);

@@ -103,6 +103,7 @@ TEST(PrefsPacket, EverySettingArrivesAndComesBackAfterARestart)
 {
 	Settings settings;
 	std::filesystem::create_directory(settings.File("shared"));
+	CPreferences::IncomingDir = CPath(wxString(settings.File("Incoming")));
 	const CECPacket sent =
 	    EverythingChanged(CEC_Prefs_Packet(settings.Prefs(), ALL_GROUPS), settings.File("shared"));
 	CEC_Prefs_Packet::Apply(sent, settings.Prefs());

@@ -14,4 +14,6 @@ public:
 	virtual void SendRequest(const CECPacket& request, OnReply onReply) = 0;
 	/// So many requests are unanswered that nobody should ask for news.
 	[[nodiscard]] virtual bool IsRequestQueueFull() const = 0;
+	/// Whether the daemon's folders are also ours.
+	[[nodiscard]] virtual bool IsConnectedToLocalMachine() const { return false; }
 };

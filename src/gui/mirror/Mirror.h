@@ -54,6 +54,9 @@ public:
 	/// @param page which the user looks at
 	void Poll(Page page);
 
+	/// Whether the daemon's folders are also ours.
+	[[nodiscard]] bool IsConnectedToLocalMachine() const { return m_core.IsConnectedToLocalMachine(); }
+
 	/// Has the daemon empty its log.
 	void ResetLog();
 	/// Tells all pages of a change that came another way than with an answer of the above.

@@ -25,8 +25,7 @@ public:
 	void SendRequest(const CECPacket& request, OnReply onReply) override;
 	[[nodiscard]] bool IsRequestQueueFull() const override;
 
-	/// Whether the daemon's folders are also ours.
-	[[nodiscard]] bool IsConnectedToLocalMachine() const;
+	[[nodiscard]] bool IsConnectedToLocalMachine() const override;
 
 	void OnConnect() override;
 

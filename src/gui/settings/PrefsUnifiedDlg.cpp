@@ -1,8 +1,372 @@
 #include "gui/settings/PrefsUnifiedDlg.h"
 
-#include <wx/intl.h>
+#include <algorithm>
+#include <array>
+#include <map>
+#include <memory>
 
-PrefsUnifiedDlg::PrefsUnifiedDlg(wxWindow* parent, CMirror& /*mirror*/)
-    : wxDialog(parent, wxID_ANY, _("Preferences"))
+#include <wx/checkbox.h>
+#include <wx/display.h>
+#include <wx/listctrl.h>
+#include <wx/msgdlg.h>
+#include <wx/radiobox.h>
+#include <wx/scrolwin.h>
+#include <wx/simplebook.h>
+#include <wx/sizer.h>
+#include <wx/spinctrl.h>
+#include <wx/statbox.h>
+#include <wx/stattext.h>
+#include <wx/tooltip.h>
+#include <wx/weakref.h>
+
+#include "app/ProgramPaths.h"
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/settings/Pages.h"
+#include "gui/settings/Setting.h"
+#include "gui/settings/SettingIds.h"
+#include "gui/widgets/Pictures.h"
+
+using P = CPreferences;
+
+struct PrefsPage {
+	const char* title;
+	void (*builder)(wxWindow* page, CMirror& mirror); ///< the same one makes one page for both
+	int iconIndex;
+};
+
+namespace {
+
+constexpr std::array<PrefsPage, 17> PAGES{{
+    {wxTRANSLATE("General"), PreferencesGeneralTab, 13},
+    {wxTRANSLATE("I2P Connection"), PreferencesI2PTab, 14},
+    {wxTRANSLATE("Connection"), PreferencesConnectionTab, 14},
+    {wxTRANSLATE("Directories"), PreferencesDirectoriesTab, 17},
+    {wxTRANSLATE("Servers"), PreferencesServerTab, 15},
+    {wxTRANSLATE("Files"), PreferencesFilesTab, 16},
+    {wxTRANSLATE("Sources Dropping"), PreferencesSourcesDroppingTab, 20},
+    {wxTRANSLATE("Security"), PreferencesSecurityTab, 22},
+    {wxTRANSLATE("Interface"), PreferencesGuiTweaksTab, 19},
+    {wxTRANSLATE("Statistics"), PreferencesStatisticsTab, 10},
+    {wxTRANSLATE("Filters"), PreferencesFilteringTab, 23},
+    {wxTRANSLATE("Remote Controls"), PreferencesRemoteControlsTab, 11},
+    {wxTRANSLATE("Online Signature"), PreferencesOnlineSigTab, 21},
+    {wxTRANSLATE("Gui Tweaks"), PreferencesGuiTweaksTab, 19},
+    {wxTRANSLATE("Core Tweaks"), PreferencesCoreTweaksTab, 12},
+    {wxTRANSLATE("Events"), PreferencesEventsTab, 5},
+    {wxTRANSLATE("Debugging"), PreferencesDebug, 25},
+}};
+
+/// A change that needs a new start of the program, or of the daemon's network.
+struct Notice {
+	int id;
+	const char* line;
+};
+
+constexpr std::array<Notice, 6> RESTART_NOTICES{{
+    {IDW_PER_USER, wxTRANSLATE("- Nomad status changed.\n")},
+    {IDW_EC_PORT, wxTRANSLATE("- External connect port changed.\n")},
+    {IDW_ACCEPT_EC, wxTRANSLATE("- External connect acceptance changed.\n")},
+    {IDW_EC_ADDRESS, wxTRANSLATE("- External connect interface changed.\n")},
+    {IDW_LANGUAGE, wxTRANSLATE("- Language changed.\n")},
+    {IDW_TEMP, wxTRANSLATE("- Temp folder changed.\n")},
+}};
+
+constexpr std::array<Notice, 8> NETWORK_NOTICES{{
+    {IDW_I2P_CLIENT_NAME, wxTRANSLATE("- I2P client name changed.\n")},
+    {IDW_I2P_ADDRESS, wxTRANSLATE("- I2P server's client IP changed.\n")},
+    {IDW_I2P_PROXY_PORT, wxTRANSLATE("- I2P http proxy's port changed.\n")},
+    {IDW_I2P_SAM_PORT, wxTRANSLATE("- I2P SAM protocol TCP port changed.\n")},
+    {IDW_I2P_IN_HOPS, wxTRANSLATE("- I2P inbound anonymity level(s) changed.\n")},
+    {IDW_I2P_OUT_HOPS, wxTRANSLATE("- I2P outbound anonymity level(s) changed.\n")},
+    {IDW_I2P_UDP_TUNNELS, wxTRANSLATE("- I2P number of udp tunnels changed.\n")},
+    {IDW_I2P_TCP_TUNNELS, wxTRANSLATE("- I2P number of tcp tunnels changed.\n")},
+}};
+
+template <std::size_t N>
+wxString GetLines(const std::array<Notice, N>& notices, const std::set<int>& changed)
 {
+	wxString lines;
+	for (const Notice& notice : notices) {
+		if (changed.contains(notice.id)) {
+			lines += wxGetTranslation(notice.line);
+		}
+	}
+	return lines;
+}
+
+/// The text by which the user knows a control: its own, or that of the label or frame before it.
+wxString GetCaption(const wxWindow& control)
+{
+	if (const auto* checkBox = dynamic_cast<const wxCheckBox*>(&control)) {
+		return checkBox->GetLabelText();
+	}
+	const auto* options = dynamic_cast<const wxRadioBox*>(&control);
+	const wxString title = options == nullptr ? wxString() : options->GetLabel();
+	for (const wxWindow* before = control.GetPrevSibling(); title.empty() && before != nullptr;
+	     before = before->GetPrevSibling()) {
+		if (const auto* label = dynamic_cast<const wxStaticText*>(before)) {
+			return label->GetLabelText();
+		}
+	}
+	const auto* frame = dynamic_cast<const wxStaticBox*>(control.GetParent());
+	return title.empty() && frame != nullptr ? frame->GetLabelText() : title;
+}
+
+} // namespace
+
+PrefsUnifiedDlg::PrefsUnifiedDlg(wxWindow* parent, CMirror& mirror)
+    : wxDialog(parent, wxID_ANY, _("Preferences"), wxDefaultPosition, wxDefaultSize,
+          wxDEFAULT_DIALOG_STYLE | wxRESIZE_BORDER),
+      m_mirror(mirror)
+{
+	using namespace layout;
+	Fill(this)({
+	    Side({Own([this](wxWindow* window) { return MakePageList(window); }),
+	        Own([this](wxWindow* window) { return MakePages(window); }).Grow()}),
+	    Buttons({Button(IDW_PREFERENCES_OK, _("OK"))
+	                 .Tip(_("Click here to apply any changes made to the preferences."))
+	                 .Default(),
+	        Button(IDW_PREFERENCES_CANCEL, _("Cancel"))
+	            .Tip(_("Reset any changes made to the preferences."))}),
+	});
+	SetEscapeId(IDW_PREFERENCES_CANCEL);
+	BindCommands();
+	CentreOnParent();
+}
+
+wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
+{
+	m_pageList = new wxListCtrl(parent, IDW_PAGE_LIST, wxDefaultPosition, wxDefaultSize,
+	    wxLC_REPORT | wxLC_NO_HEADER | wxLC_SINGLE_SEL | wxBORDER_NONE);
+	wxVector<wxBitmapBundle> icons;
+	for (const PrefsPage& page : PAGES) {
+		icons.push_back(smallIcons(page.iconIndex));
+	}
+	m_pageList->SetSmallImages(icons);
+	m_pageList->AppendColumn("");
+	for (int i = 0; i < static_cast<int>(PAGES.size()); ++i) {
+		m_pageList->InsertItem(i, wxGetTranslation(PAGES.at(static_cast<std::size_t>(i)).title), i);
+	}
+	m_pageList->SetColumnWidth(0, wxLIST_AUTOSIZE);
+	wxRect last;
+	m_pageList->GetItemRect(m_pageList->GetItemCount() - 1, last);
+	m_pageList->SetMinSize({m_pageList->GetColumnWidth(0) + FromDIP(10), last.GetBottom() + FromDIP(5)});
+	return m_pageList;
+}
+
+wxWindow* PrefsUnifiedDlg::MakePages(wxWindow* parent)
+{
+	m_pages = new wxSimplebook(parent);
+	std::map<void (*)(wxWindow*, CMirror&), long> made;
+	for (std::size_t i = 0; i < PAGES.size(); ++i) {
+		const auto [number, isNew] =
+		    made.try_emplace(PAGES.at(i).builder, static_cast<long>(m_pages->GetPageCount()));
+		if (isNew) {
+			m_pages->AddPage(MakePage(PAGES.at(i)), "");
+		}
+		m_pageList->SetItemData(static_cast<long>(i), number->second);
+	}
+	return m_pages;
+}
+
+/// It scrolls on a screen that is too small for it.
+wxWindow* PrefsUnifiedDlg::MakePage(const PrefsPage& page)
+{
+	constexpr int SCROLL_STEP = 10;
+	const wxSize aroundPages = FromDIP(wxSize(220, 130));
+	auto* window = new wxScrolledWindow(m_pages);
+	page.builder(window, m_mirror);
+	window->SetScrollRate(SCROLL_STEP, SCROLL_STEP);
+	wxSize size = window->GetSizer()->GetMinSize();
+	size.DecTo(wxDisplay(GetParent()).GetClientArea().GetSize() - aroundPages);
+	window->SetMinSize(size);
+	return window;
+}
+
+void PrefsUnifiedDlg::BindCommands()
+{
+	m_pageList->Bind(wxEVT_LIST_ITEM_SELECTED, [this](wxListEvent& event) {
+		m_pages->SetSelection(static_cast<std::size_t>(m_pageList->GetItemData(event.GetIndex())));
+	});
+	m_pageList->SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnOk(); }, IDW_PREFERENCES_OK);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnCancel(); }, IDW_PREFERENCES_CANCEL);
+	const auto onLive = [this](wxCommandEvent& event) { OnLiveSetting(event.GetId()); };
+	Bind(wxEVT_CHECKBOX, onLive, IDW_TRAY_ICON);
+	Bind(wxEVT_CHECKBOX, onLive, IDW_VERTICAL_TOOLBAR);
+	Bind(
+	    wxEVT_SPINCTRL, [this](wxSpinEvent&) { OnLiveSetting(IDW_TOOLTIP_DELAY); }, IDW_TOOLTIP_DELAY);
+	Bind(wxEVT_SLIDER, onLive, IDW_GRAPH_INTERVAL);
+	Bind(wxEVT_SLIDER, onLive, IDW_GRAPH_SCALE);
+
+	wxWindow& perUser = *FindWindow(IDW_PER_USER);
+	perUser.SetValidator(CSetting(m_isPerUser));
+	perUser.Enable(CPath(GetExecutableDir()).IsDir(CPath::writable));
+}
+
+void PrefsUnifiedDlg::Open()
+{
+	if (IsShown()) {
+		Raise();
+		return;
+	}
+	m_mirror.preferences.LoadRemote([self = wxWeakRef(this)] {
+		if (self && !self->IsShown()) {
+			self->ShowFilled();
+		}
+	});
+}
+
+void PrefsUnifiedDlg::ShowFilled()
+{
+	m_isPerUser = !IsConfigDirBesideExecutable();
+	Show(); // fills the controls
+	Raise();
+	CallAfter([this] { m_pageList->SetFocus(); });
+}
+
+void PrefsUnifiedDlg::OnOk()
+{
+	m_isTaking = true;
+	const auto consequences = std::make_shared<Consequences>();
+	const wxWeakRef<PrefsUnifiedDlg> self(this);
+	m_mirror.preferences.SendToRemote(
+	    [=] {
+		    if (self && self->m_isTaking) {
+			    *consequences = self->TakeSettings();
+		    }
+	    },
+	    [=](const std::vector<const void*>& notTaken) {
+		    if (self) {
+			    self->FollowUp(*consequences, notTaken);
+		    }
+	    });
+}
+
+void PrefsUnifiedDlg::OnCancel()
+{
+	m_isTaking = false;
+	bool hasChanged = false;
+	ForEachSetting(*this, [&](const wxWindow&, CSettingBase& setting) {
+		hasChanged = hasChanged || setting.HasChanged();
+		setting.TakeBack();
+	});
+	if (hasChanged) {
+		ShowLiveSettings();
+	}
+	Hide();
+}
+
+void PrefsUnifiedDlg::OnLiveSetting(int id)
+{
+	FindWindow(id)->GetValidator()->TransferFromWindow();
+	ShowLiveSettings();
+}
+
+void PrefsUnifiedDlg::ShowLiveSettings()
+{
+	wxToolTip::SetDelay(P::ToolTipDelay * 1000L);
+	MirrorChanges changes;
+	changes.settings = true;
+	m_mirror.Tell(changes);
+}
+
+std::set<int> PrefsUnifiedDlg::TransferChanges()
+{
+	TransferDataFromWindow();
+	std::set<int> changed;
+	ForEachSetting(*this, [&](const wxWindow& control, const CSettingBase& setting) {
+		if (setting.HasChanged()) {
+			changed.insert(control.GetId());
+		}
+	});
+	return changed;
+}
+
+PrefsUnifiedDlg::Consequences PrefsUnifiedDlg::TakeSettings()
+{
+	m_isTaking = false;
+	Consequences consequences;
+	std::set<int> changed = TransferChanges();
+	P::EnforceUploadDownloadRatio();
+	if (changed.contains(IDW_I2P_ADDRESS)) {
+		P::I2PServerInternal = false; // it would be used in place of that address
+	}
+	if (changed.contains(IDW_PER_USER) &&
+	    !(m_isPerUser ? RemoveConfigDirMarker() : CreateConfigDirMarker())) {
+		changed.erase(IDW_PER_USER);
+		consequences.messages.push_back(
+		    _("The place of the configuration stays as it is: the folder of the program can't be changed."));
+	}
+	if (P::AcceptExternalConnections && P::ECPassword.empty()) {
+		P::AcceptExternalConnections = false;
+		if (changed.erase(IDW_ACCEPT_EC) + changed.erase(IDW_EC_PASSWORD) > 0) {
+			consequences.messages.push_back(
+			    _("You have enabled external connections but have not specified a "
+			      "password.\nExternal connections cannot be enabled unless a valid "
+			      "password is specified."));
+		}
+	}
+	if (changed.contains(IDW_KAD) && !P::ConnectToKad && !P::ConnectToED2K) {
+		consequences.messages.push_back(
+		    _("Both eD2k and Kad network are disabled.\nYou won't be able to connect until "
+		      "you enable at least one of them."));
+	}
+	P::SavePreferences();
+	Hide();
+	ShowLiveSettings();
+
+	consequences.hasNewFolders =
+	    changed.contains(IDW_INCOMING) || changed.contains(IDW_TEMP) || changed.contains(IDW_SHARED_FOLDERS);
+	const wxString restart = GetLines(RESTART_NOTICES, changed);
+	wxString network = GetLines(NETWORK_NOTICES, changed);
+	consequences.hasNewNetwork = !network.empty();
+	if (consequences.hasNewNetwork) {
+		network = _("Network will be restarted to enable these changes:\n\n") + network;
+	}
+	if (!restart.empty()) {
+		consequences.messages.push_back(
+		    _("Orvex must be restarted to enable these changes:\n\n") + restart +
+		    (network.empty() ? "" : "\n\n") + network +
+		    _("\n\nYou MUST restart orvex now.\nIf you do not restart now, don't complain "
+		      "if anything bad happens.\n\n"));
+	} else if (!network.empty()) {
+		consequences.messages.push_back(network);
+	}
+	return consequences;
+}
+
+void PrefsUnifiedDlg::FollowUp(Consequences consequences, const std::vector<const void*>& notTaken)
+{
+	if (consequences.hasNewFolders) {
+		m_mirror.sharedfiles.Reload();
+	}
+	if (consequences.hasNewNetwork) {
+		m_mirror.serverconnect.Reconnect();
+	}
+	if (const wxString names = GetNames(notTaken); !names.empty()) {
+		consequences.messages.push_back(
+		    _("The daemon has not taken these settings as they were:\n\n") + names);
+	}
+	CallAfter([messages = std::move(consequences.messages), self = wxWeakRef(this)] {
+		for (const wxString& message : messages) {
+			if (self) { // the connection may end while a box is open, and the windows with it
+				wxMessageBox(message, _("WARNING"), wxOK | wxICON_EXCLAMATION, self->GetParent());
+			}
+		}
+	});
+}
+
+wxString PrefsUnifiedDlg::GetNames(const std::vector<const void*>& settings) const
+{
+	wxString names;
+	ForEachSetting(*this, [&](const wxWindow& control, const CSettingBase& setting) {
+		if (std::ranges::find(settings, setting.GetSetting()) != settings.end()) {
+			names += "- " + GetCaption(control) + "\n";
+		}
+	});
+	return names;
 }

@@ -1,0 +1,173 @@
+#include "gui/settings/DirectoryTreeCtrl.h"
+
+#include <wx/checkbox.h>
+#include <wx/stdpaths.h>
+#include <wx/utils.h>
+
+#include "gui/settings/SettingIds.h"
+#include "gui/widgets/Pictures.h"
+
+namespace {
+
+enum FolderImage { FOLDER, FOLDER_WITH_SHARED };
+
+class CItemData : public wxTreeItemData {
+public:
+	explicit CItemData(CPath folder) : m_path(std::move(folder)) {}
+
+	const CPath m_path;
+};
+
+const CPath& GetFullPath(const wxTreeCtrl& tree, const wxTreeItemId& item)
+{
+	return static_cast<const CItemData*>(tree.GetItemData(item))->m_path;
+}
+
+template <typename Look>
+void ForEachChild(const wxTreeCtrl& tree, const wxTreeItemId& item, Look look)
+{
+	wxTreeItemIdValue cookie = nullptr;
+	for (wxTreeItemId child = tree.GetFirstChild(item, cookie); child.IsOk();
+	     child = tree.GetNextChild(item, cookie)) {
+		look(child);
+	}
+}
+
+} // namespace
+
+CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isLocal)
+    : wxTreeCtrl(parent, id, wxDefaultPosition, wxDefaultSize,
+          wxTR_HAS_BUTTONS | wxTR_LINES_AT_ROOT | wxTR_HIDE_ROOT | wxTR_NO_LINES | wxSUNKEN_BORDER,
+          wxDefaultValidator, "ShareTree"),
+      m_isLocal(isLocal), m_root(AddRoot(""))
+{
+	Images images;
+	images.push_back(smallIcons(1));
+	images.push_back(smallIcons(2));
+	SetImages(images);
+	if (!isLocal) {
+		return;
+	}
+	AddFolder(m_root, CPath("/"), "/");
+	Bind(wxEVT_TREE_ITEM_EXPANDING, [this](wxTreeEvent& event) { ReadFolders(event.GetItem()); });
+	Bind(wxEVT_TREE_ITEM_ACTIVATED, [this](wxTreeEvent& event) { OnItemActivated(event.GetItem()); });
+	Bind(wxEVT_TREE_ITEM_RIGHT_CLICK, [this](wxTreeEvent& event) { OnItemRightClick(event.GetItem()); });
+	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+		event.Skip();
+		EnsureVisible(GetSelection());
+	});
+	OpenHome();
+}
+
+/// Most files that somebody shares are there.
+void CDirectoryTreeCtrl::OpenHome()
+{
+	const CPath home(wxGetHomeDir());
+	wxTreeItemId item = m_root;
+	for (bool isFound = true; isFound;) {
+		isFound = false;
+		ForEachChild(*this, item, [&](const wxTreeItemId& child) {
+			if (!isFound && home.StartsWith(GetFullPath(*this, child))) {
+				isFound = true;
+				item = child;
+			}
+		});
+		if (isFound) {
+			Expand(item);
+		}
+	}
+	SelectItem(item);
+}
+
+void CDirectoryTreeCtrl::AddFolder(const wxTreeItemId& parent, const CPath& folder, const wxString& name)
+{
+	const wxTreeItemId item = AppendItem(parent, name, FOLDER, -1, new CItemData(folder));
+	SetItemHasChildren(item, m_isLocal && HasSubFolder(folder));
+	Mark(item);
+}
+
+/// Each time anew: folders come and go.
+void CDirectoryTreeCtrl::ReadFolders(const wxTreeItemId& item)
+{
+	DeleteChildren(item);
+	for (const CPath& folder : GetSubFolders(GetFullPath(*this, item))) {
+		AddFolder(item, folder, folder.GetFullName().GetPrintable());
+	}
+}
+
+void CDirectoryTreeCtrl::OnItemActivated(const wxTreeItemId& item)
+{
+	const CPath& folder = GetFullPath(*this, item);
+	if (m_shared.Contains(folder)) {
+		m_shared.Remove(folder);
+	} else {
+		m_shared.Add(folder);
+	}
+	MarkBelow(m_root);
+}
+
+void CDirectoryTreeCtrl::OnItemRightClick(const wxTreeItemId& item)
+{
+	const CPath& folder = GetFullPath(*this, item);
+	if (m_shared.Contains(folder)) {
+		m_shared.RemoveTree(folder);
+	} else {
+		const wxBusyCursor busy;
+		const auto* withHidden = dynamic_cast<wxCheckBox*>(GetParent()->FindWindow(IDW_SHARE_HIDDEN));
+		m_shared.AddTree(folder, withHidden != nullptr && withHidden->IsChecked());
+	}
+	MarkBelow(m_root);
+}
+
+void CDirectoryTreeCtrl::SetSharedDirectories(CSharedFolders folders)
+{
+	m_shared = std::move(folders);
+	if (m_isLocal) {
+		MarkBelow(m_root);
+	} else {
+		ListAll();
+	}
+}
+
+void CDirectoryTreeCtrl::ListAll()
+{
+	DeleteChildren(m_root);
+	for (const CPath& folder : m_shared.Get()) {
+		AppendItem(m_root, folder.GetPrintable(), FOLDER);
+	}
+}
+
+void CDirectoryTreeCtrl::Mark(const wxTreeItemId& item)
+{
+	const CPath& folder = GetFullPath(*this, item);
+	SetItemBold(item, m_shared.Contains(folder));
+	SetItemImage(item, m_shared.HasBelow(folder) ? FOLDER_WITH_SHARED : FOLDER);
+}
+
+void CDirectoryTreeCtrl::MarkBelow(const wxTreeItemId& item)
+{
+	ForEachChild(*this, item, [this](const wxTreeItemId& child) {
+		Mark(child);
+		MarkBelow(child);
+	});
+}
+
+bool CSharedFoldersSetting::TransferToWindow()
+{
+	m_hasChanged = false;
+	m_shown = CSharedFolders(m_preferences.GetSharedFolders());
+	static_cast<CDirectoryTreeCtrl*>(GetWindow())->SetSharedDirectories(m_shown);
+	return true;
+}
+
+bool CSharedFoldersSetting::TransferFromWindow()
+{
+	const CSharedFolders& now = static_cast<CDirectoryTreeCtrl*>(GetWindow())->GetSharedDirectories();
+	m_hasChanged = !(now == m_shown);
+	if (m_hasChanged) {
+		CSharedFolders folders(m_preferences.GetSharedFolders());
+		folders.Follow(m_shown, now);
+		m_preferences.SetSharedFolders(folders.Get());
+	}
+	return true;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+
+#include <wx/string.h>
+#include <wx/windowid.h>
+
+class wxWindow;
+
+// What several pages of the preferences need.
+
+/// The button asks for a program, whose path replaces the text of the field.
+void BrowseForProgram(wxWindow* page, wxWindowID button, wxWindowID field, const wxString& title);
+/// The button asks for a folder.
+/// @param files that are to go there
+void BrowseForFolder(wxWindow* page, wxWindowID button, wxWindowID field, const wxString& files);
+
+/// Of a check box that shows no setting.
+void SetTicked(wxWindow* page, wxWindowID checkBox);
+
+/// The label always tells where the slider stands.
+void LetLabelFollow(
+    wxWindow* page, wxWindowID label, wxWindowID slider, std::function<wxString(int)> describe);

@@ -1,0 +1,156 @@
+#include "gui/settings/PrefsUnifiedDlg.h"
+
+#include <gtest/gtest.h>
+#include <wx/modalhook.h>
+#include <wx/spinctrl.h>
+
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/SettingsDaemon.h"
+#include "gui/mirror/WindowConfig.h"
+#include "gui/settings/SettingIds.h"
+#include "support/EventLoop.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+/// Closes all boxes at once, and remembers what they said.
+class Boxes : public wxModalDialogHook {
+public:
+	Boxes() { Register(); }
+	std::vector<wxString> texts;
+
+protected:
+	int Enter(wxDialog* dialog) override
+	{
+		texts.push_back(static_cast<wxMessageDialog*>(dialog)->GetMessage());
+		return wxID_OK;
+	}
+};
+
+class PrefsDialog : public testing::Test, private CObserver<MirrorChanges> {
+protected:
+	PrefsDialog() { mirror.AddObserver(this); }
+
+	wxWindow* MakePage(wxWindow* parent)
+	{
+		dialog = new PrefsUnifiedDlg(parent, mirror);
+		return new wxPanel(parent);
+	}
+	void Open()
+	{
+		dialog->Open();
+		Settle();
+		ASSERT_TRUE(dialog->IsShown());
+	}
+	void Press(int button)
+	{
+		window.Press(button);
+		Settle();
+		EXPECT_FALSE(dialog->IsShown());
+	}
+	void Settle()
+	{
+		daemon.AnswerAll();
+		PaintAll();
+	}
+	/// As a click does.
+	void Tick(int checkBox, bool on)
+	{
+		auto& control = window.Get<wxCheckBox>(checkBox);
+		control.SetValue(on);
+		wxCommandEvent event(wxEVT_CHECKBOX, checkBox);
+		event.SetEventObject(&control);
+		control.ProcessWindowEvent(event);
+		window.GetFrame().UpdateWindowUI(wxUPDATE_UI_RECURSE);
+		dialog->UpdateWindowUI(wxUPDATE_UI_RECURSE);
+	}
+	std::vector<int> GetCommands()
+	{
+		std::vector<int> opcodes;
+		for (const CECPacket& command : std::exchange(daemon.commands, {})) {
+			opcodes.push_back(command.GetOpCode());
+		}
+		return opcodes;
+	}
+
+	EventLoop loop;
+	TempDir home;
+	WindowConfig config{home};
+	SettingsDaemon daemon;
+	CMirror mirror{daemon};
+	Boxes boxes;
+	PrefsUnifiedDlg* dialog = nullptr;
+	TestWindow window{[this](wxWindow* parent) { return MakePage(parent); }};
+	std::vector<bool> toldToolbars; ///< whether upright, each time that pages hear of new settings
+
+private:
+	void ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes) override
+	{
+		if (changes.settings) {
+			toldToolbars.push_back(CPreferences::VerticalToolbar);
+		}
+	}
+};
+
+} // namespace
+
+TEST_F(PrefsDialog, OkWithoutAChangeSendsAndSaysNothing)
+{
+	for (int i = 0; i < 2; ++i) {
+		Open();
+		Press(IDW_PREFERENCES_OK);
+	}
+	EXPECT_EQ(GetCommands(), std::vector<int>());
+	EXPECT_EQ(boxes.texts, std::vector<wxString>());
+}
+
+TEST_F(PrefsDialog, ANewRouterIsUsedAtOnce)
+{
+	Open();
+	window.Get<wxTextCtrl>(IDW_I2P_ADDRESS).SetValue("10.0.0.7");
+	Press(IDW_PREFERENCES_OK);
+	EXPECT_EQ(GetCommands(), std::vector<int>({EC_OP_SET_PREFERENCES, EC_OP_I2P_RECONNECT}));
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_I2P, EC_TAG_I2P_SERVER_IP).GetStringData(), "10.0.0.7");
+	EXPECT_EQ(daemon.groups[EC_TAG_PREFS_I2P].GetTagByName(EC_TAG_I2P_SERVER_INTERNAL), nullptr);
+	ASSERT_EQ(boxes.texts.size(), 1);
+	EXPECT_EQ(boxes.texts[0],
+	    "Network will be restarted to enable these changes:\n\n- I2P server's client IP changed.\n");
+}
+
+TEST_F(PrefsDialog, WhatTheDaemonDoesNotTakeIsTold)
+{
+	Open();
+	daemon.onSet = [&] {
+		daemon.Set(EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_INCOMING, "/films"));
+	};
+	window.Get<wxTextCtrl>(IDW_INCOMING).SetValue("/nowhere");
+	Press(IDW_PREFERENCES_OK);
+	EXPECT_EQ(GetCommands(), std::vector<int>({EC_OP_SET_PREFERENCES, EC_OP_RELOAD_SHARED_FILES}));
+	EXPECT_EQ(boxes.texts,
+	    std::vector<wxString>({"The daemon has not taken these settings as they were:\n\n- Incoming\n"}));
+}
+
+TEST_F(PrefsDialog, CancelTakesBackAlsoWhatHasShownItself)
+{
+	Open();
+	toldToolbars.clear();
+	Tick(IDW_VERTICAL_TOOLBAR, true);
+	window.Get<wxTextCtrl>(IDW_NICK).SetValue("me");
+	Press(IDW_PREFERENCES_CANCEL);
+	EXPECT_EQ(toldToolbars, std::vector<bool>({true, false}));
+	EXPECT_EQ(GetCommands(), std::vector<int>());
+	Open();
+	EXPECT_FALSE(window.Get<wxCheckBox>(IDW_VERTICAL_TOOLBAR).IsChecked());
+	EXPECT_NE(window.Get<wxTextCtrl>(IDW_NICK).GetValue(), "me");
+}
+
+TEST_F(PrefsDialog, AFairLimitForDownloadsIsShownAtOnce)
+{
+	Open();
+	auto& upload = window.Get<wxSpinCtrl>(IDW_MAX_UPLOAD);
+	upload.SetValue(2);
+	wxSpinEvent event(wxEVT_SPINCTRL, IDW_MAX_UPLOAD);
+	event.SetPosition(2);
+	upload.ProcessWindowEvent(event);
+	EXPECT_EQ(window.Get<wxSpinCtrl>(IDW_MAX_DOWNLOAD).GetValue(), 6);
+}
