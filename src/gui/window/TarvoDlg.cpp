@@ -171,6 +171,7 @@ void CtarvoDlg::ShowTransferRate()
 	const wxString rates = DescribeRates(m_mirror.statistics.GetValues());
 	switch (CPreferences::ShowRatesOnTitle) {
 	case 0:
+		SetTitle(FrameTitle());
 		break;
 	case 1:
 		SetTitle(FrameTitle() + " -- " + rates);
@@ -210,8 +211,7 @@ void CtarvoDlg::OnPreferencesTool()
 	if (m_prefsDialog == nullptr) {
 		m_prefsDialog = new PrefsUnifiedDlg(this, m_mirror);
 	}
-	m_prefsDialog->Show();
-	m_prefsDialog->Raise();
+	m_prefsDialog->Open();
 }
 
 void CtarvoDlg::OnAboutTool()
