@@ -1,3 +1,298 @@
 #include "gui/search/SearchDlg.h"
 
-CSearchDlg::CSearchDlg(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}
+#include <wx/checkbox.h>
+#include <wx/gauge.h>
+#include <wx/msgdlg.h>
+#include <wx/spinctrl.h>
+#include <wx/textctrl.h>
+
+#include "gui/clients/Browser.h"
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/search/SearchIds.h"
+#include "gui/search/SearchListCtrl.h"
+#include "gui/widgets/Pictures.h"
+#include "gui/widgets/VarkNotebook.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Servers don't like those who ask more often.
+constexpr auto LEAST_PAUSE = 2s;
+constexpr int MOST_UNITS = 4096;
+constexpr int MOST_SOURCES = 1000;
+
+} // namespace
+
+wxString GetTabTitle(const wxString& text, bool isMarked, std::size_t shownCount, std::size_t hiddenCount)
+{
+	return (isMarked ? "!" : "") + text + " " +
+	       (hiddenCount == 0 ? CFormat("(%u)") % shownCount
+	                         : CFormat("(%u/%u)") % shownCount % (shownCount + hiddenCount));
+}
+
+CSearchDlg::CSearchDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	MakeControls();
+	m_results = static_cast<CVarkNotebook*>(FindWindow(IDW_SEARCH_RESULTS));
+	m_results->SetPictures({smallIcons(3), smallIcons(4)});
+	TakeSettings();
+	m_form.Reset();
+	BindCommands();
+	UpdateButtons();
+	mirror.AddObserver(this);
+}
+
+void CSearchDlg::MakeControls()
+{
+	using namespace layout;
+	const std::vector<wxString> units{_("Bytes"), _("KB"), _("MB"), _("GB")};
+	FillPart(this)({
+	    Group(_("Search"))({
+	        Side({Text(_("Name:")), Field(IDW_SEARCH_NAME, "", wxTE_PROCESS_ENTER).Grow(), Text(_("Type")),
+	            Choice(IDW_SEARCH_TYPE, {_("Global")}), Check(IDW_SEARCH_EXTENDED, _("Extended Parameters")),
+	            Check(IDW_SEARCH_FILTERING, _("Filtering"))}),
+	        Pane(IDW_SEARCH_EXTENDED_PANE)({
+	            {Text(_("File Type")),
+	                Choice(IDW_SEARCH_FILE_TYPE, {_("Any"), _("Archives"), _("Audio"), _("CD-Images"),
+	                                                 _("Pictures"), _("Programs"), _("Texts"), _("Videos")}),
+	                Text(_("Category")), Choice(IDW_SEARCH_CATEGORY), Text(_("Extension")),
+	                Field(IDW_SEARCH_EXTENSION, "", wxTE_PROCESS_ENTER)},
+	            {Text(_("Min Size")),
+	                Side({Number(IDW_SEARCH_MIN_SIZE, 0, MOST_UNITS), Choice(IDW_SEARCH_MIN_UNIT, units)}),
+	                Text(_("Max Size")),
+	                Side({Number(IDW_SEARCH_MAX_SIZE, 0, MOST_UNITS), Choice(IDW_SEARCH_MAX_UNIT, units)}),
+	                Text(_("Availability")), Number(IDW_SEARCH_AVAILABILITY, 0, MOST_SOURCES)},
+	        }),
+	        Pane(IDW_SEARCH_FILTER_PANE)({
+	            Side({Text(_("Filter:")), Field(IDW_SEARCH_FILTER, "", wxTE_PROCESS_ENTER).Grow(),
+	                Button(IDW_SEARCH_FILTER_APPLY, _("Filter Results")),
+	                Check(IDW_SEARCH_FILTER_INVERT, _("Invert Result")),
+	                Check(IDW_SEARCH_FILTER_KNOWN, _("Hide Known Files"))}),
+	        }),
+	        Side({Button(IDW_SEARCH_START, _("Start")),
+	            Button(IDW_SEARCH_MORE, _("More"))
+	                .Off()
+	                .Tip(_("Searches for more results on eD2k. Not supported for Kad yet.")),
+	            Button(IDW_SEARCH_STOP, _("Stop")), Button(IDW_SEARCH_DOWNLOAD, _("Download")),
+	            Button(IDW_SEARCH_RESET, _("Reset Fields")), Button(IDW_SEARCH_CLEAR, _("Clear"))}),
+	    }),
+	    Group(_("Results"))({
+	        Own([](wxWindow* parent) { return new CVarkNotebook(parent, IDW_SEARCH_RESULTS); }).Grow(),
+	        Gauge(IDW_SEARCH_PROGRESS).Grow(),
+	    }),
+	});
+	FindWindow(IDW_SEARCH_EXTENDED_PANE)->Hide();
+	FindWindow(IDW_SEARCH_FILTER_PANE)->Hide();
+}
+
+void CSearchDlg::BindCommands()
+{
+	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
+		Bind(
+		    event, [command](wxCommandEvent&) { command(); }, id);
+	};
+	bind(wxEVT_BUTTON, IDW_SEARCH_START, [this] { OnBnClickedStart(); });
+	bind(wxEVT_TEXT_ENTER, IDW_SEARCH_NAME, [this] { OnBnClickedStart(); });
+	bind(wxEVT_TEXT_ENTER, IDW_SEARCH_EXTENSION, [this] { OnBnClickedStart(); });
+	bind(wxEVT_BUTTON, IDW_SEARCH_STOP, [this] { m_mirror.searchlist.StopSearch(); });
+	bind(wxEVT_BUTTON, IDW_SEARCH_DOWNLOAD, [this] { OnBnClickedDownload(); });
+	bind(wxEVT_BUTTON, IDW_SEARCH_RESET, [this] {
+		m_form.Reset();
+		UpdateButtons();
+	});
+	bind(wxEVT_BUTTON, IDW_SEARCH_CLEAR, [this] { OnBnClickedClear(); });
+	for (const auto& [box, pane] : {std::pair{IDW_SEARCH_EXTENDED, IDW_SEARCH_EXTENDED_PANE},
+	         {IDW_SEARCH_FILTERING, IDW_SEARCH_FILTER_PANE}}) {
+		bind(wxEVT_CHECKBOX, box, [this, checkBox = box, shown = pane] {
+			FindWindow(shown)->Show(static_cast<wxCheckBox*>(FindWindow(checkBox))->GetValue());
+			Layout();
+			OnFilterChanged();
+		});
+	}
+	bind(wxEVT_BUTTON, IDW_SEARCH_FILTER_APPLY, [this] { OnFilterChanged(); });
+	bind(wxEVT_TEXT_ENTER, IDW_SEARCH_FILTER, [this] { OnFilterChanged(); });
+	bind(wxEVT_CHECKBOX, IDW_SEARCH_FILTER_INVERT, [this] { OnFilterChanged(); });
+	bind(wxEVT_CHECKBOX, IDW_SEARCH_FILTER_KNOWN, [this] { OnFilterChanged(); });
+	for (const auto& event : {wxEVT_TEXT, wxEVT_CHOICE, wxEVT_LISTBOX}) {
+		Bind(event, [this](wxCommandEvent&) { UpdateButtons(); });
+	}
+	Bind(wxEVT_SPINCTRL, [this](wxSpinEvent&) { UpdateButtons(); });
+	m_results->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent&) { UpdateButtons(); });
+	m_results->Bind(EVT_NOTEBOOK_TAB_CLOSING,
+	    [this](wxBookCtrlEvent& event) { OnSearchClosing(static_cast<std::size_t>(event.GetSelection())); });
+}
+
+void CSearchDlg::TakeSettings()
+{
+	m_form.FixSearchTypes();
+	std::vector<wxString> categories{_("Main")};
+	for (std::size_t i = 1; i < m_mirror.preferences.GetCatCount(); ++i) {
+		categories.push_back(m_mirror.preferences.GetCategory(i).title);
+	}
+	m_form.UpdateCatChoice(categories);
+}
+
+void CSearchDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (changes.settings || changes.categories) {
+		TakeSettings();
+	}
+	if (changes.search == 0) {
+		return;
+	}
+	if (changes.searchProgress) {
+		ShowProgress();
+	}
+	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
+		if (GetSearchList(tab)->GetSearchId() == changes.search) {
+			GetSearchList(tab)->UpdateResults(changes.results);
+			UpdateTabTitle(tab);
+		}
+	}
+}
+
+void CSearchDlg::ShowProgress()
+{
+	const CSearchListRem::Progress progress = m_mirror.searchlist.GetProgress();
+	static_cast<wxGauge*>(FindWindow(IDW_SEARCH_PROGRESS))
+	    ->SetValue(progress.isRunning ? static_cast<int>(std::min(progress.percent, 100U)) : 0);
+	if (!progress.isRunning) {
+		for (auto& [id, search] : m_searches) {
+			search.isMarked = false;
+		}
+	}
+	UpdateButtons();
+}
+
+void CSearchDlg::UpdateButtons()
+{
+	const bool isRunning = m_mirror.searchlist.GetProgress().isRunning;
+	const CSearchListCtrl* list = GetShownList();
+	FindWindow(IDW_SEARCH_START)->Enable(!isRunning && !m_form.GetText().empty());
+	FindWindow(IDW_SEARCH_STOP)->Enable(isRunning);
+	FindWindow(IDW_SEARCH_DOWNLOAD)->Enable(list != nullptr && list->GetRows().GetSelectedCount() > 0);
+	FindWindow(IDW_SEARCH_RESET)->Enable(m_form.IsChanged());
+	FindWindow(IDW_SEARCH_CLEAR)->Enable(m_results->GetPageCount() > 0);
+}
+
+void CSearchDlg::OnBnClickedStart()
+{
+	const wxString text = m_form.GetText();
+	if (text.empty()) {
+		return;
+	}
+	if (!m_form.GetType()) {
+		LaunchUrl(GenWebSearchUrl(text));
+		return;
+	}
+	const auto now = std::chrono::steady_clock::now();
+	if (now - m_lastStart > LEAST_PAUSE) {
+		m_lastStart = now;
+		StartNewSearch();
+	}
+}
+
+void CSearchDlg::StartNewSearch()
+{
+	if (const std::optional<SearchType> type = m_form.GetType()) {
+		Start(*type, m_form.GetText());
+	}
+}
+
+void CSearchDlg::Start(SearchType type, const wxString& text)
+{
+	CSearchParams params = m_form.GetParams();
+	params.text = text;
+	if (params.maxSize != 0 && params.maxSize < params.minSize) {
+		wxMessageBox(_("Min size must be smaller than max size. Max size ignored."), _("Search warning"),
+		    wxOK | wxICON_INFORMATION, this);
+		params.maxSize = 0;
+	}
+	const uint32_t search = ++m_lastSearch;
+	m_mirror.searchlist.StartNewSearch(search, type, params, [=, this](const wxString& refusal) {
+		if (refusal.empty()) {
+			CreateResultTab(search, text, type == KadSearch);
+		} else { // all other pages hear of the answer first
+			CallAfter([=, this] {
+				wxMessageBox(refusal, _("Search warning"), wxOK | wxICON_INFORMATION, this);
+				UpdateButtons();
+			});
+		}
+	});
+}
+
+void CSearchDlg::CreateResultTab(uint32_t search, const wxString& text, bool isKad)
+{
+	const CSearchListCtrl* shown = GetShownList();
+	auto* list = new CSearchListCtrl(m_results, m_mirror, search,
+	    {.getCategory = [this] { return m_form.GetCategory(); },
+	        .searchFor = [this](const wxString& words) { Start(LocalSearch, words); }});
+	if (shown != nullptr) {
+		list->SetLayout(shown->GetLayout());
+	}
+	m_searches[search] = {.text = text, .isMarked = isKad};
+	m_results->AddPage(list, " ", true, 0);
+	list->SetFilter(m_form.GetFilter());
+	UpdateTabTitle(m_results->GetPageCount() - 1);
+	UpdateButtons();
+}
+
+void CSearchDlg::UpdateTabTitle(std::size_t tab)
+{
+	const CSearchListCtrl& list = *GetSearchList(tab);
+	const Search& search = m_searches[list.GetSearchId()];
+	const wxString title =
+	    GetTabTitle(search.text, search.isMarked, list.GetRows().GetCount(), list.GetHiddenCount());
+	if (m_results->GetPageText(tab) != title) {
+		m_results->SetPageText(tab, title);
+	}
+}
+
+void CSearchDlg::OnFilterChanged()
+{
+	const CSearchFilter filter = m_form.GetFilter();
+	if (!filter.IsValid()) {
+		return;
+	}
+	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
+		GetSearchList(tab)->SetFilter(filter);
+		UpdateTabTitle(tab);
+	}
+}
+
+void CSearchDlg::OnSearchClosing(std::size_t tab)
+{
+	const uint32_t search = GetSearchList(tab)->GetSearchId();
+	m_searches.erase(search);
+	m_mirror.searchlist.RemoveResults(search);
+	CallAfter([this] { UpdateButtons(); });
+}
+
+void CSearchDlg::OnBnClickedDownload()
+{
+	if (CSearchListCtrl* list = GetShownList()) {
+		list->DownloadSelected(m_form.GetCategory());
+	}
+}
+
+void CSearchDlg::OnBnClickedClear()
+{
+	m_results->DeleteAllPages();
+	UpdateButtons();
+}
+
+CSearchListCtrl* CSearchDlg::GetSearchList(std::size_t tab) const
+{
+	return static_cast<CSearchListCtrl*>(m_results->GetPage(tab));
+}
+
+CSearchListCtrl* CSearchDlg::GetShownList() const
+{
+	const int tab = m_results->GetSelection();
+	return tab < 0 || static_cast<std::size_t>(tab) >= m_results->GetPageCount()
+	           ? nullptr
+	           : GetSearchList(static_cast<std::size_t>(tab));
+}

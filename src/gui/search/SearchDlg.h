@@ -1,11 +1,61 @@
 #pragma once
 
+#include <chrono>
+#include <map>
+
 #include <wx/panel.h>
 
+#include "app/Observable.h"
+#include "gui/mirror/MirrorChanges.h"
+#include "gui/search/SearchForm.h"
+
 class CMirror;
+class CSearchListCtrl;
+class CVarkNotebook;
 
 /// Searches, each in a tab of its own.
-class CSearchDlg : public wxPanel {
+class CSearchDlg : public wxPanel, private CObserver<MirrorChanges> {
 public:
 	CSearchDlg(wxWindow* parent, CMirror& mirror);
+
+	/// Searches for what the page says.
+	void StartNewSearch();
+
+private:
+	void MakeControls();
+	void BindCommands();
+	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
+
+	void OnBnClickedStart();
+	void OnBnClickedDownload();
+	void OnBnClickedClear();
+	void OnFilterChanged();
+	void OnSearchClosing(std::size_t tab);
+	void Start(SearchType type, const wxString& text);
+	void CreateResultTab(uint32_t search, const wxString& text, bool isKad);
+
+	void TakeSettings();
+	void ShowProgress();
+	/// What can be pressed now.
+	void UpdateButtons();
+	void UpdateTabTitle(std::size_t tab);
+
+	[[nodiscard]] CSearchListCtrl* GetSearchList(std::size_t tab) const;
+	[[nodiscard]] CSearchListCtrl* GetShownList() const;
+
+	struct Search {
+		wxString text;
+		bool isMarked = false; ///< while one in Kad runs
+	};
+
+	CMirror& m_mirror;
+	CSearchForm m_form{*this};
+	std::map<uint32_t, Search> m_searches; ///< those with a tab
+	uint32_t m_lastSearch = 0;
+	std::chrono::steady_clock::time_point m_lastStart;
+	CVarkNotebook* m_results = nullptr; ///< the toolkit's
 };
+
+/// Such as "!music (7/10)": a running search that shows seven of ten results.
+[[nodiscard]] wxString GetTabTitle(
+    const wxString& text, bool isMarked, std::size_t shownCount, std::size_t hiddenCount);

@@ -1,31 +1,16 @@
 #include "gui/window/TarvoDlg.h"
 
 #include <gtest/gtest.h>
-#include <wx/modalhook.h>
 #include <wx/toolbar.h>
 
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
 #include "support/EventLoop.h"
+#include "support/window/Answers.h"
 #include "support/window/Screen.h"
 
 namespace {
-
-/// Answers the next questions instead of the user.
-class Answers : public wxModalDialogHook {
-public:
-	explicit Answers(int answer) : m_answer(answer) { Register(); }
-	int asked = 0;
-
-private:
-	int Enter(wxDialog* /*dialog*/) override
-	{
-		++asked;
-		return m_answer;
-	}
-	int m_answer;
-};
 
 class TarvoDlg : public testing::Test {
 protected:
@@ -68,9 +53,9 @@ TEST_F(TarvoDlg, OnlyYesEndsTheProgram)
 {
 	CPreferences::ConfirmExit = true;
 	for (const auto& [answer, count] : {std::pair{wxID_NO, 0}, {wxID_CANCEL, 0}, {wxID_YES, 1}}) {
-		Answers answers(answer);
+		const Answers answers(answer);
 		window->Close();
-		EXPECT_EQ(answers.asked, 1);
+		EXPECT_EQ(answers.GetCount(), 1);
 		EXPECT_EQ(exits, count);
 	}
 	CPreferences::ConfirmExit = false;

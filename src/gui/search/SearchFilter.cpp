@@ -1,0 +1,32 @@
+#include "gui/search/SearchFilter.h"
+
+#include <wx/log.h>
+#include <wx/regex.h>
+
+#include "gui/mirror/SearchFile.h"
+
+CSearchFilter::CSearchFilter(const wxString& pattern, bool isInverted, bool hidesKnown)
+    : m_isInverted(isInverted), m_hidesKnown(hidesKnown)
+{
+	if (!pattern.empty()) {
+		const wxLogNull quiet; // the toolkit complains of each mistake
+		m_pattern = std::make_shared<wxRegEx>(pattern, wxRE_EXTENDED | wxRE_ICASE | wxRE_NOSUB);
+	}
+}
+
+bool CSearchFilter::IsValid() const
+{
+	return !m_pattern || m_pattern->IsValid();
+}
+
+bool CSearchFilter::Matches(const CSearchFile& result) const
+{
+	if (m_hidesKnown && result.status != FoundFileState::New) {
+		return false;
+	}
+	if (!m_pattern || !m_pattern->IsValid()) {
+		return true;
+	}
+	const wxLogNull quiet; // also of patterns that run away, for each row
+	return m_pattern->Matches(result.name) != m_isInverted;
+}

@@ -1,0 +1,244 @@
+#include "gui/search/SearchListCtrl.h"
+
+#include <algorithm>
+
+#include <wx/dc.h>
+#include <wx/menu.h>
+
+#include "data/FileTypes.h"
+#include "data/SizeText.h"
+#include "gui/clients/Browser.h"
+#include "gui/clients/Clipboard.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/search/SearchIds.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+constexpr int MAX_CATEGORIES = 100;
+
+wxString GetStatusText(const CSearchFile& result)
+{
+	switch (result.status) {
+	case FoundFileState::Known:
+		return _("Downloaded");
+	case FoundFileState::Downloading:
+	case FoundFileState::DownloadingCanceled:
+		return _("Queued");
+	case FoundFileState::Canceled:
+		return _("Canceled");
+	default:
+		return _("New");
+	}
+}
+
+wxString GetTypeText(const CSearchFile& result)
+{
+	return GetFileTypeDescription(CPath(result.name), true);
+}
+
+} // namespace
+
+wxString GetSourcesText(const CSearchFile& result)
+{
+	wxString text = CFormat("%d") % result.sourceCount;
+	if (result.completeSourceCount != 0) {
+		text += CFormat(" (%d)") % result.completeSourceCount;
+	}
+	return text;
+}
+
+CSearchListCtrl::CSearchListCtrl(wxWindow* parent, CMirror& mirror, uint32_t search, Commands commands)
+    : CObjectList(
+          parent, IDW_RESULT_LIST, "Search", GetColumns(), [this](RowId row) { return FindResult(row); }),
+      m_mirror(mirror), m_search(search), m_commands(std::move(commands))
+{
+	BindCommands();
+}
+
+std::vector<CListColumn<CSearchFile>> CSearchListCtrl::GetColumns() const
+{
+	using F = CSearchFile;
+	const auto drawName = [this](CListCell& cell, const F& f) { DrawName(cell, f); };
+	return {
+	    {_("File Name"), 500, "N", [](const F& f) { return f.name; }, By(&F::name), drawName},
+	    {_("Size"), 100, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
+	    {_("Sources"), 50, "u", GetSourcesText, By(&F::sourceCount), nullptr, By(&F::completeSourceCount)},
+	    {_("Type"), 65, "Y", GetTypeText, By(GetTypeText)},
+	    {_("FileID"), 280, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::hash)},
+	    {_("Status"), 100, "S", GetStatusText, By(GetStatusText)},
+	};
+}
+
+const CSearchFile* CSearchListCtrl::FindResult(RowId row) const
+{
+	return m_mirror.searchlist.Find(m_search, row);
+}
+
+/// A file stays for the sake of a name that is shown below it.
+bool CSearchListCtrl::IsShown(const CSearchFile& result) const
+{
+	if (result.parent != 0) {
+		return m_expanded.contains(result.parent) && m_filter.Matches(result);
+	}
+	return m_filter.Matches(result) ||
+	       (m_expanded.contains(result.id) && std::ranges::any_of(result.children, [this](uint32_t id) {
+		       const CSearchFile* child = FindResult(id);
+		       return child != nullptr && m_filter.Matches(*child);
+	       }));
+}
+
+RowId CSearchListCtrl::GetParentRow(const CSearchFile& result) const
+{
+	return result.parent == 0 ? NO_ROW : RowId{result.parent};
+}
+
+/// The more sources a new file has, the bluer it is.
+wxColour CSearchListCtrl::GetTextColour(const CSearchFile& result) const
+{
+	switch (result.status) {
+	case FoundFileState::Known:
+		return {0, 255, 0};
+	case FoundFileState::Downloading:
+	case FoundFileState::DownloadingCanceled:
+		return {255, 0, 0};
+	case FoundFileState::Canceled:
+		return {255, 0, 255};
+	default:
+		return {0, 0, static_cast<unsigned char>(std::min(255U, 5 * result.sourceCount))};
+	}
+}
+
+std::size_t CSearchListCtrl::GetHiddenCount() const
+{
+	const CSearchResults& results = m_mirror.searchlist.GetSearchResults(m_search);
+	const std::vector<uint64_t> ids = results.GetIds();
+	return static_cast<std::size_t>(std::ranges::count_if(ids, [&](uint64_t id) {
+		const CSearchFile* result = results.Find(id);
+		return result->parent == 0 && !IsShown(*result);
+	}));
+}
+
+void CSearchListCtrl::SetFilter(const CSearchFilter& filter)
+{
+	m_filter = filter;
+	ShowResults();
+}
+
+void CSearchListCtrl::ShowResults()
+{
+	SetItems(m_mirror.searchlist.GetSearchResults(m_search).GetIds());
+}
+
+void CSearchListCtrl::UpdateResults(const std::vector<uint64_t>& results)
+{
+	std::vector<uint64_t> touched = results;
+	for (const uint64_t id : results) { // the place of a name depends on its file
+		if (const CSearchFile* result = FindResult(id)) {
+			touched.insert(touched.end(), result->children.begin(), result->children.end());
+		}
+	}
+	UpdateItems(touched);
+}
+
+void CSearchListCtrl::DrawName(CListCell& cell, const CSearchFile& result) const
+{
+	constexpr int MARK = 11;
+	constexpr int BRANCH = 15;
+	const int middle = cell.room.y + cell.room.height / 2;
+	cell.dc.SetPen(cell.dc.GetTextForeground());
+	if (!result.children.empty()) {
+		if (m_expanded.contains(result.id)) {
+			cell.dc.SetBrush(*wxTRANSPARENT_BRUSH);
+		} else {
+			cell.dc.SetBrush(cell.dc.GetTextForeground());
+		}
+		cell.dc.DrawCircle(cell.room.x + 3, middle, 3);
+		cell.Skip(MARK);
+	} else if (result.parent != 0) {
+		cell.dc.DrawLine(cell.room.x + 3, cell.room.y, cell.room.x + 3, middle);
+		cell.dc.DrawLine(cell.room.x + 3, middle, cell.room.x + MARK, middle);
+		cell.Skip(BRANCH);
+	}
+	cell.DrawText(result.name);
+}
+
+void CSearchListCtrl::FillMenu(wxMenu& menu)
+{
+	const std::size_t selected = GetSelectedItems().size();
+	if (selected == 0) {
+		return;
+	}
+	const CPreferences& preferences = m_mirror.preferences;
+	auto* categories = new wxMenu;
+	const int count = std::min(static_cast<int>(preferences.GetCatCount()), MAX_CATEGORIES);
+	for (int i = 0; i < count; ++i) {
+		const wxString title = preferences.GetCategory(static_cast<std::size_t>(i)).title;
+		categories->Append(IDM_RESULT_CATEGORY + i,
+		    i == 0 ? _("Main") : (title.empty() ? wxString(" ") : wxControl::EscapeMnemonics(title)));
+	}
+	menu.Append(IDM_RESULT_DOWNLOAD, _("Download"));
+	menu.Append(IDM_RESULT_CATEGORIES, _("Download in category"), categories)->Enable(count > 1);
+	menu.AppendSeparator();
+	if (!CPreferences::StatsServerName.empty()) {
+		menu.Append(IDM_RESULT_STATS,
+		    CFormat(_("Get %s for this file")) % wxControl::EscapeMnemonics(CPreferences::StatsServerName));
+		menu.AppendSeparator();
+	}
+	menu.Append(IDM_RESULT_RELATED, _("Search related files (eD2k, local server)"));
+	menu.AppendSeparator();
+	menu.Append(IDM_RESULT_COPY_LINK, _("Copy eD2k link to clipboard"))->Enable(selected == 1);
+}
+
+void CSearchListCtrl::BindCommands()
+{
+	const auto bindForFirst = [this](int id, const std::function<void(const CSearchFile&)>& command) {
+		Bind(
+		    wxEVT_MENU,
+		    [this, command](wxCommandEvent&) {
+			    const std::vector<RowId> rows = GetSelectedItems();
+			    if (const CSearchFile* result = rows.empty() ? nullptr : FindResult(rows.front())) {
+				    command(*result);
+			    }
+		    },
+		    id);
+	};
+	bindForFirst(IDM_RESULT_STATS,
+	    [](const CSearchFile& result) { LaunchUrl(CPreferences::StatsServerURL + result.hash.Encode()); });
+	bindForFirst(IDM_RESULT_RELATED,
+	    [this](const CSearchFile& result) { m_commands.searchFor("related::" + result.hash.Encode()); });
+	bindForFirst(IDM_RESULT_COPY_LINK,
+	    [](const CSearchFile& result) { CopyTextToClipboard(CreateED2kLink(result.GetLinked())); });
+	Bind(
+	    wxEVT_MENU, [this](wxCommandEvent&) { DownloadSelected(m_commands.getCategory()); },
+	    IDM_RESULT_DOWNLOAD);
+	Bind(
+	    wxEVT_MENU,
+	    [this](wxCommandEvent& event) {
+		    DownloadSelected(static_cast<unsigned>(event.GetId() - IDM_RESULT_CATEGORY));
+	    },
+	    IDM_RESULT_CATEGORY, IDM_RESULT_CATEGORY + MAX_CATEGORIES - 1);
+	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
+}
+
+void CSearchListCtrl::OnActivated()
+{
+	const CSearchFile* result = FindResult(GetRows().GetCurrent());
+	if (result == nullptr || result->children.empty()) {
+		DownloadSelected(m_commands.getCategory());
+		return;
+	}
+	if (m_expanded.erase(result->id) == 0) {
+		m_expanded.insert(result->id);
+	}
+	UpdateResults({result->id});
+}
+
+void CSearchListCtrl::DownloadSelected(unsigned category)
+{
+	for (const RowId row : GetSelectedItems()) {
+		if (const CSearchFile* result = FindResult(row)) {
+			m_mirror.downloadqueue.AddSearchResult(m_search, *result, category);
+		}
+	}
+}

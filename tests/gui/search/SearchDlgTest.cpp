@@ -1,0 +1,106 @@
+#include "gui/search/SearchDlg.h"
+
+#include <gtest/gtest.h>
+#include <wx/checkbox.h>
+#include <wx/textctrl.h>
+
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowConfig.h"
+#include "gui/search/SearchIds.h"
+#include "gui/search/SearchListCtrl.h"
+#include "gui/widgets/VarkNotebook.h"
+#include "support/EventLoop.h"
+#include "support/window/Answers.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+CECTag Result(uint32_t id, const char* name, uint32_t sources, uint32_t parent = 0)
+{
+	return WithChildren(CECTag(EC_TAG_SEARCHFILE, id),
+	    {CECTag(EC_TAG_PARTFILE_NAME, name), CECTag(EC_TAG_PARTFILE_SOURCE_COUNT, sources),
+	        CECTag(EC_TAG_SEARCHFILE_PARENT, parent)});
+}
+
+class SearchDlg : public testing::Test {
+protected:
+	void Type(int id, const char* text) { window.Get<wxTextCtrl>(id).SetValue(text); }
+	CECPacket Start(const char* text)
+	{
+		Type(IDW_SEARCH_NAME, text);
+		window.Press(IDW_SEARCH_START);
+		return core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
+	}
+	void Tell(std::vector<CECTag> results)
+	{
+		mirror.RequestResults();
+		CECPacket answer(EC_OP_SEARCH_RESULTS);
+		for (CECTag& result : results) {
+			answer.AddTag(std::move(result));
+		}
+		core.Answer(EC_OP_SEARCH_RESULTS, answer);
+	}
+	CSearchListCtrl& List() { return window.Get<CSearchListCtrl>(IDW_RESULT_LIST); }
+	std::vector<RowId> Rows() { return List().GetRows().GetRows(); }
+	wxString Title() { return window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS).GetPageText(0); }
+
+	EventLoop loop;
+	TempDir home;
+	WindowConfig config{home};
+	FakeCore core;
+	CMirror mirror{core};
+	TestWindow window{[this](wxWindow* parent) { return new CSearchDlg(parent, mirror); }};
+};
+
+} // namespace
+
+TEST_F(SearchDlg, ASearchHasATabWithItsResults)
+{
+	const CECPacket request = Start(" some music ");
+	EXPECT_EQ(
+	    request.GetTagByNameSafe(EC_TAG_SEARCH_TYPE).GetTagByNameSafe(EC_TAG_SEARCH_NAME).GetStringData(),
+	    "some music");
+	Tell({Result(1, "b.mp3", 2), Result(2, "a.mp3", 5)});
+	EXPECT_EQ(Rows(), (std::vector<RowId>{2, 1}));
+	EXPECT_TRUE(Title().EndsWith("some music (2)")) << Title();
+}
+
+TEST_F(SearchDlg, NamesOfOneFileStayBelowItInEveryOrder)
+{
+	Start("x");
+	Tell({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
+	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 4}));
+	List().SelectItems({1});
+	wxCommandEvent open(wxEVT_LISTBOX_DCLICK, IDW_RESULT_LIST);
+	List().ProcessWindowEvent(open);
+	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 2, 3, 4}));
+	List().SetSorting({.column = 0, .isDescending = true});
+	EXPECT_EQ(Rows(), (std::vector<RowId>{4, 1, 3, 2}));
+}
+
+TEST_F(SearchDlg, TheFilterHidesWhatDoesNotMatch)
+{
+	Start("x");
+	Tell({Result(1, "film.avi", 3), Result(2, "film.txt", 1)});
+	window.Get<wxCheckBox>(IDW_SEARCH_FILTERING).SetValue(true);
+	Type(IDW_SEARCH_FILTER, "\\.avi$");
+	window.Press(IDW_SEARCH_FILTER_APPLY);
+	EXPECT_EQ(Rows(), std::vector<RowId>{1});
+	EXPECT_TRUE(Title().EndsWith("x (1/2)")) << Title();
+	Type(IDW_SEARCH_FILTER, "*("); // no expression: nothing changes
+	window.Press(IDW_SEARCH_FILTER_APPLY);
+	EXPECT_EQ(Rows(), std::vector<RowId>{1});
+}
+
+TEST_F(SearchDlg, ARefusedSearchSaysWhyAndHasNoTab)
+{
+	const Answers answers(wxID_OK);
+	Type(IDW_SEARCH_NAME, "x");
+	window.Press(IDW_SEARCH_START);
+	core.Refuse(EC_OP_SEARCH_START, "not connected");
+	PaintAll();
+	EXPECT_EQ(answers.GetCount(), 1);
+	EXPECT_EQ(window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS).GetPageCount(), 0U);
+	EXPECT_TRUE(window.Get(IDW_SEARCH_START).IsEnabled());
+}
