@@ -15,9 +15,11 @@
 #include "libs/platform/ReplaceFile.h"
 
 CCompletionTask::CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
-    const CPath& incomingDir, std::function<void(const CPath&)> onEnd)
+    const CPath& incomingDir, std::shared_ptr<const std::atomic<bool>> isDeleted,
+    std::function<void(const CPath&)> onEnd)
     : CThreadTask("Completing", metPath.GetPrintable(), 2), m_metPath(metPath), m_filename(filename),
-      m_categoryDir(categoryDir), m_incomingDir(incomingDir), m_onEnd(std::move(onEnd))
+      m_categoryDir(categoryDir), m_incomingDir(incomingDir), m_isDeleted(std::move(isDeleted)),
+      m_onEnd(std::move(onEnd))
 {
 	wxASSERT_MSG(m_filename.IsOk(), "m_filename.IsOk()");
 	wxASSERT_MSG(m_metPath.IsOk(), "m_metPath.IsOk()");
@@ -37,6 +39,9 @@ void CCompletionTask::Entry()
 	if (!m_newName.IsOk()) {
 		(void)CPath::RenameFile(copy, m_metPath, true);
 		return;
+	}
+	if (*m_isDeleted && CPath::RemoveFile(m_newName)) {
+		m_newName = {};
 	}
 	for (const CPath& file : {m_metPath, copy, m_metPath.AppendExt(".seeds")}) {
 		std::error_code error; // none when the saver of records has been here first
@@ -83,7 +88,8 @@ std::error_code CCompletionTask::Move(const CPath& target) const
 	if (error != std::errc::cross_device_link) {
 		return error;
 	}
-	error = platform::CopyFile(data.GetNative(), target.GetNative(), false, [this] { return TestDestroy(); });
+	error = platform::CopyFile(
+	    data.GetNative(), target.GetNative(), false, [this] { return TestDestroy() || *m_isDeleted; });
 	if (!error && !CPath::RemoveFile(data)) {
 		AddLogLine(LogCategory::PartFile,
 		    CFormat(_("WARNING: Could not remove original '%s' after creating backup")) % data.GetPrintable(),

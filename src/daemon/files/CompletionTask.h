@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
+#include <memory>
 
 #include "daemon/runtime/ThreadTask.h"
 #include "libs/common/Path.h"
@@ -12,10 +14,12 @@ public:
 	/// @param metPath the download's ".part.met" file; the data lie beside it
 	/// @param categoryDir where the file goes, if this directory still exists
 	/// @param incomingDir where it goes otherwise
+	/// @param isDeleted the user doesn't want the file any more: nothing stays of it
 	/// @param onEnd runs on the main thread, in every case; it is told the full path of the file, which is
 	/// not valid when the file could not be moved
 	CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
-	    const CPath& incomingDir, std::function<void(const CPath&)> onEnd);
+	    const CPath& incomingDir, std::shared_ptr<const std::atomic<bool>> isDeleted,
+	    std::function<void(const CPath&)> onEnd);
 
 protected:
 	void Entry() override;
@@ -29,6 +33,7 @@ private:
 	CPath m_filename;
 	CPath m_categoryDir;
 	CPath m_incomingDir;
+	std::shared_ptr<const std::atomic<bool>> m_isDeleted;
 	std::function<void(const CPath&)> m_onEnd;
 	CPath m_newName;
 };

@@ -52,9 +52,9 @@ void CEC_PartFile_Tag::AddProgress(const CPartFile& file, CECValueMap* known)
 	AddTagIfChanged(EC_TAG_PARTFILE_DOWNLOAD_ACTIVE, file.GetActiveDownloadTime(), known);
 	AddTagIfChanged(
 	    EC_TAG_PARTFILE_AVAILABLE_PARTS, static_cast<uint16_t>(file.GetAvailablePartCount()), known);
-	AddTagIfChanged(EC_TAG_PARTFILE_LOST_CORRUPTION, file.GetLostDueToCorruption(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_LOST_CORRUPTION, file.GetParts().GetLostBytes(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_GAINED_COMPRESSION, file.GetGainDueToCompression(), known);
-	AddTagIfChanged(EC_TAG_PARTFILE_SAVED_ICH, file.GetPartsRescuedByICH(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_SAVED_ICH, file.GetParts().GetRescuedCount(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_A4AF_AUTO, file.IsAutoSwapA4AF() ? 1U : 0U, known);
 }
 

@@ -42,7 +42,7 @@ struct CompletionTask : testing::Test {
 	{
 		TaskResult<CPath> result;
 		CCompletionTask task(PathOf(temp.File("001.part.met")), PathOf(name), PathOf(incoming.File("gone")),
-		    PathOf(incoming.File("")), result.Receiver());
+		    PathOf(incoming.File("")), isDeleted, result.Receiver());
 		task.Run(stop);
 		const CPath path = result.Take().value();
 		return path.IsOk() ? fs::path(path.GetNative()).filename().string() : "";
@@ -51,6 +51,7 @@ struct CompletionTask : testing::Test {
 	TempDir temp;
 	TempDir incoming;
 	CapturedLog log;
+	std::shared_ptr<std::atomic<bool>> isDeleted = std::make_shared<std::atomic<bool>>(false);
 };
 
 /// The finished files lie on another file system, where a rename leads nowhere.
@@ -72,6 +73,13 @@ TEST_F(CompletionTask, MovesTheFileAndDeletesWhatBelongsToTheDownload)
 	EXPECT_EQ(Files(temp), "");
 	EXPECT_EQ(ReadWholeFile(incoming.File("movie.avi")), "data");
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
+}
+
+TEST_F(CompletionTask, NothingStaysOfAFileThatWasDeletedMeanwhile)
+{
+	*isDeleted = true;
+	EXPECT_EQ(Complete("movie.avi"), "");
+	EXPECT_EQ(Files(temp) + Files(incoming), "");
 }
 
 TEST_F(CompletionTask, NeverReplacesAFile)

@@ -8,6 +8,7 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/downloads/SharedContent.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 
 namespace {
@@ -107,14 +108,14 @@ TEST_F(BusyDownload, DoesWhatItsUserWants)
 			}
 			if (opcode == EC_OP_PARTFILE_DELETE) {
 				EXPECT_TRUE(TickUntil([&] { return Find(content) == nullptr; }));
-				if (work != Work::Moving) {
-					EXPECT_TRUE(TickUntil([&] { return std::filesystem::is_empty(temp.Path()); }));
-					EXPECT_TRUE(std::filesystem::is_empty(incoming.Path()));
-					continue;
-				}
-			} else if (work == Work::Reserving) {
+				EXPECT_TRUE(TickUntil([&] { return std::filesystem::is_empty(temp.Path()); }));
+				EXPECT_TRUE(std::filesystem::is_empty(incoming.Path()));
+				EXPECT_EQ(server.transfers.sharedfiles->GetFileByID(content.hash), nullptr);
+				continue;
+			}
+			if (work == Work::Reserving) {
 				ASSERT_TRUE(
-				    TickUntil([&] { return Find(content)->GetStatus(true) == PartFileStatus::Empty; }));
+				    TickUntil([&] { return Find(content)->GetStatus() != PartFileStatus::Allocating; }));
 				const bool isHalted = opcode == EC_OP_PARTFILE_PAUSE || opcode == EC_OP_PARTFILE_STOP;
 				EXPECT_EQ(Find(content)->IsPaused(), isHalted);
 				EXPECT_EQ(Find(content)->IsStopped(), opcode == EC_OP_PARTFILE_STOP);

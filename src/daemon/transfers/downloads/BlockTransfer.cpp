@@ -65,7 +65,8 @@ void CBlockTransfer::Stop()
 void CBlockTransfer::ShareBlocks()
 {
 	for (PendingBlock& block : m_pendingBlocks) {
-		if (!GetFile()->IsPartCorrupt(PartOf(block.range.start))) { // that one comes from a single source
+		if (!GetFile()->GetParts().IsCorrupt(
+		        PartOf(block.range.start))) { // that one comes from a single source
 			Share(block);
 		}
 	}

@@ -198,7 +198,7 @@ void CDownloadQueue::CheckDiskSpace(milliseconds now)
 	for (CPartFile* file : CopyFileList()) {
 		const PartFileStatus status = file->GetStatus();
 		if (status != PartFileStatus::Error && status != PartFileStatus::Completing && !file->IsPaused()) {
-			file->PauseFile(true);
+			file->WaitForSpace();
 		}
 	}
 }

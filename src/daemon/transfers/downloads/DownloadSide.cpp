@@ -200,7 +200,8 @@ void DownloadSide::OnSlot()
 {
 	m_isCancelSent = false; // that was about an earlier one
 	if (m_reqfile == nullptr || !m_reqfile->IsReadyForData()) {
-		RefuseData();
+		const bool isWantedLater = m_reqfile != nullptr && !m_reqfile->IsStopped();
+		isWantedLater ? SuspendTransfer() : CancelTransfer(DS_NONE); // so somebody else gets the slot
 		return;
 	}
 	switch (m_downloadState) {
@@ -230,22 +231,25 @@ void DownloadSide::OnSlotEnd()
 	}
 }
 
-bool DownloadSide::IsDataWelcome(const CMD4Hash& file) const
+/// Nobody has a transfer with a download that takes no data. Some is still on its way after one has ended.
+bool DownloadSide::AdmitData(const CMD4Hash& file)
 {
-	// Some is still on its way after a transfer has ended.
+	if (m_reqfile == nullptr) {
+		CancelTransfer(DS_NONE); // he goes on as long as nobody tells him
+	}
 	return m_downloadState == DS_DOWNLOADING && IsAboutWantedFile(file, "ProcessBlockPacket");
 }
 
 void DownloadSide::OnFileData(const PlainData& data)
 {
-	if (IsDataWelcome(data.file)) {
+	if (AdmitData(data.file)) {
 		m_transfer.OnFileData(data);
 	}
 }
 
 void DownloadSide::OnFileData(const PackedData& data)
 {
-	if (IsDataWelcome(data.file)) {
+	if (AdmitData(data.file)) {
 		m_transfer.OnFileData(data);
 	}
 }
@@ -262,15 +266,6 @@ void DownloadSide::SuspendTransfer()
 {
 	CancelTransfer(DS_ONQUEUE);
 	m_lastAsked.reset();
-}
-
-void DownloadSide::RefuseData()
-{
-	if (m_reqfile != nullptr && !m_reqfile->IsStopped()) {
-		SuspendTransfer();
-	} else {
-		CancelTransfer(DS_NONE);
-	}
 }
 
 float DownloadSide::GetAverageDownloadRate() const

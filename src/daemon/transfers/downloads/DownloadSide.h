@@ -102,8 +102,6 @@ public:
 	void CancelTransfer(DownloadState next);
 	/// The same for now: he is asked again as soon as the download runs.
 	void SuspendTransfer();
-	/// The download takes no data now: he may give the slot to somebody else.
-	void RefuseData();
 	/// Others may be asked for his blocks, too, when he has sent nothing for longer than this.
 	void ShareSilentBlocks(std::chrono::milliseconds pause);
 	/// Waits for a slot in his queue.
@@ -151,7 +149,7 @@ private:
 	[[nodiscard]] bool CanAskForSources() const;
 	void AskForSlot();
 
-	[[nodiscard]] bool IsDataWelcome(const CMD4Hash& file) const;
+	[[nodiscard]] bool AdmitData(const CMD4Hash& file);
 	[[nodiscard]] bool IsAboutWantedFile(const CMD4Hash& file, const char* answer) const;
 	void SetPartStatus(const BitVector& parts);
 	[[nodiscard]] bool HasNeededParts() const;

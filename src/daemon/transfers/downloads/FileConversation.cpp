@@ -46,7 +46,7 @@ bool DownloadSide::AskForDownload()
 
 OwnCopy DownloadSide::DescribeOwnCopy() const
 {
-	return {.parts = m_reqfile->GetPartStatus(), .completeSources = m_reqfile->GetCompleteSources()};
+	return {.parts = m_reqfile->GetParts().GetProved(), .completeSources = m_reqfile->GetCompleteSources()};
 }
 
 void DownloadSide::SendFileRequest()
@@ -199,7 +199,7 @@ void DownloadSide::SetPartStatus(const BitVector& parts)
 
 bool DownloadSide::HasNeededParts() const
 {
-	const PartStatus ours = m_reqfile->GetPartStatus();
+	const PartStatus ours = m_reqfile->GetParts().GetProved();
 	for (unsigned part = 0; part < m_reqfile->GetPartCount(); ++part) {
 		if (m_partStatus.get(part) && !ours.get(part)) {
 			return true;

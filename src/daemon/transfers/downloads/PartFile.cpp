@@ -36,27 +36,21 @@ CPartFile::CPartFile(CTransfers& transfers)
 
 CPartFile::~CPartFile() = default;
 
-PartFileStatus CPartFile::GetStatus(bool storedOnly) const
+PartFileStatus CPartFile::GetStatus() const
 {
-	const bool isAtEnd = m_storedStatus == PartFileStatus::Error ||
-	                     m_storedStatus == PartFileStatus::Completing ||
-	                     m_storedStatus == PartFileStatus::Complete;
-	if (storedOnly || isAtEnd || !(m_isPaused || m_isOutOfSpace)) {
-		return m_storedStatus;
+	if (m_nextTry) {
+		return PartFileStatus::Error;
 	}
-	return m_isOutOfSpace ? PartFileStatus::Insufficient : PartFileStatus::Paused;
-}
-
-bool CPartFile::IsReadyForData() const
-{
-	const PartFileStatus status = GetStatus();
-	return !m_isStopped && (status == PartFileStatus::Ready || status == PartFileStatus::Empty);
-}
-
-bool CPartFile::IsMoving() const
-{
-	return m_storedStatus == PartFileStatus::Complete ||
-	       (m_storedStatus == PartFileStatus::Completing && m_isHashed);
+	if (m_work >= Work::HashAll) {
+		return m_work == Work::Nothing ? PartFileStatus::Complete : PartFileStatus::Completing;
+	}
+	if (IsPaused()) {
+		return m_wish == Wish::WaitForSpace ? PartFileStatus::Insufficient : PartFileStatus::Paused;
+	}
+	if (m_work != Work::Collect) {
+		return m_work == Work::Allocate ? PartFileStatus::Allocating : PartFileStatus::WaitingForHash;
+	}
+	return m_parts.HasProved() ? PartFileStatus::Ready : PartFileStatus::Empty;
 }
 
 void CPartFile::SetActive(bool isConnected)
@@ -76,7 +70,8 @@ uint32_t CPartFile::GetActiveDownloadTime() const
 	return m_activeSeconds + static_cast<uint32_t>(running / std::chrono::seconds(1));
 }
 
-void CPartFile::PauseFile(bool outOfSpace)
+/// It asks nobody any more, and takes no data.
+void CPartFile::Halt(Wish wish)
 {
 	SetActive(false);
 	if (IsMoving()) {
@@ -84,68 +79,51 @@ void CPartFile::PauseFile(bool outOfSpace)
 	}
 	m_transfers.downloadqueue->ForgetKadSearches(*this);
 	m_inactiveSince = m_transfers.Now();
+	m_wish = wish;
 	CancelTransfers();
-	m_isPaused = true;
-	m_isOutOfSpace = outOfSpace && !m_isStopped; // a stopped one stays so when there is room again
 	SavePartFile();
+}
+
+void CPartFile::PauseFile()
+{
+	Halt(std::max(m_wish, Wish::Pause));
+}
+
+void CPartFile::WaitForSpace()
+{
+	Halt(std::max(m_wish, Wish::WaitForSpace));
 }
 
 void CPartFile::StopFile()
 {
-	m_isStopped = true;
-	PauseFile();
+	Halt(std::max(m_wish, Wish::Stop));
 	RemoveAllSources();
 }
 
 bool CPartFile::ResumeFile()
 {
-	if (IsMoving() || m_isDeletePending) {
+	if (IsMoving() || IsDeletePending()) {
 		return true;
 	}
-	if (m_isOutOfSpace && !m_data.CheckFreeDiskSpace(0)) {
+	if (m_wish == Wish::WaitForSpace && !m_data.CheckFreeDiskSpace(0)) {
 		return false;
 	}
-	m_isPaused = false;
-	m_isStopped = false;
-	m_isOutOfSpace = false;
+	m_wish = Wish::Run;
 	m_rate = 0;
 	SetActive(m_transfers.IsConnected());
 	SavePartFile();
 	m_failures = 0;
-	m_nextTry = m_transfers.Now(); // after an error
-	return true;
-}
-
-void CPartFile::Fail()
-{
-	constexpr std::chrono::minutes FIRST_RETRY{1};
-	constexpr unsigned MOST_DOUBLINGS = 4;
-	SetStatus(PartFileStatus::Error);
-	CancelTransfers();
-	m_inactiveSince = m_transfers.Now();
-	m_nextTry = m_inactiveSince + FIRST_RETRY * (1 << std::min(m_failures++, MOST_DOUBLINGS));
-}
-
-/// After an error of the disk, which may be over.
-void CPartFile::TryAgain()
-{
-	if (m_isHashed && m_data.GetGaps().size() == 0) { // only the last step failed
-		CompleteFile(true);
-	} else if (m_isRehashDue) {
-		HashAll();
-	} else {
-		SetStatus(PartFileStatus::Empty);
-		BecomeReady();
-		CheckNextPart();
+	if (m_nextTry) {
+		m_nextTry = m_transfers.Now();
 	}
+	return true;
 }
 
 void CPartFile::PurgeInactiveSources(milliseconds now)
 {
-	const PartFileStatus status = GetStatus();
-	const bool isFull = status == PartFileStatus::Insufficient; // it has to go on by itself
-	const bool isInactive = isFull || status == PartFileStatus::Error || status == PartFileStatus::Paused;
-	if (isInactive && !m_isStopped && now - m_inactiveSince > PURGE_DELAY) {
+	const bool isFull = m_wish == Wish::WaitForSpace; // it has to go on by itself
+	const bool isInactive = m_nextTry || (IsPaused() && m_work < Work::HashAll);
+	if (isInactive && !IsStopped() && now - m_inactiveSince > PURGE_DELAY) {
 		m_inactiveSince = now;
 		isFull ? RemoveAllSources() : StopFile();
 	}
@@ -154,31 +132,35 @@ void CPartFile::PurgeInactiveSources(milliseconds now)
 
 void CPartFile::Delete()
 {
-	CDownloadQueue& queue = *m_transfers.downloadqueue;
-	if (m_storedStatus == PartFileStatus::Complete) {
-		queue.ClearCompletedDownload(*this);
+	if (!IsPartFile()) {
+		m_transfers.downloadqueue->ClearCompletedDownload(*this);
 		return;
 	}
-	if (!m_isDeletePending) {
+	if (!IsDeletePending()) {
 		AddLogLine(CFormat(_("Deleting file: %s")) % GetFileName().GetPrintable());
-		m_isDeletePending = true;
 		StopFile();
+		m_wish = Wish::Delete;
+		*m_isDeleted = true;
 		m_transfers.uploadqueue->SuspendUpload(GetFileHash());
 		m_transfers.sharedfiles->RemoveFile(*this);
 	}
-	if (m_runningTasks > 0) {
-		return; // comes back when they have ended
-	}
-	m_transfers.sharedfiles->RemoveFile(*this); // peers may have asked for it meanwhile
+	GoOn();
+}
+
+/// The end of a deleted download, and of this object.
+void CPartFile::RemoveFiles()
+{
+	CTransfers& transfers = m_transfers;
+	CDownloadQueue& queue = *transfers.downloadqueue;
 	const CMD4Hash hash = GetFileHash();
-	m_transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
+	transfers.sharedfiles->RemoveFile(*this);  // peers may have asked for it meanwhile
+	transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
 	m_data.Close();
 	queue.GetSaver().RemoveFiles(m_metFile);
-	if (m_transfers.canceledfiles->Add(hash)) {
-		m_transfers.canceledfiles->Save();
+	if (transfers.canceledfiles->Add(hash)) {
+		transfers.canceledfiles->Save();
 	}
-	CTransfers& transfers = m_transfers;
-	queue.RemoveFile(*this); // and with it this object
+	queue.RemoveFile(*this);
 	transfers.servers.searchlist->UpdateSearchFileByHash(hash);
 }
 

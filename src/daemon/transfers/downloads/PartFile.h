@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <map>
@@ -9,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "daemon/files/CorruptionBlackBox.h"
+#include "daemon/files/DownloadParts.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/PartData.h"
 #include "daemon/files/RequestedBlocks.h"
@@ -23,8 +24,6 @@
 
 class CThreadTask;
 class CTransfers;
-struct HashedFile;
-struct HashedPart;
 struct SourceQuestion;
 
 /// One download. The queue owns it until it is complete, the known files from then on. Main thread only.
@@ -43,25 +42,29 @@ public:
 	/// The end of the program: what has come in goes to the disk, and the rest to the saver.
 	void Finish();
 
-	[[nodiscard]] bool IsPartFile() const override { return m_storedStatus != PartFileStatus::Complete; }
-	/// @param storedOnly as if it weren't paused
-	[[nodiscard]] PartFileStatus GetStatus(bool storedOnly = false) const;
-	[[nodiscard]] bool IsPaused() const { return m_isPaused; }
-	[[nodiscard]] bool IsStopped() const { return m_isStopped; }
+	[[nodiscard]] bool IsPartFile() const override { return m_work != Work::Nothing; }
+	[[nodiscard]] PartFileStatus GetStatus() const;
+	/// By the user, or because the disk is full.
+	[[nodiscard]] bool IsPaused() const { return m_wish != Wish::Run; }
+	/// It has no sources, and wants none.
+	[[nodiscard]] bool IsStopped() const { return m_wish >= Wish::Stop; }
 	/// It takes file data now.
-	[[nodiscard]] bool IsReadyForData() const;
+	[[nodiscard]] bool IsReadyForData() const { return m_wish == Wish::Run && IsCollecting(); }
+	/// Others can have some of it, also while it is paused.
+	[[nodiscard]] bool IsShareable() const { return IsCollecting() && m_parts.HasProved(); }
 
 	// --- What the user wants
-	/// @param outOfSpace it goes on by itself when there is room again
-	void PauseFile(bool outOfSpace = false);
+	void PauseFile();
+	/// The disk is full. The queue resumes the download when there is room again.
+	void WaitForSpace();
 	/// Also lets all sources go.
 	void StopFile();
 	/// False when the disk is still full.
 	bool ResumeFile();
-	/// Removes the download and its data; of a complete one only its place in the list. Waits for tasks that
-	/// are at work on the file. The object may be gone afterwards.
+	/// Removes the download and its data; of a complete one only its place in the list. Waits for the task
+	/// that is at work on the file. The object may be gone afterwards.
 	void Delete();
-	[[nodiscard]] bool IsDeletePending() const { return m_isDeletePending; }
+	[[nodiscard]] bool IsDeletePending() const { return m_wish == Wish::Delete; }
 
 	[[nodiscard]] uint8_t GetCategory() const { return m_category; }
 	void SetCategory(uint8_t category);
@@ -77,9 +80,9 @@ public:
 	void SetFileName(const CPath& name) override;
 
 	// --- Its periodic work
-	/// Every tick: hands data to the disk and the hashers, and stores what has changed.
+	/// Every tick: hands data to the disk, begins what is next, and stores what has changed.
 	void ProcessData(std::chrono::milliseconds now);
-	/// Every tick while it is Ready or Empty. Returns the rate in bytes per second.
+	/// Every tick while it takes data. Returns the rate in bytes per second.
 	/// @param rateFactor percent of its present rate that it may use; 0 for no limit
 	/// @param isFullPass also time to ask sources that don't send anything
 	uint32_t Process(uint32_t rateFactor, std::chrono::milliseconds now, bool isFullPass);
@@ -92,13 +95,8 @@ public:
 	/// What a remote control calls the download.
 	[[nodiscard]] const CPath& GetPartMetPath() const { return m_metFile; }
 	[[nodiscard]] const CPartData& GetData() const { return m_data; }
+	[[nodiscard]] const CDownloadParts& GetParts() const { return m_parts; }
 	[[nodiscard]] uint64_t GetCompletedSize() const;
-	/// It is there, and its hash was right.
-	[[nodiscard]] bool HasProvedPart(unsigned part) const;
-	/// As peers want to hear it: the parts that are proved.
-	[[nodiscard]] PartStatus GetPartStatus() const;
-	/// Its hash was wrong, and it is being fetched again.
-	[[nodiscard]] bool IsPartCorrupt(unsigned part) const { return m_corruptParts.contains(part); }
 	/// For an upload. False when some of the range is missing or not proved.
 	[[nodiscard]] bool ReadData(uint64_t start, std::span<uint8_t> bytes);
 	/// Takes the hashes of all parts. False when they don't belong to the file.
@@ -108,9 +106,7 @@ public:
 	/// kB/s; 0 unless it takes data.
 	[[nodiscard]] double GetRate() const { return IsReadyForData() ? m_rate : 0; }
 	[[nodiscard]] uint64_t GetTransferred() const { return m_transferred; }
-	[[nodiscard]] uint64_t GetLostDueToCorruption() const { return m_lostToCorruption; }
 	[[nodiscard]] uint64_t GetGainDueToCompression() const { return m_savedByCompression; }
-	[[nodiscard]] unsigned GetPartsRescuedByICH() const { return m_partsRescued; }
 	[[nodiscard]] uint32_t GetActiveDownloadTime() const; ///< seconds
 	[[nodiscard]] uint32_t GetLastSeenComplete() const { return m_lastSeenComplete; }
 	[[nodiscard]] unsigned GetAvailablePartCount() const { return m_partsAvailable; }
@@ -187,31 +183,52 @@ public:
 	void RequestAICHRecovery(uint16_t part);
 
 private:
+	/// What a download does by itself, whatever the user wants.
+	enum class Work {
+		Allocate, ///< takes its room on the disk
+		Rehash,   ///< somebody else may have written to the disk: all that is there is hashed
+		Collect,  ///< takes data, and hashes each part that is whole
+		HashAll,  ///< nothing is missing: the complete file is hashed once more, with its tree
+		Move,     ///< to the complete files
+		Nothing,  ///< it is one of them
+	};
+	/// What the user wants, or the full disk forces on him. Each one is more than those before.
+	enum class Wish { Run, WaitForSpace, Pause, Stop, Delete };
+
 	// Its state.
-	void SetStatus(PartFileStatus status) { m_storedStatus = status; }
-	/// All of it is right, and it is on its way to the complete files, or there.
-	[[nodiscard]] bool IsMoving() const;
-	/// The disk has refused something.
+	[[nodiscard]] bool IsCollecting() const { return m_work == Work::Collect && !m_nextTry; }
+	[[nodiscard]] bool IsMoving() const { return m_work >= Work::Move && !m_nextTry; }
+	void Halt(Wish wish);
 	void Fail();
+	void GoOn();
+	void RemoveFiles();
 	void CancelTransfers();
 	void RemoveAllSources();
-	void TryAgain();
 	void UpdateAutoDownPriority();
 
-	// Work in the background. The download is not deleted before its tasks have ended.
+	// Its work in the background.
+	void StartTask(std::unique_ptr<CThreadTask> task);
 	/// For the result of a task: the function isn't called when the download is gone.
 	template <typename Function>
 	[[nodiscard]] auto OnTaskEnd(Function function)
 	{
-		return [this, life = std::weak_ptr(m_life), function](const auto& result) {
+		return [this, life = std::weak_ptr(m_isDeleted), function](const auto& result) {
 			if (!life.expired()) {
+				m_isTaskRunning = false;
 				function(result);
-				TaskEnded();
+				GoOn();
 			}
 		};
 	}
-	[[nodiscard]] bool StartTask(std::unique_ptr<CThreadTask> task);
-	void TaskEnded();
+	void Allocate();
+	void CheckNextPart();
+	void OnPartHashed(unsigned part, uint32_t revision, const std::optional<HashedPart>& result);
+	void ShareIfPossible();
+	void HashAll();
+	void OnAllHashed(const std::optional<HashedFile>& result);
+	void BeginToMove(const HashedFile& result);
+	void Move();
+	void OnMoved(const CPath& newPath);
 
 	// Its sources.
 	void ProcessSource(
@@ -225,83 +242,40 @@ private:
 	void SearchKad(std::chrono::milliseconds now);
 	[[nodiscard]] std::optional<unsigned> ChoosePart(const PartStatus& offered) const;
 
+	void PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects);
+	void ReleasePart(unsigned part);
+
 	// Its files.
 	void UseMetFile(const CPath& metFile);
-	void Allocate();
-	void OnAllocated(int error);
-	void TakeParts(const std::vector<uint16_t>& corruptParts);
 	void StoreNow(std::chrono::milliseconds now);
 	void Flush(std::chrono::milliseconds now);
-
-	// Hashes.
 	[[nodiscard]] bool HasHashSet() const { return m_hashlist.size() == GetED2KPartHashCount(); }
-	[[nodiscard]] ByteRange RangeOf(unsigned part) const { return m_data.GetGaps().RangeOf(part); }
-	void CheckNextPart();
-	[[nodiscard]] std::optional<unsigned> FindPartToCheck();
-	void OnPartHashed(unsigned part, uint32_t revision, const std::optional<HashedPart>& result);
-	void OnGoodPart(unsigned part, const std::vector<CAICHHash>& blocks);
-	void OnCorruptPart(unsigned part, const std::vector<CAICHHash>& blocks);
-	void BecomeReady();
-	void HashAll();
-	void OnRehashFinished(const std::optional<HashedFile>& result);
-	[[nodiscard]] bool ApplyHashes(const HashedFile& result);
-	void AdoptHashes(const HashedFile& result);
-
-	// Corrupt parts.
-	void RecoverBlocks(uint16_t part, const HashedPart& actual);
-	void EndWait(unsigned part);
-	void PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects);
-	[[nodiscard]] bool RejectRecoveredPart(unsigned part);
-
-	// The end of the download.
-	[[nodiscard]] bool IsDone() const;
-	void CompleteFile(bool isHashed);
-	void StartCompletionTask();
-	void OnCompletionFinished(const CPath& newPath);
 
 	CTransfers& m_transfers;
 	CPath m_metFile;
 	CPartData m_data;
+	CDownloadParts m_parts{*this, m_data};
 	CRequestedBlocks m_requestedBlocks;
-	CCorruptionBlackBox m_blackBox;
 
-	PartFileStatus m_storedStatus = PartFileStatus::Empty;
-	bool m_isPaused = false;
-	bool m_isStopped = false;
-	bool m_isOutOfSpace = false; ///< the disk is full
-	bool m_isDeletePending = false;
+	Work m_work = Work::Collect;
+	Wish m_wish = Wish::Run;
+	/// The disk has refused its work, and will be asked again then.
+	std::optional<std::chrono::milliseconds> m_nextTry;
+	unsigned m_failures = 0;    ///< since the disk last worked
+	unsigned m_failedReads = 0; ///< of parts, which may be right all the same
+	std::chrono::milliseconds m_nextPartCheck{0};
+	bool m_isTaskRunning = false; ///< there is never more than one
 	bool m_isSaveDue = false;
 	std::chrono::milliseconds m_lastSave{0};
-	unsigned m_runningTasks = 0;
-	unsigned m_failures = 0;                ///< errors since the disk last worked
-	std::chrono::milliseconds m_nextTry{0}; ///< after an error
-	unsigned m_failedReads = 0;             ///< of parts, which may be right all the same
-	std::chrono::milliseconds m_nextPartCheck{0};
-	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< for results that come too late
+	/// For tasks: the user has deleted the download. It is gone together with this object, so that results
+	/// that come too late find nobody.
+	const std::shared_ptr<std::atomic<bool>> m_isDeleted = std::make_shared<std::atomic<bool>>(false);
 
 	uint8_t m_category = 0;
 	FilePriority m_downPriority;
 	bool m_isAutoDownPriority;
 	bool m_isAutoSwapA4AF = false;
 
-	/// On the disk, but not proved.
-	std::set<unsigned> m_uncheckedParts;
-	/// Whose hash was wrong, and which are being fetched again, each from one source at a time: with blocks
-	/// of all of them, somebody who sends wrong ones would spoil it for ever.
-	std::set<unsigned> m_corruptParts;
-	std::map<unsigned, unsigned> m_wrongTimes; ///< how often the hash of a part was wrong
-	/// Corrupt ones that may be good before they are whole: only some of the bytes were wrong.
-	std::set<unsigned> m_rescueCandidates;
-	/// Corrupt ones of which nobody is asked for a block until that time: most may prove good before.
-	std::map<unsigned, std::chrono::milliseconds> m_waitingParts;
-	/// Corrupt ones whose blocks can be told apart.
-	std::set<unsigned> m_recoverableParts;
-	/// Complete ones whose blocks are right.
-	std::set<unsigned> m_recoveredParts;
-	std::chrono::milliseconds m_lastRescue{0};
-	bool m_isCheckingPart = false;
-	bool m_isRehashDue = false; ///< nobody knows what is on the disk
-	bool m_isHashed = false;    ///< all of it, and it was right
 	bool m_isHashSetNeeded = false;
 
 	CWatched<std::set<CClientRef>> m_SrcList;
@@ -321,9 +295,7 @@ private:
 
 	double m_rate = 0;
 	uint64_t m_transferred = 0;
-	uint64_t m_lostToCorruption = 0;
 	uint64_t m_savedByCompression = 0;
-	unsigned m_partsRescued = 0;
 	uint32_t m_activeSeconds = 0;
 	std::optional<std::chrono::milliseconds> m_activeSince;
 	std::chrono::milliseconds m_inactiveSince{0};

@@ -60,9 +60,7 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 		}
 		return static_cast<uint32_t>(m_rate * 1024);
 	}
-	m_hasMoreToAsk |=
-	    std::erase_if(m_waitingParts, [now](const auto& entry) { return entry.second <= now; }) > 0;
-	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, false); // may come true again on the way
+	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_parts.HasHeld(now)); // or something on the way
 	for (const CClientRef& source : std::vector(m_SrcList->begin(), m_SrcList->end())) {
 		if (source->Download().GetRequestFile() == this) { // else one before him has made him go
 			ProcessSource(*source, rateFactor, now, hasMoreToAsk);
@@ -280,15 +278,16 @@ std::optional<unsigned> CPartFile::ChoosePart(const PartStatus& offered) const
 	const unsigned type = GetFileTypeIndex(GetFileName());
 	const bool wantsPreview = CPreferences::PreviewPrio && (type == 1 || type == 3); // videos and archives
 	const unsigned partCount = GetPartCount();
+	const milliseconds now = m_transfers.Now();
 	std::vector<PartCandidate> candidates;
 	for (unsigned part = 0; part < partCount; ++part) {
-		if (!offered.get(part) || missing.IsComplete(part) || m_waitingParts.contains(part) ||
+		if (!offered.get(part) || missing.IsComplete(part) || m_parts.IsHeld(part, now) ||
 		    !m_requestedBlocks.FindFreeBlockInPart(missing, part)) {
 			continue;
 		}
 		const ByteRange range = missing.RangeOf(part);
 		const bool isRequested = m_requestedBlocks.IsRangeRequested(range);
-		if (isRequested && m_corruptParts.contains(part)) {
+		if (isRequested && m_parts.IsCorrupt(part)) {
 			continue;
 		}
 		const bool isAtBorder = part == 0 || part + 1 == partCount ||

@@ -1,11 +1,10 @@
-// Corrupt parts: which of their blocks are good, and who sent the others.
+// Corrupt parts: who can tell which of their blocks are good, and what becomes of those who sent the others.
 
 #include <algorithm>
 #include <random>
 
 #include <wx/intl.h>
 
-#include "daemon/files/PartCheck.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
@@ -28,7 +27,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		    "Unable to request AICH Recoverydata because we have no trusted Masterhash");
 		return;
 	}
-	const ByteRange range = RangeOf(part);
+	const ByteRange range = m_parts.RangeOf(part);
 	if (range.GetLength() <= ZQBLOCKSIZE) {
 		return; // it is corrupt as a whole
 	}
@@ -38,7 +37,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		return;
 	}
 	constexpr std::chrono::seconds LONGEST_WAIT{30};
-	m_waitingParts.try_emplace(part, m_transfers.Now() + LONGEST_WAIT);
+	m_parts.Hold(part, m_transfers.Now() + LONGEST_WAIT);
 	if (GetAICHHashSet().IsPartDataAvailable(range.start)) {
 		LOG_DEBUG(LogCategory::AichRecovery, "Found PartRecoveryData in memory");
 		AICHRecoveryDataAvailable(part);
@@ -54,7 +53,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		LOG_DEBUG(LogCategory::AichRecovery,
 		    "Unable to request AICH Recoverydata because found no client who "
 		    "supports it and has the same hash as the trusted one");
-		EndWait(part);
+		ReleasePart(part);
 		return;
 	}
 	static std::minstd_rand random{std::random_device()()};
@@ -65,47 +64,16 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 }
 
 /// Its blocks are asked for again.
-void CPartFile::EndWait(unsigned part)
+void CPartFile::ReleasePart(unsigned part)
 {
-	m_hasMoreToAsk |= m_waitingParts.erase(part) != 0;
+	m_parts.Release(part);
+	m_hasMoreToAsk = true;
 }
 
 void CPartFile::AICHRecoveryDataAvailable(uint16_t part)
 {
-	if (part >= GetPartCount() || m_isDeletePending || !m_corruptParts.contains(part)) {
-		return;
-	}
-	if (m_data.GetGaps().IsComplete(part)) {
-		LOG_DEBUG(LogCategory::AichRecovery,
-		    CFormat("Processing AICH Recovery data: The part (%u) is already complete, canceling") % part);
-		return;
-	}
-	m_recoverableParts.insert(part);
-	CheckNextPart();
-}
-
-void CPartFile::RecoverBlocks(uint16_t part, const HashedPart& actual)
-{
-	const ByteRange range = RangeOf(part);
-	uint64_t goodBytes = 0;
-	for (const ByteRange& block : FindGoodBlocks(GetAICHHashSet().GetRoot(), range, actual.blocks)) {
-		m_data.Accept(block);
-		goodBytes += block.GetLength();
-	}
-	EndWait(part);
-	m_corruptParts.erase(part);
-	m_rescueCandidates.erase(part);
-	if (m_data.GetGaps().IsComplete(part)) {
-		m_uncheckedParts.insert(part);
-	}
-	if (goodBytes == range.GetLength()) { // else a block that has come meanwhile may be wrong
-		m_recoveredParts.insert(part);
-	}
-	SavePartFile();
-	AddLogLine(LogCategory::AichRecovery,
-	    CFormat("AICH successfully recovered %s of %s from part %u for %s") % FormatByteCount(goodBytes) %
-	        FormatByteCount(range.GetLength()) % part % GetFileName().GetPrintable(),
-	    LOG_CRITICAL);
+	m_parts.OnTreeAvailable(part);
+	GoOn();
 }
 
 void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects)
@@ -141,19 +109,4 @@ void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& s
 			m_transfers.network.bans->AddBannedClient(suspect.sender);
 		}
 	}
-}
-
-/// The blocks of a part were right, and the part is wrong: the hash tree is that of another file.
-bool CPartFile::RejectRecoveredPart(unsigned part)
-{
-	if (m_recoveredParts.erase(part) == 0) {
-		return false;
-	}
-	LOG_DEBUG(LogCategory::AichRecovery,
-	    CFormat(
-	        "Processing AICH Recovery data: The part (%u) got completed while recovering - but MD4 says it "
-	        "corrupt! Setting hashset to error state, deleting part") %
-	        part);
-	GetAICHHashSet().SetStatus(AICHSET_ERROR);
-	return true;
 }

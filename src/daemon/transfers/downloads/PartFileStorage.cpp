@@ -32,21 +32,6 @@ constexpr std::chrono::seconds SAVE_PAUSE{5};
 
 } // namespace
 
-bool CPartFile::StartTask(std::unique_ptr<CThreadTask> task)
-{
-	const bool isStarted = CThreadScheduler::AddTask(std::move(task));
-	m_runningTasks += isStarted ? 1 : 0;
-	return isStarted;
-}
-
-void CPartFile::TaskEnded()
-{
-	--m_runningTasks;
-	if (m_isDeletePending && m_runningTasks == 0) {
-		Delete();
-	}
-}
-
 bool CPartFile::CreatePartFile()
 {
 	UseMetFile(FindFreePartMet(CPreferences::TempDir));
@@ -55,10 +40,12 @@ bool CPartFile::CreatePartFile()
 	if (!m_data.Create(PartDataPath(m_metFile), GetFileSize(), !CPreferences::AllocateFullFile)) {
 		return false;
 	}
-	if (CPreferences::AllocateFullFile) {
-		Allocate();
-	}
+	m_parts.Init({});
 	m_isHashSetNeeded = !HasHashSet();
+	if (CPreferences::AllocateFullFile) {
+		m_work = Work::Allocate;
+		GoOn();
+	}
 	SetActive(m_transfers.IsConnected());
 	StoreNow(m_transfers.Now());
 	return true;
@@ -68,26 +55,7 @@ void CPartFile::UseMetFile(const CPath& metFile)
 {
 	m_metFile = metFile;
 	SetFilePath(metFile.GetPath());
-	m_blackBox.SetNumber(metFile.GetFullName().RemoveAllExt().GetPrintable());
-}
-
-void CPartFile::Allocate()
-{
-	if (StartTask(std::make_unique<CAllocateFileTask>(PartDataPath(m_metFile), GetFileSize(),
-	        GetSpaceToKeepFree(), OnTaskEnd([this](int error) { OnAllocated(error); })))) {
-		SetStatus(PartFileStatus::Allocating);
-	}
-}
-
-void CPartFile::OnAllocated(int error)
-{
-	SetStatus(PartFileStatus::Empty);
-	SavePartFile(); // with the new date of the file
-	if (error != 0) {
-		AddLogLine(CFormat(_("Disk space preallocation for file '%s' failed: %s")) %
-		           GetFileName().GetPrintable() % ErrorText(std::error_code(error, std::generic_category())));
-		StopFile();
-	}
+	m_parts.SetNumber(metFile.GetFullName().RemoveAllExt().GetPrintable());
 }
 
 bool CPartFile::LoadPartFile(const CPath& metFile)
@@ -103,42 +71,27 @@ bool CPartFile::LoadPartFile(const CPath& metFile)
 		return false;
 	}
 	m_transferred = met->transferred;
-	m_isPaused = m_isStopped = met->isPaused;
+	m_wish = met->isPaused ? Wish::Stop : Wish::Run;
 	m_isAutoDownPriority = met->downPriority && met->downPriority->isAuto;
 	m_downPriority = met->downPriority ? met->downPriority->value : PRIORITY_NORMAL;
 	m_category = met->category < m_transfers.preferences.GetCatCount() ? met->category : 0;
 	m_activeSeconds = met->activeSeconds;
 	m_lastSeenComplete = met->lastSeenComplete;
+	m_isHashSetNeeded = !HasHashSet();
+	m_parts.Init(met->corruptedParts);
 	const uint64_t completed = GetCompletedSize();
-	(completed > m_transferred ? m_savedByCompression : m_lostToCorruption) =
-	    std::max(completed, m_transferred) - std::min(completed, m_transferred);
-	TakeParts(met->corruptedParts);
+	m_savedByCompression = completed - std::min(completed, m_transferred);
+	m_parts.SetLostBytes(m_transferred - std::min(completed, m_transferred));
 
+	if (opened != CPartData::Opened::Good) {
+		m_work = Work::Rehash;
+		m_parts.DoubtAll(); // the next start can't see any more that somebody has changed it
+	}
 	if (opened == CPartData::Opened::Failed) {
-		m_isRehashDue = true;
 		Fail();
-	} else if (opened == CPartData::Opened::MustRehash) {
-		HashAll();
 	}
 	m_isSaveDue = false;
 	return true;
-}
-
-/// Tells the parts that were proved from those whose check was still to come.
-void CPartFile::TakeParts(const std::vector<uint16_t>& corruptParts)
-{
-	m_isHashSetNeeded = !HasHashSet();
-	for (unsigned part = 0; part < GetPartCount(); ++part) {
-		const bool isComplete = m_data.GetGaps().IsComplete(part);
-		const bool wasCorrupt = std::ranges::find(corruptParts, part) != corruptParts.end();
-		if (isComplete && (wasCorrupt || !HasHashSet())) {
-			m_uncheckedParts.insert(part);
-		} else if (isComplete) {
-			SetStatus(PartFileStatus::Ready);
-		} else if (wasCorrupt) {
-			m_corruptParts.insert(part);
-		}
-	}
 }
 
 void CPartFile::StoreNow(milliseconds now)
@@ -149,31 +102,26 @@ void CPartFile::StoreNow(milliseconds now)
 	CKnownFile::StoreIn(met);
 	m_data.StoreIn(met);
 	met.transferred = m_transferred;
-	met.isPaused = m_isPaused && !m_isOutOfSpace;
+	met.isPaused = m_wish > Wish::WaitForSpace;
 	met.downPriority = PartMet::Priority{m_downPriority, m_isAutoDownPriority};
 	met.category = m_category;
 	met.activeSeconds = GetActiveDownloadTime();
 	met.lastSeenComplete = m_lastSeenComplete;
-	std::set<unsigned> parts = m_corruptParts; // a complete one among them is checked at the next start
-	if (HasHashSet()) {
-		parts.insert(m_uncheckedParts.begin(), m_uncheckedParts.end());
-	}
-	met.corruptedParts.assign(parts.begin(), parts.end());
+	met.corruptedParts = m_parts.GetDoubtful();
 	m_transfers.downloadqueue->GetSaver().Save(m_metFile, met);
 }
 
 void CPartFile::Finish()
 {
-	if (m_isDeletePending) { // its tasks have ended, but their results don't come any more
-		m_runningTasks = 0;
-		Delete();
+	if (IsDeletePending()) { // its task has ended, but the result doesn't come any more
+		RemoveFiles();
 		return;
 	}
-	if (m_storedStatus == PartFileStatus::Completing && !PartDataPath(m_metFile).FileExists()) {
+	if (m_work == Work::Move && !PartDataPath(m_metFile).FileExists()) {
 		return; // it is among the complete files, but nobody hears of that any more
 	}
 	const milliseconds now = m_transfers.Now();
-	if (m_storedStatus != PartFileStatus::Completing && m_storedStatus != PartFileStatus::Allocating) {
+	if (m_work == Work::Collect) {
 		Flush(now);
 	}
 	StoreNow(now);
@@ -187,21 +135,18 @@ uint64_t CPartFile::GetCompletedSize() const
 uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> bytes,
     const CUpDownClient& sender, std::optional<uint32_t> travelled)
 {
-	if (m_storedStatus != PartFileStatus::Ready && m_storedStatus != PartFileStatus::Empty) {
-		return 0;
-	}
 	const auto length = static_cast<uint32_t>(bytes.size());
 	m_transferred += travelled.value_or(length);
 	m_savedByCompression += length - std::min(length, travelled.value_or(length));
 	const bool wasFlushDue = m_data.IsFlushDue(m_transfers.Now());
 	uint64_t taken = 0;
 	for (const ByteRange& range : m_data.Write(start, bytes)) {
-		m_blackBox.TransferredData(range.start, range.end, sender.GetUserDest());
+		m_parts.OnReceived(range, sender.GetUserDest());
 		taken += range.GetLength();
 	}
 	if (!wasFlushDue &&
 	    m_data.IsFlushDue(m_transfers.Now())) { // a fast source fills the memory between ticks
-		RunOnMainThread([this, life = std::weak_ptr(m_life)] {
+		RunOnMainThread([this, life = std::weak_ptr(m_isDeleted)] {
 			if (!life.expired()) {
 				ProcessData(m_transfers.Now());
 			}
@@ -212,18 +157,14 @@ uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> 
 
 void CPartFile::ProcessData(milliseconds now)
 {
-	if (m_isDeletePending) {
-		return;
+	if (IsDeletePending()) {
+		return; // its task is still at work
 	}
-	if (m_storedStatus == PartFileStatus::Error && !m_isPaused && m_runningTasks == 0 && now >= m_nextTry) {
-		TryAgain();
-	}
-	const bool isAtWork = m_storedStatus == PartFileStatus::Ready || m_storedStatus == PartFileStatus::Empty;
 	const bool isWaiting = m_data.GetMissing().GetGapSize() < m_data.GetGaps().GetGapSize();
-	if (isAtWork && isWaiting && (m_data.IsFlushDue(now) || m_isStopped)) {
+	if (IsCollecting() && isWaiting && (m_data.IsFlushDue(now) || IsStopped())) {
 		Flush(now);
 	}
-	CheckNextPart();
+	GoOn();
 	if (m_isSaveDue && !IsMoving() && now - m_lastSave > SAVE_PAUSE) {
 		StoreNow(now);
 	}
@@ -232,20 +173,12 @@ void CPartFile::ProcessData(milliseconds now)
 void CPartFile::Flush(milliseconds now)
 {
 	const CPartData::Flushed result = m_data.Flush(now);
-	for (const unsigned part : m_data.TakeChangedParts()) {
-		m_isHashed = false;
-		if (m_data.GetGaps().IsComplete(part)) {
-			m_uncheckedParts.insert(part);
-		} else if (m_corruptParts.contains(part)) {
-			m_rescueCandidates.insert(part);
-		}
-		SavePartFile();
-	}
-	if (result == CPartData::Flushed::NoSpace && !m_isPaused) {
+	m_isSaveDue |= m_parts.OnWritten();
+	if (result == CPartData::Flushed::NoSpace && !IsPaused()) {
 		AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
 		               GetFileName().GetPrintable(),
 		    LOG_CRITICAL);
-		PauseFile(true);
+		WaitForSpace();
 	} else if (result == CPartData::Flushed::Failed) {
 		Fail();
 	} else if (result == CPartData::Flushed::Done) {
@@ -256,24 +189,9 @@ void CPartFile::Flush(milliseconds now)
 bool CPartFile::ReadData(uint64_t start, std::span<uint8_t> bytes)
 {
 	for (uint64_t part = start / PARTSIZE; part * PARTSIZE < start + bytes.size(); ++part) {
-		if (!HasProvedPart(static_cast<unsigned>(part))) {
+		if (!m_parts.IsProved(static_cast<unsigned>(part))) {
 			return false;
 		}
 	}
 	return m_data.Read(start, bytes);
-}
-
-bool CPartFile::HasProvedPart(unsigned part) const
-{
-	return m_data.GetGaps().IsComplete(part) && !m_uncheckedParts.contains(part);
-}
-
-PartStatus CPartFile::GetPartStatus() const
-{
-	PartStatus status;
-	status.setsize(GetED2KPartCount(), false);
-	for (unsigned part = 0; part < status.size(); ++part) {
-		status.set(part, HasProvedPart(part));
-	}
-	return status;
 }

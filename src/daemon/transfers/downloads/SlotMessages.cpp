@@ -67,36 +67,6 @@ void OnTaggedQueueRank(CUpDownClient& client, CMemFile& in)
 
 // --- Our slot
 
-namespace {
-
-bool IsReadyForData(const CUpDownClient& client)
-{
-	const CPartFile* file = client.Download().GetRequestFile();
-	return file != nullptr && file->IsReadyForData();
-}
-
-/// The data may have filled the disk.
-bool IsStillWanted(const CUpDownClient& client)
-{
-	const CPartFile* file = client.Download().GetRequestFile();
-	return file != nullptr && !file->IsStopped() && file->GetStatus() != PartFileStatus::Paused &&
-	       file->GetStatus() != PartFileStatus::Error;
-}
-
-template <typename Data>
-void TakeFileData(CUpDownClient& client, const Data& data)
-{
-	if (IsReadyForData(client)) {
-		client.Download().OnFileData(data);
-		if (client.IsDeleted() || IsStillWanted(client)) {
-			return;
-		}
-	}
-	client.Download().RefuseData();
-}
-
-} // namespace
-
 void OnAcceptUploadReq(CUpDownClient& client, CMemFile& /*in*/)
 {
 	client.Download().OnSlot();
@@ -109,10 +79,10 @@ void OnOutOfPartReqs(CUpDownClient& client, CMemFile& /*in*/)
 
 void OnSendingPart(CUpDownClient& client, CMemFile& in)
 {
-	TakeFileData(client, ReadPlainData(in));
+	client.Download().OnFileData(ReadPlainData(in));
 }
 
 void OnCompressedPart(CUpDownClient& client, CMemFile& in)
 {
-	TakeFileData(client, ReadPackedData(in));
+	client.Download().OnFileData(ReadPackedData(in));
 }

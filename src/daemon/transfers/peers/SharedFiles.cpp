@@ -118,7 +118,7 @@ std::optional<std::vector<CKnownFile*>> FindFiles(const CTransfers& transfers, c
 	if (directory == DOWNLOADS_NAME) {
 		std::vector<CKnownFile*> downloads;
 		for (CPartFile* file : transfers.downloadqueue->CopyFileList()) {
-			if (file->GetStatus(true) == PartFileStatus::Ready) {
+			if (file->IsShareable()) {
 				downloads.push_back(file);
 			}
 		}

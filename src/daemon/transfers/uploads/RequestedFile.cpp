@@ -45,5 +45,5 @@ void SetRequestedFile(CUpDownClient& client, CKnownFile& file)
 PartStatus GetPartStatus(const CKnownFile& file)
 {
 	const auto* download = dynamic_cast<const CPartFile*>(&file);
-	return download != nullptr && download->IsPartFile() ? download->GetPartStatus() : PartStatus();
+	return download != nullptr && download->IsPartFile() ? download->GetParts().GetProved() : PartStatus();
 }

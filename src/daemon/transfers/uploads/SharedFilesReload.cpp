@@ -67,7 +67,7 @@ void CSharedFileList::Reload()
 	}
 	m_rebuild = std::make_unique<SharedFilesRebuild>();
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
-		if (download->GetStatus(true) == PartFileStatus::Ready) {
+		if (download->IsShareable()) {
 			AddLogLine(
 			    CFormat(_("Adding file %s to shares")) % download->GetFileName().GetPrintable(), LOG_CONSOLE);
 			AddFile(*download);

@@ -90,7 +90,7 @@ TEST_F(Downloader, GoesOnAfterARestartWithWhatWasThere)
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::Ready);
 	EXPECT_EQ(file.GetDownPriority(), PRIORITY_HIGH);
 	EXPECT_EQ(Missing(file), PARTSIZE - 1000 + 100'000);
-	EXPECT_TRUE(file.GetPartStatus().get(1));
+	EXPECT_TRUE(file.GetParts().GetProved().get(1));
 	ReceivePart(file, content, 0);
 	ReceivePart(file, content, 2);
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
@@ -105,7 +105,7 @@ TEST_F(Downloader, WhatCameJustBeforeTheEndOfTheProgramIsCheckedAtTheNextStart)
 	ReceivePart(first, content, 0);
 	Restart();
 	const CPartFile& file = *Queue().GetFileByID(content.hash);
-	EXPECT_FALSE(file.GetPartStatus().get(0));
+	EXPECT_FALSE(file.GetParts().GetProved().get(0));
 	EXPECT_TRUE(TickUntil([&] { return Missing(file) == content.bytes.size(); }));
 }
 
@@ -115,7 +115,7 @@ TEST_F(Downloader, AFileThatWasChangedIsHashedAnew)
 	CPartFile& first = Download(content);
 	ReceivePart(first, content, 0);
 	ReceivePart(first, content, 1);
-	ASSERT_TRUE(TickUntil([&] { return first.GetPartStatus().get(0) && first.GetPartStatus().get(1); }));
+	ASSERT_TRUE(TickUntil([&] { return first.GetParts().GetProved().get(0) && first.GetParts().GetProved().get(1); }));
 	Restart([&] { Damage(temp.File("001.part")); });
 	CPartFile& file = *Queue().GetFileByID(content.hash);
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::WaitingForHash);
@@ -129,12 +129,12 @@ TEST_F(Downloader, AChangeIsStillFoundWhenTheProgramEndedBeforeAllWasHashed)
 	const SharedContent content(THREE_PARTS);
 	CPartFile& first = Download(content);
 	ReceivePart(first, content, 0);
-	ASSERT_TRUE(TickUntil([&] { return first.GetPartStatus().get(0); }));
+	ASSERT_TRUE(TickUntil([&] { return first.GetParts().GetProved().get(0); }));
 	Restart([&] { Damage(temp.File("001.part")); });
 	ASSERT_EQ(Queue().GetFileByID(content.hash)->GetStatus(), PartFileStatus::WaitingForHash);
 	Restart();
 	const CPartFile& file = *Queue().GetFileByID(content.hash);
-	EXPECT_FALSE(file.GetPartStatus().get(0));
+	EXPECT_FALSE(file.GetParts().GetProved().get(0));
 	EXPECT_TRUE(TickUntil([&] { return Missing(file) == content.bytes.size(); }));
 }
 
@@ -144,15 +144,15 @@ TEST_F(Downloader, ACorruptPartIsFetchedAgainOnlyUntilItIsRight)
 	CPartFile& file = Download(content);
 	const char right = std::exchange(content.bytes[1000], '!');
 	ReceivePart(file, content, 0);
-	ASSERT_TRUE(TickUntil([&] { return file.GetLostDueToCorruption() > 0; }));
+	ASSERT_TRUE(TickUntil([&] { return file.GetParts().GetLostBytes() > 0; }));
 	EXPECT_TRUE(log.Contains("Downloaded part 0 is corrupt in file: Some file.bin"));
 	EXPECT_EQ(Missing(file), THREE_PARTS);
-	EXPECT_FALSE(file.GetPartStatus().get(0));
+	EXPECT_FALSE(file.GetParts().GetProved().get(0));
 
 	content.bytes[1000] = right;
 	CPreferences::ICH = true;
 	Receive(file, content, 0, 2000);
-	ASSERT_TRUE(TickUntil([&] { return file.GetPartStatus().get(0); }));
+	ASSERT_TRUE(TickUntil([&] { return file.GetParts().GetProved().get(0); }));
 	EXPECT_TRUE(log.Contains("ICH: Recovered corrupted part 0 for Some file.bin"));
 	EXPECT_EQ(Missing(file), THREE_PARTS - PARTSIZE);
 }
@@ -312,7 +312,7 @@ TEST_F(Downloader, ADiskThatFailsForAWhileOnlyCostsTime)
 	ASSERT_TRUE(TickUntil([&] { return log.Lines().size() > lines; }));
 	EXPECT_TRUE(file.IsReadyForData()) << "a failed read proves nothing";
 	move("away", "001.part");
-	EXPECT_TRUE(TickUntil([&] { return file.GetPartStatus().get(0); }));
+	EXPECT_TRUE(TickUntil([&] { return file.GetParts().GetProved().get(0); }));
 }
 
 TEST_F(Downloader, WhatTheUserWantsWhileTheFileIsHashedHoldsAfterwards)

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "daemon/files/CorruptionBlackBox.h"
+#include "daemon/files/PartCheck.h"
+#include "data/BitVector.h"
+#include "data/GapList.h"
+
+class CKnownFile;
+class CPartData;
+struct HashedFile;
+
+/// The parts of a download: which of them are proved, which have to be hashed or fetched again, and who has
+/// sent what. Knows peers by their addresses only. Main thread only.
+class CDownloadParts {
+public:
+	/// What follows from the hash of a part.
+	struct Judgement {
+		PartVerdict verdict = PartVerdict::Unknown;
+		/// It is wrong, and the hash tree may tell which blocks of it are good.
+		bool needsTree = false;
+		/// Senders of wrong bytes, who are known when a part is right.
+		std::vector<CCorruptionBlackBox::Suspect> suspects;
+	};
+
+	CDownloadParts(CKnownFile& file, CPartData& data) : m_file(file), m_data(data) {}
+
+	/// @param number of the download, such as "001", for log lines
+	void SetNumber(const wxString& number) { m_senders.SetNumber(number); }
+	/// As soon as it is known what lies on the disk.
+	/// @param doubtful what GetDoubtful has returned in an earlier run
+	void Init(const std::vector<uint16_t>& doubtful);
+	/// What has to be stored: the parts whose hash was wrong or is still unknown.
+	[[nodiscard]] std::vector<uint16_t> GetDoubtful() const;
+
+	[[nodiscard]] ByteRange RangeOf(unsigned part) const;
+	/// Its bytes are there, and their hash was right: others can have them.
+	[[nodiscard]] bool IsProved(unsigned part) const;
+	[[nodiscard]] bool HasProved() const;
+	/// The proved ones, as peers count parts.
+	[[nodiscard]] BitVector GetProved() const;
+	/// Its hash was wrong. It is being fetched again, from one source at a time: with blocks of all of them,
+	/// somebody who sends wrong ones would spoil it for ever.
+	[[nodiscard]] bool IsCorrupt(unsigned part) const { return m_parts[part].isCorrupt; }
+	/// Nothing is missing, and no part waits to be hashed by itself.
+	[[nodiscard]] bool IsDone() const;
+
+	// --- What comes in
+	/// Somebody has sent these bytes, which were missing.
+	void OnReceived(const ByteRange& range, const CI2PAddress& sender);
+	/// Some have come to the disk. False when there were none.
+	bool OnWritten();
+	/// Somebody else may have written to the disk: every part has to be hashed.
+	void DoubtAll();
+
+	// --- What it is worth
+	/// A part that should be hashed now, if there is one.
+	[[nodiscard]] std::optional<unsigned> TakePartToCheck(std::chrono::milliseconds now);
+	/// Also decides which blocks of a corrupt part are good, when the tree can tell.
+	Judgement OnPartHashed(unsigned part, const HashedPart& actual);
+	/// All of the file was hashed. False when a part that seemed to be there is missing again.
+	[[nodiscard]] bool OnAllHashed(const HashedFile& actual);
+
+	// --- Corrupt parts whose blocks the tree will tell apart. Most of them may prove good.
+	/// Until then nobody should be asked for it. The first time counts, until its hash is wrong again.
+	void Hold(unsigned part, std::chrono::milliseconds until);
+	void Release(unsigned part) { m_parts[part].heldUntil = {}; }
+	[[nodiscard]] bool IsHeld(unsigned part, std::chrono::milliseconds now) const
+	{
+		return m_parts[part].heldUntil > now;
+	}
+	[[nodiscard]] bool HasHeld(std::chrono::milliseconds now) const;
+	/// The tree knows its blocks now.
+	void OnTreeAvailable(unsigned part);
+
+	/// The download is complete: nobody needs to know any more who has sent it.
+	void ForgetSenders() { m_senders.Free(); }
+
+	[[nodiscard]] uint64_t GetLostBytes() const { return m_lostBytes; }
+	void SetLostBytes(uint64_t bytes) { m_lostBytes = bytes; }
+	/// Corrupt parts that were right again before all of them had been fetched again.
+	[[nodiscard]] unsigned GetRescuedCount() const { return m_rescued; }
+
+private:
+	struct Part {
+		bool isUnchecked = false;   ///< on the disk, but not proved
+		bool isCorrupt = false;     ///< and is being fetched again
+		bool mayBeRescued = false;  ///< corrupt, but perhaps the new bytes were the only wrong ones
+		bool isRecoverable = false; ///< corrupt, but the tree knows its blocks
+		bool isRecovered = false;   ///< whole, and the tree says that all blocks are right
+		unsigned wrongTimes = 0;
+		std::chrono::milliseconds heldUntil{0};
+	};
+
+	[[nodiscard]] bool HasHashSet() const;
+	void OnRight(unsigned part);
+	[[nodiscard]] bool OnWrong(unsigned part);
+	void RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual);
+	void LogFoundCorrupt(unsigned part, const HashedFile& actual) const;
+
+	CKnownFile& m_file;
+	CPartData& m_data;
+	std::vector<Part> m_parts;
+	CCorruptionBlackBox m_senders;
+	std::chrono::milliseconds m_lastRescue{0};
+	uint64_t m_lostBytes = 0;
+	unsigned m_rescued = 0;
+};

@@ -1,0 +1,250 @@
+// What a download does in the background, one task after another: until all of it is right, and among the
+// complete files.
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "app/UserEvents.h"
+#include "daemon/files/AllocateFileTask.h"
+#include "daemon/files/CanceledFileList.h"
+#include "daemon/files/CompletionTask.h"
+#include "daemon/files/HashingTask.h"
+#include "daemon/files/PartMetFiles.h"
+#include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
+#include "libs/common/ErrorText.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "prefs/Preferences.h"
+
+/// Begins what is next, unless a task is at work. The object may be gone afterwards, when it was deleted.
+void CPartFile::GoOn()
+{
+	if (m_isTaskRunning) {
+		return;
+	}
+	if (IsDeletePending()) {
+		RemoveFiles();
+		return;
+	}
+	if (m_nextTry && (IsPaused() || m_transfers.Now() < *m_nextTry)) {
+		return;
+	}
+	m_nextTry.reset();
+	switch (m_work) {
+	case Work::Allocate:
+		Allocate();
+		break;
+	case Work::Collect:
+		CheckNextPart();
+		break;
+	case Work::Rehash:
+	case Work::HashAll:
+		HashAll();
+		break;
+	case Work::Move:
+		Move();
+		break;
+	case Work::Nothing:
+		break;
+	}
+}
+
+void CPartFile::StartTask(std::unique_ptr<CThreadTask> task)
+{
+	m_isTaskRunning = CThreadScheduler::AddTask(std::move(task)); // it isn't when the program ends
+}
+
+/// The disk has refused something. That may be over soon.
+void CPartFile::Fail()
+{
+	constexpr std::chrono::minutes FIRST_RETRY{1};
+	constexpr unsigned MOST_DOUBLINGS = 4;
+	m_inactiveSince = m_transfers.Now();
+	m_nextTry = m_inactiveSince + FIRST_RETRY * (1 << std::min(m_failures++, MOST_DOUBLINGS));
+	CancelTransfers();
+}
+
+void CPartFile::Allocate()
+{
+	StartTask(std::make_unique<CAllocateFileTask>(
+	    PartDataPath(m_metFile), GetFileSize(), GetSpaceToKeepFree(), OnTaskEnd([this](int error) {
+		    m_work = Work::Collect;
+		    SavePartFile(); // with the new date of the file
+		    if (error != 0) {
+			    AddLogLine(CFormat(_("Disk space preallocation for file '%s' failed: %s")) %
+			               GetFileName().GetPrintable() %
+			               ErrorText(std::error_code(error, std::generic_category())));
+			    StopFile();
+		    }
+	    })));
+}
+
+// --- The hashes
+
+/// Hashes the parts that have come in, one after another.
+void CPartFile::CheckNextPart()
+{
+	if (m_parts.IsDone()) {
+		m_transfers.downloadqueue->ForgetKadSearches(*this);
+		CancelTransfers(); // some may still send what others have sent, too
+		m_work = Work::HashAll;
+		GoOn();
+		return;
+	}
+	const std::chrono::milliseconds now = m_transfers.Now();
+	const std::optional<unsigned> part = now < m_nextPartCheck ? std::nullopt : m_parts.TakePartToCheck(now);
+	if (part) {
+		const uint32_t revision = m_data.GetRevision(*part);
+		StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), m_parts.RangeOf(*part),
+		    OnTaskEnd([this, part, revision](const std::optional<HashedPart>& result) {
+			    OnPartHashed(*part, revision, result);
+		    })));
+	}
+}
+
+void CPartFile::OnPartHashed(unsigned part, uint32_t revision, const std::optional<HashedPart>& result)
+{
+	constexpr std::chrono::seconds READ_PAUSE{10};
+	constexpr unsigned MAX_FAILED_READS = 3;
+	if (!result) { // the bytes may be right all the same
+		m_nextPartCheck = m_transfers.Now() + READ_PAUSE;
+		if (++m_failedReads == MAX_FAILED_READS) {
+			m_failedReads = 0;
+			Fail();
+		}
+		return;
+	}
+	if (m_data.GetRevision(part) != revision) {
+		return; // it was written to meanwhile, and has its turn again
+	}
+	m_failedReads = m_failures = 0;
+	const CDownloadParts::Judgement judgement = m_parts.OnPartHashed(part, *result);
+	PunishSenders(judgement.suspects);
+	if (judgement.verdict == PartVerdict::Corrupt) {
+		std::erase_if(m_currentParts, [part](const auto& entry) { return entry.second == part; });
+	}
+	m_hasMoreToAsk |= judgement.verdict != PartVerdict::Good;
+	if (judgement.needsTree) {
+		RequestAICHRecovery(static_cast<uint16_t>(part));
+	}
+	ShareIfPossible();
+	SavePartFile();
+}
+
+/// Others can have it from the first part on that is proved.
+void CPartFile::ShareIfPossible()
+{
+	if (!IsDeletePending() && IsShareable()) {
+		m_transfers.sharedfiles->SafeAddKnownFile(*this);
+	}
+}
+
+bool CPartFile::TakeHashSet(std::vector<CMD4Hash> hashes)
+{
+	if (!SetPartHashes(std::move(hashes))) {
+		return false;
+	}
+	m_isHashSetNeeded = false;
+	SavePartFile();
+	return true;
+}
+
+void CPartFile::HashAll()
+{
+	const CPath data = PartDataPath(m_metFile);
+	const bool isWhole = m_data.GetGaps().size() == 0;
+	StartTask(std::make_unique<CHashingTask>(
+	    isWhole ? CHashingTask::Purpose::Download : CHashingTask::Purpose::IncompleteDownload, data.GetPath(),
+	    data.GetFullName(), *m_transfers.aichstore,
+	    OnTaskEnd([this](const std::optional<HashedFile>& result) { OnAllHashed(result); })));
+}
+
+void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
+{
+	if (!result) {
+		Fail();
+		return;
+	}
+	m_failures = 0;
+	const bool isGood = m_parts.OnAllHashed(*result);
+	m_isHashSetNeeded = !HasHashSet();
+	SavePartFile();
+	if (isGood && result->aichRoot) { // an incomplete file is hashed without its tree
+		BeginToMove(*result);
+		return;
+	}
+	if (m_work == Work::Rehash) {
+		AddLogLine(CFormat(_("Finished rehashing %s")) % GetFileName().GetPrintable());
+	}
+	m_work = Work::Collect;
+	ShareIfPossible();
+}
+
+// --- The end
+
+/// All of it is right: the hashes are those that others need.
+void CPartFile::BeginToMove(const HashedFile& result)
+{
+	if (!HasHashSet()) {
+		(void)SetPartHashes(result.partHashes);
+	}
+	GetAICHHashSet().SetMasterHash(*result.aichRoot, AICHSET_COMPLETE);
+	GetAICHHashSet().FreeHashSet();
+	StopFile();
+	m_isAutoSwapA4AF = false;
+	m_work = Work::Move;
+}
+
+void CPartFile::Move()
+{
+	m_transfers.uploadqueue->SuspendUpload(GetFileHash());
+	StartTask(std::make_unique<CCompletionTask>(m_metFile, GetFileName(),
+	    m_transfers.preferences.GetCatPath(m_category), CPreferences::IncomingDir, m_isDeleted,
+	    OnTaskEnd([this](const CPath& newPath) { OnMoved(newPath); })));
+}
+
+void CPartFile::OnMoved(const CPath& newPath)
+{
+	if (IsDeletePending()) { // since the task has ended
+		(void)(newPath.IsOk() && CPath::RemoveFile(newPath));
+		return;
+	}
+	m_transfers.uploadqueue->ResumeUpload(GetFileHash());
+	CUserEvents::File event;
+	event.hash = GetFileHash();
+	event.size = GetFileSize();
+	event.activeSeconds = GetActiveDownloadTime();
+	if (newPath.IsOk()) {
+		m_data.Close();
+		SetFilePath(newPath.GetPath());
+		CKnownFile::SetFileName(newPath.GetFullName());
+		SetFileDate(static_cast<uint32_t>(newPath.GetModificationTime()));
+		m_work = Work::Nothing;
+		m_parts.ForgetSenders();
+		if (m_transfers.canceledfiles->Remove(GetFileHash())) {
+			m_transfers.canceledfiles->Save();
+		}
+		m_transfers.downloadqueue->OnFileCompleted(*this);
+		AddLogLine(CFormat(_("Finished downloading: %s")) % GetFileName().GetPrintable(), LOG_CRITICAL);
+		event.fullName = newPath;
+	} else {
+		Fail();
+		SavePartFile();
+		AddLogLine(
+		    CFormat(_("Unexpected error while completing %s. File paused")) % GetFileName().GetPrintable(),
+		    LOG_CRITICAL);
+		event.fullName = PartDataPath(m_metFile);
+	}
+	event.name = GetFileName();
+	CUserEvents::ProcessEvent(
+	    newPath.IsOk() ? CUserEvents::DownloadCompleted : CUserEvents::ErrorOnCompletion, event);
+	m_transfers.downloadqueue->StartNextFile(*this);
+}
