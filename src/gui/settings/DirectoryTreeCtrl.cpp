@@ -45,18 +45,20 @@ CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isL
 	images.push_back(smallIcons(1));
 	images.push_back(smallIcons(2));
 	SetImages(images);
-	if (!isLocal) {
-		return;
+	if (isLocal) {
+		Bind(wxEVT_TREE_ITEM_EXPANDING, [this](wxTreeEvent& event) { ReadFolders(event.GetItem()); });
+		Bind(wxEVT_TREE_ITEM_ACTIVATED, [this](wxTreeEvent& event) { OnItemActivated(event.GetItem()); });
+		Bind(wxEVT_TREE_ITEM_RIGHT_CLICK, [this](wxTreeEvent& event) { OnItemRightClick(event.GetItem()); });
 	}
-	AddFolder(m_root, CPath("/"), "/");
-	Bind(wxEVT_TREE_ITEM_EXPANDING, [this](wxTreeEvent& event) { ReadFolders(event.GetItem()); });
-	Bind(wxEVT_TREE_ITEM_ACTIVATED, [this](wxTreeEvent& event) { OnItemActivated(event.GetItem()); });
-	Bind(wxEVT_TREE_ITEM_RIGHT_CLICK, [this](wxTreeEvent& event) { OnItemRightClick(event.GetItem()); });
-	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
-		event.Skip();
-		EnsureVisible(GetSelection());
-	});
-	OpenHome();
+}
+
+void CDirectoryTreeCtrl::Init()
+{
+	if (m_isLocal && GetCount() == 0) {
+		const wxBusyCursor busy;
+		AddFolder(m_root, CPath("/"), "/");
+		OpenHome();
+	}
 }
 
 /// Most files that somebody shares are there.
@@ -77,6 +79,12 @@ void CDirectoryTreeCtrl::OpenHome()
 		}
 	}
 	SelectItem(item);
+	CallAfter([this, item] { // it has no size yet
+		if (const wxTreeItemId last = GetLastChild(item); last.IsOk()) {
+			EnsureVisible(last);
+		}
+		EnsureVisible(item);
+	});
 }
 
 void CDirectoryTreeCtrl::AddFolder(const wxTreeItemId& parent, const CPath& folder, const wxString& name)

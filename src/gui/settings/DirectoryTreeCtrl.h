@@ -12,6 +12,9 @@ class CDirectoryTreeCtrl : public wxTreeCtrl {
 public:
 	CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isLocal);
 
+	/// Reads the disk, the first time that it is called: call it when the tree is to be seen.
+	void Init();
+
 	void SetSharedDirectories(CSharedFolders folders);
 	[[nodiscard]] const CSharedFolders& GetSharedDirectories() const { return m_shared; }
 

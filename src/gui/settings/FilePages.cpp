@@ -21,8 +21,9 @@ void PreferencesDirectoriesTab(wxWindow* page, CMirror& mirror)
 		CPiece button = Button(id, _("Browse"));
 		return isLocal ? std::move(button) : std::move(button).Off();
 	};
+	CDirectoryTreeCtrl* tree = nullptr;
 	const auto makeTree = [&](wxWindow* parent) {
-		return new CDirectoryTreeCtrl(parent, IDW_SHARED_FOLDERS, isLocal);
+		return tree = new CDirectoryTreeCtrl(parent, IDW_SHARED_FOLDERS, isLocal);
 	};
 	Fill(page)({
 	    Group(_("Incoming"))({
@@ -36,6 +37,12 @@ void PreferencesDirectoriesTab(wxWindow* page, CMirror& mirror)
 	        Own(makeTree).Shows(CSharedFoldersSetting(mirror.preferences)).Grow(),
 	        Check(IDW_SHARE_HIDDEN, _("Share hidden files")).Shows(CSetting(P::ShareHiddenFiles)),
 	    }),
+	});
+	page->Bind(wxEVT_SHOW, [tree](wxShowEvent& event) {
+		if (event.IsShown()) {
+			tree->Init();
+		}
+		event.Skip();
 	});
 	BrowseForFolder(page, IDW_BROWSE_INCOMING, IDW_INCOMING, _("Incoming files"));
 	BrowseForFolder(page, IDW_BROWSE_TEMP, IDW_TEMP, _("Temporary files"));

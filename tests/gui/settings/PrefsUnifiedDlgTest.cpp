@@ -1,9 +1,11 @@
 #include "gui/settings/PrefsUnifiedDlg.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
-#include <wx/modalhook.h>
 #include <wx/spinctrl.h>
 
+#include "Boxes.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/SettingsDaemon.h"
 #include "gui/mirror/WindowConfig.h"
@@ -12,20 +14,6 @@
 #include "support/window/Screen.h"
 
 namespace {
-
-/// Closes all boxes at once, and remembers what they said.
-class Boxes : public wxModalDialogHook {
-public:
-	Boxes() { Register(); }
-	std::vector<wxString> texts;
-
-protected:
-	int Enter(wxDialog* dialog) override
-	{
-		texts.push_back(static_cast<wxMessageDialog*>(dialog)->GetMessage());
-		return wxID_OK;
-	}
-};
 
 class PrefsDialog : public testing::Test, private CObserver<MirrorChanges> {
 protected:
@@ -153,4 +141,38 @@ TEST_F(PrefsDialog, AFairLimitForDownloadsIsShownAtOnce)
 	event.SetPosition(2);
 	upload.ProcessWindowEvent(event);
 	EXPECT_EQ(window.Get<wxSpinCtrl>(IDW_MAX_DOWNLOAD).GetValue(), 6);
+}
+
+TEST_F(PrefsDialog, ControlsFollowTheTicksOfOthers)
+{
+	struct Case {
+		std::vector<int> ticked, enabled, disabled;
+	};
+	const std::vector<int> all{IDW_FILTER_MESSAGES, IDW_FILTER_ALL_MESSAGES, IDW_FILTER_WORDS,
+	    IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED};
+	Open();
+	for (const Case& each :
+	    std::vector<Case>{
+	        {{}, {IDW_FILTER_MESSAGES, IDW_OBFUSCATION},
+	            {IDW_FILTER_ALL_MESSAGES, IDW_FILTER_WORDS, IDW_MESSAGE_WORDS, IDW_OBFUSCATION_REQUESTED,
+	                IDW_OBFUSCATION_REQUIRED}},
+	        {{IDW_FILTER_MESSAGES, IDW_FILTER_WORDS, IDW_OBFUSCATION},
+	            {IDW_MESSAGE_WORDS, IDW_FRIENDS_ONLY, IDW_OBFUSCATION_REQUESTED}, {IDW_OBFUSCATION_REQUIRED}},
+	        {{IDW_FILTER_MESSAGES, IDW_FILTER_ALL_MESSAGES, IDW_FILTER_WORDS, IDW_OBFUSCATION,
+	             IDW_OBFUSCATION_REQUESTED},
+	            {IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED},
+	            {IDW_MESSAGE_WORDS, IDW_FRIENDS_ONLY, IDW_FILTER_WORDS, IDW_OBFUSCATION}},
+	        {{IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED},
+	            {IDW_OBFUSCATION_REQUIRED}, {IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED}},
+	    }) {
+		for (const int id : all) {
+			Tick(id, std::ranges::find(each.ticked, id) != each.ticked.end());
+		}
+		for (const int id : each.enabled) {
+			EXPECT_TRUE(window.Get(id).IsThisEnabled()) << id << " with " << each.ticked.size() << " ticks";
+		}
+		for (const int id : each.disabled) {
+			EXPECT_FALSE(window.Get(id).IsThisEnabled()) << id << " with " << each.ticked.size() << " ticks";
+		}
+	}
 }

@@ -1,0 +1,79 @@
+#include "gui/settings/DirectoryTreeCtrl.h"
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "support/EventLoop.h"
+#include "support/TempDir.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class DirectoryTree : public testing::Test {
+protected:
+	DirectoryTree()
+	{
+		fs::create_directories(home.Path() / "films/old");
+		setenv("HOME", home.Path().c_str(), 1);
+	}
+	~DirectoryTree() override { setenv("HOME", m_oldHome.c_str(), 1); }
+
+	/// Below the home directory, which the tree shows by itself.
+	wxTreeItemId Find(const wxString& name)
+	{
+		wxTreeItemIdValue cookie = nullptr;
+		wxTreeItemId item = tree->GetFirstChild(tree->GetSelection(), cookie);
+		while (item.IsOk() && tree->GetItemText(item) != name) {
+			item = tree->GetNextChild(tree->GetSelection(), cookie);
+		}
+		return item;
+	}
+	void Click(wxEventType kind, const wxTreeItemId& item)
+	{
+		wxTreeEvent event(kind, tree, item);
+		tree->ProcessWindowEvent(event);
+	}
+	CPath Folder(const char* name) { return CPath(wxString::FromUTF8(home.File(name))); }
+
+private:
+	std::string m_oldHome = getenv("HOME");
+
+protected:
+	EventLoop loop;
+	TempDir home;
+	CDirectoryTreeCtrl* tree = nullptr;
+	TestWindow window{
+	    [this](wxWindow* parent) { return tree = new CDirectoryTreeCtrl(parent, wxID_ANY, true); }};
+};
+
+} // namespace
+
+TEST_F(DirectoryTree, MarksAreRightAfterEachChange)
+{
+	const CSharedFolders stored({Folder("films/")});
+	tree->SetSharedDirectories(stored);
+	tree->Init();
+	const wxTreeItemId films = Find("films");
+	ASSERT_TRUE(films.IsOk());
+	EXPECT_TRUE(tree->IsBold(films));
+	EXPECT_EQ(tree->GetItemImage(tree->GetSelection()), 1);
+
+	Click(wxEVT_TREE_ITEM_ACTIVATED, films);
+	EXPECT_FALSE(tree->IsBold(films));
+	EXPECT_EQ(tree->GetItemImage(tree->GetSelection()), 0);
+	EXPECT_FALSE(tree->GetSharedDirectories().Contains(Folder("films")));
+
+	tree->SetSharedDirectories(stored); // cancelled, and opened again
+	EXPECT_TRUE(tree->IsBold(films));
+
+	tree->SetSharedDirectories({});
+	Click(wxEVT_TREE_ITEM_RIGHT_CLICK, films);
+	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films"), Folder("films/old")}));
+	EXPECT_EQ(tree->GetItemImage(films), 1);
+	tree->Expand(films);
+	wxTreeItemIdValue cookie = nullptr;
+	EXPECT_TRUE(tree->IsBold(tree->GetFirstChild(films, cookie)));
+}
