@@ -56,8 +56,8 @@ void WriteIndexFile(const wxString& path, const std::function<void(CMemFile&)>& 
 	constexpr uint32_t GROWTH = 1 << 20;
 	CMemFile content(GROWTH);
 	write(content);
-	if (const std::error_code error =
-	        platform::ReplaceFile(CPath(path).GetNative(), AsCharacters(content.GetData()))) {
+	if (const std::error_code error = platform::ReplaceFile(
+	        CPath(path).GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
 		AddLogLine(LogCategory::KadIndex, "CSafeIOException in CIndexed::~CIndexed: " + ErrorText(error),
 		    LOG_CRITICAL);
 	}

@@ -175,8 +175,8 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self, boo
 	for (const ContactPtr& contact : contacts) {
 		contact->Write(content, CContact::Form::NodesFile);
 	}
-	if (const std::error_code error =
-	        platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()))) {
+	if (const std::error_code error = platform::ReplaceFile(
+	        m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
 		AddLogLine(LogCategory::KadRouting, "IO failure in CRoutingZone::writeFile: " + ErrorText(error),
 		    LOG_CRITICAL);
 		return;
