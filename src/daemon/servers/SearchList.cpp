@@ -238,19 +238,12 @@ void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress&
 	}
 }
 
-bool CSearchList::OnFile(uint32_t search, const Kademlia::FoundFile& file)
+bool CSearchList::OnFile(uint32_t search, Kademlia::FoundFile file)
 {
-	if (search != m_kadSearch) {
-		return false;
-	}
-	SearchRecord record{.file = file.hash, .client = {}, .tags = file.tags};
-	record.tags.push_back(CTagString(TAG_FILENAME, file.name));
-	record.tags.push_back(CTagInt64(TAG_FILESIZE, file.size));
-	if (!file.type.empty()) {
-		record.tags.push_back(CTagString(TAG_FILETYPE, file.type));
-	}
-	return AddToList(
-	    std::make_unique<CSearchFile>(std::move(record), m_currentSearchId, CI2PAddress::null, true));
+	return search == m_kadSearch &&
+	       AddToList(std::make_unique<CSearchFile>(
+	           SearchRecord{.file = file.hash, .client = {}, .tags = std::move(file.tags)}, m_currentSearchId,
+	           CI2PAddress::null, true));
 }
 
 void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)

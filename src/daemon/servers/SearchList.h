@@ -93,7 +93,7 @@ private:
 	};
 
 	void Notify() override;
-	bool OnFile(uint32_t search, const Kademlia::FoundFile& file) override;
+	bool OnFile(uint32_t search, Kademlia::FoundFile file) override;
 	void OnEnd(uint32_t search, uint32_t answers) override;
 
 	wxString StartKadSearch(const CSearchParams& params, const SearchRequest& request);

@@ -47,52 +47,9 @@ std::chrono::milliseconds GetFirstPause(uint32_t id)
 } // namespace
 
 CSearch::CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t id, CSearchUser* user)
-    : m_node(node), m_type(type), m_target(target), m_id(id), m_user(user),
+    : m_node(node), m_type(type), m_kind(KindOf(type)), m_target(target), m_id(id), m_user(user),
       m_nextStep(node.now + GetFirstPause(id)), m_created(node.GetTime()), m_last_response(m_created)
 {
-}
-
-wxString CSearch::GetTypeName() const
-{
-	switch (m_type) {
-	case SearchType::Node:
-		return "NODE";
-	case SearchType::NodeComplete:
-		return "NODECOMPLETE";
-	case SearchType::File:
-		return "FILE";
-	case SearchType::Keyword:
-		return "KEYWORD";
-	case SearchType::Notes:
-		return "NOTES";
-	case SearchType::StoreFile:
-		return "STOREFILE";
-	case SearchType::StoreKeyword:
-		return "STOREKEYWORD";
-	case SearchType::StoreNotes:
-		return "STORENOTES";
-	}
-	return "syntax error";
-}
-
-uint8_t CSearch::GetRequestContactCount() const
-{
-	return IsLookup() ? 11 : IsSearch() ? 2 : 4;
-}
-
-uint32_t CSearch::GetTotalAnswersWanted() const
-{
-	switch (m_type) {
-	case SearchType::Node:
-		return 1;
-	case SearchType::File:
-	case SearchType::Keyword:
-		return 300;
-	case SearchType::Notes:
-		return 50;
-	default:
-		return 10;
-	}
 }
 
 std::size_t CSearch::GetBestCompleteLimit() const
@@ -101,12 +58,7 @@ std::size_t CSearch::GetBestCompleteLimit() const
 		return 1;
 	}
 	// Nodes come and go: what was stored with the closest ones may be further away now.
-	return IsSearch() && m_answers == 0 ? 20 : 10;
-}
-
-uint32_t CSearch::GetChargeTimeout() const
-{
-	return m_type == SearchType::NodeComplete ? 60 : 120;
+	return m_kind.purpose == SearchKind::Finds && m_answers == 0 ? 20 : 10;
 }
 
 void CSearch::Go()
@@ -120,7 +72,7 @@ void CSearch::Go()
 	}
 	const std::size_t askable = AddClosestContacts();
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: Go. %s ! known: %d, CONTACTS askable: %d") % m_id %
-	                                      GetTypeName() % m_candidates.size() % askable);
+	                                      m_kind.name % m_candidates.size() % askable);
 }
 
 std::size_t CSearch::AddClosestContacts()
@@ -129,21 +81,23 @@ std::size_t CSearch::AddClosestContacts()
 	if (closest.size() < FIRST_CONTACTS) {
 		closest = m_node.routing.GetClosestTo(m_target, ANY_CONTACT, FIRST_CONTACTS);
 	}
+	const bool isWayKnown = !IsLookup() && m_node.routing.HasEverybody();
 	for (const auto& [distance, contact] : closest) {
-		AddCandidate(contact);
+		AddCandidate(contact, isWayKnown ? State::Close : State::Known);
 	}
 	return closest.size();
 }
 
-void CSearch::AddCandidate(const ContactPtr& contact)
+void CSearch::AddCandidate(const ContactPtr& contact, State state)
 {
-	m_candidates.try_emplace(Distance(contact->GetClientID(), m_target), Candidate{.contact = contact});
+	m_candidates.try_emplace(
+	    Distance(contact->GetClientID(), m_target), Candidate{.contact = contact, .state = state});
 }
 
 void CSearch::Charge(Candidate& candidate)
 {
 	candidate.state = State::Asked;
-	candidate.deadline = m_node.GetTime() + GetChargeTimeout();
+	candidate.deadline = m_node.GetTime() + m_kind.patience;
 }
 
 CSearch::Candidates::iterator CSearch::FindClosest(State state)
@@ -177,10 +131,9 @@ bool CSearch::IsFinished() const
 	});
 	if (closestOpen == m_candidates.end()) {
 		const bool mayKnowOthersSoon = !m_node.IsConnected() && age < TIME_TO_CONNECT;
-		return !IsSearch() || !mayKnowOthersSoon;
+		return m_kind.purpose != SearchKind::Finds || !mayKnowOthersSoon;
 	}
-	const bool hasEnough =
-	    m_answers >= GetTotalAnswersWanted() || m_completed_peers >= GetBestCompleteLimit();
+	const bool hasEnough = m_answers >= m_kind.answers || m_completed_peers >= GetBestCompleteLimit();
 	return hasEnough && (m_type == SearchType::Node || closestOpen->first >= GetWorstComplete());
 }
 
@@ -230,6 +183,7 @@ void CSearch::AskNext()
 	const bool isDataStep =
 	    close != m_candidates.end() && (known == m_candidates.end() || close->first < known->first);
 	const auto next = isDataStep ? close : known;
+	m_isWaiting = false;
 	if (next == m_candidates.end()) {
 		return;
 	}
@@ -238,8 +192,12 @@ void CSearch::AskNext()
 	if (m_completed_peers >= GetBestCompleteLimit() && next->first >= worst) {
 		LOG_DEBUG(
 		    LogCategory::KadSearch, CFormat("#%i: JumpStart %s. worst_complete=%s < %s - nothing to do") %
-		                                m_id % GetTypeName() % Shorten(worst) % Shorten(next->first));
+		                                m_id % m_kind.name % Shorten(worst) % Shorten(next->first));
 		candidate.state = State::Dead;
+		return;
+	}
+	m_isWaiting = !m_node.listener.MayAsk(*candidate.contact, isDataStep ? m_kind.request : KADEMLIA2_REQ);
+	if (m_isWaiting) {
 		return;
 	}
 	if (isDataStep) {
@@ -253,7 +211,7 @@ void CSearch::AskNext()
 void CSearch::SendFindPeersForTarget(const CContact& contact)
 {
 	CMemFile out;
-	out.WriteUInt8(GetRequestContactCount());
+	out.WriteUInt8(m_kind.contacts);
 	out.WriteUInt128(m_target);
 	out.WriteUInt128(contact.GetClientID());
 	out.WriteUInt128(m_node.prefs.GetClientID());
@@ -291,7 +249,7 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 	}
 	Candidate& responder = found->second;
 	m_last_response = m_node.GetTime();
-	if (contacts.size() > GetRequestContactCount()) {
+	if (contacts.size() > m_kind.contacts) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %
 		        from.GetHashCodeText());

@@ -24,7 +24,8 @@ struct Node;
 [[nodiscard]] CMD4Hash ToHash(const CUInt128& id);
 
 /// Finds the way to the nodes near to a target, and asks them for what they have or gives them what they are
-/// to keep. It asks one contact after the other, always the closest that is left.
+/// to keep. It asks one contact after the other, always the closest that is left, and ends when nobody is
+/// left who is closer than those who have answered.
 class CSearch {
 public:
 	/// @param user hears of results and of the end; null when only the way counts
@@ -47,6 +48,8 @@ public:
 
 	[[nodiscard]] SearchType GetType() const { return m_type; }
 	[[nodiscard]] uint32_t GetID() const { return m_id; }
+	/// Whoever is next has been asked so much that he takes nothing now.
+	[[nodiscard]] bool IsWaiting() const { return m_isWaiting; }
 
 	std::vector<wxString> m_words;            ///< that names of found files must have
 	std::vector<uint8_t> m_search_terms_data; ///< the whole condition, as it is sent
@@ -70,27 +73,15 @@ private:
 	};
 	using Candidates = std::map<CUInt128, Candidate>; ///< by their distance from the target
 
-	[[nodiscard]] wxString GetTypeName() const;
-	[[nodiscard]] uint8_t GetRequestContactCount() const;
-	[[nodiscard]] uint32_t GetTotalAnswersWanted() const;
+	[[nodiscard]] bool IsLookup() const { return m_kind.purpose == SearchKind::FindsNodes; }
+	/// How many nodes near to the target are to answer.
 	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
-	[[nodiscard]] uint32_t GetChargeTimeout() const;
-
-	[[nodiscard]] bool IsLookup() const
-	{
-		return m_type == SearchType::Node || m_type == SearchType::NodeComplete;
-	}
-	/// It asks for what others have published.
-	[[nodiscard]] bool IsSearch() const
-	{
-		return m_type == SearchType::File || m_type == SearchType::Keyword || m_type == SearchType::Notes;
-	}
 	[[nodiscard]] bool IsFinished() const;
 	[[nodiscard]] Candidates::iterator FindClosest(State state);
 	[[nodiscard]] Candidates::iterator FindByDest(const CI2PAddress& dest);
 	/// The largest distance while nobody has completed.
 	[[nodiscard]] CUInt128 GetWorstComplete() const;
-	void AddCandidate(const ContactPtr& contact);
+	void AddCandidate(const ContactPtr& contact, State state = State::Known);
 	/// Returns how many the routing table has for us.
 	std::size_t AddClosestContacts();
 	void AskNext();
@@ -108,17 +99,18 @@ private:
 	void PublishKeywords(const CContact& contact);
 	void PublishNotes(const CContact& contact, const CKnownFile& file);
 	void Send(const CMemFile& payload, uint8_t opcode, const CContact& contact);
-	/// The file with the target's hash; null when it is gone, and the search is over then.
-	[[nodiscard]] CKnownFile* FindFile();
+	/// The file with the target's hash; null when it is gone.
+	[[nodiscard]] CKnownFile* FindFile() const;
 
 	/// True when the user has taken it.
-	bool processSearchResult(const CUInt128& id, const TagList& tags);
-	bool ProcessResultKeyword(const CUInt128& id, const TagList& tags);
+	bool processSearchResult(const CUInt128& id, TagList tags);
+	bool ProcessResultKeyword(const CUInt128& id, TagList tags);
 	bool ProcessResultFile(const CUInt128& id, const TagList& tags);
 	bool ProcessResultNotes(const CUInt128& id, const TagList& tags);
 
 	Node& m_node;
 	SearchType m_type;
+	const SearchKind& m_kind;
 	CUInt128 m_target;
 	uint32_t m_id;
 	CSearchUser* m_user;
@@ -130,7 +122,8 @@ private:
 	uint32_t m_completed_peers = 0;
 	uint32_t m_answers = 0;
 	std::vector<uint8_t> m_loads; ///< in percent, of all who have stored something
-	bool m_stopping = false;
+	bool m_isWaiting = false;
+	bool m_stopping = false; ///< there is nothing left to ask for
 };
 
 } // namespace Kademlia

@@ -42,12 +42,6 @@ const wxString& ChooseKeyword(const std::vector<wxString>& words)
 	return found != words.end() ? *found : words.front();
 }
 
-bool IsPublication(SearchType type)
-{
-	return type == SearchType::StoreFile || type == SearchType::StoreKeyword ||
-	       type == SearchType::StoreNotes;
-}
-
 } // namespace
 
 CUInt128 KadGetKeywordHash(const wxString& keyword)
@@ -72,7 +66,8 @@ CSearch* CSearchManager::StartSearch(SearchType type, const CUInt128& target, CS
 	if (m_isStopping) {
 		return nullptr;
 	}
-	const auto [place, isNew] = m_searches.try_emplace({target, IsPublication(type)});
+	const auto [place, isNew] =
+	    m_searches.try_emplace({target, KindOf(type).purpose == SearchKind::Publishes});
 	if (!isNew) {
 		return nullptr;
 	}
@@ -147,6 +142,13 @@ std::size_t CSearchManager::GetCount(SearchType type) const
 {
 	return static_cast<std::size_t>(std::ranges::count_if(
 	    m_searches, [type](const auto& search) { return search.second->GetType() == type; }));
+}
+
+std::size_t CSearchManager::CountWaiting(SearchType type) const
+{
+	return static_cast<std::size_t>(std::ranges::count_if(m_searches, [type](const auto& search) {
+		return search.second->GetType() == type && search.second->IsWaiting();
+	}));
 }
 
 void CSearchManager::FindNode(const CUInt128& target, bool complete)

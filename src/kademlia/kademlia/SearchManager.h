@@ -56,6 +56,8 @@ public:
 
 	/// How many searches of a kind are running.
 	[[nodiscard]] std::size_t GetCount(SearchType type) const;
+	/// How many of them wait until somebody takes requests again.
+	[[nodiscard]] std::size_t CountWaiting(SearchType type) const;
 
 	// --- For the node itself
 	/// Looks for the nodes near to an id.

@@ -39,11 +39,9 @@ TagList GetTagsForKeyword(const CKnownFile& file)
 
 } // namespace
 
-CKnownFile* CSearch::FindFile()
+CKnownFile* CSearch::FindFile() const
 {
-	CKnownFile* const file = m_user != nullptr ? m_user->FindFile(ToHash(m_target)) : nullptr;
-	m_stopping |= file == nullptr;
-	return file;
+	return m_user != nullptr ? m_user->FindFile(ToHash(m_target)) : nullptr;
 }
 
 void CSearch::SendRequestTo(Candidate& candidate)
@@ -59,6 +57,7 @@ void CSearch::SendRequestTo(Candidate& candidate)
 	}
 	const CKnownFile* const file = FindFile();
 	if (file == nullptr) {
+		m_stopping = true;
 		return;
 	}
 	switch (m_type) {

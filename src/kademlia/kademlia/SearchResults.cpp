@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "daemon/files/KnownFile.h"
+#include "daemon/net/Network.h"
 #include "data/Keywords.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
@@ -15,6 +16,26 @@
 namespace Kademlia {
 
 namespace {
+
+// What others say may be missing or of another kind.
+
+wxString TextOf(const TagList& tags, uint8_t name)
+{
+	const CTag& tag = tags.Find(name);
+	return tag.IsStr() ? tag.GetStr() : wxString();
+}
+
+uint64_t NumberOf(const TagList& tags, uint8_t name)
+{
+	const CTag& tag = tags.Find(name);
+	return tag.IsInt() ? tag.GetInt() : 0;
+}
+
+CI2PAddress AddressOf(const TagList& tags, uint8_t name)
+{
+	const CTag& tag = tags.Find(name);
+	return tag.GetType() == TAGTYPE_ADDRESS ? tag.GetAddress() : CI2PAddress();
+}
 
 /// Each word of the search stands for another one in the name.
 bool HasAllWords(const std::vector<wxString>& wanted, const wxString& name)
@@ -62,14 +83,14 @@ void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 	}
 }
 
-bool CSearch::processSearchResult(const CUInt128& id, const TagList& tags)
+bool CSearch::processSearchResult(const CUInt128& id, TagList tags)
 {
 	if (m_user == nullptr) {
 		return false;
 	}
 	switch (m_type) {
 	case SearchType::Keyword:
-		return ProcessResultKeyword(id, tags);
+		return ProcessResultKeyword(id, std::move(tags));
 	case SearchType::File:
 		return ProcessResultFile(id, tags);
 	case SearchType::Notes:
@@ -79,89 +100,36 @@ bool CSearch::processSearchResult(const CUInt128& id, const TagList& tags)
 	}
 }
 
-bool CSearch::ProcessResultKeyword(const CUInt128& id, const TagList& tags)
+bool CSearch::ProcessResultKeyword(const CUInt128& id, TagList tags)
 {
-	FoundFile file;
-	file.hash = ToHash(id);
-	bool hasSize = false;
-	for (const CTag& tag : tags) {
-		switch (tag.GetNameId()) {
-		case TAG_FILENAME:
-			file.name = tag.GetStr();
-			break;
-		case TAG_FILESIZE:
-			file.size = tag.GetInt();
-			hasSize = true;
-			break;
-		case TAG_FILETYPE:
-			file.type = tag.GetStr();
-			break;
-		case TAG_PUBLISHINFO:
-			file.publishInfo = static_cast<uint32_t>(tag.GetInt());
-			break;
-		default:
-			file.tags.push_back(tag);
-		}
-	}
-	if (file.name.empty() || !hasSize) {
+	const wxString name = TextOf(tags, TAG_FILENAME);
+	if (name.empty() || !tags.Find(TAG_FILESIZE).IsInt()) {
 		LOG_DEBUG(LogCategory::KadSearch,
-		    CFormat("No %s on search result, ignoring") % (file.name.empty() ? "filename" : "filesize"));
+		    CFormat("No %s on search result, ignoring") % (name.empty() ? "filename" : "filesize"));
 		return false;
 	}
-	return HasAllWords(m_words, file.name) && m_user->OnFile(m_id, file);
+	return HasAllWords(m_words, name) && m_user->OnFile(m_id, {ToHash(id), std::move(tags)});
 }
 
 bool CSearch::ProcessResultFile(const CUInt128& id, const TagList& tags)
 {
-	FoundSource source;
-	source.userHash = ToHash(id);
-	for (const CTag& tag : tags) {
-		switch (tag.GetNameId()) {
-		case TAG_SOURCETYPE:
-			source.type = static_cast<uint8_t>(tag.GetInt());
-			break;
-		case TAG_SOURCEDEST:
-			source.streamDest = tag.GetAddress();
-			break;
-		case TAG_SOURCEUDEST:
-			source.datagramDest = tag.GetAddress();
-			break;
-		case TAG_SERVERDEST:
-			source.serverDest = tag.GetAddress();
-			break;
-		case TAG_ENCRYPTION:
-			source.connectOptions = static_cast<uint8_t>(tag.GetInt());
-			break;
-		default:
-			break;
-		}
-	}
-	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: source type : %d") % m_id % source.type);
-	return (source.type == 1 || source.type == 3) && m_user->OnSource(m_id, source);
+	const uint64_t type = NumberOf(tags, TAG_SOURCETYPE);
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: source type : %d") % m_id % type);
+	const bool canBeCalled = type == 1 || type == 3;
+	return canBeCalled && m_user->OnSource(m_id,
+	                          {.userHash = ToHash(id),
+	                              .streamDest = AddressOf(tags, TAG_SOURCEDEST),
+	                              .datagramDest = AddressOf(tags, TAG_SOURCEUDEST),
+	                              .connectOptions = static_cast<uint8_t>(NumberOf(tags, TAG_ENCRYPTION))});
 }
 
 bool CSearch::ProcessResultNotes(const CUInt128& id, const TagList& tags)
 {
-	KadNote note;
-	note.author = ToHash(id);
-	for (const CTag& tag : tags) {
-		switch (tag.GetNameId()) {
-		case TAG_FILENAME:
-			note.fileName = tag.GetStr();
-			break;
-		case TAG_DESCRIPTION:
-			note.comment = tag.GetStr();
-			break;
-		case TAG_FILERATING:
-			note.rating = static_cast<uint8_t>(std::min<uint64_t>(tag.GetInt(), 5));
-			break;
-		case TAG_SOURCEDEST:
-			note.dest = tag.GetAddress();
-			break;
-		default:
-			break;
-		}
-	}
+	KadNote note{.author = ToHash(id),
+	    .dest = AddressOf(tags, TAG_SOURCEDEST),
+	    .fileName = TextOf(tags, TAG_FILENAME),
+	    .rating = static_cast<uint8_t>(std::min<uint64_t>(NumberOf(tags, TAG_FILERATING), 5)),
+	    .comment = TextOf(tags, TAG_DESCRIPTION)};
 	if (CPreferences::IsMessageFiltered(note.comment)) {
 		return false;
 	}
@@ -198,6 +166,9 @@ void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 		m_last_response = m_node.GetTime();
 		++m_answers;
 		AddToCompletedPeers(found->second);
+		if (m_user != nullptr && from != m_node.network.own.datagramDest) {
+			m_user->OnStored(m_id);
+		}
 	}
 }
 

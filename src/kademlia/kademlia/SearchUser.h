@@ -12,23 +12,17 @@ class CKnownFile;
 
 namespace Kademlia {
 
-/// A file that a keyword has found.
+/// A file that a keyword has found. Its tags have a name and a size.
 struct FoundFile {
 	CMD4Hash hash;
-	wxString name;
-	uint64_t size = 0;
-	wxString type;
-	uint32_t publishInfo = 0;
-	TagList tags; ///< all others
+	TagList tags;
 };
 
-/// Somebody who has a file.
+/// Somebody who has a file and can be called.
 struct FoundSource {
 	CMD4Hash userHash;
-	uint8_t type = 0;
 	CI2PAddress streamDest;
 	CI2PAddress datagramDest;
-	CI2PAddress serverDest;
 	uint8_t connectOptions = 0;
 };
 
@@ -37,8 +31,10 @@ class CSearchUser {
 public:
 	virtual ~CSearchUser() = default;
 
-	virtual bool OnFile(uint32_t /*search*/, const FoundFile& /*file*/) { return false; }
+	virtual bool OnFile(uint32_t /*search*/, FoundFile /*file*/) { return false; }
 	virtual bool OnSource(uint32_t /*search*/, const FoundSource& /*source*/) { return false; }
+	/// Another node has stored what this search publishes.
+	virtual void OnStored(uint32_t /*search*/) {}
 	/// @param answers how many nodes have answered, or stored what was published
 	virtual void OnEnd(uint32_t /*search*/, uint32_t /*answers*/) {}
 	/// The file that a search is about, shared or still downloading, or null when it is gone: the search ends

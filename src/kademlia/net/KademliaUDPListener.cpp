@@ -183,10 +183,17 @@ void CKademliaUDPListener::SendPacket(const CMemFile& payload, uint8_t opcode, c
 	}
 }
 
+bool CKademliaUDPListener::MayAsk(const CContact& contact, uint8_t opcode) const
+{
+	return m_tracking.MayAsk(contact.GetUDPDest(), opcode, m_node.now);
+}
+
 void CKademliaUDPListener::RepeatRequests()
 {
 	for (const CUnheardRequests::Request& request : m_unheard.TakeDue(m_node.now)) {
-		Transmit(request);
+		if (m_tracking.MayAsk(request.to.dest, request.opcode, m_node.now)) {
+			Transmit(request);
+		}
 	}
 }
 

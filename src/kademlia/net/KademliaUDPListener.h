@@ -33,6 +33,8 @@ public:
 	/// Our own index takes part in searches as any other. What we send ourselves waits here and never
 	/// travels.
 	void ProcessOwnPackets();
+	/// Whether a contact will take one more request of this kind now.
+	[[nodiscard]] bool MayAsk(const CContact& contact, uint8_t opcode) const;
 	/// Sends again what may be lost.
 	void RepeatRequests();
 

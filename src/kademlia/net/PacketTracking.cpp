@@ -69,6 +69,18 @@ Limit GetLimit(uint8_t opcode)
 	}
 }
 
+/// How long it takes others to forget one request.
+CPacketTracking::Time GetInterval(const Limit& limit)
+{
+	return CPacketTracking::Time(1min) / limit.perMinute;
+}
+
+/// Datagrams arrive in bunches: we keep below what others allow.
+CPacketTracking::Time GetOwnInterval(const Limit& limit)
+{
+	return GetInterval(limit) * 5 / 4;
+}
+
 } // namespace
 
 void CPacketTracking::AddTrackedOutPacket(const CI2PAddress& to, uint8_t opcode, Time now)
@@ -83,10 +95,34 @@ void CPacketTracking::AddTrackedOutPacket(const CI2PAddress& to, uint8_t opcode,
 		}
 		m_requests.pop_front();
 	}
+	CountRequest(to, opcode, now);
 	if (IsTrackedOutListRequestPacket(opcode)) {
 		m_requests.push_back({{to, opcode}, now});
 		m_open[{to, opcode}].push_back(now);
 	}
+}
+
+void CPacketTracking::CountRequest(const CI2PAddress& to, uint8_t opcode, Time now)
+{
+	if (now >= m_nextForgetting) {
+		m_nextForgetting = now + CLEANUP_INTERVAL;
+		std::erase_if(m_forgotten, [now](const auto& entry) { return entry.second <= now; });
+	}
+	if (const Limit limit = GetLimit(opcode); limit.perMinute != 0) {
+		Time& forgotten = m_forgotten[{to, limit.countedAs}];
+		forgotten = std::max(forgotten, now) + GetOwnInterval(limit);
+	}
+}
+
+bool CPacketTracking::MayAsk(const CI2PAddress& to, uint8_t opcode, Time now) const
+{
+	const Limit limit = GetLimit(opcode);
+	const auto forgotten = m_forgotten.find({to, limit.countedAs});
+	if (forgotten == m_forgotten.end()) {
+		return true;
+	}
+	const uint32_t atOnce = std::max(limit.perMinute / 2, 4U); // of a few, the first ones may be lost
+	return forgotten->second - now <= GetOwnInterval(limit) * (atOnce - 1);
 }
 
 bool CPacketTracking::HasAsked(const CI2PAddress& from, uint8_t request, Time now) const
@@ -156,7 +192,7 @@ CPacketTracking::Verdict CPacketTracking::InTrackListIsAllowedPacket(
 		InTrackListCleanup(now);
 	}
 	// One request is forgotten with each interval.
-	const Time interval = Time(1min) / limit.perMinute;
+	const Time interval = GetInterval(limit);
 	Counter& counter = m_incoming[{from, limit.countedAs}];
 	const auto passed =
 	    static_cast<uint32_t>(std::min<int64_t>((now - counter.firstAdded) / interval, counter.count));
@@ -188,7 +224,7 @@ void CPacketTracking::InTrackListCleanup(Time now)
 	m_nextCleanup = now + CLEANUP_INTERVAL;
 	const std::size_t before = m_incoming.size();
 	std::erase_if(m_incoming, [now](const auto& entry) {
-		const Time interval = Time(1min) / GetLimit(entry.first.second).perMinute;
+		const Time interval = GetInterval(GetLimit(entry.first.second));
 		return entry.second.firstAdded + entry.second.count * interval < now;
 	});
 	if (m_incoming.size() > MAX_COUNTERS / 2) {

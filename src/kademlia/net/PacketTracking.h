@@ -13,7 +13,7 @@
 namespace Kademlia {
 
 /// Remembers what was asked of whom, so that only answers count that somebody was asked for, and how often
-/// others ask us.
+/// others ask us and we ask them.
 class CPacketTracking {
 public:
 	using Time = std::chrono::milliseconds;
@@ -24,6 +24,10 @@ public:
 	[[nodiscard]] bool IsOnOutTrackList(const CI2PAddress& from, uint8_t request, Time now);
 	/// The same, and the request still waits for its answer.
 	[[nodiscard]] bool HasAsked(const CI2PAddress& from, uint8_t request, Time now) const;
+
+	/// Whether he will take one more request of this kind: everybody has his limits, and bans whoever goes
+	/// far beyond them.
+	[[nodiscard]] bool MayAsk(const CI2PAddress& to, uint8_t opcode, Time now) const;
 
 	// --- Questions that only the owner of a destination can answer
 	/// @param challenge what the answer repeats; 0 for a question whose answer is empty
@@ -58,11 +62,14 @@ private:
 		Time firstAdded{0};
 		bool isLogged = false;
 	};
+	void CountRequest(const CI2PAddress& to, uint8_t opcode, Time now);
 	void InTrackListCleanup(Time now);
 
 	std::deque<Request> m_requests;         ///< the oldest first
 	std::map<Key, std::deque<Time>> m_open; ///< those that wait for an answer
-	std::deque<Challenge> m_challenges;     ///< the oldest first
+	std::map<Key, Time> m_forgotten;        ///< when he will have forgotten all of our requests of a kind
+	Time m_nextForgetting{0};
+	std::deque<Challenge> m_challenges; ///< the oldest first
 	std::map<Key, Counter> m_incoming;
 	Time m_nextCleanup{0};
 };

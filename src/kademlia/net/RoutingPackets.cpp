@@ -105,6 +105,9 @@ void CKademliaUDPListener::TakeClosest(CMemFile& in, const Sender& from, bool is
 		    CFormat("Ignored %u contact(s) (%u received) in routing answer from %s") %
 		        (count - contacts.size()) % count % from.dest.GetHashCodeText());
 	}
+	if (count > 0 && target != m_node.prefs.GetClientID()) {
+		m_node.routing.CountAnswer();
+	}
 	m_node.searches.ProcessResponse(target, from.dest, contacts);
 }
 

@@ -127,6 +127,7 @@ CRoutingTable::Change CRoutingTable::Insert(const ContactPtr& contact, uint32_t 
 		        contact->GetUDPDest().GetHashCodeText());
 		return Change::None;
 	}
+	m_answersWithoutNews = 0;
 	CRoutingZone* leaf = &m_root->GetLeaf(contact->GetClientID());
 	while (leaf->CanSplit()) {
 		leaf->Split(now);

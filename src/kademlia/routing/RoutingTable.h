@@ -37,6 +37,10 @@ public:
 	/// @param maxType see CContact::GetType
 	[[nodiscard]] ContactMap GetClosestTo(
 	    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const;
+	/// Somebody has answered who is near to an id far away from ours.
+	void CountAnswer() { ++m_answersWithoutNews; }
+	/// Others have long named nobody whom we don't know: nobody has to be asked for the way.
+	[[nodiscard]] bool HasEverybody() const { return m_answersWithoutNews >= MANY_ANSWERS; }
 	/// Whether there is somebody to begin a search with.
 	[[nodiscard]] bool HasVerifiedContact() const;
 	/// Some from every region.
@@ -68,6 +72,8 @@ private:
 	CUInt128 m_ownId;
 	std::unique_ptr<CRoutingZone> m_root;
 	std::unordered_map<uint32_t, ContactPtr> m_byDest; ///< by the hash code of their datagram destination
+	static constexpr unsigned MANY_ANSWERS = 20;
+	unsigned m_answersWithoutNews = 0;
 	uint32_t m_nextLookup;
 	uint32_t m_nextConsolidation;
 };

@@ -90,7 +90,7 @@ TEST(KadNetwork, AWordCanBeLookedForWhileWePublishFilesUnderIt)
 	node.Publish(HashOf(8));
 	EXPECT_EQ(node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node).refusal, "");
 	network.Run(6min);
-	EXPECT_TRUE(std::ranges::count(node.foundFiles, HashOf(7), &Kademlia::FoundFile::hash) > 0);
+	EXPECT_TRUE(std::ranges::count(node.foundFiles, HashOf(7), &TestNode::File::hash) > 0);
 	EXPECT_EQ(node.endedSearches.size(), 3);
 }
 

@@ -87,9 +87,9 @@ void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramK
 	m_all.m_onTheWay.push_back({network.own.datagramDest, to, std::move(bytes), key.receiverKey});
 }
 
-bool TestNode::OnFile(uint32_t /*search*/, const Kademlia::FoundFile& file)
+bool TestNode::OnFile(uint32_t /*search*/, Kademlia::FoundFile file)
 {
-	foundFiles.push_back(file);
+	foundFiles.push_back({file.hash, file.tags.Find(TAG_FILENAME).GetStr()});
 	return true;
 }
 

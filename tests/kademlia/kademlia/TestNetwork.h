@@ -33,7 +33,7 @@ public:
 	~TestNode() override;
 
 	void SendPacket(CPacket packet, const CI2PAddress& to, const DatagramKey& key) override;
-	bool OnFile(uint32_t search, const Kademlia::FoundFile& file) override;
+	bool OnFile(uint32_t search, Kademlia::FoundFile file) override;
 	bool OnSource(uint32_t search, const Kademlia::FoundSource& source) override;
 	void OnEnd(uint32_t search, uint32_t answers) override;
 	CKnownFile* FindFile(const CMD4Hash& hash) override;
@@ -46,7 +46,11 @@ public:
 	Kademlia::CKademlia kad;
 	std::map<CMD4Hash, std::unique_ptr<CKnownFile>> files;
 
-	std::vector<Kademlia::FoundFile> foundFiles;
+	struct File {
+		CMD4Hash hash;
+		wxString name;
+	};
+	std::vector<File> foundFiles;
 	std::vector<Kademlia::FoundSource> foundSources;
 	std::map<uint32_t, uint32_t> endedSearches; ///< with the number of answers
 	std::map<uint8_t, uint32_t> sent;           ///< datagrams by opcode

@@ -50,6 +50,25 @@ TEST(KadPacketTracking, AFloodIsDroppedAndAMassiveOneBanned)
 	EXPECT_EQ(tracking.InTrackListIsAllowedPacket(PEER, KADEMLIA2_PING, 300s), Ban);
 }
 
+TEST(KadPacketTracking, WhoAsksAsOftenAsHeMayIsAlwaysAnswered)
+{
+	for (const uint8_t opcode : {KADEMLIA2_REQ, KADEMLIA2_PUBLISH_KEY_REQ}) {
+		CPacketTracking own;
+		CPacketTracking other;
+		int asked = 0;
+		for (auto now = 1000s; now < 1000s + 1h; now += 1s) {
+			while (own.MayAsk(PEER, opcode, now)) {
+				own.AddTrackedOutPacket(PEER, opcode, now);
+				++asked;
+				const auto arrival = now + 10s - now % 10s; // datagrams come in bunches
+				ASSERT_EQ(other.InTrackListIsAllowedPacket(PEER, opcode, arrival), Allowed) << asked;
+			}
+		}
+		EXPECT_GE(asked, 1400);
+		EXPECT_TRUE(own.MayAsk(TwinOf(PEER), opcode, 1000s + 1h));
+	}
+}
+
 TEST(KadPacketTracking, AChallengeProvesItsContactOnce)
 {
 	CPacketTracking tracking;

@@ -245,16 +245,12 @@ CKnownFile* CDownloadQueue::FindFile(const CMD4Hash& hash)
 
 bool CDownloadQueue::OnSource(uint32_t search, const Kademlia::FoundSource& source)
 {
-	LOG_DEBUG(LogCategory::KadSearch, CFormat("Search result sources (type %i)") % source.type);
 	const auto found =
 	    std::ranges::find_if(m_kadSearches, [&](const auto& entry) { return entry.second.id == search; });
 	CPartFile* file = found == m_kadSearches.end() ? nullptr : GetFileByID(found->first);
 	if (file == nullptr) {
 		LOG_DEBUG(LogCategory::KadSearch, "This is not the file we're looking for...");
 		return false;
-	}
-	if (source.type != 1 && source.type != 3 && source.type != 4 && source.type != 5) {
-		return false; // he can't be called
 	}
 	const NamedSource named{.dest = source.streamDest,
 	    .udpDest = source.datagramDest,

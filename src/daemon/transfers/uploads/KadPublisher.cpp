@@ -19,7 +19,9 @@ constexpr uint32_t PAUSE = 2; ///< between two publications of a kind
 constexpr uint32_t KEYWORD_INTERVAL = 24 * 60 * 60;
 constexpr uint32_t PAUSE_FOR_FURTHER_FILES = 5 * 60;
 constexpr std::size_t MAX_SEARCHES = 60;
-constexpr std::size_t MAX_FILES = 151; ///< in one publication of a keyword
+constexpr std::size_t MAX_WAITING = 5;
+constexpr std::size_t MAX_STEPS = 5000; ///< that look for something that is due
+constexpr std::size_t MAX_FILES = 151;  ///< in one publication of a keyword
 
 } // namespace
 
@@ -64,6 +66,14 @@ void CKadPublisher::OnRenamed(const CKnownFile& file, const CPath& oldName)
 	}
 }
 
+void CKadPublisher::OnStored(uint32_t search)
+{
+	const auto found = m_searches.find(search);
+	if (const CKnownFile* file = found != m_searches.end() ? FindFile(found->second) : nullptr) {
+		AddKeywords(*file); // whoever finds it now finds a source too
+	}
+}
+
 void CKadPublisher::OnEnd(uint32_t search, uint32_t answers)
 {
 	const auto found = m_searches.find(search);
@@ -72,11 +82,11 @@ void CKadPublisher::OnEnd(uint32_t search, uint32_t answers)
 	}
 	const CMD4Hash hash = found->second;
 	m_searches.erase(found);
-	CKnownFile* file = hash.IsEmpty() ? nullptr : FindFile(hash);
+	CKnownFile* file = FindFile(hash);
 	if (file != nullptr && m_transfers.kademlia.GetSearches().IsStopping()) {
 		file->ForgetKadSourcePublish(); // hardly anybody was told
 	} else if (file != nullptr && answers > 0) {
-		AddKeywords(*file); // whoever finds it now finds a source too
+		AddKeywords(*file); // we may be the only node
 	}
 }
 
@@ -87,60 +97,77 @@ void CKadPublisher::Publish(uint32_t now)
 	if (!kademlia.IsConnected() || !kademlia.MayPublish() || m_transfers.sharedfiles->GetCount() == 0) {
 		return;
 	}
-	const Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
-	if (searches.GetCount(SearchType::StoreKeyword) < MAX_SEARCHES && m_keywords.nextPublishTime <= now) {
-		PublishKeyword(now);
-		m_keywords.nextPublishTime = now + PAUSE;
+	if (m_keywords.nextPublishTime <= now && HasRoomFor(SearchType::StoreKeyword)) {
+		PublishNextKeyword(now);
 	}
-	if (searches.GetCount(SearchType::StoreFile) < MAX_SEARCHES && m_sources.nextTime <= now) {
-		PublishSource(now);
+	if (m_sources.nextTime <= now && HasRoomFor(SearchType::StoreFile)) {
+		PublishNextFile(m_sources, now, &CKadPublisher::PublishSource);
 	}
-	if (searches.GetCount(SearchType::StoreNotes) == 0 && m_notes.nextTime <= now) {
-		PublishNotes(now);
+	if (m_notes.nextTime <= now && m_transfers.kademlia.GetSearches().GetCount(SearchType::StoreNotes) == 0) {
+		PublishNextFile(m_notes, now, &CKadPublisher::PublishNotes);
 	}
 }
 
-void CKadPublisher::PublishKeyword(uint32_t now)
+bool CKadPublisher::HasRoomFor(SearchType type) const
 {
-	CPublishKeyword* keyword = m_keywords.GetNextKeyword();
-	if (keyword == nullptr || keyword->nextPublishTime > now) {
-		return;
+	const Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
+	return searches.GetCount(type) < MAX_SEARCHES && searches.CountWaiting(type) < MAX_WAITING;
+}
+
+void CKadPublisher::PublishNextKeyword(uint32_t now)
+{
+	m_keywords.nextPublishTime = now + PAUSE;
+	for (std::size_t steps = std::min(m_keywords.GetCount(), MAX_STEPS); steps > 0; --steps) {
+		CPublishKeyword& keyword = *m_keywords.GetNextKeyword();
+		if (keyword.nextPublishTime <= now && PublishKeyword(keyword, now)) {
+			return;
+		}
 	}
-	std::vector<CMD4Hash> files = keyword->GetFiles();
+}
+
+void CKadPublisher::PublishNextFile(
+    Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t))
+{
+	round.nextTime = now + PAUSE;
+	for (std::size_t steps = std::min(m_transfers.sharedfiles->GetCount() + 1, MAX_STEPS); steps > 0;
+	     --steps) {
+		CKnownFile* const file = m_transfers.sharedfiles->GetFileAfter(round.last);
+		round.last = file != nullptr ? file->GetFileHash() : CMD4Hash();
+		if (file != nullptr && (this->*publish)(*file, now)) {
+			return;
+		}
+	}
+}
+
+bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
+{
+	std::vector<CMD4Hash> files = keyword.GetFiles();
 	std::erase_if(files, [&](const CMD4Hash& hash) {
 		const CKnownFile* file = FindFile(hash);
 		return file == nullptr || file->IsPartFile();
 	});
 	if (files.empty()) {
-		return;
+		return false;
 	}
 	const CMD4Hash lastFile = files[std::min(files.size(), MAX_FILES) - 1];
 	const bool isCut = files.size() >= MAX_FILES;
 	files.resize(std::min(files.size(), MAX_FILES));
 	const std::size_t count = files.size();
 	const std::optional<uint32_t> search = m_transfers.kademlia.GetSearches().PublishKeyword(
-	    Kademlia::KadGetKeywordHash(keyword->GetKeyword()), std::move(files), *this);
+	    Kademlia::KadGetKeywordHash(keyword.GetKeyword()), std::move(files), *this);
 	if (!search) {
-		return;
+		return false;
 	}
 	if (isCut) {
-		keyword->RotateReferences(lastFile);
+		keyword.RotateReferences(lastFile);
 	}
 	m_searches.emplace(*search, CMD4Hash());
-	keyword->nextPublishTime = now + KEYWORD_INTERVAL;
+	keyword.nextPublishTime = now + KEYWORD_INTERVAL;
 	LOG_DEBUG(LogCategory::KadPublish,
-	    CFormat("Search %d: Start publishing keyword '%s'") % *search % keyword->GetKeyword());
+	    CFormat("Search %d: Start publishing keyword '%s'") % *search % keyword.GetKeyword());
 	LOG_DEBUG(LogCategory::KnownFiles,
-	    CFormat("CSharedFileList::Publish keyword \"%s\" (%d refs)") % keyword->GetKeyword() % count);
-}
-
-/// The file after the last one; null once in a round, behind the last one of all.
-CKnownFile* CKadPublisher::GetNextFile(Round& round, uint32_t now) const
-{
-	round.nextTime = now + PAUSE;
-	CKnownFile* file = m_transfers.sharedfiles->GetFileAfter(round.last);
-	round.last = file != nullptr ? file->GetFileHash() : CMD4Hash();
-	return file;
+	    CFormat("CSharedFileList::Publish keyword \"%s\" (%d refs)") % keyword.GetKeyword() % count);
+	return true;
 }
 
 bool CKadPublisher::StartLookup(SearchType type, const CKnownFile& file)
@@ -154,27 +181,29 @@ bool CKadPublisher::StartLookup(SearchType type, const CKnownFile& file)
 	return search.has_value();
 }
 
-void CKadPublisher::PublishSource(uint32_t now)
+bool CKadPublisher::PublishSource(CKnownFile& file, uint32_t now)
 {
-	CKnownFile* file = GetNextFile(m_sources, now);
-	if (file == nullptr || !file->IsKadSourcePublishDue(now)) {
-		return;
+	if (!file.IsKadSourcePublishDue(now)) {
+		return false;
 	}
-	const wxString name = file->GetFileName().GetPrintable();
+	const wxString name = file.GetFileName().GetPrintable();
 	LOG_DEBUG(LogCategory::KnownFiles,
-	    CFormat("CSharedFileList::Publish file %s (ID: %s)") % name % file->GetFileHash().Encode());
-	if (!StartLookup(SearchType::StoreFile, *file)) {
-		file->ForgetKadSourcePublish();
-		LOG_DEBUG(LogCategory::KadPublish, CFormat("Start publishing file '%s'") % name);
+	    CFormat("CSharedFileList::Publish file %s (ID: %s)") % name % file.GetFileHash().Encode());
+	if (!StartLookup(SearchType::StoreFile, file)) {
+		file.ForgetKadSourcePublish();
+		return false;
 	}
+	return true;
 }
 
-void CKadPublisher::PublishNotes(uint32_t now)
+bool CKadPublisher::PublishNotes(CKnownFile& file, uint32_t now)
 {
-	CKnownFile* file = GetNextFile(m_notes, now);
-	if (file != nullptr && file->IsKadNotesPublishDue(now) && !StartLookup(SearchType::StoreNotes, *file)) {
-		file->ForgetKadNotesPublish();
-		LOG_DEBUG(LogCategory::KadPublish,
-		    CFormat("Start publishing note for file '%s'") % file->GetFileName().GetPrintable());
+	if (!file.IsKadNotesPublishDue(now)) {
+		return false;
 	}
+	if (!StartLookup(SearchType::StoreNotes, file)) {
+		file.ForgetKadNotesPublish();
+		return false;
+	}
+	return true;
 }

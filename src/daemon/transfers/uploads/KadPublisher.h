@@ -20,7 +20,7 @@ public:
 	CKadPublisher(const CKadPublisher&) = delete;
 	CKadPublisher& operator=(const CKadPublisher&) = delete;
 
-	/// About once a second: publishes the next file of each kind when it is time.
+	/// About once a second: publishes one thing of each kind when it is time, and when others take more.
 	void Publish(uint32_t now);
 
 	void AddKeywords(const CKnownFile& file);
@@ -28,6 +28,7 @@ public:
 	void OnRenamed(const CKnownFile& file, const CPath& oldName);
 
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
+	void OnStored(uint32_t search) override;
 	void OnEnd(uint32_t search, uint32_t answers) override;
 
 private:
@@ -37,11 +38,18 @@ private:
 		uint32_t nextTime = 0;
 	};
 
-	void PublishKeyword(uint32_t now);
-	void PublishSource(uint32_t now);
-	void PublishNotes(uint32_t now);
-	[[nodiscard]] CKnownFile* GetNextFile(Round& round, uint32_t now) const;
-	[[nodiscard]] bool StartLookup(Kademlia::SearchType type, const CKnownFile& file);
+	/// Whether the nodes that store things of this kind keep up.
+	[[nodiscard]] bool HasRoomFor(Kademlia::SearchType type) const;
+	void PublishNextKeyword(uint32_t now);
+	/// Goes on until one was published, or all were looked at.
+	/// @param publish returns whether it has begun to
+	void PublishNextFile(Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t));
+
+	// These return whether a publication has begun.
+	bool PublishKeyword(CPublishKeyword& keyword, uint32_t now);
+	bool PublishSource(CKnownFile& file, uint32_t now);
+	bool PublishNotes(CKnownFile& file, uint32_t now);
+	bool StartLookup(Kademlia::SearchType type, const CKnownFile& file);
 
 	CTransfers& m_transfers;
 	CPublishKeywordList m_keywords;

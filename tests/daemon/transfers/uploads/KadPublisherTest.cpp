@@ -1,14 +1,17 @@
 #include "daemon/transfers/uploads/KadPublisher.h"
 
 #include <deque>
+#include <set>
 
 #include <gtest/gtest.h>
 
+#include "daemon/files/HashedFile.h"
 #include "daemon/files/KnownFiles.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "kademlia/kademlia/TestNetwork.h"
+#include "libs/common/RandomPool.h"
 #include "prefs/Settings.h"
 
 using namespace std::chrono_literals;
@@ -52,7 +55,7 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 	    SearchType::File, CUInt128(files[2].GetFileHash().GetHash()), other));
 	kad.Run(3min);
 	std::set<wxString> names;
-	for (const Kademlia::FoundFile& file : other.foundFiles) {
+	for (const TestNode::File& file : other.foundFiles) {
 		names.insert(file.name);
 	}
 	EXPECT_EQ(names, (std::set<wxString>{"old song.mp3", "red song.mp3"}));
@@ -70,3 +73,73 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 	node.kad.Stop();
 	EXPECT_TRUE(files[0].IsKadSourcePublishDue(now + 8));
 }
+
+/// A user with many files, in a network that is just beginning.
+class KadPublisherInASmallNetwork : public testing::TestWithParam<uint32_t> {
+protected:
+	void SetUp() override
+	{
+		CPreferences::IpFilterClients = false; // there is no list here
+		kad.Build(GetParam());
+	}
+	void Share(uint32_t number)
+	{
+		HashedFile file;
+		file.name = CPath(wxString::Format("track%04u of the collection.mp3", number));
+		file.size = 1000;
+		FillRandom({file.fileHash.GetHash(), MD4HASH_LENGTH});
+		files.emplace_back(file);
+		transfers.sharedfiles->SafeAddKnownFile(files.back());
+	}
+	void Publish(std::chrono::seconds duration)
+	{
+		for (const auto end = kad.now + duration; kad.now < end; kad.Run(1s)) {
+			publisher.Publish(static_cast<uint32_t>(kad.now / 1s));
+		}
+	}
+	/// Somebody else looks for it.
+	void Find(uint32_t number)
+	{
+		const CMD4Hash& hash = files[number].GetFileHash();
+		finder().Share("x", hash); // which it downloads
+		Kademlia::CSearchManager& searches = finder().kad.GetSearches();
+		searches.PrepareFindKeywords(wxString::Format("track%04u", number), {}, finder());
+		searches.PrepareLookup(SearchType::File, CUInt128(hash.GetHash()), finder());
+	}
+	TestNode& finder() { return *kad.nodes.back(); }
+
+	TestNetwork kad;
+	Settings settings;
+	const wxString dir = wxString::FromUTF8(settings.File(""));
+	TestNode& node = kad.Add();
+	Servers servers{node.network, node.kad, dir};
+	CTransfers transfers{servers, settings.Prefs(), dir};
+	CKadPublisher publisher{transfers};
+	std::deque<CKnownFile> files;
+};
+
+TEST_P(KadPublisherInASmallNetwork, AThousandFilesAreFoundAndNobodyIsBanned)
+{
+	constexpr uint32_t FILES = 1000;
+	constexpr uint32_t STEP = 20;
+	for (uint32_t i = 0; i < FILES; ++i) {
+		Share(i);
+	}
+	Publish(50min);
+	Share(FILES);
+	Publish(30s);
+	for (uint32_t i = 0; i <= FILES; i += STEP) {
+		Find(i);
+	}
+	kad.Run(10min);
+	std::set<CMD4Hash> found;
+	for (const TestNode::File& file : finder().foundFiles) {
+		found.insert(file.hash);
+	}
+	EXPECT_EQ(found.size(), FILES / STEP + 1);
+	EXPECT_TRUE(found.contains(files.back().GetFileHash())) << "a new one is found at once";
+	EXPECT_GE(finder().foundSources.size(), FILES / STEP + 1);
+	EXPECT_EQ(kad.GetStatistics().GetBannedClientCount(), 0U);
+}
+
+INSTANTIATE_TEST_SUITE_P(Sizes, KadPublisherInASmallNetwork, testing::Values(2, 9, 29));
