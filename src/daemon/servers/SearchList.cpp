@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <ranges>
+#include <utility>
 
 #include <wx/intl.h>
 #include <wx/scopeguard.h>
@@ -42,16 +43,16 @@ CSearchList::~CSearchList()
 	EndSearch();
 }
 
-wxString CSearchList::StartNewSearch(uint32_t searchId, SearchType kind, const CSearchParams& params)
+wxString CSearchList::StartNewSearch(uint32_t searchId, SearchType place, const CSearchParams& params)
 {
-	if (kind == KadSearch && !m_servers.kademlia.IsRunning()) {
+	if (place == KadSearch && !m_servers.kademlia.IsRunning()) {
 		return _("Kad search can't be done if Kad is not running");
 	}
-	if (kind != KadSearch && !m_servers.serverconnect->IsConnected()) {
+	if (place != KadSearch && !m_servers.serverconnect->IsConnected()) {
 		return _("eD2k search can't be done if eD2k is not connected");
 	}
 	SearchRequest request =
-	    CreateSearchData(params, kind == KadSearch ? SearchReader::Kad : SearchReader::Server);
+	    CreateSearchData(params, place == KadSearch ? SearchReader::Kad : SearchReader::Server);
 	if (!request.errors.empty()) {
 		wxString text;
 		for (std::size_t i = 0; i < request.errors.size(); ++i) {
@@ -63,17 +64,17 @@ wxString CSearchList::StartNewSearch(uint32_t searchId, SearchType kind, const C
 
 	EndSearch();
 	m_currentSearchId = searchId;
-	m_searchKind = kind;
+	m_searchPlace = place;
 	m_typeFilter =
 	    params.fileType == "Pro" || params.fileType.IsSameAs("Any", false) ? wxString() : params.fileType;
-	if (kind == KadSearch) {
+	if (place == KadSearch) {
 		return StartKadSearch(params, request);
 	}
 	m_searchRunning = true;
 	m_requests.push_back({m_searchNumber, m_servers.now()});
 	CMemFile body(request.bytes);
 	m_servers.serverconnect->SendPacket(CPacket(body, OP_EDONKEYPROT, OP_SEARCHREQUEST));
-	if (kind == GlobalSearch) {
+	if (place == GlobalSearch) {
 		m_globalRequest = std::move(request.bytes);
 	}
 	return {};
@@ -81,19 +82,19 @@ wxString CSearchList::StartNewSearch(uint32_t searchId, SearchType kind, const C
 
 wxString CSearchList::StartKadSearch(const CSearchParams& params, const SearchRequest& request)
 {
-	const auto [id, refusal] =
+	auto [ids, refusal] =
 	    m_servers.kademlia.GetSearches().PrepareFindKeywords(params.text, request.bytes, *this);
 	if (!refusal.empty()) {
 		AddLogLine(refusal, LOG_CRITICAL);
 		return _("Unexpected error while attempting Kad search: ") + refusal;
 	}
-	m_kadSearch = id;
+	m_kadSearches = std::move(ids);
 	return {};
 }
 
 void CSearchList::StopSearch()
 {
-	if (m_searchKind != LocalSearch) {
+	if (m_searchPlace != LocalSearch) {
 		EndSearch();
 	}
 }
@@ -101,7 +102,7 @@ void CSearchList::StopSearch()
 void CSearchList::OnServerLost()
 {
 	m_requests.clear();
-	if (m_searchKind != KadSearch) {
+	if (m_searchPlace != KadSearch) {
 		EndSearch();
 	}
 }
@@ -109,10 +110,11 @@ void CSearchList::OnServerLost()
 /// Nothing that still comes in belongs to it.
 void CSearchList::EndSearch()
 {
-	if (m_kadSearch && m_servers.kademlia.IsRunning()) {
-		m_servers.kademlia.GetSearches().StopSearch(*m_kadSearch);
+	for (const uint32_t search : std::exchange(m_kadSearches, {})) {
+		if (m_servers.kademlia.IsRunning()) {
+			m_servers.kademlia.GetSearches().StopSearch(search);
+		}
 	}
-	m_kadSearch.reset();
 	EndGlobalPhase();
 	m_takesDatagrams = false;
 	m_isSecondRound = false;
@@ -159,7 +161,7 @@ void CSearchList::OnRequestRejected()
 
 void CSearchList::LocalSearchEnd()
 {
-	if (m_searchKind == GlobalSearch) {
+	if (m_searchPlace == GlobalSearch) {
 		m_localEnd = m_servers.now();
 		wxTimer::Start(PAUSE);
 	} else {
@@ -240,7 +242,7 @@ void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress&
 
 bool CSearchList::OnFile(uint32_t search, Kademlia::FoundFile file)
 {
-	return search == m_kadSearch &&
+	return m_kadSearches.contains(search) &&
 	       AddToList(std::make_unique<CSearchFile>(
 	           SearchRecord{.file = file.hash, .client = {}, .tags = std::move(file.tags)}, m_currentSearchId,
 	           CI2PAddress::null, true));
@@ -248,9 +250,7 @@ bool CSearchList::OnFile(uint32_t search, Kademlia::FoundFile file)
 
 void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)
 {
-	if (search == m_kadSearch) {
-		m_kadSearch.reset();
-	}
+	m_kadSearches.erase(search);
 }
 
 bool CSearchList::ProcessSharedFileList(CMemFile& answer, uint32_t client, const CI2PAddress& clientDest)
@@ -358,13 +358,13 @@ void CSearchList::PutResultsAside(uint32_t searchId)
 
 uint32_t CSearchList::GetSearchProgress() const
 {
-	if (m_searchKind == KadSearch) {
-		return m_kadSearch && m_servers.kademlia.IsRunning() ? 0 : 0xFFFE;
+	if (m_searchPlace == KadSearch) {
+		return !m_kadSearches.empty() && m_servers.kademlia.IsRunning() ? 0 : 0xFFFE;
 	}
 	if (!m_searchRunning) {
 		return 0;
 	}
-	if (m_searchKind == LocalSearch) {
+	if (m_searchPlace == LocalSearch) {
 		return 0xFFFF;
 	}
 	const std::size_t count = m_servers.serverlist->GetCount();

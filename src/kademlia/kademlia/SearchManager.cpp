@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <tuple>
 #include <utility>
 
 #include <wx/intl.h>
@@ -33,13 +34,47 @@ std::vector<wxString> OnlyKeywords(const std::vector<wxString>& words)
 }
 
 /// A file is hardly ever published under its extension.
-const wxString& ChooseKeyword(const std::vector<wxString>& words)
+bool IsExtension(const wxString& word)
 {
-	const auto isExtension = [](const wxString& word) {
-		return GetFileType(CPath("name." + word)) != FILETYPE_ANY;
-	};
-	const auto found = std::ranges::find_if_not(words, isExtension);
-	return found != words.end() ? *found : words.front();
+	return GetFileType(CPath("name." + word)) != FILETYPE_ANY;
+}
+
+/// One of the words; none when there is none.
+std::vector<wxString> ChooseKeyword(const std::vector<wxString>& words)
+{
+	const auto found = std::ranges::find_if_not(words, IsExtension);
+	const auto chosen = found != words.end() ? found : words.begin();
+	return chosen != words.end() ? std::vector{*chosen} : std::vector<wxString>();
+}
+
+/// What has to be looked up: each file that meets the condition has one of these words at least. None when
+/// that can't be said.
+std::vector<wxString> ChooseKeywords(const SSearchTerm& term)
+{
+	switch (term.kind) {
+	case SSearchTerm::TermWords:
+		return ChooseKeyword(OnlyKeywords(GetDemandedWords(term)));
+	case SSearchTerm::TermNot:
+		return ChooseKeywords(*term.left);
+	case SSearchTerm::TermAnd: {
+		const auto cost = [](const std::vector<wxString>& words) {
+			return std::tuple(words.empty(), std::ranges::any_of(words, IsExtension), words.size());
+		};
+		return std::min(ChooseKeywords(*term.left), ChooseKeywords(*term.right),
+		    [&cost](const auto& a, const auto& b) { return cost(a) < cost(b); });
+	}
+	case SSearchTerm::TermOr: {
+		std::vector<wxString> words = ChooseKeywords(*term.left);
+		for (const wxString& word : ChooseKeywords(*term.right)) {
+			if (std::ranges::find(words, word) == words.end()) {
+				words.push_back(word);
+			}
+		}
+		return words;
+	}
+	default:
+		return {};
+	}
 }
 
 } // namespace
@@ -105,26 +140,30 @@ CSearchManager::KeywordSearch CSearchManager::PrepareFindKeywords(
     const wxString& text, std::span<const uint8_t> conditions, CSearchUser& user)
 {
 	std::vector<wxString> demanded = GetWords(text, true);
-	std::vector<wxString> wanted = demanded;
+	std::vector<wxString> keywords = ChooseKeyword(demanded);
 	if (!conditions.empty()) {
 		CMemFile file(conditions);
 		const auto term = CreateSearchExpressionTree(file);
 		demanded = OnlyKeywords(GetDemandedWords(*term));
-		wanted = OnlyKeywords(GetWantedWords(*term));
+		keywords = ChooseKeywords(*term);
 	}
-	if (wanted.empty()) {
-		return {.id = 0, .refusal = _("Kademlia: search keyword too short")};
+	if (keywords.empty()) {
+		return {.ids = {}, .refusal = _("Kademlia: search keyword too short")};
 	}
-	const wxString keyword = ChooseKeyword(demanded.empty() ? wanted : demanded);
-	LOG_DEBUG(LogCategory::KadSearch, CFormat("Keyword for search: %s") % keyword);
-	CSearch* const search = StartSearch(SearchType::Keyword, KadGetKeywordHash(keyword), &user);
-	if (search == nullptr) {
-		return {.id = 0, .refusal = _("Kademlia: Search keyword is already on search list: ") + keyword};
+	KeywordSearch started;
+	for (const wxString& keyword : keywords) {
+		LOG_DEBUG(LogCategory::KadSearch, CFormat("Keyword for search: %s") % keyword);
+		if (CSearch* const search = StartSearch(SearchType::Keyword, KadGetKeywordHash(keyword), &user)) {
+			search->m_words = demanded;
+			search->m_search_terms_data.assign(conditions.begin(), conditions.end());
+			search->Go();
+			started.ids.insert(search->GetID());
+		}
 	}
-	search->m_words = std::move(demanded);
-	search->m_search_terms_data.assign(conditions.begin(), conditions.end());
-	search->Go();
-	return {.id = search->GetID(), .refusal = {}};
+	if (started.ids.empty()) {
+		started.refusal = _("Kademlia: Search keyword is already on search list: ") + keywords.front();
+	}
+	return started;
 }
 
 void CSearchManager::StopSearch(uint32_t id)

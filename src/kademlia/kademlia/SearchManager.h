@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -43,8 +44,8 @@ public:
 	    const CUInt128& keyword, std::vector<CMD4Hash> files, CSearchUser& user);
 
 	struct KeywordSearch {
-		uint32_t id = 0;
-		wxString refusal; ///< tells the user why it can't run; empty when it does
+		std::set<uint32_t> ids; ///< one for each word that is looked up: alternatives need several
+		wxString refusal;       ///< tells the user why it can't run; empty when it does
 	};
 	/// Looks for files.
 	/// @param text what the user has typed

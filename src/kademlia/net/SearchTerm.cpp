@@ -112,28 +112,16 @@ private:
 	unsigned m_elements = 0;
 };
 
-void AddWords(const SSearchTerm& term, bool onlyDemanded, std::vector<wxString>& words)
+void AddDemandedWords(const SSearchTerm& term, std::vector<wxString>& words)
 {
-	switch (term.kind) {
-	case SSearchTerm::TermWords:
-		for (const std::string& word : term.words) {
-			words.push_back(wxString::FromUTF8(word));
-		}
-		break;
-	case SSearchTerm::TermOr:
-		if (onlyDemanded) {
-			break;
-		}
-		[[fallthrough]];
-	case SSearchTerm::TermAnd:
-		AddWords(*term.left, onlyDemanded, words);
-		AddWords(*term.right, onlyDemanded, words);
-		break;
-	case SSearchTerm::TermNot:
-		AddWords(*term.left, onlyDemanded, words);
-		break;
-	default:
-		break;
+	for (const std::string& word : term.words) {
+		words.push_back(wxString::FromUTF8(word));
+	}
+	if (term.kind == SSearchTerm::TermAnd || term.kind == SSearchTerm::TermNot) {
+		AddDemandedWords(*term.left, words);
+	}
+	if (term.kind == SSearchTerm::TermAnd) {
+		AddDemandedWords(*term.right, words);
 	}
 }
 
@@ -155,14 +143,7 @@ std::size_t CountComparisons(const SSearchTerm& term)
 std::vector<wxString> GetDemandedWords(const SSearchTerm& term)
 {
 	std::vector<wxString> words;
-	AddWords(term, true, words);
-	return words;
-}
-
-std::vector<wxString> GetWantedWords(const SSearchTerm& term)
-{
-	std::vector<wxString> words;
-	AddWords(term, false, words);
+	AddDemandedWords(term, words);
 	return words;
 }
 

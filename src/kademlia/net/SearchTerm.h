@@ -57,7 +57,5 @@ struct SSearchTerm {
 
 /// The words that every name must have which meets the condition.
 [[nodiscard]] std::vector<wxString> GetDemandedWords(const SSearchTerm& term);
-/// And those that only some have: each is a keyword under which something may be found.
-[[nodiscard]] std::vector<wxString> GetWantedWords(const SSearchTerm& term);
 
 } // namespace Kademlia

@@ -14,9 +14,12 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 	CPreferences::IpFilterClients = false; // there is no list here
 	TestNetwork kad;
 	kad.Build(20);
-	const CMD4Hash hash(std::vector<uint8_t>(16, 7).data());
-	kad.nodes[0]->Share("red old song.mp3", hash, 1000);
-	kad.nodes[0]->Publish(hash);
+	for (const auto& [name, id] :
+	    std::map<const char*, uint8_t>{{"red old song.mp3", 7}, {"green film.avi", 8}}) {
+		const CMD4Hash hash(std::vector<uint8_t>(16, id).data());
+		kad.nodes[0]->Share(name, hash, 1000);
+		kad.nodes[0]->Publish(hash);
+	}
 	kad.Run(3min);
 
 	TestNode& node = *kad.nodes[10];
@@ -31,6 +34,8 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 	         {{"mp3 red", "", "", 0, 0, 0}, 1},
 	         {{"red NOT blue", "Audio", "mp3", 1000, 1000, 0}, 1},
 	         {{"red NOT old", "", "", 0, 0, 0}, 0},
+	         {{"red OR green", "", "", 0, 0, 0}, 2},
+	         {{"green OR (red AND NOTHING)", "", "", 0, 0, 0}, 1},
 	         {{"red", "Video", "", 0, 0, 0}, 0},
 	         {{"red", "", "ogg", 0, 0, 0}, 0},
 	         {{"red", "", "", 1001, 0, 0}, 0},

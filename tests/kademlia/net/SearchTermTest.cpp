@@ -83,7 +83,6 @@ TEST(KadSearchTerm, WordsThatANameMustHave)
 	EXPECT_EQ(demanded("00 00" + a + b), (std::vector<wxString>{"aaa", "bbb"}));
 	EXPECT_EQ(demanded("00 01" + a + b), std::vector<wxString>());
 	EXPECT_EQ(demanded("00 02" + a + b), std::vector<wxString>{"aaa"});
-	EXPECT_EQ(GetWantedWords(*Read("00 01" + a + b)), (std::vector<wxString>{"aaa", "bbb"}));
 }
 
 } // namespace
