@@ -1,3 +1,125 @@
 #include "gui/shared/SharedFilesWnd.h"
 
-CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}
+#include <algorithm>
+
+#include <wx/bmpbuttn.h>
+#include <wx/gauge.h>
+#include <wx/radiobox.h>
+#include <wx/splitter.h>
+#include <wx/stattext.h>
+
+#include "data/SizeText.h"
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowSettings.h"
+#include "gui/shared/SharedFilesCtrl.h"
+#include "gui/shared/SharedIds.h"
+#include "gui/widgets/FoldingPane.h"
+#include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
+
+CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	MakeControls();
+	auto& choice = *static_cast<wxRadioBox*>(FindWindow(IDW_SHOW_CLIENTS_FOR));
+	if (WindowSettings::PeersShowMode >= 0 &&
+	    WindowSettings::PeersShowMode < static_cast<int>(choice.GetCount())) {
+		choice.SetSelection(WindowSettings::PeersShowMode);
+	}
+	m_peersPane =
+	    std::make_unique<CFoldingPane>(*static_cast<wxSplitterWindow*>(FindWindow(IDW_SHARED_SPLITTER)),
+	        *static_cast<wxBitmapButton*>(FindWindow(IDW_TOGGLE_PEERS)), WindowSettings::SharedSplitter,
+	        WindowSettings::ShowPeers);
+	Bind(
+	    wxEVT_LISTBOX, [this](wxCommandEvent&) { SelectionUpdated(); }, IDW_SHARED_LIST);
+	Bind(
+	    wxEVT_RADIOBOX, [this](wxCommandEvent&) { SelectionUpdated(); }, IDW_SHOW_CLIENTS_FOR);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { m_mirror.sharedfiles.Reload(); }, IDW_RELOAD_SHARED);
+	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
+	SelectionUpdated();
+	mirror.AddObserver(this);
+}
+
+CSharedFilesWnd::~CSharedFilesWnd()
+{
+	WindowSettings::SharedSplitter = m_peersPane->GetSash();
+	WindowSettings::ShowPeers = m_peersPane->IsOpen();
+	WindowSettings::PeersShowMode =
+	    static_cast<wxRadioBox*>(FindWindow(IDW_SHOW_CLIENTS_FOR))->GetSelection();
+}
+
+void CSharedFilesWnd::MakeControls()
+{
+	using namespace layout;
+	const auto makeList = [this](wxWindow* parent) {
+		return m_sharedfilesctrl = new CSharedFilesCtrl(parent, IDW_SHARED_LIST, m_mirror);
+	};
+	FillPart(this)({
+	    Split(IDW_SHARED_SPLITTER,
+	        Lines({
+	            Side({Text(_("Shared files"), IDW_SHARED_LABEL).Named("sharedFilesLabel"), Gap(),
+	                Radio(IDW_SHOW_CLIENTS_FOR, _("Show Clients for"),
+	                    {_("All files"), _("Selected files"), _("Active uploads only")}, wxRA_SPECIFY_ROWS),
+	                Gap(), Text(_("Reload:")),
+	                Button(IDW_RELOAD_SHARED, guiImages(18)).Tip(_("Reload your shared files"))}),
+	            Own(makeList).Named("sharedFilesCt").Grow(),
+	        }),
+	        Lines({
+	            Side({Button(IDW_TOGGLE_PEERS, guiImages(10)), Text(_("Requested")),
+	                Value(IDW_SHARED_REQUESTS, "N/A"), Gauge(IDW_REQUESTS_BAR).Grow(),
+	                Text(_("Active Uploads")), Value(IDW_SHARED_ACCEPTS, "N/A"),
+	                Gauge(IDW_ACCEPTS_BAR).Grow(), Text(_("Transferred")),
+	                Value(IDW_SHARED_TRANSFERRED, "N/A"), Gauge(IDW_TRANSFERRED_BAR).Grow()}),
+	        }))
+	        .Named("sharedsplitterWnd"),
+	});
+}
+
+void CSharedFilesWnd::ReceiveNotification(
+    CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (!changes.files.empty()) {
+		m_sharedfilesctrl->UpdateItems(changes.files);
+		SelectionUpdated();
+	}
+}
+
+/// How much of what peers wanted is about the selected files.
+void CSharedFilesWnd::SelectionUpdated()
+{
+	static_cast<wxStaticText*>(FindWindow(IDW_SHARED_LABEL))
+	    ->SetLabelText(CFormat(_("Shared Files (%i)")) % m_sharedfilesctrl->GetRows().GetCount());
+	CKnownFilesRem::Totals now;
+	CKnownFilesRem::Totals ever;
+	const std::vector<RowId> selected = m_sharedfilesctrl->GetSelectedItems();
+	for (const RowId row : selected) {
+		if (const CKnownFile* file = m_mirror.knownfiles.Find(row)) {
+			now.requests += file->requests;
+			now.accepts += file->accepts;
+			now.uploaded += file->uploaded;
+			ever.requests += file->allTimeRequests;
+			ever.accepts += file->allTimeAccepts;
+			ever.uploaded += file->allTimeUploaded;
+		}
+	}
+	const auto textOf = [&](const wxString& text) { return selected.empty() ? wxString("- / -") : text; };
+	const CKnownFilesRem::Totals totals = m_mirror.knownfiles.GetTotals();
+	ShowShare(IDW_REQUESTS_BAR, IDW_SHARED_REQUESTS, now.requests, totals.requests,
+	    textOf(CFormat("%d / %d") % now.requests % ever.requests));
+	ShowShare(IDW_ACCEPTS_BAR, IDW_SHARED_ACCEPTS, now.accepts, totals.accepts,
+	    textOf(CFormat("%d / %d") % now.accepts % ever.accepts));
+	ShowShare(IDW_TRANSFERRED_BAR, IDW_SHARED_TRANSFERRED, now.uploaded, totals.uploaded,
+	    textOf(FormatByteCount(now.uploaded) + " / " + FormatByteCount(ever.uploaded)));
+}
+
+void CSharedFilesWnd::ShowShare(int barId, int textId, uint64_t now, uint64_t total, const wxString& text)
+{
+	const double share = total == 0 ? 0 : static_cast<double>(now) / static_cast<double>(total);
+	static_cast<wxGauge*>(FindWindow(barId))->SetValue(static_cast<int>(std::min(share, 1.0) * 100));
+	auto& label = *static_cast<wxStaticText*>(FindWindow(textId));
+	if (label.GetLabelText() != text) {
+		label.SetLabelText(text);
+		label.GetParent()->Layout();
+	}
+}

@@ -5,8 +5,8 @@
 
 #include <wx/dc.h>
 
+#include "gui/clients/Availability.h"
 #include "gui/mirror/PartFile.h"
-#include "gui/widgets/BarShader.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
@@ -23,16 +23,6 @@ const Colours& GetColours(bool isFlat)
 	static const Colours FLAT{{0, 0, 0}, {255, 255, 100}, {0, 150, 0}};
 	static const Colours SHADED{{104, 104, 104}, {255, 208, 0}, {0, 224, 0}};
 	return isFlat ? FLAT : SHADED;
-}
-
-/// The more sources, the bluer; red when there is none.
-CVarkColour ColourOfMissing(unsigned sources)
-{
-	return sources == 0
-	           ? CVarkColour(255, 0, 0)
-	           : CVarkColour(0,
-	                 static_cast<uint8_t>(std::max(0, 232 - 22 * static_cast<int>(std::min(sources, 11U)))),
-	                 255);
 }
 
 void FillGap(CBarShader& bar, const CPartFile& file, const CGapList::Gap& gap, double brightness)

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int LEAST_UPPER_PANE = 90;
+constexpr int MARGIN = 6;        ///< above and below the heading
 constexpr int PICTURE_OPEN = 10; ///< of guiImages
 constexpr int PICTURE_FOLDED = 11;
 
@@ -31,7 +32,7 @@ int CFoldingPane::GetSash() const
 
 int CFoldingPane::GetHeadingHeight() const
 {
-	return m_button.GetRect().GetBottom() + 1;
+	return m_button.GetBestSize().y + 2 * m_splitter.FromDIP(MARGIN);
 }
 
 int CFoldingPane::GetLowestSash() const

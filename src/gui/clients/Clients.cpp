@@ -1,1 +1,0 @@
-#include "gui/mirror/Mirror.h"

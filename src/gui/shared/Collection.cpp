@@ -1,0 +1,163 @@
+#include "gui/shared/Collection.h"
+
+#include <optional>
+
+#include "data/ED2KLink.h"
+#include "data/MemFile.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/TextEncoding.h"
+
+namespace {
+
+constexpr uint32_t MAX_HEADER_TAGS = 3;
+constexpr uint32_t MAX_FILES = 1024;
+constexpr uint32_t MAX_FILE_TAGS = 5;
+
+constexpr uint8_t SHORT_FORM = 0x80; ///< a bit of the type: the name is one byte
+constexpr uint8_t TYPE_TEXT = 0x02;
+constexpr uint8_t TYPE_SHORT_TEXT = 0x11; ///< one byte long; the next types are longer by one each
+constexpr uint8_t TYPE_LAST_SHORT_TEXT = 0x20;
+
+/// Only the types of texts have one.
+wxString ReadText(CMemFile& in, uint8_t type)
+{
+	std::size_t length = 0;
+	if (type == TYPE_TEXT) {
+		length = in.ReadUInt16();
+	} else if (type >= TYPE_SHORT_TEXT && type <= TYPE_LAST_SHORT_TEXT) {
+		length = type - TYPE_SHORT_TEXT + 1U;
+	}
+	const std::vector<uint8_t> bytes = in.ReadBytes(length);
+	return TextOfBytes({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+uint64_t ReadSize(CMemFile& in, uint8_t type)
+{
+	switch (type) {
+	case 0x03:
+		return in.ReadUInt32();
+	case 0x08:
+		return in.ReadUInt16();
+	case 0x09:
+		return in.ReadUInt8();
+	case 0x0B:
+		return in.ReadUInt64();
+	default:
+		throw CInvalidPacket("a size of another type");
+	}
+}
+
+void SkipHeaderTag(CMemFile& in)
+{
+	const uint8_t type = in.ReadUInt8();
+	if (in.ReadUInt16() != 1) {
+		throw CInvalidPacket("a long name of a tag");
+	}
+	switch (in.ReadUInt8()) {
+	case 0x01:
+	case 0x31:
+		(void)ReadText(in, type);
+		break;
+	case 0x32:
+		(void)in.ReadBytes(in.ReadUInt32());
+		break;
+	default:
+		break;
+	}
+}
+
+LinkedFile ReadFile(CMemFile& in)
+{
+	LinkedFile file;
+	const uint32_t count = in.ReadUInt32();
+	if (count > MAX_FILE_TAGS) {
+		throw CInvalidPacket("too many tags of a file");
+	}
+	for (uint32_t i = 0; i < count; ++i) {
+		const auto type = static_cast<uint8_t>(in.ReadUInt8() ^ SHORT_FORM);
+		switch (in.ReadUInt8()) {
+		case 0x28:
+			file.hash = in.ReadHash();
+			break;
+		case 0x01:
+			file.name = CPath(ReadText(in, type));
+			break;
+		case 0x02:
+			file.size = ReadSize(in, type);
+			break;
+		case 0xF6: // a comment
+			(void)ReadText(in, type);
+			break;
+		case 0xF7: // a rating
+			(void)in.ReadUInt8();
+			break;
+		default:
+			throw CInvalidPacket("an unknown tag of a file");
+		}
+	}
+	return file;
+}
+
+/// Whether its link would name this file and no other.
+bool IsSensible(const LinkedFile& file)
+{
+	const wxString name = file.name.GetRaw();
+	return !name.empty() && name.find_first_of("|\r\n") == wxString::npos && file.size > 0 &&
+	       !file.hash.IsEmpty();
+}
+
+void Add(std::vector<LinkedFile>& files, const LinkedFile& file)
+{
+	if (IsSensible(file)) {
+		files.push_back(file);
+	}
+}
+
+/// Nothing when it isn't made of records.
+std::optional<std::vector<LinkedFile>> ReadRecords(std::span<const uint8_t> content)
+{
+	CMemFile in(content);
+	std::vector<LinkedFile> files;
+	try {
+		const uint32_t version = in.ReadUInt32();
+		const uint32_t headerTags = in.ReadUInt32();
+		if ((version != 1 && version != 2) || headerTags > MAX_HEADER_TAGS) {
+			return std::nullopt;
+		}
+		for (uint32_t i = 0; i < headerTags; ++i) {
+			SkipHeaderTag(in);
+		}
+		const uint32_t count = in.ReadUInt32();
+		if (count > MAX_FILES) {
+			return std::nullopt;
+		}
+		for (uint32_t i = 0; i < count; ++i) {
+			Add(files, ReadFile(in));
+		}
+	} catch (const CVarkException&) {
+		return files.empty() ? std::nullopt : std::optional(files);
+	}
+	return files;
+}
+
+std::vector<LinkedFile> ReadLinks(std::span<const uint8_t> content)
+{
+	std::vector<LinkedFile> files;
+	const wxString text = TextOfLines({reinterpret_cast<const char*>(content.data()), content.size()});
+	for (const wxString& line : wxSplit(text, '\n', '\0')) {
+		try {
+			const CED2KFileLink link(wxString(line).Trim());
+			Add(files, {.name = CPath(link.GetName()), .size = link.GetSize(), .hash = link.GetHash()});
+		} catch (const wxString&) { // no link to a file
+		}
+	}
+	return files;
+}
+
+} // namespace
+
+std::vector<LinkedFile> ReadCollection(std::span<const uint8_t> content)
+{
+	const std::optional<std::vector<LinkedFile>> files = ReadRecords(content);
+	return files ? *files : ReadLinks(content);
+}

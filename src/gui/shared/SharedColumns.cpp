@@ -1,0 +1,114 @@
+#include "gui/shared/SharedColumns.h"
+
+#include <wx/dc.h>
+#include <wx/intl.h>
+
+#include "data/FileTypes.h"
+#include "data/SizeText.h"
+#include "gui/clients/Availability.h"
+#include "gui/mirror/KnownFile.h"
+#include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+wxString GetTypeText(const CKnownFile& file)
+{
+	return GetFileTypeDescription(CPath(file.name), true);
+}
+
+wxString GetPlace(const CKnownFile& file)
+{
+	return file.IsPartFile() ? _("[PartFile]") : file.place;
+}
+
+/// The highest first.
+int GetPriorityRank(const CKnownFile& file)
+{
+	return file.upPriority == PRIORITY_VERY_LOW ? 1 : -static_cast<int>(file.upPriority);
+}
+
+/// Since the daemon's start, and ever.
+template <auto Now, auto Ever>
+wxString AsCounts(const CKnownFile& file)
+{
+	return CFormat("%u (%u)") % std::invoke(Now, file) % std::invoke(Ever, file);
+}
+
+wxString GetUploadedText(const CKnownFile& file)
+{
+	return FormatByteCount(file.uploaded) + " (" + FormatByteCount(file.allTimeUploaded) + ")";
+}
+
+void DrawName(CListCell& cell, const CKnownFile& file)
+{
+	if (file.rating != 0) {
+		cell.DrawPicture(clientImages(INVALID_RATING_ON_FILE + file.rating - 1));
+	} else if (!file.comment.empty()) {
+		cell.DrawPicture(clientImages(COMMENT_ONLY));
+	}
+	cell.DrawText(file.name);
+}
+
+/// Neighbouring parts of the same colour are filled together: large files have many thousand.
+void FillParts(CBarShader& bar, const CKnownFile& file)
+{
+	const unsigned count = file.GetPartCount();
+	const auto colourOf = [&file](unsigned part) {
+		return ColourOfMissing(part < file.partSources.size() ? file.partSources[part] : 0);
+	};
+	for (unsigned first = 0; first < count;) {
+		const CVarkColour colour = colourOf(first);
+		unsigned behind = first + 1;
+		while (behind < count && colourOf(behind) == colour) {
+			++behind;
+		}
+		bar.FillRange(first * PARTSIZE, std::min(behind * PARTSIZE, file.size) - 1, colour);
+		first = behind;
+	}
+}
+
+void DrawParts(CListCell& cell, const CKnownFile& file)
+{
+	const wxRect frame = wxRect(cell.room).Deflate(0, 1);
+	const wxRect inner = wxRect(frame).Deflate(1);
+	if (inner.width < 1 || inner.height < 1 || file.size == 0) {
+		return;
+	}
+	static CBarShader bar; // for all rows, one after the other
+	bar.SetHeight(inner.height);
+	bar.SetWidth(inner.width);
+	bar.SetFileSize(file.size);
+	bar.Set3DDepth(CPreferences::Depth3D);
+	FillParts(bar, file);
+	bar.Draw(cell.dc, inner.x, inner.y, CPreferences::Depth3D == 0);
+	DrawBarFrame(cell.dc, frame);
+}
+
+} // namespace
+
+std::vector<CListColumn<CKnownFile>> GetSharedColumns()
+{
+	using F = CKnownFile;
+	return {
+	    {_("File Name"), 250, "N", [](const F& f) { return f.name; }, By(&F::name), DrawName},
+	    {_("Size"), 100, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
+	    {_("Type"), 50, "Y", GetTypeText, By(GetTypeText)},
+	    {_("Priority"), 70, "p", &F::GetUpPriorityText, By(GetPriorityRank)},
+	    {_("FileID"), 220, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::hash)},
+	    {_("Requests"), 100, "Q", AsCounts<&F::requests, &F::allTimeRequests>, By(&F::requests), nullptr,
+	        By(&F::allTimeRequests)},
+	    {_("Accepted Requests"), 100, "A", AsCounts<&F::accepts, &F::allTimeAccepts>, By(&F::accepts),
+	        nullptr, By(&F::allTimeAccepts)},
+	    {_("Transferred Data"), 120, "T", GetUploadedText, By(&F::uploaded), nullptr,
+	        By(&F::allTimeUploaded)},
+	    {_("Share Ratio"), 100, "R", [](const F& f) { return wxString(CFormat("%.2f") % f.GetShareRatio()); },
+	        By(&F::GetShareRatio)},
+	    {_("Obtained Parts"), 120, "P", {}, nullptr, DrawParts},
+	    {_("Complete Sources"), 120, "C",
+	        [](const F& f) { return wxString(CFormat("%llu/%llu") % f.completeSources % f.totalSources); },
+	        By(&F::totalSources), nullptr, By(&F::completeSources)},
+	    {_("Directory Path"), 220, "D", GetPlace, By(GetPlace)},
+	};
+}

@@ -1,0 +1,248 @@
+#include "gui/shared/SharedFilesCtrl.h"
+
+#include <algorithm>
+
+#include <wx/menu.h>
+#include <wx/msgdlg.h>
+#include <wx/textdlg.h>
+
+#include "app/CommandLine.h"
+#include "app/LinkBuilder.h"
+#include "data/CFile.h"
+#include "gui/clients/Clipboard.h"
+#include "gui/clients/CommentDialog.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/shared/Collection.h"
+#include "gui/shared/SharedColumns.h"
+#include "gui/shared/SharedIds.h"
+#include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/PathText.h"
+
+namespace {
+
+constexpr const char* COLLECTION_EXTENSION = ".peldacollection";
+constexpr std::size_t MAX_COLLECTION = std::size_t{16} << 20;
+
+struct PriorityCommand {
+	int id;
+	const char* label;
+	FilePriority priority;
+};
+
+constexpr PriorityCommand PRIORITIES[] = {
+    {IDM_SHARED_PRIO_VERY_LOW, wxTRANSLATE("Very low"), PRIORITY_VERY_LOW},
+    {IDM_SHARED_PRIO_LOW, wxTRANSLATE("Low"), PRIORITY_LOW},
+    {IDM_SHARED_PRIO_NORMAL, wxTRANSLATE("Normal"), PRIORITY_NORMAL},
+    {IDM_SHARED_PRIO_HIGH, wxTRANSLATE("High"), PRIORITY_HIGH},
+    {IDM_SHARED_PRIO_VERY_HIGH, wxTRANSLATE("Very High"), PRIORITY_VERY_HIGH},
+    {IDM_SHARED_PRIO_RELEASE, wxTRANSLATE("Release"), PRIORITY_RELEASE},
+    {IDM_SHARED_PRIO_AUTO, wxTRANSLATE("Auto"), PRIORITY_AUTO},
+};
+
+wxMenu* MakePriorityMenu(const CKnownFile& file)
+{
+	auto* menu = new wxMenu;
+	const FilePriority current = file.isAutoUpPriority ? PRIORITY_AUTO : file.upPriority;
+	for (const PriorityCommand& command : PRIORITIES) {
+		menu->AppendCheckItem(command.id, wxGetTranslation(command.label))
+		    ->Check(command.priority == current);
+	}
+	return menu;
+}
+
+/// Whether others can reach the daemon, so that a link may name it as a source.
+bool IsReachable(const ConnectionState& state)
+{
+	return (state.isED2KConnected && state.clientId != 0) || (state.isKadConnected && !state.isKadFirewalled);
+}
+
+} // namespace
+
+CSharedFilesCtrl::CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
+    : CObjectList(parent, id, "Shared", GetSharedColumns(),
+          [&mirror](RowId row) { return mirror.knownfiles.Find(row); }),
+      m_mirror(mirror)
+{
+	BindCommands();
+}
+
+void CSharedFilesCtrl::FillMenu(wxMenu& menu)
+{
+	const CKnownFile* file = m_mirror.knownfiles.Find(GetRows().GetCurrent());
+	if (file == nullptr) {
+		return;
+	}
+	menu.AppendSubMenu(MakePriorityMenu(*file), _("Priority"));
+	menu.AppendSeparator();
+	menu.Append(IDM_SHARED_COMMENT,
+	    file->comment.empty() && file->rating == 0 ? _("Add Comment/Rating") : _("Edit Comment/Rating"));
+	menu.AppendSeparator();
+	menu.Append(IDM_SHARED_RENAME, _("Rename"));
+	menu.AppendSeparator();
+	if (file->name.EndsWith(COLLECTION_EXTENSION)) {
+		menu.Append(IDM_SHARED_COLLECTION, _("Add files in collection to transfer list"));
+		menu.AppendSeparator();
+	}
+	const bool hasHostname = !CPreferences::YourHostname.empty();
+	menu.Append(IDM_SHARED_MAGNET, _("Copy magnet &URI to clipboard"));
+	menu.Append(IDM_SHARED_LINK, _("Copy eD2k &link to clipboard"));
+	menu.Append(IDM_SHARED_LINK_SOURCE, _("Copy eD2k link to clipboard (&Source)"));
+	menu.Append(
+	    IDM_SHARED_LINK_SOURCE_CRYPT, _("Copy eD2k link to clipboard (Source) (&With Crypt options)"));
+	menu.Append(IDM_SHARED_LINK_HOSTNAME, _("Copy eD2k link to clipboard (&Hostname)"))->Enable(hasHostname);
+	menu.Append(
+	        IDM_SHARED_LINK_HOSTNAME_CRYPT, _("Copy eD2k link to clipboard (Hostname) (With &Crypt options)"))
+	    ->Enable(hasHostname);
+	menu.Append(IDM_SHARED_LINK_AICH, _("Copy eD2k link to clipboard (&AICH info)"))
+	    ->Enable(!file->aichHash.empty());
+	menu.Append(IDM_SHARED_FEEDBACK, _("Copy feedback to clipboard"));
+}
+
+void CSharedFilesCtrl::BindCommands()
+{
+	for (const PriorityCommand& command : PRIORITIES) {
+		Bind(
+		    wxEVT_MENU,
+		    [this, priority = command.priority](wxCommandEvent&) {
+			    ForEachSelected(
+			        [&](const CKnownFile& file) { m_mirror.sharedfiles.SetFilePrio(file, priority); });
+		    },
+		    command.id);
+	}
+	const auto bind = [this](int id, const std::function<void()>& command) {
+		Bind(
+		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
+	};
+	bind(IDM_SHARED_COMMENT, [this] {
+		if (const CKnownFile* file = GetFirstSelected()) {
+			CCommentDialog(this, m_mirror, *file).ShowModal();
+		}
+	});
+	bind(IDM_SHARED_RENAME, [this] { OnRename(); });
+	bind(IDM_SHARED_COLLECTION, [this] { OnAddCollection(); });
+	bind(IDM_SHARED_FEEDBACK, [this] { OnGetFeedback(); });
+	Bind(
+	    wxEVT_MENU, [this](wxCommandEvent& event) { OnCreateURI(event.GetId()); }, IDM_SHARED_MAGNET,
+	    IDM_SHARED_LINK_AICH);
+	Bind(wxEVT_CHAR, &CSharedFilesCtrl::OnKeyPressed, this);
+}
+
+void CSharedFilesCtrl::ForEachSelected(const Command& command) const
+{
+	for (const RowId row : GetSelectedItems()) {
+		if (const CKnownFile* file = m_mirror.knownfiles.Find(row)) {
+			command(*file);
+		}
+	}
+}
+
+const CKnownFile* CSharedFilesCtrl::GetFirstSelected() const
+{
+	const std::vector<RowId> rows = GetSelectedItems();
+	return rows.empty() ? nullptr : m_mirror.knownfiles.Find(rows.front());
+}
+
+void CSharedFilesCtrl::OnKeyPressed(wxKeyEvent& event)
+{
+	if (event.GetKeyCode() == WXK_F2) {
+		OnRename();
+	} else {
+		event.Skip();
+	}
+}
+
+void CSharedFilesCtrl::OnRename()
+{
+	const CKnownFile* file = GetFirstSelected();
+	if (file == nullptr) {
+		return;
+	}
+	const RowId row = file->id;
+	const wxString oldName = file->name;
+	const wxString name =
+	    wxGetTextFromUser(_("Enter new name for this file:"), _("File rename"), oldName, this);
+	const CKnownFile* renamed = m_mirror.knownfiles.Find(row);
+	if (renamed == nullptr || name.empty() || name == oldName) {
+		return;
+	}
+	if (!IsFileName(name)) {
+		wxMessageBox(_("A file can't be called like that."), _("File rename"), wxOK | wxICON_ERROR, this);
+		return;
+	}
+	m_mirror.sharedfiles.RenameFile(*renamed, name);
+}
+
+void CSharedFilesCtrl::OnAddCollection()
+{
+	const CKnownFile* file = GetFirstSelected();
+	if (file == nullptr) {
+		return;
+	}
+	const CPath path(JoinPaths(file->place, file->name));
+	std::vector<LinkedFile> files;
+	try {
+		CFile in(path);
+		if (in.IsOpened()) {
+			files = ReadCollection(in.ReadBytes(std::min<std::size_t>(in.GetLength(), MAX_COLLECTION)));
+		}
+	} catch (const CVarkException&) { // tells as much as an empty one
+	}
+	if (files.empty()) { // the daemon may run on another machine
+		wxMessageBox(CFormat(_("No files can be read from the collection '%s'.")) % path.GetPrintable(),
+		    _("ERROR"), wxOK | wxICON_ERROR, this);
+	}
+	for (const LinkedFile& linked : files) {
+		m_mirror.downloadqueue.AddLink(CreateED2kLink(linked));
+	}
+}
+
+wxString CSharedFilesCtrl::MakeLink(const CKnownFile& file, int command) const
+{
+	const ConnectionState& state = m_mirror.serverconnect.GetState();
+	const OwnSource source{.isReachable = IsReachable(state),
+	    .hostname = CPreferences::YourHostname,
+	    .destination = state.tcpDest.GetText(),
+	    .cryptOptions = GetCryptOptions(CPreferences::IsClientCryptLayerSupported,
+	        CPreferences::IsCryptLayerRequested, CPreferences::IsClientCryptLayerRequired),
+	    .userHash = CPreferences::UserHash};
+	switch (command) {
+	case IDM_SHARED_MAGNET:
+		return CreateMagnetLink(file.GetLinked());
+	case IDM_SHARED_LINK:
+		return CreateED2kLink(file.GetLinked());
+	case IDM_SHARED_LINK_AICH:
+		return CreateED2kAICHLink(file.GetLinked(), file.aichHash);
+	default:
+		return CreateED2kLink(file.GetLinked(), source,
+		    command == IDM_SHARED_LINK_HOSTNAME || command == IDM_SHARED_LINK_HOSTNAME_CRYPT,
+		    command == IDM_SHARED_LINK_SOURCE_CRYPT || command == IDM_SHARED_LINK_HOSTNAME_CRYPT);
+	}
+}
+
+void CSharedFilesCtrl::OnCreateURI(int command)
+{
+	const bool namesUs = command == IDM_SHARED_LINK_SOURCE || command == IDM_SHARED_LINK_SOURCE_CRYPT;
+	if (namesUs && !IsReachable(m_mirror.serverconnect.GetState())) {
+		wxMessageBox(
+		    _("You need a HighID to create a valid sourcelink"), _("WARNING"), wxOK | wxICON_ERROR, this);
+		return;
+	}
+	wxString text;
+	ForEachSelected(
+	    [&](const CKnownFile& file) { text += (text.empty() ? "" : "\n") + MakeLink(file, command); });
+	if (!text.empty()) {
+		CopyTextToClipboard(text);
+	}
+}
+
+void CSharedFilesCtrl::OnGetFeedback()
+{
+	wxString text;
+	ForEachSelected(
+	    [&](const CKnownFile& file) { text += (text.empty() ? "" : "\n") + file.GetInfoSummary(); });
+	if (!text.empty()) {
+		CopyTextToClipboard(
+		    CFormat(_("Feedback from: %s (%s)\n\n")) % CPreferences::Nick % GetFullVersion(GUI_NAMES) + text);
+	}
+}

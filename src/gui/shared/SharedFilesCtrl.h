@@ -1,0 +1,31 @@
+#pragma once
+
+#include "gui/list/ObjectList.h"
+#include "gui/mirror/KnownFile.h"
+
+class CMirror;
+
+/// The files that the daemon shares.
+class CSharedFilesCtrl : public CObjectList<CKnownFile> {
+public:
+	CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror);
+
+private:
+	using Command = std::function<void(const CKnownFile& file)>;
+
+	[[nodiscard]] bool IsShown(const CKnownFile& file) const override { return file.IsShared(); }
+	void FillMenu(wxMenu& menu) override;
+
+	void BindCommands();
+	void ForEachSelected(const Command& command) const;
+	[[nodiscard]] const CKnownFile* GetFirstSelected() const;
+
+	void OnKeyPressed(wxKeyEvent& event);
+	void OnRename();
+	void OnAddCollection();
+	void OnCreateURI(int command);
+	[[nodiscard]] wxString MakeLink(const CKnownFile& file, int command) const;
+	void OnGetFeedback();
+
+	CMirror& m_mirror;
+};

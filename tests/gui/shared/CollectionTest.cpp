@@ -1,0 +1,50 @@
+#include "gui/shared/Collection.h"
+
+#include <gtest/gtest.h>
+
+#include "support/Hex.h"
+#include "support/Mutate.h"
+
+namespace {
+
+const std::string HASH = "0123456789abcdef0123456789abcdef";
+
+std::string Links(const std::vector<uint8_t>& content)
+{
+	std::string links;
+	for (const LinkedFile& file : ReadCollection(content)) {
+		links += CreateED2kLink(file).utf8_string() + " ";
+	}
+	return links;
+}
+
+/// A collection of one file, whose name has one letter.
+std::vector<uint8_t> OneFile(const std::string& size, const std::string& name = "91 01 61")
+{
+	return FromHex("01000000 00000000 01000000 03000000 90 28" + HASH + name + size);
+}
+
+} // namespace
+
+TEST(Collection, RecordsAndLinksNameTheSameFiles)
+{
+	EXPECT_EQ(Links(OneFile("83 02 05000000")), "ed2k://|file|a|5|0123456789ABCDEF0123456789ABCDEF|/ ");
+	EXPECT_EQ(Links(BytesOf("x\r\ned2k://|file|a|5|" + HASH + "|/\r\n")),
+	    "ed2k://|file|a|5|0123456789ABCDEF0123456789ABCDEF|/ ");
+	EXPECT_EQ(Links(OneFile("8B 02 0000000001000000")),
+	    "ed2k://|file|a|4294967296|0123456789ABCDEF0123456789ABCDEF|/ ");
+}
+
+TEST(Collection, WhatWouldMakeAnotherLinkIsLeftOut)
+{
+	EXPECT_EQ(Links(OneFile("83 02 00000000")), "");
+	EXPECT_EQ(Links(OneFile("83 02 05000000", "91 01 7C")), ""); // "|"
+	EXPECT_EQ(Links(FromHex("01000000 00000000 01000000 02000000 91 01 61 89 02 05")), "");
+	EXPECT_EQ(Links(FromHex("01000000 00000000 01040000")), "");
+}
+
+TEST(Collection, AnyBytesAreRead)
+{
+	ForEachMutation({OneFile("83 02 05000000"), BytesOf("ed2k://|file|a|5|" + HASH + "|/\n")},
+	    [](std::span<const uint8_t> input) { (void)ReadCollection(input); });
+}

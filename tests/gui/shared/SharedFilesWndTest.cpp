@@ -1,0 +1,44 @@
+#include "gui/shared/SharedFilesWnd.h"
+
+#include <gtest/gtest.h>
+#include <wx/stattext.h>
+
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowConfig.h"
+#include "gui/shared/SharedFilesCtrl.h"
+#include "gui/shared/SharedIds.h"
+#include "support/EventLoop.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+CECTag Shared(uint32_t id, const char* name, uint64_t uploaded)
+{
+	return WithChildren(CECTag(EC_TAG_KNOWNFILE, id),
+	    {CECTag(EC_TAG_PARTFILE_NAME, name), CECTag(EC_TAG_PARTFILE_SIZE_FULL, 1000U),
+	        CECTag(EC_TAG_KNOWNFILE_XFERRED, uploaded), CECTag(EC_TAG_KNOWNFILE_XFERRED_ALL, uploaded)});
+}
+
+} // namespace
+
+TEST(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
+{
+	EventLoop loop;
+	const TempDir home;
+	const WindowConfig config(home);
+	FakeCore core;
+	CMirror mirror(core);
+	TestWindow window([&](wxWindow* parent) { return new CSharedFilesWnd(parent, mirror); });
+	mirror.RequestUpdate();
+	CECPacket answer(EC_OP_SHARED_FILES);
+	answer.AddTag(Shared(1, "a", uint64_t{3} << 30));
+	answer.AddTag(Shared(2, "b", uint64_t{3} << 30));
+	answer.AddTag(CECTag(EC_TAG_PARTFILE, 3U)); // a download of which nothing is shared
+	core.Answer(EC_OP_GET_UPDATE, answer);
+	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_LABEL).GetLabelText(), "Shared Files (2)");
+
+	auto& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
+	list.SelectItems({1, 2});
+	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_TRANSFERRED).GetLabelText(), "6.000 GB / 6.000 GB");
+}
