@@ -3,63 +3,69 @@
 #include <algorithm>
 
 #include <wx/dcclient.h>
+#include <wx/dcmemory.h>
 #include <wx/menu.h>
 #include <wx/renderer.h>
 #include <wx/settings.h>
 
+#include "app/TickClock.h"
 #include "gui/list/ListHeading.h"
+#include "gui/list/ScreenReader.h"
 #include "gui/list/VarkListCtrl.h"
 
 namespace {
 
 constexpr int SCROLL_UNIT = 15; // across, in pixels
-constexpr int MARGIN = 4;       // of a cell
+constexpr int CELL_MARGIN = 4;
 
-int GetRowHeight(const wxWindow& window)
+wxColour GetColour(wxSystemColour index)
 {
-	return std::max(window.GetTextExtent("Hg").y + window.FromDIP(4), window.FromDIP(20));
+	return wxSystemSettings::GetColour(index); // asked for at each paint: the theme may change
 }
 
 } // namespace
 
 CListBody::CListBody(CVarkListCtrl& list)
-    : wxScrolledCanvas(&list, wxID_ANY), m_list(list), m_rowHeight(GetRowHeight(*this))
+    : wxScrolledCanvas(&list, wxID_ANY), m_list(list), m_rows(list.m_rows)
 {
 	SetBackgroundStyle(wxBG_STYLE_PAINT);
-	SetScrollRate(FromDIP(SCROLL_UNIT), m_rowHeight);
 	DisableKeyboardScrolling();
 
 	Bind(wxEVT_PAINT, &CListBody::OnPaint, this);
-	Bind(wxEVT_CHAR, &CListBody::OnChar, this);
+	Bind(wxEVT_SET_FOCUS, &CListBody::OnFocus, this);
+	Bind(wxEVT_KILL_FOCUS, &CListBody::OnFocus, this);
+	Bind(wxEVT_LEFT_DOWN, &CListBody::OnLeftDown, this);
+	Bind(wxEVT_LEFT_UP, &CListBody::OnLeftUp, this);
+	Bind(wxEVT_LEFT_DCLICK, &CListBody::OnDoubleClick, this);
+	Bind(wxEVT_RIGHT_DOWN, &CListBody::OnOtherButton, this);
+	Bind(wxEVT_MIDDLE_DOWN, &CListBody::OnOtherButton, this);
 	Bind(wxEVT_CONTEXT_MENU, &CListBody::OnContextMenu, this);
-	for (const auto& type :
-	    {wxEVT_LEFT_DOWN, wxEVT_LEFT_UP, wxEVT_LEFT_DCLICK, wxEVT_RIGHT_DOWN, wxEVT_RIGHT_DCLICK}) {
-		Bind(type, &CListBody::OnMouse, this);
-	}
-	for (const auto& type : {wxEVT_SET_FOCUS, wxEVT_KILL_FOCUS}) {
-		Bind(type, [this](wxFocusEvent& event) {
-			Refresh(); // selected rows have another colour
-			event.Skip();
-		});
-	}
+	Bind(wxEVT_CHAR, &CListBody::OnChar, this);
+	Bind(wxEVT_SYS_COLOUR_CHANGED, [this](wxSysColourChangedEvent& event) {
+		UpdateSize(); // the font may be another, too
+		event.Skip();
+	});
 }
 
-void CListBody::OnRowsChanged()
+void CListBody::UpdateSize()
 {
+	m_rowHeight = std::max(GetTextExtent("Hg").y + FromDIP(4), FromDIP(20));
 	int width = 0;
 	for (const int column : m_list.m_layout.widths) {
 		width += std::max(0, column);
 	}
-	SetVirtualSize(width, static_cast<int>(m_list.m_rows.GetCount()) * m_rowHeight);
-	Refresh();
+	SetScrollRate(FromDIP(SCROLL_UNIT), m_rowHeight);
+	SetVirtualSize(width, static_cast<int>(m_rows.GetCount()) * m_rowHeight);
 }
 
-void CListBody::ScrollTo(RowId row)
+void CListBody::GoTo(RowId row)
 {
-	const std::size_t position = m_list.m_rows.GetPosition(row);
+	const std::size_t position = m_rows.GetPosition(row);
 	if (position == CRowStore::NOWHERE) {
 		return;
 	}
+	m_rows.SetCurrent(row);
+	TellCurrentRow();
 	const int first = GetViewStart().y;
 	const int wanted = static_cast<int>(position);
 	const int page = static_cast<int>(GetPageSize());
@@ -70,9 +76,20 @@ void CListBody::ScrollTo(RowId row)
 	}
 }
 
-std::size_t CListBody::GetPageSize() const
+int CListBody::MeasureColumn(std::size_t column)
 {
-	return static_cast<std::size_t>(std::max(1, GetClientSize().y / m_rowHeight));
+	constexpr int ENOUGH = 10'000;
+	wxBitmap nothing(1, 1);
+	wxMemoryDC dc(nothing);
+	dc.SetFont(GetFont());
+	int width = 0;
+	const auto first = static_cast<std::size_t>(GetViewStart().y);
+	for (std::size_t i = first; i < std::min(m_rows.GetCount(), first + GetPageSize()); ++i) {
+		CListCell cell(*this, dc, {0, 0, ENOUGH, m_rowHeight}, *wxBLACK, false);
+		m_list.DrawCell(cell, m_rows.GetRows()[i], column);
+		width = std::max(width, cell.room.x);
+	}
+	return width;
 }
 
 void CListBody::ScrollWindow(int dx, int dy, const wxRect* rect)
@@ -87,14 +104,14 @@ void CListBody::OnPaint(wxPaintEvent& /*event*/)
 {
 	wxPaintDC dc(this);
 	DoPrepareDC(dc);
-	dc.SetBackground(wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOX));
+	dc.SetBackground(GetColour(wxSYS_COLOUR_LISTBOX));
 	dc.Clear();
 	dc.SetFont(GetFont());
 
 	const wxRect damaged = GetUpdateRegion().GetBox();
 	const int top = CalcUnscrolledPosition(damaged.GetTopLeft()).y;
-	const std::size_t end = std::min(
-	    m_list.m_rows.GetCount(), static_cast<std::size_t>((top + damaged.height) / m_rowHeight + 1));
+	const std::size_t end =
+	    std::min(m_rows.GetCount(), static_cast<std::size_t>((top + damaged.height) / m_rowHeight + 1));
 	for (auto position = static_cast<std::size_t>(top / m_rowHeight); position < end; ++position) {
 		DrawRow(dc, position);
 	}
@@ -102,27 +119,16 @@ void CListBody::OnPaint(wxPaintEvent& /*event*/)
 
 void CListBody::DrawRow(wxDC& dc, std::size_t position)
 {
-	const RowId row = m_list.m_rows.GetRows()[position];
-	const bool isSelected = m_list.m_rows.IsSelected(row);
+	const RowId row = m_rows.GetRows()[position];
+	const bool isSelected = m_rows.IsSelected(row);
 	const wxRect whole = GetRowRect(position);
-	const auto colour = [](wxSystemColour index) { return wxSystemSettings::GetColour(index); };
+	const wxColour text = FillRow(dc, row, whole);
 
-	wxColour text = colour(wxSYS_COLOUR_LISTBOXTEXT);
-	if (isSelected) {
-		text = colour(HasFocus() ? wxSYS_COLOUR_HIGHLIGHTTEXT : wxSYS_COLOUR_WINDOWTEXT);
-		dc.SetPen(*wxTRANSPARENT_PEN);
-		dc.SetBrush(colour(HasFocus() ? wxSYS_COLOUR_HIGHLIGHT : wxSYS_COLOUR_BTNSHADOW));
-		dc.DrawRectangle(whole);
-	} else if (const wxColour own = m_list.GetRowColour(row); own.IsOk()) {
-		text = ReadableOn(colour(wxSYS_COLOUR_LISTBOX), own);
-	}
-
-	wxRect room = whole;
 	const int left = CalcUnscrolledPosition(wxPoint()).x;
+	wxRect room = whole;
 	for (std::size_t i = 0; i < m_list.m_layout.widths.size(); ++i) {
 		room.width = std::max(0, m_list.m_layout.widths[i]);
-		wxRect inner = room;
-		inner.Deflate(FromDIP(MARGIN), 0);
+		const wxRect inner = wxRect(room).Deflate(FromDIP(CELL_MARGIN), 0);
 		if (inner.width > 0 && room.GetRight() >= left && room.x < left + GetClientSize().x) {
 			const wxDCClipper clipper(dc, inner);
 			CListCell cell(*this, dc, inner, text, isSelected);
@@ -130,73 +136,125 @@ void CListBody::DrawRow(wxDC& dc, std::size_t position)
 		}
 		room.x += room.width;
 	}
-	if (HasFocus() && row == m_list.m_rows.GetCurrent()) {
+	if (HasFocus() && row == m_rows.GetCurrent()) {
 		wxRendererNative::Get().DrawFocusRect(this, dc, whole, isSelected ? int{wxCONTROL_SELECTED} : 0);
 	}
 }
 
-void CListBody::OnMouse(wxMouseEvent& event)
+wxColour CListBody::FillRow(wxDC& dc, RowId row, const wxRect& whole)
 {
-	CRowStore& rows = m_list.m_rows;
-	const RowId row = GetRowAt(event.GetY());
-	const bool isLeft = event.GetButton() == wxMOUSE_BTN_LEFT;
-	if (event.LeftUp()) {
-		if (m_selectOnRelease != NO_ROW) {
-			m_list.ChangeSelection([&] { return rows.Select({m_selectOnRelease}); });
-		}
-		m_selectOnRelease = NO_ROW;
-		return;
+	if (!m_rows.IsSelected(row)) {
+		const wxColour own = m_list.GetRowColour(row);
+		return own.IsOk() ? ReadableOn(GetColour(wxSYS_COLOUR_LISTBOX), own)
+		                  : GetColour(wxSYS_COLOUR_LISTBOXTEXT);
 	}
-	SetFocus();
-	if (row == NO_ROW) {
-		m_list.ChangeSelection([&] { return rows.Select({}); });
-	} else if (event.LeftDClick() && row == m_clicked) {
-		m_list.SendListEvent(wxEVT_LISTBOX_DCLICK);
-	} else if (isLeft) {
-		OnClick(row, event);
-	} else if (!rows.IsSelected(row)) {
-		m_list.ChangeSelection([&] { return rows.Select({row}); });
-		rows.SetCurrent(row);
-	}
-	m_clicked = row;
-	event.Skip(!isLeft); // the toolkit makes the menu's event of a right click
+	const wxColour ground = GetColour(HasFocus() ? wxSYS_COLOUR_HIGHLIGHT : wxSYS_COLOUR_BTNSHADOW);
+	dc.SetPen(ground.ChangeLightness(65));
+	dc.SetBrush(ground);
+	dc.DrawRectangle(whole);
+	return GetColour(HasFocus() ? wxSYS_COLOUR_HIGHLIGHTTEXT : wxSYS_COLOUR_WINDOWTEXT);
 }
 
-void CListBody::OnClick(RowId row, const wxMouseEvent& event)
+void CListBody::OnFocus(wxFocusEvent& event)
 {
-	CRowStore& rows = m_list.m_rows;
-	const std::size_t old = rows.GetPosition(rows.GetCurrent());
-	rows.SetCurrent(row);
+	Refresh(); // selected rows have another colour
+	if (event.GetEventType() == wxEVT_SET_FOCUS) {
+		TellCurrentRow();
+	}
+	event.Skip();
+}
+
+void CListBody::OnLeftDown(wxMouseEvent& event)
+{
+	SetFocus();
+	const RowId row = GetRowAt(event.GetY());
+	const std::size_t old = m_rows.GetPosition(m_rows.GetCurrent());
+	m_clicked = row;
+	m_typed.Reset();
+	if (row == NO_ROW) {
+		m_list.ChangeSelection([&] { return m_rows.Select({}); });
+		return;
+	}
+	GoTo(row);
 	m_list.ChangeSelection([&] {
 		if (event.ControlDown()) {
-			rows.Toggle(row);
+			m_rows.Toggle(row);
 			return true;
 		}
 		if (event.ShiftDown()) {
-			return rows.AddRange(old, rows.GetPosition(row));
+			return m_rows.AddRange(old, m_rows.GetPosition(row));
 		}
-		if (rows.IsSelected(row)) {
+		if (m_rows.IsSelected(row)) {
 			m_selectOnRelease = row;
 			return false;
 		}
-		return rows.Select({row});
+		return m_rows.Select({row});
 	});
+}
+
+void CListBody::OnLeftUp(wxMouseEvent& /*event*/)
+{
+	if (m_selectOnRelease != NO_ROW) {
+		m_list.ChangeSelection([&] { return m_rows.Select({m_selectOnRelease}); });
+		m_selectOnRelease = NO_ROW;
+	}
+}
+
+void CListBody::OnDoubleClick(wxMouseEvent& event)
+{
+	if (const RowId row = GetRowAt(event.GetY()); row != NO_ROW && row == m_clicked) {
+		m_list.SendListEvent(wxEVT_LISTBOX_DCLICK);
+	} else {
+		OnLeftDown(event);
+	}
+}
+
+void CListBody::OnOtherButton(wxMouseEvent& event)
+{
+	SetFocus();
+	const RowId row = GetRowAt(event.GetY());
+	if (row == NO_ROW || !m_rows.IsSelected(row)) {
+		GoTo(row);
+		m_list.ChangeSelection([&] { return m_rows.Select({row}); });
+	}
+	if (event.RightDown()) {
+		event.Skip(); // the toolkit asks for the menu
+	} else if (row != NO_ROW) {
+		wxMouseEvent forList(event);
+		forList.SetEventObject(&m_list);
+		m_list.ProcessWindowEventLocally(forList);
+	}
+}
+
+void CListBody::OnContextMenu(wxContextMenuEvent& event)
+{
+	wxPoint place = event.GetPosition();
+	if (place == wxDefaultPosition) { // asked for by keyboard: below the current row
+		const std::size_t position = m_rows.GetPosition(m_rows.GetCurrent());
+		place = position == CRowStore::NOWHERE
+		            ? ClientToScreen(wxPoint())
+		            : ClientToScreen(CalcScrolledPosition(GetRowRect(position).GetBottomLeft()));
+	}
+	wxMenu menu;
+	m_list.FillMenu(menu);
+	if (menu.GetMenuItemCount() != 0) {
+		m_list.PopupMenu(&menu, m_list.ScreenToClient(place));
+	}
 }
 
 void CListBody::OnChar(wxKeyEvent& event)
 {
 	wxKeyEvent forList(event);
 	forList.SetEventObject(&m_list);
-	if (m_list.ProcessWindowEventLocally(forList)) {
+	const std::size_t position = m_rows.GetPosition(m_rows.GetCurrent());
+	if (m_list.ProcessWindowEventLocally(forList) || (position != CRowStore::NOWHERE && Type(event))) {
 		return;
 	}
-	CRowStore& rows = m_list.m_rows;
-	const std::size_t position = rows.GetPosition(rows.GetCurrent());
 	if (position == CRowStore::NOWHERE) {
 		event.Skip();
 		return;
 	}
-	const std::size_t last = rows.GetCount() - 1;
+	const std::size_t last = m_rows.GetCount() - 1;
 	const std::size_t page = std::max<std::size_t>(GetPageSize(), 2) - 1;
 	switch (event.GetKeyCode()) {
 	case WXK_UP:
@@ -219,7 +277,7 @@ void CListBody::OnChar(wxKeyEvent& event)
 		break;
 	case WXK_SPACE:
 		m_list.ChangeSelection([&] {
-			rows.Toggle(rows.GetCurrent());
+			m_rows.Toggle(m_rows.GetCurrent());
 			return true;
 		});
 		break;
@@ -227,7 +285,7 @@ void CListBody::OnChar(wxKeyEvent& event)
 		m_list.SendListEvent(wxEVT_LISTBOX_DCLICK);
 		break;
 	case WXK_CONTROL_A:
-		m_list.ChangeSelection([&] { return rows.SelectAll(); });
+		m_list.ChangeSelection([&] { return m_rows.SelectAll(); });
 		break;
 	default:
 		event.Skip();
@@ -236,41 +294,60 @@ void CListBody::OnChar(wxKeyEvent& event)
 
 void CListBody::MoveTo(std::size_t position, const wxKeyEvent& event)
 {
-	CRowStore& rows = m_list.m_rows;
-	const std::size_t old = rows.GetPosition(rows.GetCurrent());
-	rows.SetCurrent(rows.GetRows()[position]);
-	ScrollTo(rows.GetCurrent());
+	const std::size_t old = m_rows.GetPosition(m_rows.GetCurrent());
+	const RowId row = m_rows.GetRows()[position];
+	m_typed.Reset();
+	GoTo(row);
 	m_list.ChangeSelection([&] {
 		if (event.ShiftDown()) {
-			return rows.AddRange(old, position);
+			return m_rows.AddRange(old, position);
 		}
-		return !event.ControlDown() && rows.Select({rows.GetCurrent()});
+		return !event.ControlDown() && m_rows.Select({row});
 	});
 }
 
-void CListBody::OnContextMenu(wxContextMenuEvent& event)
+bool CListBody::Type(const wxKeyEvent& event)
 {
-	wxPoint place = ScreenToClient(event.GetPosition());
-	if (event.GetPosition() == wxDefaultPosition) { // asked for by keyboard
-		const std::size_t position = m_list.m_rows.GetPosition(m_list.m_rows.GetCurrent());
-		place = position == CRowStore::NOWHERE ? wxPoint()
-		                                       : CalcScrolledPosition(GetRowRect(position).GetBottomLeft());
+	const std::chrono::milliseconds now(GetTickCount64());
+	const wxChar typed = event.GetUnicodeKey();
+	if (event.HasAnyModifiers() || typed < WXK_SPACE || typed == WXK_DELETE ||
+	    (typed == WXK_SPACE && !m_typed.IsTyping(now))) {
+		return false;
 	}
-	wxMenu menu;
-	m_list.FillMenu(menu);
-	if (menu.GetMenuItemCount() != 0) {
-		m_list.PopupMenu(&menu, m_list.ScreenToClient(ClientToScreen(place)));
+	const auto found = m_typed.Type(typed, now, m_rows.GetPosition(m_rows.GetCurrent()), m_rows.GetCount(),
+	    [this](std::size_t position) { return m_list.GetTTSText(m_rows.GetRows()[position]); });
+	if (found) {
+		const RowId row = m_rows.GetRows()[*found];
+		GoTo(row);
+		m_list.ChangeSelection([&] { return m_rows.Select({row}); });
 	}
+	return found.has_value();
+}
+
+void CListBody::TellCurrentRow()
+{
+	wxString text;
+	for (std::size_t i = 0; m_rows.GetCurrent() != NO_ROW && i < m_list.m_layout.widths.size(); ++i) {
+		const wxString cell =
+		    m_list.m_layout.widths[i] > 0 ? m_list.GetCellText(m_rows.GetCurrent(), i) : wxString();
+		text += text.empty() || cell.empty() ? cell : ", " + cell;
+	}
+	TellScreenReader(*this, text);
+}
+
+std::size_t CListBody::GetPageSize() const
+{
+	return static_cast<std::size_t>(std::max(1, GetClientSize().y / m_rowHeight));
 }
 
 RowId CListBody::GetRowAt(int y) const
 {
 	const auto position = static_cast<std::size_t>(CalcUnscrolledPosition(wxPoint(0, y)).y / m_rowHeight);
-	return position < m_list.m_rows.GetCount() ? m_list.m_rows.GetRows()[position] : NO_ROW;
+	return position < m_rows.GetCount() ? m_rows.GetRows()[position] : NO_ROW;
 }
 
 wxRect CListBody::GetRowRect(std::size_t position) const
 {
-	const wxSize size = GetVirtualSize();
-	return {0, static_cast<int>(position) * m_rowHeight, std::max(size.x, GetClientSize().x), m_rowHeight};
+	const int width = std::max(GetVirtualSize().x, GetClientSize().x);
+	return {0, static_cast<int>(position) * m_rowHeight, width, m_rowHeight};
 }

@@ -3,6 +3,7 @@
 #include <wx/scrolwin.h>
 
 #include "gui/list/RowStore.h"
+#include "gui/list/TypeToSelect.h"
 
 class CVarkListCtrl;
 
@@ -11,26 +12,37 @@ class CListBody : public wxScrolledCanvas {
 public:
 	explicit CListBody(CVarkListCtrl& list);
 
-	void OnRowsChanged();
-	void ScrollTo(RowId row); ///< as little as needed
-	/// How many rows fit, at least one.
-	[[nodiscard]] std::size_t GetPageSize() const;
+	void UpdateSize(); ///< after other rows or widths
+	/// Makes this row the current one, and scrolls as little as needed to show it.
+	void GoTo(RowId row);
+	/// How much room the visible cells of a column would take, without their margins.
+	[[nodiscard]] int MeasureColumn(std::size_t column);
 	void ScrollWindow(int dx, int dy, const wxRect* rect) override; ///< takes the heading along
 
 private:
 	void OnPaint(wxPaintEvent& event);
 	void DrawRow(wxDC& dc, std::size_t position);
-	void OnMouse(wxMouseEvent& event);
-	void OnClick(RowId row, const wxMouseEvent& event);
-	void OnChar(wxKeyEvent& event);
+	[[nodiscard]] wxColour FillRow(wxDC& dc, RowId row, const wxRect& whole); ///< @return that of the text
+	void OnFocus(wxFocusEvent& event);
+	void OnLeftDown(wxMouseEvent& event);
+	void OnLeftUp(wxMouseEvent& event);
+	void OnOtherButton(wxMouseEvent& event);
+	void OnDoubleClick(wxMouseEvent& event);
 	void OnContextMenu(wxContextMenuEvent& event);
+	void OnChar(wxKeyEvent& event);
 	/// Moves the current row, and the selection with it.
 	void MoveTo(std::size_t position, const wxKeyEvent& event);
-	[[nodiscard]] RowId GetRowAt(int y) const;
+	/// @return whether a row begins with what has been typed
+	bool Type(const wxKeyEvent& event);
+	void TellCurrentRow();
+	[[nodiscard]] std::size_t GetPageSize() const; ///< how many whole rows are visible, at least one
+	[[nodiscard]] RowId GetRowAt(int y) const;     ///< NO_ROW below the last one
 	[[nodiscard]] wxRect GetRowRect(std::size_t position) const; ///< unscrolled
 
 	CVarkListCtrl& m_list;
-	int m_rowHeight;
+	CRowStore& m_rows;
+	int m_rowHeight = 0;
+	CTypeToSelect m_typed;
 	RowId m_clicked = NO_ROW;         ///< a double click opens only what both clicks have hit
 	RowId m_selectOnRelease = NO_ROW; ///< one of several selected rows was pressed: perhaps to drag them
 };

@@ -7,24 +7,46 @@
 #include "gui/list/CompareValues.h"
 #include "gui/list/ListCell.h"
 
+/// Compares by a member, which is a value or a function: By(&CPartFile::name).
+template <typename Member>
+struct By {
+	explicit By(Member compared) : member(compared) {}
+
+	template <typename T>
+	int operator()(const T& a, const T& b) const
+	{
+		return CompareValues(std::invoke(member, a), std::invoke(member, b));
+	}
+
+	Member member;
+};
+
 /// One column of a list of T.
 template <typename T>
 struct CListColumn {
 	using Text = std::function<wxString(const T&)>;
 	using Compare = std::function<int(const T&, const T&)>; ///< below 0, 0 or above 0
 	using Draw = std::function<void(CListCell&, const T&)>;
+	using Rank = std::function<uint64_t(const T&, std::size_t depth)>;
 
 	/// @param leastWidth at first, in pixels at the standard font
 	/// @param nameInConfig short; empty: neither saved nor restored
 	/// @param getText may be empty when there is something to draw
+	/// @param order a Compare; long lists are sorted quicker with By
 	/// @param drawCell when there is more to show than the text
 	/// @param thirdClick what the third click in a row sorts by
-	CListColumn(wxString heading, int leastWidth, wxString nameInConfig, Text getText, Compare order,
+	template <typename Order = Compare>
+	CListColumn(wxString heading, int leastWidth, wxString nameInConfig, Text getText, Order order,
 	    Draw drawCell = nullptr, Compare thirdClick = nullptr)
 	    : title(std::move(heading)), width(leastWidth), shortName(std::move(nameInConfig)),
-	      text(std::move(getText)), compare(std::move(order)), draw(std::move(drawCell)),
+	      text(std::move(getText)), compare(order), draw(std::move(drawCell)),
 	      compareSecond(std::move(thirdClick))
 	{
+		if constexpr (requires { order.member; }) {
+			rank = [order](const T& object, std::size_t depth) {
+				return GetRank(std::invoke(order.member, object), depth);
+			};
+		}
 	}
 
 	wxString title;
@@ -32,15 +54,7 @@ struct CListColumn {
 	wxString shortName;
 	Text text;
 	Compare compare;
+	Rank rank; ///< of what is compared; may be empty
 	Draw draw;
 	Compare compareSecond;
 };
-
-/// Compares by a member, which is a value or a function: By(&CPartFile::name).
-template <typename Member>
-[[nodiscard]] auto By(Member member)
-{
-	return [member](const auto& a, const auto& b) {
-		return CompareValues(std::invoke(member, a), std::invoke(member, b));
-	};
-}

@@ -22,7 +22,7 @@ void CListHeading::SetWidthOf(std::size_t column, int width)
 {
 	m_columns[column].SetHidden(width <= 0);
 	m_columns[column].SetWidth(std::max(0, width));
-	UpdateColumn(static_cast<unsigned>(column));
+	Refresh(); // UpdateColumn complains about columns beyond the window
 }
 
 void CListHeading::ShowOrder(const std::vector<SortKey>& order)

@@ -1,6 +1,41 @@
 #include "gui/list/ListLayout.h"
 
 #include <algorithm>
+#include <optional>
+
+#include <wx/arrstr.h>
+#include <wx/tokenzr.h>
+
+namespace {
+
+constexpr int WIDEST = 10'000;
+constexpr unsigned long OLD_DESCENDING = 0x1000;
+constexpr unsigned long OLD_SECOND = 0x2000;
+
+std::vector<wxString> Split(const wxString& text)
+{
+	std::vector<wxString> tokens;
+	for (wxStringTokenizer tokenizer(text, ",", wxTOKEN_RET_EMPTY); tokenizer.HasMoreTokens();) {
+		tokens.push_back(tokenizer.GetNextToken());
+	}
+	return tokens;
+}
+
+std::optional<std::size_t> FindColumn(const std::vector<wxString>& names, const wxString& name)
+{
+	const auto found = std::find(names.begin(), names.end(), name);
+	return name.empty() || found == names.end() ? std::optional<std::size_t>()
+	                                            : static_cast<std::size_t>(found - names.begin());
+}
+
+/// 0 when it is no number.
+int ReadNumber(const wxString& text)
+{
+	long number = 0;
+	return text.ToLong(&number) ? static_cast<int>(std::clamp<long>(number, -WIDEST, WIDEST)) : 0;
+}
+
+} // namespace
 
 std::vector<SortKey> OrderAfterClick(std::vector<SortKey> order, std::size_t column, bool hasSecond)
 {
@@ -24,4 +59,69 @@ std::vector<SortKey> OrderBy(std::vector<SortKey> order, const SortKey& key)
 	std::erase_if(order, [&](const SortKey& other) { return other.column == key.column; });
 	order.insert(order.begin(), key);
 	return order;
+}
+
+StoredLayout StoreLayout(const ListLayout& layout, const std::vector<wxString>& names)
+{
+	wxArrayString keys;
+	for (const SortKey& key : layout.order) {
+		if (!names[key.column].empty()) {
+			keys.push_back(wxString::Format("%s:%d:%d", names[key.column], key.isDescending, key.isSecond));
+		}
+	}
+	wxArrayString widths;
+	for (std::size_t i = 0; i < names.size(); ++i) {
+		if (!names[i].empty()) {
+			widths.push_back(wxString::Format("%s:%d", names[i], layout.widths[i]));
+		}
+	}
+	return {wxJoin(keys, ',', 0), wxJoin(widths, ',', 0)};
+}
+
+void TakeStoredLayout(const StoredLayout& stored, const std::vector<wxString>& names, ListLayout& layout)
+{
+	std::vector<wxString> keys = Split(stored.order);
+	std::reverse(keys.begin(), keys.end()); // so that the first one comes last, and to the front
+	for (const wxString& key : keys) {
+		if (const auto column = FindColumn(names, key.BeforeFirst(':'))) {
+			const bool isDescending = ReadNumber(key.AfterFirst(':').BeforeLast(':')) != 0;
+			const bool isSecond = ReadNumber(key.AfterLast(':')) != 0;
+			layout.order = OrderBy(std::move(layout.order), {*column, isDescending, isSecond});
+		}
+	}
+	for (const wxString& width : Split(stored.widths)) {
+		if (const auto column = FindColumn(names, width.BeforeFirst(':'))) {
+			layout.widths[*column] = ReadNumber(width.AfterFirst(':'));
+		}
+	}
+}
+
+void TakeOlderLayout(const StoredLayout& stored, const wxString& oldColumns,
+    const std::vector<wxString>& names, ListLayout& layout)
+{
+	if (stored.widths.Contains(":")) {
+		return; // not as old
+	}
+	const std::vector<wxString> oldNames = Split(oldColumns);
+	const auto findOld = [&](std::size_t position) {
+		return position < oldNames.size() ? FindColumn(names, oldNames[position]) : std::nullopt;
+	};
+	for (const wxString& key : Split(stored.order)) {
+		unsigned long position = 0;
+		unsigned long order = 0;
+		if (!key.BeforeFirst(' ').ToULong(&position) || !key.AfterFirst(' ').ToULong(&order) ||
+		    (order & ~(OLD_DESCENDING | OLD_SECOND)) != 0) {
+			continue;
+		}
+		if (const auto column = findOld(position)) {
+			layout.order = OrderBy(
+			    std::move(layout.order), {*column, (order & OLD_DESCENDING) != 0, (order & OLD_SECOND) != 0});
+		}
+	}
+	const std::vector<wxString> widths = Split(stored.widths);
+	for (std::size_t i = 0; i < widths.size(); ++i) {
+		if (const auto column = findOld(i)) {
+			layout.widths[*column] = ReadNumber(widths[i]);
+		}
+	}
 }

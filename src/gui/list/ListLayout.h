@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <vector>
 
+#include <wx/string.h>
+
 /// One key of the order of a list.
 struct SortKey {
 	std::size_t column = 0;
@@ -12,7 +14,7 @@ struct SortKey {
 	bool operator==(const SortKey&) const = default;
 };
 
-/// How the user has arranged a list. What he hasn't touched is missing.
+/// How the user has arranged a list.
 struct ListLayout {
 	/// Each column once, the one that he has clicked last first. Empty: by the first column.
 	std::vector<SortKey> order;
@@ -27,3 +29,19 @@ struct ListLayout {
     std::vector<SortKey> order, std::size_t column, bool hasSecond);
 /// With this key first. The others decide where it finds no difference.
 [[nodiscard]] std::vector<SortKey> OrderBy(std::vector<SortKey> order, const SortKey& key);
+
+/// A layout in the configuration, where columns go by their short names: "N:0:0,Z:1:0" and "N:260,Z:-80".
+/// Columns without a name aren't kept.
+struct StoredLayout {
+	wxString order;
+	wxString widths;
+
+	bool operator==(const StoredLayout&) const = default;
+};
+[[nodiscard]] StoredLayout StoreLayout(const ListLayout& layout, const std::vector<wxString>& names);
+/// What is unknown or can't be read leaves the layout as it is.
+void TakeStoredLayout(const StoredLayout& stored, const std::vector<wxString>& names, ListLayout& layout);
+/// Old versions have stored positions instead of names: "0 4096" and "260,80".
+/// @param oldColumns the names in the order of that time, as "N,Z"
+void TakeOlderLayout(const StoredLayout& stored, const wxString& oldColumns,
+    const std::vector<wxString>& names, ListLayout& layout);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "gui/list/ListColumns.h"
@@ -26,23 +27,25 @@ public:
 	template <typename Ids>
 	void SetItems(const Ids& items)
 	{
-		SetRows(Sorted(GetEntries(items)));
+		SetRows(GetIds(Sorted(GetEntries(items))));
 	}
 
 	/// These are new, have changed, or are gone. One pass, one repaint.
 	template <typename Ids>
 	void UpdateItems(const Ids& touched)
 	{
-		std::vector<RowId> ids(std::begin(touched), std::end(touched));
-		std::sort(ids.begin(), ids.end());
-		ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
-		const auto isTouched = [&](RowId row) { return std::binary_search(ids.begin(), ids.end(), row); };
-
-		std::vector<RowId> rows;
-		std::copy_if(GetRows().GetRows().begin(), GetRows().GetRows().end(), std::back_inserter(rows),
-		    [&](RowId row) { return !isTouched(row); });
-		rows.insert(rows.end(), ids.begin(), ids.end());
-		SetItems(rows);
+		std::unordered_set<RowId> moving(std::begin(touched), std::end(touched));
+		std::vector<RowId> staying;
+		staying.reserve(GetRows().GetCount());
+		for (const RowId row : GetRows().GetRows()) {
+			if (MustMove(row, moving)) {
+				moving.insert(row);
+			} else {
+				moving.erase(row);
+				staying.push_back(row);
+			}
+		}
+		SetRows(Merged(std::move(staying), Sorted(GetEntries(moving))));
 	}
 
 	void SortList() override { SetItems(GetRows().GetRows()); }
@@ -56,6 +59,9 @@ protected:
 	[[nodiscard]] virtual RowId GetParentRow(const T& /*object*/) const { return NO_ROW; }
 	/// Of the texts in a row that isn't selected; none: the usual one.
 	[[nodiscard]] virtual wxColour GetTextColour(const T& /*object*/) const { return {}; }
+
+	/// Whether changed rows go to their new places at once. If not, they wait for SortList.
+	[[nodiscard]] virtual bool IsSortedLive() const { return true; }
 
 	[[nodiscard]] wxString GetCellText(RowId row, std::size_t column) const override
 	{
@@ -87,7 +93,10 @@ private:
 		RowId head;
 		Found headObject;
 		int group;
+		uint64_t rank; ///< of the head, see GetRank
 	};
+
+	using Iterator = typename std::vector<Entry>::iterator;
 
 	static std::vector<Column> GetHeadings(const std::vector<CListColumn<T>>& columns)
 	{
@@ -99,40 +108,118 @@ private:
 		return headings;
 	}
 
-	/// Of those that are there and pass the filter.
+	/// Nothing for what is gone, or doesn't pass the filter.
+	std::optional<Entry> GetEntry(RowId row) const
+	{
+		const Found object = m_find(row);
+		if (!object || !IsShown(*object)) {
+			return {};
+		}
+		Entry entry{row, object, row, object, 0, 0};
+		if (const RowId parent = GetParentRow(*object); parent != NO_ROW) {
+			if (const Found head = m_find(parent)) {
+				entry.head = parent;
+				entry.headObject = head;
+			}
+		}
+		entry.group = GetGroup(*entry.headObject);
+		return entry;
+	}
+
 	template <typename Ids>
-	std::vector<Entry> GetEntries(const Ids& items) const
+	std::vector<Entry> GetEntries(const Ids& rows)
 	{
 		std::vector<Entry> entries;
-		for (const RowId row : items) {
-			const Found object = m_find(row);
-			if (!object || !IsShown(*object)) {
-				continue;
+		entries.reserve(std::size(rows));
+		for (const RowId row : rows) {
+			if (const auto entry = GetEntry(row)) {
+				m_hasFamilies = m_hasFamilies || entry->head != row;
+				entries.push_back(*entry);
 			}
-			Entry entry{row, object, row, object, 0};
-			if (const RowId parent = GetParentRow(*object); parent != NO_ROW) {
-				if (const Found head = m_find(parent)) {
-					entry.head = parent;
-					entry.headObject = head;
-				}
-			}
-			entry.group = GetGroup(*entry.headObject);
-			entries.push_back(entry);
 		}
 		return entries;
 	}
 
-	[[nodiscard]] std::vector<RowId> Sorted(std::vector<Entry> entries) const
+	static std::vector<RowId> GetIds(const std::vector<Entry>& entries)
 	{
-		const auto isBefore = [this](const Entry& a, const Entry& b) { return IsBefore(a, b); };
-		if (!std::is_sorted(entries.begin(), entries.end(), isBefore)) {
-			std::sort(entries.begin(), entries.end(), isBefore);
-		}
 		std::vector<RowId> rows;
 		rows.reserve(entries.size());
 		for (const Entry& entry : entries) {
 			rows.push_back(entry.row);
 		}
+		return rows;
+	}
+
+	/// @param moving rows that have changed
+	[[nodiscard]] bool MustMove(RowId row, const std::unordered_set<RowId>& moving) const
+	{
+		if (moving.contains(row)) {
+			return IsSortedLive() || !GetEntry(row);
+		}
+		const Found object = m_hasFamilies ? m_find(row) : Found();
+		return object && moving.contains(GetParentRow(*object));
+	}
+
+	[[nodiscard]] std::vector<Entry> Sorted(std::vector<Entry> entries) const
+	{
+		const auto isBefore = [this](const Entry& a, const Entry& b) { return IsBefore(a, b); };
+		if (!std::is_sorted(entries.begin(), entries.end(), isBefore)) {
+			Sort(entries.begin(), entries.end(), 0);
+		}
+		return entries;
+	}
+
+	/// By ranks as far as they go. Most of the time is spent on fetching objects, and each rank needs only
+	/// one.
+	void Sort(Iterator begin, Iterator end, std::size_t depth) const
+	{
+		constexpr std::ptrdiff_t FEW = 16;
+		constexpr std::size_t DEEPEST = 20;
+		const SortKey& key = GetOrder().front();
+		const auto& getRank = m_columns[key.column].rank;
+		if (end - begin <= FEW || depth == DEEPEST || !getRank || key.isSecond) {
+			std::stable_sort(begin, end, [this](const Entry& a, const Entry& b) { return IsBefore(a, b); });
+			return;
+		}
+		std::for_each(begin, end, [&](Entry& entry) { entry.rank = getRank(*entry.headObject, depth); });
+		std::sort(begin, end, [&](const Entry& a, const Entry& b) {
+			return a.group != b.group ? a.group < b.group
+			                          : (key.isDescending ? b.rank < a.rank : a.rank < b.rank);
+		});
+		while (begin != end) {
+			const Iterator next = std::find_if(begin, end,
+			    [&](const Entry& entry) { return entry.group != begin->group || entry.rank != begin->rank; });
+			if (begin->rank == 0) {
+				std::stable_sort(
+				    begin, next, [this](const Entry& a, const Entry& b) { return IsBefore(a, b); });
+			} else {
+				Sort(begin, next, depth + 1);
+			}
+			begin = next;
+		}
+	}
+
+	/// Both are in order.
+	[[nodiscard]] std::vector<RowId> Merged(std::vector<RowId> staying, const std::vector<Entry>& moving)
+	{
+		if (IsSortedLive() && moving.size() > staying.size() / 8) { // then it is quicker to sort all
+			const std::vector<RowId> ids = GetIds(moving);
+			staying.insert(staying.end(), ids.begin(), ids.end());
+			return GetIds(Sorted(GetEntries(staying)));
+		}
+		std::vector<RowId> rows;
+		rows.reserve(staying.size() + moving.size());
+		auto rest = staying.begin();
+		for (const Entry& entry : moving) {
+			const auto place = std::partition_point(rest, staying.end(), [&](RowId row) {
+				const auto other = GetEntry(row);
+				return !other || IsBefore(*other, entry);
+			});
+			rows.insert(rows.end(), rest, place);
+			rows.push_back(entry.row);
+			rest = place;
+		}
+		rows.insert(rows.end(), rest, staying.end());
 		return rows;
 	}
 
@@ -166,4 +253,5 @@ private:
 
 	std::vector<CListColumn<T>> m_columns;
 	Find m_find;
+	bool m_hasFamilies = false; ///< some rows have stood below others
 };

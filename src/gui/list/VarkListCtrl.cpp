@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <wx/config.h>
+#include <wx/menu.h>
 #include <wx/sizer.h>
 
 #include "gui/list/ListBody.h"
@@ -9,27 +11,41 @@
 
 namespace {
 
-std::vector<wxString> GetTitles(const std::vector<CVarkListCtrl::Column>& columns)
+constexpr const char* ORDER_KEY = "/Pelda/TableOrdering";
+constexpr const char* WIDTHS_KEY = "/Pelda/TableWidths";
+constexpr int TITLE_MARGIN = 16;
+
+template <typename Member>
+std::vector<wxString> Get(const std::vector<CVarkListCtrl::Column>& columns, Member member)
 {
-	std::vector<wxString> titles;
+	std::vector<wxString> values;
 	for (const auto& column : columns) {
-		titles.push_back(column.title);
+		values.push_back(column.*member);
 	}
-	return titles;
+	return values;
 }
 
 /// Given for the standard font; no column begins narrower than its title.
-int FirstWidth(const wxWindow& list, const wxString& title, int given)
+int GetFirstWidth(const wxWindow& list, const CVarkListCtrl::Column& column)
 {
-	return std::max(given * list.GetCharWidth() / 6, list.GetTextExtent(title).x) + list.FromDIP(16);
+	return std::max(column.width * list.GetCharWidth() / 6, list.GetTextExtent(column.title).x) +
+	       list.FromDIP(TITLE_MARGIN);
+}
+
+StoredLayout ReadLayout(const wxString& name)
+{
+	const wxConfigBase* config = name.empty() ? nullptr : wxConfigBase::Get(false);
+	return config == nullptr ? StoredLayout()
+	                         : StoredLayout{config->Read(ORDER_KEY + name), config->Read(WIDTHS_KEY + name)};
 }
 
 } // namespace
 
-CVarkListCtrl::CVarkListCtrl(wxWindow* parent, wxWindowID id, wxString name, std::vector<Column> columns)
-    : wxPanel(parent, id, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL | wxBORDER_THEME),
-      m_name(std::move(name)), m_columns(std::move(columns)),
-      m_heading(new CListHeading(this, GetTitles(m_columns))), m_body(new CListBody(*this))
+CVarkListCtrl::CVarkListCtrl(
+    wxWindow* parent, wxWindowID id, const wxString& name, std::vector<Column> columns)
+    : wxPanel(parent, id, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL | wxBORDER_THEME), m_name(name),
+      m_columns(std::move(columns)), m_heading(new CListHeading(this, Get(m_columns, &Column::title))),
+      m_body(new CListBody(*this))
 {
 	auto* sizer = new wxBoxSizer(wxVERTICAL);
 	sizer->Add(m_heading, wxSizerFlags().Expand());
@@ -37,29 +53,48 @@ CVarkListCtrl::CVarkListCtrl(wxWindow* parent, wxWindowID id, wxString name, std
 	SetSizer(sizer);
 
 	for (const Column& column : m_columns) {
-		m_layout.widths.push_back(FirstWidth(*this, column.title, column.width));
+		m_layout.widths.push_back(GetFirstWidth(*this, column));
 	}
+	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
 	ShowLayout();
 
-	const auto resize = [this](wxHeaderCtrlEvent& event) {
-		m_layout.widths[static_cast<std::size_t>(event.GetColumn())] = event.GetWidth();
-		ShowLayout();
-	};
-	m_heading->Bind(wxEVT_HEADER_RESIZING, resize);
-	m_heading->Bind(wxEVT_HEADER_END_RESIZE, resize);
+	m_heading->Bind(wxEVT_HEADER_RESIZING, &CVarkListCtrl::OnResize, this);
+	m_heading->Bind(wxEVT_HEADER_END_RESIZE, &CVarkListCtrl::OnResize, this);
+	m_heading->Bind(wxEVT_HEADER_SEPARATOR_DCLICK,
+	    [this](wxHeaderCtrlEvent& event) { FitColumn(static_cast<std::size_t>(event.GetColumn())); });
 	m_heading->Bind(wxEVT_HEADER_CLICK, [this](wxHeaderCtrlEvent& event) {
 		const auto column = static_cast<std::size_t>(event.GetColumn());
 		SetSorting(OrderAfterClick(m_layout.order, column, m_columns[column].hasSecondOrder).front());
 	});
+	m_heading->Bind(wxEVT_HEADER_RIGHT_CLICK, [this](wxHeaderCtrlEvent&) { ShowColumnMenu(); });
+	Bind(
+	    wxEVT_MENU,
+	    [this](wxCommandEvent& event) {
+		    SwitchColumn(static_cast<std::size_t>(event.GetId() - FIRST_COLUMN_ID));
+	    },
+	    FIRST_COLUMN_ID, LAST_COLUMN_ID);
 }
 
-CVarkListCtrl::~CVarkListCtrl() = default;
+CVarkListCtrl::~CVarkListCtrl()
+{
+	wxConfigBase* config = m_name.empty() ? nullptr : wxConfigBase::Get(false);
+	if (config != nullptr) {
+		const StoredLayout stored = StoreLayout(m_layout, Get(m_columns, &Column::shortName));
+		config->Write(ORDER_KEY + m_name, stored.order);
+		config->Write(WIDTHS_KEY + m_name, stored.widths);
+	}
+}
+
+void CVarkListCtrl::TakeOlderLayout(const wxString& oldColumns)
+{
+	::TakeOlderLayout(ReadLayout(m_name), oldColumns, Get(m_columns, &Column::shortName), m_layout);
+	ShowLayout();
+}
 
 void CVarkListCtrl::SelectItems(const std::vector<RowId>& rows)
 {
 	if (!rows.empty()) {
-		m_rows.SetCurrent(rows.front());
-		m_body->ScrollTo(rows.front());
+		m_body->GoTo(rows.front());
 	}
 	ChangeSelection([&] { return m_rows.Select(rows); });
 }
@@ -73,15 +108,25 @@ void CVarkListCtrl::SetSorting(const SortKey& key)
 
 void CVarkListCtrl::SetLayout(const ListLayout& layout)
 {
-	m_layout = layout;
-	ShowLayout();
-	SortList();
+	if (layout != m_layout) {
+		m_layout = layout;
+		ShowLayout();
+		SortList();
+	}
+}
+
+void CVarkListCtrl::SetFocus()
+{
+	m_body->SetFocus();
 }
 
 void CVarkListCtrl::SetRows(std::vector<RowId> rows)
 {
-	ChangeSelection([&] { return m_rows.SetRows(std::move(rows)); });
-	m_body->OnRowsChanged();
+	ChangeSelection([&] {
+		const bool hasChanged = m_rows.SetRows(std::move(rows));
+		m_body->UpdateSize();
+		return hasChanged;
+	});
 }
 
 const std::vector<SortKey>& CVarkListCtrl::GetOrder() const
@@ -105,7 +150,40 @@ void CVarkListCtrl::ShowLayout()
 		m_heading->SetWidthOf(i, m_layout.widths[i]);
 	}
 	m_heading->ShowOrder(m_layout.order);
-	m_body->OnRowsChanged();
+	m_body->UpdateSize();
+	m_body->Refresh();
+}
+
+void CVarkListCtrl::OnResize(wxHeaderCtrlEvent& event)
+{
+	m_layout.widths[static_cast<std::size_t>(event.GetColumn())] = event.GetWidth();
+	ShowLayout();
+}
+
+void CVarkListCtrl::ShowColumnMenu()
+{
+	wxMenu menu;
+	for (std::size_t i = 0; i < m_columns.size() && FIRST_COLUMN_ID + static_cast<int>(i) <= LAST_COLUMN_ID;
+	     ++i) {
+		menu.AppendCheckItem(
+		        FIRST_COLUMN_ID + static_cast<int>(i), wxControl::EscapeMnemonics(m_columns[i].title))
+		    ->Check(m_layout.widths[i] > 0);
+	}
+	PopupMenu(&menu);
+}
+
+void CVarkListCtrl::SwitchColumn(std::size_t column)
+{
+	int& width = m_layout.widths.at(column);
+	width = width == 0 ? GetFirstWidth(*this, m_columns[column]) : -width;
+	ShowLayout();
+}
+
+void CVarkListCtrl::FitColumn(std::size_t column)
+{
+	const int title = GetTextExtent(m_columns[column].title).x;
+	m_layout.widths[column] = std::max(title, m_body->MeasureColumn(column)) + FromDIP(TITLE_MARGIN);
+	ShowLayout();
 }
 
 void CVarkListCtrl::SendListEvent(wxEventType type)

@@ -3,7 +3,6 @@
 #include <functional>
 #include <vector>
 
-#include <wx/bmpbndl.h>
 #include <wx/panel.h>
 
 #include "gui/list/ListCell.h"
@@ -12,15 +11,21 @@
 
 class CListBody;
 class CListHeading;
+class wxHeaderCtrlEvent;
 class wxMenu;
 
 /// The base of every list: a heading, and rows of which only the visible ones are ever asked for.
 ///
 /// It sends wxEVT_LISTBOX when other rows are selected, also when a selected one has gone, and
-/// wxEVT_LISTBOX_DCLICK when the user opens the current row. Keys come to it as wxEVT_CHAR first: what is
-/// handled there does nothing else.
+/// wxEVT_LISTBOX_DCLICK when the user opens the current row. Keys come to it first, as wxEVT_CHAR: those that
+/// are handled do nothing else. So does a middle click on a row, which is selected then, as
+/// wxEVT_MIDDLE_DOWN.
 class CVarkListCtrl : public wxPanel {
 public:
+	/// Commands of the heading's menu, which shows and hides columns.
+	static constexpr int FIRST_COLUMN_ID = 6061;
+	static constexpr int LAST_COLUMN_ID = 6075;
+
 	struct Column {
 		wxString title;
 		int width;
@@ -29,7 +34,7 @@ public:
 	};
 
 	/// @param name under which the configuration keeps the layout; empty: it isn't kept
-	CVarkListCtrl(wxWindow* parent, wxWindowID id, wxString name, std::vector<Column> columns);
+	CVarkListCtrl(wxWindow* parent, wxWindowID id, const wxString& name, std::vector<Column> columns);
 	~CVarkListCtrl() override;
 
 	[[nodiscard]] const CRowStore& GetRows() const { return m_rows; }
@@ -40,13 +45,22 @@ public:
 
 	/// Puts all rows in order, by the columns that the user has chosen.
 	virtual void SortList() = 0;
-	/// As a click on a heading does.
+	/// By this column first. The earlier ones decide where it finds no difference.
 	void SetSorting(const SortKey& key);
 
-	[[nodiscard]] ListLayout GetLayout() const { return m_layout; } ///< the tabs of searches share theirs
+	[[nodiscard]] const ListLayout& GetLayout() const
+	{
+		return m_layout;
+	} ///< the tabs of searches share theirs
 	void SetLayout(const ListLayout& layout);
 
+	void SetFocus() override;
+
 protected:
+	/// For lists whose layout may come from an old version.
+	/// @param oldColumns the short names of the columns in the order of that time, as "N,Z"
+	void TakeOlderLayout(const wxString& oldColumns);
+
 	void SetRows(std::vector<RowId> rows);
 	[[nodiscard]] const std::vector<SortKey>& GetOrder() const; ///< at least one key
 
@@ -56,7 +70,8 @@ protected:
 	[[nodiscard]] virtual wxColour GetRowColour(RowId row) const = 0;
 	/// What is typed selects the next row that begins so.
 	[[nodiscard]] virtual wxString GetTTSText(RowId row) const { return GetCellText(row, 0); }
-	/// The menu of the selected rows. Its commands come to this list as wxEVT_MENU.
+	/// The menu of the selected rows. Its commands come to this list as wxEVT_MENU. Without entries none is
+	/// shown.
 	virtual void FillMenu(wxMenu& /*menu*/) {}
 
 private:
@@ -68,6 +83,11 @@ private:
 	/// @param change tells whether the selection is another now
 	void ChangeSelection(const std::function<bool()>& change);
 	void ShowLayout();
+	void OnResize(wxHeaderCtrlEvent& event);
+	void ShowColumnMenu();
+	void SwitchColumn(std::size_t column);
+	/// Wide enough for its title and for what is visible.
+	void FitColumn(std::size_t column);
 	void SendListEvent(wxEventType type);
 
 	wxString m_name;

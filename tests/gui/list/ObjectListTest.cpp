@@ -1,7 +1,10 @@
 #include "gui/list/ObjectList.h"
 
 #include <gtest/gtest.h>
+#include <wx/fileconf.h>
+#include <wx/scrolwin.h>
 
+#include "support/Asserts.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
@@ -12,9 +15,10 @@ constexpr int LIST = 4711;
 struct Fruit {
 	wxString name;
 	uint64_t weight;
+	RowId tree = NO_ROW; ///< that it hangs on
+	int shelf = 0;
+	bool isHidden = false;
 };
-
-using FruitList = CObjectList<Fruit>;
 
 std::vector<CListColumn<Fruit>> GetColumns()
 {
@@ -25,22 +29,83 @@ std::vector<CListColumn<Fruit>> GetColumns()
 	};
 }
 
+class FruitList : public CObjectList<Fruit> {
+public:
+	using CObjectList::CObjectList;
+
+	bool isSortedLive = true;
+
+private:
+	[[nodiscard]] bool IsShown(const Fruit& fruit) const override { return !fruit.isHidden; }
+	[[nodiscard]] int GetGroup(const Fruit& fruit) const override { return fruit.shelf; }
+	[[nodiscard]] RowId GetParentRow(const Fruit& fruit) const override { return fruit.tree; }
+	[[nodiscard]] bool IsSortedLive() const override { return isSortedLive; }
+};
+
 /// A window with a list of fruits, which tests change as answers of the daemon would.
 class Fruits : public ::testing::Test {
 protected:
-	const Fruit* Find(RowId id) const
+	Fruits()
+	{
+		list.Bind(wxEVT_LISTBOX, [this](wxCommandEvent&) { events += "selected "; });
+		list.Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { events += "opened "; });
+		list.SetItems(std::vector<RowId>{1, 2, 3});
+	}
+	~Fruits() override { EXPECT_EQ(TakeLastAssertion(), ""); }
+
+	[[nodiscard]] const Fruit* Find(RowId id) const
 	{
 		const auto found = fruits.find(id);
 		return found == fruits.end() ? nullptr : &found->second;
 	}
-
-	[[nodiscard]] std::string GetNames() const
+	[[nodiscard]] std::string GetNames(const std::vector<RowId>& rows) const
 	{
 		std::string names;
-		for (const RowId row : list.GetRows().GetRows()) {
-			names += Find(row)->name.utf8_string() + " ";
+		for (const RowId row : rows) {
+			names += (names.empty() ? "" : " ") + Find(row)->name.utf8_string();
 		}
 		return names;
+	}
+	[[nodiscard]] std::string GetNames() const { return GetNames(list.GetRows().GetRows()); }
+	[[nodiscard]] std::string GetSelected() const { return GetNames(list.GetSelectedItems()); }
+
+	void Update(const std::map<RowId, Fruit>& changed)
+	{
+		std::vector<RowId> ids;
+		for (const auto& [id, fruit] : changed) {
+			ids.push_back(id);
+			fruits[id] = fruit;
+		}
+		list.UpdateItems(ids);
+	}
+
+	/// The part of the list that takes keys and clicks.
+	[[nodiscard]] wxWindow& GetBody() const
+	{
+		const auto& children = list.GetChildren();
+		return **std::find_if(children.begin(), children.end(),
+		    [](wxWindow* child) { return dynamic_cast<wxScrolledCanvas*>(child) != nullptr; });
+	}
+	void Press(int key, int modifiers = wxMOD_NONE)
+	{
+		wxKeyEvent event(wxEVT_CHAR);
+		event.m_keyCode = key;
+		event.m_uniChar = key < WXK_START ? key : WXK_NONE;
+		event.SetControlDown((modifiers & wxMOD_CONTROL) != 0);
+		event.SetShiftDown((modifiers & wxMOD_SHIFT) != 0);
+		GetBody().ProcessWindowEvent(event);
+	}
+	void Click(int row, int modifiers = wxMOD_NONE, wxEventType down = wxEVT_LEFT_DOWN)
+	{
+		wxMouseEvent event(down);
+		event.SetPosition({5, row * GetBody().FromDIP(21) + 5});
+		event.SetControlDown((modifiers & wxMOD_CONTROL) != 0);
+		event.SetShiftDown((modifiers & wxMOD_SHIFT) != 0);
+		GetBody().ProcessWindowEvent(event);
+		if (down == wxEVT_LEFT_DOWN) {
+			event.SetEventType(wxEVT_LEFT_UP);
+			GetBody().ProcessWindowEvent(event);
+		}
 	}
 
 	EventLoop loop;
@@ -49,20 +114,164 @@ protected:
 		return new FruitList(parent, LIST, "", GetColumns(), [this](RowId id) { return Find(id); });
 	}};
 	FruitList& list = window.Get<FruitList>(LIST);
+	std::string events;
 };
 
 } // namespace
 
 TEST_F(Fruits, ChangedOnesMoveAndThoseThatAreGoneLeave)
 {
-	list.SetItems(std::vector<RowId>{1, 2, 3});
-	EXPECT_EQ(GetNames(), "Apple pear quince ");
-	list.SelectItems({1});
+	EXPECT_EQ(GetNames(), "Apple pear quince");
+	list.SelectItems({1, 2});
+	events.clear();
 
-	fruits[1].name = "Zibarte";
-	fruits[4] = {"banana", 120};
+	Update({{1, {"Zibarte", 20}}, {4, {"banana", 120}}});
+	EXPECT_EQ(events, "");
 	fruits.erase(2);
-	list.UpdateItems(std::vector<RowId>{1, 2, 4});
-	EXPECT_EQ(GetNames(), "banana quince Zibarte ");
-	EXPECT_EQ(list.GetSelectedItems(), std::vector<RowId>{1});
+	list.UpdateItems(std::vector<RowId>{2});
+	EXPECT_EQ(GetNames(), "banana quince Zibarte");
+	EXPECT_EQ(GetSelected(), "Zibarte");
+	EXPECT_EQ(events, "selected ");
+
+	Update({{3, {.name = "quince", .weight = 300, .isHidden = true}}});
+	EXPECT_EQ(GetNames(), "banana Zibarte");
+}
+
+TEST_F(Fruits, EarlierOrdersDecideWhereTheLastFindsNoDifference)
+{
+	Update({{4, {"fig", 150}}, {5, {"date", 180}}});
+	list.SetSorting({0, true});
+	list.SetSorting({1});
+	EXPECT_EQ(GetNames(), "fig Apple pear date quince");
+}
+
+TEST_F(Fruits, FamiliesStayTogetherAndGroupsApart)
+{
+	Update({{4, {"zest", 5, 2}}, {5, {"core", 9, 2}}, {6, {.name = "ananas", .weight = 900, .shelf = 1}}});
+	EXPECT_EQ(GetNames(), "Apple core zest pear quince ananas");
+	list.SetSorting({0, true});
+	EXPECT_EQ(GetNames(), "quince pear Apple zest core ananas");
+	Update({{2, {"Reinette", 150}}});
+	EXPECT_EQ(GetNames(), "Reinette zest core quince pear ananas");
+}
+
+TEST_F(Fruits, ManyAreInTheSameOrderHoweverTheyCame)
+{
+	std::map<RowId, Fruit> many;
+	for (RowId id = 10; id < 1000; ++id) {
+		const RowId mixed = id * 7919 % 1009;
+		many[id] = {wxString::Format(mixed % 3 == 0 ? "Cherry %03d" : "cherry tomato %03d", int(mixed / 5)),
+		    mixed % 7};
+	}
+	Update(many); // sorts all
+	const std::string names = GetNames();
+	const std::vector<RowId> rows = list.GetRows().GetRows();
+	EXPECT_TRUE(std::is_sorted(rows.begin(), rows.end(), [this](RowId a, RowId b) {
+		const int order = Find(a)->name.CmpNoCase(Find(b)->name);
+		return order < 0 || (order == 0 && a < b);
+	}));
+	for (RowId id = 10; id < 1000; ++id) { // finds the place of each
+		list.UpdateItems(std::vector<RowId>{id});
+	}
+	EXPECT_EQ(GetNames(), names);
+}
+
+TEST_F(Fruits, WithoutLiveOrderOnlyNewOnesFindTheirPlace)
+{
+	list.isSortedLive = false;
+	Update({{2, {"Zibarte", 20}}, {4, {"plum", 60}}});
+	EXPECT_EQ(GetNames(), "Zibarte pear plum quince");
+	list.SortList();
+	EXPECT_EQ(GetNames(), "pear plum quince Zibarte");
+}
+
+TEST_F(Fruits, KeysMoveAndSelect)
+{
+	Press(WXK_DOWN);
+	EXPECT_EQ(GetSelected(), "pear");
+	Press(WXK_DOWN, wxMOD_SHIFT);
+	EXPECT_EQ(GetSelected(), "pear quince");
+	Press(WXK_HOME, wxMOD_CONTROL);
+	EXPECT_EQ(GetSelected(), "pear quince");
+	Press(WXK_SPACE);
+	EXPECT_EQ(GetSelected(), "Apple pear quince");
+	Press('q');
+	EXPECT_EQ(GetSelected(), "quince");
+	Press(WXK_CONTROL_A, wxMOD_CONTROL);
+	EXPECT_EQ(GetSelected(), "Apple pear quince");
+	events.clear();
+	Press(WXK_RETURN);
+	EXPECT_EQ(events, "opened ");
+}
+
+TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
+{
+	list.Bind(wxEVT_CHAR, [this](wxKeyEvent& event) {
+		event.Skip(event.GetKeyCode() != WXK_DELETE);
+		events += "key ";
+	});
+	Press(WXK_DELETE);
+	Press(WXK_END);
+	EXPECT_EQ(events, "key key selected ");
+}
+
+TEST_F(Fruits, ClicksSelect)
+{
+	Click(1);
+	EXPECT_EQ(GetSelected(), "pear");
+	Click(2, wxMOD_SHIFT);
+	EXPECT_EQ(GetSelected(), "pear quince");
+	Click(1, wxMOD_CONTROL);
+	EXPECT_EQ(GetSelected(), "quince");
+	Click(0, wxMOD_CONTROL);
+	Click(2, wxMOD_NONE, wxEVT_RIGHT_DOWN);
+	EXPECT_EQ(GetSelected(), "Apple quince") << "the menu is for all of them";
+	Click(2);
+	EXPECT_EQ(GetSelected(), "quince") << "when the button is up again";
+	Click(1, wxMOD_NONE, wxEVT_RIGHT_DOWN);
+	EXPECT_EQ(GetSelected(), "pear");
+	Click(9);
+	EXPECT_EQ(GetSelected(), "");
+}
+
+TEST_F(Fruits, ADoubleClickOpensWhatBothClicksHaveHit)
+{
+	Click(1);
+	events.clear();
+	Click(2, wxMOD_NONE, wxEVT_LEFT_DCLICK);
+	EXPECT_EQ(events, "selected ");
+	Click(2, wxMOD_NONE, wxEVT_LEFT_DCLICK);
+	EXPECT_EQ(events, "selected opened ");
+}
+
+TEST(ListSettings, WidthsAndOrderOutliveTheList)
+{
+	EventLoop loop;
+	wxFileConfig config("", "", "", "", 0);
+	wxConfigBase* old = wxConfigBase::Set(&config);
+	const auto withList = [](const std::function<void(FruitList&)>& use) {
+		TestWindow window([](wxWindow* parent) {
+			return new FruitList(parent, LIST, "Fruit", GetColumns(), [](RowId) { return nullptr; });
+		});
+		use(window.Get<FruitList>(LIST));
+	};
+	const auto switchColumn = [](FruitList& list, int column) {
+		wxCommandEvent event(wxEVT_MENU, CVarkListCtrl::FIRST_COLUMN_ID + column);
+		list.ProcessWindowEvent(event);
+	};
+
+	ListLayout layout;
+	withList([&](FruitList& list) {
+		layout = list.GetLayout();
+		list.SetSorting({1, true});
+		switchColumn(list, 0);
+	});
+	EXPECT_EQ(config.Read("/Pelda/TableOrderingFruit"), "W:1:0");
+	withList([&](FruitList& list) {
+		EXPECT_EQ(list.GetLayout().order, std::vector<SortKey>({{1, true}}));
+		EXPECT_EQ(list.GetLayout().widths.front(), -layout.widths.front());
+		switchColumn(list, 0);
+		EXPECT_EQ(list.GetLayout().widths, layout.widths);
+	});
+	wxConfigBase::Set(old);
 }
