@@ -12,6 +12,7 @@
 #include "gui/list/ListHeading.h"
 #include "gui/list/ScreenReader.h"
 #include "gui/list/VarkListCtrl.h"
+#include "gui/widgets/Colours.h"
 
 namespace {
 

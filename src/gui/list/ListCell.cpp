@@ -1,11 +1,12 @@
 #include "gui/list/ListCell.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include <wx/control.h>
 #include <wx/dc.h>
 #include <wx/settings.h>
+
+#include "gui/widgets/Colours.h"
 
 void CListCell::Skip(int width)
 {
@@ -34,12 +35,4 @@ void CListCell::DrawText(const wxString& text, const wxColour& colour)
 	const wxSize size = dc.GetTextExtent(shown);
 	dc.DrawText(shown, room.x, room.y + (room.height - size.y) / 2);
 	Skip(size.x);
-}
-
-wxColour ReadableOn(const wxColour& ground, const wxColour& colour)
-{
-	if (std::abs(colour.GetLuminance() - ground.GetLuminance()) > 0.5) {
-		return colour;
-	}
-	return colour.ChangeLightness(ground.GetLuminance() < 0.5 ? 160 : 40);
 }

@@ -33,6 +33,3 @@ private:
 	wxColour m_textColour;
 	bool m_isSelected;
 };
-
-/// The colour itself, or a lighter or darker one when it can't be read on this ground.
-[[nodiscard]] wxColour ReadableOn(const wxColour& ground, const wxColour& colour);

@@ -2,9 +2,19 @@
 
 #include <algorithm>
 
+#include "gui/widgets/Pictures.h"
+
 namespace {
 
 constexpr int LEAST_WIDTH = 7; // else nobody finds the column again
+
+/// Stands beside the toolkit's arrow when a column is sorted by its second order: two arrows.
+wxBitmapBundle GetSecondArrow(bool isDescending)
+{
+	return DrawPicture(std::string("<svg viewBox='0 0 9 9'><path fill='#808588' d='") +
+	                       (isDescending ? "M0 2h9L4.5 7z" : "M0 7h9L4.5 2z") + "'/></svg>",
+	    9);
+}
 
 } // namespace
 
@@ -29,9 +39,12 @@ void CListHeading::ShowOrder(const std::vector<SortKey>& order)
 {
 	for (wxHeaderColumnSimple& column : m_columns) {
 		column.UnsetAsSortKey();
+		column.SetBitmap(wxBitmapBundle());
 	}
 	if (!order.empty()) {
-		m_columns[order.front().column].SetSortOrder(!order.front().isDescending);
+		const SortKey& key = order.front();
+		m_columns[key.column].SetSortOrder(!key.isDescending);
+		m_columns[key.column].SetBitmap(key.isSecond ? GetSecondArrow(key.isDescending) : wxBitmapBundle());
 	}
 	Refresh();
 }

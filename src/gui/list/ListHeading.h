@@ -14,6 +14,8 @@ public:
 	void SetWidthOf(std::size_t column, int width); ///< 0 or below hides it
 	void ShowOrder(const std::vector<SortKey>& order);
 
+	[[nodiscard]] bool AcceptsFocus() const override { return false; } ///< a click leaves it to the rows
+
 protected:
 	[[nodiscard]] const wxHeaderColumn& GetColumn(unsigned int column) const override;
 

@@ -8,6 +8,7 @@
 
 #include "gui/list/ListBody.h"
 #include "gui/list/ListHeading.h"
+#include "gui/widgets/Colours.h"
 
 namespace {
 
@@ -23,13 +24,6 @@ std::vector<wxString> Get(const std::vector<CVarkListCtrl::Column>& columns, Mem
 		values.push_back(column.*member);
 	}
 	return values;
-}
-
-/// Given for the standard font; no column begins narrower than its title.
-int GetFirstWidth(const wxWindow& list, const CVarkListCtrl::Column& column)
-{
-	return std::max(column.width * list.GetCharWidth() / 6, list.GetTextExtent(column.title).x) +
-	       list.FromDIP(TITLE_MARGIN);
 }
 
 StoredLayout ReadLayout(const wxString& name)
@@ -53,7 +47,7 @@ CVarkListCtrl::CVarkListCtrl(
 	SetSizer(sizer);
 
 	for (const Column& column : m_columns) {
-		m_layout.widths.push_back(GetFirstWidth(*this, column));
+		m_layout.widths.push_back(FirstWidth(*this, column.title, column.width));
 	}
 	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
 	ShowLayout();
@@ -175,7 +169,7 @@ void CVarkListCtrl::ShowColumnMenu()
 void CVarkListCtrl::SwitchColumn(std::size_t column)
 {
 	int& width = m_layout.widths.at(column);
-	width = width == 0 ? GetFirstWidth(*this, m_columns[column]) : -width;
+	width = width == 0 ? FirstWidth(*this, m_columns[column].title, m_columns[column].width) : -width;
 	ShowLayout();
 }
 
