@@ -1,6 +1,6 @@
 // The pages "I2P Connection", "Connection" and "Servers".
 
-#include <wx/filename.h>
+#include <wx/checkbox.h>
 #include <wx/msgdlg.h>
 #include <wx/spinctrl.h>
 
@@ -184,13 +184,27 @@ void PreferencesServerTab(wxWindow* page, CMirror& /*mirror*/)
 	        option(IDW_MANUAL_HIGH_PRIO, _("Set manually added servers to High Priority"), P::ManualHighPrio),
 	    }),
 	});
+	const CPath addresses(GetConfigDir() + "addresses.dat");
 	page->Bind(
 	    wxEVT_BUTTON,
-	    [page](wxCommandEvent&) {
+	    [=](wxCommandEvent&) {
 		    EditServerListDlg(page, _("Edit server list"),
-		        _("Add here URL's to download server.met files.\nOnly one url on each line."),
-		        CPath(GetConfigDir() + "addresses.dat"))
+		        _("Add here URL's to download server.met files.\nOnly one url on each line."), addresses)
 		        .ShowModal();
 	    },
 	    IDW_EDIT_SERVER_LIST);
+	page->Bind(
+	    wxEVT_CHECKBOX,
+	    [=](wxCommandEvent& event) {
+		    if (event.IsChecked() && addresses.GetFileSize() == 0) {
+			    static_cast<wxCheckBox*>(event.GetEventObject())->SetValue(false);
+			    wxMessageBox(
+			        _("Your Auto-update servers list is in blank.\nPlease fill in at least one URL to point "
+			          "to "
+			          "a valid server.met file.\nClick on the button \"List\" by this checkbox to enter an "
+			          "URL."),
+			        _("Message"), wxOK | wxICON_INFORMATION, page);
+		    }
+	    },
+	    IDW_SERVER_LIST_UPDATE);
 }

@@ -199,8 +199,10 @@ void PrefsUnifiedDlg::BindCommands()
 	Bind(wxEVT_CHECKBOX, onLive, IDW_VERTICAL_TOOLBAR);
 	Bind(
 	    wxEVT_SPINCTRL, [this](wxSpinEvent&) { OnLiveSetting(IDW_TOOLTIP_DELAY); }, IDW_TOOLTIP_DELAY);
-	Bind(wxEVT_SLIDER, onLive, IDW_GRAPH_INTERVAL);
-	Bind(wxEVT_SLIDER, onLive, IDW_GRAPH_SCALE);
+	for (const int slider : {IDW_GRAPH_INTERVAL, IDW_GRAPH_SCALE}) {
+		Bind(
+		    wxEVT_SCROLL_CHANGED, [=, this](wxScrollEvent&) { OnLiveSetting(slider); }, slider);
+	}
 
 	wxWindow& perUser = *FindWindow(IDW_PER_USER);
 	perUser.SetValidator(CSetting(m_isPerUser));

@@ -61,9 +61,11 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 	            .Indented()
 	            .OnlyWith(IDW_OBFUSCATION_REQUESTED),
 	    }),
-	    Radio(IDW_SEE_SHARE, _("Who can see shared files:"), {_("Everybody"), _("Friends"), _("No one")})
-	        .Shows(CSetting(P::SeeShare))
-	        .Tip(_("Select who can request to view a list of your shared files.")),
+	    Group(_("File Options"))({
+	        Radio(IDW_SEE_SHARE, _("Who can see shared files:"), {_("Everybody"), _("Friends"), _("No one")})
+	            .Shows(CSetting(P::SeeShare))
+	            .Tip(_("Select who can request to view a list of your shared files.")),
+	    }),
 	    Group(_("Destinations Filtering"))({
 	        Side({
 	            Lines({
@@ -178,7 +180,8 @@ void PreferencesRemoteControlsTab(wxWindow* page, CMirror& /*mirror*/)
 	            Choice(IDW_WEB_TEMPLATE).Shows(CChoiceSetting(P::WebTemplate, GetWebTemplates)).Grow()},
 	        {Text(_("Full rights password")), password(IDW_WEB_PASSWORD, P::WebPassword)},
 	        Check(IDW_WEB_LOW_RIGHTS, _("Enable Low rights User")).Shows(CSetting(P::WebUseLowRightsUser)),
-	        {Text(_("Low rights password")), password(IDW_WEB_PASSWORD_LOW, P::WebPasswordLow)},
+	        {Text(_("Low rights password")),
+	            password(IDW_WEB_PASSWORD_LOW, P::WebPasswordLow).OnlyWith(IDW_WEB_LOW_RIGHTS)},
 	        Text(_("These passwords can be changed here, but not taken away.")),
 	        {Text(_("TCP port:")), Number(IDW_WEB_PORT, 1025, 65535).Shows(CSetting(P::WebPort))},
 	        Check(IDW_WEB_UPNP, _("Enable UPnP port forwarding of the web server port")).Off(),
