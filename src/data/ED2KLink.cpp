@@ -39,7 +39,8 @@ wxString EscapeField(const wxString& text)
 CI2PAddress ReadServerAddress(const wxString& link)
 {
 	const char* const failure = "Not a valid server link.";
-	const wxString text = FindGroup(R"(ed2k://\|server\|([^\|]+)\|([0-9]+)\|/)", link, failure);
+	// Destinations have no ports, so some links leave them out.
+	const wxString text = FindGroup(R"(ed2k://\|server\|([^\|]+?)(\|[0-9]+\|)?/)", link, failure);
 	try {
 		return CI2PAddress::FromString(UnescapeURL(text));
 	} catch (const CI2PAddress::DataFormatException&) {

@@ -114,6 +114,7 @@ TEST(ED2KLink, APrintedLinkMeansTheSame)
 		EXPECT_EQ(Reprinted(link), link);
 	}
 	EXPECT_EQ(Reprinted("ed2k://|serverlist|x|y|/"), "ed2k://|serverlist|x%7Cy|/");
+	EXPECT_EQ(Reprinted("ed2k://|server|name.i2p/"), "ed2k://|server|name.i2p|4661|/");
 }
 
 TEST(ED2KLink, ALongTextIsRefusedAtOnce)
