@@ -1,3 +1,212 @@
 #include "gui/networks/ServerWnd.h"
 
-CServerWnd::CServerWnd(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}
+#include <wx/listctrl.h>
+#include <wx/notebook.h>
+#include <wx/splitter.h>
+#include <wx/stattext.h>
+#include <wx/textctrl.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowSettings.h"
+#include "gui/networks/KadDlg.h"
+#include "gui/networks/KadInfo.h"
+#include "gui/networks/LogView.h"
+#include "gui/networks/NetworkIds.h"
+#include "gui/networks/ServerListCtrl.h"
+#include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+namespace {
+
+/// Shows the pages that are wanted, in their order, and keeps the others.
+void ShowTabs(wxNotebook& notebook, const std::vector<std::pair<wxWindow*, wxString>>& pages)
+{
+	while (notebook.GetPageCount() > 0) {
+		notebook.GetPage(0)->Hide();
+		notebook.RemovePage(0);
+	}
+	for (const auto& [page, title] : pages) {
+		notebook.AddPage(page, title);
+	}
+}
+
+} // namespace
+
+CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	using namespace layout;
+	FillPart(this)({
+	    Split(IDW_SERVER_SPLITTER, Notebook(IDW_NETWORK_NOTEBOOK, {}), Notebook(IDW_INFO_NOTEBOOK, {}))
+	        .Named("SrvSplitterWnd"),
+	});
+	auto* networks = FindWindow(IDW_NETWORK_NOTEBOOK);
+	m_serverPage = MakeServerPage(networks);
+	m_kadPage = new CKadDlg(networks, mirror);
+
+	auto* logPage = new wxPanel(FindWindow(IDW_INFO_NOTEBOOK));
+	FillPart(logPage)({
+	    Own([this](wxWindow* window) { return m_log = new CLogView(window, IDW_LOG_TEXT); }).Grow(),
+	    Buttons({Button(IDW_LOG_RESET, _("Reset")).Tip(_("Click this button to reset the log."))}),
+	});
+	m_kadInfoPage = new wxListCtrl(FindWindow(IDW_INFO_NOTEBOOK), IDW_KAD_INFO, wxDefaultPosition,
+	    wxDefaultSize, wxLC_REPORT | wxLC_NO_HEADER);
+
+	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
+		Bind(event, [command](wxCommandEvent&) { command(); }, id);
+	};
+	bind(wxEVT_BUTTON, IDW_SERVER_ADD, [this] { OnAddServer(); });
+	bind(wxEVT_BUTTON, IDW_SERVER_DISCONNECT, [this] { m_mirror.serverconnect.DisconnectED2K(); });
+	bind(wxEVT_BUTTON, IDW_SERVER_MET_UPDATE, [this] { OnFetchServerList(); });
+	bind(wxEVT_TEXT_ENTER, IDW_SERVER_MET_URL, [this] { OnFetchServerList(); });
+	bind(wxEVT_BUTTON, IDW_LOG_RESET, [this] {
+		m_log->Clear();
+		m_mirror.ResetLog();
+	});
+	m_serverlistview->SetItems(mirror.serverlist.GetIds());
+	ShowServerCount();
+	ArrangeNetworks();
+	UpdateKadInfo();
+	mirror.AddObserver(this);
+}
+
+CServerWnd::~CServerWnd()
+{
+	WindowSettings::ServerSplitter =
+	    static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER))->GetSashPosition();
+}
+
+wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
+{
+	using namespace layout;
+	auto* page = new wxPanel(parent);
+	const auto makeList = [this](wxWindow* window) {
+		return m_serverlistview = new CServerListCtrl(window, IDW_SERVER_LIST, m_mirror);
+	};
+	FillPart(page)({
+	    Side({Text(_("Servers"), IDW_SERVERS_LABEL).Named("serverListLabel"),
+	        Button(IDW_SERVER_MET_UPDATE, guiImages(30))
+	            .Tip(_("Click on this button to update the servers list from URL ...")),
+	        Field(IDW_SERVER_MET_URL, CPreferences::Ed2kServersUrl, wxTE_PROCESS_ENTER)
+	            .Tip(_("Enter the url to a server.met file here and press the button to the left to update the "
+	                   "list of known servers."))
+	            .Grow()}),
+	    Side({Text(_("Add server manually: Name")),
+	        Field(IDW_SERVER_NAME).Tip(_("Enter the name of the new server here")).Grow(),
+	        Text(_("I2P destination")), Field(IDW_SERVER_DEST).Grow(),
+	        Button(IDW_SERVER_ADD, _("Add"))
+	            .Tip(_("Add manually a server (fill fields to the left before) ..."))}),
+	    Own(makeList).Grow(),
+	    Buttons({Button(IDW_SERVER_DISCONNECT, _("Disconnect"))}),
+	});
+	return page;
+}
+
+void CServerWnd::ArrangeNetworks()
+{
+	std::vector<std::pair<wxWindow*, wxString>> networks;
+	std::vector<std::pair<wxWindow*, wxString>> infos{{m_log->GetParent(), _("Orvex Log")}};
+	if (CPreferences::ConnectToED2K) {
+		networks.emplace_back(m_serverPage, _("ED2K"));
+	}
+	if (CPreferences::ConnectToKad) {
+		networks.emplace_back(m_kadPage, _("Kad"));
+		infos.emplace_back(m_kadInfoPage, _("Kad Info"));
+	}
+	m_serverPage->Hide();
+	m_kadPage->Hide();
+	m_kadInfoPage->Hide();
+	ShowTabs(*static_cast<wxNotebook*>(FindWindow(IDW_NETWORK_NOTEBOOK)), networks);
+	ShowTabs(*static_cast<wxNotebook*>(FindWindow(IDW_INFO_NOTEBOOK)), infos);
+}
+
+void CServerWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (!changes.log.empty()) {
+		AddLogLines(changes.log);
+	}
+	if (!changes.servers.empty()) {
+		m_serverlistview->UpdateItems(changes.servers);
+		ShowServerCount();
+	}
+	if (changes.settings) {
+		ArrangeNetworks();
+	}
+	if (changes.connection) {
+		m_serverlistview->Refresh();
+	}
+	if (changes.connection || changes.statistics) {
+		UpdateKadInfo();
+		if (m_kadPage->IsShownOnScreen()) {
+			m_kadPage->UpdateNodes();
+		}
+	}
+}
+
+void CServerWnd::AddLogLines(const std::vector<wxString>& lines)
+{
+	m_log->AddLines(lines);
+}
+
+void CServerWnd::ShowServerCount()
+{
+	static_cast<wxStaticText*>(FindWindow(IDW_SERVERS_LABEL))
+	    ->SetLabelText(CFormat(_("Servers (%i)")) % m_serverlistview->GetRows().GetCount());
+}
+
+void CServerWnd::UpdateKadInfo()
+{
+	auto& list = *static_cast<wxListCtrl*>(m_kadInfoPage);
+	const InfoRows rows = DescribeKad(m_mirror.serverconnect.GetState(), m_mirror.statistics.GetValues());
+	if (list.GetColumnCount() == 0) {
+		list.AppendColumn("");
+		list.AppendColumn("");
+	}
+	const long count = list.GetItemCount();
+	if (count != static_cast<long>(rows.size())) {
+		list.DeleteAllItems();
+	}
+	long row = 0;
+	for (const auto& [label, value] : rows) {
+		if (row >= list.GetItemCount()) {
+			list.InsertItem(row, label);
+		}
+		if (list.GetItemText(row, 1) != value) {
+			list.SetItem(row, 1, value);
+		}
+		++row;
+	}
+	if (count != row) {
+		list.SetColumnWidth(0, wxLIST_AUTOSIZE);
+		list.SetColumnWidth(1, wxLIST_AUTOSIZE);
+	}
+}
+
+void CServerWnd::OnAddServer()
+{
+	auto& name = *static_cast<wxTextCtrl*>(FindWindow(IDW_SERVER_NAME));
+	auto& dest = *static_cast<wxTextCtrl*>(FindWindow(IDW_SERVER_DEST));
+	const wxString text = dest.GetValue().Trim().Trim(false);
+	if (text.empty()) {
+		AddLogLine(_("Server not added: No IP or hostname specified."), LOG_CRITICAL);
+		return;
+	}
+	try {
+		if (const CI2PAddress address = CI2PAddress::FromString(text); !address.IsValid() && !address.IsNamed()) {
+			throw CI2PAddress::DataFormatException(text);
+		}
+	} catch (const CI2PAddress::DataFormatException&) {
+		AddLogLine(_("Server not added: this is no I2P destination."), LOG_CRITICAL);
+		return;
+	}
+	m_mirror.serverlist.AddServer(text, name.GetValue().Trim().Trim(false));
+	name.Clear();
+	dest.Clear();
+}
+
+void CServerWnd::OnFetchServerList()
+{
+	m_mirror.serverlist.UpdateServerMetFromURL(
+	    static_cast<wxTextCtrl*>(FindWindow(IDW_SERVER_MET_URL))->GetValue());
+}

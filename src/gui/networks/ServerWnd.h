@@ -1,11 +1,42 @@
 #pragma once
 
+#include <vector>
+
 #include <wx/panel.h>
 
+#include "app/Observable.h"
+#include "gui/mirror/MirrorChanges.h"
+
+class CKadDlg;
+class CLogView;
 class CMirror;
+class CServerListCtrl;
 
 /// The networks: servers, Kad, and the log.
-class CServerWnd : public wxPanel {
+class CServerWnd : public wxPanel, private CObserver<MirrorChanges> {
 public:
 	CServerWnd(wxWindow* parent, CMirror& mirror);
+	~CServerWnd() override;
+
+	/// Lines of this program's own log. The daemon's come with its answers.
+	void AddLogLines(const std::vector<wxString>& lines);
+
+private:
+	[[nodiscard]] wxWindow* MakeServerPage(wxWindow* parent);
+	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
+
+	/// Shows the networks that are switched on.
+	void ArrangeNetworks();
+	void UpdateKadInfo();
+	void ShowServerCount();
+	void OnAddServer();
+	void OnFetchServerList();
+
+	CMirror& m_mirror;
+	// The toolkit's.
+	CServerListCtrl* m_serverlistview = nullptr;
+	CLogView* m_log = nullptr;
+	wxWindow* m_serverPage = nullptr;
+	CKadDlg* m_kadPage = nullptr;
+	wxWindow* m_kadInfoPage = nullptr;
 };

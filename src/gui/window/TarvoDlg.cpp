@@ -1,5 +1,6 @@
 #include "gui/window/TarvoDlg.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <wx/display.h>
@@ -141,13 +142,16 @@ void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, con
 	if (changes.settings) {
 		OnSettingsChanged();
 	}
-	for (const wxString& line : changes.log) {
-		AddLogLine(line);
+	const auto alarm = std::ranges::find_if(
+	    changes.log.rbegin(), changes.log.rend(), [](const wxString& line) { return line.StartsWith("!"); });
+	if (alarm != changes.log.rend()) {
+		m_statusRow.ShowEvent(alarm->Mid(1));
 	}
 }
 
 void CtarvoDlg::AddLogLine(const wxString& line)
 {
+	m_serverWnd->AddLogLines({line});
 	if (line.StartsWith("!")) {
 		m_statusRow.ShowEvent(line.Mid(1));
 	}

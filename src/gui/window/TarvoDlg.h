@@ -32,7 +32,7 @@ public:
 	void SetActiveDialog(Page page);
 	[[nodiscard]] Page GetActivePage() const { return m_page; }
 
-	/// A line of this program's log or the daemon's. It begins with " ", or with "!" when it is for the
+	/// A line of this program's log. It begins with " ", or with "!" when it is for the
 	/// user's eyes.
 	void AddLogLine(const wxString& line);
 

@@ -1,0 +1,152 @@
+#include "gui/networks/KadDlg.h"
+
+#include <numeric>
+
+#include <wx/filedlg.h>
+#include <wx/msgdlg.h>
+#include <wx/textctrl.h>
+
+#include "gui/clients/Clipboard.h"
+#include "gui/clients/HistoryGraph.h"
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/networks/NetworkIds.h"
+#include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto NODES_PERIOD = 30s;
+
+std::vector<CListColumn<CI2PAddress>> GetColumns()
+{
+	const auto getCode = [](const CI2PAddress& node) -> wxString {
+		return CFormat("%x") % (node.hashCode() & 0xFFFF);
+	};
+	return {
+	    {_("udp"), 100, "u", getCode, By(getCode)},
+	    {_("udp key"), 400, "U", [](const CI2PAddress& node) { return node.GetText(); }, By(&CI2PAddress::GetText)},
+	};
+}
+
+/// Not valid when the text is none.
+CI2PAddress ReadDestination(const wxString& text)
+{
+	try {
+		return CI2PAddress::FromString(wxString(text).Trim().Trim(false));
+	} catch (const CI2PAddress::DataFormatException&) {
+		return {};
+	}
+}
+
+} // namespace
+
+CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	SetName("kadWnd");
+	MakeControls();
+	const auto bind = [this](const auto& event, int id, void (CKadDlg::*command)()) {
+		Bind(event, [this, command](wxCommandEvent&) { (this->*command)(); }, id);
+	};
+	bind(wxEVT_BUTTON, IDW_KAD_BOOTSTRAP, &CKadDlg::OnBootstrapClicked);
+	bind(wxEVT_BUTTON, IDW_KAD_UPDATE, &CKadDlg::OnUpdateNodesClicked);
+	bind(wxEVT_TEXT_ENTER, IDW_KAD_URL, &CKadDlg::OnUpdateNodesClicked);
+	bind(wxEVT_BUTTON, IDW_KAD_EXPORT, &CKadDlg::OnExportNodesClicked);
+	Bind(
+	    wxEVT_BUTTON,
+	    [this](wxCommandEvent&) { CopyTextToClipboard(m_mirror.serverconnect.GetState().udpDest.GetText()); },
+	    IDW_KAD_COPY_DEST);
+	Bind(
+	    wxEVT_TEXT,
+	    [this](wxCommandEvent& event) {
+		    FindWindow(IDW_KAD_BOOTSTRAP)->Enable(ReadDestination(event.GetString()).IsValid());
+	    },
+	    IDW_KAD_DEST);
+	FindWindow(IDW_KAD_BOOTSTRAP)->Disable();
+}
+
+void CKadDlg::MakeControls()
+{
+	using namespace layout;
+	const auto makeList = [this](wxWindow* parent) {
+		return m_nodesList = new CNodesList(parent, IDW_KAD_NODES, "KadNodes", GetColumns(),
+		           [this](RowId row) { return row < m_nodes.size() ? &m_nodes[row] : nullptr; });
+	};
+	const auto makeGraph = [this](wxWindow* parent) {
+		return new CHistoryGraph(parent, m_mirror, GraphKind::KadNodes);
+	};
+	FillPart(this)({
+	    Side({
+	        Group(_("Bootstrap"))({
+	            {Text(_("From URL:")),
+	                Field(IDW_KAD_URL, CPreferences::KadNodesUrl, wxTE_PROCESS_ENTER)
+	                    .Tip(_("Enter the url to a nodes.dat file here and press the button to the right to update "
+	                           "the list of known nodes."))
+	                    .Grow(),
+	                Button(IDW_KAD_UPDATE, guiImages(30))
+	                    .Tip(_("Click on this button to update the nodes list from URL ..."))},
+	            {Text(_("From peer UDP destination:")),
+	                Field(IDW_KAD_DEST)
+	                    .Tip(_("Paste here the UDP destination public key\nof some contact to bootstrap from."))
+	                    .Grow(),
+	                Button(IDW_KAD_BOOTSTRAP, guiImages(30))},
+	        }).Grow(),
+	        Group(_("Export"))({
+	            {Text(_("Node list into text file")), Button(IDW_KAD_EXPORT, guiImages(30))},
+	            {Text(_("My destination into clipboard")),
+	                Button(IDW_KAD_COPY_DEST, guiImages(30)).Tip(_("Copy my destination public key into clipboard"))},
+	        }),
+	    }),
+	    SplitSideways(IDW_KAD_SPLITTER, Group(_("Nodes list"))({Own(makeList).Named("kadNodes").Grow()}),
+	        Group(_("Nodes stats"))({Own(makeGraph).Grow()})),
+	});
+}
+
+void CKadDlg::UpdateNodes()
+{
+	const auto now = std::chrono::steady_clock::now();
+	if (now - m_nodesAsked < NODES_PERIOD) {
+		return;
+	}
+	m_nodesAsked = now;
+	m_mirror.kademlia.RequestNodes([this](const std::vector<CI2PAddress>& nodes) {
+		m_nodes = nodes;
+		std::vector<RowId> rows(nodes.size());
+		std::iota(rows.begin(), rows.end(), RowId{0});
+		m_nodesList->SetItems(rows);
+	});
+}
+
+void CKadDlg::OnBootstrapClicked()
+{
+	const CI2PAddress dest = ReadDestination(static_cast<wxTextCtrl*>(FindWindow(IDW_KAD_DEST))->GetValue());
+	if (dest.IsValid()) {
+		m_mirror.kademlia.BootstrapKad(dest);
+	} else {
+		wxMessageBox(_("Invalid ip to bootstrap"), _("Warning"), wxOK | wxICON_EXCLAMATION, this);
+	}
+}
+
+void CKadDlg::OnUpdateNodesClicked()
+{
+	if (wxMessageBox(_("Are you sure you want to download a new nodes.dat file?\n") +
+	                     _("Doing so will remove your current nodes and restart Kademlia connection."),
+	        _("Continue?"), wxYES_NO | wxICON_EXCLAMATION, this) == wxYES) {
+		m_mirror.kademlia.UpdateNodesFromURL(static_cast<wxTextCtrl*>(FindWindow(IDW_KAD_URL))->GetValue());
+	}
+}
+
+void CKadDlg::OnExportNodesClicked()
+{
+	if (!m_mirror.serverconnect.GetState().isKadRunning) {
+		wxMessageBox(_("Kademlia is not running.\n No known node !"), _("Export nodes destinations"), wxOK, this);
+		return;
+	}
+	const wxString file = wxFileSelector(_("Select file to export to"), "", "", "",
+	    wxFileSelectorDefaultWildcardStr, wxFD_SAVE | wxFD_OVERWRITE_PROMPT, this);
+	if (!file.empty()) {
+		m_mirror.kademlia.ExportKadNodes(CPath(file));
+	}
+}

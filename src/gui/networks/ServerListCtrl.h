@@ -1,0 +1,31 @@
+#pragma once
+
+#include "gui/list/ObjectList.h"
+#include "gui/mirror/Server.h"
+
+class CMirror;
+
+/// The servers that the daemon knows. The one that it is connected to stands out.
+class CServerListCtrl : public CObjectList<CServer> {
+public:
+	CServerListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror);
+
+private:
+	using Command = std::function<void(const CServer& server)>;
+
+	void FillMenu(wxMenu& menu) override;
+	void DrawName(CListCell& cell, const CServer& server) const;
+	[[nodiscard]] std::vector<CListColumn<CServer>> GetColumns() const;
+	[[nodiscard]] bool IsCurrent(const CServer& server) const;
+
+	void BindCommands();
+	void ForEachSelected(const Command& command) const;
+	void OnConnect();
+	void OnRemove(const std::vector<RowId>& rows, const wxString& question);
+	void RemoveServer(RowId row);
+	void OnCopyLinks() const;
+	void OnKeyPressed(wxKeyEvent& event);
+	void OnRemoveSelected();
+
+	CMirror& m_mirror;
+};
