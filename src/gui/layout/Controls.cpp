@@ -141,7 +141,7 @@ CPiece Button(wxWindowID id, const wxBitmapBundle& picture)
 
 CPiece Own(std::function<wxWindow*(wxWindow* parent)> make)
 {
-	return Control(Kind::PANE, std::move(make));
+	return Control(Kind::OWN, std::move(make));
 }
 
 } // namespace layout

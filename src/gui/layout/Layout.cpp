@@ -61,7 +61,7 @@ bool IsTouching(const CLine& line, Edge edge)
 {
 	const Kind kind = line.pieces.front().GetPlan().kind;
 	return line.pieces.size() == 1 &&
-	       (kind == Kind::SPLIT || (kind == Kind::PANE && edge == PANE_EDGE && IsLineTall(line)));
+	       (kind == Kind::SPLIT || (kind >= Kind::OWN && edge == PANE_EDGE && IsLineTall(line)));
 }
 
 int GetGap(const CPiece& left, const CPiece& right)
@@ -79,8 +79,7 @@ int GetGap(const CLine& upper, const CLine& lower)
 int GetUpright(const CPiece& piece)
 {
 	const CPiece::Plan& plan = piece.GetPlan();
-	const bool isFilling = plan.kind >= Kind::PANE && (plan.isTall || !plan.isWide);
-	return isFilling ? int{wxEXPAND} : int{wxALIGN_CENTRE_VERTICAL};
+	return plan.kind >= Kind::PANE || plan.isTall ? int{wxEXPAND} : int{wxALIGN_CENTRE_VERTICAL};
 }
 
 /// Lines in one window, one below the other.
@@ -106,8 +105,7 @@ public:
 		for (size_t i = 0; i < m_rows.size(); ++i) {
 			const Row& row = m_rows[i];
 			const int margin = IsTouching(row.line, edge) ? 0 : Scale(edge);
-			const bool isInset =
-			    !IsLineApart(row.line) && row.line.pieces.front().GetPlan().kind < Kind::PANE;
+			const bool isInset = !IsLineApart(row.line) && row.line.pieces.front().GetPlan().kind < Kind::OWN;
 			const int side = isInset ? margin + inset : margin;
 			const int above = i == 0 ? margin : Scale(GetGap(m_rows[i - 1].line, row.line));
 			auto* framed = new wxBoxSizer(wxHORIZONTAL);

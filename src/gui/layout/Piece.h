@@ -23,7 +23,8 @@ enum class Kind {
 	VALUE, ///< a label that takes the room in columns
 	CONTROL,
 	FIELD, ///< takes the whole width when it is alone in its line
-	PANE,  ///< takes the whole height as well
+	OWN,   ///< takes the whole height as well when it grows
+	PANE,  ///< takes it always
 	SPLIT, ///< touches the edge of its window
 };
 

@@ -13,7 +13,7 @@ PollRequest PollCycle::GetDueRequest() const
 		case Page::Search:
 			return PollRequest::SearchResults;
 		case Page::Statistics:
-			return tree.IsOver() ? PollRequest::StatisticsTree : PollRequest::Nothing;
+			return tree.IsOver() ? PollRequest::StatisticsTree : PollRequest::Update;
 		default:
 			return PollRequest::Update;
 		}

@@ -1,3 +1,118 @@
 #include "gui/statistics/StatisticsDlg.h"
 
-CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}
+#include <set>
+#include <utility>
+
+#include <wx/intl.h>
+#include <wx/treectrl.h>
+
+#include "gui/clients/HistoryGraph.h"
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+
+namespace {
+
+/// Which line of the statistics an item of the tree shows.
+struct CTreeItemData : wxTreeItemData {
+	uint32_t nodeId = 0;
+};
+
+using ExpandedNodeSet = std::set<uint32_t>;
+
+uint32_t GetNodeId(const wxTreeCtrl& tree, const wxTreeItemId& item)
+{
+	return static_cast<CTreeItemData*>(tree.GetItemData(item))->nodeId;
+}
+
+std::vector<wxTreeItemId> GetChildren(const wxTreeCtrl& tree, const wxTreeItemId& item)
+{
+	std::vector<wxTreeItemId> children;
+	wxTreeItemIdValue cookie = nullptr;
+	for (wxTreeItemId child = tree.GetFirstChild(item, cookie); child.IsOk();
+	     child = tree.GetNextChild(item, cookie)) {
+		children.push_back(child);
+	}
+	return children;
+}
+
+void GetExpandedNodes(const wxTreeCtrl& tree, const wxTreeItemId& item, ExpandedNodeSet& expanded)
+{
+	for (const wxTreeItemId& child : GetChildren(tree, item)) {
+		if (tree.IsExpanded(child)) {
+			expanded.insert(GetNodeId(tree, child));
+		}
+		GetExpandedNodes(tree, child, expanded);
+	}
+}
+
+/// Items are used again: only what differs is changed.
+void FillTree(wxTreeCtrl& tree, const wxTreeItemId& item, const CStatTreeItemBase& node,
+    const ExpandedNodeSet& expanded)
+{
+	if (tree.GetItemText(item) != node.label) {
+		tree.SetItemText(item, node.label);
+	}
+	std::vector<wxTreeItemId> items = GetChildren(tree, item);
+	for (; items.size() > node.children.size(); items.pop_back()) {
+		tree.Delete(items.back());
+	}
+	for (std::size_t i = 0; i < node.children.size(); ++i) {
+		const CStatTreeItemBase& child = node.children[i];
+		if (i == items.size()) {
+			items.push_back(tree.AppendItem(item, child.label, -1, -1, new CTreeItemData));
+		}
+		static_cast<CTreeItemData*>(tree.GetItemData(items[i]))->nodeId = child.id;
+		FillTree(tree, items[i], child, expanded);
+		if (expanded.contains(child.id) != tree.IsExpanded(items[i])) {
+			tree.Toggle(items[i]);
+		}
+	}
+}
+
+} // namespace
+
+CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	using namespace layout;
+	const auto graph = [&](GraphKind kind) {
+		return Own([&mirror, kind](wxWindow* box) { return new CHistoryGraph(box, mirror, kind); }).Grow();
+	};
+	const auto makeTree = [this](wxWindow* box) {
+		return m_tree = new wxTreeCtrl(
+		           box, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTR_HAS_BUTTONS | wxBORDER_SUNKEN);
+	};
+	Fill(this)({
+	    {Group(_("Download-Speed"))({graph(GraphKind::Downloads)}).Grow(),
+	        Group(_("Upload-Speed"))({graph(GraphKind::Uploads)}).Grow()},
+	    {Group(_("Connections"))({graph(GraphKind::Connections)}).Grow(),
+	        Group(_("Statistics Tree"))({Own(makeTree).Named("statTree").Grow()}).Grow()},
+	});
+	m_tree->AddRoot({});
+	ShowTree();
+	mirror.AddObserver(this);
+}
+
+void CStatisticsDlg::ReceiveNotification(
+    CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (changes.statisticsTree) {
+		ShowTree();
+	}
+}
+
+void CStatisticsDlg::ShowTree()
+{
+	const CStatTreeItemBase& root = m_mirror.statistics.GetTree();
+	ExpandedNodeSet expanded;
+	GetExpandedNodes(*m_tree, m_tree->GetRootItem(), expanded);
+	const bool isFirst = root.HasChildren() && std::exchange(m_isFirstTree, false);
+	if (isFirst) {
+		for (const CStatTreeItemBase& child : root.children) {
+			expanded.insert(child.id);
+		}
+	}
+	FillTree(*m_tree, m_tree->GetRootItem(), root, expanded);
+	if (isFirst) {
+		m_tree->Expand(m_tree->GetRootItem());
+	}
+}

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include <wx/dcbuffer.h>
 #include <wx/dcmemory.h>
@@ -122,6 +123,9 @@ void COScopeCtrl::AppendPoints(const std::vector<double>& values)
 		dc.DrawLine(size.x - 1, 0, size.x - 1, size.y);
 		for (std::size_t i = 0; i < m_plots.size(); ++i) {
 			const Plot& plot = m_plots[i];
+			if (std::isnan(plot.lastValue) || std::isnan(values[i])) {
+				continue;
+			}
 			dc.SetPen(plot.colour);
 			dc.DrawLine(size.x - 2, GetRow(plot, plot.lastValue), size.x - 1, GetRow(plot, values[i]));
 		}
@@ -166,6 +170,9 @@ void COScopeCtrl::Empty()
 	wxMemoryDC dc(m_curves);
 	dc.SetBackground(GetBackgroundColour());
 	dc.Clear();
+	for (Plot& plot : m_plots) {
+		plot.lastValue = std::numeric_limits<double>::quiet_NaN();
+	}
 	Refresh(false);
 }
 

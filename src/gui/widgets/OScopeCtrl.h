@@ -25,8 +25,9 @@ public:
 	/// @param period between two sets of values, in seconds
 	void Reset(double period);
 	void Stop(); ///< says so below the graph
+	void Empty();
 
-	/// One value for each plot.
+	/// One value for each plot. Nothing is drawn for one that isn't a number.
 	void AppendPoints(const std::vector<double>& values);
 
 private:
@@ -34,15 +35,13 @@ private:
 		wxColour colour;
 		double lower = 0;
 		double upper = 0;
-		double lastValue = 0;
+		double lastValue = 0; ///< not a number: its curve begins with the next one
 	};
 
 	void OnPaint(wxPaintEvent& event);
 	void OnSize(wxSizeEvent& event);
 
 	void DrawTexts(wxDC& dc, const wxRect& area) const;
-	void Empty();
-
 	[[nodiscard]] int GetRow(const Plot& plot, double value) const; ///< in the picture of the curves
 	[[nodiscard]] wxRect GetPlotArea() const;
 	[[nodiscard]] wxString GetTimeText() const;

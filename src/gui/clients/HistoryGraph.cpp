@@ -1,0 +1,234 @@
+#include "gui/clients/HistoryGraph.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <utility>
+
+#include <wx/intl.h>
+#include <wx/stattext.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowSettings.h"
+#include "gui/widgets/ColorFrameCtrl.h"
+#include "gui/widgets/OScopeCtrl.h"
+#include "libs/common/Format.h"
+#include "prefs/Preferences.h"
+
+namespace {
+
+constexpr double KILO = 1024;
+constexpr wxWindowID IDW_CONNECTIONS_TEXT = 10093;
+
+struct Curve {
+	wxWindowID box; ///< in its colour
+	const char* text;
+	std::size_t colour; ///< of the settings
+};
+
+struct Look {
+	const char* name;
+	const char* units;
+	int decimals;
+	std::array<Curve, 3> curves;
+};
+
+const Look& GetLook(GraphKind kind)
+{
+	static constexpr const char* CURRENT = wxTRANSLATE("Current");
+	static constexpr const char* RUNNING = wxTRANSLATE("Running average");
+	static constexpr const char* SESSION = wxTRANSLATE("Session average");
+	static constexpr std::array<Look, 4> LOOKS{{
+	    {"dloadScope", wxTRANSLATE("kB/s"), 1,
+	        {{{10085, SESSION, 4}, {10084, RUNNING, 3}, {10083, CURRENT, 2}}}},
+	    {"uloadScope", wxTRANSLATE("kB/s"), 1,
+	        {{{10089, SESSION, 7}, {10088, RUNNING, 6}, {10087, CURRENT, 5}}}},
+	    {"otherScope", "", 0,
+	        {{{10094, wxTRANSLATE("Active uploads"), 10}, {10092, wxTRANSLATE("Active connections (1:1)"), 8},
+	            {10091, wxTRANSLATE("Active downloads"), 9}}}},
+	    {"kadScope", "Nodes", 0, {{{10085, SESSION, 14}, {10084, RUNNING, 13}, {10083, CURRENT, 12}}}},
+	}};
+	return LOOKS.at(static_cast<std::size_t>(kind));
+}
+
+wxColour GetColour(std::size_t index)
+{
+	return wxColour(static_cast<unsigned long>(WindowSettings::StatColors.at(index)));
+}
+
+layout::CPiece MakeKey(const Curve& curve)
+{
+	using namespace layout;
+	const auto makeBox = [id = curve.box](
+	                         wxWindow* parent) { return new CColorFrameCtrl(parent, id, 20, 14); };
+	return Side({Own(makeBox),
+	    Text(wxGetTranslation(curve.text), curve.box == 10092 ? IDW_CONNECTIONS_TEXT : wxID_ANY)});
+}
+
+} // namespace
+
+void CAverages::Add(double value)
+{
+	m_sum += value;
+	++m_count;
+	m_last.push_front(value);
+	if (m_last.size() > MAX_COUNT) {
+		m_last.pop_back();
+	}
+}
+
+double CAverages::GetOfAll() const
+{
+	return m_count == 0 ? 0 : m_sum / m_count;
+}
+
+double CAverages::GetOfLast(std::size_t count) const
+{
+	const std::size_t known = std::min(std::max<std::size_t>(count, 1), m_last.size());
+	const auto end = m_last.begin() + static_cast<std::ptrdiff_t>(known);
+	return known == 0 ? 0 : std::accumulate(m_last.begin(), end, 0.0) / static_cast<double>(known);
+}
+
+CHistoryGraph::CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind)
+    : wxPanel(parent), m_mirror(mirror), m_kind(kind)
+{
+	using namespace layout;
+	const Look& look = GetLook(kind);
+	const auto makeGraph = [&](wxWindow* page) {
+		return m_graph = new COScopeCtrl(page, look.curves.size(), look.decimals);
+	};
+	FillPart(this)({
+	    Own(makeGraph).Named(look.name).Least(160, 80).Grow(),
+	    {MakeKey(look.curves[2]).Widen(), MakeKey(look.curves[1]).Widen()},
+	    MakeKey(look.curves[0]),
+	});
+	m_graph->SetYUnits(wxGetTranslation(look.units));
+	m_graph->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+		event.Skip();
+		CallAfter([this] { Redraw(); });
+	});
+	ShowSettings();
+	ShowNewPoints();
+	mirror.AddObserver(this);
+}
+
+void CHistoryGraph::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (changes.settings) {
+		ShowSettings();
+	}
+	if (changes.history) {
+		ShowNewPoints();
+	}
+}
+
+void CHistoryGraph::ShowNewPoints()
+{
+	const StatisticsHistory& history = m_mirror.statistics.GetHistory();
+	if (history.step != m_step || history.total < m_shown) {
+		m_step = history.step;
+		m_shown = 0;
+		m_averages = {};
+		m_samples.clear();
+		m_graph->Empty();
+	}
+	const std::size_t count =
+	    std::min<std::size_t>(static_cast<std::size_t>(history.total - m_shown), history.points.size());
+	m_shown = history.total;
+	for (std::size_t i = history.points.size() - count; i < history.points.size(); ++i) {
+		m_samples.push_back(Measure(history.points[i], i + 1 == history.points.size()));
+		m_graph->AppendPoints(m_samples.back());
+		if (m_samples.size() > StatisticsHistory::MAX_POINTS) {
+			m_samples.pop_front();
+		}
+	}
+	if (m_kind == GraphKind::Connections) {
+		FitConnections();
+	}
+}
+
+CHistoryGraph::Sample CHistoryGraph::Measure(const StatisticsHistory::Point& point, bool isNewest)
+{
+	if (m_kind == GraphKind::Connections) {
+		// The history doesn't have these two, so they are known from now on only.
+		double uploads = isNewest ? 0 : std::numeric_limits<double>::quiet_NaN();
+		double downloads = uploads;
+		for (const uint64_t id : m_mirror.clientlist.GetIds()) {
+			const CUpDownClient& client = *m_mirror.clientlist.Find(id);
+			uploads += client.uploadState == US_UPLOADING ? 1 : 0;
+			downloads += client.downloadState == DS_DOWNLOADING ? 1 : 0;
+		}
+		return {uploads, static_cast<double>(point.connections), downloads};
+	}
+	const double value = m_kind == GraphKind::Downloads ? point.downloadRate / KILO
+	                     : m_kind == GraphKind::Uploads ? point.uploadRate / KILO
+	                                                    : point.kadNodes;
+	m_averages.Add(value);
+	const auto step = static_cast<std::size_t>(std::max<int64_t>(m_step.count(), 1));
+	return {
+	    m_averages.GetOfAll(), m_averages.GetOfLast(CPreferences::StatsAverageMinutes * 60 / step), value};
+}
+
+void CHistoryGraph::ShowSettings()
+{
+	m_graph->SetBackgroundColour(GetColour(0));
+	m_graph->SetGridColour(GetColour(1));
+	const Look& look = GetLook(m_kind);
+	for (std::size_t i = 0; i < look.curves.size(); ++i) {
+		const wxColour colour = GetColour(look.curves[i].colour);
+		m_graph->SetPlotColour(colour, i);
+		static_cast<CColorFrameCtrl*>(FindWindow(look.curves[i].box))->SetBackgroundBrushColour(colour);
+	}
+	m_graph->SetRanges(0, GetUpper());
+	if (CPreferences::StatGraphsInterval == 0) {
+		m_graph->Stop();
+	} else {
+		m_graph->Reset(CPreferences::StatGraphsInterval);
+	}
+	m_connectionsScale = 0;
+	FitConnections();
+	Redraw();
+}
+
+/// There are many more connections than transfers, so their curve has a scale of its own.
+void CHistoryGraph::FitConnections()
+{
+	if (m_kind != GraphKind::Connections) {
+		return;
+	}
+	double peak = 1;
+	for (const Sample& sample : m_samples) {
+		peak = std::max(peak, sample[1]);
+	}
+	const auto scale = static_cast<unsigned>(std::ceil(peak / GetUpper()));
+	if (std::exchange(m_connectionsScale, scale) != scale) {
+		static_cast<wxStaticText*>(FindWindow(IDW_CONNECTIONS_TEXT))
+		    ->SetLabelText(CFormat(_("Active connections (1:%u)")) % scale);
+		Layout();
+		m_graph->SetRange(0, scale * GetUpper(), 1);
+		Redraw();
+	}
+}
+
+void CHistoryGraph::Redraw()
+{
+	m_graph->Empty();
+	for (const Sample& sample : m_samples) {
+		m_graph->AppendPoints(sample);
+	}
+}
+
+double CHistoryGraph::GetUpper() const
+{
+	constexpr double HEADROOM = 4;
+	switch (m_kind) {
+	case GraphKind::Downloads:
+		return CPreferences::DownloadCapacity + HEADROOM;
+	case GraphKind::Uploads:
+		return CPreferences::UploadCapacity + HEADROOM;
+	default:
+		return std::max<double>(CPreferences::VariousStatisticsMaxValue, 1);
+	}
+}

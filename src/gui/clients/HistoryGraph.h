@@ -1,0 +1,60 @@
+#pragma once
+
+#include <array>
+#include <deque>
+
+#include <wx/panel.h>
+
+#include "app/Observable.h"
+#include "gui/mirror/MirrorChanges.h"
+#include "gui/mirror/Statistics.h"
+
+class CMirror;
+class COScopeCtrl;
+
+enum class GraphKind { Downloads, Uploads, Connections, KadNodes };
+
+/// The averages of one value.
+class CAverages {
+public:
+	void Add(double value);
+	[[nodiscard]] double GetOfAll() const;
+	/// @param count of the last values; at most MAX_COUNT
+	[[nodiscard]] double GetOfLast(std::size_t count) const;
+
+	static constexpr std::size_t MAX_COUNT = 6000; ///< 100 minutes, which the settings allow
+
+private:
+	double m_sum = 0;
+	double m_count = 0;
+	std::deque<double> m_last; ///< the newest first
+};
+
+/// A graph of the daemon's history and the key to its colours. It shows a value, its average of the last
+/// minutes and that of all time; or all connections and how many of them upload or download. It follows the
+/// settings.
+class CHistoryGraph : public wxPanel, private CObserver<MirrorChanges> {
+public:
+	CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind);
+
+private:
+	using Sample = std::vector<double>; ///< a value for each curve
+
+	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
+	void ShowNewPoints();
+	void ShowSettings();
+	void FitConnections();
+	void Redraw();
+
+	[[nodiscard]] Sample Measure(const StatisticsHistory::Point& point, bool isNewest);
+	[[nodiscard]] double GetUpper() const;
+
+	CMirror& m_mirror;
+	GraphKind m_kind;
+	COScopeCtrl* m_graph; ///< the toolkit's
+	uint64_t m_shown = 0; ///< points of the history
+	std::chrono::seconds m_step{};
+	CAverages m_averages;
+	std::deque<Sample> m_samples; ///< the oldest first; for another size or range
+	unsigned m_connectionsScale = 1;
+};

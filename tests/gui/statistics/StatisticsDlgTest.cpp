@@ -1,0 +1,68 @@
+#include "gui/statistics/StatisticsDlg.h"
+
+#include <gtest/gtest.h>
+#include <wx/treectrl.h>
+
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "support/EventLoop.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+CECTag Line(uint32_t id, const char* text, std::vector<CECTag> below = {})
+{
+	below.emplace_back(EC_TAG_STATTREE_NODE_ID, id);
+	return WithChildren(CECTag(EC_TAG_STATTREE_NODE, text), std::move(below));
+}
+
+class StatisticsDlg : public ::testing::Test {
+protected:
+	EventLoop m_loop;
+	FakeCore m_core;
+	CMirror m_mirror{m_core};
+	TestWindow m_window{[this](wxWindow* parent) { return new CStatisticsDlg(parent, m_mirror); }};
+	wxTreeCtrl& m_tree =
+	    dynamic_cast<wxTreeCtrl&>(*wxWindow::FindWindowByName("statTree", &m_window.GetFrame()));
+
+	void Receive(const std::vector<CECTag>& lines)
+	{
+		m_mirror.statistics.RequestTree();
+		m_core.Answer(EC_OP_GET_STATSTREE, CECPacket(EC_OP_STATSTREE, {Line(1, "Statistics", lines)}));
+	}
+
+	/// What one sees: each line below its parent, in brackets.
+	[[nodiscard]] std::string GetText(const wxTreeItemId& item) const
+	{
+		std::string text = m_tree.GetItemText(item).utf8_string();
+		if (m_tree.IsExpanded(item)) {
+			text += "(";
+			wxTreeItemIdValue cookie = nullptr;
+			for (wxTreeItemId child = m_tree.GetFirstChild(item, cookie); child.IsOk();
+			     child = m_tree.GetNextChild(item, cookie)) {
+				text += (text.back() == '(' ? "" : " ") + GetText(child);
+			}
+			text += ")";
+		}
+		return text;
+	}
+	[[nodiscard]] std::string GetText() const { return GetText(m_tree.GetRootItem()); }
+};
+
+} // namespace
+
+TEST_F(StatisticsDlg, BranchesStayOpenWhereverTheyMove)
+{
+	Receive({Line(2, "Transfer", {Line(3, "Uploads", {Line(4, "Slots")})}),
+	    Line(5, "Clients", {Line(6, "a: 1")})});
+	EXPECT_EQ(GetText(), "Statistics(Transfer(Uploads) Clients(a: 1))");
+
+	wxTreeItemIdValue cookie = nullptr;
+	m_tree.Collapse(m_tree.GetFirstChild(m_tree.GetRootItem(), cookie));
+	Receive({Line(7, "Uptime"), Line(2, "Transfer", {Line(3, "Uploads")}),
+	    Line(5, "Clients", {Line(6, "a: 2"), Line(8, "b: 1")})});
+	EXPECT_EQ(GetText(), "Statistics(Uptime Transfer Clients(a: 2 b: 1))");
+
+	Receive({Line(5, "Clients")});
+	EXPECT_EQ(GetText(), "Statistics(Clients)");
+}
