@@ -27,7 +27,8 @@ std::vector<CListColumn<CI2PAddress>> GetColumns()
 	};
 	return {
 	    {_("udp"), 100, "u", getCode, By(getCode)},
-	    {_("udp key"), 400, "U", [](const CI2PAddress& node) { return node.GetText(); }, By(&CI2PAddress::GetText)},
+	    {_("udp key"), 400, "U", [](const CI2PAddress& node) { return node.GetText(); },
+	        By(&CI2PAddress::GetText)},
 	};
 }
 
@@ -48,7 +49,8 @@ CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(
 	SetName("kadWnd");
 	MakeControls();
 	const auto bind = [this](const auto& event, int id, void (CKadDlg::*command)()) {
-		Bind(event, [this, command](wxCommandEvent&) { (this->*command)(); }, id);
+		Bind(
+		    event, [this, command](wxCommandEvent&) { (this->*command)(); }, id);
 	};
 	bind(wxEVT_BUTTON, IDW_KAD_BOOTSTRAP, &CKadDlg::OnBootstrapClicked);
 	bind(wxEVT_BUTTON, IDW_KAD_UPDATE, &CKadDlg::OnUpdateNodesClicked);
@@ -65,6 +67,19 @@ CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(
 	    },
 	    IDW_KAD_DEST);
 	FindWindow(IDW_KAD_BOOTSTRAP)->Disable();
+	FindWindow(IDW_KAD_URL)->Bind(wxEVT_KILL_FOCUS, [this](wxFocusEvent& event) {
+		event.Skip();
+		KeepUrl();
+	});
+}
+
+/// The setting is the daemon's.
+void CKadDlg::KeepUrl()
+{
+	const wxString url = static_cast<wxTextCtrl*>(FindWindow(IDW_KAD_URL))->GetValue();
+	if (url != CPreferences::KadNodesUrl) {
+		m_mirror.preferences.SendToRemote([url] { CPreferences::KadNodesUrl = url; });
+	}
 }
 
 void CKadDlg::MakeControls()
@@ -79,24 +94,29 @@ void CKadDlg::MakeControls()
 	};
 	FillPart(this)({
 	    Side({
-	        Group(_("Bootstrap"))({
-	            {Text(_("From URL:")),
-	                Field(IDW_KAD_URL, CPreferences::KadNodesUrl, wxTE_PROCESS_ENTER)
-	                    .Tip(_("Enter the url to a nodes.dat file here and press the button to the right to update "
-	                           "the list of known nodes."))
-	                    .Grow(),
-	                Button(IDW_KAD_UPDATE, guiImages(30))
-	                    .Tip(_("Click on this button to update the nodes list from URL ..."))},
-	            {Text(_("From peer UDP destination:")),
-	                Field(IDW_KAD_DEST)
-	                    .Tip(_("Paste here the UDP destination public key\nof some contact to bootstrap from."))
-	                    .Grow(),
-	                Button(IDW_KAD_BOOTSTRAP, guiImages(30))},
-	        }).Grow(),
+	        Group(_("Bootstrap"))(
+	            {
+	                {Text(_("From URL:")),
+	                    Field(IDW_KAD_URL, CPreferences::KadNodesUrl, wxTE_PROCESS_ENTER)
+	                        .Tip(_("Enter the url to a nodes.dat file here and press the button to the right "
+	                               "to update "
+	                               "the list of known nodes."))
+	                        .Grow(),
+	                    Button(IDW_KAD_UPDATE, guiImages(30))
+	                        .Tip(_("Click on this button to update the nodes list from URL ..."))},
+	                {Text(_("From peer UDP destination:")),
+	                    Field(IDW_KAD_DEST)
+	                        .Tip(_("Paste here the UDP destination public key\nof some contact to bootstrap "
+	                               "from."))
+	                        .Grow(),
+	                    Button(IDW_KAD_BOOTSTRAP, guiImages(30))},
+	            })
+	            .Grow(),
 	        Group(_("Export"))({
 	            {Text(_("Node list into text file")), Button(IDW_KAD_EXPORT, guiImages(30))},
 	            {Text(_("My destination into clipboard")),
-	                Button(IDW_KAD_COPY_DEST, guiImages(30)).Tip(_("Copy my destination public key into clipboard"))},
+	                Button(IDW_KAD_COPY_DEST, guiImages(30))
+	                    .Tip(_("Copy my destination public key into clipboard"))},
 	        }),
 	    }),
 	    SplitSideways(IDW_KAD_SPLITTER, Group(_("Nodes list"))({Own(makeList).Named("kadNodes").Grow()}),
@@ -141,7 +161,8 @@ void CKadDlg::OnUpdateNodesClicked()
 void CKadDlg::OnExportNodesClicked()
 {
 	if (!m_mirror.serverconnect.GetState().isKadRunning) {
-		wxMessageBox(_("Kademlia is not running.\n No known node !"), _("Export nodes destinations"), wxOK, this);
+		wxMessageBox(
+		    _("Kademlia is not running.\n No known node !"), _("Export nodes destinations"), wxOK, this);
 		return;
 	}
 	const wxString file = wxFileSelector(_("Select file to export to"), "", "", "",

@@ -21,6 +21,7 @@ private:
 	using CNodesList = CObjectList<CI2PAddress, const CI2PAddress*>;
 
 	void MakeControls();
+	void KeepUrl();
 	void OnBootstrapClicked();
 	void OnUpdateNodesClicked();
 	void OnExportNodesClicked();

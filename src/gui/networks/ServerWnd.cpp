@@ -1,5 +1,7 @@
 #include "gui/networks/ServerWnd.h"
 
+#include <algorithm>
+
 #include <wx/listctrl.h>
 #include <wx/notebook.h>
 #include <wx/splitter.h>
@@ -20,6 +22,8 @@
 
 namespace {
 
+constexpr int LEAST_LOG = 130; ///< height of what stands below the networks at first
+
 /// Shows the pages that are wanted, in their order, and keeps the others.
 void ShowTabs(wxNotebook& notebook, const std::vector<std::pair<wxWindow*, wxString>>& pages)
 {
@@ -28,6 +32,7 @@ void ShowTabs(wxNotebook& notebook, const std::vector<std::pair<wxWindow*, wxStr
 		notebook.RemovePage(0);
 	}
 	for (const auto& [page, title] : pages) {
+		page->Show(); // GTK hides the tab of a hidden page
 		notebook.AddPage(page, title);
 	}
 }
@@ -64,6 +69,7 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 		m_log->Clear();
 		m_mirror.ResetLog();
 	});
+	PlaceSash();
 	m_serverlistview->SetItems(mirror.serverlist.GetIds());
 	ShowServerCount();
 	ArrangeNetworks();
@@ -75,6 +81,20 @@ CServerWnd::~CServerWnd()
 {
 	WindowSettings::ServerSplitter =
 	    static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER))->GetSashPosition();
+}
+
+/// Where it was, as soon as the page has its size.
+void CServerWnd::PlaceSash()
+{
+	auto* splitter = static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER));
+	splitter->Bind(wxEVT_SIZE, [splitter, isDone = false](wxSizeEvent& event) mutable {
+		event.Skip();
+		const int lowest = event.GetSize().y - splitter->FromDIP(LEAST_LOG);
+		if (!isDone && lowest > 0) {
+			isDone = true;
+			splitter->SetSashPosition(std::min(WindowSettings::ServerSplitter, lowest));
+		}
+	});
 }
 
 wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)

@@ -25,6 +25,7 @@ private:
 	[[nodiscard]] wxWindow* MakeServerPage(wxWindow* parent);
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 
+	void PlaceSash();
 	/// Shows the networks that are switched on.
 	void ArrangeNetworks();
 	void UpdateKadInfo();

@@ -40,6 +40,8 @@ wxIconBundle MakeIcons()
 	return icons;
 }
 
+constexpr int LEAST_HEIGHT = 300;
+
 wxString FrameTitle()
 {
 	return _("Orvex remote control") + " " + PROGRAM_VERSION;
@@ -315,7 +317,7 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 {
 	m_place = geometry ? ParseGeometry(*geometry, wxDisplay().GetClientArea()) : LoadWindowPlace();
 	const WindowPlace wanted = m_place;
-	SetMinClientSize(GetBestSize());
+	SetMinClientSize(wxSize(GetBestSize().x, FromDIP(LEAST_HEIGHT))); // pages can be smaller than they like
 	const bool isOnScreen = wxDisplay::GetFromPoint(wanted.position) != wxNOT_FOUND;
 	const wxRect rect(isOnScreen ? wanted.position : wxDefaultPosition, wanted.size);
 	SetSize(rect);
