@@ -13,6 +13,7 @@ PollRequest PollCycle::GetDueRequest() const
 		case Page::Search:
 			return PollRequest::SearchResults;
 		case Page::Statistics:
+			// Its graphs also count who uploads and downloads.
 			return tree.IsOver() ? PollRequest::StatisticsTree : PollRequest::Update;
 		default:
 			return PollRequest::Update;

@@ -20,7 +20,7 @@ TEST(PollCycle, AsksForWhatThePageShows)
 	         {{.step = 2, .page = Page::Messages}, PollRequest::Update},
 	         {{.step = 2, .page = Page::Search}, PollRequest::SearchResults},
 	         {{.step = 2, .page = Page::Statistics, .tree = over}, PollRequest::StatisticsTree},
-	         {{.step = 2, .page = Page::Statistics, .tree = notYet}, PollRequest::Nothing},
+	         {{.step = 2, .page = Page::Statistics, .tree = notYet}, PollRequest::Update},
 	     }) {
 		EXPECT_EQ(cycle.GetDueRequest(), request) << cycle.step << " " << static_cast<unsigned>(cycle.page);
 	}
