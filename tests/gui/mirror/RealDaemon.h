@@ -12,11 +12,11 @@
 #include "support/EventLoop.h"
 #include "support/Program.h"
 
-/// A daemon that runs beside the test, with a router that belongs to the test, and what a window knows of it.
+/// A daemon that runs beside the test, and what a window knows of it.
 class RealDaemon {
 public:
-	explicit RealDaemon(const Values& settings = {})
-	    : m_home(Merged(settings, SettingsFor(router))), m_program("orvexd", m_home.With({}))
+	RealDaemon(EventLoop& loop, const Router& router, const Values& settings = {})
+	    : m_loop(loop), m_home(Merged(settings, SettingsFor(router))), m_program("orvexd", m_home.With({}))
 	{
 		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
 		const auto port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
@@ -51,7 +51,6 @@ public:
 	/// The path of a file in its configuration folder.
 	[[nodiscard]] std::string File(const std::string& name) const { return m_home.File(name); }
 
-	Router router{0, FAST_MANNERS};
 	const CapturedLog log; ///< of the window
 
 private:
@@ -61,10 +60,10 @@ private:
 		return settings;
 	}
 
+	EventLoop& m_loop;
 	const FastDaemons m_fast;
 	Home m_home;
 	Program m_program;
-	EventLoop m_loop;
 	bool m_isLoggedIn = false;
 	wxString m_loginMessage;
 	CRemoteConnect& m_connection = *new CRemoteConnect(

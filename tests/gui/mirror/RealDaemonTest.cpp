@@ -21,7 +21,10 @@ protected:
 	}
 	const CPartFile& OnlyDownload() { return dynamic_cast<const CPartFile&>(Only(mirror.knownfiles)); }
 
-	RealDaemon daemon{{{"Pelda/ConnectToED2K", "1"}, {"Pelda/NewVersionCheck", "0"}}};
+	const Values settings{{"Pelda/ConnectToED2K", "1"}, {"Pelda/NewVersionCheck", "0"}};
+	EventLoop loop;
+	Router router{0, FAST_MANNERS};
+	RealDaemon daemon{loop, router, settings};
 	CMirror& mirror = daemon.mirror;
 };
 
@@ -86,7 +89,7 @@ TEST_F(RealDaemonTest, DoesWithASharedFileWhatTheUserWants)
 
 TEST_F(RealDaemonTest, JoinsAndLeavesTheNetworks)
 {
-	FakeServer good(daemon.router.GetPort(), "good", FakeServer::Good());
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
 	const ConnectionState& state = mirror.serverconnect.GetState();
 	daemon.WaitUntil("I2P", [&] { return state.isI2PReady; });
 	EXPECT_TRUE(state.udpDest.IsValid() && state.tcpDest.IsValid());
@@ -157,6 +160,51 @@ TEST_F(RealDaemonTest, TellsItsLogAndItsStatistics)
 		return mirror.statistics.GetHistory().points.size() > 2;
 	});
 	EXPECT_TRUE(mirror.statistics.GetTree().children.front().label.StartsWith("Uptime: "));
+}
+
+TEST_F(RealDaemonTest, ShowsBothSidesOfADownloadThatASearchHasFound)
+{
+	RealDaemon other(loop, router, settings);
+	std::filesystem::create_directory(other.File("Incoming"));
+	WriteWholeFile(other.File("Incoming/summer film.avi"), std::string(9'000'000, 'x'));
+	other.mirror.sharedfiles.Reload();
+	const ConnectionState& state = mirror.serverconnect.GetState();
+	const ConnectionState& otherState = other.mirror.serverconnect.GetState();
+	other.WaitUntil("I2P", [&] { return otherState.isI2PReady && otherState.isKadRunning; });
+	daemon.WaitUntil("I2P", [&] { return state.isI2PReady && state.isKadRunning; });
+	mirror.kademlia.BootstrapKad(otherState.udpDest);
+	daemon.WaitUntil("Kad", [&] { return state.isKadConnected; });
+	daemon.WaitUntil(
+	    "The other's file in Kad", [&] { return mirror.statistics.GetValues().kadIndexedSources > 0; });
+
+	CSearchListRem& searches = mirror.searchlist;
+	searches.StartNewSearch(1, KadSearch, {.text = "summer"}, [](const wxString& /*refusal*/) {});
+	daemon.WaitUntil("The result", [&] { return searches.GetSearchResults(1).GetCount() == 1; });
+	router.SetFaults({.bytesPerSecond = 1'000'000});
+	mirror.downloadqueue.AddSearchResult(1, Only(searches.GetSearchResults(1)));
+	daemon.WaitUntil("The source", [&] {
+		return mirror.clientlist.GetCount() == 1 && Only(mirror.clientlist).downloadState == DS_DOWNLOADING;
+	});
+	EXPECT_EQ(Only(mirror.clientlist).requestFile, OnlyDownload().id);
+	EXPECT_TRUE(Only(mirror.clientlist).parts.Has(0));
+	EXPECT_EQ(Only(searches.GetSearchResults(1)).status, FoundFileState::Downloading);
+	other.WaitUntil("The peer", [&] {
+		return other.mirror.clientlist.GetCount() == 1 &&
+		       Only(other.mirror.clientlist).uploadState == US_UPLOADING;
+	});
+	const CUpDownClient& peer = Only(other.mirror.clientlist);
+	EXPECT_EQ(peer.uploadFile, Only(other.mirror.knownfiles).id);
+	other.mirror.friendlist.AddFriend(peer);
+	other.WaitUntil("The friend", [&] { return other.mirror.friendlist.FindByClient(peer.id) != nullptr; });
+	other.mirror.friendlist.SetFriendSlot(Only(other.mirror.friendlist), true);
+	other.WaitUntil("His slot", [&] { return Only(other.mirror.clientlist).hasFriendSlot; });
+
+	router.SetFaults({});
+	daemon.WaitUntil("The whole file", [&] { return OnlyDownload().IsCompleted(); });
+	const CMD4Hash hash = OnlyDownload().hash;
+	mirror.downloadqueue.ClearCompletedDownloads({OnlyDownload().id});
+	daemon.WaitUntil("No download", [&] { return !Only(mirror.knownfiles).IsCPartFile(); });
+	EXPECT_EQ(mirror.knownfiles.FindByHash(hash)->place, daemon.File("Incoming"));
 }
 
 } // namespace
