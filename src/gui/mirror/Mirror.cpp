@@ -107,7 +107,22 @@ void CMirror::OnUpdate(const CECPacket& answer)
 	if (newCount >= PORTION) {
 		RequestUpdate();
 	}
+	CheckCategories(changes.files);
 	Tell(changes);
+}
+
+/// Another remote control may have made a category that we don't know yet.
+void CMirror::CheckCategories(const MirrorChanges::Ids& files)
+{
+	const std::size_t highestBefore = m_highestCategory;
+	for (const uint64_t id : files) {
+		if (const CPartFile* const download = knownfiles.FindDownload(id)) {
+			m_highestCategory = std::max<std::size_t>(m_highestCategory, download->category);
+		}
+	}
+	if (m_highestCategory > highestBefore && m_highestCategory >= preferences.GetCatCount()) {
+		preferences.LoadRemote();
+	}
 }
 
 void CMirror::RequestStatistics()

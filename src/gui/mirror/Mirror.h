@@ -45,10 +45,8 @@ public:
 	void RequestResults() { searchlist.RequestResults(); }
 	/// Asks for the numbers, the connection state and the new lines of the log, likewise.
 	void RequestStatistics();
-	/// Asks what the daemon has logged, at once.
-	/// @param onAlarm gets the first line for the user's eyes behind the last one that has the text; empty
-	/// when
-	///        there is none
+	/// Asks at once what the daemon has logged about something.
+	/// @param onAlarm gets the first line for the user's eyes behind the last one with the text, if any
 	void FindAlarmBehind(const wxString& text, std::function<void(const wxString& alarm)> onAlarm);
 	/// Asks for what is due. Call it once a second.
 	/// @param page which the user looks at
@@ -77,6 +75,7 @@ public:
 
 private:
 	void OnUpdate(const CECPacket& answer);
+	void CheckCategories(const MirrorChanges::Ids& files);
 	void AskForStatistics(const std::function<void()>& onDone);
 	/// Returns how many lines of the log it had.
 	std::size_t OnStatistics(const CECPacket& answer);
@@ -84,7 +83,8 @@ private:
 	CCore& m_core;
 	bool m_isUpdateDue = false; ///< asked for, and not yet here
 	bool m_areStatisticsDue = false;
-	std::deque<wxString> m_recentLog; ///< the latest lines
+	std::size_t m_highestCategory = 0; ///< that a download stands in
+	std::deque<wxString> m_recentLog;  ///< the latest lines
 	PollCycle m_cycle;
 	// Calls of Poll.
 	static constexpr int64_t LONG_AGO = -1'000'000;

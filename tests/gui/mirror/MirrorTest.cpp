@@ -104,6 +104,18 @@ TEST_F(MirrorTest, AnAnsweredCommandShowsItsEffectAtOnce)
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_UPDATE}));
 }
 
+TEST_F(MirrorTest, ACategoryThatAnotherRemoteControlHasMadeIsAskedForOnce)
+{
+	const auto inCategory = [](uint32_t category) {
+		return WithChildren(CECTag(EC_TAG_PARTFILE, 1U), {CECTag(EC_TAG_PARTFILE_CAT, category)});
+	};
+	Update({inCategory(0)});
+	EXPECT_TRUE(core.GetWaiting().empty());
+	Update({inCategory(3)});
+	Update({inCategory(3)});
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_PREFERENCES}));
+}
+
 TEST_F(MirrorTest, FriendsFindTheirPeerWhenTheDaemonHasToldOfHim)
 {
 	const auto friends = [](uint32_t client) {
