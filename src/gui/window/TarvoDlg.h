@@ -19,7 +19,7 @@ class CServerWnd;
 class PrefsUnifiedDlg;
 class wxSimplebook;
 
-enum { IDW_FAST_LINKS_BAR = 9999, IDW_COMMIT_LINKS, IDW_FAST_LINKS = 10002 };
+enum { IDW_FAST_LINKS = 9998, IDW_FAST_LINKS_BAR, IDW_COMMIT_LINKS };
 
 /// The main window: a page of each kind, of which one is shown, below the toolbar and above the status row.
 class CtarvoDlg : public wxFrame, private CObserver<MirrorChanges> {
