@@ -21,6 +21,7 @@
 #include "gui/statistics/StatisticsDlg.h"
 #include "gui/transfers/TransferWnd.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/Skin.h"
 #include "gui/window/StatusRow.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -59,6 +60,7 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
                          .exit = [this] { Exit(); }})
 {
 	SetIcons(MakeIcons());
+	UseSkin(CPreferences::Skin);
 	MakePages();
 	m_toolbar.Create();
 	BindCommands();
@@ -245,6 +247,8 @@ void CtarvoDlg::ShowED2KLinksHandler(bool show)
 
 void CtarvoDlg::OnSettingsChanged()
 {
+	UseSkin(CPreferences::Skin);
+	Refresh();
 	m_toolbar.Create();
 	ShowED2KLinksHandler(CPreferences::FastED2KLinksHandler || m_page == Page::Search);
 	ShowConnectionState();
