@@ -9,6 +9,7 @@
 #include <wx/stattext.h>
 
 #include "data/SizeText.h"
+#include "gui/clients/SourceListCtrl.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
@@ -31,13 +32,19 @@ CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : wxPanel(pa
 	        *static_cast<wxBitmapButton*>(FindWindow(IDW_TOGGLE_PEERS)), WindowSettings::SharedSplitter,
 	        WindowSettings::ShowPeers);
 	Bind(
-	    wxEVT_LISTBOX, [this](wxCommandEvent&) { SelectionUpdated(); }, IDW_SHARED_LIST);
+	    wxEVT_LISTBOX,
+	    [this](wxCommandEvent&) {
+		    SelectionUpdated();
+		    ShowPeers();
+	    },
+	    IDW_SHARED_LIST);
 	Bind(
-	    wxEVT_RADIOBOX, [this](wxCommandEvent&) { SelectionUpdated(); }, IDW_SHOW_CLIENTS_FOR);
+	    wxEVT_RADIOBOX, [this](wxCommandEvent&) { ShowPeers(); }, IDW_SHOW_CLIENTS_FOR);
 	Bind(
 	    wxEVT_BUTTON, [this](wxCommandEvent&) { m_mirror.sharedfiles.Reload(); }, IDW_RELOAD_SHARED);
 	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
 	SelectionUpdated();
+	ShowPeers();
 	mirror.AddObserver(this);
 }
 
@@ -55,6 +62,9 @@ void CSharedFilesWnd::MakeControls()
 	const auto makeList = [this](wxWindow* parent) {
 		return m_sharedfilesctrl = new CSharedFilesCtrl(parent, IDW_SHARED_LIST, m_mirror);
 	};
+	const auto makePeers = [this](wxWindow* parent) {
+		return m_peerslistctrl = new CSharedFilePeersListCtrl(parent, IDW_PEERS_LIST, m_mirror);
+	};
 	FillPart(this)({
 	    Split(IDW_SHARED_SPLITTER,
 	        Lines({
@@ -71,6 +81,7 @@ void CSharedFilesWnd::MakeControls()
 	                Text(_("Active Uploads")), Value(IDW_SHARED_ACCEPTS, "N/A"),
 	                Gauge(IDW_ACCEPTS_BAR).Grow(), Text(_("Transferred")),
 	                Value(IDW_SHARED_TRANSFERRED, "N/A"), Gauge(IDW_TRANSFERRED_BAR).Grow()}),
+	            Own(makePeers).Named("sharedFilesSrcCt").Grow(),
 	        }))
 	        .Named("sharedsplitterWnd"),
 	});
@@ -79,9 +90,24 @@ void CSharedFilesWnd::MakeControls()
 void CSharedFilesWnd::ReceiveNotification(
     CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
 {
+	m_peerslistctrl->UpdateSources(changes);
 	if (!changes.files.empty()) {
 		m_sharedfilesctrl->UpdateItems(changes.files);
 		SelectionUpdated();
+	}
+}
+
+void CSharedFilesWnd::ShowPeers()
+{
+	switch (static_cast<wxRadioBox*>(FindWindow(IDW_SHOW_CLIENTS_FOR))->GetSelection()) {
+	case 1:
+		m_peerslistctrl->ShowSources(m_sharedfilesctrl->GetSelectedItems());
+		break;
+	case 2:
+		m_peerslistctrl->ShowSources({CSharedFilePeersListCtrl::ACTIVE_UPLOADS});
+		break;
+	default:
+		m_peerslistctrl->ShowSources({CSharedFilePeersListCtrl::ALL_FILES});
 	}
 }
 

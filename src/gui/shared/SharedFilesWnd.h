@@ -9,6 +9,7 @@
 
 class CFoldingPane;
 class CMirror;
+class CSharedFilePeersListCtrl;
 class CSharedFilesCtrl;
 
 /// What this daemon shares, and with whom.
@@ -21,9 +22,11 @@ private:
 	void MakeControls();
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 	void SelectionUpdated();
+	void ShowPeers();
 	void ShowShare(int barId, int textId, uint64_t now, uint64_t total, const wxString& text);
 
 	CMirror& m_mirror;
-	CSharedFilesCtrl* m_sharedfilesctrl = nullptr; ///< the toolkit's
+	CSharedFilesCtrl* m_sharedfilesctrl = nullptr; ///< the toolkit's, as is the other list
+	CSharedFilePeersListCtrl* m_peerslistctrl = nullptr;
 	std::unique_ptr<CFoldingPane> m_peersPane;
 };

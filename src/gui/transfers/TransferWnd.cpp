@@ -4,6 +4,7 @@
 #include <wx/splitter.h>
 #include <wx/stattext.h>
 
+#include "gui/clients/SourceListCtrl.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
@@ -22,6 +23,9 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent),
 	const auto makeList = [this](wxWindow* pane) {
 		return m_downloadList = new CDownloadListCtrl(pane, IDW_DOWNLOAD_LIST, m_mirror);
 	};
+	const auto makeSources = [this](wxWindow* pane) {
+		return m_sourceList = new CSourceListCtrl(pane, IDW_SOURCES_LIST, m_mirror);
+	};
 	FillPart(this)({
 	    Split(IDW_TRANSFER_SPLITTER,
 	        Lines({
@@ -34,6 +38,7 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent),
 	        Lines({
 	            Side({Button(IDW_TOGGLE_CLIENT_LIST, guiImages(10)), Text(_("File sources:")),
 	                Value(IDW_CLIENTCOUNT, "0")}),
+	            Own(makeSources).Named("sourcelistctrl").Grow(),
 	        }))
 	        .Named("splitterWnd"),
 	});
@@ -48,6 +53,13 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent),
 	        WindowSettings::TransferSplitter, WindowSettings::ShowSources);
 	Bind(
 	    wxEVT_BUTTON, [this](wxCommandEvent&) { m_downloadList->ClearCompleted(); }, IDW_CLEAR_COMPLETED);
+	Bind(
+	    wxEVT_LISTBOX,
+	    [this](wxCommandEvent&) {
+		    m_sourceList->ShowSources(m_downloadList->GetSelectedItems());
+		    ShowSourcesCount();
+	    },
+	    IDW_DOWNLOAD_LIST);
 	m_downloadList->ChangeCategory(0);
 	ShowFilesCount();
 	mirror.AddObserver(this);
@@ -66,6 +78,8 @@ unsigned CTransferWnd::GetCategory() const
 
 void CTransferWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
 {
+	m_sourceList->UpdateSources(changes);
+	ShowSourcesCount();
 	if (changes.categories || changes.settings) {
 		m_tabs->UpdateTabs();
 		m_downloadList->ChangeCategory(m_tabs->GetCategory());
@@ -83,4 +97,14 @@ void CTransferWnd::ShowFilesCount()
 	static_cast<wxStaticText*>(FindWindow(IDW_DOWNLOADS_LABEL))
 	    ->SetLabelText(CFormat(_("Downloads (%i)")) % m_downloadList->GetRows().GetCount());
 	FindWindow(IDW_CLEAR_COMPLETED)->Enable(!m_downloadList->GetCompletedDownloads().empty());
+}
+
+void CTransferWnd::ShowSourcesCount()
+{
+	const wxString count = CFormat("%i") % m_sourceList->GetRows().GetCount();
+	auto& label = *static_cast<wxStaticText*>(FindWindow(IDW_CLIENTCOUNT));
+	if (label.GetLabelText() != count) {
+		label.SetLabelText(count);
+		label.GetParent()->Layout();
+	}
 }

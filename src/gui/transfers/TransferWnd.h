@@ -11,6 +11,7 @@ class CCategoryTabs;
 class CDownloadListCtrl;
 class CFoldingPane;
 class CMirror;
+class CSourceListCtrl;
 
 /// The downloads, and below them where they come from.
 class CTransferWnd : public wxPanel, private CObserver<MirrorChanges> {
@@ -24,9 +25,11 @@ public:
 private:
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 	void ShowFilesCount();
+	void ShowSourcesCount();
 
 	CMirror& m_mirror;
-	CDownloadListCtrl* m_downloadList = nullptr; ///< the toolkit's
+	CDownloadListCtrl* m_downloadList = nullptr; ///< the toolkit's, as is the other list
+	CSourceListCtrl* m_sourceList = nullptr;
 	std::unique_ptr<CCategoryTabs> m_tabs;
 	std::unique_ptr<CFoldingPane> m_sourcesPane;
 };

@@ -40,13 +40,15 @@ int CFoldingPane::GetLowestSash() const
 	return m_splitter.GetClientSize().y - 2 * GetHeadingHeight();
 }
 
-/// A page gets its size only when its window is shown.
+/// A page gets its size only when its window is shown. The splitter moves its sash after this event.
 void CFoldingPane::OnSize(wxSizeEvent& event)
 {
 	event.Skip();
 	if (!m_isReady && GetLowestSash() >= LEAST_UPPER_PANE) {
-		m_isReady = true;
-		Show();
+		m_splitter.CallAfter([this] {
+			m_isReady = true;
+			Show();
+		});
 	} else if (m_isReady && !m_isOpen) {
 		m_splitter.CallAfter([this] { Show(); });
 	}

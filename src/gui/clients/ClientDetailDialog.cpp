@@ -1,0 +1,149 @@
+#include "gui/clients/ClientDetailDialog.h"
+
+#include <algorithm>
+
+#include <wx/stattext.h>
+#include <wx/textctrl.h>
+
+#include "data/SizeText.h"
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+wxString GetObfuscationText(Obfuscation obfuscation)
+{
+	switch (obfuscation) {
+	case Obfuscation::Active:
+		return _("Enabled");
+	case Obfuscation::Possible:
+		return _("Supported");
+	case Obfuscation::NotOfPeer:
+		return _("Not supported");
+	case Obfuscation::NotOfOurs:
+		return _("Disabled");
+	default:
+		return _("Unknown");
+	}
+}
+
+wxString GetSpeedText(float speed)
+{
+	return CFormat(_("%.1f kB/s")) % speed;
+}
+
+} // namespace
+
+CClientDetailDialog::CClientDetailDialog(wxWindow* parent, CMirror& mirror, uint32_t client)
+    : wxDialog(parent, IDW_CLIENT_DETAILS_DIALOG, _("Client Details")), m_mirror(mirror), m_client(client)
+{
+	MakeControls();
+	ReceiveNotification(nullptr, {.clients = {client}});
+	mirror.AddObserver(this);
+}
+
+void CClientDetailDialog::MakeControls()
+{
+	using namespace layout;
+	const auto value = [](int id) { return Value(id, _("N/A")); };
+	const auto destination = [](int id) { return Field(id).Least(80).Off(); };
+	Fill(this)({
+	    Group(_("General"))({
+	        Lines({
+	            {Text(_("Username:")), value(IDW_CLIENT_USERNAME)},
+	            {Text(_("Userhash:")), value(IDW_CLIENT_USERHASH)},
+	        }),
+	        Lines({
+	            {Text(_("Client software:")), value(IDW_CLIENT_SOFTWARE), Text(_("Client version:")),
+	                value(IDW_CLIENT_VERSION)},
+	            {Text(_("TCP dest::")), destination(IDW_CLIENT_TCP_DEST), Text(_("UDP dest:")),
+	                destination(IDW_CLIENT_UDP_DEST)},
+	            {Text(_("Server IP:")), value(IDW_CLIENT_SERVER_IP), Text(_("Server name:")),
+	                value(IDW_CLIENT_SERVER_NAME)},
+	            {Text(_("Obfuscation:")), value(IDW_CLIENT_OBFUSCATION), Text(_("Kad:")),
+	                value(IDW_CLIENT_KAD)},
+	        }),
+	    }),
+	    Group(_("Transfers to client"))({
+	        Side({Text(_("Current request:")), value(IDW_CLIENT_CURRENT_REQUEST)}),
+	        Lines({
+	            {Text(_("Average upload rate:")), value(IDW_CLIENT_AVG_UP_RATE),
+	                Text(_("Average download rate:")), value(IDW_CLIENT_AVG_DOWN_RATE)},
+	            {Text(_("Uploaded (session):")), value(IDW_CLIENT_UP_SESSION),
+	                Text(_("Downloaded (session):")), value(IDW_CLIENT_DOWN_SESSION)},
+	            {Text(_("Uploaded (total):")), value(IDW_CLIENT_UP_TOTAL), Text(_("Downloaded (total):")),
+	                value(IDW_CLIENT_DOWN_TOTAL)},
+	        }),
+	    }),
+	    Group(_("Scores"))({
+	        {Text(_("DL/UP modifier:")), value(IDW_CLIENT_SCORE_RATIO), Text(_("Secure ident:")),
+	            value(IDW_CLIENT_SECURE_IDENT)},
+	        {Text(_("Queue rank:")), value(IDW_CLIENT_QUEUE_RANK), Text(_("Queue score:")),
+	            value(IDW_CLIENT_QUEUE_SCORE)},
+	    }),
+	    Buttons({Button(IDW_CLIENT_DETAILS_CLOSE, _("Close")).Default()}),
+	});
+	SetEscapeId(IDW_CLIENT_DETAILS_CLOSE);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { EndModal(0); }, IDW_CLIENT_DETAILS_CLOSE);
+}
+
+void CClientDetailDialog::ReceiveNotification(
+    CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	if (std::ranges::find(changes.clients, m_client) == changes.clients.end()) {
+		return;
+	}
+	if (const CUpDownClient* client = m_mirror.clientlist.Find(m_client)) {
+		ShowIdentity(*client);
+		ShowTransfers(*client);
+		GetSizer()->SetSizeHints(this); // longer texts need more room
+	} else if (IsModal()) {
+		EndModal(0);
+	}
+}
+
+void CClientDetailDialog::ShowIdentity(const CUpDownClient& client)
+{
+	const bool isKnown = !client.userName.empty();
+	ShowValue(IDW_CLIENT_USERNAME, isKnown ? client.userName : _("Unknown"));
+	ShowValue(IDW_CLIENT_USERHASH, isKnown ? client.userHash.Encode() : _("Unknown"));
+	ShowValue(IDW_CLIENT_SOFTWARE,
+	    client.GetSoftStr() + (client.osInfo.empty() ? wxString() : " (" + client.osInfo + ")"));
+	ShowValue(IDW_CLIENT_VERSION, client.versionText);
+	static_cast<wxTextCtrl*>(FindWindow(IDW_CLIENT_TCP_DEST))->ChangeValue(client.userDest.GetText());
+	static_cast<wxTextCtrl*>(FindWindow(IDW_CLIENT_UDP_DEST))->ChangeValue(client.udpDest.GetText());
+	const bool hasServer = client.serverDest.IsValid();
+	ShowValue(IDW_CLIENT_SERVER_IP, hasServer ? client.serverDest.GetHashCodeText() : _("Unknown"));
+	ShowValue(IDW_CLIENT_SERVER_NAME, hasServer ? client.serverName : _("Unknown"));
+	ShowValue(IDW_CLIENT_OBFUSCATION, GetObfuscationText(client.obfuscation));
+}
+
+void CClientDetailDialog::ShowTransfers(const CUpDownClient& client)
+{
+	constexpr std::size_t LONGEST_NAME = 60;
+	const CKnownFile* file = m_mirror.knownfiles.Find(client.uploadFile);
+	ShowValue(IDW_CLIENT_CURRENT_REQUEST,
+	    file == nullptr ? wxString("-") : CPath::TruncatePath(CPath(file->name), LONGEST_NAME));
+	ShowValue(IDW_CLIENT_AVG_UP_RATE, GetSpeedText(client.averageUpSpeed));
+	ShowValue(IDW_CLIENT_AVG_DOWN_RATE, GetSpeedText(client.averageDownSpeed));
+	ShowValue(IDW_CLIENT_UP_SESSION, FormatByteCount(client.transferredUp));
+	ShowValue(IDW_CLIENT_DOWN_SESSION, FormatByteCount(client.transferredDown));
+	ShowValue(IDW_CLIENT_UP_TOTAL, FormatByteCount(client.uploadedTotal));
+	ShowValue(IDW_CLIENT_DOWN_TOTAL, FormatByteCount(client.downloadedTotal));
+	ShowValue(IDW_CLIENT_SCORE_RATIO, CFormat("%.1f") % client.GetScoreRatio());
+	ShowValue(IDW_CLIENT_SECURE_IDENT, client.GetIdentText());
+	const bool isQueued = client.uploadState != US_NONE;
+	ShowValue(
+	    IDW_CLIENT_QUEUE_RANK, isQueued ? (CFormat("%u") % client.queueRank).GetString() : wxString("-"));
+	ShowValue(IDW_CLIENT_QUEUE_SCORE, isQueued ? (CFormat("%u") % client.score).GetString() : wxString("-"));
+}
+
+void CClientDetailDialog::ShowValue(int id, const wxString& text)
+{
+	auto& label = *static_cast<wxStaticText*>(FindWindow(id));
+	if (label.GetLabelText() != text) {
+		label.SetLabelText(text);
+	}
+}

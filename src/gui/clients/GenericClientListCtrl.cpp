@@ -1,0 +1,186 @@
+#include "gui/clients/GenericClientListCtrl.h"
+
+#include <wx/menu.h>
+#include <wx/msgdlg.h>
+#include <wx/textdlg.h>
+
+#include "gui/clients/ClientDetailDialog.h"
+#include "gui/clients/ClientMessage.h"
+#include "gui/mirror/Mirror.h"
+
+CGenericClientListCtrl::CGenericClientListCtrl(wxWindow* parent, wxWindowID id, const wxString& name,
+    std::vector<CListColumn<Source>> columns, CMirror& mirror)
+    : CObjectList(parent, id, name, std::move(columns), [this](RowId row) { return FindSource(row); }),
+      m_mirror(mirror)
+{
+	BindCommands();
+}
+
+void CGenericClientListCtrl::ShowSources(const std::vector<uint64_t>& files)
+{
+	m_files = {files.begin(), files.end()};
+	m_a4afRows = GetA4AFRows();
+	std::vector<RowId> rows(m_a4afRows.begin(), m_a4afRows.end());
+	for (const CUpDownClient& client : m_mirror.clientlist.GetAll()) {
+		if (IsListed(client)) {
+			rows.push_back(MakeClientRow(client.id, GetFile(client)));
+		}
+	}
+	SetItems(rows);
+}
+
+void CGenericClientListCtrl::UpdateSources(const MirrorChanges& changes)
+{
+	const std::unordered_set<RowId> oldA4AFRows = std::exchange(m_a4afRows, GetA4AFRows());
+	std::unordered_set<RowId> touched;
+	std::ranges::copy_if(oldA4AFRows, std::inserter(touched, touched.end()),
+	    [&](RowId row) { return !m_a4afRows.contains(row); });
+	std::ranges::copy_if(m_a4afRows, std::inserter(touched, touched.end()),
+	    [&](RowId row) { return !oldA4AFRows.contains(row); });
+
+	const std::unordered_set<uint64_t> clients(changes.clients.begin(), changes.clients.end());
+	std::ranges::copy_if(GetRows().GetRows(), std::inserter(touched, touched.end()),
+	    [&](RowId row) { return clients.contains(GetClientOf(row)); });
+	for (const uint64_t id : clients) {
+		const CUpDownClient* client = m_mirror.clientlist.Find(id);
+		if (client != nullptr && IsListed(*client)) {
+			touched.insert(MakeClientRow(client->id, GetFile(*client)));
+		}
+	}
+	if (!touched.empty()) {
+		UpdateItems(touched);
+	}
+}
+
+bool CGenericClientListCtrl::IsListed(const CUpDownClient& client) const
+{
+	return m_files.contains(GetFile(client));
+}
+
+std::optional<Source> CGenericClientListCtrl::FindSource(RowId row) const
+{
+	const CUpDownClient* client = m_mirror.clientlist.Find(GetClientOf(row));
+	if (client == nullptr) {
+		return {};
+	}
+	if (m_a4afRows.contains(row)) {
+		return Source{client, SourceItemType::A4AF};
+	}
+	if (GetFile(*client) != GetFileOf(row) || !IsListed(*client)) {
+		return {};
+	}
+	return Source{client, IsActive(*client) ? SourceItemType::AVAILABLE : SourceItemType::UNAVAILABLE};
+}
+
+bool CGenericClientListCtrl::IsSortedLive() const
+{
+	return CPreferences::AutoSortDownloads;
+}
+
+void CGenericClientListCtrl::FillMenu(wxMenu& menu)
+{
+	const std::optional<Source> source = FindSource(GetRows().GetCurrent());
+	if (GetSelectedItems().empty() || !source) {
+		return;
+	}
+	const CUpDownClient& client = *source->client;
+	const bool isFriend = m_mirror.friendlist.FindByClient(client.id) != nullptr;
+	menu.Append(IDM_SHOW_DETAILS, _("Show &Details"));
+	menu.Append(IDM_ADD_FRIEND, isFriend ? _("Remove from friends") : _("Add to Friends"));
+	wxMenuItem* slot = menu.AppendCheckItem(IDM_FRIEND_SLOT, _("Establish Friend Slot"));
+	slot->Enable(isFriend);
+	slot->Check(isFriend && client.hasFriendSlot);
+	menu.Append(IDM_VIEW_FILES, _("View Files"))->Enable(false); // no daemon fetches them
+	menu.Append(IDM_CLIENT_SEND_MESSAGE, _("Send message"))->Enable(client.userDest.IsValid());
+	menu.Append(IDM_SWAP_SOURCE, _("Swap to this file"))->Enable(source->type == SourceItemType::A4AF);
+}
+
+void CGenericClientListCtrl::BindCommands()
+{
+	const auto bind = [this](int id, const std::function<void()>& command) {
+		Bind(
+		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
+	};
+	const auto bindForOnly = [this, bind](int id, void (CGenericClientListCtrl::*command)(RowId)) {
+		bind(id, [this, command] {
+			if (const std::vector<RowId> rows = GetSelectedItems(); rows.size() == 1) {
+				(this->*command)(rows.front());
+			}
+		});
+	};
+	bindForOnly(IDM_SHOW_DETAILS, &CGenericClientListCtrl::ShowDetails);
+	bindForOnly(IDM_CLIENT_SEND_MESSAGE, &CGenericClientListCtrl::OnSendMessage);
+	bind(IDM_ADD_FRIEND,
+	    [this] { ForEachSelected([this](const CUpDownClient& client, RowId) { ToggleFriend(client); }); });
+	bind(IDM_SWAP_SOURCE, [this] { OnSwapSource(); });
+	Bind(
+	    wxEVT_MENU, [this](wxCommandEvent& event) { OnFriendSlot(event.IsChecked()); }, IDM_FRIEND_SLOT);
+	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { ShowDetails(GetRows().GetCurrent()); });
+	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowDetails(GetRows().GetCurrent()); });
+}
+
+void CGenericClientListCtrl::ForEachSelected(const Command& command) const
+{
+	for (const RowId row : GetSelectedItems()) {
+		if (const std::optional<Source> source = FindSource(row)) {
+			command(*source->client, row);
+		}
+	}
+}
+
+void CGenericClientListCtrl::ShowDetails(RowId row)
+{
+	if (m_mirror.clientlist.Find(GetClientOf(row)) != nullptr) {
+		CClientDetailDialog(this, m_mirror, GetClientOf(row)).ShowModal();
+	}
+}
+
+void CGenericClientListCtrl::ToggleFriend(const CUpDownClient& client)
+{
+	if (const CFriend* entry = m_mirror.friendlist.FindByClient(client.id)) {
+		m_mirror.friendlist.RemoveFriend(*entry);
+	} else {
+		m_mirror.friendlist.AddFriend(client);
+	}
+}
+
+/// Only one friend can have it.
+void CGenericClientListCtrl::OnFriendSlot(bool hasSlot)
+{
+	std::vector<const CFriend*> friends;
+	ForEachSelected([&](const CUpDownClient& client, RowId) {
+		if (const CFriend* entry = m_mirror.friendlist.FindByClient(client.id)) {
+			friends.push_back(entry);
+		}
+	});
+	if (friends.empty()) {
+		return;
+	}
+	m_mirror.friendlist.SetFriendSlot(*friends.front(), hasSlot);
+	if (GetSelectedItems().size() > 1) {
+		wxMessageBox(_("You are not allowed to set more than one friendslot.\n Only one slot was assigned."),
+		    _("Multiple selection"), wxOK | wxICON_ERROR, this);
+	}
+}
+
+void CGenericClientListCtrl::OnSendMessage(RowId row)
+{
+	const CUpDownClient* client = m_mirror.clientlist.Find(GetClientOf(row));
+	if (client == nullptr) {
+		return;
+	}
+	CClientMessageEvent event("", client->userName, client->userDest);
+	event.SetString(wxGetTextFromUser(_("Message to send:"), _("Send message to user"), "", this));
+	if (!event.GetString().empty()) {
+		ProcessWindowEvent(event);
+	}
+}
+
+void CGenericClientListCtrl::OnSwapSource()
+{
+	ForEachSelected([this](const CUpDownClient& client, RowId row) {
+		if (const CPartFile* file = m_mirror.knownfiles.FindDownload(GetFileOf(row))) {
+			m_mirror.downloadqueue.SwapToAnotherFile(client, *file);
+		}
+	});
+}

@@ -1,0 +1,134 @@
+#include "gui/clients/SourceListCtrl.h"
+
+#include <gtest/gtest.h>
+#include <wx/modalhook.h>
+#include <wx/textdlg.h>
+
+#include "gui/clients/ClientMessage.h"
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "support/EventLoop.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+constexpr int LIST = 4711;
+constexpr uint32_t FILM = 7;
+constexpr uint32_t SONG = 8;
+constexpr uint32_t OTHER = 9;
+
+CECTag Download(uint32_t id, const char* name)
+{
+	return WithChildren(CECTag(EC_TAG_PARTFILE, id),
+	    {CECTag(EC_TAG_PARTFILE_NAME, name), CECTag(EC_TAG_PARTFILE_SIZE_FULL, 30'000'000U)});
+}
+
+CECTag Client(uint32_t id, const char* name, uint32_t file, DownloadState state)
+{
+	return WithChildren(CECTag(EC_TAG_CLIENT, id),
+	    {CECTag(EC_TAG_CLIENT_NAME, name), CECTag(EC_TAG_CLIENT_REQUEST_FILE, file),
+	        CECTag(EC_TAG_CLIENT_DOWNLOAD_STATE, static_cast<uint8_t>(state))});
+}
+
+/// Writes this into every question for a text.
+class Writer : public wxModalDialogHook {
+public:
+	explicit Writer(wxString text) : m_text(std::move(text)) { Register(); }
+
+private:
+	int Enter(wxDialog* dialog) override
+	{
+		static_cast<wxTextEntryDialog*>(dialog)->SetValue(m_text);
+		return dialog->TransferDataFromWindow() ? wxID_OK : wxID_CANCEL;
+	}
+
+	wxString m_text;
+};
+
+/// The film and the song, each with some sources. Carl and Dora have the film, too, but are asked for others.
+class Sources : public testing::Test {
+protected:
+	Sources() { Tell({ANN, BOB, CARL, DORA}, {3, 4}); }
+
+	void Tell(std::vector<CECTag> clients, const std::vector<uint32_t>& a4afOfFilm)
+	{
+		CECTag others = CECEmptyTag(EC_TAG_PARTFILE_A4AF_SOURCES);
+		for (const uint32_t client : a4afOfFilm) {
+			others.AddTag(CECTag(EC_TAG_ECID, client));
+		}
+		mirror.RequestUpdate();
+		core.Answer(EC_OP_GET_UPDATE,
+		    Files({WithChildren(Download(FILM, "film.avi"), {others}), Download(SONG, "song.ogg"),
+		        Download(OTHER, "other"), WithChildren(CECEmptyTag(EC_TAG_CLIENT), std::move(clients))}));
+		list.UpdateSources({.clients = {1, 2, 3, 4}});
+	}
+	/// The names in the order of the rows; in brackets those who are asked for another file.
+	[[nodiscard]] std::string GetNames() const
+	{
+		std::string names;
+		for (const RowId row : list.GetRows().GetRows()) {
+			const CUpDownClient* client = mirror.clientlist.Find(GetClientOf(row));
+			const std::string name = client->userName.utf8_string();
+			names += client->requestFile == GetFileOf(row) ? name + " " : "(" + name + ") ";
+		}
+		return names;
+	}
+	void Command(int id)
+	{
+		wxCommandEvent event(wxEVT_MENU, id);
+		list.ProcessWindowEvent(event);
+	}
+	const CECTag ANN = Client(1, "ann", FILM, DS_NONE);
+	const CECTag BOB = Client(2, "bob", FILM, DS_ONQUEUE);
+	const CECTag CARL = Client(3, "carl", OTHER, DS_DOWNLOADING);
+	const CECTag DORA = Client(4, "dora", SONG, DS_DOWNLOADING);
+
+	EventLoop loop;
+	FakeCore core;
+	CMirror mirror{core};
+	TestWindow window{[this](wxWindow* parent) { return new CSourceListCtrl(parent, LIST, mirror); }};
+	CSourceListCtrl& list = window.Get<CSourceListCtrl>(LIST);
+};
+
+} // namespace
+
+TEST_F(Sources, ThoseWhoAreAskedForAnotherFileComeLast)
+{
+	list.ShowSources({FILM});
+	EXPECT_EQ(GetNames(), "bob ann (carl) (dora) ");
+	list.ShowSources({FILM, SONG});
+	EXPECT_EQ(GetNames(), "bob dora ann (carl) ") << "each for the file that he is asked for";
+	list.ShowSources({});
+	EXPECT_EQ(GetNames(), "");
+}
+
+TEST_F(Sources, TheListFollowsTheDaemon)
+{
+	list.ShowSources({FILM});
+	Tell({BOB, Client(3, "carl", FILM, DS_DOWNLOADING), DORA, Client(5, "eve", FILM, DS_NONE)}, {4});
+	list.UpdateSources({.clients = {5}});
+	list.SortList();
+	EXPECT_EQ(GetNames(), "bob carl eve (dora) ");
+}
+
+TEST_F(Sources, ASwapIsAskedForTheFileOfTheRow)
+{
+	list.ShowSources({FILM});
+	list.SelectItems({MakeClientRow(3, FILM)});
+	Command(IDM_SWAP_SOURCE);
+	const CECPacket request = core.Answer(EC_OP_SWAP_CLIENT_TO_FILE, CECPacket(EC_OP_NOOP));
+	EXPECT_EQ(request.GetTagByNameSafe(EC_TAG_CLIENT).GetInt(), 3U);
+}
+
+TEST_F(Sources, AMessageRisesWithWhomItIsFor)
+{
+	list.ShowSources({FILM});
+	list.SelectItems({MakeClientRow(3, FILM)});
+	std::string heard;
+	window.GetFrame().Bind(EVT_CLIENT_MESSAGE, [&](CClientMessageEvent& event) {
+		heard = event.name.utf8_string() + ": " + event.GetString().utf8_string();
+	});
+	const Writer writer("hello");
+	Command(IDM_CLIENT_SEND_MESSAGE);
+	EXPECT_EQ(heard, "carl: hello");
+}
