@@ -238,8 +238,14 @@ void CListBody::OnContextMenu(wxContextMenuEvent& event)
 	}
 	wxMenu menu;
 	m_list.FillMenu(menu);
-	if (menu.GetMenuItemCount() != 0) {
-		m_list.PopupMenu(&menu, m_list.ScreenToClient(place));
+	if (menu.GetMenuItemCount() == 0) {
+		return;
+	}
+	m_list.m_isMenuOpen = true;
+	m_list.PopupMenu(&menu, m_list.ScreenToClient(place));
+	m_list.m_isMenuOpen = false;
+	if (m_list.IsSortedLive()) {
+		m_list.SortList();
 	}
 }
 

@@ -60,9 +60,6 @@ protected:
 	/// Of the texts in a row that isn't selected; none: the usual one.
 	[[nodiscard]] virtual wxColour GetTextColour(const T& /*object*/) const { return {}; }
 
-	/// Whether changed rows go to their new places at once. If not, they wait for SortList.
-	[[nodiscard]] virtual bool IsSortedLive() const { return true; }
-
 	[[nodiscard]] wxString GetCellText(RowId row, std::size_t column) const override
 	{
 		const Found object = m_find(row);
@@ -154,7 +151,7 @@ private:
 	[[nodiscard]] bool MustMove(RowId row, const std::unordered_set<RowId>& moving) const
 	{
 		if (moving.contains(row)) {
-			return IsSortedLive() || !GetEntry(row);
+			return MayMoveRows() || !GetEntry(row);
 		}
 		const Found object = m_hasFamilies ? m_find(row) : Found();
 		return object && moving.contains(GetParentRow(*object));
@@ -202,7 +199,7 @@ private:
 	/// Both are in order.
 	[[nodiscard]] std::vector<RowId> Merged(std::vector<RowId> staying, const std::vector<Entry>& moving)
 	{
-		if (IsSortedLive() && moving.size() > staying.size() / 8) { // then it is quicker to sort all
+		if (MayMoveRows() && moving.size() > staying.size() / 8) { // then it is quicker to sort all
 			const std::vector<RowId> ids = GetIds(moving);
 			staying.insert(staying.end(), ids.begin(), ids.end());
 			return GetIds(Sorted(GetEntries(staying)));

@@ -48,19 +48,17 @@ public:
 	/// By this column first. The earlier ones decide where it finds no difference.
 	void SetSorting(const SortKey& key);
 
-	[[nodiscard]] const ListLayout& GetLayout() const
-	{
-		return m_layout;
-	} ///< the tabs of searches share theirs
+	// The tabs of searches share theirs.
+	[[nodiscard]] const ListLayout& GetLayout() const { return m_layout; }
 	void SetLayout(const ListLayout& layout);
 
-	void SetFocus() override;
-
-protected:
 	/// For lists whose layout may come from an old version.
 	/// @param oldColumns the short names of the columns in the order of that time, as "N,Z"
 	void TakeOlderLayout(const wxString& oldColumns);
 
+	void SetFocus() override;
+
+protected:
 	void SetRows(std::vector<RowId> rows);
 	[[nodiscard]] const std::vector<SortKey>& GetOrder() const; ///< at least one key
 
@@ -68,6 +66,10 @@ protected:
 	virtual void DrawCell(CListCell& cell, RowId row, std::size_t column) const = 0;
 	/// Of the texts in a row that isn't selected; none: the usual one.
 	[[nodiscard]] virtual wxColour GetRowColour(RowId row) const = 0;
+	/// Whether changed rows go to their new places at once. If not, they wait for SortList.
+	[[nodiscard]] virtual bool IsSortedLive() const { return true; }
+	/// The same, but no row moves under an open menu.
+	[[nodiscard]] bool MayMoveRows() const { return IsSortedLive() && !m_isMenuOpen; }
 	/// What is typed selects the next row that begins so.
 	[[nodiscard]] virtual wxString GetTTSText(RowId row) const { return GetCellText(row, 0); }
 	/// The menu of the selected rows. Its commands come to this list as wxEVT_MENU. Without entries none is
@@ -94,6 +96,7 @@ private:
 	std::vector<Column> m_columns;
 	ListLayout m_layout;
 	CRowStore m_rows;
+	bool m_isMenuOpen = false;
 	CListHeading* m_heading; ///< the toolkit's, as is the body
 	CListBody* m_body;
 };

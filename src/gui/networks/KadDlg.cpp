@@ -86,8 +86,10 @@ void CKadDlg::MakeControls()
 {
 	using namespace layout;
 	const auto makeList = [this](wxWindow* parent) {
-		return m_nodesList = new CNodesList(parent, IDW_KAD_NODES, "KadNodes", GetColumns(),
-		           [this](RowId row) { return row < m_nodes.size() ? &m_nodes[row] : nullptr; });
+		m_nodesList = new CNodesList(parent, IDW_KAD_NODES, "KadNodes", GetColumns(),
+		    [this](RowId row) { return row < m_nodes.size() ? &m_nodes[row] : nullptr; });
+		m_nodesList->TakeOlderLayout("n,v,u,t,l,s,k,d,U");
+		return m_nodesList;
 	};
 	const auto makeGraph = [this](wxWindow* parent) {
 		return new CHistoryGraph(parent, m_mirror, GraphKind::KadNodes);

@@ -57,6 +57,7 @@ CServerListCtrl::CServerListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirro
     : CObjectList(parent, id, "Server", GetColumns(), [&mirror](RowId row) { return mirror.serverlist.Find(row); }),
       m_mirror(mirror)
 {
+	TakeOlderLayout("N,A,P,D,p,U,F,r,f,S,V,t,u");
 	BindCommands();
 }
 

@@ -53,6 +53,7 @@ CSearchListCtrl::CSearchListCtrl(wxWindow* parent, CMirror& mirror, uint32_t sea
           parent, IDW_RESULT_LIST, "Search", GetColumns(), [this](RowId row) { return FindResult(row); }),
       m_mirror(mirror), m_search(search), m_commands(std::move(commands))
 {
+	TakeOlderLayout("N,Z,u,Y,I,S");
 	BindCommands();
 }
 

@@ -64,6 +64,7 @@ CSharedFilesCtrl::CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mir
           [&mirror](RowId row) { return mirror.knownfiles.Find(row); }),
       m_mirror(mirror)
 {
+	TakeOlderLayout("N,Z,Y,p,I,Q,A,T,R,P,C,D");
 	BindCommands();
 }
 

@@ -23,6 +23,7 @@ CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& m
           [&mirror](RowId row) { return mirror.knownfiles.FindDownload(row); }),
       m_mirror(mirror)
 {
+	TakeOlderLayout("N,Z,T,C,S,P,u,p,s,r,c,R");
 	BindCommands();
 }
 
@@ -40,6 +41,11 @@ bool CDownloadListCtrl::IsShown(const CPartFile& file) const
 wxColour CDownloadListCtrl::GetTextColour(const CPartFile& file) const
 {
 	return file.category == 0 ? wxColour() : wxColour(m_mirror.preferences.GetCatColor(file.category));
+}
+
+bool CDownloadListCtrl::IsSortedLive() const
+{
+	return CPreferences::AutoSortDownloads;
 }
 
 wxString CDownloadListCtrl::GetTTSText(RowId row) const

@@ -25,6 +25,7 @@ private:
 
 	[[nodiscard]] bool IsShown(const CPartFile& file) const override;
 	[[nodiscard]] wxColour GetTextColour(const CPartFile& file) const override;
+	[[nodiscard]] bool IsSortedLive() const override;
 	[[nodiscard]] wxString GetTTSText(RowId row) const override;
 	void FillMenu(wxMenu& menu) override;
 
