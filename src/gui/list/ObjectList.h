@@ -51,6 +51,8 @@ public:
 	void SortList() override { SetItems(GetRows().GetRows()); }
 
 protected:
+	using Command = std::function<void(const T& object)>;
+
 	/// Filters. When the filter changes, all objects count as touched.
 	[[nodiscard]] virtual bool IsShown(const T& /*object*/) const { return true; }
 	/// Lower ones come first, whatever the user sorts by.
@@ -59,6 +61,16 @@ protected:
 	[[nodiscard]] virtual RowId GetParentRow(const T& /*object*/) const { return NO_ROW; }
 	/// Of the texts in a row that isn't selected; none: the usual one.
 	[[nodiscard]] virtual wxColour GetTextColour(const T& /*object*/) const { return {}; }
+
+	/// In the order of the rows. What opens a box or a menu must not stand in here: objects may go meanwhile.
+	void ForEachSelected(const Command& command) const
+	{
+		for (const RowId row : GetSelectedItems()) {
+			if (const Found object = m_find(row)) {
+				command(*object);
+			}
+		}
+	}
 
 	[[nodiscard]] wxString GetCellText(RowId row, std::size_t column) const override
 	{

@@ -1,3 +1,155 @@
 #include "gui/messages/ChatWnd.h"
 
-CChatWnd::CChatWnd(wxWindow* parent, CMirror& /*mirror*/) : wxPanel(parent) {}
+#include <algorithm>
+
+#include <wx/menu.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/messages/ChatSelector.h"
+#include "gui/messages/FriendListCtrl.h"
+#include "gui/messages/MessageIds.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/widgets/Pictures.h"
+#include "gui/widgets/VarkTextCtrl.h"
+
+CChatWnd::CChatWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+{
+	MakeControls();
+	m_friendList = static_cast<CFriendListCtrl*>(FindWindow(IDW_FRIENDS));
+	m_chatSelector = static_cast<CChatSelector*>(FindWindow(IDW_CHATS));
+	m_message = static_cast<CVarkTextCtrl*>(FindWindow(IDW_MESSAGE));
+	BindCommands();
+	CheckNewButtonsState();
+	mirror.AddObserver(this);
+}
+
+void CChatWnd::MakeControls()
+{
+	using namespace layout;
+	const auto makeFriends = [this](wxWindow* parent) {
+		return new CFriendListCtrl(parent, IDW_FRIENDS, m_mirror);
+	};
+	FillPart(this)({
+	    {Group("")({
+	         Side({Picture(guiImages(14)), Text(_("Friends"))}),
+	         Own(makeFriends).Least(200).Grow(),
+	     }),
+	        Group("")({
+	                      Side({Picture(guiImages(15)), Text(_("Messages"))}),
+	                      Own([](wxWindow* window) { return new CChatSelector(window, IDW_CHATS); }).Grow(),
+	                      Side({Field(IDW_MESSAGE, "", wxTE_PROCESS_ENTER).Grow(),
+	                          Button(IDW_SEND_MESSAGE, _("Send")).Tip(_("Sends the specified message.")),
+	                          Button(IDW_CLOSE_CHAT, _("Close")).Tip(_("Close this chat-session."))}),
+	                  })
+	            .Grow()},
+	});
+}
+
+void CChatWnd::BindCommands()
+{
+	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
+		Bind(
+		    event, [command](wxCommandEvent&) { command(); }, id);
+	};
+	bind(wxEVT_TEXT_ENTER, IDW_MESSAGE, [this] { OnSend(); });
+	bind(wxEVT_BUTTON, IDW_SEND_MESSAGE, [this] { OnSend(); });
+	bind(wxEVT_BUTTON, IDW_CLOSE_CHAT,
+	    [this] { m_chatSelector->DeletePage(static_cast<size_t>(m_chatSelector->GetSelection())); });
+	bind(wxEVT_LISTBOX_DCLICK, IDW_FRIENDS, [this] { StartSessions(); });
+	bind(wxEVT_MENU, IDM_FRIEND_MESSAGE, [this] { StartSessions(); });
+
+	m_chatSelector->SetPopupHandler(this);
+	Bind(wxEVT_RIGHT_DOWN, &CChatWnd::OnTabRightClick, this);
+	m_chatSelector->Bind(EVT_NOTEBOOK_LAST_TAB_CLOSED, [this](wxBookCtrlEvent&) {
+		m_message->Clear();
+		CheckNewButtonsState();
+	});
+}
+
+void CChatWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+{
+	m_friendList->UpdateItems(changes.friends);
+	for (const uint64_t id : changes.friends) {
+		if (const CFriend* entry = m_mirror.friendlist.Find(id)) {
+			m_friends[id] = entry->dest;
+			m_chatSelector->RenameTab(entry->dest, entry->name);
+		} else if (const auto gone = m_friends.extract(id)) {
+			m_chatSelector->CloseSessionTab(gone.mapped());
+		}
+	}
+}
+
+void CChatWnd::CheckNewButtonsState()
+{
+	const bool hasChat = m_chatSelector->GetPageCount() > 0;
+	for (const int id : {IDW_SEND_MESSAGE, IDW_CLOSE_CHAT, IDW_MESSAGE}) {
+		FindWindow(id)->Enable(hasChat);
+	}
+}
+
+void CChatWnd::StartSessions()
+{
+	for (const RowId row : m_friendList->GetSelectedItems()) {
+		if (const CFriend* entry = m_mirror.friendlist.Find(row); entry != nullptr && !entry->name.empty()) {
+			m_chatSelector->OpenSession(entry->dest, entry->name);
+		}
+	}
+	CheckNewButtonsState();
+	m_message->SetFocus();
+}
+
+void CChatWnd::StartAndShowSession(const wxString& message, const wxString& peerName, const CI2PAddress& peer)
+{
+	m_chatSelector->OpenSession(peer, peerName);
+	CheckNewButtonsState();
+	m_message->SetValue(message);
+	OnSend();
+}
+
+/// The text stays where the user can copy it: nobody gets it.
+void CChatWnd::OnSend()
+{
+	CChatSession* session = m_chatSelector->GetCurrentSession();
+	if (session != nullptr && !m_message->IsEmpty()) {
+		session->AppendChatText(
+		    _("The message was not sent: messages to other clients aren't possible."), *wxRED);
+	}
+	m_message->SetFocus();
+}
+
+void CChatWnd::OnTabRightClick(wxMouseEvent& event)
+{
+	const CChatSession* session = m_chatSelector->GetCurrentSession();
+	if (event.GetEventObject() != m_chatSelector || session == nullptr) {
+		event.Skip();
+		return;
+	}
+	wxMenu menu(_("Chat"));
+	menu.Append(MP_CLOSE_TAB, _("Close tab"));
+	menu.Append(MP_CLOSE_ALL_TABS, _("Close all tabs"));
+	menu.Append(MP_CLOSE_OTHER_TABS, _("Close other tabs"));
+	menu.AppendSeparator();
+	menu.Append(IDM_FRIEND_ADD, _("Add to Friends"))->Enable(!IsFriend(session->GetPeer()));
+	menu.Bind(
+	    wxEVT_MENU, [this](wxCommandEvent&) { OnMenuAddFriend(); }, IDM_FRIEND_ADD);
+	m_chatSelector->PopupMenu(&menu, m_chatSelector->ScreenToClient(ClientToScreen(event.GetPosition())));
+}
+
+bool CChatWnd::IsFriend(const CI2PAddress& peer) const
+{
+	return std::ranges::any_of(m_friends, [&](const auto& entry) { return entry.second == peer; });
+}
+
+void CChatWnd::OnMenuAddFriend()
+{
+	const CI2PAddress peer = m_chatSelector->GetCurrentSession()->GetPeer();
+	const auto clients = m_mirror.clientlist.GetAll();
+	const auto client = std::ranges::find(clients, peer, &CUpDownClient::userDest);
+	if (client != clients.end()) {
+		m_mirror.friendlist.AddFriend(*client);
+	} else {
+		const int tab = m_chatSelector->GetSelection();
+		m_mirror.friendlist.AddFriend(
+		    CMD4Hash(), peer, m_chatSelector->GetPageText(static_cast<size_t>(tab)));
+	}
+}

@@ -54,7 +54,8 @@ uint32_t GetPingRank(const CServer& server)
 } // namespace
 
 CServerListCtrl::CServerListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
-    : CObjectList(parent, id, "Server", GetColumns(), [&mirror](RowId row) { return mirror.serverlist.Find(row); }),
+    : CObjectList(
+          parent, id, "Server", GetColumns(), [&mirror](RowId row) { return mirror.serverlist.Find(row); }),
       m_mirror(mirror)
 {
 	TakeOlderLayout("N,A,P,D,p,U,F,r,f,S,V,t,u");
@@ -123,7 +124,8 @@ void CServerListCtrl::FillMenu(wxMenu& menu)
 	menu.AppendSeparator();
 	menu.Append(IDM_SERVER_STATIC, isOne ? _("Mark server as static") : _("Mark servers as static"))
 	    ->Enable(hasOther);
-	menu.Append(IDM_SERVER_NOT_STATIC, isOne ? _("Mark server as non-static") : _("Mark servers as non-static"))
+	menu.Append(
+	        IDM_SERVER_NOT_STATIC, isOne ? _("Mark server as non-static") : _("Mark servers as non-static"))
 	    ->Enable(hasStatic);
 	menu.AppendSeparator();
 	menu.Append(IDM_SERVER_REMOVE, isOne ? _("Remove server") : _("Remove servers"));
@@ -136,14 +138,14 @@ void CServerListCtrl::FillMenu(wxMenu& menu)
 void CServerListCtrl::BindCommands()
 {
 	const auto bindForEach = [this](int id, const Command& command) {
-		Bind(wxEVT_MENU, [this, command](wxCommandEvent&) { ForEachSelected(command); }, id);
+		Bind(
+		    wxEVT_MENU, [this, command](wxCommandEvent&) { ForEachSelected(command); }, id);
 	};
 	CServerListRem& servers = m_mirror.serverlist;
-	for (const auto& [id, priority] :
-	    {std::pair{IDM_SERVER_PRIO_LOW, CServer::LOW}, {IDM_SERVER_PRIO_NORMAL, CServer::NORMAL},
-	        {IDM_SERVER_PRIO_HIGH, CServer::HIGH}}) {
-		bindForEach(
-		    id, [&servers, wanted = priority](const CServer& server) { servers.SetServerPrio(server, wanted); });
+	for (const auto& [id, priority] : {std::pair{IDM_SERVER_PRIO_LOW, CServer::LOW},
+	         {IDM_SERVER_PRIO_NORMAL, CServer::NORMAL}, {IDM_SERVER_PRIO_HIGH, CServer::HIGH}}) {
+		bindForEach(id,
+		    [&servers, wanted = priority](const CServer& server) { servers.SetServerPrio(server, wanted); });
 	}
 	for (const auto& [id, isStatic] : {std::pair{IDM_SERVER_STATIC, true}, {IDM_SERVER_NOT_STATIC, false}}) {
 		bindForEach(id, [&servers, wanted = isStatic](const CServer& server) {
@@ -153,25 +155,16 @@ void CServerListCtrl::BindCommands()
 		});
 	}
 	const auto bind = [this](int id, const std::function<void()>& command) {
-		Bind(wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
+		Bind(
+		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
 	};
 	bind(IDM_SERVER_CONNECT, [this] { OnConnect(); });
 	bind(IDM_SERVER_REMOVE, [this] { OnRemoveSelected(); });
-	bind(IDM_SERVER_REMOVE_ALL, [this] {
-		OnRemove(GetRows().GetRows(), _("Are you sure that you wish to delete all servers?"));
-	});
+	bind(IDM_SERVER_REMOVE_ALL,
+	    [this] { OnRemove(GetRows().GetRows(), _("Are you sure that you wish to delete all servers?")); });
 	bind(IDM_SERVER_COPY_LINKS, [this] { OnCopyLinks(); });
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnConnect(); });
 	Bind(wxEVT_CHAR, &CServerListCtrl::OnKeyPressed, this);
-}
-
-void CServerListCtrl::ForEachSelected(const Command& command) const
-{
-	for (const RowId row : GetSelectedItems()) {
-		if (const CServer* server = m_mirror.serverlist.Find(row)) {
-			command(*server);
-		}
-	}
 }
 
 void CServerListCtrl::OnConnect()
@@ -215,8 +208,8 @@ void CServerListCtrl::RemoveServer(RowId row)
 	}
 	if (server->isStatic) {
 		const wxString name = server->name.empty() ? _("(Unknown name)") : server->name;
-		if (wxMessageBox(CFormat(_("Are you sure you want to delete the static server %s")) % name, _("Cancel"),
-		        wxYES_NO | wxICON_QUESTION, this) != wxYES) {
+		if (wxMessageBox(CFormat(_("Are you sure you want to delete the static server %s")) % name,
+		        _("Cancel"), wxYES_NO | wxICON_QUESTION, this) != wxYES) {
 			return;
 		}
 		server = m_mirror.serverlist.Find(row);

@@ -11,15 +11,12 @@ public:
 	CServerListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror);
 
 private:
-	using Command = std::function<void(const CServer& server)>;
-
 	void FillMenu(wxMenu& menu) override;
 	void DrawName(CListCell& cell, const CServer& server) const;
 	[[nodiscard]] std::vector<CListColumn<CServer>> GetColumns() const;
 	[[nodiscard]] bool IsCurrent(const CServer& server) const;
 
 	void BindCommands();
-	void ForEachSelected(const Command& command) const;
 	void OnConnect();
 	void OnRemove(const std::vector<RowId>& rows, const wxString& question);
 	void RemoveServer(RowId row);

@@ -129,15 +129,6 @@ void CSharedFilesCtrl::BindCommands()
 	Bind(wxEVT_CHAR, &CSharedFilesCtrl::OnKeyPressed, this);
 }
 
-void CSharedFilesCtrl::ForEachSelected(const Command& command) const
-{
-	for (const RowId row : GetSelectedItems()) {
-		if (const CKnownFile* file = m_mirror.knownfiles.Find(row)) {
-			command(*file);
-		}
-	}
-}
-
 const CKnownFile* CSharedFilesCtrl::GetFirstSelected() const
 {
 	const std::vector<RowId> rows = GetSelectedItems();

@@ -11,13 +11,10 @@ public:
 	CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror);
 
 private:
-	using Command = std::function<void(const CKnownFile& file)>;
-
 	[[nodiscard]] bool IsShown(const CKnownFile& file) const override { return file.IsShared(); }
 	void FillMenu(wxMenu& menu) override;
 
 	void BindCommands();
-	void ForEachSelected(const Command& command) const;
 	[[nodiscard]] const CKnownFile* GetFirstSelected() const;
 
 	void OnKeyPressed(wxKeyEvent& event);

@@ -119,15 +119,6 @@ void CDownloadListCtrl::BindForEach(int id, Command command)
 	    wxEVT_MENU, [this, command = std::move(command)](wxCommandEvent&) { ForEachSelected(command); }, id);
 }
 
-void CDownloadListCtrl::ForEachSelected(const Command& command) const
-{
-	for (const RowId row : GetSelectedItems()) {
-		if (const CPartFile* file = m_mirror.knownfiles.FindDownload(row)) {
-			command(*file);
-		}
-	}
-}
-
 const CPartFile* CDownloadListCtrl::GetOnlySelected() const
 {
 	const std::vector<RowId> rows = GetSelectedItems();

@@ -21,8 +21,6 @@ public:
 	void ClearCompleted();
 
 private:
-	using Command = std::function<void(const CPartFile& file)>;
-
 	[[nodiscard]] bool IsShown(const CPartFile& file) const override;
 	[[nodiscard]] wxColour GetTextColour(const CPartFile& file) const override;
 	[[nodiscard]] bool IsSortedLive() const override;
@@ -30,8 +28,6 @@ private:
 	void FillMenu(wxMenu& menu) override;
 
 	void BindCommands();
-	/// Those that are still there.
-	void ForEachSelected(const Command& command) const;
 	/// The selected download, if there is but one.
 	[[nodiscard]] const CPartFile* GetOnlySelected() const;
 	void BindForEach(int id, Command command);

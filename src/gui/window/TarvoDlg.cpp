@@ -10,6 +10,7 @@
 
 #include "app/ProgramNames.h"
 #include "app/Version.h"
+#include "gui/clients/ClientMessage.h"
 #include "gui/layout/Layout.h"
 #include "gui/messages/ChatWnd.h"
 #include "gui/mirror/Mirror.h"
@@ -88,9 +89,10 @@ void CtarvoDlg::MakePages()
 		m_pages = new wxSimplebook(parent);
 		// In the order of their numbers.
 		m_serverWnd = new CServerWnd(m_pages, m_mirror);
+		m_chatWnd = new CChatWnd(m_pages, m_mirror);
 		for (wxWindow* page : std::initializer_list<wxWindow*>{new CTransferWnd(m_pages, m_mirror),
 		         m_serverWnd, new CSearchDlg(m_pages, m_mirror), new CSharedFilesWnd(m_pages, m_mirror),
-		         new CChatWnd(m_pages, m_mirror), new CStatisticsDlg(m_pages, m_mirror)}) {
+		         m_chatWnd, new CStatisticsDlg(m_pages, m_mirror)}) {
 			m_pages->AddPage(page, wxString());
 		}
 		return m_pages;
@@ -115,6 +117,7 @@ void CtarvoDlg::BindCommands()
 	    wxEVT_MENU, [this](wxCommandEvent&) { Exit(); }, wxID_EXIT);
 	Bind(
 	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnCommitFastLinks(); }, IDW_COMMIT_LINKS);
+	Bind(EVT_CLIENT_MESSAGE, &CtarvoDlg::OnClientMessage, this);
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
 	Bind(wxEVT_ICONIZE, &CtarvoDlg::OnIconizeEvent, this);
 	const auto remember = [this](wxEvent& event) {
@@ -256,6 +259,12 @@ void CtarvoDlg::OnSettingsChanged()
 	if (!m_tray.IsThere() && !IsShown()) {
 		ShowAgain(); // nothing else would bring it back
 	}
+}
+
+void CtarvoDlg::OnClientMessage(CClientMessageEvent& event)
+{
+	SetActiveDialog(Page::Messages);
+	m_chatWnd->StartAndShowSession(event.GetString(), event.name, event.dest);
 }
 
 void CtarvoDlg::OnClose(wxCloseEvent& event)

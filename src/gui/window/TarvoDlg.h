@@ -14,6 +14,8 @@
 #include "gui/window/Toolbar.h"
 #include "gui/window/Tray.h"
 
+class CChatWnd;
+class CClientMessageEvent;
 class CMirror;
 class CServerWnd;
 class PrefsUnifiedDlg;
@@ -51,6 +53,7 @@ private:
 	void OnPreferencesTool();
 	void OnAboutTool();
 	void OnCommitFastLinks();
+	void OnClientMessage(CClientMessageEvent& event);
 	void OnClose(wxCloseEvent& event);
 	void OnIconizeEvent(wxIconizeEvent& event);
 	void Hide();
@@ -74,5 +77,6 @@ private:
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CServerWnd* m_serverWnd = nullptr;
+	CChatWnd* m_chatWnd = nullptr;
 	PrefsUnifiedDlg* m_prefsDialog = nullptr; ///< null until it is first opened
 };

@@ -1,0 +1,81 @@
+#include "gui/messages/AddFriend.h"
+
+#include <wx/msgdlg.h>
+#include <wx/textctrl.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/mirror/Mirror.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+/// Not valid when the text is none.
+CI2PAddress ParseDestination(const wxString& text)
+{
+	try {
+		return CI2PAddress::FromString(text);
+	} catch (const CI2PAddress::DataFormatException&) {
+		return {};
+	}
+}
+
+/// For a friend without a name.
+wxString GetShortName(const CI2PAddress& dest)
+{
+	const CI2PAddress::Raw& raw = dest.GetRaw();
+	return CFormat("%x") % (raw[0] | raw[1] << 8);
+}
+
+} // namespace
+
+CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
+    : wxDialog(parent, wxID_ANY, _("Add a Friend")), m_mirror(mirror)
+{
+	using namespace layout;
+	Fill(this)({
+	    Group(_("Required Information"))({
+	        {Text(_("I2P Destination :")),
+	            Field(IDW_FRIEND_DESTINATION)
+	                .Grow()
+	                .Tip(_("Enter the public TCP destination key of the friend to add."))},
+	    }),
+	    Group(_("Additional Information"))({
+	        {Text(_("Username :")), Field(IDW_FRIEND_NAME).Least(250).Grow()},
+	        {Text(_("Userhash :")), Field(IDW_FRIEND_HASH).Least(250).Grow()},
+	    }),
+	    Buttons({Button(IDW_FRIEND_COMMIT, _("Add")).Default(), Button(IDW_FRIEND_CANCEL, _("Cancel"))}),
+	});
+	SetEscapeId(IDW_FRIEND_CANCEL);
+	Bind(
+	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnAdd(); }, IDW_FRIEND_COMMIT);
+	FindWindow(IDW_FRIEND_DESTINATION)->SetFocus();
+	Centre();
+}
+
+void CAddFriend::OnAdd()
+{
+	const CI2PAddress dest = ParseDestination(GetText(IDW_FRIEND_DESTINATION));
+	if (!dest.IsValid()) {
+		Refuse(_("You have to enter a valid Destination!"));
+		return;
+	}
+	const wxString hashText = GetText(IDW_FRIEND_HASH);
+	CMD4Hash hash;
+	if (!hashText.empty() && !hash.Decode(hashText)) {
+		Refuse(_("The specified userhash is not valid!"));
+		return;
+	}
+	const wxString name = GetText(IDW_FRIEND_NAME);
+	m_mirror.friendlist.AddFriend(hash, dest, name.empty() ? GetShortName(dest) : name);
+	EndModal(wxID_OK);
+}
+
+wxString CAddFriend::GetText(int field) const
+{
+	return static_cast<wxTextCtrl*>(FindWindow(field))->GetValue().Trim(false).Trim();
+}
+
+void CAddFriend::Refuse(const wxString& reason)
+{
+	wxMessageBox(reason, _("Information"), wxOK | wxICON_INFORMATION, this);
+}

@@ -1,0 +1,81 @@
+#include "gui/messages/ChatSelector.h"
+
+#include <wx/datetime.h>
+
+#include "app/UserEvents.h"
+#include "gui/widgets/Colours.h"
+#include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
+
+namespace {
+
+constexpr int TAB_PICTURE_SIZE = 16;
+
+} // namespace
+
+CChatSession::CChatSession(wxWindow* parent, const CI2PAddress& peer)
+    : wxTextCtrl(parent, wxID_ANY, "", wxDefaultPosition, wxDefaultSize,
+          wxTE_READONLY | wxTE_MULTILINE | wxTE_RICH2),
+      m_peer(peer)
+{
+}
+
+void CChatSession::AppendChatText(const wxString& line, const wxColour& colour)
+{
+	if (!IsEmpty()) {
+		SetDefaultStyle(wxTextAttr(GetForegroundColour()));
+		AppendText("\n [" + wxDateTime::Now().FormatISOTime() + "] ");
+	}
+	SetDefaultStyle(wxTextAttr(ReadableOn(GetBackgroundColour(), colour)));
+	AppendText(line);
+}
+
+CChatSelector::CChatSelector(wxWindow* parent, wxWindowID id) : CVarkNotebook(parent, id)
+{
+	SetPictures({GetPicture("chat", TAB_PICTURE_SIZE), smallIcons(4)});
+}
+
+CChatSession& CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)
+{
+	if (const int tab = FindTabByPeer(peer); tab != wxNOT_FOUND) {
+		SetSelection(static_cast<size_t>(tab));
+		return *GetCurrentSession();
+	}
+	auto* session = new CChatSession(this, peer);
+	const wxDateTime now = wxDateTime::Now();
+	session->AppendChatText(" *** " + (CFormat(_("Chat-Session Started: %s (%x) - %s %s")) % name %
+	                                      peer.hashCode() % now.FormatISODate() % now.FormatISOTime()),
+	    *wxRED);
+	AddPage(session, name, true, 0);
+	CUserEvents::ProcessEvent(CUserEvents::NewChatSession, name);
+	return *session;
+}
+
+CChatSession* CChatSelector::GetCurrentSession() const
+{
+	return static_cast<CChatSession*>(GetCurrentPage());
+}
+
+void CChatSelector::CloseSessionTab(const CI2PAddress& peer)
+{
+	if (const int tab = FindTabByPeer(peer); tab != wxNOT_FOUND) {
+		DeletePage(static_cast<size_t>(tab));
+	}
+}
+
+void CChatSelector::RenameTab(const CI2PAddress& peer, const wxString& name)
+{
+	if (const int tab = FindTabByPeer(peer); tab != wxNOT_FOUND && !name.empty()) {
+		SetPageText(static_cast<size_t>(tab), name);
+	}
+}
+
+int CChatSelector::FindTabByPeer(const CI2PAddress& peer) const
+{
+	for (size_t tab = 0; tab < GetPageCount(); ++tab) {
+		if (static_cast<const CChatSession*>(GetPage(tab))->GetPeer() == peer) {
+			return static_cast<int>(tab);
+		}
+	}
+	return wxNOT_FOUND;
+}

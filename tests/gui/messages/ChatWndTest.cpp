@@ -1,0 +1,105 @@
+#include "gui/messages/ChatWnd.h"
+
+#include <gtest/gtest.h>
+#include <wx/textctrl.h>
+
+#include "gui/messages/AddFriend.h"
+#include "gui/messages/ChatSelector.h"
+#include "gui/messages/FriendListCtrl.h"
+#include "gui/messages/MessageIds.h"
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowConfig.h"
+#include "support/EventLoop.h"
+#include "support/window/Answers.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+CI2PAddress Destination(uint8_t last)
+{
+	CI2PAddress::Raw raw{0x0F, 0xA3};
+	raw[200] = last;
+	return CI2PAddress::FromBinary(raw);
+}
+
+CECTag Friend(uint32_t id, const char* name, const CI2PAddress& dest)
+{
+	return WithChildren(
+	    CECTag(EC_TAG_FRIEND, id), {CECTag(EC_TAG_FRIEND_NAME, name), CECTag(EC_TAG_FRIEND_DEST, dest)});
+}
+
+class ChatWndTest : public testing::Test {
+protected:
+	void TellFriends(std::vector<CECTag> friends)
+	{
+		mirror.RequestUpdate();
+		core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_FRIEND), std::move(friends))}));
+	}
+
+	[[nodiscard]] CChatSelector& GetChats() { return window.Get<CChatSelector>(IDW_CHATS); }
+
+	EventLoop loop;
+	TempDir home;
+	WindowConfig config{home};
+	FakeCore core;
+	CMirror mirror{core};
+	TestWindow window{[this](wxWindow* parent) { return new CChatWnd(parent, mirror); }};
+};
+
+} // namespace
+
+TEST_F(ChatWndTest, AChatStaysOpenUntilItsFriendIsRemoved)
+{
+	TellFriends({Friend(1, "Anna", Destination(1)), Friend(2, "Berta", Destination(2))});
+	auto& list = window.Get<CFriendListCtrl>(IDW_FRIENDS);
+	list.SelectItems({1, 2});
+	wxCommandEvent open(wxEVT_MENU, IDM_FRIEND_MESSAGE);
+	list.ProcessWindowEvent(open);
+	EXPECT_EQ(GetChats().GetPageCount(), 2U) << "destinations that begin alike are two friends";
+
+	TellFriends({Friend(1, "Anne", Destination(1)), CECTag(EC_TAG_FRIEND, 2U)});
+	EXPECT_EQ(GetChats().GetPageText(0), "Anne");
+	TellFriends({CECTag(EC_TAG_FRIEND, 1U)});
+	ASSERT_EQ(GetChats().GetPageCount(), 1U);
+	EXPECT_EQ(GetChats().GetPageText(0), "Anne");
+
+	window.Press(IDW_CLOSE_CHAT);
+	EXPECT_EQ(GetChats().GetPageCount(), 0U);
+	EXPECT_FALSE(window.Get(IDW_SEND_MESSAGE).IsEnabled());
+}
+
+TEST_F(ChatWndTest, AMessageThatIsNotSentStaysInTheEntryAndTheChatSaysSo)
+{
+	window.Get<CChatWnd>(window.GetFrame().GetChildren().front()->GetId())
+	    .StartAndShowSession("Hello", "Anna", Destination(1));
+	EXPECT_EQ(window.Get<wxTextCtrl>(IDW_MESSAGE).GetValue(), "Hello");
+	EXPECT_TRUE(GetChats().GetCurrentSession()->GetValue().Contains("not sent"));
+}
+
+TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
+{
+	const Answers ok(wxID_OK);
+	struct Case {
+		wxString destination;
+		wxString hash;
+		bool isAdded;
+	};
+	const wxString valid = Destination(1).GetText();
+	for (const Case& each :
+	    std::initializer_list<Case>{{"", "", false}, {"name.i2p", "", false}, {valid, "0123", false},
+	        {" " + valid + "\n", "", true}, {valid, "0123456789abcdefABCDEF0123456789", true}}) {
+		CAddFriend dialog(&window.GetFrame(), mirror);
+		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_FRIEND_DESTINATION))->SetValue(each.destination);
+		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_FRIEND_HASH))->SetValue(each.hash);
+		wxCommandEvent press(wxEVT_BUTTON, IDW_FRIEND_COMMIT);
+		dialog.ProcessWindowEvent(press);
+		EXPECT_EQ(!core.GetWaiting().empty(), each.isAdded) << each.destination << " " << each.hash;
+		if (each.isAdded) {
+			const CECPacket request = core.Answer(EC_OP_FRIEND, CECPacket(EC_OP_NOOP));
+			EXPECT_EQ(
+			    request.GetTagByName(EC_TAG_FRIEND_ADD)->GetTagByName(EC_TAG_FRIEND_NAME)->GetStringData(),
+			    "a30f");
+		}
+	}
+}
