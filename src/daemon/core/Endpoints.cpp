@@ -115,7 +115,7 @@ void CtarvoApp::ReconnectI2P()
 void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 {
 	if (event.GetSocketEvent() == wxSOCKET_LOST && !IsShuttingDown()) {
-		AddLogLine(LogCategory::General, "UDP socket lost. Restarting network.", LOG_CRITICAL);
+		AddLogLine("Datagrams are cut off from the I2P network: " + event.GetErrorText());
 		m_network->connection->Reopen();
 		m_networks->ShowConnectionState();
 	}
@@ -127,7 +127,7 @@ void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
 		return;
 	}
 	if (event.GetSocketEvent() == wxSOCKET_LOST) {
-		AddLogLine(LogCategory::General, "TCP socket lost. Restarting network.", LOG_CRITICAL);
+		AddLogLine("Streams are cut off from the I2P network: " + event.GetErrorText());
 		m_network->connection->Reopen();
 		m_networks->ShowConnectionState();
 	} else if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {

@@ -27,15 +27,8 @@ constexpr const char* ROUTER_CONSOLE = "http://127.0.0.1:7657/configclients";
 
 wxString GetRouterNotice()
 {
-	return CFormat(_("This version does NOT include an internal I2P router.\n"
-	                 "In order to run Orvex, you have to install and run the java I2P router.\n"
-	                 "You can fetch it here :\n"
-	                 "\n"
-	                 " %s\n"
-	                 "\n"
-	                 "PLEASE ENABLE the SAMBridge client in your router configuration tab\n"
-	                 "     (probably by browsing %s)\n"
-	                 "     (you may have to restart your I2P router after this change)\n")) %
+	return CFormat(_("Orvex needs an I2P router, a program of its own. You find one at %s\n"
+	                 "If yours runs, its SAM bridge may be off: see %s")) %
 	       ROUTER_DOWNLOAD % ROUTER_CONSOLE;
 }
 
@@ -83,6 +76,10 @@ void I2PConnectionManager::Reopen()
 {
 	if (m_stage == Stage::Ended) {
 		return;
+	}
+	if (!std::exchange(m_hasToldOfRouter, true)) {
+		AddLogLine(_("The connection to the I2P router is lost. Orvex reaches nobody until it is back."),
+		    LOG_CRITICAL);
 	}
 	const bool wasStable = std::chrono::steady_clock::now() - m_readySince >= m_retryDelay;
 	m_earlyLosses = wasStable ? 0 : m_earlyLosses + 1;
@@ -173,10 +170,19 @@ void I2PConnectionManager::OpenLater()
 	CloseAll();
 	m_stage = Stage::Waiting;
 	m_endpoints.m_networkConnecting = true;
+	const std::chrono::milliseconds pause = TakePause();
 	AddLogLine(CFormat(_("Next connection try in %d seconds")) %
-	               std::chrono::duration_cast<std::chrono::seconds>(m_retryDelay).count(),
-	    LOG_CRITICAL);
-	StartTimer();
+	           std::chrono::duration_cast<std::chrono::seconds>(pause).count());
+	StartTimer(pause);
+}
+
+/// A router that was restarted is back after some seconds.
+std::chrono::milliseconds I2PConnectionManager::TakePause()
+{
+	constexpr unsigned SHORT_PAUSES = 6;
+	constexpr unsigned PART = 12; ///< of the usual delay
+	const bool isShort = m_earlyLosses <= MAX_EARLY_LOSSES && m_pauses++ < SHORT_PAUSES;
+	return isShort ? m_retryDelay / PART : m_retryDelay;
 }
 
 void I2PConnectionManager::CloseAll()
@@ -190,10 +196,10 @@ void I2PConnectionManager::CloseAll()
 	m_endpoints.listensocket.reset();
 }
 
-void I2PConnectionManager::StartTimer()
+void I2PConnectionManager::StartTimer(std::chrono::milliseconds time)
 {
-	m_deadline = std::chrono::steady_clock::now() + m_retryDelay;
-	m_timer.Start(m_retryDelay, true);
+	m_deadline = std::chrono::steady_clock::now() + time;
+	m_timer.Start(time, true);
 }
 
 void I2PConnectionManager::StopTimer()
@@ -236,7 +242,7 @@ void I2PConnectionManager::TellOfTunnels()
 	const wxI2PSessionSocket* const opening = GetOpening();
 	if (opening != nullptr && opening->IsWaitingForTunnels() && !std::exchange(m_hasToldOfTunnels, true)) {
 		AddLogLine(_("The I2P router answers. It builds tunnels for Orvex now, which takes a minute or two."),
-		    LOG_CRITICAL);
+		    {.critical = !m_wasReady});
 	}
 }
 
@@ -247,7 +253,7 @@ void I2PConnectionManager::TellOfMissingRouter()
 		                     "there is one.")) %
 		               CPreferences::GetI2PServerHost() % CPreferences::I2PSamTcpPort,
 		    LOG_CRITICAL);
-		AddLogLine(GetRouterNotice(), LOG_CRITICAL);
+		AddLogLine(GetRouterNotice());
 	}
 }
 
@@ -307,8 +313,7 @@ void I2PConnectionManager::OnUDPLost(const wxString& reason)
 	if (m_stage == Stage::FindingRouter || m_stage == Stage::OpeningUDP) {
 		AddLogLine(CFormat(_("UDP server cannot connect to the I2P network (%s)")) % reason);
 	} else {
-		AddLogLine(
-		    CFormat(_("UDP server has lost its connection to I2P network (%s)")) % reason, LOG_CRITICAL);
+		AddLogLine(CFormat(_("UDP server has lost its connection to I2P network (%s)")) % reason);
 	}
 	OpenLater();
 }
@@ -318,8 +323,7 @@ void I2PConnectionManager::OnTCPLost(const wxString& reason)
 	if (m_stage == Stage::OpeningTCP) {
 		AddLogLine(CFormat(_("TCP server cannot connect to the I2P network (%s)")) % reason);
 	} else {
-		AddLogLine(
-		    CFormat(_("TCP server has lost its connection to I2P network (%s)")) % reason, LOG_CRITICAL);
+		AddLogLine(CFormat(_("TCP server has lost its connection to I2P network (%s)")) % reason);
 	}
 	OpenLater();
 }
@@ -339,6 +343,8 @@ void I2PConnectionManager::OnConnected()
 	m_stage = Stage::Ready;
 	m_readySince = std::chrono::steady_clock::now();
 	m_hasToldOfTunnels = m_hasToldOfRouter = false;
+	m_wasReady = true;
+	m_pauses = 0;
 	m_own.streamDest = streams.GetLocal();
 	m_own.datagramDest = m_datagrams.GetLocal();
 	m_endpoints.m_networkReady = true;

@@ -49,7 +49,8 @@ public:
 	void Connect();
 	/// Closes both.
 	void Disconnect();
-	/// One of them is lost: opens both anew. At once, unless the router drops them again and again.
+	/// One of them is lost: opens both anew. At once, unless the router drops them again and again. The user
+	/// hears of it once.
 	void Reopen();
 	/// The program ends: the endpoints stay as they are, and nothing is opened any more.
 	void ShutDown();
@@ -63,10 +64,12 @@ private:
 	void UseSessionOptions(const CPreferences::Properties& options) const;
 	void OpenUDP();
 	void OpenTCP();
-	/// Closes both and opens them after the delay.
+	/// Closes both and opens them after a pause.
 	void OpenLater();
+	[[nodiscard]] std::chrono::milliseconds TakePause();
 	void CloseAll();
-	void StartTimer();
+	void StartTimer() { StartTimer(m_retryDelay); }
+	void StartTimer(std::chrono::milliseconds time);
 	void StopTimer();
 
 	void OnTimer();
@@ -95,6 +98,8 @@ private:
 	wxTimer m_tunnelNotice;
 	bool m_hasToldOfTunnels = false; ///< since the endpoints were up
 	bool m_hasToldOfRouter = false;  ///< the same
+	bool m_wasReady = false;         ///< so the user has a router, and knows how to start it
+	unsigned m_pauses = 0;           ///< since then
 	std::chrono::steady_clock::time_point m_readySince;
 	unsigned m_earlyLosses = 0; ///< in a row, each before the endpoints were up for the delay
 	unsigned m_tunnelWaits = 0; ///< delays that the endpoint has been waiting for its tunnels

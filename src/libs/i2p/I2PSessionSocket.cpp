@@ -6,8 +6,12 @@
 #include "libs/i2p/KeyRest.h"
 #include "libs/i2p/SamRegistry.h"
 #include "libs/i2p/SamSession.h"
+#include "libs/platform/Clock.h"
 
 namespace {
+
+std::chrono::milliseconds g_longestSilence = std::chrono::seconds(30);
+constexpr int MAX_ROUTER_QUESTIONS = 3;
 
 /// A private key begins with the destination that it belongs to.
 CI2PAddress GetDestinationOf(const wxString& privateKey)
@@ -25,8 +29,31 @@ wxI2PSessionSocket::wxI2PSessionSocket(const wxString& privateKey, wxSocketFlags
 			CreateSession();
 		}
 	});
+	m_routerCheck.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { CheckRouter(); });
 	if (!privateKey.empty()) {
 		SetLocalDest(GetDestinationOf(privateKey));
+	}
+}
+
+void wxI2PSessionSocket::SetLongestSilence(std::chrono::milliseconds length)
+{
+	g_longestSilence = length;
+}
+
+/// Asks more than once: a busy router overlooks a question that comes together with another one.
+void wxI2PSessionSocket::CheckRouter()
+{
+	if (m_state != State::Ready) {
+		m_routerCheck.Stop();
+		return;
+	}
+	const std::shared_ptr<CSam> sam = m_sam; // it may go when it is lost
+	if (platform::MonotonicNow() - sam->GetLastInput() < g_longestSilence) {
+		m_routerQuestions = 0;
+	} else if (++m_routerQuestions > MAX_ROUTER_QUESTIONS) {
+		sam->OnSilence();
+	} else {
+		sam->AskForLife();
 	}
 }
 
@@ -86,6 +113,7 @@ bool wxI2PSessionSocket::TakeStep()
 		m_sam->SetReady();
 		m_samStep = SAM_STATE_READY;
 		m_state = State::Ready;
+		m_routerCheck.Start(static_cast<int>(g_longestSilence.count() / MAX_ROUTER_QUESTIONS));
 		return true;
 	default:
 		return false;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+
 #include <wx/timer.h>
 
 #include "libs/i2p/I2PSocketBase.h"
@@ -10,6 +12,11 @@ class wxI2PSessionSocket : public wxI2PSocketBase {
 public:
 	/// The secret behind the own destination. Whoever wants to come back under it keeps this text.
 	[[nodiscard]] const wxString& GetPrivKey() const { return m_privKey; }
+
+	/// A router that says nothing for so long is asked whether it is there. When it is silent for as long
+	/// again it has lost us, although the connection stands. Half a minute, where nobody asks for another
+	/// length.
+	static void SetLongestSilence(std::chrono::milliseconds length);
 
 	/// The router answers. It builds tunnels for the session, which can take minutes.
 	[[nodiscard]] bool IsWaitingForTunnels() const;
@@ -24,7 +31,10 @@ protected:
 private:
 	void SetPrivKey(const wxString& privateKey);
 	void OnHelloOk();
+	void CheckRouter();
 
 	wxString m_privKey;
 	wxTimer m_keyRest;
+	wxTimer m_routerCheck;
+	int m_routerQuestions = 0; ///< without an answer
 };

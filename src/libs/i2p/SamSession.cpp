@@ -10,6 +10,7 @@
 #include "libs/i2p/KeyRest.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
+#include "libs/platform/Clock.h"
 #include "libs/platform/Socket.h"
 
 namespace {
@@ -160,6 +161,11 @@ void CSam::OnSessionDied()
 {
 	SAM_LOG(session, Error, "SAM session just died");
 	ReportError(I2PError::Disconnected);
+}
+
+void CSam::OnSilence()
+{
+	ReportError(I2PError::Disconnected, "The I2P router doesn't answer any more");
 }
 
 void CSam::OnSocketEvent(wxSocketEvent& event)
@@ -336,6 +342,7 @@ void CSam::ReadBlock()
 	char block[READ_BLOCK];
 	m_socket->Read(block, sizeof(block));
 	m_input.append(block, m_socket->LastReadCount());
+	m_lastInput = platform::MonotonicNow();
 	if (m_socket->Error() && m_socket->LastError() != wxSOCKET_WOULDBLOCK) {
 		SAM_LOG(session, Error,
 		    "Read(p,1) failed. wxSOCKET error : " + GetSocketErrorText(m_socket->LastError()));
@@ -451,6 +458,9 @@ void CSam::OnStreamStatus(const SamReply& reply)
 
 void CSam::OnNamingReply(const SamReply& reply)
 {
+	if (m_state == SAM_STATE_READY || m_state == SAM_STATE_DATAGRAM) {
+		return; // it only shows that the router is there
+	}
 	if (reply.Get("RESULT").empty()) {
 		SAM_LOG(session, Error, "Naming reply with no result");
 		return;

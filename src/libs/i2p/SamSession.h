@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -97,6 +98,13 @@ public:
 	/// Nothing when earlier commands still wait: the bridge doesn't keep up.
 	void DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload);
 
+	/// Has the router say something, which shows that it is there. Only for a session that is ready.
+	void AskForLife() { NamingLookup("ME"); }
+	/// When the router has last said something.
+	[[nodiscard]] std::chrono::milliseconds GetLastInput() const { return m_lastInput; }
+	/// The router says nothing any more.
+	void OnSilence();
+
 	[[nodiscard]] SamState GetState() const { return m_state; }
 	/// Sends no event.
 	void SetReady() { m_state = SAM_STATE_READY; }
@@ -155,6 +163,7 @@ private:
 	CI2PAddress m_namedDest;
 	SamDatagram m_datagram;
 
+	std::chrono::milliseconds m_lastInput{0};
 	std::string m_input; ///< received and not yet handled, from m_inputTaken on
 	std::size_t m_inputTaken = 0;
 	std::optional<SamReply> m_reply; ///< its payload is still on the way

@@ -39,8 +39,8 @@ TEST(KademliaDaemons, FindOneAnotherThroughAListOfNodes)
 	third.WaitForLog("Connected to Kad (ok)");
 
 	router.Restart();
-	third.WaitForLog("Disconnected from Kad"); // the user sees that he reaches nobody
-	third.WaitForLog("Connected to Kad (ok)");
+	third.WaitForLog("The connection to the I2P router is lost. Orvex reaches nobody until it is back.");
+	third.WaitForLog("Connection to the underlying I2P network successful");
 
 	third.End();
 	second.End();

@@ -108,7 +108,7 @@ TEST(I2PConnectionManager, FindsARouterThatComesLater)
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains("Next connection try"); }));
 	EXPECT_TRUE(daemon.log.Contains("No I2P router answers at 127.0.0.1:1."));
-	EXPECT_TRUE(daemon.log.Contains("PLEASE ENABLE the SAMBridge client"));
+	EXPECT_TRUE(daemon.log.Contains("If yours runs, its SAM bridge may be off"));
 	EXPECT_TRUE(
 	    daemon.log.Contains("UDP server cannot connect to the I2P network (Sam server is unreachable)"));
 	const Router router(0, KIND_MANNERS);

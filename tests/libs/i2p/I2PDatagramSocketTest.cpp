@@ -152,6 +152,21 @@ TEST(I2PDatagramSocket, NoticesThatTheRouterHasForgottenIt)
 	CDatagramSender::SetLongestSilence(std::chrono::minutes(3));
 }
 
+TEST(I2PDatagramSocket, NoticesThatTheRouterHangs)
+{
+	wxI2PSessionSocket::SetLongestSilence(std::chrono::milliseconds(150));
+	I2PNetwork network;
+	const Endpoint endpoint;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return endpoint.user.IsConnected(); }));
+	EXPECT_FALSE(network.loop.RunUntil([&] { return endpoint.user.IsLost(); }, std::chrono::seconds(1)));
+	RouterFaults faults;
+	faults.answers["NAMING LOOKUP"].line = "";
+	network.router.SetFaults(faults);
+	EXPECT_TRUE(network.loop.RunUntil([&] { return endpoint.user.IsLost(); }));
+	EXPECT_EQ(endpoint.user.lastError, "The I2P router doesn't answer any more");
+	wxI2PSessionSocket::SetLongestSilence(std::chrono::seconds(30));
+}
+
 TEST(I2PDatagramSocket, LargeOnesFollowEachOtherSlowly)
 {
 	I2PNetwork network({}, KIND_MANNERS);
