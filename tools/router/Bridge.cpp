@@ -4,6 +4,8 @@
 #include <sstream>
 #include <utility>
 
+#include "libs/platform/Clock.h"
+
 using std::chrono::milliseconds;
 using Role = Client::Role;
 
@@ -233,6 +235,7 @@ void Bridge::OnSessionCreate(Client& client, const Command& command)
 		m_sessions.push_back(std::make_unique<Session>(Session{id, style, *keys, &client}));
 		m_destinations.insert(keys->destination);
 		client.session = m_sessions.back().get();
+		client.session->number = ++m_sessionCount;
 		Answer(client, "SESSION STATUS RESULT=OK DESTINATION=" + keys->privateKey);
 	}
 }
@@ -267,7 +270,7 @@ void Bridge::OnStreamConnect(Client& client, const Command& command)
 		client.role = Role::Caller;
 		client.session = own;
 		Answer(client, "STREAM STATUS RESULT=OK");
-		Session* target = FindDestination(destination, "STREAM");
+		Session* target = FindPeer(*own, destination);
 		if (target) {
 			target->callers.push_back(&client);
 			Join(*target);
@@ -308,6 +311,7 @@ void Bridge::Join(Session& session)
 
 void Bridge::Join(Client& caller, Client& accepter)
 {
+	Learn(*accepter.session, *caller.session);
 	m_loop.Write(accepter, caller.session->keys.destination + "\n");
 	for (const auto& [from, to] : {std::pair(&caller, &accepter), std::pair(&accepter, &caller)}) {
 		from->role = Role::Stream;
@@ -346,14 +350,36 @@ void Bridge::SendDatagram(Session& from, const std::string& to, std::string_view
 {
 	const bool isFirst = from.peers.insert(to).second;
 	const bool isLost = m_manners.losesDatagrams && (isFirst || payload.size() > MAX_ARRIVING);
-	Session* const target = FindDestination(to, "DATAGRAM");
+	Session* const target = FindPeer(from, to);
 	const bool canArrive = from.style == "DATAGRAM" && !from.isDead && target && !payload.empty() &&
 	                       target->owner->GetUnsent() < MAX_UNSENT;
 	if (canArrive && !isLost) {
 		target->peers.insert(from.keys.destination); // it brings the way back along
+		Learn(*target, from);
 		m_loop.Write(*target->owner, "DATAGRAM RECEIVED DESTINATION=" + from.keys.destination + " SIZE=" +
 		                                 std::to_string(payload.size()) + "\n" + std::string(payload));
 	}
+}
+
+/// Null when the session can't reach anybody there.
+Session* Bridge::FindPeer(Session& from, const std::string& destination)
+{
+	Session* const peer = FindDestination(destination, from.style);
+	if (peer == nullptr) {
+		return nullptr;
+	}
+	const auto way = from.ways.find(destination);
+	if (way == from.ways.end() || platform::MonotonicNow() - way->second.since >= m_manners.wayEnd) {
+		Learn(from, *peer);
+		return peer;
+	}
+	return way->second.session == peer->number ? peer : nullptr;
+}
+
+/// What the peer sends shows the way to him.
+void Bridge::Learn(Session& session, const Session& peer)
+{
+	session.ways[peer.keys.destination] = {peer.number, platform::MonotonicNow()};
 }
 
 Session* Bridge::FindSession(const std::string& id) const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <deque>
 #include <map>
 #include <memory>
@@ -22,7 +23,13 @@ struct Session {
 	std::deque<Client*> accepters = {}; ///< wait for a caller
 	std::deque<Client*> callers = {};   ///< wait for an accepter
 	std::set<std::string> peers = {};   ///< a datagram was sent to them
-	bool isDead = false;                ///< nobody reaches it, and its owner isn't told
+	unsigned number = 0;                ///< tells sessions apart that have the same key
+	struct Way {
+		unsigned session = 0; ///< its number
+		std::chrono::milliseconds since{};
+	};
+	std::map<std::string, Way> ways = {}; ///< by destination
+	bool isDead = false;                  ///< nobody reaches it, and its owner isn't told
 };
 
 /// The server's side of SAM 3.0: sessions, names, streams between two clients, datagrams.
@@ -65,6 +72,8 @@ private:
 
 	[[nodiscard]] Session* FindSession(const std::string& id) const;
 	[[nodiscard]] Session* FindDestination(const std::string& destination, const std::string& style) const;
+	[[nodiscard]] Session* FindPeer(Session& from, const std::string& destination);
+	static void Learn(Session& session, const Session& peer);
 	void SendDatagram(Session& from, const std::string& to, std::string_view payload);
 	void Drop(Session& session);
 	void EndDestinationLater(const std::string& destination);
@@ -78,5 +87,6 @@ private:
 	std::vector<std::unique_ptr<Session>> m_sessions;
 	std::set<std::string> m_destinations; ///< all that there ever were
 	unsigned m_starts = 0;
+	unsigned m_sessionCount = 0;
 	std::deque<std::string> m_commands;
 };

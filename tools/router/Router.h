@@ -33,13 +33,16 @@ struct RouterManners {
 	std::chrono::milliseconds keyEnd = std::chrono::seconds(5);
 	/// A stream to a peer who has gone opens all the same, and ends after so long without a word.
 	std::chrono::milliseconds callEnd = std::chrono::seconds(99);
+	/// So long a session looks for a peer where he was, although he has opened a new session with the same
+	/// key since. It finds him sooner when he calls, or sends a datagram.
+	std::chrono::milliseconds wayEnd = std::chrono::minutes(10);
 	/// The first datagram to each peer is lost, unless he has sent one himself. Over a session's connection
 	/// the router takes one at each read, which must be whole, or else none any more.
 	bool losesDatagrams = true;
 };
 
 /// Forgives what real routers punish.
-inline constexpr RouterManners KIND_MANNERS{.keyEnd = {}, .losesDatagrams = false};
+inline constexpr RouterManners KIND_MANNERS{.keyEnd = {}, .wayEnd = {}, .losesDatagrams = false};
 
 struct RouterSession {
 	std::string id;

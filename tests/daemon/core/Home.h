@@ -52,7 +52,8 @@ private:
 
 /// Of a router for FastDaemons: they give its keys less rest.
 inline constexpr RouterManners FAST_MANNERS{.keyEnd = RouterManners().keyEnd / FastDaemons::SPEED,
-    .callEnd = RouterManners().callEnd / FastDaemons::SPEED};
+    .callEnd = RouterManners().callEnd / FastDaemons::SPEED,
+    .wayEnd = RouterManners().wayEnd / FastDaemons::SPEED};
 
 /// For a daemon that uses this router.
 [[nodiscard]] inline Values SettingsFor(const Router& router)

@@ -212,6 +212,23 @@ TEST(Router, LosesDatagramsAsRealOnesDo)
 	}
 }
 
+TEST(Router, LooksForAPeerWhereHeWasBeforeUntilHeSaysSomething)
+{
+	const Router router(0, {.keyEnd = {}, .losesDatagrams = false});
+	SamSession sender(router.GetPort(), "DATAGRAM", "sender");
+	std::optional<SamSession> peer(std::in_place, router.GetPort(), "DATAGRAM", "first");
+	const std::string key = peer->privateKey;
+	sender.SendDatagram(peer->destination, "a");
+	EXPECT_EQ(ValueOf("SIZE", peer->control.ReadLine()), "1");
+	peer.reset();
+	peer.emplace(router.GetPort(), "DATAGRAM", "second", key);
+	sender.SendDatagram(peer->destination, "lost");
+	peer->SendDatagram(sender.destination, "here I am");
+	EXPECT_EQ(ValueOf("SIZE", sender.control.ReadLine()), "9");
+	sender.SendDatagram(peer->destination, "bc");
+	EXPECT_EQ(ValueOf("SIZE", peer->control.ReadLine()), "2");
+}
+
 TEST(Router, ASlowReaderStopsItsWriterAndNobodyElse)
 {
 	const Router router;
