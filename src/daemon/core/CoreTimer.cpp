@@ -17,6 +17,7 @@
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 
@@ -50,6 +51,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		}});
 		m_transfers->clientcredits->Process(now);
 		m_transfers->clientlist->Process(now);
+		m_transfers->returncalls->Process(now);
 		m_transfers->listensocket->UpdateAverageConnections();
 		m_transfers->sharedfiles->Process(now);
 	}

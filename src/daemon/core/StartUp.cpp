@@ -28,6 +28,7 @@
 #include "daemon/transfers/peers/Datagrams.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/CodeTexts.h"
 #include "data/ProtocolNumbers.h"
@@ -229,5 +230,6 @@ void CtarvoApp::StartWebServer()
 void CtarvoApp::OnI2PReady()
 {
 	m_networks->AutoConnect();
+	m_transfers->returncalls->Start();
 	CheckNewVersion();
 }

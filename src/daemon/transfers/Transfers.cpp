@@ -14,6 +14,7 @@
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "kademlia/kademlia/Kademlia.h"
@@ -27,7 +28,8 @@ CTransfers::CTransfers(Servers& ourServers, CPreferences& ourPreferences, const 
       friendlist(std::make_unique<CFriendList>(*this)), clientlist(std::make_unique<CClientList>(*this)),
       sharedfiles(std::make_unique<CSharedFileList>(*this)),
       downloadqueue(std::make_unique<CDownloadQueue>(*this)),
-      uploadqueue(std::make_unique<CUploadQueue>(*this)), listensocket(std::make_unique<CListenSocket>(*this))
+      uploadqueue(std::make_unique<CUploadQueue>(*this)),
+      listensocket(std::make_unique<CListenSocket>(*this)), returncalls(std::make_unique<CReturnCalls>(*this))
 {
 	servers.user = this;
 }

@@ -18,6 +18,7 @@ class CKnownFileList;
 class CListenSocket;
 class CMD4Hash;
 class CPreferences;
+class CReturnCalls;
 class CSharedFileList;
 class CUploadQueue;
 struct Network;
@@ -66,4 +67,5 @@ public:
 	std::unique_ptr<CDownloadQueue> downloadqueue;
 	std::unique_ptr<CUploadQueue> uploadqueue;
 	std::unique_ptr<CListenSocket> listensocket;
+	std::unique_ptr<CReturnCalls> returncalls;
 };

@@ -78,6 +78,28 @@ TEST(FileExchange, ADownloadGoesOnAfterARestart)
 	source.End();
 }
 
+TEST(FileExchange, ATransferGoesOnSoonAfterItsSourceWasRestarted)
+{
+	const SharedContent content(PARTSIZE);
+	const FastDaemons fast;
+	Router router(0, FAST_MANNERS); // it looks for him where he was for longer than the test has patience
+	router.SetFaults({.bytesPerSecond = SLOW});
+	FileSource source(router.GetPort(), {{"film.zip", content.bytes}});
+	KadDaemon daemon(router.GetPort(), source.MakeNodes());
+	daemon.WaitForLog("Connected to Kad (ok)");
+	daemon.Add(LinkOf(content, "film.zip", {source.GetStreamDest()}));
+	while (!std::filesystem::exists(source.File("lastpeers.dat"))) { // with whom it has to do
+		daemon.WaitForLog("OP_SENDINGPART from");
+	}
+	source.Kill();
+	source.Start();
+	router.SetFaults({});
+	daemon.WaitForLog("Finished downloading: film.zip");
+	EXPECT_TRUE(daemon.GetDownload("film.zip") == content.bytes);
+	daemon.End();
+	source.End();
+}
+
 TEST(FileExchange, KadKnowsWhoHasAFile)
 {
 	const SharedContent content(1000);

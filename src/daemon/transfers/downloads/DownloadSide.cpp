@@ -1,6 +1,7 @@
 #include "daemon/transfers/downloads/DownloadSide.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "daemon/net/Network.h"
@@ -18,6 +19,12 @@ namespace {
 
 /// With a source who has a slot for us and doesn't send.
 constexpr std::chrono::seconds PATIENCE{100};
+
+constexpr std::chrono::seconds ASK_PAUSE{300};
+/// After vain calls to somebody whom we have met: he may just have been restarted, or our router.
+constexpr std::array PAUSES_AFTER_CALLS{
+    std::chrono::seconds(30), std::chrono::seconds(60), std::chrono::seconds(120), ASK_PAUSE};
+constexpr std::size_t MAX_CALLS_TO_STRANGERS = 3;
 
 /// What he may send until the next tick.
 /// @param share of his present rate, in percent
@@ -85,7 +92,8 @@ void DownloadSide::OnDisconnected()
 			m_lastAsked.reset();
 		}
 	} else if (m_downloadState == DS_CONNECTING && IsWorthAnotherCall()) {
-		SetDownloadState(DS_TOOMANYCONNS); // so he stays, and is called again after the usual time
+		SetDownloadState(DS_TOOMANYCONNS); // so he stays, and is called again after a while
+		m_lastAsked = transfers.Now();
 	} else if (m_downloadState == DS_ASKING) {
 		transfers.clientlist->AddDeadSource(m_client);
 		transfers.downloadqueue->RemoveSource(m_client);
@@ -99,14 +107,24 @@ void DownloadSide::OnDisconnected()
 /// router's word that he can't be reached is too little against somebody whom we have met.
 bool DownloadSide::IsWorthAnotherCall()
 {
-	constexpr unsigned MAX_VAIN_CALLS = 3;
 	const CClientTCPSocket* call = m_client.GetSocket();
 	if (call == nullptr) {
 		return false; // he is blocked
 	}
 	const bool isRefused =
 	    call->GetErrorCode() == I2PError::CantReachPeer || call->GetErrorCode() == I2PError::InvalidKey;
-	return (!isRefused || m_client.GetUserDest().IsValid()) && ++m_vainCalls < MAX_VAIN_CALLS;
+	const bool haveMet = m_client.GetUserDest().IsValid();
+	++m_vainCalls;
+	return haveMet ? m_vainCalls <= PAUSES_AFTER_CALLS.size()
+	               : !isRefused && m_vainCalls < MAX_CALLS_TO_STRANGERS;
+}
+
+std::chrono::seconds DownloadSide::GetAskPause() const
+{
+	if (m_vainCalls == 0 || !m_client.GetUserDest().IsValid()) {
+		return ASK_PAUSE;
+	}
+	return PAUSES_AFTER_CALLS.at(std::min<std::size_t>(m_vainCalls, PAUSES_AFTER_CALLS.size()) - 1);
 }
 
 void DownloadSide::OnDeleted()
@@ -289,7 +307,8 @@ void DownloadSide::SetDownloadLimit(uint32_t share)
 		socket->DisableDownloadLimit();
 	}
 	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
-		CancelTransfer(DS_ONQUEUE);
+		CancelTransfer(m_downloadState);
+		m_client.Disconnected("Sends nothing"); // the stream may lead to nowhere, so the next one is new
 	}
 }
 

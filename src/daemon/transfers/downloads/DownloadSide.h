@@ -58,6 +58,8 @@ public:
 	[[nodiscard]] float GetKBpsDown() const;
 	/// Nothing when he wasn't asked for this file yet.
 	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const { return m_lastAsked; }
+	/// How long he is left alone before he is asked again over a connection.
+	[[nodiscard]] std::chrono::seconds GetAskPause() const;
 
 	// --- Other downloads that he is a source of
 	/// False when it is known already.

@@ -22,7 +22,6 @@ namespace {
 
 // How often sources are asked, by where we stand with them.
 constexpr std::chrono::seconds REASK_IN_QUEUE{280};
-constexpr std::chrono::seconds REASK{300};
 constexpr std::chrono::seconds REASK_WITHOUT_PARTS{600};
 /// For whoever keeps the connection, but doesn't say what he has of the file.
 constexpr std::chrono::minutes ANSWER_TIME{10};
@@ -113,7 +112,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 	default:
 		return;
 	}
-	if (MayAsk(source) && IsDue(download, REASK, now)) {
+	if (MayAsk(source) && IsDue(download, download.GetAskPause(), now)) {
 		(void)download.AskForDownload();
 	}
 }

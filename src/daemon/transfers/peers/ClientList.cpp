@@ -195,9 +195,13 @@ bool CClientList::IsDeadSource(const CUpDownClient& client) const
 
 void CClientList::CallBack(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
 {
-	if (!dest.IsValid() || !m_calls.Take(m_transfers.Now())) {
-		return;
+	if (dest.IsValid() && m_calls.Take(m_transfers.Now())) {
+		Call(dest, userHash, options);
 	}
+}
+
+void CClientList::Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
+{
 	const CClientRef client = GetClientAt(dest);
 	if (client->GetUserHash().IsEmpty()) {
 		client->SetUserHash(userHash);

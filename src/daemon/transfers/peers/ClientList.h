@@ -52,9 +52,12 @@ public:
 	void AddDeadSource(const CUpDownClient& client);
 	[[nodiscard]] bool IsDeadSource(const CUpDownClient& client) const;
 
-	/// Connects to a peer who can't be called in another way. Strangers may ask for it, so it happens only a
-	/// few times a minute.
+	/// Connects to a peer.
+	/// @param userHash what others say of him; empty when they say nothing
 	/// @param options of his obfuscation, see ConnectOptions
+	void Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
+	/// The same, for one who can't be called in another way. Strangers may ask for it, so it happens only a
+	/// few times a minute.
 	void CallBack(const CI2PAddress& dest, const CMD4Hash& userHash = {}, uint8_t options = 0);
 
 	/// Counts a line about a peer that the user always sees. False when strangers have caused so many that

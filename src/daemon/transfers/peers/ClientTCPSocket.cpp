@@ -25,6 +25,8 @@ namespace {
 constexpr std::chrono::minutes TIME_OUT{6};
 constexpr std::chrono::minutes CHAT_TIME_OUT = 2 * TIME_OUT;
 constexpr std::chrono::minutes HELLO_TIME_OUT{2};
+/// For somebody whom we call. Routers open a stream also to nobody.
+constexpr std::chrono::minutes CALL_TIME_OUT{1};
 /// Two who call each other at the same time know it by then.
 constexpr std::chrono::seconds CROSSING_TIME{20};
 
@@ -97,9 +99,11 @@ void CClientTCPSocket::CheckTimeOut()
 			return;
 		}
 	}
-	const bool isNameless = !m_client.IsLinked() && m_transfers.Now() - m_begin > HELLO_TIME_OUT;
+	const std::chrono::milliseconds age = m_transfers.Now() - m_begin;
+	const bool isUnanswered =
+	    m_client.IsLinked() ? !m_client->IsConnected() && age > CALL_TIME_OUT : age > HELLO_TIME_OUT;
 	const bool isChatting = m_client.IsLinked() && m_client->IsChatting();
-	if (isNameless ||
+	if (isUnanswered ||
 	    platform::MonotonicNow() - GetLastActivity() > (isChatting ? CHAT_TIME_OUT : TIME_OUT)) {
 		Disconnect("Timeout");
 	}

@@ -1,0 +1,117 @@
+#include "daemon/transfers/peers/ReturnCalls.h"
+
+#include <algorithm>
+#include <ctime>
+#include <iterator>
+
+#include "daemon/files/SourceExchange.h"
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
+#include "libs/common/Format.h"
+#include "libs/common/Number.h"
+#include "libs/common/TextFile.h"
+
+namespace {
+
+constexpr std::size_t MOST_PEERS = 50;
+/// Connections end one after another when the network is lost. It is unlikely that we look just then.
+constexpr std::chrono::seconds LOOK_INTERVAL{30};
+/// Later their routers find us by themselves.
+constexpr std::chrono::minutes WORTH_A_CALL{10};
+
+wxString ToLine(const NamedSource& peer)
+{
+	return CFormat("%s %s %u") % peer.dest.GetText() % peer.userHash.Encode() % peer.connectOptions;
+}
+
+/// Its destination is not valid when the line is damaged.
+NamedSource FromLine(const wxString& line)
+{
+	NamedSource peer;
+	const wxString rest = line.AfterFirst(' ');
+	if (peer.userHash.Decode(rest.BeforeFirst(' '))) {
+		peer.dest = CI2PAddress::FromDestinationText(line.BeforeFirst(' ').utf8_string());
+		peer.connectOptions = ReadNumber<uint8_t>(rest.AfterFirst(' ').utf8_string()).value_or(0);
+	}
+	return peer;
+}
+
+} // namespace
+
+CReturnCalls::CReturnCalls(CTransfers& transfers)
+    : m_transfers(transfers), m_file(transfers.configDir + "lastpeers.dat")
+{
+	if (!m_file.FileExists()) {
+		return;
+	}
+	const std::chrono::seconds age(std::time(nullptr) - m_file.GetModificationTime());
+	CTextFile file;
+	if (age < WORTH_A_CALL && file.Open(m_file, CTextFile::read)) {
+		for (const wxString& line : file.ReadLines(TextReadAll)) {
+			m_peers.push_back(FromLine(line));
+		}
+		std::erase_if(m_peers, [](const NamedSource& peer) { return !peer.dest.IsValid(); });
+	}
+}
+
+void CReturnCalls::Process(std::chrono::milliseconds now)
+{
+	const Network& network = m_transfers.network;
+	if (!network.endpoints.m_networkReady || !network.ipfilter->IsReady()) {
+		return;
+	}
+	if (!m_toCall.empty()) {
+		CallNext();
+	} else if (now >= m_nextLook) {
+		m_nextLook = now + LOOK_INTERVAL;
+		Remember(now);
+	}
+}
+
+void CReturnCalls::CallNext()
+{
+	const NamedSource peer = m_toCall.front();
+	m_toCall.erase(m_toCall.begin());
+	m_transfers.clientlist->Call(peer.dest, peer.userHash, peer.connectOptions);
+}
+
+void CReturnCalls::Remember(std::chrono::milliseconds now)
+{
+	std::vector<NamedSource> peers;
+	const CUploadQueue& queue = *m_transfers.uploadqueue;
+	for (const std::vector<CClientRef>* list : {&queue.GetUploadingList(), &queue.GetWaitingList()}) {
+		for (const CClientRef& client : *list) {
+			if (!client->HasLowID() && peers.size() < MOST_PEERS) {
+				const PeerInfo& info = client->GetInfo();
+				peers.push_back({.dest = client->GetConnectDest(),
+				    .udpDest = {},
+				    .server = {},
+				    .userHash = client->GetUserHash(),
+				    .connectOptions = ConnectOptions(
+				        info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
+			}
+		}
+	}
+	if (!peers.empty()) {
+		m_peers = std::move(peers);
+		m_lastSeen = now;
+		Save();
+	} else if (now - m_lastSeen > WORTH_A_CALL) {
+		m_peers.clear();
+	}
+}
+
+/// Its time tells the next run when we were last in the network.
+void CReturnCalls::Save() const
+{
+	std::vector<wxString> lines;
+	std::ranges::transform(m_peers, std::back_inserter(lines), ToLine);
+	CTextFile file;
+	if (file.Open(m_file, CTextFile::write)) {
+		file.WriteLines(lines);
+	}
+}

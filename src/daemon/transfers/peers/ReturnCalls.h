@@ -1,0 +1,35 @@
+#pragma once
+
+#include <chrono>
+#include <vector>
+
+#include "daemon/transfers/messages/SourceAnswer.h"
+#include "libs/common/Path.h"
+
+class CTransfers;
+
+/// Calls those who were getting files from us, or waited for them, when we come back into the I2P network.
+/// For up to ten minutes their routers look for us where we were before; a call from our side shows them the
+/// new way. Main thread only.
+class CReturnCalls {
+public:
+	/// Knows those of the last run, if that ended a moment ago.
+	explicit CReturnCalls(CTransfers& transfers);
+
+	/// We are in the network: they are called soon.
+	void Start() { m_toCall = m_peers; }
+	/// Once a second.
+	void Process(std::chrono::milliseconds now);
+
+private:
+	void Remember(std::chrono::milliseconds now);
+	void Save() const;
+	void CallNext();
+
+	CTransfers& m_transfers;
+	CPath m_file;
+	std::vector<NamedSource> m_peers; ///< as they were the last time when there were any
+	std::vector<NamedSource> m_toCall;
+	std::chrono::milliseconds m_nextLook{0};
+	std::chrono::milliseconds m_lastSeen{0}; ///< when there were any
+};

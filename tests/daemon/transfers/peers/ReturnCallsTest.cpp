@@ -1,0 +1,26 @@
+#include "daemon/transfers/peers/ReturnCalls.h"
+
+#include <gtest/gtest.h>
+
+#include "daemon/transfers/uploads/SharingDaemon.h"
+
+TEST(ReturnCalls, WhoGetsAFileIsCalledWhenTheDaemonIsBack)
+{
+	SharingDaemon daemon;
+	CTransfers& transfers = daemon.peer.transfers;
+	daemon.peer.node.network.endpoints.m_networkReady = true;
+	ScriptedDownloader peer(daemon, 1);
+	peer.Ask(OP_STARTUPLOADREQ, daemon.Share("song", "data"));
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(peer.AtDaemon()); }));
+	transfers.returncalls->Process(transfers.Now());
+	peer.Disconnect();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().GetUploadingList().empty(); }));
+
+	CReturnCalls nextRun(transfers);
+	nextRun.Process(transfers.Now());
+	EXPECT_EQ(transfers.listensocket->GetOpenSockets(), 0U) << "it isn't in the network yet";
+	nextRun.Start();
+	nextRun.Process(transfers.Now());
+	peer.Accept();
+	EXPECT_GT(peer.WaitFor(OP_HELLO).size(), 100U);
+}
