@@ -8,6 +8,8 @@
 
 #include "app/Language.h"
 #include "app/LoggerTarget.h"
+#include "app/UserEvents.h"
+#include "app/Version.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
 #include "gui/window/TarvoDlg.h"
@@ -19,6 +21,15 @@
 namespace {
 
 constexpr int POLL_PERIOD = 1000; // milliseconds
+
+void LogVersion()
+{
+	AddLogLine("");
+	AddLogLine(" - " + (CFormat(_("This is Orvex %s based on Pelda.")) % GetFullVersionString()));
+	AddLogLine("   " + (CFormat(_("Running on %s")) % wxGetOsDescription()));
+	AddLogLine(" - " + (CFormat(_("Visit %s to see whether there is a new version.")) % PROJECT_HOMEPAGE));
+	AddLogLine("");
+}
 
 } // namespace
 
@@ -43,6 +54,7 @@ bool CtarvoRemoteGuiApp::OnInit()
 	WindowSettings::Load(m_configDir);
 	InitLocale(m_locale, GetLanguageId(CPreferences::Language));
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
+	CUserEvents::UseGUICommands();
 	SetExitOnFrameDelete(false); // the login has no window
 	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
 	m_login = LoadLogin();
@@ -95,6 +107,7 @@ void CtarvoRemoteGuiApp::OnECInitDone()
 	if (m_login.remember) {
 		SaveLogin(m_login);
 	}
+	LogVersion();
 	m_tarvodlg = new CtarvoDlg(*m_mirror, m_commandLine.geometry, [this] { ShutDown(); });
 	SetTopWindow(m_tarvodlg);
 	AddLogLine(_("Ready"));

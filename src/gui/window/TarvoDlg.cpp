@@ -10,6 +10,7 @@
 
 #include "app/ProgramNames.h"
 #include "app/Version.h"
+#include "gui/clients/Browser.h"
 #include "gui/clients/ClientMessage.h"
 #include "gui/layout/Layout.h"
 #include "gui/messages/ChatWnd.h"
@@ -65,7 +66,6 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
 	MakePages();
 	m_toolbar.Create();
 	BindCommands();
-	ShowED2KLinksHandler(CPreferences::FastED2KLinksHandler);
 	SetActiveDialog(Page::Transfers);
 	ShowConnectionState();
 	PutInPlace(geometry);
@@ -88,11 +88,12 @@ void CtarvoDlg::MakePages()
 	const auto makeBook = [this](wxWindow* parent) {
 		m_pages = new wxSimplebook(parent);
 		// In the order of their numbers.
+		m_transferWnd = new CTransferWnd(m_pages, m_mirror);
 		m_serverWnd = new CServerWnd(m_pages, m_mirror);
 		m_chatWnd = new CChatWnd(m_pages, m_mirror);
-		for (wxWindow* page : std::initializer_list<wxWindow*>{new CTransferWnd(m_pages, m_mirror),
-		         m_serverWnd, new CSearchDlg(m_pages, m_mirror), new CSharedFilesWnd(m_pages, m_mirror),
-		         m_chatWnd, new CStatisticsDlg(m_pages, m_mirror)}) {
+		for (wxWindow* page :
+		    std::initializer_list<wxWindow*>{m_transferWnd, m_serverWnd, new CSearchDlg(m_pages, m_mirror),
+		        new CSharedFilesWnd(m_pages, m_mirror), m_chatWnd, new CStatisticsDlg(m_pages, m_mirror)}) {
 			m_pages->AddPage(page, wxString());
 		}
 		return m_pages;
@@ -126,7 +127,9 @@ void CtarvoDlg::BindCommands()
 	};
 	Bind(wxEVT_SIZE, remember);
 	Bind(wxEVT_MOVE, remember);
-	wxAcceleratorEntry keys[] = {{wxACCEL_CTRL, 'Q', wxID_EXIT}};
+	Bind(
+	    wxEVT_MENU, [](wxCommandEvent&) { LaunchUrl(PROJECT_HELP); }, wxID_HELP);
+	wxAcceleratorEntry keys[] = {{wxACCEL_CTRL, 'Q', wxID_EXIT}, {wxACCEL_NORMAL, WXK_F1, wxID_HELP}};
 	SetAcceleratorTable(wxAcceleratorTable(std::size(keys), keys));
 }
 
@@ -136,6 +139,7 @@ void CtarvoDlg::SetActiveDialog(Page page)
 	m_pages->SetSelection(static_cast<size_t>(page));
 	m_pages->GetCurrentPage()->SetFocus();
 	m_toolbar.ShowPage(page);
+	ShowED2KLinksHandler();
 }
 
 void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
@@ -236,15 +240,16 @@ void CtarvoDlg::OnCommitFastLinks()
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FAST_LINKS));
 	for (const wxString& line : wxSplit(field.GetValue(), '\n', '\0')) {
 		if (const wxString link = wxString(line).Trim().Trim(false); !link.empty()) {
-			m_mirror.downloadqueue.AddLink(link);
+			m_mirror.downloadqueue.AddLink(link, m_transferWnd->GetCategory());
 		}
 	}
 	field.Clear();
 }
 
-void CtarvoDlg::ShowED2KLinksHandler(bool show)
+/// Those who don't want it everywhere have it where they search.
+void CtarvoDlg::ShowED2KLinksHandler()
 {
-	FindWindow(IDW_FAST_LINKS_BAR)->Show(show);
+	FindWindow(IDW_FAST_LINKS_BAR)->Show(CPreferences::FastED2KLinksHandler || m_page == Page::Search);
 	Layout();
 }
 
@@ -253,7 +258,7 @@ void CtarvoDlg::OnSettingsChanged()
 	UseSkin(CPreferences::Skin);
 	Refresh();
 	m_toolbar.Create();
-	ShowED2KLinksHandler(CPreferences::FastED2KLinksHandler || m_page == Page::Search);
+	ShowED2KLinksHandler();
 	ShowConnectionState();
 	m_tray.CreateOrRemove();
 	if (!m_tray.IsThere() && !IsShown()) {

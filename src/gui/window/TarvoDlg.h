@@ -18,6 +18,7 @@ class CChatWnd;
 class CClientMessageEvent;
 class CMirror;
 class CServerWnd;
+class CTransferWnd;
 class PrefsUnifiedDlg;
 class wxSimplebook;
 
@@ -60,7 +61,7 @@ private:
 	void ShowOrHide();
 	void OnSettingsChanged();
 
-	void ShowED2KLinksHandler(bool show);
+	void ShowED2KLinksHandler();
 	void ShowConnectionState();
 	void ShowTransferRate();
 	void PutInPlace(const std::optional<wxString>& geometry);
@@ -76,6 +77,7 @@ private:
 	WindowPlace m_place;
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
+	CTransferWnd* m_transferWnd = nullptr;
 	CServerWnd* m_serverWnd = nullptr;
 	CChatWnd* m_chatWnd = nullptr;
 	PrefsUnifiedDlg* m_prefsDialog = nullptr; ///< null until it is first opened

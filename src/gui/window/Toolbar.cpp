@@ -32,9 +32,6 @@ constexpr std::array PAGE_TOOLS{
         wxTRANSLATE("Statistics Graph Window"), 25},
 };
 
-constexpr int MESSAGES_PICTURE = 24;
-constexpr int BLINKING_PICTURE = 33;
-
 struct ActionLook {
 	const char* label;
 	const char* tip;
@@ -123,11 +120,6 @@ void CMainToolbar::ShowNetworks()
 	m_toolbar->Realize();
 	m_toolbar->EnableTool(IDT_NETWORKS, isAnyOn);
 	m_toolbar->EnableTool(IDT_CONNECT, isAnyOn);
-}
-
-void CMainToolbar::BlinkMessages(bool on)
-{
-	m_toolbar->SetToolNormalBitmap(IDT_MESSAGES, guiImages(on ? BLINKING_PICTURE : MESSAGES_PICTURE));
 }
 
 std::optional<Page> CMainToolbar::FindPage(int tool)

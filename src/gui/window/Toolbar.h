@@ -32,7 +32,6 @@ public:
 	void ShowAction(ConnectAction action);
 	/// After the settings have changed.
 	void ShowNetworks();
-	void BlinkMessages(bool on);
 
 	/// The page that a tool opens.
 	[[nodiscard]] static std::optional<Page> FindPage(int tool);
