@@ -98,10 +98,11 @@ CPiece Choice(wxWindowID id, const std::vector<wxString>& choices)
 
 CPiece Radio(wxWindowID id, const wxString& title, const std::vector<wxString>& choices, long style)
 {
-	CPiece::Plan plan{Kind::FIELD, [=](const Place& place) {
-		                  return new wxSizerItem(new wxRadioBox(place.parent, id, title, wxDefaultPosition,
-		                      wxDefaultSize, ToArray(choices), 1, style));
-	                  }};
+	const auto make = [=](const Place& place) {
+		return new wxSizerItem(new wxRadioBox(
+		    place.parent, id, title, wxDefaultPosition, wxDefaultSize, ToArray(choices), 1, style));
+	};
+	CPiece::Plan plan{Kind::FIELD, make};
 	plan.isApart = true;
 	return CPiece(plan);
 }

@@ -60,7 +60,7 @@ bool IsLineApart(const CLine& line)
 bool IsTouching(const CLine& line, Edge edge)
 {
 	const Kind kind = line.pieces.front().GetPlan().kind;
-	return line.pieces.size() == 1 &&
+	return line.pieces.size() == 1 && !IsLineApart(line) &&
 	       (kind == Kind::SPLIT || (kind >= Kind::OWN && edge == PANE_EDGE && IsLineTall(line)));
 }
 
@@ -75,11 +75,12 @@ int GetGap(const CLine& upper, const CLine& lower)
 	return IsLineApart(upper) || IsLineApart(lower) ? WIDE_GAP : SMALL_GAP;
 }
 
-/// How pieces stand beside each other.
-int GetUpright(const CPiece& piece)
+/// How a piece stands beside the others in its line.
+int GetUpright(const CPiece& piece, bool isLineTall)
 {
-	const CPiece::Plan& plan = piece.GetPlan();
-	return plan.kind >= Kind::PANE || plan.isTall ? int{wxEXPAND} : int{wxALIGN_CENTRE_VERTICAL};
+	const Kind kind = piece.GetPlan().kind;
+	return kind >= Kind::PANE || (kind == Kind::OWN && isLineTall) ? int{wxEXPAND}
+	                                                               : int{wxALIGN_CENTRE_VERTICAL};
 }
 
 /// Lines in one window, one below the other.
@@ -91,7 +92,7 @@ public:
 			Row& row = m_rows.emplace_back(line);
 			for (const CPiece& piece : line.pieces) {
 				wxSizerItem* item = row.items.emplace_back(Make(piece, place));
-				item->SetFlag(GetUpright(piece) | wxLEFT);
+				item->SetFlag(GetUpright(piece, IsLineTall(line)) | wxLEFT);
 				item->SetBorder(piece.GetPlan().isIndented ? Scale(INDENT) : 0);
 			}
 		}
@@ -219,19 +220,20 @@ bool FocusFirstEmptyField(const wxWindow& window)
 
 CPiece MakeSide(const std::vector<CPiece>& pieces, bool isApart = false)
 {
-	CPiece::Plan plan{Kind::FIELD, [pieces](const Place& place) {
-		                  auto* sizer = new wxBoxSizer(wxHORIZONTAL);
-		                  for (size_t i = 0; i < pieces.size(); ++i) {
-			                  wxSizerItem* item = Make(pieces[i], place);
-			                  item->SetProportion(IsWide(pieces[i]) ? 1 : 0);
-			                  item->SetFlag(GetUpright(pieces[i]) | wxLEFT);
-			                  item->SetBorder(
-			                      i == 0 ? 0 : place.parent->FromDIP(GetGap(pieces[i - 1], pieces[i])));
-			                  sizer->Add(item);
-		                  }
-		                  return new wxSizerItem(sizer);
-	                  }};
-	plan.isTall = std::ranges::any_of(pieces, IsTall);
+	const bool isTall = std::ranges::any_of(pieces, IsTall);
+	const auto make = [pieces, isTall](const Place& place) {
+		auto* sizer = new wxBoxSizer(wxHORIZONTAL);
+		for (size_t i = 0; i < pieces.size(); ++i) {
+			wxSizerItem* item = Make(pieces[i], place);
+			item->SetProportion(IsWide(pieces[i]) ? 1 : 0);
+			item->SetFlag(GetUpright(pieces[i], isTall) | wxLEFT);
+			item->SetBorder(i == 0 ? 0 : place.parent->FromDIP(GetGap(pieces[i - 1], pieces[i])));
+			sizer->Add(item);
+		}
+		return new wxSizerItem(sizer);
+	};
+	CPiece::Plan plan{Kind::FIELD, make};
+	plan.isTall = isTall;
 	plan.isApart = isApart || std::ranges::any_of(pieces, IsApart);
 	if (plan.isTall || plan.isApart) {
 		plan.kind = Kind::PANE;
@@ -241,22 +243,24 @@ CPiece MakeSide(const std::vector<CPiece>& pieces, bool isApart = false)
 
 CPiece MakeSplit(wxWindowID id, const CPiece& first, const CPiece& second, wxSplitMode mode)
 {
-	CPiece::Plan plan{Kind::SPLIT, [id, first, second, mode](const Place& place) {
-		                  constexpr int LEAST_PANE = 20;
-		                  auto* splitter = new wxSplitterWindow(
-		                      place.parent, id, wxDefaultPosition, wxDefaultSize, wxSP_LIVE_UPDATE);
-		                  splitter->SetMinimumPaneSize(splitter->FromDIP(LEAST_PANE));
-		                  splitter->SetSashGravity(0.5);
-		                  wxWindow* firstPane = MakePane(splitter, first);
-		                  wxWindow* secondPane = MakePane(splitter, second);
-		                  if (mode == wxSPLIT_HORIZONTAL) {
-			                  splitter->SplitHorizontally(firstPane, secondPane);
-		                  } else {
-			                  splitter->SplitVertically(firstPane, secondPane);
-		                  }
-		                  return new wxSizerItem(splitter);
-	                  }};
-	return CPiece(plan).Grow();
+	const auto make = [id, first, second, mode](const Place& place) {
+		constexpr int LEAST_PANE = 20;
+		auto* splitter =
+		    new wxSplitterWindow(place.parent, id, wxDefaultPosition, wxDefaultSize, wxSP_LIVE_UPDATE);
+		splitter->SetMinimumPaneSize(splitter->FromDIP(LEAST_PANE));
+		splitter->SetSashGravity(0.5);
+		wxWindow* firstPane = MakePane(splitter, first);
+		wxWindow* secondPane = MakePane(splitter, second);
+		if (mode == wxSPLIT_HORIZONTAL) {
+			splitter->SplitHorizontally(firstPane, secondPane);
+		} else {
+			splitter->SplitVertically(firstPane, secondPane);
+		}
+		return new wxSizerItem(splitter);
+	};
+	CPiece::Plan plan{Kind::SPLIT, make};
+	plan.isTall = true;
+	return CPiece(plan).Widen();
 }
 
 } // namespace
@@ -283,8 +287,10 @@ std::function<void(std::initializer_list<CLine>)> FillPart(wxWindow* window)
 CPiece Lines(std::initializer_list<CLine> lines)
 {
 	const std::vector<CLine> copy(lines);
-	CPiece::Plan plan{Kind::PANE,
-	    [copy](const Place& place) { return new wxSizerItem(CArrangement(copy, place).Arrange(NO_EDGE)); }};
+	const auto make = [copy](const Place& place) {
+		return new wxSizerItem(CArrangement(copy, place).Arrange(NO_EDGE));
+	};
+	CPiece::Plan plan{Kind::PANE, make};
 	plan.isTall = std::ranges::any_of(lines, IsLineTall);
 	plan.isApart = std::ranges::any_of(lines, IsLineApart);
 	plan.lines = copy;
@@ -298,13 +304,14 @@ std::function<CPiece(std::initializer_list<CLine>)> Group(const wxString& title)
 			return Lines(lines);
 		}
 		const std::vector<CLine> copy(lines);
-		CPiece::Plan plan{Kind::PANE, [title, copy](const Place& place) {
-			                  auto* sizer = new wxStaticBoxSizer(wxVERTICAL, place.parent, title);
-			                  wxStaticBox* box = sizer->GetStaticBox();
-			                  sizer->Add(CArrangement(copy, {box, {}}).Arrange(NO_EDGE),
-			                      wxSizerFlags(1).Expand().Border(wxALL, box->FromDIP(SMALL_GAP)));
-			                  return new wxSizerItem(sizer);
-		                  }};
+		const auto make = [title, copy](const Place& place) {
+			auto* sizer = new wxStaticBoxSizer(wxVERTICAL, place.parent, title);
+			wxStaticBox* box = sizer->GetStaticBox();
+			sizer->Add(CArrangement(copy, {box, {}}).Arrange(NO_EDGE),
+			    wxSizerFlags(1).Expand().Border(wxALL, box->FromDIP(SMALL_GAP)));
+			return new wxSizerItem(sizer);
+		};
+		CPiece::Plan plan{Kind::PANE, make};
 		plan.isTall = std::ranges::any_of(lines, IsLineTall);
 		plan.isApart = true;
 		return CPiece(plan);
@@ -315,11 +322,12 @@ std::function<CPiece(std::initializer_list<CLine>)> Pane(wxWindowID id)
 {
 	return [id](std::initializer_list<CLine> lines) {
 		const std::vector<CLine> copy(lines);
-		CPiece::Plan plan{Kind::PANE, [id, copy](const Place& place) {
-			                  auto* pane = new wxPanel(place.parent, id);
-			                  SetLines(pane, copy, NO_EDGE);
-			                  return new wxSizerItem(pane);
-		                  }};
+		const auto make = [id, copy](const Place& place) {
+			auto* pane = new wxPanel(place.parent, id);
+			SetLines(pane, copy, NO_EDGE);
+			return new wxSizerItem(pane);
+		};
+		CPiece::Plan plan{Kind::PANE, make};
 		plan.isTall = std::ranges::any_of(lines, IsLineTall);
 		plan.isApart = std::ranges::any_of(lines, IsLineApart);
 		return CPiece(plan);
@@ -352,14 +360,16 @@ CPiece SplitSideways(wxWindowID id, CPiece left, CPiece right)
 CPiece Notebook(wxWindowID id, std::initializer_list<Tab> tabs)
 {
 	const std::vector<Tab> copy(tabs);
-	CPiece::Plan plan{Kind::PANE, [id, copy](const Place& place) {
-		                  auto* notebook = new wxNotebook(place.parent, id);
-		                  for (const Tab& tab : copy) {
-			                  notebook->AddPage(MakePane(notebook, tab.page), tab.title);
-		                  }
-		                  return new wxSizerItem(notebook);
-	                  }};
-	return CPiece(plan).Grow();
+	const auto make = [id, copy](const Place& place) {
+		auto* notebook = new wxNotebook(place.parent, id);
+		for (const Tab& tab : copy) {
+			notebook->AddPage(MakePane(notebook, tab.page), tab.title);
+		}
+		return new wxSizerItem(notebook);
+	};
+	CPiece::Plan plan{Kind::PANE, make};
+	plan.isTall = true;
+	return CPiece(plan).Widen();
 }
 
 } // namespace layout

@@ -56,7 +56,7 @@ CPiece::CPiece(Plan plan) : m_plan(std::make_shared<Plan>(std::move(plan))) {}
 
 CPiece CPiece::Grow() &&
 {
-	m_plan->isTall = m_plan->isTall || m_plan->kind >= Kind::OWN;
+	m_plan->isTall = m_plan->isTall || m_plan->kind == Kind::OWN;
 	return std::move(*this).Widen();
 }
 

@@ -81,7 +81,7 @@ CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& mirror) : wxPanel(pare
 		return m_tree = new wxTreeCtrl(
 		           box, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTR_HAS_BUTTONS | wxBORDER_SUNKEN);
 	};
-	Fill(this)({
+	FillPart(this)({
 	    {Group(_("Download-Speed"))({graph(GraphKind::Downloads)}).Grow(),
 	        Group(_("Upload-Speed"))({graph(GraphKind::Uploads)}).Grow()},
 	    {Group(_("Connections"))({graph(GraphKind::Connections)}).Grow(),

@@ -98,7 +98,7 @@ void CtarvoDlg::MakePages()
 		}
 		return m_pages;
 	};
-	Fill(this)({
+	FillPart(this)({
 	    Own(makeBook).Grow(),
 	    Pane(IDW_FAST_LINKS_BAR)({
 	        {Text(_("eD2k Link: ")),
