@@ -59,7 +59,8 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	    wxDefaultSize, wxLC_REPORT | wxLC_NO_HEADER);
 
 	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
-		Bind(event, [command](wxCommandEvent&) { command(); }, id);
+		Bind(
+		    event, [command](wxCommandEvent&) { command(); }, id);
 	};
 	bind(wxEVT_BUTTON, IDW_SERVER_ADD, [this] { OnAddServer(); });
 	bind(wxEVT_BUTTON, IDW_SERVER_DISCONNECT, [this] { m_mirror.serverconnect.DisconnectED2K(); });
@@ -83,16 +84,22 @@ CServerWnd::~CServerWnd()
 	    static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER))->GetSashPosition();
 }
 
-/// Where it was, as soon as the page has its size.
+/// Where it was. A window gets its size in steps, so each one puts it there again until the user moves it.
 void CServerWnd::PlaceSash()
 {
 	auto* splitter = static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER));
-	splitter->Bind(wxEVT_SIZE, [splitter, isDone = false](wxSizeEvent& event) mutable {
+	const auto isMoved = std::make_shared<bool>(false);
+	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, [isMoved](wxSplitterEvent& event) {
+		event.Skip();
+		*isMoved = true;
+	});
+	splitter->Bind(wxEVT_SIZE, [splitter, isMoved](wxSizeEvent& event) {
 		event.Skip();
 		const int lowest = event.GetSize().y - splitter->FromDIP(LEAST_LOG);
-		if (!isDone && lowest > 0) {
-			isDone = true;
-			splitter->SetSashPosition(std::min(WindowSettings::ServerSplitter, lowest));
+		if (!*isMoved && lowest > 0) {
+			splitter->CallAfter([splitter, lowest] {
+				splitter->SetSashPosition(std::min(WindowSettings::ServerSplitter, lowest));
+			});
 		}
 	});
 }
@@ -109,8 +116,9 @@ wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
 	        Button(IDW_SERVER_MET_UPDATE, guiImages(30))
 	            .Tip(_("Click on this button to update the servers list from URL ...")),
 	        Field(IDW_SERVER_MET_URL, CPreferences::Ed2kServersUrl, wxTE_PROCESS_ENTER)
-	            .Tip(_("Enter the url to a server.met file here and press the button to the left to update the "
-	                   "list of known servers."))
+	            .Tip(_(
+	                "Enter the url to a server.met file here and press the button to the left to update the "
+	                "list of known servers."))
 	            .Grow()}),
 	    Side({Text(_("Add server manually: Name")),
 	        Field(IDW_SERVER_NAME).Tip(_("Enter the name of the new server here")).Grow(),
@@ -213,7 +221,8 @@ void CServerWnd::OnAddServer()
 		return;
 	}
 	try {
-		if (const CI2PAddress address = CI2PAddress::FromString(text); !address.IsValid() && !address.IsNamed()) {
+		if (const CI2PAddress address = CI2PAddress::FromString(text);
+		    !address.IsValid() && !address.IsNamed()) {
 			throw CI2PAddress::DataFormatException(text);
 		}
 	} catch (const CI2PAddress::DataFormatException&) {

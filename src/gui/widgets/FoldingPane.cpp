@@ -27,7 +27,7 @@ CFoldingPane::CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, i
 
 int CFoldingPane::GetSash() const
 {
-	return m_isReady && m_isOpen ? m_splitter.GetSashPosition() : m_sash;
+	return m_isMoved && m_isOpen ? m_splitter.GetSashPosition() : m_sash;
 }
 
 int CFoldingPane::GetHeadingHeight() const
@@ -40,22 +40,18 @@ int CFoldingPane::GetLowestSash() const
 	return m_splitter.GetClientSize().y - 2 * GetHeadingHeight();
 }
 
-/// A page gets its size only when its window is shown. The splitter moves its sash after this event.
+/// A window gets its size in steps, and the splitter moves its sash after each of them.
 void CFoldingPane::OnSize(wxSizeEvent& event)
 {
 	event.Skip();
-	if (!m_isReady && GetLowestSash() >= LEAST_UPPER_PANE) {
-		m_splitter.CallAfter([this] {
-			m_isReady = true;
-			Show();
-		});
-	} else if (m_isReady && !m_isOpen) {
+	if (!m_isMoved || !m_isOpen) {
 		m_splitter.CallAfter([this] { Show(); });
 	}
 }
 
 void CFoldingPane::OnDragged(wxSplitterEvent& event)
 {
+	m_isMoved = true;
 	const int wanted = event.GetSashPosition();
 	const bool isFolding = wanted > GetLowestSash();
 	if (isFolding != m_isOpen) {
@@ -71,9 +67,7 @@ void CFoldingPane::OnDragged(wxSplitterEvent& event)
 
 void CFoldingPane::Toggle()
 {
-	if (m_isOpen) {
-		m_sash = m_splitter.GetSashPosition();
-	}
+	m_sash = GetSash();
 	m_isOpen = !m_isOpen;
 	Show();
 	if (onToggled) {

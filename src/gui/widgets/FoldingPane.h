@@ -35,5 +35,5 @@ private:
 	wxBitmapButton& m_button;
 	int m_sash;
 	bool m_isOpen;
-	bool m_isReady = false; ///< the window has its size
+	bool m_isMoved = false; ///< by the user; until then the sash stays where it was
 };
