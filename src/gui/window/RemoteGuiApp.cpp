@@ -163,6 +163,7 @@ void CtarvoRemoteGuiApp::ShutDown()
 int CtarvoRemoteGuiApp::OnExit()
 {
 	m_logger.SetViewer({});
+	DeletePendingObjects(); // the window saves its settings, and the toolkit deletes their file now
 	return wxApp::OnExit();
 }
 

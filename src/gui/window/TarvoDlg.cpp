@@ -78,6 +78,7 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
 
 CtarvoDlg::~CtarvoDlg()
 {
+	DestroyChildren(); // pages and lists tell what they remember when they end
 	SaveWindowPlace(m_place);
 	CPreferences::SavePreferences();
 }

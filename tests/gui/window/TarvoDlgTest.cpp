@@ -83,3 +83,13 @@ TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 	EXPECT_EQ(core.GetWaiting(), (std::vector<uint8_t>{EC_OP_ADD_LINK, EC_OP_ADD_LINK}));
 	EXPECT_TRUE(static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->IsEmpty());
 }
+
+TEST_F(TarvoDlg, WhatItsPagesRememberIsSavedWithIt)
+{
+	window->Destroy();
+	PaintAll();
+	const std::string saved = ReadWholeFile(home.File("remote.conf"));
+	EXPECT_NE(saved.find("TableWidthsDownload="), saved.npos);
+	EXPECT_NE(saved.find("TableWidthsPeers="), saved.npos);
+	window = new CtarvoDlg(mirror, {}, [] {});
+}
