@@ -95,6 +95,48 @@ wxString GetLines(const std::array<Notice, N>& notices, const std::set<int>& cha
 	return lines;
 }
 
+/// Empty when nothing has to start anew.
+wxString DescribeRestarts(const std::set<int>& changed)
+{
+	const wxString program = GetLines(RESTART_NOTICES, changed);
+	wxString network = GetLines(NETWORK_NOTICES, changed);
+	if (!network.empty()) {
+		network = _("Network will be restarted to enable these changes:\n\n") + network;
+	}
+	if (program.empty()) {
+		return network;
+	}
+	return _("Orvex must be restarted to enable these changes:\n\n") + program +
+	       (network.empty() ? wxString() : "\n\n" + network) +
+	       _("\n\nYou MUST restart orvex now.\nIf you do not restart now, don't complain if anything bad "
+	         "happens.\n\n");
+}
+
+/// Makes settings fit each other. Returns what the user has to know of it.
+/// @param changed the ids of the controls that he has changed; of what is undone they are taken out
+std::vector<wxString> Correct(std::set<int>& changed)
+{
+	std::vector<wxString> messages;
+	P::EnforceUploadDownloadRatio();
+	if (changed.contains(IDW_I2P_ADDRESS)) {
+		P::I2PServerInternal = false; // it would be used in place of that address
+	}
+	if (P::AcceptExternalConnections && P::ECPassword.empty()) {
+		P::AcceptExternalConnections = false;
+		if (changed.erase(IDW_ACCEPT_EC) + changed.erase(IDW_EC_PASSWORD) > 0) {
+			messages.push_back(
+			    _("You have enabled external connections but have not specified a password.\n"
+			      "External connections cannot be enabled unless a valid password is specified."));
+		}
+	}
+	if (changed.contains(IDW_KAD) && !P::ConnectToKad && !P::ConnectToED2K) {
+		messages.push_back(
+		    _("Both eD2k and Kad network are disabled.\nYou won't be able to connect until you "
+		      "enable at least one of them."));
+	}
+	return messages;
+}
+
 /// The text by which the user knows a control: its own, or that of the label or frame before it.
 wxString GetCaption(const wxWindow& control)
 {
@@ -291,31 +333,13 @@ std::set<int> PrefsUnifiedDlg::TransferChanges()
 PrefsUnifiedDlg::Consequences PrefsUnifiedDlg::TakeSettings()
 {
 	m_isTaking = false;
-	Consequences consequences;
 	std::set<int> changed = TransferChanges();
-	P::EnforceUploadDownloadRatio();
-	if (changed.contains(IDW_I2P_ADDRESS)) {
-		P::I2PServerInternal = false; // it would be used in place of that address
-	}
+	Consequences consequences{.messages = Correct(changed)};
 	if (changed.contains(IDW_PER_USER) &&
 	    !(m_isPerUser ? RemoveConfigDirMarker() : CreateConfigDirMarker())) {
 		changed.erase(IDW_PER_USER);
 		consequences.messages.push_back(
 		    _("The place of the configuration stays as it is: the folder of the program can't be changed."));
-	}
-	if (P::AcceptExternalConnections && P::ECPassword.empty()) {
-		P::AcceptExternalConnections = false;
-		if (changed.erase(IDW_ACCEPT_EC) + changed.erase(IDW_EC_PASSWORD) > 0) {
-			consequences.messages.push_back(
-			    _("You have enabled external connections but have not specified a "
-			      "password.\nExternal connections cannot be enabled unless a valid "
-			      "password is specified."));
-		}
-	}
-	if (changed.contains(IDW_KAD) && !P::ConnectToKad && !P::ConnectToED2K) {
-		consequences.messages.push_back(
-		    _("Both eD2k and Kad network are disabled.\nYou won't be able to connect until "
-		      "you enable at least one of them."));
 	}
 	P::SavePreferences();
 	Hide();
@@ -323,20 +347,9 @@ PrefsUnifiedDlg::Consequences PrefsUnifiedDlg::TakeSettings()
 
 	consequences.hasNewFolders =
 	    changed.contains(IDW_INCOMING) || changed.contains(IDW_TEMP) || changed.contains(IDW_SHARED_FOLDERS);
-	const wxString restart = GetLines(RESTART_NOTICES, changed);
-	wxString network = GetLines(NETWORK_NOTICES, changed);
-	consequences.hasNewNetwork = !network.empty();
-	if (consequences.hasNewNetwork) {
-		network = _("Network will be restarted to enable these changes:\n\n") + network;
-	}
-	if (!restart.empty()) {
-		consequences.messages.push_back(
-		    _("Orvex must be restarted to enable these changes:\n\n") + restart +
-		    (network.empty() ? "" : "\n\n") + network +
-		    _("\n\nYou MUST restart orvex now.\nIf you do not restart now, don't complain "
-		      "if anything bad happens.\n\n"));
-	} else if (!network.empty()) {
-		consequences.messages.push_back(network);
+	consequences.hasNewNetwork = !GetLines(NETWORK_NOTICES, changed).empty();
+	if (const wxString restarts = DescribeRestarts(changed); !restarts.empty()) {
+		consequences.messages.push_back(restarts);
 	}
 	return consequences;
 }
