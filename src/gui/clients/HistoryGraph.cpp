@@ -101,7 +101,7 @@ CHistoryGraph::CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind)
 	};
 	FillPart(this)({
 	    Own(makeGraph).Named(look.name).Least(160, 80).Grow(),
-	    {MakeKey(look.curves[2]).Widen(), MakeKey(look.curves[1]).Widen()},
+	    {MakeKey(look.curves[2]), MakeKey(look.curves[1])},
 	    MakeKey(look.curves[0]),
 	});
 	m_graph->SetYUnits(wxGetTranslation(look.units));

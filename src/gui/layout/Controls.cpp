@@ -127,7 +127,12 @@ CPiece Slider(wxWindowID id, int least, int most)
 
 CPiece Gauge(wxWindowID id)
 {
-	return Control(Kind::FIELD, [=](wxWindow* parent) { return new wxGauge(parent, id, 100); });
+	constexpr int LEAST_WIDTH = 40; // the toolkit's would make windows wider than small screens
+	return Control(Kind::FIELD, [=](wxWindow* parent) {
+		auto* gauge = new wxGauge(parent, id, 100);
+		gauge->SetMinSize(wxSize(gauge->FromDIP(LEAST_WIDTH), wxDefaultCoord));
+		return gauge;
+	});
 }
 
 CPiece Button(wxWindowID id, const wxString& text)

@@ -66,8 +66,12 @@ bool IsTouching(const CLine& line, Edge edge)
 
 int GetGap(const CPiece& left, const CPiece& right)
 {
-	const bool isLabelled = (left.GetPlan().kind <= Kind::VALUE) != (right.GetPlan().kind <= Kind::VALUE);
-	return isLabelled || IsApart(left) || IsApart(right) ? WIDE_GAP : SMALL_GAP;
+	const auto isLabelOf = [](const CPiece& label, const CPiece& control) {
+		const Kind kind = control.GetPlan().kind;
+		return label.GetPlan().kind <= Kind::VALUE && (kind == Kind::CONTROL || kind == Kind::FIELD);
+	};
+	return isLabelOf(left, right) || isLabelOf(right, left) || IsApart(left) || IsApart(right) ? WIDE_GAP
+	                                                                                           : SMALL_GAP;
 }
 
 int GetGap(const CLine& upper, const CLine& lower)
