@@ -307,8 +307,7 @@ void DownloadSide::SetDownloadLimit(uint32_t share)
 		socket->DisableDownloadLimit();
 	}
 	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
-		CancelTransfer(m_downloadState);
-		m_client.Disconnected("Sends nothing"); // the stream may lead to nowhere, so the next one is new
+		m_client.Disconnected("Sends nothing"); // the stream may lead to nowhere: he is asked over a new one
 	}
 }
 

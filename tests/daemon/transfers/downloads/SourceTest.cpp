@@ -179,7 +179,7 @@ TEST_F(Source, BlocksOfWhoeverStallsOrVanishesGoToOthers)
 			first.source.SendBlock({2 * ZQBLOCKSIZE, 2 * ZQBLOCKSIZE + 999}); // at this pace it takes hours
 			ASSERT_TRUE(HasHeard(first.client, first.source));
 			Tick(std::chrono::milliseconds(1));
-			EXPECT_EQ(first.source.WaitFor(OP_CANCELTRANSFER), "");
+			EXPECT_TRUE(first.source.WaitForClose());
 		} else {
 			first.source.Disconnect();
 		}
