@@ -16,13 +16,14 @@ add_library(orvex_flags INTERFACE)
 target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
-	# Optimising, it takes the sum of a literal and a std::string for an overlap or an overflow.
+	# Optimising, it takes the sum of a literal and a std::string for an overlap or an overflow, and a comparison
+	# of vectors for one without an end.
 	set(mistaken $<CONFIG:Release,RelWithDebInfo>)
 	if(ORVEX_SANITIZE STREQUAL thread)
 		set(mistaken 1)
 	endif()
 	target_compile_options(orvex_flags INTERFACE
-		-Wno-restrict $<${mistaken}:-Wno-array-bounds -Wno-stringop-overflow>)
+		-Wno-restrict $<${mistaken}:-Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread>)
 endif()
 
 if(CCACHE_PROGRAM)
