@@ -43,8 +43,11 @@ void CMirror::Ask(const CECPacket& question, CCore::OnReply onReply, OnRefused o
 
 void CMirror::Do(const CECPacket& command, OnRefused onRefused)
 {
-	Ask(
-	    command, [this](const CECPacket& /*reply*/) { RequestUpdate(); }, std::move(onRefused));
+	const auto seeWhatHasBecomeOfIt = [this](const CECPacket& /*reply*/) {
+		RequestUpdate();
+		RequestStatistics(); // networks, and what the daemon has logged
+	};
+	Ask(command, seeWhatHasBecomeOfIt, std::move(onRefused));
 }
 
 void CMirror::FetchFromURL(ECOpCode command, ECTagName name, const wxString& url)

@@ -101,7 +101,7 @@ TEST_F(MirrorTest, AnAnsweredCommandShowsItsEffectAtOnce)
 	core.Answer(EC_OP_GET_UPDATE, Files({}));
 	mirror.sharedfiles.Reload();
 	core.Answer(EC_OP_RELOAD_SHARED_FILES, CECPacket(EC_OP_NOOP));
-	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_UPDATE}));
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_UPDATE, EC_OP_GET_STATISTICS}));
 }
 
 TEST_F(MirrorTest, ACategoryThatAnotherRemoteControlHasMadeIsAskedForOnce)

@@ -51,6 +51,9 @@ public:
 			}
 			return reply;
 		}
+		if (request.GetOpCode() == EC_OP_GET_STATISTICS) {
+			return CECPacket(EC_OP_STATISTICS);
+		}
 		if (request.GetOpCode() == EC_OP_GET_UPDATE) {
 			return CECPacket(EC_OP_SHARED_FILES);
 		}
