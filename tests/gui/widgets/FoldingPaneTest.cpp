@@ -1,0 +1,52 @@
+#include "gui/widgets/FoldingPane.h"
+
+#include <gtest/gtest.h>
+#include <wx/bmpbuttn.h>
+#include <wx/listbox.h>
+#include <wx/panel.h>
+#include <wx/splitter.h>
+
+#include "gui/layout/Layout.h"
+#include "gui/widgets/Pictures.h"
+#include "support/EventLoop.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+enum : wxWindowID { SPLITTER = 100, BUTTON };
+
+wxWindow* MakePage(wxWindow* parent)
+{
+	using namespace layout;
+	const CPiece list = Own([](wxWindow* pane) { return new wxListBox(pane, wxID_ANY); }).Grow();
+	auto* page = new wxPanel(parent);
+	FillPart(page)({Split(SPLITTER, list, Lines({Button(BUTTON, guiImages(10)), list}))});
+	return page;
+}
+
+} // namespace
+
+TEST(FoldingPane, StaysWhereItWasWhateverTheWindowDoes)
+{
+	constexpr int SASH = 463;
+	EventLoop loop;
+	TestWindow window(MakePage);
+	auto& splitter = window.Get<wxSplitterWindow>(SPLITTER);
+	CFoldingPane pane(splitter, window.Get<wxBitmapButton>(BUTTON), SASH, true);
+	const auto isAt = [&](int sash) {
+		return loop.RunUntil([&] { return splitter.GetSashPosition() == sash; });
+	};
+
+	window.GetFrame().SetClientSize(1000, 600);
+	EXPECT_TRUE(isAt(SASH));
+	window.GetFrame().SetClientSize(1000, 1000);
+	EXPECT_TRUE(loop.RunUntil([&] { return splitter.GetClientSize().y == 1000; }));
+	EXPECT_TRUE(isAt(SASH));
+
+	window.Press(BUTTON);
+	EXPECT_FALSE(pane.IsOpen());
+	EXPECT_GT(splitter.GetSashPosition(), 900) << "only the heading is left";
+	EXPECT_EQ(pane.GetSash(), SASH) << "for the next start";
+	window.Press(BUTTON);
+	EXPECT_TRUE(isAt(SASH));
+}
