@@ -5,6 +5,7 @@
 
 #include "gui/layout/Layout.h"
 #include "gui/settings/SettingIds.h"
+#include "gui/widgets/Colours.h"
 
 using namespace layout;
 
@@ -48,4 +49,26 @@ void partfileImportDlg(wxWindow* dialog)
 	        Button(IDW_IMPORT_RETRY, _("Retry selected")), Button(IDW_IMPORT_REMOVE, _("Remove selected")),
 	        Gap(), Button(wxID_CANCEL, _("Close"))}),
 	});
+}
+
+void PreferencesNotifyTab(wxWindow* page)
+{
+	Fill(page)({
+	    Group(_("Messages popup"))({
+	        Check(IDW_NOTIFY_SOUND, _("Use sound")).Off(),
+	        {Field(IDW_NOTIFY_SOUND_FILE).Grow().Off(), Button(IDW_NOTIFY_BROWSE, _("Browse..."))},
+	        Text(_("Popout when ;")),
+	        Check(IDW_NOTIFY_SESSION, _("Starts a new chat session")).Indented(),
+	        Check(IDW_NOTIFY_MESSAGE, _("A new chat message is received")).Indented(),
+	        Check(IDW_NOTIFY_DOWNLOAD, _("A download is added or finished")).Indented(),
+	        Check(IDW_NOTIFY_VERSION, _("New orvex version detected")).Indented(),
+	        Check(IDW_NOTIFY_URGENT, _("Urgent OOD, serverconnection lost")).Indented(),
+	    }),
+	    Group(_("Notify by Mail"))({
+	        Check(IDW_NOTIFY_MAIL, _("Send an Email when transfer complete.")).Off(),
+	        {Text(_("SMTP server :")), Field(IDW_NOTIFY_MAIL_SERVER).Grow().Off()},
+	        {Text(_("Email Address :")), Field(IDW_NOTIFY_MAIL_ADDRESS).Grow().Off()},
+	    }),
+	});
+	page->FindWindow(IDW_NOTIFY_URGENT)->SetForegroundColour(ReadableOn(page->GetBackgroundColour(), *wxRED));
 }

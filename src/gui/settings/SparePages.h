@@ -8,3 +8,5 @@ class wxWindow;
 void PreferencesProxyTab(wxWindow* page);
 /// Unfinished downloads of other programs.
 void partfileImportDlg(wxWindow* dialog);
+/// What happens may also be told by sounds and mails.
+void PreferencesNotifyTab(wxWindow* page);

@@ -20,4 +20,7 @@ TEST(SparePages, HaveTheirControls)
 	EXPECT_EQ(proxy.Get<wxChoice>(IDW_PROXY_TYPE).GetCount(), 4);
 	const TestWindow import(in(partfileImportDlg));
 	EXPECT_GT(import.Get(IDW_IMPORT_LIST).GetSize().y, TestWindow::HEIGHT / 2);
+	const TestWindow notifications(in(PreferencesNotifyTab));
+	EXPECT_FALSE(notifications.Get(IDW_NOTIFY_MAIL_SERVER).IsEnabled());
+	EXPECT_TRUE(notifications.Get(IDW_NOTIFY_URGENT).IsEnabled());
 }
