@@ -57,29 +57,29 @@ void CPreferencesRem::Load(uint32_t selection, std::function<void()> onLoaded)
 			AddLogLine(_("The daemon's settings could not be loaded."), LOG_CRITICAL);
 			return;
 		}
+		MirrorChanges news;
 		if (changes == m_changes) {
-			Take(reply, selection);
+			TakeSettings(reply);
+			news.settings = true;
 		}
+		if ((selection & CATEGORIES) != 0) {
+			TakeCategories(reply);
+			news.categories = true;
+		}
+		m_mirror.Tell(news);
 		if (onLoaded) {
 			onLoaded();
 		}
 	});
 }
 
-void CPreferencesRem::Take(const CECPacket& reply, uint32_t selection)
+void CPreferencesRem::TakeSettings(const CECPacket& reply)
 {
 	CEC_Prefs_Packet::Apply(reply, *this);
 	for (const PrefsGroup& group : GetPrefsTable()) {
 		m_groups |= reply.GetTagByName(group.tag) == nullptr ? 0 : group.selection;
 	}
 	m_told = GetValues();
-	MirrorChanges changes;
-	changes.settings = true;
-	if ((selection & CATEGORIES) != 0) {
-		TakeCategories(reply);
-		changes.categories = true;
-	}
-	m_mirror.Tell(changes);
 }
 
 /// The daemon tells no categories while there is only that of downloads without one.

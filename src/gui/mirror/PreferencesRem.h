@@ -36,7 +36,7 @@ public:
 
 private:
 	void Load(uint32_t selection, std::function<void()> onLoaded);
-	void Take(const CECPacket& reply, uint32_t selection);
+	void TakeSettings(const CECPacket& reply);
 	void TakeCategories(const CECPacket& reply);
 	void Send(uint32_t groups, const OnTaken& onTaken);
 	void ChangeCategory(const CECPacket& command, const CCategory& wanted, std::optional<std::size_t> index,
@@ -47,5 +47,5 @@ private:
 	CMirror& m_mirror;
 	std::vector<CECTag> m_told; ///< the values when the daemon last told or was told them
 	uint32_t m_groups = 0;      ///< those that the daemon has told: no others are sent
-	uint32_t m_changes = 0;     ///< sent; what was asked before the last one is out of date
+	uint32_t m_changes = 0;     ///< sent; settings that were asked for before the last one are out of date
 };

@@ -113,6 +113,7 @@ TEST_F(PreferencesRem, CategoriesAreThoseOfTheDaemon)
 	films.incomingDir = CPath("/nowhere");
 	daemon.refusal = CECPacket(EC_OP_FAILED); // it exists, in another folder
 	wxString told;
+	mirror.preferences.SendToRemote([] { CPreferences::Nick = "me"; }); // at the same time
 	mirror.preferences.CreateCategory(films, [&](const wxString& reason) { told = reason; });
 	daemon.AnswerAll();
 	EXPECT_EQ(told, "Can't create directory '/nowhere' for category 'Films', keeping directory '/films'.");
