@@ -38,9 +38,9 @@ public:
 	CPiece Shows(const wxValidator& value) &&;
 	CPiece Tip(const wxString& text) &&;
 	CPiece Named(const wxString& windowName) &&;
-	CPiece Least(
-	    int width, int height = wxDefaultCoord) &&; ///< in pixels; it is never smaller than its content
-	CPiece Default() &&;                            ///< the button that Enter presses
+	/// In pixels; it is never smaller than its content.
+	CPiece Least(int width, int height = wxDefaultCoord) &&;
+	CPiece Default() &&; ///< the button that Enter presses
 
 	struct Plan;
 	explicit CPiece(Plan plan);
@@ -48,6 +48,7 @@ public:
 
 private:
 	CPiece With(std::function<void(wxWindow&)> change) &&;
+	Plan& Change(); ///< copies have their own
 
 	std::shared_ptr<Plan> m_plan;
 };

@@ -56,19 +56,20 @@ CPiece::CPiece(Plan plan) : m_plan(std::make_shared<Plan>(std::move(plan))) {}
 
 CPiece CPiece::Grow() &&
 {
-	m_plan->isTall = m_plan->isTall || m_plan->kind == Kind::OWN;
+	Plan& plan = Change();
+	plan.isTall = plan.isTall || plan.kind == Kind::OWN;
 	return std::move(*this).Widen();
 }
 
 CPiece CPiece::Widen() &&
 {
-	m_plan->isWide = true;
+	Change().isWide = true;
 	return std::move(*this);
 }
 
 CPiece CPiece::Indented() &&
 {
-	m_plan->isIndented = true;
+	Change().isIndented = true;
 	return std::move(*this);
 }
 
@@ -79,13 +80,13 @@ CPiece CPiece::Off() &&
 
 CPiece CPiece::OnlyWith(wxWindowID checkBox) &&
 {
-	m_plan->conditions.push_back({checkBox, true});
+	Change().conditions.push_back({checkBox, true});
 	return std::move(*this);
 }
 
 CPiece CPiece::OnlyWithout(wxWindowID checkBox) &&
 {
-	m_plan->conditions.push_back({checkBox, false});
+	Change().conditions.push_back({checkBox, false});
 	return std::move(*this);
 }
 
@@ -121,8 +122,16 @@ CPiece CPiece::Default() &&
 
 CPiece CPiece::With(std::function<void(wxWindow&)> change) &&
 {
-	m_plan->changes.push_back(std::move(change));
+	Change().changes.push_back(std::move(change));
 	return std::move(*this);
+}
+
+CPiece::Plan& CPiece::Change()
+{
+	if (m_plan.use_count() > 1) {
+		m_plan = std::make_shared<Plan>(*m_plan);
+	}
+	return *m_plan;
 }
 
 wxSizerItem* Make(const CPiece& piece, Place place)

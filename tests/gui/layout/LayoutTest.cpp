@@ -114,3 +114,23 @@ TEST(Layout, ADialogShowsItsValuesAndWaitsInTheFirstEmptyField)
 	EXPECT_EQ(dynamic_cast<wxTextCtrl&>(*dialog.FindWindow(NAME)).GetValue(), "localhost");
 	EXPECT_EQ(wxWindow::FindFocus(), dialog.FindWindow(PLACE));
 }
+
+TEST(Layout, InAPartOfAWindowListsTouchTheEdgeAndFramesDoNot)
+{
+	EventLoop loop;
+	const auto makeList = [](wxWindowID id) {
+		return Own([id](wxWindow* window) { return new wxListBox(window, id); });
+	};
+	const TestWindow window([&](wxWindow* parent) {
+		auto* page = new wxPanel(parent);
+		FillPart(page)({
+		    makeList(LIST).Grow(),
+		    Side({makeList(MORE), makeList(HINT).Grow()}),
+		    Group("Ports")({Field(PORT)}),
+		});
+		return page;
+	});
+	EXPECT_EQ(GetPlace(window, LIST).GetWidth(), window.GetFrame().GetClientSize().x);
+	EXPECT_EQ(GetPlace(window, MORE).GetHeight(), GetPlace(window, HINT).GetHeight());
+	EXPECT_GE(window.Get(PORT).GetParent()->GetPosition().x, 6);
+}
