@@ -12,22 +12,45 @@
 #include "support/EventLoop.h"
 #include "support/Program.h"
 
-/// A daemon that runs beside the test, and what a window knows of it.
-class RealDaemon {
+/// What a window knows of the daemon that it has logged in to.
+class WindowMirror {
+	bool m_isLoggedIn = false;
+	wxString m_loginMessage;
+	CRemoteConnect& m_connection = *new CRemoteConnect(
+	    [this](bool isLoggedIn, const wxString& message) {
+		    m_isLoggedIn = isLoggedIn;
+		    m_loginMessage = message;
+	    },
+	    true);
+
 public:
-	RealDaemon(EventLoop& loop, const Router& router, const Values& settings = {})
-	    : m_loop(loop), m_home(Merged(settings, SettingsFor(router))), m_program("orvexd", m_home.With({}))
+	WindowMirror(EventLoop& loop, uint16_t port)
 	{
-		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
-		const auto port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
 		if (!m_connection.ConnectToCore("127.0.0.1", port, PASSWORD_DIGEST) ||
-		    !m_loop.RunUntil([this] { return !m_loginMessage.empty(); }) || !m_isLoggedIn) {
+		    !loop.RunUntil([this] { return !m_loginMessage.empty(); }) || !m_isLoggedIn) {
 			throw std::runtime_error("no login: " + m_loginMessage.utf8_string());
 		}
 	}
-	~RealDaemon() { m_connection.InternalDestroy(); }
-	RealDaemon(const RealDaemon&) = delete;
-	RealDaemon& operator=(const RealDaemon&) = delete;
+	~WindowMirror() { m_connection.InternalDestroy(); }
+	WindowMirror(const WindowMirror&) = delete;
+	WindowMirror& operator=(const WindowMirror&) = delete;
+
+	CMirror mirror{m_connection};
+};
+
+/// A daemon that runs beside the test, and a window.
+class RealDaemon {
+	EventLoop& m_loop;
+	const FastDaemons m_fast;
+	Home m_home;
+	Program m_program;
+
+public:
+	RealDaemon(EventLoop& loop, const Router& router, Values settings = {})
+	    : m_loop(loop), m_home(Merged(std::move(settings), SettingsFor(router))),
+	      m_program("orvexd", m_home.With({}))
+	{
+	}
 
 	/// Asks for news, as the window does, until they are there.
 	void WaitUntil(const std::string& what, const std::function<bool()>& isThere)
@@ -52,27 +75,22 @@ public:
 	[[nodiscard]] std::string File(const std::string& name) const { return m_home.File(name); }
 
 	const CapturedLog log; ///< of the window
+	const uint16_t port = WaitForPort();
 
 private:
+	WindowMirror m_window{m_loop, port};
+
+	[[nodiscard]] uint16_t WaitForPort() const
+	{
+		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
+		return static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+	}
 	static Values Merged(Values settings, Values others)
 	{
 		settings.merge(others);
 		return settings;
 	}
 
-	EventLoop& m_loop;
-	const FastDaemons m_fast;
-	Home m_home;
-	Program m_program;
-	bool m_isLoggedIn = false;
-	wxString m_loginMessage;
-	CRemoteConnect& m_connection = *new CRemoteConnect(
-	    [this](bool isLoggedIn, const wxString& message) {
-		    m_isLoggedIn = isLoggedIn;
-		    m_loginMessage = message;
-	    },
-	    true);
-
 public:
-	CMirror mirror{m_connection};
+	CMirror& mirror = m_window.mirror;
 };

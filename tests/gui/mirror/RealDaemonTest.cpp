@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/servers/FakeServer.h"
+#include "data/TagList.h"
 
 namespace {
 
@@ -147,6 +148,40 @@ TEST_F(RealDaemonTest, SaysWhyThereIsNoSearch)
 	    1, LocalSearch, {.text = "film"}, [&](const wxString& refusal) { reason = refusal; });
 	daemon.WaitUntil("The reason", [&] { return !reason.empty(); });
 	EXPECT_TRUE(reason.Contains("can't be done"));
+}
+
+/// What a server has found.
+FakeServer::Message Found(const char* name)
+{
+	return {OP_SEARCHRESULT, Payload([&](CMemFile& out) {
+		        out.WriteUInt32(1);
+		        out.WriteHash(CMD4Hash());
+		        out.WriteAddress(CI2PAddress());
+		        out.WriteTagList({CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, 5)});
+	        })};
+}
+
+TEST_F(RealDaemonTest, HasOneSearchForAllWindows)
+{
+	FakeServer server(router.GetPort(), "server", FakeServer::Good());
+	daemon.WaitUntil("I2P", [&] { return mirror.serverconnect.GetState().isI2PReady; });
+	mirror.serverlist.AddServer(server.GetDestination(), "");
+	daemon.WaitUntil("The server", [&] { return mirror.serverlist.GetCount() == 1; });
+	mirror.serverconnect.ConnectToServer(Only(mirror.serverlist));
+	daemon.WaitUntil("The connection", [&] { return mirror.serverconnect.GetState().isED2KConnected; });
+
+	CSearchListRem& searches = mirror.searchlist;
+	const auto ignore = [](const wxString& /*refusal*/) {};
+	searches.StartNewSearch(1, LocalSearch, {.text = "film"}, ignore);
+	daemon.WaitUntil("The search", [&] { return searches.GetProgress().isRunning; });
+	server.Send(Found("film.avi"));
+	daemon.WaitUntil("Its end",
+	    [&] { return !searches.GetProgress().isRunning && searches.GetSearchResults(1).GetCount() == 1; });
+
+	WindowMirror other(loop, daemon.port);
+	other.mirror.searchlist.StartNewSearch(1, LocalSearch, {.text = "song"}, ignore);
+	daemon.WaitUntil("The other search", [&] { return searches.GetCurrentSearch() == 0; });
+	EXPECT_EQ(Only(searches.GetSearchResults(1)).name, "film.avi");
 }
 
 TEST_F(RealDaemonTest, TellsItsLogAndItsStatistics)
