@@ -184,17 +184,46 @@ TEST_F(RealDaemonTest, HasOneSearchForAllWindows)
 	EXPECT_EQ(Only(searches.GetSearchResults(1)).name, "film.avi");
 }
 
-TEST_F(RealDaemonTest, TellsItsLogAndItsStatistics)
+/// The lines of the daemon's log that a window gets.
+class LogLines : public CObserver<MirrorChanges> {
+public:
+	[[nodiscard]] bool Contain(const char* text) const { return m_text.Contains(text); }
+
+private:
+	void ReceiveNotification(CObservable<MirrorChanges>* /*mirror*/, const MirrorChanges& changes) override
+	{
+		for (const wxString& line : changes.log) {
+			m_text += line;
+		}
+	}
+
+	wxString m_text;
+};
+
+TEST_F(RealDaemonTest, FetchesListsFromTheWebAndLogsHowItWent)
 {
-	daemon.WaitUntil("The values", [&] { return mirror.statistics.GetValues().sharedFileCount == 0; });
+	LogLines lines;
+	mirror.AddObserver(&lines);
+	mirror.ipfilter.Update("http://a.i2p/filter");
+	mirror.serverlist.UpdateServerMetFromURL("http://a.i2p/servers");
+	mirror.kademlia.UpdateNodesFromURL("http://a.i2p/nodes");
+	for (const char* const list : {"a.i2p/filter", "a.i2p/servers", "a.i2p/nodes"}) {
+		daemon.WaitUntil(list, [&] { return lines.Contain(list); });
+	}
+	mirror.ResetLog();
+	daemon.WaitUntil("An empty log",
+	    [&] { return ReadWholeFile(daemon.File("logfile")).find("a.i2p") == std::string::npos; });
+}
+
+TEST_F(RealDaemonTest, TellsItsStatistics)
+{
 	mirror.statistics.RequestTree();
 	daemon.WaitUntil("The tree", [&] { return mirror.statistics.GetTree().HasChildren(); });
-	mirror.statistics.RequestHistory(std::chrono::seconds(1));
+	EXPECT_TRUE(mirror.statistics.GetTree().children.front().label.StartsWith("Uptime: "));
 	daemon.WaitUntil("The graphs", [&] {
 		mirror.statistics.RequestHistory(std::chrono::seconds(1));
 		return mirror.statistics.GetHistory().points.size() > 2;
 	});
-	EXPECT_TRUE(mirror.statistics.GetTree().children.front().label.StartsWith("Uptime: "));
 }
 
 TEST_F(RealDaemonTest, ShowsBothSidesOfADownloadThatASearchHasFound)
