@@ -12,85 +12,104 @@ constexpr uint64_t MAX_CORRUPT_PERCENT = 32;
 
 } // namespace
 
-void CCorruptionBlackBox::TransferredData(uint64_t start, uint64_t end, const CI2PAddress& sender)
+/// What of it lies there, with its share of what has travelled.
+CCorruptionBlackBox::Record CCorruptionBlackBox::Record::Cut(uint32_t from, uint32_t to) const
 {
-	wxCHECK_RET(start <= end, "no such bytes");
-	for (uint64_t next = 0; start <= end; start = next) {
+	Record piece{std::max(start, from), std::min(end, to), sender, 0};
+	piece.travelled = travelled * piece.GetLength() / GetLength();
+	return piece;
+}
+
+uint16_t CCorruptionBlackBox::NumberOf(const ByteRange& part)
+{
+	return static_cast<uint16_t>(part.start / PARTSIZE);
+}
+
+void CCorruptionBlackBox::TransferredData(
+    const ByteRange& range, const CI2PAddress& sender, uint64_t travelled)
+{
+	wxCHECK_RET(range.start <= range.end, "no such bytes");
+	for (uint64_t start = range.start, next = 0; start <= range.end; start = next) {
 		const uint64_t partStart = start - start % PARTSIZE;
-		next = partStart + PARTSIZE;
-		const auto part = static_cast<uint16_t>(start / PARTSIZE);
-		const auto first = static_cast<uint32_t>(start - partStart);
-		const auto last = static_cast<uint32_t>(std::min(end + 1, next) - partStart - 1);
-		TakeOut(part, first, last);
-		Add(part, {first, last, sender});
+		next = std::min(range.end + 1, partStart + PARTSIZE);
+		Add(static_cast<uint16_t>(start / PARTSIZE),
+		    {static_cast<uint32_t>(start - partStart), static_cast<uint32_t>(next - partStart - 1), sender,
+		        travelled * (next - start) / range.GetLength()});
 	}
 }
 
-void CCorruptionBlackBox::Add(uint16_t part, const Record& added)
+void CCorruptionBlackBox::Add(uint16_t part, Record added)
 {
 	Records& records = m_records[part];
-	for (Record& record : records) {
-		if (record.sender == added.sender && record.end + 1 == added.start) {
-			record.end = added.end;
-			return;
-		}
-		if (record.sender == added.sender && added.end + 1 == record.start) {
-			record.start = added.start;
+	(void)TakeOut(records, added.start, added.end);
+	const auto next = records.upper_bound(added.start);
+	if (next != records.begin()) {
+		Record& before = std::prev(next)->second;
+		if (before.end + 1 == added.start && before.sender == added.sender) {
+			before.end = added.end;
+			before.travelled += added.travelled;
 			return;
 		}
 	}
-	records.push_back(added);
 	LOG_DEBUG(LogCategory::PartFile,
 	    CFormat("CorruptionBlackBox(%s): transferred: new record for part %d (%d - %d, %s)") % m_number %
 	        part % added.start % added.end % added.sender.GetHashCodeText());
+	records.emplace_hint(next, added.start, std::move(added));
 }
 
 /// Cuts these bytes out of all records, and returns what was cut.
-CCorruptionBlackBox::Records CCorruptionBlackBox::TakeOut(uint16_t part, uint32_t start, uint32_t end)
+std::vector<CCorruptionBlackBox::Record> CCorruptionBlackBox::TakeOut(
+    Records& records, uint32_t start, uint32_t end)
 {
-	Records cut;
-	const auto found = m_records.find(part);
-	if (found == m_records.end()) {
-		return cut;
+	std::vector<Record> cut;
+	auto record = records.upper_bound(start);
+	if (record != records.begin() && std::prev(record)->second.end >= start) {
+		--record;
 	}
-	Records& records = found->second;
-	for (auto record = records.begin(); record != records.end();) {
-		const Record old = *record;
-		if (old.end < start || old.start > end) {
-			++record;
-			continue;
-		}
-		cut.push_back({std::max(old.start, start), std::min(old.end, end), old.sender});
+	while (record != records.end() && record->second.start <= end) {
+		const Record old = std::move(record->second);
 		record = records.erase(record);
+		cut.push_back(old.Cut(start, end));
 		if (old.start < start) {
-			records.insert(record, {old.start, start - 1, old.sender});
+			records.emplace(old.start, old.Cut(old.start, start - 1));
 		}
 		if (old.end > end) {
-			records.insert(record, {end + 1, old.end, old.sender});
+			records.emplace(end + 1, old.Cut(end + 1, old.end));
 		}
-	}
-	if (records.empty()) {
-		m_records.erase(found);
 	}
 	return cut;
 }
 
-void CCorruptionBlackBox::OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks)
+std::set<CI2PAddress> CCorruptionBlackBox::OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks)
 {
-	const auto number = static_cast<uint16_t>(part.start / PARTSIZE);
-	m_wrongParts.emplace(
-	    number, WrongPart{part.GetLength(), TakeOut(number, 0, PARTSIZE - 1), std::move(blocks)});
+	WrongPart wrong{part.GetLength(), std::move(m_records[NumberOf(part)]), std::move(blocks)};
+	Forget(part);
+	std::set<CI2PAddress> senders;
+	uint64_t known = 0;
+	for (const auto& [start, record] : wrong.records) {
+		senders.insert(record.sender);
+		known += record.GetLength();
+	}
+	if (known < wrong.length) { // some of it is older than we
+		senders.insert(CI2PAddress());
+	}
+	m_wrongParts.emplace(NumberOf(part), std::move(wrong));
+	return senders;
 }
 
 std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnRightPart(
     const ByteRange& part, const std::vector<CAICHHash>& blocks)
 {
-	const auto number = static_cast<uint16_t>(part.start / PARTSIZE);
-	for (const Record& record : TakeOut(number, 0, PARTSIZE - 1)) {
-		m_goodBytes[record.sender] += record.end - record.start + 1;
-	}
+	Reward(TakeOut(m_records[NumberOf(part)], 0, PARTSIZE - 1));
+	Forget(part);
+	return OnBlocksKnown(part, blocks);
+}
+
+std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnBlocksKnown(
+    const ByteRange& part, const std::vector<CAICHHash>& blocks)
+{
 	std::set<CI2PAddress> senders;
-	const auto [first, last] = m_wrongParts.equal_range(number);
+	const auto [first, last] = m_wrongParts.equal_range(NumberOf(part));
 	for (auto wrong = first; wrong != last; ++wrong) {
 		senders.merge(Judge(wrong->second, blocks));
 	}
@@ -102,28 +121,45 @@ std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnRightPart(
 	return suspects;
 }
 
+bool CCorruptionBlackBox::HasOtherSender(const ByteRange& part, const CI2PAddress& sender) const
+{
+	const auto records = m_records.find(NumberOf(part));
+	return records != m_records.end() && std::ranges::any_of(records->second, [&](const auto& entry) {
+		return !(entry.second.sender == sender);
+	});
+}
+
+void CCorruptionBlackBox::Reward(const std::vector<Record>& records)
+{
+	for (const Record& record : records) {
+		m_goodBytes[record.sender] += record.GetLength();
+		m_earned[record.sender] += record.travelled;
+	}
+}
+
 /// Returns who has sent wrong blocks: only who sent all of one, as of several senders each may have sent good
 /// bytes.
-std::set<CI2PAddress> CCorruptionBlackBox::Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right)
+std::set<CI2PAddress> CCorruptionBlackBox::Judge(WrongPart& wrong, const std::vector<CAICHHash>& right)
 {
 	std::set<CI2PAddress> liars;
 	for (std::size_t block = 0; block < std::min(wrong.blocks.size(), right.size()); ++block) {
 		const uint64_t start = block * ZQBLOCKSIZE;
 		const uint64_t behind = std::min(start + ZQBLOCKSIZE, wrong.length);
-		std::map<CI2PAddress, uint64_t> senders;
-		for (const Record& record : wrong.records) {
-			if (record.start < behind && record.end >= start) {
-				senders[record.sender] +=
-				    std::min(record.end + uint64_t{1}, behind) - std::max<uint64_t>(record.start, start);
-			}
-		}
+		const std::vector<Record> pieces =
+		    TakeOut(wrong.records, static_cast<uint32_t>(start), static_cast<uint32_t>(behind - 1));
 		if (wrong.blocks[block] == right[block]) {
-			for (const auto& [sender, bytes] : senders) {
-				m_goodBytes[sender] += bytes;
-			}
-		} else if (senders.size() == 1 && senders.begin()->second == behind - start) {
-			m_corruptBytes[senders.begin()->first] += ZQBLOCKSIZE;
-			liars.insert(senders.begin()->first);
+			Reward(pieces);
+			continue;
+		}
+		uint64_t known = 0;
+		std::set<CI2PAddress> senders;
+		for (const Record& piece : pieces) {
+			known += piece.GetLength();
+			senders.insert(piece.sender);
+		}
+		if (senders.size() == 1 && known == behind - start) {
+			m_corruptBytes[*senders.begin()] += ZQBLOCKSIZE;
+			liars.merge(senders);
 		}
 	}
 	return liars;
@@ -143,4 +179,5 @@ void CCorruptionBlackBox::Free()
 	m_wrongParts.clear();
 	m_goodBytes.clear();
 	m_corruptBytes.clear();
+	m_earned.clear();
 }

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <list>
 #include <map>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include <wx/string.h>
@@ -12,7 +12,8 @@
 #include "data/GapList.h"
 #include "libs/i2p/I2PAddress.h"
 
-/// Remembers who sent which bytes of a download, to find those who send wrong ones. Main thread only.
+/// Remembers who sent which bytes of a download: to find those who send wrong ones, and to reward the others.
+/// Main thread only.
 class CCorruptionBlackBox {
 public:
 	/// Somebody who sent wrong bytes.
@@ -27,37 +28,56 @@ public:
 	void SetNumber(const wxString& number) { m_number = number; }
 
 	/// He sent these bytes of the file. Whoever sent them before has nothing to do with them any more.
-	void TransferredData(uint64_t start, uint64_t end, const CI2PAddress& sender);
+	/// @param travelled how many bytes it took: fewer when they came compressed
+	void TransferredData(const ByteRange& range, const CI2PAddress& sender, uint64_t travelled);
 	// All of a part was held against its hash. The hashes of its blocks come along.
-	/// It is wrong. Which of its blocks are, shows when it is right.
-	void OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks);
+	/// It is wrong. Which of its blocks are, shows when it is right. Returns who has sent it; an invalid
+	/// address stands for bytes of which nobody knows that.
+	std::set<CI2PAddress> OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks);
 	/// It is right: whoever sent other blocks before sent wrong ones. Returns them.
 	[[nodiscard]] std::vector<Suspect> OnRightPart(
 	    const ByteRange& part, const std::vector<CAICHHash>& blocks);
+	/// The same for a part that isn't right yet, but whose right blocks are known.
+	[[nodiscard]] std::vector<Suspect> OnBlocksKnown(
+	    const ByteRange& part, const std::vector<CAICHHash>& blocks);
+	/// Whether somebody else has sent some of the part.
+	[[nodiscard]] bool HasOtherSender(const ByteRange& part, const CI2PAddress& sender) const;
+	/// Nobody has sent anything of it.
+	void Forget(const ByteRange& part) { m_records.erase(NumberOf(part)); }
+	/// How many bytes travelled for what has proved right since the last call.
+	[[nodiscard]] std::map<CI2PAddress, uint64_t> TakeEarned() { return std::exchange(m_earned, {}); }
 	/// Forgets everything.
 	void Free();
 
 private:
+	/// Bytes of one part, by the position in it.
 	struct Record {
 		uint32_t start;
 		uint32_t end;
 		CI2PAddress sender;
+		uint64_t travelled;
+
+		[[nodiscard]] uint64_t GetLength() const { return end - start + uint64_t{1}; }
+		[[nodiscard]] Record Cut(uint32_t from, uint32_t to) const;
 	};
-	using Records = std::list<Record>;
+	using Records = std::map<uint32_t, Record>; ///< by start; nothing overlaps
 	struct WrongPart {
 		uint64_t length;
 		Records records;
 		std::vector<CAICHHash> blocks;
 	};
 
-	void Add(uint16_t part, const Record& added);
-	Records TakeOut(uint16_t part, uint32_t start, uint32_t end);
-	[[nodiscard]] std::set<CI2PAddress> Judge(const WrongPart& wrong, const std::vector<CAICHHash>& right);
+	[[nodiscard]] static uint16_t NumberOf(const ByteRange& part);
+	void Add(uint16_t part, Record added);
+	static std::vector<Record> TakeOut(Records& records, uint32_t start, uint32_t end);
+	[[nodiscard]] std::set<CI2PAddress> Judge(WrongPart& wrong, const std::vector<CAICHHash>& right);
+	void Reward(const std::vector<Record>& records);
 	[[nodiscard]] Suspect EvaluateData(const CI2PAddress& sender) const;
 
 	std::map<uint16_t, Records> m_records; ///< by part: what wasn't held against a hash yet
 	std::multimap<uint16_t, WrongPart> m_wrongParts;
 	std::map<CI2PAddress, uint64_t> m_goodBytes;
 	std::map<CI2PAddress, uint64_t> m_corruptBytes;
+	std::map<CI2PAddress, uint64_t> m_earned;
 	wxString m_number;
 };

@@ -13,6 +13,13 @@
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
 
+namespace {
+
+/// How long somebody who may have spoiled a part has to leave it to others, who may never send it.
+constexpr std::chrono::hours DISTRUST{1};
+
+} // namespace
+
 void CDownloadParts::Init(const std::vector<uint16_t>& doubtful)
 {
 	m_parts.assign(m_file.GetPartCount(), {});
@@ -78,11 +85,6 @@ bool CDownloadParts::IsDone() const
 
 // --- What comes in
 
-void CDownloadParts::OnReceived(const ByteRange& range, const CI2PAddress& sender)
-{
-	m_senders.TransferredData(range.start, range.end, sender);
-}
-
 bool CDownloadParts::OnWritten()
 {
 	const std::set<unsigned> written = m_data.TakeChangedParts();
@@ -131,23 +133,22 @@ std::optional<unsigned> CDownloadParts::TakePartToCheck(std::chrono::millisecond
 	return candidate;
 }
 
-CDownloadParts::Judgement CDownloadParts::OnPartHashed(unsigned part, const HashedPart& actual)
+CDownloadParts::Judgement CDownloadParts::OnPartHashed(
+    unsigned part, const HashedPart& actual, std::chrono::milliseconds now)
 {
 	if (m_parts[part].isRecoverable) {
-		RecoverBlocks(part, actual.blocks);
-		return {};
+		return RecoverBlocks(part, actual.blocks);
 	}
-	Judgement judgement{.verdict = JudgePart(m_file, part, actual.hash), .suspects = {}};
-	if (judgement.verdict == PartVerdict::Good) {
+	const PartVerdict verdict = JudgePart(m_file, part, actual.hash);
+	if (verdict == PartVerdict::Good) {
 		OnRight(part);
-		judgement.suspects = m_senders.OnRightPart(RangeOf(part), actual.blocks);
-	} else if (judgement.verdict == PartVerdict::Corrupt && m_data.GetGaps().IsComplete(part)) {
-		m_senders.OnWrongPart(RangeOf(part), actual.blocks);
-		judgement.needsTree = OnWrong(part);
-	} else {
-		judgement.verdict = PartVerdict::Unknown; // what is missing may make it right
+		return {
+		    .verdict = verdict, .suspects = m_senders.OnRightPart(RangeOf(part), actual.blocks), .liar = {}};
 	}
-	return judgement;
+	if (verdict == PartVerdict::Corrupt && m_data.GetGaps().IsComplete(part)) {
+		return OnWrong(part, actual.blocks, now);
+	}
+	return {}; // what is missing may make it right
 }
 
 void CDownloadParts::OnRight(unsigned part)
@@ -171,8 +172,8 @@ void CDownloadParts::OnRight(unsigned part)
 	m_parts[part] = {};
 }
 
-/// Returns whether the hash tree may help.
-bool CDownloadParts::OnWrong(unsigned part)
+CDownloadParts::Judgement CDownloadParts::OnWrong(
+    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now)
 {
 	constexpr unsigned MAX_RECOVERIES = 3;
 	AddLogLine(
@@ -180,19 +181,68 @@ bool CDownloadParts::OnWrong(unsigned part)
 	    LOG_CRITICAL);
 	m_data.Discard(RangeOf(part));
 	m_lostBytes += RangeOf(part).GetLength();
-	const Part before =
-	    std::exchange(m_parts[part], {.isCorrupt = true, .wrongTimes = m_parts[part].wrongTimes + 1});
-	if (before.isRecovered) {
+	const bool hasWrongTree = RejectTree(part);
+
+	Part& state = m_parts[part];
+	state = {.isCorrupt = true,
+	    .wrongTimes = state.wrongTimes + 1,
+	    .suspects = m_senders.OnWrongPart(RangeOf(part), blocks),
+	    .liars = std::move(state.liars),
+	    .distrustedUntil = now + DISTRUST};
+	Judgement judgement{.verdict = PartVerdict::Corrupt, .suspects = {}, .liar = {}};
+	// A tree that is wrong about one block would have it fetched for ever.
+	judgement.needsTree = !hasWrongTree && state.wrongTimes % (MAX_RECOVERIES + 1) != 0;
+	if (state.suspects.size() == 1 && state.suspects.begin()->IsValid()) {
+		const CI2PAddress liar = *state.suspects.begin();
+		state.liars.merge(state.suspects);
+		state.suspects.clear();
+		if (++m_lies[liar] > 1) {
+			judgement.liar = liar;
+		}
+	}
+	return judgement;
+}
+
+/// The blocks of a part were right, and the part is wrong: the tree is that of another file.
+bool CDownloadParts::RejectTree(unsigned part)
+{
+	if (m_parts[part].isRecovered) {
 		LOG_DEBUG(LogCategory::AichRecovery,
 		    CFormat("Processing AICH Recovery data: The part (%u) got completed while recovering - but MD4 "
 		            "says it corrupt! Setting hashset to error state, deleting part") %
 		        part);
-		m_file.GetAICHHashSet().SetStatus(AICHSET_ERROR); // it is the tree of another file
-		return false;
+		m_file.GetAICHHashSet().SetStatus(AICHSET_ERROR);
 	}
-	// A tree that is wrong about one block would have it fetched for ever.
-	return m_parts[part].wrongTimes % (MAX_RECOVERIES + 1) != 0;
+	return m_parts[part].isRecovered;
 }
+
+// --- Who should send a part
+
+bool CDownloadParts::IsDistrusted(
+    unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const
+{
+	const Part& state = m_parts[part];
+	return now < state.distrustedUntil && (state.suspects.contains(sender) || state.liars.contains(sender));
+}
+
+void CDownloadParts::Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now)
+{
+	m_parts[part].liars.insert(sender);
+	m_parts[part].distrustedUntil = now + DISTRUST;
+}
+
+void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)
+{
+	constexpr unsigned TOO_OFTEN = 2;
+	const ByteRange range = RangeOf(part);
+	if (m_parts[part].isCorrupt && m_parts[part].wrongTimes >= TOO_OFTEN &&
+	    m_senders.HasOtherSender(range, sender)) {
+		m_senders.Forget(range);
+		m_data.Discard(range);
+	}
+}
+
+// --- Corrupt parts whose blocks the tree tells apart
 
 void CDownloadParts::Hold(unsigned part, std::chrono::milliseconds until)
 {
@@ -219,21 +269,28 @@ void CDownloadParts::OnTreeAvailable(unsigned part)
 	m_parts[part].isRecoverable = true;
 }
 
-void CDownloadParts::RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual)
+CDownloadParts::Judgement CDownloadParts::RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual)
 {
 	const ByteRange range = RangeOf(part);
+	CAICHHashSet& tree = m_file.GetAICHHashSet();
 	uint64_t goodBytes = 0;
-	for (const ByteRange& block : FindGoodBlocks(m_file.GetAICHHashSet().GetRoot(), range, actual)) {
+	for (const ByteRange& block : FindGoodBlocks(tree.GetRoot(), range, actual)) {
 		m_data.Accept(block);
 		goodBytes += block.GetLength();
 	}
-	m_parts[part] = {.isUnchecked = m_data.GetGaps().IsComplete(part),
-	    .isRecovered = goodBytes == range.GetLength(), // else a block that has come meanwhile may be wrong
-	    .wrongTimes = m_parts[part].wrongTimes};
+	Part& state = m_parts[part];
+	state.isUnchecked = m_data.GetGaps().IsComplete(part);
+	state.isRecovered = goodBytes == range.GetLength(); // else a block that has come meanwhile may be wrong
+	state.isCorrupt = state.mayBeRescued = state.isRecoverable = false;
+	Release(part);
 	AddLogLine(LogCategory::AichRecovery,
 	    CFormat("AICH successfully recovered %s of %s from part %u for %s") % FormatByteCount(goodBytes) %
 	        FormatByteCount(range.GetLength()) % part % m_file.GetFileName().GetPrintable(),
 	    LOG_CRITICAL);
+	if (tree.GetStatus() != AICHSET_VERIFIED || goodBytes == 0) { // it may be the tree of another file
+		return {};
+	}
+	return {.suspects = m_senders.OnBlocksKnown(range, GetBlockHashes(tree.GetRoot(), range)), .liar = {}};
 }
 
 bool CDownloadParts::OnAllHashed(const HashedFile& actual)
@@ -249,6 +306,7 @@ bool CDownloadParts::OnAllHashed(const HashedFile& actual)
 		m_parts[part].isUnchecked = isThere && verdicts[part] == PartVerdict::Unknown;
 		if (verdicts[part] == PartVerdict::Good) {
 			m_parts[part].isCorrupt = false;
+			(void)m_senders.OnRightPart(RangeOf(part), {});
 			if (!isThere) {
 				AddLogLine(CFormat(_("Found completed part (%i) in %s")) % (part + 1) %
 				           m_file.GetFileName().GetPrintable());

@@ -23,8 +23,10 @@ public:
 		PartVerdict verdict = PartVerdict::Unknown;
 		/// It is wrong, and the hash tree may tell which blocks of it are good.
 		bool needsTree = false;
-		/// Senders of wrong bytes, who are known when a part is right.
+		/// Senders of wrong blocks, who are known when a part is right.
 		std::vector<CCorruptionBlackBox::Suspect> suspects;
+		/// All of the wrong part came from him, and not for the first time. Once may be our own disk.
+		std::optional<CI2PAddress> liar;
 	};
 
 	CDownloadParts(CKnownFile& file, CPartData& data) : m_file(file), m_data(data) {}
@@ -51,7 +53,11 @@ public:
 
 	// --- What comes in
 	/// Somebody has sent these bytes, which were missing.
-	void OnReceived(const ByteRange& range, const CI2PAddress& sender);
+	/// @param travelled see CCorruptionBlackBox
+	void OnReceived(const ByteRange& range, const CI2PAddress& sender, uint64_t travelled)
+	{
+		m_senders.TransferredData(range, sender, travelled);
+	}
 	/// Some have come to the disk. False when there were none.
 	bool OnWritten();
 	/// Somebody else may have written to the disk: every part has to be hashed.
@@ -61,9 +67,19 @@ public:
 	/// A part that should be hashed now, if there is one.
 	[[nodiscard]] std::optional<unsigned> TakePartToCheck(std::chrono::milliseconds now);
 	/// Also decides which blocks of a corrupt part are good, when the tree can tell.
-	Judgement OnPartHashed(unsigned part, const HashedPart& actual);
+	Judgement OnPartHashed(unsigned part, const HashedPart& actual, std::chrono::milliseconds now);
 	/// All of the file was hashed. False when a part that seemed to be there is missing again.
 	[[nodiscard]] bool OnAllHashed(const HashedFile& actual);
+
+	// --- Who should send a part
+	/// He has spoiled it, perhaps: somebody else should be asked for it, if there is anybody.
+	[[nodiscard]] bool IsDistrusted(
+	    unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const;
+	void Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now);
+	/// He is going to send the rest of it. All of it, when nobody can tell any more who has spoiled it.
+	void OnSenderChosen(unsigned part, const CI2PAddress& sender);
+	/// What travelled for the bytes that have proved right since the last call.
+	[[nodiscard]] std::map<CI2PAddress, uint64_t> TakeEarned() { return m_senders.TakeEarned(); }
 
 	// --- Corrupt parts whose blocks the tree will tell apart. Most of them may prove good.
 	/// Until then nobody should be asked for it. The first time counts, until its hash is wrong again.
@@ -94,18 +110,24 @@ private:
 		bool isRecovered = false;   ///< whole, and the tree says that all blocks are right
 		unsigned wrongTimes = 0;
 		std::chrono::milliseconds heldUntil{0};
+		std::set<CI2PAddress> suspects; ///< one of them has spoiled it
+		std::set<CI2PAddress> liars;    ///< each of them has spoiled it alone
+		std::chrono::milliseconds distrustedUntil{0};
 	};
 
 	[[nodiscard]] bool HasHashSet() const;
 	void OnRight(unsigned part);
-	[[nodiscard]] bool OnWrong(unsigned part);
-	void RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual);
+	[[nodiscard]] Judgement OnWrong(
+	    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now);
+	[[nodiscard]] bool RejectTree(unsigned part);
+	[[nodiscard]] Judgement RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual);
 	void LogFoundCorrupt(unsigned part, const HashedFile& actual) const;
 
 	CKnownFile& m_file;
 	CPartData& m_data;
 	std::vector<Part> m_parts;
 	CCorruptionBlackBox m_senders;
+	std::map<CI2PAddress, unsigned> m_lies; ///< how many parts somebody has spoiled alone
 	std::chrono::milliseconds m_lastRescue{0};
 	uint64_t m_lostBytes = 0;
 	unsigned m_rescued = 0;

@@ -93,18 +93,26 @@ std::vector<PartVerdict> JudgeParts(const CKnownFile& file, const HashedFile& ac
 	return verdicts;
 }
 
+std::vector<CAICHHash> GetBlockHashes(CAICHHashTree& root, const ByteRange& part)
+{
+	std::vector<CAICHHash> hashes;
+	for (uint64_t start = part.start; start <= part.end; start += ZQBLOCKSIZE) {
+		const CAICHHashTree* block = root.FindHash(start, std::min(ZQBLOCKSIZE, part.end - start + 1));
+		hashes.push_back(block != nullptr && block->IsHashValid() ? block->GetHash() : CAICHHash());
+	}
+	return hashes;
+}
+
 std::vector<ByteRange> FindGoodBlocks(
     CAICHHashTree& root, const ByteRange& part, const std::vector<CAICHHash>& actual)
 {
+	const std::vector<CAICHHash> expected = GetBlockHashes(root, part);
 	std::vector<ByteRange> good;
-	uint64_t start = part.start;
-	for (const CAICHHash& hash : actual) {
-		const ByteRange block{start, std::min(start + ZQBLOCKSIZE - 1, part.end)};
-		const CAICHHashTree* expected = root.FindHash(block.start, block.GetLength());
-		if (expected != nullptr && expected->IsHashValid() && expected->GetHash() == hash) {
-			good.push_back(block);
+	for (std::size_t block = 0; block < std::min(expected.size(), actual.size()); ++block) {
+		if (expected[block] == actual[block]) {
+			const uint64_t start = part.start + block * ZQBLOCKSIZE;
+			good.push_back({start, std::min(start + ZQBLOCKSIZE - 1, part.end)});
 		}
-		start = block.end + 1;
 	}
 	return good;
 }

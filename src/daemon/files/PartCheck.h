@@ -54,6 +54,8 @@ enum class PartVerdict {
 /// for what it lacks.
 [[nodiscard]] std::vector<PartVerdict> JudgeParts(const CKnownFile& file, const HashedFile& actual);
 
+/// What the blocks of a part should hash to; empty hashes where the tree doesn't know.
+[[nodiscard]] std::vector<CAICHHash> GetBlockHashes(CAICHHashTree& root, const ByteRange& part);
 /// The blocks of a part that the file's hash tree says are right, as ranges of the file.
 /// @param actual what the blocks hash to
 [[nodiscard]] std::vector<ByteRange> FindGoodBlocks(

@@ -41,7 +41,8 @@ void Send(CCorruptionBlackBox& box, const std::string& blocks, uint8_t sender)
 	for (std::size_t i = 0; i < blocks.size(); ++i) {
 		const uint64_t start = THREE_BLOCKS.start + i * ZQBLOCKSIZE;
 		if (blocks[i] == 'x') {
-			box.TransferredData(start, std::min(start + ZQBLOCKSIZE - 1, THREE_BLOCKS.end), Peer(sender));
+			const ByteRange block{start, std::min(start + ZQBLOCKSIZE - 1, THREE_BLOCKS.end)};
+			box.TransferredData(block, Peer(sender), block.GetLength());
 		}
 	}
 }
@@ -69,7 +70,7 @@ TEST(CorruptionBlackBox, OnePieceOfThreeIsTooMuch)
 		CCorruptionBlackBox box;
 		Send(box, "x--", 1);
 		box.OnWrongPart(THREE_BLOCKS, Blocks("Xbc"));
-		box.TransferredData(0, good - 1, Peer(1));
+		box.TransferredData({0, good - 1}, Peer(1), good);
 		EXPECT_EQ(Accused(box, {0, PARTSIZE - 1}, {}), "");
 		EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), verdict);
 	}
@@ -79,11 +80,21 @@ TEST(CorruptionBlackBox, ABlockOfSeveralSendersAccusesNobody)
 {
 	CCorruptionBlackBox box;
 	Send(box, "xxx", 1);
-	box.TransferredData(THREE_BLOCKS.start + 5, THREE_BLOCKS.start + 9, Peer(2));
+	box.TransferredData({THREE_BLOCKS.start + 5, THREE_BLOCKS.start + 9}, Peer(2), 5);
 	box.OnWrongPart(THREE_BLOCKS, Blocks("XbX"));
 	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "1: 184320/368640! "); // the last one is short
 
-	box.TransferredData(THREE_BLOCKS.start + 5, THREE_BLOCKS.end, Peer(2)); // the rest is older than we
+	box.TransferredData({THREE_BLOCKS.start + 5, THREE_BLOCKS.end}, Peer(2), 5); // the rest is older than we
 	box.OnWrongPart(THREE_BLOCKS, Blocks("Xbc"));
 	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "");
+}
+
+TEST(CorruptionBlackBox, RightBytesAreWorthWhatHasTravelledForThem)
+{
+	CCorruptionBlackBox box;
+	box.TransferredData({PARTSIZE, PARTSIZE + 99}, Peer(1), 50);
+	box.TransferredData({PARTSIZE + 60, PARTSIZE + 99}, Peer(2), 40); // in place of those before
+	EXPECT_TRUE(box.TakeEarned().empty()) << "nothing is proved";
+	EXPECT_EQ(Accused(box, THREE_BLOCKS, {}), "");
+	EXPECT_EQ(box.TakeEarned(), (std::map<CI2PAddress, uint64_t>{{Peer(1), 30}, {Peer(2), 40}}));
 }

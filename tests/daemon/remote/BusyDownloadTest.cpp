@@ -67,7 +67,8 @@ protected:
 	void Receive(const SharedContent& content)
 	{
 		const CClientRef source = MakeClient(server.transfers, CI2PAddress());
-		Find(content)->BufferReceivedData(0, AsBytes(content.bytes), *source);
+		Find(content)->BufferReceivedData(
+		    0, AsBytes(content.bytes), *source, static_cast<uint32_t>(content.bytes.size()));
 	}
 	/// The file has come to this directory, and nothing else is left.
 	void ExpectDelivered(const SharedContent& content, const TempDir& directory)

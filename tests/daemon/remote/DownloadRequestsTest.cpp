@@ -46,7 +46,8 @@ protected:
 	}
 	void Receive(CPartFile& file, const std::string& content)
 	{
-		file.BufferReceivedData(0, AsBytes(content), *MakeClient(server.transfers, CI2PAddress()));
+		file.BufferReceivedData(0, AsBytes(content), *MakeClient(server.transfers, CI2PAddress()),
+		    static_cast<uint32_t>(content.size()));
 	}
 	/// Lets time pass, as fast as the work in the background allows.
 	[[nodiscard]] bool TickUntil(const std::function<bool()>& condition)

@@ -48,6 +48,8 @@ CPartFile* CBlockTransfer::GetFile() const
 void CBlockTransfer::Start(milliseconds now)
 {
 	m_rate.Start(now);
+	m_lastReceived.reset();
+	m_progress = 0;
 }
 
 void CBlockTransfer::Stop()
@@ -62,12 +64,33 @@ void CBlockTransfer::Stop()
 	m_rate.Start(m_client.GetTransfers().Now());
 }
 
-void CBlockTransfer::ShareBlocks()
+bool CBlockTransfer::ShareSlowBlocks(milliseconds now)
 {
+	constexpr std::chrono::seconds SILENCE{20};
+	constexpr std::chrono::seconds SOON{60};
+	if (now - m_rate.GetStart() <= SILENCE) {
+		return true; // nobody is fast from the first moment on
+	}
+	const double rate = HasPaused(SILENCE, now) ? 0 : m_rate.GetKBps() * 1024;
+	double missing = 0;
 	for (PendingBlock& block : m_pendingBlocks) {
-		if (!GetFile()->GetParts().IsCorrupt(
-		        PartOf(block.range.start))) { // that one comes from a single source
-			Share(block);
+		missing += static_cast<double>(block.range.end + 1 - block.next);
+		if (missing <= rate * SOON.count()) {
+			continue;
+		}
+		if (GetFile()->GetParts().IsCorrupt(PartOf(block.range.start))) {
+			return false;
+		}
+		Share(block);
+	}
+	return true;
+}
+
+void CBlockTransfer::LeaveCorruptParts(milliseconds now) const
+{
+	for (const PendingBlock& block : m_pendingBlocks) {
+		if (GetFile()->GetParts().IsCorrupt(PartOf(block.range.start))) {
+			GetFile()->Distrust(PartOf(block.range.start), m_client, now);
 		}
 	}
 }
@@ -81,7 +104,7 @@ void CBlockTransfer::Share(PendingBlock& block) const
 
 bool CBlockTransfer::HasPaused(milliseconds pause, milliseconds now) const
 {
-	return m_lastReceived && now - *m_lastReceived > pause;
+	return now - m_lastReceived.value_or(m_rate.GetStart()) > pause;
 }
 
 // --- Asking for blocks
@@ -91,9 +114,7 @@ void CBlockTransfer::SendBlockRequests()
 	if (m_client.GetInfo().valueBasedTypeTags && !m_pendingBlocks.empty()) {
 		return; // he gets the next request when all of the last one has come
 	}
-	const milliseconds now = m_client.GetTransfers().Now();
-	AdaptWindow(now);
-	m_lastReceived = now;
+	AdaptWindow(m_client.GetTransfers().Now());
 	CPartFile* file = GetFile();
 	if (file == nullptr) {
 		return;
@@ -136,7 +157,7 @@ bool CBlockTransfer::ReserveBlocks(CPartFile& file)
 		}
 		for (const ByteRange& block : blocks) {
 			if (m_askedBlocks.insert(block.start).second) {
-				m_pendingBlocks.push_back({.range = block, .unpacker = nullptr});
+				m_pendingBlocks.push_back({.range = block, .next = block.start, .unpacker = nullptr});
 			} else {
 				askedBefore.push_back(block);
 			}
@@ -178,36 +199,33 @@ void CBlockTransfer::SendRequest(const CPartFile& file)
 
 void CBlockTransfer::OnFileData(const PlainData& data)
 {
-	const PendingBlock* found = TakeBytes(data.start, data.bytes.size());
-	if (found == nullptr) {
-		return;
+	PendingBlock* block = TakeBytes(data.start, data.bytes.size());
+	if (block == nullptr || data.start != block->next) {
+		return; // some may still be on its way that we have asked for earlier
 	}
-	const ByteRange block = found->range;
-	if (data.bytes.size() > block.end - data.start + 1) {
+	if (data.bytes.size() > block->range.end - data.start + 1) {
 		LOG_DEBUG(LogCategory::RemoteClientProtocol,
 		    CFormat("Received Blockpacket exceeds requested boundaries (requested end: %u), file: %s remote "
 		            "IP: %s") %
-		        block.end % GetFile()->GetFileName().GetPrintable() %
+		        block->range.end % GetFile()->GetFileName().GetPrintable() %
 		        m_client.GetUserDest().GetHashCodeText());
-		FinishBlock(block);
+		RejectBlock(*block);
 		return;
 	}
-	Store(block, data.start, data.bytes, data.bytes.size());
+	Store(*block, data.bytes, data.bytes.size());
 }
 
 void CBlockTransfer::OnFileData(const PackedData& data)
 {
-	PendingBlock* found = TakeBytes(data.blockStart, data.bytes.size());
-	if (found == nullptr) {
+	PendingBlock* block = TakeBytes(data.blockStart, data.bytes.size());
+	if (block == nullptr) {
 		return;
 	}
-	const ByteRange block = found->range;
-	const uint64_t start = block.start + (found->unpacker ? found->unpacker->GetUnpacked() : 0);
-	const std::optional<std::vector<uint8_t>> bytes = Unpack(*found, data.bytes);
+	const std::optional<std::vector<uint8_t>> bytes = Unpack(*block, data.bytes);
 	if (!bytes) {
-		FinishBlock(block);
+		RejectBlock(*block);
 	} else if (!bytes->empty()) {
-		Store(block, start, *bytes, data.bytes.size());
+		Store(*block, *bytes, data.bytes.size());
 	}
 }
 
@@ -246,13 +264,13 @@ CBlockTransfer::PendingBlock* CBlockTransfer::TakeBytes(uint64_t start, std::siz
 	return &*block;
 }
 
-void CBlockTransfer::Store(
-    const ByteRange& block, uint64_t start, std::span<const uint8_t> bytes, std::size_t travelled)
+void CBlockTransfer::Store(PendingBlock& block, std::span<const uint8_t> bytes, std::size_t travelled)
 {
-	const uint32_t used = GetFile()->BufferReceivedData(start, bytes, m_client,
-	    travelled == bytes.size() ? std::nullopt : std::optional<uint32_t>(travelled));
+	constexpr uint64_t LEAST_PROGRESS = 10'000; // whoever sends less is as good as silent
+	const uint64_t start = std::exchange(block.next, block.next + bytes.size());
+	const uint32_t used =
+	    GetFile()->BufferReceivedData(start, bytes, m_client, static_cast<uint32_t>(travelled));
 	if (used > 0) {
-		constexpr uint64_t LEAST_PROGRESS = 10'000; // whoever sends less is as good as silent
 		m_progress += used;
 		if (m_progress >= LEAST_PROGRESS) {
 			m_progress = 0;
@@ -260,11 +278,8 @@ void CBlockTransfer::Store(
 		}
 		m_transferred += used;
 		m_lastPart = PartOf(start);
-		if (m_client.GetCredits() != nullptr) {
-			m_client.GetCredits()->AddDownloaded(std::min(used, static_cast<uint32_t>(travelled)));
-		}
 	}
-	if (start + bytes.size() - 1 == block.end) {
+	if (block.next > block.range.end) {
 		FinishBlock(block);
 	}
 }
@@ -280,15 +295,23 @@ std::optional<uint16_t> CBlockTransfer::GetDownloadingPart() const
 }
 
 /// No more of it will come. Whatever is missing can be asked for again, and he gets something else to do.
-void CBlockTransfer::FinishBlock(const ByteRange& block)
+void CBlockTransfer::FinishBlock(PendingBlock& block)
 {
-	const auto found = std::ranges::find(m_pendingBlocks, block, &PendingBlock::range);
-	if (found == m_pendingBlocks.end()) {
-		return; // the transfer has ended meanwhile
-	}
-	const auto elapsed = std::max<int64_t>((m_client.GetTransfers().Now() - found->start).count(), 1);
-	m_lastBlockRate = (block.end - block.start) * 1000 / static_cast<uint64_t>(elapsed);
-	Share(*found);
-	m_pendingBlocks.erase(found);
+	const auto elapsed = std::max<int64_t>((m_client.GetTransfers().Now() - block.start).count(), 1);
+	m_lastBlockRate = (block.range.end - block.range.start) * 1000 / static_cast<uint64_t>(elapsed);
+	Share(block);
+	m_pendingBlocks.erase(m_pendingBlocks.begin() + (&block - m_pendingBlocks.data()));
 	SendBlockRequests();
+}
+
+/// What he sends is damaged: somebody else is asked for it, if there is anybody.
+void CBlockTransfer::RejectBlock(PendingBlock& block)
+{
+	constexpr unsigned MAX_DAMAGED = 3;
+	GetFile()->Distrust(PartOf(block.range.start), m_client, m_client.GetTransfers().Now());
+	if (++m_damagedBlocks % MAX_DAMAGED == 0) {
+		m_client.Download().Leave(*GetFile());
+	} else {
+		FinishBlock(block);
+	}
 }

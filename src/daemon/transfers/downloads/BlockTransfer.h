@@ -27,16 +27,21 @@ public:
 	void Start(std::chrono::milliseconds now);
 	/// We have none any more. Gives all blocks back to the download.
 	void Stop();
-	/// Others may be asked for his blocks, too.
-	void ShareBlocks();
+	/// Others may be asked, too, for the blocks that he won't have sent soon. False when he holds up a
+	/// corrupt part, which comes from one source at a time.
+	[[nodiscard]] bool ShareSlowBlocks(std::chrono::milliseconds now);
+	/// He has had his chance: the corrupt parts that he was asked for are left to others.
+	void LeaveCorruptParts(std::chrono::milliseconds now) const;
 	/// Asks for as many blocks as he should have before him. Without a free one, the transfer ends.
 	void SendBlockRequests();
 
 	void OnFileData(const PlainData& data);
 	void OnFileData(const PackedData& data);
 
-	/// He has sent nothing for longer than this.
+	/// He has sent nothing of use for longer than this.
 	[[nodiscard]] bool HasPaused(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
+	/// Something of use has come in this slot.
+	[[nodiscard]] bool HasSent() const { return m_lastReceived.has_value(); }
 	[[nodiscard]] CTransferRate& GetRate() { return m_rate; }
 	[[nodiscard]] const CTransferRate& GetRate() const { return m_rate; }
 	/// Bytes that were of use.
@@ -48,6 +53,7 @@ public:
 private:
 	struct PendingBlock {
 		ByteRange range;
+		uint64_t next;                            ///< where his data goes on
 		std::chrono::milliseconds start{0};       ///< when its first bytes came
 		std::unique_ptr<CBlockUnpacker> unpacker; ///< none for plain data
 		bool isShared = false;                    ///< others may be asked for it, too
@@ -63,14 +69,16 @@ private:
 	[[nodiscard]] PendingBlock* TakeBytes(uint64_t start, std::size_t count);
 	[[nodiscard]] std::optional<std::vector<uint8_t>> Unpack(
 	    PendingBlock& block, std::span<const uint8_t> piece) const;
-	void Store(const ByteRange& block, uint64_t start, std::span<const uint8_t> bytes, std::size_t travelled);
-	void FinishBlock(const ByteRange& block);
+	void Store(PendingBlock& block, std::span<const uint8_t> bytes, std::size_t travelled);
+	void FinishBlock(PendingBlock& block);
+	void RejectBlock(PendingBlock& block);
 
 	CUpDownClient& m_client;
 	std::vector<PendingBlock> m_pendingBlocks; ///< he was asked for them
 	std::set<uint64_t> m_askedBlocks;          ///< by their start: nobody sends one twice in the same slot
 	std::size_t m_maxBlocks;                   ///< that are pending at once
-	/// When enough of use had come, or a request was sent.
+	unsigned m_damagedBlocks = 0;              ///< that he has sent
+	/// When enough of use had come in this slot.
 	std::optional<std::chrono::milliseconds> m_lastReceived;
 	uint64_t m_progress = 0;      ///< bytes of use since then
 	uint64_t m_lastBlockRate = 0; ///< bytes per second

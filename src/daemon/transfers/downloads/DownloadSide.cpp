@@ -41,13 +41,6 @@ uint32_t CalculateLimit(uint32_t share, float kBps)
 	return limit == 0 ? LEAST : limit;
 }
 
-/// Something of use has come since he gave us the slot.
-bool HasSent(const CBlockTransfer& transfer, std::chrono::milliseconds now)
-{
-	constexpr std::chrono::seconds FIRST_REQUEST{1}; // which counts like something that came
-	return !transfer.HasPaused(now - transfer.GetRate().GetStart() - FIRST_REQUEST, now);
-}
-
 } // namespace
 
 DownloadSide::DownloadSide(CUpDownClient& client) : m_client(client), m_transfer(client) {}
@@ -86,12 +79,12 @@ void DownloadSide::OnDisconnected()
 	m_isCancelSent = m_hasEarlySlot = false;
 	GiveBackHashSet();
 	if (m_downloadState == DS_DOWNLOADING) {
-		const bool hasSent = HasSent(m_transfer, transfers.Now());
+		const bool hasSent = m_transfer.HasSent();
 		SetDownloadState(DS_ONQUEUE);
 		if (hasSent) { // else every call might end like this one
 			m_lastAsked.reset();
 		}
-	} else if (m_downloadState == DS_CONNECTING && IsWorthAnotherCall()) {
+	} else if (m_downloadState == DS_CONNECTING && CountVainCall()) {
 		SetDownloadState(DS_TOOMANYCONNS); // so he stays, and is called again after a while
 		m_lastAsked = transfers.Now();
 	} else if (m_downloadState == DS_ASKING) {
@@ -104,8 +97,9 @@ void DownloadSide::OnDisconnected()
 }
 
 /// A stream that ends without a word tells little: it may be our own router, or anybody's tunnels. Even the
-/// router's word that he can't be reached is too little against somebody whom we have met.
-bool DownloadSide::IsWorthAnotherCall()
+/// router's word that he can't be reached is too little against somebody whom we have met. Returns whether he
+/// is worth another call.
+bool DownloadSide::CountVainCall()
 {
 	const CClientTCPSocket* call = m_client.GetSocket();
 	if (call == nullptr) {
@@ -307,13 +301,16 @@ void DownloadSide::SetDownloadLimit(uint32_t share)
 		socket->DisableDownloadLimit();
 	}
 	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
+		m_transfer.LeaveCorruptParts(now);
 		m_client.Disconnected("Sends nothing"); // the stream may lead to nowhere: he is asked over a new one
 	}
 }
 
-void DownloadSide::ShareSilentBlocks(std::chrono::milliseconds pause)
+void DownloadSide::ShareSlowBlocks()
 {
-	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(pause, m_client.GetTransfers().Now())) {
-		m_transfer.ShareBlocks();
+	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
+	if (m_downloadState == DS_DOWNLOADING && !m_transfer.ShareSlowBlocks(now)) {
+		m_transfer.LeaveCorruptParts(now);
+		CancelTransfer(DS_ONQUEUE);
 	}
 }

@@ -85,9 +85,9 @@ public:
 	/// We keep waiting in his queue.
 	/// @param rank 0 when the queue is full
 	void ProcessReaskAck(uint16_t rank, bool isQueueFull);
-	/// He doesn't have the file, or keeps us waiting for ever: he is asked for another one that we want from
-	/// him, or leaves.
-	void LeaveFile();
+	/// He doesn't have the file, keeps us waiting for ever, or sends nonsense: he isn't asked for it soon,
+	/// but for another one that we want from him.
+	void Leave(CPartFile& file);
 	/// He says, at whatever moment, that he doesn't have it.
 	void OnFileNotFound(CPartFile& file);
 	/// He has named other sources. False when we didn't ask.
@@ -104,8 +104,8 @@ public:
 	void CancelTransfer(DownloadState next);
 	/// The same for now: he is asked again as soon as the download runs.
 	void SuspendTransfer();
-	/// Others may be asked for his blocks, too, when he has sent nothing for longer than this.
-	void ShareSilentBlocks(std::chrono::milliseconds pause);
+	/// Somebody has nothing to do: he may be asked for the blocks, too, that this one won't have sent soon.
+	void ShareSlowBlocks();
 	/// Waits for a slot in his queue.
 	void SendStartUploadRequest();
 
@@ -142,7 +142,7 @@ private:
 	};
 
 	void GiveBackHashSet();
-	[[nodiscard]] bool IsWorthAnotherCall();
+	[[nodiscard]] bool CountVainCall();
 
 	// Questions about the file.
 	void SendFileRequest();

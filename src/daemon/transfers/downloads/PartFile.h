@@ -22,6 +22,7 @@
 #include "data/TransferStates.h"
 #include "libs/common/Watched.h"
 
+class CClientCredits;
 class CThreadTask;
 class CTransfers;
 struct SourceQuestion;
@@ -174,9 +175,11 @@ public:
 	[[nodiscard]] std::vector<ByteRange> GetNextRequestedBlock(const CUpDownClient& client, unsigned count);
 	void RemoveRequestedBlock(const ByteRange& block);
 	/// Returns how many of the bytes were of use.
-	/// @param travelled how many bytes it took to send them; nothing when they were not compressed
-	uint32_t BufferReceivedData(uint64_t start, std::span<const uint8_t> bytes, const CUpDownClient& sender,
-	    std::optional<uint32_t> travelled = {});
+	/// @param travelled how many bytes it took to send them: fewer when they came compressed
+	uint32_t BufferReceivedData(
+	    uint64_t start, std::span<const uint8_t> bytes, const CUpDownClient& sender, uint32_t travelled);
+	/// What he sends of the part is of no use: others are asked for it, if there are any.
+	void Distrust(unsigned part, const CUpDownClient& sender, std::chrono::milliseconds now);
 	/// The hash tree can now tell which blocks of a corrupt part are good.
 	void AICHRecoveryDataAvailable(uint16_t part);
 	/// Somebody whom we asked for the hash tree didn't help: asks another one.
@@ -235,14 +238,16 @@ private:
 	    CUpDownClient& source, uint32_t rateFactor, std::chrono::milliseconds now, bool hasMoreToAsk);
 	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
-	void ShareSilentBlocks();
+	void ShareSlowBlocks();
 	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
 	[[nodiscard]] CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const override;
 	void SwapToThisFile();
 	void SearchKad(std::chrono::milliseconds now);
-	[[nodiscard]] std::optional<unsigned> ChoosePart(const PartStatus& offered) const;
+	[[nodiscard]] std::optional<unsigned> ChoosePart(const CUpDownClient& source) const;
+	[[nodiscard]] bool IsLeftToOthers(unsigned part, const CUpDownClient& source) const;
 
 	void PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects);
+	void RewardSenders();
 	void ReleasePart(unsigned part);
 
 	// Its files.
@@ -256,6 +261,8 @@ private:
 	CPartData m_data;
 	CDownloadParts m_parts{*this, m_data};
 	CRequestedBlocks m_requestedBlocks;
+	/// Of everybody who has sent something. They are worth more when that has proved right.
+	std::map<CI2PAddress, std::shared_ptr<CClientCredits>> m_senderCredits;
 
 	Work m_work = Work::Collect;
 	Wish m_wish = Wish::Run;

@@ -65,7 +65,7 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 			ProcessSource(*source, rateFactor, now, hasMoreToAsk);
 		}
 	}
-	ShareSilentBlocks();
+	ShareSlowBlocks();
 	if (m_isAutoSwapA4AF && (!m_lastA4AFSwap || now - *m_lastA4AFSwap > SWAP_PAUSE)) {
 		m_lastA4AFSwap = now;
 		SwapToThisFile();
@@ -99,7 +99,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 	case DS_ASKING:
 	case DS_REQHASHSET:
 		if (IsDue(download, ANSWER_TIME, now)) {
-			download.LeaveFile();
+			download.Leave(*this);
 		}
 		return;
 	case DS_NONEEDEDPARTS:
@@ -121,7 +121,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, millis
 void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds now, bool hasMoreToAsk)
 {
 	DownloadSide& download = source.Download();
-	if (hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(download.GetPartStatus())) {
+	if (hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(source)) {
 		if (source.IsConnected()) {
 			download.SendStartUploadRequest();
 		} else if (MayAsk(source)) {
@@ -152,19 +152,17 @@ bool CPartFile::MayDropSource(milliseconds pause, milliseconds now) const
 	return !m_lastSourceDrop || now - *m_lastSourceDrop > pause;
 }
 
-/// Near the end all blocks are asked for. Whoever has the file and nothing to do is asked for those of
-/// sources that don't send just now. They keep their slots: pauses are nothing special, and he may be out of
-/// reach.
-void CPartFile::ShareSilentBlocks()
+/// Near the end all blocks are asked for. Whoever has the file and nothing to do is asked, too, for those of
+/// slow sources. They keep their slots: pauses are nothing special, and he may be out of reach.
+void CPartFile::ShareSlowBlocks()
 {
-	constexpr std::chrono::seconds SILENCE{20};
 	const bool isHelpOffered = std::ranges::any_of(*m_SrcList, [](const CClientRef& source) {
 		const DownloadSide& download = source->Download();
 		return download.GetDownloadState() == DS_NONEEDEDPARTS && download.IsCompleteSource();
 	});
 	if (isHelpOffered) {
 		for (const CClientRef& source : std::set(m_sendingSources)) {
-			source->Download().ShareSilentBlocks(SILENCE);
+			source->Download().ShareSlowBlocks();
 		}
 	}
 }
@@ -255,10 +253,11 @@ std::vector<ByteRange> CPartFile::GetNextRequestedBlock(const CUpDownClient& cli
 			}
 			m_currentParts.erase(current);
 		}
-		const std::optional<unsigned> next = ChoosePart(offered);
+		const std::optional<unsigned> next = ChoosePart(client);
 		if (!next) {
 			break;
 		}
+		m_parts.OnSenderChosen(*next, client.GetUserDest());
 		m_currentParts[client.GetECID()] = *next;
 	}
 	return blocks;
@@ -270,9 +269,10 @@ void CPartFile::RemoveRequestedBlock(const ByteRange& block)
 	m_hasMoreToAsk |= !m_data.GetMissing().IsComplete(block.start, block.end);
 }
 
-std::optional<unsigned> CPartFile::ChoosePart(const PartStatus& offered) const
+std::optional<unsigned> CPartFile::ChoosePart(const CUpDownClient& source) const
 {
 	constexpr uint64_t PREVIEWED_END = 3'242'665;
+	const PartStatus& offered = source.Download().GetPartStatus();
 	const CGapList& missing = m_data.GetMissing();
 	const unsigned type = GetFileTypeIndex(GetFileName());
 	const bool wantsPreview = CPreferences::PreviewPrio && (type == 1 || type == 3); // videos and archives
@@ -281,7 +281,7 @@ std::optional<unsigned> CPartFile::ChoosePart(const PartStatus& offered) const
 	std::vector<PartCandidate> candidates;
 	for (unsigned part = 0; part < partCount; ++part) {
 		if (!offered.get(part) || missing.IsComplete(part) || m_parts.IsHeld(part, now) ||
-		    !m_requestedBlocks.FindFreeBlockInPart(missing, part)) {
+		    !m_requestedBlocks.FindFreeBlockInPart(missing, part) || IsLeftToOthers(part, source)) {
 			continue;
 		}
 		const ByteRange range = missing.RangeOf(part);

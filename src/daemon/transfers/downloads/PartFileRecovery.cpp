@@ -11,6 +11,7 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/PartSize.h"
@@ -109,4 +110,33 @@ void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& s
 			m_transfers.network.bans->AddBannedClient(suspect.sender);
 		}
 	}
+}
+
+void CPartFile::RewardSenders()
+{
+	for (const auto& [sender, bytes] : m_parts.TakeEarned()) {
+		const auto credits = m_senderCredits.find(sender);
+		if (credits != m_senderCredits.end()) {
+			credits->second->AddDownloaded(bytes);
+		}
+	}
+}
+
+void CPartFile::Distrust(unsigned part, const CUpDownClient& sender, std::chrono::milliseconds now)
+{
+	m_parts.Distrust(part, sender.GetUserDest(), now);
+	std::erase_if(m_currentParts,
+	    [&](const auto& entry) { return entry.first == sender.GetECID() && entry.second == part; });
+}
+
+/// He may have spoiled the part, and somebody else has it, too.
+bool CPartFile::IsLeftToOthers(unsigned part, const CUpDownClient& source) const
+{
+	const std::chrono::milliseconds now = m_transfers.Now();
+	return m_parts.IsDistrusted(part, source.GetUserDest(), now) &&
+	       std::ranges::any_of(*m_SrcList, [&](const CClientRef& other) {
+		       const PartStatus& parts = other->Download().GetPartStatus();
+		       return parts.size() == GetED2KPartCount() && parts.get(part) &&
+		              !m_parts.IsDistrusted(part, other->GetUserDest(), now);
+	       });
 }

@@ -132,17 +132,21 @@ uint64_t CPartFile::GetCompletedSize() const
 	return GetFileSize() - m_data.GetMissing().GetGapSize();
 }
 
-uint32_t CPartFile::BufferReceivedData(uint64_t start, std::span<const uint8_t> bytes,
-    const CUpDownClient& sender, std::optional<uint32_t> travelled)
+uint32_t CPartFile::BufferReceivedData(
+    uint64_t start, std::span<const uint8_t> bytes, const CUpDownClient& sender, uint32_t travelled)
 {
 	const auto length = static_cast<uint32_t>(bytes.size());
-	m_transferred += travelled.value_or(length);
-	m_savedByCompression += length - std::min(length, travelled.value_or(length));
+	m_transferred += travelled;
+	m_savedByCompression += length - std::min(length, travelled);
 	const bool wasFlushDue = m_data.IsFlushDue(m_transfers.Now());
 	uint64_t taken = 0;
 	for (const ByteRange& range : m_data.Write(start, bytes)) {
-		m_parts.OnReceived(range, sender.GetUserDest());
+		m_parts.OnReceived(
+		    range, sender.GetUserDest(), range.GetLength() * std::min(travelled, length) / length);
 		taken += range.GetLength();
+	}
+	if (taken > 0 && sender.GetCredits() != nullptr) {
+		m_senderCredits[sender.GetUserDest()] = sender.GetCredits();
 	}
 	if (!wasFlushDue &&
 	    m_data.IsFlushDue(m_transfers.Now())) { // a fast source fills the memory between ticks

@@ -16,7 +16,9 @@
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "libs/common/ErrorText.h"
@@ -126,8 +128,14 @@ void CPartFile::OnPartHashed(unsigned part, uint32_t revision, const std::option
 		return; // it was written to meanwhile, and has its turn again
 	}
 	m_failedReads = m_failures = 0;
-	const CDownloadParts::Judgement judgement = m_parts.OnPartHashed(part, *result);
+	const CDownloadParts::Judgement judgement = m_parts.OnPartHashed(part, *result, m_transfers.Now());
+	RewardSenders();
 	PunishSenders(judgement.suspects);
+	if (judgement.liar) {
+		if (CUpDownClient* liar = m_transfers.clientlist->FindClientByDest(*judgement.liar)) {
+			liar->Download().Leave(*this);
+		}
+	}
 	if (judgement.verdict == PartVerdict::Corrupt) {
 		std::erase_if(m_currentParts, [part](const auto& entry) { return entry.second == part; });
 	}
@@ -175,6 +183,7 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 	}
 	m_failures = 0;
 	const bool isGood = m_parts.OnAllHashed(*result);
+	RewardSenders();
 	m_isHashSetNeeded = !HasHashSet();
 	SavePartFile();
 	if (isGood && result->aichRoot) { // an incomplete file is hashed without its tree
@@ -229,6 +238,7 @@ void CPartFile::OnMoved(const CPath& newPath)
 		SetFileDate(static_cast<uint32_t>(newPath.GetModificationTime()));
 		m_work = Work::Nothing;
 		m_parts.ForgetSenders();
+		m_senderCredits.clear();
 		if (m_transfers.canceledfiles->Remove(GetFileHash())) {
 			m_transfers.canceledfiles->Save();
 		}

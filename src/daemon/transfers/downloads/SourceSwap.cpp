@@ -91,10 +91,19 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* targ
 	return true;
 }
 
-void DownloadSide::LeaveFile()
+void DownloadSide::Leave(CPartFile& file)
 {
 	const CClientRef self = m_client.GetRef();
-	m_reqfile->AddDeadSource(m_client);
+	if (&file != m_reqfile) {
+		if (RemoveRequestForAnotherFile(file)) {
+			file.AddDeadSource(m_client);
+		}
+		return;
+	}
+	file.AddDeadSource(m_client);
+	if (m_downloadState == DS_DOWNLOADING) {
+		CancelTransfer(DS_NONE);
+	}
 	if (!SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true, .removeCompletely = true})) {
 		m_client.GetTransfers().downloadqueue->DropSource(m_client);
 	}
@@ -102,16 +111,10 @@ void DownloadSide::LeaveFile()
 
 void DownloadSide::OnFileNotFound(CPartFile& file)
 {
-	if (&file != m_reqfile) {
-		if (RemoveRequestForAnotherFile(file)) {
-			file.AddDeadSource(m_client);
-		}
-		return;
-	}
-	m_isReaskPending = false;
-	if (m_downloadState == DS_DOWNLOADING) {
+	m_isReaskPending = m_isReaskPending && &file != m_reqfile;
+	if (&file == m_reqfile && m_downloadState == DS_DOWNLOADING) {
 		file.AddDeadSource(m_client); // but what he sends is welcome
 	} else {
-		LeaveFile();
+		Leave(file);
 	}
 }

@@ -31,7 +31,7 @@ struct Downloader : testing::Test {
 	uint32_t Receive(CPartFile& file, const SharedContent& content, std::size_t start, std::size_t count)
 	{
 		return file.BufferReceivedData(
-		    start, {reinterpret_cast<const uint8_t*>(content.bytes.data()) + start, count}, *source);
+		    start, AsBytes(content.bytes).subspan(start, count), *source, static_cast<uint32_t>(count));
 	}
 
 	/// All of a part, or the rest of it.

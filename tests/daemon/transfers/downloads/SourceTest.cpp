@@ -1,70 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "daemon/transfers/downloads/ScriptedSource.h"
-#include "daemon/transfers/peers/ClientCredits.h"
+#include "daemon/transfers/downloads/SourceTest.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "support/Mutate.h"
-
-namespace {
-
-struct Source : Downloader {
-	/// A download with a source who has just given us a slot.
-	struct Transfer {
-		Transfer(Source& test, std::size_t size)
-		    : content(size), file(test.Download(content)), source(test.i2p, content),
-		      client(test.Begin(source, file))
-		{
-		}
-
-		SharedContent content;
-		CPartFile& file;
-		ScriptedSource source;
-		CClientRef client;
-	};
-
-	[[nodiscard]] CClientRef Begin(ScriptedSource& from, CPartFile& file)
-	{
-		const CClientRef client = from.Offer(peer, file, true);
-		from.AnswerQuestions();
-		from.GiveSlot();
-		EXPECT_TRUE(HasState(client, DS_DOWNLOADING));
-		return client;
-	}
-
-	[[nodiscard]] bool HasState(const CClientRef& client, DownloadState state)
-	{
-		return i2p.loop.RunUntil([&] { return client->Download().GetDownloadState() == state; });
-	}
-	/// He sends what he is asked for, block by block.
-	static void SendAll(ScriptedSource& from, uint64_t size)
-	{
-		for (uint64_t sent = 0; sent < size;) {
-			const std::vector<ByteRange> blocks = from.WaitForBlocks();
-			ASSERT_FALSE(blocks.empty());
-			from.SendBlock(blocks.front()); // the others are asked for again as long as they haven't come
-			sent += blocks.front().GetLength();
-		}
-	}
-	/// Everything that he has sent so far has been read.
-	[[nodiscard]] bool HasHeard(const CClientRef& client, ScriptedSource& from)
-	{
-		from.SendQueueRank(5);
-		return i2p.loop.RunUntil([&] { return client->Download().GetRemoteQueueRank() == 5; });
-	}
-
-	/// The file lies in the directory of complete ones, byte for byte.
-	[[nodiscard]] bool IsDelivered(const CPartFile& file, const SharedContent& content)
-	{
-		const std::string path = incoming.File("Some file.bin");
-		const bool isRight = i2p.loop.RunUntil([&] { return file.GetData().GetMissing().size() == 0; }) &&
-		                     TickUntil([&] { return !file.IsPartFile(); }) &&
-		                     ReadWholeFile(path) == content.bytes;
-		std::filesystem::remove(path);
-		return isRight;
-	}
-};
-
-} // namespace
 
 TEST_F(Source, SendsTheFileWhateverHeKnowsOfTheProtocol)
 {
@@ -409,18 +347,6 @@ TEST_F(Source, IsAskedAgainAtOnceOnlyWhenTheBrokenConnectionWasOfUse)
 			EXPECT_EQ(Begin(transfer.source, transfer.file), transfer.client);
 		}
 	}
-}
-
-TEST_F(Source, EarnsCreditsOnlyForWhatIsNew)
-{
-	Transfer transfer(*this, 700'000);
-	ASSERT_FALSE(transfer.source.WaitForBlocks().empty());
-	for (int i = 0; i < 3; ++i) {
-		transfer.source.SendBlock({0, 9'999});
-	}
-	ASSERT_TRUE(HasHeard(transfer.client, transfer.source));
-	ASSERT_NE(transfer.client->GetCredits(), nullptr);
-	EXPECT_EQ(transfer.client->GetCredits()->GetDownloadedTotal(), 10'000U);
 }
 
 TEST_F(Source, NamesOthersOnlyWhenHeIsAsked)

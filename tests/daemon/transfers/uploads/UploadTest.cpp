@@ -149,7 +149,7 @@ TEST(Uploads, ADownloadGivesWhatItHas)
 	ASSERT_TRUE(downloads.AddLink(content.Link()));
 	CPartFile& file = *downloads.GetFileByID(content.hash);
 	const CClientRef source = MakeClient(daemon.peer.transfers, CI2PAddress());
-	file.BufferReceivedData(0, AsBytes(content.bytes).first(PARTSIZE), *source);
+	file.BufferReceivedData(0, AsBytes(content.bytes).first(PARTSIZE), *source, PARTSIZE);
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] {
 		daemon.peer.node.now += std::chrono::milliseconds(300);
 		downloads.Process(daemon.peer.transfers.Now());
