@@ -211,7 +211,7 @@ Column UploadParts(const CMirror& mirror)
 
 Column Version()
 {
-	return {_("Version"), 50, "V", [](const Source& s) { return s.client->GetClientVerString(); },
+	return {_("Version"), 80, "V", [](const Source& s) { return s.client->GetClientVerString(); },
 	    [](const Source& a, const Source& b) {
 		    if (const int byName = a.client->GetSoftStr().Cmp(b.client->GetSoftStr()); byName != 0) {
 			    return byName;

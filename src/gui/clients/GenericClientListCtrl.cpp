@@ -32,19 +32,22 @@ void CGenericClientListCtrl::ShowSources(const std::vector<uint64_t>& files)
 void CGenericClientListCtrl::UpdateSources(const MirrorChanges& changes)
 {
 	const std::unordered_set<RowId> oldA4AFRows = std::exchange(m_a4afRows, GetA4AFRows());
-	std::unordered_set<RowId> touched;
-	std::ranges::copy_if(oldA4AFRows, std::inserter(touched, touched.end()),
-	    [&](RowId row) { return !m_a4afRows.contains(row); });
-	std::ranges::copy_if(m_a4afRows, std::inserter(touched, touched.end()),
-	    [&](RowId row) { return !oldA4AFRows.contains(row); });
+	std::vector<RowId> touched;
+	std::ranges::copy_if(
+	    oldA4AFRows, std::back_inserter(touched), [&](RowId row) { return !m_a4afRows.contains(row); });
+	std::ranges::copy_if(
+	    m_a4afRows, std::back_inserter(touched), [&](RowId row) { return !oldA4AFRows.contains(row); });
 
 	const std::unordered_set<uint64_t> clients(changes.clients.begin(), changes.clients.end());
-	std::ranges::copy_if(GetRows().GetRows(), std::inserter(touched, touched.end()),
-	    [&](RowId row) { return clients.contains(GetClientOf(row)); });
-	for (const uint64_t id : clients) {
+	for (const RowId row : GetRows().GetRows()) {
+		if (clients.contains(GetClientOf(row))) {
+			touched.push_back(row);
+		}
+	}
+	for (const uint64_t id : changes.clients) {
 		const CUpDownClient* client = m_mirror.clientlist.Find(id);
 		if (client != nullptr && IsListed(*client)) {
-			touched.insert(MakeClientRow(client->id, GetFile(*client)));
+			touched.push_back(MakeClientRow(client->id, GetFile(*client)));
 		}
 	}
 	if (!touched.empty()) {

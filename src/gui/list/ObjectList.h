@@ -45,7 +45,13 @@ public:
 				staying.push_back(row);
 			}
 		}
-		SetRows(Merged(std::move(staying), Sorted(GetEntries(moving))));
+		std::vector<Entry> entries = GetEntries(moving);
+		if (MayMoveRows() && entries.size() > staying.size() / 8) { // then it is quicker to sort all
+			std::ranges::move(GetEntries(staying), std::back_inserter(entries));
+			SetRows(GetIds(Sorted(std::move(entries))));
+		} else {
+			SetRows(Merged(staying, Sorted(std::move(entries))));
+		}
 	}
 
 	void SortList() override { SetItems(GetRows().GetRows()); }
@@ -209,13 +215,9 @@ private:
 	}
 
 	/// Both are in order.
-	[[nodiscard]] std::vector<RowId> Merged(std::vector<RowId> staying, const std::vector<Entry>& moving)
+	[[nodiscard]] std::vector<RowId> Merged(
+	    const std::vector<RowId>& staying, const std::vector<Entry>& moving) const
 	{
-		if (MayMoveRows() && moving.size() > staying.size() / 8) { // then it is quicker to sort all
-			const std::vector<RowId> ids = GetIds(moving);
-			staying.insert(staying.end(), ids.begin(), ids.end());
-			return GetIds(Sorted(GetEntries(staying)));
-		}
 		std::vector<RowId> rows;
 		rows.reserve(staying.size() + moving.size());
 		auto rest = staying.begin();
