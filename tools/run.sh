@@ -1,12 +1,13 @@
 #!/usr/bin/env bash
-# run.sh [OPTION...]: builds Orvex and starts it for this user; where no I2P router answers, with a stand-in.
-# The options go to orvexd.
+# run.sh [OPTION...]: builds Orvex and starts it for this user, with its window where there is a screen, and
+# with a stand-in where no I2P router answers. The options go to orvexd.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
 echo "Orvex: building, then starting it for $(id -un)"
 tools/setup.sh
-tools/build.sh release orvexd orvex-router
+screen=${DISPLAY:-}${WAYLAND_DISPLAY:-}
+tools/build.sh release orvexd orvex-router ${screen:+orvexgui}
 
 # A new user's remote controls run on this machine.
 if ! [ -e ~/.Orvex/orvex.conf ] && ! [ -e ~/.Orvex/orvex.conf.bak ]; then
@@ -14,13 +15,26 @@ if ! [ -e ~/.Orvex/orvex.conf ] && ! [ -e ~/.Orvex/orvex.conf.bak ]; then
 	(umask 077 && printf '[ExternalConnect]\nECAddress=127.0.0.1\n' > ~/.Orvex/orvex.conf)
 fi
 
-# setting GROUP KEY DEFAULT: what the user's configuration file says
+# setting GROUP KEY DEFAULT [FILE]: what the user's configuration file says
 setting() {
 	local value
 	value=$(awk -F= -v group="[$1]" -v key="$2" \
 		'/^\[/ { inside = $0 == group } inside && $1 == key { print substr($0, length(key) + 2) }' \
-		~/.Orvex/orvex.conf 2>/dev/null || true)
+		~/.Orvex/"${4:-orvex.conf}" 2>/dev/null || true)
 	echo "${value:-$3}"
+}
+
+# set_settings FILE GROUP KEY=VALUE...
+set_settings() {
+	local file=~/.Orvex/$1 group=[$2]
+	shift 2
+	(umask 077 && touch "$file" && awk -F= -v group="$group" -v new="$(printf '%s\n' "$@")" '
+		BEGIN { count = split(new, lines, "\n"); for (i in lines) { split(lines[i], pair, "="); isNew[pair[1]] = 1 } }
+		/^\[/ { inside = $0 == group }
+		inside && $1 in isNew { next }
+		{ print }
+		$0 == group { print new; isDone = 1 }
+		END { if (!isDone) print group "\n" new }' "$file" >"$file.new" && mv "$file.new" "$file")
 }
 
 port=$(setting i2p I2PSamTcpPort 7656)
@@ -46,8 +60,33 @@ else
 	echo "No I2P router answers at $host:$port: Orvex goes on trying."
 fi
 
+# The window logs in with the digest of the password, which it finds in the same folder.
+show_window() {
+	local port tries=300
+	port=$(setting ExternalConnect ECPort 4712)
+	until (exec 3<>"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do
+		((tries--)) || return
+		sleep 0.1
+	done
+	if [[ $(setting EC Host localhost remote.conf) =~ ^(localhost|127\..*)$ ]]; then
+		set_settings remote.conf EC Host=localhost "Port=$port" "Password=$(setting ExternalConnect ECPassword '')"
+	fi
+	build/release/bin/orvexgui --skip || true
+	echo "The window is closed. Orvex itself goes on until you press Ctrl-C."
+}
+
 options=(--log-stdout "$@")
 if [ -z "$(setting ExternalConnect ECPassword '')" ]; then
-	options+=(--ec-config)
+	if [ -n "$screen" ]; then
+		# a digest to which nobody knows a password
+		set_settings orvex.conf ExternalConnect AcceptExternalConnections=1 \
+			"ECPassword=$(od -An -N16 -tx1 /dev/urandom | tr -d ' \n' | tr a-f A-F)"
+		echo "Other remote controls need a password: set one in the window's preferences, \"Remote Controls\"."
+	else
+		options+=(--ec-config)
+	fi
+fi
+if [ -n "$screen" ]; then
+	show_window &
 fi
 exec build/release/bin/orvexd "${options[@]}"

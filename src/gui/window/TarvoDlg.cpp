@@ -53,8 +53,8 @@ wxString FrameTitle()
 } // namespace
 
 CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, std::function<void()> onExit)
-    : wxFrame(
-          nullptr, wxID_ANY, FrameTitle(), wxDefaultPosition, wxDefaultSize, wxDEFAULT_FRAME_STYLE, "Orvex"),
+    : wxFrame(nullptr, wxID_ANY, FrameTitle(), wxDefaultPosition, wxSize(800, 600), wxDEFAULT_FRAME_STYLE,
+          "Orvex"),
       m_mirror(mirror), m_onExit(std::move(onExit)),
       m_tray(mirror, {.isShown = [this] { return IsShown(); },
                          .showOrHide = [this] { ShowOrHide(); },
@@ -258,7 +258,7 @@ void CtarvoDlg::OnSettingsChanged()
 {
 	UseSkin(CPreferences::Skin);
 	Refresh();
-	m_toolbar.Create();
+	m_toolbar.TakeSettings();
 	ShowED2KLinksHandler();
 	ShowConnectionState();
 	m_tray.CreateOrRemove();

@@ -64,15 +64,25 @@ wxString NameOfNetworks()
 
 } // namespace
 
+void CMainToolbar::TakeSettings()
+{
+	if (m_isVertical != CPreferences::VerticalToolbar || m_skin != CPreferences::Skin) {
+		Create();
+	} else {
+		ShowNetworks();
+	}
+}
+
 void CMainToolbar::Create()
 {
+	m_isVertical = CPreferences::VerticalToolbar;
+	m_skin = CPreferences::Skin;
 	if (m_toolbar != nullptr) {
 		m_frame.SetToolBar(nullptr);
 		m_toolbar->Destroy();
 	}
 	m_toolbar = m_frame.CreateToolBar(
-	    (CPreferences::VerticalToolbar ? wxTB_VERTICAL : wxTB_HORIZONTAL) | wxTB_TEXT | wxTB_FLAT, wxID_ANY,
-	    "toolbar");
+	    (m_isVertical ? wxTB_VERTICAL : wxTB_HORIZONTAL) | wxTB_TEXT | wxTB_FLAT, wxID_ANY, "toolbar");
 	m_toolbar->SetToolBitmapSize(wxSize(PICTURE_SIZE, PICTURE_SIZE));
 	Fill();
 	m_toolbar->Realize();

@@ -25,23 +25,25 @@ class CMainToolbar {
 public:
 	explicit CMainToolbar(wxFrame& frame) : m_frame(frame) {}
 
-	/// Makes the toolbar anew, as the settings want it. It shows what it has shown before.
+	/// Makes the toolbar, which shows what it has shown before.
 	void Create();
+	/// After the settings have changed.
+	void TakeSettings();
 
 	void ShowPage(Page page);
 	void ShowAction(ConnectAction action);
-	/// After the settings have changed.
-	void ShowNetworks();
 
 	/// The page that a tool opens.
 	[[nodiscard]] static std::optional<Page> FindPage(int tool);
 
 private:
 	void Fill();
-	void ShowAll();
+	void ShowNetworks();
 
 	wxFrame& m_frame;
 	wxToolBar* m_toolbar = nullptr; ///< the frame's
+	bool m_isVertical = false;
+	wxString m_skin;
 	Page m_page = Page::Transfers;
 	ConnectAction m_action = ConnectAction::Connect;
 };
