@@ -1,0 +1,77 @@
+#include "gui/networks/ServerWnd.h"
+
+#include <gtest/gtest.h>
+#include <wx/notebook.h>
+#include <wx/textctrl.h>
+
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowConfig.h"
+#include "gui/networks/NetworkIds.h"
+#include "gui/networks/ServerListCtrl.h"
+#include "support/EventLoop.h"
+#include "support/window/Answers.h"
+#include "support/window/Screen.h"
+
+namespace {
+
+CI2PAddress Destination(uint8_t first)
+{
+	return CI2PAddress::FromBinary(CI2PAddress::Raw{first});
+}
+
+CECTag Server(uint32_t id, bool isStatic)
+{
+	return WithChildren(CECTag(EC_TAG_SERVER, id),
+	    {CECTag(EC_TAG_SERVER_ADDRESS, Destination(static_cast<uint8_t>(id)).GetText()),
+	        CECTag(EC_TAG_SERVER_STATIC, isStatic ? 1U : 0U)});
+}
+
+class ServerWndTest : public testing::Test {
+protected:
+	void TellServers(std::vector<CECTag> servers)
+	{
+		mirror.RequestUpdate();
+		core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_SERVER), std::move(servers))}));
+	}
+
+	[[nodiscard]] std::size_t CountWaiting(uint8_t opcode) const
+	{
+		return static_cast<std::size_t>(std::ranges::count(core.GetWaiting(), opcode));
+	}
+
+	EventLoop loop;
+	TempDir home;
+	WindowConfig config{home};
+	FakeCore core;
+	CMirror mirror{core};
+	TestWindow window{[this](wxWindow* parent) { return new CServerWnd(parent, mirror); }};
+};
+
+} // namespace
+
+TEST_F(ServerWndTest, WhatIsNoDestinationStaysInItsField)
+{
+	auto& field = window.Get<wxTextCtrl>(IDW_SERVER_DEST);
+	for (const auto& [text, isSent] : std::initializer_list<std::pair<wxString, bool>>{{"", false},
+	         {wxString('!', CI2PAddress::TEXT_SIZE), false}, {Destination(1).GetText() + "\n", true}}) {
+		field.SetValue(text);
+		window.Press(IDW_SERVER_ADD);
+		EXPECT_EQ(CountWaiting(EC_OP_SERVER_ADD), isSent ? 1U : 0U) << text;
+		EXPECT_EQ(field.GetValue(), isSent ? wxString() : text);
+	}
+}
+
+TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
+{
+	TellServers({Server(1, false), Server(2, true), Server(3, false)});
+	auto& list = window.Get<CServerListCtrl>(IDW_SERVER_LIST);
+	list.SelectItems({2, 3});
+	const Answers yes(wxID_YES, [&] { TellServers({CECTag(EC_TAG_SERVER, 1U), CECTag(EC_TAG_SERVER, 2U)}); });
+	wxCommandEvent remove(wxEVT_MENU, IDM_SERVER_REMOVE);
+	list.ProcessWindowEvent(remove);
+	EXPECT_GE(yes.GetCount(), 1);
+	ASSERT_EQ(CountWaiting(EC_OP_SERVER_REMOVE), 1U);
+	const CECPacket request = core.Answer(EC_OP_SERVER_REMOVE, CECPacket(EC_OP_NOOP));
+	EXPECT_EQ(request.GetTagByName(EC_TAG_SERVER)->GetAddressData(), Destination(2));
+}
