@@ -231,11 +231,10 @@ void CClientList::Process(std::chrono::milliseconds now)
 void CClientList::CleanUpClientList(std::chrono::milliseconds now)
 {
 	const auto isUnused = [&](const CUpDownClient& client) {
-		const UploadState upload = client.Upload().GetUploadState();
 		const bool isNewSeed = client.GetSourceFrom() == SourceOrigin::SourceSeeds && now < SEEDS_TIME;
 		return !isNewSeed && client.GetSocket() == nullptr && !client.IsChatting() &&
 		       client.Download().GetDownloadState() == DS_NONE &&
-		       (upload == US_NONE || (upload == US_BANNED && !client.Upload().IsBanned()));
+		       client.Upload().GetUploadState() == US_NONE;
 	};
 	unsigned removed = 0;
 	for (const auto& [id, client] : std::map(m_clientList)) { // one that goes may take others with him

@@ -11,6 +11,7 @@
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/MessageTable.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSession.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/DataToText.h"
 #include "data/MemFile.h"
@@ -118,8 +119,8 @@ void CClientTCPSocket::OnConnect()
 
 void CClientTCPSocket::OnFileDataSent()
 {
-	if (m_client.IsLinked()) {
-		m_client->Upload().SendBlocks();
+	if (m_client.IsLinked() && m_client->Upload().GetUploadState() == US_UPLOADING) {
+		m_client->Upload().GetSession()->SendBlocks();
 	}
 }
 

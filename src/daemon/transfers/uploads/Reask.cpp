@@ -34,24 +34,31 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 	const CMD4Hash hash = in.ReadHash();
 	const OwnCopy copy = ReadOwnCopy(in, OwnCopy::VERSION);
 	const CKnownFile* file = transfers.sharedfiles->GetFileByID(hash);
-	CUpDownClient* client = transfers.uploadqueue->GetWaitingClientByDest(sender);
+	const std::vector<CClientRef> waiting = transfers.uploadqueue->GetWaitingClientsByDest(sender);
 	if (file == nullptr) {
-		Send(transfers, sender, client, CPacket(OP_FILENOTFOUND, 0, OP_PELDAPROT));
+		Send(transfers, sender, waiting.empty() ? nullptr : waiting.front().Get(),
+		    CPacket(OP_FILENOTFOUND, 0, OP_PELDAPROT));
 		return;
 	}
-	if (client == nullptr) {
+	if (waiting.empty()) {
 		if (transfers.uploadqueue->GetWaitingCount() + LAST_PLACES >
 		    CPreferences::QueueSizePref * QUEUE_UNIT) {
 			Send(transfers, sender, nullptr, CPacket(OP_QUEUEFULL, 0, OP_PELDAPROT));
 		}
 		return;
 	}
-	client->Upload().SetLastUpRequest();
-	if (client->Upload().GetUploadFile() != file) {
+	const CUpDownClient* client = nullptr;
+	for (const CClientRef& candidate : waiting) { // some may only name his destination
+		candidate->Upload().SetLastUpRequest();
+		if (candidate->Upload().GetUploadFile() == file) {
+			candidate->Upload().ProcessExtendedInfo(copy);
+			client = candidate.Get();
+		}
+	}
+	if (client == nullptr) {
 		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; reqfile does not match");
 		return;
 	}
-	client->Upload().ProcessExtendedInfo(copy);
 	CMemFile answer;
 	WritePartStatus(answer, GetPartStatus(*file));
 	answer.WriteUInt16(client->Upload().GetUploadQueueRank());

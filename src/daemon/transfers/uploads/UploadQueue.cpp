@@ -55,14 +55,11 @@ bool CUploadQueue::IsOnUploadQueue(const CUpDownClient& client) const
 	return client.Upload().place.rank != 0;
 }
 
-CUpDownClient* CUploadQueue::GetWaitingClientByDest(const CI2PAddress& udpDest) const
+std::vector<CClientRef> CUploadQueue::GetWaitingClientsByDest(const CI2PAddress& udpDest) const
 {
-	for (const CClientRef& client : m_transfers.clientlist->GetClientsByUDPDest(udpDest)) {
-		if (IsOnUploadQueue(*client)) {
-			return client.Get();
-		}
-	}
-	return nullptr;
+	std::vector<CClientRef> clients = m_transfers.clientlist->GetClientsByUDPDest(udpDest);
+	std::erase_if(clients, [&](const CClientRef& client) { return !IsOnUploadQueue(*client); });
+	return clients;
 }
 
 // --- Somebody asks
@@ -84,15 +81,21 @@ void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 	}
 	if (HasUploadSlot(client)) {
 		SendAccept(client);
-		return;
+	} else {
+		GivePlace(client);
 	}
+}
+
+/// A slot when there is one, or a place among those who wait.
+void CUploadQueue::GivePlace(CUpDownClient& client)
+{
 	if (m_waitinglist.size() >= std::size_t{CPreferences::QueueSizePref} * 100) {
 		LOG_DEBUG(LogCategory::UploadQueue,
 		    CFormat("client %s rejected because of a huge queue.") % NameOf(client));
 		return;
 	}
 	client.Upload().SetWaitStart(m_transfers.Now());
-	if (m_waitinglist.empty() && IsTimeForNextSlot() && m_uploadinglist.size() < GetMaxSlots() &&
+	if (m_waitinglist.empty() && IsTimeForNextSlot() && CountUsedSlots() < GetMaxSlots() &&
 	    MayHaveSlot(client)) {
 		LOG_DEBUG(LogCategory::UploadQueue, CFormat("Start uploading to client %s.") % NameOf(client));
 		m_lastStartUpload = m_transfers.Now();
@@ -107,7 +110,7 @@ void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 void CUploadQueue::AnswerWaitingClient(CUpDownClient& client)
 {
 	const std::size_t slots = GetMaxSlots() + (m_allowLowIdSlot ? 1 : 0);
-	if (client.Upload().place.wasSkipped && m_uploadinglist.size() < slots && MayHaveSlot(client)) {
+	if (client.Upload().place.wasSkipped && CountUsedSlots() < slots && MayHaveSlot(client)) {
 		RemoveFromWaitingQueue(client);
 		StartUpload(client);
 		m_allowLowIdSlot = false;
@@ -123,7 +126,7 @@ void CUploadQueue::AnswerWaitingClient(CUpDownClient& client)
 void CUploadQueue::AddToWaitingList(CUpDownClient& client)
 {
 	QueuePlace& place = client.Upload().place;
-	place.score = MayHaveSlot(client) ? client.Upload().CalculateScore() : 0;
+	place.score = CalculateScore(client);
 	// All others have the scores of the last ranking, which is never old.
 	const auto next = std::ranges::upper_bound(m_waitinglist, place.score, std::greater(),
 	    [](const CClientRef& other) { return other->Upload().place.score; });
@@ -131,7 +134,6 @@ void CUploadQueue::AddToWaitingList(CUpDownClient& client)
 	m_waitinglist.insert(next, client.GetRef());
 	NumberWaitingList(rank);
 	m_transfers.network.statistics.AddWaitingClient();
-	client.Upload().SetUploadState(US_ONUPLOADQUEUE);
 }
 
 bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
@@ -145,7 +147,6 @@ bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
 	NumberWaitingList(rank - 1);
 	m_transfers.network.statistics.RemoveWaitingClient();
 	client.Upload().place = {};
-	client.Upload().SetUploadState(US_NONE);
 	return true;
 }
 
@@ -176,6 +177,14 @@ bool CUploadQueue::MayHaveSlot(const CUpDownClient& client) const
 	       m_transfers.sharedfiles->GetFileByID(file->GetFileHash()) != nullptr;
 }
 
+/// Whoever has been silent for three of the usual intervals may be gone, and comes last.
+uint32_t CUploadQueue::CalculateScore(const CUpDownClient& client) const
+{
+	constexpr std::chrono::minutes LONGEST_SILENCE{15};
+	const bool isSilent = m_transfers.Now() - client.Upload().GetLastUpRequest() > LONGEST_SILENCE;
+	return isSilent || !MayHaveSlot(client) ? 0 : client.Upload().CalculateScore();
+}
+
 void CUploadQueue::PurgeWaitingList()
 {
 	const milliseconds now = m_transfers.Now();
@@ -199,11 +208,7 @@ void CUploadQueue::AddUpNextClient()
 	m_lastRanking = m_transfers.Now();
 	PurgeWaitingList();
 	for (const CClientRef& client : m_waitinglist) {
-		UploadSide& upload = client->Upload();
-		upload.place.score = MayHaveSlot(*client) ? upload.CalculateScore() : 0;
-		if (upload.GetUploadState() == US_BANNED && !upload.IsBanned()) {
-			upload.SetUploadState(US_ONUPLOADQUEUE);
-		}
+		client->Upload().place.score = CalculateScore(*client);
 	}
 	std::ranges::stable_sort(
 	    m_waitinglist, std::greater(), [](const CClientRef& client) { return client->Upload().place.score; });
@@ -252,6 +257,15 @@ std::size_t CUploadQueue::GetMaxSlots() const
 	return slots;
 }
 
+/// A few don't count: those who still don't ask for anything may be gone.
+std::size_t CUploadQueue::CountUsedSlots() const
+{
+	constexpr std::ptrdiff_t MOST_UNUSED = 3;
+	const auto unused = std::ranges::count_if(m_uploadinglist,
+	    [&](const CClientRef& client) { return !client->Upload().GetSession()->IsInUse(m_transfers.Now()); });
+	return m_uploadinglist.size() - static_cast<std::size_t>(std::min(unused, MOST_UNUSED));
+}
+
 bool CUploadQueue::IsTimeForNextSlot() const
 {
 	constexpr milliseconds PAUSE{999};
@@ -261,22 +275,14 @@ bool CUploadQueue::IsTimeForNextSlot() const
 
 void CUploadQueue::StartUpload(CUpDownClient& client)
 {
-	const CClientRef self = client.GetRef();
-	if (HasUploadSlot(client) || !MayHaveSlot(client)) {
-		return;
-	}
-	if (!client.IsConnected()) {
-		client.Upload().SetUploadState(US_CONNECTING);
-		if (!client.TryToConnect(true)) {
-			return;
-		}
-	}
-	m_uploadinglist.push_back(self);
+	m_uploadinglist.push_back(client.GetRef());
 	client.Upload().StartSession();
 	m_transfers.network.statistics.AddActiveUpload();
 	client.Upload().GetUploadFile()->GetStatistic().AddAccepted();
 	if (client.IsConnected()) {
 		SendAccept(client);
+	} else {
+		client.TryToConnect(true); // see OnConnected
 	}
 }
 
@@ -289,13 +295,13 @@ void CUploadQueue::SendAccept(CUpDownClient& client)
 	const auto slot = std::ranges::find(m_uploadinglist, &client, &CClientRef::Get);
 	m_transfers.network.throttler->AddToStandardList(
 	    static_cast<std::size_t>(slot - m_uploadinglist.begin()), *socket);
-	client.Upload().SetUploadState(US_UPLOADING);
+	client.Upload().GetSession()->Open(m_transfers.Now());
 	client.SendPacket(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT), Overhead::FileRequest);
 }
 
 void CUploadQueue::OnConnected(CUpDownClient& client)
 {
-	if (client.Upload().GetUploadState() == US_CONNECTING && HasUploadSlot(client)) {
+	if (client.Upload().GetUploadState() == US_CONNECTING) {
 		SendAccept(client);
 	}
 }
@@ -359,14 +365,14 @@ bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
 void CUploadQueue::Process(milliseconds now)
 {
 	const bool canStart = !m_waitinglist.empty() && IsTimeForNextSlot();
-	m_allowKicking = canStart && m_uploadinglist.size() >= GetMaxSlots();
+	m_allowKicking = canStart && CountUsedSlots() >= GetMaxSlots();
 	if (canStart && !m_allowKicking) {
 		m_lastStartUpload = now;
 		if (const CClientRef next = TakeNextClient(); next.IsLinked()) {
 			StartUpload(*next);
 		}
 	}
-	FeedSlots();
+	FeedSlots(now);
 	const uint64_t sent = m_transfers.network.throttler->TakeSentBytes();
 	m_transfers.network.statistics.AddUploadedBytes(static_cast<uint32_t>(sent));
 	if (now - m_lastRanking > RANKING_INTERVAL) {
@@ -374,14 +380,25 @@ void CUploadQueue::Process(milliseconds now)
 	}
 }
 
-void CUploadQueue::FeedSlots()
+void CUploadQueue::FeedSlots(milliseconds now)
 {
 	const std::vector<CClientRef> clients = m_uploadinglist;
 	for (const CClientRef& client : clients) {
-		if (client->GetSocket() != nullptr) {
-			client->Upload().SendBlockData();
-		} else if (RemoveFromUploadQueue(*client)) {
+		UploadSession* session = client->Upload().GetSession();
+		if (session == nullptr) {
+			continue; // somebody before him has taken him along
+		}
+		if (client->GetSocket() == nullptr) {
+			RemoveFromUploadQueue(*client);
 			client->Disconnected("CUploadQueue::Process");
+			continue;
+		}
+		session->CountSentBytes(now);
+		if (CheckForTimeOver(*client) || session->IsIdle(now)) {
+			TakeSlotAway(*client);
+			GivePlace(*client);
+		} else {
+			session->SendBlocks();
 		}
 	}
 }

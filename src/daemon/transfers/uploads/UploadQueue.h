@@ -38,8 +38,8 @@ public:
 	void MovePlace(CUpDownClient& from, CUpDownClient& to);
 	[[nodiscard]] bool HasUploadSlot(const CUpDownClient& client) const;
 	[[nodiscard]] bool IsOnUploadQueue(const CUpDownClient& client) const;
-	/// Who takes datagrams there and waits, or null.
-	[[nodiscard]] CUpDownClient* GetWaitingClientByDest(const CI2PAddress& udpDest) const;
+	/// Those who wait and say that they take datagrams there.
+	[[nodiscard]] std::vector<CClientRef> GetWaitingClientsByDest(const CI2PAddress& udpDest) const;
 	/// By their rank.
 	[[nodiscard]] const std::vector<CClientRef>& GetWaitingList() const { return m_waitinglist; }
 	[[nodiscard]] std::size_t GetWaitingCount() const { return m_waitinglist.size(); }
@@ -57,16 +57,19 @@ public:
 
 private:
 	void AnswerWaitingClient(CUpDownClient& client);
+	void GivePlace(CUpDownClient& client);
 	[[nodiscard]] bool IsTimeForNextSlot() const;
 	void AddToWaitingList(CUpDownClient& client);
+	[[nodiscard]] uint32_t CalculateScore(const CUpDownClient& client) const;
 	void PurgeWaitingList();
 	void NumberWaitingList(std::size_t first = 0);
 	/// Whoever is first and may have a slot. He doesn't wait any more. Not linked when there is nobody.
 	[[nodiscard]] CClientRef TakeNextClient();
 	[[nodiscard]] bool MayHaveSlot(const CUpDownClient& client) const;
+	[[nodiscard]] std::size_t CountUsedSlots() const;
 	void StartUpload(CUpDownClient& client);
 	void SendAccept(CUpDownClient& client);
-	void FeedSlots();
+	void FeedSlots(std::chrono::milliseconds now);
 
 	CTransfers& m_transfers;
 	std::vector<CClientRef> m_waitinglist;

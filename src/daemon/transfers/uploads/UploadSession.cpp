@@ -7,10 +7,13 @@
 #include <wx/intl.h>
 
 #include "daemon/net/Network.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
+#include "daemon/transfers/peers/ClientCredits.h"
+#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/PackingTask.h"
@@ -29,6 +32,8 @@ using std::chrono::milliseconds;
 constexpr std::size_t PACKET_SIZE = 10'240;      ///< lets control packets through between two of them
 constexpr std::size_t MAX_KNOWN_BLOCKS = 10'000; ///< that are remembered
 constexpr std::chrono::minutes MAX_IDLE_TIME{3};
+constexpr std::chrono::minutes MAX_STALL{10};  ///< until the router takes more for a slow peer
+constexpr std::chrono::minutes MAX_SILENCE{2}; ///< of somebody who doesn't answer at all
 /// Films, music and pictures don't get shorter. Now and then a block shows whether that is still so.
 constexpr unsigned BLOCKS_BETWEEN_TRIES = 15;
 
@@ -58,11 +63,41 @@ bool ReadDownload(CPartFile& file, uint64_t start, std::span<uint8_t> bytes)
 } // namespace
 
 UploadSession::UploadSession(CUpDownClient& client, milliseconds now)
-    : m_client(client), m_start(now), m_lastActivity(now), m_self(std::make_shared<UploadSession*>(this))
+    : m_client(client), m_start(now), m_lastActivity(now), m_lastSent(now)
 {
+	if (CClientTCPSocket* socket = m_client.GetSocket()) {
+		(void)socket->TakeSentBytes(); // through an earlier slot
+	}
 }
 
-void UploadSession::AddBlock(const CMD4Hash& file, const ByteRange& block, milliseconds now)
+UploadSession::~UploadSession()
+{
+	if (CClientTCPSocket* socket = m_client.GetSocket()) {
+		m_client.GetTransfers().network.throttler->RemoveFromStandardList(*socket);
+		socket->ClearStandardQueue();
+	}
+}
+
+void UploadSession::Open(milliseconds now)
+{
+	m_isOpen = true;
+	m_lastActivity = now;
+}
+
+void UploadSession::AddBlocks(const BlockRequest& request, milliseconds now)
+{
+	m_hasAsked = true;
+	m_lastActivity = now;
+	for (const ByteRange& block : request.blocks) {
+		LOG_DEBUG(LogCategory::Client, CFormat("Client requests File block %u-%u (%d bytes): %s") %
+		                                   block.start % block.end % block.GetLength() %
+		                                   m_client.GetUserDest().GetHashCodeText());
+		AddBlock({.file = request.file, .start = block.start, .end = block.end});
+	}
+	SendBlocks();
+}
+
+void UploadSession::AddBlock(const Block& block)
 {
 	if (m_waiting.size() >= MAX_WAITING_BLOCKS) {
 		LOG_DEBUG(LogCategory::RemoteClientProtocol,
@@ -73,21 +108,49 @@ void UploadSession::AddBlock(const CMD4Hash& file, const ByteRange& block, milli
 	if (m_known.size() >= MAX_KNOWN_BLOCKS) {
 		m_known = {m_waiting.begin(), m_waiting.end()};
 	}
-	const Block added{.file = file, .start = block.start, .end = block.end};
-	if (m_known.insert(added).second) {
-		m_waiting.push_back(added);
-		m_lastActivity = now;
+	if (m_known.insert(block).second) {
+		m_waiting.push_back(block);
 	}
+}
+
+bool UploadSession::IsInUse(milliseconds now) const
+{
+	constexpr std::chrono::seconds TIME_TO_ASK{10};
+	return m_hasAsked || now - m_start <= TIME_TO_ASK;
 }
 
 bool UploadSession::IsIdle(milliseconds now) const
 {
-	return m_waiting.empty() && now - m_lastActivity > MAX_IDLE_TIME;
+	return now - m_lastActivity > (m_hasAsked ? MAX_IDLE_TIME : MAX_SILENCE);
 }
 
-wxString UploadSession::SendBlocks()
+void UploadSession::SendBlocks()
 {
-	while (!m_waiting.empty() && !m_isPacking && m_client.GetSocket()->NeedsFileData()) {
+	wxString failure;
+	try {
+		const wxString obstacle = SendWaitingBlocks();
+		if (obstacle.empty()) {
+			return;
+		}
+		LOG_DEBUG(LogCategory::Client,
+		    CFormat("Client '%s' (%s) caused error while creating packet (%s) - disconnecting client") %
+		        m_client.GetUserName() % m_client.GetUserDest().GetText() % obstacle);
+	} catch (const CEOFException&) {
+		failure =
+		    m_client.GetClientInfoText() + " requested file-data at an invalid position - disconnecting";
+	} catch (const CSafeIOException& error) {
+		failure = "IO failure while reading requested file: " + error.what();
+	}
+	if (!failure.empty() && m_client.GetTransfers().clientlist->MayShowLine()) {
+		AddLogLine(LogCategory::Client, failure, LOG_CRITICAL);
+	}
+	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
+}
+
+wxString UploadSession::SendWaitingBlocks()
+{
+	while (!m_waiting.empty() && !m_isPacking && m_client.GetSocket() != nullptr &&
+	       m_client.GetSocket()->NeedsFileData()) {
 		if (wxString obstacle = SendBlock(m_waiting.front()); !obstacle.empty()) {
 			return obstacle;
 		}
@@ -177,16 +240,12 @@ bool UploadSession::IsWorthPacking(const CKnownFile& file)
 	return m_unpackedBlocks == 0;
 }
 
-/// False when the program ends.
+/// False while something is still being packed for an earlier slot of his.
 bool UploadSession::StartPacking(const FileData& data)
 {
-	const auto onEnd = [session = std::weak_ptr(m_self), data](std::span<const uint8_t> packed) {
-		if (const auto self = session.lock()) {
-			(*self)->OnPacked(data, packed);
-		}
-	};
-	m_isPacking =
-	    CThreadScheduler::AddTask(std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, onEnd));
+	const auto onEnd = [this, data](std::span<const uint8_t> packed) { OnPacked(data, packed); };
+	m_isPacking = CThreadScheduler::AddTask(
+	    std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, m_lateResults.Guard(onEnd)));
 	return m_isPacking;
 }
 
@@ -204,7 +263,7 @@ void UploadSession::OnPacked(const FileData& data, std::span<const uint8_t> pack
 	} else {
 		SendPlain(data);
 	}
-	m_client.Upload().SendBlocks(); // may end this session
+	SendBlocks();
 }
 
 void UploadSession::SendPacked(const FileData& data, std::span<const uint8_t> packed)
@@ -247,11 +306,18 @@ void UploadSession::SendPiece(CPacket packet, std::size_t bytes, uint64_t share,
 	m_client.GetSocket()->SendPacket(std::move(packet), static_cast<uint32_t>(share));
 }
 
-void UploadSession::CountSent(uint64_t bytes, milliseconds now)
+void UploadSession::CountSentBytes(milliseconds now)
 {
+	const SentBytes sent = m_client.GetSocket()->TakeSentBytes();
+	const uint64_t bytes = sent.completeFiles + sent.partFiles;
 	m_sent += bytes;
-	if (bytes != 0 || m_client.GetSocket()->HasOutput()) { // he can't ask for more before he has got it
-		m_lastActivity = now;
+	if (m_client.GetCredits() != nullptr) {
+		m_client.GetCredits()->AddUploaded(bytes);
+	}
+	if (bytes != 0) {
+		m_lastSent = m_lastActivity = now;
+	} else if (m_hasAsked && m_client.GetSocket()->HasOutput() && now - m_lastSent <= MAX_STALL) {
+		m_lastActivity = now; // he can't ask for more before he has got it
 	}
 	CalculateRate(bytes, now);
 }

@@ -10,6 +10,7 @@
 
 #include <wx/string.h>
 
+#include "app/LateResults.h"
 #include "data/CFile.h"
 #include "data/GapList.h"
 #include "data/MD4Hash.h"
@@ -17,6 +18,7 @@
 class CKnownFile;
 class CPacket;
 class CUpDownClient;
+struct BlockRequest;
 
 /// One upload slot, from the moment when a peer gets it to its end: the blocks that he asks for, and what has
 /// gone out to him.
@@ -27,19 +29,28 @@ public:
 	static constexpr uint64_t MAX_BLOCK_SIZE = 552'960;
 
 	UploadSession(CUpDownClient& client, std::chrono::milliseconds now);
+	/// What he hasn't got yet stays here.
+	~UploadSession();
+	UploadSession(const UploadSession&) = delete;
+	UploadSession& operator=(const UploadSession&) = delete;
 
-	/// Queues a block for him, unless he has asked for it before.
-	void AddBlock(const CMD4Hash& file, const ByteRange& block, std::chrono::milliseconds now);
-	/// Gives the socket more file data when it needs some. Returns why the next block can't be sent, or
-	/// nothing. Throws what reading the file throws.
-	[[nodiscard]] wxString SendBlocks();
-	/// The socket has sent so many bytes, headers included.
-	void CountSent(uint64_t bytes, std::chrono::milliseconds now);
+	/// He is told that he has the slot.
+	void Open(std::chrono::milliseconds now);
+	[[nodiscard]] bool IsOpen() const { return m_isOpen; }
+	/// Queues blocks for him, unless he has asked for them before. May end this session.
+	void AddBlocks(const BlockRequest& request, std::chrono::milliseconds now);
+	/// Gives the socket more file data when it needs some. Ends this session when he can't have it.
+	void SendBlocks();
+	/// Every tick: takes in what went out to him.
+	void CountSentBytes(std::chrono::milliseconds now);
 
 	[[nodiscard]] std::chrono::milliseconds GetStart() const { return m_start; }
+	/// Headers included.
 	[[nodiscard]] uint64_t GetSentBytes() const { return m_sent; }
 	/// Bytes per second over the last ten seconds.
 	[[nodiscard]] uint32_t GetRate() const { return m_rate; }
+	/// False when he should have asked for something by now: he may be gone.
+	[[nodiscard]] bool IsInUse(std::chrono::milliseconds now) const;
 	/// He asks for nothing, and others may need the slot more.
 	[[nodiscard]] bool IsIdle(std::chrono::milliseconds now) const;
 
@@ -63,6 +74,8 @@ private:
 		uint64_t bytes = 0;
 	};
 
+	void AddBlock(const Block& block);
+	[[nodiscard]] wxString SendWaitingBlocks();
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
 	[[nodiscard]] wxString SendBlock(const Block& block);
 	[[nodiscard]] wxString OpenFile(CKnownFile& file);
@@ -77,14 +90,17 @@ private:
 	CUpDownClient& m_client;
 	const std::chrono::milliseconds m_start;
 	std::chrono::milliseconds m_lastActivity;
+	std::chrono::milliseconds m_lastSent;
 	std::deque<Block> m_waiting;
-	std::set<Block> m_known;       ///< those that wait, and those that were sent
-	CFile m_file;                  ///< that he got the last block of, if it is complete
+	std::set<Block> m_known; ///< those that wait, and those that were sent
+	CFile m_file;            ///< that he got the last block of, if it is complete
+	bool m_isOpen = false;
+	bool m_hasAsked = false;
 	bool m_isPacking = false;      ///< the next block waits for the last one
 	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
 	unsigned m_unpackedBlocks = 0; ///< that have followed of it
 	uint64_t m_sent = 0;
 	std::deque<Sample> m_samples;
 	uint32_t m_rate = 0;
-	std::shared_ptr<UploadSession*> m_self; ///< for work in the background, which may end later than we do
+	CLateResults m_lateResults;
 };

@@ -59,7 +59,7 @@ void UploadSide::OnConnected()
 
 void UploadSide::OnDisconnected()
 {
-	if (m_uploadState == US_UPLOADING) {
+	if (GetUploadState() == US_UPLOADING) {
 		m_client.GetTransfers().uploadqueue->RemoveFromUploadQueue(m_client);
 	}
 }
@@ -69,6 +69,17 @@ void UploadSide::OnDeleted()
 	m_client.GetTransfers().uploadqueue->RemoveFromUploadQueue(m_client);
 	m_client.GetTransfers().uploadqueue->RemoveFromWaitingQueue(m_client);
 	SetUploadFileID(nullptr);
+}
+
+UploadState UploadSide::GetUploadState() const
+{
+	if (m_session != nullptr) {
+		return m_session->IsOpen() ? US_UPLOADING : US_CONNECTING;
+	}
+	if (IsBanned()) {
+		return US_BANNED;
+	}
+	return place.rank != 0 ? US_ONUPLOADQUEUE : US_NONE;
 }
 
 void UploadSide::SetUploadFileID(CKnownFile* file)
@@ -106,7 +117,7 @@ uint32_t UploadSide::CalculateScore() const
 	if (m_client.GetFriendSlot() && !m_client.HasLowID()) {
 		return FRIEND_SCORE;
 	}
-	if (IsBanned() || m_uploadState == US_UPLOADING) {
+	if (IsBanned() || GetUploadState() == US_UPLOADING) {
 		return 0;
 	}
 	const std::chrono::duration<double> waited = m_client.GetTransfers().Now() - m_waitStart;
@@ -124,7 +135,6 @@ void UploadSide::Ban()
 	LOG_DEBUG(
 	    LogCategory::Client, "Client '" + m_client.GetUserName() +
 	                             "' seems to be an aggressive client and is banned from the uploadqueue");
-	SetUploadState(US_BANNED);
 }
 
 bool UploadSide::IsBanned() const
@@ -144,4 +154,49 @@ bool UploadSide::TakeSourceRequest(std::chrono::milliseconds now, bool isRare)
 	}
 	m_lastSourceRequest = now;
 	return true;
+}
+
+void UploadSide::AddReqBlocks(const BlockRequest& request)
+{
+	if (GetUploadState() != US_UPLOADING) {
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    "UploadClient: Client tried to add requested block when not in upload slot! Prevented requested "
+		    "blocks from being added.");
+		return;
+	}
+	SetLastUpRequest();
+	m_session->AddBlocks(request, m_client.GetTransfers().Now());
+}
+
+// --- His slot
+
+void UploadSide::StartSession()
+{
+	m_session = std::make_unique<UploadSession>(m_client, m_client.GetTransfers().Now());
+}
+
+void UploadSide::EndSession()
+{
+	m_uploadTime += m_client.GetTransfers().Now() - m_session->GetStart();
+	m_transferredUp += m_session->GetSentBytes();
+	m_session.reset();
+}
+
+uint64_t UploadSide::GetTransferredUp() const
+{
+	return m_transferredUp + (m_session ? m_session->GetSentBytes() : 0);
+}
+
+uint32_t UploadSide::GetUploadDatarate() const
+{
+	return m_session ? m_session->GetRate() : 0;
+}
+
+float UploadSide::GetAverageUploadRate() const
+{
+	std::chrono::milliseconds time = m_uploadTime;
+	if (m_session) {
+		time += m_client.GetTransfers().Now() - m_session->GetStart();
+	}
+	return time.count() == 0 ? 0 : static_cast<float>(GetTransferredUp()) / static_cast<float>(time.count());
 }

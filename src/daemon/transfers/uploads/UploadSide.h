@@ -37,8 +37,7 @@ public:
 	/// He leaves both lists of the upload queue, and his file.
 	void OnDeleted();
 
-	[[nodiscard]] UploadState GetUploadState() const { return m_uploadState; }
-	void SetUploadState(UploadState state) { m_uploadState = state; }
+	[[nodiscard]] UploadState GetUploadState() const;
 	/// Null unless he wants a file from us.
 	[[nodiscard]] CKnownFile* GetUploadFile() const { return m_uploadFile; }
 	void SetUploadFileID(CKnownFile* file);
@@ -56,10 +55,8 @@ public:
 	void SetWaitStart(std::chrono::milliseconds time) { m_waitStart = time; }
 	/// Takes what he tells of his own copy of his upload file.
 	void ProcessExtendedInfo(const OwnCopy& copy);
-	/// Queues blocks for him. Those that he can't have are dropped.
+	/// He loses his slot when he can't have them.
 	void AddReqBlocks(const BlockRequest& request);
-	/// Gives his socket more file data when it needs some. He loses his slot when he can't have it.
-	void SendBlocks();
 	/// Whether he may ask for other sources now. Counts the question when he may.
 	/// @param isRare the file has few sources, and so it changes more often who they are
 	bool TakeSourceRequest(std::chrono::milliseconds now, bool isRare);
@@ -73,9 +70,7 @@ public:
 	void StartSession();
 	void EndSession();
 	/// Null unless he has a slot.
-	[[nodiscard]] const UploadSession* GetSession() const { return m_session.get(); }
-	/// Every tick: takes in what went out to him. He gets more, or the next one gets his slot.
-	void SendBlockData();
+	[[nodiscard]] UploadSession* GetSession() const { return m_session.get(); }
 	void SendRankingInfo();
 
 	// --- Bans
@@ -84,22 +79,20 @@ public:
 	/// Never while we download from him.
 	[[nodiscard]] bool IsBanned() const;
 
-	[[nodiscard]] uint64_t GetTransferredUp() const { return m_transferredUp; } ///< bytes, headers included
-	[[nodiscard]] uint32_t GetUploadDatarate() const;                           ///< bytes per second
-	[[nodiscard]] float GetAverageUploadRate() const;                           ///< kB/s, over all his slots
+	[[nodiscard]] uint64_t GetTransferredUp() const;  ///< bytes, headers included
+	[[nodiscard]] uint32_t GetUploadDatarate() const; ///< bytes per second
+	[[nodiscard]] float GetAverageUploadRate() const; ///< kB/s, over all his slots
 	[[nodiscard]] uint16_t GetUploadQueueRank() const { return place.rank; }
 
 private:
-	void CountSentBytes();
-
 	CUpDownClient& m_client;
 	CKnownFile* m_uploadFile = nullptr;
-	UploadState m_uploadState = US_NONE;
 	BitVector m_upPartStatus;
 	uint16_t m_upCompleteSourcesCount = 0; ///< that he knows
 	std::unique_ptr<UploadSession> m_session;
+	// In slots that have ended.
 	uint64_t m_transferredUp = 0;
-	std::chrono::milliseconds m_uploadTime{0}; ///< in slots that have ended
+	std::chrono::milliseconds m_uploadTime{0};
 	std::chrono::milliseconds m_waitStart{0};
 	std::chrono::milliseconds m_lastUpRequest{0};
 	std::optional<std::chrono::milliseconds> m_lastSourceRequest;

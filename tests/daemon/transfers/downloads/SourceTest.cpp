@@ -95,11 +95,11 @@ TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 			file.StopFile();
 			file.ResumeFile();
 		} else {
-			client->Upload().SetUploadState(US_ONUPLOADQUEUE); // so he stays without a connection
+			peer.transfers.uploadqueue->AddClientToQueue(*client); // so he stays without a connection
 			client->Disconnected("gone");
 			EXPECT_EQ(client->Download().GetRequestFile(), &file);
 			EXPECT_EQ(client->Download().GetDownloadState(), DS_NONE); // and is asked again
-			client->Upload().SetUploadState(US_NONE);
+			peer.transfers.uploadqueue->RemoveFromWaitingQueue(*client);
 		}
 		EXPECT_TRUE(file.IsHashSetNeeded());
 	}
@@ -191,7 +191,7 @@ TEST_F(Source, IsCalledAgainWhenOurRouterHasForgottenUsMeanwhile)
 	const CClientRef client = *file.GetSources().begin();
 	EXPECT_TRUE(client->Download().AskForDownload());
 	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->GetSocket()->IsConnected(); }));
-	client->Upload().SetUploadState(US_CONNECTING); // he would have got a slot from us, too
+	client->Upload().StartSession(); // he would have got a slot from us, too
 	i2p.router.Restart();
 	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->GetSocket() == nullptr; }));
 	EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(*client));
@@ -285,8 +285,8 @@ TEST_F(Source, WhoSendsWrongBytesIsFoundAndTheFileStillArrives)
 	}
 	EXPECT_TRUE(IsDelivered(file, content));
 	EXPECT_TRUE(log.Contains("Banned client "));
-	EXPECT_EQ(liarThere->Upload().GetUploadState(), US_BANNED); // the ban itself may be over by now
-	EXPECT_NE(honestThere->Upload().GetUploadState(), US_BANNED);
+	EXPECT_TRUE(liarThere->IsDeleted());
+	EXPECT_FALSE(honestThere->IsDeleted());
 }
 
 TEST_F(Source, WhoNeverSaysWhatHeHasIsLetGo)

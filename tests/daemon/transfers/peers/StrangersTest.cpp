@@ -118,6 +118,10 @@ TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
 	ASSERT_NE(other, nullptr);
 	EXPECT_FALSE(other->IsFriend());
 	EXPECT_EQ(entry.GetRecord().dest, net.stranger.GetDest());
+
+	entry.GetLinkedClient()->SafeDelete();
+	transfers.friendlist->SetFriendSlot(entry, false);
+	EXPECT_FALSE(net.Meet(hash)->GetFriendSlot()) << "the user has taken it from him while he was away";
 }
 
 TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)

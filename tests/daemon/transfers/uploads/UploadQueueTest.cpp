@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
+#include "daemon/transfers/uploads/UploadMessages.h"
 
 using std::chrono::seconds;
 
@@ -133,4 +135,28 @@ TEST(UploadQueue, NobodyLosesHisPlaceToSomebodyWhoNamesHisUserHash)
 	EXPECT_EQ(twin.WaitFor(OP_QUEUERANKING).size(), 12U);
 	EXPECT_EQ(crowd.Waiting(), "676");
 	EXPECT_EQ(crowd[6].Upload().GetUploadQueueRank(), 1U);
+}
+
+TEST(UploadQueue, WhoHasNotAskedForLongComesLast)
+{
+	Crowd crowd(8);
+	crowd.daemon.peer.node.now += std::chrono::minutes(15);
+	crowd[7].Upload().SetLastUpRequest();
+	crowd.daemon.Queue().AddUpNextClient();
+	EXPECT_EQ(crowd.Waiting(), "768");
+}
+
+TEST(UploadQueue, NobodyCatchesTheDatagramsOfAnotherByNamingHisDestination)
+{
+	Crowd crowd(7);
+	const CI2PAddress dest = crowd[7].GetUserDest();
+	crowd[6].SetUDPDest(dest); // a lie
+	crowd[7].SetUDPDest(dest);
+	crowd.daemon.peer.node.now += seconds(280);
+	CMemFile question;
+	question.WriteHash(crowd.file.GetFileHash());
+	WriteOwnCopy(question, {}, OwnCopy::VERSION);
+	question.Rewind();
+	OnReaskFilePing(crowd.daemon.peer.transfers, dest, question);
+	EXPECT_EQ(crowd[7].Upload().GetLastUpRequest(), crowd.daemon.peer.transfers.Now());
 }

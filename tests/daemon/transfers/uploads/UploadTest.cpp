@@ -178,21 +178,38 @@ TEST(Uploads, ADownloadGivesWhatItHas)
 	    daemon.i2p.loop.RunUntil([&] { return log.Contains("Failed to read from requested partfile"); }));
 }
 
-TEST(Uploads, ASlotWithoutRequestsGoesToTheNext)
+TEST(Uploads, WhoeverHasGoneKeepsNoSlotFromTheNext)
 {
-	SharingDaemon daemon;
-	CPreferences::MaxUpload = 1; // two slots
-	const CKnownFile& file = daemon.Share("song", "data");
-	std::deque<ScriptedDownloader> peers;
-	for (uint8_t i = 1; i <= 3; ++i) {
-		peers.emplace_back(daemon, i).Ask(OP_STARTUPLOADREQ, file);
-		EXPECT_EQ(
-		    peers.back().WaitFor(i <= 2 ? OP_ACCEPTUPLOADREQ : OP_QUEUERANKING).size(), i <= 2 ? 0U : 12U);
-		daemon.peer.node.now += std::chrono::seconds(1);
+	for (const bool isStreamOpen : {true, false}) {
+		SharingDaemon daemon;
+		CPreferences::MaxUpload = 1; // two slots
+		const CKnownFile& file = daemon.Share("song", "data");
+		std::deque<ScriptedDownloader> peers;
+		for (uint8_t i = 1; i <= 4; ++i) {
+			peers.emplace_back(daemon, i).Ask(OP_STARTUPLOADREQ, file);
+			EXPECT_NE(peers.back().WaitFor(i <= 2 ? OP_ACCEPTUPLOADREQ : OP_QUEUERANKING), "nothing");
+			peers.back().AskForBlock(file, {0, 0});
+			daemon.peer.node.now += std::chrono::seconds(1);
+		}
+		const CClientRef gone = peers[2].AtDaemon().GetRef();
+		const std::chrono::milliseconds lastRequest = gone->Upload().GetLastUpRequest();
+		if (isStreamOpen) {
+			peers[2].Vanish();
+		} else {
+			peers[2].Disconnect();
+			ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return gone->GetSocket() == nullptr; }));
+		}
+		peers[0].Send(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT));
+		ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(*gone); }));
+		daemon.peer.node.now += std::chrono::seconds(11);
+		EXPECT_EQ(peers[3].WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peers[3].AskForBlock(file, {0, 0});
+		EXPECT_NE(peers[3].WaitFor(OP_SENDINGPART), "nothing");
+
+		daemon.peer.node.now += std::chrono::seconds(121);
+		ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return !daemon.Queue().HasUploadSlot(*gone); }));
+		EXPECT_EQ(gone->Upload().GetLastUpRequest(), lastRequest) << "he has asked for nothing since";
 	}
-	daemon.peer.node.now += std::chrono::minutes(3);
-	EXPECT_EQ(peers[0].WaitFor(OP_OUTOFPARTREQS), "");
-	EXPECT_EQ(peers[2].WaitFor(OP_ACCEPTUPLOADREQ), "");
 }
 
 TEST(Uploads, ASlowPeerKeepsHisSlotUntilEverythingHasReachedHim)
@@ -210,6 +227,25 @@ TEST(Uploads, ASlowPeerKeepsHisSlotUntilEverythingHasReachedHim)
 	daemon.peer.node.now += std::chrono::minutes(4);
 	daemon.Queue().Process(daemon.peer.transfers.Now());
 	EXPECT_TRUE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
+}
+
+TEST(Uploads, WhoeverTakesNothingLosesHisSlot)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("film.zip", std::string(UploadSession::MAX_BLOCK_SIZE + 10, 'x'));
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	daemon.peer.node.network.throttler->EndThread(); // nothing leaves
+	for (uint64_t start = 0; start < 10; ++start) {
+		peer.AskForBlock(file, {start, start + UploadSession::MAX_BLOCK_SIZE - 1});
+	}
+	const CUpDownClient& client = peer.AtDaemon();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return !client.GetSocket()->NeedsFileData(); }));
+	const std::chrono::milliseconds start = client.Upload().GetSession()->GetStart();
+	daemon.peer.node.now += std::chrono::minutes(4);
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil(
+	    [&] { return client.Upload().GetSession()->GetStart() != start; })); // nobody else wants it
 }
 
 TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
