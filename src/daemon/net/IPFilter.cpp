@@ -102,13 +102,9 @@ void CIPFilter::Reload()
 		return;
 	}
 	m_reloadPending = false;
-	const auto onEnd = [this, life = std::weak_ptr(m_life)](LoadedIPFilter& loaded) {
-		if (!life.expired()) {
-			OnLoaded(loaded);
-		}
-	};
-	auto task = std::make_unique<CIPFilterTask>(
-	    m_configDir, CPreferences::FilterLevel, std::exchange(m_hasDownload, false), onEnd);
+	const auto onEnd = [this](LoadedIPFilter& loaded) { OnLoaded(loaded); };
+	auto task = std::make_unique<CIPFilterTask>(m_configDir, CPreferences::FilterLevel,
+	    std::exchange(m_hasDownload, false), m_lateResults.Guard(onEnd));
 	m_isLoading = CThreadScheduler::AddTask(std::move(task));
 }
 
@@ -138,13 +134,9 @@ void CIPFilter::Update(const wxString& url)
 	if (url.empty()) {
 		return;
 	}
-	const auto onEnd = [this, url, life = std::weak_ptr(m_life)](HttpResult result) {
-		if (!life.expired()) {
-			DownloadFinished(result, url);
-		}
-	};
+	const auto onEnd = [this, url](HttpResult result) { DownloadFinished(result, url); };
 	CHTTPDownloadThread::Start(url, CPath(m_configDir + "ipfilter.download"),
-	    CPath(m_configDir + "ipfilter.dat"), HttpDownloadKind::IPFilter, true, onEnd);
+	    CPath(m_configDir + "ipfilter.dat"), HttpDownloadKind::IPFilter, true, m_lateResults.Guard(onEnd));
 }
 
 void CIPFilter::DownloadFinished(HttpResult result, const wxString& url)

@@ -8,6 +8,7 @@
 
 #include <wx/string.h>
 
+#include "app/LateResults.h"
 #include "daemon/net/BlockedRange.h"
 
 class CStatistics;
@@ -58,5 +59,5 @@ private:
 	bool m_hasDownload = false;   ///< a fetched list waits for the next load
 	bool m_updatePending = false; ///< fetch one after the first load
 	bool m_kadPending = false;
-	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< results come later, perhaps too late
+	CLateResults m_lateResults;
 };

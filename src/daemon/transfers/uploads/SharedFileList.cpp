@@ -20,7 +20,7 @@
 
 CSharedFileList::CSharedFileList(CTransfers& transfers)
     : m_transfers(transfers), m_directories(transfers.preferences),
-      m_kad(std::make_unique<CKadPublisher>(transfers)), m_self(std::make_shared<CSharedFileList*>(this))
+      m_kad(std::make_unique<CKadPublisher>(transfers))
 {
 }
 

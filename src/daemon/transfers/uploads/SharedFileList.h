@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "app/LateResults.h"
 #include "app/LoopTimer.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
@@ -100,5 +101,5 @@ private:
 	std::unique_ptr<CKadPublisher> m_kad;
 	bool m_serverOfferPending = true; ///< the server doesn't know all files
 	std::chrono::milliseconds m_serverOfferTime{0};
-	std::shared_ptr<CSharedFileList*> m_self; ///< for work in the background, which may end later than we do
+	CLateResults m_lateResults;
 };

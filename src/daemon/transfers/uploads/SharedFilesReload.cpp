@@ -74,13 +74,9 @@ void CSharedFileList::Reload()
 		}
 	}
 	PutStoreInOrder();
-	const auto onEnd = [list = std::weak_ptr(m_self)](std::vector<FoundDirectory> found) {
-		if (const auto self = list.lock()) {
-			(*self)->OnScanned(std::move(found));
-		}
-	};
-	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(
-	        m_transfers.configDir, std::move(directories), CPreferences::ShareHiddenFiles, onEnd))) {
+	const auto onEnd = [this](std::vector<FoundDirectory> found) { OnScanned(std::move(found)); };
+	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(m_transfers.configDir,
+	        std::move(directories), CPreferences::ShareHiddenFiles, m_lateResults.Guard(onEnd)))) {
 		m_rebuild.reset(); // the program ends
 	}
 }
@@ -117,14 +113,13 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 	if (known == nullptr) {
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("Hashing new unknown shared file '%s'") % found.name.GetPrintable());
-		const auto onKnown = [list = std::weak_ptr(m_self), path = directory.path](CKnownFile& file) {
-			const auto self = list.lock();
-			if (self && (*self)->m_scannedPaths.contains(path.GetRaw())) { // still shared
-				(*self)->SafeAddKnownFile(file);
+		const auto onKnown = [this, path = directory.path](CKnownFile& file) {
+			if (m_scannedPaths.contains(path.GetRaw())) { // still shared
+				SafeAddKnownFile(file);
 			}
 		};
-		m_rebuild->unknown += HashSharedFile(
-		    directory.path, found.name, *m_transfers.knownfiles, *m_transfers.aichstore, onKnown);
+		m_rebuild->unknown += HashSharedFile(directory.path, found.name, *m_transfers.knownfiles,
+		    *m_transfers.aichstore, m_lateResults.Guard(onKnown));
 		return;
 	}
 	const bool isFirst = !m_rebuild->present.contains(known);
@@ -205,17 +200,14 @@ void CSharedFileList::PutStoreInOrder()
 	if (m_isStoreInOrder) {
 		return;
 	}
-	const auto onEnd = [list = std::weak_ptr(m_self)](bool isInOrder) {
-		const auto self = list.lock();
-		if (!self || !isInOrder) {
-			return;
-		}
-		(*self)->m_isStoreInOrder = true;
-		if (!(*self)->m_rebuild) {
-			(*self)->FindMissingTrees();
+	const auto onEnd = [this](bool isInOrder) {
+		m_isStoreInOrder = isInOrder;
+		if (isInOrder && !m_rebuild) {
+			FindMissingTrees();
 		}
 	};
-	CThreadScheduler::AddTask(std::make_unique<CAICHSyncTask>(*m_transfers.aichstore, onEnd));
+	CThreadScheduler::AddTask(
+	    std::make_unique<CAICHSyncTask>(*m_transfers.aichstore, m_lateResults.Guard(onEnd)));
 }
 
 void CSharedFileList::FindMissingTrees()
