@@ -1,6 +1,7 @@
 #include "gui/list/ObjectList.h"
 
 #include <gtest/gtest.h>
+#include <wx/dynlib.h>
 #include <wx/fileconf.h>
 #include <wx/scrolwin.h>
 
@@ -202,6 +203,18 @@ TEST_F(Fruits, KeysMoveAndSelect)
 	events.clear();
 	Press(WXK_RETURN);
 	EXPECT_EQ(events, "opened ");
+}
+
+/// What the desktop reads out, if somebody listens.
+TEST_F(Fruits, ScreenReadersHearEachNewRow)
+{
+	const auto find = [](const char* name) {
+		return wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), name);
+	};
+	const auto getAccessible = reinterpret_cast<void* (*)(void*)>(find("gtk_widget_get_accessible"));
+	const auto getName = reinterpret_cast<const char* (*)(void*)>(find("atk_object_get_name"));
+	Press(WXK_DOWN);
+	EXPECT_STREQ(getName(getAccessible(GetBody().GetHandle())), "pear, 180 g");
 }
 
 TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
