@@ -6,12 +6,16 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/platform/System.h"
 
 namespace {
 
 /// Kept while there is no log file or no room on its disk.
 constexpr std::size_t MAX_PENDING = std::size_t{1} << 20;
+
+/// What follows a line break looks like no line of its own: strangers write names with breaks.
+constexpr const char* INDENT = "    ";
 
 } // namespace
 
@@ -80,10 +84,11 @@ void CLogger::Write(const Line& line)
 		return;
 	}
 	const wxString marker = !options.toGUI ? "." : options.critical ? "!" : " ";
-	const wxString head = marker + TimeStamp();
+	wxString head = marker + TimeStamp();
 	wxStringTokenizer pieces(trimmed, "\n", wxTOKEN_STRTOK);
 	while (pieces.HasMoreTokens()) {
-		DoLine(head + pieces.GetNextToken() + "\n", options);
+		DoLine(head + OneLine(pieces.GetNextToken()) + "\n", options);
+		head = marker + TimeStamp() + INDENT;
 	}
 }
 

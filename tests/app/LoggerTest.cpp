@@ -28,7 +28,7 @@ TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 	CLogger logger;
 	AddLogLine("before the file was open");
 	ASSERT_TRUE(logger.OpenLogfile(wxString(file.c_str(), *wxConvFileName)));
-	AddLogLine("two lines\n\nin one text \n");
+	AddLogLine("two\x1Blines\n\nin one text \n");
 	AddLogLine(wxString::FromUTF8("важно"), LOG_CRITICAL);
 	AddLogLine("private", {.critical = true, .toGUI = false});
 	{
@@ -36,7 +36,7 @@ TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 		LOG_DEBUG(LogCategory::ExternalConnect, "it reads this log");
 	}
 	AddLogLine("   ");
-	EXPECT_EQ(Content(file), " <time>before the file was open\n <time>two lines\n <time>in "
+	EXPECT_EQ(Content(file), " <time>before the file was open\n <time>two lines\n <time>    in "
 	                         "one text\n!<time>важно\n.<time>private\n.<time>External "
 	                         "Connect: it reads this log\n"
 	                         " \n");
