@@ -253,7 +253,7 @@ CTag CFileDataIO::ReadTag(bool optUTF8)
 	try {
 		return CTag(*this, optUTF8);
 	} catch (const CVarkException& error) {
-		AddLogLine(error.what());
+		LOG_DEBUG(LogCategory::Tag, error.what()); // strangers can send any number of them
 		throw;
 	}
 }

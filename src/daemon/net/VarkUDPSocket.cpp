@@ -155,8 +155,8 @@ void CVarkUDPSocket::OnReceive()
 	if (size < CPacket::UDP_HEADER_SIZE) {
 		LOG_DEBUG(LogCategory::VarkUDPSocket, m_name + ": Invalid Packet received");
 	} else if (!sender.IsValid()) {
-		AddLogLine(CFormat("Unknown dest receiving on UDP packet! Ignoring: '%s'") % sender.GetHashCodeText(),
-		    LOG_CONSOLE);
+		LOG_DEBUG(LogCategory::VarkUDPSocket,
+		    CFormat("Unknown dest receiving on UDP packet! Ignoring: '%s'") % sender.GetHashCodeText());
 	} else if (m_network.bans->IsBannedClient(sender)) {
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    m_name + ": Dropped packet from banned dest " + sender.GetHashCodeText());

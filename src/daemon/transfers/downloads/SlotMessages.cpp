@@ -11,7 +11,6 @@
 #include "data/MemFile.h"
 #include "data/Tag.h"
 #include "libs/common/Exceptions.h"
-#include "libs/common/StringFunctions.h"
 
 void OnFileReqAnsNoFile(CUpDownClient& client, CMemFile& in)
 {
@@ -33,7 +32,7 @@ void OnFileStatus(CUpDownClient& client, CMemFile& in)
 void OnReqFileNameAnswer(CUpDownClient& client, CMemFile& in)
 {
 	const CMD4Hash file = in.ReadHash();
-	const wxString name = OneLine(in.ReadString(client.GetInfo().unicodeSupport));
+	const wxString name = ReadFileName(in, client.GetInfo().unicodeSupport);
 	client.Download().ProcessFileInfo(file, name);
 }
 

@@ -14,6 +14,12 @@ StringEncoding EncodingFor(bool isUnicode)
 
 } // namespace
 
+wxString ReadFileName(CFileDataIO& in, bool isUnicode)
+{
+	constexpr std::size_t MAX_NAME = 255;
+	return OneLine(in.ReadString(isUnicode).Left(MAX_NAME));
+}
+
 FileAnswer ReadFileAnswer(CFileDataIO& in, bool isUnicode)
 {
 	FileAnswer answer;
@@ -21,7 +27,7 @@ FileAnswer ReadFileAnswer(CFileDataIO& in, bool isUnicode)
 	while (!in.Eof()) {
 		switch (in.ReadUInt8()) {
 		case OP_REQFILENAMEANSWER:
-			answer.name = OneLine(in.ReadString(isUnicode));
+			answer.name = ReadFileName(in, isUnicode);
 			break;
 		case OP_FILESTATUS:
 			answer.status = ReadPartStatus(in);

@@ -20,6 +20,9 @@ struct FileAnswer {
 	std::optional<CAICHHash> aichHash;
 };
 
+/// The name that a peer gives a file: one line, and not longer than names of files are.
+[[nodiscard]] wxString ReadFileName(CFileDataIO& in, bool isUnicode);
+
 /// @param isUnicode the peer writes and reads UTF-8
 [[nodiscard]] FileAnswer ReadFileAnswer(CFileDataIO& in, bool isUnicode);
 void WriteFileAnswer(CFileDataIO& out, const FileAnswer& answer, bool isUnicode);

@@ -92,7 +92,8 @@ void OnHashSetRequest(CUpDownClient& client, CMemFile& in)
 {
 	const CMD4Hash hash = ReadOnlyHash(in, "Invalid OP_HASHSETREQUEST packet size");
 	if (client.GetTransfers().FindFile(hash) == nullptr) {
-		AddLogLine(CFormat("Hashset requested for unknown file: %s") % hash.Encode());
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    CFormat("Hashset requested for unknown file: %s") % hash.Encode());
 		return;
 	}
 	const CKnownFile* file = FindFileWithHashSet(client.GetTransfers(), hash);

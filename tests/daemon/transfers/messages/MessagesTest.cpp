@@ -84,6 +84,16 @@ TEST(FileAnswer, PartHashesAreCountedWith16BitsOrWith64)
 	EXPECT_THROW(ReadFrom(HASH + "02 00 " + HASH, ReadHashSet), CInvalidPacket);
 }
 
+TEST(FileAnswer, ALongNameBlindsNoRemoteControl)
+{
+	FileAnswer answer;
+	answer.name = "a\nb" + wxString('x', 65'000);
+	CMemFile bytes;
+	WriteFileAnswer(bytes, answer, true);
+	bytes.Rewind();
+	EXPECT_EQ(ReadFileAnswer(bytes, true).name, "a b" + wxString('x', 252));
+}
+
 TEST(FileAnswer, OpinionsAreCutToTheirLimits)
 {
 	const FileOpinion opinion = ReadFrom("06 FF FF FF FF 4F 4B",

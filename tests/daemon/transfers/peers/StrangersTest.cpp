@@ -6,6 +6,7 @@
 #include "daemon/net/BanList.h"
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/peers/MessageTable.h"
+#include "libs/common/Exceptions.h"
 #include "support/CapturedLog.h"
 #include "support/SamClient.h"
 
@@ -266,10 +267,18 @@ TEST(Strangers, NobodyFillsTheLog)
 {
 	DaemonAndStranger net;
 	const CClientRef client = net.Meet(HashOf(7));
-	const CapturedLog log;
-	for (int i = 0; i < 5'000; ++i) {
-		CMemFile empty;
-		HandleMessage(*client, OP_EDONKEYPROT, OP_ASKSHAREDDENIEDANS, empty);
+	for (const auto& [protocol, opcode, payload] :
+	    std::vector<std::tuple<uint8_t, uint8_t, std::string>>{{OP_EDONKEYPROT, OP_ASKSHAREDDENIEDANS, ""},
+	        {OP_EDONKEYPROT, OP_HASHSETREQUEST, std::string(16, 'x')},
+	        {OP_PELDAPROT, OP_PELDAINFO, std::string("\x47\x01\x01\0\0\0 no tag", 13)}}) {
+		const CapturedLog log;
+		for (int i = 0; i < 5'000; ++i) {
+			CMemFile in(AsBytes(payload));
+			try {
+				HandleMessage(*client, protocol, opcode, in);
+			} catch (const CVarkException&) { // ends his connection; the next one is soon there
+			}
+		}
+		EXPECT_LT(log.Lines().size(), 2'000U) << unsigned{opcode};
 	}
-	EXPECT_LT(log.Lines().size(), 2'000U);
 }
