@@ -15,6 +15,9 @@ CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tun
 {
 	const wxString quantity = CFormat("%u") % std::max(tunnels, MIN_TUNNELS);
 	return {
+	    // X25519, and for routers that don't know it ElGamal. With the latter a peer goes on with old session
+	    // keys for up to twelve minutes after our router was restarted, and we can't read his answers.
+	    {"i2cp.leaseSetEncType", "4,0"},
 	    {"i2p.streaming.connectTimeout", "600000"},
 	    {"inbound.length", CFormat("%u") % CPreferences::I2PInboundHops},
 	    {"inbound.nickname", nickname},

@@ -8,9 +8,10 @@
 #include <iostream>
 #include <map>
 #include <poll.h>
+#include <sys/stat.h>
 #include <thread>
 
-#include "daemon/core/KadDaemon.h"
+#include "daemon/core/FileSource.h"
 #include "daemon/remote/RemoteClient.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "data/ProtocolNumbers.h"
@@ -103,6 +104,29 @@ void WaitForNetwork(KadDaemon& daemon)
 	WaitFor(daemon, "Connection to the underlying I2P network successful");
 }
 
+/// How much of its first download the daemon has stored.
+int64_t GetStoredBytes(const KadDaemon& daemon)
+{
+	struct stat info {};
+	(void)stat(daemon.File("Temp/001.part").c_str(), &info);
+	return info.st_blocks * 512;
+}
+
+void ExpectProgress(const KadDaemon& daemon, const std::string& event, std::chrono::seconds limit = 3min)
+{
+	constexpr int64_t PROGRESS = 600'000; // more than may have waited to be stored
+	const int64_t before = GetStoredBytes(daemon);
+	const auto start = std::chrono::steady_clock::now();
+	const auto getTime = [&] {
+		return std::chrono::round<std::chrono::seconds>(std::chrono::steady_clock::now() - start);
+	};
+	while (GetStoredBytes(daemon) - before < PROGRESS && getTime() < limit) {
+		std::this_thread::sleep_for(1s);
+	}
+	EXPECT_LT(getTime(), limit) << event;
+	std::cout << event << ": the transfer goes on after " << getTime().count() << " s" << std::endl;
+}
+
 /// What a user does in his remote control.
 void DisconnectAndConnect(uint16_t port)
 {
@@ -152,6 +176,35 @@ TEST(RealRouters, DaemonsReachEachOtherWhateverWasRestarted)
 	EXPECT_TRUE(second.GetDownload("Some file.bin") == film.bytes);
 	second.End();
 	first.End();
+}
+
+TEST(RealRouters, ATransferGoesOnSoonWhateverWasRestarted)
+{
+	const SharedContent film(90'000'000);
+	KadDaemon source(FIRST_ROUTER, "", {{"film", film.bytes}}, "MaxUpload=40\n");
+	WaitForNetwork(source);
+	source.WaitForLog("Kad started.");
+	KadDaemon daemon(SECOND_ROUTER, MakeNodes(source.GetId(), source.GetDestination()));
+	WaitForNetwork(daemon);
+	daemon.Add(LinkOf(film, "film", {source.GetDestination("tcpPrivKey")}));
+	ExpectProgress(daemon, "The first call", 10min);
+
+	const std::vector<std::pair<std::string, std::function<void()>>> events{
+	    {"The source ended and began anew",
+	        [&] {
+		        source.End();
+		        source.Start();
+	        }},
+	    {"The source's router was restarted", [] { ASSERT_EQ(std::system("tools/i2pnet.sh restart 4"), 0); }},
+	    {"The own router was restarted", [] { ASSERT_EQ(std::system("tools/i2pnet.sh restart 5"), 0); }},
+	};
+	for (const auto& [event, happen] : events) {
+		std::this_thread::sleep_for(1min); // until the source has seen who is there
+		happen();
+		ExpectProgress(daemon, event);
+	}
+	daemon.End();
+	source.End();
 }
 
 TEST(RealRouters, DatagramsSentAtOnceAllArrive)
