@@ -153,6 +153,9 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 	if (shared == nullptr) {
 		m_transfers.network.statistics.AddSharedFile(file.GetFileSize());
 	}
+	if (shared != nullptr && shared != &file) { // somebody has renamed it on the disk
+		m_kad->OnRenamed(file, shared->GetFileName());
+	}
 	if (shared != &file) {
 		m_files.Change()[file.GetFileHash()] = &file;
 		file.SetPublishedToServer(false); // it may have been, to another one
