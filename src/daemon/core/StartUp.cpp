@@ -182,7 +182,6 @@ bool CtarvoApp::ConfigureEC()
 	if (!m_commandLine.ecConfig) {
 		return true;
 	}
-	AddLogLine(_("\nEC configuration"), LOG_CONSOLE);
 	const std::optional<wxString> digest = GetPassword();
 	if (!digest) {
 		AddLogLine(_("No password was given."), LOG_CRITICAL_CONSOLE);

@@ -63,7 +63,7 @@ int CtarvoDaemonApp::OnRun()
 		    LOG_CRITICAL_CONSOLE);
 		return EXIT_FAILURE;
 	}
-	AddLogLine(_("Orvex is running."), LOG_CONSOLE);
+	AddLogLine(_("Orvex is running. A remote control such as orvexgui steers it."), LOG_CONSOLE);
 	m_background.ReportStarted();
 	return wxAppConsole::OnRun();
 }

@@ -71,7 +71,7 @@ try {
 	                                   "%i servers in server.met found", count)) %
 	                                   count
 	                             : CFormat(wxPLURAL("%d server added", "%d servers added", added)) % added,
-	    LOG_CRITICAL);
+	    {.critical = added > 0 && knownServers > 0});
 	return file.GetAvailable() == 0; // a damaged count hides the records behind it
 } catch (const CInvalidPacket& error) {
 	AddLogLine(CFormat(_("Error: the file 'server.met' is corrupted: %s")) % error.what(), LOG_CRITICAL);
