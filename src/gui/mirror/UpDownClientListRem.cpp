@@ -50,6 +50,14 @@ void TakeProgram(const CECTag& tag, CUpDownClient& client)
 	tag.AssignIfExist(EC_TAG_CLIENT_DISABLE_VIEW_SHARED, client.hidesSharedFiles);
 }
 
+void TakeRemoteQueueRank(const CECTag& tag, CUpDownClient& client)
+{
+	constexpr uint16_t QUEUE_FULL = 0xFFFF; // in place of our rank
+	if (tag.AssignIfExist(EC_TAG_CLIENT_REMOTE_QUEUE_RANK, client.remoteQueueRank)) {
+		client.isRemoteQueueFull = client.remoteQueueRank == QUEUE_FULL;
+	}
+}
+
 void TakeDownload(const CECTag& tag, CUpDownClient& client)
 {
 	TakeParts(tag, EC_TAG_CLIENT_REQUEST_FILE, client.requestFile, EC_TAG_CLIENT_PART_STATUS, client.parts);
@@ -58,7 +66,7 @@ void TakeDownload(const CECTag& tag, CUpDownClient& client)
 	tag.AssignIfExist(EC_TAG_CLIENT_AVG_DOWN_RATE, client.averageDownSpeed);
 	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_XFER, client.transferredDown);
 	tag.AssignIfExist(EC_TAG_CLIENT_DOWNLOAD_TOTAL, client.downloadedTotal);
-	tag.AssignIfExist(EC_TAG_CLIENT_REMOTE_QUEUE_RANK, client.remoteQueueRank);
+	TakeRemoteQueueRank(tag, client);
 	tag.AssignIfExist(EC_TAG_CLIENT_OLD_REMOTE_QUEUE_RANK, client.oldRemoteQueueRank);
 	tag.AssignIfExist(EC_TAG_CLIENT_REMOTE_FILENAME, client.remoteFileName);
 	tag.AssignIfExist(EC_TAG_CLIENT_AVAILABLE_PARTS, client.availablePartCount);
