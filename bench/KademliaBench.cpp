@@ -180,7 +180,7 @@ std::vector<uint8_t> MakeCostlySearch(Costly kind)
 	return {bytes.begin(), bytes.end()};
 }
 
-/// While a datagram is read nobody else is served.
+/// While a datagram is read nobody else is served, not even when the index has to make room.
 void StrangersWhoSendNonsense(benchmark::State& state)
 {
 	std::mt19937 random(1);
@@ -235,15 +235,18 @@ public:
 	FullIndex()
 	{
 		const std::size_t before = mallinfo2().uordblks;
-		for (uint32_t i = 0; i < Kademlia::CIndexed::MAX_ENTRIES; ++i) {
-			Kademlia::CKeyEntry entry;
+		constexpr std::size_t ENTRIES =
+		    Kademlia::CPublications::MAX_BYTES / Kademlia::CPublications::MIN_BYTES;
+		for (uint32_t i = 0; i < ENTRIES; ++i) {
+			Kademlia::CEntry entry;
 			entry.m_sourceID = CUInt128(i);
 			entry.m_lifetime = NOW + 86400;
+			entry.m_udpdest = DestOf(1 + i % 5000);
 			const wxString name = CFormat("A File Name of usual length, number %d.avi") % i;
 			entry.TakeTags({CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, 700'000 + i),
 			    CTagInt64(TAG_COMPLETE_SOURCES, 3), CTagInt64(TAG_SOURCES, 5),
 			    CTagString(TAG_FILETYPE, "Video")});
-			index.AddKeyword(i < 50'000 ? KEYWORD : CUInt128(i), std::move(entry), i % 5000, NOW);
+			index.AddKeyword(i < 50'000 ? KEYWORD : CUInt128(i), std::move(entry), NOW);
 		}
 		bytes = mallinfo2().uordblks - before;
 	}
@@ -261,7 +264,7 @@ void SearchInAFullIndex(benchmark::State& state)
 	packed.Seek(0);
 	const auto condition = Kademlia::CreateSearchExpressionTree(packed);
 	for (auto _ : state) {
-		benchmark::DoNotOptimize(full.index.GetKeywordResults(KEYWORD, condition.get(), 0, NOW));
+		benchmark::DoNotOptimize(full.index.GetKeywordResults(KEYWORD, condition.get(), 0));
 	}
 	state.counters["MB"] = static_cast<double>(full.bytes) / 1e6;
 }

@@ -20,18 +20,6 @@ namespace {
 
 /// Of an answer with one result: our id, the keyword, the count, and the id of the result.
 constexpr std::size_t ANSWER_HEADER_SIZE = 16 + 16 + 2 + 16;
-constexpr std::size_t MAX_PUBLISHERS = 100;
-constexpr std::size_t MAX_NAMES = 100;
-constexpr uint32_t FAST_REFRESH = 4 * 3600;
-constexpr uint32_t PUBLISHER_LIFETIME = 24 * 3600;
-constexpr uint32_t TRUST_INTERVAL = 600;
-constexpr double FULL_TRUST = 10.0;
-
-std::string ToLower(const std::string& text)
-{
-	return ToLowerCase(wxString::FromUTF8(text)).utf8_string();
-}
-
 bool Compare(SSearchTerm::Kind kind, uint64_t value, uint64_t wanted)
 {
 	switch (kind) {
@@ -54,18 +42,18 @@ bool Compare(SSearchTerm::Kind kind, uint64_t value, uint64_t wanted)
 
 } // namespace
 
-const std::string& CEntry::GetCommonFileName() const
+void CEntry::SetName(std::string name)
 {
-	static const std::string NO_NAME;
-	return m_filenames.empty() ? NO_NAME : m_filenames.front().name;
+	m_name = std::move(name);
+	m_lowerName = ToLowerCase(wxString::FromUTF8(m_name)).utf8_string();
 }
 
 void CEntry::TakeTags(TagList tags)
 {
 	for (CTag& tag : tags) {
 		if (tag.GetNameId() == TAG_FILENAME) {
-			if (m_filenames.empty() && !tag.GetStr().empty()) {
-				m_filenames.push_back({tag.GetStr().utf8_string()});
+			if (m_name.empty()) {
+				SetName(tag.GetStr().utf8_string());
 			}
 		} else if (tag.GetNameId() == TAG_FILESIZE) {
 			m_size = m_size == 0 ? tag.GetInt() : m_size;
@@ -82,6 +70,12 @@ CI2PAddress CEntry::GetAddress(uint8_t tag) const
 	return found.GetType() == TAGTYPE_ADDRESS ? found.GetAddress() : CI2PAddress();
 }
 
+bool CEntry::HasWholeFile() const
+{
+	const CTag& flags = m_taglist.Find(TAG_FLAGS);
+	return flags.IsInt() && (flags.GetInt() & 1) != 0;
+}
+
 void CEntry::WriteTagList(CMemFile& file) const
 {
 	const auto start = static_cast<int64_t>(file.GetPosition());
@@ -90,8 +84,8 @@ void CEntry::WriteTagList(CMemFile& file) const
 	for (const CTag& tag : m_taglist) {
 		count += tag.WriteTo(file, tag.GetEncoding()) ? 1 : 0;
 	}
-	if (const std::string& name = GetCommonFileName(); !name.empty()) {
-		count += CTagString(TAG_FILENAME, wxString::FromUTF8(name)).WriteTo(file, EncodingUtf8) ? 1 : 0;
+	if (!m_name.empty()) {
+		count += CTagString(TAG_FILENAME, wxString::FromUTF8(m_name)).WriteTo(file, EncodingUtf8) ? 1 : 0;
 	}
 	if (m_size != 0) {
 		count += CTagInt64(TAG_FILESIZE, m_size).WriteTo(file, EncodingUtf8) ? 1 : 0;
@@ -114,7 +108,7 @@ bool CEntry::IsWritable() const
 
 std::size_t CEntry::GetMemoryUse() const
 {
-	constexpr std::size_t OBJECT = 256; // with its place in an index
+	constexpr std::size_t OBJECT = sizeof(CEntry) + 100; // with its place in an index
 	std::size_t size = OBJECT + m_taglist.capacity() * sizeof(CTag);
 	for (const CTag& tag : m_taglist) {
 		size += tag.IsStr()                        ? tag.GetStr().length() * sizeof(wchar_t)
@@ -122,149 +116,10 @@ std::size_t CEntry::GetMemoryUse() const
 		        : tag.GetType() == TAGTYPE_BLOB    ? tag.GetBlob().size()
 		                                           : 0;
 	}
-	for (const FileNameRecord& record : m_filenames) {
-		size += sizeof(record) + record.name.capacity();
-	}
-	return size;
+	return size + m_name.capacity() + m_lowerName.capacity();
 }
 
-void CPublishTracking::AdjustGlobalPublishTracking(uint32_t publisher, bool increase)
-{
-	if (increase) {
-		++m_counts[publisher];
-	} else if (const auto found = m_counts.find(publisher); found != m_counts.end() && --found->second == 0) {
-		m_counts.erase(found);
-	}
-}
-
-uint32_t CPublishTracking::GetCount(uint32_t publisher) const
-{
-	const auto found = m_counts.find(publisher);
-	return found != m_counts.end() ? found->second : 0;
-}
-
-void CKeyEntry::UpdateLowerName()
-{
-	m_lowerName = ToLower(GetCommonFileName());
-}
-
-void CKeyEntry::StartTracking(uint32_t publisher, CPublishTracking& tracking, uint32_t now)
-{
-	UpdateLowerName();
-	AddPublisher(publisher, tracking, now);
-}
-
-void CKeyEntry::ResumeTracking(CPublishTracking& tracking)
-{
-	UpdateLowerName();
-	for (const PublisherRecord& publisher : m_publishingIPs) {
-		tracking.AdjustGlobalPublishTracking(publisher.dest, true);
-	}
-}
-
-void CKeyEntry::AddPublisher(uint32_t publisher, CPublishTracking& tracking, uint32_t now)
-{
-	m_publishingIPs.push_back({publisher, now});
-	tracking.AdjustGlobalPublishTracking(publisher, true);
-	if (m_publishingIPs.size() > MAX_PUBLISHERS) {
-		tracking.AdjustGlobalPublishTracking(m_publishingIPs.front().dest, false);
-		m_publishingIPs.erase(m_publishingIPs.begin());
-	}
-	ReCalculateTrustValue(tracking, now);
-}
-
-void CKeyEntry::MergeIPsAndFilenames(
-    CKeyEntry&& older, uint32_t publisher, CPublishTracking& tracking, uint32_t now)
-{
-	m_publishingIPs = std::exchange(older.m_publishingIPs, {});
-	m_trustValue = older.m_trustValue;
-	m_lastTrustValueCalc = older.m_lastTrustValueCalc;
-	const auto known = std::ranges::find(m_publishingIPs, publisher, &PublisherRecord::dest);
-	const bool isRefresh = known != m_publishingIPs.end();
-	const bool isFastRefresh = isRefresh && now - known->lastPublish < FAST_REFRESH;
-
-	const std::vector<FileNameRecord> newNames = std::exchange(m_filenames, std::move(older.m_filenames));
-	AddName(newNames.front().name, !isFastRefresh);
-	UpdateLowerName();
-
-	if (isRefresh) {
-		known->lastPublish = now;
-		std::rotate(known, std::next(known), m_publishingIPs.end());
-	} else {
-		AddPublisher(publisher, tracking, now);
-	}
-	LOG_DEBUG(LogCategory::KadEntryTracking,
-	    CFormat("Indexed Keyword, Refresh: %s, Current Publisher: %x, Total Publishers: %u, Total different "
-	            "Names: %u, TrustValue: %.2f, file: %s") %
-	        (isRefresh ? "Yes" : "No") % (publisher & 0xFFFF) % m_publishingIPs.size() % m_filenames.size() %
-	        double{m_trustValue} % m_sourceID.ToHexString());
-}
-
-void CKeyEntry::AddName(const std::string& name, bool isNewOpinion)
-{
-	const std::string lower = ToLower(name);
-	const auto sameName = [&lower](const FileNameRecord& known) { return ToLower(known.name) == lower; };
-	auto found = std::ranges::find_if(m_filenames, sameName);
-	if (found == m_filenames.end()) {
-		if (m_filenames.size() >= MAX_NAMES) {
-			m_filenames.pop_back();
-		}
-		m_filenames.push_back({name});
-		return;
-	}
-	found->popularity += isNewOpinion ? 1 : 0;
-	const auto place = std::ranges::find_if(m_filenames.begin(), found,
-	    [&found](const FileNameRecord& other) { return other.popularity < found->popularity; });
-	std::rotate(place, found, std::next(found));
-}
-
-void CKeyEntry::CleanUpTrackedPublishers(CPublishTracking& tracking, uint32_t now)
-{
-	const auto firstKept = std::ranges::find_if(m_publishingIPs, [now](const PublisherRecord& publisher) {
-		return uint64_t{publisher.lastPublish} + PUBLISHER_LIFETIME >= now;
-	});
-	for (auto expired = m_publishingIPs.begin(); expired != firstKept; ++expired) {
-		tracking.AdjustGlobalPublishTracking(expired->dest, false);
-	}
-	m_publishingIPs.erase(m_publishingIPs.begin(), firstKept);
-}
-
-void CKeyEntry::ReleasePublishers(CPublishTracking& tracking)
-{
-	for (const PublisherRecord& publisher : m_publishingIPs) {
-		tracking.AdjustGlobalPublishTracking(publisher.dest, false);
-	}
-	m_publishingIPs.clear();
-}
-
-void CKeyEntry::ReCalculateTrustValue(const CPublishTracking& tracking, uint32_t now)
-{
-	m_lastTrustValueCalc = now;
-	double trust = 0;
-	for (const PublisherRecord& publisher : m_publishingIPs) {
-		if (const uint32_t count = tracking.GetCount(publisher.dest); count > 0) {
-			trust += FULL_TRUST / count;
-		}
-	}
-	m_trustValue = static_cast<float>(trust);
-}
-
-std::size_t CKeyEntry::GetMemoryUse() const
-{
-	constexpr std::size_t TRACKING_OF_PUBLISHER = 40;
-	return CEntry::GetMemoryUse() + m_lowerName.length() +
-	       m_publishingIPs.size() * (sizeof(PublisherRecord) + TRACKING_OF_PUBLISHER);
-}
-
-double CKeyEntry::GetTrustValue(const CPublishTracking& tracking, uint32_t now)
-{
-	if (now - m_lastTrustValueCalc > TRUST_INTERVAL) {
-		ReCalculateTrustValue(tracking, now);
-	}
-	return m_trustValue;
-}
-
-bool CKeyEntry::SearchTermsMatch(const SSearchTerm& term) const
+bool CEntry::SearchTermsMatch(const SSearchTerm& term) const
 {
 	switch (term.kind) {
 	case SSearchTerm::TermAnd:
@@ -284,7 +139,7 @@ bool CKeyEntry::SearchTermsMatch(const SSearchTerm& term) const
 	}
 }
 
-bool CKeyEntry::HasTagString(const SSearchTerm& term) const
+bool CEntry::HasTagString(const SSearchTerm& term) const
 {
 	if (term.tag == TAG_FILEFORMAT) {
 		const std::size_t dot = m_lowerName.rfind('.');
@@ -296,7 +151,7 @@ bool CKeyEntry::HasTagString(const SSearchTerm& term) const
 	                                     std::equal_to(), platform::ToLower);
 }
 
-bool CKeyEntry::CompareNumber(const SSearchTerm& term) const
+bool CEntry::CompareNumber(const SSearchTerm& term) const
 {
 	const auto tag = std::ranges::find_if(
 	    m_taglist, [&term](const CTag& own) { return own.GetNameId() == term.tag && own.IsInt(); });
@@ -304,33 +159,6 @@ bool CKeyEntry::CompareNumber(const SSearchTerm& term) const
 		return Compare(term.kind, tag->GetInt(), term.number);
 	}
 	return term.tag == TAG_FILESIZE && m_size != 0 && Compare(term.kind, m_size, term.number);
-}
-
-void CKeyEntry::WritePublishTrackingDataToFile(CMemFile& file) const
-{
-	file.WriteUInt32(static_cast<uint32_t>(m_filenames.size()));
-	for (const FileNameRecord& record : m_filenames) {
-		file.WriteString(wxString::FromUTF8(record.name));
-		file.WriteUInt32(record.popularity);
-	}
-	file.WriteUInt32(static_cast<uint32_t>(m_publishingIPs.size()));
-	for (const PublisherRecord& publisher : m_publishingIPs) {
-		file.WriteUInt32(publisher.dest);
-		file.WriteUInt32(publisher.lastPublish);
-	}
-}
-
-void CKeyEntry::ReadPublishTrackingDataFromFile(CMemFile& file)
-{
-	for (uint32_t i = file.ReadUInt32(); i > 0; --i) {
-		std::string name = file.ReadString(true).utf8_string();
-		m_filenames.push_back({std::move(name), file.ReadUInt32()});
-	}
-	std::ranges::stable_sort(m_filenames, std::greater(), &FileNameRecord::popularity);
-	for (uint32_t i = file.ReadUInt32(); i > 0; --i) {
-		const uint32_t dest = file.ReadUInt32();
-		m_publishingIPs.push_back({dest, file.ReadUInt32()});
-	}
 }
 
 } // namespace Kademlia

@@ -1,13 +1,17 @@
 // The index between two starts. Times are seconds since 1970; the ids are those of keywords, files and
 // publishers.
 
+#include <algorithm>
 #include <functional>
+#include <iterator>
+#include <string_view>
 
 #include <wx/intl.h>
 
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Indexed.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
@@ -63,6 +67,52 @@ void WriteIndexFile(const wxString& path, const std::function<void(CMemFile&)>& 
 	}
 }
 
+/// Who has published a file under a keyword, and the names that he gave. In the index file each name stands
+/// once, with the number of those who gave it; who they were isn't kept.
+struct StoredDescriptions {
+	struct Publisher {
+		CI2PAddress dest; ///< stands for him until he publishes again: only its first four bytes are kept
+		uint32_t lastPublish;
+	};
+	std::vector<std::string> names; ///< one for each publisher
+	std::vector<Publisher> publishers;
+};
+
+StoredDescriptions ReadDescriptions(CMemFile& file)
+{
+	constexpr std::size_t MAX_NAMES = 100;
+	StoredDescriptions stored;
+	for (uint32_t i = file.ReadUInt32(); i > 0; --i) {
+		const std::string name = file.ReadString(true).utf8_string();
+		const std::size_t count = stored.names.size() + file.ReadUInt32();
+		stored.names.resize(std::min(count, MAX_NAMES), name);
+	}
+	for (uint32_t i = file.ReadUInt32(); i > 0; --i) {
+		CI2PAddress::Raw raw{};
+		StoreLittleEndian(raw.data(), file.ReadUInt32());
+		stored.publishers.push_back({CI2PAddress::FromBinary(raw), file.ReadUInt32()});
+	}
+	return stored;
+}
+
+void WriteDescriptions(CMemFile& file, const CPublications::Places& places)
+{
+	std::map<std::string_view, uint32_t> names;
+	for (const CPublications::Place& place : places) {
+		++names[place.entry->m_name];
+	}
+	file.WriteUInt32(static_cast<uint32_t>(names.size()));
+	for (const auto& [name, popularity] : names) {
+		file.WriteString(wxString::FromUTF8(name.data(), name.size()));
+		file.WriteUInt32(popularity);
+	}
+	file.WriteUInt32(static_cast<uint32_t>(places.size()));
+	for (const CPublications::Place& place : places) {
+		file.WriteUInt32(place.entry->m_udpdest.hashCode());
+		file.WriteUInt32(place.entry->m_lifetime - CIndexed::KEYWORD_LIFETIME);
+	}
+}
+
 /// Calls for each entry of a file: in older versions a source or file had one, without a count.
 void ForEachEntry(
     CMemFile& file, bool hasCounts, const std::function<void(const CUInt128&, const CUInt128&)>& read)
@@ -87,7 +137,7 @@ void CIndexed::ReadFiles(const wxString& configDir, const CUInt128& ownId, uint3
 	ReadIndexFile(configDir + KEYWORD_FILE, [&](CMemFile& file) { ReadKeywordFile(file, ownId, now); });
 	ReadIndexFile(configDir + SOURCE_FILE, [&](CMemFile& file) { ReadSourceFile(file, now); });
 	LOG_DEBUG(LogCategory::KadIndex, CFormat("Read %u source, %u keyword, and %u load entries") %
-	                                     m_sources.GetCount() % m_keywordCount % m_Load_map.size());
+	                                     m_sources.GetCount() % m_keywords.GetCount() % m_Load_map.size());
 }
 
 void CIndexed::ReadLoadFile(CMemFile& file, uint32_t now)
@@ -111,19 +161,21 @@ void CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t n
 		return;
 	}
 	ForEachEntry(file, version >= 2, [&](const CUInt128& keyword, const CUInt128& source) {
-		CKeyEntry entry;
+		CEntry entry;
 		entry.m_sourceID = source;
 		entry.m_lifetime = file.ReadUInt32();
-		if (version >= 3) {
-			entry.ReadPublishTrackingDataFromFile(file);
-		}
+		const StoredDescriptions stored = version >= 3 ? ReadDescriptions(file) : StoredDescriptions();
 		entry.TakeTags(TagList(file, true));
-		if (entry.m_lifetime >= now && entry.m_size != 0 && m_keywordCount <= MAX_ENTRIES &&
-		    m_keywordBytes <= MAX_BYTES) {
-			entry.ResumeTracking(m_publishers);
-			m_keywordBytes += entry.GetMemoryUse();
-			m_Keyword_map[keyword].emplace(source, std::move(entry));
-			++m_keywordCount;
+		if (stored.publishers.empty()) {
+			AddKeyword(keyword, entry, now);
+		}
+		for (std::size_t i = 0; i < stored.publishers.size(); ++i) {
+			entry.m_udpdest = stored.publishers[i].dest;
+			entry.m_lifetime = stored.publishers[i].lastPublish + KEYWORD_LIFETIME;
+			if (i < stored.names.size()) {
+				entry.SetName(stored.names[i]);
+			}
+			AddKeyword(keyword, entry, now);
 		}
 	});
 }
@@ -135,15 +187,13 @@ void CIndexed::ReadSourceFile(CMemFile& file, uint32_t now)
 		return;
 	}
 	ForEachEntry(file, version >= 2, [&](const CUInt128& key, const CUInt128& source) {
-		CSourceEntry entry;
+		CEntry entry;
 		entry.m_sourceID = source;
 		entry.m_lifetime = file.ReadUInt32();
 		entry.TakeTags(TagList(file, true));
 		entry.m_udpdest = entry.GetAddress(TAG_SOURCEUDEST);
 		entry.m_tcpdest = entry.GetAddress(TAG_SOURCEDEST);
-		if (entry.m_tcpdest.IsValid() && entry.m_lifetime >= now) {
-			m_sources.Add(key, std::move(entry), CPublishedFiles::Age::Oldest);
-		}
+		AddSources(key, std::move(entry), now);
 	});
 }
 
@@ -153,7 +203,7 @@ void CIndexed::WriteFiles(const wxString& configDir, const CUInt128& ownId, uint
 	WriteIndexFile(configDir + SOURCE_FILE, [&](CMemFile& file) { WriteSourceFile(file, now); });
 	WriteIndexFile(configDir + KEYWORD_FILE, [&](CMemFile& file) { WriteKeywordFile(file, ownId, now); });
 	LOG_DEBUG(LogCategory::KadIndex, CFormat("Wrote %u source, %u keyword, and %u load entries") %
-	                                     m_sources.GetCount() % m_keywordCount % m_Load_map.size());
+	                                     m_sources.GetCount() % m_keywords.GetCount() % m_Load_map.size());
 }
 
 void CIndexed::WriteLoadFile(CMemFile& file, uint32_t now) const
@@ -171,13 +221,12 @@ void CIndexed::WriteSourceFile(CMemFile& file, uint32_t now) const
 {
 	file.WriteUInt32(SOURCE_VERSION);
 	file.WriteUInt32(now + SOURCE_LIFETIME);
-	file.WriteUInt32(static_cast<uint32_t>(m_sources.GetFiles().size()));
-	for (const auto& [id, sources] : m_sources.GetFiles()) {
-		file.WriteUInt128(id);
-		file.WriteUInt32(static_cast<uint32_t>(sources.places.size()));
-		for (auto latestFirst = sources.places.rbegin(); latestFirst != sources.places.rend();
-		     ++latestFirst) {
-			const CSourceEntry& entry = *latestFirst->entry;
+	file.WriteUInt32(static_cast<uint32_t>(m_sources.GetAll().size()));
+	for (const auto& [key, places] : m_sources.GetAll()) {
+		file.WriteUInt128(key.target);
+		file.WriteUInt32(static_cast<uint32_t>(places.size()));
+		for (auto latestFirst = places.rbegin(); latestFirst != places.rend(); ++latestFirst) {
+			const CEntry& entry = *latestFirst->entry;
 			file.WriteUInt128(entry.m_sourceID);
 			file.WriteUInt32(1);
 			file.WriteUInt32(entry.m_lifetime);
@@ -191,16 +240,23 @@ void CIndexed::WriteKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t 
 	file.WriteUInt32(KEYWORD_VERSION);
 	file.WriteUInt32(now + KEYWORD_LIFETIME);
 	file.WriteUInt128(ownId);
-	file.WriteUInt32(static_cast<uint32_t>(m_Keyword_map.size()));
-	for (const auto& [keyword, files] : m_Keyword_map) {
-		file.WriteUInt128(keyword);
-		file.WriteUInt32(static_cast<uint32_t>(files.size()));
-		for (const auto& [source, entry] : files) {
-			file.WriteUInt128(source);
+	const CPublications::Map& all = m_keywords.GetAll();
+	uint32_t keywords = 0;
+	for (auto first = all.begin(); first != all.end(); first = all.upper_bound(first->first.target)) {
+		++keywords;
+	}
+	file.WriteUInt32(keywords);
+	for (auto first = all.begin(); first != all.end();) {
+		const auto last = all.upper_bound(first->first.target);
+		file.WriteUInt128(first->first.target);
+		file.WriteUInt32(static_cast<uint32_t>(std::distance(first, last)));
+		for (; first != last; ++first) {
+			const CEntry& latest = *first->second.back().entry;
+			file.WriteUInt128(latest.m_sourceID);
 			file.WriteUInt32(1);
-			file.WriteUInt32(entry.m_lifetime);
-			entry.WritePublishTrackingDataToFile(file);
-			entry.WriteTagList(file);
+			file.WriteUInt32(latest.m_lifetime);
+			WriteDescriptions(file, first->second);
+			latest.WriteTagList(file);
 		}
 	}
 }

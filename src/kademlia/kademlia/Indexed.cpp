@@ -1,7 +1,10 @@
 #include "kademlia/kademlia/Indexed.h"
 
 #include <algorithm>
-#include <iterator>
+#include <functional>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
 
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
@@ -11,160 +14,157 @@ namespace Kademlia {
 
 namespace {
 
-constexpr std::size_t MAX_UNDER_KEYWORD = 50000;
-constexpr std::size_t MAX_FOR_REPUBLISH = 45000;
 constexpr std::size_t MAX_RESULTS = 300;
 constexpr std::size_t MAX_COMPARISONS = 500'000; ///< for one search: everybody else waits meanwhile
-constexpr std::size_t MAX_NOTES = 150;
+constexpr std::size_t MANY_KEYWORDS = 50000;     ///< of one publisher
 
 bool HasSize(const CEntry& entry, uint64_t size)
 {
 	return size == 0 || entry.m_size == 0 || entry.m_size == size;
 }
 
+/// Who publishes one file after the other has used up his turn sooner than who publishes few.
+struct Match {
+	const CEntry* entry;
+	unsigned turn = UINT_MAX;
+	double trust = 0; ///< high when many publish it who publish little else
+};
+
+/// Of all descriptions of a file that meet the condition, one with the most popular name. Null when none
+/// does: so nobody can hide a file by giving it another name.
+const CEntry* ChooseDescription(const CPublications::Places& places, const SSearchTerm* condition)
+{
+	std::unordered_map<std::string_view, unsigned> votes;
+	const CEntry* chosen = nullptr;
+	unsigned most = 0;
+	for (const CPublications::Place& place : places) {
+		if (condition == nullptr || place.entry->SearchTermsMatch(*condition)) {
+			if (const unsigned count = ++votes[place.entry->m_lowerName]; count > most) {
+				most = count;
+				chosen = place.entry.get();
+			}
+		}
+	}
+	return chosen;
+}
+
 CIndexed::Results CollectEntries(
-    const CPublishedFiles::File* file, std::size_t start, uint64_t fileSize, std::size_t limit)
+    const CPublications& all, const CUInt128& file, std::size_t start, uint64_t fileSize, std::size_t limit)
 {
 	CIndexed::Results results;
-	if (file == nullptr) {
-		return results;
-	}
-	for (std::size_t left = file->places.size() - std::min(start, file->places.size());
-	     left > 0 && results.size() < limit; --left) {
-		const CEntry& entry = *file->places[left - 1].entry;
-		if (HasSize(entry, fileSize)) {
-			results.push_back(&entry);
+	for (const auto& [key, places] : all.Find(file)) {
+		for (std::size_t left = places.size() - std::min(start, places.size());
+		     left > 0 && results.size() < limit; --left) {
+			const CEntry& entry = *places[left - 1].entry;
+			if (HasSize(entry, fileSize)) {
+				results.push_back(&entry);
+			}
 		}
 	}
 	return results;
 }
 
-} // namespace
-
-CKeyEntry* CIndexed::FindSame(const CUInt128& keyword, const CKeyEntry& entry)
+std::size_t CountPlaces(const CPublications& all, const CUInt128& file)
 {
-	const auto files = m_Keyword_map.find(keyword);
-	if (files == m_Keyword_map.end()) {
-		return nullptr;
-	}
-	const auto [first, last] = files->second.equal_range(entry.m_sourceID);
-	const auto same = std::find_if(
-	    first, last, [&entry](const auto& other) { return other.second.m_size == entry.m_size; });
-	return same != last ? &same->second : nullptr;
+	const auto found = all.Find(file);
+	return found.empty() ? 0 : found.front().second.size();
 }
 
-bool CIndexed::TakesNewKeyword(uint32_t publisher) const
+/// @param before how many entries there were
+StoreAnswer Stored(std::size_t before, std::size_t limit)
 {
-	constexpr std::size_t MANY = MAX_ENTRIES / 10;
-	const bool isSpaceRare = m_keywordCount > MAX_ENTRIES / 2;
-	return m_keywordCount <= MAX_ENTRIES && (!isSpaceRare || m_publishers.GetCount(publisher) < MANY);
-}
-
-StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now)
-{
-	CKeyEntry* const older = FindSame(keyword, entry);
-	if (m_keywordBytes > MAX_BYTES || (older == nullptr && !TakesNewKeyword(publisher))) {
-		return {.isStored = false, .load = 100};
-	}
-	if (entry.m_size == 0 || entry.GetCommonFileName().empty() || entry.m_lifetime < now ||
-	    !entry.IsWritable()) {
-		return {};
-	}
-	KeywordFiles& files = m_Keyword_map[keyword];
-	const std::size_t count = files.size();
-	const bool isKnown = files.contains(entry.m_sourceID);
-	if (count > (isKnown ? MAX_FOR_REPUBLISH : MAX_UNDER_KEYWORD)) {
-		return {.isStored = false, .load = 100};
-	}
-	if (older != nullptr) {
-		m_keywordBytes -= older->GetMemoryUse();
-		entry.MergeIPsAndFilenames(std::move(*older), publisher, m_publishers, now);
-		m_keywordBytes += entry.GetMemoryUse();
-		*older = std::move(entry);
-	} else {
-		if (isKnown) {
-			LOG_DEBUG(
-			    LogCategory::KadIndex, "Multiple sizes published for file " + entry.m_sourceID.ToHexString());
-		}
-		entry.StartTracking(publisher, m_publishers, now);
-		m_keywordBytes += entry.GetMemoryUse();
-		const CUInt128 file = entry.m_sourceID;
-		files.emplace(file, std::move(entry));
-		++m_keywordCount;
-	}
-	const std::size_t load = count == 0 ? 1 : count * 100 / MAX_UNDER_KEYWORD;
+	const std::size_t load = before == 0 ? 1 : std::min<std::size_t>(before * 100 / limit, 100);
 	return {.isStored = true, .load = static_cast<uint8_t>(load)};
 }
 
-StoreAnswer CIndexed::AddSources(const CUInt128& file, CSourceEntry entry, uint32_t now)
+} // namespace
+
+StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CEntry entry, uint32_t now)
+{
+	if (entry.m_size == 0 || entry.m_name.empty() || entry.m_lifetime < now || !entry.IsWritable()) {
+		return {};
+	}
+	const bool isFirst = m_keywords.Find(keyword).empty();
+	const uint32_t before = m_keywords.CountOf(entry.m_udpdest);
+	const CPublications::Key key{keyword, entry.m_sourceID, entry.m_size};
+	m_keywords.Add(key, std::move(entry));
+	return Stored(isFirst ? 0 : std::max(before, 1U), MANY_KEYWORDS);
+}
+
+StoreAnswer CIndexed::AddSources(const CUInt128& file, CEntry entry, uint32_t now)
 {
 	if (!entry.m_tcpdest.IsValid() || entry.m_lifetime < now || !entry.IsWritable()) {
 		return {};
 	}
-	return m_sources.Add(file, std::move(entry));
+	const std::size_t before = CountPlaces(m_sources, file);
+	m_sources.Add({file}, std::move(entry));
+	return Stored(before, MAX_SOURCES);
 }
 
-StoreAnswer CIndexed::AddNotes(const CUInt128& file, CSourceEntry entry)
+StoreAnswer CIndexed::AddNotes(const CUInt128& file, CEntry entry)
 {
-	if (!entry.m_udpdest.IsValid() || (entry.m_taglist.empty() && entry.m_filenames.empty()) ||
+	if (!entry.m_udpdest.IsValid() || (entry.m_taglist.empty() && entry.m_name.empty()) ||
 	    !entry.IsWritable()) {
 		return {};
 	}
-	return m_notes.Add(file, std::move(entry));
+	const std::size_t before = CountPlaces(m_notes, file);
+	m_notes.Add({file}, std::move(entry));
+	return Stored(before, MAX_NOTES);
 }
 
 uint32_t CIndexed::GetSourceCount(const CUInt128& file) const
 {
-	const CPublishedFiles::File* sources = m_sources.Find(file);
-	return sources != nullptr ? static_cast<uint32_t>(sources->places.size()) : 0;
+	return static_cast<uint32_t>(CountPlaces(m_sources, file));
 }
 
 uint32_t CIndexed::CountFlaggedSourceEntries(const CUInt128& file) const
 {
-	const CPublishedFiles::File* sources = m_sources.Find(file);
-	return sources != nullptr ? sources->flagged : 0;
+	std::ptrdiff_t count = 0;
+	for (const auto& [key, places] : m_sources.Find(file)) {
+		count += std::ranges::count_if(places, [](const auto& place) { return place.entry->HasWholeFile(); });
+	}
+	return static_cast<uint32_t>(count);
 }
 
 CIndexed::Results CIndexed::GetKeywordResults(
-    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, uint32_t now)
+    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start) const
 {
-	const auto known = m_Keyword_map.find(keyword);
-	if (known == m_Keyword_map.end()) {
-		return {};
-	}
-	const std::size_t wanted = start + MAX_RESULTS;
 	std::size_t left =
 	    condition != nullptr ? MAX_COMPARISONS / CountComparisons(*condition) : MAX_COMPARISONS;
-	Results results;
-	Results others;
-	for (auto& [file, entry] : known->second) {
-		if (results.size() == wanted || left-- == 0) {
+	std::vector<Match> matches;
+	std::unordered_map<const CPublications::Publisher*, unsigned> turns;
+	for (const auto& [key, places] : m_keywords.Find(keyword)) {
+		if (left < places.size()) {
 			break;
 		}
-		if (condition != nullptr && !entry.SearchTermsMatch(*condition)) {
-			continue;
-		}
-		if (entry.GetTrustValue(m_publishers, now) >= 1.0) {
-			results.push_back(&entry);
-		} else if (others.size() < wanted) {
-			others.push_back(&entry);
+		left -= places.size();
+		if (Match match{ChooseDescription(places, condition)}; match.entry != nullptr) {
+			for (const CPublications::Place& place : places) {
+				match.turn = std::min(match.turn, ++turns[place.publisher]);
+				match.trust += 1.0 / place.publisher->entries;
+			}
+			matches.push_back(match);
 		}
 	}
-	results.insert(results.end(), others.begin(), others.end());
-	results.resize(std::min(results.size(), wanted));
-	results.erase(
-	    results.begin(), results.begin() + static_cast<std::ptrdiff_t>(std::min(start, results.size())));
+	const std::size_t wanted = std::min(start + MAX_RESULTS, matches.size());
+	const auto end = matches.begin() + static_cast<std::ptrdiff_t>(wanted);
+	std::ranges::partial_sort(
+	    matches, end, {}, [](const Match& match) { return std::pair(match.turn, -match.trust); });
+	Results results;
+	for (std::size_t i = start; i < wanted; ++i) {
+		results.push_back(matches[i].entry);
+	}
 	return results;
 }
 
 CIndexed::Results CIndexed::GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const
 {
-	return CollectEntries(m_sources.Find(file), start, fileSize, MAX_RESULTS);
+	return CollectEntries(m_sources, file, start, fileSize, MAX_RESULTS);
 }
 
 CIndexed::Results CIndexed::GetNoteResults(const CUInt128& file, uint64_t fileSize) const
 {
-	return CollectEntries(m_notes.Find(file), 0, fileSize, MAX_NOTES);
+	return CollectEntries(m_notes, file, 0, fileSize, MAX_NOTES);
 }
 
 bool CIndexed::SendStoreRequest(const CUInt128& keyword, uint32_t now)
@@ -184,25 +184,9 @@ IndexCounts CIndexed::GetCounts() const
 {
 	const auto count = [](std::size_t entries) { return static_cast<uint32_t>(entries); };
 	return {.sources = count(m_sources.GetCount()),
-	    .keywords = count(m_keywordCount),
+	    .keywords = count(m_keywords.GetAll().size()),
 	    .notes = count(m_notes.GetCount()),
 	    .loads = count(m_Load_map.size())};
-}
-
-void CIndexed::CleanKeyword(KeywordFiles& files, uint32_t now)
-{
-	for (auto file = files.begin(); file != files.end();) {
-		CKeyEntry& entry = file->second;
-		if (entry.m_lifetime < now) {
-			entry.ReleasePublishers(m_publishers);
-			file = files.erase(file);
-			--m_keywordCount;
-		} else {
-			entry.CleanUpTrackedPublishers(m_publishers, now);
-			m_keywordBytes += entry.GetMemoryUse();
-			++file;
-		}
-	}
 }
 
 void CIndexed::Clean(uint32_t now)
@@ -211,17 +195,14 @@ void CIndexed::Clean(uint32_t now)
 		return;
 	}
 	m_nextClean = now + CLEAN_INTERVAL;
-	const std::size_t keywords = m_keywordCount;
-	const std::size_t sources = m_sources.GetCount();
-	m_keywordBytes = 0; // counted again
-	for (auto keyword = m_Keyword_map.begin(); keyword != m_Keyword_map.end();) {
-		CleanKeyword(keyword->second, now);
-		keyword = keyword->second.empty() ? m_Keyword_map.erase(keyword) : std::next(keyword);
-	}
-	const std::size_t removedSources = m_sources.Clean(now);
+	const IndexCounts before = GetCounts();
+	m_keywords.Clean(now);
+	m_sources.Clean(now);
 	m_notes.Clean(now);
+	const IndexCounts after = GetCounts();
 	LOG_DEBUG(LogCategory::KadIndex, CFormat("Removed %u keyword out of %u and %u source out of %u") %
-	                                     (keywords - m_keywordCount) % keywords % removedSources % sources);
+	                                     (before.keywords - after.keywords) % before.keywords %
+	                                     (before.sources - after.sources) % before.sources);
 }
 
 } // namespace Kademlia

@@ -6,9 +6,8 @@
 
 #include <wx/string.h>
 
-#include "kademlia/kademlia/Entry.h"
 #include "kademlia/kademlia/IndexCounts.h"
-#include "kademlia/kademlia/PublishedFiles.h"
+#include "kademlia/kademlia/Publications.h"
 
 class CMemFile;
 
@@ -16,33 +15,35 @@ namespace Kademlia {
 
 struct SSearchTerm;
 
+/// What a publisher learns: whether his entry was taken, and how much of the index is his, in percent.
+struct StoreAnswer {
+	bool isStored = false;
+	uint8_t load = 0;
+};
+
 /// What other nodes have published here, since our id is near to that of a keyword or a file. Times are
 /// seconds since 1970.
 class CIndexed {
 public:
-	// Of each kind. Nothing new is taken beyond that.
-	static constexpr std::size_t MAX_ENTRIES = 60000;
-	static constexpr std::size_t MAX_BYTES = 64'000'000;
 	// Publishers come again before that.
 	static constexpr uint32_t KEYWORD_LIFETIME = 24 * 3600;
 	static constexpr uint32_t SOURCE_LIFETIME = 5 * 3600;
 	static constexpr uint32_t NOTE_LIFETIME = 24 * 3600;
 
-	/// @param publisher hash code of his destination
-	StoreAnswer AddKeyword(const CUInt128& keyword, CKeyEntry entry, uint32_t publisher, uint32_t now);
-	StoreAnswer AddSources(const CUInt128& file, CSourceEntry entry, uint32_t now);
-	StoreAnswer AddNotes(const CUInt128& file, CSourceEntry entry);
+	StoreAnswer AddKeyword(const CUInt128& keyword, CEntry entry, uint32_t now);
+	StoreAnswer AddSources(const CUInt128& file, CEntry entry, uint32_t now);
+	StoreAnswer AddNotes(const CUInt128& file, CEntry entry);
 	[[nodiscard]] uint32_t GetSourceCount(const CUInt128& file) const;
 	/// How many of them say that they have the whole file.
 	[[nodiscard]] uint32_t CountFlaggedSourceEntries(const CUInt128& file) const;
 
 	/// Valid until something changes.
 	using Results = std::vector<const CEntry*>;
-	/// Trusted files first.
+	/// All publishers have their turn, one file after the other.
 	/// @param condition null for all files
 	/// @param start how many were sent already
 	[[nodiscard]] Results GetKeywordResults(
-	    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, uint32_t now);
+	    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start) const;
 	/// The latest first.
 	/// @param fileSize 0 for any
 	[[nodiscard]] Results GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const;
@@ -65,14 +66,6 @@ public:
 	void WriteFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now) const;
 
 private:
-	/// The entries under a keyword by their file, each of a file with another size.
-	using KeywordFiles = std::multimap<CUInt128, CKeyEntry>;
-
-	/// What is known of that file under the keyword, if anything.
-	[[nodiscard]] CKeyEntry* FindSame(const CUInt128& keyword, const CKeyEntry& entry);
-	/// When places become rare, only from those who have few.
-	[[nodiscard]] bool TakesNewKeyword(uint32_t publisher) const;
-	void CleanKeyword(KeywordFiles& files, uint32_t now);
 	void ReadLoadFile(CMemFile& file, uint32_t now);
 	void ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now);
 	void ReadSourceFile(CMemFile& file, uint32_t now);
@@ -81,13 +74,13 @@ private:
 	void WriteSourceFile(CMemFile& file, uint32_t now) const;
 
 	static constexpr uint32_t CLEAN_INTERVAL = 30 * 60;
+	static constexpr std::size_t MAX_DESCRIPTIONS = 100; ///< of a file under a keyword
+	static constexpr std::size_t MAX_SOURCES = 1000;     ///< of a file
+	static constexpr std::size_t MAX_NOTES = 150;        ///< on a file
 
-	std::map<CUInt128, KeywordFiles> m_Keyword_map;
-	std::size_t m_keywordCount = 0;
-	std::size_t m_keywordBytes = 0;
-	CPublishTracking m_publishers;
-	CPublishedFiles m_sources{CPublishedFiles::Kind::Sources, 1000, MAX_ENTRIES, MAX_BYTES};
-	CPublishedFiles m_notes{CPublishedFiles::Kind::Notes, 150, MAX_ENTRIES, MAX_BYTES};
+	CPublications m_keywords{MAX_DESCRIPTIONS};
+	CPublications m_sources{MAX_SOURCES};
+	CPublications m_notes{MAX_NOTES};
 	std::map<CUInt128, uint32_t> m_Load_map; ///< until when a keyword is to be left alone
 	uint32_t m_nextClean = 0;
 };

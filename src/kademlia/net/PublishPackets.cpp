@@ -79,11 +79,12 @@ void CKademliaUDPListener::Process2PublishKeyRequest(CMemFile& in, const Sender&
 StoreAnswer CKademliaUDPListener::AddKeyword(
     const CUInt128& keyword, const CUInt128& file, TagList tags, const Sender& from)
 {
-	CKeyEntry entry;
+	CEntry entry;
+	entry.m_udpdest = from.dest;
 	entry.m_sourceID = file;
 	entry.m_lifetime = m_node.GetTime() + CIndexed::KEYWORD_LIFETIME;
 	entry.TakeTags(std::move(tags));
-	return m_node.index.AddKeyword(keyword, std::move(entry), from.dest.hashCode(), m_node.GetTime());
+	return m_node.index.AddKeyword(keyword, std::move(entry), m_node.GetTime());
 }
 
 void CKademliaUDPListener::Process2PublishSourceRequest(CMemFile& in, const Sender& from)
@@ -102,7 +103,7 @@ void CKademliaUDPListener::AddSource(
 	if (!type || !streamDest) {
 		return;
 	}
-	CSourceEntry entry;
+	CEntry entry;
 	entry.m_sourceID = source;
 	entry.m_lifetime = m_node.GetTime() + CIndexed::SOURCE_LIFETIME;
 	entry.m_udpdest = from.dest;
@@ -133,7 +134,7 @@ void CKademliaUDPListener::Process2PublishNotesRequest(CMemFile& in, const Sende
 void CKademliaUDPListener::AddNote(CMemFile& in, const Sender& from, bool isKad2)
 {
 	const CUInt128 file = in.ReadUInt128();
-	CSourceEntry entry;
+	CEntry entry;
 	entry.m_sourceID = in.ReadUInt128();
 	entry.m_lifetime = m_node.GetTime() + CIndexed::NOTE_LIFETIME;
 	entry.m_udpdest = from.dest;

@@ -4,6 +4,7 @@
 
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/TestNetwork.h"
+#include "kademlia/net/SearchTerm.h"
 #include "support/FullDisk.h"
 #include "support/Mutate.h"
 
@@ -16,22 +17,23 @@ constexpr uint32_t DAY = 24 * 3600;
 const CUInt128 KEY(5);
 const CUInt128 OWN_ID(1);
 
-CKeyEntry File(uint32_t id, const std::string& name = "some name.avi", uint64_t size = 100)
+CEntry File(uint32_t id, uint32_t publisher, const std::string& name = "some name.avi", uint64_t size = 100)
 {
-	CKeyEntry entry;
+	CEntry entry;
 	entry.m_sourceID = CUInt128(id);
 	entry.m_size = size;
 	entry.m_lifetime = NOW + DAY;
-	entry.m_filenames = {{name}};
+	entry.m_udpdest = DestOf(publisher);
+	entry.SetName(name);
 	return entry;
 }
 
-CSourceEntry Source(uint32_t publisher, uint32_t streamDest, bool isComplete = false)
+CEntry Source(uint32_t publisher, uint32_t streamDest, bool isComplete = false)
 {
-	CSourceEntry entry;
+	CEntry entry;
 	entry.m_sourceID = CUInt128(publisher);
 	entry.m_size = 100;
-	entry.m_lifetime = NOW + 3600;
+	entry.m_lifetime = NOW + 3600 + publisher;
 	entry.m_udpdest = DestOf(publisher);
 	entry.m_tcpdest = DestOf(streamDest);
 	entry.m_taglist = {CTagAddress(TAG_SOURCEDEST, entry.m_tcpdest),
@@ -48,41 +50,89 @@ std::vector<uint32_t> IdsOf(const CIndexed::Results& results)
 	return ids;
 }
 
+SSearchTerm Words(std::vector<std::string> words)
+{
+	SSearchTerm term;
+	term.kind = SSearchTerm::TermWords;
+	term.words = std::move(words);
+	return term;
+}
+
 TEST(KadIndex, FilesOfManyPublishersComeBeforeThoseOfAFlooder)
 {
 	CIndexed index;
-	for (uint32_t file = 1; file <= 20; ++file) {
-		index.AddKeyword(KEY, File(file), 666, NOW);
+	for (uint32_t file = 1; file <= 1000; ++file) {
+		index.AddKeyword(KEY, File(file, 666 + file % 10), NOW);
 	}
-	index.AddKeyword(KEY, File(30), 7, NOW);
-	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0, NOW + 601)).front(), 30);
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 20, NOW).size(), 1);
-	EXPECT_TRUE(index.GetKeywordResults(CUInt128(6), nullptr, 0, NOW).empty());
+	index.AddKeyword(KEY, File(2000, 7), NOW);
+	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0)).front(), 2000);
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 900).size(), 101);
+	EXPECT_TRUE(index.GetKeywordResults(CUInt128(6), nullptr, 0).empty());
 }
 
 TEST(KadIndex, AFlooderKeepsNobodyOut)
 {
+	constexpr uint32_t MANY = 5000; // more than there is room for
+	const auto enlarged = [](CEntry entry) {
+		entry.m_taglist.push_back(CTagString(0x99, wxString('x', 7000)));
+		return entry;
+	};
 	CIndexed index;
-	for (uint32_t file = 0; index.AddKeyword(CUInt128(100), File(file), 666, NOW).isStored; ++file) {
+	index.AddKeyword(KEY, File(1, 7), NOW);
+	index.AddSources(KEY, Source(7, 11), NOW);
+	index.AddNotes(KEY, Source(7, 11));
+	for (uint32_t i = 10; i < MANY; ++i) {
+		index.AddKeyword(KEY, enlarged(File(i, 666)), NOW);
+		index.AddSources(CUInt128(i), enlarged(Source(666, 11)), NOW);
+		index.AddNotes(CUInt128(i), enlarged(Source(666, 11)));
 	}
-	EXPECT_TRUE(index.AddKeyword(KEY, File(2), 8, NOW).isStored);
+	EXPECT_LT(index.GetCounts().keywords, MANY / 2);
+	EXPECT_LT(index.GetCounts().sources, MANY / 2);
+	EXPECT_LT(index.GetCounts().notes, MANY / 2);
+	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0))[0], 1);
+	EXPECT_EQ(index.GetSourceCount(KEY), 1);
+	EXPECT_EQ(index.GetNoteResults(KEY, 0).size(), 1);
+	EXPECT_TRUE(index.AddKeyword(KEY, File(2, 8), NOW).isStored);
+}
 
-	for (uint32_t file = 0; index.AddKeyword(CUInt128(200), File(file), 1000 + file, NOW).isStored; ++file) {
+TEST(KadIndex, OnlyWhoPublishesVeryMuchHearsOfAHighLoad)
+{
+	CIndexed index;
+	EXPECT_EQ(index.AddKeyword(KEY, File(0, 666), NOW).load, 1);
+	uint8_t load = 0;
+	for (uint32_t i = 1; i <= 10'500; ++i) {
+		load = index.AddKeyword(KEY, File(i, 666), NOW).load;
 	}
-	EXPECT_FALSE(index.AddKeyword(KEY, File(3), 8, NOW).isStored);
-	EXPECT_TRUE(index.AddKeyword(KEY, File(2), 8, NOW).isStored) << "it has its place already";
+	EXPECT_EQ(load, 21);
+	EXPECT_EQ(index.AddKeyword(KEY, File(1, 7), NOW).load, 0) << "he may come again tomorrow";
+}
+
+TEST(KadIndex, NobodyCanHideAFileByAnotherName)
+{
+	CIndexed index;
+	index.AddKeyword(KEY, File(1, 1, "Wassermusik.ogg"), NOW);
+	for (uint32_t stranger = 2; stranger < 9; ++stranger) {
+		index.AddKeyword(KEY, File(1, stranger, "virus.exe"), NOW);
+	}
+	const SSearchTerm music = Words({"wassermusik"});
+	const auto found = index.GetKeywordResults(KEY, &music, 0);
+	ASSERT_EQ(found.size(), 1);
+	EXPECT_EQ(found[0]->m_name, "Wassermusik.ogg");
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0)[0]->m_name, "virus.exe");
 }
 
 TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 {
 	CIndexed index;
-	index.AddKeyword(KEY, File(1, "wrong.avi"), 1, NOW);
-	index.AddKeyword(KEY, File(1, "right.avi"), 2, NOW);
-	index.AddKeyword(KEY, File(1, "RIGHT.avi"), 3, NOW);
-	index.AddKeyword(KEY, File(1, "other size.avi", 200), 4, NOW);
-	const auto results = index.GetKeywordResults(KEY, nullptr, 0, NOW);
+	for (int i = 0; i < 9; ++i) { // who says it often has one voice all the same
+		index.AddKeyword(KEY, File(1, 1, "wrong.avi"), NOW + 5 * 3600 * i);
+	}
+	index.AddKeyword(KEY, File(1, 2, "right.avi"), NOW);
+	index.AddKeyword(KEY, File(1, 3, "RIGHT.avi"), NOW);
+	index.AddKeyword(KEY, File(1, 4, "other size.avi", 200), NOW);
+	const auto results = index.GetKeywordResults(KEY, nullptr, 0);
 	ASSERT_EQ(results.size(), 2);
-	EXPECT_EQ(results[0]->GetCommonFileName(), "right.avi");
+	EXPECT_EQ(results[0]->m_lowerName, "right.avi");
 	EXPECT_EQ(index.GetCounts().keywords, 2);
 }
 
@@ -104,13 +154,23 @@ TEST(KadIndex, OnePublisherHasOnePlace)
 	EXPECT_EQ(index.CountFlaggedSourceEntries(KEY), 0) << "the oldest had to go";
 }
 
+TEST(KadIndex, NobodyCanTakeTheSourceOfAnotherAway)
+{
+	CIndexed index;
+	index.AddSources(KEY, Source(1, 11), NOW);
+	CEntry forged = Source(666, 11);
+	forged.m_size = 5;
+	index.AddSources(KEY, forged, NOW);
+	EXPECT_EQ(IdsOf(index.GetSourceResults(KEY, 0, 100)), std::vector<uint32_t>{1});
+}
+
 TEST(KadIndex, EverythingExpires)
 {
 	CIndexed index;
-	index.AddKeyword(KEY, File(1), 1, NOW);
+	index.AddKeyword(KEY, File(1, 1), NOW);
 	index.AddSources(KEY, Source(1, 11), NOW);
 	index.AddNotes(KEY, Source(1, 11));
-	index.Clean(NOW + 3601);
+	index.Clean(NOW + 3602);
 	EXPECT_EQ(index.GetSourceCount(KEY), 0);
 	EXPECT_TRUE(index.GetNoteResults(KEY, 0).empty());
 	EXPECT_EQ(index.GetCounts().keywords, 1);
@@ -121,47 +181,12 @@ TEST(KadIndex, EverythingExpires)
 TEST(KadIndex, WhatCouldNotBeSentIsNotTaken)
 {
 	CIndexed index;
-	EXPECT_FALSE(index.AddKeyword(KEY, File(1, std::string(7600, 'x')), 1, NOW).isStored);
-	CKeyEntry tags = File(1);
+	EXPECT_FALSE(index.AddKeyword(KEY, File(1, 1, std::string(10'200, 'x')), NOW).isStored);
+	CEntry tags = File(1, 1);
 	tags.m_taglist.assign(255, CTagInt64(1, 1));
-	EXPECT_FALSE(index.AddKeyword(KEY, tags, 1, NOW).isStored);
-	EXPECT_FALSE(index.AddKeyword(KEY, File(1, ""), 1, NOW).isStored);
-	EXPECT_FALSE(index.AddKeyword(KEY, File(1, "x", 0), 1, NOW).isStored);
-}
-
-TEST(KadIndex, LargeEntriesCannotFillTheMemory)
-{
-	const auto addLarge = [](TagList& tags) { tags.push_back(CTagString(0x99, wxString('x', 7000))); };
-	CIndexed index;
-	uint32_t id = 1;
-	StoreAnswer answer{.isStored = true};
-	for (; answer.isStored; ++id) {
-		CKeyEntry file = File(id);
-		addLarge(file.m_taglist);
-		answer = index.AddKeyword(KEY, std::move(file), id, NOW);
-	}
-	EXPECT_EQ(answer.load, 100);
-	EXPECT_LT(id, 5000);
-	id = 1;
-	for (answer.isStored = true; answer.isStored; ++id) {
-		CSourceEntry source = Source(id, 1'000'000 + id);
-		addLarge(source.m_taglist);
-		answer = index.AddSources(CUInt128(id / 100), std::move(source), NOW);
-	}
-	EXPECT_LT(id, 5000);
-	EXPECT_TRUE(index.AddSources(CUInt128(0U), Source(1, 7), NOW).isStored) << "he has his place already";
-
-	index.Clean(NOW + DAY + 1);
-	EXPECT_TRUE(index
-	                .AddKeyword(
-	                    KEY,
-	                    [] {
-		                    CKeyEntry file = File(1);
-		                    file.m_lifetime += 2 * DAY;
-		                    return file;
-	                    }(),
-	                    1, NOW)
-	                .isStored);
+	EXPECT_FALSE(index.AddKeyword(KEY, tags, NOW).isStored);
+	EXPECT_FALSE(index.AddKeyword(KEY, File(1, 1, ""), NOW).isStored);
+	EXPECT_FALSE(index.AddKeyword(KEY, File(1, 1, "x", 0), NOW).isStored);
 }
 
 class KadIndexFiles : public testing::Test {
@@ -172,9 +197,10 @@ protected:
 	void Write() const
 	{
 		CIndexed index;
-		index.AddKeyword(KEY, File(1, "one.avi"), 1, NOW);
-		index.AddKeyword(KEY, File(1, "one.avi"), 2, NOW);
-		index.AddKeyword(KEY, File(2, "two.avi"), 2, NOW);
+		index.AddKeyword(KEY, File(1, 1, "one.avi"), NOW);
+		index.AddKeyword(KEY, File(1, 2, "eins.avi"), NOW);
+		index.AddKeyword(KEY, File(1, 3, "one.avi"), NOW);
+		index.AddKeyword(KEY, File(2, 2, "two.avi"), NOW);
 		index.AddSources(KEY, Source(1, 11), NOW);
 		index.AddSources(KEY, Source(2, 12), NOW);
 		index.AddLoad(KEY, NOW + 100);
@@ -184,7 +210,11 @@ protected:
 	{
 		CIndexed index;
 		index.ReadFiles(config, id, now);
-		std::string found = std::to_string(index.GetCounts().keywords) + " files, sources";
+		std::string found = std::to_string(index.GetCounts().keywords) + " files";
+		for (const CEntry* file : index.GetKeywordResults(KEY, nullptr, 0)) {
+			found += " " + file->m_name;
+		}
+		found += ", sources";
 		for (const uint32_t source : IdsOf(index.GetSourceResults(KEY, 0, 100))) {
 			found += " " + std::to_string(source);
 		}
@@ -195,9 +225,9 @@ protected:
 TEST_F(KadIndexFiles, TheIndexSurvivesARestart)
 {
 	Write();
-	EXPECT_EQ(Read(), "2 files, sources 2 1, load");
+	EXPECT_EQ(Read(), "2 files one.avi two.avi, sources 2 1, load");
 	EXPECT_EQ(Read(NOW, CUInt128(2)), "0 files, sources 2 1, load") << "the files of other neighbours";
-	EXPECT_EQ(Read(NOW + 6 * 3600), "2 files, sources");
+	EXPECT_EQ(Read(NOW + 6 * 3600), "2 files one.avi two.avi, sources");
 }
 
 TEST_F(KadIndexFiles, OneDamagedFileCostsOnlyItself)
@@ -206,7 +236,7 @@ TEST_F(KadIndexFiles, OneDamagedFileCostsOnlyItself)
 	for (const char* name : {"key_index.dat", "src_index.dat", "load_index.dat"}) {
 		const std::string good = ReadWholeFile(dir.File(name));
 		WriteWholeFile(dir.File(name), good.substr(0, good.size() - 1));
-		EXPECT_NE(Read(), "2 files, sources 2 1, load") << name;
+		EXPECT_NE(Read(), "2 files one.avi two.avi, sources 2 1, load") << name;
 		ForEachMutation({BytesOf(good)},
 		    [&](std::span<const uint8_t> bytes) {
 			    WriteWholeFile(dir.File(name), std::string(TextOf(bytes)));
@@ -214,7 +244,7 @@ TEST_F(KadIndexFiles, OneDamagedFileCostsOnlyItself)
 		    },
 		    {.rounds = 200});
 		WriteWholeFile(dir.File(name), good);
-		EXPECT_EQ(Read(), "2 files, sources 2 1, load");
+		EXPECT_EQ(Read(), "2 files one.avi two.avi, sources 2 1, load");
 	}
 }
 
@@ -225,7 +255,7 @@ TEST_F(KadIndexFiles, AFullDiskLeavesTheOldFiles)
 		const FullDisk disk(10);
 		CIndexed().WriteFiles(config, OWN_ID, NOW);
 	}
-	EXPECT_EQ(Read(), "2 files, sources 2 1, load");
+	EXPECT_EQ(Read(), "2 files one.avi two.avi, sources 2 1, load");
 }
 
 } // namespace

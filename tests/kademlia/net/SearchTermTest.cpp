@@ -28,12 +28,10 @@ std::unique_ptr<SSearchTerm> Read(const std::string& hex)
 
 TEST(KadSearchTerm, FindsWhatFitsAndNothingElse)
 {
-	CKeyEntry file;
+	CEntry file;
 	file.m_size = 200'000'000;
-	file.m_filenames = {{"Straße im Süden.Part1.AVI"}};
+	file.SetName("Straße im Süden.Part1.AVI");
 	file.m_taglist = {CTagString(TAG_FILETYPE, "Video"), CTagInt64(TAG_SOURCES, 7)};
-	CPublishTracking tracking;
-	file.StartTracking(1, tracking, 0);
 
 	const std::string south = "01" + Text("SÜDEN");
 	const std::string north = "01" + Text("norden");

@@ -1,0 +1,99 @@
+#include "kademlia/kademlia/Publications.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <unordered_map>
+
+namespace Kademlia {
+
+template <typename Condition>
+void CPublications::Erase(Places& places, Condition condition)
+{
+	m_count -= std::erase_if(places, [&](const Place& place) {
+		const bool isErased = condition(place);
+		if (isErased) {
+			m_bytes -= place.bytes;
+			const auto publisher = m_publishers.find(place.entry->m_udpdest);
+			if (--publisher->second.entries == 0) {
+				m_publishers.erase(publisher);
+			}
+		}
+		return isErased;
+	});
+}
+
+void CPublications::Add(const Key& key, CEntry entry)
+{
+	Publisher& publisher = m_publishers[entry.m_udpdest];
+	++publisher.entries;
+	Places& places = m_places[key];
+	Erase(places, [&publisher](const Place& other) { return other.publisher == &publisher; });
+	if (places.size() > m_maxForKey) {
+		Erase(places, [oldest = places.front().entry.get()](
+		                  const Place& other) { return other.entry.get() == oldest; });
+	}
+	const std::size_t bytes = std::max(entry.GetMemoryUse(), MIN_BYTES);
+	const auto isLater = [&entry](const Place& other) { return other.entry->m_lifetime <= entry.m_lifetime; };
+	const auto before = std::find_if(places.rbegin(), places.rend(), isLater).base();
+	places.insert(before, {&publisher, bytes, std::make_unique<CEntry>(std::move(entry))});
+	++m_count;
+	m_bytes += bytes;
+	if (m_bytes > MAX_BYTES) {
+		MakeRoom();
+	}
+}
+
+void CPublications::MakeRoom()
+{
+	constexpr std::size_t STEP = 4096; ///< who have about the same differ only in the age of their entries
+	struct Publication {
+		CEntry* entry;
+		const Publisher* publisher;
+		std::size_t bytes;
+		std::size_t newer = 0; ///< how much the same publisher has that is newer, in steps
+	};
+	std::vector<Publication> all;
+	all.reserve(m_count);
+	for (const auto& [key, places] : m_places) {
+		for (const Place& place : places) {
+			all.push_back({place.entry.get(), place.publisher, place.bytes});
+		}
+	}
+	std::ranges::sort(all, std::greater(), [](const Publication& each) { return each.entry->m_lifetime; });
+	std::unordered_map<const Publisher*, std::size_t> used;
+	for (Publication& each : all) {
+		each.newer = (used[each.publisher] += each.bytes) / STEP;
+	}
+	std::ranges::stable_sort(all, {}, &Publication::newer);
+	std::size_t left = MAX_BYTES - MAX_BYTES / 10;
+	for (const Publication& each : all) {
+		if (each.bytes > left) {
+			left = 0;
+			each.entry->m_lifetime = 0;
+		}
+		left -= std::min(left, each.bytes);
+	}
+	Clean(1);
+}
+
+void CPublications::Clean(uint32_t now)
+{
+	for (auto key = m_places.begin(); key != m_places.end();) {
+		Erase(key->second, [now](const Place& place) { return place.entry->m_lifetime < now; });
+		key = key->second.empty() ? m_places.erase(key) : std::next(key);
+	}
+}
+
+std::ranges::subrange<CPublications::Map::const_iterator> CPublications::Find(const CUInt128& target) const
+{
+	return {m_places.lower_bound(target), m_places.upper_bound(target)};
+}
+
+uint32_t CPublications::CountOf(const CI2PAddress& publisher) const
+{
+	const auto found = m_publishers.find(publisher);
+	return found != m_publishers.end() ? found->second.entries : 0;
+}
+
+} // namespace Kademlia
