@@ -38,6 +38,8 @@ public:
 	/// So many bytes may be read until the next call. Neither function reads before it returns.
 	void SetDownloadLimit(uint32_t bytes);
 	void DisableDownloadLimit();
+	/// What is left of it; nothing without a limit.
+	[[nodiscard]] std::optional<uint32_t> GetDownloadLimit() const { return m_downloadLimit; }
 
 	/// The stream stands and has not ended.
 	[[nodiscard]] bool IsConnected() const;

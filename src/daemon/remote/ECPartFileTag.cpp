@@ -20,9 +20,9 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 	AddTagIfChanged(EC_TAG_PARTFILE_STOPPED, file.IsStopped() ? 1U : 0U, known);
 	addCount(EC_TAG_PARTFILE_SOURCE_COUNT, file.GetSourceCount());
 	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_NOT_CURRENT, file.GetIdleSourceCount());
-	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, file.GetTransferringSourceCount());
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, file.GetSendingSources().size());
 	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_A4AF, file.GetA4AFSources().size());
-	if (file.GetTransferringSourceCount() > 0 || detail != EC_DETAIL_UPDATE || known != nullptr) {
+	if (file.GetSendingSources().size() > 0 || detail != EC_DETAIL_UPDATE || known != nullptr) {
 		AddTagIfChanged(EC_TAG_PARTFILE_SIZE_XFER, file.GetTransferred(), known);
 		AddTagIfChanged(EC_TAG_PARTFILE_SIZE_DONE, file.GetCompletedSize(), known);
 		AddTagIfChanged(EC_TAG_PARTFILE_SPEED, static_cast<uint64_t>(file.GetRate() * 1024), known);

@@ -39,17 +39,6 @@ int64_t GetLeastFreeSpace()
 	return static_cast<int64_t>(std::max(GetSpaceToKeepFree(), PARTSIZE));
 }
 
-/// The share of its present rate, in percent, that each download may use.
-uint32_t FindRateFactor(uint32_t rate)
-{
-	constexpr uint32_t SMALL_RATE = 1'500;
-	if (CPreferences::MaxDownload == 0 || rate <= SMALL_RATE) {
-		return 0;
-	}
-	return static_cast<uint32_t>(
-	    std::clamp<uint64_t>(uint64_t{CPreferences::MaxDownload} * 102'400 / (uint64_t{rate} + 1), 50, 200));
-}
-
 } // namespace
 
 SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
@@ -142,16 +131,16 @@ void CDownloadQueue::SaveAll()
 
 void CDownloadQueue::Process(milliseconds now)
 {
-	const uint32_t factor = FindRateFactor(m_rate);
 	const bool isFullPass = ++m_tick % TICKS_OF_FULL_PASS == 0;
-	uint32_t rate = 0;
+	std::vector<CClientRef> senders;
 	std::vector<std::size_t> sourceCounts;
 	const bool isConnected = m_transfers.IsConnected();
 	for (CPartFile* file : CopyFileList()) { // none of them is deleted but by the user
 		file->ProcessData(now);
 		if (IsRunning(*file)) {
 			file->SetActive(isConnected);
-			rate += file->Process(factor, now, isFullPass);
+			file->Process(now, isFullPass);
+			senders.insert(senders.end(), file->GetSendingSources().begin(), file->GetSendingSources().end());
 		} else {
 			file->PurgeInactiveSources(now);
 		}
@@ -159,7 +148,7 @@ void CDownloadQueue::Process(milliseconds now)
 			sourceCounts.push_back(file->GetSourceCount());
 		}
 	}
-	m_rate = rate;
+	m_budget.Share(senders, now);
 	m_thresholds = FindSourceThresholds(std::move(sourceCounts));
 	if (!m_lastSort || now - *m_lastSort > SORT_INTERVAL) {
 		m_lastSort = now;

@@ -15,6 +15,7 @@
 #include "daemon/files/AICHRequests.h"
 #include "daemon/files/DownloadFolders.h"
 #include "daemon/files/PartMetSaver.h"
+#include "daemon/transfers/downloads/DownloadBudget.h"
 #include "data/ED2KLink.h"
 #include "data/MD4Hash.h"
 #include "kademlia/kademlia/SearchUser.h"
@@ -117,9 +118,12 @@ private:
 	};
 	/// When a download is searched for in Kad.
 	struct KadSearch {
+		[[nodiscard]] std::chrono::milliseconds GetPause(bool hasSources) const;
+
 		std::optional<uint32_t> id; ///< while it runs
-		unsigned count = 0;
-		std::chrono::milliseconds next{0};
+		std::optional<std::chrono::milliseconds> lastStart;
+		unsigned vain = 0;  ///< how many have begun since there was a source
+		unsigned count = 0; ///< the others
 	};
 
 	void LoadFolder(const CPath& folder);
@@ -156,7 +160,7 @@ private:
 	std::deque<LinkSource> m_toresolve;                            ///< the router is asked for the first one
 	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< for answers that come too late
 	SourceThresholds m_thresholds;
-	uint32_t m_rate = 0; ///< of all downloads in the last tick, in bytes per second
+	CDownloadBudget m_budget;
 	unsigned m_tick = 0;
 	std::optional<std::chrono::milliseconds> m_lastSort;
 	std::optional<std::chrono::milliseconds> m_lastDiskSpaceCheck;

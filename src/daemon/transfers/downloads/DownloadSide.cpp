@@ -14,6 +14,7 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
@@ -25,21 +26,6 @@ constexpr std::chrono::seconds ASK_PAUSE{300};
 constexpr std::array PAUSES_AFTER_CALLS{
     std::chrono::seconds(30), std::chrono::seconds(60), std::chrono::seconds(120), ASK_PAUSE};
 constexpr std::size_t MAX_CALLS_TO_STRANGERS = 3;
-
-/// What he may send until the next tick.
-/// @param share of his present rate, in percent
-uint32_t CalculateLimit(uint32_t share, float kBps)
-{
-	constexpr double TICK = 300; ///< milliseconds
-	constexpr uint32_t LEAST = 1024;
-	constexpr uint32_t GENEROUS = 200;
-	const double exact = static_cast<double>(share) * kBps * 1024.0 / 100'000.0 * TICK;
-	const auto limit = static_cast<uint32_t>(std::min<double>(exact, UINT32_MAX));
-	if (limit < LEAST && share >= GENEROUS) {
-		return limit + LEAST;
-	}
-	return limit == 0 ? LEAST : limit;
-}
 
 } // namespace
 
@@ -183,6 +169,9 @@ void DownloadSide::SetDownloadState(DownloadState state)
 		}
 	} else if (state == DS_DOWNLOADING) {
 		transfers.network.statistics.AddActiveDownload();
+		if (m_client.GetSocket() != nullptr && CPreferences::MaxDownload != 0) {
+			m_client.GetSocket()->SetDownloadLimit(0); // he gets his share with the next tick
+		}
 		m_transfer.Start(transfers.Now());
 		m_isRemoteQueueFull = m_isCancelSent = false;
 		SetRemoteQueueRank(0);
@@ -291,16 +280,11 @@ float DownloadSide::GetKBpsDown() const
 	return m_transfer.GetRate().IsSilent(m_client.GetTransfers().Now()) ? 0 : m_transfer.GetRate().GetKBps();
 }
 
-void DownloadSide::SetDownloadLimit(uint32_t share)
+void DownloadSide::WatchTransfer()
 {
 	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
 	m_transfer.GetRate().Update(now);
-	if (CClientTCPSocket* socket = m_client.GetSocket(); socket != nullptr && share != 0) {
-		socket->SetDownloadLimit(CalculateLimit(share, m_transfer.GetRate().GetKBps()));
-	} else if (socket != nullptr) {
-		socket->DisableDownloadLimit();
-	}
-	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
+	if (m_transfer.HasPaused(PATIENCE, now)) {
 		m_transfer.LeaveCorruptParts(now);
 		m_client.Disconnected("Sends nothing"); // the stream may lead to nowhere: he is asked over a new one
 	}

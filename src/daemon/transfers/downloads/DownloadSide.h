@@ -52,9 +52,8 @@ public:
 	/// We wait for the answer to that.
 	[[nodiscard]] bool IsReaskPending() const { return m_isReaskPending; }
 	void SendAICHRequest(CPartFile& file, uint16_t part);
-	/// May end the transfer, when nothing has come for too long.
-	/// @param share of his rate, in percent, that he may use until the next tick; 0 for no limit
-	void SetDownloadLimit(uint32_t share);
+	/// Every tick while he sends. Ends the transfer when nothing of use has come for too long.
+	void WatchTransfer();
 	[[nodiscard]] float GetKBpsDown() const;
 	/// Nothing when he wasn't asked for this file yet.
 	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const { return m_lastAsked; }

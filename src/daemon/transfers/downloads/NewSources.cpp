@@ -182,13 +182,25 @@ CUpDownClient* CDownloadQueue::GetDownloadClientByDest(const CI2PAddress& udpDes
 	return nullptr;
 }
 
+/// Who has sources needs more of them ever less. Who has none can't wait so long.
+milliseconds CDownloadQueue::KadSearch::GetPause(bool hasSources) const
+{
+	constexpr std::chrono::hours LONG{1};
+	constexpr std::chrono::seconds FIRST{90};
+	constexpr unsigned MAX_HOURS = 7;
+	constexpr unsigned MAX_DOUBLINGS = 7;
+	return hasSources ? milliseconds(LONG * std::clamp(count, 1U, MAX_HOURS))
+	                  : std::min<milliseconds>(LONG, FIRST * (1 << std::min(vain, MAX_DOUBLINGS)) / 2);
+}
+
 void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
 {
 	constexpr std::chrono::seconds PAUSE{1};
-	constexpr unsigned MAX_HOURS = 7;
 	constexpr std::size_t MAX_SEARCHES = 4;
 	KadSearch& search = m_kadSearches[file.GetFileHash()];
-	if (search.id || now < search.next || (m_lastKadSearch && now - *m_lastKadSearch <= PAUSE) ||
+	const bool hasSources = file.GetSourceCount() > 0;
+	const bool isDue = !search.lastStart || now - *search.lastStart > search.GetPause(hasSources);
+	if (search.id || !isDue || (m_lastKadSearch && now - *m_lastKadSearch <= PAUSE) ||
 	    !m_transfers.kademlia.IsConnected()) {
 		return;
 	}
@@ -203,8 +215,9 @@ void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
 	    searches.PrepareLookup(Kademlia::SearchType::File, CUInt128(file.GetFileHash().GetHash()), *this);
 	if (search.id) {
 		LOG_DEBUG(LogCategory::KadSearch, CFormat("Kad lookup started for '%s'") % name);
-		search.count = std::min(search.count + 1, MAX_HOURS);
-		search.next = now + std::chrono::hours(search.count);
+		search.lastStart = now;
+		search.vain = hasSources ? 0 : search.vain + 1;
+		search.count += hasSources ? 1 : 0;
 	}
 }
 
@@ -232,7 +245,7 @@ void CDownloadQueue::OnEnd(uint32_t search, uint32_t /*answers*/)
 		if (running.id == search) {
 			running.id.reset();
 			if (!m_transfers.kademlia.IsConnected()) { // nobody could answer
-				running.next = {};
+				running.lastStart.reset();
 			}
 		}
 	}

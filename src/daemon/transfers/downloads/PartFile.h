@@ -83,10 +83,9 @@ public:
 	// --- Its periodic work
 	/// Every tick: hands data to the disk, begins what is next, and stores what has changed.
 	void ProcessData(std::chrono::milliseconds now);
-	/// Every tick while it takes data. Returns the rate in bytes per second.
-	/// @param rateFactor percent of its present rate that it may use; 0 for no limit
+	/// Every tick while it takes data.
 	/// @param isFullPass also time to ask sources that don't send anything
-	uint32_t Process(uint32_t rateFactor, std::chrono::milliseconds now, bool isFullPass);
+	void Process(std::chrono::milliseconds now, bool isFullPass);
 	/// Every tick otherwise: it loses its sources after an hour.
 	void PurgeInactiveSources(std::chrono::milliseconds now);
 	/// We are connected to a server or to Kad, or to none of them.
@@ -127,7 +126,7 @@ public:
 		return m_SrcList.CountChanges() + m_A4AFSrcList.CountChanges() + m_sourceNews;
 	}
 	void OnSourceNews() { ++m_sourceNews; }
-	[[nodiscard]] std::size_t GetTransferringSourceCount() const { return m_sendingSources.size(); }
+	[[nodiscard]] const std::set<CClientRef>& GetSendingSources() const { return m_sendingSources; }
 	/// Those who send, or have us in their queue.
 	[[nodiscard]] std::size_t GetCurrentSourceCount() const { return m_SrcList->size() - m_idleSources; }
 	[[nodiscard]] std::size_t GetIdleSourceCount() const { return m_idleSources; }
@@ -234,8 +233,7 @@ private:
 	void OnMoved(const CPath& newPath);
 
 	// Its sources.
-	void ProcessSource(
-	    CUpDownClient& source, uint32_t rateFactor, std::chrono::milliseconds now, bool hasMoreToAsk);
+	void ProcessSource(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
 	void ShareSlowBlocks();

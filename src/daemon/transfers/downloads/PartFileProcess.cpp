@@ -49,20 +49,20 @@ bool IsDue(const DownloadSide& download, milliseconds pause, milliseconds now)
 
 } // namespace
 
-uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPass)
+void CPartFile::Process(milliseconds now, bool isFullPass)
 {
 	m_rate = 0;
+	for (const CClientRef& source : std::set(m_sendingSources)) {
+		source->Download().WatchTransfer();
+		m_rate += source->Download().GetKBpsDown();
+	}
 	if (!isFullPass) {
-		for (const CClientRef& source : std::set(m_sendingSources)) {
-			source->Download().SetDownloadLimit(rateFactor);
-			m_rate += source->Download().GetKBpsDown();
-		}
-		return static_cast<uint32_t>(m_rate * 1024);
+		return;
 	}
 	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_parts.HasHeld(now)); // or something on the way
 	for (const CClientRef& source : std::vector(m_SrcList->begin(), m_SrcList->end())) {
 		if (source->Download().GetRequestFile() == this) { // else one before him has made him go
-			ProcessSource(*source, rateFactor, now, hasMoreToAsk);
+			ProcessSource(*source, now, hasMoreToAsk);
 		}
 	}
 	ShareSlowBlocks();
@@ -74,17 +74,12 @@ uint32_t CPartFile::Process(uint32_t rateFactor, milliseconds now, bool isFullPa
 	m_transfers.sharedfiles->UpdateCopies(*this);
 	UpdateAutoDownPriority();
 	m_data.ReleaseWhenIdle();
-	return static_cast<uint32_t>(m_rate * 1024);
 }
 
-void CPartFile::ProcessSource(CUpDownClient& source, uint32_t rateFactor, milliseconds now, bool hasMoreToAsk)
+void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasMoreToAsk)
 {
 	DownloadSide& download = source.Download();
 	switch (download.GetDownloadState()) {
-	case DS_DOWNLOADING:
-		download.SetDownloadLimit(rateFactor);
-		m_rate += download.GetKBpsDown();
-		return;
 	case DS_ONQUEUE:
 		if (download.IsRemoteQueueFull() && MayDropSource(DROP_PAUSE_FULL, now) &&
 		    HasManySources(m_SrcList->size())) {
