@@ -54,6 +54,8 @@ public:
 	[[nodiscard]] bool IsMasterHashValid() const { return m_Root.IsHashValid(); }
 	[[nodiscard]] EAICHStatus GetStatus() const { return m_nStatus; }
 	void SetStatus(EAICHStatus status) { m_nStatus = status; }
+	/// Nobody else's word stands behind the master hash: others can be told of it.
+	[[nodiscard]] bool WasHashedHere() const { return IsMasterHashValid() && m_nStatus == AICHSET_COMPLETE; }
 
 	[[nodiscard]] CAICHHashTree& GetRoot() { return m_Root; }
 	[[nodiscard]] const CAICHHashTree& GetRoot() const { return m_Root; }

@@ -1,6 +1,7 @@
 // Questions that a peer asks about a file before he downloads it from us.
 
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "daemon/files/SourceExchange.h"
@@ -101,8 +102,9 @@ void AnswerFileRequest(CUpDownClient& client, CMemFile& in, bool hasSize)
 	if (request.sources) {
 		AnswerSourceRequest(client, *file, *request.sources);
 	}
-	if (request.wantsAICHHash && client.GetInfo().SupportsAICH() && file->HasUsableAICHHashSet()) {
-		answer.aichHash = file->GetAICHHashSet().GetMasterHash();
+	const CAICHHashSet& hashes = std::as_const(*file).GetAICHHashSet();
+	if (request.wantsAICHHash && client.GetInfo().SupportsAICH() && hashes.WasHashedHere()) {
+		answer.aichHash = hashes.GetMasterHash();
 	}
 	if (answer.name || answer.status || answer.aichHash) {
 		CMemFile out;
@@ -149,7 +151,7 @@ void OnAICHFileHashReq(CUpDownClient& client, CMemFile& in)
 {
 	const CMD4Hash hash = in.ReadHash();
 	const CKnownFile* file = client.GetTransfers().sharedfiles->GetFileByID(hash);
-	if (file != nullptr && client.GetInfo().SupportsAICH() && file->HasUsableAICHHashSet()) {
+	if (file != nullptr && client.GetInfo().SupportsAICH() && file->GetAICHHashSet().WasHashedHere()) {
 		CMemFile out;
 		out.WriteHash(hash);
 		file->GetAICHHashSet().GetMasterHash().Write(out);

@@ -14,6 +14,17 @@ struct CorruptDownload : Downloader {
 		file.GetAICHHashSet().SetMasterHash(tree.GetHash(), AICHSET_VERIFIED);
 	}
 
+	/// The file as the other one has it.
+	[[nodiscard]] HashedFile Hashed() const
+	{
+		HashedFile hashed;
+		hashed.name = CPath("Some file.bin");
+		hashed.size = content.bytes.size();
+		hashed.fileHash = content.hash;
+		hashed.partHashes = content.parts;
+		hashed.aichRoot = tree.GetHash();
+		return hashed;
+	}
 	/// Whether what the other one answers is of use.
 	[[nodiscard]] bool IsProven(uint16_t part)
 	{
@@ -38,14 +49,7 @@ struct CorruptDownload : Downloader {
 TEST_F(CorruptDownload, AnotherDaemonProvesWhichBlocksAreGood)
 {
 	EXPECT_FALSE(IsProven(0)) << "he doesn't share it yet";
-
-	HashedFile hashed;
-	hashed.name = CPath("Some file.bin");
-	hashed.size = content.bytes.size();
-	hashed.fileHash = content.hash;
-	hashed.partHashes = content.parts;
-	hashed.aichRoot = tree.GetHash();
-	CKnownFile shared(hashed);
+	CKnownFile shared(Hashed());
 	EXPECT_TRUE(other.transfers.aichstore->Save(tree));
 	other.transfers.sharedfiles->SafeAddKnownFile(shared);
 	EXPECT_TRUE(IsProven(0));
@@ -53,5 +57,21 @@ TEST_F(CorruptDownload, AnotherDaemonProvesWhichBlocksAreGood)
 
 	file.GetAICHHashSet().SetMasterHash(MakeTree(content.bytes.size(), 1).GetHash(), AICHSET_VERIFIED);
 	EXPECT_FALSE(IsProven(0)) << "he has other bytes";
+	other.transfers.sharedfiles->RemoveFile(shared);
+}
+
+TEST_F(CorruptDownload, NobodyPassesOnATreeThatHeHasOnlyHeardOf)
+{
+	CKnownFile shared(Hashed());
+	shared.GetAICHHashSet().SetStatus(AICHSET_VERIFIED);
+	other.transfers.sharedfiles->SafeAddKnownFile(shared);
+	const CClientRef client = peer.Know(other);
+	ASSERT_TRUE(Queue().AddNewSource(file, *client));
+	EXPECT_TRUE(client->Download().AskForDownload());
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->Download().GetPartStatus().size() > 0; }));
+	EXPECT_FALSE(client->Download().GetAICHHash());
+	shared.GetAICHHashSet().SetStatus(AICHSET_COMPLETE);
+	EXPECT_TRUE(client->Download().AskForDownload());
+	EXPECT_TRUE(i2p.loop.RunUntil([&] { return client->Download().GetAICHHash().has_value(); }));
 	other.transfers.sharedfiles->RemoveFile(shared);
 }
