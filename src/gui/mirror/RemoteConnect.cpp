@@ -76,15 +76,12 @@ bool CRemoteConnect::ConnectToCore(const wxString& host, uint16_t port, const wx
 	m_password = password;
 	m_state = State::ConnectSent;
 	m_patience.CallAfter(MAX_SILENCE);
-	const bool isStarted = m_lookUp.Run([=, this, life = std::weak_ptr(m_life)](const std::stop_token& stop) {
+	const auto onFound =
+	    m_lateResults.Guard([this, port](const wxString& address) { OnAddressFound(address, port); });
+	return m_lookUp.Run([host, onFound](const std::stop_token& stop) {
 		const wxString address = platform::FindAddress(host.utf8_string(), stop);
-		RunOnMainThread([=, this] {
-			if (!life.expired()) {
-				OnAddressFound(address, port);
-			}
-		});
+		RunOnMainThread([onFound, address] { onFound(address); });
 	});
-	return isStarted;
 }
 
 void CRemoteConnect::OnAddressFound(const wxString& address, uint16_t port)

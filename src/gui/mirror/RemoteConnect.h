@@ -1,8 +1,8 @@
 #pragma once
 
 #include <deque>
-#include <memory>
 
+#include "app/LateResults.h"
 #include "app/LoopTimer.h"
 #include "app/WorkerThreads.h"
 #include "gui/mirror/Core.h"
@@ -54,6 +54,5 @@ private:
 	bool m_isSilent = false;       ///< and it was told
 	CLoopTimer m_patience{[this] { OnSilence(); }};
 	CWorkerThreads m_lookUp;
-	std::shared_ptr<bool> m_life =
-	    std::make_shared<bool>(); ///< ends with this, for the look-up that comes late
+	CLateResults m_lateResults;
 };

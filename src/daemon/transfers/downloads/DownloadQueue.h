@@ -12,6 +12,7 @@
 
 #include <wx/string.h>
 
+#include "app/LateResults.h"
 #include "daemon/files/AICHRequests.h"
 #include "daemon/files/DownloadFolders.h"
 #include "daemon/files/PartMetSaver.h"
@@ -156,9 +157,9 @@ private:
 	std::vector<std::unique_ptr<CKnownFile>> m_strays;
 	std::map<CMD4Hash, CPartFile*> m_byHash; ///< complete ones included
 	std::map<CMD4Hash, KadSearch> m_kadSearches;
-	std::vector<LinkSource> m_linkSources;                         ///< of downloads that aren't complete
-	std::deque<LinkSource> m_toresolve;                            ///< the router is asked for the first one
-	const std::shared_ptr<bool> m_life = std::make_shared<bool>(); ///< for answers that come too late
+	std::vector<LinkSource> m_linkSources; ///< of downloads that aren't complete
+	std::deque<LinkSource> m_toresolve;    ///< the router is asked for the first one
+	CLateResults m_lateResults;
 	SourceThresholds m_thresholds;
 	CDownloadBudget m_budget;
 	unsigned m_tick = 0;

@@ -201,12 +201,10 @@ void CDownloadQueue::ResolveNextSource()
 			    LOG_CRITICAL);
 		}
 		if (!address.IsValid() && name.Lower().EndsWith(".i2p")) {
-			CAsyncDNS::LookUp(name, [this, life = std::weak_ptr(m_life)](const CI2PAddress& answer) {
-				if (!life.expired()) {
-					AddLinkSource(answer);
-					ResolveNextSource();
-				}
-			});
+			CAsyncDNS::LookUp(name, m_lateResults.Guard([this](const CI2PAddress& answer) {
+				AddLinkSource(answer);
+				ResolveNextSource();
+			}));
 			return;
 		}
 		AddLinkSource(address);

@@ -152,7 +152,12 @@ void CUpDownClient::Disconnected(const wxString& reason)
 	    CFormat("D:%d U:%d") % m_download->GetDownloadState() % m_upload->GetUploadState();
 	m_upload->OnDisconnected();
 	m_download->OnDisconnected();
-	const bool isNeeded = IsNeededWithoutConnection();
+	const bool isLost = IsLost();
+	if (isLost) {
+		m_transfers.clientlist->AddDeadSource(*this);
+	}
+	const bool isNeeded = m_chatState != ChatState::None ||
+	                      (!isLost && (m_upload->GetUploadState() == US_ONUPLOADQUEUE || IsWaitingSource()));
 	CloseSocket();
 	if (m_sharedFilesRequests != 0) {
 		AddLogLine(
@@ -172,22 +177,18 @@ void CUpDownClient::Disconnected(const wxString& reason)
 	}
 }
 
-bool CUpDownClient::IsNeededWithoutConnection()
+bool CUpDownClient::IsWaitingSource() const
 {
 	constexpr std::array WAITING{DS_ONQUEUE, DS_NONEEDEDPARTS, DS_TOOMANYCONNS, DS_LOWTOLOWDEST};
-	const DownloadState download = m_download->GetDownloadState();
-	const UploadState upload = m_upload->GetUploadState();
-	const bool isSource = std::ranges::find(WAITING, download) != WAITING.end();
-	// One vain call for a slot of ours is no reason to lose a source, unless he is blocked.
-	const bool isDead = (upload == US_CONNECTING && (!isSource || m_socket == nullptr)) ||
-	                    download == DS_CONNECTING || download == DS_BANNED || download == DS_ERROR;
-	if (isDead) {
-		m_transfers.clientlist->AddDeadSource(*this);
-	}
-	if (m_chatState != ChatState::None) {
-		return true;
-	}
-	return !isDead && (upload == US_ONUPLOADQUEUE || isSource);
+	return std::ranges::find(WAITING, m_download->GetDownloadState()) != WAITING.end();
+}
+
+/// One vain call for a slot of ours is no reason to lose a source, unless he is blocked.
+bool CUpDownClient::IsLost() const
+{
+	constexpr std::array LOST{DS_CONNECTING, DS_BANNED, DS_ERROR};
+	return (m_upload->GetUploadState() == US_CONNECTING && (!IsWaitingSource() || m_socket == nullptr)) ||
+	       std::ranges::find(LOST, m_download->GetDownloadState()) != LOST.end();
 }
 
 void CUpDownClient::ReplaceSocket(CClientTCPSocket& socket)

@@ -233,8 +233,7 @@ void CClientList::CleanUpClientList(std::chrono::milliseconds now)
 	const auto isUnused = [&](const CUpDownClient& client) {
 		const bool isNewSeed = client.GetSourceFrom() == SourceOrigin::SourceSeeds && now < SEEDS_TIME;
 		return !isNewSeed && client.GetSocket() == nullptr && !client.IsChatting() &&
-		       client.Download().GetDownloadState() == DS_NONE &&
-		       client.Upload().GetUploadState() == US_NONE;
+		       client.Download().GetDownloadState() == DS_NONE && client.Upload().GetUploadState() == US_NONE;
 	};
 	unsigned removed = 0;
 	for (const auto& [id, client] : std::map(m_clientList)) { // one that goes may take others with him

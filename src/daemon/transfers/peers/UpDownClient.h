@@ -166,7 +166,8 @@ private:
 	[[nodiscard]] wxString FindObstacle(bool ignoreLimit) const;
 	void Connect();
 	void ConnectionEstablished();
-	[[nodiscard]] bool IsNeededWithoutConnection();
+	[[nodiscard]] bool IsWaitingSource() const;
+	[[nodiscard]] bool IsLost() const;
 	void CloseSocket();
 	/// He has come over another connection: the old one is worth nothing any more.
 	void ReplaceSocket(CClientTCPSocket& socket);

@@ -202,7 +202,10 @@ wxString UploadSession::SendBlock(const Block& block)
 	m_client.Upload().SetUploadFileID(file);
 	file->GetStatistic().AddTransferred(block.GetLength());
 	const FileData data{.block = block, .isFromPartFile = file->IsPartFile(), .bytes = bytes};
-	if (!IsWorthPacking(*file) || !StartPacking(data)) {
+	if (IsWorthPacking(*file) && StartPacking(data)) {
+		m_unpackedBlocks = 0;
+	} else {
+		++m_unpackedBlocks;
 		SendPlain(data);
 	}
 	return {};
@@ -228,16 +231,10 @@ wxString UploadSession::OpenFile(CKnownFile& file)
 	return "Failed to open requested file: Removing from list of shared files!";
 }
 
-bool UploadSession::IsWorthPacking(const CKnownFile& file)
+bool UploadSession::IsWorthPacking(const CKnownFile& file) const
 {
-	if (m_client.GetInfo().dataCompVer != 1 || GetFileType(file.GetFileName()) == FILETYPE_ARCHIVE) {
-		return false;
-	}
-	if (file.GetFileHash() != m_incompressible) {
-		return true;
-	}
-	m_unpackedBlocks = (m_unpackedBlocks + 1) % (BLOCKS_BETWEEN_TRIES + 1);
-	return m_unpackedBlocks == 0;
+	return m_client.GetInfo().dataCompVer == 1 && GetFileType(file.GetFileName()) != FILETYPE_ARCHIVE &&
+	       (file.GetFileHash() != m_incompressible || m_unpackedBlocks >= BLOCKS_BETWEEN_TRIES);
 }
 
 /// False while something is still being packed for an earlier slot of his.

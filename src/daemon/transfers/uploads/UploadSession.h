@@ -79,7 +79,7 @@ private:
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
 	[[nodiscard]] wxString SendBlock(const Block& block);
 	[[nodiscard]] wxString OpenFile(CKnownFile& file);
-	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file);
+	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file) const;
 	[[nodiscard]] bool StartPacking(const FileData& data);
 	void OnPacked(const FileData& data, std::span<const uint8_t> packed);
 	void SendPacked(const FileData& data, std::span<const uint8_t> packed);
@@ -98,7 +98,7 @@ private:
 	bool m_hasAsked = false;
 	bool m_isPacking = false;      ///< the next block waits for the last one
 	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
-	unsigned m_unpackedBlocks = 0; ///< that have followed of it
+	unsigned m_unpackedBlocks = 0; ///< since the last one that was tried
 	uint64_t m_sent = 0;
 	std::deque<Sample> m_samples;
 	uint32_t m_rate = 0;
