@@ -103,9 +103,12 @@ void CVarkListCtrl::SetSorting(const SortKey& key)
 void CVarkListCtrl::SetLayout(const ListLayout& layout)
 {
 	if (layout != m_layout) {
+		const bool hasNewOrder = layout.order != m_layout.order;
 		m_layout = layout;
 		ShowLayout();
-		SortList();
+		if (hasNewOrder) {
+			SortList();
+		}
 	}
 }
 
@@ -146,6 +149,7 @@ void CVarkListCtrl::ShowLayout()
 	m_heading->ShowOrder(m_layout.order);
 	m_body->UpdateSize();
 	m_body->Refresh();
+	OnLayoutChanged();
 }
 
 void CVarkListCtrl::OnResize(wxHeaderCtrlEvent& event)

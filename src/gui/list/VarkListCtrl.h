@@ -75,6 +75,8 @@ protected:
 	/// The menu of the selected rows. Its commands come to this list as wxEVT_MENU. Without entries none is
 	/// shown.
 	virtual void FillMenu(wxMenu& /*menu*/) {}
+	/// The widths or the order are others now.
+	virtual void OnLayoutChanged() {}
 
 private:
 	friend CListBody;

@@ -160,18 +160,27 @@ void CSearchDlg::ShowProgress()
 	static_cast<wxGauge*>(FindWindow(IDW_SEARCH_PROGRESS))
 	    ->SetValue(progress.isRunning ? static_cast<int>(std::min(progress.percent, 100U)) : 0);
 	if (!progress.isRunning) {
-		for (auto& [id, search] : m_searches) {
-			search.isMarked = false;
-		}
+		RemoveMarks();
 	}
 	UpdateButtons();
+}
+
+void CSearchDlg::RemoveMarks()
+{
+	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
+		m_searches[GetSearchList(tab)->GetSearchId()].isMarked = false;
+		UpdateTabTitle(tab);
+	}
 }
 
 void CSearchDlg::UpdateButtons()
 {
 	const bool isRunning = m_mirror.searchlist.GetProgress().isRunning;
 	const CSearchListCtrl* list = GetShownList();
-	FindWindow(IDW_SEARCH_START)->Enable(!isRunning && !m_form.GetText().empty());
+	const wxString text = m_form.GetText();
+	const auto last = m_searches.find(m_lastSearch);
+	const bool isNew = last == m_searches.end() || last->second.text != text;
+	FindWindow(IDW_SEARCH_START)->Enable(!text.empty() && (!isRunning || isNew));
 	FindWindow(IDW_SEARCH_STOP)->Enable(isRunning);
 	FindWindow(IDW_SEARCH_DOWNLOAD)->Enable(list != nullptr && list->GetRows().GetSelectedCount() > 0);
 	FindWindow(IDW_SEARCH_RESET)->Enable(m_form.IsChanged());
@@ -229,15 +238,27 @@ void CSearchDlg::CreateResultTab(uint32_t search, const wxString& text, bool isK
 	const CSearchListCtrl* shown = GetShownList();
 	auto* list = new CSearchListCtrl(m_results, m_mirror, search,
 	    {.getCategory = [this] { return m_form.GetCategory(); },
-	        .searchFor = [this](const wxString& words) { Start(LocalSearch, words); }});
+	        .searchFor = [this](const wxString& words) { Start(LocalSearch, words); },
+	        .shareLayout = [this](const CSearchListCtrl& changed) { ShareLayout(changed); }});
 	if (shown != nullptr) {
 		list->SetLayout(shown->GetLayout());
 	}
+	RemoveMarks(); // the daemon has ended the search before
 	m_searches[search] = {.text = text, .isMarked = isKad};
 	m_results->AddPage(list, " ", true, 0);
 	list->SetFilter(m_form.GetFilter());
 	UpdateTabTitle(m_results->GetPageCount() - 1);
 	UpdateButtons();
+}
+
+void CSearchDlg::ShareLayout(const CSearchListCtrl& changed)
+{
+	if (m_results->FindPage(&changed) == wxNOT_FOUND) {
+		return; // it is still being made
+	}
+	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
+		GetSearchList(tab)->SetLayout(changed.GetLayout());
+	}
 }
 
 void CSearchDlg::UpdateTabTitle(std::size_t tab)
@@ -268,7 +289,7 @@ void CSearchDlg::OnSearchClosing(std::size_t tab)
 	const uint32_t search = GetSearchList(tab)->GetSearchId();
 	m_searches.erase(search);
 	m_mirror.searchlist.RemoveResults(search);
-	CallAfter([this] { UpdateButtons(); });
+	CallAfter([this] { ShowProgress(); }); // perhaps that one was running
 }
 
 void CSearchDlg::OnBnClickedDownload()

@@ -36,9 +36,12 @@ private:
 
 	void TakeSettings();
 	void ShowProgress();
+	void RemoveMarks(); ///< no search in Kad runs any longer
 	/// What can be pressed now.
 	void UpdateButtons();
 	void UpdateTabTitle(std::size_t tab);
+	/// Gives all tabs the columns and the order of this one.
+	void ShareLayout(const CSearchListCtrl& changed);
 
 	[[nodiscard]] CSearchListCtrl* GetSearchList(std::size_t tab) const;
 	[[nodiscard]] CSearchListCtrl* GetShownList() const;

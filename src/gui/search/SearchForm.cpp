@@ -18,6 +18,14 @@ namespace {
 constexpr int MEGABYTES = 2; ///< the usual unit
 constexpr std::array FILE_TYPES{"", "Arc", "Audio", "Iso", "Image", "Pro", "Doc", "Video"};
 
+/// What the user has chosen stays, as long as it is offered.
+void Choose(wxChoice& choice, const wxString& entry)
+{
+	if (!choice.SetStringSelection(entry)) {
+		choice.SetSelection(0);
+	}
+}
+
 } // namespace
 
 std::optional<SearchType> CSearchForm::GetType() const
@@ -95,6 +103,7 @@ void CSearchForm::Reset()
 void CSearchForm::FixSearchTypes()
 {
 	auto& choice = Get<wxChoice>(IDW_SEARCH_TYPE);
+	const wxString chosen = m_types.empty() ? wxString() : choice.GetStringSelection();
 	choice.Clear();
 	m_types.clear();
 	const auto offer = [&](const wxString& label, std::optional<SearchType> type) {
@@ -109,15 +118,16 @@ void CSearchForm::FixSearchTypes()
 		offer(_("Kad"), KadSearch);
 	}
 	offer(_("FileHash"), std::nullopt);
-	choice.SetSelection(0);
+	Choose(choice, chosen);
 }
 
 void CSearchForm::UpdateCatChoice(const std::vector<wxString>& categories)
 {
 	auto& choice = Get<wxChoice>(IDW_SEARCH_CATEGORY);
+	const wxString chosen = choice.GetStringSelection();
 	choice.Clear();
 	for (const wxString& category : categories) {
 		choice.Append(category);
 	}
-	choice.SetSelection(0);
+	Choose(choice, chosen);
 }

@@ -14,6 +14,7 @@ public:
 	struct Commands {
 		std::function<unsigned()> getCategory; ///< for downloads
 		std::function<void(const wxString& text)> searchFor;
+		std::function<void(const CSearchListCtrl& list)> shareLayout; ///< with the other searches
 	};
 
 	CSearchListCtrl(wxWindow* parent, CMirror& mirror, uint32_t search, Commands commands);
@@ -35,6 +36,7 @@ private:
 	[[nodiscard]] RowId GetParentRow(const CSearchFile& result) const override;
 	[[nodiscard]] wxColour GetTextColour(const CSearchFile& result) const override;
 	void FillMenu(wxMenu& menu) override;
+	void OnLayoutChanged() override { m_commands.shareLayout(*this); }
 	void DrawName(CListCell& cell, const CSearchFile& result) const;
 
 	void BindCommands();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <wx/checkbox.h>
+#include <wx/choice.h>
 #include <wx/textctrl.h>
 
 #include "gui/mirror/FakeCore.h"
@@ -31,6 +32,12 @@ protected:
 		Type(IDW_SEARCH_NAME, text);
 		window.Press(IDW_SEARCH_START);
 		return core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
+	}
+	/// The button does nothing so soon after the last time.
+	void StartAnother()
+	{
+		static_cast<CSearchDlg*>(window.GetFrame().GetChildren().front())->StartNewSearch();
+		core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
 	}
 	void Tell(std::vector<CECTag> results)
 	{
@@ -103,4 +110,32 @@ TEST_F(SearchDlg, ARefusedSearchSaysWhyAndHasNoTab)
 	EXPECT_EQ(answers.GetCount(), 1);
 	EXPECT_EQ(window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS).GetPageCount(), 0U);
 	EXPECT_TRUE(window.Get(IDW_SEARCH_START).IsEnabled());
+}
+
+TEST_F(SearchDlg, AllTabsHaveTheOrderThatTheUserHasChosen)
+{
+	Start("x");
+	StartAnother();
+	const auto& tabs = window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS);
+	const auto listIn = [&](std::size_t tab) { return static_cast<CSearchListCtrl*>(tabs.GetPage(tab)); };
+	const SortKey bySize{.column = 1, .isDescending = true};
+	listIn(0)->SetSorting(bySize);
+	EXPECT_EQ(listIn(1)->GetLayout().order.front(), bySize);
+}
+
+TEST_F(SearchDlg, OnlyTheRunningSearchInKadIsMarked)
+{
+	window.Get<wxChoice>(IDW_SEARCH_TYPE).SetStringSelection("Kad");
+	Start("old");
+	EXPECT_TRUE(Title().Contains("!old")) << Title();
+	StartAnother();
+	EXPECT_FALSE(Title().Contains("!")) << Title();
+}
+
+TEST_F(SearchDlg, OtherSettingsLeaveTheChosenKindOfSearch)
+{
+	auto& kind = window.Get<wxChoice>(IDW_SEARCH_TYPE);
+	kind.SetStringSelection("Kad");
+	mirror.Tell({.categories = true, .settings = true});
+	EXPECT_EQ(kind.GetStringSelection(), "Kad");
 }
