@@ -16,12 +16,17 @@ std::unique_ptr<CKnownFile> MakeFile(const CECTag& tag)
 	return std::make_unique<CKnownFile>();
 }
 
+/// Leaves the old one when there is no such priority.
 void TakePriority(const CECTag& tag, ECTagName name, FilePriority& priority, bool& isAutomatic)
 {
-	if (const CECTag* const told = tag.GetTagByName(name)) {
-		const uint64_t value = told->GetInt();
-		isAutomatic = value >= EC_AUTOMATIC_PRIORITY;
-		priority = static_cast<FilePriority>(isAutomatic ? value - EC_AUTOMATIC_PRIORITY : value);
+	uint64_t value = PRIORITY_AUTO;
+	tag.AssignIfExist(name, value);
+	if (value >= EC_AUTOMATIC_PRIORITY && value - EC_AUTOMATIC_PRIORITY <= PRIORITY_HIGH) {
+		priority = static_cast<FilePriority>(value - EC_AUTOMATIC_PRIORITY);
+		isAutomatic = true;
+	} else if (value <= PRIORITY_RELEASE && value != PRIORITY_AUTO) {
+		priority = static_cast<FilePriority>(value);
+		isAutomatic = false;
 	}
 }
 
@@ -128,11 +133,11 @@ void TakeComments(const CECTag& comments, CPartFile& file)
 	file.userRating = static_cast<uint8_t>(count == 0 ? 0 : sum / count);
 }
 
-std::vector<ByteRange> ToRanges(const std::vector<uint64_t>& values)
+std::vector<ByteRange> ToRanges(const std::vector<uint64_t>& values, uint64_t fileSize)
 {
 	std::vector<ByteRange> ranges;
 	for (std::size_t i = 0; i + 1 < values.size(); i += 2) {
-		if (values[i] <= values[i + 1]) {
+		if (values[i] <= values[i + 1] && values[i + 1] < fileSize) {
 			ranges.push_back({.start = values[i], .end = values[i + 1]});
 		}
 	}
@@ -141,15 +146,18 @@ std::vector<ByteRange> ToRanges(const std::vector<uint64_t>& values)
 
 void TakeProgress(const CECTag& tag, CPartFile& file, PartFileEncoderData& decoder)
 {
+	if (tag.GetTagByName(EC_TAG_PARTFILE_SIZE_FULL) != nullptr) {
+		file.gaps.Init(file.size, true);
+	}
 	if (const CECTag* const gaps = tag.GetTagByName(EC_TAG_PARTFILE_GAP_STATUS)) {
-		const std::vector<ByteRange> ranges = ToRanges(decoder.DecodeGaps(*gaps));
+		const std::vector<ByteRange> ranges = ToRanges(decoder.DecodeGaps(*gaps), file.size);
 		file.gaps.Init(file.size, false);
 		for (const ByteRange& gap : ranges) {
 			file.gaps.AddGap(gap.start, gap.end);
 		}
 	}
 	if (const CECTag* const requests = tag.GetTagByName(EC_TAG_PARTFILE_REQ_STATUS)) {
-		file.requestedBlocks = ToRanges(decoder.DecodeReqs(*requests));
+		file.requestedBlocks = ToRanges(decoder.DecodeReqs(*requests), file.size);
 	}
 }
 

@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "libs/ec/cpp/ECBody.h"
+#include "libs/ec/cpp/RLE.h"
+#include "support/Asserts.h"
+#include "support/Mutate.h"
+
+namespace {
+
+CECTag Coded(uint16_t name, const RLE_Data::Coded& coded)
+{
+	return {name, std::span<const uint8_t>(coded.bytes)};
+}
+
+CECTag Download()
+{
+	RLE_Data parts;
+	RLE_Data gaps;
+	return WithChildren(CECTag(EC_TAG_PARTFILE, 1U),
+	    {CECTag(EC_TAG_PARTFILE_NAME, "film.avi"), CECTag(EC_TAG_PARTFILE_SIZE_FULL, 3 * PARTSIZE),
+	        CECTag(EC_TAG_PARTFILE_PRIO, 12U), CECTag(EC_TAG_KNOWNFILE_PRIO, 1U),
+	        Coded(EC_TAG_PARTFILE_PART_STATUS, parts.Encode(std::vector<uint16_t>{1, 0, 2})),
+	        Coded(EC_TAG_PARTFILE_GAP_STATUS, gaps.Encode(std::vector<uint64_t>{0, 99, 200, PARTSIZE})),
+	        WithChildren(CECEmptyTag(EC_TAG_PARTFILE_COMMENTS),
+	            {CECTag(EC_TAG_PARTFILE_COMMENTS, "Ann"), CECTag(EC_TAG_PARTFILE_COMMENTS, "a"),
+	                CECTag(EC_TAG_PARTFILE_COMMENTS, 5U), CECTag(EC_TAG_PARTFILE_COMMENTS, "ok")})});
+}
+
+CECTag Client()
+{
+	return WithChildren(CECEmptyTag(EC_TAG_CLIENT),
+	    {WithChildren(CECTag(EC_TAG_CLIENT, 7U),
+	        {CECTag(EC_TAG_CLIENT_REQUEST_FILE, 1U), CECTag(EC_TAG_CLIENT_IDENT_STATE, 2U),
+	            CECTag(EC_TAG_CLIENT_DOWNLOAD_TOTAL, 2'000'000U)})});
+}
+
+CECTag Server()
+{
+	return WithChildren(CECEmptyTag(EC_TAG_SERVER),
+	    {WithChildren(CECTag(EC_TAG_SERVER, 8U),
+	        {CECTag(EC_TAG_SERVER_ADDRESS, wxString('A', CI2PAddress::TEXT_SIZE))})});
+}
+
+/// What lists show.
+void LookAtEverything(const CMirror& mirror)
+{
+	for (const CKnownFile& file : mirror.knownfiles.GetAll()) {
+		(void)file.GetInfoSummary();
+		(void)file.GetUpPriorityText();
+		if (const CPartFile* const download = mirror.knownfiles.FindDownload(file.id)) {
+			(void)download->GetDownPriorityText();
+			(void)download->IsPreviewable();
+			(void)download->GetTimeRemaining();
+		}
+	}
+	for (const CUpDownClient& client : mirror.clientlist.GetAll()) {
+		(void)client.GetIdentText();
+		(void)client.GetScoreRatio();
+		(void)DownloadStateToStr(client.downloadState, client.isRemoteQueueFull);
+	}
+}
+
+TEST(DamagedAnswers, LeaveAWindowThatStillWorks)
+{
+	const std::vector<uint8_t> update = WritePacket(Files({Download(), Client(), Server()}), false);
+	ForEachMutation({update}, [](std::span<const uint8_t> bytes) {
+		FakeCore core;
+		CMirror mirror(core);
+		try {
+			const CECPacket answer = ReadPacket(bytes, false);
+			mirror.RequestUpdate();
+			core.Answer(EC_OP_GET_UPDATE, answer);
+			mirror.RequestUpdate();
+			core.Answer(EC_OP_GET_UPDATE, answer); // and on top of what the first has left
+		} catch (const CInvalidPacket&) {
+			return; // the connection ends
+		}
+		LookAtEverything(mirror);
+	});
+	EXPECT_EQ(TakeLastAssertion(), "");
+}
+
+TEST(DamagedAnswers, OfStatisticsAreShownAsFarAsTheyGo)
+{
+	const CECTag node = WithChildren(CECTag(EC_TAG_STATTREE_NODE, "Sent: %s %.2f%%"),
+	    {WithChildren(CECTag(EC_TAG_STAT_NODE_VALUE, 5U),
+	         {CECTag(EC_TAG_STAT_VALUE_TYPE, 2U), CECTag(EC_TAG_STAT_NODE_VALUE, 0.5)}),
+	        CECTag(EC_TAG_STATTREE_NODE, "%")});
+	const std::vector<uint8_t> points(40);
+	const std::vector<uint8_t> tree = WritePacket({EC_OP_STATSTREE, {node}}, false);
+	const std::vector<uint8_t> graphs =
+	    WritePacket({EC_OP_STATSGRAPHS, {CECTag(EC_TAG_STATSGRAPH_DATA, std::span(points))}}, false);
+	ForEachMutation({tree, graphs}, [](std::span<const uint8_t> bytes) {
+		FakeCore core;
+		CMirror mirror(core);
+		try {
+			const CECPacket answer = ReadPacket(bytes, false);
+			mirror.statistics.RequestTree();
+			core.Answer(EC_OP_GET_STATSTREE, answer);
+			mirror.statistics.RequestHistory(std::chrono::seconds(1));
+			core.Answer(EC_OP_GET_STATSGRAPHS, answer);
+		} catch (const CInvalidPacket&) {
+			return;
+		}
+	});
+	EXPECT_EQ(TakeLastAssertion(), "");
+}
+
+} // namespace
