@@ -74,7 +74,11 @@ void CUpDownClient::Connect()
 {
 	LOG_DEBUG(LogCategory::Client, "Trying to connect to " + GetDest().GetHashCodeText());
 	m_socket = &m_transfers.listensocket->AddSocket(*this);
-	m_socket->SetConnectionEncryption(UseObfuscation(m_info), m_info.userHash);
+	// Until we have met, all that we know of him comes from others. A wrong user hash would hide him from us,
+	// so every second call does without it.
+	const bool mayBeWrong = !m_userDest.IsValid() && !OwnObfuscation().isRequired;
+	m_isCallHidden = UseObfuscation(m_info) && !(mayBeWrong && m_isCallHidden);
+	m_socket->SetConnectionEncryption(m_isCallHidden, m_info.userHash);
 	if (!m_socket->Call(GetDest())) {
 		Disconnected("The I2P network is down");
 	}

@@ -153,3 +153,18 @@ TEST_F(Identity, NobodyKeepsASourceAwayByNamingItsUserHash)
 	EXPECT_TRUE(Queue().AddNewSource(file, *told));
 	EXPECT_EQ(told->Download().GetRequestFile(), &file);
 }
+
+TEST_F(Identity, ASourceIsReachedThoughSomebodyHasNamedAWrongUserHash)
+{
+	const Peer honest(i2p, settings, 2);
+	const CClientRef told = MakeClient(peer.transfers, honest.GetDest());
+	told->SetUserHash(HashOf(5));
+	told->SetConnectOptions(3); // to be called in hidden form, which takes the right hash
+	ASSERT_TRUE(Queue().AddNewSource(file, *told));
+	EXPECT_TRUE(told->Download().AskForDownload());
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return told->GetSocket() == nullptr; }));
+	EXPECT_TRUE(told->Download().AskForDownload());
+	EXPECT_TRUE(i2p.loop.RunUntil([&] { return told->IsConnected() || told->GetSocket() == nullptr; }));
+	EXPECT_TRUE(told->IsConnected());
+	EXPECT_EQ(told->GetUserHash(), honest.node.network.own.userHash);
+}
