@@ -43,7 +43,7 @@ bool IsRunning(const CPartFile& file)
 /// Sources of other downloads come to this one.
 void FetchSources(CPartFile& file)
 {
-	const std::set<CClientRef> sources = file.GetA4AFSources(); // changes on the way
+	const std::set<CClientRef> sources = file.Sources().GetBusyElsewhere(); // changes on the way
 	for (const CClientRef& source : sources) {
 		source->Download().SwapToAnotherFile({.ignoreNoNeeded = true}, &file);
 	}

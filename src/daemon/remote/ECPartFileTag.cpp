@@ -19,10 +19,10 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 	AddTagIfChanged(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(file.GetStatus()), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_STOPPED, file.IsStopped() ? 1U : 0U, known);
 	addCount(EC_TAG_PARTFILE_SOURCE_COUNT, file.GetSourceCount());
-	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_NOT_CURRENT, file.GetIdleSourceCount());
-	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, file.GetSendingSources().size());
-	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_A4AF, file.GetA4AFSources().size());
-	if (file.GetSendingSources().size() > 0 || detail != EC_DETAIL_UPDATE || known != nullptr) {
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_NOT_CURRENT, file.Sources().GetIdleCount());
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, file.Sources().GetSending().size());
+	addCount(EC_TAG_PARTFILE_SOURCE_COUNT_A4AF, file.Sources().GetBusyElsewhere().size());
+	if (file.Sources().GetSending().size() > 0 || detail != EC_DETAIL_UPDATE || known != nullptr) {
 		AddTagIfChanged(EC_TAG_PARTFILE_SIZE_XFER, file.GetTransferred(), known);
 		AddTagIfChanged(EC_TAG_PARTFILE_SIZE_DONE, file.GetCompletedSize(), known);
 		AddTagIfChanged(EC_TAG_PARTFILE_SPEED, static_cast<uint64_t>(file.GetRate() * 1024), known);
@@ -30,7 +30,7 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 	AddProgress(file, known);
 	// under this name, which no value has, stands whether it is worth while to look at all sources
 	const bool haveSourcesChanged =
-	    known == nullptr || known->Update(EC_TAG_PARTFILE, file.CountSourceChanges());
+	    known == nullptr || known->Update(EC_TAG_PARTFILE, file.Sources().CountChanges());
 	if (haveSourcesChanged) {
 		AddComments(file, known);
 	}
@@ -50,8 +50,8 @@ void CEC_PartFile_Tag::AddProgress(const CPartFile& file, CECValueMap* known)
 	AddTagIfChanged(EC_TAG_PARTFILE_LAST_SEEN_COMP, file.GetLastSeenComplete(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LAST_RECV, file.GetData().GetLastWriteTime(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_DOWNLOAD_ACTIVE, file.GetActiveDownloadTime(), known);
-	AddTagIfChanged(
-	    EC_TAG_PARTFILE_AVAILABLE_PARTS, static_cast<uint16_t>(file.GetAvailablePartCount()), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_AVAILABLE_PARTS,
+	    static_cast<uint16_t>(file.Sources().GetAvailablePartCount()), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LOST_CORRUPTION, file.GetParts().GetLostBytes(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_GAINED_COMPRESSION, file.GetGainDueToCompression(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_SAVED_ICH, file.GetParts().GetRescuedCount(), known);
@@ -76,7 +76,7 @@ void CEC_PartFile_Tag::AddComments(const CPartFile& file, CECValueMap* known)
 void CEC_PartFile_Tag::AddOtherSources(const CPartFile& file, CECValueMap* known)
 {
 	CECTag others = CECEmptyTag(EC_TAG_PARTFILE_A4AF_SOURCES);
-	for (const CClientRef& source : file.GetA4AFSources()) {
+	for (const CClientRef& source : file.Sources().GetBusyElsewhere()) {
 		others.AddTag(CECTag(EC_TAG_ECID, source->GetECID()));
 	}
 	AddTag(std::move(others), known);

@@ -22,7 +22,7 @@ void AddCoded(CECTag& tag, ECTagName name, const RLE_Data::Coded& coded, bool is
 /// How many peers have each part: sources of a download, or those who get the file from us.
 std::span<const uint16_t> GetPartCounts(const CKnownFile& file)
 {
-	return file.IsPartFile() ? static_cast<const CPartFile&>(file).GetPartSourceCounts()
+	return file.IsPartFile() ? static_cast<const CPartFile&>(file).Sources().GetPartCounts()
 	                         : file.GetPartAvailability();
 }
 
@@ -94,7 +94,7 @@ void CPartFile_Encoder::ResetEncoder()
 
 void CPartFile_Encoder::EncodeNames(const CPartFile& file, CECTag& tag)
 {
-	const uint32_t sourceChanges = file.CountSourceChanges();
+	const uint32_t sourceChanges = file.Sources().CountChanges();
 	if (std::exchange(m_sourceChanges, sourceChanges) == sourceChanges) {
 		return;
 	}

@@ -98,7 +98,7 @@ void CBlockTransfer::LeaveCorruptParts(milliseconds now) const
 void CBlockTransfer::Share(PendingBlock& block) const
 {
 	if (!std::exchange(block.isShared, true)) {
-		GetFile()->RemoveRequestedBlock(block.range);
+		GetFile()->ReleaseBlock(block.range);
 	}
 }
 
@@ -120,7 +120,7 @@ void CBlockTransfer::SendBlockRequests()
 		return;
 	}
 	const bool wereAsked = ReserveBlocks(*file);
-	if (!m_pendingBlocks.empty() || (!wereAsked && FindOtherBlocks(*file))) {
+	if (!m_pendingBlocks.empty() || (!wereAsked && TakeOverBlocks(*file))) {
 		SendRequest(*file);
 	} else if (wereAsked) {
 		// What is left came damaged, and he sends no block twice in a slot.
@@ -151,7 +151,7 @@ bool CBlockTransfer::ReserveBlocks(CPartFile& file)
 	std::vector<ByteRange> askedBefore;
 	while (m_pendingBlocks.size() < m_maxBlocks) {
 		const std::vector<ByteRange> blocks =
-		    file.GetNextRequestedBlock(m_client, static_cast<unsigned>(m_maxBlocks - m_pendingBlocks.size()));
+		    file.ReserveBlocks(m_client, static_cast<unsigned>(m_maxBlocks - m_pendingBlocks.size()));
 		if (blocks.empty()) {
 			break;
 		}
@@ -164,16 +164,17 @@ bool CBlockTransfer::ReserveBlocks(CPartFile& file)
 		}
 	}
 	for (const ByteRange& block : askedBefore) {
-		file.RemoveRequestedBlock(block);
+		file.ReleaseBlock(block);
 	}
 	return !askedBefore.empty();
 }
 
 /// Takes the blocks of a slower source, when the user wants that.
-bool CBlockTransfer::FindOtherBlocks(CPartFile& file)
+bool CBlockTransfer::TakeOverBlocks(CPartFile& file)
 {
 	const auto speed = static_cast<uint32_t>(std::min<uint64_t>(m_lastBlockRate, UINT32_MAX));
-	CUpDownClient* slower = CPreferences::DropSlowSources ? file.FindSlowerSource(speed, m_client) : nullptr;
+	CUpDownClient* slower =
+	    CPreferences::DropSlowSources ? file.Sources().FindSlower(speed, m_client) : nullptr;
 	if (slower == nullptr) {
 		return false;
 	}

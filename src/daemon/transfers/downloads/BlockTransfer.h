@@ -63,7 +63,7 @@ private:
 	void Share(PendingBlock& block) const;
 	void AdaptWindow(std::chrono::milliseconds now);
 	bool ReserveBlocks(CPartFile& file);
-	[[nodiscard]] bool FindOtherBlocks(CPartFile& file);
+	[[nodiscard]] bool TakeOverBlocks(CPartFile& file);
 	void SendRequest(const CPartFile& file);
 
 	[[nodiscard]] PendingBlock* TakeBytes(uint64_t start, std::size_t count);

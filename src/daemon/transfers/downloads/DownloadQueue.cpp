@@ -140,7 +140,8 @@ void CDownloadQueue::Process(milliseconds now)
 		if (IsRunning(*file)) {
 			file->SetActive(isConnected);
 			file->Process(now, isFullPass);
-			senders.insert(senders.end(), file->GetSendingSources().begin(), file->GetSendingSources().end());
+			senders.insert(
+			    senders.end(), file->Sources().GetSending().begin(), file->Sources().GetSending().end());
 		} else {
 			file->PurgeInactiveSources(now);
 		}
@@ -170,7 +171,7 @@ void CDownloadQueue::SortByPriority()
 {
 	const auto rank = [](const std::unique_ptr<CPartFile>& file) {
 		return std::tuple(
-		    -file->GetDownPriority(), file->GetCurrentSourceCount(), file->GetIdleSourceCount());
+		    -file->GetDownPriority(), file->Sources().GetCurrentCount(), file->Sources().GetIdleCount());
 	};
 	std::ranges::stable_sort(m_files, {}, rank);
 }

@@ -134,7 +134,7 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 		SetPartStatus({});
 		GiveBackHashSet();
 		CPartFile& old = *std::exchange(m_reqfile, nullptr);
-		old.OnSourceStateChanged(m_client, m_downloadState, std::nullopt);
+		old.Sources().OnStateChanged(m_client, m_downloadState, std::nullopt);
 		const FileOpinion opinion = std::exchange(m_opinion, {});
 		if (opinion.rating != 0 || !opinion.comment.empty()) {
 			old.UpdateFileRatingCommentAvail();
@@ -147,7 +147,7 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 	m_lastAsked.reset();
 	m_reqfile = file;
 	if (file != nullptr) {
-		file->OnSourceStateChanged(m_client, std::nullopt, m_downloadState);
+		file->Sources().OnStateChanged(m_client, std::nullopt, m_downloadState);
 	}
 }
 
@@ -177,7 +177,7 @@ void DownloadSide::SetDownloadState(DownloadState state)
 		SetRemoteQueueRank(0);
 	}
 	if (m_reqfile != nullptr) {
-		m_reqfile->OnSourceStateChanged(m_client, before, state);
+		m_reqfile->Sources().OnStateChanged(m_client, before, state);
 	}
 }
 

@@ -45,7 +45,7 @@ void TakeSources(CUpDownClient& client, CMemFile& in, std::optional<uint8_t> ver
 	const std::vector<NamedSource> sources =
 	    ReadSourceAnswer(in, version, client.GetInfo().sourceExchangeVer, file->GetFileName().GetPrintable());
 	if (file == client.Download().GetRequestFile() && client.Download().TakeSourceAnswer()) {
-		file->StampSourceAnswerTime();
+		file->Sources().StampAnswer(client.GetTransfers().Now());
 		downloads.AddSources(*file, sources, SourceOrigin::SourceExchange);
 	}
 }

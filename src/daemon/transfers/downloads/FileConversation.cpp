@@ -67,7 +67,7 @@ void DownloadSide::SendFileRequest()
 		constexpr uint8_t VERSION = 4; ///< of the second form of such questions
 		request.sources = SourceQuestion{.version = info.supportsSourceEx2 ? VERSION : uint8_t{0}};
 		m_owesSources = true;
-		m_reqfile->BackdateSourceAnswerTime();
+		m_reqfile->Sources().StampQuestion(m_client.GetTransfers().Now());
 		m_lastAskedForSources = m_client.GetTransfers().Now();
 	}
 	if (!info.multiPacket) {
@@ -132,9 +132,9 @@ bool DownloadSide::CanAskForSources() const
 	const auto mayAskHim = [&](milliseconds pause) {
 		return !m_lastAskedForSources || hasPassed(pause, m_lastSourceAnswer);
 	};
-	const std::optional<milliseconds> lastOfFile = m_reqfile->GetLastSourceAnswer();
+	const std::optional<milliseconds> lastOfFile = m_reqfile->Sources().GetLastAnswer();
 	if (!m_isCompleteSource && mayAskHim(PAUSE_OF_SOURCE)) {
-		const bool areFew = count <= FEW || count - m_reqfile->GetValidSourcesCount() <= FEW_UNKNOWN;
+		const bool areFew = count <= FEW || count - m_reqfile->Sources().GetValidCount() <= FEW_UNKNOWN;
 		if (count <= VERY_FEW || (areFew && hasPassed(PAUSE_OF_FILE, lastOfFile))) {
 			return true;
 		}
@@ -215,7 +215,7 @@ void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 	}
 	if (name != m_clientFilename) {
 		m_clientFilename = name;
-		m_reqfile->OnSourceNews();
+		m_reqfile->Sources().OnNews();
 	}
 	if (m_reqfile->GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
 		BitVector all;

@@ -39,7 +39,7 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 {
 	client.Download().SetRequestFile(&file);
 	client.SetSourceFrom(origin);
-	file.AddSource(client);
+	file.Sources().Add(client);
 	const FileOpinion& opinion = client.Download().GetOpinion();
 	if (opinion.rating != 0 || !opinion.comment.empty()) {
 		file.UpdateFileRatingCommentAvail();
@@ -103,7 +103,7 @@ bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 	}
 	const SourceOrigin origin = source.GetSourceFrom();
 	const bool isOnlyHope = origin == SourceOrigin::Link && file.GetSourceCount() == 0;
-	if (isOurselves || file.IsStopped() || file.IsDeadSource(source) || IsObfuscationImpossible(source) ||
+	if (isOurselves || file.IsStopped() || file.Sources().IsDead(source) || IsObfuscationImpossible(source) ||
 	    (m_transfers.clientlist->IsDeadSource(source) && !isOnlyHope)) {
 		source.SafeDelete();
 		return false;
@@ -129,7 +129,7 @@ bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 
 void CDownloadQueue::AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client)
 {
-	if (file.IsStopped() || file.IsDeadSource(client)) {
+	if (file.IsStopped() || file.Sources().IsDead(client)) {
 		return;
 	}
 	if (!client.GetUserDest().IsValid()) {
@@ -157,7 +157,7 @@ bool CDownloadQueue::RemoveSource(CUpDownClient& source)
 	if (file == nullptr) {
 		return false;
 	}
-	const bool wasSource = file->RemoveFromSourceSet(source);
+	const bool wasSource = file->RemoveSource(source);
 	download.SetDownloadState(DS_NONE);
 	download.SetRequestFile(nullptr);
 	return wasSource;

@@ -14,13 +14,12 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/PartData.h"
 #include "daemon/files/RequestedBlocks.h"
-#include "daemon/transfers/downloads/DeadSourceList.h"
+#include "daemon/transfers/downloads/DownloadSources.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/TransferStates.h"
-#include "libs/common/Watched.h"
 
 class CClientCredits;
 class CThreadTask;
@@ -109,70 +108,34 @@ public:
 	[[nodiscard]] uint64_t GetGainDueToCompression() const { return m_savedByCompression; }
 	[[nodiscard]] uint32_t GetActiveDownloadTime() const; ///< seconds
 	[[nodiscard]] uint32_t GetLastSeenComplete() const { return m_lastSeenComplete; }
-	[[nodiscard]] unsigned GetAvailablePartCount() const { return m_partsAvailable; }
-	/// How many sources have each part. Empty before the first one told.
-	[[nodiscard]] const std::vector<uint16_t>& GetPartSourceCounts() const { return m_partSourceCounts; }
 	/// What sources were asked for and have not sent yet.
 	[[nodiscard]] const CRequestedBlocks& GetRequestedBlocks() const { return m_requestedBlocks; }
 
 	// --- Its sources
-	[[nodiscard]] const std::set<CClientRef>& GetSources() const { return *m_SrcList; }
-	[[nodiscard]] std::size_t GetSourceCount() const { return m_SrcList->size(); }
-	/// Those who are asked for another file just now.
-	[[nodiscard]] const std::set<CClientRef>& GetA4AFSources() const { return *m_A4AFSrcList; }
-	/// Another number when a source of either kind has come or gone, or tells something else of the file.
-	[[nodiscard]] uint32_t CountSourceChanges() const
-	{
-		return m_SrcList.CountChanges() + m_A4AFSrcList.CountChanges() + m_sourceNews;
-	}
-	void OnSourceNews() { ++m_sourceNews; }
-	[[nodiscard]] const std::set<CClientRef>& GetSendingSources() const { return m_sendingSources; }
-	/// Those who send, or have us in their queue.
-	[[nodiscard]] std::size_t GetCurrentSourceCount() const { return m_SrcList->size() - m_idleSources; }
-	[[nodiscard]] std::size_t GetIdleSourceCount() const { return m_idleSources; }
-	/// False when he is one already.
-	bool AddSource(CUpDownClient& source);
-	bool RemoveFromSourceSet(CUpDownClient& source);
+	[[nodiscard]] const CDownloadSources& Sources() const { return m_sources; }
+	[[nodiscard]] CDownloadSources& Sources() { return m_sources; }
+	[[nodiscard]] const std::set<CClientRef>& GetSources() const { return m_sources.GetAll(); }
+	[[nodiscard]] std::size_t GetSourceCount() const { return m_sources.GetAll().size(); }
+	/// False when he was none.
+	bool RemoveSource(CUpDownClient& source);
 	/// The answer to a peer who asks for other sources, or nothing.
 	[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
 	    const CUpDownClient& forClient, const SourceQuestion& question) const;
-	void StampSourceAnswerTime();
-	void AddDeadSource(const CUpDownClient& source);
-	[[nodiscard]] bool IsDeadSource(const CUpDownClient& source) const;
 	/// A source has told its opinion, or has gone.
 	void UpdateFileRatingCommentAvail();
 	void LoadSourceSeeds();
 	void SaveSourceSeeds() const;
 
-	// --- What a source does by itself
-	/// He is at another point of the conversation.
-	/// @param before nothing for a new source
-	/// @param now nothing for one who has gone
-	void OnSourceStateChanged(
-	    CUpDownClient& source, std::optional<DownloadState> before, std::optional<DownloadState> now);
 	/// Counts the parts that a source has, or takes them away again.
 	void UpdateSourcePartCounts(const PartStatus& parts, bool add);
 	/// The hashes of the parts are unknown, and nobody is being asked for them.
 	[[nodiscard]] bool IsHashSetNeeded() const { return m_isHashSetNeeded; }
 	void SetHashSetNeeded(bool isNeeded) { m_isHashSetNeeded = isNeeded; }
-	/// Sources who have the file, as far as we know.
-	[[nodiscard]] std::size_t GetValidSourcesCount() const { return m_validSources; }
-	/// When a source last named others; nothing when none did.
-	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastSourceAnswer() const;
-	/// One was asked: others aren't, unless his answer stays out.
-	void BackdateSourceAnswerTime();
-	/// Somebody else who sends data, at less than half of the speed; or null.
-	/// @param speed in bytes per second
-	[[nodiscard]] CUpDownClient* FindSlowerSource(uint32_t speed, const CUpDownClient& asker) const;
-
-	// --- Sources that are asked for another file just now
-	void AddA4AFSource(CUpDownClient& source);
-	void RemoveA4AFSource(CUpDownClient& source);
 
 	// --- Blocks
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.
-	[[nodiscard]] std::vector<ByteRange> GetNextRequestedBlock(const CUpDownClient& client, unsigned count);
-	void RemoveRequestedBlock(const ByteRange& block);
+	[[nodiscard]] std::vector<ByteRange> ReserveBlocks(const CUpDownClient& client, unsigned count);
+	void ReleaseBlock(const ByteRange& block);
 	/// Returns how many of the bytes were of use.
 	/// @param travelled how many bytes it took to send them: fewer when they came compressed
 	uint32_t BufferReceivedData(
@@ -283,18 +246,9 @@ private:
 
 	bool m_isHashSetNeeded = false;
 
-	CWatched<std::set<CClientRef>> m_SrcList;
-	CWatched<std::set<CClientRef>> m_A4AFSrcList;
-	uint32_t m_sourceNews = 0;
-	std::set<CClientRef> m_sendingSources;
+	CDownloadSources m_sources;
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
 	bool m_hasMoreToAsk = false; ///< something is free again, maybe for those who had nothing to send
-	std::size_t m_idleSources = 0;
-	std::size_t m_validSources = 0;
-	std::vector<uint16_t> m_partSourceCounts;
-	unsigned m_partsAvailable = 0;
-	CDeadSourceList m_deadSourceList{CDeadSourceList::FILE_TIME};
-	std::optional<std::chrono::milliseconds> m_lastSourceAnswer;
 	std::optional<std::chrono::milliseconds> m_lastSourceDrop;
 	std::optional<std::chrono::milliseconds> m_lastA4AFSwap;
 

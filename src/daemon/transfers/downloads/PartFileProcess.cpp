@@ -52,7 +52,7 @@ bool IsDue(const DownloadSide& download, milliseconds pause, milliseconds now)
 void CPartFile::Process(milliseconds now, bool isFullPass)
 {
 	m_rate = 0;
-	for (const CClientRef& source : std::set(m_sendingSources)) {
+	for (const CClientRef& source : std::set(m_sources.GetSending())) {
 		source->Download().WatchTransfer();
 		m_rate += source->Download().GetKBpsDown();
 	}
@@ -60,7 +60,7 @@ void CPartFile::Process(milliseconds now, bool isFullPass)
 		return;
 	}
 	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_parts.HasHeld(now)); // or something on the way
-	for (const CClientRef& source : std::vector(m_SrcList->begin(), m_SrcList->end())) {
+	for (const CClientRef& source : std::vector(GetSources().begin(), GetSources().end())) {
 		if (source->Download().GetRequestFile() == this) { // else one before him has made him go
 			ProcessSource(*source, now, hasMoreToAsk);
 		}
@@ -82,7 +82,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasM
 	switch (download.GetDownloadState()) {
 	case DS_ONQUEUE:
 		if (download.IsRemoteQueueFull() && MayDropSource(DROP_PAUSE_FULL, now) &&
-		    HasManySources(m_SrcList->size())) {
+		    HasManySources(GetSourceCount())) {
 			m_lastSourceDrop = now;
 			m_transfers.downloadqueue->DropSource(source);
 			return;
@@ -131,7 +131,7 @@ void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds no
 			m_lastSourceDrop = now;
 			return;
 		}
-		if (HasManySources(m_SrcList->size())) {
+		if (HasManySources(GetSourceCount())) {
 			m_lastSourceDrop = now;
 			m_transfers.downloadqueue->DropSource(source);
 			return;
@@ -151,12 +151,12 @@ bool CPartFile::MayDropSource(milliseconds pause, milliseconds now) const
 /// slow sources. They keep their slots: pauses are nothing special, and he may be out of reach.
 void CPartFile::ShareSlowBlocks()
 {
-	const bool isHelpOffered = std::ranges::any_of(*m_SrcList, [](const CClientRef& source) {
+	const bool isHelpOffered = std::ranges::any_of(GetSources(), [](const CClientRef& source) {
 		const DownloadSide& download = source->Download();
 		return download.GetDownloadState() == DS_NONEEDEDPARTS && download.IsCompleteSource();
 	});
 	if (isHelpOffered) {
-		for (const CClientRef& source : std::set(m_sendingSources)) {
+		for (const CClientRef& source : std::set(m_sources.GetSending())) {
 			source->Download().ShareSlowBlocks();
 		}
 	}
@@ -174,7 +174,7 @@ bool CPartFile::MayAsk(const CUpDownClient& source) const
 
 void CPartFile::SwapToThisFile()
 {
-	for (const CClientRef& source : std::set(*m_A4AFSrcList)) {
+	for (const CClientRef& source : std::set(m_sources.GetBusyElsewhere())) {
 		const CPartFile* other = source->Download().GetRequestFile();
 		const DownloadState state = source->Download().GetDownloadState();
 		if (other != nullptr && state != DS_DOWNLOADING &&
@@ -189,7 +189,7 @@ void CPartFile::SearchKad(milliseconds now)
 {
 	constexpr std::size_t FEW_SOURCES = 50;
 	const std::size_t limit = std::min<std::size_t>(CPreferences::MaxSourcesPerFile * 3 / 4, FEW_SOURCES);
-	if (m_SrcList->size() < limit) {
+	if (GetSourceCount() < limit) {
 		m_transfers.downloadqueue->StartKadSearch(*this, now);
 	} else {
 		m_transfers.downloadqueue->StopKadSearch(*this);
@@ -198,23 +198,15 @@ void CPartFile::SearchKad(milliseconds now)
 
 void CPartFile::UpdateSourcePartCounts(const PartStatus& parts, bool add)
 {
-	m_partSourceCounts.resize(GetPartCount());
 	if (parts.size() != GetED2KPartCount()) {
 		return; // he means another file
 	}
-	for (unsigned part = 0; part < m_partSourceCounts.size(); ++part) {
-		uint16_t& count = m_partSourceCounts[part];
-		if (parts.get(part) && (add || count > 0)) {
-			count = static_cast<uint16_t>(add ? count + 1 : count - 1);
-		}
-	}
-	const auto available = static_cast<unsigned>(
-	    m_partSourceCounts.size() - static_cast<std::size_t>(std::ranges::count(m_partSourceCounts, 0)));
-	if (available == GetPartCount() && m_partsAvailable < available) {
+	const unsigned before = m_sources.GetAvailablePartCount();
+	m_sources.CountParts(parts, GetPartCount(), add);
+	if (before < GetPartCount() && m_sources.GetAvailablePartCount() == GetPartCount()) {
 		m_lastSeenComplete = static_cast<uint32_t>(std::time(nullptr));
 		SavePartFile();
 	}
-	m_partsAvailable = available;
 }
 
 CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const
@@ -222,12 +214,12 @@ CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const
 	if (!IsPartFile()) {
 		return CKnownFile::EstimateCopies(std::move(reported));
 	}
-	const auto rarest = std::ranges::min_element(m_partSourceCounts);
-	return EstimateCopiesOfDownload(
-	    std::move(reported), rarest == m_partSourceCounts.end() ? uint16_t{0} : *rarest);
+	const std::vector<uint16_t>& counts = m_sources.GetPartCounts();
+	const auto rarest = std::ranges::min_element(counts);
+	return EstimateCopiesOfDownload(std::move(reported), rarest == counts.end() ? uint16_t{0} : *rarest);
 }
 
-std::vector<ByteRange> CPartFile::GetNextRequestedBlock(const CUpDownClient& client, unsigned count)
+std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, unsigned count)
 {
 	std::vector<ByteRange> blocks;
 	const PartStatus& offered = client.Download().GetPartStatus();
@@ -258,7 +250,7 @@ std::vector<ByteRange> CPartFile::GetNextRequestedBlock(const CUpDownClient& cli
 	return blocks;
 }
 
-void CPartFile::RemoveRequestedBlock(const ByteRange& block)
+void CPartFile::ReleaseBlock(const ByteRange& block)
 {
 	m_requestedBlocks.Remove(block);
 	m_hasMoreToAsk |= !m_data.GetMissing().IsComplete(block.start, block.end);
@@ -268,6 +260,7 @@ std::optional<unsigned> CPartFile::ChoosePart(const CUpDownClient& source) const
 {
 	constexpr uint64_t PREVIEWED_END = 3'242'665;
 	const PartStatus& offered = source.Download().GetPartStatus();
+	const std::vector<uint16_t>& counts = m_sources.GetPartCounts();
 	const CGapList& missing = m_data.GetMissing();
 	const unsigned type = GetFileTypeIndex(GetFileName());
 	const bool wantsPreview = CPreferences::PreviewPrio && (type == 1 || type == 3); // videos and archives
@@ -287,10 +280,10 @@ std::optional<unsigned> CPartFile::ChoosePart(const CUpDownClient& source) const
 		const bool isAtBorder = part == 0 || part + 1 == partCount ||
 		                        (part + 2 == partCount && GetFileSize() - range.end <= PREVIEWED_END);
 		candidates.push_back({.part = part,
-		    .sources = part < m_partSourceCounts.size() ? m_partSourceCounts[part] : 0U,
+		    .sources = part < counts.size() ? counts[part] : 0U,
 		    .filled = static_cast<unsigned>((PARTSIZE - missing.GetGapSize(part)) / 1024 / 95),
 		    .isForPreview = wantsPreview && isAtBorder,
 		    .isRequested = isRequested});
 	}
-	return ::ChoosePart(candidates, m_SrcList->size(), Random());
+	return ::ChoosePart(candidates, GetSourceCount(), Random());
 }

@@ -45,7 +45,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		return;
 	}
 	std::vector<CClientRef> candidates;
-	std::ranges::copy_if(*m_SrcList, std::back_inserter(candidates), [&](const CClientRef& source) {
+	std::ranges::copy_if(GetSources(), std::back_inserter(candidates), [&](const CClientRef& source) {
 		return source->GetInfo().SupportsAICH() &&
 		       source->Download().GetAICHHash() == hashes.GetMasterHash() &&
 		       !requests.GetAICHReqDetails(source->GetECID());
@@ -134,7 +134,7 @@ bool CPartFile::IsLeftToOthers(unsigned part, const CUpDownClient& source) const
 {
 	const std::chrono::milliseconds now = m_transfers.Now();
 	return m_parts.IsDistrusted(part, source.GetUserDest(), now) &&
-	       std::ranges::any_of(*m_SrcList, [&](const CClientRef& other) {
+	       std::ranges::any_of(GetSources(), [&](const CClientRef& other) {
 		       const PartStatus& parts = other->Download().GetPartStatus();
 		       return parts.size() == GetED2KPartCount() && parts.get(part) &&
 		              !m_parts.IsDistrusted(part, other->GetUserDest(), now);

@@ -17,23 +17,10 @@
 
 using std::chrono::milliseconds;
 
-bool CPartFile::AddSource(CUpDownClient& source)
-{
-	const bool isNew = m_SrcList.Change().insert(source.GetRef()).second;
-	if (isNew) {
-		m_transfers.network.statistics.AddSourceOrigin(static_cast<uint8_t>(source.GetSourceFrom()));
-	}
-	return isNew;
-}
-
-bool CPartFile::RemoveFromSourceSet(CUpDownClient& source)
+bool CPartFile::RemoveSource(CUpDownClient& source)
 {
 	m_currentParts.erase(source.GetECID());
-	const bool wasThere = m_SrcList.Change().erase(source.GetRef()) != 0;
-	if (wasThere) {
-		m_transfers.network.statistics.RemoveSourceOrigin(static_cast<uint8_t>(source.GetSourceFrom()));
-	}
-	return wasThere;
+	return m_sources.Remove(source);
 }
 
 std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
@@ -50,7 +37,7 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 		parts.setsize(GetED2KPartCount(), false);
 	}
 	std::vector<SourceCandidate> candidates;
-	for (const CClientRef& source : *m_SrcList) {
+	for (const CClientRef& source : GetSources()) {
 		const DownloadSide& download = source->Download();
 		const bool isGood = download.GetDownloadState() == DS_DOWNLOADING ||
 		                    (download.GetDownloadState() == DS_ONQUEUE && !download.IsRemoteQueueFull());
@@ -68,39 +55,13 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 	return ::CreateSrcInfoPacket(*this, request, candidates);
 }
 
-void CPartFile::StampSourceAnswerTime()
-{
-	m_lastSourceAnswer = m_transfers.Now();
-}
-
-void CPartFile::BackdateSourceAnswerTime()
-{
-	constexpr milliseconds DISTANCE{2'355'900};
-	m_lastSourceAnswer = m_transfers.Now() - DISTANCE;
-}
-
-std::optional<milliseconds> CPartFile::GetLastSourceAnswer() const
-{
-	return m_lastSourceAnswer;
-}
-
-void CPartFile::AddDeadSource(const CUpDownClient& source)
-{
-	m_deadSourceList.AddDeadSource(source, m_transfers.Now());
-}
-
-bool CPartFile::IsDeadSource(const CUpDownClient& source) const
-{
-	return m_deadSourceList.IsDeadSource(source, m_transfers.Now());
-}
-
 void CPartFile::UpdateFileRatingCommentAvail()
 {
-	OnSourceNews();
+	m_sources.OnNews();
 	bool hasComment = false;
 	unsigned sum = 0;
 	unsigned count = 0;
-	for (const CClientRef& source : *m_SrcList) {
+	for (const CClientRef& source : GetSources()) {
 		const FileOpinion& opinion = source->Download().GetOpinion();
 		if (!opinion.comment.empty() && CPreferences::IsCommentFiltered(opinion.comment)) {
 			continue;
@@ -130,13 +91,13 @@ void CPartFile::LoadSourceSeeds()
 void CPartFile::SaveSourceSeeds() const
 {
 	constexpr std::size_t MANY_SOURCES = 20;
-	if (m_SrcList->size() > MANY_SOURCES) {
+	if (GetSourceCount() > MANY_SOURCES) {
 		return;
 	}
-	std::vector<CClientRef> sources(m_SrcList->rbegin(), m_SrcList->rend());
+	std::vector<CClientRef> sources(GetSources().rbegin(), GetSources().rend());
 	std::erase_if(sources, [](const CClientRef& source) { return source->HasLowID(); });
 	std::ranges::stable_partition(
-	    sources, [this](const CClientRef& source) { return m_sendingSources.contains(source); });
+	    sources, [this](const CClientRef& source) { return m_sources.GetSending().contains(source); });
 	std::vector<SourceSeed> seeds;
 	for (const CClientRef& source : sources) {
 		const PeerInfo& info = source->GetInfo();
@@ -147,53 +108,9 @@ void CPartFile::SaveSourceSeeds() const
 	::SaveSourceSeeds(m_metFile, GetFileName().GetPrintable(), seeds, std::time(nullptr));
 }
 
-/// Counts how many stand where, so that nobody has to look at all of them.
-void CPartFile::OnSourceStateChanged(
-    CUpDownClient& source, std::optional<DownloadState> before, std::optional<DownloadState> now)
-{
-	const auto count = [](std::size_t& counter, bool was, bool is) {
-		counter += is && !was ? 1 : 0;
-		counter -= was && !is ? 1 : 0;
-	};
-	const auto isValid = [](std::optional<DownloadState> state) { return state && *state <= DS_ASKING; };
-	const auto isIdle = [](std::optional<DownloadState> state) { return state && *state >= DS_ASKING; };
-	count(m_validSources, isValid(before), isValid(now));
-	count(m_idleSources, isIdle(before), isIdle(now));
-	if (!before || !now) {
-		OnSourceNews();
-	}
-	if (now == DS_DOWNLOADING) {
-		m_sendingSources.insert(source.GetRef());
-	} else {
-		m_sendingSources.erase(source.GetRef());
-	}
-}
-
-CUpDownClient* CPartFile::FindSlowerSource(uint32_t speed, const CUpDownClient& asker) const
-{
-	constexpr std::chrono::seconds FAIR_TIME{30}; // nobody is fast from the first moment on
-	const milliseconds now = m_transfers.Now();
-	const auto found = std::ranges::find_if(m_sendingSources, [&](const CClientRef& source) {
-		const CTransferRate& rate = source->Download().GetTransfer().GetRate();
-		return source.Get() != &asker && now - rate.GetStart() > FAIR_TIME &&
-		       static_cast<uint32_t>(rate.GetKBps() * 1024 * 2) < speed;
-	});
-	return found == m_sendingSources.end() ? nullptr : found->Get();
-}
-
-void CPartFile::AddA4AFSource(CUpDownClient& source)
-{
-	m_A4AFSrcList.Change().insert(source.GetRef());
-}
-
-void CPartFile::RemoveA4AFSource(CUpDownClient& source)
-{
-	m_A4AFSrcList.Change().erase(source.GetRef());
-}
-
 void CPartFile::CancelTransfers()
 {
-	for (const CClientRef& source : std::set(m_sendingSources)) {
+	for (const CClientRef& source : std::set(m_sources.GetSending())) {
 		source->Download().SuspendTransfer();
 	}
 }
@@ -204,7 +121,7 @@ void CPartFile::RemoveAllSources()
 	CancelTransfers(); // nobody is swapped while he sends
 	const DownloadSide::SwapOptions options{
 	    .ignoreNoNeeded = true, .ignoreSuspension = true, .removeCompletely = true};
-	for (const CClientRef& source : std::set(*m_SrcList)) {
+	for (const CClientRef& source : std::set(GetSources())) {
 		if (source->Download().GetRequestFile() != this) {
 			continue;
 		}
@@ -214,7 +131,7 @@ void CPartFile::RemoveAllSources()
 			(void)source->Download().AskForDownload(); // the next file comes without a pause
 		}
 	}
-	for (const CClientRef& source : std::set(*m_A4AFSrcList)) {
+	for (const CClientRef& source : std::set(m_sources.GetBusyElsewhere())) {
 		source->Download().RemoveRequestForAnotherFile(*this);
 	}
 	UpdateFileRatingCommentAvail();

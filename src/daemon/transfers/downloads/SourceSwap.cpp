@@ -13,13 +13,13 @@ bool DownloadSide::AddRequestForAnotherFile(CPartFile& file)
 	if (!m_otherFiles.try_emplace(file.GetECID(), OtherFile{.file = &file, .leftAt = {}}).second) {
 		return false;
 	}
-	file.AddA4AFSource(m_client);
+	file.Sources().AddBusyElsewhere(m_client);
 	return true;
 }
 
 bool DownloadSide::RemoveRequestForAnotherFile(CPartFile& file)
 {
-	file.RemoveA4AFSource(m_client);
+	file.Sources().RemoveBusyElsewhere(m_client);
 	return m_otherFiles.erase(file.GetECID()) != 0;
 }
 
@@ -27,7 +27,7 @@ void DownloadSide::ClearOtherRequestedFiles()
 {
 	const CClientRef self = m_client.GetRef();
 	for (const auto& [id, other] : std::exchange(m_otherFiles, {})) {
-		other.file->RemoveA4AFSource(m_client);
+		other.file->Sources().RemoveBusyElsewhere(m_client);
 	}
 }
 
@@ -73,21 +73,21 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* targ
 	}
 	const CClientRef self = m_client.GetRef();
 	CPartFile& old = *m_reqfile;
-	if (target == nullptr || !old.RemoveFromSourceSet(m_client)) {
+	if (target == nullptr || !old.RemoveSource(m_client)) {
 		return false;
 	}
 	if (!options.removeCompletely) {
 		m_otherFiles[old.GetECID()] = {.file = &old,
 		    .hasNeededParts = m_downloadState != DS_NONEEDEDPARTS,
 		    .leftAt = m_client.GetTransfers().Now()};
-		old.AddA4AFSource(m_client);
+		old.Sources().AddBusyElsewhere(m_client);
 	}
 	m_otherFiles.erase(target->GetECID());
-	target->RemoveA4AFSource(m_client);
+	target->Sources().RemoveBusyElsewhere(m_client);
 	SetDownloadState(DS_NONE);
 	m_remoteQueueRank = m_oldRemoteQueueRank = 0;
 	SetRequestFile(target);
-	target->AddSource(m_client);
+	target->Sources().Add(m_client);
 	return true;
 }
 
@@ -96,11 +96,11 @@ void DownloadSide::Leave(CPartFile& file)
 	const CClientRef self = m_client.GetRef();
 	if (&file != m_reqfile) {
 		if (RemoveRequestForAnotherFile(file)) {
-			file.AddDeadSource(m_client);
+			file.Sources().AddDead(m_client);
 		}
 		return;
 	}
-	file.AddDeadSource(m_client);
+	file.Sources().AddDead(m_client);
 	if (m_downloadState == DS_DOWNLOADING) {
 		CancelTransfer(DS_NONE);
 	}
@@ -113,7 +113,7 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 {
 	m_isReaskPending = m_isReaskPending && &file != m_reqfile;
 	if (&file == m_reqfile && m_downloadState == DS_DOWNLOADING) {
-		file.AddDeadSource(m_client); // but what he sends is welcome
+		file.Sources().AddDead(m_client); // but what he sends is welcome
 	} else {
 		Leave(file);
 	}

@@ -115,7 +115,7 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 		m_userDest = m_connectDest = peer;
 	});
 	if (CPartFile* const file = m_download->GetRequestFile()) {
-		file->OnSourceNews(); // his name stands beside what he says of the file
+		file->Sources().OnNews(); // his name stands beside what he says of the file
 	}
 	m_hasSaidHello = true;
 	m_hasSentInfo |= hello.isExtended;

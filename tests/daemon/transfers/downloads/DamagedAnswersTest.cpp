@@ -76,7 +76,8 @@ std::vector<Sample> MakeSamples(const SharedContent& content)
 	    {OP_EDONKEYPROT, OP_SENDINGPART, data},
 	    {OP_PELDAPROT, OP_COMPRESSEDPART, packed},
 	    {OP_EDONKEYPROT, OP_QUEUERANK, [](CMemFile& out) { out.WriteUInt32(9); }, false},
-	    {OP_PELDAPROT, OP_QUEUERANKING, [](CMemFile& out) { out.WriteBytes(std::vector<uint8_t>(12)); }, false},
+	    {OP_PELDAPROT, OP_QUEUERANKING, [](CMemFile& out) { out.WriteBytes(std::vector<uint8_t>(12)); },
+	        false},
 	    {OP_ED2KV2PROT, OP_QUEUERANK,
 	        [](CMemFile& out) {
 		        out.WriteUInt8(1);
@@ -102,7 +103,7 @@ TEST_F(Downloader, NoDamagedAnswerOfASourceDoesHarm)
 			return;
 		}
 		side.SetRequestFile(&file);
-		file.AddSource(*client);
+		file.Sources().Add(*client);
 		side.SetDownloadState(DS_ONQUEUE);
 		side.OnSlot();
 	};

@@ -113,14 +113,14 @@ TEST_F(Downloader, OnlyPartsThatASourceStillHasAreAskedFor)
 		parts.setsize(2, false);
 		parts.set(part, true);
 		client->Download().ProcessFileStatus(file.GetFileHash(), parts, true);
-		const std::vector<ByteRange> blocks = file.GetNextRequestedBlock(*client, 1);
+		const std::vector<ByteRange> blocks = file.ReserveBlocks(*client, 1);
 		ASSERT_EQ(blocks.size(), 1U);
 		EXPECT_EQ(blocks[0].start, part * PARTSIZE);
 	}
 	client->Download().SetDownloadState(DS_DOWNLOADING);
-	EXPECT_EQ(file.FindSlowerSource(1000, *source), nullptr) << "he has just begun";
+	EXPECT_EQ(file.Sources().FindSlower(1000, *source), nullptr) << "he has just begun";
 	peer.node.now += std::chrono::seconds(31);
-	EXPECT_EQ(file.FindSlowerSource(1000, *source), client.Get());
+	EXPECT_EQ(file.Sources().FindSlower(1000, *source), client.Get());
 }
 
 TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)

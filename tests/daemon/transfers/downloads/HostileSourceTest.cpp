@@ -92,7 +92,7 @@ TEST_F(HostileSource, LeavesTheFileAfterThreeDamagedBlocks)
 			bad.source.GiveSlot();
 		}
 	}
-	EXPECT_TRUE(bad.file.IsDeadSource(*bad.client));
+	EXPECT_TRUE(bad.file.Sources().IsDead(*bad.client));
 }
 
 TEST_F(HostileSource, CannotScatterTheBytesOfABlock)

@@ -62,7 +62,9 @@ TEST_F(CorruptDownload, AnotherDaemonProvesWhichBlocksAreGood)
 
 TEST_F(CorruptDownload, NobodyPassesOnATreeThatHeHasOnlyHeardOf)
 {
-	CKnownFile shared(Hashed());
+	std::unique_ptr<CKnownFile> known = std::make_unique<CKnownFile>(Hashed());
+	CKnownFile& shared = *known;
+	ASSERT_TRUE(other.transfers.knownfiles->AddKnownFile(std::move(known), false));
 	shared.GetAICHHashSet().SetStatus(AICHSET_VERIFIED);
 	other.transfers.sharedfiles->SafeAddKnownFile(shared);
 	const CClientRef client = peer.Know(other);
@@ -73,5 +75,4 @@ TEST_F(CorruptDownload, NobodyPassesOnATreeThatHeHasOnlyHeardOf)
 	shared.GetAICHHashSet().SetStatus(AICHSET_COMPLETE);
 	EXPECT_TRUE(client->Download().AskForDownload());
 	EXPECT_TRUE(i2p.loop.RunUntil([&] { return client->Download().GetAICHHash().has_value(); }));
-	other.transfers.sharedfiles->RemoveFile(shared);
 }

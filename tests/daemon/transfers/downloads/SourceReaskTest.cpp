@@ -69,7 +69,7 @@ TEST_F(SourceReask, WhoHasLostTheFileIsNoSourceAnyMoreUnlessHeSends)
 	OnFileNotFound(*source, nothing);
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 	EXPECT_TRUE(source->IsDeleted());
-	EXPECT_TRUE(file.IsDeadSource(*source));
+	EXPECT_TRUE(file.Sources().IsDead(*source));
 }
 
 TEST_F(SourceReask, AnAnswerToNoQuestionChangesNothing)
@@ -95,7 +95,7 @@ TEST_F(SourceReask, WhoHasLostOneFileIsAskedForAnother)
 	answer.Rewind();
 	OnFileReqAnsNoFile(*source, answer);
 	EXPECT_EQ(side.GetRequestFile(), &file) << "it was about another one";
-	EXPECT_TRUE(second.GetA4AFSources().empty());
+	EXPECT_TRUE(second.Sources().GetBusyElsewhere().empty());
 
 	CMemFile nothing;
 	OnFileNotFound(*source, nothing);

@@ -298,7 +298,7 @@ TEST_F(Source, WhoNeverSaysWhatHeHasIsLetGo)
 	ASSERT_EQ(client->Download().GetDownloadState(), DS_ASKING);
 	ASSERT_TRUE(TickUntil([&] { return file.GetSourceCount() == 0; }));
 	EXPECT_GT(peer.transfers.Now(), std::chrono::minutes(10));
-	EXPECT_TRUE(file.IsDeadSource(*client));
+	EXPECT_TRUE(file.Sources().IsDead(*client));
 }
 
 TEST_F(Source, ASlotThatComesTooSoonBeginsWhenHeHasAnswered)

@@ -1,0 +1,89 @@
+#include "daemon/transfers/downloads/DownloadSources.h"
+
+#include <algorithm>
+
+#include "daemon/net/Network.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+
+using std::chrono::milliseconds;
+
+void CDownloadSources::Add(CUpDownClient& source)
+{
+	if (m_all.Change().insert(source.GetRef()).second) {
+		source.GetTransfers().network.statistics.AddSourceOrigin(
+		    static_cast<uint8_t>(source.GetSourceFrom()));
+	}
+}
+
+bool CDownloadSources::Remove(CUpDownClient& source)
+{
+	const bool wasThere = m_all.Change().erase(source.GetRef()) != 0;
+	if (wasThere) {
+		source.GetTransfers().network.statistics.RemoveSourceOrigin(
+		    static_cast<uint8_t>(source.GetSourceFrom()));
+	}
+	return wasThere;
+}
+
+void CDownloadSources::AddDead(const CUpDownClient& source)
+{
+	m_dead.AddDeadSource(source, source.GetTransfers().Now());
+}
+
+bool CDownloadSources::IsDead(const CUpDownClient& source) const
+{
+	return m_dead.IsDeadSource(source, source.GetTransfers().Now());
+}
+
+/// Counts how many stand where, so that nobody has to look at all of them.
+void CDownloadSources::OnStateChanged(
+    CUpDownClient& source, std::optional<DownloadState> before, std::optional<DownloadState> now)
+{
+	const auto count = [](std::size_t& counter, bool was, bool is) {
+		counter += is && !was ? 1 : 0;
+		counter -= was && !is ? 1 : 0;
+	};
+	const auto isValid = [](std::optional<DownloadState> state) { return state && *state <= DS_ASKING; };
+	const auto isIdle = [](std::optional<DownloadState> state) { return state && *state >= DS_ASKING; };
+	count(m_valid, isValid(before), isValid(now));
+	count(m_idle, isIdle(before), isIdle(now));
+	if (!before || !now) {
+		OnNews();
+	}
+	if (now == DS_DOWNLOADING) {
+		m_sending.insert(source.GetRef());
+	} else {
+		m_sending.erase(source.GetRef());
+	}
+}
+
+CUpDownClient* CDownloadSources::FindSlower(uint32_t speed, const CUpDownClient& asker) const
+{
+	constexpr std::chrono::seconds FAIR_TIME{30}; // nobody is fast from the first moment on
+	const milliseconds now = asker.GetTransfers().Now();
+	const auto found = std::ranges::find_if(m_sending, [&](const CClientRef& source) {
+		const CTransferRate& rate = source->Download().GetTransfer().GetRate();
+		return source.Get() != &asker && now - rate.GetStart() > FAIR_TIME &&
+		       static_cast<uint32_t>(rate.GetKBps() * 1024 * 2) < speed;
+	});
+	return found == m_sending.end() ? nullptr : found->Get();
+}
+
+void CDownloadSources::CountParts(const PartStatus& parts, unsigned partCount, bool add)
+{
+	m_partCounts.resize(partCount);
+	for (unsigned part = 0; part < partCount; ++part) {
+		uint16_t& count = m_partCounts[part];
+		if (parts.get(part) && (add || count > 0)) {
+			count = static_cast<uint16_t>(add ? count + 1 : count - 1);
+		}
+	}
+	m_availableParts = partCount - static_cast<unsigned>(std::ranges::count(m_partCounts, 0));
+}
+
+void CDownloadSources::StampQuestion(milliseconds now)
+{
+	constexpr milliseconds DISTANCE{2'355'900};
+	m_lastAnswer = now - DISTANCE;
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "daemon/transfers/downloads/DeadSourceList.h"
+#include "daemon/transfers/messages/PartStatus.h"
+#include "daemon/transfers/peers/ClientRef.h"
+#include "daemon/transfers/peers/UpDownClient.h"
+#include "data/DataToText.h"
+#include "libs/common/Watched.h"
+
+/// Who has a file that we download: where we stand with each of them, and how many have each part. Main
+/// thread only.
+class CDownloadSources {
+public:
+	[[nodiscard]] const std::set<CClientRef>& GetAll() const { return *m_all; }
+	/// Those who are asked for another file just now.
+	[[nodiscard]] const std::set<CClientRef>& GetBusyElsewhere() const { return *m_busyElsewhere; }
+	[[nodiscard]] const std::set<CClientRef>& GetSending() const { return m_sending; }
+	/// Those who send, or have us in their queue.
+	[[nodiscard]] std::size_t GetCurrentCount() const { return m_all->size() - m_idle; }
+	[[nodiscard]] std::size_t GetIdleCount() const { return m_idle; }
+	/// Those who have the file, as far as we know.
+	[[nodiscard]] std::size_t GetValidCount() const { return m_valid; }
+	/// Another number when a source of either kind has come or gone, or tells something else of the file.
+	[[nodiscard]] uint32_t CountChanges() const
+	{
+		return m_all.CountChanges() + m_busyElsewhere.CountChanges() + m_news;
+	}
+
+	void Add(CUpDownClient& source);
+	/// False when he was none.
+	bool Remove(CUpDownClient& source);
+	void AddBusyElsewhere(CUpDownClient& source) { m_busyElsewhere.Change().insert(source.GetRef()); }
+	void RemoveBusyElsewhere(CUpDownClient& source) { m_busyElsewhere.Change().erase(source.GetRef()); }
+	/// He doesn't have the file, or sends nonsense: he isn't asked again soon.
+	void AddDead(const CUpDownClient& source);
+	[[nodiscard]] bool IsDead(const CUpDownClient& source) const;
+
+	/// One of them tells something else of the file.
+	void OnNews() { ++m_news; }
+	/// One is at another point of the conversation.
+	/// @param before nothing for a new source
+	/// @param now nothing for one who has gone
+	void OnStateChanged(
+	    CUpDownClient& source, std::optional<DownloadState> before, std::optional<DownloadState> now);
+	/// Somebody else who sends data, at less than half of the speed; or null.
+	/// @param speed in bytes per second
+	[[nodiscard]] CUpDownClient* FindSlower(uint32_t speed, const CUpDownClient& asker) const;
+
+	// --- Parts
+	/// Counts the first parts of those that a source has, or takes them away again.
+	void CountParts(const PartStatus& parts, unsigned partCount, bool add);
+	/// How many sources have each part. Empty before the first one told.
+	[[nodiscard]] const std::vector<uint16_t>& GetPartCounts() const { return m_partCounts; }
+	[[nodiscard]] unsigned GetAvailablePartCount() const { return m_availableParts; }
+
+	// --- When one of them last named others
+	void StampAnswer(std::chrono::milliseconds now) { m_lastAnswer = now; }
+	/// One was asked: others aren't, unless his answer stays out.
+	void StampQuestion(std::chrono::milliseconds now);
+	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAnswer() const { return m_lastAnswer; }
+
+private:
+	CWatched<std::set<CClientRef>> m_all;
+	CWatched<std::set<CClientRef>> m_busyElsewhere;
+	std::set<CClientRef> m_sending;
+	CDeadSourceList m_dead{CDeadSourceList::FILE_TIME};
+	uint32_t m_news = 0;
+	std::size_t m_idle = 0;
+	std::size_t m_valid = 0;
+	std::vector<uint16_t> m_partCounts;
+	unsigned m_availableParts = 0;
+	std::optional<std::chrono::milliseconds> m_lastAnswer;
+};
