@@ -18,6 +18,8 @@ namespace {
 
 constexpr int SCROLL_UNIT = 15; // across, in pixels
 constexpr int CELL_MARGIN = 4;
+const wxSize FIRST_SIZE(100, 100); ///< until there is another: scrollbars need some room
+const wxSize LEAST_SIZE(20, 20);
 
 wxColour GetColour(wxSystemColour index)
 {
@@ -27,8 +29,9 @@ wxColour GetColour(wxSystemColour index)
 } // namespace
 
 CListBody::CListBody(CVarkListCtrl& list)
-    : wxScrolledCanvas(&list, wxID_ANY), m_list(list), m_rows(list.m_rows)
+    : wxScrolledCanvas(&list, wxID_ANY, wxDefaultPosition, FIRST_SIZE), m_list(list), m_rows(list.m_rows)
 {
+	SetMinSize(LEAST_SIZE);
 	SetBackgroundStyle(wxBG_STYLE_PAINT);
 	DisableKeyboardScrolling();
 

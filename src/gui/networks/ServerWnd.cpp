@@ -22,7 +22,8 @@
 
 namespace {
 
-constexpr int LEAST_LOG = 130; ///< height of what stands below the networks at first
+constexpr int LEAST_LINES = 7;     ///< height of each half: the tabs and some lines of the log
+const wxSize FIRST_SIZE(400, 200); ///< of a page, until its notebook has one: scrollbars need some room
 
 /// Shows the pages that are wanted, in their order, and keeps the others.
 void ShowTabs(wxNotebook& notebook, const std::vector<std::pair<wxWindow*, wxString>>& pages)
@@ -49,14 +50,21 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	auto* networks = FindWindow(IDW_NETWORK_NOTEBOOK);
 	m_serverPage = MakeServerPage(networks);
 	m_kadPage = new CKadDlg(networks, mirror);
+	m_kadPage->SetSize(FIRST_SIZE);
 
-	auto* logPage = new wxPanel(FindWindow(IDW_INFO_NOTEBOOK));
+	auto* logPage = new wxPanel(FindWindow(IDW_INFO_NOTEBOOK), wxID_ANY, wxDefaultPosition, FIRST_SIZE);
 	FillPart(logPage)({
-	    Own([this](wxWindow* window) { return m_log = new CLogView(window, IDW_LOG_TEXT); }).Grow(),
-	    Buttons({Button(IDW_LOG_RESET, _("Reset")).Tip(_("Click this button to reset the log."))}),
+	    Side({Own([this](wxWindow* window) { return m_log = new CLogView(window, IDW_LOG_TEXT); }).Grow(),
+	        Button(IDW_LOG_RESET, _("Reset")).Tip(_("Click this button to reset the log.")),
+	        Text("")}), // keeps the button from the edge
 	});
-	m_kadInfoPage = new wxListCtrl(FindWindow(IDW_INFO_NOTEBOOK), IDW_KAD_INFO, wxDefaultPosition,
-	    wxDefaultSize, wxLC_REPORT | wxLC_NO_HEADER);
+	m_log->SetMinSize(wxSize(1, m_log->GetCharHeight())); // it would push its button out of the page
+	// A list itself would keep the notebook tall.
+	m_kadInfoPage = new wxPanel(FindWindow(IDW_INFO_NOTEBOOK), wxID_ANY, wxDefaultPosition, FIRST_SIZE);
+	FillPart(m_kadInfoPage)({Own([](wxWindow* window) {
+		return new wxListCtrl(
+		    window, IDW_KAD_INFO, wxDefaultPosition, wxDefaultSize, wxLC_REPORT | wxLC_NO_HEADER);
+	}).Grow()});
 
 	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
 		Bind(
@@ -88,6 +96,8 @@ CServerWnd::~CServerWnd()
 void CServerWnd::PlaceSash()
 {
 	auto* splitter = static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER));
+	splitter->SetMinimumPaneSize(LEAST_LINES * splitter->GetCharHeight());
+	splitter->SetSashGravity(0); // the splitter itself leaves it there
 	const auto isMoved = std::make_shared<bool>(false);
 	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, [isMoved](wxSplitterEvent& event) {
 		event.Skip();
@@ -95,11 +105,9 @@ void CServerWnd::PlaceSash()
 	});
 	splitter->Bind(wxEVT_SIZE, [splitter, isMoved](wxSizeEvent& event) {
 		event.Skip();
-		const int lowest = event.GetSize().y - splitter->FromDIP(LEAST_LOG);
+		const int lowest = event.GetSize().y - splitter->GetMinimumPaneSize() - splitter->GetSashSize();
 		if (!*isMoved && lowest > 0) {
-			splitter->CallAfter([splitter, lowest] {
-				splitter->SetSashPosition(std::min(WindowSettings::ServerSplitter, lowest));
-			});
+			splitter->SetSashPosition(std::min(WindowSettings::ServerSplitter, lowest), false);
 		}
 	});
 }
@@ -107,7 +115,7 @@ void CServerWnd::PlaceSash()
 wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
 {
 	using namespace layout;
-	auto* page = new wxPanel(parent);
+	auto* page = new wxPanel(parent, wxID_ANY, wxDefaultPosition, FIRST_SIZE);
 	const auto makeList = [this](wxWindow* window) {
 		return m_serverlistview = new CServerListCtrl(window, IDW_SERVER_LIST, m_mirror);
 	};
@@ -185,7 +193,7 @@ void CServerWnd::ShowServerCount()
 
 void CServerWnd::UpdateKadInfo()
 {
-	auto& list = *static_cast<wxListCtrl*>(m_kadInfoPage);
+	auto& list = *static_cast<wxListCtrl*>(m_kadInfoPage->FindWindow(IDW_KAD_INFO));
 	const InfoRows rows = DescribeKad(m_mirror.serverconnect.GetState(), m_mirror.statistics.GetValues());
 	if (list.GetColumnCount() == 0) {
 		list.AppendColumn("");

@@ -40,6 +40,15 @@ protected:
 		return static_cast<std::size_t>(std::ranges::count(core.GetWaiting(), opcode));
 	}
 
+	struct Listening {
+		Listening() { testing::internal::CaptureStderr(); }
+		~Listening()
+		{
+			EXPECT_EQ(testing::internal::GetCapturedStderr().find("CRITICAL"), std::string::npos);
+		}
+	};
+
+	Listening listening; ///< to the toolkit's complaints about rooms that are too small
 	EventLoop loop;
 	TempDir home;
 	WindowConfig config{home};
@@ -74,4 +83,20 @@ TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 	ASSERT_EQ(CountWaiting(EC_OP_SERVER_REMOVE), 1U);
 	const CECPacket request = core.Answer(EC_OP_SERVER_REMOVE, CECPacket(EC_OP_NOOP));
 	EXPECT_EQ(request.GetTagByName(EC_TAG_SERVER)->GetAddressData(), Destination(2));
+}
+
+TEST_F(ServerWndTest, ASmallWindowKeepsSomeLinesOfTheLog)
+{
+	constexpr int HEIGHT = 350;
+	const auto& log = window.Get(IDW_LOG_TEXT);
+	const auto getFoot = [&] {
+		return window.GetFrame().ScreenToClient(log.GetScreenPosition()).y + log.GetSize().y;
+	};
+	window.GetFrame().SetClientSize(800, HEIGHT);
+	for (int i = 0; i < 100 && getFoot() > HEIGHT; ++i) {
+		wxMilliSleep(10); // a notebook gives its pages their size with the next picture
+		PaintAll();
+	}
+	EXPECT_LE(getFoot(), HEIGHT);
+	EXPECT_GE(log.GetSize().y, 3 * log.GetCharHeight());
 }
