@@ -63,6 +63,17 @@ CPiece Value(wxWindowID id, const wxString& text)
 	});
 }
 
+bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text)
+{
+	auto& label = *static_cast<wxStaticText*>(window.FindWindow(id));
+	if (label.GetLabelText() == text) {
+		return false;
+	}
+	label.SetLabelText(text);
+	label.GetParent()->Layout();
+	return true;
+}
+
 CPiece Picture(const wxBitmapBundle& picture, wxWindowID id)
 {
 	return Control(Kind::LABEL, [=](wxWindow* parent) { return new wxStaticBitmap(parent, id, picture); });

@@ -92,6 +92,9 @@ CPiece Notebook(wxWindowID id, std::initializer_list<Tab> tabs);
 // Controls.
 CPiece Text(const wxString& text, wxWindowID id = wxID_ANY);
 CPiece Value(wxWindowID id, const wxString& text); ///< a text that changes, in blue; in columns it grows
+/// Changes a text of the window, and makes room for it.
+/// @return whether it was another one
+bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text);
 CPiece Picture(const wxBitmapBundle& picture, wxWindowID id = wxID_ANY);
 CPiece Check(wxWindowID id, const wxString& text);
 CPiece Number(wxWindowID id, int least, int most);

@@ -5,7 +5,6 @@
 #include <wx/listctrl.h>
 #include <wx/notebook.h>
 #include <wx/splitter.h>
-#include <wx/stattext.h>
 #include <wx/textctrl.h>
 
 #include "gui/layout/Layout.h"
@@ -187,8 +186,8 @@ void CServerWnd::AddLogLines(const std::vector<wxString>& lines)
 
 void CServerWnd::ShowServerCount()
 {
-	static_cast<wxStaticText*>(FindWindow(IDW_SERVERS_LABEL))
-	    ->SetLabelText(CFormat(_("Servers (%i)")) % m_serverlistview->GetRows().GetCount());
+	layout::ShowText(
+	    *this, IDW_SERVERS_LABEL, CFormat(_("Servers (%i)")) % m_serverlistview->GetRows().GetCount());
 }
 
 void CServerWnd::UpdateKadInfo()

@@ -6,7 +6,6 @@
 #include <wx/gauge.h>
 #include <wx/radiobox.h>
 #include <wx/splitter.h>
-#include <wx/stattext.h>
 
 #include "data/SizeText.h"
 #include "gui/clients/SourceListCtrl.h"
@@ -114,8 +113,8 @@ void CSharedFilesWnd::ShowPeers()
 /// How much of what peers wanted is about the selected files.
 void CSharedFilesWnd::SelectionUpdated()
 {
-	static_cast<wxStaticText*>(FindWindow(IDW_SHARED_LABEL))
-	    ->SetLabelText(CFormat(_("Shared Files (%i)")) % m_sharedfilesctrl->GetRows().GetCount());
+	layout::ShowText(
+	    *this, IDW_SHARED_LABEL, CFormat(_("Shared Files (%i)")) % m_sharedfilesctrl->GetRows().GetCount());
 	CKnownFilesRem::Totals now;
 	CKnownFilesRem::Totals ever;
 	const std::vector<RowId> selected = m_sharedfilesctrl->GetSelectedItems();
@@ -143,9 +142,5 @@ void CSharedFilesWnd::ShowShare(int barId, int textId, uint64_t now, uint64_t to
 {
 	const double share = total == 0 ? 0 : static_cast<double>(now) / static_cast<double>(total);
 	static_cast<wxGauge*>(FindWindow(barId))->SetValue(static_cast<int>(std::min(share, 1.0) * 100));
-	auto& label = *static_cast<wxStaticText*>(FindWindow(textId));
-	if (label.GetLabelText() != text) {
-		label.SetLabelText(text);
-		label.GetParent()->Layout();
-	}
+	layout::ShowText(*this, textId, text);
 }

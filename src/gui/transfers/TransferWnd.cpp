@@ -2,7 +2,6 @@
 
 #include <wx/bmpbuttn.h>
 #include <wx/splitter.h>
-#include <wx/stattext.h>
 
 #include "gui/clients/SourceListCtrl.h"
 #include "gui/layout/Layout.h"
@@ -94,17 +93,12 @@ void CTransferWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, 
 
 void CTransferWnd::ShowFilesCount()
 {
-	static_cast<wxStaticText*>(FindWindow(IDW_DOWNLOADS_LABEL))
-	    ->SetLabelText(CFormat(_("Downloads (%i)")) % m_downloadList->GetRows().GetCount());
+	layout::ShowText(
+	    *this, IDW_DOWNLOADS_LABEL, CFormat(_("Downloads (%i)")) % m_downloadList->GetRows().GetCount());
 	FindWindow(IDW_CLEAR_COMPLETED)->Enable(!m_downloadList->GetCompletedDownloads().empty());
 }
 
 void CTransferWnd::ShowSourcesCount()
 {
-	const wxString count = CFormat("%i") % m_sourceList->GetRows().GetCount();
-	auto& label = *static_cast<wxStaticText*>(FindWindow(IDW_CLIENTCOUNT));
-	if (label.GetLabelText() != count) {
-		label.SetLabelText(count);
-		label.GetParent()->Layout();
-	}
+	layout::ShowText(*this, IDW_CLIENTCOUNT, CFormat("%i") % m_sourceList->GetRows().GetCount());
 }

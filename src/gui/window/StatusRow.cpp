@@ -1,7 +1,9 @@
 #include "gui/window/StatusRow.h"
 
+#include <algorithm>
 #include <utility>
 
+#include <wx/display.h>
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 #include <wx/statbmp.h>
@@ -73,8 +75,8 @@ void CStatusRow::ShowWholeEvent() const
 void CStatusRow::ShowStatistics()
 {
 	const StatisticsValues& values = m_mirror.statistics.GetValues();
-	SetText(Get<wxStaticText>(USERS), DescribeUsers(values));
-	SetText(Get<wxStaticText>(RATES), DescribeTranslatedRates(values));
+	SetText(USERS, DescribeUsers(values));
+	SetText(RATES, DescribeTranslatedRates(values));
 	const int picture = GetTransferPicture(values);
 	if (std::exchange(m_transferPicture, picture) != picture) {
 		Get<wxStaticBitmap>(TRANSFERS).SetBitmap(transferStatusImages(picture));
@@ -83,7 +85,7 @@ void CStatusRow::ShowStatistics()
 
 void CStatusRow::ShowNetworks(const NetworkDisplay& display)
 {
-	SetText(Get<wxStaticText>(NETWORKS), display.text);
+	SetText(NETWORKS, display.text);
 	if (std::exchange(m_networkPicture, display.picture) != display.picture) {
 		Get<wxStaticBitmap>(NETWORK_PICTURE).SetBitmap(GetPicture(display.picture, 16));
 	}
@@ -97,10 +99,18 @@ void CStatusRow::ShowEvent(const wxString& text)
 	label.SetLabelText(text.BeforeFirst('\n'));
 }
 
-void CStatusRow::SetText(wxStaticText& label, const wxString& text)
+/// The window is never narrower than its texts, unless the screen is.
+void CStatusRow::SetText(wxWindowID id, const wxString& text)
 {
-	if (label.GetLabelText() != text) {
-		label.SetLabelText(text);
-		label.GetParent()->Layout();
+	if (!layout::ShowText(*m_window, id, text)) {
+		return;
+	}
+	const int needed = std::min(m_window->GetBestSize().x, wxDisplay(m_window).GetClientArea().width);
+	const wxSize least = m_window->GetMinClientSize();
+	if (least.x < needed) {
+		m_window->SetMinClientSize(wxSize(needed, least.y));
+		if (const wxSize size = m_window->GetClientSize(); size.x < needed) {
+			m_window->SetClientSize(needed, size.y);
+		}
 	}
 }

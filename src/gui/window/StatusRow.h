@@ -5,7 +5,6 @@
 #include "gui/layout/Layout.h"
 
 class CMirror;
-class wxStaticText;
 struct NetworkDisplay;
 
 enum { IDW_STATUS_POPUP = 10001 };
@@ -33,7 +32,7 @@ private:
 		return *static_cast<Control*>(m_window->FindWindow(id));
 	}
 	void ShowWholeEvent() const;
-	static void SetText(wxStaticText& label, const wxString& text);
+	void SetText(wxWindowID id, const wxString& text);
 
 	const CMirror& m_mirror;
 	wxWindow* m_window = nullptr;

@@ -134,3 +134,16 @@ TEST(Layout, InAPartOfAWindowListsTouchTheEdgeAndFramesDoNot)
 	EXPECT_EQ(GetPlace(window, MORE).GetHeight(), GetPlace(window, HINT).GetHeight());
 	EXPECT_GE(window.Get(PORT).GetParent()->GetPosition().x, 6);
 }
+
+TEST(Layout, ALongerTextGetsItsRoom)
+{
+	const EventLoop loop;
+	constexpr int LABEL = 7;
+	const TestWindow window([](wxWindow* parent) {
+		auto* page = new wxPanel(parent);
+		FillPart(page)({Side({Text("0", LABEL), Field(wxID_ANY).Grow()})});
+		return page;
+	});
+	EXPECT_TRUE(ShowText(window.GetFrame(), LABEL, "Downloads (10000)"));
+	EXPECT_GE(window.Get(LABEL).GetSize().x, window.Get(LABEL).GetBestSize().x);
+}
