@@ -15,8 +15,9 @@
 
 namespace {
 
-/// How long somebody who may have spoiled a part has to leave it to others, who may never send it.
-constexpr std::chrono::hours DISTRUST{1};
+/// How long somebody who may have spoiled a part has to leave it to others. They may only say that they have
+/// it, and never send anything.
+constexpr std::chrono::minutes DISTRUST{20};
 
 } // namespace
 

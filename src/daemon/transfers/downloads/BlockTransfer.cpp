@@ -74,14 +74,15 @@ bool CBlockTransfer::ShareSlowBlocks(milliseconds now)
 	const double rate = HasPaused(SILENCE, now) ? 0 : m_rate.GetKBps() * 1024;
 	double missing = 0;
 	for (PendingBlock& block : m_pendingBlocks) {
-		missing += static_cast<double>(block.range.end + 1 - block.next);
-		if (missing <= rate * SOON.count()) {
-			continue;
-		}
+		const auto rest = static_cast<double>(block.range.end + 1 - block.next);
+		missing += rest;
 		if (GetFile()->GetParts().IsCorrupt(PartOf(block.range.start))) {
-			return false;
+			if (rest > rate * SOON.count()) {
+				return false;
+			}
+		} else if (missing > rate * SOON.count()) {
+			Share(block);
 		}
-		Share(block);
 	}
 	return true;
 }

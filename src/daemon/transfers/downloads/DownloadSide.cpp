@@ -284,7 +284,7 @@ void DownloadSide::WatchTransfer()
 {
 	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
 	m_transfer.GetRate().Update(now);
-	if (m_transfer.HasPaused(PATIENCE, now)) {
+	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
 		m_transfer.LeaveCorruptParts(now);
 		m_client.Disconnected("Sends nothing"); // the stream may lead to nowhere: he is asked over a new one
 	}

@@ -10,6 +10,7 @@
 #include <span>
 #include <vector>
 
+#include "app/LateResults.h"
 #include "daemon/files/DownloadParts.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/PartData.h"
@@ -173,17 +174,15 @@ private:
 
 	// Its work in the background.
 	void StartTask(std::unique_ptr<CThreadTask> task);
-	/// For the result of a task: the function isn't called when the download is gone.
+	/// For the result of a task.
 	template <typename Function>
 	[[nodiscard]] auto OnTaskEnd(Function function)
 	{
-		return [this, life = std::weak_ptr(m_isDeleted), function](const auto& result) {
-			if (!life.expired()) {
-				m_isTaskRunning = false;
-				function(result);
-				GoOn();
-			}
-		};
+		return m_lateResults.Guard([this, function](const auto& result) {
+			m_isTaskRunning = false;
+			function(result);
+			GoOn();
+		});
 	}
 	void Allocate();
 	void CheckNextPart();
@@ -235,8 +234,8 @@ private:
 	bool m_isTaskRunning = false; ///< there is never more than one
 	bool m_isSaveDue = false;
 	std::chrono::milliseconds m_lastSave{0};
-	/// For tasks: the user has deleted the download. It is gone together with this object, so that results
-	/// that come too late find nobody.
+	CLateResults m_lateResults;
+	/// The user doesn't want the file any more: for the task that moves it.
 	const std::shared_ptr<std::atomic<bool>> m_isDeleted = std::make_shared<std::atomic<bool>>(false);
 
 	uint8_t m_category = 0;

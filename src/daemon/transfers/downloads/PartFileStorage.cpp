@@ -150,11 +150,7 @@ uint32_t CPartFile::BufferReceivedData(
 	}
 	if (!wasFlushDue &&
 	    m_data.IsFlushDue(m_transfers.Now())) { // a fast source fills the memory between ticks
-		RunOnMainThread([this, life = std::weak_ptr(m_isDeleted)] {
-			if (!life.expired()) {
-				ProcessData(m_transfers.Now());
-			}
-		});
+		RunOnMainThread(m_lateResults.Guard([this] { ProcessData(m_transfers.Now()); }));
 	}
 	return static_cast<uint32_t>(taken);
 }

@@ -214,6 +214,8 @@ void CPartFile::BeginToMove(const HashedFile& result)
 
 void CPartFile::Move()
 {
+	m_wish = std::max(m_wish, Wish::Stop); // also when the user has resumed it after a failure
+	RemoveAllSources();
 	m_transfers.uploadqueue->SuspendUpload(GetFileHash());
 	StartTask(std::make_unique<CCompletionTask>(m_metFile, GetFileName(),
 	    m_transfers.preferences.GetCatPath(m_category), CPreferences::IncomingDir, m_isDeleted,

@@ -115,7 +115,8 @@ TEST_F(Downloader, AFileThatWasChangedIsHashedAnew)
 	CPartFile& first = Download(content);
 	ReceivePart(first, content, 0);
 	ReceivePart(first, content, 1);
-	ASSERT_TRUE(TickUntil([&] { return first.GetParts().GetProved().get(0) && first.GetParts().GetProved().get(1); }));
+	ASSERT_TRUE(TickUntil(
+	    [&] { return first.GetParts().GetProved().get(0) && first.GetParts().GetProved().get(1); }));
 	Restart([&] { Damage(temp.File("001.part")); });
 	CPartFile& file = *Queue().GetFileByID(content.hash);
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::WaitingForHash);
@@ -246,6 +247,7 @@ TEST_F(Downloader, WhatCannotBeMovedWaitsForTheUser)
 	CPreferences::IncomingDir = good;
 	file.ResumeFile();
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_TRUE(file.IsStopped()) << "nobody becomes a source of a complete file";
 	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
 }
 

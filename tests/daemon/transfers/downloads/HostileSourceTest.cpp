@@ -60,7 +60,7 @@ TEST_F(HostileSource, LeavesAPartThatHeHasSpoiledToOthersHoweverSlowTheyAre)
 	ASSERT_TRUE(IsCorrupt());
 	liar.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
 	EXPECT_EQ(liar.WaitFor(OP_CANCELTRANSFER), "");
-	Tick(std::chrono::minutes(30));
+	Tick(std::chrono::minutes(10));
 	honest.GiveSlot();
 	SendAll(honest, content.bytes.size());
 	EXPECT_TRUE(IsDelivered(file, content));
