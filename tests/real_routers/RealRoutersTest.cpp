@@ -181,12 +181,12 @@ TEST(RealRouters, DaemonsReachEachOtherWhateverWasRestarted)
 TEST(RealRouters, ATransferGoesOnSoonWhateverWasRestarted)
 {
 	const SharedContent film(90'000'000);
-	KadDaemon source(FIRST_ROUTER, "", {{"film", film.bytes}}, "MaxUpload=40\n");
+	KadDaemon source(FIRST_ROUTER, "", {{"film.zip", film.bytes}}, "MaxUpload=40\n");
 	WaitForNetwork(source);
 	source.WaitForLog("Kad started.");
 	KadDaemon daemon(SECOND_ROUTER, MakeNodes(source.GetId(), source.GetDestination()));
 	WaitForNetwork(daemon);
-	daemon.Add(LinkOf(film, "film", {source.GetDestination("tcpPrivKey")}));
+	daemon.Add(LinkOf(film, "film.zip", {source.GetDestination("tcpPrivKey")}));
 	ExpectProgress(daemon, "The first call", 10min);
 
 	const std::vector<std::pair<std::string, std::function<void()>>> events{
