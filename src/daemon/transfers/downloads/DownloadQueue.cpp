@@ -89,8 +89,7 @@ void CDownloadQueue::LoadFolder(const CPath& folder)
 	if (!folder.DirExists()) {
 		AddLogLine(
 		    CFormat(_("The folder '%s' is missing. Its downloads come back at the first start with it.")) %
-		        folder.GetPrintable(),
-		    LOG_CRITICAL);
+		    folder.GetPrintable());
 		return;
 	}
 	for (const auto& list : {ListEndedPartMets(folder), ListUnbornPartMets(folder)}) {
