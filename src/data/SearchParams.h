@@ -5,7 +5,7 @@
 #include <wx/string.h>
 
 /// Where a search looks. Remote controls know these numbers.
-enum SearchType : uint32_t {
+enum SearchPlace : uint32_t {
 	LocalSearch = 0,  ///< on the server that we are connected to
 	GlobalSearch = 1, ///< there, and then on all others, one after another
 	KadSearch = 2,

@@ -69,7 +69,7 @@ Reply OnSearchStart(const CECPacket& request, CECServerSocket& connection)
 		return TextReply(EC_OP_FAILED, "");
 	}
 	const wxString refusal =
-	    searches.StartNewSearch(REMOTE_SEARCH, static_cast<SearchType>(kind), ReadParams(search));
+	    searches.StartNewSearch(REMOTE_SEARCH, static_cast<SearchPlace>(kind), ReadParams(search));
 	return refusal.empty() ? TextReply(EC_OP_STRINGS, _("Search in progress. Refetch results in a moment!"))
 	                       : TextReply(EC_OP_FAILED, refusal);
 }

@@ -43,7 +43,7 @@ CSearchList::~CSearchList()
 	EndSearch();
 }
 
-wxString CSearchList::StartNewSearch(uint32_t searchId, SearchType place, const CSearchParams& params)
+wxString CSearchList::StartNewSearch(uint32_t searchId, SearchPlace place, const CSearchParams& params)
 {
 	if (place == KadSearch && !m_servers.kademlia.IsRunning()) {
 		return _("Kad search can't be done if Kad is not running");

@@ -44,7 +44,7 @@ public:
 	~CSearchList() override;
 
 	/// Ends the search that runs. Returns the reason why there is no new one, else an empty text.
-	wxString StartNewSearch(uint32_t searchId, SearchType place, const CSearchParams& params);
+	wxString StartNewSearch(uint32_t searchId, SearchPlace place, const CSearchParams& params);
 	/// A local search ends only with its answer.
 	void StopSearch();
 	/// There is no connection to a server any more.
@@ -114,7 +114,7 @@ private:
 	uint32_t m_lastAside = 0;    ///< the id of the results that were last put aside
 	unsigned m_searchNumber = 0; ///< tells searches apart that have the same id
 	uint32_t m_currentSearchId = 0;
-	SearchType m_searchPlace = LocalSearch;
+	SearchPlace m_searchPlace = LocalSearch;
 	wxString m_typeFilter;        ///< that results must have; empty for any
 	bool m_searchRunning = false; ///< on servers
 	std::deque<ServerRequest> m_requests;

@@ -12,7 +12,7 @@ namespace {
 constexpr uint32_t LOCAL_RUNNING = 0xFFFF;
 constexpr uint32_t KAD_ENDED = 0xFFFE;
 
-CECPacket MakeSearch(SearchType kind, const CSearchParams& params)
+CECPacket MakeSearch(SearchPlace kind, const CSearchParams& params)
 {
 	CECTag search(EC_TAG_SEARCH_TYPE, uint32_t{kind});
 	search.AddTag(CECTag(EC_TAG_SEARCH_NAME, params.text));
@@ -33,7 +33,7 @@ CECPacket MakeSearch(SearchType kind, const CSearchParams& params)
 	return packet;
 }
 
-CSearchListRem::Progress ReadProgress(SearchType kind, uint64_t value)
+CSearchListRem::Progress ReadProgress(SearchPlace kind, uint64_t value)
 {
 	switch (kind) {
 	case LocalSearch:
@@ -84,7 +84,7 @@ bool CSearchResults::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
 }
 
 void CSearchListRem::StartNewSearch(
-    uint32_t search, SearchType kind, const CSearchParams& params, OnStarted onStarted)
+    uint32_t search, SearchPlace kind, const CSearchParams& params, OnStarted onStarted)
 {
 	m_current = 0; // what the daemon tells from now on is no longer about the search before
 	m_progress = {};

@@ -33,7 +33,7 @@ public:
 
 	/// Ends the search before. The new one is current once the daemon has taken it, and is told by then.
 	/// @param search a new number above 0
-	void StartNewSearch(uint32_t search, SearchType kind, const CSearchParams& params, OnStarted onStarted);
+	void StartNewSearch(uint32_t search, SearchPlace kind, const CSearchParams& params, OnStarted onStarted);
 	/// Its results stay, and some may still come.
 	void StopSearch();
 
@@ -58,7 +58,7 @@ private:
 	CMirror& m_mirror;
 	std::map<uint32_t, CSearchResults> m_results;
 	uint32_t m_current = 0;
-	SearchType m_kind = LocalSearch;
+	SearchPlace m_kind = LocalSearch;
 	Progress m_progress;
 	bool m_isAnswerDue = false;
 };

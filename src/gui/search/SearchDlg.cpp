@@ -206,12 +206,12 @@ void CSearchDlg::OnBnClickedStart()
 
 void CSearchDlg::StartNewSearch()
 {
-	if (const std::optional<SearchType> type = m_form.GetType()) {
+	if (const std::optional<SearchPlace> type = m_form.GetType()) {
 		Start(*type, m_form.GetText());
 	}
 }
 
-void CSearchDlg::Start(SearchType type, const wxString& text)
+void CSearchDlg::Start(SearchPlace type, const wxString& text)
 {
 	CSearchParams params = m_form.GetParams();
 	params.text = text;

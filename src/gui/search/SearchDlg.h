@@ -31,7 +31,7 @@ private:
 	void OnBnClickedClear();
 	void OnFilterChanged();
 	void OnSearchClosing(std::size_t tab);
-	void Start(SearchType type, const wxString& text);
+	void Start(SearchPlace type, const wxString& text);
 	void CreateResultTab(uint32_t search, const wxString& text, bool isKad);
 
 	void TakeSettings();

@@ -28,7 +28,7 @@ void Choose(wxChoice& choice, const wxString& entry)
 
 } // namespace
 
-std::optional<SearchType> CSearchForm::GetType() const
+std::optional<SearchPlace> CSearchForm::GetType() const
 {
 	const int selection = Get<wxChoice>(IDW_SEARCH_TYPE).GetSelection();
 	return selection < 0 ? std::nullopt : m_types[static_cast<std::size_t>(selection)];
@@ -106,7 +106,7 @@ void CSearchForm::FixSearchTypes()
 	const wxString chosen = m_types.empty() ? wxString() : choice.GetStringSelection();
 	choice.Clear();
 	m_types.clear();
-	const auto offer = [&](const wxString& label, std::optional<SearchType> type) {
+	const auto offer = [&](const wxString& label, std::optional<SearchPlace> type) {
 		choice.Append(label);
 		m_types.push_back(type);
 	};

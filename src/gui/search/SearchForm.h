@@ -13,7 +13,7 @@ public:
 	explicit CSearchForm(wxWindow& page) : m_page(page) {}
 
 	/// Nothing for a search in the web.
-	[[nodiscard]] std::optional<SearchType> GetType() const;
+	[[nodiscard]] std::optional<SearchPlace> GetType() const;
 	[[nodiscard]] wxString GetText() const;
 	[[nodiscard]] CSearchParams GetParams() const;
 	[[nodiscard]] unsigned GetCategory() const;
@@ -36,5 +36,5 @@ private:
 	[[nodiscard]] uint64_t GetSize(int numberId, int unitId) const;
 
 	wxWindow& m_page;
-	std::vector<std::optional<SearchType>> m_types; ///< in the order of the choice
+	std::vector<std::optional<SearchPlace>> m_types; ///< in the order of the choice
 };

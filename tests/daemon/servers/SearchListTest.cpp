@@ -58,7 +58,7 @@ struct SearchList : testing::Test {
 		EXPECT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
 	}
 
-	void Start(SearchType kind, const wxString& text, const wxString& type = "")
+	void Start(SearchPlace kind, const wxString& text, const wxString& type = "")
 	{
 		EXPECT_EQ(list.StartNewSearch(ID, kind, {text, type, "", 0, 0, 0}), "");
 	}
@@ -136,7 +136,7 @@ TEST_F(SearchList, EndsWhateverTheServerDoes)
 
 TEST_F(SearchList, TellsWhyThereIsNoSearch)
 {
-	const auto refusal = [&](SearchType kind, const wxString& text) {
+	const auto refusal = [&](SearchPlace kind, const wxString& text) {
 		return list.StartNewSearch(ID, kind, {text, "", "", 0, 0, 0});
 	};
 	EXPECT_EQ(

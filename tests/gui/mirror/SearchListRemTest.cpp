@@ -9,7 +9,7 @@ namespace {
 
 class SearchListRemTest : public testing::Test {
 protected:
-	void Start(uint32_t search, SearchType kind = GlobalSearch)
+	void Start(uint32_t search, SearchPlace kind = GlobalSearch)
 	{
 		searches.StartNewSearch(search, kind, {.text = "film"}, [](const wxString& /*refusal*/) {});
 		core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
@@ -99,7 +99,7 @@ TEST_F(SearchListRemTest, EachKindOfSearchHasItsOwnWayToSayThatItRuns)
 {
 	using Progress = CSearchListRem::Progress;
 	uint32_t search = 0;
-	for (const auto& [kind, value, progress] : std::vector<std::tuple<SearchType, uint32_t, Progress>>{
+	for (const auto& [kind, value, progress] : std::vector<std::tuple<SearchPlace, uint32_t, Progress>>{
 	         {LocalSearch, 65535, {.isRunning = true}},
 	         {LocalSearch, 0, {}},
 	         {GlobalSearch, 40, {.isRunning = true, .percent = 40}},
