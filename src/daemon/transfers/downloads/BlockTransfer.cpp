@@ -202,7 +202,7 @@ void CBlockTransfer::SendRequest(const CPartFile& file)
 void CBlockTransfer::OnFileData(const PlainData& data)
 {
 	PendingBlock* block = TakeBytes(data.start, data.bytes.size());
-	if (block == nullptr || data.start != block->next) {
+	if (block == nullptr || block->unpacker != nullptr || data.start != block->next) {
 		return; // some may still be on its way that we have asked for earlier
 	}
 	if (data.bytes.size() > block->range.end - data.start + 1) {
@@ -220,7 +220,8 @@ void CBlockTransfer::OnFileData(const PlainData& data)
 void CBlockTransfer::OnFileData(const PackedData& data)
 {
 	PendingBlock* block = TakeBytes(data.blockStart, data.bytes.size());
-	if (block == nullptr) {
+	const bool isPlain = block != nullptr && block->unpacker == nullptr && block->next != block->range.start;
+	if (block == nullptr || isPlain) {
 		return;
 	}
 	const std::optional<std::vector<uint8_t>> bytes = Unpack(*block, data.bytes);
@@ -282,6 +283,7 @@ void CBlockTransfer::Store(PendingBlock& block, std::span<const uint8_t> bytes, 
 		m_lastPart = PartOf(start);
 	}
 	if (block.next > block.range.end) {
+		m_damagedBlocks = 0;
 		FinishBlock(block);
 	}
 }
@@ -311,7 +313,7 @@ void CBlockTransfer::RejectBlock(PendingBlock& block)
 {
 	constexpr unsigned MAX_DAMAGED = 3;
 	GetFile()->Distrust(PartOf(block.range.start), m_client, m_client.GetTransfers().Now());
-	if (++m_damagedBlocks % MAX_DAMAGED == 0) {
+	if (++m_damagedBlocks >= MAX_DAMAGED) {
 		m_client.Download().Leave(*GetFile());
 	} else {
 		FinishBlock(block);

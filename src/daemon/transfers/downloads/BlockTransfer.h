@@ -77,7 +77,7 @@ private:
 	std::vector<PendingBlock> m_pendingBlocks; ///< he was asked for them
 	std::set<uint64_t> m_askedBlocks;          ///< by their start: nobody sends one twice in the same slot
 	std::size_t m_maxBlocks;                   ///< that are pending at once
-	unsigned m_damagedBlocks = 0;              ///< that he has sent
+	unsigned m_damagedBlocks = 0;              ///< since the last good one
 	/// When enough of use had come in this slot.
 	std::optional<std::chrono::milliseconds> m_lastReceived;
 	uint64_t m_progress = 0;      ///< bytes of use since then
