@@ -21,7 +21,7 @@ constexpr uint32_t PAUSE_FOR_FURTHER_FILES = 5 * 60;
 constexpr std::size_t MAX_SEARCHES = 60;
 constexpr std::size_t MAX_WAITING = 5;
 constexpr std::size_t MAX_STEPS = 5000; ///< that look for something that is due
-constexpr std::size_t MAX_FILES = 151;  ///< in one publication of a keyword
+constexpr std::size_t MAX_FILES = 150;  ///< in one publication of a keyword
 
 } // namespace
 
@@ -149,8 +149,11 @@ bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 	if (files.empty()) {
 		return false;
 	}
-	const CMD4Hash lastFile = files[std::min(files.size(), MAX_FILES) - 1];
-	const bool isCut = files.size() >= MAX_FILES;
+	if (keyword.filesLeft == 0) {
+		keyword.filesLeft = files.size();
+		keyword.roundStart = now;
+	}
+	const CMD4Hash next = files[files.size() > MAX_FILES ? MAX_FILES : 0];
 	files.resize(std::min(files.size(), MAX_FILES));
 	const std::size_t count = files.size();
 	const std::optional<uint32_t> search = m_transfers.kademlia.GetSearches().PublishKeyword(
@@ -158,11 +161,12 @@ bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 	if (!search) {
 		return false;
 	}
-	if (isCut) {
-		keyword.RotateReferences(lastFile);
-	}
+	keyword.RotateReferences(next);
+	keyword.filesLeft -= std::min(keyword.filesLeft, count);
 	m_searches.emplace(*search, CMD4Hash());
-	keyword.nextPublishTime = now + KEYWORD_INTERVAL;
+	keyword.nextPublishTime = keyword.filesLeft > 0 ? now + PAUSE_FOR_FURTHER_FILES
+	                                                : std::max(now + PAUSE_FOR_FURTHER_FILES,
+	                                                      keyword.roundStart + KEYWORD_INTERVAL);
 	LOG_DEBUG(LogCategory::KadPublish,
 	    CFormat("Search %d: Start publishing keyword '%s'") % *search % keyword.GetKeyword());
 	LOG_DEBUG(LogCategory::KnownFiles,

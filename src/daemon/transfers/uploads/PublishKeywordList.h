@@ -29,6 +29,8 @@ public:
 	void RotateReferences(const CMD4Hash& first) { m_first = first; }
 
 	uint32_t nextPublishTime = 0; ///< seconds since 1970
+	uint32_t roundStart = 0;      ///< the same; a word with many files needs several publications
+	std::size_t filesLeft = 0;    ///< of the round
 
 private:
 	wxString m_keyword;

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <set>
+#include <utility>
 
 #include <gtest/gtest.h>
 
@@ -106,6 +107,14 @@ protected:
 		searches.PrepareFindKeywords(wxString::Format("track%04u", number), {}, finder());
 		searches.PrepareLookup(SearchType::File, CUInt128(hash.GetHash()), finder());
 	}
+	std::set<CMD4Hash> TakeFound()
+	{
+		std::set<CMD4Hash> found;
+		for (const TestNode::File& file : std::exchange(finder().foundFiles, {})) {
+			found.insert(file.hash);
+		}
+		return found;
+	}
 	TestNode& finder() { return *kad.nodes.back(); }
 
 	TestNetwork kad;
@@ -132,13 +141,14 @@ TEST_P(KadPublisherInASmallNetwork, AThousandFilesAreFoundAndNobodyIsBanned)
 		Find(i);
 	}
 	kad.Run(10min);
-	std::set<CMD4Hash> found;
-	for (const TestNode::File& file : finder().foundFiles) {
-		found.insert(file.hash);
-	}
+	const std::set<CMD4Hash> found = TakeFound();
 	EXPECT_EQ(found.size(), FILES / STEP + 1);
 	EXPECT_TRUE(found.contains(files.back().GetFileHash())) << "a new one is found at once";
 	EXPECT_GE(finder().foundSources.size(), FILES / STEP + 1);
+
+	finder().kad.GetSearches().PrepareFindKeywords("collection", {}, finder());
+	kad.Run(5min);
+	EXPECT_GE(TakeFound().size(), 300) << "as many as one answer may have";
 	EXPECT_EQ(kad.GetStatistics().GetBannedClientCount(), 0U);
 }
 
