@@ -155,31 +155,6 @@ void CUpDownClient::StartIdentification()
 	}
 }
 
-bool CUpDownClient::TakeCredits()
-{
-	const std::shared_ptr<CClientCredits> credits =
-	    m_transfers.clientcredits->GetCredit(m_info.userHash, m_identification.GetProvenKey());
-	const CI2PAddress before = credits->GetOwner();
-	if (!credits->SetOwner(m_userDest, m_identification.CoversDestination())) {
-		return false;
-	}
-	m_credits = credits;
-	m_transfers.clientlist->Reunite(*this, before);
-	m_transfers.friendlist->Recognise(*this);
-	return true;
-}
-
-void CUpDownClient::LoseCredits()
-{
-	m_identification.Forget();
-	m_credits = nullptr;
-}
-
-float CUpDownClient::GetScoreRatio() const
-{
-	return m_credits == nullptr ? 1 : m_credits->GetScoreRatio();
-}
-
 void OnHelloAnswer(CUpDownClient& client, CMemFile& in)
 {
 	client.OnHelloAnswer(ReadHelloAnswer(in, client.GetInfo()));

@@ -5,6 +5,7 @@
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/Friend.h"
@@ -97,4 +98,29 @@ wxString CUpDownClient::GetClientShortInfoText() const
 bool CUpDownClient::GetFriendSlot() const
 {
 	return m_friend != nullptr && m_friend->HasFriendSlot();
+}
+
+bool CUpDownClient::TakeCredits()
+{
+	const std::shared_ptr<CClientCredits> credits =
+	    m_transfers.clientcredits->GetCredit(m_info.userHash, m_identification.GetProvenKey());
+	const CI2PAddress before = credits->GetOwner();
+	if (!credits->SetOwner(m_userDest, m_identification.CoversDestination())) {
+		return false;
+	}
+	m_credits = credits;
+	m_transfers.clientlist->Reunite(*this, before);
+	m_transfers.friendlist->Recognise(*this);
+	return true;
+}
+
+void CUpDownClient::LoseCredits()
+{
+	m_identification.Forget();
+	m_credits = nullptr;
+}
+
+float CUpDownClient::GetScoreRatio() const
+{
+	return m_credits == nullptr ? 1 : m_credits->GetScoreRatio();
 }

@@ -80,24 +80,24 @@ UploadSession::~UploadSession()
 
 void UploadSession::Open(milliseconds now)
 {
-	m_isOpen = true;
-	m_lastActivity = now;
+	if (!m_isOpen) { // he may ask again and again
+		m_isOpen = true;
+		m_lastActivity = now;
+	}
 }
 
 void UploadSession::AddBlocks(const BlockRequest& request, milliseconds now)
 {
-	m_hasAsked = true;
-	m_lastActivity = now;
 	for (const ByteRange& block : request.blocks) {
 		LOG_DEBUG(LogCategory::Client, CFormat("Client requests File block %u-%u (%d bytes): %s") %
 		                                   block.start % block.end % block.GetLength() %
 		                                   m_client.GetUserDest().GetHashCodeText());
-		AddBlock({.file = request.file, .start = block.start, .end = block.end});
+		AddBlock({.file = request.file, .start = block.start, .end = block.end}, now);
 	}
 	SendBlocks();
 }
 
-void UploadSession::AddBlock(const Block& block)
+void UploadSession::AddBlock(const Block& block, milliseconds now)
 {
 	if (m_waiting.size() >= MAX_WAITING_BLOCKS) {
 		LOG_DEBUG(LogCategory::RemoteClientProtocol,
@@ -110,6 +110,8 @@ void UploadSession::AddBlock(const Block& block)
 	}
 	if (m_known.insert(block).second) {
 		m_waiting.push_back(block);
+		m_hasAsked = true;
+		m_lastActivity = now;
 	}
 }
 

@@ -74,7 +74,7 @@ private:
 		uint64_t bytes = 0;
 	};
 
-	void AddBlock(const Block& block);
+	void AddBlock(const Block& block, std::chrono::milliseconds now);
 	[[nodiscard]] wxString SendWaitingBlocks();
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
 	[[nodiscard]] wxString SendBlock(const Block& block);

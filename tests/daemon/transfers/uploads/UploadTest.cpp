@@ -248,6 +248,28 @@ TEST(Uploads, WhoeverTakesNothingLosesHisSlot)
 	    [&] { return client.Upload().GetSession()->GetStart() != start; })); // nobody else wants it
 }
 
+TEST(Uploads, WhoeverAsksForNothingOfUseKeepsNoSlotFromTheNext)
+{
+	SharingDaemon daemon;
+	CPreferences::MaxUpload = 1; // two slots
+	const CKnownFile& file = daemon.Share("film.zip", std::string(1'000, 'x'));
+	std::deque<ScriptedDownloader> peers;
+	for (uint8_t i = 1; i <= 3; ++i) {
+		peers.emplace_back(daemon, i).Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_NE(peers.back().WaitFor(i <= 2 ? OP_ACCEPTUPLOADREQ : OP_QUEUERANKING), "nothing");
+		daemon.peer.node.now += std::chrono::seconds(1);
+	}
+	const CUpDownClient& next = peers.back().AtDaemon();
+	for (uint64_t minute = 0; minute < 11 && !daemon.Queue().HasUploadSlot(next); ++minute) {
+		peers[0].AskForBlock(file, {minute, minute});
+		peers[1].AskForBlock(file, {minute, minute});
+		EXPECT_NE(peers[0].WaitFor(OP_SENDINGPART), "nothing");
+		EXPECT_NE(peers[1].WaitFor(OP_SENDINGPART), "nothing");
+		daemon.peer.node.now += std::chrono::minutes(1);
+	}
+	EXPECT_EQ(peers.back().WaitFor(OP_ACCEPTUPLOADREQ), "");
+}
+
 TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
 {
 	SharingDaemon daemon;
