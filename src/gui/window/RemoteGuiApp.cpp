@@ -20,7 +20,9 @@
 
 namespace {
 
-constexpr int POLL_PERIOD = 1000; // milliseconds
+// In milliseconds.
+constexpr int POLL_PERIOD = 1000;
+constexpr int DIALOG_PERIOD = 20;
 
 void LogVersion()
 {
@@ -90,8 +92,8 @@ bool CtarvoRemoteGuiApp::StartConnection()
 
 void CtarvoRemoteGuiApp::OnECConnection(bool isLoggedIn, const wxString& message)
 {
-	if (!m_connect) {
-		return; // we are leaving
+	if (m_isEnding) {
+		return;
 	}
 	AddLogLine(message, isLoggedIn ? LogOptions() : LOG_CRITICAL);
 	if (isLoggedIn) {
@@ -133,6 +135,10 @@ void CtarvoRemoteGuiApp::OnConnectionLost(const wxString& message)
 
 void CtarvoRemoteGuiApp::OnPollTimer()
 {
+	if (m_isEnding) {
+		EndNextDialog();
+		return;
+	}
 	m_mirror->Poll(m_tarvodlg->GetActivePage());
 	AddLinksFromFile({
 	    .addLink = [this](const wxString& link,
@@ -141,28 +147,47 @@ void CtarvoRemoteGuiApp::OnPollTimer()
 	});
 }
 
-/// Whatever ends the program comes here.
+/// Whatever ends the program comes here, also while a dialog or a question is open. These belong to functions
+/// that go on when they close, so what those use is only deleted after the main loop.
 void CtarvoRemoteGuiApp::ShutDown()
 {
-	m_pollTimer.Stop();
-	m_connect.reset();
+	m_isEnding = true;
+	m_logger.SetViewer({});
+	if (m_connect) {
+		m_connect->CloseConnection();
+	}
+	if (m_tarvodlg != nullptr) {
+		m_tarvodlg->Show(false);
+	}
+	wxTheClipboard->Flush(); // what was copied stays
+	m_pollTimer.Start(DIALOG_PERIOD);
+	EndNextDialog();
+}
+
+/// The main loop ends after all others, and a dialog only when there is none above it.
+void CtarvoRemoteGuiApp::EndNextDialog()
+{
+	wxDialog* last = nullptr;
 	for (wxWindow* window : wxTopLevelWindows) {
 		auto* dialog = dynamic_cast<wxDialog*>(window);
 		if (dialog != nullptr && dialog->IsModal()) {
-			dialog->EndModal(wxID_CANCEL); // the main loop waits for it
+			last = dialog;
 		}
 	}
-	m_logger.SetViewer({});
-	if (m_tarvodlg != nullptr) {
-		std::exchange(m_tarvodlg, nullptr)->Destroy();
+	if (last != nullptr) {
+		last->EndModal(wxID_CANCEL);
+	} else {
+		m_pollTimer.Stop();
+		ExitMainLoop();
 	}
-	wxTheClipboard->Flush(); // what was copied stays
-	ExitMainLoop();
 }
 
 int CtarvoRemoteGuiApp::OnExit()
 {
-	m_logger.SetViewer({});
+	if (m_tarvodlg != nullptr) {
+		std::exchange(m_tarvodlg, nullptr)->Destroy();
+	}
+	m_connect.reset();
 	DeletePendingObjects(); // the window saves its settings, and the toolkit deletes their file now
 	return wxApp::OnExit();
 }

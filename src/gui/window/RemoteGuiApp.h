@@ -37,6 +37,7 @@ private:
 	void OnConnectionLost(const wxString& message);
 	void OnPollTimer();
 	void ShutDown();
+	void EndNextDialog();
 	int ShowAlert(const wxString& message, const wxString& title, int flags);
 
 	CGuiLogger m_logger;
@@ -47,4 +48,5 @@ private:
 	std::unique_ptr<CMirror> m_mirror;
 	CtarvoDlg* m_tarvodlg = nullptr; ///< the toolkit's; null before the login and after the end
 	wxTimer m_pollTimer;
+	bool m_isEnding = false;
 };
