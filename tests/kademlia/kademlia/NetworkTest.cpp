@@ -314,6 +314,50 @@ TEST(KadNetwork, ASearchEndsEvenIfSomebodyAlwaysKnowsOthersWhoAreCloser)
 	EXPECT_EQ(node.endedSearches.size(), 1);
 }
 
+TEST(KadNetwork, AnEntryThatMakesNoSenseHidesNoOthers)
+{
+	TestNetwork network;
+	network.Build(20);
+	const CI2PAddress stranger = DestOf(7);
+	const auto publish = [&](uint8_t opcode, const CUInt128& target, const TagList& tags) {
+		CMemFile out;
+		out.WriteUInt8(OP_KADEMLIAHEADER);
+		out.WriteUInt8(opcode);
+		out.WriteUInt128(target);
+		if (opcode == KADEMLIA2_PUBLISH_KEY_REQ) {
+			out.WriteUInt16(1);
+		}
+		out.WriteUInt128(CUInt128(1));
+		tags.WriteTo(out);
+		for (const auto& node : network.nodes) {
+			const auto bytes = out.GetData();
+			network.Send(stranger, node->network.own.datagramDest, {bytes.begin(), bytes.end()});
+		}
+		network.Run(1s);
+	};
+	TestNode& node = *network.nodes[3];
+	node.Share("Sunrise.avi", HashOf(7));
+	node.Publish(HashOf(7));
+	network.Run(3min);
+	publish(KADEMLIA2_PUBLISH_KEY_REQ, Kademlia::KadGetKeywordHash("sunrise"),
+	    {CTagString(TAG_FILENAME, "Sunrise.exe"), CTagInt64(TAG_FILESIZE, 1), CTagInt64(TAG_FILETYPE, 1),
+	        CTagString(TAG_PUBLISHINFO, "x")});
+	publish(KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(HashOf(7).GetHash()),
+	    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, stranger), CTagInt64(TAG_SERVERDEST, 1),
+	        CTagString(TAG_ENCRYPTION, "x")});
+
+	TestNode& finder = *network.nodes[8];
+	finder.Share("x", HashOf(7));
+	finder.kad.GetSearches().PrepareFindKeywords("sunrise", {}, finder);
+	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(HashOf(7).GetHash()), finder);
+	network.Run(3min);
+	EXPECT_GT(std::ranges::count(finder.foundFiles, "Sunrise.avi", &TestNode::File::name), 0);
+	EXPECT_GT(std::ranges::count(
+	              finder.foundSources, node.network.own.streamDest, &Kademlia::FoundSource::streamDest),
+	    0);
+	EXPECT_EQ(network.errors, std::vector<std::string>());
+}
+
 TEST(KadNetwork, DamagedDatagramsDoNoHarm)
 {
 	TestNetwork network;
