@@ -1,0 +1,87 @@
+#include "support/window/OtherWindows.h"
+
+#include <chrono>
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+
+#include "support/Patience.h"
+
+namespace {
+
+using Connection = std::unique_ptr<Display, int (*)(Display*)>;
+
+Connection Connect()
+{
+	return {XOpenDisplay(nullptr), XCloseDisplay};
+}
+
+std::string GetTitle(Display* display, Window window)
+{
+	Atom type = None;
+	int format = 0;
+	unsigned long length = 0;
+	unsigned long rest = 0;
+	unsigned char* text = nullptr;
+	XGetWindowProperty(display, window, XInternAtom(display, "_NET_WM_NAME", False), 0, 1000, False,
+	    AnyPropertyType, &type, &format, &length, &rest, &text);
+	const std::string title = text == nullptr ? "" : reinterpret_cast<const char*>(text);
+	XFree(text);
+	return title;
+}
+
+/// Those that are to be seen.
+std::vector<Window> FindWindows(Display* display, const std::string& title)
+{
+	Window root = 0;
+	Window parent = 0;
+	Window* children = nullptr;
+	unsigned count = 0;
+	XQueryTree(display, DefaultRootWindow(display), &root, &parent, &children, &count);
+	std::vector<Window> found;
+	for (const Window window : std::span(children, count)) {
+		XWindowAttributes attributes{};
+		if (XGetWindowAttributes(display, window, &attributes) != 0 && attributes.map_state == IsViewable &&
+		    GetTitle(display, window).find(title) != std::string::npos) {
+			found.push_back(window);
+		}
+	}
+	XFree(children);
+	return found;
+}
+
+/// Windows may go at any time.
+int IgnoreError(Display* /*display*/, XErrorEvent* /*error*/)
+{
+	return 0;
+}
+
+} // namespace
+
+void CloseOtherWindow(const std::string& title)
+{
+	const auto previous = XSetErrorHandler(IgnoreError);
+	const Connection display = Connect();
+	const auto end = std::chrono::steady_clock::now() + PATIENCE;
+	std::vector<Window> windows;
+	while ((windows = FindWindows(display.get(), title)).empty()) {
+		if (std::chrono::steady_clock::now() > end) {
+			throw std::runtime_error("no window has the title " + title);
+		}
+		std::this_thread::sleep_for(std::chrono::milliseconds(10));
+	}
+	XEvent event{};
+	event.xclient.type = ClientMessage;
+	event.xclient.window = windows.back(); // the topmost
+	event.xclient.message_type = XInternAtom(display.get(), "WM_PROTOCOLS", False);
+	event.xclient.format = 32;
+	event.xclient.data.l[0] = static_cast<long>(XInternAtom(display.get(), "WM_DELETE_WINDOW", False));
+	XSendEvent(display.get(), windows.back(), False, NoEventMask, &event);
+	XSync(display.get(), False);
+	XSetErrorHandler(previous);
+}
