@@ -2,10 +2,10 @@
 
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
-#include <wx/textdlg.h>
 
 #include "gui/clients/ClientDetailDialog.h"
 #include "gui/clients/ClientMessage.h"
+#include "gui/layout/AskForText.h"
 #include "gui/mirror/Mirror.h"
 
 CGenericClientListCtrl::CGenericClientListCtrl(wxWindow* parent, wxWindowID id, const wxString& name,
@@ -173,7 +173,7 @@ void CGenericClientListCtrl::OnSendMessage(RowId row)
 		return;
 	}
 	CClientMessageEvent event("", client->userName, client->userDest);
-	event.SetString(wxGetTextFromUser(_("Message to send:"), _("Send message to user"), "", this));
+	event.SetString(AskForText(this, _("Message to send:"), _("Send message to user")));
 	if (!event.GetString().empty()) {
 		ProcessWindowEvent(event);
 	}

@@ -4,13 +4,13 @@
 
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
-#include <wx/textdlg.h>
 
 #include "app/CommandLine.h"
 #include "app/LinkBuilder.h"
 #include "data/CFile.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/CommentDialog.h"
+#include "gui/layout/AskForText.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/shared/Collection.h"
 #include "gui/shared/SharedColumns.h"
@@ -152,8 +152,7 @@ void CSharedFilesCtrl::OnRename()
 	}
 	const RowId row = file->id;
 	const wxString oldName = file->name;
-	const wxString name =
-	    wxGetTextFromUser(_("Enter new name for this file:"), _("File rename"), oldName, this);
+	const wxString name = AskForText(this, _("Enter new name for this file:"), _("File rename"), oldName);
 	const CKnownFile* renamed = m_mirror.knownfiles.Find(row);
 	if (renamed == nullptr || name.empty() || name == oldName) {
 		return;

@@ -2,12 +2,12 @@
 
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
-#include <wx/textdlg.h>
 
 #include "app/ChildProcess.h"
 #include "app/CommandLine.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/CommentDialogLst.h"
+#include "gui/layout/AskForText.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/DownloadColumns.h"
 #include "gui/transfers/DownloadMenu.h"
@@ -190,8 +190,7 @@ void CDownloadListCtrl::OnRename()
 	}
 	const RowId row = file->id;
 	const wxString oldName = file->name;
-	const wxString name =
-	    wxGetTextFromUser(_("Enter new name for this file:"), _("File rename"), oldName, this);
+	const wxString name = AskForText(this, _("Enter new name for this file:"), _("File rename"), oldName);
 	const CPartFile* renamed = m_mirror.knownfiles.FindDownload(row);
 	if (renamed != nullptr && !name.empty() && name != oldName) {
 		m_mirror.sharedfiles.RenameFile(*renamed, name);
