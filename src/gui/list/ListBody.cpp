@@ -18,7 +18,8 @@ namespace {
 
 constexpr int SCROLL_UNIT = 15; // across, in pixels
 constexpr int CELL_MARGIN = 4;
-const wxSize FIRST_SIZE(100, 100); ///< until there is another: scrollbars need some room
+constexpr int LEAST_SCROLLBAR = 50; ///< shorter ones can't be used, and the toolkit complains of them
+const wxSize FIRST_SIZE(100, 100);  ///< until there is another: scrollbars need some room
 const wxSize LEAST_SIZE(20, 20);
 
 wxColour GetColour(wxSystemColour index)
@@ -36,6 +37,7 @@ CListBody::CListBody(CVarkListCtrl& list)
 	DisableKeyboardScrolling();
 
 	Bind(wxEVT_PAINT, &CListBody::OnPaint, this);
+	Bind(wxEVT_SIZE, &CListBody::OnSize, this);
 	Bind(wxEVT_SET_FOCUS, &CListBody::OnFocus, this);
 	Bind(wxEVT_KILL_FOCUS, &CListBody::OnFocus, this);
 	Bind(wxEVT_LEFT_DOWN, &CListBody::OnLeftDown, this);
@@ -60,6 +62,15 @@ void CListBody::UpdateSize()
 	}
 	SetScrollRate(FromDIP(SCROLL_UNIT), m_rowHeight);
 	SetVirtualSize(width, static_cast<int>(m_rows.GetCount()) * m_rowHeight);
+}
+
+void CListBody::OnSize(wxSizeEvent& event)
+{
+	const auto getVisibility = [this](int length) {
+		return length < FromDIP(LEAST_SCROLLBAR) ? wxSHOW_SB_NEVER : wxSHOW_SB_DEFAULT;
+	};
+	ShowScrollbars(getVisibility(GetSize().x), getVisibility(GetSize().y));
+	event.Skip();
 }
 
 void CListBody::GoTo(RowId row)

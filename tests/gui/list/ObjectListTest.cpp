@@ -288,3 +288,15 @@ TEST(ListSettings, WidthsAndOrderOutliveTheList)
 	});
 	wxConfigBase::Set(old);
 }
+
+TEST_F(Fruits, AListThatIsPressedToNothingIsNoTrouble)
+{
+	testing::internal::CaptureStderr(); // the toolkit complains there
+	for (const int height : {40, 26, 10, 0, 200}) {
+		list.SetSize(80, height);
+		PaintAll();
+		wxMilliSleep(20); // until the next picture
+		PaintAll();
+	}
+	EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
