@@ -57,5 +57,17 @@ TEST_F(RemoteGuiApp, EndsAfterOneMessageWhenTheDaemonDies)
 	window.WaitFor("Ready");
 	daemon.SendSignal(SIGKILL);
 	CloseOtherWindow("ERROR");
-	(void)window.WaitForEnd();
+	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
+}
+
+TEST_F(RemoteGuiApp, EndsAfterTheMessageAlsoWhenAQuestionWasOpen)
+{
+	Program window("orvexgui", LogIn(home, port, PASSWORD_DIGEST, "[Pelda]\nConfirmExit=1\n"));
+	window.WaitFor("Ready");
+	CloseOtherWindow(MAIN_WINDOW);
+	WaitForOtherWindow("Exit confirmation");
+	daemon.SendSignal(SIGKILL);
+	CloseOtherWindow("ERROR");
+	CloseOtherWindow("Exit confirmation");
+	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 }

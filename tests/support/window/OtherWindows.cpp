@@ -55,33 +55,50 @@ std::vector<Window> FindWindows(Display* display, const std::string& title)
 	return found;
 }
 
-/// Windows may go at any time.
-int IgnoreError(Display* /*display*/, XErrorEvent* /*error*/)
+/// The topmost.
+Window WaitForWindow(Display* display, const std::string& title)
 {
-	return 0;
-}
-
-} // namespace
-
-void CloseOtherWindow(const std::string& title)
-{
-	const auto previous = XSetErrorHandler(IgnoreError);
-	const Connection display = Connect();
 	const auto end = std::chrono::steady_clock::now() + PATIENCE;
-	std::vector<Window> windows;
-	while ((windows = FindWindows(display.get(), title)).empty()) {
-		if (std::chrono::steady_clock::now() > end) {
-			throw std::runtime_error("no window has the title " + title);
+	while (std::chrono::steady_clock::now() < end) {
+		if (const std::vector<Window> windows = FindWindows(display, title); !windows.empty()) {
+			return windows.back();
 		}
 		std::this_thread::sleep_for(std::chrono::milliseconds(10));
 	}
+	throw std::runtime_error("no window has the title " + title);
+}
+
+/// Windows may go at any time.
+class ErrorsIgnored {
+public:
+	ErrorsIgnored() : m_previous(XSetErrorHandler([](Display*, XErrorEvent*) { return 0; })) {}
+	~ErrorsIgnored() { XSetErrorHandler(m_previous); }
+	ErrorsIgnored(const ErrorsIgnored&) = delete;
+	ErrorsIgnored& operator=(const ErrorsIgnored&) = delete;
+
+private:
+	XErrorHandler m_previous;
+};
+
+} // namespace
+
+void WaitForOtherWindow(const std::string& title)
+{
+	const ErrorsIgnored ignored;
+	(void)WaitForWindow(Connect().get(), title);
+}
+
+void CloseOtherWindow(const std::string& title)
+{
+	const ErrorsIgnored ignored;
+	const Connection display = Connect();
+	const Window window = WaitForWindow(display.get(), title);
 	XEvent event{};
 	event.xclient.type = ClientMessage;
-	event.xclient.window = windows.back(); // the topmost
+	event.xclient.window = window;
 	event.xclient.message_type = XInternAtom(display.get(), "WM_PROTOCOLS", False);
 	event.xclient.format = 32;
 	event.xclient.data.l[0] = static_cast<long>(XInternAtom(display.get(), "WM_DELETE_WINDOW", False));
-	XSendEvent(display.get(), windows.back(), False, NoEventMask, &event);
+	XSendEvent(display.get(), window, False, NoEventMask, &event);
 	XSync(display.get(), False);
-	XSetErrorHandler(previous);
 }

@@ -2,6 +2,8 @@
 
 #include <string>
 
-/// Waits for a window of another program on the test's screen, and closes it as its frame's button would.
-/// @param title or a part of it
+// Windows of other programs on the test's screen, by their title or a part of it.
+
+void WaitForOtherWindow(const std::string& title);
+/// Waits for it, and closes it as the button of its frame would.
 void CloseOtherWindow(const std::string& title);
