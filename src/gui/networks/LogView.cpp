@@ -7,12 +7,14 @@ namespace {
 /// More are kept in the log file. The oldest go in blocks, because that takes as long for one as for many.
 constexpr int MOST_LINES = 6000;
 constexpr int KEPT_LINES = 5000;
+const wxSize FIRST_SIZE(400, 150); ///< until there is another: a scrollbar needs some room
 
 } // namespace
 
 CLogView::CLogView(wxWindow* parent, wxWindowID id)
-    : wxTextCtrl(parent, id, "", wxDefaultPosition, wxDefaultSize, wxTE_MULTILINE | wxTE_READONLY | wxTE_RICH2)
+    : wxTextCtrl(parent, id, "", wxDefaultPosition, FIRST_SIZE, wxTE_MULTILINE | wxTE_READONLY | wxTE_RICH2)
 {
+	SetMinSize(wxSize(1, GetCharHeight())); // it would push others out of a small page
 }
 
 void CLogView::AddLines(const std::vector<wxString>& lines)

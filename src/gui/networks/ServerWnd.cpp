@@ -57,7 +57,6 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	        Button(IDW_LOG_RESET, _("Reset")).Tip(_("Click this button to reset the log.")),
 	        Text("")}), // keeps the button from the edge
 	});
-	m_log->SetMinSize(wxSize(1, m_log->GetCharHeight())); // it would push its button out of the page
 	// A list itself would keep the notebook tall.
 	m_kadInfoPage = new wxPanel(FindWindow(IDW_INFO_NOTEBOOK), wxID_ANY, wxDefaultPosition, FIRST_SIZE);
 	FillPart(m_kadInfoPage)({Own([](wxWindow* window) {
