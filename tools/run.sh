@@ -37,6 +37,24 @@ set_settings() {
 		END { if (!isDone) print group "\n" new }' "$file" >"$file.new" && mv "$file.new" "$file")
 }
 
+ec_port=$(setting ExternalConnect ECPort 4712)
+orvexd_answers() { (exec 3<>"/dev/tcp/127.0.0.1/$ec_port") 2>/dev/null; }
+
+# It logs in with the digest of the password, which stands in the same folder.
+window() {
+	if [[ $(setting EC Host localhost remote.conf) =~ ^(localhost|127\..*)$ ]]; then
+		set_settings remote.conf EC Host=localhost "Port=$ec_port" \
+			"Password=$(setting ExternalConnect ECPassword '')"
+	fi
+	build/release/bin/orvexgui --skip || true
+}
+
+if [ -n "$screen" ] && orvexd_answers; then
+	[ $# -eq 0 ] || build/release/bin/orvexd "$@"
+	window
+	exit
+fi
+
 port=$(setting i2p I2PSamTcpPort 7656)
 host=127.0.0.1
 if [ "$(setting i2p I2PServerInternal 1)" = 0 ]; then
@@ -60,21 +78,6 @@ else
 	echo "No I2P router answers at $host:$port: Orvex goes on trying."
 fi
 
-# The window logs in with the digest of the password, which it finds in the same folder.
-show_window() {
-	local port tries=300
-	port=$(setting ExternalConnect ECPort 4712)
-	until (exec 3<>"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do
-		((tries--)) || return
-		sleep 0.1
-	done
-	if [[ $(setting EC Host localhost remote.conf) =~ ^(localhost|127\..*)$ ]]; then
-		set_settings remote.conf EC Host=localhost "Port=$port" "Password=$(setting ExternalConnect ECPassword '')"
-	fi
-	build/release/bin/orvexgui --skip || true
-	echo "The window is closed. Orvex itself goes on until you press Ctrl-C."
-}
-
 options=(--log-stdout "$@")
 if [ -z "$(setting ExternalConnect ECPassword '')" ]; then
 	if [ -n "$screen" ]; then
@@ -87,6 +90,14 @@ if [ -z "$(setting ExternalConnect ECPassword '')" ]; then
 	fi
 fi
 if [ -n "$screen" ]; then
-	show_window &
+	{
+		for _ in {1..300}; do
+			! orvexd_answers || break
+			sleep 0.1
+		done
+		window
+		! orvexd_answers ||
+			echo "The window is closed. Orvex goes on until you press Ctrl-C; \"make run\" brings the window back."
+	} &
 fi
 exec build/release/bin/orvexd "${options[@]}"
