@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int LEAST_UPPER_PANE = 90;
+constexpr int USUAL_LIST = 130;  ///< height of the list below the heading, where the sash finds no place
 constexpr int MARGIN = 6;        ///< above and below the heading
 constexpr int PICTURE_OPEN = 10; ///< of guiImages
 constexpr int PICTURE_FOLDED = 11;
@@ -79,7 +80,11 @@ void CFoldingPane::Show()
 {
 	m_button.SetBitmap(guiImages(m_isOpen ? PICTURE_OPEN : PICTURE_FOLDED));
 	m_splitter.SetMinimumPaneSize(GetHeadingHeight());
-	m_splitter.SetSashPosition(
-	    m_isOpen ? std::clamp(m_sash, LEAST_UPPER_PANE, std::max(GetLowestSash(), LEAST_UPPER_PANE))
-	             : m_splitter.GetClientSize().y);
+	m_splitter.SetSashPosition(m_isOpen ? GetOpenSash() : m_splitter.GetClientSize().y);
+}
+
+int CFoldingPane::GetOpenSash() const
+{
+	const int usual = m_splitter.GetClientSize().y - GetHeadingHeight() - m_splitter.FromDIP(USUAL_LIST);
+	return std::max(m_sash > GetLowestSash() ? usual : m_sash, LEAST_UPPER_PANE);
 }

@@ -30,6 +30,7 @@ private:
 	/// So much stays of the pane.
 	[[nodiscard]] int GetHeadingHeight() const;
 	[[nodiscard]] int GetLowestSash() const;
+	[[nodiscard]] int GetOpenSash() const;
 
 	wxSplitterWindow& m_splitter;
 	wxBitmapButton& m_button;
