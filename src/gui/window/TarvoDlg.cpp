@@ -103,7 +103,10 @@ void CtarvoDlg::MakePages()
 	    Own(makeBook).Grow(),
 	    Pane(IDW_FAST_LINKS_BAR)({
 	        {Text(_("eD2k Link: ")),
-	            Field(IDW_FAST_LINKS, "", wxTE_MULTILINE).Named("FastEd2kLinks").Least(-1, 20).Grow(),
+	            Field(IDW_FAST_LINKS, "", wxTE_MULTILINE | wxTE_PROCESS_ENTER)
+	                .Named("FastEd2kLinks")
+	                .Least(-1, 20)
+	                .Grow(),
 	            Button(IDW_COMMIT_LINKS, _("Commit"))
 	                .Tip(_("Click here to add the eD2k link in the text control to your download queue."))},
 	    }),
@@ -119,6 +122,8 @@ void CtarvoDlg::BindCommands()
 	    wxEVT_MENU, [this](wxCommandEvent&) { Exit(); }, wxID_EXIT);
 	Bind(
 	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnCommitFastLinks(); }, IDW_COMMIT_LINKS);
+	Bind(
+	    wxEVT_TEXT_ENTER, [this](wxCommandEvent&) { OnCommitFastLinks(); }, IDW_FAST_LINKS);
 	Bind(EVT_CLIENT_MESSAGE, &CtarvoDlg::OnClientMessage, this);
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
 	Bind(wxEVT_ICONIZE, &CtarvoDlg::OnIconizeEvent, this);
