@@ -63,8 +63,8 @@ wxMenu* MakeFilterMenu()
 CCategoryTabs::CCategoryTabs(CVarkNotebook& notebook, CMirror& mirror, std::function<void()> onChange)
     : m_notebook(notebook), m_mirror(mirror), m_onChange(std::move(onChange))
 {
-	m_notebook.SetPopupHandler(&m_notebook);
-	m_notebook.Bind(wxEVT_RIGHT_DOWN, &CCategoryTabs::OnTabRightDown, this);
+	m_notebook.SetPopupHandler(m_notebook.GetParent()); // the notebook selects the tab first
+	m_notebook.GetParent()->Bind(wxEVT_RIGHT_DOWN, &CCategoryTabs::OnTabRightDown, this);
 	m_notebook.Bind(wxEVT_MENU, &CCategoryTabs::OnMenuCommand, this);
 	UpdateTabs();
 	m_notebook.Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent&) { m_onChange(); });
@@ -105,9 +105,13 @@ void CCategoryTabs::UpdateCatTabTitles()
 
 void CCategoryTabs::OnTabRightDown(wxMouseEvent& event)
 {
+	if (event.GetEventObject() != &m_notebook) {
+		event.Skip();
+		return;
+	}
 	wxMenu menu;
 	FillMenu(menu);
-	m_notebook.PopupMenu(&menu, event.GetPosition());
+	m_notebook.PopupMenu(&menu);
 }
 
 void CCategoryTabs::FillMenu(wxMenu& menu)
@@ -181,7 +185,11 @@ void CCategoryTabs::OnRemoveCategory()
 
 void CCategoryTabs::OnCategoryStatusCommand(int command)
 {
-	const unsigned category = GetCategory();
+	std::vector<uint64_t> wanted = m_mirror.knownfiles.GetIds();
+	std::erase_if(wanted, [&, category = GetCategory()](uint64_t id) {
+		const CPartFile* file = m_mirror.knownfiles.FindDownload(id);
+		return file == nullptr || !file->IsShownInCategory(category, CPreferences::AllcatType);
+	});
 	if (command == IDM_CANCEL &&
 	    wxMessageBox(_("Are you sure you wish to cancel and delete all files in this category?"),
 	        _("Confirmation Required"), wxYES_NO | wxICON_EXCLAMATION, &m_notebook) != wxYES) {
@@ -191,10 +199,9 @@ void CCategoryTabs::OnCategoryStatusCommand(int command)
 	                        : command == IDM_STOP  ? EC_OP_PARTFILE_STOP
 	                        : command == IDM_PAUSE ? EC_OP_PARTFILE_PAUSE
 	                                               : EC_OP_PARTFILE_RESUME;
-	for (const uint64_t id : m_mirror.knownfiles.GetIds()) {
+	for (const uint64_t id : wanted) {
 		const CPartFile* file = m_mirror.knownfiles.FindDownload(id);
-		if (file == nullptr || !file->IsShownInCategory(category, CPreferences::AllcatType) ||
-		    !file->IsUnfinished()) {
+		if (file == nullptr || !file->IsUnfinished()) {
 			continue;
 		}
 		const bool isHashing =

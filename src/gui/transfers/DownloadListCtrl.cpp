@@ -92,7 +92,11 @@ void CDownloadListCtrl::BindCommands()
 	bind(IDM_COPY_MAGNET_LINK, [this] { OnCopyLinks(true); });
 	bind(IDM_COPY_ED2K_LINK, [this] { OnCopyLinks(false); });
 	bind(IDM_COPY_FEEDBACK, [this] { OnCopyFeedback(); });
-	bind(IDM_FILE_DETAILS, [this] { OnShowFileDetails(); });
+	bind(IDM_FILE_DETAILS, [this] {
+		if (const std::vector<RowId> selected = GetSelectedItems(); !selected.empty()) {
+			ShowFileDetails(selected.front());
+		}
+	});
 	bind(IDM_SHOW_COMMENTS, [this] {
 		if (const CPartFile* file = GetOnlySelected()) {
 			CCommentDialogLst(this, m_mirror, file->id).ShowModal();
@@ -111,6 +115,7 @@ void CDownloadListCtrl::BindCommands()
 	    IDM_ASSIGN_CATEGORY, IDM_ASSIGN_CATEGORY + static_cast<int>(MAX_CATEGORIES) - 1);
 	Bind(wxEVT_CHAR, &CDownloadListCtrl::OnCharKey, this);
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
+	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowFileDetails(GetRows().GetCurrent()); });
 }
 
 void CDownloadListCtrl::BindForEach(int id, Command command)
@@ -247,12 +252,9 @@ void CDownloadListCtrl::OnCopyFeedback() const
 	}
 }
 
-void CDownloadListCtrl::OnShowFileDetails()
+void CDownloadListCtrl::ShowFileDetails(RowId download)
 {
-	const std::vector<RowId> selected = GetSelectedItems();
-	if (!selected.empty()) {
-		CFileDetailDialog(this, m_mirror, GetRows().GetRows(), selected.front()).ShowModal();
-	}
+	CFileDetailDialog(this, m_mirror, GetRows().GetRows(), download).ShowModal();
 }
 
 void CDownloadListCtrl::StartPreview(const CPartFile& file)

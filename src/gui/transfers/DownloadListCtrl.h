@@ -40,7 +40,7 @@ private:
 	void OnAssignCategory(unsigned category);
 	void OnCopyLinks(bool isMagnet) const;
 	void OnCopyFeedback() const;
-	void OnShowFileDetails();
+	void ShowFileDetails(RowId download);
 	void StartPreview(const CPartFile& file);
 
 	CMirror& m_mirror;

@@ -66,7 +66,7 @@ bool CVarkNotebook::TryBefore(wxEvent& event)
 
 void CVarkNotebook::OnRightDown(wxMouseEvent& event)
 {
-	const int tab = HitTest(event.GetPosition());
+	const int tab = GetTabNear(event.GetPosition());
 	if (!m_isPopupEnabled || tab == wxNOT_FOUND) {
 		event.Skip();
 		return;
@@ -117,6 +117,22 @@ void CVarkNotebook::OnCloseOtherTabs(wxCommandEvent& /*event*/)
 			DeletePage(i - 1);
 		}
 	}
+}
+
+/// The toolkit finds only the labels, and a tab is larger.
+int CVarkNotebook::GetTabNear(const wxPoint& position) const
+{
+	const int reach = FromDIP(16);
+	for (int distance = 0; distance <= reach; ++distance) {
+		for (const int x : {position.x - distance, position.x + distance}) {
+			for (const int y : {position.y, position.y - reach / 2, position.y + reach / 2}) {
+				if (const int tab = HitTest({x, y}); tab != wxNOT_FOUND) {
+					return tab;
+				}
+			}
+		}
+	}
+	return wxNOT_FOUND;
 }
 
 int CVarkNotebook::GetTabByPicture(const wxPoint& position) const

@@ -45,6 +45,7 @@ private:
 	void OnCloseOtherTabs(wxCommandEvent& event);
 
 	/// The tab whose picture is there, or wxNOT_FOUND.
+	[[nodiscard]] int GetTabNear(const wxPoint& position) const;
 	[[nodiscard]] int GetTabByPicture(const wxPoint& position) const;
 	void Tell(wxEventType type, int page);
 

@@ -1,6 +1,7 @@
 #include "gui/transfers/TransferWnd.h"
 
 #include <gtest/gtest.h>
+#include <wx/notebook.h>
 
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
@@ -75,4 +76,27 @@ TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
 	EXPECT_EQ(Rows(), std::vector<RowId>({7}));
 	list.ChangeCategory(0);
 	EXPECT_EQ(Rows().size(), 2U);
+}
+
+TEST_F(TransferWnd, ARightClickIsAboutTheTabBelowThePointer)
+{
+	mirror.preferences.AddCat({});
+	mirror.Tell({.categories = true});
+	auto& tabs = window.Get<wxNotebook>(IDW_CATEGORY_NOTEBOOK);
+	int selected = -1;
+	tabs.GetParent()->Bind(
+	    wxEVT_RIGHT_DOWN, [&](wxMouseEvent&) { selected = tabs.GetSelection(); }); // no menu
+	wxMouseEvent click(wxEVT_RIGHT_DOWN);
+	click.SetEventObject(&tabs);
+	click.m_y = tabs.GetSize().y / 2;
+	ASSERT_TRUE(loop.RunUntil([&] { // until it is on the screen
+		for (click.m_x = 0; click.m_x < tabs.GetSize().x; ++click.m_x) {
+			if (tabs.HitTest(click.GetPosition()) == 1) {
+				return true;
+			}
+		}
+		return false;
+	}));
+	tabs.ProcessWindowEvent(click);
+	EXPECT_EQ(selected, 1);
 }
