@@ -24,6 +24,7 @@ constexpr std::chrono::minutes DISTRUST{20};
 void CDownloadParts::Init(const std::vector<uint16_t>& doubtful)
 {
 	m_parts.assign(m_file.GetPartCount(), {});
+	m_hasNews = true;
 	for (unsigned part = 0; part < m_parts.size(); ++part) {
 		const bool isDoubtful = std::ranges::find(doubtful, part) != doubtful.end();
 		const bool isThere = m_data.GetGaps().IsComplete(part);
@@ -60,6 +61,9 @@ bool CDownloadParts::IsProved(unsigned part) const
 
 bool CDownloadParts::HasProved() const
 {
+	if (m_data.GetGaps().GetGapSize() == m_file.GetFileSize()) {
+		return false; // of most of the downloads that wait
+	}
 	for (unsigned part = 0; part < m_parts.size(); ++part) {
 		if (IsProved(part)) {
 			return true;
@@ -96,11 +100,13 @@ bool CDownloadParts::OnWritten()
 			m_parts[part].mayBeRescued = true;
 		}
 	}
+	m_hasNews |= !written.empty();
 	return !written.empty();
 }
 
 void CDownloadParts::DoubtAll()
 {
+	m_hasNews = true;
 	for (unsigned part = 0; part < m_parts.size(); ++part) {
 		m_parts[part].isUnchecked = m_data.GetGaps().IsComplete(part);
 	}
@@ -112,6 +118,11 @@ std::optional<unsigned> CDownloadParts::TakePartToCheck(std::chrono::millisecond
 {
 	/// Hashing costs ten megabytes of reading, and each new byte may be the one that makes the part right.
 	constexpr std::chrono::seconds RESCUE_PAUSE{5};
+	if (!m_hasNews) {
+		return std::nullopt;
+	}
+	m_hasNews = std::ranges::any_of(m_parts,
+	    [](const Part& part) { return part.isUnchecked || part.mayBeRescued || part.isRecoverable; });
 	const auto find = [this](bool Part::*isDue) -> std::optional<unsigned> {
 		const auto found = std::ranges::find(m_parts, true, isDue);
 		return found == m_parts.end() ? std::nullopt : std::optional(found - m_parts.begin());
@@ -268,6 +279,7 @@ void CDownloadParts::OnTreeAvailable(unsigned part)
 		return;
 	}
 	m_parts[part].isRecoverable = true;
+	m_hasNews = true;
 }
 
 CDownloadParts::Judgement CDownloadParts::RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual)
@@ -281,6 +293,7 @@ CDownloadParts::Judgement CDownloadParts::RecoverBlocks(unsigned part, const std
 	}
 	Part& state = m_parts[part];
 	state.isUnchecked = m_data.GetGaps().IsComplete(part);
+	m_hasNews = true;
 	state.isRecovered = goodBytes == range.GetLength(); // else a block that has come meanwhile may be wrong
 	state.isCorrupt = state.mayBeRescued = state.isRecoverable = false;
 	Release(part);
@@ -305,6 +318,7 @@ bool CDownloadParts::OnAllHashed(const HashedFile& actual)
 	for (unsigned part = 0; part < m_parts.size(); ++part) {
 		const bool isThere = m_data.GetGaps().IsComplete(part);
 		m_parts[part].isUnchecked = isThere && verdicts[part] == PartVerdict::Unknown;
+		m_hasNews = true;
 		if (verdicts[part] == PartVerdict::Good) {
 			m_parts[part].isCorrupt = false;
 			(void)m_senders.OnRightPart(RangeOf(part), {});

@@ -126,6 +126,7 @@ private:
 	CKnownFile& m_file;
 	CPartData& m_data;
 	std::vector<Part> m_parts;
+	bool m_hasNews = true; ///< else no part waits to be checked
 	CCorruptionBlackBox m_senders;
 	std::map<CI2PAddress, unsigned> m_lies; ///< how many parts somebody has spoiled alone
 	std::chrono::milliseconds m_lastRescue{0};

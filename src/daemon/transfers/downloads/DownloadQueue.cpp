@@ -27,12 +27,6 @@ constexpr std::chrono::seconds SORT_INTERVAL{10};
 constexpr std::chrono::minutes DISK_SPACE_INTERVAL{1};
 constexpr std::chrono::minutes LINK_SOURCE_INTERVAL{5};
 
-bool IsRunning(const CPartFile& file)
-{
-	const PartFileStatus status = file.GetStatus();
-	return status == PartFileStatus::Ready || status == PartFileStatus::Empty;
-}
-
 /// With less on the disk of the downloads, none of them runs.
 int64_t GetLeastFreeSpace()
 {
@@ -136,7 +130,7 @@ void CDownloadQueue::Process(milliseconds now)
 	const bool isConnected = m_transfers.IsConnected();
 	for (CPartFile* file : CopyFileList()) { // none of them is deleted but by the user
 		file->ProcessData(now);
-		if (IsRunning(*file)) {
+		if (file->IsReadyForData()) {
 			file->SetActive(isConnected);
 			file->Process(now, isFullPass);
 			senders.insert(

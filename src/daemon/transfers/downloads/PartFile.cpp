@@ -55,9 +55,8 @@ PartFileStatus CPartFile::GetStatus() const
 
 void CPartFile::SetActive(bool isConnected)
 {
-	const milliseconds now = m_transfers.Now();
 	if (isConnected && !m_activeSince) {
-		m_activeSince = now;
+		m_activeSince = m_transfers.Now();
 	} else if (!isConnected && m_activeSince) {
 		m_activeSeconds = GetActiveDownloadTime();
 		m_activeSince.reset();
