@@ -1,6 +1,8 @@
 #pragma once
 
+#include <concepts>
 #include <functional>
+#include <type_traits>
 
 #include <wx/string.h>
 
@@ -46,6 +48,8 @@ struct CListColumn {
 			rank = [order](const T& object, std::size_t depth) {
 				return GetRank(std::invoke(order.member, object), depth);
 			};
+			using Value = std::remove_cvref_t<std::invoke_result_t<decltype(order.member), const T&>>;
+			isRankWhole = std::unsigned_integral<Value> || std::same_as<Value, wxString>;
 		}
 	}
 
@@ -54,7 +58,8 @@ struct CListColumn {
 	wxString shortName;
 	Text text;
 	Compare compare;
-	Rank rank; ///< of what is compared; may be empty
+	Rank rank;                ///< of what is compared; may be empty
+	bool isRankWhole = false; ///< what has the same ranks in all depths is equal
 	Draw draw;
 	Compare compareSecond;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <optional>
 #include <unordered_set>
 #include <vector>
@@ -46,9 +47,14 @@ public:
 			}
 		}
 		std::vector<Entry> entries = GetEntries(moving);
-		if (MayMoveRows() && entries.size() > staying.size() / 8) { // then it is quicker to sort all
-			std::ranges::move(GetEntries(staying), std::back_inserter(entries));
-			SetRows(GetIds(Sorted(std::move(entries))));
+		if (MayMoveRows() && entries.size() > staying.size() / 8) { // then it is quicker to look at all
+			const std::vector<Entry> others = Sorted(GetEntries(staying));
+			entries = Sorted(std::move(entries));
+			std::vector<Entry> all;
+			all.reserve(entries.size() + others.size());
+			std::merge(entries.begin(), entries.end(), others.begin(), others.end(), std::back_inserter(all),
+			    [this](const Entry& a, const Entry& b) { return IsBefore(a, b); });
+			SetRows(GetIds(all));
 		} else {
 			SetRows(Merged(staying, Sorted(std::move(entries))));
 		}
@@ -179,24 +185,25 @@ private:
 	{
 		const auto isBefore = [this](const Entry& a, const Entry& b) { return IsBefore(a, b); };
 		if (!std::is_sorted(entries.begin(), entries.end(), isBefore)) {
-			Sort(entries.begin(), entries.end(), 0);
+			Sort(entries.begin(), entries.end());
 		}
 		return entries;
 	}
 
 	/// By ranks as far as they go. Most of the time is spent on fetching objects, and each rank needs only
 	/// one.
-	void Sort(Iterator begin, Iterator end, std::size_t depth) const
+	/// @param keyNumber in the order; by those before it, all are equal
+	void Sort(Iterator begin, Iterator end, std::size_t keyNumber = 0, std::size_t depth = 0) const
 	{
 		constexpr std::ptrdiff_t FEW = 16;
 		constexpr std::size_t DEEPEST = 20;
-		const SortKey& key = GetOrder().front();
-		const auto& getRank = m_columns[key.column].rank;
-		if (end - begin <= FEW || depth == DEEPEST || !getRank || key.isSecond) {
+		const SortKey key = keyNumber < GetOrder().size() ? GetOrder()[keyNumber] : SortKey{.isSecond = true};
+		const CListColumn<T>& column = m_columns[key.column];
+		if (end - begin <= FEW || depth == DEEPEST || !column.rank || key.isSecond) {
 			std::stable_sort(begin, end, [this](const Entry& a, const Entry& b) { return IsBefore(a, b); });
 			return;
 		}
-		std::for_each(begin, end, [&](Entry& entry) { entry.rank = getRank(*entry.headObject, depth); });
+		std::for_each(begin, end, [&](Entry& entry) { entry.rank = column.rank(*entry.headObject, depth); });
 		std::sort(begin, end, [&](const Entry& a, const Entry& b) {
 			return a.group != b.group ? a.group < b.group
 			                          : (key.isDescending ? b.rank < a.rank : a.rank < b.rank);
@@ -204,11 +211,13 @@ private:
 		while (begin != end) {
 			const Iterator next = std::find_if(begin, end,
 			    [&](const Entry& entry) { return entry.group != begin->group || entry.rank != begin->rank; });
-			if (begin->rank == 0) {
+			if (begin->rank == 0 && column.isRankWhole) {
+				Sort(begin, next, keyNumber + 1);
+			} else if (begin->rank == 0) {
 				std::stable_sort(
 				    begin, next, [this](const Entry& a, const Entry& b) { return IsBefore(a, b); });
 			} else {
-				Sort(begin, next, depth + 1);
+				Sort(begin, next, keyNumber, depth + 1);
 			}
 			begin = next;
 		}

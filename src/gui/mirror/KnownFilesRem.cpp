@@ -44,7 +44,9 @@ void TakeFile(const CECTag& tag, CKnownFile& file)
 {
 	file.id = static_cast<uint32_t>(tag.GetInt());
 	tag.AssignIfExist(EC_TAG_PARTFILE_HASH, file.hash);
-	tag.AssignIfExist(EC_TAG_PARTFILE_NAME, file.name);
+	if (const CECTag* const name = tag.GetTagByName(EC_TAG_PARTFILE_NAME)) {
+		file.SetName(name->GetStringData());
+	}
 	TakeSize(tag, file);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_FILENAME, file.place);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_AICH_MASTERHASH, file.aichHash);

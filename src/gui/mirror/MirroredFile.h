@@ -12,7 +12,14 @@ struct MirroredFile {
 	uint32_t id = 0; ///< the daemon's number for it, under which the mirror has it
 	CMD4Hash hash;
 	wxString name;
+	uint8_t typeIndex = 0; ///< as GetFileTypeIndex tells it, but only once for each name
 	uint64_t size = 0;
+
+	void SetName(const wxString& newName);
+	[[nodiscard]] wxString GetTypeText() const;
+	// Long lists are sorted by these: in the order of the texts, and of the hashes.
+	[[nodiscard]] unsigned GetTypeRank() const;
+	[[nodiscard]] uint64_t GetHashStart() const;
 
 	/// For CreateED2kLink and its like.
 	[[nodiscard]] LinkedFile GetLinked() const { return {.name = CPath(name), .size = size, .hash = hash}; }

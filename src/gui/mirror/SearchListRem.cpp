@@ -49,7 +49,9 @@ CSearchListRem::Progress ReadProgress(SearchPlace kind, uint64_t value)
 void TakeResult(const CECTag& tag, CSearchFile& result)
 {
 	result.id = static_cast<uint32_t>(tag.GetInt());
-	tag.AssignIfExist(EC_TAG_PARTFILE_NAME, result.name);
+	if (const CECTag* const name = tag.GetTagByName(EC_TAG_PARTFILE_NAME)) {
+		result.SetName(name->GetStringData());
+	}
 	tag.AssignIfExist(EC_TAG_PARTFILE_HASH, result.hash);
 	tag.AssignIfExist(EC_TAG_PARTFILE_SIZE_FULL, result.size);
 	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT, result.sourceCount);

@@ -5,7 +5,6 @@
 #include <wx/dc.h>
 #include <wx/menu.h>
 
-#include "data/FileTypes.h"
 #include "data/SizeText.h"
 #include "gui/clients/Browser.h"
 #include "gui/clients/Clipboard.h"
@@ -30,11 +29,6 @@ wxString GetStatusText(const CSearchFile& result)
 	default:
 		return _("New");
 	}
-}
-
-wxString GetTypeText(const CSearchFile& result)
-{
-	return GetFileTypeDescription(CPath(result.name), true);
 }
 
 } // namespace
@@ -65,8 +59,8 @@ std::vector<CListColumn<CSearchFile>> CSearchListCtrl::GetColumns() const
 	    {_("File Name"), 500, "N", [](const F& f) { return f.name; }, By(&F::name), drawName},
 	    {_("Size"), 100, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
 	    {_("Sources"), 50, "u", GetSourcesText, By(&F::sourceCount), nullptr, By(&F::completeSourceCount)},
-	    {_("Type"), 65, "Y", GetTypeText, By(GetTypeText)},
-	    {_("FileID"), 280, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::hash)},
+	    {_("Type"), 65, "Y", &F::GetTypeText, By(&F::GetTypeRank)},
+	    {_("FileID"), 280, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::GetHashStart)},
 	    {_("Status"), 100, "S", GetStatusText, By(GetStatusText)},
 	};
 }

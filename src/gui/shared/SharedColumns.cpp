@@ -3,7 +3,6 @@
 #include <wx/dc.h>
 #include <wx/intl.h>
 
-#include "data/FileTypes.h"
 #include "data/SizeText.h"
 #include "gui/clients/Availability.h"
 #include "gui/mirror/KnownFile.h"
@@ -12,11 +11,6 @@
 #include "prefs/Preferences.h"
 
 namespace {
-
-wxString GetTypeText(const CKnownFile& file)
-{
-	return GetFileTypeDescription(CPath(file.name), true);
-}
 
 wxString GetPlace(const CKnownFile& file)
 {
@@ -94,9 +88,9 @@ std::vector<CListColumn<CKnownFile>> GetSharedColumns()
 	return {
 	    {_("File Name"), 250, "N", [](const F& f) { return f.name; }, By(&F::name), DrawName},
 	    {_("Size"), 100, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
-	    {_("Type"), 50, "Y", GetTypeText, By(GetTypeText)},
+	    {_("Type"), 50, "Y", &F::GetTypeText, By(&F::GetTypeRank)},
 	    {_("Priority"), 70, "p", &F::GetUpPriorityText, By(GetPriorityRank)},
-	    {_("FileID"), 220, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::hash)},
+	    {_("FileID"), 220, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::GetHashStart)},
 	    {_("Requests"), 100, "Q", AsCounts<&F::requests, &F::allTimeRequests>, By(&F::requests), nullptr,
 	        By(&F::allTimeRequests)},
 	    {_("Accepted Requests"), 100, "A", AsCounts<&F::accepts, &F::allTimeAccepts>, By(&F::accepts),
