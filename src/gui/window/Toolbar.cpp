@@ -1,5 +1,6 @@
 #include "gui/window/Toolbar.h"
 
+#include <algorithm>
 #include <array>
 
 #include <wx/frame.h>
@@ -12,6 +13,7 @@
 namespace {
 
 constexpr int PICTURE_SIZE = 32;
+constexpr std::size_t MAX_LABEL = 200; ///< where a space has no width
 
 struct PageTool {
 	int id;
@@ -49,6 +51,25 @@ ActionLook LookOf(ConnectAction action)
 	default:
 		return {wxTRANSLATE("Connect"), wxTRANSLATE("Connect to the currently enabled networks"), 0};
 	}
+}
+
+/// As wide as the widest of its tool. Otherwise all others would move when it changes; and where they don't
+/// all fit, the toolkit would leave its arrow for the rest in a wrong place.
+wxString GetActionLabel(const wxWindow& toolbar, ConnectAction action)
+{
+	const auto widthOf = [&](const wxString& label) { return toolbar.GetTextExtent(label).x; };
+	int widest = 0;
+	for (const ConnectAction any :
+	    {ConnectAction::Connect, ConnectAction::Cancel, ConnectAction::Disconnect}) {
+		widest = std::max(widest, widthOf(wxGetTranslation(LookOf(any).label)));
+	}
+	const wxString hairSpace(wxUniChar(0x200A));
+	wxString label = wxGetTranslation(LookOf(action).label);
+	for (wxString wider = label; widthOf(wider) <= widest && wider.length() < MAX_LABEL;
+	     wider = hairSpace + label + hairSpace) {
+		label = wider;
+	}
+	return label;
 }
 
 wxString NameOfNetworks()
@@ -93,8 +114,8 @@ void CMainToolbar::Create()
 
 void CMainToolbar::Fill()
 {
-	const ActionLook connect = LookOf(m_action);
-	m_toolbar->AddTool(IDT_CONNECT, wxGetTranslation(connect.label), connButtonImages(connect.picture));
+	m_toolbar->AddTool(
+	    IDT_CONNECT, GetActionLabel(*m_toolbar, m_action), connButtonImages(LookOf(m_action).picture));
 	m_toolbar->AddSeparator();
 	for (const PageTool& tool : PAGE_TOOLS) {
 		m_toolbar->AddCheckTool(tool.id, wxGetTranslation(tool.label), guiImages(tool.picture),
@@ -117,7 +138,7 @@ void CMainToolbar::ShowAction(ConnectAction action)
 {
 	m_action = action;
 	const ActionLook look = LookOf(action);
-	m_toolbar->FindById(IDT_CONNECT)->SetLabel(wxGetTranslation(look.label));
+	m_toolbar->FindById(IDT_CONNECT)->SetLabel(GetActionLabel(*m_toolbar, action));
 	m_toolbar->SetToolShortHelp(IDT_CONNECT, wxGetTranslation(look.tip));
 	m_toolbar->SetToolNormalBitmap(IDT_CONNECT, connButtonImages(look.picture));
 	m_toolbar->Realize();
