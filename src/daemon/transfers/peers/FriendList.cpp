@@ -55,6 +55,15 @@ CFriendList::CFriendList(CTransfers& transfers)
 {
 }
 
+CFriendList::~CFriendList()
+{
+	for (const auto& entry : m_friends) {
+		if (const CClientRef client = entry->m_linkedClient; client.IsLinked()) {
+			Unlink(*client);
+		}
+	}
+}
+
 void CFriendList::LoadList()
 {
 	std::string content;

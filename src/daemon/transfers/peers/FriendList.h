@@ -13,6 +13,9 @@ class CTransfers;
 class CFriendList {
 public:
 	explicit CFriendList(CTransfers& transfers);
+	~CFriendList();
+	CFriendList(const CFriendList&) = delete;
+	CFriendList& operator=(const CFriendList&) = delete;
 
 	void LoadList();
 	void SaveList();
