@@ -13,6 +13,7 @@
 #include "gui/clients/Browser.h"
 #include "gui/clients/ClientMessage.h"
 #include "gui/layout/Layout.h"
+#include "gui/list/VarkListCtrl.h"
 #include "gui/messages/ChatWnd.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
@@ -44,6 +45,21 @@ wxIconBundle MakeIcons()
 }
 
 constexpr int LEAST_HEIGHT = 300;
+
+/// The first one that can be seen; null when there is none.
+CVarkListCtrl* FindList(const wxWindow& window)
+{
+	for (wxWindow* child : window.GetChildren()) {
+		auto* list = dynamic_cast<CVarkListCtrl*>(child);
+		if (list == nullptr && child->IsShown()) {
+			list = FindList(*child);
+		}
+		if (list != nullptr) {
+			return list;
+		}
+	}
+	return nullptr;
+}
 
 wxString FrameTitle()
 {
@@ -143,7 +159,11 @@ void CtarvoDlg::SetActiveDialog(Page page)
 {
 	m_page = page;
 	m_pages->SetSelection(static_cast<size_t>(page));
-	m_pages->GetCurrentPage()->SetFocus();
+	wxWindow* start = m_pages->GetCurrentPage();
+	if (CVarkListCtrl* list = page == Page::Search ? nullptr : FindList(*start)) {
+		start = list; // a search begins with its name, all others with what there is
+	}
+	start->SetFocus();
 	m_toolbar.ShowPage(page);
 	ShowED2KLinksHandler();
 }

@@ -1,8 +1,10 @@
 #include "gui/window/TarvoDlg.h"
 
 #include <gtest/gtest.h>
+#include <wx/textctrl.h>
 #include <wx/toolbar.h>
 
+#include "gui/list/VarkListCtrl.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
@@ -47,6 +49,18 @@ TEST_F(TarvoDlg, EachToolShowsItsPage)
 	Command(IDT_SEARCH);
 	EXPECT_TRUE(window->GetToolBar()->GetToolState(IDT_SEARCH));
 	EXPECT_FALSE(window->GetToolBar()->GetToolState(IDT_TRANSFERS));
+}
+
+TEST_F(TarvoDlg, APageOpensWithTheFocusInItsList)
+{
+	for (const int tool : {IDT_SHARED_FILES, IDT_TRANSFERS}) {
+		Command(tool);
+		const wxWindow* focus = wxWindow::FindFocus();
+		ASSERT_NE(focus, nullptr);
+		EXPECT_NE(dynamic_cast<const CVarkListCtrl*>(focus->GetParent()), nullptr) << focus->GetName();
+	}
+	Command(IDT_SEARCH);
+	EXPECT_NE(dynamic_cast<const wxTextCtrl*>(wxWindow::FindFocus()), nullptr);
 }
 
 TEST_F(TarvoDlg, OnlyYesEndsTheProgram)
