@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <random>
+
 #include <wx/choice.h>
 
 #include <gtest/gtest.h>
@@ -20,6 +23,15 @@ namespace {
 
 /// Bytes a second: the file is still on its way when the test looks.
 constexpr uint64_t SLOW = 500'000;
+
+/// It can't be compressed, which would make it quick.
+std::string MakeContent()
+{
+	std::mt19937 random(1); // the same in every run
+	std::string content(9'000'000, 0);
+	std::ranges::generate(content, [&random] { return static_cast<char>(random()); });
+	return content;
+}
 
 class WholeWay : public testing::Test {
 protected:
@@ -74,7 +86,7 @@ protected:
 		return bob.GetMirror().knownfiles.FindDownload(row);
 	}
 
-	const std::string content = std::string(9'000'000, 'x');
+	const std::string content = MakeContent();
 	TempDir home;
 	EventLoop loop;
 	WindowConfig config{home};
@@ -151,7 +163,9 @@ TEST_F(WholeWay, ALinkLeadsToAFileAlsoWhenAllProgramsStartAnewMeanwhile)
 	router.SetFaults({.bytesPerSecond = SLOW});
 	ann.Choose(IDW_SHARED_LIST, IDM_SHARED_LINK_SOURCE);
 	bob.ShowPage(IDT_TRANSFERS);
-	bob.Get<wxTextCtrl>(IDW_FAST_LINKS).Paste();
+	auto& links = bob.Get<wxTextCtrl>(IDW_FAST_LINKS);
+	links.Paste(); // the clipboard takes its time
+	bob.WaitUntil("The link", [&] { return !links.IsEmpty(); });
 	bob.Press(IDW_COMMIT_LINKS);
 	RowId download = WaitForRow(bob, IDW_DOWNLOAD_LIST);
 	bob.WaitUntil("The first bytes", [&] { return FindDownload(download)->completed > 0; });
