@@ -175,6 +175,11 @@ TEST_F(Fruits, ManyAreInTheSameOrderHoweverTheyCame)
 		list.UpdateItems(std::vector<RowId>{id});
 	}
 	EXPECT_EQ(GetNames(), names);
+	list.SetSorting({.column = 0});
+	list.SetSorting({.column = 1}); // most have the weight of others, and stay among them as they were
+	std::vector<RowId> byWeight = rows;
+	std::ranges::stable_sort(byWeight, {}, [this](RowId row) { return Find(row)->weight; });
+	EXPECT_EQ(list.GetRows().GetRows(), byWeight);
 }
 
 TEST_F(Fruits, WithoutLiveOrderOnlyNewOnesFindTheirPlace)
