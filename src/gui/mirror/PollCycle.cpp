@@ -10,6 +10,8 @@ PollRequest PollCycle::GetDueRequest() const
 		return PollRequest::Statistics;
 	default:
 		switch (page) {
+		case Page::Hidden:
+			return PollRequest::Nothing;
 		case Page::Search:
 			return PollRequest::SearchResults;
 		case Page::Statistics:

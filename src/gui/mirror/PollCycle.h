@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// The pages of the main window, by their numbers.
-enum class Page : uint8_t { Transfers, Networks, Search, SharedFiles, Messages, Statistics };
+/// The pages of the main window, by their numbers. Hidden says that nobody sees any of them.
+enum class Page : uint8_t { Transfers, Networks, Search, SharedFiles, Messages, Statistics, Hidden };
 
 enum class PollRequest : uint8_t { Nothing, Statistics, Update, SearchResults, StatisticsTree, History };
 

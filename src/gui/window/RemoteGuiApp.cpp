@@ -139,7 +139,8 @@ void CtarvoRemoteGuiApp::OnPollTimer()
 		EndNextDialog();
 		return;
 	}
-	m_mirror->Poll(m_tarvodlg->GetActivePage());
+	const bool isSeen = m_tarvodlg->IsShown() && !m_tarvodlg->IsIconized();
+	m_mirror->Poll(isSeen ? m_tarvodlg->GetActivePage() : Page::Hidden);
 	AddLinksFromFile({
 	    .addLink = [this](const wxString& link,
 	                   uint8_t category) { m_mirror->downloadqueue.AddLink(link, category); },

@@ -19,6 +19,7 @@ TEST(PollCycle, AsksForWhatThePageShows)
 	         {{.step = 1, .page = Page::Search}, PollRequest::Statistics},
 	         {{.step = 2, .page = Page::Messages}, PollRequest::Update},
 	         {{.step = 2, .page = Page::Search}, PollRequest::SearchResults},
+	         {{.step = 2, .page = Page::Hidden}, PollRequest::Nothing},
 	         {{.step = 2, .page = Page::Statistics, .tree = over}, PollRequest::StatisticsTree},
 	         {{.step = 2, .page = Page::Statistics, .tree = notYet}, PollRequest::Update},
 	     }) {
