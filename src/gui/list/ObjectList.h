@@ -47,14 +47,9 @@ public:
 			}
 		}
 		std::vector<Entry> entries = GetEntries(moving);
-		if (MayMoveRows() && entries.size() > staying.size() / 8) { // then it is quicker to look at all
-			const std::vector<Entry> others = Sorted(GetEntries(staying));
-			entries = Sorted(std::move(entries));
-			std::vector<Entry> all;
-			all.reserve(entries.size() + others.size());
-			std::merge(entries.begin(), entries.end(), others.begin(), others.end(), std::back_inserter(all),
-			    [this](const Entry& a, const Entry& b) { return IsBefore(a, b); });
-			SetRows(GetIds(all));
+		if (MayMoveRows() && entries.size() > staying.size() / 8) { // then it is quicker to sort all
+			std::ranges::move(GetEntries(staying), std::back_inserter(entries));
+			SetRows(GetIds(Sorted(std::move(entries))));
 		} else {
 			SetRows(Merged(staying, Sorted(std::move(entries))));
 		}
