@@ -64,6 +64,7 @@ void CSharedFilesWnd::MakeControls()
 	const auto makePeers = [this](wxWindow* parent) {
 		return m_peerslistctrl = new CSharedFilePeersListCtrl(parent, IDW_PEERS_LIST, m_mirror);
 	};
+	const auto gauge = [](int id) { return Gauge(id).Tip(_("Percent of total files")).Grow(); };
 	FillPart(this)({
 	    Split(IDW_SHARED_SPLITTER,
 	        Lines({
@@ -76,10 +77,9 @@ void CSharedFilesWnd::MakeControls()
 	        }),
 	        Lines({
 	            Side({Button(IDW_TOGGLE_PEERS, guiImages(10)), Text(_("Requested")),
-	                Value(IDW_SHARED_REQUESTS, "N/A"), Gauge(IDW_REQUESTS_BAR).Grow(),
-	                Text(_("Active Uploads")), Value(IDW_SHARED_ACCEPTS, "N/A"),
-	                Gauge(IDW_ACCEPTS_BAR).Grow(), Text(_("Transferred")),
-	                Value(IDW_SHARED_TRANSFERRED, "N/A"), Gauge(IDW_TRANSFERRED_BAR).Grow()}),
+	                Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR), Text(_("Active Uploads")),
+	                Value(IDW_SHARED_ACCEPTS, "N/A"), gauge(IDW_ACCEPTS_BAR), Text(_("Transferred")),
+	                Value(IDW_SHARED_TRANSFERRED, "N/A"), gauge(IDW_TRANSFERRED_BAR)}),
 	            Own(makePeers).Named("sharedFilesSrcCt").Grow(),
 	        }))
 	        .Named("sharedsplitterWnd"),
