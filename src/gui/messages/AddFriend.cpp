@@ -9,16 +9,6 @@
 
 namespace {
 
-/// Not valid when the text is none.
-CI2PAddress ParseDestination(const wxString& text)
-{
-	try {
-		return CI2PAddress::FromString(text);
-	} catch (const CI2PAddress::DataFormatException&) {
-		return {};
-	}
-}
-
 /// For a friend without a name.
 wxString GetShortName(const CI2PAddress& dest)
 {
@@ -54,7 +44,7 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 
 void CAddFriend::OnAdd()
 {
-	const CI2PAddress dest = ParseDestination(GetText(IDW_FRIEND_DESTINATION));
+	const CI2PAddress dest = CI2PAddress::FromDestinationText(GetText(IDW_FRIEND_DESTINATION).utf8_string());
 	if (!dest.IsValid()) {
 		Refuse(_("You have to enter a valid Destination!"));
 		return;

@@ -35,11 +35,7 @@ std::vector<CListColumn<CI2PAddress>> GetColumns()
 /// Not valid when the text is none.
 CI2PAddress ReadDestination(const wxString& text)
 {
-	try {
-		return CI2PAddress::FromString(wxString(text).Trim().Trim(false));
-	} catch (const CI2PAddress::DataFormatException&) {
-		return {};
-	}
+	return CI2PAddress::FromDestinationText(wxString(text).Trim().Trim(false).utf8_string());
 }
 
 } // namespace
