@@ -31,18 +31,18 @@ public:
 	}
 
 private:
-	/// It stands alone in its line, maybe below complaints about numbers that others have.
-	std::string GetScreenNumber()
+	/// The screen outlives the toolkit, which says good-bye to it at the very end.
+	/// Its number stands alone in its line, maybe below complaints about numbers that others have.
+	static std::string GetScreenNumber()
 	{
+		static Program screen{"/usr/bin/Xvfb",
+		    {"-displayfd", "1", "-screen", "0", "1600x1200x24", "-terminate", "-nolisten", "tcp"}};
 		std::string line;
 		do {
-			line = m_screen.WaitFor("");
+			line = screen.WaitFor("");
 		} while (line.empty() || line.find_first_not_of("0123456789") != std::string::npos);
 		return line;
 	}
-
-	Program m_screen{"/usr/bin/Xvfb",
-	    {"-displayfd", "1", "-screen", "0", "1600x1200x24", "-terminate", "-nolisten", "tcp"}};
 };
 
 wxAppConsole* MakeApp()
