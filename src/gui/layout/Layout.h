@@ -41,6 +41,7 @@ public:
 	/// In pixels; it is never smaller than its content.
 	CPiece Least(int width, int height = wxDefaultCoord) &&;
 	CPiece Default() &&; ///< the button that Enter presses
+	CPiece First() &&;   ///< a dialog opens with the focus here, and not in its first empty field
 
 	struct Plan;
 	explicit CPiece(Plan plan);

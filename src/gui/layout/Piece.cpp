@@ -120,6 +120,18 @@ CPiece CPiece::Default() &&
 	return std::move(*this).With([](wxWindow& control) { dynamic_cast<wxButton&>(control).SetDefault(); });
 }
 
+CPiece CPiece::First() &&
+{
+	return std::move(*this).With([](wxWindow& control) {
+		wxWindow* dialog = wxGetTopLevelParent(&control);
+		// What is bound first is called last, after the search for an empty field.
+		dialog->Bind(wxEVT_INIT_DIALOG, [dialog, &control](wxInitDialogEvent& event) {
+			event.Skip();
+			dialog->CallAfter([&control] { control.SetFocus(); });
+		});
+	});
+}
+
 CPiece CPiece::With(std::function<void(wxWindow&)> change) &&
 {
 	Change().changes.push_back(std::move(change));

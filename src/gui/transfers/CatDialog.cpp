@@ -32,7 +32,7 @@ CCatDialog::CCatDialog(wxWindow* parent, CMirror& mirror, std::optional<unsigned
 	using namespace layout;
 	const CCategory shown = category ? mirror.preferences.GetCategory(*category) : MakeNewCategory();
 	Fill(this)({
-	    {Text(_("Title :")), Field(IDW_CAT_TITLE, shown.title).Grow()},
+	    {Text(_("Title :")), Field(IDW_CAT_TITLE, shown.title).Grow().First()},
 	    {Text(_("Comment :")), Field(IDW_CAT_COMMENT, shown.comment).Grow()},
 	    {Text(_("Incoming Dir :")), Field(IDW_CAT_INCOMING, shown.incomingDir.GetRaw()).Grow()},
 	    {Text(_("Change priority for new assigned files :")),

@@ -115,6 +115,16 @@ TEST(Layout, ADialogShowsItsValuesAndWaitsInTheFirstEmptyField)
 	EXPECT_EQ(wxWindow::FindFocus(), dialog.FindWindow(PLACE));
 }
 
+TEST(Layout, ADialogMayBeginInAFieldThatIsFull)
+{
+	const EventLoop loop;
+	wxDialog dialog(nullptr, wxID_ANY, "Test");
+	Fill (&dialog)({Field(PORT, "1"), Field(NAME, "localhost").First(), Field(PLACE)});
+	dialog.Show();
+	PaintAll();
+	EXPECT_EQ(wxWindow::FindFocus(), dialog.FindWindow(NAME));
+}
+
 TEST(Layout, InAPartOfAWindowListsTouchTheEdgeAndFramesDoNot)
 {
 	EventLoop loop;
