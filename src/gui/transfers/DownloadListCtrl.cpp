@@ -273,7 +273,9 @@ void CDownloadListCtrl::StartPreview(const CPartFile& file)
 	const std::vector<wxString> arguments = GetPreviewCommand(command, previewed);
 	const bool isHere = CPath(path).FileExists(); // the daemon may run on another machine
 	if (!isHere || StartChild(arguments, std::make_unique<CTerminationProcess>(command)) == 0) {
-		AddLogLine(CFormat(_("ERROR: Failed to execute external media-player! Command: `%s'")) % command,
-		    LOG_CRITICAL);
+		const wxString failure =
+		    CFormat(_("ERROR: Failed to execute external media-player! Command: `%s'")) % command;
+		AddLogLine(failure, LOG_CRITICAL);
+		wxMessageBox(failure, _("File preview"), wxOK | wxICON_ERROR, this);
 	}
 }

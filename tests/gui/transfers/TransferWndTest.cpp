@@ -9,6 +9,7 @@
 #include "gui/transfers/DownloadListCtrl.h"
 #include "gui/transfers/TransferIds.h"
 #include "support/EventLoop.h"
+#include "support/window/Answers.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -66,6 +67,16 @@ TEST_F(TransferWnd, CommandsActOnWhatIsStillThere)
 	Command(IDM_PAUSE);
 	const std::vector<uint8_t> waiting = core.GetWaiting();
 	EXPECT_EQ(std::ranges::count(waiting, EC_OP_PARTFILE_PAUSE), 1);
+}
+
+TEST_F(TransferWnd, APreviewThatCannotStartSaysSo)
+{
+	const Answers ok(wxID_OK);
+	CPreferences::VideoPlayer = "true";
+	Tell({Download(7, "on-another-machine.avi")});
+	list.SelectItems({7});
+	Command(IDM_PREVIEW);
+	EXPECT_EQ(ok.GetCount(), 1);
 }
 
 TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
