@@ -21,6 +21,7 @@ using namespace std::chrono_literals;
 
 /// Servers don't like those who ask more often.
 constexpr auto LEAST_PAUSE = 2s;
+constexpr int PROGRESS_PERIOD = 100; ///< in milliseconds
 constexpr int MOST_UNITS = 4096;
 constexpr int MOST_SOURCES = 1000;
 
@@ -119,6 +120,11 @@ void CSearchDlg::BindCommands()
 	for (const auto& event : {wxEVT_TEXT, wxEVT_CHOICE, wxEVT_LISTBOX}) {
 		Bind(event, [this](wxCommandEvent&) { UpdateButtons(); });
 	}
+	m_progressTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) {
+		if (IsShownOnScreen()) {
+			static_cast<wxGauge*>(FindWindow(IDW_SEARCH_PROGRESS))->Pulse();
+		}
+	});
 	Bind(wxEVT_SPINCTRL, [this](wxSpinEvent&) { UpdateButtons(); });
 	m_results->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent&) { UpdateButtons(); });
 	m_results->Bind(EVT_NOTEBOOK_TAB_CLOSING,
@@ -157,8 +163,12 @@ void CSearchDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 void CSearchDlg::ShowProgress()
 {
 	const CSearchListRem::Progress progress = m_mirror.searchlist.GetProgress();
-	static_cast<wxGauge*>(FindWindow(IDW_SEARCH_PROGRESS))
-	    ->SetValue(progress.isRunning ? static_cast<int>(std::min(progress.percent, 100U)) : 0);
+	if (progress.isRunning && progress.percent == 0) {
+		m_progressTimer.Start(PROGRESS_PERIOD);
+	} else {
+		m_progressTimer.Stop();
+		static_cast<wxGauge*>(FindWindow(IDW_SEARCH_PROGRESS))->SetValue(static_cast<int>(progress.percent));
+	}
 	if (!progress.isRunning) {
 		RemoveMarks();
 	}
@@ -226,8 +236,8 @@ void CSearchDlg::Start(SearchPlace type, const wxString& text)
 			CreateResultTab(search, text, type == KadSearch);
 		} else { // all other pages hear of the answer first
 			CallAfter([=, this] {
+				ShowProgress();
 				wxMessageBox(refusal, _("Search warning"), wxOK | wxICON_INFORMATION, this);
-				UpdateButtons();
 			});
 		}
 	});
@@ -248,7 +258,7 @@ void CSearchDlg::CreateResultTab(uint32_t search, const wxString& text, bool isK
 	m_results->AddPage(list, " ", true, 0);
 	list->SetFilter(m_form.GetFilter());
 	UpdateTabTitle(m_results->GetPageCount() - 1);
-	UpdateButtons();
+	ShowProgress();
 }
 
 void CSearchDlg::ShareLayout(const CSearchListCtrl& changed)

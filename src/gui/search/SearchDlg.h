@@ -4,6 +4,7 @@
 #include <map>
 
 #include <wx/panel.h>
+#include <wx/timer.h>
 
 #include "app/Observable.h"
 #include "gui/mirror/MirrorChanges.h"
@@ -56,6 +57,7 @@ private:
 	std::map<uint32_t, Search> m_searches; ///< those with a tab
 	uint32_t m_lastSearch = 0;
 	std::chrono::steady_clock::time_point m_lastStart;
+	wxTimer m_progressTimer;            ///< runs with a search that can't tell how far it is
 	CVarkNotebook* m_results = nullptr; ///< the toolkit's
 };
 
