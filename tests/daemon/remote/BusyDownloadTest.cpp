@@ -74,6 +74,8 @@ protected:
 	void ExpectDelivered(const SharedContent& content, const TempDir& directory)
 	{
 		const std::filesystem::path file = directory.File("Some file.bin");
+		// not only until the file is there: while its task still ends, the next one of its name has to wait
+		EXPECT_TRUE(TickUntil([&] { return Find(content) == nullptr || !Find(content)->IsPartFile(); }));
 		EXPECT_TRUE(TickUntil([&] { return std::filesystem::is_empty(temp.Path()); }));
 		EXPECT_EQ(ReadWholeFile(file), content.bytes);
 		std::filesystem::remove(file);
