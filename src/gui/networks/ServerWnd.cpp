@@ -24,16 +24,22 @@ namespace {
 constexpr int LEAST_LINES = 7;     ///< height of each half: the tabs and some lines of the log
 const wxSize FIRST_SIZE(400, 200); ///< of a page, until its notebook has one: scrollbars need some room
 
-/// Shows the pages that are wanted, in their order, and keeps the others.
+/// Those that are there and wanted stay as they are: the one that is open remains so.
 void ShowTabs(wxNotebook& notebook, const std::vector<std::pair<wxWindow*, wxString>>& pages)
 {
-	while (notebook.GetPageCount() > 0) {
-		notebook.GetPage(0)->Hide();
-		notebook.RemovePage(0);
+	for (std::size_t i = notebook.GetPageCount(); i-- > 0;) {
+		wxWindow* page = notebook.GetPage(i);
+		if (std::ranges::find(pages, page, [](const auto& wanted) { return wanted.first; }) == pages.end()) {
+			notebook.RemovePage(i);
+			page->Hide();
+		}
 	}
-	for (const auto& [page, title] : pages) {
-		page->Show(); // GTK hides the tab of a hidden page
-		notebook.AddPage(page, title);
+	for (std::size_t i = 0; i < pages.size(); ++i) {
+		const auto& [page, title] = pages[i];
+		if (i == notebook.GetPageCount() || notebook.GetPage(i) != page) {
+			page->Show(); // GTK hides the tab of a hidden page
+			notebook.InsertPage(i, page, title);
+		}
 	}
 }
 
@@ -79,6 +85,9 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	PlaceSash();
 	m_serverlistview->SetItems(mirror.serverlist.GetIds());
 	ShowServerCount();
+	for (wxWindow* page : std::initializer_list<wxWindow*>{m_serverPage, m_kadPage, m_kadInfoPage}) {
+		page->Hide(); // until it has a tab
+	}
 	ArrangeNetworks();
 	UpdateKadInfo();
 	mirror.AddObserver(this);
@@ -148,9 +157,6 @@ void CServerWnd::ArrangeNetworks()
 		networks.emplace_back(m_kadPage, _("Kad"));
 		infos.emplace_back(m_kadInfoPage, _("Kad Info"));
 	}
-	m_serverPage->Hide();
-	m_kadPage->Hide();
-	m_kadInfoPage->Hide();
 	ShowTabs(*static_cast<wxNotebook*>(FindWindow(IDW_NETWORK_NOTEBOOK)), networks);
 	ShowTabs(*static_cast<wxNotebook*>(FindWindow(IDW_INFO_NOTEBOOK)), infos);
 }

@@ -100,3 +100,20 @@ TEST_F(ServerWndTest, ASmallWindowKeepsSomeLinesOfTheLog)
 	EXPECT_LE(getFoot(), HEIGHT);
 	EXPECT_GE(log.GetSize().y, 3 * log.GetCharHeight());
 }
+
+TEST_F(ServerWndTest, NewSettingsLeaveTheTabThatIsOpen)
+{
+	struct Case {
+		bool isInKad;
+		std::size_t tabs;
+		int open;
+	};
+	auto& tabs = window.Get<wxNotebook>(IDW_INFO_NOTEBOOK);
+	tabs.SetSelection(1);
+	for (const Case& expected : {Case{true, 2, 1}, Case{false, 1, 0}, Case{true, 2, 0}}) {
+		CPreferences::ConnectToKad = expected.isInKad;
+		mirror.Tell({.settings = true});
+		EXPECT_EQ(tabs.GetPageCount(), expected.tabs);
+		EXPECT_EQ(tabs.GetSelection(), expected.open);
+	}
+}
