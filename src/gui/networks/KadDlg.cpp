@@ -4,6 +4,7 @@
 
 #include <wx/filedlg.h>
 #include <wx/msgdlg.h>
+#include <wx/scrolwin.h>
 #include <wx/textctrl.h>
 
 #include "gui/clients/Clipboard.h"
@@ -37,6 +38,19 @@ CI2PAddress ReadDestination(const wxString& text)
 {
 	return CI2PAddress::FromDestinationText(wxString(text).Trim().Trim(false).utf8_string());
 }
+
+/// It scrolls in a window that is too low for it.
+class CKadPage : public wxScrolledWindow {
+public:
+	explicit CKadPage(wxWindow* parent) : wxScrolledWindow(parent) { SetScrollRate(0, GetCharHeight()); }
+
+private:
+	/// The focus begins in the list, but who is new here needs what stands above it.
+	bool ShouldScrollToChildOnFocus(wxWindow* child) override
+	{
+		return dynamic_cast<CVarkListCtrl*>(child->GetParent()) == nullptr;
+	}
+};
 
 } // namespace
 
@@ -90,7 +104,9 @@ void CKadDlg::MakeControls()
 	const auto makeGraph = [this](wxWindow* parent) {
 		return new CHistoryGraph(parent, m_mirror, GraphKind::KadNodes);
 	};
-	FillPart(this)({
+	wxWindow* page = nullptr;
+	FillPart(this)({Own([&](wxWindow* parent) { return page = new CKadPage(parent); }).Grow()});
+	FillPart(page)({
 	    Side({
 	        Group(_("Bootstrap"))(
 	            {

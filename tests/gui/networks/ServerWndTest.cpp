@@ -85,7 +85,7 @@ TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 	EXPECT_EQ(request.GetTagByName(EC_TAG_SERVER)->GetAddressData(), Destination(2));
 }
 
-TEST_F(ServerWndTest, ASmallWindowKeepsSomeLinesOfTheLog)
+TEST_F(ServerWndTest, ASmallWindowKeepsSomeLinesOfTheLogAndOfTheNodes)
 {
 	constexpr int HEIGHT = 350;
 	const auto& log = window.Get(IDW_LOG_TEXT);
@@ -99,6 +99,7 @@ TEST_F(ServerWndTest, ASmallWindowKeepsSomeLinesOfTheLog)
 	}
 	EXPECT_LE(getFoot(), HEIGHT);
 	EXPECT_GE(log.GetSize().y, 3 * log.GetCharHeight());
+	EXPECT_GE(window.Get(IDW_KAD_NODES).GetSize().y, 4 * log.GetCharHeight()) << "its page scrolls";
 }
 
 TEST_F(ServerWndTest, NewSettingsLeaveTheTabThatIsOpen)
