@@ -1,5 +1,6 @@
 #include "gui/clients/CommentDialogLst.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include <wx/stattext.h>
@@ -54,6 +55,17 @@ CCommentDialogLst::CCommentDialogLst(wxWindow* parent, const CMirror& mirror, ui
 	Bind(
 	    wxEVT_BUTTON, [this](wxCommandEvent&) { EndModal(wxID_CLOSE); }, IDW_COMMENTLIST_CLOSE);
 	UpdateList();
+	ShowAllColumns();
+}
+
+/// The comments themselves stand in the last one.
+void CCommentDialogLst::ShowAllColumns()
+{
+	const std::vector<int>& widths = m_list->GetLayout().widths;
+	const int missing = std::accumulate(widths.begin(), widths.end(), 0) - m_list->GetClientSize().x;
+	if (missing > 0) {
+		SetSize(std::min(GetSize().x + missing, wxGetClientDisplayRect().width), wxDefaultCoord);
+	}
 }
 
 void CCommentDialogLst::UpdateList()

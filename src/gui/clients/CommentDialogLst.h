@@ -25,6 +25,7 @@ public:
 private:
 	using CCommentList = CObjectList<FileRatingEntry, const FileRatingEntry*>;
 
+	void ShowAllColumns();
 	void UpdateList();
 
 	const CMirror& m_mirror;
