@@ -361,7 +361,8 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 {
 	m_place = geometry ? ParseGeometry(*geometry, wxDisplay().GetClientArea()) : LoadWindowPlace();
 	const WindowPlace wanted = m_place;
-	SetMinClientSize(wxSize(GetBestSize().x, FromDIP(LEAST_HEIGHT))); // pages can be smaller than they like
+	const int leastWidth = std::min(GetBestSize().x, wxDisplay().GetClientArea().width);
+	SetMinClientSize(wxSize(leastWidth, FromDIP(LEAST_HEIGHT))); // pages can be smaller than they like
 	const bool isOnScreen = wxDisplay::GetFromPoint(wanted.position) != wxNOT_FOUND;
 	const wxRect rect(isOnScreen ? wanted.position : wxDefaultPosition, wanted.size);
 	SetSize(rect);
