@@ -102,8 +102,8 @@ void CStatusRow::ShowEvent(const wxString& text)
 /// The window is never narrower than its texts, unless the screen is.
 void CStatusRow::SetText(wxWindowID id, const wxString& text)
 {
-	if (!layout::ShowText(*m_window, id, text)) {
-		return;
+	if (!layout::ShowText(*m_window, id, text) || m_window->GetClientSize().x == 0) {
+		return; // a minimised window has no size, and would come back too wide
 	}
 	const int needed = std::min(m_window->GetBestSize().x, wxDisplay(m_window).GetClientArea().width);
 	const wxSize least = m_window->GetMinClientSize();

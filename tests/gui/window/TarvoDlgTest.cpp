@@ -89,6 +89,16 @@ TEST_F(TarvoDlg, AWindowThatOnlyHidesCanAlwaysComeBack)
 	EXPECT_EQ(exits, 1);
 }
 
+TEST_F(TarvoDlg, AMinimisedWindowComesBackAsWideAsItWas)
+{
+	const int width = window->GetMinSize().x;
+	window->SetIconizeState(true); // nobody manages the windows of this screen
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, 123'456'789'012U)}});
+	window->SetIconizeState(false);
+	EXPECT_EQ(window->GetMinSize().x, width);
+}
+
 TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 {
 	static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->SetValue(" a \n\n b");
