@@ -29,7 +29,7 @@ public:
 
 	[[nodiscard]] wxString GetFullVersion() const { return ::GetFullVersion(m_names); }
 
-	/// Hands on the links that other processes have left for this one. Call it about once a second.
+	/// Hands on the links that other processes have left for this one. Call it at least once a second.
 	void AddLinksFromFile(const CLinkHandover::Receiver& receiver);
 
 	const ProgramNames m_names;

@@ -49,17 +49,22 @@ bool CLinkHandover::AddLines(const std::vector<wxString>& lines) const
 void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 {
 	const bool mayHaveLeftOver = std::exchange(m_isFirstCall, false); // by a run that was killed
-	if (!m_file.FileExists() && !(mayHaveLeftOver && m_taken.FileExists())) {
+	if (m_lines.empty() && !m_file.FileExists() && !(mayHaveLeftOver && m_taken.FileExists())) {
 		return;
 	}
 	platform::LockFile lock;
 	(void)lock.Lock(m_lockFile); // better to read without it than never
 	if (mayHaveLeftOver) {
-		Deliver(receiver);
+		ReadTaken();
+	}
+	Deliver(receiver);
+	if (!m_lines.empty()) {
+		return;
 	}
 	std::error_code error;
 	std::filesystem::rename(m_file.GetNative(), m_taken.GetNative(), error);
 	if (!error) {
+		ReadTaken();
 		Deliver(receiver);
 	}
 	const bool isStuck = error && error != std::errc::no_such_file_or_directory;
@@ -69,7 +74,7 @@ void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 	m_isStuck = isStuck;
 }
 
-void CLinkHandover::Deliver(const Receiver& receiver) const
+void CLinkHandover::ReadTaken()
 {
 	CTextFile file;
 	if (!file.Open(m_taken, CTextFile::read)) {
@@ -78,7 +83,21 @@ void CLinkHandover::Deliver(const Receiver& receiver) const
 		}
 		return;
 	}
-	for (const wxString& line : file.ReadLines(TextReadStrip | TextReadSkipEmpty)) {
+	const std::vector<wxString> lines = file.ReadLines(TextReadStrip | TextReadSkipEmpty);
+	m_lines.assign(lines.begin(), lines.end());
+	if (m_lines.empty()) {
+		CPath::RemoveFile(m_taken);
+	}
+}
+
+void CLinkHandover::Deliver(const Receiver& receiver)
+{
+	if (m_lines.empty()) {
+		return;
+	}
+	while (!m_lines.empty() && receiver.hasTime()) {
+		const wxString line = std::move(m_lines.front());
+		m_lines.pop_front();
 		if (line == RAISE_DIALOG) {
 			receiver.raiseWindow();
 		} else {
@@ -86,5 +105,7 @@ void CLinkHandover::Deliver(const Receiver& receiver) const
 			receiver.addLink(link, category);
 		}
 	}
-	CPath::RemoveFile(m_taken);
+	if (m_lines.empty()) {
+		CPath::RemoveFile(m_taken);
+	}
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <vector>
 
@@ -15,6 +16,8 @@ public:
 	struct Receiver {
 		std::function<void(const wxString& link, uint8_t category)> addLink;
 		std::function<void()> raiseWindow = [] {}; ///< for a program that has one
+		/// Asked before each line. What is left waits for the next call.
+		std::function<bool()> hasTime = [] { return true; };
 	};
 
 	/// Asks the running program to show itself.
@@ -30,10 +33,12 @@ public:
 	void AddLinksFromFile(const Receiver& receiver);
 
 private:
-	void Deliver(const Receiver& receiver) const;
+	void ReadTaken();
+	void Deliver(const Receiver& receiver);
 
 	CPath m_file;
-	CPath m_taken; ///< the same file while it is read, out of the reach of writers
+	CPath m_taken;                ///< the same file until all of it is handed on, out of the reach of writers
+	std::deque<wxString> m_lines; ///< what is left of it
 	std::string m_lockFile;
 	bool m_isFirstCall = true;
 	bool m_isStuck = false; ///< the file cannot be taken, which was logged

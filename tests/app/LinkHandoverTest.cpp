@@ -18,6 +18,7 @@ struct Program {
 	wxString configDir = dir.Path().string() + "/";
 	CLinkHandover handover{configDir};
 	std::vector<std::string> received;
+	int linesPerCall = 100;
 
 	void Read()
 	{
@@ -26,7 +27,8 @@ struct Program {
 			                               received.push_back(
 			                                   link.utf8_string() + " " + std::to_string(category));
 		                               },
-		    .raiseWindow = [this] { received.emplace_back("raise"); }});
+		    .raiseWindow = [this] { received.emplace_back("raise"); },
+		    .hasTime = [left = linesPerCall]() mutable { return left-- > 0; }});
 	}
 };
 
@@ -64,6 +66,24 @@ TEST(LinkHandover, ManyWritersAtOnceLoseNothing)
 	program.Read();
 	EXPECT_EQ(std::set(program.received.begin(), program.received.end()).size(), 50);
 	EXPECT_EQ(program.received.size(), 50);
+}
+
+TEST(LinkHandover, WhatTheReceiverHasNoTimeForComesLaterAndOutlivesAKill)
+{
+	Program program;
+	WriteWholeFile(program.dir.File("ED2KLinks"), "a\nb\nc\n");
+	program.linesPerCall = 2;
+	program.Read();
+	EXPECT_EQ(program.received, (Lines{"a 0", "b 0"}));
+	EXPECT_TRUE(program.handover.AddLines({"d"}));
+
+	Program next;
+	std::filesystem::copy(program.dir.Path(), next.dir.Path());
+	next.Read();
+	EXPECT_EQ(next.received, (Lines{"a 0", "b 0", "c 0", "d 0"}));
+	program.Read();
+	EXPECT_EQ(program.received, (Lines{"a 0", "b 0", "c 0", "d 0"}));
+	EXPECT_FALSE(std::filesystem::exists(program.dir.File("ED2KLinks_read")));
 }
 
 TEST(LinkHandover, WhatAKilledProgramWasReadingIsReadAgain)

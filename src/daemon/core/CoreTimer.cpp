@@ -20,6 +20,14 @@
 #include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
+#include "libs/platform/Clock.h"
+
+namespace {
+
+/// For the links that come in at once, at every tick: remote controls are answered in between.
+constexpr std::chrono::milliseconds MAX_LINK_TIME{100};
+
+} // namespace
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {
@@ -42,13 +50,16 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (m_network->endpoints.m_networkReady) {
 		m_networks->Process();
 	}
+	AddLinksFromFile({
+	    .addLink = [this](const wxString& link,
+	                   uint8_t category) { m_transfers->downloadqueue->AddLink(link, category); },
+	    .hasTime = [end = platform::MonotonicNow() +
+	                      MAX_LINK_TIME] { return platform::MonotonicNow() < end; },
+	});
 	const auto due = m_schedule.Tick(now, std::chrono::seconds(CPreferences::OnlineSignatureUpdate));
 	if (due.historySample) { // once a second
 		m_network->bans->Process();
 		statistics->RecordHistory();
-		AddLinksFromFile({.addLink = [this](const wxString& link, uint8_t category) {
-			m_transfers->downloadqueue->AddLink(link, category);
-		}});
 		m_transfers->clientcredits->Process(now);
 		m_transfers->clientlist->Process(now);
 		m_transfers->returncalls->Process(now);

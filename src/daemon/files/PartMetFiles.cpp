@@ -1,6 +1,8 @@
 #include "daemon/files/PartMetFiles.h"
 
 #include <algorithm>
+#include <array>
+#include <filesystem>
 #include <set>
 
 #include <wx/intl.h>
@@ -40,6 +42,19 @@ std::vector<CPath> PartMetsWith(const CPath& directory, const char* copy)
 		found.push_back(directory.JoinPaths(CPath(name)).RemoveExt());
 	}
 	return found;
+}
+
+/// In the order in which they are removed, so that one that is about to go is seen. Anything of that name
+/// counts, also a link that leads nowhere.
+bool IsAnyFileLeft(const CPath& metFile)
+{
+	const std::string record = metFile.GetNative();
+	return std::ranges::any_of(std::array{PartDataPath(metFile).GetNative(), record, record + COPIES[0],
+	                               record + COPIES[1], record + ".seeds"},
+	    [](const std::string& file) {
+		    std::error_code error;
+		    return std::filesystem::exists(std::filesystem::symlink_status(file, error));
+	    });
 }
 
 /// Nothing, and a line in the log, when there is no whole record. One that is cut stays in `cut`, unless
@@ -101,17 +116,16 @@ uint16_t GetPartMetNumber(const CPath& metFile)
 	return static_cast<uint16_t>(ReadNumber<uint64_t>(name.utf8_string()).value_or(0));
 }
 
-CPath FindFreePartMet(const CPath& directory)
+CPath CPartMetNumbers::FindFree(const CPath& directory)
 {
-	std::set<wxString> taken;
-	constexpr int ANYTHING = wxDIR_FILES | wxDIR_DIRS; // else the disk is asked about each of thousands
-	for (const wxString& name : FilesIn(directory, "*.part*", ANYTHING)) {
-		taken.insert(name.BeforeFirst('.'));
+	if (m_directory != directory) {
+		m_directory = directory;
+		m_first = 1;
 	}
-	for (uint64_t number = 1;; ++number) {
-		const wxString text = CFormat("%03i") % number;
-		if (!taken.contains(text)) {
-			return directory.JoinPaths(CPath(text + ENDING));
+	for (;; ++m_first) {
+		CPath metFile = directory.JoinPaths(CPath(wxString(CFormat("%03i") % m_first) + ENDING));
+		if (!IsAnyFileLeft(metFile)) {
+			return metFile;
 		}
 	}
 }

@@ -23,9 +23,19 @@ struct PartMet;
 /// 1 for 001.part.met; only the low 16 bits of a larger number, and 0 without one.
 [[nodiscard]] uint16_t GetPartMetNumber(const CPath& metFile);
 
-/// For a new download: the first number of which no file is left. It is taken as soon as the data file is
-/// there.
-[[nodiscard]] CPath FindFreePartMet(const CPath& directory);
+/// Numbers the new downloads. Main thread only.
+class CPartMetNumbers {
+public:
+	/// For a new download: the first number of which no file is left. It is taken as soon as the data file is
+	/// there. Numbers that were taken at an earlier call are not looked at again.
+	[[nodiscard]] CPath FindFree(const CPath& directory);
+	/// Some of them may be free by now.
+	void LookAgain() { m_first = 1; }
+
+private:
+	CPath m_directory;
+	uint64_t m_first = 1; ///< all below it were taken there
+};
 
 /// All downloads in the directory, in the order of their names.
 [[nodiscard]] std::vector<CPath> ListPartMets(const CPath& directory);

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/LinkHandover.h"
 #include "daemon/remote/RemoteClient.h"
 #include "libs/common/MD5Sum.h"
 #include "support/Program.h"
@@ -133,4 +134,19 @@ TEST_F(RemoteControl, NobodyKeepsTheOthersWaiting)
 			ASSERT_EQ(poller->Receive().GetOpCode(), EC_OP_STATISTICS);
 		}
 	}
+}
+
+TEST_F(RemoteControl, IsAnsweredWhileThousandsOfLinksComeIn)
+{
+	constexpr int COUNT = 2000;
+	std::vector<wxString> links;
+	for (int i = 1; i <= COUNT; ++i) {
+		links.push_back(wxString::Format("ed2k://|file|film %d|100|%032d|/:0", i, i));
+	}
+	const std::unique_ptr<RemoteClient> user = Connect();
+	ASSERT_TRUE(CLinkHandover(dir.Path().string() + "/").AddLines(links));
+	daemon->WaitFor("Downloading film 1");
+	EXPECT_EQ(user->Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+	EXPECT_EQ(daemon->GetOutput().find("Downloading film " + std::to_string(COUNT)), std::string::npos);
+	daemon->WaitFor("Downloading film " + std::to_string(COUNT));
 }

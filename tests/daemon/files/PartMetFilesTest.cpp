@@ -63,14 +63,22 @@ struct PartMetFiles : testing::Test {
 
 TEST_F(PartMetFiles, ANumberIsFreeWhenNoFileOfItIsLeft)
 {
-	const auto nextNumber = [&] { return GetPartMetNumber(FindFreePartMet(Path(""))); };
-	EXPECT_EQ(FindFreePartMet(Path("")).GetFullName().GetRaw(), "001.part.met");
-	MakeFiles({"001.part", "002.part.met.bak", "003.part.met", "005.part.met"});
-	EXPECT_EQ(nextNumber(), 4);
-	for (int number = 4; number < 1000; ++number) {
+	CPartMetNumbers numbers;
+	const auto next = [&] { return numbers.FindFree(Path("")).GetFullName().GetRaw(); };
+	EXPECT_EQ(next(), "001.part.met");
+	MakeFiles({"001.part", "002.part.met.bak", "003.part.met", "004.part.met.seeds"});
+	EXPECT_EQ(next(), "005.part.met");
+	MakeFiles({"005.part", "006.part.met"});
+	EXPECT_EQ(next(), "007.part.met");
+	fs::remove(dir.File("003.part.met"));
+	numbers.LookAgain();
+	EXPECT_EQ(next(), "003.part.met");
+	for (int number = 3; number < 1000; ++number) {
 		MakeFiles({std::to_string(1000 + number).substr(1) + ".part"});
 	}
-	EXPECT_EQ(FindFreePartMet(Path("")).GetFullName().GetRaw(), "1000.part.met");
+	EXPECT_EQ(next(), "1000.part.met");
+	fs::create_directory(dir.File("other"));
+	EXPECT_EQ(numbers.FindFree(Path("other")).GetFullName().GetRaw(), "001.part.met");
 	EXPECT_EQ(GetPartMetNumber(CPath("70000.part.met")), 4464);
 	EXPECT_EQ(GetPartMetNumber(CPath("abc.part.met")), 0);
 }

@@ -125,6 +125,9 @@ void CDownloadQueue::SaveAll()
 void CDownloadQueue::Process(milliseconds now)
 {
 	const bool isFullPass = ++m_tick % TICKS_OF_FULL_PASS == 0;
+	if (isFullPass) {
+		partMetNumbers.LookAgain();
+	}
 	std::vector<CClientRef> senders;
 	std::vector<std::size_t> sourceCounts;
 	const bool isConnected = m_transfers.IsConnected();

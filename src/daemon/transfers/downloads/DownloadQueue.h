@@ -15,6 +15,7 @@
 #include "app/LateResults.h"
 #include "daemon/files/AICHRequests.h"
 #include "daemon/files/DownloadFolders.h"
+#include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
 #include "daemon/transfers/downloads/DownloadBudget.h"
 #include "data/ED2KLink.h"
@@ -110,6 +111,7 @@ public:
 	[[nodiscard]] CPartMetSaver& GetSaver() { return m_saver; }
 
 	CAICHRequests aichRequests; ///< recovery data that sources owe us
+	CPartMetNumbers partMetNumbers;
 
 private:
 	/// A source that a link has named.

@@ -302,7 +302,7 @@ CPartFile& CDownloadQueue::AddDownload(std::unique_ptr<CPartFile> file, uint8_t 
 		added.StopFile();
 	}
 	Insert(std::move(file));
-	SortByPriority();
+	m_lastSort.reset(); // many may come before the next tick
 	if (category < m_transfers.preferences.GetCatCount()) {
 		added.SetCategory(category);
 	} else {

@@ -3,6 +3,7 @@
 #include "daemon/transfers/downloads/PartFile.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/intl.h>
 
@@ -165,8 +166,10 @@ void CPartFile::RemoveFiles()
 
 void CPartFile::SetCategory(uint8_t category)
 {
-	m_category = category < m_transfers.preferences.GetCatCount() ? category : 0;
-	SavePartFile();
+	const uint8_t known = category < m_transfers.preferences.GetCatCount() ? category : 0;
+	if (std::exchange(m_category, known) != known) {
+		SavePartFile();
+	}
 }
 
 void CPartFile::OnCategoryRemoved(uint8_t category)

@@ -34,7 +34,7 @@ constexpr std::chrono::seconds SAVE_PAUSE{5};
 
 bool CPartFile::CreatePartFile()
 {
-	UseMetFile(FindFreePartMet(CPreferences::TempDir));
+	UseMetFile(m_transfers.downloadqueue->partMetNumbers.FindFree(CPreferences::TempDir));
 	AddTagUnique(CTagString(TAG_PARTFILENAME, PartDataPath(m_metFile).GetFullName().GetRaw()));
 	m_data.SetName(GetFileName().GetPrintable());
 	if (!m_data.Create(PartDataPath(m_metFile), GetFileSize(), !CPreferences::AllocateFullFile)) {
