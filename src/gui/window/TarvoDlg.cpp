@@ -119,7 +119,7 @@ void CtarvoDlg::MakePages()
 	    Own(makeBook).Grow(),
 	    Pane(IDW_FAST_LINKS_BAR)({
 	        {Text(_("eD2k Link: ")),
-	            Field(IDW_FAST_LINKS, "", wxTE_MULTILINE | wxTE_PROCESS_ENTER)
+	            Field(IDW_FAST_LINKS, "", wxTE_MULTILINE | wxTE_PROCESS_ENTER | wxTE_NO_VSCROLL)
 	                .Named("FastEd2kLinks")
 	                .Least(-1, 20)
 	                .Grow(),

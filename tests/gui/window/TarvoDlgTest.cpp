@@ -108,6 +108,18 @@ TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 	EXPECT_TRUE(static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->IsEmpty());
 }
 
+TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
+{
+	Command(IDT_SEARCH);
+	testing::internal::CaptureStderr();
+	auto& links = *static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS));
+	for (int i = 0; i < 300; ++i) {
+		links.AppendText("ed2k://|file| ");
+	}
+	(void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(300)); // a scrollbar appears slowly
+	EXPECT_EQ(testing::internal::GetCapturedStderr().find("CRITICAL"), std::string::npos);
+}
+
 TEST_F(TarvoDlg, WhatItsPagesRememberIsSavedWithIt)
 {
 	window->Destroy();
