@@ -44,7 +44,7 @@ wxIconBundle MakeIcons()
 	return icons;
 }
 
-constexpr int LEAST_HEIGHT = 300;
+constexpr int LEAST_HEIGHT = 390; ///< lists and tabs need some room
 
 /// The first one that can be seen; null when there is none.
 CVarkListCtrl* FindList(const wxWindow& window)
