@@ -1,7 +1,10 @@
 #include "daemon/files/PartMetSaver.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <filesystem>
+#include <span>
 #include <utility>
 
 #include <wx/intl.h>
@@ -23,6 +26,10 @@ namespace {
 constexpr int64_t MIN_FREE_SPACE = 102'400;
 
 constexpr const char* COPY = ".bak";
+
+/// At the end of the program they write at the same time: the disk takes many files as fast as one.
+constexpr std::size_t MAX_HELPERS = 15;
+constexpr std::size_t JOBS_PER_HELPER = 10;
 
 /// The data first: the record may only speak of bytes that are there.
 std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> content)
@@ -141,7 +148,7 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 		RemoveRecords(metFile);
 		return true;
 	}
-	if (!std::exchange(m_isDiskBad, static_cast<bool>(error)) && error) { // once for all downloads
+	if (!m_isDiskBad.exchange(static_cast<bool>(error)) && error) { // once for all downloads
 		AddLogLine(_("IO failure while saving partfile: ") + ErrorText(error), LOG_CRITICAL_CONSOLE);
 	}
 	if (!error) {
@@ -156,9 +163,27 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 bool CPartMetSaver::Finish()
 {
 	m_thread.Stop();
-	bool isDone = true;
-	for (Jobs jobs = std::exchange(m_jobs, {}); !jobs.empty();) {
-		isDone = Do(jobs.extract(jobs.begin())) && isDone;
+	Jobs jobs = std::exchange(m_jobs, {});
+	std::mutex mutex;
+	const auto takeOne = [&] {
+		const std::scoped_lock lock(mutex);
+		return jobs.empty() ? Jobs::node_type() : jobs.extract(jobs.begin());
+	};
+	std::atomic<bool> isDone = true;
+	const auto work = [&] {
+		while (Jobs::node_type job = takeOne()) {
+			if (!Do(std::move(job))) {
+				isDone = false;
+			}
+		}
+	};
+	{
+		std::array<CVarkThread, MAX_HELPERS> helpers;
+		const std::size_t count = std::min(MAX_HELPERS, jobs.size() / JOBS_PER_HELPER);
+		for (CVarkThread& helper : std::span(helpers).first(count)) {
+			(void)helper.Start([&](const std::stop_token&) { work(); }); // without it the others do more
+		}
+		work();
 	}
 	return isDone;
 }

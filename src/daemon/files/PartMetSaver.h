@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -53,7 +54,7 @@ private:
 	std::mutex m_mutex; ///< guards the jobs; never held while the disk works
 	std::condition_variable_any m_wakeUp;
 	bool m_hasNewJob = false;
-	Jobs m_jobs;              ///< by the path of the ".part.met" file
-	bool m_isDiskBad = false; ///< the last write failed; belongs to whoever does the jobs
+	Jobs m_jobs;                           ///< by the path of the ".part.met" file
+	std::atomic<bool> m_isDiskBad = false; ///< the last write failed
 	CVarkThread m_thread;
 };

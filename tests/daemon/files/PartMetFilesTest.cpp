@@ -132,6 +132,24 @@ TEST_F(PartMetFiles, AreSavedWithACopyAndRemovedTogether)
 	EXPECT_TRUE(fs::is_empty(dir.Path()));
 }
 
+TEST_F(PartMetFiles, HundredsAreSavedAtTheEnd)
+{
+	CPartMetSaver saver;
+	for (int number = 100; number < 500; ++number) {
+		const std::string name = std::to_string(number) + ".part";
+		MakeFiles({name});
+		saver.Save(Path(name + ".met"), Met(name));
+	}
+	EXPECT_TRUE(saver.Finish());
+	for (int number = 100; number < 500; ++number) {
+		const std::string name = std::to_string(number) + ".part";
+		const std::optional<PartMet> met = LoadPartMet(Path(name + ".met"));
+		ASSERT_TRUE(met);
+		EXPECT_EQ(met->name, name);
+		EXPECT_EQ(Content(name + ".met.bak"), Content(name + ".met"));
+	}
+}
+
 TEST_F(PartMetFiles, AreSavedInTheBackgroundAndAgainAfterAFullDisk)
 {
 	MakeFiles({"001.part"});
