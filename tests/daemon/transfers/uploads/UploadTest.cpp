@@ -259,13 +259,16 @@ TEST(Uploads, WhoeverAsksForNothingOfUseKeepsNoSlotFromTheNext)
 		EXPECT_NE(peers.back().WaitFor(i <= 2 ? OP_ACCEPTUPLOADREQ : OP_QUEUERANKING), "nothing");
 		daemon.peer.node.now += std::chrono::seconds(1);
 	}
-	const CUpDownClient& next = peers.back().AtDaemon();
-	for (uint64_t minute = 0; minute < 11 && !daemon.Queue().HasUploadSlot(next); ++minute) {
+	const auto hasSlot = [&](std::size_t peer) {
+		return daemon.Queue().HasUploadSlot(peers[peer].AtDaemon());
+	};
+	for (uint64_t minute = 0; minute < 11 && hasSlot(0) && hasSlot(1); ++minute) {
 		peers[0].AskForBlock(file, {minute, minute});
 		peers[1].AskForBlock(file, {minute, minute});
 		EXPECT_NE(peers[0].WaitFor(OP_SENDINGPART), "nothing");
 		EXPECT_NE(peers[1].WaitFor(OP_SENDINGPART), "nothing");
 		daemon.peer.node.now += std::chrono::minutes(1);
+		daemon.Queue().Process(daemon.peer.transfers.Now());
 	}
 	EXPECT_EQ(peers.back().WaitFor(OP_ACCEPTUPLOADREQ), "");
 }
