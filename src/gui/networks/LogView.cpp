@@ -1,7 +1,5 @@
 #include "gui/networks/LogView.h"
 
-#include <wx/wupdlock.h>
-
 namespace {
 
 /// More are kept in the log file. The oldest go in blocks, because that takes as long for one as for many.
@@ -17,9 +15,9 @@ CLogView::CLogView(wxWindow* parent, wxWindowID id)
 	SetMinSize(wxSize(1, GetCharHeight())); // it would push others out of a small page
 }
 
+/// It isn't frozen meanwhile: when it thaws, all lines are laid out anew, which takes half a second.
 void CLogView::AddLines(const std::vector<wxString>& lines)
 {
-	const wxWindowUpdateLocker quiet(this);
 	const wxFont usual = GetFont();
 	for (const wxString& line : lines) {
 		SetDefaultStyle(wxTextAttr(wxNullColour, wxNullColour, line.StartsWith("!") ? usual.Bold() : usual));
