@@ -1,6 +1,7 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 
 #include <algorithm>
+#include <map>
 #include <tuple>
 
 #include <wx/intl.h>
@@ -175,18 +176,28 @@ void CDownloadQueue::SortByPriority()
 void CDownloadQueue::CheckDiskSpace(milliseconds now)
 {
 	m_lastDiskSpaceCheck = now;
-	const int64_t free = CPreferences::TempDir.GetFreeSpace();
-	if (free < 0 || free >= GetLeastFreeSpace()) {
-		UseFreedSpace();
-		return;
-	}
-	CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, _("Temporary partition"));
+	std::map<CPath, bool> folders; // downloads stay where they have begun, maybe on another disk
+	const auto isFull = [&](const CPath& folder) {
+		const auto [entry, isNew] = folders.try_emplace(folder);
+		if (isNew) {
+			const int64_t free = folder.GetFreeSpace();
+			entry->second = free >= 0 && free < GetLeastFreeSpace();
+		}
+		return entry->second;
+	};
+	bool isAnyFull = isFull(CPreferences::TempDir);
 	for (CPartFile* file : CopyFileList()) {
 		const PartFileStatus status = file->GetStatus();
-		if (status != PartFileStatus::Error && status != PartFileStatus::Completing && !file->IsPaused()) {
+		if (status != PartFileStatus::Error && status != PartFileStatus::Completing && !file->IsPaused() &&
+		    isFull(file->GetFilePath())) {
 			file->WaitForSpace();
+			isAnyFull = true;
 		}
 	}
+	if (isAnyFull) {
+		CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, _("Temporary partition"));
+	}
+	UseFreedSpace();
 }
 
 /// Downloads that the full disk has paused go on as soon as there is room for them.
@@ -198,7 +209,7 @@ void CDownloadQueue::UseFreedSpace()
 		}
 		const CPartData& data = file->GetData();
 		const uint64_t waiting = data.GetGaps().GetGapSize() - data.GetMissing().GetGapSize();
-		if (CPreferences::TempDir.GetFreeSpace() - GetLeastFreeSpace() >
+		if (file->GetFilePath().GetFreeSpace() - GetLeastFreeSpace() >
 		    static_cast<int64_t>(data.GetNeededSpace() + waiting)) {
 			file->ResumeFile();
 		}

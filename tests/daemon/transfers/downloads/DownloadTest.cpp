@@ -270,6 +270,20 @@ TEST_F(Downloader, AFullDiskOnlyCostsTime)
 	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
 }
 
+TEST_F(Downloader, TheDiskThatHasADownloadCountsForIt)
+{
+	CPartFile& file = Download(SharedContent(1000));
+	const CPath folder = std::exchange(CPreferences::TempDir, CPath("/nowhere")); // for new ones
+	CPreferences::CheckDiskspace = true;
+	CPreferences::MinFreeDiskSpace = UINT32_MAX;
+	Tick(std::chrono::minutes(1));
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Insufficient);
+	CPreferences::MinFreeDiskSpace = 1;
+	Tick(std::chrono::minutes(1));
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Empty);
+	CPreferences::TempDir = folder;
+}
+
 TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
 {
 	SharedContent content(PARTSIZE + 10);
