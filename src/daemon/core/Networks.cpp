@@ -204,7 +204,8 @@ void CNetworks::ShowConnectionState()
 {
 	uint8_t state = GetState();
 	if (!m_network.endpoints.m_networkReady && m_kademlia.IsRunning()) {
-		state = static_cast<uint8_t>(state | (m_shownState & KAD_CONNECTED)); // the user knows already that the I2P router is away
+		// the user knows already that the I2P router is away
+		state = static_cast<uint8_t>(state | (m_shownState & KAD_CONNECTED));
 	}
 	const auto changed = static_cast<uint8_t>(state ^ std::exchange(m_shownState, state));
 	const auto tell = [&](State what, const wxString& begun, const wxString& ended) {

@@ -201,7 +201,7 @@ private:
 	bool m_isHelloAnswerPending = false;
 	bool m_hasSaidHello = false;
 	bool m_isCallHidden = false; ///< our last one
-	bool m_hasSentInfo = false; ///< all that we need to know before we prove who we are
+	bool m_hasSentInfo = false;  ///< all that we need to know before we prove who we are
 	bool m_isOSInfoSent = false;
 	bool m_mustAskForFiles = false; ///< as soon as the connection stands
 };
