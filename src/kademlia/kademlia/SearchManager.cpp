@@ -47,30 +47,39 @@ std::vector<wxString> ChooseKeyword(const std::vector<wxString>& words)
 	return chosen != words.end() ? std::vector{*chosen} : std::vector<wxString>();
 }
 
-/// What has to be looked up: each file that meets the condition has one of these words at least. None when
-/// that can't be said.
-std::vector<wxString> ChooseKeywords(const SSearchTerm& term)
+/// What has to be looked up for a condition.
+struct LookUp {
+	std::vector<wxString> words;
+	bool findsAll = false; ///< each file that meets the condition has one of the words at least
+};
+
+LookUp ChooseKeywords(const SSearchTerm& term)
 {
 	switch (term.kind) {
-	case SSearchTerm::TermWords:
-		return ChooseKeyword(OnlyKeywords(GetDemandedWords(term)));
+	case SSearchTerm::TermWords: {
+		const std::vector<wxString> words = ChooseKeyword(OnlyKeywords(GetDemandedWords(term)));
+		return {words, !words.empty()};
+	}
 	case SSearchTerm::TermNot:
 		return ChooseKeywords(*term.left);
 	case SSearchTerm::TermAnd: {
-		const auto cost = [](const std::vector<wxString>& words) {
-			return std::tuple(words.empty(), std::ranges::any_of(words, IsExtension), words.size());
+		const auto cost = [](const LookUp& side) {
+			return std::tuple(side.words.empty(), !side.findsAll,
+			    std::ranges::any_of(side.words, IsExtension), side.words.size());
 		};
 		return std::min(ChooseKeywords(*term.left), ChooseKeywords(*term.right),
 		    [&cost](const auto& a, const auto& b) { return cost(a) < cost(b); });
 	}
 	case SSearchTerm::TermOr: {
-		std::vector<wxString> words = ChooseKeywords(*term.left);
-		for (const wxString& word : ChooseKeywords(*term.right)) {
-			if (std::ranges::find(words, word) == words.end()) {
-				words.push_back(word);
+		LookUp both = ChooseKeywords(*term.left);
+		const LookUp right = ChooseKeywords(*term.right);
+		both.findsAll &= right.findsAll;
+		for (const wxString& word : right.words) {
+			if (std::ranges::find(both.words, word) == both.words.end()) {
+				both.words.push_back(word);
 			}
 		}
-		return words;
+		return both;
 	}
 	default:
 		return {};
@@ -145,7 +154,7 @@ CSearchManager::KeywordSearch CSearchManager::PrepareFindKeywords(
 		CMemFile file(conditions);
 		const auto term = CreateSearchExpressionTree(file);
 		demanded = OnlyKeywords(GetDemandedWords(*term));
-		keywords = ChooseKeywords(*term);
+		keywords = ChooseKeywords(*term).words;
 	}
 	if (keywords.empty()) {
 		return {.ids = {}, .refusal = _("Kademlia: search keyword too short")};

@@ -15,7 +15,7 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 	TestNetwork kad;
 	kad.Build(20);
 	for (const auto& [name, id] :
-	    std::map<const char*, uint8_t>{{"red old song.mp3", 7}, {"green film.avi", 8}}) {
+	    std::map<const char*, uint8_t>{{"red old song.mp3", 7}, {"my green film.avi", 8}}) {
 		const CMD4Hash hash(std::vector<uint8_t>(16, id).data());
 		kad.nodes[0]->Share(name, hash, 1000);
 		kad.nodes[0]->Publish(hash);
@@ -36,6 +36,7 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 	         {{"red NOT old", "", "", 0, 0, 0}, 0},
 	         {{"red OR green", "", "", 0, 0, 0}, 2},
 	         {{"green OR (red AND NOTHING)", "", "", 0, 0, 0}, 1},
+	         {{"(my OR blue) AND green", "", "", 0, 0, 0}, 1}, // "my" is too short to be looked up
 	         {{"red", "Video", "", 0, 0, 0}, 0},
 	         {{"red", "", "ogg", 0, 0, 0}, 0},
 	         {{"red", "", "", 1001, 0, 0}, 0},
