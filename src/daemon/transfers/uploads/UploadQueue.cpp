@@ -426,5 +426,5 @@ void CUploadQueue::SuspendUpload(const CMD4Hash& file)
 void CUploadQueue::ResumeUpload(const CMD4Hash& file)
 {
 	m_suspendedlist.erase(file);
-	AddLogLine(CFormat(_("Resuming uploads of file: %s")) % file.Encode());
+	LOG_DEBUG(LogCategory::UploadQueue, "Resuming uploads of file: " + file.Encode());
 }
