@@ -5,18 +5,6 @@
 
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
-#include "libs/common/Format.h"
-
-namespace {
-
-/// For a friend without a name.
-wxString GetShortName(const CI2PAddress& dest)
-{
-	const CI2PAddress::Raw& raw = dest.GetRaw();
-	return CFormat("%x") % (raw[0] | raw[1] << 8);
-}
-
-} // namespace
 
 CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
     : wxDialog(parent, wxID_ANY, _("Add a Friend")), m_mirror(mirror)
@@ -56,7 +44,7 @@ void CAddFriend::OnAdd()
 		return;
 	}
 	const wxString name = GetText(IDW_FRIEND_NAME);
-	m_mirror.friendlist.AddFriend(hash, dest, name.empty() ? GetShortName(dest) : name);
+	m_mirror.friendlist.AddFriend(hash, dest, name.empty() ? dest.GetHashCodeText() : name);
 	EndModal(wxID_OK);
 }
 

@@ -13,7 +13,6 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/networks/NetworkIds.h"
 #include "gui/widgets/Pictures.h"
-#include "libs/common/Format.h"
 
 namespace {
 
@@ -23,11 +22,8 @@ constexpr auto NODES_PERIOD = 30s;
 
 std::vector<CListColumn<CI2PAddress>> GetColumns()
 {
-	const auto getCode = [](const CI2PAddress& node) -> wxString {
-		return CFormat("%x") % (node.hashCode() & 0xFFFF);
-	};
 	return {
-	    {_("udp"), 100, "u", getCode, By(getCode)},
+	    {_("udp"), 100, "u", &CI2PAddress::GetHashCodeText, By(&CI2PAddress::GetHashCodeText)},
 	    {_("udp key"), 400, "U", [](const CI2PAddress& node) { return node.GetText(); },
 	        By(&CI2PAddress::GetText)},
 	};

@@ -35,11 +35,6 @@ double Kilobytes(uint64_t bytes)
 	return static_cast<double>(bytes) / 1024;
 }
 
-wxString DestText(const CI2PAddress& dest)
-{
-	return CFormat("%x") % (dest.hashCode() & 0xFFFF);
-}
-
 void AddServer(wxMenu& menu, const CMirror& mirror)
 {
 	const ConnectionState& state = mirror.serverconnect.GetState();
@@ -48,10 +43,12 @@ void AddServer(wxMenu& menu, const CMirror& mirror)
 	AddInfo(
 	    menu, _("ClientID: ") + (hasId ? (CFormat("%u") % state.clientId).GetString() : _("Not connected")));
 	AddInfo(menu, _("ServerName: ") + (server == nullptr ? _("Not connected") : server->name));
-	AddInfo(menu, _("ServerDest: ") + (server == nullptr ? _("Not Connected") : DestText(server->dest)));
-	AddInfo(menu, state.tcpDest.IsValid() ? "TCP Dest: " + DestText(state.tcpDest) : "TCP Dest: Not Ready");
+	AddInfo(
+	    menu, _("ServerDest: ") + (server == nullptr ? _("Not Connected") : server->dest.GetHashCodeText()));
 	AddInfo(menu,
-	    CPreferences::UDPEnabled ? _("UDP Dest: ") + DestText(state.udpDest) : _("UDP Dest: Not Ready"));
+	    state.tcpDest.IsValid() ? "TCP Dest: " + state.tcpDest.GetHashCodeText() : "TCP Dest: Not Ready");
+	AddInfo(menu, CPreferences::UDPEnabled ? _("UDP Dest: ") + state.udpDest.GetHashCodeText()
+	                                       : _("UDP Dest: Not Ready"));
 }
 
 wxMenu* MakeClientMenu(const CMirror& mirror)
