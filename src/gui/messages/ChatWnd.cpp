@@ -68,6 +68,9 @@ void CChatWnd::BindCommands()
 
 void CChatWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
 {
+	if (changes.friends.empty()) {
+		return;
+	}
 	m_friendList->UpdateItems(changes.friends);
 	for (const uint64_t id : changes.friends) {
 		if (const CFriend* entry = m_mirror.friendlist.Find(id)) {
