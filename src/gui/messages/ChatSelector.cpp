@@ -35,11 +35,11 @@ CChatSelector::CChatSelector(wxWindow* parent, wxWindowID id) : CVarkNotebook(pa
 	SetPictures({GetPicture("chat", TAB_PICTURE_SIZE), smallIcons(4)});
 }
 
-CChatSession& CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)
+void CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)
 {
 	if (const int tab = FindTabByPeer(peer); tab != wxNOT_FOUND) {
 		SetSelection(static_cast<size_t>(tab));
-		return *GetCurrentSession();
+		return;
 	}
 	auto* session = new CChatSession(this, peer);
 	const wxDateTime now = wxDateTime::Now();
@@ -48,7 +48,6 @@ CChatSession& CChatSelector::OpenSession(const CI2PAddress& peer, const wxString
 	    *wxRED);
 	AddPage(session, name, true, 0);
 	CUserEvents::ProcessEvent(CUserEvents::NewChatSession, name);
-	return *session;
 }
 
 CChatSession* CChatSelector::GetCurrentSession() const

@@ -24,7 +24,7 @@ public:
 	CChatSelector(wxWindow* parent, wxWindowID id);
 
 	/// Shows the chat with this peer, a new one if there is none.
-	CChatSession& OpenSession(const CI2PAddress& peer, const wxString& name);
+	void OpenSession(const CI2PAddress& peer, const wxString& name);
 	[[nodiscard]] CChatSession* GetCurrentSession() const;
 	void CloseSessionTab(const CI2PAddress& peer);
 	void RenameTab(const CI2PAddress& peer, const wxString& name);

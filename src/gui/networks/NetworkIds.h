@@ -24,7 +24,6 @@ enum {
 	IDW_NETWORK_NOTEBOOK,
 	IDW_KAD_NODES = 10338,
 	IDW_SERVERS_LABEL = 10420,
-	IDW_KAD_GRAPH,
 };
 
 /// Commands of the menu of a server.

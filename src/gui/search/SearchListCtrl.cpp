@@ -117,11 +117,6 @@ std::size_t CSearchListCtrl::GetHiddenCount() const
 void CSearchListCtrl::SetFilter(const CSearchFilter& filter)
 {
 	m_filter = filter;
-	ShowResults();
-}
-
-void CSearchListCtrl::ShowResults()
-{
 	SetItems(m_mirror.searchlist.GetSearchResults(m_search).GetIds());
 }
 

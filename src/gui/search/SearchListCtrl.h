@@ -24,7 +24,6 @@ public:
 	[[nodiscard]] std::size_t GetHiddenCount() const;
 
 	void SetFilter(const CSearchFilter& filter);
-	void ShowResults();
 	/// As UpdateItems, and so that names follow the file that they belong to.
 	void UpdateResults(const std::vector<uint64_t>& results);
 
