@@ -78,6 +78,13 @@ protected:
 			}
 		}
 	}
+	/// A text of each, one below the other.
+	[[nodiscard]] wxString DescribeSelected(const std::function<wxString(const T& object)>& describe) const
+	{
+		wxString text;
+		ForEachSelected([&](const T& object) { text += (text.empty() ? "" : "\n") + describe(object); });
+		return text;
+	}
 
 	[[nodiscard]] wxString GetCellText(RowId row, std::size_t column) const override
 	{

@@ -223,10 +223,8 @@ void CServerListCtrl::RemoveServer(RowId row)
 
 void CServerListCtrl::OnCopyLinks() const
 {
-	wxString text;
-	ForEachSelected([&](const CServer& server) {
-		text += (text.empty() ? "" : "\n") + ("ed2k://|server|" + server.dest.GetText() + "/");
-	});
+	const wxString text = DescribeSelected(
+	    [](const CServer& server) { return "ed2k://|server|" + server.dest.GetText() + "/"; });
 	if (!text.empty()) {
 		CopyTextToClipboard(text);
 	}

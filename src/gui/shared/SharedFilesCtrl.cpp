@@ -219,9 +219,7 @@ void CSharedFilesCtrl::OnCreateURI(int command)
 		    _("You need a HighID to create a valid sourcelink"), _("WARNING"), wxOK | wxICON_ERROR, this);
 		return;
 	}
-	wxString text;
-	ForEachSelected(
-	    [&](const CKnownFile& file) { text += (text.empty() ? "" : "\n") + MakeLink(file, command); });
+	const wxString text = DescribeSelected([&](const CKnownFile& file) { return MakeLink(file, command); });
 	if (!text.empty()) {
 		CopyTextToClipboard(text);
 	}
@@ -229,9 +227,7 @@ void CSharedFilesCtrl::OnCreateURI(int command)
 
 void CSharedFilesCtrl::OnGetFeedback()
 {
-	wxString text;
-	ForEachSelected(
-	    [&](const CKnownFile& file) { text += (text.empty() ? "" : "\n") + file.GetInfoSummary(); });
+	const wxString text = DescribeSelected(&CKnownFile::GetInfoSummary);
 	if (!text.empty()) {
 		CopyTextToClipboard(
 		    CFormat(_("Feedback from: %s (%s)\n\n")) % CPreferences::Nick % GetFullVersion(GUI_NAMES) + text);

@@ -226,10 +226,8 @@ void CDownloadListCtrl::ClearCompleted()
 
 void CDownloadListCtrl::OnCopyLinks(bool isMagnet) const
 {
-	wxString text;
-	ForEachSelected([&](const CPartFile& file) {
-		text += (text.empty() ? "" : "\n") +
-		        (isMagnet ? CreateMagnetLink(file.GetLinked()) : CreateED2kLink(file.GetLinked()));
+	const wxString text = DescribeSelected([&](const CPartFile& file) {
+		return isMagnet ? CreateMagnetLink(file.GetLinked()) : CreateED2kLink(file.GetLinked());
 	});
 	if (!text.empty()) {
 		CopyTextToClipboard(text);
@@ -238,17 +236,10 @@ void CDownloadListCtrl::OnCopyLinks(bool isMagnet) const
 
 void CDownloadListCtrl::OnCopyFeedback() const
 {
-	wxString text;
-	ForEachSelected([&](const CPartFile& file) {
-		text +=
-		    text.empty()
-		        ? (CFormat(_("Feedback from: %s (%s)\n\n")) % CPreferences::Nick % GetFullVersion(GUI_NAMES))
-		              .GetString()
-		        : "\n";
-		text += file.GetInfoSummary();
-	});
+	const wxString text = DescribeSelected(&CPartFile::GetInfoSummary);
 	if (!text.empty()) {
-		CopyTextToClipboard(text);
+		CopyTextToClipboard(
+		    CFormat(_("Feedback from: %s (%s)\n\n")) % CPreferences::Nick % GetFullVersion(GUI_NAMES) + text);
 	}
 }
 
