@@ -152,15 +152,18 @@ void CHistoryGraph::ShowNewPoints()
 CHistoryGraph::Sample CHistoryGraph::Measure(const StatisticsHistory::Point& point, bool isNewest)
 {
 	if (m_kind == GraphKind::Connections) {
-		// The history doesn't have these two, so they are known from now on only.
-		double uploads = isNewest ? 0 : std::numeric_limits<double>::quiet_NaN();
-		double downloads = uploads;
-		for (const uint64_t id : m_mirror.clientlist.GetIds()) {
-			const CUpDownClient& client = *m_mirror.clientlist.Find(id);
+		const double connections = point.connections;
+		if (!isNewest) { // the history doesn't have the other two, so they are known from now on only
+			constexpr double UNKNOWN = std::numeric_limits<double>::quiet_NaN();
+			return {UNKNOWN, connections, UNKNOWN};
+		}
+		double uploads = 0;
+		double downloads = 0;
+		for (const CUpDownClient& client : m_mirror.clientlist.GetAll()) {
 			uploads += client.uploadState == US_UPLOADING ? 1 : 0;
 			downloads += client.downloadState == DS_DOWNLOADING ? 1 : 0;
 		}
-		return {uploads, static_cast<double>(point.connections), downloads};
+		return {uploads, connections, downloads};
 	}
 	const double value = m_kind == GraphKind::Downloads ? point.downloadRate / KILO
 	                     : m_kind == GraphKind::Uploads ? point.uploadRate / KILO
