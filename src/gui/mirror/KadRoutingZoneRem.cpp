@@ -3,27 +3,9 @@
 #include <wx/intl.h>
 #include <wx/tokenzr.h>
 
-#include "data/CFile.h"
 #include "gui/mirror/Mirror.h"
 #include "libs/common/Format.h"
-
-namespace {
-
-bool WriteFile(const CPath& path, const std::string& text)
-{
-	try {
-		CFile file;
-		if (!file.Open(path, CFile::ModeSafeWrite)) {
-			return false;
-		}
-		file.Write(text.data(), text.size());
-		return file.Close();
-	} catch (const CVarkException&) {
-		return false;
-	}
-}
-
-} // namespace
+#include "libs/platform/ReplaceFile.h"
 
 void CKadRoutingZoneRem::StartKad()
 {
@@ -73,7 +55,7 @@ void CKadRoutingZoneRem::RequestNodes(OnNodes onNodes)
 void CKadRoutingZoneRem::ExportKadNodes(const CPath& file)
 {
 	RequestText([file](const wxString& text) {
-		if (!WriteFile(file, text.utf8_string())) {
+		if (platform::ReplaceFile(file.GetNative(), text.utf8_string())) {
 			AddLogLine(
 			    CFormat(_("The nodes could not be written to '%s'.")) % file.GetPrintable(), LOG_CRITICAL);
 		}
