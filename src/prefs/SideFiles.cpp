@@ -114,7 +114,6 @@ void CPreferences::ReloadSharedFolders()
 		return; // the file may hold more than we know: neither is lost
 	}
 	m_sharedFolders.clear();
-	m_areFoldersNew = false;
 	for (const wxString& line : file.ReadLines(TextReadSkipEmpty + TextReadSkipComments)) {
 		m_sharedFolders.push_back(FindSharedFolder(line));
 		if (!m_sharedFolders.back().DirExists()) {

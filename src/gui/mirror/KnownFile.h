@@ -44,7 +44,6 @@ public:
 	[[nodiscard]] virtual bool IsCPartFile() const { return false; }
 	/// Whether it is a download that isn't complete.
 	[[nodiscard]] virtual bool IsPartFile() const { return false; }
-	[[nodiscard]] bool IsCompleted() const { return !IsPartFile(); }
 	/// Whether others can get it from us: a place among the shared files.
 	[[nodiscard]] virtual bool IsShared() const { return true; }
 

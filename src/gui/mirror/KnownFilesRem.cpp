@@ -190,13 +190,6 @@ const CPartFile* CKnownFilesRem::FindDownload(uint64_t id) const
 	return file != nullptr && file->IsCPartFile() ? static_cast<const CPartFile*>(file) : nullptr;
 }
 
-const CKnownFile* CKnownFilesRem::FindByHash(const CMD4Hash& hash) const
-{
-	const auto files = GetAll();
-	const auto found = std::ranges::find_if(files, [&](const CKnownFile& file) { return file.hash == hash; });
-	return found == files.end() ? nullptr : &*found;
-}
-
 CKnownFilesRem::Totals CKnownFilesRem::GetTotals() const
 {
 	Totals totals;

@@ -12,8 +12,6 @@ class CKnownFilesRem : public CRemoteContainer<CKnownFile> {
 public:
 	/// Null when there is no such download.
 	[[nodiscard]] const CPartFile* FindDownload(uint64_t id) const;
-	/// A file keeps its hash when it gets another id, as a download does that leaves the list of downloads.
-	[[nodiscard]] const CKnownFile* FindByHash(const CMD4Hash& hash) const;
 
 	/// What peers wanted of all files since the daemon's start, and got.
 	struct Totals {

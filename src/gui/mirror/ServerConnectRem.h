@@ -23,8 +23,6 @@ struct ConnectionState {
 	CI2PAddress udpDest{};      ///< ours; not valid while I2P isn't ready
 	CI2PAddress tcpDest{};
 
-	/// Whether there is something to disconnect from.
-	[[nodiscard]] bool IsInANetwork() const { return isED2KConnecting || isED2KConnected || isKadRunning; }
 	[[nodiscard]] bool operator==(const ConnectionState&) const = default;
 };
 

@@ -67,7 +67,7 @@ bool CVarkNotebook::TryBefore(wxEvent& event)
 void CVarkNotebook::OnRightDown(wxMouseEvent& event)
 {
 	const int tab = GetTabNear(event.GetPosition());
-	if (!m_isPopupEnabled || tab == wxNOT_FOUND) {
+	if (tab == wxNOT_FOUND) {
 		event.Skip();
 		return;
 	}

@@ -25,7 +25,6 @@ public:
 	    const wxPoint& position = wxDefaultPosition, const wxSize& size = wxDefaultSize, long style = 0,
 	    const wxString& name = wxNotebookNameStr);
 
-	void EnablePopup(bool isEnabled) { m_isPopupEnabled = isEnabled; }
 	/// It gets the right clicks on tabs, in its own coordinates, in place of the menu.
 	void SetPopupHandler(wxWindow* handler) { m_popupHandler = handler; }
 
@@ -49,7 +48,6 @@ private:
 	[[nodiscard]] int GetTabByPicture(const wxPoint& position) const;
 	void Tell(wxEventType type, int page);
 
-	bool m_isPopupEnabled = true;
 	bool m_isDeleting = false;
 	wxWindow* m_popupHandler = nullptr;
 };

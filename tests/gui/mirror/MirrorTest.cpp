@@ -155,7 +155,7 @@ TEST_F(MirrorTest, AConnectionStateTellsOurNetworks)
 	mirror.RequestStatistics();
 	core.Answer(EC_OP_GET_STATISTICS, answer(EC_STATE_I2P_READY | EC_STATE_ED2K_CONNECTED,
 	                                      {CECTag(EC_TAG_SERVER, 9U), CECTag(EC_TAG_ED2K_ID, 77U)}));
-	EXPECT_TRUE(state.isED2KConnected && state.IsInANetwork() && !state.isKadRunning);
+	EXPECT_TRUE(state.isED2KConnected && !state.isKadRunning);
 	EXPECT_EQ(state.currentServer, 9U);
 	EXPECT_EQ(state.clientId, 77U);
 	EXPECT_TRUE(told.back().connection);

@@ -264,11 +264,12 @@ TEST_F(RealDaemonTest, ShowsBothSidesOfADownloadThatASearchHasFound)
 	other.WaitUntil("His slot", [&] { return Only(other.mirror.clientlist).hasFriendSlot; });
 
 	router.SetFaults({});
-	daemon.WaitUntil("The whole file", [&] { return OnlyDownload().IsCompleted(); });
+	daemon.WaitUntil("The whole file", [&] { return !OnlyDownload().IsPartFile(); });
 	const CMD4Hash hash = OnlyDownload().hash;
 	mirror.downloadqueue.ClearCompletedDownloads({OnlyDownload().id});
 	daemon.WaitUntil("No download", [&] { return !Only(mirror.knownfiles).IsCPartFile(); });
-	EXPECT_EQ(mirror.knownfiles.FindByHash(hash)->place, daemon.File("Incoming"));
+	EXPECT_EQ(Only(mirror.knownfiles).hash, hash);
+	EXPECT_EQ(Only(mirror.knownfiles).place, daemon.File("Incoming"));
 }
 
 } // namespace

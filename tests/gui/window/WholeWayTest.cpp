@@ -128,7 +128,7 @@ TEST_F(WholeWay, AWordLeadsToAFileThatIsRatedAndSharedInTurn)
 	bob.WaitUntil("The download in it", [&] { return tabs.GetPageText(1) == "Films (1/1)"; });
 
 	router.SetFaults({});
-	bob.WaitUntil("The whole file", [&] { return FindDownload(download)->IsCompleted(); });
+	bob.WaitUntil("The whole file", [&] { return !FindDownload(download)->IsPartFile(); });
 	EXPECT_TRUE(ReadWholeFile(bob.File("Incoming/summer.avi")) == content);
 	bob.ShowPage(IDT_SHARED_FILES);
 	WaitForRow(bob, IDW_SHARED_LIST);
@@ -175,6 +175,6 @@ TEST_F(WholeWay, ALinkLeadsToAFileAlsoWhenAllProgramsStartAnewMeanwhile)
 	download = WaitForRow(bob, IDW_DOWNLOAD_LIST);
 	EXPECT_GT(FindDownload(download)->completed, 0U);
 	router.SetFaults({});
-	bob.WaitUntil("The whole file", [&] { return FindDownload(download)->IsCompleted(); });
+	bob.WaitUntil("The whole file", [&] { return !FindDownload(download)->IsPartFile(); });
 	EXPECT_TRUE(ReadWholeFile(bob.File("Incoming/summer.avi")) == content);
 }
