@@ -139,10 +139,14 @@ void CHistoryGraph::ShowNewPoints()
 	m_shown = history.total;
 	for (std::size_t i = history.points.size() - count; i < history.points.size(); ++i) {
 		m_samples.push_back(Measure(history.points[i], i + 1 == history.points.size()));
-		m_graph->AppendPoints(m_samples.back());
 		if (m_samples.size() > StatisticsHistory::MAX_POINTS) {
 			m_samples.pop_front();
 		}
+	}
+	if (count == 1) {
+		m_graph->AppendPoints(m_samples.back());
+	} else if (count > 1) {
+		Redraw();
 	}
 	if (m_kind == GraphKind::Connections) {
 		FitConnections();
@@ -218,8 +222,10 @@ void CHistoryGraph::FitConnections()
 void CHistoryGraph::Redraw()
 {
 	m_graph->Empty();
-	for (const Sample& sample : m_samples) {
-		m_graph->AppendPoints(sample);
+	// Each takes a pixel. Older ones would only be pushed out of the picture again.
+	const auto room = static_cast<std::size_t>(std::max(m_graph->GetClientSize().x, 3));
+	for (std::size_t i = m_samples.size() - std::min(room, m_samples.size()); i < m_samples.size(); ++i) {
+		m_graph->AppendPoints(m_samples[i]);
 	}
 }
 
