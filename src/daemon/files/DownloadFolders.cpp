@@ -17,16 +17,18 @@ CDownloadFolders::CDownloadFolders(const CPath& list) : m_list(list)
 
 void CDownloadFolders::Add(const CPath& folder)
 {
+	m_used.insert(folder);
 	if (std::ranges::none_of(m_folders, [&](const CPath& known) { return known.IsSameDir(folder); })) {
 		m_folders.push_back(folder);
 		Save();
 	}
 }
 
-void CDownloadFolders::RemoveEmpty()
+void CDownloadFolders::RemoveEmpty(const std::set<CPath>& inUse)
 {
-	const auto isEmpty = [](const CPath& folder) {
-		return folder.DirExists() && ListPartMets(folder).empty();
+	const auto isEmpty = [&](const CPath& folder) {
+		return m_used.contains(folder) && !inUse.contains(folder) && folder.DirExists() &&
+		       ListPartMets(folder).empty();
 	};
 	if (std::erase_if(m_folders, isEmpty) > 0) {
 		Save();

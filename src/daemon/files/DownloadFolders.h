@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "libs/common/Path.h"
@@ -13,13 +14,17 @@ public:
 
 	/// Some may be missing at the moment, such as those on a disk that is not connected.
 	[[nodiscard]] const std::vector<CPath>& GetAll() const { return m_folders; }
+	/// To be called for each folder in which a download lies.
 	void Add(const CPath& folder);
-	/// Forgets those in which no download is left.
-	void RemoveEmpty();
+	/// Forgets those whose last download has ended since the start. One that was empty all the time may be
+	/// the place of a disk that is not connected.
+	/// @param inUse these have downloads, whatever can be seen there at the moment
+	void RemoveEmpty(const std::set<CPath>& inUse);
 
 private:
 	void Save() const;
 
 	CPath m_list;
 	std::vector<CPath> m_folders;
+	std::set<CPath> m_used; ///< since the start
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <tuple>
 
 #include <wx/intl.h>
@@ -61,9 +62,11 @@ CDownloadQueue::~CDownloadQueue() = default;
 
 void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 {
-	m_folders.RemoveEmpty();
-	m_folders.Add(tempDir);
-	for (const CPath& folder : m_folders.GetAll()) {
+	std::vector<CPath> folders = m_folders.GetAll();
+	if (std::ranges::none_of(folders, [&](const CPath& known) { return known.IsSameDir(tempDir); })) {
+		folders.push_back(tempDir);
+	}
+	for (const CPath& folder : folders) {
 		LoadFolder(folder);
 	}
 	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
@@ -93,6 +96,9 @@ void CDownloadQueue::LoadFolder(const CPath& folder)
 		}
 	}
 	const std::vector<CPath> records = ListPartMets(folder);
+	if (!records.empty()) {
+		m_folders.Add(records.front().GetPath());
+	}
 	std::size_t number = 0;
 	for (const CPath& record : records) {
 		AddLogLine(CFormat(_("Loading PartFile %u of %u")) % ++number % records.size(), LOG_CONSOLE);
@@ -118,7 +124,13 @@ void CDownloadQueue::SaveAll()
 		AddLogLine(CFormat(_("Saving PartFile %u of %u")) % ++number % files.size(), LOG_CONSOLE);
 		file->Finish();
 	}
-	if (m_saver.Finish() && !m_files.empty()) {
+	const bool isSaved = m_saver.Finish();
+	std::set<CPath> folders;
+	for (const auto& file : m_files) {
+		folders.insert(file->GetFilePath());
+	}
+	m_folders.RemoveEmpty(folders);
+	if (isSaved && !m_files.empty()) {
 		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
 	}
 }

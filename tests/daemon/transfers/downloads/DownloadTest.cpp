@@ -284,6 +284,30 @@ TEST_F(Downloader, TheDiskThatHasADownloadCountsForIt)
 	CPreferences::TempDir = folder;
 }
 
+TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
+{
+	const CPath folder = CPreferences::TempDir;
+	const std::filesystem::path disk = temp.Path();
+	const std::filesystem::path away = incoming.File("away");
+	const CMD4Hash hash = Download(SharedContent(1000)).GetFileHash();
+	CPreferences::TempDir = CPreferences::IncomingDir; // for new ones
+	Restart([&] {                                      // what is left of a disk is an empty folder
+		std::filesystem::rename(disk, away);
+		std::filesystem::create_directory(disk);
+	});
+	EXPECT_EQ(Queue().GetFileByID(hash), nullptr);
+	Restart([&] {
+		std::filesystem::remove(disk);
+		std::filesystem::rename(away, disk);
+	});
+	ASSERT_NE(Queue().GetFileByID(hash), nullptr);
+
+	Queue().GetFileByID(hash)->Delete();
+	Restart([&] { std::filesystem::remove_all(disk); });
+	EXPECT_FALSE(log.Contains("is missing")) << "a folder without downloads is the user's to delete";
+	CPreferences::TempDir = folder;
+}
+
 TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
 {
 	SharedContent content(PARTSIZE + 10);
