@@ -137,7 +137,7 @@ public:
 	static inline bool IsClientCryptLayerSupported = false;
 	static inline bool IsCryptLayerRequested = false;
 	static inline bool IsClientCryptLayerRequired = false;
-	static inline uint8_t CryptoPaddingLenght = 0;
+	static inline uint8_t CryptoPaddingLenght = 0; ///< 255: we choose MaxPadding
 	static inline uint32_t CryptoKadUDPKey = 0;
 	static inline bool IpFilterClients = false;
 	static inline bool IpFilterServers = false;
@@ -198,6 +198,7 @@ public:
 	// Without a key: they last as long as the process.
 	static inline uint16_t I2CPPort = 0; ///< the router's client port; 7654 while I2PServerInternal is on
 	static inline bool UDPEnabled = true;
+	static inline uint8_t MaxPadding = 0; ///< bytes in the handshake of a hidden stream
 	static inline bool PrefsFlag180B = false;
 	static inline bool PrefsFlag1902 = false;
 	static inline bool PrefsFlag1903 = false;

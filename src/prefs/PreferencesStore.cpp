@@ -28,7 +28,7 @@ wxString DownloadKey(uint8_t kind)
 	return CFormat("/HTTPDownload/URL_%d") % kind;
 }
 
-/// 255 stands for any length from 0 to 253.
+/// 255 stands for any limit from 0 to 253, another one in each run.
 uint8_t ChosenPadding(uint8_t setting)
 {
 	return setting == 255 ? static_cast<uint8_t>(GetRandomUint8() % 254) : setting;
@@ -54,7 +54,7 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 	});
 	SetVerboseDebug(VerboseDebug);
 	EnforceUploadDownloadRatio();
-	CryptoPaddingLenght = ChosenPadding(CryptoPaddingLenght);
+	MaxPadding = ChosenPadding(CryptoPaddingLenght);
 	SlotAllocation = std::max<uint16_t>(SlotAllocation, 1);
 }
 

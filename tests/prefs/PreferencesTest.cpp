@@ -45,6 +45,15 @@ TEST(Preferences, SettingsComeBackAfterARestart)
 	EXPECT_FALSE(CPreferences::ICH);
 }
 
+TEST(Preferences, AnyPaddingStaysThatWhenWeChooseOne)
+{
+	Settings settings;
+	settings.RestartWith("orvex.conf", "[Obfuscation]\nCryptoPaddingLenght=255\n");
+	EXPECT_LT(CPreferences::MaxPadding, 254);
+	settings.Prefs().Save();
+	EXPECT_NE(settings.Content("orvex.conf").find("CryptoPaddingLenght=255"), std::string::npos);
+}
+
 TEST(Preferences, OddValuesAreReadAsEver)
 {
 	Settings settings;

@@ -25,7 +25,7 @@ bool CEncryptedStreamSocket::IsStreamObfuscated() const
 HandshakeSettings CEncryptedStreamSocket::GetHandshakeSettings() const
 {
 	return {.userHash = m_own.userHash,
-	    .maxPadding = CPreferences::CryptoPaddingLenght,
+	    .maxPadding = CPreferences::MaxPadding,
 	    .isPlainRefused = OwnObfuscation().isRequired,
 	    .isServerTest = std::ranges::find(m_own.serversTestingUs, GetPeer()) != m_own.serversTestingUs.end()};
 }
