@@ -126,6 +126,9 @@ void CServerConnect::ConnectToServer(CServer& server)
 		    LOG_CRITICAL);
 		return;
 	}
+	if (m_servers.serverlist->GetServerByDest(server.GetDest()) != &server) {
+		return; // was deleted while we waited for the filter
+	}
 	Disconnect();
 	m_connecting = true;
 	m_singleConnect = true;

@@ -204,3 +204,15 @@ TEST_F(ServerConnect, TakesOneListOfServersForEachQuestion)
 	ASSERT_TRUE(test.RunUntil([&] { return connection.GetCurrentServer()->users == 9; }));
 	EXPECT_EQ(test.servers.serverlist->GetCount(), 3U);
 }
+
+TEST(ServerConnectEarly, LeavesAServerAloneThatIsDeletedWhileTheFilterLoads)
+{
+	Router router;
+	TestServers test;
+	CServer& server = test.Add(Destination(1));
+	test.servers.serverconnect->ConnectToServer(server);
+	test.servers.serverlist->RemoveServer(server);
+	test.GoOnline(router);
+	test.servers.serverconnect->OnFilterReady();
+	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
+}
