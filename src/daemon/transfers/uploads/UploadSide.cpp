@@ -117,7 +117,7 @@ uint32_t UploadSide::CalculateScore() const
 	if (m_client.GetFriendSlot() && !m_client.HasLowID()) {
 		return FRIEND_SCORE;
 	}
-	if (IsBanned() || GetUploadState() == US_UPLOADING) {
+	if (m_session != nullptr && m_session->IsOpen()) {
 		return 0;
 	}
 	const std::chrono::duration<double> waited = m_client.GetTransfers().Now() - m_waitStart;

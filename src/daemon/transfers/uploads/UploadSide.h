@@ -66,6 +66,7 @@ public:
 
 	// --- What the upload queue calls
 	QueuePlace place;
+	/// For somebody who may have a slot: bans don't count here.
 	[[nodiscard]] uint32_t CalculateScore() const;
 	void StartSession();
 	void EndSession();
