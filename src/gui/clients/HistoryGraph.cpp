@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numeric>
 #include <utility>
 
 #include <wx/intl.h>
@@ -71,24 +70,22 @@ layout::CPiece MakeKey(const Curve& curve)
 
 void CAverages::Add(double value)
 {
-	m_sum += value;
+	m_sums.push_back(m_sums.back() + value);
 	++m_count;
-	m_last.push_front(value);
-	if (m_last.size() > MAX_COUNT) {
-		m_last.pop_back();
+	if (m_sums.size() > MAX_COUNT + 1) {
+		m_sums.pop_front();
 	}
 }
 
 double CAverages::GetOfAll() const
 {
-	return m_count == 0 ? 0 : m_sum / m_count;
+	return m_count == 0 ? 0 : m_sums.back() / m_count;
 }
 
 double CAverages::GetOfLast(std::size_t count) const
 {
-	const std::size_t known = std::min(std::max<std::size_t>(count, 1), m_last.size());
-	const auto end = m_last.begin() + static_cast<std::ptrdiff_t>(known);
-	return known == 0 ? 0 : std::accumulate(m_last.begin(), end, 0.0) / static_cast<double>(known);
+	const std::size_t known = std::min(std::max<std::size_t>(count, 1), m_sums.size() - 1);
+	return known == 0 ? 0 : (m_sums.back() - m_sums[m_sums.size() - 1 - known]) / static_cast<double>(known);
 }
 
 CHistoryGraph::CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind)
@@ -139,15 +136,11 @@ void CHistoryGraph::ShowNewPoints()
 	m_shown = history.total;
 	for (std::size_t i = history.points.size() - count; i < history.points.size(); ++i) {
 		m_samples.push_back(Measure(history.points[i], i + 1 == history.points.size()));
-		if (m_samples.size() > StatisticsHistory::MAX_POINTS) {
-			m_samples.pop_front();
-		}
 	}
-	if (count == 1) {
-		m_graph->AppendPoints(m_samples.back());
-	} else if (count > 1) {
-		Redraw();
+	if (m_samples.size() > StatisticsHistory::MAX_POINTS) {
+		m_samples.erase(m_samples.begin(), m_samples.end() - StatisticsHistory::MAX_POINTS);
 	}
+	m_graph->AppendPoints(std::span(m_samples).last(count));
 	if (m_kind == GraphKind::Connections) {
 		FitConnections();
 	}
@@ -222,11 +215,7 @@ void CHistoryGraph::FitConnections()
 void CHistoryGraph::Redraw()
 {
 	m_graph->Empty();
-	// Each takes a pixel. Older ones would only be pushed out of the picture again.
-	const auto room = static_cast<std::size_t>(std::max(m_graph->GetClientSize().x, 3));
-	for (std::size_t i = m_samples.size() - std::min(room, m_samples.size()); i < m_samples.size(); ++i) {
-		m_graph->AppendPoints(m_samples[i]);
-	}
+	m_graph->AppendPoints(m_samples);
 }
 
 double CHistoryGraph::GetUpper() const

@@ -25,9 +25,8 @@ public:
 	static constexpr std::size_t MAX_COUNT = 6000; ///< 100 minutes, which the settings allow
 
 private:
-	double m_sum = 0;
 	double m_count = 0;
-	std::deque<double> m_last; ///< the newest first
+	std::deque<double> m_sums{0}; ///< of all values, and before each of the last ones
 };
 
 /// A graph of the daemon's history and the key to its colours. It shows a value, its average of the last
@@ -55,6 +54,6 @@ private:
 	uint64_t m_shown = 0; ///< points of the history
 	std::chrono::seconds m_step{};
 	CAverages m_averages;
-	std::deque<Sample> m_samples; ///< the oldest first; for another size or range
+	std::vector<Sample> m_samples; ///< the oldest first; for another size or range
 	unsigned m_connectionsScale = 1;
 };

@@ -111,29 +111,37 @@ void COScopeCtrl::Stop()
 	Refresh(false);
 }
 
-void COScopeCtrl::AppendPoints(const std::vector<double>& values)
+void COScopeCtrl::AppendPoints(std::span<const Values> sets)
 {
-	wxASSERT(values.size() == m_plots.size());
 	if (m_curves.IsOk()) {
-		const wxSize size = m_curves.GetSize();
-		wxMemoryDC dc(m_curves);
-		dc.GetGraphicsContext()->SetAntialiasMode(wxANTIALIAS_NONE); // else short lines come out dim
-		dc.Blit(0, 0, size.x - 1, size.y, &dc, 1, 0);
-		dc.SetPen(GetBackgroundColour());
-		dc.DrawLine(size.x - 1, 0, size.x - 1, size.y);
-		for (std::size_t i = 0; i < m_plots.size(); ++i) {
-			const Plot& plot = m_plots[i];
-			if (std::isnan(plot.lastValue) || std::isnan(values[i])) {
-				continue;
+		const auto room = static_cast<std::size_t>(m_curves.GetWidth() - 1); // lines begin a column before
+		DrawCurves(sets.last(std::min(sets.size(), room)));
+		Refresh(false);
+	}
+}
+
+void COScopeCtrl::DrawCurves(std::span<const Values> sets)
+{
+	const wxSize size = m_curves.GetSize();
+	const int firstColumn = size.x - static_cast<int>(sets.size());
+	wxMemoryDC dc(m_curves);
+	dc.GetGraphicsContext()->SetAntialiasMode(wxANTIALIAS_NONE); // else short lines come out dim
+	dc.Blit(0, 0, firstColumn, size.y, &dc, size.x - firstColumn, 0);
+	dc.SetPen(*wxTRANSPARENT_PEN);
+	dc.SetBrush(GetBackgroundColour());
+	dc.DrawRectangle(firstColumn, 0, size.x - firstColumn, size.y);
+	for (std::size_t i = 0; i < m_plots.size(); ++i) {
+		Plot& plot = m_plots[i];
+		dc.SetPen(plot.colour);
+		int column = firstColumn;
+		for (const Values& values : sets) {
+			if (!std::isnan(plot.lastValue) && !std::isnan(values[i])) {
+				dc.DrawLine(column - 1, GetRow(plot, plot.lastValue), column, GetRow(plot, values[i]));
 			}
-			dc.SetPen(plot.colour);
-			dc.DrawLine(size.x - 2, GetRow(plot, plot.lastValue), size.x - 1, GetRow(plot, values[i]));
+			plot.lastValue = values[i];
+			++column;
 		}
 	}
-	for (std::size_t i = 0; i < m_plots.size(); ++i) {
-		m_plots[i].lastValue = values[i];
-	}
-	Refresh(false);
 }
 
 void COScopeCtrl::OnPaint(wxPaintEvent& /*event*/)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include <wx/bitmap.h>
@@ -27,8 +28,9 @@ public:
 	void Stop(); ///< says so below the graph
 	void Empty();
 
-	/// One value for each plot. Nothing is drawn for one that isn't a number.
-	void AppendPoints(const std::vector<double>& values);
+	using Values = std::vector<double>; ///< one for each plot; nothing is drawn for one that isn't a number
+	/// @param sets the oldest first; those that don't fit into the picture cost nothing
+	void AppendPoints(std::span<const Values> sets);
 
 private:
 	struct Plot {
@@ -41,6 +43,7 @@ private:
 	void OnPaint(wxPaintEvent& event);
 	void OnSize(wxSizeEvent& event);
 
+	void DrawCurves(std::span<const Values> sets);
 	void DrawTexts(wxDC& dc, const wxRect& area) const;
 	[[nodiscard]] int GetRow(const Plot& plot, double value) const; ///< in the picture of the curves
 	[[nodiscard]] wxRect GetPlotArea() const;

@@ -33,6 +33,15 @@ protected:
 		    [this] { return m_graph->GetClientSize() == wxSize(TestWindow::WIDTH, TestWindow::HEIGHT); }));
 	}
 
+	void Append(const std::vector<double>& values)
+	{
+		std::vector<COScopeCtrl::Values> sets;
+		for (const double value : values) {
+			sets.push_back({value});
+		}
+		m_graph->AppendPoints(sets);
+	}
+
 	/// Whether the curve is in these rows of the column, and in no others.
 	[[nodiscard]] bool IsCurveAt(int column, const std::vector<int>& rows)
 	{
@@ -72,18 +81,19 @@ TEST_F(OScopeCtrl, DrawsValuesAtTheirHeight)
 	         {10, TOP + 1},
 	         {1e9, TOP + 1},
 	     }) {
-		m_graph->AppendPoints({value});
-		m_graph->AppendPoints({value});
-		m_graph->AppendPoints({value});
+		Append({value, value, value});
 		EXPECT_TRUE(IsCurveAt(RIGHT - 1, {row})) << value;
 	}
 }
 
 TEST_F(OScopeCtrl, ItsCurveWandersAndStaysUntilTheRangeChanges)
 {
-	for (const double value : {4, 4, 4, 0, 0, 0, 0, 0}) {
-		m_graph->AppendPoints({value});
+	Append(std::vector<double>(2 * TestWindow::WIDTH, 7)); // more than fit
+	Append({4, 4});
+	for (const double value : {4, 0, 0}) {
+		Append({value});
 	}
+	Append({0, 0, 0});
 	constexpr int ROW = BOTTOM - 4 * (BOTTOM - TOP + 1) / 10;
 	EXPECT_TRUE(IsCurveAt(RIGHT - 6, {ROW}));
 	m_graph->SetGridColour(*wxWHITE);
