@@ -1,10 +1,9 @@
 #include <malloc.h>
 
 #include <benchmark/benchmark.h>
-#include <wx/init.h>
 
+#include "Toolkit.h"
 #include "gui/list/ObjectList.h"
-#include "libs/platform/System.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
@@ -30,14 +29,6 @@ std::vector<CListColumn<File>> GetColumns()
 		    By(&File::size)});
 	}
 	return columns;
-}
-
-/// For the whole program, because the screen ends with it.
-const wxInitializer& StartToolkit()
-{
-	platform::ReserveStandardStreams();
-	static const wxInitializer toolkit;
-	return toolkit;
 }
 
 /// Many begin alike, as those of real collections do.

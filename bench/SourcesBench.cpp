@@ -1,10 +1,9 @@
 #include <benchmark/benchmark.h>
-#include <wx/init.h>
 
+#include "Toolkit.h"
 #include "gui/clients/SourceListCtrl.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
-#include "libs/platform/System.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
@@ -14,14 +13,6 @@ constexpr int LIST = 4711;
 constexpr uint32_t FILES = 10'000;
 constexpr uint32_t CLIENTS = 50'000;
 constexpr uint32_t FIRST_CLIENT = FILES + 1;
-
-/// For the whole program, because the screen ends with it.
-const wxInitializer& StartToolkit()
-{
-	platform::ReserveStandardStreams();
-	static const wxInitializer toolkit;
-	return toolkit;
-}
 
 /// So many sources below so many downloads, all of which are selected. Every fifth is a source of two.
 class SourceList {
