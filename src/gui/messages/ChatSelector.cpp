@@ -6,6 +6,7 @@
 #include "gui/widgets/Colours.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -46,7 +47,8 @@ void CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)
 	session->AppendChatText(" *** " + (CFormat(_("Chat-Session Started: %s (%x) - %s %s")) % name %
 	                                      peer.hashCode() % now.FormatISODate() % now.FormatISOTime()),
 	    *wxRED);
-	AddPage(session, name, true, 0);
+	session->peerName = name;
+	AddPage(session, Shorten(OneLine(name)), true, 0);
 	CUserEvents::ProcessEvent(CUserEvents::NewChatSession, name);
 }
 
@@ -65,7 +67,8 @@ void CChatSelector::CloseSessionTab(const CI2PAddress& peer)
 void CChatSelector::RenameTab(const CI2PAddress& peer, const wxString& name)
 {
 	if (const int tab = FindTabByPeer(peer); tab != wxNOT_FOUND && !name.empty()) {
-		SetPageText(static_cast<size_t>(tab), name);
+		static_cast<CChatSession*>(GetPage(static_cast<size_t>(tab)))->peerName = name;
+		SetPageText(static_cast<size_t>(tab), Shorten(OneLine(name)));
 	}
 }
 

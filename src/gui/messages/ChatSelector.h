@@ -14,6 +14,8 @@ public:
 	/// Every line but the first begins with the time.
 	void AppendChatText(const wxString& line, const wxColour& colour);
 
+	wxString peerName; ///< which may be too long for the tab
+
 private:
 	CI2PAddress m_peer;
 };

@@ -151,8 +151,6 @@ void CChatWnd::OnMenuAddFriend()
 	if (client != clients.end()) {
 		m_mirror.friendlist.AddFriend(*client);
 	} else {
-		const int tab = m_chatSelector->GetSelection();
-		m_mirror.friendlist.AddFriend(
-		    CMD4Hash(), peer, m_chatSelector->GetPageText(static_cast<size_t>(tab)));
+		m_mirror.friendlist.AddFriend(CMD4Hash(), peer, m_chatSelector->GetCurrentSession()->peerName);
 	}
 }

@@ -1,11 +1,14 @@
 #include "gui/networks/LogView.h"
 
+#include "libs/common/StringFunctions.h"
+
 namespace {
 
 /// More are kept in the log file. The oldest go in blocks, because that takes as long for one as for many.
 constexpr int MOST_LINES = 6000;
 constexpr int KEPT_LINES = 5000;
-const wxSize FIRST_SIZE(400, 150); ///< until there is another: a scrollbar needs some room
+constexpr std::size_t LONGEST_LINE = 2000; ///< the toolkit thinks for seconds about one of 60,000 characters
+const wxSize FIRST_SIZE(400, 150);         ///< until there is another: a scrollbar needs some room
 
 } // namespace
 
@@ -21,7 +24,7 @@ void CLogView::AddLines(const std::vector<wxString>& lines)
 	const wxFont usual = GetFont();
 	for (const wxString& line : lines) {
 		SetDefaultStyle(wxTextAttr(wxNullColour, wxNullColour, line.StartsWith("!") ? usual.Bold() : usual));
-		AppendText(line.Mid(1));
+		AppendText(Shorten(line.Mid(1).Trim(), LONGEST_LINE) + "\n");
 	}
 	DropOldLines();
 	ShowPosition(GetLastPosition());

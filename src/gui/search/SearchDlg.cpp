@@ -14,6 +14,7 @@
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -29,7 +30,7 @@ constexpr int MOST_SOURCES = 1000;
 
 wxString GetTabTitle(const wxString& text, bool isMarked, std::size_t shownCount, std::size_t hiddenCount)
 {
-	return (isMarked ? "!" : "") + text + " " +
+	return (isMarked ? "!" : "") + Shorten(text) + " " +
 	       (hiddenCount == 0 ? CFormat("(%u)") % shownCount
 	                         : CFormat("(%u/%u)") % shownCount % (shownCount + hiddenCount));
 }
@@ -136,7 +137,7 @@ void CSearchDlg::TakeSettings()
 	m_form.FixSearchTypes();
 	std::vector<wxString> categories{_("Main")};
 	for (std::size_t i = 1; i < m_mirror.preferences.GetCatCount(); ++i) {
-		categories.push_back(m_mirror.preferences.GetCategory(i).title);
+		categories.push_back(Shorten(m_mirror.preferences.GetCategory(i).title));
 	}
 	m_form.UpdateCatChoice(categories);
 }

@@ -11,6 +11,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/search/SearchIds.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -163,7 +164,7 @@ void CSearchListCtrl::FillMenu(wxMenu& menu)
 	auto* categories = new wxMenu;
 	const int count = std::min(static_cast<int>(preferences.GetCatCount()), MAX_CATEGORIES);
 	for (int i = 0; i < count; ++i) {
-		const wxString title = preferences.GetCategory(static_cast<std::size_t>(i)).title;
+		const wxString title = Shorten(preferences.GetCategory(static_cast<std::size_t>(i)).title);
 		categories->Append(IDM_RESULT_CATEGORY + i,
 		    i == 0 ? _("Main") : (title.empty() ? wxString(" ") : wxControl::EscapeMnemonics(title)));
 	}

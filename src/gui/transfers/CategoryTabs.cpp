@@ -11,6 +11,7 @@
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -93,7 +94,7 @@ void CCategoryTabs::UpdateCatTabTitles()
 	    CPreferences::ShowInfoOnCatTabs ? CountDownloads(m_mirror) : std::vector<Counts>();
 	for (std::size_t i = 0; i < m_notebook.GetPageCount(); ++i) {
 		wxString title = i == 0 ? GetCategoryFilterName(CPreferences::AllcatType)
-		                        : m_mirror.preferences.GetCategory(i).title;
+		                        : Shorten(m_mirror.preferences.GetCategory(i).title);
 		if (i < counts.size()) {
 			title += CFormat(" (%u/%u)") % counts[i].active % counts[i].total;
 		}

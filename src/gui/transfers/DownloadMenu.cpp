@@ -9,6 +9,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/TransferIds.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -67,7 +68,7 @@ wxMenu* MakeCategoryMenu(const CPreferences& preferences)
 	auto* menu = new wxMenu;
 	const std::size_t count = std::min<std::size_t>(preferences.GetCatCount(), MAX_CATEGORIES);
 	for (std::size_t i = 0; count > 1 && i < count; ++i) {
-		const wxString title = wxControl::EscapeMnemonics(preferences.GetCategory(i).title);
+		const wxString title = wxControl::EscapeMnemonics(Shorten(preferences.GetCategory(i).title));
 		menu->Append(IDM_ASSIGN_CATEGORY + static_cast<int>(i),
 		    i == 0 ? _("unassign") : (title.empty() ? wxString(" ") : title)); // an empty one can't be shown
 	}

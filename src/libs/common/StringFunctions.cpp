@@ -87,3 +87,8 @@ wxString OneLine(wxString text)
 	}
 	return text;
 }
+
+wxString Shorten(const wxString& text, std::size_t length)
+{
+	return text.length() <= length ? text : text.Left(length) + L"\u2026";
+}

@@ -22,3 +22,7 @@
 
 /// The text with a blank for every control character and line break, so that it fills one line.
 [[nodiscard]] wxString OneLine(wxString text);
+
+/// The beginning of a text that is longer than that, with an ellipsis.
+/// @param length without one, what fits a tab, a menu or a choice
+[[nodiscard]] wxString Shorten(const wxString& text, std::size_t length = 40);
