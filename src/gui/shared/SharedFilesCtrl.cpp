@@ -10,7 +10,7 @@
 #include "data/CFile.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/CommentDialog.h"
-#include "gui/layout/AskForText.h"
+#include "gui/clients/RenameFile.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/shared/Collection.h"
 #include "gui/shared/SharedColumns.h"
@@ -146,22 +146,9 @@ void CSharedFilesCtrl::OnKeyPressed(wxKeyEvent& event)
 
 void CSharedFilesCtrl::OnRename()
 {
-	const CKnownFile* file = GetFirstSelected();
-	if (file == nullptr) {
-		return;
+	if (const CKnownFile* file = GetFirstSelected()) {
+		AskForNewName(this, m_mirror, *file);
 	}
-	const RowId row = file->id;
-	const wxString oldName = file->name;
-	const wxString name = AskForText(this, _("Enter new name for this file:"), _("File rename"), oldName);
-	const CKnownFile* renamed = m_mirror.knownfiles.Find(row);
-	if (renamed == nullptr || name.empty() || name == oldName) {
-		return;
-	}
-	if (!IsFileName(name)) {
-		wxMessageBox(_("A file can't be called like that."), _("File rename"), wxOK | wxICON_ERROR, this);
-		return;
-	}
-	m_mirror.sharedfiles.RenameFile(*renamed, name);
 }
 
 void CSharedFilesCtrl::OnAddCollection()

@@ -7,7 +7,7 @@
 #include "app/CommandLine.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/CommentDialogLst.h"
-#include "gui/layout/AskForText.h"
+#include "gui/clients/RenameFile.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/DownloadColumns.h"
 #include "gui/transfers/DownloadMenu.h"
@@ -189,16 +189,8 @@ void CDownloadListCtrl::OnDeleteDownloads()
 
 void CDownloadListCtrl::OnRename()
 {
-	const CPartFile* file = GetOnlySelected();
-	if (file == nullptr || !file->IsPartFile()) {
-		return;
-	}
-	const RowId row = file->id;
-	const wxString oldName = file->name;
-	const wxString name = AskForText(this, _("Enter new name for this file:"), _("File rename"), oldName);
-	const CPartFile* renamed = m_mirror.knownfiles.FindDownload(row);
-	if (renamed != nullptr && !name.empty() && name != oldName) {
-		m_mirror.sharedfiles.RenameFile(*renamed, name);
+	if (const CPartFile* file = GetOnlySelected(); file != nullptr && file->IsPartFile()) {
+		AskForNewName(this, m_mirror, *file);
 	}
 }
 

@@ -9,12 +9,15 @@
 
 #include "data/SizeText.h"
 #include "gui/clients/CommentDialogLst.h"
+#include "gui/clients/RenameFile.h"
 #include "gui/layout/Layout.h"
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/FileNameCleanup.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
+
+using layout::ShowText;
 
 namespace {
 
@@ -123,10 +126,11 @@ void CFileDetailDialog::BindCommands()
 	bind(IDW_FILE_CLEANUP, [this] {
 		SetNewName(TidyFileName(static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue()), true);
 	});
-	bind(IDW_FILE_RENAME, [this] { OnRename(); });
+	bind(IDW_FILE_RENAME, [this] { (void)TakeName(); });
 	bind(IDW_FILE_OK, [this] {
-		OnRename();
-		EndModal(wxID_OK);
+		if (TakeName()) {
+			EndModal(wxID_OK);
+		}
 	});
 	bind(IDW_FILE_SHOW_COMMENTS, [this] { CCommentDialogLst(this, m_mirror, m_download).ShowModal(); });
 	Bind(
@@ -158,26 +162,18 @@ const CPartFile* CFileDetailDialog::GetDownload() const
 	return m_mirror.knownfiles.FindDownload(m_download);
 }
 
-void CFileDetailDialog::ShowValue(int id, const wxString& text)
-{
-	auto& label = *static_cast<wxStaticText*>(FindWindow(id));
-	if (label.GetLabelText() != text) {
-		label.SetLabelText(text);
-	}
-}
-
 void CFileDetailDialog::ShowData()
 {
 	const CPartFile* file = GetDownload();
 	if (file == nullptr) {
 		return;
 	}
-	ShowValue(IDW_FILE_FULL_NAME, file->name);
-	ShowValue(IDW_FILE_MET_NAME, file->GetPartMetName());
-	ShowValue(IDW_FILE_HASH, file->hash.Encode());
-	ShowValue(IDW_FILE_SIZE, CFormat("%u bytes (%s)") % file->size % FormatByteCount(file->size));
-	ShowValue(IDW_FILE_STATUS, file->GetStatusText());
-	ShowValue(IDW_FILE_LAST_SEEN_COMPLETE, GetLastSeenText(*file));
+	ShowText(*this, IDW_FILE_FULL_NAME, file->name);
+	ShowText(*this, IDW_FILE_MET_NAME, file->GetPartMetName());
+	ShowText(*this, IDW_FILE_HASH, file->hash.Encode());
+	ShowText(*this, IDW_FILE_SIZE, CFormat("%u bytes (%s)") % file->size % FormatByteCount(file->size));
+	ShowText(*this, IDW_FILE_STATUS, file->GetStatusText());
+	ShowText(*this, IDW_FILE_LAST_SEEN_COMPLETE, GetLastSeenText(*file));
 	ShowTransfer(*file);
 	if (!m_nameEdited) {
 		SetNewName(file->name, false);
@@ -185,23 +181,23 @@ void CFileDetailDialog::ShowData()
 	UpdateRenameButton(*file);
 	FindWindow(IDW_FILE_SHOW_COMMENTS)->Enable(!file->comments.empty());
 	UpdateNameList(*file);
-	Layout();
 }
 
 void CFileDetailDialog::ShowTransfer(const CPartFile& file)
 {
-	ShowValue(IDW_FILE_FOUND_SOURCES, CFormat("%i") % file.sourceCount);
-	ShowValue(IDW_FILE_TRANSFERRING_SOURCES, CFormat("%i") % file.transferringSourceCount);
-	ShowValue(IDW_FILE_PART_COUNT, CFormat("%i") % file.GetPartCount());
-	ShowValue(IDW_FILE_AVAILABLE, GetAvailableText(file));
-	ShowValue(IDW_FILE_DATARATE, CFormat(_("%.2f kB/s")) % (file.speed / 1024.0));
-	ShowValue(IDW_FILE_ACTIVE_TIME, FormatDuration(file.activeTime));
-	ShowValue(IDW_FILE_TRANSFERRED, FormatByteCount(file.transferred));
-	ShowValue(IDW_FILE_COMPLETED_SIZE, FormatByteCount(file.completed) + " / (" +
-	                                       (CFormat(_("%.1f%% done")) % file.GetPercentCompleted()) + ")");
-	ShowValue(IDW_FILE_LOST_CORRUPTION, FormatByteCount(file.lostByCorruption));
-	ShowValue(IDW_FILE_GAINED_COMPRESSION, FormatByteCount(file.gainedByCompression));
-	ShowValue(IDW_FILE_SAVED_ICH, FormatShortNumber(file.partsSavedByICH));
+	ShowText(*this, IDW_FILE_FOUND_SOURCES, CFormat("%i") % file.sourceCount);
+	ShowText(*this, IDW_FILE_TRANSFERRING_SOURCES, CFormat("%i") % file.transferringSourceCount);
+	ShowText(*this, IDW_FILE_PART_COUNT, CFormat("%i") % file.GetPartCount());
+	ShowText(*this, IDW_FILE_AVAILABLE, GetAvailableText(file));
+	ShowText(*this, IDW_FILE_DATARATE, CFormat(_("%.2f kB/s")) % (file.speed / 1024.0));
+	ShowText(*this, IDW_FILE_ACTIVE_TIME, FormatDuration(file.activeTime));
+	ShowText(*this, IDW_FILE_TRANSFERRED, FormatByteCount(file.transferred));
+	ShowText(*this, IDW_FILE_COMPLETED_SIZE,
+	    FormatByteCount(file.completed) + " / (" + (CFormat(_("%.1f%% done")) % file.GetPercentCompleted()) +
+	        ")");
+	ShowText(*this, IDW_FILE_LOST_CORRUPTION, FormatByteCount(file.lostByCorruption));
+	ShowText(*this, IDW_FILE_GAINED_COMPRESSION, FormatByteCount(file.gainedByCompression));
+	ShowText(*this, IDW_FILE_SAVED_ICH, FormatShortNumber(file.partsSavedByICH));
 }
 
 void CFileDetailDialog::UpdateNameList(const CPartFile& file)
@@ -264,13 +260,17 @@ void CFileDetailDialog::OnTakeover()
 	}
 }
 
-void CFileDetailDialog::OnRename()
+bool CFileDetailDialog::TakeName()
 {
 	const CPartFile* file = GetDownload();
-	const wxString name = static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue();
-	if (file != nullptr && m_nameEdited && file->IsUnfinished() && !name.empty() && name != file->name) {
-		m_mirror.sharedfiles.RenameFile(*file, name);
-		m_nameEdited = false;
-		UpdateRenameButton(*file);
+	if (file == nullptr || !m_nameEdited || !file->IsUnfinished()) {
+		return true;
 	}
+	const wxString name = static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue();
+	if (!RenameFile(this, m_mirror, *file, name)) {
+		return false;
+	}
+	m_nameEdited = false;
+	UpdateRenameButton(*file);
+	return true;
 }

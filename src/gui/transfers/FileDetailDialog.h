@@ -61,7 +61,6 @@ private:
 	/// Null when it has gone meanwhile.
 	[[nodiscard]] const CPartFile* GetDownload() const;
 	void ShowData();
-	void ShowValue(int id, const wxString& text);
 	void ShowTransfer(const CPartFile& file);
 	void UpdateNameList(const CPartFile& file);
 	void UpdateRenameButton(const CPartFile& file);
@@ -69,7 +68,8 @@ private:
 	void Step(int by);
 	void SetNewName(const wxString& name, bool isEdited);
 	void OnTakeover();
-	void OnRename();
+	/// @return false when the user has to choose another name
+	bool TakeName();
 
 	CMirror& m_mirror;
 	std::vector<uint64_t> m_downloads;

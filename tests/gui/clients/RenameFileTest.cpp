@@ -1,0 +1,31 @@
+#include "gui/clients/RenameFile.h"
+
+#include <gtest/gtest.h>
+
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
+#include "support/EventLoop.h"
+#include "support/window/Answers.h"
+#include "support/window/Screen.h"
+
+TEST(RenameFile, TheUserHearsAtOnceWhyAFileKeepsItsName)
+{
+	const EventLoop loop;
+	FakeCore core;
+	CMirror mirror(core);
+	const TestWindow window([](wxWindow* parent) { return new wxPanel(parent); });
+	mirror.RequestUpdate();
+	core.Answer(EC_OP_GET_UPDATE,
+	    Files({WithChildren(CECTag(EC_TAG_KNOWNFILE, 7U), {CECTag(EC_TAG_PARTFILE_NAME, "a.avi")})}));
+	const CKnownFile& file = *mirror.knownfiles.Find(7);
+	const Answers boxes(wxID_OK);
+
+	for (const char* name : {"", "..", "films/a.avi"}) {
+		EXPECT_FALSE(RenameFile(&window.GetFrame(), mirror, file, name)) << name;
+	}
+	EXPECT_EQ(boxes.GetCount(), 3);
+	EXPECT_TRUE(RenameFile(&window.GetFrame(), mirror, file, "b.avi"));
+	core.Refuse(EC_OP_RENAME_FILE, "Unable to rename file."); // there is one already
+	PaintAll();
+	EXPECT_EQ(boxes.GetCount(), 4);
+}
