@@ -10,6 +10,8 @@
 #include "gui/mirror/Mirror.h"
 #include "libs/common/Format.h"
 
+using layout::ShowText;
+
 namespace {
 
 wxString GetObfuscationText(Obfuscation obfuscation)
@@ -107,43 +109,36 @@ void CClientDetailDialog::ReceiveNotification(
 void CClientDetailDialog::ShowIdentity(const CUpDownClient& client)
 {
 	const bool isKnown = !client.userName.empty();
-	ShowValue(IDW_CLIENT_USERNAME, isKnown ? client.userName : _("Unknown"));
-	ShowValue(IDW_CLIENT_USERHASH, isKnown ? client.userHash.Encode() : _("Unknown"));
-	ShowValue(IDW_CLIENT_SOFTWARE,
+	ShowText(*this, IDW_CLIENT_USERNAME, isKnown ? client.userName : _("Unknown"));
+	ShowText(*this, IDW_CLIENT_USERHASH, isKnown ? client.userHash.Encode() : _("Unknown"));
+	ShowText(*this, IDW_CLIENT_SOFTWARE,
 	    client.GetSoftStr() + (client.osInfo.empty() ? wxString() : " (" + client.osInfo + ")"));
-	ShowValue(IDW_CLIENT_VERSION, client.versionText);
+	ShowText(*this, IDW_CLIENT_VERSION, client.versionText);
 	static_cast<wxTextCtrl*>(FindWindow(IDW_CLIENT_TCP_DEST))->ChangeValue(client.userDest.GetText());
 	static_cast<wxTextCtrl*>(FindWindow(IDW_CLIENT_UDP_DEST))->ChangeValue(client.udpDest.GetText());
 	const bool hasServer = client.serverDest.IsValid();
-	ShowValue(IDW_CLIENT_SERVER_IP, hasServer ? client.serverDest.GetHashCodeText() : _("Unknown"));
-	ShowValue(IDW_CLIENT_SERVER_NAME, hasServer ? client.serverName : _("Unknown"));
-	ShowValue(IDW_CLIENT_OBFUSCATION, GetObfuscationText(client.obfuscation));
+	ShowText(*this, IDW_CLIENT_SERVER_IP, hasServer ? client.serverDest.GetHashCodeText() : _("Unknown"));
+	ShowText(*this, IDW_CLIENT_SERVER_NAME, hasServer ? client.serverName : _("Unknown"));
+	ShowText(*this, IDW_CLIENT_OBFUSCATION, GetObfuscationText(client.obfuscation));
 }
 
 void CClientDetailDialog::ShowTransfers(const CUpDownClient& client)
 {
 	constexpr std::size_t LONGEST_NAME = 60;
 	const CKnownFile* file = m_mirror.knownfiles.Find(client.uploadFile);
-	ShowValue(IDW_CLIENT_CURRENT_REQUEST,
+	ShowText(*this, IDW_CLIENT_CURRENT_REQUEST,
 	    file == nullptr ? wxString("-") : CPath::TruncatePath(CPath(file->name), LONGEST_NAME));
-	ShowValue(IDW_CLIENT_AVG_UP_RATE, GetSpeedText(client.averageUpSpeed));
-	ShowValue(IDW_CLIENT_AVG_DOWN_RATE, GetSpeedText(client.averageDownSpeed));
-	ShowValue(IDW_CLIENT_UP_SESSION, FormatByteCount(client.transferredUp));
-	ShowValue(IDW_CLIENT_DOWN_SESSION, FormatByteCount(client.transferredDown));
-	ShowValue(IDW_CLIENT_UP_TOTAL, FormatByteCount(client.uploadedTotal));
-	ShowValue(IDW_CLIENT_DOWN_TOTAL, FormatByteCount(client.downloadedTotal));
-	ShowValue(IDW_CLIENT_SCORE_RATIO, CFormat("%.1f") % client.GetScoreRatio());
-	ShowValue(IDW_CLIENT_SECURE_IDENT, client.GetIdentText());
+	ShowText(*this, IDW_CLIENT_AVG_UP_RATE, GetSpeedText(client.averageUpSpeed));
+	ShowText(*this, IDW_CLIENT_AVG_DOWN_RATE, GetSpeedText(client.averageDownSpeed));
+	ShowText(*this, IDW_CLIENT_UP_SESSION, FormatByteCount(client.transferredUp));
+	ShowText(*this, IDW_CLIENT_DOWN_SESSION, FormatByteCount(client.transferredDown));
+	ShowText(*this, IDW_CLIENT_UP_TOTAL, FormatByteCount(client.uploadedTotal));
+	ShowText(*this, IDW_CLIENT_DOWN_TOTAL, FormatByteCount(client.downloadedTotal));
+	ShowText(*this, IDW_CLIENT_SCORE_RATIO, CFormat("%.1f") % client.GetScoreRatio());
+	ShowText(*this, IDW_CLIENT_SECURE_IDENT, client.GetIdentText());
 	const bool isQueued = client.uploadState != US_NONE;
-	ShowValue(
-	    IDW_CLIENT_QUEUE_RANK, isQueued ? (CFormat("%u") % client.queueRank).GetString() : wxString("-"));
-	ShowValue(IDW_CLIENT_QUEUE_SCORE, isQueued ? (CFormat("%u") % client.score).GetString() : wxString("-"));
-}
-
-void CClientDetailDialog::ShowValue(int id, const wxString& text)
-{
-	auto& label = *static_cast<wxStaticText*>(FindWindow(id));
-	if (label.GetLabelText() != text) {
-		label.SetLabelText(text);
-	}
+	ShowText(*this, IDW_CLIENT_QUEUE_RANK,
+	    isQueued ? (CFormat("%u") % client.queueRank).GetString() : wxString("-"));
+	ShowText(
+	    *this, IDW_CLIENT_QUEUE_SCORE, isQueued ? (CFormat("%u") % client.score).GetString() : wxString("-"));
 }

@@ -44,7 +44,6 @@ private:
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 	void ShowIdentity(const CUpDownClient& client);
 	void ShowTransfers(const CUpDownClient& client);
-	void ShowValue(int id, const wxString& text);
 
 	CMirror& m_mirror;
 	uint32_t m_client;

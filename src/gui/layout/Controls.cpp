@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include <wx/bmpbuttn.h>
 #include <wx/button.h>
 #include <wx/checkbox.h>
@@ -25,6 +27,25 @@ CPiece Control(Kind kind, std::function<wxWindow*(wxWindow* parent)> make)
 	return CPiece(
 	    {kind, [make = std::move(make)](const Place& place) { return new wxSizerItem(make(place.parent)); }});
 }
+
+/// A very long text is shortened in the middle, for it would widen its window.
+class CValueText : public wxStaticText {
+public:
+	CValueText(wxWindow* parent, wxWindowID id, const wxString& text)
+	    : wxStaticText(parent, id, text, wxDefaultPosition, wxDefaultSize, wxST_ELLIPSIZE_MIDDLE)
+	{
+		SetForegroundColour(ReadableOn(parent->GetBackgroundColour(), *wxBLUE));
+		InvalidateBestSize(); // the toolkit has asked before there was DoGetBestSize
+	}
+
+private:
+	wxSize DoGetBestSize() const override
+	{
+		constexpr int MOST_CHARACTERS = 40;
+		const wxSize size = wxStaticText::DoGetBestSize();
+		return {std::min(size.x, MOST_CHARACTERS * GetCharWidth()), size.y};
+	}
+};
 
 wxArrayString ToArray(const std::vector<wxString>& texts)
 {
@@ -56,11 +77,7 @@ CPiece Text(const wxString& text, wxWindowID id)
 
 CPiece Value(wxWindowID id, const wxString& text)
 {
-	return Control(Kind::VALUE, [=](wxWindow* parent) {
-		auto* value = new wxStaticText(parent, id, text);
-		value->SetForegroundColour(ReadableOn(parent->GetBackgroundColour(), *wxBLUE));
-		return value;
-	});
+	return Control(Kind::VALUE, [=](wxWindow* parent) { return new CValueText(parent, id, text); });
 }
 
 bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text)

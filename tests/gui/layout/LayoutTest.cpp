@@ -125,6 +125,27 @@ TEST(Layout, ADialogMayBeginInAFieldThatIsFull)
 	EXPECT_EQ(wxWindow::FindFocus(), dialog.FindWindow(NAME));
 }
 
+TEST(Layout, ADialogIsNeverLargerThanTheScreen)
+{
+	const EventLoop loop;
+	wxDialog dialog(nullptr, wxID_ANY, "Test");
+	Fill (&dialog)({
+	    Own([&](wxWindow* parent) {
+		    auto* list = new wxPanel(parent);
+		    list->SetMinSize(wxSize(200, 5000));
+		    return list;
+	    }),
+	    {Text("Full Name :"), Value(NAME, wxString('w', 5000))},
+	    Buttons({Button(wxID_OK, "OK")}),
+	});
+	dialog.Show();
+	PaintAll();
+	const wxRect screen = wxGetClientDisplayRect();
+	EXPECT_TRUE(screen.Contains(dialog.GetScreenRect()));
+	EXPECT_TRUE(screen.Contains(dialog.FindWindow(wxID_OK)->GetScreenRect()));
+	EXPECT_LT(dialog.GetSize().x, screen.width / 2) << "a long text makes it wide";
+}
+
 TEST(Layout, InAPartOfAWindowListsTouchTheEdgeAndFramesDoNot)
 {
 	EventLoop loop;
