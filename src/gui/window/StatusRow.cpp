@@ -6,6 +6,7 @@
 #include <wx/display.h>
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
+#include <wx/sizer.h>
 #include <wx/statbmp.h>
 #include <wx/stattext.h>
 
@@ -102,7 +103,14 @@ void CStatusRow::ShowEvent(const wxString& text)
 /// The window is never narrower than its texts, unless the screen is.
 void CStatusRow::SetText(wxWindowID id, const wxString& text)
 {
-	if (!layout::ShowText(*m_window, id, text) || m_window->GetClientSize().x == 0) {
+	auto& label = Get<wxStaticText>(id);
+	if (label.GetLabelText() == text) {
+		return;
+	}
+	label.SetLabelText(text);
+	HideWhatDoesNotFit();
+	m_window->Layout();
+	if (m_window->GetClientSize().x == 0) {
 		return; // a minimised window has no size, and would come back too wide
 	}
 	const int needed = std::min(m_window->GetBestSize().x, wxDisplay(m_window).GetClientArea().width);
@@ -113,4 +121,23 @@ void CStatusRow::SetText(wxWindowID id, const wxString& text)
 			m_window->SetClientSize(needed, size.y);
 		}
 	}
+}
+
+/// On a small screen the last event and the networks matter most.
+void CStatusRow::HideWhatDoesNotFit()
+{
+	constexpr int EDGES = 20;
+	constexpr std::size_t USERS_START = 2; // a line, a picture and a text
+	constexpr std::size_t RATES_START = 5;
+	constexpr std::size_t RATES_END = 8;
+	const int room = wxDisplay(m_window).GetClientArea().width - m_window->FromDIP(EDGES);
+	wxSizer& row = *Get<wxWindow>(EVENT).GetContainingSizer();
+	const auto show = [&row](std::size_t start, std::size_t end, bool isShown) {
+		for (std::size_t i = start; i < end; ++i) {
+			row.Show(i, isShown);
+		}
+	};
+	show(USERS_START, RATES_END, true);
+	show(USERS_START, RATES_START, row.CalcMin().x <= room);
+	show(RATES_START, RATES_END, row.CalcMin().x <= room);
 }

@@ -33,6 +33,7 @@ private:
 	}
 	void ShowWholeEvent() const;
 	void SetText(wxWindowID id, const wxString& text);
+	void HideWhatDoesNotFit();
 
 	const CMirror& m_mirror;
 	wxWindow* m_window = nullptr;
