@@ -151,8 +151,10 @@ void CtarvoDlg::BindCommands()
 	Bind(wxEVT_MOVE, remember);
 	Bind(
 	    wxEVT_MENU, [](wxCommandEvent&) { LaunchUrl(PROJECT_HELP); }, wxID_HELP);
-	wxAcceleratorEntry keys[] = {{wxACCEL_CTRL, 'Q', wxID_EXIT}, {wxACCEL_NORMAL, WXK_F1, wxID_HELP}};
-	SetAcceleratorTable(wxAcceleratorTable(std::size(keys), keys));
+	std::vector<wxAcceleratorEntry> keys = CMainToolbar::GetKeys();
+	keys.emplace_back(wxACCEL_CTRL, 'Q', wxID_EXIT);
+	keys.emplace_back(wxACCEL_NORMAL, WXK_F1, wxID_HELP);
+	SetAcceleratorTable(wxAcceleratorTable(static_cast<int>(keys.size()), keys.data()));
 }
 
 void CtarvoDlg::SetActiveDialog(Page page)

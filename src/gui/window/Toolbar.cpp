@@ -8,6 +8,7 @@
 #include <wx/toolbar.h>
 
 #include "gui/widgets/Pictures.h"
+#include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -117,12 +118,14 @@ void CMainToolbar::Fill()
 	m_toolbar->AddTool(
 	    IDT_CONNECT, GetActionLabel(*m_toolbar, m_action), connButtonImages(LookOf(m_action).picture));
 	m_toolbar->AddSeparator();
-	for (const PageTool& tool : PAGE_TOOLS) {
+	for (std::size_t i = 0; i < PAGE_TOOLS.size(); ++i) {
+		const PageTool& tool = PAGE_TOOLS.at(i);
 		m_toolbar->AddCheckTool(tool.id, wxGetTranslation(tool.label), guiImages(tool.picture),
-		    wxBitmapBundle(), wxGetTranslation(tool.tip));
+		    wxBitmapBundle(), CFormat("%s (Alt+%u)") % wxGetTranslation(tool.tip) % (i + 1));
 	}
 	m_toolbar->AddSeparator();
-	m_toolbar->AddTool(IDT_PREFERENCES, _("Preferences"), guiImages(26), _("Preferences Settings Window"));
+	m_toolbar->AddTool(IDT_PREFERENCES, _("Preferences"), guiImages(26),
+	    CFormat("%s (Ctrl+,)") % _("Preferences Settings Window"));
 	m_toolbar->AddTool(IDT_ABOUT, _("About"), guiImages(29), _("About/Help"));
 }
 
@@ -161,4 +164,13 @@ std::optional<Page> CMainToolbar::FindPage(int tool)
 		}
 	}
 	return std::nullopt;
+}
+
+std::vector<wxAcceleratorEntry> CMainToolbar::GetKeys()
+{
+	std::vector<wxAcceleratorEntry> keys{{wxACCEL_CTRL, ',', IDT_PREFERENCES}};
+	for (std::size_t i = 0; i < PAGE_TOOLS.size(); ++i) {
+		keys.emplace_back(wxACCEL_ALT, '1' + static_cast<int>(i), PAGE_TOOLS.at(i).id);
+	}
+	return keys;
 }

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <optional>
+#include <vector>
+
+#include <wx/accel.h>
 
 #include "gui/mirror/PollCycle.h"
 #include "gui/window/StatusTexts.h"
@@ -33,6 +36,8 @@ public:
 	void ShowPage(Page page);
 	void ShowAction(ConnectAction action);
 
+	/// The keys that do what its tools do: nobody gets to these without a mouse.
+	[[nodiscard]] static std::vector<wxAcceleratorEntry> GetKeys();
 	/// The page that a tool opens.
 	[[nodiscard]] static std::optional<Page> FindPage(int tool);
 
