@@ -109,6 +109,7 @@ void CServerConnect::OnPassEnd()
 		m_nextPass = m_servers.now();
 	} else {
 		AddLogLine(_("Failed to connect to all servers listed. Making another pass."), LOG_CRITICAL);
+		m_servers.serverlist->ForgiveFailures(); // it is rather our own network that fails
 		m_tryObfuscated = OwnObfuscation().isRequested;
 		m_nextPass = m_servers.now() + RETRY_DELAY;
 	}

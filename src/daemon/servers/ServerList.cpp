@@ -104,6 +104,13 @@ void CServerList::RemoveDeadServers()
 	}
 }
 
+void CServerList::ForgiveFailures()
+{
+	for (const auto& server : m_list) {
+		server->failedCount = 0;
+	}
+}
+
 /// Until the filter is ready it blocks everybody; the list is gone through again then.
 bool CServerList::IsFiltered(const CServer& server) const
 {

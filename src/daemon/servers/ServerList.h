@@ -33,6 +33,8 @@ public:
 	/// Not while we are connected to it.
 	void RemoveServer(CServer& server);
 	void RemoveDeadServers();
+	/// None of them counts as dead any more.
+	void ForgiveFailures();
 	/// Removes those that the IP filter blocks. When we are connected to one, we go to another.
 	void FilterServers();
 	void SetStaticServer(CServer& server, bool isStatic);

@@ -1,5 +1,7 @@
 #include "daemon/servers/ServerConnect.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "TestServers.h"
@@ -30,13 +32,21 @@ struct ServerConnect : testing::Test {
 	{
 		return test.RunUntil([&] { return test.log.Contains(line); });
 	}
+	/// All servers have failed so many times.
+	[[nodiscard]] bool WaitForPassEnd(std::ptrdiff_t count)
+	{
+		return test.RunUntil([&] { return CountPassEnds() == count; });
+	}
+	[[nodiscard]] std::ptrdiff_t CountPassEnds() const
+	{
+		return std::ranges::count(
+		    test.log.Lines(), "Failed to connect to all servers listed. Making another pass.");
+	}
 
 	Router router;
 	TestServers test;
 	CServerConnect& connection = *test.servers.serverconnect;
 };
-
-const std::string NEXT_PASS = "Failed to connect to all servers listed. Making another pass.";
 
 } // namespace
 
@@ -76,18 +86,33 @@ TEST_F(ServerConnect, TriesASecondServerBesideASlowOne)
 
 TEST_F(ServerConnect, BeginsAnewWhenAllHaveFailed)
 {
-	CServer& server = test.Add(Destination(1));
+	test.Add(Destination(1));
 	connection.ConnectToAnyServer();
-	ASSERT_TRUE(WaitForLine(NEXT_PASS));
+	ASSERT_TRUE(WaitForPassEnd(1));
 	EXPECT_TRUE(connection.IsConnecting());
 	test.now += CServerConnect::RETRY_DELAY;
-	ASSERT_TRUE(test.RunUntil([&] { return server.failedCount == 2; }));
+	ASSERT_TRUE(WaitForPassEnd(2));
 
 	connection.Disconnect();
 	test.now += CServerConnect::RETRY_DELAY;
 	test.servers.Process();
 	test.loop.RunPending();
-	EXPECT_EQ(server.failedCount, 2U);
+	EXPECT_EQ(CountPassEnds(), 2);
+}
+
+TEST_F(ServerConnect, AnOutageOfOurOwnCostsNoServers)
+{
+	test.Add(Destination(1), "a");
+	test.Add(Destination(2), "b");
+	connection.ConnectToAnyServer();
+	for (int pass = 1; pass <= 5; ++pass) {
+		ASSERT_TRUE(WaitForPassEnd(pass));
+		test.now += CServerConnect::RETRY_DELAY;
+	}
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	test.Add(good.GetDest(), "c");
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_EQ(test.Names(), "a b c ");
 }
 
 TEST_F(ServerConnect, TriesHiddenStreamsFirst)
