@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t KAD_NOTES_INTERVAL = 24 * 60 * 60;
-
 /// Where the configuration file keeps what the user thinks of a file.
 wxString OpinionGroup(const CMD4Hash& hash)
 {

@@ -133,6 +133,7 @@ private:
 	};
 
 	static constexpr uint32_t KAD_SOURCE_INTERVAL = 5 * 60 * 60;
+	static constexpr uint32_t KAD_NOTES_INTERVAL = 24 * 60 * 60;
 
 	void ReportChange();
 	void LoadCommentAndRating() const;

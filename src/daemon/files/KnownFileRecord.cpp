@@ -12,9 +12,9 @@
 namespace {
 
 /// A time that was written while the clock was wrong would keep the file from being published.
-uint32_t SensibleTime(uint32_t past, uint32_t tolerance)
+uint32_t SensibleTime(uint32_t time, uint32_t tolerance)
 {
-	return past > std::time(nullptr) + tolerance ? 0 : past;
+	return time > std::time(nullptr) + tolerance ? 0 : time;
 }
 
 } // namespace
@@ -137,7 +137,7 @@ bool CKnownFile::ApplyTag(const CTag& tag)
 		m_kadSourcePublished = SensibleTime(static_cast<uint32_t>(tag.GetInt()), KAD_SOURCE_INTERVAL);
 		return true;
 	case TAG_KADLASTPUBLISHNOTES:
-		m_kadNotesDue = static_cast<uint32_t>(tag.GetInt());
+		m_kadNotesDue = SensibleTime(static_cast<uint32_t>(tag.GetInt()), KAD_NOTES_INTERVAL);
 		return true;
 	case TAG_AICH_HASH: {
 		CAICHHash hash;
@@ -216,6 +216,6 @@ void CKnownFile::TakeFrom(const PartMet& met)
 		GetAICHHashSet().SetMasterHash(*met.aichHash, AICHSET_VERIFIED);
 	}
 	m_kadSourcePublished = SensibleTime(met.kadSourcePublished, KAD_SOURCE_INTERVAL);
-	m_kadNotesDue = met.kadNotesDue;
+	m_kadNotesDue = SensibleTime(met.kadNotesDue, KAD_NOTES_INTERVAL);
 	m_tags = met.tags;
 }

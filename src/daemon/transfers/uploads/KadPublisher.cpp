@@ -90,9 +90,12 @@ void CKadPublisher::OnEnd(uint32_t search, uint32_t answers)
 	}
 }
 
-void CKadPublisher::Publish(uint32_t now)
+void CKadPublisher::Publish(uint32_t clock)
 {
-	m_now = now;
+	m_putBack += clock < m_clock ? m_clock - clock : 0;
+	m_clock = clock;
+	m_now = clock + m_putBack;
+	const uint32_t now = m_now;
 	const Kademlia::CKademlia& kademlia = m_transfers.kademlia;
 	if (!kademlia.IsConnected() || !kademlia.MayPublish() || m_transfers.sharedfiles->GetCount() == 0) {
 		return;

@@ -21,7 +21,8 @@ public:
 	CKadPublisher& operator=(const CKadPublisher&) = delete;
 
 	/// About once a second: publishes one thing of each kind when it is time, and when others take more.
-	void Publish(uint32_t now);
+	/// @param clock seconds since 1970
+	void Publish(uint32_t clock);
 
 	void AddKeywords(const CKnownFile& file);
 	void RemoveKeywords(const CKnownFile& file);
@@ -55,7 +56,9 @@ private:
 	CPublishKeywordList m_keywords;
 	Round m_sources;
 	Round m_notes;
-	uint32_t m_now = 0; ///< at the last Publish
+	uint32_t m_clock = 0;   ///< at the last Publish
+	uint32_t m_putBack = 0; ///< by so much altogether: else nothing would be due for as long
+	uint32_t m_now = 0;     ///< what the clock would have told without that
 	std::map<uint32_t, CMD4Hash>
 	    m_searches; ///< that run, with their files; empty unless it is published as a source
 };

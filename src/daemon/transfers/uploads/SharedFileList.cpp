@@ -1,6 +1,5 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
-#include <ctime>
 #include <utility>
 
 #include "daemon/files/KnownFile.h"
@@ -142,7 +141,8 @@ void CSharedFileList::UpdateCopies(CKnownFile& file) const
 			reported.push_back(client->Upload().GetUpCompleteSourcesCount());
 		}
 	}
-	file.UpdatePartsInfo(std::move(reported), static_cast<uint32_t>(std::time(nullptr)));
+	file.UpdatePartsInfo(
+	    std::move(reported), static_cast<uint32_t>(m_transfers.Now() / std::chrono::seconds(1)));
 }
 
 void CSharedFileList::UpdateAutoUploadPriority(CKnownFile& file) const

@@ -95,7 +95,7 @@ protected:
 	void Publish(std::chrono::seconds duration)
 	{
 		for (const auto end = kad.now + duration; kad.now < end; kad.Run(1s)) {
-			publisher.Publish(static_cast<uint32_t>(kad.now / 1s));
+			publisher.Publish(static_cast<uint32_t>((kad.now + clockError) / 1s));
 		}
 	}
 	/// Somebody else looks for it.
@@ -125,7 +125,21 @@ protected:
 	CTransfers transfers{servers, settings.Prefs(), dir};
 	CKadPublisher publisher{transfers};
 	std::deque<CKnownFile> files;
+	std::chrono::milliseconds clockError{0};
 };
+
+TEST_P(KadPublisherInASmallNetwork, GoesOnWhenTheClockIsPutBack)
+{
+	clockError = 24h;
+	Share(0);
+	Publish(10min);
+	clockError = 0h;
+	Share(1);
+	Publish(10min);
+	Find(1);
+	kad.Run(5min);
+	EXPECT_EQ(TakeFound().size(), 1U);
+}
 
 TEST_P(KadPublisherInASmallNetwork, AThousandFilesAreFoundAndNobodyIsBanned)
 {
