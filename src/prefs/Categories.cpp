@@ -86,6 +86,7 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 	m_CatList[index].incomingDir = directory;
 	if (index == 0) { // of downloads without a category
 		IncomingDir = directory;
+		SaveAllItems(*wxConfigBase::Get());
 	}
 	SaveCats();
 	return accepted;

@@ -106,6 +106,8 @@ TEST(Categories, TheFirstOneHasTheGeneralDirectory)
 	Settings settings;
 	EXPECT_TRUE(settings.Prefs().UpdateCategory(0, Named("", settings.File("new"))));
 	EXPECT_EQ(CPreferences::IncomingDir.GetRaw(), settings.File("new"));
+	settings.Restart();
+	EXPECT_EQ(CPreferences::IncomingDir.GetRaw(), settings.File("new"));
 }
 
 TEST(Categories, AnIndexFromOutsideChangesNothing)
