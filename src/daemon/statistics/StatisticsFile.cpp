@@ -1,12 +1,18 @@
 #include "daemon/statistics/StatisticsFile.h"
 
+#include <utility>
+
 #include <wx/confbase.h>
 
-#include "data/CFile.h"
+#include "data/MemFile.h"
+#include "libs/common/Bytes.h"
+#include "libs/common/DamagedFile.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/Number.h"
+#include "libs/platform/ReplaceFile.h"
 
 namespace {
 
@@ -32,17 +38,25 @@ CStatisticsFile::CStatisticsFile(const CPath& path, wxConfigBase& config) : m_pa
 
 void CStatisticsFile::Load()
 {
-	if (!m_path.FileExists()) {
+	std::string content;
+	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
+	if (error == std::errc::no_such_file_or_directory) {
+		return;
+	}
+	m_mustKeepOldFile = true;
+	if (error) {
+		AddLogLine("Error while reading statistics.dat : " + ErrorText(error), LOG_CRITICAL);
 		return;
 	}
 	try {
-		CFile file(m_path);
-		if (file.IsOpened() && file.ReadUInt8() == FORMAT_VERSION) {
+		CMemFile file(AsBytes(content));
+		if (file.ReadUInt8() == FORMAT_VERSION) {
 			const uint64_t uploaded = file.ReadUInt64();
 			m_totals = {uploaded, file.ReadUInt64()};
+			m_mustKeepOldFile = false;
 		}
-	} catch (const CSafeIOException& error) {
-		AddLogLine(CFormat("Error while reading statistics.dat : %s") % error.what(), LOG_CRITICAL);
+	} catch (const CSafeIOException& exception) {
+		AddLogLine(CFormat("Error while reading statistics.dat : %s") % exception.what(), LOG_CRITICAL);
 	}
 }
 
@@ -78,19 +92,22 @@ void CStatisticsFile::Save()
 	}
 }
 
-bool CStatisticsFile::Write(const Totals& totals) const
+bool CStatisticsFile::Write(const Totals& totals)
 {
-	try {
-		CFile file(m_path, CFile::ModeSafeWrite, CFile::ACCESS_PRIVATE);
-		if (!file.IsOpened()) {
-			return false;
-		}
-		file.WriteUInt8(FORMAT_VERSION);
-		file.WriteUInt64(totals.uploaded);
-		file.WriteUInt64(totals.downloaded);
-		return file.Close();
-	} catch (const CSafeIOException& error) {
-		AddLogLine(CFormat("Error while saving statistics.dat : %s") % error.what(), LOG_CRITICAL);
+	const bool isFirstFailure = !std::exchange(m_hasFailed, true);
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
 		return false;
 	}
+	m_mustKeepOldFile = false;
+	CMemFile file;
+	file.WriteUInt8(FORMAT_VERSION);
+	file.WriteUInt64(totals.uploaded);
+	file.WriteUInt64(totals.downloaded);
+	const std::error_code error =
+	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
+	if (error && isFirstFailure) {
+		AddLogLine("Error while saving statistics.dat : " + ErrorText(error), LOG_CRITICAL);
+	}
+	m_hasFailed = static_cast<bool>(error);
+	return !error;
 }

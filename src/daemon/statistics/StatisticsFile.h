@@ -14,23 +14,26 @@ public:
 		uint64_t downloaded = 0;
 	};
 
-	/// Reads the file; a missing or broken one counts as empty. Totals that an older program has left in the
-	/// configuration are added, and go from there to the file.
+	/// Reads the file; a missing or broken one counts as empty, but a broken one is kept aside. Totals that
+	/// an older program has left in the configuration are added, and go from there to the file.
 	CStatisticsFile(const CPath& path, wxConfigBase& config);
 
 	[[nodiscard]] const Totals& GetTotals() const { return m_totals; }
 	void AddUploaded(uint64_t bytes);
 	void AddDownloaded(uint64_t bytes);
 
-	/// Does nothing when nothing has changed since the last save that worked. A failure is logged.
+	/// Does nothing when nothing has changed since the last save that worked. The first of several failures
+	/// is logged.
 	void Save();
 
 private:
 	void Load();
 	void TakeFromConfig(wxConfigBase& config);
-	[[nodiscard]] bool Write(const Totals& totals) const;
+	[[nodiscard]] bool Write(const Totals& totals);
 
 	CPath m_path;
 	Totals m_totals;
 	bool m_changed = false;
+	bool m_mustKeepOldFile = false; ///< it could not be read
+	bool m_hasFailed = false;       ///< to write it
 };

@@ -13,6 +13,7 @@ using namespace std::string_literals;
 struct Fixture {
 	TempDir dir;
 	std::string path = dir.File("statistics.dat");
+	std::string obstacle = dir.File(".statistics.dat.new"); ///< in the way of new content
 	std::unique_ptr<CConfigFile> config = CConfigFile::Open(dir.File("orvex.conf"));
 
 	CStatisticsFile Open() { return {CPath(path), *config}; }
@@ -41,7 +42,7 @@ TEST(StatisticsFile, KeepsTheTotals)
 	EXPECT_EQ(f.Totals(), "1000 2000");
 }
 
-TEST(StatisticsFile, ABrokenFileCountsAsEmpty)
+TEST(StatisticsFile, ABrokenFileCountsAsEmptyAndIsKept)
 {
 	Fixture f;
 	const CapturedLog log;
@@ -51,6 +52,11 @@ TEST(StatisticsFile, ABrokenFileCountsAsEmpty)
 	WriteWholeFile(f.path, STORED.substr(0, 16));
 	EXPECT_EQ(f.Totals(), "0 0");
 	EXPECT_TRUE(log.Contains("Error while reading statistics.dat : "));
+	CStatisticsFile file = f.Open();
+	file.AddUploaded(5);
+	file.Save();
+	EXPECT_EQ(f.Totals(), "5 0");
+	EXPECT_EQ(ReadWholeFile(f.path + ".damaged"), STORED.substr(0, 16));
 }
 
 TEST(StatisticsFile, AFailedSaveIsTriedAgain)
@@ -60,9 +66,9 @@ TEST(StatisticsFile, AFailedSaveIsTriedAgain)
 	CStatisticsFile file = f.Open();
 	file.AddUploaded(1000);
 	file.AddDownloaded(2000);
-	std::filesystem::create_directory(f.path + ".new"); // in the way of the new content
+	std::filesystem::create_directory(f.obstacle);
 	file.Save();
-	std::filesystem::remove(f.path + ".new");
+	std::filesystem::remove(f.obstacle);
 	file.Save();
 	EXPECT_EQ(f.Totals(), "1000 2000");
 }
@@ -75,11 +81,11 @@ TEST(StatisticsFile, OldTotalsMoveOutOfTheConfigurationOnceTheyAreSafe)
 	f.config->Write("/Statistics/TotalUploadedBytes", "5000");
 	f.config->Write("/Statistics/TotalDownloadedBytes", "12a");
 
-	std::filesystem::create_directory(f.path + ".new");
+	std::filesystem::create_directory(f.obstacle);
 	EXPECT_EQ(f.Totals(), "1000 2000");
 	EXPECT_TRUE(f.config->HasEntry("/Statistics/TotalUploadedBytes"));
 
-	std::filesystem::remove(f.path + ".new");
+	std::filesystem::remove(f.obstacle);
 	EXPECT_EQ(f.Totals(), "6000 2000");
 	EXPECT_FALSE(f.config->HasGroup("/Statistics"));
 	EXPECT_EQ(f.Totals(), "6000 2000");
