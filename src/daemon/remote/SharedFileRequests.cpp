@@ -7,6 +7,7 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
@@ -16,7 +17,9 @@ constexpr uint8_t MAX_RATING = 5;
 
 Reply OnReloadSharedFiles(const CECPacket& /*request*/, CECServerSocket& connection)
 {
-	connection.GetServices().transfers.sharedfiles->Reload();
+	const CTransfers& transfers = connection.GetServices().transfers;
+	transfers.preferences.ReloadSharedFolders(); // somebody may have changed the list by hand
+	transfers.sharedfiles->Reload();
 	return CECPacket(EC_OP_NOOP);
 }
 

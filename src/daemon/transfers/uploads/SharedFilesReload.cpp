@@ -55,7 +55,6 @@ void CSharedFileList::Reload()
 		return;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
-	m_transfers.preferences.ReloadSharedFolders();
 	m_directories.Update();
 	m_scannedPaths.clear();
 	std::vector<CPath> directories;
