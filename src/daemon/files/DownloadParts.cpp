@@ -8,6 +8,7 @@
 #include "daemon/files/HashedFile.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/PartData.h"
+#include "data/PartSize.h"
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -57,6 +58,16 @@ ByteRange CDownloadParts::RangeOf(unsigned part) const
 bool CDownloadParts::IsProved(unsigned part) const
 {
 	return m_data.GetGaps().IsComplete(part) && !(part < m_parts.size() && m_parts[part].isUnchecked);
+}
+
+bool CDownloadParts::IsProved(const ByteRange& range) const
+{
+	for (uint64_t part = range.start / PARTSIZE; part <= range.end / PARTSIZE; ++part) {
+		if (!IsProved(static_cast<unsigned>(part))) {
+			return false;
+		}
+	}
+	return true;
 }
 
 bool CDownloadParts::HasProved() const

@@ -42,6 +42,8 @@ public:
 	[[nodiscard]] ByteRange RangeOf(unsigned part) const;
 	/// Its bytes are there, and their hash was right: others can have them.
 	[[nodiscard]] bool IsProved(unsigned part) const;
+	/// The same for all parts that the range has some of.
+	[[nodiscard]] bool IsProved(const ByteRange& range) const;
 	[[nodiscard]] bool HasProved() const;
 	/// The proved ones, as peers count parts.
 	[[nodiscard]] BitVector GetProved() const;

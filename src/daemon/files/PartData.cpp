@@ -239,35 +239,6 @@ uint32_t CPartData::GetRevision(unsigned part) const
 	return m_revisions[part];
 }
 
-bool CPartData::Read(uint64_t start, std::span<uint8_t> bytes)
-{
-	if (start > m_size || bytes.size() > m_size - start) {
-		LOG_DEBUG(LogCategory::PartFile,
-		    CFormat("tried to read %d bytes past eof of %s") % (start + bytes.size() - m_size) % m_name);
-		return false;
-	}
-	if (!bytes.empty() && !m_missing.IsComplete(start, start + bytes.size() - 1)) {
-		return false;
-	}
-	while (!bytes.empty()) {
-		// What the buffer holds of it comes from there, and what lies before that from the disk.
-		auto next = m_buffer.upper_bound(start);
-		std::size_t count =
-		    next == m_buffer.end() ? bytes.size() : std::min(bytes.size(), next->first - start);
-		const auto buffered = next == m_buffer.begin() ? m_buffer.end() : std::prev(next);
-		if (buffered != m_buffer.end() && start - buffered->first < buffered->second.size()) {
-			const std::size_t offset = start - buffered->first;
-			count = std::min(count, buffered->second.size() - offset);
-			std::copy_n(buffered->second.begin() + static_cast<std::ptrdiff_t>(offset), count, bytes.begin());
-		} else {
-			m_file.ReadAt(bytes.data(), start, count);
-		}
-		start += count;
-		bytes = bytes.subspan(count);
-	}
-	return true;
-}
-
 void CPartData::Accept(const ByteRange& range)
 {
 	DropBuffered(range); // they would be written over bytes that are proved

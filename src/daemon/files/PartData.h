@@ -82,10 +82,6 @@ public:
 	/// is worth nothing.
 	[[nodiscard]] uint32_t GetRevision(unsigned part) const;
 
-	/// Reads what was received, whether it is on the disk yet or not. False when some of it is missing.
-	/// Throws CSafeIOException.
-	[[nodiscard]] bool Read(uint64_t start, std::span<uint8_t> bytes);
-
 	/// A hash has proved that these bytes on the disk are right, though there was a gap.
 	void Accept(const ByteRange& range);
 	/// A hash has proved them wrong: they are missing again.

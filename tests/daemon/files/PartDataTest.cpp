@@ -41,13 +41,6 @@ struct PartData : testing::Test {
 		return count;
 	}
 
-	std::string Read(uint64_t start, std::size_t count)
-	{
-		std::string text(count, '?');
-		const bool isThere = data.Read(start, {reinterpret_cast<uint8_t*>(text.data()), count});
-		return isThere ? text : "missing";
-	}
-
 	[[nodiscard]] std::string OnDisk(uint64_t start, std::size_t count) const
 	{
 		return ReadWholeFile(dir.File("001.part")).substr(start, count);
@@ -101,20 +94,6 @@ TEST_F(PartData, OnlyMissingBytesAreTaken)
 	EXPECT_EQ(OnDisk(8, 7), "12abc67");
 	EXPECT_EQ(Write(8, "7654321"), 0U);
 	EXPECT_EQ(std::filesystem::file_size(dir.File("001.part")), SIZE);
-}
-
-TEST_F(PartData, IsReadFromBufferAndDiskAlike)
-{
-	Create();
-	Write(10, "abc");
-	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
-	Write(8, "12");
-	Write(13, "67");
-	Write(15, "89");
-	EXPECT_EQ(Read(8, 9), "12abc6789");
-	EXPECT_EQ(Read(9, 5), "2abc6");
-	EXPECT_EQ(Read(7, 3), "missing");
-	EXPECT_EQ(Read(SIZE - 1, 2), "missing");
 }
 
 TEST_F(PartData, ADiskThatRefusesLosesNothing)
@@ -203,7 +182,7 @@ TEST_F(PartData, GoesOnAfterARestart)
 	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
 	EXPECT_EQ(Reopen(Stored()), CPartData::Opened::Good);
 	EXPECT_EQ(Ranges(data.GetMissing()), "3-99 ");
-	EXPECT_EQ(Read(0, 3), "abc");
+	EXPECT_EQ(OnDisk(0, 3), "abc");
 }
 
 TEST_F(PartData, AFileThatSomebodyChangedIsHashedAgain)

@@ -227,10 +227,10 @@ TEST_F(PartMetFiles, TellTheTruthAfterAKill)
 		}
 		CPartData data;
 		ASSERT_NE(data.Open(PartDataPath(metFile), *met), CPartData::Opened::Missing);
+		const std::string bytes = ReadWholeFile(temp.File("001.part"));
 		for (uint64_t start = 0; start < SIZE; start += 1000) {
-			std::vector<uint8_t> bytes(1000);
-			if (data.Read(start, bytes)) {
-				EXPECT_EQ(bytes, std::vector<uint8_t>(1000, 'x')) << start;
+			if (data.GetGaps().IsComplete(start, start + 999)) {
+				EXPECT_EQ(bytes.substr(start, 1000), std::string(1000, 'x')) << start;
 			}
 		}
 	}

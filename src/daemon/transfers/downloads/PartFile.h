@@ -97,8 +97,6 @@ public:
 	[[nodiscard]] const CPartData& GetData() const { return m_data; }
 	[[nodiscard]] const CDownloadParts& GetParts() const { return m_parts; }
 	[[nodiscard]] uint64_t GetCompletedSize() const;
-	/// For an upload. False when some of the range is missing or not proved.
-	[[nodiscard]] bool ReadData(uint64_t start, std::span<uint8_t> bytes);
 	/// Takes the hashes of all parts. False when they don't belong to the file.
 	bool TakeHashSet(std::vector<CMD4Hash> hashes);
 

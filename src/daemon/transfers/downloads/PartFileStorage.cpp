@@ -15,7 +15,6 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 #include "libs/common/ErrorText.h"
@@ -184,14 +183,4 @@ void CPartFile::Flush(milliseconds now)
 	} else if (result == CPartData::Flushed::Done) {
 		m_failures = 0;
 	}
-}
-
-bool CPartFile::ReadData(uint64_t start, std::span<uint8_t> bytes)
-{
-	for (uint64_t part = start / PARTSIZE; part * PARTSIZE < start + bytes.size(); ++part) {
-		if (!m_parts.IsProved(static_cast<unsigned>(part))) {
-			return false;
-		}
-	}
-	return m_data.Read(start, bytes);
 }

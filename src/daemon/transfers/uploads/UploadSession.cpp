@@ -6,6 +6,7 @@
 
 #include <wx/intl.h>
 
+#include "daemon/files/PartMetFiles.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
@@ -16,12 +17,11 @@
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
-#include "daemon/transfers/uploads/PackingTask.h"
+#include "daemon/transfers/uploads/BlockReadingTask.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/FileTypes.h"
-#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -50,14 +50,19 @@ std::vector<std::span<const uint8_t>> CutIntoPieces(std::span<const uint8_t> byt
 	return pieces;
 }
 
-/// False when some of it is missing. That its file is damaged is never the peer's fault.
-bool ReadDownload(CPartFile& file, uint64_t start, std::span<uint8_t> bytes)
+/// Null for a complete file.
+const CPartFile* GetDownload(const CKnownFile& file)
 {
-	try {
-		return file.ReadData(start, bytes);
-	} catch (const CSafeIOException& error) {
-		throw CIOFailureException("Failed to read from requested partfile: " + error.what());
+	return file.IsPartFile() ? dynamic_cast<const CPartFile*>(&file) : nullptr;
+}
+
+FileOnDisk FindOnDisk(const CKnownFile& file)
+{
+	if (const CPartFile* download = GetDownload(file)) {
+		return {.path = PartDataPath(download->GetPartMetPath()), .version = {}};
 	}
+	return {.path = file.GetFilePath().JoinPaths(file.GetFileName()),
+	    .version = FileOnDisk::Version{.date = file.GetFileDate(), .size = file.GetFileSize()}};
 }
 
 } // namespace
@@ -128,37 +133,24 @@ bool UploadSession::IsIdle(milliseconds now) const
 
 void UploadSession::SendBlocks()
 {
-	wxString failure;
-	try {
-		const wxString obstacle = SendWaitingBlocks();
-		if (obstacle.empty()) {
-			return;
-		}
-		LOG_DEBUG(LogCategory::Client,
-		    CFormat("Client '%s' (%s) caused error while creating packet (%s) - disconnecting client") %
-		        m_client.GetUserName() % m_client.GetUserDest().GetText() % obstacle);
-	} catch (const CEOFException&) {
-		failure =
-		    m_client.GetClientInfoText() + " requested file-data at an invalid position - disconnecting";
-	} catch (const CSafeIOException& error) {
-		failure = "IO failure while reading requested file: " + error.what();
+	const CClientTCPSocket* socket = m_client.GetSocket();
+	if (m_waiting.empty() || m_isReading || socket == nullptr || !socket->NeedsFileData()) {
+		return;
 	}
-	if (!failure.empty() && m_client.GetTransfers().clientlist->MayShowLine()) {
-		AddLogLine(LogCategory::Client, failure, LOG_CRITICAL);
+	const Block& block = m_waiting.front();
+	CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(block.file);
+	if (const wxString obstacle = FindObstacle(file, block); !obstacle.empty()) {
+		Refuse(obstacle);
+		return;
 	}
-	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
-}
-
-wxString UploadSession::SendWaitingBlocks()
-{
-	while (!m_waiting.empty() && !m_isPacking && m_client.GetSocket() != nullptr &&
-	       m_client.GetSocket()->NeedsFileData()) {
-		if (wxString obstacle = SendBlock(m_waiting.front()); !obstacle.empty()) {
-			return obstacle;
-		}
-		m_waiting.pop_front();
-	}
-	return {};
+	m_client.Upload().SetUploadFileID(file);
+	const FileOnDisk from = FindOnDisk(*file);
+	const auto onEnd = [this, from](const ReadBlock& read) { OnRead(from, read); };
+	// What an earlier slot of his has asked for may still be on its way. Then the next tick tries again.
+	m_isReading = CThreadScheduler::AddTask(
+	    std::make_unique<CBlockReadingTask>(wxString() << m_client.GetECID() << " " << block.file.Encode(),
+	        from, ByteRange{.start = block.start, .end = block.end}, IsWorthPacking(*file),
+	        m_lateResults.Guard(onEnd)));
 }
 
 wxString UploadSession::FindObstacle(const CKnownFile* file, const Block& block) const
@@ -179,58 +171,11 @@ wxString UploadSession::FindObstacle(const CKnownFile* file, const Block& block)
 	if (block.GetLength() > MAX_BLOCK_SIZE) {
 		return CFormat("Client requested too large block (%d > %d)") % block.GetLength() % MAX_BLOCK_SIZE;
 	}
-	return {};
-}
-
-wxString UploadSession::SendBlock(const Block& block)
-{
-	CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(block.file);
-	if (wxString obstacle = FindObstacle(file, block); !obstacle.empty()) {
-		return obstacle;
-	}
-	const auto bytes = std::make_shared<std::vector<uint8_t>>(block.GetLength());
-	auto* download = file->IsPartFile() ? dynamic_cast<CPartFile*>(file) : nullptr;
-	if (download != nullptr) {
-		if (!ReadDownload(*download, block.start, *bytes)) {
-			return CFormat("Asked for incomplete block (%d - %d)") % block.start % block.end;
-		}
-	} else {
-		if (wxString obstacle = OpenFile(*file); !obstacle.empty()) {
-			return obstacle;
-		}
-		m_file.Seek(static_cast<int64_t>(block.start));
-		m_file.Read(bytes->data(), bytes->size());
-	}
-	m_client.Upload().SetUploadFileID(file);
-	file->GetStatistic().AddTransferred(block.GetLength());
-	const FileData data{.block = block, .isFromPartFile = file->IsPartFile(), .bytes = bytes};
-	if (IsWorthPacking(*file) && StartPacking(data)) {
-		m_unpackedBlocks = 0;
-	} else {
-		++m_unpackedBlocks;
-		SendPlain(data);
+	const CPartFile* download = GetDownload(*file);
+	if (download != nullptr && !download->GetParts().IsProved({.start = block.start, .end = block.end})) {
+		return CFormat("Asked for incomplete block (%d - %d)") % block.start % block.end;
 	}
 	return {};
-}
-
-wxString UploadSession::OpenFile(CKnownFile& file)
-{
-	const CPath path = file.GetFilePath().JoinPaths(file.GetFileName());
-	const bool isThere = path.IsFile(CPath::readable);
-	if (isThere && static_cast<uint32_t>(path.GetModificationTime()) == file.GetFileDate()) {
-		const bool isOpen = m_file.IsOpened() && m_file.GetFilePath().GetRaw() == path.GetRaw();
-		return isOpen || m_file.Open(path, CFile::ModeRead) ? "" : "Failed to open requested file";
-	}
-	AddLogLine(CFormat(isThere ? _("A shared file has changed and is hashed again: %s")
-	                           : _("Failed to open file (%s), removing from list of shared files.")) %
-	           file.GetFileName().GetPrintable());
-	if (m_file.IsOpened()) { // another one may have taken its name
-		(void)m_file.Close();
-	}
-	CSharedFileList& files = *m_client.GetTransfers().sharedfiles;
-	files.RemoveFile(file);
-	files.Reload();
-	return "Failed to open requested file: Removing from list of shared files!";
 }
 
 bool UploadSession::IsWorthPacking(const CKnownFile& file) const
@@ -239,57 +184,101 @@ bool UploadSession::IsWorthPacking(const CKnownFile& file) const
 	       (file.GetFileHash() != m_incompressible || m_unpackedBlocks >= BLOCKS_BETWEEN_TRIES);
 }
 
-/// False while something is still being packed for an earlier slot of his.
-bool UploadSession::StartPacking(const FileData& data)
+void UploadSession::OnRead(const FileOnDisk& from, const ReadBlock& read)
 {
-	const auto onEnd = [this, data](std::span<const uint8_t> packed) { OnPacked(data, packed); };
-	m_isPacking = CThreadScheduler::AddTask(
-	    std::make_unique<CPackingTask>(m_client.GetECID(), data.bytes, m_lateResults.Guard(onEnd)));
-	return m_isPacking;
-}
-
-void UploadSession::OnPacked(const FileData& data, std::span<const uint8_t> packed)
-{
-	constexpr std::size_t LEAST_GAIN = 32; // a part of the block
-	const std::size_t size = data.bytes->size();
-	m_isPacking = false;
-	m_incompressible = packed.size() > size - size / LEAST_GAIN ? data.block.file : CMD4Hash();
+	m_isReading = false;
 	if (m_client.GetSocket() == nullptr) {
 		return; // the slot ends with the next tick
 	}
-	if (packed.size() < size) {
-		SendPacked(data, packed);
-	} else {
-		SendPlain(data);
+	const Block block = m_waiting.front();
+	CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(block.file);
+	if (const wxString obstacle = FindObstacle(file, block); !obstacle.empty()) {
+		Refuse(obstacle);
+		return;
+	}
+	if (read.result == ReadBlock::Result::Good) {
+		m_waiting.pop_front();
+		SendBlock(*file, block, read);
+	} else if (from == FindOnDisk(*file)) { // else it has moved meanwhile
+		OnFailure(*file, read);
+		return;
 	}
 	SendBlocks();
 }
 
-void UploadSession::SendPacked(const FileData& data, std::span<const uint8_t> packed)
+void UploadSession::OnFailure(CKnownFile& file, const ReadBlock& read)
+{
+	const CTransfers& transfers = m_client.GetTransfers();
+	if (read.result == ReadBlock::Result::Failed) {
+		if (transfers.clientlist->MayShowLine()) {
+			const wxString kind = file.IsPartFile() ? "Failed to read from requested partfile: " : "";
+			AddLogLine(LogCategory::Client, "IO failure while reading requested file: " + kind + read.failure,
+			    LOG_CRITICAL);
+		}
+		transfers.uploadqueue->TakeSlotAway(m_client);
+		return;
+	}
+	AddLogLine(CFormat(read.result == ReadBlock::Result::Changed
+	                       ? _("A shared file has changed and is hashed again: %s")
+	                       : _("Failed to open file (%s), removing from list of shared files.")) %
+	           file.GetFileName().GetPrintable());
+	transfers.sharedfiles->RemoveFile(file);
+	transfers.sharedfiles->Reload();
+	Refuse("Failed to open requested file: Removing from list of shared files!");
+}
+
+/// Ends this session.
+void UploadSession::Refuse(const wxString& reason)
+{
+	LOG_DEBUG(LogCategory::Client,
+	    CFormat("Client '%s' (%s) caused error while creating packet (%s) - disconnecting client") %
+	        m_client.GetUserName() % m_client.GetUserDest().GetText() % reason);
+	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
+}
+
+void UploadSession::SendBlock(CKnownFile& file, const Block& block, const ReadBlock& read)
+{
+	constexpr std::size_t LEAST_GAIN = 32; // a part of the block
+	const std::size_t size = read.bytes.size();
+	file.GetStatistic().AddTransferred(size);
+	if (read.packed.empty()) {
+		++m_unpackedBlocks;
+	} else {
+		m_unpackedBlocks = 0;
+		m_incompressible = read.packed.size() > size - size / LEAST_GAIN ? block.file : CMD4Hash();
+	}
+	if (!read.packed.empty() && read.packed.size() < size) {
+		SendPacked(block, read, file.IsPartFile());
+	} else {
+		SendPlain(block, read.bytes, file.IsPartFile());
+	}
+}
+
+void UploadSession::SendPacked(const Block& block, const ReadBlock& read, bool isFromPartFile)
 {
 	constexpr uint32_t HEADER = 24;
-	uint64_t left = data.bytes->size();
+	const std::vector<uint8_t>& packed = read.packed;
+	uint64_t left = read.bytes.size();
 	std::size_t packedLeft = packed.size();
 	for (const std::span<const uint8_t> piece : CutIntoPieces(packed)) {
 		packedLeft -= piece.size();
-		const uint64_t share = packedLeft == 0 ? left : piece.size() * data.bytes->size() / packed.size();
+		const uint64_t share = packedLeft == 0 ? left : piece.size() * read.bytes.size() / packed.size();
 		left -= share;
-		SendPiece(WritePackedData({.file = data.block.file,
-		                              .blockStart = data.block.start,
+		SendPiece(WritePackedData({.file = block.file,
+		                              .blockStart = block.start,
 		                              .packedSize = static_cast<uint32_t>(packed.size()),
 		                              .bytes = piece},
-		              data.isFromPartFile),
+		              isFromPartFile),
 		    piece.size(), share, HEADER);
 	}
 }
 
-void UploadSession::SendPlain(const FileData& data)
+void UploadSession::SendPlain(const Block& block, std::span<const uint8_t> bytes, bool isFromPartFile)
 {
 	constexpr uint32_t HEADER = 32;
-	uint64_t start = data.block.start;
-	for (const std::span<const uint8_t> piece : CutIntoPieces(*data.bytes)) {
-		SendPiece(
-		    WritePlainData({.file = data.block.file, .start = start, .bytes = piece}, data.isFromPartFile),
+	uint64_t start = block.start;
+	for (const std::span<const uint8_t> piece : CutIntoPieces(bytes)) {
+		SendPiece(WritePlainData({.file = block.file, .start = start, .bytes = piece}, isFromPartFile),
 		    piece.size(), piece.size(), HEADER);
 		start += piece.size();
 	}

@@ -11,7 +11,6 @@
 #include <wx/string.h>
 
 #include "app/LateResults.h"
-#include "data/CFile.h"
 #include "data/GapList.h"
 #include "data/MD4Hash.h"
 
@@ -19,6 +18,8 @@ class CKnownFile;
 class CPacket;
 class CUpDownClient;
 struct BlockRequest;
+struct FileOnDisk;
+struct ReadBlock;
 
 /// One upload slot, from the moment when a peer gets it to its end: the blocks that he asks for, and what has
 /// gone out to him.
@@ -39,7 +40,7 @@ public:
 	[[nodiscard]] bool IsOpen() const { return m_isOpen; }
 	/// Queues blocks for him, unless he has asked for them before. May end this session.
 	void AddBlocks(const BlockRequest& request, std::chrono::milliseconds now);
-	/// Gives the socket more file data when it needs some. Ends this session when he can't have it.
+	/// Has the next block read when the socket needs more file data. Ends this session when he can't have it.
 	void SendBlocks();
 	/// Every tick: takes in what went out to him.
 	void CountSentBytes(std::chrono::milliseconds now);
@@ -63,27 +64,20 @@ private:
 		[[nodiscard]] uint64_t GetLength() const { return end - start + 1; }
 		[[nodiscard]] auto operator<=>(const Block&) const = default;
 	};
-	/// A block that was read.
-	struct FileData {
-		Block block;
-		bool isFromPartFile = false;
-		std::shared_ptr<const std::vector<uint8_t>> bytes;
-	};
 	struct Sample {
 		std::chrono::milliseconds time{0};
 		uint64_t bytes = 0;
 	};
 
 	void AddBlock(const Block& block, std::chrono::milliseconds now);
-	[[nodiscard]] wxString SendWaitingBlocks();
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
-	[[nodiscard]] wxString SendBlock(const Block& block);
-	[[nodiscard]] wxString OpenFile(CKnownFile& file);
 	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file) const;
-	[[nodiscard]] bool StartPacking(const FileData& data);
-	void OnPacked(const FileData& data, std::span<const uint8_t> packed);
-	void SendPacked(const FileData& data, std::span<const uint8_t> packed);
-	void SendPlain(const FileData& data);
+	void OnRead(const FileOnDisk& from, const ReadBlock& read);
+	void OnFailure(CKnownFile& file, const ReadBlock& read);
+	void Refuse(const wxString& reason);
+	void SendBlock(CKnownFile& file, const Block& block, const ReadBlock& read);
+	void SendPacked(const Block& block, const ReadBlock& read, bool isFromPartFile);
+	void SendPlain(const Block& block, std::span<const uint8_t> bytes, bool isFromPartFile);
 	void SendPiece(CPacket packet, std::size_t bytes, uint64_t share, uint32_t header);
 	void CalculateRate(uint64_t bytes, std::chrono::milliseconds now);
 
@@ -93,10 +87,9 @@ private:
 	std::chrono::milliseconds m_lastSent;
 	std::deque<Block> m_waiting;
 	std::set<Block> m_known; ///< those that wait, and those that were sent
-	CFile m_file;            ///< that he got the last block of, if it is complete
 	bool m_isOpen = false;
 	bool m_hasAsked = false;
-	bool m_isPacking = false;      ///< the next block waits for the last one
+	bool m_isReading = false;      ///< the first one of those that wait
 	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
 	unsigned m_unpackedBlocks = 0; ///< since the last one that was tried
 	uint64_t m_sent = 0;

@@ -1,5 +1,3 @@
-#include <array>
-
 #include <sys/resource.h>
 
 #include "daemon/transfers/downloads/Downloader.h"
@@ -77,10 +75,9 @@ TEST_F(Downloader, GoesOnAfterARestartWithWhatWasThere)
 	first.SetDownPriority(PRIORITY_HIGH);
 	ReceivePart(first, content, 1);
 	Receive(first, content, 0, 1000);
-	std::array<uint8_t, 10> bytes{};
-	EXPECT_FALSE(first.ReadData(PARTSIZE, bytes)) << "nobody gets it before it is proved";
+	EXPECT_FALSE(first.GetParts().IsProved(1)) << "nobody gets it before it is proved";
 	ASSERT_TRUE(TickUntil([&] { return first.GetStatus() == PartFileStatus::Ready; }));
-	EXPECT_TRUE(first.ReadData(PARTSIZE, bytes));
+	EXPECT_TRUE(first.GetParts().IsProved(1));
 
 	WriteWholeFile(temp.File("007.part.met.bak"), "of a download that has ended");
 	Restart();
