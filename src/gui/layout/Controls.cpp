@@ -155,7 +155,7 @@ CPiece Slider(wxWindowID id, int least, int most)
 
 CPiece Gauge(wxWindowID id)
 {
-	constexpr int LEAST_WIDTH = 40; // the toolkit's would make windows wider than small screens
+	constexpr int LEAST_WIDTH = 10; // the toolkit's would make windows wider than small screens
 	return Control(Kind::FIELD, [=](wxWindow* parent) {
 		auto* gauge = new wxGauge(parent, id, 100);
 		gauge->SetMinSize(wxSize(gauge->FromDIP(LEAST_WIDTH), wxDefaultCoord));
