@@ -48,7 +48,14 @@ CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isL
 	if (isLocal) {
 		Bind(wxEVT_TREE_ITEM_EXPANDING, [this](wxTreeEvent& event) { ReadFolders(event.GetItem()); });
 		Bind(wxEVT_TREE_ITEM_ACTIVATED, [this](wxTreeEvent& event) { OnItemActivated(event.GetItem()); });
-		Bind(wxEVT_TREE_ITEM_RIGHT_CLICK, [this](wxTreeEvent& event) { OnItemRightClick(event.GetItem()); });
+		Bind(wxEVT_CHAR, [this](wxKeyEvent& event) {
+			if (event.GetKeyCode() == WXK_RETURN) {
+				OnItemActivated(GetSelection()); // and no more, else the dialog would take it for its "OK"
+			} else {
+				event.Skip();
+			}
+		});
+		Bind(wxEVT_TREE_ITEM_MENU, [this](wxTreeEvent& event) { OnItemRightClick(event.GetItem()); });
 	}
 }
 

@@ -21,6 +21,7 @@ void PreferencesDirectoriesTab(wxWindow* page, CMirror& mirror)
 		CPiece button = Button(id, _("Browse"));
 		return isLocal ? std::move(button) : std::move(button).Off();
 	};
+	const auto hint = [&](const wxString& text) { return isLocal ? Text(text) : Text(text).Off(); };
 	CDirectoryTreeCtrl* tree = nullptr;
 	const auto makeTree = [&](wxWindow* parent) {
 		return tree = new CDirectoryTreeCtrl(parent, IDW_SHARED_FOLDERS, isLocal);
@@ -33,7 +34,8 @@ void PreferencesDirectoriesTab(wxWindow* page, CMirror& mirror)
 	        {Field(IDW_TEMP).Shows(CSetting(P::TempDir)).Grow(), browse(IDW_BROWSE_TEMP)},
 	    }),
 	    Group(_("Shared"))({
-	        Text(_("(Right click on folder icon for recursive share)")),
+	        hint(_("(Double click on folder icon to share this folder only)")),
+	        hint(_("(Right click on folder icon for recursive share)")),
 	        Own(makeTree).Shows(CSharedFoldersSetting(mirror.preferences)).Grow(),
 	        Check(IDW_SHARE_HIDDEN, _("Share hidden files")).Shows(CSetting(P::ShareHiddenFiles)),
 	    }),

@@ -63,11 +63,8 @@ struct Notice {
 	const char* line;
 };
 
-constexpr std::array<Notice, 6> RESTART_NOTICES{{
+constexpr std::array<Notice, 3> RESTART_NOTICES{{
     {IDW_PER_USER, wxTRANSLATE("- Nomad status changed.\n")},
-    {IDW_EC_PORT, wxTRANSLATE("- External connect port changed.\n")},
-    {IDW_ACCEPT_EC, wxTRANSLATE("- External connect acceptance changed.\n")},
-    {IDW_EC_ADDRESS, wxTRANSLATE("- External connect interface changed.\n")},
     {IDW_LANGUAGE, wxTRANSLATE("- Language changed.\n")},
     {IDW_TEMP, wxTRANSLATE("- Temp folder changed.\n")},
 }};
@@ -113,21 +110,13 @@ wxString DescribeRestarts(const std::set<int>& changed)
 }
 
 /// Makes settings fit each other. Returns what the user has to know of it.
-/// @param changed the ids of the controls that he has changed; of what is undone they are taken out
-std::vector<wxString> Correct(std::set<int>& changed)
+/// @param changed the ids of the controls that he has changed
+std::vector<wxString> Correct(const std::set<int>& changed)
 {
 	std::vector<wxString> messages;
 	P::EnforceUploadDownloadRatio();
 	if (changed.contains(IDW_I2P_ADDRESS)) {
 		P::I2PServerInternal = false; // it would be used in place of that address
-	}
-	if (P::AcceptExternalConnections && P::ECPassword.empty()) {
-		P::AcceptExternalConnections = false;
-		if (changed.erase(IDW_ACCEPT_EC) + changed.erase(IDW_EC_PASSWORD) > 0) {
-			messages.push_back(
-			    _("You have enabled external connections but have not specified a password.\n"
-			      "External connections cannot be enabled unless a valid password is specified."));
-		}
 	}
 	if (changed.contains(IDW_KAD) && !P::ConnectToKad && !P::ConnectToED2K) {
 		messages.push_back(
@@ -193,7 +182,8 @@ wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
 	m_pageList->SetColumnWidth(0, wxLIST_AUTOSIZE);
 	wxRect last;
 	m_pageList->GetItemRect(m_pageList->GetItemCount() - 1, last);
-	m_pageList->SetMinSize({m_pageList->GetColumnWidth(0) + FromDIP(10), last.GetBottom() + FromDIP(5)});
+	m_pageList->SetColumnWidth(0, m_pageList->GetColumnWidth(0) + FromDIP(10));
+	m_pageList->SetMinSize({m_pageList->GetColumnWidth(0), last.GetBottom() + FromDIP(5)});
 	return m_pageList;
 }
 

@@ -70,7 +70,7 @@ TEST_F(DirectoryTree, MarksAreRightAfterEachChange)
 	EXPECT_TRUE(tree->IsBold(films));
 
 	tree->SetSharedDirectories({});
-	Click(wxEVT_TREE_ITEM_RIGHT_CLICK, films);
+	Click(wxEVT_TREE_ITEM_MENU, films);
 	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films"), Folder("films/old")}));
 	EXPECT_EQ(tree->GetItemImage(films), 1);
 	tree->Expand(films);
