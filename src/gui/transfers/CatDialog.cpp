@@ -27,7 +27,7 @@ CCategory MakeNewCategory()
 } // namespace
 
 CCatDialog::CCatDialog(wxWindow* parent, CMirror& mirror, std::optional<unsigned> category)
-    : wxDialog(parent, wxID_ANY, _("Category")), m_mirror(mirror), m_category(category)
+    : wxDialog(wxGetTopLevelParent(parent), wxID_ANY, _("Category")), m_mirror(mirror), m_category(category)
 {
 	using namespace layout;
 	const CCategory shown = category ? mirror.preferences.GetCategory(*category) : MakeNewCategory();
