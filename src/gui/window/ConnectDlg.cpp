@@ -39,7 +39,7 @@ CEConnectDlg::CEConnectDlg(const CoreLogin& login)
 {
 	using namespace layout;
 	Fill(this)({
-	    {Text(_("Connect to:")), Field(IDW_HOST, login.host).Grow(), Text(":"),
+	    {Text(_("Connect to:")), Field(IDW_HOST, login.host).Least(200).Grow(), Text(":"),
 	        Field(IDW_PORT, wxString::Format("%u", login.port)).Least(60)},
 	    Group(_("Login to remote Orvex"))({
 	        {Text(_("User name")), Field(IDW_USER_NAME, "Orvex").Off().Grow()},

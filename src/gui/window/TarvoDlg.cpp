@@ -121,13 +121,14 @@ void CtarvoDlg::MakePages()
 	        {Text(_("eD2k Link: ")),
 	            Field(IDW_FAST_LINKS, "", wxTE_MULTILINE | wxTE_PROCESS_ENTER | wxTE_NO_VSCROLL)
 	                .Named("FastEd2kLinks")
-	                .Least(-1, 20)
 	                .Grow(),
 	            Button(IDW_COMMIT_LINKS, _("Commit"))
 	                .Tip(_("Click here to add the eD2k link in the text control to your download queue."))},
 	    }),
 	    CStatusRow::GetPiece(),
 	});
+	const int lineHeight = FindWindow(IDW_COMMIT_LINKS)->GetBestSize().y;
+	FindWindow(IDW_FAST_LINKS)->SetMinSize(wxSize(wxDefaultCoord, lineHeight)); // though it takes several
 	m_statusRow.SetWindow(*this);
 }
 
