@@ -18,7 +18,7 @@
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
 
-CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(parent, mirror)
 {
 	MakeControls();
 	auto& choice = *static_cast<wxRadioBox*>(FindWindow(IDW_SHOW_CLIENTS_FOR));
@@ -44,7 +44,6 @@ CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : wxPanel(pa
 	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
 	SelectionUpdated();
 	ShowPeers();
-	mirror.AddObserver(this);
 }
 
 CSharedFilesWnd::~CSharedFilesWnd()
@@ -86,8 +85,7 @@ void CSharedFilesWnd::MakeControls()
 	});
 }
 
-void CSharedFilesWnd::ReceiveNotification(
-    CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+void CSharedFilesWnd::ShowChanges(const MirrorChanges& changes)
 {
 	m_peerslistctrl->UpdateSources(changes);
 	if (!changes.files.empty()) {

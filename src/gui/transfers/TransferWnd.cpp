@@ -15,7 +15,7 @@
 #include "gui/widgets/VarkNotebook.h"
 #include "libs/common/Format.h"
 
-CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
+CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(parent, mirror)
 {
 	using namespace layout;
 	const auto makeTabs = [](wxWindow* pane) { return new CVarkNotebook(pane, IDW_CATEGORY_NOTEBOOK); };
@@ -61,7 +61,6 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent),
 	    IDW_DOWNLOAD_LIST);
 	m_downloadList->ChangeCategory(0);
 	ShowFilesCount();
-	mirror.AddObserver(this);
 }
 
 CTransferWnd::~CTransferWnd()
@@ -75,7 +74,7 @@ unsigned CTransferWnd::GetCategory() const
 	return m_downloadList->GetCategory();
 }
 
-void CTransferWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
+void CTransferWnd::ShowChanges(const MirrorChanges& changes)
 {
 	m_sourceList->UpdateSources(changes);
 	ShowSourcesCount();

@@ -2,19 +2,15 @@
 
 #include <memory>
 
-#include <wx/panel.h>
-
-#include "app/Observable.h"
-#include "gui/mirror/MirrorChanges.h"
+#include "gui/clients/LazyPage.h"
 
 class CCategoryTabs;
 class CDownloadListCtrl;
 class CFoldingPane;
-class CMirror;
 class CSourceListCtrl;
 
 /// The downloads, and below them where they come from.
-class CTransferWnd : public wxPanel, private CObserver<MirrorChanges> {
+class CTransferWnd : public CLazyPage {
 public:
 	CTransferWnd(wxWindow* parent, CMirror& mirror);
 	~CTransferWnd() override;
@@ -23,11 +19,10 @@ public:
 	[[nodiscard]] unsigned GetCategory() const;
 
 private:
-	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
+	void ShowChanges(const MirrorChanges& changes) override;
 	void ShowFilesCount();
 	void ShowSourcesCount();
 
-	CMirror& m_mirror;
 	CDownloadListCtrl* m_downloadList = nullptr; ///< the toolkit's, as is the other list
 	CSourceListCtrl* m_sourceList = nullptr;
 	std::unique_ptr<CCategoryTabs> m_tabs;

@@ -58,6 +58,18 @@ TEST_F(TransferWnd, DownloadsComeAndGoWithTheDaemon)
 	EXPECT_EQ(Rows(), std::vector<RowId>({8}));
 }
 
+TEST_F(TransferWnd, AHiddenPageHearsOfChangesWhenItIsShownAgain)
+{
+	Tell({Download(7, "b.avi"), Download(8, "a.avi")});
+	wxWindow* page = window.GetFrame().GetChildren().front();
+	page->Hide();
+	Tell({CECTag(EC_TAG_PARTFILE, 8U)});
+	Tell({CECTag(EC_TAG_PARTFILE, 8U), Download(9, "c.avi")});
+	EXPECT_EQ(Rows(), std::vector<RowId>({7, 8}));
+	page->Show();
+	EXPECT_EQ(Rows(), std::vector<RowId>({8, 9}));
+}
+
 TEST_F(TransferWnd, CommandsActOnWhatIsStillThere)
 {
 	Tell({Download(7, "b.avi"), Download(8, "a.avi")});

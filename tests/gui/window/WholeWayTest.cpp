@@ -151,6 +151,7 @@ TEST_F(WholeWay, AWordLeadsToAFileThatIsRatedAndSharedInTurn)
 	bob.WaitUntil("No download", [&] { return HasNone(bob, IDW_DOWNLOAD_LIST); });
 
 	bob.Restart();
+	bob.ShowPage(IDT_SHARED_FILES);
 	WaitForRow(bob, IDW_SHARED_LIST);
 	EXPECT_TRUE(hasComment());
 	EXPECT_EQ(bob.GetMirror().friendlist.GetCount(), 1);
