@@ -186,8 +186,8 @@ void TakeDownload(const CECTag& tag, CPartFile& file, PartFileEncoderData& decod
 
 const CPartFile* CKnownFilesRem::FindDownload(uint64_t id) const
 {
-	const CKnownFile* const file = Find(id);
-	return file != nullptr && file->IsCPartFile() ? static_cast<const CPartFile*>(file) : nullptr;
+	const auto found = m_downloads.find(id);
+	return found == m_downloads.end() ? nullptr : found->second;
 }
 
 CKnownFilesRem::Totals CKnownFilesRem::GetTotals() const
@@ -216,6 +216,19 @@ std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& c
 			    TakeDownload(tag, static_cast<CPartFile&>(file), m_decoders[file.id]);
 		    }
 	    });
-	std::erase_if(m_decoders, [this](const auto& entry) { return Find(entry.first) == nullptr; });
+	UpdateDownloads(changes.files);
 	return newCount;
+}
+
+void CKnownFilesRem::UpdateDownloads(const MirrorChanges::Ids& touched)
+{
+	for (const uint64_t id : touched) {
+		const CKnownFile* const file = Find(id);
+		if (file == nullptr) {
+			m_downloads.erase(id);
+			m_decoders.erase(id);
+		} else if (file->IsCPartFile()) {
+			m_downloads[id] = static_cast<const CPartFile*>(file);
+		}
+	}
 }

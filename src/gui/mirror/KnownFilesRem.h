@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <ranges>
 #include <unordered_map>
 
 #include "gui/mirror/PartFile.h"
@@ -12,6 +13,12 @@ class CKnownFilesRem : public CRemoteContainer<CKnownFile> {
 public:
 	/// Null when there is no such download.
 	[[nodiscard]] const CPartFile* FindDownload(uint64_t id) const;
+	/// For loops: "const CPartFile&" one after another, in any order. They are few among many shared files.
+	[[nodiscard]] auto GetDownloads() const
+	{
+		return m_downloads |
+		       std::views::transform([](const auto& entry) -> const CPartFile& { return *entry.second; });
+	}
 
 	/// What peers wanted of all files since the daemon's start, and got.
 	struct Totals {
@@ -25,6 +32,9 @@ public:
 	std::size_t ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
 
 private:
+	void UpdateDownloads(const MirrorChanges::Ids& touched);
+
+	std::unordered_map<uint64_t, const CPartFile*> m_downloads;
 	/// Only of files whose parts anybody has or wants. The daemon codes a status as its difference from the
 	/// last one.
 	std::unordered_map<uint64_t, PartFileEncoderData> m_decoders;

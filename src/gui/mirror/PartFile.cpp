@@ -99,7 +99,6 @@ bool CPartFile::IsShownInCategory(unsigned tab, AllCategoryFilter filter) const
 		return false;
 	}
 	const bool isActive = status == PartFileStatus::Ready || status == PartFileStatus::Empty;
-	const auto isOf = [this](FileType type) { return GetFileType(CPath(name)) == type; };
 	switch (filter) {
 	case AllCategoryFilter::All:
 		return true;
@@ -120,17 +119,13 @@ bool CPartFile::IsShownInCategory(unsigned tab, AllCategoryFilter filter) const
 	case AllCategoryFilter::Stopped:
 		return IsStopped();
 	case AllCategoryFilter::Video:
-		return isOf(FILETYPE_VIDEO);
 	case AllCategoryFilter::Audio:
-		return isOf(FILETYPE_AUDIO);
 	case AllCategoryFilter::Archive:
-		return isOf(FILETYPE_ARCHIVE);
 	case AllCategoryFilter::CDImages:
-		return isOf(FILETYPE_CDIMAGE);
 	case AllCategoryFilter::Pictures:
-		return isOf(FILETYPE_IMAGE);
-	case AllCategoryFilter::Text:
-		return isOf(FILETYPE_DOCUMENT);
+	case AllCategoryFilter::Text: // they have the order of the types, of which 1 is the first
+		return typeIndex ==
+		       static_cast<unsigned>(filter) - static_cast<unsigned>(AllCategoryFilter::Video) + 1;
 	case AllCategoryFilter::Active:
 		return !isStopped && status != PartFileStatus::Paused;
 	}

@@ -26,20 +26,16 @@ struct Counts {
 std::vector<Counts> CountDownloads(const CMirror& mirror)
 {
 	std::vector<Counts> counts(mirror.preferences.GetCatCount());
-	for (const uint64_t id : mirror.knownfiles.GetIds()) {
-		const CPartFile* file = mirror.knownfiles.FindDownload(id);
-		if (file == nullptr) {
-			continue;
-		}
+	for (const CPartFile& file : mirror.knownfiles.GetDownloads()) {
 		const auto countIn = [&](unsigned tab) {
-			if (tab < counts.size() && file->IsShownInCategory(tab, CPreferences::AllcatType)) {
+			if (tab < counts.size() && file.IsShownInCategory(tab, CPreferences::AllcatType)) {
 				++counts[tab].total;
-				counts[tab].active += file->transferringSourceCount > 0 ? 1 : 0;
+				counts[tab].active += file.transferringSourceCount > 0 ? 1 : 0;
 			}
 		};
 		countIn(0);
-		if (file->category != 0) {
-			countIn(file->category);
+		if (file.category != 0) {
+			countIn(file.category);
 		}
 	}
 	return counts;
@@ -186,11 +182,12 @@ void CCategoryTabs::OnRemoveCategory()
 
 void CCategoryTabs::OnCategoryStatusCommand(int command)
 {
-	std::vector<uint64_t> wanted = m_mirror.knownfiles.GetIds();
-	std::erase_if(wanted, [&, category = GetCategory()](uint64_t id) {
-		const CPartFile* file = m_mirror.knownfiles.FindDownload(id);
-		return file == nullptr || !file->IsShownInCategory(category, CPreferences::AllcatType);
-	});
+	std::vector<uint64_t> wanted;
+	for (const CPartFile& file : m_mirror.knownfiles.GetDownloads()) {
+		if (file.IsShownInCategory(GetCategory(), CPreferences::AllcatType)) {
+			wanted.push_back(file.id);
+		}
+	}
 	if (command == IDM_CANCEL &&
 	    wxMessageBox(_("Are you sure you wish to cancel and delete all files in this category?"),
 	        _("Confirmation Required"), wxYES_NO | wxICON_EXCLAMATION, &m_notebook) != wxYES) {

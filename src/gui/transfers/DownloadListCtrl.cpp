@@ -30,7 +30,11 @@ CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& m
 void CDownloadListCtrl::ChangeCategory(unsigned category)
 {
 	m_category = category;
-	SetItems(m_mirror.knownfiles.GetIds());
+	std::vector<RowId> downloads;
+	for (const CPartFile& file : m_mirror.knownfiles.GetDownloads()) {
+		downloads.push_back(file.id);
+	}
+	SetItems(downloads);
 }
 
 bool CDownloadListCtrl::IsShown(const CPartFile& file) const

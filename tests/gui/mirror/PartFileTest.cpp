@@ -69,7 +69,7 @@ TEST(PartFile, IsShownInItsCategoryAsFarAsTheFilterLetsIt)
 {
 	using enum AllCategoryFilter;
 	CPartFile file = File(PartFileStatus::Ready, false, 1);
-	file.name = "a.avi";
+	file.SetName("a.avi");
 	file.category = 2;
 	for (const auto& [tab, filter, isShown] : std::vector<std::tuple<unsigned, AllCategoryFilter, bool>>{
 	         {0, All, true},
@@ -80,6 +80,7 @@ TEST(PartFile, IsShownInItsCategoryAsFarAsTheFilterLetsIt)
 	         {2, Waiting, false},
 	         {0, Video, true},
 	         {0, Audio, false},
+	         {0, Text, false},
 	         {0, Active, true},
 	         {0, static_cast<AllCategoryFilter>(16), true},
 	     }) {
