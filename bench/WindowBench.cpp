@@ -167,6 +167,7 @@ void Press(benchmark::State& state, Page page, int key)
 	CVarkListCtrl& list = window.GetList(GetListId(page));
 	wxKeyEvent event(wxEVT_CHAR);
 	event.m_keyCode = key;
+	event.m_uniChar = key < WXK_START ? key : int{WXK_NONE};
 	for (auto _ : state) {
 		state.PauseTiming();
 		list.SelectItems({list.GetRows().GetRows().front()});
@@ -235,6 +236,7 @@ BENCHMARK_CAPTURE(Press, DownloadsSelectAll, Page::Transfers, WXK_CONTROL_A)->Un
 BENCHMARK_CAPTURE(Press, SharedSelectAll, Page::SharedFiles, WXK_CONTROL_A)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Press, DownloadsScroll, Page::Transfers, WXK_PAGEDOWN)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Press, SharedScroll, Page::SharedFiles, WXK_PAGEDOWN)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Press, SharedFindNothing, Page::SharedFiles, 'x')->Unit(benchmark::kMillisecond);
 BENCHMARK(ShowCategory)->Unit(benchmark::kMillisecond);
 BENCHMARK(DrawHistory)->Arg(1)->Arg(StatisticsHistory::MAX_POINTS)->Unit(benchmark::kMillisecond);
 ON_PAGE(Resize, Statistics);

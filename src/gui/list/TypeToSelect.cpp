@@ -1,15 +1,25 @@
 #include "gui/list/TypeToSelect.h"
 
+#include <algorithm>
+
 using namespace std::chrono_literals;
 
 namespace {
+
+/// @param start in lower case
+bool BeginsWith(const wxString& text, const wxString& start)
+{
+	return text.length() >= start.length() &&
+	       std::equal(start.begin(), start.end(), text.begin(),
+	           [](wxUniChar typed, wxUniChar found) { return typed == wxTolower(found); });
+}
 
 std::optional<std::size_t> FindText(
     const wxString& text, std::size_t from, std::size_t count, const CTypeToSelect::GetText& getText)
 {
 	for (std::size_t i = 0; i < count; ++i) {
 		const std::size_t position = (from + i) % count;
-		if (getText(position).Left(text.length()).Lower() == text) {
+		if (BeginsWith(getText(position), text)) {
 			return position;
 		}
 	}
