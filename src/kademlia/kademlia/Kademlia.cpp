@@ -113,22 +113,10 @@ void CKademlia::Process(std::chrono::milliseconds time)
 	node.now = std::max(node.now, time);
 	const uint32_t now = node.GetTime();
 	node.listener.ProcessOwnPackets();
-	node.listener.RepeatRequests();
-	const CUInt128& ownId = node.prefs.GetClientID();
-	const bool isAnswered = node.lastContact != 0 && !node.IsSilent();
-	if (m_nextSelfLookup <= now && isAnswered && node.routing.HasVerifiedContact()) {
-		node.searches.FindNode(ownId, true);
-		m_nextSelfLookup = now + m_selfLookupPause;
-		m_selfLookupPause =
-		    std::min(node.mayPublish ? 2 * m_selfLookupPause : m_selfLookupPause, SELF_LOOKUP_INTERVAL);
-	}
-	const bool mayLookAround = node.IsSilent() && node.searches.GetCount(SearchType::Node) == 0;
-	const CRoutingTable::DueWork due = node.routing.Process(now, mayLookAround);
-	for (const ContactPtr& contact : due.toPing) {
-		node.listener.Ping(*contact);
-	}
-	if (due.toLookUp) {
-		node.searches.FindNode(*due.toLookUp, false);
+	if (m_network.own.datagramDest.IsValid()) { // while the I2P router is away nobody can answer
+		node.listener.RepeatRequests();
+		TendContacts(node, now);
+		BootstrapFromList();
 	}
 	node.searches.JumpStart();
 	if (m_statusUpdate <= now) {
@@ -140,7 +128,26 @@ void CKademlia::Process(std::chrono::milliseconds time)
 		m_nextSave = now + SAVE_INTERVAL;
 		SaveContacts(true);
 	}
-	BootstrapFromList();
+}
+
+void CKademlia::TendContacts(Node& node, uint32_t now)
+{
+	const CUInt128& ownId = node.prefs.GetClientID();
+	const bool isAnswered = node.lastContact != 0 && !node.IsSilent();
+	if (m_nextSelfLookup <= now && isAnswered && node.routing.HasVerifiedContact()) {
+		node.searches.FindNode(ownId, true);
+		m_nextSelfLookup = now + m_selfLookupPause;
+		m_selfLookupPause =
+		    std::min(node.mayPublish ? 2 * m_selfLookupPause : m_selfLookupPause, SELF_LOOKUP_INTERVAL);
+	}
+	const bool mayLookAround = node.IsSilent() && node.searches.GetCount(SearchType::Node) == 0;
+	const CRoutingTable::DueWork due = node.routing.Process(now, node.lastContact, mayLookAround);
+	for (const ContactPtr& contact : due.toPing) {
+		node.listener.Ping(*contact);
+	}
+	if (due.toLookUp) {
+		node.searches.FindNode(*due.toLookUp, false);
+	}
 }
 
 void CKademlia::SaveContacts(bool isQuiet)

@@ -58,6 +58,7 @@ public:
 	[[nodiscard]] wxString ExportNodesText() const;
 
 private:
+	void TendContacts(Node& node, uint32_t now);
 	void BootstrapFromList();
 	void SaveContacts(bool isQuiet);
 

@@ -130,7 +130,7 @@ bool CSearch::IsFinished() const
 		return state != State::Complete && state != State::Dead;
 	});
 	if (closestOpen == m_candidates.end()) {
-		const bool mayKnowOthersSoon = !m_node.IsConnected() && age < TIME_TO_CONNECT;
+		const bool mayKnowOthersSoon = !m_node.routing.HasVerifiedContact() && age < TIME_TO_CONNECT;
 		return m_kind.purpose != SearchKind::Finds || !mayKnowOthersSoon;
 	}
 	const bool hasEnough = m_answers >= m_kind.answers || m_completed_peers >= GetBestCompleteLimit();

@@ -47,9 +47,8 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 		return;
 	}
 	const uint8_t opcode = datagram.bytes[1];
-	if (!CPacketTracking::IsRequest(opcode)) { // who asks may still get nothing from us
-		m_unheard.OnHeard(datagram.sender);
-	}
+	const std::span<const uint8_t> content = datagram.bytes.subspan(CPacket::UDP_HEADER_SIZE);
+	m_unheard.OnHeard(datagram.sender, opcode, content);
 	const auto verdict = m_tracking.InTrackListIsAllowedPacket(datagram.sender, opcode, m_node.now);
 	if (verdict == CPacketTracking::Verdict::Ban) {
 		m_node.network.bans->AddBannedClient(datagram.sender);
@@ -66,7 +65,7 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	    !m_tracking.HasAsked(datagram.sender, KADEMLIA_HELLO_REQ_DEPRECATED, m_node.now)) {
 		SendMyDetails(KADEMLIA_HELLO_REQ_DEPRECATED, datagram.sender, 0);
 	}
-	CMemFile payload(datagram.bytes.subspan(CPacket::UDP_HEADER_SIZE));
+	CMemFile payload(content);
 	ProcessPayload(opcode, payload,
 	    {datagram.sender, CKadUDPKey(datagram.senderKey, own.datagramDest.hashCode()), datagram.hasOurKey});
 }
@@ -178,7 +177,7 @@ void CKademliaUDPListener::SendPacket(const CMemFile& payload, uint8_t opcode, c
 		return;
 	}
 	Transmit(request);
-	if (CPacketTracking::IsRequest(opcode) && !m_node.IsSilent()) {
+	if (CPacketTracking::IsRequest(opcode)) {
 		m_unheard.Add(std::move(request), m_node.now);
 	}
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "data/ProtocolNumbers.h"
+
 using namespace std::chrono_literals;
 
 namespace Kademlia {
@@ -12,6 +14,44 @@ namespace {
 /// Who is asked more often doesn't listen any more.
 constexpr std::array<CUnheardRequests::Time, 2> PAUSES{20s, 45s};
 constexpr std::size_t MAX_PEERS = 5000; ///< strangers can make us ask them
+
+/// An answer repeats the id that the request is about, if it is about one.
+struct Exchange {
+	uint8_t request;
+	uint8_t answer;
+	std::size_t idInRequest = 0;
+	std::size_t idInAnswer = 0;
+	std::size_t idSize = 16;
+};
+constexpr std::array EXCHANGES{
+    Exchange{KADEMLIA_BOOTSTRAP_REQ_DEPRECATED, KADEMLIA_BOOTSTRAP_RES_DEPRECATED, 0, 0, 0},
+    Exchange{KADEMLIA_HELLO_REQ_DEPRECATED, KADEMLIA_HELLO_RES_DEPRECATED, 0, 0, 0},
+    Exchange{KADEMLIA_REQ_DEPRECATED, KADEMLIA_RES_DEPRECATED, 1},
+    Exchange{KADEMLIA_SEARCH_REQ, KADEMLIA_SEARCH_RES},
+    Exchange{KADEMLIA_SEARCH_NOTES_REQ, KADEMLIA_SEARCH_RES},
+    Exchange{KADEMLIA_PUBLISH_REQ, KADEMLIA_PUBLISH_RES},
+    Exchange{KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED, KADEMLIA_PUBLISH_RES},
+    Exchange{KADEMLIA2_BOOTSTRAP_REQ, KADEMLIA2_BOOTSTRAP_RES, 0, 0, 0},
+    Exchange{KADEMLIA2_HELLO_REQ, KADEMLIA2_HELLO_RES, 0, 0, 0},
+    Exchange{KADEMLIA2_REQ, KADEMLIA2_RES, 1},
+    Exchange{KADEMLIA2_SEARCH_KEY_REQ, KADEMLIA2_SEARCH_RES, 0, 16},
+    Exchange{KADEMLIA2_SEARCH_SOURCE_REQ, KADEMLIA2_SEARCH_RES, 0, 16},
+    Exchange{KADEMLIA2_SEARCH_NOTES_REQ, KADEMLIA2_SEARCH_RES, 0, 16},
+    Exchange{KADEMLIA2_PUBLISH_KEY_REQ, KADEMLIA2_PUBLISH_RES},
+    Exchange{KADEMLIA2_PUBLISH_SOURCE_REQ, KADEMLIA2_PUBLISH_RES},
+    Exchange{KADEMLIA2_PUBLISH_NOTES_REQ, KADEMLIA2_PUBLISH_RES},
+    Exchange{KADEMLIA2_PING, KADEMLIA2_PONG, 0, 0, 0},
+};
+
+bool IsAnswer(const CUnheardRequests::Request& request, uint8_t opcode, std::span<const uint8_t> payload)
+{
+	return std::ranges::any_of(EXCHANGES, [&](const Exchange& each) {
+		return each.request == request.opcode && each.answer == opcode &&
+		       payload.size() >= each.idInAnswer + each.idSize &&
+		       std::ranges::equal(payload.subspan(each.idInAnswer, each.idSize),
+		           std::span(request.payload).subspan(each.idInRequest, each.idSize));
+	});
+}
 
 } // namespace
 
@@ -26,6 +66,14 @@ void CUnheardRequests::Add(Request request, Time now)
 	});
 	requests.push_back({std::move(request), now + PAUSES.front()});
 	m_nextDue = std::min(m_nextDue, now + PAUSES.front());
+}
+
+void CUnheardRequests::OnHeard(const CI2PAddress& peer, uint8_t opcode, std::span<const uint8_t> payload)
+{
+	if (const auto found = m_waiting.find(peer); found != m_waiting.end()) {
+		std::erase_if(found->second,
+		    [&](const Waiting& waiting) { return IsAnswer(waiting.request, opcode, payload); });
+	}
 }
 
 std::vector<CUnheardRequests::Request> CUnheardRequests::TakeDue(Time now)

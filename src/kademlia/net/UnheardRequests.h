@@ -3,14 +3,15 @@
 #include <chrono>
 #include <cstdint>
 #include <map>
+#include <span>
 #include <vector>
 
 #include "kademlia/net/Receiver.h"
 
 namespace Kademlia {
 
-/// Requests to peers who haven't answered anything since. Datagrams get lost, and some peers can't be reached
-/// for a minute: so each request is sent a few times.
+/// Requests that have no answer yet. Datagrams get lost, and some peers can't be reached for a minute: so
+/// each request is sent a few times.
 class CUnheardRequests {
 public:
 	using Time = std::chrono::milliseconds;
@@ -22,8 +23,8 @@ public:
 
 	/// It was sent for the first time.
 	void Add(Request request, Time now);
-	/// He gets what we send, and he answers if he wants to.
-	void OnHeard(const CI2PAddress& peer) { m_waiting.erase(peer); }
+	/// Whatever he has sent: what it doesn't answer may be lost all the same.
+	void OnHeard(const CI2PAddress& peer, uint8_t opcode, std::span<const uint8_t> payload);
 	/// Those that are to be sent again now.
 	[[nodiscard]] std::vector<Request> TakeDue(Time now);
 

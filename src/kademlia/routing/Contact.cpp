@@ -108,6 +108,12 @@ void CContact::Doubt(uint32_t now)
 	m_expires = std::min(m_expires, now);
 }
 
+void CContact::Forgive(uint32_t now)
+{
+	m_type = NEW;
+	m_expires = now + HOUR / 2;
+}
+
 void CContact::CheckingType(uint32_t now)
 {
 	if (now - m_lastTypeSet < MIN_CHECK_INTERVAL || m_type == WORST_TYPE) {

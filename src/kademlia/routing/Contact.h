@@ -93,6 +93,9 @@ public:
 	void Doubt(uint32_t now);
 	/// He is being asked whether he is still there.
 	void CheckingType(uint32_t now);
+	[[nodiscard]] uint32_t GetLastCheck() const { return m_lastTypeSet; }
+	/// That he didn't answer says nothing about him: he is asked again later.
+	void Forgive(uint32_t now);
 
 	[[nodiscard]] wxString ToString() const;
 

@@ -202,6 +202,14 @@ ContactMap CRoutingTable::GetClosestTo(
 	return result;
 }
 
+bool CRoutingTable::HasEverybody() const
+{
+	bool hasRoom = true;
+	m_root->ForEachLeaf(
+	    [&hasRoom](CRoutingZone& leaf) { hasRoom &= !leaf.GetBin().IsFull() || leaf.CanSplit(); });
+	return hasRoom && m_answersWithoutNews >= MANY_ANSWERS;
+}
+
 bool CRoutingTable::HasVerifiedContact() const
 {
 	return std::ranges::any_of(m_byDest, [](const auto& entry) { return entry.second->IsIPVerified(); });
@@ -230,18 +238,20 @@ void CRoutingTable::SetAllContactsVerified()
 	}
 }
 
-CRoutingTable::DueWork CRoutingTable::Process(uint32_t now, bool isSilent)
+CRoutingTable::DueWork CRoutingTable::Process(uint32_t now, uint32_t lastHeard, bool isSilent)
 {
 	DueWork due;
+	const bool isAlone = lastHeard == 0;
 	m_root->ForEachLeaf([&](CRoutingZone& leaf) {
-		if (m_nextLookup <= now && (leaf.m_nextBigTimer <= now || isSilent) && leaf.NeedsLookup()) {
+		if (!isAlone && m_nextLookup <= now && (leaf.m_nextBigTimer <= now || isSilent) &&
+		    leaf.NeedsLookup()) {
 			due.toLookUp = leaf.GetRandomId();
 			leaf.m_nextBigTimer = now + BIG_TIMER_INTERVAL;
 			m_nextLookup = now + LOOKUP_PAUSE;
 		}
 		if (leaf.m_nextSmallTimer <= now) {
 			leaf.m_nextSmallTimer = now + SMALL_TIMER_INTERVAL;
-			if (ContactPtr contact = OnSmallTimer(leaf, now)) {
+			if (ContactPtr contact = OnSmallTimer(leaf, now, lastHeard)) {
 				due.toPing.push_back(std::move(contact));
 			}
 		}
@@ -255,13 +265,15 @@ CRoutingTable::DueWork CRoutingTable::Process(uint32_t now, bool isSilent)
 	return due;
 }
 
-void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now)
+void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now, uint32_t lastHeard)
 {
 	for (const ContactPtr& contact : std::vector(bin.GetEntries())) {
 		const bool isKept = GetNumContacts() <= CPreferences::KeepKadContacts;
 		if (contact->GetType() == DOES_NOT_ANSWER && !isKept && contact->GetExpireTime() > 0) {
-			if (contact->GetExpireTime() <= now) {
+			if (contact->GetExpireTime() <= now && contact->GetLastCheck() <= lastHeard) {
 				RemoveContact(*contact);
+			} else if (contact->GetExpireTime() <= now) {
+				contact->Forgive(now);
 			}
 		} else if (contact->GetExpireTime() == 0) {
 			contact->SetExpireTime(now);
@@ -269,10 +281,10 @@ void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now)
 	}
 }
 
-ContactPtr CRoutingTable::OnSmallTimer(CRoutingZone& leaf, uint32_t now)
+ContactPtr CRoutingTable::OnSmallTimer(CRoutingZone& leaf, uint32_t now, uint32_t lastHeard)
 {
 	CRoutingBin& bin = leaf.GetBin();
-	DropDeadContacts(bin, now);
+	DropDeadContacts(bin, now, lastHeard);
 	if (bin.GetEntries().empty()) {
 		return nullptr;
 	}

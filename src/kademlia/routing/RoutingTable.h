@@ -39,8 +39,9 @@ public:
 	    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const;
 	/// Somebody has answered who is near to an id far away from ours.
 	void CountAnswer() { ++m_answersWithoutNews; }
-	/// Others have long named nobody whom we don't know: nobody has to be asked for the way.
-	[[nodiscard]] bool HasEverybody() const { return m_answersWithoutNews >= MANY_ANSWERS; }
+	/// There is room for all, and others have long named nobody whom we don't know: nobody has to be asked
+	/// for the way.
+	[[nodiscard]] bool HasEverybody() const;
 	/// Whether there is somebody to begin a search with.
 	[[nodiscard]] bool HasVerifiedContact() const;
 	/// Some from every region.
@@ -54,8 +55,9 @@ public:
 		std::optional<CUInt128> toLookUp; ///< an id in a region that we know too little of
 	};
 	/// Once a second. Drops contacts that don't answer any more.
-	/// @param isSilent nobody has sent anything for a long time
-	[[nodiscard]] DueWork Process(uint32_t now, bool isSilent);
+	/// @param lastHeard when anybody has last sent something, 0 for never: it may be our own network
+	/// @param isSilent that was long ago
+	[[nodiscard]] DueWork Process(uint32_t now, uint32_t lastHeard, bool isSilent);
 
 private:
 	Change Update(CContact& known, const CContact& contact, uint32_t now);
@@ -65,8 +67,8 @@ private:
 	void RemoveContact(const CContact& contact);
 	void SetAlive(CContact& contact, uint32_t now);
 
-	void DropDeadContacts(CRoutingBin& bin, uint32_t now);
-	[[nodiscard]] ContactPtr OnSmallTimer(CRoutingZone& leaf, uint32_t now);
+	void DropDeadContacts(CRoutingBin& bin, uint32_t now, uint32_t lastHeard);
+	[[nodiscard]] ContactPtr OnSmallTimer(CRoutingZone& leaf, uint32_t now, uint32_t lastHeard);
 
 	Network& m_network;
 	CUInt128 m_ownId;

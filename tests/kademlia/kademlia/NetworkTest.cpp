@@ -143,7 +143,7 @@ TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 		closest += network.CountClosest(HashOf(i * 17), 3);
 		questions += network.nodes[i * NODES / FILES]->sent[KADEMLIA2_REQ];
 	}
-	EXPECT_GE(closest, FILES * 3 * 9 / 10);
+	EXPECT_GE(closest, FILES * 3 * 95 / 100);
 	EXPECT_LE(questions, FILES * 12) << "ten nodes that store it, and a few on the way";
 }
 
@@ -194,7 +194,7 @@ TEST(KadNetwork, ANodeThatEverybodyHasLeftTriesAFewTimesAMinute)
 	EXPECT_TRUE(last.kad.IsConnected());
 	network.Run(15min);
 	EXPECT_TRUE(last.kad.IsLost());
-	EXPECT_LT(CountSent(last), 25 * 15);
+	EXPECT_LT(CountSent(last), 25 * 25);
 }
 
 TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
@@ -215,6 +215,29 @@ TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
 	const CI2PAddress own = std::exchange(node.network.own.datagramDest, CI2PAddress::null);
 	EXPECT_FALSE(node.kad.IsConnected()) << "the I2P router is away";
 	node.network.own.datagramDest = own;
+	EXPECT_TRUE(node.kad.IsConnected());
+}
+
+TEST(KadNetwork, ANodeThatIsCutOffForHoursKeepsItsContacts)
+{
+	TestNetwork network;
+	network.losesFirstDatagrams = true;
+	network.Build(10);
+	TestNode& node = *network.nodes[5];
+	node.isCutOff = true;
+	network.Run(3h);
+	EXPECT_EQ(node.kad.ExportNodesText().Freq('\n'), 10);
+	node.isCutOff = false;
+	network.Run(5min);
+	EXPECT_TRUE(node.kad.IsConnected());
+
+	const CI2PAddress own = std::exchange(node.network.own.datagramDest, CI2PAddress::null);
+	node.kad.Stop(); // as the daemon does
+	node.kad.Start(network.now);
+	network.Run(3h);
+	EXPECT_EQ(node.kad.ExportNodesText().Freq('\n'), 9);
+	node.network.own.datagramDest = own;
+	network.Run(30s);
 	EXPECT_TRUE(node.kad.IsConnected());
 }
 

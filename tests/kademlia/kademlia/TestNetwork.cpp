@@ -73,6 +73,9 @@ TestNode::~TestNode()
 
 void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramKey& key)
 {
+	if (isCutOff || !network.own.datagramDest.IsValid()) {
+		return;
+	}
 	const auto header = packet.GetUDPHeader();
 	const auto payload = packet.GetPayload();
 	if (header.size() + payload.size() + OBFUSCATION > MAX_DATAGRAM_SENT) {
@@ -84,7 +87,8 @@ void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramK
 	const std::vector<uint8_t> content =
 	    isPacked ? Inflate(payload) : std::vector<uint8_t>(payload.begin(), payload.end());
 	bytes.insert(bytes.end(), content.begin(), content.end());
-	m_all.m_onTheWay.push_back({network.own.datagramDest, to, std::move(bytes), key.receiverKey});
+	const bool isHidden = !key.target.IsEmpty() || key.receiverKey != 0;
+	m_all.m_onTheWay.push_back({network.own.datagramDest, to, std::move(bytes), isHidden, key.receiverKey});
 }
 
 bool TestNode::OnFile(uint32_t /*search*/, Kademlia::FoundFile file)
@@ -188,31 +192,36 @@ void TestNetwork::Run(std::chrono::seconds duration)
 
 void TestNetwork::Send(const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes)
 {
-	m_onTheWay.push_back({from, to, std::move(bytes), 0});
+	m_onTheWay.push_back({from, to, std::move(bytes), false, 0});
+}
+
+bool TestNetwork::KnowsWay(uint32_t from, uint32_t to)
+{
+	return now - std::exchange(m_ways[{from, to}], now) < 10min;
 }
 
 void TestNetwork::Deliver(Datagram& datagram)
 {
-	const bool isFirst =
-	    losesFirstDatagrams && m_haveMet.emplace(datagram.from.hashCode(), datagram.to.hashCode()).second;
+	const uint32_t from = datagram.from.hashCode();
+	const uint32_t to = datagram.to.hashCode();
+	const bool isFirst = losesFirstDatagrams && !KnowsWay(from, to);
 	const auto receiver = m_byDest.find(datagram.to.hashCode());
 	if (receiver == m_byDest.end() && onStranger) {
 		onStranger(datagram.to, datagram.from, datagram.bytes);
 	}
-	if (receiver == m_byDest.end() || isFirst) {
+	if (receiver == m_byDest.end() || receiver->second->isCutOff || isFirst) {
 		return;
 	}
+	m_ways[{to, from}] = now; // it brings the way back along
 	if (datagram.bytes[1] == KADEMLIA2_PUBLISH_SOURCE_REQ && datagram.bytes.size() >= 18) {
 		CMemFile payload(std::span(datagram.bytes).subspan(2));
 		m_sourcesAt[payload.ReadUInt128()].insert(*receiver->second->network.own.kadId);
 	}
-	const uint32_t from = datagram.from.hashCode();
-	const uint32_t to = datagram.to.hashCode();
 	try {
 		receiver->second->kad.ProcessPacket({.bytes = datagram.bytes,
 		    .sender = datagram.from,
 		    .hasOurKey = datagram.receiverKey == KeyOf(to, from),
-		    .senderKey = KeyOf(from, to)});
+		    .senderKey = datagram.isHidden ? KeyOf(from, to) : 0});
 	} catch (const CVarkException& error) {
 		errors.push_back(error.what().utf8_string());
 	}

@@ -54,6 +54,7 @@ public:
 	std::vector<Kademlia::FoundSource> foundSources;
 	std::map<uint32_t, uint32_t> endedSearches; ///< with the number of answers
 	std::map<uint8_t, uint32_t> sent;           ///< datagrams by opcode
+	bool isCutOff = false;                      ///< its datagrams get lost, and those to it
 
 private:
 	TestNetwork& m_all;
@@ -88,7 +89,8 @@ public:
 	std::function<void(std::vector<uint8_t>&)> tamper;
 	/// Gets what is sent to those who are no nodes.
 	std::function<void(const CI2PAddress& to, const CI2PAddress& from, std::vector<uint8_t>&)> onStranger;
-	/// As on real routers: the first datagram from one destination to another doesn't arrive.
+	/// As on real routers: the first datagram from one destination to another doesn't arrive, and neither
+	/// does the first one after ten minutes.
 	bool losesFirstDatagrams = false;
 
 private:
@@ -97,14 +99,16 @@ private:
 		CI2PAddress from;
 		CI2PAddress to;
 		std::vector<uint8_t> bytes;
+		bool isHidden; ///< only those carry keys
 		uint32_t receiverKey;
 	};
+	[[nodiscard]] bool KnowsWay(uint32_t from, uint32_t to);
 	void Deliver(Datagram& datagram);
 
 	TempDir m_dir;
 	std::unique_ptr<CStatistics> m_statistics;
 	std::unordered_map<uint32_t, TestNode*> m_byDest;
 	std::vector<Datagram> m_onTheWay;
-	std::set<std::pair<uint32_t, uint32_t>> m_haveMet;  ///< who has sent something to whom
+	std::map<std::pair<uint32_t, uint32_t>, std::chrono::milliseconds> m_ways; ///< when they were last used
 	std::map<CUInt128, std::set<CUInt128>> m_sourcesAt; ///< ids of the nodes that were given sources, by file
 };

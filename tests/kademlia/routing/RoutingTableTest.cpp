@@ -95,16 +95,47 @@ TEST_F(KadRoutingTable, ARefusedUpdateChangesNothing)
 	EXPECT_FALSE(table.GetContactByDest(7));
 }
 
+TEST_F(KadRoutingTable, HasEverybodyOnlyIfThereIsRoomForMore)
+{
+	for (uint32_t i = 0; i < 9; ++i) {
+		Add(Contact(IdOf(0xF0000000 + i), i + 1));
+	}
+	for (int i = 0; i < 20; ++i) {
+		table.CountAnswer();
+	}
+	EXPECT_TRUE(table.HasEverybody());
+	for (uint32_t i = 9; i < 200; ++i) {
+		Add(Contact(IdOf(0xF0000000 + i), i + 1));
+	}
+	for (int i = 0; i < 20; ++i) {
+		table.CountAnswer();
+	}
+	EXPECT_FALSE(table.HasEverybody());
+}
+
 TEST_F(KadRoutingTable, WhoDoesntAnswerIsDropped)
 {
 	const ContactPtr silent = Contact(IdOf(1), 7);
 	Add(silent);
 	unsigned pings = 0;
 	for (uint32_t now = NOW; now < NOW + 600; ++now) {
-		pings += static_cast<unsigned>(table.Process(now, false).toPing.size());
+		pings += static_cast<unsigned>(table.Process(now, now, false).toPing.size());
 	}
 	EXPECT_EQ(pings, 1);
 	EXPECT_EQ(table.GetNumContacts(), 0);
+}
+
+TEST_F(KadRoutingTable, WhileNobodyAnswersNobodyIsDropped)
+{
+	Add(Contact(IdOf(1), 7));
+	Add(Contact(IdOf(0xF0000000), 8));
+	std::size_t pings = 0;
+	for (uint32_t now = NOW; now < NOW + 3 * 3600; ++now) {
+		pings += table.Process(now, NOW - 1, false).toPing.size();
+	}
+	EXPECT_EQ(table.GetNumContacts(), 2);
+	EXPECT_GT(pings, 4) << "they are asked again";
+	EXPECT_LT(pings, 20);
 }
 
 } // namespace
