@@ -43,8 +43,7 @@ CCommentDialog::CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFi
 	});
 	SetEscapeId(IDW_COMMENT_CANCEL);
 	SetComment(file.comment);
-	static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))
-	    ->SetSelection(file.rating <= MAX_RATING ? file.rating : 0);
+	static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))->SetSelection(file.rating);
 	Bind(
 	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnApply(); }, IDW_COMMENT_APPLY);
 	Bind(

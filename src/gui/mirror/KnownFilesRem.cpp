@@ -40,6 +40,11 @@ void TakeSize(const CECTag& tag, CKnownFile& file)
 	file.size = size;
 }
 
+uint8_t ReadRating(const CECTag& tag)
+{
+	return static_cast<uint8_t>(std::min(tag.GetInt(), MAX_RATING));
+}
+
 void TakeFile(const CECTag& tag, CKnownFile& file)
 {
 	file.id = static_cast<uint32_t>(tag.GetInt());
@@ -51,7 +56,9 @@ void TakeFile(const CECTag& tag, CKnownFile& file)
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_FILENAME, file.place);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_AICH_MASTERHASH, file.aichHash);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMMENT, file.comment);
-	tag.AssignIfExist(EC_TAG_KNOWNFILE_RATING, file.rating);
+	if (const CECTag* const rating = tag.GetTagByName(EC_TAG_KNOWNFILE_RATING)) {
+		file.rating = ReadRating(*rating);
+	}
 	TakePriority(tag, EC_TAG_KNOWNFILE_PRIO, file.upPriority, file.isAutoUpPriority);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_REQ_COUNT, file.requests);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_REQ_COUNT_ALL, file.allTimeRequests);
@@ -126,7 +133,7 @@ void TakeComments(const CECTag& comments, CPartFile& file)
 		const FileRatingEntry& entry =
 		    file.comments.emplace_back(FileRatingEntry{.userName = tags[i].GetStringData(),
 		        .fileName = tags[i + 1].GetStringData(),
-		        .rating = static_cast<uint8_t>(std::min<uint64_t>(tags[i + 2].GetInt(), MAX_RATING)),
+		        .rating = ReadRating(tags[i + 2]),
 		        .comment = tags[i + 3].GetStringData()});
 		file.hasComment |= !entry.comment.empty();
 		sum += entry.rating;

@@ -90,6 +90,7 @@ TEST_F(KnownFilesRemTest, TheRatingIsTheAverageOfThoseWhoGaveOne)
 	EXPECT_TRUE(file.hasComment);
 	EXPECT_EQ(file.comments.size(), 4U);
 	EXPECT_FALSE(Tell({CECEmptyTag(EC_TAG_PARTFILE_COMMENTS)}).hasComment);
+	EXPECT_EQ(Tell({CECTag(EC_TAG_KNOWNFILE_RATING, 200U)}).rating, 5) << "there is no picture for more";
 }
 
 TEST_F(KnownFilesRemTest, TotalsCountAllFilesAndDoNotWrapRound)
