@@ -11,7 +11,6 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Indexed.h"
-#include "libs/common/ByteOrder.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
@@ -71,7 +70,7 @@ void WriteIndexFile(const wxString& path, const std::function<void(CMemFile&)>& 
 /// once, with the number of those who gave it; who they were isn't kept.
 struct StoredDescriptions {
 	struct Publisher {
-		CI2PAddress dest; ///< stands for him until he publishes again: only its first four bytes are kept
+		CI2PAddress standIn;
 		uint32_t lastPublish;
 	};
 	std::vector<std::string> names; ///< one for each publisher
@@ -88,9 +87,8 @@ StoredDescriptions ReadDescriptions(CMemFile& file)
 		stored.names.resize(std::min(count, MAX_NAMES), name);
 	}
 	for (uint32_t i = file.ReadUInt32(); i > 0; --i) {
-		CI2PAddress::Raw raw{};
-		StoreLittleEndian(raw.data(), file.ReadUInt32());
-		stored.publishers.push_back({CI2PAddress::FromBinary(raw), file.ReadUInt32()});
+		const CI2PAddress standIn = CPublications::GetStandIn(file.ReadUInt32());
+		stored.publishers.push_back({standIn, file.ReadUInt32()});
 	}
 	return stored;
 }
@@ -170,7 +168,7 @@ void CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t n
 			AddKeyword(keyword, entry, now);
 		}
 		for (std::size_t i = 0; i < stored.publishers.size(); ++i) {
-			entry.m_udpdest = stored.publishers[i].dest;
+			entry.m_udpdest = stored.publishers[i].standIn;
 			entry.m_lifetime = stored.publishers[i].lastPublish + KEYWORD_LIFETIME;
 			if (i < stored.names.size()) {
 				entry.SetName(stored.names[i]);

@@ -4,6 +4,9 @@
 #include <functional>
 #include <iterator>
 #include <unordered_map>
+#include <utility>
+
+#include "libs/common/ByteOrder.h"
 
 namespace Kademlia {
 
@@ -23,12 +26,39 @@ void CPublications::Erase(Places& places, Condition condition)
 	});
 }
 
+CI2PAddress CPublications::GetStandIn(uint32_t publisher)
+{
+	CI2PAddress::Raw raw{};
+	StoreLittleEndian(raw.data(), publisher);
+	return CI2PAddress::FromBinary(raw);
+}
+
+/// Anybody can choose his first four bytes: so only a place with the same name is given up.
+void CPublications::EraseStandIn(Places& places, const CEntry& of)
+{
+	const auto standIn = m_publishers.find(GetStandIn(of.m_udpdest.hashCode()));
+	if (standIn == m_publishers.end()) {
+		return;
+	}
+	const auto his = std::ranges::find(places, &standIn->second, &Place::publisher);
+	const auto sameName = std::ranges::find_if(places, [&of](const Place& place) {
+		const CI2PAddress& dest = place.entry->m_udpdest;
+		return place.entry->m_lowerName == of.m_lowerName && dest == GetStandIn(dest.hashCode());
+	});
+	if (his != places.end() && sameName != places.end()) {
+		std::swap(his->entry->m_name, sameName->entry->m_name);
+		std::swap(his->entry->m_lowerName, sameName->entry->m_lowerName);
+		Erase(places, [old = his->entry.get()](const Place& other) { return other.entry.get() == old; });
+	}
+}
+
 void CPublications::Add(const Key& key, CEntry entry)
 {
 	Publisher& publisher = m_publishers[entry.m_udpdest];
 	++publisher.entries;
 	Places& places = m_places[key];
 	Erase(places, [&publisher](const Place& other) { return other.publisher == &publisher; });
+	EraseStandIn(places, entry);
 	if (places.size() > m_maxForKey) {
 		Erase(places, [oldest = places.front().entry.get()](
 		                  const Place& other) { return other.entry.get() == oldest; });

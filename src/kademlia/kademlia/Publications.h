@@ -44,6 +44,9 @@ public:
 
 	/// Takes the place of what he has published before.
 	void Add(const Key& key, CEntry entry);
+	/// Index files keep only the first four bytes of a publisher, and not who gave which name. This one
+	/// stands for him until he publishes again.
+	[[nodiscard]] static CI2PAddress GetStandIn(uint32_t publisher);
 	/// Drops what has expired.
 	void Clean(uint32_t now);
 
@@ -60,6 +63,7 @@ public:
 private:
 	template <typename Condition>
 	void Erase(Places& places, Condition condition);
+	void EraseStandIn(Places& places, const CEntry& of);
 	void MakeRoom();
 
 	std::size_t m_maxForKey;

@@ -230,6 +230,21 @@ TEST_F(KadIndexFiles, TheIndexSurvivesARestart)
 	EXPECT_EQ(Read(NOW + 6 * 3600), "2 files one.avi two.avi, sources");
 }
 
+TEST_F(KadIndexFiles, WhoPublishesAgainAfterARestartHasOneVoice)
+{
+	Write();
+	CIndexed index;
+	index.ReadFiles(config, OWN_ID, NOW);
+	index.AddKeyword(KEY, File(1, 1, "one.avi"), NOW);
+	index.AddKeyword(KEY, File(1, 3, "one.avi"), NOW);
+	index.AddKeyword(KEY, File(1, 4, "eins.avi"), NOW);
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0)[0]->m_name, "one.avi");
+	index.AddKeyword(KEY, File(1, 5, "eins.avi"), NOW);
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0)[0]->m_name, "eins.avi") << "two against three";
+	index.AddSources(KEY, Source(2, 12), NOW);
+	EXPECT_EQ(index.GetSourceCount(KEY), 2);
+}
+
 TEST_F(KadIndexFiles, OneDamagedFileCostsOnlyItself)
 {
 	Write();
