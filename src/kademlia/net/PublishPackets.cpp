@@ -57,7 +57,6 @@ void CKademliaUDPListener::ProcessPublishRequest(CMemFile& in, const Sender& fro
 		const CUInt128 source = in.ReadUInt128();
 		TagList tags(in, true);
 		if (tags.Find(TAG_SOURCETYPE).IsValid()) {
-			(void)TakeTag(tags, TAG_SOURCEUDEST, HasDestination); // such old nodes only speak for themselves
 			AddSource(key, source, std::move(tags), from, false);
 		} else {
 			SendPublishAnswer(key, {}, AddKeyword(key, source, std::move(tags), from).load, from, false);
@@ -99,7 +98,7 @@ void CKademliaUDPListener::AddSource(
 {
 	const auto type = TakeTag(tags, TAG_SOURCETYPE, [](const CTag& tag) { return tag.IsInt(); });
 	const auto streamDest = TakeTag(tags, TAG_SOURCEDEST, HasDestination);
-	const auto datagramDest = TakeTag(tags, TAG_SOURCEUDEST, HasDestination);
+	(void)TakeTag(tags, TAG_SOURCEUDEST, HasDestination); // everybody speaks for himself
 	if (!type || !streamDest) {
 		return;
 	}
@@ -110,7 +109,7 @@ void CKademliaUDPListener::AddSource(
 	entry.m_tcpdest = streamDest->GetAddress();
 	tags.push_back(*type);
 	tags.push_back(*streamDest);
-	tags.push_back(datagramDest ? *datagramDest : CTagAddress(TAG_SOURCEUDEST, from.dest));
+	tags.push_back(CTagAddress(TAG_SOURCEUDEST, from.dest));
 	entry.TakeTags(std::move(tags));
 	const StoreAnswer answer = m_node.index.AddSources(file, std::move(entry), m_node.GetTime());
 	if (answer.isStored) {

@@ -16,12 +16,33 @@ using Kademlia::SearchType;
 
 namespace {
 
+const CI2PAddress STRANGER = DestOf(7);
+
 CMD4Hash HashOf(uint8_t first)
 {
 	CMD4Hash hash;
 	hash[0] = first;
 	hash[15] = 1;
 	return hash;
+}
+
+/// Everybody is to keep an entry that says whatever a stranger likes.
+void PublishTo(TestNetwork& network, uint8_t opcode, const CUInt128& target, const TagList& tags)
+{
+	CMemFile out;
+	out.WriteUInt8(OP_KADEMLIAHEADER);
+	out.WriteUInt8(opcode);
+	out.WriteUInt128(target);
+	if (opcode == KADEMLIA2_PUBLISH_KEY_REQ) {
+		out.WriteUInt16(1);
+	}
+	out.WriteUInt128(CUInt128(1));
+	tags.WriteTo(out);
+	for (const auto& node : network.nodes) {
+		const auto bytes = out.GetData();
+		network.Send(STRANGER, node->network.own.datagramDest, {bytes.begin(), bytes.end()});
+	}
+	network.Run(1s);
 }
 
 std::size_t CountSent(const TestNode& node)
@@ -341,32 +362,15 @@ TEST(KadNetwork, AnEntryThatMakesNoSenseHidesNoOthers)
 {
 	TestNetwork network;
 	network.Build(20);
-	const CI2PAddress stranger = DestOf(7);
-	const auto publish = [&](uint8_t opcode, const CUInt128& target, const TagList& tags) {
-		CMemFile out;
-		out.WriteUInt8(OP_KADEMLIAHEADER);
-		out.WriteUInt8(opcode);
-		out.WriteUInt128(target);
-		if (opcode == KADEMLIA2_PUBLISH_KEY_REQ) {
-			out.WriteUInt16(1);
-		}
-		out.WriteUInt128(CUInt128(1));
-		tags.WriteTo(out);
-		for (const auto& node : network.nodes) {
-			const auto bytes = out.GetData();
-			network.Send(stranger, node->network.own.datagramDest, {bytes.begin(), bytes.end()});
-		}
-		network.Run(1s);
-	};
 	TestNode& node = *network.nodes[3];
 	node.Share("Sunrise.avi", HashOf(7));
 	node.Publish(HashOf(7));
 	network.Run(3min);
-	publish(KADEMLIA2_PUBLISH_KEY_REQ, Kademlia::KadGetKeywordHash("sunrise"),
+	PublishTo(network, KADEMLIA2_PUBLISH_KEY_REQ, Kademlia::KadGetKeywordHash("sunrise"),
 	    {CTagString(TAG_FILENAME, "Sunrise.exe"), CTagInt64(TAG_FILESIZE, 1), CTagInt64(TAG_FILETYPE, 1),
 	        CTagString(TAG_PUBLISHINFO, "x")});
-	publish(KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(HashOf(7).GetHash()),
-	    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, stranger), CTagInt64(TAG_SERVERDEST, 1),
+	PublishTo(network, KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(HashOf(7).GetHash()),
+	    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, STRANGER), CTagInt64(TAG_SERVERDEST, 1),
 	        CTagString(TAG_ENCRYPTION, "x")});
 
 	TestNode& finder = *network.nodes[8];
@@ -379,6 +383,36 @@ TEST(KadNetwork, AnEntryThatMakesNoSenseHidesNoOthers)
 	              finder.foundSources, node.network.own.streamDest, &Kademlia::FoundSource::streamDest),
 	    0);
 	EXPECT_EQ(network.errors, std::vector<std::string>());
+}
+
+TEST(KadNetwork, NobodySpeaksForAnotherSource)
+{
+	TestNetwork network;
+	network.Build(20);
+	PublishTo(network, KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(HashOf(7).GetHash()),
+	    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, STRANGER),
+	        CTagAddress(TAG_SOURCEUDEST, network.nodes[3]->network.own.datagramDest)});
+	TestNode& node = *network.nodes[3];
+	node.Share("Sunrise.avi", HashOf(7));
+	node.Publish(HashOf(7));
+	network.Run(3min);
+	for (const auto& each : network.nodes) {
+		each->kad.Stop();
+		each->kad.Start(network.now);
+	}
+	network.Run(1min);
+
+	TestNode& finder = *network.nodes[8];
+	finder.Share("x", HashOf(7));
+	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(HashOf(7).GetHash()), finder);
+	network.Run(3min);
+	unsigned found = 0;
+	for (const Kademlia::FoundSource& source : finder.foundSources) {
+		const bool isStranger = source.streamDest == STRANGER;
+		EXPECT_EQ(source.datagramDest, isStranger ? STRANGER : node.network.own.datagramDest);
+		found += isStranger ? 0 : 1;
+	}
+	EXPECT_GT(found, 0);
 }
 
 TEST(KadNetwork, DamagedDatagramsDoNoHarm)
