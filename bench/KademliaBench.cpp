@@ -263,8 +263,9 @@ void SearchInAFullIndex(benchmark::State& state)
 	packed.WriteString("length 4999 avi");
 	packed.Seek(0);
 	const auto condition = Kademlia::CreateSearchExpressionTree(packed);
+	uint32_t now = NOW;
 	for (auto _ : state) {
-		benchmark::DoNotOptimize(full.index.GetKeywordResults(KEYWORD, condition.get(), 0));
+		benchmark::DoNotOptimize(full.index.GetKeywordResults(KEYWORD, condition.get(), 0, now++));
 	}
 	state.counters["MB"] = static_cast<double>(full.bytes) / 1e6;
 }

@@ -15,7 +15,8 @@ namespace Kademlia {
 namespace {
 
 constexpr std::size_t MAX_RESULTS = 300;
-constexpr std::size_t MAX_COMPARISONS = 500'000; ///< for one search: everybody else waits meanwhile
+constexpr std::size_t MAX_COMPARISONS = 500'000; ///< in a second: everybody else waits meanwhile
+constexpr std::size_t MIN_FILES = 2000;          ///< that each search may look at all the same
 constexpr std::size_t MANY_KEYWORDS = 50000;     ///< of one publisher
 
 bool HasSize(const CEntry& entry, uint64_t size)
@@ -34,11 +35,17 @@ struct Match {
 /// does: so nobody can hide a file by giving it another name.
 const CEntry* ChooseDescription(const CPublications::Places& places, const SSearchTerm* condition)
 {
+	const auto fits = [condition](const CPublications::Place& place) {
+		return condition == nullptr || place.entry->SearchTermsMatch(*condition);
+	};
+	if (places.size() == 1) { // as most files have
+		return fits(places.front()) ? places.front().entry.get() : nullptr;
+	}
 	std::unordered_map<std::string_view, unsigned> votes;
 	const CEntry* chosen = nullptr;
 	unsigned most = 0;
 	for (const CPublications::Place& place : places) {
-		if (condition == nullptr || place.entry->SearchTermsMatch(*condition)) {
+		if (fits(place)) {
 			if (const unsigned count = ++votes[place.entry->m_lowerName]; count > most) {
 				most = count;
 				chosen = place.entry.get();
@@ -127,10 +134,14 @@ uint32_t CIndexed::CountFlaggedSourceEntries(const CUInt128& file) const
 }
 
 CIndexed::Results CIndexed::GetKeywordResults(
-    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start) const
+    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, uint32_t now)
 {
-	std::size_t left =
-	    condition != nullptr ? MAX_COMPARISONS / CountComparisons(*condition) : MAX_COMPARISONS;
+	if (std::exchange(m_lastSearch, now) != now) {
+		m_comparisonsLeft = MAX_COMPARISONS;
+	}
+	const std::size_t cost = condition != nullptr ? CountComparisons(*condition) : 1;
+	const std::size_t allowed = std::max(m_comparisonsLeft / cost, MIN_FILES);
+	std::size_t left = allowed;
 	std::vector<Match> matches;
 	std::unordered_map<const CPublications::Publisher*, unsigned> turns;
 	for (const auto& [key, places] : m_keywords.Find(keyword)) {
@@ -146,6 +157,7 @@ CIndexed::Results CIndexed::GetKeywordResults(
 			matches.push_back(match);
 		}
 	}
+	m_comparisonsLeft -= std::min((allowed - left) * cost, m_comparisonsLeft);
 	const std::size_t wanted = std::min(start + MAX_RESULTS, matches.size());
 	const auto end = matches.begin() + static_cast<std::ptrdiff_t>(wanted);
 	std::ranges::partial_sort(

@@ -25,7 +25,8 @@ void CKademliaUDPListener::ProcessSearchRequest(CMemFile& in, const Sender& from
 		return SendSearchResults(key, m_node.index.GetSourceResults(key, 0, 0), from, false);
 	}
 	const auto condition = hasType ? CreateSearchExpressionTree(in) : nullptr;
-	SendSearchResults(key, m_node.index.GetKeywordResults(key, condition.get(), 0), from, false);
+	SendSearchResults(
+	    key, m_node.index.GetKeywordResults(key, condition.get(), 0, m_node.GetTime()), from, false);
 }
 
 void CKademliaUDPListener::Process2SearchKeyRequest(CMemFile& in, const Sender& from)
@@ -33,8 +34,9 @@ void CKademliaUDPListener::Process2SearchKeyRequest(CMemFile& in, const Sender& 
 	const CUInt128 key = in.ReadUInt128();
 	const uint16_t start = in.ReadUInt16();
 	const auto condition = (start & HAS_CONDITION) != 0 ? CreateSearchExpressionTree(in) : nullptr;
-	SendSearchResults(
-	    key, m_node.index.GetKeywordResults(key, condition.get(), start & START_MASK), from, true);
+	SendSearchResults(key,
+	    m_node.index.GetKeywordResults(key, condition.get(), start & START_MASK, m_node.GetTime()), from,
+	    true);
 }
 
 void CKademliaUDPListener::Process2SearchSourceRequest(CMemFile& in, const Sender& from)

@@ -65,9 +65,31 @@ TEST(KadIndex, FilesOfManyPublishersComeBeforeThoseOfAFlooder)
 		index.AddKeyword(KEY, File(file, 666 + file % 10), NOW);
 	}
 	index.AddKeyword(KEY, File(2000, 7), NOW);
-	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0)).front(), 2000);
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 900).size(), 101);
-	EXPECT_TRUE(index.GetKeywordResults(CUInt128(6), nullptr, 0).empty());
+	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0, NOW)).front(), 2000);
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 900, NOW).size(), 101);
+	EXPECT_TRUE(index.GetKeywordResults(CUInt128(6), nullptr, 0, NOW).empty());
+}
+
+TEST(KadIndex, ManySearchesInOneSecondShareTheTime)
+{
+	constexpr uint32_t FILES = 3000;
+	CIndexed index;
+	for (uint32_t file = 0; file < FILES; ++file) {
+		index.AddKeyword(KEY, File(file, file), NOW);
+	}
+	const auto countAll = [&index](uint32_t now) {
+		std::size_t count = 0;
+		while (const std::size_t more = index.GetKeywordResults(KEY, nullptr, count, now).size()) {
+			count += more;
+		}
+		return count;
+	};
+	EXPECT_EQ(countAll(NOW), FILES);
+	for (int i = 0; i < 200; ++i) {
+		(void)index.GetKeywordResults(KEY, nullptr, 0, NOW);
+	}
+	EXPECT_EQ(countAll(NOW), 2000);
+	EXPECT_EQ(countAll(NOW + 1), FILES);
 }
 
 TEST(KadIndex, AFlooderKeepsNobodyOut)
@@ -89,7 +111,7 @@ TEST(KadIndex, AFlooderKeepsNobodyOut)
 	EXPECT_LT(index.GetCounts().keywords, MANY / 2);
 	EXPECT_LT(index.GetCounts().sources, MANY / 2);
 	EXPECT_LT(index.GetCounts().notes, MANY / 2);
-	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0))[0], 1);
+	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0, NOW))[0], 1);
 	EXPECT_EQ(index.GetSourceCount(KEY), 1);
 	EXPECT_EQ(index.GetNoteResults(KEY, 0).size(), 1);
 	EXPECT_TRUE(index.AddKeyword(KEY, File(2, 8), NOW).isStored);
@@ -115,10 +137,10 @@ TEST(KadIndex, NobodyCanHideAFileByAnotherName)
 		index.AddKeyword(KEY, File(1, stranger, "virus.exe"), NOW);
 	}
 	const SSearchTerm music = Words({"wassermusik"});
-	const auto found = index.GetKeywordResults(KEY, &music, 0);
+	const auto found = index.GetKeywordResults(KEY, &music, 0, NOW);
 	ASSERT_EQ(found.size(), 1);
 	EXPECT_EQ(found[0]->m_name, "Wassermusik.ogg");
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0)[0]->m_name, "virus.exe");
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0, NOW)[0]->m_name, "virus.exe");
 }
 
 TEST(KadIndex, TheNameThatMostHaveGivenCounts)
@@ -130,7 +152,7 @@ TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 	index.AddKeyword(KEY, File(1, 2, "right.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 3, "RIGHT.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 4, "other size.avi", 200), NOW);
-	const auto results = index.GetKeywordResults(KEY, nullptr, 0);
+	const auto results = index.GetKeywordResults(KEY, nullptr, 0, NOW);
 	ASSERT_EQ(results.size(), 2);
 	EXPECT_EQ(results[0]->m_lowerName, "right.avi");
 	EXPECT_EQ(index.GetCounts().keywords, 2);
@@ -211,7 +233,7 @@ protected:
 		CIndexed index;
 		index.ReadFiles(config, id, now);
 		std::string found = std::to_string(index.GetCounts().keywords) + " files";
-		for (const CEntry* file : index.GetKeywordResults(KEY, nullptr, 0)) {
+		for (const CEntry* file : index.GetKeywordResults(KEY, nullptr, 0, NOW)) {
 			found += " " + file->m_name;
 		}
 		found += ", sources";
@@ -238,9 +260,9 @@ TEST_F(KadIndexFiles, WhoPublishesAgainAfterARestartHasOneVoice)
 	index.AddKeyword(KEY, File(1, 1, "one.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 3, "one.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 4, "eins.avi"), NOW);
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0)[0]->m_name, "one.avi");
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0, NOW)[0]->m_name, "one.avi");
 	index.AddKeyword(KEY, File(1, 5, "eins.avi"), NOW);
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0)[0]->m_name, "eins.avi") << "two against three";
+	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0, NOW)[0]->m_name, "eins.avi") << "two against three";
 	index.AddSources(KEY, Source(2, 12), NOW);
 	EXPECT_EQ(index.GetSourceCount(KEY), 2);
 }
