@@ -37,7 +37,6 @@ CListBody::CListBody(CVarkListCtrl& list)
 	DisableKeyboardScrolling();
 
 	Bind(wxEVT_PAINT, &CListBody::OnPaint, this);
-	Bind(wxEVT_SIZE, &CListBody::OnSize, this);
 	Bind(wxEVT_SET_FOCUS, &CListBody::OnFocus, this);
 	Bind(wxEVT_KILL_FOCUS, &CListBody::OnFocus, this);
 	Bind(wxEVT_LEFT_DOWN, &CListBody::OnLeftDown, this);
@@ -64,13 +63,14 @@ void CListBody::UpdateSize()
 	SetVirtualSize(width, static_cast<int>(m_rows.GetCount()) * m_rowHeight);
 }
 
-void CListBody::OnSize(wxSizeEvent& event)
+/// The toolkit complains before the list hears of its new size.
+void CListBody::DoSetSize(int x, int y, int width, int height, int flags)
 {
 	const auto getVisibility = [this](int length) {
-		return length < FromDIP(LEAST_SCROLLBAR) ? wxSHOW_SB_NEVER : wxSHOW_SB_DEFAULT;
+		return length >= 0 && length < FromDIP(LEAST_SCROLLBAR) ? wxSHOW_SB_NEVER : wxSHOW_SB_DEFAULT;
 	};
-	ShowScrollbars(getVisibility(GetSize().x), getVisibility(GetSize().y));
-	event.Skip();
+	ShowScrollbars(getVisibility(width), getVisibility(height));
+	wxScrolledCanvas::DoSetSize(x, y, width, height, flags);
 }
 
 void CListBody::GoTo(RowId row)

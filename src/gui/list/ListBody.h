@@ -23,7 +23,7 @@ private:
 	void OnPaint(wxPaintEvent& event);
 	void DrawRow(wxDC& dc, std::size_t position);
 	[[nodiscard]] wxColour FillRow(wxDC& dc, RowId row, const wxRect& whole); ///< @return that of the text
-	void OnSize(wxSizeEvent& event);
+	void DoSetSize(int x, int y, int width, int height, int flags) override;
 	void OnFocus(wxFocusEvent& event);
 	void OnLeftDown(wxMouseEvent& event);
 	void OnLeftUp(wxMouseEvent& event);

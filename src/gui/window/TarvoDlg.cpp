@@ -44,7 +44,7 @@ wxIconBundle MakeIcons()
 	return icons;
 }
 
-constexpr int LEAST_HEIGHT = 390; ///< lists and tabs need some room
+constexpr int LEAST_HEIGHT = 23; ///< in lines of text: lists and tabs need some room
 
 /// The first one that can be seen; null when there is none.
 CVarkListCtrl* FindList(const wxWindow& window)
@@ -364,8 +364,9 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 {
 	m_place = geometry ? ParseGeometry(*geometry, wxDisplay().GetClientArea()) : LoadWindowPlace();
 	const WindowPlace wanted = m_place;
-	const int leastWidth = std::min(GetBestSize().x, wxDisplay().GetClientArea().width);
-	SetMinClientSize(wxSize(leastWidth, FromDIP(LEAST_HEIGHT))); // pages can be smaller than they like
+	wxSize least(GetBestSize().x, LEAST_HEIGHT * GetCharHeight()); // pages can be lower than they like
+	least.DecTo(wxDisplay().GetClientArea().GetSize());
+	SetMinClientSize(least);
 	const bool isOnScreen = wxDisplay::GetFromPoint(wanted.position) != wxNOT_FOUND;
 	const wxRect rect(isOnScreen ? wanted.position : wxDefaultPosition, wanted.size);
 	SetSize(rect);

@@ -296,9 +296,14 @@ TEST(ListSettings, WidthsAndOrderOutliveTheList)
 
 TEST_F(Fruits, AListThatIsPressedToNothingIsNoTrouble)
 {
+	std::map<RowId, Fruit> harvest;
+	for (RowId id = 10; id < 100; ++id) {
+		harvest[id] = {.name = "Plum", .weight = 30};
+	}
+	Update(harvest);                    // there is a scrollbar
 	testing::internal::CaptureStderr(); // the toolkit complains there
-	for (const int height : {40, 26, 10, 0, 200}) {
-		list.SetSize(80, height);
+	for (const int height : {200, 40, 26, 10, 0, 200}) {
+		window.GetFrame().SetClientSize(80, height);
 		PaintAll();
 		wxMilliSleep(20); // until the next picture
 		PaintAll();
