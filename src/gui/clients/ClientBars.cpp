@@ -1,13 +1,10 @@
 #include "gui/clients/ClientBars.h"
 
 #include <algorithm>
-#include <functional>
 
-#include <wx/dc.h>
-
+#include "gui/clients/FileBar.h"
 #include "gui/mirror/PartFile.h"
 #include "gui/mirror/UpDownClient.h"
-#include "gui/widgets/BarShader.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -25,24 +22,6 @@ const Colours& GetColours()
 	static const Colours FLAT{{0, 150, 0}, {0, 0, 0}, {224, 224, 224}};
 	static const Colours SHADED{{0, 192, 0}, {104, 104, 104}, {240, 240, 240}};
 	return CPreferences::Depth3D == 0 ? FLAT : SHADED;
-}
-
-/// A frame, and a bar of this many bytes inside it, which the function fills.
-void DrawBar(
-    wxDC& dc, const wxRect& room, uint64_t size, const std::function<void(CBarShader&, const Colours&)>& fill)
-{
-	const wxRect inner = wxRect(room).Deflate(1);
-	if (inner.width < 1 || inner.height < 1) {
-		return;
-	}
-	static CBarShader bar; // for all rows, one after the other
-	bar.SetHeight(inner.height);
-	bar.SetWidth(inner.width);
-	bar.SetFileSize(size);
-	bar.Set3DDepth(CPreferences::Depth3D);
-	fill(bar, GetColours());
-	bar.Draw(dc, inner.x, inner.y, CPreferences::Depth3D == 0);
-	DrawBarFrame(dc, room);
 }
 
 CVarkColour GetPartColour(
@@ -64,12 +43,12 @@ CVarkColour GetPartColour(
 
 void DrawSourcePartsBar(wxDC& dc, const wxRect& room, const CUpDownClient& source, const CPartFile* file)
 {
+	const Colours& colours = GetColours();
 	if (file == nullptr || !source.parts.isKnown || file->size == 0) {
-		DrawBar(dc, room, 1,
-		    [](CBarShader& bar, const Colours& colours) { bar.FillRange(0, 1, colours.missing); });
+		DrawFileBar(dc, room, 1, [&](CBarShader& bar) { bar.FillRange(0, 1, colours.missing); });
 		return;
 	}
-	DrawBar(dc, room, file->size, [&](CBarShader& bar, const Colours& colours) {
+	DrawFileBar(dc, room, file->size, [&](CBarShader& bar) {
 		const double brightness = file->IsStopped() ? 0.5 : 1;
 		for (unsigned part = 0; part < file->GetPartCount(); ++part) {
 			const uint64_t start = part * PARTSIZE;
@@ -81,11 +60,12 @@ void DrawSourcePartsBar(wxDC& dc, const wxRect& room, const CUpDownClient& sourc
 
 void DrawUploadPartsBar(wxDC& dc, const wxRect& room, const CUpDownClient& peer, const CKnownFile& file)
 {
-	if (!peer.uploadParts.isKnown || file.size == 0) {
+	if (!peer.uploadParts.isKnown) {
 		return;
 	}
+	const Colours& colours = GetColours();
 	const unsigned count = file.GetPartCount();
-	DrawBar(dc, room, count * PARTSIZE, [&](CBarShader& bar, const Colours& colours) {
+	DrawFileBar(dc, room, count * PARTSIZE, [&](CBarShader& bar) {
 		for (unsigned part = 0; part < count; ++part) {
 			bar.FillRange(part * PARTSIZE, (part + 1) * PARTSIZE - 1,
 			    peer.uploadParts.Has(part) ? colours.offered : colours.missing);

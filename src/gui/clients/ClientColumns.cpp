@@ -4,6 +4,7 @@
 
 #include "data/SizeText.h"
 #include "gui/clients/ClientBars.h"
+#include "gui/clients/SpeedText.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BarShader.h"
 #include "gui/widgets/Pictures.h"
@@ -36,11 +37,6 @@ const wxString& GetFileName(const CMirror& mirror, uint32_t file)
 wxString OrUnknown(const wxString& name)
 {
 	return name.empty() ? "[" + _("Unknown") + "]" : name;
-}
-
-wxString GetSpeedText(double speed)
-{
-	return CFormat(_("%.1f kB/s")) % speed;
 }
 
 /// Who has no rank comes last.

@@ -6,6 +6,7 @@
 #include <wx/textctrl.h>
 
 #include "data/SizeText.h"
+#include "gui/clients/SpeedText.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "libs/common/Format.h"
@@ -28,11 +29,6 @@ wxString GetObfuscationText(Obfuscation obfuscation)
 	default:
 		return _("Unknown");
 	}
-}
-
-wxString GetSpeedText(float speed)
-{
-	return CFormat(_("%.1f kB/s")) % speed;
 }
 
 } // namespace

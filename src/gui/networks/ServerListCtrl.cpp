@@ -223,11 +223,8 @@ void CServerListCtrl::RemoveServer(RowId row)
 
 void CServerListCtrl::OnCopyLinks() const
 {
-	const wxString text = DescribeSelected(
-	    [](const CServer& server) { return "ed2k://|server|" + server.dest.GetText() + "/"; });
-	if (!text.empty()) {
-		CopyTextToClipboard(text);
-	}
+	CopyTextToClipboard(DescribeSelected(
+	    [](const CServer& server) { return "ed2k://|server|" + server.dest.GetText() + "/"; }));
 }
 
 void CServerListCtrl::OnKeyPressed(wxKeyEvent& event)

@@ -1,10 +1,9 @@
 #include "gui/shared/SharedColumns.h"
 
-#include <wx/dc.h>
 #include <wx/intl.h>
 
 #include "data/SizeText.h"
-#include "gui/clients/Availability.h"
+#include "gui/clients/FileBar.h"
 #include "gui/mirror/KnownFile.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
@@ -65,19 +64,8 @@ void FillParts(CBarShader& bar, const CKnownFile& file)
 
 void DrawParts(CListCell& cell, const CKnownFile& file)
 {
-	const wxRect frame = wxRect(cell.room).Deflate(0, 1);
-	const wxRect inner = wxRect(frame).Deflate(1);
-	if (inner.width < 1 || inner.height < 1 || file.size == 0) {
-		return;
-	}
-	static CBarShader bar; // for all rows, one after the other
-	bar.SetHeight(inner.height);
-	bar.SetWidth(inner.width);
-	bar.SetFileSize(file.size);
-	bar.Set3DDepth(CPreferences::Depth3D);
-	FillParts(bar, file);
-	bar.Draw(cell.dc, inner.x, inner.y, CPreferences::Depth3D == 0);
-	DrawBarFrame(cell.dc, frame);
+	DrawFileBar(cell.dc, wxRect(cell.room).Deflate(0, 1), file.size,
+	    [&file](CBarShader& bar) { FillParts(bar, file); });
 }
 
 } // namespace

@@ -5,7 +5,6 @@
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
 
-#include "app/CommandLine.h"
 #include "app/LinkBuilder.h"
 #include "data/CFile.h"
 #include "gui/clients/Clipboard.h"
@@ -122,7 +121,8 @@ void CSharedFilesCtrl::BindCommands()
 	});
 	bind(IDM_SHARED_RENAME, [this] { OnRename(); });
 	bind(IDM_SHARED_COLLECTION, [this] { OnAddCollection(); });
-	bind(IDM_SHARED_FEEDBACK, [this] { OnGetFeedback(); });
+	bind(IDM_SHARED_FEEDBACK,
+	    [this] { CopyFeedbackToClipboard(DescribeSelected(&CKnownFile::GetInfoSummary)); });
 	Bind(
 	    wxEVT_MENU, [this](wxCommandEvent& event) { OnCreateURI(event.GetId()); }, IDM_SHARED_MAGNET,
 	    IDM_SHARED_LINK_AICH);
@@ -206,17 +206,5 @@ void CSharedFilesCtrl::OnCreateURI(int command)
 		    _("You need a HighID to create a valid sourcelink"), _("WARNING"), wxOK | wxICON_ERROR, this);
 		return;
 	}
-	const wxString text = DescribeSelected([&](const CKnownFile& file) { return MakeLink(file, command); });
-	if (!text.empty()) {
-		CopyTextToClipboard(text);
-	}
-}
-
-void CSharedFilesCtrl::OnGetFeedback()
-{
-	const wxString text = DescribeSelected(&CKnownFile::GetInfoSummary);
-	if (!text.empty()) {
-		CopyTextToClipboard(
-		    CFormat(_("Feedback from: %s (%s)\n\n")) % CPreferences::Nick % GetFullVersion(GUI_NAMES) + text);
-	}
+	CopyTextToClipboard(DescribeSelected([&](const CKnownFile& file) { return MakeLink(file, command); }));
 }

@@ -22,7 +22,6 @@ private:
 	void OnAddCollection();
 	void OnCreateURI(int command);
 	[[nodiscard]] wxString MakeLink(const CKnownFile& file, int command) const;
-	void OnGetFeedback();
 
 	CMirror& m_mirror;
 };

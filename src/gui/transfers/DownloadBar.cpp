@@ -5,7 +5,7 @@
 
 #include <wx/dc.h>
 
-#include "gui/clients/Availability.h"
+#include "gui/clients/FileBar.h"
 #include "gui/mirror/PartFile.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
@@ -18,11 +18,11 @@ struct Colours {
 	CVarkColour complete;
 };
 
-const Colours& GetColours(bool isFlat)
+const Colours& GetColours()
 {
 	static const Colours FLAT{{0, 0, 0}, {255, 255, 100}, {0, 150, 0}};
 	static const Colours SHADED{{104, 104, 104}, {255, 208, 0}, {0, 224, 0}};
-	return isFlat ? FLAT : SHADED;
+	return CPreferences::Depth3D == 0 ? FLAT : SHADED;
 }
 
 void FillGap(CBarShader& bar, const CPartFile& file, const CGapList::Gap& gap, double brightness)
@@ -79,26 +79,17 @@ void DrawPercentage(wxDC& dc, const wxRect& room, const CPartFile& file)
 
 void DrawDownloadBar(wxDC& dc, const wxRect& room, const CPartFile& file)
 {
-	const wxRect inner = wxRect(room).Deflate(1);
-	if (inner.width < 1 || inner.height < 1 || file.size == 0) {
-		return;
-	}
-	const bool isFlat = CPreferences::Depth3D == 0;
-	const Colours& colours = GetColours(isFlat);
-	static CBarShader bar; // for all rows, one after the other
-	bar.SetHeight(inner.height);
-	bar.SetWidth(inner.width);
-	bar.SetFileSize(file.size);
-	bar.Set3DDepth(CPreferences::Depth3D);
+	const Colours& colours = GetColours();
+	DrawFileBar(dc, room, file.size, [&](CBarShader& bar) {
+		if (file.IsUnfinished()) {
+			FillUnfinished(bar, file, colours);
+		} else {
+			bar.FillRange(0, file.size - 1, colours.complete);
+		}
+	});
 	if (file.IsUnfinished()) {
-		FillUnfinished(bar, file, colours);
-		bar.Draw(dc, inner.x, inner.y, isFlat);
-		DrawDoneLine(dc, inner, file, colours.complete);
-	} else {
-		bar.FillRange(0, file.size - 1, colours.complete);
-		bar.Draw(dc, inner.x, inner.y, isFlat);
+		DrawDoneLine(dc, wxRect(room).Deflate(1), file, colours.complete);
 	}
-	DrawBarFrame(dc, room);
 	if (CPreferences::ShowPercent) {
 		DrawPercentage(dc, room, file);
 	}

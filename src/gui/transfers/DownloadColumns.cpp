@@ -6,6 +6,7 @@
 #include <wx/intl.h>
 
 #include "data/SizeText.h"
+#include "gui/clients/SpeedText.h"
 #include "gui/mirror/PartFile.h"
 #include "gui/transfers/DownloadBar.h"
 #include "gui/widgets/Pictures.h"
@@ -35,8 +36,7 @@ wxString GetPartNumber(const CPartFile& file)
 
 wxString GetSpeed(const CPartFile& file)
 {
-	return file.transferringSourceCount == 0 ? wxString()
-	                                         : (CFormat(_("%.1f kB/s")) % (file.speed / 1024.0)).GetString();
+	return file.transferringSourceCount == 0 ? wxString() : GetSpeedText(file.speed / 1024.0);
 }
 
 void DrawName(CListCell& cell, const CPartFile& file)

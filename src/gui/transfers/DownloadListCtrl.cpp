@@ -4,7 +4,6 @@
 #include <wx/msgdlg.h>
 
 #include "app/ChildProcess.h"
-#include "app/CommandLine.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/CommentDialogLst.h"
 #include "gui/clients/RenameFile.h"
@@ -95,7 +94,8 @@ void CDownloadListCtrl::BindCommands()
 	bind(IDM_CLEAR_COMPLETED, [this] { ClearCompleted(); });
 	bind(IDM_COPY_MAGNET_LINK, [this] { OnCopyLinks(true); });
 	bind(IDM_COPY_ED2K_LINK, [this] { OnCopyLinks(false); });
-	bind(IDM_COPY_FEEDBACK, [this] { OnCopyFeedback(); });
+	bind(
+	    IDM_COPY_FEEDBACK, [this] { CopyFeedbackToClipboard(DescribeSelected(&CPartFile::GetInfoSummary)); });
 	bind(IDM_FILE_DETAILS, [this] {
 		if (const std::vector<RowId> selected = GetSelectedItems(); !selected.empty()) {
 			ShowFileDetails(selected.front());
@@ -222,21 +222,9 @@ void CDownloadListCtrl::ClearCompleted()
 
 void CDownloadListCtrl::OnCopyLinks(bool isMagnet) const
 {
-	const wxString text = DescribeSelected([&](const CPartFile& file) {
+	CopyTextToClipboard(DescribeSelected([&](const CPartFile& file) {
 		return isMagnet ? CreateMagnetLink(file.GetLinked()) : CreateED2kLink(file.GetLinked());
-	});
-	if (!text.empty()) {
-		CopyTextToClipboard(text);
-	}
-}
-
-void CDownloadListCtrl::OnCopyFeedback() const
-{
-	const wxString text = DescribeSelected(&CPartFile::GetInfoSummary);
-	if (!text.empty()) {
-		CopyTextToClipboard(
-		    CFormat(_("Feedback from: %s (%s)\n\n")) % CPreferences::Nick % GetFullVersion(GUI_NAMES) + text);
-	}
+	}));
 }
 
 void CDownloadListCtrl::ShowFileDetails(RowId download)

@@ -39,7 +39,6 @@ private:
 	void OnRename();
 	void OnAssignCategory(unsigned category);
 	void OnCopyLinks(bool isMagnet) const;
-	void OnCopyFeedback() const;
 	void ShowFileDetails(RowId download);
 	void StartPreview(const CPartFile& file);
 

@@ -34,20 +34,6 @@ CBarShader::CBarShader(int height, int width) : m_height(height), m_columns(stat
 {
 }
 
-void CBarShader::SetWidth(int width)
-{
-	if (width > 0) {
-		m_columns.assign(static_cast<std::size_t>(width), {});
-	}
-}
-
-void CBarShader::SetHeight(int height)
-{
-	if (height > 0) {
-		m_height = height;
-	}
-}
-
 void CBarShader::Set3DDepth(int depth)
 {
 	m_depth = std::clamp(depth, 1, 5);

@@ -26,14 +26,11 @@ struct CVarkColour {
 	uint8_t blue = 0;
 };
 
-/// A bar that tells which bytes of a file are in which state. One is used for all rows of a list: each sets
-/// the size first, which empties the bar.
+/// A bar that tells which bytes of a file are in which state.
 class CBarShader {
 public:
-	explicit CBarShader(int height = 1, int width = 1);
+	CBarShader(int height, int width);
 
-	void SetWidth(int width); ///< empties the bar; below 1 it does nothing
-	void SetHeight(int height);
 	void Set3DDepth(int depth); ///< from 1, which is nearly flat, to 5
 	void SetFileSize(uint64_t size) { m_fileSize = size; }
 

@@ -69,21 +69,18 @@ TEST(BarShader, RangesCoverTheirColumnsAndAreMixedWhereTheyMeet)
 	         {{{50, UINT64_MAX, RED}}, "0/0 0/0 200/0 200/0"},
 	         {{{100, 200, RED}, {7, 7, RED}, {9, 3, RED}}, "0/0 0/0 0/0 0/0"},
 	     }) {
-		CBarShader bar;
-		bar.SetWidth(4);
+		CBarShader bar(1, 4);
 		bar.SetFileSize(SIZE);
 		for (const Range& range : test.ranges) {
 			bar.FillRange(range.start, range.end, range.colour);
 		}
 		EXPECT_EQ(GetColumns(bar, 4), test.columns);
-		bar.SetWidth(4);
-		EXPECT_EQ(GetColumns(bar, 4), "0/0 0/0 0/0 0/0") << "a new bar begins";
 	}
 }
 
 TEST(BarShader, AFileWithoutBytesIsAnEmptyBar)
 {
-	CBarShader bar;
+	CBarShader bar(1, 1);
 	bar.SetFileSize(0);
 	bar.FillRange(0, 10, RED);
 	EXPECT_EQ(GetColumns(bar, 1), "0/0");
