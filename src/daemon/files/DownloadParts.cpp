@@ -271,12 +271,14 @@ void CDownloadParts::Hold(unsigned part, std::chrono::milliseconds until)
 {
 	if (m_parts[part].heldUntil.count() == 0) {
 		m_parts[part].heldUntil = until;
+		m_lastHold = std::max(m_lastHold, until);
 	}
 }
 
 bool CDownloadParts::HasHeld(std::chrono::milliseconds now) const
 {
-	return std::ranges::any_of(m_parts, [now](const Part& part) { return part.heldUntil > now; });
+	return m_lastHold > now &&
+	       std::ranges::any_of(m_parts, [now](const Part& part) { return part.heldUntil > now; });
 }
 
 void CDownloadParts::OnTreeAvailable(unsigned part)

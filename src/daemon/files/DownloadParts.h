@@ -128,7 +128,8 @@ private:
 	CKnownFile& m_file;
 	CPartData& m_data;
 	std::vector<Part> m_parts;
-	bool m_hasNews = true; ///< else no part waits to be checked
+	bool m_hasNews = true;                   ///< else no part waits to be checked
+	std::chrono::milliseconds m_lastHold{0}; ///< no part is held for longer
 	CCorruptionBlackBox m_senders;
 	std::map<CI2PAddress, unsigned> m_lies; ///< how many parts somebody has spoiled alone
 	std::chrono::milliseconds m_lastRescue{0};

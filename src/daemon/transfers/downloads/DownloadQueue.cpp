@@ -35,6 +35,14 @@ int64_t GetLeastFreeSpace()
 	return static_cast<int64_t>(std::max(GetSpaceToKeepFree(), PARTSIZE));
 }
 
+/// Nothing arrives, and nothing waits for the disk. Of thousands of downloads nearly all are like that.
+bool IsIdle(const CPartFile& file)
+{
+	const CPartData& data = file.GetData();
+	return file.Sources().GetSending().empty() &&
+	       data.GetMissing().GetGapSize() == data.GetGaps().GetGapSize();
+}
+
 } // namespace
 
 SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
@@ -145,6 +153,9 @@ void CDownloadQueue::Process(milliseconds now)
 	std::vector<std::size_t> sourceCounts;
 	const bool isConnected = m_transfers.IsConnected();
 	for (CPartFile* file : CopyFileList()) { // none of them is deleted but by the user
+		if (!isFullPass && IsIdle(*file)) {
+			continue;
+		}
 		file->ProcessData(now);
 		if (file->IsReadyForData()) {
 			file->SetActive(isConnected);
@@ -159,7 +170,9 @@ void CDownloadQueue::Process(milliseconds now)
 		}
 	}
 	m_budget.Share(senders, now);
-	m_thresholds = FindSourceThresholds(std::move(sourceCounts));
+	if (isFullPass) {
+		m_thresholds = FindSourceThresholds(std::move(sourceCounts));
+	}
 	if (!m_lastSort || now - *m_lastSort > SORT_INTERVAL) {
 		m_lastSort = now;
 		SortByPriority();
@@ -244,6 +257,7 @@ CPartFile* CDownloadQueue::GetFileByECID(uint32_t id) const
 std::vector<CPartFile*> CDownloadQueue::CopyFileList(bool withCompleted) const
 {
 	std::vector<CPartFile*> files;
+	files.reserve(m_files.size() + m_completedFiles.size());
 	for (const auto& file : m_files) {
 		files.push_back(file.get());
 	}

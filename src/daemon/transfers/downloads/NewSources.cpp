@@ -197,15 +197,17 @@ void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
 {
 	constexpr std::chrono::seconds PAUSE{1};
 	constexpr std::size_t MAX_SEARCHES = 4;
-	KadSearch& search = m_kadSearches[file.GetFileHash()];
-	const bool hasSources = file.GetSourceCount() > 0;
-	const bool isDue = !search.lastStart || now - *search.lastStart > search.GetPause(hasSources);
-	if (search.id || !isDue || (m_lastKadSearch && now - *m_lastKadSearch <= PAUSE) ||
-	    !m_transfers.kademlia.IsConnected()) {
+	if ((m_lastKadSearch && now - *m_lastKadSearch <= PAUSE) || !m_transfers.kademlia.IsConnected()) {
 		return;
 	}
 	Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
 	if (searches.GetCount(Kademlia::SearchType::File) > MAX_SEARCHES) {
+		return;
+	}
+	KadSearch& search = m_kadSearches[file.GetFileHash()];
+	const bool hasSources = file.GetSourceCount() > 0;
+	const bool isDue = !search.lastStart || now - *search.lastStart > search.GetPause(hasSources);
+	if (search.id || !isDue) {
 		return;
 	}
 	m_lastKadSearch = now;
