@@ -11,7 +11,7 @@ void CGapList::Init(uint64_t fileSize, bool isMissing)
 {
 	VARK_REQUIRE(fileSize <= MAX_FILE_SIZE, CInvalidParamsEx, "Too large a file for a gap list.");
 	m_fileSize = fileSize;
-	m_gaps.clear();
+	m_gaps.Change().clear();
 	m_gapSize = 0;
 	const uint64_t partCount = std::max<uint64_t>(CountParts(fileSize), 1);
 	m_partStatus.assign(partCount, PartStatus::Complete);
@@ -26,8 +26,8 @@ void CGapList::AddGap(uint64_t start, uint64_t end)
 		return;
 	}
 	Touch(start, end, PartStatus::Incomplete);
-	auto gap = m_gaps.lower_bound(start == 0 ? 0 : start - 1);
-	while (gap != m_gaps.end() && gap->start <= end + 1) {
+	auto gap = m_gaps->lower_bound(start == 0 ? 0 : start - 1);
+	while (gap != m_gaps->end() && gap->start <= end + 1) {
 		start = std::min(start, gap->start);
 		end = std::max(end, gap->end);
 		gap = Remove(gap);
@@ -47,8 +47,8 @@ void CGapList::FillGap(uint64_t start, uint64_t end)
 		return;
 	}
 	Touch(start, end, PartStatus::Unknown);
-	auto gap = m_gaps.lower_bound(start);
-	while (gap != m_gaps.end() && gap->start <= end) {
+	auto gap = m_gaps->lower_bound(start);
+	while (gap != m_gaps->end() && gap->start <= end) {
 		const Gap old = *gap;
 		gap = Remove(gap);
 		if (old.start < start) {
@@ -72,8 +72,8 @@ bool CGapList::IsComplete(uint64_t start, uint64_t end) const
 	if (!ArgCheck(start, end)) {
 		return false;
 	}
-	const auto gap = m_gaps.lower_bound(start);
-	return gap == m_gaps.end() || gap->start > end;
+	const auto gap = m_gaps->lower_bound(start);
+	return gap == m_gaps->end() || gap->start > end;
 }
 
 bool CGapList::IsComplete(unsigned part) const
@@ -94,7 +94,8 @@ uint32_t CGapList::GetGapSize(unsigned part) const
 {
 	const Gap range = RangeOf(part);
 	uint64_t missing = 0;
-	for (auto gap = m_gaps.lower_bound(range.start); gap != m_gaps.end() && gap->start <= range.end; ++gap) {
+	for (auto gap = m_gaps->lower_bound(range.start); gap != m_gaps->end() && gap->start <= range.end;
+	     ++gap) {
 		missing += std::min(gap->end, range.end) - std::max(gap->start, range.start) + 1;
 	}
 	return static_cast<uint32_t>(missing);
@@ -124,12 +125,12 @@ void CGapList::Touch(uint64_t start, uint64_t end, PartStatus status)
 
 void CGapList::Insert(Gaps::const_iterator next, const Gap& gap)
 {
-	m_gaps.insert(next, gap);
+	m_gaps.Change().insert(next, gap);
 	m_gapSize += gap.GetLength();
 }
 
 CGapList::Gaps::const_iterator CGapList::Remove(Gaps::const_iterator gap)
 {
 	m_gapSize -= gap->GetLength();
-	return m_gaps.erase(gap);
+	return m_gaps.Change().erase(gap);
 }

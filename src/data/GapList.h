@@ -4,6 +4,8 @@
 #include <set>
 #include <vector>
 
+#include "libs/common/Watched.h"
+
 /// Some bytes of a file, the last one included.
 struct ByteRange {
 	uint64_t start = 0;
@@ -40,11 +42,13 @@ public:
 	[[nodiscard]] unsigned GetPartCount() const { return static_cast<unsigned>(m_partStatus.size()); }
 
 	/// The first gap that ends at the position or behind it.
-	[[nodiscard]] auto From(uint64_t position) const { return m_gaps.lower_bound(position); }
+	[[nodiscard]] auto From(uint64_t position) const { return m_gaps->lower_bound(position); }
 	/// The gaps in ascending order.
-	[[nodiscard]] auto begin() const { return m_gaps.begin(); }
-	[[nodiscard]] auto end() const { return m_gaps.end(); }
-	[[nodiscard]] std::size_t size() const { return m_gaps.size(); }
+	[[nodiscard]] auto begin() const { return m_gaps->begin(); }
+	[[nodiscard]] auto end() const { return m_gaps->end(); }
+	[[nodiscard]] std::size_t size() const { return m_gaps->size(); }
+	/// Another number when a gap has come, gone or changed.
+	[[nodiscard]] uint32_t CountChanges() const { return m_gaps.CountChanges(); }
 
 private:
 	struct ByEnd {
@@ -62,7 +66,7 @@ private:
 	void Insert(Gaps::const_iterator next, const Gap& gap);
 	Gaps::const_iterator Remove(Gaps::const_iterator gap);
 
-	Gaps m_gaps;
+	CWatched<Gaps> m_gaps;
 	uint64_t m_fileSize = 0;
 	uint64_t m_gapSize = 0;
 	mutable std::vector<PartStatus> m_partStatus;

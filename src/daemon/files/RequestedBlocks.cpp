@@ -9,15 +9,15 @@
 void CRequestedBlocks::Add(const ByteRange& block)
 {
 	wxASSERT_MSG(block.GetLength() <= ZQBLOCKSIZE, "the block is too long");
-	m_blocks.insert(block);
+	m_blocks.Change().insert(block);
 }
 
 void CRequestedBlocks::Remove(const ByteRange& block)
 {
-	const auto [first, last] = m_blocks.equal_range(block);
+	const auto [first, last] = m_blocks->equal_range(block);
 	const auto found = std::find(first, last, block);
 	if (found != last) {
-		m_blocks.erase(found);
+		m_blocks.Change().erase(found);
 	}
 }
 
@@ -25,7 +25,7 @@ bool CRequestedBlocks::IsRangeRequested(const ByteRange& range) const
 {
 	// no block that begins before this reaches into the range
 	const uint64_t earliest = range.start - std::min(range.start, ZQBLOCKSIZE - 1);
-	return std::any_of(m_blocks.lower_bound(earliest), m_blocks.upper_bound(range.end),
+	return std::any_of(m_blocks->lower_bound(earliest), m_blocks->upper_bound(range.end),
 	    [&](const ByteRange& block) { return block.end >= range.start; });
 }
 

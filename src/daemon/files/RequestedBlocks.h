@@ -5,6 +5,7 @@
 #include <set>
 
 #include "data/GapList.h"
+#include "libs/common/Watched.h"
 
 /// The blocks of a download that peers were asked for and have not sent yet: nobody else is asked for them.
 /// Main thread only.
@@ -20,8 +21,10 @@ public:
 	[[nodiscard]] std::optional<ByteRange> FindFreeBlockInPart(const CGapList& missing, unsigned part) const;
 
 	/// The blocks in ascending order.
-	[[nodiscard]] auto begin() const { return m_blocks.begin(); }
-	[[nodiscard]] auto end() const { return m_blocks.end(); }
+	[[nodiscard]] auto begin() const { return m_blocks->begin(); }
+	[[nodiscard]] auto end() const { return m_blocks->end(); }
+	/// Another number when one has come or gone.
+	[[nodiscard]] uint32_t CountChanges() const { return m_blocks.CountChanges(); }
 
 private:
 	struct ByStart {
@@ -34,5 +37,5 @@ private:
 		bool operator()(uint64_t start, const ByteRange& block) const { return start < block.start; }
 	};
 
-	std::multiset<ByteRange, ByStart> m_blocks;
+	CWatched<std::multiset<ByteRange, ByStart>> m_blocks;
 };

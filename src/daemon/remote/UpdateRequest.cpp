@@ -41,13 +41,40 @@ void CheckFileCount(std::size_t count)
 	}
 }
 
+/// Another number when there may be something to tell of the parts of a download, or how its sources name it.
+uint32_t CountStatusChanges(const CPartFile& file)
+{
+	return file.CountChanges() + file.Sources().CountChanges() + file.GetData().GetGaps().CountChanges() +
+	       file.GetRequestedBlocks().CountChanges();
+}
+
+/// Tells whether files are in a list, when both are in the order of their ids.
+template <typename File>
+class CPlaceInList {
+public:
+	explicit CPlaceInList(const std::vector<File*>& files) : m_files(files) {}
+
+	/// @param file none has a lower id than the one before
+	[[nodiscard]] bool Has(const CKnownFile& file)
+	{
+		while (m_next < m_files.size() && m_files[m_next]->GetECID() < file.GetECID()) {
+			++m_next;
+		}
+		return m_next < m_files.size() && m_files[m_next] == &file;
+	}
+
+private:
+	const std::vector<File*>& m_files;
+	std::size_t m_next = 0;
+};
+
 /// Both kinds of files in the order of their ids. Downloads come first when not all have room.
 class CFileLister {
 public:
 	CFileLister(CUpdateReply& update, CECServerSocket& connection)
 	    : m_update(update), m_encoders(connection.GetTold().fileStatus),
-	      m_transfers(connection.GetServices().transfers), m_surroundings(m_transfers),
-	      m_downloads(m_transfers.downloadqueue->CopyFileList(true)),
+	      m_surroundings(connection.GetServices().transfers),
+	      m_downloads(connection.GetServices().transfers.downloadqueue->CopyFileList(true)),
 	      m_sharedFiles(connection.GetSharedFiles())
 	{
 		std::ranges::sort(m_downloads, {}, &CPartFile::GetECID);
@@ -71,7 +98,8 @@ public:
 		for (const CKnownFile* const file : m_sharedFiles) {
 			addDownloadsBefore(file->GetECID());
 			const auto waiting = static_cast<std::size_t>(downloads.end() - next);
-			if (!IsNextDownload(*file) && reply.GetChildren().size() + waiting < CUpdateReply::MAX_OBJECTS) {
+			if (!m_placeInDownloads.Has(*file) &&
+			    reply.GetChildren().size() + waiting < CUpdateReply::MAX_OBJECTS) {
 				AddSharedFile(reply, *file);
 			}
 		}
@@ -79,25 +107,18 @@ public:
 	}
 
 private:
-	/// Whether a shared file is a download, too. They are asked for in the order of their ids.
-	bool IsNextDownload(const CKnownFile& file)
-	{
-		while (m_next < m_downloads.size() && m_downloads[m_next]->GetECID() < file.GetECID()) {
-			++m_next;
-		}
-		return m_next < m_downloads.size() && m_downloads[m_next] == &file;
-	}
-
 	void AddDownload(CECTag& list, const CPartFile& file)
 	{
 		m_update.Add(list, EC_TAG_PARTFILE, file.GetECID(), [&](CECValueMap& known, bool isNew) {
 			CECTag tag = CEC_PartFile_Tag(file, m_surroundings, EC_DETAIL_INC_UPDATE, &known);
-			const bool isShared = m_transfers.sharedfiles->GetFileByID(file.GetFileHash()) == &file;
-			tag.AddTagIfChanged(EC_TAG_PARTFILE_SHARED, isShared ? 1U : 0U, &known);
+			tag.AddTagIfChanged(EC_TAG_PARTFILE_SHARED, m_placeInShared.Has(file) ? 1U : 0U, &known);
 			if (isNew) {
 				m_encoders.Forget(file.GetECID());
 			}
-			m_encoders.EncodeDownload(file, tag);
+			// under a name that no value has, as for the sources
+			if (known.Update(EC_TAG_KNOWNFILE, CountStatusChanges(file))) {
+				m_encoders.EncodeDownload(file, tag);
+			}
 			return tag;
 		});
 	}
@@ -120,11 +141,11 @@ private:
 
 	CUpdateReply& m_update;
 	CFileEncoderMap& m_encoders;
-	const CTransfers& m_transfers;
 	const CFileSurroundings m_surroundings;
 	std::vector<CPartFile*> m_downloads;
-	std::size_t m_next = 0;                        ///< of them
 	const std::vector<CKnownFile*>& m_sharedFiles; ///< some of them may be downloads
+	CPlaceInList<CPartFile> m_placeInDownloads{m_downloads};
+	CPlaceInList<CKnownFile> m_placeInShared{m_sharedFiles};
 };
 
 CECTag ListClients(CUpdateReply& update, const CClientList& clients)

@@ -72,6 +72,7 @@ CUpDownClient* CDownloadSources::FindSlower(uint32_t speed, const CUpDownClient&
 
 void CDownloadSources::CountParts(const PartStatus& parts, unsigned partCount, bool add)
 {
+	OnNews();
 	m_partCounts.resize(partCount);
 	for (unsigned part = 0; part < partCount; ++part) {
 		uint16_t& count = m_partCounts[part];
