@@ -4,6 +4,8 @@
 #include <array>
 #include <atomic>
 #include <filesystem>
+#include <optional>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -16,6 +18,8 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/Clock.h"
+#include "libs/platform/Disk.h"
+#include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
 
 using std::chrono::milliseconds;
@@ -27,15 +31,42 @@ constexpr int64_t MIN_FREE_SPACE = 102'400;
 
 constexpr const char* COPY = ".bak";
 
-/// At the end of the program they write at the same time: the disk takes many files as fast as one.
-constexpr std::size_t MAX_HELPERS = 15;
-constexpr std::size_t JOBS_PER_HELPER = 10;
+/// Does the work for each number below `count`. The disk takes many files as fast as one.
+template <typename Function>
+void DoAtTheSameTime(std::size_t count, Function work)
+{
+	constexpr std::size_t MAX_HELPERS = 15;
+	constexpr std::size_t JOBS_PER_HELPER = 10;
+	std::atomic<std::size_t> next = 0;
+	const auto doTheRest = [&] {
+		for (std::size_t i = next++; i < count; i = next++) {
+			work(i);
+		}
+	};
+	std::array<CVarkThread, MAX_HELPERS> helpers;
+	for (CVarkThread& helper : std::span(helpers).first(std::min(MAX_HELPERS, count / JOBS_PER_HELPER))) {
+		(void)helper.Start([&](const std::stop_token&) { doTheRest(); }); // without it the others do more
+	}
+	doTheRest();
+}
+
+bool HasSpace(const CPath& folder)
+{
+	const int64_t space = folder.GetFreeSpace();
+	return space < 0 || space >= MIN_FREE_SPACE;
+}
+
+/// It was written when all bytes were on the disk that it speaks of.
+bool IsStored(const CPath& metFile, std::span<const uint8_t> record)
+{
+	std::string stored;
+	return !platform::ReadWholeFile(metFile.GetNative(), stored) && stored == AsCharacters(record);
+}
 
 /// The data first: the record may only speak of bytes that are there.
 std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> content)
 {
-	const int64_t space = metFile.GetPath().GetFreeSpace();
-	if (space >= 0 && space < MIN_FREE_SPACE) {
+	if (!HasSpace(metFile.GetPath())) {
 		return std::make_error_code(std::errc::no_space_on_device);
 	}
 	std::error_code error = FlushPartData(metFile);
@@ -143,6 +174,9 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 		}
 		return true;
 	}
+	if (IsStored(metFile, job.mapped().content)) {
+		return true;
+	}
 	const std::error_code error = WriteRecord(metFile, job.mapped().content);
 	if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
 		RemoveRecords(metFile);
@@ -163,27 +197,77 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 bool CPartMetSaver::Finish()
 {
 	m_thread.Stop();
-	Jobs jobs = std::exchange(m_jobs, {});
-	std::mutex mutex;
-	const auto takeOne = [&] {
-		const std::scoped_lock lock(mutex);
-		return jobs.empty() ? Jobs::node_type() : jobs.extract(jobs.begin());
-	};
-	std::atomic<bool> isDone = true;
-	const auto work = [&] {
-		while (Jobs::node_type job = takeOne()) {
-			if (!Do(std::move(job))) {
-				isDone = false;
-			}
-		}
-	};
-	{
-		std::array<CVarkThread, MAX_HELPERS> helpers;
-		const std::size_t count = std::min(MAX_HELPERS, jobs.size() / JOBS_PER_HELPER);
-		for (CVarkThread& helper : std::span(helpers).first(count)) {
-			(void)helper.Start([&](const std::stop_token&) { work(); }); // without it the others do more
-		}
-		work();
+	constexpr std::size_t MANY = 100;
+	if (m_jobs.size() > MANY) {
+		WriteTogether();
 	}
+	std::vector<Jobs::node_type> jobs;
+	while (!m_jobs.empty()) {
+		jobs.push_back(m_jobs.extract(m_jobs.begin()));
+	}
+	std::atomic<bool> isDone = true;
+	DoAtTheSameTime(jobs.size(), [&](std::size_t i) {
+		if (!Do(std::move(jobs[i]))) {
+			isDone = false;
+		}
+	});
 	return isDone;
+}
+
+/// Waits for the disk once for thousands of records, not for each. An older copy of a record stays as it is.
+/// What could not be done remains among the jobs.
+void CPartMetSaver::WriteTogether()
+{
+	struct Record {
+		Jobs::iterator job;
+		std::optional<platform::Replacement> file;
+		bool isStored = false;
+	};
+	std::vector<Record> records(m_jobs.size());
+	std::set<std::string> folders;
+	for (auto job = m_jobs.begin(); Record & record : records) {
+		folders.insert(job->first.GetPath().GetNative());
+		record.job = job++;
+	}
+	const auto flush = [&] {
+		return std::ranges::all_of(
+		    folders, [](const std::string& folder) { return !platform::FlushFileSystem(folder); });
+	};
+	DoAtTheSameTime(records.size(), [&](std::size_t i) {
+		Record& record = records[i];
+		const auto& [metFile, job] = *record.job;
+		record.isStored = !job.content.empty() && IsStored(metFile, job.content);
+		if (record.isStored || job.content.empty() || !PartDataPath(metFile).FileExists() ||
+		    !HasSpace(metFile.GetPath())) {
+			return;
+		}
+		platform::Replacement& file = record.file.emplace(metFile.GetNative());
+		if (file.Open() || file.Write(job.content.data(), job.content.size()) || file.Close()) {
+			record.file.reset();
+		}
+	});
+	if (std::ranges::any_of(records, [](const Record& record) { return record.file.has_value(); })) {
+		if (!flush()) {
+			return;
+		}
+		DoAtTheSameTime(records.size(), [&](std::size_t i) {
+			Record& record = records[i];
+			if (!record.file || record.file->CommitShortLived()) {
+				return;
+			}
+			record.isStored = true;
+			const auto& [metFile, job] = *record.job;
+			if (const CPath copy = metFile.AppendExt(COPY); !copy.FileExists()) {
+				(void)platform::ReplaceShortLivedFile(copy.GetNative(), AsCharacters(job.content));
+			}
+		});
+		if (!flush()) {
+			return;
+		}
+	}
+	for (const Record& record : records) {
+		if (record.isStored) {
+			m_jobs.erase(record.job);
+		}
+	}
 }

@@ -49,6 +49,7 @@ private:
 	void Work(const std::stop_token& stop);
 	[[nodiscard]] Jobs::node_type TakeNext(const std::stop_token& stop);
 	[[nodiscard]] bool Do(Jobs::node_type job);
+	void WriteTogether();
 
 	const std::chrono::milliseconds m_retryPause;
 	std::mutex m_mutex; ///< guards the jobs; never held while the disk works

@@ -78,6 +78,12 @@ std::optional<uint64_t> GetFreeSpace(const std::string& path)
 	return uint64_t{status.f_bavail} * status.f_frsize;
 }
 
+std::error_code FlushFileSystem(const std::string& path)
+{
+	const Descriptor opened(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+	return opened.IsOpen() && syncfs(opened.Get()) == 0 ? std::error_code() : LastError();
+}
+
 bool HasData(const std::string& path)
 {
 	const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));

@@ -17,6 +17,9 @@ enum class FileSystemKind { Fat = 0, Ntfs = 1, Other = 5 };
 /// The bytes that this user may still write there; nothing when the path is not there.
 [[nodiscard]] std::optional<uint64_t> GetFreeSpace(const std::string& path);
 
+/// Returns when everything that was written to the file system of a path is on the disk.
+[[nodiscard]] std::error_code FlushFileSystem(const std::string& path);
+
 /// False for a file that is empty or nothing but a hole; true when nobody can tell.
 [[nodiscard]] bool HasData(const std::string& path);
 

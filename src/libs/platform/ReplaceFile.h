@@ -25,11 +25,14 @@ public:
 		return m_file.Write(from, size);
 	}
 
+	/// All is written, but the file isn't needed yet: the system has only so many open ones.
+	[[nodiscard]] std::error_code Close() { return m_file.Close(); }
+
 	/// Returns when the content is on the disk, in the place of the target.
 	[[nodiscard]] std::error_code Commit();
 	/// The same, but fails with `file_exists` rather than replace a file.
 	[[nodiscard]] std::error_code CommitWithoutReplacing();
-	/// For what is worth nothing after a power cut: doesn't wait for the disk.
+	/// For what is on the disk already, or worth nothing after a power cut: doesn't wait for the disk.
 	[[nodiscard]] std::error_code CommitShortLived();
 
 private:

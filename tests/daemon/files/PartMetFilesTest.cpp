@@ -134,19 +134,21 @@ TEST_F(PartMetFiles, AreSavedWithACopyAndRemovedTogether)
 
 TEST_F(PartMetFiles, HundredsAreSavedAtTheEnd)
 {
-	CPartMetSaver saver;
-	for (int number = 100; number < 500; ++number) {
-		const std::string name = std::to_string(number) + ".part";
-		MakeFiles({name});
-		saver.Save(Path(name + ".met"), Met(name));
-	}
-	EXPECT_TRUE(saver.Finish());
-	for (int number = 100; number < 500; ++number) {
-		const std::string name = std::to_string(number) + ".part";
-		const std::optional<PartMet> met = LoadPartMet(Path(name + ".met"));
-		ASSERT_TRUE(met);
-		EXPECT_EQ(met->name, name);
-		EXPECT_EQ(Content(name + ".met.bak"), Content(name + ".met"));
+	for (const std::string run : {"first ", "second "}) {
+		CPartMetSaver saver;
+		for (int number = 100; number < 500; ++number) {
+			const std::string name = std::to_string(number) + ".part";
+			MakeFiles({name});
+			saver.Save(Path(name + ".met"), Met(run + name));
+		}
+		EXPECT_TRUE(saver.Finish());
+		for (int number = 100; number < 500; ++number) {
+			const std::string name = std::to_string(number) + ".part";
+			const std::optional<PartMet> met = LoadPartMet(Path(name + ".met"));
+			ASSERT_TRUE(met);
+			EXPECT_EQ(met->name, run + name);
+			EXPECT_TRUE(fs::exists(dir.File(name + ".met.bak")));
+		}
 	}
 }
 
