@@ -4,12 +4,12 @@
 #include <array>
 #include <filesystem>
 #include <set>
+#include <string_view>
 
 #include <wx/intl.h>
 
 #include "daemon/files/PartMet.h"
 #include "libs/common/Bytes.h"
-#include "libs/common/DirIterator.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -23,23 +23,27 @@ constexpr const char* ENDING = ".part.met";
 /// The copy of today, and one that is left when an older version was stopped while it saved.
 constexpr const char* COPIES[] = {".bak", ".backup"};
 
-std::vector<wxString> FilesIn(const CPath& directory, const wxString& pattern, int kinds = wxDIR_FILES)
+/// The files whose names end like this. There may be tens of thousands: nobody looks at each of them.
+std::vector<CPath> FilesIn(const CPath& directory, std::string_view ending)
 {
-	std::vector<wxString> names;
-	CDirIterator files(directory);
-	for (CPath name = files.GetFirstFile(kinds | wxDIR_HIDDEN, pattern); name.IsOk();
-	     name = files.GetNextFile()) {
-		names.push_back(name.GetRaw());
+	std::vector<CPath> files;
+	std::error_code error;
+	for (std::filesystem::directory_iterator entry(directory.GetNative(), error), end; entry != end;
+	     entry.increment(error)) {
+		const std::string name = entry->path().filename();
+		if (name.ends_with(ending) && !entry->is_directory(error)) {
+			files.push_back(directory.JoinPaths(CPath(wxString(name.c_str(), *wxConvFileName))));
+		}
 	}
-	return names;
+	return files;
 }
 
 /// The downloads of which such a copy is there.
 std::vector<CPath> PartMetsWith(const CPath& directory, const char* copy)
 {
 	std::vector<CPath> found;
-	for (const wxString& name : FilesIn(directory, wxString("*") + ENDING + copy)) {
-		found.push_back(directory.JoinPaths(CPath(name)).RemoveExt());
+	for (const CPath& file : FilesIn(directory, std::string(ENDING) + copy)) {
+		found.push_back(file.RemoveExt());
 	}
 	return found;
 }
@@ -132,10 +136,8 @@ CPath CPartMetNumbers::FindFree(const CPath& directory)
 
 std::vector<CPath> ListPartMets(const CPath& directory)
 {
-	std::set<CPath> found;
-	for (const wxString& name : FilesIn(directory, wxString("*") + ENDING)) {
-		found.insert(directory.JoinPaths(CPath(name)));
-	}
+	const std::vector<CPath> records = FilesIn(directory, ENDING);
+	std::set<CPath> found(records.begin(), records.end());
 	for (const char* copy : COPIES) {
 		for (const CPath& metFile : PartMetsWith(directory, copy)) {
 			if (PartDataPath(metFile).FileExists()) { // else it has ended
@@ -157,8 +159,7 @@ std::vector<CPath> ListEndedPartMets(const CPath& directory)
 std::vector<CPath> ListUnbornPartMets(const CPath& directory)
 {
 	std::vector<CPath> found;
-	for (const wxString& name : FilesIn(directory, "*.part")) {
-		const CPath data = directory.JoinPaths(CPath(name));
+	for (const CPath& data : FilesIn(directory, ".part")) {
 		const CPath metFile = data.AppendExt(".met");
 		const bool hasRecord = metFile.FileExists() || std::ranges::any_of(COPIES, [&](const char* copy) {
 			return metFile.AppendExt(copy).FileExists();
