@@ -43,6 +43,19 @@ WindowPlace ParseGeometry(const wxString& text, const wxRect& screen)
 	return place;
 }
 
+WindowPlace FitInto(WindowPlace place, const wxRect& screens)
+{
+	if (place.size.x > screens.width) {
+		place.size.x = screens.width;
+		place.position.x = screens.x;
+	}
+	if (place.size.y > screens.height) {
+		place.size.y = screens.height;
+		place.position.y = screens.y;
+	}
+	return place;
+}
+
 WindowPlace LoadWindowPlace()
 {
 	using S = WindowSettings;

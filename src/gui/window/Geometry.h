@@ -16,6 +16,10 @@ struct WindowPlace {
 /// @param screen without the desktop's bars
 [[nodiscard]] WindowPlace ParseGeometry(const wxString& text, const wxRect& screen);
 
+/// The same place, for a window that may come from larger screens.
+/// @param screens what all of them show together
+[[nodiscard]] WindowPlace FitInto(WindowPlace place, const wxRect& screens);
+
 /// The main window's last place, from and to the settings. At the first start it is maximised.
 [[nodiscard]] WindowPlace LoadWindowPlace();
 void SaveWindowPlace(const WindowPlace& place);

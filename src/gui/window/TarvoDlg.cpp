@@ -363,7 +363,11 @@ void CtarvoDlg::OnIconizeEvent(wxIconizeEvent& event)
 void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 {
 	m_place = geometry ? ParseGeometry(*geometry, wxDisplay().GetClientArea()) : LoadWindowPlace();
-	const WindowPlace wanted = m_place;
+	wxRect screens;
+	for (unsigned i = 0; i < wxDisplay::GetCount(); ++i) {
+		screens.Union(wxDisplay(i).GetClientArea());
+	}
+	const WindowPlace wanted = FitInto(m_place, screens);
 	wxSize least(GetBestSize().x, LEAST_HEIGHT * GetCharHeight()); // pages can be lower than they like
 	least.DecTo(wxDisplay().GetClientArea().GetSize());
 	SetMinClientSize(least);

@@ -19,3 +19,16 @@ TEST(Geometry, IsReadAsByOtherProgramsOfTheDesktop)
 		EXPECT_FALSE(place.isMaximized);
 	}
 }
+
+TEST(Geometry, AWindowOfLargerScreensIsMadeToFit)
+{
+	const wxRect screens(0, 30, 1280, 870);
+	for (const auto& [stored, shown] : std::vector<std::pair<wxRect, wxRect>>{
+	         {{100, 100, 800, 600}, {100, 100, 800, 600}},
+	         {{100, 100, 3400, 600}, {0, 100, 1280, 600}},
+	         {{100, 100, 3400, 1900}, {0, 30, 1280, 870}},
+	     }) {
+		const WindowPlace place = FitInto({stored.GetPosition(), stored.GetSize()}, screens);
+		EXPECT_EQ(wxRect(place.position, place.size), shown);
+	}
+}
