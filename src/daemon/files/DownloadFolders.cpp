@@ -24,6 +24,13 @@ void CDownloadFolders::Add(const CPath& folder)
 	}
 }
 
+std::vector<CPath> CDownloadFolders::FindUnused() const
+{
+	std::vector<CPath> unused = m_folders;
+	std::erase_if(unused, [this](const CPath& folder) { return m_used.contains(folder); });
+	return unused;
+}
+
 void CDownloadFolders::RemoveEmpty(const std::set<CPath>& inUse)
 {
 	const auto isEmpty = [&](const CPath& folder) {

@@ -16,6 +16,8 @@ public:
 	[[nodiscard]] const std::vector<CPath>& GetAll() const { return m_folders; }
 	/// To be called for each folder in which a download lies.
 	void Add(const CPath& folder);
+	/// Those that have had no download since the start.
+	[[nodiscard]] std::vector<CPath> FindUnused() const;
 	/// Forgets those whose last download has ended since the start. One that was empty all the time may be
 	/// the place of a disk that is not connected.
 	/// @param inUse these have downloads, whatever can be seen there at the moment

@@ -77,6 +77,12 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 	for (const CPath& folder : folders) {
 		LoadFolder(folder);
 	}
+	for (const CPath& folder : m_folders.FindUnused()) {
+		AddLogLine(CFormat(_("The downloads in '%s' are missing. They come back at the first start with that "
+		                     "folder, or with its disk.")) %
+		               folder.GetPrintable(),
+		    LOG_CRITICAL);
+	}
 	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
 	if (m_files.empty()) {
 		LOG_DEBUG(LogCategory::DownloadQueue, _("No part files found"));
@@ -93,9 +99,6 @@ void CDownloadQueue::LoadFolder(const CPath& folder)
 {
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % folder.GetPrintable());
 	if (!folder.DirExists()) {
-		AddLogLine(
-		    CFormat(_("The folder '%s' is missing. Its downloads come back at the first start with it.")) %
-		    folder.GetPrintable());
 		return;
 	}
 	for (const auto& list : {ListEndedPartMets(folder), ListUnbornPartMets(folder)}) {
@@ -133,14 +136,19 @@ void CDownloadQueue::SaveAll()
 		file->Finish();
 	}
 	const bool isSaved = m_saver.Finish();
-	std::set<CPath> folders;
-	for (const auto& file : m_files) {
-		folders.insert(file->GetFilePath());
-	}
-	m_folders.RemoveEmpty(folders);
+	ForgetEmptyFolders();
 	if (isSaved && !m_files.empty()) {
 		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
 	}
+}
+
+void CDownloadQueue::ForgetEmptyFolders()
+{
+	std::set<CPath> inUse;
+	for (const auto& file : m_files) {
+		inUse.insert(file->GetFilePath());
+	}
+	m_folders.RemoveEmpty(inUse);
 }
 
 void CDownloadQueue::Process(milliseconds now)
@@ -179,6 +187,7 @@ void CDownloadQueue::Process(milliseconds now)
 	}
 	if (!m_lastDiskSpaceCheck || now - *m_lastDiskSpaceCheck >= DISK_SPACE_INTERVAL) {
 		CheckDiskSpace(now);
+		ForgetEmptyFolders();
 	} else if (isFullPass) {
 		UseFreedSpace();
 	}

@@ -130,6 +130,8 @@ private:
 	};
 
 	void LoadFolder(const CPath& folder);
+	/// Those whose last download has ended.
+	void ForgetEmptyFolders();
 	[[nodiscard]] const char* FindObstacle(const NamedSource& source) const;
 
 	// New downloads.

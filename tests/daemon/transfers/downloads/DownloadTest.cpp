@@ -293,6 +293,7 @@ TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
 		std::filesystem::create_directory(disk);
 	});
 	EXPECT_EQ(Queue().GetFileByID(hash), nullptr);
+	EXPECT_TRUE(log.Contains("The downloads in '" + disk.string() + "' are missing."));
 	Restart([&] {
 		std::filesystem::remove(disk);
 		std::filesystem::rename(away, disk);
@@ -301,7 +302,10 @@ TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
 
 	Queue().GetFileByID(hash)->Delete();
 	Restart([&] { std::filesystem::remove_all(disk); });
-	EXPECT_FALSE(log.Contains("is missing")) << "a folder without downloads is the user's to delete";
+	EXPECT_EQ(std::ranges::count_if(
+	              log.Lines(), [](const std::string& line) { return line.starts_with("The downloads in "); }),
+	    1)
+	    << "a folder without downloads is the user's to delete";
 	CPreferences::TempDir = folder;
 }
 
