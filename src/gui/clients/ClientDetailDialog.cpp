@@ -9,6 +9,7 @@
 #include "gui/clients/SpeedText.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 
 using layout::ShowText;
@@ -83,8 +84,7 @@ void CClientDetailDialog::MakeControls()
 	    Buttons({Button(IDW_CLIENT_DETAILS_CLOSE, _("Close")).Default()}),
 	});
 	SetEscapeId(IDW_CLIENT_DETAILS_CLOSE);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { EndModal(0); }, IDW_CLIENT_DETAILS_CLOSE);
+	BindCommand(*this, wxEVT_BUTTON, IDW_CLIENT_DETAILS_CLOSE, [this] { EndModal(0); });
 }
 
 void CClientDetailDialog::ReceiveNotification(

@@ -8,6 +8,7 @@
 #include "data/DataToText.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 
 namespace {
 
@@ -44,14 +45,10 @@ CCommentDialog::CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFi
 	SetEscapeId(IDW_COMMENT_CANCEL);
 	SetComment(file.comment);
 	static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))->SetSelection(file.rating);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnApply(); }, IDW_COMMENT_APPLY);
-	Bind(
-	    wxEVT_TEXT_ENTER, [this](wxCommandEvent&) { OnApply(); }, IDW_COMMENT_TEXT);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { SetComment(""); }, IDW_COMMENT_CLEAR);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { EndModal(wxID_CANCEL); }, IDW_COMMENT_CANCEL);
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_APPLY, [this] { OnApply(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_COMMENT_TEXT, [this] { OnApply(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_CLEAR, [this] { SetComment(""); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_CANCEL, [this] { EndModal(wxID_CANCEL); });
 	Centre();
 }
 

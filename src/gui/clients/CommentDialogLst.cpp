@@ -9,6 +9,7 @@
 #include "gui/layout/Layout.h"
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 
 namespace {
@@ -50,10 +51,8 @@ CCommentDialogLst::CCommentDialogLst(wxWindow* parent, const CMirror& mirror, ui
 	        Button(IDW_COMMENTLIST_CLOSE, _("Close")).Default()}),
 	});
 	SetEscapeId(IDW_COMMENTLIST_CLOSE);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { UpdateList(); }, IDW_COMMENTLIST_REFRESH);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { EndModal(wxID_CLOSE); }, IDW_COMMENTLIST_CLOSE);
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENTLIST_REFRESH, [this] { UpdateList(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENTLIST_CLOSE, [this] { EndModal(wxID_CLOSE); });
 	UpdateList();
 	ShowAllColumns();
 }

@@ -7,6 +7,7 @@
 #include "gui/clients/ClientMessage.h"
 #include "gui/layout/AskForText.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 
 CGenericClientListCtrl::CGenericClientListCtrl(wxWindow* parent, wxWindowID id, const wxString& name,
     std::vector<CListColumn<Source>> columns, CMirror& mirror)
@@ -100,12 +101,8 @@ void CGenericClientListCtrl::FillMenu(wxMenu& menu)
 
 void CGenericClientListCtrl::BindCommands()
 {
-	const auto bind = [this](int id, const std::function<void()>& command) {
-		Bind(
-		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
-	};
-	const auto bindForOnly = [this, bind](int id, void (CGenericClientListCtrl::*command)(RowId)) {
-		bind(id, [this, command] {
+	const auto bindForOnly = [this](int id, void (CGenericClientListCtrl::*command)(RowId)) {
+		BindCommand(*this, wxEVT_MENU, id, [this, command] {
 			if (const std::vector<RowId> rows = GetSelectedItems(); rows.size() == 1) {
 				(this->*command)(rows.front());
 			}
@@ -113,9 +110,9 @@ void CGenericClientListCtrl::BindCommands()
 	};
 	bindForOnly(IDM_SHOW_DETAILS, &CGenericClientListCtrl::ShowDetails);
 	bindForOnly(IDM_CLIENT_SEND_MESSAGE, &CGenericClientListCtrl::OnSendMessage);
-	bind(IDM_ADD_FRIEND,
+	BindCommand(*this, wxEVT_MENU, IDM_ADD_FRIEND,
 	    [this] { ForEachSelected([this](const CUpDownClient& client, RowId) { ToggleFriend(client); }); });
-	bind(IDM_SWAP_SOURCE, [this] { OnSwapSource(); });
+	BindCommand(*this, wxEVT_MENU, IDM_SWAP_SOURCE, [this] { OnSwapSource(); });
 	Bind(
 	    wxEVT_MENU, [this](wxCommandEvent& event) { OnFriendSlot(event.IsChecked()); }, IDM_FRIEND_SLOT);
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { ShowDetails(GetRows().GetCurrent()); });

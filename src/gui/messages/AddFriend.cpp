@@ -5,6 +5,7 @@
 
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 
 CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
     : wxDialog(parent, wxID_ANY, _("Add a Friend")), m_mirror(mirror)
@@ -24,8 +25,7 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 	    Buttons({Button(IDW_FRIEND_COMMIT, _("Add")).Default(), Button(IDW_FRIEND_CANCEL, _("Cancel"))}),
 	});
 	SetEscapeId(IDW_FRIEND_CANCEL);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnAdd(); }, IDW_FRIEND_COMMIT);
+	BindCommand(*this, wxEVT_BUTTON, IDW_FRIEND_COMMIT, [this] { OnAdd(); });
 	FindWindow(IDW_FRIEND_DESTINATION)->SetFocus();
 	Centre();
 }

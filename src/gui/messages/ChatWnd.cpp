@@ -9,6 +9,7 @@
 #include "gui/messages/FriendListCtrl.h"
 #include "gui/messages/MessageIds.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/VarkTextCtrl.h"
 
@@ -47,16 +48,12 @@ void CChatWnd::MakeControls()
 
 void CChatWnd::BindCommands()
 {
-	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
-		Bind(
-		    event, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(wxEVT_TEXT_ENTER, IDW_MESSAGE, [this] { OnSend(); });
-	bind(wxEVT_BUTTON, IDW_SEND_MESSAGE, [this] { OnSend(); });
-	bind(wxEVT_BUTTON, IDW_CLOSE_CHAT,
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_MESSAGE, [this] { OnSend(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_SEND_MESSAGE, [this] { OnSend(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_CLOSE_CHAT,
 	    [this] { m_chatSelector->DeletePage(static_cast<size_t>(m_chatSelector->GetSelection())); });
-	bind(wxEVT_LISTBOX_DCLICK, IDW_FRIENDS, [this] { StartSessions(); });
-	bind(wxEVT_MENU, IDM_FRIEND_MESSAGE, [this] { StartSessions(); });
+	BindCommand(*this, wxEVT_LISTBOX_DCLICK, IDW_FRIENDS, [this] { StartSessions(); });
+	BindCommand(*this, wxEVT_MENU, IDM_FRIEND_MESSAGE, [this] { StartSessions(); });
 
 	m_chatSelector->SetPopupHandler(this);
 	Bind(wxEVT_RIGHT_DOWN, &CChatWnd::OnTabRightClick, this);
@@ -133,8 +130,7 @@ void CChatWnd::OnTabRightClick(wxMouseEvent& event)
 	menu.Append(MP_CLOSE_OTHER_TABS, _("Close other tabs"));
 	menu.AppendSeparator();
 	menu.Append(IDM_FRIEND_ADD, _("Add to Friends"))->Enable(!IsFriend(session->GetPeer()));
-	menu.Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { OnMenuAddFriend(); }, IDM_FRIEND_ADD);
+	BindCommand(menu, wxEVT_MENU, IDM_FRIEND_ADD, [this] { OnMenuAddFriend(); });
 	m_chatSelector->PopupMenu(&menu, m_chatSelector->ScreenToClient(ClientToScreen(event.GetPosition())));
 }
 

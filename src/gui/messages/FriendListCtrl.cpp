@@ -7,6 +7,7 @@
 #include "gui/messages/AddFriend.h"
 #include "gui/messages/MessageIds.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 
 namespace {
 
@@ -56,13 +57,10 @@ void CFriendListCtrl::FillMenu(wxMenu& menu)
 
 void CFriendListCtrl::BindCommands()
 {
-	const auto bind = [this](int id, const std::function<void()>& command) {
-		Bind(
-		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(IDM_FRIEND_DETAILS, [this] { OnShowDetails(); });
-	bind(IDM_FRIEND_ADD, [this] { CAddFriend(wxGetTopLevelParent(this), m_mirror).ShowModal(); });
-	bind(IDM_FRIEND_REMOVE, [this] { OnRemoveFriend(); });
+	BindCommand(*this, wxEVT_MENU, IDM_FRIEND_DETAILS, [this] { OnShowDetails(); });
+	BindCommand(*this, wxEVT_MENU, IDM_FRIEND_ADD,
+	    [this] { CAddFriend(wxGetTopLevelParent(this), m_mirror).ShowModal(); });
+	BindCommand(*this, wxEVT_MENU, IDM_FRIEND_REMOVE, [this] { OnRemoveFriend(); });
 	Bind(
 	    wxEVT_MENU, [this](wxCommandEvent& event) { OnSetFriendslot(event.IsChecked()); }, IDM_FRIEND_SLOT);
 	Bind(wxEVT_CHAR, &CFriendListCtrl::OnKeyPressed, this);

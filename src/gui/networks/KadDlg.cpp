@@ -12,6 +12,7 @@
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/networks/NetworkIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 
 namespace {
@@ -54,18 +55,12 @@ CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(
 {
 	SetName("kadWnd");
 	MakeControls();
-	const auto bind = [this](const auto& event, int id, void (CKadDlg::*command)()) {
-		Bind(
-		    event, [this, command](wxCommandEvent&) { (this->*command)(); }, id);
-	};
-	bind(wxEVT_BUTTON, IDW_KAD_BOOTSTRAP, &CKadDlg::OnBootstrapClicked);
-	bind(wxEVT_BUTTON, IDW_KAD_UPDATE, &CKadDlg::OnUpdateNodesClicked);
-	bind(wxEVT_TEXT_ENTER, IDW_KAD_URL, &CKadDlg::OnUpdateNodesClicked);
-	bind(wxEVT_BUTTON, IDW_KAD_EXPORT, &CKadDlg::OnExportNodesClicked);
-	Bind(
-	    wxEVT_BUTTON,
-	    [this](wxCommandEvent&) { CopyTextToClipboard(m_mirror.serverconnect.GetState().udpDest.GetText()); },
-	    IDW_KAD_COPY_DEST);
+	BindCommand(*this, wxEVT_BUTTON, IDW_KAD_BOOTSTRAP, [this] { OnBootstrapClicked(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_KAD_UPDATE, [this] { OnUpdateNodesClicked(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_KAD_URL, [this] { OnUpdateNodesClicked(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_KAD_EXPORT, [this] { OnExportNodesClicked(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_KAD_COPY_DEST,
+	    [this] { CopyTextToClipboard(m_mirror.serverconnect.GetState().udpDest.GetText()); });
 	Bind(
 	    wxEVT_TEXT,
 	    [this](wxCommandEvent& event) {

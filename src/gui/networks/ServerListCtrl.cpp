@@ -10,6 +10,7 @@
 #include "gui/clients/Clipboard.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/networks/NetworkIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 
 namespace {
@@ -138,8 +139,7 @@ void CServerListCtrl::FillMenu(wxMenu& menu)
 void CServerListCtrl::BindCommands()
 {
 	const auto bindForEach = [this](int id, const Command& command) {
-		Bind(
-		    wxEVT_MENU, [this, command](wxCommandEvent&) { ForEachSelected(command); }, id);
+		BindCommand(*this, wxEVT_MENU, id, [this, command] { ForEachSelected(command); });
 	};
 	CServerListRem& servers = m_mirror.serverlist;
 	for (const auto& [id, priority] : {std::pair{IDM_SERVER_PRIO_LOW, CServer::LOW},
@@ -154,15 +154,11 @@ void CServerListCtrl::BindCommands()
 			}
 		});
 	}
-	const auto bind = [this](int id, const std::function<void()>& command) {
-		Bind(
-		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(IDM_SERVER_CONNECT, [this] { OnConnect(); });
-	bind(IDM_SERVER_REMOVE, [this] { OnRemoveSelected(); });
-	bind(IDM_SERVER_REMOVE_ALL,
+	BindCommand(*this, wxEVT_MENU, IDM_SERVER_CONNECT, [this] { OnConnect(); });
+	BindCommand(*this, wxEVT_MENU, IDM_SERVER_REMOVE, [this] { OnRemoveSelected(); });
+	BindCommand(*this, wxEVT_MENU, IDM_SERVER_REMOVE_ALL,
 	    [this] { OnRemove(GetRows().GetRows(), _("Are you sure that you wish to delete all servers?")); });
-	bind(IDM_SERVER_COPY_LINKS, [this] { OnCopyLinks(); });
+	BindCommand(*this, wxEVT_MENU, IDM_SERVER_COPY_LINKS, [this] { OnCopyLinks(); });
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnConnect(); });
 	Bind(wxEVT_CHAR, &CServerListCtrl::OnKeyPressed, this);
 }

@@ -15,6 +15,7 @@
 #include "gui/networks/LogView.h"
 #include "gui/networks/NetworkIds.h"
 #include "gui/networks/ServerListCtrl.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -70,15 +71,12 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 		    window, IDW_KAD_INFO, wxDefaultPosition, wxDefaultSize, wxLC_REPORT | wxLC_NO_HEADER);
 	}).Grow()});
 
-	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
-		Bind(
-		    event, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(wxEVT_BUTTON, IDW_SERVER_ADD, [this] { OnAddServer(); });
-	bind(wxEVT_BUTTON, IDW_SERVER_DISCONNECT, [this] { m_mirror.serverconnect.DisconnectED2K(); });
-	bind(wxEVT_BUTTON, IDW_SERVER_MET_UPDATE, [this] { OnFetchServerList(); });
-	bind(wxEVT_TEXT_ENTER, IDW_SERVER_MET_URL, [this] { OnFetchServerList(); });
-	bind(wxEVT_BUTTON, IDW_LOG_RESET, [this] {
+	BindCommand(*this, wxEVT_BUTTON, IDW_SERVER_ADD, [this] { OnAddServer(); });
+	BindCommand(
+	    *this, wxEVT_BUTTON, IDW_SERVER_DISCONNECT, [this] { m_mirror.serverconnect.DisconnectED2K(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_SERVER_MET_UPDATE, [this] { OnFetchServerList(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_SERVER_MET_URL, [this] { OnFetchServerList(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_LOG_RESET, [this] {
 		m_log->Clear();
 		m_mirror.ResetLog();
 	});

@@ -11,6 +11,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/search/SearchIds.h"
 #include "gui/search/SearchListCtrl.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "libs/common/Format.h"
@@ -93,32 +94,28 @@ void CSearchDlg::MakeControls()
 
 void CSearchDlg::BindCommands()
 {
-	const auto bind = [this](const auto& event, int id, const std::function<void()>& command) {
-		Bind(
-		    event, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(wxEVT_BUTTON, IDW_SEARCH_START, [this] { OnBnClickedStart(); });
-	bind(wxEVT_TEXT_ENTER, IDW_SEARCH_NAME, [this] { OnBnClickedStart(); });
-	bind(wxEVT_TEXT_ENTER, IDW_SEARCH_EXTENSION, [this] { OnBnClickedStart(); });
-	bind(wxEVT_BUTTON, IDW_SEARCH_STOP, [this] { m_mirror.searchlist.StopSearch(); });
-	bind(wxEVT_BUTTON, IDW_SEARCH_DOWNLOAD, [this] { OnBnClickedDownload(); });
-	bind(wxEVT_BUTTON, IDW_SEARCH_RESET, [this] {
+	BindCommand(*this, wxEVT_BUTTON, IDW_SEARCH_START, [this] { OnBnClickedStart(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_SEARCH_NAME, [this] { OnBnClickedStart(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_SEARCH_EXTENSION, [this] { OnBnClickedStart(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_SEARCH_STOP, [this] { m_mirror.searchlist.StopSearch(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_SEARCH_DOWNLOAD, [this] { OnBnClickedDownload(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_SEARCH_RESET, [this] {
 		m_form.Reset();
 		UpdateButtons();
 	});
-	bind(wxEVT_BUTTON, IDW_SEARCH_CLEAR, [this] { OnBnClickedClear(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_SEARCH_CLEAR, [this] { OnBnClickedClear(); });
 	for (const auto& [box, pane] : {std::pair{IDW_SEARCH_EXTENDED, IDW_SEARCH_EXTENDED_PANE},
 	         {IDW_SEARCH_FILTERING, IDW_SEARCH_FILTER_PANE}}) {
-		bind(wxEVT_CHECKBOX, box, [this, checkBox = box, shown = pane] {
+		BindCommand(*this, wxEVT_CHECKBOX, box, [this, checkBox = box, shown = pane] {
 			FindWindow(shown)->Show(static_cast<wxCheckBox*>(FindWindow(checkBox))->GetValue());
 			Layout();
 			OnFilterChanged();
 		});
 	}
-	bind(wxEVT_BUTTON, IDW_SEARCH_FILTER_APPLY, [this] { OnFilterChanged(); });
-	bind(wxEVT_TEXT_ENTER, IDW_SEARCH_FILTER, [this] { OnFilterChanged(); });
-	bind(wxEVT_CHECKBOX, IDW_SEARCH_FILTER_INVERT, [this] { OnFilterChanged(); });
-	bind(wxEVT_CHECKBOX, IDW_SEARCH_FILTER_KNOWN, [this] { OnFilterChanged(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_SEARCH_FILTER_APPLY, [this] { OnFilterChanged(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_SEARCH_FILTER, [this] { OnFilterChanged(); });
+	BindCommand(*this, wxEVT_CHECKBOX, IDW_SEARCH_FILTER_INVERT, [this] { OnFilterChanged(); });
+	BindCommand(*this, wxEVT_CHECKBOX, IDW_SEARCH_FILTER_KNOWN, [this] { OnFilterChanged(); });
 	for (const auto& event : {wxEVT_TEXT, wxEVT_CHOICE, wxEVT_LISTBOX}) {
 		Bind(event, [this](wxCommandEvent&) { UpdateButtons(); });
 	}

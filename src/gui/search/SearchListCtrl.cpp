@@ -10,6 +10,7 @@
 #include "gui/clients/Clipboard.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/search/SearchIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 #include "libs/common/StringFunctions.h"
 
@@ -184,15 +185,12 @@ void CSearchListCtrl::FillMenu(wxMenu& menu)
 void CSearchListCtrl::BindCommands()
 {
 	const auto bindForFirst = [this](int id, const std::function<void(const CSearchFile&)>& command) {
-		Bind(
-		    wxEVT_MENU,
-		    [this, command](wxCommandEvent&) {
-			    const std::vector<RowId> rows = GetSelectedItems();
-			    if (const CSearchFile* result = rows.empty() ? nullptr : FindResult(rows.front())) {
-				    command(*result);
-			    }
-		    },
-		    id);
+		BindCommand(*this, wxEVT_MENU, id, [this, command] {
+			const std::vector<RowId> rows = GetSelectedItems();
+			if (const CSearchFile* result = rows.empty() ? nullptr : FindResult(rows.front())) {
+				command(*result);
+			}
+		});
 	};
 	bindForFirst(IDM_RESULT_STATS,
 	    [](const CSearchFile& result) { LaunchUrl(CPreferences::StatsServerURL + result.hash.Encode()); });
@@ -200,9 +198,8 @@ void CSearchListCtrl::BindCommands()
 	    [this](const CSearchFile& result) { m_commands.searchFor("related::" + result.hash.Encode()); });
 	bindForFirst(IDM_RESULT_COPY_LINK,
 	    [](const CSearchFile& result) { CopyTextToClipboard(CreateED2kLink(result.GetLinked())); });
-	Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { DownloadSelected(m_commands.getCategory()); },
-	    IDM_RESULT_DOWNLOAD);
+	BindCommand(
+	    *this, wxEVT_MENU, IDM_RESULT_DOWNLOAD, [this] { DownloadSelected(m_commands.getCategory()); });
 	Bind(
 	    wxEVT_MENU,
 	    [this](wxCommandEvent& event) {

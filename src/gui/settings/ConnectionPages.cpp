@@ -10,6 +10,7 @@
 #include "gui/settings/Pages.h"
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Path.h"
 #include "prefs/Preferences.h"
@@ -185,14 +186,11 @@ void PreferencesServerTab(wxWindow* page, CMirror& /*mirror*/)
 	    }),
 	});
 	const CPath addresses(GetConfigDir() + "addresses.dat");
-	page->Bind(
-	    wxEVT_BUTTON,
-	    [=](wxCommandEvent&) {
-		    EditServerListDlg(page, _("Edit server list"),
-		        _("Add here URL's to download server.met files.\nOnly one url on each line."), addresses)
-		        .ShowModal();
-	    },
-	    IDW_EDIT_SERVER_LIST);
+	BindCommand(*page, wxEVT_BUTTON, IDW_EDIT_SERVER_LIST, [=] {
+		EditServerListDlg(page, _("Edit server list"),
+		    _("Add here URL's to download server.met files.\nOnly one url on each line."), addresses)
+		    .ShowModal();
+	});
 	page->Bind(
 	    wxEVT_CHECKBOX,
 	    [=](wxCommandEvent& event) {

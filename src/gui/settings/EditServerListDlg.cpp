@@ -5,6 +5,7 @@
 #include <wx/textctrl.h>
 
 #include "gui/layout/Layout.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/platform/File.h"
@@ -26,8 +27,7 @@ EditServerListDlg::EditServerListDlg(
 	    Own(makeText).Least(400, 200).Grow(),
 	    Buttons({Button(wxID_OK, _("OK")).Default(), Button(wxID_CANCEL, _("Cancel"))}),
 	});
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnOK(); }, wxID_OK);
+	BindCommand(*this, wxEVT_BUTTON, wxID_OK, [this] { OnOK(); });
 	Load();
 	m_textctrl->SetFocus();
 	CentreOnParent();

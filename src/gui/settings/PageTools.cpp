@@ -6,6 +6,7 @@
 #include <wx/slider.h>
 #include <wx/textctrl.h>
 
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 
 namespace {
@@ -14,15 +15,12 @@ namespace {
 void Browse(
     wxWindow* page, wxWindowID button, wxWindowID field, std::function<wxString(const wxString&)> choose)
 {
-	page->Bind(
-	    wxEVT_BUTTON,
-	    [=](wxCommandEvent&) {
-		    auto& text = *static_cast<wxTextCtrl*>(page->FindWindow(field));
-		    if (const wxString chosen = choose(text.GetValue()); !chosen.empty()) {
-			    text.SetValue(chosen);
-		    }
-	    },
-	    button);
+	BindCommand(*page, wxEVT_BUTTON, button, [=] {
+		auto& text = *static_cast<wxTextCtrl*>(page->FindWindow(field));
+		if (const wxString chosen = choose(text.GetValue()); !chosen.empty()) {
+			text.SetValue(chosen);
+		}
+	});
 }
 
 /// As a word of a command.

@@ -25,6 +25,7 @@
 #include "gui/settings/Pages.h"
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 
 using P = CPreferences;
@@ -222,10 +223,8 @@ void PrefsUnifiedDlg::BindCommands()
 		m_pages->SetSelection(static_cast<std::size_t>(m_pageList->GetItemData(event.GetIndex())));
 	});
 	m_pageList->SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnOk(); }, IDW_PREFERENCES_OK);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnCancel(); }, IDW_PREFERENCES_CANCEL);
+	BindCommand(*this, wxEVT_BUTTON, IDW_PREFERENCES_OK, [this] { OnOk(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_PREFERENCES_CANCEL, [this] { OnCancel(); });
 	const auto onLive = [this](wxCommandEvent& event) { OnLiveSetting(event.GetId()); };
 	Bind(wxEVT_CHECKBOX, onLive, IDW_TRAY_ICON);
 	Bind(wxEVT_CHECKBOX, onLive, IDW_VERTICAL_TOOLBAR);

@@ -13,6 +13,7 @@
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/settings/SharedFolders.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/PathText.h"
 
 using namespace layout;
@@ -103,14 +104,10 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 	                   "not enabled.")),
 	    }),
 	});
-	page->Bind(
-	    wxEVT_BUTTON, [&mirror](wxCommandEvent&) { mirror.ipfilter.Reload(); }, IDW_RELOAD_FILTER);
-	page->Bind(
-	    wxEVT_BUTTON,
-	    [&mirror, page](wxCommandEvent&) {
-		    mirror.ipfilter.Update(static_cast<wxTextCtrl*>(page->FindWindow(IDW_FILTER_URL))->GetValue());
-	    },
-	    IDW_UPDATE_FILTER);
+	BindCommand(*page, wxEVT_BUTTON, IDW_RELOAD_FILTER, [&mirror] { mirror.ipfilter.Reload(); });
+	BindCommand(*page, wxEVT_BUTTON, IDW_UPDATE_FILTER, [&mirror, page] {
+		mirror.ipfilter.Update(static_cast<wxTextCtrl*>(page->FindWindow(IDW_FILTER_URL))->GetValue());
+	});
 }
 
 void PreferencesFilteringTab(wxWindow* page, CMirror& /*mirror*/)

@@ -12,6 +12,7 @@
 #include "gui/settings/Pages.h"
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
@@ -120,8 +121,6 @@ void PreferencesStatisticsTab(wxWindow* page, CMirror& /*mirror*/)
 	});
 	LetLabelFollow(page, IDW_GRAPH_SCALE_LABEL, IDW_GRAPH_SCALE,
 	    [](int scale) { return CFormat(_("Connections Graph Scale: %d")) % scale; });
-	page->Bind(
-	    wxEVT_CHOICE, [page](wxCommandEvent&) { ShowColor(*page); }, IDW_COLOUR_CHOICE);
-	page->Bind(
-	    wxEVT_BUTTON, [page](wxCommandEvent&) { ChangeColor(*page); }, IDW_COLOUR);
+	BindCommand(*page, wxEVT_CHOICE, IDW_COLOUR_CHOICE, [page] { ShowColor(*page); });
+	BindCommand(*page, wxEVT_BUTTON, IDW_COLOUR, [page] { ChangeColor(*page); });
 }

@@ -14,6 +14,7 @@
 #include "gui/shared/Collection.h"
 #include "gui/shared/SharedColumns.h"
 #include "gui/shared/SharedIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
@@ -110,18 +111,14 @@ void CSharedFilesCtrl::BindCommands()
 		    },
 		    command.id);
 	}
-	const auto bind = [this](int id, const std::function<void()>& command) {
-		Bind(
-		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(IDM_SHARED_COMMENT, [this] {
+	BindCommand(*this, wxEVT_MENU, IDM_SHARED_COMMENT, [this] {
 		if (const CKnownFile* file = GetFirstSelected()) {
 			CCommentDialog(this, m_mirror, *file).ShowModal();
 		}
 	});
-	bind(IDM_SHARED_RENAME, [this] { OnRename(); });
-	bind(IDM_SHARED_COLLECTION, [this] { OnAddCollection(); });
-	bind(IDM_SHARED_FEEDBACK,
+	BindCommand(*this, wxEVT_MENU, IDM_SHARED_RENAME, [this] { OnRename(); });
+	BindCommand(*this, wxEVT_MENU, IDM_SHARED_COLLECTION, [this] { OnAddCollection(); });
+	BindCommand(*this, wxEVT_MENU, IDM_SHARED_FEEDBACK,
 	    [this] { CopyFeedbackToClipboard(DescribeSelected(&CKnownFile::GetInfoSummary)); });
 	Bind(
 	    wxEVT_MENU, [this](wxCommandEvent& event) { OnCreateURI(event.GetId()); }, IDM_SHARED_MAGNET,

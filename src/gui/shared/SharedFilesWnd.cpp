@@ -14,6 +14,7 @@
 #include "gui/mirror/WindowSettings.h"
 #include "gui/shared/SharedFilesCtrl.h"
 #include "gui/shared/SharedIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/FoldingPane.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
@@ -30,17 +31,12 @@ CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(
 	    std::make_unique<CFoldingPane>(*static_cast<wxSplitterWindow*>(FindWindow(IDW_SHARED_SPLITTER)),
 	        *static_cast<wxBitmapButton*>(FindWindow(IDW_TOGGLE_PEERS)), WindowSettings::SharedSplitter,
 	        WindowSettings::ShowPeers);
-	Bind(
-	    wxEVT_LISTBOX,
-	    [this](wxCommandEvent&) {
-		    SelectionUpdated();
-		    ShowPeers();
-	    },
-	    IDW_SHARED_LIST);
-	Bind(
-	    wxEVT_RADIOBOX, [this](wxCommandEvent&) { ShowPeers(); }, IDW_SHOW_CLIENTS_FOR);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { m_mirror.sharedfiles.Reload(); }, IDW_RELOAD_SHARED);
+	BindCommand(*this, wxEVT_LISTBOX, IDW_SHARED_LIST, [this] {
+		SelectionUpdated();
+		ShowPeers();
+	});
+	BindCommand(*this, wxEVT_RADIOBOX, IDW_SHOW_CLIENTS_FOR, [this] { ShowPeers(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_RELOAD_SHARED, [this] { m_mirror.sharedfiles.Reload(); });
 	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
 	SelectionUpdated();
 	ShowPeers();

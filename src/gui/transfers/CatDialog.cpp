@@ -9,6 +9,7 @@
 
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/RandomPool.h"
 
 namespace {
@@ -46,10 +47,8 @@ CCatDialog::CCatDialog(wxWindow* parent, CMirror& mirror, std::optional<unsigned
 	priority.SetSelection(shown.priority < priority.GetCount() ? shown.priority : 0);
 	m_colour = wxColour(shown.color);
 	ShowColour();
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnOk(); }, wxID_OK);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnSelectColour(); }, IDW_CAT_COLOUR_SELECT);
+	BindCommand(*this, wxEVT_BUTTON, wxID_OK, [this] { OnOk(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_CAT_COLOUR_SELECT, [this] { OnSelectColour(); });
 	Centre();
 }
 

@@ -13,6 +13,7 @@
 #include "gui/transfers/FileDetailDialog.h"
 #include "gui/transfers/Preview.h"
 #include "gui/transfers/TransferIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
@@ -86,27 +87,23 @@ void CDownloadListCtrl::BindCommands()
 	     }) {
 		BindForEach(id, [this, wanted = priority](const CPartFile& file) { SetPriority(file, wanted); });
 	}
-	const auto bind = [this](int id, const std::function<void()>& command) {
-		Bind(
-		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(IDM_CANCEL, [this] { OnDeleteDownloads(); });
-	bind(IDM_CLEAR_COMPLETED, [this] { ClearCompleted(); });
-	bind(IDM_COPY_MAGNET_LINK, [this] { OnCopyLinks(true); });
-	bind(IDM_COPY_ED2K_LINK, [this] { OnCopyLinks(false); });
-	bind(
-	    IDM_COPY_FEEDBACK, [this] { CopyFeedbackToClipboard(DescribeSelected(&CPartFile::GetInfoSummary)); });
-	bind(IDM_FILE_DETAILS, [this] {
+	BindCommand(*this, wxEVT_MENU, IDM_CANCEL, [this] { OnDeleteDownloads(); });
+	BindCommand(*this, wxEVT_MENU, IDM_CLEAR_COMPLETED, [this] { ClearCompleted(); });
+	BindCommand(*this, wxEVT_MENU, IDM_COPY_MAGNET_LINK, [this] { OnCopyLinks(true); });
+	BindCommand(*this, wxEVT_MENU, IDM_COPY_ED2K_LINK, [this] { OnCopyLinks(false); });
+	BindCommand(*this, wxEVT_MENU, IDM_COPY_FEEDBACK,
+	    [this] { CopyFeedbackToClipboard(DescribeSelected(&CPartFile::GetInfoSummary)); });
+	BindCommand(*this, wxEVT_MENU, IDM_FILE_DETAILS, [this] {
 		if (const std::vector<RowId> selected = GetSelectedItems(); !selected.empty()) {
 			ShowFileDetails(selected.front());
 		}
 	});
-	bind(IDM_SHOW_COMMENTS, [this] {
+	BindCommand(*this, wxEVT_MENU, IDM_SHOW_COMMENTS, [this] {
 		if (const CPartFile* file = GetOnlySelected()) {
 			CCommentDialogLst(this, m_mirror, file->id).ShowModal();
 		}
 	});
-	bind(IDM_PREVIEW, [this] {
+	BindCommand(*this, wxEVT_MENU, IDM_PREVIEW, [this] {
 		if (const CPartFile* file = GetOnlySelected()) {
 			StartPreview(*file);
 		}
@@ -124,8 +121,7 @@ void CDownloadListCtrl::BindCommands()
 
 void CDownloadListCtrl::BindForEach(int id, Command command)
 {
-	Bind(
-	    wxEVT_MENU, [this, command = std::move(command)](wxCommandEvent&) { ForEachSelected(command); }, id);
+	BindCommand(*this, wxEVT_MENU, id, [this, command = std::move(command)] { ForEachSelected(command); });
 }
 
 const CPartFile* CDownloadListCtrl::GetOnlySelected() const

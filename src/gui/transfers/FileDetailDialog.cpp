@@ -14,6 +14,7 @@
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/FileNameCleanup.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
 
@@ -116,32 +117,25 @@ void CFileDetailDialog::MakeControls()
 
 void CFileDetailDialog::BindCommands()
 {
-	const auto bind = [this](int id, const std::function<void()>& command) {
-		Bind(
-		    wxEVT_BUTTON, [command](wxCommandEvent&) { command(); }, id);
-	};
-	bind(IDW_FILE_NEXT, [this] { Step(1); });
-	bind(IDW_FILE_PREVIOUS, [this] { Step(-1); });
-	bind(IDW_FILE_TAKEOVER, [this] { OnTakeover(); });
-	bind(IDW_FILE_CLEANUP, [this] {
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_NEXT, [this] { Step(1); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_PREVIOUS, [this] { Step(-1); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_TAKEOVER, [this] { OnTakeover(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_CLEANUP, [this] {
 		SetNewName(TidyFileName(static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue()), true);
 	});
-	bind(IDW_FILE_RENAME, [this] { (void)TakeName(); });
-	bind(IDW_FILE_OK, [this] {
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_RENAME, [this] { (void)TakeName(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_OK, [this] {
 		if (TakeName()) {
 			EndModal(wxID_OK);
 		}
 	});
-	bind(IDW_FILE_SHOW_COMMENTS, [this] { CCommentDialogLst(this, m_mirror, m_download).ShowModal(); });
-	Bind(
-	    wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnTakeover(); }, IDW_FILE_NAMES_LIST);
-	Bind(
-	    wxEVT_TEXT,
-	    [this](wxCommandEvent&) {
-		    m_nameEdited = true;
-		    ShowData();
-	    },
-	    IDW_FILE_NEW_NAME);
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_SHOW_COMMENTS,
+	    [this] { CCommentDialogLst(this, m_mirror, m_download).ShowModal(); });
+	BindCommand(*this, wxEVT_LISTBOX_DCLICK, IDW_FILE_NAMES_LIST, [this] { OnTakeover(); });
+	BindCommand(*this, wxEVT_TEXT, IDW_FILE_NEW_NAME, [this] {
+		m_nameEdited = true;
+		ShowData();
+	});
 }
 
 void CFileDetailDialog::ReceiveNotification(

@@ -10,6 +10,7 @@
 #include "gui/transfers/CategoryTabs.h"
 #include "gui/transfers/DownloadListCtrl.h"
 #include "gui/transfers/TransferIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/FoldingPane.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/VarkNotebook.h"
@@ -50,15 +51,11 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(parent
 	    std::make_unique<CFoldingPane>(*static_cast<wxSplitterWindow*>(FindWindow(IDW_TRANSFER_SPLITTER)),
 	        *static_cast<wxBitmapButton*>(FindWindow(IDW_TOGGLE_CLIENT_LIST)),
 	        WindowSettings::TransferSplitter, WindowSettings::ShowSources);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { m_downloadList->ClearCompleted(); }, IDW_CLEAR_COMPLETED);
-	Bind(
-	    wxEVT_LISTBOX,
-	    [this](wxCommandEvent&) {
-		    m_sourceList->ShowSources(m_downloadList->GetSelectedItems());
-		    ShowSourcesCount();
-	    },
-	    IDW_DOWNLOAD_LIST);
+	BindCommand(*this, wxEVT_BUTTON, IDW_CLEAR_COMPLETED, [this] { m_downloadList->ClearCompleted(); });
+	BindCommand(*this, wxEVT_LISTBOX, IDW_DOWNLOAD_LIST, [this] {
+		m_sourceList->ShowSources(m_downloadList->GetSelectedItems());
+		ShowSourcesCount();
+	});
 	m_downloadList->ChangeCategory(0);
 	ShowFilesCount();
 }

@@ -9,6 +9,7 @@
 #include "data/SizeText.h"
 #include "gui/layout/Layout.h"
 #include "gui/widgets/AnimatedPicture.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -51,14 +52,11 @@ CHTTPDownloadDialog::CHTTPDownloadDialog(wxWindow* parent, std::function<void()>
 	});
 	m_progressbar = static_cast<wxGauge*>(FindWindow(IDW_PROGRESS));
 	m_size = static_cast<wxStaticText*>(FindWindow(IDW_SIZE));
-	Bind(
-	    wxEVT_BUTTON,
-	    [this, onCancel = std::move(onCancel)](wxCommandEvent&) {
-		    AddLogLine(_("HTTP download cancelled"));
-		    Hide();
-		    onCancel();
-	    },
-	    wxID_CANCEL);
+	BindCommand(*this, wxEVT_BUTTON, wxID_CANCEL, [this, onCancel = std::move(onCancel)] {
+		AddLogLine(_("HTTP download cancelled"));
+		Hide();
+		onCancel();
+	});
 }
 
 void CHTTPDownloadDialog::UpdateGauge(uint64_t total, uint64_t received)

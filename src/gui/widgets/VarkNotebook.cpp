@@ -1,4 +1,5 @@
 #include "gui/widgets/VarkNotebook.h"
+#include "gui/widgets/BindCommand.h"
 
 #include <wx/menu.h>
 #include <wx/wupdlock.h>
@@ -13,11 +14,8 @@ CVarkNotebook::CVarkNotebook(wxWindow* parent, wxWindowID id, const wxPoint& pos
 	Bind(wxEVT_RIGHT_DOWN, &CVarkNotebook::OnRightDown, this);
 	Bind(wxEVT_LEFT_UP, &CVarkNotebook::OnLeftUp, this);
 	Bind(wxEVT_MOTION, &CVarkNotebook::OnMotion, this);
-	Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { DeletePage(static_cast<size_t>(GetSelection())); },
-	    MP_CLOSE_TAB);
-	Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { DeleteAllPages(); }, MP_CLOSE_ALL_TABS);
+	BindCommand(*this, wxEVT_MENU, MP_CLOSE_TAB, [this] { DeletePage(static_cast<size_t>(GetSelection())); });
+	BindCommand(*this, wxEVT_MENU, MP_CLOSE_ALL_TABS, [this] { DeleteAllPages(); });
 	Bind(wxEVT_MENU, &CVarkNotebook::OnCloseOtherTabs, this, MP_CLOSE_OTHER_TABS);
 }
 

@@ -1,4 +1,5 @@
 #include "gui/widgets/VarkTextCtrl.h"
+#include "gui/widgets/BindCommand.h"
 
 #include <wx/clipbrd.h>
 #include <wx/menu.h>
@@ -18,12 +19,9 @@ CVarkTextCtrl::CVarkTextCtrl(wxWindow* parent, wxWindowID id, const wxString& te
     : wxTextCtrl(parent, id, text, position, size, style, validator, name)
 {
 	Bind(wxEVT_RIGHT_DOWN, &CVarkTextCtrl::OnRightDown, this);
-	Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { Paste(); }, CMTC_PASTE);
-	Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { Clear(); }, CMTC_CLEAR);
-	Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { SelectAll(); }, CMTC_SELECT_ALL);
+	BindCommand(*this, wxEVT_MENU, CMTC_PASTE, [this] { Paste(); });
+	BindCommand(*this, wxEVT_MENU, CMTC_CLEAR, [this] { Clear(); });
+	BindCommand(*this, wxEVT_MENU, CMTC_SELECT_ALL, [this] { SelectAll(); });
 }
 
 void CVarkTextCtrl::OnRightDown(wxMouseEvent& event)

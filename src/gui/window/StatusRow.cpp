@@ -12,6 +12,7 @@
 
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/window/StatusTexts.h"
 
@@ -62,8 +63,7 @@ layout::CPiece CStatusRow::GetPiece()
 void CStatusRow::SetWindow(wxWindow& window)
 {
 	m_window = &window;
-	window.Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { ShowWholeEvent(); }, IDW_STATUS_POPUP);
+	BindCommand(window, wxEVT_BUTTON, IDW_STATUS_POPUP, [this] { ShowWholeEvent(); });
 }
 
 void CStatusRow::ShowWholeEvent() const

@@ -23,6 +23,7 @@
 #include "gui/shared/SharedFilesWnd.h"
 #include "gui/statistics/StatisticsDlg.h"
 #include "gui/transfers/TransferWnd.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/Skin.h"
 #include "gui/window/StatusRow.h"
@@ -135,12 +136,9 @@ void CtarvoDlg::MakePages()
 void CtarvoDlg::BindCommands()
 {
 	Bind(wxEVT_TOOL, &CtarvoDlg::OnToolBarButton, this);
-	Bind(
-	    wxEVT_MENU, [this](wxCommandEvent&) { Exit(); }, wxID_EXIT);
-	Bind(
-	    wxEVT_BUTTON, [this](wxCommandEvent&) { OnCommitFastLinks(); }, IDW_COMMIT_LINKS);
-	Bind(
-	    wxEVT_TEXT_ENTER, [this](wxCommandEvent&) { OnCommitFastLinks(); }, IDW_FAST_LINKS);
+	BindCommand(*this, wxEVT_MENU, wxID_EXIT, [this] { Exit(); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMIT_LINKS, [this] { OnCommitFastLinks(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_FAST_LINKS, [this] { OnCommitFastLinks(); });
 	Bind(EVT_CLIENT_MESSAGE, &CtarvoDlg::OnClientMessage, this);
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
 	Bind(wxEVT_ICONIZE, &CtarvoDlg::OnIconizeEvent, this);
@@ -150,8 +148,7 @@ void CtarvoDlg::BindCommands()
 	};
 	Bind(wxEVT_SIZE, remember);
 	Bind(wxEVT_MOVE, remember);
-	Bind(
-	    wxEVT_MENU, [](wxCommandEvent&) { LaunchUrl(PROJECT_HELP); }, wxID_HELP);
+	BindCommand(*this, wxEVT_MENU, wxID_HELP, [] { LaunchUrl(PROJECT_HELP); });
 	std::vector<wxAcceleratorEntry> keys = CMainToolbar::GetKeys();
 	keys.emplace_back(wxACCEL_CTRL, 'Q', wxID_EXIT);
 	keys.emplace_back(wxACCEL_NORMAL, WXK_F1, wxID_HELP);

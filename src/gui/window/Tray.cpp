@@ -4,6 +4,7 @@
 #include <wx/menu.h>
 
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/window/StatusTexts.h"
 #include "gui/window/TrayMenu.h"
 #include "libs/common/Format.h"
@@ -30,8 +31,7 @@ void CTray::CreateSystray()
 void CTray::BindCommands()
 {
 	const auto bind = [this](int id, const std::function<void()>& command) {
-		m_icon->Bind(
-		    wxEVT_MENU, [command](wxCommandEvent&) { command(); }, id);
+		BindCommand(*m_icon, wxEVT_MENU, id, command);
 	};
 	bind(IDM_TRAY_DISCONNECT, m_window.connectOrNot);
 	bind(IDM_TRAY_CONNECT, m_window.connectOrNot);
