@@ -19,8 +19,8 @@ std::error_code WriteLastByte(platform::File& file, uint64_t size)
 
 CAllocateFileTask::CAllocateFileTask(
     const CPath& dataFile, uint64_t size, uint64_t reserve, std::function<void(int)> onEnd)
-    : CThreadTask("Allocating", dataFile.GetPrintable(), 2), m_dataFile(dataFile), m_size(size),
-      m_reserve(reserve), m_onEnd(std::move(onEnd)), m_result(EIO)
+    : CThreadTask("Allocating in " + dataFile.GetPath().GetPrintable(), dataFile.GetPrintable(), 2),
+      m_dataFile(dataFile), m_size(size), m_reserve(reserve), m_onEnd(std::move(onEnd)), m_result(EIO)
 {
 }
 

@@ -17,9 +17,9 @@
 CCompletionTask::CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
     const CPath& incomingDir, std::shared_ptr<const std::atomic<bool>> isDeleted,
     std::function<void(const CPath&)> onEnd)
-    : CThreadTask("Completing", metPath.GetPrintable(), 2), m_metPath(metPath), m_filename(filename),
-      m_categoryDir(categoryDir), m_incomingDir(incomingDir), m_isDeleted(std::move(isDeleted)),
-      m_onEnd(std::move(onEnd))
+    : CThreadTask("Completing in " + metPath.GetPath().GetPrintable(), metPath.GetPrintable(), 2),
+      m_metPath(metPath), m_filename(filename), m_categoryDir(categoryDir), m_incomingDir(incomingDir),
+      m_isDeleted(std::move(isDeleted)), m_onEnd(std::move(onEnd))
 {
 	wxASSERT_MSG(m_filename.IsOk(), "m_filename.IsOk()");
 	wxASSERT_MSG(m_metPath.IsOk(), "m_metPath.IsOk()");

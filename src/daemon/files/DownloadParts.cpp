@@ -101,9 +101,8 @@ bool CDownloadParts::IsDone() const
 
 // --- What comes in
 
-bool CDownloadParts::OnWritten()
+bool CDownloadParts::OnWritten(const std::set<unsigned>& written)
 {
-	const std::set<unsigned> written = m_data.TakeChangedParts();
 	for (const unsigned part : written) {
 		if (m_data.GetGaps().IsComplete(part)) {
 			m_parts[part].isUnchecked = true;

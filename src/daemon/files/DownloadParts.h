@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "daemon/files/CorruptionBlackBox.h"
@@ -52,6 +53,8 @@ public:
 	[[nodiscard]] bool IsCorrupt(unsigned part) const { return m_parts[part].isCorrupt; }
 	/// Nothing is missing, and no part waits to be hashed by itself.
 	[[nodiscard]] bool IsDone() const;
+	/// The hashes of all parts are known.
+	[[nodiscard]] bool HasHashSet() const;
 
 	// --- What comes in
 	/// Somebody has sent these bytes, which were missing.
@@ -60,8 +63,8 @@ public:
 	{
 		m_senders.TransferredData(range, sender, travelled);
 	}
-	/// Some have come to the disk. False when there were none.
-	bool OnWritten();
+	/// Some have come to these parts on the disk. False when there are none.
+	bool OnWritten(const std::set<unsigned>& written);
 	/// Somebody else may have written to the disk: every part has to be hashed.
 	void DoubtAll();
 
@@ -117,7 +120,6 @@ private:
 		std::chrono::milliseconds distrustedUntil{0};
 	};
 
-	[[nodiscard]] bool HasHashSet() const;
 	void OnRight(unsigned part);
 	[[nodiscard]] Judgement OnWrong(
 	    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now);

@@ -26,7 +26,7 @@ struct Skipped {
 	wxString reason;
 };
 
-wxString TypeOf(CHashingTask::Purpose purpose)
+wxString TypeOf(CHashingTask::Purpose purpose, const CPath& folder)
 {
 	switch (purpose) {
 	case CHashingTask::Purpose::MissingTree:
@@ -37,7 +37,7 @@ wxString TypeOf(CHashingTask::Purpose purpose)
 	case CHashingTask::Purpose::IncompleteDownload:
 		break;
 	}
-	return "Hashing Download"; // doesn't wait for shared files
+	return "Hashing Download in " + folder.GetPrintable(); // doesn't wait for shared files
 }
 
 /// Sets the hash of the file and what is kept of those of its parts.
@@ -58,7 +58,7 @@ void SetPartHashes(HashedFile& file, std::vector<CMD4Hash> hashes)
 
 CHashingTask::CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store,
     OnEnd onEnd, std::function<void()> onLast)
-    : CThreadTask(TypeOf(purpose), path.JoinPaths(filename).GetPrintable(), 0), m_purpose(purpose),
+    : CThreadTask(TypeOf(purpose, path), path.JoinPaths(filename).GetPrintable(), 0), m_purpose(purpose),
       m_path(path), m_filename(filename), m_store(store), m_onEnd(std::move(onEnd)),
       m_onLast(std::move(onLast))
 {

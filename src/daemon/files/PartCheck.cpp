@@ -32,7 +32,8 @@ std::vector<CAICHHash> HashBlocks(std::span<const uint8_t> bytes)
 } // namespace
 
 CPartHashingTask::CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd)
-    : CThreadTask("Hashing Part", CFormat("%s, from %u") % dataFile.GetPrintable() % part.start, 0),
+    : CThreadTask("Hashing Part in " + dataFile.GetPath().GetPrintable(),
+          CFormat("%s, from %u") % dataFile.GetPrintable() % part.start, 0),
       m_dataFile(dataFile), m_part(part), m_onEnd(std::move(onEnd))
 {
 }

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <ctime>
+#include <utility>
 
 #include <wx/intl.h>
 
 #include "daemon/files/PartMet.h"
+#include "daemon/files/PartWritingTask.h"
+#include "data/CFile.h"
 #include "data/PartSize.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
@@ -15,9 +18,12 @@
 namespace {
 
 constexpr uint32_t BUFFER_UNIT = 15'000;
-constexpr std::chrono::minutes FLUSH_INTERVAL{1};
-/// A disk that refuses every write must not fill the memory.
+constexpr std::chrono::minutes WRITE_INTERVAL{1};
+/// Before a full disk is tried again.
+constexpr std::chrono::seconds FULL_DISK_PAUSE{10};
+/// A disk that hangs must not fill the memory. One that is only busy has taken it after a moment.
 constexpr std::size_t MAX_BUFFERED = 32 << 20;
+constexpr std::chrono::seconds LONGEST_WRITE{3};
 /// How long data may have come in after its state was stored, until the program was killed. It lies in gaps.
 constexpr std::chrono::minutes LAST_WRITES{1};
 
@@ -35,24 +41,22 @@ void CPartData::Init(const CPath& dataFile, uint64_t size, bool isMissing)
 	m_gaps.Init(size, isMissing);
 	m_buffer.clear();
 	m_bufferedBytes = 0;
-	m_revisions.assign(m_gaps.GetPartCount(), 0);
-	m_changedParts.clear();
 }
 
 bool CPartData::Create(const CPath& dataFile, uint64_t size, bool isSparse)
 {
 	Init(dataFile, size, true);
 	m_missing = m_gaps;
-	const bool isNew = m_file.Create(dataFile);
-	if (!isNew || (isSparse && !m_file.SetLength(size))) {
+	CFile file;
+	const bool isNew = file.Create(dataFile);
+	if (!isNew || (isSparse && !file.SetLength(size))) {
 		AddLogLine(_("ERROR: Failed to create partfile"));
 		if (isNew) {
-			(void)(m_file.Close() && CPath::RemoveFile(dataFile));
+			(void)(file.Close() && CPath::RemoveFile(dataFile));
 		}
 		return false;
 	}
-	m_file.Release(true);
-	m_lastWriteTime = static_cast<uint32_t>(std::time(nullptr));
+	m_fileDate = static_cast<uint32_t>(std::time(nullptr));
 	return true;
 }
 
@@ -64,15 +68,15 @@ CPartData::Opened CPartData::Open(const CPath& dataFile, const PartMet& met)
 		m_gaps.AddGap(gap.start, gap.end);
 	}
 	m_missing = m_gaps;
-	if (!m_file.Open(dataFile, CFile::ModeReadWrite)) {
+	CFile file;
+	if (!file.Open(dataFile, CFile::ModeReadWrite)) {
 		AddLogLine(CFormat(_("Failed to open %s (%s)")) % dataFile.AppendExt(".met").GetPrintable() % m_name);
 		return Opened::Missing;
 	}
 	try {
-		m_lastWriteTime = GetFileDate();
-		const bool mustRehash = !met.gaps || WasChanged(met);
-		FitLength();
-		m_file.Release(true);
+		m_fileDate = static_cast<uint32_t>(dataFile.GetModificationTime());
+		const bool mustRehash = !met.gaps || WasChanged(met, file.GetLength());
+		FitLength(file);
 		return mustRehash ? Opened::MustRehash : Opened::Good;
 	} catch (const CSafeIOException& error) {
 		AddLogLine(LogCategory::PartFile,
@@ -82,9 +86,9 @@ CPartData::Opened CPartData::Open(const CPath& dataFile, const PartMet& met)
 }
 
 /// Makes the gaps and the file agree on its end.
-void CPartData::FitLength()
+void CPartData::FitLength(CFile& file)
 {
-	const uint64_t length = m_file.GetLength();
+	const uint64_t length = file.GetLength();
 	if (length < m_size) {
 		m_gaps.AddGap(length, m_size - 1);
 		m_missing = m_gaps;
@@ -92,31 +96,22 @@ void CPartData::FitLength()
 		AddLogLine(LogCategory::PartFile,
 		    CFormat("Partfile \"%s\" is too large! Truncating %llu bytes.") % m_name % (length - m_size),
 		    LOG_CRITICAL);
-		if (!m_file.SetLength(m_size)) {
+		if (!file.SetLength(m_size)) {
 			throw CIOFailureException("Failed to truncate the file");
 		}
+		m_fileDate = static_cast<uint32_t>(m_path.GetModificationTime());
 	}
 }
 
-bool CPartData::WasChanged(const PartMet& met) const
+bool CPartData::WasChanged(const PartMet& met, uint64_t length) const
 {
-	const auto late = static_cast<int64_t>(met.fileDate.value_or(GetFileDate())) - GetFileDate();
+	const auto late = static_cast<int64_t>(met.fileDate.value_or(m_fileDate)) - m_fileDate;
 	const bool isOurs = late <= 0 && std::chrono::seconds(-late) <= LAST_WRITES;
-	if (isOurs || m_gaps.GetGapSize() == m_size || m_file.GetLength() == 0) {
+	if (isOurs || m_gaps.GetGapSize() == m_size || length == 0) {
 		return false;
 	}
 	AddLogLine(CFormat(_("WARNING: %s might be corrupted (%i)")) % m_path.GetPrintable() % late);
 	return true;
-}
-
-bool CPartData::Close()
-{
-	return !m_file.IsOpened() || m_file.Close();
-}
-
-uint32_t CPartData::GetFileDate() const
-{
-	return static_cast<uint32_t>(m_path.GetModificationTime());
 }
 
 uint64_t CPartData::GetNeededSpace() const
@@ -138,13 +133,13 @@ bool CPartData::CheckFreeDiskSpace(uint64_t neededSpace) const
 void CPartData::StoreIn(PartMet& met) const
 {
 	met.size = m_size;
-	met.fileDate = GetFileDate();
+	met.fileDate = m_fileDate;
 	met.gaps.emplace(m_gaps.begin(), m_gaps.end());
 }
 
-std::vector<ByteRange> CPartData::Write(uint64_t start, std::span<const uint8_t> bytes)
+std::vector<ByteRange> CPartData::Take(uint64_t start, std::span<const uint8_t> bytes)
 {
-	if (bytes.empty() || start >= m_size || bytes.size() > m_size - start || m_bufferedBytes > MAX_BUFFERED) {
+	if (bytes.empty() || start >= m_size || bytes.size() > m_size - start) {
 		return {};
 	}
 	const uint64_t end = start + bytes.size() - 1;
@@ -173,70 +168,66 @@ void CPartData::Keep(uint64_t start, std::span<const uint8_t> bytes)
 	auto next = m_buffer.lower_bound(start);
 	if (next != m_buffer.begin()) {
 		auto& [previousStart, previous] = *std::prev(next);
-		if (previousStart + previous.size() == start) {
-			previous.insert(previous.end(), bytes.begin(), bytes.end());
+		if (previousStart + previous.bytes->size() == start && !previous.isOnItsWay) {
+			previous.bytes->insert(previous.bytes->end(), bytes.begin(), bytes.end());
 			return;
 		}
 	}
-	m_buffer.emplace_hint(next, start, std::vector<uint8_t>(bytes.begin(), bytes.end()));
+	m_buffer.emplace_hint(
+	    next, start, Piece{std::make_shared<std::vector<uint8_t>>(bytes.begin(), bytes.end())});
 }
 
-bool CPartData::IsFlushDue(std::chrono::milliseconds now) const
+bool CPartData::IsBehind(std::chrono::milliseconds now) const
 {
-	return m_bufferedBytes > CPreferences::FileBufferSizePref * BUFFER_UNIT ||
-	       now - m_lastFlush > FLUSH_INTERVAL || (m_bufferedBytes > 0 && m_missing.size() == 0);
+	return m_bufferedBytes > MAX_BUFFERED && now - m_lastWrite > LONGEST_WRITE;
 }
 
-CPartData::Flushed CPartData::Flush(std::chrono::milliseconds now)
+bool CPartData::IsWriteDue(std::chrono::milliseconds now, bool isLast) const
 {
-	m_lastFlush = now;
-	if (m_buffer.empty()) {
-		return Flushed::Done;
+	if (m_buffer.empty() || (m_isDiskFull && now - m_lastWrite < FULL_DISK_PAUSE)) {
+		return false;
 	}
-	if (!CheckFreeDiskSpace(m_bufferedBytes)) {
-		return Flushed::NoSpace;
+	return isLast || m_missing.size() == 0 || now - m_lastWrite > WRITE_INTERVAL ||
+	       m_bufferedBytes > CPreferences::FileBufferSizePref * BUFFER_UNIT;
+}
+
+PartWrite CPartData::BeginToWrite(std::chrono::milliseconds now)
+{
+	m_lastWrite = now;
+	PartWrite write{.dataFile = m_path, .neededSpace = PARTSIZE, .pieces = {}};
+	if (CPreferences::CheckDiskspace) {
+		write.neededSpace = std::max(PARTSIZE, GetSpaceToKeepFree() + m_bufferedBytes);
 	}
-	try {
-		if (!m_path.FileExists()) {
-			m_file.Release(true); // else it took bytes that nobody would ever find again
+	for (auto& [start, piece] : m_buffer) {
+		piece.isOnItsWay = true;
+		write.pieces.emplace(start, piece.bytes);
+	}
+	return write;
+}
+
+std::set<unsigned> CPartData::OnWritten(const PartWritten& result)
+{
+	m_isDiskFull = result.outcome == PartWritten::Outcome::NoSpace;
+	std::set<unsigned> changedParts;
+	for (auto entry = m_buffer.begin(); entry != m_buffer.end();) {
+		const uint64_t start = entry->first;
+		const std::size_t size = entry->second.bytes->size();
+		// What came meanwhile is not there yet, nor is the rest of a piece of which some was dropped.
+		if (!std::exchange(entry->second.isOnItsWay, false) || start >= result.end) {
+			++entry;
+			continue;
 		}
-		while (!m_buffer.empty()) {
-			WriteFirstRun();
+		m_gaps.FillGap(start, start + size - 1);
+		for (uint64_t part = start / PARTSIZE; part <= (start + size - 1) / PARTSIZE; ++part) {
+			changedParts.insert(static_cast<unsigned>(part));
 		}
-		return Flushed::Done;
-	} catch (const CSafeIOException& error) {
-		AddLogLine(LogCategory::PartFile, "Error while saving part-file: " + error.what(), LOG_CRITICAL);
-		return Flushed::Failed;
+		m_bufferedBytes -= size;
+		entry = m_buffer.erase(entry);
 	}
-}
-
-/// Writes the first bytes of the buffer, and all that follow without a gap, in one go.
-void CPartData::WriteFirstRun()
-{
-	const auto first = m_buffer.begin();
-	std::vector<uint8_t>& run = first->second;
-	auto behind = std::next(first);
-	while (behind != m_buffer.end() && behind->first == first->first + run.size()) {
-		run.insert(run.end(), behind->second.begin(), behind->second.end());
-		behind = m_buffer.erase(behind);
+	if (result.end > 0) {
+		m_fileDate = result.fileDate;
 	}
-	m_file.WriteAt(run.data(), first->first, run.size());
-	m_lastWriteTime = static_cast<uint32_t>(std::time(nullptr));
-
-	const ByteRange written{first->first, first->first + run.size() - 1};
-	m_gaps.FillGap(written.start, written.end);
-	for (uint64_t part = written.start / PARTSIZE; part <= written.end / PARTSIZE; ++part) {
-		++m_revisions[part];
-		m_changedParts.insert(static_cast<unsigned>(part));
-	}
-	m_bufferedBytes -= run.size();
-	m_buffer.erase(first);
-}
-
-uint32_t CPartData::GetRevision(unsigned part) const
-{
-	wxCHECK_MSG(part < m_revisions.size(), 0, "no such part");
-	return m_revisions[part];
+	return changedParts;
 }
 
 void CPartData::Accept(const ByteRange& range)
@@ -261,10 +252,10 @@ void CPartData::DropBuffered(const ByteRange& range)
 	}
 	while (entry != m_buffer.end() && entry->first <= range.end) {
 		const uint64_t start = entry->first;
-		const std::vector<uint8_t> bytes = std::move(entry->second);
+		const auto bytes = std::move(entry->second.bytes);
 		entry = m_buffer.erase(entry);
-		m_bufferedBytes -= bytes.size();
-		const std::span<const uint8_t> all(bytes);
+		m_bufferedBytes -= bytes->size();
+		const std::span<const uint8_t> all(*bytes);
 		if (start < range.start) {
 			Keep(start, all.first(std::min<uint64_t>(all.size(), range.start - start)));
 		}

@@ -3,23 +3,27 @@
 #include <chrono>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include <wx/string.h>
 
-#include "daemon/runtime/FileAutoClose.h"
 #include "data/GapList.h"
+#include "libs/common/Path.h"
 
+class CFile;
 struct PartMet;
+struct PartWrite;
+struct PartWritten;
 
 /// On the disk of the downloads, as the user wants it: bytes.
 [[nodiscard]] uint64_t GetSpaceToKeepFree();
 
 /// The bytes of a download: which are on the disk, which wait to be written, and which are missing. Knows no
-/// peers, and never ends or pauses a download: it says what happened. Main thread only.
+/// peers, and never ends or pauses a download: it says what happened. Main thread only, which doesn't wait
+/// for the disk but when a download begins or is loaded.
 ///
 /// The data file has every byte at its own place, and holes for those that are missing.
 class CPartData {
@@ -32,11 +36,6 @@ public:
 		Failed,  ///< the file is there, but can't be used
 		Missing, ///< or can't be opened at all
 	};
-	enum class Flushed {
-		Done,
-		NoSpace, ///< too little room on the disk: nothing was written
-		Failed,  ///< the disk refused some of it
-	};
 
 	/// Makes the data file of a new download. False for one that is there already, which stays as it is, and
 	/// when the disk refuses.
@@ -44,16 +43,12 @@ public:
 	[[nodiscard]] bool Create(const CPath& dataFile, uint64_t size, bool isSparse);
 	/// Goes on with a stored download. A missing end of the file becomes a gap, what is too much is cut off.
 	[[nodiscard]] Opened Open(const CPath& dataFile, const PartMet& met);
-	/// Before the file is moved or deleted. What still waits to be written stays in memory.
-	bool Close();
-	/// Gives the file's handle back when it has been idle for long. It opens again by itself.
-	void ReleaseWhenIdle() { m_file.Release(); }
 
 	/// The download's name, for log lines.
 	void SetName(const wxString& name) { m_name = name; }
 	[[nodiscard]] uint64_t GetSize() const { return m_size; }
 	/// When something was last written, in seconds since 1970. Still known when the file has gone.
-	[[nodiscard]] uint32_t GetLastWriteTime() const { return m_lastWriteTime; }
+	[[nodiscard]] uint32_t GetLastWriteTime() const { return m_fileDate; }
 	/// How much the file has yet to grow.
 	[[nodiscard]] uint64_t GetNeededSpace() const;
 	/// Whether so many more bytes may be written to its disk: some always stay free, as the user wants it.
@@ -64,50 +59,51 @@ public:
 	[[nodiscard]] const CGapList& GetGaps() const { return m_gaps; }
 	/// What has not come in: the same without that which waits to be written. Only this is asked for.
 	[[nodiscard]] const CGapList& GetMissing() const { return m_missing; }
-	/// Fills in the gaps and the date of the file. To be stored after each Flush, but not more often than
+	/// Fills in the gaps and the date of the file. To be stored after each write, but not more often than
 	/// every few seconds: what was written since is asked for again after a crash.
 	void StoreIn(PartMet& met) const;
 
-	/// Keeps those of the bytes that are missing, until Flush. Returns where they lie, in ascending order;
-	/// nothing when all are there already or more wait to be written than is sensible.
-	std::vector<ByteRange> Write(uint64_t start, std::span<const uint8_t> bytes);
+	/// Keeps those of the bytes that are missing, until they are written. Returns where they lie, in
+	/// ascending order; nothing when all are there already.
+	std::vector<ByteRange> Take(uint64_t start, std::span<const uint8_t> bytes);
+	/// The disk doesn't keep up: nobody should be asked for more.
+	[[nodiscard]] bool IsBehind(std::chrono::milliseconds now) const;
 	/// Enough waits to be written, or has waited long enough, or nothing is missing any more.
-	[[nodiscard]] bool IsFlushDue(std::chrono::milliseconds now) const;
-	/// Writes what waits. What the disk refuses is kept for the next time, and is still a gap. Not to be
-	/// called while a message of a peer is handled: what follows from a full disk would take his blocks away.
-	Flushed Flush(std::chrono::milliseconds now);
-	/// The parts that were written to since the last call: time to hash those without a gap.
-	[[nodiscard]] std::set<unsigned> TakeChangedParts() { return std::exchange(m_changedParts, {}); }
-	/// Another number after each change of the part's bytes on the disk: a hash of them that was begun before
-	/// is worth nothing.
-	[[nodiscard]] uint32_t GetRevision(unsigned part) const;
+	/// @param isLast no more will come for now
+	[[nodiscard]] bool IsWriteDue(std::chrono::milliseconds now, bool isLast) const;
+	/// All that waits. It stays here until OnWritten has heard that it is on the disk. There is never more
+	/// than one write at a time, so that new bytes come after old ones.
+	[[nodiscard]] PartWrite BeginToWrite(std::chrono::milliseconds now);
+	/// Returns the parts that have changed on the disk: time to hash those without a gap.
+	std::set<unsigned> OnWritten(const PartWritten& result);
 
-	/// A hash has proved that these bytes on the disk are right, though there was a gap.
+	/// A hash has proved that these bytes on the disk are right, though there was a gap. Not during a write,
+	/// which may spoil them.
 	void Accept(const ByteRange& range);
 	/// A hash has proved them wrong: they are missing again.
 	void Discard(const ByteRange& range);
 
 private:
-	using Buffer = std::map<uint64_t, std::vector<uint8_t>>;
+	/// What has come in, without a gap. The disk may be at work on it.
+	struct Piece {
+		std::shared_ptr<std::vector<uint8_t>> bytes;
+		bool isOnItsWay = false; ///< to the disk: it stays as it is
+	};
 
 	void Init(const CPath& dataFile, uint64_t size, bool isMissing);
-	void FitLength();
-	[[nodiscard]] uint32_t GetFileDate() const;
-	[[nodiscard]] bool WasChanged(const PartMet& met) const;
+	void FitLength(CFile& file);
+	[[nodiscard]] bool WasChanged(const PartMet& met, uint64_t length) const;
 	void Keep(uint64_t start, std::span<const uint8_t> bytes);
-	void WriteFirstRun();
 	void DropBuffered(const ByteRange& range);
 
-	CFileAutoClose m_file;
 	CPath m_path;
 	wxString m_name;
 	uint64_t m_size = 0;
 	CGapList m_gaps;
 	CGapList m_missing;
-	Buffer m_buffer; ///< by the place of the bytes; nothing overlaps
+	std::map<uint64_t, Piece> m_buffer; ///< by the place of the bytes; nothing overlaps
 	std::size_t m_bufferedBytes = 0;
-	uint32_t m_lastWriteTime = 0;
-	std::chrono::milliseconds m_lastFlush{0};
-	std::vector<uint32_t> m_revisions; ///< of each part
-	std::set<unsigned> m_changedParts;
+	uint32_t m_fileDate = 0;
+	std::chrono::milliseconds m_lastWrite{0};
+	bool m_isDiskFull = false; ///< as the last write has found it
 };

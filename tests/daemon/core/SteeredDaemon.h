@@ -17,16 +17,20 @@
 /// A new user's daemon: it knows its router and its password. Its user has nothing but a remote control.
 class SteeredDaemon {
 public:
-	SteeredDaemon(EventLoop& loop, const Router& router, Values settings = {})
-	    : m_loop(loop), m_home(With(std::move(settings), SettingsFor(router)))
+	/// @param launcher a program that starts another one, and its arguments
+	SteeredDaemon(
+	    EventLoop& loop, const Router& router, Values settings = {}, std::vector<std::string> launcher = {})
+	    : m_loop(loop), m_home(With(std::move(settings), SettingsFor(router))), m_command(std::move(launcher))
 	{
+		m_command.push_back(PathOfProgram("orvexd"));
 		Start();
 	}
 
 	void Start()
 	{
 		std::filesystem::remove(m_home.File("logfile")); // so that nobody reads the old one
-		m_program = std::make_unique<Program>("orvexd", m_home.With({}));
+		m_program = std::make_unique<Program>(
+		    m_command.front(), m_home.With({m_command.begin() + 1, m_command.end()}));
 		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
 		m_port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
 		Connect();
@@ -206,6 +210,7 @@ private:
 
 	EventLoop& m_loop;
 	Home m_home;
+	std::vector<std::string> m_command;
 	std::unique_ptr<Program> m_program;
 	std::unique_ptr<RemoteClient> m_remote;
 	uint16_t m_port = 0;

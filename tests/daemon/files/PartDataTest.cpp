@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/files/PartMet.h"
+#include "daemon/files/PartWritingTask.h"
 #include "data/PartSize.h"
 #include "prefs/Preferences.h"
 #include "support/CapturedLog.h"
@@ -12,6 +13,7 @@
 #include "support/TempDir.h"
 
 using std::chrono::milliseconds;
+using Outcome = PartWritten::Outcome;
 
 namespace {
 
@@ -31,14 +33,20 @@ struct PartData : testing::Test {
 	[[nodiscard]] CPath Path() const { return CPath(wxString::FromUTF8(dir.File("001.part"))); }
 
 	/// How many of the bytes were new.
-	uint64_t Write(uint64_t start, const std::string& text)
+	uint64_t Take(uint64_t start, const std::string& text)
 	{
 		uint64_t count = 0;
 		for (const ByteRange& range :
-		    data.Write(start, {reinterpret_cast<const uint8_t*>(text.data()), text.size()})) {
+		    data.Take(start, {reinterpret_cast<const uint8_t*>(text.data()), text.size()})) {
 			count += range.GetLength();
 		}
 		return count;
+	}
+	Outcome Write(milliseconds now = milliseconds(1))
+	{
+		const PartWritten result = WriteToDisk(data.BeginToWrite(now));
+		changedParts = data.OnWritten(result);
+		return result.outcome;
 	}
 
 	[[nodiscard]] std::string OnDisk(uint64_t start, std::size_t count) const
@@ -47,11 +55,7 @@ struct PartData : testing::Test {
 	}
 
 	/// As the next start of the program finds it.
-	CPartData::Opened Reopen(const PartMet& met)
-	{
-		data.Close();
-		return data.Open(Path(), met);
-	}
+	CPartData::Opened Reopen(const PartMet& met) { return data.Open(Path(), met); }
 
 	[[nodiscard]] PartMet Stored() const
 	{
@@ -63,6 +67,7 @@ struct PartData : testing::Test {
 	TempDir dir;
 	CapturedLog log;
 	CPartData data;
+	std::set<unsigned> changedParts;
 };
 
 } // namespace
@@ -70,116 +75,136 @@ struct PartData : testing::Test {
 TEST_F(PartData, WhatCameInIsAGapUntilItIsOnTheDisk)
 {
 	Create();
-	EXPECT_EQ(Write(PARTSIZE - 2, "abcd"), 4U);
+	EXPECT_EQ(Take(PARTSIZE - 2, "abcd"), 4U);
+	const PartWrite write = data.BeginToWrite(milliseconds(1));
 	EXPECT_EQ(data.GetGaps().GetGapSize(), SIZE);
 	EXPECT_EQ(data.GetMissing().GetGapSize(), SIZE - 4);
 	EXPECT_EQ(Stored().gaps->size(), 1U);
-	EXPECT_TRUE(data.TakeChangedParts().empty());
 
-	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(data.OnWritten(WriteToDisk(write)), (std::set<unsigned>{0, 1}));
 	EXPECT_EQ(OnDisk(PARTSIZE - 2, 4), "abcd");
 	EXPECT_EQ(data.GetGaps().GetGapSize(), SIZE - 4);
-	EXPECT_EQ(data.TakeChangedParts(), (std::set<unsigned>{0, 1}));
-	EXPECT_TRUE(data.TakeChangedParts().empty());
+	EXPECT_EQ(Write(), Outcome::Done);
+	EXPECT_TRUE(changedParts.empty());
 }
 
 TEST_F(PartData, OnlyMissingBytesAreTaken)
 {
 	Create();
-	EXPECT_EQ(Write(10, "abc"), 3U);
-	EXPECT_EQ(Write(8, "1234567"), 4U);
-	EXPECT_EQ(Write(8, "7654321"), 0U);
-	EXPECT_EQ(Write(SIZE - 1, "xy"), 0U);
-	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(Take(10, "abc"), 3U);
+	EXPECT_EQ(Take(8, "1234567"), 4U);
+	EXPECT_EQ(Take(8, "7654321"), 0U);
+	EXPECT_EQ(Take(SIZE - 1, "xy"), 0U);
+	EXPECT_EQ(Write(), Outcome::Done);
 	EXPECT_EQ(OnDisk(8, 7), "12abc67");
-	EXPECT_EQ(Write(8, "7654321"), 0U);
+	EXPECT_EQ(Take(8, "7654321"), 0U);
 	EXPECT_EQ(std::filesystem::file_size(dir.File("001.part")), SIZE);
+}
+
+TEST_F(PartData, WhatComesDuringAWriteFollowsIt)
+{
+	Create(20);
+	Take(0, "abcdefgh");
+	const PartWrite write = data.BeginToWrite(milliseconds(1));
+	Take(8, "ijkl");
+	data.Discard({2, 4}); // they were wrong
+	Take(3, "D");
+	data.OnWritten(WriteToDisk(write));
+	EXPECT_EQ(OnDisk(0, 9), std::string("abcdefgh\0", 9));
+	EXPECT_EQ(Ranges(data.GetMissing()), "2-2 4-4 12-19 ");
+	EXPECT_TRUE(data.GetGaps().GetGapSize() == 20) << "none of it is what was written";
+	EXPECT_EQ(Write(), Outcome::Done);
+	EXPECT_EQ(OnDisk(0, 12), "abcDefghijkl");
+	EXPECT_EQ(Ranges(data.GetGaps()), "2-2 4-4 12-19 ");
 }
 
 TEST_F(PartData, ADiskThatRefusesLosesNothing)
 {
 	Create(100);
-	Write(0, "abc");
-	Write(50, "xyz");
+	Take(0, "abc");
+	Take(50, "xyz");
 	{
 		const FullDisk full(10);
-		EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Failed);
+		EXPECT_EQ(Write(), Outcome::Failed);
 	}
 	EXPECT_TRUE(log.Contains("Error while saving part-file: "));
 	EXPECT_EQ(Ranges(data.GetGaps()), "3-99 ");
 	EXPECT_EQ(Ranges(data.GetMissing()), "3-49 53-99 ");
-	EXPECT_EQ(data.Flush(milliseconds(2)), CPartData::Flushed::Done);
+	EXPECT_EQ(Write(), Outcome::Done);
 	EXPECT_EQ(OnDisk(50, 3), "xyz");
 }
 
 TEST_F(PartData, NothingIsWrittenIntoADeletedFile)
 {
 	Create(100);
-	Write(0, "abc");
-	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	Take(0, "abc");
+	ASSERT_EQ(Write(), Outcome::Done);
 	std::filesystem::rename(dir.File("001.part"), dir.File("away"));
-	Write(3, "def");
-	EXPECT_EQ(data.Flush(milliseconds(2)), CPartData::Flushed::Failed);
+	Take(3, "def");
+	EXPECT_EQ(Write(), Outcome::Failed);
 	std::filesystem::rename(dir.File("away"), dir.File("001.part"));
-	EXPECT_EQ(data.Flush(milliseconds(3)), CPartData::Flushed::Done);
+	EXPECT_EQ(Write(), Outcome::Done);
 	EXPECT_EQ(OnDisk(0, 6), "abcdef");
 }
 
 TEST_F(PartData, NothingIsWrittenIntoTheSpaceThatTheUserWantsFree)
 {
-	Create(100);
-	Write(0, "abc");
+	Create(3);
+	Take(0, "abc");
 	CPreferences::SetCheckDiskspace(true);
 	CPreferences::MinFreeDiskSpace = UINT32_MAX;
-	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::NoSpace);
+	EXPECT_EQ(Write(), Outcome::NoSpace);
+	EXPECT_FALSE(data.IsWriteDue(milliseconds(10'000), true)) << "it is not tried all the time";
+	EXPECT_TRUE(data.IsWriteDue(milliseconds(10'001), false));
 	CPreferences::SetCheckDiskspace(false);
 	CPreferences::MinFreeDiskSpace = 0;
-	EXPECT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	EXPECT_EQ(Write(), Outcome::Done);
 }
 
 TEST_F(PartData, IsWrittenWhenItIsMuchOrOldOrTheLast)
 {
 	Create(100'000);
 	CPreferences::FileBufferSizePref = 1;
-	ASSERT_EQ(data.Flush(milliseconds(1000)), CPartData::Flushed::Done);
-	Write(0, "a");
-	EXPECT_FALSE(data.IsFlushDue(milliseconds(61'000)));
-	EXPECT_TRUE(data.IsFlushDue(milliseconds(61'001)));
-	Write(1, std::string(15'000, 'a'));
-	EXPECT_TRUE(data.IsFlushDue(milliseconds(1000)));
-	ASSERT_EQ(data.Flush(milliseconds(1000)), CPartData::Flushed::Done);
+	const milliseconds last(1000);
+	ASSERT_EQ(Write(last), Outcome::Done);
+	EXPECT_FALSE(data.IsWriteDue(milliseconds(61'001), true)) << "there is nothing";
+	Take(0, "a");
+	EXPECT_TRUE(data.IsWriteDue(last, true));
+	EXPECT_FALSE(data.IsWriteDue(milliseconds(61'000), false));
+	EXPECT_TRUE(data.IsWriteDue(milliseconds(61'001), false));
+	Take(1, std::string(15'000, 'a'));
+	EXPECT_TRUE(data.IsWriteDue(last, false));
+	ASSERT_EQ(Write(last), Outcome::Done);
 	CPreferences::FileBufferSizePref = 255;
-	EXPECT_FALSE(data.IsFlushDue(milliseconds(1000)));
-	Write(0, std::string(100'000, 'a'));
-	EXPECT_TRUE(data.IsFlushDue(milliseconds(1000)));
+	EXPECT_FALSE(data.IsWriteDue(last, false));
+	Take(0, std::string(100'000, 'a'));
+	EXPECT_TRUE(data.IsWriteDue(last, false));
 	CPreferences::FileBufferSizePref = 0;
 }
 
 TEST_F(PartData, AHashOverrulesWhatWaitsToBeWritten)
 {
 	Create(100);
-	Write(0, "abcdefgh");
-	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
-	Write(8, "wrong");
-	const uint32_t revision = data.GetRevision(0);
+	Take(0, "abcdefgh");
+	ASSERT_EQ(Write(), Outcome::Done);
+	Take(8, "wrong");
 	data.Accept({9, 11}); // the disk has the right ones already
-	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	ASSERT_EQ(Write(), Outcome::Done);
 	EXPECT_EQ(OnDisk(8, 5), std::string("w\0\0\0g", 5));
-	EXPECT_NE(data.GetRevision(0), revision);
 	EXPECT_EQ(Ranges(data.GetGaps()), "13-99 ");
 
-	Write(20, "again");
+	Take(20, "again");
 	data.Discard({2, 22});
 	EXPECT_EQ(Ranges(data.GetMissing()), "2-22 25-99 ");
-	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	ASSERT_EQ(Write(), Outcome::Done);
 	EXPECT_EQ(Ranges(data.GetGaps()), "2-22 25-99 ");
 }
 
 TEST_F(PartData, GoesOnAfterARestart)
 {
 	Create(100);
-	Write(0, "abc");
-	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	Take(0, "abc");
+	ASSERT_EQ(Write(), Outcome::Done);
 	EXPECT_EQ(Reopen(Stored()), CPartData::Opened::Good);
 	EXPECT_EQ(Ranges(data.GetMissing()), "3-99 ");
 	EXPECT_EQ(OnDisk(0, 3), "abc");
@@ -188,8 +213,8 @@ TEST_F(PartData, GoesOnAfterARestart)
 TEST_F(PartData, AFileThatSomebodyChangedIsHashedAgain)
 {
 	Create(100);
-	Write(0, std::string(100, 'a'));
-	ASSERT_EQ(data.Flush(milliseconds(1)), CPartData::Flushed::Done);
+	Take(0, std::string(100, 'a'));
+	ASSERT_EQ(Write(), Outcome::Done);
 	const PartMet met = Stored();
 
 	PartMet other = met;

@@ -8,6 +8,7 @@
 #include "daemon/files/PartData.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetSaver.h"
+#include "daemon/files/PartWritingTask.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/FullDisk.h"
@@ -216,8 +217,8 @@ TEST_F(PartMetFiles, TellTheTruthAfterAKill)
 			PartMet met = Met();
 			(void)data.Create(PartDataPath(metFile), SIZE, true);
 			for (uint64_t start = 0; start < SIZE; start += 2000) { // every second thousand
-				data.Write(start, std::vector<uint8_t>(1000, 'x'));
-				(void)data.Flush({});
+				data.Take(start, std::vector<uint8_t>(1000, 'x'));
+				data.OnWritten(WriteToDisk(data.BeginToWrite({})));
 				data.StoreIn(met);
 				saver.Save(metFile, met);
 				onStep();

@@ -3,8 +3,7 @@
 #include <filesystem>
 
 #include "LoggedInClient.h"
-#include "Obstacle.h"
-#include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/downloads/SharedContent.h"
@@ -15,7 +14,7 @@ namespace {
 
 class BusyDownload : public LoggedInClient {
 protected:
-	enum class Work { Reserving, Hashing, Moving };
+	enum class Work { Reserving, Writing, Hashing, Moving };
 
 	BusyDownload()
 	{
@@ -59,6 +58,9 @@ protected:
 			return;
 		}
 		Receive(content);
+		if (work == Work::Writing) {
+			return;
+		}
 		ASSERT_TRUE(TickUntil([&] {
 			return Find(content)->GetStatus() == PartFileStatus::Completing &&
 			       (work == Work::Hashing || server.transfers.uploadqueue->IsSuspended(content.hash));
@@ -92,8 +94,8 @@ protected:
 TEST_F(BusyDownload, DoesWhatItsUserWants)
 {
 	const std::vector<std::tuple<std::string, Work, wxString>> works{
-	    {"reserved", Work::Reserving, "Allocating"}, {"hashed", Work::Hashing, "Hashing Download"},
-	    {"moved", Work::Moving, "Completing"}};
+	    {"reserved", Work::Reserving, "Allocating"}, {"written", Work::Writing, "Writing"},
+	    {"hashed", Work::Hashing, "Hashing Download"}, {"moved", Work::Moving, "Completing"}};
 	const std::vector<std::tuple<std::string, ECOpCode, uint32_t>> commands{
 	    {"pause", EC_OP_PARTFILE_PAUSE, 0}, {"stop", EC_OP_PARTFILE_STOP, 0},
 	    {"resume", EC_OP_PARTFILE_RESUME, 0}, {"priority", EC_OP_PARTFILE_SET_PRIO, PRIORITY_LOW},
@@ -104,7 +106,7 @@ TEST_F(BusyDownload, DoesWhatItsUserWants)
 			SCOPED_TRACE(name + " while it is " + workName);
 			const SharedContent content(++size);
 			{
-				const Obstacle obstacle(task);
+				const Obstacle obstacle(task + " in " + CPreferences::TempDir.GetPrintable());
 				Begin(content, work);
 				Command(opcode, content, value);
 				ASSERT_NE(Find(content), nullptr);

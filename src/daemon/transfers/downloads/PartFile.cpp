@@ -54,6 +54,11 @@ PartFileStatus CPartFile::GetStatus() const
 	return m_parts.HasProved() ? PartFileStatus::Ready : PartFileStatus::Empty;
 }
 
+bool CPartFile::IsReadyForData() const
+{
+	return m_wish == Wish::Run && IsCollecting() && !m_data.IsBehind(m_transfers.Now());
+}
+
 void CPartFile::SetActive(bool isConnected)
 {
 	if (isConnected && !m_activeSince) {
@@ -127,7 +132,6 @@ void CPartFile::PurgeInactiveSources(milliseconds now)
 		m_inactiveSince = now;
 		isFull ? RemoveAllSources() : StopFile();
 	}
-	m_data.ReleaseWhenIdle();
 }
 
 void CPartFile::Delete()
@@ -155,7 +159,6 @@ void CPartFile::RemoveFiles()
 	const CMD4Hash hash = GetFileHash();
 	transfers.sharedfiles->RemoveFile(*this);  // peers may have asked for it meanwhile
 	transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
-	m_data.Close();
 	queue.GetSaver().RemoveFiles(m_metFile);
 	if (transfers.canceledfiles->Add(hash)) {
 		transfers.canceledfiles->Save();

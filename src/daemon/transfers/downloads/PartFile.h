@@ -25,6 +25,7 @@
 class CClientCredits;
 class CThreadTask;
 class CTransfers;
+struct PartWritten;
 struct SourceQuestion;
 
 /// One download. The queue owns it until it is complete, the known files from then on. Main thread only.
@@ -50,7 +51,7 @@ public:
 	/// It has no sources, and wants none.
 	[[nodiscard]] bool IsStopped() const { return m_wish >= Wish::Stop; }
 	/// It takes file data now.
-	[[nodiscard]] bool IsReadyForData() const { return m_wish == Wish::Run && IsCollecting(); }
+	[[nodiscard]] bool IsReadyForData() const;
 	/// Others can have some of it, also while it is paused.
 	[[nodiscard]] bool IsShareable() const { return IsCollecting() && m_parts.HasProved(); }
 
@@ -81,7 +82,7 @@ public:
 	void SetFileName(const CPath& name) override;
 
 	// --- Its periodic work
-	/// Every tick: hands data to the disk, begins what is next, and stores what has changed.
+	/// Every tick: begins what is next, and stores what has changed.
 	void ProcessData(std::chrono::milliseconds now);
 	/// Every tick while it takes data.
 	/// @param isFullPass also time to ask sources that don't send anything
@@ -183,8 +184,10 @@ private:
 		});
 	}
 	void Allocate();
+	bool WriteIfDue();
+	void OnWritten(const PartWritten& result);
 	void CheckNextPart();
-	void OnPartHashed(unsigned part, uint32_t revision, const std::optional<HashedPart>& result);
+	void OnPartHashed(unsigned part, const std::optional<HashedPart>& result);
 	void ShareIfPossible();
 	void HashAll();
 	void OnAllHashed(const std::optional<HashedFile>& result);
@@ -211,8 +214,6 @@ private:
 	// Its files.
 	void UseMetFile(const CPath& metFile);
 	void StoreNow(std::chrono::milliseconds now);
-	void Flush(std::chrono::milliseconds now);
-	[[nodiscard]] bool HasHashSet() const { return m_hashlist.size() == GetED2KPartHashCount(); }
 
 	CTransfers& m_transfers;
 	CPath m_metFile;

@@ -73,7 +73,6 @@ void CPartFile::Process(milliseconds now, bool isFullPass)
 	SearchKad(now);
 	m_transfers.sharedfiles->UpdateCopies(*this);
 	UpdateAutoDownPriority();
-	m_data.ReleaseWhenIdle();
 }
 
 void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasMoreToAsk)
@@ -223,7 +222,8 @@ std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, uns
 {
 	std::vector<ByteRange> blocks;
 	const PartStatus& offered = client.Download().GetPartStatus();
-	if (!IsReadyForData() || offered.size() != GetED2KPartCount()) {
+	// While the disk is behind, too: who gets no blocks counts as somebody who has nothing for us.
+	if (IsPaused() || !IsCollecting() || offered.size() != GetED2KPartCount()) {
 		return blocks;
 	}
 	while (blocks.size() < count) {

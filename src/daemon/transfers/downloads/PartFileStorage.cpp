@@ -6,11 +6,11 @@
 
 #include <wx/intl.h>
 
-#include "app/MainThread.h"
 #include "daemon/files/AllocateFileTask.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
+#include "daemon/files/PartWritingTask.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -40,7 +40,7 @@ bool CPartFile::CreatePartFile()
 		return false;
 	}
 	m_parts.Init({});
-	m_isHashSetNeeded = !HasHashSet();
+	m_isHashSetNeeded = !m_parts.HasHashSet();
 	if (CPreferences::AllocateFullFile) {
 		m_work = Work::Allocate;
 		GoOn();
@@ -76,7 +76,7 @@ bool CPartFile::LoadPartFile(const CPath& metFile)
 	m_category = met->category < m_transfers.preferences.GetCatCount() ? met->category : 0;
 	m_activeSeconds = met->activeSeconds;
 	m_lastSeenComplete = met->lastSeenComplete;
-	m_isHashSetNeeded = !HasHashSet();
+	m_isHashSetNeeded = !m_parts.HasHashSet();
 	m_parts.Init(met->corruptedParts);
 	const uint64_t completed = GetCompletedSize();
 	m_savedByCompression = completed - std::min(completed, m_transferred);
@@ -120,8 +120,8 @@ void CPartFile::Finish()
 		return; // it is among the complete files, but nobody hears of that any more
 	}
 	const milliseconds now = m_transfers.Now();
-	if (m_work == Work::Collect) {
-		Flush(now);
+	if (m_work == Work::Collect) { // also what a task has written, when nobody has heard of that any more
+		m_parts.OnWritten(m_data.OnWritten(WriteToDisk(m_data.BeginToWrite(now))));
 	}
 	StoreNow(now);
 }
@@ -137,9 +137,8 @@ uint32_t CPartFile::BufferReceivedData(
 	const auto length = static_cast<uint32_t>(bytes.size());
 	m_transferred += travelled;
 	m_savedByCompression += length - std::min(length, travelled);
-	const bool wasFlushDue = m_data.IsFlushDue(m_transfers.Now());
 	uint64_t taken = 0;
-	for (const ByteRange& range : m_data.Write(start, bytes)) {
+	for (const ByteRange& range : m_data.Take(start, bytes)) {
 		m_parts.OnReceived(
 		    range, sender.GetUserDest(), range.GetLength() * std::min(travelled, length) / length);
 		taken += range.GetLength();
@@ -147,10 +146,7 @@ uint32_t CPartFile::BufferReceivedData(
 	if (taken > 0 && sender.GetCredits() != nullptr) {
 		m_senderCredits[sender.GetUserDest()] = sender.GetCredits();
 	}
-	if (!wasFlushDue &&
-	    m_data.IsFlushDue(m_transfers.Now())) { // a fast source fills the memory between ticks
-		RunOnMainThread(m_lateResults.Guard([this] { ProcessData(m_transfers.Now()); }));
-	}
+	WriteIfDue(); // a fast source fills the memory between ticks
 	return static_cast<uint32_t>(taken);
 }
 
@@ -159,28 +155,11 @@ void CPartFile::ProcessData(milliseconds now)
 	if (IsDeletePending()) {
 		return; // its task is still at work
 	}
-	const bool isWaiting = m_data.GetMissing().GetGapSize() < m_data.GetGaps().GetGapSize();
-	if (IsCollecting() && isWaiting && (m_data.IsFlushDue(now) || IsStopped())) {
-		Flush(now);
+	if (m_data.IsBehind(now)) {
+		CancelTransfers(); // they begin again when the disk has taken it
 	}
 	GoOn();
 	if (m_isSaveDue && !IsMoving() && now - m_lastSave > SAVE_PAUSE) {
 		StoreNow(now);
-	}
-}
-
-void CPartFile::Flush(milliseconds now)
-{
-	const CPartData::Flushed result = m_data.Flush(now);
-	m_isSaveDue |= m_parts.OnWritten();
-	if (result == CPartData::Flushed::NoSpace && !IsPaused()) {
-		AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
-		               GetFileName().GetPrintable(),
-		    LOG_CRITICAL);
-		WaitForSpace();
-	} else if (result == CPartData::Flushed::Failed) {
-		Fail();
-	} else if (result == CPartData::Flushed::Done) {
-		m_failures = 0;
 	}
 }

@@ -13,6 +13,7 @@
 #include "daemon/files/CompletionTask.h"
 #include "daemon/files/HashingTask.h"
 #include "daemon/files/PartMetFiles.h"
+#include "daemon/files/PartWritingTask.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -45,7 +46,9 @@ void CPartFile::GoOn()
 		Allocate();
 		break;
 	case Work::Collect:
-		CheckNextPart();
+		if (!WriteIfDue()) {
+			CheckNextPart();
+		}
 		break;
 	case Work::Rehash:
 	case Work::HashAll:
@@ -79,7 +82,6 @@ void CPartFile::Allocate()
 	StartTask(std::make_unique<CAllocateFileTask>(
 	    PartDataPath(m_metFile), GetFileSize(), GetSpaceToKeepFree(), OnTaskEnd([this](int error) {
 		    m_work = Work::Collect;
-		    SavePartFile(); // with the new date of the file
 		    if (error != 0) {
 			    AddLogLine(CFormat(_("Disk space preallocation for file '%s' failed: %s")) %
 			               GetFileName().GetPrintable() %
@@ -87,6 +89,42 @@ void CPartFile::Allocate()
 			    StopFile();
 		    }
 	    })));
+}
+
+/// What has come in goes to the disk. False when that has time, or a task is at work.
+bool CPartFile::WriteIfDue()
+{
+	const std::chrono::milliseconds now = m_transfers.Now();
+	if (m_isTaskRunning || !IsCollecting() || !m_data.IsWriteDue(now, IsStopped())) {
+		return false;
+	}
+	StartTask(std::make_unique<CPartWritingTask>(
+	    m_data.BeginToWrite(now), OnTaskEnd([this](const PartWritten& result) { OnWritten(result); })));
+	return true;
+}
+
+void CPartFile::OnWritten(const PartWritten& result)
+{
+	m_isSaveDue |= m_parts.OnWritten(m_data.OnWritten(result));
+	switch (result.outcome) {
+	case PartWritten::Outcome::Done:
+		m_failures = 0;
+		if (!IsDeletePending()) {
+			CheckNextPart(); // even if a fast source has sent enough for the next write
+		}
+		break;
+	case PartWritten::Outcome::NoSpace:
+		if (!IsPaused()) {
+			AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
+			               GetFileName().GetPrintable(),
+			    LOG_CRITICAL);
+			WaitForSpace();
+		}
+		break;
+	case PartWritten::Outcome::Failed:
+		Fail();
+		break;
+	}
 }
 
 // --- The hashes
@@ -104,15 +142,13 @@ void CPartFile::CheckNextPart()
 	const std::chrono::milliseconds now = m_transfers.Now();
 	const std::optional<unsigned> part = now < m_nextPartCheck ? std::nullopt : m_parts.TakePartToCheck(now);
 	if (part) {
-		const uint32_t revision = m_data.GetRevision(*part);
 		StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), m_parts.RangeOf(*part),
-		    OnTaskEnd([this, part, revision](const std::optional<HashedPart>& result) {
-			    OnPartHashed(*part, revision, result);
-		    })));
+		    OnTaskEnd(
+		        [this, part](const std::optional<HashedPart>& result) { OnPartHashed(*part, result); })));
 	}
 }
 
-void CPartFile::OnPartHashed(unsigned part, uint32_t revision, const std::optional<HashedPart>& result)
+void CPartFile::OnPartHashed(unsigned part, const std::optional<HashedPart>& result)
 {
 	constexpr std::chrono::seconds READ_PAUSE{10};
 	constexpr unsigned MAX_FAILED_READS = 3;
@@ -123,9 +159,6 @@ void CPartFile::OnPartHashed(unsigned part, uint32_t revision, const std::option
 			Fail();
 		}
 		return;
-	}
-	if (m_data.GetRevision(part) != revision) {
-		return; // it was written to meanwhile, and has its turn again
 	}
 	m_failedReads = m_failures = 0;
 	const CDownloadParts::Judgement judgement = m_parts.OnPartHashed(part, *result, m_transfers.Now());
@@ -184,7 +217,7 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 	m_failures = 0;
 	const bool isGood = m_parts.OnAllHashed(*result);
 	RewardSenders();
-	m_isHashSetNeeded = !HasHashSet();
+	m_isHashSetNeeded = !m_parts.HasHashSet();
 	SavePartFile();
 	if (isGood && result->aichRoot) { // an incomplete file is hashed without its tree
 		BeginToMove(*result);
@@ -202,7 +235,7 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 /// All of it is right: the hashes are those that others need.
 void CPartFile::BeginToMove(const HashedFile& result)
 {
-	if (!HasHashSet()) {
+	if (!m_parts.HasHashSet()) {
 		(void)SetPartHashes(result.partHashes);
 	}
 	GetAICHHashSet().SetMasterHash(*result.aichRoot, AICHSET_COMPLETE);
@@ -234,7 +267,6 @@ void CPartFile::OnMoved(const CPath& newPath)
 	event.size = GetFileSize();
 	event.activeSeconds = GetActiveDownloadTime();
 	if (newPath.IsOk()) {
-		m_data.Close();
 		SetFilePath(newPath.GetPath());
 		CKnownFile::SetFileName(newPath.GetFullName());
 		SetFileDate(static_cast<uint32_t>(newPath.GetModificationTime()));

@@ -1,5 +1,6 @@
 #include <sys/resource.h>
 
+#include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/Downloader.h"
 
 namespace {
@@ -104,6 +105,16 @@ TEST_F(Downloader, WhatCameJustBeforeTheEndOfTheProgramIsCheckedAtTheNextStart)
 	const CPartFile& file = *Queue().GetFileByID(content.hash);
 	EXPECT_FALSE(file.GetParts().GetProved().get(0));
 	EXPECT_TRUE(TickUntil([&] { return Missing(file) == content.bytes.size(); }));
+}
+
+TEST_F(Downloader, BytesOnTheirWayToTheDiskOutliveTheProgram)
+{
+	const SharedContent content(THREE_PARTS);
+	const Obstacle disk("Writing in " + CPreferences::TempDir.GetPrintable());
+	ReceivePart(Download(content), content, 1);
+	Restart();
+	EXPECT_EQ(Missing(*Queue().GetFileByID(content.hash)), PARTSIZE + 100'000);
+	EXPECT_TRUE(TickUntil([&] { return Queue().GetFileByID(content.hash)->GetParts().GetProved().get(1); }));
 }
 
 TEST_F(Downloader, AFileThatWasChangedIsHashedAnew)
@@ -253,11 +264,10 @@ TEST_F(Downloader, AFullDiskOnlyCostsTime)
 	const SharedContent content(1000);
 	CPartFile& file = Download(content);
 	Tick();
-	Receive(file, content, 0, 1000);
 	CPreferences::CheckDiskspace = true;
 	CPreferences::MinFreeDiskSpace = UINT32_MAX;
-	Tick();
-	EXPECT_EQ(file.GetStatus(), PartFileStatus::Insufficient);
+	Receive(file, content, 0, 1000);
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return file.GetStatus() == PartFileStatus::Insufficient; }));
 	EXPECT_TRUE(log.Contains("WARNING: Not enough free disk-space! Pausing file: Some file.bin"));
 	Tick(std::chrono::hours(2));
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::Insufficient);
@@ -339,10 +349,9 @@ TEST_F(Downloader, ADiskThatFailsForAWhileOnlyCostsTime)
 	const auto move = [&](const char* from, const char* to) {
 		std::filesystem::rename(temp.File(from), temp.File(to));
 	};
-	ReceivePart(file, content, 0);
 	move("001.part", "away");
-	Tick(std::chrono::minutes(2));
-	EXPECT_EQ(file.GetStatus(), PartFileStatus::Error);
+	ReceivePart(file, content, 0);
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Error; }));
 	EXPECT_TRUE(log.Contains("Error while saving part-file: "));
 	move("away", "001.part");
 	ASSERT_TRUE(TickUntil([&] { return Missing(file) < content.bytes.size(); }));

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/SourceTest.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "support/Mutate.h"
@@ -254,6 +255,29 @@ TEST_F(Source, IsToldOnceThatADownloadIsPaused)
 	EXPECT_FALSE(transfer.client->Download().GetLastAskedTime()) << "he is asked at once";
 	EXPECT_TRUE(transfer.client->Download().AskForDownload());
 	EXPECT_EQ(transfer.source.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
+}
+
+TEST_F(Source, WaitsWhileTheDiskHangsAndIsNotToBlame)
+{
+	constexpr std::size_t MEMORY = 32 << 20;
+	Transfer transfer(*this, MEMORY + 2 * ZQBLOCKSIZE);
+	const std::vector<ByteRange> blocks = transfer.source.WaitForBlocks();
+	ASSERT_EQ(blocks.size(), 3U);
+	{
+		const Obstacle disk("Writing in " + CPreferences::TempDir.GetPrintable());
+		Receive(transfer.file, transfer.content, 0, blocks[0].start); // all but two blocks come from others
+		Receive(transfer.file, transfer.content, blocks[2].start,
+		    transfer.content.bytes.size() - blocks[2].start);
+		EXPECT_TRUE(transfer.file.IsReadyForData());
+		transfer.source.SendBlock(blocks[0]);
+		ASSERT_TRUE(HasHeard(transfer.client, transfer.source));
+		EXPECT_EQ(transfer.client->Download().GetTransferredDown(), ZQBLOCKSIZE) << "it still finds a place";
+		Tick(std::chrono::seconds(4));
+		EXPECT_EQ(transfer.source.WaitFor(OP_CANCELTRANSFER), "");
+	}
+	EXPECT_TRUE(i2p.loop.RunUntil([&] { return transfer.file.IsReadyForData(); }));
+	EXPECT_EQ(transfer.client->Download().GetDownloadState(), DS_ONQUEUE);
+	EXPECT_FALSE(transfer.client->Download().GetLastAskedTime()) << "he is asked at once";
 }
 
 TEST_F(Source, WhoSendsWrongBytesIsFoundAndTheFileStillArrives)
