@@ -12,6 +12,7 @@
 #include "app/Version.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
+#include "gui/window/StatusTexts.h"
 #include "gui/window/TarvoDlg.h"
 #include "libs/common/Format.h"
 #include "libs/common/TerminateHandler.h"
@@ -23,6 +24,21 @@ namespace {
 // In milliseconds.
 constexpr int POLL_PERIOD = 1000;
 constexpr int DIALOG_PERIOD = 20;
+
+/// Texts of the daemon, and names that strangers gave, stand in messages.
+class CMessageFitter : public wxModalDialogHook {
+public:
+	CMessageFitter() { Register(); }
+
+private:
+	int Enter(wxDialog* dialog) override
+	{
+		if (auto* message = dynamic_cast<wxMessageDialog*>(dialog)) {
+			message->SetMessage(FitIntoBox(message->GetMessage()));
+		}
+		return wxID_NONE; // it opens
+	}
+};
 
 void LogVersion()
 {
@@ -58,6 +74,7 @@ bool CtarvoRemoteGuiApp::OnInit()
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
 	CUserEvents::UseGUICommands();
 	SetExitOnFrameDelete(false); // the login has no window
+	m_messageFitter = std::make_unique<CMessageFitter>();
 	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
 	m_login = LoadLogin();
 	return AskForLogin() && StartConnection();

@@ -4,6 +4,7 @@
 
 #include <wx/app.h>
 #include <wx/intl.h>
+#include <wx/modalhook.h>
 
 #include "app/AppCommon.h"
 #include "gui/mirror/RemoteConnect.h"
@@ -41,6 +42,7 @@ private:
 	int ShowAlert(const wxString& message, const wxString& title, int flags);
 
 	CGuiLogger m_logger;
+	std::unique_ptr<wxModalDialogHook> m_messageFitter;
 	int m_startResult = EXIT_FAILURE;
 	wxLocale m_locale;
 	CoreLogin m_login;

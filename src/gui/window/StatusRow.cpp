@@ -78,6 +78,9 @@ void CStatusRow::ShowStatistics()
 	const StatisticsValues& values = m_mirror.statistics.GetValues();
 	SetText(USERS, DescribeUsers(values));
 	SetText(RATES, DescribeTranslatedRates(values));
+	if (m_event.empty()) {
+		ShowEvent(_("Ready")); // a quiet daemon has nothing to tell
+	}
 	const int picture = GetTransferPicture(values);
 	if (std::exchange(m_transferPicture, picture) != picture) {
 		Get<wxStaticBitmap>(TRANSFERS).SetBitmap(transferStatusImages(picture));
@@ -96,7 +99,7 @@ void CStatusRow::ShowEvent(const wxString& text)
 {
 	m_event = text;
 	auto& label = Get<wxStaticText>(EVENT);
-	label.SetToolTip(text);
+	label.SetToolTip(FitIntoBox(text));
 	label.SetLabelText(text.BeforeFirst('\n'));
 }
 

@@ -9,6 +9,7 @@
 #include "gui/mirror/ServerConnectRem.h"
 #include "gui/mirror/Statistics.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -114,4 +115,26 @@ wxString DescribeUsers(const StatisticsValues& values)
 		return CFormat(_("Users: %s | Files: %s")) % count(values.kadUsers) % count(values.kadFiles);
 	}
 	return _("No networks selected");
+}
+
+wxString FitIntoBox(const wxString& text)
+{
+	constexpr std::size_t LONGEST_TEXT = 2000;
+	constexpr std::size_t LONGEST_WORD = 60;
+	constexpr int MOST_LINES = 30;
+	wxString fitting;
+	std::size_t wordLength = 0;
+	int lines = 1;
+	for (const wxUniChar character : Shorten(text, LONGEST_TEXT)) {
+		if (character == '\n' && ++lines > MOST_LINES) {
+			return fitting + L"\u2026";
+		}
+		wordLength = wxIsspace(character) ? 0 : wordLength + 1;
+		if (wordLength > LONGEST_WORD) {
+			fitting += L"\u200B"; // an invisible place for a new line
+			wordLength = 1;
+		}
+		fitting += character;
+	}
+	return fitting;
 }

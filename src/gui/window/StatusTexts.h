@@ -31,3 +31,6 @@ struct NetworkDisplay {
 [[nodiscard]] unsigned GetDownloadPercent(const StatisticsValues& values);
 
 [[nodiscard]] wxString DescribeUsers(const StatisticsValues& values);
+
+/// For a message or a tip, which would else be wider than the screen when a link stands in it.
+[[nodiscard]] wxString FitIntoBox(const wxString& text);

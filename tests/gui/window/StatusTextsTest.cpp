@@ -63,6 +63,15 @@ TEST_F(StatusTexts, TheTrayShowsHowMuchOfTheLineIsUsed)
 	EXPECT_EQ(GetDownloadPercent({.downloadRate = 1}), 100U);
 }
 
+TEST(FitIntoBox, LongWordsGetPlacesToBreakAndLongTextsAnEnd)
+{
+	EXPECT_EQ(FitIntoBox("Not found:\nsummer.avi"), "Not found:\nsummer.avi");
+	const wxString half('x', 60);
+	EXPECT_EQ(FitIntoBox("a " + half + half + " b"), "a " + half + L"\u200B" + half + " b");
+	EXPECT_LT(FitIntoBox(wxString('x', 60'000)).length(), 3000U);
+	EXPECT_LT(FitIntoBox(wxString('\n', 60'000)).length(), 100U);
+}
+
 TEST(TrayMenu, OffersFifthsOfTheCapacity)
 {
 	EXPECT_EQ(GetTrayLimits(0), (TrayLimits{100, 80, 60, 40, 20}));
