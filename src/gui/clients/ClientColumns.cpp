@@ -163,7 +163,7 @@ Column UpSpeed()
 	return {_("Upload Speed"), 65, "s",
 	    [](const Source& s) {
 		    return IsElsewhere(s) || s.client->upSpeed <= 1024 ? wxString()
-		                                                       : GetSpeedText(s.client->upSpeed / 1024.0);
+		                                                       : GetSpeedText(Kilobytes(s.client->upSpeed));
 	    },
 	    ByClient(&CUpDownClient::upSpeed)};
 }

@@ -8,6 +8,7 @@
 #include <wx/intl.h>
 #include <wx/stattext.h>
 
+#include "gui/clients/SpeedText.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
@@ -18,7 +19,6 @@
 
 namespace {
 
-constexpr double KILO = 1024;
 constexpr wxWindowID IDW_CONNECTIONS_TEXT = 10093;
 
 struct Curve {
@@ -162,8 +162,8 @@ CHistoryGraph::Sample CHistoryGraph::Measure(const StatisticsHistory::Point& poi
 		}
 		return {uploads, connections, downloads};
 	}
-	const double value = m_kind == GraphKind::Downloads ? point.downloadRate / KILO
-	                     : m_kind == GraphKind::Uploads ? point.uploadRate / KILO
+	const double value = m_kind == GraphKind::Downloads ? Kilobytes(point.downloadRate)
+	                     : m_kind == GraphKind::Uploads ? Kilobytes(point.uploadRate)
 	                                                    : point.kadNodes;
 	m_averages.Add(value);
 	const auto step = static_cast<std::size_t>(std::max<int64_t>(m_step.count(), 1));

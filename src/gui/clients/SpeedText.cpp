@@ -4,6 +4,11 @@
 
 #include "libs/common/Format.h"
 
+double Kilobytes(uint64_t bytes)
+{
+	return static_cast<double>(bytes) / 1024;
+}
+
 wxString GetSpeedText(double kilobytes)
 {
 	return CFormat(_("%.1f kB/s")) % kilobytes;

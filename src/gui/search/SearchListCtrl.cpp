@@ -7,6 +7,7 @@
 
 #include "data/SizeText.h"
 #include "gui/clients/Browser.h"
+#include "gui/clients/CategoryMenu.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/search/SearchIds.h"
@@ -15,8 +16,6 @@
 #include "libs/common/StringFunctions.h"
 
 namespace {
-
-constexpr int MAX_CATEGORIES = 100;
 
 wxString GetStatusText(const CSearchFile& result)
 {
@@ -108,12 +107,9 @@ wxColour CSearchListCtrl::GetTextColour(const CSearchFile& result) const
 
 std::size_t CSearchListCtrl::GetHiddenCount() const
 {
-	const CSearchResults& results = m_mirror.searchlist.GetSearchResults(m_search);
-	const std::vector<uint64_t> ids = results.GetIds();
-	return static_cast<std::size_t>(std::ranges::count_if(ids, [&](uint64_t id) {
-		const CSearchFile* result = results.Find(id);
-		return result->parent == 0 && !IsShown(*result);
-	}));
+	const auto results = m_mirror.searchlist.GetSearchResults(m_search).GetAll();
+	return static_cast<std::size_t>(std::ranges::count_if(
+	    results, [this](const CSearchFile& result) { return result.parent == 0 && !IsShown(result); }));
 }
 
 void CSearchListCtrl::SetFilter(const CSearchFilter& filter)
@@ -161,16 +157,10 @@ void CSearchListCtrl::FillMenu(wxMenu& menu)
 	if (selected == 0) {
 		return;
 	}
-	const CPreferences& preferences = m_mirror.preferences;
-	auto* categories = new wxMenu;
-	const int count = std::min(static_cast<int>(preferences.GetCatCount()), MAX_CATEGORIES);
-	for (int i = 0; i < count; ++i) {
-		const wxString title = Shorten(preferences.GetCategory(static_cast<std::size_t>(i)).title);
-		categories->Append(IDM_RESULT_CATEGORY + i,
-		    i == 0 ? _("Main") : (title.empty() ? wxString(" ") : wxControl::EscapeMnemonics(title)));
-	}
 	menu.Append(IDM_RESULT_DOWNLOAD, _("Download"));
-	menu.Append(IDM_RESULT_CATEGORIES, _("Download in category"), categories)->Enable(count > 1);
+	menu.Append(IDM_RESULT_CATEGORIES, _("Download in category"),
+	        MakeCategoryMenu(m_mirror.preferences, IDM_RESULT_CATEGORY, _("Main")))
+	    ->Enable(m_mirror.preferences.GetCatCount() > 1);
 	menu.AppendSeparator();
 	if (!CPreferences::StatsServerName.empty()) {
 		menu.Append(IDM_RESULT_STATS,

@@ -302,9 +302,7 @@ void PrefsUnifiedDlg::OnLiveSetting(int id)
 void PrefsUnifiedDlg::ShowLiveSettings()
 {
 	wxToolTip::SetDelay(P::ToolTipDelay * 1000L);
-	MirrorChanges changes;
-	changes.settings = true;
-	m_mirror.Tell(changes);
+	m_mirror.Tell({.settings = true});
 }
 
 std::set<int> PrefsUnifiedDlg::TransferChanges()

@@ -36,7 +36,7 @@ wxString GetPartNumber(const CPartFile& file)
 
 wxString GetSpeed(const CPartFile& file)
 {
-	return file.transferringSourceCount == 0 ? wxString() : GetSpeedText(file.speed / 1024.0);
+	return file.transferringSourceCount == 0 ? wxString() : GetSpeedText(Kilobytes(file.speed));
 }
 
 void DrawName(CListCell& cell, const CPartFile& file)

@@ -4,6 +4,7 @@
 #include <wx/msgdlg.h>
 
 #include "app/ChildProcess.h"
+#include "gui/clients/CategoryMenu.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/CommentDialogLst.h"
 #include "gui/clients/RenameFile.h"
@@ -113,7 +114,7 @@ void CDownloadListCtrl::BindCommands()
 	    [this](wxCommandEvent& event) {
 		    OnAssignCategory(static_cast<unsigned>(event.GetId() - IDM_ASSIGN_CATEGORY));
 	    },
-	    IDM_ASSIGN_CATEGORY, IDM_ASSIGN_CATEGORY + static_cast<int>(MAX_CATEGORIES) - 1);
+	    IDM_ASSIGN_CATEGORY, IDM_ASSIGN_CATEGORY + MAX_CATEGORIES - 1);
 	Bind(wxEVT_CHAR, &CDownloadListCtrl::OnCharKey, this);
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
 	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowFileDetails(GetRows().GetCurrent()); });

@@ -1,15 +1,12 @@
 #include "gui/transfers/DownloadMenu.h"
 
-#include <algorithm>
-
-#include <wx/control.h>
 #include <wx/intl.h>
 #include <wx/menu.h>
 
+#include "gui/clients/CategoryMenu.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/TransferIds.h"
 #include "libs/common/Format.h"
-#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -63,18 +60,6 @@ wxMenu* MakeExtendedMenu(const CPartFile& file)
 	return menu;
 }
 
-wxMenu* MakeCategoryMenu(const CPreferences& preferences)
-{
-	auto* menu = new wxMenu;
-	const std::size_t count = std::min<std::size_t>(preferences.GetCatCount(), MAX_CATEGORIES);
-	for (std::size_t i = 0; count > 1 && i < count; ++i) {
-		const wxString title = wxControl::EscapeMnemonics(Shorten(preferences.GetCategory(i).title));
-		menu->Append(IDM_ASSIGN_CATEGORY + static_cast<int>(i),
-		    i == 0 ? _("unassign") : (title.empty() ? wxString(" ") : title)); // an empty one can't be shown
-	}
-	return menu;
-}
-
 wxString GetPreviewLabel(const CPartFile& file)
 {
 	return file.IsPartFile()
@@ -107,6 +92,7 @@ void FillDownloadMenu(wxMenu& menu, const CPartFile& file, const CPreferences& p
 	add(IDM_COPY_ED2K_LINK, _("Copy eD2k &link to clipboard"));
 	add(IDM_COPY_FEEDBACK, _("Copy feedback to clipboard"));
 	menu.AppendSeparator();
-	menu.Append(IDM_CATEGORY_MENU, _("Assign to category"), MakeCategoryMenu(preferences))
+	menu.Append(IDM_CATEGORY_MENU, _("Assign to category"),
+	        MakeCategoryMenu(preferences, IDM_ASSIGN_CATEGORY, _("unassign")))
 	    ->Enable(preferences.GetCatCount() > 1);
 }

@@ -10,6 +10,7 @@
 #include "data/SizeText.h"
 #include "gui/clients/CommentDialogLst.h"
 #include "gui/clients/RenameFile.h"
+#include "gui/clients/SpeedText.h"
 #include "gui/layout/Layout.h"
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/Mirror.h"
@@ -183,7 +184,7 @@ void CFileDetailDialog::ShowTransfer(const CPartFile& file)
 	ShowText(*this, IDW_FILE_TRANSFERRING_SOURCES, CFormat("%i") % file.transferringSourceCount);
 	ShowText(*this, IDW_FILE_PART_COUNT, CFormat("%i") % file.GetPartCount());
 	ShowText(*this, IDW_FILE_AVAILABLE, GetAvailableText(file));
-	ShowText(*this, IDW_FILE_DATARATE, CFormat(_("%.2f kB/s")) % (file.speed / 1024.0));
+	ShowText(*this, IDW_FILE_DATARATE, CFormat(_("%.2f kB/s")) % Kilobytes(file.speed));
 	ShowText(*this, IDW_FILE_ACTIVE_TIME, FormatDuration(file.activeTime));
 	ShowText(*this, IDW_FILE_TRANSFERRED, FormatByteCount(file.transferred));
 	ShowText(*this, IDW_FILE_COMPLETED_SIZE,

@@ -41,6 +41,3 @@ enum {
 	IDM_ASSIGN_CATEGORY = 6076, ///< and the number of the category
 	IDM_VIEW_FILTER = 6176,     ///< and that of the filter
 };
-
-/// So many categories there can be: their commands stand before those of the filters.
-inline constexpr unsigned MAX_CATEGORIES = IDM_VIEW_FILTER - IDM_ASSIGN_CATEGORY;

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <vector>
 
-#include <wx/colour.h>
 #include <wx/gdicmn.h>
 #include <wx/string.h>
 
@@ -14,7 +13,6 @@ class wxDC;
 struct CVarkColour {
 	CVarkColour() = default;
 	CVarkColour(uint8_t aRed, uint8_t aGreen, uint8_t aBlue) : red(aRed), green(aGreen), blue(aBlue) {}
-	explicit CVarkColour(const wxColour& colour) : CVarkColour(colour.Red(), colour.Green(), colour.Blue()) {}
 
 	/// Below 1 it becomes darker, above it lighter.
 	[[nodiscard]] CVarkColour Blend(double factor) const;

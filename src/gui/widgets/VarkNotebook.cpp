@@ -1,8 +1,9 @@
 #include "gui/widgets/VarkNotebook.h"
-#include "gui/widgets/BindCommand.h"
 
 #include <wx/menu.h>
 #include <wx/wupdlock.h>
+
+#include "gui/widgets/BindCommand.h"
 
 wxDEFINE_EVENT(EVT_NOTEBOOK_TAB_CLOSING, wxBookCtrlEvent);
 wxDEFINE_EVENT(EVT_NOTEBOOK_LAST_TAB_CLOSED, wxBookCtrlEvent);

@@ -1,8 +1,9 @@
 #include "gui/widgets/VarkTextCtrl.h"
-#include "gui/widgets/BindCommand.h"
 
 #include <wx/clipbrd.h>
 #include <wx/menu.h>
+
+#include "gui/widgets/BindCommand.h"
 
 namespace {
 

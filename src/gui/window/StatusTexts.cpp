@@ -6,6 +6,7 @@
 #include <wx/intl.h>
 
 #include "data/SizeText.h"
+#include "gui/clients/SpeedText.h"
 #include "gui/mirror/ServerConnectRem.h"
 #include "gui/mirror/Statistics.h"
 #include "libs/common/Format.h"
@@ -17,11 +18,6 @@ namespace {
 constexpr std::size_t MAX_RATES_LENGTH = 50;
 /// What a rate must exceed to count as a transfer, in kB/s.
 constexpr double LEAST_ACTIVITY = 0.01;
-
-double Kilobytes(uint64_t bytes)
-{
-	return static_cast<double>(bytes) / 1024;
-}
 
 struct Network {
 	wxString text;

@@ -7,6 +7,7 @@
 #include <wx/menu.h>
 
 #include "data/SizeText.h"
+#include "gui/clients/SpeedText.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/window/StatusTexts.h"
 #include "libs/common/Format.h"
@@ -28,11 +29,6 @@ void AddInfo(wxMenu& menu, const wxString& text)
 wxString LimitText(uint16_t limit, const wxString& none, const wxString& some)
 {
 	return limit == 0 ? none : (CFormat(some) % limit).GetString();
-}
-
-double Kilobytes(uint64_t bytes)
-{
-	return static_cast<double>(bytes) / 1024;
 }
 
 void AddServer(wxMenu& menu, const CMirror& mirror)

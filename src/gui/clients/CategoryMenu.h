@@ -1,0 +1,13 @@
+#pragma once
+
+class CPreferences;
+class wxMenu;
+class wxString;
+
+/// So many ids are kept for the commands of one such menu.
+inline constexpr int MAX_CATEGORIES = 100;
+
+/// Where downloads can be put.
+/// @param firstId of the command for downloads without a category, which is called like none; those of the
+///        categories follow
+[[nodiscard]] wxMenu* MakeCategoryMenu(const CPreferences& preferences, int firstId, const wxString& none);
