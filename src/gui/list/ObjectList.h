@@ -9,6 +9,7 @@
 
 #include "gui/list/ListColumns.h"
 #include "gui/list/VarkListCtrl.h"
+#include "gui/widgets/BindCommand.h"
 
 /// A list of objects of one kind, told by a table of its columns.
 /// @param Found what a look-up gives: a pointer, or std::optional<T> when T is put together for the moment
@@ -77,6 +78,12 @@ protected:
 				command(*object);
 			}
 		}
+	}
+	/// Has a command of the menu done to each.
+	void BindForEach(int id, Command command)
+	{
+		BindCommand(
+		    *this, wxEVT_MENU, id, [this, command = std::move(command)] { ForEachSelected(command); });
 	}
 	/// A text of each, one below the other.
 	[[nodiscard]] wxString DescribeSelected(const std::function<wxString(const T& object)>& describe) const

@@ -138,17 +138,14 @@ void CServerListCtrl::FillMenu(wxMenu& menu)
 
 void CServerListCtrl::BindCommands()
 {
-	const auto bindForEach = [this](int id, const Command& command) {
-		BindCommand(*this, wxEVT_MENU, id, [this, command] { ForEachSelected(command); });
-	};
 	CServerListRem& servers = m_mirror.serverlist;
 	for (const auto& [id, priority] : {std::pair{IDM_SERVER_PRIO_LOW, CServer::LOW},
 	         {IDM_SERVER_PRIO_NORMAL, CServer::NORMAL}, {IDM_SERVER_PRIO_HIGH, CServer::HIGH}}) {
-		bindForEach(id,
+		BindForEach(id,
 		    [&servers, wanted = priority](const CServer& server) { servers.SetServerPrio(server, wanted); });
 	}
 	for (const auto& [id, isStatic] : {std::pair{IDM_SERVER_STATIC, true}, {IDM_SERVER_NOT_STATIC, false}}) {
-		bindForEach(id, [&servers, wanted = isStatic](const CServer& server) {
+		BindForEach(id, [&servers, wanted = isStatic](const CServer& server) {
 			if (server.isStatic != wanted) {
 				servers.SetStaticServer(server, wanted);
 			}

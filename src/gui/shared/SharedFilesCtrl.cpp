@@ -103,13 +103,9 @@ void CSharedFilesCtrl::FillMenu(wxMenu& menu)
 void CSharedFilesCtrl::BindCommands()
 {
 	for (const PriorityCommand& command : PRIORITIES) {
-		Bind(
-		    wxEVT_MENU,
-		    [this, priority = command.priority](wxCommandEvent&) {
-			    ForEachSelected(
-			        [&](const CKnownFile& file) { m_mirror.sharedfiles.SetFilePrio(file, priority); });
-		    },
-		    command.id);
+		BindForEach(command.id, [this, wanted = command.priority](const CKnownFile& file) {
+			m_mirror.sharedfiles.SetFilePrio(file, wanted);
+		});
 	}
 	BindCommand(*this, wxEVT_MENU, IDM_SHARED_COMMENT, [this] {
 		if (const CKnownFile* file = GetFirstSelected()) {

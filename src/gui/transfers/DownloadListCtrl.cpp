@@ -120,11 +120,6 @@ void CDownloadListCtrl::BindCommands()
 	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowFileDetails(GetRows().GetCurrent()); });
 }
 
-void CDownloadListCtrl::BindForEach(int id, Command command)
-{
-	BindCommand(*this, wxEVT_MENU, id, [this, command = std::move(command)] { ForEachSelected(command); });
-}
-
 const CPartFile* CDownloadListCtrl::GetOnlySelected() const
 {
 	const std::vector<RowId> rows = GetSelectedItems();

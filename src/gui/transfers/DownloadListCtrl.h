@@ -30,7 +30,6 @@ private:
 	void BindCommands();
 	/// The selected download, if there is but one.
 	[[nodiscard]] const CPartFile* GetOnlySelected() const;
-	void BindForEach(int id, Command command);
 	void SetPriority(const CPartFile& file, FilePriority priority);
 
 	void OnCharKey(wxKeyEvent& event);

@@ -42,11 +42,7 @@ protected:
 	void Tell(std::vector<CECTag> results)
 	{
 		mirror.RequestResults();
-		CECPacket answer(EC_OP_SEARCH_RESULTS);
-		for (CECTag& result : results) {
-			answer.AddTag(std::move(result));
-		}
-		core.Answer(EC_OP_SEARCH_RESULTS, answer);
+		core.Answer(EC_OP_SEARCH_RESULTS, {EC_OP_SEARCH_RESULTS, std::move(results)});
 	}
 	CSearchListCtrl& List() { return window.Get<CSearchListCtrl>(IDW_RESULT_LIST); }
 	std::vector<RowId> Rows() { return List().GetRows().GetRows(); }

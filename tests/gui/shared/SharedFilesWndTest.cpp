@@ -31,11 +31,8 @@ TEST(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
 	CMirror mirror(core);
 	TestWindow window([&](wxWindow* parent) { return new CSharedFilesWnd(parent, mirror); });
 	mirror.RequestUpdate();
-	CECPacket answer(EC_OP_SHARED_FILES);
-	answer.AddTag(Shared(1, "a", uint64_t{3} << 30));
-	answer.AddTag(Shared(2, "b", uint64_t{3} << 30));
-	answer.AddTag(CECTag(EC_TAG_PARTFILE, 3U)); // a download of which nothing is shared
-	core.Answer(EC_OP_GET_UPDATE, answer);
+	core.Answer(EC_OP_GET_UPDATE, Files({Shared(1, "a", uint64_t{3} << 30), Shared(2, "b", uint64_t{3} << 30),
+	                                  CECTag(EC_TAG_PARTFILE, 3U)})); // a download of which nothing is shared
 	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_LABEL).GetLabelText(), "Shared Files (2)");
 
 	auto& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);

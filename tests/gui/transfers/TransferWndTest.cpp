@@ -26,11 +26,7 @@ protected:
 	void Tell(std::vector<CECTag> files)
 	{
 		mirror.RequestUpdate();
-		CECPacket answer(EC_OP_SHARED_FILES);
-		for (CECTag& file : files) {
-			answer.AddTag(std::move(file));
-		}
-		core.Answer(EC_OP_GET_UPDATE, answer);
+		core.Answer(EC_OP_GET_UPDATE, Files(std::move(files)));
 	}
 	std::vector<RowId> Rows() { return list.GetRows().GetRows(); }
 	void Command(int id)
