@@ -1,11 +1,14 @@
 #include <benchmark/benchmark.h>
+#include <wx/checkbox.h>
 #include <wx/notebook.h>
+#include <wx/textctrl.h>
 
 #include "Toolkit.h"
 #include "gui/list/VarkListCtrl.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
+#include "gui/search/SearchIds.h"
 #include "gui/shared/SharedIds.h"
 #include "gui/transfers/TransferIds.h"
 #include "gui/window/TarvoDlg.h"
@@ -99,6 +102,22 @@ public:
 		m_core.Answer(
 		    EC_OP_GET_STATSGRAPHS, CECPacket(EC_OP_STATSGRAPHS, {CECTag(EC_TAG_STATSGRAPH_DATA, data)}));
 	}
+	void StartSearch()
+	{
+		static_cast<wxTextCtrl*>(frame->FindWindow(IDW_SEARCH_NAME))->SetValue("finds");
+		Press(IDW_SEARCH_START);
+		m_core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
+	}
+	void TakeResults(const CECPacket& answer)
+	{
+		mirror.RequestResults();
+		m_core.Answer(EC_OP_SEARCH_RESULTS, answer);
+	}
+	void Press(int button)
+	{
+		wxCommandEvent event(wxEVT_BUTTON, button);
+		frame->FindWindow(button)->ProcessWindowEvent(event);
+	}
 	/// Until the screen shows it.
 	void Paint()
 	{
@@ -189,6 +208,29 @@ void ShowCategory(benchmark::State& state)
 	}
 }
 
+/// What a search has found.
+void FilterResults(benchmark::State& state)
+{
+	constexpr uint32_t RESULTS = 10'000;
+	Window window(Page::Search);
+	window.StartSearch();
+	std::vector<CECTag> results;
+	for (uint32_t id = 1; id <= RESULTS; ++id) {
+		results.push_back(WithChildren(CECTag(EC_TAG_SEARCHFILE, id),
+		    {CECTag(EC_TAG_PARTFILE_NAME, CFormat("What a search finds %u.avi") % id)}));
+	}
+	window.TakeResults(CECPacket(EC_OP_SEARCH_RESULTS, std::move(results)));
+	static_cast<wxCheckBox*>(window.frame->FindWindow(IDW_SEARCH_FILTERING))->SetValue(true);
+	int number = 0;
+	for (auto _ : state) {
+		auto& filter = *static_cast<wxTextCtrl*>(window.frame->FindWindow(IDW_SEARCH_FILTER));
+		number = 1 - number;
+		filter.SetValue(number == 0 ? "" : "1.*avi");
+		window.Press(IDW_SEARCH_FILTER_APPLY);
+		window.Paint();
+	}
+}
+
 void ShowPage(benchmark::State& state, Page page)
 {
 	Window window(page);
@@ -237,6 +279,7 @@ BENCHMARK_CAPTURE(Press, SharedSelectAll, Page::SharedFiles, WXK_CONTROL_A)->Uni
 BENCHMARK_CAPTURE(Press, DownloadsScroll, Page::Transfers, WXK_PAGEDOWN)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Press, SharedScroll, Page::SharedFiles, WXK_PAGEDOWN)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Press, SharedFindNothing, Page::SharedFiles, 'x')->Unit(benchmark::kMillisecond);
+BENCHMARK(FilterResults)->Unit(benchmark::kMillisecond);
 BENCHMARK(ShowCategory)->Unit(benchmark::kMillisecond);
 BENCHMARK(DrawHistory)->Arg(1)->Arg(StatisticsHistory::MAX_POINTS)->Unit(benchmark::kMillisecond);
 ON_PAGE(Resize, Statistics);
