@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include <wx/stattext.h>
-
 #include "data/DataToText.h"
 #include "gui/layout/Layout.h"
 #include "gui/list/ObjectList.h"
@@ -77,6 +75,5 @@ void CCommentDialogLst::UpdateList()
 	std::vector<RowId> rows(m_comments.size());
 	std::iota(rows.begin(), rows.end(), RowId{0});
 	m_list->SetItems(rows);
-	static_cast<wxStaticText*>(FindWindow(IDW_COMMENTLIST_COUNT))->SetLabelText(GetCountText(rows.size()));
-	Layout();
+	layout::ShowText(*this, IDW_COMMENTLIST_COUNT, GetCountText(rows.size()));
 }

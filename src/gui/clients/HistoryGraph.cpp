@@ -6,7 +6,6 @@
 #include <utility>
 
 #include <wx/intl.h>
-#include <wx/stattext.h>
 
 #include "gui/clients/SpeedText.h"
 #include "gui/layout/Layout.h"
@@ -204,9 +203,7 @@ void CHistoryGraph::FitConnections()
 	}
 	const auto scale = static_cast<unsigned>(std::ceil(peak / GetUpper()));
 	if (std::exchange(m_connectionsScale, scale) != scale) {
-		static_cast<wxStaticText*>(FindWindow(IDW_CONNECTIONS_TEXT))
-		    ->SetLabelText(CFormat(_("Active connections (1:%u)")) % scale);
-		Layout();
+		layout::ShowText(*this, IDW_CONNECTIONS_TEXT, CFormat(_("Active connections (1:%u)")) % scale);
 		m_graph->SetRange(0, scale * GetUpper(), 1);
 		Redraw();
 	}

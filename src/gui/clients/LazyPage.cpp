@@ -31,6 +31,9 @@ CLazyPage::CLazyPage(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mir
 
 void CLazyPage::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
 {
+	if (changes.files.empty() && changes.clients.empty() && !changes.categories && !changes.settings) {
+		return;
+	}
 	if (IsShown()) {
 		ShowChanges(changes);
 		return;

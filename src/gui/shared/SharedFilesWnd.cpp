@@ -123,7 +123,8 @@ void CSharedFilesWnd::SelectionUpdated()
 		}
 	}
 	const auto textOf = [&](const wxString& text) { return selected.empty() ? wxString("- / -") : text; };
-	const CKnownFilesRem::Totals totals = m_mirror.knownfiles.GetTotals();
+	const CKnownFilesRem::Totals totals =
+	    selected.empty() ? CKnownFilesRem::Totals() : m_mirror.knownfiles.GetTotals();
 	ShowShare(IDW_REQUESTS_BAR, IDW_SHARED_REQUESTS, now.requests, totals.requests,
 	    textOf(CFormat("%d / %d") % now.requests % ever.requests));
 	ShowShare(IDW_ACCEPTS_BAR, IDW_SHARED_ACCEPTS, now.accepts, totals.accepts,
