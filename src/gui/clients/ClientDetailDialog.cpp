@@ -96,7 +96,9 @@ void CClientDetailDialog::ReceiveNotification(
 	if (const CUpDownClient* client = m_mirror.clientlist.Find(m_client)) {
 		ShowIdentity(*client);
 		ShowTransfers(*client);
-		GetSizer()->SetSizeHints(this); // longer texts need more room
+		if (!GetLayoutAdaptationDone()) { // on a small screen it scrolls
+			GetSizer()->SetSizeHints(this);
+		}
 	} else if (IsModal()) {
 		EndModal(0);
 	}

@@ -41,7 +41,7 @@ public:
 private:
 	wxSize DoGetBestSize() const override
 	{
-		constexpr int MOST_CHARACTERS = 40;
+		constexpr int MOST_CHARACTERS = 36;
 		const wxSize size = wxStaticText::DoGetBestSize();
 		return {std::min(size.x, MOST_CHARACTERS * GetCharWidth()), size.y};
 	}

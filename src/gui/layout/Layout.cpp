@@ -3,10 +3,8 @@
 #include <algorithm>
 
 #include <wx/dialog.h>
-#include <wx/display.h>
 #include <wx/notebook.h>
 #include <wx/panel.h>
-#include <wx/scrolwin.h>
 #include <wx/sizer.h>
 #include <wx/splitter.h>
 #include <wx/statbox.h>
@@ -211,36 +209,6 @@ wxWindow* MakePane(wxWindow* parent, const CPiece& content)
 	return pane;
 }
 
-/// As large as its lines, but never larger than fits on the screen: then it scrolls.
-class CScrolledLines : public wxScrolledWindow {
-public:
-	CScrolledLines(wxWindow* parent, const std::vector<CLine>& lines) : wxScrolledWindow(parent)
-	{
-		SetLines(this, lines, NO_EDGE);
-		SetScrollRate(FromDIP(SCROLL_STEP), FromDIP(SCROLL_STEP));
-	}
-
-private:
-	static constexpr int SCROLL_STEP = 10;
-
-	wxSize DoGetBestSize() const override
-	{
-		const wxSize aroundIt = FromDIP(wxSize(30, 110)); // edges, the title, and the last line of the dialog
-		wxSize size = GetSizer()->GetMinSize();
-		size.DecTo(wxDisplay(this).GetClientArea().GetSize() - aroundIt);
-		return size;
-	}
-};
-
-/// The last line has the buttons, which are always there.
-void SetLines(wxDialog* dialog, const std::vector<CLine>& lines)
-{
-	const std::vector<CLine> scrolled(lines.begin(), lines.end() - 1);
-	const CPiece content =
-	    Own([scrolled](wxWindow* parent) { return new CScrolledLines(parent, scrolled); }).Grow();
-	SetLines(dialog, {content, lines.back()}, DIALOG_EDGE);
-}
-
 /// @return whether there is one
 bool FocusFirstEmptyField(const wxWindow& window)
 {
@@ -304,11 +272,9 @@ CPiece MakeSplit(wxWindowID id, const CPiece& first, const CPiece& second, wxSpl
 std::function<void(std::initializer_list<CLine>)> Fill(wxWindow* window)
 {
 	return [window](std::initializer_list<CLine> lines) {
-		auto* dialog = dynamic_cast<wxDialog*>(window);
-		if (dialog == nullptr) {
-			SetLines(window, lines, DIALOG_EDGE);
-		} else {
-			SetLines(dialog, lines);
+		SetLines(window, lines, DIALOG_EDGE);
+		if (auto* dialog = dynamic_cast<wxDialog*>(window)) {
+			dialog->SetLayoutAdaptationMode(wxDIALOG_ADAPTATION_MODE_ENABLED);
 			dialog->GetSizer()->SetSizeHints(dialog);
 			dialog->Bind(wxEVT_INIT_DIALOG, [dialog](wxInitDialogEvent& event) {
 				event.Skip(); // fills the fields

@@ -66,7 +66,7 @@ public:
 };
 
 /// Makes the controls and arranges them in the window: Fill(window)({...}). A dialog gets the size that they
-/// need; on a screen that is too small, all lines scroll but the last.
+/// need; on a screen that is too small, all scrolls but its buttons.
 std::function<void(std::initializer_list<CLine>)> Fill(wxWindow* window);
 /// The same for a part of a window, such as a bar: its edge is narrow, and lists and notebooks touch it.
 std::function<void(std::initializer_list<CLine>)> FillPart(wxWindow* window);

@@ -162,6 +162,7 @@ PrefsUnifiedDlg::PrefsUnifiedDlg(wxWindow* parent, CMirror& mirror)
 	        Button(IDW_PREFERENCES_CANCEL, _("Cancel"))
 	            .Tip(_("Reset any changes made to the preferences."))}),
 	});
+	SetLayoutAdaptationMode(wxDIALOG_ADAPTATION_MODE_DISABLED); // its pages scroll, and the list stays
 	SetEscapeId(IDW_PREFERENCES_CANCEL);
 	BindCommands();
 	CentreOnParent();
