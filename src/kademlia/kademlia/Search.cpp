@@ -66,7 +66,7 @@ void CSearch::Go()
 	if (!IsLookup()) { // our own index is one of many
 		const ContactPtr self = m_node.GetSelf();
 		AddCandidate(self);
-		Candidate& own = FindByDest(self->GetUDPDest())->second;
+		Candidate& own = m_candidates.begin()->second;
 		SendRequestTo(own);
 		Charge(own);
 	}
@@ -106,10 +106,11 @@ CSearch::Candidates::iterator CSearch::FindClosest(State state)
 	    m_candidates, [state](const auto& candidate) { return candidate.second.state == state; });
 }
 
-CSearch::Candidates::iterator CSearch::FindByDest(const CI2PAddress& dest)
+CSearch::Candidates::iterator CSearch::FindRequested(const CI2PAddress& dest)
 {
-	return std::ranges::find_if(m_candidates,
-	    [&dest](const auto& candidate) { return candidate.second.contact->GetUDPDest() == dest; });
+	return std::ranges::find_if(m_candidates, [&dest](const auto& candidate) {
+		return candidate.second.gotRequest && candidate.second.contact->GetUDPDest() == dest;
+	});
 }
 
 CUInt128 CSearch::GetWorstComplete() const
@@ -238,22 +239,25 @@ void CSearch::AddToCompletedPeers(Candidate& candidate)
 
 bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
 {
-	const auto found = FindByDest(from);
-	const bool wasAsked = found != m_candidates.end() && !found->second.gotRequest &&
-	                      (found->second.state == State::Asked || found->second.state == State::Dead);
-	if (!wasAsked) {
+	std::vector<Candidate*> responders; // liars may have told us of him under other ids, too
+	for (auto& [distance, candidate] : m_candidates) {
+		const bool wasAsked = candidate.state == State::Asked || candidate.state == State::Dead;
+		if (wasAsked && !candidate.gotRequest && candidate.contact->GetUDPDest() == from) {
+			responders.push_back(&candidate);
+		}
+	}
+	if (responders.empty()) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent contacts but was not known to this search process") %
 		        from.GetHashCodeText());
 		return false;
 	}
-	Candidate& responder = found->second;
 	m_last_response = m_node.GetTime();
 	if (contacts.size() > m_kind.contacts) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %
 		        from.GetHashCodeText());
-		responder.state = State::Dead;
+		std::ranges::for_each(responders, [](Candidate* responder) { responder->state = State::Dead; });
 		return false;
 	}
 	if (m_type != SearchType::Node) {
@@ -266,9 +270,9 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 	}
 	if (IsLookup()) {
 		++m_answers;
-		AddToCompletedPeers(responder);
+		AddToCompletedPeers(*responders.front());
 	} else {
-		responder.state = State::Close;
+		std::ranges::for_each(responders, [](Candidate* responder) { responder->state = State::Close; });
 	}
 	return true;
 }

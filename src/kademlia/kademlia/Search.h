@@ -78,7 +78,8 @@ private:
 	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
 	[[nodiscard]] bool IsFinished() const;
 	[[nodiscard]] Candidates::iterator FindClosest(State state);
-	[[nodiscard]] Candidates::iterator FindByDest(const CI2PAddress& dest);
+	/// Who was asked for what the search is about.
+	[[nodiscard]] Candidates::iterator FindRequested(const CI2PAddress& dest);
 	/// The largest distance while nobody has completed.
 	[[nodiscard]] CUInt128 GetWorstComplete() const;
 	void AddCandidate(const ContactPtr& contact, State state = State::Known);

@@ -62,8 +62,8 @@ CMD4Hash ToHash(const CUInt128& id)
 
 void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 {
-	const auto found = FindByDest(from);
-	if (found == m_candidates.end() || !found->second.gotRequest) {
+	const auto found = FindRequested(from);
+	if (found == m_candidates.end()) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("#%i: results of %s ignored, who was not asked") % m_id % from.GetHashCodeText());
 		return;
@@ -144,8 +144,8 @@ bool CSearch::ProcessResultNotes(const CUInt128& id, const TagList& tags)
 
 void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 {
-	const auto found = FindByDest(from);
-	if (found == m_candidates.end() || !found->second.gotRequest) {
+	const auto found = FindRequested(from);
+	if (found == m_candidates.end()) {
 		in.Seek(0, wxFromEnd);
 		return;
 	}

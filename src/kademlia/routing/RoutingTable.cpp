@@ -45,9 +45,14 @@ CRoutingTable::Change CRoutingTable::AddContact(const ContactPtr& contact, bool 
 	return IsFiltered(contact->GetUDPDest()) ? Change::None : AddUnfiltered(contact, update, now);
 }
 
+bool CRoutingTable::IsOurselves(const CContact& contact) const
+{
+	return contact.GetClientID() == m_ownId || contact.GetUDPDest() == m_network.own.datagramDest;
+}
+
 CRoutingTable::Change CRoutingTable::AddUnfiltered(const ContactPtr& contact, bool update, uint32_t now)
 {
-	if (contact->GetClientID() == m_ownId || contact->GetUDPDest() == m_network.own.datagramDest) {
+	if (IsOurselves(*contact)) {
 		return Change::None;
 	}
 	if (const ContactPtr known = GetContact(contact->GetClientID())) {
@@ -177,10 +182,13 @@ bool CRoutingTable::VerifyContact(const CUInt128& id, const CI2PAddress& udpDest
 
 bool CRoutingTable::AcceptsContact(const CContact& contact) const
 {
+	const CI2PAddress& dest = contact.GetUDPDest();
 	if (const ContactPtr known = GetContact(contact.GetClientID())) {
-		return !known->IsIPVerified() || known->GetUDPDest() == contact.GetUDPDest();
+		return !known->IsIPVerified() || known->GetUDPDest() == dest;
 	}
-	return !GetContactByDest(contact.GetUDPDest().hashCode());
+	const ContactPtr rival = GetContactByDest(dest.hashCode());
+	const bool isSomebodyElse = rival && rival->IsIPVerified() && rival->GetUDPDest() == dest;
+	return !IsOurselves(contact) && !isSomebodyElse;
 }
 
 ContactPtr CRoutingTable::GetContact(const CUInt128& id) const

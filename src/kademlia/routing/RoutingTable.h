@@ -60,6 +60,7 @@ public:
 	[[nodiscard]] DueWork Process(uint32_t now, uint32_t lastHeard, bool isSilent);
 
 private:
+	[[nodiscard]] bool IsOurselves(const CContact& contact) const;
 	Change Update(CContact& known, const CContact& contact, uint32_t now);
 	/// False when the address rule forbids it.
 	bool ChangeContactDest(CContact& known, const CContact& contact);

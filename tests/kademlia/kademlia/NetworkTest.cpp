@@ -45,6 +45,53 @@ void PublishTo(TestNetwork& network, uint8_t opcode, const CUInt128& target, con
 	network.Run(1s);
 }
 
+// What strangers answer who aren't nodes.
+
+using Contacts = std::vector<Kademlia::CContact::Identity>;
+
+void Send(TestNetwork& network, const CI2PAddress& from, const CI2PAddress& to, const CMemFile& datagram)
+{
+	const auto bytes = datagram.GetData();
+	network.Send(from, to, {bytes.begin(), bytes.end()});
+}
+
+void AnswerBootstrap(
+    TestNetwork& network, const CI2PAddress& from, const CI2PAddress& to, const Contacts& contacts)
+{
+	CMemFile out;
+	out.WriteUInt8(OP_KADEMLIAHEADER);
+	out.WriteUInt8(KADEMLIA2_BOOTSTRAP_RES);
+	out.WriteUInt128(CUInt128(1));
+	out.WriteUInt8(8);
+	out.WriteAddress(from);
+	out.WriteUInt16(static_cast<uint16_t>(contacts.size()));
+	for (const auto& contact : contacts) {
+		Kademlia::CContact(contact, 0).Write(out, Kademlia::CContact::Form::Kad2);
+	}
+	Send(network, from, to, out);
+}
+
+/// Names who is near to the target.
+void AnswerRequest(TestNetwork& network, const CI2PAddress& from, const CI2PAddress& to,
+    std::span<const uint8_t> request, const Contacts& contacts)
+{
+	CMemFile out;
+	out.WriteUInt8(OP_KADEMLIAHEADER);
+	out.WriteUInt8(KADEMLIA2_RES);
+	out.WriteBytes(request.subspan(3, 16));
+	out.WriteUInt8(static_cast<uint8_t>(contacts.size()));
+	for (const auto& contact : contacts) {
+		Kademlia::CContact(contact, 0).Write(out, Kademlia::CContact::Form::Kad2);
+	}
+	Send(network, from, to, out);
+}
+
+CUInt128 TargetOf(std::span<const uint8_t> request)
+{
+	CMemFile in(request.subspan(3));
+	return in.ReadUInt128();
+}
+
 std::size_t CountSent(const TestNode& node)
 {
 	std::size_t count = 0;
@@ -319,34 +366,16 @@ TEST(KadNetwork, ASearchEndsEvenIfSomebodyAlwaysKnowsOthersWhoAreCloser)
 	TestNetwork network;
 	TestNode& node = network.Add();
 	uint32_t invented = 1000;
-	const auto writeContact = [&invented](CMemFile& out, CUInt128 id) {
-		Kademlia::CContact({id.XOR(CUInt128(100'000 - ++invented)), DestOf(invented), {}}, 0)
-		    .Write(out, Kademlia::CContact::Form::Kad2);
+	const auto invent = [&invented](CUInt128 target) {
+		++invented;
+		return Kademlia::CContact::Identity{target.XOR(CUInt128(100'000 - invented)), DestOf(invented), {}};
 	};
 	network.onStranger = [&](const CI2PAddress& to, const CI2PAddress& from, std::vector<uint8_t>& bytes) {
-		CMemFile in(std::span<const uint8_t>(bytes).subspan(2));
-		CMemFile out;
-		out.WriteUInt8(OP_KADEMLIAHEADER);
 		if (bytes[1] == KADEMLIA2_BOOTSTRAP_REQ) {
-			out.WriteUInt8(KADEMLIA2_BOOTSTRAP_RES);
-			out.WriteUInt128(CUInt128(1));
-			out.WriteUInt8(8);
-			out.WriteAddress(to);
-			out.WriteUInt16(1);
-			writeContact(out, CUInt128(1));
+			AnswerBootstrap(network, to, from, {invent(CUInt128(1))});
 		} else if (bytes[1] == KADEMLIA2_REQ) {
-			(void)in.ReadUInt8();
-			const CUInt128 target = in.ReadUInt128();
-			out.WriteUInt8(KADEMLIA2_RES);
-			out.WriteUInt128(target);
-			out.WriteUInt8(2);
-			writeContact(out, target);
-			writeContact(out, target);
-		} else {
-			return;
+			AnswerRequest(network, to, from, bytes, {invent(TargetOf(bytes)), invent(TargetOf(bytes))});
 		}
-		const auto answer = out.GetData();
-		network.Send(to, from, {answer.begin(), answer.end()});
 	};
 	node.kad.Bootstrap(DestOf(999));
 	network.Run(5s);
@@ -383,6 +412,37 @@ TEST(KadNetwork, AnEntryThatMakesNoSenseHidesNoOthers)
 	              finder.foundSources, node.network.own.streamDest, &Kademlia::FoundSource::streamDest),
 	    0);
 	EXPECT_EQ(network.errors, std::vector<std::string>());
+}
+
+TEST(KadNetwork, NobodyIsHiddenByWhoNamesHimUnderAFalseId)
+{
+	TestNetwork network;
+	TestNode& other = network.Add();
+	const CI2PAddress dest = other.network.own.datagramDest;
+	other.Share("Sunrise.avi", HashOf(7));
+	other.Publish(HashOf(7));
+	network.Run(10s);
+
+	const CI2PAddress liar = DestOf(998);
+	const CI2PAddress honest = DestOf(997);
+	bool hasLied = false;
+	network.onStranger = [&](const CI2PAddress& to, const CI2PAddress& from, std::vector<uint8_t>& bytes) {
+		if (bytes[1] == KADEMLIA2_BOOTSTRAP_REQ) {
+			AnswerBootstrap(network, to, from, {{CUInt128(2), liar, {}}, {CUInt128(3), honest, {}}});
+		} else if (bytes[1] == KADEMLIA2_REQ && to == liar) {
+			hasLied = true;
+			AnswerRequest(network, to, from, bytes, {{TargetOf(bytes).XOR(CUInt128(1)), dest, {}}});
+		} else if (bytes[1] == KADEMLIA2_REQ && hasLied) {
+			AnswerRequest(network, to, from, bytes, {{*other.network.own.kadId, dest, {}}});
+		}
+	};
+	TestNode& node = network.Add();
+	node.Share("x", HashOf(7));
+	node.kad.Bootstrap(DestOf(999));
+	network.Run(5s);
+	node.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(HashOf(7).GetHash()), node);
+	network.Run(90s);
+	EXPECT_FALSE(node.foundSources.empty());
 }
 
 TEST(KadNetwork, NobodySpeaksForAnotherSource)

@@ -7,6 +7,7 @@
 #include <zlib.h>
 
 #include "daemon/files/HashedFile.h"
+#include "daemon/net/DatagramObfuscation.h"
 #include "daemon/net/ReceivedDatagram.h"
 #include "data/Keywords.h"
 #include "data/MemFile.h"
@@ -87,8 +88,7 @@ void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramK
 	const std::vector<uint8_t> content =
 	    isPacked ? Inflate(payload) : std::vector<uint8_t>(payload.begin(), payload.end());
 	bytes.insert(bytes.end(), content.begin(), content.end());
-	const bool isHidden = !key.target.IsEmpty() || key.receiverKey != 0;
-	m_all.m_onTheWay.push_back({network.own.datagramDest, to, std::move(bytes), isHidden, key.receiverKey});
+	m_all.m_onTheWay.push_back({network.own.datagramDest, to, std::move(bytes), key});
 }
 
 bool TestNode::OnFile(uint32_t /*search*/, Kademlia::FoundFile file)
@@ -192,7 +192,7 @@ void TestNetwork::Run(std::chrono::seconds duration)
 
 void TestNetwork::Send(const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes)
 {
-	m_onTheWay.push_back({from, to, std::move(bytes), false, 0});
+	m_onTheWay.push_back({from, to, std::move(bytes), {}});
 }
 
 bool TestNetwork::KnowsWay(uint32_t from, uint32_t to)
@@ -213,6 +213,11 @@ void TestNetwork::Deliver(Datagram& datagram)
 		return;
 	}
 	m_ways[{to, from}] = now; // it brings the way back along
+	const CMD4Hash& target = datagram.key.target;
+	if (!target.IsEmpty() && target != CryptValueOf(*receiver->second->network.own.kadId)) {
+		return; // he can't read it
+	}
+	const bool isHidden = !target.IsEmpty() || datagram.key.receiverKey != 0; // only those carry keys
 	if (datagram.bytes[1] == KADEMLIA2_PUBLISH_SOURCE_REQ && datagram.bytes.size() >= 18) {
 		CMemFile payload(std::span(datagram.bytes).subspan(2));
 		m_sourcesAt[payload.ReadUInt128()].insert(*receiver->second->network.own.kadId);
@@ -220,8 +225,8 @@ void TestNetwork::Deliver(Datagram& datagram)
 	try {
 		receiver->second->kad.ProcessPacket({.bytes = datagram.bytes,
 		    .sender = datagram.from,
-		    .hasOurKey = datagram.receiverKey == KeyOf(to, from),
-		    .senderKey = datagram.isHidden ? KeyOf(from, to) : 0});
+		    .hasOurKey = datagram.key.receiverKey == KeyOf(to, from),
+		    .senderKey = isHidden ? KeyOf(from, to) : 0});
 	} catch (const CVarkException& error) {
 		errors.push_back(error.what().utf8_string());
 	}

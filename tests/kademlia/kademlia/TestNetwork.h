@@ -99,8 +99,7 @@ private:
 		CI2PAddress from;
 		CI2PAddress to;
 		std::vector<uint8_t> bytes;
-		bool isHidden; ///< only those carry keys
-		uint32_t receiverKey;
+		DatagramKey key;
 	};
 	[[nodiscard]] bool KnowsWay(uint32_t from, uint32_t to);
 	void Deliver(Datagram& datagram);

@@ -73,6 +73,17 @@ TEST_F(KadRoutingTable, WhoHasProvedHisDestinationIsNotKeptOutByWhoHasnt)
 	EXPECT_EQ(table.GetContactByDest(7)->GetClientID(), IdOf(3));
 }
 
+TEST_F(KadRoutingTable, WhoIsOnlySaidToBeSomebodyElseCanBeAsked)
+{
+	Add(Contact(IdOf(1), 7, false));
+	Add(Contact(IdOf(2), 8, true));
+	EXPECT_TRUE(table.AcceptsContact(*Contact(IdOf(3), 7)));
+	EXPECT_FALSE(table.AcceptsContact(*Contact(IdOf(3), 8)));
+	EXPECT_FALSE(table.AcceptsContact(*Contact(IdOf(2), 9)));
+	const CContact ourselves({IdOf(4), ours.own.datagramDest, {}}, NOW);
+	EXPECT_FALSE(table.AcceptsContact(ourselves));
+}
+
 TEST_F(KadRoutingTable, ARefusedUpdateChangesNothing)
 {
 	const uint32_t ownDest = ours.own.datagramDest.hashCode();
