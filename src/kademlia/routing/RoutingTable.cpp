@@ -277,14 +277,15 @@ void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now, uint32_t la
 {
 	for (const ContactPtr& contact : std::vector(bin.GetEntries())) {
 		const bool isKept = GetNumContacts() <= CPreferences::KeepKadContacts;
-		if (contact->GetType() == DOES_NOT_ANSWER && !isKept && contact->GetExpireTime() > 0) {
-			if (contact->GetExpireTime() <= now && contact->GetLastCheck() <= lastHeard) {
-				RemoveContact(*contact);
-			} else if (contact->GetExpireTime() <= now) {
-				contact->Forgive(now);
-			}
-		} else if (contact->GetExpireTime() == 0) {
+		const bool hasAnybodyAnswered = contact->GetLastCheck() <= lastHeard;
+		if (contact->GetExpireTime() == 0) {
 			contact->SetExpireTime(now);
+		} else if (contact->GetType() != DOES_NOT_ANSWER || isKept || contact->GetExpireTime() > now) {
+			continue;
+		} else if (hasAnybodyAnswered || !contact->IsIPVerified()) {
+			RemoveContact(*contact);
+		} else {
+			contact->Forgive(now);
 		}
 	}
 }

@@ -136,10 +136,11 @@ TEST_F(KadRoutingTable, WhoDoesntAnswerIsDropped)
 	EXPECT_EQ(table.GetNumContacts(), 0);
 }
 
-TEST_F(KadRoutingTable, WhileNobodyAnswersNobodyIsDropped)
+TEST_F(KadRoutingTable, WhileNobodyAnswersOnlyThoseAreDroppedWhomWeNeverKnew)
 {
 	Add(Contact(IdOf(1), 7));
 	Add(Contact(IdOf(0xF0000000), 8));
+	Add(Contact(IdOf(2), 9, false));
 	std::size_t pings = 0;
 	for (uint32_t now = NOW; now < NOW + 3 * 3600; ++now) {
 		pings += table.Process(now, NOW - 1, false).toPing.size();
