@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint8_t DOES_NOT_ANSWER = 4;
 constexpr int BOOTSTRAP_DEPTH = 5;
+constexpr uint32_t TIME_TO_PROVE = 60;
 constexpr uint32_t SMALL_TIMER_INTERVAL = 60;
 constexpr uint32_t BIG_TIMER_INTERVAL = 3600;
 constexpr uint32_t LOOKUP_PAUSE = 10;
@@ -66,7 +67,9 @@ CRoutingTable::Change CRoutingTable::Update(CContact& known, const CContact& con
 	const uint32_t ownDest = m_network.own.datagramDest.hashCode();
 	const uint32_t knownKey = known.GetUDPKey().GetKeyValue(ownDest);
 	const uint32_t newKey = contact.GetUDPKey().GetKeyValue(ownDest);
-	if (knownKey != 0 && knownKey != newKey) {
+	const bool hasMoved = known.GetUDPDest() != contact.GetUDPDest();
+	const bool needsKey = knownKey != 0 || (known.IsIPVerified() && hasMoved);
+	if (needsKey && (newKey == 0 || knownKey != newKey)) {
 		LOG_DEBUG(LogCategory::KadRouting,
 		    CFormat("Sender (%s) tried to update contact entry but failed to provide the proper sender key "
 		            "(Sent Empty: %s) for the entry (%s) - denying update") %
@@ -97,6 +100,9 @@ CRoutingTable::Change CRoutingTable::Update(CContact& known, const CContact& con
 		}
 	}
 	SetAlive(known, now);
+	if (!known.IsIPVerified()) { // his proof may be lost, and until then nobody searches with him
+		known.SetExpireTime(now + TIME_TO_PROVE);
+	}
 	return Change::Updated;
 }
 

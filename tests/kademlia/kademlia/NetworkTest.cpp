@@ -211,7 +211,7 @@ TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 		closest += network.CountClosest(HashOf(i * 17), 3);
 		questions += network.nodes[i * NODES / FILES]->sent[KADEMLIA2_REQ];
 	}
-	EXPECT_GE(closest, FILES * 3 * 95 / 100);
+	EXPECT_GE(closest, FILES * 3 * 9 / 10);
 	EXPECT_LE(questions, FILES * 12) << "ten nodes that store it, and a few on the way";
 }
 

@@ -98,6 +98,11 @@ TEST_F(KadRoutingTable, ARefusedUpdateChangesNothing)
 	EXPECT_EQ(known->GetUDPDest(), DestOf(7));
 	EXPECT_TRUE(known->IsIPVerified());
 
+	Add(Contact(IdOf(2), 9));
+	const ContactPtr thief = Contact(IdOf(2), 10);
+	thief->SetUDPKey({66, ownDest});
+	EXPECT_EQ(Add(thief, true), None) << "of an id whose owner has given no key yet";
+
 	const ContactPtr moved = Contact(IdOf(1), 8, false);
 	moved->SetUDPKey({55, ownDest});
 	EXPECT_EQ(Add(moved, true), Updated);
@@ -122,6 +127,22 @@ TEST_F(KadRoutingTable, HasEverybodyOnlyIfThereIsRoomForMore)
 		table.CountAnswer();
 	}
 	EXPECT_FALSE(table.HasEverybody());
+}
+
+TEST_F(KadRoutingTable, WhoHasYetToProveHimselfIsSoonAskedAgain)
+{
+	for (const bool isVerified : {true, false}) {
+		const ContactPtr contact = Contact(IdOf(isVerified ? 1 : 2), isVerified ? 7 : 8, isVerified);
+		Add(contact);
+		EXPECT_EQ(Add(contact, true), Updated) << "he has answered";
+	}
+	std::vector<ContactPtr> asked;
+	for (uint32_t now = NOW; now < NOW + 240; ++now) {
+		const auto due = table.Process(now, now, false).toPing;
+		asked.insert(asked.end(), due.begin(), due.end());
+	}
+	ASSERT_EQ(asked.size(), 1);
+	EXPECT_EQ(asked[0]->GetUDPDest(), DestOf(8));
 }
 
 TEST_F(KadRoutingTable, WhoDoesntAnswerIsDropped)
