@@ -120,16 +120,6 @@ uint64_t CPartData::GetNeededSpace() const
 	return m_size - std::min(m_size, static_cast<uint64_t>(std::max<int64_t>(length, 0)));
 }
 
-bool CPartData::CheckFreeDiskSpace(uint64_t neededSpace) const
-{
-	const int64_t space = m_path.GetPath().GetFreeSpace();
-	if (space < 0) {
-		return true; // nobody could tell when there is enough again
-	}
-	const auto free = static_cast<uint64_t>(space);
-	return free >= PARTSIZE && (!CPreferences::CheckDiskspace || free >= neededSpace + GetSpaceToKeepFree());
-}
-
 void CPartData::StoreIn(PartMet& met) const
 {
 	met.size = m_size;

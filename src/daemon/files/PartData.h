@@ -51,8 +51,6 @@ public:
 	[[nodiscard]] uint32_t GetLastWriteTime() const { return m_fileDate; }
 	/// How much the file has yet to grow.
 	[[nodiscard]] uint64_t GetNeededSpace() const;
-	/// Whether so many more bytes may be written to its disk: some always stay free, as the user wants it.
-	[[nodiscard]] bool CheckFreeDiskSpace(uint64_t neededSpace) const;
 
 	/// What is not on the disk. Only a part without such a gap can be hashed, and shown to others when its
 	/// hash is right.

@@ -8,8 +8,10 @@
 #include <wx/intl.h>
 
 #include "app/UserEvents.h"
+#include "daemon/files/FreeSpaceTask.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/PartMetFiles.h"
+#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -26,7 +28,7 @@ namespace {
 
 constexpr unsigned TICKS_OF_FULL_PASS = 10;
 constexpr std::chrono::seconds SORT_INTERVAL{10};
-constexpr std::chrono::minutes DISK_SPACE_INTERVAL{1};
+constexpr std::chrono::minutes SPACE_INTERVAL{1};
 constexpr std::chrono::minutes LINK_SOURCE_INTERVAL{5};
 
 /// With less on the disk of the downloads, none of them runs.
@@ -92,7 +94,6 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 	                                          static_cast<unsigned>(m_files.size()))) %
 	                                          m_files.size());
 	SortByPriority();
-	CheckDiskSpace(m_transfers.Now());
 }
 
 void CDownloadQueue::LoadFolder(const CPath& folder)
@@ -185,11 +186,12 @@ void CDownloadQueue::Process(milliseconds now)
 		m_lastSort = now;
 		SortByPriority();
 	}
-	if (!m_lastDiskSpaceCheck || now - *m_lastDiskSpaceCheck >= DISK_SPACE_INTERVAL) {
-		CheckDiskSpace(now);
+	if (!m_lastSpaceCheck || now - *m_lastSpaceCheck >= SPACE_INTERVAL) {
+		m_lastSpaceCheck = now;
+		AskForSpace();
 		ForgetEmptyFolders();
-	} else if (isFullPass) {
-		UseFreedSpace();
+	} else if (isFullPass && std::ranges::any_of(m_files, &CPartFile::IsWaitingForSpace)) {
+		AskForSpace();
 	}
 	if (now - m_lastLinkSources >= LINK_SOURCE_INTERVAL) {
 		m_lastLinkSources = now;
@@ -207,46 +209,31 @@ void CDownloadQueue::SortByPriority()
 	std::ranges::stable_sort(m_files, {}, rank);
 }
 
-void CDownloadQueue::CheckDiskSpace(milliseconds now)
+/// Downloads stay where they have begun, maybe on another disk than new ones.
+void CDownloadQueue::AskForSpace()
 {
-	m_lastDiskSpaceCheck = now;
-	std::map<CPath, bool> folders; // downloads stay where they have begun, maybe on another disk
-	const auto isFull = [&](const CPath& folder) {
-		const auto [entry, isNew] = folders.try_emplace(folder);
-		if (isNew) {
-			const int64_t free = folder.GetFreeSpace();
-			entry->second = free >= 0 && free < GetLeastFreeSpace();
-		}
-		return entry->second;
-	};
-	bool isAnyFull = isFull(CPreferences::TempDir);
-	for (CPartFile* file : CopyFileList()) {
-		const PartFileStatus status = file->GetStatus();
-		if (status != PartFileStatus::Error && status != PartFileStatus::Completing && !file->IsPaused() &&
-		    isFull(file->GetFilePath())) {
-			file->WaitForSpace();
-			isAnyFull = true;
-		}
+	std::set<CPath> folders{CPreferences::TempDir};
+	for (const auto& file : m_files) {
+		folders.insert(file->GetFilePath());
 	}
-	if (isAnyFull) {
-		CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, _("Temporary partition"));
+	for (const CPath& folder : folders) {
+		(void)CThreadScheduler::AddTask(std::make_unique<CFreeSpaceTask>(
+		    folder, m_lateResults.Guard([this, folder](int64_t space) { OnFreeSpace(folder, space); })));
 	}
-	UseFreedSpace();
 }
 
-/// Downloads that the full disk has paused go on as soon as there is room for them.
-void CDownloadQueue::UseFreedSpace()
+void CDownloadQueue::OnFreeSpace(const CPath& folder, int64_t space)
 {
+	const int64_t room = space < 0 ? INT64_MAX : space - GetLeastFreeSpace();
 	for (CPartFile* file : CopyFileList()) {
-		if (file->GetStatus() != PartFileStatus::Insufficient) {
-			continue;
+		if (file->GetFilePath() == folder) {
+			file->OnFreeSpace(room);
 		}
-		const CPartData& data = file->GetData();
-		const uint64_t waiting = data.GetGaps().GetGapSize() - data.GetMissing().GetGapSize();
-		if (file->GetFilePath().GetFreeSpace() - GetLeastFreeSpace() >
-		    static_cast<int64_t>(data.GetNeededSpace() + waiting)) {
-			file->ResumeFile();
-		}
+	}
+	const milliseconds now = m_transfers.Now();
+	if (room < 0 && (!m_lastSpaceAlarm || now - *m_lastSpaceAlarm >= SPACE_INTERVAL)) {
+		m_lastSpaceAlarm = now;
+		CUserEvents::ProcessEvent(CUserEvents::OutOfDiskSpace, _("Temporary partition"));
 	}
 }
 

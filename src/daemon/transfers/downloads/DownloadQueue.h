@@ -149,8 +149,8 @@ private:
 	void Forget(const CPartFile& file);
 
 	void SortByPriority();
-	void CheckDiskSpace(std::chrono::milliseconds now);
-	void UseFreedSpace();
+	void AskForSpace();
+	void OnFreeSpace(const CPath& folder, int64_t space);
 
 	CTransfers& m_transfers;
 	CPartMetSaver m_saver;
@@ -168,7 +168,8 @@ private:
 	CDownloadBudget m_budget;
 	unsigned m_tick = 0;
 	std::optional<std::chrono::milliseconds> m_lastSort;
-	std::optional<std::chrono::milliseconds> m_lastDiskSpaceCheck;
+	std::optional<std::chrono::milliseconds> m_lastSpaceCheck;
+	std::optional<std::chrono::milliseconds> m_lastSpaceAlarm;
 	std::optional<std::chrono::milliseconds> m_lastKadSearch;
 	std::chrono::milliseconds m_lastLinkSources{0};
 };

@@ -94,9 +94,15 @@ void CPartFile::PauseFile()
 	Halt(std::max(m_wish, Wish::Pause));
 }
 
-void CPartFile::WaitForSpace()
+void CPartFile::OnFreeSpace(int64_t room)
 {
-	Halt(std::max(m_wish, Wish::WaitForSpace));
+	const uint64_t waiting = m_data.GetGaps().GetGapSize() - m_data.GetMissing().GetGapSize();
+	if (room < 0 && m_wish == Wish::Run && m_work < Work::HashAll && !m_nextTry) {
+		Halt(Wish::WaitForSpace);
+	} else if (IsWaitingForSpace() && room > static_cast<int64_t>(m_data.GetNeededSpace() + waiting)) {
+		m_wish = Wish::Run;
+		ResumeFile();
+	}
 }
 
 void CPartFile::StopFile()
@@ -110,7 +116,7 @@ bool CPartFile::ResumeFile()
 	if (IsMoving() || IsDeletePending()) {
 		return true;
 	}
-	if (m_wish == Wish::WaitForSpace && !m_data.CheckFreeDiskSpace(0)) {
+	if (IsWaitingForSpace()) {
 		return false;
 	}
 	m_wish = Wish::Run;
@@ -126,7 +132,7 @@ bool CPartFile::ResumeFile()
 
 void CPartFile::PurgeInactiveSources(milliseconds now)
 {
-	const bool isFull = m_wish == Wish::WaitForSpace; // it has to go on by itself
+	const bool isFull = IsWaitingForSpace(); // it has to go on by itself
 	const bool isInactive = m_nextTry || (IsPaused() && m_work < Work::HashAll);
 	if (isInactive && !IsStopped() && now - m_inactiveSince > PURGE_DELAY) {
 		m_inactiveSince = now;

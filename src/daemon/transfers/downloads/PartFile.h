@@ -50,6 +50,8 @@ public:
 	[[nodiscard]] bool IsPaused() const { return m_wish != Wish::Run; }
 	/// It has no sources, and wants none.
 	[[nodiscard]] bool IsStopped() const { return m_wish >= Wish::Stop; }
+	/// The disk is full.
+	[[nodiscard]] bool IsWaitingForSpace() const { return m_wish == Wish::WaitForSpace; }
 	/// It takes file data now.
 	[[nodiscard]] bool IsReadyForData() const;
 	/// Others can have some of it, also while it is paused.
@@ -57,11 +59,9 @@ public:
 
 	// --- What the user wants
 	void PauseFile();
-	/// The disk is full. The queue resumes the download when there is room again.
-	void WaitForSpace();
 	/// Also lets all sources go.
 	void StopFile();
-	/// False when the disk is still full.
+	/// False when it waits for space: it goes on by itself as soon as there is some.
 	bool ResumeFile();
 	/// Removes the download and its data; of a complete one only its place in the list. Waits for the task
 	/// that is at work on the file. The object may be gone afterwards.
@@ -89,6 +89,9 @@ public:
 	void Process(std::chrono::milliseconds now, bool isFullPass);
 	/// Every tick otherwise: it loses its sources after an hour.
 	void PurgeInactiveSources(std::chrono::milliseconds now);
+	/// Stops it while its disk is full.
+	/// @param room bytes that may still be written there; negative when too little is free already
+	void OnFreeSpace(int64_t room);
 	/// We are connected to a server or to Kad, or to none of them.
 	void SetActive(bool isConnected);
 

@@ -118,7 +118,7 @@ void CPartFile::OnWritten(const PartWritten& result)
 			AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
 			               GetFileName().GetPrintable(),
 			    LOG_CRITICAL);
-			WaitForSpace();
+			Halt(Wish::WaitForSpace);
 		}
 		break;
 	case PartWritten::Outcome::Failed:

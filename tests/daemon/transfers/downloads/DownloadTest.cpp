@@ -263,7 +263,6 @@ TEST_F(Downloader, AFullDiskOnlyCostsTime)
 {
 	const SharedContent content(1000);
 	CPartFile& file = Download(content);
-	Tick();
 	CPreferences::CheckDiskspace = true;
 	CPreferences::MinFreeDiskSpace = UINT32_MAX;
 	Receive(file, content, 0, 1000);
@@ -283,11 +282,10 @@ TEST_F(Downloader, TheDiskThatHasADownloadCountsForIt)
 	const CPath folder = std::exchange(CPreferences::TempDir, CPath("/nowhere")); // for new ones
 	CPreferences::CheckDiskspace = true;
 	CPreferences::MinFreeDiskSpace = UINT32_MAX;
-	Tick(std::chrono::minutes(1));
-	EXPECT_EQ(file.GetStatus(), PartFileStatus::Insufficient);
+	EXPECT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Insufficient; }));
+	EXPECT_FALSE(file.ResumeFile());
 	CPreferences::MinFreeDiskSpace = 1;
-	Tick(std::chrono::minutes(1));
-	EXPECT_EQ(file.GetStatus(), PartFileStatus::Empty);
+	EXPECT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Empty; }));
 	CPreferences::TempDir = folder;
 }
 
