@@ -1,5 +1,5 @@
 // Linked into a program, it makes time pass faster there: for all that wait, and for all who look at a clock
-// that never jumps. The wall clock stays right, apart from the one by which the toolkit sets its timers.
+// that never jumps. The wall clock stays right.
 
 #include <cerrno>
 #include <ctime>
@@ -8,7 +8,6 @@
 #include <poll.h>
 #include <pthread.h>
 #include <sys/epoll.h>
-#include <sys/time.h>
 
 #include "support/Program.h"
 
@@ -52,14 +51,6 @@ int clock_gettime(clockid_t clock, timespec* time) noexcept
 		*time = ToTime(ToNumber(*time) * SPEED);
 	}
 	return result;
-}
-
-int gettimeofday(timeval* time, void*) noexcept
-{
-	timespec now{};
-	clock_gettime(CLOCK_MONOTONIC, &now);
-	*time = {.tv_sec = now.tv_sec, .tv_usec = now.tv_nsec / 1000};
-	return 0;
 }
 
 int pthread_cond_clockwait(
