@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <memory>
 
@@ -60,6 +61,20 @@ protected:
 };
 
 } // namespace
+
+TEST_F(RemoteControl, IsAnsweredInTimeWhenTheClockIsPutBack)
+{
+	daemon.reset();
+	const char* const options = std::getenv("ASAN_OPTIONS");
+	const std::string oldOptions = options == nullptr ? "" : options;
+	setenv("ASAN_OPTIONS", (oldOptions + ":verify_asan_link_order=0").c_str(), 1);
+	setenv("LD_PRELOAD", PathOfProgram("libbackward_clock.so").c_str(), 1);
+	Start();
+	unsetenv("LD_PRELOAD");
+	setenv("ASAN_OPTIONS", oldOptions.c_str(), 1);
+	RemoteClient stranger(loop, port);
+	EXPECT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
+}
 
 TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenSockets)
 {
