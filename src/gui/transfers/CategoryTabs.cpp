@@ -108,7 +108,8 @@ void CCategoryTabs::OnTabRightDown(wxMouseEvent& event)
 	}
 	wxMenu menu;
 	FillMenu(menu);
-	m_notebook.PopupMenu(&menu);
+	const wxWindow& parent = *m_notebook.GetParent();
+	m_notebook.PopupMenu(&menu, m_notebook.ScreenToClient(parent.ClientToScreen(event.GetPosition())));
 }
 
 void CCategoryTabs::FillMenu(wxMenu& menu)

@@ -13,6 +13,7 @@ CVarkNotebook::CVarkNotebook(wxWindow* parent, wxWindowID id, const wxPoint& pos
     : wxNotebook(parent, id, position, size, style, name)
 {
 	Bind(wxEVT_RIGHT_DOWN, &CVarkNotebook::OnRightDown, this);
+	Bind(wxEVT_CONTEXT_MENU, &CVarkNotebook::OnContextMenu, this);
 	Bind(wxEVT_LEFT_UP, &CVarkNotebook::OnLeftUp, this);
 	Bind(wxEVT_MOTION, &CVarkNotebook::OnMotion, this);
 	BindCommand(*this, wxEVT_MENU, MP_CLOSE_TAB, [this] { DeletePage(static_cast<size_t>(GetSelection())); });
@@ -71,6 +72,25 @@ void CVarkNotebook::OnRightDown(wxMouseEvent& event)
 		return;
 	}
 	SetSelection(static_cast<size_t>(tab));
+	ShowTabMenu(event);
+}
+
+/// Asked for by a key, it opens below the tab; the mouse has its own event.
+void CVarkNotebook::OnContextMenu(wxContextMenuEvent& event)
+{
+	const wxWindow* page = GetCurrentPage();
+	if (event.GetPosition() != wxDefaultPosition || page == nullptr) {
+		event.Skip();
+		return;
+	}
+	wxMouseEvent click(wxEVT_RIGHT_DOWN);
+	click.SetEventObject(this);
+	click.SetPosition(page->GetPosition());
+	ShowTabMenu(click);
+}
+
+void CVarkNotebook::ShowTabMenu(const wxMouseEvent& event)
+{
 	if (m_popupHandler != nullptr) {
 		wxMouseEvent copy(event);
 		copy.SetPosition(m_popupHandler->ScreenToClient(ClientToScreen(event.GetPosition())));

@@ -39,6 +39,8 @@ protected:
 
 private:
 	void OnRightDown(wxMouseEvent& event);
+	void OnContextMenu(wxContextMenuEvent& event);
+	void ShowTabMenu(const wxMouseEvent& event);
 	void OnLeftUp(wxMouseEvent& event);
 	void OnMotion(wxMouseEvent& event);
 	void OnCloseOtherTabs(wxCommandEvent& event);
