@@ -1,6 +1,8 @@
 #include "gui/window/Geometry.h"
 
+#include <wx/display.h>
 #include <wx/regex.h>
+#include <wx/window.h>
 
 #include "gui/mirror/WindowSettings.h"
 
@@ -77,4 +79,9 @@ void SaveWindowPlace(const WindowPlace& place)
 		S::MainYSize = place.size.y;
 	}
 	S::Maximized = place.isMaximized;
+}
+
+wxSize GetMostContent(const wxWindow& window)
+{
+	return wxDisplay(&window).GetClientArea().GetSize() - (window.GetSize() - window.GetClientSize());
 }

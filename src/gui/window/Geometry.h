@@ -3,6 +3,7 @@
 #include <wx/gdicmn.h>
 
 class wxString;
+class wxWindow;
 
 /// Where a window stands while it is neither maximised nor minimised, and whether it is maximised.
 struct WindowPlace {
@@ -23,3 +24,6 @@ struct WindowPlace {
 /// The main window's last place, from and to the settings. At the first start it is maximised.
 [[nodiscard]] WindowPlace LoadWindowPlace();
 void SaveWindowPlace(const WindowPlace& place);
+
+/// How much of its content a window can show on its screen, beside the toolbar.
+[[nodiscard]] wxSize GetMostContent(const wxWindow& window);

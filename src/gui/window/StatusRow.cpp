@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include <wx/display.h>
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
@@ -14,6 +13,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/window/Geometry.h"
 #include "gui/window/StatusTexts.h"
 
 namespace {
@@ -111,12 +111,12 @@ void CStatusRow::SetText(wxWindowID id, const wxString& text)
 		return;
 	}
 	label.SetLabelText(text);
-	HideWhatDoesNotFit();
-	m_window->Layout();
 	if (m_window->GetClientSize().x == 0) {
 		return; // a minimised window has no size, and would come back too wide
 	}
-	const int needed = std::min(m_window->GetBestSize().x, wxDisplay(m_window).GetClientArea().width);
+	HideWhatDoesNotFit();
+	m_window->Layout();
+	const int needed = std::min(m_window->GetSizer()->CalcMin().x, GetMostContent(*m_window).x);
 	const wxSize least = m_window->GetMinClientSize();
 	if (least.x < needed) {
 		m_window->SetMinClientSize(wxSize(needed, least.y));
@@ -133,7 +133,7 @@ void CStatusRow::HideWhatDoesNotFit()
 	constexpr std::size_t USERS_START = 2; // a line, a picture and a text
 	constexpr std::size_t RATES_START = 5;
 	constexpr std::size_t RATES_END = 8;
-	const int room = wxDisplay(m_window).GetClientArea().width - m_window->FromDIP(EDGES);
+	const int room = GetMostContent(*m_window).x - m_window->FromDIP(EDGES);
 	wxSizer& row = *Get<wxWindow>(EVENT).GetContainingSizer();
 	const auto show = [&row](std::size_t start, std::size_t end, bool isShown) {
 		for (std::size_t i = start; i < end; ++i) {

@@ -365,8 +365,9 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 		screens.Union(wxDisplay(i).GetClientArea());
 	}
 	const WindowPlace wanted = FitInto(m_place, screens);
-	wxSize least(GetBestSize().x, LEAST_HEIGHT * GetCharHeight()); // pages can be lower than they like
-	least.DecTo(wxDisplay().GetClientArea().GetSize());
+	wxSize least(
+	    GetSizer()->CalcMin().x, LEAST_HEIGHT * GetCharHeight()); // pages can be lower than they like
+	least.DecTo(GetMostContent(*this));
 	SetMinClientSize(least);
 	const bool isOnScreen = wxDisplay::GetFromPoint(wanted.position) != wxNOT_FOUND;
 	const wxRect rect(isOnScreen ? wanted.position : wxDefaultPosition, wanted.size);
