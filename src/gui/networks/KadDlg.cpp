@@ -56,6 +56,7 @@ CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(
 	SetName("kadWnd");
 	MakeControls();
 	BindCommand(*this, wxEVT_BUTTON, IDW_KAD_BOOTSTRAP, [this] { OnBootstrapClicked(); });
+	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_KAD_DEST, [this] { OnBootstrapClicked(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_KAD_UPDATE, [this] { OnUpdateNodesClicked(); });
 	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_KAD_URL, [this] { OnUpdateNodesClicked(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_KAD_EXPORT, [this] { OnExportNodesClicked(); });
@@ -110,7 +111,7 @@ void CKadDlg::MakeControls()
 	                    Button(IDW_KAD_UPDATE, guiImages(30))
 	                        .Tip(_("Click on this button to update the nodes list from URL ..."))},
 	                {Text(_("From peer UDP destination:")),
-	                    Field(IDW_KAD_DEST)
+	                    Field(IDW_KAD_DEST, "", wxTE_PROCESS_ENTER)
 	                        .Tip(_("Paste here the UDP destination public key\nof some contact to bootstrap "
 	                               "from."))
 	                        .Grow(),

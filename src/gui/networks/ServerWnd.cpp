@@ -134,8 +134,10 @@ wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
 	                "list of known servers."))
 	            .Grow()}),
 	    Side({Text(_("Add server manually: Name")),
-	        Field(IDW_SERVER_NAME).Tip(_("Enter the name of the new server here")).Grow(),
-	        Text(_("I2P destination")), Field(IDW_SERVER_DEST).Grow(),
+	        Field(IDW_SERVER_NAME, "", wxTE_PROCESS_ENTER)
+	            .Tip(_("Enter the name of the new server here"))
+	            .Grow(),
+	        Text(_("I2P destination")), Field(IDW_SERVER_DEST, "", wxTE_PROCESS_ENTER).Grow(),
 	        Button(IDW_SERVER_ADD, _("Add"))
 	            .Tip(_("Add manually a server (fill fields to the left before) ..."))}),
 	    Own(makeList).Grow(),
