@@ -25,6 +25,7 @@ constexpr std::chrono::minutes DISTRUST{20};
 void CDownloadParts::Init(const std::vector<uint16_t>& doubtful)
 {
 	m_parts.assign(m_file.GetPartCount(), {});
+	m_troubles.clear();
 	m_hasNews = true;
 	for (unsigned part = 0; part < m_parts.size(); ++part) {
 		const bool isDoubtful = std::ranges::find(doubtful, part) != doubtful.end();
@@ -192,6 +193,14 @@ void CDownloadParts::OnRight(unsigned part)
 		                                         part);
 	}
 	m_parts[part] = {};
+	m_troubles.erase(part);
+}
+
+const CDownloadParts::Trouble& CDownloadParts::GetTrouble(unsigned part) const
+{
+	static const Trouble NONE;
+	const auto found = m_troubles.find(part);
+	return found == m_troubles.end() ? NONE : found->second;
 }
 
 CDownloadParts::Judgement CDownloadParts::OnWrong(
@@ -205,19 +214,19 @@ CDownloadParts::Judgement CDownloadParts::OnWrong(
 	m_lostBytes += RangeOf(part).GetLength();
 	const bool hasWrongTree = RejectTree(part);
 
-	Part& state = m_parts[part];
-	state = {.isCorrupt = true,
-	    .wrongTimes = state.wrongTimes + 1,
+	m_parts[part] = {.isCorrupt = true};
+	Trouble& trouble = m_troubles[part];
+	trouble = {.wrongTimes = trouble.wrongTimes + 1,
 	    .suspects = m_senders.OnWrongPart(RangeOf(part), blocks),
-	    .liars = std::move(state.liars),
+	    .liars = std::move(trouble.liars),
 	    .distrustedUntil = now + DISTRUST};
 	Judgement judgement{.verdict = PartVerdict::Corrupt, .suspects = {}, .liar = {}};
 	// A tree that is wrong about one block would have it fetched for ever.
-	judgement.needsTree = !hasWrongTree && state.wrongTimes % (MAX_RECOVERIES + 1) != 0;
-	if (state.suspects.size() == 1 && state.suspects.begin()->IsValid()) {
-		const CI2PAddress liar = *state.suspects.begin();
-		state.liars.merge(state.suspects);
-		state.suspects.clear();
+	judgement.needsTree = !hasWrongTree && trouble.wrongTimes % (MAX_RECOVERIES + 1) != 0;
+	if (trouble.suspects.size() == 1 && trouble.suspects.begin()->IsValid()) {
+		const CI2PAddress liar = *trouble.suspects.begin();
+		trouble.liars.merge(trouble.suspects);
+		trouble.suspects.clear();
 		if (++m_lies[liar] > 1) {
 			judgement.liar = liar;
 		}
@@ -243,21 +252,22 @@ bool CDownloadParts::RejectTree(unsigned part)
 bool CDownloadParts::IsDistrusted(
     unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const
 {
-	const Part& state = m_parts[part];
-	return now < state.distrustedUntil && (state.suspects.contains(sender) || state.liars.contains(sender));
+	const Trouble& trouble = GetTrouble(part);
+	return now < trouble.distrustedUntil &&
+	       (trouble.suspects.contains(sender) || trouble.liars.contains(sender));
 }
 
 void CDownloadParts::Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now)
 {
-	m_parts[part].liars.insert(sender);
-	m_parts[part].distrustedUntil = now + DISTRUST;
+	m_troubles[part].liars.insert(sender);
+	m_troubles[part].distrustedUntil = now + DISTRUST;
 }
 
 void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)
 {
 	constexpr unsigned TOO_OFTEN = 2;
 	const ByteRange range = RangeOf(part);
-	if (m_parts[part].isCorrupt && m_parts[part].wrongTimes >= TOO_OFTEN &&
+	if (m_parts[part].isCorrupt && GetTrouble(part).wrongTimes >= TOO_OFTEN &&
 	    m_senders.HasOtherSender(range, sender)) {
 		m_senders.Forget(range);
 		m_data.Discard(range);
@@ -268,16 +278,24 @@ void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)
 
 void CDownloadParts::Hold(unsigned part, std::chrono::milliseconds until)
 {
-	if (m_parts[part].heldUntil.count() == 0) {
-		m_parts[part].heldUntil = until;
+	std::chrono::milliseconds& heldUntil = m_troubles[part].heldUntil;
+	if (heldUntil.count() == 0) {
+		heldUntil = until;
 		m_lastHold = std::max(m_lastHold, until);
+	}
+}
+
+void CDownloadParts::Release(unsigned part)
+{
+	if (const auto found = m_troubles.find(part); found != m_troubles.end()) {
+		found->second.heldUntil = {};
 	}
 }
 
 bool CDownloadParts::HasHeld(std::chrono::milliseconds now) const
 {
 	return m_lastHold > now &&
-	       std::ranges::any_of(m_parts, [now](const Part& part) { return part.heldUntil > now; });
+	       std::ranges::any_of(m_troubles, [now](const auto& entry) { return entry.second.heldUntil > now; });
 }
 
 void CDownloadParts::OnTreeAvailable(unsigned part)

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <set>
 #include <vector>
@@ -89,10 +90,10 @@ public:
 	// --- Corrupt parts whose blocks the tree will tell apart. Most of them may prove good.
 	/// Until then nobody should be asked for it. The first time counts, until its hash is wrong again.
 	void Hold(unsigned part, std::chrono::milliseconds until);
-	void Release(unsigned part) { m_parts[part].heldUntil = {}; }
+	void Release(unsigned part);
 	[[nodiscard]] bool IsHeld(unsigned part, std::chrono::milliseconds now) const
 	{
-		return m_parts[part].heldUntil > now;
+		return GetTrouble(part).heldUntil > now;
 	}
 	[[nodiscard]] bool HasHeld(std::chrono::milliseconds now) const;
 	/// The tree knows its blocks now.
@@ -113,6 +114,10 @@ private:
 		bool mayBeRescued = false;  ///< corrupt, but perhaps the new bytes were the only wrong ones
 		bool isRecoverable = false; ///< corrupt, but the tree knows its blocks
 		bool isRecovered = false;   ///< whole, and the tree says that all blocks are right
+	};
+
+	/// What few parts ever have, while a download may have thousands.
+	struct Trouble {
 		unsigned wrongTimes = 0;
 		std::chrono::milliseconds heldUntil{0};
 		std::set<CI2PAddress> suspects; ///< one of them has spoiled it
@@ -120,6 +125,7 @@ private:
 		std::chrono::milliseconds distrustedUntil{0};
 	};
 
+	[[nodiscard]] const Trouble& GetTrouble(unsigned part) const;
 	void OnRight(unsigned part);
 	[[nodiscard]] Judgement OnWrong(
 	    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now);
@@ -130,6 +136,7 @@ private:
 	CKnownFile& m_file;
 	CPartData& m_data;
 	std::vector<Part> m_parts;
+	std::map<unsigned, Trouble> m_troubles;  ///< by part
 	bool m_hasNews = true;                   ///< else no part waits to be checked
 	std::chrono::milliseconds m_lastHold{0}; ///< no part is held for longer
 	CCorruptionBlackBox m_senders;
