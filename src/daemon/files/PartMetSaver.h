@@ -16,9 +16,9 @@
 
 struct PartMet;
 
-/// Writes the ".part.met" files of all downloads on a thread of its own, so that nobody waits for the disk.
+/// Writes the ".part.met" files of downloads on a thread of its own, so that nobody waits for the disk.
 /// What such a file says of the data is on the disk before it: neither a kill nor a power cut makes it a lie.
-/// One object for all downloads. Main thread only.
+/// One object for all downloads of a folder. Main thread only.
 class CPartMetSaver {
 public:
 	/// @param retryPause before a refused file is tried again

@@ -104,7 +104,7 @@ void CDownloadQueue::LoadFolder(const CPath& folder)
 	}
 	for (const auto& list : {ListEndedPartMets(folder), ListUnbornPartMets(folder)}) {
 		for (const CPath& rest : list) {
-			m_saver.RemoveFiles(rest);
+			GetSaver(folder).RemoveFiles(rest);
 		}
 	}
 	const std::vector<CPath> records = ListPartMets(folder);
@@ -136,7 +136,10 @@ void CDownloadQueue::SaveAll()
 		AddLogLine(CFormat(_("Saving PartFile %u of %u")) % ++number % files.size(), LOG_CONSOLE);
 		file->Finish();
 	}
-	const bool isSaved = m_saver.Finish();
+	bool isSaved = true;
+	for (auto& [folder, saver] : m_savers) {
+		isSaved &= saver.Finish();
+	}
 	ForgetEmptyFolders();
 	if (isSaved && !m_files.empty()) {
 		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);

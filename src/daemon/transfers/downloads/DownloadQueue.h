@@ -107,8 +107,8 @@ public:
 	void OnEnd(uint32_t search, uint32_t answers) override;
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
 
-	/// Writes the records of all downloads.
-	[[nodiscard]] CPartMetSaver& GetSaver() { return m_saver; }
+	/// Writes the records of the downloads in that folder.
+	[[nodiscard]] CPartMetSaver& GetSaver(const CPath& folder) { return m_savers[folder]; }
 
 	CAICHRequests aichRequests; ///< recovery data that sources owe us
 	CPartMetNumbers partMetNumbers;
@@ -153,7 +153,7 @@ private:
 	void OnFreeSpace(const CPath& folder, int64_t space);
 
 	CTransfers& m_transfers;
-	CPartMetSaver m_saver;
+	std::map<CPath, CPartMetSaver> m_savers; ///< by folder: a disk that hangs holds up no other
 	CDownloadFolders m_folders;
 	std::vector<std::unique_ptr<CPartFile>> m_files;
 	std::vector<CPartFile*> m_completedFiles; ///< the known files own them

@@ -165,7 +165,7 @@ void CPartFile::RemoveFiles()
 	const CMD4Hash hash = GetFileHash();
 	transfers.sharedfiles->RemoveFile(*this);  // peers may have asked for it meanwhile
 	transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
-	queue.GetSaver().RemoveFiles(m_metFile);
+	queue.GetSaver(m_metFile.GetPath()).RemoveFiles(m_metFile);
 	if (transfers.canceledfiles->Add(hash)) {
 		transfers.canceledfiles->Save();
 	}

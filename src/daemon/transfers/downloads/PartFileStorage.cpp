@@ -107,7 +107,7 @@ void CPartFile::StoreNow(milliseconds now)
 	met.activeSeconds = GetActiveDownloadTime();
 	met.lastSeenComplete = m_lastSeenComplete;
 	met.corruptedParts = m_parts.GetDoubtful();
-	m_transfers.downloadqueue->GetSaver().Save(m_metFile, met);
+	m_transfers.downloadqueue->GetSaver(m_metFile.GetPath()).Save(m_metFile, met);
 }
 
 void CPartFile::Finish()

@@ -82,7 +82,7 @@ TEST_F(Downloader, GoesOnAfterARestartWithWhatWasThere)
 
 	WriteWholeFile(temp.File("007.part.met.bak"), "of a download that has ended");
 	Restart();
-	EXPECT_TRUE(Queue().GetSaver().Finish());
+	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	EXPECT_FALSE(std::filesystem::exists(temp.File("007.part.met.bak")));
 	CPartFile& file = *Queue().GetFileByID(content.hash);
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::Ready);
@@ -219,7 +219,7 @@ TEST_F(Downloader, ADeletedOneDoesNotComeBackWhenTheProgramEndsWhileItIsHashed)
 TEST_F(Downloader, ANewOneThatFailsLeavesTheFilesOfOthersAlone)
 {
 	Download(SharedContent(1000));
-	EXPECT_TRUE(Queue().GetSaver().Finish());
+	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	rlimit limit{};
 	getrlimit(RLIMIT_NOFILE, &limit);
 	const rlim_t usual = std::exchange(limit.rlim_cur, 0); // not even a directory can be opened
@@ -227,7 +227,7 @@ TEST_F(Downloader, ANewOneThatFailsLeavesTheFilesOfOthersAlone)
 	EXPECT_FALSE(Queue().AddLink(SharedContent(2000).Link()));
 	limit.rlim_cur = usual;
 	setrlimit(RLIMIT_NOFILE, &limit);
-	EXPECT_TRUE(Queue().GetSaver().Finish());
+	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	EXPECT_TRUE(std::filesystem::exists(temp.File("001.part")));
 }
 
