@@ -38,7 +38,9 @@ CClientDetailDialog::CClientDetailDialog(wxWindow* parent, CMirror& mirror, uint
     : wxDialog(parent, IDW_CLIENT_DETAILS_DIALOG, _("Client Details")), m_mirror(mirror), m_client(client)
 {
 	MakeControls();
-	ReceiveNotification(nullptr, {.clients = {client}});
+	if (const CUpDownClient* shown = mirror.clientlist.Find(client)) {
+		ShowClient(*shown);
+	}
 	mirror.AddObserver(this);
 }
 
@@ -94,13 +96,18 @@ void CClientDetailDialog::ReceiveNotification(
 		return;
 	}
 	if (const CUpDownClient* client = m_mirror.clientlist.Find(m_client)) {
-		ShowIdentity(*client);
-		ShowTransfers(*client);
-		if (!GetLayoutAdaptationDone()) { // on a small screen it scrolls
-			GetSizer()->SetSizeHints(this);
-		}
+		ShowClient(*client);
 	} else if (IsModal()) {
 		EndModal(0);
+	}
+}
+
+void CClientDetailDialog::ShowClient(const CUpDownClient& client)
+{
+	ShowIdentity(client);
+	ShowTransfers(client);
+	if (!GetLayoutAdaptationDone()) { // on a small screen it scrolls
+		GetSizer()->SetSizeHints(this);
 	}
 }
 

@@ -42,6 +42,7 @@ public:
 private:
 	void MakeControls();
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
+	void ShowClient(const CUpDownClient& client);
 	void ShowIdentity(const CUpDownClient& client);
 	void ShowTransfers(const CUpDownClient& client);
 

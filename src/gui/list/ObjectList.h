@@ -29,7 +29,7 @@ public:
 	template <typename Ids>
 	void SetItems(const Ids& items)
 	{
-		SetRows(GetIds(Sorted(GetEntries(items))));
+		SetRows(GetIds(Sorted(TakeEntries(items))));
 	}
 
 	/// These are new, have changed, or are gone. One pass, one repaint.
@@ -47,9 +47,9 @@ public:
 				staying.push_back(row);
 			}
 		}
-		std::vector<Entry> entries = GetEntries(moving);
+		std::vector<Entry> entries = TakeEntries(moving);
 		if (MayMoveRows() && entries.size() > staying.size() / 8) { // then it is quicker to sort all
-			std::ranges::move(GetEntries(staying), std::back_inserter(entries));
+			std::ranges::move(TakeEntries(staying), std::back_inserter(entries));
 			SetRows(GetIds(Sorted(std::move(entries))));
 		} else {
 			SetRows(Merged(staying, Sorted(std::move(entries))));
@@ -156,8 +156,9 @@ private:
 		return entry;
 	}
 
+	/// Of those that are shown. Remembers whether some stand below others.
 	template <typename Ids>
-	std::vector<Entry> GetEntries(const Ids& rows)
+	std::vector<Entry> TakeEntries(const Ids& rows)
 	{
 		std::vector<Entry> entries;
 		entries.reserve(std::size(rows));

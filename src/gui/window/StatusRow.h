@@ -16,7 +16,7 @@ public:
 
 	/// For the layout of the window. Nothing else works before the window was filled.
 	[[nodiscard]] static layout::CPiece GetPiece();
-	/// Finds the controls.
+	/// The window that has it now.
 	void SetWindow(wxWindow& window);
 
 	/// What has changed since the last call.
