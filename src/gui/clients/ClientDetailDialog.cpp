@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include <wx/stattext.h>
 #include <wx/textctrl.h>
 
 #include "data/SizeText.h"

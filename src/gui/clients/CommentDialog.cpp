@@ -5,7 +5,7 @@
 #include <wx/choice.h>
 #include <wx/textctrl.h>
 
-#include "data/DataToText.h"
+#include "data/CodeTexts.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "data/DataToText.h"
+#include "data/CodeTexts.h"
 #include "gui/layout/Layout.h"
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/Mirror.h"

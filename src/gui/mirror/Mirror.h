@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
-#include <vector>
 
 #include "app/Observable.h"
 #include "gui/mirror/Core.h"

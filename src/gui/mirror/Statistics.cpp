@@ -1,7 +1,5 @@
 #include "gui/mirror/Statistics.h"
 
-#include <algorithm>
-
 #include <wx/intl.h>
 
 #include "gui/mirror/Mirror.h"

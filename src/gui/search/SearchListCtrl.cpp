@@ -13,7 +13,6 @@
 #include "gui/search/SearchIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
-#include "libs/common/StringFunctions.h"
 
 namespace {
 

@@ -1,7 +1,5 @@
 // The pages "General", "Interface", "Core Tweaks", "Events" and "Debugging".
 
-#include <algorithm>
-
 #include <wx/checkbox.h>
 #include <wx/checklst.h>
 #include <wx/listbox.h>

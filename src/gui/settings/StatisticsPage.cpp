@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include <wx/button.h>
 #include <wx/choice.h>
 #include <wx/colordlg.h>
 

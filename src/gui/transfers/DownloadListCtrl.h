@@ -2,7 +2,6 @@
 
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/PartFile.h"
-#include "libs/ec/cpp/ECCodes.h"
 
 class CMirror;
 

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include <wx/button.h>
 #include <wx/datetime.h>
-#include <wx/stattext.h>
 #include <wx/textctrl.h>
 
 #include "data/SizeText.h"

@@ -16,7 +16,6 @@
 #include "gui/list/VarkListCtrl.h"
 #include "gui/messages/ChatWnd.h"
 #include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowSettings.h"
 #include "gui/networks/ServerWnd.h"
 #include "gui/search/SearchDlg.h"
 #include "gui/settings/PrefsUnifiedDlg.h"
