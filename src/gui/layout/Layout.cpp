@@ -209,19 +209,6 @@ wxWindow* MakePane(wxWindow* parent, const CPiece& content)
 	return pane;
 }
 
-/// The toolkit would take its present width for the least one: a window that was wide could never be narrow.
-class CFrame : public wxStaticBox {
-	using wxStaticBox::wxStaticBox;
-
-	wxSize DoGetBestSize() const override
-	{
-		int top = 0;
-		int other = 0;
-		GetBordersForSizer(&top, &other);
-		return GetTextExtent(GetLabelText()) + wxSize(2 * other, top + other);
-	}
-};
-
 /// @return whether there is one
 bool FocusFirstEmptyField(const wxWindow& window)
 {
@@ -323,8 +310,8 @@ std::function<CPiece(std::initializer_list<CLine>)> Group(const wxString& title)
 		}
 		const std::vector<CLine> copy(lines);
 		const auto make = [title, copy](const Place& place) {
-			auto* box = new CFrame(place.parent, wxID_ANY, title);
-			auto* sizer = new wxStaticBoxSizer(box, wxVERTICAL);
+			auto* sizer = new wxStaticBoxSizer(wxVERTICAL, place.parent, title);
+			wxStaticBox* box = sizer->GetStaticBox();
 			sizer->Add(CArrangement(copy, {box, {}}).Arrange(NO_EDGE),
 			    wxSizerFlags(1).Expand().Border(wxALL, box->FromDIP(SMALL_GAP)));
 			return new wxSizerItem(sizer);

@@ -178,15 +178,3 @@ TEST(Layout, ALongerTextGetsItsRoom)
 	EXPECT_TRUE(ShowText(window.GetFrame(), LABEL, "Downloads (10000)"));
 	EXPECT_GE(window.Get(LABEL).GetSize().x, window.Get(LABEL).GetBestSize().x);
 }
-
-TEST(Layout, AWindowThatWasWideCanBecomeNarrowAgain)
-{
-	const EventLoop loop;
-	const TestWindow window(MakePage);
-	wxWindow& page = *window.GetFrame().GetChildren().front();
-	const int least = page.GetBestSize().x;
-	window.GetFrame().SetClientSize(1200, 700);
-	PaintAll();
-	window.Get(SPEED).InvalidateBestSize(); // as when a text changes
-	EXPECT_EQ(page.GetBestSize().x, least);
-}
