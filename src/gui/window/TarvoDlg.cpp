@@ -368,11 +368,22 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 	    GetSizer()->CalcMin().x, LEAST_HEIGHT * GetCharHeight()); // pages can be lower than they like
 	least.DecTo(GetMostContent(*this));
 	SetMinClientSize(least);
-	const bool isOnScreen = wxDisplay::GetFromPoint(wanted.position) != wxNOT_FOUND;
-	const wxRect rect(isOnScreen ? wanted.position : wxDefaultPosition, wanted.size);
-	SetSize(rect);
+	SetSize(wxRect(wanted.position, wanted.size), wxSIZE_USE_EXISTING);
+	if (wxDisplay::GetFromPoint(wanted.position) == wxNOT_FOUND) {
+		CentreOnScreen();
+	}
+	const wxRect rect = GetRect();
 	if (wanted.isMaximized) {
 		Maximize();
+		// The desktop doesn't know yet how large it is otherwise.
+		Bind(wxEVT_SIZE, [this, rect, wasMaximized = false, isDone = false](wxSizeEvent& event) mutable {
+			event.Skip();
+			if (wasMaximized && !IsMaximized() && !isDone) {
+				isDone = true;
+				CallAfter([this, rect] { SetSize(rect); });
+			}
+			wasMaximized = IsMaximized();
+		});
 	} else {
 		// Some desktops choose another place when the window is first shown.
 		Bind(wxEVT_ACTIVATE, [this, rect, isDone = false](wxActivateEvent& event) mutable {
