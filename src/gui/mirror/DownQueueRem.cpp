@@ -4,23 +4,21 @@
 
 namespace {
 
-/// The file, and below it the value that it gets.
-CECPacket ChangeFile(ECOpCode opcode, const CPartFile& file, ECTagName name, unsigned value)
+/// What it is about, and below that its new value.
+CECPacket MakeCommand(ECOpCode opcode, CECTag subject, ECTagName name, unsigned value)
 {
-	CECTag tag(EC_TAG_PARTFILE, file.hash);
-	tag.AddTag(CECTag(name, value));
-	CECPacket packet(opcode);
-	packet.AddTag(std::move(tag));
-	return packet;
+	subject.AddTag(CECTag(name, value));
+	return {opcode, {std::move(subject)}};
+}
+
+CECPacket ChangeFile(ECOpCode opcode, const MirroredFile& file, ECTagName name, unsigned value)
+{
+	return MakeCommand(opcode, CECTag(EC_TAG_PARTFILE, file.hash), name, value);
 }
 
 CECPacket MakeLink(const wxString& link, unsigned category)
 {
-	CECTag tag(EC_TAG_STRING, link);
-	tag.AddTag(CECTag(EC_TAG_PARTFILE_CAT, category));
-	CECPacket packet(EC_OP_ADD_LINK);
-	packet.AddTag(std::move(tag));
-	return packet;
+	return MakeCommand(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, link), EC_TAG_PARTFILE_CAT, category);
 }
 
 } // namespace
@@ -47,18 +45,12 @@ void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, 
 		AddLink(CreateED2kLink(result.GetLinked()), category);
 		return;
 	}
-	CECTag tag(EC_TAG_PARTFILE, result.hash);
-	tag.AddTag(CECTag(EC_TAG_PARTFILE_CAT, category));
-	CECPacket packet(EC_OP_DOWNLOAD_SEARCH_RESULT);
-	packet.AddTag(std::move(tag));
-	m_mirror.Do(packet);
+	m_mirror.Do(ChangeFile(EC_OP_DOWNLOAD_SEARCH_RESULT, result, EC_TAG_PARTFILE_CAT, category));
 }
 
 void CDownQueueRem::SendFileCommand(const CPartFile& file, ECOpCode command)
 {
-	CECPacket packet(command);
-	packet.AddTag(CECTag(EC_TAG_PARTFILE, file.hash));
-	m_mirror.Do(packet);
+	m_mirror.Do({command, {CECTag(EC_TAG_PARTFILE, file.hash)}});
 }
 
 void CDownQueueRem::SetFilePrio(const CPartFile& file, FilePriority priority)
@@ -87,8 +79,6 @@ void CDownQueueRem::ClearCompletedDownloads(const std::vector<uint64_t>& files)
 
 void CDownQueueRem::SwapToAnotherFile(const CUpDownClient& source, const CPartFile& file)
 {
-	CECPacket packet(EC_OP_SWAP_CLIENT_TO_FILE);
-	packet.AddTag(CECTag(EC_TAG_CLIENT, source.id));
-	packet.AddTag(CECTag(EC_TAG_PARTFILE, file.hash));
-	m_mirror.Do(packet);
+	m_mirror.Do(
+	    {EC_OP_SWAP_CLIENT_TO_FILE, {CECTag(EC_TAG_CLIENT, source.id), CECTag(EC_TAG_PARTFILE, file.hash)}});
 }

@@ -19,9 +19,7 @@ void TakeFriend(const CECTag& tag, CFriend& entry)
 /// The command stands in front, and says by its children whom it is about.
 void SendCommand(CMirror& mirror, CECTag command)
 {
-	CECPacket packet(EC_OP_FRIEND);
-	packet.AddTag(std::move(command));
-	mirror.Do(packet);
+	mirror.Do({EC_OP_FRIEND, {std::move(command)}});
 }
 
 } // namespace

@@ -4,9 +4,7 @@
 
 void CIPFilterRem::Update(const wxString& url)
 {
-	CECPacket packet(EC_OP_IPFILTER_UPDATE);
-	packet.AddTag(CECTag(EC_TAG_STRING, url));
-	m_mirror.Do(packet);
+	m_mirror.Do({EC_OP_IPFILTER_UPDATE, {CECTag(EC_TAG_STRING, url)}});
 }
 
 void CIPFilterRem::Reload()

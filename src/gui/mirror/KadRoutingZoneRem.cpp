@@ -19,9 +19,7 @@ void CKadRoutingZoneRem::StopKad()
 
 void CKadRoutingZoneRem::BootstrapKad(const CI2PAddress& dest)
 {
-	CECPacket packet(EC_OP_KAD_BOOTSTRAP_FROM_DEST);
-	packet.AddTag(CECTag(EC_TAG_BOOTSTRAP_DEST, dest));
-	m_mirror.Do(packet);
+	m_mirror.Do({EC_OP_KAD_BOOTSTRAP_FROM_DEST, {CECTag(EC_TAG_BOOTSTRAP_DEST, dest)}});
 }
 
 void CKadRoutingZoneRem::UpdateNodesFromURL(const wxString& url)

@@ -56,9 +56,7 @@ void CMirror::FetchFromURL(ECOpCode command, ECTagName name, const wxString& url
 		AddLogLine(_("There is no address to fetch this from."), LOG_CRITICAL);
 		return;
 	}
-	CECPacket packet(command);
-	packet.AddTag(CECTag(name, url));
-	Do(packet);
+	Do({command, {CECTag(name, url)}});
 }
 
 void CMirror::ResetLog()

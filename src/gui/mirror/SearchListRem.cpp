@@ -28,9 +28,7 @@ CECPacket MakeSearch(SearchPlace kind, const CSearchParams& params)
 	addNumber(EC_TAG_SEARCH_AVAILABILITY, params.minAvailability);
 	addNumber(EC_TAG_SEARCH_MIN_SIZE, params.minSize);
 	addNumber(EC_TAG_SEARCH_MAX_SIZE, params.maxSize);
-	CECPacket packet(EC_OP_SEARCH_START);
-	packet.AddTag(std::move(search));
-	return packet;
+	return {EC_OP_SEARCH_START, {std::move(search)}};
 }
 
 CSearchListRem::Progress ReadProgress(SearchPlace kind, uint64_t value)

@@ -26,9 +26,7 @@ void CServerConnectRem::ConnectToServer(const CServer& server)
 		AddLogLine(_("This server has no destination by which it could be named."), LOG_CRITICAL);
 		return;
 	}
-	CECPacket packet(EC_OP_SERVER_CONNECT);
-	packet.AddTag(CECTag(EC_TAG_SERVER, server.dest));
-	m_mirror.Do(packet);
+	m_mirror.Do({EC_OP_SERVER_CONNECT, {CECTag(EC_TAG_SERVER, server.dest)}});
 }
 
 void CServerConnectRem::DisconnectED2K()

@@ -36,10 +36,9 @@ void TakeServer(const CECTag& tag, CServer& server)
 
 void CServerListRem::AddServer(const wxString& address, const wxString& name, OnRefused onRefused)
 {
-	CECPacket packet(EC_OP_SERVER_ADD);
-	packet.AddTag(CECTag(EC_TAG_SERVER_ADDRESS, address));
-	packet.AddTag(CECTag(EC_TAG_SERVER_NAME, name));
-	m_mirror.Do(packet, std::move(onRefused));
+	m_mirror.Do(
+	    {EC_OP_SERVER_ADD, {CECTag(EC_TAG_SERVER_ADDRESS, address), CECTag(EC_TAG_SERVER_NAME, name)}},
+	    std::move(onRefused));
 }
 
 void CServerListRem::RemoveServer(const CServer& server)
@@ -48,25 +47,19 @@ void CServerListRem::RemoveServer(const CServer& server)
 		AddLogLine(_("This server has no destination by which it could be named."), LOG_CRITICAL);
 		return;
 	}
-	CECPacket packet(EC_OP_SERVER_REMOVE);
-	packet.AddTag(CECTag(EC_TAG_SERVER, server.dest));
-	m_mirror.Do(packet);
+	m_mirror.Do({EC_OP_SERVER_REMOVE, {CECTag(EC_TAG_SERVER, server.dest)}});
 }
 
 void CServerListRem::SetServerPrio(const CServer& server, CServer::Priority priority)
 {
-	CECPacket packet(EC_OP_SERVER_SET_STATIC_PRIO);
-	packet.AddTag(CECTag(EC_TAG_SERVER, server.id));
-	packet.AddTag(CECTag(EC_TAG_SERVER_PRIO, uint32_t{priority}));
-	m_mirror.Do(packet);
+	m_mirror.Do({EC_OP_SERVER_SET_STATIC_PRIO,
+	    {CECTag(EC_TAG_SERVER, server.id), CECTag(EC_TAG_SERVER_PRIO, uint32_t{priority})}});
 }
 
 void CServerListRem::SetStaticServer(const CServer& server, bool isStatic)
 {
-	CECPacket packet(EC_OP_SERVER_SET_STATIC_PRIO);
-	packet.AddTag(CECTag(EC_TAG_SERVER, server.id));
-	packet.AddTag(CECTag(EC_TAG_SERVER_STATIC, isStatic ? 1U : 0U));
-	m_mirror.Do(packet);
+	m_mirror.Do({EC_OP_SERVER_SET_STATIC_PRIO,
+	    {CECTag(EC_TAG_SERVER, server.id), CECTag(EC_TAG_SERVER_STATIC, isStatic ? 1U : 0U)}});
 }
 
 void CServerListRem::UpdateServerMetFromURL(const wxString& url)

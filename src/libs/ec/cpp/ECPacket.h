@@ -7,7 +7,7 @@ class CECPacket : public CECTag {
 public:
 	/// A level other than the full one is written down as the first child.
 	explicit CECPacket(uint8_t opcode, ECDetailLevel detail = EC_DETAIL_FULL);
-	/// As a peer sent it.
+	/// With these tags below it, be it ours or as a peer sent it.
 	CECPacket(uint8_t opcode, std::vector<CECTag> children);
 
 	[[nodiscard]] uint8_t GetOpCode() const { return m_opCode; }
