@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 
 TEST(KadSources, ADownloadWithoutSourcesIsSearchedForAgainSoon)
 {
+	CPreferences::IpFilterClients = false; // there is no list here
 	TestNetwork kad;
 	kad.Build(20);
 	Settings settings;
