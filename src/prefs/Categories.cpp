@@ -45,7 +45,7 @@ void WriteCategory(wxConfigBase& config, const wxString& group, const CCategory&
 
 bool IsThereOrMade(const CPath& directory)
 {
-	return directory.IsOk() && (directory.DirExists() || directory.MakeDir());
+	return directory.IsAbsolute() && (directory.DirExists() || directory.MakeDir());
 }
 
 } // namespace

@@ -96,7 +96,9 @@ TEST(Categories, ADirectoryThatCannotBeMadeChangesOnlyTheRest)
 {
 	Settings settings;
 	EXPECT_TRUE(settings.Prefs().CreateCategory(Named("a", settings.File("a"))));
-	EXPECT_FALSE(settings.Prefs().UpdateCategory(1, Named("b", "/dev/null/b")));
+	for (const char* impossible : {"/dev/null/b", "here or elsewhere"}) {
+		EXPECT_FALSE(settings.Prefs().UpdateCategory(1, Named("b", impossible)));
+	}
 	EXPECT_EQ(Titles(settings.Prefs()), "b ");
 	EXPECT_EQ(settings.Prefs().GetCatPath(1).GetRaw(), settings.File("a"));
 }

@@ -56,7 +56,8 @@ CECPacket OtherDirectoryReply(const CPreferences& preferences, uint64_t index, c
 
 bool IsUsableFolder(const CPath& folder)
 {
-	return folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir();
+	return folder.IsAbsolute() &&
+	       (folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir());
 }
 
 /// New downloads still go to the old folder.

@@ -21,6 +21,8 @@ public:
 	[[nodiscard]] static wxString ToUniv(const CPath& path);
 
 	[[nodiscard]] bool IsOk() const { return !m_filesystem.empty(); }
+	/// Any other one names another place when the program is started elsewhere.
+	[[nodiscard]] bool IsAbsolute() const { return m_filesystem.StartsWith("/"); }
 	/// For people, never for opening the file.
 	[[nodiscard]] wxString GetPrintable() const;
 	[[nodiscard]] const wxString& GetRaw() const { return m_filesystem; }

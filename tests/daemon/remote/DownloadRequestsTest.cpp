@@ -236,6 +236,7 @@ TEST_F(DownloadRequests, ANewFolderForThemHidesNoneOfTheOldOnes)
 	};
 	Download(1);
 	setFolder("/proc/none"); // can't be made
+	setFolder("none");       // would lie elsewhere after a start from another folder
 	EXPECT_EQ(CPreferences::TempDir.GetNative(), temp.Path());
 	const std::string other = temp.File("other");
 	setFolder(other);
