@@ -20,6 +20,8 @@ namespace {
 
 enum { EVENT = wxID_HIGHEST + 1, USERS, TRANSFERS, RATES, NETWORK_PICTURE, NETWORKS };
 
+constexpr int EDGES = 20; ///< on both sides of the row
+
 /// A text that is cut when the window is narrow.
 wxWindow* MakeEventLabel(wxWindow* parent)
 {
@@ -58,6 +60,11 @@ layout::CPiece CStatusRow::GetPiece()
 	               "green arrows signify that you have high ID (The optimal connection type).")),
 	    Text(_("Not Connected ..."), NETWORKS).Named("connLabel").Tip(_("Currently connected server.")),
 	});
+}
+
+wxSizer& CStatusRow::GetRow() const
+{
+	return *Get<wxWindow>(EVENT).GetContainingSizer();
 }
 
 void CStatusRow::SetWindow(wxWindow& window)
@@ -116,7 +123,8 @@ void CStatusRow::SetText(wxWindowID id, const wxString& text)
 	}
 	HideWhatDoesNotFit();
 	m_window->Layout();
-	const int needed = std::min(m_window->GetSizer()->CalcMin().x, GetMostContent(*m_window).x);
+	// Its pages don't count: the toolkit takes the width that their frames have for the least one.
+	const int needed = std::min(GetRow().CalcMin().x + m_window->FromDIP(EDGES), GetMostContent(*m_window).x);
 	const wxSize least = m_window->GetMinClientSize();
 	if (least.x < needed) {
 		m_window->SetMinClientSize(wxSize(needed, least.y));
@@ -129,12 +137,11 @@ void CStatusRow::SetText(wxWindowID id, const wxString& text)
 /// On a small screen the last event and the networks matter most.
 void CStatusRow::HideWhatDoesNotFit()
 {
-	constexpr int EDGES = 20;
 	constexpr std::size_t USERS_START = 2; // a line, a picture and a text
 	constexpr std::size_t RATES_START = 5;
 	constexpr std::size_t RATES_END = 8;
 	const int room = GetMostContent(*m_window).x - m_window->FromDIP(EDGES);
-	wxSizer& row = *Get<wxWindow>(EVENT).GetContainingSizer();
+	wxSizer& row = GetRow();
 	const auto show = [&row](std::size_t start, std::size_t end, bool isShown) {
 		for (std::size_t i = start; i < end; ++i) {
 			row.Show(i, isShown);

@@ -31,6 +31,7 @@ private:
 	{
 		return *static_cast<Control*>(m_window->FindWindow(id));
 	}
+	[[nodiscard]] wxSizer& GetRow() const;
 	void ShowWholeEvent() const;
 	void SetText(wxWindowID id, const wxString& text);
 	void HideWhatDoesNotFit();

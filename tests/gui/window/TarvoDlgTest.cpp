@@ -99,6 +99,17 @@ TEST_F(TarvoDlg, AMinimisedWindowComesBackAsWideAsItWas)
 	EXPECT_EQ(window->GetMinSize().x, width);
 }
 
+TEST_F(TarvoDlg, AWindowThatWasWideCanBecomeNarrowAgain)
+{
+	constexpr int WIDE = 1250;
+	window->SetSize(WIDE, 700);
+	Command(IDT_STATISTICS);
+	window->FindWindow("statTree")->InvalidateBestSize(); // as when a text beside it changes
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, 123'456U)}});
+	EXPECT_LT(window->GetMinSize().x, WIDE - 200);
+}
+
 TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 {
 	static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->SetValue(" a \n\n b");
