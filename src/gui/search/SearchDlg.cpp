@@ -125,6 +125,14 @@ void CSearchDlg::BindCommands()
 		}
 	});
 	Bind(wxEVT_SPINCTRL, [this](wxSpinEvent&) { UpdateButtons(); });
+	FindWindow(IDW_SEARCH_NAME)->Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
+		CSearchListCtrl* list = event.GetKeyCode() == WXK_DOWN ? GetShownList() : nullptr;
+		if (list != nullptr) {
+			list->SetFocus(); // else it would take many tabs from the name to what was found
+		} else {
+			event.Skip();
+		}
+	});
 	m_results->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent&) { UpdateButtons(); });
 	m_results->Bind(EVT_NOTEBOOK_TAB_CLOSING,
 	    [this](wxBookCtrlEvent& event) { OnSearchClosing(static_cast<std::size_t>(event.GetSelection())); });

@@ -69,6 +69,16 @@ TEST_F(SearchDlg, ASearchHasATabWithItsResults)
 	EXPECT_TRUE(Title().EndsWith("some music (2)")) << Title();
 }
 
+TEST_F(SearchDlg, TheDownKeyLeadsFromTheNameToTheResults)
+{
+	Start("x");
+	wxKeyEvent down(wxEVT_KEY_DOWN);
+	down.m_keyCode = WXK_DOWN;
+	window.Get(IDW_SEARCH_NAME).ProcessWindowEvent(down);
+	PaintAll();
+	EXPECT_EQ(wxWindow::FindFocus()->GetParent(), &List());
+}
+
 TEST_F(SearchDlg, NamesOfOneFileStayBelowItInEveryOrder)
 {
 	Start("x");
