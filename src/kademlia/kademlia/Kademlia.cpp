@@ -213,7 +213,8 @@ bool CKademlia::IsConnected() const
 
 bool CKademlia::IsLost() const
 {
-	return IsRunning() && m_node->lastContact != 0 && !m_node->IsConnected();
+	const bool canBeReached = m_network.own.datagramDest.IsValid();
+	return IsRunning() && canBeReached && m_node->lastContact != 0 && !m_node->IsConnected();
 }
 
 CSearchManager& CKademlia::GetSearches()

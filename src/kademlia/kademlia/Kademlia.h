@@ -40,7 +40,8 @@ public:
 	[[nodiscard]] bool IsRunning() const { return m_node != nullptr; }
 	/// Somebody has answered within the last 20 minutes.
 	[[nodiscard]] bool IsConnected() const;
-	/// It was connected, and everybody has fallen silent: a new start may help.
+	/// It was connected, and everybody has fallen silent: a new start may help. While the I2P router is away
+	/// it doesn't.
 	[[nodiscard]] bool IsLost() const;
 	/// Only while it runs.
 	[[nodiscard]] CSearchManager& GetSearches();

@@ -300,9 +300,8 @@ TEST(KadNetwork, ANodeThatIsCutOffForHoursKeepsItsContacts)
 	EXPECT_TRUE(node.kad.IsConnected());
 
 	const CI2PAddress own = std::exchange(node.network.own.datagramDest, CI2PAddress::null);
-	node.kad.Stop(); // as the daemon does
-	node.kad.Start(network.now);
 	network.Run(3h);
+	EXPECT_FALSE(node.kad.IsLost()) << "a new start wouldn't help";
 	EXPECT_EQ(node.kad.ExportNodesText().Freq('\n'), 9);
 	node.network.own.datagramDest = own;
 	network.Run(30s);
