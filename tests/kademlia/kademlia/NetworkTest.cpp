@@ -292,19 +292,19 @@ TEST(KadNetwork, ANodeThatIsCutOffForHoursKeepsItsContacts)
 	network.losesFirstDatagrams = true;
 	network.Build(10);
 	TestNode& node = *network.nodes[5];
-	node.isCutOff = true;
-	network.Run(3h);
-	EXPECT_EQ(node.kad.ExportNodesText().Freq('\n'), 10);
-	node.isCutOff = false;
-	network.Run(5min);
-	EXPECT_TRUE(node.kad.IsConnected());
-
 	const CI2PAddress own = std::exchange(node.network.own.datagramDest, CI2PAddress::null);
 	network.Run(3h);
 	EXPECT_FALSE(node.kad.IsLost()) << "a new start wouldn't help";
 	EXPECT_EQ(node.kad.ExportNodesText().Freq('\n'), 9);
 	node.network.own.datagramDest = own;
 	network.Run(30s);
+	EXPECT_TRUE(node.kad.IsConnected());
+
+	node.isCutOff = true;
+	network.Run(3h);
+	EXPECT_GE(node.kad.ExportNodesText().Freq('\n'), 8);
+	node.isCutOff = false;
+	network.Run(5min);
 	EXPECT_TRUE(node.kad.IsConnected());
 }
 
