@@ -73,7 +73,11 @@ void CServerList::RemoveServer(CServer& server)
 		    LOG_CRITICAL);
 		return;
 	}
+	const bool wasStatic = server.isStatic;
 	DoRemoveServer(server);
+	if (wasStatic) {
+		SaveStaticServers(); // or it would be back at the next start
+	}
 }
 
 void CServerList::DoRemoveServer(const CServer& server)

@@ -201,7 +201,8 @@ TEST(ServerList, StaticServersKeepTheNameThatTheUserGaveThem)
 	list.SetStaticServer(second, true);
 	EXPECT_EQ(test.settings.Content("staticservers.dat"),
 	    one + ",1,a, b\r\n" + two + ",0,evil " + two + ",0,another");
-	list.SetStaticServer(second, false);
+	list.RemoveServer(second);
+	EXPECT_EQ(test.settings.Content("staticservers.dat"), one + ",1,a, b");
 	list.SetStaticServer(*list.GetServerByDest(Destination(1)), false);
 	EXPECT_EQ(test.settings.Content("staticservers.dat"), "");
 }
