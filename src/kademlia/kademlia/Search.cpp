@@ -90,8 +90,13 @@ std::size_t CSearch::AddClosestContacts()
 
 void CSearch::AddCandidate(const ContactPtr& contact, State state)
 {
-	m_candidates.try_emplace(
-	    Distance(contact->GetClientID(), m_target), Candidate{.contact = contact, .state = state});
+	const CUInt128 distance = Distance(contact->GetClientID(), m_target);
+	const auto [first, last] = m_candidates.equal_range(distance);
+	const bool isKnown = std::any_of(first, last,
+	    [&](const auto& other) { return other.second.contact->GetUDPDest() == contact->GetUDPDest(); });
+	if (!isKnown) {
+		m_candidates.emplace(distance, Candidate{.contact = contact, .state = state});
+	}
 }
 
 void CSearch::Charge(Candidate& candidate)
@@ -233,7 +238,7 @@ void CSearch::AddToCompletedPeers(Candidate& candidate)
 	++m_completed_peers;
 	const auto isComplete = [](const auto& other) { return other.second.state == State::Complete; };
 	if (static_cast<std::size_t>(std::ranges::count_if(m_candidates, isComplete)) > GetBestCompleteLimit()) {
-		m_candidates[GetWorstComplete()].state = State::Dead;
+		std::find_if(m_candidates.rbegin(), m_candidates.rend(), isComplete)->second.state = State::Dead;
 	}
 }
 

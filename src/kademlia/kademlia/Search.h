@@ -71,7 +71,9 @@ private:
 		bool hasCompleted = false; ///< once; what he says later doesn't keep the search alive
 		uint32_t resultsLeft = 0;  ///< that he may still send
 	};
-	using Candidates = std::map<CUInt128, Candidate>; ///< by their distance from the target
+	/// By their distance from the target. Liars may say that an id has another destination: then both are
+	/// asked.
+	using Candidates = std::multimap<CUInt128, Candidate>;
 
 	[[nodiscard]] bool IsLookup() const { return m_kind.purpose == SearchKind::FindsNodes; }
 	/// How many nodes near to the target are to answer.

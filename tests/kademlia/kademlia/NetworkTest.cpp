@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <random>
+#include <set>
 #include <utility>
 
 #include <gtest/gtest.h>
@@ -413,7 +414,10 @@ TEST(KadNetwork, AnEntryThatMakesNoSenseHidesNoOthers)
 	EXPECT_EQ(network.errors, std::vector<std::string>());
 }
 
-TEST(KadNetwork, NobodyIsHiddenByWhoNamesHimUnderAFalseId)
+class KadLiar : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(FalseIdOrDestination, KadLiar, testing::Bool());
+
+TEST_P(KadLiar, HidesNobodyFromSearches)
 {
 	TestNetwork network;
 	TestNode& other = network.Add();
@@ -424,14 +428,16 @@ TEST(KadNetwork, NobodyIsHiddenByWhoNamesHimUnderAFalseId)
 
 	const CI2PAddress liar = DestOf(998);
 	const CI2PAddress honest = DestOf(997);
-	bool hasLied = false;
+	std::set<CUInt128> lies;
 	network.onStranger = [&](const CI2PAddress& to, const CI2PAddress& from, std::vector<uint8_t>& bytes) {
 		if (bytes[1] == KADEMLIA2_BOOTSTRAP_REQ) {
 			AnswerBootstrap(network, to, from, {{CUInt128(2), liar, {}}, {CUInt128(3), honest, {}}});
 		} else if (bytes[1] == KADEMLIA2_REQ && to == liar) {
-			hasLied = true;
-			AnswerRequest(network, to, from, bytes, {{TargetOf(bytes).XOR(CUInt128(1)), dest, {}}});
-		} else if (bytes[1] == KADEMLIA2_REQ && hasLied) {
+			lies.insert(TargetOf(bytes));
+			const Kademlia::CContact::Identity falseId{TargetOf(bytes).XOR(CUInt128(1)), dest, {}};
+			const Kademlia::CContact::Identity falseDest{*other.network.own.kadId, STRANGER, {}};
+			AnswerRequest(network, to, from, bytes, {GetParam() ? falseId : falseDest});
+		} else if (bytes[1] == KADEMLIA2_REQ && lies.contains(TargetOf(bytes))) {
 			AnswerRequest(network, to, from, bytes, {{*other.network.own.kadId, dest, {}}});
 		}
 	};
