@@ -70,9 +70,15 @@ void CUnheardRequests::Add(Request request, Time now)
 
 void CUnheardRequests::OnHeard(const CI2PAddress& peer, uint8_t opcode, std::span<const uint8_t> payload)
 {
-	if (const auto found = m_waiting.find(peer); found != m_waiting.end()) {
-		std::erase_if(found->second,
-		    [&](const Waiting& waiting) { return IsAnswer(waiting.request, opcode, payload); });
+	const auto found = m_waiting.find(peer);
+	if (found == m_waiting.end()) {
+		return;
+	}
+	std::vector<Waiting>& requests = found->second;
+	const auto answered = std::find_if(requests.rbegin(), requests.rend(),
+	    [&](const Waiting& waiting) { return IsAnswer(waiting.request, opcode, payload); });
+	if (answered != requests.rend()) { // of several that it fits the first ones were lost
+		requests.erase(std::next(answered).base());
 	}
 }
 

@@ -47,4 +47,17 @@ TEST(KadUnheardRequests, AnAnswerEndsTheRepetitionOfItsOwnRequestOnly)
 	EXPECT_EQ(requests.TakeDue(10min).size(), 0);
 }
 
+TEST(KadUnheardRequests, OfSeveralForOneKeywordTheFirstWasLost)
+{
+	std::vector<uint8_t> second = IdWith(1);
+	second.push_back(7);
+	CUnheardRequests requests;
+	requests.Add({KADEMLIA2_PUBLISH_KEY_REQ, IdWith(1), PEER}, 0s);
+	requests.Add({KADEMLIA2_PUBLISH_KEY_REQ, second, PEER}, 0s);
+	requests.OnHeard(PEER, KADEMLIA2_PUBLISH_RES, IdWith(1));
+	const auto due = requests.TakeDue(20s);
+	ASSERT_EQ(due.size(), 1);
+	EXPECT_EQ(due[0].payload, IdWith(1));
+}
+
 } // namespace
