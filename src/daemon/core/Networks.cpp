@@ -132,8 +132,8 @@ void CNetworks::BootstrapKad(const CI2PAddress& contact)
 void CNetworks::UpdateNodesDat(const wxString& url)
 {
 	const CPath download(m_configDir + "nodes.dat.download");
-	CHTTPDownloadThread::Start(url, download, CPath(m_configDir + "nodes.dat"), HttpDownloadKind::NodesFile,
-	    false, [this, download](HttpResult result) { OnNodesDownloaded(download, result); });
+	CHTTPDownloadThread::Start(url, download, CPath(), HttpDownloadKind::NodesFile,
+	    [this, download](HttpResult result) { OnNodesDownloaded(download, result); });
 }
 
 void CNetworks::OnNodesDownloaded(const CPath& download, HttpResult result)

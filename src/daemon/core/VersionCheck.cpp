@@ -54,7 +54,7 @@ void CtarvoApp::CheckNewVersion()
 {
 	if (CPreferences::NewVersionCheck) {
 		const CPath file(m_configDir + "last_version_check");
-		CHTTPDownloadThread::Start(LAST_VERSION_URL, file, file, HttpDownloadKind::VersionCheck, true,
+		CHTTPDownloadThread::Start(LAST_VERSION_URL, file, file, HttpDownloadKind::VersionCheck,
 		    std::bind_front(&CtarvoApp::CompareLastVersion, this));
 	}
 }

@@ -136,7 +136,7 @@ void CIPFilter::Update(const wxString& url)
 	}
 	const auto onEnd = [this, url](HttpResult result) { DownloadFinished(result, url); };
 	CHTTPDownloadThread::Start(url, CPath(m_configDir + "ipfilter.download"),
-	    CPath(m_configDir + "ipfilter.dat"), HttpDownloadKind::IPFilter, true, m_lateResults.Guard(onEnd));
+	    CPath(m_configDir + "ipfilter.dat"), HttpDownloadKind::IPFilter, m_lateResults.Guard(onEnd));
 }
 
 void CIPFilter::DownloadFinished(HttpResult result, const wxString& url)

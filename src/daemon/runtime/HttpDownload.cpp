@@ -41,12 +41,12 @@ std::optional<std::chrono::sys_seconds> TimeOfLastDownload(
 } // namespace
 
 void CHTTPDownloadThread::Start(const wxString& url, const CPath& target, const CPath& previous,
-    HttpDownloadKind kind, bool onlyIfNewer, const std::function<void(HttpResult)>& onEnd)
+    HttpDownloadKind kind, const std::function<void(HttpResult)>& onEnd)
 {
 	const HttpRequest request{.url = url,
 	    .target = target,
 	    .maxSize = SizeLimit(kind),
-	    .newerThan = onlyIfNewer ? TimeOfLastDownload(url, previous, kind) : std::nullopt};
+	    .newerThan = TimeOfLastDownload(url, previous, kind)};
 	const CProxySettings settings = CPreferences::GetProxySettings();
 	const HttpProxy proxy{settings.m_host, settings.m_port};
 

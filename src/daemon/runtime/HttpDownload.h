@@ -19,11 +19,11 @@ class CHTTPDownloadThread {
 public:
 	CHTTPDownloadThread() = delete;
 
-	/// @param previous the copy in use. With onlyIfNewer, a file from the same address is fetched only when
-	/// it has changed since then.
+	/// @param previous the last download, if nobody has changed it: what comes from the same address is
+	/// fetched only when it is newer
 	/// @param onEnd runs on the main thread, in every case
 	static void Start(const wxString& url, const CPath& target, const CPath& previous, HttpDownloadKind kind,
-	    bool onlyIfNewer, const std::function<void(HttpResult)>& onEnd);
+	    const std::function<void(HttpResult)>& onEnd);
 	/// Ends all downloads and waits for them.
 	static void StopAll();
 };

@@ -11,8 +11,8 @@
 #include "libs/common/Log.h"
 
 CServerListUpdate::CServerListUpdate(CServerList& servers, const wxString& configDir)
-    : m_servers(servers), m_serverMet(configDir + "server.met"),
-      m_download(configDir + "server.met.download"), m_autoDownload(configDir + "server_auto.met")
+    : m_servers(servers), m_download(configDir + "server.met.download"),
+      m_autoDownload(configDir + "server_auto.met")
 {
 }
 
@@ -26,16 +26,14 @@ void CServerListUpdate::UpdateServerMetFromURL(const wxString& url)
 		AddLogLine(_("A server list is being downloaded already"), LOG_CRITICAL);
 		return;
 	}
-	CHTTPDownloadThread::Start(url, m_download, m_serverMet, HttpDownloadKind::ServerList, true,
+	CHTTPDownloadThread::Start(url, m_download, CPath(), HttpDownloadKind::ServerList,
 	    [this, url](HttpResult result) { DownloadFinished(result, url); });
 }
 
 void CServerListUpdate::DownloadFinished(HttpResult result, const wxString& url)
 {
 	m_isDownloading = false;
-	if (result == HttpResult::NotNewer) {
-		AddLogLine(CFormat(_("Skipped download of %s, because requested file is not newer.")) % "server.met");
-	} else if (result == HttpResult::Downloaded && TakeList(m_download)) {
+	if (result == HttpResult::Downloaded && TakeList(m_download)) {
 		AddLogLine(CFormat(_("Finished downloading the server list from %s")) % url);
 	} else {
 		AddLogLine(CFormat(_("Failed to download %s from %s")) % "server.met" % url, LOG_CRITICAL);
@@ -63,8 +61,8 @@ void CServerListUpdate::FetchNextList()
 		const wxURI parts(url);
 		if (parts.HasScheme() && parts.HasServer()) {
 			AddLogLine(CFormat(_("Start downloading server list from %s")) % url, LOG_CRITICAL);
-			CHTTPDownloadThread::Start(url, m_autoDownload, m_serverMet, HttpDownloadKind::ServerListUpdate,
-			    true, [this, url](HttpResult result) { AutoDownloadFinished(result, url); });
+			CHTTPDownloadThread::Start(url, m_autoDownload, CPath(), HttpDownloadKind::ServerListUpdate,
+			    [this, url](HttpResult result) { AutoDownloadFinished(result, url); });
 			return;
 		}
 		AddLogLine(CFormat(_("WARNING: invalid URL specified for auto-updating of servers: %s")) % url,

@@ -30,7 +30,6 @@ private:
 	bool TakeList(const CPath& file);
 
 	CServerList& m_servers;
-	CPath m_serverMet;
 	CPath m_download;     ///< of the user
 	CPath m_autoDownload; ///< of the automatic update
 	bool m_isDownloading = false;

@@ -29,7 +29,7 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	std::vector<HttpResult> results;
 	const auto download = [&](const wxString& url) {
 		const std::size_t before = results.size();
-		CHTTPDownloadThread::Start(url, file, file, HttpDownloadKind::IPFilter, true,
+		CHTTPDownloadThread::Start(url, file, file, HttpDownloadKind::IPFilter,
 		    [&](HttpResult result) { results.push_back(result); });
 		EXPECT_TRUE(loop.RunUntil([&] { return results.size() > before; }));
 	};
@@ -58,7 +58,7 @@ TEST(HttpDownload, StopAllEndsThemAll)
 	UseProxy(server);
 	for (int i = 0; i < 3; ++i) {
 		CHTTPDownloadThread::Start(
-		    "http://a.i2p/", file, file, HttpDownloadKind::NodesFile, false, [](HttpResult) {});
+		    "http://a.i2p/", file, file, HttpDownloadKind::NodesFile, [](HttpResult) {});
 	}
 	CHTTPDownloadThread::StopAll();
 	EXPECT_TRUE(std::filesystem::is_empty(dir.Path()));

@@ -56,6 +56,11 @@ TEST_F(ServerListUpdate, TakesTheListThatTheUserNames)
 	ASSERT_TRUE(WaitForLine("Finished downloading the server list from http://a.i2p/1"));
 	EXPECT_EQ(test.Names(), "1 ");
 	EXPECT_FALSE(std::filesystem::exists(test.settings.File("server.met.download")));
+
+	test.servers.serverlist->RemoveServer(*test.servers.serverlist->GetServerByDest(Destination(1)));
+	update.UpdateServerMetFromURL("http://a.i2p/1"); // our own list is newer, which says nothing
+	ASSERT_TRUE(test.loop.RunUntil([&] { return test.Names() == "1 "; }));
+	EXPECT_EQ(web.TakeRequests().find("If-Modified-Since"), std::string::npos);
 }
 
 TEST_F(ServerListUpdate, TriesEachAddressOnce)
