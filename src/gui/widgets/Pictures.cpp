@@ -252,6 +252,17 @@ wxBitmapBundle GetPicture(const std::string& names, int size)
 	return picture;
 }
 
+wxIconBundle GetWindowIcons()
+{
+	wxIconBundle icons;
+	for (const int size : {16, 32, 48, 128}) {
+		wxIcon icon;
+		icon.CopyFromBitmap(GetPicture("emblem", size).GetBitmap(wxSize(size, size)));
+		icons.AddIcon(icon);
+	}
+	return icons;
+}
+
 std::string GetPictureFile(const std::string& names)
 {
 	std::string shapes;

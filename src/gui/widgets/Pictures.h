@@ -3,6 +3,7 @@
 #include <string>
 
 #include <wx/bmpbndl.h>
+#include <wx/iconbndl.h>
 
 // The pictures that the program carries inside itself, sharp at each scale of the screen. Each is made once.
 
@@ -55,3 +56,6 @@ wxBitmapBundle GetPicture(const std::string& names, int size);
 /// The same as an SVG file, for whoever adds to it.
 std::string GetPictureFile(const std::string& names);
 wxBitmapBundle DrawPicture(const std::string& svg, int size);
+
+/// What the desktop shows for a window, in each size that it wants.
+wxIconBundle GetWindowIcons();

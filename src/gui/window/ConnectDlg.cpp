@@ -5,6 +5,7 @@
 
 #include "gui/layout/Layout.h"
 #include "gui/mirror/WindowSettings.h"
+#include "gui/widgets/Pictures.h"
 #include "libs/common/MD5Sum.h"
 #include "prefs/Preferences.h"
 
@@ -38,6 +39,7 @@ CEConnectDlg::CEConnectDlg(const CoreLogin& login)
     : wxDialog(nullptr, wxID_ANY, _("Connect to remote tarvo")), m_passHash(login.password)
 {
 	using namespace layout;
+	SetIcons(GetWindowIcons());
 	Fill(this)({
 	    {Text(_("Connect to:")), Field(IDW_HOST, login.host).Least(200).Grow(), Text(":"),
 	        Field(IDW_PORT, wxString::Format("%u", login.port)).Least(60)},

@@ -32,18 +32,6 @@
 
 namespace {
 
-/// The window is open all day: it shows itself in each size that a desktop wants.
-wxIconBundle MakeIcons()
-{
-	wxIconBundle icons;
-	for (const int size : {16, 32, 48, 128}) {
-		wxIcon icon;
-		icon.CopyFromBitmap(GetPicture("emblem", size).GetBitmap(wxSize(size, size)));
-		icons.AddIcon(icon);
-	}
-	return icons;
-}
-
 constexpr int LEAST_HEIGHT = 23; ///< in lines of text: lists and tabs need some room
 
 /// The first one that can be seen; null when there is none.
@@ -77,7 +65,7 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
                          .connectOrNot = [this] { OnConnectButton(); },
                          .exit = [this] { Exit(); }})
 {
-	SetIcons(MakeIcons());
+	SetIcons(GetWindowIcons());
 	UseSkin(CPreferences::Skin);
 	MakePages();
 	m_toolbar.Create();
