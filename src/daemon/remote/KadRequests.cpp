@@ -34,6 +34,7 @@ Reply OnKadStop(const CECPacket& /*request*/, CECServerSocket& connection)
 Reply OnKadUpdateFromURL(const CECPacket& request, CECServerSocket& connection)
 {
 	CPreferences::KadNodesUrl = FirstText(request);
+	connection.GetServices().preferences.Save();
 	connection.GetServices().core.UpdateNodesDat(CPreferences::KadNodesUrl);
 	return CECPacket(EC_OP_NOOP);
 }

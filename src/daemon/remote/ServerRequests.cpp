@@ -99,6 +99,7 @@ Reply OnServerAdd(const CECPacket& request, CECServerSocket& connection)
 Reply OnServerUpdateFromURL(const CECPacket& request, CECServerSocket& connection)
 {
 	CPreferences::Ed2kServersUrl = FirstText(request);
+	connection.GetServices().preferences.Save();
 	ServersOf(connection).listupdate->UpdateServerMetFromURL(CPreferences::Ed2kServersUrl);
 	return CECPacket(EC_OP_NOOP);
 }

@@ -71,6 +71,6 @@ TEST_F(ServerRequests, APreferenceIsStoredWithAStaticServer)
 TEST_F(ServerRequests, AListIsFetchedFromTheNewAddress)
 {
 	Ask(EC_OP_SERVER_UPDATE_FROM_URL, CECTag(EC_TAG_STRING, "nowhere"));
-	EXPECT_EQ(CPreferences::Ed2kServersUrl, "nowhere");
+	EXPECT_NE(server.settings.Content("orvex.conf").find("Ed2kServersUrl=nowhere\n"), std::string::npos);
 	EXPECT_TRUE(server.log.Contains("Invalid URL"));
 }
