@@ -5,6 +5,7 @@
 #include "app/TickClock.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/CanceledFileList.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
@@ -75,6 +76,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (due.unsavedChanges) {
 		glob_prefs->SaveTheRest();
 		m_servers->serverlist->SaveChanges();
+		m_transfers->canceledfiles->SaveChanges();
 	}
 	if (due.onlineSignature) {
 		OnlineSig(false);

@@ -4,6 +4,7 @@
 
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/CanceledFileList.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
@@ -43,6 +44,7 @@ void CtarvoApp::ShutDown()
 	m_network->connection->ShutDown();
 	ECServerHandler->KillAllSockets();
 	m_servers->serverlist->SaveServerMet();
+	m_transfers->canceledfiles->SaveChanges();
 	m_transfers->knownfiles->SaveAndWait();
 	statistics->Save();
 	m_transfers->clientlist->DeleteAll();

@@ -35,6 +35,7 @@ CCanceledFileList::CCanceledFileList(const wxString& configDir) : m_path(configD
 		AddLogLine(
 		    CFormat("IO error while reading %s file: %s") % FILE_NAME % exception.what(), LOG_CRITICAL);
 	}
+	m_hasChanged = false;
 }
 
 /// False for a file that is none of ours.
@@ -56,11 +57,12 @@ bool CCanceledFileList::ReadHashes(CMemFile& file)
 	return true;
 }
 
-void CCanceledFileList::Save()
+void CCanceledFileList::SaveChanges()
 {
-	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
+	if (!m_hasChanged || (m_mustKeepOldFile && !KeepDamagedFile(m_path))) {
 		return;
 	}
+	m_hasChanged = false;
 	m_mustKeepOldFile = false;
 	CMemFile file;
 	file.WriteUInt8(FILE_HEADER);

@@ -17,17 +17,17 @@ public:
 	/// @param configDir ends with a separator
 	explicit CCanceledFileList(const wxString& configDir);
 
-	/// True when it was not there before: time to Save.
-	bool Add(const CMD4Hash& hash) { return !hash.IsEmpty() && m_hashes.insert(hash).second; }
-	/// True when it was there: time to Save.
-	bool Remove(const CMD4Hash& hash) { return m_hashes.erase(hash) != 0; }
+	void Add(const CMD4Hash& hash) { m_hasChanged |= !hash.IsEmpty() && m_hashes.insert(hash).second; }
+	void Remove(const CMD4Hash& hash) { m_hasChanged |= m_hashes.erase(hash) != 0; }
 	[[nodiscard]] bool IsCanceledFile(const CMD4Hash& hash) const { return m_hashes.contains(hash); }
-	void Save();
+	/// Not after each of them: a user may cancel thousands at once.
+	void SaveChanges();
 
 private:
 	[[nodiscard]] bool ReadHashes(CMemFile& file);
 
 	CPath m_path;
 	std::set<CMD4Hash> m_hashes;
+	bool m_hasChanged = false;
 	bool m_mustKeepOldFile = false; ///< it was not read whole
 };

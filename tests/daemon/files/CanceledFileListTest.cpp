@@ -35,14 +35,11 @@ const std::string NONE = "00 000000 00000000 00000000 00000000";
 TEST_F(CanceledFileList, RemembersFilesInTheOrderOfTheirHashes)
 {
 	CCanceledFileList list = Load();
-	EXPECT_TRUE(list.Add(HashOf(2)));
-	EXPECT_TRUE(list.Add(HashOf(1)));
-	EXPECT_TRUE(list.Add(HashOf(3)));
-	EXPECT_FALSE(list.Add(HashOf(1)));
-	EXPECT_FALSE(list.Add(CMD4Hash()));
-	EXPECT_TRUE(list.Remove(HashOf(3)));
-	EXPECT_FALSE(list.Remove(HashOf(3)));
-	list.Save();
+	for (const CMD4Hash& hash : {HashOf(2), HashOf(1), HashOf(3), HashOf(1), CMD4Hash()}) {
+		list.Add(hash);
+	}
+	list.Remove(HashOf(3));
+	list.SaveChanges();
 	const std::string content = ReadWholeFile(dir.File("canceled.met"));
 	EXPECT_EQ(std::vector<uint8_t>(content.begin(), content.end()), FromHex("21 02000000" + ONE + TWO));
 	EXPECT_TRUE(Load().IsCanceledFile(HashOf(1)));
@@ -59,6 +56,9 @@ TEST_F(CanceledFileList, ADamagedFileIsReadAsFarAsPossible)
 	EXPECT_FALSE(list.IsCanceledFile(CMD4Hash()));
 	EXPECT_TRUE(log.Contains("IO error while reading canceled.met file: "));
 	const std::string damaged = ReadWholeFile(dir.File("canceled.met"));
-	list.Save();
+	list.SaveChanges();
+	EXPECT_FALSE(std::filesystem::exists(dir.File("canceled.met.damaged")));
+	list.Remove(HashOf(1));
+	list.SaveChanges();
 	EXPECT_EQ(ReadWholeFile(dir.File("canceled.met.damaged")), damaged);
 }

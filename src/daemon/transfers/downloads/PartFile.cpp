@@ -166,9 +166,7 @@ void CPartFile::RemoveFiles()
 	transfers.sharedfiles->RemoveFile(*this);  // peers may have asked for it meanwhile
 	transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
 	queue.GetSaver(m_metFile.GetPath()).RemoveFiles(m_metFile);
-	if (transfers.canceledfiles->Add(hash)) {
-		transfers.canceledfiles->Save();
-	}
+	transfers.canceledfiles->Add(hash);
 	queue.RemoveFile(*this);
 	transfers.servers.searchlist->UpdateSearchFileByHash(hash);
 }

@@ -273,9 +273,7 @@ void CPartFile::OnMoved(const CPath& newPath)
 		m_work = Work::Nothing;
 		m_parts.ForgetSenders();
 		m_senderCredits.clear();
-		if (m_transfers.canceledfiles->Remove(GetFileHash())) {
-			m_transfers.canceledfiles->Save();
-		}
+		m_transfers.canceledfiles->Remove(GetFileHash());
 		m_transfers.downloadqueue->OnFileCompleted(*this);
 		AddLogLine(CFormat(_("Finished downloading: %s")) % GetFileName().GetPrintable(), LOG_CRITICAL);
 		event.fullName = newPath;
