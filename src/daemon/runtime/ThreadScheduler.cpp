@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr int LOWEST_PRIORITY = 19;
-
 wxString NameOf(const CThreadTask& task)
 {
 	return task.GetType() + " - " + task.GetDesc();
@@ -105,10 +103,12 @@ void Scheduler::StartThreads(const wxString& type, Lane& lane)
 
 void Scheduler::Entry(const wxString& type, const std::stop_token& stop)
 {
-	platform::SetThreadNice(LOWEST_PRIORITY);
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Entering scheduling loop");
 	while (const std::unique_ptr<CThreadTask> task = TakeNext(type, stop)) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Current task: " + NameOf(*task));
+		if (!task->IsUrgent()) {
+			platform::YieldToOthers();
+		}
 		// whoever hears of the result may want the same task again at once
 		task->Run(stop, [&] { Forget(*task); });
 		if (IsLast(type)) {

@@ -21,6 +21,8 @@ public:
 
 	/// How many tasks of this type may run side by side.
 	[[nodiscard]] virtual unsigned GetMaxAtOnce() const { return 1; }
+	/// Somebody waits for tasks of this type: they don't yield to other programs.
+	[[nodiscard]] virtual bool IsUrgent() const { return false; }
 
 	/// Does the work on the calling thread: Entry, then in every case OnExit. Exceptions are logged.
 	/// @param onDone called before OnExit tells of the result

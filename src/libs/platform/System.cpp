@@ -20,10 +20,11 @@ std::string ErrorText(int error)
 	return text == nullptr ? "" : text;
 }
 
-std::error_code SetThreadNice(int nice)
+void YieldToOthers()
 {
+	constexpr int LOWEST_PRIORITY = 19;
 	// Linux keeps this value for each thread, whatever POSIX says.
-	return ErrorOf(setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), nice));
+	setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), LOWEST_PRIORITY);
 }
 
 void RaiseDescriptorLimit()

@@ -9,8 +9,8 @@ namespace platform {
 /// The system's own words for an errno value, "" for a number it does not know. Safe in every thread.
 [[nodiscard]] std::string ErrorText(int error);
 
-/// How gladly the calling thread yields to others: 0 is normal, 19 runs only when nobody else wants to.
-std::error_code SetThreadNice(int nice);
+/// From now on the calling thread runs only when nobody else wants to.
+void YieldToOthers();
 
 /// Lets this process open as many files and sockets as the system grants it at all. Not for programs that
 /// wait with select().

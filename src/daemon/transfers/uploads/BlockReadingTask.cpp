@@ -9,6 +9,7 @@
 #include "daemon/files/PartsHasher.h"
 #include "data/CFile.h"
 #include "libs/common/Exceptions.h"
+#include "libs/platform/System.h"
 
 namespace {
 
@@ -70,6 +71,7 @@ void CBlockReadingTask::Pack()
 {
 	uLongf length = compressBound(m_block.bytes.size());
 	std::vector<uint8_t> packed(length);
+	platform::YieldToOthers();
 	Packers().acquire();
 	const int result =
 	    compress2(packed.data(), &length, m_block.bytes.data(), m_block.bytes.size(), Z_BEST_COMPRESSION);

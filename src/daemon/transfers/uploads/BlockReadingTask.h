@@ -54,6 +54,7 @@ public:
 	    const wxString& reader, FileOnDisk file, const ByteRange& block, bool shouldPack, OnEnd onEnd);
 
 	[[nodiscard]] unsigned GetMaxAtOnce() const override;
+	[[nodiscard]] bool IsUrgent() const override { return true; }
 
 protected:
 	void Entry() override;
