@@ -123,6 +123,20 @@ TEST(Uploads, AChangedFileIsHashedAgainInsteadOfSent)
 	changeAndAsk("mi fa", std::chrono::hours(2)); // while it is open
 }
 
+TEST(Uploads, AFileThatGetsAnotherNameWhileItIsReadStillArrives)
+{
+	SharingDaemon daemon;
+	CKnownFile& file = daemon.Share("song", "la");
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	const std::string folder = daemon.settings.File("Shared/");
+	std::filesystem::rename(folder + "song", folder + "tune");
+	peer.AtDaemon().Upload().AddReqBlocks({.file = file.GetFileHash(), .blocks = {{0, 1}}});
+	file.SetFileName(CPath("tune"));
+	EXPECT_TRUE(peer.WaitFor(OP_SENDINGPART).ends_with("la"));
+}
+
 TEST(Uploads, AFileThatIsBeingMovedIsWaitedFor)
 {
 	SharingDaemon daemon;
