@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -36,6 +37,7 @@ struct ReadBlock {
 		Failed,  ///< the disk refused
 	};
 
+	FileOnDisk file;
 	Result result = Result::Failed;
 	wxString failure;
 	std::vector<uint8_t> bytes;
@@ -46,7 +48,7 @@ struct ReadBlock {
 /// wait.
 class CBlockReadingTask : public CThreadTask {
 public:
-	using OnEnd = std::function<void(const ReadBlock&)>;
+	using OnEnd = std::function<void(std::shared_ptr<const ReadBlock>)>;
 
 	/// @param reader names the peer and the file: one block at a time
 	/// @param onEnd runs on the main thread, in every case
@@ -64,9 +66,8 @@ private:
 	[[nodiscard]] ReadBlock::Result Read();
 	void Pack();
 
-	FileOnDisk m_file;
 	ByteRange m_range;
 	bool m_shouldPack;
 	OnEnd m_onEnd;
-	ReadBlock m_block;
+	const std::shared_ptr<ReadBlock> m_block = std::make_shared<ReadBlock>();
 };

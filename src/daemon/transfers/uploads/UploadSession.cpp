@@ -133,24 +133,45 @@ bool UploadSession::IsIdle(milliseconds now) const
 
 void UploadSession::SendBlocks()
 {
-	const CClientTCPSocket* socket = m_client.GetSocket();
-	if (m_waiting.empty() || m_isReading || socket == nullptr || !socket->NeedsFileData()) {
-		return;
+	while (!m_waiting.empty() && !m_isReading && m_client.GetSocket() != nullptr) {
+		const bool isNeeded = m_client.GetSocket()->NeedsFileData();
+		if (m_next != nullptr && !isNeeded) {
+			return;
+		}
+		CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(m_waiting.front().file);
+		if (const wxString obstacle = FindObstacle(file, m_waiting.front()); !obstacle.empty()) {
+			if (isNeeded) { // else he still takes what he has asked for before
+				Refuse(obstacle);
+			}
+			return;
+		}
+		if (m_next == nullptr) {
+			ReadNext(*file);
+			return;
+		}
+		const std::shared_ptr<const ReadBlock> next = std::move(m_next);
+		if (next->result == ReadBlock::Result::Good) {
+			SendBlock(*file, *next);
+		} else if (next->file == FindOnDisk(*file)) { // else it has moved meanwhile, and is read again
+			OnFailure(*file, *next);
+			return;
+		}
 	}
+}
+
+void UploadSession::ReadNext(CKnownFile& file)
+{
 	const Block& block = m_waiting.front();
-	CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(block.file);
-	if (const wxString obstacle = FindObstacle(file, block); !obstacle.empty()) {
-		Refuse(obstacle);
-		return;
-	}
-	m_client.Upload().SetUploadFileID(file);
-	const FileOnDisk from = FindOnDisk(*file);
-	const auto onEnd = [this, from](const ReadBlock& read) { OnRead(from, read); };
+	m_client.Upload().SetUploadFileID(&file);
+	const auto onEnd = [this](std::shared_ptr<const ReadBlock> read) {
+		m_isReading = false;
+		m_next = std::move(read);
+		SendBlocks();
+	};
 	// What an earlier slot of his has asked for may still be on its way. Then the next tick tries again.
-	m_isReading = CThreadScheduler::AddTask(
-	    std::make_unique<CBlockReadingTask>(wxString() << m_client.GetECID() << " " << block.file.Encode(),
-	        from, ByteRange{.start = block.start, .end = block.end}, IsWorthPacking(*file),
-	        m_lateResults.Guard(onEnd)));
+	m_isReading = CThreadScheduler::AddTask(std::make_unique<CBlockReadingTask>(
+	    wxString() << m_client.GetECID() << " " << block.file.Encode(), FindOnDisk(file),
+	    ByteRange{.start = block.start, .end = block.end}, IsWorthPacking(file), m_lateResults.Guard(onEnd)));
 }
 
 wxString UploadSession::FindObstacle(const CKnownFile* file, const Block& block) const
@@ -184,28 +205,6 @@ bool UploadSession::IsWorthPacking(const CKnownFile& file) const
 	       (file.GetFileHash() != m_incompressible || m_unpackedBlocks >= BLOCKS_BETWEEN_TRIES);
 }
 
-void UploadSession::OnRead(const FileOnDisk& from, const ReadBlock& read)
-{
-	m_isReading = false;
-	if (m_client.GetSocket() == nullptr) {
-		return; // the slot ends with the next tick
-	}
-	const Block block = m_waiting.front();
-	CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(block.file);
-	if (const wxString obstacle = FindObstacle(file, block); !obstacle.empty()) {
-		Refuse(obstacle);
-		return;
-	}
-	if (read.result == ReadBlock::Result::Good) {
-		m_waiting.pop_front();
-		SendBlock(*file, block, read);
-	} else if (from == FindOnDisk(*file)) { // else it has moved meanwhile
-		OnFailure(*file, read);
-		return;
-	}
-	SendBlocks();
-}
-
 void UploadSession::OnFailure(CKnownFile& file, const ReadBlock& read)
 {
 	const CTransfers& transfers = m_client.GetTransfers();
@@ -236,8 +235,10 @@ void UploadSession::Refuse(const wxString& reason)
 	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
 }
 
-void UploadSession::SendBlock(CKnownFile& file, const Block& block, const ReadBlock& read)
+void UploadSession::SendBlock(CKnownFile& file, const ReadBlock& read)
 {
+	const Block block = m_waiting.front();
+	m_waiting.pop_front();
 	constexpr std::size_t LEAST_GAIN = 32; // a part of the block
 	const std::size_t size = read.bytes.size();
 	file.GetStatistic().AddTransferred(size);

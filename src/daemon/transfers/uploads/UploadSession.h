@@ -18,7 +18,6 @@ class CKnownFile;
 class CPacket;
 class CUpDownClient;
 struct BlockRequest;
-struct FileOnDisk;
 struct ReadBlock;
 
 /// One upload slot, from the moment when a peer gets it to its end: the blocks that he asks for, and what has
@@ -40,7 +39,8 @@ public:
 	[[nodiscard]] bool IsOpen() const { return m_isOpen; }
 	/// Queues blocks for him, unless he has asked for them before. May end this session.
 	void AddBlocks(const BlockRequest& request, std::chrono::milliseconds now);
-	/// Has the next block read when the socket needs more file data. Ends this session when he can't have it.
+	/// Gives the socket the next block when it needs some file data, and has the one after that read. Ends
+	/// this session when he can't have it.
 	void SendBlocks();
 	/// Every tick: takes in what went out to him.
 	void CountSentBytes(std::chrono::milliseconds now);
@@ -72,10 +72,10 @@ private:
 	void AddBlock(const Block& block, std::chrono::milliseconds now);
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
 	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file) const;
-	void OnRead(const FileOnDisk& from, const ReadBlock& read);
+	void ReadNext(CKnownFile& file);
 	void OnFailure(CKnownFile& file, const ReadBlock& read);
 	void Refuse(const wxString& reason);
-	void SendBlock(CKnownFile& file, const Block& block, const ReadBlock& read);
+	void SendBlock(CKnownFile& file, const ReadBlock& read);
 	void SendPacked(const Block& block, const ReadBlock& read, bool isFromPartFile);
 	void SendPlain(const Block& block, std::span<const uint8_t> bytes, bool isFromPartFile);
 	void SendPiece(CPacket packet, std::size_t bytes, uint64_t share, uint32_t header);
@@ -86,10 +86,11 @@ private:
 	std::chrono::milliseconds m_lastActivity;
 	std::chrono::milliseconds m_lastSent;
 	std::deque<Block> m_waiting;
-	std::set<Block> m_known; ///< those that wait, and those that were sent
+	bool m_isReading = false;                ///< the first one of them
+	std::shared_ptr<const ReadBlock> m_next; ///< the same, when it is read
+	std::set<Block> m_known;                 ///< those that wait, and those that were sent
 	bool m_isOpen = false;
 	bool m_hasAsked = false;
-	bool m_isReading = false;      ///< the first one of those that wait
 	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
 	unsigned m_unpackedBlocks = 0; ///< since the last one that was tried
 	uint64_t m_sent = 0;
