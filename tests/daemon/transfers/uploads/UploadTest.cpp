@@ -97,6 +97,26 @@ TEST(Uploads, NobodyReadsWhatHeMayNotHave)
 	EXPECT_EQ(peer.AtDaemon().Upload().GetTransferredUp(), 0U);
 }
 
+TEST(Uploads, ABadRequestDoesNotCostWhatWasAskedForBefore)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("film.zip", std::string(UploadSession::MAX_BLOCK_SIZE, 'x'));
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	UploadBandwidthThrottler& throttler = *daemon.peer.node.network.throttler;
+	throttler.EndThread(); // nothing leaves
+	const CUpDownClient& client = peer.AtDaemon();
+	peer.AskForBlock(file, {0, UploadSession::MAX_BLOCK_SIZE - 1});
+	peer.AskForBlock(file, {0, UploadSession::MAX_BLOCK_SIZE});
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return !client.GetSocket()->NeedsFileData(); }));
+	EXPECT_FALSE(daemon.i2p.loop.RunUntil(
+	    [&] { return !daemon.Queue().HasUploadSlot(client); }, std::chrono::milliseconds(50)));
+	throttler.StartThread();
+	EXPECT_NE(peer.WaitFor(OP_SENDINGPART), "nothing");
+	EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "");
+}
+
 TEST(Uploads, AChangedFileIsHashedAgainInsteadOfSent)
 {
 	SharingDaemon daemon;
