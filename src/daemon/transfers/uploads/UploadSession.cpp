@@ -135,11 +135,9 @@ void UploadSession::SendBlocks()
 {
 	while (!m_waiting.empty() && !m_isReading && m_client.GetSocket() != nullptr) {
 		const bool isNeeded = m_client.GetSocket()->NeedsFileData();
-		if (m_next != nullptr && !isNeeded) {
-			return;
-		}
 		CKnownFile* file = m_client.GetTransfers().sharedfiles->GetFileByID(m_waiting.front().file);
 		if (const wxString obstacle = FindObstacle(file, m_waiting.front()); !obstacle.empty()) {
+			m_next.reset();
 			if (isNeeded) { // else he still takes what he has asked for before
 				Refuse(obstacle);
 			}
@@ -147,6 +145,9 @@ void UploadSession::SendBlocks()
 		}
 		if (m_next == nullptr) {
 			ReadNext(*file);
+			return;
+		}
+		if (!isNeeded) {
 			return;
 		}
 		const std::shared_ptr<const ReadBlock> next = std::move(m_next);
@@ -237,9 +238,9 @@ void UploadSession::Refuse(const wxString& reason)
 
 void UploadSession::SendBlock(CKnownFile& file, const ReadBlock& read)
 {
+	constexpr std::size_t LEAST_GAIN = 32; // a part of the block
 	const Block block = m_waiting.front();
 	m_waiting.pop_front();
-	constexpr std::size_t LEAST_GAIN = 32; // a part of the block
 	const std::size_t size = read.bytes.size();
 	file.GetStatistic().AddTransferred(size);
 	if (read.packed.empty()) {
