@@ -5,14 +5,28 @@ using namespace std::chrono_literals;
 
 namespace {
 
+/// Writes a file that is old enough to be hashed at once.
+void Put(const TempDir& folder, const std::string& name, const SharedContent& content)
+{
+	WriteWholeFile(folder.File(name), content.bytes);
+	last_write_time(folder.Path() / name, std::filesystem::file_time_type::clock::now() - 1h);
+}
+
+/// Starts another program: the disk hangs for ten seconds at each such call for the file.
+std::vector<std::string> WithHangingDisk(const std::string& call, const std::string& file)
+{
+	return {"/usr/bin/strace", "-D", "-f", "-qq", "--seccomp-bpf", "--signal=none", "--trace-path=" + file,
+	    "--trace=" + call, "--inject=" + call + ":delay_enter=10s", "--output=/dev/null",
+	    "--env=ASAN_OPTIONS=detect_leaks=0"};
+}
+
 /// A user who shares one file.
 struct Giver {
 	Giver(EventLoop& loop, const Router& router, const std::string& name, const SharedContent& content,
 	    Values settings = {}, std::vector<std::string> launcher = {})
 	    : daemon(loop, router, std::move(settings), std::move(launcher))
 	{
-		WriteWholeFile(folder.File(name), content.bytes);
-		last_write_time(folder.Path() / name, std::filesystem::file_time_type::clock::now() - 1h); // not new
+		Put(folder, name, content);
 		daemon.Share(folder.Path().string());
 		daemon.WaitForFile(EC_OP_GET_SHARED_FILES, name);
 		link = LinkOf(content, name, {daemon.GetDest(EC_TAG_OWN_TCP_DEST)});
@@ -43,9 +57,7 @@ TEST(HangingDisk, HoldsUpOneDownloadAndNothingElse)
 	Giver second(loop, router, "other", other);
 	const TempDir temp;
 	Giver user(loop, router, "own", own, {{"Pelda/TempDir", temp.Path().string()}},
-	    {"/usr/bin/strace", "-D", "-f", "-qq", "--seccomp-bpf", "--signal=none",
-	        "--trace-path=" + temp.File("001.part"), "--trace=write", "--inject=write:delay_enter=10s",
-	        "--output=" + temp.File("calls"), "--env=ASAN_OPTIONS=detect_leaks=0"});
+	    WithHangingDisk("write", temp.File("001.part")));
 
 	Download(user.daemon, first.link);
 	user.daemon.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "stuck", [&](const CECTag& file) {
@@ -67,5 +79,36 @@ TEST(HangingDisk, HoldsUpOneDownloadAndNothingElse)
 	EXPECT_TRUE(second.daemon.GetDownload("own") == own.bytes);
 	for (Giver* giver : {&first, &second, &user}) {
 		giver->daemon.End();
+	}
+}
+
+TEST(HangingDisk, HoldsUpOneUploadAndNothingElse)
+{
+	const SharedContent stuck(100'000); // one block
+	const SharedContent other(300'000);
+	const FastDaemons fast;
+	EventLoop loop;
+	const Router router(0, FAST_MANNERS);
+	const TempDir incoming;
+	Put(incoming, "stuck", stuck);
+	Giver giver(loop, router, "other", other, {{"Pelda/IncomingDir", incoming.Path().string()}},
+	    WithHangingDisk("read", incoming.File("stuck")));
+	giver.daemon.WaitForFile(EC_OP_GET_SHARED_FILES, "stuck");
+	SteeredDaemon first(loop, router);
+	SteeredDaemon second(loop, router);
+
+	Download(first, LinkOf(stuck, "stuck", {giver.daemon.GetDest(EC_TAG_OWN_TCP_DEST)}));
+	giver.daemon.WaitUntil(
+	    "The upload", [&] { return !giver.daemon.Ask(EC_OP_GET_UPLOAD_QUEUE).GetChildren().empty(); });
+	Download(second, giver.link);
+	second.WaitForDownload("other");
+	EXPECT_EQ(giver.daemon.Ask(EC_OP_GET_STATISTICS).GetOpCode(), EC_OP_STATISTICS);
+	EXPECT_TRUE(first.GetDownload("stuck").empty()) << "it didn't hang, or all did";
+
+	first.WaitForDownload("stuck");
+	EXPECT_TRUE(first.GetDownload("stuck") == stuck.bytes);
+	EXPECT_TRUE(second.GetDownload("other") == other.bytes);
+	for (SteeredDaemon* daemon : {&giver.daemon, &first, &second}) {
+		daemon->End();
 	}
 }
