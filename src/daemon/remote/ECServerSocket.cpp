@@ -17,7 +17,9 @@ constexpr unsigned MAX_OLD_LOG_LINES = 1000;
 
 /// Then others get their turn.
 constexpr std::chrono::milliseconds MAX_PUSH_TIME{10};
-constexpr std::chrono::milliseconds PUSH_PAUSE{10};
+constexpr std::chrono::milliseconds PAUSE{10};
+
+constexpr std::size_t MANY_LINKS = 20;
 
 } // namespace
 
@@ -54,6 +56,12 @@ std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& requ
 {
 	switch (m_login.GetState()) {
 	case CECLogin::CONN_ESTABLISHED:
+		if (request.GetOpCode() == EC_OP_ADD_LINK && request.GetChildren().size() > MANY_LINKS) {
+			HoldInput();
+			m_links.assign(request.GetChildren().begin(), request.GetChildren().end());
+			m_linkTimer.CallAfter(PAUSE);
+			return std::nullopt;
+		}
 		return ProcessRequest2(request, *this);
 	case CECLogin::CONN_FAILED:
 		m_connections->strangerLog.Add(_("Client sent packet after authentication failed."));
@@ -91,6 +99,31 @@ void CECServerSocket::AnswerPassword()
 	ReleaseInput();
 }
 
+/// Thousands of links take seconds: others have their turn meanwhile. As always, the last one decides on the
+/// answer.
+void CECServerSocket::AddLinks()
+{
+	constexpr std::chrono::milliseconds MAX_TIME{50};
+	const std::chrono::milliseconds end = platform::MonotonicNow() + MAX_TIME;
+	while (platform::MonotonicNow() < end) {
+		const CECPacket reply = AddNextLink();
+		if (m_links.empty()) {
+			SendReply(reply);
+			ReleaseInput();
+			return;
+		}
+	}
+	m_linkTimer.CallAfter(PAUSE);
+}
+
+CECPacket CECServerSocket::AddNextLink()
+{
+	CECPacket request(EC_OP_ADD_LINK);
+	request.AddTag(std::move(m_links.front()));
+	m_links.pop_front();
+	return ProcessRequest2(request, *this);
+}
+
 void CECServerSocket::PushUpdates()
 {
 	if (m_isPushing || !m_login.WantsUpdates() || !IsAuthorized()) {
@@ -105,7 +138,7 @@ void CECServerSocket::PushUpdates()
 	}
 	m_isPushing = false;
 	if (isMore && !HasQueuedOutput()) {
-		m_pushTimer.CallAfter(PUSH_PAUSE);
+		m_pushTimer.CallAfter(PAUSE);
 	}
 }
 
@@ -153,7 +186,11 @@ void CECServerSocket::OnLost()
 	}
 	m_loginTimer.Stop();
 	m_refusalTimer.Stop();
+	m_linkTimer.Stop();
 	m_pushTimer.Stop();
+	while (!m_links.empty()) { // whoever doesn't wait for the answer wants them all the same
+		(void)AddNextLink();
+	}
 	m_connections->notifier.RemoveClient(*this);
 	m_connections->gate.Leave(this);
 	std::erase(m_connections->sockets, this);

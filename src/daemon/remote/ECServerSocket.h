@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -76,12 +77,16 @@ private:
 	CECPacket Authenticate(const CECPacket& request);
 	bool CheckPassword(const CECPacket& request);
 	void AnswerPassword();
+	void AddLinks();
+	CECPacket AddNextLink();
 
 	std::shared_ptr<RemoteConnections> m_connections;
 	CECLogin m_login;
 	CLoopTimer m_loginTimer{[this] { CloseConnection(); }};
 	std::optional<CECPacket> m_passwordReply;
 	CLoopTimer m_refusalTimer{[this] { AnswerPassword(); }};
+	std::deque<CECTag> m_links; ///< of a request that is being answered
+	CLoopTimer m_linkTimer{[this] { AddLinks(); }};
 	CLoopTimer m_pushTimer{[this] { PushUpdates(); }};
 	bool m_isPushing = false;
 	std::optional<CLogFileReader> m_logReader; // from its first use on

@@ -104,6 +104,23 @@ TEST_F(DownloadRequests, ALinkBecomesADownload)
 	EXPECT_EQ(Ask(EC_OP_ADD_LINK).GetOpCode(), EC_OP_FAILED);
 }
 
+TEST_F(DownloadRequests, ManyLinksAreAllTakenAndTheLastIsAnswered)
+{
+	constexpr uint8_t COUNT = 100;
+	const auto request = [](uint8_t first) {
+		CECPacket links(EC_OP_ADD_LINK);
+		for (uint8_t hash = first; hash < first + COUNT; ++hash) {
+			links.AddTag(CECTag(EC_TAG_STRING, Link(hash)));
+		}
+		return links;
+	};
+	EXPECT_EQ(client.Ask(request(1)).GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(server.transfers.downloadqueue->GetFileCount(), COUNT);
+	client.Send(request(1 + COUNT));
+	client.Bytes().Close(); // without waiting for the answer
+	EXPECT_TRUE(server.loop.RunUntil([this] { return Find(2 * COUNT) != nullptr; }));
+}
+
 TEST_F(DownloadRequests, UpdatesTellHowADownloadStands)
 {
 	CPartFile& file = Download(1);

@@ -76,6 +76,8 @@ protected:
 	virtual void OnError() {}
 	/// Once, however the connection ended. Only with events.
 	virtual void OnLost() {}
+	/// Only for a reply that comes later; the others are returned.
+	void SendReply(const CECPacket& reply);
 	/// Everything queued has been sent.
 	virtual void OnOutputDone() = 0;
 	/// Whether the peer has shown who he is. Until then he may send short frames only.
@@ -89,7 +91,6 @@ private:
 	void ExpectHeader();
 	[[nodiscard]] bool ReadHeader();
 	void OnFrame();
-	void SendReply(const CECPacket& reply);
 	[[nodiscard]] std::optional<CECPacket> ReadPacket();
 	[[nodiscard]] bool ReceiveAll();
 
