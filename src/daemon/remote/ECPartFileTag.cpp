@@ -27,7 +27,7 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 		AddTagIfChanged(EC_TAG_PARTFILE_SIZE_DONE, file.GetCompletedSize(), known);
 		AddTagIfChanged(EC_TAG_PARTFILE_SPEED, static_cast<uint64_t>(file.GetRate() * 1024), known);
 	}
-	AddProgress(file, known);
+	AddProgress(file, surroundings, known);
 	// under this name, which no value has, stands whether it is worth while to look at all sources
 	const bool haveSourcesChanged =
 	    known == nullptr || known->Update(EC_TAG_PARTFILE, file.Sources().CountChanges());
@@ -42,14 +42,15 @@ CEC_PartFile_Tag::CEC_PartFile_Tag(
 	}
 }
 
-void CEC_PartFile_Tag::AddProgress(const CPartFile& file, CECValueMap* known)
+void CEC_PartFile_Tag::AddProgress(
+    const CPartFile& file, const CFileSurroundings& surroundings, CECValueMap* known)
 {
 	AddTagIfChanged(EC_TAG_PARTFILE_PRIO,
 	    file.GetDownPriority() + (file.IsAutoDownPriority() ? EC_AUTOMATIC_PRIORITY : 0), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_CAT, file.GetCategory(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LAST_SEEN_COMP, file.GetLastSeenComplete(), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LAST_RECV, file.GetData().GetLastWriteTime(), known);
-	AddTagIfChanged(EC_TAG_PARTFILE_DOWNLOAD_ACTIVE, file.GetActiveDownloadTime(), known);
+	AddTagIfChanged(EC_TAG_PARTFILE_DOWNLOAD_ACTIVE, surroundings.GetActiveTime(file), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_AVAILABLE_PARTS,
 	    static_cast<uint16_t>(file.Sources().GetAvailablePartCount()), known);
 	AddTagIfChanged(EC_TAG_PARTFILE_LOST_CORRUPTION, file.GetParts().GetLostBytes(), known);

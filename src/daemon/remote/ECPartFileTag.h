@@ -12,7 +12,7 @@ public:
 	    CECValueMap* known = nullptr);
 
 private:
-	void AddProgress(const CPartFile& file, CECValueMap* known);
+	void AddProgress(const CPartFile& file, const CFileSurroundings& surroundings, CECValueMap* known);
 	void AddComments(const CPartFile& file, CECValueMap* known);
 	void AddOtherSources(const CPartFile& file, CECValueMap* known);
 };

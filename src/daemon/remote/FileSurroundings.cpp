@@ -5,11 +5,13 @@
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 
-CFileSurroundings::CFileSurroundings(const CTransfers& transfers)
+CFileSurroundings::CFileSurroundings(const CTransfers& transfers, ActiveTimes activeTimes)
+    : m_isRoughTimeEnough(activeTimes == ActiveTimes::Rough && transfers.IsConnected())
 {
 	const OwnNode& own = transfers.network.own;
 	m_self.isReachable = transfers.servers.serverconnect->IsConnected() && own.clientId != 0;
@@ -26,6 +28,13 @@ wxString CFileSurroundings::GetLink(const CKnownFile& file) const
 {
 	const LinkedFile linked{file.GetFileName(), file.GetFileSize(), file.GetFileHash()};
 	return m_self.isReachable ? CreateED2kLink(linked, m_self, false, false) : CreateED2kLink(linked);
+}
+
+uint32_t CFileSurroundings::GetActiveTime(const CPartFile& file) const
+{
+	const uint32_t seconds = file.GetActiveDownloadTime();
+	const bool isWaiting = file.IsReadyForData() && file.Sources().GetSending().empty();
+	return m_isRoughTimeEnough && isWaiting ? seconds - seconds % 60 : seconds;
 }
 
 uint16_t CFileSurroundings::GetWaitingCount(const CKnownFile& file) const

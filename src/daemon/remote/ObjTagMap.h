@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <unordered_map>
+#include <vector>
 
 #include "libs/ec/cpp/ECValueMap.h"
 
@@ -12,6 +13,7 @@
 /// leaves out, and so do we: the object comes back with all its values.
 class CObjTagMap {
 public:
+	[[nodiscard]] bool KnowsAnything() const { return m_known > 0; }
 	[[nodiscard]] bool Knows(uint32_t id) const
 	{
 		const auto page = m_pages.find(id / PAGE_SIZE);
@@ -32,17 +34,17 @@ public:
 	{
 		return Use(m_pages[id / PAGE_SIZE][id % PAGE_SIZE]);
 	}
-	/// The reply is complete. False when it has left objects out.
+	/// The reply is complete. Returns the objects that it has left out.
 	/// @param isWhole otherwise it is only about some objects, and the remote control remembers the others
-	bool EndReply(bool isWhole = true)
+	std::vector<uint32_t> EndReply(bool isWhole = true)
 	{
-		const bool areAllThere = !isWhole || m_used == m_known;
-		if (!areAllThere) {
-			ForgetOthers();
+		std::vector<uint32_t> gone;
+		if (isWhole && m_used != m_known) {
+			gone = ForgetOthers();
 		}
 		++m_reply;
 		m_used = 0;
-		return areAllThere;
+		return gone;
 	}
 
 private:
@@ -64,18 +66,21 @@ private:
 		return entry.values;
 	}
 
-	void ForgetOthers()
+	std::vector<uint32_t> ForgetOthers()
 	{
+		std::vector<uint32_t> gone;
 		for (auto& [number, page] : m_pages) {
-			for (Entry& entry : page) {
-				if (entry.reply != m_reply) {
-					entry = {};
+			for (uint32_t i = 0; i < PAGE_SIZE; ++i) {
+				if (page[i].IsKnown() && page[i].reply != m_reply) {
+					page[i] = {};
+					gone.push_back(number * PAGE_SIZE + i);
 				}
 			}
 		}
 		std::erase_if(
 		    m_pages, [](const auto& page) { return std::ranges::none_of(page.second, &Entry::IsKnown); });
 		m_known = m_used;
+		return gone;
 	}
 
 	std::unordered_map<uint32_t, Page> m_pages; ///< by the ids of their objects, without the last digits

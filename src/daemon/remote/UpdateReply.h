@@ -6,9 +6,9 @@
 #include "daemon/remote/ObjTagMap.h"
 #include "libs/ec/cpp/ECPacket.h"
 
-/// Fills an answer that names every object that there is, so that the remote control forgets all others. It
-/// stays short enough to be sent: what is new to the remote control, and then also what has changed, waits
-/// for the next answers.
+/// Fills an answer that names every object that there is, so that the remote control forgets all others; or
+/// only those with news. It stays short enough to be sent: what is new to the remote control, and then also
+/// what has changed, waits for the next answers.
 class CUpdateReply {
 public:
 	/// New objects are listed until the answer has so many bytes.
@@ -18,7 +18,13 @@ public:
 	/// In one list; the answer itself has room for three more.
 	static constexpr std::size_t MAX_OBJECTS = CECTag::MAX_CHILDREN - 3;
 
-	explicit CUpdateReply(CObjTagMap& known) : m_known(known) {}
+	explicit CUpdateReply(CObjTagMap& known, bool hasOnlyNews = false)
+	    : m_known(known), m_hasOnlyNews(hasOnlyNews)
+	{
+	}
+
+	/// So many objects will be added to the same list later in any case.
+	void KeepRoom(std::size_t count) { m_keptRoom = count; }
 
 	/// Lists an object.
 	/// @param list to which its tag is added
@@ -27,25 +33,31 @@ public:
 	template <typename Function>
 	void Add(CECTag& list, ECTagName name, uint32_t id, Function makeTag)
 	{
-		if (list.GetChildren().size() == MAX_OBJECTS) {
+		const bool isListFull = list.GetChildren().size() + m_keptRoom >= MAX_OBJECTS;
+		if (isListFull && !m_hasOnlyNews) {
 			return;
 		}
 		CECValueMap* known = m_known.FindValueMap(id);
 		const bool isNew = known == nullptr;
 		if (isNew) {
-			m_isFull = m_isFull || m_size > MAX_NEW;
+			m_isFull = m_isFull || isListFull || m_size > MAX_NEW;
 			if (m_isFull) {
 				return;
 			}
 			known = &m_known.GetValueMap(id);
 		}
-		CECTag tag = m_size > MAX_CHANGES ? CECTag(name, id) : makeTag(*known, isNew);
+		CECTag tag = isListFull || m_size > MAX_CHANGES ? CECTag(name, id) : makeTag(*known, isNew);
+		if (m_hasOnlyNews && !isNew && tag.GetChildren().empty()) {
+			return;
+		}
 		m_size += tag.GetTagLen();
 		list.AddTag(std::move(tag));
 	}
 
 private:
 	CObjTagMap& m_known;
+	bool m_hasOnlyNews;
+	std::size_t m_keptRoom = 0;
 	std::size_t m_size = 0;
 	bool m_isFull = false; ///< something new has to wait, and so has all that is new behind it
 };

@@ -1,7 +1,10 @@
 // The request by which a remote control keeps its lists up to date. It comes every few seconds.
 
 #include <algorithm>
+#include <initializer_list>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include <wx/intl.h>
 
@@ -24,6 +27,7 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -71,14 +75,13 @@ private:
 /// Both kinds of files in the order of their ids. Downloads come first when not all have room.
 class CFileLister {
 public:
-	CFileLister(CUpdateReply& update, CECServerSocket& connection)
+	CFileLister(CUpdateReply& update, CECServerSocket& connection, ActiveTimes activeTimes)
 	    : m_update(update), m_encoders(connection.GetTold().fileStatus),
-	      m_surroundings(connection.GetServices().transfers),
+	      m_surroundings(connection.GetServices().transfers, activeTimes),
 	      m_downloads(connection.GetServices().transfers.downloadqueue->CopyFileList(true)),
 	      m_sharedFiles(connection.GetSharedFiles())
 	{
 		std::ranges::sort(m_downloads, {}, &CPartFile::GetECID);
-		CheckFileCount(m_downloads.size() + m_sharedFiles.size());
 	}
 
 	void List(CECPacket& reply)
@@ -97,13 +100,13 @@ public:
 		};
 		for (const CKnownFile* const file : m_sharedFiles) {
 			addDownloadsBefore(file->GetECID());
-			const auto waiting = static_cast<std::size_t>(downloads.end() - next);
-			if (!m_placeInDownloads.Has(*file) &&
-			    reply.GetChildren().size() + waiting < CUpdateReply::MAX_OBJECTS) {
+			m_update.KeepRoom(static_cast<std::size_t>(downloads.end() - next));
+			if (!m_placeInDownloads.Has(*file)) {
 				AddSharedFile(reply, *file);
 			}
 		}
 		addDownloadsBefore(UINT64_MAX);
+		m_update.KeepRoom(0);
 	}
 
 private:
@@ -186,6 +189,17 @@ CECTag ListFriends(CUpdateReply& update, const CFriendList& friends, const CObjT
 	return list;
 }
 
+CECTag ListGone(const std::vector<uint32_t>& ids)
+{
+	std::vector<uint8_t> bytes(ids.size() * sizeof(uint32_t));
+	std::span<uint8_t> rest(bytes);
+	for (const uint32_t id : ids) {
+		StoreBigEndian(rest.first(sizeof id), id);
+		rest = rest.subspan(sizeof id);
+	}
+	return {EC_TAG_GONE, std::span<const uint8_t>(bytes)};
+}
+
 } // namespace
 
 Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
@@ -194,17 +208,31 @@ Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
 		return std::nullopt;
 	}
 	const CTransfers& transfers = connection.GetServices().transfers;
-	CUpdateReply update(connection.GetTold().objects);
+	CObjTagMap& told = connection.GetTold().objects;
+	const bool wantsOnlyNews = request.GetTagByName(EC_TAG_GONE) != nullptr;
+	if (!wantsOnlyNews) {
+		CheckFileCount(transfers.downloadqueue->GetFileCount() + transfers.sharedfiles->GetCount());
+	}
+	const bool hasOnlyNews = wantsOnlyNews && told.KnowsAnything();
+	CUpdateReply update(told, hasOnlyNews);
 	CECPacket reply(EC_OP_SHARED_FILES);
 	// first, since these few need not wait until all files are known
 	CECTag servers = ListServers(update, *transfers.servers.serverlist);
-	CECTag friends = ListFriends(update, *transfers.friendlist, connection.GetTold().objects);
-	CFileLister(update, connection).List(reply);
-	reply.AddTag(ListClients(update, *transfers.clientlist)); // last: they name files
-	reply.AddTag(std::move(servers));
-	reply.AddTag(std::move(friends));
-	if (!connection.GetTold().objects.EndReply()) {
+	CECTag friends = ListFriends(update, *transfers.friendlist, told);
+	CFileLister(update, connection, wantsOnlyNews ? ActiveTimes::Rough : ActiveTimes::Exact).List(reply);
+	CECTag clients = ListClients(update, *transfers.clientlist); // last: they name files
+	const std::vector<uint32_t> gone = told.EndReply();
+	if (!gone.empty()) {
 		connection.GetTold().fileStatus.UpdateEncoders(transfers);
 	}
+	if (hasOnlyNews) {
+		const CECTag ids = ListGone(gone);
+		for (CECTag* const list : std::initializer_list<CECTag*>{&reply, &clients, &servers, &friends}) {
+			list->AddTag(CECTag(ids));
+		}
+	}
+	reply.AddTag(std::move(clients));
+	reply.AddTag(std::move(servers));
+	reply.AddTag(std::move(friends));
 	return reply;
 }

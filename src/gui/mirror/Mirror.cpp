@@ -70,8 +70,10 @@ void CMirror::RequestUpdate()
 		return;
 	}
 	m_isUpdateDue = true;
+	CECPacket question(EC_OP_GET_UPDATE, EC_DETAIL_INC_UPDATE);
+	question.AddTag(CECEmptyTag(EC_TAG_GONE));
 	Ask(
-	    CECPacket(EC_OP_GET_UPDATE, EC_DETAIL_INC_UPDATE),
+	    question,
 	    [this](const CECPacket& answer) {
 		    m_isUpdateDue = false;
 		    OnUpdate(answer);

@@ -3,9 +3,11 @@
 #include <cstddef>
 #include <memory>
 #include <ranges>
+#include <span>
 #include <unordered_map>
 
 #include "gui/mirror/MirrorChanges.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Log.h"
 #include "libs/ec/cpp/ECTag.h"
@@ -37,7 +39,8 @@ public:
 protected:
 	[[nodiscard]] T* Get(uint64_t id) { return const_cast<T*>(Find(id)); }
 
-	/// Takes over an answer, which names every object that there is and tells what has changed.
+	/// Takes over an answer, which names every object that there is and tells what has changed; or else it
+	/// names those that are gone.
 	/// @param isItem whether a tag of this name is one of our objects
 	/// @param make a new object for its tag, as a std::unique_ptr<T>
 	/// @param update takes what the tag tells; when it throws, the object keeps what it had before
@@ -67,7 +70,9 @@ protected:
 			}
 		}
 		const std::size_t newCount = m_items.size() - countBefore;
-		if (named != m_items.size()) {
+		if (const CECTag* const gone = answer.GetTagByName(EC_TAG_GONE)) {
+			Forget(gone->GetRawValue(), touched);
+		} else if (named != m_items.size()) {
 			ForgetOthers(touched);
 		}
 		return newCount;
@@ -87,6 +92,18 @@ private:
 			update(tag, object);
 		} catch (const CVarkException& error) {
 			LOG_DEBUG(LogCategory::ExternalConnect, error.what());
+		}
+	}
+
+	/// @param ids four bytes each; some are of other lists
+	void Forget(std::span<const uint8_t> ids, MirrorChanges::Ids& touched)
+	{
+		constexpr std::size_t SIZE = sizeof(uint32_t);
+		for (; ids.size() >= SIZE; ids = ids.subspan(SIZE)) {
+			const uint64_t id = LoadBigEndian(ids.first(SIZE));
+			if (m_items.erase(id) > 0) {
+				touched.push_back(id);
+			}
 		}
 	}
 
