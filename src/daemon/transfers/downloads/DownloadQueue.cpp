@@ -164,10 +164,8 @@ void CDownloadQueue::Process(milliseconds now)
 	std::vector<CClientRef> senders;
 	std::vector<std::size_t> sourceCounts;
 	const bool isConnected = m_transfers.IsConnected();
-	for (CPartFile* file : CopyFileList()) { // none of them is deleted but by the user
-		if (!isFullPass && IsIdle(*file)) {
-			continue;
-		}
+	// None of them is deleted but by the user.
+	for (CPartFile* file : isFullPass ? CopyFileList() : std::vector(m_busy.begin(), m_busy.end())) {
 		file->ProcessData(now);
 		if (file->IsReadyForData()) {
 			file->SetActive(isConnected);
@@ -176,6 +174,11 @@ void CDownloadQueue::Process(milliseconds now)
 			    senders.end(), file->Sources().GetSending().begin(), file->Sources().GetSending().end());
 		} else {
 			file->PurgeInactiveSources(now);
+		}
+		if (isFullPass && IsIdle(*file)) {
+			m_busy.erase(file);
+		} else {
+			m_busy.insert(file);
 		}
 		if (!file->IsPaused()) {
 			sourceCounts.push_back(file->GetSourceCount());
@@ -276,6 +279,7 @@ void CDownloadQueue::RemoveFile(CPartFile& file)
 {
 	ForgetKadSearches(file);
 	Forget(file);
+	m_busy.erase(&file);
 	std::erase_if(m_files, [&](const auto& owned) { return owned.get() == &file; });
 }
 
@@ -285,6 +289,7 @@ void CDownloadQueue::OnFileCompleted(CPartFile& file)
 	wxCHECK_RET(found != m_files.end(), "not a download");
 	std::unique_ptr<CKnownFile> owned = std::move(*found);
 	m_files.erase(found);
+	m_busy.erase(&file);
 	ForgetKadSearches(file);
 	m_completedFiles.push_back(&file);
 	if (!m_transfers.knownfiles->AddKnownFile(std::move(owned), false)) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -55,6 +56,8 @@ public:
 	void SaveAll();
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
+	/// Data comes in for the download: it has its turn at every tick, not only once a second.
+	void SetBusy(CPartFile& file) { m_busy.insert(&file); }
 
 	// --- New downloads
 	/// Takes a link of any kind that the program knows. False for one that it can't use.
@@ -156,6 +159,7 @@ private:
 	std::map<CPath, CPartMetSaver> m_savers; ///< by folder: a disk that hangs holds up no other
 	CDownloadFolders m_folders;
 	std::vector<std::unique_ptr<CPartFile>> m_files;
+	std::set<CPartFile*> m_busy;              ///< those for which data comes in, and perhaps others
 	std::vector<CPartFile*> m_completedFiles; ///< the known files own them
 	/// Complete ones that the known files didn't take.
 	std::vector<std::unique_ptr<CKnownFile>> m_strays;

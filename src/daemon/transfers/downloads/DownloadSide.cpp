@@ -169,6 +169,9 @@ void DownloadSide::SetDownloadState(DownloadState state)
 		}
 	} else if (state == DS_DOWNLOADING) {
 		transfers.network.statistics.AddActiveDownload();
+		if (m_reqfile != nullptr) {
+			transfers.downloadqueue->SetBusy(*m_reqfile);
+		}
 		if (m_client.GetSocket() != nullptr && CPreferences::MaxDownload != 0) {
 			m_client.GetSocket()->SetDownloadLimit(0); // he gets his share with the next tick
 		}

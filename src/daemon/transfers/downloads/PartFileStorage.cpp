@@ -134,6 +134,7 @@ uint64_t CPartFile::GetCompletedSize() const
 uint32_t CPartFile::BufferReceivedData(
     uint64_t start, std::span<const uint8_t> bytes, const CUpDownClient& sender, uint32_t travelled)
 {
+	m_transfers.downloadqueue->SetBusy(*this);
 	const auto length = static_cast<uint32_t>(bytes.size());
 	m_transferred += travelled;
 	m_savedByCompression += length - std::min(length, travelled);

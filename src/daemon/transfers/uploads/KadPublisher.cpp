@@ -132,11 +132,9 @@ void CKadPublisher::PublishNextFile(
     Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t))
 {
 	round.nextTime = now + PAUSE;
-	for (std::size_t steps = std::min(m_transfers.sharedfiles->GetCount() + 1, MAX_STEPS); steps > 0;
-	     --steps) {
-		CKnownFile* const file = m_transfers.sharedfiles->GetFileAfter(round.last);
-		round.last = file != nullptr ? file->GetFileHash() : CMD4Hash();
-		if (file != nullptr && (this->*publish)(*file, now)) {
+	for (CKnownFile* const file : m_transfers.sharedfiles->GetFilesAfter(round.last, MAX_STEPS)) {
+		round.last = file->GetFileHash();
+		if ((this->*publish)(*file, now)) {
 			return;
 		}
 	}

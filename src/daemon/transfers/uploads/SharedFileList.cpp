@@ -1,5 +1,6 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "daemon/files/KnownFile.h"
@@ -35,6 +36,19 @@ CKnownFile* CSharedFileList::GetFileAfter(const CMD4Hash& hash) const
 {
 	const auto found = m_files->upper_bound(hash);
 	return found == m_files->end() ? nullptr : found->second;
+}
+
+std::vector<CKnownFile*> CSharedFileList::GetFilesAfter(const CMD4Hash& hash, std::size_t count) const
+{
+	std::vector<CKnownFile*> files;
+	auto next = m_files->upper_bound(hash);
+	while (files.size() < std::min(count, m_files->size())) {
+		if (next == m_files->end()) {
+			next = m_files->begin();
+		}
+		files.push_back(next++->second);
+	}
+	return files;
 }
 
 std::vector<CKnownFile*> CSharedFileList::CopyFileList() const

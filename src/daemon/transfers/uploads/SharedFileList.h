@@ -62,6 +62,8 @@ public:
 	[[nodiscard]] std::vector<CKnownFile*> CopyFileList() const;
 	/// The next one in that order, or null.
 	[[nodiscard]] CKnownFile* GetFileAfter(const CMD4Hash& hash) const;
+	/// At most so many, none twice. The first one follows the last.
+	[[nodiscard]] std::vector<CKnownFile*> GetFilesAfter(const CMD4Hash& hash, std::size_t count) const;
 
 	/// Others may look through the files by directory.
 	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_directories; }
