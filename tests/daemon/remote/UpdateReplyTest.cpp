@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr std::size_t MEGABYTE = std::size_t{1} << 20;
+constexpr std::size_t LONG = CUpdateReply::MAX_NEW / 4;
 
 /// Objects that each have one long text.
 class UpdateReply : public testing::Test {
@@ -13,7 +13,7 @@ protected:
 	/// @return the length of the text that it got of each
 	std::vector<std::size_t> Tell(uint32_t count, std::size_t length)
 	{
-		CUpdateReply update(m_known);
+		CUpdateReply update(m_known, hasOnlyNews);
 		CECPacket reply(EC_OP_SHARED_FILES);
 		for (uint32_t id = 1; id <= count; ++id) {
 			update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known, bool /*isNew*/) {
@@ -22,13 +22,16 @@ protected:
 				return tag;
 			});
 		}
-		m_known.EndReply();
+		gone = m_known.EndReply();
 		std::vector<std::size_t> lengths;
 		for (const CECTag& tag : reply.GetChildren()) {
 			lengths.push_back(tag.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringDataSTL().size());
 		}
 		return lengths;
 	}
+
+	bool hasOnlyNews = false;
+	std::vector<uint32_t> gone; ///< since the last answer
 
 private:
 	CObjTagMap m_known;
@@ -46,17 +49,17 @@ TEST_F(UpdateReply, AnObjectThatComesBackHasItsValuesAgain)
 
 TEST_F(UpdateReply, ManyNewObjectsComeWithSeveralAnswers)
 {
-	EXPECT_EQ(Tell(12, MEGABYTE).size(), 4U);
-	EXPECT_EQ(Tell(12, MEGABYTE).size(), 8U);
-	EXPECT_EQ(Tell(12, MEGABYTE).size(), 12U);
+	EXPECT_EQ(Tell(12, LONG).size(), 4U);
+	EXPECT_EQ(Tell(12, LONG).size(), 8U);
+	EXPECT_EQ(Tell(12, LONG).size(), 12U);
 }
 
 TEST_F(UpdateReply, ManyChangesComeWithSeveralAnswers)
 {
 	for (int i = 0; i < 3; ++i) {
-		(void)Tell(12, MEGABYTE);
+		(void)Tell(12, LONG);
 	}
-	const std::size_t longer = MEGABYTE + 1;
+	const std::size_t longer = LONG + 1;
 	const std::vector<std::size_t> first = Tell(12, longer);
 	EXPECT_EQ(std::ranges::count(first, longer), 8);
 	EXPECT_EQ(first.size(), 12U);
@@ -66,4 +69,19 @@ TEST_F(UpdateReply, ManyChangesComeWithSeveralAnswers)
 TEST_F(UpdateReply, TheProtocolCannotCountMoreObjects)
 {
 	EXPECT_EQ(Tell(70'000, 1).size(), 65'531U);
+}
+
+TEST_F(UpdateReply, WhoeverWantsOnlyNewsHearsOfThemAll)
+{
+	constexpr std::size_t COUNT = 70'000;
+	hasOnlyNews = true;
+	EXPECT_EQ(Tell(COUNT, 1).size(), 65'531U);
+	EXPECT_EQ(Tell(COUNT, 1).size(), COUNT - 65'531);
+	EXPECT_EQ(Tell(COUNT, 1).size(), 0U);
+	EXPECT_EQ(Tell(COUNT, 2).size(), 65'531U);
+	EXPECT_EQ(Tell(COUNT, 2).size(), COUNT - 65'531);
+	EXPECT_TRUE(gone.empty());
+	EXPECT_EQ(Tell(COUNT - 2, 2).size(), 0U);
+	std::ranges::sort(gone);
+	EXPECT_EQ(gone, (std::vector<uint32_t>{COUNT - 1, COUNT}));
 }

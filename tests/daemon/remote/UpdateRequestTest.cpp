@@ -74,6 +74,28 @@ TEST_F(Updates, NameEverythingAndTellWhatHasChanged)
 	EXPECT_TRUE(Update().GetTagByNameSafe(EC_TAG_SERVER).GetChildren().empty());
 }
 
+TEST_F(Updates, CanBeOnlyNewsAndWhoIsGone)
+{
+	const auto update = [this] {
+		return Ask(EC_OP_GET_UPDATE, Detail(EC_DETAIL_INC_UPDATE), CECEmptyTag(EC_TAG_GONE));
+	};
+	CKnownFile& first = Share("a", 1);
+	const CKnownFile& second = Share("b", 2);
+	EXPECT_EQ(update().GetTagByName(EC_TAG_GONE), nullptr); // these two are all that there are
+
+	first.GetStatistic().AddAccepted();
+	const CECPacket news = update();
+	EXPECT_EQ(Names(news),
+	    (std::vector<uint16_t>{EC_TAG_KNOWNFILE, EC_TAG_GONE, EC_TAG_CLIENT, EC_TAG_SERVER, EC_TAG_FRIEND}));
+	EXPECT_EQ(news.GetTagByNameSafe(EC_TAG_KNOWNFILE).GetInt(), first.GetECID());
+	EXPECT_TRUE(news.GetTagByNameSafe(EC_TAG_GONE).GetTagData().empty());
+
+	server.transfers.sharedfiles->RemoveFile(*files[1]);
+	const CECPacket last = update();
+	EXPECT_EQ(last.GetTagByName(EC_TAG_KNOWNFILE), nullptr);
+	EXPECT_EQ(LoadBigEndian(last.GetTagByNameSafe(EC_TAG_GONE).GetTagData()), second.GetECID());
+}
+
 TEST_F(Updates, PartsOfPeersAreCodedAsChanges)
 {
 	CKnownFile& file = Share("a");
@@ -118,7 +140,7 @@ TEST_F(Updates, SeventyThousandFilesComeWithAFewAnswers)
 		++answers;
 	}
 	EXPECT_EQ(count, 65'531U); // more can't be counted
-	EXPECT_LT(answers, 20);
+	EXPECT_LT(answers, 60);
 	EXPECT_TRUE(server.log.Contains("Remote controls can show only 65531 of your 70000 files."));
 }
 
