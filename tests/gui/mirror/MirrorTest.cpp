@@ -56,6 +56,16 @@ TEST_F(MirrorTest, FilesAppearAndVanishAsTheDaemonNamesThem)
 	EXPECT_EQ(told.back().files, MirrorChanges::Ids({2, 3}));
 }
 
+TEST_F(MirrorTest, AnAnswerWithOnlyNewsNamesThoseWhoAreGone)
+{
+	const CECTag gone(EC_TAG_GONE, std::vector<uint8_t>{0, 0, 0, 3, 0, 0, 0, 7});
+	Update({Download(1, "a"), Download(2, "b"), SharedFile(3, "c")});
+	Update({Download(2, "B"), gone});
+	EXPECT_EQ(mirror.knownfiles.GetCount(), 2U);
+	EXPECT_EQ(mirror.knownfiles.Find(2)->name, "B");
+	EXPECT_EQ(told.back().files, MirrorChanges::Ids({2, 3}));
+}
+
 TEST_F(MirrorTest, ARefusalLeavesAllFilesAndReachesTheUser)
 {
 	const CapturedLog log;
