@@ -1,6 +1,7 @@
 // Requests about the files that we share.
 
 #include "daemon/files/KnownFile.h"
+#include "daemon/files/KnownFileList.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
@@ -41,6 +42,7 @@ Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection)
 			file->SetUploadPriority(priority);
 		}
 	}
+	transfers.knownfiles->Save();
 	return CECPacket(EC_OP_NOOP);
 }
 

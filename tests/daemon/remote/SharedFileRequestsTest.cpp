@@ -63,6 +63,7 @@ TEST_F(SharedFileRequests, AnyUploadPriorityCanBeChosen)
 	EXPECT_TRUE(first.IsAutoUpPriority());
 	SetPriority(HashOf(1), 1);
 	EXPECT_FALSE(first.IsAutoUpPriority());
+	EXPECT_TRUE(server.loop.RunUntil([&] { return !server.settings.Content("known.met").empty(); }));
 }
 
 TEST_F(SharedFileRequests, AnOpinionIsTakenFromBothPlaces)
