@@ -116,8 +116,7 @@ Reply OnServerSetStaticPrio(const CECPacket& request, CECServerSocket& connectio
 		server->preference = preference;
 	}
 	bool isStatic = server->isStatic;
-	if (request.AssignIfExist(EC_TAG_SERVER_STATIC, isStatic) || isStatic) {
-		list.SetStaticServer(*server, isStatic); // also stores the preference
-	}
+	request.AssignIfExist(EC_TAG_SERVER_STATIC, isStatic);
+	list.SetStaticServer(*server, isStatic); // also stores the preference
 	return CECPacket(EC_OP_NOOP);
 }

@@ -143,6 +143,7 @@ void CServerList::FilterServers()
 void CServerList::SetStaticServer(CServer& server, bool isStatic)
 {
 	server.isStatic = isStatic;
+	m_hasChanged = true;
 	SaveStaticServers();
 }
 

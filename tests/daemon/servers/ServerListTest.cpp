@@ -64,7 +64,7 @@ TEST(ServerList, AServerComesBackAsItWas)
 	EXPECT_EQ(loaded.GetServerKeyUDP(Destination(8)), 0U);
 }
 
-TEST(ServerList, ANewServerIsSavedBeforeTheEndOfTheProgram)
+TEST(ServerList, ChangesAreSavedBeforeTheEndOfTheProgram)
 {
 	TestServers test;
 	test.servers.serverlist->Init();
@@ -73,6 +73,13 @@ TEST(ServerList, ANewServerIsSavedBeforeTheEndOfTheProgram)
 	test.Add(Destination(1), "a");
 	test.servers.serverlist->SaveChanges();
 	EXPECT_EQ(NamesAfterRestart(test), "a ");
+
+	const std::string old = test.settings.Content("server.met");
+	CServer& server = *test.servers.serverlist->GetServerByDest(Destination(1));
+	server.preference = CServer::PREFERENCE_LOW;
+	test.servers.serverlist->SetStaticServer(server, false);
+	test.servers.serverlist->SaveChanges();
+	EXPECT_NE(test.settings.Content("server.met"), old);
 }
 
 TEST(ServerList, KnowsEachServerOnce)
