@@ -47,7 +47,7 @@ int clock_gettime(clockid_t clock, timespec* time) noexcept
 {
 	static const auto real = GetReal<int(clockid_t, timespec*)>("clock_gettime");
 	const int result = real(clock, time);
-	if (result == 0 && clock == CLOCK_MONOTONIC) {
+	if (result == 0 && (clock == CLOCK_MONOTONIC || clock == CLOCK_BOOTTIME)) {
 		*time = ToTime(ToNumber(*time) * SPEED);
 	}
 	return result;

@@ -1,27 +1,37 @@
 #include "libs/platform/Clock.h"
 
-#include <sys/time.h>
+#include <ctime>
 
-using std::chrono::microseconds;
-using std::chrono::steady_clock;
+#include <sys/time.h>
 
 namespace platform {
 
+namespace {
+
+std::chrono::microseconds Read(clockid_t clock)
+{
+	timespec time{};
+	clock_gettime(clock, &time);
+	return std::chrono::seconds(time.tv_sec) + std::chrono::microseconds(time.tv_nsec / 1000);
+}
+
+} // namespace
+
 std::chrono::milliseconds MonotonicNow()
 {
-	return std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now().time_since_epoch());
+	return std::chrono::duration_cast<std::chrono::milliseconds>(
+	    std::chrono::steady_clock::now().time_since_epoch());
 }
 
 } // namespace platform
 
 /// Takes the place of the system's function, by which the toolkit sets its timers: with the wall clock, all
-/// of them would stand still for an hour when it is put back by one.
+/// of them would stand still for an hour when it is put back by one. This time goes on while the machine
+/// sleeps.
 extern "C" int gettimeofday(timeval* time, void* /*zone*/) noexcept
 {
-	static const auto offset =
-	    std::chrono::system_clock::now().time_since_epoch() - steady_clock::now().time_since_epoch();
-	const auto now =
-	    std::chrono::duration_cast<microseconds>(steady_clock::now().time_since_epoch() + offset);
+	static const auto start = platform::Read(CLOCK_REALTIME) - platform::Read(CLOCK_BOOTTIME);
+	const auto now = start + platform::Read(CLOCK_BOOTTIME);
 	time->tv_sec = now / std::chrono::seconds(1);
 	time->tv_usec = (now % std::chrono::seconds(1)).count();
 	return 0;
