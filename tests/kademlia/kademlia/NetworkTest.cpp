@@ -27,6 +27,12 @@ CMD4Hash HashOf(uint8_t first)
 	return hash;
 }
 
+void Send(TestNetwork& network, const CI2PAddress& from, const CI2PAddress& to, const CMemFile& datagram)
+{
+	const auto bytes = datagram.GetData();
+	network.Send(from, to, {bytes.begin(), bytes.end()});
+}
+
 /// Everybody is to keep an entry that says whatever a stranger likes.
 void PublishTo(TestNetwork& network, uint8_t opcode, const CUInt128& target, const TagList& tags)
 {
@@ -40,8 +46,7 @@ void PublishTo(TestNetwork& network, uint8_t opcode, const CUInt128& target, con
 	out.WriteUInt128(CUInt128(1));
 	tags.WriteTo(out);
 	for (const auto& node : network.nodes) {
-		const auto bytes = out.GetData();
-		network.Send(STRANGER, node->network.own.datagramDest, {bytes.begin(), bytes.end()});
+		Send(network, STRANGER, node->network.own.datagramDest, out);
 	}
 	network.Run(1s);
 }
@@ -49,12 +54,6 @@ void PublishTo(TestNetwork& network, uint8_t opcode, const CUInt128& target, con
 // What strangers answer who aren't nodes.
 
 using Contacts = std::vector<Kademlia::CContact::Identity>;
-
-void Send(TestNetwork& network, const CI2PAddress& from, const CI2PAddress& to, const CMemFile& datagram)
-{
-	const auto bytes = datagram.GetData();
-	network.Send(from, to, {bytes.begin(), bytes.end()});
-}
 
 void AnswerBootstrap(
     TestNetwork& network, const CI2PAddress& from, const CI2PAddress& to, const Contacts& contacts)

@@ -214,7 +214,8 @@ void TestNetwork::Deliver(Datagram& datagram)
 	}
 	m_ways[{to, from}] = now; // it brings the way back along
 	const CMD4Hash& target = datagram.key.target;
-	if (!target.IsEmpty() && target != CryptValueOf(*receiver->second->network.own.kadId)) {
+	const auto& kadId = receiver->second->network.own.kadId;
+	if (!target.IsEmpty() && (!kadId || target != CryptValueOf(*kadId))) {
 		return; // he can't read it
 	}
 	const bool isHidden = !target.IsEmpty() || datagram.key.receiverKey != 0; // only those carry keys
