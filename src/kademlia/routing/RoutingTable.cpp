@@ -283,15 +283,15 @@ void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now, uint32_t la
 {
 	for (const ContactPtr& contact : std::vector(bin.GetEntries())) {
 		const bool isKept = GetNumContacts() <= CPreferences::KeepKadContacts;
-		const bool hasAnybodyAnswered = contact->GetLastCheck() <= lastHeard;
+		const bool mayBeThere = contact->IsIPVerified() && contact->GetLastCheck() > lastHeard;
 		if (contact->GetExpireTime() == 0) {
 			contact->SetExpireTime(now);
-		} else if (contact->GetType() != DOES_NOT_ANSWER || isKept || contact->GetExpireTime() > now) {
+		} else if (contact->GetType() != DOES_NOT_ANSWER || contact->GetExpireTime() > now) {
 			continue;
-		} else if (hasAnybodyAnswered || !contact->IsIPVerified()) {
-			RemoveContact(*contact);
-		} else {
+		} else if (isKept || mayBeThere) {
 			contact->Forgive(now);
+		} else {
+			RemoveContact(*contact);
 		}
 	}
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kademlia/kademlia/TestNetwork.h"
+#include "prefs/Preferences.h"
 
 using namespace Kademlia;
 
@@ -155,6 +156,19 @@ TEST_F(KadRoutingTable, WhoDoesntAnswerIsDropped)
 	}
 	EXPECT_EQ(pings, 1);
 	EXPECT_EQ(table.GetNumContacts(), 0);
+}
+
+TEST_F(KadRoutingTable, TheFewWhoAreAlwaysKeptAreAskedAgain)
+{
+	CPreferences::KeepKadContacts = 1;
+	Add(Contact(IdOf(1), 7));
+	std::size_t pings = 0;
+	for (uint32_t now = NOW; now < NOW + 2 * 3600; ++now) {
+		pings += table.Process(now, now, false).toPing.size();
+	}
+	CPreferences::KeepKadContacts = 0;
+	EXPECT_EQ(table.GetNumContacts(), 1);
+	EXPECT_GE(pings, 3);
 }
 
 TEST_F(KadRoutingTable, WhileNobodyAnswersOnlyThoseAreDroppedWhomWeNeverKnew)
