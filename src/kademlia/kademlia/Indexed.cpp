@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::size_t MAX_RESULTS = 300;
 constexpr std::size_t MAX_COMPARISONS = 500'000; ///< in a second: everybody else waits meanwhile
-constexpr std::size_t MIN_FILES = 2000;          ///< that each search may look at all the same
+constexpr std::size_t MIN_COMPARISONS = 2000;    ///< that each search may make all the same
 constexpr std::size_t MANY_KEYWORDS = 50000;     ///< of one publisher
 
 bool HasSize(const CEntry& entry, uint64_t size)
@@ -140,7 +140,7 @@ CIndexed::Results CIndexed::GetKeywordResults(
 		m_comparisonsLeft = MAX_COMPARISONS;
 	}
 	const std::size_t cost = condition != nullptr ? CountComparisons(*condition) : 1;
-	const std::size_t allowed = std::max(m_comparisonsLeft / cost, MIN_FILES);
+	const std::size_t allowed = std::max(m_comparisonsLeft, MIN_COMPARISONS) / cost;
 	std::size_t left = allowed;
 	std::vector<Match> matches;
 	std::unordered_map<const CPublications::Publisher*, unsigned> turns;
