@@ -7,21 +7,9 @@
 
 #include "app/Guard.h"
 #include "daemon/core/TarvoDaemonApp.h"
-#include "libs/common/Format.h"
 #include "libs/common/TerminateHandler.h"
 #include "libs/platform/Backtrace.h"
 #include "libs/platform/System.h"
-
-namespace {
-
-constexpr unsigned FRAMES_OF_THE_CHECK = 3;
-
-wxString TextOf(const wxChar* text)
-{
-	return text == nullptr ? wxString() : wxString(text);
-}
-
-} // namespace
 
 bool CtarvoDaemonApp::OnExceptionInMainLoop()
 {
@@ -32,11 +20,7 @@ bool CtarvoDaemonApp::OnExceptionInMainLoop()
 void CtarvoDaemonApp::OnAssertFailure(
     const wxChar* file, int line, const wxChar* function, const wxChar* condition, const wxChar* message)
 {
-	const wxString report = CFormat("%s:%s:%d: Assertion '%s' failed. %s") % TextOf(file) % TextOf(function) %
-	                        line % TextOf(condition) % TextOf(message);
-	std::fprintf(stderr, "Assertion failed: %s\n\nBacktrace follows:\n", report.utf8_string().c_str());
-	print_backtrace(FRAMES_OF_THE_CHECK);
-	std::fputs("\n", stderr);
+	ReportAssertion(file, line, function, condition, message);
 	if (wxThread::IsMain() && IsRunning()) {
 		wxAppConsole::OnAssertFailure(file, line, function, condition, message);
 	}

@@ -9,7 +9,7 @@
 
 double CPartFile::GetPercentCompleted() const
 {
-	return size == 0 ? 0 : static_cast<double>(completed) * 100 / static_cast<double>(size);
+	return size == 0 ? 0 : static_cast<double>(std::min(completed, size)) * 100 / static_cast<double>(size);
 }
 
 std::optional<uint64_t> CPartFile::GetTimeRemaining() const

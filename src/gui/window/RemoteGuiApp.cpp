@@ -210,6 +210,13 @@ int CtarvoRemoteGuiApp::OnExit()
 	return wxApp::OnExit();
 }
 
+/// The toolkit would ask the user what to do, again and again when a row can't be drawn.
+void CtarvoRemoteGuiApp::OnAssertFailure(
+    const wxChar* file, int line, const wxChar* function, const wxChar* condition, const wxChar* message)
+{
+	ReportAssertion(file, line, function, condition, message);
+}
+
 int CtarvoRemoteGuiApp::ShowAlert(const wxString& message, const wxString& title, int flags)
 {
 	return wxMessageBox(message, title, flags, m_tarvodlg);

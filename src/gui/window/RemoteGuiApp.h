@@ -25,6 +25,8 @@ public:
 
 	bool OnInit() override;
 	int OnExit() override;
+	void OnAssertFailure(const wxChar* file, int line, const wxChar* function, const wxChar* condition,
+	    const wxChar* message) override;
 
 private:
 	struct Destroyer {

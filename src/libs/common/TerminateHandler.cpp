@@ -8,6 +8,7 @@
 #include <typeinfo>
 
 #include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
 #include "libs/platform/Backtrace.h"
 
 namespace {
@@ -51,6 +52,18 @@ void OnUnhandledException()
 	}
 	std::fprintf(stderr, "\tbacktrace:\n%s\n", get_backtrace(1).utf8_string().c_str());
 	std::abort();
+}
+
+void ReportAssertion(
+    const wxChar* file, int line, const wxChar* function, const wxChar* condition, const wxChar* message)
+{
+	constexpr unsigned FRAMES_OF_THE_CHECK = 4;
+	const auto textOf = [](const wxChar* text) { return text == nullptr ? wxString() : wxString(text); };
+	const wxString report = CFormat("%s:%s:%d: Assertion '%s' failed. %s") % textOf(file) % textOf(function) %
+	                        line % textOf(condition) % textOf(message);
+	std::fprintf(stderr, "Assertion failed: %s\n\nBacktrace follows:\n", report.utf8_string().c_str());
+	print_backtrace(FRAMES_OF_THE_CHECK);
+	std::fputs("\n", stderr);
 }
 
 wxString get_backtrace(unsigned skip)

@@ -43,6 +43,7 @@ TEST(PartFile, CountsWithoutTrippingOverOddSizes)
 	EXPECT_EQ(file.GetTimeRemaining(), 2U);
 	file.completed = 5000;
 	EXPECT_EQ(file.GetTimeRemaining(), 0U);
+	EXPECT_EQ(file.GetPercentCompleted(), 100);
 }
 
 TEST(PartFile, IsPreviewableOnceAFilmHasItsStart)
