@@ -84,7 +84,7 @@ if [ -z "$(setting ExternalConnect ECPassword '')" ]; then
 		# a digest to which nobody knows a password
 		set_settings orvex.conf ExternalConnect AcceptExternalConnections=1 \
 			"ECPassword=$(od -An -N16 -tx1 /dev/urandom | tr -d ' \n' | tr a-f A-F)"
-		echo "Other remote controls need a password: \"tools/run.sh --ec-config\" asks for one."
+		echo "Other remote controls need a password: set one in the window's preferences, \"Remote Controls\"."
 	else
 		options+=(--ec-config)
 	fi

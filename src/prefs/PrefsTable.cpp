@@ -182,6 +182,35 @@ PrefsSetting LowRightsUser()
 	};
 }
 
+/// Only a new one is sent, never that of the daemon.
+PrefsSetting RemoteControlPassword()
+{
+	return {
+	    &P::ECPassword,
+	    [](CECTag& group, const P& preferences) {
+		    CMD4Hash digest;
+		    if (preferences.IsCopy() && digest.Decode(P::ECPassword)) {
+			    group.AddTag(CECTag(EC_TAG_REMOTECONTROL_PASSWORD, digest));
+		    }
+	    },
+	    [](const CECTag& group, bool, P& preferences) {
+		    const CECTag* digest = group.GetTagByName(EC_TAG_REMOTECONTROL_PASSWORD);
+		    if (preferences.IsCopy()) {
+			    P::ECPassword.clear(); // the daemon has it
+		    } else if (digest != nullptr && digest->GetType() == EC_TAGTYPE_HASH16) {
+			    P::ECPassword = digest->GetMD4Data().Encode();
+		    }
+	    },
+	};
+}
+
+void SetRemoteControlPort(uint32_t port)
+{
+	if (port > 0 && port <= std::numeric_limits<uint16_t>::max()) {
+		P::ECPort = port;
+	}
+}
+
 /// Only the daemon tells it: whoever sends one gives the daemon another identity.
 PrefsSetting UserHash()
 {
@@ -306,6 +335,9 @@ std::vector<PrefsGroup> MakeTable()
 	            Switch(EC_TAG_WEBSERVER_USE_GZIP, P::WebUseGzip, P::SetWebUseGzip),
 	            Value(EC_TAG_WEBSERVER_PAGE_REFRESH_TIME, P::WebPageRefreshTime),
 	            Value(EC_TAG_WEBSERVER_TEMPLATE, P::WebTemplate),
+	            Value(EC_TAG_REMOTECONTROL_ADDRESS, P::ECAddress),
+	            Value(EC_TAG_REMOTECONTROL_PORT, P::ECPort, SetRemoteControlPort),
+	            RemoteControlPassword(),
 	        }},
 	    {0x0020, EC_TAG_PREFS_ONLINESIG,
 	        {

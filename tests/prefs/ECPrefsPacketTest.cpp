@@ -210,3 +210,22 @@ TEST(PrefsPacket, WebPasswordsTravelAsDigests)
 	EXPECT_EQ(CPreferences::WebPasswordLow, wxString(32, 'B'));
 	EXPECT_TRUE(CPreferences::WebUseLowRightsUser);
 }
+
+TEST(PrefsPacket, ANewPasswordForRemoteControlsReachesTheDaemonWhichNeverTellsIt)
+{
+	Settings settings;
+	CPreferences window;
+	CPreferences::ECPassword = wxString(32, 'A');
+	const CECPacket fromWindow = Sent(CEC_Prefs_Packet(window, 0x0010, EC_DETAIL_UPDATE));
+	CPreferences::ECPassword = wxString(32, 'B');
+	CEC_Prefs_Packet::Apply(fromWindow, settings.Prefs());
+	EXPECT_EQ(CPreferences::ECPassword, wxString(32, 'A'));
+
+	const CECPacket fromDaemon = Sent(CEC_Prefs_Packet(settings.Prefs(), 0x0010, EC_DETAIL_UPDATE));
+	const CECTag& group = fromDaemon.GetTagByNameSafe(EC_TAG_PREFS_WEBSERVER);
+	EXPECT_EQ(group.GetTagByName(EC_TAG_REMOTECONTROL_PASSWORD), nullptr);
+	CEC_Prefs_Packet::Apply(fromDaemon, settings.Prefs());
+	EXPECT_EQ(CPreferences::ECPassword, wxString(32, 'A'));
+	CEC_Prefs_Packet::Apply(fromDaemon, window);
+	EXPECT_EQ(CPreferences::ECPassword, "") << "else the window would send it again and again";
+}

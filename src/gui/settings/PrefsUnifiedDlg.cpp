@@ -64,8 +64,10 @@ struct Notice {
 	const char* line;
 };
 
-constexpr std::array<Notice, 3> RESTART_NOTICES{{
+constexpr std::array<Notice, 5> RESTART_NOTICES{{
     {IDW_PER_USER, wxTRANSLATE("- Nomad status changed.\n")},
+    {IDW_EC_PORT, wxTRANSLATE("- External connect port changed.\n")},
+    {IDW_EC_ADDRESS, wxTRANSLATE("- External connect interface changed.\n")},
     {IDW_LANGUAGE, wxTRANSLATE("- Language changed.\n")},
     {IDW_TEMP, wxTRANSLATE("- Temp folder changed.\n")},
 }};

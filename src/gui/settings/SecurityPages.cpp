@@ -1,13 +1,11 @@
 // The pages "Security", "Filters" and "Remote Controls".
 
-#include <wx/spinctrl.h>
 #include <wx/stdpaths.h>
 #include <wx/textctrl.h>
 
 #include "app/ProgramPaths.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowSettings.h"
 #include "gui/settings/PageTools.h"
 #include "gui/settings/Pages.h"
 #include "gui/settings/Setting.h"
@@ -161,12 +159,16 @@ void PreferencesRemoteControlsTab(wxWindow* page, CMirror& /*mirror*/)
 	};
 	Fill(page)({
 	    Group(_("External Connection Parameters"))({
-	        Text(_("This is set in the daemon's own configuration file, \"orvex.conf\".")),
 	        Check(IDW_ACCEPT_EC, _("Accept external connections")).Off(),
-	        {Text(_("IP of the listening interface:")), Field(IDW_EC_ADDRESS).Off().Grow()},
-	        {Text(_("TCP port")), Number(IDW_EC_PORT, 1025, 65535).Off()},
+	        {Text(_("IP of the listening interface:")).Tip(_("(Leave empty for any)")),
+	            Field(IDW_EC_ADDRESS)
+	                .Shows(CSetting(P::ECAddress))
+	                .Tip(_("Enter here a valid ip in the a.b.c.d format for the listening EC interface. An "
+	                       "empty field or 0.0.0.0 will mean any interface."))
+	                .Grow()},
+	        {Text(_("TCP port")), Number(IDW_EC_PORT, 1025, 65535).Shows(CSetting(P::ECPort))},
 	        Check(IDW_EC_UPNP, _("Enable UPnP port forwarding on the EC port")).Off(),
-	        {Text(_("Password")), Field(IDW_EC_PASSWORD, "", wxTE_PASSWORD).Off().Grow()},
+	        {Text(_("Password")), password(IDW_EC_PASSWORD, P::ECPassword)},
 	    }),
 	    Group(_("Web server parameters"))({
 	        Check(IDW_WEB_ENABLED, _("Run webserver on startup")).Shows(CSetting(P::WebEnabled)),
@@ -190,6 +192,5 @@ void PreferencesRemoteControlsTab(wxWindow* page, CMirror& /*mirror*/)
 	        Check(IDW_WEB_GZIP, _("Enable Gzip compression")).Shows(CSetting(P::WebUseGzip)),
 	    }),
 	});
-	SetTicked(page, IDW_ACCEPT_EC); // this window is such a connection
-	static_cast<wxSpinCtrl*>(page->FindWindow(IDW_EC_PORT))->SetValue(WindowSettings::ECPort);
+	SetTicked(page, IDW_ACCEPT_EC); // this window is such a connection, and the daemon needs them
 }

@@ -1,3 +1,6 @@
+#include <map>
+#include <set>
+
 #include <gtest/gtest.h>
 #include <wx/radiobox.h>
 #include <wx/spinctrl.h>
@@ -58,6 +61,9 @@ wxString ReadLater(const wxWindow& control)
 	    control.HasFlag(wxTE_PASSWORD) && dynamic_cast<const wxTextCtrl*>(&control) != nullptr;
 	return isPassword ? MD5Sum(Read(control)).GetHash() : Read(control);
 }
+
+/// Without these the next session wouldn't find it.
+const std::set<int> LEADS_TO_THE_DAEMON{IDW_EC_ADDRESS, IDW_EC_PORT, IDW_EC_PASSWORD};
 
 /// Both programs, from their start to their end.
 class Session {
@@ -121,7 +127,7 @@ TEST(Preferences, EverySettingIsStillThereAfterARestartOfBothPrograms)
 		ForEachSetting(*session.dialog, [&](const wxWindow& found, const CSettingBase&) {
 			wxWindow& control = *session.dialog->FindWindow(found.GetId());
 			session.dialog->UpdateWindowUI(wxUPDATE_UI_RECURSE); // some control others
-			if (control.IsThisEnabled()) {
+			if (control.IsThisEnabled() && !LEADS_TO_THE_DAEMON.contains(control.GetId())) {
 				Change(control);
 				expected[control.GetId()] = ReadLater(control);
 			}

@@ -362,7 +362,7 @@ enum ECTagName : uint16_t {
 	EC_TAG_MSGFILTER_FILTER_COMMENTS = 0x1480,
 	EC_TAG_MSGFILTER_COMMENT_FILTER = 0x1481,
 
-	// Settings: web server
+	// Settings: web server and remote controls
 	EC_TAG_PREFS_WEBSERVER = 0x1500,
 	EC_TAG_WEBSERVER_ENABLED = 0x1501,
 	EC_TAG_WEBSERVER_PORT = 0x1502,
@@ -370,6 +370,9 @@ enum ECTagName : uint16_t {
 	EC_TAG_WEBSERVER_USE_GZIP = 0x1504,
 	EC_TAG_WEBSERVER_PAGE_REFRESH_TIME = 0x1505,
 	EC_TAG_WEBSERVER_TEMPLATE = 0x1506,
+	EC_TAG_REMOTECONTROL_ADDRESS = 0x1580, ///< where the daemon listens for such connections as this one
+	EC_TAG_REMOTECONTROL_PORT = 0x1581,
+	EC_TAG_REMOTECONTROL_PASSWORD = 0x1582,
 
 	// Settings: online signature
 	EC_TAG_PREFS_ONLINESIG = 0x1600,
