@@ -116,6 +116,7 @@ void CPreferencesRem::SendToRemote(std::function<void()> change, OnTaken onTaken
 void CPreferencesRem::Send(uint32_t groups, const OnTaken& onTaken)
 {
 	m_mirror.Do(CEC_Prefs_Packet(*this, groups, EC_DETAIL_UPDATE));
+	ECPassword.clear(); // the daemon never tells it
 	++m_changes;
 	m_told = GetValues();
 	Load(ALL_GROUPS & ~CATEGORIES, [=, this, sent = m_told] {

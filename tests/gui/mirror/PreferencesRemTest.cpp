@@ -89,6 +89,25 @@ TEST_F(PreferencesRem, WhatTheDaemonKeepsOtherwiseIsTold)
 	EXPECT_EQ(CPreferences::IncomingDir.GetRaw(), "/films");
 }
 
+TEST_F(PreferencesRem, ANewPasswordOfTheDaemonIsSentOnce)
+{
+	std::vector<const void*> notTaken{nullptr};
+	mirror.preferences.SendToRemote([] { CPreferences::ECPassword = wxString(32, 'A'); },
+	    [&](const auto& settings) { notTaken = settings; });
+	daemon.AnswerAll();
+	EXPECT_TRUE(notTaken.empty());
+	mirror.preferences.SendToRemote([] { CPreferences::WebPort = 99; });
+	daemon.AnswerAll();
+
+	const auto hasPassword = [](const CECPacket& packet) {
+		const CECTag& group = packet.GetTagByNameSafe(EC_TAG_PREFS_WEBSERVER);
+		return group.GetTagByName(EC_TAG_REMOTECONTROL_PASSWORD) != nullptr;
+	};
+	ASSERT_EQ(daemon.commands.size(), 2);
+	EXPECT_TRUE(hasPassword(daemon.commands[0]));
+	EXPECT_FALSE(hasPassword(daemon.commands[1]));
+}
+
 TEST_F(PreferencesRem, KadStartsWhenItIsTurnedOn)
 {
 	daemon.groups[EC_TAG_PREFS_CONNECTIONS] = CECEmptyTag(EC_TAG_PREFS_CONNECTIONS); // all switches off
