@@ -1,5 +1,7 @@
 #include "libs/platform/Clock.h"
 
+#include <algorithm>
+#include <atomic>
 #include <ctime>
 
 #include <sys/time.h>
@@ -26,12 +28,16 @@ std::chrono::milliseconds MonotonicNow()
 } // namespace platform
 
 /// Takes the place of the system's function, by which the toolkit sets its timers: with the wall clock, all
-/// of them would stand still for an hour when it is put back by one. This time goes on while the machine
-/// sleeps.
+/// of them would stand still for an hour when it is put back by one. This clock isn't put back, only forth.
 extern "C" int gettimeofday(timeval* time, void* /*zone*/) noexcept
 {
-	static const auto start = platform::Read(CLOCK_REALTIME) - platform::Read(CLOCK_BOOTTIME);
-	const auto now = start + platform::Read(CLOCK_BOOTTIME);
+	static std::atomic<std::chrono::microseconds> start{};
+	const auto wallClock = platform::Read(CLOCK_REALTIME);
+	const auto running = platform::Read(CLOCK_BOOTTIME); // also while the machine sleeps
+	auto latest = start.load();
+	while (wallClock - running > latest && !start.compare_exchange_weak(latest, wallClock - running)) {
+	}
+	const auto now = std::max(latest, wallClock - running) + running;
 	time->tv_sec = now / std::chrono::seconds(1);
 	time->tv_usec = (now % std::chrono::seconds(1)).count();
 	return 0;
