@@ -38,6 +38,15 @@ TEST_F(SharedFileRequests, TheListHasAllFilesOrThoseThatAreNamed)
 	EXPECT_EQ(List(EC_DETAIL_INC_UPDATE).GetOpCode(), EC_OP_FAILED);
 }
 
+TEST_F(SharedFileRequests, AReloadFindsTheFoldersThatSomebodyHasWrittenIntoTheList)
+{
+	const TempDir folder;
+	WriteWholeFile(server.settings.File("shareddir.dat"), folder.Path().string() + "\n");
+	EXPECT_EQ(Ask(EC_OP_RELOAD_SHARED_FILES).GetOpCode(), EC_OP_NOOP);
+	ASSERT_EQ(server.settings.Prefs().GetSharedFolders().size(), 1U);
+	EXPECT_EQ(server.settings.Prefs().GetSharedFolders().front().GetNative(), folder.Path());
+}
+
 TEST_F(SharedFileRequests, PartsAreToldInFullUnlessOnlyChangesAreWanted)
 {
 	BitVector parts;
