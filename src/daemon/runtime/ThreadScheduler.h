@@ -4,9 +4,9 @@
 
 #include "daemon/runtime/ThreadTask.h"
 
-/// Runs the background tasks of the whole program on threads of low priority. Tasks of different types don't
-/// wait for one another; those of one type run by priority, then in the order in which they came. Any thread
-/// may call it.
+/// Runs the background tasks of the whole program, all but the urgent ones on threads of low priority. Tasks
+/// of different types don't wait for one another; those of one type run by priority, then in the order in
+/// which they came. Any thread may call it.
 class CThreadScheduler {
 public:
 	CThreadScheduler() = delete;
