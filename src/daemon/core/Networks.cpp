@@ -97,6 +97,7 @@ void CNetworks::StartKad()
 		m_network.ipfilter->DeferKadStart();
 	} else {
 		Start();
+		m_kademlia.WarnIfAlone(); // the last line stands at the foot of the window
 	}
 }
 

@@ -89,6 +89,7 @@ wxString CSearchList::StartKadSearch(const CSearchParams& params, const SearchRe
 		return _("Unexpected error while attempting Kad search: ") + refusal;
 	}
 	m_kadSearches = std::move(ids);
+	m_servers.kademlia.WarnIfAlone();
 	return {};
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <wx/intl.h>
+
 #include "daemon/net/Network.h"
 #include "daemon/net/ReceivedDatagram.h"
 #include "kademlia/kademlia/Node.h"
@@ -88,7 +90,6 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_lastBootstrap = 0;
 	m_bootstraps = 0;
 	m_lastNamed = 0;
-	m_users = 0;
 }
 
 void CKademlia::Stop()
@@ -121,7 +122,6 @@ void CKademlia::Process(std::chrono::milliseconds time)
 	node.searches.JumpStart();
 	if (m_statusUpdate <= now) {
 		m_statusUpdate = now + STATUS_INTERVAL;
-		m_users = node.routing.EstimateUsers();
 		node.index.Clean(now);
 	}
 	if (m_nextSave <= now) { // a program can end without warning
@@ -222,6 +222,16 @@ CSearchManager& CKademlia::GetSearches()
 	return m_node->searches;
 }
 
+void CKademlia::WarnIfAlone() const
+{
+	if (IsRunning() && m_node->bootstrapList.empty() && m_node->routing.GetNumContacts() == 0) {
+		AddLogLine(
+		    _("Kad doesn't know anybody yet. Give the remote control, on its page for Kad, the address "
+		      "of a node or that of a list of nodes (nodes.dat)."),
+		    LOG_CRITICAL);
+	}
+}
+
 bool CKademlia::MayPublish() const
 {
 	return IsRunning() && m_node->mayPublish;
@@ -229,7 +239,7 @@ bool CKademlia::MayPublish() const
 
 uint32_t CKademlia::GetKademliaUsers() const
 {
-	return IsRunning() ? m_users : 0;
+	return IsRunning() ? m_node->routing.EstimateUsers() : 0;
 }
 
 uint32_t CKademlia::GetKademliaFiles() const

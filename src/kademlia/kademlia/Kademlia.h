@@ -45,6 +45,8 @@ public:
 	[[nodiscard]] bool IsLost() const;
 	/// Only while it runs.
 	[[nodiscard]] CSearchManager& GetSearches();
+	/// Tells the user what to do while there is nobody to ask.
+	void WarnIfAlone() const;
 	/// Whether others will find what we publish: we know who is near to us.
 	[[nodiscard]] bool MayPublish() const;
 
@@ -78,7 +80,6 @@ private:
 
 	CI2PAddress m_named;          ///< whom Bootstrap has asked last
 	std::size_t m_bootstraps = 0; ///< how many of the list were asked
-	uint32_t m_users = 0;
 };
 
 } // namespace Kademlia

@@ -135,12 +135,7 @@ std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 
 void CNodesFile::LogResult(unsigned count) const
 {
-	if (count == 0) {
-		AddLogLine(
-		    _("Kad doesn't know anybody yet. Give the remote control, on its page for Kad, the address "
-		      "of a node or that of a list of nodes (nodes.dat)."),
-		    LOG_CRITICAL);
-	} else {
+	if (count > 0) {
 		AddLogLine(CFormat(wxPLURAL("Read %u Kad contact", "Read %u Kad contacts", count)) % count);
 	}
 }

@@ -239,6 +239,9 @@ std::vector<ContactPtr> CRoutingTable::GetBootstrapContacts(std::size_t maxCount
 
 uint32_t CRoutingTable::EstimateUsers() const
 {
+	if (GetNumContacts() == 0) {
+		return 0;
+	}
 	double users = 0;
 	m_root->ForEachLeaf(
 	    [&users](const CRoutingZone& leaf) { users = std::max(users, leaf.EstimateCount()); });

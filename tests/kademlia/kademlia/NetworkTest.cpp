@@ -162,6 +162,23 @@ TEST(KadNetwork, AWordCanBeLookedForWhileWePublishFilesUnderIt)
 	EXPECT_EQ(node.endedSearches.size(), 3);
 }
 
+TEST(KadNetwork, WhoIsAloneIsToldSo)
+{
+	TestNetwork network;
+	TestNode& first = network.Add();
+	network.Run(2min);
+	const CapturedLog log;
+	first.kad.WarnIfAlone();
+	EXPECT_TRUE(log.Contains("Kad doesn't know anybody yet."));
+	EXPECT_EQ(first.kad.GetKademliaUsers(), 0);
+
+	network.Add().kad.Bootstrap(first.network.own.datagramDest);
+	network.Run(2min);
+	first.kad.WarnIfAlone();
+	EXPECT_EQ(log.Lines().size(), 1);
+	EXPECT_GT(first.kad.GetKademliaUsers(), 0);
+}
+
 TEST(KadNetwork, ASearchWaitsForTheFirstContact)
 {
 	TestNetwork network;
