@@ -1,5 +1,6 @@
 // A peer who waits for a file asks by datagram whether he still does.
 
+#include "daemon/files/KnownFile.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
@@ -33,7 +34,7 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 {
 	const CMD4Hash hash = in.ReadHash();
 	const OwnCopy copy = ReadOwnCopy(in, OwnCopy::VERSION);
-	const CKnownFile* file = transfers.sharedfiles->GetFileByID(hash);
+	CKnownFile* file = transfers.sharedfiles->GetFileByID(hash);
 	const std::vector<CClientRef> waiting = transfers.uploadqueue->GetWaitingClientsByDest(sender);
 	if (file == nullptr) {
 		Send(transfers, sender, waiting.empty() ? nullptr : waiting.front().Get(),
@@ -49,9 +50,11 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 	}
 	const CUpDownClient* client = nullptr;
 	for (const CClientRef& candidate : waiting) { // some may only name his destination
-		candidate->Upload().SetLastUpRequest();
-		if (candidate->Upload().GetUploadFile() == file) {
-			candidate->Upload().ProcessExtendedInfo(copy);
+		UploadSide& upload = candidate->Upload();
+		upload.SetLastUpRequest();
+		if (upload.GetUploadFile() != nullptr && upload.GetUploadFile()->GetFileHash() == hash) {
+			upload.SetUploadFileID(file); // it may be another object since somebody has renamed it
+			upload.ProcessExtendedInfo(copy);
 			client = candidate.Get();
 		}
 	}

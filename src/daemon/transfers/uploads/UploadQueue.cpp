@@ -154,7 +154,11 @@ bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
 
 void CUploadQueue::MovePlace(CUpDownClient& from, CUpDownClient& to)
 {
-	if (!RemoveFromWaitingQueue(from) || IsOnUploadQueue(to) || HasUploadSlot(to)) {
+	if (!RemoveFromWaitingQueue(from) || HasUploadSlot(to)) {
+		return;
+	}
+	if (IsOnUploadQueue(to)) { // he has asked before we knew who he is
+		to.Upload().SetWaitStart(std::min(from.Upload().GetWaitStart(), to.Upload().GetWaitStart()));
 		return;
 	}
 	if (to.Upload().GetUploadFile() == nullptr) {

@@ -3,6 +3,7 @@
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
+#include "support/CapturedLog.h"
 
 using std::chrono::seconds;
 
@@ -125,6 +126,13 @@ TEST(UploadQueue, SomebodyWhoHasMovedKeepsHisPlace)
 	EXPECT_EQ(crowd.Waiting(), "87");
 	EXPECT_EQ(moved.AtDaemon().Upload().GetUploadFile(), &crowd.file);
 	EXPECT_EQ(crowd[6].Upload().GetUploadState(), US_NONE);
+
+	ScriptedDownloader again(crowd.daemon, 9);
+	again.Ask(OP_STARTUPLOADREQ, crowd.file); // before he has proven who he is
+	EXPECT_EQ(again.WaitFor(OP_QUEUERANKING).size(), 12U);
+	crowd.daemon.Queue().MovePlace(moved.AtDaemon(), again.AtDaemon());
+	crowd.daemon.Queue().AddUpNextClient();
+	EXPECT_EQ(crowd.Waiting(), "97");
 }
 
 TEST(UploadQueue, NobodyLosesHisPlaceToSomebodyWhoNamesHisUserHash)
@@ -144,6 +152,26 @@ TEST(UploadQueue, WhoHasNotAskedForLongComesLast)
 	crowd[7].Upload().SetLastUpRequest();
 	crowd.daemon.Queue().AddUpNextClient();
 	EXPECT_EQ(crowd.Waiting(), "768");
+}
+
+TEST(UploadQueue, WhoWaitsForAFileIsAnsweredAfterItWasRenamedOnTheDisk)
+{
+	Crowd crowd(6);
+	const CMD4Hash hash = crowd.file.GetFileHash();
+	rename(std::filesystem::path(crowd.daemon.settings.File("Shared/song")),
+	    crowd.daemon.settings.File("Shared/tune"));
+	crowd.daemon.peer.transfers.sharedfiles->Reload();
+	ASSERT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return crowd.daemon.Find("tune") != nullptr; }));
+	crowd[6].SetUDPDest(crowd[6].GetUserDest());
+	CMemFile question;
+	question.WriteHash(hash);
+	WriteOwnCopy(question, {.parts = PartStatus(), .completeSources = 3}, OwnCopy::VERSION);
+	question.Rewind();
+	const EnabledCategory on(LogCategory::ClientUDP);
+	const CapturedLog log;
+	OnReaskFilePing(crowd.daemon.peer.transfers, crowd[6].GetUserDest(), question);
+	EXPECT_FALSE(log.Contains("reqfile does not match"));
+	EXPECT_EQ(crowd[6].Upload().GetUploadFile(), crowd.daemon.Find("tune"));
 }
 
 TEST(UploadQueue, NobodyCatchesTheDatagramsOfAnotherByNamingHisDestination)
