@@ -5,6 +5,11 @@
 #include "libs/common/PathText.h"
 #include "prefs/Preferences.h"
 
+CSharedDirectories::CSharedDirectories(const CPreferences& preferences) : m_preferences(preferences)
+{
+	Update([](const CPath&) { return true; });
+}
+
 std::vector<wxString> CSharedDirectories::GetSources() const
 {
 	std::vector<wxString> paths;
@@ -17,13 +22,14 @@ std::vector<wxString> CSharedDirectories::GetSources() const
 	return paths;
 }
 
-void CSharedDirectories::Update()
+void CSharedDirectories::Update(const std::function<bool(const CPath&)>& mayShare)
 {
 	m_sources = GetSources();
 	m_paths.clear();
 	for (const wxString& path : m_sources) {
 		m_paths.insert(StripSeparators(path, wxString::trailing));
 	}
+	std::erase_if(m_paths, [&](const wxString& path) { return !mayShare(CPath(path)); });
 	m_publicNames.clear();
 	for (const wxString& path : m_paths) {
 		AddPublicName(path);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <set>
 #include <vector>
@@ -13,10 +14,11 @@ class CPreferences;
 /// The directories whose files the user shares: those that he has named, and where downloads go.
 class CSharedDirectories {
 public:
-	explicit CSharedDirectories(const CPreferences& preferences) : m_preferences(preferences) { Update(); }
+	explicit CSharedDirectories(const CPreferences& preferences);
 
 	/// Takes those that the user shares now.
-	void Update();
+	/// @param mayShare nobody hears of the others, nor of what else their names would tell
+	void Update(const std::function<bool(const CPath&)>& mayShare);
 	/// Whether they are others than at the last update.
 	[[nodiscard]] bool HaveChanged() const { return GetSources() != m_sources; }
 	/// Their paths, without separators at the end.

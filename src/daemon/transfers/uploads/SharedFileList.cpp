@@ -1,6 +1,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "daemon/files/KnownFile.h"
@@ -61,11 +62,25 @@ std::vector<CKnownFile*> CSharedFileList::CopyFileList() const
 	return files;
 }
 
-std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath& directory) const
+/// Anybody can ask for thousands of directories at once, so they are put together once a second at most.
+std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath& directory)
 {
-	const wxString path = StripSeparators(directory.GetRaw(), wxString::trailing);
-	std::vector<CKnownFile*> files = CopyFileList();
-	std::erase_if(files, [&](const CKnownFile* file) { return file->GetFilePath().GetRaw() != path; });
+	constexpr std::chrono::seconds LIFETIME{1};
+	const std::chrono::milliseconds now = m_transfers.Now();
+	if (!m_lastGrouped || now - *m_lastGrouped >= LIFETIME) {
+		m_lastGrouped = now;
+		m_byDirectory.clear();
+		for (const auto& [hash, file] : *m_files) {
+			m_byDirectory[file->GetFilePath().GetRaw()].push_back(hash);
+		}
+	}
+	std::vector<CKnownFile*> files;
+	const auto found = m_byDirectory.find(StripSeparators(directory.GetRaw(), wxString::trailing));
+	if (found != m_byDirectory.end()) {
+		std::ranges::transform(found->second, std::back_inserter(files),
+		    [this](const CMD4Hash& hash) { return GetFileByID(hash); });
+		std::erase(files, nullptr); // they have gone since
+	}
 	return files;
 }
 

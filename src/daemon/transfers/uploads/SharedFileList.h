@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -67,7 +68,7 @@ public:
 
 	/// Others may look through the files by directory.
 	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_directories; }
-	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory) const;
+	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory);
 
 	// --- Publishing
 	/// Kad is to find the file by the words of its name.
@@ -94,9 +95,10 @@ private:
 	CSharedDirectories m_directories;
 	CWatched<std::map<CMD4Hash, CKnownFile*>> m_files; ///< the known files and the download queue own them
 	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
-	std::set<wxString> m_scannedPaths;             ///< of the directories that are shared now
-	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
-	bool m_isStoreInOrder = false;                 ///< of the block hashes
+	std::unique_ptr<SharedFilesRebuild> m_rebuild;           ///< while the directories are looked through
+	bool m_isStoreInOrder = false;                           ///< of the block hashes
+	std::map<wxString, std::vector<CMD4Hash>> m_byDirectory; ///< as they were at that time
+	std::optional<std::chrono::milliseconds> m_lastGrouped;
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
 	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
 	CMD4Hash m_nextTree; ///< hash of the file whose tree is looked for next

@@ -55,15 +55,9 @@ void CSharedFileList::Reload()
 		return;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
-	m_directories.Update();
-	m_scannedPaths.clear();
-	std::vector<CPath> directories;
-	for (const wxString& path : m_directories.GetAll()) {
-		if (!IsForbiddenShareDir(CPath(path), m_transfers.configDir)) {
-			directories.emplace_back(path);
-			m_scannedPaths.insert(path);
-		}
-	}
+	m_directories.Update(
+	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers.configDir); });
+	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_rebuild = std::make_unique<SharedFilesRebuild>();
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
 		if (download->IsShareable()) {
@@ -113,7 +107,7 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("Hashing new unknown shared file '%s'") % found.name.GetPrintable());
 		const auto onKnown = [this, path = directory.path](CKnownFile& file) {
-			if (m_scannedPaths.contains(path.GetRaw())) { // still shared
+			if (m_directories.GetAll().contains(path.GetRaw())) { // still shared
 				SafeAddKnownFile(file);
 			}
 		};
@@ -139,7 +133,7 @@ CKnownFile* CSharedFileList::FindComingFile(const CMD4Hash& hash) const
 		return CPath(directory).JoinPaths(file->GetFileName()).GetFileSize() ==
 		       static_cast<int64_t>(file->GetFileSize());
 	};
-	return file != nullptr && std::ranges::any_of(m_scannedPaths, hasFile) ? file : nullptr;
+	return file != nullptr && std::ranges::any_of(m_directories.GetAll(), hasFile) ? file : nullptr;
 }
 
 bool CSharedFileList::AddFile(CKnownFile& file)

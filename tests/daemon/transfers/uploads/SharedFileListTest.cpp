@@ -65,6 +65,7 @@ TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 	daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon).empty(); }));
 	EXPECT_TRUE(log.Contains("ERROR: Attempted to share " + config));
+	EXPECT_EQ(daemon.peer.transfers.sharedfiles->GetDirectories().GetPublicNames().size(), 1U); // downloads
 }
 
 TEST(SharedFileList, RenamesAFileWithinItsDirectory)
