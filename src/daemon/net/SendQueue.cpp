@@ -10,12 +10,18 @@ constexpr CSendQueue::Time TIME_FOR_PACKET = 90s;
 constexpr CSendQueue::Time TIME_FOR_URGENT_PACKET = 45s;
 constexpr CSendQueue::Time LONGEST_SILENCE = 20s;
 
+/// Also one without payload takes memory.
+std::size_t SizeOf(const CPacket& packet)
+{
+	return sizeof packet + packet.GetPacketSize();
+}
+
 } // namespace
 
 void CSendQueue::AddControl(CPacket packet)
 {
 	m_accelerate = m_accelerate || (m_current && !m_current->isControl);
-	m_waitingControl += packet.GetPacketSize();
+	m_waitingControl += SizeOf(packet);
 	m_controlQueue.push_back(std::move(packet));
 }
 
@@ -96,7 +102,7 @@ void CSendQueue::TakeNext(CStream& stream)
 {
 	const bool isControl = !m_controlQueue.empty();
 	CPacket& packet = isControl ? m_controlQueue.front() : m_standardQueue.front().packet;
-	m_waitingControl -= isControl ? packet.GetPacketSize() : 0;
+	m_waitingControl -= isControl ? SizeOf(packet) : 0;
 	m_current = Current{.bytes = packet.DetachPacket(),
 	    .sent = 0,
 	    .isControl = isControl,

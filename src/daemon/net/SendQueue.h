@@ -48,7 +48,7 @@ public:
 	void SetWritable() { m_busy = false; }
 	[[nodiscard]] bool HasControl() const;
 	[[nodiscard]] bool HasStandard() const;
-	/// Bytes of control packets that have not begun.
+	/// Memory that control packets take which have not begun.
 	[[nodiscard]] std::size_t GetWaitingControl() const { return m_waitingControl; }
 	/// Bytes of files in packets that are not sent to their end.
 	[[nodiscard]] std::size_t GetWaitingPayload() const { return m_waitingPayload; }

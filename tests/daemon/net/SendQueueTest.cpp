@@ -78,6 +78,17 @@ TEST(SendQueue, ControlDataCanPushTheLastFileDataOut)
 	EXPECT_EQ(sender.Send(5'000, 1'000, true), Sent(2'000, 100));
 }
 
+TEST(SendQueue, PacketsWithoutPayloadCountAsWaitingToo)
+{
+	Sender sender;
+	for (int i = 0; i < 1'000; ++i) {
+		sender.AddControl('c', HEADER);
+	}
+	EXPECT_GE(sender.queue.GetWaitingControl(), 1'000 * sizeof(CPacket));
+	(void)sender.Send(100'000, 1'000);
+	EXPECT_EQ(sender.queue.GetWaitingControl(), 0U);
+}
+
 TEST(SendQueue, WaitsForAStreamThatDoesNotKeepUp)
 {
 	Sender sender;
