@@ -99,6 +99,9 @@ bool CTransfers::IsConnected() const
 
 CKnownFile* CTransfers::FindFile(const CMD4Hash& hash) const
 {
-	CKnownFile* file = sharedfiles->GetFileByID(hash);
-	return file != nullptr ? file : downloadqueue->GetFileByID(hash);
+	if (CKnownFile* file = sharedfiles->GetFileByID(hash)) {
+		return file;
+	}
+	CPartFile* download = downloadqueue->GetFileByID(hash);
+	return download != nullptr && download->IsPartFile() ? download : nullptr;
 }

@@ -24,7 +24,7 @@ CKnownFile* FindRequestedFile(const CTransfers& transfers, const CMD4Hash& hash)
 	if (CKnownFile* file = transfers.sharedfiles->GetFileByID(hash)) {
 		return file;
 	}
-	CPartFile* download = transfers.downloadqueue->GetFileByID(hash);
+	CKnownFile* download = transfers.FindFile(hash);
 	return download != nullptr && download->GetFileSize() > PARTSIZE ? download : nullptr;
 }
 

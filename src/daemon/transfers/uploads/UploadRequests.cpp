@@ -2,8 +2,6 @@
 
 #include "daemon/files/KnownFile.h"
 #include "daemon/transfers/Transfers.h"
-#include "daemon/transfers/downloads/DownloadQueue.h"
-#include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/FileAnswer.h"
 #include "daemon/transfers/messages/FileRequest.h"
@@ -28,17 +26,6 @@ CMD4Hash ReadOnlyHash(CMemFile& in, const char* complaint)
 		throw CInvalidPacket(complaint);
 	}
 	return in.ReadHash();
-}
-
-/// Null when nobody knows the hashes of the parts.
-const CKnownFile* FindFileWithHashSet(const CTransfers& transfers, const CMD4Hash& hash)
-{
-	const CKnownFile* shared = transfers.sharedfiles->GetFileByID(hash);
-	if (shared != nullptr && !shared->GetHashList().empty()) {
-		return shared;
-	}
-	const CKnownFile* download = transfers.downloadqueue->GetFileByID(hash);
-	return download != nullptr && !download->GetHashList().empty() ? download : nullptr;
 }
 
 void EndUpload(CUpDownClient& client, const char* reason)
@@ -91,13 +78,13 @@ void OnRequestFileName(CUpDownClient& client, CMemFile& in)
 void OnHashSetRequest(CUpDownClient& client, CMemFile& in)
 {
 	const CMD4Hash hash = ReadOnlyHash(in, "Invalid OP_HASHSETREQUEST packet size");
-	if (client.GetTransfers().FindFile(hash) == nullptr) {
+	const CKnownFile* file = client.GetTransfers().FindFile(hash);
+	if (file == nullptr) {
 		LOG_DEBUG(LogCategory::RemoteClientProtocol,
 		    CFormat("Hashset requested for unknown file: %s") % hash.Encode());
 		return;
 	}
-	const CKnownFile* file = FindFileWithHashSet(client.GetTransfers(), hash);
-	if (file == nullptr) {
+	if (file->GetHashList().empty()) {
 		LOG_DEBUG(LogCategory::RemoteClientProtocol, "Requested hashset could not be found");
 		return;
 	}

@@ -212,6 +212,33 @@ TEST(Uploads, ADownloadGivesWhatItHas)
 	    daemon.i2p.loop.RunUntil([&] { return log.Contains("Failed to read from requested partfile"); }));
 }
 
+TEST(Uploads, ADownloadThatWasDeletedAfterItsEndIsNotOfferedAnyMore)
+{
+	SharingDaemon daemon;
+	const TempDir temp;
+	CPreferences::TempDir = CPath(wxString::FromUTF8(temp.Path().string()));
+	CPreferences::IncomingDir = CPath(wxString::FromUTF8(daemon.settings.File("Incoming")));
+	CDownloadQueue& downloads = *daemon.peer.transfers.downloadqueue;
+	const SharedContent content(PARTSIZE + 1);
+	ASSERT_TRUE(downloads.AddLink(content.Link()));
+	CPartFile& file = *downloads.GetFileByID(content.hash);
+	const CClientRef source = MakeClient(daemon.peer.transfers, CI2PAddress());
+	file.BufferReceivedData(0, AsBytes(content.bytes), *source, PARTSIZE + 1);
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		daemon.peer.node.now += std::chrono::milliseconds(300);
+		downloads.Process(daemon.peer.transfers.Now());
+		return !file.IsPartFile();
+	}));
+	ASSERT_TRUE(std::filesystem::remove(daemon.settings.File("Incoming/Some file.bin")));
+	daemon.peer.transfers.sharedfiles->Reload();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.peer.transfers.sharedfiles->GetCount() == 0; }));
+
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_HASHSETREQUEST, file);
+	peer.Ask(OP_SETREQFILEID, file);
+	EXPECT_EQ(peer.CountUntil(OP_HASHSETANSWER, OP_FILEREQANSNOFIL), 0U);
+}
+
 TEST(Uploads, WhoeverHasGoneKeepsNoSlotFromTheNext)
 {
 	for (const bool isStreamOpen : {true, false}) {
