@@ -34,13 +34,15 @@ bool RenameFile(wxWindow* parent, CMirror& mirror, const CKnownFile& file, const
 		return false;
 	}
 	if (name != file.name) {
-		mirror.sharedfiles.RenameFile(file, name, [window = wxWeakRef(parent)](const wxString& reason) {
-			if (window) { // all pages hear of the answer first
+		const auto onRefused = [dialog = wxWeakRef(parent), behind = wxWeakRef(parent->GetParent())](
+		                           const wxString& reason) {
+			if (wxWindow* const window = dialog ? dialog : behind) { // all pages hear of the answer first
 				window->CallAfter([=] { Refuse(window, reason); });
 			} else {
 				AddLogLine(reason, LOG_CRITICAL);
 			}
-		});
+		};
+		mirror.sharedfiles.RenameFile(file, name, onRefused);
 	}
 	return true;
 }

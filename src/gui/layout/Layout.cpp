@@ -289,6 +289,11 @@ std::function<void(std::initializer_list<CLine>)> FillPart(wxWindow* window)
 	return [window](std::initializer_list<CLine> lines) { SetLines(window, lines, PANE_EDGE); };
 }
 
+std::function<void(std::initializer_list<CLine>)> FillInner(wxWindow* window)
+{
+	return [window](std::initializer_list<CLine> lines) { SetLines(window, lines, NO_EDGE); };
+}
+
 CPiece Lines(std::initializer_list<CLine> lines)
 {
 	const std::vector<CLine> copy(lines);

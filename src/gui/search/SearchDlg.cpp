@@ -133,6 +133,10 @@ void CSearchDlg::BindCommands()
 			event.Skip();
 		}
 	});
+	FindWindow(IDW_SEARCH_TYPE)->Bind(wxEVT_CHOICE, [this](wxCommandEvent& event) {
+		m_form.KeepType();
+		event.Skip();
+	});
 	m_results->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent&) { UpdateButtons(); });
 	m_results->Bind(EVT_NOTEBOOK_TAB_CLOSING,
 	    [this](wxBookCtrlEvent& event) { OnSearchClosing(static_cast<std::size_t>(event.GetSelection())); });
@@ -141,6 +145,7 @@ void CSearchDlg::BindCommands()
 void CSearchDlg::TakeSettings()
 {
 	m_form.FixSearchTypes();
+	m_form.FollowConnection(m_mirror.serverconnect.GetState());
 	std::vector<wxString> categories{_("Main")};
 	for (std::size_t i = 1; i < m_mirror.preferences.GetCatCount(); ++i) {
 		categories.push_back(Shorten(m_mirror.preferences.GetCategory(i).title));
@@ -152,6 +157,9 @@ void CSearchDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 {
 	if (changes.settings || changes.categories) {
 		TakeSettings();
+	}
+	if (changes.connection) {
+		m_form.FollowConnection(m_mirror.serverconnect.GetState());
 	}
 	if (changes.search == 0) {
 		return;

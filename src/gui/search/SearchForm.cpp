@@ -10,6 +10,7 @@
 #include <wx/textctrl.h>
 
 #include "data/SizeText.h"
+#include "gui/mirror/ServerConnectRem.h"
 #include "gui/search/SearchIds.h"
 #include "prefs/Preferences.h"
 
@@ -119,6 +120,17 @@ void CSearchForm::FixSearchTypes()
 	}
 	offer(_("FileHash"), std::nullopt);
 	Choose(choice, chosen);
+}
+
+void CSearchForm::FollowConnection(const ConnectionState& state)
+{
+	const auto isConnected = [&state](std::optional<SearchPlace> type) {
+		return type && (type == KadSearch ? state.isKadConnected : state.isED2KConnected);
+	};
+	const auto connected = std::ranges::find_if(m_types, isConnected);
+	if (!m_isTypeChosen && connected != m_types.end() && !isConnected(GetType())) {
+		Get<wxChoice>(IDW_SEARCH_TYPE).SetSelection(static_cast<int>(connected - m_types.begin()));
+	}
 }
 
 void CSearchForm::UpdateCatChoice(const std::vector<wxString>& categories)

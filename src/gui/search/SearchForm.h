@@ -7,6 +7,8 @@
 #include "data/SearchParams.h"
 #include "gui/search/SearchFilter.h"
 
+struct ConnectionState;
+
 /// What the user has typed into the page.
 class CSearchForm {
 public:
@@ -25,6 +27,9 @@ public:
 
 	/// Offers the networks that are switched on, as soon as the settings are known.
 	void FixSearchTypes();
+	void KeepType() { m_isTypeChosen = true; }
+	/// Until the user has chosen a type, it is one whose network is connected.
+	void FollowConnection(const ConnectionState& state);
 	void UpdateCatChoice(const std::vector<wxString>& categories);
 
 private:
@@ -37,4 +42,5 @@ private:
 
 	wxWindow& m_page;
 	std::vector<std::optional<SearchPlace>> m_types; ///< in the order of the choice
+	bool m_isTypeChosen = false;
 };

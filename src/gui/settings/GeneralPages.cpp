@@ -162,7 +162,7 @@ wxWindow* MakeEventPanel(wxWindow* parent, unsigned event)
 	const wxString onlyThere = _("This is set in the daemon's own configuration file, \"orvex.conf\".");
 	const int id = IDW_EVENTS + 5 * static_cast<int>(event);
 	auto* panel = new wxPanel(parent, id);
-	FillPart(panel)({
+	FillInner(panel)({
 	    Group(CFormat(_("Execute command on '%s' event")) %
 	          wxGetTranslation(CUserEvents::GetDisplayName(event)))({
 	        Check(id + 1, _("Enable command execution on core")).Off().Tip(onlyThere),

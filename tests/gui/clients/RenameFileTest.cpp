@@ -28,4 +28,11 @@ TEST(RenameFile, TheUserHearsAtOnceWhyAFileKeepsItsName)
 	core.Refuse(EC_OP_RENAME_FILE, "Unable to rename file."); // there is one already
 	PaintAll();
 	EXPECT_EQ(boxes.GetCount(), 4);
+
+	auto* dialog = new wxDialog(&window.GetFrame(), wxID_ANY, "");
+	EXPECT_TRUE(RenameFile(dialog, mirror, file, "b.avi"));
+	delete dialog; // "Ok" was its last button
+	core.Refuse(EC_OP_RENAME_FILE, "Unable to rename file.");
+	PaintAll();
+	EXPECT_EQ(boxes.GetCount(), 5);
 }

@@ -11,6 +11,7 @@
 #include "gui/search/SearchIds.h"
 #include "gui/search/SearchListCtrl.h"
 #include "gui/widgets/VarkNotebook.h"
+#include "prefs/Preferences.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Screen.h"
@@ -144,4 +145,26 @@ TEST_F(SearchDlg, OtherSettingsLeaveTheChosenKindOfSearch)
 	kind.SetStringSelection("Kad");
 	mirror.Tell({.categories = true, .settings = true});
 	EXPECT_EQ(kind.GetStringSelection(), "Kad");
+}
+
+TEST_F(SearchDlg, BeginsWithANetworkThatIsConnected)
+{
+	const auto connect = [this](uint32_t bits) {
+		mirror.serverconnect.TakeState(CECTag(EC_TAG_CONNSTATE, bits));
+		mirror.Tell({.connection = true});
+	};
+	auto& kind = window.Get<wxChoice>(IDW_SEARCH_TYPE);
+	CPreferences::ConnectToED2K = true;
+	mirror.Tell({.settings = true});
+	kind.SetStringSelection("Local");
+	connect(EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED);
+	EXPECT_EQ(kind.GetStringSelection(), "Kad");
+	connect(EC_STATE_ED2K_CONNECTED);
+	EXPECT_EQ(kind.GetStringSelection(), "Local");
+
+	kind.SetStringSelection("Global");
+	wxCommandEvent chosen(wxEVT_CHOICE, IDW_SEARCH_TYPE);
+	kind.ProcessWindowEvent(chosen);
+	connect(EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED);
+	EXPECT_EQ(kind.GetStringSelection(), "Global");
 }
