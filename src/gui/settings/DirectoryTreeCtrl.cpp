@@ -86,11 +86,12 @@ void CDirectoryTreeCtrl::OpenHome()
 		}
 	}
 	SelectItem(item);
-	CallAfter([this, item] { // it has no size yet
-		if (const wxTreeItemId last = GetLastChild(item); last.IsOk()) {
+	CallAfter([this] { // it has no size yet
+		const wxTreeItemId selected = GetSelection();
+		if (const wxTreeItemId last = GetLastChild(selected); last.IsOk()) {
 			EnsureVisible(last);
 		}
-		EnsureVisible(item);
+		EnsureVisible(selected);
 	});
 }
 
@@ -137,10 +138,11 @@ void CDirectoryTreeCtrl::OnItemRightClick(const wxTreeItemId& item)
 void CDirectoryTreeCtrl::SetSharedDirectories(CSharedFolders folders)
 {
 	m_shared = std::move(folders);
-	if (m_isLocal) {
-		MarkBelow(m_root);
-	} else {
+	if (!m_isLocal) {
 		ListAll();
+	} else if (GetCount() > 0) { // folders may have come since the dialog was last open
+		DeleteChildren(m_root);
+		Init();
 	}
 }
 

@@ -56,7 +56,7 @@ TEST_F(DirectoryTree, MarksAreRightAfterEachChange)
 	const CSharedFolders stored({Folder("films/")});
 	tree->SetSharedDirectories(stored);
 	tree->Init();
-	const wxTreeItemId films = Find("films");
+	wxTreeItemId films = Find("films");
 	ASSERT_TRUE(films.IsOk());
 	EXPECT_TRUE(tree->IsBold(films));
 	EXPECT_EQ(tree->GetItemImage(tree->GetSelection()), 1);
@@ -66,10 +66,13 @@ TEST_F(DirectoryTree, MarksAreRightAfterEachChange)
 	EXPECT_EQ(tree->GetItemImage(tree->GetSelection()), 0);
 	EXPECT_FALSE(tree->GetSharedDirectories().Contains(Folder("films")));
 
+	fs::create_directory(home.Path() / "music");
 	tree->SetSharedDirectories(stored); // cancelled, and opened again
-	EXPECT_TRUE(tree->IsBold(films));
+	EXPECT_TRUE(tree->IsBold(Find("films")));
+	EXPECT_TRUE(Find("music").IsOk());
 
 	tree->SetSharedDirectories({});
+	films = Find("films");
 	Click(wxEVT_TREE_ITEM_MENU, films);
 	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films"), Folder("films/old")}));
 	EXPECT_EQ(tree->GetItemImage(films), 1);
