@@ -37,6 +37,8 @@ public:
 	/// @param onEnd runs on the main thread, in every case
 	CPartWritingTask(PartWrite write, std::function<void(const PartWritten&)> onEnd);
 
+	[[nodiscard]] bool IsUrgent() const override { return true; }
+
 protected:
 	void Entry() override { m_result = WriteToDisk(m_write); }
 	void OnExit() override;

@@ -1,25 +1,16 @@
 // The files of a download, and the data on their way there.
 
 #include <algorithm>
-#include <cerrno>
-#include <utility>
 
-#include <wx/intl.h>
-
-#include "daemon/files/AllocateFileTask.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
 #include "daemon/files/PartWritingTask.h"
-#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
-#include "libs/common/ErrorText.h"
-#include "libs/common/Format.h"
-#include "libs/common/Log.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;

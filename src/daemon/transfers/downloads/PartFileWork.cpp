@@ -2,7 +2,6 @@
 // complete files.
 
 #include <algorithm>
-#include <cerrno>
 #include <utility>
 
 #include <wx/intl.h>
@@ -106,24 +105,18 @@ bool CPartFile::WriteIfDue()
 void CPartFile::OnWritten(const PartWritten& result)
 {
 	m_isSaveDue |= m_parts.OnWritten(m_data.OnWritten(result));
-	switch (result.outcome) {
-	case PartWritten::Outcome::Done:
+	if (result.outcome == PartWritten::Outcome::Failed) {
+		Fail();
+	} else if (result.outcome == PartWritten::Outcome::Done) {
 		m_failures = 0;
 		if (!IsDeletePending()) {
 			CheckNextPart(); // even if a fast source has sent enough for the next write
 		}
-		break;
-	case PartWritten::Outcome::NoSpace:
-		if (!IsPaused()) {
-			AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
-			               GetFileName().GetPrintable(),
-			    LOG_CRITICAL);
-			Halt(Wish::WaitForSpace);
-		}
-		break;
-	case PartWritten::Outcome::Failed:
-		Fail();
-		break;
+	} else if (!IsPaused()) {
+		AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
+		               GetFileName().GetPrintable(),
+		    LOG_CRITICAL);
+		Halt(Wish::WaitForSpace);
 	}
 }
 
