@@ -13,6 +13,7 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/PeerMessages.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -31,8 +32,9 @@ namespace {
 
 constexpr const char* DOWNLOADS_NAME = "!Incomplete Files"; ///< of the directory that is none
 constexpr std::size_t MAX_ANSWER = 2'000'000;               ///< what a peer can receive at once
-constexpr uint32_t MAX_DIRECTORIES = 500;                   ///< of a peer that we look into
-constexpr std::size_t MAX_NAME = 250;                       ///< characters of a stranger that the user sees
+constexpr std::size_t MAX_WAITING = 5'000'000; ///< for him: who lets more answers wait loses his connection
+constexpr uint32_t MAX_DIRECTORIES = 500;      ///< of a peer that we look into
+constexpr std::size_t MAX_NAME = 250;          ///< characters of a stranger that the user sees
 
 /// @param format begins with the name of the user and a number for his destination
 void TellUser(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
@@ -96,11 +98,13 @@ void WriteFiles(CMemFile& out, const CUpDownClient& client, const std::vector<CK
 	constexpr std::size_t LONGEST_RECORD = 2'000;
 	const OfferReader reader{
 	    .ownId = GetID(client.GetTransfers()), .acceptsUnicode = client.GetInfo().unicodeSupport};
+	const std::size_t waiting = std::min(MAX_WAITING, client.GetSocket()->GetWaitingControl());
+	const std::size_t limit = std::min(MAX_ANSWER, MAX_WAITING - waiting);
 	const uint64_t countPosition = out.GetPosition();
 	uint32_t count = 0;
 	out.WriteUInt32(0);
 	for (const CKnownFile* file : files) {
-		if (out.GetLength() + LONGEST_RECORD > MAX_ANSWER) {
+		if (out.GetLength() + LONGEST_RECORD > limit) {
 			break;
 		}
 		if (file->GetFileSize() <= OLD_MAX_FILE_SIZE || client.GetInfo().supportsLargeFiles) {

@@ -70,6 +70,31 @@ TEST(SharedFiles, APeerSeesThemByDirectory)
 	EXPECT_EQ(peers.CountResults(), 0U);
 }
 
+TEST(SharedFiles, WhoLooksThroughVeryManyGetsWhatFitsAndKeepsHisConnection)
+{
+	std::deque<CKnownFile> files(200);
+	TwoPeers peers;
+	for (std::size_t i = 0; i < files.size(); ++i) {
+		files[i].SetFileName(CPath(wxString('x', 1'800)));
+		files[i].SetFileSize(7);
+		files[i].SetFileHash(HashOf(static_cast<uint8_t>(i)));
+		files[i].SetFilePath(CPath(wxString::FromUTF8(peers.settings.File("Music"))));
+		peers.bobs.transfers.sharedfiles->SafeAddKnownFile(files[i]);
+	}
+	ScriptedPeer asker(peers.i2p);
+	asker.Introduce(peers.bobs, HashOf(7));
+	peers.bobs.node.network.throttler->EndThread(); // he takes them slowly
+	CMemFile question;
+	question.WriteString("Music", EncodingNone);
+	for (int i = 0; i < 30; ++i) {
+		asker.Send({question, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR});
+	}
+	peers.i2p.loop.RunPending();
+	peers.bobs.node.network.throttler->StartThread();
+	asker.Send(CPacket(OP_PUBLICIP_REQ, 0, OP_PELDAPROT));
+	EXPECT_EQ(asker.CountUntil(OP_ASKSHAREDFILESDIRANS, OP_PUBLICIP_ANSWER), 30U);
+}
+
 TEST(SharedFiles, OnlyWhomTheUserWantsMaySeeThem)
 {
 	TwoPeers peers;
