@@ -73,8 +73,9 @@ void DownloadSide::OnDisconnected()
 	} else if (m_downloadState == DS_CONNECTING && CountVainCall()) {
 		SetDownloadState(DS_TOOMANYCONNS); // so he stays, and is called again after a while
 		m_lastAsked = transfers.Now();
-	} else if (m_downloadState == DS_ASKING) {
-		transfers.clientlist->AddDeadSource(m_client);
+	} else if (m_downloadState == DS_ASKING ||
+	           (m_downloadState == DS_CONNECTING && m_client.GetSocket() != nullptr)) {
+		transfers.clientlist->AddDeadSource(m_client); // but he may wait in our queue
 		transfers.downloadqueue->RemoveSource(m_client);
 	} else if (m_downloadState == DS_REQHASHSET) {
 		SetDownloadState(DS_NONE); // he may stay because he waits in our queue, and is asked again then

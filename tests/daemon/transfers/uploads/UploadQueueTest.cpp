@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "daemon/transfers/downloads/SharedContent.h"
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
@@ -133,6 +134,27 @@ TEST(UploadQueue, SomebodyWhoHasMovedKeepsHisPlace)
 	crowd.daemon.Queue().MovePlace(moved.AtDaemon(), again.AtDaemon());
 	crowd.daemon.Queue().AddUpNextClient();
 	EXPECT_EQ(crowd.Waiting(), "97");
+}
+
+TEST(UploadQueue, WhoCannotBeCalledAsASourceKeepsHisPlace)
+{
+	Crowd crowd(6);
+	const TempDir temp;
+	CPreferences::TempDir = CPath(wxString::FromUTF8(temp.Path().string()));
+	CTransfers& transfers = crowd.daemon.peer.transfers;
+	const SharedContent wanted(10);
+	ASSERT_TRUE(transfers.downloadqueue->AddLink(wanted.Link()));
+	const CClientRef source = crowd[6].GetRef();
+	transfers.downloadqueue->AddConnectedClientAsSource(
+	    *transfers.downloadqueue->GetFileByID(wanted.hash), *source);
+	crowd.peers.back().Disconnect();
+	ASSERT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return source->GetSocket() == nullptr; }));
+	while (source->Download().GetRequestFile() != nullptr) {
+		EXPECT_TRUE(source->Download().AskForDownload());
+		crowd.daemon.peer.node.now += seconds(61);
+		transfers.listensocket->Process();
+	}
+	EXPECT_EQ(crowd.Waiting(), "6");
 }
 
 TEST(UploadQueue, NobodyLosesHisPlaceToSomebodyWhoNamesHisUserHash)
