@@ -17,8 +17,6 @@ platform::File::Mode PlatformMode(CFile::OpenMode mode)
 		return platform::File::Mode::Write;
 	case CFile::ModeReadWrite:
 		return platform::File::Mode::ReadWrite;
-	case CFile::ModeAppend:
-		return platform::File::Mode::Append;
 	case CFile::ModeWriteExclusive:
 		return platform::File::Mode::WriteNew;
 	case CFile::ModeRead:
@@ -58,14 +56,6 @@ bool CFile::Open(const CPath& path, OpenMode mode, int access)
 bool CFile::Create(const CPath& path, bool overwrite, int access)
 {
 	return (overwrite || !path.FileExists()) && Open(path, ModeWrite, access);
-}
-
-void CFile::Reopen(OpenMode mode)
-{
-	Abandon();
-	if (!Open(CPath(m_path), mode)) {
-		throw CIOFailureException("Error reopening file");
-	}
 }
 
 bool CFile::Close()

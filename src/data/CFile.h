@@ -12,9 +12,8 @@ class CFile : public CFileDataIO {
 public:
 	enum OpenMode {
 		ModeRead,
-		ModeWrite,     ///< created or emptied
-		ModeReadWrite, ///< must exist
-		ModeAppend,
+		ModeWrite,          ///< created or emptied
+		ModeReadWrite,      ///< must exist
 		ModeWriteExclusive, ///< must not exist
 		ModeSafeWrite,      ///< writes NAME.new, which replaces NAME when Close succeeds
 	};
@@ -34,8 +33,6 @@ public:
 	bool Open(const CPath& path, OpenMode mode = ModeRead, int access = ACCESS_DEFAULT);
 	/// For writing; false when the file is there and must not be overwritten.
 	bool Create(const CPath& path, bool overwrite = false, int access = ACCESS_DEFAULT);
-	/// The same file in another mode. Throws CIOFailureException when that fails.
-	void Reopen(OpenMode mode);
 	/// After a failed safe write the old file is untouched.
 	[[nodiscard]] bool Close();
 	/// Returns when the content is on the disk.

@@ -59,7 +59,6 @@ TEST(CFile, EachModeTreatsAnExistingFileItsOwnWay)
 	         {CFile::ModeRead, "refused", "refused"},
 	         {CFile::ModeWrite, "XY", "XY"},
 	         {CFile::ModeReadWrite, "XYc", "refused"},
-	         {CFile::ModeAppend, "abcXY", "XY"},
 	         {CFile::ModeWriteExclusive, "refused", "XY"},
 	         {CFile::ModeSafeWrite, "XY", "XY"},
 	     }) {
@@ -127,11 +126,6 @@ TEST(CFileSafeWrite, OnlyCloseReplacesTheOldFile)
 		WriteText(file, "half");
 	}
 	EXPECT_EQ(ReadWholeFile(path), "old");
-	CFile file(CPath(wxString::FromUTF8(path)), CFile::ModeSafeWrite);
-	WriteText(file, "half");
-	file.Reopen(CFile::ModeReadWrite);
-	EXPECT_EQ(ReadWholeFile(path), "old");
-	EXPECT_EQ(file.GetFilePath().GetNative(), path);
 	EXPECT_TRUE(SaveSafely(path, "new"));
 	EXPECT_EQ(ReadWholeFile(path), "new");
 	EXPECT_FALSE(fs::exists(path + ".new"));

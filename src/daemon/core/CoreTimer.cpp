@@ -2,7 +2,6 @@
 
 #include <wx/scopeguard.h>
 
-#include "app/TickClock.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/CanceledFileList.h"
@@ -33,7 +32,6 @@ constexpr std::chrono::milliseconds MAX_LINK_TIME{100};
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {
 	const std::chrono::milliseconds now = statistics->GetUptime();
-	CoreSeconds = static_cast<uint32_t>(now / std::chrono::seconds(1));
 	if (!IsRunning() || m_isInCoreTimer) {
 		return;
 	}

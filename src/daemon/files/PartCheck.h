@@ -26,9 +26,8 @@ public:
 	/// Gets nothing when the disk refused to read it: the bytes may be good all the same.
 	using OnEnd = std::function<void(const std::optional<HashedPart>&)>;
 
-	/// @param part where it lies in the data file
-	/// @param onEnd runs on the main thread, in every case. What was written to the part meanwhile makes the
-	/// result worthless, see CPartData::GetRevision
+	/// @param part where it lies in the data file; nobody may write to it meanwhile
+	/// @param onEnd runs on the main thread, in every case
 	CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd);
 
 protected:

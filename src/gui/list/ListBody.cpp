@@ -8,11 +8,11 @@
 #include <wx/renderer.h>
 #include <wx/settings.h>
 
-#include "app/TickClock.h"
 #include "gui/list/ListHeading.h"
 #include "gui/list/ScreenReader.h"
 #include "gui/list/VarkListCtrl.h"
 #include "gui/widgets/Colours.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -329,7 +329,7 @@ void CListBody::MoveTo(std::size_t position, const wxKeyEvent& event)
 
 bool CListBody::Type(const wxKeyEvent& event)
 {
-	const std::chrono::milliseconds now(GetTickCount64());
+	const std::chrono::milliseconds now = platform::MonotonicNow();
 	const wxChar typed = event.GetUnicodeKey();
 	if (event.HasAnyModifiers() || typed < WXK_SPACE || typed == WXK_DELETE ||
 	    (typed == WXK_SPACE && !m_typed.IsTyping(now))) {
