@@ -5,7 +5,6 @@
 #include <atomic>
 #include <filesystem>
 #include <optional>
-#include <set>
 #include <span>
 #include <utility>
 
@@ -224,15 +223,10 @@ void CPartMetSaver::WriteTogether()
 		bool isStored = false;
 	};
 	std::vector<Record> records(m_jobs.size());
-	std::set<std::string> folders;
 	for (auto job = m_jobs.begin(); Record & record : records) {
-		folders.insert(job->first.GetPath().GetNative());
 		record.job = job++;
 	}
-	const auto flush = [&] {
-		return std::ranges::all_of(
-		    folders, [](const std::string& folder) { return !platform::FlushFileSystem(folder); });
-	};
+	const std::string folder = m_jobs.begin()->first.GetPath().GetNative();
 	DoAtTheSameTime(records.size(), [&](std::size_t i) {
 		Record& record = records[i];
 		const auto& [metFile, job] = *record.job;
@@ -247,7 +241,7 @@ void CPartMetSaver::WriteTogether()
 		}
 	});
 	if (std::ranges::any_of(records, [](const Record& record) { return record.file.has_value(); })) {
-		if (!flush()) {
+		if (platform::FlushFileSystem(folder)) {
 			return;
 		}
 		DoAtTheSameTime(records.size(), [&](std::size_t i) {
@@ -261,7 +255,7 @@ void CPartMetSaver::WriteTogether()
 				(void)platform::ReplaceShortLivedFile(copy.GetNative(), AsCharacters(job.content));
 			}
 		});
-		if (!flush()) {
+		if (platform::FlushFileSystem(folder)) {
 			return;
 		}
 	}
