@@ -80,7 +80,7 @@ void FillDownloadMenu(wxMenu& menu, const CPartFile& file, const CPreferences& p
 	add(IDM_STOP, _("&Stop"), allowed.stop);
 	add(IDM_PAUSE, _("&Pause"), allowed.pause);
 	add(IDM_RESUME, _("&Resume"), allowed.resume);
-	add(IDM_CLEAR_COMPLETED, _("Clear &completed"), hasCompleted);
+	add(IDM_CLEAR_COMPLETED, _("C&lear completed"), hasCompleted);
 	menu.AppendSeparator();
 	menu.Append(IDM_EXTENDED_MENU, _("Extended Options"), MakeExtendedMenu(file))->Enable(allowed.pause);
 	menu.AppendSeparator();
