@@ -4,8 +4,6 @@
 
 #include "gui/widgets/BarShader.h"
 
-class wxRect;
-
 /// Draws a frame, and inside it a bar of so many bytes as the user likes it. Nothing for an empty file.
 void DrawFileBar(
     wxDC& dc, const wxRect& room, uint64_t size, const std::function<void(CBarShader& bar)>& fill);

@@ -146,10 +146,8 @@ enum ECTagName : uint16_t {
 	EC_TAG_CAPABILITY_PUSH = 0x000e,
 	EC_TAG_ECID = 0x000f,
 	/// In a request for an update: list only what has news. Each list then has the ids of all objects that
-	/// are
-	/// gone, four bytes each, and says nothing about the others. Without it in the answer, the objects that
-	/// are
-	/// named are all that there are.
+	/// are gone, four bytes each, and says nothing about the others. Without it in the answer, the objects
+	/// that are named are all that there are.
 	EC_TAG_GONE = 0x0010,
 
 	// Who a remote control or a peer is
