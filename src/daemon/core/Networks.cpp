@@ -126,6 +126,10 @@ void CNetworks::BootstrapKad(const CI2PAddress& contact)
 	m_firstContact = isReady ? CI2PAddress() : contact;
 	if (isReady) { // until then everybody is blocked
 		Start();
+		AddLogLine(IsConnectedKad() ? _("Already connected to Kad.")
+		                            : _("Connecting to Kad... If that takes minutes, the peer is away or the "
+		                                "destination is wrong."),
+		    LOG_CRITICAL);
 		m_kademlia.Bootstrap(contact);
 	}
 }

@@ -141,7 +141,7 @@ wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
 	        Button(IDW_SERVER_ADD, _("Add"))
 	            .Tip(_("Add manually a server (fill fields to the left before) ..."))}),
 	    Own(makeList).Grow(),
-	    Buttons({Button(IDW_SERVER_DISCONNECT, _("Disconnect"))}),
+	    Buttons({Button(IDW_SERVER_DISCONNECT, _("Disconnect")).Off()}),
 	});
 	return page;
 }
@@ -175,6 +175,8 @@ void CServerWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	}
 	if (changes.connection) {
 		m_serverlistview->Refresh();
+		const ConnectionState& state = m_mirror.serverconnect.GetState();
+		FindWindow(IDW_SERVER_DISCONNECT)->Enable(state.isED2KConnected || state.isED2KConnecting);
 	}
 	if (changes.connection || changes.statistics) {
 		UpdateKadInfo();

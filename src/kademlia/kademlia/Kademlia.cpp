@@ -225,9 +225,8 @@ CSearchManager& CKademlia::GetSearches()
 void CKademlia::WarnIfAlone() const
 {
 	if (IsRunning() && m_node->bootstrapList.empty() && m_node->routing.GetNumContacts() == 0) {
-		AddLogLine(
-		    _("Kad doesn't know anybody yet. Give the remote control, on its page for Kad, the address "
-		      "of a node or that of a list of nodes (nodes.dat)."),
+		AddLogLine(_("Kad doesn't know anybody yet. Paste a peer's UDP destination on the page of the Kad "
+		             "network, or the URL of a list of nodes (nodes.dat)."),
 		    LOG_CRITICAL);
 	}
 }
