@@ -33,24 +33,25 @@ void CtarvoApp::ShutDown()
 	OnlineSig(true);
 	CHTTPDownloadThread::StopAll();
 	CAsyncDNS::StopAll();
-	CThreadScheduler::Terminate();
 	LOG_DEBUG(LogCategory::General, "Terminate upload thread.");
 	m_network->throttler->EndThread();
 	if (CPreferences::ECUseSrcSeeds) {
 		m_transfers->downloadqueue->SaveSourceSeeds(); // while they are there
 	}
 	m_transfers->listensocket->KillAllSockets();
-	m_transfers->downloadqueue->SaveAll();
 	m_network->connection->ShutDown();
 	ECServerHandler->KillAllSockets();
 	m_servers->serverlist->SaveServerMet();
-	m_transfers->canceledfiles->SaveChanges();
 	m_transfers->knownfiles->SaveAndWait();
 	statistics->Save();
 	m_transfers->clientlist->DeleteAll();
 	m_transfers->clientcredits->SaveList();
 	m_transfers->friendlist->SaveList(); // when they were last seen
 	BackupConfiguration();
+	// All else is safe when a disk hangs: its tasks don't end, and downloads wait for what they have written.
+	CThreadScheduler::Terminate();
+	m_transfers->downloadqueue->SaveAll();
+	m_transfers->canceledfiles->SaveChanges();
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
 }
 
