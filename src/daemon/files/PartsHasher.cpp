@@ -1,6 +1,7 @@
 #include "daemon/files/PartsHasher.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <semaphore>
@@ -25,8 +26,14 @@ struct CPartsHasher::Part {
 
 namespace {
 
-/// From a disk, which doesn't like to jump, one thread reads at a time.
-std::mutex g_diskMutex;
+/// From a disk, which doesn't like to jump, one thread reads at a time. Another disk may hang meanwhile.
+std::mutex& GetDiskMutex(uint64_t disk)
+{
+	static std::mutex mutex;
+	static std::map<uint64_t, std::mutex> disks;
+	const std::scoped_lock lock(mutex);
+	return disks[disk];
+}
 
 /// How many threads may help to hash, for all files together.
 std::counting_semaphore<>& Helpers()
@@ -120,7 +127,7 @@ void CPartsHasher::Read(Part& part)
 	uint8_t* buffer = part.buffer.get();
 	const std::size_t cached = platform::ReadCached(m_file.GetFD(), part.position, buffer, part.size);
 	if (cached < part.size) {
-		const std::scoped_lock lock(g_diskMutex);
+		const std::scoped_lock lock(GetDiskMutex(platform::GetDiskNumber(m_file.GetFD())));
 		m_file.Seek(static_cast<int64_t>(part.position + cached));
 		m_file.Read(buffer + cached, part.size - cached);
 	}

@@ -12,4 +12,7 @@ void ExpectSequentialReading(int descriptor);
 /// where the file system can't do this.
 [[nodiscard]] std::size_t ReadCached(int descriptor, uint64_t position, void* to, std::size_t size);
 
+/// Tells the disk of an open file from all others.
+[[nodiscard]] uint64_t GetDiskNumber(int descriptor);
+
 } // namespace platform
