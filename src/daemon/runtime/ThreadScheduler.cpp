@@ -48,6 +48,7 @@ public:
 	void Terminate();
 
 private:
+	void StartThreads();
 	void StartThreads(const wxString& type, Lane& lane);
 	void Entry(const wxString& type, const std::stop_token& stop);
 	std::unique_ptr<CThreadTask> TakeNext(const wxString& type, const std::stop_token& stop);
@@ -80,14 +81,22 @@ bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task)
 	lane.maxThreads = task->GetMaxAtOnce();
 	lane.queue.emplace(Place{task->GetPriority(), m_nextNumber++}, std::move(task));
 	if (m_running) {
-		StartThreads(type, lane);
+		StartThreads();
 	}
 	return true;
 }
 
-void Scheduler::StartThreads(const wxString& type, Lane& lane)
+/// For all that waits: the system may have had no thread for it before.
+void Scheduler::StartThreads()
 {
 	m_threads.remove_if([](const CVarkThread& thread) { return !thread.IsRunning(); });
+	for (auto& [type, lane] : m_lanes) {
+		StartThreads(type, lane);
+	}
+}
+
+void Scheduler::StartThreads(const wxString& type, Lane& lane)
+{
 	for (std::size_t wanted = lane.queue.size(); wanted > 0 && lane.threads < lane.maxThreads; --wanted) {
 		const std::error_code error =
 		    m_threads.emplace_back().Start([this, type](const std::stop_token& stop) { Entry(type, stop); });
@@ -156,9 +165,7 @@ void Scheduler::Start()
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Starting scheduler");
 	m_running = true;
 	m_terminated = false;
-	for (auto& [type, lane] : m_lanes) {
-		StartThreads(type, lane);
-	}
+	StartThreads();
 }
 
 void Scheduler::Terminate()
