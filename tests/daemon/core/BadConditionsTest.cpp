@@ -9,6 +9,7 @@
 
 #include "daemon/core/FileSource.h"
 #include "daemon/files/PartMet.h"
+#include "daemon/files/PartMetFiles.h"
 #include "daemon/remote/RemoteClient.h"
 #include "daemon/transfers/downloads/ScriptedSource.h"
 #include "support/SmallDisk.h"
@@ -66,6 +67,16 @@ struct BadConditions : testing::Test {
 			}
 		}
 		return gaps;
+	}
+	/// All bytes that the stored state doesn't call missing are on the disk, and right.
+	void ExpectTrueRecord(const std::string& content) const
+	{
+		std::string stored = ReadWholeFile(PartDataPath(GetRecord()).GetNative());
+		stored.resize(content.size());
+		for (const ByteRange& gap : GetStoredGaps(content.size())) {
+			stored.replace(gap.start, gap.GetLength(), content, gap.start, gap.GetLength());
+		}
+		EXPECT_TRUE(stored == content);
 	}
 
 	const FastDaemons fast;
@@ -204,7 +215,7 @@ TEST_F(BadConditions, AKillCostsNothingThatWasStoredHoweverTheRecordLooks)
 	node.End();
 }
 
-TEST_F(BadConditions, KillsAtAnyMomentNeitherLoseTheDownloadNorSpoilIt)
+TEST_F(BadConditions, EndsAndKillsAtAnyMomentNeitherLoseTheDownloadNorSpoilIt)
 {
 	const unsigned kills = GetRounds(1);
 	const SharedContent content((kills + 4) * std::size_t{1'000'000}); // it doesn't end before the last kill
@@ -221,7 +232,8 @@ TEST_F(BadConditions, KillsAtAnyMomentNeitherLoseTheDownloadNorSpoilIt)
 	for (unsigned kill = 0; kill < kills; ++kill) {
 		SCOPED_TRACE("seed " + std::to_string(seed) + ", kill " + std::to_string(kill));
 		std::this_thread::sleep_for(random() % 8'000 * 1ms / FastDaemons::SPEED);
-		daemon->Kill();
+		random() % 2 == 0 ? daemon->Kill() : daemon->End();
+		ExpectTrueRecord(content.bytes);
 		daemon->Add(link);
 		daemon->StartAtOnce();
 		EXPECT_EQ(

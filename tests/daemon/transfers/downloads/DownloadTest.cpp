@@ -248,7 +248,8 @@ TEST_F(Downloader, WhatCannotBeMovedWaitsForTheUser)
 	const SharedContent content(1000);
 	CPartFile& file = Download(content);
 	Receive(file, content, 0, 1000);
-	const CPath good = std::exchange(CPreferences::IncomingDir, CPath("/nowhere"));
+	const CPath good =
+	    std::exchange(CPreferences::IncomingDir, CPreferences::IncomingDir.JoinPaths(CPath("gone")));
 	peer.transfers.preferences.GetCategory(0).incomingDir = CPreferences::IncomingDir;
 	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Error; }));
 	EXPECT_TRUE(log.Contains("Unexpected error while completing Some file.bin. File paused"));

@@ -17,6 +17,9 @@ struct Downloader : testing::Test {
 		CPreferences::IncomingDir = CPath(wxString::FromUTF8(incoming.Path().string()));
 		CPreferences::DAPPref = false;
 	}
+	~Downloader() override { CThreadScheduler::Terminate(); }
+	Downloader(const Downloader&) = delete;
+	Downloader& operator=(const Downloader&) = delete;
 
 	[[nodiscard]] CDownloadQueue& Queue() { return *peer.transfers.downloadqueue; }
 	CPartFile& Download(const SharedContent& content)
