@@ -112,3 +112,34 @@ TEST(HangingDisk, HoldsUpOneUploadAndNothingElse)
 		daemon->End();
 	}
 }
+
+TEST(HangingDisk, AnEndMeanwhileLosesNothing)
+{
+	const SharedContent stuck(200'000); // little enough to be written at once
+	const FastDaemons fast;
+	EventLoop loop;
+	const Router router(0, FAST_MANNERS);
+	Giver giver(loop, router, "stuck", stuck);
+	const TempDir temp;
+	SteeredDaemon user(loop, router, {{"Pelda/TempDir", temp.Path().string()}},
+	    WithHangingDisk("write", temp.File("001.part")));
+	Download(user, giver.link);
+	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "stuck", [&](const CECTag& file) {
+		return file.GetTagByNameSafe(EC_TAG_PARTFILE_SIZE_DONE).GetInt() == stuck.bytes.size();
+	});
+	giver.daemon.End();
+
+	const std::string lastSetting = user.GetFolder() + "orvex.conf.bak";
+	ASSERT_FALSE(std::filesystem::exists(lastSetting));
+	EXPECT_EQ(user.Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);
+	user.WaitUntil("The end of all else", [&] { return std::filesystem::exists(lastSetting); });
+	EXPECT_FALSE(ReadWholeFile(temp.File("001.part")) == stuck.bytes)
+	    << "the disk came first, or didn't hang";
+	user.WaitForEnd();
+	EXPECT_TRUE(ReadWholeFile(temp.File("001.part")) == stuck.bytes);
+
+	user.Start();
+	user.WaitForDownload("stuck");
+	EXPECT_TRUE(user.GetDownload("stuck") == stuck.bytes);
+	user.End();
+}

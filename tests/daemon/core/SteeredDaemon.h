@@ -38,6 +38,10 @@ public:
 	void End()
 	{
 		EXPECT_EQ(Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);
+		WaitForEnd();
+	}
+	void WaitForEnd()
+	{
 		m_remote.reset();
 		EXPECT_EQ(m_program->WaitForEnd(), 0) << m_program->GetOutput();
 		ExpectNoAssertion();
