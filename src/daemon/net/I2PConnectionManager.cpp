@@ -69,6 +69,7 @@ void I2PConnectionManager::Disconnect()
 {
 	if (m_stage != Stage::Ended) {
 		CloseAll();
+		m_wasReady = false; // who connects again by hand waits for the tunnels
 	}
 }
 
