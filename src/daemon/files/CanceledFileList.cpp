@@ -62,7 +62,6 @@ void CCanceledFileList::SaveChanges()
 	if (!m_hasChanged || (m_mustKeepOldFile && !KeepDamagedFile(m_path))) {
 		return;
 	}
-	m_hasChanged = false;
 	m_mustKeepOldFile = false;
 	CMemFile file;
 	file.WriteUInt8(FILE_HEADER);
@@ -72,7 +71,9 @@ void CCanceledFileList::SaveChanges()
 	}
 	const std::error_code error =
 	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
-	if (error) {
+	m_hasChanged = static_cast<bool>(error); // then the next call tries again
+	if (error && !m_hasFailed) {
 		AddLogLine(CFormat("Error while saving %s file: %s") % FILE_NAME % ErrorText(error), LOG_CRITICAL);
 	}
+	m_hasFailed = m_hasChanged;
 }

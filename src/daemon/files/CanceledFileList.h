@@ -20,7 +20,7 @@ public:
 	void Add(const CMD4Hash& hash) { m_hasChanged |= !hash.IsEmpty() && m_hashes.insert(hash).second; }
 	void Remove(const CMD4Hash& hash) { m_hasChanged |= m_hashes.erase(hash) != 0; }
 	[[nodiscard]] bool IsCanceledFile(const CMD4Hash& hash) const { return m_hashes.contains(hash); }
-	/// Not after each of them: a user may cancel thousands at once.
+	/// Not after each of them: a user may cancel thousands at once. What the disk refuses is still a change.
 	void SaveChanges();
 
 private:
@@ -29,5 +29,6 @@ private:
 	CPath m_path;
 	std::set<CMD4Hash> m_hashes;
 	bool m_hasChanged = false;
+	bool m_hasFailed = false;       ///< to save it, and has said so
 	bool m_mustKeepOldFile = false; ///< it was not read whole
 };

@@ -4,6 +4,7 @@
 
 #include "KnownFiles.h"
 #include "support/CapturedLog.h"
+#include "support/FullDisk.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
 
@@ -45,6 +46,20 @@ TEST_F(CanceledFileList, RemembersFilesInTheOrderOfTheirHashes)
 	EXPECT_TRUE(Load().IsCanceledFile(HashOf(1)));
 	EXPECT_FALSE(Load().IsCanceledFile(HashOf(3)));
 	EXPECT_TRUE(log.Lines().empty());
+}
+
+TEST_F(CanceledFileList, IsSavedAsSoonAsThereIsRoom)
+{
+	CCanceledFileList list = Load();
+	list.Add(HashOf(1));
+	{
+		const FullDisk full(1);
+		list.SaveChanges();
+		list.SaveChanges();
+	}
+	EXPECT_EQ(log.Lines().size(), 1U);
+	list.SaveChanges();
+	EXPECT_TRUE(Load().IsCanceledFile(HashOf(1)));
 }
 
 TEST_F(CanceledFileList, ADamagedFileIsReadAsFarAsPossible)
