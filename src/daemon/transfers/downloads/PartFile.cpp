@@ -96,11 +96,11 @@ void CPartFile::PauseFile()
 
 void CPartFile::OnFreeSpace(int64_t room)
 {
+	m_isDiskFull = room < 0;
 	const uint64_t waiting = m_data.GetGaps().GetGapSize() - m_data.GetMissing().GetGapSize();
-	if (room < 0 && m_wish == Wish::Run && m_work < Work::HashAll && !m_nextTry) {
+	if (m_isDiskFull && m_wish == Wish::Run && m_work < Work::HashAll && !m_nextTry) {
 		Halt(Wish::WaitForSpace);
 	} else if (IsWaitingForSpace() && room > static_cast<int64_t>(m_data.GetNeededSpace() + waiting)) {
-		m_wish = Wish::Run;
 		ResumeFile();
 	}
 }
@@ -116,7 +116,7 @@ bool CPartFile::ResumeFile()
 	if (IsMoving() || IsDeletePending()) {
 		return true;
 	}
-	if (IsWaitingForSpace()) {
+	if (IsWaitingForSpace() && m_isDiskFull) {
 		return false;
 	}
 	m_wish = Wish::Run;

@@ -61,7 +61,7 @@ public:
 	void PauseFile();
 	/// Also lets all sources go.
 	void StopFile();
-	/// False when it waits for space: it goes on by itself as soon as there is some.
+	/// False while the disk is full. Without the user it goes on when there is room for all of it.
 	bool ResumeFile();
 	/// Removes the download and its data; of a complete one only its place in the list. Waits for the task
 	/// that is at work on the file. The object may be gone afterwards.
@@ -228,6 +228,7 @@ private:
 
 	Work m_work = Work::Collect;
 	Wish m_wish = Wish::Run;
+	bool m_isDiskFull = false; ///< when we last heard of it
 	/// The disk has refused its work, and will be asked again then.
 	std::optional<std::chrono::milliseconds> m_nextTry;
 	unsigned m_failures = 0;    ///< since the disk last worked

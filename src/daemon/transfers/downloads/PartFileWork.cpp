@@ -116,6 +116,7 @@ void CPartFile::OnWritten(const PartWritten& result)
 		AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
 		               GetFileName().GetPrintable(),
 		    LOG_CRITICAL);
+		m_isDiskFull = true;
 		Halt(Wish::WaitForSpace);
 	}
 }

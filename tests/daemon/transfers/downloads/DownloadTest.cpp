@@ -290,6 +290,18 @@ TEST_F(Downloader, TheDiskThatHasADownloadCountsForIt)
 	CPreferences::TempDir = folder;
 }
 
+TEST_F(Downloader, TheUserMayUseTheRoomThatIsTooLittleForAll)
+{
+	CPartFile& file = Download(SharedContent(1000));
+	std::filesystem::resize_file(temp.File("001.part"), 0);
+	file.OnFreeSpace(-1);
+	EXPECT_FALSE(file.ResumeFile());
+	file.OnFreeSpace(500);
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Insufficient);
+	EXPECT_TRUE(file.ResumeFile());
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Empty);
+}
+
 TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
 {
 	const CPath folder = CPreferences::TempDir;
