@@ -1,6 +1,7 @@
 #include "daemon/servers/ServerList.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/intl.h>
 
@@ -142,9 +143,11 @@ void CServerList::FilterServers()
 
 void CServerList::SetStaticServer(CServer& server, bool isStatic)
 {
-	server.isStatic = isStatic;
+	const bool wasStatic = std::exchange(server.isStatic, isStatic);
 	m_hasChanged = true;
-	SaveStaticServers();
+	if (wasStatic || isStatic) {
+		SaveStaticServers();
+	}
 }
 
 std::vector<CServer*> CServerList::CopySnapshot() const
