@@ -66,7 +66,7 @@ void CSearch::Go()
 	if (!IsLookup()) { // our own index is one of many
 		const ContactPtr self = m_node.GetSelf();
 		AddCandidate(self);
-		Candidate& own = m_candidates.begin()->second;
+		Candidate& own = m_candidates.begin()->second; // nobody else is there yet
 		SendRequestTo(own);
 		Charge(own);
 	}
