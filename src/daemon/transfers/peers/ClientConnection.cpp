@@ -187,18 +187,18 @@ bool CUpDownClient::IsWaitingSource() const
 	return std::ranges::find(WAITING, m_download->GetDownloadState()) != WAITING.end();
 }
 
-/// One vain call for a slot of ours is no reason to lose a source, unless he is blocked.
+/// Who has a slot and no connection to come is blocked.
 bool CUpDownClient::IsLost() const
 {
 	constexpr std::array LOST{DS_CONNECTING, DS_BANNED, DS_ERROR};
-	return (m_upload->GetUploadState() == US_CONNECTING && (!IsWaitingSource() || m_socket == nullptr)) ||
+	return m_upload->GetUploadState() == US_CONNECTING ||
 	       std::ranges::find(LOST, m_download->GetDownloadState()) != LOST.end();
 }
 
 void CUpDownClient::ReplaceSocket(CClientTCPSocket& socket)
 {
 	if (m_socket != nullptr) {
-		m_upload->OnDisconnected();
+		m_upload->OnReconnected();
 		m_download->OnReconnected();
 		CloseSocket();
 		if (m_sharedFilesRequests != 0) {

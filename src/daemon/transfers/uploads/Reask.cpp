@@ -52,6 +52,7 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 	for (const CClientRef& candidate : waiting) { // some may only name his destination
 		UploadSide& upload = candidate->Upload();
 		upload.SetLastUpRequest();
+		upload.place.wasSkipped = false; // he is there again
 		if (upload.GetUploadFile() != nullptr && upload.GetUploadFile()->GetFileHash() == hash) {
 			upload.SetUploadFileID(file); // it may be another object since somebody has renamed it
 			upload.ProcessExtendedInfo(copy);

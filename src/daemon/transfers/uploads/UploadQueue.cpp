@@ -229,7 +229,7 @@ CClientRef CUploadQueue::TakeNextClient()
 		if (!MayHaveSlot(*client)) {
 			continue;
 		}
-		if (!client->HasLowID() || client->IsConnected()) {
+		if (client->IsConnected() || !(client->HasLowID() || client->Upload().place.wasSkipped)) {
 			RemoveFromWaitingQueue(*client);
 			for (; i < m_waitinglist.size(); ++i) {
 				m_waitinglist[i]->Upload().place.wasSkipped = false;
@@ -310,6 +310,13 @@ void CUploadQueue::OnConnected(CUpDownClient& client)
 	if (client.Upload().GetUploadState() == US_CONNECTING) {
 		SendAccept(client);
 	}
+}
+
+void CUploadQueue::OnVainCall(CUpDownClient& client)
+{
+	RemoveFromUploadQueue(client);
+	AddToWaitingList(client);
+	client.Upload().place.wasSkipped = true;
 }
 
 bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)

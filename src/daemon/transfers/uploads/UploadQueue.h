@@ -28,6 +28,8 @@ public:
 	void AddUpNextClient();
 	/// The connection to somebody stands: his slot may have waited for it.
 	void OnConnected(CUpDownClient& client);
+	/// He could not be called for his slot. He waits on, and isn't called again before he has shown up.
+	void OnVainCall(CUpDownClient& client);
 	/// Ends his slot. False when he had none.
 	bool RemoveFromUploadQueue(CUpDownClient& client);
 	/// The same, and tells him: else he would wait for data.

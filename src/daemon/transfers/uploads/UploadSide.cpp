@@ -57,10 +57,19 @@ void UploadSide::OnConnected()
 	m_client.GetTransfers().uploadqueue->OnConnected(m_client);
 }
 
-void UploadSide::OnDisconnected()
+void UploadSide::OnReconnected()
 {
 	if (GetUploadState() == US_UPLOADING) {
 		m_client.GetTransfers().uploadqueue->RemoveFromUploadQueue(m_client);
+	}
+}
+
+void UploadSide::OnDisconnected()
+{
+	if (GetUploadState() == US_CONNECTING && m_client.GetSocket() != nullptr) { // else he is blocked
+		m_client.GetTransfers().uploadqueue->OnVainCall(m_client);
+	} else {
+		OnReconnected();
 	}
 }
 

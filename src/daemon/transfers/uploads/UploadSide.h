@@ -32,7 +32,9 @@ public:
 	// --- What his connection tells
 	/// A slot that waited for it begins.
 	void OnConnected();
-	/// He loses his slot, but not his place among those who wait.
+	/// He has come over another connection, and knows nothing of the slot that he had.
+	void OnReconnected();
+	/// The same when he has gone. Who could not be called for his slot waits on.
 	void OnDisconnected();
 	/// He leaves both lists of the upload queue, and his file.
 	void OnDeleted();

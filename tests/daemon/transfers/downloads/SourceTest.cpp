@@ -198,6 +198,7 @@ TEST_F(Source, IsCalledAgainWhenOurRouterHasForgottenUsMeanwhile)
 	EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(*client));
 	EXPECT_TRUE(client->Download().AskForDownload());
 	EXPECT_EQ(file.GetSourceCount(), 1U);
+	EXPECT_TRUE(peer.transfers.uploadqueue->RemoveFromWaitingQueue(*client)) << "he still wants the slot";
 	EXPECT_FALSE(client->Download().AskForDownload()) << "but not for ever";
 	EXPECT_TRUE(peer.transfers.clientlist->IsDeadSource(*client));
 }

@@ -157,6 +157,32 @@ TEST(UploadQueue, WhoCannotBeCalledAsASourceKeepsHisPlace)
 	EXPECT_EQ(crowd.Waiting(), "6");
 }
 
+TEST(UploadQueue, OneVainCallCostsNobodyHisPlace)
+{
+	Crowd crowd(7);
+	CUploadQueue& queue = crowd.daemon.Queue();
+	const CTransfers& transfers = crowd.daemon.peer.transfers;
+	const CClientRef absent = crowd[6].GetRef();
+	crowd.peers[5].Disconnect();
+	ASSERT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return absent->GetSocket() == nullptr; }));
+	const auto pass = [&](seconds time) {
+		crowd.daemon.peer.node.now += time;
+		transfers.listensocket->Process();
+		queue.Process(transfers.Now());
+	};
+	queue.RemoveFromUploadQueue(crowd[1]);
+	pass(seconds(1));
+	ASSERT_TRUE(queue.HasUploadSlot(*absent));
+	pass(seconds(61));
+	EXPECT_TRUE(queue.HasUploadSlot(crowd[7])) << "nobody calls the absent one again and again";
+	EXPECT_EQ(crowd.Waiting(), "6");
+
+	queue.RemoveFromUploadQueue(crowd[2]);
+	crowd.peers[5].Introduce(crowd.daemon.peer, absent->GetUserHash());
+	crowd.peers[5].Ask(OP_STARTUPLOADREQ, crowd.file);
+	EXPECT_EQ(crowd.peers[5].WaitFor(OP_ACCEPTUPLOADREQ), "");
+}
+
 TEST(UploadQueue, NobodyLosesHisPlaceToSomebodyWhoNamesHisUserHash)
 {
 	Crowd crowd(7);
