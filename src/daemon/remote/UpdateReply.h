@@ -34,7 +34,8 @@ public:
 	template <typename Function>
 	void Add(CECTag& list, ECTagName name, uint32_t id, Function makeTag)
 	{
-		const bool isListFull = list.GetChildren().size() + m_keptRoom >= MAX_OBJECTS;
+		const std::size_t room = MAX_OBJECTS - (m_hasOnlyNews ? 1 : 0); // news also name who is gone
+		const bool isListFull = list.GetChildren().size() + m_keptRoom >= room;
 		if (isListFull && !m_hasOnlyNews) {
 			return;
 		}

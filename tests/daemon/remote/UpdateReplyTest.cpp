@@ -75,11 +75,11 @@ TEST_F(UpdateReply, WhoeverWantsOnlyNewsHearsOfThemAll)
 {
 	constexpr std::size_t COUNT = 70'000;
 	hasOnlyNews = true;
-	EXPECT_EQ(Tell(COUNT, 1).size(), 65'531U);
-	EXPECT_EQ(Tell(COUNT, 1).size(), COUNT - 65'531);
+	EXPECT_EQ(Tell(COUNT, 1).size(), 65'530U);
+	EXPECT_EQ(Tell(COUNT, 1).size(), COUNT - 65'530);
 	EXPECT_EQ(Tell(COUNT, 1).size(), 0U);
-	EXPECT_EQ(Tell(COUNT, 2).size(), 65'531U);
-	EXPECT_EQ(Tell(COUNT, 2).size(), COUNT - 65'531);
+	EXPECT_EQ(Tell(COUNT, 2).size(), 65'530U);
+	EXPECT_EQ(Tell(COUNT, 2).size(), COUNT - 65'530);
 	EXPECT_TRUE(gone.empty());
 	EXPECT_EQ(Tell(COUNT - 2, 2).size(), 0U);
 	std::ranges::sort(gone);

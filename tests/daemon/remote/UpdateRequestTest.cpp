@@ -142,6 +142,13 @@ TEST_F(Updates, SeventyThousandFilesComeWithAFewAnswers)
 	EXPECT_EQ(count, 65'531U); // more can't be counted
 	EXPECT_LT(answers, 60);
 	EXPECT_TRUE(server.log.Contains("Remote controls can show only 65531 of your 70000 files."));
+
+	for (const auto& shared : files) {
+		shared->SetUploadPriority(PRIORITY_LOW);
+	}
+	CECPacket news(EC_OP_GET_UPDATE, EC_DETAIL_INC_UPDATE);
+	news.AddTag(CECEmptyTag(EC_TAG_GONE));
+	EXPECT_EQ(CountObjects(news), CECTag::MAX_CHILDREN);
 }
 
 TEST_F(Updates, AListOfMoreThanAnAnswerCanCarryIsCut)
