@@ -41,6 +41,11 @@ Obfuscation GetObfuscation(const CUpDownClient& client)
 	                                                                     : Obfuscation::Possible;
 }
 
+bool HasPartsOf(const CKnownFile* file, const BitVector& parts)
+{
+	return file != nullptr && parts.size() == file->GetPartCount();
+}
+
 } // namespace
 
 CEC_UpDownClient_Tag::CEC_UpDownClient_Tag(
@@ -113,18 +118,25 @@ void CEC_UpDownClient_Tag::AddFiles(const CUpDownClient& client, CECValueMap* kn
 	if (uploaded != nullptr) {
 		AddTagIfChanged(EC_TAG_PARTFILE_NAME, uploaded->GetFileName().GetPrintable(), known);
 	}
-	const auto addFile = [&](ECTagName name, const CKnownFile* file, ECTagName parts) {
-		const uint32_t id = file == nullptr ? 0U : file->GetECID();
-		if (known == nullptr || known->Update(name, id)) {
-			AddTag(CECTag(name, id));
-			if (known != nullptr) {
-				known->Forget(parts); // and so does the remote control
-			}
-		}
-	};
-	addFile(EC_TAG_CLIENT_UPLOAD_FILE, uploaded, EC_TAG_CLIENT_UPLOAD_PART_STATUS);
-	addFile(EC_TAG_CLIENT_REQUEST_FILE, wanted, EC_TAG_CLIENT_PART_STATUS);
+	AddFile(EC_TAG_CLIENT_UPLOAD_FILE, uploaded, EC_TAG_CLIENT_UPLOAD_PART_STATUS,
+	    client.Upload().GetUpPartStatus(), known);
+	AddFile(EC_TAG_CLIENT_REQUEST_FILE, wanted, EC_TAG_CLIENT_PART_STATUS, client.Download().GetPartStatus(),
+	    known);
 	AddTagIfChanged(EC_TAG_CLIENT_REMOTE_FILENAME, client.Download().GetClientFilename(), known);
+}
+
+/// A remote control forgets the peer's parts when it is told of a file: also of the same one, once he has no
+/// parts of it any more.
+void CEC_UpDownClient_Tag::AddFile(
+    ECTagName name, const CKnownFile* file, ECTagName partsName, const BitVector& parts, CECValueMap* known)
+{
+	const uint32_t id = file == nullptr ? 0U : file->GetECID();
+	const bool isOther = known == nullptr || known->Update(name, id);
+	const bool mustForget = isOther || !HasPartsOf(file, parts);
+	const bool hasForgotten = mustForget && known != nullptr && known->Forget(partsName);
+	if (isOther || hasForgotten) {
+		AddTag(CECTag(name, id));
+	}
 }
 
 void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* known)
@@ -138,7 +150,7 @@ void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* 
 	const BitVector& parts = client.Download().GetPartStatus();
 	AddTagIfChanged(EC_TAG_CLIENT_AVAILABLE_PARTS, static_cast<uint16_t>(parts.CountSetBits()), known);
 	const CPartFile* const wanted = client.Download().GetRequestFile();
-	if (wanted != nullptr && parts.size() == wanted->GetPartCount()) { // no data when he has all of them
+	if (HasPartsOf(wanted, parts)) { // no data when he has all of them
 		const auto data = parts.AllBitsSet() ? std::span<const uint8_t>() : parts.GetData();
 		AddTagIfChanged(EC_TAG_CLIENT_PART_STATUS, data, known);
 	}
@@ -150,7 +162,7 @@ void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* 
 	}
 	const CKnownFile* const uploaded = client.Upload().GetUploadFile();
 	const BitVector& hisParts = client.Upload().GetUpPartStatus();
-	if (uploaded != nullptr && hisParts.size() == uploaded->GetPartCount()) {
+	if (HasPartsOf(uploaded, hisParts)) {
 		AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_PART_STATUS, hisParts.GetData(), known);
 	}
 }

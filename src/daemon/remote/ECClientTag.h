@@ -2,6 +2,8 @@
 
 #include "libs/ec/cpp/ECTag.h"
 
+class BitVector;
+class CKnownFile;
 class CUpDownClient;
 
 /// One peer: who he is, what he gets from us and what we get from him.
@@ -14,5 +16,7 @@ private:
 	void AddIdentity(const CUpDownClient& client, CECValueMap* known);
 	void AddTransfer(const CUpDownClient& client, CECValueMap* known);
 	void AddFiles(const CUpDownClient& client, CECValueMap* known);
+	void AddFile(ECTagName name, const CKnownFile* file, ECTagName partsName, const BitVector& parts,
+	    CECValueMap* known);
 	void AddDetails(const CUpDownClient& client, CECValueMap* known);
 };

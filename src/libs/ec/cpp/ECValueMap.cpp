@@ -41,9 +41,10 @@ bool CECValueMap::Update(const CECTag& tag)
 	return Remember(tag.GetTagName(), DigestOf(std::span<const uint8_t>(bytes)));
 }
 
-void CECValueMap::Forget(uint16_t name)
+bool CECValueMap::Forget(uint16_t name)
 {
-	std::erase_if(m_values, [name](uint64_t value) { return static_cast<uint16_t>(value) == name; });
+	const auto hasName = [name](uint64_t value) { return static_cast<uint16_t>(value) == name; };
+	return std::erase_if(m_values, hasName) > 0;
 }
 
 bool CECValueMap::Remember(uint16_t name, uint64_t digest)

@@ -30,8 +30,8 @@ public:
 	/// The same for a number that stands for all values of the object. It saves the trouble of looking at
 	/// them.
 	[[nodiscard]] bool UpdateState(uint64_t state) { return std::exchange(m_state, state) != state; }
-	/// The peer has dropped the value of that name.
-	void Forget(uint16_t name);
+	/// The peer drops the value of that name. False when he has none.
+	bool Forget(uint16_t name);
 
 private:
 	// Different values differ in the upper 48 bits.
