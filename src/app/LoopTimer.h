@@ -12,6 +12,7 @@ public:
 	explicit CLoopTimer(std::function<void()> call) : m_call(std::move(call)) {}
 
 	/// Begins anew when it is running.
+	/// @param delay half an hour at most: the toolkit counts it as microseconds in 31 bits
 	void CallAfter(std::chrono::milliseconds delay) { StartOnce(static_cast<int>(delay.count())); }
 	using wxTimer::IsRunning;
 	using wxTimer::Stop;
