@@ -280,6 +280,7 @@ void CDownloadQueue::RemoveFile(CPartFile& file)
 	ForgetKadSearches(file);
 	Forget(file);
 	m_busy.erase(&file);
+	m_lastSpaceCheck.reset();
 	std::erase_if(m_files, [&](const auto& owned) { return owned.get() == &file; });
 }
 
@@ -290,6 +291,7 @@ void CDownloadQueue::OnFileCompleted(CPartFile& file)
 	std::unique_ptr<CKnownFile> owned = std::move(*found);
 	m_files.erase(found);
 	m_busy.erase(&file);
+	m_lastSpaceCheck.reset();
 	ForgetKadSearches(file);
 	m_completedFiles.push_back(&file);
 	if (!m_transfers.knownfiles->AddKnownFile(std::move(owned), false)) {

@@ -172,7 +172,7 @@ private:
 	CDownloadBudget m_budget;
 	unsigned m_tick = 0;
 	std::optional<std::chrono::milliseconds> m_lastSort;
-	std::optional<std::chrono::milliseconds> m_lastSpaceCheck;
+	std::optional<std::chrono::milliseconds> m_lastSpaceCheck; ///< of all folders; due when a download ends
 	std::optional<std::chrono::milliseconds> m_lastSpaceAlarm;
 	std::optional<std::chrono::milliseconds> m_lastKadSearch;
 	std::chrono::milliseconds m_lastLinkSources{0};

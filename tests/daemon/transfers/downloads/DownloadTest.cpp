@@ -302,6 +302,18 @@ TEST_F(Downloader, TheUserMayUseTheRoomThatIsTooLittleForAll)
 	EXPECT_EQ(file.GetStatus(), PartFileStatus::Empty);
 }
 
+TEST_F(Downloader, AFolderIsForgottenWithItsLastDownload)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	const std::string list = (peer.transfers.configDir + "tempdirs.dat").utf8_string();
+	EXPECT_NE(ReadWholeFile(list), "");
+	Receive(file, content, 0, 1000);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	Tick();
+	EXPECT_EQ(ReadWholeFile(list), "") << "a kill would leave a folder whose downloads are missed";
+}
+
 TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
 {
 	const CPath folder = CPreferences::TempDir;
