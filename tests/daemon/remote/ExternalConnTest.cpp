@@ -88,6 +88,24 @@ TEST(ExternalConn, AWrongPasswordIsAnsweredLateAndHoldsNobodyUp)
 	EXPECT_GE(std::chrono::steady_clock::now() - start, 500ms);
 }
 
+TEST(ExternalConn, ANewPasswordHoldsFromTheNextLoginOn)
+{
+	RemoteServer server({.refusal = 1ms, .pause = 1ms});
+	RemoteClient user(server.loop, server.Port());
+	user.LogIn(RemoteServer::Password());
+	const wxString next = MD5Sum(wxString("next")).GetHash();
+	CMD4Hash digest;
+	ASSERT_TRUE(digest.Decode(next));
+	CECTag group = CECEmptyTag(EC_TAG_PREFS_WEBSERVER);
+	group.AddTag(CECTag(EC_TAG_REMOTECONTROL_PASSWORD, digest));
+	EXPECT_EQ(user.Ask({EC_OP_SET_PREFERENCES, {std::move(group)}}).GetOpCode(), EC_OP_NOOP);
+
+	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+	EXPECT_EQ(RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(),
+	    EC_OP_AUTH_FAIL);
+	EXPECT_EQ(RemoteClient(server.loop, server.Port()).LogIn(next).GetOpCode(), EC_OP_AUTH_OK);
+}
+
 TEST(ExternalConn, ATakenPortIsTriedAgain)
 {
 	RemoteServer server;
