@@ -272,6 +272,7 @@ void CPartFile::OnMoved(const CPath& newPath)
 		AddLogLine(CFormat(_("Finished downloading: %s")) % GetFileName().GetPrintable(), LOG_CRITICAL);
 		event.fullName = newPath;
 	} else {
+		m_work = Work::HashAll; // a disk that has refused bytes tells it once: then they are lost
 		Fail();
 		SavePartFile();
 		AddLogLine(

@@ -254,7 +254,10 @@ TEST_F(Downloader, WhatCannotBeMovedWaitsForTheUser)
 	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Error; }));
 	EXPECT_TRUE(log.Contains("Unexpected error while completing Some file.bin. File paused"));
 	CPreferences::IncomingDir = good;
+	Damage(temp.File("001.part"));
 	file.ResumeFile();
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Empty; }));
+	Receive(file, content, 0, 1000);
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
 	EXPECT_TRUE(file.IsStopped()) << "nobody becomes a source of a complete file";
 	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
