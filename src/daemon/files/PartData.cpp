@@ -23,9 +23,16 @@ constexpr std::chrono::minutes WRITE_INTERVAL{1};
 constexpr std::chrono::seconds FULL_DISK_PAUSE{10};
 /// A disk that hangs must not fill the memory. One that is only busy has taken it after a moment.
 constexpr std::size_t MAX_BUFFERED = 32 << 20;
+constexpr std::size_t MAX_BUFFERED_BY_ALL = 256 << 20;
 constexpr std::chrono::seconds LONGEST_WRITE{3};
 /// How long data may have come in after its state was stored, until the program was killed. It lies in gaps.
 constexpr std::chrono::minutes LAST_WRITES{1};
+
+/// So many bytes are worth a write.
+std::size_t GetWriteSize()
+{
+	return CPreferences::FileBufferSizePref * BUFFER_UNIT;
+}
 
 } // namespace
 
@@ -167,9 +174,11 @@ void CPartData::Keep(uint64_t start, std::span<const uint8_t> bytes)
 	    next, start, Piece{std::make_shared<std::vector<uint8_t>>(bytes.begin(), bytes.end())});
 }
 
-bool CPartData::IsBehind(std::chrono::milliseconds now) const
+bool CPartData::IsBehind(std::chrono::milliseconds now, std::size_t downloads) const
 {
-	return m_bufferedBytes > MAX_BUFFERED && now - m_lastWrite > LONGEST_WRITE;
+	const std::size_t share = MAX_BUFFERED_BY_ALL / std::max<std::size_t>(downloads, 1);
+	return m_bufferedBytes > std::clamp(share, GetWriteSize(), MAX_BUFFERED) &&
+	       now - m_lastWrite > LONGEST_WRITE;
 }
 
 bool CPartData::IsWriteDue(std::chrono::milliseconds now, bool isLast) const
@@ -178,7 +187,7 @@ bool CPartData::IsWriteDue(std::chrono::milliseconds now, bool isLast) const
 		return false;
 	}
 	return isLast || m_missing.size() == 0 || now - m_lastWrite > WRITE_INTERVAL ||
-	       m_bufferedBytes > CPreferences::FileBufferSizePref * BUFFER_UNIT;
+	       m_bufferedBytes > GetWriteSize();
 }
 
 PartWrite CPartData::BeginToWrite(std::chrono::milliseconds now)

@@ -65,7 +65,8 @@ public:
 	/// ascending order; nothing when all are there already.
 	std::vector<ByteRange> Take(uint64_t start, std::span<const uint8_t> bytes);
 	/// The disk doesn't keep up: nobody should be asked for more.
-	[[nodiscard]] bool IsBehind(std::chrono::milliseconds now) const;
+	/// @param downloads how many share the memory, this one included
+	[[nodiscard]] bool IsBehind(std::chrono::milliseconds now, std::size_t downloads) const;
 	/// Enough waits to be written, or has waited long enough, or nothing is missing any more.
 	/// @param isLast no more will come for now
 	[[nodiscard]] bool IsWriteDue(std::chrono::milliseconds now, bool isLast) const;

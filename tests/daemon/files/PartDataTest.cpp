@@ -134,6 +134,16 @@ TEST_F(PartData, ADiskThatRefusesLosesNothing)
 	EXPECT_EQ(OnDisk(50, 3), "xyz");
 }
 
+TEST_F(PartData, ManyDownloadsShareTheMemoryWhileTheDiskHangs)
+{
+	Create();
+	Take(0, std::string(PARTSIZE, ' '));
+	(void)data.BeginToWrite(milliseconds(0));
+	EXPECT_FALSE(data.IsBehind(milliseconds(1'000), 50)) << "it is only busy";
+	EXPECT_TRUE(data.IsBehind(milliseconds(4'000), 50));
+	EXPECT_FALSE(data.IsBehind(milliseconds(4'000), 1));
+}
+
 TEST_F(PartData, NothingIsWrittenIntoADeletedFile)
 {
 	Create(100);

@@ -58,6 +58,7 @@ public:
 	void Process(std::chrono::milliseconds now);
 	/// Data comes in for the download: it has its turn at every tick, not only once a second.
 	void SetBusy(CPartFile& file) { m_busy.insert(&file); }
+	[[nodiscard]] std::size_t GetBusyCount() const { return m_busy.size(); }
 
 	// --- New downloads
 	/// Takes a link of any kind that the program knows. False for one that it can't use.

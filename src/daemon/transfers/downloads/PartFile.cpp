@@ -56,7 +56,12 @@ PartFileStatus CPartFile::GetStatus() const
 
 bool CPartFile::IsReadyForData() const
 {
-	return m_wish == Wish::Run && IsCollecting() && !m_data.IsBehind(m_transfers.Now());
+	return m_wish == Wish::Run && IsCollecting() && !IsDiskBehind();
+}
+
+bool CPartFile::IsDiskBehind() const
+{
+	return m_data.IsBehind(m_transfers.Now(), m_transfers.downloadqueue->GetBusyCount());
 }
 
 void CPartFile::SetActive(bool isConnected)

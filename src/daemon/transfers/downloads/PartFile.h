@@ -165,6 +165,7 @@ private:
 
 	// Its state.
 	[[nodiscard]] bool IsCollecting() const { return m_work == Work::Collect && !m_nextTry; }
+	[[nodiscard]] bool IsDiskBehind() const;
 	[[nodiscard]] bool IsMoving() const { return m_work >= Work::Move && !m_nextTry; }
 	void Halt(Wish wish);
 	void Fail();

@@ -147,7 +147,7 @@ void CPartFile::ProcessData(milliseconds now)
 	if (IsDeletePending()) {
 		return; // its task is still at work
 	}
-	if (m_data.IsBehind(now)) {
+	if (IsDiskBehind()) {
 		CancelTransfers(); // they begin again when the disk has taken it
 	}
 	GoOn();
