@@ -126,14 +126,15 @@ void CPartFile::OnWritten(const PartWritten& result)
 /// Hashes the parts that have come in, one after another.
 void CPartFile::CheckNextPart()
 {
+	const std::chrono::milliseconds now = m_transfers.Now();
 	if (m_parts.IsDone()) {
+		StoreNow(now); // a long way to another disk may end with a kill, and the sources may be gone then
 		m_transfers.downloadqueue->ForgetKadSearches(*this);
 		CancelTransfers(); // some may still send what others have sent, too
 		m_work = Work::HashAll;
 		GoOn();
 		return;
 	}
-	const std::chrono::milliseconds now = m_transfers.Now();
 	const std::optional<unsigned> part = now < m_nextPartCheck ? std::nullopt : m_parts.TakePartToCheck(now);
 	if (part) {
 		StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), m_parts.RangeOf(*part),

@@ -1,5 +1,6 @@
 #include <sys/resource.h>
 
+#include "daemon/files/PartMet.h"
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/Downloader.h"
 
@@ -241,6 +242,17 @@ TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)
 	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
 	EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), &file);
 	EXPECT_TRUE(std::filesystem::exists(incoming.File("Some file.bin")));
+}
+
+TEST_F(Downloader, AKillWhileACompleteOneIsMovedCostsNoByteOfIt)
+{
+	const Obstacle move("Completing in " + CPreferences::TempDir.GetPrintable());
+	const SharedContent content(1000);
+	Receive(Download(content), content, 0, 1000);
+	EXPECT_TRUE(TickUntil([&] {
+		const std::string record = ReadWholeFile(temp.File("001.part.met"));
+		return !record.empty() && ReadPartMet(AsBytes(record)).gaps->empty();
+	}));
 }
 
 TEST_F(Downloader, WhatCannotBeMovedWaitsForTheUser)
