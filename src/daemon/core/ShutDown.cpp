@@ -36,7 +36,7 @@ void CtarvoApp::ShutDown()
 	LOG_DEBUG(LogCategory::General, "Terminate upload thread.");
 	m_network->throttler->EndThread();
 	if (CPreferences::ECUseSrcSeeds) {
-		m_transfers->downloadqueue->SaveSourceSeeds(); // while they are there
+		m_transfers->downloadqueue->RememberSources();
 	}
 	m_transfers->listensocket->KillAllSockets();
 	m_network->connection->ShutDown();

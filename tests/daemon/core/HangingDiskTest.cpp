@@ -123,6 +123,7 @@ TEST(HangingDisk, AnEndMeanwhileLosesNothing)
 	const TempDir temp;
 	SteeredDaemon user(loop, router, {{"Pelda/TempDir", temp.Path().string()}},
 	    WithHangingDisk("write", temp.File("001.part")));
+	(void)user.GetDest(EC_TAG_OWN_TCP_DEST); // else he may ask too early, and again much later
 	Download(user, giver.link);
 	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "stuck", [&](const CECTag& file) {
 		return file.GetTagByNameSafe(EC_TAG_PARTFILE_SIZE_DONE).GetInt() == stuck.bytes.size();
@@ -137,6 +138,7 @@ TEST(HangingDisk, AnEndMeanwhileLosesNothing)
 	    << "the disk came first, or didn't hang";
 	user.WaitForEnd();
 	EXPECT_TRUE(ReadWholeFile(temp.File("001.part")) == stuck.bytes);
+	EXPECT_TRUE(std::filesystem::exists(temp.File("001.part.met.seeds"))) << "it has forgotten its source";
 
 	user.Start();
 	user.WaitForDownload("stuck");

@@ -355,9 +355,9 @@ void CDownloadQueue::LoadSourceSeeds()
 	}
 }
 
-void CDownloadQueue::SaveSourceSeeds()
+void CDownloadQueue::RememberSources()
 {
 	for (const auto& file : m_files) {
-		file->SaveSourceSeeds();
+		file->RememberSources();
 	}
 }

@@ -51,7 +51,8 @@ public:
 	/// @param tempDir that for new ones
 	void LoadPartFiles(const CPath& tempDir);
 	void LoadSourceSeeds();
-	void SaveSourceSeeds();
+	/// For the next start, before they go. SaveAll stores them.
+	void RememberSources();
 	/// The end of the program: returns when everything is on the disk.
 	void SaveAll();
 	/// Every tick.

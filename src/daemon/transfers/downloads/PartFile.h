@@ -15,6 +15,7 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/PartData.h"
 #include "daemon/files/RequestedBlocks.h"
+#include "daemon/files/SourceSeeds.h"
 #include "daemon/transfers/downloads/DownloadSources.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/PartStatus.h"
@@ -127,7 +128,8 @@ public:
 	/// A source has told its opinion, or has gone.
 	void UpdateFileRatingCommentAvail();
 	void LoadSourceSeeds();
-	void SaveSourceSeeds() const;
+	/// For the next start, before they go. Finish stores them.
+	void RememberSources();
 
 	/// Counts the parts that a source has, or takes them away again.
 	void UpdateSourcePartCounts(const PartStatus& parts, bool add);
@@ -250,6 +252,7 @@ private:
 	bool m_isHashSetNeeded = false;
 
 	CDownloadSources m_sources;
+	std::vector<SourceSeed> m_sourceSeeds;       ///< for the next start
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
 	bool m_hasMoreToAsk = false; ///< something is free again, maybe for those who had nothing to send
 	std::optional<std::chrono::milliseconds> m_lastSourceDrop;

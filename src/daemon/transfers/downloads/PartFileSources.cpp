@@ -88,7 +88,7 @@ void CPartFile::LoadSourceSeeds()
 }
 
 /// Only rare files need them. Those who send data come first, then those whom we met last.
-void CPartFile::SaveSourceSeeds() const
+void CPartFile::RememberSources()
 {
 	constexpr std::size_t MANY_SOURCES = 20;
 	if (GetSourceCount() > MANY_SOURCES) {
@@ -98,14 +98,12 @@ void CPartFile::SaveSourceSeeds() const
 	std::erase_if(sources, [](const CClientRef& source) { return source->HasLowID(); });
 	std::ranges::stable_partition(
 	    sources, [this](const CClientRef& source) { return m_sources.GetSending().contains(source); });
-	std::vector<SourceSeed> seeds;
 	for (const CClientRef& source : sources) {
 		const PeerInfo& info = source->GetInfo();
-		seeds.push_back({source->GetConnectDest(), source->GetUserHash(),
+		m_sourceSeeds.push_back({source->GetConnectDest(), source->GetUserHash(),
 		    ConnectOptions(info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
 	}
-	seeds.resize(std::min(seeds.size(), MAX_SOURCE_SEEDS));
-	::SaveSourceSeeds(m_metFile, GetFileName().GetPrintable(), seeds, std::time(nullptr));
+	m_sourceSeeds.resize(std::min(m_sourceSeeds.size(), MAX_SOURCE_SEEDS));
 }
 
 void CPartFile::CancelTransfers()

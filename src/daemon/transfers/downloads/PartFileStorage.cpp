@@ -1,6 +1,7 @@
 // The files of a download, and the data on their way there.
 
 #include <algorithm>
+#include <ctime>
 
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
@@ -115,6 +116,7 @@ void CPartFile::Finish()
 		m_parts.OnWritten(m_data.OnWritten(WriteToDisk(m_data.BeginToWrite(now))));
 	}
 	StoreNow(now);
+	SaveSourceSeeds(m_metFile, GetFileName().GetPrintable(), m_sourceSeeds, std::time(nullptr));
 }
 
 uint64_t CPartFile::GetCompletedSize() const
