@@ -1,5 +1,7 @@
 // Requests about the files that we share.
 
+#include <wx/confbase.h>
+
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/remote/ECServerSocket.h"
@@ -64,5 +66,6 @@ Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connec
 	for (const CClientRef& client : transfers.sharedfiles->GetUploadingClients(*file)) {
 		client->Upload().SetCommentDirty();
 	}
+	wxConfigBase::Get()->Flush();
 	return CECPacket(EC_OP_NOOP);
 }

@@ -88,6 +88,7 @@ TEST_F(SharedFileRequests, AnOpinionIsTakenFromBothPlaces)
 		EXPECT_EQ(shared->GetFileComment(), "good");
 		EXPECT_EQ(shared->GetFileRating(), 5);
 	}
+	EXPECT_NE(server.settings.Content("orvex.conf").find("Comment=good\n"), std::string::npos);
 	Ask(EC_OP_SHARED_SET_COMMENT_RATING, CECTag(EC_TAG_KNOWNFILE, HashOf(1)));
 	EXPECT_EQ(first.GetFileComment(), "");
 	EXPECT_EQ(first.GetFileRating(), 0);
