@@ -1,24 +1,49 @@
 #include "daemon/transfers/uploads/BlockReadingTask.h"
 
-#include <semaphore>
 #include <utility>
 
 #include <zlib.h>
 
 #include "app/MainThread.h"
 #include "daemon/files/PartsHasher.h"
+#include "daemon/runtime/ThreadScheduler.h"
 #include "data/CFile.h"
 #include "libs/common/Exceptions.h"
-#include "libs/platform/System.h"
 
 namespace {
 
-/// Reading hardly needs the processor, but compressing does.
-std::counting_semaphore<>& Packers()
+void Tell(const CBlockReadingTask::OnEnd& onEnd, const std::shared_ptr<const ReadBlock>& block)
 {
-	static std::counting_semaphore<> packers(CPartsHasher::SensibleThreads());
-	return packers;
+	RunOnMainThread([onEnd, block] { onEnd(block); });
 }
+
+/// Reading hardly needs the processor, but compressing does. Its threads yield to others, which no thread can
+/// take back: so they are not those that read.
+class CPackingTask : public CThreadTask {
+public:
+	CPackingTask(const wxString& reader, std::shared_ptr<ReadBlock> block, CBlockReadingTask::OnEnd onEnd)
+	    : CThreadTask("Packing for uploads", reader, 0), m_block(std::move(block)), m_onEnd(std::move(onEnd))
+	{
+	}
+
+	[[nodiscard]] unsigned GetMaxAtOnce() const override { return CPartsHasher::SensibleThreads(); }
+
+private:
+	void Entry() override
+	{
+		uLongf length = compressBound(m_block->bytes.size());
+		std::vector<uint8_t> packed(length);
+		if (compress2(packed.data(), &length, m_block->bytes.data(), m_block->bytes.size(),
+		        Z_BEST_COMPRESSION) == Z_OK) {
+			packed.resize(length);
+			m_block->packed = std::move(packed);
+		}
+	}
+	void OnExit() override { Tell(m_onEnd, m_block); }
+
+	std::shared_ptr<ReadBlock> m_block;
+	CBlockReadingTask::OnEnd m_onEnd;
+};
 
 } // namespace
 
@@ -43,9 +68,6 @@ void CBlockReadingTask::Entry()
 	} catch (const CSafeIOException& error) {
 		m_block->failure = error.what();
 	}
-	if (m_shouldPack && m_block->result == ReadBlock::Result::Good) {
-		Pack();
-	}
 }
 
 ReadBlock::Result CBlockReadingTask::Read()
@@ -69,22 +91,12 @@ ReadBlock::Result CBlockReadingTask::Read()
 	return ReadBlock::Result::Good;
 }
 
-void CBlockReadingTask::Pack()
-{
-	uLongf length = compressBound(m_block->bytes.size());
-	std::vector<uint8_t> packed(length);
-	platform::YieldToOthers();
-	Packers().acquire();
-	const int result =
-	    compress2(packed.data(), &length, m_block->bytes.data(), m_block->bytes.size(), Z_BEST_COMPRESSION);
-	Packers().release();
-	if (result == Z_OK) {
-		packed.resize(length);
-		m_block->packed = std::move(packed);
-	}
-}
-
 void CBlockReadingTask::OnExit()
 {
-	RunOnMainThread([onEnd = std::move(m_onEnd), block = m_block] { onEnd(block); });
+	const bool isPacked =
+	    m_shouldPack && m_block->result == ReadBlock::Result::Good &&
+	    CThreadScheduler::AddTask(std::make_unique<CPackingTask>(GetDesc(), m_block, m_onEnd));
+	if (!isPacked) { // also when an earlier block of this reader is still being packed
+		Tell(m_onEnd, m_block);
+	}
 }

@@ -44,8 +44,8 @@ struct ReadBlock {
 	std::vector<uint8_t> packed; ///< the same, compressed; empty unless that was asked for
 };
 
-/// Reads a block of a file for a peer, and compresses it for him. Both take longer than the main thread can
-/// wait.
+/// Reads a block of a file for a peer, and has it compressed for him. Both take longer than the main thread
+/// can wait.
 class CBlockReadingTask : public CThreadTask {
 public:
 	using OnEnd = std::function<void(std::shared_ptr<const ReadBlock>)>;
@@ -64,7 +64,6 @@ protected:
 
 private:
 	[[nodiscard]] ReadBlock::Result Read();
-	void Pack();
 
 	ByteRange m_range;
 	bool m_shouldPack;
