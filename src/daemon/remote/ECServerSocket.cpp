@@ -107,6 +107,10 @@ void CECServerSocket::AddLinks()
 	const std::chrono::milliseconds end = platform::MonotonicNow() + MAX_TIME;
 	while (platform::MonotonicNow() < end) {
 		const CECPacket reply = AddNextLink();
+		if (m_links.empty() && m_isLost) {
+			Leave();
+			return;
+		}
 		if (m_links.empty()) {
 			SendReply(reply);
 			ReleaseInput();
@@ -186,13 +190,19 @@ void CECServerSocket::OnLost()
 	}
 	m_loginTimer.Stop();
 	m_refusalTimer.Stop();
-	m_linkTimer.Stop();
 	m_pushTimer.Stop();
-	while (!m_links.empty()) { // whoever doesn't wait for the answer wants them all the same
-		(void)AddNextLink();
-	}
 	m_connections->notifier.RemoveClient(*this);
 	m_connections->gate.Leave(this);
+	m_isLost = true;
+	if (m_links.empty()) {
+		Leave();
+	} else { // whoever doesn't wait for the answer wants them all the same
+		InternalClose();
+	}
+}
+
+void CECServerSocket::Leave()
+{
 	std::erase(m_connections->sockets, this);
 	InternalDestroy();
 }
@@ -200,5 +210,9 @@ void CECServerSocket::OnLost()
 void CECServerSocket::Kill()
 {
 	m_killed = true;
-	CloseConnection();
+	m_linkTimer.Stop();
+	while (!m_links.empty()) { // there is no later
+		(void)AddNextLink();
+	}
+	m_isLost ? Leave() : CloseConnection();
 }

@@ -79,6 +79,7 @@ private:
 	void AnswerPassword();
 	void AddLinks();
 	CECPacket AddNextLink();
+	void Leave();
 
 	std::shared_ptr<RemoteConnections> m_connections;
 	CECLogin m_login;
@@ -92,4 +93,5 @@ private:
 	std::optional<CLogFileReader> m_logReader; // from its first use on
 	Told m_told;
 	bool m_killed = false;
+	bool m_isLost = false; ///< it lives on until its links are added
 };

@@ -121,6 +121,22 @@ TEST_F(DownloadRequests, ManyLinksAreAllTakenAndTheLastIsAnswered)
 	EXPECT_TRUE(server.loop.RunUntil([this] { return Find(2 * COUNT) != nullptr; }));
 }
 
+TEST_F(DownloadRequests, LinksOfARemoteControlThatHasGoneHoldNobodyUpAndSurviveTheEnd)
+{
+	constexpr std::size_t COUNT = 500;
+	CECPacket links(EC_OP_ADD_LINK);
+	for (std::size_t i = 0; i < COUNT; ++i) {
+		const std::string hash = std::string(28, '0') + std::to_string(1000 + i);
+		links.AddTag(CECTag(EC_TAG_STRING, "ed2k://|file|a.bin|1000|" + hash + "|/"));
+	}
+	client.Send(links);
+	client.Bytes().Close();
+	EXPECT_TRUE(server.loop.RunUntil([this] { return server.log.Contains("External connection closed"); }));
+	EXPECT_LT(server.transfers.downloadqueue->GetFileCount(), COUNT);
+	server.listener.reset();
+	EXPECT_EQ(server.transfers.downloadqueue->GetFileCount(), COUNT);
+}
+
 TEST_F(DownloadRequests, UpdatesTellHowADownloadStands)
 {
 	CPartFile& file = Download(1);
