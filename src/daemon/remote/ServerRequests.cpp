@@ -79,8 +79,9 @@ Reply OnServerRemove(const CECPacket& request, CECServerSocket& connection)
 		if (server == nullptr) {
 			return TextReply(EC_OP_FAILED, "need to define server to be removed");
 		}
-		servers.serverlist->RemoveServer(*server);
-		return CECPacket(EC_OP_NOOP);
+		return servers.serverlist->RemoveServer(*server)
+		           ? CECPacket(EC_OP_NOOP)
+		           : TextReply(EC_OP_FAILED, _("Server not removed: we are connected to it"));
 	});
 }
 

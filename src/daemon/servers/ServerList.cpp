@@ -67,18 +67,19 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 	return true;
 }
 
-void CServerList::RemoveServer(CServer& server)
+bool CServerList::RemoveServer(CServer& server)
 {
 	if (&server == m_servers.serverconnect->GetCurrentServer()) {
 		AddLogLine(_("You are connected to the server you are trying to delete. please disconnect first."),
 		    LOG_CRITICAL);
-		return;
+		return false;
 	}
 	const bool wasStatic = server.isStatic;
 	DoRemoveServer(server);
 	if (wasStatic) {
 		SaveStaticServers(); // or it would be back at the next start
 	}
+	return true;
 }
 
 void CServerList::DoRemoveServer(const CServer& server)

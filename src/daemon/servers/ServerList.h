@@ -30,8 +30,8 @@ public:
 	/// Takes the server, unless its destination is missing, filtered or known.
 	/// @param fromUser he is told what came of it
 	bool AddServer(std::unique_ptr<CServer>&& server, bool fromUser = false);
-	/// Not while we are connected to it.
-	void RemoveServer(CServer& server);
+	/// False while we are connected to it: then it stays.
+	bool RemoveServer(CServer& server);
 	void RemoveDeadServers();
 	/// None of them counts as dead any more.
 	void ForgiveFailures();

@@ -60,6 +60,9 @@ TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 	EXPECT_EQ(state.GetInt(), 0x41U); // the server, and the I2P network
 	EXPECT_EQ(state.GetTagByNameSafe(EC_TAG_SERVER).GetAddressData(), good.GetDest());
 	EXPECT_EQ(state.GetTagByNameSafe(EC_TAG_ED2K_ID).GetInt(), 7U);
+	CECPacket removal(EC_OP_SERVER_REMOVE);
+	removal.AddTag(CECTag(EC_TAG_SERVER, good.GetDest()));
+	EXPECT_EQ(TextOf(user.Ask(removal)), "Server not removed: we are connected to it");
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_CONNECT)), "Already connected to eD2k.");
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_DISCONNECT)), "Disconnected from eD2k.");
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_CONNECT)), "Connecting to eD2k...");
