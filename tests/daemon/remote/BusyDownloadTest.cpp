@@ -110,6 +110,8 @@ TEST_F(BusyDownload, DoesWhatItsUserWants)
 				Begin(content, work);
 				Command(opcode, content, value);
 				ASSERT_NE(Find(content), nullptr);
+				EXPECT_EQ(server.transfers.downloadqueue->AddLink(content.Link()),
+				    opcode != EC_OP_PARTFILE_DELETE); // else it would be gone soon
 			}
 			if (opcode == EC_OP_PARTFILE_DELETE) {
 				EXPECT_TRUE(TickUntil([&] { return Find(content) == nullptr; }));

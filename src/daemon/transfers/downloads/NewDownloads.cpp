@@ -119,7 +119,7 @@ bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category
 	CPartFile* file = nullptr;
 	if (IsFileExisting(link.GetHash())) {
 		file = GetFileByID(link.GetHash());
-		if (file == nullptr) {
+		if (file == nullptr || file->IsDeletePending()) {
 			return false;
 		}
 	} else if (CanStore(link.GetSize(), category)) {
@@ -273,9 +273,11 @@ bool CDownloadQueue::CanStore(uint64_t size, uint8_t category) const
 bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash) const
 {
 	if (const CPartFile* file = GetFileByID(hash); file != nullptr && file->IsPartFile()) {
-		AddLogLine(CFormat(_("You are already trying to download the file '%s'")) %
-		               file->GetFileName().GetPrintable(),
-		    LOG_CRITICAL);
+		const wxString reason =
+		    file->IsDeletePending()
+		        ? _("The file '%s' is still being deleted. Try again when it has gone from the downloads.")
+		        : _("You are already trying to download the file '%s'");
+		AddLogLine(CFormat(reason) % file->GetFileName().GetPrintable(), LOG_CRITICAL);
 		return true;
 	}
 	CKnownFile* file = m_transfers.sharedfiles->GetFileByID(hash);
