@@ -26,6 +26,7 @@ constexpr std::chrono::seconds ASK_PAUSE{300};
 constexpr std::array PAUSES_AFTER_CALLS{
     std::chrono::seconds(30), std::chrono::seconds(60), std::chrono::seconds(120), ASK_PAUSE};
 constexpr std::size_t MAX_CALLS_TO_STRANGERS = 3;
+constexpr std::chrono::minutes PAUSE_AFTER_FIRST_CALL{1}; ///< to a stranger, who may have been restarted, too
 
 } // namespace
 
@@ -102,8 +103,11 @@ bool DownloadSide::CountVainCall()
 
 std::chrono::seconds DownloadSide::GetAskPause() const
 {
-	if (m_vainCalls == 0 || !m_client.GetUserDest().IsValid()) {
+	if (m_vainCalls == 0) {
 		return ASK_PAUSE;
+	}
+	if (!m_client.GetUserDest().IsValid()) {
+		return m_vainCalls == 1 ? PAUSE_AFTER_FIRST_CALL : ASK_PAUSE;
 	}
 	return PAUSES_AFTER_CALLS.at(std::min<std::size_t>(m_vainCalls, PAUSES_AFTER_CALLS.size()) - 1);
 }

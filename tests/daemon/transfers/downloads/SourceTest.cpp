@@ -215,6 +215,7 @@ TEST_F(Source, WhomWeCouldNotReachIsAskedAsSoonAsHeComesHimself)
 	giver.Disconnect();
 	ASSERT_TRUE(HasState(client, DS_TOOMANYCONNS));
 	EXPECT_TRUE(client->Download().GetLastAskedTime());
+	EXPECT_EQ(client->Download().GetAskPause(), std::chrono::minutes(1)) << "he may just have been restarted";
 	giver.Introduce(peer, content.hash);
 	EXPECT_FALSE(client->Download().GetLastAskedTime());
 }
