@@ -2,11 +2,10 @@
 
 #include <array>
 
-#include "data/FileTypes.h"
-
 void MirroredFile::SetName(const wxString& newName)
 {
 	name = newName;
+	type = GetFileType(CPath(name));
 	typeIndex = static_cast<uint8_t>(GetFileTypeIndex(CPath(name)));
 }
 
@@ -20,11 +19,11 @@ unsigned MirroredFile::GetTypeRank() const
 	constexpr unsigned TYPES = 8;
 	static const std::array<unsigned, TYPES> RANKS = [] {
 		std::array<unsigned, TYPES> ranks{};
-		for (unsigned type = 0; type < TYPES; ++type) {
+		for (unsigned index = 0; index < TYPES; ++index) {
 			for (unsigned other = 0; other < TYPES; ++other) {
 				const int order = GetFileTypeDescriptionByIndex(other, true)
-				                      .CmpNoCase(GetFileTypeDescriptionByIndex(type, true));
-				ranks.at(type) += order < 0 ? 1 : 0;
+				                      .CmpNoCase(GetFileTypeDescriptionByIndex(index, true));
+				ranks.at(index) += order < 0 ? 1 : 0;
 			}
 		}
 		return ranks;

@@ -5,6 +5,7 @@
 #include <wx/string.h>
 
 #include "app/LinkBuilder.h"
+#include "data/FileTypes.h"
 #include "data/MD4Hash.h"
 
 /// What the daemon tells of every file, also of one that a search has found.
@@ -12,7 +13,9 @@ struct MirroredFile {
 	uint32_t id = 0; ///< the daemon's number for it, under which the mirror has it
 	CMD4Hash hash;
 	wxString name;
-	uint8_t typeIndex = 0; ///< as GetFileTypeIndex tells it, but only once for each name
+	// Both are looked up only once for each name.
+	FileType type = FILETYPE_ANY;
+	uint8_t typeIndex = 0; ///< as GetFileTypeIndex tells it
 	uint64_t size = 0;
 
 	void SetName(const wxString& newName);

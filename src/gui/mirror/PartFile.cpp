@@ -3,7 +3,6 @@
 #include <wx/intl.h>
 
 #include "data/DataToText.h"
-#include "data/FileTypes.h"
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
 
@@ -23,7 +22,6 @@ std::optional<uint64_t> CPartFile::GetTimeRemaining() const
 bool CPartFile::IsPreviewable() const
 {
 	constexpr uint64_t NEEDED = 262'144; // the start that players look at
-	const FileType type = GetFileType(CPath(name));
 	return (type == FILETYPE_VIDEO || type == FILETYPE_AUDIO) && size >= NEEDED &&
 	       gaps.IsComplete(0, NEEDED - 1);
 }
@@ -119,13 +117,17 @@ bool CPartFile::IsShownInCategory(unsigned tab, AllCategoryFilter filter) const
 	case AllCategoryFilter::Stopped:
 		return IsStopped();
 	case AllCategoryFilter::Video:
+		return type == FILETYPE_VIDEO;
 	case AllCategoryFilter::Audio:
+		return type == FILETYPE_AUDIO;
 	case AllCategoryFilter::Archive:
+		return type == FILETYPE_ARCHIVE;
 	case AllCategoryFilter::CDImages:
+		return type == FILETYPE_CDIMAGE;
 	case AllCategoryFilter::Pictures:
-	case AllCategoryFilter::Text: // they have the order of the types, of which 1 is the first
-		return typeIndex ==
-		       static_cast<unsigned>(filter) - static_cast<unsigned>(AllCategoryFilter::Video) + 1;
+		return type == FILETYPE_IMAGE;
+	case AllCategoryFilter::Text:
+		return type == FILETYPE_DOCUMENT;
 	case AllCategoryFilter::Active:
 		return !isStopped && status != PartFileStatus::Paused;
 	}

@@ -51,7 +51,7 @@ TEST(PartFile, IsPreviewableOnceAFilmHasItsStart)
 	constexpr uint64_t START = 262'144;
 	const auto isPreviewable = [](const char* name, uint64_t size, uint64_t firstGap) {
 		CPartFile file;
-		file.name = name;
+		file.SetName(name);
 		file.size = size;
 		file.gaps.Init(size, false);
 		if (firstGap < size) {
