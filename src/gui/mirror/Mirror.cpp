@@ -1,6 +1,7 @@
 #include "gui/mirror/Mirror.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/intl.h>
 
@@ -80,6 +81,7 @@ void CMirror::RequestUpdate()
 	    },
 	    [this](const wxString& reason) {
 		    m_isUpdateDue = false;
+		    m_wasUpdateRefused = true;
 		    LogRefusal(reason);
 	    });
 }
@@ -90,6 +92,12 @@ void CMirror::OnUpdate(const CECPacket& answer)
 		return;
 	}
 	MirrorChanges changes;
+	const bool isWhole = answer.GetTagByName(EC_TAG_GONE) == nullptr;
+	if (std::exchange(m_wasUpdateRefused, false) && isWhole) {
+		// The daemon tells all anew, also what it otherwise codes as a difference.
+		changes.files = knownfiles.GetIds();
+		knownfiles = {};
+	}
 	std::size_t newCount = knownfiles.ProcessUpdate(answer, changes);
 	for (const CECTag& list : answer.GetChildren()) {
 		switch (list.GetTagName()) {

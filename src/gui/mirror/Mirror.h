@@ -80,7 +80,8 @@ private:
 	std::size_t OnStatistics(const CECPacket& answer);
 
 	CCore& m_core;
-	bool m_isUpdateDue = false; ///< asked for, and not yet here
+	bool m_isUpdateDue = false;      ///< asked for, and not yet here
+	bool m_wasUpdateRefused = false; ///< the last one
 	bool m_areStatisticsDue = false;
 	std::size_t m_highestCategory = 0; ///< that a download stands in
 	std::deque<wxString> m_recentLog;  ///< the latest lines

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "FakeCore.h"
+#include "libs/ec/cpp/RLE.h"
 #include "support/CapturedLog.h"
 
 namespace {
@@ -76,6 +77,28 @@ TEST_F(MirrorTest, ARefusalLeavesAllFilesAndReachesTheUser)
 	EXPECT_TRUE(log.Contains("not now"));
 	Update({});
 	EXPECT_EQ(mirror.knownfiles.GetCount(), 0U);
+}
+
+TEST_F(MirrorTest, AfterARefusalTheDaemonCodesWhatIsMissingAnew)
+{
+	const auto tellAll = [this] {
+		const RLE_Data::Coded gaps = RLE_Data().Encode(std::vector<uint64_t>{100, 199});
+		Update({WithChildren(CECTag(EC_TAG_PARTFILE, 1U),
+		    {CECTag(EC_TAG_PARTFILE_SIZE_FULL, 1000U),
+		        CECTag(EC_TAG_PARTFILE_GAP_STATUS, std::span<const uint8_t>(gaps.bytes))})});
+	};
+	const auto refuse = [this] {
+		mirror.RequestUpdate();
+		core.Refuse(EC_OP_GET_UPDATE, "too long");
+	};
+	tellAll();
+	refuse();
+	tellAll();
+	EXPECT_TRUE(mirror.knownfiles.FindDownload(1)->gaps.IsComplete(0, 99));
+	EXPECT_FALSE(mirror.knownfiles.FindDownload(1)->gaps.IsComplete(100, 199));
+	refuse();
+	Update({Download(1, "a"), CECTag(EC_TAG_GONE, std::vector<uint8_t>())});
+	EXPECT_EQ(mirror.knownfiles.Find(1)->size, 1000U) << "only news: the rest still holds";
 }
 
 TEST_F(MirrorTest, OneBadTagCostsItsObjectOnly)
