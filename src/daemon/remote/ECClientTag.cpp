@@ -104,7 +104,7 @@ void CEC_UpDownClient_Tag::AddTransfer(const CUpDownClient& client, CECValueMap*
 	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_TOTAL,
 	    credits == nullptr ? uint64_t{0} : credits->GetDownloadedTotal(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_STATE, static_cast<uint8_t>(upload.GetUploadState()), known);
-	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_STATE, static_cast<uint8_t>(download.GetDownloadState()), known);
+	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_STATE, static_cast<uint8_t>(download.GetShownState()), known);
 	AddTagIfChanged(EC_TAG_CLIENT_WAITING_POSITION, upload.GetUploadQueueRank(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_REMOTE_QUEUE_RANK,
 	    download.IsRemoteQueueFull() ? QUEUE_FULL : download.GetRemoteQueueRank(), known);

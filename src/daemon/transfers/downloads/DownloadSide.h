@@ -43,6 +43,11 @@ public:
 	void SetRequestFile(CPartFile* file);
 	[[nodiscard]] DownloadState GetDownloadState() const { return m_downloadState; }
 	void SetDownloadState(DownloadState state);
+	/// The same for the user: who couldn't be reached is told from those who wait for a free connection.
+	[[nodiscard]] DownloadState GetShownState() const
+	{
+		return m_downloadState == DS_TOOMANYCONNS && m_vainCalls > 0 ? DS_ERROR : m_downloadState;
+	}
 
 	// --- What a download calls
 	/// Asks him for the file, over a new connection if need be. False when he was deleted.

@@ -214,6 +214,7 @@ TEST_F(Source, WhomWeCouldNotReachIsAskedAsSoonAsHeComesHimself)
 	giver.Accept();
 	giver.Disconnect();
 	ASSERT_TRUE(HasState(client, DS_TOOMANYCONNS));
+	EXPECT_EQ(client->Download().GetShownState(), DS_ERROR) << "there is no lack of connections";
 	EXPECT_TRUE(client->Download().GetLastAskedTime());
 	EXPECT_EQ(client->Download().GetAskPause(), std::chrono::minutes(1)) << "he may just have been restarted";
 	giver.Introduce(peer, content.hash);
