@@ -41,30 +41,39 @@ layout::CPiece CStatusRow::GetPiece()
 	        .Widen()
 	        .Tip(_("Events are displayed here. For a complete list of events, refer to the log in the "
 	               "Servers-tab.")),
-	    Separator(),
-	    Picture(guiImages(4)).Tip(_("Number of users on the server you are connected to ...")),
-	    Text("Users: 0", USERS)
-	        .Named("userLabel")
-	        .Tip(_("Users connected to the current server and an estimate of the total number of users.")),
-	    Separator(),
-	    Picture(transferStatusImages(0), TRANSFERS).Named("transferImg"),
-	    Text(_("Up: 0.0 | Down: 0.0"), RATES)
-	        .Named("speedLabel")
-	        .Tip(_("Current average upload and download rates. If enabled the numbers in the braces signify "
-	               "the overhead from client communication.")),
-	    Separator(),
-	    Picture(guiImages(13), NETWORK_PICTURE)
-	        .Named("connImage")
-	        .Tip(_("Displays the connected status and active transfers. Red arrows signifies that you are "
-	               "currently not connected, yellow arrows signify that you have low ID (firewalled) and "
-	               "green arrows signify that you have high ID (The optimal connection type).")),
-	    Text(_("Not Connected ..."), NETWORKS).Named("connLabel").Tip(_("Currently connected server.")),
+	    Side({
+	        Separator(),
+	        Picture(guiImages(4)).Tip(_("Number of users on the server you are connected to ...")),
+	        Text("Users: 0", USERS)
+	            .Named("userLabel")
+	            .Tip(
+	                _("Users connected to the current server and an estimate of the total number of users.")),
+	    }),
+	    Side({
+	        Separator(),
+	        Picture(transferStatusImages(0), TRANSFERS).Named("transferImg"),
+	        Text(_("Up: 0.0 | Down: 0.0"), RATES)
+	            .Named("speedLabel")
+	            .Tip(_(
+	                "Current average upload and download rates. If enabled the numbers in the braces signify "
+	                "the overhead from client communication.")),
+	    }),
+	    Side({
+	        Separator(),
+	        Picture(guiImages(13), NETWORK_PICTURE)
+	            .Named("connImage")
+	            .Tip(
+	                _("Displays the connected status and active transfers. Red arrows signifies that you are "
+	                  "currently not connected, yellow arrows signify that you have low ID (firewalled) and "
+	                  "green arrows signify that you have high ID (The optimal connection type).")),
+	        Text(_("Not Connected ..."), NETWORKS).Named("connLabel").Tip(_("Currently connected server.")),
+	    }),
 	});
 }
 
-wxSizer& CStatusRow::GetRow() const
+wxSizer& CStatusRow::GetPlaceOf(wxWindowID id) const
 {
-	return *Get<wxWindow>(EVENT).GetContainingSizer();
+	return *Get<wxWindow>(id).GetContainingSizer();
 }
 
 void CStatusRow::SetWindow(wxWindow& window)
@@ -122,9 +131,10 @@ void CStatusRow::SetText(wxWindowID id, const wxString& text)
 		return; // a minimised window has no size, and would come back too wide
 	}
 	HideWhatDoesNotFit();
-	m_window->Layout();
+	wxSizer& row = GetPlaceOf(EVENT);
+	row.Layout();
 	// Its pages don't count: the toolkit takes the width that their frames have for the least one.
-	const int needed = std::min(GetRow().CalcMin().x + m_window->FromDIP(EDGES), GetMostContent(*m_window).x);
+	const int needed = std::min(row.CalcMin().x + m_window->FromDIP(EDGES), GetMostContent(*m_window).x);
 	const wxSize least = m_window->GetMinClientSize();
 	if (least.x < needed) {
 		m_window->SetMinClientSize(wxSize(needed, least.y));
@@ -137,17 +147,12 @@ void CStatusRow::SetText(wxWindowID id, const wxString& text)
 /// On a small screen the last event and the networks matter most.
 void CStatusRow::HideWhatDoesNotFit()
 {
-	constexpr std::size_t USERS_START = 2; // a line, a picture and a text
-	constexpr std::size_t RATES_START = 5;
-	constexpr std::size_t RATES_END = 8;
 	const int room = GetMostContent(*m_window).x - m_window->FromDIP(EDGES);
-	wxSizer& row = GetRow();
-	const auto show = [&row](std::size_t start, std::size_t end, bool isShown) {
-		for (std::size_t i = start; i < end; ++i) {
-			row.Show(i, isShown);
-		}
-	};
-	show(USERS_START, RATES_END, true);
-	show(USERS_START, RATES_START, row.CalcMin().x <= room);
-	show(RATES_START, RATES_END, row.CalcMin().x <= room);
+	wxSizer& row = GetPlaceOf(EVENT);
+	wxSizer& users = GetPlaceOf(USERS);
+	wxSizer& rates = GetPlaceOf(RATES);
+	users.ShowItems(true);
+	rates.ShowItems(true);
+	users.ShowItems(row.CalcMin().x <= room);
+	rates.ShowItems(row.CalcMin().x <= room);
 }

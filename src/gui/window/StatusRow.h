@@ -31,7 +31,8 @@ private:
 	{
 		return *static_cast<Control*>(m_window->FindWindow(id));
 	}
-	[[nodiscard]] wxSizer& GetRow() const;
+	/// The line, picture and text that belong together; for the last event the whole row.
+	[[nodiscard]] wxSizer& GetPlaceOf(wxWindowID id) const;
 	void ShowWholeEvent() const;
 	void SetText(wxWindowID id, const wxString& text);
 	void HideWhatDoesNotFit();
