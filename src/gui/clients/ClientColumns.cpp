@@ -60,6 +60,7 @@ ClientImage GetStateImage(const Source& source)
 	case DS_ASKING:
 	case DS_CONNECTING:
 	case DS_TOOMANYCONNS:
+	case DS_ERROR: // he is called again after a while
 		return CLIENT_CONNECTING;
 	case DS_NONEEDEDPARTS:
 	case DS_LOWTOLOWDEST:
