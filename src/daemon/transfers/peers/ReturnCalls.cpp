@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
-#include <iterator>
+#include <string>
 
 #include "daemon/files/SourceExchange.h"
 #include "daemon/net/IPFilter.h"
@@ -14,6 +14,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Number.h"
 #include "libs/common/TextFile.h"
+#include "libs/platform/ReplaceFile.h"
 
 namespace {
 
@@ -108,10 +109,10 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 /// Its time tells the next run when we were last in the network.
 void CReturnCalls::Save() const
 {
-	std::vector<wxString> lines;
-	std::ranges::transform(m_peers, std::back_inserter(lines), ToLine);
-	CTextFile file;
-	if (file.Open(m_file, CTextFile::write)) {
-		file.WriteLines(lines);
+	std::string lines;
+	for (const NamedSource& peer : m_peers) {
+		lines += ToLine(peer).utf8_string() + "\n";
 	}
+	// whole or not at all: the next run may begin after a kill
+	(void)platform::ReplaceShortLivedFile(m_file.GetNative(), lines);
 }
