@@ -5,6 +5,7 @@
 
 #include <wx/string.h>
 
+#include "app/LateDeletion.h"
 #include "daemon/servers/ServerUser.h"
 
 class CAICHStore;
@@ -57,6 +58,7 @@ public:
 	Kademlia::CKademlia& kademlia;
 	CPreferences& preferences;
 	const wxString configDir;
+	CLateDeletion ended; ///< peers, downloads and upload slots: they die nowhere else
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
 	std::unique_ptr<CCanceledFileList> canceledfiles;

@@ -155,6 +155,13 @@ void CDownloadQueue::ForgetEmptyFolders()
 	m_folders.RemoveEmpty(inUse);
 }
 
+void CDownloadQueue::SetBusy(CPartFile& file)
+{
+	if (!file.IsDeletePending()) { // it may be gone from the lists already
+		m_busy.insert(&file);
+	}
+}
+
 void CDownloadQueue::Process(milliseconds now)
 {
 	const bool isFullPass = ++m_tick % TICKS_OF_FULL_PASS == 0;
@@ -164,7 +171,6 @@ void CDownloadQueue::Process(milliseconds now)
 	std::vector<CClientRef> senders;
 	std::vector<std::size_t> sourceCounts;
 	const bool isConnected = m_transfers.IsConnected();
-	// None of them is deleted but by the user.
 	for (CPartFile* file : isFullPass ? CopyFileList() : std::vector(m_busy.begin(), m_busy.end())) {
 		file->ProcessData(now);
 		if (file->IsReadyForData()) {
@@ -178,7 +184,7 @@ void CDownloadQueue::Process(milliseconds now)
 		if (isFullPass && IsIdle(*file)) {
 			m_busy.erase(file);
 		} else {
-			m_busy.insert(file);
+			SetBusy(*file);
 		}
 		if (!file->IsPaused()) {
 			sourceCounts.push_back(file->GetSourceCount());
@@ -275,13 +281,19 @@ void CDownloadQueue::Insert(std::unique_ptr<CPartFile> file)
 	m_files.push_back(std::move(file));
 }
 
-void CDownloadQueue::RemoveFile(CPartFile& file)
+bool CDownloadQueue::RemoveFile(CPartFile& file)
 {
+	const auto found = std::ranges::find(m_files, &file, &std::unique_ptr<CPartFile>::get);
+	if (found == m_files.end()) {
+		return false;
+	}
+	m_transfers.ended.Take(std::move(*found));
+	m_files.erase(found);
 	ForgetKadSearches(file);
 	Forget(file);
 	m_busy.erase(&file);
 	m_lastSpaceCheck.reset();
-	std::erase_if(m_files, [&](const auto& owned) { return owned.get() == &file; });
+	return true;
 }
 
 void CDownloadQueue::OnFileCompleted(CPartFile& file)

@@ -58,7 +58,7 @@ public:
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
 	/// Data comes in for the download: it has its turn at every tick, not only once a second.
-	void SetBusy(CPartFile& file) { m_busy.insert(&file); }
+	void SetBusy(CPartFile& file);
 	[[nodiscard]] std::size_t GetBusyCount() const { return m_busy.size(); }
 
 	// --- New downloads
@@ -76,8 +76,9 @@ public:
 	[[nodiscard]] std::size_t GetFileCount() const { return m_files.size(); }
 	[[nodiscard]] const SourceThresholds& GetSourceThresholds() const { return m_thresholds; }
 
-	/// Ends the download's life.
-	void RemoveFile(CPartFile& file);
+	/// Ends the download's life: the object dies after the present event. False when that has happened
+	/// before.
+	bool RemoveFile(CPartFile& file);
 	/// From now on it belongs to the known files, and only stays in the list until the user clears it.
 	void OnFileCompleted(CPartFile& file);
 	void ClearCompletedDownload(CPartFile& file);

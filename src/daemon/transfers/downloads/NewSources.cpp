@@ -95,7 +95,6 @@ const char* CDownloadQueue::FindObstacle(const NamedSource& source) const
 
 bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 {
-	const CClientRef offered = source.GetRef();
 	const bool isOurselves =
 	    !source.GetUserHash().IsEmpty() && source.GetUserHash() == m_transfers.network.own.userHash;
 	if (isOurselves) {
@@ -112,7 +111,7 @@ bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 	const CClientRef client = m_transfers.clientlist->MergeWithKnownClient(source);
 	CPartFile* present = client->Download().GetRequestFile();
 	if (present == nullptr) {
-		LOG_DEBUG(LogCategory::DownloadQueue, client == offered
+		LOG_DEBUG(LogCategory::DownloadQueue, client.Get() == &source
 		                                          ? "Unknown client, add it to the client list."
 		                                          : "Client already known. Set this file as a request.");
 		m_transfers.clientlist->AddClient(*client);
@@ -150,7 +149,6 @@ void CDownloadQueue::AddConnectedClientAsSource(CPartFile& file, CUpDownClient& 
 
 bool CDownloadQueue::RemoveSource(CUpDownClient& source)
 {
-	const CClientRef keep = source.GetRef();
 	DownloadSide& download = source.Download();
 	download.ClearOtherRequestedFiles();
 	CPartFile* file = download.GetRequestFile();
@@ -165,7 +163,6 @@ bool CDownloadQueue::RemoveSource(CUpDownClient& source)
 
 void CDownloadQueue::DropSource(CUpDownClient& source)
 {
-	const CClientRef keep = source.GetRef();
 	RemoveSource(source);
 	if (source.GetSocket() == nullptr) {
 		source.Disconnected("RemoveSource - purged");

@@ -162,18 +162,19 @@ void CPartFile::Delete()
 	GoOn();
 }
 
-/// The end of a deleted download, and of this object.
+/// The end of a deleted download.
 void CPartFile::RemoveFiles()
 {
-	CTransfers& transfers = m_transfers;
-	CDownloadQueue& queue = *transfers.downloadqueue;
-	const CMD4Hash hash = GetFileHash();
-	transfers.sharedfiles->RemoveFile(*this);  // peers may have asked for it meanwhile
-	transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
+	CDownloadQueue& queue = *m_transfers.downloadqueue;
+	if (!queue.RemoveFile(*this)) {
+		return; // its place may be another one's by now
+	}
+	const CMD4Hash& hash = GetFileHash();
+	m_transfers.sharedfiles->RemoveFile(*this);  // peers may have asked for it meanwhile
+	m_transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
 	queue.GetSaver(m_metFile.GetPath()).RemoveFiles(m_metFile);
-	transfers.canceledfiles->Add(hash);
-	queue.RemoveFile(*this);
-	transfers.servers.searchlist->UpdateSearchFileByHash(hash);
+	m_transfers.canceledfiles->Add(hash);
+	m_transfers.servers.searchlist->UpdateSearchFileByHash(hash);
 }
 
 void CPartFile::SetCategory(uint8_t category)

@@ -65,7 +65,7 @@ public:
 	/// False while the disk is full. Without the user it goes on when there is room for all of it.
 	bool ResumeFile();
 	/// Removes the download and its data; of a complete one only its place in the list. Waits for the task
-	/// that is at work on the file. The object may be gone afterwards.
+	/// that is at work on the file.
 	void Delete();
 	[[nodiscard]] bool IsDeletePending() const { return m_wish == Wish::Delete; }
 
@@ -179,13 +179,15 @@ private:
 
 	// Its work in the background.
 	void StartTask(std::unique_ptr<CThreadTask> task);
-	/// For the result of a task.
+	/// For the result of a task. It counts for nothing in a deleted download, unless the file has moved.
 	template <typename Function>
 	[[nodiscard]] auto OnTaskEnd(Function function)
 	{
 		return m_lateResults.Guard([this, function](const auto& result) {
 			m_isTaskRunning = false;
-			function(result);
+			if (!IsDeletePending() || m_work == Work::Move) {
+				function(result);
+			}
 			GoOn();
 		});
 	}

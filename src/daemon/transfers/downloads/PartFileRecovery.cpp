@@ -82,11 +82,10 @@ void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& s
 	const wxString name = GetFileName().GetPrintable();
 	const wxString number = m_metFile.GetFullName().RemoveAllExt().GetPrintable();
 	for (const CCorruptionBlackBox::Suspect& suspect : suspects) {
-		CUpDownClient* found = m_transfers.clientlist->FindClientByDest(suspect.sender);
-		const CClientRef sender = found == nullptr ? CClientRef() : found->GetRef();
+		CUpDownClient* sender = m_transfers.clientlist->FindClientByDest(suspect.sender);
 		const wxString info =
-		    sender.IsLinked() ? sender->GetClientInfoText() : suspect.sender.GetHashCodeText();
-		if (sender.IsLinked()) {
+		    sender != nullptr ? sender->GetClientInfoText() : suspect.sender.GetHashCodeText();
+		if (sender != nullptr) {
 			m_transfers.clientlist->TrackClient(*sender);
 		}
 		if (!suspect.isGuilty) {
@@ -100,9 +99,9 @@ void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& s
 		    CFormat("CorruptionBlackBox(%s): Banning: Found client which sent %d of %d corrupted data, %s") %
 		        number % suspect.corruptBytes % suspect.checkedBytes % info);
 		AddLogLine(CFormat(_("Banned client %s for sending %s corrupt data of %s total for the file '%s'")) %
-		           (sender.IsLinked() ? sender->GetClientShortInfoText() : suspect.sender.GetHashCodeText()) %
+		           (sender != nullptr ? sender->GetClientShortInfoText() : suspect.sender.GetHashCodeText()) %
 		           FormatByteCount(suspect.corruptBytes) % FormatByteCount(suspect.checkedBytes) % name);
-		if (sender.IsLinked()) {
+		if (sender != nullptr) {
 			sender->Upload().Ban();
 			sender->Download().SetDownloadState(DS_BANNED);
 			sender->Disconnected("Upload of corrupted data");

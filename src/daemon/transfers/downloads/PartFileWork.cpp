@@ -26,7 +26,7 @@
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
 
-/// Begins what is next, unless a task is at work. The object may be gone afterwards, when it was deleted.
+/// Begins what is next, unless a task is at work.
 void CPartFile::GoOn()
 {
 	if (m_isTaskRunning) {
@@ -109,9 +109,7 @@ void CPartFile::OnWritten(const PartWritten& result)
 		Fail();
 	} else if (result.outcome == PartWritten::Outcome::Done) {
 		m_failures = 0;
-		if (!IsDeletePending()) {
-			CheckNextPart(); // even if a fast source has sent enough for the next write
-		}
+		CheckNextPart(); // even if a fast source has sent enough for the next write
 	} else if (!IsPaused()) {
 		AddLogLine(CFormat(_("WARNING: Not enough free disk-space! Pausing file: %s")) %
 		               GetFileName().GetPrintable(),
@@ -178,7 +176,7 @@ void CPartFile::OnPartHashed(unsigned part, const std::optional<HashedPart>& res
 /// Others can have it from the first part on that is proved.
 void CPartFile::ShareIfPossible()
 {
-	if (!IsDeletePending() && IsShareable()) {
+	if (IsShareable()) {
 		m_transfers.sharedfiles->SafeAddKnownFile(*this);
 	}
 }

@@ -25,7 +25,6 @@ bool DownloadSide::RemoveRequestForAnotherFile(CPartFile& file)
 
 void DownloadSide::ClearOtherRequestedFiles()
 {
-	const CClientRef self = m_client.GetRef();
 	for (const auto& [id, other] : std::exchange(m_otherFiles, {})) {
 		other.file->Sources().RemoveBusyElsewhere(m_client);
 	}
@@ -71,7 +70,6 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* targ
 			return false;
 		}
 	}
-	const CClientRef self = m_client.GetRef();
 	CPartFile& old = *m_reqfile;
 	if (target == nullptr || !old.RemoveSource(m_client)) {
 		return false;
@@ -93,7 +91,6 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* targ
 
 void DownloadSide::Leave(CPartFile& file)
 {
-	const CClientRef self = m_client.GetRef();
 	if (&file != m_reqfile) {
 		if (RemoveRequestForAnotherFile(file)) {
 			file.Sources().AddDead(m_client);

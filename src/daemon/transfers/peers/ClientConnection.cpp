@@ -35,7 +35,9 @@ bool UseObfuscation(const PeerInfo& peer)
 
 bool CUpDownClient::TryToConnect(bool ignoreLimit)
 {
-	const CClientRef self = GetRef();
+	if (IsDeleted()) {
+		return false;
+	}
 	if (const wxString obstacle = FindObstacle(ignoreLimit); !obstacle.empty()) {
 		Disconnected(obstacle);
 	} else if (IsConnected()) {
@@ -99,7 +101,6 @@ bool CUpDownClient::CheckHandshakeFinished() const
 
 void CUpDownClient::ConnectionEstablished()
 {
-	const CClientRef self = GetRef();
 	if (m_chatState == ChatState::Connecting) {
 		m_chatState = ChatState::Chatting;
 		SendChatMessage(std::exchange(m_pendingMessage, {}));
@@ -151,7 +152,6 @@ void CUpDownClient::Disconnected(const wxString& reason)
 		    "Disconnected() called for already deleted client on ip " + m_userDest.GetHashCodeText());
 		return;
 	}
-	const CClientRef self = GetRef();
 	const wxString states =
 	    CFormat("D:%d U:%d") % m_download->GetDownloadState() % m_upload->GetUploadState();
 	m_upload->OnDisconnected();

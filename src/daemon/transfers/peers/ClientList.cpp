@@ -126,9 +126,8 @@ CClientRef CClientList::MergeWithKnownClient(CUpDownClient& client)
 	if (known == nullptr || known == &client) {
 		return client.GetRef();
 	}
-	CClientRef left = known->GetRef();
 	client.SafeDelete();
-	return left;
+	return known->GetRef();
 }
 
 CClientRef CClientList::MeetClient(CClientTCPSocket& socket)
@@ -157,16 +156,15 @@ void CClientList::Reunite(CUpDownClient& client, const CI2PAddress& before)
 	if (found == nullptr || found == &client || found->GetCredits() != client.GetCredits()) {
 		return;
 	}
-	const CClientRef earlier = found->GetRef();
-	earlier->LoseCredits();
-	if (earlier->IsConnected()) {
+	found->LoseCredits();
+	if (found->IsConnected()) {
 		return;
 	}
-	m_transfers.uploadqueue->MovePlace(*earlier, client);
-	if (CPartFile* file = earlier->Download().GetRequestFile()) {
+	m_transfers.uploadqueue->MovePlace(*found, client);
+	if (CPartFile* file = found->Download().GetRequestFile()) {
 		m_transfers.downloadqueue->AddConnectedClientAsSource(*file, client);
 	}
-	earlier->SafeDelete();
+	found->SafeDelete();
 }
 
 void CClientList::TrackClient(const CUpDownClient& client)
@@ -261,7 +259,6 @@ void CClientList::DropFilteredClients()
 void CClientList::DeleteAll()
 {
 	while (!m_clientList.empty()) {
-		const CClientRef client = m_clientList.begin()->second;
-		client->SafeDelete();
+		m_clientList.begin()->second->SafeDelete();
 	}
 }

@@ -8,8 +8,8 @@ class CI2PAddress;
 class CTransfers;
 class CUpDownClient;
 
-/// Keeps a client alive. CUpDownClient::SafeDelete takes him out of every list that holds one. Main thread
-/// only.
+/// One place in a list of clients. CUpDownClient::SafeDelete takes him out of all of them. He outlives the
+/// present event, so nobody needs one to keep a client alive while he works. Main thread only.
 class CClientRef {
 public:
 	CClientRef() = default; ///< of nobody

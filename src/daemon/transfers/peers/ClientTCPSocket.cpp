@@ -78,8 +78,7 @@ wxString CClientTCPSocket::GetPeerText() const
 void CClientTCPSocket::Disconnect(const wxString& reason)
 {
 	if (m_client.IsLinked()) {
-		const CClientRef client = m_client;
-		client->Disconnected(reason);
+		m_client->Disconnected(reason);
 	} else {
 		LOG_DEBUG(LogCategory::Client, GetPeerText() + ": " + reason);
 		m_transfers.listensocket->RemoveSocket(*this);
@@ -131,7 +130,6 @@ void CClientTCPSocket::OnClosed(StreamError reason)
 
 void CClientTCPSocket::PacketReceived(const CPacket& packet)
 {
-	const CClientRef client = m_client; // stays until the message is done
 	wxString fault;
 	try {
 		ProcessPacket(packet);
@@ -197,8 +195,8 @@ void CClientTCPSocket::Meet(const ReceivedHello& hello)
 	if (!m_client.IsLinked()) {
 		m_client = m_transfers.clientlist->MeetClient(*this);
 	}
-	if (const CClientRef client = m_client; client.IsLinked()) {
-		client->OnHello(hello);
+	if (m_client.IsLinked()) {
+		m_client->OnHello(hello);
 	} else {
 		m_waitingHello = hello;
 	}

@@ -46,7 +46,6 @@ void HandleDatagram(CTransfers& transfers, const ReceivedDatagram& datagram)
 		OnReaskFilePing(transfers, datagram.sender, in);
 	} else if (const Handler handle = FindAnswer(opcode)) {
 		if (CUpDownClient* source = transfers.downloadqueue->GetDownloadClientByDest(datagram.sender)) {
-			const CClientRef held = source->GetRef();
 			handle(*source, in);
 		}
 	}

@@ -58,8 +58,8 @@ CFriendList::CFriendList(CTransfers& transfers)
 CFriendList::~CFriendList()
 {
 	for (const auto& entry : m_friends) {
-		if (const CClientRef client = entry->m_linkedClient; client.IsLinked()) {
-			Unlink(*client);
+		if (entry->m_linkedClient.IsLinked()) {
+			Unlink(*entry->m_linkedClient);
 		}
 	}
 }
@@ -142,8 +142,8 @@ void CFriendList::AddFriend(CUpDownClient& client)
 
 void CFriendList::RemoveFriend(CFriend& entry)
 {
-	if (const CClientRef client = entry.m_linkedClient; client.IsLinked()) {
-		Unlink(*client);
+	if (entry.m_linkedClient.IsLinked()) {
+		Unlink(*entry.m_linkedClient);
 	}
 	std::erase_if(m_friends, [&](const auto& candidate) { return candidate.get() == &entry; });
 	SaveList();
@@ -171,8 +171,8 @@ void CFriendList::Link(CFriend& entry, CUpDownClient& client)
 {
 	if (entry.m_linkedClient.Get() != &client) {
 		Unlink(client); // the user may have added him twice
-		if (const CClientRef other = entry.m_linkedClient; other.IsLinked()) {
-			Unlink(*other);
+		if (entry.m_linkedClient.IsLinked()) {
+			Unlink(*entry.m_linkedClient);
 		}
 		entry.m_linkedClient = client.GetRef();
 		client.m_friend = &entry;

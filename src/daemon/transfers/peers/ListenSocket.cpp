@@ -144,8 +144,8 @@ void CListenSocket::KillAllSockets()
 {
 	while (!m_sockets.empty()) {
 		CClientTCPSocket& socket = *m_sockets.begin()->second;
-		if (const CClientRef client = socket.GetClient(); client.IsLinked()) {
-			client->SafeDelete();
+		if (socket.GetClient().IsLinked()) {
+			socket.GetClient()->SafeDelete();
 		}
 		RemoveSocket(socket);
 	}

@@ -31,7 +31,7 @@ void CUpDownClient::SafeDelete()
 	if (IsDeleted()) {
 		return;
 	}
-	const CClientRef self = GetRef();
+	m_transfers.ended.Take(shared_from_this());
 	CloseSocket();
 	m_transfers.clientlist->RemoveClient(*this);
 	m_lifeState = LifeState::Deleting;

@@ -106,7 +106,7 @@ public:
 	[[nodiscard]] DatagramKey GetDatagramKey() const;
 	/// Ends his connection and what went over it. He is deleted when nobody needs him any more.
 	void Disconnected(const wxString& reason);
-	/// Takes him out of every list. He stays in memory as long as a CClientRef holds him.
+	/// Takes him out of every list. The object dies after the present event.
 	void SafeDelete();
 	[[nodiscard]] bool IsDeleted() const { return m_lifeState == LifeState::Deleting; }
 

@@ -68,7 +68,6 @@ std::vector<CClientRef> CUploadQueue::GetWaitingClientsByDest(const CI2PAddress&
 
 void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 {
-	const CClientRef self = client.GetRef();
 	if (client.Upload().IsBanned()) {
 		LOG_DEBUG(LogCategory::UploadQueue, CFormat("not adding banned client %s") % NameOf(client));
 		return;
@@ -144,7 +143,6 @@ bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
 	if (rank == 0) {
 		return false;
 	}
-	const CClientRef self = client.GetRef();
 	m_waitinglist.erase(m_waitinglist.begin() + static_cast<std::ptrdiff_t>(rank - 1));
 	NumberWaitingList(rank - 1);
 	m_transfers.network.statistics.RemoveWaitingClient();
@@ -326,8 +324,7 @@ bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)
 	if (session == nullptr) {
 		return false;
 	}
-	const CClientRef self = client.GetRef();
-	std::erase(m_uploadinglist, self);
+	std::erase(m_uploadinglist, client.GetRef());
 	CStatistics& statistics = m_transfers.network.statistics;
 	statistics.RemoveActiveUpload();
 	if (client.Upload().GetTransferredUp() == 0) {

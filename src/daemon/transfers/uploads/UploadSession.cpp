@@ -75,8 +75,11 @@ UploadSession::UploadSession(CUpDownClient& client, milliseconds now)
 	}
 }
 
-UploadSession::~UploadSession()
+UploadSession::~UploadSession() = default;
+
+void UploadSession::Close()
 {
+	m_waiting.clear();
 	if (CClientTCPSocket* socket = m_client.GetSocket()) {
 		m_client.GetTransfers().network.throttler->RemoveFromStandardList(*socket);
 		socket->ClearStandardQueue();
@@ -227,7 +230,6 @@ void UploadSession::OnFailure(CKnownFile& file, const ReadBlock& read)
 	Refuse("Failed to open requested file: Removing from list of shared files!");
 }
 
-/// Ends this session.
 void UploadSession::Refuse(const wxString& reason)
 {
 	LOG_DEBUG(LogCategory::Client,

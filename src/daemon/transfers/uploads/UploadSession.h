@@ -29,7 +29,6 @@ public:
 	static constexpr uint64_t MAX_BLOCK_SIZE = 552'960;
 
 	UploadSession(CUpDownClient& client, std::chrono::milliseconds now);
-	/// What he hasn't got yet stays here.
 	~UploadSession();
 	UploadSession(const UploadSession&) = delete;
 	UploadSession& operator=(const UploadSession&) = delete;
@@ -37,10 +36,12 @@ public:
 	/// He is told that he has the slot.
 	void Open(std::chrono::milliseconds now);
 	[[nodiscard]] bool IsOpen() const { return m_isOpen; }
-	/// Queues blocks for him, unless he has asked for them before. May end this session.
+	/// He has the slot no more. What he hasn't got yet stays here.
+	void Close();
+	/// Queues blocks for him, unless he has asked for them before.
 	void AddBlocks(const BlockRequest& request, std::chrono::milliseconds now);
-	/// Gives the socket the next block when it needs some file data, and has the one after that read. Ends
-	/// this session when he can't have it.
+	/// Gives the socket the next block when it needs some file data, and has the one after that read. He
+	/// loses the slot when he can't have it.
 	void SendBlocks();
 	/// Every tick: takes in what went out to him.
 	void CountSentBytes(std::chrono::milliseconds now);

@@ -188,7 +188,8 @@ void UploadSide::EndSession()
 {
 	m_uploadTime += m_client.GetTransfers().Now() - m_session->GetStart();
 	m_transferredUp += m_session->GetSentBytes();
-	m_session.reset();
+	m_session->Close();
+	m_client.GetTransfers().ended.Take(std::move(m_session));
 }
 
 uint64_t UploadSide::GetTransferredUp() const

@@ -22,6 +22,18 @@ void Damage(const std::filesystem::path& path)
 	last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
 }
 
+/// The hash tree of a file with two parts can tell which of their blocks are right.
+void LearnBlocks(CPartFile& file, const SharedContent& content)
+{
+	CAICHHashSet& hashes = file.GetAICHHashSet();
+	const std::span<const uint8_t> bytes = AsBytes(content.bytes);
+	const std::size_t rest = bytes.size() - PARTSIZE;
+	CreateHashFromInput(bytes.first(PARTSIZE), nullptr, hashes.GetRoot().FindHash(0, PARTSIZE));
+	CreateHashFromInput(bytes.last(rest), nullptr, hashes.GetRoot().FindHash(PARTSIZE, rest));
+	ASSERT_TRUE(hashes.ReCalculateHash(true));
+	hashes.SetStatus(AICHSET_VERIFIED);
+}
+
 /// Deletes a new download while its first part is being hashed.
 CPartFile& DeleteWhileHashing(Downloader& test, const SharedContent& content)
 {
@@ -208,6 +220,21 @@ TEST_F(Downloader, NobodyKnowsADeletedOneThatWasStillBeingHashed)
 	EXPECT_EQ(source->Upload().GetUploadFile(), nullptr);
 }
 
+TEST_F(Downloader, WhatWasSpoiledOfADeletedOneMattersToNobody)
+{
+	SharedContent content(PARTSIZE + 10);
+	CPartFile& file = Download(content);
+	LearnBlocks(file, content); // at once, so that the hash of a wrong part is followed by the next task
+	std::ranges::reverse(content.bytes);
+	ReceivePart(file, content, 0);
+	ASSERT_TRUE(TickUntil([&] { return file.GetData().GetGaps().IsComplete(0); }));
+	file.Delete();
+	EXPECT_EQ(Queue().GetFileByID(content.hash), &file) << "it is being hashed";
+	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileCount() == 0; }));
+	EXPECT_FALSE(log.Contains("is corrupt in file"));
+	ASSERT_TRUE(TickUntil([&] { return std::filesystem::is_empty(temp.Path()); }));
+}
+
 TEST_F(Downloader, ADeletedOneDoesNotComeBackWhenTheProgramEndsWhileItIsHashed)
 {
 	const SharedContent content(THREE_PARTS);
@@ -361,13 +388,7 @@ TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
 {
 	SharedContent content(PARTSIZE + 10);
 	CPartFile& file = Download(content);
-	CAICHHashSet& hashes = file.GetAICHHashSet();
-	const std::span<const uint8_t> part(reinterpret_cast<const uint8_t*>(content.bytes.data()), PARTSIZE);
-	CreateHashFromInput(part, nullptr, hashes.GetRoot().FindHash(0, PARTSIZE));
-	CreateHashFromInput({part.data() + PARTSIZE, 10}, nullptr, hashes.GetRoot().FindHash(PARTSIZE, 10));
-	ASSERT_TRUE(hashes.ReCalculateHash(true));
-	hashes.SetStatus(AICHSET_VERIFIED);
-
+	LearnBlocks(file, content);
 	const char right = std::exchange(content.bytes[ZQBLOCKSIZE], '!');
 	ReceivePart(file, content, 0);
 	ASSERT_TRUE(TickUntil([&] { return log.Contains("AICH successfully recovered "); }));
