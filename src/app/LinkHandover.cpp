@@ -1,5 +1,6 @@
 #include "app/LinkHandover.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <utility>
 
@@ -22,6 +23,28 @@ std::pair<wxString, uint8_t> SplitCategory(const wxString& line)
 	return {line.BeforeLast(':'), static_cast<uint8_t>(*category)};
 }
 
+bool IsFor(const CLinkHandover::Receiver& receiver, const wxString& line)
+{
+	return line == CLinkHandover::RAISE_DIALOG ? receiver.raiseWindow != nullptr
+	                                           : receiver.addLink != nullptr;
+}
+
+std::vector<wxString> ReadLines(const CPath& path)
+{
+	CTextFile file;
+	file.Open(path, CTextFile::read);
+	return file.ReadLines(TextReadStrip | TextReadSkipEmpty);
+}
+
+bool WriteLines(const CPath& path, const std::vector<wxString>& lines)
+{
+	std::string content;
+	for (const wxString& line : lines) {
+		content += line.utf8_string() + "\n";
+	}
+	return !platform::ReplaceFile(path.GetNative(), content, platform::ACCESS_PRIVATE);
+}
+
 } // namespace
 
 CLinkHandover::CLinkHandover(const wxString& configDir)
@@ -39,16 +62,13 @@ bool CLinkHandover::AddLines(const std::vector<wxString>& lines) const
 	}
 	std::vector<wxString> all = waiting.ReadLines(TextReadStrip | TextReadSkipEmpty);
 	all.insert(all.end(), lines.begin(), lines.end());
-	std::string content;
-	for (const wxString& line : all) {
-		content += line.utf8_string() + "\n";
-	}
-	return !platform::ReplaceFile(m_file.GetNative(), content, platform::ACCESS_PRIVATE);
+	return WriteLines(m_file, all);
 }
 
 void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 {
-	const bool mayHaveLeftOver = std::exchange(m_isFirstCall, false); // by a run that was killed
+	// By a run that was killed.
+	const bool mayHaveLeftOver = receiver.addLink && std::exchange(m_isFirstCall, false);
 	if (m_lines.empty() && !m_file.FileExists() && !(mayHaveLeftOver && m_taken.FileExists())) {
 		return;
 	}
@@ -58,14 +78,28 @@ void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 		ReadTaken();
 	}
 	Deliver(receiver);
-	if (!m_lines.empty()) {
+	if (m_lines.empty()) {
+		Take(receiver);
+		Deliver(receiver);
+	}
+}
+
+void CLinkHandover::Take(const Receiver& receiver)
+{
+	const std::vector<wxString> waiting = ReadLines(m_file);
+	std::vector<wxString> others;
+	std::ranges::copy_if(
+	    waiting, std::back_inserter(others), [&](const wxString& line) { return !IsFor(receiver, line); });
+	if (!waiting.empty() && others.size() == waiting.size()) {
 		return;
 	}
 	std::error_code error;
 	std::filesystem::rename(m_file.GetNative(), m_taken.GetNative(), error);
-	if (!error) {
+	if (!error && !others.empty() && !WriteLines(m_file, others)) {
+		CPath::RenameFile(m_taken, m_file); // it all waits for some room on the disk
+	} else if (!error) {
 		ReadTaken();
-		Deliver(receiver);
+		std::erase_if(m_lines, [&](const wxString& line) { return !IsFor(receiver, line); });
 	}
 	const bool isStuck = error && error != std::errc::no_such_file_or_directory;
 	if (isStuck && !m_isStuck) {
@@ -98,11 +132,11 @@ void CLinkHandover::Deliver(const Receiver& receiver)
 	while (!m_lines.empty() && receiver.hasTime()) {
 		const wxString line = std::move(m_lines.front());
 		m_lines.pop_front();
-		if (line == RAISE_DIALOG) {
-			receiver.raiseWindow();
-		} else {
+		if (line != RAISE_DIALOG) {
 			const auto [link, category] = SplitCategory(line);
 			receiver.addLink(link, category);
+		} else if (receiver.raiseWindow) { // else a killed program has left it over
+			receiver.raiseWindow();
 		}
 	}
 	if (m_lines.empty()) {

@@ -13,9 +13,10 @@
 /// it at any time: nothing gets lost.
 class CLinkHandover {
 public:
+	/// Both programs read the file. What one of them has no function for stays there for the other.
 	struct Receiver {
-		std::function<void(const wxString& link, uint8_t category)> addLink;
-		std::function<void()> raiseWindow = [] {}; ///< for a program that has one
+		std::function<void(const wxString& link, uint8_t category)> addLink = {};
+		std::function<void()> raiseWindow = {};
 		/// Asked before each line. What is left waits for the next call.
 		std::function<bool()> hasTime = [] { return true; };
 	};
@@ -33,6 +34,7 @@ public:
 	void AddLinksFromFile(const Receiver& receiver);
 
 private:
+	void Take(const Receiver& receiver);
 	void ReadTaken();
 	void Deliver(const Receiver& receiver);
 

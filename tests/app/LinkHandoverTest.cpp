@@ -95,6 +95,26 @@ TEST(LinkHandover, WhatAKilledProgramWasReadingIsReadAgain)
 	EXPECT_EQ(program.received, (Lines{"old 0", "new 0"}));
 }
 
+TEST(LinkHandover, WhatAProgramHasNoUseForStaysForTheOtherOne)
+{
+	const Program window;
+	CLinkHandover handover(window.configDir);
+	std::string received;
+	const CLinkHandover::Receiver daemon{
+	    .addLink = [&](const wxString& link, uint8_t) { received += "link " + link.utf8_string() + ", "; }};
+	const CLinkHandover::Receiver login{.raiseWindow = [&] { received += "raised, "; }};
+	EXPECT_TRUE(handover.AddLines({"RAISE_DIALOG", "one"}));
+	handover.AddLinksFromFile(daemon);
+	handover.AddLinksFromFile(daemon);
+	EXPECT_EQ(received, "link one, ");
+	EXPECT_TRUE(handover.AddLines({"two"}));
+	CLinkHandover(window.configDir).AddLinksFromFile(login);
+	EXPECT_EQ(received, "link one, raised, ");
+	handover.AddLinksFromFile(daemon);
+	EXPECT_EQ(received, "link one, raised, link two, ");
+	EXPECT_FALSE(std::filesystem::exists(window.dir.File("ED2KLinks")));
+}
+
 TEST(InstanceLock, ASecondProgramPassesItsLinksToTheFirst)
 {
 	Program program;
@@ -109,7 +129,7 @@ TEST(InstanceLock, ASecondProgramPassesItsLinksToTheFirst)
 	EXPECT_EQ(start(second), 0);
 	EXPECT_TRUE(log.Contains("There is an instance of OrvexD already running"));
 	program.Read();
-	EXPECT_EQ(program.received, Lines{}) << "it has no window";
+	EXPECT_EQ(program.received, Lines{}) << "nobody wants to see a daemon";
 	commandLine.links = {"ed2k://|serverlist|list|/", "nonsense"};
 	EXPECT_EQ(start(second), 1);
 	EXPECT_TRUE(log.Contains("passed 1 links to it, finished"));
