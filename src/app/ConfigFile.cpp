@@ -1,7 +1,13 @@
 #include "app/ConfigFile.h"
 
+#include <algorithm>
+#include <chrono>
+#include <optional>
 #include <utility>
+#include <vector>
 
+#include <wx/arrstr.h>
+#include <wx/log.h>
 #include <wx/mstream.h>
 
 #include "libs/common/ErrorText.h"
@@ -38,6 +44,86 @@ std::string Repair(const std::string& stored, const CPath& backup)
 	return content;
 }
 
+/// Without the byte-order mark that some editors write.
+wxString TextOf(std::string_view content)
+{
+	content.remove_prefix(content.starts_with(UTF8_MARK) ? UTF8_MARK.size() : 0);
+	return TextOfLines(content);
+}
+
+std::vector<wxString> GetLines(const std::string& content)
+{
+	std::vector<wxString> lines;
+	for (const wxString& line : wxSplit(TextOf(content), '\n', '\0')) {
+		lines.push_back(wxString(line).Trim().Trim(false));
+	}
+	return lines;
+}
+
+bool IsGroup(const wxString& line)
+{
+	return line.StartsWith("[") && line.EndsWith("]");
+}
+
+bool CanBeRead(const wxString& line)
+{
+	return line.empty() || line.StartsWith("#") || line.StartsWith(";") || IsGroup(line) ||
+	       line.Contains("=");
+}
+
+/// What a slip of the user or a cut has left: the toolkit reads around it, and the next save would make the
+/// loss a lasting one.
+std::optional<wxString> FindLoss(const std::string& stored, const std::string& backup)
+{
+	const std::vector<wxString> lines = GetLines(stored);
+	if (const auto found = std::ranges::find_if_not(lines, CanBeRead); found != lines.end()) {
+		return (CFormat("line %u can't be read") % (found - lines.begin() + 1)).GetString();
+	}
+	for (const wxString& line : GetLines(backup)) {
+		if (IsGroup(line) && std::ranges::find(lines, line) == lines.end()) {
+			return "its backup has a group " + line + ", and it has none";
+		}
+	}
+	return std::nullopt;
+}
+
+/// Under the first free number, unless one of them has this content already.
+CPath KeepCopy(const CPath& path, const std::string& content)
+{
+	for (unsigned number = 1;; ++number) {
+		const CPath copy = path.AppendExt(CFormat("%u") % number);
+		std::string there;
+		if (!copy.FileExists()) {
+			if (const std::error_code error =
+			        platform::ReplaceFile(copy.GetNative(), content, platform::ACCESS_PRIVATE)) {
+				LogFailure("Cannot keep a copy of the configuration file as %s: %s", copy, error);
+			}
+			return copy;
+		}
+		if (!platform::ReadWholeFile(copy.GetNative(), there) && there == content) {
+			return copy;
+		}
+	}
+}
+
+void KeepWhatMayBeLost(const CPath& path, const std::string& stored, const CPath& backup)
+{
+	std::string old;
+	(void)platform::ReadWholeFile(backup.GetNative(), old);
+	const std::optional<wxString> loss = FindLoss(stored, old);
+	if (!loss) {
+		return;
+	}
+	AddLogLine(CFormat("Settings may be missing in %s: %s. It is kept as %s.") % path.GetPrintable() % *loss %
+	               KeepCopy(path, stored).GetPrintable(),
+	    LOG_CRITICAL_CONSOLE);
+	if (!old.empty()) {
+		AddLogLine(
+		    CFormat("The settings of the last run are kept as %s.") % KeepCopy(backup, old).GetPrintable(),
+		    LOG_CRITICAL_CONSOLE);
+	}
+}
+
 /// Settings that begin anew become the next backup: the one that is there needs another name.
 void PutAside(const CPath& backup)
 {
@@ -71,15 +157,16 @@ std::unique_ptr<CConfigFile> CConfigFile::Open(const wxString& name)
 	} else if (const std::error_code denied = platform::MakePrivate(path.GetNative())) {
 		LogFailure("Cannot hide the configuration file %s from others: %s", path, denied);
 	}
-	const std::string content = Repair(stored, backup);
-	// The toolkit refuses a whole file for one byte that is not UTF-8, and the first group for a byte-order
-	// mark, which some editors write.
-	std::string_view lines = content;
-	lines.remove_prefix(lines.starts_with(UTF8_MARK) ? UTF8_MARK.size() : 0);
-	const std::string text = TextOfLines(lines).utf8_string();
+	if (IsWhole(stored)) {
+		KeepWhatMayBeLost(path, stored, backup);
+	}
+	// The toolkit refuses a whole file for one byte that is not UTF-8, and the first group for a mark before
+	// it.
+	const std::string text = TextOf(Repair(stored, backup)).utf8_string();
 	wxMemoryInputStream stream(text.data(), text.size());
 	// The toolkit takes a group that stands twice for a mistake in the program.
 	const wxAssertHandler_t handler = wxSetAssertHandler(nullptr);
+	const wxLogNull quiet; // it complains of lines without the name of their file
 	std::unique_ptr<CConfigFile> config(new CConfigFile(stream, path));
 	wxSetAssertHandler(handler);
 	config->m_stored = std::move(stored);
@@ -94,23 +181,49 @@ CConfigFile::CConfigFile(wxInputStream& content, const CPath& path)
 
 bool CConfigFile::Flush(bool)
 {
+	(void)FinishWriting(); // what has failed is tried again
+	return StartWriting(std::launch::deferred) && FinishWriting();
+}
+
+void CConfigFile::FlushInBackground()
+{
+	const bool isBusy =
+	    m_writer.valid() && m_writer.wait_for(std::chrono::seconds(0)) == std::future_status::timeout;
+	if (!isBusy && FinishWriting()) {
+		(void)StartWriting(std::launch::async | std::launch::deferred);
+	}
+}
+
+bool CConfigFile::StartWriting(std::launch how)
+{
 	wxMemoryOutputStream stream;
 	if (!Save(stream, wxConvUTF8)) {
 		return false;
 	}
 	std::string content(stream.GetSize(), '\0');
 	stream.CopyTo(content.data(), content.size());
-	if (content == m_stored && (content.empty() || m_path.FileExists())) {
+	const bool isNew = content != m_stored || (!content.empty() && !m_path.FileExists());
+	if (isNew && !m_isGivenUp) {
+		m_next = std::move(content);
+		m_writer = std::async(how, [path = m_path.GetNative(), next = m_next] {
+			return platform::ReplaceFile(path, next, platform::ACCESS_PRIVATE);
+		});
+	}
+	return true;
+}
+
+bool CConfigFile::FinishWriting()
+{
+	if (!m_writer.valid()) {
 		return true;
 	}
-	if (const std::error_code error =
-	        platform::ReplaceFile(m_path.GetNative(), content, platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error = m_writer.get()) {
 		if (!std::exchange(m_hasFailed, true)) {
 			LogFailure("Cannot save the configuration file %s: %s", m_path, error);
 		}
 		return false;
 	}
 	m_hasFailed = false;
-	m_stored = std::move(content);
+	m_stored = std::move(m_next);
 	return true;
 }

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <future>
 #include <memory>
 #include <string>
+#include <system_error>
 
 #include <wx/fileconf.h>
 
@@ -17,11 +19,22 @@ public:
 
 	/// Writes what has changed. The first of several failures is logged; the next call tries again.
 	bool Flush(bool currentOnly = false) override;
+	/// The same without waiting for the disk, for what changes while somebody works. Does nothing while the
+	/// last call isn't done: the next one sees to it.
+	void FlushInBackground();
+	/// Writes no more: from now on the file is another process's.
+	void GiveUp() { m_isGivenUp = true; }
 
 private:
 	CConfigFile(wxInputStream& content, const CPath& path);
 
+	[[nodiscard]] bool StartWriting(std::launch how);
+	[[nodiscard]] bool FinishWriting();
+
 	CPath m_path;
-	std::string m_stored; ///< what the file holds
+	std::string m_stored;                  ///< what the file holds
+	std::string m_next;                    ///< what it holds when the writer is done
+	std::future<std::error_code> m_writer; ///< there while something is written
+	bool m_isGivenUp = false;
 	bool m_hasFailed = false;
 };

@@ -132,3 +132,47 @@ TEST(ConfigFile, ADeletedFileIsWrittenAgain)
 	EXPECT_TRUE(config->Flush());
 	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "Ann");
 }
+
+TEST(ConfigFile, ACutFileAndTheBackupOfItsSettingsAreKept)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	const std::string whole = "[Pelda]\nNick=Ann\n[ExternalConnect]\nECPassword=secret\n";
+	for (const auto& [cut, reason] : std::vector<std::pair<std::string, std::string>>{
+	         {"[Pelda]\nNick=Ann\n[ExternalC", "line 3 can't be read"},
+	         {"\xEF\xBB\xBF# mine\n[Pelda]\nNick=Ann\n", "a group [ExternalConnect]"},
+	     }) {
+		WriteWholeFile(file, cut);
+		WriteWholeFile(file + ".bak", whole);
+		for (int start = 0; start < 2; ++start) {
+			const CapturedLog log;
+			EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "Ann");
+			EXPECT_TRUE(log.Contains(reason)) << reason;
+		}
+		EXPECT_EQ(ReadWholeFile(file + ".1"), cut);
+		EXPECT_EQ(ReadWholeFile(file + ".bak.1"), whole);
+		EXPECT_FALSE(fs::exists(file + ".2")) << "a second start needs no second copy";
+		fs::remove(file + ".1");
+	}
+	WriteWholeFile(file, whole);
+	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "Ann");
+	EXPECT_FALSE(fs::exists(file + ".1"));
+}
+
+TEST(ConfigFile, AChangeIsAlsoSavedWithoutWaiting)
+{
+	const TempDir dir;
+	const std::string file = dir.File("remote.conf");
+	const auto config = CConfigFile::Open(file);
+	config->Write("/GUI/Sash", 1);
+	config->FlushInBackground();
+	config->Write("/GUI/Sash", 2);
+	config->FlushInBackground(); // may come too early
+	EXPECT_TRUE(config->Flush());
+	EXPECT_EQ(ReadBack(file, "/GUI/Sash"), "2");
+
+	config->GiveUp();
+	config->Write("/GUI/Sash", 3);
+	EXPECT_TRUE(config->Flush());
+	EXPECT_EQ(ReadBack(file, "/GUI/Sash"), "2") << "the file is another process's";
+}
