@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int WIDEST = 10'000;
+constexpr int NARROWEST = 7; ///< that anybody can have wanted
 constexpr unsigned long OLD_DESCENDING = 0x1000;
 constexpr unsigned long OLD_SECOND = 0x2000;
 
@@ -28,11 +29,12 @@ std::optional<std::size_t> FindColumn(const std::vector<wxString>& names, const 
 	                                            : static_cast<std::size_t>(found - names.begin());
 }
 
-/// 0 when it is no number.
-int ReadNumber(const wxString& text)
+void TakeWidth(const wxString& text, int& width)
 {
 	long number = 0;
-	return text.ToLong(&number) ? static_cast<int>(std::clamp<long>(number, -WIDEST, WIDEST)) : 0;
+	if (text.ToLong(&number) && (number <= 0 || number >= NARROWEST)) {
+		width = static_cast<int>(std::clamp<long>(number, -WIDEST, WIDEST));
+	}
 }
 
 } // namespace
@@ -61,7 +63,8 @@ std::vector<SortKey> OrderBy(std::vector<SortKey> order, const SortKey& key)
 	return order;
 }
 
-StoredLayout StoreLayout(const ListLayout& layout, const std::vector<wxString>& names)
+StoredLayout StoreLayout(
+    const ListLayout& layout, const std::vector<int>& firstWidths, const std::vector<wxString>& names)
 {
 	wxArrayString keys;
 	for (const SortKey& key : layout.order) {
@@ -71,7 +74,7 @@ StoredLayout StoreLayout(const ListLayout& layout, const std::vector<wxString>& 
 	}
 	wxArrayString widths;
 	for (std::size_t i = 0; i < names.size(); ++i) {
-		if (!names[i].empty()) {
+		if (!names[i].empty() && layout.widths[i] != firstWidths[i]) {
 			widths.push_back(wxString::Format("%s:%d", names[i], layout.widths[i]));
 		}
 	}
@@ -84,14 +87,14 @@ void TakeStoredLayout(const StoredLayout& stored, const std::vector<wxString>& n
 	std::reverse(keys.begin(), keys.end()); // so that the first one comes last, and to the front
 	for (const wxString& key : keys) {
 		if (const auto column = FindColumn(names, key.BeforeFirst(':'))) {
-			const bool isDescending = ReadNumber(key.AfterFirst(':').BeforeLast(':')) != 0;
-			const bool isSecond = ReadNumber(key.AfterLast(':')) != 0;
+			const bool isDescending = key.AfterFirst(':').BeforeLast(':') == "1";
+			const bool isSecond = key.AfterLast(':') == "1";
 			layout.order = OrderBy(std::move(layout.order), {*column, isDescending, isSecond});
 		}
 	}
 	for (const wxString& width : Split(stored.widths)) {
 		if (const auto column = FindColumn(names, width.BeforeFirst(':'))) {
-			layout.widths[*column] = ReadNumber(width.AfterFirst(':'));
+			TakeWidth(width.AfterFirst(':'), layout.widths[*column]);
 		}
 	}
 }
@@ -121,7 +124,7 @@ void TakeOlderLayout(const StoredLayout& stored, const wxString& oldColumns,
 	const std::vector<wxString> widths = Split(stored.widths);
 	for (std::size_t i = 0; i < widths.size(); ++i) {
 		if (const auto column = findOld(i)) {
-			layout.widths[*column] = ReadNumber(widths[i]);
+			TakeWidth(widths[i], layout.widths[*column]);
 		}
 	}
 }

@@ -38,7 +38,10 @@ struct StoredLayout {
 
 	bool operator==(const StoredLayout&) const = default;
 };
-[[nodiscard]] StoredLayout StoreLayout(const ListLayout& layout, const std::vector<wxString>& names);
+/// Widths that the user hasn't changed aren't kept either: with another font they will be others.
+/// @param firstWidths those of a new list
+[[nodiscard]] StoredLayout StoreLayout(
+    const ListLayout& layout, const std::vector<int>& firstWidths, const std::vector<wxString>& names);
 /// What is unknown or can't be read leaves the layout as it is.
 void TakeStoredLayout(const StoredLayout& stored, const std::vector<wxString>& names, ListLayout& layout);
 /// Old versions have stored positions instead of names: "0 4096" and "260,80".

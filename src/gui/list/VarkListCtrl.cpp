@@ -46,8 +46,8 @@ CVarkListCtrl::CVarkListCtrl(
 	sizer->Add(m_body, wxSizerFlags(1).Expand());
 	SetSizer(sizer);
 
-	for (const Column& column : m_columns) {
-		m_layout.widths.push_back(FirstWidth(*this, column.title, column.width));
+	for (std::size_t i = 0; i < m_columns.size(); ++i) {
+		m_layout.widths.push_back(GetFirstWidth(i));
 	}
 	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
 	ShowLayout();
@@ -59,6 +59,7 @@ CVarkListCtrl::CVarkListCtrl(
 	m_heading->Bind(wxEVT_HEADER_CLICK, [this](wxHeaderCtrlEvent& event) {
 		const auto column = static_cast<std::size_t>(event.GetColumn());
 		SetSorting(OrderAfterClick(m_layout.order, column, m_columns[column].hasSecondOrder).front());
+		StoreLayout();
 	});
 	m_heading->Bind(wxEVT_HEADER_RIGHT_CLICK, [this](wxHeaderCtrlEvent&) { ShowColumnMenu(); });
 	Bind(
@@ -69,14 +70,24 @@ CVarkListCtrl::CVarkListCtrl(
 	    FIRST_COLUMN_ID, LAST_COLUMN_ID);
 }
 
-CVarkListCtrl::~CVarkListCtrl()
+void CVarkListCtrl::StoreLayout() const
 {
 	wxConfigBase* config = m_name.empty() ? nullptr : wxConfigBase::Get(false);
-	if (config != nullptr) {
-		const StoredLayout stored = StoreLayout(m_layout, Get(m_columns, &Column::shortName));
-		config->Write(ORDER_KEY + m_name, stored.order);
-		config->Write(WIDTHS_KEY + m_name, stored.widths);
+	if (config == nullptr) {
+		return;
 	}
+	std::vector<int> firstWidths;
+	for (std::size_t i = 0; i < m_columns.size(); ++i) {
+		firstWidths.push_back(GetFirstWidth(i));
+	}
+	const StoredLayout stored = ::StoreLayout(m_layout, firstWidths, Get(m_columns, &Column::shortName));
+	config->Write(ORDER_KEY + m_name, stored.order);
+	config->Write(WIDTHS_KEY + m_name, stored.widths);
+}
+
+int CVarkListCtrl::GetFirstWidth(std::size_t column) const
+{
+	return FirstWidth(*this, m_columns[column].title, m_columns[column].width);
 }
 
 void CVarkListCtrl::TakeOlderLayout(const wxString& oldColumns)
@@ -156,6 +167,7 @@ void CVarkListCtrl::OnResize(wxHeaderCtrlEvent& event)
 {
 	m_layout.widths[static_cast<std::size_t>(event.GetColumn())] = event.GetWidth();
 	ShowLayout();
+	StoreLayout();
 }
 
 void CVarkListCtrl::ShowColumnMenu()
@@ -173,8 +185,9 @@ void CVarkListCtrl::ShowColumnMenu()
 void CVarkListCtrl::SwitchColumn(std::size_t column)
 {
 	int& width = m_layout.widths.at(column);
-	width = width == 0 ? FirstWidth(*this, m_columns[column].title, m_columns[column].width) : -width;
+	width = width == 0 ? GetFirstWidth(column) : -width;
 	ShowLayout();
+	StoreLayout();
 }
 
 void CVarkListCtrl::FitColumn(std::size_t column)
@@ -182,6 +195,7 @@ void CVarkListCtrl::FitColumn(std::size_t column)
 	const int title = GetTextExtent(m_columns[column].title).x;
 	m_layout.widths[column] = std::max(title, m_body->MeasureColumn(column)) + FromDIP(TITLE_MARGIN);
 	ShowLayout();
+	StoreLayout();
 }
 
 void CVarkListCtrl::SendListEvent(wxEventType type)

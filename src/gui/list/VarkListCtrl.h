@@ -35,7 +35,6 @@ public:
 
 	/// @param name under which the configuration keeps the layout; empty: it isn't kept
 	CVarkListCtrl(wxWindow* parent, wxWindowID id, const wxString& name, std::vector<Column> columns);
-	~CVarkListCtrl() override;
 
 	[[nodiscard]] const CRowStore& GetRows() const { return m_rows; }
 	/// In the order of the rows.
@@ -87,6 +86,9 @@ private:
 	/// @param change tells whether the selection is another now
 	void ChangeSelection(const std::function<bool()>& change);
 	void ShowLayout();
+	/// The user has changed it.
+	void StoreLayout() const;
+	[[nodiscard]] int GetFirstWidth(std::size_t column) const;
 	void OnResize(wxHeaderCtrlEvent& event);
 	void ShowColumnMenu();
 	void SwitchColumn(std::size_t column);

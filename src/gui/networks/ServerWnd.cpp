@@ -91,12 +91,6 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	mirror.AddObserver(this);
 }
 
-CServerWnd::~CServerWnd()
-{
-	WindowSettings::ServerSplitter =
-	    static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER))->GetSashPosition();
-}
-
 /// Where it was. A window gets its size in steps, so each one puts it there again until the user moves it.
 void CServerWnd::PlaceSash()
 {
@@ -107,6 +101,10 @@ void CServerWnd::PlaceSash()
 	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, [isMoved](wxSplitterEvent& event) {
 		event.Skip();
 		*isMoved = true;
+	});
+	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGED, [](wxSplitterEvent& event) {
+		event.Skip();
+		WindowSettings::ServerSplitter = event.GetSashPosition();
 	});
 	splitter->Bind(wxEVT_SIZE, [splitter, isMoved](wxSizeEvent& event) {
 		event.Skip();

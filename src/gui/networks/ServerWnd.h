@@ -16,7 +16,6 @@ class CServerListCtrl;
 class CServerWnd : public wxPanel, private CObserver<MirrorChanges> {
 public:
 	CServerWnd(wxWindow* parent, CMirror& mirror);
-	~CServerWnd() override;
 
 	/// Lines of this program's own log. The daemon's come with its answers.
 	void AddLogLines(const std::vector<wxString>& lines);

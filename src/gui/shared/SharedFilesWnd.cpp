@@ -35,20 +35,17 @@ CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(
 		SelectionUpdated();
 		ShowPeers();
 	});
-	BindCommand(*this, wxEVT_RADIOBOX, IDW_SHOW_CLIENTS_FOR, [this] { ShowPeers(); });
+	BindCommand(*this, wxEVT_RADIOBOX, IDW_SHOW_CLIENTS_FOR, [this, &choice] {
+		WindowSettings::PeersShowMode = choice.GetSelection();
+		ShowPeers();
+	});
 	BindCommand(*this, wxEVT_BUTTON, IDW_RELOAD_SHARED, [this] { m_mirror.sharedfiles.Reload(); });
 	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
 	SelectionUpdated();
 	ShowPeers();
 }
 
-CSharedFilesWnd::~CSharedFilesWnd()
-{
-	WindowSettings::SharedSplitter = m_peersPane->GetSash();
-	WindowSettings::ShowPeers = m_peersPane->IsOpen();
-	WindowSettings::PeersShowMode =
-	    static_cast<wxRadioBox*>(FindWindow(IDW_SHOW_CLIENTS_FOR))->GetSelection();
-}
+CSharedFilesWnd::~CSharedFilesWnd() = default;
 
 void CSharedFilesWnd::MakeControls()
 {

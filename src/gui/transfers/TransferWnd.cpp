@@ -60,11 +60,7 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(parent
 	ShowFilesCount();
 }
 
-CTransferWnd::~CTransferWnd()
-{
-	WindowSettings::TransferSplitter = m_sourcesPane->GetSash();
-	WindowSettings::ShowSources = m_sourcesPane->IsOpen();
-}
+CTransferWnd::~CTransferWnd() = default;
 
 unsigned CTransferWnd::GetCategory() const
 {

@@ -17,18 +17,24 @@ constexpr int PICTURE_FOLDED = 11;
 
 } // namespace
 
-CFoldingPane::CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, int sash, bool isOpen)
+CFoldingPane::CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, int& sash, bool& isOpen)
     : m_splitter(splitter), m_button(button), m_sash(sash), m_isOpen(isOpen)
 {
 	m_splitter.SetSashGravity(1); // the list above gets what a larger window has more
 	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, &CFoldingPane::OnDragged, this);
+	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGED, [this](wxSplitterEvent& event) {
+		event.Skip();
+		RememberSash();
+	});
 	m_splitter.Bind(wxEVT_SIZE, &CFoldingPane::OnSize, this);
 	m_button.Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Toggle(); });
 }
 
-int CFoldingPane::GetSash() const
+void CFoldingPane::RememberSash()
 {
-	return m_isMoved && m_isOpen ? m_splitter.GetSashPosition() : m_sash;
+	if (m_isMoved && m_isOpen) {
+		m_sash = m_splitter.GetSashPosition();
+	}
 }
 
 int CFoldingPane::GetHeadingHeight() const
@@ -45,9 +51,13 @@ int CFoldingPane::GetLowestSash() const
 void CFoldingPane::OnSize(wxSizeEvent& event)
 {
 	event.Skip();
-	if (!m_isMoved || !m_isOpen) {
-		m_splitter.CallAfter([this] { Show(); });
-	}
+	m_splitter.CallAfter([this] {
+		if (m_isMoved && m_isOpen) {
+			RememberSash();
+		} else {
+			Show();
+		}
+	});
 }
 
 void CFoldingPane::OnDragged(wxSplitterEvent& event)
@@ -68,12 +78,9 @@ void CFoldingPane::OnDragged(wxSplitterEvent& event)
 
 void CFoldingPane::Toggle()
 {
-	m_sash = GetSash();
+	RememberSash();
 	m_isOpen = !m_isOpen;
 	Show();
-	if (onToggled) {
-		onToggled();
-	}
 }
 
 void CFoldingPane::Show()
@@ -86,5 +93,6 @@ void CFoldingPane::Show()
 int CFoldingPane::GetOpenSash() const
 {
 	const int usual = m_splitter.GetClientSize().y - GetHeadingHeight() - m_splitter.FromDIP(USUAL_LIST);
-	return std::max(m_sash > GetLowestSash() ? usual : m_sash, LEAST_UPPER_PANE);
+	const bool isPossible = m_sash >= LEAST_UPPER_PANE && m_sash <= GetLowestSash();
+	return std::max(isPossible ? m_sash : usual, LEAST_UPPER_PANE);
 }

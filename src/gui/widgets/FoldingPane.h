@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include <wx/event.h>
 
 class wxBitmapButton;
@@ -13,18 +11,14 @@ class wxSplitterWindow;
 class CFoldingPane : public wxEvtHandler {
 public:
 	/// @param heading everything that stays; the button is part of it
-	/// @param sash where it was when the program ended, in pixels
-	CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, int sash, bool isOpen);
-
-	[[nodiscard]] bool IsOpen() const { return m_isOpen; }
-	/// Where the sash is, or would be if the pane were open.
-	[[nodiscard]] int GetSash() const;
-	/// Called when the user has folded or opened the pane.
-	std::function<void()> onToggled;
+	/// Both settings follow what the user does, and nothing else.
+	/// @param sash where it is while the pane is open, in pixels
+	CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, int& sash, bool& isOpen);
 
 private:
 	void OnDragged(wxSplitterEvent& event);
 	void OnSize(wxSizeEvent& event);
+	void RememberSash();
 	void Toggle();
 	void Show();
 	/// So much stays of the pane.
@@ -34,7 +28,7 @@ private:
 
 	wxSplitterWindow& m_splitter;
 	wxBitmapButton& m_button;
-	int m_sash;
-	bool m_isOpen;
+	int& m_sash;
+	bool& m_isOpen;
 	bool m_isMoved = false; ///< by the user; until then the sash stays where it was
 };

@@ -9,6 +9,7 @@
 namespace {
 
 const wxSize USUAL_SIZE(800, 600);
+const wxSize LEAST_SIZE(300, 200); ///< no window was smaller, but old versions have stored such sizes
 /// Title bar and frame, which the height in a geometry counts.
 constexpr int FRAME_HEIGHT = 58;
 
@@ -61,7 +62,7 @@ WindowPlace FitInto(WindowPlace place, const wxRect& screens)
 WindowPlace LoadWindowPlace()
 {
 	using S = WindowSettings;
-	if (S::MainXSize < 1 || S::MainYSize < 1) {
+	if (S::MainXSize < LEAST_SIZE.x || S::MainYSize < LEAST_SIZE.y) {
 		return {.isMaximized = true};
 	}
 	return {.position = {S::MainXPos, S::MainYPos},

@@ -7,6 +7,7 @@
 #include <wx/msgdlg.h>
 #include <wx/simplebook.h>
 #include <wx/textctrl.h>
+#include <wx/utils.h>
 
 #include "app/ProgramNames.h"
 #include "app/Version.h"
@@ -82,9 +83,7 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
 
 CtarvoDlg::~CtarvoDlg()
 {
-	DestroyChildren(); // pages and lists tell what they remember when they end
-	SaveWindowPlace(m_place);
-	CPreferences::SavePreferences();
+	DestroyChildren(); // they still send events to this one
 }
 
 void CtarvoDlg::MakePages()
@@ -330,6 +329,9 @@ void CtarvoDlg::ShowOrHide()
 
 void CtarvoDlg::ShowAgain()
 {
+	if (wxGetDisplayInfo().type == wxDisplayWayland) {
+		Show(false); // a window that is there may not come to the front: desktops only say that it is ready
+	}
 	Iconize(false);
 	Show();
 	Raise();
@@ -374,8 +376,8 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 		});
 	} else {
 		// Some desktops choose another place when the window is first shown.
-		Bind(wxEVT_ACTIVATE, [this, rect, isDone = false](wxActivateEvent& event) mutable {
-			if (!std::exchange(isDone, true)) {
+		Bind(wxEVT_ACTIVATE, [this, rect](wxActivateEvent& event) {
+			if (!std::exchange(m_isInPlace, true)) {
 				SetSize(rect);
 			}
 			event.Skip();
@@ -384,9 +386,11 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 	Show();
 }
 
+/// As soon as it is where it was put: what the desktop does to a new window isn't the user's wish.
 void CtarvoDlg::RememberPlace()
 {
-	if (!IsShown() || IsIconized()) {
+	m_isInPlace = m_isInPlace || (m_place.isMaximized && IsMaximized());
+	if (!m_isInPlace || !IsShown() || IsIconized()) {
 		return;
 	}
 	m_place.isMaximized = IsMaximized();
@@ -394,4 +398,5 @@ void CtarvoDlg::RememberPlace()
 		m_place.position = GetPosition();
 		m_place.size = GetSize();
 	}
+	SaveWindowPlace(m_place);
 }

@@ -74,6 +74,7 @@ private:
 	ConnectAction m_action = ConnectAction::Connect;
 	Page m_page = Page::Transfers;
 	WindowPlace m_place;
+	bool m_isInPlace = false;
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CTransferWnd* m_transferWnd = nullptr;

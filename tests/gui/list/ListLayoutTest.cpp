@@ -43,8 +43,10 @@ TEST(ListLayout, AHeadingClickedAgainLaterHasKeptItsOrder)
 TEST(ListLayout, ComesBackFromTheConfiguration)
 {
 	ListLayout layout{{{3, true, true}, {2}, {0}}, {300, -80, 50, 0}};
-	const StoredLayout stored = StoreLayout(layout, NAMES);
+	const StoredLayout stored = StoreLayout(layout, FirstLayout().widths, NAMES);
 	EXPECT_EQ(stored, (StoredLayout{"P:1:1,N:0:0", "N:300,Z:-80,P:0"}));
+	EXPECT_EQ(StoreLayout(FirstLayout(), FirstLayout().widths, NAMES), StoredLayout())
+	    << "nobody has changed it";
 
 	ListLayout restored = FirstLayout();
 	TakeStoredLayout(stored, NAMES, restored);
@@ -55,9 +57,9 @@ TEST(ListLayout, ComesBackFromTheConfiguration)
 TEST(ListLayout, WhatCantBeReadIsPassedOver)
 {
 	ListLayout layout = FirstLayout();
-	TakeStoredLayout({"?:1:0,,Z:1,N:x:0,", "N,Q:7,:9,Z:99999999999"}, NAMES, layout);
+	TakeStoredLayout({"?:1:0,,Z:1,N:x:0,", "N,Q:7,:9,Z:99999999999,P:3"}, NAMES, layout);
 	EXPECT_EQ(layout.order, (std::vector<SortKey>{{1, false, true}, {0}}));
-	EXPECT_EQ(layout.widths, (std::vector<int>{0, 10'000, 50, 170}));
+	EXPECT_EQ(layout.widths, (std::vector<int>{260, 10'000, 50, 170}));
 }
 
 TEST(ListLayout, OldVersionsHaveStoredPositions)

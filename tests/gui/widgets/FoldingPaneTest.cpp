@@ -29,12 +29,14 @@ wxWindow* MakePage(wxWindow* parent)
 TEST(FoldingPane, StaysWhereItWasWhateverTheWindowDoes)
 {
 	constexpr int SASH = 463;
+	int sash = SASH;
+	bool isOpen = true;
 	EventLoop loop;
 	TestWindow window(MakePage);
 	auto& splitter = window.Get<wxSplitterWindow>(SPLITTER);
-	CFoldingPane pane(splitter, window.Get<wxBitmapButton>(BUTTON), SASH, true);
-	const auto isAt = [&](int sash) {
-		return loop.RunUntil([&] { return splitter.GetSashPosition() == sash; });
+	const CFoldingPane pane(splitter, window.Get<wxBitmapButton>(BUTTON), sash, isOpen);
+	const auto isAt = [&](int wanted) {
+		return loop.RunUntil([&] { return splitter.GetSashPosition() == wanted; });
 	};
 
 	window.GetFrame().SetClientSize(1000, 600);
@@ -44,9 +46,9 @@ TEST(FoldingPane, StaysWhereItWasWhateverTheWindowDoes)
 	EXPECT_TRUE(isAt(SASH));
 
 	window.Press(BUTTON);
-	EXPECT_FALSE(pane.IsOpen());
+	EXPECT_FALSE(isOpen);
 	EXPECT_GT(splitter.GetSashPosition(), 900) << "only the heading is left";
-	EXPECT_EQ(pane.GetSash(), SASH) << "for the next start";
+	EXPECT_EQ(sash, SASH) << "for the next start";
 	window.Press(BUTTON);
 	EXPECT_TRUE(isAt(SASH));
 }

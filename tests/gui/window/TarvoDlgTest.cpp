@@ -8,6 +8,7 @@
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
+#include "gui/transfers/TransferIds.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Screen.h"
@@ -131,12 +132,22 @@ TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
 	EXPECT_EQ(testing::internal::GetCapturedStderr().find("CRITICAL"), std::string::npos);
 }
 
-TEST_F(TarvoDlg, WhatItsPagesRememberIsSavedWithIt)
+TEST_F(TarvoDlg, OnlyWhatTheUserHasArrangedIsStored)
 {
+	const auto store = [&] {
+		EXPECT_TRUE(CPreferences::SavePreferences());
+		return ReadWholeFile(home.File("remote.conf"));
+	};
+	const std::string before = store();
+	Command(IDT_SHARED_FILES); // and no other page
 	window->Destroy();
 	PaintAll();
-	const std::string saved = ReadWholeFile(home.File("remote.conf"));
-	EXPECT_NE(saved.find("TableWidthsDownload="), saved.npos);
-	EXPECT_NE(saved.find("TableWidthsPeers="), saved.npos);
-	window = new CtarvoDlg(mirror, {}, [] {});
+	EXPECT_EQ(store(), before);
+
+	window = new CtarvoDlg(mirror, "900x700+10+10", [] {});
+	PaintAll();
+	wxCommandEvent fold(wxEVT_BUTTON, IDW_TOGGLE_CLIENT_LIST);
+	window->FindWindow(IDW_TOGGLE_CLIENT_LIST)->ProcessWindowEvent(fold);
+	EXPECT_NE(store().find("ShowClientList=0"), std::string::npos);
+	EXPECT_NE(store(), before);
 }
