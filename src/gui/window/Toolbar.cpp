@@ -7,6 +7,7 @@
 #include <wx/intl.h>
 #include <wx/toolbar.h>
 
+#include "gui/widgets/GtkFunction.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
@@ -91,8 +92,20 @@ void CMainToolbar::TakeSettings()
 	if (m_isVertical != CPreferences::VerticalToolbar || m_skin != CPreferences::Skin) {
 		Create();
 	} else {
-		ShowNetworks();
+		ShowAll();
 	}
+}
+
+/// Any change empties the menu of the tools that have no room, so that one has to be closed first.
+void CMainToolbar::ShowAll()
+{
+	static const auto getOpenMenu = FindGtkFunction<void* (*)()>("gtk_grab_get_current");
+	if (getOpenMenu != nullptr && getOpenMenu() != nullptr) {
+		m_later.CallAfter(std::chrono::milliseconds(200));
+		return;
+	}
+	ShowActionOnTool();
+	ShowNetworks();
 }
 
 void CMainToolbar::Create()
@@ -109,7 +122,7 @@ void CMainToolbar::Create()
 	Fill();
 	m_toolbar->Realize();
 	ShowPage(m_page);
-	ShowAction(m_action);
+	ShowActionOnTool();
 	ShowNetworks();
 }
 
@@ -140,8 +153,13 @@ void CMainToolbar::ShowPage(Page page)
 void CMainToolbar::ShowAction(ConnectAction action)
 {
 	m_action = action;
-	const ActionLook look = LookOf(action);
-	m_toolbar->FindById(IDT_CONNECT)->SetLabel(GetActionLabel(*m_toolbar, action));
+	ShowAll();
+}
+
+void CMainToolbar::ShowActionOnTool()
+{
+	const ActionLook look = LookOf(m_action);
+	m_toolbar->FindById(IDT_CONNECT)->SetLabel(GetActionLabel(*m_toolbar, m_action));
 	m_toolbar->SetToolShortHelp(IDT_CONNECT, wxGetTranslation(look.tip));
 	m_toolbar->SetToolNormalBitmap(IDT_CONNECT, connButtonImages(look.picture));
 	m_toolbar->Realize();

@@ -5,6 +5,7 @@
 
 #include <wx/accel.h>
 
+#include "app/LoopTimer.h"
 #include "gui/mirror/PollCycle.h"
 #include "gui/window/StatusTexts.h"
 
@@ -43,6 +44,8 @@ public:
 
 private:
 	void Fill();
+	void ShowAll();
+	void ShowActionOnTool();
 	void ShowNetworks();
 
 	wxFrame& m_frame;
@@ -51,4 +54,5 @@ private:
 	wxString m_skin;
 	Page m_page = Page::Transfers;
 	ConnectAction m_action = ConnectAction::Connect;
+	CLoopTimer m_later{[this] { ShowAll(); }};
 };
