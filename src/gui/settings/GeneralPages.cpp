@@ -181,9 +181,11 @@ wxWindow* MakeEventPanel(wxWindow* parent, unsigned event)
 
 void PreferencesGeneralTab(wxWindow* page, CMirror& /*mirror*/)
 {
-	// Without a tray nobody would find a window again that has gone there.
 	const auto inTray = [](CPiece piece) {
-		return wxTaskBarIcon::IsAvailable() ? std::move(piece) : std::move(piece).Off();
+		return wxTaskBarIcon::IsAvailable()
+		           ? std::move(piece)
+		           : std::move(piece).Off().Tip(_(
+		                 "This desktop has no tray. Nobody would find a window again that has gone there."));
 	};
 	const wxString delayTip = _("The delay before showing tool-tips.");
 	Fill(page)({

@@ -2,9 +2,12 @@
 
 #include <utility>
 
+#include <wx/settings.h>
+
 #include "gui/mirror/WindowSettings.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -33,10 +36,19 @@ int GetTrayBarHeight(unsigned percent)
 }
 
 CVarkTrayIcon::CVarkTrayIcon(std::function<wxMenu*()> makeMenu, std::function<void()> onActivate)
-    : m_makeMenu(std::move(makeMenu))
+    : m_makeMenu(std::move(makeMenu)), m_onActivate(std::move(onActivate))
 {
-	Bind(wxEVT_TASKBAR_LEFT_DCLICK,
-	    [onActivate = std::move(onActivate)](wxTaskBarIconEvent&) { onActivate(); });
+	Bind(wxEVT_TASKBAR_LEFT_DCLICK, [this](wxTaskBarIconEvent&) { OnClick(); });
+}
+
+/// GTK calls any click a double one, and a double one two of them: the second would undo the first.
+void CVarkTrayIcon::OnClick()
+{
+	const std::chrono::milliseconds longest(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC));
+	if (platform::MonotonicNow() - m_lastClick > longest) {
+		m_onActivate();
+	}
+	m_lastClick = platform::MonotonicNow();
 }
 
 void CVarkTrayIcon::SetTrayIcon(bool isConnected, unsigned percent)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 
 #include <wx/taskbar.h>
@@ -18,7 +19,11 @@ public:
 private:
 	wxMenu* CreatePopupMenu() override { return m_makeMenu(); }
 
+	void OnClick();
+
 	std::function<wxMenu*()> m_makeMenu;
+	std::function<void()> m_onActivate;
+	std::chrono::milliseconds m_lastClick{0};
 	bool m_isConnected = false;
 	int m_barHeight = -1; ///< that is shown; none yet
 	wxBitmapBundle m_picture;
