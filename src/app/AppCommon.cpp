@@ -1,6 +1,5 @@
 #include "app/AppCommon.h"
 
-#include <cstdio>
 #include <cstdlib>
 
 #include <wx/app.h>
@@ -18,11 +17,7 @@ bool StartLogFile(CLogger& logger, const CPath& path)
 	if (path.FileExists()) {
 		CPath::RenameFile(path, path.AppendExt("bak"), true);
 	}
-	const bool isOpen = logger.OpenLogfile(path.GetRaw());
-	if (!isOpen) {
-		std::fputs("ERROR: unable to open log file\n", stderr);
-	}
-	return isOpen;
+	return logger.OpenLogfile(path.GetRaw());
 }
 
 } // namespace
@@ -56,8 +51,8 @@ std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunct
 	if (!config) {
 		return EXIT_FAILURE;
 	}
-	const std::unique_ptr<wxConfigBase> previous(
-	    wxConfigBase::Set(config.release())); // the toolkit owns it now
+	m_config = config.release();
+	const std::unique_ptr<wxConfigBase> previous(wxConfigBase::Set(m_config)); // the toolkit owns it now
 	if (!StartLogFile(logger, CPath(m_configDir + m_names.logFile))) {
 		return EXIT_FAILURE;
 	}
@@ -70,4 +65,12 @@ void CtarvoAppCommon::AddLinksFromFile(const CLinkHandover::Receiver& receiver)
 	if (m_handover) {
 		m_handover->AddLinksFromFile(receiver);
 	}
+}
+
+void CtarvoAppCommon::GiveUpPlace()
+{
+	m_config->Flush();
+	m_config->GiveUp();
+	m_handover.reset();
+	m_instanceLock.Unlock();
 }

@@ -11,6 +11,7 @@
 #include "app/PidFile.h"
 #include "libs/platform/LockFile.h"
 
+class CConfigFile;
 class CLogger;
 
 /// What the application objects of both programs have in common: where their files are, and the first steps
@@ -32,6 +33,10 @@ public:
 	/// Hands on the links that other processes have left for this one. Call it at least once a second.
 	void AddLinksFromFile(const CLinkHandover::Receiver& receiver);
 
+	/// Another process may take this one's place: from now on it neither reads links nor writes settings.
+	void GiveUpPlace();
+
+	CConfigFile* m_config = nullptr; ///< the toolkit's; there after InitCommon
 	const ProgramNames m_names;
 	const CommandLine m_commandLine;
 	wxString m_configDir; ///< ends with a separator: append a file's name

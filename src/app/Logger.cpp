@@ -4,6 +4,7 @@
 #include <wx/thread.h>
 #include <wx/tokenzr.h>
 
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
 #include "libs/common/StringFunctions.h"
@@ -60,7 +61,9 @@ void CLogger::WriteWaiting()
 bool CLogger::OpenLogfile(const wxString& path)
 {
 	CloseLogfile();
-	if (m_file.Open(ToNativePath(path), platform::File::Mode::Write, platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error =
+	        m_file.Open(ToNativePath(path), platform::File::Mode::Write, platform::ACCESS_PRIVATE)) {
+		AddLogLine(CFormat("Cannot write the log file %s: %s") % path % ErrorText(error), LOG_CRITICAL);
 		return false;
 	}
 	m_fileName = path;

@@ -12,6 +12,18 @@ void CGuiLogger::SetViewer(Viewer viewer)
 	}
 }
 
+wxString CGuiLogger::GetAlarms() const
+{
+	const wxString headEnd = wxString(SPEAKER) + ": ";
+	wxString alarms;
+	for (const wxString& line : m_unseen) {
+		if (line.StartsWith("!")) {
+			alarms += line.Mid(line.find(headEnd) + headEnd.length());
+		}
+	}
+	return alarms.Trim();
+}
+
 void CGuiLogger::OnLineForView(const wxString& line)
 {
 	if (m_viewer) {

@@ -10,12 +10,16 @@ class CGuiLogger : public CLogger {
 public:
 	using Viewer = std::function<void(const wxString& line)>;
 
-	CGuiLogger() : CLogger(" (remote-GUI)") {}
+	CGuiLogger() : CLogger(SPEAKER) {}
 
 	/// From now on this one hears each line, after all that came before him.
 	void SetViewer(Viewer viewer);
+	/// The critical lines that nobody has seen yet, without their times.
+	[[nodiscard]] wxString GetAlarms() const;
 
 private:
+	static constexpr const char* SPEAKER = " (remote-GUI)";
+
 	void OnLineForView(const wxString& line) override;
 
 	Viewer m_viewer;

@@ -6,6 +6,7 @@
 #include <wx/msgdlg.h>
 #include <wx/socket.h>
 
+#include "app/ConfigFile.h"
 #include "app/Language.h"
 #include "app/LoggerTarget.h"
 #include "app/UserEvents.h"
@@ -23,7 +24,8 @@ namespace {
 
 // In milliseconds.
 constexpr int POLL_PERIOD = 1000;
-constexpr int DIALOG_PERIOD = 20;
+constexpr int SECOND = 1000;
+constexpr unsigned STORE_PERIOD = 3; ///< in seconds
 
 /// Texts of the daemon, and names that strangers gave, stand in messages.
 class CMessageFitter : public wxModalDialogHook {
@@ -67,9 +69,15 @@ bool CtarvoRemoteGuiApp::OnInit()
 	    InitCommon(m_logger, std::bind_front(&CtarvoRemoteGuiApp::ShowAlert, this));
 	m_startResult = exitCode.value_or(EXIT_FAILURE);
 	if (exitCode) {
+		if (const wxString reason = m_logger.GetAlarms(); *exitCode != EXIT_SUCCESS && !reason.empty()) {
+			ShowAlert(reason, _("ERROR"), wxOK | wxICON_ERROR);
+		}
 		return false;
 	}
 	WindowSettings::Load(m_configDir);
+	m_end = std::make_unique<CProgramEnd>([this] { ShutDown(); });
+	m_secondTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnSecond(); });
+	m_secondTimer.Start(SECOND);
 	InitLocale(m_locale, GetLanguageId(CPreferences::Language));
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
 	CUserEvents::UseGUICommands();
@@ -144,32 +152,66 @@ void CtarvoRemoteGuiApp::OnConnectionLost(const wxString& message)
 		            .GetString() +
 		        message,
 		    _("ERROR"), wxOK | wxICON_ERROR);
+		ShutDown();
 	} else {
-		ShowAlert(_("Connection closed - Tarvo has terminated probably."), _("ERROR"), wxOK | wxICON_ERROR);
+		EndWithMessage(_("Connection closed - Tarvo has terminated probably."));
 	}
-	ShutDown();
 }
 
 void CtarvoRemoteGuiApp::OnPollTimer()
 {
-	if (m_isEnding) {
-		EndNextDialog();
-		return;
-	}
 	const bool isSeen = m_tarvodlg->IsShown() && !m_tarvodlg->IsIconized();
 	m_mirror->Poll(isSeen ? m_tarvodlg->GetActivePage() : Page::Hidden);
-	AddLinksFromFile({
-	    .addLink = [this](const wxString& link,
-	                   uint8_t category) { m_mirror->downloadqueue.AddLink(link, category); },
-	    .raiseWindow = [this] { m_tarvodlg->ShowAgain(); },
-	});
+}
+
+/// What goes on whether somebody is logged in or not, and whatever is open.
+void CtarvoRemoteGuiApp::OnSecond()
+{
+	if (m_isEnding) {
+		return;
+	}
+	CLinkHandover::Receiver receiver{.raiseWindow = [this] { ShowAgain(); }};
+	if (m_tarvodlg != nullptr) {
+		receiver.addLink = [this](const wxString& link, uint8_t category) {
+			m_mirror->downloadqueue.AddLink(link, category);
+		};
+	}
+	AddLinksFromFile(receiver);
+	if (++m_seconds % STORE_PERIOD == 0) { // the process may end without notice, as when the user logs out
+		CPreferences::SaveAllItems(*m_config);
+		m_config->FlushInBackground();
+	}
+}
+
+/// Somebody has started the program a second time.
+void CtarvoRemoteGuiApp::ShowAgain()
+{
+	if (m_tarvodlg != nullptr) {
+		m_tarvodlg->ShowAgain();
+	} else if (wxWindow* window = GetTopWindow()) { // the login
+		window->Raise();
+	}
+}
+
+/// The daemon has gone, and the window with it. Somebody may start both anew before the user has read why.
+void CtarvoRemoteGuiApp::EndWithMessage(const wxString& message)
+{
+	m_pollTimer.Stop();
+	CPreferences::SavePreferences();
+	GiveUpPlace();
+	ShowAlert(message, _("ERROR"), wxOK | wxICON_ERROR);
+	ShutDown();
 }
 
 /// Whatever ends the program comes here, also while a dialog or a question is open. These belong to functions
 /// that go on when they close, so what those use is only deleted after the main loop.
 void CtarvoRemoteGuiApp::ShutDown()
 {
-	m_isEnding = true;
+	if (std::exchange(m_isEnding, true)) {
+		return;
+	}
+	m_pollTimer.Stop();
+	CPreferences::SavePreferences();
 	m_logger.SetViewer({});
 	if (m_connect) {
 		m_connect->CloseConnection();
@@ -178,26 +220,7 @@ void CtarvoRemoteGuiApp::ShutDown()
 		m_tarvodlg->Show(false);
 	}
 	wxTheClipboard->Flush(); // what was copied stays
-	m_pollTimer.Start(DIALOG_PERIOD);
-	EndNextDialog();
-}
-
-/// The main loop ends after all others, and a dialog only when there is none above it.
-void CtarvoRemoteGuiApp::EndNextDialog()
-{
-	wxDialog* last = nullptr;
-	for (wxWindow* window : wxTopLevelWindows) {
-		auto* dialog = dynamic_cast<wxDialog*>(window);
-		if (dialog != nullptr && dialog->IsModal()) {
-			last = dialog;
-		}
-	}
-	if (last != nullptr) {
-		last->EndModal(wxID_CANCEL);
-	} else {
-		m_pollTimer.Stop();
-		ExitMainLoop();
-	}
+	m_end->Begin();
 }
 
 int CtarvoRemoteGuiApp::OnExit()

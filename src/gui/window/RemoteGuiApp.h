@@ -10,6 +10,7 @@
 #include "gui/mirror/RemoteConnect.h"
 #include "gui/window/ConnectDlg.h"
 #include "gui/window/GuiLogger.h"
+#include "gui/window/ProgramEnd.h"
 
 class CMirror;
 class CtarvoDlg;
@@ -39,8 +40,10 @@ private:
 	void OnECInitDone();
 	void OnConnectionLost(const wxString& message);
 	void OnPollTimer();
+	void OnSecond();
+	void ShowAgain();
+	void EndWithMessage(const wxString& message);
 	void ShutDown();
-	void EndNextDialog();
 	int ShowAlert(const wxString& message, const wxString& title, int flags);
 
 	CGuiLogger m_logger;
@@ -52,5 +55,8 @@ private:
 	std::unique_ptr<CMirror> m_mirror;
 	CtarvoDlg* m_tarvodlg = nullptr; ///< the toolkit's; null before the login and after the end
 	wxTimer m_pollTimer;
+	wxTimer m_secondTimer;
+	unsigned m_seconds = 0;
+	std::unique_ptr<CProgramEnd> m_end;
 	bool m_isEnding = false;
 };

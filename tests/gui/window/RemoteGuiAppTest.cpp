@@ -1,8 +1,14 @@
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "daemon/core/Home.h"
+#include "libs/platform/LockFile.h"
 #include "support/EventLoop.h"
 #include "support/window/OtherWindows.h"
+#include "support/window/Screen.h"
 
 namespace {
 
@@ -22,6 +28,12 @@ protected:
 		return {"--skip", "--log-stdout", "--config-dir=" + home.Path().string()};
 	}
 
+	[[nodiscard]] bool HasWidth(unsigned width) const
+	{
+		return ReadWholeFile(home.File("remote.conf")).find("MAIN_X_SIZE=" + std::to_string(width)) !=
+		       std::string::npos;
+	}
+
 	const EventLoop loop; // and with it the test's screen
 	const Home daemonHome;
 	Program daemon{"orvexd", daemonHome.With({})};
@@ -30,6 +42,37 @@ protected:
 };
 
 const char* const MAIN_WINDOW = "Orvex remote control";
+const char* const SOME_PLACE = "[Brenor_Preferences]\nMAIN_X_SIZE=850\nMAIN_Y_SIZE=650\nMaximized=0\n";
+
+// What may be open, one above the other.
+void OpenQuestion()
+{
+	CloseOtherWindow(MAIN_WINDOW);
+	WaitForOtherWindow("Exit confirmation");
+}
+void OpenPreferences()
+{
+	PressKeyInOtherWindow(MAIN_WINDOW, ',', wxMOD_CONTROL);
+	WaitForOtherWindow("Preferences");
+}
+void OpenMenu()
+{
+	PressKeyInOtherWindow(MAIN_WINDOW, '5', wxMOD_ALT); // the friends
+	PressKeyInOtherWindow(MAIN_WINDOW, WXK_F10, wxMOD_SHIFT);
+}
+void OpenDialog()
+{
+	OpenMenu();
+	PressKeyInOtherWindow(MAIN_WINDOW, WXK_DOWN);
+	PressKeyInOtherWindow(MAIN_WINDOW, WXK_RETURN);
+	WaitForOtherWindow("Add a Friend");
+}
+void OpenMessageAboveDialog()
+{
+	OpenDialog();
+	PressKeyInOtherWindow("Add a Friend", WXK_RETURN);
+	WaitForOtherWindow("Information");
+}
 
 } // namespace
 
@@ -60,14 +103,50 @@ TEST_F(RemoteGuiApp, EndsAfterOneMessageWhenTheDaemonDies)
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 }
 
-TEST_F(RemoteGuiApp, EndsAfterTheMessageAlsoWhenAQuestionWasOpen)
+TEST_F(RemoteGuiApp, EndsAtASignalWithAllSettingsWhateverIsOpen)
 {
-	Program window("orvexgui", LogIn(home, port, PASSWORD_DIGEST, "[Pelda]\nConfirmExit=1\n"));
+	unsigned width = 900;
+	for (const auto& [signal, open] :
+	    std::initializer_list<std::pair<int, void (*)()>>{{SIGTERM, OpenQuestion}, {SIGHUP, OpenPreferences},
+	        {SIGTERM, OpenMenu}, {SIGINT, OpenDialog}, {SIGTERM, OpenMessageAboveDialog}}) {
+		const std::string settings = SOME_PLACE + std::string("[Pelda]\nConfirmExit=1\n");
+		Program window("orvexgui", LogIn(home, port, PASSWORD_DIGEST, settings));
+		window.WaitFor("Ready");
+		FocusOtherWindow(MAIN_WINDOW);
+		ResizeOtherWindow(MAIN_WINDOW, ++width, 700);
+		open();
+		window.SendSignal(signal);
+		EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
+		EXPECT_TRUE(HasWidth(width));
+	}
+}
+
+TEST_F(RemoteGuiApp, EndsWithItsDisplayAndKeepsWhatTheUserHasArranged)
+{
+	OwnScreen screen;
+	Program window("orvexgui", LogIn(home, port, PASSWORD_DIGEST, SOME_PLACE));
 	window.WaitFor("Ready");
-	CloseOtherWindow(MAIN_WINDOW);
-	WaitForOtherWindow("Exit confirmation");
+	FocusOtherWindow(MAIN_WINDOW);
+	ResizeOtherWindow(MAIN_WINDOW, 901, 700);
+	while (!HasWidth(901)) {
+		std::this_thread::sleep_for(std::chrono::milliseconds(50));
+	}
+	screen.End();
+	(void)window.WaitForEnd();
+	EXPECT_TRUE(HasWidth(901));
+}
+
+TEST_F(RemoteGuiApp, LeavesItsPlaceToTheNextOneWhenTheDaemonHasDied)
+{
+	Program window("orvexgui", LogIn(home, port, PASSWORD_DIGEST));
+	window.WaitFor("Ready");
+	OpenMessageAboveDialog();
 	daemon.SendSignal(SIGKILL);
+	WaitForOtherWindow("ERROR");
+	platform::LockFile next;
+	EXPECT_FALSE(next.TryLock(home.File("varkLockRGUI")));
+	WriteWholeFile(home.File("remote.conf"), "its settings");
 	CloseOtherWindow("ERROR");
-	CloseOtherWindow("Exit confirmation");
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
+	EXPECT_EQ(ReadWholeFile(home.File("remote.conf")), "its settings");
 }

@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+#include <wx/uiaction.h>
+
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
@@ -101,4 +103,26 @@ void CloseOtherWindow(const std::string& title)
 	event.xclient.data.l[0] = static_cast<long>(XInternAtom(display.get(), "WM_DELETE_WINDOW", False));
 	XSendEvent(display.get(), window, False, NoEventMask, &event);
 	XSync(display.get(), False);
+}
+
+void ResizeOtherWindow(const std::string& title, unsigned width, unsigned height)
+{
+	const ErrorsIgnored ignored;
+	const Connection display = Connect();
+	XResizeWindow(display.get(), WaitForWindow(display.get(), title), width, height);
+	XSync(display.get(), False);
+}
+
+void FocusOtherWindow(const std::string& title)
+{
+	const ErrorsIgnored ignored;
+	const Connection display = Connect();
+	XSetInputFocus(display.get(), WaitForWindow(display.get(), title), RevertToPointerRoot, CurrentTime);
+	XSync(display.get(), False);
+}
+
+void PressKeyInOtherWindow(const std::string& title, int key, int modifiers)
+{
+	FocusOtherWindow(title);
+	wxUIActionSimulator().Char(key, modifiers);
 }

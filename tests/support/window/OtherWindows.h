@@ -7,3 +7,10 @@
 void WaitForOtherWindow(const std::string& title);
 /// Waits for it, and closes it as the button of its frame would.
 void CloseOtherWindow(const std::string& title);
+/// Waits for it, and gives it another size as a user would at its frame.
+void ResizeOtherWindow(const std::string& title, unsigned width, unsigned height);
+/// Waits for it, and lets it have the keyboard.
+void FocusOtherWindow(const std::string& title);
+/// The same, and presses a key there.
+/// @param key of the toolkit, such as WXK_RETURN
+void PressKeyInOtherWindow(const std::string& title, int key, int modifiers = 0);

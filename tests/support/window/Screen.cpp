@@ -1,6 +1,8 @@
 #include "support/window/Screen.h"
 
+#include <csignal>
 #include <cstdlib>
+#include <vector>
 
 #include <wx/app.h>
 #include <wx/button.h>
@@ -15,12 +17,31 @@
 
 namespace {
 
+std::unique_ptr<Program> StartScreen()
+{
+	return std::make_unique<Program>(
+	    "/usr/bin/Xvfb", std::vector<std::string>{"-displayfd", "1", "-screen", "0", "1600x1200x24",
+	                         "-terminate", "-nolisten", "tcp"});
+}
+
+/// Its number stands alone in its line, maybe below complaints about numbers that others have.
+std::string GetName(Program& screen)
+{
+	std::string line;
+	do {
+		line = screen.WaitFor("");
+	} while (line.empty() || line.find_first_not_of("0123456789") != std::string::npos);
+	return ":" + line;
+}
+
 /// The toolkit needs a screen when it starts, so this starts one.
 class TestApp : public wxApp {
 public:
 	bool Initialize(int& count, wxChar** arguments) override
 	{
-		setenv("DISPLAY", (":" + GetScreenNumber()).c_str(), 1);
+		// The screen outlives the toolkit, which says good-bye to it at the very end.
+		static const std::unique_ptr<Program> screen = StartScreen();
+		setenv("DISPLAY", GetName(*screen).c_str(), 1);
 		setenv("GDK_BACKEND", "x11", 1);
 		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
 		const bool isReady = wxApp::Initialize(count, arguments);
@@ -28,20 +49,6 @@ public:
 		wxImage::AddHandler(new wxPNGHandler);
 		SetExitOnFrameDelete(false);
 		return isReady;
-	}
-
-private:
-	/// The screen outlives the toolkit, which says good-bye to it at the very end.
-	/// Its number stands alone in its line, maybe below complaints about numbers that others have.
-	static std::string GetScreenNumber()
-	{
-		static Program screen{"/usr/bin/Xvfb",
-		    {"-displayfd", "1", "-screen", "0", "1600x1200x24", "-terminate", "-nolisten", "tcp"}};
-		std::string line;
-		do {
-			line = screen.WaitFor("");
-		} while (line.empty() || line.find_first_not_of("0123456789") != std::string::npos);
-		return line;
 	}
 };
 
@@ -85,6 +92,22 @@ void TestWindow::Press(int buttonId)
 void TestWindow::SavePicture(const std::string& file)
 {
 	::SavePicture(*m_frame, file);
+}
+
+OwnScreen::OwnScreen() : m_server(StartScreen()), m_before(std::getenv("DISPLAY"))
+{
+	setenv("DISPLAY", GetName(*m_server).c_str(), 1);
+}
+
+OwnScreen::~OwnScreen()
+{
+	setenv("DISPLAY", m_before.c_str(), 1);
+}
+
+void OwnScreen::End()
+{
+	m_server->SendSignal(SIGTERM);
+	(void)m_server->WaitForEnd();
 }
 
 void PaintAll()

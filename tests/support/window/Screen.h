@@ -1,10 +1,13 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <stdexcept>
 #include <string>
 
 #include <wx/frame.h>
+
+class Program;
 
 /// A window on the test's own screen, which nobody sees. What is asked of it happens as if a user did it.
 /// It needs an EventLoop.
@@ -39,6 +42,22 @@ public:
 
 private:
 	wxFrame* m_frame; ///< the toolkit's
+};
+
+/// While it lives, programs that are started show their windows on a screen of their own, which can end
+/// before them.
+class OwnScreen {
+public:
+	OwnScreen();
+	~OwnScreen();
+	OwnScreen(const OwnScreen&) = delete;
+	OwnScreen& operator=(const OwnScreen&) = delete;
+
+	void End();
+
+private:
+	std::unique_ptr<Program> m_server;
+	std::string m_before;
 };
 
 /// Has the toolkit lay out and paint what is due.
