@@ -15,7 +15,7 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr milliseconds STEP{10};
-constexpr int STEP_PAUSE = 20; ///< milliseconds between two steps
+constexpr milliseconds STEP_PAUSE{20}; ///< between two steps
 
 } // namespace
 
@@ -27,24 +27,24 @@ CKnownFileSaver::CKnownFileSaver(CPath path, std::function<Files()> collect, mil
 void CKnownFileSaver::Save()
 {
 	m_isWanted = true;
-	if (!IsRunning()) {
-		StartOnce(STEP_PAUSE);
+	if (!m_nextStep.IsRunning()) {
+		m_nextStep.CallAfter(STEP_PAUSE);
 	}
 }
 
 bool CKnownFileSaver::Finish()
 {
-	Stop();
+	m_nextStep.Stop();
 	m_writer.Stop();
 	Begin();
 	(void)Build(milliseconds::max());
 	return Write(*std::exchange(m_content, nullptr));
 }
 
-void CKnownFileSaver::Notify()
+void CKnownFileSaver::GoOn()
 {
 	if (m_writer.IsRunning()) {
-		StartOnce(STEP_PAUSE);
+		m_nextStep.CallAfter(STEP_PAUSE);
 		return;
 	}
 	if (!m_content) {
@@ -53,7 +53,7 @@ void CKnownFileSaver::Notify()
 		}
 		const milliseconds now = platform::MonotonicNow();
 		if (now < m_earliestStart) {
-			StartOnce(static_cast<int>((m_earliestStart - now).count()));
+			m_nextStep.CallAfter(m_earliestStart - now);
 			return;
 		}
 		m_earliestStart = now + m_pause;
@@ -64,7 +64,7 @@ void CKnownFileSaver::Notify()
 		    [this, content = std::exchange(m_content, nullptr)](const std::stop_token&) { Write(*content); });
 		m_isWanted |= static_cast<bool>(error);
 	}
-	StartOnce(STEP_PAUSE);
+	m_nextStep.CallAfter(STEP_PAUSE);
 }
 
 void CKnownFileSaver::Begin()

@@ -6,9 +6,8 @@
 #include <memory>
 #include <vector>
 
-#include <wx/timer.h>
-
 #include "app/VarkThread.h"
+#include "libs/common/LoopTimer.h"
 #include "libs/common/Path.h"
 
 class CKnownFile;
@@ -16,7 +15,7 @@ class CMemFile;
 
 /// Writes the records of all known files without holding up the main thread: it builds them in small steps
 /// between other events, and a thread of its own puts them on the disk. Main thread only.
-class CKnownFileSaver : private wxTimer {
+class CKnownFileSaver {
 public:
 	using Files = std::vector<const CKnownFile*>;
 	static constexpr uint8_t FILE_HEADER = 0x0F;
@@ -33,7 +32,7 @@ public:
 	void KeepOldFile() { m_mustKeepOldFile = true; }
 
 private:
-	void Notify() override;
+	void GoOn();
 	void Begin();
 	[[nodiscard]] bool Build(std::chrono::milliseconds limit);
 	bool Write(const CMemFile& content);
@@ -49,4 +48,5 @@ private:
 	std::atomic<bool> m_mustKeepOldFile{false};
 	std::atomic<bool> m_hasFailed{false}; ///< the last save
 	CVarkThread m_writer;
+	CLoopTimer m_nextStep{[this] { GoOn(); }};
 };

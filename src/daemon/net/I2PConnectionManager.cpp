@@ -53,7 +53,6 @@ I2PConnectionManager::I2PConnectionManager(
 {
 	InstallI2PLoggers();
 	Bind(EVT_VARK_TIMER, [this](CTimerEvent&) { OnTimer(); });
-	m_tunnelNotice.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { TellOfTunnels(); });
 	Bind(wxEVT_I2P_SOCKET, &I2PConnectionManager::OnDatagramSocketEvent, this, DATAGRAM_SOCKET_ID);
 	Bind(wxEVT_I2P_SOCKET, &I2PConnectionManager::OnListenSocketEvent, this, LISTEN_SOCKET_ID);
 }
@@ -145,7 +144,7 @@ void I2PConnectionManager::OpenUDP()
 	m_datagrams.SetEventHandler(*this, DATAGRAM_SOCKET_ID);
 	m_datagrams.Open(CPreferences::udpPrivKey);
 	StartTimer();
-	m_tunnelNotice.StartOnce(static_cast<int>(m_retryDelay.count() / 20)); // a quick router needs no words
+	m_tunnelNotice.CallAfter(m_retryDelay / 20); // a quick router needs no words
 }
 
 void I2PConnectionManager::OpenTCP()

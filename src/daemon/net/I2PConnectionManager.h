@@ -4,10 +4,10 @@
 #include <functional>
 
 #include <wx/event.h>
-#include <wx/timer.h>
 
 #include "app/VarkThread.h"
 #include "daemon/runtime/Timer.h"
+#include "libs/common/LoopTimer.h"
 #include "libs/i2p/I2PSocketServer.h"
 #include "libs/i2p/SocketPointer.h"
 #include "prefs/Preferences.h"
@@ -95,7 +95,7 @@ private:
 	wxString m_routerAddress; ///< never a name: the sockets would wait for name servers
 	std::chrono::steady_clock::time_point m_deadline; ///< a tick that comes earlier is one of an older start
 	Stage m_stage = Stage::Closed;
-	wxTimer m_tunnelNotice;
+	CLoopTimer m_tunnelNotice{[this] { TellOfTunnels(); }};
 	bool m_hasToldOfTunnels = false; ///< since the endpoints were up
 	bool m_hasToldOfRouter = false;  ///< the same
 	bool m_wasReady = false;         ///< so the user has a router, and knows how to start it

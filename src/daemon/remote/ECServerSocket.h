@@ -5,7 +5,6 @@
 #include <optional>
 #include <vector>
 
-#include "app/LoopTimer.h"
 #include "daemon/remote/ECLogin.h"
 #include "daemon/remote/ECUpdateNotifier.h"
 #include "daemon/remote/FileEncoderMap.h"
@@ -16,6 +15,7 @@
 #include "daemon/remote/SharedFilesById.h"
 #include "daemon/remote/StrangerLog.h"
 #include "daemon/runtime/LogFileReader.h"
+#include "libs/common/LoopTimer.h"
 #include "libs/ec/cpp/ECVarkSocket.h"
 
 class CECServerSocket;

@@ -6,9 +6,9 @@
 #include <memory>
 #include <optional>
 
-#include "app/LoopTimer.h"
 #include "daemon/remote/RemoteServices.h"
 #include "data/MD4Hash.h"
+#include "libs/common/LoopTimer.h"
 #include "libs/ec/cpp/ECPacket.h"
 
 class CECServerSocket;

@@ -4,8 +4,8 @@
 
 #include <wx/socket.h>
 
-#include "app/LoopTimer.h"
 #include "daemon/remote/RemoteTimes.h"
+#include "libs/common/LoopTimer.h"
 #include "libs/platform/File.h"
 
 class CECServerSocket;

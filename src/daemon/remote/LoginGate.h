@@ -6,7 +6,7 @@
 #include <map>
 #include <vector>
 
-#include "app/LoopTimer.h"
+#include "libs/common/LoopTimer.h"
 
 /// Has the passwords that strangers try checked one after the other. After a wrong one nobody's turn comes
 /// for a moment, however many connections there are. The addresses take turns, so that one that guesses

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/LoopTimer.h"
+#include "libs/common/LoopTimer.h"
 
 /// The log lines that strangers cause: a few a minute are written, of the others only their number.
 class CStrangerLog {

@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr int PAUSE = 750; ///< milliseconds between two servers
+constexpr std::chrono::milliseconds PAUSE{750}; ///< between two servers
 constexpr uint64_t MAX_FILE_SIZE = 0x4000000000;
 constexpr std::size_t MAX_RESULTS = 20'000; ///< for one search; servers may go on answering for ever
 
@@ -125,7 +125,7 @@ void CSearchList::EndSearch()
 
 void CSearchList::EndGlobalPhase()
 {
-	Stop();
+	m_nextQuestion.Stop();
 	m_servers.serverlist->RemoveObserver(&m_pendingServers);
 	m_searchRunning = false;
 }
@@ -164,7 +164,7 @@ void CSearchList::LocalSearchEnd()
 {
 	if (m_searchPlace == GlobalSearch) {
 		m_localEnd = m_servers.now();
-		wxTimer::Start(PAUSE);
+		m_nextQuestion.CallAfter(PAUSE);
 	} else {
 		m_searchRunning = false;
 	}
@@ -177,9 +177,9 @@ void CSearchList::Process()
 	}
 }
 
-/// Asks the next server of a global search.
-void CSearchList::Notify()
+void CSearchList::AskNextServer()
 {
+	m_nextQuestion.CallAfter(PAUSE);
 	const std::chrono::milliseconds now = m_servers.now();
 	if (!m_takesDatagrams && (now - m_lastDatagram < LATE_ANSWERS || !m_servers.serverudp->Ok())) {
 		if (now - m_localEnd > PATIENCE) {

@@ -11,12 +11,12 @@
 #include <vector>
 
 #include <wx/string.h>
-#include <wx/timer.h>
 
 #include "daemon/runtime/ObservableQueue.h"
 #include "daemon/servers/SearchRequest.h"
 #include "data/MD4Hash.h"
 #include "kademlia/kademlia/SearchUser.h"
+#include "libs/common/LoopTimer.h"
 
 class CMemFile;
 class CSearchFile;
@@ -26,7 +26,7 @@ struct Servers;
 
 /// The searches of the user: at most one runs at a time, and its results stay under its id until they are
 /// removed. Also what peers say that they share. Main thread only.
-class CSearchList : private wxTimer, private Kademlia::CSearchUser {
+class CSearchList : private Kademlia::CSearchUser {
 public:
 	using Results = std::vector<std::unique_ptr<CSearchFile>>;
 
@@ -92,7 +92,6 @@ private:
 		std::chrono::milliseconds sentAt;
 	};
 
-	void Notify() override;
 	bool OnFile(uint32_t search, Kademlia::FoundFile file) override;
 	void OnEnd(uint32_t search, uint32_t answers) override;
 
@@ -101,6 +100,8 @@ private:
 	void EndGlobalPhase();
 	void LocalSearchEnd();
 	[[nodiscard]] bool TakeRequest();
+	/// Of a global search.
+	void AskNextServer();
 	[[nodiscard]] CServer* GetNextServer();
 	void AskServer(CServer& server);
 
@@ -121,6 +122,7 @@ private:
 	std::set<uint32_t> m_kadSearches; ///< Kad's own ids of it, while it runs
 
 	// The datagrams of a global search.
+	CLoopTimer m_nextQuestion{[this] { AskNextServer(); }};
 	std::vector<uint8_t> m_globalRequest;
 	CQueueObserver<CServer*> m_pendingServers; ///< still to be asked in this round
 	bool m_isSecondRound = false;

@@ -3,9 +3,9 @@
 #include <deque>
 
 #include "app/LateResults.h"
-#include "app/LoopTimer.h"
 #include "app/WorkerThreads.h"
 #include "gui/mirror/Core.h"
+#include "libs/common/LoopTimer.h"
 #include "libs/ec/cpp/ECVarkSocket.h"
 
 /// The one connection to the daemon. After the login each reply goes to whoever has waited longest.

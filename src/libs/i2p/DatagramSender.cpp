@@ -18,21 +18,21 @@ namespace {
 constexpr std::size_t MAX_WAITING = 1'048'576; // bytes
 
 constexpr unsigned MAX_CHECKS = 20; // the first ones are lost while the router looks for the way
-constexpr int CHECK_INTERVAL = 500; // milliseconds
+constexpr milliseconds CHECK_INTERVAL{500};
 /// Some routers need ten minutes until anybody finds the way to a new destination, even we ourselves.
-constexpr int LATER_CHECK_INTERVAL = 30'000;
+constexpr milliseconds LATER_CHECK_INTERVAL{30'000};
 
 // Routers lose large datagrams that come too close together, and some of a great many small ones.
 constexpr std::size_t SMALL = 1000;
 constexpr std::size_t BYTES_PER_MILLISECOND = 150;
-constexpr int LOOK_INTERVAL = 500; // milliseconds
+constexpr milliseconds LOOK_INTERVAL{500};
 
 /// The router reads them one by one when they are so far apart.
 constexpr milliseconds PAUSE_ON_CONNECTION{50};
 /// A busy one reads several at once, and takes the second only when more bytes come.
 constexpr unsigned MAX_PUSHES = 5;
-constexpr int FIRST_PUSH = 100; // milliseconds
-constexpr int PUSH_INTERVAL = 1000;
+constexpr milliseconds FIRST_PUSH{100};
+constexpr milliseconds PUSH_INTERVAL{1000};
 
 constexpr unsigned MAX_QUESTIONS = 6;
 milliseconds g_longestSilence = std::chrono::minutes(3);
@@ -41,12 +41,6 @@ milliseconds g_longestSilence = std::chrono::minutes(3);
 
 CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
 {
-	m_nextCheck.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Check(); });
-	m_pause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SendWaiting(); });
-	m_nextLook.Bind(
-	    wxEVT_TIMER, [this](wxTimerEvent&) { SendFirst(m_ways.TakeDue(platform::MonotonicNow())); });
-	m_silence.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnSilence(); });
-	m_push.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Push(); });
 	FillRandom(m_check);
 	std::error_code error;
 	m_port = CSam::OpenDatagramPort(error);
@@ -61,7 +55,7 @@ CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
 void CDatagramSender::Check()
 {
 	SendOverPort(m_session.GetPublicDest(), m_check);
-	m_nextCheck.StartOnce(m_checks < MAX_CHECKS ? CHECK_INTERVAL : LATER_CHECK_INTERVAL);
+	m_nextCheck.CallAfter(m_checks < MAX_CHECKS ? CHECK_INTERVAL : LATER_CHECK_INTERVAL);
 	if (++m_checks == MAX_CHECKS) {
 		SAM_LOG(datagramSocket, Warning,
 		    "The I2P router's port for datagrams seems to be closed: they travel slower");
@@ -111,7 +105,7 @@ void CDatagramSender::OnSilence()
 		return;
 	}
 	SendOverPort(m_session.GetPublicDest(), m_check);
-	m_silence.StartOnce(static_cast<int>(g_longestSilence.count() / MAX_QUESTIONS));
+	m_silence.CallAfter(g_longestSilence / MAX_QUESTIONS);
 }
 
 std::span<const uint8_t> CDatagramSender::GetPush() const
@@ -123,7 +117,7 @@ void CDatagramSender::Push()
 {
 	m_session.DatagramSend(m_session.GetPublicDest(), GetPush());
 	if (++m_pushes < MAX_PUSHES) {
-		m_push.StartOnce(PUSH_INTERVAL);
+		m_push.CallAfter(PUSH_INTERVAL);
 	}
 }
 
@@ -139,6 +133,11 @@ void CDatagramSender::Send(const CI2PAddress& to, std::span<const uint8_t> paylo
 	if (!std::exchange(m_isSending, true)) {
 		CallAfter(&CDatagramSender::SendWaiting);
 	}
+}
+
+void CDatagramSender::LookAtWays()
+{
+	SendFirst(m_ways.TakeDue(platform::MonotonicNow()));
 }
 
 void CDatagramSender::SendFirst(std::vector<OutgoingDatagram> datagrams)
@@ -172,19 +171,19 @@ void CDatagramSender::SendWaiting()
 		} else {
 			m_session.DatagramSend(next.to, next.payload);
 			m_pushes = 0;
-			m_push.StartOnce(FIRST_PUSH);
+			m_push.CallAfter(FIRST_PUSH);
 		}
 		if (!m_silence.IsRunning()) {
-			m_silence.StartOnce(static_cast<int>(g_longestSilence.count()));
+			m_silence.CallAfter(g_longestSilence);
 		}
 		pause = GetPauseAfter(next.payload.size());
 	}
 	m_isSending = pause != milliseconds(0);
 	if (m_isSending) {
-		m_pause.StartOnce(static_cast<int>(pause.count()));
+		m_pause.CallAfter(pause);
 	}
 	if (m_ways.IsLooking() && !m_nextLook.IsRunning()) {
-		m_nextLook.StartOnce(LOOK_INTERVAL);
+		m_nextLook.CallAfter(LOOK_INTERVAL);
 	}
 }
 

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include <wx/event.h>
-#include <wx/timer.h>
 
+#include "libs/common/LoopTimer.h"
 #include "libs/i2p/PeerWays.h"
 #include "libs/platform/Descriptor.h"
 
@@ -46,6 +46,8 @@ private:
 	/// A datagram to ourselves that is different from the check.
 	[[nodiscard]] std::span<const uint8_t> GetPush() const;
 	void Push();
+	/// Sends what m_ways has held back for long enough.
+	void LookAtWays();
 	/// Puts them in front of all others.
 	void SendFirst(std::vector<OutgoingDatagram> datagrams);
 	void SendWaiting();
@@ -57,14 +59,14 @@ private:
 	enum class Way { Connection, Port } m_way = Way::Connection;
 	std::array<uint8_t, 16> m_check{};
 	unsigned m_checks = 0;
-	wxTimer m_nextCheck;
-	wxTimer m_silence;        ///< since the first datagram that nobody has answered
-	unsigned m_questions = 0; ///< to ourselves in this silence
-	wxTimer m_push;           ///< what the router may have overlooked on the connection
-	unsigned m_pushes = 0;    ///< since the last datagram
-	wxTimer m_pause;
+	CLoopTimer m_nextCheck{[this] { Check(); }};
+	CLoopTimer m_silence{[this] { OnSilence(); }}; ///< since the first datagram that nobody has answered
+	unsigned m_questions = 0;                      ///< to ourselves in this silence
+	CLoopTimer m_push{[this] { Push(); }};         ///< what the router may have overlooked on the connection
+	unsigned m_pushes = 0;                         ///< since the last datagram
+	CLoopTimer m_pause{[this] { SendWaiting(); }};
 	CPeerWays m_ways;
-	wxTimer m_nextLook; ///< at what m_ways holds
+	CLoopTimer m_nextLook{[this] { LookAtWays(); }};
 
 	std::mutex m_lock; ///< guards what follows
 	std::deque<OutgoingDatagram> m_waiting;

@@ -24,12 +24,6 @@ CI2PAddress GetDestinationOf(const wxString& privateKey)
 wxI2PSessionSocket::wxI2PSessionSocket(const wxString& privateKey, wxSocketFlags flags)
     : wxI2PSocketBase(flags), m_privKey(privateKey)
 {
-	m_keyRest.Bind(wxEVT_TIMER, [this](wxTimerEvent&) {
-		if (m_state == State::Starting) {
-			CreateSession();
-		}
-	});
-	m_routerCheck.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { CheckRouter(); });
 	if (!privateKey.empty()) {
 		SetLocalDest(GetDestinationOf(privateKey));
 	}
@@ -44,9 +38,9 @@ void wxI2PSessionSocket::SetLongestSilence(std::chrono::milliseconds length)
 void wxI2PSessionSocket::CheckRouter()
 {
 	if (m_state != State::Ready) {
-		m_routerCheck.Stop();
 		return;
 	}
+	m_routerCheck.CallAfter(g_longestSilence / MAX_ROUTER_QUESTIONS);
 	const std::shared_ptr<CSam> sam = m_sam; // it may go when it is lost
 	if (platform::MonotonicNow() - sam->GetLastInput() < g_longestSilence) {
 		m_routerQuestions = 0;
@@ -83,8 +77,15 @@ void wxI2PSessionSocket::OnHelloOk()
 			std::this_thread::sleep_for(rest);
 			CreateSession();
 		} else {
-			m_keyRest.StartOnce(static_cast<int>(rest.count()));
+			m_keyRest.CallAfter(rest);
 		}
+	}
+}
+
+void wxI2PSessionSocket::OnKeyRested()
+{
+	if (m_state == State::Starting) {
+		CreateSession();
 	}
 }
 
@@ -113,7 +114,7 @@ bool wxI2PSessionSocket::TakeStep()
 		m_sam->SetReady();
 		m_samStep = SAM_STATE_READY;
 		m_state = State::Ready;
-		m_routerCheck.Start(static_cast<int>(g_longestSilence.count() / MAX_ROUTER_QUESTIONS));
+		m_routerCheck.CallAfter(g_longestSilence / MAX_ROUTER_QUESTIONS);
 		return true;
 	default:
 		return false;

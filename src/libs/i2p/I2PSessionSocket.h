@@ -2,8 +2,7 @@
 
 #include <chrono>
 
-#include <wx/timer.h>
-
+#include "libs/common/LoopTimer.h"
 #include "libs/i2p/I2PSocketBase.h"
 
 /// A socket with a session of its own at the router, and so with a destination by which others reach it.
@@ -31,10 +30,11 @@ protected:
 private:
 	void SetPrivKey(const wxString& privateKey);
 	void OnHelloOk();
+	void OnKeyRested();
 	void CheckRouter();
 
 	wxString m_privKey;
-	wxTimer m_keyRest;
-	wxTimer m_routerCheck;
+	CLoopTimer m_keyRest{[this] { OnKeyRested(); }};
+	CLoopTimer m_routerCheck{[this] { CheckRouter(); }};
 	int m_routerQuestions = 0; ///< without an answer
 };

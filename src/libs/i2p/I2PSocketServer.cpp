@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int PAUSE_AFTER_FAILURE = 200; // milliseconds
+constexpr std::chrono::milliseconds PAUSE_AFTER_FAILURE{200};
 constexpr std::size_t PEER_LINE = CI2PAddress::TEXT_SIZE + 1;
 /// How many accepters have greeted the router before it is their turn. A router keeps only 128 callers
 /// waiting, and who comes is seldom alone.
@@ -145,7 +145,6 @@ void wxI2PSocketServer::Accepter::ReadPeerLine()
 wxI2PSocketServer::wxI2PSocketServer(const wxString& privateKey, wxSocketFlags flags, const wxString& options)
     : wxI2PSessionSocket(privateKey, flags)
 {
-	m_pause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { StartAccepter(); });
 	m_sam = sam_registry::NewServerSession(*this, privateKey, GetSessionOptions() + ' ' + options);
 	if (!m_sam) {
 		SAM_LOG(socketServer, Error, "There is a server with this key already");
@@ -217,7 +216,7 @@ void wxI2PSocketServer::OnAccepterEvent(bool hasArrived)
 		StartAccepter();
 	} else {
 		m_accepter.reset();
-		m_pause.StartOnce(PAUSE_AFTER_FAILURE);
+		m_pause.CallAfter(PAUSE_AFTER_FAILURE);
 	}
 }
 

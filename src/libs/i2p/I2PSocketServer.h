@@ -1,7 +1,6 @@
 #pragma once
 
-#include <wx/timer.h>
-
+#include "libs/common/LoopTimer.h"
 #include "libs/i2p/I2PSessionSocket.h"
 #include "libs/i2p/I2PSocketClient.h"
 #include "libs/i2p/SocketPointer.h"
@@ -38,5 +37,5 @@ private:
 
 	SocketPointer<Accepter> m_accepter;    ///< waits for the next stream, or holds the one that came
 	wxEvtHandler* m_announcedTo = nullptr; ///< who knows of the stream that waits
-	wxTimer m_pause;
+	CLoopTimer m_pause{[this] { StartAccepter(); }};
 };

@@ -167,6 +167,24 @@ TEST(I2PDatagramSocket, NoticesThatTheRouterHangs)
 	wxI2PSessionSocket::SetLongestSilence(std::chrono::seconds(30));
 }
 
+TEST(I2PDatagramSocket, SurvivesARouterThatFallsSilentWhileTheMachineIsBusy)
+{
+	wxI2PSessionSocket::SetLongestSilence(std::chrono::milliseconds(60));
+	I2PNetwork network;
+	Endpoint endpoint;
+	ASSERT_TRUE(network.loop.RunUntil([&] { return endpoint.user.IsConnected(); }));
+	RouterFaults faults{.hasNoDatagramPort = true};
+	faults.answers["NAMING LOOKUP"].line = "";
+	faults.answers["DATAGRAM SEND"].line = "";
+	network.router.SetFaults(faults);
+	EXPECT_TRUE(network.loop.RunUntil([&] {
+		endpoint.Send(endpoint.socket->GetLocal(), SomeBytes(1));
+		std::this_thread::sleep_for(std::chrono::milliseconds(150)); // now several timers are due at once
+		return endpoint.user.IsLost();
+	}));
+	wxI2PSessionSocket::SetLongestSilence(std::chrono::seconds(30));
+}
+
 TEST(I2PDatagramSocket, LargeOnesFollowEachOtherSlowly)
 {
 	I2PNetwork network({}, KIND_MANNERS);

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "app/LateResults.h"
-#include "app/LoopTimer.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
 #include "data/MD4Hash.h"
+#include "libs/common/LoopTimer.h"
 #include "libs/common/Watched.h"
 
 class CKadPublisher;

@@ -4,11 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "app/LoopTimer.h"
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/Hello.h"
 #include "data/ProtocolNumbers.h"
+#include "libs/common/LoopTimer.h"
 
 /// A daemon that shares the directory "Shared". Its time stands still unless the test moves it.
 class SharingDaemon {
