@@ -17,7 +17,7 @@ namespace {
 constexpr std::size_t MAX_RESULTS = 300;
 constexpr std::size_t MAX_COMPARISONS = 500'000; ///< in a second: everybody else waits meanwhile
 constexpr std::size_t MIN_COMPARISONS = 2000;    ///< that each search may make all the same
-constexpr std::size_t MANY_KEYWORDS = 50000;     ///< of one publisher
+constexpr std::size_t MANY_FILES = 50000;        ///< under one keyword
 
 bool HasSize(const CEntry& entry, uint64_t size)
 {
@@ -91,11 +91,13 @@ StoreAnswer CIndexed::AddKeyword(const CUInt128& keyword, CEntry entry, uint32_t
 	if (entry.m_size == 0 || entry.m_name.empty() || entry.m_lifetime < now || !entry.IsWritable()) {
 		return {};
 	}
-	const bool isFirst = m_keywords.Find(keyword).empty();
-	const uint32_t before = m_keywords.CountOf(entry.m_udpdest);
+	// Above some load publishers leave a keyword alone for days. So a flooder can't keep others away from
+	// one: it is full only for those who have published much themselves.
+	const uint32_t files = m_keywords.CountKeys(keyword);
+	const uint32_t his = std::max(m_keywords.CountOf(entry.m_udpdest), 1U);
 	const CPublications::Key key{keyword, entry.m_sourceID, entry.m_size};
 	m_keywords.Add(key, std::move(entry));
-	return Stored(isFirst ? 0 : std::max(before, 1U), MANY_KEYWORDS);
+	return Stored(std::min(files, his), MANY_FILES);
 }
 
 StoreAnswer CIndexed::AddSources(const CUInt128& file, CEntry entry, uint32_t now)

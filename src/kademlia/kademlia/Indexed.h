@@ -15,7 +15,8 @@ namespace Kademlia {
 
 struct SSearchTerm;
 
-/// What a publisher learns: whether his entry was taken, and how much of the index is his, in percent.
+/// What a publisher learns: whether his entry was taken, and how full the keyword or file is for him, in
+/// percent.
 struct StoreAnswer {
 	bool isStored = false;
 	uint8_t load = 0;

@@ -56,7 +56,9 @@ void CPublications::Add(const Key& key, CEntry entry)
 {
 	Publisher& publisher = m_publishers[entry.m_udpdest];
 	++publisher.entries;
-	Places& places = m_places[key];
+	const auto [found, isNew] = m_places.try_emplace(key);
+	m_keyCounts[key.target] += isNew ? 1 : 0;
+	Places& places = found->second;
 	Erase(places, [&publisher](const Place& other) { return other.publisher == &publisher; });
 	EraseStandIn(places, entry);
 	if (places.size() > m_maxForKey) {
@@ -111,13 +113,27 @@ void CPublications::Clean(uint32_t now)
 {
 	for (auto key = m_places.begin(); key != m_places.end();) {
 		Erase(key->second, [now](const Place& place) { return place.entry->m_lifetime < now; });
-		key = key->second.empty() ? m_places.erase(key) : std::next(key);
+		if (!key->second.empty()) {
+			++key;
+			continue;
+		}
+		const auto count = m_keyCounts.find(key->first.target);
+		if (--count->second == 0) {
+			m_keyCounts.erase(count);
+		}
+		key = m_places.erase(key);
 	}
 }
 
 std::ranges::subrange<CPublications::Map::const_iterator> CPublications::Find(const CUInt128& target) const
 {
 	return {m_places.lower_bound(target), m_places.upper_bound(target)};
+}
+
+uint32_t CPublications::CountKeys(const CUInt128& target) const
+{
+	const auto found = m_keyCounts.find(target);
+	return found != m_keyCounts.end() ? found->second : 0;
 }
 
 uint32_t CPublications::CountOf(const CI2PAddress& publisher) const

@@ -53,6 +53,8 @@ public:
 	[[nodiscard]] const Map& GetAll() const { return m_places; }
 	/// All under one keyword or file.
 	[[nodiscard]] std::ranges::subrange<Map::const_iterator> Find(const CUInt128& target) const;
+	/// How many keys a keyword or file has.
+	[[nodiscard]] uint32_t CountKeys(const CUInt128& target) const;
 	/// How many entries a publisher has.
 	[[nodiscard]] uint32_t CountOf(const CI2PAddress& publisher) const;
 	[[nodiscard]] std::size_t GetCount() const { return m_count; }
@@ -68,6 +70,7 @@ private:
 
 	std::size_t m_maxForKey;
 	Map m_places;
+	std::map<CUInt128, uint32_t> m_keyCounts;      ///< by keyword or file
 	std::map<CI2PAddress, Publisher> m_publishers; ///< who have an entry
 	std::size_t m_count = 0;
 	std::size_t m_bytes = 0;

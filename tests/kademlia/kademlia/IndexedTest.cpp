@@ -117,16 +117,19 @@ TEST(KadIndex, AFlooderKeepsNobodyOut)
 	EXPECT_TRUE(index.AddKeyword(KEY, File(2, 8), NOW).isStored);
 }
 
-TEST(KadIndex, OnlyWhoPublishesVeryMuchHearsOfAHighLoad)
+TEST(KadIndex, AKeywordIsFullOnlyForWhoHasPublishedVeryManyFilesUnderIt)
 {
+	constexpr uint32_t MANY = 10'500;
 	CIndexed index;
-	EXPECT_EQ(index.AddKeyword(KEY, File(0, 666), NOW).load, 1);
 	uint8_t load = 0;
-	for (uint32_t i = 1; i <= 10'500; ++i) {
+	for (uint32_t i = 0; i < MANY; ++i) {
+		EXPECT_LE(index.AddKeyword(CUInt128(1000 + i), File(i, 6), NOW).load, 1) << "each word of many files";
 		load = index.AddKeyword(KEY, File(i, 666), NOW).load;
 	}
-	EXPECT_EQ(load, 21);
+	EXPECT_EQ(load, 20);
 	EXPECT_EQ(index.AddKeyword(KEY, File(1, 7), NOW).load, 0) << "he may come again tomorrow";
+	index.Clean(NOW + 2 * DAY);
+	EXPECT_EQ(index.AddKeyword(KEY, File(1, 666), NOW).load, 1) << "as if nothing had been there";
 }
 
 TEST(KadIndex, NobodyCanHideAFileByAnotherName)
