@@ -1,5 +1,6 @@
 // The index between two starts. Times are seconds since 1970; the ids are those of keywords, files and
-// publishers.
+// publishers. The clock may have been wrong when something was written: it lives no longer than if it were
+// new.
 
 #include <algorithm>
 #include <functional>
@@ -147,7 +148,7 @@ void CIndexed::ReadLoadFile(CMemFile& file, uint32_t now)
 	for (uint32_t count = file.ReadUInt32(); count > 0; --count) {
 		const CUInt128 keyword = file.ReadUInt128();
 		if (const uint32_t until = file.ReadUInt32(); until >= now) {
-			AddLoad(keyword, until);
+			AddLoad(keyword, std::min(until, now + MAX_REST));
 		}
 	}
 }
@@ -161,7 +162,7 @@ void CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t n
 	ForEachEntry(file, version >= 2, [&](const CUInt128& keyword, const CUInt128& source) {
 		CEntry entry;
 		entry.m_sourceID = source;
-		entry.m_lifetime = file.ReadUInt32();
+		entry.m_lifetime = std::min(file.ReadUInt32(), now + KEYWORD_LIFETIME);
 		const StoredDescriptions stored = version >= 3 ? ReadDescriptions(file) : StoredDescriptions();
 		entry.TakeTags(TagList(file, true));
 		if (stored.publishers.empty()) {
@@ -169,7 +170,7 @@ void CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t n
 		}
 		for (std::size_t i = 0; i < stored.publishers.size(); ++i) {
 			entry.m_udpdest = stored.publishers[i].standIn;
-			entry.m_lifetime = stored.publishers[i].lastPublish + KEYWORD_LIFETIME;
+			entry.m_lifetime = std::min(stored.publishers[i].lastPublish, now) + KEYWORD_LIFETIME;
 			if (i < stored.names.size()) {
 				entry.SetName(stored.names[i]);
 			}
@@ -187,7 +188,7 @@ void CIndexed::ReadSourceFile(CMemFile& file, uint32_t now)
 	ForEachEntry(file, version >= 2, [&](const CUInt128& key, const CUInt128& source) {
 		CEntry entry;
 		entry.m_sourceID = source;
-		entry.m_lifetime = file.ReadUInt32();
+		entry.m_lifetime = std::min(file.ReadUInt32(), now + SOURCE_LIFETIME);
 		entry.TakeTags(TagList(file, true));
 		entry.m_udpdest = entry.GetAddress(TAG_SOURCEUDEST);
 		entry.m_tcpdest = entry.GetAddress(TAG_SOURCEDEST);

@@ -30,6 +30,8 @@ public:
 	static constexpr uint32_t KEYWORD_LIFETIME = 24 * 3600;
 	static constexpr uint32_t SOURCE_LIFETIME = 5 * 3600;
 	static constexpr uint32_t NOTE_LIFETIME = 24 * 3600;
+	/// For how long we leave a keyword alone that is quite full.
+	static constexpr uint32_t MAX_REST = 7 * 24 * 3600;
 
 	StoreAnswer AddKeyword(const CUInt128& keyword, CEntry entry, uint32_t now);
 	StoreAnswer AddSources(const CUInt128& file, CEntry entry, uint32_t now);

@@ -24,7 +24,6 @@ constexpr std::size_t FIRST_CONTACTS = 50;
 constexpr unsigned NEW_CONTACT = 3;
 constexpr unsigned ANY_CONTACT = 4;
 constexpr uint32_t HIGH_LOAD = 20; ///< in percent
-constexpr uint32_t WEEK = 7 * 24 * 3600;
 
 wxString Shorten(const CUInt128& distance)
 {
@@ -289,7 +288,7 @@ void CSearch::Finish()
 		const auto middle = m_loads.begin() + static_cast<std::ptrdiff_t>(m_loads.size() / 2);
 		std::ranges::nth_element(m_loads, middle); // some may lie
 		if (*middle > HIGH_LOAD) {
-			m_node.index.AddLoad(m_target, m_node.GetTime() + WEEK / 100 * *middle);
+			m_node.index.AddLoad(m_target, m_node.GetTime() + CIndexed::MAX_REST / 100 * *middle);
 		}
 	}
 	if (CSearchUser* const user = std::exchange(m_user, nullptr)) {

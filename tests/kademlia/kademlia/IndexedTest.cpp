@@ -219,17 +219,22 @@ protected:
 	TempDir dir;
 	const wxString config = wxString::FromUTF8(dir.Path().string() + "/");
 
-	void Write() const
+	/// @param clockError by how much the clock is ahead
+	void Write(uint32_t clockError = 0) const
 	{
 		CIndexed index;
-		index.AddKeyword(KEY, File(1, 1, "one.avi"), NOW);
-		index.AddKeyword(KEY, File(1, 2, "eins.avi"), NOW);
-		index.AddKeyword(KEY, File(1, 3, "one.avi"), NOW);
-		index.AddKeyword(KEY, File(2, 2, "two.avi"), NOW);
-		index.AddSources(KEY, Source(1, 11), NOW);
-		index.AddSources(KEY, Source(2, 12), NOW);
-		index.AddLoad(KEY, NOW + 100);
-		index.WriteFiles(config, OWN_ID, NOW);
+		const auto late = [clockError](CEntry entry) {
+			entry.m_lifetime += clockError;
+			return entry;
+		};
+		index.AddKeyword(KEY, late(File(1, 1, "one.avi")), NOW);
+		index.AddKeyword(KEY, late(File(1, 2, "eins.avi")), NOW);
+		index.AddKeyword(KEY, late(File(1, 3, "one.avi")), NOW);
+		index.AddKeyword(KEY, late(File(2, 2, "two.avi")), NOW);
+		index.AddSources(KEY, late(Source(1, 11)), NOW);
+		index.AddSources(KEY, late(Source(2, 12)), NOW);
+		index.AddLoad(KEY, NOW + clockError + 100);
+		index.WriteFiles(config, OWN_ID, NOW + clockError);
 	}
 	[[nodiscard]] std::string Read(uint32_t now = NOW, const CUInt128& id = OWN_ID) const
 	{
@@ -253,6 +258,21 @@ TEST_F(KadIndexFiles, TheIndexSurvivesARestart)
 	EXPECT_EQ(Read(), "2 files one.avi two.avi, sources 2 1, load");
 	EXPECT_EQ(Read(NOW, CUInt128(2)), "0 files, sources 2 1, load") << "the files of other neighbours";
 	EXPECT_EQ(Read(NOW + 6 * 3600), "2 files one.avi two.avi, sources");
+}
+
+TEST_F(KadIndexFiles, WhatWasWrittenWithTheClockAheadLivesNoLongerThanWhatIsNew)
+{
+	constexpr uint32_t YEAR = 365 * DAY;
+	Write(YEAR);
+	CIndexed index;
+	index.ReadFiles(config, OWN_ID, NOW);
+	EXPECT_EQ(index.GetCounts().keywords, 2);
+	EXPECT_EQ(index.GetCounts().sources, 2);
+	index.Clean(NOW + CIndexed::SOURCE_LIFETIME + 1);
+	EXPECT_EQ(index.GetCounts().sources, 0);
+	index.Clean(NOW + CIndexed::KEYWORD_LIFETIME + 1);
+	EXPECT_EQ(index.GetCounts().keywords, 0);
+	EXPECT_TRUE(index.SendStoreRequest(KEY, NOW + CIndexed::MAX_REST + 1));
 }
 
 TEST_F(KadIndexFiles, WhoPublishesAgainAfterARestartHasOneVoice)
