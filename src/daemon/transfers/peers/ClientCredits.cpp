@@ -2,12 +2,30 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 
 namespace {
 
 constexpr uint16_t PROVES_DESTINATION = 1; ///< a flag: his program covers it, so a proof without it isn't his
 
 } // namespace
+
+void CClientCredits::StampLastSeen()
+{
+	m_data.lastSeen = static_cast<uint32_t>(std::time(nullptr));
+}
+
+void CClientCredits::AddUploaded(uint64_t bytes)
+{
+	m_data.uploaded += bytes;
+	StampLastSeen();
+}
+
+void CClientCredits::AddDownloaded(uint64_t bytes)
+{
+	m_data.downloaded += bytes;
+	StampLastSeen();
+}
 
 float CClientCredits::GetScoreRatio() const
 {

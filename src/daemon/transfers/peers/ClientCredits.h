@@ -27,10 +27,11 @@ public:
 	[[nodiscard]] const CreditData& GetData() const { return m_data; }
 	[[nodiscard]] uint64_t GetUploadedTotal() const { return m_data.uploaded; }
 	[[nodiscard]] uint64_t GetDownloadedTotal() const { return m_data.downloaded; }
-	void SetLastSeen(uint32_t now) { m_data.lastSeen = now; }
+	/// He is seen now. The clock may have been set right since the last time.
+	void StampLastSeen();
 
-	void AddUploaded(uint64_t bytes) { m_data.uploaded += bytes; }
-	void AddDownloaded(uint64_t bytes) { m_data.downloaded += bytes; }
+	void AddUploaded(uint64_t bytes);
+	void AddDownloaded(uint64_t bytes);
 	/// 1 to 10: by how much he gets his turn sooner.
 	[[nodiscard]] float GetScoreRatio() const;
 

@@ -1,8 +1,10 @@
 #include "daemon/transfers/peers/ClientCreditsList.h"
 
+#include <algorithm>
 #include <array>
 #include <ctime>
 #include <utility>
+#include <vector>
 
 #include <cryptopp/cryptlib.h>
 #include <wx/intl.h>
@@ -25,13 +27,10 @@ namespace {
 constexpr const char* FILE_NAME = "clients.met";
 constexpr const char* KEY_FILE_NAME = "cryptkey.dat";
 constexpr uint8_t FILE_VERSION = 0x12;
-constexpr int64_t LIFETIME = 150 * 24 * 60 * 60; ///< seconds that an absent peer is remembered
+constexpr int64_t DAY = 24 * 60 * 60;    ///< in seconds, as all times here
+constexpr int64_t LIFETIME = 150 * DAY;  ///< that an absent peer is remembered
+constexpr int64_t LONG_PAUSE = 30 * DAY; ///< without any peer
 constexpr std::chrono::minutes SAVE_INTERVAL{13};
-
-uint32_t GetWallTime()
-{
-	return static_cast<uint32_t>(std::time(nullptr));
-}
 
 CreditData ReadCredits(CFileDataIO& in)
 {
@@ -63,6 +62,25 @@ void WriteCredits(CFileDataIO& out, const CreditData& data)
 	out.WriteBytes(std::span(REST).subspan(data.secureIdent.size()));
 }
 
+/// Drops whom nobody has seen for long, judged by who was seen last: the clock may be wrong today, or have
+/// been wrong then. Time in which there was nobody at all doesn't count. Returns how many had to go.
+std::size_t DropExpired(std::vector<CreditData>& records)
+{
+	if (records.empty()) {
+		return 0;
+	}
+	const int64_t now = std::time(nullptr);
+	const int64_t last = std::ranges::max_element(records, {}, &CreditData::lastSeen)->lastSeen;
+	const std::size_t expired = std::erase_if(records,
+	    [oldest = std::min(now, last) - LIFETIME](const CreditData& data) { return data.lastSeen < oldest; });
+	if (now - last > LONG_PAUSE) {
+		for (CreditData& data : records) {
+			data.lastSeen += static_cast<uint32_t>(now - last);
+		}
+	}
+	return expired;
+}
+
 bool IsWorthKeeping(const CClientCredits& credits)
 {
 	return credits.GetUploadedTotal() != 0 || credits.GetDownloadedTotal() != 0;
@@ -91,7 +109,7 @@ std::shared_ptr<CClientCredits> CClientCreditsList::GetCredit(
 		data.secureIdent = key;
 		credits = std::make_shared<CClientCredits>(std::move(data));
 	}
-	credits->SetLastSeen(GetWallTime());
+	credits->StampLastSeen();
 	return credits;
 }
 
@@ -173,9 +191,7 @@ bool CClientCreditsList::Load(const CPath& file)
 		    LogCategory::Credits, _("Failed to load creditfile") + (": " + ErrorText(error)), LOG_CRITICAL);
 		return false;
 	}
-	const int64_t oldest = GetWallTime() - LIFETIME; // below zero when the clock stands at its beginning
-	uint32_t expired = 0;
-	decltype(m_clients) clients;
+	std::vector<CreditData> records;
 	try {
 		CMemFile in(AsBytes(content));
 		if (in.ReadUInt8() != FILE_VERSION) {
@@ -183,20 +199,19 @@ bool CClientCreditsList::Load(const CPath& file)
 			return false;
 		}
 		for (uint32_t left = in.ReadUInt32(); left > 0; --left) {
-			CreditData data = ReadCredits(in);
-			if (data.lastSeen < oldest) {
-				++expired;
-				continue;
-			}
-			const Owner owner(data.userHash, data.secureIdent);
-			clients[owner] = std::make_shared<CClientCredits>(std::move(data));
+			records.push_back(ReadCredits(in));
 		}
 	} catch (const CVarkException& e) {
 		AddLogLine(LogCategory::Credits,
 		    _("WARNING: Corruptions found while reading Creditfile!") + (" " + e.what()), LOG_CRITICAL);
 		return false;
 	}
-	m_clients = std::move(clients);
+	const auto expired = static_cast<unsigned>(DropExpired(records));
+	m_clients.clear();
+	for (CreditData& data : records) {
+		const Owner owner(data.userHash, data.secureIdent);
+		m_clients[owner] = std::make_shared<CClientCredits>(std::move(data));
+	}
 	const auto known = static_cast<unsigned>(m_clients.size());
 	wxString text = CFormat(wxPLURAL("Creditfile loaded, %u client is known",
 	                    "Creditfile loaded, %u clients are known", known)) %

@@ -31,6 +31,32 @@ struct CreditFiles {
 		return transfers;
 	}
 
+	/// How many of these peers are remembered by the second start from now on.
+	/// @param days when each was last seen, seen from now
+	[[nodiscard]] std::size_t CountKept(const std::vector<int>& days)
+	{
+		constexpr std::size_t HEADER = 5;
+		constexpr std::size_t RECORD = 119;
+		constexpr std::size_t LAST_SEEN = 32;
+		std::filesystem::remove(settings.File("clients.met"));
+		std::filesystem::remove(settings.File("clients.met.bak"));
+		auto transfers = Start();
+		for (std::size_t i = 0; i < days.size(); ++i) {
+			transfers->clientcredits->GetCredit(HashOf(static_cast<uint8_t>(i)))->AddDownloaded(1);
+		}
+		transfers->clientcredits->SaveList();
+		std::string content = settings.Content("clients.met");
+		for (std::size_t i = 0; i < days.size(); ++i) {
+			const auto time = static_cast<uint32_t>(std::time(nullptr) + days[i] * 24 * 60 * 60);
+			std::memcpy(&content[HEADER + i * RECORD + LAST_SEEN], &time, sizeof time);
+		}
+		WriteWholeFile(settings.File("clients.met"), content);
+		transfers = Start();
+		transfers->clientcredits->GetCredit(HashOf(99))->AddDownloaded(1); // somebody new
+		transfers->clientcredits->SaveList();
+		return Start()->clientcredits->GetCount() - 1;
+	}
+
 	Settings settings;
 	Node node{settings};
 	Kademlia::CKademlia kademlia{
@@ -84,6 +110,15 @@ TEST(ClientCreditsList, KeepsWhoeverHasExchangedData)
 	EXPECT_EQ(transfers->clientcredits->GetCount(), 2U);
 	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1))->GetDownloadedTotal(), 7U);
 	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->GetDownloadedTotal(), 8U);
+}
+
+TEST(ClientCreditsList, OnlyWhoWasAwayForLongIsForgottenWhateverTheClockSays)
+{
+	CreditFiles files;
+	EXPECT_EQ(files.CountKept({-1, -149, -152}), 2U);
+	EXPECT_EQ(files.CountKept({-160, -170}), 2U) << "it is ahead today";
+	EXPECT_EQ(files.CountKept({-365}), 1U) << "it was behind on the first evening";
+	EXPECT_EQ(files.CountKept({365, -100}), 2U) << "it was ahead once";
 }
 
 TEST(ClientCreditsList, ADamagedFileCostsNothing)
