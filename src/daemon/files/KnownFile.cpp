@@ -124,8 +124,10 @@ void CKnownFile::TakeOverFrom(const CKnownFile& older)
 	shown.stats.SetAllTime(older.GetStatistic().GetAllTime());
 	shown.upPriority = older.GetUpPriority();
 	shown.autoUpPriority = older.IsAutoUpPriority();
-	m_kadSourcePublished = older.m_kadSourcePublished;
-	m_kadNotesDue = older.m_kadNotesDue;
+	if (GetFileName() == older.GetFileName()) { // else nobody knows the new name yet
+		m_kadSourcePublished = older.m_kadSourcePublished;
+		m_kadNotesDue = older.m_kadNotesDue;
+	}
 	m_tags = older.m_tags;
 	if (!HasUsableAICHHashSet() && older.HasUsableAICHHashSet()) {
 		shown.aichSet.SetMasterHash(

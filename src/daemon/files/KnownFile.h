@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -93,8 +94,9 @@ public:
 	[[nodiscard]] bool IsKadNotesPublishDue(uint32_t now);
 
 	// Nobody was told yet, or others must be told anew.
-	void ForgetKadSourcePublish() { m_kadSourcePublished = 0; }
-	void ForgetKadNotesPublish() { m_kadNotesDue = 0; }
+	void ForgetKadSourcePublish() { SetKadSourceDue(0); }
+	void SetKadSourceDue(uint32_t time) { m_kadSourcePublished = time - std::min(time, KAD_SOURCE_INTERVAL); }
+	void SetKadNotesDue(uint32_t time) { m_kadNotesDue = time; }
 
 	/// Counts the parts of a client that downloads the file, or takes them away again.
 	void UpdateUploadPartCounts(const BitVector& parts, bool add);

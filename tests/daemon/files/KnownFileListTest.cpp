@@ -86,16 +86,19 @@ TEST(KnownFileList, TheLaterOfTwoNamesIsTheCurrentOneAlsoAfterARestart)
 	}
 }
 
-TEST(KnownFileList, ARenamedFileKeepsItsStatistics)
+TEST(KnownFileList, ARenamedFileKeepsItsStatisticsAndIsPublishedAtOnce)
 {
+	constexpr uint32_t NOW = 1'700'000'000;
 	const KnownMet met;
 	CKnownFileList list(met.Dir());
 	ASSERT_TRUE(Add(list, SmallFile("old")));
 	list.FindKnownFileByID(HashOf(1))->GetStatistic().AddTransferred(100);
+	ASSERT_TRUE(list.FindKnownFileByID(HashOf(1))->IsKadSourcePublishDue(NOW));
 	ASSERT_TRUE(Add(list, SmallFile("new"), true));
 	EXPECT_EQ(NameOf(list, 1), "new");
 	EXPECT_EQ(list.FindKnownFileByID(HashOf(1))->GetStatistic().GetAllTime().transferred, 100U);
 	EXPECT_EQ(list.FindKnownFileByID(HashOf(1))->GetStatistic().GetSession().transferred, 0U);
+	EXPECT_TRUE(list.FindKnownFileByID(HashOf(1))->IsKadSourcePublishDue(NOW));
 }
 
 TEST(KnownFileList, IsSavedInTheBackground)

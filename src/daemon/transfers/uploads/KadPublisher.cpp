@@ -18,6 +18,9 @@ namespace {
 constexpr uint32_t PAUSE = 2; ///< between two publications of a kind
 constexpr uint32_t KEYWORD_INTERVAL = 24 * 60 * 60;
 constexpr uint32_t PAUSE_FOR_FURTHER_FILES = 5 * 60;
+constexpr uint32_t PAUSE_AFTER_SILENCE = 5 * 60;
+/// Files that were published under a word at different times come together again.
+constexpr uint32_t TIME_TO_JOIN = 12 * 60 * 60;
 constexpr std::size_t MAX_SEARCHES = 60;
 constexpr std::size_t MAX_WAITING = 5;
 constexpr std::size_t MAX_STEPS = 5000; ///< that look for something that is due
@@ -41,6 +44,9 @@ CKnownFile* CKadPublisher::FindFile(const CMD4Hash& hash)
 
 void CKadPublisher::AddKeywords(const CKnownFile& file)
 {
+	if (file.IsPartFile()) {
+		return;
+	}
 	for (const wxString& keyword : GetFileKeywords(file.GetFileName())) {
 		m_keywords.AddKeyword(keyword, file.GetFileHash(), m_now + PAUSE_FOR_FURTHER_FILES);
 	}
@@ -57,36 +63,51 @@ void CKadPublisher::RemoveKeywords(const CKnownFile& file)
 
 void CKadPublisher::OnRenamed(const CKnownFile& file, const CPath& oldName)
 {
-	AddKeywords(file);
-	const std::vector<wxString> kept = GetFileKeywords(file.GetFileName());
 	for (const wxString& keyword : GetFileKeywords(oldName)) {
-		if (std::ranges::find(kept, keyword) == kept.end()) {
-			m_keywords.RemoveKeyword(keyword, file.GetFileHash());
-		}
+		m_keywords.RemoveKeyword(keyword, file.GetFileHash());
 	}
+	AddKeywords(file); // also for the words that it keeps: others know it there by its old name
 }
 
 void CKadPublisher::OnStored(uint32_t search)
 {
 	const auto found = m_searches.find(search);
-	if (const CKnownFile* file = found != m_searches.end() ? FindFile(found->second) : nullptr) {
-		AddKeywords(*file); // whoever finds it now finds a source too
+	if (found == m_searches.end()) {
+		return;
+	}
+	found->second.isStored = true;
+	if (found->second.type == SearchType::StoreFile) {
+		if (const CKnownFile* file = FindFile(found->second.files.front())) {
+			AddKeywords(*file); // whoever finds it now finds a source too
+		}
 	}
 }
 
 void CKadPublisher::OnEnd(uint32_t search, uint32_t answers)
 {
-	const auto found = m_searches.find(search);
-	if (found == m_searches.end()) {
+	const auto found = m_searches.extract(search);
+	if (found.empty()) {
 		return;
 	}
-	const CMD4Hash hash = found->second;
-	m_searches.erase(found);
-	CKnownFile* file = FindFile(hash);
-	if (file != nullptr && m_transfers.kademlia.GetSearches().IsStopping()) {
-		file->ForgetKadSourcePublish(); // hardly anybody was told
-	} else if (file != nullptr && answers > 0) {
+	const Publication& ended = found.mapped();
+	const bool isCutOff = m_transfers.kademlia.GetSearches().IsStopping();
+	const bool isVain = isCutOff || !ended.isStored; // hardly anybody was told
+	const uint32_t again = m_now + (isCutOff ? 0 : PAUSE_AFTER_SILENCE);
+	if (ended.type == SearchType::StoreKeyword) {
+		if (isVain) {
+			m_keywords.PublishAgain(ended.keyword, ended.files, again);
+		}
+		return;
+	}
+	CKnownFile* const file = FindFile(ended.files.front());
+	if (file == nullptr) {
+		return;
+	}
+	if (ended.type == SearchType::StoreFile && answers > 0 && !isCutOff) {
 		AddKeywords(*file); // we may be the only node
+	}
+	if (isVain) {
+		ended.type == SearchType::StoreFile ? file->SetKadSourceDue(again) : file->SetKadNotesDue(again);
 	}
 }
 
@@ -142,36 +163,26 @@ void CKadPublisher::PublishNextFile(
 
 bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 {
-	std::vector<CMD4Hash> files = keyword.GetFiles();
-	std::erase_if(files, [&](const CMD4Hash& hash) {
-		const CKnownFile* file = FindFile(hash);
-		return file == nullptr || file->IsPartFile();
-	});
+	std::vector<CMD4Hash> files = keyword.GetDueFiles(now + TIME_TO_JOIN);
+	std::erase_if(files, [this](const CMD4Hash& hash) { return FindFile(hash) == nullptr; });
+	files.resize(std::min(files.size(), MAX_FILES));
+	keyword.nextPublishTime = now + PAUSE_FOR_FURTHER_FILES;
 	if (files.empty()) {
 		return false;
 	}
-	if (keyword.filesLeft == 0) {
-		keyword.filesLeft = files.size();
-		keyword.roundStart = now;
-	}
-	const CMD4Hash next = files[files.size() > MAX_FILES ? MAX_FILES : 0];
-	files.resize(std::min(files.size(), MAX_FILES));
-	const std::size_t count = files.size();
 	const std::optional<uint32_t> search = m_transfers.kademlia.GetSearches().PublishKeyword(
-	    Kademlia::KadGetKeywordHash(keyword.GetKeyword()), std::move(files), *this);
+	    Kademlia::KadGetKeywordHash(keyword.GetKeyword()), files, *this);
 	if (!search) {
 		return false;
 	}
-	keyword.RotateReferences(next);
-	keyword.filesLeft -= std::min(keyword.filesLeft, count);
-	m_searches.emplace(*search, CMD4Hash());
-	keyword.nextPublishTime = keyword.filesLeft > 0 ? now + PAUSE_FOR_FURTHER_FILES
-	                                                : std::max(now + PAUSE_FOR_FURTHER_FILES,
-	                                                      keyword.roundStart + KEYWORD_INTERVAL);
+	keyword.SetDue(files, now + KEYWORD_INTERVAL);
+	keyword.nextPublishTime = std::max(keyword.nextPublishTime, keyword.GetFirstDue());
 	LOG_DEBUG(LogCategory::KadPublish,
 	    CFormat("Search %d: Start publishing keyword '%s'") % *search % keyword.GetKeyword());
 	LOG_DEBUG(LogCategory::KnownFiles,
-	    CFormat("CSharedFileList::Publish keyword \"%s\" (%d refs)") % keyword.GetKeyword() % count);
+	    CFormat("CSharedFileList::Publish keyword \"%s\" (%d refs)") % keyword.GetKeyword() % files.size());
+	m_searches.emplace(
+	    *search, Publication{SearchType::StoreKeyword, std::move(files), keyword.GetKeyword()});
 	return true;
 }
 
@@ -181,7 +192,7 @@ bool CKadPublisher::StartLookup(SearchType type, const CKnownFile& file)
 	const std::optional<uint32_t> search =
 	    m_transfers.kademlia.GetSearches().PrepareLookup(type, target, *this);
 	if (search) {
-		m_searches.emplace(*search, type == SearchType::StoreFile ? file.GetFileHash() : CMD4Hash());
+		m_searches.emplace(*search, Publication{type, {file.GetFileHash()}, {}});
 	}
 	return search.has_value();
 }
@@ -207,7 +218,7 @@ bool CKadPublisher::PublishNotes(CKnownFile& file, uint32_t now)
 		return false;
 	}
 	if (!StartLookup(SearchType::StoreNotes, file)) {
-		file.ForgetKadNotesPublish();
+		file.SetKadNotesDue(0);
 		return false;
 	}
 	return true;

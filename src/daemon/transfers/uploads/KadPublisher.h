@@ -2,6 +2,9 @@
 
 #include <cstdint>
 #include <map>
+#include <vector>
+
+#include <wx/string.h>
 
 #include "daemon/transfers/uploads/PublishKeywordList.h"
 #include "kademlia/kademlia/SearchTypes.h"
@@ -24,6 +27,7 @@ public:
 	/// @param clock seconds since 1970
 	void Publish(uint32_t clock);
 
+	/// Downloads have to wait until they are complete.
 	void AddKeywords(const CKnownFile& file);
 	void RemoveKeywords(const CKnownFile& file);
 	void OnRenamed(const CKnownFile& file, const CPath& oldName);
@@ -52,6 +56,14 @@ private:
 	bool PublishNotes(CKnownFile& file, uint32_t now);
 	bool StartLookup(Kademlia::SearchType type, const CKnownFile& file);
 
+	/// What a running search publishes: one file, or some under a keyword.
+	struct Publication {
+		Kademlia::SearchType type;
+		std::vector<CMD4Hash> files;
+		wxString keyword;
+		bool isStored = false; ///< by others
+	};
+
 	CTransfers& m_transfers;
 	CPublishKeywordList m_keywords;
 	Round m_sources;
@@ -59,6 +71,5 @@ private:
 	uint32_t m_clock = 0;   ///< at the last Publish
 	uint32_t m_putBack = 0; ///< by so much altogether: else nothing would be due for as long
 	uint32_t m_now = 0;     ///< what the clock would have told without that
-	std::map<uint32_t, CMD4Hash>
-	    m_searches; ///< that run, with their files; empty unless it is published as a source
+	std::map<uint32_t, Publication> m_searches; ///< that run
 };

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <list>
-#include <set>
+#include <map>
 #include <unordered_map>
 #include <vector>
 
@@ -12,30 +12,29 @@
 
 #include "data/MD4Hash.h"
 
-/// One word, and the files that have it in their names.
+/// One word, and the files that have it in their names. Times are seconds since 1970.
 class CPublishKeyword {
 public:
 	explicit CPublishKeyword(wxString keyword) : m_keyword(std::move(keyword)) {}
 
 	[[nodiscard]] const wxString& GetKeyword() const { return m_keyword; }
-	/// False for one that has it already.
-	bool AddReference(const CMD4Hash& file) { return m_aFiles.insert(file).second; }
+	/// It is due at once. False for one that has the word already.
+	bool AddReference(const CMD4Hash& file) { return m_aFiles.emplace(file, 0).second; }
 	void RemoveReference(const CMD4Hash& file) { m_aFiles.erase(file); }
 	[[nodiscard]] std::size_t GetRefCount() const { return m_aFiles.size(); }
 
-	/// All files, those first whose turn it is.
-	[[nodiscard]] std::vector<CMD4Hash> GetFiles() const;
-	/// The next publication begins with this file.
-	void RotateReferences(const CMD4Hash& first) { m_first = first; }
+	/// Those that are due until then, in that order.
+	[[nodiscard]] std::vector<CMD4Hash> GetDueFiles(uint32_t time) const;
+	/// Those that still have the word are due then.
+	void SetDue(const std::vector<CMD4Hash>& files, uint32_t time);
+	/// When the first one is due.
+	[[nodiscard]] uint32_t GetFirstDue() const;
 
-	uint32_t nextPublishTime = 0; ///< seconds since 1970
-	uint32_t roundStart = 0;      ///< the same; a word with many files needs several publications
-	std::size_t filesLeft = 0;    ///< of the round
+	uint32_t nextPublishTime = 0; ///< the word has a rest until then
 
 private:
 	wxString m_keyword;
-	std::set<CMD4Hash> m_aFiles;
-	CMD4Hash m_first;
+	std::map<CMD4Hash, uint32_t> m_aFiles; ///< with the time when each is due
 };
 
 /// The words under which files are to be published in Kad, and whose turn it is.
@@ -45,6 +44,8 @@ public:
 	void AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t again);
 	/// A word without files is forgotten.
 	void RemoveKeyword(const wxString& keyword, const CMD4Hash& file);
+	/// Nobody has heard of these files: they are due then, and so is the word.
+	void PublishAgain(const wxString& keyword, const std::vector<CMD4Hash>& files, uint32_t time);
 	/// One after the other, again and again; null when there is none.
 	[[nodiscard]] CPublishKeyword* GetNextKeyword();
 	[[nodiscard]] std::size_t GetCount() const { return m_keywordList.size(); }

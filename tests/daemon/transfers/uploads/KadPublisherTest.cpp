@@ -75,23 +75,34 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 	EXPECT_TRUE(files[0].IsKadSourcePublishDue(now + 8));
 }
 
-/// A user with many files, in a network that is just beginning.
-class KadPublisherInASmallNetwork : public testing::TestWithParam<uint32_t> {
+/// It can become complete.
+class Download : public CKnownFile {
+public:
+	using CKnownFile::CKnownFile;
+	[[nodiscard]] bool IsPartFile() const override { return !isComplete; }
+	bool isComplete = true;
+};
+
+/// Somebody shares files, and somebody else looks for them.
+class KadPublisherAmongOthers : public testing::Test {
 protected:
-	void SetUp() override
+	void SetUp() override { Build(9); }
+	void Build(uint32_t others)
 	{
 		CPreferences::IpFilterClients = false; // there is no list here
-		kad.Build(GetParam());
+		kad.Build(others);
 	}
-	void Share(uint32_t number)
+	Download& Share(const wxString& name, bool isComplete = true)
 	{
 		HashedFile file;
-		file.name = CPath(wxString::Format("track%04u of the collection.mp3", number));
+		file.name = CPath(name);
 		file.size = 1000;
 		FillRandom({file.fileHash.GetHash(), MD4HASH_LENGTH});
-		files.emplace_back(file);
+		files.emplace_back(file).isComplete = isComplete;
 		transfers.sharedfiles->SafeAddKnownFile(files.back());
+		return files.back();
 	}
+	void Share(uint32_t number) { Share(wxString::Format("track%04u of the collection.mp3", number)); }
 	void Publish(std::chrono::seconds duration)
 	{
 		for (const auto end = kad.now + duration; kad.now < end; kad.Run(1s)) {
@@ -106,6 +117,18 @@ protected:
 		Kademlia::CSearchManager& searches = finder().kad.GetSearches();
 		searches.PrepareFindKeywords(wxString::Format("track%04u", number), {}, finder());
 		searches.PrepareLookup(SearchType::File, CUInt128(hash.GetHash()), finder());
+	}
+	/// The names of the files that are found for these words.
+	std::set<wxString> FindNames(const wxString& words)
+	{
+		finder().foundFiles.clear();
+		finder().kad.GetSearches().PrepareFindKeywords(words, {}, finder());
+		kad.Run(3min);
+		std::set<wxString> names;
+		for (const TestNode::File& file : finder().foundFiles) {
+			names.insert(file.name);
+		}
+		return names;
 	}
 	std::set<CMD4Hash> TakeFound()
 	{
@@ -124,8 +147,62 @@ protected:
 	Servers servers{node.network, node.kad, dir};
 	CTransfers transfers{servers, settings.Prefs(), dir};
 	CKadPublisher publisher{transfers};
-	std::deque<CKnownFile> files;
+	std::deque<Download> files;
 	std::chrono::milliseconds clockError{0};
+};
+
+TEST_F(KadPublisherAmongOthers, WhatIsSharedWhileTheLineIsDeadIsFoundSoonAfter)
+{
+	Share("first.ogg");
+	Publish(2min);
+	node.isCutOff = true;
+	Share("second.ogg").SetCommentAndRating("good", 5);
+	Publish(4min);
+	node.isCutOff = false;
+	Publish(15min);
+	EXPECT_EQ(FindNames("second"), (std::set<wxString>{"second.ogg"}));
+	finder().Share("x", files[1].GetFileHash());
+	const CUInt128 id(files[1].GetFileHash().GetHash());
+	finder().kad.GetSearches().PrepareLookup(SearchType::File, id, finder());
+	kad.Run(3min);
+	EXPECT_FALSE(finder().foundSources.empty());
+	finder().kad.GetSearches().PrepareLookup(SearchType::Notes, id, finder());
+	kad.Run(3min);
+	EXPECT_EQ(finder().files.begin()->second->GetNotes().size(), 1U);
+}
+
+TEST_F(KadPublisherAmongOthers, ARenamedFileIsSoonFoundByAnOldAndANewWordTogether)
+{
+	Download& file = Share("old song.ogg");
+	Publish(10min);
+	ASSERT_EQ(FindNames("song"), (std::set<wxString>{"old song.ogg"}));
+	file.SetFileName(CPath("new song.ogg"));
+	publisher.OnRenamed(file, CPath("old song.ogg"));
+	Publish(10min);
+	EXPECT_EQ(FindNames("song new"), (std::set<wxString>{"new song.ogg"}));
+	EXPECT_EQ(FindNames("new"), (std::set<wxString>{"new song.ogg"}));
+}
+
+TEST_F(KadPublisherAmongOthers, AFinishedDownloadIsSoonFoundByWordsThatOtherFilesHave)
+{
+	constexpr int MANY = 200; // more than are published at once
+	for (int i = 0; i < MANY; ++i) {
+		Share(wxString::Format("song %d.ogg", i));
+	}
+	Download& download = Share("song of the moon.ogg", false);
+	Publish(30min);
+	EXPECT_EQ(FindNames("moon song"), (std::set<wxString>{}));
+	download.isComplete = true;
+	transfers.sharedfiles->RepublishFile(download);
+	Publish(12min);
+	EXPECT_EQ(FindNames("song moon"), (std::set<wxString>{"song of the moon.ogg"}));
+}
+
+/// A user with many files, in a network that is just beginning.
+class KadPublisherInASmallNetwork : public KadPublisherAmongOthers,
+                                    public testing::WithParamInterface<uint32_t> {
+protected:
+	void SetUp() override { Build(GetParam()); }
 };
 
 TEST_P(KadPublisherInASmallNetwork, GoesOnWhenTheClockIsPutBack)

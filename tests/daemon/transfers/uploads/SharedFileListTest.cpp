@@ -166,6 +166,9 @@ TEST(PublishKeywordList, TakesTurnsAndForgetsWordsWithoutFiles)
 	EXPECT_EQ(list.GetNextKeyword()->GetKeyword(), "three");
 	CPublishKeyword& first = *list.GetNextKeyword();
 	EXPECT_EQ(first.GetKeyword(), "one");
-	first.RotateReferences(HashOf(2));
-	EXPECT_EQ(first.GetFiles(), (std::vector{HashOf(2), HashOf(1)}));
+	first.SetDue({HashOf(1), HashOf(3)}, 10);
+	first.SetDue({HashOf(2)}, 5);
+	EXPECT_EQ(first.GetFirstDue(), 5);
+	EXPECT_EQ(first.GetDueFiles(9), (std::vector{HashOf(2)}));
+	EXPECT_EQ(first.GetDueFiles(10), (std::vector{HashOf(2), HashOf(1)}));
 }
