@@ -114,7 +114,7 @@ void CNetworks::Start()
 
 void CNetworks::StopKad()
 {
-	m_firstContact = {}; // nobody wants it any more
+	m_mustStartKad = false; // nobody wants it any more
 	(void)m_network.ipfilter->TakeKadStart();
 	m_kademlia.Stop();
 	ShowConnectionState();
@@ -122,16 +122,15 @@ void CNetworks::StopKad()
 
 void CNetworks::BootstrapKad(const CI2PAddress& contact)
 {
-	const bool isReady = m_network.endpoints.m_networkReady && m_network.ipfilter->IsReady();
-	m_firstContact = isReady ? CI2PAddress() : contact;
-	if (isReady) { // until then everybody is blocked
+	m_mustStartKad = !m_network.endpoints.m_networkReady || !m_network.ipfilter->IsReady();
+	if (!m_mustStartKad) { // until then everybody is blocked
 		Start();
 		AddLogLine(IsConnectedKad() ? _("Already connected to Kad.")
-		                            : _("Connecting to Kad... If that takes minutes, the peer is away or the "
-		                                "destination is wrong."),
+		                            : _("Connecting to Kad... If that takes minutes, the peer is away and is "
+		                                "asked again until he comes, or the destination is wrong."),
 		    LOG_CRITICAL);
-		m_kademlia.Bootstrap(contact);
 	}
+	m_kademlia.KeepAsking(contact);
 }
 
 void CNetworks::UpdateNodesDat(const wxString& url)
@@ -173,8 +172,9 @@ void CNetworks::OnFilterLoaded()
 
 void CNetworks::Process()
 {
-	if (m_firstContact.IsValid() && m_network.ipfilter->IsReady()) {
-		BootstrapKad(CI2PAddress(m_firstContact));
+	if (m_mustStartKad && m_network.ipfilter->IsReady()) {
+		m_mustStartKad = false;
+		Start();
 	}
 	m_kademlia.Process(GetKadTime());
 	if (m_kademlia.IsLost()) {

@@ -71,6 +71,6 @@ private:
 	    0}; ///< when m_now was 0, to judge by the time at Kad's last start
 	/// By m_now: when the endpoints came up.
 	std::chrono::milliseconds m_readySince{0};
-	CI2PAddress m_firstContact; ///< who is to be asked when we are ready; not valid when there is none
+	bool m_mustStartKad = false; ///< as soon as we are ready: the user has named somebody there
 	uint8_t m_shownState = 0;
 };

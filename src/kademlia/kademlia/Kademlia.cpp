@@ -23,6 +23,7 @@ constexpr uint32_t SELF_LOOKUP_INTERVAL = 4 * 3600;
 constexpr uint32_t BOOTSTRAP_INTERVAL = 60;
 constexpr uint32_t FIRST_ROUND_INTERVAL = 2;
 constexpr std::size_t MAX_BOOTSTRAP_LIST = 50;
+constexpr std::size_t MAX_NAMED = 10;
 constexpr std::size_t MAX_CONTACTS = 200; ///< that are named at once
 constexpr uint32_t FIRST_SAVE = 5 * 60;
 constexpr uint32_t SAVE_INTERVAL = 30 * 60;
@@ -73,15 +74,16 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_network.own.kadId = ownId;
 	m_node->index.ReadFiles(m_configDir, ownId, m_node->GetTime());
 
-	std::vector<ContactPtr>& list = m_node->bootstrapList;
-	list = m_node->nodesFile.ReadFile(m_node->routing, m_node->GetTime());
-	if (list.empty()) {
-		list = m_node->routing.GetBootstrapContacts(MAX_CONTACTS);
+	FirstContacts first = m_node->nodesFile.ReadFile(m_node->routing, m_node->GetTime());
+	if (first.isForBootstrap) {
+		std::ranges::sort(first.contacts, {},
+		    [&ownId](const ContactPtr& contact) { return Distance(contact->GetClientID(), ownId); });
 	}
-	std::ranges::sort(list, std::greater(),
-	    [&ownId](const ContactPtr& contact) { return Distance(contact->GetClientID(), ownId); });
-	list.erase(
-	    list.begin(), list.end() - static_cast<std::ptrdiff_t>(std::min(list.size(), MAX_BOOTSTRAP_LIST)));
+	first.contacts.resize(std::min(first.contacts.size(), MAX_BOOTSTRAP_LIST));
+	m_node->bootstrapList.assign(first.contacts.rbegin(), first.contacts.rend());
+	for (const CI2PAddress& dest : first.named) {
+		AddNamed(dest);
+	}
 
 	m_nextSelfLookup = m_node->GetTime();
 	m_selfLookupPause = FIRST_SELF_LOOKUP_PAUSE;
@@ -89,7 +91,8 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_nextSave = m_node->GetTime() + FIRST_SAVE;
 	m_lastBootstrap = 0;
 	m_bootstraps = 0;
-	m_lastNamed = 0;
+	m_lastPeerAsked = 0;
+	m_nextQuestion = 0;
 }
 
 void CKademlia::Stop()
@@ -118,6 +121,7 @@ void CKademlia::Process(std::chrono::milliseconds time)
 		node.listener.RepeatRequests();
 		TendContacts(node, now);
 		BootstrapFromList();
+		AskNamed();
 	}
 	node.searches.JumpStart();
 	if (m_statusUpdate <= now) {
@@ -154,13 +158,13 @@ void CKademlia::SaveContacts(bool isQuiet)
 {
 	const bool isSelfWritten = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
 	const ContactPtr self = isSelfWritten ? m_node->GetSelf() : nullptr;
-	m_node->nodesFile.WriteFile(m_node->routing, self.get(), isQuiet);
+	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_named, isQuiet);
 }
 
 void CKademlia::BootstrapFromList()
 {
 	std::vector<ContactPtr>& list = m_node->bootstrapList;
-	if (m_node->IsConnected() && m_node->routing.GetNumContacts() > 0) {
+	if (HasFoundSomebody()) {
 		list.clear(); // it has done its work
 	}
 	const uint32_t interval = m_bootstraps < list.size() ? FIRST_ROUND_INTERVAL : BOOTSTRAP_INTERVAL;
@@ -183,20 +187,65 @@ void CKademlia::BootstrapFromList()
 	}
 }
 
+bool CKademlia::HasFoundSomebody() const
+{
+	return m_node->IsConnected() && m_node->routing.GetNumContacts() > 0;
+}
+
 void CKademlia::Bootstrap(const CI2PAddress& contact)
 {
 	LOG_DEBUG(LogCategory::KadMain, "CKademlia::bootstrap");
-	if (!IsRunning() || !contact.IsValid() || (IsConnected() && m_node->routing.GetNumContacts() > 0)) {
+	if (!IsRunning() || !contact.IsValid() || HasFoundSomebody()) {
 		return;
 	}
-	const uint32_t interval = contact == m_named ? BOOTSTRAP_INTERVAL : FIRST_ROUND_INTERVAL;
-	if (m_node->GetTime() - m_lastNamed < interval) {
+	const uint32_t interval = contact == m_peerAsked ? BOOTSTRAP_INTERVAL : FIRST_ROUND_INTERVAL;
+	if (m_node->GetTime() - m_lastPeerAsked < interval) {
 		return;
 	}
-	m_named = contact;
-	m_lastNamed = m_node->GetTime();
-	m_node->listener.Bootstrap(contact, CContact::OWN_VERSION);
-	m_node->listener.Bootstrap(contact, 0);
+	m_peerAsked = contact;
+	m_lastPeerAsked = m_node->GetTime();
+	AskForContacts(contact);
+}
+
+void CKademlia::AskForContacts(const CI2PAddress& dest)
+{
+	m_node->listener.Bootstrap(dest, CContact::OWN_VERSION);
+	m_node->listener.Bootstrap(dest, 0);
+}
+
+void CKademlia::KeepAsking(const CI2PAddress& contact)
+{
+	if (!contact.IsValid() || contact == m_network.own.datagramDest) {
+		return;
+	}
+	AddNamed(contact);
+	m_nextQuestion = 0;
+	if (IsRunning()) {
+		SaveContacts(true);
+	}
+}
+
+void CKademlia::AddNamed(const CI2PAddress& contact)
+{
+	std::erase(m_named, contact);
+	m_named.push_back(contact);
+	if (m_named.size() > MAX_NAMED) {
+		m_named.erase(m_named.begin());
+	}
+}
+
+void CKademlia::AskNamed()
+{
+	if (m_named.empty() || m_node->GetTime() < m_nextQuestion) {
+		return;
+	}
+	m_nextQuestion = m_node->GetTime() + BOOTSTRAP_INTERVAL;
+	for (const CI2PAddress& dest : m_named) {
+		AskForContacts(dest);
+	}
+	if (HasFoundSomebody()) {
+		m_named.clear();
+	}
 }
 
 void CKademlia::ProcessPacket(const ReceivedDatagram& datagram)
@@ -224,7 +273,8 @@ CSearchManager& CKademlia::GetSearches()
 
 void CKademlia::WarnIfAlone() const
 {
-	if (IsRunning() && m_node->bootstrapList.empty() && m_node->routing.GetNumContacts() == 0) {
+	if (IsRunning() && m_node->bootstrapList.empty() && m_named.empty() &&
+	    m_node->routing.GetNumContacts() == 0) {
 		AddLogLine(_("Kad doesn't know anybody yet. Paste a peer's UDP destination on the page of the Kad "
 		             "network, or the URL of a list of nodes (nodes.dat)."),
 		    LOG_CRITICAL);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include <wx/string.h>
 
@@ -33,8 +34,11 @@ public:
 	void Stop();                               ///< and writes them
 	/// Once a second or more often: searches that ask at different moments spare the tunnels.
 	void Process(std::chrono::milliseconds now);
-	/// Asks somebody who may be a node for others. Does nothing while the node is connected.
+	/// Asks a peer who may be a node for others. Does nothing while the node is connected, and little when
+	/// many come.
 	void Bootstrap(const CI2PAddress& contact);
+	/// The user has named somebody: he is asked once a minute until anybody is found, also after a restart.
+	void KeepAsking(const CI2PAddress& contact);
 	void ProcessPacket(const ReceivedDatagram& datagram);
 
 	[[nodiscard]] bool IsRunning() const { return m_node != nullptr; }
@@ -63,6 +67,10 @@ public:
 private:
 	void TendContacts(Node& node, uint32_t now);
 	void BootstrapFromList();
+	void AddNamed(const CI2PAddress& contact);
+	void AskNamed();
+	void AskForContacts(const CI2PAddress& dest);
+	[[nodiscard]] bool HasFoundSomebody() const;
 	void SaveContacts(bool isQuiet);
 
 	Network& m_network;
@@ -76,10 +84,12 @@ private:
 	uint32_t m_statusUpdate = 0;
 	uint32_t m_nextSave = 0;
 	uint32_t m_lastBootstrap = 0;
-	uint32_t m_lastNamed = 0;
+	uint32_t m_lastPeerAsked = 0;
+	uint32_t m_nextQuestion = 0; ///< to those whom the user has named
 
-	CI2PAddress m_named;          ///< whom Bootstrap has asked last
-	std::size_t m_bootstraps = 0; ///< how many of the list were asked
+	CI2PAddress m_peerAsked;          ///< by Bootstrap, the last one
+	std::vector<CI2PAddress> m_named; ///< by the user
+	std::size_t m_bootstraps = 0;     ///< how many of the list were asked
 };
 
 } // namespace Kademlia

@@ -4,6 +4,7 @@
 
 #include <wx/intl.h>
 
+#include "data/MD4.h"
 #include "data/MemFile.h"
 #include "kademlia/routing/RoutingTable.h"
 #include "libs/common/Bytes.h"
@@ -22,7 +23,8 @@ constexpr uint32_t FORMAT_VERSION = 2; ///< that is written; read are all up to 
 constexpr uint32_t MAX_VERSION = 3;
 constexpr uint32_t EDITION_FOR_BOOTSTRAP = 1;
 constexpr std::size_t MAX_WRITTEN = 200;
-constexpr std::size_t ENOUGH_CONTACTS = 25; ///< are always worth writing
+constexpr std::size_t ENOUGH_CONTACTS = 25; ///< nobody needs earlier ones any more
+constexpr std::size_t MAX_WITH_EARLIER = 50;
 
 struct Header {
 	uint32_t version = 0;
@@ -44,6 +46,25 @@ Header ReadHeader(CFileDataIO& file)
 	header.isForBootstrap = header.version == MAX_VERSION && file.ReadUInt32() == EDITION_FOR_BOOTSTRAP;
 	header.count = file.ReadUInt32();
 	return header;
+}
+
+/// Whom the user has named is stored under an id that is made from his destination.
+CUInt128 GetStandInId(const CI2PAddress& dest)
+{
+	return CUInt128(CalculateMD4(dest.GetRaw()).GetHash());
+}
+
+std::vector<CI2PAddress> TakeNamed(std::vector<ContactPtr>& contacts)
+{
+	std::vector<CI2PAddress> named;
+	std::erase_if(contacts, [&named](const ContactPtr& contact) {
+		const bool isNamed = contact->GetClientID() == GetStandInId(contact->GetUDPDest());
+		if (isNamed) {
+			named.push_back(contact->GetUDPDest());
+		}
+		return isNamed;
+	});
+	return named;
 }
 
 CContact::Form GetForm(const Header& header)
@@ -89,7 +110,7 @@ bool HasContacts(const CPath& file)
 	       !ReadContacts(AsBytes(content), 0).contacts.empty();
 }
 
-std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
+FirstContacts CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 {
 	std::string content;
 	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
@@ -109,28 +130,30 @@ std::vector<ContactPtr> CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 		            .GetString(),
 		    LOG_CRITICAL);
 	}
+	std::vector<CI2PAddress> named = TakeNamed(stored.contacts);
 	if (stored.isForBootstrap) {
 		std::erase_if(stored.contacts, [&table](const ContactPtr& contact) {
-			return table.IsFiltered(contact->GetUDPDest()) || contact->GetVersion() < 2;
+			return table.IsFiltered(contact->GetUDPDest()) || !table.AcceptsContact(*contact) ||
+			       contact->GetVersion() < 2;
 		});
-		LogResult(static_cast<unsigned>(stored.contacts.size()));
-		m_stored = stored.announced;
-		return stored.contacts;
+	} else {
+		const bool isAnyVerified = std::ranges::any_of(stored.contacts, &CContact::IsIPVerified);
+		std::erase_if(stored.contacts, [&](const ContactPtr& contact) {
+			(void)contact->TakeKad2Check();
+			return table.AddContact(contact, false, now) != CRoutingTable::Change::Added;
+		});
+		if (!isAnyVerified) {
+			LOG_DEBUG(LogCategory::KadRouting,
+			    "No verified contacts found in nodes.dat - might be an old file version. Setting all "
+			    "contacts verified for this time to speed up Kad bootstrapping.");
+			table.SetAllContactsVerified();
+		}
 	}
-	unsigned added = 0;
-	for (const ContactPtr& contact : stored.contacts) {
-		(void)contact->TakeKad2Check();
-		added += table.AddContact(contact, false, now) == CRoutingTable::Change::Added ? 1 : 0;
-	}
-	if (std::ranges::none_of(stored.contacts, &CContact::IsIPVerified)) {
-		LOG_DEBUG(LogCategory::KadRouting,
-		    "No verified contacts found in nodes.dat - might be an old file version. Setting all contacts "
-		    "verified for this time to speed up Kad bootstrapping.");
-		table.SetAllContactsVerified();
-	}
-	LogResult(added);
-	m_stored = stored.contacts.size() < stored.announced ? stored.announced : added;
-	return {};
+	m_stored = stored.contacts;
+	LogResult(static_cast<unsigned>(m_stored.size()));
+	return {.contacts = std::move(stored.contacts),
+	    .isForBootstrap = stored.isForBootstrap,
+	    .named = std::move(named)};
 }
 
 void CNodesFile::LogResult(unsigned count) const
@@ -140,32 +163,57 @@ void CNodesFile::LogResult(unsigned count) const
 	}
 }
 
-void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self, bool isQuiet)
+/// Those first who answer. Who isn't there just now may be the only one tomorrow.
+std::vector<ContactPtr> CNodesFile::CollectContacts(const CRoutingTable& table) const
 {
-	const std::vector<ContactPtr> contacts = table.GetBootstrapContacts(MAX_WRITTEN);
-	const auto count = static_cast<unsigned>(contacts.size());
-	const unsigned records = count + (self != nullptr ? 1 : 0);
-	const auto tell = [&](const wxString& what, unsigned number) {
+	std::vector<ContactPtr> contacts = table.GetBootstrapContacts(MAX_WRITTEN);
+	std::ranges::stable_partition(contacts, &CContact::IsAnswering);
+	if (contacts.size() >= ENOUGH_CONTACTS) {
+		return contacts;
+	}
+	const std::size_t limit = contacts.empty() ? MAX_WRITTEN : MAX_WITH_EARLIER;
+	for (const ContactPtr& earlier : m_stored) {
+		const auto isSame = [&earlier](const ContactPtr& contact) {
+			return contact->GetClientID() == earlier->GetClientID() ||
+			       contact->GetUDPDest() == earlier->GetUDPDest();
+		};
+		if (contacts.size() < limit && std::ranges::none_of(contacts, isSame)) {
+			contacts.push_back(earlier);
+		}
+	}
+	return contacts;
+}
+
+void CNodesFile::WriteFile(
+    const CRoutingTable& table, const CContact* self, const std::vector<CI2PAddress>& named, bool isQuiet)
+{
+	const auto tell = [isQuiet](const wxString& what, std::size_t number) {
 		if (!isQuiet) {
 			AddLogLine(CFormat(what) % number);
 		}
 	};
-	if (records == 0 || (count < ENOUGH_CONTACTS && count < m_stored)) {
+	const std::size_t known = table.GetNumContacts();
+	if (known == 0 && named.empty() && (self == nullptr || !m_stored.empty())) {
 		tell(wxPLURAL("Only %d Kad contact available, nodes.dat not written",
-		         "Only %d Kad contacts available, nodes.dat not written", count),
-		    count);
+		         "Only %d Kad contacts available, nodes.dat not written", 0),
+		    known);
 		return;
 	}
 	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
 		return;
 	}
 	m_mustKeepOldFile = false;
+	std::vector<ContactPtr> contacts = CollectContacts(table);
+	const std::size_t records = contacts.size() + named.size() + (self != nullptr ? 1 : 0);
 	CMemFile content;
 	content.WriteUInt32(0);
 	content.WriteUInt32(FORMAT_VERSION);
-	content.WriteUInt32(records);
+	content.WriteUInt32(static_cast<uint32_t>(records));
 	if (self != nullptr) {
 		self->Write(content, CContact::Form::NodesFile);
+	}
+	for (const CI2PAddress& dest : named) {
+		CContact({GetStandInId(dest), dest, {}}, 0).Write(content, CContact::Form::NodesFile);
 	}
 	for (const ContactPtr& contact : contacts) {
 		contact->Write(content, CContact::Form::NodesFile);
@@ -176,8 +224,8 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self, boo
 		    LOG_CRITICAL);
 		return;
 	}
-	tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", records), records);
-	m_stored = count;
+	tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", static_cast<unsigned>(records)), records);
+	m_stored = std::move(contacts);
 }
 
 wxString ExportNodesText(const std::vector<ContactPtr>& contacts, int64_t maxChars)

@@ -27,24 +27,33 @@ struct StoredContacts {
 /// Whether a downloaded "nodes.dat" is worth having.
 [[nodiscard]] bool HasContacts(const CPath& file);
 
+/// Whom a node asks for others when it starts.
+struct FirstContacts {
+	std::vector<ContactPtr> contacts; ///< who was there last comes first
+	bool isForBootstrap = false;      ///< they are a long list to begin with, in no order
+	std::vector<CI2PAddress> named;   ///< by the user; nobody knows their ids
+};
+
 /// Keeps the contacts of the routing table for the next start.
 class CNodesFile {
 public:
 	explicit CNodesFile(CPath path) : m_path(std::move(path)) {}
 
-	/// @return contacts that are only to be asked for others
-	std::vector<ContactPtr> ReadFile(CRoutingTable& table, uint32_t now);
-	/// A few contacts never replace a file that has more.
+	FirstContacts ReadFile(CRoutingTable& table, uint32_t now);
+	/// While a node knows only a few, earlier ones stay in the file, too.
 	/// @param self stands first in the file, if there is one
+	/// @param named whom the user has named
 	/// @param isQuiet only failures are logged
-	void WriteFile(const CRoutingTable& table, const CContact* self, bool isQuiet = false);
+	void WriteFile(const CRoutingTable& table, const CContact* self,
+	    const std::vector<CI2PAddress>& named = {}, bool isQuiet = false);
 
 private:
 	void LogResult(unsigned count) const;
+	[[nodiscard]] std::vector<ContactPtr> CollectContacts(const CRoutingTable& table) const;
 
 	CPath m_path;
-	std::size_t m_stored = 0;
-	bool m_mustKeepOldFile = false; ///< it was not read whole
+	std::vector<ContactPtr> m_stored; ///< in the file
+	bool m_mustKeepOldFile = false;   ///< it was not read whole
 };
 
 /// A line for each contact, with his datagram destination.

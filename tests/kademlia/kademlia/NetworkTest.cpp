@@ -195,6 +195,39 @@ TEST(KadNetwork, ASearchWaitsForTheFirstContact)
 	EXPECT_EQ(node.endedSearches.size(), 1);
 }
 
+TEST(KadNetwork, WhomTheUserHasNamedIsAskedUntilHeComes)
+{
+	TestNetwork network;
+	TestNode& friendOfHis = network.Add();
+	TestNode& node = network.Add();
+	TestNode& peer = network.Add();
+	friendOfHis.isCutOff = peer.isCutOff = true;
+	node.kad.Bootstrap(peer.network.own.datagramDest); // has said hello in the same second
+	node.kad.KeepAsking(friendOfHis.network.own.datagramDest);
+	network.Run(10min);
+	EXPECT_FALSE(node.kad.IsConnected());
+	node.kad.Stop();
+	node.kad.Start(network.now);
+	network.Run(10min);
+	friendOfHis.isCutOff = false;
+	network.Run(70s);
+	EXPECT_TRUE(node.kad.IsConnected());
+	const uint32_t sent = node.sent[KADEMLIA2_BOOTSTRAP_REQ];
+	network.Run(10min);
+	EXPECT_LE(node.sent[KADEMLIA2_BOOTSTRAP_REQ], sent + 1) << "that was enough";
+}
+
+TEST(KadNetwork, WhatTheUserAsksForIsNotForgottenWhenSomebodySaysHelloJustThen)
+{
+	TestNetwork network;
+	TestNode& friendOfHis = network.Add();
+	TestNode& node = network.Add();
+	node.kad.Bootstrap(DestOf(7));
+	node.kad.KeepAsking(friendOfHis.network.own.datagramDest);
+	network.Run(10s);
+	EXPECT_TRUE(node.kad.IsConnected());
+}
+
 TEST(KadNetwork, NewNodesSoonHearOfOneAnother)
 {
 	TestNetwork network;

@@ -72,6 +72,26 @@ TEST_F(KadNodesFile, AFewContactsNeverReplaceMany)
 	EXPECT_EQ(Read(), 25);
 }
 
+TEST_F(KadNodesFile, WhoBeganWithAListRemembersTheFewWhomHeHasFound)
+{
+	CMemFile list;
+	for (const uint32_t word : {0U, 3U, 1U, 30U}) {
+		list.WriteUInt32(word);
+	}
+	for (uint32_t i = 3; i < 33; ++i) {
+		Contact(i)->Write(list, CContact::Form::Kad2);
+	}
+	WriteWholeFile(path, std::string(TextOf(list.GetData())));
+	ReadThenWrite(0);
+	EXPECT_EQ(Read(), 0) << "nobody puts the list into his table";
+	ReadThenWrite(2);
+	EXPECT_EQ(Read(), 32) << "with those of the list, who may be there tomorrow";
+	for (uint32_t i = 0; i < 3; ++i) {
+		ReadThenWrite(2);
+	}
+	EXPECT_EQ(Read(), 32);
+}
+
 TEST_F(KadNodesFile, TheFirstNodeOfAllCanNameItselfToOthers)
 {
 	const CRoutingTable empty(ours, CUInt128(), NOW);
@@ -95,9 +115,7 @@ TEST_F(KadNodesFile, ADamagedRecordCostsOnlyItself)
 	WriteWholeFile(path, content.substr(0, HEADER + 10 * record + 100));
 	EXPECT_EQ(Read(), 8);
 	ReadThenWrite(20);
-	EXPECT_EQ(Read(), 8) << "the file announces more than the node has";
-	ReadThenWrite(25);
-	EXPECT_EQ(Read(), 25);
+	EXPECT_EQ(Read(), 20);
 	EXPECT_EQ(ReadWholeFile(path + ".damaged"), content.substr(0, HEADER + 10 * record + 100));
 }
 
