@@ -22,6 +22,7 @@
 #include "data/ED2KLink.h"
 #include "data/MD4Hash.h"
 #include "kademlia/kademlia/SearchUser.h"
+#include "libs/i2p/I2PAddress.h"
 
 class CPartFile;
 class CPath;
@@ -125,13 +126,19 @@ private:
 		CMD4Hash file;
 		CED2KFileLink::LinkSourceEntry entry;
 	};
+	/// A source that a download has given up.
+	struct LostSource {
+		CI2PAddress dest;
+		CMD4Hash file;
+		SourceOrigin origin;
+	};
 	/// When a download is searched for in Kad.
 	struct KadSearch {
-		[[nodiscard]] std::chrono::milliseconds GetPause(bool hasSources) const;
+		[[nodiscard]] std::chrono::milliseconds GetPause(bool isSupplied) const;
 
 		std::optional<uint32_t> id; ///< while it runs
 		std::optional<std::chrono::milliseconds> lastStart;
-		unsigned vain = 0;  ///< how many have begun since there was a source
+		unsigned vain = 0;  ///< how many have begun since the download was supplied
 		unsigned count = 0; ///< the others
 	};
 

@@ -179,15 +179,16 @@ CUpDownClient* CDownloadQueue::GetDownloadClientByDest(const CI2PAddress& udpDes
 	return nullptr;
 }
 
-/// Who has sources needs more of them ever less. Who has none can't wait so long.
-milliseconds CDownloadQueue::KadSearch::GetPause(bool hasSources) const
+/// Who is supplied needs others ever less. Who isn't must not miss somebody who is there for an hour or two.
+milliseconds CDownloadQueue::KadSearch::GetPause(bool isSupplied) const
 {
 	constexpr std::chrono::hours LONG{1};
-	constexpr std::chrono::seconds FIRST{90};
 	constexpr unsigned MAX_HOURS = 7;
-	constexpr unsigned MAX_DOUBLINGS = 7;
-	return hasSources ? milliseconds(LONG * std::clamp(count, 1U, MAX_HOURS))
-	                  : std::min<milliseconds>(LONG, FIRST * (1 << std::min(vain, MAX_DOUBLINGS)) / 2);
+	constexpr std::chrono::seconds FIRST{90};
+	constexpr std::chrono::minutes LONGEST{30};
+	constexpr unsigned MAX_DOUBLINGS = 6;
+	return isSupplied ? milliseconds(LONG * std::clamp(count, 1U, MAX_HOURS))
+	                  : std::min<milliseconds>(LONGEST, FIRST * (1 << std::min(vain, MAX_DOUBLINGS)) / 2);
 }
 
 void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
@@ -202,9 +203,11 @@ void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
 		return;
 	}
 	KadSearch& search = m_kadSearches[file.GetFileHash()];
-	const bool hasSources = file.GetSourceCount() > 0;
-	const bool isDue = !search.lastStart || now - *search.lastStart > search.GetPause(hasSources);
-	if (search.id || !isDue) {
+	if (search.id) {
+		return;
+	}
+	const bool isSupplied = file.IsSupplied();
+	if (search.lastStart && now - *search.lastStart <= search.GetPause(isSupplied)) {
 		return;
 	}
 	m_lastKadSearch = now;
@@ -215,8 +218,8 @@ void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
 	if (search.id) {
 		LOG_DEBUG(LogCategory::KadSearch, CFormat("Kad lookup started for '%s'") % name);
 		search.lastStart = now;
-		search.vain = hasSources ? 0 : search.vain + 1;
-		search.count += hasSources ? 1 : 0;
+		search.vain = isSupplied ? 0 : search.vain + 1;
+		search.count += isSupplied ? 1 : 0;
 	}
 }
 

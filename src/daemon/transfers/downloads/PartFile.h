@@ -120,6 +120,8 @@ public:
 	[[nodiscard]] CDownloadSources& Sources() { return m_sources; }
 	[[nodiscard]] const std::set<CClientRef>& GetSources() const { return m_sources.GetAll(); }
 	[[nodiscard]] std::size_t GetSourceCount() const { return m_sources.GetAll().size(); }
+	/// Somebody sends, or has a part that we lack.
+	[[nodiscard]] bool IsSupplied() const;
 	/// False when he was none.
 	bool RemoveSource(CUpDownClient& source);
 	/// The answer to a peer who asks for other sources, or nothing.

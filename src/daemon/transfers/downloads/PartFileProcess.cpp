@@ -183,6 +183,17 @@ void CPartFile::SwapToThisFile()
 	}
 }
 
+bool CPartFile::IsSupplied() const
+{
+	const std::vector<uint16_t>& counts = m_sources.GetPartCounts();
+	for (unsigned part = 0; part < counts.size(); ++part) {
+		if (counts[part] > 0 && !m_data.GetMissing().IsComplete(part)) {
+			return true;
+		}
+	}
+	return !m_sources.GetSending().empty();
+}
+
 /// Only files with few sources are worth a search.
 void CPartFile::SearchKad(milliseconds now)
 {

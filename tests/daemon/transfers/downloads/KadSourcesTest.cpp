@@ -3,35 +3,63 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/downloads/SharedContent.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
+#include "daemon/transfers/peers/UpDownClient.h"
 #include "kademlia/kademlia/TestNetwork.h"
 #include "prefs/Settings.h"
 #include "support/CapturedLog.h"
 
 using namespace std::chrono_literals;
 
-TEST(KadSources, ADownloadWithoutSourcesIsSearchedForAgainSoon)
-{
-	CPreferences::IpFilterClients = false; // there is no list here
+/// Somebody looks for a file in Kad.
+class KadSources : public testing::Test {
+protected:
+	KadSources()
+	{
+		CPreferences::IpFilterClients = false; // there is no list here
+		CPreferences::TempDir = CPath(dir);
+		kad.Build(20);
+		EXPECT_TRUE(transfers.downloadqueue->AddLink(content.Link()));
+	}
+	[[nodiscard]] CPartFile& GetFile() { return *transfers.downloadqueue->GetFileByID(content.hash); }
+	/// How often he looks for it.
+	std::ptrdiff_t CountSearches(std::chrono::seconds duration)
+	{
+		const EnabledCategory searches(LogCategory::KadSearch);
+		const CapturedLog log;
+		for (std::chrono::seconds passed = 0s; passed < duration; passed += 5s) {
+			transfers.downloadqueue->StartKadSearch(GetFile(), kad.now);
+			kad.Run(5s);
+		}
+		return std::ranges::count_if(log.Lines(),
+		    [](const std::string& line) { return line.find("Kad lookup started") != line.npos; });
+	}
+
 	TestNetwork kad;
-	kad.Build(20);
 	Settings settings;
 	const wxString dir = wxString::FromUTF8(settings.File(""));
-	CPreferences::TempDir = CPath(dir);
-	TestNode& node = *kad.nodes[0];
-	Servers servers(node.network, node.kad, dir);
-	CTransfers transfers(servers, settings.Prefs(), dir);
-	const SharedContent content(1000);
-	ASSERT_TRUE(transfers.downloadqueue->AddLink(content.Link()));
-	CPartFile& file = *transfers.downloadqueue->GetFileByID(content.hash);
+	TestNode& node = kad.Add();
+	Servers servers{node.network, node.kad, dir};
+	CTransfers transfers{servers, settings.Prefs(), dir};
+	const SharedContent content{1000};
+};
 
-	const EnabledCategory searches(LogCategory::KadSearch);
-	const CapturedLog log;
-	for (std::chrono::seconds passed = 0s; passed < 15min; passed += 5s) {
-		transfers.downloadqueue->StartKadSearch(file, kad.now);
-		kad.Run(5s);
-	}
-	const auto isStart = [](const std::string& line) { return line.find("Kad lookup started") != line.npos; };
-	EXPECT_GE(std::ranges::count_if(log.Lines(), isStart), 3);
+TEST_F(KadSources, ADownloadWithoutSourcesIsSearchedForAgainSoon)
+{
+	EXPECT_GE(CountSearches(15min), 3);
+}
+
+TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoHasNothing)
+{
+	const NamedSource source{.dest = DestOf(5), .udpDest = {}, .server = {}, .userHash = {}};
+	transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::Kad);
+	ASSERT_EQ(GetFile().GetSourceCount(), 1U);
+	CountSearches(3h);
+	EXPECT_GE(CountSearches(3h), 5);
+	PartStatus all;
+	(*GetFile().GetSources().begin())->Download().ProcessFileStatus(content.hash, all, true);
+	EXPECT_LE(CountSearches(3h), 3) << "now he has something";
 }
