@@ -205,7 +205,7 @@ void CDownloadQueue::Process(milliseconds now)
 	} else if (isFullPass && std::ranges::any_of(m_files, &CPartFile::IsWaitingForSpace)) {
 		AskForSpace();
 	}
-	if (now - m_lastLinkSources >= LINK_SOURCE_INTERVAL) {
+	if (m_toresolve.empty() && (!m_lastLinkSources || now - *m_lastLinkSources >= LINK_SOURCE_INTERVAL)) {
 		m_lastLinkSources = now;
 		ReviveLinkSources();
 	}

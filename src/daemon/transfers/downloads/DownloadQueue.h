@@ -104,6 +104,9 @@ public:
 	/// The source who takes datagrams there and owes us the answer to one, or null.
 	[[nodiscard]] CUpDownClient* GetDownloadClientByDest(const CI2PAddress& udpDest) const;
 
+	/// A download runs again: it took nobody while it was stopped.
+	void FindLinkSourcesSoon() { m_lastLinkSources.reset(); }
+
 	// --- Searches for sources in Kad
 	/// Begins one when it is the download's turn.
 	void StartKadSearch(CPartFile& file, std::chrono::milliseconds now);
@@ -185,5 +188,5 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastSpaceCheck; ///< of all folders; due when a download ends
 	std::optional<std::chrono::milliseconds> m_lastSpaceAlarm;
 	std::optional<std::chrono::milliseconds> m_lastKadSearch;
-	std::chrono::milliseconds m_lastLinkSources{0};
+	std::optional<std::chrono::milliseconds> m_lastLinkSources;
 };

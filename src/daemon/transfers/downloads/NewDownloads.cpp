@@ -171,11 +171,9 @@ void CDownloadQueue::ReviveLinkSources()
 	std::vector<LinkSource> lost = m_linkSources;
 	std::erase_if(lost, [this](const LinkSource& source) {
 		const CPartFile& file = *GetFileByID(source.file);
-		return file.GetSourceCount() > 0 || !file.IsReadyForData();
+		return file.GetSourceCount() > 0 || file.IsPaused();
 	});
-	if (m_toresolve.empty()) {
-		ResolveSources(lost);
-	}
+	ResolveSources(lost);
 }
 
 void CDownloadQueue::ResolveSources(const std::vector<LinkSource>& sources)

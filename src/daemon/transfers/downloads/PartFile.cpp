@@ -126,6 +126,7 @@ bool CPartFile::ResumeFile()
 	}
 	m_wish = Wish::Run;
 	m_rate = 0;
+	m_transfers.downloadqueue->FindLinkSourcesSoon();
 	SetActive(m_transfers.IsConnected());
 	SavePartFile();
 	m_failures = 0;

@@ -138,3 +138,18 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	Tick(std::chrono::minutes(5));
 	EXPECT_EQ(file.GetSourceCount(), 1U);
 }
+
+TEST_F(Downloader, TheSourceOfALinkIsThereAsSoonAsTheDownloadStarts)
+{
+	const Peer other(i2p, settings, 2);
+	(void)Download(SharedContent(1001));
+	CPreferences::AddNewFilesPaused = true;
+	const SharedContent content(1000);
+	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	Tick();
+	EXPECT_EQ(file.GetSourceCount(), 0U);
+	file.ResumeFile();
+	Tick();
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+}
