@@ -14,6 +14,11 @@ void CDeadSourceList::AddDeadSource(const CUpDownClient& source, std::chrono::mi
 	}
 }
 
+void CDeadSourceList::RemoveDeadSource(const CUpDownClient& source)
+{
+	m_ends.erase(source.GetDest());
+}
+
 bool CDeadSourceList::IsDeadSource(const CUpDownClient& source, std::chrono::milliseconds now) const
 {
 	const auto found = m_ends.find(source.GetDest());

@@ -97,6 +97,9 @@ public:
 	bool AddNewSource(CPartFile& file, CUpDownClient& source);
 	/// A peer who asks us for a file that we download may have what we lack.
 	void AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client);
+	/// He can't be reached, and will leave his downloads. They get him back when he is met again.
+	void RememberLostSource(const CUpDownClient& source);
+	void TakeBackSource(CUpDownClient& source);
 	/// Takes him out of every download. False when he was in none.
 	bool RemoveSource(CUpDownClient& source);
 	/// The same, and he is forgotten unless somebody else needs him.
@@ -149,6 +152,7 @@ private:
 	/// Those whose last download has ended.
 	void ForgetEmptyFolders();
 	[[nodiscard]] const char* FindObstacle(const NamedSource& source) const;
+	void AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin);
 
 	// New downloads.
 	bool AddLinkObject(const CED2KLink& link, uint8_t category);
@@ -179,6 +183,7 @@ private:
 	std::map<CMD4Hash, CPartFile*> m_byHash; ///< complete ones included
 	std::map<CMD4Hash, KadSearch> m_kadSearches;
 	std::vector<LinkSource> m_linkSources; ///< of downloads that aren't complete
+	std::deque<LostSource> m_lostSources;  ///< the last ones
 	std::deque<LinkSource> m_toresolve;    ///< the router is asked for the first one
 	CLateResults m_lateResults;
 	SourceThresholds m_thresholds;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <vector>
 
 #include <wx/string.h>
 
@@ -64,6 +65,9 @@ public:
 	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const { return m_lastAsked; }
 	/// How long he is left alone before he is asked again over a connection.
 	[[nodiscard]] std::chrono::seconds GetAskPause() const;
+
+	/// All downloads that he is a source of.
+	[[nodiscard]] std::vector<CPartFile*> GetWantedFiles() const;
 
 	// --- Other downloads that he is a source of
 	/// False when it is known already.

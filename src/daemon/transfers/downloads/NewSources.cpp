@@ -1,6 +1,7 @@
 // How peers become sources of a download, and how they cease to be.
 
 #include <algorithm>
+#include <iterator>
 
 #include "daemon/net/BanList.h"
 #include "daemon/net/IPFilter.h"
@@ -126,7 +127,37 @@ bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 	return true;
 }
 
+void CDownloadQueue::RememberLostSource(const CUpDownClient& source)
+{
+	constexpr std::size_t MAX_REMEMBERED = 1000;
+	for (const CPartFile* file : source.Download().GetWantedFiles()) {
+		m_lostSources.push_back({source.GetDest(), file->GetFileHash(), source.GetSourceFrom()});
+	}
+	while (m_lostSources.size() > MAX_REMEMBERED) {
+		m_lostSources.pop_front();
+	}
+}
+
+void CDownloadQueue::TakeBackSource(CUpDownClient& source)
+{
+	const auto isHis = [&source](const LostSource& lost) { return lost.dest == source.GetDest(); };
+	std::vector<LostSource> his;
+	std::ranges::copy_if(m_lostSources, std::back_inserter(his), isHis);
+	std::erase_if(m_lostSources, isHis);
+	for (const LostSource& lost : his) {
+		CPartFile* const file = GetFileByID(lost.file);
+		if (file != nullptr && file->IsPartFile()) {
+			AddConnectedSource(*file, source, lost.origin);
+		}
+	}
+}
+
 void CDownloadQueue::AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client)
+{
+	AddConnectedSource(file, client, SourceOrigin::Passive);
+}
+
+void CDownloadQueue::AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 {
 	if (file.IsStopped() || file.Sources().IsDead(client)) {
 		return;
@@ -141,7 +172,7 @@ void CDownloadQueue::AddConnectedClientAsSource(CPartFile& file, CUpDownClient& 
 	}
 	CPartFile* present = client.Download().GetRequestFile();
 	if (present == nullptr) {
-		SetSource(file, client, SourceOrigin::Passive);
+		SetSource(file, client, origin);
 	} else if (present != &file) {
 		client.Download().AddRequestForAnotherFile(file);
 	}

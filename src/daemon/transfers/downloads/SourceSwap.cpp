@@ -8,6 +8,18 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 
+std::vector<CPartFile*> DownloadSide::GetWantedFiles() const
+{
+	std::vector<CPartFile*> files;
+	if (m_reqfile != nullptr) {
+		files.push_back(m_reqfile);
+	}
+	for (const auto& [id, other] : m_otherFiles) {
+		files.push_back(other.file);
+	}
+	return files;
+}
+
 bool DownloadSide::AddRequestForAnotherFile(CPartFile& file)
 {
 	if (!m_otherFiles.try_emplace(file.GetECID(), OtherFile{.file = &file, .leftAt = {}}).second) {

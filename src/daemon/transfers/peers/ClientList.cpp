@@ -184,6 +184,13 @@ bool CClientList::IsUserHashUnchanged(const CI2PAddress& userDest, const CMD4Has
 void CClientList::AddDeadSource(const CUpDownClient& client)
 {
 	m_deadSources.AddDeadSource(client, m_transfers.Now());
+	m_transfers.downloadqueue->RememberLostSource(client);
+}
+
+void CClientList::ReviveSource(CUpDownClient& client)
+{
+	m_deadSources.RemoveDeadSource(client);
+	m_transfers.downloadqueue->TakeBackSource(client);
 }
 
 bool CClientList::IsDeadSource(const CUpDownClient& client) const

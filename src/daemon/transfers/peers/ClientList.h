@@ -49,7 +49,10 @@ public:
 	void TrackClient(const CUpDownClient& client);
 	[[nodiscard]] bool IsUserHashUnchanged(const CI2PAddress& userDest, const CMD4Hash& userHash) const;
 
+	/// He can't be reached: nobody calls him for a while.
 	void AddDeadSource(const CUpDownClient& client);
+	/// He is connected: the downloads that have lost him get him back.
+	void ReviveSource(CUpDownClient& client);
 	[[nodiscard]] bool IsDeadSource(const CUpDownClient& client) const;
 
 	/// Connects to a peer.

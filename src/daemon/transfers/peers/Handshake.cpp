@@ -122,6 +122,7 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 	UpdateProgram();
 	CheckUserHash();
 	m_transfers.friendlist->Recognise(*this);
+	m_transfers.clientlist->ReviveSource(*this);
 	if (CPreferences::AddServerListFromClient && m_serverDest.IsValid()) {
 		m_transfers.servers.serverlist->AddServer(std::make_unique<CServer>(m_serverDest));
 	}

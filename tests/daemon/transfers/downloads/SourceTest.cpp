@@ -221,6 +221,31 @@ TEST_F(Source, WhomWeCouldNotReachIsAskedAsSoonAsHeComesHimself)
 	EXPECT_FALSE(client->Download().GetLastAskedTime());
 }
 
+TEST_F(Source, WhomWeHaveGivenUpIsASourceAgainAsSoonAsHeComesHimself)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	CPartFile& second = Download(SharedContent(700'001));
+	ScriptedSource giver(i2p, content);
+	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, giver.GetDest())));
+	ASSERT_TRUE(Queue().AddNewSource(second, *MakeClient(peer.transfers, giver.GetDest())));
+	{
+		const CClientRef client = *file.GetSources().begin();
+		client->SetSourceFrom(SourceOrigin::Link); // so he is asked without a network
+		EXPECT_TRUE(client->Download().AskForDownload());
+		giver.Accept();
+		client->Download().SetDownloadState(DS_ASKING);
+		giver.Disconnect();
+		ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->IsDeleted(); }));
+		EXPECT_TRUE(peer.transfers.clientlist->IsDeadSource(*client));
+		EXPECT_EQ(file.GetSourceCount() + second.Sources().GetBusyElsewhere().size(), 0U);
+	}
+	giver.Introduce(peer, content.hash);
+	ASSERT_EQ(file.GetSourceCount(), 1U);
+	EXPECT_EQ(second.Sources().GetBusyElsewhere().size(), 1U);
+	EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(**file.GetSources().begin()));
+}
+
 TEST_F(Source, ADamagedBlockIsFetchedInANewSlot)
 {
 	const SharedContent other(200'000);
