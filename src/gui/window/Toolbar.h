@@ -5,9 +5,9 @@
 
 #include <wx/accel.h>
 
-#include "app/LoopTimer.h"
 #include "gui/mirror/PollCycle.h"
 #include "gui/window/StatusTexts.h"
+#include "libs/common/LoopTimer.h"
 
 class wxFrame;
 class wxToolBar;
