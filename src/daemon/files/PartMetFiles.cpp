@@ -20,6 +20,7 @@
 namespace {
 
 constexpr const char* ENDING = ".part.met";
+constexpr std::size_t LEAST_DIGITS = 3; ///< of the number before it
 /// The copy of today, and one that is left when an older version was stopped while it saved.
 constexpr const char* COPIES[] = {".bak", ".backup"};
 
@@ -104,6 +105,14 @@ std::optional<PartMet> ReadOne(const CPath& file, const wxString& name, std::opt
 CPath PartDataPath(const CPath& metFile)
 {
 	return metFile.RemoveExt();
+}
+
+bool IsDownloadFile(const CPath& name)
+{
+	const std::string text = name.GetNative();
+	const std::size_t number = std::min(text.find_first_not_of("0123456789"), text.size());
+	const std::string_view rest = std::string_view(text).substr(number);
+	return number >= LEAST_DIGITS && (rest == ".part" || rest.starts_with(ENDING));
 }
 
 std::error_code FlushPartData(const CPath& metFile)

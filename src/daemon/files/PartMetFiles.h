@@ -17,6 +17,9 @@ struct PartMet;
 /// 001.part for 001.part.met.
 [[nodiscard]] CPath PartDataPath(const CPath& metFile);
 
+/// Whether the name is that of one of these files.
+[[nodiscard]] bool IsDownloadFile(const CPath& name);
+
 /// Returns when all data that was written is on the disk.
 [[nodiscard]] std::error_code FlushPartData(const CPath& metFile);
 

@@ -75,6 +75,8 @@ public:
 	[[nodiscard]] CPartFile* GetFileByECID(uint32_t id) const;
 	[[nodiscard]] std::vector<CPartFile*> CopyFileList(bool withCompleted = false) const;
 	[[nodiscard]] std::size_t GetFileCount() const { return m_files.size(); }
+	/// Where they lie, and where those on a missing disk did.
+	[[nodiscard]] const std::vector<CPath>& GetFolders() const { return m_folders.GetAll(); }
 	[[nodiscard]] const SourceThresholds& GetSourceThresholds() const { return m_thresholds; }
 
 	/// Ends the download's life: the object dies after the present event. False when that has happened
@@ -158,6 +160,7 @@ private:
 	bool AddLinkObject(const CED2KLink& link, uint8_t category);
 	void AddServerLink(const CED2KServerLink& link);
 	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category);
+	void AddFoundSources(CPartFile& file);
 	void ResolveSources(const std::vector<LinkSource>& sources);
 	void ReviveLinkSources();
 	void ResolveNextSource();

@@ -6,6 +6,7 @@
 #include <wx/intl.h>
 
 #include "app/MainThread.h"
+#include "daemon/files/PartMetFiles.h"
 #include "libs/common/DirIterator.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -20,6 +21,9 @@ std::optional<FoundDirectory::File> LookAt(const CPath& directory, const CPath& 
 		LOG_DEBUG(LogCategory::KnownFiles, CFormat(reason) % path.GetPrintable());
 		return std::nullopt;
 	};
+	if (IsDownloadFile(name)) {
+		return refuse("Skip file of a download: %s");
+	}
 	if (!path.FileExists()) {
 		return refuse("Shared file does not exist (possibly a broken link): %s");
 	}

@@ -34,16 +34,18 @@ CPath Plain(const CPath& directory)
 }
 
 /// Nobody means to give away what lies there.
-bool IsForbiddenShareDir(const CPath& directory, const wxString& configDir)
+bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers)
 {
-	for (const CPath& forbidden : {CPath(wxGetHomeDir()), CPath(configDir), CPreferences::TempDir}) {
-		if (forbidden.IsSameDir(directory)) {
-			AddLogLine(LogCategory::KnownFiles,
-			    CFormat(_("ERROR: Attempted to share %s")) % forbidden.GetRaw(), LOG_CRITICAL);
-			return true;
-		}
+	std::vector<CPath> forbidden = transfers.downloadqueue->GetFolders();
+	forbidden.insert(
+	    forbidden.end(), {CPath(wxGetHomeDir()), CPath(transfers.configDir), CPreferences::TempDir});
+	const auto found =
+	    std::ranges::find_if(forbidden, [&](const CPath& other) { return other.IsSameDir(directory); });
+	if (found != forbidden.end()) {
+		AddLogLine(LogCategory::KnownFiles, CFormat(_("ERROR: Attempted to share %s")) % found->GetRaw(),
+		    LOG_CRITICAL);
 	}
-	return false;
+	return found != forbidden.end();
 }
 
 } // namespace
@@ -56,7 +58,7 @@ void CSharedFileList::Reload()
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
 	m_directories.Update(
-	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers.configDir); });
+	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers); });
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_rebuild = std::make_unique<SharedFilesRebuild>();
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {

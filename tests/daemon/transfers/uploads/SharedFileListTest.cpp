@@ -68,6 +68,30 @@ TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 	EXPECT_EQ(daemon.peer.transfers.sharedfiles->GetDirectories().GetPublicNames().size(), 1U); // downloads
 }
 
+TEST(SharedFileList, NobodyHearsWhatIsBeingDownloadedInAnEarlierFolder)
+{
+	SharingDaemon daemon;
+	const auto setFolder = [&](const char* name) {
+		fs::create_directories(daemon.settings.File(name));
+		CPreferences::TempDir = CPath(wxString::FromUTF8(daemon.settings.File(name)));
+		return CPreferences::TempDir;
+	};
+	const CPath earlier = setFolder("Shared/Temp");
+	const wxString link = "ed2k://|file|film|300000|00000000000000000000000000000001|/";
+	ASSERT_TRUE(daemon.peer.transfers.downloadqueue->AddLink(link));
+	WriteWholeFile(daemon.settings.File("Shared/Temp/song"), "la");
+	setFolder("Temp");
+	for (const char* name : {"001.part", "0023.part.met", "001.part.met.bak"}) { // moved there by the user
+		daemon.Write(name, "a film");
+	}
+	std::vector<CPath> folders = daemon.settings.Prefs().GetSharedFolders();
+	folders.push_back(earlier);
+	daemon.settings.Prefs().SetSharedFolders(folders);
+	daemon.Share("12.part", "a song");
+	EXPECT_EQ(Names(daemon), "12.part ");
+	EXPECT_FALSE(daemon.peer.transfers.sharedfiles->GetDirectories().GetAll().contains(earlier.GetRaw()));
+}
+
 TEST(SharedFileList, RenamesAFileWithinItsDirectory)
 {
 	SharingDaemon daemon;
