@@ -47,7 +47,6 @@ public:
 	/// The same for all parts that the range has some of.
 	[[nodiscard]] bool IsProved(const ByteRange& range) const;
 	[[nodiscard]] bool HasProved() const;
-	/// The proved ones, as peers count parts.
 	[[nodiscard]] BitVector GetProved() const;
 	/// Its hash was wrong. It is being fetched again, from one source at a time: with blocks of all of them,
 	/// somebody who sends wrong ones would spoil it for ever.

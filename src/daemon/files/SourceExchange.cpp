@@ -15,9 +15,10 @@ constexpr uint8_t NEWEST_VERSION = 4;
 constexpr uint16_t MAX_SOURCES = 501;
 constexpr uint32_t MAX_UNPACKED = 354; ///< longer answers are compressed
 
-/// Whether somebody has one of the first parts that another one lacks.
-bool HasMore(const BitVector& parts, const BitVector& than, std::size_t count)
+/// Whether somebody has a part that another one lacks.
+bool HasMore(const BitVector& parts, const BitVector& than)
 {
+	const std::size_t count = parts.size();
 	const auto mine = parts.GetData();
 	const auto others = than.GetData();
 	const std::size_t fullBytes = count / 8;
@@ -34,11 +35,10 @@ bool HasMore(const BitVector& parts, const BitVector& than, std::size_t count)
 	return false;
 }
 
-bool IsUseful(const SourceCandidate& candidate, const BitVector& askersParts, std::size_t partCount)
+bool IsUseful(const SourceCandidate& candidate, const BitVector& askersParts)
 {
 	const BitVector& parts = candidate.parts;
-	return parts.size() == 0 ||
-	       (parts.size() == askersParts.size() && HasMore(parts, askersParts, partCount));
+	return parts.size() == 0 || (parts.size() == askersParts.size() && HasMore(parts, askersParts));
 }
 
 void WriteSource(CFileDataIO& file, const SourceCandidate& source, uint8_t version)
@@ -54,11 +54,11 @@ void WriteSource(CFileDataIO& file, const SourceCandidate& source, uint8_t versi
 
 /// Writes those that are useful to the asker, up to the limit, and returns how many they are.
 uint16_t WriteSources(CFileDataIO& file, std::span<const SourceCandidate> candidates,
-    const BitVector& askersParts, std::size_t partCount, uint8_t version)
+    const BitVector& askersParts, uint8_t version)
 {
 	uint16_t count = 0;
 	for (const SourceCandidate& candidate : candidates) {
-		if (count < MAX_SOURCES && IsUseful(candidate, askersParts, partCount)) {
+		if (count < MAX_SOURCES && IsUseful(candidate, askersParts)) {
 			WriteSource(file, candidate, version);
 			++count;
 		}
@@ -79,8 +79,7 @@ uint8_t ConnectOptions(bool supportsObfuscation, bool requestsIt, bool requiresI
 std::optional<CPacket> CreateSrcInfoPacket(
     const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates)
 {
-	const std::size_t partCount = file.GetPartCount(); // many peers count one more
-	if (request.parts.size() != partCount && request.parts.size() != file.GetED2KPartCount()) {
+	if (request.parts.size() != file.GetPartCount()) {
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("Impossible situation: different partcounts for the same known file: %i (client) and %i "
 		            "(file)") %
@@ -98,7 +97,7 @@ std::optional<CPacket> CreateSrcInfoPacket(
 	}
 
 	CMemFile sources;
-	const uint16_t count = WriteSources(sources, candidates, request.parts, partCount, version);
+	const uint16_t count = WriteSources(sources, candidates, request.parts, version);
 	if (count == 0) {
 		return std::nullopt;
 	}

@@ -83,14 +83,6 @@ TEST(SourceExchange, NamesOnlyClientsWithSomethingNew)
 	EXPECT_TRUE(isNamed(BitVector()));
 	EXPECT_FALSE(isNamed(Parts(PARTS + 1, {1})));
 
-	const BitVector counting = Parts(PARTS + 1, {0, 9}); // as many peers do
-	const SourceRequest counted{.parts = counting, .sourceExchangeVersion = 1};
-	for (const auto& [part, isUseful] : std::vector<std::pair<std::size_t, bool>>{{10, true}, {11, false}}) {
-		const BitVector parts = Parts(PARTS + 1, {part});
-		EXPECT_EQ(CreateSrcInfoPacket(File(), counted, std::vector{Candidate(parts)}).has_value(), isUseful)
-		    << "the part behind a full last one isn't there";
-	}
-
 	const BitVector otherFile = Parts(3, {});
 	EXPECT_FALSE(CreateSrcInfoPacket(File(), {.parts = otherFile}, std::vector{Candidate(BitVector())}));
 }

@@ -124,7 +124,7 @@ public:
 	void OnAICHRequestFailed();
 
 	// --- What he has told of the file
-	/// As peers count parts; without bits until he has told.
+	/// Without bits until he has told.
 	[[nodiscard]] const BitVector& GetPartStatus() const { return m_partStatus; }
 	[[nodiscard]] bool IsCompleteSource() const { return m_isCompleteSource; }
 	[[nodiscard]] const wxString& GetClientFilename() const { return m_clientFilename; }

@@ -10,6 +10,7 @@
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/RequestedFile.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
@@ -46,7 +47,7 @@ bool DownloadSide::AskForDownload()
 
 OwnCopy DownloadSide::DescribeOwnCopy() const
 {
-	return {.parts = m_reqfile->GetParts().GetProved(), .completeSources = m_reqfile->GetCompleteSources()};
+	return {.parts = ::GetPartStatus(*m_reqfile), .completeSources = m_reqfile->GetCompleteSources()};
 }
 
 void DownloadSide::SendFileRequest()
@@ -219,7 +220,7 @@ void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 	}
 	if (m_reqfile->GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
 		BitVector all;
-		all.setsize(m_reqfile->GetED2KPartCount(), true);
+		all.setsize(m_reqfile->GetPartCount(), true);
 		SetPartStatus(all);
 		m_isCompleteSource = true;
 		AskForSlot();
@@ -238,11 +239,7 @@ void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& sta
 		                     status.size() % partCount % file.Encode());
 	}
 	m_isCompleteSource = status.size() == 0;
-	BitVector parts = status;
-	if (m_isCompleteSource) {
-		parts.setsize(partCount, true);
-	}
-	SetPartStatus(parts);
+	SetPartStatus(WithPartCount(status, m_reqfile->GetPartCount()));
 	const bool isUseful = HasNeededParts();
 	if (!isFromDatagram && isUseful) {
 		AskForSlot();

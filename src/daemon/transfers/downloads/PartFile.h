@@ -88,8 +88,9 @@ public:
 	/// Every tick while it takes data.
 	/// @param isFullPass also time to ask sources that don't send anything
 	void Process(std::chrono::milliseconds now, bool isFullPass);
-	/// Every tick otherwise: it loses its sources after an hour.
-	void PurgeInactiveSources(std::chrono::milliseconds now);
+	/// Every tick otherwise: sources turn to a download that runs, or are forgotten after an hour.
+	/// @param isFullPass as for Process
+	void ProcessInactive(std::chrono::milliseconds now, bool isFullPass);
 	/// Stops it while its disk is full.
 	/// @param room bytes that may still be written there; negative when too little is free already
 	void OnFreeSpace(int64_t room);
@@ -176,6 +177,7 @@ private:
 	void GoOn();
 	void RemoveFiles();
 	void CancelTransfers();
+	void LendSources();
 	void RemoveAllSources();
 	void UpdateAutoDownPriority();
 

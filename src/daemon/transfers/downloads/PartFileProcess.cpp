@@ -208,9 +208,6 @@ void CPartFile::SearchKad(milliseconds now)
 
 void CPartFile::UpdateSourcePartCounts(const PartStatus& parts, bool add)
 {
-	if (parts.size() != GetED2KPartCount()) {
-		return; // he means another file
-	}
 	const unsigned before = m_sources.GetAvailablePartCount();
 	m_sources.CountParts(parts, GetPartCount(), add);
 	if (before < GetPartCount() && m_sources.GetAvailablePartCount() == GetPartCount()) {
@@ -234,7 +231,7 @@ std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, uns
 	std::vector<ByteRange> blocks;
 	const PartStatus& offered = client.Download().GetPartStatus();
 	// While the disk is behind, too: who gets no blocks counts as somebody who has nothing for us.
-	if (IsPaused() || !IsCollecting() || offered.size() != GetED2KPartCount()) {
+	if (IsPaused() || !IsCollecting() || offered.size() == 0) {
 		return blocks;
 	}
 	while (blocks.size() < count) {

@@ -135,7 +135,7 @@ bool CPartFile::IsLeftToOthers(unsigned part, const CUpDownClient& source) const
 	return m_parts.IsDistrusted(part, source.GetUserDest(), now) &&
 	       std::ranges::any_of(GetSources(), [&](const CClientRef& other) {
 		       const PartStatus& parts = other->Download().GetPartStatus();
-		       return parts.size() == GetED2KPartCount() && parts.get(part) &&
+		       return parts.size() > 0 && parts.get(part) &&
 		              !m_parts.IsDistrusted(part, other->GetUserDest(), now);
 	       });
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <iterator>
 
 #include "daemon/files/SourceExchange.h"
 #include "daemon/files/SourceSeeds.h"
@@ -34,14 +35,14 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 	}
 	BitVector parts = forClient.Upload().GetUpPartStatus();
 	if (parts.size() == 0) { // he has told nothing: anything may be of use to him
-		parts.setsize(GetED2KPartCount(), false);
+		parts.setsize(GetPartCount(), false);
 	}
 	std::vector<SourceCandidate> candidates;
 	for (const CClientRef& source : GetSources()) {
 		const DownloadSide& download = source->Download();
 		const bool isGood = download.GetDownloadState() == DS_DOWNLOADING ||
 		                    (download.GetDownloadState() == DS_ONQUEUE && !download.IsRemoteQueueFull());
-		if (isGood && source.Get() != &forClient && download.GetPartStatus().size() == parts.size()) {
+		if (isGood && source.Get() != &forClient && download.GetPartStatus().size() > 0) {
 			const PeerInfo& info = source->GetInfo();
 			candidates.push_back({source->GetUserDest(), source->GetUserHash(), download.GetPartStatus(),
 			    ConnectOptions(info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
@@ -95,6 +96,7 @@ void CPartFile::RememberSources()
 		return;
 	}
 	std::vector<CClientRef> sources(GetSources().rbegin(), GetSources().rend());
+	std::ranges::copy(m_sources.GetBusyElsewhere(), std::back_inserter(sources));
 	std::erase_if(sources, [](const CClientRef& source) { return source->HasLowID(); });
 	std::ranges::stable_partition(
 	    sources, [this](const CClientRef& source) { return m_sources.GetSending().contains(source); });
@@ -110,6 +112,14 @@ void CPartFile::CancelTransfers()
 {
 	for (const CClientRef& source : std::set(m_sources.GetSending())) {
 		source->Download().SuspendTransfer();
+	}
+}
+
+/// Those who have something of a download that runs are asked for that.
+void CPartFile::LendSources()
+{
+	for (const CClientRef& source : std::set(GetSources())) {
+		source->Download().SwapToAnotherFile({.ignoreSuspension = true});
 	}
 }
 

@@ -12,6 +12,16 @@ constexpr uint64_t MAX_PARTS = CountParts(MAX_FILE_SIZE) + 1;
 
 } // namespace
 
+PartStatus WithPartCount(const PartStatus& status, std::size_t count)
+{
+	PartStatus result;
+	result.setsize(count, false);
+	for (std::size_t part = 0; part < count; ++part) {
+		result.set(part, part >= status.size() || status.get(part));
+	}
+	return result;
+}
+
 PartStatus ReadPartStatus(CFileDataIO& in)
 {
 	const uint64_t count = in.ReadUInt64();

@@ -45,5 +45,7 @@ void SetRequestedFile(CUpDownClient& client, CKnownFile& file)
 PartStatus GetPartStatus(const CKnownFile& file)
 {
 	const auto* download = dynamic_cast<const CPartFile*>(&file);
-	return download != nullptr && download->IsPartFile() ? download->GetParts().GetProved() : PartStatus();
+	return download != nullptr && download->IsPartFile()
+	           ? WithPartCount(download->GetParts().GetProved(), file.GetED2KPartCount())
+	           : PartStatus();
 }

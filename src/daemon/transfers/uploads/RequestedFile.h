@@ -14,5 +14,5 @@ class CUpDownClient;
 /// He asks for this file from now on, and may be a source of our own download of it.
 void SetRequestedFile(CUpDownClient& client, CKnownFile& file);
 
-/// Which parts of it we have; none for all of them.
+/// Which parts of it we have, as messages tell it; none for all of them.
 [[nodiscard]] PartStatus GetPartStatus(const CKnownFile& file);

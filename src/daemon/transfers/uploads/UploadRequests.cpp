@@ -155,13 +155,11 @@ void UploadSide::ProcessExtendedInfo(const OwnCopy& copy)
 	if (!isAboutFile) {
 		return;
 	}
-	m_upPartStatus.setsize(m_uploadFile->GetPartCount(), false);
 	if (copy.parts->size() == 0) {
+		m_upPartStatus.setsize(m_uploadFile->GetPartCount(), false);
 		return;
 	}
-	for (std::size_t part = 0; part < m_upPartStatus.size(); ++part) {
-		m_upPartStatus.set(part, copy.parts->get(part));
-	}
+	m_upPartStatus = WithPartCount(*copy.parts, m_uploadFile->GetPartCount());
 	m_uploadFile->UpdateUploadPartCounts(m_upPartStatus, true);
 	m_upCompleteSourcesCount = copy.completeSources.value_or(0);
 	if (m_upCompleteSourcesCount != 0) {

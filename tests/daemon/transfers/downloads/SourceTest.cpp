@@ -2,6 +2,7 @@
 
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/SourceTest.h"
+#include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "support/Mutate.h"
 
@@ -399,6 +400,25 @@ TEST_F(Source, IsAskedAgainAtOnceOnlyWhenTheBrokenConnectionWasOfUse)
 			EXPECT_EQ(Begin(transfer.source, transfer.file), transfer.client);
 		}
 	}
+}
+
+TEST_F(Source, OthersHearOfHimAlsoWhenTheLastPartIsFull)
+{
+	const SharedContent content(PARTSIZE);
+	CPartFile& file = Download(content);
+	ScriptedSource giver(i2p, content);
+	ScriptedSource asker(i2p, content);
+	const CClientRef giverThere = giver.Offer(peer, file, true);
+	giver.AnswerQuestions();
+	ASSERT_TRUE(HasState(giverThere, DS_ONQUEUE));
+	const CClientRef askerThere = asker.Offer(peer, file, true);
+	askerThere->Upload().SetUploadFileID(&file);
+	askerThere->Upload().ProcessExtendedInfo({.parts = WithPartCount({}, 2), .completeSources = 0});
+	EXPECT_FALSE(file.CreateSrcInfoPacket(*askerThere, {})) << "he has everything";
+	PartStatus nothing;
+	nothing.setsize(2, false);
+	askerThere->Upload().ProcessExtendedInfo({.parts = nothing, .completeSources = 0});
+	EXPECT_TRUE(file.CreateSrcInfoPacket(*askerThere, {}));
 }
 
 TEST_F(Source, NamesOthersOnlyWhenHeIsAsked)
