@@ -12,5 +12,5 @@ struct CCategory {
 	wxString title;
 	wxString comment;
 	uint32_t color = 0;
-	uint8_t priority = 0; ///< download priority of its files
+	uint8_t priority = 0; ///< its downloads get: 1 low, 2 normal, 3 high, 4 automatic; 0 none
 };

@@ -179,7 +179,7 @@ void CDownloadQueue::Process(milliseconds now)
 			senders.insert(
 			    senders.end(), file->Sources().GetSending().begin(), file->Sources().GetSending().end());
 		} else {
-			file->PurgeInactiveSources(now);
+			file->ProcessInactive(now, isFullPass);
 		}
 		if (isFullPass && IsIdle(*file)) {
 			m_busy.erase(file);

@@ -209,6 +209,10 @@ void DownloadSide::OnSlot()
 {
 	m_isCancelSent = false; // that was about an earlier one
 	if (m_reqfile == nullptr || !m_reqfile->IsReadyForData()) {
+		if (SwapToAnotherFile({.ignoreSuspension = true})) { // the slot is good for all his files
+			m_hasEarlySlot = AskForDownload();
+			return;
+		}
 		const bool isWantedLater = m_reqfile != nullptr && !m_reqfile->IsStopped();
 		isWantedLater ? SuspendTransfer() : CancelTransfer(DS_NONE); // so somebody else gets the slot
 		return;

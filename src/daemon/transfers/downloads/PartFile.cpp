@@ -3,6 +3,7 @@
 #include "daemon/transfers/downloads/PartFile.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include <wx/intl.h>
@@ -136,13 +137,15 @@ bool CPartFile::ResumeFile()
 	return true;
 }
 
-void CPartFile::PurgeInactiveSources(milliseconds now)
+void CPartFile::ProcessInactive(milliseconds now, bool isFullPass)
 {
 	const bool isFull = IsWaitingForSpace(); // it has to go on by itself
 	const bool isInactive = m_nextTry || (IsPaused() && m_work < Work::HashAll);
 	if (isInactive && !IsStopped() && now - m_inactiveSince > PURGE_DELAY) {
 		m_inactiveSince = now;
 		isFull ? RemoveAllSources() : StopFile();
+	} else if (isFullPass && isInactive) {
+		LendSources();
 	}
 }
 
@@ -181,17 +184,22 @@ void CPartFile::RemoveFiles()
 void CPartFile::SetCategory(uint8_t category)
 {
 	const uint8_t known = category < m_transfers.preferences.GetCatCount() ? category : 0;
-	if (std::exchange(m_category, known) != known) {
-		SavePartFile();
+	if (std::exchange(m_category, known) == known) {
+		return;
+	}
+	SavePartFile();
+	constexpr std::array PRIORITIES{PRIORITY_LOW, PRIORITY_NORMAL, PRIORITY_HIGH, PRIORITY_AUTO};
+	const uint8_t choice = known == 0 ? uint8_t{0} : m_transfers.preferences.GetCategory(known).priority;
+	if (choice > 0 && choice <= PRIORITIES.size()) {
+		SetDownPriority(PRIORITIES.at(choice - 1U));
 	}
 }
 
 void CPartFile::OnCategoryRemoved(uint8_t category)
 {
-	if (m_category == category) {
-		SetCategory(0);
-	} else if (m_category > category) {
-		SetCategory(m_category - 1);
+	if (m_category >= category && category > 0) {
+		m_category = m_category == category ? uint8_t{0} : static_cast<uint8_t>(m_category - 1);
+		SavePartFile();
 	}
 }
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "daemon/transfers/downloads/Downloader.h"
+#include "daemon/transfers/downloads/SourceTest.h"
 
 using namespace std::chrono_literals;
 
@@ -39,4 +39,33 @@ TEST_F(Downloader, ASourceIsSwappedToTheMostUrgentFileAndNotBackTooSoon)
 	side.SetDownloadState(DS_DOWNLOADING);
 	low.ResumeFile();
 	EXPECT_FALSE(side.SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true}));
+}
+
+TEST_F(Source, OfAPausedDownloadTurnsToOneThatRuns)
+{
+	const SharedContent wanted(2'000);
+	Transfer transfer(*this, 700'000);
+	CPartFile& other = Download(wanted);
+	DownloadSide& side = transfer.client->Download();
+	Queue().AddConnectedClientAsSource(other, *transfer.client);
+	transfer.file.PauseFile();
+	ASSERT_TRUE(TickUntil([&] { return side.GetRequestFile() == &other; }));
+	EXPECT_EQ(transfer.file.Sources().GetBusyElsewhere().size(), 1U) << "it can have him again";
+}
+
+TEST_F(Source, MayGiveTheSlotOfAPausedDownloadToOneThatRuns)
+{
+	const SharedContent wanted(2'000);
+	const std::string hash(AsCharacters({wanted.hash.GetHash(), MD4HASH_LENGTH}));
+	Transfer transfer(*this, 700'000);
+	Queue().AddConnectedClientAsSource(Download(wanted), *transfer.client);
+	transfer.file.PauseFile();
+	EXPECT_EQ(transfer.source.WaitFor(OP_CANCELTRANSFER), "");
+	transfer.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	EXPECT_EQ(transfer.source.WaitFor(OP_REQUESTFILENAME), hash);
+	CMemFile answer;
+	answer.WriteHash(wanted.hash);
+	answer.WriteString("His name");
+	transfer.source.Send({answer, OP_EDONKEYPROT, OP_REQFILENAMEANSWER});
+	EXPECT_TRUE(transfer.source.WaitFor(OP_REQUESTPARTS).starts_with(hash));
 }
