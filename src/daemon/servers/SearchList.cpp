@@ -335,6 +335,18 @@ const CSearchFile* CSearchList::FindResult(const CMD4Hash& hash) const
 	return nullptr;
 }
 
+CSearchFile::SourceDests CSearchList::FindSources(const CMD4Hash& hash) const
+{
+	CSearchFile::SourceDests sources;
+	for (const auto& [id, found] : m_resultsById) {
+		for (auto file = found.byHashAndSize.lower_bound({hash, 0});
+		     file != found.byHashAndSize.end() && file->first.first == hash; ++file) {
+			sources.insert(file->second->GetSourceDests().begin(), file->second->GetSourceDests().end());
+		}
+	}
+	return sources;
+}
+
 void CSearchList::RemoveResults(uint32_t searchId)
 {
 	if (searchId == m_currentSearchId) {

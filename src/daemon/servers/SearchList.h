@@ -59,6 +59,8 @@ public:
 	[[nodiscard]] const Results& GetSearchResults(uint32_t searchId) const;
 	/// A result with this hash, of the latest search that has one; null when there is none.
 	[[nodiscard]] const CSearchFile* FindResult(const CMD4Hash& hash) const;
+	/// Who has the file, as all of them know, and the servers that have named them; see CSearchFile.
+	[[nodiscard]] std::map<CI2PAddress, CI2PAddress> FindSources(const CMD4Hash& hash) const;
 	/// Also ends the search when it is still running.
 	void RemoveResults(uint32_t searchId);
 	/// The same, but FindResult still finds them, as windows go on showing them. What was put aside earlier

@@ -146,6 +146,7 @@ bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category
 		hashes.FreeHashSet();
 		file->SavePartFile();
 	}
+	AddFoundSources(*file);
 	std::vector<LinkSource> sources;
 	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
 		AddLogLine(LogCategory::DownloadQueue,
@@ -224,7 +225,13 @@ void CDownloadQueue::AddLinkSource(const CI2PAddress& address)
 
 void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category)
 {
-	if (IsFileExisting(result.GetFileHash()) || !CanStore(result.GetFileSize(), category)) {
+	if (IsFileExisting(result.GetFileHash())) {
+		if (CPartFile* present = GetFileByID(result.GetFileHash())) {
+			AddFoundSources(*present);
+		}
+		return;
+	}
+	if (!CanStore(result.GetFileSize(), category)) {
 		return;
 	}
 	auto download = std::make_unique<CPartFile>(m_transfers);
@@ -242,9 +249,17 @@ void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category
 	if (!download->CreatePartFile()) {
 		return;
 	}
-	CPartFile& file = AddDownload(std::move(download), category);
+	AddFoundSources(AddDownload(std::move(download), category));
+}
+
+/// Whom searches have named as long as their results are there.
+void CDownloadQueue::AddFoundSources(CPartFile& file)
+{
+	if (!file.IsPartFile()) {
+		return;
+	}
 	std::vector<NamedSource> sources;
-	for (const auto& [client, server] : result.GetSourceDests()) {
+	for (const auto& [client, server] : m_transfers.servers.searchlist->FindSources(file.GetFileHash())) {
 		sources.push_back({.dest = client, .udpDest = {}, .server = server, .userHash = {}});
 	}
 	AddSources(file, sources, SourceOrigin::SearchResult);

@@ -1,5 +1,10 @@
+#include "daemon/servers/SearchFile.h"
+#include "daemon/servers/SearchList.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "daemon/transfers/downloads/PartChoice.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "data/Tag.h"
 
 namespace {
 
@@ -71,6 +76,52 @@ TEST_F(Downloader, LinksOfEveryKindAreTaken)
 	}
 	EXPECT_EQ(Queue().GetFileCount(), 3U);
 	EXPECT_TRUE(log.Contains("Invalid eD2k link! ERROR: "));
+}
+
+TEST_F(Downloader, TakeTheSourcesThatASearchHasNamed)
+{
+	const SharedContent content(1000);
+	const auto find = [&](uint32_t searcher, const CI2PAddress& giver) {
+		CMemFile offer;
+		offer.WriteUInt32(1);
+		offer.WriteHash(content.hash);
+		offer.WriteUInt32(0);
+		offer.WriteUInt32(2);
+		offer.WriteTag(CTagString(TAG_FILENAME, "a"));
+		offer.WriteTag(CTagInt64(TAG_FILESIZE, content.bytes.size()));
+		offer.Seek(0);
+		(void)peer.servers.searchlist->ProcessSharedFileList(offer, searcher, giver);
+	};
+	find(1, CI2PAddress::FromBinary(CI2PAddress::Raw{1}));
+	find(2, CI2PAddress::FromBinary(CI2PAddress::Raw{2}));
+	const CPartFile& file = Download(content);
+	EXPECT_EQ(file.GetSourceCount(), 2U) << "of both searches";
+	find(3, CI2PAddress::FromBinary(CI2PAddress::Raw{3}));
+	Queue().AddSearchResult(*peer.servers.searchlist->FindResult(content.hash));
+	EXPECT_EQ(file.GetSourceCount(), 3U) << "though it is in the list already";
+}
+
+TEST_F(Downloader, HaveThePriorityOfTheirCategory)
+{
+	for (const uint8_t priority : std::vector<uint8_t>{0, 3, 4}) {
+		CCategory category;
+		category.title = wxString("Films") << int{priority};
+		category.incomingDir = CPreferences::IncomingDir;
+		category.priority = priority;
+		ASSERT_TRUE(settings.Prefs().CreateCategory(category));
+	}
+	ASSERT_TRUE(Queue().AddLink(LinkTo("a", '1'), 2));
+	CPartFile& file = *Queue().CopyFileList().front();
+	EXPECT_EQ(file.GetDownPriority(), PRIORITY_HIGH);
+	file.SetDownPriority(PRIORITY_LOW);
+	file.SetCategory(1);
+	EXPECT_EQ(file.GetDownPriority(), PRIORITY_LOW) << "that one leaves it as it is";
+	file.SetCategory(3);
+	EXPECT_TRUE(file.IsAutoDownPriority());
+	file.SetDownPriority(PRIORITY_LOW);
+	file.OnCategoryRemoved(1);
+	EXPECT_EQ(file.GetCategory(), 2);
+	EXPECT_EQ(file.GetDownPriority(), PRIORITY_LOW) << "it is still in the same one";
 }
 
 TEST_F(Downloader, ComeInTheOrderOfTheirPriority)
