@@ -126,8 +126,12 @@ void CFriendList::AddFriend(FriendRecord record)
 	if (record.name.empty()) {
 		record.name = "?";
 	}
+	const CI2PAddress dest = record.dest;
 	m_friends.push_back(std::make_unique<CFriend>(std::move(record)));
 	SaveList();
+	if (CUpDownClient* client = m_transfers.clientlist->FindClientByDest(dest)) {
+		Recognise(*client); // he may be connected
+	}
 }
 
 void CFriendList::AddFriend(CUpDownClient& client)

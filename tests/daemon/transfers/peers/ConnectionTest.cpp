@@ -106,6 +106,15 @@ TEST(PeerConnection, AFriendIsCalledWhetherWeKnowMoreOfHimOrNot)
 	}
 }
 
+TEST(PeerConnection, WhoBecomesAFriendByHisDestinationIsOneAtOnce)
+{
+	TwoPeers peers;
+	EXPECT_TRUE(peers.alice.Know(peers.bob)->TryToConnect());
+	ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return peers.AreConnected(); }));
+	peers.alice.transfers.friendlist->AddFriend({.userHash = {}, .dest = peers.bob.GetDest(), .name = "Bob"});
+	EXPECT_TRUE(peers.alice.Find(peers.bob)->IsFriend());
+}
+
 TEST(PeerConnection, AFriendWhoIsInTheListTwiceCanBeCalledByBothEntries)
 {
 	const TwoPeers peers;
