@@ -40,22 +40,27 @@ bool IsRunning(const CPartFile& file)
 	return file.GetStatus() == PartFileStatus::Ready || file.GetStatus() == PartFileStatus::Empty;
 }
 
-/// Sources of other downloads come to this one.
-void FetchSources(CPartFile& file)
+/// Has each of them asked for another download.
+/// @param target that which it must be; null for the best one
+/// @return why none of them is; empty when one is, or when there is nobody
+wxString Swap(
+    const std::set<CClientRef>& sources, const DownloadSide::SwapOptions& options, CPartFile* target)
 {
-	const std::set<CClientRef> sources = file.Sources().GetBusyElsewhere(); // changes on the way
+	wxString obstacle;
+	bool isAnySwapped = false;
 	for (const CClientRef& source : sources) {
-		source->Download().SwapToAnotherFile({.ignoreNoNeeded = true}, &file);
+		const CPartFile* present = source->Download().GetRequestFile();
+		if (source->Download().SwapToAnotherFile(options, target)) {
+			isAnySwapped = true;
+		} else if (source->Download().GetDownloadState() == DS_DOWNLOADING && present != nullptr) {
+			obstacle = CFormat(_("The source is sending '%s' now. Pause that to have it asked for another "
+			                     "file.")) %
+			           present->GetFileName().GetPrintable();
+		} else if (obstacle.empty()) {
+			obstacle = _("The source has no other download that runs.");
+		}
 	}
-}
-
-/// Its sources go to the best other download that they have.
-void SendSourcesAway(const CPartFile& file)
-{
-	const std::set<CClientRef> sources = file.GetSources(); // changes on the way
-	for (const CClientRef& source : sources) {
-		source->Download().SwapToAnotherFile({});
-	}
+	return isAnySwapped ? wxString() : obstacle;
 }
 
 void SetPriority(CPartFile& file, uint8_t priority)
@@ -70,7 +75,7 @@ void Delete(CPartFile& file, CDownloadQueue& queue)
 	if (file.IsPartFile() && !file.IsDeletePending() && file.GetStatus() != PartFileStatus::Paused) {
 		queue.StartNextFile(file);
 	}
-	file.Delete(); // the object may be gone now
+	file.Delete();
 }
 
 /// Returns why it wasn't done; empty when it was.
@@ -78,15 +83,11 @@ wxString DoCommand(uint8_t command, CPartFile& file, const CECTag& tag, const CT
 {
 	switch (command) {
 	case EC_OP_PARTFILE_SWAP_A4AF_HERE:
-		if (IsRunning(file)) {
-			FetchSources(file);
-		}
-		return {};
+		return IsRunning(file)
+		           ? Swap(std::set(file.Sources().GetBusyElsewhere()), {.ignoreNoNeeded = true}, &file)
+		           : wxString();
 	case EC_OP_PARTFILE_SWAP_A4AF_AWAY:
-		if (IsRunning(file)) {
-			SendSourcesAway(file);
-		}
-		return {};
+		return IsRunning(file) ? Swap(std::set(file.GetSources()), {}, nullptr) : wxString();
 	case EC_OP_PARTFILE_TOGGLE_A4AF_AUTO:
 		file.SetAutoSwapA4AF(!file.IsAutoSwapA4AF());
 		return {};
@@ -198,8 +199,8 @@ Reply OnSwapClientToFile(const CECPacket& request, CECServerSocket& connection)
 	    transfers.clientlist->FindClientByECID(request.AssignIfExist<uint32_t>(EC_TAG_CLIENT));
 	CPartFile* const file =
 	    transfers.downloadqueue->GetFileByID(request.GetTagByNameSafe(EC_TAG_PARTFILE).GetMD4Data());
-	if (client != nullptr && file != nullptr) {
-		client->Download().SwapToAnotherFile({.ignoreNoNeeded = true}, file);
-	}
-	return CECPacket(EC_OP_NOOP);
+	const wxString obstacle = client == nullptr || file == nullptr
+	                              ? _("The source or the download has gone.")
+	                              : Swap({client->GetRef()}, {.ignoreNoNeeded = true}, file);
+	return obstacle.empty() ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, obstacle);
 }

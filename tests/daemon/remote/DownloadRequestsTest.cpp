@@ -202,6 +202,29 @@ TEST_F(DownloadRequests, CommandsChangeADownload)
 	    TextOf(Command(EC_OP_PARTFILE_PAUSE, 9)), "FileHash not found: " + HashOf(9).Encode().ToStdString());
 }
 
+TEST_F(DownloadRequests, WhoeverSendsAFileIsntTakenFromItWithoutAWord)
+{
+	CPartFile& first = Download(1);
+	CPartFile& second = Download(2);
+	for (CPartFile* file : {&first, &second}) {
+		const CClientRef named =
+		    MakeClient(server.transfers, CI2PAddress::FromBinary(CI2PAddress::Raw{1, 2}));
+		ASSERT_TRUE(server.transfers.downloadqueue->AddNewSource(*file, *named));
+	}
+	const CClientRef source = *first.GetSources().begin();
+	const auto swap = [&] {
+		return TextOf(Ask(EC_OP_SWAP_CLIENT_TO_FILE, CECTag(EC_TAG_CLIENT, source->GetECID()),
+		    CECTag(EC_TAG_PARTFILE, second.GetFileHash())));
+	};
+	source->Download().SetDownloadState(DS_DOWNLOADING);
+	for (const std::string& answer : {swap(), TextOf(Command(EC_OP_PARTFILE_SWAP_A4AF_HERE, 2))}) {
+		EXPECT_TRUE(answer.starts_with("The source is sending 'a.bin' now.")) << answer;
+	}
+	source->Download().SetDownloadState(DS_ONQUEUE);
+	EXPECT_EQ(swap(), "");
+	EXPECT_EQ(source->Download().GetRequestFile(), &second);
+}
+
 TEST_F(DownloadRequests, ANewNameLeadsNowhereElse)
 {
 	const CPartFile& file = Download(1);
