@@ -2,7 +2,6 @@
 // decides what goes wrong on it.
 
 #include <array>
-#include <cstdlib>
 #include <iostream>
 #include <random>
 #include <set>
@@ -12,6 +11,7 @@
 #include "daemon/core/SteeredDaemon.h"
 #include "data/PartSize.h"
 #include "libs/platform/LockFile.h"
+#include "support/LongRun.h"
 
 namespace {
 
@@ -19,12 +19,6 @@ using std::chrono::seconds;
 using Clock = std::chrono::steady_clock;
 
 constexpr unsigned MOST_FILES = 200;
-
-unsigned GetSetting(const char* name, unsigned standard)
-{
-	const char* text = std::getenv(name);
-	return text == nullptr ? standard : static_cast<unsigned>(std::atoi(text));
-}
 
 struct Setting {
 	ECTagName group;

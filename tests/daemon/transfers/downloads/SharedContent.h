@@ -43,8 +43,8 @@ struct SharedContent {
 		       (parts.size() > 1 ? hashes + "|/" : wxString("/"));
 	}
 
-	/// The root of the tree by which corrupt blocks can be told apart.
-	[[nodiscard]] CAICHHash TreeHash() const
+	/// By which corrupt blocks can be told apart.
+	[[nodiscard]] CAICHHashTree Tree() const
 	{
 		CAICHHashTree tree(bytes.size());
 		for (std::size_t start = 0; start < bytes.size(); start += PARTSIZE) {
@@ -53,8 +53,9 @@ struct SharedContent {
 		}
 		CSHA sha;
 		EXPECT_TRUE(tree.ReCalculateHash(sha, true));
-		return tree.GetHash();
+		return tree;
 	}
+	[[nodiscard]] CAICHHash TreeHash() const { return Tree().GetHash(); }
 
 	std::string bytes;
 	std::vector<CMD4Hash> parts;
