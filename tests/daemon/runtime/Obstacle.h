@@ -23,13 +23,14 @@ private:
 	class Task : public CThreadTask {
 	public:
 		Task(const wxString& type, std::future<void> end)
-		    : CThreadTask(type, "Obstacle", 100), m_end(std::move(end))
+		    : CThreadTask(type, wxString("Obstacle ") << ++s_count, 100), m_end(std::move(end))
 		{
 		}
 
 	private:
 		void Entry() override { m_end.wait(); }
 
+		static inline unsigned s_count = 0; ///< one may still wait for its turn when the next comes
 		std::future<void> m_end;
 	};
 
