@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
@@ -9,12 +10,13 @@
 
 Network::Network(CStatistics& counters, I2PEndpointUser user)
     : statistics(counters), throttler(std::make_unique<UploadBandwidthThrottler>()),
-      bans(std::make_unique<CBanList>(counters)), ipfilter(std::make_unique<CIPFilter>(counters,
-                                                      [this] {
-	                                                      if (onFilterLoaded) {
-		                                                      onFilterLoaded();
-	                                                      }
-                                                      })),
+      accounts(std::make_unique<CAccounts>()), bans(std::make_unique<CBanList>(counters)),
+      ipfilter(std::make_unique<CIPFilter>(counters,
+          [this] {
+	          if (onFilterLoaded) {
+		          onFilterLoaded();
+	          }
+          })),
       clientudp(std::make_unique<CClientUDPSocket>(*this)),
       connection(std::make_unique<I2PConnectionManager>(*this, std::move(user)))
 {

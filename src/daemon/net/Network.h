@@ -6,6 +6,7 @@
 #include "daemon/net/I2PConnectionManager.h"
 #include "daemon/net/OwnNode.h"
 
+class CAccounts;
 class CBanList;
 class CClientUDPSocket;
 class CIPFilter;
@@ -24,6 +25,7 @@ struct Network {
 	OwnNode own;
 	std::unique_ptr<UploadBandwidthThrottler> throttler; ///< makes all sockets send, once it is started
 	I2PEndpoints endpoints;
+	std::unique_ptr<CAccounts> accounts; ///< what strangers may cost us
 	std::unique_ptr<CBanList> bans;
 	std::unique_ptr<CIPFilter> ipfilter;
 	std::unique_ptr<CClientUDPSocket> clientudp; ///< hands datagrams on by their protocol

@@ -25,6 +25,11 @@ std::chrono::milliseconds MonotonicNow()
 	    std::chrono::steady_clock::now().time_since_epoch());
 }
 
+std::chrono::microseconds ThreadTime()
+{
+	return Read(CLOCK_THREAD_CPUTIME_ID);
+}
+
 } // namespace platform
 
 /// Takes the place of the system's function, by which the toolkit sets its timers: with the wall clock, all

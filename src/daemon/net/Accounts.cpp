@@ -1,0 +1,51 @@
+#include "daemon/net/Accounts.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "libs/platform/Clock.h"
+
+CAccounts::Visit::Visit(CAccounts& accounts, const CI2PAddress& who, Time now)
+    : m_accounts(accounts), m_who(who), m_now(now), m_start(platform::ThreadTime()),
+      m_outer(std::exchange(accounts.m_visit, this))
+{
+}
+
+CAccounts::Visit::~Visit()
+{
+	m_accounts.m_visit = m_outer;
+	m_accounts.AddWork(m_who, platform::ThreadTime() - m_start, m_now);
+}
+
+void CAccounts::SetLine(uint32_t bytesPerSecond, Time now)
+{
+	m_answers.SetPace(SHARE * (bytesPerSecond == 0 ? UNKNOWN_LINE : bytesPerSecond), now);
+}
+
+CAccounts::Time CAccounts::GetPause(const CI2PAddress& who, Time now)
+{
+	return std::max(m_work.GetPause(who, now), m_answers.GetPause(who, now));
+}
+
+std::size_t CAccounts::GetMaxAnswer(const CI2PAddress& who, Time now)
+{
+	return static_cast<std::size_t>(std::max(0.0, m_answers.GetRoom(who, now) / 2));
+}
+
+std::chrono::microseconds CAccounts::GetMaxWork(const CI2PAddress& who, Time now)
+{
+	return std::chrono::microseconds(static_cast<int64_t>(std::max(0.0, m_work.GetRoom(who, now) / 2)));
+}
+
+void CAccounts::AddWork(const CI2PAddress& who, std::chrono::microseconds time, Time now)
+{
+	constexpr std::chrono::microseconds LEAST{50}; ///< until a message has reached the one who measures
+	m_work.Use(who, static_cast<double>((time + LEAST).count()), now);
+}
+
+void CAccounts::OnSent(const CI2PAddress& to, std::size_t bytes)
+{
+	if (m_visit != nullptr && m_visit->m_who == to) {
+		m_answers.Use(to, static_cast<double>(bytes), m_visit->m_now);
+	}
+}

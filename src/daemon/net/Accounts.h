@@ -1,0 +1,63 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+
+#include "daemon/net/FairShares.h"
+
+/// What each stranger has cost us lately: time of the main thread, and bytes of answers. File data isn't
+/// among them, neither what we give nor what we get: for that there are slots.
+///
+/// All strangers together get half of the main thread and half of the line, each of them the same. Whoever
+/// has used up his share waits: the next message on his stream is read later, his datagrams are dropped. So a
+/// message that is cheap to send and dear to answer harms only those who send it.
+///
+/// Main thread only. Times never jump.
+class CAccounts {
+public:
+	using Time = std::chrono::milliseconds;
+
+	/// Stands where a message is handled, until that is done: it measures the work, and what is sent to the
+	/// same one meanwhile is his answer.
+	class Visit {
+	public:
+		Visit(CAccounts& accounts, const CI2PAddress& who, Time now);
+		~Visit();
+		Visit(const Visit&) = delete;
+		Visit& operator=(const Visit&) = delete;
+
+	private:
+		friend class CAccounts;
+		CAccounts& m_accounts;
+		const CI2PAddress m_who;
+		const Time m_now;
+		const std::chrono::microseconds m_start;
+		Visit* const m_outer;
+	};
+
+	/// @param bytesPerSecond that the line takes; 0 when nobody knows
+	void SetLine(uint32_t bytesPerSecond, Time now);
+
+	/// Whether he may ask for something now.
+	[[nodiscard]] bool MayAsk(const CI2PAddress& who, Time now) { return GetPause(who, now) == Time(0); }
+	/// How long he has to wait until then.
+	[[nodiscard]] Time GetPause(const CI2PAddress& who, Time now);
+	/// How long an answer to him should be at most: there is something left for others then.
+	[[nodiscard]] std::size_t GetMaxAnswer(const CI2PAddress& who, Time now);
+	/// The same for work that can be ended early.
+	[[nodiscard]] std::chrono::microseconds GetMaxWork(const CI2PAddress& who, Time now);
+
+	void AddWork(const CI2PAddress& who, std::chrono::microseconds time, Time now);
+	/// Something is sent to him that is no file data. It counts only during his visit: else nobody has asked.
+	void OnSent(const CI2PAddress& to, std::size_t bytes);
+
+private:
+	static constexpr double SHARE = 0.5;            ///< of everything, for strangers
+	static constexpr double UNKNOWN_LINE = 400'000; ///< bytes in a second
+	static constexpr double MICROSECONDS = 1'000'000;
+
+	CFairShares m_work{SHARE * MICROSECONDS, 0.2 * MICROSECONDS};
+	CFairShares m_answers{SHARE * UNKNOWN_LINE, 4'000'000};
+	Visit* m_visit = nullptr; ///< the present one
+};

@@ -1,0 +1,75 @@
+#include "daemon/net/FairShares.h"
+
+#include <algorithm>
+#include <cmath>
+
+void CFairShares::SetPace(double perSecond, Time now)
+{
+	Forgive(now);
+	m_perSecond = perSecond;
+}
+
+void CFairShares::Forgive(Time now)
+{
+	constexpr double MILLISECONDS = 1'000;
+	double left =
+	    m_perSecond * static_cast<double>((now - std::exchange(m_last, now)).count()) / MILLISECONDS;
+	while (!m_debts.empty()) {
+		const auto least = m_debts.begin();
+		const auto debtors = static_cast<double>(m_debts.size());
+		const double untilPaid = (least->first - m_forgiven) * debtors;
+		if (left < untilPaid) {
+			m_forgiven += left / debtors;
+			m_total -= left;
+			return;
+		}
+		left -= untilPaid;
+		m_total -= untilPaid;
+		m_forgiven = least->first;
+		m_byDebtor.erase(least->second);
+		m_debts.erase(least);
+	}
+	m_forgiven = m_total = 0;
+}
+
+/// Who isn't known when the list is full stands for all who come then.
+const CI2PAddress& CFairShares::GetDebtor(const CI2PAddress& who) const
+{
+	return m_byDebtor.size() < MAX_DEBTORS || m_byDebtor.contains(who) ? who : CI2PAddress::null;
+}
+
+double CFairShares::GetDebt(const CI2PAddress& who) const
+{
+	const auto debtor = m_byDebtor.find(GetDebtor(who));
+	return debtor == m_byDebtor.end() ? 0 : debtor->second - m_forgiven;
+}
+
+void CFairShares::Use(const CI2PAddress& who, double amount, Time now)
+{
+	Forgive(now);
+	if (amount <= 0) {
+		return;
+	}
+	const CI2PAddress debtor = GetDebtor(who);
+	double& end = m_byDebtor.try_emplace(debtor, m_forgiven).first->second;
+	m_debts.erase({end, debtor});
+	end += amount;
+	m_debts.emplace(end, debtor);
+	m_total += amount;
+}
+
+double CFairShares::GetRoom(const CI2PAddress& who, Time now)
+{
+	Forgive(now);
+	return m_limit - m_total - GetDebt(who);
+}
+
+CFairShares::Time CFairShares::GetPause(const CI2PAddress& who, Time now)
+{
+	const double room = GetRoom(who, now);
+	if (room >= 0) {
+		return Time(0);
+	}
+	const double ownPart = GetDebt(who) > 0 ? 1.0 / static_cast<double>(m_debts.size()) : 0;
+	return Time(static_cast<Time::rep>(std::ceil(-room * 1'000 / (m_perSecond * (1 + ownPart)))));
+}

@@ -1,0 +1,59 @@
+#include "daemon/net/Accounts.h"
+
+#include <gtest/gtest.h>
+
+#include "libs/platform/Clock.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr CAccounts::Time NOW = 1'000s;
+
+CI2PAddress DestOf(uint8_t number)
+{
+	CI2PAddress::Raw raw{};
+	raw[0] = number;
+	return CI2PAddress::FromBinary(raw);
+}
+
+const CI2PAddress STRANGER = DestOf(1);
+const CI2PAddress OTHER = DestOf(2);
+
+void WorkFor(std::chrono::microseconds time)
+{
+	for (const auto end = platform::ThreadTime() + time; platform::ThreadTime() < end;) {
+	}
+}
+
+} // namespace
+
+TEST(Accounts, AVisitCostsWhatItTakesAndWhatIsAnswered)
+{
+	CAccounts accounts;
+	const std::size_t longest = accounts.GetMaxAnswer(STRANGER, NOW);
+	{
+		const CAccounts::Visit visit(accounts, STRANGER, NOW);
+		WorkFor(120ms);
+		accounts.OnSent(STRANGER, 1'000'000);
+		accounts.OnSent(OTHER, 1'000'000); // he hasn't asked
+	}
+	accounts.OnSent(STRANGER, 1'000'000); // neither has he now
+	EXPECT_FALSE(accounts.MayAsk(STRANGER, NOW));
+	EXPECT_TRUE(accounts.MayAsk(OTHER, NOW));
+	EXPECT_EQ(accounts.GetMaxAnswer(OTHER, NOW), longest - 500'000);
+	EXPECT_EQ(accounts.GetMaxAnswer(STRANGER, NOW), longest - 1'000'000);
+	EXPECT_TRUE(accounts.MayAsk(STRANGER, NOW + 1s));
+}
+
+TEST(Accounts, AnswersTakeHalfOfTheLine)
+{
+	CAccounts accounts;
+	accounts.SetLine(50'000, NOW);
+	{
+		const CAccounts::Visit visit(accounts, STRANGER, NOW);
+		accounts.OnSent(STRANGER, 2'500'000); // of 4,000,000
+	}
+	EXPECT_EQ(accounts.GetPause(STRANGER, NOW), 20s) << "he owes less, and there is more for others";
+	EXPECT_TRUE(accounts.MayAsk(OTHER, NOW));
+}
