@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/DatagramObfuscation.h"
 #include "daemon/net/Network.h"
@@ -17,8 +18,14 @@
 #include "libs/platform/Clock.h"
 #include "prefs/Preferences.h"
 
+namespace {
+
+constexpr std::size_t MAX_WAITING = 1'000'000; ///< bytes
+
+} // namespace
+
 CVarkUDPSocket::CVarkUDPSocket(Network& network, wxString name)
-    : m_network(network), m_name(std::move(name)), m_received(MAX_DATAGRAM_RECEIVED)
+    : m_network(network), m_name(std::move(name)), m_received(MAX_DATAGRAM_RECEIVED), m_queue(MAX_WAITING)
 {
 	Bind(wxEVT_I2P_SOCKET, &CVarkUDPSocket::OnSocketEvent, this);
 }
@@ -115,9 +122,10 @@ void CVarkUDPSocket::SendPacket(CPacket packet, const CI2PAddress& to, const Dat
 	datagram = EncryptSendClient(std::move(datagram), key, GetLocal().hashCode(),
 	    key.isKad ? GetUDPVerifyKey(to.hashCode(), CPreferences::CryptoKadUDPKey) : 0);
 	m_network.statistics.AddUpCryptOverhead(static_cast<uint32_t>(datagram.size() - plainSize));
+	m_network.accounts->OnSent(to, datagram.size());
 	{
 		const std::scoped_lock lock(m_mutex);
-		m_queue.push_back({std::move(datagram), to, platform::MonotonicNow()});
+		m_queue.Add({to, std::move(datagram), platform::MonotonicNow()});
 	}
 	m_network.throttler->QueueControlSocket(*this);
 }
@@ -127,19 +135,21 @@ SendResult CVarkUDPSocket::SendControlData(
 {
 	SendResult result;
 	const std::scoped_lock lock(m_mutex);
-	while (!m_queue.empty() && result.controlBytes < maxBytes) {
-		const QueuedDatagram datagram = std::move(m_queue.front());
-		m_queue.pop_front();
-		if (now - datagram.queuedAt >= QUEUE_TIMEOUT || m_socket == nullptr || !m_socket->IsOk()) {
+	while (result.controlBytes < maxBytes) {
+		const std::optional<OutgoingDatagram> datagram = m_queue.TakeNext();
+		if (!datagram) {
+			break;
+		}
+		if (now - datagram->queuedAt >= QUEUE_TIMEOUT || m_socket == nullptr || !m_socket->IsOk()) {
 			continue;
 		}
-		const auto size = static_cast<uint32_t>(datagram.bytes.size());
-		m_socket->SendTo(datagram.to, datagram.bytes.data(), size);
+		const auto size = static_cast<uint32_t>(datagram->payload.size());
+		m_socket->SendTo(datagram->to, datagram->payload.data(), size);
 		result.controlBytes += size;
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
-		    CFormat("%s: Packet sent (%s): %ub") % m_name % datagram.to.GetHashCodeText() % size);
+		    CFormat("%s: Packet sent (%s): %ub") % m_name % datagram->to.GetHashCodeText() % size);
 	}
-	result.hasMoreControl = !m_queue.empty();
+	result.hasMoreControl = !m_queue.IsEmpty();
 	return result;
 }
 
@@ -163,6 +173,7 @@ void CVarkUDPSocket::OnReceive()
 	} else {
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    CFormat("%s: Packet received (%s): %ub") % m_name % sender.GetHashCodeText() % size);
+		const CAccounts::Visit visit(*m_network.accounts, sender, platform::MonotonicNow());
 		OnPacketReceived(sender, std::span(m_received).first(size));
 	}
 }

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <deque>
 #include <mutex>
 #include <span>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "daemon/net/ThrottledSocket.h"
 #include "libs/i2p/I2PDatagramSocket.h"
 #include "libs/i2p/SocketPointer.h"
+#include "libs/i2p/WaitingDatagrams.h"
 
 class CI2PSocketEvent;
 struct Network;
@@ -62,12 +62,6 @@ protected:
 	const wxString m_name;
 
 private:
-	struct QueuedDatagram {
-		std::vector<uint8_t> bytes; ///< ready to be sent
-		CI2PAddress to;
-		std::chrono::milliseconds queuedAt;
-	};
-
 	void OnSocketEvent(CI2PSocketEvent& event);
 	void OnReceive();
 
@@ -78,5 +72,5 @@ private:
 
 	std::mutex m_mutex; ///< the throttler's thread uses the two below
 	SocketPointer<wxI2PDatagramSocket> m_socket;
-	std::deque<QueuedDatagram> m_queue;
+	CWaitingDatagrams m_queue;
 };

@@ -39,7 +39,7 @@ milliseconds g_longestSilence = std::chrono::minutes(3);
 
 } // namespace
 
-CDatagramSender::CDatagramSender(CSam& session) : m_session(session)
+CDatagramSender::CDatagramSender(CSam& session) : m_session(session), m_waiting(MAX_WAITING)
 {
 	FillRandom(m_check);
 	std::error_code error;
@@ -124,12 +124,7 @@ void CDatagramSender::Push()
 void CDatagramSender::Send(const CI2PAddress& to, std::span<const uint8_t> payload)
 {
 	const std::scoped_lock lock(m_lock);
-	m_waiting.push_back({to, {payload.begin(), payload.end()}});
-	m_waitingSize += payload.size();
-	while (m_waitingSize > MAX_WAITING) {
-		m_waitingSize -= m_waiting.front().payload.size();
-		m_waiting.pop_front();
-	}
+	m_waiting.Add({to, {payload.begin(), payload.end()}});
 	if (!std::exchange(m_isSending, true)) {
 		CallAfter(&CDatagramSender::SendWaiting);
 	}
@@ -145,8 +140,7 @@ void CDatagramSender::SendFirst(std::vector<OutgoingDatagram> datagrams)
 	{
 		const std::scoped_lock lock(m_lock);
 		for (OutgoingDatagram& datagram : datagrams | std::views::reverse) {
-			m_waitingSize += datagram.payload.size();
-			m_waiting.push_front(std::move(datagram));
+			m_waiting.AddFirst(std::move(datagram));
 		}
 	}
 	SendWaiting();
@@ -159,24 +153,25 @@ void CDatagramSender::SendWaiting()
 		return;
 	}
 	milliseconds pause{};
-	while (!m_waiting.empty() && pause == milliseconds(0)) {
-		const OutgoingDatagram next = std::move(m_waiting.front());
-		m_waiting.pop_front();
-		m_waitingSize -= next.payload.size();
-		if (!m_ways.MayGoOut(next, platform::MonotonicNow())) {
+	while (pause == milliseconds(0)) {
+		const std::optional<OutgoingDatagram> next = m_waiting.TakeNext();
+		if (!next) {
+			break;
+		}
+		if (!m_ways.MayGoOut(*next, platform::MonotonicNow())) {
 			continue;
 		}
 		if (m_way == Way::Port) {
-			SendOverPort(next.to, next.payload);
+			SendOverPort(next->to, next->payload);
 		} else {
-			m_session.DatagramSend(next.to, next.payload);
+			m_session.DatagramSend(next->to, next->payload);
 			m_pushes = 0;
 			m_push.CallAfter(FIRST_PUSH);
 		}
 		if (!m_silence.IsRunning()) {
 			m_silence.CallAfter(g_longestSilence);
 		}
-		pause = GetPauseAfter(next.payload.size());
+		pause = GetPauseAfter(next->payload.size());
 	}
 	m_isSending = pause != milliseconds(0);
 	if (m_isSending) {

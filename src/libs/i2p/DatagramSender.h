@@ -4,7 +4,6 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <mutex>
 #include <span>
 #include <vector>
@@ -13,12 +12,13 @@
 
 #include "libs/common/LoopTimer.h"
 #include "libs/i2p/PeerWays.h"
+#include "libs/i2p/WaitingDatagrams.h"
 #include "libs/platform/Descriptor.h"
 
 class CSam;
 struct SamDatagram;
 
-/// Hands the datagrams of one session to the router, in their order.
+/// Hands the datagrams of one session to the router.
 ///
 /// The router has a port for them, but nobody hears whether it is open and belongs to the right router. So
 /// datagrams to ourselves go there. Until one has come back, all others go over the session's own connection,
@@ -34,7 +34,7 @@ public:
 	/// After so long without an answer to anything; three minutes, where nobody asks for another length.
 	static void SetLongestSilence(std::chrono::milliseconds length);
 
-	/// Any thread. When the router doesn't keep up, the oldest that wait are dropped.
+	/// Any thread. When the router doesn't keep up, some are dropped.
 	void Send(const CI2PAddress& to, std::span<const uint8_t> payload);
 	/// One has arrived. False when we have sent it to ourselves: it is not for the user.
 	[[nodiscard]] bool OnReceived(const SamDatagram& datagram);
@@ -69,7 +69,6 @@ private:
 	CLoopTimer m_nextLook{[this] { LookAtWays(); }};
 
 	std::mutex m_lock; ///< guards what follows
-	std::deque<OutgoingDatagram> m_waiting;
-	std::size_t m_waitingSize = 0;
+	CWaitingDatagrams m_waiting;
 	bool m_isSending = false; ///< SendWaiting will be called
 };

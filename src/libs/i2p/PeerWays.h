@@ -6,12 +6,7 @@
 #include <map>
 #include <vector>
 
-#include "libs/i2p/I2PAddress.h"
-
-struct OutgoingDatagram {
-	CI2PAddress to;
-	std::vector<uint8_t> payload;
-};
+#include "libs/i2p/OutgoingDatagram.h"
 
 /// To which peers the router knows the way. It looks for it when a first datagram comes, and loses everything
 /// until it has found it. So the first one goes out twice, unless the peer answers, and others wait

@@ -168,6 +168,25 @@ TEST(ClientUDPSocket, TheLargestDatagramArrivesAndNoneIsLostInSilence)
 	EXPECT_TRUE(test.log.Contains("Not sending packet. Reason: too large"));
 }
 
+TEST(ClientUDPSocket, ALongAnswerToOneHoldsUpNobodyElse)
+{
+	TwoNodes test;
+	DatagramNode carl{test.settings};
+	carl.network.throttler->StartThread();
+	ASSERT_TRUE(test.net.loop.RunUntil([&] { return carl.socket.Ok(); }));
+	test.alice.received.clear();
+	carl.socket.SendPacket(PacketOf("how are you", OP_PELDAPROT), test.alice.Dest(), {});
+	ASSERT_TRUE(test.net.loop.RunUntil([&] { return !test.alice.received.empty(); }));
+
+	constexpr std::size_t MANY = 100;
+	for (std::size_t i = 0; i < MANY; ++i) {
+		test.alice.socket.SendPacket(PacketOf(std::string(7'000, 'x'), OP_PELDAPROT), test.bob.Dest(), {});
+	}
+	test.alice.socket.SendPacket(PacketOf("fine", OP_PELDAPROT), carl.Dest(), {});
+	ASSERT_TRUE(test.net.loop.RunUntil([&] { return !carl.received.empty(); }));
+	EXPECT_LT(test.bob.received.size(), MANY / 2);
+}
+
 TEST(ClientUDPSocket, ComesBackUnderItsDestinationWithWhatWaits)
 {
 	TwoNodes test;
