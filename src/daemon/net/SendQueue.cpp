@@ -118,7 +118,6 @@ void CSendQueue::TakeNext(CStream& stream)
 
 void CSendQueue::Count(uint32_t written, SendResult& result)
 {
-	m_hasSent = m_hasSent || written > 0;
 	m_current->sent += written;
 	if (m_current->isControl) {
 		result.controlBytes += written;

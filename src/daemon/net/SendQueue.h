@@ -53,7 +53,6 @@ public:
 	/// Bytes of files in packets that are not sent to their end.
 	[[nodiscard]] std::size_t GetWaitingPayload() const { return m_waitingPayload; }
 
-	[[nodiscard]] bool HasSent() const { return m_hasSent; }
 	[[nodiscard]] Time GetLastCalledSend() const { return m_lastCalledSend; }
 	/// How much has to be sent now, so that each packet of file data takes no longer than 90 seconds.
 	[[nodiscard]] uint32_t GetNeededBytes(Time now) const;
@@ -90,8 +89,7 @@ private:
 	std::deque<StandardQueueEntry> m_standardQueue;
 	std::size_t m_waitingPayload = 0; ///< bytes of files in it, and in the packet that has begun
 	std::optional<Current> m_current;
-	bool m_busy = false; ///< the stream doesn't keep up
-	bool m_hasSent = false;
+	bool m_busy = false;       ///< the stream doesn't keep up
 	bool m_accelerate = false; ///< the file data must be sent sooner: others wait for it
 	SentBytes m_sentBytes;
 	Time m_lastCalledSend;

@@ -27,6 +27,10 @@ constexpr milliseconds LONGEST_PAUSE{1'000};
 constexpr milliseconds LATE{2'000};
 constexpr milliseconds STARVING{1'000};
 
+/// For so many bytes of file data, one of control data goes first.
+constexpr int64_t FILE_DATA_PER_CONTROL = 3;
+constexpr int64_t MAX_CONTROL_CREDIT = 10'000;
+
 void Move(std::deque<ThrottledControlSocket*>& from, std::deque<ThrottledControlSocket*>& to)
 {
 	to.insert(to.end(), from.begin(), from.end());
@@ -42,11 +46,16 @@ struct UploadBandwidthThrottler::Turn {
 	uint32_t minFragSize;
 	uint32_t evenShare;
 	int64_t sent = 0;
+	int64_t fileData = 0; ///< of that
 
 	[[nodiscard]] bool HasBudget() const { return sent < budget; }
 	[[nodiscard]] uint32_t GetRest() const { return static_cast<uint32_t>(budget - sent); }
 
-	void Add(const SendResult& result) { sent += int64_t{result.standardBytes} + result.controlBytes; }
+	void Add(const SendResult& result)
+	{
+		sent += int64_t{result.standardBytes} + result.controlBytes;
+		fileData += result.standardBytes;
+	}
 };
 
 void UploadBandwidthThrottler::StartThread()
@@ -66,12 +75,12 @@ void UploadBandwidthThrottler::Run(const std::stop_token& stop)
 	}
 }
 
-void UploadBandwidthThrottler::QueueControlSocket(ThrottledControlSocket& socket, bool isFirst)
+void UploadBandwidthThrottler::QueueControlSocket(ThrottledControlSocket& socket)
 {
 	if (!socket.m_isQueued.exchange(true)) {
 		{
 			const std::scoped_lock lock(m_tempQueueLocker);
-			(isFirst ? m_tempControlQueueFirst : m_tempControlQueue).push_back(&socket);
+			m_tempControlQueue.push_back(&socket);
 		}
 		WakeUp();
 	}
@@ -106,10 +115,8 @@ bool UploadBandwidthThrottler::RemoveFromStandardList(const ThrottledFileSocket&
 void UploadBandwidthThrottler::RemoveFromAllQueues(ThrottledControlSocket& socket)
 {
 	const std::scoped_lock lock(m_sendLocker, m_tempQueueLocker);
-	for (ControlQueue* queue :
-	    {&m_controlQueueFirst, &m_controlQueue, &m_tempControlQueueFirst, &m_tempControlQueue}) {
-		std::erase(*queue, &socket);
-	}
+	std::erase(m_controlQueue, &socket);
+	std::erase(m_tempControlQueue, &socket);
 	socket.m_isQueued = false;
 }
 
@@ -132,9 +139,13 @@ milliseconds UploadBandwidthThrottler::SendNow(milliseconds now)
 	    .evenShare = isSlow ? SMALL_FRAGMENT : 2 * FRAGMENT};
 	if (turn.HasBudget()) {
 		TakeNewcomers();
-		SendControlData(turn);
+		SendControlData(turn, m_controlCredit);
+		m_controlCredit -= turn.sent;
 		SendTrickle(turn);
 		SendEvenShares(turn);
+		SendControlData(turn, turn.budget); // what file data leaves over
+		m_controlCredit =
+		    std::min(m_controlCredit + turn.fileData / FILE_DATA_PER_CONTROL, MAX_CONTROL_CREDIT);
 		CarryOver(turn);
 		m_sentBytes += static_cast<uint64_t>(turn.sent);
 		m_idlePause = turn.sent == 0 ? std::min(5 * m_idlePause, LONGEST_PAUSE) : milliseconds(1);
@@ -174,25 +185,27 @@ void UploadBandwidthThrottler::CarryOver(const Turn& turn)
 void UploadBandwidthThrottler::TakeNewcomers()
 {
 	const std::scoped_lock lock(m_tempQueueLocker);
-	Move(m_tempControlQueueFirst, m_controlQueueFirst);
 	Move(m_tempControlQueue, m_controlQueue);
 }
 
-void UploadBandwidthThrottler::SendControlData(Turn& turn)
+/// A little for each socket, again and again: a long answer holds up nobody.
+void UploadBandwidthThrottler::SendControlData(Turn& turn, int64_t maxBytes)
 {
+	const int64_t end = turn.sent + maxBytes;
 	ControlQueue unfinished;
-	while (turn.HasBudget() && !(m_controlQueueFirst.empty() && m_controlQueue.empty())) {
-		ControlQueue& queue = m_controlQueueFirst.empty() ? m_controlQueue : m_controlQueueFirst;
-		ThrottledControlSocket* const socket = queue.front();
-		queue.pop_front();
+	while (turn.HasBudget() && turn.sent < end && !m_controlQueue.empty()) {
+		ThrottledControlSocket* const socket = m_controlQueue.front();
+		m_controlQueue.pop_front();
 		socket->m_isQueued = false; // before the call: data that comes during it is announced anew
-		const SendResult result = socket->SendControlData(turn.GetRest(), turn.minFragSize, turn.now);
+		const SendResult result =
+		    socket->SendControlData(std::min(turn.GetRest(), turn.evenShare), turn.minFragSize, turn.now);
 		turn.Add(result);
 		if (result.hasMoreControl && !socket->m_isQueued.exchange(true)) {
-			unfinished.push_back(socket);
+			const bool hasSent = result.standardBytes + result.controlBytes > 0;
+			(hasSent ? m_controlQueue : unfinished).push_back(socket);
 		}
 	}
-	Move(unfinished, m_controlQueueFirst);
+	Move(unfinished, m_controlQueue);
 }
 
 /// Nobody waits for longer than a second, whatever the others need.

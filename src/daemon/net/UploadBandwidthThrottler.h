@@ -15,8 +15,9 @@ class ThrottledControlSocket;
 class ThrottledFileSocket;
 
 /// Paces everything that we send. A thread of its own makes the send calls of all sockets, turn by turn:
-/// first control data, in the order in which the sockets asked, then file data of those that have an upload
-/// slot.
+/// file data of those that have an upload slot, and control data of all. While there is enough of both,
+/// control data gets a quarter of the line, and each socket the same part of that: it has whatever strangers
+/// ask for.
 ///
 /// Any thread. A socket must be removed before it is deleted.
 class UploadBandwidthThrottler {
@@ -35,8 +36,7 @@ public:
 	void SetLimit(uint32_t bytesPerSecond) { m_limit = bytesPerSecond; }
 
 	/// The socket has control data. It stands in the queue only once.
-	/// @param isFirst before all sockets that are not
-	void QueueControlSocket(ThrottledControlSocket& socket, bool isFirst = false);
+	void QueueControlSocket(ThrottledControlSocket& socket);
 	/// A socket with an upload slot has new file data, or can send again.
 	void WakeUp();
 
@@ -64,7 +64,7 @@ private:
 	void Earn(std::chrono::milliseconds now, uint32_t limit);
 	void CarryOver(const Turn& turn);
 	void TakeNewcomers();
-	void SendControlData(Turn& turn);
+	void SendControlData(Turn& turn, int64_t maxBytes);
 	void SendTrickle(Turn& turn);
 	void SendEvenShares(Turn& turn);
 
@@ -74,18 +74,17 @@ private:
 
 	std::mutex
 	    m_sendLocker; ///< held for a whole turn; guards all down to the next lock, which comes after it
-	ControlQueue m_controlQueueFirst;
 	ControlQueue m_controlQueue;
 	std::vector<ThrottledFileSocket*> m_standardList; ///< the upload slots
 	std::size_t m_nextSlot = 0;                       ///< that gets file data
-	double m_budget = 0; ///< bytes that may be sent; negative after more than that
+	double m_budget = 0;         ///< bytes that may be sent; negative after more than that
+	int64_t m_controlCredit = 0; ///< bytes of control data that may go before file data
 	std::optional<std::chrono::milliseconds> m_lastTurn;
 	std::chrono::milliseconds m_pause{0};     ///< that should lie between the last turn and the next
 	std::chrono::milliseconds m_idlePause{1}; ///< grows while nothing is sent
 
 	std::mutex m_tempQueueLocker;
-	ControlQueue m_tempControlQueueFirst; ///< newcomers: sockets get here also while a turn is under way
-	ControlQueue m_tempControlQueue;
-	bool m_isAwake = false; ///< the next turn is to come at once
+	ControlQueue m_tempControlQueue; ///< newcomers: sockets get here also while a turn is under way
+	bool m_isAwake = false;          ///< the next turn is to come at once
 	std::condition_variable_any m_wakeUp;
 };

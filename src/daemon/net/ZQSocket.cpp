@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "app/Guard.h"
+#include "daemon/net/Accounts.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "data/ProtocolNumbers.h"
@@ -102,6 +103,9 @@ void CZQSocket::Fail(StreamError reason)
 void CZQSocket::SendPacket(CPacket packet, uint32_t payload)
 {
 	m_lastActivity = platform::MonotonicNow();
+	if (payload == 0) {
+		m_network.accounts->OnSent(GetPeer(), packet.GetPacketSize());
+	}
 	bool isFirst = false;
 	{
 		const std::scoped_lock lock(m_sendMutex);
@@ -130,10 +134,9 @@ void CZQSocket::AnnounceWaitingPackets()
 	}
 	const bool hasControl = m_queue.HasControl();
 	const bool hasStandard = m_queue.HasStandard();
-	const bool hasSent = m_queue.HasSent();
 	lock.unlock();
 	if (hasControl) {
-		m_network.throttler->QueueControlSocket(*this, hasSent);
+		m_network.throttler->QueueControlSocket(*this);
 	} else if (hasStandard) {
 		m_network.throttler->WakeUp();
 	}
@@ -242,6 +245,10 @@ void CZQSocket::ReadLater()
 
 void CZQSocket::OnReceive()
 {
+	if (m_next) {
+		m_receivePending = true;
+		return;
+	}
 	m_lastActivity = platform::MonotonicNow();
 	std::array<uint8_t, PIECE> buffer;
 	std::span<uint8_t> room = buffer;
@@ -266,13 +273,39 @@ void CZQSocket::OnReceive()
 void CZQSocket::CutIntoPackets(std::span<const uint8_t> bytes)
 {
 	try {
-		while (!bytes.empty() && m_connState != ZQS_CLOSED) {
-			if (const std::optional<CPacket> packet = m_reader.Take(bytes)) {
+		while ((m_next || !bytes.empty()) && m_connState != ZQS_CLOSED) {
+			if (!m_next) {
+				m_next = m_reader.Take(bytes);
+			}
+			if (MustWait()) {
+				m_behind.assign(bytes.begin(), bytes.end());
+				return;
+			}
+			if (const std::optional<CPacket> packet = std::exchange(m_next, {})) {
 				Deliver(*packet);
 			}
 		}
 	} catch (const CInvalidPacket&) {
 		Fail(ZQS_ERR_TOO_BIG);
+	}
+}
+
+bool CZQSocket::MustWait()
+{
+	constexpr std::chrono::milliseconds LONGEST = std::chrono::minutes(1); // then we look again
+	const std::chrono::milliseconds pause = m_next ? GetPauseBefore(*m_next) : std::chrono::milliseconds(0);
+	if (pause.count() == 0) {
+		return false;
+	}
+	m_pause.CallAfter(std::min(pause, LONGEST));
+	return true;
+}
+
+void CZQSocket::GoOn()
+{
+	CutIntoPackets(std::exchange(m_behind, {}));
+	if (!m_next) {
+		ReadLater();
 	}
 }
 

@@ -4,12 +4,14 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "daemon/net/EncryptedStreamSocket.h"
 #include "daemon/net/PacketReader.h"
 #include "daemon/net/SendQueue.h"
 #include "daemon/net/StreamError.h"
 #include "daemon/net/ThrottledSocket.h"
+#include "libs/common/LoopTimer.h"
 
 class CI2PSocketEvent;
 struct Network;
@@ -56,6 +58,8 @@ protected:
 	virtual void OnReceive();
 	/// Most of the file data has gone out.
 	virtual void OnFileDataSent() {}
+	/// How long a packet that has come must wait before it is handled, and all behind it.
+	[[nodiscard]] virtual std::chrono::milliseconds GetPauseBefore(const CPacket& /*packet*/) { return {}; }
 	/// What it throws is logged and ends the connection.
 	virtual void PacketReceived(const CPacket& packet) = 0;
 	/// The stream has ended, or was never opened; the socket is closed. GetErrorCode tells what the router
@@ -77,6 +81,8 @@ private:
 	void ReadLater();
 	void AnnounceWaitingPackets();
 	void CutIntoPackets(std::span<const uint8_t> bytes);
+	[[nodiscard]] bool MustWait();
+	void GoOn();
 	void Deliver(const CPacket& packet);
 	void Fail(StreamError reason);
 	SendResult Send(uint32_t maxBytes, uint32_t minFragSize, bool onlyControl, std::chrono::milliseconds now);
@@ -87,7 +93,10 @@ private:
 	std::atomic<std::chrono::milliseconds> m_lastActivity;
 	CPacketReader m_reader;
 	std::optional<uint32_t> m_downloadLimit; ///< bytes that may still be read
-	bool m_receivePending = false;           ///< the limit has stopped us
+	bool m_receivePending = false;           ///< the limit has stopped us, or a packet that waits
+	std::optional<CPacket> m_next;           ///< the packet that waits
+	std::vector<uint8_t> m_behind;           ///< what has come after it
+	CLoopTimer m_pause{[this] { GoOn(); }};  ///< until it is handled
 
 	// With m_sendMutex.
 	ConnectionState m_connState = ZQS_IDLE;

@@ -18,10 +18,15 @@ public:
 	std::vector<CPacket> packets;
 	bool isOpen = false;
 	std::optional<StreamError> closed;
-	std::function<void(const CPacket&)> onPacket; ///< instead of keeping it
+	std::function<void(const CPacket&)> onPacket;                      ///< instead of keeping it
+	std::function<std::chrono::milliseconds(const CPacket&)> getPause; ///< before it is handled
 
 private:
 	void OnConnect() override { isOpen = true; }
+	std::chrono::milliseconds GetPauseBefore(const CPacket& packet) override
+	{
+		return getPause ? getPause(packet) : std::chrono::milliseconds(0);
+	}
 	void PacketReceived(const CPacket& packet) override
 	{
 		if (onPacket) {

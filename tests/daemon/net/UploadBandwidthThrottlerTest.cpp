@@ -122,6 +122,30 @@ TEST(UploadBandwidthThrottler, ControlDataDoesNotWaitBehindFileData)
 	}
 }
 
+TEST(UploadBandwidthThrottler, LongAnswersTakeNeitherTheLineNorOneAnothersTurn)
+{
+	Simulation simulation(51'200, 1);
+	simulation.sockets.front().AddFileData(1'000);
+	std::deque<FakeSocket> greedy(20);
+	for (FakeSocket& socket : greedy) {
+		socket.AddControl(2'000'000);
+		simulation.throttler.QueueControlSocket(socket);
+	}
+	simulation.Run(30s);
+	FakeSocket modest;
+	modest.AddControl(500);
+	simulation.throttler.QueueControlSocket(modest);
+	const milliseconds queuedAt = simulation.now;
+	simulation.Run(30s);
+	EXPECT_NEAR(static_cast<double>(simulation.sockets.front().sent), 60 * 51'200 * 0.75, 200'000);
+	ASSERT_TRUE(modest.controlSentAt);
+	EXPECT_LT(*modest.controlSentAt - queuedAt, 5s) << "one turn of all others";
+	for (const FakeSocket& socket : greedy) {
+		EXPECT_NEAR(static_cast<double>(socket.sent), 60 * 51'200 * 0.25 / 20, 10'000);
+	}
+	simulation.throttler.RemoveSocket(modest);
+}
+
 TEST(UploadBandwidthThrottler, WithoutALimitSocketsSendWhatTheyCan)
 {
 	Simulation simulation(0, 7);

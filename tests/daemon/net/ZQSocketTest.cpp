@@ -199,8 +199,9 @@ TEST(ZQSocket, WhatWasSentBeforeTheStreamEndsStillArrives)
 		caller.SendPacket(MakePacket(1'000), 1'000);
 	}
 	uint64_t sent = 0;
-	ASSERT_TRUE(nodes.RunUntil(
-	    [&] { return (sent += caller.TakeSentBytes().completeFiles) == 50 * (1'000 + CPacket::HEADER_SIZE); }));
+	ASSERT_TRUE(nodes.RunUntil([&] {
+		return (sent += caller.TakeSentBytes().completeFiles) == 50 * (1'000 + CPacket::HEADER_SIZE);
+	}));
 	caller.Close();
 	const PacketSocket& called = nodes.WaitForCall();
 	ASSERT_TRUE(nodes.RunUntil([&] { return called.closed.has_value(); }));
@@ -228,6 +229,25 @@ TEST(ZQSocket, ReadsNoFasterThanItMay)
 	EXPECT_FALSE(nodes.i2p.loop.RunUntil([&] { return !called.packets.empty(); }, 200ms));
 	called.SetDownloadLimit(106); // the rest of the first; the others follow from its handler
 	EXPECT_TRUE(nodes.RunUntil([&] { return called.packets.size() == 5; }));
+}
+
+TEST(ZQSocket, APacketThatMustWaitHoldsBackAllBehindIt)
+{
+	TwoNodes nodes;
+	PacketSocket& caller = nodes.CallBob();
+	PacketSocket& called = nodes.WaitForCall();
+	bool mayGo = false;
+	called.getPause = [&](const CPacket& packet) { return packet.GetOpCode() == 3 && !mayGo ? 10ms : 0ms; };
+	for (uint8_t opcode = 1; opcode <= 5; ++opcode) {
+		caller.SendPacket(MakePacket(100'000, opcode));
+	}
+	ASSERT_TRUE(nodes.RunUntil([&] { return called.packets.size() == 2; }));
+	EXPECT_FALSE(nodes.i2p.loop.RunUntil([&] { return called.packets.size() > 2; }, 100ms));
+	mayGo = true;
+	ASSERT_TRUE(nodes.RunUntil([&] { return called.packets.size() == 5; }));
+	for (uint8_t opcode = 1; opcode <= 5; ++opcode) {
+		EXPECT_EQ(called.packets[opcode - 1U].GetOpCode(), opcode);
+	}
 }
 
 TEST(ZQSocket, AHandlerMayEndItsSocket)

@@ -125,6 +125,8 @@ public:
 	}
 
 	[[nodiscard]] CI2PAddress GetDest() const { return m_session->GetLocal(); }
+	/// Since his first connection.
+	[[nodiscard]] std::size_t CountReceivedBytes() const { return m_receivedBytes; }
 
 private:
 	void UseNewSocket()
@@ -145,7 +147,9 @@ private:
 		m_isClosed |= event.GetSocketEvent() == wxSOCKET_LOST;
 		if (event.GetSocketEvent() == wxSOCKET_INPUT) {
 			char buffer[4096];
-			m_received.append(buffer, m_socket->Read(buffer, sizeof buffer));
+			const std::size_t count = m_socket->Read(buffer, sizeof buffer);
+			m_received.append(buffer, count);
+			m_receivedBytes += count;
 		}
 	}
 
@@ -185,6 +189,7 @@ private:
 	SocketPointer<wxI2PSocketClient> m_socket;
 	std::vector<SocketPointer<wxI2PSocketClient>> m_forgotten;
 	std::string m_received;
+	std::size_t m_receivedBytes = 0;
 	std::string m_unsent;
 	uint8_t m_counted = 0;
 	unsigned m_count = 0;
