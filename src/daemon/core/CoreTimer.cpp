@@ -6,6 +6,7 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
@@ -39,6 +40,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	wxON_BLOCK_EXIT_SET(m_isInCoreTimer, false);
 
 	m_network->throttler->SetLimit(CPreferences::MaxUpload * 1'024U);
+	m_network->accounts->SetLine(CPreferences::MaxUpload * 1'024U, platform::MonotonicNow());
 	if (!HasPendingEvents()) {  // which may still name one of them
 		DeletePendingObjects(); // the toolkit waits for an idle moment, which ticks don't bring
 	}

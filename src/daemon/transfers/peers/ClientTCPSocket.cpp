@@ -3,6 +3,7 @@
 #include <exception>
 #include <utility>
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
@@ -34,8 +35,9 @@ constexpr std::chrono::seconds CROSSING_TIME{20};
 /// What no peer needs more of in a packed message.
 constexpr uint32_t MAX_UNPACKED = 250'000;
 
-/// Bytes of answers that wait for a peer. The longest one has 2,000,000.
-constexpr std::size_t MAX_ANSWERS = 6'000'000;
+/// Bytes of answers. Whoever has more to fetch doesn't get another one yet.
+constexpr std::size_t MANY_ANSWERS = 500'000;
+constexpr std::chrono::milliseconds PAUSE_TO_FETCH{500};
 
 wxString GetReasonText(StreamError reason, const wxString& peer)
 {
@@ -128,8 +130,28 @@ void CClientTCPSocket::OnClosed(StreamError reason)
 	Disconnect(GetReasonText(reason, GetPeerText()));
 }
 
+bool CClientTCPSocket::IsWanted(const CPacket& packet) const
+{
+	return m_client.IsLinked() && m_client->Download().GetDownloadState() == DS_DOWNLOADING &&
+	       IsFileData(packet.GetProtocol(), packet.GetOpCode());
+}
+
+std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet)
+{
+	if (IsWanted(packet)) {
+		return {};
+	}
+	return GetWaitingControl() > MANY_ANSWERS
+	           ? PAUSE_TO_FETCH
+	           : m_transfers.network.accounts->GetPause(GetPeer(), platform::MonotonicNow());
+}
+
 void CClientTCPSocket::PacketReceived(const CPacket& packet)
 {
+	std::optional<CAccounts::Visit> visit;
+	if (!IsWanted(packet)) {
+		visit.emplace(*m_transfers.network.accounts, GetPeer(), platform::MonotonicNow());
+	}
 	wxString fault;
 	try {
 		ProcessPacket(packet);
@@ -153,9 +175,6 @@ void CClientTCPSocket::PacketReceived(const CPacket& packet)
 
 void CClientTCPSocket::ProcessPacket(const CPacket& received)
 {
-	if (GetWaitingControl() > MAX_ANSWERS) {
-		throw CInvalidPacket("Asks for more and more, but doesn't take the answers");
-	}
 	const uint8_t protocol = received.GetProtocol();
 	std::optional<CPacket> unpacked;
 	if (protocol == OP_PACKEDPROT || protocol == OP_ED2KV2PACKEDPROT) {

@@ -37,10 +37,13 @@ public:
 protected:
 	void OnConnect() override;
 	void OnFileDataSent() override;
+	[[nodiscard]] std::chrono::milliseconds GetPauseBefore(const CPacket& packet) override;
 	void PacketReceived(const CPacket& packet) override;
 	void OnClosed(StreamError reason) override;
 
 private:
+	/// File data that we have asked for.
+	[[nodiscard]] bool IsWanted(const CPacket& packet) const;
 	void ProcessPacket(const CPacket& packet);
 	void OnHello(CMemFile& in);
 	void Meet(const ReceivedHello& hello);

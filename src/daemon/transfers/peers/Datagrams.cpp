@@ -1,5 +1,6 @@
 #include "daemon/transfers/peers/Datagrams.h"
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/ReceivedDatagram.h"
 #include "daemon/statistics/Statistics.h"
@@ -13,6 +14,7 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -43,7 +45,9 @@ void HandleDatagram(CTransfers& transfers, const ReceivedDatagram& datagram)
 	transfers.network.statistics.AddDownOverhead(
 	    Overhead::FileRequest, static_cast<uint32_t>(in.GetLength()));
 	if (opcode == OP_REASKFILEPING) {
-		OnReaskFilePing(transfers, datagram.sender, in);
+		if (transfers.network.accounts->MayAsk(datagram.sender, platform::MonotonicNow())) {
+			OnReaskFilePing(transfers, datagram.sender, in);
+		}
 	} else if (const Handler handle = FindAnswer(opcode)) {
 		if (CUpDownClient* source = transfers.downloadqueue->GetDownloadClientByDest(datagram.sender)) {
 			handle(*source, in);

@@ -118,6 +118,12 @@ const MessageEntry* FindMessage(uint8_t protocol, uint8_t opcode)
 
 } // namespace
 
+bool IsFileData(uint8_t protocol, uint8_t opcode)
+{
+	const MessageEntry* message = FindMessage(protocol, opcode);
+	return message != nullptr && message->overhead == FILE_DATA;
+}
+
 void HandleMessage(CUpDownClient& client, uint8_t protocol, uint8_t opcode, CMemFile& in)
 {
 	CStatistics& statistics = client.GetTransfers().network.statistics;

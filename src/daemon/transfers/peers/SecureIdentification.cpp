@@ -97,12 +97,12 @@ void CSecureIdentification::OnRequest(const IdentRequest& request)
 /// to somebody who has proven that the key is his: with another one's, he could be us there.
 void CSecureIdentification::SendSignature()
 {
-	const CTransfers& transfers = m_client.GetTransfers();
 	const IdentBinding binding = ChooseBinding(m_client.GetInfo().secIdentVer);
 	if (m_need != IdentNeed::Signature || m_challengeFrom == 0 || m_publicKey.empty() ||
-	    (binding != IdentBinding::WholeSigner && !m_proof) || !m_signatures.Take(transfers.Now())) {
+	    (binding != IdentBinding::WholeSigner && !m_proof)) {
 		return;
 	}
+	const CTransfers& transfers = m_client.GetTransfers();
 	const std::vector<uint8_t> bytes =
 	    GetSignedBytes(m_publicKey, m_challengeFrom, binding, transfers.network.own.streamDest);
 	m_client.SendPacket(

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "daemon/transfers/messages/SecureIdent.h"
-#include "daemon/transfers/peers/MinuteLimit.h"
 #include "data/DataToText.h"
 
 class CUpDownClient;
@@ -40,7 +39,6 @@ private:
 	IdentState m_state = IdentState::NotAvailable;
 	std::vector<uint8_t> m_publicKey;    ///< that he names; ours covers it
 	std::optional<IdentBinding> m_proof; ///< the form of his good signature
-	CMinuteLimit m_signatures{5};        ///< that he gets from us: each costs time
 	uint32_t m_challengeFor = 0;         ///< that we have sent him; 0 for none
 	uint32_t m_challengeFrom = 0;        ///< that he has sent us; 0 for none
 	IdentNeed m_need = IdentNeed::Nothing;

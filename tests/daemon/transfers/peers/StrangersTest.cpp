@@ -154,7 +154,7 @@ TEST(Strangers, AreAskedOnceWhoTheyAre)
 	EXPECT_EQ(net.stranger.CountUntil(OP_SECIDENTSTATE, OP_PUBLICIP_ANSWER), 1U);
 }
 
-TEST(Strangers, TheDaemonProvesWhoItIsButNotWithoutEnd)
+TEST(Strangers, TheDaemonProvesWhoItIs)
 {
 	DaemonAndStranger net;
 	const RSAIdentity identity(RSAIdentity::Create());
@@ -169,9 +169,7 @@ TEST(Strangers, TheDaemonProvesWhoItIsButNotWithoutEnd)
 		constexpr uint32_t CHALLENGE = 0x01020304;
 		CMemFile question;
 		WriteIdentRequest(question, {.need = IdentNeed::Signature, .challenge = CHALLENGE});
-		for (int i = 0; i < 100; ++i) {
-			peer.Send({question, OP_PELDAPROT, OP_SECIDENTSTATE});
-		}
+		peer.Send({question, OP_PELDAPROT, OP_SECIDENTSTATE});
 		const std::string answer = peer.WaitFor(OP_SIGNATURE);
 		CMemFile in(AsBytes(answer));
 		const IdentSignature signature = ReadSignature(in).value_or(IdentSignature());
@@ -179,8 +177,6 @@ TEST(Strangers, TheDaemonProvesWhoItIsButNotWithoutEnd)
 		EXPECT_TRUE(RSAIdentity::Verify(ownKey,
 		    GetSignedBytes(identity.GetPublicKey(), CHALLENGE, binding, net.daemon.GetDest()),
 		    signature.bytes));
-		peer.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, ""));
-		EXPECT_LT(peer.CountUntil(OP_SIGNATURE, OP_PUBLICIP_ANSWER), 10U);
 	}
 }
 
@@ -250,17 +246,22 @@ TEST(Strangers, ABanHitsNobodyWhoseDestinationOnlyBeginsAlike)
 	EXPECT_TRUE(net.stranger.WaitForClose());
 }
 
-TEST(Strangers, WhoeverTakesNoAnswersGetsNoMore)
+TEST(Strangers, WhoeverTakesNoAnswersGetsNoMoreUntilHeDoes)
 {
+	constexpr unsigned QUESTIONS = 5'000;
 	DaemonAndStranger net;
 	const CClientRef client = net.Meet(HashOf(7));
 	net.daemon.node.network.throttler->EndThread(); // nothing leaves
-	const std::string question(200, '\0');
-	for (int i = 0; i < 20'000 && !client->IsDeleted(); ++i) {
-		net.stranger.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, question));
-		net.i2p.loop.RunPending();
+	for (unsigned i = 0; i < QUESTIONS; ++i) {
+		net.stranger.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, ""));
 	}
-	EXPECT_TRUE(net.i2p.loop.RunUntil([&] { return client->IsDeleted(); }));
+	const auto countBytes = [&] { return client->GetSocket()->GetWaitingControl(); };
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return countBytes() > 500'000; }));
+	const std::size_t bytes = countBytes();
+	EXPECT_FALSE(net.i2p.loop.RunUntil([&] { return countBytes() > bytes; }, std::chrono::milliseconds(700)));
+	net.daemon.node.network.throttler->StartThread();
+	net.stranger.Send(MakePacket(OP_EDONKEYPROT, OP_ASKSHAREDDIRS, ""));
+	EXPECT_EQ(net.stranger.CountUntil(OP_PUBLICIP_ANSWER, OP_ASKSHAREDDIRSANS), QUESTIONS);
 }
 
 TEST(Strangers, NobodyFillsTheLog)
