@@ -263,9 +263,9 @@ void SearchInAFullIndex(benchmark::State& state)
 	packed.WriteString("length 4999 avi");
 	packed.Seek(0);
 	const auto condition = Kademlia::CreateSearchExpressionTree(packed);
-	uint32_t now = NOW;
 	for (auto _ : state) {
-		benchmark::DoNotOptimize(full.index.GetKeywordResults(KEYWORD, condition.get(), 0, now++));
+		benchmark::DoNotOptimize(
+		    full.index.GetKeywordResults(KEYWORD, condition.get(), 0, [] { return true; }));
 	}
 	state.counters["MB"] = static_cast<double>(full.bytes) / 1e6;
 }

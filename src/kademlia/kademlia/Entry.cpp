@@ -7,7 +7,6 @@
 
 #include "data/Keywords.h"
 #include "data/MemFile.h"
-#include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
@@ -18,8 +17,9 @@ namespace Kademlia {
 
 namespace {
 
-/// Of an answer with one result: our id, the keyword, the count, and the id of the result.
-constexpr std::size_t ANSWER_HEADER_SIZE = 16 + 16 + 2 + 16;
+/// Bytes of all tags. A source has two destinations of 387 bytes, a note a name and a text of 255 letters.
+constexpr std::size_t MAX_TAGS_SIZE = 1'100;
+
 bool Compare(SSearchTerm::Kind kind, uint64_t value, uint64_t wanted)
 {
 	switch (kind) {
@@ -103,7 +103,7 @@ bool CEntry::IsWritable() const
 	}
 	CMemFile tags;
 	WriteTagList(tags);
-	return ANSWER_HEADER_SIZE + tags.GetLength() <= CPacket::GetMaxUDPDataSize();
+	return tags.GetLength() <= MAX_TAGS_SIZE;
 }
 
 std::size_t CEntry::GetMemoryUse() const

@@ -27,7 +27,7 @@ struct CEntry {
 
 	/// All tags, with the name and the size among them.
 	void WriteTagList(CMemFile& file) const;
-	/// Whether it can be stored and fits an answer.
+	/// Whether it can be stored, and isn't much longer than it needs to be: it is sent to many.
 	[[nodiscard]] bool IsWritable() const;
 	/// About how many bytes it takes.
 	[[nodiscard]] std::size_t GetMemoryUse() const;

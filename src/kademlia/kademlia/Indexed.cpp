@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <string_view>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -15,9 +17,8 @@ namespace Kademlia {
 namespace {
 
 constexpr std::size_t MAX_RESULTS = 300;
-constexpr std::size_t MAX_COMPARISONS = 500'000; ///< in a second: everybody else waits meanwhile
-constexpr std::size_t MIN_COMPARISONS = 2000;    ///< that each search may make all the same
-constexpr std::size_t MANY_FILES = 50000;        ///< under one keyword
+constexpr std::size_t MAX_NAMES = 3;      ///< of a file, in one answer
+constexpr std::size_t MANY_FILES = 50000; ///< under one keyword
 
 bool HasSize(const CEntry& entry, uint64_t size)
 {
@@ -26,31 +27,49 @@ bool HasSize(const CEntry& entry, uint64_t size)
 
 /// Who publishes one file after the other has used up his turn sooner than who publishes few.
 struct Match {
-	const CEntry* entry;
+	const CEntry* entry = nullptr;
+	std::size_t name = 0; ///< 0 for the most popular one of the file
 	unsigned turn = UINT_MAX;
-	double trust = 0; ///< high when many publish it who publish little else
+	double trust = 0;      ///< high when many publish it who publish little else
+	std::size_t place = 0; ///< in the index: whoever asks for the rest must find the same order
+
+	[[nodiscard]] auto GetOrder() const { return std::tuple(name, turn, -trust, place); }
 };
 
-/// Of all descriptions of a file that meet the condition, one with the most popular name. Null when none
-/// does: so nobody can hide a file by giving it another name.
-const CEntry* ChooseDescription(const CPublications::Places& places, const SSearchTerm* condition)
+/// Of all descriptions of a file that meet the condition, one with each of the most popular names. Nobody can
+/// hide a file by giving it another name, and many strangers can't hide its right one.
+std::vector<const CEntry*> ChooseDescriptions(
+    const CPublications::Places& places, const SSearchTerm* condition)
 {
 	const auto fits = [condition](const CPublications::Place& place) {
 		return condition == nullptr || place.entry->SearchTermsMatch(*condition);
 	};
 	if (places.size() == 1) { // as most files have
-		return fits(places.front()) ? places.front().entry.get() : nullptr;
+		return fits(places.front()) ? std::vector<const CEntry*>{places.front().entry.get()}
+		                            : std::vector<const CEntry*>();
 	}
-	std::unordered_map<std::string_view, unsigned> votes;
-	const CEntry* chosen = nullptr;
-	unsigned most = 0;
+	struct Name {
+		const CEntry* entry;
+		unsigned votes;
+		std::size_t lastVote; ///< of two with as many, the one who had them first comes first
+	};
+	std::vector<Name> names;
+	std::unordered_map<std::string_view, std::size_t> known;
 	for (const CPublications::Place& place : places) {
 		if (fits(place)) {
-			if (const unsigned count = ++votes[place.entry->m_lowerName]; count > most) {
-				most = count;
-				chosen = place.entry.get();
+			const auto [name, isNew] = known.try_emplace(place.entry->m_lowerName, names.size());
+			if (isNew) {
+				names.push_back({place.entry.get(), 0, 0});
 			}
+			++names[name->second].votes;
+			names[name->second].lastVote = static_cast<std::size_t>(&place - places.data());
 		}
+	}
+	std::ranges::sort(
+	    names, {}, [](const Name& name) { return std::pair(-static_cast<int>(name.votes), name.lastVote); });
+	std::vector<const CEntry*> chosen;
+	for (const Name& name : names | std::views::take(MAX_NAMES)) {
+		chosen.push_back(name.entry);
 	}
 	return chosen;
 }
@@ -135,35 +154,37 @@ uint32_t CIndexed::CountFlaggedSourceEntries(const CUInt128& file) const
 	return static_cast<uint32_t>(count);
 }
 
-CIndexed::Results CIndexed::GetKeywordResults(
-    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, uint32_t now)
+CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSearchTerm* condition,
+    std::size_t start, const std::function<bool()>& hasTime) const
 {
-	if (std::exchange(m_lastSearch, now) != now) {
-		m_comparisonsLeft = MAX_COMPARISONS;
-	}
-	const std::size_t cost = condition != nullptr ? CountComparisons(*condition) : 1;
-	const std::size_t allowed = std::max(m_comparisonsLeft, MIN_COMPARISONS) / cost;
-	std::size_t left = allowed;
+	constexpr std::size_t PLACES_BETWEEN_LOOKS = 16; ///< at the clock
 	std::vector<Match> matches;
 	std::unordered_map<const CPublications::Publisher*, unsigned> turns;
+	std::size_t seen = 0;
 	for (const auto& [key, places] : m_keywords.Find(keyword)) {
-		if (left < places.size()) {
+		seen += places.size();
+		if (seen >= PLACES_BETWEEN_LOOKS && !hasTime()) {
 			break;
 		}
-		left -= places.size();
-		if (Match match{ChooseDescription(places, condition)}; match.entry != nullptr) {
-			for (const CPublications::Place& place : places) {
-				match.turn = std::min(match.turn, ++turns[place.publisher]);
-				match.trust += 1.0 / place.publisher->entries;
-			}
+		seen %= PLACES_BETWEEN_LOOKS;
+		const std::vector<const CEntry*> names = ChooseDescriptions(places, condition);
+		if (names.empty()) {
+			continue;
+		}
+		Match match;
+		for (const CPublications::Place& place : places) {
+			match.turn = std::min(match.turn, ++turns[place.publisher]);
+			match.trust += 1.0 / place.publisher->entries;
+		}
+		for (match.name = 0; match.name < names.size(); ++match.name) {
+			match.entry = names[match.name];
+			match.place = matches.size();
 			matches.push_back(match);
 		}
 	}
-	m_comparisonsLeft -= std::min((allowed - left) * cost, m_comparisonsLeft);
 	const std::size_t wanted = std::min(start + MAX_RESULTS, matches.size());
 	const auto end = matches.begin() + static_cast<std::ptrdiff_t>(wanted);
-	std::ranges::partial_sort(
-	    matches, end, {}, [](const Match& match) { return std::pair(match.turn, -match.trust); });
+	std::ranges::partial_sort(matches, end, {}, &Match::GetOrder);
 	Results results;
 	for (std::size_t i = start; i < wanted; ++i) {
 		results.push_back(matches[i].entry);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -42,12 +43,12 @@ public:
 
 	/// Valid until something changes.
 	using Results = std::vector<const CEntry*>;
-	/// All publishers have their turn, one file after the other. Of very many files not all are looked at
-	/// when others have asked for much in the same second.
+	/// All publishers have their turn, one file after the other. Other names of a file come after all files.
 	/// @param condition null for all files
 	/// @param start how many were sent already
-	[[nodiscard]] Results GetKeywordResults(
-	    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, uint32_t now);
+	/// @param hasTime false when the search has to end: others wait
+	[[nodiscard]] Results GetKeywordResults(const CUInt128& keyword, const SSearchTerm* condition,
+	    std::size_t start, const std::function<bool()>& hasTime) const;
 	/// The latest first.
 	/// @param fileSize 0 for any
 	[[nodiscard]] Results GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const;
@@ -87,8 +88,6 @@ private:
 	CPublications m_notes{MAX_NOTES};
 	std::map<CUInt128, uint32_t> m_Load_map; ///< until when a keyword is to be left alone
 	uint32_t m_nextClean = 0;
-	uint32_t m_lastSearch = 0;
-	std::size_t m_comparisonsLeft = 0; ///< in the second of the last search
 };
 
 } // namespace Kademlia

@@ -1,5 +1,6 @@
 #include "kademlia/net/KademliaUDPListener.h"
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/PacketSender.h"
@@ -9,6 +10,7 @@
 #include "kademlia/kademlia/Node.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 
 namespace Kademlia {
 
@@ -53,7 +55,7 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	if (verdict == CPacketTracking::Verdict::Ban) {
 		m_node.network.bans->AddBannedClient(datagram.sender);
 	}
-	if (verdict != CPacketTracking::Verdict::Allowed) {
+	if (verdict != CPacketTracking::Verdict::Allowed || IsTooDear(opcode, datagram.sender)) {
 		return;
 	}
 	const bool wasConnected = m_node.IsConnected();
@@ -68,6 +70,13 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	CMemFile payload(content);
 	ProcessPayload(opcode, payload,
 	    {datagram.sender, CKadUDPKey(datagram.senderKey, own.datagramDest.hashCode()), datagram.hasOurKey});
+}
+
+/// Answers to us are cheap, and we need them.
+bool CKademliaUDPListener::IsTooDear(uint8_t opcode, const CI2PAddress& sender) const
+{
+	return CPacketTracking::IsRequest(opcode) &&
+	       !m_node.network.accounts->MayAsk(sender, platform::MonotonicNow());
 }
 
 void CKademliaUDPListener::ProcessOwnPackets()

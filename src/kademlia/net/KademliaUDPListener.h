@@ -51,6 +51,8 @@ private:
 		CKadUDPKey key; ///< by which he wants to be answered
 		bool hasOurKey = false;
 	};
+	/// He has used up his share of our time and our line.
+	[[nodiscard]] bool IsTooDear(uint8_t opcode, const CI2PAddress& sender) const;
 	void ProcessPayload(uint8_t opcode, CMemFile& in, const Sender& from);
 	void Transmit(const CUnheardRequests::Request& request);
 	/// Throws when it is shorter.
@@ -98,6 +100,8 @@ private:
 	void Process2SearchNotesRequest(CMemFile& in, const Sender& from);
 	void ProcessSearchResponse(CMemFile& in, const Sender& from);
 	void Process2SearchResponse(CMemFile& in, const Sender& from);
+	[[nodiscard]] CIndexed::Results FindFiles(
+	    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, const Sender& asker) const;
 	void SendSearchResults(
 	    const CUInt128& key, const CIndexed::Results& results, const Sender& to, bool isKad2);
 

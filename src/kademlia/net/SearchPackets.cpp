@@ -1,5 +1,9 @@
 // What others look for in our index, and what they have found for us in theirs.
 
+#include <algorithm>
+
+#include "daemon/net/Accounts.h"
+#include "daemon/net/Network.h"
 #include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
@@ -7,12 +11,15 @@
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 
 namespace Kademlia {
 
 namespace {
 
 constexpr uint16_t START_MASK = 0x7FFF; ///< how many results the asker has already
+constexpr std::chrono::microseconds LONGEST_SEARCH{50'000};
+constexpr std::size_t MAX_ANSWER = 300'000; ///< bytes
 
 } // namespace
 
@@ -25,8 +32,7 @@ void CKademliaUDPListener::ProcessSearchRequest(CMemFile& in, const Sender& from
 		return SendSearchResults(key, m_node.index.GetSourceResults(key, 0, 0), from, false);
 	}
 	const auto condition = hasType ? CreateSearchExpressionTree(in) : nullptr;
-	SendSearchResults(
-	    key, m_node.index.GetKeywordResults(key, condition.get(), 0, m_node.GetTime()), from, false);
+	SendSearchResults(key, FindFiles(key, condition.get(), 0, from), from, false);
 }
 
 void CKademliaUDPListener::Process2SearchKeyRequest(CMemFile& in, const Sender& from)
@@ -34,9 +40,17 @@ void CKademliaUDPListener::Process2SearchKeyRequest(CMemFile& in, const Sender& 
 	const CUInt128 key = in.ReadUInt128();
 	const uint16_t start = in.ReadUInt16();
 	const auto condition = (start & HAS_CONDITION) != 0 ? CreateSearchExpressionTree(in) : nullptr;
-	SendSearchResults(key,
-	    m_node.index.GetKeywordResults(key, condition.get(), start & START_MASK, m_node.GetTime()), from,
-	    true);
+	SendSearchResults(key, FindFiles(key, condition.get(), start & START_MASK, from), from, true);
+}
+
+CIndexed::Results CKademliaUDPListener::FindFiles(
+    const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, const Sender& asker) const
+{
+	const auto end =
+	    platform::ThreadTime() +
+	    std::min(LONGEST_SEARCH, m_node.network.accounts->GetMaxWork(asker.dest, platform::MonotonicNow()));
+	return m_node.index.GetKeywordResults(
+	    keyword, condition, start, [end] { return platform::ThreadTime() < end; });
 }
 
 void CKademliaUDPListener::Process2SearchSourceRequest(CMemFile& in, const Sender& from)
@@ -66,6 +80,9 @@ void CKademliaUDPListener::SendSearchResults(
 		return;
 	}
 	const std::size_t countAt = isKad2 ? 32 : 16;
+	const std::size_t limit =
+	    std::min(MAX_ANSWER, m_node.network.accounts->GetMaxAnswer(to.dest, platform::MonotonicNow()));
+	std::size_t sent = 0;
 	auto next = results.begin();
 	do { // each datagram takes as many as fit
 		CMemFile out(CPacket::GetMaxUDPDataSize());
@@ -87,12 +104,13 @@ void CKademliaUDPListener::SendSearchResults(
 		}
 		out.Seek(static_cast<int64_t>(countAt));
 		out.WriteUInt16(count);
+		sent += out.GetLength();
 		if (isKad2) {
 			SendPacket(out, KADEMLIA2_SEARCH_RES, {to.dest, to.key});
 		} else {
 			SendPacket(out, KADEMLIA_SEARCH_RES, to.dest);
 		}
-	} while (next != results.end());
+	} while (next != results.end() && sent < limit);
 }
 
 void CKademliaUDPListener::ProcessSearchResponse(CMemFile& in, const Sender& from)

@@ -132,14 +132,6 @@ std::unique_ptr<SSearchTerm> CreateSearchExpressionTree(CFileDataIO& file)
 	return TreeReader(file).Read(0);
 }
 
-std::size_t CountComparisons(const SSearchTerm& term)
-{
-	if (term.left) {
-		return CountComparisons(*term.left) + CountComparisons(*term.right);
-	}
-	return std::max<std::size_t>(term.words.size(), 1);
-}
-
 std::vector<wxString> GetDemandedWords(const SSearchTerm& term)
 {
 	std::vector<wxString> words;

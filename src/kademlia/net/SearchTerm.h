@@ -52,9 +52,6 @@ struct SSearchTerm {
 /// Throws CInvalidPacket for anything that is no sensible expression, a very long one too.
 [[nodiscard]] std::unique_ptr<SSearchTerm> CreateSearchExpressionTree(CFileDataIO& file);
 
-/// How many words and values are looked for in each file.
-[[nodiscard]] std::size_t CountComparisons(const SSearchTerm& term);
-
 /// The words that every name must have which meets the condition.
 [[nodiscard]] std::vector<wxString> GetDemandedWords(const SSearchTerm& term);
 

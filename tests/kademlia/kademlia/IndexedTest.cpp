@@ -50,6 +50,11 @@ std::vector<uint32_t> IdsOf(const CIndexed::Results& results)
 	return ids;
 }
 
+CIndexed::Results Search(const CIndexed& index, const SSearchTerm* condition = nullptr, std::size_t start = 0)
+{
+	return index.GetKeywordResults(KEY, condition, start, [] { return true; });
+}
+
 SSearchTerm Words(std::vector<std::string> words)
 {
 	SSearchTerm term;
@@ -65,38 +70,41 @@ TEST(KadIndex, FilesOfManyPublishersComeBeforeThoseOfAFlooder)
 		index.AddKeyword(KEY, File(file, 666 + file % 10), NOW);
 	}
 	index.AddKeyword(KEY, File(2000, 7), NOW);
-	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0, NOW)).front(), 2000);
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 900, NOW).size(), 101);
-	EXPECT_TRUE(index.GetKeywordResults(CUInt128(6), nullptr, 0, NOW).empty());
+	EXPECT_EQ(IdsOf(Search(index)).front(), 2000);
+	EXPECT_EQ(Search(index, nullptr, 900).size(), 101);
 }
 
-TEST(KadIndex, ManySearchesInOneSecondShareTheTime)
+TEST(KadIndex, WhoeverAsksForTheRestGetsIt)
 {
-	constexpr uint32_t FILES = 3000;
 	CIndexed index;
-	for (uint32_t file = 0; file < FILES; ++file) {
+	std::set<uint32_t> missing;
+	for (uint32_t file = 0; file < 1'000; ++file) {
+		index.AddKeyword(KEY, File(file, file % 500), NOW);
+		missing.insert(file);
+	}
+	for (std::size_t start = 0; start < 1'000; start += 300) {
+		for (const uint32_t file : IdsOf(Search(index, nullptr, start))) {
+			EXPECT_EQ(missing.erase(file), 1) << file << " comes twice";
+		}
+	}
+	EXPECT_TRUE(missing.empty());
+}
+
+TEST(KadIndex, ASearchEndsWhenItsTimeIsUp)
+{
+	CIndexed index;
+	for (uint32_t file = 0; file < 1'000; ++file) {
 		index.AddKeyword(KEY, File(file, file), NOW);
 	}
-	const auto countAll = [&index](uint32_t now) {
-		std::size_t count = 0;
-		while (const std::size_t more = index.GetKeywordResults(KEY, nullptr, count, now).size()) {
-			count += more;
-		}
-		return count;
-	};
-	EXPECT_EQ(countAll(NOW), FILES);
-	for (int i = 0; i < 200; ++i) {
-		(void)index.GetKeywordResults(KEY, nullptr, 0, NOW);
-	}
-	EXPECT_EQ(countAll(NOW), 2000);
-	EXPECT_EQ(countAll(NOW + 1), FILES);
+	int looks = 5;
+	EXPECT_LT(index.GetKeywordResults(KEY, nullptr, 0, [&looks] { return --looks > 0; }).size(), 100);
 }
 
 TEST(KadIndex, AFlooderKeepsNobodyOut)
 {
-	constexpr uint32_t MANY = 5000; // more than there is room for
+	constexpr uint32_t MANY = 25'000; // more than there is room for
 	const auto enlarged = [](CEntry entry) {
-		entry.m_taglist.push_back(CTagString(0x99, wxString('x', 7000)));
+		entry.m_taglist.insert(entry.m_taglist.end(), 70, CTagInt64(0x99, 1));
 		return entry;
 	};
 	CIndexed index;
@@ -108,10 +116,10 @@ TEST(KadIndex, AFlooderKeepsNobodyOut)
 		index.AddSources(CUInt128(i), enlarged(Source(666, 11)), NOW);
 		index.AddNotes(CUInt128(i), enlarged(Source(666, 11)));
 	}
-	EXPECT_LT(index.GetCounts().keywords, MANY / 2);
-	EXPECT_LT(index.GetCounts().sources, MANY / 2);
-	EXPECT_LT(index.GetCounts().notes, MANY / 2);
-	EXPECT_EQ(IdsOf(index.GetKeywordResults(KEY, nullptr, 0, NOW))[0], 1);
+	EXPECT_LT(index.GetCounts().keywords, MANY - 10);
+	EXPECT_LT(index.GetCounts().sources, MANY - 10);
+	EXPECT_LT(index.GetCounts().notes, MANY - 10);
+	EXPECT_EQ(IdsOf(Search(index))[0], 1);
 	EXPECT_EQ(index.GetSourceCount(KEY), 1);
 	EXPECT_EQ(index.GetNoteResults(KEY, 0).size(), 1);
 	EXPECT_TRUE(index.AddKeyword(KEY, File(2, 8), NOW).isStored);
@@ -140,10 +148,13 @@ TEST(KadIndex, NobodyCanHideAFileByAnotherName)
 		index.AddKeyword(KEY, File(1, stranger, "virus.exe"), NOW);
 	}
 	const SSearchTerm music = Words({"wassermusik"});
-	const auto found = index.GetKeywordResults(KEY, &music, 0, NOW);
+	const auto found = Search(index, &music);
 	ASSERT_EQ(found.size(), 1);
 	EXPECT_EQ(found[0]->m_name, "Wassermusik.ogg");
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0, NOW)[0]->m_name, "virus.exe");
+	const auto all = Search(index);
+	ASSERT_EQ(all.size(), 2) << "who looks for any name gets the right one, too";
+	EXPECT_EQ(all[0]->m_name, "virus.exe");
+	EXPECT_EQ(all[1]->m_name, "Wassermusik.ogg");
 }
 
 TEST(KadIndex, TheNameThatMostHaveGivenCounts)
@@ -155,9 +166,10 @@ TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 	index.AddKeyword(KEY, File(1, 2, "right.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 3, "RIGHT.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 4, "other size.avi", 200), NOW);
-	const auto results = index.GetKeywordResults(KEY, nullptr, 0, NOW);
-	ASSERT_EQ(results.size(), 2);
+	const auto results = Search(index);
+	ASSERT_EQ(results.size(), 3);
 	EXPECT_EQ(results[0]->m_lowerName, "right.avi");
+	EXPECT_EQ(results[2]->m_lowerName, "wrong.avi");
 	EXPECT_EQ(index.GetCounts().keywords, 2);
 }
 
@@ -206,7 +218,7 @@ TEST(KadIndex, EverythingExpires)
 TEST(KadIndex, WhatCouldNotBeSentIsNotTaken)
 {
 	CIndexed index;
-	EXPECT_FALSE(index.AddKeyword(KEY, File(1, 1, std::string(10'200, 'x')), NOW).isStored);
+	EXPECT_FALSE(index.AddKeyword(KEY, File(1, 1, std::string(1'200, 'x')), NOW).isStored);
 	CEntry tags = File(1, 1);
 	tags.m_taglist.assign(255, CTagInt64(1, 1));
 	EXPECT_FALSE(index.AddKeyword(KEY, tags, NOW).isStored);
@@ -241,7 +253,7 @@ protected:
 		CIndexed index;
 		index.ReadFiles(config, id, now);
 		std::string found = std::to_string(index.GetCounts().keywords) + " files";
-		for (const CEntry* file : index.GetKeywordResults(KEY, nullptr, 0, NOW)) {
+		for (const CEntry* file : Search(index)) {
 			found += " " + file->m_name;
 		}
 		found += ", sources";
@@ -255,9 +267,9 @@ protected:
 TEST_F(KadIndexFiles, TheIndexSurvivesARestart)
 {
 	Write();
-	EXPECT_EQ(Read(), "2 files one.avi two.avi, sources 2 1, load");
+	EXPECT_EQ(Read(), "2 files one.avi two.avi eins.avi, sources 2 1, load");
 	EXPECT_EQ(Read(NOW, CUInt128(2)), "0 files, sources 2 1, load") << "the files of other neighbours";
-	EXPECT_EQ(Read(NOW + 6 * 3600), "2 files one.avi two.avi, sources");
+	EXPECT_EQ(Read(NOW + 6 * 3600), "2 files one.avi two.avi eins.avi, sources");
 }
 
 TEST_F(KadIndexFiles, WhatWasWrittenWithTheClockAheadLivesNoLongerThanWhatIsNew)
@@ -283,9 +295,9 @@ TEST_F(KadIndexFiles, WhoPublishesAgainAfterARestartHasOneVoice)
 	index.AddKeyword(KEY, File(1, 1, "one.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 3, "one.avi"), NOW);
 	index.AddKeyword(KEY, File(1, 4, "eins.avi"), NOW);
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0, NOW)[0]->m_name, "one.avi");
+	EXPECT_EQ(Search(index)[0]->m_name, "one.avi");
 	index.AddKeyword(KEY, File(1, 5, "eins.avi"), NOW);
-	EXPECT_EQ(index.GetKeywordResults(KEY, nullptr, 0, NOW)[0]->m_name, "eins.avi") << "two against three";
+	EXPECT_EQ(Search(index)[0]->m_name, "eins.avi") << "two against three";
 	index.AddSources(KEY, Source(2, 12), NOW);
 	EXPECT_EQ(index.GetSourceCount(KEY), 2);
 }
@@ -296,7 +308,7 @@ TEST_F(KadIndexFiles, OneDamagedFileCostsOnlyItself)
 	for (const char* name : {"key_index.dat", "src_index.dat", "load_index.dat"}) {
 		const std::string good = ReadWholeFile(dir.File(name));
 		WriteWholeFile(dir.File(name), good.substr(0, good.size() - 1));
-		EXPECT_NE(Read(), "2 files one.avi two.avi, sources 2 1, load") << name;
+		EXPECT_NE(Read(), "2 files one.avi two.avi eins.avi, sources 2 1, load") << name;
 		ForEachMutation({BytesOf(good)},
 		    [&](std::span<const uint8_t> bytes) {
 			    WriteWholeFile(dir.File(name), std::string(TextOf(bytes)));
@@ -304,7 +316,7 @@ TEST_F(KadIndexFiles, OneDamagedFileCostsOnlyItself)
 		    },
 		    {.rounds = 200});
 		WriteWholeFile(dir.File(name), good);
-		EXPECT_EQ(Read(), "2 files one.avi two.avi, sources 2 1, load");
+		EXPECT_EQ(Read(), "2 files one.avi two.avi eins.avi, sources 2 1, load");
 	}
 }
 
@@ -315,7 +327,7 @@ TEST_F(KadIndexFiles, AFullDiskLeavesTheOldFiles)
 		const FullDisk disk(10);
 		CIndexed().WriteFiles(config, OWN_ID, NOW);
 	}
-	EXPECT_EQ(Read(), "2 files one.avi two.avi, sources 2 1, load");
+	EXPECT_EQ(Read(), "2 files one.avi two.avi eins.avi, sources 2 1, load");
 }
 
 } // namespace

@@ -8,7 +8,9 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/TestNetwork.h"
+#include "kademlia/net/SearchTerm.h"
 #include "kademlia/routing/Contact.h"
+#include "libs/platform/Clock.h"
 #include "support/Asserts.h"
 #include "support/CapturedLog.h"
 
@@ -92,6 +94,20 @@ CUInt128 TargetOf(std::span<const uint8_t> request)
 	return in.ReadUInt128();
 }
 
+/// A condition that looks for so many words, none of which is there: each costs as much as it can.
+void WriteDearCondition(CMemFile& out, unsigned words)
+{
+	if (words == 1) {
+		out.WriteUInt8(1);
+		out.WriteString(wxString('a', 60) + "b", EncodingUtf8);
+		return;
+	}
+	out.WriteUInt8(0);
+	out.WriteUInt8(Kademlia::SSearchTerm::TermOr);
+	WriteDearCondition(out, words / 2);
+	WriteDearCondition(out, words - words / 2);
+}
+
 std::size_t CountSent(const TestNode& node)
 {
 	std::size_t count = 0;
@@ -99,6 +115,38 @@ std::size_t CountSent(const TestNode& node)
 		count += datagrams;
 	}
 	return count;
+}
+
+TEST(KadNetwork, NoSearchKeepsTheDaemonBusyForLong)
+{
+	TestNetwork network;
+	const CI2PAddress node = network.Add().network.own.datagramDest;
+	const CUInt128 keyword(5);
+	for (uint32_t datagram = 0; datagram < 25; ++datagram) {
+		CMemFile out;
+		out.WriteUInt8(OP_KADEMLIAHEADER);
+		out.WriteUInt8(KADEMLIA2_PUBLISH_KEY_REQ);
+		out.WriteUInt128(keyword);
+		out.WriteUInt16(150);
+		for (uint32_t file = 0; file < 150; ++file) {
+			out.WriteUInt128(CUInt128(datagram * 150 + file));
+			TagList{CTagString(TAG_FILENAME, wxString('a', 1'000)), CTagInt64(TAG_FILESIZE, 1)}.WriteTo(out);
+		}
+		Send(network, STRANGER, node, out);
+	}
+	network.Run(1s);
+	ASSERT_GT(network.nodes[0]->kad.GetIndexCounts().keywords, 3'000);
+
+	CMemFile search;
+	search.WriteUInt8(OP_KADEMLIAHEADER);
+	search.WriteUInt8(KADEMLIA2_SEARCH_KEY_REQ);
+	search.WriteUInt128(keyword);
+	search.WriteUInt16(Kademlia::HAS_CONDITION);
+	WriteDearCondition(search, 33);
+	const std::chrono::microseconds start = platform::ThreadTime();
+	Send(network, STRANGER, node, search);
+	network.Run(1s);
+	EXPECT_LT(platform::ThreadTime() - start, 400ms);
 }
 
 TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
