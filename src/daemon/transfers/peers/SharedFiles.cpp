@@ -5,7 +5,9 @@
 
 #include <wx/intl.h>
 
+#include "daemon/files/FileOffer.h"
 #include "daemon/files/OfferedFile.h"
+#include "daemon/net/Accounts.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
@@ -19,22 +21,21 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/MemFile.h"
-#include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/StringFunctions.h"
+#include "libs/platform/Clock.h"
 #include "prefs/Preferences.h"
 
 namespace {
 
 constexpr const char* DOWNLOADS_NAME = "!Incomplete Files"; ///< of the directory that is none
-constexpr std::size_t MAX_ANSWER = 2'000'000;               ///< what a peer can receive at once
-constexpr std::size_t MAX_WAITING = 5'000'000; ///< for him: who lets more answers wait loses his connection
-constexpr uint32_t MAX_DIRECTORIES = 500;      ///< of a peer that we look into
-constexpr std::size_t MAX_NAME = 250;          ///< characters of a stranger that the user sees
+constexpr std::size_t MAX_ANSWER = CSharedFileList::MAX_OFFER;
+constexpr uint32_t MAX_DIRECTORIES = 500; ///< of a peer that we look into
+constexpr std::size_t MAX_NAME = 250;     ///< characters of a stranger that the user sees
 
 /// @param format begins with the name of the user and a number for his destination
 void TellUser(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
@@ -92,28 +93,18 @@ uint32_t GetID(const CTransfers& transfers)
 	           : own.clientId;
 }
 
-/// A count and the files that he can handle, as many as fit.
-void WriteFiles(CMemFile& out, const CUpDownClient& client, const std::vector<CKnownFile*>& files)
+OfferReader ReaderFor(const CUpDownClient& client)
 {
-	constexpr std::size_t LONGEST_RECORD = 2'000;
-	const OfferReader reader{
-	    .ownId = GetID(client.GetTransfers()), .acceptsUnicode = client.GetInfo().unicodeSupport};
-	const std::size_t waiting = std::min(MAX_WAITING, client.GetSocket()->GetWaitingControl());
-	const std::size_t limit = std::min(MAX_ANSWER, MAX_WAITING - waiting);
-	const uint64_t countPosition = out.GetPosition();
-	uint32_t count = 0;
-	out.WriteUInt32(0);
-	for (const CKnownFile* file : files) {
-		if (out.GetLength() + LONGEST_RECORD > limit) {
-			break;
-		}
-		if (file->GetFileSize() <= OLD_MAX_FILE_SIZE || client.GetInfo().supportsLargeFiles) {
-			CreateOfferedFilePacket(out, *file, reader);
-			++count;
-		}
-	}
-	out.Seek(static_cast<int64_t>(countPosition));
-	out.WriteUInt32(count);
+	return {.ownId = GetID(client.GetTransfers()),
+	    .acceptsUnicode = client.GetInfo().unicodeSupport,
+	    .acceptsLargeFiles = client.GetInfo().supportsLargeFiles};
+}
+
+/// How long an answer to him may be.
+std::size_t GetMaxAnswer(const CUpDownClient& client)
+{
+	return std::min(MAX_ANSWER,
+	    client.GetTransfers().network.accounts->GetMaxAnswer(client.GetUserDest(), platform::MonotonicNow()));
 }
 
 /// Nothing for a directory that isn't shared.
@@ -142,7 +133,7 @@ void OnAskSharedFiles(CUpDownClient& client, CMemFile& /*in*/)
 	if (Permit(client, {.accepted = _("User %s (%x) requested your sharedfiles-list -> Accepted"),
 	                       .denied = _("User %s (%x) requested your sharedfiles-list -> Denied")})) {
 		CMemFile out;
-		WriteFiles(out, client, client.GetTransfers().sharedfiles->CopyFileList());
+		client.GetTransfers().sharedfiles->GetOffer(ReaderFor(client)).Write(out, GetMaxAnswer(client));
 		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESANSWER}, Overhead::Other);
 	}
 }
@@ -154,12 +145,23 @@ void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
 		return;
 	}
 	const auto& names = client.GetTransfers().sharedfiles->GetDirectories().GetPublicNames();
+	constexpr std::size_t RESERVE = 100; ///< for the last name
+	const std::size_t limit = GetMaxAnswer(client);
+	uint32_t count = 1;
 	CMemFile out;
-	out.WriteUInt32(static_cast<uint32_t>(names.size() + 1));
+	out.WriteUInt32(0);
 	for (const auto& [name, path] : names) {
+		const auto end = static_cast<uint32_t>(out.GetLength());
 		out.WriteString(name, EncodingFor(client));
+		if (out.GetLength() + RESERVE > limit) {
+			out.SetLength(end);
+			break;
+		}
+		++count;
 	}
 	out.WriteString(DOWNLOADS_NAME, EncodingFor(client));
+	out.Rewind();
+	out.WriteUInt32(count);
 	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDDIRSANS}, Overhead::Other);
 }
 
@@ -180,7 +182,8 @@ void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
 	}
 	CMemFile out;
 	out.WriteString(name, EncodingFor(client));
-	WriteFiles(out, client, *files);
+	const std::size_t limit = GetMaxAnswer(client) - std::min(GetMaxAnswer(client), out.GetLength());
+	CFileOffer(*files, ReaderFor(client), limit).Write(out, limit);
 	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIRANS}, Overhead::Other);
 }
 

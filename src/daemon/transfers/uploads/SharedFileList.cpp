@@ -4,8 +4,10 @@
 #include <iterator>
 #include <utility>
 
+#include "daemon/files/FileOffer.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/files/OfferedFile.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
@@ -18,6 +20,13 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/PathText.h"
+
+struct CSharedFileList::Offer {
+	OfferReader reader;
+	uint32_t changes; ///< of the list until then
+	std::chrono::milliseconds time;
+	CFileOffer files;
+};
 
 CSharedFileList::CSharedFileList(CTransfers& transfers)
     : m_transfers(transfers), m_directories(transfers.preferences),
@@ -82,6 +91,18 @@ std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath&
 		std::erase(files, nullptr); // they have gone since
 	}
 	return files;
+}
+
+const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
+{
+	constexpr std::chrono::minutes LIFETIME{1}; ///< names change, too
+	const std::chrono::milliseconds now = m_transfers.Now();
+	if (m_offer == nullptr || m_offer->reader != reader || m_offer->changes != CountChanges() ||
+	    now - m_offer->time >= LIFETIME) {
+		m_offer = std::make_unique<Offer>(
+		    reader, CountChanges(), now, CFileOffer(CopyFileList(), reader, MAX_OFFER));
+	}
+	return m_offer->files;
 }
 
 void CSharedFileList::SafeAddKnownFile(CKnownFile& file)

@@ -16,10 +16,12 @@
 #include "libs/common/LoopTimer.h"
 #include "libs/common/Watched.h"
 
+class CFileOffer;
 class CKadPublisher;
 class CKnownFile;
 class CTransfers;
 struct FoundDirectory;
+struct OfferReader;
 struct SharedFilesRebuild;
 
 /// The files that others can have: complete ones, and downloads of which there is something already. Main
@@ -70,6 +72,11 @@ public:
 	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_directories; }
 	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory);
 
+	/// All files as a peer reads them. Made anew at most once a minute, or when there are others.
+	[[nodiscard]] const CFileOffer& GetOffer(const OfferReader& reader);
+	/// What a peer can receive at once.
+	static constexpr std::size_t MAX_OFFER = 2'000'000;
+
 	// --- Publishing
 	/// Kad is to find the file by the words of its name.
 	void AddKeywords(const CKnownFile& file);
@@ -80,6 +87,8 @@ public:
 	void RepublishFile(CKnownFile& file);
 
 private:
+	struct Offer;
+
 	/// False when another file with that hash is shared.
 	bool AddFile(CKnownFile& file);
 	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
@@ -99,6 +108,7 @@ private:
 	bool m_isStoreInOrder = false;                           ///< of the block hashes
 	std::map<wxString, std::vector<CMD4Hash>> m_byDirectory; ///< as they were at that time
 	std::optional<std::chrono::milliseconds> m_lastGrouped;
+	std::unique_ptr<Offer> m_offer; ///< the last one
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
 	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
 	CMD4Hash m_nextTree; ///< hash of the file whose tree is looked for next

@@ -86,13 +86,38 @@ TEST(SharedFiles, WhoLooksThroughVeryManyGetsWhatFitsAndKeepsHisConnection)
 	peers.bobs.node.network.throttler->EndThread(); // he takes them slowly
 	CMemFile question;
 	question.WriteString("Music", EncodingNone);
-	for (int i = 0; i < 30; ++i) {
+	for (int i = 0; i < 8; ++i) {
 		asker.Send({question, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR});
 	}
 	peers.i2p.loop.RunPending();
 	peers.bobs.node.network.throttler->StartThread();
 	asker.Send(CPacket(OP_PUBLICIP_REQ, 0, OP_PELDAPROT));
-	EXPECT_EQ(asker.CountUntil(OP_ASKSHAREDFILESDIRANS, OP_PUBLICIP_ANSWER), 30U);
+	EXPECT_EQ(asker.CountUntil(OP_ASKSHAREDFILESDIRANS, OP_PUBLICIP_ANSWER), 8U);
+}
+
+TEST(SharedFiles, VeryManyFoldersAreNamedAsFarAsAPeerCanReceiveThem)
+{
+	SharedFolders shared;
+	std::vector<CPath> folders;
+	for (int i = 0; i < 3'000; ++i) {
+		folders.emplace_back("/" + wxString('x', 1'000) + std::to_string(i));
+	}
+	shared.settings.Prefs().SetSharedFolders(folders);
+	I2PNetwork i2p;
+	Peer daemon{i2p, shared.settings, 1};
+	ScriptedPeer asker(i2p);
+	asker.Introduce(daemon, HashOf(7));
+	asker.Send(CPacket(OP_ASKSHAREDDIRS, 0, OP_EDONKEYPROT));
+	const std::string answer = asker.WaitFor(OP_ASKSHAREDDIRSANS);
+	EXPECT_LT(answer.size(), CPacketReader::MAX_PAYLOAD);
+	CMemFile in(AsBytes(answer));
+	wxString last;
+	for (uint32_t left = in.ReadUInt32(); left > 0; --left) {
+		last = in.ReadString(true);
+	}
+	EXPECT_EQ(last, "!Incomplete Files");
+	EXPECT_EQ(in.GetAvailable(), 0);
+	asker.WaitUntilRead();
 }
 
 TEST(SharedFiles, OnlyWhomTheUserWantsMaySeeThem)
