@@ -261,7 +261,8 @@ std::size_t CUploadQueue::GetMaxSlots() const
 	return slots;
 }
 
-/// A few don't count: those who still don't ask for anything may be gone.
+/// A few don't count: those who ask for nothing may be gone, and who takes next to nothing leaves the line to
+/// others.
 std::size_t CUploadQueue::CountUsedSlots() const
 {
 	constexpr std::ptrdiff_t MOST_UNUSED = 3;
@@ -406,7 +407,9 @@ void CUploadQueue::FeedSlots(milliseconds now)
 			continue;
 		}
 		session->CountSentBytes(now);
-		if (CheckForTimeOver(*client) || session->IsIdle(now)) {
+		if (session->IsIdle(now)) {
+			TakeSlotAway(*client); // until he asks again: else he gets it back at once, and doesn't use it
+		} else if (CheckForTimeOver(*client)) {
 			TakeSlotAway(*client);
 			GivePlace(*client);
 		} else {

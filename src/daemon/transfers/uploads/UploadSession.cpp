@@ -126,7 +126,11 @@ void UploadSession::AddBlock(const Block& block, milliseconds now)
 bool UploadSession::IsInUse(milliseconds now) const
 {
 	constexpr std::chrono::seconds TIME_TO_ASK{10};
-	return m_hasAsked || now - m_start <= TIME_TO_ASK;
+	constexpr std::chrono::minutes TIME_TO_BEGIN{1};
+	constexpr uint64_t LEAST_RATE = 1; ///< bytes in a millisecond
+	const milliseconds age = now - m_start;
+	return age <= TIME_TO_BEGIN ? m_hasAsked || age <= TIME_TO_ASK
+	                            : m_sent >= LEAST_RATE * static_cast<uint64_t>(age.count());
 }
 
 bool UploadSession::IsIdle(milliseconds now) const

@@ -47,11 +47,14 @@ public:
 	void CountSentBytes(std::chrono::milliseconds now);
 
 	[[nodiscard]] std::chrono::milliseconds GetStart() const { return m_start; }
+	/// When something last went out; the start before that.
+	[[nodiscard]] std::chrono::milliseconds GetLastSent() const { return m_lastSent; }
 	/// Headers included.
 	[[nodiscard]] uint64_t GetSentBytes() const { return m_sent; }
 	/// Bytes per second over the last ten seconds.
 	[[nodiscard]] uint32_t GetRate() const { return m_rate; }
-	/// False when he should have asked for something by now: he may be gone.
+	/// False when he should have asked for something by now, or takes next to nothing: others can use the
+	/// line beside him.
 	[[nodiscard]] bool IsInUse(std::chrono::milliseconds now) const;
 	/// He asks for nothing, and others may need the slot more.
 	[[nodiscard]] bool IsIdle(std::chrono::milliseconds now) const;

@@ -303,35 +303,72 @@ TEST(Uploads, WhoeverTakesNothingLosesHisSlot)
 	}
 	const CUpDownClient& client = peer.AtDaemon();
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return !client.GetSocket()->NeedsFileData(); }));
-	const std::chrono::milliseconds start = client.Upload().GetSession()->GetStart();
 	daemon.peer.node.now += std::chrono::minutes(4);
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil(
-	    [&] { return client.Upload().GetSession()->GetStart() != start; })); // nobody else wants it
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return !daemon.Queue().HasUploadSlot(client); }));
 }
 
-TEST(Uploads, WhoeverAsksForNothingOfUseKeepsNoSlotFromTheNext)
+TEST(Uploads, TwoWhoTakeNextToNothingDoNotKeepOthersFromTheLine)
 {
 	SharingDaemon daemon;
 	CPreferences::MaxUpload = 1; // two slots
-	const CKnownFile& file = daemon.Share("film.zip", std::string(1'000, 'x'));
+	const CKnownFile& file = daemon.Share("film.zip", std::string(30'000, 'x'));
 	std::deque<ScriptedDownloader> peers;
 	for (uint8_t i = 1; i <= 3; ++i) {
 		peers.emplace_back(daemon, i).Ask(OP_STARTUPLOADREQ, file);
 		EXPECT_NE(peers.back().WaitFor(i <= 2 ? OP_ACCEPTUPLOADREQ : OP_QUEUERANKING), "nothing");
 		daemon.peer.node.now += std::chrono::seconds(1);
 	}
-	const auto hasSlot = [&](std::size_t peer) {
-		return daemon.Queue().HasUploadSlot(peers[peer].AtDaemon());
-	};
-	for (uint64_t minute = 0; minute < 11 && hasSlot(0) && hasSlot(1); ++minute) {
-		peers[0].AskForBlock(file, {minute, minute});
-		peers[1].AskForBlock(file, {minute, minute});
-		EXPECT_NE(peers[0].WaitFor(OP_SENDINGPART), "nothing");
-		EXPECT_NE(peers[1].WaitFor(OP_SENDINGPART), "nothing");
+	for (ScriptedDownloader& greedy : {std::ref(peers[0]), std::ref(peers[1])}) {
+		greedy.AskForBlock(file, {0, 999});
+		EXPECT_NE(greedy.WaitFor(OP_SENDINGPART), "nothing");
+	}
+	daemon.peer.node.now += std::chrono::seconds(50);
+	daemon.Queue().Process(daemon.peer.transfers.Now());
+	EXPECT_FALSE(daemon.Queue().HasUploadSlot(peers[2].AtDaemon())) << "they may still be slow to begin";
+	daemon.peer.node.now += std::chrono::seconds(11);
+	EXPECT_EQ(peers[2].WaitFor(OP_ACCEPTUPLOADREQ), "");
+}
+
+TEST(Uploads, AStrangersQuestionsLeaveMostOfTheLineToFileData)
+{
+	SharingDaemon daemon;
+	HashedFile hashed = SmallFile("film.iso", 9, 0x01020304, 4'000'000'000);
+	hashed.partHashes.assign(hashed.size / PARTSIZE + 1, HashOf(1));
+	CKnownFile film(hashed);
+	daemon.peer.transfers.sharedfiles->SafeAddKnownFile(film);
+	const CKnownFile& song = daemon.Share("song.zip", std::string(400'000, 'x'));
+	daemon.peer.node.network.throttler->SetLimit(200'000);
+	ScriptedDownloader stranger(daemon, 1);
+	ScriptedDownloader honest(daemon, 2);
+	for (int i = 0; i < 2'000; ++i) {
+		stranger.Ask(OP_HASHSETREQUEST, film); // 22 bytes, for 6,600
+	}
+	honest.Ask(OP_STARTUPLOADREQ, song);
+	EXPECT_EQ(honest.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	const std::size_t before = stranger.CountReceivedBytes();
+	honest.AskForBlock(song, {0, 399'999});
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return honest.CountReceivedBytes() > 400'000; }));
+	EXPECT_GT(before, 0U);
+	EXPECT_LT(stranger.CountReceivedBytes() - before, 250'000U);
+	daemon.peer.transfers.sharedfiles->RemoveFile(film);
+}
+
+TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("song", "data");
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	daemon.peer.node.now += std::chrono::seconds(121);
+	EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "");
+	for (int minute = 0; minute < 10; ++minute) {
 		daemon.peer.node.now += std::chrono::minutes(1);
 		daemon.Queue().Process(daemon.peer.transfers.Now());
 	}
-	EXPECT_EQ(peers.back().WaitFor(OP_ACCEPTUPLOADREQ), "");
+	EXPECT_FALSE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
 }
 
 TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
