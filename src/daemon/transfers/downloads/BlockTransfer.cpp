@@ -64,7 +64,7 @@ void CBlockTransfer::Stop()
 	m_rate.Start(m_client.GetTransfers().Now());
 }
 
-bool CBlockTransfer::ShareSlowBlocks(milliseconds now)
+bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 {
 	constexpr std::chrono::seconds SILENCE{20};
 	constexpr std::chrono::seconds SOON{60};
@@ -76,6 +76,9 @@ bool CBlockTransfer::ShareSlowBlocks(milliseconds now)
 	for (PendingBlock& block : m_pendingBlocks) {
 		const auto rest = static_cast<double>(block.range.end + 1 - block.next);
 		missing += rest;
+		if (!offered.get(PartOf(block.range.start))) {
+			continue;
+		}
 		if (GetFile()->GetParts().IsCorrupt(PartOf(block.range.start))) {
 			if (rest > rate * SOON.count()) {
 				return false;

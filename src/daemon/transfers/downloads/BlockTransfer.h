@@ -11,6 +11,7 @@
 #include "daemon/transfers/downloads/TransferRate.h"
 #include "data/GapList.h"
 
+class BitVector;
 class CBlockUnpacker;
 class CPartFile;
 class CUpDownClient;
@@ -29,7 +30,8 @@ public:
 	void Stop();
 	/// Others may be asked, too, for the blocks that he won't have sent soon. False when he holds up a
 	/// corrupt part, which comes from one source at a time.
-	[[nodiscard]] bool ShareSlowBlocks(std::chrono::milliseconds now);
+	/// @param offered the parts that they have
+	[[nodiscard]] bool ShareSlowBlocks(const BitVector& offered, std::chrono::milliseconds now);
 	/// He has had his chance: the corrupt parts that he was asked for are left to others.
 	void LeaveCorruptParts(std::chrono::milliseconds now) const;
 	/// Asks for as many blocks as he should have before him. Without a free one, the transfer ends.

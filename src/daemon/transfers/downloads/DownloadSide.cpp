@@ -12,6 +12,8 @@
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadSession.h"
+#include "daemon/transfers/uploads/UploadSide.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
 #include "prefs/Preferences.h"
@@ -298,14 +300,20 @@ void DownloadSide::WatchTransfer()
 	m_transfer.GetRate().Update(now);
 	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
 		m_transfer.LeaveCorruptParts(now);
-		m_client.Disconnected("Sends nothing"); // the stream may lead to nowhere: he is asked over a new one
+		const UploadSession* upload = m_client.Upload().GetSession();
+		if (upload != nullptr && now - upload->GetLastSent() <= PATIENCE) {
+			CancelTransfer(DS_ONQUEUE); // he still takes what we send
+		} else {
+			m_client.Disconnected(
+			    "Sends nothing"); // the stream may lead to nowhere: he is asked over a new one
+		}
 	}
 }
 
-void DownloadSide::ShareSlowBlocks()
+void DownloadSide::ShareSlowBlocks(const PartStatus& offered)
 {
 	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
-	if (m_downloadState == DS_DOWNLOADING && !m_transfer.ShareSlowBlocks(now)) {
+	if (m_downloadState == DS_DOWNLOADING && !m_transfer.ShareSlowBlocks(offered, now)) {
 		m_transfer.LeaveCorruptParts(now);
 		CancelTransfer(DS_ONQUEUE);
 	}

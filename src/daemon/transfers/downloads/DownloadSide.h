@@ -112,8 +112,9 @@ public:
 	void CancelTransfer(DownloadState next);
 	/// The same for now: he is asked again as soon as the download runs.
 	void SuspendTransfer();
-	/// Somebody has nothing to do: he may be asked for the blocks, too, that this one won't have sent soon.
-	void ShareSlowBlocks();
+	/// Others have nothing to do: they may be asked for the blocks, too, that this one won't have sent soon.
+	/// @param offered the parts that they have
+	void ShareSlowBlocks(const PartStatus& offered);
 	/// Waits for a slot in his queue.
 	void SendStartUploadRequest();
 

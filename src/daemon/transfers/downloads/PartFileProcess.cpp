@@ -146,18 +146,28 @@ bool CPartFile::MayDropSource(milliseconds pause, milliseconds now) const
 	return !m_lastSourceDrop || now - *m_lastSourceDrop > pause;
 }
 
-/// Near the end all blocks are asked for. Whoever has the file and nothing to do is asked, too, for those of
-/// slow sources. They keep their slots: pauses are nothing special, and he may be out of reach.
+/// Near the end all blocks are asked for. Whoever has nothing to do is asked, too, for those of slow sources.
+/// They keep their slots: pauses are nothing special, and he may be out of reach.
 void CPartFile::ShareSlowBlocks()
 {
-	const bool isHelpOffered = std::ranges::any_of(GetSources(), [](const CClientRef& source) {
-		const DownloadSide& download = source->Download();
-		return download.GetDownloadState() == DS_NONEEDEDPARTS && download.IsCompleteSource();
-	});
-	if (isHelpOffered) {
-		for (const CClientRef& source : std::set(m_sources.GetSending())) {
-			source->Download().ShareSlowBlocks();
+	const std::set<CClientRef> senders = m_sources.GetSending(); // one that goes may take others with him
+	if (senders.empty()) {
+		return;
+	}
+	PartStatus offered;
+	offered.setsize(GetPartCount(), false);
+	for (const CClientRef& source : GetSources()) {
+		const PartStatus& parts = source->Download().GetPartStatus();
+		if (source->Download().GetDownloadState() == DS_NONEEDEDPARTS) {
+			for (std::size_t part = 0; part < std::min(parts.size(), offered.size()); ++part) {
+				if (parts.get(part)) {
+					offered.set(part, true);
+				}
+			}
 		}
+	}
+	for (const CClientRef& source : senders) {
+		source->Download().ShareSlowBlocks(offered);
 	}
 }
 

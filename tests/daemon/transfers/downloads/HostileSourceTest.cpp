@@ -14,11 +14,11 @@ struct HostileSource : Source {
 		std::ranges::reverse(content.bytes);
 		return content;
 	}
-	/// He has all of the file, and we wait for a slot.
-	[[nodiscard]] CClientRef Wait(ScriptedSource& from, CPartFile& file)
+	/// He has all of the file, or some parts, and we wait for a slot.
+	[[nodiscard]] CClientRef Wait(ScriptedSource& from, CPartFile& file, const PartStatus& parts = {})
 	{
 		const CClientRef client = from.Offer(peer, file, true);
-		from.AnswerQuestions();
+		from.AnswerQuestions(parts);
 		EXPECT_TRUE(HasState(client, DS_ONQUEUE));
 		return client;
 	}
@@ -108,19 +108,51 @@ TEST_F(HostileSource, CannotScatterTheBytesOfABlock)
 
 TEST_F(HostileSource, WhoDripsDoesNotKeepTheLastBlock)
 {
-	Transfer slow(*this, 100'000);
-	ASSERT_EQ(slow.source.WaitForBlocks().size(), 1U);
-	ScriptedSource honest(i2p, slow.content);
-	const CClientRef honestThere = Wait(honest, slow.file);
-	honest.GiveSlot();
-	EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
-	for (uint64_t second = 0; second < 45; ++second) {
-		slow.source.SendBlock({second * 700, second * 700 + 699});
-		ASSERT_TRUE(HasHeard(slow.client, slow.source));
-		slow.client->Download().SetRemoteQueueRank(0);
-		Tick(std::chrono::seconds(1));
+	constexpr uint64_t LAST_PART = 100'000;
+	for (const bool isWholeFile : {true, false}) { // else the last part is all that they have
+		const uint64_t start = isWholeFile ? 0 : PARTSIZE;
+		const SharedContent content(start + LAST_PART);
+		PartStatus parts;
+		parts.setsize(isWholeFile ? 0 : 2, false);
+		if (!isWholeFile) {
+			parts.set(1, true);
+		}
+		CPartFile& file = Download(content);
+		ScriptedSource slow(i2p, content);
+		const CClientRef slowThere = Wait(slow, file, parts);
+		slow.GiveSlot();
+		ASSERT_EQ(slow.WaitForBlocks().size(), 1U);
+		ScriptedSource honest(i2p, content);
+		const CClientRef honestThere = Wait(honest, file, parts);
+		honest.GiveSlot();
+		EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+		for (uint64_t second = 0; second < 45; ++second) {
+			slow.SendBlock({start + second * 700, start + second * 700 + 699});
+			ASSERT_TRUE(HasHeard(slowThere, slow));
+			slowThere->Download().SetRemoteQueueRank(0);
+			Tick(std::chrono::seconds(1));
+		}
+		honest.GiveSlot();
+		SendAll(honest, LAST_PART - 45 * 700);
+		EXPECT_TRUE(i2p.loop.RunUntil([&] {
+			return file.GetData().GetMissing().IsComplete(start, content.bytes.size() - 1);
+		})) << isWholeFile;
 	}
-	honest.GiveSlot();
-	SendAll(honest, slow.content.bytes.size() - 45 * 700);
-	EXPECT_TRUE(IsDelivered(slow.file, slow.content));
+}
+
+TEST_F(HostileSource, WhoIsSilentKeepsWhatHeGetsFromUs)
+{
+	Transfer silent(*this, 100'000);
+	ASSERT_EQ(silent.source.WaitForBlocks().size(), 1U);
+	UploadSide& upload = silent.client->Upload();
+	upload.SetUploadFileID(&silent.file);
+	upload.StartSession(); // and something goes out to him until the end
+	Tick(std::chrono::seconds(100));
+	upload.EndSession();
+	upload.StartSession();
+	Tick(std::chrono::seconds(1));
+	EXPECT_EQ(silent.source.WaitFor(OP_CANCELTRANSFER), "");
+	EXPECT_EQ(silent.client->Download().GetDownloadState(), DS_ONQUEUE);
+	EXPECT_TRUE(silent.client->IsConnected());
+	upload.EndSession();
 }
