@@ -45,6 +45,7 @@ void CtarvoApp::ShutDown()
 	m_transfers->knownfiles->SaveAndWait();
 	statistics->Save();
 	m_transfers->clientlist->DeleteAll();
+	m_transfers->downloadqueue->BelieveSenders();
 	m_transfers->clientcredits->SaveList();
 	m_transfers->friendlist->SaveList(); // when they were last seen
 	BackupConfiguration();

@@ -173,6 +173,26 @@ CCorruptionBlackBox::Suspect CCorruptionBlackBox::EvaluateData(const CI2PAddress
 	return {sender, corruptBytes, checkedBytes, corruptBytes * 100 / checkedBytes > MAX_CORRUPT_PERCENT};
 }
 
+void CCorruptionBlackBox::BelieveTheRest()
+{
+	std::set<CI2PAddress> suspects;
+	for (const auto& [sender, bytes] : m_corruptBytes) {
+		suspects.insert(sender);
+	}
+	for (const auto& [part, wrong] : m_wrongParts) {
+		for (const auto& [start, record] : wrong.records) {
+			suspects.insert(record.sender);
+		}
+	}
+	for (const auto& [part, records] : std::exchange(m_records, {})) {
+		for (const auto& [start, record] : records) {
+			if (!suspects.contains(record.sender)) {
+				m_earned[record.sender] += record.travelled;
+			}
+		}
+	}
+}
+
 void CCorruptionBlackBox::Free()
 {
 	m_records.clear();

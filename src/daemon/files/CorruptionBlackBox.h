@@ -44,6 +44,9 @@ public:
 	[[nodiscard]] bool HasOtherSender(const ByteRange& part, const CI2PAddress& sender) const;
 	/// Nobody has sent anything of it.
 	void Forget(const ByteRange& part) { m_records.erase(NumberOf(part)); }
+	/// What was held against no hash yet won't be any more. It counts as right, unless its sender has sent
+	/// something wrong.
+	void BelieveTheRest();
 	/// How many bytes travelled for what has proved right since the last call.
 	[[nodiscard]] std::map<CI2PAddress, uint64_t> TakeEarned() { return std::exchange(m_earned, {}); }
 	/// Forgets everything.

@@ -83,6 +83,8 @@ public:
 	void Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now);
 	/// He is going to send the rest of it. All of it, when nobody can tell any more who has spoiled it.
 	void OnSenderChosen(unsigned part, const CI2PAddress& sender);
+	/// See CCorruptionBlackBox::BelieveTheRest.
+	void BelieveSenders() { m_senders.BelieveTheRest(); }
 	/// What travelled for the bytes that have proved right since the last call.
 	[[nodiscard]] std::map<CI2PAddress, uint64_t> TakeEarned() { return m_senders.TakeEarned(); }
 

@@ -76,6 +76,21 @@ TEST(CorruptionBlackBox, OnePieceOfThreeIsTooMuch)
 	}
 }
 
+TEST(CorruptionBlackBox, InTheEndWhoHasSentNothingWrongIsBelieved)
+{
+	constexpr ByteRange OTHER_PART{0, PARTSIZE - 1};
+	CCorruptionBlackBox box;
+	Send(box, "xx-", 1);
+	Send(box, "--x", 2);
+	box.OnWrongPart(THREE_BLOCKS, Blocks("abX"));
+	box.TransferredData({0, 999}, Peer(2), 1'000);
+	box.TransferredData({1'000, 2'999}, Peer(3), 500); // compressed
+	box.BelieveTheRest();
+	EXPECT_EQ(box.TakeEarned(), (std::map<CI2PAddress, uint64_t>{{Peer(3), 500}}));
+	EXPECT_EQ(Accused(box, OTHER_PART, {}), "");
+	EXPECT_TRUE(box.TakeEarned().empty()) << "nobody is paid twice";
+}
+
 TEST(CorruptionBlackBox, ABlockOfSeveralSendersAccusesNobody)
 {
 	CCorruptionBlackBox box;

@@ -128,6 +128,13 @@ void CDownloadQueue::LoadFolder(const CPath& folder)
 	}
 }
 
+void CDownloadQueue::BelieveSenders()
+{
+	for (CPartFile* file : CopyFileList()) {
+		file->BelieveSenders();
+	}
+}
+
 void CDownloadQueue::SaveAll()
 {
 	std::size_t number = 0;

@@ -54,6 +54,8 @@ public:
 	void LoadSourceSeeds();
 	/// For the next start, before they go. SaveAll stores them.
 	void RememberSources();
+	/// The program ends before all parts are whole: whoever has sent some of them gets his credits now.
+	void BelieveSenders();
 	/// The end of the program: returns when everything is on the disk.
 	void SaveAll();
 	/// Every tick.

@@ -44,6 +44,8 @@ public:
 	void SavePartFile() { m_isSaveDue = true; }
 	/// The end of the program: what has come in goes to the disk, and the rest to the saver.
 	void Finish();
+	/// Parts that aren't whole yet won't be in this run: their senders get their credits all the same.
+	void BelieveSenders();
 
 	[[nodiscard]] bool IsPartFile() const override { return m_work != Work::Nothing; }
 	[[nodiscard]] PartFileStatus GetStatus() const;

@@ -111,6 +111,12 @@ void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& s
 	}
 }
 
+void CPartFile::BelieveSenders()
+{
+	m_parts.BelieveSenders();
+	RewardSenders();
+}
+
 void CPartFile::RewardSenders()
 {
 	for (const auto& [sender, bytes] : m_parts.TakeEarned()) {

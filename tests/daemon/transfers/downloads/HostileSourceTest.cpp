@@ -47,6 +47,24 @@ TEST_F(HostileSource, EarnsNothingWithGarbage)
 	EXPECT_EQ(honestThere->GetCredits()->GetDownloadedTotal(), content.bytes.size());
 }
 
+TEST_F(HostileSource, EarnsNothingAtTheEndOfTheProgramWhenOthersDo)
+{
+	const SharedContent content(500'000);
+	const SharedContent garbage = Garbage(content);
+	CPartFile& file = Download(content);
+	ScriptedSource liar(i2p, garbage);
+	const CClientRef liarThere = Begin(liar, file);
+	SendAll(liar, content.bytes.size());
+	ASSERT_TRUE(IsCorrupt());
+	ScriptedSource honest(i2p, content);
+	const CClientRef honestThere = Begin(honest, file);
+	SendAll(honest, ZQBLOCKSIZE);
+	ASSERT_TRUE(HasHeard(honestThere, honest));
+	Queue().BelieveSenders();
+	EXPECT_EQ(liarThere->GetCredits()->GetDownloadedTotal(), 0U);
+	EXPECT_EQ(honestThere->GetCredits()->GetDownloadedTotal(), ZQBLOCKSIZE);
+}
+
 TEST_F(HostileSource, LeavesAPartThatHeHasSpoiledToOthersHoweverSlowTheyAre)
 {
 	const SharedContent content(300'000);
