@@ -148,6 +148,7 @@ private:
 
 		std::optional<uint32_t> id; ///< while it runs
 		std::optional<std::chrono::milliseconds> lastStart;
+		bool wasAnswered = true; ///< by others: else our line may have been dead
 		unsigned vain = 0;  ///< how many have begun since the download was supplied
 		unsigned count = 0; ///< the others
 	};

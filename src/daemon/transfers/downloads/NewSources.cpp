@@ -102,7 +102,8 @@ bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 		LOG_DEBUG(LogCategory::DownloadQueue, "Tried to add source with matching hash to your own.");
 	}
 	const SourceOrigin origin = source.GetSourceFrom();
-	const bool isOnlyHope = origin == SourceOrigin::Link && file.GetSourceCount() == 0;
+	const bool isOnlyHope = (origin == SourceOrigin::Link || origin == SourceOrigin::Kad) &&
+	                        file.GetSourceCount() == 0; // he may have come back
 	if (isOurselves || file.IsStopped() || file.Sources().IsDead(source) || IsObfuscationImpossible(source) ||
 	    (m_transfers.clientlist->IsDeadSource(source) && !isOnlyHope)) {
 		source.SafeDelete();
@@ -218,8 +219,11 @@ milliseconds CDownloadQueue::KadSearch::GetPause(bool isSupplied) const
 	constexpr std::chrono::seconds FIRST{90};
 	constexpr std::chrono::minutes LONGEST{30};
 	constexpr unsigned MAX_DOUBLINGS = 6;
-	return isSupplied ? milliseconds(LONG * std::clamp(count, 1U, MAX_HOURS))
-	                  : std::min<milliseconds>(LONGEST, FIRST * (1 << std::min(vain, MAX_DOUBLINGS)) / 2);
+	constexpr std::chrono::minutes AFTER_SILENCE{5};
+	const milliseconds pause =
+	    isSupplied ? milliseconds(LONG * std::clamp(count, 1U, MAX_HOURS))
+	               : std::min<milliseconds>(LONGEST, FIRST * (1 << std::min(vain, MAX_DOUBLINGS)) / 2);
+	return wasAnswered ? pause : std::min<milliseconds>(pause, AFTER_SILENCE);
 }
 
 void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
@@ -272,11 +276,12 @@ void CDownloadQueue::ForgetKadSearches(const CPartFile& file)
 	m_kadSearches.erase(file.GetFileHash());
 }
 
-void CDownloadQueue::OnEnd(uint32_t search, uint32_t /*answers*/)
+void CDownloadQueue::OnEnd(uint32_t search, uint32_t answers)
 {
 	for (auto& [hash, running] : m_kadSearches) {
 		if (running.id == search) {
 			running.id.reset();
+			running.wasAnswered = answers > 1;         // one of them comes from our own index
 			if (!m_transfers.kademlia.IsConnected()) { // nobody could answer
 				running.lastStart.reset();
 			}

@@ -63,3 +63,15 @@ TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoHasNothi
 	(*GetFile().GetSources().begin())->Download().ProcessFileStatus(content.hash, all, true);
 	EXPECT_LE(CountSearches(3h), 3) << "now he has something";
 }
+
+TEST_F(KadSources, ASearchOverADeadLineIsRepeatedSoon)
+{
+	const NamedSource source{.dest = DestOf(5), .udpDest = {}, .server = {}, .userHash = {}};
+	transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::Kad);
+	(*GetFile().GetSources().begin())->Download().ProcessFileStatus(content.hash, {}, true);
+	node.isCutOff = true;
+	EXPECT_EQ(CountSearches(4min), 1);
+	node.isCutOff = false;
+	EXPECT_EQ(CountSearches(10min), 1);
+	EXPECT_EQ(CountSearches(40min), 0);
+}
