@@ -46,6 +46,7 @@ constexpr wxCmdLineEntryDesc DAEMON_OPTIONS[] = {
     Switch("f", "full-daemon", "Fork to background."),
     Option("p", "pid-file", "After fork, create a pid-file in the given fullname file."),
     Switch("e", "ec-config", "Configure EC (External Connections)."),
+    Switch("n", "own-window", "Let your own orvexgui in, also without a password."),
     LOG_STDOUT,
     RESET_CONFIG,
     Option("w", "use-tarvoweb", "Specify location of tarvoweb binary."),
@@ -65,6 +66,7 @@ constexpr wxCmdLineEntryDesc GUI_OPTIONS[] = {
     LOG_STDOUT,
     RESET_CONFIG,
     Switch("s", "skip", "Skip connection dialog."),
+    Switch("d", "own-daemon", "Log in to your own daemon on this machine."),
     CATEGORY,
     LINKS,
     END,
@@ -155,11 +157,13 @@ CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramName
 	if (isDaemon) {
 		result.daemonFork = parser.Found("f");
 		result.ecConfig = parser.Found("e");
+		result.ownWindow = parser.Found("n");
 		result.pidFile = ValueOf(parser, "p").value_or("");
 		result.webServerPath = ValueOf(parser, "w");
 	} else {
 		result.geometry = ValueOf(parser, "geometry");
 		result.skipConnectionDialog = parser.Found("s");
+		result.ownDaemon = parser.Found("d");
 	}
 	return result;
 }

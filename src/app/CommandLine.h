@@ -21,12 +21,14 @@ struct CommandLine {
 	// The daemon's own.
 	bool daemonFork = false; ///< go to the background
 	bool ecConfig = false;   ///< ask for the password of the remote control
+	bool ownWindow = false;  ///< one that nobody knows will do: the user's window reads it from our settings
 	wxString pidFile;
 	std::optional<wxString> webServerPath;
 
 	// The graphical program's own.
 	std::optional<wxString> geometry;
 	bool skipConnectionDialog = false;
+	bool ownDaemon = false; ///< log in to the one that runs on the same configuration folder
 };
 
 /// Answers help, version and mistakes. Works before the toolkit has started, so that the daemon can go to the

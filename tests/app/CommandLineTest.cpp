@@ -18,20 +18,22 @@ TEST(CommandLine, EveryOptionIsRead)
 {
 	EXPECT_FALSE(Read({}).exitCode);
 
-	const CommandLine daemon = Read({"-c", "/dir/\xE9", "--full-daemon", "--pid-file=/run/pid", "-eo",
-	    "--reset-config", "--use-tarvoweb", "web", "--category=2", "ed2k://one", "magnet:жизнь"});
+	const CommandLine daemon =
+	    Read({"-c", "/dir/\xE9", "--full-daemon", "--pid-file=/run/pid", "-eo", "--reset-config",
+	        "--use-tarvoweb", "web", "--category=2", "--own-window", "ed2k://one", "magnet:жизнь"});
 	EXPECT_FALSE(daemon.exitCode);
 	EXPECT_EQ(std::string(daemon.configDir.mb_str(*wxConvFileName)), "/dir/\xE9");
-	EXPECT_TRUE(daemon.daemonFork && daemon.ecConfig && daemon.logStdout && daemon.resetConfig);
+	EXPECT_TRUE(
+	    daemon.daemonFork && daemon.ecConfig && daemon.logStdout && daemon.resetConfig && daemon.ownWindow);
 	EXPECT_EQ(daemon.pidFile, "/run/pid");
 	EXPECT_EQ(daemon.webServerPath, "web");
 	EXPECT_EQ(daemon.category, 2);
 	EXPECT_EQ(daemon.links, (std::vector<wxString>{"ed2k://one", wxString::FromUTF8("magnet:жизнь")}));
 
-	const CommandLine gui = Read({"-geometry", "80x25", "--skip"}, GUI_NAMES);
+	const CommandLine gui = Read({"-geometry", "80x25", "--skip", "--own-daemon"}, GUI_NAMES);
 	EXPECT_FALSE(gui.exitCode);
 	EXPECT_EQ(gui.geometry, "80x25");
-	EXPECT_TRUE(gui.skipConnectionDialog);
+	EXPECT_TRUE(gui.skipConnectionDialog && gui.ownDaemon);
 }
 
 TEST(CommandLine, AMistakeIsAnsweredWithTheUsage)

@@ -36,7 +36,7 @@ bool IsFree(uint16_t port)
 	wxIPV4address address;
 	address.AnyAddress();
 	address.Service(port);
-	return wxSocketServer(address).IsOk();
+	return wxSocketServer(address, wxSOCKET_REUSEADDR).IsOk();
 }
 
 uint16_t DrawFreePort()
@@ -55,9 +55,10 @@ wxIPV4address ListenAddress()
 {
 	wxIPV4address address;
 	address.AnyAddress();
-	if (!CPreferences::ECAddress.empty() && !address.Hostname(CPreferences::ECAddress)) {
-		AddLogLine(CFormat(_("The address for external connections is not usable, only this machine can "
-		                     "connect: %s")) %
+	if (!CPreferences::ECAddress.empty() &&
+	    !(address.Hostname(CPreferences::ECAddress) && ExternalConn::CanListenAt(address.IPAddress()))) {
+		AddLogLine(CFormat(_("Only this machine can connect, because the address for external connections "
+		                     "(ECAddress in orvex.conf) is not one of its own: %s")) %
 		               CPreferences::ECAddress,
 		    LOG_CRITICAL);
 		address.Hostname("127.0.0.1");
@@ -67,6 +68,15 @@ wxIPV4address ListenAddress()
 }
 
 } // namespace
+
+/// The usual port may belong to another user of this machine. Nobody knows ours yet, so any will do.
+void CtarvoApp::ChooseRemotePort()
+{
+	if (!IsFree(static_cast<uint16_t>(CPreferences::ECPort))) {
+		CPreferences::ECPort = DrawFreePort();
+		CPreferences::SavePreferences();
+	}
+}
 
 void CtarvoApp::InitNetwork()
 {
@@ -83,8 +93,9 @@ void CtarvoApp::InitNetwork()
 		AddLogLine(message, LOG_CRITICAL);
 		AddLogLine("");
 	}
-	ECServerHandler = std::make_unique<ExternalConn>(
-	    RemoteServices{*this, *glob_prefs, *statistics, *m_transfers}, ListenAddress(), message);
+	ECServerHandler =
+	    std::make_unique<ExternalConn>(RemoteServices{*this, *glob_prefs, *statistics, *m_transfers},
+	        ListenAddress(), message, RemoteTimes(), CPath(m_configDir + "remoteaddress"));
 	if (hasConflict) {
 		AddLogLine("\n" + message, LOG_CONSOLE);
 	}

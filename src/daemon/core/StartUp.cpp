@@ -31,12 +31,26 @@
 #include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/CodeTexts.h"
+#include "data/MD4Hash.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 #include "libs/common/TerminateHandler.h"
 #include "libs/i2p/KeyRest.h"
+
+namespace {
+
+/// Of a password that nobody knows.
+wxString DrawDigest()
+{
+	CMD4Hash digest;
+	FillRandom({digest.GetHash(), MD4HASH_LENGTH});
+	return digest.Encode();
+}
+
+} // namespace
 
 bool CtarvoApp::OnInit()
 {
@@ -148,6 +162,9 @@ void CtarvoApp::LoadSettings()
 	CPreferences::CreateConfigItems(m_configDir);
 	CPreferences::LoadAllItems(*wxConfigBase::Get());
 	CPreferences::MinToTray &= CPreferences::EnableTrayIcon;
+	if (!wxConfigBase::Get()->HasEntry("/ExternalConnect/ECPort")) {
+		ChooseRemotePort();
+	}
 	if (m_commandLine.webServerPath) {
 		CPreferences::WebPath = *m_commandLine.webServerPath;
 		AddLogLine(CFormat("\nUsing tarvoweb in '%s'.") % CPreferences::WebPath, LOG_CONSOLE);
@@ -179,21 +196,28 @@ void CtarvoApp::CheckLocale()
 
 bool CtarvoApp::ConfigureEC()
 {
-	if (!m_commandLine.ecConfig) {
+	const bool isFirst = CPreferences::ECPassword.empty();
+	if (m_commandLine.ecConfig) {
+		const std::optional<wxString> digest = GetPassword();
+		if (!digest) {
+			AddLogLine(_("No password was given."), LOG_CRITICAL_CONSOLE);
+			return false;
+		}
+		CPreferences::ECPassword = *digest;
+		AddLogLine(_("Password set and external connections enabled."), LOG_CONSOLE);
+	} else if (m_commandLine.ownWindow && isFirst) {
+		CPreferences::ECPassword = DrawDigest();
+		AddLogLine(_("Your own window may connect. Other remote controls need a password: set one in the "
+		             "window's preferences, \"Remote Controls\"."),
+		    LOG_CONSOLE);
+	} else {
 		return true;
 	}
-	const std::optional<wxString> digest = GetPassword();
-	if (!digest) {
-		AddLogLine(_("No password was given."), LOG_CRITICAL_CONSOLE);
-		return false;
+	if (isFirst && CPreferences::ECAddress.empty()) {
+		CPreferences::ECAddress = "127.0.0.1"; // whoever wants to let others in says so afterwards
 	}
-	CPreferences::ECPassword = *digest;
 	CPreferences::AcceptExternalConnections = true;
-	if (!CPreferences::SavePreferences()) {
-		return false;
-	}
-	AddLogLine(_("Password set and external connections enabled."), LOG_CONSOLE);
-	return true;
+	return CPreferences::SavePreferences();
 }
 
 void CtarvoApp::WelcomeNewVersion()

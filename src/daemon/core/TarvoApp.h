@@ -101,6 +101,7 @@ private:
 	void StartTransfers();
 	void CheckLocale();
 	bool ConfigureEC();
+	void ChooseRemotePort();
 	void WelcomeNewVersion();
 	void ConvertOldLanguage();
 	/// Opens the port for remote controls and connects to the I2P router.

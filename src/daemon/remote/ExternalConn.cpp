@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include <wx/intl.h>
 
 #include "daemon/remote/ECServerSocket.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/ReplaceFile.h"
+#include "libs/platform/Socket.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -18,11 +22,13 @@ constexpr const char* SPARE_FILE = "/dev/null";
 
 } // namespace
 
-ExternalConn::ExternalConn(
-    const RemoteServices& services, const wxIPV4address& address, wxString& message, const RemoteTimes& times)
-    : m_connections(std::make_shared<RemoteConnections>(services, times)), m_address(address)
+ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,
+    const RemoteTimes& times, CPath addressFile)
+    : m_connections(std::make_shared<RemoteConnections>(services, times)), m_address(address),
+      m_addressFile(std::move(addressFile))
 {
 	Bind(wxEVT_SOCKET, &ExternalConn::OnServerEvent, this, EC_SERVER_HANDLER);
+	RemoveAddressFile(); // a run that was killed has left it
 	if (!CPreferences::AcceptExternalConnections) {
 		message += "External connections disabled in config file\n";
 		AddLogLine(_("External connections disabled in config file"));
@@ -48,7 +54,13 @@ ExternalConn::ExternalConn(
 
 ExternalConn::~ExternalConn()
 {
+	RemoveAddressFile();
 	KillAllSockets();
+}
+
+bool ExternalConn::CanListenAt(const wxString& address)
+{
+	return address.empty() || address == "0.0.0.0" || platform::IsOwnAddress(address.utf8_string());
 }
 
 bool ExternalConn::Listen()
@@ -62,6 +74,7 @@ bool ExternalConn::Listen()
 	m_server->SetNotify(wxSOCKET_CONNECTION_FLAG);
 	m_server->Notify(true);
 	(void)m_spare.Open(SPARE_FILE, platform::File::Mode::Read);
+	WriteAddressFile();
 	return true;
 }
 
@@ -74,10 +87,38 @@ void ExternalConn::ListenAgain()
 	}
 }
 
-wxString ExternalConn::GetListenText() const
+wxIPV4address ExternalConn::GetLocalAddress() const
 {
 	wxIPV4address local; // names the port when any would do
 	m_server->GetLocal(local);
+	return local;
+}
+
+void ExternalConn::WriteAddressFile() const
+{
+	if (!m_addressFile.IsOk()) {
+		return;
+	}
+	const wxIPV4address local = GetLocalAddress();
+	const wxString address = CFormat("%s:%d\n") % local.IPAddress() % local.Service();
+	if (const std::error_code error =
+	        platform::ReplaceShortLivedFile(m_addressFile.GetNative(), address.utf8_string())) {
+		AddLogLine(CFormat(_("Orvex can't tell your window where it listens: no file %s (%s)")) %
+		               m_addressFile.GetPrintable() % ErrorText(error),
+		    LOG_CRITICAL);
+	}
+}
+
+void ExternalConn::RemoveAddressFile() const
+{
+	if (m_addressFile.IsOk() && m_addressFile.FileExists()) {
+		CPath::RemoveFile(m_addressFile);
+	}
+}
+
+wxString ExternalConn::GetListenText() const
+{
+	const wxIPV4address local = GetLocalAddress();
 	return CFormat("*** TCP socket (ECServer) listening on %s:%d") % local.IPAddress() % local.Service();
 }
 

@@ -6,6 +6,7 @@
 
 #include "daemon/remote/RemoteTimes.h"
 #include "libs/common/LoopTimer.h"
+#include "libs/common/Path.h"
 #include "libs/platform/File.h"
 
 class CECServerSocket;
@@ -18,11 +19,15 @@ public:
 	/// Listens, unless the settings forbid it.
 	/// While another program has the port, it tries again and again.
 	/// @param message a line about the outcome is added
+	/// @param addressFile tells the user's own programs where it listens, for as long as it does
 	ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,
-	    const RemoteTimes& times = {});
+	    const RemoteTimes& times = {}, CPath addressFile = {});
 	~ExternalConn() override;
 	ExternalConn(const ExternalConn&) = delete;
 	ExternalConn& operator=(const ExternalConn&) = delete;
+
+	/// Whether it makes sense as an address to listen at. The empty one and 0.0.0.0 mean all that there are.
+	[[nodiscard]] static bool CanListenAt(const wxString& address);
 
 	/// Closes every connection. They are deleted when the event loop is idle, or at once without one.
 	void KillAllSockets();
@@ -33,13 +38,17 @@ private:
 	/// False when the port is taken.
 	bool Listen();
 	void ListenAgain();
+	[[nodiscard]] wxIPV4address GetLocalAddress() const;
 	[[nodiscard]] wxString GetListenText() const;
+	void WriteAddressFile() const;
+	void RemoveAddressFile() const;
 	void OnServerEvent(wxSocketEvent& event);
 	void CloseOneOfTooManyStrangers();
 	void TurnAway(CECServerSocket& connection);
 
 	std::shared_ptr<RemoteConnections> m_connections; // lives as long as the last connection
 	const wxIPV4address m_address;
+	const CPath m_addressFile;
 	std::unique_ptr<wxSocketServer> m_server;
 	CLoopTimer m_nextTry{[this] { ListenAgain(); }};
 	platform::File m_spare; // only keeps a file handle for TurnAway

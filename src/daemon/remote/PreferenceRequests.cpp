@@ -7,6 +7,7 @@
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ECServerSocket.h"
+#include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/servers/ServerConnect.h"
@@ -69,6 +70,16 @@ void RefuseTempDir(const CPath& old)
 	CPreferences::TempDir = old;
 }
 
+/// With it nobody could log in any more after the next start, not even to take it back.
+void RefuseListenAddress(const wxString& old)
+{
+	AddLogLine(CFormat(_("Remote controls can't connect to '%s', which is no IPv4 address of the daemon's "
+	                     "machine.")) %
+	               CPreferences::ECAddress,
+	    LOG_CRITICAL);
+	CPreferences::ECAddress = old;
+}
+
 } // namespace
 
 Reply OnGetPreferences(const CECPacket& request, CECServerSocket& connection)
@@ -85,10 +96,15 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 	};
 	const auto oldFilter = getFilter();
 	const CPath oldTempDir = CPreferences::TempDir;
+	const wxString oldListenAddress = CPreferences::ECAddress;
 	CPreferences& preferences = connection.GetServices().preferences;
 	bool isSaved = CEC_Prefs_Packet::Apply(request, preferences);
 	if (CPreferences::TempDir != oldTempDir && !IsUsableFolder(CPreferences::TempDir)) {
 		RefuseTempDir(oldTempDir);
+		isSaved = preferences.Save();
+	}
+	if (CPreferences::ECAddress != oldListenAddress && !ExternalConn::CanListenAt(CPreferences::ECAddress)) {
+		RefuseListenAddress(oldListenAddress);
 		isSaved = preferences.Save();
 	}
 	if (getFilter() != oldFilter) {

@@ -2,6 +2,8 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <ifaddrs.h>
+#include <memory>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -103,6 +105,30 @@ std::error_code Send(const Descriptor& socket, const void* from, std::size_t siz
 void EndSending(const Descriptor& socket)
 {
 	shutdown(socket.Get(), SHUT_WR);
+}
+
+bool IsOwnAddress(const std::string& address)
+{
+	constexpr uint32_t LOOPBACK_NETWORK = 127;
+	in_addr wanted{};
+	ifaddrs* first = nullptr;
+	if (inet_pton(AF_INET, address.c_str(), &wanted) != 1) {
+		return false;
+	}
+	if (ntohl(wanted.s_addr) >> 24U == LOOPBACK_NETWORK) { // all of it, though only one is listed
+		return true;
+	}
+	if (getifaddrs(&first) == -1) {
+		return false;
+	}
+	const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> all(first, &freeifaddrs);
+	for (const ifaddrs* each = first; each != nullptr; each = each->ifa_next) {
+		if (each->ifa_addr != nullptr && each->ifa_addr->sa_family == AF_INET &&
+		    reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr.s_addr == wanted.s_addr) {
+			return true;
+		}
+	}
+	return false;
 }
 
 Descriptor ReceiveDatagrams(uint16_t port, std::error_code& error)

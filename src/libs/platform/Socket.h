@@ -30,6 +30,9 @@ namespace platform {
 /// Tells the other side that no more will come; it may still send.
 void EndSending(const Descriptor& socket);
 
+/// Whether other programs reach this machine at that address, an IPv4 one in the dotted form.
+[[nodiscard]] bool IsOwnAddress(const std::string& address);
+
 /// Takes datagrams on 127.0.0.1; Receive gets one at a time. Not open, with `error` set, when the port is
 /// taken.
 [[nodiscard]] Descriptor ReceiveDatagrams(uint16_t port, std::error_code& error);

@@ -66,7 +66,9 @@ TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 	EXPECT_EQ(first.GetOutput().find("ERROR"), std::string::npos) << first.GetOutput();
 	first.SendSignal(SIGINT);
 	ExpectOrderlyEnd(first, 0);
-	EXPECT_NE(ReadWholeFile(dir.File("new/orvex.conf.bak")).find(PASSWORD_DIGEST), std::string::npos);
+	const std::string settings = ReadWholeFile(dir.File("new/orvex.conf.bak"));
+	EXPECT_NE(settings.find(PASSWORD_DIGEST), std::string::npos);
+	EXPECT_NE(settings.find("ECAddress=127.0.0.1\n"), std::string::npos) << "others could try passwords";
 
 	std::signal(SIGHUP, SIG_DFL); // the tests may run under nohup
 	for (const int signal : {SIGTERM, SIGHUP}) {
@@ -266,13 +268,15 @@ TEST(Daemon, TellsOfANewerVersion)
 
 TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)
 {
-	const Home home({{"ExternalConnect/ECAddress", "no such host"}, {"ExternalConnect/ECPort", "8887"}});
+	const Home home({{"ExternalConnect/ECAddress", "203.0.113.7"}, {"ExternalConnect/ECPort", "8887"}});
 	Program daemon("orvexd", home.With({"--log-stdout"}));
 	daemon.WaitFor("The EC port has been changed to avoid conflict");
+	daemon.WaitFor("(ECAddress in orvex.conf) is not one of its own: 203.0.113.7");
 	const std::string line = daemon.WaitFor("(ECServer) listening on 127.0.0.1:");
 	const std::string port = line.substr(line.rfind(':') + 1);
 	EXPECT_NE(port, "8887");
 	EXPECT_NE(home.Content("orvex.conf").find("ECPort=" + port), std::string::npos) << port;
+	EXPECT_EQ(home.Content("remoteaddress"), "127.0.0.1:" + port + "\n");
 
 	const Home neighbour({{"ExternalConnect/ECAddress", "127.0.0.1"}, {"ExternalConnect/ECPort", port}});
 	Program other("orvexd", neighbour.With({}));

@@ -106,6 +106,27 @@ TEST(ExternalConn, ANewPasswordHoldsFromTheNextLoginOn)
 	EXPECT_EQ(RemoteClient(server.loop, server.Port()).LogIn(next).GetOpCode(), EC_OP_AUTH_OK);
 }
 
+TEST(ExternalConn, AnAddressOfAnotherMachineIsRefused)
+{
+	RemoteServer server;
+	RemoteClient user(server.loop, server.Port());
+	user.LogIn(RemoteServer::Password());
+	for (const auto& [address, taken] : std::vector<std::pair<const char*, const char*>>{
+	         {"127.0.0.1", "127.0.0.1"},
+	         {"203.0.113.7", "127.0.0.1"},
+	         {"localhost", "127.0.0.1"},
+	         {"0.0.0.0", "0.0.0.0"},
+	         {"", ""},
+	         {"127.0.0.1 or so", ""},
+	     }) {
+		CECTag group = CECEmptyTag(EC_TAG_PREFS_WEBSERVER);
+		group.AddTag(CECTag(EC_TAG_REMOTECONTROL_ADDRESS, wxString(address)));
+		EXPECT_EQ(user.Ask({EC_OP_SET_PREFERENCES, {std::move(group)}}).GetOpCode(), EC_OP_NOOP);
+		EXPECT_EQ(CPreferences::ECAddress, taken) << address;
+	}
+	EXPECT_TRUE(server.log.Contains("Remote controls can't connect to '203.0.113.7'"));
+}
+
 TEST(ExternalConn, ATakenPortIsTriedAgain)
 {
 	RemoteServer server;
