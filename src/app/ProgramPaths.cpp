@@ -3,6 +3,7 @@
 #include <wx/filename.h>
 #include <wx/stdpaths.h>
 
+#include "app/ProgramNames.h"
 #include "libs/common/Path.h"
 #include "libs/common/PathText.h"
 
@@ -25,6 +26,11 @@ const wxString& GetExecutableDir()
 bool IsConfigDirBesideExecutable()
 {
 	return MarkerPath().FileExists();
+}
+
+bool HasConfigBesideExecutable()
+{
+	return CPath(JoinPaths(GetExecutableDir(), DAEMON_NAMES.configFile)).FileExists();
 }
 
 bool CreateConfigDirMarker()

@@ -10,6 +10,8 @@
 [[nodiscard]] const wxString& GetConfigDir();
 
 [[nodiscard]] bool IsConfigDirBesideExecutable();
+/// Whether a daemon would find settings there.
+[[nodiscard]] bool HasConfigBesideExecutable();
 /// Both take effect at the next start, and tell whether the marker file is now there or gone.
 bool CreateConfigDirMarker();
 bool RemoveConfigDirMarker();

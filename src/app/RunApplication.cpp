@@ -1,5 +1,6 @@
 #include "app/RunApplication.h"
 
+#include <cstdio>
 #include <cstdlib>
 
 #include <wx/app.h>
@@ -10,6 +11,9 @@ int RunApplication(wxAppConsole* app, char** argv, const int& startResult)
 	wxAppConsole::SetInstance(app);
 	int ownName = 1; // the options are none of the toolkit's business
 	if (!wxEntryStart(ownName, argv)) {
+		const char* screen = std::getenv("DISPLAY");
+		std::fprintf(stderr, "No window can open: there is no screen \"%s\" (DISPLAY)\n",
+		    screen == nullptr ? "" : screen);
 		return EXIT_FAILURE;
 	}
 	int result = EXIT_FAILURE;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include <wx/intl.h>
 
@@ -80,6 +81,7 @@ void CPreferencesRem::TakeSettings(const CECPacket& reply)
 		m_groups |= reply.GetTagByName(group.tag) == nullptr ? 0 : group.selection;
 	}
 	m_told = GetValues();
+	m_toldPort = ECPort;
 }
 
 /// The daemon tells no categories while there is only that of downloads without one.
@@ -116,10 +118,13 @@ void CPreferencesRem::SendToRemote(std::function<void()> change, OnTaken onTaken
 void CPreferencesRem::Send(uint32_t groups, const OnTaken& onTaken)
 {
 	m_mirror.Do(CEC_Prefs_Packet(*this, groups, EC_DETAIL_UPDATE));
-	ECPassword.clear(); // the daemon never tells it
+	const wxString password = std::exchange(ECPassword, wxString()); // the daemon never tells it
 	++m_changes;
 	m_told = GetValues();
-	Load(ALL_GROUPS & ~CATEGORIES, [=, this, sent = m_told] {
+	Load(ALL_GROUPS & ~CATEGORIES, [=, this, sent = m_told, oldPort = m_toldPort] {
+		if (onNewLogin && (!password.empty() || ECPort != oldPort)) {
+			onNewLogin(password, oldPort);
+		}
 		if (onTaken) {
 			onTaken(Compare(sent, GetValues()).settings);
 		}

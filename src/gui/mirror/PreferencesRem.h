@@ -34,6 +34,10 @@ public:
 	void UpdateCategory(std::size_t index, const CCategory& wanted, OnRefused onRefused = {});
 	void RemoveCat(std::size_t index, OnRefused onRefused = {});
 
+	/// Hears when the daemon has taken another password or port for its remote controls.
+	/// @param password the digits of its digest, empty when it is the old one
+	std::function<void(const wxString& password, uint32_t oldPort)> onNewLogin;
+
 private:
 	void Load(uint32_t selection, std::function<void()> onLoaded);
 	void TakeSettings(const CECPacket& reply);
@@ -46,6 +50,7 @@ private:
 
 	CMirror& m_mirror;
 	std::vector<CECTag> m_told; ///< the values when the daemon last told or was told them
+	uint32_t m_toldPort = 0;    ///< of the daemon, for remote controls
 	uint32_t m_groups = 0;      ///< those that the daemon has told: no others are sent
 	uint32_t m_changes = 0;     ///< sent; settings that were asked for before the last one are out of date
 };

@@ -237,10 +237,7 @@ void PrefsUnifiedDlg::BindCommands()
 		Bind(
 		    wxEVT_SCROLL_CHANGED, [=, this](wxScrollEvent&) { OnLiveSetting(slider); }, slider);
 	}
-
-	wxWindow& perUser = *FindWindow(IDW_PER_USER);
-	perUser.SetValidator(CSetting(m_isPerUser));
-	perUser.Enable(CPath(GetExecutableDir()).IsDir(CPath::writable));
+	FindWindow(IDW_PER_USER)->SetValidator(CSetting(m_isPerUser));
 }
 
 void PrefsUnifiedDlg::Open()
@@ -258,10 +255,23 @@ void PrefsUnifiedDlg::Open()
 
 void PrefsUnifiedDlg::ShowFilled()
 {
-	m_isPerUser = !IsConfigDirBesideExecutable();
+	OfferConfigPlaces();
 	Show(); // fills the controls
 	Raise();
 	CallAfter([this] { m_pageList->SetFocus(); });
+}
+
+/// Without settings in the other place the next start would be that of a stranger.
+void PrefsUnifiedDlg::OfferConfigPlaces()
+{
+	m_isPerUser = !IsConfigDirBesideExecutable();
+	wxWindow& perUser = *FindWindow(IDW_PER_USER);
+	perUser.Enable(HasConfigBesideExecutable() && CPath(GetExecutableDir()).IsDir(CPath::writable));
+	if (!perUser.IsThisEnabled()) {
+		perUser.SetToolTip(_(
+		    "Orvex keeps its files in your home directory. To have them beside its programs, on a stick for "
+		    "example, end it, copy them there, and add an empty file with the name thisIsOrvexConfigDir."));
+	}
 }
 
 void PrefsUnifiedDlg::OnOk()

@@ -32,6 +32,7 @@ private:
 	wxWindow* MakePage(const PrefsPage& page);
 	void BindCommands();
 	void ShowFilled();
+	void OfferConfigPlaces();
 
 	void OnOk();
 	void OnCancel();

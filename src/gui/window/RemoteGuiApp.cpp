@@ -13,6 +13,7 @@
 #include "app/Version.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
+#include "gui/window/OwnDaemon.h"
 #include "gui/window/StatusTexts.h"
 #include "gui/window/TarvoDlg.h"
 #include "libs/common/Format.h"
@@ -84,14 +85,16 @@ bool CtarvoRemoteGuiApp::OnInit()
 	SetExitOnFrameDelete(false); // the login has no window
 	m_messageFitter = std::make_unique<CMessageFitter>();
 	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
-	m_login = LoadLogin();
+	const std::optional<CoreLogin> ownDaemon =
+	    m_commandLine.ownDaemon ? FindOwnDaemon(m_configDir) : std::nullopt;
+	m_login = ownDaemon.value_or(LoadLogin());
 	return AskForLogin() && StartConnection();
 }
 
 /// False when the user doesn't want to.
 bool CtarvoRemoteGuiApp::AskForLogin()
 {
-	if (m_commandLine.skipConnectionDialog) {
+	if (m_commandLine.skipConnectionDialog || m_commandLine.ownDaemon) {
 		return true;
 	}
 	CEConnectDlg dialog(m_login);
@@ -140,7 +143,21 @@ void CtarvoRemoteGuiApp::OnECInitDone()
 	AddLogLine(_("Ready"));
 	m_mirror->RequestUpdate();
 	m_logger.SetViewer([this](const wxString& line) { m_tarvodlg->AddLogLine(line); });
+	m_mirror->preferences.onNewLogin = [this](const wxString& password, uint32_t oldPort) {
+		OnNewLogin(password, oldPort);
+	};
 	m_pollTimer.Start(POLL_PERIOD);
+}
+
+/// The new password holds at once, the new port when the daemon starts again.
+void CtarvoRemoteGuiApp::OnNewLogin(const wxString& password, uint32_t oldPort)
+{
+	if (!password.empty()) {
+		m_login.password = password;
+	}
+	if (m_login.remember) {
+		SaveLogin(RenewLogin(LoadLogin(), password, oldPort));
+	}
 }
 
 void CtarvoRemoteGuiApp::OnConnectionLost(const wxString& message)

@@ -38,6 +38,7 @@ private:
 	bool StartConnection();
 	void OnECConnection(bool isLoggedIn, const wxString& message);
 	void OnECInitDone();
+	void OnNewLogin(const wxString& password, uint32_t oldPort);
 	void OnConnectionLost(const wxString& message);
 	void OnPollTimer();
 	void OnSecond();

@@ -108,6 +108,23 @@ TEST_F(PreferencesRem, ANewPasswordOfTheDaemonIsSentOnce)
 	EXPECT_FALSE(hasPassword(daemon.commands[1]));
 }
 
+TEST_F(PreferencesRem, ANewLoginIsToldOnceTheDaemonHasIt)
+{
+	std::vector<std::pair<wxString, uint32_t>> told;
+	mirror.preferences.onNewLogin = [&](const wxString& password, uint32_t oldPort) {
+		EXPECT_EQ(CPreferences::ECPort, 5000U);
+		told.emplace_back(password, oldPort);
+	};
+	for (int i = 0; i < 2; ++i) { // the second time nothing changes
+		mirror.preferences.SendToRemote([] { CPreferences::ECPort = 5000; });
+		daemon.AnswerAll();
+	}
+	mirror.preferences.SendToRemote([] { CPreferences::ECPassword = wxString(32, 'A'); });
+	daemon.AnswerAll();
+	const std::vector<std::pair<wxString, uint32_t>> expected{{"", 4712U}, {wxString(32, 'A'), 5000U}};
+	EXPECT_EQ(told, expected);
+}
+
 TEST_F(PreferencesRem, KadStartsWhenItIsTurnedOn)
 {
 	daemon.groups[EC_TAG_PREFS_CONNECTIONS] = CECEmptyTag(EC_TAG_PREFS_CONNECTIONS); // all switches off
