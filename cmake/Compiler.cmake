@@ -4,8 +4,9 @@ if(CCACHE_PROGRAM)
 	# Clones in other folders share what one of them compiled, also with precompiled headers. Tools that read
 	# the compile commands look through a launcher only when it is called ccache.
 	set(launcher ${PROJECT_BINARY_DIR}/launcher/ccache)
+	string(REPLACE "'" "'\\''" quoted_source_dir "${PROJECT_SOURCE_DIR}")
 	file(CONFIGURE OUTPUT ${launcher} @ONLY CONTENT [[#!/bin/sh
-export CCACHE_BASEDIR='@PROJECT_SOURCE_DIR@' CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros
+export CCACHE_BASEDIR='@quoted_source_dir@' CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros
 exec '@CCACHE_PROGRAM@' "$@"
 ]])
 	file(CHMOD ${launcher} PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE)
@@ -13,9 +14,11 @@ exec '@CCACHE_PROGRAM@' "$@"
 endif()
 
 add_library(orvex_flags INTERFACE)
-target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
+target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion)
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+	# CI has this compiler. Others have false alarms of their own, and whoever has them only wants to use Orvex.
+	target_compile_options(orvex_flags INTERFACE -Werror)
 	# Optimising, it takes the sum of a literal and a std::string for an overlap or an overflow, and a comparison
 	# of vectors for one without an end.
 	set(mistaken $<CONFIG:Release,RelWithDebInfo>)

@@ -2,16 +2,12 @@
 # Tries the I2P transport on real routers, in a private network of eight that is gone afterwards. For whoever
 # changes the transport: it takes some minutes, needs root for the network, and installs i2pd.
 set -euo pipefail
-cd "$(dirname "$0")/.."
+CDPATH='' cd -- "$(dirname -- "$0")/.."
 
 as_root=()
 [ "$(id -u)" -eq 0 ] || as_root=(sudo)
 
-had_router=$(command -v i2pd || true)
-tools/setup.sh i2pd iproute2
-if [ -z "$had_router" ] && [ -d /run/systemd/system ]; then
-	"${as_root[@]}" systemctl disable --quiet --now i2pd # the package starts one in the real network
-fi
+tools/setup.sh --no-services i2pd iproute2
 tools/build.sh sanitize orvexd real_router_tests
 
 TMPDIR=$(mktemp -d)

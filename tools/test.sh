@@ -1,10 +1,10 @@
 #!/usr/bin/env bash
 # Builds everything with the address and undefined-behaviour sanitizers, then runs all tests.
 set -euo pipefail
-cd "$(dirname "$0")/.."
+CDPATH='' cd -- "$(dirname -- "$0")/.."
 
 echo "Orvex: building with sanitizers, then running all tests"
-tools/setup.sh strace xvfb
+tools/setup.sh --no-services strace xvfb i2pd
 tools/build.sh sanitize
 
 # what a crashed test leaves behind goes too
