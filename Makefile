@@ -1,8 +1,16 @@
-# The two commands of README.md, and one for whoever changes the I2P transport. The build itself is CMake's.
-.PHONY: run test test-i2p
+# The commands of README.md, and one for whoever changes the I2P transport. The build itself is CMake's.
+.PHONY: run try window test test-i2p
 
 run:
 	@tools/run.sh
+
+try:
+	@tools/try.sh
+
+window:
+	@tools/setup.sh
+	@tools/build.sh release orvexgui
+	@tools/window.sh build/release/bin
 
 test:
 	@tools/test.sh

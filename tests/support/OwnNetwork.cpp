@@ -1,0 +1,45 @@
+#include "support/OwnNetwork.h"
+
+#include <arpa/inet.h>
+#include <cstring>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <sched.h>
+#include <stdexcept>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+
+#include "libs/platform/Descriptor.h"
+#include "support/OwnWorld.h"
+
+namespace {
+
+void Set(const platform::Descriptor& socket, unsigned long what, ifreq& request, const char* interface)
+{
+	std::strncpy(request.ifr_name, interface, IFNAMSIZ - 1);
+	if (ioctl(socket.Get(), what, &request) != 0) {
+		throw std::runtime_error("this network can't be set up");
+	}
+}
+
+void SetAddress(const platform::Descriptor& socket, const char* interface, const char* address)
+{
+	ifreq request{};
+	sockaddr_in place{};
+	place.sin_family = AF_INET;
+	inet_pton(AF_INET, address, &place.sin_addr);
+	std::memcpy(&request.ifr_addr, &place, sizeof(place));
+	Set(socket, SIOCSIFADDR, request, interface);
+}
+
+} // namespace
+
+OwnNetwork::OwnNetwork()
+{
+	LeaveTheOthers(CLONE_NEWNET);
+	const platform::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+	ifreq request{};
+	request.ifr_flags = IFF_UP;
+	Set(socket, SIOCSIFFLAGS, request, "lo"); // with it comes 127.0.0.1
+	SetAddress(socket, "lo:1", ADDRESS);
+}

@@ -1,0 +1,159 @@
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "router/Router.h"
+#include "support/OwnNetwork.h"
+#include "support/Patience.h"
+#include "support/Program.h"
+#include "support/TempDir.h"
+
+// tools/start.sh with the real programs. All ports are free when a test begins.
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr uint16_t SAM_PORT = 7656;
+
+/// A screen that nobody sees, for all that is started from now on.
+class Screen {
+public:
+	Screen()
+	{
+		std::string number;
+		do {
+			number = m_program.WaitFor("");
+		} while (number.empty() || number.find_first_not_of("0123456789") != std::string::npos);
+		setenv("DISPLAY", (":" + number).c_str(), 1);
+		setenv("GDK_BACKEND", "x11", 1);
+		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
+		unsetenv("WAYLAND_DISPLAY");
+	}
+
+private:
+	Program m_program{
+	    "/usr/bin/Xvfb", {"-displayfd", "1", "-screen", "0", "1200x900x24", "-nolisten", "tcp"}};
+};
+
+/// A user of this machine, and what he has started.
+class Person {
+public:
+	/// @param launcher a program that starts another one, and its arguments
+	void StartOrvex(const std::vector<std::string>& launcher = {})
+	{
+		fs::remove(File("remotelogfile")); // so that nobody reads the old one
+		std::vector<std::string> arguments{"HOME=" + m_home.Path().string()};
+		arguments.insert(arguments.end(), launcher.begin(), launcher.end());
+		arguments.insert(arguments.end(), {PathOfTool("start.sh"), programs});
+		m_orvex = std::make_unique<Program>("/usr/bin/env", arguments);
+	}
+	void WaitForWindow() const { LogFile(File("remotelogfile")).WaitFor("Ready"); }
+	std::string WaitFor(const std::string& text) { return m_orvex->WaitFor(text); }
+	/// As Ctrl-C does.
+	void EndOrvex()
+	{
+		m_orvex->SendSignal(SIGINT);
+		EXPECT_EQ(m_orvex->WaitForEnd(), 0) << m_orvex->GetOutput();
+	}
+
+	/// The path of a file with settings or records.
+	[[nodiscard]] std::string File(const std::string& name) const { return m_home.File(".Orvex/" + name); }
+	void Write(const std::string& name, const std::string& content) const
+	{
+		fs::create_directories(m_home.File(".Orvex"));
+		WriteWholeFile(File(name), content);
+	}
+
+	std::string programs = fs::path(PathOfProgram("orvexd")).parent_path();
+
+private:
+	TempDir m_home;
+	std::unique_ptr<Program> m_orvex;
+};
+
+class Start : public testing::Test {
+protected:
+	const OwnNetwork network;
+	const Screen screen;
+	Person ann;
+};
+
+std::string Between(const std::string& text, const std::string& before, const std::string& after)
+{
+	const std::size_t start = text.find(before) + before.size();
+	return text.substr(start, text.find(after, start) - start);
+}
+
+} // namespace
+
+TEST_F(Start, BringsARealRouterForAsLongAsOrvexRuns)
+{
+	ann.StartOrvex();
+	ann.WaitFor("An I2P router (i2pd) runs for as long as Orvex.");
+	ann.WaitForWindow();
+	const fs::path router = "/proc/" + Between(ReadWholeFile(ann.File("i2pd/i2pd.pid")), "", "\n");
+	EXPECT_EQ(fs::read_symlink(router / "exe"), ann.File("i2pd/i2pd"));
+	ann.EndOrvex();
+	const auto end = std::chrono::steady_clock::now() + PATIENCE;
+	while (fs::exists(router) && std::chrono::steady_clock::now() < end) {
+		std::this_thread::sleep_for(std::chrono::milliseconds(10));
+	}
+	EXPECT_FALSE(fs::exists(router));
+}
+
+TEST_F(Start, TellsNobodyThePassword)
+{
+	const TempDir notes;
+	const Router router(SAM_PORT);
+	ann.StartOrvex({"/usr/bin/strace", "-D", "-f", "-qq", "--seccomp-bpf", "--signal=none", "--trace=execve",
+	    "--string-limit=10000", "--output=" + notes.File("calls"), "--env=ASAN_OPTIONS=detect_leaks=0"});
+	ann.WaitForWindow();
+	const std::string password = Between(ReadWholeFile(ann.File("orvex.conf")), "\nECPassword=", "\n");
+	ASSERT_EQ(password.size(), 32U);
+	const std::string calls = ReadWholeFile(notes.File("calls"));
+	EXPECT_NE(calls.find("orvexgui\", \"--own-daemon"), std::string::npos) << calls;
+	EXPECT_EQ(calls.find(password), std::string::npos) << "every user can read the arguments of processes";
+}
+
+TEST_F(Start, GivesEachUserOfAMachineAnOrvexOfHisOwn)
+{
+	const Router router(SAM_PORT);
+	Person bob;
+	ann.StartOrvex();
+	ann.WaitForWindow();
+	bob.StartOrvex();
+	bob.WaitForWindow();
+	EXPECT_NE(ReadWholeFile(ann.File("remoteaddress")), ReadWholeFile(bob.File("remoteaddress")));
+	EXPECT_FALSE(fs::exists(ann.File("i2pd"))) << "there was a router";
+}
+
+TEST_F(Start, TheWindowFindsItsDaemonAndKeepsTheLoginToAnotherOne)
+{
+	const Router router(SAM_PORT);
+	const std::string login = "Port=4799\nPassword=" + std::string(32, 'A') + "\n";
+	ann.Write("remote.conf", "[EC]\nHost=localhost\n" + login);
+	ann.Write("orvex.conf", std::string("[ExternalConnect]\nECAddress=") + OwnNetwork::ADDRESS + "\n");
+	ann.StartOrvex();
+	ann.WaitForWindow();
+	EXPECT_EQ(ReadWholeFile(ann.File("remoteaddress")), std::string(OwnNetwork::ADDRESS) + ":4712\n");
+	EXPECT_NE(ReadWholeFile(ann.File("remote.conf")).find(login), std::string::npos);
+}
+
+TEST_F(Start, FollowsTheMarkerFileBesideThePrograms)
+{
+	const Router router(SAM_PORT);
+	const TempDir stick(fs::path(ann.programs).parent_path()); // on the same disk
+	for (const std::string program : {"orvexd", "orvexgui"}) {
+		fs::create_hard_link(ann.programs + "/" + program, stick.File(program));
+	}
+	WriteWholeFile(stick.File("thisIsOrvexConfigDir"), "");
+	ann.programs = stick.Path();
+	ann.StartOrvex();
+	LogFile(stick.File("remotelogfile")).WaitFor("Ready");
+	EXPECT_FALSE(fs::exists(ann.File("")));
+}

@@ -1,0 +1,79 @@
+#!/usr/bin/env bash
+# start.sh PROGRAMS [OPTION...]: starts the Orvex that lies in the folder PROGRAMS for this user. The options go
+# to orvexd.
+#
+# what is there                          what happens
+# -------------------------------------  -----------------------------------------------------------------------
+# a marker file beside the programs      settings and records lie there, and not in ~/.Orvex
+# an I2P router answers                  it is used
+# none, and one is wanted here           Debian's i2pd is installed and runs: as a service, or for this user
+# none, and one is wanted elsewhere      orvexd goes on trying
+# this user's orvexd runs                it gets the links, and its window opens
+# no settings yet                        orvexd takes a free port, and lets only this machine in
+# settings whose port somebody else has  orvexd names the line to change, and waits until the port is free
+# a screen                               the window opens, and needs no password
+# no screen                              orvexd alone; a new one asks for a password
+set -euo pipefail
+
+tools=$(CDPATH='' cd -- "$(dirname -- "$0")" && pwd)
+programs=$(CDPATH='' cd -- "$1" && pwd)
+shift
+
+home=$HOME/.Orvex
+if [ -e "$programs/thisIsOrvexConfigDir" ]; then
+	home=$programs
+	echo "The settings lie in $home, because the file thisIsOrvexConfigDir is there."
+fi
+has_screen=${DISPLAY:-}${WAYLAND_DISPLAY:-}
+
+# setting GROUP KEY DEFAULT: what the settings say
+setting() {
+	local value
+	value=$(awk -v group="[$1]" -v start="$2=" '
+		{ sub(/\r$/, "") }
+		/^\[/ { inside = $0 == group }
+		inside && index($0, start) == 1 { value = substr($0, length(start) + 1) }
+		END { print value }' "$home/orvex.conf" 2>/dev/null || true)
+	echo "${value:-$3}"
+}
+
+# It holds this lock for as long as it lives.
+orvexd_runs() {
+	[ -e "$home/varkLock" ] && ! flock --shared --nonblock "$home/varkLock" true
+}
+
+open_window() {
+	until [ -s "$home/remoteaddress" ]; do # orvexd takes remote controls while this file is there
+		kill -0 "$1" 2>/dev/null || orvexd_runs || return 0
+		sleep 0.1
+	done
+	"$tools/window.sh" "$programs" --own-daemon || true
+}
+
+router_host=127.0.0.1
+if [ "$(setting i2p I2PServerInternal 1)" = 0 ]; then
+	router_host=$(setting i2p I2PServerIP 127.0.0.1)
+fi
+"$tools/router.sh" "$home" "$router_host" "$(setting i2p I2PSamTcpPort 7656)" "$(setting i2p I2PProxyPort 4444)"
+
+if orvexd_runs; then
+	if [ $# -gt 0 ] || [ -z "$has_screen" ]; then
+		"$programs/orvexd" "$@"
+	fi
+	[ -z "$has_screen" ] || open_window $$
+	exit
+fi
+
+options=(--log-stdout "$@")
+if [ -n "$has_screen" ]; then
+	options+=(--own-window)
+	rm -f "$home/remoteaddress" # a killed orvexd has left it
+	{
+		open_window $$ # which is orvexd by then
+		! orvexd_runs ||
+			echo "The window is closed. Orvex goes on until you press Ctrl-C; \"make run\" brings the window back."
+	} &
+elif [ -z "$(setting ExternalConnect ECPassword '')" ]; then
+	options+=(--ec-config)
+fi
+exec "$programs/orvexd" "${options[@]}"

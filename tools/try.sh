@@ -1,0 +1,75 @@
+#!/usr/bin/env bash
+# try.sh: Orvex without any network, for whoever wants to see it first. Two people live below build/ for as long as
+# their windows are open. They know each other, and each one shares a small file.
+set -euo pipefail
+root=$(CDPATH='' cd -- "$(dirname -- "$0")/.." && pwd)
+programs=$root/build/release/bin
+
+if [ -z "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
+	echo "This shows two windows, so it needs a screen." >&2
+	exit 1
+fi
+echo "Orvex: building, then starting it for two people who don't exist"
+"$root/tools/setup.sh"
+"$root/tools/build.sh" release orvexd orvexgui orvex-router
+
+world=$(mktemp -d "$root/build/try.XXXXXX")
+trap 'set +e; kill $(jobs -p); wait; rm -rf "$world"' EXIT
+trap 'exit 130' INT TERM
+
+# as PERSON COMMAND... &: nothing of the real user's is read or changed
+export XAUTHORITY=${XAUTHORITY:-$HOME/.Xauthority}
+as() {
+	exec env -u XDG_CONFIG_HOME -u XDG_DATA_HOME -u XDG_CACHE_HOME HOME="$world/$1" "${@:2}"
+}
+
+wait_for() { # COMMAND...
+	until "$@"; do sleep 0.1; done
+}
+
+"$programs/orvex-router" 0 >"$world/router" &
+wait_for grep -qs 127.0.0.1: "$world/router"
+router_port=$(sed 's/.*127\.0\.0\.1:\([0-9]*\).*/\1/' "$world/router")
+
+# start PERSON: he has a daemon with ports of its own
+start() {
+	mkdir -p "$world/$1/.Orvex" "$world/$1/orvex Downloads"
+	echo "Hello! $1" >"$world/$1/orvex Downloads/Greetings from $1.txt"
+	cat >"$world/$1/.Orvex/orvex.conf" <<-END
+		[Pelda]
+		Nick=$1
+		NewVersionCheck=0
+		[ExternalConnect]
+		ECPort=0
+		[i2p]
+		I2PServerInternal=0
+		I2PSamTcpPort=$router_port
+	END
+	as "$1" "$programs/orvexd" --own-window >"$world/$1/output" 2>&1 &
+	wait_for test -s "$world/$1/.Orvex/remoteaddress"
+}
+
+# A list of nodes with one in it: the version of its protocol, its number in Kad, and where it is reached.
+write_node_of() {
+	local home=$world/$1/.Orvex
+	wait_for grep -qs ^udpPrivKey=. "$home/orvex.conf"
+	wait_for test -s "$home/preferencesKad.dat"
+	printf '\0\0\0\0\1\0\0\0\1\0\0\0\10'
+	tail -c +3 "$home/preferencesKad.dat" | head -c 16
+	sed -n 's/^udpPrivKey=//p' "$home/orvex.conf" | head -c 516 | tr -- '-~' '+/' | base64 -d
+}
+
+start Ann
+mkdir -p "$world/Bob/.Orvex"
+write_node_of Ann >"$world/Bob/.Orvex/nodes.dat"
+start Bob
+
+as Ann "$programs/orvexgui" --own-daemon -geometry 1000x700+0+0 >/dev/null 2>&1 &
+ann=$!
+as Bob "$programs/orvexgui" --own-daemon -geometry 1000x700+300+150 >/dev/null 2>&1 &
+bob=$!
+cat <<-END
+	Two windows open, Ann's and Bob's. Choose "Searches" in one of them, look for the word "greetings", and download
+	what the other one shares. To end it, close both windows.
+END
+wait $ann $bob || true
