@@ -1,5 +1,6 @@
-# The commands of README.md, and one for whoever changes the I2P transport. The build itself is CMake's.
-.PHONY: run try window test test-i2p
+# The commands of README.md, one for whoever changes the I2P transport, and one for whoever changes how people find
+# one another. The build itself is CMake's.
+.PHONY: run try window test test-i2p test-long
 
 run:
 	@tools/run.sh
@@ -17,3 +18,6 @@ test:
 
 test-i2p:
 	@tools/test-i2p.sh
+
+test-long:
+	@tools/test-long.sh

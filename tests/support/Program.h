@@ -26,6 +26,10 @@ private:
 class FastDaemons {
 public:
 	static constexpr int SPEED = 5;
+	// What their environment may say instead.
+	static constexpr const char* SPEED_SETTING = "ORVEX_SPEED";
+	/// Since when their wall clock runs ahead, too: in real seconds since 1970.
+	static constexpr const char* START_SETTING = "ORVEX_CLOCK_START";
 
 	FastDaemons();
 	~FastDaemons();

@@ -54,10 +54,15 @@ public:
 	/// Without a chance to save anything. It is started anew.
 	void Kill()
 	{
+		EndWithoutWarning();
+		Start();
+	}
+	void EndWithoutWarning()
+	{
+		m_remote.reset();
 		m_program->SendSignal(SIGKILL);
 		EXPECT_EQ(m_program->WaitForEnd(), -SIGKILL) << m_program->GetOutput();
 		ExpectNoAssertion();
-		Start();
 	}
 	[[nodiscard]] int GetProcess() const { return m_program->GetId(); }
 	/// Where his settings and downloads lie.
