@@ -190,7 +190,7 @@ void CKnownFile::SetUploadPriority(FilePriority priority)
 
 bool CKnownFile::IsKadSourcePublishDue(uint32_t now)
 {
-	if (now < m_kadSourcePublished + KAD_SOURCE_INTERVAL) {
+	if (IsKadSourcePublished(now)) {
 		return false;
 	}
 	m_kadSourcePublished = now;

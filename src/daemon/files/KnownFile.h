@@ -90,6 +90,11 @@ public:
 	void SetPublishedToServer(bool on) { m_publishedToServer = on; }
 	/// True once in 5 hours.
 	[[nodiscard]] bool IsKadSourcePublishDue(uint32_t now);
+	/// Others know that we have the file, maybe since an earlier run.
+	[[nodiscard]] bool IsKadSourcePublished(uint32_t now) const
+	{
+		return now < m_kadSourcePublished + KAD_SOURCE_INTERVAL;
+	}
 	/// True once a day, and after a change, for a file with comment or rating.
 	[[nodiscard]] bool IsKadNotesPublishDue(uint32_t now);
 

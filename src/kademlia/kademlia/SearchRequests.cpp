@@ -21,7 +21,7 @@ constexpr uint8_t VERSION_OF_PUBLISHING = 2;
 constexpr uint8_t VERSION_OF_SOURCES = 4;
 constexpr uint32_t MAX_RESULTS = 300; ///< that an honest node sends for one request
 constexpr std::size_t MAX_FILES = 150;
-constexpr std::size_t MAX_COMMENT = 1000; ///< characters; a longer one might fit no datagram
+constexpr std::size_t MAX_COMMENT = 255; ///< characters: nobody stores a much longer one
 constexpr uint64_t SOURCE_WITH_STREAM = 1;
 
 TagList GetTagsForKeyword(const CKnownFile& file)

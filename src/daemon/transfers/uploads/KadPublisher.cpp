@@ -42,6 +42,13 @@ CKnownFile* CKadPublisher::FindFile(const CMD4Hash& hash)
 	return m_transfers.sharedfiles->GetFileByID(hash);
 }
 
+void CKadPublisher::OnShared(const CKnownFile& file, uint32_t clock)
+{
+	if (file.IsKadSourcePublished(clock)) {
+		AddKeywords(file);
+	}
+}
+
 void CKadPublisher::AddKeywords(const CKnownFile& file)
 {
 	if (file.IsPartFile()) {

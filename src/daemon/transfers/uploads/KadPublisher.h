@@ -27,6 +27,9 @@ public:
 	/// @param clock seconds since 1970
 	void Publish(uint32_t clock);
 
+	/// A file is shared from now on. When others still know from an earlier run that we have it, they may have
+	/// forgotten its words already.
+	void OnShared(const CKnownFile& file, uint32_t clock);
 	/// Downloads have to wait until they are complete.
 	void AddKeywords(const CKnownFile& file);
 	void RemoveKeywords(const CKnownFile& file);

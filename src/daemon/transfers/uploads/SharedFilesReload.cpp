@@ -1,6 +1,7 @@
 // How the list of shared files follows what lies on the disk.
 
 #include <algorithm>
+#include <ctime>
 #include <utility>
 
 #include <wx/intl.h>
@@ -155,6 +156,7 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 		m_files.Change()[file.GetFileHash()] = &file;
 		file.SetPublishedToServer(false); // it may have been, to another one
 		m_serverOfferPending = true;
+		m_kad->OnShared(file, static_cast<uint32_t>(std::time(nullptr)));
 	}
 	if (!file.IsPartFile()) {
 		file.SetFilePath(Plain(file.GetFilePath())); // as it is compared

@@ -171,6 +171,16 @@ TEST_F(KadPublisherAmongOthers, WhatIsSharedWhileTheLineIsDeadIsFoundSoonAfter)
 	EXPECT_EQ(finder().files.begin()->second->GetNotes().size(), 1U);
 }
 
+TEST_F(KadPublisherAmongOthers, AfterARestartWordsDontWaitUntilTheSourceIsDue)
+{
+	Download& file = Share("old song.ogg");
+	const auto now = static_cast<uint32_t>(kad.now / 1s);
+	ASSERT_TRUE(file.IsKadSourcePublishDue(now)); // which it was in the last run
+	publisher.OnShared(file, now + 60);
+	Publish(5min);
+	EXPECT_EQ(FindNames("song"), (std::set<wxString>{"old song.ogg"}));
+}
+
 TEST_F(KadPublisherAmongOthers, ARenamedFileIsSoonFoundByAnOldAndANewWordTogether)
 {
 	Download& file = Share("old song.ogg");
