@@ -100,6 +100,7 @@ public:
 		std::filesystem::rename(who.folder.File(from), who.folder.File(to));
 		who.files.erase(from);
 		who.files[to] = m_calendar.Now();
+		m_exchanged.insert(to); // somebody may have it under its old name
 		Reload(who);
 	}
 
