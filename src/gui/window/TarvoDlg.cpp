@@ -7,7 +7,6 @@
 #include <wx/msgdlg.h>
 #include <wx/simplebook.h>
 #include <wx/textctrl.h>
-#include <wx/utils.h>
 
 #include "app/ProgramNames.h"
 #include "app/Version.h"
@@ -26,6 +25,7 @@
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/Skin.h"
+#include "gui/window/BringToFront.h"
 #include "gui/window/StatusRow.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -329,12 +329,7 @@ void CtarvoDlg::ShowOrHide()
 
 void CtarvoDlg::ShowAgain()
 {
-	if (wxGetDisplayInfo().type == wxDisplayWayland) {
-		Show(false); // a window that is there may not come to the front: desktops only say that it is ready
-	}
-	Iconize(false);
-	Show();
-	Raise();
+	BringToFront(*this);
 }
 
 void CtarvoDlg::OnIconizeEvent(wxIconizeEvent& event)
