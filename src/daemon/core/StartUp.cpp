@@ -12,6 +12,7 @@
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/FolderLock.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
@@ -173,9 +174,23 @@ void CtarvoApp::LoadSettings()
 
 bool CtarvoApp::UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName)
 {
-	const WantedDirectory directory{
-	    .description = description, .path = setting, .alternative = m_configDir + standardName};
-	const CPath usable = CheckDirectory(directory, std::bind_front(&CtarvoApp::ShowAlert, this));
+	const CPath standard(m_configDir + standardName);
+	const auto check = [&](const CPath& path) {
+		return CheckDirectory({.description = description, .path = path, .alternative = standard.GetRaw()},
+		    std::bind_front(&CtarvoApp::ShowAlert, this));
+	};
+	CPath usable = check(setting);
+	const bool isForDownloads = &setting == &CPreferences::TempDir;
+	if (isForDownloads && usable.IsOk() && !TakeDownloadFolder(usable)) {
+		ShowAlert(
+		    CFormat(_("Another daemon works on the downloads in '%s'. New ones of this one go to '%s'.")) %
+		        usable.GetPrintable() % standard.GetPrintable(),
+		    _("ERROR"), wxOK | wxICON_ERROR);
+		usable = check(standard);
+		if (usable.IsOk() && !TakeDownloadFolder(usable)) {
+			return false; // its settings name our standard folder
+		}
+	}
 	if (usable.IsOk() && usable.GetRaw() != setting.GetRaw()) {
 		AddLogLine(
 		    CFormat(_("This holds until the next start, which tries '%s' again.")) % setting.GetPrintable(),

@@ -4,6 +4,7 @@
 
 #include <wx/intl.h>
 
+#include "daemon/files/FolderLock.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ECServerSocket.h"
@@ -55,10 +56,11 @@ CECPacket OtherDirectoryReply(const CPreferences& preferences, uint64_t index, c
 	return reply;
 }
 
-bool IsUsableFolder(const CPath& folder)
+bool IsUsableForDownloads(const CPath& folder)
 {
 	return folder.IsAbsolute() &&
-	       (folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir());
+	       (folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir()) &&
+	       TakeDownloadFolder(folder);
 }
 
 /// New downloads still go to the old folder.
@@ -99,7 +101,7 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 	const wxString oldListenAddress = CPreferences::ECAddress;
 	CPreferences& preferences = connection.GetServices().preferences;
 	bool isSaved = CEC_Prefs_Packet::Apply(request, preferences);
-	if (CPreferences::TempDir != oldTempDir && !IsUsableFolder(CPreferences::TempDir)) {
+	if (CPreferences::TempDir != oldTempDir && !IsUsableForDownloads(CPreferences::TempDir)) {
 		RefuseTempDir(oldTempDir);
 		isSaved = preferences.Save();
 	}

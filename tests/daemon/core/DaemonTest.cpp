@@ -56,6 +56,23 @@ TEST(Daemon, RefusesToRunWithoutARemoteControl)
 	ExpectOrderlyEnd(daemon, 1);
 }
 
+TEST(Daemon, TwoOfThemNeverWorkOnTheSameDownloads)
+{
+	const TempDir downloads;
+	const Home first({{"Pelda/TempDir", downloads.Path()}});
+	const Home copy({{"Pelda/TempDir", downloads.Path()}});
+	Program daemon("orvexd", first.With({}));
+	daemon.WaitFor("Orvex is running.");
+	Program second("orvexd", copy.With({}));
+	second.WaitFor("Another daemon works on the downloads in '" + downloads.Path().string());
+	second.WaitFor("Orvex is running.");
+	EXPECT_TRUE(fs::exists(copy.File("Temp")));
+	for (Program* program : {&daemon, &second}) {
+		program->SendSignal(SIGTERM);
+		EXPECT_EQ(program->WaitForEnd(), 0);
+	}
+}
+
 TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 {
 	const TempDir dir;

@@ -8,6 +8,7 @@
 #include <wx/intl.h>
 
 #include "app/UserEvents.h"
+#include "daemon/files/FolderLock.h"
 #include "daemon/files/FreeSpaceTask.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/PartMetFiles.h"
@@ -100,6 +101,11 @@ void CDownloadQueue::LoadFolder(const CPath& folder)
 {
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % folder.GetPrintable());
 	if (!folder.DirExists()) {
+		return;
+	}
+	if (!TakeDownloadFolder(folder)) {
+		AddLogLine(CFormat(_("Another daemon works on the downloads in '%s'.")) % folder.GetPrintable(),
+		    LOG_CRITICAL);
 		return;
 	}
 	for (const auto& list : {ListEndedPartMets(folder), ListUnbornPartMets(folder)}) {
