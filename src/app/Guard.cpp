@@ -21,3 +21,16 @@ bool RunGuarded(const wxString& what, const std::function<void()>& function)
 	AddLogLine(what + " failed: " + reason, LOG_CRITICAL);
 	return false;
 }
+
+void TakeStep(const char* what, const std::function<void()>& step) noexcept
+{
+	try {
+		step();
+	} catch (...) {
+		try {
+			RunGuarded(what, [] { throw; });
+		} catch (...) { // nothing can be told
+			return;
+		}
+	}
+}

@@ -2,6 +2,7 @@
 
 #include <wx/config.h>
 
+#include "app/Guard.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/CanceledFileList.h"
@@ -29,30 +30,35 @@ void CtarvoApp::ShutDown()
 {
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has started.");
 	m_runState = RUN_STATE_SHUTTING_DOWN;
-	m_networks->Leave();
-	OnlineSig(true);
-	CHTTPDownloadThread::StopAll();
-	CAsyncDNS::StopAll();
-	LOG_DEBUG(LogCategory::General, "Terminate upload thread.");
-	m_network->throttler->EndThread();
-	if (CPreferences::ECUseSrcSeeds) {
-		m_transfers->downloadqueue->RememberSources();
-	}
-	m_transfers->listensocket->KillAllSockets();
-	m_network->connection->ShutDown();
-	ECServerHandler->KillAllSockets();
-	m_servers->serverlist->SaveServerMet();
-	m_transfers->knownfiles->SaveAndWait();
-	statistics->Save();
-	m_transfers->clientlist->DeleteAll();
-	m_transfers->downloadqueue->BelieveSenders();
-	m_transfers->clientcredits->SaveList();
-	m_transfers->friendlist->SaveList(); // when they were last seen
-	BackupConfiguration();
+	TakeStep("Leaving the networks", [this] { m_networks->Leave(); });
+	TakeStep("Writing the online signature", [this] { OnlineSig(true); });
+	TakeStep("Ending HTTP transfers", [] { CHTTPDownloadThread::StopAll(); });
+	TakeStep("Ending name look-ups", [] { CAsyncDNS::StopAll(); });
+	TakeStep("Ending the upload thread", [this] {
+		LOG_DEBUG(LogCategory::General, "Terminate upload thread.");
+		m_network->throttler->EndThread();
+	});
+	TakeStep("Remembering sources", [this] {
+		if (CPreferences::ECUseSrcSeeds) {
+			m_transfers->downloadqueue->RememberSources();
+		}
+	});
+	TakeStep("Closing connections to peers", [this] { m_transfers->listensocket->KillAllSockets(); });
+	TakeStep("Leaving the I2P network", [this] { m_network->connection->ShutDown(); });
+	TakeStep("Closing remote controls", [this] { ECServerHandler->KillAllSockets(); });
+	TakeStep("Saving the servers", [this] { m_servers->serverlist->SaveServerMet(); });
+	TakeStep("Saving the known files", [this] { m_transfers->knownfiles->SaveAndWait(); });
+	TakeStep("Saving the statistics", [this] { statistics->Save(); });
+	TakeStep("Forgetting the peers", [this] { m_transfers->clientlist->DeleteAll(); });
+	TakeStep("Believing senders", [this] { m_transfers->downloadqueue->BelieveSenders(); });
+	TakeStep("Saving the credits", [this] { m_transfers->clientcredits->SaveList(); });
+	// When they were last seen.
+	TakeStep("Saving the friends", [this] { m_transfers->friendlist->SaveList(); });
+	TakeStep("Saving the settings", [this] { BackupConfiguration(); });
 	// All else is safe when a disk hangs: its tasks don't end, and downloads wait for what they have written.
-	CThreadScheduler::Terminate();
-	m_transfers->downloadqueue->SaveAll();
-	m_transfers->canceledfiles->SaveChanges();
+	TakeStep("Ending background tasks", [] { CThreadScheduler::Terminate(); });
+	TakeStep("Saving the downloads", [this] { m_transfers->downloadqueue->SaveAll(); });
+	TakeStep("Saving the canceled files", [this] { m_transfers->canceledfiles->SaveChanges(); });
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
 }
 
