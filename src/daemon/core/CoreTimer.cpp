@@ -32,6 +32,7 @@ constexpr std::chrono::milliseconds MAX_LINK_TIME{100};
 
 void CtarvoApp::OnCoreTimer(CTimerEvent&)
 {
+	CheckSignal(); // the toolkit does only when nothing is left to do
 	const std::chrono::milliseconds now = statistics->GetUptime();
 	if (!IsRunning() || m_isInCoreTimer) {
 		return;

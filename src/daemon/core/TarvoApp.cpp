@@ -22,6 +22,15 @@ CtarvoApp::~CtarvoApp()
 	delete wxConfigBase::Set(nullptr); // still there when the start has failed
 }
 
+/// The loop ends when nothing is left to do.
+void CtarvoApp::ExitMainLoop()
+{
+	if (m_network) {
+		m_network->isEnding = true;
+	}
+	wxAppConsole::ExitMainLoop();
+}
+
 CRemoteCore::I2PState CtarvoApp::GetI2PState() const
 {
 	const I2PEndpoints& endpoints = m_network->endpoints;

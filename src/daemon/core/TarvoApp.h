@@ -59,7 +59,7 @@ public:
 
 	// What remote controls ask for.
 	[[nodiscard]] bool IsShuttingDown() const override { return m_runState == RUN_STATE_SHUTTING_DOWN; }
-	void ExitMainLoop() override { wxAppConsole::ExitMainLoop(); }
+	void ExitMainLoop() override;
 	[[nodiscard]] I2PState GetI2PState() const override;
 	void ConnectI2P() override;
 	void DisconnectI2P() override;

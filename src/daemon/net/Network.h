@@ -23,6 +23,7 @@ struct Network {
 
 	CStatistics& statistics;
 	OwnNode own;
+	bool isEnding = false; ///< the daemon does: no peer is read any more, as his data might never stop
 	std::unique_ptr<UploadBandwidthThrottler> throttler; ///< makes all sockets send, once it is started
 	I2PEndpoints endpoints;
 	std::unique_ptr<CAccounts> accounts; ///< what strangers may cost us

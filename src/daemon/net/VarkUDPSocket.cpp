@@ -162,6 +162,9 @@ void CVarkUDPSocket::OnReceive()
 		m_socket->RecvFrom(sender, m_received.data(), static_cast<uint32_t>(m_received.size()));
 		size = std::min<std::size_t>(m_socket->LastCount(), m_received.size());
 	}
+	if (m_network.isEnding) {
+		return;
+	}
 	if (size < CPacket::UDP_HEADER_SIZE) {
 		LOG_DEBUG(LogCategory::VarkUDPSocket, m_name + ": Invalid Packet received");
 	} else if (!sender.IsValid()) {

@@ -245,6 +245,9 @@ void CZQSocket::ReadLater()
 
 void CZQSocket::OnReceive()
 {
+	if (m_network.isEnding) {
+		return;
+	}
 	if (m_next) {
 		m_receivePending = true;
 		return;
@@ -303,6 +306,9 @@ bool CZQSocket::MustWait()
 
 void CZQSocket::GoOn()
 {
+	if (m_network.isEnding) {
+		return;
+	}
 	CutIntoPackets(std::exchange(m_behind, {}));
 	if (!m_next) {
 		ReadLater();

@@ -6,6 +6,7 @@
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/BlockUnpacker.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
@@ -231,6 +232,7 @@ void CBlockTransfer::OnFileData(const PackedData& data)
 	if (!bytes) {
 		RejectBlock(*block);
 	} else if (!bytes->empty()) {
+		m_client.GetTransfers().downloadqueue->GetBudget().AddUnpacked(bytes->size());
 		Store(*block, *bytes, data.bytes.size());
 	}
 }

@@ -28,6 +28,7 @@ void CDownloadBudget::Share(std::span<const CClientRef> senders, std::chrono::mi
 	const uint64_t limit = uint64_t{CPreferences::MaxDownload} * 1024; // per second
 	const std::chrono::milliseconds passed = std::min(now - std::exchange(m_lastTick, now), SECOND);
 	m_bytes += limit * static_cast<uint64_t>(passed.count()) / 1000;
+	m_unpacked = 0;
 	std::vector<uint64_t> wishes;
 	for (const CClientRef& sender : senders) {
 		wishes.push_back(TakeWish(*sender));
@@ -45,6 +46,12 @@ void CDownloadBudget::Share(std::span<const CClientRef> senders, std::chrono::mi
 			m_bytes -= shares[i];
 		}
 	}
+}
+
+bool CDownloadBudget::MayUnpack() const
+{
+	constexpr uint64_t MAX_UNPACKED = 8'000'000; // a small part of a tick's time, but 25 MB/s
+	return m_unpacked < MAX_UNPACKED;
 }
 
 /// Whoever has used his last share may send twice as much. Takes back what he hasn't used.

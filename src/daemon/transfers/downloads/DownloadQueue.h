@@ -124,6 +124,7 @@ public:
 	void OnEnd(uint32_t search, uint32_t answers) override;
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
 
+	[[nodiscard]] CDownloadBudget& GetBudget() { return m_budget; }
 	/// Writes the records of the downloads in that folder.
 	[[nodiscard]] CPartMetSaver& GetSaver(const CPath& folder) { return m_savers[folder]; }
 

@@ -7,6 +7,7 @@
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
@@ -38,6 +39,7 @@ constexpr uint32_t MAX_UNPACKED = 250'000;
 /// Bytes of answers. Whoever has more to fetch doesn't get another one yet.
 constexpr std::size_t MANY_ANSWERS = 500'000;
 constexpr std::chrono::milliseconds PAUSE_TO_FETCH{500};
+constexpr std::chrono::milliseconds PAUSE_TO_UNPACK{100};
 
 wxString GetReasonText(StreamError reason, const wxString& peer)
 {
@@ -139,7 +141,9 @@ bool CClientTCPSocket::IsWanted(const CPacket& packet) const
 std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet)
 {
 	if (IsWanted(packet)) {
-		return {};
+		const bool mustWait =
+		    packet.GetOpCode() == OP_COMPRESSEDPART && !m_transfers.downloadqueue->GetBudget().MayUnpack();
+		return mustWait ? PAUSE_TO_UNPACK : std::chrono::milliseconds(0);
 	}
 	return GetWaitingControl() > MANY_ANSWERS
 	           ? PAUSE_TO_FETCH

@@ -37,3 +37,27 @@ TEST_F(Source, KeepsToTheDownloadLimitFromTheFirstSecondOn)
 	EXPECT_TRUE(IsDelivered(transfer.file, transfer.content));
 	CPreferences::MaxDownload = 0;
 }
+
+TEST_F(Source, WhatUnpacksToHundredsOfMegabytesLeavesTimeForOthers)
+{
+	constexpr std::size_t SIZE = 9'000'000;
+	constexpr uint64_t ENOUGH = 8'000'000; // for one tick
+	Transfer transfer(*this, SIZE);
+	uint64_t sent = 0;
+	const auto sendBlock = [&] {
+		const std::vector<ByteRange> blocks = transfer.source.WaitForBlocks();
+		ASSERT_FALSE(blocks.empty());
+		const auto bytes = AsBytes(transfer.content.bytes).subspan(blocks[0].start, blocks[0].GetLength());
+		transfer.source.SendPacked(blocks[0].start, Pack(bytes));
+		sent += bytes.size();
+	};
+	const auto isThere = [&] { return transfer.file.GetData().GetMissing().GetGapSize() == SIZE - sent; };
+	while (sent < ENOUGH) {
+		sendBlock();
+		ASSERT_TRUE(i2p.loop.RunUntil(isThere));
+	}
+	sendBlock();
+	EXPECT_FALSE(i2p.loop.RunUntil(isThere, std::chrono::milliseconds(200)));
+	Tick();
+	EXPECT_TRUE(i2p.loop.RunUntil(isThere));
+}

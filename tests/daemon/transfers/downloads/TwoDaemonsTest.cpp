@@ -48,6 +48,7 @@ TEST_F(TwoDaemons, AFileComesFromOneToTheOtherByteForByte)
 		ASSERT_TRUE(i2p.loop.RunUntil([&] {
 			giver.node.now += std::chrono::milliseconds(10);
 			giver.transfers.uploadqueue->Process(giver.transfers.Now());
+			Tick(std::chrono::milliseconds(10));
 			return file.GetData().GetMissing().size() == 0;
 		})) << size;
 		ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); })) << size;
