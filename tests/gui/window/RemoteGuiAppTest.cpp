@@ -86,6 +86,19 @@ TEST_F(RemoteGuiApp, EndsWithItsWindowAndLeavesTheDaemon)
 	EXPECT_EQ(daemon.WaitForEnd(), 0);
 }
 
+TEST_F(RemoteGuiApp, SaysWhyItCantStart)
+{
+	for (const std::string file : {"remote.conf", "remotelogfile", "varkLockRGUI"}) {
+		const TempDir damaged;
+		std::filesystem::create_directories(damaged.File(file + "/in the way"));
+		std::filesystem::create_directories(damaged.File(file + ".bak/in the way"));
+		Program window("orvexgui", {"--skip", "--config-dir=" + damaged.Path().string()});
+		CloseOtherWindow("ERROR");
+		EXPECT_EQ(window.WaitForEnd(), 1);
+		EXPECT_NE(window.GetOutput().find(file), std::string::npos) << window.GetOutput();
+	}
+}
+
 TEST_F(RemoteGuiApp, TellsOnceThatThePasswordIsWrong)
 {
 	Program window("orvexgui", LogIn(home, port, std::string(32, 'A')));
