@@ -23,7 +23,7 @@ void CTray::CreateOrRemove()
 void CTray::CreateSystray()
 {
 	m_icon = std::make_unique<CVarkTrayIcon>(
-	    [this] { return MakeTrayMenu(m_mirror, m_window.isShown()).release(); }, m_window.showOrHide);
+	    [this] { return MakeTrayMenu(m_mirror, m_window.isShown()); }, m_window.showOrHide);
 	BindCommands();
 	Update();
 }

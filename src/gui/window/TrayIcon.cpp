@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <wx/dialog.h>
+#include <wx/menu.h>
 #include <wx/settings.h>
 
 #include "gui/mirror/WindowSettings.h"
@@ -35,10 +37,27 @@ int GetTrayBarHeight(unsigned percent)
 	return static_cast<int>(percent) * SIZE / 100;
 }
 
-CVarkTrayIcon::CVarkTrayIcon(std::function<wxMenu*()> makeMenu, std::function<void()> onActivate)
-    : m_makeMenu(std::move(makeMenu)), m_onActivate(std::move(onActivate))
+CVarkTrayIcon::CVarkTrayIcon(
+    std::function<std::unique_ptr<wxMenu>()> makeMenu, std::function<void()> onActivate)
+    : m_makeMenu(std::move(makeMenu)), m_menuOwner(new wxDialog(nullptr, wxID_ANY, wxString())),
+      m_onActivate(std::move(onActivate))
 {
+	Bind(wxEVT_TASKBAR_CLICK, [this](wxTaskBarIconEvent&) { ShowMenu(); });
 	Bind(wxEVT_TASKBAR_LEFT_DCLICK, [this](wxTaskBarIconEvent&) { OnClick(); });
+}
+
+CVarkTrayIcon::~CVarkTrayIcon()
+{
+	m_menuOwner->Destroy();
+}
+
+/// While a box is open, the toolkit ignores what is chosen from menus, but for those of dialogs. So it would
+/// be with its own menu of the icon.
+void CVarkTrayIcon::ShowMenu()
+{
+	const std::unique_ptr<wxMenu> menu = m_makeMenu();
+	menu->SetEventHandler(this);
+	m_menuOwner->PopupMenu(menu.get());
 }
 
 /// GTK calls any click a double one, and a double one two of them: the second would undo the first.
