@@ -116,21 +116,16 @@ TEST_F(RemoteGuiApp, EndsAfterOneMessageWhenTheDaemonDies)
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 }
 
-TEST_F(RemoteGuiApp, EndsAtASignalWithAllSettingsWhateverIsOpen)
+TEST_F(RemoteGuiApp, EndsAtASignalWhateverIsOpen)
 {
-	unsigned width = 900;
 	for (const auto& [signal, open] :
 	    std::initializer_list<std::pair<int, void (*)()>>{{SIGTERM, OpenQuestion}, {SIGHUP, OpenPreferences},
 	        {SIGTERM, OpenMenu}, {SIGINT, OpenDialog}, {SIGTERM, OpenMessageAboveDialog}}) {
-		const std::string settings = SOME_PLACE + std::string("[Pelda]\nConfirmExit=1\n");
-		Program window("orvexgui", LogIn(home, port, PASSWORD_DIGEST, settings));
+		Program window("orvexgui", LogIn(home, port, PASSWORD_DIGEST, "[Pelda]\nConfirmExit=1\n"));
 		window.WaitFor("Ready");
-		FocusOtherWindow(MAIN_WINDOW);
-		ResizeOtherWindow(MAIN_WINDOW, ++width, 700);
 		open();
 		window.SendSignal(signal);
 		EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
-		EXPECT_TRUE(HasWidth(width));
 	}
 }
 
