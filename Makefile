@@ -6,7 +6,9 @@ run:
 	@tools/run.sh
 
 try:
-	@tools/try.sh
+	@tools/setup.sh
+	@tools/build.sh release orvexd orvexgui orvex-router
+	@tools/try.sh build/release/bin
 
 window:
 	@tools/setup.sh

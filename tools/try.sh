@@ -1,30 +1,34 @@
 #!/usr/bin/env bash
-# try.sh: Orvex without any network, for whoever wants to see it first. Two people live below build/ for as long as
-# their windows are open. They know each other, and each one shares a small file.
+# try.sh PROGRAMS: shows Orvex without any network, for whoever wants to see it first. Two people live in the folder
+# PROGRAMS for as long as their windows are open. They know each other, and each one shares a small file.
 set -euo pipefail
-root=$(CDPATH='' cd -- "$(dirname -- "$0")/.." && pwd)
-programs=$root/build/release/bin
+programs=$(CDPATH='' cd -- "$1" && pwd)
 
 if [ -z "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
 	echo "This shows two windows, so it needs a screen." >&2
 	exit 1
 fi
-echo "Orvex: building, then starting it for two people who don't exist"
-"$root/tools/setup.sh"
-"$root/tools/build.sh" release orvexd orvexgui orvex-router
 
-world=$(mktemp -d "$root/build/try.XXXXXX")
+world=$(mktemp -d "$programs/try.XXXXXX")
 trap 'set +e; kill $(jobs -p); wait; rm -rf "$world"' EXIT
 trap 'exit 130' INT TERM
 
-# as PERSON COMMAND... &: nothing of the real user's is read or changed
+# as PERSON PROGRAM [OPTION...] &: nothing of the real user's is read or changed
 export XAUTHORITY=${XAUTHORITY:-$HOME/.Xauthority}
 as() {
-	exec env -u XDG_CONFIG_HOME -u XDG_DATA_HOME -u XDG_CACHE_HOME HOME="$world/$1" "${@:2}"
+	exec env -u XDG_CONFIG_HOME -u XDG_DATA_HOME -u XDG_CACHE_HOME HOME="$world/$1" \
+		"$programs/$2" --config-dir="$world/$1/.Orvex" "${@:3}" >"$world/$1/$2.log" 2>&1
 }
 
 wait_for() { # COMMAND...
-	until "$@"; do sleep 0.1; done
+	local end=$((SECONDS + 60))
+	until "$@"; do
+		if [ $SECONDS -gt $end ]; then
+			tail -n 5 "$world"/*/*.log >&2
+			exit 1
+		fi
+		sleep 0.1
+	done
 }
 
 "$programs/orvex-router" 0 >"$world/router" &
@@ -45,7 +49,7 @@ start() {
 		I2PServerInternal=0
 		I2PSamTcpPort=$router_port
 	END
-	as "$1" "$programs/orvexd" --own-window >"$world/$1/output" 2>&1 &
+	as "$1" orvexd --own-window &
 	wait_for test -s "$world/$1/.Orvex/remoteaddress"
 }
 
@@ -64,9 +68,9 @@ mkdir -p "$world/Bob/.Orvex"
 write_node_of Ann >"$world/Bob/.Orvex/nodes.dat"
 start Bob
 
-as Ann "$programs/orvexgui" --own-daemon -geometry 1000x700+0+0 >/dev/null 2>&1 &
+as Ann orvexgui --own-daemon -geometry 1000x700+0+0 &
 ann=$!
-as Bob "$programs/orvexgui" --own-daemon -geometry 1000x700+300+150 >/dev/null 2>&1 &
+as Bob orvexgui --own-daemon -geometry 1000x700+300+150 &
 bob=$!
 cat <<-END
 	Two windows open, Ann's and Bob's. Choose "Searches" in one of them, look for the word "greetings", and download

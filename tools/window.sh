@@ -13,7 +13,7 @@ if [ -n "${WAYLAND_DISPLAY:-}" ]; then
 		[Desktop Entry]
 		Type=Application
 		Name=Orvex
-		Exec=orvexgui
+		Exec="$programs/orvexgui" --own-daemon
 		Icon=$root/src/gui/widgets/pictures/emblem.svg
 		NoDisplay=true
 	END

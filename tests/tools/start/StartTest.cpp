@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -6,19 +7,21 @@
 
 #include <gtest/gtest.h>
 
+#include "libs/platform/Socket.h"
 #include "router/Router.h"
 #include "support/OwnNetwork.h"
 #include "support/Patience.h"
 #include "support/Program.h"
 #include "support/TempDir.h"
 
-// tools/start.sh with the real programs. All ports are free when a test begins.
+// tools/start.sh and its kin with the real programs. All ports are free when a test begins.
 
 namespace fs = std::filesystem;
 
 namespace {
 
 constexpr uint16_t SAM_PORT = 7656;
+constexpr uint16_t EC_PORT = 4712;
 
 /// A screen that nobody sees, for all that is started from now on.
 class Screen {
@@ -156,4 +159,26 @@ TEST_F(Start, FollowsTheMarkerFileBesideThePrograms)
 	ann.StartOrvex();
 	LogFile(stick.File("remotelogfile")).WaitFor("Ready");
 	EXPECT_FALSE(fs::exists(ann.File("")));
+}
+
+TEST_F(Start, WhoeverTriesItWithoutANetworkMeetsTwoPeopleAndKeepsNothing)
+{
+	const TempDir home;
+	Program trial("/usr/bin/env", {"HOME=" + home.Path().string(), PathOfTool("try.sh"), ann.programs});
+	trial.WaitFor("To end it, close both windows.");
+	const auto isWorld = [](const fs::path& path) { return path.filename().string().starts_with("try."); };
+	const fs::directory_iterator folder(ann.programs);
+	const fs::path world = *std::find_if(begin(folder), end(folder), isWorld);
+	for (const std::string person : {"Ann", "Bob"}) {
+		LogFile(world / person / ".Orvex/remotelogfile").WaitFor("Ready");
+		LogFile(world / person / ".Orvex/logfile").WaitFor("Connected to Kad (ok)");
+	}
+	for (const uint16_t port : {SAM_PORT, EC_PORT}) {
+		std::error_code error;
+		EXPECT_FALSE(platform::ConnectToLoopback(port, error).IsOpen()) << port << " is the user's own";
+	}
+	trial.SendSignal(SIGTERM);
+	EXPECT_EQ(trial.WaitForEnd(), 130);
+	EXPECT_FALSE(fs::exists(world));
+	EXPECT_TRUE(fs::is_empty(home.Path()));
 }
