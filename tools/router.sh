@@ -34,7 +34,7 @@ start_own() {
 	local data=$home/i2pd
 	(umask 077 && mkdir -p "$data")
 	# Debian's AppArmor profile keeps the installed program out of this folder, but not a copy of it.
-	cp --remove-destination /usr/sbin/i2pd "$data/i2pd"
+	cp --remove-destination "$(PATH=$PATH:/usr/sbin command -v i2pd)" "$data/i2pd"
 	(
 		trap '' HUP INT # it outlives orvexd by a moment, however that ends
 		exec 8>"$data/lock"

@@ -54,7 +54,7 @@ router_host=127.0.0.1
 if [ "$(setting i2p I2PServerInternal 1)" = 0 ]; then
 	router_host=$(setting i2p I2PServerIP 127.0.0.1)
 fi
-"$tools/router.sh" "$home" "$router_host" "$(setting i2p I2PSamTcpPort 7656)" "$(setting i2p I2PProxyPort 4444)"
+"$tools/router.sh" "$home" "$router_host" "$(setting i2p I2PSamTcpPort 7656)" "$(setting i2p I2PProxyPort 4444)" || true
 
 if orvexd_runs; then
 	if [ $# -gt 0 ] || [ -z "$has_screen" ]; then

@@ -31,15 +31,13 @@ wait_for() { # COMMAND...
 	done
 }
 
-"$programs/orvex-router" 0 >"$world/router" &
-wait_for grep -qs 127.0.0.1: "$world/router"
-router_port=$(sed 's/.*127\.0\.0\.1:\([0-9]*\).*/\1/' "$world/router")
-
-# start PERSON: he has a daemon with ports of its own
-start() {
-	mkdir -p "$world/$1/.Orvex" "$world/$1/orvex Downloads"
+# move_in PERSON: gives him a home with a file. Orvex tells others at once of files that it knew when it started, but
+# of new ones only after some minutes. So it gets to know this one first, without a router.
+move_in() {
+	local home=$world/$1/.Orvex
+	mkdir -p "$home" "$world/$1/orvex Downloads"
 	echo "Hello! $1" >"$world/$1/orvex Downloads/Greetings from $1.txt"
-	cat >"$world/$1/.Orvex/orvex.conf" <<-END
+	cat >"$home/orvex.conf" <<-END
 		[Pelda]
 		Nick=$1
 		NewVersionCheck=0
@@ -47,9 +45,17 @@ start() {
 		ECPort=0
 		[i2p]
 		I2PServerInternal=0
-		I2PSamTcpPort=$router_port
+		I2PSamTcpPort=1
 	END
 	as "$1" orvexd --own-window &
+	wait_for grep -qs "All new files are hashed" "$home/logfile"
+	kill $!
+	wait $! || true
+	sed -i "s/^I2PSamTcpPort=1$/I2PSamTcpPort=$router_port/" "$home/orvex.conf"
+}
+
+start() {
+	as "$1" orvexd &
 	wait_for test -s "$world/$1/.Orvex/remoteaddress"
 }
 
@@ -63,8 +69,12 @@ write_node_of() {
 	sed -n 's/^udpPrivKey=//p' "$home/orvex.conf" | head -c 516 | tr -- '-~' '+/' | base64 -d
 }
 
+"$programs/orvex-router" 0 >"$world/router" &
+wait_for grep -qs 127.0.0.1: "$world/router"
+router_port=$(sed 's/.*127\.0\.0\.1:\([0-9]*\).*/\1/' "$world/router")
+move_in Ann
+move_in Bob
 start Ann
-mkdir -p "$world/Bob/.Orvex"
 write_node_of Ann >"$world/Bob/.Orvex/nodes.dat"
 start Bob
 
@@ -73,7 +83,7 @@ ann=$!
 as Bob orvexgui --own-daemon -geometry 1000x700+300+150 &
 bob=$!
 cat <<-END
-	Two windows open, Ann's and Bob's. Choose "Searches" in one of them, look for the word "greetings", and download
-	what the other one shares. To end it, close both windows.
+	Two windows open, Ann's and Bob's. Half a minute later each of them can find what the other one shares: choose
+	"Searches", look for the word "greetings", and download it. To end it, close both windows.
 END
 wait $ann $bob || true
