@@ -43,8 +43,9 @@ start_own() {
 			--log=file --logfile="$data/log" --http.enabled=false --socksproxy.enabled=false \
 			--httpproxy.port="$proxy" --sam.enabled=true --sam.port="$port" &
 		router=$!
-		# This script's parent becomes orvexd, which holds the lock for as long as it lives.
-		while kill -0 $PPID 2>/dev/null && flock --shared --nonblock "$home/varkLock" true; do sleep 0.2; done
+		# This script's parent becomes orvexd, or starts one in the background, or has found one. That one holds the
+		# lock for as long as it lives.
+		tail --pid=$PPID -f /dev/null
 		flock --shared "$home/varkLock" true
 		kill $router
 		for _ in {1..30}; do

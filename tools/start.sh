@@ -37,15 +37,19 @@ setting() {
 	echo "${value:-$3}"
 }
 
-# It holds this lock for as long as it lives.
+# It holds this lock for as long as it lives. While one starts, don't ask: it could take us for another one.
 orvexd_runs() {
 	[ -e "$home/varkLock" ] && ! flock --shared --nonblock "$home/varkLock" true
 }
 
+# open_window [PROCESS]: as soon as orvexd is ready, which runs, or which PROCESS becomes
 open_window() {
+	local waited=0
 	until [ -s "$home/remoteaddress" ]; do # orvexd takes remote controls while this file is there
-		kill -0 "$1" 2>/dev/null || orvexd_runs || return 0
+		kill -0 "${1:-}" 2>/dev/null || orvexd_runs || return 0
 		sleep 0.1
+		[ $((waited += 1)) -ne 100 ] ||
+			echo "The window opens as soon as orvexd has its port. $home/logfile tells what is in its way."
 	done
 	"$tools/window.sh" "$programs" --own-daemon || true
 }
@@ -60,7 +64,7 @@ if orvexd_runs; then
 	if [ $# -gt 0 ] || [ -z "$has_screen" ]; then
 		"$programs/orvexd" "$@"
 	fi
-	[ -z "$has_screen" ] || open_window $$
+	[ -z "$has_screen" ] || open_window
 	exit
 fi
 
@@ -69,7 +73,7 @@ if [ -n "$has_screen" ]; then
 	options+=(--own-window)
 	rm -f "$home/remoteaddress" # a killed orvexd has left it
 	{
-		open_window $$ # which is orvexd by then
+		open_window $$
 		! orvexd_runs ||
 			echo "The window is closed. Orvex goes on until you press Ctrl-C; \"make run\" brings the window back."
 	} &

@@ -6,10 +6,12 @@
 #include <wx/spinctrl.h>
 
 #include "Boxes.h"
+#include "app/ProgramPaths.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/SettingsDaemon.h"
 #include "gui/mirror/WindowConfig.h"
 #include "gui/settings/SettingIds.h"
+#include "libs/common/PathText.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
@@ -103,6 +105,19 @@ TEST_F(PrefsDialog, ANewRouterIsUsedAtOnce)
 	ASSERT_EQ(boxes.texts.size(), 1);
 	EXPECT_EQ(boxes.texts[0],
 	    "Network will be restarted to enable these changes:\n\n- I2P server's client IP changed.\n");
+}
+
+TEST_F(PrefsDialog, TheConfigurationChangesItsPlaceOnlyWhereTheOtherOneHasOne)
+{
+	const auto& box = window.Get<wxCheckBox>(IDW_PER_USER);
+	Open();
+	EXPECT_FALSE(box.IsThisEnabled()) << "the next start would be that of a stranger";
+	Press(IDW_PREFERENCES_CANCEL);
+	const CPath other(JoinPaths(GetExecutableDir(), "orvex.conf"));
+	ASSERT_TRUE(other.CreateFile());
+	Open();
+	EXPECT_TRUE(box.IsThisEnabled());
+	CPath::RemoveFile(other);
 }
 
 TEST_F(PrefsDialog, WhatTheDaemonDoesNotTakeIsTold)
