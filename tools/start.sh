@@ -46,12 +46,12 @@ orvexd_runs() {
 open_window() {
 	local waited=0
 	until [ -s "$home/remoteaddress" ]; do # orvexd takes remote controls while this file is there
-		kill -0 "${1:-}" 2>/dev/null || orvexd_runs || return 0
+		kill -0 "${1:-}" 2>/dev/null || orvexd_runs || return 1
 		sleep 0.1
 		[ $((waited += 1)) -ne 100 ] ||
 			echo "The window opens as soon as orvexd has its port. $home/logfile tells what is in its way."
 	done
-	"$tools/window.sh" "$programs" --own-daemon || true
+	"$tools/window.sh" "$programs" --own-daemon
 }
 
 router_host=127.0.0.1
@@ -73,9 +73,9 @@ if [ -n "$has_screen" ]; then
 	options+=(--own-window)
 	rm -f "$home/remoteaddress" # a killed orvexd has left it
 	{
-		open_window $$
-		! orvexd_runs ||
+		if open_window $$ && orvexd_runs; then
 			echo "The window is closed. Orvex goes on until you press Ctrl-C; \"make run\" brings the window back."
+		fi
 	} &
 elif [ -z "$(setting ExternalConnect ECPassword '')" ]; then
 	options+=(--ec-config)
