@@ -64,12 +64,11 @@ struct Notice {
 	const char* line;
 };
 
-constexpr std::array<Notice, 5> RESTART_NOTICES{{
+constexpr std::array<Notice, 4> RESTART_NOTICES{{
     {IDW_PER_USER, wxTRANSLATE("- Nomad status changed.\n")},
     {IDW_EC_PORT, wxTRANSLATE("- External connect port changed.\n")},
     {IDW_EC_ADDRESS, wxTRANSLATE("- External connect interface changed.\n")},
     {IDW_LANGUAGE, wxTRANSLATE("- Language changed.\n")},
-    {IDW_TEMP, wxTRANSLATE("- Temp folder changed.\n")},
 }};
 
 constexpr std::array<Notice, 8> NETWORK_NOTICES{{
@@ -334,33 +333,36 @@ PrefsUnifiedDlg::Consequences PrefsUnifiedDlg::TakeSettings()
 {
 	m_isTaking = false;
 	std::set<int> changed = TransferChanges();
-	Consequences consequences{.messages = Correct(changed)};
+	std::vector<wxString> messages = Correct(changed);
 	if (changed.contains(IDW_PER_USER) &&
 	    !(m_isPerUser ? RemoveConfigDirMarker() : CreateConfigDirMarker())) {
 		changed.erase(IDW_PER_USER);
-		consequences.messages.push_back(
+		messages.push_back(
 		    _("The place of the configuration stays as it is: the folder of the program can't be changed."));
 	}
 	P::SavePreferences();
 	Hide();
 	ShowLiveSettings();
-
-	consequences.hasNewFolders =
-	    changed.contains(IDW_INCOMING) || changed.contains(IDW_TEMP) || changed.contains(IDW_SHARED_FOLDERS);
-	consequences.hasNewNetwork = !GetLines(NETWORK_NOTICES, changed).empty();
-	if (const wxString restarts = DescribeRestarts(changed); !restarts.empty()) {
-		consequences.messages.push_back(restarts);
-	}
-	return consequences;
+	return {.changed = std::move(changed), .messages = std::move(messages)};
 }
 
 void PrefsUnifiedDlg::FollowUp(Consequences consequences, const std::vector<const void*>& notTaken)
 {
-	if (consequences.hasNewFolders) {
+	std::set<int>& changed = consequences.changed;
+	if (changed.contains(IDW_INCOMING) || changed.contains(IDW_TEMP) ||
+	    changed.contains(IDW_SHARED_FOLDERS)) {
 		m_mirror.sharedfiles.Reload();
 	}
-	if (consequences.hasNewNetwork) {
+	if (!GetLines(NETWORK_NOTICES, changed).empty()) {
 		m_mirror.serverconnect.Reconnect();
+	}
+	ForEachSetting(*this, [&](const wxWindow& control, const CSettingBase& setting) {
+		if (std::ranges::find(notTaken, setting.GetSetting()) != notTaken.end()) {
+			changed.erase(control.GetId());
+		}
+	});
+	if (const wxString restarts = DescribeRestarts(changed); !restarts.empty()) {
+		consequences.messages.push_back(restarts);
 	}
 	if (const wxString names = GetNames(notTaken); !names.empty()) {
 		consequences.messages.push_back(

@@ -22,8 +22,7 @@ public:
 private:
 	/// What follows when the daemon has taken the settings.
 	struct Consequences {
-		bool hasNewFolders = false;
-		bool hasNewNetwork = false;
+		std::set<int> changed{};          ///< ids of controls
 		std::vector<wxString> messages{}; ///< for the user, one after the other
 	};
 

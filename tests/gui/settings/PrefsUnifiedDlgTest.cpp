@@ -133,6 +133,20 @@ TEST_F(PrefsDialog, WhatTheDaemonDoesNotTakeIsTold)
 	    std::vector<wxString>({"The daemon has not taken these settings as they were:\n\n- Incoming\n"}));
 }
 
+TEST_F(PrefsDialog, NothingMustStartAnewForWhatTheDaemonRefuses)
+{
+	Open();
+	daemon.onSet = [&] {
+		daemon.Set(EC_TAG_PREFS_WEBSERVER, CECTag(EC_TAG_REMOTECONTROL_ADDRESS, "127.0.0.1"));
+	};
+	window.Get<wxTextCtrl>(IDW_EC_ADDRESS).SetValue("203.0.113.7");
+	Press(IDW_PREFERENCES_OK);
+	EXPECT_EQ(
+	    boxes.texts, std::vector<wxString>(
+	                     {"The daemon has not taken these settings as they were:\n\n- IP of the listening "
+	                      "interface:\n"}));
+}
+
 TEST_F(PrefsDialog, CancelTakesBackAlsoWhatHasShownItself)
 {
 	Open();
