@@ -14,7 +14,9 @@ CAccounts::Visit::Visit(CAccounts& accounts, const CI2PAddress& who, Time now)
 CAccounts::Visit::~Visit()
 {
 	m_accounts.m_visit = m_outer;
-	m_accounts.AddWork(m_who, platform::ThreadTime() - m_start, m_now);
+	if (!m_isRefused) {
+		m_accounts.AddWork(m_who, platform::ThreadTime() - m_start, m_now);
+	}
 }
 
 void CAccounts::SetLine(uint32_t bytesPerSecond, Time now)
@@ -25,6 +27,21 @@ void CAccounts::SetLine(uint32_t bytesPerSecond, Time now)
 CAccounts::Time CAccounts::GetPause(const CI2PAddress& who, Time now)
 {
 	return std::max(m_work.GetPause(who, now), m_answers.GetPause(who, now));
+}
+
+bool CAccounts::Admit(const CI2PAddress& who, Time now)
+{
+	const bool isAdmitted = GetPause(who, now) == Time(0);
+	if (!isAdmitted && m_visit != nullptr) {
+		m_visit->m_isRefused = true;
+	}
+	return isAdmitted;
+}
+
+bool CAccounts::MayEnter(const CI2PAddress& who, Time now)
+{
+	constexpr double LITTLE = 0.01 * MICROSECONDS;
+	return m_work.GetRoom(who, now) >= 0 || m_work.GetDebt(who) <= LITTLE;
 }
 
 std::size_t CAccounts::GetMaxAnswer(const CI2PAddress& who, Time now)

@@ -33,16 +33,21 @@ public:
 		const CI2PAddress m_who;
 		const Time m_now;
 		const std::chrono::microseconds m_start;
+		bool m_isRefused = false;
 		Visit* const m_outer;
 	};
 
 	/// @param bytesPerSecond that the line takes; 0 when nobody knows
 	void SetLine(uint32_t bytesPerSecond, Time now);
 
-	/// Whether he may ask for something now.
-	[[nodiscard]] bool MayAsk(const CI2PAddress& who, Time now) { return GetPause(who, now) == Time(0); }
-	/// How long he has to wait until then.
+	/// How long he has to wait until he may ask for something.
 	[[nodiscard]] Time GetPause(const CI2PAddress& who, Time now);
+	/// Whether he gets an answer now. When he doesn't, the visit costs him nothing: else a flood would leave
+	/// nothing for all others.
+	[[nodiscard]] bool Admit(const CI2PAddress& who, Time now);
+	/// The same before anybody knows what he sends. It may be an answer to us: so he is only stopped when he
+	/// has cost much himself, whatever others cost.
+	[[nodiscard]] bool MayEnter(const CI2PAddress& who, Time now);
 	/// How long an answer to him should be at most: there is something left for others then.
 	[[nodiscard]] std::size_t GetMaxAnswer(const CI2PAddress& who, Time now);
 	/// The same for work that can be ended early.

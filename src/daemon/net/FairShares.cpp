@@ -70,6 +70,8 @@ CFairShares::Time CFairShares::GetPause(const CI2PAddress& who, Time now)
 	if (room >= 0) {
 		return Time(0);
 	}
-	const double ownPart = GetDebt(who) > 0 ? 1.0 / static_cast<double>(m_debts.size()) : 0;
-	return Time(static_cast<Time::rep>(std::ceil(-room * 1'000 / (m_perSecond * (1 + ownPart)))));
+	const auto debtors = static_cast<double>(m_debts.size());
+	const double ownPart = GetDebt(who) > 0 ? 1 / debtors : 0;
+	const double pause = -room * 1'000 / (m_perSecond * (1 + ownPart));
+	return Time(static_cast<Time::rep>(std::ceil(std::max(pause, debtors))));
 }

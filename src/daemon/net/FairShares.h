@@ -22,9 +22,12 @@ public:
 
 	void SetPace(double perSecond, Time now);
 	void Use(const CI2PAddress& who, double amount, Time now);
+	/// What he owed at the last call with a time.
+	[[nodiscard]] double GetDebt(const CI2PAddress& who) const;
 	/// How much he can use and still needs not wait; negative while he has to.
 	[[nodiscard]] double GetRoom(const CI2PAddress& who, Time now);
-	/// How long he has to wait, if nobody uses anything meanwhile.
+	/// How long he has to wait, if nobody uses anything meanwhile. Longer when there are many debtors: else
+	/// all who wait would come back again and again.
 	[[nodiscard]] Time GetPause(const CI2PAddress& who, Time now);
 
 	/// Those who come when so many owe something share one account.
@@ -34,7 +37,6 @@ private:
 	using Debts = std::set<std::pair<double, CI2PAddress>>;
 
 	void Forgive(Time now);
-	[[nodiscard]] double GetDebt(const CI2PAddress& who) const;
 	[[nodiscard]] const CI2PAddress& GetDebtor(const CI2PAddress& who) const;
 
 	double m_perSecond;

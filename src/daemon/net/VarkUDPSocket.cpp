@@ -173,10 +173,13 @@ void CVarkUDPSocket::OnReceive()
 	} else if (m_network.bans->IsBannedClient(sender)) {
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    m_name + ": Dropped packet from banned dest " + sender.GetHashCodeText());
+	} else if (const auto now = platform::MonotonicNow(); !m_network.accounts->MayEnter(sender, now)) {
+		LOG_DEBUG(LogCategory::VarkUDPSocket,
+		    m_name + ": Dropped packet from somebody who sends too many: " + sender.GetHashCodeText());
 	} else {
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    CFormat("%s: Packet received (%s): %ub") % m_name % sender.GetHashCodeText() % size);
-		const CAccounts::Visit visit(*m_network.accounts, sender, platform::MonotonicNow());
+		const CAccounts::Visit visit(*m_network.accounts, sender, now);
 		OnPacketReceived(sender, std::span(m_received).first(size));
 	}
 }

@@ -1,6 +1,5 @@
 #include "daemon/servers/ServerUDPSocket.h"
 
-#include "daemon/net/Accounts.h"
 #include "daemon/net/DatagramObfuscation.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/SearchList.h"
@@ -17,7 +16,6 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
-#include "libs/platform/Clock.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
@@ -107,9 +105,6 @@ void CServerUDPSocket::OnPacketReceived(const CI2PAddress& sender, std::span<uin
 	if (server == nullptr) {
 		LOG_DEBUG(LogCategory::ServerUDP,
 		    "Dropped a packet of somebody who is no server: " + sender.GetHashCodeText());
-		return;
-	}
-	if (!m_network.accounts->MayAsk(sender, platform::MonotonicNow())) {
 		return;
 	}
 	const std::span<const uint8_t> plain = Reveal(datagram, *server);

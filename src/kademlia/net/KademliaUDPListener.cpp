@@ -76,7 +76,7 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 bool CKademliaUDPListener::IsTooDear(uint8_t opcode, const CI2PAddress& sender) const
 {
 	return CPacketTracking::IsRequest(opcode) &&
-	       !m_node.network.accounts->MayAsk(sender, platform::MonotonicNow());
+	       !m_node.network.accounts->Admit(sender, platform::MonotonicNow());
 }
 
 void CKademliaUDPListener::ProcessOwnPackets()

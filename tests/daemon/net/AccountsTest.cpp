@@ -39,11 +39,34 @@ TEST(Accounts, AVisitCostsWhatItTakesAndWhatIsAnswered)
 		accounts.OnSent(OTHER, 1'000'000); // he hasn't asked
 	}
 	accounts.OnSent(STRANGER, 1'000'000); // neither has he now
-	EXPECT_FALSE(accounts.MayAsk(STRANGER, NOW));
-	EXPECT_TRUE(accounts.MayAsk(OTHER, NOW));
+	EXPECT_FALSE(accounts.Admit(STRANGER, NOW));
+	EXPECT_TRUE(accounts.Admit(OTHER, NOW));
 	EXPECT_EQ(accounts.GetMaxAnswer(OTHER, NOW), longest - 500'000);
 	EXPECT_EQ(accounts.GetMaxAnswer(STRANGER, NOW), longest - 1'000'000);
-	EXPECT_TRUE(accounts.MayAsk(STRANGER, NOW + 1s));
+	EXPECT_TRUE(accounts.Admit(STRANGER, NOW + 1s));
+}
+
+TEST(Accounts, AFloodLeavesTheSameForOthersAsItsAnswersDo)
+{
+	CAccounts accounts;
+	const auto flood = [&](const CI2PAddress& who) {
+		for (int i = 0; i < 20'000; ++i) {
+			if (accounts.MayEnter(who, NOW)) {
+				const CAccounts::Visit visit(accounts, who, NOW);
+				(void)accounts.Admit(who, NOW);
+			}
+		}
+	};
+	for (uint8_t flooder = 10; flooder < 15; ++flooder) {
+		flood(DestOf(flooder));
+		EXPECT_FALSE(accounts.Admit(DestOf(flooder), NOW));
+	}
+	EXPECT_TRUE(accounts.Admit(STRANGER, NOW));
+	accounts.AddWork(STRANGER, 9ms, NOW);
+	accounts.AddWork(OTHER, 200ms, NOW);
+	EXPECT_FALSE(accounts.Admit(STRANGER, NOW));
+	EXPECT_TRUE(accounts.MayEnter(STRANGER, NOW)) << "it may be the answer to a search of ours";
+	EXPECT_FALSE(accounts.MayEnter(OTHER, NOW));
 }
 
 TEST(Accounts, AnswersTakeHalfOfTheLine)
@@ -55,5 +78,5 @@ TEST(Accounts, AnswersTakeHalfOfTheLine)
 		accounts.OnSent(STRANGER, 2'500'000); // of 4,000,000
 	}
 	EXPECT_EQ(accounts.GetPause(STRANGER, NOW), 20s) << "he owes less, and there is more for others";
-	EXPECT_TRUE(accounts.MayAsk(OTHER, NOW));
+	EXPECT_TRUE(accounts.Admit(OTHER, NOW));
 }

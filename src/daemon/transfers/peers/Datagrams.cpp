@@ -45,7 +45,7 @@ void HandleDatagram(CTransfers& transfers, const ReceivedDatagram& datagram)
 	transfers.network.statistics.AddDownOverhead(
 	    Overhead::FileRequest, static_cast<uint32_t>(in.GetLength()));
 	if (opcode == OP_REASKFILEPING) {
-		if (transfers.network.accounts->MayAsk(datagram.sender, platform::MonotonicNow())) {
+		if (transfers.network.accounts->Admit(datagram.sender, platform::MonotonicNow())) {
 			OnReaskFilePing(transfers, datagram.sender, in);
 		}
 	} else if (const Handler handle = FindAnswer(opcode)) {
