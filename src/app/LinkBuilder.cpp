@@ -63,10 +63,11 @@ wxString CreateED2kLink(
 	}
 	link += "|sources," + (useHostname ? source.hostname : source.destination);
 	if (addCryptOptions) {
-		link += CFormat(":%u") % source.cryptOptions;
-		if ((source.cryptOptions & 0x80) != 0) {
-			link += ":" + source.userHash.Encode();
-		}
+		constexpr unsigned WITH_USER_HASH = 0x80;
+		link += source.obfuscation.isSupported
+		            ? CFormat(":%u:%s") % (WITH_USER_HASH | source.obfuscation.ToByte()) %
+		                  source.userHash.Encode()
+		            : wxString(":0");
 	}
 	return link + "|/";
 }
@@ -86,14 +87,6 @@ wxString CreateMagnetLink(const LinkedFile& file)
 	link.AddField("xt", "urn:ed2khash:" + hash);
 	link.AddField("xl", CFormat("%d") % file.size);
 	return link.GetLink();
-}
-
-uint8_t GetCryptOptions(bool isSupported, bool isRequested, bool isRequired)
-{
-	if (!isSupported) {
-		return 0;
-	}
-	return isRequested ? (isRequired ? 0x87 : 0x83) : 0x81;
 }
 
 std::optional<wxString> CheckPassedLink(const wxString& link, unsigned category)

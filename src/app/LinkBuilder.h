@@ -6,6 +6,7 @@
 #include <wx/string.h>
 
 #include "data/MD4Hash.h"
+#include "data/ObfuscationOptions.h"
 #include "libs/common/Path.h"
 
 /// What a link tells about a file.
@@ -20,7 +21,7 @@ struct OwnSource {
 	bool isReachable = false; ///< connected and not firewalled
 	wxString hostname;        ///< from the settings
 	wxString destination;     ///< base-64 text
-	uint8_t cryptOptions = 0; ///< see GetCryptOptions
+	ObfuscationOptions obfuscation = {};
 	CMD4Hash userHash;
 };
 
@@ -36,10 +37,6 @@ struct OwnSource {
 [[nodiscard]] wxString CreateED2kAICHLink(const LinkedFile& file, const wxString& aichHash);
 
 [[nodiscard]] wxString CreateMagnetLink(const LinkedFile& file);
-
-/// The number behind a source that says how it can hide the protocol. Each setting counts only when the one
-/// before it is on.
-[[nodiscard]] uint8_t GetCryptOptions(bool isSupported, bool isRequested, bool isRequired);
 
 /// The line that hands a link of the user to the download queue: an ed2k link, and for a file the category
 /// unless it is 0. Nothing, with a log line, when the text is no link.

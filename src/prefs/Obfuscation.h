@@ -1,10 +1,14 @@
 #pragma once
 
+#include "data/ObfuscationOptions.h"
 #include "prefs/Preferences.h"
 
-/// What the user wants of hidden connections. Each setting counts only with the one before it.
-struct OwnObfuscation {
-	bool isSupported = CPreferences::IsClientCryptLayerSupported;
-	bool isRequested = isSupported && CPreferences::IsCryptLayerRequested;
-	bool isRequired = isRequested && CPreferences::IsClientCryptLayerRequired;
-};
+/// What the user wants of hidden connections.
+[[nodiscard]] inline ObfuscationOptions GetOwnObfuscation()
+{
+	const bool isSupported = CPreferences::IsClientCryptLayerSupported;
+	const bool isRequested = isSupported && CPreferences::IsCryptLayerRequested;
+	return {.isSupported = isSupported,
+	    .isRequested = isRequested,
+	    .isRequired = isRequested && CPreferences::IsClientCryptLayerRequired};
+}

@@ -39,11 +39,11 @@ TEST(LinkBuilder, ALinkDescribesTheFileAndOurselves)
 	OwnSource source{.isReachable = true,
 	    .hostname = "host",
 	    .destination = "DEST",
-	    .cryptOptions = GetCryptOptions(true, false, true),
+	    .obfuscation = {.isSupported = true},
 	    .userHash = file.hash};
 	EXPECT_EQ(CreateED2kLink(file, source, false, false), plain + "|sources,DEST|/");
 	EXPECT_EQ(CreateED2kLink(file, source, true, true), plain + "|sources,host:129:" + HASH + "|/");
-	source.cryptOptions = GetCryptOptions(false, true, true);
+	source.obfuscation = {};
 	EXPECT_EQ(CreateED2kLink(file, source, true, true), plain + "|sources,host:0|/");
 
 	CapturedLog log;

@@ -68,14 +68,6 @@ uint16_t WriteSources(CFileDataIO& file, std::span<const SourceCandidate> candid
 
 } // namespace
 
-uint8_t ConnectOptions(bool supportsObfuscation, bool requestsIt, bool requiresIt)
-{
-	if (!supportsObfuscation) {
-		return 0;
-	}
-	return !requestsIt ? 1 : !requiresIt ? 3 : 7;
-}
-
 std::optional<CPacket> CreateSrcInfoPacket(
     const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates)
 {

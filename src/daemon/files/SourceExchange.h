@@ -16,7 +16,7 @@ struct SourceCandidate {
 	CI2PAddress address;
 	CMD4Hash userHash;
 	const BitVector& parts;     ///< what he has; without bits when he never told
-	uint8_t connectOptions = 0; ///< see ConnectOptions
+	uint8_t connectOptions = 0; ///< see ObfuscationOptions
 };
 
 /// What a client sent and announced when he asked for other sources of a file.
@@ -27,9 +27,6 @@ struct SourceRequest {
 	uint8_t requestedVersion = 0;      ///< 0 in a request of the first form
 	uint16_t requestedOptions = 0;
 };
-
-/// Whether and how a client takes obfuscated connections. Each counts only with the one before it.
-[[nodiscard]] uint8_t ConnectOptions(bool supportsObfuscation, bool requestsIt, bool requiresIt);
 
 /// The answer to such a request: everybody who has something that the asker lacks.
 /// @param candidates the clients that upload the file from us or wait for it, but for the asker

@@ -14,7 +14,7 @@
 struct SourceSeed {
 	CI2PAddress address;
 	CMD4Hash userHash;
-	uint8_t connectOptions = 0; ///< see ConnectOptions
+	uint8_t connectOptions = 0; ///< see ObfuscationOptions
 };
 
 inline constexpr std::size_t MAX_SOURCE_SEEDS = 10;

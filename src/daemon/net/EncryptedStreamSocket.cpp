@@ -26,7 +26,7 @@ HandshakeSettings CEncryptedStreamSocket::GetHandshakeSettings() const
 {
 	return {.userHash = m_own.userHash,
 	    .maxPadding = CPreferences::MaxPadding,
-	    .isPlainRefused = OwnObfuscation().isRequired,
+	    .isPlainRefused = GetOwnObfuscation().isRequired,
 	    .isServerTest = std::ranges::find(m_own.serversTestingUs, GetPeer()) != m_own.serversTestingUs.end()};
 }
 

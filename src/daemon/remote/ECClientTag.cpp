@@ -32,10 +32,10 @@ Obfuscation GetObfuscation(const CUpDownClient& client)
 	if (!CPreferences::IsClientCryptLayerSupported) {
 		return Obfuscation::NotOfOurs;
 	}
-	if (!client.GetInfo().supportsCryptLayer) {
+	if (!client.GetInfo().obfuscation.isSupported) {
 		return Obfuscation::NotOfPeer;
 	}
-	const bool isWanted = client.GetInfo().requestsCryptLayer || CPreferences::IsCryptLayerRequested;
+	const bool isWanted = client.GetInfo().obfuscation.isRequested || CPreferences::IsCryptLayerRequested;
 	const CClientTCPSocket* const socket = client.GetSocket();
 	return isWanted && socket != nullptr && socket->IsStreamObfuscated() ? Obfuscation::Active
 	                                                                     : Obfuscation::Possible;

@@ -65,7 +65,7 @@ void CServerConnect::ConnectToAnyServer()
 	}
 	Disconnect();
 	m_connecting = true;
-	m_tryObfuscated = OwnObfuscation().isRequested;
+	m_tryObfuscated = GetOwnObfuscation().isRequested;
 	m_servers.serverlist->Rewind(CPreferences::Scoresystem);
 	if (GetNextServer(false) == nullptr) {
 		m_connecting = false;
@@ -101,7 +101,7 @@ void CServerConnect::TryAnotherConnectionRequest()
 
 void CServerConnect::OnPassEnd()
 {
-	if (m_tryObfuscated && !OwnObfuscation().isRequired) {
+	if (m_tryObfuscated && !GetOwnObfuscation().isRequired) {
 		AddLogLine(
 		    _("Failed to connect to all obfuscated servers listed. Making another pass without obfuscation."),
 		    LOG_CRITICAL);
@@ -110,7 +110,7 @@ void CServerConnect::OnPassEnd()
 	} else {
 		AddLogLine(_("Failed to connect to all servers listed. Making another pass."), LOG_CRITICAL);
 		m_servers.serverlist->ForgiveFailures(); // it is rather our own network that fails
-		m_tryObfuscated = OwnObfuscation().isRequested;
+		m_tryObfuscated = GetOwnObfuscation().isRequested;
 		m_nextPass = m_servers.now() + RETRY_DELAY;
 	}
 }
@@ -191,7 +191,7 @@ void CServerConnect::OnStreamOpen(CServerSocket& socket)
 {
 	CServer& server = socket.GetServer();
 	AddLogLine(CFormat(_("Connected to %s")) % Describe(server));
-	const OwnObfuscation obfuscation;
+	const ObfuscationOptions obfuscation = GetOwnObfuscation();
 	socket.SendToServer(MakeLoginRequest({.userHash = m_servers.network.own.userHash,
 	    .ownDest = m_servers.network.own.streamDest,
 	    .nick = CPreferences::Nick,
@@ -262,7 +262,7 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	++server.failedCount;
 	if (!m_singleConnect) {
 		TryAnotherConnectionRequest();
-	} else if (socket.IsHidden() && !OwnObfuscation().isRequired) {
+	} else if (socket.IsHidden() && !GetOwnObfuscation().isRequired) {
 		StartAttempt(server, false);
 	} else {
 		StopConnectionTry();

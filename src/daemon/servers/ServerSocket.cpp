@@ -38,7 +38,7 @@ bool CServerSocket::ConnectToServer(bool mayHide)
 	if (!m_servers.network.endpoints.m_networkReady) {
 		return false;
 	}
-	m_isHidden = mayHide && OwnObfuscation().isRequested && m_server->AcceptsObfuscatedTCP();
+	m_isHidden = mayHide && GetOwnObfuscation().isRequested && m_server->AcceptsObfuscatedTCP();
 	SetConnectionEncryption(m_isHidden, {}, true);
 	wxString text = CFormat(_("Connecting to %s (%s)")) % m_server->GetListName() % m_server->GetAddress();
 	if (m_isHidden) {

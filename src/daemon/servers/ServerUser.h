@@ -12,7 +12,7 @@ class CServer;
 /// Somebody who has a file, as a server names him.
 struct ServerSource {
 	CI2PAddress destination;
-	uint8_t connectOptions = 0; ///< see ConnectOptions; 0 when the server doesn't tell
+	uint8_t connectOptions = 0; ///< see ObfuscationOptions; 0 when the server doesn't tell
 	CMD4Hash userHash;          ///< empty when the server doesn't tell
 };
 

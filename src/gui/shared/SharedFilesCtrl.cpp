@@ -18,6 +18,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
+#include "prefs/Obfuscation.h"
 
 namespace {
 
@@ -174,8 +175,7 @@ wxString CSharedFilesCtrl::MakeLink(const CKnownFile& file, int command) const
 	const OwnSource source{.isReachable = IsReachable(state),
 	    .hostname = CPreferences::YourHostname,
 	    .destination = state.tcpDest.GetText(),
-	    .cryptOptions = GetCryptOptions(CPreferences::IsClientCryptLayerSupported,
-	        CPreferences::IsCryptLayerRequested, CPreferences::IsClientCryptLayerRequired),
+	    .obfuscation = GetOwnObfuscation(),
 	    .userHash = CPreferences::UserHash};
 	switch (command) {
 	case IDM_SHARED_MAGNET:

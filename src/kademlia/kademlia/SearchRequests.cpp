@@ -131,9 +131,7 @@ void CSearch::PublishSource(const CContact& contact, const CKnownFile& file)
 	if (contact.GetVersion() >= VERSION_OF_PUBLISHING) {
 		tags.push_back(CTagInt64(TAG_FILESIZE, file.GetFileSize()));
 	}
-	const OwnObfuscation obfuscation;
-	tags.push_back(CTagInt64(TAG_ENCRYPTION,
-	    ConnectOptions(obfuscation.isSupported, obfuscation.isRequested, obfuscation.isRequired)));
+	tags.push_back(CTagInt64(TAG_ENCRYPTION, GetOwnObfuscation().ToByte()));
 	tags.WriteTo(out);
 	Send(out, isNew ? KADEMLIA2_PUBLISH_SOURCE_REQ : KADEMLIA_PUBLISH_REQ, contact);
 }

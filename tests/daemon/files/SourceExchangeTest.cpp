@@ -99,11 +99,3 @@ TEST(SourceExchange, StopsAt501Sources)
 	ASSERT_TRUE(received.UnPackPacket(250000, true));
 	EXPECT_EQ(received.GetPacketSize(), 18U + 501 * 387);
 }
-
-TEST(SourceExchange, ObfuscationIsAByteOfFlags)
-{
-	EXPECT_EQ(ConnectOptions(false, true, true), 0);
-	EXPECT_EQ(ConnectOptions(true, false, true), 1);
-	EXPECT_EQ(ConnectOptions(true, true, false), 3);
-	EXPECT_EQ(ConnectOptions(true, true, true), 7);
-}

@@ -30,7 +30,6 @@ namespace {
 constexpr unsigned TICKS_OF_FULL_PASS = 10;
 constexpr std::chrono::seconds SORT_INTERVAL{10};
 constexpr std::chrono::minutes SPACE_INTERVAL{1};
-constexpr std::chrono::minutes LINK_SOURCE_INTERVAL{5};
 
 /// With less on the disk of the downloads, none of them runs.
 int64_t GetLeastFreeSpace()
@@ -65,7 +64,8 @@ SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
 }
 
 CDownloadQueue::CDownloadQueue(CTransfers& transfers)
-    : m_transfers(transfers), m_folders(CPath(transfers.configDir + "tempdirs.dat"))
+    : kadSearches(transfers), linkSources(transfers), m_transfers(transfers),
+      m_folders(CPath(transfers.configDir + "tempdirs.dat"))
 {
 }
 
@@ -218,10 +218,7 @@ void CDownloadQueue::Process(milliseconds now)
 	} else if (isFullPass && std::ranges::any_of(m_files, &CPartFile::IsWaitingForSpace)) {
 		AskForSpace();
 	}
-	if (m_toresolve.empty() && (!m_lastLinkSources || now - *m_lastLinkSources >= LINK_SOURCE_INTERVAL)) {
-		m_lastLinkSources = now;
-		ReviveLinkSources();
-	}
+	linkSources.Process(now);
 }
 
 /// Among equals, those with the fewest sources come first.
@@ -302,7 +299,7 @@ bool CDownloadQueue::RemoveFile(CPartFile& file)
 	}
 	m_transfers.ended.Take(std::move(*found));
 	m_files.erase(found);
-	ForgetKadSearches(file);
+	kadSearches.Forget(file);
 	Forget(file);
 	m_busy.erase(&file);
 	m_lastSpaceCheck.reset();
@@ -317,7 +314,7 @@ void CDownloadQueue::OnFileCompleted(CPartFile& file)
 	m_files.erase(found);
 	m_busy.erase(&file);
 	m_lastSpaceCheck.reset();
-	ForgetKadSearches(file);
+	kadSearches.Forget(file);
 	m_completedFiles.push_back(&file);
 	if (!m_transfers.knownfiles->AddKnownFile(std::move(owned), false)) {
 		m_strays.push_back(std::move(owned));

@@ -19,9 +19,10 @@
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
 #include "daemon/transfers/downloads/DownloadBudget.h"
+#include "daemon/transfers/downloads/KadSourceSearches.h"
+#include "daemon/transfers/downloads/LinkSources.h"
 #include "data/ED2KLink.h"
 #include "data/MD4Hash.h"
-#include "kademlia/kademlia/SearchUser.h"
 #include "libs/i2p/I2PAddress.h"
 
 class CPartFile;
@@ -41,10 +42,10 @@ struct SourceThresholds {
 [[nodiscard]] SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts);
 
 /// All downloads, in the order of their priority. Main thread only.
-class CDownloadQueue : public Kademlia::CSearchUser {
+class CDownloadQueue {
 public:
 	explicit CDownloadQueue(CTransfers& transfers);
-	~CDownloadQueue() override;
+	~CDownloadQueue();
 	CDownloadQueue(const CDownloadQueue&) = delete;
 	CDownloadQueue& operator=(const CDownloadQueue&) = delete;
 
@@ -111,53 +112,28 @@ public:
 	/// The source who takes datagrams there and owes us the answer to one, or null.
 	[[nodiscard]] CUpDownClient* GetDownloadClientByDest(const CI2PAddress& udpDest) const;
 
-	/// A download runs again: it took nobody while it was stopped.
-	void FindLinkSourcesSoon() { m_lastLinkSources.reset(); }
-
-	// --- Searches for sources in Kad
-	/// Begins one when it is the download's turn.
-	void StartKadSearch(CPartFile& file, std::chrono::milliseconds now);
-	void StopKadSearch(const CPartFile& file);
-	/// Stops it as well. The next one can begin at once.
-	void ForgetKadSearches(const CPartFile& file);
-	bool OnSource(uint32_t search, const Kademlia::FoundSource& source) override;
-	void OnEnd(uint32_t search, uint32_t answers) override;
-	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
-
 	[[nodiscard]] CDownloadBudget& GetBudget() { return m_budget; }
 	/// Writes the records of the downloads in that folder.
 	[[nodiscard]] CPartMetSaver& GetSaver(const CPath& folder) { return m_savers[folder]; }
 
 	CAICHRequests aichRequests; ///< recovery data that sources owe us
+	CKadSourceSearches kadSearches;
+	CLinkSources linkSources;
 	CPartMetNumbers partMetNumbers;
 
 private:
-	/// A source that a link has named.
-	struct LinkSource {
-		CMD4Hash file;
-		CED2KFileLink::LinkSourceEntry entry;
-	};
 	/// A source that a download has given up.
 	struct LostSource {
 		CI2PAddress dest;
 		CMD4Hash file;
 		SourceOrigin origin;
 	};
-	/// When a download is searched for in Kad.
-	struct KadSearch {
-		[[nodiscard]] std::chrono::milliseconds GetPause(bool isSupplied) const;
-
-		std::optional<uint32_t> id; ///< while it runs
-		std::optional<std::chrono::milliseconds> lastStart;
-		bool wasAnswered = true; ///< by others: else our line may have been dead
-		unsigned vain = 0;  ///< how many have begun since the download was supplied
-		unsigned count = 0; ///< the others
-	};
 
 	void LoadFolder(const CPath& folder);
 	/// Those whose last download has ended.
 	void ForgetEmptyFolders();
 	[[nodiscard]] const char* FindObstacle(const NamedSource& source) const;
+	[[nodiscard]] const char* FindObstacle(const CPartFile& file, const CUpDownClient& source) const;
 	void AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin);
 
 	// New downloads.
@@ -165,10 +141,6 @@ private:
 	void AddServerLink(const CED2KServerLink& link);
 	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category);
 	void AddFoundSources(CPartFile& file);
-	void ResolveSources(const std::vector<LinkSource>& sources);
-	void ReviveLinkSources();
-	void ResolveNextSource();
-	void AddLinkSource(const CI2PAddress& address);
 	[[nodiscard]] bool CanStore(uint64_t size, uint8_t category) const;
 	[[nodiscard]] bool IsFileExisting(const CMD4Hash& hash) const;
 	CPartFile& AddDownload(std::unique_ptr<CPartFile> file, uint8_t category);
@@ -188,10 +160,7 @@ private:
 	/// Complete ones that the known files didn't take.
 	std::vector<std::unique_ptr<CKnownFile>> m_strays;
 	std::map<CMD4Hash, CPartFile*> m_byHash; ///< complete ones included
-	std::map<CMD4Hash, KadSearch> m_kadSearches;
-	std::vector<LinkSource> m_linkSources; ///< of downloads that aren't complete
-	std::deque<LostSource> m_lostSources;  ///< the last ones
-	std::deque<LinkSource> m_toresolve;    ///< the router is asked for the first one
+	std::deque<LostSource> m_lostSources;    ///< the last ones
 	CLateResults m_lateResults;
 	SourceThresholds m_thresholds;
 	CDownloadBudget m_budget;
@@ -199,6 +168,4 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastSort;
 	std::optional<std::chrono::milliseconds> m_lastSpaceCheck; ///< of all folders; due when a download ends
 	std::optional<std::chrono::milliseconds> m_lastSpaceAlarm;
-	std::optional<std::chrono::milliseconds> m_lastKadSearch;
-	std::optional<std::chrono::milliseconds> m_lastLinkSources;
 };

@@ -45,17 +45,17 @@ void DownloadSide::OnConnected()
 		SetDownloadState(DS_ASKING);
 		SendFileRequest();
 	} else if (m_downloadState == DS_TOOMANYCONNS) {
-		m_lastAsked.reset(); // the call that we owe him isn't needed any more
+		m_aboutFile.lastAsked.reset(); // the call that we owe him isn't needed any more
 	}
 }
 
 void DownloadSide::OnReconnected()
 {
-	m_isCancelSent = m_hasEarlySlot = false;
 	GiveBackHashSet();
+	m_connection = {};
 	if (m_downloadState == DS_DOWNLOADING) {
 		SetDownloadState(DS_ONQUEUE);
-		m_lastAsked.reset(); // he has forgotten us with the connection
+		m_aboutFile.lastAsked.reset(); // he has forgotten us with the connection
 	} else if (m_downloadState == DS_ASKING || m_downloadState == DS_REQHASHSET) {
 		SetDownloadState(DS_CONNECTING);
 	}
@@ -65,17 +65,17 @@ void DownloadSide::OnReconnected()
 void DownloadSide::OnDisconnected()
 {
 	const CTransfers& transfers = m_client.GetTransfers();
-	m_isCancelSent = m_hasEarlySlot = false;
 	GiveBackHashSet();
+	m_connection = {};
 	if (m_downloadState == DS_DOWNLOADING) {
 		const bool hasSent = m_transfer.HasSent();
 		SetDownloadState(DS_ONQUEUE);
 		if (hasSent) { // else every call might end like this one
-			m_lastAsked.reset();
+			m_aboutFile.lastAsked.reset();
 		}
 	} else if (m_downloadState == DS_CONNECTING && CountVainCall()) {
 		SetDownloadState(DS_TOOMANYCONNS); // so he stays, and is called again after a while
-		m_lastAsked = transfers.Now();
+		m_aboutFile.lastAsked = transfers.Now();
 	} else if (m_downloadState == DS_ASKING ||
 	           (m_downloadState == DS_CONNECTING && m_client.GetSocket() != nullptr)) {
 		transfers.clientlist->AddDeadSource(m_client); // but he may wait in our queue
@@ -124,7 +124,7 @@ void DownloadSide::OnDeleted()
 /// Somebody else has to tell the hashes of the parts.
 void DownloadSide::GiveBackHashSet()
 {
-	if (std::exchange(m_isHashSetPending, false) && m_reqfile != nullptr) {
+	if (std::exchange(m_connection.isHashSetPending, false) && m_reqfile != nullptr) {
 		m_reqfile->SetHashSetNeeded(true);
 	}
 }
@@ -136,22 +136,18 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 	if (file == m_reqfile) {
 		return;
 	}
+	const FileOpinion opinion = std::exchange(m_aboutFile, {}).opinion;
+	m_connection.hasEarlySlot = false; // it was for the file before
 	if (m_reqfile != nullptr) {
 		m_transfer.Stop();
 		SetPartStatus({});
 		GiveBackHashSet();
 		CPartFile& old = *std::exchange(m_reqfile, nullptr);
 		old.Sources().OnStateChanged(m_client, m_downloadState, std::nullopt);
-		const FileOpinion opinion = std::exchange(m_opinion, {});
 		if (opinion.rating != 0 || !opinion.comment.empty()) {
 			old.UpdateFileRatingCommentAvail();
 		}
 	}
-	m_isReaskPending = m_owesSources = m_hasEarlySlot = false; // they are about the file before
-	m_isCompleteSource = false;
-	m_clientFilename.clear();
-	m_aichHash.reset();
-	m_lastAsked.reset();
 	m_reqfile = file;
 	if (file != nullptr) {
 		file->Sources().OnStateChanged(m_client, std::nullopt, m_downloadState);
@@ -183,7 +179,7 @@ void DownloadSide::SetDownloadState(DownloadState state)
 			m_client.GetSocket()->SetDownloadLimit(0); // he gets his share with the next tick
 		}
 		m_transfer.Start(transfers.Now());
-		m_isRemoteQueueFull = m_isCancelSent = false;
+		m_isRemoteQueueFull = m_connection.isCancelSent = false;
 		SetRemoteQueueRank(0);
 	}
 	if (m_reqfile != nullptr) {
@@ -198,7 +194,7 @@ void DownloadSide::SetRemoteQueueRank(uint16_t rank)
 
 bool DownloadSide::TakeSourceAnswer()
 {
-	const bool isExpected = std::exchange(m_owesSources, false);
+	const bool isExpected = std::exchange(m_aboutFile.owesSources, false);
 	if (isExpected) {
 		m_lastSourceAnswer = m_client.GetTransfers().Now();
 	}
@@ -209,10 +205,10 @@ bool DownloadSide::TakeSourceAnswer()
 
 void DownloadSide::OnSlot()
 {
-	m_isCancelSent = false; // that was about an earlier one
+	m_connection.isCancelSent = false; // that was about an earlier one
 	if (m_reqfile == nullptr || !m_reqfile->IsReadyForData()) {
 		if (SwapToAnotherFile({.ignoreSuspension = true})) { // the slot is good for all his files
-			m_hasEarlySlot = AskForDownload();
+			m_connection.hasEarlySlot = AskForDownload();
 			return;
 		}
 		const bool isWantedLater = m_reqfile != nullptr && !m_reqfile->IsStopped();
@@ -229,7 +225,7 @@ void DownloadSide::OnSlot()
 	case DS_CONNECTING:
 	case DS_ASKING:
 	case DS_REQHASHSET:
-		m_hasEarlySlot = true;
+		m_connection.hasEarlySlot = true;
 		break;
 	case DS_DOWNLOADING:
 		break;
@@ -240,7 +236,7 @@ void DownloadSide::OnSlot()
 
 void DownloadSide::OnSlotEnd()
 {
-	m_hasEarlySlot = false;
+	m_connection.hasEarlySlot = false;
 	if (m_downloadState == DS_DOWNLOADING) {
 		SetDownloadState(DS_ONQUEUE);
 	}
@@ -271,7 +267,7 @@ void DownloadSide::OnFileData(const PackedData& data)
 
 void DownloadSide::CancelTransfer(DownloadState next)
 {
-	if (!std::exchange(m_isCancelSent, true)) {
+	if (!std::exchange(m_connection.isCancelSent, true)) {
 		m_client.SendPacket(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT), Overhead::FileRequest);
 	}
 	SetDownloadState(next);
@@ -280,7 +276,7 @@ void DownloadSide::CancelTransfer(DownloadState next)
 void DownloadSide::SuspendTransfer()
 {
 	CancelTransfer(DS_ONQUEUE);
-	m_lastAsked.reset();
+	m_aboutFile.lastAsked.reset();
 }
 
 float DownloadSide::GetAverageDownloadRate() const

@@ -56,13 +56,16 @@ public:
 	/// Asks by datagram whether we are still in his queue, when that is enough.
 	void UDPReaskForDownload();
 	/// We wait for the answer to that.
-	[[nodiscard]] bool IsReaskPending() const { return m_isReaskPending; }
+	[[nodiscard]] bool IsReaskPending() const { return m_aboutFile.isReaskPending; }
 	void SendAICHRequest(CPartFile& file, uint16_t part);
 	/// Every tick while he sends. Ends the transfer when nothing of use has come for too long.
 	void WatchTransfer();
 	[[nodiscard]] float GetKBpsDown() const;
 	/// Nothing when he wasn't asked for this file yet.
-	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const { return m_lastAsked; }
+	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAskedTime() const
+	{
+		return m_aboutFile.lastAsked;
+	}
 	/// How long he is left alone before he is asked again over a connection.
 	[[nodiscard]] std::chrono::seconds GetAskPause() const;
 
@@ -120,17 +123,17 @@ public:
 
 	// --- Recovery data
 	/// The master hash of the file's hash tree, as he has announced it.
-	[[nodiscard]] const std::optional<CAICHHash>& GetAICHHash() const { return m_aichHash; }
+	[[nodiscard]] const std::optional<CAICHHash>& GetAICHHash() const { return m_aboutFile.aichHash; }
 	/// He owes us some and won't send it: another one is asked.
 	void OnAICHRequestFailed();
 
 	// --- What he has told of the file
 	/// Without bits until he has told.
 	[[nodiscard]] const BitVector& GetPartStatus() const { return m_partStatus; }
-	[[nodiscard]] bool IsCompleteSource() const { return m_isCompleteSource; }
-	[[nodiscard]] const wxString& GetClientFilename() const { return m_clientFilename; }
-	[[nodiscard]] const FileOpinion& GetOpinion() const { return m_opinion; }
-	void SetOpinion(FileOpinion opinion) { m_opinion = std::move(opinion); }
+	[[nodiscard]] bool IsCompleteSource() const { return m_aboutFile.isCompleteSource; }
+	[[nodiscard]] const wxString& GetClientFilename() const { return m_aboutFile.name; }
+	[[nodiscard]] const FileOpinion& GetOpinion() const { return m_aboutFile.opinion; }
+	void SetOpinion(FileOpinion opinion) { m_aboutFile.opinion = std::move(opinion); }
 	/// Our place in his queue; 0 for none.
 	[[nodiscard]] uint16_t GetRemoteQueueRank() const { return m_remoteQueueRank; }
 	[[nodiscard]] uint16_t GetOldRemoteQueueRank() const { return m_oldRemoteQueueRank; }
@@ -148,6 +151,23 @@ private:
 		CPartFile* file = nullptr;
 		bool hasNeededParts = true;
 		std::optional<std::chrono::milliseconds> leftAt; ///< when he was last swapped away from it
+	};
+
+	/// What holds as long as one connection.
+	struct Connection {
+		bool isHashSetPending = false; ///< he owes us the hashes of the parts
+		bool hasEarlySlot = false;     ///< it begins when he has answered our questions
+		bool isCancelSent = false;
+	};
+	/// What holds as long as we want the same file from him.
+	struct FileState {
+		bool isCompleteSource = false;
+		wxString name; ///< that he has given it
+		FileOpinion opinion;
+		std::optional<CAICHHash> aichHash;
+		std::optional<std::chrono::milliseconds> lastAsked;
+		bool isReaskPending = false; ///< a datagram of ours has no answer yet
+		bool owesSources = false;
 	};
 
 	void GiveBackHashSet();
@@ -173,23 +193,15 @@ private:
 	DownloadState m_downloadState = DS_NONE;
 	std::map<uint32_t, OtherFile> m_otherFiles; ///< by their remote-control ids
 
+	Connection m_connection;
+	FileState m_aboutFile;
 	BitVector m_partStatus;
-	bool m_isCompleteSource = false;
-	wxString m_clientFilename;
-	FileOpinion m_opinion;
-	std::optional<CAICHHash> m_aichHash;
 	uint16_t m_remoteQueueRank = 0;
 	uint16_t m_oldRemoteQueueRank = 0;
 	bool m_isRemoteQueueFull = false;
 
-	std::optional<std::chrono::milliseconds> m_lastAsked;
 	unsigned m_vainCalls = 0; ///< since there was a connection
 	std::optional<std::chrono::milliseconds> m_lastAskedForSources;
 	std::optional<std::chrono::milliseconds> m_lastSourceAnswer;
-	bool m_isReaskPending = false;   ///< a datagram of ours has no answer yet
-	bool m_isHashSetPending = false; ///< he owes us the hashes of the parts
-	bool m_owesSources = false;
-	bool m_hasEarlySlot = false; ///< it begins when he has answered our questions
-	bool m_isCancelSent = false;
 	CBlockTransfer m_transfer;
 };

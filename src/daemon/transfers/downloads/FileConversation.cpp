@@ -39,8 +39,8 @@ bool DownloadSide::AskForDownload()
 		SetDownloadState(DS_TOOMANYCONNS);
 		return true;
 	}
-	m_isReaskPending = m_isCancelSent = false;
-	m_lastAsked = m_client.GetTransfers().Now();
+	m_aboutFile.isReaskPending = m_connection.isCancelSent = false;
+	m_aboutFile.lastAsked = m_client.GetTransfers().Now();
 	SetDownloadState(DS_CONNECTING);
 	return m_client.TryToConnect();
 }
@@ -67,7 +67,7 @@ void DownloadSide::SendFileRequest()
 	if (CanAskForSources()) {
 		constexpr uint8_t VERSION = 4; ///< of the second form of such questions
 		request.sources = SourceQuestion{.version = info.supportsSourceEx2 ? VERSION : uint8_t{0}};
-		m_owesSources = true;
+		m_aboutFile.owesSources = true;
 		m_reqfile->Sources().StampQuestion(m_client.GetTransfers().Now());
 		m_lastAskedForSources = m_client.GetTransfers().Now();
 	}
@@ -134,7 +134,7 @@ bool DownloadSide::CanAskForSources() const
 		return !m_lastAskedForSources || hasPassed(pause, m_lastSourceAnswer);
 	};
 	const std::optional<milliseconds> lastOfFile = m_reqfile->Sources().GetLastAnswer();
-	if (!m_isCompleteSource && mayAskHim(PAUSE_OF_SOURCE)) {
+	if (!m_aboutFile.isCompleteSource && mayAskHim(PAUSE_OF_SOURCE)) {
 		const bool areFew = count <= FEW || count - m_reqfile->Sources().GetValidCount() <= FEW_UNKNOWN;
 		if (count <= VERY_FEW || (areFew && hasPassed(PAUSE_OF_FILE, lastOfFile))) {
 			return true;
@@ -156,8 +156,8 @@ void DownloadSide::AskForSlot()
 	m_client.SendPacket(
 	    AboutFile(m_reqfile->GetFileHash(), OP_EDONKEYPROT, OP_HASHSETREQUEST), Overhead::FileRequest);
 	SetDownloadState(DS_REQHASHSET);
-	m_lastAsked = m_client.GetTransfers().Now(); // he may have told his parts without a question
-	m_isHashSetPending = true;
+	m_aboutFile.lastAsked = m_client.GetTransfers().Now(); // he may have told his parts without a question
+	m_connection.isHashSetPending = true;
 	m_reqfile->SetHashSetNeeded(false);
 }
 
@@ -167,7 +167,7 @@ void DownloadSide::SendStartUploadRequest()
 		return;
 	}
 	SetDownloadState(DS_ONQUEUE);
-	if (std::exchange(m_hasEarlySlot, false)) {
+	if (std::exchange(m_connection.hasEarlySlot, false)) {
 		OnSlot();
 	} else {
 		m_client.SendPacket(
@@ -206,7 +206,7 @@ bool DownloadSide::HasNeededParts() const
 			return true;
 		}
 	}
-	return m_isCompleteSource;
+	return m_aboutFile.isCompleteSource;
 }
 
 void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
@@ -214,15 +214,15 @@ void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 	if (!IsAboutWantedFile(file, "ProcessFileInfo")) {
 		return;
 	}
-	if (name != m_clientFilename) {
-		m_clientFilename = name;
+	if (name != m_aboutFile.name) {
+		m_aboutFile.name = name;
 		m_reqfile->Sources().OnNews();
 	}
 	if (m_reqfile->GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
 		BitVector all;
 		all.setsize(m_reqfile->GetPartCount(), true);
 		SetPartStatus(all);
-		m_isCompleteSource = true;
+		m_aboutFile.isCompleteSource = true;
 		AskForSlot();
 	}
 }
@@ -238,14 +238,14 @@ void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& sta
 		throw CInvalidPacket(CFormat("ProcessFileStatus - wrong part number recv=%u  expected=%u %s") %
 		                     status.size() % partCount % file.Encode());
 	}
-	m_isCompleteSource = status.size() == 0;
+	m_aboutFile.isCompleteSource = status.size() == 0;
 	SetPartStatus(WithPartCount(status, m_reqfile->GetPartCount()));
 	const bool isUseful = HasNeededParts();
 	if (!isFromDatagram && isUseful) {
 		AskForSlot();
 	} else if (!isFromDatagram) {
-		std::exchange(m_hasEarlySlot, false) ? CancelTransfer(DS_NONEEDEDPARTS)
-		                                     : SetDownloadState(DS_NONEEDEDPARTS);
+		std::exchange(m_connection.hasEarlySlot, false) ? CancelTransfer(DS_NONEEDEDPARTS)
+		                                                : SetDownloadState(DS_NONEEDEDPARTS);
 	} else if (m_downloadState == DS_ONQUEUE || m_downloadState == DS_NONEEDEDPARTS) {
 		// A late datagram doesn't end what has begun over a connection.
 		SetDownloadState(isUseful ? DS_ONQUEUE : DS_NONEEDEDPARTS);
@@ -257,7 +257,7 @@ void DownloadSide::ProcessHashSet(const HashSet& hashes)
 	if (!IsAboutWantedFile(hashes.file, "ProcessHashSet")) {
 		return;
 	}
-	if (!std::exchange(m_isHashSetPending, false)) {
+	if (!std::exchange(m_connection.isHashSetPending, false)) {
 		LOG_DEBUG(LogCategory::Client, "Received unsolicited hashset, ignoring it.");
 		return;
 	}

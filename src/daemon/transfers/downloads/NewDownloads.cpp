@@ -50,17 +50,6 @@ bool IsUseful(const CTag& tag)
 	}
 }
 
-NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkSourceEntry& entry)
-{
-	constexpr uint8_t HAS_USER_HASH = 0x80;
-	NamedSource source{
-	    .dest = address, .udpDest = {}, .server = {}, .userHash = {}, .connectOptions = entry.cryptOptions};
-	if ((entry.cryptOptions & HAS_USER_HASH) != 0 && !source.userHash.Decode(entry.sourceHash)) {
-		source.userHash = {};
-	}
-	return source;
-}
-
 } // namespace
 
 bool CDownloadQueue::AddLink(const wxString& link, uint8_t category)
@@ -147,80 +136,8 @@ bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category
 		file->SavePartFile();
 	}
 	AddFoundSources(*file);
-	std::vector<LinkSource> sources;
-	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
-		AddLogLine(LogCategory::DownloadQueue,
-		    CFormat("Adding source for ED2K link: dest=%s") % source.address.Left(9), LOG_CRITICAL);
-		sources.push_back({link.GetHash(), source});
-	}
-	std::erase_if(m_linkSources, [&](const LinkSource& old) { // the newest link counts
-		return old.file == link.GetHash() && !sources.empty();
-	});
-	m_linkSources.insert(m_linkSources.end(), sources.begin(), sources.end());
-	ResolveSources(sources);
+	linkSources.Add(link);
 	return true;
-}
-
-/// A source that can't be reached is forgotten. When a download has no other, those of its link are tried
-/// again.
-void CDownloadQueue::ReviveLinkSources()
-{
-	std::erase_if(m_linkSources, [this](const LinkSource& source) {
-		const CPartFile* file = GetFileByID(source.file);
-		return file == nullptr || !file->IsPartFile();
-	});
-	std::vector<LinkSource> lost = m_linkSources;
-	std::erase_if(lost, [this](const LinkSource& source) {
-		const CPartFile& file = *GetFileByID(source.file);
-		return file.GetSourceCount() > 0 || file.IsPaused();
-	});
-	ResolveSources(lost);
-}
-
-void CDownloadQueue::ResolveSources(const std::vector<LinkSource>& sources)
-{
-	const bool isIdle = m_toresolve.empty();
-	m_toresolve.insert(m_toresolve.end(), sources.begin(), sources.end());
-	if (isIdle) {
-		ResolveNextSource();
-	}
-}
-
-/// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
-void CDownloadQueue::ResolveNextSource()
-{
-	while (!m_toresolve.empty()) {
-		const wxString& name = m_toresolve.front().entry.address;
-		CI2PAddress address;
-		try {
-			address = CI2PAddress::FromString(name);
-		} catch (const CI2PAddress::DataFormatException&) {
-			AddLogLine(
-			    CFormat("CDownloadQueue::AddToResolve : DataFormatException in i2p destination %s\n") % name,
-			    LOG_CRITICAL);
-		}
-		if (!address.IsValid() && name.Lower().EndsWith(".i2p")) {
-			CAsyncDNS::LookUp(name, m_lateResults.Guard([this](const CI2PAddress& answer) {
-				AddLinkSource(answer);
-				ResolveNextSource();
-			}));
-			return;
-		}
-		AddLinkSource(address);
-	}
-}
-
-/// The first of those that wait has been found there.
-void CDownloadQueue::AddLinkSource(const CI2PAddress& address)
-{
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %x") % address.hashCode());
-	const LinkSource source = std::move(m_toresolve.front());
-	m_toresolve.pop_front();
-	CPartFile* file = GetFileByID(source.file);
-	if (file != nullptr && file->IsPartFile() && address.IsValid()) {
-		const NamedSource named = ToNamedSource(address, source.entry);
-		AddSources(*file, {&named, 1}, SourceOrigin::Link);
-	}
 }
 
 void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category)

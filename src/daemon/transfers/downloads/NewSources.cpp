@@ -13,27 +13,13 @@
 #include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
-#include "kademlia/kademlia/Kademlia.h"
-#include "kademlia/kademlia/SearchManager.h"
-#include "kademlia/kademlia/SearchTypes.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "prefs/Obfuscation.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 
 namespace {
-
-/// One side insists on hidden connections, and the other one can't have them.
-bool IsObfuscationImpossible(const CUpDownClient& client)
-{
-	const PeerInfo& info = client.GetInfo();
-	const OwnObfuscation own;
-	const bool hasHash = !client.GetUserHash().IsEmpty();
-	return (info.requiresCryptLayer && !(own.isSupported && hasHash)) ||
-	       (own.isRequired && !(info.supportsCryptLayer && hasHash));
-}
 
 /// He is a source of the file from now on.
 void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
@@ -41,10 +27,6 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 	client.Download().SetRequestFile(&file);
 	client.SetSourceFrom(origin);
 	file.Sources().Add(client);
-	const FileOpinion& opinion = client.Download().GetOpinion();
-	if (opinion.rating != 0 || !opinion.comment.empty()) {
-		file.UpdateFileRatingCommentAvail();
-	}
 }
 
 } // namespace
@@ -60,7 +42,7 @@ std::size_t CDownloadQueue::AddSources(
 	for (const NamedSource& source : sources) {
 		if (file.GetSourceCount() >= CPreferences::MaxSourcesPerFile) {
 			LOG_DEBUG(LogCategory::PartFile, "Consuming a packet because of max sources reached");
-			StopKadSearch(file);
+			kadSearches.Stop(file);
 			break;
 		}
 		LOG_DEBUG(LogCategory::PartFile, CFormat("Adding source %x") % source.dest.hashCode());
@@ -94,21 +76,37 @@ const char* CDownloadQueue::FindObstacle(const NamedSource& source) const
 	           : nullptr;
 }
 
-bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
+/// Why he is of no use for the download now; or null.
+const char* CDownloadQueue::FindObstacle(const CPartFile& file, const CUpDownClient& source) const
 {
-	const bool isOurselves =
-	    !source.GetUserHash().IsEmpty() && source.GetUserHash() == m_transfers.network.own.userHash;
-	if (isOurselves) {
-		LOG_DEBUG(LogCategory::DownloadQueue, "Tried to add source with matching hash to your own.");
-	}
 	const SourceOrigin origin = source.GetSourceFrom();
 	const bool isOnlyHope = (origin == SourceOrigin::Link || origin == SourceOrigin::Kad) &&
 	                        file.GetSourceCount() == 0; // he may have come back
-	if (isOurselves || file.IsStopped() || file.Sources().IsDead(source) || IsObfuscationImpossible(source) ||
-	    (m_transfers.clientlist->IsDeadSource(source) && !isOnlyHope)) {
+	if (!source.GetUserHash().IsEmpty() && source.GetUserHash() == m_transfers.network.own.userHash) {
+		return "he has our own user hash";
+	}
+	if (file.IsStopped()) {
+		return "the download is stopped";
+	}
+	if (file.Sources().IsDead(source)) {
+		return "he didn't have it, or sent nonsense";
+	}
+	if (source.GetCallForm() == CallForm::Impossible) {
+		return "one side insists on obfuscation, and the other one can't have it";
+	}
+	return m_transfers.clientlist->IsDeadSource(source) && !isOnlyHope ? "he couldn't be reached" : nullptr;
+}
+
+bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
+{
+	if (const char* obstacle = FindObstacle(file, source)) {
+		LOG_DEBUG(LogCategory::DownloadQueue, CFormat("Not adding source %x to '%s': %s") %
+		                                          source.GetDest().hashCode() %
+		                                          file.GetFileName().GetPrintable() % obstacle);
 		source.SafeDelete();
 		return false;
 	}
+	const SourceOrigin origin = source.GetSourceFrom();
 	source.Download().SetRequestFile(nullptr); // until it is clear who he is
 	const CClientRef client = m_transfers.clientlist->MergeWithKnownClient(source);
 	CPartFile* present = client->Download().GetRequestFile();
@@ -168,7 +166,7 @@ void CDownloadQueue::AddConnectedSource(CPartFile& file, CUpDownClient& client, 
 		    CFormat("Ignored already known source with dest=%x") % client.GetUserDest().hashCode());
 		return;
 	}
-	if (IsObfuscationImpossible(client)) {
+	if (client.GetCallForm() == CallForm::Impossible) {
 		return;
 	}
 	CPartFile* present = client.Download().GetRequestFile();
@@ -209,104 +207,4 @@ CUpDownClient* CDownloadQueue::GetDownloadClientByDest(const CI2PAddress& udpDes
 		}
 	}
 	return nullptr;
-}
-
-/// Who is supplied needs others ever less. Who isn't must not miss somebody who is there for an hour or two.
-milliseconds CDownloadQueue::KadSearch::GetPause(bool isSupplied) const
-{
-	constexpr std::chrono::hours LONG{1};
-	constexpr unsigned MAX_HOURS = 7;
-	constexpr std::chrono::seconds FIRST{90};
-	constexpr std::chrono::minutes LONGEST{30};
-	constexpr unsigned MAX_DOUBLINGS = 6;
-	constexpr std::chrono::minutes AFTER_SILENCE{5};
-	const milliseconds pause =
-	    isSupplied ? milliseconds(LONG * std::clamp(count, 1U, MAX_HOURS))
-	               : std::min<milliseconds>(LONGEST, FIRST * (1 << std::min(vain, MAX_DOUBLINGS)) / 2);
-	return wasAnswered ? pause : std::min<milliseconds>(pause, AFTER_SILENCE);
-}
-
-void CDownloadQueue::StartKadSearch(CPartFile& file, milliseconds now)
-{
-	constexpr std::chrono::seconds PAUSE{1};
-	constexpr std::size_t MAX_SEARCHES = 4;
-	if ((m_lastKadSearch && now - *m_lastKadSearch <= PAUSE) || !m_transfers.kademlia.IsConnected()) {
-		return;
-	}
-	Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
-	if (searches.GetCount(Kademlia::SearchType::File) > MAX_SEARCHES) {
-		return;
-	}
-	KadSearch& search = m_kadSearches[file.GetFileHash()];
-	if (search.id) {
-		return;
-	}
-	const bool isSupplied = file.IsSupplied();
-	if (search.lastStart && now - *search.lastStart <= search.GetPause(isSupplied)) {
-		return;
-	}
-	m_lastKadSearch = now;
-	const wxString name = file.GetFileName().GetPrintable();
-	LOG_DEBUG(LogCategory::KadSearch, CFormat("Preparing a Kad Search for '%s'") % name);
-	search.id =
-	    searches.PrepareLookup(Kademlia::SearchType::File, CUInt128(file.GetFileHash().GetHash()), *this);
-	if (search.id) {
-		LOG_DEBUG(LogCategory::KadSearch, CFormat("Kad lookup started for '%s'") % name);
-		search.lastStart = now;
-		search.vain = isSupplied ? 0 : search.vain + 1;
-		search.count += isSupplied ? 1 : 0;
-	}
-}
-
-void CDownloadQueue::StopKadSearch(const CPartFile& file)
-{
-	const auto search = m_kadSearches.find(file.GetFileHash());
-	if (search == m_kadSearches.end() || !search->second.id) {
-		return;
-	}
-	if (m_transfers.kademlia.IsRunning()) {
-		m_transfers.kademlia.GetSearches().StopSearch(*search->second.id);
-	}
-	search->second.id.reset();
-}
-
-void CDownloadQueue::ForgetKadSearches(const CPartFile& file)
-{
-	StopKadSearch(file);
-	m_kadSearches.erase(file.GetFileHash());
-}
-
-void CDownloadQueue::OnEnd(uint32_t search, uint32_t answers)
-{
-	for (auto& [hash, running] : m_kadSearches) {
-		if (running.id == search) {
-			running.id.reset();
-			running.wasAnswered = answers > 1;         // one of them comes from our own index
-			if (!m_transfers.kademlia.IsConnected()) { // nobody could answer
-				running.lastStart.reset();
-			}
-		}
-	}
-}
-
-CKnownFile* CDownloadQueue::FindFile(const CMD4Hash& hash)
-{
-	return m_transfers.FindFile(hash);
-}
-
-bool CDownloadQueue::OnSource(uint32_t search, const Kademlia::FoundSource& source)
-{
-	const auto found =
-	    std::ranges::find_if(m_kadSearches, [&](const auto& entry) { return entry.second.id == search; });
-	CPartFile* file = found == m_kadSearches.end() ? nullptr : GetFileByID(found->first);
-	if (file == nullptr) {
-		LOG_DEBUG(LogCategory::KadSearch, "This is not the file we're looking for...");
-		return false;
-	}
-	const NamedSource named{.dest = source.streamDest,
-	    .udpDest = source.datagramDest,
-	    .server = {},
-	    .userHash = source.userHash,
-	    .connectOptions = source.connectOptions};
-	return AddSources(*file, {&named, 1}, SourceOrigin::Kad) != 0;
 }

@@ -88,7 +88,7 @@ void CPartFile::Halt(Wish wish)
 	if (IsMoving()) {
 		return;
 	}
-	m_transfers.downloadqueue->ForgetKadSearches(*this);
+	m_transfers.downloadqueue->kadSearches.Forget(*this);
 	m_inactiveSince = m_transfers.Now();
 	m_wish = wish;
 	CancelTransfers();
@@ -127,7 +127,7 @@ bool CPartFile::ResumeFile()
 	}
 	m_wish = Wish::Run;
 	m_rate = 0;
-	m_transfers.downloadqueue->FindLinkSourcesSoon();
+	m_transfers.downloadqueue->linkSources.TryAgainSoon();
 	SetActive(m_transfers.IsConnected());
 	SavePartFile();
 	m_failures = 0;

@@ -210,9 +210,9 @@ void CPartFile::SearchKad(milliseconds now)
 	constexpr std::size_t FEW_SOURCES = 50;
 	const std::size_t limit = std::min<std::size_t>(CPreferences::MaxSourcesPerFile * 3 / 4, FEW_SOURCES);
 	if (GetSourceCount() < limit) {
-		m_transfers.downloadqueue->StartKadSearch(*this, now);
+		m_transfers.downloadqueue->kadSearches.Start(*this, now);
 	} else {
-		m_transfers.downloadqueue->StopKadSearch(*this);
+		m_transfers.downloadqueue->kadSearches.Stop(*this);
 	}
 }
 

@@ -45,7 +45,7 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 		if (isGood && source.Get() != &forClient && download.GetPartStatus().size() > 0) {
 			const PeerInfo& info = source->GetInfo();
 			candidates.push_back({source->GetUserDest(), source->GetUserHash(), download.GetPartStatus(),
-			    ConnectOptions(info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
+			    info.obfuscation.ToByte()});
 		}
 	}
 	const SourceRequest request{.parts = parts,
@@ -102,8 +102,7 @@ void CPartFile::RememberSources()
 	    sources, [this](const CClientRef& source) { return m_sources.GetSending().contains(source); });
 	for (const CClientRef& source : sources) {
 		const PeerInfo& info = source->GetInfo();
-		m_sourceSeeds.push_back({source->GetConnectDest(), source->GetUserHash(),
-		    ConnectOptions(info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
+		m_sourceSeeds.push_back({source->GetConnectDest(), source->GetUserHash(), info.obfuscation.ToByte()});
 	}
 	m_sourceSeeds.resize(std::min(m_sourceSeeds.size(), MAX_SOURCE_SEEDS));
 }

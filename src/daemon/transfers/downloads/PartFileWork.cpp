@@ -127,7 +127,7 @@ void CPartFile::CheckNextPart()
 	const std::chrono::milliseconds now = m_transfers.Now();
 	if (m_parts.IsDone()) {
 		StoreNow(now); // a long way to another disk may end with a kill, and the sources may be gone then
-		m_transfers.downloadqueue->ForgetKadSearches(*this);
+		m_transfers.downloadqueue->kadSearches.Forget(*this);
 		CancelTransfers(); // some may still send what others have sent, too
 		m_work = Work::HashAll;
 		GoOn();

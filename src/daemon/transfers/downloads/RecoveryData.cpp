@@ -23,7 +23,7 @@ void DownloadSide::ProcessAICHFileHash(const CMD4Hash& file, const CAICHHash& ha
 		        m_client.GetClientInfoText());
 		return;
 	}
-	m_aichHash = hash;
+	m_aboutFile.aichHash = hash;
 	m_reqfile->GetAICHHashSet().UntrustedHashReceived(
 	    hash, m_client.GetUserDest(), CPreferences::AICHTrust, m_reqfile->GetFileName().GetPrintable());
 }
@@ -48,7 +48,7 @@ void DownloadSide::OnAICHRequestFailed()
 		return;
 	}
 	downloads.aichRequests.RemoveClientAICHRequest(m_client.GetECID());
-	m_aichHash.reset(); // nobody asks him again
+	m_aboutFile.aichHash.reset(); // nobody asks him again
 	if (CPartFile* file = downloads.GetFileByECID(request->file)) {
 		LOG_DEBUG(LogCategory::SHAHashSet,
 		    CFormat("AICH Request failed, Trying to ask another client (File: '%s', Part: %u, Client '%s'") %

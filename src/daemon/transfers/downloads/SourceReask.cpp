@@ -15,12 +15,12 @@
 void DownloadSide::UDPReaskForDownload()
 {
 	const Network& network = m_client.GetTransfers().network;
-	if (m_reqfile == nullptr || m_isReaskPending || !m_client.GetUDPDest().IsValid() ||
+	if (m_reqfile == nullptr || m_aboutFile.isReaskPending || !m_client.GetUDPDest().IsValid() ||
 	    m_client.IsConnected() || CanAskForSources() || m_reqfile->IsHashSetNeeded() ||
 	    network.clientudp == nullptr) {
 		return;
 	}
-	m_isReaskPending = true;
+	m_aboutFile.isReaskPending = true;
 	CMemFile out;
 	out.WriteHash(m_reqfile->GetFileHash());
 	WriteOwnCopy(out, DescribeOwnCopy(), OwnCopy::VERSION);
@@ -32,8 +32,8 @@ void DownloadSide::UDPReaskForDownload()
 
 void DownloadSide::ProcessReaskAck(uint16_t rank, bool isQueueFull)
 {
-	m_isReaskPending = false;
+	m_aboutFile.isReaskPending = false;
 	m_isRemoteQueueFull = isQueueFull;
 	SetRemoteQueueRank(rank);
-	m_lastAsked = m_client.GetTransfers().Now();
+	m_aboutFile.lastAsked = m_client.GetTransfers().Now();
 }

@@ -120,7 +120,7 @@ void DownloadSide::Leave(CPartFile& file)
 
 void DownloadSide::OnFileNotFound(CPartFile& file)
 {
-	m_isReaskPending = m_isReaskPending && &file != m_reqfile;
+	m_aboutFile.isReaskPending = m_aboutFile.isReaskPending && &file != m_reqfile;
 	if (&file == m_reqfile && m_downloadState == DS_DOWNLOADING) {
 		file.Sources().AddDead(m_client); // but what he sends is welcome
 	} else {

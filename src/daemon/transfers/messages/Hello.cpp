@@ -49,8 +49,7 @@ uint32_t MiscOptions1(const OwnHello& own)
 uint32_t MiscOptions2(const OwnHello& own)
 {
 	constexpr uint32_t ALWAYS = 0x438;
-	return ALWAYS | (own.supportsCryptLayer ? 1U << 7 : 0) | (own.requestsCryptLayer ? 1U << 8 : 0) |
-	       (own.requiresCryptLayer ? 1U << 9 : 0);
+	return ALWAYS | uint32_t{own.obfuscation.ToByte()} << 7;
 }
 
 void ReadMiscOptions1(PeerInfo& info, uint64_t word)
@@ -72,9 +71,7 @@ void ReadMiscOptions2(PeerInfo& info, uint64_t word)
 	info.directUdpCallback = Bits(word, 12) != 0;
 	info.supportsCaptcha = Bits(word, 11) != 0;
 	info.supportsSourceEx2 = Bits(word, 10) != 0;
-	info.supportsCryptLayer = Bits(word, 7) != 0;
-	info.requestsCryptLayer = info.supportsCryptLayer && Bits(word, 8) != 0;
-	info.requiresCryptLayer = info.requestsCryptLayer && Bits(word, 9) != 0;
+	info.obfuscation = ObfuscationOptions::FromByte(word >> 7);
 	info.supportsExtMultiPacket = Bits(word, 5) != 0;
 	info.supportsLargeFiles = Bits(word, 4) != 0;
 	info.kadVersion = Bits(word, 0, 4);

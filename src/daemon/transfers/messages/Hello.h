@@ -15,9 +15,7 @@ struct OwnHello {
 	CI2PAddress udpDest;
 	bool hasIdentity = false; ///< we can prove who we are
 	bool hidesSharedFiles = false;
-	bool supportsCryptLayer = false;
-	bool requestsCryptLayer = false;
-	bool requiresCryptLayer = false;
+	ObfuscationOptions obfuscation = {};
 };
 
 /// The first message of whoever has connected, and its answer.

@@ -5,6 +5,7 @@
 #include <wx/string.h>
 
 #include "data/MD4Hash.h"
+#include "data/ObfuscationOptions.h"
 #include "libs/i2p/I2PAddress.h"
 
 /// What a peer has told us of himself and his program. Nothing of it is proven.
@@ -44,10 +45,7 @@ struct PeerInfo {
 	bool sharedDirectories = false; ///< can be browsed by directory
 	bool noViewSharedFiles = true;  ///< doesn't let others see his files
 
-	// Obfuscation; each counts only with the one before it.
-	bool supportsCryptLayer = false;
-	bool requestsCryptLayer = false;
-	bool requiresCryptLayer = false;
+	ObfuscationOptions obfuscation;
 
 	static constexpr uint8_t NEW_VERSION = 0x99;
 

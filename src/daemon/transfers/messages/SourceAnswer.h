@@ -17,7 +17,7 @@ struct NamedSource {
 	CI2PAddress udpDest;
 	CI2PAddress server;
 	CMD4Hash userHash;
-	uint8_t connectOptions = 0; ///< see ConnectOptions
+	uint8_t connectOptions = 0; ///< see ObfuscationOptions
 };
 
 /// The other sources that a peer knows. None when they are in a form that nobody uses.

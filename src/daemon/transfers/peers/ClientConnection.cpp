@@ -22,16 +22,10 @@
 #include "libs/common/Log.h"
 #include "prefs/Obfuscation.h"
 
-namespace {
-
-bool UseObfuscation(const PeerInfo& peer)
+CallForm CUpDownClient::GetCallForm() const
 {
-	const OwnObfuscation own;
-	return own.isSupported && peer.supportsCryptLayer && !peer.userHash.IsEmpty() &&
-	       (own.isRequested || peer.requestsCryptLayer);
+	return ChooseCallForm(GetOwnObfuscation(), m_info.obfuscation, !m_info.userHash.IsEmpty());
 }
-
-} // namespace
 
 bool CUpDownClient::TryToConnect(bool ignoreLimit)
 {
@@ -53,8 +47,7 @@ wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
 	if (m_socket == nullptr && !ignoreLimit && m_transfers.listensocket->TooManySockets()) {
 		return "Too many connections";
 	}
-	const OwnObfuscation own;
-	if ((m_info.requiresCryptLayer && !own.isSupported) || (own.isRequired && !m_info.supportsCryptLayer)) {
+	if (GetCallForm() == CallForm::Impossible) {
 		return "CryptLayer-Settings (Obfuscation) incompatible";
 	}
 	const CI2PAddress& dest = GetDest();
@@ -78,8 +71,8 @@ void CUpDownClient::Connect()
 	m_socket = &m_transfers.listensocket->AddSocket(*this);
 	// Until we have met, all that we know of him comes from others. A wrong user hash would hide him from us,
 	// so every second call does without it.
-	const bool mayBeWrong = !m_userDest.IsValid() && !OwnObfuscation().isRequired;
-	m_isCallHidden = UseObfuscation(m_info) && !(mayBeWrong && m_isCallHidden);
+	const bool mayBeWrong = !m_userDest.IsValid() && !GetOwnObfuscation().isRequired;
+	m_isCallHidden = GetCallForm() == CallForm::Hidden && !(mayBeWrong && m_isCallHidden);
 	m_socket->SetConnectionEncryption(m_isCallHidden, m_info.userHash);
 	if (!m_socket->Call(GetDest())) {
 		Disconnected("The I2P network is down");
@@ -88,15 +81,15 @@ void CUpDownClient::Connect()
 
 bool CUpDownClient::IsConnected() const
 {
-	return m_socket != nullptr && m_hasSaidHello && !m_isHelloAnswerPending;
+	return m_socket != nullptr && m_handshake.hasSaidHello && !m_handshake.isAnswerPending;
 }
 
 bool CUpDownClient::CheckHandshakeFinished() const
 {
-	if (m_isHelloAnswerPending) {
+	if (m_handshake.isAnswerPending) {
 		LOG_DEBUG(LogCategory::Client, "Handshake not finished while processing packet.");
 	}
-	return !m_isHelloAnswerPending;
+	return !m_handshake.isAnswerPending;
 }
 
 void CUpDownClient::ConnectionEstablished()
@@ -142,7 +135,7 @@ bool CUpDownClient::SafeSendPacket(CPacket packet, Overhead kind)
 
 DatagramKey CUpDownClient::GetDatagramKey() const
 {
-	return {.target = UseObfuscation(m_info) ? m_info.userHash : CMD4Hash()};
+	return {.target = GetCallForm() == CallForm::Hidden ? m_info.userHash : CMD4Hash()};
 }
 
 void CUpDownClient::Disconnected(const wxString& reason)
@@ -216,7 +209,7 @@ void CUpDownClient::CloseSocket()
 		socket->SetClient(CClientRef());
 		m_transfers.listensocket->RemoveSocket(*socket);
 	}
-	m_hasSaidHello = m_isHelloAnswerPending = m_hasSentInfo = false;
+	m_handshake = {};
 	m_identification.OnDisconnected();
 }
 

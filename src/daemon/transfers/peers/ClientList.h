@@ -57,7 +57,7 @@ public:
 
 	/// Connects to a peer.
 	/// @param userHash what others say of him; empty when they say nothing
-	/// @param options of his obfuscation, see ConnectOptions
+	/// @param options of his obfuscation, see ObfuscationOptions
 	void Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
 	/// The same, for one who can't be called in another way. Strangers may ask for it, so it happens only a
 	/// few times a minute.

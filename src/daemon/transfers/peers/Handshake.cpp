@@ -32,15 +32,12 @@ constexpr uint8_t NOBODY_MAY_BROWSE = 2;
 OwnHello GetOwnHello(const CTransfers& transfers)
 {
 	const OwnNode& own = transfers.network.own;
-	const OwnObfuscation obfuscation;
 	return {.userHash = own.userHash,
 	    .nick = CPreferences::Nick,
 	    .udpDest = own.datagramDest,
 	    .hasIdentity = transfers.clientcredits->CryptoAvailable(),
 	    .hidesSharedFiles = CPreferences::SeeShare >= NOBODY_MAY_BROWSE,
-	    .supportsCryptLayer = obfuscation.isSupported,
-	    .requestsCryptLayer = obfuscation.isRequested,
-	    .requiresCryptLayer = obfuscation.isRequired};
+	    .obfuscation = GetOwnObfuscation()};
 }
 
 template <typename Write>
@@ -55,7 +52,7 @@ CPacket MakePacket(uint8_t protocol, uint8_t opcode, Write&& write)
 
 void CUpDownClient::SendHello()
 {
-	m_isHelloAnswerPending = true;
+	m_handshake.isAnswerPending = true;
 	SendPacket(MakePacket(OP_EDONKEYPROT, OP_HELLO,
 	               [&](CMemFile& out) { WriteHello(out, GetOwnHello(m_transfers)); }),
 	    Overhead::Other);
@@ -70,13 +67,13 @@ void CUpDownClient::SendPeldaInfo(uint8_t opcode)
 
 void CUpDownClient::SendOSInfo()
 {
-	m_isOSInfoSent = true;
+	m_handshake.isOSInfoSent = true;
 	SendPacket(MakePacket(OP_PELDAPROT, OP_PELDAINFO, WriteOSInfo), Overhead::Other);
 }
 
 void CUpDownClient::OnHello(const ReceivedHello& hello)
 {
-	const bool hasChanged = m_hasSaidHello && !(m_info.userHash == hello.info.userHash);
+	const bool hasChanged = m_handshake.hasSaidHello && !(m_info.userHash == hello.info.userHash);
 	ApplyHello(hello);
 	if (hasChanged) { // each hash costs memory
 		throw CInvalidPacket("Says another user hash on the same connection");
@@ -96,7 +93,7 @@ void CUpDownClient::OnHello(const ReceivedHello& hello)
 
 void CUpDownClient::OnHelloAnswer(const ReceivedHello& hello)
 {
-	if (!std::exchange(m_isHelloAnswerPending, false)) {
+	if (!std::exchange(m_handshake.isAnswerPending, false)) {
 		return; // nobody has asked him
 	}
 	ApplyHello(hello);
@@ -117,8 +114,8 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 	if (CPartFile* const file = m_download->GetRequestFile()) {
 		file->Sources().OnNews(); // his name stands beside what he says of the file
 	}
-	m_hasSaidHello = true;
-	m_hasSentInfo |= hello.isExtended;
+	m_handshake.hasSaidHello = true;
+	m_handshake.hasSentInfo |= hello.isExtended;
 	UpdateProgram();
 	CheckUserHash();
 	m_transfers.friendlist->Recognise(*this);
@@ -151,7 +148,7 @@ void CUpDownClient::StartIdentification()
 	}
 	if (m_info.secIdentVer == 0 || !credits.CryptoAvailable()) {
 		m_credits = m_info.userHash.IsEmpty() ? nullptr : credits.GetCredit(m_info.userHash);
-	} else if (m_hasSaidHello && m_hasSentInfo) {
+	} else if (m_handshake.hasSaidHello && m_handshake.hasSentInfo) {
 		m_identification.Start();
 	}
 }
@@ -166,12 +163,12 @@ void CUpDownClient::OnPeldaInfo(const ReceivedInfo& received, bool isAnswer)
 	ChangeKeys([&] { m_info = received.info; });
 	UpdateProgram();
 	if (received.isOSInfo) {
-		if (!m_isOSInfoSent) {
+		if (!m_handshake.isOSInfoSent) {
 			SendOSInfo();
 		}
 		return;
 	}
-	m_hasSentInfo |= m_info.extProtocol;
+	m_handshake.hasSentInfo |= m_info.extProtocol;
 	StartIdentification();
 	if (!isAnswer) {
 		SendPeldaInfo(OP_PELDAINFOANSWER);

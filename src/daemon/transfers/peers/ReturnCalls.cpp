@@ -92,8 +92,7 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 				    .udpDest = {},
 				    .server = {},
 				    .userHash = client->GetUserHash(),
-				    .connectOptions = ConnectOptions(
-				        info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
+				    .connectOptions = info.obfuscation.ToByte()});
 			}
 		}
 	}

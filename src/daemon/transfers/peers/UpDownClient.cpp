@@ -69,9 +69,7 @@ void CUpDownClient::SetUDPDest(const CI2PAddress& dest)
 
 void CUpDownClient::SetConnectOptions(uint8_t options)
 {
-	m_info.supportsCryptLayer = (options & 1) != 0;
-	m_info.requestsCryptLayer = m_info.supportsCryptLayer && (options & 2) != 0;
-	m_info.requiresCryptLayer = m_info.requestsCryptLayer && (options & 4) != 0;
+	m_info.obfuscation = ObfuscationOptions::FromByte(options);
 }
 
 void CUpDownClient::UpdateProgram()

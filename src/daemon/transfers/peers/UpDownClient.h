@@ -86,7 +86,7 @@ public:
 	void SetUDPDest(const CI2PAddress& dest);
 	void SetServerDest(const CI2PAddress& dest) { m_serverDest = dest; }
 	void SetSourceFrom(SourceOrigin origin) { m_sourceFrom = origin; }
-	/// Whether and how he takes obfuscated connections; see ConnectOptions.
+	/// @param options see ObfuscationOptions
 	void SetConnectOptions(uint8_t options);
 
 	// --- His connection
@@ -102,6 +102,7 @@ public:
 	void SendPacket(CPacket packet, Overhead kind);
 	/// The same, but connects first when that is needed. False as in TryToConnect.
 	bool SafeSendPacket(CPacket packet, Overhead kind);
+	[[nodiscard]] CallForm GetCallForm() const;
 	/// How datagrams to him are hidden.
 	[[nodiscard]] DatagramKey GetDatagramKey() const;
 	/// Ends his connection and what went over it. He is deleted when nobody needs him any more.
@@ -158,6 +159,13 @@ private:
 
 	enum class LifeState : uint8_t { New, Listed, Deleting };
 	enum class ChatState : uint8_t { None, Chatting, Connecting };
+	/// How far we are, over the present connection.
+	struct Handshake {
+		bool isAnswerPending = false; ///< to our hello
+		bool hasSaidHello = false;
+		bool hasSentInfo = false; ///< all that we need to know before we prove who we are
+		bool isOSInfoSent = false;
+	};
 
 	/// Changes what the client list finds him by.
 	void ChangeKeys(const std::function<void()>& change);
@@ -198,10 +206,7 @@ private:
 	SourceOrigin m_sourceFrom = SourceOrigin::None;
 	LifeState m_lifeState = LifeState::New;
 	ChatState m_chatState = ChatState::None;
-	bool m_isHelloAnswerPending = false;
-	bool m_hasSaidHello = false;
-	bool m_isCallHidden = false; ///< our last one
-	bool m_hasSentInfo = false;  ///< all that we need to know before we prove who we are
-	bool m_isOSInfoSent = false;
+	Handshake m_handshake;
+	bool m_isCallHidden = false;    ///< our last one
 	bool m_mustAskForFiles = false; ///< as soon as the connection stands
 };

@@ -33,8 +33,7 @@ std::optional<CPacket> NameDownloaders(
 			candidates.push_back({.address = client->GetUserDest(),
 			    .userHash = client->GetUserHash(),
 			    .parts = client->Upload().GetUpPartStatus(),
-			    .connectOptions = ConnectOptions(
-			        info.supportsCryptLayer, info.requestsCryptLayer, info.requiresCryptLayer)});
+			    .connectOptions = info.obfuscation.ToByte()});
 		}
 	}
 	const SourceRequest request{.parts = asker.Upload().GetUpPartStatus(),

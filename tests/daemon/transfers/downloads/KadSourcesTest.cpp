@@ -31,7 +31,7 @@ protected:
 		const EnabledCategory searches(LogCategory::KadSearch);
 		const CapturedLog log;
 		for (std::chrono::seconds passed = 0s; passed < duration; passed += 5s) {
-			transfers.downloadqueue->StartKadSearch(GetFile(), kad.now);
+			transfers.downloadqueue->kadSearches.Start(GetFile(), kad.now);
 			kad.Run(5s);
 		}
 		return std::ranges::count_if(log.Lines(),

@@ -70,7 +70,7 @@ TEST(Hello, OurOptionsFollowTheSettings)
 	const OwnHello modest{.userHash = FamilyHash(), .nick = "x", .udpDest = {}};
 	OwnHello strict = modest;
 	strict.hasIdentity = strict.hidesSharedFiles = true;
-	strict.supportsCryptLayer = strict.requestsCryptLayer = strict.requiresCryptLayer = true;
+	strict.obfuscation = {.isSupported = true, .isRequested = true, .isRequired = true};
 	for (const auto& [own, options1, options2] : std::vector<std::tuple<OwnHello, std::string, std::string>>{
 	         {modest, "34103212", "438"}, {strict, "34173216", "7b8"}}) {
 		CMemFile out;
@@ -84,13 +84,10 @@ TEST(Hello, OurOptionsFollowTheSettings)
 
 TEST(Hello, EachObfuscationBitCountsOnlyWithTheOneBefore)
 {
-	for (const auto& [word, expected] : std::vector<std::pair<unsigned, std::string>>{
-	         {0x100, "000"}, {0x080, "100"}, {0x280, "100"}, {0x380, "111"}}) {
+	for (const auto& [word, expected] :
+	    std::vector<std::pair<unsigned, int>>{{0x100, 0}, {0x080, 1}, {0x280, 1}, {0x380, 7}}) {
 		const PeerInfo info = Read(HelloWith({CTagInt64(CT_PELDA_MISCOPTIONS2, word)}));
-		EXPECT_EQ(std::to_string(info.supportsCryptLayer) + std::to_string(info.requestsCryptLayer) +
-		              std::to_string(info.requiresCryptLayer),
-		    expected)
-		    << word;
+		EXPECT_EQ(info.obfuscation.ToByte(), expected) << word;
 	}
 }
 

@@ -1,0 +1,116 @@
+#include "daemon/transfers/downloads/KadSourceSearches.h"
+
+#include <algorithm>
+
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
+#include "kademlia/kademlia/Kademlia.h"
+#include "kademlia/kademlia/SearchManager.h"
+#include "kademlia/kademlia/SearchTypes.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using std::chrono::milliseconds;
+
+/// Who is supplied needs others ever less. Who isn't must not miss somebody who is there for an hour or two.
+milliseconds CKadSourceSearches::Search::GetPause(bool isSupplied) const
+{
+	constexpr std::chrono::hours LONG{1};
+	constexpr unsigned MAX_HOURS = 7;
+	constexpr std::chrono::seconds FIRST{90};
+	constexpr std::chrono::minutes LONGEST{30};
+	constexpr unsigned MAX_DOUBLINGS = 6;
+	constexpr std::chrono::minutes AFTER_SILENCE{5};
+	const milliseconds pause =
+	    isSupplied ? milliseconds(LONG * std::clamp(count, 1U, MAX_HOURS))
+	               : std::min<milliseconds>(LONGEST, FIRST * (1 << std::min(vain, MAX_DOUBLINGS)) / 2);
+	return wasAnswered ? pause : std::min<milliseconds>(pause, AFTER_SILENCE);
+}
+
+void CKadSourceSearches::Start(CPartFile& file, milliseconds now)
+{
+	constexpr std::chrono::seconds PAUSE{1};
+	constexpr std::size_t MAX_SEARCHES = 4;
+	if ((m_lastStart && now - *m_lastStart <= PAUSE) || !m_transfers.kademlia.IsConnected()) {
+		return;
+	}
+	Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
+	if (searches.GetCount(Kademlia::SearchType::File) > MAX_SEARCHES) {
+		return;
+	}
+	Search& search = m_searches[file.GetFileHash()];
+	if (search.id) {
+		return;
+	}
+	const bool isSupplied = file.IsSupplied();
+	if (search.lastStart && now - *search.lastStart <= search.GetPause(isSupplied)) {
+		return;
+	}
+	m_lastStart = now;
+	const wxString name = file.GetFileName().GetPrintable();
+	LOG_DEBUG(LogCategory::KadSearch, CFormat("Preparing a Kad Search for '%s'") % name);
+	search.id =
+	    searches.PrepareLookup(Kademlia::SearchType::File, CUInt128(file.GetFileHash().GetHash()), *this);
+	if (search.id) {
+		LOG_DEBUG(LogCategory::KadSearch, CFormat("Kad lookup started for '%s'") % name);
+		search.lastStart = now;
+		search.vain = isSupplied ? 0 : search.vain + 1;
+		search.count += isSupplied ? 1 : 0;
+	}
+}
+
+void CKadSourceSearches::Stop(const CPartFile& file)
+{
+	const auto search = m_searches.find(file.GetFileHash());
+	if (search == m_searches.end() || !search->second.id) {
+		return;
+	}
+	if (m_transfers.kademlia.IsRunning()) {
+		m_transfers.kademlia.GetSearches().StopSearch(*search->second.id);
+	}
+	search->second.id.reset();
+}
+
+void CKadSourceSearches::Forget(const CPartFile& file)
+{
+	Stop(file);
+	m_searches.erase(file.GetFileHash());
+}
+
+void CKadSourceSearches::OnEnd(uint32_t search, uint32_t answers)
+{
+	for (auto& [hash, running] : m_searches) {
+		if (running.id == search) {
+			running.id.reset();
+			running.wasAnswered = answers > 1;         // one of them comes from our own index
+			if (!m_transfers.kademlia.IsConnected()) { // nobody could answer
+				running.lastStart.reset();
+			}
+		}
+	}
+}
+
+CKnownFile* CKadSourceSearches::FindFile(const CMD4Hash& hash)
+{
+	return m_transfers.FindFile(hash);
+}
+
+bool CKadSourceSearches::OnSource(uint32_t search, const Kademlia::FoundSource& source)
+{
+	const auto found =
+	    std::ranges::find_if(m_searches, [&](const auto& entry) { return entry.second.id == search; });
+	CPartFile* file =
+	    found == m_searches.end() ? nullptr : m_transfers.downloadqueue->GetFileByID(found->first);
+	if (file == nullptr) {
+		LOG_DEBUG(LogCategory::KadSearch, "This is not the file we're looking for...");
+		return false;
+	}
+	const NamedSource named{.dest = source.streamDest,
+	    .udpDest = source.datagramDest,
+	    .server = {},
+	    .userHash = source.userHash,
+	    .connectOptions = source.connectOptions};
+	return m_transfers.downloadqueue->AddSources(*file, {&named, 1}, SourceOrigin::Kad) != 0;
+}

@@ -1,0 +1,115 @@
+#include "daemon/transfers/downloads/LinkSources.h"
+
+#include <utility>
+
+#include "daemon/runtime/AsyncDns.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+using std::chrono::milliseconds;
+
+namespace {
+
+NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkSourceEntry& entry)
+{
+	constexpr uint8_t HAS_USER_HASH = 0x80;
+	NamedSource source{
+	    .dest = address, .udpDest = {}, .server = {}, .userHash = {}, .connectOptions = entry.cryptOptions};
+	if ((entry.cryptOptions & HAS_USER_HASH) != 0 && !source.userHash.Decode(entry.sourceHash)) {
+		source.userHash = {};
+	}
+	return source;
+}
+
+} // namespace
+
+void CLinkSources::Add(const CED2KFileLink& link)
+{
+	std::vector<Source> sources;
+	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
+		AddLogLine(LogCategory::DownloadQueue,
+		    CFormat("Adding source for ED2K link: dest=%s") % source.address.Left(9), LOG_CRITICAL);
+		sources.push_back({link.GetHash(), source});
+	}
+	if (sources.empty()) {
+		return;
+	}
+	std::erase_if(m_sources, [&](const Source& old) { return old.file == link.GetHash(); });
+	m_sources.insert(m_sources.end(), sources.begin(), sources.end());
+	Resolve(sources);
+}
+
+void CLinkSources::Process(milliseconds now)
+{
+	constexpr std::chrono::minutes INTERVAL{5};
+	if (m_unresolved.empty() && (!m_lastTry || now - *m_lastTry >= INTERVAL)) {
+		m_lastTry = now;
+		Revive();
+	}
+}
+
+/// A source that can't be reached is forgotten. When a download has no other, those of its link are tried
+/// again.
+void CLinkSources::Revive()
+{
+	std::erase_if(m_sources, [this](const Source& source) {
+		const CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
+		return file == nullptr || !file->IsPartFile();
+	});
+	std::vector<Source> lost = m_sources;
+	std::erase_if(lost, [this](const Source& source) {
+		const CPartFile& file = *m_transfers.downloadqueue->GetFileByID(source.file);
+		return file.GetSourceCount() > 0 || file.IsPaused();
+	});
+	Resolve(lost);
+}
+
+void CLinkSources::Resolve(const std::vector<Source>& sources)
+{
+	const bool isIdle = m_unresolved.empty();
+	m_unresolved.insert(m_unresolved.end(), sources.begin(), sources.end());
+	if (isIdle) {
+		ResolveNext();
+	}
+}
+
+/// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
+void CLinkSources::ResolveNext()
+{
+	while (!m_unresolved.empty()) {
+		const wxString& name = m_unresolved.front().entry.address;
+		CI2PAddress address;
+		try {
+			address = CI2PAddress::FromString(name);
+		} catch (const CI2PAddress::DataFormatException&) {
+			AddLogLine(
+			    CFormat("CDownloadQueue::AddToResolve : DataFormatException in i2p destination %s\n") % name,
+			    LOG_CRITICAL);
+		}
+		if (!address.IsValid() && name.Lower().EndsWith(".i2p")) {
+			CAsyncDNS::LookUp(name, m_lateResults.Guard([this](const CI2PAddress& answer) {
+				OnResolved(answer);
+				ResolveNext();
+			}));
+			return;
+		}
+		OnResolved(address);
+	}
+}
+
+/// The first of those that wait has been found there.
+void CLinkSources::OnResolved(const CI2PAddress& address)
+{
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %x") % address.hashCode());
+	const Source source = std::move(m_unresolved.front());
+	m_unresolved.pop_front();
+	CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
+	if (file != nullptr && file->IsPartFile() && address.IsValid()) {
+		const NamedSource named = ToNamedSource(address, source.entry);
+		m_transfers.downloadqueue->AddSources(*file, {&named, 1}, SourceOrigin::Link);
+	}
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <chrono>
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "app/LateResults.h"
+#include "data/ED2KLink.h"
+#include "data/MD4Hash.h"
+
+class CI2PAddress;
+class CTransfers;
+
+/// The sources that links have named. A download that has lost all others gets them back. Main thread only.
+class CLinkSources {
+public:
+	explicit CLinkSources(CTransfers& transfers) : m_transfers(transfers) {}
+
+	/// Of several links to one file, the newest one that names sources counts.
+	void Add(const CED2KFileLink& link);
+	/// Every tick.
+	void Process(std::chrono::milliseconds now);
+	/// A download runs again: it took nobody while it was stopped.
+	void TryAgainSoon() { m_lastTry.reset(); }
+
+private:
+	struct Source {
+		CMD4Hash file;
+		CED2KFileLink::LinkSourceEntry entry;
+	};
+
+	void Revive();
+	void Resolve(const std::vector<Source>& sources);
+	void ResolveNext();
+	void OnResolved(const CI2PAddress& address);
+
+	CTransfers& m_transfers;
+	std::vector<Source> m_sources;   ///< of downloads that aren't complete
+	std::deque<Source> m_unresolved; ///< the router is asked for the first one
+	std::optional<std::chrono::milliseconds> m_lastTry;
+	CLateResults m_lateResults;
+};
