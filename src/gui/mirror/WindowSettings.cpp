@@ -33,10 +33,10 @@ void WindowSettings::Load(const wxString& configDir)
 	Add<Cfg_Int<int32_t>>("/Brenor_Preferences/MAIN_X_SIZE", MainXSize, -1);
 	Add<Cfg_Int<int32_t>>("/Brenor_Preferences/MAIN_Y_SIZE", MainYSize, -1);
 	Add<Cfg_Bool>("/Brenor_Preferences/Maximized", Maximized, true);
-	Add<Cfg_Int<int32_t>>("/Brenor_Preferences/SRV_SPLITTER_POS", ServerSplitter, 463);
-	Add<Cfg_Int<int32_t>>("/GUI/TransferWnd/Splitter", TransferSplitter, 463);
+	Add<Cfg_Int<int32_t>>("/Brenor_Preferences/SRV_SPLITTER_POS", ServerSplitter, FIRST_SPLITTER);
+	Add<Cfg_Int<int32_t>>("/GUI/TransferWnd/Splitter", TransferSplitter, FIRST_SPLITTER);
 	Add<Cfg_Bool>("/GUI/TransferWnd/ShowClientList", ShowSources, true);
-	Add<Cfg_Int<int32_t>>("/GUI/SharedWnd/Splitter", SharedSplitter, 463);
+	Add<Cfg_Int<int32_t>>("/GUI/SharedWnd/Splitter", SharedSplitter, FIRST_SPLITTER);
 	Add<Cfg_Bool>("/GUI/SharedWnd/ShowClientList", ShowPeers, true);
 	Add<Cfg_Int<int32_t>>("/GUI/SharedWnd/ClientShowMode", PeersShowMode, 1);
 	for (std::size_t i = 0; i < StatColors.size(); ++i) {

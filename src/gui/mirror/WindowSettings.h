@@ -22,6 +22,7 @@ struct WindowSettings {
 	static inline bool Maximized = false;
 
 	// Where the dividers of pages stand, in pixels, and what is shown beside them.
+	static constexpr int32_t FIRST_SPLITTER = 463;
 	static inline int32_t ServerSplitter = 0;
 	static inline int32_t TransferSplitter = 0;
 	static inline bool ShowSources = false; ///< below the downloads

@@ -95,16 +95,18 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 void CServerWnd::PlaceSash()
 {
 	auto* splitter = static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER));
-	splitter->SetMinimumPaneSize(LEAST_LINES * splitter->GetCharHeight());
+	const int least = LEAST_LINES * splitter->GetCharHeight();
+	splitter->SetMinimumPaneSize(least);
+	// Old versions have stored the least for whoever had never looked at this page.
+	if (WindowSettings::ServerSplitter <= least) {
+		WindowSettings::ServerSplitter = WindowSettings::FIRST_SPLITTER;
+	}
 	splitter->SetSashGravity(0); // the splitter itself leaves it there
 	const auto isMoved = std::make_shared<bool>(false);
-	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, [isMoved](wxSplitterEvent& event) {
+	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, [isMoved, least](wxSplitterEvent& event) {
 		event.Skip();
 		*isMoved = true;
-	});
-	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGED, [](wxSplitterEvent& event) {
-		event.Skip();
-		WindowSettings::ServerSplitter = event.GetSashPosition();
+		WindowSettings::ServerSplitter = std::max(event.GetSashPosition(), least + 1);
 	});
 	splitter->Bind(wxEVT_SIZE, [splitter, isMoved](wxSizeEvent& event) {
 		event.Skip();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <wx/notebook.h>
+#include <wx/splitter.h>
 #include <wx/textctrl.h>
 
 #include "gui/mirror/FakeCore.h"
@@ -100,6 +101,21 @@ TEST_F(ServerWndTest, ASmallWindowKeepsSomeLinesOfTheLogAndOfTheNodes)
 	EXPECT_LE(getFoot(), HEIGHT);
 	EXPECT_GE(log.GetSize().y, 3 * log.GetCharHeight());
 	EXPECT_GE(window.Get(IDW_KAD_NODES).GetSize().y, 4 * log.GetCharHeight()) << "its page scrolls";
+}
+
+TEST_F(ServerWndTest, ASashIsWhereTheUserHasPutItAndElseLeavesRoomForTheNodes)
+{
+	const auto show = [this](int stored) {
+		WindowSettings::ServerSplitter = stored;
+		TestWindow next([this](wxWindow* parent) { return new CServerWnd(parent, mirror); });
+		return next.Get<wxSplitterWindow>(IDW_SERVER_SPLITTER).GetSashPosition();
+	};
+	EXPECT_EQ(show(300), 300);
+	const int least = window.Get<wxSplitterWindow>(IDW_SERVER_SPLITTER).GetMinimumPaneSize();
+	for (const int nonsense : {least, 20, -1}) { // of old versions
+		EXPECT_EQ(show(nonsense), WindowSettings::FIRST_SPLITTER);
+		EXPECT_EQ(WindowSettings::ServerSplitter, WindowSettings::FIRST_SPLITTER);
+	}
 }
 
 TEST_F(ServerWndTest, NewSettingsLeaveTheTabThatIsOpen)
