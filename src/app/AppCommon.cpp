@@ -9,19 +9,6 @@
 #include "app/Logger.h"
 #include "libs/common/Log.h"
 
-namespace {
-
-/// The log of the last run is kept beside the new one. It may be too large to be copied.
-bool StartLogFile(CLogger& logger, const CPath& path)
-{
-	if (path.FileExists()) {
-		CPath::RenameFile(path, path.AppendExt("bak"), true);
-	}
-	return logger.OpenLogfile(path.GetRaw());
-}
-
-} // namespace
-
 std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunction& alert)
 {
 	wxTheApp->SetAppName("Orvex"); // names the usual configuration directory
@@ -53,7 +40,7 @@ std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunct
 	}
 	m_config = config.release();
 	const std::unique_ptr<wxConfigBase> previous(wxConfigBase::Set(m_config)); // the toolkit owns it now
-	if (!StartLogFile(logger, CPath(m_configDir + m_names.logFile))) {
+	if (!logger.BeginLogfile(m_configDir + m_names.logFile)) {
 		return EXIT_FAILURE;
 	}
 	logger.SetEcho(m_commandLine.logStdout && !m_commandLine.daemonFork);

@@ -6,6 +6,7 @@
 
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
+#include "libs/common/Path.h"
 #include "libs/common/PathText.h"
 #include "libs/common/StringFunctions.h"
 #include "libs/platform/System.h"
@@ -56,6 +57,46 @@ void CLogger::WriteWaiting()
 	for (const Line& line : lines) {
 		Write(line);
 	}
+	KeepWithinLimit();
+}
+
+void CLogger::KeepWithinLimit()
+{
+	if (m_limit != 0 && m_file.IsOpen() && m_file.GetLength() > m_limit) {
+		m_file.Close();
+		if (BeginLogfile(wxString(m_fileName))) {
+			m_onNewFile();
+		}
+	}
+}
+
+void CLogger::SetLimit(uint64_t bytes, std::function<void()> onNewFile)
+{
+	m_limit = bytes;
+	m_onNewFile = std::move(onNewFile);
+}
+
+void CLogger::Reopen()
+{
+	if (m_fileName.empty()) {
+		return;
+	}
+	WriteWaiting();
+	if (const std::error_code error =
+	        m_file.Open(ToNativePath(m_fileName), platform::File::Mode::Append, platform::ACCESS_PRIVATE)) {
+		AddLogLine(CFormat("Cannot write the log file %s: %s") % m_fileName % ErrorText(error), LOG_CRITICAL);
+	} else if (m_file.GetLength() == 0 && m_onNewFile) {
+		m_onNewFile();
+	}
+}
+
+bool CLogger::BeginLogfile(const wxString& path)
+{
+	const CPath file(path);
+	if (file.FileExists()) {
+		CPath::RenameFile(file, file.AppendExt("bak"), true); // it may be too large to be copied
+	}
+	return OpenLogfile(path);
 }
 
 bool CLogger::OpenLogfile(const wxString& path)

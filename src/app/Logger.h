@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <ctime>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -25,6 +27,13 @@ public:
 
 	/// Empties the file, then writes what was logged while none was open.
 	[[nodiscard]] bool OpenLogfile(const wxString& path);
+	/// The same, but what was in the file is kept beside it, as "NAME.bak".
+	[[nodiscard]] bool BeginLogfile(const wxString& path);
+	/// From now on the file begins anew whenever it has so many bytes.
+	/// @param onNewFile is told so, and also when Reopen has found none
+	void SetLimit(uint64_t bytes, std::function<void()> onNewFile);
+	/// Goes on in the file of that name, as somebody may have moved ours away. A missing one is made.
+	void Reopen();
 	void CloseLogfile();
 	/// Empty when no log file is open.
 	[[nodiscard]] const wxString& GetLogfileName() const { return m_fileName; }
@@ -44,6 +53,7 @@ private:
 	void Write(const Line& line);
 	void DoLine(const wxString& line, const LogOptions& options);
 	void FlushApplogBuffer();
+	void KeepWithinLimit();
 	[[nodiscard]] const wxString& TimeStamp();
 
 	const char* m_speaker;
@@ -52,6 +62,8 @@ private:
 
 	platform::File m_file;
 	wxString m_fileName;
+	uint64_t m_limit = 0; ///< bytes; 0 for none
+	std::function<void()> m_onNewFile;
 	std::string m_pending;       ///< bytes that the file hasn't taken yet
 	unsigned m_lostLines = 0;    ///< that found no room in m_pending
 	std::time_t m_stampTime = 0; ///< the second that m_stamp shows

@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <regex>
 #include <thread>
 
@@ -54,6 +55,33 @@ TEST(Logger, OpeningEmptiesTheFileAndKeepsLinesLoggedMeanwhile)
 	EXPECT_EQ(Content(dir.File("logfile")), " <time>between\n");
 	EXPECT_FALSE(logger.OpenLogfile(dir.File("missing/logfile")));
 	EXPECT_EQ(logger.GetLogfileName(), "");
+}
+
+TEST(Logger, AFileThatIsTooLongOrWasMovedAwayIsFollowedByANewOne)
+{
+	const TempDir dir;
+	const wxString file = dir.File("logfile");
+	CLogger logger;
+	ASSERT_TRUE(logger.OpenLogfile(file));
+	int newFiles = 0;
+	logger.SetLimit(200, [&] { ++newFiles; });
+	AddLogLine(wxString('x', 150));
+	EXPECT_EQ(newFiles, 0);
+	AddLogLine(wxString('y', 50));
+	EXPECT_EQ(newFiles, 1);
+	AddLogLine("next");
+	EXPECT_EQ(Content(dir.File("logfile")), " <time>next\n");
+	EXPECT_NE(Content(dir.File("logfile.bak")).find("yyy\n"), std::string::npos);
+
+	logger.Reopen();
+	EXPECT_EQ(newFiles, 1) << "it is the same one";
+	std::filesystem::rename(dir.File("logfile"), dir.File("logfile.1"));
+	AddLogLine("late");
+	logger.Reopen();
+	AddLogLine("new");
+	EXPECT_EQ(newFiles, 2);
+	EXPECT_EQ(Content(dir.File("logfile.1")), " <time>next\n <time>late\n");
+	EXPECT_EQ(Content(dir.File("logfile")), " <time>new\n");
 }
 
 TEST(Logger, LinesOfAllThreadsArriveOnceWholeAndInOrder)

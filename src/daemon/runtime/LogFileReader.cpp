@@ -14,6 +14,7 @@ CLogFileReader::CLogFileReader(const wxString& path) : m_path(ToNativePath(path)
 void CLogFileReader::Reset()
 {
 	static_cast<void>(m_file.Open(m_path, platform::File::Mode::Read)); // without a file there are no lines
+	m_hasSuccessor = false;
 	GoTo(0);
 	Commit();
 }
@@ -57,9 +58,13 @@ bool CLogFileReader::GetString(wxString& out)
 	for (;;) {
 		const std::size_t end = m_buffer.find('\n', m_next);
 		if (end == m_buffer.npos) {
-			if (!ReadBlock()) {
+			if (ReadBlock()) {
+				continue;
+			}
+			if (!m_hasSuccessor) {
 				return false;
 			}
+			Reset();
 			continue;
 		}
 		const std::size_t begin = std::exchange(m_next, end + 1);

@@ -15,6 +15,8 @@ public:
 
 	/// Begins again at the start of the file.
 	void Reset();
+	/// The log goes on in a new file of that name: reads the rest of this one, and then that.
+	void FollowNewFile() { m_hasSuccessor = true; }
 	/// Begins so many lines before the end of the file.
 	void SkipToLast(unsigned lines);
 	/// The next whole line with its line end; false when there is none yet.
@@ -32,6 +34,7 @@ private:
 	std::string m_path;
 	platform::File m_file;
 	std::string m_buffer;
+	bool m_hasSuccessor = false;
 	std::size_t m_next = 0;  ///< where the next line begins in the buffer
 	uint64_t m_position = 0; ///< and in the file
 	uint64_t m_committed = 0;

@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <fstream>
 
 #include <gtest/gtest.h>
@@ -33,6 +34,21 @@ TEST(LogFileReader, GivesWholeLinesThatAreMeantForARemoteControl)
 	WriteWholeFile(file, " new\n");
 	reader.Reset();
 	EXPECT_EQ(AllLines(reader), " new\n");
+}
+
+TEST(LogFileReader, GoesOnInTheNextFileWhenItHasReadThisOne)
+{
+	const TempDir dir;
+	const std::string file = dir.File("logfile");
+	WriteWholeFile(file, " one\n two\n");
+	CLogFileReader reader(wxString::FromUTF8(file));
+	wxString line;
+	EXPECT_TRUE(reader.GetString(line));
+	std::filesystem::rename(file, file + ".bak");
+	WriteWholeFile(file, " three\n");
+	reader.FollowNewFile();
+	EXPECT_EQ(AllLines(reader), " two\n three\n");
+	EXPECT_EQ(AllLines(reader), "");
 }
 
 TEST(LogFileReader, BeginsSomeLinesBeforeTheEnd)
