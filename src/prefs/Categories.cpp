@@ -60,6 +60,16 @@ const CCategory& CPreferences::GetCategory(std::size_t index) const
 	return m_CatList[index < m_CatList.size() ? index : 0];
 }
 
+std::size_t CPreferences::FindCategory(std::size_t index, const wxString& title) const
+{
+	if (index < m_CatList.size() && m_CatList[index].title == title) {
+		return index;
+	}
+	const auto found = std::find_if(m_CatList.begin() + 1, m_CatList.end(),
+	    [&title](const CCategory& category) { return category.title == title; });
+	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
+}
+
 std::size_t CPreferences::AddCat(CCategory category)
 {
 	m_CatList.push_back(std::move(category));
@@ -84,7 +94,9 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 	const CPath directory = accepted ? wanted.incomingDir : m_CatList[index].incomingDir;
 	m_CatList[index] = wanted;
 	m_CatList[index].incomingDir = directory;
+	++m_categoriesNumber;
 	if (index == 0) { // of downloads without a category
+		++m_settingsNumber;
 		IncomingDir = directory;
 		SaveAllItems(*wxConfigBase::Get());
 	}
@@ -96,6 +108,7 @@ void CPreferences::RemoveCat(std::size_t index)
 {
 	if (index > 0 && index < m_CatList.size()) {
 		m_CatList.erase(m_CatList.begin() + static_cast<std::ptrdiff_t>(index));
+		++m_categoriesNumber;
 		AllcatType = m_CatList.size() == 1 ? AllCategoryFilter{} : AllcatType;
 		SaveCats();
 	}

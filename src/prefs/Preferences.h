@@ -257,6 +257,9 @@ public:
 	[[nodiscard]] const CCategory& GetCategory(std::size_t index) const;
 	[[nodiscard]] const CPath& GetCatPath(std::size_t index) const { return GetCategory(index).incomingDir; }
 	[[nodiscard]] uint32_t GetCatColor(std::size_t index) const { return GetCategory(index).color; }
+	/// Where the category with this title stands, at best at this index: the others move when one is removed.
+	/// 0 when there is none.
+	[[nodiscard]] std::size_t FindCategory(std::size_t index, const wxString& title) const;
 	/// Returns the index of the new category.
 	std::size_t AddCat(CCategory category);
 	/// Adds and saves a category. False when it could not get its directory and has the general one.
@@ -277,6 +280,10 @@ public:
 	[[nodiscard]] static uint16_t GetRecommendedMaxConnections(int systemLimit);
 	[[nodiscard]] static bool IsMessageFiltered(const wxString& message);
 	[[nodiscard]] static bool IsCommentFiltered(const wxString& comment);
+
+	// These grow with each change, for whoever keeps a copy.
+	[[nodiscard]] uint32_t GetSettingsNumber() const { return m_settingsNumber; }
+	[[nodiscard]] uint32_t GetCategoriesNumber() const { return m_categoriesNumber; }
 
 	/// The last address that a kind of HTTP download came from; empty when there is none.
 	[[nodiscard]] static wxString GetLastHTTPDownloadURL(uint8_t kind);
@@ -366,4 +373,6 @@ private:
 	bool m_areFoldersNew = false; ///< "shareddir.dat" holds others
 	std::vector<wxString> m_addresses;
 	std::vector<CCategory> m_CatList = std::vector<CCategory>(1);
+	uint32_t m_settingsNumber = 1;
+	uint32_t m_categoriesNumber = 1;
 };

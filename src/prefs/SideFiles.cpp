@@ -113,7 +113,7 @@ void CPreferences::ReloadSharedFolders()
 	if (!file.Open(path, CTextFile::read) && path.FileExists()) {
 		return; // the file may hold more than we know: neither is lost
 	}
-	m_sharedFolders.clear();
+	const std::vector<CPath> before = std::exchange(m_sharedFolders, {});
 	for (const wxString& line : file.ReadLines(TextReadSkipEmpty + TextReadSkipComments)) {
 		m_sharedFolders.push_back(FindSharedFolder(line));
 		if (!m_sharedFolders.back().DirExists()) {
@@ -123,10 +123,12 @@ void CPreferences::ReloadSharedFolders()
 			    LOG_CRITICAL);
 		}
 	}
+	m_settingsNumber += m_sharedFolders == before ? 0 : 1;
 }
 
 bool CPreferences::Save()
 {
+	++m_settingsNumber;
 	m_isHashNew = !IsCopy();
 	SavePreferences();
 	return SaveTheRest();

@@ -28,11 +28,27 @@ uint8_t GetValue(const CECTag& tag)
 	return tag.GetChildren().empty() ? uint8_t{0} : static_cast<uint8_t>(tag.GetChildren().front().GetInt());
 }
 
-/// A category that doesn't exist is none.
+/// A category that doesn't exist is none. Whoever tells its title gets that one, wherever it stands now.
 uint8_t GetCategory(const CECTag& tag, const CTransfers& transfers)
 {
 	const uint8_t category = GetValue(tag);
+	const CECTag* const title =
+	    category == 0 ? nullptr : tag.GetChildren().front().GetTagByName(EC_TAG_CATEGORY_KNOWN_TITLE);
+	if (title != nullptr) {
+		return static_cast<uint8_t>(transfers.preferences.FindCategory(category, title->GetStringData()));
+	}
 	return category < transfers.preferences.GetCatCount() ? category : uint8_t{0};
+}
+
+/// A command for all downloads of a category names it with each of them: a remote control may not know yet
+/// who is in which.
+bool IsWhereItIsMeant(const CPartFile& file, const CECTag& tag, const CPreferences& preferences)
+{
+	const CECTag* const category = tag.GetTagByName(EC_TAG_CATEGORY);
+	return category == nullptr ||
+	       (file.GetCategory() == category->GetInt() &&
+	           preferences.GetCategory(file.GetCategory()).title ==
+	               category->GetTagByNameSafe(EC_TAG_CATEGORY_KNOWN_TITLE).GetStringData());
 }
 
 bool IsRunning(const CPartFile& file)
@@ -152,6 +168,11 @@ Reply OnPartFileCommand(const CECPacket& request, CECServerSocket& connection)
 		if (file == nullptr) {
 			AddLogLine(CFormat(_("Remote PartFile command failed: FileHash not found: %s")) % hash.Encode());
 			return TextReply(EC_OP_FAILED, CFormat(_("FileHash not found: %s")) % hash.Encode());
+		}
+		if (!IsWhereItIsMeant(*file, tag, transfers.preferences)) {
+			return TextReply(
+			    EC_OP_FAILED, CFormat("'%s' isn't in this category any more. Nothing was done with it.") %
+			                      file->GetFileName().GetPrintable());
 		}
 		if (const wxString reason = DoCommand(request.GetOpCode(), *file, tag, transfers); !reason.empty()) {
 			failure = reason;

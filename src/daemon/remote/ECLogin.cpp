@@ -54,8 +54,10 @@ CECPacket CECLogin::OnLoginRequest(const CECPacket& request)
 	}
 	const auto version = static_cast<uint16_t>(versionTag->GetInt());
 	if (version != PROTOCOL_VERSION) {
-		return Refuse(wxTRANSLATE("Invalid protocol version.") +
-		              (CFormat("( %#.4x != %#.4x )") % version % PROTOCOL_VERSION).GetString());
+		CECPacket refusal = Refuse(wxTRANSLATE("Invalid protocol version.") +
+		                           (CFormat("( %#.4x != %#.4x )") % version % PROTOCOL_VERSION).GetString());
+		refusal.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, PROTOCOL_VERSION)); // it tells who is the older one
+		return refusal;
 	}
 	TakeCapabilities(request);
 	m_state = CONN_SALT_SENT;
@@ -71,6 +73,7 @@ void CECLogin::TakeCapabilities(const CECPacket& request)
 	m_acceptedFlags = (has(EC_TAG_CAPABILITY_ZLIB) ? EC_FLAG_COMPRESSED : 0U) |
 	                  (has(EC_TAG_CAPABILITY_UTF8_NUMBERS) ? EC_FLAG_NUMBERS_UTF8 : 0U);
 	m_wantsUpdates = has(EC_TAG_CAPABILITY_PUSH);
+	m_wantsNumbers = has(EC_TAG_DAEMON_RUN);
 	LOG_DEBUG(LogCategory::ExternalConnect,
 	    CFormat("Client capabilities: ZLIB: %s  UTF8 numbers: %s  Push notification: %s") %
 	        shown(EC_TAG_CAPABILITY_ZLIB) % shown(EC_TAG_CAPABILITY_UTF8_NUMBERS) %

@@ -27,6 +27,8 @@ public:
 	[[nodiscard]] uint32_t GetAcceptedFlags() const { return m_acceptedFlags; }
 	/// It wants to hear of changes without asking.
 	[[nodiscard]] bool WantsUpdates() const { return m_wantsUpdates; }
+	/// It knows the numbers by which it sees what others have changed.
+	[[nodiscard]] bool WantsNumbers() const { return m_wantsNumbers; }
 
 private:
 	CECPacket OnLoginRequest(const CECPacket& request);
@@ -39,4 +41,5 @@ private:
 	State m_state = CONN_INIT;
 	uint32_t m_acceptedFlags = 0;
 	bool m_wantsUpdates = false;
+	bool m_wantsNumbers = false;
 };

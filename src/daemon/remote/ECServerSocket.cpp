@@ -47,6 +47,13 @@ void CECServerSocket::ResetLogReader()
 	}
 }
 
+void CECServerSocket::FollowNewLog()
+{
+	if (m_logReader) {
+		m_logReader->FollowNewFile();
+	}
+}
+
 const std::vector<CKnownFile*>& CECServerSocket::GetSharedFiles() const
 {
 	return m_connections->sharedFiles.Get(*GetServices().transfers.sharedfiles);
@@ -158,11 +165,11 @@ void CECServerSocket::OnReplied(const CECPacket& reply, bool isQueued)
 	}
 }
 
-wxString CECServerSocket::GetPeerAddress()
+wxIPV4address CECServerSocket::GetPeerPlace()
 {
 	wxIPV4address peer;
 	GetPeer(peer);
-	return peer.IPAddress();
+	return peer;
 }
 
 CECPacket CECServerSocket::Authenticate(const CECPacket& request)
@@ -173,6 +180,10 @@ CECPacket CECServerSocket::Authenticate(const CECPacket& request)
 		m_connections->strangerLog.Add(
 		    CFormat(_("Unauthorized access attempt from %s. Connection closed.")) % GetPeerAddress());
 	} else if (IsAuthorized()) {
+		if (m_login.WantsNumbers()) {
+			reply.AddTag(CECTag(EC_TAG_DAEMON_RUN, m_connections->daemonRun));
+			reply.AddTag(CECTag(EC_TAG_CLIENT_PORT, GetPeerPlace().Service()));
+		}
 		m_loginTimer.Stop();
 		if (m_login.WantsUpdates()) {
 			m_connections->notifier.AddClient(*this);

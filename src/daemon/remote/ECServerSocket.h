@@ -16,6 +16,7 @@
 #include "daemon/remote/StrangerLog.h"
 #include "daemon/runtime/LogFileReader.h"
 #include "libs/common/LoopTimer.h"
+#include "libs/common/RandomPool.h"
 #include "libs/ec/cpp/ECVarkSocket.h"
 
 class CECServerSocket;
@@ -28,6 +29,7 @@ struct RemoteConnections {
 	{
 	}
 
+	const uint64_t daemonRun = GetRandomUint64(); ///< tells this start of the daemon from all others
 	RemoteServices services;
 	RemoteTimes times;
 	CLoginGate gate;
@@ -35,6 +37,7 @@ struct RemoteConnections {
 	CSharedFilesById sharedFiles;
 	ECUpdateNotifier notifier;
 	std::vector<CECServerSocket*> sockets; ///< those that live, the oldest first
+	uint32_t searchNumber = 0;             ///< of the search that they share
 };
 
 /// One remote control that is connected: its login, and what its requests need to remember.
@@ -47,8 +50,14 @@ public:
 	/// What this remote control has read of the log.
 	[[nodiscard]] CLogFileReader& GetLogReader();
 	void ResetLogReader();
+	void FollowNewLog();
 	/// By their remote-control ids.
 	[[nodiscard]] const std::vector<CKnownFile*>& GetSharedFiles() const;
+
+	[[nodiscard]] bool WantsNumbers() const { return m_login.WantsNumbers(); }
+	/// All remote controls share one search, and it has another number each time that one begins.
+	[[nodiscard]] uint32_t GetSearchNumber() const { return m_connections->searchNumber; }
+	void CountSearch() { ++m_connections->searchNumber; }
 
 	/// What it has been told, by kind of reply.
 	struct Told {
@@ -61,7 +70,7 @@ public:
 	[[nodiscard]] Told& GetTold() { return m_told; }
 
 	[[nodiscard]] bool IsAuthorized() override { return m_login.GetState() == CECLogin::CONN_ESTABLISHED; }
-	[[nodiscard]] wxString GetPeerAddress();
+	[[nodiscard]] wxString GetPeerAddress() { return GetPeerPlace().IPAddress(); }
 	/// Sends what the notifier has for it, as much as the connection takes at once.
 	void PushUpdates();
 	/// Closes the connection without a line in the log.
@@ -74,6 +83,7 @@ private:
 	void OnOutputDone() override { PushUpdates(); }
 	void OnReplied(const CECPacket& reply, bool isQueued) override;
 
+	[[nodiscard]] wxIPV4address GetPeerPlace();
 	CECPacket Authenticate(const CECPacket& request);
 	bool CheckPassword(const CECPacket& request);
 	void AnswerPassword();

@@ -126,6 +126,7 @@ void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
 {
 	auto* connection = new CECServerSocket(m_connections);
 	if (m_server->AcceptWith(*connection, false)) {
+		platform::KeepAlive(connection->GetSocket()); // many die in silence
 		m_connections->strangerLog.Add(_("New external connection accepted"));
 		CloseOneOfTooManyStrangers();
 	} else {
@@ -174,5 +175,12 @@ void ExternalConn::ResetLogReaders()
 {
 	for (CECServerSocket* socket : m_connections->sockets) {
 		socket->ResetLogReader();
+	}
+}
+
+void ExternalConn::FollowNewLog()
+{
+	for (CECServerSocket* socket : m_connections->sockets) {
+		socket->FollowNewLog();
 	}
 }

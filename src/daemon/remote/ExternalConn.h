@@ -33,6 +33,8 @@ public:
 	void KillAllSockets();
 	/// Every remote control gets the log from its start again.
 	void ResetLogReaders();
+	/// The log goes on in a new file.
+	void FollowNewLog();
 
 private:
 	/// False when the port is taken.

@@ -37,6 +37,23 @@ bool HasNoTitle(const CECTag& category)
 	return category.GetTagByNameSafe(EC_TAG_CATEGORY_TITLE).GetStringData().empty();
 }
 
+/// The remote control may not know yet that another one has removed a category, and the others have moved.
+/// Nothing when it is the one that is meant, or when its title wasn't told.
+std::optional<CECPacket> RefuseOtherCategory(
+    const CECTag& named, ECTagName titleTag, const CPreferences& preferences)
+{
+	const CECTag* const title = named.GetTagByName(titleTag);
+	const std::size_t index = named.GetInt();
+	if (title == nullptr || index == 0 ||
+	    (index < preferences.GetCatCount() &&
+	        preferences.GetCategory(index).title == title->GetStringData())) {
+		return std::nullopt;
+	}
+	return TextReply(EC_OP_FAILED,
+	    CFormat("The categories have changed: '%s' is gone, or has another place now. Nothing was done.") %
+	        title->GetStringData());
+}
+
 /// A change holds at once, but a remote control must know when it won't outlast the daemon.
 CECPacket DoneReply(bool isSaved)
 {
@@ -87,7 +104,13 @@ void RefuseListenAddress(const wxString& old)
 Reply OnGetPreferences(const CECPacket& request, CECServerSocket& connection)
 {
 	const auto selection = request.AssignIfExist<uint32_t>(EC_TAG_SELECT_PREFS);
-	return CEC_Prefs_Packet(connection.GetServices().preferences, selection, request.GetDetailLevel());
+	const CPreferences& preferences = connection.GetServices().preferences;
+	CEC_Prefs_Packet reply(preferences, selection, request.GetDetailLevel());
+	if (connection.WantsNumbers()) {
+		reply.AddTag(CECTag(EC_TAG_SETTINGS_NUMBER, preferences.GetSettingsNumber()));
+		reply.AddTag(CECTag(EC_TAG_CATEGORIES_NUMBER, preferences.GetCategoriesNumber()));
+	}
+	return reply;
 }
 
 Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
@@ -147,6 +170,10 @@ Reply OnUpdateCategory(const CECPacket& request, CECServerSocket& connection)
 	if (category == nullptr) {
 		return CECPacket(EC_OP_NOOP);
 	}
+	if (std::optional<CECPacket> refusal =
+	        RefuseOtherCategory(*category, EC_TAG_CATEGORY_KNOWN_TITLE, preferences)) {
+		return refusal;
+	}
 	if (category->GetInt() >= preferences.GetCatCount()) {
 		return TextReply(EC_OP_FAILED, "There is no such category.");
 	}
@@ -163,6 +190,12 @@ Reply OnDeleteCategory(const CECPacket& request, CECServerSocket& connection)
 {
 	CPreferences& preferences = connection.GetServices().preferences;
 	const CECTag* category = GetOnlyTag(request);
+	if (category != nullptr) {
+		if (std::optional<CECPacket> refusal =
+		        RefuseOtherCategory(*category, EC_TAG_CATEGORY_TITLE, preferences)) {
+			return refusal;
+		}
+	}
 	if (category != nullptr && category->GetInt() < preferences.GetCatCount()) {
 		const auto index = static_cast<uint8_t>(category->GetInt());
 		preferences.RemoveCat(index);

@@ -34,6 +34,22 @@ CSearchParams ReadParams(const CECTag& search)
 	return params;
 }
 
+/// Whoever names a search means no other one.
+bool IsAboutOther(const CECPacket& request, const CECServerSocket& connection)
+{
+	const CECTag* const number = request.GetTagByName(EC_TAG_SEARCH_NUMBER);
+	return number != nullptr && number->GetInt() != connection.GetSearchNumber();
+}
+
+/// He is told which one the answer is about. Others get what they expect.
+CECPacket WithNumber(CECPacket reply, const CECPacket& request, const CECServerSocket& connection)
+{
+	if (request.GetTagByName(EC_TAG_SEARCH_NUMBER) != nullptr) {
+		reply.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, connection.GetSearchNumber()));
+	}
+	return reply;
+}
+
 /// What has changed. The files that make up a result follow it.
 CECPacket GetResultsUpdate(const CSearchList::Results& results, CObjTagMap& known)
 {
@@ -60,6 +76,7 @@ Reply OnSearchStart(const CECPacket& request, CECServerSocket& connection)
 {
 	CSearchList& searches = SearchesOf(connection);
 	searches.PutResultsAside(REMOTE_SEARCH);
+	connection.CountSearch(); // also when there is no new one: the old one is over
 	const CECTag search = request.GetChildren().empty() ? CECTag() : request.GetChildren().front();
 	const auto kind = static_cast<uint32_t>(search.GetInt());
 	if (kind == WEB_SEARCH) {
@@ -70,22 +87,31 @@ Reply OnSearchStart(const CECPacket& request, CECServerSocket& connection)
 	}
 	const wxString refusal =
 	    searches.StartNewSearch(REMOTE_SEARCH, static_cast<SearchPlace>(kind), ReadParams(search));
-	return refusal.empty() ? TextReply(EC_OP_STRINGS, _("Search in progress. Refetch results in a moment!"))
-	                       : TextReply(EC_OP_FAILED, refusal);
+	if (!refusal.empty()) {
+		return TextReply(EC_OP_FAILED, refusal);
+	}
+	CECPacket reply = TextReply(EC_OP_STRINGS, _("Search in progress. Refetch results in a moment!"));
+	reply.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, connection.GetSearchNumber()));
+	return reply;
 }
 
-Reply OnSearchStop(const CECPacket& /*request*/, CECServerSocket& connection)
+Reply OnSearchStop(const CECPacket& request, CECServerSocket& connection)
 {
-	SearchesOf(connection).StopSearch();
+	if (!IsAboutOther(request, connection)) {
+		SearchesOf(connection).StopSearch();
+	}
 	return CECPacket(EC_OP_DATA);
 }
 
 Reply OnSearchResults(const CECPacket& request, CECServerSocket& connection)
 {
+	if (IsAboutOther(request, connection)) {
+		return WithNumber(CECPacket(EC_OP_SEARCH_RESULTS), request, connection);
+	}
 	const CSearchList::Results& results = SearchesOf(connection).GetSearchResults(REMOTE_SEARCH);
 	const ECDetailLevel detail = request.GetDetailLevel();
 	if (detail == EC_DETAIL_INC_UPDATE) {
-		return GetResultsUpdate(results, connection.GetTold().searchResults);
+		return WithNumber(GetResultsUpdate(results, connection.GetTold().searchResults), request, connection);
 	}
 	CListReply reply(EC_OP_SEARCH_RESULTS, request, EC_TAG_SEARCHFILE);
 	for (const auto& result : results) {
@@ -96,9 +122,9 @@ Reply OnSearchResults(const CECPacket& request, CECServerSocket& connection)
 	return std::move(reply).Take();
 }
 
-Reply OnSearchProgress(const CECPacket& /*request*/, CECServerSocket& connection)
+Reply OnSearchProgress(const CECPacket& request, CECServerSocket& connection)
 {
 	CECPacket reply(EC_OP_SEARCH_PROGRESS);
 	reply.AddTag(CECTag(EC_TAG_SEARCH_PROGRESS, SearchesOf(connection).GetSearchProgress()));
-	return reply;
+	return WithNumber(std::move(reply), request, connection);
 }

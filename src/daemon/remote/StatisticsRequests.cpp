@@ -50,6 +50,15 @@ void AddDetails(CECPacket& reply, const CStatistics& statistics, CLogFileReader&
 	reply.AddTag(CECTag(EC_TAG_STATS_SHARED_FILE_COUNT, statistics.GetSharedFileCount()));
 }
 
+/// By which a remote control sees that what it knows of them is old.
+void AddNumbers(CECPacket& reply, CECServerSocket& connection)
+{
+	const CPreferences& preferences = connection.GetServices().preferences;
+	reply.AddTag(CECTag(EC_TAG_SETTINGS_NUMBER, preferences.GetSettingsNumber()));
+	reply.AddTag(CECTag(EC_TAG_CATEGORIES_NUMBER, preferences.GetCategoriesNumber()));
+	reply.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, connection.GetSearchNumber()));
+}
+
 void AddSummary(CECPacket& reply, const CStatistics& statistics)
 {
 	reply.AddTag(CECTag(EC_TAG_STATS_UL_SPEED, WholeBytes(statistics.GetUploadRate())));
@@ -92,6 +101,9 @@ Reply OnGetStatistics(const CECPacket& request, CECServerSocket& connection)
 	CECPacket reply(EC_OP_STATISTICS);
 	if (detail == EC_DETAIL_FULL || detail == EC_DETAIL_INC_UPDATE) {
 		AddDetails(reply, services.statistics, connection.GetLogReader());
+		if (connection.WantsNumbers()) {
+			AddNumbers(reply, connection);
+		}
 	}
 	if (detail <= EC_DETAIL_INC_UPDATE && detail != EC_DETAIL_UPDATE) {
 		AddSummary(reply, services.statistics);

@@ -8,15 +8,49 @@
 #include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
+namespace {
+
+/// An empty one can't be shown.
+wxString GetLabel(const CPreferences& preferences, std::size_t category)
+{
+	const wxString title = Shorten(preferences.GetCategory(category).title);
+	return title.empty() ? wxString(" ") : title;
+}
+
+} // namespace
+
 wxMenu* MakeCategoryMenu(const CPreferences& preferences, int firstId, const wxString& none)
 {
 	auto* menu = new wxMenu;
 	menu->Append(firstId, none);
 	const int count = std::min(static_cast<int>(preferences.GetCatCount()), MAX_CATEGORIES);
 	for (int i = 1; i < count; ++i) {
-		const wxString title =
-		    wxControl::EscapeMnemonics(Shorten(preferences.GetCategory(static_cast<std::size_t>(i)).title));
-		menu->Append(firstId + i, title.empty() ? wxString(" ") : title); // an empty one can't be shown
+		menu->Append(
+		    firstId + i, wxControl::EscapeMnemonics(GetLabel(preferences, static_cast<std::size_t>(i))));
 	}
 	return menu;
+}
+
+std::optional<unsigned> FindChosenCategory(
+    const CPreferences& preferences, const wxCommandEvent& command, int firstId)
+{
+	const auto chosen = static_cast<unsigned>(command.GetId() - firstId);
+	const auto* menu = dynamic_cast<const wxMenu*>(command.GetEventObject());
+	const wxMenuItem* item = menu == nullptr ? nullptr : menu->FindItem(command.GetId());
+	if (chosen == 0 || item == nullptr) {
+		return chosen;
+	}
+	const auto hasLabel = [&](unsigned category) {
+		return category < preferences.GetCatCount() &&
+		       GetLabel(preferences, category) == item->GetItemLabelText();
+	};
+	if (hasLabel(chosen)) {
+		return chosen;
+	}
+	for (unsigned category = 1; category < preferences.GetCatCount(); ++category) {
+		if (hasLabel(category)) {
+			return category;
+		}
+	}
+	return std::nullopt;
 }

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 class CPreferences;
+class wxCommandEvent;
 class wxMenu;
 class wxString;
 
@@ -11,3 +14,7 @@ inline constexpr int MAX_CATEGORIES = 100;
 /// @param firstId of the command for downloads without a category, which is called like none; those of the
 ///        categories follow
 [[nodiscard]] wxMenu* MakeCategoryMenu(const CPreferences& preferences, int firstId, const wxString& none);
+/// For the handler of its commands: the category that the user has chosen by its name. Nothing when it has
+/// gone while the menu was open.
+[[nodiscard]] std::optional<unsigned> FindChosenCategory(
+    const CPreferences& preferences, const wxCommandEvent& command, int firstId);

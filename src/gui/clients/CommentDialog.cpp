@@ -6,6 +6,7 @@
 #include <wx/textctrl.h>
 
 #include "data/CodeTexts.h"
+#include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
@@ -61,6 +62,9 @@ void CCommentDialog::SetComment(const wxString& comment)
 
 void CCommentDialog::OnApply()
 {
+	if (!HasConnection(this, m_mirror)) {
+		return;
+	}
 	if (const CKnownFile* file = m_mirror.knownfiles.Find(m_file)) {
 		m_mirror.sharedfiles.SetCommentAndRating(*file,
 		    static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT))->GetValue(),

@@ -4,6 +4,7 @@
 #include <wx/msgdlg.h>
 #include <wx/weakref.h>
 
+#include "gui/clients/HasConnection.h"
 #include "gui/layout/AskForText.h"
 #include "gui/mirror/Mirror.h"
 #include "libs/common/Log.h"
@@ -31,6 +32,9 @@ bool RenameFile(wxWindow* parent, CMirror& mirror, const CKnownFile& file, const
 {
 	if (!IsFileName(name)) {
 		Refuse(parent, _("A file can't be called like that."));
+		return false;
+	}
+	if (!HasConnection(parent, mirror)) {
 		return false;
 	}
 	if (name != file.name) {

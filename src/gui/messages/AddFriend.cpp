@@ -3,6 +3,7 @@
 #include <wx/msgdlg.h>
 #include <wx/textctrl.h>
 
+#include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
@@ -41,6 +42,9 @@ void CAddFriend::OnAdd()
 	CMD4Hash hash;
 	if (!hashText.empty() && !hash.Decode(hashText)) {
 		Refuse(_("The specified userhash is not valid!"));
+		return;
+	}
+	if (!HasConnection(this, m_mirror)) {
 		return;
 	}
 	const wxString name = GetText(IDW_FRIEND_NAME);

@@ -5,28 +5,35 @@
 namespace {
 
 /// What it is about, and below that its new value.
-CECPacket MakeCommand(ECOpCode opcode, CECTag subject, ECTagName name, unsigned value)
+CECPacket MakeCommand(ECOpCode opcode, CECTag subject, CECTag value)
 {
-	subject.AddTag(CECTag(name, value));
+	subject.AddTag(std::move(value));
 	return {opcode, {std::move(subject)}};
 }
 
-CECPacket ChangeFile(ECOpCode opcode, const MirroredFile& file, ECTagName name, unsigned value)
+CECPacket ChangeFile(ECOpCode opcode, const MirroredFile& file, CECTag value)
 {
-	return MakeCommand(opcode, CECTag(EC_TAG_PARTFILE, file.hash), name, value);
+	return MakeCommand(opcode, CECTag(EC_TAG_PARTFILE, file.hash), std::move(value));
 }
 
-CECPacket MakeLink(const wxString& link, unsigned category)
+/// With its title, as another one may have this number by now.
+CECTag NameCategory(unsigned category, const CPreferences& preferences)
 {
-	return MakeCommand(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, link), EC_TAG_PARTFILE_CAT, category);
+	CECTag tag(EC_TAG_PARTFILE_CAT, category);
+	if (category != 0 && category < preferences.GetCatCount()) {
+		tag.AddTag(CECTag(EC_TAG_CATEGORY_KNOWN_TITLE, preferences.GetCategory(category).title));
+	}
+	return tag;
 }
 
 } // namespace
 
 void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused onRefused)
 {
+	const CECPacket command = MakeCommand(
+	    EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, link), NameCategory(category, m_mirror.preferences));
 	if (!onRefused) {
-		m_mirror.Do(MakeLink(link, category));
+		m_mirror.Do(command);
 		return;
 	}
 	const auto onRefusal = [this, link, onRefused = std::move(onRefused)](const wxString& reason) {
@@ -35,7 +42,7 @@ void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused o
 			onRefused(alarm.empty() ? reason : reason + "\n" + alarm);
 		});
 	};
-	m_mirror.Do(MakeLink(link, category), onRefusal);
+	m_mirror.Do(command, onRefusal);
 }
 
 void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category)
@@ -45,7 +52,8 @@ void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, 
 		AddLink(CreateED2kLink(result.GetLinked()), category);
 		return;
 	}
-	m_mirror.Do(ChangeFile(EC_OP_DOWNLOAD_SEARCH_RESULT, result, EC_TAG_PARTFILE_CAT, category));
+	m_mirror.Do(
+	    ChangeFile(EC_OP_DOWNLOAD_SEARCH_RESULT, result, NameCategory(category, m_mirror.preferences)));
 }
 
 void CDownQueueRem::SendFileCommand(const CPartFile& file, ECOpCode command)
@@ -53,9 +61,17 @@ void CDownQueueRem::SendFileCommand(const CPartFile& file, ECOpCode command)
 	m_mirror.Do({command, {CECTag(EC_TAG_PARTFILE, file.hash)}});
 }
 
+void CDownQueueRem::SendFileCommand(
+    const CPartFile& file, ECOpCode command, unsigned category, const wxString& title)
+{
+	CECTag where(EC_TAG_CATEGORY, category);
+	where.AddTag(CECTag(EC_TAG_CATEGORY_KNOWN_TITLE, title));
+	m_mirror.Do(ChangeFile(command, file, std::move(where)));
+}
+
 void CDownQueueRem::SetFilePrio(const CPartFile& file, FilePriority priority)
 {
-	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_PRIO, file, EC_TAG_PARTFILE_PRIO, priority));
+	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_PRIO, file, CECTag(EC_TAG_PARTFILE_PRIO, unsigned{priority})));
 }
 
 void CDownQueueRem::SetAutoFilePrio(const CPartFile& file, bool isAutomatic)
@@ -65,7 +81,7 @@ void CDownQueueRem::SetAutoFilePrio(const CPartFile& file, bool isAutomatic)
 
 void CDownQueueRem::SetCatForFile(const CPartFile& file, unsigned category)
 {
-	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_CAT, file, EC_TAG_PARTFILE_CAT, category));
+	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_CAT, file, NameCategory(category, m_mirror.preferences)));
 }
 
 void CDownQueueRem::ClearCompletedDownloads(const std::vector<uint64_t>& files)

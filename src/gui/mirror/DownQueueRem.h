@@ -32,6 +32,9 @@ public:
 	/// @param command EC_OP_PARTFILE_PAUSE, _RESUME, _STOP, _DELETE, _SWAP_A4AF_HERE, _SWAP_A4AF_AWAY or
 	///        _TOGGLE_A4AF_AUTO
 	void SendFileCommand(const CPartFile& file, ECOpCode command);
+	/// The same, for all downloads of a category: it is refused for one that isn't in it any more.
+	/// @param category as the user saw it when he gave the command, and so the title
+	void SendFileCommand(const CPartFile& file, ECOpCode command, unsigned category, const wxString& title);
 	void SetFilePrio(const CPartFile& file, FilePriority priority);
 	/// @param isAutomatic the daemon chooses; otherwise the present priority stays
 	void SetAutoFilePrio(const CPartFile& file, bool isAutomatic);

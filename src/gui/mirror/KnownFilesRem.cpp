@@ -212,7 +212,11 @@ std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& c
 {
 	const std::size_t newCount = TakeAnswer(
 	    answer, changes.files,
-	    [](uint16_t name) { return name == EC_TAG_PARTFILE || name == EC_TAG_KNOWNFILE; }, MakeFile,
+	    [](uint16_t name) { return name == EC_TAG_PARTFILE || name == EC_TAG_KNOWNFILE; },
+	    [this](const CECTag& tag) {
+		    m_decoders.erase(tag.GetInt()); // the first status of a file isn't a difference
+		    return MakeFile(tag);
+	    },
 	    [this](const CECTag& tag, CKnownFile& file) {
 		    TakeFile(tag, file);
 		    if (const CECTag* const parts = tag.GetTagByName(EC_TAG_PARTFILE_PART_STATUS)) {
@@ -227,15 +231,23 @@ std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& c
 	return newCount;
 }
 
+void CKnownFilesRem::EndAnew(MirrorChanges::Ids& touched)
+{
+	CRemoteContainer::EndAnew(touched);
+	UpdateDownloads(touched);
+}
+
 void CKnownFilesRem::UpdateDownloads(const MirrorChanges::Ids& touched)
 {
 	for (const uint64_t id : touched) {
 		const CKnownFile* const file = Find(id);
 		if (file == nullptr) {
-			m_downloads.erase(id);
 			m_decoders.erase(id);
-		} else if (file->IsCPartFile()) {
+		}
+		if (file != nullptr && file->IsCPartFile()) {
 			m_downloads[id] = static_cast<const CPartFile*>(file);
+		} else {
+			m_downloads.erase(id);
 		}
 	}
 }

@@ -28,6 +28,7 @@ public:
 	};
 	[[nodiscard]] Totals GetTotals() const;
 
+	void EndAnew(MirrorChanges::Ids& touched);
 	/// @return how many files are new
 	std::size_t ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
 

@@ -5,6 +5,7 @@
 
 #include <wx/intl.h>
 
+#include "gui/mirror/CommandText.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
 
@@ -25,12 +26,59 @@ wxString GetLogText(const wxString& line)
 	return line.Mid(hasTime ? HEAD : 1).Trim();
 }
 
+/// Leaves what stands behind the latest lines that we know; or all, when the log has begun anew.
+void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& known)
+{
+	for (std::size_t end = known.empty() ? 0 : lines.size(); end > 0; --end) {
+		const std::size_t count = std::min(end, known.size());
+		const auto first = lines.begin() + static_cast<std::ptrdiff_t>(end - count);
+		if (std::equal(known.end() - static_cast<std::ptrdiff_t>(count), known.end(), first)) {
+			lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(end));
+			return;
+		}
+	}
+}
+
 } // namespace
+
+void CMirror::OnConnectionBroken()
+{
+	Tell({.daemon = true});
+}
+
+void CMirror::OnConnectionBack(bool isOtherDaemon)
+{
+	if (isOtherDaemon) {
+		ForgetAll();
+	}
+	m_wasUpdateRefused = true; // what the daemon tells now is no difference to what it told before
+	m_isLogRepeated = true;
+	Tell({.daemon = true});
+	preferences.LoadRemote();
+	RequestUpdate();
+	RequestStatistics();
+}
+
+void CMirror::ForgetAll()
+{
+	MirrorChanges changes;
+	const auto forget = [](auto& list, MirrorChanges::Ids& ids) {
+		list.BeginAnew();
+		list.EndAnew(ids);
+	};
+	forget(knownfiles, changes.files);
+	forget(clientlist, changes.clients);
+	forget(serverlist, changes.servers);
+	forget(friendlist, changes.friends);
+	Tell(changes);
+	searchlist.OnOtherDaemon();
+	statistics.OnOtherDaemon();
+}
 
 void CMirror::Ask(const CECPacket& question, CCore::OnReply onReply, OnRefused onRefused)
 {
 	if (!onRefused) {
-		onRefused = LogRefusal;
+		onRefused = [this](const wxString& reason) { LogRefusedQuestion(reason); };
 	}
 	m_core.SendRequest(
 	    question, [onReply = std::move(onReply), onRefused = std::move(onRefused)](const CECPacket& reply) {
@@ -42,8 +90,21 @@ void CMirror::Ask(const CECPacket& question, CCore::OnReply onReply, OnRefused o
 	    });
 }
 
+/// Without a connection the next question finds out what the last one wanted to know.
+void CMirror::LogRefusedQuestion(const wxString& reason) const
+{
+	if (IsConnected()) {
+		LogRefusal(reason);
+	}
+}
+
 void CMirror::Do(const CECPacket& command, OnRefused onRefused)
 {
+	if (!onRefused) {
+		onRefused = [this, command](const wxString& reason) {
+			LogRefusal(IsConnected() ? reason : reason + " (" + DescribeCommand(command, knownfiles) + ")");
+		};
+	}
 	const auto seeWhatHasBecomeOfIt = [this](const CECPacket& /*reply*/) {
 		RequestUpdate();
 		RequestStatistics(); // networks, and what the daemon has logged
@@ -82,7 +143,7 @@ void CMirror::RequestUpdate()
 	    [this](const wxString& reason) {
 		    m_isUpdateDue = false;
 		    m_wasUpdateRefused = true;
-		    LogRefusal(reason);
+		    LogRefusedQuestion(reason);
 	    });
 }
 
@@ -94,9 +155,11 @@ void CMirror::OnUpdate(const CECPacket& answer)
 	MirrorChanges changes;
 	const bool isWhole = answer.GetTagByName(EC_TAG_GONE) == nullptr;
 	if (std::exchange(m_wasUpdateRefused, false) && isWhole) {
-		// The daemon tells all anew, also what it otherwise codes as a difference.
-		changes.files = knownfiles.GetIds();
-		knownfiles = {};
+		m_isToldAnew = true; // also what the daemon otherwise codes as a difference
+		knownfiles.BeginAnew();
+		clientlist.BeginAnew();
+		serverlist.BeginAnew();
+		friendlist.BeginAnew();
 	}
 	std::size_t newCount = knownfiles.ProcessUpdate(answer, changes);
 	for (const CECTag& list : answer.GetChildren()) {
@@ -117,23 +180,13 @@ void CMirror::OnUpdate(const CECPacket& answer)
 	constexpr std::size_t PORTION = 100; // the daemon tells new objects in portions, which are always larger
 	if (newCount >= PORTION) {
 		RequestUpdate();
+	} else if (std::exchange(m_isToldAnew, false)) {
+		knownfiles.EndAnew(changes.files);
+		clientlist.EndAnew(changes.clients);
+		serverlist.EndAnew(changes.servers);
+		friendlist.EndAnew(changes.friends);
 	}
-	CheckCategories(changes.files);
 	Tell(changes);
-}
-
-/// Another remote control may have made a category that we don't know yet.
-void CMirror::CheckCategories(const MirrorChanges::Ids& files)
-{
-	const std::size_t highestBefore = m_highestCategory;
-	for (const uint64_t id : files) {
-		if (const CPartFile* const download = knownfiles.FindDownload(id)) {
-			m_highestCategory = std::max<std::size_t>(m_highestCategory, download->category);
-		}
-	}
-	if (m_highestCategory > highestBefore && m_highestCategory >= preferences.GetCatCount()) {
-		preferences.LoadRemote();
-	}
 }
 
 void CMirror::RequestStatistics()
@@ -166,8 +219,8 @@ void CMirror::AskForStatistics(const std::function<void()>& onDone)
 			    onDone();
 		    }
 	    },
-	    [onDone](const wxString& reason) {
-		    LogRefusal(reason);
+	    [this, onDone](const wxString& reason) {
+		    LogRefusedQuestion(reason);
 		    onDone();
 	    });
 }
@@ -182,15 +235,32 @@ std::size_t CMirror::OnStatistics(const CECPacket& answer)
 	if (const CECTag* const state = answer.GetTagByName(EC_TAG_CONNSTATE)) {
 		changes.connection = serverconnect.TakeState(*state);
 	}
-	for (const CECTag& line : answer.GetTagByNameSafe(EC_TAG_STATS_LOG_LINES).GetChildren()) {
-		changes.log.push_back(line.GetStringData());
-		m_recentLog.push_back(changes.log.back());
+	const std::size_t lineCount = TakeLog(answer, changes);
+	Tell(changes);
+	preferences.CheckNumbers(answer);
+	searchlist.CheckNumber(answer);
+	return lineCount;
+}
+
+/// Returns how many lines the answer has. What it repeats after a break of the connection is left out.
+std::size_t CMirror::TakeLog(const CECPacket& answer, MirrorChanges& changes)
+{
+	const std::vector<CECTag>& lines = answer.GetTagByNameSafe(EC_TAG_STATS_LOG_LINES).GetChildren();
+	for (const CECTag& line : lines) {
+		m_newLog.push_back(line.GetStringData());
 	}
+	if (m_isLogRepeated && lines.size() >= LOG_PORTION) {
+		return lines.size(); // the one that we know may still come
+	}
+	changes.log = std::exchange(m_newLog, {});
+	if (std::exchange(m_isLogRepeated, false)) {
+		LeaveOutKnown(changes.log, m_recentLog);
+	}
+	m_recentLog.insert(m_recentLog.end(), changes.log.begin(), changes.log.end());
 	while (m_recentLog.size() > LOG_PORTION) {
 		m_recentLog.pop_front();
 	}
-	Tell(changes);
-	return changes.log.size();
+	return lines.size();
 }
 
 void CMirror::Poll(Page page)

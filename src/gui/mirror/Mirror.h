@@ -51,6 +51,12 @@ public:
 	/// @param page which the user looks at
 	void Poll(Page page);
 
+	/// The connection to the daemon has broken. What stands here is old until it is back.
+	void OnConnectionBroken();
+	/// It is back: the daemon tells all anew.
+	/// @param isOtherDaemon nothing that we know of its objects holds any longer, their ids included
+	void OnConnectionBack(bool isOtherDaemon);
+	[[nodiscard]] bool IsConnected() const { return m_core.IsConnected(); }
 	/// Whether the daemon's folders are also ours.
 	[[nodiscard]] bool IsConnectedToLocalMachine() const { return m_core.IsConnectedToLocalMachine(); }
 
@@ -74,7 +80,9 @@ public:
 
 private:
 	void OnUpdate(const CECPacket& answer);
-	void CheckCategories(const MirrorChanges::Ids& files);
+	void ForgetAll();
+	void LogRefusedQuestion(const wxString& reason) const;
+	std::size_t TakeLog(const CECPacket& answer, MirrorChanges& changes);
 	void AskForStatistics(const std::function<void()>& onDone);
 	/// Returns how many lines of the log it had.
 	std::size_t OnStatistics(const CECPacket& answer);
@@ -82,9 +90,11 @@ private:
 	CCore& m_core;
 	bool m_isUpdateDue = false;      ///< asked for, and not yet here
 	bool m_wasUpdateRefused = false; ///< the last one
+	bool m_isToldAnew = false;       ///< the daemon tells all objects once more
 	bool m_areStatisticsDue = false;
-	std::size_t m_highestCategory = 0; ///< that a download stands in
-	std::deque<wxString> m_recentLog;  ///< the latest lines
+	std::deque<wxString> m_recentLog; ///< the latest lines
+	bool m_isLogRepeated = false;     ///< the daemon begins with lines that we know
+	std::vector<wxString> m_newLog;   ///< until it is clear what of it is known
 	PollCycle m_cycle;
 	// Calls of Poll.
 	static constexpr int64_t LONG_AGO = -1'000'000;

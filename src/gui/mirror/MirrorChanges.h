@@ -17,6 +17,7 @@ struct MirrorChanges {
 	Ids results{};               ///< of the search with the number below
 	uint32_t search = 0;         ///< whose results or progress are new; 0 is none
 	bool searchProgress = false; ///< of that search
+	bool daemon = false;         ///< the connection to it has broken, or is there again
 	bool connection = false;     ///< which networks the daemon is in
 	bool statistics = false;     ///< the numbers
 	bool statisticsTree = false;

@@ -18,6 +18,7 @@ namespace {
 constexpr uint32_t CATEGORIES = 0x0001;
 constexpr uint32_t DIRECTORIES = 0x0200;
 constexpr uint32_t ALL_GROUPS = 0x7BFF;
+constexpr uint32_t SETTINGS = ALL_GROUPS & ~CATEGORIES;
 
 constexpr uint32_t NEW_CATEGORY = 0xFFFFFFFF;
 
@@ -44,34 +45,58 @@ Difference Compare(const std::vector<CECTag>& before, const std::vector<CECTag>&
 
 } // namespace
 
-void CPreferencesRem::LoadRemote(std::function<void()> onLoaded)
+void CPreferencesRem::LoadRemote(std::function<void()> onLoaded, OnRefused onRefused)
 {
-	Load(ALL_GROUPS, std::move(onLoaded));
+	Load(ALL_GROUPS, std::move(onLoaded), std::move(onRefused));
 }
 
-void CPreferencesRem::Load(uint32_t selection, std::function<void()> onLoaded)
+void CPreferencesRem::CheckNumbers(const CECPacket& answer)
+{
+	uint32_t selection = 0;
+	const auto check = [&](ECTagName name, uint32_t& ours, uint32_t groups) {
+		const uint32_t before = ours;
+		if (answer.AssignIfExist(name, ours) && ours != before) {
+			selection |= groups;
+		}
+	};
+	check(EC_TAG_SETTINGS_NUMBER, m_settingsNumber, SETTINGS);
+	check(EC_TAG_CATEGORIES_NUMBER, m_categoriesNumber, CATEGORIES);
+	if (selection != 0) {
+		Load(selection, {});
+	}
+}
+
+void CPreferencesRem::Load(uint32_t selection, std::function<void()> onLoaded, OnRefused onRefused)
 {
 	CECPacket question(EC_OP_GET_PREFERENCES, EC_DETAIL_UPDATE);
 	question.AddTag(CECTag(EC_TAG_SELECT_PREFS, selection));
-	m_mirror.Ask(question, [=, this, changes = m_changes](const CECPacket& reply) {
+	const auto onReply = [=, this, changes = m_changes](const CECPacket& reply) {
 		if (reply.GetOpCode() != EC_OP_SET_PREFERENCES) {
 			AddLogLine(_("The daemon's settings could not be loaded."), LOG_CRITICAL);
+			if (onRefused) {
+				onRefused({});
+			}
 			return;
 		}
 		MirrorChanges news;
-		if (changes == m_changes) {
+		if (changes == m_changes && (selection & ~CATEGORIES) != 0) {
 			TakeSettings(reply);
 			news.settings = true;
+			if ((selection & SETTINGS) == SETTINGS) {
+				reply.AssignIfExist(EC_TAG_SETTINGS_NUMBER, m_settingsNumber);
+			}
 		}
 		if ((selection & CATEGORIES) != 0) {
 			TakeCategories(reply);
 			news.categories = true;
+			reply.AssignIfExist(EC_TAG_CATEGORIES_NUMBER, m_categoriesNumber);
 		}
 		m_mirror.Tell(news);
 		if (onLoaded) {
 			onLoaded();
 		}
-	});
+	};
+	m_mirror.Ask(question, onReply, std::move(onRefused));
 }
 
 void CPreferencesRem::TakeSettings(const CECPacket& reply)
@@ -80,6 +105,7 @@ void CPreferencesRem::TakeSettings(const CECPacket& reply)
 	for (const PrefsGroup& group : GetPrefsTable()) {
 		m_groups |= reply.GetTagByName(group.tag) == nullptr ? 0 : group.selection;
 	}
+	GetCategory(0).incomingDir = IncomingDir;
 	m_told = GetValues();
 	m_toldPort = ECPort;
 }
@@ -101,7 +127,7 @@ void CPreferencesRem::TakeCategories(const CECPacket& reply)
 
 void CPreferencesRem::SendToRemote(std::function<void()> change, OnTaken onTaken)
 {
-	Load(ALL_GROUPS & ~CATEGORIES, [=, this] {
+	const auto onLoaded = [=, this] {
 		const bool hadKad = ConnectToKad;
 		change();
 		if (const uint32_t groups = Compare(m_told, GetValues()).groups & m_groups; groups != 0) {
@@ -112,7 +138,9 @@ void CPreferencesRem::SendToRemote(std::function<void()> change, OnTaken onTaken
 		if (ConnectToKad && !hadKad) { // the setting alone only stops it
 			m_mirror.kademlia.StartKad();
 		}
-	});
+	};
+	Load(SETTINGS, onLoaded,
+	    [](const wxString& reason) { AddLogLine(reason + " (" + _("Preferences") + ")", LOG_CRITICAL); });
 }
 
 void CPreferencesRem::Send(uint32_t groups, const OnTaken& onTaken)
@@ -121,7 +149,7 @@ void CPreferencesRem::Send(uint32_t groups, const OnTaken& onTaken)
 	const wxString password = std::exchange(ECPassword, wxString()); // the daemon never tells it
 	++m_changes;
 	m_told = GetValues();
-	Load(ALL_GROUPS & ~CATEGORIES, [=, this, sent = m_told, oldPort = m_toldPort] {
+	Load(SETTINGS, [=, this, sent = m_told, oldPort = m_toldPort] {
 		if (onNewLogin && (!password.empty() || ECPort != oldPort)) {
 			onNewLogin(password, oldPort);
 		}
@@ -149,18 +177,18 @@ void CPreferencesRem::CreateCategory(const CCategory& wanted, OnRefused onRefuse
 	ChangeCategory(command, wanted, std::nullopt, onRefused);
 }
 
-void CPreferencesRem::UpdateCategory(std::size_t index, const CCategory& wanted, OnRefused onRefused)
+void CPreferencesRem::UpdateCategory(
+    std::size_t index, const wxString& knownTitle, const CCategory& wanted, OnRefused onRefused)
 {
-	CECPacket command(EC_OP_UPDATE_CATEGORY);
-	command.AddTag(CEC_Category_Tag(static_cast<uint32_t>(index), wanted));
-	ChangeCategory(command, wanted, index, onRefused);
+	CEC_Category_Tag category(static_cast<uint32_t>(index), wanted);
+	category.AddTag(CECTag(EC_TAG_CATEGORY_KNOWN_TITLE, knownTitle));
+	ChangeCategory({EC_OP_UPDATE_CATEGORY, {std::move(category)}}, wanted, index, onRefused);
 }
 
 void CPreferencesRem::RemoveCat(std::size_t index, OnRefused onRefused)
 {
-	CECPacket command(EC_OP_DELETE_CATEGORY);
-	command.AddTag(CEC_Category_Tag(static_cast<uint32_t>(index), GetCategory(index), EC_DETAIL_MINIMAL));
-	ChangeCategory(command, GetCategory(index), index, onRefused);
+	const CEC_Category_Tag category(static_cast<uint32_t>(index), GetCategory(index), EC_DETAIL_MINIMAL);
+	ChangeCategory({EC_OP_DELETE_CATEGORY, {category}}, GetCategory(index), index, onRefused);
 }
 
 /// @param index of the category afterwards; none: it is the last one
@@ -168,8 +196,7 @@ void CPreferencesRem::ChangeCategory(const CECPacket& command, const CCategory& 
     std::optional<std::size_t> index, const OnRefused& onRefused)
 {
 	const auto refusal = std::make_shared<std::optional<wxString>>();
-	m_mirror.Do(command, [=](const wxString& reason) { *refusal = reason; });
-	Load(CATEGORIES | DIRECTORIES, [=, this] {
+	const auto tellRefusal = [=, this] {
 		if (!refusal->has_value()) {
 			return;
 		}
@@ -185,5 +212,7 @@ void CPreferencesRem::ChangeCategory(const CECPacket& command, const CCategory& 
 		} else {
 			AddLogLine(reason, LOG_CRITICAL);
 		}
-	});
+	};
+	m_mirror.Do(command, [=](const wxString& reason) { *refusal = reason; });
+	Load(CATEGORIES | DIRECTORIES, tellRefusal, [=](const wxString& /*reason*/) { tellRefusal(); });
 }

@@ -22,7 +22,10 @@ public:
 	explicit CPreferencesRem(CMirror& mirror) : m_mirror(mirror) {}
 
 	/// Loads all settings and categories.
-	void LoadRemote(std::function<void()> onLoaded = {});
+	void LoadRemote(std::function<void()> onLoaded = {}, OnRefused onRefused = {});
+	/// Loads what another remote control has changed.
+	/// @param answer tells the daemon's numbers of its settings and categories
+	void CheckNumbers(const CECPacket& answer);
 	/// Loads the settings, has them changed, and sends those groups in which something is different now. So
 	/// nothing is undone that another remote control has changed meanwhile.
 	/// @param change writes to the variables of CPreferences
@@ -31,7 +34,9 @@ public:
 
 	// The daemon makes the change, and then all categories are loaded anew.
 	void CreateCategory(const CCategory& wanted, OnRefused onRefused = {});
-	void UpdateCategory(std::size_t index, const CCategory& wanted, OnRefused onRefused = {});
+	/// @param knownTitle that it had when the user began to change it: another one may have this index by now
+	void UpdateCategory(
+	    std::size_t index, const wxString& knownTitle, const CCategory& wanted, OnRefused onRefused = {});
 	void RemoveCat(std::size_t index, OnRefused onRefused = {});
 
 	/// Hears when the daemon has taken another password or port for its remote controls.
@@ -39,7 +44,8 @@ public:
 	std::function<void(const wxString& password, uint32_t oldPort)> onNewLogin;
 
 private:
-	void Load(uint32_t selection, std::function<void()> onLoaded);
+	/// @param onRefused hears why there is no answer; without one nobody does
+	void Load(uint32_t selection, std::function<void()> onLoaded, OnRefused onRefused = {});
 	void TakeSettings(const CECPacket& reply);
 	void TakeCategories(const CECPacket& reply);
 	void Send(uint32_t groups, const OnTaken& onTaken);
@@ -49,8 +55,10 @@ private:
 	[[nodiscard]] std::vector<CECTag> GetValues() const;
 
 	CMirror& m_mirror;
-	std::vector<CECTag> m_told; ///< the values when the daemon last told or was told them
-	uint32_t m_toldPort = 0;    ///< of the daemon, for remote controls
-	uint32_t m_groups = 0;      ///< those that the daemon has told: no others are sent
-	uint32_t m_changes = 0;     ///< sent; settings that were asked for before the last one are out of date
+	std::vector<CECTag> m_told;    ///< the values when the daemon last told or was told them
+	uint32_t m_toldPort = 0;       ///< of the daemon, for remote controls
+	uint32_t m_groups = 0;         ///< those that the daemon has told: no others are sent
+	uint32_t m_settingsNumber = 0; ///< the daemon's of what we have
+	uint32_t m_categoriesNumber = 0;
+	uint32_t m_changes = 0; ///< sent; settings that were asked for before the last one are out of date
 };

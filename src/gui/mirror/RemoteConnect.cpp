@@ -5,10 +5,14 @@
 #include <wx/intl.h>
 
 #include "app/MainThread.h"
+#include "gui/mirror/LoginFaults.h"
+#include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/common/MD5Sum.h"
 #include "libs/ec/cpp/LoginDigest.h"
+#include "libs/platform/Clock.h"
 #include "libs/platform/HostLookUp.h"
+#include "libs/platform/Socket.h"
+#include "libs/platform/TcpStream.h"
 
 namespace {
 
@@ -16,21 +20,6 @@ using namespace std::chrono_literals;
 
 constexpr uint16_t PROTOCOL_VERSION = 0x0204;
 constexpr std::size_t MAX_WAITING = 20;
-/// A host that is silent for so long won't let us in; a daemon that lets us wait so long is in trouble.
-constexpr std::chrono::milliseconds MAX_SILENCE = 30s;
-
-/// What is wrong with a password, or nothing.
-wxString FindPasswordFault(const wxString& password)
-{
-	CMD4Hash digest;
-	if (password.empty() || password.Lower() == MD5Sum(wxString()).GetHash()) {
-		return _("You must specify a non-empty password.");
-	}
-	if (!digest.Decode(password)) {
-		return _("Invalid password, not a MD5 hash!");
-	}
-	return digest.IsEmpty() ? _("You must specify a non-empty password.") : wxString();
-}
 
 CECPacket LoginRequest(bool useZlib)
 {
@@ -42,6 +31,7 @@ CECPacket LoginRequest(bool useZlib)
 		request.AddTag(CECEmptyTag(EC_TAG_CAPABILITY_ZLIB));
 	}
 	request.AddTag(CECEmptyTag(EC_TAG_CAPABILITY_UTF8_NUMBERS));
+	request.AddTag(CECEmptyTag(EC_TAG_DAEMON_RUN));
 	return request;
 }
 
@@ -59,12 +49,36 @@ uint32_t NumberOf(const wxString& address)
 	return number;
 }
 
+CECPacket Failure(const wxString& reason)
+{
+	CECPacket failure(EC_OP_FAILED);
+	failure.AddTag(CECTag(EC_TAG_STRING, reason));
+	return failure;
+}
+
 } // namespace
 
-CRemoteConnect::CRemoteConnect(OnResult onResult, bool useZlib)
-    : CECVarkSocket(true), m_onResult(std::move(onResult)), m_useZlib(useZlib)
+CRemoteConnect::CRemoteConnect(OnNews onNews, bool useZlib, const ConnectTimes& times)
+    : CECVarkSocket(true), m_onNews(std::move(onNews)), m_useZlib(useZlib), m_times(times)
 {
 	AcceptFlags((useZlib ? EC_FLAG_COMPRESSED : 0U) | EC_FLAG_NUMBERS_UTF8);
+}
+
+void CRemoteConnect::InternalDestroy()
+{
+	Leave();
+	CECVarkSocket::InternalDestroy();
+}
+
+void CRemoteConnect::Leave()
+{
+	m_state = State::Ended;
+	m_waiting.clear();
+	m_patience.Stop();
+	m_nextTry.Stop();
+	m_tryResults = {};
+	m_lateResults = {};
+	CloseConnection();
 }
 
 bool CRemoteConnect::ConnectToCore(const wxString& host, uint16_t port, const wxString& password)
@@ -73,33 +87,54 @@ bool CRemoteConnect::ConnectToCore(const wxString& host, uint16_t port, const wx
 	if (!m_loginMessage.empty()) {
 		return false;
 	}
+	Leave();
+	m_host = host;
+	m_port = port;
 	m_password = password;
-	m_state = State::ConnectSent;
-	m_patience.CallAfter(MAX_SILENCE);
-	const auto onFound =
-	    m_lateResults.Guard([this, port](const wxString& address) { OnAddressFound(address, port); });
-	return m_lookUp.Run([host, onFound](const std::stop_token& stop) {
-		const wxString address = platform::FindAddress(host.utf8_string(), stop);
-		RunOnMainThread([onFound, address] { onFound(address); });
-	});
+	m_isComingBack = false;
+	StartLogin();
+	return true;
 }
 
-void CRemoteConnect::OnAddressFound(const wxString& address, uint16_t port)
+void CRemoteConnect::StartLogin()
 {
-	if (m_state != State::ConnectSent) {
-		return;
+	m_state = State::ConnectSent;
+	m_patience.CallAfter(m_isComingBack ? m_times.login : m_times.silence);
+	Tell(ConnectionNews::Trying, CFormat(_("Looking for %s ...")) % m_host);
+	m_tryResults = {};
+	const auto onFound = m_tryResults.Guard(
+	    [this](const wxString& address, bool isKnownHost) { OnAddressFound(address, isKnownHost); });
+	const bool isLooking = m_threads.Run([host = m_host.utf8_string(), onFound](const std::stop_token& stop) {
+		const wxString address = platform::FindAddress(host, stop);
+		const bool isKnownHost = !address.empty() || platform::IsKnownHost(host, stop);
+		RunOnMainThread([=] { onFound(address, isKnownHost); });
+	});
+	if (!isLooking) {
+		OnTryFailed(_("Unknown host"));
 	}
+}
+
+void CRemoteConnect::OnAddressFound(const wxString& address, bool isKnownHost)
+{
 	if (address.empty()) {
-		Refuse(_("Unknown host"));
+		OnTryFailed(isKnownHost
+		                ? (CFormat(_("%s has no IPv4 address, and Orvex needs one.")) % m_host).GetString()
+		                : _("Unknown host"));
 		return;
 	}
-	ConnectTo(NumberOf(address), port);
+	m_address = address;
+	Tell(ConnectionNews::Trying, CFormat(_("Connecting to %s:%d ...")) % m_host % m_port);
+	ConnectTo(NumberOf(address), m_port);
+	if (HasFatalSocketError()) { // without a network it fails at once, and there is no event
+		CloseConnection();
+	}
 }
 
 void CRemoteConnect::OnConnect()
 {
 	if (m_state == State::ConnectSent) {
 		m_state = State::LoginSent;
+		Tell(ConnectionNews::Trying, _("Logging in ..."));
 		SendPacket(LoginRequest(m_useZlib));
 	}
 }
@@ -124,13 +159,9 @@ std::optional<CECPacket> CRemoteConnect::OnPacketReceived(const CECPacket& packe
 
 void CRemoteConnect::OnSalt(const CECPacket& reply)
 {
-	if (reply.GetOpCode() != EC_OP_AUTH_SALT) {
+	const CECTag* const salt = reply.GetTagByName(EC_TAG_PASSWORD_SALT);
+	if (reply.GetOpCode() != EC_OP_AUTH_SALT || salt == nullptr) {
 		OnVerdict(reply);
-		return;
-	}
-	const CECTag* salt = reply.GetTagByName(EC_TAG_PASSWORD_SALT);
-	if (salt == nullptr) {
-		Refuse(_("External Connection: Bad reply, handshake failed. Connection closed."));
 		return;
 	}
 	CECPacket proof(EC_OP_AUTH_PASSWORD);
@@ -142,48 +173,46 @@ void CRemoteConnect::OnSalt(const CECPacket& reply)
 void CRemoteConnect::OnVerdict(const CECPacket& reply)
 {
 	if (m_state == State::ProofSent && reply.GetOpCode() == EC_OP_AUTH_OK) {
-		const CECTag* version = reply.GetTagByName(EC_TAG_SERVER_VERSION);
-		EndLogin(State::Accepted,
-		    version == nullptr ? _("Succeeded! Connection established.")
-		                       : _("Succeeded! Connection established to Orvex ") + version->GetStringData());
-		return;
+		OnAccepted(reply);
+	} else {
+		End(ConnectionNews::Refused, DescribeRefusal(reply, PROTOCOL_VERSION));
 	}
-	const CECTag* reason = reply.GetTagByName(EC_TAG_STRING);
-	Refuse(reason == nullptr ? _("External Connection: Handshake failed.")
-	                         : _("External Connection: Access denied because: ") +
-	                               wxGetTranslation(reason->GetStringData()));
 }
 
-void CRemoteConnect::Refuse(const wxString& message)
+void CRemoteConnect::OnAccepted(const CECPacket& reply)
 {
-	EndLogin(State::Rejected, message);
-	CloseConnection();
-}
-
-void CRemoteConnect::EndLogin(State state, const wxString& message)
-{
-	m_state = state;
-	m_loginMessage = message;
-	m_password.clear();
+	m_state = State::Accepted;
 	m_patience.Stop();
-	RunOnMainThread([=, onResult = m_onResult] { onResult(state == State::Accepted, message); });
-}
+	m_isComingBack = false;
+	const auto run = reply.AssignIfExist<uint64_t>(EC_TAG_DAEMON_RUN);
+	m_isOtherDaemon = run == 0 || run != m_daemonRun;
+	m_daemonRun = run;
 
-void CRemoteConnect::OnLost()
-{
-	m_waiting.clear();
-	if (m_state != State::Rejected && m_state != State::Unconnected) {
-		EndLogin(State::Rejected, _("Connection failure"));
-	}
+	wxIPV4address peer;
+	wxIPV4address own;
+	GetPeer(peer);
+	GetLocal(own);
+	const CECTag* const seenPort = reply.GetTagByName(EC_TAG_CLIENT_PORT);
+	m_isDirect = seenPort == nullptr || seenPort->GetInt() == own.Service();
+	m_isLocal = m_isDirect && (peer.IPAddress().StartsWith("127.") || peer.IPAddress() == own.IPAddress());
+
+	const CECTag* const version = reply.GetTagByName(EC_TAG_SERVER_VERSION);
+	Tell(ConnectionNews::Made,
+	    version == nullptr ? _("Succeeded! Connection established.")
+	                       : _("Succeeded! Connection established to Orvex ") + version->GetStringData());
 }
 
 void CRemoteConnect::SendRequest(const CECPacket& request, OnReply onReply)
 {
+	if (m_state == State::Ended) {
+		return;
+	}
 	if (m_state != State::Accepted || !SendPacket(request) || m_state != State::Accepted) {
+		RefuseLater({std::move(onReply)}, _("There is no connection to Orvex now: this was not done."));
 		return;
 	}
 	if (m_waiting.empty()) {
-		m_patience.CallAfter(MAX_SILENCE);
+		m_patience.CallAfter(m_times.silence);
 	}
 	m_waiting.push_back(std::move(onReply));
 }
@@ -196,38 +225,137 @@ void CRemoteConnect::OnReplyReceived(const CECPacket& reply)
 	}
 	const OnReply onReply = std::move(m_waiting.front());
 	m_waiting.pop_front();
-	if (std::exchange(m_isSilent, false)) {
-		AddLogLine(_("Orvex answers again."));
-	}
 	if (m_waiting.empty()) {
 		m_patience.Stop();
 	} else {
-		m_patience.CallAfter(MAX_SILENCE);
+		m_patience.CallAfter(m_times.silence);
 	}
 	if (onReply) {
 		onReply(reply);
 	}
 }
 
+/// Not every connection that is dead has been closed: a router forgets it, or a machine sleeps.
 void CRemoteConnect::OnSilence()
 {
-	if (m_state != State::Accepted) {
-		CloseConnection();
-	} else if (!m_isSilent) {
-		m_isSilent = true;
-		AddLogLine(_("Orvex doesn't answer."), LOG_CRITICAL);
+	const std::chrono::milliseconds silence = platform::MonotonicNow() - GetLastInput();
+	if (m_state == State::Accepted && silence < m_times.silence) { // a long answer over a slow line
+		m_patience.CallAfter(m_times.silence - silence);
+		return;
 	}
+	platform::ForgetUnsent(GetSocket()); // nothing must be done minutes later that we call not done
+	if (m_state == State::Accepted) {
+		m_wasClosed = false;
+		OnBroken(_("Orvex doesn't answer. The connection is made anew."));
+	} else {
+		OnTryFailed(m_state == State::ConnectSent
+		                ? DescribeUnreachable(std::make_error_code(std::errc::timed_out), m_host, m_port)
+		                : _("The connection was taken, but nobody answers. Is that Orvex?"));
+	}
+	CloseConnection();
+}
+
+/// However it came, also when we have closed the connection ourselves.
+void CRemoteConnect::OnLost()
+{
+	switch (m_state) {
+	case State::ConnectSent:
+		FindOutWhy();
+		break;
+	case State::LoginSent:
+	case State::ProofSent:
+		OnTryFailed(DescribeStranger(m_state == State::ProofSent || HasInput()));
+		break;
+	case State::Accepted:
+		m_wasClosed = true;
+		OnBroken(_("The connection to Orvex is lost. It is made anew."));
+		break;
+	case State::Ended:
+	case State::WaitingForNextTry:
+		break;
+	}
+}
+
+void CRemoteConnect::OnBroken(const wxString& message)
+{
+	m_state = State::WaitingForNextTry;
+	m_patience.Stop();
+	m_isComingBack = true;
+	m_brokenAt = platform::MonotonicNow();
+	m_nextTry.CallAfter(m_times.nextTry);
+	RefuseLater(std::exchange(m_waiting, {}), _("The connection broke before Orvex had confirmed this."));
+	Tell(ConnectionNews::Broken, message);
+}
+
+void CRemoteConnect::OnTryFailed(const wxString& cause)
+{
+	if (!m_isComingBack) {
+		End(ConnectionNews::Refused, cause);
+		return;
+	}
+	m_state = State::WaitingForNextTry;
+	m_patience.Stop();
+	m_nextTry.CallAfter(m_times.nextTry);
+}
+
+/// The toolkit only says that there is no connection. The system tells more to whoever asks it himself.
+void CRemoteConnect::FindOutWhy()
+{
+	const auto onError = m_tryResults.Guard([this](const std::error_code& error) { OnUnreachable(error); });
+	const bool isTrying = m_threads.Run(
+	    [address = m_address.utf8_string(), port = m_port, onError](const std::stop_token& stop) {
+		    const std::error_code error = platform::TcpStream(stop, 3s).Connect(address, port);
+		    RunOnMainThread([=] { onError(error); });
+	    });
+	if (!isTrying) {
+		OnTryFailed(_("Connection failure"));
+	}
+}
+
+void CRemoteConnect::OnUnreachable(const std::error_code& error)
+{
+	if (m_state != State::ConnectSent) {
+		return;
+	}
+	const bool hasHadTime = platform::MonotonicNow() - m_brokenAt >= m_times.restart;
+	if (m_isComingBack && m_wasClosed && m_isDirect && hasHadTime && error == std::errc::connection_refused) {
+		End(ConnectionNews::Gone, DescribeUnreachable(error, m_host, m_port));
+	} else {
+		OnTryFailed(error ? DescribeUnreachable(error, m_host, m_port) : _("Connection failure"));
+	}
+}
+
+void CRemoteConnect::End(ConnectionNews news, const wxString& message)
+{
+	m_loginMessage = message;
+	Tell(news, message);
+	m_state = State::Ended;
+	m_patience.Stop();
+	CloseConnection();
+}
+
+void CRemoteConnect::Tell(ConnectionNews news, const wxString& message)
+{
+	if (news == ConnectionNews::Trying && m_isComingBack) {
+		return; // that goes on by itself
+	}
+	RunOnMainThread([tell = m_lateResults.Guard(m_onNews), news, message] { tell(news, message); });
+}
+
+/// Later, as with all replies: whoever asks isn't ready for one at once.
+void CRemoteConnect::RefuseLater(std::deque<OnReply> waiting, const wxString& reason) const
+{
+	const auto refuse = m_lateResults.Guard([waiting = std::move(waiting), reason] {
+		for (const OnReply& onReply : waiting) {
+			if (onReply) {
+				onReply(Failure(reason));
+			}
+		}
+	});
+	RunOnMainThread(refuse);
 }
 
 bool CRemoteConnect::IsRequestQueueFull() const
 {
-	return m_waiting.size() > MAX_WAITING;
-}
-
-bool CRemoteConnect::IsConnectedToLocalMachine() const
-{
-	wxIPV4address peer;
-	wxIPV4address own;
-	return GetPeer(peer) && GetLocal(own) &&
-	       (peer.IPAddress().StartsWith("127.") || peer.IPAddress() == own.IPAddress());
+	return m_state != State::Accepted || m_waiting.size() > MAX_WAITING;
 }

@@ -36,6 +36,16 @@ public:
 		       std::views::transform([](const auto& entry) -> const T& { return *entry.second.object; });
 	}
 
+	/// The daemon is going to tell all objects anew, in one answer or several. What we have stays until it
+	/// has been told, or EndAnew is called.
+	void BeginAnew() { m_firstAnew = m_answer + 1; }
+	/// What hasn't been told by now is gone.
+	void EndAnew(MirrorChanges::Ids& touched)
+	{
+		ForgetOthers(m_firstAnew, touched);
+		m_firstAnew = 0;
+	}
+
 protected:
 	[[nodiscard]] T* Get(uint64_t id) { return const_cast<T*>(Find(id)); }
 
@@ -50,7 +60,7 @@ protected:
 	    const CECTag& answer, MirrorChanges::Ids& touched, IsItem isItem, Make make, Update update)
 	{
 		++m_answer;
-		const std::size_t countBefore = m_items.size();
+		std::size_t newCount = 0;
 		std::size_t named = 0;
 		for (const CECTag& tag : answer.GetChildren()) {
 			if (!isItem(tag.GetTagName())) {
@@ -59,21 +69,21 @@ protected:
 			const uint64_t id = tag.GetInt();
 			Item& item = m_items[id];
 			named += item.answer != m_answer ? 1 : 0;
+			const bool isNew = item.object == nullptr || item.answer < m_firstAnew;
 			item.answer = m_answer;
-			const bool isNew = item.object == nullptr;
 			if (isNew) {
 				item.object = make(tag);
+				++newCount;
 			}
 			if (isNew || !tag.GetChildren().empty()) {
 				touched.push_back(id);
 				TryUpdate(tag, *item.object, update);
 			}
 		}
-		const std::size_t newCount = m_items.size() - countBefore;
 		if (const CECTag* const gone = answer.GetTagByName(EC_TAG_GONE)) {
 			Forget(gone->GetRawValue(), touched);
-		} else if (named != m_items.size()) {
-			ForgetOthers(touched);
+		} else if (m_firstAnew == 0 && named != m_items.size()) {
+			ForgetOthers(m_answer, touched);
 		}
 		return newCount;
 	}
@@ -107,10 +117,11 @@ private:
 		}
 	}
 
-	void ForgetOthers(MirrorChanges::Ids& touched)
+	/// @param answer since then they weren't named
+	void ForgetOthers(uint32_t answer, MirrorChanges::Ids& touched)
 	{
 		std::erase_if(m_items, [&](const auto& entry) {
-			const bool isGone = entry.second.answer != m_answer;
+			const bool isGone = entry.second.answer < answer;
 			if (isGone) {
 				touched.push_back(entry.first);
 			}
@@ -120,4 +131,5 @@ private:
 
 	std::unordered_map<uint64_t, Item> m_items;
 	uint32_t m_answer = 0;
+	uint32_t m_firstAnew = 0; ///< the answer from which on all is told anew; 0 when that is over
 };

@@ -62,14 +62,8 @@ void TakeResult(const CECTag& tag, CSearchFile& result)
 
 } // namespace
 
-bool CSearchResults::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
+void CSearchResults::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
 {
-	const auto isKnown = [this](const CECTag& tag) {
-		return tag.GetTagName() == EC_TAG_SEARCHFILE && Find(tag.GetInt()) != nullptr;
-	};
-	if (std::ranges::count_if(answer.GetChildren(), isKnown) < static_cast<std::ptrdiff_t>(GetCount())) {
-		return false; // a running search loses no result
-	}
 	TakeAnswer(
 	    answer, changes.results, [](uint16_t name) { return name == EC_TAG_SEARCHFILE; },
 	    [](const CECTag& /*tag*/) { return std::make_unique<CSearchFile>(); },
@@ -80,7 +74,6 @@ bool CSearchResults::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
 			    parent->children.push_back(result.id);
 		    }
 	    });
-	return true;
 }
 
 void CSearchListRem::StartNewSearch(
@@ -88,6 +81,7 @@ void CSearchListRem::StartNewSearch(
 {
 	m_current = 0; // what the daemon tells from now on is no longer about the search before
 	m_progress = {};
+	m_number = 0;
 	const auto onAnswer = [this, search, kind, onStarted = std::move(onStarted)](const wxString& refusal) {
 		if (refusal.empty()) {
 			m_current = search;
@@ -99,7 +93,8 @@ void CSearchListRem::StartNewSearch(
 	};
 	m_mirror.Ask(
 	    MakeSearch(kind, params),
-	    [this, onAnswer](const CECPacket& /*answer*/) {
+	    [this, onAnswer](const CECPacket& answer) {
+		    answer.AssignIfExist(EC_TAG_SEARCH_NUMBER, m_number);
 		    onAnswer("");
 		    RequestResults();
 	    },
@@ -111,7 +106,7 @@ void CSearchListRem::StartNewSearch(
 void CSearchListRem::StopSearch()
 {
 	if (m_current != 0) {
-		m_mirror.Do(CECPacket(EC_OP_SEARCH_STOP));
+		m_mirror.Do(AboutCurrent(EC_OP_SEARCH_STOP));
 	}
 }
 
@@ -137,6 +132,32 @@ void CSearchListRem::RemoveResults(uint32_t search)
 	m_results.erase(search);
 }
 
+void CSearchListRem::CheckNumber(const CECPacket& answer)
+{
+	const CECTag* const number = answer.GetTagByName(EC_TAG_SEARCH_NUMBER);
+	if (number != nullptr && number->GetInt() != m_number) {
+		OnEnd();
+	}
+}
+
+/// The daemon has another search now, or none.
+void CSearchListRem::OnEnd()
+{
+	if (const uint32_t ended = std::exchange(m_current, 0); ended != 0) {
+		m_progress = {};
+		m_mirror.Tell({.search = ended, .searchProgress = true});
+	}
+}
+
+CECPacket CSearchListRem::AboutCurrent(ECOpCode opcode, ECDetailLevel detail) const
+{
+	CECPacket request(opcode, detail);
+	if (m_number != 0) {
+		request.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, m_number));
+	}
+	return request;
+}
+
 void CSearchListRem::RequestResults()
 {
 	if (m_current == 0 || m_isAnswerDue) {
@@ -144,10 +165,10 @@ void CSearchListRem::RequestResults()
 	}
 	m_isAnswerDue = true;
 	// An answer belongs to the search that was current when it was asked for.
-	m_mirror.Ask(CECPacket(EC_OP_SEARCH_RESULTS, EC_DETAIL_INC_UPDATE),
+	m_mirror.Ask(AboutCurrent(EC_OP_SEARCH_RESULTS, EC_DETAIL_INC_UPDATE),
 	    [this, search = m_current](const CECPacket& answer) { OnResults(search, answer); });
 	m_mirror.Ask(
-	    CECPacket(EC_OP_SEARCH_PROGRESS),
+	    AboutCurrent(EC_OP_SEARCH_PROGRESS),
 	    [this, search = m_current](const CECPacket& answer) {
 		    m_isAnswerDue = false;
 		    OnProgress(search, answer);
@@ -162,13 +183,12 @@ void CSearchListRem::OnResults(uint32_t search, const CECPacket& answer)
 		return;
 	}
 	MirrorChanges changes{.search = search};
-	if (!results->second.ProcessUpdate(answer, changes) && search == m_current) {
-		m_current = 0; // another remote control has begun a search of its own
-		m_progress = {};
-		changes.searchProgress = true;
-	}
-	if (!changes.results.empty() || changes.searchProgress) {
+	results->second.ProcessUpdate(answer, changes);
+	if (!changes.results.empty()) {
 		m_mirror.Tell(changes);
+	}
+	if (search == m_current) {
+		CheckNumber(answer);
 	}
 }
 

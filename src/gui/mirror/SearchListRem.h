@@ -6,15 +6,16 @@
 #include "data/SearchParams.h"
 #include "gui/mirror/RemoteContainer.h"
 #include "gui/mirror/SearchFile.h"
+#include "libs/ec/cpp/ECPacket.h"
 
-class CECPacket;
 class CMirror;
 
 /// What one search has found. A result stays until its tab closes, also when the daemon has forgotten it.
 class CSearchResults : public CRemoteContainer<CSearchFile> {
 public:
-	/// False when these are results of another search: the daemon has one at a time.
-	bool ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
+	CSearchResults() { BeginAnew(); } // and it never ends: no answer makes others go
+
+	void ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
 };
 
 /// The searches of this window, each with its results. The daemon has one at a time, for all remote controls.
@@ -48,16 +49,25 @@ public:
 	/// Its tab closes. The current search ends.
 	void RemoveResults(uint32_t search);
 
+	/// It knows nothing of the searches that there were.
+	void OnOtherDaemon() { OnEnd(); }
+	/// Another remote control may have begun a search of its own.
+	/// @param answer tells which one the daemon has now
+	void CheckNumber(const CECPacket& answer);
+
 	/// Asks what the current search has found, unless the last answer is still on its way.
 	void RequestResults();
 
 private:
+	[[nodiscard]] CECPacket AboutCurrent(ECOpCode opcode, ECDetailLevel detail = EC_DETAIL_FULL) const;
+	void OnEnd();
 	void OnResults(uint32_t search, const CECPacket& answer);
 	void OnProgress(uint32_t search, const CECPacket& answer);
 
 	CMirror& m_mirror;
 	std::map<uint32_t, CSearchResults> m_results;
 	uint32_t m_current = 0;
+	uint32_t m_number = 0; ///< the daemon's for it; 0 when it tells none
 	SearchPlace m_kind = LocalSearch;
 	Progress m_progress;
 	bool m_isAnswerDue = false;

@@ -79,6 +79,8 @@ public:
 	void RequestHistory(std::chrono::seconds step);
 
 	void TakeValues(const CECTag& answer);
+	/// It counts its time anew.
+	void OnOtherDaemon() { m_lastPoint = 0; }
 
 private:
 	void OnHistory(const CECPacket& answer);

@@ -7,6 +7,7 @@
 #include <wx/splitter.h>
 #include <wx/textctrl.h>
 
+#include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
@@ -241,6 +242,9 @@ void CServerWnd::OnAddServer()
 		}
 	} catch (const CI2PAddress::DataFormatException&) {
 		AddLogLine(_("Server not added: this is no I2P destination."), LOG_CRITICAL);
+		return;
+	}
+	if (!HasConnection(this, m_mirror)) {
 		return;
 	}
 	m_mirror.serverlist.AddServer(text, name.GetValue().Trim().Trim(false));

@@ -7,6 +7,7 @@
 #include <wx/textctrl.h>
 
 #include "gui/clients/Browser.h"
+#include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/search/SearchIds.h"
@@ -220,6 +221,9 @@ void CSearchDlg::OnBnClickedStart()
 	}
 	if (!m_form.GetType()) {
 		LaunchUrl(GenWebSearchUrl(text));
+		return;
+	}
+	if (!HasConnection(this, m_mirror)) {
 		return;
 	}
 	const auto now = std::chrono::steady_clock::now();

@@ -192,7 +192,9 @@ void CSearchListCtrl::BindCommands()
 	Bind(
 	    wxEVT_MENU,
 	    [this](wxCommandEvent& event) {
-		    DownloadSelected(static_cast<unsigned>(event.GetId() - IDM_RESULT_CATEGORY));
+		    if (const auto category = FindChosenCategory(m_mirror.preferences, event, IDM_RESULT_CATEGORY)) {
+			    DownloadSelected(*category);
+		    }
 	    },
 	    IDM_RESULT_CATEGORY, IDM_RESULT_CATEGORY + MAX_CATEGORIES - 1);
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });

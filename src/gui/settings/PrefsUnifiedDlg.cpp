@@ -20,6 +20,7 @@
 #include <wx/weakref.h>
 
 #include "app/ProgramPaths.h"
+#include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/settings/Pages.h"
@@ -275,6 +276,9 @@ void PrefsUnifiedDlg::OfferConfigPlaces()
 
 void PrefsUnifiedDlg::OnOk()
 {
+	if (!HasConnection(this, m_mirror)) {
+		return;
+	}
 	m_isTaking = true;
 	const auto consequences = std::make_shared<Consequences>();
 	const wxWeakRef<PrefsUnifiedDlg> self(this);

@@ -7,6 +7,8 @@
 #include <wx/statbmp.h>
 #include <wx/textctrl.h>
 
+#include "gui/clients/HasConnection.h"
+#include "gui/clients/ShowRefusal.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
@@ -32,6 +34,7 @@ CCatDialog::CCatDialog(wxWindow* parent, CMirror& mirror, std::optional<unsigned
 {
 	using namespace layout;
 	const CCategory shown = category ? mirror.preferences.GetCategory(*category) : MakeNewCategory();
+	m_knownTitle = shown.title;
 	Fill(this)({
 	    {Text(_("Title :")), Field(IDW_CAT_TITLE, shown.title).Grow().First()},
 	    {Text(_("Comment :")), Field(IDW_CAT_COMMENT, shown.comment).Grow()},
@@ -86,10 +89,14 @@ void CCatDialog::OnOk()
 		    _("Info"), wxOK, this);
 		return;
 	}
+	if (!HasConnection(this, m_mirror)) {
+		return;
+	}
+	const auto onRefused = ShowRefusalIn(*GetParent());
 	if (m_category) {
-		m_mirror.preferences.UpdateCategory(*m_category, category);
+		m_mirror.preferences.UpdateCategory(*m_category, m_knownTitle, category, onRefused);
 	} else {
-		m_mirror.preferences.CreateCategory(category);
+		m_mirror.preferences.CreateCategory(category, onRefused);
 	}
 	EndModal(wxID_OK);
 }

@@ -30,5 +30,6 @@ private:
 
 	CMirror& m_mirror;
 	std::optional<unsigned> m_category;
+	wxString m_knownTitle; ///< that the category had when the dialog opened
 	wxColour m_colour;
 };

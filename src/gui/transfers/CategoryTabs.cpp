@@ -6,6 +6,7 @@
 #include <wx/msgdlg.h>
 #include <wx/panel.h>
 
+#include "gui/clients/ShowRefusal.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/CatDialog.h"
 #include "gui/transfers/TransferIds.h"
@@ -72,14 +73,35 @@ unsigned CCategoryTabs::GetCategory() const
 	return static_cast<unsigned>(std::max(0, m_notebook.GetSelection()));
 }
 
+unsigned CCategoryTabs::FindCategory() const
+{
+	const unsigned category = GetCategory();
+	if (category == 0 || category >= m_categories.size()) {
+		return 0;
+	}
+	const CPreferences& preferences = m_mirror.preferences;
+	const auto found = static_cast<unsigned>(preferences.FindCategory(category, m_categories[category]));
+	const bool isRenamed = found == 0 && preferences.GetCatCount() == m_categories.size();
+	return isRenamed ? category : found;
+}
+
+/// The user goes on looking at the same category, whatever its number is now.
 void CCategoryTabs::UpdateTabs()
 {
+	const unsigned shown = FindCategory();
 	const std::size_t count = m_mirror.preferences.GetCatCount();
+	m_categories.clear();
+	for (std::size_t i = 0; i < count; ++i) {
+		m_categories.push_back(m_mirror.preferences.GetCategory(i).title);
+	}
 	while (m_notebook.GetPageCount() > count) {
 		m_notebook.DeletePage(m_notebook.GetPageCount() - 1);
 	}
 	while (m_notebook.GetPageCount() < count) {
 		m_notebook.AddPage(new wxPanel(&m_notebook), " ");
+	}
+	if (shown != GetCategory()) {
+		m_notebook.ChangeSelection(shown);
 	}
 	UpdateCatTabTitles();
 }
@@ -136,7 +158,7 @@ void CCategoryTabs::OnMenuCommand(wxCommandEvent& event)
 		OnAddCategory();
 		break;
 	case IDM_CAT_EDIT:
-		CCatDialog(&m_notebook, m_mirror, GetCategory()).ShowModal();
+		CCatDialog(&m_notebook, m_mirror, FindCategory()).ShowModal();
 		break;
 	case IDM_CAT_REMOVE:
 		OnRemoveCategory();
@@ -173,19 +195,21 @@ void CCategoryTabs::OnAddCategory()
 
 void CCategoryTabs::OnRemoveCategory()
 {
-	const unsigned category = GetCategory();
+	const unsigned category = FindCategory();
 	if (m_mirror.preferences.GetCatCount() <= 2) { // the last one: there is nothing to choose among any more
 		CPreferences::AllcatType = AllCategoryFilter{};
 	}
 	m_notebook.SetSelection(0);
-	m_mirror.preferences.RemoveCat(category);
+	m_mirror.preferences.RemoveCat(category, ShowRefusalIn(m_notebook));
 }
 
 void CCategoryTabs::OnCategoryStatusCommand(int command)
 {
+	const unsigned category = GetCategory(); // while a question is open, others may change the categories
+	const wxString title = m_categories[category];
 	std::vector<uint64_t> wanted;
 	for (const CPartFile& file : m_mirror.knownfiles.GetDownloads()) {
-		if (file.IsShownInCategory(GetCategory(), CPreferences::AllcatType)) {
+		if (file.IsShownInCategory(category, CPreferences::AllcatType)) {
 			wanted.push_back(file.id);
 		}
 	}
@@ -205,8 +229,13 @@ void CCategoryTabs::OnCategoryStatusCommand(int command)
 		}
 		const bool isHashing =
 		    file->status == PartFileStatus::WaitingForHash || file->status == PartFileStatus::Hashing;
-		if (opcode != EC_OP_PARTFILE_DELETE || !isHashing) {
+		if (opcode == EC_OP_PARTFILE_DELETE && isHashing) {
+			continue;
+		}
+		if (category == 0) {
 			m_mirror.downloadqueue.SendFileCommand(*file, opcode);
+		} else {
+			m_mirror.downloadqueue.SendFileCommand(*file, opcode, category, title);
 		}
 	}
 }

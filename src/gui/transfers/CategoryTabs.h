@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include <wx/string.h>
 
@@ -19,6 +20,8 @@ public:
 
 	/// 0 is all.
 	[[nodiscard]] unsigned GetCategory() const;
+	/// Where the category of the selected tab stands now, also when the tabs are older than the categories.
+	[[nodiscard]] unsigned FindCategory() const;
 
 	/// After the categories have changed.
 	void UpdateTabs();
@@ -37,4 +40,5 @@ private:
 	CVarkNotebook& m_notebook;
 	CMirror& m_mirror;
 	std::function<void()> m_onChange;
+	std::vector<wxString> m_categories; ///< the titles of those that have a tab
 };

@@ -112,7 +112,9 @@ void CDownloadListCtrl::BindCommands()
 	Bind(
 	    wxEVT_MENU,
 	    [this](wxCommandEvent& event) {
-		    OnAssignCategory(static_cast<unsigned>(event.GetId() - IDM_ASSIGN_CATEGORY));
+		    if (const auto category = FindChosenCategory(m_mirror.preferences, event, IDM_ASSIGN_CATEGORY)) {
+			    OnAssignCategory(*category);
+		    }
 	    },
 	    IDM_ASSIGN_CATEGORY, IDM_ASSIGN_CATEGORY + MAX_CATEGORIES - 1);
 	Bind(wxEVT_CHAR, &CDownloadListCtrl::OnCharKey, this);

@@ -64,7 +64,7 @@ CTransferWnd::~CTransferWnd() = default;
 
 unsigned CTransferWnd::GetCategory() const
 {
-	return m_downloadList->GetCategory();
+	return m_tabs->FindCategory();
 }
 
 void CTransferWnd::ShowChanges(const MirrorChanges& changes)

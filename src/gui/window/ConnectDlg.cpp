@@ -1,15 +1,20 @@
 #include "gui/window/ConnectDlg.h"
 
 #include <wx/checkbox.h>
+#include <wx/sizer.h>
+#include <wx/stattext.h>
 #include <wx/textctrl.h>
 
 #include "gui/layout/Layout.h"
 #include "gui/mirror/WindowSettings.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/MD5Sum.h"
 #include "prefs/Preferences.h"
 
 namespace {
+
+constexpr int EDGE = 12; ///< on both sides of the dialog
 
 /// 0 when the text is no port.
 uint16_t ReadPort(const wxString& text)
@@ -35,8 +40,9 @@ void SaveLogin(const CoreLogin& login)
 	CPreferences::SavePreferences();
 }
 
-CEConnectDlg::CEConnectDlg(const CoreLogin& login)
-    : wxDialog(nullptr, wxID_ANY, _("Connect to remote tarvo")), m_passHash(login.password)
+CEConnectDlg::CEConnectDlg(
+    wxWindow* parent, const CoreLogin& login, std::function<void(const CoreLogin&)> logIn)
+    : wxDialog(parent, wxID_ANY, _("Connect to remote tarvo")), m_passHash(login.password)
 {
 	using namespace layout;
 	SetIcons(GetWindowIcons());
@@ -48,11 +54,22 @@ CEConnectDlg::CEConnectDlg(const CoreLogin& login)
 	        {Text(_("Password")), Field(IDW_PASSWORD, login.password, wxTE_PASSWORD).Grow()},
 	    }),
 	    Check(IDW_REMEMBER, _("Remember those settings")),
+	    Text("", IDW_LOGIN_STATE),
 	    Buttons({Button(wxID_OK, _("Connect")).Default(), Button(wxID_CANCEL, _("Cancel"))}),
 	});
 	static_cast<wxCheckBox*>(FindWindow(IDW_REMEMBER))->SetValue(login.remember);
+	BindCommand(*this, wxEVT_BUTTON, wxID_OK, [this, logIn = std::move(logIn)] { logIn(GetLogin()); });
 	FindWindow(login.host.empty() ? IDW_HOST : IDW_PASSWORD)->SetFocus();
 	Centre();
+}
+
+void CEConnectDlg::ShowState(const wxString& text)
+{
+	auto& label = *static_cast<wxStaticText*>(FindWindow(IDW_LOGIN_STATE));
+	const int width = GetClientSize().x - FromDIP(2 * EDGE);
+	label.SetLabelText(text);
+	label.Wrap(width);
+	GetSizer()->SetSizeHints(this); // it may need more lines than before
 }
 
 CoreLogin CEConnectDlg::GetLogin() const

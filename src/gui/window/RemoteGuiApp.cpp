@@ -85,58 +85,132 @@ bool CtarvoRemoteGuiApp::OnInit()
 	SetExitOnFrameDelete(false); // the login has no window
 	m_messageFitter = std::make_unique<CMessageFitter>();
 	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
+	m_connect.reset(new CRemoteConnect(
+	    std::bind_front(&CtarvoRemoteGuiApp::OnConnectionNews, this), WindowSettings::ECZlib));
 	const std::optional<CoreLogin> ownDaemon =
 	    m_commandLine.ownDaemon ? FindOwnDaemon(m_configDir) : std::nullopt;
 	m_login = ownDaemon.value_or(LoadLogin());
-	return AskForLogin() && StartConnection();
-}
-
-/// False when the user doesn't want to.
-bool CtarvoRemoteGuiApp::AskForLogin()
-{
 	if (m_commandLine.skipConnectionDialog || m_commandLine.ownDaemon) {
+		StartLogin(m_login);
 		return true;
 	}
-	CEConnectDlg dialog(m_login);
-	if (dialog.ShowModal() != wxID_OK) {
+	if (!AskForLogin()) {
 		m_startResult = EXIT_SUCCESS;
+		m_connect.reset();
+		DeletePendingObjects();
 		return false;
 	}
-	m_login = dialog.GetLogin();
+	OpenMainWindow();
 	return true;
 }
 
-bool CtarvoRemoteGuiApp::StartConnection()
+/// Returns when the daemon has let us in; false when the user gives up.
+/// @param state that the dialog shows at first
+bool CtarvoRemoteGuiApp::AskForLogin(const wxString& state)
 {
-	AddLogLine(_("Connecting..."), LOG_CONSOLE);
-	m_connect.reset(new CRemoteConnect(
-	    std::bind_front(&CtarvoRemoteGuiApp::OnECConnection, this), WindowSettings::ECZlib));
-	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password)) {
-		ShowAlert(_("Connection failed ") + m_connect->GetLoginMessage(), _("ERROR"), wxOK | wxICON_ERROR);
-		return false;
+	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) { StartLogin(login); });
+	dialog.ShowState(state);
+	m_loginDialog = &dialog;
+	const bool isLoggedIn = dialog.ShowModal() == wxID_OK;
+	m_loginDialog = nullptr;
+	if (isLoggedIn && m_login.remember) {
+		SaveLogin(m_login);
 	}
-	return true;
+	return isLoggedIn && !m_isEnding;
 }
 
-void CtarvoRemoteGuiApp::OnECConnection(bool isLoggedIn, const wxString& message)
+void CtarvoRemoteGuiApp::StartLogin(const CoreLogin& login)
+{
+	m_login = login;
+	AddLogLine(_("Connecting..."), LOG_CONSOLE);
+	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password)) {
+		OnLoginFailed(m_connect->GetLoginMessage());
+	}
+}
+
+void CtarvoRemoteGuiApp::OnConnectionNews(ConnectionNews news, const wxString& message)
 {
 	if (m_isEnding) {
 		return;
 	}
-	AddLogLine(message, isLoggedIn ? LogOptions() : LOG_CRITICAL);
-	if (isLoggedIn) {
-		m_mirror = std::make_unique<CMirror>(*m_connect);
-		m_mirror->preferences.LoadRemote([this] { OnECInitDone(); });
-	} else {
-		OnConnectionLost(message);
+	const bool isBack = news == ConnectionNews::Made && m_tarvodlg != nullptr;
+	const bool isUsual = news == ConnectionNews::Trying || news == ConnectionNews::Made;
+	AddLogLine(
+	    message, isUsual && !isBack ? LogOptions() : LOG_CRITICAL); // the foot of the window shows these
+	switch (news) {
+	case ConnectionNews::Trying:
+		if (m_loginDialog != nullptr) {
+			m_loginDialog->ShowState(message);
+		}
+		break;
+	case ConnectionNews::Made:
+		OnLoggedIn();
+		break;
+	case ConnectionNews::Refused:
+		OnLoginFailed(message);
+		break;
+	case ConnectionNews::Broken:
+		if (m_tarvodlg == nullptr) {
+			OnLoginFailed(message);
+		} else {
+			m_mirror->OnConnectionBroken();
+		}
+		break;
+	case ConnectionNews::Gone:
+		EndWithMessage(_("Connection closed - Tarvo has terminated probably."));
+		break;
 	}
 }
 
-void CtarvoRemoteGuiApp::OnECInitDone()
+/// The first login is done when the daemon has told its settings, too.
+void CtarvoRemoteGuiApp::OnLoggedIn()
 {
-	if (m_login.remember) {
-		SaveLogin(m_login);
+	const auto onDone = [this] {
+		if (m_loginDialog != nullptr) {
+			m_loginDialog->EndModal(wxID_OK);
+		} else if (m_tarvodlg == nullptr) {
+			OpenMainWindow();
+		}
+	};
+	if (m_tarvodlg != nullptr) {
+		m_mirror->OnConnectionBack(m_connect->IsOtherDaemon());
+		onDone();
+		return;
 	}
+	m_mirror = std::make_unique<CMirror>(*m_connect);
+	m_mirror->preferences.LoadRemote(onDone, [this](const wxString& reason) {
+		if (m_connect->IsConnected()) { // else there will be news of that
+			CallAfter(
+			    [=, this] { OnLoginFailed(_("The daemon's settings could not be loaded.") + " " + reason); });
+		}
+	});
+}
+
+void CtarvoRemoteGuiApp::OnLoginFailed(const wxString& cause)
+{
+	if (m_isEnding) {
+		return;
+	}
+	if (m_loginDialog != nullptr) {
+		m_connect->Leave();
+		m_loginDialog->ShowState(cause);
+	} else if (m_tarvodlg != nullptr) { // the password is another one now
+		if (!AskForLogin(cause)) {
+			ShutDown();
+		}
+	} else {
+		m_connect->Leave();
+		ShowAlert(
+		    (CFormat(_("Connection Failed. Unable to connect to %s:%d\n")) % m_login.host % m_login.port)
+		            .GetString() +
+		        cause,
+		    _("ERROR"), wxOK | wxICON_ERROR);
+		ShutDown();
+	}
+}
+
+void CtarvoRemoteGuiApp::OpenMainWindow()
+{
 	LogVersion();
 	m_tarvodlg = new CtarvoDlg(*m_mirror, m_commandLine.geometry, [this] { ShutDown(); });
 	SetTopWindow(m_tarvodlg);
@@ -154,24 +228,10 @@ void CtarvoRemoteGuiApp::OnNewLogin(const wxString& password, uint32_t oldPort)
 {
 	if (!password.empty()) {
 		m_login.password = password;
+		m_connect->SetPassword(password);
 	}
 	if (m_login.remember) {
 		SaveLogin(RenewLogin(LoadLogin(), password, oldPort));
-	}
-}
-
-void CtarvoRemoteGuiApp::OnConnectionLost(const wxString& message)
-{
-	m_pollTimer.Stop();
-	if (m_tarvodlg == nullptr) {
-		ShowAlert(
-		    (CFormat(_("Connection Failed. Unable to connect to %s:%d\n")) % m_login.host % m_login.port)
-		            .GetString() +
-		        message,
-		    _("ERROR"), wxOK | wxICON_ERROR);
-		ShutDown();
-	} else {
-		EndWithMessage(_("Connection closed - Tarvo has terminated probably."));
 	}
 }
 
@@ -188,7 +248,7 @@ void CtarvoRemoteGuiApp::OnSecond()
 		return;
 	}
 	CLinkHandover::Receiver receiver{.raiseWindow = [this] { ShowAgain(); }};
-	if (m_tarvodlg != nullptr) {
+	if (m_tarvodlg != nullptr && m_mirror->IsConnected()) {
 		receiver.addLink = [this](const wxString& link, uint8_t category) {
 			m_mirror->downloadqueue.AddLink(link, category);
 		};
@@ -231,7 +291,7 @@ void CtarvoRemoteGuiApp::ShutDown()
 	CPreferences::SavePreferences();
 	m_logger.SetViewer({});
 	if (m_connect) {
-		m_connect->CloseConnection();
+		m_connect->Leave();
 	}
 	if (m_tarvodlg != nullptr) {
 		m_tarvodlg->Show(false);

@@ -34,12 +34,13 @@ private:
 		void operator()(CRemoteConnect* connection) const { connection->InternalDestroy(); }
 	};
 
-	bool AskForLogin();
-	bool StartConnection();
-	void OnECConnection(bool isLoggedIn, const wxString& message);
-	void OnECInitDone();
+	bool AskForLogin(const wxString& state = {});
+	void StartLogin(const CoreLogin& login);
+	void OnConnectionNews(ConnectionNews news, const wxString& message);
+	void OnLoggedIn();
+	void OnLoginFailed(const wxString& cause);
+	void OpenMainWindow();
 	void OnNewLogin(const wxString& password, uint32_t oldPort);
-	void OnConnectionLost(const wxString& message);
 	void OnPollTimer();
 	void OnSecond();
 	void ShowAgain();
@@ -54,7 +55,8 @@ private:
 	CoreLogin m_login;
 	std::unique_ptr<CRemoteConnect, Destroyer> m_connect;
 	std::unique_ptr<CMirror> m_mirror;
-	CtarvoDlg* m_tarvodlg = nullptr; ///< the toolkit's; null before the login and after the end
+	CEConnectDlg* m_loginDialog = nullptr; ///< while it is open
+	CtarvoDlg* m_tarvodlg = nullptr;       ///< the toolkit's; null before the login and after the end
 	wxTimer m_pollTimer;
 	wxTimer m_secondTimer;
 	unsigned m_seconds = 0;

@@ -92,12 +92,13 @@ void CStatusRow::ShowWholeEvent() const
 void CStatusRow::ShowStatistics()
 {
 	const StatisticsValues& values = m_mirror.statistics.GetValues();
-	SetText(USERS, DescribeUsers(values));
-	SetText(RATES, DescribeTranslatedRates(values));
+	const bool isLive = m_mirror.IsConnected();
+	SetText(USERS, isLive ? DescribeUsers(values) : wxString());
+	SetText(RATES, isLive ? DescribeTranslatedRates(values) : _("Not connected"));
 	if (m_event.empty()) {
 		ShowEvent(_("Ready")); // a quiet daemon has nothing to tell
 	}
-	const int picture = GetTransferPicture(values);
+	const int picture = isLive ? GetTransferPicture(values) : 0;
 	if (std::exchange(m_transferPicture, picture) != picture) {
 		Get<wxStaticBitmap>(TRANSFERS).SetBitmap(transferStatusImages(picture));
 	}

@@ -66,6 +66,11 @@ NetworkDisplay DescribeNetworks(const ConnectionState& state, const wxString& se
 	    .action = FindAction(state)};
 }
 
+NetworkDisplay GetUnknownNetworks()
+{
+	return {.text = {}, .picture = "globe plug-high:red plug-low:red", .action = ConnectAction::Connect};
+}
+
 wxString DescribeRates(const StatisticsValues& values)
 {
 	return CFormat("Up: %.1f | Down: %.1f") % Kilobytes(values.uploadRate) % Kilobytes(values.downloadRate);

@@ -22,6 +22,9 @@ struct NetworkDisplay {
 /// @param server the name of the one that the daemon is connected to
 [[nodiscard]] NetworkDisplay DescribeNetworks(const ConnectionState& state, const wxString& server);
 
+/// While there is no connection to the daemon.
+[[nodiscard]] NetworkDisplay GetUnknownNetworks();
+
 /// Without translation it is for the title of the window.
 [[nodiscard]] wxString DescribeRates(const StatisticsValues& values);
 [[nodiscard]] wxString DescribeTranslatedRates(const StatisticsValues& values);

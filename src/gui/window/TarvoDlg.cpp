@@ -12,6 +12,7 @@
 #include "app/Version.h"
 #include "gui/clients/Browser.h"
 #include "gui/clients/ClientMessage.h"
+#include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/list/VarkListCtrl.h"
 #include "gui/messages/ChatWnd.h"
@@ -156,10 +157,10 @@ void CtarvoDlg::SetActiveDialog(Page page)
 
 void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
 {
-	if (changes.connection || changes.servers.size() > 0) {
+	if (changes.connection || changes.daemon || changes.servers.size() > 0) {
 		ShowConnectionState();
 	}
-	if (changes.statistics) {
+	if (changes.statistics || changes.daemon) {
 		ShowTransferRate();
 	}
 	if (changes.settings) {
@@ -184,7 +185,9 @@ void CtarvoDlg::ShowConnectionState()
 {
 	const ConnectionState& state = m_mirror.serverconnect.GetState();
 	const CServer* server = m_mirror.serverlist.Find(state.currentServer);
-	const NetworkDisplay display = DescribeNetworks(state, server == nullptr ? wxString() : server->name);
+	const NetworkDisplay display =
+	    m_mirror.IsConnected() ? DescribeNetworks(state, server == nullptr ? wxString() : server->name)
+	                           : GetUnknownNetworks();
 	m_statusRow.ShowNetworks(display);
 	if (std::exchange(m_action, display.action) != display.action) {
 		m_toolbar.ShowAction(display.action);
@@ -195,7 +198,8 @@ void CtarvoDlg::ShowTransferRate()
 {
 	m_statusRow.ShowStatistics();
 	m_tray.Update();
-	const wxString rates = DescribeRates(m_mirror.statistics.GetValues());
+	const wxString rates =
+	    m_mirror.IsConnected() ? DescribeRates(m_mirror.statistics.GetValues()) : _("Not connected");
 	switch (CPreferences::ShowRatesOnTitle) {
 	case 0:
 		SetTitle(FrameTitle());
@@ -249,6 +253,9 @@ void CtarvoDlg::OnAboutTool()
 
 void CtarvoDlg::OnCommitFastLinks()
 {
+	if (!HasConnection(this, m_mirror)) {
+		return;
+	}
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FAST_LINKS));
 	for (const wxString& line : wxSplit(field.GetValue(), '\n', '\0')) {
 		if (const wxString link = wxString(line).Trim().Trim(false); !link.empty()) {

@@ -61,6 +61,11 @@ void CTray::Update()
 	}
 	const ConnectionState& state = m_mirror.serverconnect.GetState();
 	const StatisticsValues& values = m_mirror.statistics.GetValues();
+	if (!m_mirror.IsConnected()) {
+		m_icon->SetTrayIcon(false, 0);
+		m_icon->SetTrayToolTip(CFormat("Orvex (%s)") % _("Not connected"));
+		return;
+	}
 	const bool isConnected = state.isED2KConnected || state.isKadConnected;
 	m_icon->SetTrayIcon(isConnected, GetDownloadPercent(values));
 	m_icon->SetTrayToolTip(

@@ -59,4 +59,9 @@ std::string FindAddress(const std::string& host, const std::stop_token& stop)
 	return text.data();
 }
 
+bool IsKnownHost(const std::string& host, const std::stop_token& stop)
+{
+	return LookUpHost(host, "0", AF_UNSPEC, stop) != nullptr;
+}
+
 } // namespace platform

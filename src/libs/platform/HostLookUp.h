@@ -17,5 +17,7 @@ using AddressList = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
 
 /// The first IPv4 address behind a host name, in the dotted form; "" when there is none. Waits as LookUpHost.
 [[nodiscard]] std::string FindAddress(const std::string& host, const std::stop_token& stop);
+/// Whether a host name has an address of any kind. Waits likewise.
+[[nodiscard]] bool IsKnownHost(const std::string& host, const std::stop_token& stop);
 
 } // namespace platform

@@ -171,6 +171,15 @@ void KeepAlive(int socket)
 	setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof(idleSeconds));
 	setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &secondsBetween, sizeof(secondsBetween));
 	setsockopt(socket, IPPROTO_TCP, TCP_KEEPCNT, &unanswered, sizeof(unanswered));
+	const unsigned milliseconds = 1000U * (idleSeconds + secondsBetween * unanswered);
+	setsockopt(
+	    socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof(milliseconds)); // with bytes on the way
+}
+
+void ForgetUnsent(int socket)
+{
+	const linger atOnce{.l_onoff = 1, .l_linger = 0};
+	setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof(atOnce));
 }
 
 void AcknowledgeNow(int socket)

@@ -42,6 +42,9 @@ void EndSending(const Descriptor& socket);
 /// Asks the other machine, while nothing else is sent, whether it is still there. The connection is lost two
 /// minutes after it has vanished.
 void KeepAlive(int socket);
+/// What the other side hasn't got yet when the socket is closed never reaches it. Otherwise the system goes
+/// on trying for minutes.
+void ForgetUnsent(int socket);
 /// The other side hears at once, and not only after a while, that its bytes have arrived.
 void AcknowledgeNow(int socket);
 

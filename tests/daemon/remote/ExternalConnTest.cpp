@@ -1,4 +1,6 @@
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -10,6 +12,22 @@
 using namespace std::chrono_literals;
 
 namespace {
+
+/// Whether the system will ask the other side, when it is silent, if it is still there.
+bool IsWatched(uint16_t localPort)
+{
+	std::ifstream connections("/proc/self/net/tcp");
+	const std::string local = wxString::Format("0100007F:%04X", localPort).ToStdString();
+	for (std::string line; std::getline(connections, line);) {
+		std::istringstream fields(line);
+		std::string number, from, to, state, queues, timer;
+		fields >> number >> from >> to >> state >> queues >> timer;
+		if (from == local && state == "01") {
+			return timer.starts_with("02:");
+		}
+	}
+	return false;
+}
 
 long OpenFiles()
 {
@@ -143,6 +161,14 @@ TEST(ExternalConn, ATakenPortIsTriedAgain)
 	    server.loop.RunUntil([&] { return server.log.Lines().back().starts_with("*** TCP socket"); }));
 	EXPECT_EQ(
 	    RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
+}
+
+TEST(ExternalConn, ARemoteControlThatVanishesInSilenceIsNoticed)
+{
+	RemoteServer server;
+	RemoteClient client(server.loop, server.Port());
+	client.LogIn(RemoteServer::Password());
+	EXPECT_TRUE(server.loop.RunUntil([&] { return IsWatched(server.Port()); }));
 }
 
 TEST(ExternalConn, AStrangerHasLittleTimeToLogIn)

@@ -276,6 +276,10 @@ TEST_F(Requests, CategoriesAreCreatedChangedAndRemoved)
 	}
 	EXPECT_EQ(TextOf(Ask(EC_OP_UPDATE_CATEGORY, Category(257, "x", films))), "There is no such category.");
 	EXPECT_EQ(Ask(EC_OP_DELETE_CATEGORY, CECTag(EC_TAG_CATEGORY, 257U)).GetOpCode(), EC_OP_NOOP);
+	CECTag meant(EC_TAG_CATEGORY, 1U);
+	meant.AddTag(CECTag(EC_TAG_CATEGORY_TITLE, "Films"));
+	EXPECT_EQ(TextOf(Ask(EC_OP_DELETE_CATEGORY, meant)),
+	    "The categories have changed: 'Films' is gone, or has another place now. Nothing was done.");
 	EXPECT_EQ(prefs.GetCatCount(), 2U);
 	EXPECT_EQ(Ask(EC_OP_DELETE_CATEGORY, CECTag(EC_TAG_CATEGORY, 1U)).GetOpCode(), EC_OP_NOOP);
 	EXPECT_EQ(prefs.GetCatCount(), 1U);

@@ -16,7 +16,9 @@ public:
 		m_waiting.push_back({request, std::move(onReply)});
 	}
 	[[nodiscard]] bool IsRequestQueueFull() const override { return isQueueFull; }
+	[[nodiscard]] bool IsConnected() const override { return isConnected; }
 	bool isQueueFull = false;
+	bool isConnected = true;
 
 	/// Answers the oldest request that still waits and has this opcode. Returns the request, for a closer
 	/// look.

@@ -137,16 +137,77 @@ TEST_F(MirrorTest, AnAnsweredCommandShowsItsEffectAtOnce)
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_UPDATE, EC_OP_GET_STATISTICS}));
 }
 
-TEST_F(MirrorTest, ACategoryThatAnotherRemoteControlHasMadeIsAskedForOnce)
+TEST_F(MirrorTest, WhatAnotherRemoteControlHasChangedIsAskedForOnce)
 {
-	const auto inCategory = [](uint32_t category) {
-		return WithChildren(CECTag(EC_TAG_PARTFILE, 1U), {CECTag(EC_TAG_PARTFILE_CAT, category)});
+	const auto tell = [this](uint32_t settings, uint32_t categories) {
+		mirror.RequestStatistics();
+		core.Answer(EC_OP_GET_STATISTICS,
+		    {EC_OP_STATISTICS,
+		        {CECTag(EC_TAG_SETTINGS_NUMBER, settings), CECTag(EC_TAG_CATEGORIES_NUMBER, categories)}});
 	};
-	Update({inCategory(0)});
-	EXPECT_TRUE(core.GetWaiting().empty());
-	Update({inCategory(3)});
-	Update({inCategory(3)});
-	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_PREFERENCES}));
+	constexpr uint32_t CATEGORIES = 1;
+	constexpr uint32_t SETTINGS = 0x7BFE;
+	uint32_t settings = 0;
+	uint32_t categories = 0;
+	for (const uint32_t wanted : {SETTINGS, CATEGORIES, SETTINGS | CATEGORIES}) {
+		settings += (wanted & SETTINGS) != 0 ? 1 : 0;
+		categories += (wanted & CATEGORIES) != 0 ? 1 : 0;
+		tell(settings, categories);
+		const CECPacket question =
+		    core.Answer(EC_OP_GET_PREFERENCES, CECPacket(EC_OP_NOOP)); // none this time
+		EXPECT_EQ(question.GetTagByNameSafe(EC_TAG_SELECT_PREFS).GetInt(), wanted);
+		tell(settings, categories);
+		EXPECT_TRUE(core.GetWaiting().empty());
+	}
+}
+
+TEST_F(MirrorTest, AfterABreakItKnowsAllAnewButShowsNoLogLineTwice)
+{
+	const auto log = [](std::vector<const char*> lines) {
+		CECTag list = CECEmptyTag(EC_TAG_STATS_LOG_LINES);
+		for (const char* const line : lines) {
+			list.AddTag(CECTag(EC_TAG_STRING, line));
+		}
+		return CECPacket(EC_OP_STATISTICS, {std::move(list)});
+	};
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS, log({" a\n", " b\n", " b\n"}));
+	Update({Download(1, "a"), Download(2, "b")});
+
+	mirror.OnConnectionBroken();
+	EXPECT_TRUE(told.back().daemon);
+	mirror.OnConnectionBack(false);
+	core.Answer(EC_OP_GET_STATISTICS, log({" older\n", " a\n", " b\n", " b\n", "!b\n"}));
+	EXPECT_EQ(told.back().log, std::vector<wxString>({"!b\n"}));
+	std::vector<CECTag> files(100, Download(3, "c")); // so many that more will come
+	for (uint32_t i = 0; i < files.size(); ++i) {
+		files[i] = Download(3 + i, "c");
+	}
+	core.Answer(EC_OP_GET_UPDATE, Files(files));
+	EXPECT_NE(mirror.knownfiles.Find(1), nullptr) << "it may stand in the next portion";
+	core.Answer(EC_OP_GET_UPDATE, Files({Download(2, "B"), CECTag(EC_TAG_GONE, std::vector<uint8_t>())}));
+	EXPECT_EQ(mirror.knownfiles.FindDownload(1), nullptr);
+	EXPECT_EQ(mirror.knownfiles.Find(2)->name, "B");
+	EXPECT_EQ(mirror.knownfiles.GetCount(), 101U);
+
+	mirror.OnConnectionBack(true);
+	EXPECT_EQ(mirror.knownfiles.GetCount(), 0U) << "the same ids are other files now";
+	core.Answer(EC_OP_GET_STATISTICS, log({" c\n"}));
+	EXPECT_EQ(told.back().log, std::vector<wxString>({" c\n"}));
+}
+
+TEST_F(MirrorTest, WhatIsNotDoneIsNamed)
+{
+	const CapturedLog log;
+	Update({WithChildren(CECTag(EC_TAG_PARTFILE, 1U),
+	    {CECTag(EC_TAG_PARTFILE_NAME, "film.avi"), CECTag(EC_TAG_PARTFILE_HASH, CMD4Hash())})});
+	core.isConnected = false;
+	mirror.RequestUpdate();
+	core.Refuse(EC_OP_GET_UPDATE, "broken");
+	EXPECT_TRUE(log.Lines().empty()) << "it asks again by itself";
+	mirror.downloadqueue.SendFileCommand(*mirror.knownfiles.FindDownload(1), EC_OP_PARTFILE_PAUSE);
+	core.Refuse(EC_OP_PARTFILE_PAUSE, "broken");
+	EXPECT_TRUE(log.Contains("broken (Pause: film.avi)"));
 }
 
 TEST_F(MirrorTest, FriendsFindTheirPeerWhenTheDaemonHasToldOfHim)

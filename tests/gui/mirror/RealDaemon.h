@@ -12,19 +12,29 @@
 #include "support/EventLoop.h"
 #include "support/Program.h"
 
+/// Patient with a busy machine, but quick to try again.
+constexpr ConnectTimes TEST_TIMES{.nextTry = std::chrono::milliseconds(100)};
+
 /// What a window knows of the daemon that it has logged in to.
 class WindowMirror {
+	const ConnectTimes m_times;
 	bool m_isLoggedIn = false;
 	wxString m_loginMessage;
 	CRemoteConnect& m_connection = *new CRemoteConnect(
-	    [this](bool isLoggedIn, const wxString& message) {
-		    m_isLoggedIn = isLoggedIn;
-		    m_loginMessage = message;
-	    },
-	    true);
+	    [this](ConnectionNews news, const wxString& message) { OnNews(news, message); }, true, m_times);
+
+	void OnNews(ConnectionNews news, const wxString& message)
+	{
+		m_loginMessage = news == ConnectionNews::Trying ? wxString() : message;
+		if (news == ConnectionNews::Made && std::exchange(m_isLoggedIn, true)) {
+			mirror.OnConnectionBack(m_connection.IsOtherDaemon());
+		} else if (news == ConnectionNews::Broken) {
+			mirror.OnConnectionBroken();
+		}
+	}
 
 public:
-	WindowMirror(EventLoop& loop, uint16_t port)
+	WindowMirror(EventLoop& loop, uint16_t port, const ConnectTimes& times = TEST_TIMES) : m_times(times)
 	{
 		if (!m_connection.ConnectToCore("127.0.0.1", port, PASSWORD_DIGEST) ||
 		    !loop.RunUntil([this] { return !m_loginMessage.empty(); }) || !m_isLoggedIn) {

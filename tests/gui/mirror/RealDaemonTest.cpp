@@ -1,4 +1,5 @@
 #include "RealDaemon.h"
+#include "WindowConfig.h"
 
 #include <filesystem>
 
@@ -23,6 +24,8 @@ protected:
 	const CPartFile& OnlyDownload() { return dynamic_cast<const CPartFile&>(Only(mirror.knownfiles)); }
 
 	const Values settings{{"Pelda/ConnectToED2K", "1"}, {"Pelda/NewVersionCheck", "0"}};
+	TempDir home;
+	const WindowConfig config{home};
 	EventLoop loop;
 	Router router{0, FAST_MANNERS};
 	RealDaemon daemon{loop, router, settings};

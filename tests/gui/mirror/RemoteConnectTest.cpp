@@ -1,5 +1,7 @@
 #include "gui/mirror/RemoteConnect.h"
 
+#include <map>
+
 #include <gtest/gtest.h>
 
 #include "libs/common/MD5Sum.h"
@@ -7,6 +9,8 @@
 #include "support/EventLoop.h"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 const wxString PASSWORD = MD5Sum(wxString("secret")).GetHash();
 constexpr uint64_t SALT = 0xAB;
@@ -57,46 +61,92 @@ std::optional<CECPacket> Sound(const CECPacket& request)
 	return request;
 }
 
+/// How a piece of news begins in the tests.
+const std::map<ConnectionNews, wxString> MARKS{{ConnectionNews::Made, "+"}, {ConnectionNews::Refused, "-"},
+    {ConnectionNews::Broken, "broken: "}, {ConnectionNews::Gone, "gone: "}};
+
 class RemoteConnect : public testing::Test {
 protected:
-	RemoteConnect()
+	RemoteConnect() { Listen(0); }
+
+	void Listen(uint16_t wanted)
 	{
 		wxIPV4address address;
 		address.Hostname("127.0.0.1");
-		address.Service(0);
+		address.Service(wanted);
 		listener = std::make_unique<wxSocketServer>(address, wxSOCKET_REUSEADDR);
 		listener->GetLocal(address);
 		port = address.Service();
 	}
-
-	/// What the user hears of it.
+	/// The next connection that comes gets a daemon.
+	void Accept(const Daemon::Script& script)
+	{
+		EXPECT_TRUE(loop.RunUntil([&] { return listener->WaitForAccept(0); }));
+		daemon.reset(new Daemon(*listener, script));
+	}
+	/// What the user hears next.
+	wxString WaitForNews()
+	{
+		EXPECT_TRUE(loop.RunUntil([&] { return !told.empty(); }));
+		const wxString first = told.empty() ? wxString() : told.front();
+		told.erase(told.begin(), told.begin() + (told.empty() ? 0 : 1));
+		return first;
+	}
 	wxString LogIn(const wxString& password, const Daemon::Script& script)
 	{
 		if (!connection->ConnectToCore("localhost", port, password)) {
 			return connection->GetLoginMessage();
 		}
-		EXPECT_TRUE(loop.RunUntil([&] { return listener->WaitForAccept(0); }));
-		daemon.reset(new Daemon(*listener, script));
-		EXPECT_TRUE(loop.RunUntil([&] { return !told.empty(); }));
-		return told.empty() ? wxString() : told.back();
+		Accept(script);
+		return WaitForNews();
+	}
+	/// The text of the refusal that comes for a request.
+	void Ask(wxString& refusal)
+	{
+		connection->SendRequest(CECPacket(EC_OP_NOOP),
+		    [&](const CECPacket& reply) { refusal = reply.GetTagByNameSafe(EC_TAG_STRING).GetStringData(); });
 	}
 
 	EventLoop loop;
 	std::vector<wxString> told;
 	std::unique_ptr<CRemoteConnect, Destroyer> connection{new CRemoteConnect(
-	    [this](
-	        bool isLoggedIn, const wxString& message) { told.push_back((isLoggedIn ? "+" : "-") + message); },
-	    true)};
+	    [this](ConnectionNews news, const wxString& message) {
+		    if (news != ConnectionNews::Trying) {
+			    told.push_back(MARKS.at(news) + message);
+		    }
+	    },
+	    true, {.silence = 500ms, .login = 500ms, .nextTry = 20ms, .restart = 100ms})};
 	std::unique_ptr<wxSocketServer> listener;
 	std::unique_ptr<Daemon, Destroyer> daemon;
 	uint16_t port = 0;
 };
 
+const char* const WELCOME = "+Succeeded! Connection established.";
+const char* const LOST = "broken: The connection to Orvex is lost. It is made anew.";
+const char* const SILENT = "broken: Orvex doesn't answer. The connection is made anew.";
+
+/// Lets everybody in, but says nothing afterwards.
+std::optional<CECPacket> Silent(const CECPacket& request)
+{
+	const bool isLogin = request.GetOpCode() == EC_OP_AUTH_REQ || request.GetOpCode() == EC_OP_AUTH_PASSWORD;
+	return isLogin ? Sound(request) : std::nullopt;
+}
+
+/// As if he came through a tunnel, which has another port.
+std::optional<CECPacket> Tunnelled(const CECPacket& request)
+{
+	std::optional<CECPacket> reply = Sound(request);
+	if (reply->GetOpCode() == EC_OP_AUTH_OK) {
+		reply->AddTag(CECTag(EC_TAG_CLIENT_PORT, 1U));
+	}
+	return reply;
+}
+
 } // namespace
 
 TEST_F(RemoteConnect, EachReplyGoesToWhoAskedForIt)
 {
-	EXPECT_EQ(LogIn(PASSWORD, Sound), "+Succeeded! Connection established.");
+	EXPECT_EQ(LogIn(PASSWORD, Sound), WELCOME);
 	EXPECT_TRUE(connection->IsConnectedToLocalMachine());
 	std::vector<int> replies;
 	const auto remember = [&](const CECPacket& reply) { replies.push_back(reply.GetOpCode()); };
@@ -105,14 +155,6 @@ TEST_F(RemoteConnect, EachReplyGoesToWhoAskedForIt)
 	connection->SendRequest(CECPacket(EC_OP_GET_LOG), remember);
 	EXPECT_TRUE(loop.RunUntil([&] { return replies.size() == 2; }));
 	EXPECT_EQ(replies, (std::vector<int>{EC_OP_GET_UPDATE, EC_OP_GET_LOG}));
-}
-
-TEST_F(RemoteConnect, ARefusedLoginIsToldOnceWithItsReason)
-{
-	EXPECT_EQ(LogIn(MD5Sum(wxString("other")).GetHash(), Sound),
-	    "-External Connection: Access denied because: wrong");
-	loop.RunPending();
-	EXPECT_EQ(told.size(), 1U);
 }
 
 TEST_F(RemoteConnect, WhatCannotBeAPasswordIsNotSent)
@@ -127,27 +169,110 @@ TEST_F(RemoteConnect, WhatCannotBeAPasswordIsNotSent)
 	}
 }
 
-TEST_F(RemoteConnect, AnyEndOfTheConnectionIsToldOnce)
+TEST_F(RemoteConnect, ARefusedLoginIsToldOnceWithItsCause)
 {
-	const std::vector<std::function<void(Daemon&)>> ends{
-	    [](Daemon& peer) { peer.CloseConnection(); },
-	    [](Daemon& peer) { peer.InternalWrite("\0\0\0\0\0\0\0\1\1", 9); }, // no frame
+	const auto refuse = [](CECPacket refusal) {
+		return [refusal](const CECPacket& /*request*/) { return std::optional(refusal); };
 	};
-	for (const auto& end : ends) {
-		told.clear();
-		EXPECT_EQ(LogIn(PASSWORD, Sound), "+Succeeded! Connection established.");
-		end(*daemon);
-		EXPECT_TRUE(loop.RunUntil([&] { return told.size() == 2; }));
+	const auto withVersion = [](uint32_t version) {
+		CECPacket refusal = Refusal("Invalid protocol version.");
+		refusal.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, version));
+		return refusal;
+	};
+	for (const auto& [script, cause] : std::vector<std::pair<Daemon::Script, wxString>>{
+	         {refuse(Refusal("wrong")), "-External Connection: Access denied because: wrong"},
+	         {refuse(withVersion(0x0203)),
+	             "-The Orvex there is older than this program. Both must have the same version."},
+	         {refuse(withVersion(0x0205)),
+	             "-This program is older than the Orvex there. Both must have the same version."},
+	         {[this](const CECPacket&) {
+		          daemon->InternalWrite("HTTP/1.1 400 Bad Request", 24);
+		          return std::nullopt;
+	          },
+	             "-What listens there isn't Orvex."},
+	         {[](const CECPacket&) { return std::nullopt; },
+	             "-The connection was taken, but nobody answers. Is that Orvex?"},
+	     }) {
+		EXPECT_EQ(LogIn(PASSWORD, script), cause);
 		loop.RunPending();
-		EXPECT_EQ(told.back(), "-Connection failure");
-		EXPECT_EQ(told.size(), 2U);
-		connection->SendRequest(CECPacket(EC_OP_NOOP), [](const CECPacket&) { FAIL(); });
+		EXPECT_TRUE(told.empty());
 	}
 }
 
-TEST_F(RemoteConnect, AnUnknownHostIsNotThisMachine)
+TEST_F(RemoteConnect, AHostWithoutADaemonIsNamedWithTheCause)
 {
-	ASSERT_TRUE(connection->ConnectToCore("no.such.host.invalid", port, PASSWORD));
-	EXPECT_TRUE(loop.RunUntil([&] { return !told.empty(); }));
-	EXPECT_EQ(told, std::vector<wxString>{"-Unknown host"});
+	listener.reset();
+	for (const auto& [host, cause] : std::vector<std::pair<wxString, wxString>>{
+	         {"no.such.host.invalid", "-Unknown host"},
+	         {"::1", "-::1 has no IPv4 address, and Orvex needs one."},
+	         {"localhost",
+	             wxString::Format("-Nobody listens at localhost:%d. Is Orvex running there, and is this "
+	                              "its port?",
+	                 int{port})},
+	     }) {
+		ASSERT_TRUE(connection->ConnectToCore(host, port, PASSWORD));
+		EXPECT_EQ(WaitForNews(), cause);
+	}
+}
+
+TEST_F(RemoteConnect, ABrokenConnectionComesBackAndWhoeverWaitsIsTold)
+{
+	const std::vector<std::pair<std::function<void(Daemon&)>, const char*>> ends{
+	    {[](Daemon& peer) { peer.CloseConnection(); }, LOST},
+	    {[](Daemon& peer) { peer.InternalWrite("\0\0\0\0\0\0\0\1\1", 9); }, LOST}, // no frame
+	    {[](Daemon& /*peer*/) {}, SILENT},
+	};
+	EXPECT_EQ(LogIn(PASSWORD, Silent), WELCOME);
+	for (const auto& [end, news] : ends) {
+		wxString waiting;
+		wxString late;
+		Ask(waiting);
+		end(*daemon);
+		EXPECT_EQ(WaitForNews(), news);
+		Ask(late);
+		EXPECT_TRUE(connection->IsRequestQueueFull());
+		EXPECT_TRUE(loop.RunUntil([&] { return !late.empty(); }));
+		EXPECT_EQ(waiting, "The connection broke before Orvex had confirmed this.");
+		EXPECT_EQ(late, "There is no connection to Orvex now: this was not done.");
+		Accept(Silent);
+		EXPECT_EQ(WaitForNews(), WELCOME);
+	}
+}
+
+TEST_F(RemoteConnect, ALongAnswerOverASlowLineIsNoSilence)
+{
+	const auto answerSlowly = [this](const CECPacket& request) {
+		return request.GetOpCode() == EC_OP_NOOP ? std::nullopt : Sound(request);
+	};
+	EXPECT_EQ(LogIn(PASSWORD, answerSlowly), WELCOME);
+	bool isAnswered = false;
+	connection->SendRequest(CECPacket(EC_OP_NOOP), [&](const CECPacket& reply) {
+		EXPECT_EQ(reply.GetOpCode(), EC_OP_NOOP);
+		isAnswered = true;
+	});
+	for (const char byte : std::string("\0\0\0\x20\0\0\0\3\1\0\0", 11)) {
+		EXPECT_FALSE(loop.RunUntil([&] { return !told.empty(); }, 150ms)) << "in all three times as long";
+		daemon->InternalWrite(&byte, 1);
+	}
+	EXPECT_TRUE(loop.RunUntil([&] { return isAnswered; }));
+}
+
+TEST_F(RemoteConnect, OnlyADaemonThatHasClosedItAndIsNotThereAnyMoreIsGone)
+{
+	EXPECT_EQ(LogIn(PASSWORD, Sound), WELCOME);
+	listener.reset();
+	daemon->CloseConnection();
+	EXPECT_EQ(WaitForNews(), LOST);
+	EXPECT_TRUE(WaitForNews().StartsWith("gone: Nobody listens at"));
+
+	Listen(port);
+	EXPECT_EQ(LogIn(PASSWORD, Tunnelled), WELCOME);
+	EXPECT_FALSE(connection->IsConnectedToLocalMachine());
+	listener.reset();
+	daemon->CloseConnection();
+	EXPECT_EQ(WaitForNews(), LOST);
+	EXPECT_FALSE(loop.RunUntil([&] { return !told.empty(); }, 300ms)) << "only the tunnel has ended";
+	Listen(port);
+	Accept(Sound);
+	EXPECT_EQ(WaitForNews(), WELCOME);
 }

@@ -72,16 +72,21 @@ TEST_F(SearchListRemTest, AResultWithSeveralNamesHasAChildForEach)
 	EXPECT_EQ(searches.Find(1, 8)->parent, 7U);
 }
 
-TEST_F(SearchListRemTest, ResultsStayWhenAnotherRemoteControlSearches)
+TEST_F(SearchListRemTest, TheSearchOfAnotherRemoteControlIsNotTakenForOurs)
 {
-	Start(1);
-	AnswerResults({Result(7), Result(8)});
-	AnswerProgress(50);
-	searches.RequestResults();
-	AnswerResults({Result(20)});
-	EXPECT_EQ(searches.GetSearchResults(1).GetCount(), 2U);
-	EXPECT_FALSE(searches.GetProgress().isRunning);
+	const auto number = [](uint32_t value) { return CECTag(EC_TAG_SEARCH_NUMBER, value); };
+	searches.StartNewSearch(1, GlobalSearch, {.text = "film"}, [](const wxString& /*refusal*/) {});
+	core.Answer(EC_OP_SEARCH_START, {EC_OP_STRINGS, {number(5)}});
+	const CECPacket question =
+	    core.Answer(EC_OP_SEARCH_RESULTS, {EC_OP_SEARCH_RESULTS, {Result(7), number(5)}});
+	EXPECT_EQ(question.GetTagByNameSafe(EC_TAG_SEARCH_NUMBER).GetInt(), 5U);
+	EXPECT_EQ(searches.GetCurrentSearch(), 1U);
+
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {number(6)}});
 	EXPECT_EQ(searches.GetCurrentSearch(), 0U);
+	EXPECT_FALSE(searches.GetProgress().isRunning);
+	EXPECT_EQ(searches.GetSearchResults(1).GetCount(), 1U);
 }
 
 TEST_F(SearchListRemTest, AClosedTabEndsItsSearchAndFreesItsResults)

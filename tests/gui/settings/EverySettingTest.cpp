@@ -105,8 +105,8 @@ private:
 	WindowConfig m_config;
 	Program m_daemon;
 	bool m_isLoggedIn = false;
-	CRemoteConnect* m_connection =
-	    new CRemoteConnect([this](bool isLoggedIn, const wxString&) { m_isLoggedIn = isLoggedIn; }, true);
+	CRemoteConnect* m_connection = new CRemoteConnect(
+	    [this](ConnectionNews news, const wxString&) { m_isLoggedIn = news == ConnectionNews::Made; }, true);
 	CMirror m_mirror{*m_connection};
 	TestWindow m_window{[this](wxWindow* parent) {
 		dialog = new PrefsUnifiedDlg(parent, m_mirror);

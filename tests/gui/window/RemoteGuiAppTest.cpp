@@ -42,6 +42,7 @@ protected:
 };
 
 const char* const MAIN_WINDOW = "Orvex remote control";
+const char* const LOGIN = "Connect to remote tarvo";
 const char* const SOME_PLACE = "[Brenor_Preferences]\nMAIN_X_SIZE=850\nMAIN_Y_SIZE=650\nMaximized=0\n";
 
 // What may be open, one above the other.
@@ -157,4 +158,23 @@ TEST_F(RemoteGuiApp, LeavesItsPlaceToTheNextOneWhenTheDaemonHasDied)
 	CloseOtherWindow("ERROR");
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 	EXPECT_EQ(ReadWholeFile(home.File("remote.conf")), "its settings");
+}
+
+TEST_F(RemoteGuiApp, KeepsItsLoginOpenUntilThePasswordIsRight)
+{
+	std::vector<std::string> options = LogIn(home, port, std::string(32, 'A'));
+	std::erase(options, "--skip");
+	Program window("orvexgui", options);
+	PressKeyInOtherWindow(LOGIN, WXK_RETURN);
+	window.WaitFor("Authentication failed: wrong password.");
+	PressKeyInOtherWindow(LOGIN, 'A', wxMOD_CONTROL);
+	for (const char key : std::string("secret")) {
+		PressKeyInOtherWindow(LOGIN, key);
+	}
+	PressKeyInOtherWindow(LOGIN, WXK_RETURN);
+	window.WaitFor("Ready");
+	CloseOtherWindow(MAIN_WINDOW);
+	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
+	EXPECT_EQ(ReadWholeFile(home.File("remote.conf")).find(std::string(32, 'A')), std::string::npos)
+	    << "it is remembered";
 }

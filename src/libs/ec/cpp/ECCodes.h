@@ -149,6 +149,22 @@ enum ECTagName : uint16_t {
 	/// are gone, four bytes each, and says nothing about the others. Without it in the answer, the objects
 	/// that are named are all that there are.
 	EC_TAG_GONE = 0x0010,
+	// The daemon tells these, and the numbers below, to whoever names the first one in his request for a
+	// login.
+	/// With the welcome of a login: a number that each start of the daemon has for itself, as its objects get
+	/// other ids; and the port from which the remote control comes, which is another one behind a tunnel.
+	EC_TAG_DAEMON_RUN = 0x0011,
+	EC_TAG_CLIENT_PORT = 0x0012,
+	// These numbers grow with each change that any remote control, or the daemon itself, makes. They stand in
+	// the answer that tells the statistics, and beside the settings.
+	EC_TAG_SETTINGS_NUMBER = 0x0013,
+	EC_TAG_CATEGORIES_NUMBER = 0x0014,
+	/// All remote controls share one search, and each new one has the next number. It comes with the answer
+	/// to
+	/// its start. Whoever names it when he asks for results, asks how far it is or stops it means no other
+	/// one:
+	/// the answer has the number of the present search then, and nothing of it unless it is that one.
+	EC_TAG_SEARCH_NUMBER = 0x0015,
 
 	// Who a remote control or a peer is
 	EC_TAG_CLIENT_NAME = 0x0100,
@@ -327,6 +343,9 @@ enum ECTagName : uint16_t {
 	EC_TAG_CATEGORY_COMMENT = 0x1104,
 	EC_TAG_CATEGORY_COLOR = 0x1105,
 	EC_TAG_CATEGORY_PRIO = 0x1106,
+	/// The title that the category has until now. Numbers of categories shift, so a command that names one is
+	/// refused when it isn't the one with this title.
+	EC_TAG_CATEGORY_KNOWN_TITLE = 0x1180,
 
 	// Settings: general
 	EC_TAG_PREFS_GENERAL = 0x1200,

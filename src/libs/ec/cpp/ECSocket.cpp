@@ -39,6 +39,7 @@ bool CECSocket::ConnectTo(uint32_t ip, uint16_t port)
 	m_queuedBytes = 0;
 	m_readingPaused = false;
 	m_lost = false;
+	m_hasInput = false;
 	ExpectHeader();
 	const bool connected = ConnectSocket(ip, port, !m_useEvents);
 	return connected && !(InternalError() && InternalGetLastError() != NO_ERROR);
@@ -202,6 +203,8 @@ void CECSocket::OnInput()
 		if (count == 0) {
 			return;
 		}
+		m_lastInput = platform::MonotonicNow();
+		m_hasInput = true;
 		m_bytesNeeded -= count;
 		if (m_bytesNeeded == 0 && m_inHeader && !ReadHeader()) {
 			LogProblem("OnInput: header error");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <optional>
@@ -47,6 +48,11 @@ public:
 	void OnOutput();
 	void OnConnectionLost();
 	virtual void OnConnect() {}
+
+	/// When the last bytes came, by the clock that never jumps.
+	[[nodiscard]] std::chrono::milliseconds GetLastInput() const { return m_lastInput; }
+	/// Whether any have come over this connection.
+	[[nodiscard]] bool HasInput() const { return m_hasInput; }
 
 	[[nodiscard]] bool HasFatalSocketError();
 	[[nodiscard]] virtual std::string GetLastErrorMsg();
@@ -103,6 +109,8 @@ private:
 	uint32_t m_flags = 0;
 	uint32_t m_frameLength = 0;
 	bool m_inHeader = true;
+	std::chrono::milliseconds m_lastInput{0};
+	bool m_hasInput = false;
 
 	bool m_readingPaused = false;
 	bool m_isInputHeld = false;

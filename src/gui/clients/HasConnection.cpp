@@ -1,0 +1,16 @@
+#include "gui/clients/HasConnection.h"
+
+#include <wx/msgdlg.h>
+
+#include "gui/mirror/Mirror.h"
+
+bool HasConnection(wxWindow* parent, const CMirror& mirror)
+{
+	const bool isConnected = mirror.IsConnected();
+	if (!isConnected) {
+		wxMessageBox(
+		    _("There is no connection to Orvex now, so nothing was done. What you have typed stays here."),
+		    _("Not connected"), wxOK | wxICON_INFORMATION, parent);
+	}
+	return isConnected;
+}
