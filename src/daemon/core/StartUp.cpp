@@ -17,6 +17,7 @@
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
+#include "daemon/remote/ExternalConn.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/ServerListUpdate.h"
@@ -42,6 +43,8 @@
 #include "libs/i2p/KeyRest.h"
 
 namespace {
+
+constexpr uint64_t MAX_LOG = uint64_t{20} << 20; ///< and as much again for the log before
 
 /// Of a password that nobody knows.
 wxString DrawDigest()
@@ -90,6 +93,11 @@ bool CtarvoApp::StartProcess()
 	InstallVarkDebugTerminateHandler();
 	const std::optional<int> exitCode = InitCommon(m_logger, std::bind_front(&CtarvoApp::ShowAlert, this));
 	m_startResult = exitCode.value_or(EXIT_FAILURE);
+	m_logger.SetLimit(MAX_LOG, [this] {
+		if (ECServerHandler) {
+			ECServerHandler->FollowNewLog();
+		}
+	});
 	return !exitCode;
 }
 

@@ -81,6 +81,8 @@ protected:
 	/// Tells the user something that he must know. The result is that of a message box.
 	virtual int ShowAlert(const wxString& message, const wxString& title, int flags) = 0;
 
+	/// Somebody may have moved the log file away.
+	void ReopenLog() { m_logger.Reopen(); }
 	void OnCoreTimer(CTimerEvent& event);
 	void ListenSocketHandler(CI2PSocketEvent& event);
 	void UDPSocketHandler(CI2PSocketEvent& event);

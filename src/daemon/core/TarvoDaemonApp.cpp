@@ -65,6 +65,9 @@ int CtarvoDaemonApp::OnRun()
 	}
 	AddLogLine(_("Orvex is running. A remote control such as orvexgui steers it."), LOG_CONSOLE);
 	m_background.ReportStarted();
+	if (m_commandLine.daemonFork) { // no terminal can hang up there: somebody has moved the log away
+		SetSignalHandler(SIGHUP, &CtarvoDaemonApp::OnLogMoved);
+	}
 	return wxAppConsole::OnRun();
 }
 
@@ -96,6 +99,11 @@ void CtarvoDaemonApp::OnShutdownSignal(int)
 	std::signal(SIGINT, SIG_DFL);
 	std::signal(SIGTERM, SIG_DFL);
 	wxTheApp->ExitMainLoop();
+}
+
+void CtarvoDaemonApp::OnLogMoved(int)
+{
+	static_cast<CtarvoDaemonApp*>(wxTheApp)->ReopenLog();
 }
 
 int CtarvoDaemonApp::ShowAlert(const wxString& message, const wxString& title, int flags)

@@ -36,6 +36,7 @@ protected:
 
 private:
 	static void OnShutdownSignal(int signal);
+	static void OnLogMoved(int signal);
 
 	platform::Background& m_background;
 	const std::string m_fullVersion = GetFullVersion().utf8_string(); ///< ready for the report of a crash

@@ -204,9 +204,6 @@ void CRemoteConnect::OnAccepted(const CECPacket& reply)
 
 void CRemoteConnect::SendRequest(const CECPacket& request, OnReply onReply)
 {
-	if (m_state == State::Ended) {
-		return;
-	}
 	if (m_state != State::Accepted || !SendPacket(request) || m_state != State::Accepted) {
 		RefuseLater({std::move(onReply)}, _("There is no connection to Orvex now: this was not done."));
 		return;

@@ -253,14 +253,19 @@ TEST(Daemon, LeavesAReportWhenItCrashes)
 	EXPECT_EQ(daemon.WaitForEnd(), -SIGABRT);
 }
 
-TEST(Daemon, ReallyGoesToTheBackground)
+TEST(Daemon, ReallyGoesToTheBackgroundAndOpensItsLogAnewThere)
 {
 	const Home home;
 	Program starter("orvexd", home.With({"--full-daemon", "--pid-file=" + home.File("pid")}));
 	EXPECT_EQ(starter.WaitForEnd(), 0);
 
 	const pid_t daemon = std::stoi(home.Content("pid"));
-	EXPECT_EQ(kill(daemon, 0), 0);
+	fs::rename(home.File("logfile"), home.File("logfile.1"));
+	kill(daemon, SIGHUP);
+	while (!fs::exists(home.File("logfile"))) {
+		ASSERT_EQ(kill(daemon, 0), 0);
+		std::this_thread::sleep_for(std::chrono::milliseconds(10));
+	}
 	kill(daemon, SIGTERM);
 	EXPECT_TRUE(platform::WaitForEnd(daemon, PATIENCE));
 	EXPECT_NE(home.Content("logfile").find("Orvex shutdown completed."), std::string::npos);
