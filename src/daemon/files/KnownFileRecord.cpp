@@ -12,9 +12,10 @@
 namespace {
 
 /// A time that was written while the clock was wrong would keep the file from being published.
-uint32_t SensibleTime(uint32_t time, uint32_t tolerance)
+/// @param future seconds from now that it may lie there at most
+uint32_t SensibleTime(uint32_t time, uint32_t future = 0)
 {
-	return time > std::time(nullptr) + tolerance ? 0 : time;
+	return time > std::time(nullptr) + future ? 0 : time;
 }
 
 } // namespace
@@ -134,7 +135,7 @@ bool CKnownFile::ApplyTag(const CTag& tag)
 		SetStoredPriority(static_cast<uint8_t>(tag.GetInt()));
 		return true;
 	case TAG_KADLASTPUBLISHSRC:
-		m_kadSourcePublished = SensibleTime(static_cast<uint32_t>(tag.GetInt()), KAD_SOURCE_INTERVAL);
+		m_kadSourcePublished = SensibleTime(static_cast<uint32_t>(tag.GetInt()));
 		return true;
 	case TAG_KADLASTPUBLISHNOTES:
 		m_kadNotesDue = SensibleTime(static_cast<uint32_t>(tag.GetInt()), KAD_NOTES_INTERVAL);
@@ -215,7 +216,7 @@ void CKnownFile::TakeFrom(const PartMet& met)
 	if (met.aichHash) {
 		GetAICHHashSet().SetMasterHash(*met.aichHash, AICHSET_VERIFIED);
 	}
-	m_kadSourcePublished = SensibleTime(met.kadSourcePublished, KAD_SOURCE_INTERVAL);
+	m_kadSourcePublished = SensibleTime(met.kadSourcePublished);
 	m_kadNotesDue = SensibleTime(met.kadNotesDue, KAD_NOTES_INTERVAL);
 	m_tags = met.tags;
 }

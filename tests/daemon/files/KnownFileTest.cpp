@@ -158,7 +158,7 @@ TEST(KnownFileRecord, AppliesTheTagsThatItKnowsAndKeepsTheOthers)
 	    RecordWith({CTagString(TAG_FILENAME, "only.txt"), CTagInt64(TAG_FILESIZE, 7),
 	        CTagInt64(TAG_ULPRIORITY, 5), CTagInt64(TAG_ATTRANSFERRED, 2), CTagInt64(TAG_ATTRANSFERRED, 3),
 	        CTagInt64(TAG_FILERATING, 4), CTagString(TAG_AICH_HASH, "damaged"), CTagInt64(TAG_SOURCES, 9),
-	        CTagInt64(TAG_KADLASTPUBLISHSRC, now + 18100)})));
+	        CTagInt64(TAG_KADLASTPUBLISHSRC, now + 100)})));
 	EXPECT_EQ(file.GetFileName().GetPrintable(), "only.txt");
 	EXPECT_EQ(file.GetUpPriority(), PRIORITY_HIGH);
 	EXPECT_TRUE(file.IsAutoUpPriority());
