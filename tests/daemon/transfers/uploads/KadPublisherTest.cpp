@@ -153,6 +153,7 @@ protected:
 
 TEST_F(KadPublisherAmongOthers, WhatIsSharedWhileTheLineIsDeadIsFoundSoonAfter)
 {
+	kad.Build(40); // so many that we aren't asked for everything ourselves
 	Share("first.ogg");
 	Publish(2min);
 	node.isCutOff = true;
