@@ -5,6 +5,7 @@
 # what is there                          what happens
 # -------------------------------------  -----------------------------------------------------------------------
 # a marker file beside the programs      settings and records lie there, and not in ~/.Orvex
+# the option --config-dir=FOLDER         they lie in that folder: an Orvex of its own
 # an I2P router answers                  it is used
 # none, and one is wanted here           Debian's i2pd is installed and runs: as a service, or for this user
 # none, and one is wanted elsewhere      orvexd goes on trying
@@ -24,6 +25,9 @@ if [ -e "$programs/thisIsOrvexConfigDir" ]; then
 	home=$programs
 	echo "The settings lie in $home, because the file thisIsOrvexConfigDir is there."
 fi
+for option in "$@"; do
+	[[ $option != --config-dir=* ]] || home=${option#*=}
+done
 has_screen=${DISPLAY:-}${WAYLAND_DISPLAY:-}
 
 # setting GROUP KEY DEFAULT: what the settings say
@@ -51,7 +55,7 @@ open_window() {
 		[ $((waited += 1)) -ne 100 ] ||
 			echo "The window opens as soon as orvexd has its port. $home/logfile tells what is in its way."
 	done
-	"$tools/window.sh" "$programs" --own-daemon
+	"$tools/window.sh" "$programs" --own-daemon --config-dir="$home"
 }
 
 router_host=127.0.0.1
