@@ -8,6 +8,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/CfgItems.h"
+#include "prefs/DiskQuestion.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -45,7 +46,8 @@ void WriteCategory(wxConfigBase& config, const wxString& group, const CCategory&
 
 bool IsThereOrMade(const CPath& directory)
 {
-	return directory.IsAbsolute() && (directory.DirExists() || directory.MakeDir());
+	return directory.IsAbsolute() &&
+	       askDisk(directory, [directory] { return directory.DirExists() || directory.MakeDir(); });
 }
 
 } // namespace

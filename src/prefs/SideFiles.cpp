@@ -18,6 +18,7 @@
 #include "libs/common/TextFile.h"
 #include "libs/platform/ReplaceFile.h"
 #include "prefs/CfgItems.h"
+#include "prefs/DiskQuestion.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -74,13 +75,19 @@ try {
 /// The folder that a line of the list names. Blanks at the ends belong to a name, or somebody has typed them.
 CPath FindSharedFolder(const wxString& line)
 {
-	for (const wxString& text : {line, wxString(line).Trim().Trim(false)}) {
-		const CPath folder = ReadCfgDirectory(text);
-		if (folder.DirExists()) {
-			return folder;
+	const CPath plain = CPath::FromUniv(line);
+	const wxString trimmed = wxString(line).Trim().Trim(false);
+	if (trimmed == line && plain.GetPrintable() == plain.GetRaw()) {
+		return plain;
+	}
+	for (const wxString& text : {line, trimmed}) {
+		for (const CPath& folder : {CPath::FromUniv(text), CPath(CPath::FromUniv(text).GetPrintable())}) {
+			if (askDisk(folder, [folder] { return folder.DirExists(); })) {
+				return folder;
+			}
 		}
 	}
-	return CPath::FromUniv(line); // is stored again as it stands there
+	return plain; // is stored again as it stands there
 }
 
 } // namespace
@@ -116,12 +123,6 @@ void CPreferences::ReloadSharedFolders()
 	const std::vector<CPath> before = std::exchange(m_sharedFolders, {});
 	for (const wxString& line : file.ReadLines(TextReadSkipEmpty + TextReadSkipComments)) {
 		m_sharedFolders.push_back(FindSharedFolder(line));
-		if (!m_sharedFolders.back().DirExists()) {
-			AddLogLine(
-			    CFormat(_("A shared directory is missing, its files are not shared until it is back: %s")) %
-			        m_sharedFolders.back().GetPrintable(),
-			    LOG_CRITICAL);
-		}
 	}
 	m_settingsNumber += m_sharedFolders == before ? 0 : 1;
 }

@@ -137,7 +137,6 @@ TEST(Preferences, ADamagedUserHashCostsNothingElse)
 TEST(Preferences, SharedFoldersOutliveAStartWithoutThem)
 {
 	Settings settings;
-	const CapturedLog log;
 	const std::string latin = settings.File("J\xF6rg"); // a name that is not UTF-8
 	const std::string blank = settings.File("ends in a blank ");
 	fs::create_directory(blank);
@@ -145,7 +144,6 @@ TEST(Preferences, SharedFoldersOutliveAStartWithoutThem)
 	settings.Prefs().Save();
 
 	settings.Restart();
-	EXPECT_TRUE(log.Contains("A shared directory is missing"));
 	settings.Prefs().SetSharedFolders(settings.Prefs().GetSharedFolders()); // as a remote control does
 	settings.Prefs().Save();
 

@@ -12,6 +12,7 @@
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/DiskTask.h"
 #include "daemon/files/FolderLock.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
@@ -41,6 +42,7 @@
 #include "libs/common/RandomPool.h"
 #include "libs/common/TerminateHandler.h"
 #include "libs/i2p/KeyRest.h"
+#include "prefs/DiskQuestion.h"
 
 namespace {
 
@@ -81,6 +83,9 @@ bool CtarvoApp::OnInit()
 	InitNetwork();
 	m_network->throttler->StartThread();
 	CThreadScheduler::Start();
+	askDisk = [](const CPath& folder, const std::function<bool()>& question) {
+		return AskBriefly("Asking for " + folder.GetPrintable(), "", question).value_or(true);
+	};
 	m_runState = RUN_STATE_RUNNING;
 	StartWebServer();
 	return true;

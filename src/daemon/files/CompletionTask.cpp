@@ -6,23 +6,49 @@
 #include <wx/intl.h>
 
 #include "app/MainThread.h"
+#include "daemon/files/Disks.h"
 #include "daemon/files/PartMetFiles.h"
-#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 #include "libs/platform/CopyFile.h"
+#include "libs/platform/Disk.h"
 #include "libs/platform/ReplaceFile.h"
 
-CCompletionTask::CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
-    const CPath& incomingDir, std::shared_ptr<const std::atomic<bool>> isDeleted,
-    std::function<void(const CPath&)> onEnd)
+CPath FinishedFolders::Choose(std::error_code& error) const
+{
+	if (category.IsOk() && !disks->Prepare(category)) {
+		error.clear();
+		return category;
+	}
+	error = disks->Prepare(incoming);
+	return incoming;
+}
+
+CCompletionTask::CCompletionTask(const CPath& metPath, const CPath& filename, FinishedFolders folders,
+    std::shared_ptr<const std::atomic<bool>> isDeleted, std::function<void(const MovedFile&)> onEnd)
     : CThreadTask("Completing in " + metPath.GetPath().GetPrintable(), metPath.GetPrintable(), 2),
-      m_metPath(metPath), m_filename(filename), m_categoryDir(categoryDir), m_incomingDir(incomingDir),
+      m_metPath(metPath), m_filename(filename), m_folders(std::move(folders)),
       m_isDeleted(std::move(isDeleted)), m_onEnd(std::move(onEnd))
 {
 	wxASSERT_MSG(m_filename.IsOk(), "m_filename.IsOk()");
 	wxASSERT_MSG(m_metPath.IsOk(), "m_metPath.IsOk()");
+}
+
+std::error_code CCompletionTask::FindObstacle(const CPath& metPath, const FinishedFolders& folders)
+{
+	std::error_code error;
+	const CPath folder = folders.Choose(error);
+	if (error) {
+		return error;
+	}
+	const CPath data = metPath.RemoveExt();
+	platform::Replacement trial(folder.JoinPaths(data.GetFullName()).GetNative());
+	error = trial.Open();
+	if (error || platform::AreOnOneDisk(data.GetNative(), folder.GetNative())) {
+		return error;
+	}
+	return trial.Reserve(std::filesystem::file_size(data.GetNative(), error));
 }
 
 void CCompletionTask::Entry()
@@ -35,14 +61,23 @@ void CCompletionTask::Entry()
 	}
 	const CPath copy = m_metPath.AppendExt(".bak");
 	EndPartMet(m_metPath);
-	m_newName = MoveTo(m_categoryDir.DirExists() ? m_categoryDir : m_incomingDir, name);
-	if (!m_newName.IsOk()) {
+	m_result.folder = m_folders.Choose(m_result.error);
+	if (!m_result.error) {
+		MoveTo(m_result.folder, name);
+	}
+	if (!m_result.path.IsOk()) {
 		(void)CPath::RenameFile(copy, m_metPath, true);
 		return;
 	}
-	if (*m_isDeleted && CPath::RemoveFile(m_newName)) {
-		m_newName = {};
+	m_result.date = static_cast<uint32_t>(m_result.path.GetModificationTime());
+	if (*m_isDeleted && CPath::RemoveFile(m_result.path)) {
+		m_result.path = {};
 	}
+	RemoveRest(copy);
+}
+
+void CCompletionTask::RemoveRest(const CPath& copy) const
+{
 	for (const CPath& file : {m_metPath, copy, m_metPath.AppendExt(".seeds")}) {
 		std::error_code error; // none when the saver of records has been here first
 		std::filesystem::remove(file.GetNative(), error);
@@ -51,46 +86,55 @@ void CCompletionTask::Entry()
 			    CFormat(_("WARNING: Failed to delete %s")) % file.GetPrintable(), LOG_CRITICAL);
 		}
 	}
+	ForgetCopy(m_metPath);
 }
 
-/// The full path of the file afterwards; not valid when it could not be moved.
-CPath CCompletionTask::MoveTo(const CPath& directory, const wxString& name) const
+void CCompletionTask::MoveTo(const CPath& directory, const wxString& name)
 {
-	CPath target = directory.JoinPaths(CPath(name));
-	std::error_code error = Move(target);
-	for (unsigned number = 0; error == std::errc::file_exists; ++number) {
-		target = directory.JoinPaths(CPath(FitFileName(name, CFormat("(%u)") % number)));
-		error = Move(target);
+	CPath target = TakeWholeCopy(m_metPath);
+	if (target.IsOk()) { // the last run was killed before it could remove the original
+		m_result.path = target;
+		return;
 	}
-	if (error) {
-		AddLogLine(LogCategory::PartFile,
-		    CFormat("Failed to move %s to %s: %s") % m_metPath.RemoveExt().GetPrintable() %
-		        target.GetPrintable() % ErrorText(error),
-		    LOG_CRITICAL);
-		return {};
+	target = directory.JoinPaths(CPath(name));
+	m_result.error = Move(target);
+	for (unsigned number = 0; m_result.error == std::errc::file_exists; ++number) {
+		target = directory.JoinPaths(CPath(FitFileName(name, CFormat("(%u)") % number)));
+		m_result.error = Move(target);
+	}
+	if (m_result.error) {
+		return;
 	}
 	if (target.GetFullName().GetRaw() != name) {
 		AddLogLine(CFormat(_("WARNING: The file '%s' already exists, new file renamed to '%s'.")) %
 		               CPath(name).GetPrintable() % target.GetFullName().GetPrintable(),
 		    LOG_CRITICAL);
 	}
-	return target;
+	m_result.path = target;
 }
 
 /// Never replaces a file, nor leaves half of one.
 std::error_code CCompletionTask::Move(const CPath& target) const
 {
-	const CPath data = m_metPath.RemoveExt();
 	std::error_code error = FlushPartData(m_metPath);
 	if (!error) {
-		error = platform::RenameWithoutReplacing(data.GetNative(), target.GetNative());
+		error = platform::RenameWithoutReplacing(m_metPath.RemoveExt().GetNative(), target.GetNative());
 	}
-	if (error != std::errc::cross_device_link) {
-		return error;
+	return error == std::errc::cross_device_link ? Copy(target) : error;
+}
+
+std::error_code CCompletionTask::Copy(const CPath& target) const
+{
+	const CPath data = m_metPath.RemoveExt();
+	if (target.FileExists()) {
+		return std::make_error_code(std::errc::file_exists);
 	}
-	error = platform::CopyFile(
+	NoteCopy(m_metPath, target);
+	const std::error_code error = platform::CopyFile(
 	    data.GetNative(), target.GetNative(), false, [this] { return TestDestroy() || *m_isDeleted; });
-	if (!error && !CPath::RemoveFile(data)) {
+	if (error) {
+		ForgetCopy(m_metPath);
+	} else if (!CPath::RemoveFile(data)) {
 		AddLogLine(LogCategory::PartFile,
 		    CFormat(_("WARNING: Could not remove original '%s' after creating backup")) % data.GetPrintable(),
 		    LOG_CRITICAL);
@@ -100,5 +144,5 @@ std::error_code CCompletionTask::Move(const CPath& target) const
 
 void CCompletionTask::OnExit()
 {
-	RunOnMainThread([onEnd = m_onEnd, path = m_newName] { onEnd(path); });
+	RunOnMainThread([onEnd = m_onEnd, result = m_result] { onEnd(result); });
 }

@@ -1,39 +1,61 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <system_error>
 
 #include "daemon/runtime/ThreadTask.h"
 #include "libs/common/Path.h"
+
+class CDisks;
+
+/// Where finished downloads go.
+struct FinishedFolders {
+	/// The one to use, in `error` why there is none.
+	[[nodiscard]] CPath Choose(std::error_code& error) const;
+
+	CPath category; ///< of the download
+	CPath incoming; ///< when that one can't be used
+	std::shared_ptr<CDisks> disks;
+};
+
+/// What has become of a finished download.
+struct MovedFile {
+	CPath path;        ///< of the file; not valid when it could not be moved
+	uint32_t date = 0; ///< of its last change, in seconds since 1970
+	CPath folder;      ///< where it should go
+	std::error_code error;
+};
 
 /// Moves the data of a finished download to its place, under a name that no other file has, and deletes what
 /// belongs to the download only.
 class CCompletionTask : public CThreadTask {
 public:
 	/// @param metPath the download's ".part.met" file; the data lie beside it
-	/// @param categoryDir where the file goes, if this directory still exists
-	/// @param incomingDir where it goes otherwise
 	/// @param isDeleted the user doesn't want the file any more: nothing stays of it
-	/// @param onEnd runs on the main thread, in every case; it is told the full path of the file, which is
-	/// not valid when the file could not be moved
-	CCompletionTask(const CPath& metPath, const CPath& filename, const CPath& categoryDir,
-	    const CPath& incomingDir, std::shared_ptr<const std::atomic<bool>> isDeleted,
-	    std::function<void(const CPath&)> onEnd);
+	/// @param onEnd runs on the main thread, in every case
+	CCompletionTask(const CPath& metPath, const CPath& filename, FinishedFolders folders,
+	    std::shared_ptr<const std::atomic<bool>> isDeleted, std::function<void(const MovedFile&)> onEnd);
+
+	/// Why the download could not be moved now, as far as that can be told without doing it.
+	[[nodiscard]] static std::error_code FindObstacle(const CPath& metPath, const FinishedFolders& folders);
 
 protected:
 	void Entry() override;
 	void OnExit() override;
 
 private:
-	[[nodiscard]] CPath MoveTo(const CPath& directory, const wxString& name) const;
+	void MoveTo(const CPath& directory, const wxString& name);
 	[[nodiscard]] std::error_code Move(const CPath& target) const;
+	[[nodiscard]] std::error_code Copy(const CPath& target) const;
+	void RemoveRest(const CPath& copy) const;
 
 	CPath m_metPath;
 	CPath m_filename;
-	CPath m_categoryDir;
-	CPath m_incomingDir;
+	FinishedFolders m_folders;
 	std::shared_ptr<const std::atomic<bool>> m_isDeleted;
-	std::function<void(const CPath&)> m_onEnd;
-	CPath m_newName;
+	std::function<void(const MovedFile&)> m_onEnd;
+	MovedFile m_result;
 };

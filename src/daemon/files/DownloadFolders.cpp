@@ -31,13 +31,17 @@ std::vector<CPath> CDownloadFolders::FindUnused() const
 	return unused;
 }
 
-void CDownloadFolders::RemoveEmpty(const std::set<CPath>& inUse)
+std::vector<CPath> CDownloadFolders::FindLeft(const std::set<CPath>& inUse) const
 {
-	const auto isEmpty = [&](const CPath& folder) {
-		return m_used.contains(folder) && !inUse.contains(folder) && folder.DirExists() &&
-		       ListPartMets(folder).empty();
-	};
-	if (std::erase_if(m_folders, isEmpty) > 0) {
+	std::vector<CPath> left = m_folders;
+	std::erase_if(
+	    left, [&](const CPath& folder) { return !m_used.contains(folder) || inUse.contains(folder); });
+	return left;
+}
+
+void CDownloadFolders::Forget(const CPath& folder)
+{
+	if (std::erase(m_folders, folder) > 0) {
 		Save();
 	}
 }
@@ -50,4 +54,9 @@ void CDownloadFolders::Save() const
 	if (file.Open(m_list, CTextFile::write)) {
 		file.WriteLines(lines); // tells when it fails
 	}
+}
+
+bool IsWithoutDownloads(const CPath& folder)
+{
+	return folder.DirExists() && ListPartMets(folder).empty();
 }

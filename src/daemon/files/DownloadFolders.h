@@ -18,10 +18,11 @@ public:
 	void Add(const CPath& folder);
 	/// Those that have had no download since the start.
 	[[nodiscard]] std::vector<CPath> FindUnused() const;
-	/// Forgets those whose last download has ended since the start. One that was empty all the time may be
+	/// Those whose last download has ended since the start, perhaps. One that was empty all the time may be
 	/// the place of a disk that is not connected.
 	/// @param inUse these have downloads, whatever can be seen there at the moment
-	void RemoveEmpty(const std::set<CPath>& inUse);
+	[[nodiscard]] std::vector<CPath> FindLeft(const std::set<CPath>& inUse) const;
+	void Forget(const CPath& folder);
 
 private:
 	void Save() const;
@@ -30,3 +31,6 @@ private:
 	std::vector<CPath> m_folders;
 	std::set<CPath> m_used; ///< since the start
 };
+
+/// True when the folder is there, without files of a download. Waits for the disk.
+[[nodiscard]] bool IsWithoutDownloads(const CPath& folder);

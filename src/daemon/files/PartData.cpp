@@ -41,36 +41,33 @@ uint64_t GetSpaceToKeepFree()
 	return CPreferences::CheckDiskspace ? uint64_t{CPreferences::MinFreeDiskSpace} << 20 : 0;
 }
 
-void CPartData::Init(const CPath& dataFile, uint64_t size, bool isMissing)
+void CPartData::Init(uint64_t size, bool isMissing)
 {
-	m_path = dataFile;
 	m_size = size;
+	m_length = 0;
 	m_gaps.Init(size, isMissing);
 	m_buffer.clear();
 	m_bufferedBytes = 0;
 }
 
-bool CPartData::Create(const CPath& dataFile, uint64_t size, bool isSparse)
+void CPartData::Begin(uint64_t size)
 {
-	Init(dataFile, size, true);
+	Init(size, true);
 	m_missing = m_gaps;
-	CFile file;
-	const bool isNew = file.Create(dataFile);
-	if (!isNew || (isSparse && !file.SetLength(size))) {
-		AddLogLine(_("ERROR: Failed to create partfile"));
-		if (isNew) {
-			(void)(file.Close() && CPath::RemoveFile(dataFile));
-		}
-		return false;
-	}
+}
+
+void CPartData::OnCreated(const CPath& dataFile, uint64_t length)
+{
+	m_path = dataFile;
+	m_length = length;
 	m_fileDate = static_cast<uint32_t>(std::time(nullptr));
-	return true;
 }
 
 CPartData::Opened CPartData::Open(const CPath& dataFile, const PartMet& met)
 {
 	m_name = met.name;
-	Init(dataFile, met.size, !met.gaps);
+	m_path = dataFile;
+	Init(met.size, !met.gaps);
 	for (const ByteRange& gap : met.gaps.value_or(std::vector<ByteRange>())) {
 		m_gaps.AddGap(gap.start, gap.end);
 	}
@@ -96,6 +93,7 @@ CPartData::Opened CPartData::Open(const CPath& dataFile, const PartMet& met)
 void CPartData::FitLength(CFile& file)
 {
 	const uint64_t length = file.GetLength();
+	m_length = std::min(length, m_size);
 	if (length < m_size) {
 		m_gaps.AddGap(length, m_size - 1);
 		m_missing = m_gaps;
@@ -119,12 +117,6 @@ bool CPartData::WasChanged(const PartMet& met, uint64_t length) const
 	}
 	AddLogLine(CFormat(_("WARNING: %s might be corrupted (%i)")) % m_path.GetPrintable() % late);
 	return true;
-}
-
-uint64_t CPartData::GetNeededSpace() const
-{
-	const int64_t length = m_path.GetFileSize(); // a task may have lengthened it
-	return m_size - std::min(m_size, static_cast<uint64_t>(std::max<int64_t>(length, 0)));
 }
 
 void CPartData::StoreIn(PartMet& met) const
@@ -224,6 +216,7 @@ std::set<unsigned> CPartData::OnWritten(const PartWritten& result)
 		entry = m_buffer.erase(entry);
 	}
 	if (result.end > 0) {
+		m_length = std::max(m_length, result.end);
 		m_fileDate = result.fileDate;
 	}
 	return changedParts;

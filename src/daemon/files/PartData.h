@@ -23,7 +23,7 @@ struct PartWritten;
 
 /// The bytes of a download: which are on the disk, which wait to be written, and which are missing. Knows no
 /// peers, and never ends or pauses a download: it says what happened. Main thread only, which doesn't wait
-/// for the disk but when a download begins or is loaded.
+/// for the disk but when a download is loaded.
 ///
 /// The data file has every byte at its own place, and holes for those that are missing.
 class CPartData {
@@ -37,10 +37,13 @@ public:
 		Missing, ///< or can't be opened at all
 	};
 
-	/// Makes the data file of a new download. False for one that is there already, which stays as it is, and
-	/// when the disk refuses.
-	/// @param isSparse reserve no space; otherwise a CAllocateFileTask has to follow
-	[[nodiscard]] bool Create(const CPath& dataFile, uint64_t size, bool isSparse);
+	/// A new download: all of it is missing, and there is no file yet.
+	void Begin(uint64_t size);
+	/// Its file has been made.
+	/// @param length of the file
+	void OnCreated(const CPath& dataFile, uint64_t length);
+	/// The disk has set room aside for all of it.
+	void OnAllocated() { m_length = m_size; }
 	/// Goes on with a stored download. A missing end of the file becomes a gap, what is too much is cut off.
 	[[nodiscard]] Opened Open(const CPath& dataFile, const PartMet& met);
 
@@ -50,7 +53,7 @@ public:
 	/// When something was last written, in seconds since 1970. Still known when the file has gone.
 	[[nodiscard]] uint32_t GetLastWriteTime() const { return m_fileDate; }
 	/// How much the file has yet to grow.
-	[[nodiscard]] uint64_t GetNeededSpace() const;
+	[[nodiscard]] uint64_t GetNeededSpace() const { return m_size - m_length; }
 
 	/// What is not on the disk. Only a part without such a gap can be hashed, and shown to others when its
 	/// hash is right.
@@ -89,7 +92,7 @@ private:
 		bool isOnItsWay = false; ///< to the disk: it stays as it is
 	};
 
-	void Init(const CPath& dataFile, uint64_t size, bool isMissing);
+	void Init(uint64_t size, bool isMissing);
 	void FitLength(CFile& file);
 	[[nodiscard]] bool WasChanged(const PartMet& met, uint64_t length) const;
 	void Keep(uint64_t start, std::span<const uint8_t> bytes);
@@ -98,6 +101,7 @@ private:
 	CPath m_path;
 	wxString m_name;
 	uint64_t m_size = 0;
+	uint64_t m_length = 0; ///< of the file, as far as it is known; never more than the size
 	CGapList m_gaps;
 	CGapList m_missing;
 	std::map<uint64_t, Piece> m_buffer; ///< by the place of the bytes; nothing overlaps

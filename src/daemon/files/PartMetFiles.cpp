@@ -16,6 +16,7 @@
 #include "libs/common/Number.h"
 #include "libs/platform/Disk.h"
 #include "libs/platform/File.h"
+#include "libs/platform/ReplaceFile.h"
 
 namespace {
 
@@ -23,6 +24,7 @@ constexpr const char* ENDING = ".part.met";
 constexpr std::size_t LEAST_DIGITS = 3; ///< of the number before it
 /// The copy of today, and one that is left when an older version was stopped while it saved.
 constexpr const char* COPIES[] = {".bak", ".backup"};
+constexpr const char* COPY_NOTE = ".copy";
 
 /// The files whose names end like this. There may be tens of thousands: nobody looks at each of them.
 std::vector<CPath> FilesIn(const CPath& directory, std::string_view ending)
@@ -60,6 +62,19 @@ bool IsAnyFileLeft(const CPath& metFile)
 		    std::error_code error;
 		    return std::filesystem::exists(std::filesystem::symlink_status(file, error));
 	    });
+}
+
+/// Empty when there is none.
+std::string ReadCopyNote(const CPath& metFile)
+{
+	std::string copy;
+	return platform::ReadWholeFile(metFile.AppendExt(COPY_NOTE).GetNative(), copy) ? std::string() : copy;
+}
+
+uint64_t ReadPartMetNumber(const CPath& metFile)
+{
+	const wxString name = metFile.GetFullName().RemoveAllExt().GetRaw();
+	return ReadNumber<uint64_t>(name.utf8_string()).value_or(0);
 }
 
 /// Nothing, and a line in the log, when there is no whole record. One that is cut stays in `cut`, unless
@@ -125,21 +140,52 @@ std::error_code FlushPartData(const CPath& metFile)
 
 uint16_t GetPartMetNumber(const CPath& metFile)
 {
-	const wxString name = metFile.GetFullName().RemoveAllExt().GetRaw();
-	return static_cast<uint16_t>(ReadNumber<uint64_t>(name.utf8_string()).value_or(0));
+	return static_cast<uint16_t>(ReadPartMetNumber(metFile));
 }
 
-CPath CPartMetNumbers::FindFree(const CPath& directory)
+CPath CPartMetNumbers::FindFree(const CPath& anyDirectory)
 {
-	if (m_directory != directory) {
-		m_directory = directory;
-		m_first = 1;
-	}
-	for (;; ++m_first) {
-		CPath metFile = directory.JoinPaths(CPath(wxString(CFormat("%03i") % m_first) + ENDING));
+	const CPath directory = anyDirectory.JoinPaths(CPath(ENDING)).GetPath(); // as that of a file is written
+	for (uint64_t number = 0;;) {
+		number = TakeNext(directory, number + 1);
+		CPath metFile = directory.JoinPaths(CPath(wxString(CFormat("%03i") % number) + ENDING));
 		if (!IsAnyFileLeft(metFile)) {
 			return metFile;
 		}
+		const std::scoped_lock lock(m_mutex);
+		m_directories[directory].taken.erase(number);
+	}
+}
+
+uint64_t CPartMetNumbers::TakeNext(const CPath& directory, uint64_t number)
+{
+	const std::scoped_lock lock(m_mutex);
+	Directory& known = m_directories[directory];
+	number = std::max(number, known.first);
+	while (!known.taken.insert(number).second) {
+		++number;
+	}
+	known.first = number;
+	return number;
+}
+
+void CPartMetNumbers::Take(const CPath& metFile)
+{
+	const std::scoped_lock lock(m_mutex);
+	m_directories[metFile.GetPath()].taken.insert(ReadPartMetNumber(metFile));
+}
+
+void CPartMetNumbers::Release(const CPath& metFile)
+{
+	const std::scoped_lock lock(m_mutex);
+	m_directories[metFile.GetPath()].taken.erase(ReadPartMetNumber(metFile));
+}
+
+void CPartMetNumbers::LookAgain()
+{
+	const std::scoped_lock lock(m_mutex);
+	for (auto& [path, directory] : m_directories) {
+		directory.first = 1;
 	}
 }
 
@@ -180,11 +226,60 @@ std::vector<CPath> ListUnbornPartMets(const CPath& directory)
 	return found;
 }
 
+bool HasRoomForPartMet(const CPath& metFile)
+{
+	constexpr int64_t MIN_FREE_SPACE = 102'400;
+	const int64_t space = metFile.GetPath().GetFreeSpace();
+	return space < 0 || space >= MIN_FREE_SPACE;
+}
+
+std::error_code StorePartMet(const CPath& metFile, std::span<const uint8_t> content)
+{
+	if (!HasRoomForPartMet(metFile)) {
+		return std::make_error_code(std::errc::no_space_on_device);
+	}
+	std::error_code error = FlushPartData(metFile);
+	if (!error) {
+		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content));
+	}
+	return error ? error
+	             : platform::ReplaceShortLivedFile(
+	                   metFile.AppendExt(COPIES[0]).GetNative(), AsCharacters(content));
+}
+
 void EndPartMet(const CPath& metFile)
 {
 	if (metFile.FileExists()) {
 		(void)CPath::RenameFile(metFile, metFile.AppendExt(COPIES[0]), true);
 	}
+}
+
+void NoteCopy(const CPath& metFile, const CPath& copy)
+{
+	// A full disk takes no note. That is no reason to keep the data there.
+	(void)platform::ReplaceFile(metFile.AppendExt(COPY_NOTE).GetNative(), copy.GetNative());
+}
+
+void ForgetCopy(const CPath& metFile)
+{
+	std::error_code error; // none when a file isn't there
+	if (const std::string copy = ReadCopyNote(metFile); !copy.empty()) {
+		std::filesystem::remove(platform::NameBeside(copy), error);
+	}
+	std::filesystem::remove(metFile.AppendExt(COPY_NOTE).GetNative(), error);
+}
+
+CPath TakeWholeCopy(const CPath& metFile)
+{
+	const std::string copy = ReadCopyNote(metFile);
+	const std::string data = PartDataPath(metFile).GetNative();
+	std::error_code error;
+	const bool isWhole = !copy.empty() && !std::filesystem::exists(platform::NameBeside(copy), error) &&
+	                     std::filesystem::is_regular_file(copy, error) &&
+	                     std::filesystem::file_size(copy, error) == std::filesystem::file_size(data, error) &&
+	                     !error;
+	return isWhole && std::filesystem::remove(data, error) ? CPath(wxString(copy.c_str(), *wxConvFileName))
+	                                                       : CPath();
 }
 
 std::optional<PartMet> LoadPartMet(const CPath& metFile)

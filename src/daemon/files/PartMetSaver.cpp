@@ -25,9 +25,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-/// With less the disk counts as full.
-constexpr int64_t MIN_FREE_SPACE = 102'400;
-
 constexpr const char* COPY = ".bak";
 
 /// Does the work for each number below `count`. The disk takes many files as fast as one.
@@ -49,32 +46,11 @@ void DoAtTheSameTime(std::size_t count, Function work)
 	doTheRest();
 }
 
-bool HasSpace(const CPath& folder)
-{
-	const int64_t space = folder.GetFreeSpace();
-	return space < 0 || space >= MIN_FREE_SPACE;
-}
-
 /// It was written when all bytes were on the disk that it speaks of.
 bool IsStored(const CPath& metFile, std::span<const uint8_t> record)
 {
 	std::string stored;
 	return !platform::ReadWholeFile(metFile.GetNative(), stored) && stored == AsCharacters(record);
-}
-
-/// The data first: the record may only speak of bytes that are there.
-std::error_code WriteRecord(const CPath& metFile, std::span<const uint8_t> content)
-{
-	if (!HasSpace(metFile.GetPath())) {
-		return std::make_error_code(std::errc::no_space_on_device);
-	}
-	std::error_code error = FlushPartData(metFile);
-	if (!error) {
-		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content));
-	}
-	return error
-	           ? error
-	           : platform::ReplaceShortLivedFile(metFile.AppendExt(COPY).GetNative(), AsCharacters(content));
 }
 
 void RemoveIfThere(const CPath& file)
@@ -90,6 +66,7 @@ void RemoveIfThere(const CPath& file)
 
 void RemoveRecords(const CPath& metFile)
 {
+	ForgetCopy(metFile);
 	for (const char* ending : {"", COPY, ".backup", ".seeds"}) {
 		RemoveIfThere(CPath(metFile.GetRaw() + ending));
 	}
@@ -176,7 +153,7 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 	if (IsStored(metFile, job.mapped().content)) {
 		return true;
 	}
-	const std::error_code error = WriteRecord(metFile, job.mapped().content);
+	const std::error_code error = StorePartMet(metFile, job.mapped().content);
 	if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
 		RemoveRecords(metFile);
 		return true;
@@ -232,7 +209,7 @@ void CPartMetSaver::WriteTogether()
 		const auto& [metFile, job] = *record.job;
 		record.isStored = !job.content.empty() && IsStored(metFile, job.content);
 		if (record.isStored || job.content.empty() || !PartDataPath(metFile).FileExists() ||
-		    !HasSpace(metFile.GetPath())) {
+		    !HasRoomForPartMet(metFile)) {
 			return;
 		}
 		platform::Replacement& file = record.file.emplace(metFile.GetNative());

@@ -16,6 +16,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/DiskQuestion.h"
 #include "prefs/ECCategoryTag.h"
 #include "prefs/ECPrefsPacket.h"
 #include "prefs/Preferences.h"
@@ -75,9 +76,10 @@ CECPacket OtherDirectoryReply(const CPreferences& preferences, uint64_t index, c
 
 bool IsUsableForDownloads(const CPath& folder)
 {
-	return folder.IsAbsolute() &&
-	       (folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir()) &&
-	       TakeDownloadFolder(folder);
+	return folder.IsAbsolute() && askDisk(folder, [folder] {
+		return (folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir()) &&
+		       TakeDownloadFolder(folder);
+	});
 }
 
 /// New downloads still go to the old folder.

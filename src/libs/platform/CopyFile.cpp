@@ -50,6 +50,9 @@ std::error_code CopyFile(
 	Replacement copy(to);
 	std::error_code error = copy.Open(status.st_mode & 0777);
 	if (!error) {
+		error = copy.Reserve(static_cast<uint64_t>(status.st_size));
+	}
+	if (!error) {
 		error = CopyContent(source, copy, shouldStop);
 	}
 	if (error) {

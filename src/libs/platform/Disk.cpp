@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <linux/magic.h>
 #include <sstream>
@@ -19,6 +20,7 @@ namespace {
 
 constexpr unsigned long NTFS_MAGIC = 0x5346544e;
 constexpr unsigned long NTFS3_MAGIC = 0x7366746e;
+constexpr unsigned long EXFAT_MAGIC = 0x2011BAB0;
 
 /// A file system that runs as a program hides its kind; the mount table names it.
 FileSystemKind GetFuseKind(const std::string& path)
@@ -67,6 +69,27 @@ FileSystemKind GetFileSystemKind(const std::string& path)
 	default:
 		return FileSystemKind::Other;
 	}
+}
+
+bool CanHaveHoles(const std::string& path)
+{
+	struct statfs status {};
+	const bool isKnown = statfs(path.c_str(), &status) == 0;
+	const auto type = static_cast<unsigned long>(status.f_type);
+	return !isKnown || (type != MSDOS_SUPER_MAGIC && type != EXFAT_MAGIC);
+}
+
+bool IsMountPoint(const std::string& directory)
+{
+	std::error_code error;
+	return std::filesystem::exists(directory, error) && !AreOnOneDisk(directory, directory + "/..");
+}
+
+bool AreOnOneDisk(const std::string& first, const std::string& second)
+{
+	struct stat one {};
+	struct stat other {};
+	return stat(first.c_str(), &one) == 0 && stat(second.c_str(), &other) == 0 && one.st_dev == other.st_dev;
 }
 
 std::optional<uint64_t> GetFreeSpace(const std::string& path)

@@ -14,6 +14,15 @@ enum class FileSystemKind { Fat = 0, Ntfs = 1, Other = 5 };
 /// The kind of file system that holds an existing path; `Other` when that cannot be told.
 [[nodiscard]] FileSystemKind GetFileSystemKind(const std::string& path);
 
+/// False where a file that is lengthened is filled with zeros, which takes minutes.
+[[nodiscard]] bool CanHaveHoles(const std::string& path);
+
+/// Whether another disk begins there than the one of the directory above.
+[[nodiscard]] bool IsMountPoint(const std::string& directory);
+
+/// Whether a file can be renamed from one place to the other, which must both exist.
+[[nodiscard]] bool AreOnOneDisk(const std::string& first, const std::string& second);
+
 /// The bytes that this user may still write there; nothing when the path is not there.
 [[nodiscard]] std::optional<uint64_t> GetFreeSpace(const std::string& path);
 

@@ -6,24 +6,12 @@
 #include <unistd.h>
 #include <utility>
 
+#include "libs/platform/Disk.h"
 #include "libs/platform/SystemCall.h"
 
 namespace platform {
 
 namespace {
-
-/// DIRECTORY/.NAME.new, which is nobody else's file and is not shared. A long name is cut for it.
-std::string NameBeside(const std::string& path)
-{
-	constexpr std::string_view ENDING = ".new";
-	const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
-	const std::string name = "." + path.substr(nameStart);
-	std::size_t length = std::min(name.size(), NAME_MAX - ENDING.size());
-	while (length < name.size() && (name[length] & 0xC0) == 0x80) {
-		--length; // not inside a UTF-8 character
-	}
-	return path.substr(0, nameStart).append(name, 0, length).append(ENDING);
-}
 
 /// A rename is on the disk only when its directory is.
 std::error_code FlushDirectoryOf(const std::string& path)
@@ -52,6 +40,19 @@ std::error_code Write(Replacement& file, std::string_view content, int access)
 
 } // namespace
 
+/// A long name is cut for it.
+std::string NameBeside(const std::string& path)
+{
+	constexpr std::string_view ENDING = ".new";
+	const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
+	const std::string name = "." + path.substr(nameStart);
+	std::size_t length = std::min(name.size(), NAME_MAX - ENDING.size());
+	while (length < name.size() && (name[length] & 0xC0) == 0x80) {
+		--length; // not inside a UTF-8 character
+	}
+	return path.substr(0, nameStart).append(name, 0, length).append(ENDING);
+}
+
 Replacement::Replacement(std::string target, std::string path)
     : m_target(std::move(target)), m_path(path.empty() ? NameBeside(m_target) : std::move(path))
 {
@@ -70,6 +71,21 @@ std::error_code Replacement::Open(int access)
 	const std::error_code error = m_file.Open(m_path, File::Mode::WriteNew, access);
 	m_isLeftOver = !error;
 	return error;
+}
+
+std::error_code Replacement::Reserve(uint64_t size)
+{
+	const std::error_code error = ReserveSpace(m_file, size);
+	if (error == std::errc::no_space_on_device || error == std::errc::file_too_large ||
+	    error.value() == EDQUOT) {
+		return error;
+	}
+	if (error) { // not every file system can do this
+		const std::optional<uint64_t> space = GetFreeSpace(m_path);
+		return space && *space < size ? std::make_error_code(std::errc::no_space_on_device)
+		                              : std::error_code();
+	}
+	return {};
 }
 
 std::error_code Replacement::Commit()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -7,6 +8,9 @@
 #include "libs/platform/File.h"
 
 namespace platform {
+
+/// Where the new content of a file grows: DIRECTORY/.NAME.new, which is nobody else's file and is not shared.
+[[nodiscard]] std::string NameBeside(const std::string& path);
 
 /// New content for a file: after a crash, a full disk or a power cut the file holds the old content or the
 /// new, never a part. It grows beside the file, in a hidden one, which is gone when it was not committed.
@@ -20,6 +24,8 @@ public:
 	Replacement& operator=(const Replacement&) = delete;
 
 	[[nodiscard]] std::error_code Open(int access = ACCESS_NORMAL);
+	/// Fails when there is no room for so much.
+	[[nodiscard]] std::error_code Reserve(uint64_t size);
 	[[nodiscard]] std::error_code Write(const void* from, std::size_t size)
 	{
 		return m_file.Write(from, size);

@@ -1,3 +1,5 @@
+#include <sstream>
+
 #include "daemon/core/FileSource.h"
 #include "daemon/core/SteeredDaemon.h"
 
@@ -42,6 +44,38 @@ void Download(SteeredDaemon& daemon, const std::string& link)
 	EXPECT_EQ(
 	    daemon.Ask(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, wxString::FromUTF8(link))).GetOpCode(), EC_OP_NOOP);
 }
+
+/// What the main thread of a daemon does with files. The daemon writes it down for each thread.
+class MainThreadCalls {
+public:
+	[[nodiscard]] std::vector<std::string> GetLauncher() const
+	{
+		return {"/usr/bin/strace", "-D", "-ff", "-y", "-s0", "-qq", "--seccomp-bpf", "--signal=none",
+		    "--trace=%file,read,write,pread64,pwrite64,ftruncate,fallocate,fsync,syncfs,getdents64,fstatfs",
+		    "--output=" + m_dir.File("calls"), "--env=ASAN_OPTIONS=detect_leaks=0"};
+	}
+	/// From now on they count.
+	void Watch(const SteeredDaemon& daemon)
+	{
+		m_file = m_dir.File("calls." + std::to_string(daemon.GetProcess()));
+		m_start = ReadWholeFile(m_file).size();
+	}
+	/// Those that name the folder, or a file in it.
+	[[nodiscard]] std::string FindIn(const TempDir& folder) const
+	{
+		std::istringstream calls(ReadWholeFile(m_file).substr(m_start));
+		std::string found;
+		for (std::string line; std::getline(calls, line);) {
+			found += line.find(folder.Path().string()) == line.npos ? "" : line + "\n";
+		}
+		return found;
+	}
+
+private:
+	TempDir m_dir;
+	std::string m_file;
+	std::size_t m_start = 0;
+};
 
 } // namespace
 
@@ -144,4 +178,39 @@ TEST(HangingDisk, AnEndMeanwhileLosesNothing)
 	user.WaitForDownload("stuck");
 	EXPECT_TRUE(user.GetDownload("stuck") == stuck.bytes);
 	user.End();
+}
+
+TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
+{
+	const SharedContent film(200'000);
+	const SharedContent song(100'000);
+	const FastDaemons fast;
+	EventLoop loop;
+	const Router router(0, FAST_MANNERS);
+	Giver giver(loop, router, "film", film);
+	const TempDir temp;
+	const TempDir incoming;
+	MainThreadCalls calls;
+	SteeredDaemon user(loop, router,
+	    {{"Pelda/TempDir", temp.Path().string()}, {"Pelda/IncomingDir", incoming.Path().string()}},
+	    calls.GetLauncher());
+	(void)user.GetDest(EC_TAG_OWN_TCP_DEST); // else he may ask too early, and again much later
+	calls.Watch(user);
+
+	const TempDir shared;
+	Put(shared, "song", song);
+	user.Share(shared.Path().string());
+	user.WaitForFile(EC_OP_GET_SHARED_FILES, "song");
+	Download(user, giver.link);
+	user.WaitUntil("The film", [&] { return ReadWholeFile(incoming.File("film")) == film.bytes; });
+	user.WaitForFile(EC_OP_GET_SHARED_FILES, "film");
+	Download(user, giver.link); // once more
+	EXPECT_EQ(user.Ask(EC_OP_RELOAD_SHARED_FILES).GetOpCode(), EC_OP_NOOP);
+	Download(user, LinkOf(SharedContent(300'000), "never", {}));
+	user.WaitUntil("Its file", [&] { return std::filesystem::exists(temp.File("001.part.met")); });
+	for (const TempDir* folder : {&temp, &incoming, &shared}) {
+		EXPECT_EQ(calls.FindIn(*folder), "");
+	}
+	user.End();
+	giver.daemon.End();
 }

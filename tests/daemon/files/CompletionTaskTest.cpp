@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "TaskResult.h"
+#include "daemon/files/Disks.h"
+#include "libs/platform/ReplaceFile.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
 #include "support/TempDir.h"
@@ -40,18 +42,28 @@ struct CompletionTask : testing::Test {
 	/// The name under which the file arrives, "" when it doesn't.
 	std::string Complete(const std::string& name, const std::stop_token& stop = {})
 	{
-		TaskResult<CPath> result;
-		CCompletionTask task(PathOf(temp.File("001.part.met")), PathOf(name), PathOf(incoming.File("gone")),
-		    PathOf(incoming.File("")), isDeleted, result.Receiver());
+		TaskResult<MovedFile> result;
+		CCompletionTask task(
+		    PathOf(temp.File("001.part.met")), PathOf(name), folders, isDeleted, result.Receiver());
 		task.Run(stop);
-		const CPath path = result.Take().value();
-		return path.IsOk() ? fs::path(path.GetNative()).filename().string() : "";
+		const MovedFile file = result.Take().value();
+		error = file.error;
+		return file.path.IsOk() ? fs::path(file.path.GetNative()).filename().string() : "";
+	}
+	[[nodiscard]] std::error_code FindObstacle() const
+	{
+		return CCompletionTask::FindObstacle(PathOf(temp.File("001.part.met")), folders);
 	}
 
 	TempDir temp;
 	TempDir incoming;
 	CapturedLog log;
 	std::shared_ptr<std::atomic<bool>> isDeleted = std::make_shared<std::atomic<bool>>(false);
+	TempDir config;
+	FinishedFolders folders{.category = PathOf(incoming.File("away/films")),
+	    .incoming = PathOf(incoming.File("")),
+	    .disks = std::make_shared<CDisks>(PathOf(config.File("disks")))};
+	std::error_code error; ///< why the last one could not be moved
 };
 
 /// The finished files lie on another file system, where a rename leads nowhere.
@@ -126,11 +138,29 @@ TEST_F(CompletionTaskAcrossDisks, AFullDiskOrAStopLeavesNoHalfFile)
 {
 	{
 		const FullDisk full(2);
+		EXPECT_EQ(FindObstacle(), std::errc::file_too_large);
 		EXPECT_EQ(Complete("movie.avi"), "");
+		EXPECT_EQ(error, std::errc::file_too_large);
 	}
+	EXPECT_EQ(FindObstacle(), std::error_code());
 	std::stop_source stop;
 	stop.request_stop();
 	EXPECT_EQ(Complete("movie.avi", stop.get_token()), "");
 	EXPECT_EQ(Files(memory), "");
 	EXPECT_EQ(Files(temp), "001.part 001.part.met 001.part.met.seeds ");
+}
+
+TEST_F(CompletionTaskAcrossDisks, AKillDuringTheCopyLeavesOneWholeFile)
+{
+	const std::string copy = incoming.File("movie.avi");
+	for (const bool isWhole : {false, true}) {
+		WriteWholeFile(temp.File("001.part"), "data");
+		WriteWholeFile(temp.File("001.part.met.copy"), copy);
+		WriteWholeFile(isWhole ? copy : platform::NameBeside(copy), isWhole ? "data" : "da");
+		EXPECT_EQ(Complete("movie.avi"), "movie.avi");
+		EXPECT_EQ(Files(memory), "movie.avi ");
+		EXPECT_EQ(ReadWholeFile(copy), "data");
+		EXPECT_EQ(Files(temp), "");
+		fs::remove(copy);
+	}
 }

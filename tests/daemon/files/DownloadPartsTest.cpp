@@ -30,7 +30,7 @@ HashedFile ThreeParts()
 struct DownloadParts : testing::Test {
 	DownloadParts()
 	{
-		EXPECT_TRUE(data.Create(CPath(wxString::FromUTF8(dir.File("001.part"))), file.GetFileSize(), true));
+		data.Begin(file.GetFileSize());
 		parts.Init({});
 	}
 

@@ -29,7 +29,13 @@ std::string Ranges(const CGapList& gaps)
 }
 
 struct PartData : testing::Test {
-	void Create(uint64_t size = SIZE) { ASSERT_TRUE(data.Create(Path(), size, true)); }
+	void Create(uint64_t size = SIZE)
+	{
+		WriteWholeFile(dir.File("001.part"), "");
+		std::filesystem::resize_file(dir.File("001.part"), size);
+		data.Begin(size);
+		data.OnCreated(Path(), size);
+	}
 	[[nodiscard]] CPath Path() const { return CPath(wxString::FromUTF8(dir.File("001.part"))); }
 
 	/// How many of the bytes were new.
@@ -255,11 +261,4 @@ TEST_F(PartData, AFileThatSomebodyChangedIsHashedAgain)
 
 	std::filesystem::remove(dir.File("001.part"));
 	EXPECT_EQ(Reopen(met), CPartData::Opened::Missing);
-}
-
-TEST_F(PartData, ANewDownloadNeverEmptiesAnotherFile)
-{
-	WriteWholeFile(dir.File("001.part"), "precious");
-	EXPECT_FALSE(data.Create(Path(), 100, true));
-	EXPECT_EQ(ReadWholeFile(dir.File("001.part")), "precious");
 }

@@ -69,11 +69,16 @@ TEST_F(PartMetFiles, ANumberIsFreeWhenNoFileOfItIsLeft)
 	EXPECT_EQ(next(), "001.part.met");
 	MakeFiles({"001.part", "002.part.met.bak", "003.part.met", "004.part.met.seeds"});
 	EXPECT_EQ(next(), "005.part.met");
-	MakeFiles({"005.part", "006.part.met"});
+	MakeFiles({"006.part.met"});
 	EXPECT_EQ(next(), "007.part.met");
+	fs::remove(dir.File("001.part")); // its disk has gone, but the download is still listed
 	fs::remove(dir.File("003.part.met"));
 	numbers.LookAgain();
 	EXPECT_EQ(next(), "003.part.met");
+	numbers.Release(Path("001.part.met"));
+	EXPECT_EQ(next(), "008.part.met");
+	numbers.LookAgain();
+	EXPECT_EQ(next(), "001.part.met");
 	for (int number = 3; number < 1000; ++number) {
 		MakeFiles({std::to_string(1000 + number).substr(1) + ".part"});
 	}
@@ -215,7 +220,9 @@ TEST_F(PartMetFiles, TellTheTruthAfterAKill)
 			CPartMetSaver saver;
 			CPartData data;
 			PartMet met = Met();
-			(void)data.Create(PartDataPath(metFile), SIZE, true);
+			WriteWholeFile(temp.File("001.part"), "");
+			data.Begin(SIZE);
+			data.OnCreated(PartDataPath(metFile), 0);
 			for (uint64_t start = 0; start < SIZE; start += 2000) { // every second thousand
 				data.Take(start, std::vector<uint8_t>(1000, 'x'));
 				data.OnWritten(WriteToDisk(data.BeginToWrite({})));

@@ -53,6 +53,7 @@ protected:
 	{
 		CPreferences::AllocateFullFile = work == Work::Reserving;
 		ASSERT_TRUE(server.transfers.downloadqueue->AddLink(content.Link()));
+		ASSERT_TRUE(TickUntil([&] { return Find(content)->GetPartMetPath().IsOk(); }));
 		if (work == Work::Reserving) {
 			ASSERT_EQ(Find(content)->GetStatus(), PartFileStatus::Allocating);
 			return;

@@ -31,18 +31,21 @@ protected:
 	{
 		return server.transfers.downloadqueue->GetFileByID(HashOf(hash));
 	}
-	CPartFile& Download(uint8_t hash)
+	CPartFile& Download(uint8_t hash) { return Download(HashOf(hash)); }
+	/// Its files are there.
+	CPartFile& Download(const CMD4Hash& hash)
 	{
 		EXPECT_EQ(Ask(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, Link(hash))).GetOpCode(), EC_OP_NOOP);
-		return *Find(hash);
+		CPartFile* const file = server.transfers.downloadqueue->GetFileByID(hash);
+		EXPECT_TRUE(TickUntil([&] { return file->GetStatus() != PartFileStatus::Allocating; }));
+		return *file;
 	}
 	/// One whose thousand bytes can come.
 	CPartFile& Download(const std::string& content)
 	{
 		CMD4Hash hash;
 		CreateHashFromInput(AsBytes(content), &hash, nullptr);
-		EXPECT_EQ(Ask(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, Link(hash))).GetOpCode(), EC_OP_NOOP);
-		return *server.transfers.downloadqueue->GetFileByID(hash);
+		return Download(hash);
 	}
 	void Receive(CPartFile& file, const std::string& content)
 	{

@@ -8,9 +8,11 @@
 #include <wx/intl.h>
 
 #include "app/UserEvents.h"
+#include "daemon/files/DiskTask.h"
+#include "daemon/files/Disks.h"
 #include "daemon/files/FolderLock.h"
-#include "daemon/files/FreeSpaceTask.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
@@ -64,7 +66,8 @@ SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
 }
 
 CDownloadQueue::CDownloadQueue(CTransfers& transfers)
-    : kadSearches(transfers), linkSources(transfers), m_transfers(transfers),
+    : kadSearches(transfers), linkSources(transfers), promised(CPath(transfers.configDir + "Promised")),
+      disks(std::make_shared<CDisks>(CPath(transfers.configDir + "mountpoints.dat"))), m_transfers(transfers),
       m_folders(CPath(transfers.configDir + "tempdirs.dat"))
 {
 }
@@ -80,6 +83,7 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 	for (const CPath& folder : folders) {
 		LoadFolder(folder);
 	}
+	LoadPromised();
 	for (const CPath& folder : m_folders.FindUnused()) {
 		AddLogLine(CFormat(_("The downloads in '%s' are missing. They come back at the first start with that "
 		                     "folder, or with its disk.")) %
@@ -141,6 +145,25 @@ void CDownloadQueue::BelieveSenders()
 	}
 }
 
+void CDownloadQueue::LoadPromised()
+{
+	for (const PartMet& met : promised.Load()) {
+		if (GetFileByID(met.fileHash) != nullptr) { // nobody heard any more that its disk has taken it
+			promised.Forget(met.fileHash);
+			continue;
+		}
+		auto file = std::make_unique<CPartFile>(m_transfers);
+		file->LoadWithoutFiles(met);
+		Insert(std::move(file));
+	}
+}
+
+void CDownloadQueue::OnFilesCreated(const CPartFile& file)
+{
+	m_folders.Add(file.GetFilePath());
+	promised.Forget(file.GetFileHash());
+}
+
 void CDownloadQueue::SaveAll()
 {
 	std::size_t number = 0;
@@ -153,19 +176,37 @@ void CDownloadQueue::SaveAll()
 	for (auto& [folder, saver] : m_savers) {
 		isSaved &= saver.Finish();
 	}
-	ForgetEmptyFolders();
+	for (const CPath& folder : m_folders.FindLeft(GetFoldersInUse())) {
+		if (IsWithoutDownloads(folder)) {
+			m_folders.Forget(folder);
+		}
+	}
 	if (isSaved && !m_files.empty()) {
 		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
 	}
 }
 
+std::set<CPath> CDownloadQueue::GetFoldersInUse() const
+{
+	std::set<CPath> folders;
+	for (const auto& file : m_files) {
+		folders.insert(file->GetFilePath());
+	}
+	return folders;
+}
+
 void CDownloadQueue::ForgetEmptyFolders()
 {
-	std::set<CPath> inUse;
-	for (const auto& file : m_files) {
-		inUse.insert(file->GetFilePath());
+	for (const CPath& folder : m_folders.FindLeft(GetFoldersInUse())) {
+		const auto onEnd = [this, folder](bool isEmpty) {
+			if (isEmpty && !GetFoldersInUse().contains(folder)) {
+				m_folders.Forget(folder);
+			}
+		};
+		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+		    "Downloads left in " + folder.GetPrintable(), "", [folder] { return IsWithoutDownloads(folder); },
+		    m_lateResults.Guard(onEnd)));
 	}
-	m_folders.RemoveEmpty(inUse);
 }
 
 void CDownloadQueue::SetBusy(CPartFile& file)
@@ -179,7 +220,7 @@ void CDownloadQueue::Process(milliseconds now)
 {
 	const bool isFullPass = ++m_tick % TICKS_OF_FULL_PASS == 0;
 	if (isFullPass) {
-		partMetNumbers.LookAgain();
+		partMetNumbers->LookAgain();
 	}
 	std::vector<CClientRef> senders;
 	std::vector<std::size_t> sourceCounts;
@@ -234,13 +275,12 @@ void CDownloadQueue::SortByPriority()
 /// Downloads stay where they have begun, maybe on another disk than new ones.
 void CDownloadQueue::AskForSpace()
 {
-	std::set<CPath> folders{CPreferences::TempDir};
-	for (const auto& file : m_files) {
-		folders.insert(file->GetFilePath());
-	}
+	std::set<CPath> folders = GetFoldersInUse();
+	folders.insert(CPreferences::TempDir);
 	for (const CPath& folder : folders) {
-		(void)CThreadScheduler::AddTask(std::make_unique<CFreeSpaceTask>(
-		    folder, m_lateResults.Guard([this, folder](int64_t space) { OnFreeSpace(folder, space); })));
+		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<int64_t>>(
+		    "Free space in " + folder.GetPrintable(), "", [folder] { return folder.GetFreeSpace(); },
+		    m_lateResults.Guard([this, folder](int64_t space) { OnFreeSpace(folder, space); })));
 	}
 }
 

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -18,6 +19,7 @@
 #include "daemon/files/DownloadFolders.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
+#include "daemon/files/PromisedDownloads.h"
 #include "daemon/transfers/downloads/DownloadBudget.h"
 #include "daemon/transfers/downloads/KadSourceSearches.h"
 #include "daemon/transfers/downloads/LinkSources.h"
@@ -25,6 +27,7 @@
 #include "data/MD4Hash.h"
 #include "libs/i2p/I2PAddress.h"
 
+class CDisks;
 class CPartFile;
 class CPath;
 class CSearchFile;
@@ -82,6 +85,8 @@ public:
 	[[nodiscard]] const std::vector<CPath>& GetFolders() const { return m_folders.GetAll(); }
 	[[nodiscard]] const SourceThresholds& GetSourceThresholds() const { return m_thresholds; }
 
+	/// The disk of a new download has taken it.
+	void OnFilesCreated(const CPartFile& file);
 	/// Ends the download's life: the object dies after the present event. False when that has happened
 	/// before.
 	bool RemoveFile(CPartFile& file);
@@ -119,7 +124,9 @@ public:
 	CAICHRequests aichRequests; ///< recovery data that sources owe us
 	CKadSourceSearches kadSearches;
 	CLinkSources linkSources;
-	CPartMetNumbers partMetNumbers;
+	CPromisedDownloads promised;
+	const std::shared_ptr<CDisks> disks;
+	const std::shared_ptr<CPartMetNumbers> partMetNumbers = std::make_shared<CPartMetNumbers>();
 
 private:
 	/// A source that a download has given up.
@@ -130,6 +137,8 @@ private:
 	};
 
 	void LoadFolder(const CPath& folder);
+	void LoadPromised();
+	[[nodiscard]] std::set<CPath> GetFoldersInUse() const;
 	/// Those whose last download has ended.
 	void ForgetEmptyFolders();
 	[[nodiscard]] const char* FindObstacle(const NamedSource& source) const;
@@ -137,13 +146,14 @@ private:
 	void AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin);
 
 	// New downloads.
-	bool AddLinkObject(const CED2KLink& link, uint8_t category);
+	/// @param addAgain does the same once more
+	bool AddLinkObject(const CED2KLink& link, uint8_t category, const std::function<void()>& addAgain);
 	void AddServerLink(const CED2KServerLink& link);
-	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category);
+	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category, const std::function<void()>& addAgain);
 	void AddFoundSources(CPartFile& file);
-	[[nodiscard]] bool CanStore(uint64_t size, uint8_t category) const;
-	[[nodiscard]] bool IsFileExisting(const CMD4Hash& hash) const;
-	CPartFile& AddDownload(std::unique_ptr<CPartFile> file, uint8_t category);
+	[[nodiscard]] bool IsFileExisting(
+	    const CMD4Hash& hash, const std::function<void()>& addAgain = [] {}) const;
+	CPartFile* AddDownload(std::unique_ptr<CPartFile> file, uint8_t category);
 	void Insert(std::unique_ptr<CPartFile> file);
 	void Forget(const CPartFile& file);
 

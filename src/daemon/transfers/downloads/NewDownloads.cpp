@@ -6,7 +6,6 @@
 
 #include "daemon/files/KnownFile.h"
 #include "daemon/runtime/AsyncDns.h"
-#include "daemon/runtime/PlatformSpecific.h"
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
@@ -22,8 +21,8 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/MagnetURI.h"
 #include "data/MemFile.h"
-#include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -50,6 +49,17 @@ bool IsUseful(const CTag& tag)
 	}
 }
 
+void TakeTreeHash(CPartFile& file, const CED2KFileLink& link)
+{
+	CAICHHashSet& hashes = file.GetAICHHashSet();
+	if (link.HasValidAICHHash() && file.IsPartFile() &&
+	    (!hashes.IsMasterHashValid() || hashes.GetMasterHash() != link.GetAICHHash())) {
+		hashes.SetMasterHash(link.GetAICHHash(), AICHSET_VERIFIED);
+		hashes.FreeHashSet();
+		file.SavePartFile();
+	}
+}
+
 } // namespace
 
 bool CDownloadQueue::AddLink(const wxString& link, uint8_t category)
@@ -68,7 +78,8 @@ bool CDownloadQueue::AddLink(const wxString& link, uint8_t category)
 	}
 	wxString error;
 	try {
-		return AddLinkObject(*CreateLinkFromUrl(text.EndsWith("/") ? text : text + "/"), category);
+		return AddLinkObject(*CreateLinkFromUrl(text.EndsWith("/") ? text : text + "/"), category,
+		    [this, link, category] { AddLink(link, category); });
 	} catch (const wxString& reason) {
 		error = reason;
 	} catch (const CVarkException& reason) {
@@ -80,7 +91,8 @@ bool CDownloadQueue::AddLink(const wxString& link, uint8_t category)
 	return false;
 }
 
-bool CDownloadQueue::AddLinkObject(const CED2KLink& link, uint8_t category)
+bool CDownloadQueue::AddLinkObject(
+    const CED2KLink& link, uint8_t category, const std::function<void()>& addAgain)
 {
 	switch (link.GetKind()) {
 	case CED2KLink::Kind::ServerList:
@@ -91,7 +103,7 @@ bool CDownloadQueue::AddLinkObject(const CED2KLink& link, uint8_t category)
 		AddServerLink(static_cast<const CED2KServerLink&>(link));
 		return true;
 	case CED2KLink::Kind::File:
-		return AddED2KFileLink(static_cast<const CED2KFileLink&>(link), category);
+		return AddED2KFileLink(static_cast<const CED2KFileLink&>(link), category, addAgain);
 	}
 	return false;
 }
@@ -103,15 +115,17 @@ void CDownloadQueue::AddServerLink(const CED2KServerLink& link)
 	m_transfers.servers.serverlist->AddServer(std::move(server));
 }
 
-bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category)
+bool CDownloadQueue::AddED2KFileLink(
+    const CED2KFileLink& link, uint8_t category, const std::function<void()>& addAgain)
 {
 	CPartFile* file = nullptr;
-	if (IsFileExisting(link.GetHash())) {
+	if (IsFileExisting(link.GetHash(), addAgain)) {
 		file = GetFileByID(link.GetHash());
 		if (file == nullptr || file->IsDeletePending()) {
 			return false;
 		}
-	} else if (CanStore(link.GetSize(), category)) {
+		TakeTreeHash(*file, link);
+	} else {
 		auto download = std::make_unique<CPartFile>(m_transfers);
 		download->SetFileHash(link.GetHash());
 		download->SetFileName(CPath(link.GetName()));
@@ -120,20 +134,11 @@ bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category
 			AddLogLine(LogCategory::PartFile, "eD2K link contained invalid hashset: " + link.GetLink(),
 			    LOG_CRITICAL);
 		}
-		if (!download->CreatePartFile()) {
+		TakeTreeHash(*download, link);
+		file = AddDownload(std::move(download), category);
+		if (file == nullptr) {
 			return false;
 		}
-		file = &AddDownload(std::move(download), category);
-	} else {
-		return false;
-	}
-
-	CAICHHashSet& hashes = file->GetAICHHashSet();
-	if (link.HasValidAICHHash() && file->IsPartFile() &&
-	    (!hashes.IsMasterHashValid() || hashes.GetMasterHash() != link.GetAICHHash())) {
-		hashes.SetMasterHash(link.GetAICHHash(), AICHSET_VERIFIED);
-		hashes.FreeHashSet();
-		file->SavePartFile();
 	}
 	AddFoundSources(*file);
 	linkSources.Add(link);
@@ -142,13 +147,15 @@ bool CDownloadQueue::AddED2KFileLink(const CED2KFileLink& link, uint8_t category
 
 void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category)
 {
-	if (IsFileExisting(result.GetFileHash())) {
+	const auto addAgain = [this, hash = result.GetFileHash(), category] {
+		if (const CSearchFile* found = m_transfers.servers.searchlist->FindResult(hash)) {
+			AddSearchResult(*found, category);
+		}
+	};
+	if (IsFileExisting(result.GetFileHash(), addAgain)) {
 		if (CPartFile* present = GetFileByID(result.GetFileHash())) {
 			AddFoundSources(*present);
 		}
-		return;
-	}
-	if (!CanStore(result.GetFileSize(), category)) {
 		return;
 	}
 	auto download = std::make_unique<CPartFile>(m_transfers);
@@ -163,10 +170,11 @@ void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category
 		LOG_DEBUG(LogCategory::PartFile, CFormat("CPartFile::CPartFile(CSearchFile*): %s tag %s") %
 		                                     (isUseful ? "added" : "ignored") % tag.DescribeValue());
 	}
-	if (!download->CreatePartFile()) {
+	CPartFile* const file = AddDownload(std::move(download), category);
+	if (file == nullptr) {
 		return;
 	}
-	AddFoundSources(AddDownload(std::move(download), category));
+	AddFoundSources(*file);
 }
 
 /// Whom searches have named as long as their results are there.
@@ -182,25 +190,10 @@ void CDownloadQueue::AddFoundSources(CPartFile& file)
 	AddSources(file, sources, SourceOrigin::SearchResult);
 }
 
-/// Some file systems have no large files.
-bool CDownloadQueue::CanStore(uint64_t size, uint8_t category) const
-{
-	if (size <= OLD_MAX_FILE_SIZE) {
-		return true;
-	}
-	if (GetFilesystemType(CPreferences::TempDir) == platform::FileSystemKind::Fat) {
-		AddLogLine(_("Filesystem for Temp directory cannot handle large files."), LOG_CRITICAL);
-		return false;
-	}
-	if (GetFilesystemType(m_transfers.preferences.GetCatPath(category)) == platform::FileSystemKind::Fat) {
-		AddLogLine(_("Filesystem for Incoming directory cannot handle large files."), LOG_CRITICAL);
-		return false;
-	}
-	return true;
-}
-
-/// Tells the user when it is. A shared file that was deleted on the disk can be downloaded again.
-bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash) const
+/// Tells the user when it is. A shared file that was deleted on the disk can be downloaded again: the disk is
+/// asked whether it is there.
+/// @param addAgain called later when it has gone
+bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash, const std::function<void()>& addAgain) const
 {
 	if (const CPartFile* file = GetFileByID(hash); file != nullptr && file->IsPartFile()) {
 		const wxString reason =
@@ -210,37 +203,42 @@ bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash) const
 		AddLogLine(CFormat(reason) % file->GetFileName().GetPrintable(), LOG_CRITICAL);
 		return true;
 	}
-	CKnownFile* file = m_transfers.sharedfiles->GetFileByID(hash);
-	if (file != nullptr && !file->GetFilePath().JoinPaths(file->GetFileName()).FileExists()) {
-		m_transfers.sharedfiles->RemoveFile(*file);
-		return false;
-	}
-	if (file == nullptr) {
-		file = m_transfers.sharedfiles->FindComingFile(hash);
-	}
+	const CKnownFile* file = m_transfers.sharedfiles->FindOwnFile(hash);
 	if (file == nullptr) {
 		return false;
 	}
-	AddLogLine(
-	    CFormat(_("You already have the file '%s'")) % file->GetFileName().GetPrintable(), LOG_CRITICAL);
+	AddLogLine(CFormat(_("You already have the file '%s'") + ". " +
+	                   _("If it has gone from the disk, it is downloaded again.")) %
+	               file->GetFileName().GetPrintable(),
+	    LOG_CRITICAL);
+	m_transfers.sharedfiles->LookFor(*file, addAgain);
 	return true;
 }
 
-CPartFile& CDownloadQueue::AddDownload(std::unique_ptr<CPartFile> file, uint8_t category)
+/// Null when not even the configuration folder has room for it.
+CPartFile* CDownloadQueue::AddDownload(std::unique_ptr<CPartFile> file, uint8_t category)
 {
 	CPartFile& added = *file;
-	m_folders.Add(added.GetFilePath());
-	if (CPreferences::AddNewFilesPaused && !m_files.empty()) {
-		added.StopFile();
-	}
-	Insert(std::move(file));
-	m_lastSort.reset(); // many may come before the next tick
 	if (category < m_transfers.preferences.GetCatCount()) {
 		added.SetCategory(category);
 	} else {
 		LOG_DEBUG(LogCategory::DownloadQueue, "Tried to add download into invalid category.");
 	}
+	if (CPreferences::AddNewFilesPaused && !m_files.empty()) {
+		added.StopFile();
+	}
+	if (const std::error_code error = added.Begin()) {
+		AddLogLine(
+		    CFormat(_("'%s' can't be downloaded: the next start would not know of it, as nothing can be "
+		              "written to '%s' (%s)")) %
+		        added.GetFileName().GetPrintable() % m_transfers.configDir % ErrorText(error),
+		    LOG_CRITICAL);
+		return nullptr;
+	}
+	Insert(std::move(file));
+	SetBusy(added);     // its disk can begin
+	m_lastSort.reset(); // many may come before the next tick
 	m_transfers.servers.searchlist->UpdateSearchFileByHash(added.GetFileHash());
 	AddLogLine(CFormat(_("Downloading %s")) % added.GetFileName().GetPrintable(), LOG_CRITICAL);
-	return added;
+	return &added;
 }

@@ -40,7 +40,7 @@ CPartFile::~CPartFile() = default;
 
 PartFileStatus CPartFile::GetStatus() const
 {
-	if (m_nextTry) {
+	if (m_nextTry || m_isMoveRefused) {
 		return PartFileStatus::Error;
 	}
 	if (m_work >= Work::HashAll) {
@@ -50,7 +50,7 @@ PartFileStatus CPartFile::GetStatus() const
 		return m_wish == Wish::WaitForSpace ? PartFileStatus::Insufficient : PartFileStatus::Paused;
 	}
 	if (m_work != Work::Collect) {
-		return m_work == Work::Allocate ? PartFileStatus::Allocating : PartFileStatus::WaitingForHash;
+		return m_work <= Work::Allocate ? PartFileStatus::Allocating : PartFileStatus::WaitingForHash;
 	}
 	return m_parts.HasProved() ? PartFileStatus::Ready : PartFileStatus::Empty;
 }
@@ -174,9 +174,15 @@ void CPartFile::RemoveFiles()
 		return; // its place may be another one's by now
 	}
 	const CMD4Hash& hash = GetFileHash();
+	RemoveAllSources();                          // some may have come while it waited for its task
 	m_transfers.sharedfiles->RemoveFile(*this);  // peers may have asked for it meanwhile
 	m_transfers.uploadqueue->ResumeUpload(hash); // another download of it may come one day
-	queue.GetSaver(m_metFile.GetPath()).RemoveFiles(m_metFile);
+	if (m_metFile.IsOk()) {
+		queue.GetSaver(m_metFile.GetPath()).RemoveFiles(m_metFile);
+		queue.partMetNumbers->Release(m_metFile);
+	} else {
+		queue.promised.Forget(hash);
+	}
 	m_transfers.canceledfiles->Add(hash);
 	m_transfers.servers.searchlist->UpdateSearchFileByHash(hash);
 }

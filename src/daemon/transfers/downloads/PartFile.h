@@ -8,6 +8,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <system_error>
 #include <vector>
 
 #include "app/LateResults.h"
@@ -26,6 +27,10 @@
 class CClientCredits;
 class CThreadTask;
 class CTransfers;
+struct FinishedFolders;
+struct MovedFile;
+struct NewPartFiles;
+struct PartMet;
 struct PartWritten;
 struct SourceQuestion;
 
@@ -35,11 +40,13 @@ public:
 	explicit CPartFile(CTransfers& transfers);
 	~CPartFile() override;
 
-	/// Makes the files of a new download, whose hash, name and size are set. False when the disk refuses:
-	/// nothing is left of it then.
-	[[nodiscard]] bool CreatePartFile();
+	/// Begins a new download, whose hash, name and size are set. Its disk makes the files when it can.
+	/// Returns why the next start wouldn't know of it; it must not begin then.
+	[[nodiscard]] std::error_code Begin();
 	/// Goes on with a download of an earlier run. False when it can't be used; its files stay.
 	[[nodiscard]] bool LoadPartFile(const CPath& metFile);
+	/// The same for one that has no files yet.
+	void LoadWithoutFiles(const PartMet& met);
 	/// Has what must survive stored, soon and in the background.
 	void SavePartFile() { m_isSaveDue = true; }
 	/// The end of the program: what has come in goes to the disk, and the rest to the saver.
@@ -100,7 +107,7 @@ public:
 	void SetActive(bool isConnected);
 
 	// --- What it has
-	/// What a remote control calls the download.
+	/// What a remote control calls the download. Not valid before its disk has made the files.
 	[[nodiscard]] const CPath& GetPartMetPath() const { return m_metFile; }
 	[[nodiscard]] const CPartData& GetData() const { return m_data; }
 	[[nodiscard]] const CDownloadParts& GetParts() const { return m_parts; }
@@ -160,6 +167,7 @@ public:
 private:
 	/// What a download does by itself, whatever the user wants.
 	enum class Work {
+		Create,   ///< its disk has yet to make its files
 		Allocate, ///< takes its room on the disk
 		Rehash,   ///< somebody else may have written to the disk: all that is there is hashed
 		Collect,  ///< takes data, and hashes each part that is whole
@@ -185,18 +193,22 @@ private:
 
 	// Its work in the background.
 	void StartTask(std::unique_ptr<CThreadTask> task);
-	/// For the result of a task. It counts for nothing in a deleted download, unless the file has moved.
+	/// For the result of a task. It counts for nothing in a deleted download, unless files of it are somewhere.
 	template <typename Function>
 	[[nodiscard]] auto OnTaskEnd(Function function)
 	{
 		return m_lateResults.Guard([this, function](const auto& result) {
 			m_isTaskRunning = false;
-			if (!IsDeletePending() || m_work == Work::Move) {
+			if (!IsDeletePending() || m_work == Work::Create || m_work == Work::Move) {
 				function(result);
 			}
 			GoOn();
 		});
 	}
+	void Create();
+	void CreateFiles();
+	void OnCreated(const NewPartFiles& files);
+	void OnNotCreated(const std::error_code& error);
 	void Allocate();
 	bool WriteIfDue();
 	void OnWritten(const PartWritten& result);
@@ -206,8 +218,13 @@ private:
 	void HashAll();
 	void OnAllHashed(const std::optional<HashedFile>& result);
 	void BeginToMove(const HashedFile& result);
+	void LookForObstacle();
 	void Move();
-	void OnMoved(const CPath& newPath);
+	void OnMoved(const MovedFile& file);
+	void OnNotMoved(const MovedFile& file);
+	void TellObstacle(const CPath& folder, const std::error_code& error) const;
+	void TellEnd(const CPath& path);
+	[[nodiscard]] FinishedFolders GetFinishedFolders() const;
 
 	// Its sources.
 	void ProcessSource(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
@@ -227,6 +244,8 @@ private:
 
 	// Its files.
 	void UseMetFile(const CPath& metFile);
+	void TakeRecord(const PartMet& met);
+	[[nodiscard]] PartMet MakeRecord() const;
 	void StoreNow(std::chrono::milliseconds now);
 
 	CTransfers& m_transfers;
@@ -242,8 +261,9 @@ private:
 	bool m_isDiskFull = false; ///< when we last heard of it
 	/// The disk has refused its work, and will be asked again then.
 	std::optional<std::chrono::milliseconds> m_nextTry;
-	unsigned m_failures = 0;    ///< since the disk last worked
-	unsigned m_failedReads = 0; ///< of parts, which may be right all the same
+	unsigned m_failures = 0;      ///< since the disk last worked
+	bool m_isMoveRefused = false; ///< last time: first the disk is asked whether it would take the file now
+	unsigned m_failedReads = 0;   ///< of parts, which may be right all the same
 	std::chrono::milliseconds m_nextPartCheck{0};
 	bool m_isTaskRunning = false; ///< there is never more than one
 	bool m_isSaveDue = false;

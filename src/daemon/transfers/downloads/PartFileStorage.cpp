@@ -10,8 +10,6 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "data/ProtocolNumbers.h"
-#include "data/Tag.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
@@ -23,23 +21,17 @@ constexpr std::chrono::seconds SAVE_PAUSE{5};
 
 } // namespace
 
-bool CPartFile::CreatePartFile()
+std::error_code CPartFile::Begin()
 {
-	UseMetFile(m_transfers.downloadqueue->partMetNumbers.FindFree(CPreferences::TempDir));
-	AddTagUnique(CTagString(TAG_PARTFILENAME, PartDataPath(m_metFile).GetFullName().GetRaw()));
+	m_work = Work::Create;
 	m_data.SetName(GetFileName().GetPrintable());
-	if (!m_data.Create(PartDataPath(m_metFile), GetFileSize(), !CPreferences::AllocateFullFile)) {
-		return false;
-	}
+	m_data.Begin(GetFileSize());
 	m_parts.Init({});
 	m_isHashSetNeeded = !m_parts.HasHashSet();
-	if (CPreferences::AllocateFullFile) {
-		m_work = Work::Allocate;
-		GoOn();
-	}
+	SetFilePath(CPreferences::TempDir);
 	SetActive(m_transfers.IsConnected());
-	StoreNow(m_transfers.Now());
-	return true;
+	m_isSaveDue = false;
+	return m_transfers.downloadqueue->promised.Keep(MakeRecord());
 }
 
 void CPartFile::UseMetFile(const CPath& metFile)
@@ -47,6 +39,7 @@ void CPartFile::UseMetFile(const CPath& metFile)
 	m_metFile = metFile;
 	SetFilePath(metFile.GetPath());
 	m_parts.SetNumber(metFile.GetFullName().RemoveAllExt().GetPrintable());
+	m_transfers.downloadqueue->partMetNumbers->Take(metFile);
 }
 
 bool CPartFile::LoadPartFile(const CPath& metFile)
@@ -55,25 +48,12 @@ bool CPartFile::LoadPartFile(const CPath& metFile)
 	if (!met) {
 		return false;
 	}
-	UseMetFile(metFile);
-	TakeFrom(*met);
 	const CPartData::Opened opened = m_data.Open(PartDataPath(metFile), *met);
 	if (opened == CPartData::Opened::Missing) {
 		return false;
 	}
-	m_transferred = met->transferred;
-	m_wish = met->isPaused ? Wish::Stop : Wish::Run;
-	m_isAutoDownPriority = met->downPriority && met->downPriority->isAuto;
-	m_downPriority = met->downPriority ? met->downPriority->value : PRIORITY_NORMAL;
-	m_category = met->category < m_transfers.preferences.GetCatCount() ? met->category : 0;
-	m_activeSeconds = met->activeSeconds;
-	m_lastSeenComplete = met->lastSeenComplete;
-	m_isHashSetNeeded = !m_parts.HasHashSet();
-	m_parts.Init(met->corruptedParts);
-	const uint64_t completed = GetCompletedSize();
-	m_savedByCompression = completed - std::min(completed, m_transferred);
-	m_parts.SetLostBytes(m_transferred - std::min(completed, m_transferred));
-
+	UseMetFile(metFile);
+	TakeRecord(*met);
 	if (opened != CPartData::Opened::Good) {
 		m_work = Work::Rehash;
 		m_parts.DoubtAll(); // the next start can't see any more that somebody has changed it
@@ -85,10 +65,35 @@ bool CPartFile::LoadPartFile(const CPath& metFile)
 	return true;
 }
 
-void CPartFile::StoreNow(milliseconds now)
+void CPartFile::LoadWithoutFiles(const PartMet& met)
 {
+	m_work = Work::Create;
+	m_data.SetName(met.name);
+	m_data.Begin(met.size);
+	SetFilePath(CPreferences::TempDir);
+	TakeRecord(met);
 	m_isSaveDue = false;
-	m_lastSave = now;
+}
+
+void CPartFile::TakeRecord(const PartMet& met)
+{
+	TakeFrom(met);
+	m_transferred = met.transferred;
+	m_wish = met.isPaused ? Wish::Stop : Wish::Run;
+	m_isAutoDownPriority = met.downPriority && met.downPriority->isAuto;
+	m_downPriority = met.downPriority ? met.downPriority->value : PRIORITY_NORMAL;
+	m_category = met.category < m_transfers.preferences.GetCatCount() ? met.category : 0;
+	m_activeSeconds = met.activeSeconds;
+	m_lastSeenComplete = met.lastSeenComplete;
+	m_isHashSetNeeded = !m_parts.HasHashSet();
+	m_parts.Init(met.corruptedParts);
+	const uint64_t completed = GetCompletedSize();
+	m_savedByCompression = completed - std::min(completed, m_transferred);
+	m_parts.SetLostBytes(m_transferred - std::min(completed, m_transferred));
+}
+
+PartMet CPartFile::MakeRecord() const
+{
 	PartMet met;
 	CKnownFile::StoreIn(met);
 	m_data.StoreIn(met);
@@ -99,13 +104,28 @@ void CPartFile::StoreNow(milliseconds now)
 	met.activeSeconds = GetActiveDownloadTime();
 	met.lastSeenComplete = m_lastSeenComplete;
 	met.corruptedParts = m_parts.GetDoubtful();
-	m_transfers.downloadqueue->GetSaver(m_metFile.GetPath()).Save(m_metFile, met);
+	return met;
+}
+
+void CPartFile::StoreNow(milliseconds now)
+{
+	m_lastSave = now;
+	if (m_metFile.IsOk()) {
+		m_isSaveDue = false;
+		m_transfers.downloadqueue->GetSaver(m_metFile.GetPath()).Save(m_metFile, MakeRecord());
+	} else {
+		m_isSaveDue = m_isTaskRunning || m_transfers.downloadqueue->promised.Keep(MakeRecord());
+	}
 }
 
 void CPartFile::Finish()
 {
 	if (IsDeletePending()) { // its task has ended, but the result doesn't come any more
 		RemoveFiles();
+		return;
+	}
+	if (!m_metFile.IsOk()) { // its disk has not taken it yet
+		StoreNow(m_transfers.Now());
 		return;
 	}
 	if (m_work == Work::Move && !PartDataPath(m_metFile).FileExists()) {

@@ -10,7 +10,10 @@
 #include "daemon/files/AllocateFileTask.h"
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/CompletionTask.h"
+#include "daemon/files/DiskTask.h"
 #include "daemon/files/HashingTask.h"
+#include "daemon/files/NewPartFiles.h"
+#include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartWritingTask.h"
 #include "daemon/runtime/ThreadScheduler.h"
@@ -21,10 +24,16 @@
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
+#include "data/PartSize.h"
+#include "data/ProtocolNumbers.h"
+#include "data/Tag.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Disk.h"
 #include "prefs/Preferences.h"
+
+using platform::FileSystemKind;
 
 /// Begins what is next, unless a task is at work.
 void CPartFile::GoOn()
@@ -41,6 +50,11 @@ void CPartFile::GoOn()
 	}
 	m_nextTry.reset();
 	switch (m_work) {
+	case Work::Create:
+		if (!m_isDiskFull || GetFilePath() != CPreferences::TempDir) {
+			Create();
+		}
+		break;
 	case Work::Allocate:
 		Allocate();
 		break;
@@ -51,7 +65,7 @@ void CPartFile::GoOn()
 		break;
 	case Work::Rehash:
 	case Work::HashAll:
-		HashAll();
+		m_isMoveRefused ? LookForObstacle() : HashAll();
 		break;
 	case Work::Move:
 		Move();
@@ -76,12 +90,82 @@ void CPartFile::Fail()
 	CancelTransfers();
 }
 
+// --- The begin
+
+void CPartFile::Create()
+{
+	if (GetFileSize() <= OLD_MAX_FILE_SIZE) {
+		CreateFiles();
+		return;
+	}
+	const CPath incoming = m_transfers.preferences.GetCatPath(m_category);
+	StartTask(std::make_unique<CDiskTask<FileSystemKind>>(
+	    "Looking at " + incoming.GetPrintable(), GetFileHash().Encode(),
+	    [path = incoming.GetNative()] { return platform::GetFileSystemKind(path); },
+	    OnTaskEnd([this](FileSystemKind kind) {
+		    if (kind != FileSystemKind::Fat) {
+			    CreateFiles();
+			    return;
+		    }
+		    AddLogLine(_("Filesystem for Incoming directory cannot handle large files."), LOG_CRITICAL);
+		    Fail();
+	    })));
+}
+
+void CPartFile::CreateFiles()
+{
+	if (IsDeletePending()) {
+		return;
+	}
+	const CPath& folder = CPreferences::TempDir;
+	SetFilePath(folder);
+	StartTask(std::make_unique<CDiskTask<NewPartFiles>>(
+	    "Creating in " + folder.GetPrintable(), GetFileHash().Encode(),
+	    [folder, met = MakeRecord(), isSparse = !CPreferences::AllocateFullFile,
+	        numbers = m_transfers.downloadqueue->partMetNumbers, disks = m_transfers.downloadqueue->disks] {
+		    return CreatePartFiles(folder, met, isSparse, *numbers, *disks);
+	    },
+	    OnTaskEnd([this](const NewPartFiles& files) {
+		    files.error ? OnNotCreated(files.error) : OnCreated(files);
+	    })));
+}
+
+void CPartFile::OnCreated(const NewPartFiles& files)
+{
+	m_failures = 0;
+	UseMetFile(files.metFile);
+	m_data.OnCreated(PartDataPath(m_metFile), files.dataLength);
+	SetFileDate(m_data.GetLastWriteTime()); // tells remote controls that something has changed, too
+	AddTagUnique(CTagString(TAG_PARTFILENAME, PartDataPath(m_metFile).GetFullName().GetRaw()));
+	m_transfers.downloadqueue->OnFilesCreated(*this);
+	m_work = CPreferences::AllocateFullFile ? Work::Allocate : Work::Collect;
+}
+
+/// The user has been told that the download begins. It stays in the list, and is tried again.
+void CPartFile::OnNotCreated(const std::error_code& error)
+{
+	if (error == std::errc::file_too_large) {
+		AddLogLine(_("Filesystem for Temp directory cannot handle large files."), LOG_CRITICAL);
+	}
+	AddLogLine(CFormat(_("ERROR: Failed to create partfile") + " for '%s' in '%s': %s") %
+	               GetFileName().GetPrintable() % GetFilePath().GetPrintable() % ErrorText(error),
+	    LOG_CRITICAL);
+	if (error == std::errc::no_space_on_device) {
+		m_isDiskFull = true;
+		Halt(std::max(m_wish, Wish::WaitForSpace));
+	} else {
+		Fail();
+	}
+}
+
 void CPartFile::Allocate()
 {
 	StartTask(std::make_unique<CAllocateFileTask>(
 	    PartDataPath(m_metFile), GetFileSize(), GetSpaceToKeepFree(), OnTaskEnd([this](int error) {
 		    m_work = Work::Collect;
-		    if (error != 0) {
+		    if (error == 0) {
+			    m_data.OnAllocated();
+		    } else {
 			    AddLogLine(CFormat(_("Disk space preallocation for file '%s' failed: %s")) %
 			               GetFileName().GetPrintable() %
 			               ErrorText(std::error_code(error, std::generic_category())));
@@ -207,7 +291,6 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 		Fail();
 		return;
 	}
-	m_failures = 0;
 	const bool isGood = m_parts.OnAllHashed(*result);
 	RewardSenders();
 	m_isHashSetNeeded = !m_parts.HasHashSet();
@@ -216,6 +299,7 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 		BeginToMove(*result);
 		return;
 	}
+	m_failures = 0; // but not those of the move
 	if (m_work == Work::Rehash) {
 		AddLogLine(CFormat(_("Finished rehashing %s")) % GetFileName().GetPrintable());
 	}
@@ -243,44 +327,99 @@ void CPartFile::Move()
 	m_wish = std::max(m_wish, Wish::Stop); // also when the user has resumed it after a failure
 	RemoveAllSources();
 	m_transfers.uploadqueue->SuspendUpload(GetFileHash());
-	StartTask(std::make_unique<CCompletionTask>(m_metFile, GetFileName(),
-	    m_transfers.preferences.GetCatPath(m_category), CPreferences::IncomingDir, m_isDeleted,
-	    OnTaskEnd([this](const CPath& newPath) { OnMoved(newPath); })));
+	StartTask(std::make_unique<CCompletionTask>(m_metFile, GetFileName(), GetFinishedFolders(), m_isDeleted,
+	    OnTaskEnd([this](const MovedFile& file) { OnMoved(file); })));
 }
 
-void CPartFile::OnMoved(const CPath& newPath)
+FinishedFolders CPartFile::GetFinishedFolders() const
+{
+	return {.category = m_transfers.preferences.GetCatPath(m_category),
+	    .incoming = CPreferences::IncomingDir,
+	    .disks = m_transfers.downloadqueue->disks};
+}
+
+void CPartFile::OnMoved(const MovedFile& file)
 {
 	if (IsDeletePending()) { // since the task has ended
-		(void)(newPath.IsOk() && CPath::RemoveFile(newPath));
+		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+		    "Removing in " + file.folder.GetPrintable(), file.path.GetPrintable(),
+		    [path = file.path] { return path.IsOk() && CPath::RemoveFile(path); }, [](bool) {}));
 		return;
 	}
 	m_transfers.uploadqueue->ResumeUpload(GetFileHash());
+	if (!file.path.IsOk()) {
+		OnNotMoved(file);
+		return;
+	}
+	SetFilePath(file.path.GetPath());
+	CKnownFile::SetFileName(file.path.GetFullName());
+	SetFileDate(file.date);
+	m_work = Work::Nothing;
+	m_transfers.downloadqueue->partMetNumbers->Release(m_metFile);
+	m_parts.ForgetSenders();
+	m_senderCredits.clear();
+	m_transfers.canceledfiles->Remove(GetFileHash());
+	m_transfers.downloadqueue->OnFileCompleted(*this);
+	AddLogLine(CFormat(_("Finished downloading: %s")) % GetFileName().GetPrintable(), LOG_CRITICAL);
+	TellEnd(file.path);
+}
+
+void CPartFile::OnNotMoved(const MovedFile& file)
+{
+	const bool isNews = m_failures == 0;
+	m_work = Work::HashAll; // a disk that has refused bytes tells it once: then they are lost
+	m_wish = Wish::Run;
+	m_isMoveRefused = true;
+	Fail();
+	SavePartFile();
+	TellObstacle(file.folder, file.error);
+	if (isNews) {
+		TellEnd({});
+	}
+}
+
+void CPartFile::TellObstacle(const CPath& folder, const std::error_code& error) const
+{
+	AddLogLine(
+	    CFormat(_("Unexpected error while completing %s: it can't be moved to '%s' (%s). Orvex tries again "
+	              "as soon as it can.")) %
+	        GetFileName().GetPrintable() % folder.GetPrintable() % ErrorText(error),
+	    LOG_CRITICAL);
+}
+
+/// Before all of the file is hashed and copied once more.
+void CPartFile::LookForObstacle()
+{
+	const FinishedFolders folders = GetFinishedFolders();
+	const auto onEnd = [this, folders](const std::error_code& obstacle) {
+		if (!obstacle) {
+			m_isMoveRefused = false;
+			return;
+		}
+		constexpr std::chrono::minutes PAUSE{1};
+		m_inactiveSince = m_transfers.Now();
+		m_nextTry = m_inactiveSince + PAUSE;
+		if (m_failures == 0) { // the user has asked for it
+			++m_failures;
+			TellObstacle(folders.incoming, obstacle);
+		}
+	};
+	StartTask(std::make_unique<CDiskTask<std::error_code>>(
+	    "Completing in " + m_metFile.GetPath().GetPrintable(), m_metFile.GetPrintable(),
+	    [metFile = m_metFile, folders] { return CCompletionTask::FindObstacle(metFile, folders); },
+	    OnTaskEnd(onEnd)));
+}
+
+/// @param path of the complete file; not valid when it could not be moved
+void CPartFile::TellEnd(const CPath& path)
+{
 	CUserEvents::File event;
 	event.hash = GetFileHash();
 	event.size = GetFileSize();
 	event.activeSeconds = GetActiveDownloadTime();
-	if (newPath.IsOk()) {
-		SetFilePath(newPath.GetPath());
-		CKnownFile::SetFileName(newPath.GetFullName());
-		SetFileDate(static_cast<uint32_t>(newPath.GetModificationTime()));
-		m_work = Work::Nothing;
-		m_parts.ForgetSenders();
-		m_senderCredits.clear();
-		m_transfers.canceledfiles->Remove(GetFileHash());
-		m_transfers.downloadqueue->OnFileCompleted(*this);
-		AddLogLine(CFormat(_("Finished downloading: %s")) % GetFileName().GetPrintable(), LOG_CRITICAL);
-		event.fullName = newPath;
-	} else {
-		m_work = Work::HashAll; // a disk that has refused bytes tells it once: then they are lost
-		Fail();
-		SavePartFile();
-		AddLogLine(
-		    CFormat(_("Unexpected error while completing %s. File paused")) % GetFileName().GetPrintable(),
-		    LOG_CRITICAL);
-		event.fullName = PartDataPath(m_metFile);
-	}
 	event.name = GetFileName();
+	event.fullName = path.IsOk() ? path : PartDataPath(m_metFile);
 	CUserEvents::ProcessEvent(
-	    newPath.IsOk() ? CUserEvents::DownloadCompleted : CUserEvents::ErrorOnCompletion, event);
+	    path.IsOk() ? CUserEvents::DownloadCompleted : CUserEvents::ErrorOnCompletion, event);
 	m_transfers.downloadqueue->StartNextFile(*this);
 }

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "daemon/files/DiskTask.h"
 #include "daemon/files/FileOffer.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
@@ -149,14 +150,27 @@ bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 {
 	const CPath oldName = file.GetFileName();
 	const CPath& directory = file.GetFilePath();
-	if (!CPath::RenameFile(directory.JoinPaths(oldName), directory.JoinPaths(newName))) {
-		return false;
-	}
+	const auto rename = [from = directory.JoinPaths(oldName), to = directory.JoinPaths(newName)] {
+		return CPath::RenameFile(from, to);
+	};
+	const auto onEnd = [this, &file, newName](bool isRenamed) {
+		if (isRenamed) {
+			OnRenamed(file, newName);
+		}
+	};
+	const std::optional<bool> isRenamed = AskBriefly<bool>("Renaming in " + directory.GetPrintable(),
+	    oldName.GetPrintable(), rename, m_lateResults.Guard(onEnd));
+	onEnd(isRenamed.value_or(false));
+	return isRenamed.value_or(true); // its disk is slow
+}
+
+void CSharedFileList::OnRenamed(CKnownFile& file, const CPath& newName)
+{
+	const CPath oldName = file.GetFileName();
 	file.SetFileName(newName);
 	m_transfers.knownfiles->Save();
 	RepublishFile(file);
 	m_kad->OnRenamed(file, oldName);
-	return true;
 }
 
 void CSharedFileList::AddUploadingClient(const CKnownFile& file, CUpDownClient& client)

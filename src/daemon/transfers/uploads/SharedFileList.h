@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -56,8 +57,11 @@ public:
 	void UpdateCopies(CKnownFile& file) const;
 	/// The shared file with that hash, or null.
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
-	/// The same, for one that isn't in the list yet: the directories are still being looked through.
-	[[nodiscard]] CKnownFile* FindComingFile(const CMD4Hash& hash) const;
+	/// The same, or a known one that may yet come: the directories are still being looked through.
+	[[nodiscard]] CKnownFile* FindOwnFile(const CMD4Hash& hash) const;
+	/// Asks the disk whether such a file is still there. One that has gone isn't shared any more.
+	/// @param onGone called later, and only then
+	void LookFor(const CKnownFile& file, const std::function<void()>& onGone);
 	[[nodiscard]] std::size_t GetCount() const { return m_files->size(); }
 	/// Another number when a file has come or gone.
 	[[nodiscard]] uint32_t CountChanges() const { return m_files.CountChanges(); }
@@ -92,10 +96,12 @@ private:
 	/// False when another file with that hash is shared.
 	bool AddFile(CKnownFile& file);
 	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
+	void OnRenamed(CKnownFile& file, const CPath& newName);
 	void SendListToServer();
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
 	void AddFoundFile(const FoundDirectory& directory, std::size_t index);
+	void OnGone(const CMD4Hash& hash);
 	void FinishRebuild();
 	void PutStoreInOrder();
 	void FindMissingTrees();

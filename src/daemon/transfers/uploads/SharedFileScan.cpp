@@ -54,7 +54,9 @@ void CSharedFileScan::Entry()
 	for (const CPath& path : m_directories) {
 		if (!path.DirExists()) {
 			AddLogLine(
-			    CFormat(_("Shared directory not found, skipping: %s")) % path.GetPrintable(), LOG_CONSOLE);
+			    CFormat(_("A shared directory is missing, its files are not shared until it is back: %s")) %
+			        path.GetPrintable(),
+			    LOG_CRITICAL);
 			continue;
 		}
 		FoundDirectory directory{.path = path, .files = {}};

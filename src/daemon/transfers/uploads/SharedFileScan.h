@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <functional>
+#include <set>
 #include <unordered_set>
 #include <vector>
 
 #include "daemon/runtime/ThreadTask.h"
+#include "data/MD4Hash.h"
 #include "libs/common/Path.h"
 
 class CKnownFile;
@@ -28,6 +30,7 @@ struct SharedFilesRebuild {
 	std::size_t directory = 0; ///< the next file that the list takes
 	std::size_t file = 0;
 	std::unordered_set<const CKnownFile*> present; ///< all others go at the end
+	std::set<CMD4Hash> gone; ///< somebody has looked for these known ones: they don't come
 	unsigned unknown = 0;
 	bool isOutdated = false; ///< something has changed since it began
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <utility>
 
 #include <wx/intl.h>
@@ -9,6 +10,7 @@
 
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/AICHSyncTask.h"
+#include "daemon/files/DiskTask.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/SharedFileHashing.h"
 #include "daemon/net/Network.h"
@@ -129,14 +131,48 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 	}
 }
 
-CKnownFile* CSharedFileList::FindComingFile(const CMD4Hash& hash) const
+CKnownFile* CSharedFileList::FindOwnFile(const CMD4Hash& hash) const
 {
-	CKnownFile* file = m_rebuild ? m_transfers.knownfiles->FindKnownFileByID(hash) : nullptr;
-	const auto hasFile = [&](const wxString& directory) {
-		return CPath(directory).JoinPaths(file->GetFileName()).GetFileSize() ==
-		       static_cast<int64_t>(file->GetFileSize());
+	CKnownFile* const shared = GetFileByID(hash);
+	const bool mayCome = shared == nullptr && m_rebuild && !m_rebuild->gone.contains(hash);
+	return mayCome ? m_transfers.knownfiles->FindKnownFileByID(hash) : shared;
+}
+
+void CSharedFileList::LookFor(const CKnownFile& file, const std::function<void()>& onGone)
+{
+	std::vector<CPath> places;
+	if (GetFileByID(file.GetFileHash()) != nullptr) {
+		places.push_back(file.GetFilePath().JoinPaths(file.GetFileName()));
+	} else {
+		for (const wxString& directory : m_directories.GetAll()) {
+			places.push_back(CPath(directory).JoinPaths(file.GetFileName()));
+		}
+	}
+	const auto isThere = [places, size = file.GetFileSize()] {
+		return std::ranges::any_of(places, [size](const CPath& place) {
+			std::error_code error;
+			return std::filesystem::file_size(place.GetNative(), error) == size && !error;
+		});
 	};
-	return file != nullptr && std::ranges::any_of(m_directories.GetAll(), hasFile) ? file : nullptr;
+	const auto onEnd = [this, hash = file.GetFileHash(), onGone](bool isStillThere) {
+		if (!isStillThere) {
+			OnGone(hash);
+			onGone();
+		}
+	};
+	const wxString disk = places.size() == 1 ? file.GetFilePath().GetPrintable() : wxString("all");
+	(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+	    "Looking for files in " + disk, file.GetFileHash().Encode(), isThere, m_lateResults.Guard(onEnd)));
+}
+
+void CSharedFileList::OnGone(const CMD4Hash& hash)
+{
+	if (CKnownFile* const shared = GetFileByID(hash)) {
+		RemoveFile(*shared);
+	}
+	if (m_rebuild) {
+		m_rebuild->gone.insert(hash);
+	}
 }
 
 bool CSharedFileList::AddFile(CKnownFile& file)

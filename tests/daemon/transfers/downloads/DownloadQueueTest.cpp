@@ -179,7 +179,7 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	const Peer other(i2p, settings, 2);
 	const SharedContent content(1000);
 	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
-	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	const CPartFile& file = WaitForFiles(content);
 	ASSERT_EQ(file.GetSourceCount(), 1U);
 	const CClientRef client = *file.GetSources().begin();
 	peer.transfers.clientlist->AddDeadSource(*client);

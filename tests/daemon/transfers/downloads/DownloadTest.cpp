@@ -72,7 +72,7 @@ TEST_F(Downloader, WithoutPartHashesTheWholeFileIsProvedAtOnce)
 {
 	const SharedContent content(THREE_PARTS);
 	ASSERT_TRUE(Queue().AddLink(wxString::FromUTF8(WithoutPartHashes(content))));
-	CPartFile& file = *Queue().GetFileByID(content.hash);
+	CPartFile& file = WaitForFiles(content);
 	EXPECT_TRUE(file.IsHashSetNeeded());
 	for (const std::size_t part : {0, 1, 2}) {
 		ReceivePart(file, content, part);
@@ -259,6 +259,30 @@ TEST_F(Downloader, ANewOneThatFailsLeavesTheFilesOfOthersAlone)
 	EXPECT_TRUE(std::filesystem::exists(temp.File("001.part")));
 }
 
+TEST_F(Downloader, ANewOneStaysInTheListUntilItsDiskTakesIt)
+{
+	const std::string stick = incoming.File("stick");
+	CPreferences::TempDir = CPath(wxString::FromUTF8(stick + "/Temp"));
+	const SharedContent content(1000);
+	ASSERT_TRUE(Queue().AddLink(content.Link()));
+	const CPartFile& refused = *Queue().GetFileByID(content.hash);
+	ASSERT_TRUE(TickUntil([&] { return refused.GetStatus() == PartFileStatus::Error; }));
+	EXPECT_TRUE(log.Contains("ERROR: Failed to create partfile for 'Some file.bin' in '" + stick +
+	                         "/Temp': No such file or directory"));
+	Restart();
+	ASSERT_NE(Queue().GetFileByID(content.hash), nullptr) << "the user was told that it begins";
+
+	std::filesystem::create_directory(stick);
+	CPartFile& file = WaitForFiles(content);
+	Receive(file, content, 0, 1000);
+	Restart();
+	EXPECT_EQ(Queue().GetFileCount(), 1U);
+	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileCount() == 0; }));
+	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+	Restart();
+	EXPECT_EQ(Queue().GetFileCount(), 0U);
+}
+
 TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)
 {
 	const SharedContent content(1000);
@@ -282,24 +306,31 @@ TEST_F(Downloader, AKillWhileACompleteOneIsMovedCostsNoByteOfIt)
 	}));
 }
 
-TEST_F(Downloader, WhatCannotBeMovedWaitsForTheUser)
+TEST_F(Downloader, WhatCannotBeMovedIsTriedAgainByItself)
 {
 	const SharedContent content(1000);
 	CPartFile& file = Download(content);
-	Receive(file, content, 0, 1000);
-	const CPath good =
-	    std::exchange(CPreferences::IncomingDir, CPreferences::IncomingDir.JoinPaths(CPath("gone")));
+	const std::string stick = incoming.File("stick");
+	CPreferences::IncomingDir = CPath(wxString::FromUTF8(stick + "/films"));
 	peer.transfers.preferences.GetCategory(0).incomingDir = CPreferences::IncomingDir;
+	Receive(file, content, 0, 1000);
 	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Error; }));
-	EXPECT_TRUE(log.Contains("Unexpected error while completing Some file.bin. File paused"));
-	CPreferences::IncomingDir = good;
+	EXPECT_TRUE(log.Contains("Unexpected error while completing Some file.bin: it can't be moved to '" +
+	                         stick + "/films' (No such file or directory)"));
+	EXPECT_FALSE(file.IsStopped());
+	const std::size_t lines = log.Lines().size();
+	Tick(std::chrono::hours(3));
+	Tick(std::chrono::hours(3));
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Error);
+	EXPECT_EQ(log.Lines().size(), lines) << "once is enough";
+
 	Damage(temp.File("001.part"));
-	file.ResumeFile();
+	std::filesystem::create_directory(stick);
 	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Empty; }));
 	Receive(file, content, 0, 1000);
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
 	EXPECT_TRUE(file.IsStopped()) << "nobody becomes a source of a complete file";
-	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+	EXPECT_EQ(ReadWholeFile(stick + "/films/Some file.bin"), content.bytes);
 }
 
 TEST_F(Downloader, AFullDiskOnlyCostsTime)
@@ -334,8 +365,9 @@ TEST_F(Downloader, TheDiskThatHasADownloadCountsForIt)
 
 TEST_F(Downloader, TheUserMayUseTheRoomThatIsTooLittleForAll)
 {
-	CPartFile& file = Download(SharedContent(1000));
-	std::filesystem::resize_file(temp.File("001.part"), 0);
+	const CMD4Hash hash = Download(SharedContent(1000)).GetFileHash();
+	Restart([&] { std::filesystem::resize_file(temp.File("001.part"), 0); });
+	CPartFile& file = *Queue().GetFileByID(hash);
 	file.OnFreeSpace(-1);
 	EXPECT_FALSE(file.ResumeFile());
 	file.OnFreeSpace(500);
@@ -352,8 +384,8 @@ TEST_F(Downloader, AFolderIsForgottenWithItsLastDownload)
 	EXPECT_NE(ReadWholeFile(list), "");
 	Receive(file, content, 0, 1000);
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
-	Tick();
-	EXPECT_EQ(ReadWholeFile(list), "") << "a kill would leave a folder whose downloads are missed";
+	EXPECT_TRUE(TickUntil([&] { return ReadWholeFile(list).empty(); }))
+	    << "a kill would leave a folder whose downloads are missed";
 }
 
 TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
@@ -404,7 +436,7 @@ TEST_F(Downloader, ADiskThatFailsForAWhileOnlyCostsTime)
 {
 	const SharedContent content(THREE_PARTS);
 	ASSERT_TRUE(Queue().AddLink(wxString::FromUTF8(WithoutPartHashes(content))));
-	CPartFile& file = *Queue().GetFileByID(content.hash);
+	CPartFile& file = WaitForFiles(content);
 	const auto move = [&](const char* from, const char* to) {
 		std::filesystem::rename(temp.File(from), temp.File(to));
 	};
@@ -429,7 +461,7 @@ TEST_F(Downloader, WhatTheUserWantsWhileTheFileIsHashedHoldsAfterwards)
 	for (const bool isResumed : {true, false}) {
 		SharedContent content(THREE_PARTS + (isResumed ? 1 : 0));
 		ASSERT_TRUE(Queue().AddLink(wxString::FromUTF8(WithoutPartHashes(content))));
-		CPartFile& file = *Queue().GetFileByID(content.hash);
+		CPartFile& file = WaitForFiles(content);
 		content.bytes[1000] = '!';
 		for (const std::size_t part : {0, 1, 2}) {
 			ReceivePart(file, content, part);

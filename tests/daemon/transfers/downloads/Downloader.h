@@ -25,8 +25,17 @@ struct Downloader : testing::Test {
 	CPartFile& Download(const SharedContent& content)
 	{
 		EXPECT_TRUE(Queue().AddLink(content.Link()));
+		return WaitForFiles(content);
+	}
+	/// The disk has to make them.
+	CPartFile& WaitForFiles(const SharedContent& content)
+	{
 		CPartFile* file = Queue().GetFileByID(content.hash);
 		EXPECT_NE(file, nullptr);
+		EXPECT_TRUE(i2p.loop.RunUntil([&] {
+			Tick({}); // no time passes
+			return file->GetStatus() != PartFileStatus::Allocating;
+		}));
 		return *file;
 	}
 

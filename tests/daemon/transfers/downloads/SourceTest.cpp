@@ -46,7 +46,7 @@ TEST_F(Source, AFileOfSeveralPartsBeginsWithTheirHashes)
 	const wxString size = wxString() << content.bytes.size();
 	const wxString link = "ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/";
 	ASSERT_TRUE(Queue().AddLink(link)); // which tells no hashes of parts
-	CPartFile& file = *Queue().GetFileByID(content.hash);
+	CPartFile& file = WaitForFiles(content);
 	const SharedContent lie(PARTSIZE + 2);
 	ScriptedSource liar(i2p, content);
 	const CClientRef lying = liar.Offer(peer, file);
@@ -68,7 +68,7 @@ TEST_F(Source, MayTellHisPartsBeforeHeIsAsked)
 	const SharedContent content(PARTSIZE + 1);
 	const wxString size = wxString() << content.bytes.size();
 	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
-	CPartFile& file = *Queue().GetFileByID(content.hash);
+	CPartFile& file = WaitForFiles(content);
 	ScriptedSource giver(i2p, content);
 	const CClientRef client = giver.Offer(peer, file);
 	Queue().RemoveSource(*client);
@@ -86,7 +86,7 @@ TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 	const SharedContent content(PARTSIZE + 1);
 	const wxString size = wxString() << content.bytes.size();
 	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
-	CPartFile& file = *Queue().GetFileByID(content.hash);
+	CPartFile& file = WaitForFiles(content);
 	for (const bool isStopped : {true, false}) {
 		ScriptedSource giver(i2p, content);
 		const CClientRef client = giver.Offer(peer, file);

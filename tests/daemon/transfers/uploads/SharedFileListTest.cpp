@@ -78,7 +78,12 @@ TEST(SharedFileList, NobodyHearsWhatIsBeingDownloadedInAnEarlierFolder)
 	};
 	const CPath earlier = setFolder("Shared/Temp");
 	const wxString link = "ed2k://|file|film|300000|00000000000000000000000000000001|/";
-	ASSERT_TRUE(daemon.peer.transfers.downloadqueue->AddLink(link));
+	CDownloadQueue& downloads = *daemon.peer.transfers.downloadqueue;
+	ASSERT_TRUE(downloads.AddLink(link));
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		downloads.Process(daemon.peer.transfers.Now());
+		return !downloads.GetFolders().empty();
+	}));
 	WriteWholeFile(daemon.settings.File("Shared/Temp/song"), "la");
 	setFolder("Temp");
 	for (const char* name : {"001.part", "0023.part.met", "001.part.met.bak"}) { // moved there by the user

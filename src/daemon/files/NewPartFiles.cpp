@@ -1,0 +1,63 @@
+#include "daemon/files/NewPartFiles.h"
+
+#include <filesystem>
+
+#include "daemon/files/Disks.h"
+#include "daemon/files/PartMet.h"
+#include "daemon/files/PartMetFiles.h"
+#include "data/PartSize.h"
+#include "libs/platform/Disk.h"
+#include "libs/platform/File.h"
+
+namespace {
+
+std::error_code CreateData(const std::string& path, uint64_t length)
+{
+	platform::File file;
+	std::error_code error = file.Open(path, platform::File::Mode::WriteNew);
+	if (!error && length > 0) {
+		error = file.SetLength(length);
+	}
+	const std::error_code closed = file.Close();
+	return error ? error : closed;
+}
+
+void Remove(const CPath& metFile)
+{
+	for (const CPath& file : {PartDataPath(metFile), metFile, metFile.AppendExt(".bak")}) {
+		std::error_code error;
+		std::filesystem::remove(file.GetNative(), error);
+	}
+}
+
+} // namespace
+
+NewPartFiles CreatePartFiles(
+    const CPath& folder, const PartMet& met, bool isSparse, CPartMetNumbers& numbers, CDisks& disks)
+{
+	NewPartFiles result;
+	result.error = disks.Prepare(folder);
+	if (result.error) {
+		return result;
+	}
+	if (met.size > OLD_MAX_FILE_SIZE &&
+	    platform::GetFileSystemKind(folder.GetNative()) == platform::FileSystemKind::Fat) {
+		result.error = std::make_error_code(std::errc::file_too_large);
+		return result;
+	}
+	result.metFile = numbers.FindFree(folder);
+	result.dataLength = isSparse && platform::CanHaveHoles(folder.GetNative()) ? met.size : 0;
+	result.error = CreateData(PartDataPath(result.metFile).GetNative(), result.dataLength);
+	if (result.error == std::errc::file_exists) { // it isn't ours
+		numbers.Release(result.metFile);
+		return result;
+	}
+	if (!result.error) {
+		result.error = StorePartMet(result.metFile, WritePartMet(met));
+	}
+	if (result.error) {
+		Remove(result.metFile);
+		numbers.Release(result.metFile);
+	}
+	return result;
+}

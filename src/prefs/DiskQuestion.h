@@ -1,0 +1,11 @@
+#pragma once
+
+#include <functional>
+
+#include "libs/common/Path.h"
+
+/// Asks the disk of a folder something for a user who waits for the answer. The daemon sees to it that a disk
+/// which hangs doesn't hold up its main thread: then the answer is true. The question may be asked for longer
+/// than anybody waits.
+inline std::function<bool(const CPath& folder, const std::function<bool()>& question)> askDisk =
+    [](const CPath&, const std::function<bool()>& question) { return question(); };
