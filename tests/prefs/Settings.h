@@ -9,7 +9,8 @@
 #include "prefs/Preferences.h"
 #include "support/TempDir.h"
 
-/// A configuration directory and a daemon's preferences in it.
+/// A configuration directory and a daemon's preferences in it. They lead to no router and no proxy: those at
+/// the usual ports belong to whoever runs the tests.
 class Settings {
 public:
 	Settings() { Start(); }
@@ -44,6 +45,12 @@ private:
 		CPreferences::CreateConfigItems(dir);
 		CPreferences::LoadAllItems(*wxConfigBase::Get());
 		m_prefs = std::make_unique<CPreferences>(dir);
+		if (CPreferences::I2PSamTcpPort == 7656) {
+			CPreferences::I2PSamTcpPort = 1;
+		}
+		if (CPreferences::I2PProxyPort == 4444) {
+			CPreferences::I2PProxyPort = 1;
+		}
 	}
 
 	void End()

@@ -14,6 +14,8 @@
 
 namespace {
 
+bool g_isHere = false;
+
 void Set(const platform::Descriptor& socket, unsigned long what, ifreq& request, const char* interface)
 {
 	std::strncpy(request.ifr_name, interface, IFNAMSIZ - 1);
@@ -42,4 +44,10 @@ OwnNetwork::OwnNetwork()
 	request.ifr_flags = IFF_UP;
 	Set(socket, SIOCSIFFLAGS, request, "lo"); // with it comes 127.0.0.1
 	SetAddress(socket, "lo:1", ADDRESS);
+	g_isHere = true;
+}
+
+bool OwnNetwork::IsHere()
+{
+	return g_isHere;
 }

@@ -8,4 +8,7 @@ public:
 
 	/// The machine has this address, too, beside 127.0.0.1.
 	static constexpr const char* ADDRESS = "10.77.0.1";
+
+	/// There was one before.
+	[[nodiscard]] static bool IsHere();
 };

@@ -1,5 +1,6 @@
 #include "support/Program.h"
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <fcntl.h>
@@ -13,6 +14,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/OwnNetwork.h"
 #include "support/Patience.h"
 
 using namespace std::chrono_literals;
@@ -70,6 +72,30 @@ std::vector<std::string> EnvironmentWith(const std::string& home)
 	return environment;
 }
 
+/// A daemon that knows no better uses the ports of whoever runs the tests, and his router.
+void RefuseToDisturbTheUser(const std::string& program, const std::vector<std::string>& arguments)
+{
+	const std::string option = "--config-dir=";
+	std::string settings;
+	bool isDaemon = program.ends_with("orvexd");
+	for (const std::string& argument : arguments) {
+		isDaemon |= argument.ends_with("orvexd");
+		if (argument.starts_with(option)) {
+			settings = "\n" + ReadWholeFile(argument.substr(option.size()) + "/orvex.conf");
+		}
+	}
+	const bool runs = settings.find("\nAcceptExternalConnections=1\n") != settings.npos ||
+	                  std::ranges::find(arguments, "--ec-config") != arguments.end();
+	if (!isDaemon || !runs || OwnNetwork::IsHere()) {
+		return;
+	}
+	for (const std::string key : {"ECAddress", "ECPort", "I2PSamTcpPort", "I2PProxyPort"}) {
+		if (settings.find("\n" + key + "=") == settings.npos) {
+			throw std::logic_error("the daemon of a test has its settings from a Home, also " + key);
+		}
+	}
+}
+
 /// A sanitizer doesn't end a program that has a data race, and one that is killed can't tell by its exit
 /// code.
 void ExpectNoReportOfASanitizer(const std::string& output)
@@ -124,6 +150,7 @@ std::string PathOfTool(const std::string& name)
 Program::Program(const std::string& name, std::vector<std::string> arguments, const std::string& input)
     : m_output(m_console.File("output"))
 {
+	RefuseToDisturbTheUser(name, arguments);
 	WriteWholeFile(m_console.File("input"), input);
 	const int in = open(m_console.File("input").c_str(), O_RDONLY | O_CLOEXEC);
 	const int out = open(m_console.File("output").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);

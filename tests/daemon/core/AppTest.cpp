@@ -4,11 +4,11 @@
 #include <gtest/gtest.h>
 #include <wx/fileconf.h>
 
+#include "daemon/core/Home.h"
 #include "daemon/core/TarvoDaemonApp.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Exceptions.h"
 #include "libs/platform/Background.h"
-#include "support/TempDir.h"
 
 namespace {
 
@@ -38,9 +38,8 @@ class App {
 public:
 	App()
 	{
-		WriteWholeFile(dir.File("orvex.conf"), "[Pelda]\nIncomingDir=" + dir.File("Incoming") + "\n");
 		CommandLine commandLine;
-		commandLine.configDir = wxString::FromUTF8(dir.Path().string());
+		commandLine.configDir = wxString::FromUTF8(home.File(""));
 		m_app = std::make_unique<Daemon>(commandLine, m_background);
 		EXPECT_TRUE(m_app->OnInit());
 	}
@@ -61,7 +60,7 @@ public:
 		}
 	}
 
-	const TempDir dir;
+	const Home home;
 
 private:
 	wxAppConsole* const m_toolkit = wxAppConsole::GetInstance();
@@ -72,7 +71,7 @@ private:
 uint64_t StoredUploads(const App& app)
 {
 	wxFileConfig unused("", "", "", "", 0);
-	return CStatisticsFile(CPath(app.dir.File("statistics.dat")), unused).GetTotals().uploaded;
+	return CStatisticsFile(CPath(app.home.File("statistics.dat")), unused).GetTotals().uploaded;
 }
 
 } // namespace
@@ -111,7 +110,7 @@ TEST(App, TheBackupHoldsTheLatestSettings)
 	App app;
 	CPreferences::SetLastHTTPDownloadURL(1, "http://list");
 	app.End();
-	EXPECT_NE(ReadWholeFile(app.dir.File("orvex.conf.bak")).find("http://list"), std::string::npos);
+	EXPECT_NE(ReadWholeFile(app.home.File("orvex.conf.bak")).find("http://list"), std::string::npos);
 }
 
 TEST(App, AFailureInOneEventDoesNotEndTheDaemon)
@@ -125,7 +124,7 @@ TEST(App, AFailureInOneEventDoesNotEndTheDaemon)
 	});
 	app->MainLoop();
 	EXPECT_TRUE(wentOn);
-	EXPECT_NE(ReadWholeFile(app.dir.File("logfile")).find("disk on fire"), std::string::npos);
+	EXPECT_NE(ReadWholeFile(app.home.File("logfile")).find("disk on fire"), std::string::npos);
 }
 
 TEST(App, AFailedCheckIsReportedAndTheDaemonGoesOn)

@@ -36,10 +36,9 @@ std::size_t CountIn(const std::string& text, const std::string& what)
 
 /// A network, a daemon in it that downloads, and the remote control of its user.
 struct BadConditions : testing::Test {
-	/// @param settings of the group "Pelda"
-	void Start(const std::string& nodes, const std::string& settings = "")
+	void Start(const std::string& nodes, Values settings = {})
 	{
-		daemon.emplace(i2p.router.GetPort(), nodes, KadDaemon::Files(), settings);
+		daemon.emplace(i2p.router.GetPort(), nodes, KadDaemon::Files(), std::move(settings));
 	}
 	/// The first of these files, as a remote control sees it.
 	CECTag Ask(const KadDaemon& whom, ECOpCode list)
@@ -220,7 +219,7 @@ TEST_F(BadConditions, EndsAndKillsAtAnyMomentNeitherLoseTheDownloadNorSpoilIt)
 	const unsigned kills = GetRounds(1);
 	const SharedContent content((kills + 4) * std::size_t{1'000'000}); // it doesn't end before the last kill
 	FileSource source(i2p.router.GetPort(), {{"film.zip", content.bytes}}, // which nobody compresses
-	    "MaxUpload=500\n");
+	    Values{{"Pelda/MaxUpload", "500"}});
 	const std::string link = LinkOf(content, "film.zip", {source.GetStreamDest()});
 	Start(source.MakeNodes());
 	daemon->Add(link);
@@ -254,7 +253,7 @@ TEST_F(SmallDiskConditions, AFullDiskPausesTheDownloadUntilThereIsRoom)
 	const SharedContent content(PARTSIZE);
 	FileSource source(i2p.router.GetPort(), {{"film", content.bytes}});
 	WriteWholeFile(place.File("others"), std::string(SIZE - PARTSIZE - 3'000'000, ' '));
-	Start(source.MakeNodes(), "TempDir=" + place.Path().string() + "\n");
+	Start(source.MakeNodes(), {{"Pelda/TempDir", place.Path().string()}});
 	daemon->Add(LinkOf(content, "film", {source.GetStreamDest()}));
 	daemon->WaitForLog("WARNING: Not enough free disk-space! Pausing file: film");
 	const auto isPaused = [&] {

@@ -13,6 +13,7 @@
 #include "libs/platform/Program.h"
 #include "router/Router.h"
 #include "support/HttpServer.h"
+#include "support/OwnNetwork.h"
 #include "support/Patience.h"
 #include "support/Program.h"
 #include "support/SamClient.h"
@@ -75,6 +76,7 @@ TEST(Daemon, TwoOfThemNeverWorkOnTheSameDownloads)
 
 TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 {
+	const OwnNetwork network; // he uses the usual ports
 	const TempDir dir;
 	const std::string configDir = "--config-dir=" + dir.File("new");
 	Program first("orvexd", {configDir, "--ec-config"}, "secret\nsecret\n");
@@ -300,7 +302,7 @@ TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)
 	EXPECT_NE(home.Content("orvex.conf").find("ECPort=" + port), std::string::npos) << port;
 	EXPECT_EQ(home.Content("remoteaddress"), "127.0.0.1:" + port + "\n");
 
-	const Home neighbour({{"ExternalConnect/ECAddress", "127.0.0.1"}, {"ExternalConnect/ECPort", port}});
+	const Home neighbour({{"ExternalConnect/ECPort", port}});
 	Program other("orvexd", neighbour.With({}));
 	other.WaitFor("Could not listen for external connections at 127.0.0.1:" + port);
 }

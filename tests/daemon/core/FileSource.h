@@ -8,9 +8,8 @@
 
 /// A daemon that shares files; their hashes are ready.
 struct FileSource : KadDaemon {
-	/// @param settings as those of a KadDaemon
-	FileSource(uint16_t routerPort, const Files& files, const std::string& settings = "")
-	    : KadDaemon(routerPort, "", files, settings)
+	FileSource(uint16_t routerPort, const Files& files, Values settings = {})
+	    : KadDaemon(routerPort, "", files, std::move(settings))
 	{
 		WaitForLog("Kad started.");
 		GetLog().WaitFor("start saving known.met");

@@ -11,17 +11,26 @@
 /// "secret"
 inline const std::string PASSWORD_DIGEST = "5EBE2294ECD0E0F08EAB7690D2A6EE69";
 
+/// A port on which nobody listens.
+inline constexpr const char* NOWHERE = "1";
+
 using Values = std::map<std::string, std::string>; // by key, such as "i2p/I2PProxyPort"
 
-/// A configuration directory with a password in it, for the daemons of a test.
+/// A configuration directory with a password in it, for the daemons of a test. Whoever runs the tests may
+/// have an Orvex and a router of his own, so a test's daemon has all its settings from here: it listens on a
+/// free port of this machine alone, and finds a router and a proxy only where the test names them.
 class Home {
 public:
 	explicit Home(Values settings = {})
 	{
 		settings.merge(Values{
 		    {"ExternalConnect/AcceptExternalConnections", "1"},
+		    {"ExternalConnect/ECAddress", "127.0.0.1"},
 		    {"ExternalConnect/ECPassword", PASSWORD_DIGEST},
 		    {"ExternalConnect/ECPort", "0"},
+		    {"i2p/I2PProxyPort", NOWHERE},
+		    {"i2p/I2PSamTcpPort", NOWHERE},
+		    {"i2p/I2PServerInternal", "0"},
 		    {"Pelda/IncomingDir", File("Incoming")},
 		});
 		std::string content;
@@ -58,5 +67,5 @@ inline constexpr RouterManners FAST_MANNERS{.keyEnd = RouterManners().keyEnd / F
 /// For a daemon that uses this router.
 [[nodiscard]] inline Values SettingsFor(const Router& router)
 {
-	return {{"i2p/I2PServerInternal", "0"}, {"i2p/I2PSamTcpPort", std::to_string(router.GetPort())}};
+	return {{"i2p/I2PSamTcpPort", std::to_string(router.GetPort())}};
 }

@@ -23,24 +23,14 @@ public:
 
 	/// @param nodes what its "nodes.dat" holds at the start
 	/// @param shared what lies in the directory that it shares
-	/// @param settings further ones of the group "Pelda", each with its line end
-	KadDaemon(uint16_t routerPort, const std::string& nodes, const Files& shared = {},
-	    const std::string& settings = "")
-	    : m_nodes(nodes)
+	KadDaemon(uint16_t routerPort, const std::string& nodes, const Files& shared = {}, Values settings = {})
+	    : m_home(WithKad(routerPort, std::move(settings))), m_nodes(nodes)
 	{
-		std::filesystem::create_directory(m_dir.File("Shared"));
+		std::filesystem::create_directory(File("Shared"));
 		for (const auto& [name, content] : shared) {
-			WriteWholeFile(m_dir.File("Shared/" + name), content);
+			WriteWholeFile(File("Shared/" + name), content);
 		}
-		WriteWholeFile(m_dir.File("shareddir.dat"), m_dir.File("Shared") + "\n");
-		WriteWholeFile(m_dir.File("orvex.conf"),
-		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
-		        "\n[Pelda]\nAutoconnect=1\nConnectToKad=1\nConnectToED2K=0\nIncomingDir=" +
-		        m_dir.File("Incoming") + "\nVerboseDebug=1\n" + settings +
-		        "[Debug]\nCat_KnownFileList=1\nCat_Remote Client "
-		        "Protocol=1\n[i2p]\nI2PInboundHops=1\nI2POutboundHops=1\nI2PServerInternal="
-		        "0\nI2PSamTcpPort=" +
-		        std::to_string(routerPort) + "\n");
+		WriteWholeFile(File("shareddir.dat"), File("Shared") + "\n");
 		StartAtOnce();
 	}
 
@@ -48,31 +38,31 @@ public:
 	/// if it knew many nodes, of which one answers soon.
 	void StartAtOnce()
 	{
-		std::filesystem::remove(m_dir.File("i2psessions.dat"));
+		std::filesystem::remove(m_home.File("i2psessions.dat"));
 		if (!m_nodes.empty()) {
-			WriteWholeFile(m_dir.File("nodes.dat"), m_nodes);
+			WriteWholeFile(m_home.File("nodes.dat"), m_nodes);
 		}
 		Start();
 	}
 	void Start()
 	{
-		std::filesystem::remove(m_dir.File("logfile")); // so that nobody reads the old one
-		m_log = LogFile(m_dir.File("logfile"));
-		m_program = std::make_unique<Program>("orvexd", std::vector{"--config-dir=" + m_dir.Path().string()});
+		std::filesystem::remove(m_home.File("logfile")); // so that nobody reads the old one
+		m_log = LogFile(m_home.File("logfile"));
+		m_program = std::make_unique<Program>("orvexd", m_home.With({}));
 	}
 	std::string WaitForLog(const std::string& text) { return m_log.WaitFor(text); }
 	/// From its beginning, for what may happen at any time.
-	[[nodiscard]] LogFile GetLog() const { return LogFile(m_dir.File("logfile")); }
+	[[nodiscard]] LogFile GetLog() const { return LogFile(m_home.File("logfile")); }
 	/// As a second program would that was started with the link. It may still wait for the first one.
 	void Add(const std::string& link) const
 	{
-		const CLinkHandover handover(wxString::FromUTF8(m_dir.File("")));
+		const CLinkHandover handover(wxString::FromUTF8(m_home.File("")));
 		EXPECT_TRUE(handover.AddLines({wxString::FromUTF8(link)}));
 	}
 	/// The file that it has downloaded.
 	[[nodiscard]] std::string GetDownload(const std::string& name) const
 	{
-		return ReadWholeFile(m_dir.File("Incoming/" + name));
+		return ReadWholeFile(m_home.File("Incoming/" + name));
 	}
 	void End()
 	{
@@ -84,11 +74,11 @@ public:
 		m_program->SendSignal(SIGKILL);
 		EXPECT_EQ(m_program->WaitForEnd(), -SIGKILL);
 	}
-	[[nodiscard]] std::string File(const std::string& name) const { return m_dir.File(name); }
+	[[nodiscard]] std::string File(const std::string& name) const { return m_home.File(name); }
 	/// Where its datagrams arrive, or its streams.
 	[[nodiscard]] CI2PAddress GetDestination(const std::string& key = "udpPrivKey") const
 	{
-		const std::string settings = ReadWholeFile(m_dir.File("orvex.conf"));
+		const std::string settings = ReadWholeFile(m_home.File("orvex.conf"));
 		const std::size_t found = settings.find("\n" + key + "=");
 		return CI2PAddress::FromDestinationText(
 		    std::string_view(settings).substr(found + key.size() + 2, CI2PAddress::TEXT_SIZE));
@@ -101,15 +91,31 @@ public:
 	}
 	[[nodiscard]] CUInt128 GetId() const
 	{
-		CFile file(CPath(wxString::FromUTF8(m_dir.File("preferencesKad.dat"))));
+		CFile file(CPath(wxString::FromUTF8(m_home.File("preferencesKad.dat"))));
 		(void)file.ReadUInt16();
 		return file.ReadUInt128();
 	}
 
 private:
-	TempDir m_dir;
+	static Values WithKad(uint16_t routerPort, Values settings)
+	{
+		settings.merge(Values{
+		    {"Debug/Cat_KnownFileList", "1"},
+		    {"Debug/Cat_Remote Client Protocol", "1"},
+		    {"Pelda/Autoconnect", "1"},
+		    {"Pelda/ConnectToED2K", "0"},
+		    {"Pelda/ConnectToKad", "1"},
+		    {"Pelda/VerboseDebug", "1"},
+		    {"i2p/I2PInboundHops", "1"},
+		    {"i2p/I2POutboundHops", "1"},
+		    {"i2p/I2PSamTcpPort", std::to_string(routerPort)},
+		});
+		return settings;
+	}
+
+	Home m_home;
 	std::string m_nodes;
-	LogFile m_log{m_dir.File("logfile")};
+	LogFile m_log{m_home.File("logfile")};
 	std::unique_ptr<Program> m_program;
 };
 

@@ -6,29 +6,20 @@
 #include <gtest/gtest.h>
 
 #include "app/LinkHandover.h"
+#include "daemon/core/Home.h"
 #include "daemon/remote/RemoteClient.h"
-#include "libs/common/MD5Sum.h"
 #include "support/Program.h"
 
 namespace {
 
-/// A real daemon without an I2P router. Its password is "orvex".
+/// A real daemon without an I2P router.
 class RemoteControl : public testing::Test {
 protected:
-	RemoteControl()
-	{
-		WriteWholeFile(dir.File("orvex.conf"),
-		    "[ExternalConnect]\nAcceptExternalConnections=1\nECAddress=127.0.0.1\nECPort=0\nECPassword=" +
-		        password.ToStdString() + "\n[Pelda]\nNewVersionCheck=0\nIncomingDir=" + dir.File("Incoming") +
-		        "\n");
-		Start();
-	}
+	RemoteControl() { Start(); }
 
 	void Start()
 	{
-		daemon = std::make_unique<Program>(
-		    "orvexd", std::vector<std::string>{"--log-stdout", "--config-dir=" + dir.Path().string(),
-		                  "--pid-file=" + dir.File("pid")});
+		daemon = std::make_unique<Program>("orvexd", home.With({"--log-stdout"}));
 		const std::string line = daemon->WaitFor("(ECServer) listening on 127.0.0.1:");
 		port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
 		daemon->WaitFor("Orvex is running.");
@@ -38,14 +29,13 @@ protected:
 	std::unique_ptr<RemoteClient> Connect()
 	{
 		auto client = std::make_unique<RemoteClient>(loop, port);
-		EXPECT_EQ(client->LogIn(password).GetOpCode(), EC_OP_AUTH_OK);
+		EXPECT_EQ(client->LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
 		return client;
 	}
 
 	[[nodiscard]] std::ptrdiff_t OpenSockets() const
 	{
-		const std::string files =
-		    "/proc/" + std::to_string(std::stoi(ReadWholeFile(dir.File("pid")))) + "/fd";
+		const std::string files = "/proc/" + std::to_string(daemon->GetId()) + "/fd";
 		return std::ranges::count_if(std::filesystem::directory_iterator(files), [](const auto& entry) {
 			std::error_code error; // it may be closed just now
 			return std::filesystem::read_symlink(entry, error).string().starts_with("socket:");
@@ -53,8 +43,7 @@ protected:
 	}
 
 	const FastDaemons fast;
-	const wxString password = MD5Sum(wxString("orvex")).GetHash();
-	TempDir dir;
+	const Home home;
 	EventLoop loop;
 	std::unique_ptr<Program> daemon;
 	uint16_t port = 0;
@@ -159,7 +148,7 @@ TEST_F(RemoteControl, IsAnsweredWhileThousandsOfLinksComeIn)
 		links.push_back(wxString::Format("ed2k://|file|film %d|100|%032d|/:0", i, i));
 	}
 	const std::unique_ptr<RemoteClient> user = Connect();
-	ASSERT_TRUE(CLinkHandover(dir.Path().string() + "/").AddLines(links));
+	ASSERT_TRUE(CLinkHandover(home.File("")).AddLines(links));
 	daemon->WaitFor("Downloading film 1");
 	EXPECT_EQ(user->Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 	EXPECT_EQ(daemon->GetOutput().find("Downloading film " + std::to_string(COUNT)), std::string::npos);

@@ -4,7 +4,6 @@
 #include "daemon/remote/RemoteClient.h"
 #include "daemon/servers/FakeServer.h"
 #include "daemon/servers/Server.h"
-#include "libs/common/MD5Sum.h"
 #include "router/Router.h"
 #include "support/Program.h"
 
@@ -33,18 +32,15 @@ TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 	Router router(0, FAST_MANNERS);
 	FakeServer silent(router.GetPort(), "silent", {});
 	FakeServer good(router.GetPort(), "good", FakeServer::Good());
-	const TempDir dir;
-	const wxString password = MD5Sum(wxString("orvex")).GetHash();
-	WriteWholeFile(dir.File("orvex.conf"),
-	    "[ExternalConnect]\nAcceptExternalConnections=1\nECAddress=127.0.0.1\nECPort=0\nECPassword=" +
-	        password.ToStdString() +
-	        "\n[Pelda]\nAutoconnect=1\nConnectToKad=0\nConnectToED2K=1\nIncomingDir=" + dir.File("Incoming") +
-	        "\n[i2p]\nI2PServerInternal=0\nI2PSamTcpPort=" + std::to_string(router.GetPort()) + "\n");
+	Values settings = SettingsFor(router);
+	settings.merge(
+	    Values{{"Pelda/Autoconnect", "1"}, {"Pelda/ConnectToKad", "0"}, {"Pelda/ConnectToED2K", "1"}});
+	const Home home(settings);
 	const CI2PAddress nobody = CI2PAddress::FromBinary(CI2PAddress::Raw{1});
-	WriteWholeFile(dir.File("server.met"),
+	WriteWholeFile(home.File("server.met"),
 	    MakeServerMet({{"unreachable", nobody}, {"silent", silent.GetDest()}, {"good", good.GetDest()}}));
 
-	Program daemon("orvexd", {"--log-stdout", "--config-dir=" + dir.Path().string()});
+	Program daemon("orvexd", home.With({"--log-stdout"}));
 	const std::string line = daemon.WaitFor("(ECServer) listening on 127.0.0.1:");
 	daemon.WaitFor("Connection established on: good");
 	daemon.WaitFor("Connected to good with HighID");
@@ -54,7 +50,7 @@ TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 
 	EventLoop loop;
 	RemoteClient user(loop, static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1))));
-	EXPECT_EQ(user.LogIn(password).GetOpCode(), EC_OP_AUTH_OK);
+	EXPECT_EQ(user.LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_GET_SERVER_LOG)), "welcome\n");
 	const CECTag state = user.Ask(EC_OP_GET_CONNSTATE).GetTagByNameSafe(EC_TAG_CONNSTATE);
 	EXPECT_EQ(state.GetInt(), 0x41U); // the server, and the I2P network
@@ -69,5 +65,5 @@ TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 	daemon.WaitFor("Connection established on: good");
 	daemon.SendSignal(SIGTERM);
 	EXPECT_EQ(daemon.WaitForEnd(), 0);
-	EXPECT_EQ(ReadWholeFile(dir.File("server.met"))[1], 3);
+	EXPECT_EQ(ReadWholeFile(home.File("server.met"))[1], 3);
 }

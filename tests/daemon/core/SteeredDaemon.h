@@ -20,7 +20,14 @@ public:
 	/// @param launcher a program that starts another one, and its arguments
 	SteeredDaemon(
 	    EventLoop& loop, const Router& router, Values settings = {}, std::vector<std::string> launcher = {})
-	    : m_loop(loop), m_home(With(std::move(settings), SettingsFor(router))), m_command(std::move(launcher))
+	    : SteeredDaemon(loop, router.GetPort(), std::move(settings), std::move(launcher))
+	{
+	}
+	SteeredDaemon(
+	    EventLoop& loop, uint16_t routerPort, Values settings = {}, std::vector<std::string> launcher = {})
+	    : m_loop(loop),
+	      m_home(With(std::move(settings), {{"i2p/I2PSamTcpPort", std::to_string(routerPort)}})),
+	      m_command(std::move(launcher))
 	{
 		m_command.push_back(PathOfProgram("orvexd"));
 		Start();
