@@ -22,6 +22,7 @@
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
+#include "daemon/transfers/peers/ReturnCalls.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/Log.h"
 #include "libs/common/Path.h"
@@ -43,6 +44,7 @@ void CtarvoApp::ShutDown()
 			m_transfers->downloadqueue->RememberSources();
 		}
 	});
+	TakeStep("Remembering receivers", [this] { m_transfers->returncalls->Remember(); });
 	TakeStep("Closing connections to peers", [this] { m_transfers->listensocket->KillAllSockets(); });
 	TakeStep("Leaving the I2P network", [this] { m_network->connection->ShutDown(); });
 	TakeStep("Closing remote controls", [this] { ECServerHandler->KillAllSockets(); });

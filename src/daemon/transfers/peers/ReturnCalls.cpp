@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <ranges>
 #include <string>
 
 #include "daemon/files/SourceExchange.h"
@@ -67,7 +68,7 @@ void CReturnCalls::Process(std::chrono::milliseconds now)
 	}
 	if (!m_toCall.empty()) {
 		CallNext();
-	} else if (now >= m_nextLook) {
+	} else if (now >= m_nextLook || HasNewReceiver()) {
 		m_nextLook = now + LOOK_INTERVAL;
 		Remember(now);
 	}
@@ -78,6 +79,21 @@ void CReturnCalls::CallNext()
 	const NamedSource peer = m_toCall.front();
 	m_toCall.erase(m_toCall.begin());
 	m_transfers.clientlist->Call(peer.dest, peer.userHash, peer.connectOptions);
+}
+
+void CReturnCalls::Remember()
+{
+	Remember(m_transfers.Now());
+}
+
+/// Somebody has got a slot since we last looked. We may be killed at any moment.
+bool CReturnCalls::HasNewReceiver() const
+{
+	const std::vector<CClientRef>& receivers = m_transfers.uploadqueue->GetUploadingList();
+	return std::ranges::any_of(receivers | std::views::take(MOST_PEERS), [this](const CClientRef& client) {
+		return !client->HasLowID() &&
+		       std::ranges::find(m_peers, client->GetConnectDest(), &NamedSource::dest) == m_peers.end();
+	});
 }
 
 void CReturnCalls::Remember(std::chrono::milliseconds now)

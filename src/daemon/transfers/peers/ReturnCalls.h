@@ -20,9 +20,12 @@ public:
 	void Start() { m_toCall = m_peers; }
 	/// Once a second.
 	void Process(std::chrono::milliseconds now);
+	/// The program ends in order, and the connections are still there.
+	void Remember();
 
 private:
 	void Remember(std::chrono::milliseconds now);
+	[[nodiscard]] bool HasNewReceiver() const;
 	void Save() const;
 	void CallNext();
 

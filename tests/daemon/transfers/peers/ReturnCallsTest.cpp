@@ -24,3 +24,18 @@ TEST(ReturnCalls, WhoGetsAFileIsCalledWhenTheDaemonIsBack)
 	peer.Accept();
 	EXPECT_GT(peer.WaitFor(OP_HELLO).size(), 100U);
 }
+
+TEST(ReturnCalls, WhoGetsASlotIsRememberedAtOnce)
+{
+	SharingDaemon daemon;
+	CTransfers& transfers = daemon.peer.transfers;
+	daemon.peer.node.network.endpoints.m_networkReady = true;
+	transfers.returncalls->Process(transfers.Now()); // nobody is there, and the next look comes later
+	ScriptedDownloader peer(daemon, 1);
+	peer.Ask(OP_STARTUPLOADREQ, daemon.Share("song", "data"));
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(peer.AtDaemon()); }));
+	transfers.returncalls->Process(transfers.Now());
+	EXPECT_NE(ReadWholeFile(transfers.configDir.utf8_string() + "lastpeers.dat")
+	              .find(peer.GetDest().GetDestinationText()),
+	    std::string::npos);
+}
