@@ -12,9 +12,11 @@
 #include <thread>
 
 #include "daemon/core/FileSource.h"
+#include "daemon/core/SteeredDaemon.h"
 #include "daemon/remote/RemoteClient.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "data/ProtocolNumbers.h"
+#include "data/SearchParams.h"
 #include "libs/i2p/I2PNetwork.h"
 #include "libs/i2p/SamReplyParser.h"
 #include "support/SamClient.h"
@@ -181,7 +183,7 @@ TEST(RealRouters, DaemonsReachEachOtherWhateverWasRestarted)
 TEST(RealRouters, ATransferGoesOnSoonWhateverWasRestarted)
 {
 	const SharedContent film(90'000'000);
-	KadDaemon source(FIRST_ROUTER, "", {{"film.zip", film.bytes}}, "MaxUpload=40\n");
+	KadDaemon source(FIRST_ROUTER, "", {{"film.zip", film.bytes}}, {{"Pelda/MaxUpload", "40"}});
 	WaitForNetwork(source);
 	source.WaitForLog("Kad started.");
 	KadDaemon daemon(SECOND_ROUTER, MakeNodes(source.GetId(), source.GetDestination()));
@@ -205,6 +207,38 @@ TEST(RealRouters, ATransferGoesOnSoonWhateverWasRestarted)
 	}
 	daemon.End();
 	source.End();
+}
+
+TEST(RealRouters, ThreeNewUsersFindAFileByAWordSoon)
+{
+	EventLoop loop;
+	const TempDir shared;
+	WriteWholeFile(shared.File("summer holiday.avi"), std::string(100'000, 's'));
+	SteeredDaemon ann(loop, FIRST_ROUTER);
+	SteeredDaemon bob(loop, SECOND_ROUTER);
+	SteeredDaemon eve(loop, THIRD_ROUTER);
+	ann.Share(shared.Path().string());
+	for (SteeredDaemon* daemon : {&ann, &bob, &eve}) {
+		(void)daemon->GetDest(EC_TAG_OWN_UDP_DEST);
+	}
+	bob.JoinKadThrough(ann);
+	eve.JoinKadThrough(ann);
+	const auto start = std::chrono::steady_clock::now();
+	const auto getTime = [&] {
+		return std::chrono::round<std::chrono::seconds>(std::chrono::steady_clock::now() - start);
+	};
+	while (eve.Ask(EC_OP_SEARCH_RESULTS).GetChildren().empty()) {
+		CECTag search(EC_TAG_SEARCH_TYPE, static_cast<uint8_t>(KadSearch));
+		search.AddTag(CECTag(EC_TAG_SEARCH_NAME, "summer"));
+		EXPECT_EQ(eve.Ask(EC_OP_SEARCH_START, std::move(search)).GetOpCode(), EC_OP_STRINGS);
+		const auto end = std::chrono::steady_clock::now() + 10s; // then the user tries again
+		while (
+		    eve.Ask(EC_OP_SEARCH_RESULTS).GetChildren().empty() && std::chrono::steady_clock::now() < end) {
+			std::this_thread::sleep_for(200ms);
+		}
+	}
+	std::cout << "The file was found after " << getTime().count() << " s" << std::endl;
+	EXPECT_LT(getTime(), 30s);
 }
 
 TEST(RealRouters, DatagramsSentAtOnceAllArrive)
