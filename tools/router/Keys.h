@@ -10,7 +10,7 @@ struct KeyPair {
 	std::string privateKey;  ///< begins with the destination
 };
 
-/// A new destination with the null certificate.
+/// A new destination with the null certificate. Real routers can use it, too.
 [[nodiscard]] KeyPair MakeKeys();
 
 /// The key pair behind a private key that a client kept; nothing when it is none.

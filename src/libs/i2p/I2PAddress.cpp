@@ -5,64 +5,19 @@
 #include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/i2p/Base64.h"
 
 namespace {
 
-constexpr std::string_view ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-~";
-constexpr uint8_t NOT_IN_ALPHABET = 0xFF;
-
-constexpr std::array<uint8_t, 256> VALUES = [] {
-	std::array<uint8_t, 256> values{};
-	values.fill(NOT_IN_ALPHABET);
-	for (std::size_t value = 0; value < ALPHABET.size(); ++value) {
-		values[static_cast<uint8_t>(ALPHABET[value])] = static_cast<uint8_t>(value);
-	}
-	return values;
-}();
-
 constexpr CI2PAddress::Raw NO_BYTES{};
 
-/// Padding is skipped wherever it stands; bytes that the text doesn't reach stay zero.
 std::shared_ptr<const CI2PAddress::Raw> DecodeBase64(std::string_view text)
 {
-	const auto decoded = std::make_shared<CI2PAddress::Raw>();
-	CI2PAddress::Raw& raw = *decoded;
-	uint32_t bits = 0;
-	unsigned bitCount = 0;
-	std::size_t size = 0;
-	for (const char character : text) {
-		if (character == '=') {
-			continue;
-		}
-		const uint8_t value = VALUES[static_cast<uint8_t>(character)];
-		if (value == NOT_IN_ALPHABET) {
-			throw CI2PAddress::DataFormatException("bad base64 character");
-		}
-		bits = bits << 6 | value;
-		bitCount += 6;
-		if (bitCount >= 8) {
-			bitCount -= 8;
-			raw[size++] = static_cast<uint8_t>(bits >> bitCount);
-		}
+	const auto raw = std::make_shared<CI2PAddress::Raw>();
+	if (!i2p_base64::Decode(text, *raw)) {
+		throw CI2PAddress::DataFormatException("bad base64 character");
 	}
-	if (bitCount > 0 && size < raw.size()) {
-		raw[size] = static_cast<uint8_t>(bits << (8 - bitCount));
-	}
-	return decoded;
-}
-
-std::string EncodeBase64(const CI2PAddress::Raw& raw)
-{
-	static_assert(CI2PAddress::RAW_SIZE % 3 == 0 && CI2PAddress::RAW_SIZE / 3 * 4 == CI2PAddress::TEXT_SIZE);
-	std::string text(CI2PAddress::TEXT_SIZE, '\0');
-	for (std::size_t in = 0, out = 0; in < raw.size(); in += 3, out += 4) {
-		const uint32_t group = uint32_t{raw[in]} << 16 | uint32_t{raw[in + 1]} << 8 | raw[in + 2];
-		text[out] = ALPHABET[group >> 18];
-		text[out + 1] = ALPHABET[group >> 12 & 63];
-		text[out + 2] = ALPHABET[group >> 6 & 63];
-		text[out + 3] = ALPHABET[group & 63];
-	}
-	return text;
+	return raw;
 }
 
 uint32_t FirstFourBytes(const CI2PAddress::Raw& raw)
@@ -150,7 +105,7 @@ wxString CI2PAddress::GetText() const
 
 std::string CI2PAddress::GetDestinationText() const
 {
-	return IsValid() ? EncodeBase64(*m_raw) : std::string();
+	return IsValid() ? i2p_base64::Encode(*m_raw) : std::string();
 }
 
 const CI2PAddress::Raw& CI2PAddress::GetRaw() const
