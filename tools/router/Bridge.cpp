@@ -128,7 +128,9 @@ std::optional<Command> Bridge::TakeCommand(Client& client)
 			return std::nullopt;
 		}
 	}
-	client.input.Drop(lineEnd + 1 + command.payload.size());
+	const bool forgetsRest =
+	    m_manners.losesDatagrams && client.session != nullptr && command.name != "DATAGRAM SEND";
+	client.input.Drop(forgetsRest ? client.input.Size() : lineEnd + 1 + command.payload.size());
 	m_commands.push_back(line);
 	if (m_commands.size() > MAX_COMMANDS) {
 		m_commands.pop_front();
@@ -231,6 +233,8 @@ void Bridge::OnSessionCreate(Client& client, const Command& command)
 		Refuse(client, "SESSION STATUS RESULT=INVALID_KEY");
 	} else if (FindSession(id)) {
 		Refuse(client, "SESSION STATUS RESULT=DUPLICATED_ID");
+	} else if (m_manners.refusesUsedKeys && IsInUse(keys->destination)) {
+		Refuse(client, "SESSION STATUS RESULT=DUPLICATED_DEST");
 	} else {
 		m_sessions.push_back(std::make_unique<Session>(Session{id, style, *keys, &client}));
 		m_destinations.insert(keys->destination);
@@ -351,7 +355,8 @@ void Bridge::SendDatagram(Session& from, const std::string& to, std::string_view
 	const bool isFirst = from.peers.insert(to).second;
 	const bool isLost = m_manners.losesDatagrams && (isFirst || payload.size() > MAX_ARRIVING);
 	Session* const target = FindPeer(from, to);
-	const bool canArrive = from.style == "DATAGRAM" && !from.isDead && target && !payload.empty() &&
+	const bool canArrive = from.style == "DATAGRAM" && !(m_manners.refusesLoopback && target == &from) &&
+	                       !from.isDead && target && !payload.empty() &&
 	                       target->owner->GetUnsent() < MAX_UNSENT;
 	if (canArrive && !isLost) {
 		target->peers.insert(from.keys.destination); // it brings the way back along
@@ -387,6 +392,12 @@ Session* Bridge::FindSession(const std::string& id) const
 	const auto found = std::ranges::find_if(
 	    m_sessions, [&](const std::unique_ptr<Session>& session) { return session->id == id; });
 	return found == m_sessions.end() ? nullptr : found->get();
+}
+
+bool Bridge::IsInUse(const std::string& destination) const
+{
+	return std::ranges::any_of(m_sessions,
+	    [&](const std::unique_ptr<Session>& session) { return session->keys.destination == destination; });
 }
 
 Session* Bridge::FindDestination(const std::string& destination, const std::string& style) const

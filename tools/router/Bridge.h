@@ -71,6 +71,7 @@ private:
 	void OnDatagramSend(Client& client, const Command& command);
 
 	[[nodiscard]] Session* FindSession(const std::string& id) const;
+	[[nodiscard]] bool IsInUse(const std::string& destination) const;
 	[[nodiscard]] Session* FindDestination(const std::string& destination, const std::string& style) const;
 	[[nodiscard]] Session* FindPeer(Session& from, const std::string& destination);
 	static void Learn(Session& session, const Session& peer);

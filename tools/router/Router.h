@@ -37,12 +37,21 @@ struct RouterManners {
 	/// key since. It finds him sooner when he calls, or sends a datagram.
 	std::chrono::milliseconds wayEnd = std::chrono::minutes(10);
 	/// The first datagram to each peer is lost, unless he has sent one himself. Over a session's connection
-	/// the router takes one at each read, which must be whole, or else none any more.
+	/// the router takes one command at each read. A datagram must be whole there, or else none is taken any
+	/// more.
 	bool losesDatagrams = true;
+	/// Nobody gets what he sends to himself.
+	bool refusesLoopback = false;
+	/// A key serves one session at a time.
+	bool refusesUsedKeys = false;
 };
 
 /// Forgives what real routers punish.
 inline constexpr RouterManners KIND_MANNERS{.keyEnd = {}, .wayEnd = {}, .losesDatagrams = false};
+
+/// As the other common router treats its clients, the one in Java.
+inline constexpr RouterManners JAVA_MANNERS{
+    .keyEnd = {}, .wayEnd = {}, .losesDatagrams = false, .refusesLoopback = true, .refusesUsedKeys = true};
 
 struct RouterSession {
 	std::string id;

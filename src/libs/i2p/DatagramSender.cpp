@@ -27,8 +27,10 @@ constexpr std::size_t SMALL = 1000;
 constexpr std::size_t BYTES_PER_MILLISECOND = 150;
 constexpr milliseconds LOOK_INTERVAL{500};
 
-/// The router reads them one by one when they are so far apart.
+/// Each router reads them one by one when they are so far apart.
 constexpr milliseconds PAUSE_ON_CONNECTION{50};
+/// One that reads all: time for what is written to leave.
+constexpr milliseconds SHORT_PAUSE{1};
 /// A busy one reads several at once, and takes the second only when more bytes come.
 constexpr unsigned MAX_PUSHES = 5;
 constexpr milliseconds FIRST_PUSH{100};
@@ -41,6 +43,8 @@ milliseconds g_longestSilence = std::chrono::minutes(3);
 
 CDatagramSender::CDatagramSender(CSam& session) : m_session(session), m_waiting(MAX_WAITING)
 {
+	m_session.TryTwoAtOnce();
+	m_pause.CallAfter(PAUSE_ON_CONNECTION);
 	FillRandom(m_check);
 	std::error_code error;
 	m_port = CSam::OpenDatagramPort(error);
@@ -56,7 +60,7 @@ void CDatagramSender::Check()
 {
 	SendOverPort(m_session.GetPublicDest(), m_check);
 	m_nextCheck.CallAfter(m_checks < MAX_CHECKS ? CHECK_INTERVAL : LATER_CHECK_INTERVAL);
-	if (++m_checks == MAX_CHECKS) {
+	if (++m_checks == MAX_CHECKS && !m_session.ReadsAll()) {
 		SAM_LOG(datagramSocket, Warning,
 		    "The I2P router's port for datagrams seems to be closed: they travel slower");
 	}
@@ -113,6 +117,14 @@ std::span<const uint8_t> CDatagramSender::GetPush() const
 	return std::span(m_check).first(m_check.size() - 1);
 }
 
+void CDatagramSender::PushSoon()
+{
+	m_pushes = 0;
+	if (!m_session.ReadsAll()) {
+		m_push.CallAfter(FIRST_PUSH);
+	}
+}
+
 void CDatagramSender::Push()
 {
 	m_session.DatagramSend(m_session.GetPublicDest(), GetPush());
@@ -165,8 +177,7 @@ void CDatagramSender::SendWaiting()
 			SendOverPort(next->to, next->payload);
 		} else {
 			m_session.DatagramSend(next->to, next->payload);
-			m_pushes = 0;
-			m_push.CallAfter(FIRST_PUSH);
+			PushSoon();
 		}
 		if (!m_silence.IsRunning()) {
 			m_silence.CallAfter(g_longestSilence);
@@ -184,10 +195,11 @@ void CDatagramSender::SendWaiting()
 
 milliseconds CDatagramSender::GetPauseAfter(std::size_t size) const
 {
-	if (m_way == Way::Connection) {
-		return PAUSE_ON_CONNECTION;
+	const milliseconds pause(size <= SMALL ? 0 : size / BYTES_PER_MILLISECOND);
+	if (m_way == Way::Port) {
+		return pause;
 	}
-	return milliseconds(size <= SMALL ? 0 : size / BYTES_PER_MILLISECOND);
+	return std::max(pause, m_session.ReadsAll() ? SHORT_PAUSE : PAUSE_ON_CONNECTION);
 }
 
 /// What the port doesn't take is lost, as on any network.

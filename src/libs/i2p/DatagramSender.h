@@ -21,8 +21,9 @@ struct SamDatagram;
 /// Hands the datagrams of one session to the router.
 ///
 /// The router has a port for them, but nobody hears whether it is open and belongs to the right router. So
-/// datagrams to ourselves go there. Until one has come back, all others go over the session's own connection,
-/// one at a time: the router mixes up what arrives together.
+/// datagrams to ourselves go there. Until one has come back, all others go over the session's own connection.
+/// Some routers mix up what arrives there together, so they get one at a time; the others are those that send
+/// nobody what he says to himself.
 ///
 /// When nobody answers for long, a datagram to ourselves shows whether the router still knows the session.
 /// Main thread, except Send.
@@ -45,6 +46,7 @@ private:
 	void OnSilence();
 	/// A datagram to ourselves that is different from the check.
 	[[nodiscard]] std::span<const uint8_t> GetPush() const;
+	void PushSoon();
 	void Push();
 	/// Sends what m_ways has held back for long enough.
 	void LookAtWays();

@@ -22,6 +22,8 @@ constexpr std::size_t MAX_LINE = 2048; // with its line feed
 /// Read for one input event, so that other connections have their turn.
 constexpr std::size_t READ_BLOCK = 32'768;
 
+constexpr std::size_t MAX_WAITING_DATAGRAMS = 65'536; // bytes
+
 wxString g_host = "127.0.0.1";
 uint16_t g_port = DEFAULT_PORT;
 
@@ -275,9 +277,15 @@ bool CSam::NamingLookup(const wxString& name)
 	return command.has_value();
 }
 
+void CSam::TryTwoAtOnce()
+{
+	AskForLife();
+	NamingLookup(m_publicDest.GetText()); // which any router answers by itself
+}
+
 void CSam::DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload)
 {
-	if (m_output.empty()) {
+	if (m_output.size() <= (m_readsAll ? MAX_WAITING_DATAGRAMS : 0)) {
 		sam_queue(sam_command::SendDatagram(to.GetDestinationText(), payload));
 	}
 }
@@ -459,7 +467,8 @@ void CSam::OnStreamStatus(const SamReply& reply)
 void CSam::OnNamingReply(const SamReply& reply)
 {
 	if (m_state == SAM_STATE_READY || m_state == SAM_STATE_DATAGRAM) {
-		return; // it only shows that the router is there
+		m_readsAll |= reply.Get("NAME") == m_publicDest.GetDestinationText();
+		return; // else it only shows that the router is there
 	}
 	if (reply.Get("RESULT").empty()) {
 		SAM_LOG(session, Error, "Naming reply with no result");

@@ -95,11 +95,16 @@ public:
 	void StreamForward(uint16_t port);
 	/// False for a name that cannot be asked for.
 	bool NamingLookup(const wxString& name);
-	/// Nothing when earlier commands still wait: the bridge doesn't keep up.
+	/// Nothing when too much still waits: the bridge doesn't keep up.
 	void DatagramSend(const CI2PAddress& to, std::span<const uint8_t> payload);
 
 	/// Has the router say something, which shows that it is there. Only for a session that is ready.
 	void AskForLife() { NamingLookup("ME"); }
+	/// Some routers take only the first of several commands that they read at once. Asks two questions at
+	/// once; as soon as the second one is answered, this one is known to read all. Only for a session that is
+	/// ready.
+	void TryTwoAtOnce();
+	[[nodiscard]] bool ReadsAll() const { return m_readsAll; }
 	/// When the router has last said something.
 	[[nodiscard]] std::chrono::milliseconds GetLastInput() const { return m_lastInput; }
 	/// The router says nothing any more.
@@ -163,6 +168,7 @@ private:
 	CI2PAddress m_namedDest;
 	SamDatagram m_datagram;
 
+	bool m_readsAll = false;
 	std::chrono::milliseconds m_lastInput{0};
 	std::string m_input; ///< received and not yet handled, from m_inputTaken on
 	std::size_t m_inputTaken = 0;

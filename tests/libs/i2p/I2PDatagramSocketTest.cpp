@@ -44,9 +44,17 @@ std::vector<uint8_t> SomeBytes(std::size_t size)
 	return bytes;
 }
 
+std::vector<std::string> TakeFirstCommands(Router& router, std::size_t count)
+{
+	std::vector<std::string> commands = router.TakeCommands();
+	commands.resize(std::min(commands.size(), count));
+	return commands;
+}
+
 /// One sends to the other.
 struct TwoEndpoints : I2PNetwork {
-	explicit TwoEndpoints(const RouterFaults& faults = {}) : I2PNetwork(faults)
+	explicit TwoEndpoints(const RouterFaults& faults = {}, const RouterManners& manners = {})
+	    : I2PNetwork(faults, manners)
 	{
 		EXPECT_TRUE(loop.RunUntil([&] { return sender.user.IsConnected() && receiver.user.IsConnected(); }));
 	}
@@ -82,18 +90,19 @@ TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
 	EXPECT_TRUE(destination.IsValid());
 	const std::string create = "SESSION CREATE STYLE=DATAGRAM DESTINATION=" + key.utf8_string() +
 	                           " ID=Orvex_" + key.Left(10).utf8_string() + " i2cp.messageReliability=None  ";
-	EXPECT_EQ(network.router.TakeCommands(), (std::vector<std::string>{"HELLO VERSION MIN=3.0 MAX=3.0",
-	                                             "DEST GENERATE", create, "NAMING LOOKUP NAME=ME"}));
+	EXPECT_EQ(TakeFirstCommands(network.router, 4), (std::vector<std::string>{"HELLO VERSION MIN=3.0 MAX=3.0",
+	                                                    "DEST GENERATE", create, "NAMING LOOKUP NAME=ME"}));
 
 	network.router.Restart();
 	ASSERT_TRUE(network.loop.RunUntil([&] { return first.user.IsLost(); }));
+	(void)network.router.TakeCommands();
 	EXPECT_EQ(first.user.lastError, "SAM socket has been disconnected");
 	EXPECT_FALSE(first.socket->IsOk());
 
 	Endpoint second(key);
 	ASSERT_TRUE(network.loop.RunUntil([&] { return second.user.IsConnected(); }));
 	EXPECT_EQ(second.socket->GetLocal(), destination);
-	EXPECT_EQ(network.router.TakeCommands(),
+	EXPECT_EQ(TakeFirstCommands(network.router, 3),
 	    (std::vector<std::string>{"HELLO VERSION MIN=3.0 MAX=3.0", create, "NAMING LOOKUP NAME=ME"}));
 }
 
@@ -126,6 +135,29 @@ TEST(I2PDatagramSocket, FindsAnotherWayWhereThePortForDatagramsIsClosed)
 	}
 	EXPECT_TRUE(network.loop.RunUntil([&] { return network.received.size() >= all.size(); }));
 	EXPECT_EQ(network.received, all);
+}
+
+TEST(I2PDatagramSocket, ManyGoOutAtOnceAlsoWhereNobodyHearsHimself)
+{
+	constexpr std::size_t COUNT = 1000; // one at a time they would need fifty seconds
+	TwoEndpoints network({}, JAVA_MANNERS);
+	const auto start = std::chrono::steady_clock::now();
+	for (std::size_t i = 0; i < COUNT; ++i) {
+		network.Send(100);
+	}
+	EXPECT_TRUE(network.loop.RunUntil([&] { return network.received.size() >= COUNT; }));
+	EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(40));
+}
+
+TEST(I2PDatagramSocket, AQuietSessionLivesOnWhereNobodyHearsHimself)
+{
+	CDatagramSender::SetLongestSilence(std::chrono::milliseconds(60));
+	TwoEndpoints network({}, JAVA_MANNERS);
+	network.Send(1);
+	EXPECT_TRUE(network.loop.RunUntil([&] { return !network.received.empty(); }));
+	EXPECT_FALSE(
+	    network.loop.RunUntil([&] { return network.sender.user.IsLost(); }, std::chrono::seconds(1)));
+	CDatagramSender::SetLongestSilence(std::chrono::minutes(3));
 }
 
 TEST(I2PDatagramSocket, NoticesThatTheRouterHasForgottenIt)
