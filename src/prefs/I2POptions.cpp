@@ -32,7 +32,7 @@ CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tun
 
 wxString CPreferences::GetI2PServerHost()
 {
-	return I2PServerInternal ? wxString("127.0.0.1") : I2PServerIP;
+	return I2PServerInternal ? wxString("127.0.0.1") : wxString(I2PServerIP).Trim(true).Trim(false);
 }
 
 CProxySettings CPreferences::GetProxySettings()

@@ -11,6 +11,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/i2p/I2PSocketEvent.h"
+#include "libs/i2p/PrivateKey.h"
 #include "libs/platform/HostLookUp.h"
 #include "prefs/Preferences.h"
 
@@ -22,14 +23,22 @@ enum : int { TIMER_ID = 1, LISTEN_SOCKET_ID, DATAGRAM_SOCKET_ID };
 constexpr unsigned MAX_TUNNEL_WAITS = 10;
 constexpr unsigned MAX_EARLY_LOSSES = 3;
 
-constexpr const char* ROUTER_DOWNLOAD = "https://geti2p.net/";
-constexpr const char* ROUTER_CONSOLE = "http://127.0.0.1:7657/configclients";
-
-wxString GetRouterNotice()
+/// Nobody ever reaches us under such a key, so we get a new one.
+void DropUselessKeys()
 {
-	return CFormat(_("Orvex needs an I2P router, a program of its own. You find one at %s\n"
-	                 "If yours runs, its SAM bridge may be off: see %s")) %
-	       ROUTER_DOWNLOAD % ROUTER_CONSOLE;
+	bool hasDropped = false;
+	for (wxString* const key : {&CPreferences::udpPrivKey, &CPreferences::tcpPrivKey}) {
+		if (!private_key::CanSign(key->utf8_string())) {
+			key->clear();
+			hasDropped = true;
+		}
+	}
+	if (hasDropped) {
+		AddLogLine(
+		    _("The stored key of Orvex's address is damaged: its halves don't belong together, and nobody "
+		      "in the I2P network believes what it signs. Orvex gets a new address."),
+		    LOG_CRITICAL);
+	}
 }
 
 /// Keeps the key under which an endpoint has come up, so that it comes back under the same destination.
@@ -49,7 +58,7 @@ void KeepKey(wxString& stored, const wxString& key)
 I2PConnectionManager::I2PConnectionManager(
     Network& network, I2PEndpointUser user, std::chrono::milliseconds retryDelay)
     : m_own(network.own), m_endpoints(network.endpoints), m_datagrams(*network.clientudp),
-      m_user(std::move(user)), m_retryDelay(retryDelay), m_timer(this, TIMER_ID)
+      m_user(std::move(user)), m_retryDelay(retryDelay), m_timer(this, TIMER_ID), m_news(retryDelay)
 {
 	InstallI2PLoggers();
 	Bind(EVT_VARK_TIMER, [this](CTimerEvent&) { OnTimer(); });
@@ -60,15 +69,16 @@ I2PConnectionManager::I2PConnectionManager(
 void I2PConnectionManager::Connect()
 {
 	if (m_stage == Stage::Closed || m_stage == Stage::Waiting) {
+		DropUselessKeys();
 		Open();
 	}
 }
 
 void I2PConnectionManager::Disconnect()
 {
-	if (m_stage != Stage::Ended) {
+	if (m_stage != Stage::Closed && m_stage != Stage::Ended) {
 		CloseAll();
-		m_wasReady = false; // who connects again by hand waits for the tunnels
+		m_news.OnLeft();
 	}
 }
 
@@ -77,10 +87,7 @@ void I2PConnectionManager::Reopen()
 	if (m_stage == Stage::Ended) {
 		return;
 	}
-	if (!std::exchange(m_hasToldOfRouter, true)) {
-		AddLogLine(_("The connection to the I2P router is lost. Orvex reaches nobody until it is back."),
-		    LOG_CRITICAL);
-	}
+	m_news.OnLost();
 	const bool wasStable = std::chrono::steady_clock::now() - m_readySince >= m_retryDelay;
 	m_earlyLosses = wasStable ? 0 : m_earlyLosses + 1;
 	if (m_earlyLosses > MAX_EARLY_LOSSES) {
@@ -123,6 +130,7 @@ void I2PConnectionManager::OnRouterFound(const wxString& host, const wxString& a
 	}
 	m_routerAddress = address;
 	if (address.empty()) {
+		m_news.OnUnknownHost(host);
 		OnUDPLost(GetSocketErrorText(wxSOCKET_NOHOST));
 	} else {
 		OpenUDP();
@@ -144,7 +152,7 @@ void I2PConnectionManager::OpenUDP()
 	m_datagrams.SetEventHandler(*this, DATAGRAM_SOCKET_ID);
 	m_datagrams.Open(CPreferences::udpPrivKey);
 	StartTimer();
-	m_tunnelNotice.CallAfter(m_retryDelay / 20); // a quick router needs no words
+	m_nextLook.CallAfter(m_retryDelay / 20); // a quick router needs no words
 }
 
 void I2PConnectionManager::OpenTCP()
@@ -163,6 +171,7 @@ void I2PConnectionManager::OpenTCP()
 	m_endpoints.listensocket->SetNotify(wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
 	m_endpoints.listensocket->Notify(true);
 	StartTimer();
+	m_nextLook.CallAfter(m_retryDelay / 20);
 }
 
 void I2PConnectionManager::OpenLater()
@@ -217,7 +226,6 @@ void I2PConnectionManager::OnTimer()
 	}
 	const wxI2PSessionSocket* const opening = GetOpening();
 	if (opening != nullptr && opening->IsWaitingForTunnels() && ++m_tunnelWaits < MAX_TUNNEL_WAITS) {
-		TellOfTunnels(); // the notice came too early when the router was slow to greet us
 		StartTimer();
 		return;
 	}
@@ -237,23 +245,12 @@ const wxI2PSessionSocket* I2PConnectionManager::GetOpening() const
 	return m_stage == Stage::OpeningTCP ? m_endpoints.listensocket.get() : nullptr;
 }
 
-void I2PConnectionManager::TellOfTunnels()
+/// The user wants to know why it takes so long.
+void I2PConnectionManager::LookAtOpening()
 {
-	const wxI2PSessionSocket* const opening = GetOpening();
-	if (opening != nullptr && opening->IsWaitingForTunnels() && !std::exchange(m_hasToldOfTunnels, true)) {
-		AddLogLine(_("The I2P router answers. It builds tunnels for Orvex now, which takes a minute or two."),
-		    {.critical = !m_wasReady});
-	}
-}
-
-void I2PConnectionManager::TellOfMissingRouter()
-{
-	if (!std::exchange(m_hasToldOfRouter, true)) {
-		AddLogLine(CFormat(_("No I2P router answers at %s:%d. Orvex is running, but it reaches nobody until "
-		                     "there is one.")) %
-		               CPreferences::GetI2PServerHost() % CPreferences::I2PSamTcpPort,
-		    LOG_CRITICAL);
-		AddLogLine(GetRouterNotice());
+	if (const wxI2PSessionSocket* const opening = GetOpening()) {
+		m_news.OnWaiting(*opening, m_deadline - m_retryDelay, std::chrono::steady_clock::now());
+		m_nextLook.CallAfter(m_retryDelay / 20);
 	}
 }
 
@@ -267,8 +264,8 @@ void I2PConnectionManager::OnDatagramSocketEvent(CI2PSocketEvent& event)
 	} else if (event.GetErrorCode() == I2PError::DuplicatedID) {
 		Open(); // under another id
 	} else {
-		if (event.GetErrorCode() == I2PError::SocketFailure || event.GetErrorCode() == I2PError::BadVersion) {
-			TellOfMissingRouter();
+		if (const wxI2PSessionSocket* const socket = m_datagrams.GetSocket()) {
+			m_news.OnFailure(*socket, "udpPrivKey");
 		}
 		OnUDPLost(event.GetErrorText());
 	}
@@ -282,6 +279,7 @@ void I2PConnectionManager::OnListenSocketEvent(CI2PSocketEvent& event)
 	if (event.GetSocketEvent() == wxSOCKET_LOST && event.GetErrorCode() == I2PError::DuplicatedID) {
 		Open(); // under another id
 	} else if (event.GetSocketEvent() == wxSOCKET_LOST) {
+		m_news.OnFailure(*m_endpoints.listensocket, "tcpPrivKey");
 		OnTCPLost(event.GetErrorText());
 	} else if (m_stage == Stage::OpeningTCP) { // else it is a stream, of which the user hears too
 		OnTCPReady();
@@ -339,11 +337,9 @@ void I2PConnectionManager::OnConnected()
 		OnTCPLost(streams.GetErrorText());
 		return;
 	}
-	AddLogLine(_("Connection to the underlying I2P network successful"), LOG_CRITICAL);
+	m_news.OnReady();
 	m_stage = Stage::Ready;
 	m_readySince = std::chrono::steady_clock::now();
-	m_hasToldOfTunnels = m_hasToldOfRouter = false;
-	m_wasReady = true;
 	m_pauses = 0;
 	m_own.streamDest = streams.GetLocal();
 	m_own.datagramDest = m_datagrams.GetLocal();

@@ -6,6 +6,7 @@
 #include <wx/event.h>
 
 #include "app/VarkThread.h"
+#include "daemon/net/RouterNews.h"
 #include "daemon/runtime/Timer.h"
 #include "libs/common/LoopTimer.h"
 #include "libs/i2p/I2PSocketServer.h"
@@ -79,8 +80,7 @@ private:
 	void OnUDPLost(const wxString& reason);
 	/// The endpoint that the router was asked for; null when there is none.
 	[[nodiscard]] const wxI2PSessionSocket* GetOpening() const;
-	void TellOfTunnels();
-	void TellOfMissingRouter();
+	void LookAtOpening();
 	void OnTCPReady();
 	void OnTCPLost(const wxString& reason);
 	void OnConnected();
@@ -95,11 +95,9 @@ private:
 	wxString m_routerAddress; ///< never a name: the sockets would wait for name servers
 	std::chrono::steady_clock::time_point m_deadline; ///< a tick that comes earlier is one of an older start
 	Stage m_stage = Stage::Closed;
-	CLoopTimer m_tunnelNotice{[this] { TellOfTunnels(); }};
-	bool m_hasToldOfTunnels = false; ///< since the endpoints were up
-	bool m_hasToldOfRouter = false;  ///< the same
-	bool m_wasReady = false;         ///< so the user has a router, and knows how to start it
-	unsigned m_pauses = 0;           ///< since then
+	CLoopTimer m_nextLook{[this] { LookAtOpening(); }};
+	CRouterNews m_news;
+	unsigned m_pauses = 0; ///< since the endpoints were up
 	std::chrono::steady_clock::time_point m_readySince;
 	unsigned m_earlyLosses = 0; ///< in a row, each before the endpoints were up for the delay
 	unsigned m_tunnelWaits = 0; ///< delays that the endpoint has been waiting for its tunnels

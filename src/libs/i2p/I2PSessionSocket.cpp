@@ -51,6 +51,16 @@ void wxI2PSessionSocket::CheckRouter()
 	}
 }
 
+bool wxI2PSessionSocket::IsConnected() const
+{
+	return m_samStep > SAM_STATE_CONNECTED;
+}
+
+bool wxI2PSessionSocket::HasGreeted() const
+{
+	return m_samStep > SAM_STATE_HELLO_OK;
+}
+
 bool wxI2PSessionSocket::IsWaitingForTunnels() const
 {
 	return m_state == State::Starting && m_samStep == SAM_STATE_SESSION_OK;

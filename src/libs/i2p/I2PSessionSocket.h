@@ -17,6 +17,11 @@ public:
 	/// length.
 	static void SetLongestSilence(std::chrono::milliseconds length);
 
+	// How far the router lets us; after a failure, how far it has let us.
+	/// Somebody listens where it should be.
+	[[nodiscard]] bool IsConnected() const;
+	/// He has answered as a router does.
+	[[nodiscard]] bool HasGreeted() const;
 	/// The router answers. It builds tunnels for the session, which can take minutes.
 	[[nodiscard]] bool IsWaitingForTunnels() const;
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include <gtest/gtest.h>
 
@@ -42,6 +43,13 @@ struct Daemon {
 long Count(const std::vector<std::string>& lines, const std::string& start)
 {
 	return std::ranges::count_if(lines, [&](const std::string& line) { return line.starts_with(start); });
+}
+
+long CountOf(const CapturedLog& log, const std::string& text)
+{
+	const std::vector<std::string> lines = log.Lines();
+	return std::ranges::count_if(
+	    lines, [&](const std::string& line) { return line.find(text) != line.npos; });
 }
 
 } // namespace
@@ -125,10 +133,87 @@ TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
 	ASSERT_TRUE(daemon.loop.RunUntil([&] {
 		return daemon.log.Contains("UDP server cannot connect to the I2P network (No corresponding host.)");
 	}));
-	CPreferences::I2PServerIP = "localhost";
+	EXPECT_TRUE(
+	    daemon.log.Contains("finds no machine called '', where the I2P router should be: see I2PServerIP"));
+	CPreferences::I2PServerIP = " localhost ";
 	daemon.manager.Connect();
 	EXPECT_FALSE(daemon.datagrams.GetSocket()) << "the answer comes as an event";
 	ASSERT_TRUE(daemon.RunUntilReady());
+}
+
+TEST(I2PConnectionManager, SaysWhatStandsInTheWay)
+{
+	const std::string noBridge = "doesn't answer as the SAM bridge of an I2P router: see I2PSamTcpPort";
+	for (const auto& [command, answer, reason] : std::vector<std::array<std::string, 3>>{
+	         {"HELLO VERSION", "HTTP/1.1 400 Bad Request", noBridge}, // a web page
+	         {"HELLO VERSION", "", noBridge},                         // a proxy waits for more
+	         {"HELLO VERSION", "HELLO REPLY RESULT=NOVERSION", noBridge},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=INVALID_KEY",
+	             "delete the line udpPrivKey in orvex.conf"},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST", "Another program at the I2P router"},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=full", "into the network: full"},
+	         {"SESSION CREATE", "", "The I2P router finds no other routers: is this machine online?"},
+	     }) {
+		Router router(0, KIND_MANNERS);
+		RouterFaults faults;
+		faults.answers[command].line = answer;
+		router.SetFaults(faults);
+		Daemon daemon(router.GetPort(), 200ms);
+		daemon.manager.Connect();
+		ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains(reason); })) << reason;
+		router.SetFaults({});
+		ASSERT_TRUE(daemon.RunUntilReady()) << reason;
+	}
+}
+
+TEST(I2PConnectionManager, SaysItOnceHoweverOftenItTries)
+{
+	Router router(0, JAVA_MANNERS);
+	Daemon daemon(router.GetPort(), 5s); // the pauses are shorter
+	const SamSession other(router.GetPort(), "DATAGRAM", "other");
+	CPreferences::udpPrivKey = other.privateKey;
+	daemon.manager.Connect();
+	long tries = -1; // the other one
+	ASSERT_TRUE(daemon.loop.RunUntil([&] {
+		tries += Count(router.TakeCommands(), "SESSION CREATE");
+		return tries >= 3;
+	}));
+	EXPECT_EQ(CountOf(daemon.log, "Another program at the I2P router uses the address of this Orvex"), 1);
+}
+
+TEST(I2PConnectionManager, TheUserHearsThatTheRouterIsBackBeforeItHasTunnels)
+{
+	Router router(0, KIND_MANNERS);
+	Daemon daemon(router.GetPort(), 2s);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	RouterFaults faults;
+	faults.answers["SESSION CREATE"].line = "";
+	router.SetFaults(faults);
+	router.Restart();
+	daemon.manager.Reopen();
+	EXPECT_TRUE(
+	    daemon.log.Lines().back().find("The connection to the I2P router is lost.") != std::string::npos);
+	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains("It builds tunnels for Orvex now"); }));
+	daemon.manager.Disconnect();
+	EXPECT_TRUE(daemon.log.Lines().back().find("Orvex has left the I2P network.") != std::string::npos);
+}
+
+TEST(I2PConnectionManager, AKeyThatNobodyBelievesIsReplacedOnce)
+{
+	Router router(0, KIND_MANNERS);
+	Daemon daemon(router.GetPort(), 60s);
+	const wxString good = SamSession(router.GetPort(), "STREAM", "a").privateKey;
+	CPreferences::tcpPrivKey = good;
+	CPreferences::udpPrivKey = good.Left(good.length() - 4) + "AAAA";
+	for (int start = 0; start < 2; ++start) {
+		daemon.manager.Connect();
+		ASSERT_TRUE(daemon.RunUntilReady());
+		daemon.manager.Disconnect();
+	}
+	EXPECT_EQ(CountOf(daemon.log, "Orvex gets a new address."), 1);
+	EXPECT_EQ(CPreferences::tcpPrivKey, good);
+	EXPECT_NE(CPreferences::udpPrivKey.Left(516), good.Left(516));
 }
 
 TEST(I2PConnectionManager, LeavesARouterTheTimeThatItsTunnelsNeed)
