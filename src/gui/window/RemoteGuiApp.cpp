@@ -90,7 +90,7 @@ bool CtarvoRemoteGuiApp::OnInit()
 	const std::optional<CoreLogin> ownDaemon =
 	    m_commandLine.ownDaemon ? FindOwnDaemon(m_configDir) : std::nullopt;
 	m_login = ownDaemon.value_or(LoadLogin());
-	if (m_commandLine.skipConnectionDialog || m_commandLine.ownDaemon) {
+	if (m_commandLine.skipConnectionDialog || ownDaemon) {
 		StartLogin(m_login);
 		return true;
 	}
