@@ -142,11 +142,6 @@ std::string PathOfProgram(const std::string& name)
 	return (std::filesystem::path(ORVEX_PROGRAMS) / name).string(); // a whole path stays as it is
 }
 
-std::string PathOfTool(const std::string& name)
-{
-	return std::string(ORVEX_TOOLS) + "/" + name;
-}
-
 Program::Program(const std::string& name, std::vector<std::string> arguments, const std::string& input)
     : m_output(m_console.File("output"))
 {

@@ -39,8 +39,6 @@ public:
 
 /// Where a program of this project lies.
 [[nodiscard]] std::string PathOfProgram(const std::string& name);
-/// Where a script lies, such as "start.sh".
-[[nodiscard]] std::string PathOfTool(const std::string& name);
 
 /// A program that runs beside the test. It has a home directory of its own, and it is killed
 /// when this object, or the test, comes to its end. Start it on the test's main thread.

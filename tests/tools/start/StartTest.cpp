@@ -13,6 +13,7 @@
 #include "support/Patience.h"
 #include "support/Program.h"
 #include "support/TempDir.h"
+#include "support/Tools.h"
 
 // tools/start.sh and its kin with the real programs. All ports are free when a test begins.
 
