@@ -60,9 +60,11 @@ void CAccounts::AddWork(const CI2PAddress& who, std::chrono::microseconds time, 
 	m_work.Use(who, static_cast<double>((time + LEAST).count()), now);
 }
 
-void CAccounts::OnSent(const CI2PAddress& to, std::size_t bytes)
+bool CAccounts::OnSent(const CI2PAddress& to, std::size_t bytes)
 {
-	if (m_visit != nullptr && m_visit->m_who == to) {
+	const bool isAnswer = m_visit != nullptr && m_visit->m_who == to;
+	if (isAnswer) {
 		m_answers.Use(to, static_cast<double>(bytes), m_visit->m_now);
 	}
+	return isAnswer;
 }

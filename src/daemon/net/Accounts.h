@@ -54,8 +54,9 @@ public:
 	[[nodiscard]] std::chrono::microseconds GetMaxWork(const CI2PAddress& who, Time now);
 
 	void AddWork(const CI2PAddress& who, std::chrono::microseconds time, Time now);
-	/// Something is sent to him that is no file data. It counts only during his visit: else nobody has asked.
-	void OnSent(const CI2PAddress& to, std::size_t bytes);
+	/// Something is sent to him that is no file data. Returns whether it is an answer, which counts: he is
+	/// here.
+	bool OnSent(const CI2PAddress& to, std::size_t bytes);
 
 private:
 	static constexpr double SHARE = 0.5;            ///< of everything, for strangers

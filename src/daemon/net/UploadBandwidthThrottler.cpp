@@ -75,12 +75,18 @@ void UploadBandwidthThrottler::Run(const std::stop_token& stop)
 	}
 }
 
-void UploadBandwidthThrottler::QueueControlSocket(ThrottledControlSocket& socket)
+void UploadBandwidthThrottler::ControlQueues::Erase(ThrottledControlSocket& socket)
+{
+	std::erase(forOne, &socket);
+	std::erase(forMany, &socket);
+}
+
+void UploadBandwidthThrottler::QueueControlSocket(ThrottledControlSocket& socket, bool isForMany)
 {
 	if (!socket.m_isQueued.exchange(true)) {
 		{
 			const std::scoped_lock lock(m_tempQueueLocker);
-			m_tempControlQueue.push_back(&socket);
+			(isForMany ? m_newControl.forMany : m_newControl.forOne).push_back(&socket);
 		}
 		WakeUp();
 	}
@@ -115,8 +121,8 @@ bool UploadBandwidthThrottler::RemoveFromStandardList(const ThrottledFileSocket&
 void UploadBandwidthThrottler::RemoveFromAllQueues(ThrottledControlSocket& socket)
 {
 	const std::scoped_lock lock(m_sendLocker, m_tempQueueLocker);
-	std::erase(m_controlQueue, &socket);
-	std::erase(m_tempControlQueue, &socket);
+	m_control.Erase(socket);
+	m_newControl.Erase(socket);
 	socket.m_isQueued = false;
 }
 
@@ -185,27 +191,32 @@ void UploadBandwidthThrottler::CarryOver(const Turn& turn)
 void UploadBandwidthThrottler::TakeNewcomers()
 {
 	const std::scoped_lock lock(m_tempQueueLocker);
-	Move(m_tempControlQueue, m_controlQueue);
+	Move(m_newControl.forOne, m_control.forOne);
+	Move(m_newControl.forMany, m_control.forMany);
 }
 
 /// A little for each socket, again and again: a long answer holds up nobody.
 void UploadBandwidthThrottler::SendControlData(Turn& turn, int64_t maxBytes)
 {
 	const int64_t end = turn.sent + maxBytes;
-	ControlQueue unfinished;
-	while (turn.HasBudget() && turn.sent < end && !m_controlQueue.empty()) {
-		ThrottledControlSocket* const socket = m_controlQueue.front();
-		m_controlQueue.pop_front();
+	ControlQueues unfinished;
+	while (turn.HasBudget() && turn.sent < end && !m_control.IsEmpty()) {
+		m_isTurnOfMany = m_control.forOne.empty() || (!m_isTurnOfMany && !m_control.forMany.empty());
+		ControlQueue& queue = m_isTurnOfMany ? m_control.forMany : m_control.forOne;
+		ThrottledControlSocket* const socket = queue.front();
+		queue.pop_front();
 		socket->m_isQueued = false; // before the call: data that comes during it is announced anew
 		const SendResult result =
 		    socket->SendControlData(std::min(turn.GetRest(), turn.evenShare), turn.minFragSize, turn.now);
 		turn.Add(result);
 		if (result.hasMoreControl && !socket->m_isQueued.exchange(true)) {
 			const bool hasSent = result.standardBytes + result.controlBytes > 0;
-			(hasSent ? m_controlQueue : unfinished).push_back(socket);
+			ControlQueues& next = hasSent ? m_control : unfinished;
+			(m_isTurnOfMany ? next.forMany : next.forOne).push_back(socket);
 		}
 	}
-	Move(unfinished, m_controlQueue);
+	Move(unfinished.forOne, m_control.forOne);
+	Move(unfinished.forMany, m_control.forMany);
 }
 
 /// Nobody waits for longer than a second, whatever the others need.

@@ -16,8 +16,8 @@ class ThrottledFileSocket;
 
 /// Paces everything that we send. A thread of its own makes the send calls of all sockets, turn by turn:
 /// file data of those that have an upload slot, and control data of all. While there is enough of both,
-/// control data gets a quarter of the line, and each socket the same part of that: it has whatever strangers
-/// ask for.
+/// control data gets a quarter of the line: it has whatever strangers ask for. Every second turn of that is
+/// for datagrams, the others are for all streams alike.
 ///
 /// Any thread. A socket must be removed before it is deleted.
 class UploadBandwidthThrottler {
@@ -36,7 +36,8 @@ public:
 	void SetLimit(uint32_t bytesPerSecond) { m_limit = bytesPerSecond; }
 
 	/// The socket has control data. It stands in the queue only once.
-	void QueueControlSocket(ThrottledControlSocket& socket);
+	/// @param isForMany it has that for many peers, and not for one
+	void QueueControlSocket(ThrottledControlSocket& socket, bool isForMany = false);
 	/// A socket with an upload slot has new file data, or can send again.
 	void WakeUp();
 
@@ -59,6 +60,13 @@ public:
 private:
 	struct Turn;
 	using ControlQueue = std::deque<ThrottledControlSocket*>;
+	struct ControlQueues {
+		ControlQueue forOne;
+		ControlQueue forMany;
+
+		[[nodiscard]] bool IsEmpty() const { return forOne.empty() && forMany.empty(); }
+		void Erase(ThrottledControlSocket& socket);
+	};
 
 	void Run(const std::stop_token& stop);
 	void Earn(std::chrono::milliseconds now, uint32_t limit);
@@ -74,7 +82,8 @@ private:
 
 	std::mutex
 	    m_sendLocker; ///< held for a whole turn; guards all down to the next lock, which comes after it
-	ControlQueue m_controlQueue;
+	ControlQueues m_control;
+	bool m_isTurnOfMany = false;
 	std::vector<ThrottledFileSocket*> m_standardList; ///< the upload slots
 	std::size_t m_nextSlot = 0;                       ///< that gets file data
 	double m_budget = 0;         ///< bytes that may be sent; negative after more than that
@@ -84,7 +93,7 @@ private:
 	std::chrono::milliseconds m_idlePause{1}; ///< grows while nothing is sent
 
 	std::mutex m_tempQueueLocker;
-	ControlQueue m_tempControlQueue; ///< newcomers: sockets get here also while a turn is under way
-	bool m_isAwake = false;          ///< the next turn is to come at once
+	ControlQueues m_newControl; ///< newcomers: sockets get here also while a turn is under way
+	bool m_isAwake = false;     ///< the next turn is to come at once
 	std::condition_variable_any m_wakeUp;
 };

@@ -122,12 +122,12 @@ void CVarkUDPSocket::SendPacket(CPacket packet, const CI2PAddress& to, const Dat
 	datagram = EncryptSendClient(std::move(datagram), key, GetLocal().hashCode(),
 	    key.isKad ? GetUDPVerifyKey(to.hashCode(), CPreferences::CryptoKadUDPKey) : 0);
 	m_network.statistics.AddUpCryptOverhead(static_cast<uint32_t>(datagram.size() - plainSize));
-	m_network.accounts->OnSent(to, datagram.size());
+	const bool isAnswer = m_network.accounts->OnSent(to, datagram.size());
 	{
 		const std::scoped_lock lock(m_mutex);
-		m_queue.Add({to, std::move(datagram), platform::MonotonicNow()});
+		m_queue.Add({to, std::move(datagram), platform::MonotonicNow(), isAnswer});
 	}
-	m_network.throttler->QueueControlSocket(*this);
+	m_network.throttler->QueueControlSocket(*this, true);
 }
 
 SendResult CVarkUDPSocket::SendControlData(
@@ -144,7 +144,7 @@ SendResult CVarkUDPSocket::SendControlData(
 			continue;
 		}
 		const auto size = static_cast<uint32_t>(datagram->payload.size());
-		m_socket->SendTo(datagram->to, datagram->payload.data(), size);
+		m_socket->SendTo(datagram->to, datagram->payload.data(), size, datagram->isAnswer);
 		result.controlBytes += size;
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    CFormat("%s: Packet sent (%s): %ub") % m_name % datagram->to.GetHashCodeText() % size);

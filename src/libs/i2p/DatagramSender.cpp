@@ -133,10 +133,10 @@ void CDatagramSender::Push()
 	}
 }
 
-void CDatagramSender::Send(const CI2PAddress& to, std::span<const uint8_t> payload)
+void CDatagramSender::Send(OutgoingDatagram datagram)
 {
 	const std::scoped_lock lock(m_lock);
-	m_waiting.Add({to, {payload.begin(), payload.end()}});
+	m_waiting.Add(std::move(datagram));
 	if (!std::exchange(m_isSending, true)) {
 		CallAfter(&CDatagramSender::SendWaiting);
 	}

@@ -36,7 +36,7 @@ public:
 	static void SetLongestSilence(std::chrono::milliseconds length);
 
 	/// Any thread. When the router doesn't keep up, some are dropped.
-	void Send(const CI2PAddress& to, std::span<const uint8_t> payload);
+	void Send(OutgoingDatagram datagram);
 	/// One has arrived. False when we have sent it to ourselves: it is not for the user.
 	[[nodiscard]] bool OnReceived(const SamDatagram& datagram);
 

@@ -70,7 +70,8 @@ void wxI2PDatagramSocket::sam_dgramback()
 	AddwxInputEvent();
 }
 
-wxI2PDatagramSocket& wxI2PDatagramSocket::SendTo(const CI2PAddress& to, const void* data, uint32_t size)
+wxI2PDatagramSocket& wxI2PDatagramSocket::SendTo(
+    const CI2PAddress& to, const void* data, uint32_t size, bool isAnswer)
 {
 	SAM_LOG(datagramSocket, Debug, CFormat("DATAGRAM SEND SIZE=%d") % size);
 	const std::scoped_lock lock(m_sendLock);
@@ -85,7 +86,8 @@ wxI2PDatagramSocket& wxI2PDatagramSocket::SendTo(const CI2PAddress& to, const vo
 	} else if (size == 0) {
 		SAM_LOG(datagramSocket, Error, "Invalid data send size (0 bytes)");
 	} else {
-		m_sender->Send(to, {static_cast<const uint8_t*>(data), size});
+		const auto* bytes = static_cast<const uint8_t*>(data);
+		m_sender->Send({.to = to, .payload = {bytes, bytes + size}, .isAnswer = isAnswer});
 	}
 	m_lastCount = size;
 	m_lastError = wxSOCKET_NOERROR;

@@ -27,7 +27,9 @@ public:
 	[[nodiscard]] static constexpr uint32_t GetMaxDatagramSize() { return MAX_DATAGRAM_SENT; }
 
 	/// Any thread. One that is too large is dropped and counts as sent.
-	wxI2PDatagramSocket& SendTo(const CI2PAddress& to, const void* data, uint32_t size);
+	/// @param isAnswer see OutgoingDatagram
+	wxI2PDatagramSocket& SendTo(
+	    const CI2PAddress& to, const void* data, uint32_t size, bool isAnswer = false);
 	/// LastCount is the size of the datagram, also when the buffer was too small for all of it, and 0 when
 	/// there was none.
 	wxI2PDatagramSocket& RecvFrom(CI2PAddress& from, void* buffer, uint32_t size);

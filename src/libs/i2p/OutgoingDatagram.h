@@ -10,4 +10,5 @@ struct OutgoingDatagram {
 	CI2PAddress to;
 	std::vector<uint8_t> payload;
 	std::chrono::milliseconds queuedAt{0}; ///< where somebody looks at it
+	bool isAnswer = false;                 ///< the receiver has asked for it
 };

@@ -3,40 +3,47 @@
 #include <algorithm>
 #include <utility>
 
-CWaitingDatagrams::Receiver& CWaitingDatagrams::FindReceiver(const CI2PAddress& dest, Turns::iterator place)
+CWaitingDatagrams::Turns::iterator CWaitingDatagrams::FindReceiver(const OutgoingDatagram& datagram)
 {
-	const auto [entry, isNew] = m_byDest.try_emplace(dest);
+	const auto [entry, isNew] = m_byDest.try_emplace({datagram.to, datagram.isAnswer});
 	if (isNew) {
-		entry->second = m_turns.emplace(place);
+		Turns& turns = m_turns[datagram.isAnswer];
+		entry->second = turns.emplace(turns.end());
 	}
-	return *entry->second;
+	return entry->second;
 }
 
 void CWaitingDatagrams::Add(OutgoingDatagram datagram)
 {
-	Receiver& receiver = FindReceiver(datagram.to, m_turns.end());
-	receiver.bytes += datagram.payload.size();
+	const auto receiver = FindReceiver(datagram);
+	receiver->bytes += datagram.payload.size();
 	m_bytes += datagram.payload.size();
-	receiver.datagrams.push_back(std::move(datagram));
+	receiver->datagrams.push_back(std::move(datagram));
 	MakeRoom();
 }
 
 void CWaitingDatagrams::AddFirst(OutgoingDatagram datagram)
 {
-	Receiver& receiver = FindReceiver(datagram.to, m_turns.begin());
-	m_turns.splice(m_turns.begin(), m_turns, m_byDest.at(datagram.to));
-	receiver.bytes += datagram.payload.size();
+	const auto receiver = FindReceiver(datagram);
+	Turns& turns = m_turns[datagram.isAnswer];
+	turns.splice(turns.begin(), turns, receiver);
+	receiver->bytes += datagram.payload.size();
 	m_bytes += datagram.payload.size();
-	receiver.datagrams.push_front(std::move(datagram));
+	receiver->datagrams.push_front(std::move(datagram));
 }
 
 std::optional<OutgoingDatagram> CWaitingDatagrams::TakeNext()
 {
-	if (m_turns.empty()) {
+	if (IsEmpty()) {
 		return std::nullopt;
 	}
-	const auto receiver = m_turns.begin();
-	m_turns.splice(m_turns.end(), m_turns, receiver);
+	if (m_turns[m_isAnswerNext].empty()) {
+		m_isAnswerNext = !m_isAnswerNext;
+	}
+	Turns& turns = m_turns[m_isAnswerNext];
+	m_isAnswerNext = !m_isAnswerNext;
+	const auto receiver = turns.begin();
+	turns.splice(turns.end(), turns, receiver);
 	return TakeFrom(receiver);
 }
 
@@ -47,8 +54,8 @@ OutgoingDatagram CWaitingDatagrams::TakeFrom(Turns::iterator receiver)
 	receiver->bytes -= datagram.payload.size();
 	m_bytes -= datagram.payload.size();
 	if (receiver->datagrams.empty()) {
-		m_byDest.erase(datagram.to);
-		m_turns.erase(receiver);
+		m_byDest.erase({datagram.to, datagram.isAnswer});
+		m_turns[datagram.isAnswer].erase(receiver);
 	}
 	return datagram;
 }
@@ -56,6 +63,8 @@ OutgoingDatagram CWaitingDatagrams::TakeFrom(Turns::iterator receiver)
 void CWaitingDatagrams::MakeRoom()
 {
 	while (m_bytes > m_maxBytes) {
-		(void)TakeFrom(std::ranges::max_element(m_turns, {}, &Receiver::bytes));
+		(void)TakeFrom(std::ranges::max_element(m_byDest, {}, [](const auto& entry) {
+			return entry.second->bytes;
+		})->second);
 	}
 }

@@ -1,25 +1,28 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <deque>
 #include <list>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "libs/i2p/OutgoingDatagram.h"
 
-/// Datagrams that wait for the router. Their receivers take turns, so a long answer to one holds up nobody
-/// else. When there are too many, whoever has most of them loses his oldest.
+/// Datagrams that wait for the router. Every second one is an answer, the others are what we say ourselves.
+/// Among both, receivers take turns, so a long answer to one holds up nobody else. When there are too many,
+/// whoever has most of them loses his oldest.
 class CWaitingDatagrams {
 public:
 	explicit CWaitingDatagrams(std::size_t maxBytes) : m_maxBytes(maxBytes) {}
 
 	void Add(OutgoingDatagram datagram);
-	/// It goes out next.
+	/// It goes out before all others of its kind.
 	void AddFirst(OutgoingDatagram datagram);
 	/// Nothing when none waits.
 	[[nodiscard]] std::optional<OutgoingDatagram> TakeNext();
-	[[nodiscard]] bool IsEmpty() const { return m_turns.empty(); }
+	[[nodiscard]] bool IsEmpty() const { return m_byDest.empty(); }
 
 private:
 	struct Receiver {
@@ -28,13 +31,14 @@ private:
 	};
 	using Turns = std::list<Receiver>; ///< who is next stands first
 
-	/// Theirs, or a new one before that place.
-	Receiver& FindReceiver(const CI2PAddress& dest, Turns::iterator place);
+	/// His place, or a new one at the end.
+	Turns::iterator FindReceiver(const OutgoingDatagram& datagram);
 	OutgoingDatagram TakeFrom(Turns::iterator receiver);
 	void MakeRoom();
 
 	const std::size_t m_maxBytes;
 	std::size_t m_bytes = 0;
-	Turns m_turns;
-	std::map<CI2PAddress, Turns::iterator> m_byDest;
+	std::array<Turns, 2> m_turns; ///< ours, and answers
+	std::map<std::pair<CI2PAddress, bool>, Turns::iterator> m_byDest;
+	bool m_isAnswerNext = false;
 };

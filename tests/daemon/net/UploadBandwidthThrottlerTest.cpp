@@ -135,8 +135,13 @@ TEST(UploadBandwidthThrottler, LongAnswersTakeNeitherTheLineNorOneAnothersTurn)
 	FakeSocket modest;
 	modest.AddControl(500);
 	simulation.throttler.QueueControlSocket(modest);
+	FakeSocket datagrams;
+	datagrams.AddControl(10'000);
+	simulation.throttler.QueueControlSocket(datagrams, true);
 	const milliseconds queuedAt = simulation.now;
-	simulation.Run(30s);
+	simulation.Run(3s);
+	EXPECT_GT(datagrams.sent, 10'000U) << "half of what there is for all";
+	simulation.Run(27s);
 	EXPECT_NEAR(static_cast<double>(simulation.sockets.front().sent), 60 * 51'200 * 0.75, 200'000);
 	ASSERT_TRUE(modest.controlSentAt);
 	EXPECT_LT(*modest.controlSentAt - queuedAt, 5s) << "one turn of all others";
@@ -144,6 +149,7 @@ TEST(UploadBandwidthThrottler, LongAnswersTakeNeitherTheLineNorOneAnothersTurn)
 		EXPECT_NEAR(static_cast<double>(socket.sent), 60 * 51'200 * 0.25 / 20, 10'000);
 	}
 	simulation.throttler.RemoveSocket(modest);
+	simulation.throttler.RemoveSocket(datagrams);
 }
 
 TEST(UploadBandwidthThrottler, WithoutALimitSocketsSendWhatTheyCan)

@@ -7,11 +7,13 @@
 namespace {
 
 /// To somebody with a letter as his name; the datagram has another one.
-OutgoingDatagram To(char receiver, char name, std::size_t size = 100)
+OutgoingDatagram To(char receiver, char name, std::size_t size = 100, bool isAnswer = false)
 {
 	CI2PAddress::Raw raw{};
 	raw[0] = static_cast<uint8_t>(receiver);
-	return {CI2PAddress::FromBinary(raw), std::vector<uint8_t>(size, static_cast<uint8_t>(name))};
+	return {.to = CI2PAddress::FromBinary(raw),
+	    .payload = std::vector<uint8_t>(size, static_cast<uint8_t>(name)),
+	    .isAnswer = isAnswer};
 }
 
 /// The names of all that wait, in their order.
@@ -43,6 +45,17 @@ TEST(WaitingDatagrams, ReceiversTakeTurns)
 	waiting.AddFirst(To('B', '2'));
 	waiting.AddFirst(To('C', 'x'));
 	EXPECT_EQ(TakeAll(waiting), "x213");
+}
+
+TEST(WaitingDatagrams, EverySecondOneIsNoAnswer)
+{
+	CWaitingDatagrams waiting(10'000);
+	for (const char name : {'a', 'b', 'c', 'd'}) {
+		waiting.Add(To(name, name, 100, true));
+	}
+	waiting.Add(To('a', '1'));
+	waiting.Add(To('x', '2'));
+	EXPECT_EQ(TakeAll(waiting), "1a2bcd");
 }
 
 TEST(WaitingDatagrams, WhoHasMostWaitingLosesHisOldest)
