@@ -18,9 +18,12 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 namespace {
+
+constexpr std::size_t MAX_SHOWN_LINK = 300; ///< behind its name and hash stand whole destinations of sources
 
 /// The number that comes with a download or a link, in eight bits.
 uint8_t GetValue(const CECTag& tag)
@@ -139,7 +142,8 @@ Reply OnAddLink(const CECPacket& request, CECServerSocket& connection)
 	Reply reply;
 	for (const CECTag& link : request.GetChildren()) {
 		const wxString text = link.GetStringData();
-		AddLogLine(CFormat(_("ExternalConn: adding link '%s'.")) % text, LOG_CRITICAL);
+		AddLogLine(
+		    CFormat(_("ExternalConn: adding link '%s'.")) % Shorten(text, MAX_SHOWN_LINK), LOG_CRITICAL);
 		const bool isTaken = transfers.downloadqueue->AddLink(text, GetCategory(link, transfers));
 		reply = isTaken ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, "Invalid link or already on list.");
 	}

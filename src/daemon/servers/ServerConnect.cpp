@@ -19,6 +19,7 @@
 #include "libs/common/ContainerHelpers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Obfuscation.h"
 
 namespace {
@@ -123,7 +124,7 @@ void CServerConnect::ConnectToServer(CServer& server)
 	}
 	if (m_servers.network.ipfilter->IsFiltered(server.GetDest().hashCode(), true)) {
 		AddLogLine(CFormat(_("Server IP %s (%s) is filtered.  Not connecting.")) %
-		               server.GetDest().GetHashCodeText() % server.GetAddress(),
+		               server.GetDest().GetHashCodeText() % Shorten(server.GetAddress()),
 		    LOG_CRITICAL);
 		return;
 	}

@@ -13,6 +13,7 @@
 #include "daemon/servers/Servers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 CServerList::CServerList(Servers& servers, const wxString& configDir)
@@ -40,7 +41,7 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 		}
 	};
 	const CI2PAddress& destination = server->GetDest();
-	const wxString address = server->GetAddress();
+	const wxString address = Shorten(server->GetAddress()); // a whole destination fills half a page
 	if (!destination.IsValid()) {
 		tellUser(CFormat(_("Server not added: [%s] does not specify a valid port.")) % address);
 		return false;

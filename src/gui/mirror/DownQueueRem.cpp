@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr std::size_t LOGGED = 200; ///< so much of a link stands in the daemon's log in any case
+
 /// What it is about, and below that its new value.
 CECPacket MakeCommand(ECOpCode opcode, CECTag subject, CECTag value)
 {
@@ -38,7 +40,7 @@ void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused o
 	}
 	const auto onRefusal = [this, link, onRefused = std::move(onRefused)](const wxString& reason) {
 		// the daemon has one text for all reasons, and writes the true one into its log, behind the link
-		m_mirror.FindAlarmBehind(link, [reason, onRefused](const wxString& alarm) {
+		m_mirror.FindAlarmBehind(link.Left(LOGGED), [reason, onRefused](const wxString& alarm) {
 			onRefused(alarm.empty() ? reason : reason + "\n" + alarm);
 		});
 	};
