@@ -8,8 +8,8 @@ bool HasConnection(wxWindow* parent, const CMirror& mirror)
 {
 	const bool isConnected = mirror.IsConnected();
 	if (!isConnected) {
-		wxMessageBox(
-		    _("There is no connection to Orvex now, so nothing was done. What you have typed stays here."),
+		wxMessageBox(_("There is no connection to Orvex now, so nothing was done. It comes back by itself, "
+		               "and what you have typed stays."),
 		    _("Not connected"), wxOK | wxICON_INFORMATION, parent);
 	}
 	return isConnected;

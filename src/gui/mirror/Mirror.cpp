@@ -53,6 +53,7 @@ void CMirror::OnConnectionBack(bool isOtherDaemon)
 	}
 	m_wasUpdateRefused = true; // what the daemon tells now is no difference to what it told before
 	m_isLogRepeated = true;
+	m_newLog.clear();
 	Tell({.daemon = true});
 	preferences.LoadRemote();
 	RequestUpdate();

@@ -240,8 +240,8 @@ void CRemoteConnect::OnSilence()
 		m_patience.CallAfter(m_times.silence - silence);
 		return;
 	}
-	platform::ForgetUnsent(GetSocket()); // nothing must be done minutes later that we call not done
 	if (m_state == State::Accepted) {
+		platform::ForgetUnsent(GetSocket()); // nothing must be done minutes later that we call not done
 		m_wasClosed = false;
 		OnBroken(_("Orvex doesn't answer. The connection is made anew."));
 	} else {

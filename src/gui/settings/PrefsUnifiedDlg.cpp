@@ -246,6 +246,9 @@ void PrefsUnifiedDlg::Open()
 		Raise();
 		return;
 	}
+	if (!HasConnection(GetParent(), m_mirror)) {
+		return;
+	}
 	m_mirror.preferences.LoadRemote([self = wxWeakRef(this)] {
 		if (self && !self->IsShown()) {
 			self->ShowFilled();

@@ -133,10 +133,9 @@ void CtarvoRemoteGuiApp::OnConnectionNews(ConnectionNews news, const wxString& m
 	if (m_isEnding) {
 		return;
 	}
-	const bool isBack = news == ConnectionNews::Made && m_tarvodlg != nullptr;
-	const bool isUsual = news == ConnectionNews::Trying || news == ConnectionNews::Made;
-	AddLogLine(
-	    message, isUsual && !isBack ? LogOptions() : LOG_CRITICAL); // the foot of the window shows these
+	const bool isUsual =
+	    news == ConnectionNews::Trying || (news == ConnectionNews::Made && m_tarvodlg == nullptr);
+	AddLogLine(message, isUsual ? LogOptions() : LOG_CRITICAL); // these also stand at the foot of the window
 	switch (news) {
 	case ConnectionNews::Trying:
 		if (m_loginDialog != nullptr) {

@@ -41,7 +41,7 @@ TEST_F(RealDaemonTest, DoesWithADownloadWhatTheUserWants)
 	daemon.WaitUntil("The download", [&] { return mirror.knownfiles.GetCount() == 1; });
 	EXPECT_EQ(OnlyDownload().size, 12'345'678U);
 	EXPECT_EQ(OnlyDownload().gaps.GetGapSize(), 12'345'678U);
-	EXPECT_EQ(OnlyDownload().GetPartMetName(), "001.part.met");
+	daemon.WaitUntil("Its files", [&] { return OnlyDownload().GetPartMetName() == "001.part.met"; });
 
 	for (const auto& [command, text] : std::vector<std::pair<ECOpCode, const char*>>{
 	         {EC_OP_PARTFILE_PAUSE, "Paused"},

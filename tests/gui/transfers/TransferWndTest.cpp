@@ -119,3 +119,30 @@ TEST_F(TransferWnd, ARightClickIsAboutTheTabBelowThePointer)
 	tabs.ProcessWindowEvent(click);
 	EXPECT_EQ(selected, 1);
 }
+
+TEST_F(TransferWnd, TheUserGoesOnLookingAtHisCategoryWhenAnotherOneGoes)
+{
+	CPreferences& categories = mirror.preferences;
+	for (const char* const title : {"Films", "Mine", "Second"}) {
+		categories.AddCat({.incomingDir = {}, .title = title, .comment = {}});
+	}
+	mirror.Tell({.categories = true});
+	auto& tabs = window.Get<wxNotebook>(IDW_CATEGORY_NOTEBOOK);
+	tabs.SetSelection(3);
+	Tell({Download(7, "b.avi", 3)});
+
+	const Answers yes(wxID_YES, [&] { // while the question is open
+		categories.RemoveCat(1);
+		mirror.Tell({.categories = true});
+	});
+	wxCommandEvent cancel(wxEVT_MENU, IDM_CANCEL);
+	tabs.ProcessWindowEvent(cancel);
+	EXPECT_EQ(tabs.GetSelection(), 2);
+	EXPECT_TRUE(tabs.GetPageText(2).StartsWith("Second"));
+	EXPECT_EQ(list.GetCategory(), 2U);
+
+	const CECPacket command = core.Answer(EC_OP_PARTFILE_DELETE, CECPacket(EC_OP_NOOP));
+	const CECTag& meant = command.GetChildren().at(0).GetTagByNameSafe(EC_TAG_CATEGORY);
+	EXPECT_EQ(meant.GetInt(), 3U) << "the daemon sees that this isn't true any more";
+	EXPECT_EQ(meant.GetTagByNameSafe(EC_TAG_CATEGORY_KNOWN_TITLE).GetStringData(), "Second");
+}

@@ -120,6 +120,26 @@ TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 	EXPECT_TRUE(static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->IsEmpty());
 }
 
+TEST_F(TarvoDlg, WithoutAConnectionItSaysSoAndKeepsWhatWasTyped)
+{
+	core.isConnected = false;
+	mirror.OnConnectionBroken();
+	const auto rates = [this] { return wxWindow::FindWindowByName("speedLabel", window)->GetLabel(); };
+	EXPECT_EQ(rates(), "Not connected");
+	const Answers ok(wxID_OK);
+	auto& links = *static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS));
+	links.SetValue("ed2k://");
+	wxCommandEvent event(wxEVT_BUTTON, IDW_COMMIT_LINKS);
+	window->ProcessWindowEvent(event);
+	EXPECT_EQ(ok.GetCount(), 1);
+	EXPECT_EQ(links.GetValue(), "ed2k://");
+	EXPECT_TRUE(core.GetWaiting().empty());
+
+	core.isConnected = true;
+	mirror.OnConnectionBack(false);
+	EXPECT_EQ(rates(), "Up: 0.0 | Down: 0.0");
+}
+
 TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
 {
 	Command(IDT_SEARCH);
