@@ -370,7 +370,6 @@ protected:
 		case 8:
 			if (wanted != nullptr) {
 				side.SetOpinion({.rating = static_cast<uint8_t>(Random(5)), .comment = "good"});
-				wanted->UpdateFileRatingCommentAvail();
 			}
 			break;
 		}

@@ -136,17 +136,13 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 	if (file == m_reqfile) {
 		return;
 	}
-	const FileOpinion opinion = std::exchange(m_aboutFile, {}).opinion;
+	m_aboutFile = {};
 	m_connection.hasEarlySlot = false; // it was for the file before
 	if (m_reqfile != nullptr) {
 		m_transfer.Stop();
 		SetPartStatus({});
 		GiveBackHashSet();
-		CPartFile& old = *std::exchange(m_reqfile, nullptr);
-		old.Sources().OnStateChanged(m_client, m_downloadState, std::nullopt);
-		if (opinion.rating != 0 || !opinion.comment.empty()) {
-			old.UpdateFileRatingCommentAvail();
-		}
+		std::exchange(m_reqfile, nullptr)->Sources().OnStateChanged(m_client, m_downloadState, std::nullopt);
 	}
 	m_reqfile = file;
 	if (file != nullptr) {
@@ -190,6 +186,12 @@ void DownloadSide::SetDownloadState(DownloadState state)
 void DownloadSide::SetRemoteQueueRank(uint16_t rank)
 {
 	m_oldRemoteQueueRank = std::exchange(m_remoteQueueRank, rank);
+}
+
+void DownloadSide::SetOpinion(FileOpinion opinion)
+{
+	m_aboutFile.opinion = std::move(opinion);
+	m_reqfile->Sources().OnNews();
 }
 
 bool DownloadSide::TakeSourceAnswer()

@@ -133,7 +133,7 @@ public:
 	[[nodiscard]] bool IsCompleteSource() const { return m_aboutFile.isCompleteSource; }
 	[[nodiscard]] const wxString& GetClientFilename() const { return m_aboutFile.name; }
 	[[nodiscard]] const FileOpinion& GetOpinion() const { return m_aboutFile.opinion; }
-	void SetOpinion(FileOpinion opinion) { m_aboutFile.opinion = std::move(opinion); }
+	void SetOpinion(FileOpinion opinion);
 	/// Our place in his queue; 0 for none.
 	[[nodiscard]] uint16_t GetRemoteQueueRank() const { return m_remoteQueueRank; }
 	[[nodiscard]] uint16_t GetOldRemoteQueueRank() const { return m_oldRemoteQueueRank; }

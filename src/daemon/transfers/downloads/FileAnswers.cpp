@@ -66,8 +66,7 @@ void OnAnswerSources2(CUpDownClient& client, CMemFile& in)
 void OnFileDesc(CUpDownClient& client, CMemFile& in)
 {
 	const FileOpinion opinion = ReadFileOpinion(in, client.GetInfo().unicodeSupport);
-	CPartFile* file = client.Download().GetRequestFile();
-	if (file == nullptr) {
+	if (client.Download().GetRequestFile() == nullptr) {
 		LOG_DEBUG(LogCategory::Client, "Comment packet for unknown file");
 		return;
 	}
@@ -76,5 +75,4 @@ void OnFileDesc(CUpDownClient& client, CMemFile& in)
 	LOG_DEBUG(LogCategory::Client, CFormat("Description for file '%s' received: %s") %
 	                                   client.Download().GetClientFilename() % opinion.comment);
 	client.Download().SetOpinion(opinion);
-	file->UpdateFileRatingCommentAvail();
 }

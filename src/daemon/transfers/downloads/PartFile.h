@@ -137,8 +137,6 @@ public:
 	/// The answer to a peer who asks for other sources, or nothing.
 	[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
 	    const CUpDownClient& forClient, const SourceQuestion& question) const;
-	/// A source has told its opinion, or has gone.
-	void UpdateFileRatingCommentAvail();
 	void LoadSourceSeeds();
 	/// For the next start, before they go. Finish stores them.
 	void RememberSources();

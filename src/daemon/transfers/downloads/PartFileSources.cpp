@@ -56,25 +56,6 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 	return ::CreateSrcInfoPacket(*this, request, candidates);
 }
 
-void CPartFile::UpdateFileRatingCommentAvail()
-{
-	m_sources.OnNews();
-	bool hasComment = false;
-	unsigned sum = 0;
-	unsigned count = 0;
-	for (const CClientRef& source : GetSources()) {
-		const FileOpinion& opinion = source->Download().GetOpinion();
-		if (!opinion.comment.empty() && CPreferences::IsCommentFiltered(opinion.comment)) {
-			continue;
-		}
-		hasComment = hasComment || !opinion.comment.empty();
-		sum += opinion.rating;
-		count += opinion.rating != 0 ? 1 : 0;
-	}
-	SetHasComment(hasComment);
-	SetOthersRating(static_cast<uint8_t>(count == 0 ? 0 : sum / count));
-}
-
 void CPartFile::LoadSourceSeeds()
 {
 	constexpr uint8_t SEEDS_VERSION = 4;
@@ -141,5 +122,4 @@ void CPartFile::RemoveAllSources()
 	for (const CClientRef& source : std::set(m_sources.GetBusyElsewhere())) {
 		source->Download().RemoveRequestForAnotherFile(*this);
 	}
-	UpdateFileRatingCommentAvail();
 }

@@ -125,7 +125,6 @@ public:
 	bool TakeCredits();
 	/// Their owner has proven himself elsewhere.
 	void LoseCredits();
-	[[nodiscard]] CFriend* GetFriend() const { return m_friend; }
 	[[nodiscard]] bool IsFriend() const { return m_friend != nullptr; }
 	/// He gets the next upload slot.
 	[[nodiscard]] bool GetFriendSlot() const;
