@@ -116,6 +116,9 @@ void CRemoteConnect::StartLogin()
 
 void CRemoteConnect::OnAddressFound(const wxString& address, bool isKnownHost)
 {
+	if (m_state != State::ConnectSent) { // it has taken longer than we wait
+		return;
+	}
 	if (address.empty()) {
 		OnTryFailed(isKnownHost
 		                ? (CFormat(_("%s has no IPv4 address, and Orvex needs one.")) % m_host).GetString()
