@@ -305,7 +305,7 @@ int CtarvoRemoteGuiApp::OnExit()
 		std::exchange(m_tarvodlg, nullptr)->Destroy();
 	}
 	m_connect.reset();
-	DeletePendingObjects(); // the window saves its settings, and the toolkit deletes their file now
+	DeletePendingObjects(); // the window, while all that it uses is still there
 	return wxApp::OnExit();
 }
 
