@@ -38,8 +38,9 @@ int CatchEndSignals(unsigned seconds)
 	action.sa_flags = SA_RESTART;
 	for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
 		struct sigaction before {};
-		if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN) { // as by nohup
-			sigaction(signal, &action, nullptr);
+		sigaction(signal, &action, &before);
+		if (signal == SIGHUP && before.sa_handler == SIG_IGN) { // nohup has started us
+			sigaction(signal, &before, nullptr);
 		}
 	}
 	return g_wake;
