@@ -65,6 +65,20 @@ public:
 		EXPECT_EQ(m_orvex->WaitForEnd(), 0) << m_orvex->GetOutput();
 	}
 
+	/// The same in the terminal that "setsid" made: all hear it who were started there. False when somebody
+	/// is left.
+	[[nodiscard]] bool PressCtrlC()
+	{
+		const int terminal = m_orvex->GetId();
+		kill(-terminal, SIGINT);
+		EXPECT_EQ(m_orvex->WaitForEnd(), 0) << m_orvex->GetOutput();
+		const auto end = std::chrono::steady_clock::now() + PATIENCE;
+		while (kill(-terminal, 0) == 0 && std::chrono::steady_clock::now() < end) {
+			std::this_thread::sleep_for(std::chrono::milliseconds(10));
+		}
+		return kill(-terminal, 0) != 0;
+	}
+
 	/// The path of a file with settings or records.
 	[[nodiscard]] std::string File(const std::string& name) const { return m_home.File(".Orvex/" + name); }
 	void Write(const std::string& name, const std::string& content) const
@@ -108,6 +122,14 @@ TEST_F(Start, BringsARealRouterForAsLongAsOrvexRuns)
 		std::this_thread::sleep_for(std::chrono::milliseconds(10));
 	}
 	EXPECT_FALSE(fs::exists(router));
+}
+
+TEST_F(Start, EndsWithItsWindowAtCtrlC)
+{
+	const Router router(SAM_PORT);
+	ann.StartOrvex({"/usr/bin/setsid"});
+	ann.WaitForWindow();
+	EXPECT_TRUE(ann.PressCtrlC());
 }
 
 TEST_F(Start, TellsNobodyThePassword)
