@@ -1,6 +1,4 @@
 #include <csignal>
-#include <cstdlib>
-#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -26,12 +24,6 @@ protected:
 		WriteWholeFile(home.File("remote.conf"),
 		    "[EC]\nHost=127.0.0.1\nPort=" + port + "\nPassword=" + password + "\n" + settings);
 		return {"--skip", "--log-stdout", "--config-dir=" + home.Path().string()};
-	}
-
-	[[nodiscard]] bool HasWidth(unsigned width) const
-	{
-		return ReadWholeFile(home.File("remote.conf")).find("MAIN_X_SIZE=" + std::to_string(width)) !=
-		       std::string::npos;
 	}
 
 	const EventLoop loop; // and with it the test's screen
@@ -137,12 +129,10 @@ TEST_F(RemoteGuiApp, EndsWithItsDisplayAndKeepsWhatTheUserHasArranged)
 	window.WaitFor("Ready");
 	FocusOtherWindow(MAIN_WINDOW);
 	ResizeOtherWindow(MAIN_WINDOW, 901, 700);
-	while (!HasWidth(901)) {
-		std::this_thread::sleep_for(std::chrono::milliseconds(50));
-	}
+	LogFile(home.File("remote.conf")).WaitFor("MAIN_X_SIZE=901");
 	screen.End();
 	(void)window.WaitForEnd();
-	EXPECT_TRUE(HasWidth(901));
+	EXPECT_NE(ReadWholeFile(home.File("remote.conf")).find("MAIN_X_SIZE=901"), std::string::npos);
 }
 
 TEST_F(RemoteGuiApp, LeavesItsPlaceToTheNextOneWhenTheDaemonHasDied)
