@@ -39,6 +39,7 @@ start_own() {
 		trap '' HUP INT # it outlives orvexd by a moment, however that ends
 		exec 8>"$data/lock"
 		flock 8
+		rm -f "$data/log" # it would grow for ever
 		setsid "$data/i2pd" --datadir="$data" --certsdir=/usr/share/i2pd/certificates \
 			--log=file --logfile="$data/log" --http.enabled=false --socksproxy.enabled=false \
 			--httpproxy.port="$proxy" --sam.enabled=true --sam.port="$port" &
