@@ -28,9 +28,8 @@ using std::chrono::milliseconds;
 constexpr std::chrono::hours PATIENCE{1}; ///< with somebody who waits and doesn't ask again
 constexpr std::chrono::minutes RANKING_INTERVAL{2};
 constexpr std::chrono::hours LONGEST_SLOT{1};
-constexpr std::chrono::minutes TIME_TO_TAKE{10};
-constexpr double LEAST_RATE = 100; ///< bytes per second after that: others could make more of the slot
-constexpr uint64_t MOST_BYTES = 10'485'760; ///< through one slot
+constexpr std::chrono::minutes TIME_TO_USE{2}; ///< a slot, or it goes to others
+constexpr uint64_t MOST_BYTES = 10'485'760;    ///< through one slot
 constexpr std::size_t MIN_SLOTS = 2;
 constexpr std::size_t MAX_SLOTS = 250;
 
@@ -365,9 +364,8 @@ bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
 			return false;
 		}
 	}
-	const std::chrono::duration<double> time = m_transfers.Now() - session->GetStart();
-	const double sent = static_cast<double>(session->GetSentBytes());
-	const bool isWasted = time > TIME_TO_TAKE && sent / time.count() < LEAST_RATE;
+	const milliseconds time = m_transfers.Now() - session->GetStart();
+	const bool isWasted = time > TIME_TO_USE && !session->IsInUse(m_transfers.Now());
 	const bool isOver = isWasted || time > LONGEST_SLOT || session->GetSentBytes() > MOST_BYTES;
 	m_allowKicking = !isOver;
 	return isOver;

@@ -129,8 +129,16 @@ bool UploadSession::IsInUse(milliseconds now) const
 	constexpr std::chrono::minutes TIME_TO_BEGIN{1};
 	constexpr uint64_t LEAST_RATE = 1; ///< bytes in a millisecond
 	const milliseconds age = now - m_start;
-	return age <= TIME_TO_BEGIN ? m_hasAsked || age <= TIME_TO_ASK
-	                            : m_sent >= LEAST_RATE * static_cast<uint64_t>(age.count());
+	return age <= TIME_TO_BEGIN
+	           ? m_hasAsked || age <= TIME_TO_ASK
+	           : m_sent >= LEAST_RATE * static_cast<uint64_t>(age.count()) || IsHeldUpByLimit();
+}
+
+/// He wants more, and would take it.
+bool UploadSession::IsHeldUpByLimit() const
+{
+	const CClientTCPSocket* socket = m_client.GetSocket();
+	return socket != nullptr && !socket->HasOutput() && (!m_waiting.empty() || !socket->NeedsFileData());
 }
 
 bool UploadSession::IsIdle(milliseconds now) const

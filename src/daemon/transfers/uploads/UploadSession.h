@@ -74,6 +74,7 @@ private:
 	};
 
 	void AddBlock(const Block& block, std::chrono::milliseconds now);
+	[[nodiscard]] bool IsHeldUpByLimit() const;
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
 	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file) const;
 	void ReadNext(CKnownFile& file);

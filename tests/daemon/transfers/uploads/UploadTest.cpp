@@ -329,6 +329,35 @@ TEST(Uploads, TwoWhoTakeNextToNothingDoNotKeepOthersFromTheLine)
 	EXPECT_EQ(peers[2].WaitFor(OP_ACCEPTUPLOADREQ), "");
 }
 
+TEST(Uploads, ManyWhoTakeNextToNothingDoNotKeepTheirSlotsFromOthers)
+{
+	constexpr uint8_t GREEDY = 8;
+	SharingDaemon daemon;
+	CPreferences::MaxUpload = 1; // two slots
+	const CKnownFile& file = daemon.Share("film.zip", std::string(30'000, 'x'));
+	std::deque<ScriptedDownloader> peers;
+	for (uint8_t i = 0; i <= GREEDY; ++i) {
+		peers.emplace_back(daemon, i + 1).Ask(OP_STARTUPLOADREQ, file);
+		peers.back().WaitUntilRead();
+		daemon.peer.node.now += std::chrono::seconds(1);
+	}
+	const CUpDownClient& honest = peers.back().AtDaemon();
+	int seconds = 0;
+	for (; !daemon.Queue().HasUploadSlot(honest) && seconds < 3'600; ++seconds) {
+		for (uint8_t i = 0; i < GREEDY; ++i) {
+			const UploadSession* slot = peers[i].AtDaemon().Upload().GetSession();
+			if (slot != nullptr && slot->GetSentBytes() == 0) {
+				peers[i].AskForBlock(file, {0, 999});
+				EXPECT_NE(peers[i].WaitFor(OP_SENDINGPART), "nothing");
+			}
+		}
+		daemon.peer.node.now += std::chrono::seconds(1);
+		daemon.Queue().Process(daemon.peer.transfers.Now());
+		daemon.i2p.loop.RunPending();
+	}
+	EXPECT_LT(seconds, 300);
+}
+
 TEST(Uploads, AStrangersQuestionsLeaveMostOfTheLineToFileData)
 {
 	SharingDaemon daemon;
