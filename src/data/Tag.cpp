@@ -1,6 +1,5 @@
 #include "data/Tag.h"
 
-#include <atomic>
 #include <limits>
 
 #include "data/DataToText.h"
@@ -14,9 +13,9 @@ namespace {
 constexpr uint8_t COMPACT = 0x80;       ///< set in the type code when the name is a single byte
 constexpr std::size_t MAX_STR_TAG = 16; ///< texts up to here carry their length in the type code
 
-/// Numbers every tag that this process writes. One count for all streams: readers expect the field but
-/// don't interpret it.
-std::atomic<uint32_t> s_tagSequence{0};
+/// Readers expect a number in every tag and don't interpret it. It is always the same: a count would tell
+/// others how much this program has written to anybody else.
+constexpr uint32_t SEQUENCE = 1;
 
 struct TagHeader {
 	uint8_t type = TAGTYPE_INVALID;
@@ -209,7 +208,7 @@ bool CTag::WriteTo(CFileDataIO& file, StringEncoding encoding) const
 		LOG_DEBUG(LogCategory::Tag, CFormat("WriteTo; Unknown tag: type=0x%02X") % unsigned{m_type});
 		return false;
 	}
-	TagHeader header{m_type, m_name, ++s_tagSequence};
+	TagHeader header{m_type, m_name, SEQUENCE};
 	LOG_DEBUG(LogCategory::Tag, CFormat("Sent     #%d, type %s , name %s : %s") % header.sequence %
 	                                TagTypeToString(m_type) % TagIdToString(m_name) % DescribeValue());
 	if (IsStr()) {

@@ -93,6 +93,12 @@ TEST(Tag, EveryKindHasItsBytesInBothDirections)
 	}
 }
 
+TEST(Tag, NoneTellsWhatWasWrittenBefore)
+{
+	const std::vector<uint8_t> first = Written(AllKinds());
+	EXPECT_EQ(Written(AllKinds()), first);
+}
+
 TEST(Tag, AnAddressComesBack)
 {
 	CI2PAddress::Raw raw{0x42};

@@ -10,6 +10,7 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
 #include "prefs/Preferences.h"
+#include "support/Hex.h"
 #include "support/Mutate.h"
 #include "support/TagSequence.h"
 

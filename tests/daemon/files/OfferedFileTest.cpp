@@ -4,6 +4,7 @@
 
 #include "KnownFiles.h"
 #include "data/MemFile.h"
+#include "support/Hex.h"
 #include "support/TagSequence.h"
 
 namespace {
