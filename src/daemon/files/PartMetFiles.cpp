@@ -240,11 +240,11 @@ std::error_code StorePartMet(const CPath& metFile, std::span<const uint8_t> cont
 	}
 	std::error_code error = FlushPartData(metFile);
 	if (!error) {
-		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content));
+		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content), platform::ACCESS_PRIVATE);
 	}
 	return error ? error
-	             : platform::ReplaceShortLivedFile(
-	                   metFile.AppendExt(COPIES[0]).GetNative(), AsCharacters(content));
+	             : platform::ReplaceShortLivedFile(metFile.AppendExt(COPIES[0]).GetNative(),
+	                   AsCharacters(content), platform::ACCESS_PRIVATE);
 }
 
 void EndPartMet(const CPath& metFile)
@@ -257,7 +257,8 @@ void EndPartMet(const CPath& metFile)
 void NoteCopy(const CPath& metFile, const CPath& copy)
 {
 	// A full disk takes no note. That is no reason to keep the data there.
-	(void)platform::ReplaceFile(metFile.AppendExt(COPY_NOTE).GetNative(), copy.GetNative());
+	(void)platform::ReplaceFile(
+	    metFile.AppendExt(COPY_NOTE).GetNative(), copy.GetNative(), platform::ACCESS_PRIVATE);
 }
 
 void ForgetCopy(const CPath& metFile)

@@ -213,7 +213,8 @@ void CPartMetSaver::WriteTogether()
 			return;
 		}
 		platform::Replacement& file = record.file.emplace(metFile.GetNative());
-		if (file.Open() || file.Write(job.content.data(), job.content.size()) || file.Close()) {
+		if (file.Open(platform::ACCESS_PRIVATE) || file.Write(job.content.data(), job.content.size()) ||
+		    file.Close()) {
 			record.file.reset();
 		}
 	});
@@ -229,7 +230,8 @@ void CPartMetSaver::WriteTogether()
 			record.isStored = true;
 			const auto& [metFile, job] = *record.job;
 			if (const CPath copy = metFile.AppendExt(COPY); !copy.FileExists()) {
-				(void)platform::ReplaceShortLivedFile(copy.GetNative(), AsCharacters(job.content));
+				(void)platform::ReplaceShortLivedFile(
+				    copy.GetNative(), AsCharacters(job.content), platform::ACCESS_PRIVATE);
 			}
 		});
 		if (platform::FlushFileSystem(folder)) {

@@ -58,8 +58,8 @@ void SaveSourceSeeds(
 	}
 	file.WriteUInt32(static_cast<uint32_t>(now));
 
-	const std::error_code error =
-	    platform::ReplaceShortLivedFile(SeedsFile(metFile).GetNative(), AsCharacters(file.GetData()));
+	const std::error_code error = platform::ReplaceShortLivedFile(
+	    SeedsFile(metFile).GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
 	if (error) {
 		AddLogLine(LogCategory::PartFile,
 		    CFormat("Error saving partfile's seeds file (%s - %s): %s") %

@@ -101,8 +101,8 @@ void ExternalConn::WriteAddressFile() const
 	}
 	const wxIPV4address local = GetLocalAddress();
 	const wxString address = CFormat("%s:%d\n") % local.IPAddress() % local.Service();
-	if (const std::error_code error =
-	        platform::ReplaceShortLivedFile(m_addressFile.GetNative(), address.utf8_string())) {
+	if (const std::error_code error = platform::ReplaceShortLivedFile(
+	        m_addressFile.GetNative(), address.utf8_string(), platform::ACCESS_PRIVATE)) {
 		AddLogLine(CFormat(_("Orvex can't tell your window where it listens: no file %s (%s)")) %
 		               m_addressFile.GetPrintable() % ErrorText(error),
 		    LOG_CRITICAL);

@@ -120,10 +120,10 @@ std::error_code ReplaceFile(const std::string& target, std::string_view content,
 	return error ? error : file.Commit();
 }
 
-std::error_code ReplaceShortLivedFile(const std::string& target, std::string_view content)
+std::error_code ReplaceShortLivedFile(const std::string& target, std::string_view content, int access)
 {
 	Replacement file(target);
-	const std::error_code error = Write(file, content, ACCESS_NORMAL);
+	const std::error_code error = Write(file, content, access);
 	return error ? error : file.CommitShortLived();
 }
 

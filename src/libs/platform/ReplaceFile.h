@@ -54,7 +54,8 @@ private:
 [[nodiscard]] std::error_code ReplaceFile(
     const std::string& target, std::string_view content, int access = ACCESS_NORMAL);
 /// The same for a file that is written often and worth nothing after a power cut.
-[[nodiscard]] std::error_code ReplaceShortLivedFile(const std::string& target, std::string_view content);
+[[nodiscard]] std::error_code ReplaceShortLivedFile(
+    const std::string& target, std::string_view content, int access = ACCESS_NORMAL);
 
 /// Flushes and closes what was written to the file `path`, then renames it over `target`, which lies in the
 /// same directory. After an error the old target is still there, and so is `path`.

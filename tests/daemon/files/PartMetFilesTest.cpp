@@ -9,6 +9,7 @@
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetSaver.h"
 #include "daemon/files/PartWritingTask.h"
+#include "daemon/files/SourceSeeds.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/FullDisk.h"
@@ -136,6 +137,25 @@ TEST_F(PartMetFiles, AreSavedWithACopyAndRemovedTogether)
 	saver.RemoveFiles(Path("001.part.met"));
 	EXPECT_TRUE(saver.Finish());
 	EXPECT_TRUE(fs::is_empty(dir.Path()));
+}
+
+TEST_F(PartMetFiles, AreNobodyElsesBusiness)
+{
+	MakeFiles({"001.part", "002.part"});
+	ASSERT_FALSE(StorePartMet(Path("001.part.met"), WritePartMet(Met("how to leave my job.pdf"))));
+	NoteCopy(Path("001.part.met"), Path("how to leave my job.pdf"));
+	SaveSourceSeeds(Path("001.part.met"), "", std::vector<SourceSeed>(1), 0);
+	CPartMetSaver saver;
+	saver.Save(Path("002.part.met"), Met("how to leave my job.pdf"));
+	EXPECT_TRUE(saver.Finish());
+	int records = 0;
+	for (const fs::directory_entry& file : fs::directory_iterator(dir.Path())) {
+		if (file.path().extension() != ".part") {
+			++records;
+			EXPECT_EQ(file.status().permissions(), fs::perms::owner_read | fs::perms::owner_write) << file;
+		}
+	}
+	EXPECT_EQ(records, 6);
 }
 
 TEST_F(PartMetFiles, HundredsAreSavedAtTheEnd)
