@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <ctime>
+#include <iomanip>
+#include <locale>
+#include <sstream>
 
 #include "libs/common/Format.h"
 #include "libs/common/Hex.h"
@@ -104,6 +108,21 @@ std::string FormatHttpDate(std::chrono::sys_seconds time)
 	    .utf8_string();
 }
 
+std::optional<std::chrono::sys_seconds> ParseHttpDate(std::string_view text)
+{
+	std::istringstream in{std::string(text)};
+	in.imbue(std::locale::classic());
+	std::tm fields{};
+	in >> std::get_time(&fields, "%a, %d %b %Y %H:%M:%S GMT");
+	const std::chrono::year_month_day date(std::chrono::year(fields.tm_year + 1900),
+	    std::chrono::month(static_cast<unsigned>(fields.tm_mon) + 1),
+	    std::chrono::day(static_cast<unsigned>(fields.tm_mday)));
+	const std::chrono::sys_seconds time = std::chrono::sys_days(date) + std::chrono::hours(fields.tm_hour) +
+	                                      std::chrono::minutes(fields.tm_min) +
+	                                      std::chrono::seconds(fields.tm_sec);
+	return in && date.ok() && FormatHttpDate(time) == text ? std::optional(time) : std::nullopt;
+}
+
 std::optional<HttpHead> ParseHttpHead(std::string_view text)
 {
 	HttpHead head;
@@ -125,6 +144,8 @@ std::optional<HttpHead> ParseHttpHead(std::string_view text)
 			if (!head.length) {
 				return std::nullopt;
 			}
+		} else if (EqualsIgnoringCase(name, "Last-Modified")) {
+			head.modified = ParseHttpDate(value);
 		} else if (EqualsIgnoringCase(name, "Transfer-Encoding")) {
 			head.isPlain = EqualsIgnoringCase(value, "identity");
 		}

@@ -26,11 +26,14 @@ struct HttpUrl {
     const HttpUrl& url, std::optional<std::chrono::sys_seconds> newerThan);
 
 [[nodiscard]] std::string FormatHttpDate(std::chrono::sys_seconds time);
+/// Nothing for any other form than that of FormatHttpDate.
+[[nodiscard]] std::optional<std::chrono::sys_seconds> ParseHttpDate(std::string_view text);
 
 /// The part of an answer before its content.
 struct HttpHead {
 	int status = 0;
 	std::optional<uint64_t> length; ///< of the content
+	std::optional<std::chrono::sys_seconds> modified;
 	std::string location;
 	bool isPlain = true; ///< the content follows as it is, in one piece
 };

@@ -141,7 +141,7 @@ void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize,
 void Save(Answer& answer, const HttpRequest& request, const HttpProgress& progress)
 {
 	platform::Replacement file(request.target.GetNative(), PartialName(request.target));
-	if (file.Open()) {
+	if (file.Open(platform::ACCESS_PRIVATE)) {
 		throw Failure{
 		    CFormat(_("Unable to create destination file %s for download!")) % request.target.GetPrintable()};
 	}
@@ -149,7 +149,7 @@ void Save(Answer& answer, const HttpRequest& request, const HttpProgress& progre
 	Check(file.Commit(), _("Critical error while writing downloaded file"));
 }
 
-HttpResult Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
+HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
     const HttpProgress& progress)
 {
 	std::optional<HttpUrl> url = ParseHttpUrl(request.url.utf8_string());
@@ -165,7 +165,7 @@ HttpResult Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::
 				throw Failure{_("Invalid response from HTTP download server")};
 			}
 			Save(answer, request, progress);
-			return HttpResult::Downloaded;
+			return {HttpResult::Downloaded, answer.head.modified};
 		case 301:
 		case 302:
 		case 303:
@@ -177,7 +177,7 @@ HttpResult Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::
 			url = ResolveLocation(*url, answer.head.location);
 			break;
 		case 304:
-			return HttpResult::NotNewer;
+			return {HttpResult::NotNewer, {}};
 		default:
 			throw Failure{CFormat(_("The URL %s returned: %i - Error (%i)!")) % url->GetText() %
 			              answer.head.status % 0};
@@ -188,7 +188,7 @@ HttpResult Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::
 
 } // namespace
 
-HttpResult FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
+HttpOutcome FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
     const HttpProgress& progress)
 {
 	try {
@@ -197,6 +197,6 @@ HttpResult FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, const
 		if (!failure.reason.empty()) {
 			AddLogLine(CFormat(_("Download of %s failed: %s")) % request.url % failure.reason);
 		}
-		return HttpResult::Failed;
+		return {};
 	}
 }

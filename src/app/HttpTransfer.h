@@ -22,6 +22,11 @@ struct HttpProxy {
 	uint16_t port = 0;
 };
 
+struct HttpOutcome {
+	HttpResult result = HttpResult::Failed;
+	std::optional<std::chrono::sys_seconds> modified; ///< what the site says of a downloaded file
+};
+
 struct HttpRequest {
 	wxString url;
 	CPath target;
@@ -35,5 +40,5 @@ using HttpProgress = std::function<void(std::optional<uint64_t> size, uint64_t r
 
 /// Fetches one file through the proxy, which also looks the server up. The target changes only when the whole
 /// file is there. Failures are logged. It takes minutes, so it has a thread of its own.
-[[nodiscard]] HttpResult FetchByHttp(const HttpRequest& request, const HttpProxy& proxy,
+[[nodiscard]] HttpOutcome FetchByHttp(const HttpRequest& request, const HttpProxy& proxy,
     const std::stop_token& stop, const HttpProgress& progress = {});

@@ -28,7 +28,8 @@ struct HttpTransfer : testing::Test {
 		                       .maxSize = 1000,
 		                       .newerThan = newerThan,
 		                       .patience = patience},
-		    proxy, stop.get_token());
+		    proxy, stop.get_token())
+		    .result;
 	}
 	/// What the target holds, if nothing else was left beside it.
 	std::string Target()
@@ -132,7 +133,8 @@ TEST_F(HttpTransfer, AStopRequestEndsItSoonAndSilently)
 	EXPECT_EQ(
 	    FetchByHttp(
 	        {.url = "http://x/", .target = CPath(wxString::FromUTF8(dir.File("file"))), .newerThan = {}},
-	        Through(proxy), stop.get_token()),
+	        Through(proxy), stop.get_token())
+	        .result,
 	    HttpResult::Failed);
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 }
@@ -145,10 +147,21 @@ TEST(HttpMessage, AddressesThatCouldChangeARequestAreRefused)
 	EXPECT_EQ(ParseHttpUrl("HTTP://x.i2p:80?é#part")->GetText(), "http://x.i2p:80/?%C3%A9");
 }
 
+TEST(HttpMessage, ADateIsReadOnlyInItsOneForm)
+{
+	const std::string date = "Sun, 06 Nov 1994 08:49:37 GMT";
+	EXPECT_EQ(ParseHttpDate(date), std::chrono::sys_seconds(784111777s));
+	for (const char* other : {"", "yesterday", "Sun, 06 Nov 1994", "Sat, 06 Nov 1994 08:49:37 GMT",
+	         "Wed, 31 Feb 1999 08:49:37 GMT", "Sun, 06 Nov 1994 08:49:37 GMT+1"}) {
+		EXPECT_FALSE(ParseHttpDate(other)) << other;
+	}
+}
+
 TEST(HttpMessage, ReadsDamagedAnswers)
 {
 	const std::vector<uint8_t> sample =
 	    BytesOf("HTTP/1.1 200 OK\r\nContent-Length: 12\r\nLocation: http://a/b\r\n"
+	            "Last-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n"
 	            "Transfer-Encoding: chunked\r\n\r\n");
 	ForEachMutation({sample}, [](std::span<const uint8_t> input) {
 		if (const std::optional<HttpHead> head = ParseHttpHead(TextOf(input))) {

@@ -1,5 +1,7 @@
 #include "daemon/runtime/HttpDownload.h"
 
+#include <wx/config.h>
+
 #include "app/MainThread.h"
 #include "app/WorkerThreads.h"
 #include "libs/common/Format.h"
@@ -27,15 +29,31 @@ uint64_t SizeLimit(HttpDownloadKind kind)
 	return 64 * KIB;
 }
 
+wxString TimeKey(HttpDownloadKind kind)
+{
+	return CFormat("/HTTPDownload/Time_%d") % static_cast<int>(kind);
+}
+
+/// By the clock of the site. The second in which the file came, by ours, would tell the site who asks.
 std::optional<std::chrono::sys_seconds> TimeOfLastDownload(
     const wxString& url, const CPath& previous, HttpDownloadKind kind)
 {
-	if (CPreferences::GetLastHTTPDownloadURL(static_cast<uint8_t>(kind)) != url || !previous.FileExists()) {
+	const long seconds = wxConfigBase::Get()->ReadLong(TimeKey(kind), 0);
+	if (seconds == 0 || CPreferences::GetLastHTTPDownloadURL(static_cast<uint8_t>(kind)) != url ||
+	    !previous.FileExists()) {
 		return std::nullopt;
 	}
 	LOG_DEBUG(LogCategory::HTTP,
 	    CFormat("URL %s matches and file %s exists, only download if newer") % url % previous.GetPrintable());
-	return std::chrono::sys_seconds(std::chrono::seconds(previous.GetModificationTime()));
+	return std::chrono::sys_seconds(std::chrono::seconds(seconds));
+}
+
+void RememberDownload(
+    const wxString& url, std::optional<std::chrono::sys_seconds> modified, HttpDownloadKind kind)
+{
+	CPreferences::SetLastHTTPDownloadURL(static_cast<uint8_t>(kind), url);
+	wxConfigBase::Get()->Write(
+	    TimeKey(kind), modified ? static_cast<long>(modified->time_since_epoch().count()) : 0L);
 }
 
 } // namespace
@@ -51,12 +69,12 @@ void CHTTPDownloadThread::Start(const wxString& url, const CPath& target, const 
 	const HttpProxy proxy{settings.m_host, settings.m_port};
 
 	const bool isStarted = g_downloads.Run([=](const std::stop_token& stop) {
-		const HttpResult result = FetchByHttp(request, proxy, stop);
+		const HttpOutcome outcome = FetchByHttp(request, proxy, stop);
 		RunOnMainThread([=] {
-			if (result == HttpResult::Downloaded) {
-				CPreferences::SetLastHTTPDownloadURL(static_cast<uint8_t>(kind), request.url);
+			if (outcome.result == HttpResult::Downloaded) {
+				RememberDownload(request.url, outcome.modified, kind);
 			}
-			onEnd(result);
+			onEnd(outcome.result);
 		});
 	});
 	if (!isStarted) {

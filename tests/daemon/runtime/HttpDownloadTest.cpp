@@ -23,7 +23,10 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	const CPath file(wxString::FromUTF8(dir.File("ipfilter.dat")));
 	EventLoop loop;
 	const CapturedLog log;
-	HttpServer server{{"http://a.i2p/list", {"HTTP/1.0 200 OK\r\n\r\ncontent"}}};
+	const std::string since = "Modified-Since: Sun, 06 Nov 1994 08:49:37 GMT\r\n";
+	HttpServer server{{"http://a.i2p/list",
+	                      {"HTTP/1.0 200 OK\r\nLast-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n\r\ncontent"}},
+	    {"http://a.i2p/undated", {"HTTP/1.0 200 OK\r\n\r\ncontent"}}};
 	const Settings settings;
 	UseProxy(server);
 	std::vector<HttpResult> results;
@@ -38,12 +41,16 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	EXPECT_EQ(ReadWholeFile(dir.File("ipfilter.dat")), "content");
 	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
 	download("http://a.i2p/list");
-	EXPECT_NE(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
+	EXPECT_NE(server.TakeRequests().find(since), std::string::npos);
 	download("http://a.i2p/LIST");
 	download("http://a.i2p/LIST"); // the file is still that of the other address
 	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
-	EXPECT_THAT(results, testing::ElementsAre(HttpResult::Downloaded, HttpResult::Downloaded,
-	                         HttpResult::Failed, HttpResult::Failed));
+	download("http://a.i2p/undated");
+	download("http://a.i2p/undated"); // our own clock would tell the site who asks
+	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
+	EXPECT_THAT(
+	    results, testing::ElementsAre(HttpResult::Downloaded, HttpResult::Downloaded, HttpResult::Failed,
+	                 HttpResult::Failed, HttpResult::Downloaded, HttpResult::Downloaded));
 	CHTTPDownloadThread::StopAll();
 }
 
