@@ -4,7 +4,8 @@
 
 #include <wx/string.h>
 
-/// Opens a page of the web in the user's browser. Other addresses than http and https do nothing.
+/// Opens a page of the web in the browser that the user has chosen, or after a question in his everyday one.
+/// Other addresses than http and https do nothing.
 void LaunchUrl(const wxString& url);
 
 /// Where the web is searched for a text.

@@ -33,6 +33,28 @@ protected:
 	const TempDir home;
 };
 
+/// What the desktop opens pages with: it only writes them down.
+class EverydayBrowser {
+public:
+	EverydayBrowser()
+	{
+		WriteWholeFile(m_dir.File("browser"), "#!/bin/sh\necho \"$1\" >>" + m_dir.File("pages") + "\n");
+		std::filesystem::permissions(m_dir.File("browser"), std::filesystem::perms::owner_all);
+		std::filesystem::create_directory(m_dir.File("applications"));
+		WriteWholeFile(m_dir.File("applications/browser.desktop"),
+		    "[Desktop Entry]\nType=Application\nName=Browser\nExec=" + m_dir.File("browser") + " %u\n");
+		WriteWholeFile(m_dir.File("applications/mimeapps.list"),
+		    "[Default Applications]\nx-scheme-handler/http=browser.desktop\n");
+	}
+
+	/// For the environment of those who shall find it.
+	[[nodiscard]] std::string GetSetting() const { return "XDG_DATA_HOME=" + m_dir.Path().string(); }
+	[[nodiscard]] LogFile GetPages() const { return LogFile(m_dir.File("pages")); }
+
+private:
+	TempDir m_dir;
+};
+
 const char* const MAIN_WINDOW = "Orvex remote control";
 const char* const LOGIN = "Connect to remote tarvo";
 const char* const SOME_PLACE = "[Brenor_Preferences]\nMAIN_X_SIZE=850\nMAIN_Y_SIZE=650\nMaximized=0\n";
@@ -148,6 +170,25 @@ TEST_F(RemoteGuiApp, LeavesItsPlaceToTheNextOneWhenTheDaemonHasDied)
 	CloseOtherWindow("ERROR");
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 	EXPECT_EQ(ReadWholeFile(home.File("remote.conf")), "its settings");
+}
+
+TEST_F(RemoteGuiApp, AsksOnceBeforeAPageGoesToTheEverydayBrowser)
+{
+	const EverydayBrowser browser;
+	std::vector<std::string> options = LogIn(home, port, PASSWORD_DIGEST);
+	options.insert(options.begin(), {browser.GetSetting(), PathOfProgram("orvexgui")});
+	Program window("/usr/bin/env", options);
+	window.WaitFor("Ready");
+	const std::string question = "Open a page inside I2P";
+	PressKeyInOtherWindow(MAIN_WINDOW, WXK_F1);
+	PressKeyInOtherWindow(question, WXK_ESCAPE);
+	PressKeyInOtherWindow(MAIN_WINDOW, WXK_F1);
+	PressKeyInOtherWindow(question, 'Y', wxMOD_ALT);
+	LogFile pages = browser.GetPages();
+	pages.WaitFor("http://orvex.i2p/help");
+	PressKeyInOtherWindow(MAIN_WINDOW, WXK_F1);
+	pages.WaitFor("http://orvex.i2p/help");
+	EXPECT_EQ(pages.GetText(), "http://orvex.i2p/help\nhttp://orvex.i2p/help\n");
 }
 
 TEST_F(RemoteGuiApp, KeepsItsLoginOpenUntilThePasswordIsRight)
