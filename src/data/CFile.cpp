@@ -25,6 +25,11 @@ platform::File::Mode PlatformMode(CFile::OpenMode mode)
 	return platform::File::Mode::Read;
 }
 
+wxString Describe(const CPath& path, const std::error_code& error)
+{
+	return path.GetPrintable() + " (" + ErrorText(error) + ")";
+}
+
 } // namespace
 
 CFile::CFile(const CPath& path, OpenMode mode, int access)
@@ -97,7 +102,7 @@ uint64_t CFile::GetLength() const
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "CFile: Cannot get length of closed file.");
 	uint64_t length = 0;
 	if (const std::error_code error = m_file.GetLength(length)) {
-		throw CIOFailureException("Failed to retrieve length of file: " + ErrorText(error));
+		throw CIOFailureException("Failed to retrieve length of file: " + Describe(m_path, error));
 	}
 	return length;
 }
@@ -121,7 +126,7 @@ int64_t CFile::doRead(void* buffer, std::size_t count)
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "CFile: Cannot read from closed file.");
 	std::size_t done = 0;
 	if (const std::error_code error = m_file.Read(buffer, count, done)) {
-		throw CIOFailureException("Error reading from file: " + ErrorText(error));
+		throw CIOFailureException("Error reading from file: " + Describe(m_path, error));
 	}
 	return static_cast<int64_t>(done);
 }
@@ -131,7 +136,7 @@ int64_t CFile::doWrite(const void* buffer, std::size_t count)
 	VARK_REQUIRE(buffer, CInvalidParamsEx, "CFile: Invalid buffer in write operation.");
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "CFile: Cannot write to closed file.");
 	if (const std::error_code error = m_file.Write(buffer, count)) {
-		throw CIOFailureException("Error writing to file: " + ErrorText(error));
+		throw CIOFailureException("Error writing to file: " + Describe(m_path, error));
 	}
 	return static_cast<int64_t>(count);
 }
@@ -141,7 +146,7 @@ int64_t CFile::doSeek(int64_t offset)
 	VARK_REQUIRE(IsOpened(), CInvalidStateEx, "Cannot seek on closed file.");
 	VARK_REQUIRE(offset >= 0, CInvalidParamsEx, "Invalid position, must be positive.");
 	if (const std::error_code error = m_file.Seek(static_cast<uint64_t>(offset))) {
-		throw CSeekFailureException("Seeking failed: " + ErrorText(error));
+		throw CSeekFailureException("Seeking failed: " + Describe(m_path, error));
 	}
 	return offset;
 }

@@ -158,7 +158,9 @@ void CPreferences::SaveUserHash()
 	const std::error_code error = platform::ReplaceFile(path.GetNative(), content, platform::ACCESS_PRIVATE);
 	m_isHashNew = static_cast<bool>(error);
 	if (error && !m_hasFailed) {
-		AddLogLine("IO failure while saving user-hash: " + ErrorText(error), LOG_CRITICAL_CONSOLE);
+		AddLogLine(
+		    "IO failure while saving user-hash: " + path.GetPrintable() + " (" + ErrorText(error) + ")",
+		    LOG_CRITICAL_CONSOLE);
 	}
 }
 

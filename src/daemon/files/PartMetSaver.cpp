@@ -159,7 +159,9 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 		return true;
 	}
 	if (!m_isDiskBad.exchange(static_cast<bool>(error)) && error) { // once for all downloads
-		AddLogLine(_("IO failure while saving partfile: ") + ErrorText(error), LOG_CRITICAL_CONSOLE);
+		AddLogLine(
+		    _("IO failure while saving partfile: ") + metFile.GetPrintable() + " (" + ErrorText(error) + ")",
+		    LOG_CRITICAL_CONSOLE);
 	}
 	if (!error) {
 		return true;

@@ -5,6 +5,7 @@
 
 #include "app/MainThread.h"
 #include "libs/common/ErrorText.h"
+#include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/File.h"
 
@@ -43,7 +44,10 @@ PartWritten WriteToDisk(const PartWrite& write)
 		return result;
 	}
 	if (const std::error_code error = WritePieces(write, result.end)) {
-		AddLogLine(LogCategory::PartFile, "Error while saving part-file: " + ErrorText(error), LOG_CRITICAL);
+		AddLogLine(LogCategory::PartFile,
+		    CFormat("Error while saving part-file: %s (%s)") % write.dataFile.GetPrintable() %
+		        ErrorText(error),
+		    LOG_CRITICAL);
 		result.outcome = PartWritten::Outcome::Failed;
 	}
 	if (result.end > 0) {

@@ -62,8 +62,8 @@ void SaveSourceSeeds(
 	    SeedsFile(metFile).GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
 	if (error) {
 		AddLogLine(LogCategory::PartFile,
-		    CFormat("Error saving partfile's seeds file (%s - %s): %s") %
-		        metFile.GetFullName().GetPrintable() % name % ErrorText(error),
+		    CFormat("Error saving partfile's seeds file (%s - %s): %s") % metFile.GetPrintable() % name %
+		        ErrorText(error),
 		    LOG_CRITICAL);
 		return;
 	}

@@ -62,8 +62,8 @@ void WriteIndexFile(const wxString& path, const std::function<void(CMemFile&)>& 
 	write(content);
 	if (const std::error_code error = platform::ReplaceFile(
 	        CPath(path).GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
-		AddLogLine(LogCategory::KadIndex, "CSafeIOException in CIndexed::~CIndexed: " + ErrorText(error),
-		    LOG_CRITICAL);
+		AddLogLine(LogCategory::KadIndex,
+		    "CSafeIOException in CIndexed::~CIndexed: " + path + " (" + ErrorText(error) + ")", LOG_CRITICAL);
 	}
 }
 

@@ -28,7 +28,7 @@ void CPrefs::ReadFile()
 	std::string content;
 	const std::error_code error = platform::ReadWholeFile(m_filename.GetNative(), content);
 	if (error && error != std::errc::no_such_file_or_directory) {
-		report(ErrorText(error));
+		report(m_filename.GetPrintable() + " (" + ErrorText(error) + ")");
 	}
 	if (error) {
 		return;
@@ -53,8 +53,9 @@ void CPrefs::WriteFile() const
 	content.WriteUInt8(0); // no tags
 	if (const std::error_code error = platform::ReplaceFile(
 	        m_filename.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
-		AddLogLine(
-		    LogCategory::KadPrefs, "IO failure while saving kad-prefs: " + ErrorText(error), LOG_CRITICAL);
+		AddLogLine(LogCategory::KadPrefs,
+		    "IO failure while saving kad-prefs: " + m_filename.GetPrintable() + " (" + ErrorText(error) + ")",
+		    LOG_CRITICAL);
 	}
 }
 

@@ -116,8 +116,9 @@ FirstContacts CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
 	const bool isThere = error != std::errc::no_such_file_or_directory;
 	if (error && isThere) {
-		AddLogLine(
-		    LogCategory::KadRouting, "IO error in CRoutingZone::readFile: " + ErrorText(error), LOG_CRITICAL);
+		AddLogLine(LogCategory::KadRouting,
+		    "IO error in CRoutingZone::readFile: " + m_path.GetPrintable() + " (" + ErrorText(error) + ")",
+		    LOG_CRITICAL);
 	}
 	StoredContacts stored = ReadContacts(AsBytes(content), now);
 	m_mustKeepOldFile = isThere && (stored.contacts.empty() || stored.contacts.size() < stored.announced);
@@ -220,7 +221,8 @@ void CNodesFile::WriteFile(
 	}
 	if (const std::error_code error = platform::ReplaceFile(
 	        m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
-		AddLogLine(LogCategory::KadRouting, "IO failure in CRoutingZone::writeFile: " + ErrorText(error),
+		AddLogLine(LogCategory::KadRouting,
+		    "IO failure in CRoutingZone::writeFile: " + m_path.GetPrintable() + " (" + ErrorText(error) + ")",
 		    LOG_CRITICAL);
 		return;
 	}
