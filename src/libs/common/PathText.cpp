@@ -10,6 +10,18 @@ namespace {
 constexpr wxChar SEPARATOR = '/';
 constexpr std::size_t LONGEST_NAME = 255; // in bytes
 
+/// Windows takes such a name for a device, whatever its ending, and disks of its kind may refuse it.
+bool IsDeviceName(const wxString& name)
+{
+	wxString stem = name.BeforeFirst('.').Trim().Upper();
+	const bool isNumbered = stem.length() == 4 && stem.Last() >= '1' && stem.Last() <= '9';
+	if (isNumbered) {
+		stem.RemoveLast();
+		return stem == "COM" || stem == "LPT";
+	}
+	return stem == "CON" || stem == "PRN" || stem == "AUX" || stem == "NUL";
+}
+
 /// The first bytes of the name, up to the end of a character.
 wxString CutToBytes(const wxString& name, std::size_t length)
 {
@@ -80,7 +92,10 @@ wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)
 			result += character;
 		}
 	}
-	return result;
+	if (isFAT32) {
+		result.resize(result.find_last_not_of(". ") + 1); // npos + 1 is 0
+	}
+	return isFAT32 && IsDeviceName(result) ? "_" + result : result;
 }
 
 wxString FitFileName(const wxString& name, const wxString& postfix)

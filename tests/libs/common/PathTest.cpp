@@ -50,6 +50,12 @@ TEST(Path, ANameIsCleanedForTheFileSystem)
 	EXPECT_EQ(CleanupName("a/b:c?\t.txt", true, true), "abc.txt");
 	EXPECT_EQ(CleanupName("a/b:c?\t.txt", true, false), "ab:c?.txt");
 	EXPECT_EQ(CleanupName("my file", false, false), "my%20file");
+	for (const auto& [name, clean] : std::vector<std::pair<const char*, const char*>>{{"CON", "_CON"},
+	         {"nul.tar.gz", "_nul.tar.gz"}, {"com1 .txt", "_com1 .txt"}, {"com0.txt", "com0.txt"},
+	         {"console.txt", "console.txt"}, {"name.", "name"}, {"name . ", "name"}, {"...", ""}}) {
+		EXPECT_EQ(CleanupName(name, true, true), clean);
+		EXPECT_EQ(CleanupName(name, true, false), name);
+	}
 	EXPECT_EQ(FitFileName("movie.avi", "(1)"), "movie(1).avi");
 	EXPECT_EQ(FitFileName("..", "(1)"), "Unknown(1)");
 	const wxUniChar letter = wxString::FromUTF8("ж")[0]; // two bytes
