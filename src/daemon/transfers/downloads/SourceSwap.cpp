@@ -123,7 +123,10 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 	m_aboutFile.isReaskPending = m_aboutFile.isReaskPending && &file != m_reqfile;
 	if (&file == m_reqfile && m_downloadState == DS_DOWNLOADING) {
 		file.Sources().AddDead(m_client); // but what he sends is welcome
-	} else {
-		Leave(file);
+		return;
+	}
+	Leave(file);
+	if (m_reqfile != nullptr && m_reqfile != &file && m_client.IsConnected()) {
+		(void)AskForDownload(); // he may have a slot for us
 	}
 }

@@ -320,11 +320,18 @@ void CUploadQueue::OnVainCall(CUpDownClient& client)
 bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)
 {
 	m_transfers.clientlist->TrackClient(client);
-	const UploadSession* session = client.Upload().GetSession();
+	UploadSession* session = client.Upload().GetSession();
 	if (session == nullptr) {
 		return false;
 	}
+	if (client.GetSocket() != nullptr) {
+		session->CountSentBytes(m_transfers.Now());
+	}
 	std::erase(m_uploadinglist, client.GetRef());
+	constexpr std::chrono::seconds MOMENT{2};
+	if (session->GetSentBytes() > 0 && m_transfers.Now() - session->GetStart() <= MOMENT) {
+		m_lastStartUpload.reset(); // thousands of small files would take hours
+	}
 	CStatistics& statistics = m_transfers.network.statistics;
 	statistics.RemoveActiveUpload();
 	if (client.Upload().GetTransferredUp() == 0) {

@@ -22,6 +22,8 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/FileTypes.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -247,7 +249,21 @@ void UploadSession::Refuse(const wxString& reason)
 	LOG_DEBUG(LogCategory::Client,
 	    CFormat("Client '%s' (%s) caused error while creating packet (%s) - disconnecting client") %
 	        m_client.GetUserName() % m_client.GetUserDest().GetText() % reason);
+	const CMD4Hash file = m_waiting.front().file;
 	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
+	if (m_client.GetTransfers().sharedfiles->GetFileByID(file) == nullptr) {
+		TellFileHasGone(file);
+	}
+}
+
+/// Then he asks for the next one at once. Otherwise he would wait for this one, and then ask again.
+void UploadSession::TellFileHasGone(const CMD4Hash& file)
+{
+	CMemFile out;
+	out.WriteHash(file);
+	if (m_client.IsConnected()) {
+		m_client.SendPacket({out, OP_EDONKEYPROT, OP_FILEREQANSNOFIL}, Overhead::FileRequest);
+	}
 }
 
 void UploadSession::SendBlock(CKnownFile& file, const ReadBlock& read)

@@ -69,3 +69,23 @@ TEST_F(Source, MayGiveTheSlotOfAPausedDownloadToOneThatRuns)
 	transfer.source.Send({answer, OP_EDONKEYPROT, OP_REQFILENAMEANSWER});
 	EXPECT_TRUE(transfer.source.WaitFor(OP_REQUESTPARTS).starts_with(hash));
 }
+
+TEST_F(Downloader, ASourceWhoseFileHasGoneIsAskedForTheNextAtOnce)
+{
+	const SharedContent gone(1000);
+	const SharedContent there(1001);
+	CPartFile& file = Download(gone);
+	CPartFile& next = Download(there);
+	ScriptedSource giver(i2p, gone);
+	const CClientRef client = giver.Offer(peer, file);
+	giver.AnswerQuestions();
+	giver.GiveSlot();
+	EXPECT_FALSE(giver.WaitForBlocks().empty());
+	Queue().AddConnectedClientAsSource(next, *client);
+	giver.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
+	CMemFile out;
+	out.WriteHash(gone.hash);
+	giver.Send({out, OP_EDONKEYPROT, OP_FILEREQANSNOFIL});
+	const std::string question = giver.WaitFor(OP_MULTIPACKET_EXT);
+	EXPECT_TRUE(question.starts_with(AsCharacters({there.hash.GetHash(), MD4HASH_LENGTH})));
+}

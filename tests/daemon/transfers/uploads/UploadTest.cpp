@@ -143,6 +143,38 @@ TEST(Uploads, AChangedFileIsHashedAgainInsteadOfSent)
 	changeAndAsk("mi fa", std::chrono::hours(2)); // while it is open
 }
 
+TEST(Uploads, WhoeverWantsAFileThatHasGoneGetsTheNextOneAtOnce)
+{
+	SharingDaemon daemon;
+	const CKnownFile& song = daemon.Share("song", "la");
+	const CKnownFile& film = daemon.Share("film", "frames");
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, song);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	std::filesystem::remove(daemon.settings.File("Shared/song"));
+	peer.AskForBlock(song, {0, 0});
+	EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "");
+	EXPECT_EQ(peer.WaitFor(OP_FILEREQANSNOFIL), AsCharacters({song.GetFileHash().GetHash(), MD4HASH_LENGTH}));
+	daemon.peer.node.now += std::chrono::seconds(1);
+	peer.Ask(OP_STARTUPLOADREQ, film);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+}
+
+TEST(Uploads, ASlotThatTakesAMomentHoldsUpNoOther)
+{
+	SharingDaemon daemon;
+	const CKnownFile& song = daemon.Share("song", "la");
+	ScriptedDownloader peer(daemon, 7);
+	for (uint64_t picture = 0; picture < 10; ++picture) { // in no time
+		peer.Ask(OP_STARTUPLOADREQ, song);
+		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.AskForBlock(song, {0, 0});
+		EXPECT_NE(peer.WaitFor(OP_SENDINGPART), "nothing");
+		peer.Send(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT));
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return !daemon.Queue().HasUploadSlot(peer.AtDaemon()); }));
+	}
+}
+
 TEST(Uploads, AFileThatGetsAnotherNameWhileItIsReadStillArrives)
 {
 	SharingDaemon daemon;
