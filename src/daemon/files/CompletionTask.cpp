@@ -70,6 +70,9 @@ void CCompletionTask::Entry()
 		return;
 	}
 	m_result.date = static_cast<uint32_t>(m_result.path.GetModificationTime());
+	if (const auto status = platform::GetFileStatus(m_result.path.GetNative())) {
+		m_result.origin = MakeFileOrigin(m_result.path.GetPath(), status->changed);
+	}
 	if (*m_isDeleted && CPath::RemoveFile(m_result.path)) {
 		m_result.path = {};
 	}

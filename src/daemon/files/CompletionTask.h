@@ -6,6 +6,7 @@
 #include <memory>
 #include <system_error>
 
+#include "daemon/files/FoundFile.h"
 #include "daemon/runtime/ThreadTask.h"
 #include "libs/common/Path.h"
 
@@ -25,7 +26,8 @@ struct FinishedFolders {
 struct MovedFile {
 	CPath path;        ///< of the file; not valid when it could not be moved
 	uint32_t date = 0; ///< of its last change, in seconds since 1970
-	CPath folder;      ///< where it should go
+	FileOrigin origin;
+	CPath folder; ///< where it should go
 	std::error_code error;
 };
 

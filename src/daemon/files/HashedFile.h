@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "daemon/files/FoundFile.h"
 #include "data/AICHHash.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Path.h"
@@ -15,6 +16,7 @@ struct HashedFile {
 	CPath name;
 	uint64_t size = 0;
 	time_t modified = 0;
+	FileOrigin origin;
 	CMD4Hash fileHash;                 ///< empty when only the tree was asked for
 	std::vector<CMD4Hash> partHashes;  ///< as a known file keeps them: none for a file below one part
 	std::optional<CAICHHash> aichRoot; ///< only when the tree was asked for

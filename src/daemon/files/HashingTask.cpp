@@ -15,6 +15,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Disk.h"
 #include "libs/platform/ReadAhead.h"
 
 namespace {
@@ -24,7 +25,9 @@ constexpr time_t MIN_AGE = 2; ///< seconds
 /// Why a file was not hashed. Without a reason the task was told to stop.
 struct Skipped {
 	wxString reason;
+	bool isBusy = false; ///< somebody is writing it
 };
+constexpr const char* CHANGED = "Warning, file has changed while it was hashed, skipping: %s";
 
 wxString TypeOf(CHashingTask::Purpose purpose, const CPath& folder)
 {
@@ -57,10 +60,10 @@ void SetPartHashes(HashedFile& file, std::vector<CMD4Hash> hashes)
 } // namespace
 
 CHashingTask::CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store,
-    OnEnd onEnd, std::function<void()> onLast)
+    OnEnd onEnd, std::function<void()> onLast, std::function<void()> onBusy)
     : CThreadTask(TypeOf(purpose, path), path.JoinPaths(filename).GetPrintable(), 0), m_purpose(purpose),
       m_path(path), m_filename(filename), m_store(store), m_onEnd(std::move(onEnd)),
-      m_onLast(std::move(onLast))
+      m_onLast(std::move(onLast)), m_onBusy(std::move(onBusy))
 {
 }
 
@@ -74,6 +77,7 @@ void CHashingTask::Entry()
 	try {
 		m_result = HashFile();
 	} catch (const Skipped& skipped) {
+		m_isBusy = skipped.isBusy;
 		if (!skipped.reason.empty()) {
 			AddLogLine(LogCategory::Hasher, CFormat(skipped.reason) % GetDesc(), LOG_CRITICAL);
 		}
@@ -84,6 +88,9 @@ void CHashingTask::Entry()
 
 void CHashingTask::OnExit()
 {
+	if (m_isBusy && m_onBusy) {
+		RunOnMainThread(m_onBusy);
+	}
 	RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
 }
 
@@ -99,7 +106,7 @@ void CHashingTask::WaitUntilOld(const CPath& path) const
 		std::this_thread::sleep_for(std::chrono::milliseconds(50));
 	}
 	if (isNew()) { // somebody is writing it
-		throw Skipped{TestDestroy() ? "" : "Warning, file has changed while it was hashed, skipping: %s"};
+		throw Skipped{TestDestroy() ? "" : CHANGED, true};
 	}
 }
 
@@ -114,10 +121,12 @@ HashedFile CHashingTask::OpenFile(CFile& file) const
 	result.directory = m_path;
 	result.name = m_filename;
 	// First, as another file may take the name of one that is open. A pipe, which can't be hashed, has none.
-	result.modified = fullPath.FileExists() ? fullPath.GetModificationTime() : -1;
-	if (result.modified == -1 || !file.Open(fullPath)) {
+	const std::optional<platform::FileStatus> status = platform::GetFileStatus(fullPath.GetNative());
+	result.modified = fullPath.GetModificationTime();
+	if (!status || !status->isFile || !file.Open(fullPath)) {
 		throw Skipped{"Warning, failed to open file, skipping: %s"};
 	}
+	result.origin = MakeFileOrigin(m_path, status->changed);
 	result.size = file.GetLength();
 	if (result.size == 0) {
 		throw Skipped{"Warning, 0-size file, skipping: %s"};
@@ -145,7 +154,7 @@ HashedFile CHashingTask::HashFile()
 		throw Skipped{};
 	}
 	if (file.GetLength() != result.size || file.GetFilePath().GetModificationTime() != result.modified) {
-		throw Skipped{"Warning, file has changed while it was hashed, skipping: %s"};
+		throw Skipped{CHANGED, true};
 	}
 
 	if (wantsMD4) {

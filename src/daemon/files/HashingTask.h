@@ -24,8 +24,9 @@ public:
 
 	/// @param onEnd runs on the main thread, in every case
 	/// @param onLast runs there after it when no more files wait to be hashed
+	/// @param onBusy runs there before it when somebody is still writing the file
 	CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, OnEnd onEnd,
-	    std::function<void()> onLast = {});
+	    std::function<void()> onLast = {}, std::function<void()> onBusy = {});
 
 	[[nodiscard]] unsigned GetMaxAtOnce() const override;
 	void OnLastTask() override;
@@ -45,5 +46,7 @@ private:
 	CAICHStore& m_store;
 	OnEnd m_onEnd;
 	std::function<void()> m_onLast;
+	std::function<void()> m_onBusy;
+	bool m_isBusy = false;
 	std::optional<HashedFile> m_result;
 };

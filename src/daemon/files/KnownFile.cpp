@@ -30,6 +30,7 @@ CKnownFile::CKnownFile(const HashedFile& hashed) : CKnownFile()
 	CKnownFile::SetFileSize(hashed.size);
 	SetFilePath(hashed.directory);
 	m_date = static_cast<uint32_t>(hashed.modified);
+	m_origin = hashed.origin;
 	m_hashlist = hashed.partHashes;
 	if (hashed.aichRoot) {
 		GetAICHHashSet().SetMasterHash(*hashed.aichRoot, AICHSET_COMPLETE);

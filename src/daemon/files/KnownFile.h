@@ -7,6 +7,7 @@
 
 #include "daemon/files/AICHHashSet.h"
 #include "daemon/files/FileStatistic.h"
+#include "daemon/files/FoundFile.h"
 #include "daemon/files/PartAvailability.h"
 #include "data/AbstractFile.h"
 #include "data/FilePriority.h"
@@ -35,6 +36,9 @@ public:
 	/// When the file was last changed before it was hashed.
 	[[nodiscard]] uint32_t GetFileDate() const { return m_date; }
 	void SetFileDate(uint32_t date);
+	/// Of the file on the disk whose content was hashed.
+	[[nodiscard]] const FileOrigin& GetOrigin() const { return m_origin; }
+	void SetOrigin(const FileOrigin& origin) { m_origin = origin; }
 	void SetFileName(const CPath& name) override;
 	void SetFileSize(uint64_t size) override;
 	/// Has the flag raised whenever date, name or size change: for a list that finds the file by them.
@@ -155,6 +159,7 @@ private:
 
 	CWatched<Shown> m_shown;
 	uint32_t m_date = 0;
+	FileOrigin m_origin;
 	bool* m_hasChanged = nullptr; ///< belongs to the list that holds the file
 	uint32_t m_kadSourcePublished = 0;
 	uint32_t m_kadNotesDue = 0;

@@ -1,10 +1,10 @@
 #include "daemon/files/KnownFileList.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
-#include <wx/hashmap.h>
-
+#include "daemon/files/FoundFile.h"
 #include "daemon/files/KnownFile.h"
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
@@ -18,15 +18,32 @@ namespace {
 constexpr const char* FILE_NAME = "known.met";
 constexpr uint8_t OLD_FILE_HEADER = 0x0E; ///< the same records
 
-std::size_t IndexKey(const CPath& name, uint32_t date, uint64_t size)
-{
-	return wxStringHash()(name.GetRaw()) ^ (uint64_t{date} << 32) ^ size;
-}
-
 bool IsSameFile(const CKnownFile& file, const CPath& name, uint32_t date, uint64_t size)
 {
 	return file.GetFileDate() == date && file.GetFileSize() == size &&
 	       file.GetFileName().GetRaw() == name.GetRaw();
+}
+
+/// Of two records with the same name, date and size. Two such files may lie in different folders.
+bool AreInOneFolder(const CKnownFile& first, const CKnownFile& second)
+{
+	return !first.GetOrigin().IsKnown() || !second.GetOrigin().IsKnown() ||
+	       first.GetOrigin().folder == second.GetOrigin().folder;
+}
+
+/// How sure it is that the record, which has the same name, date and size, belongs to the file.
+enum class Likeness { Other, Doubtful, Moved, Same };
+Likeness Compare(const CKnownFile& known, const FoundFile& found)
+{
+	const FileOrigin& origin = known.GetOrigin();
+	if (!origin.IsKnown()) { // an older version has stored it
+		return found.hasTwin ? Likeness::Other : Likeness::Moved;
+	}
+	if (origin.folder == found.origin.folder) {
+		return origin == found.origin ? Likeness::Same : Likeness::Doubtful;
+	}
+	const bool hasMoved = origin.changed == found.origin.changed && (origin.IsExact() || !found.hasTwin);
+	return hasMoved ? Likeness::Moved : Likeness::Other;
 }
 
 } // namespace
@@ -100,13 +117,15 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 	}
 	std::unique_ptr<CKnownFile>& current = m_knownFileMap[file->GetFileHash()];
 	if (current) {
-		if (IsSameFile(*current, name, file->GetFileDate(), file->GetFileSize())) {
-			LOG_DEBUG(LogCategory::KnownFiles, CFormat("%s is already on the list") % name.GetPrintable());
-			return false;
-		}
 		const std::vector<CKnownFile*> matches = Matches(name, file->GetFileDate(), file->GetFileSize());
-		if (!std::ranges::all_of(matches, [this](const CKnownFile* match) { return IsCurrent(*match); })) {
-			LOG_DEBUG(LogCategory::KnownFiles, CFormat("%s is on the duplicates list") % name.GetPrintable());
+		const auto same = std::ranges::find_if(matches, [&](const CKnownFile* match) {
+			return match->GetFileHash() == file->GetFileHash() && AreInOneFolder(*match, *file);
+		});
+		if (same != matches.end()) {
+			LOG_DEBUG(LogCategory::KnownFiles, CFormat("%s is already on the list") % name.GetPrintable());
+			if (file->GetOrigin().IsKnown()) {
+				(*same)->SetOrigin(file->GetOrigin());
+			}
 			return false;
 		}
 		if (afterHashing) {
@@ -136,9 +155,20 @@ CKnownFile* CKnownFileList::FindKnownFile(const CPath& name, uint32_t date, uint
 	return best != matches.end() ? *best : nullptr;
 }
 
+CKnownFileList::Match CKnownFileList::FindOnDisk(const FoundFile& found) const
+{
+	const std::vector<CKnownFile*> matches = Matches(found.name, found.date, found.size);
+	const auto rank = [&](const CKnownFile* file) {
+		return std::tuple(Compare(*file, found), IsCurrent(*file), file->GetFileHash());
+	};
+	const auto best = std::ranges::max_element(matches, {}, rank);
+	const Likeness likeness = best == matches.end() ? Likeness::Other : Compare(**best, found);
+	return likeness == Likeness::Other ? Match() : Match{*best, likeness != Likeness::Doubtful};
+}
+
 void CKnownFileList::AddToIndex(CKnownFile& file) const
 {
-	m_index.emplace(IndexKey(file.GetFileName(), file.GetFileDate(), file.GetFileSize()), &file);
+	m_index.emplace(GetFileKey(file.GetFileName(), file.GetFileDate(), file.GetFileSize()), &file);
 }
 
 std::vector<CKnownFile*> CKnownFileList::Matches(const CPath& name, uint32_t date, uint64_t size) const
@@ -149,7 +179,7 @@ std::vector<CKnownFile*> CKnownFileList::Matches(const CPath& name, uint32_t dat
 		std::ranges::for_each(m_knownFileMap, [this](const auto& entry) { AddToIndex(*entry.second); });
 	}
 	std::vector<CKnownFile*> matches;
-	const auto [first, last] = m_index.equal_range(IndexKey(name, date, size));
+	const auto [first, last] = m_index.equal_range(GetFileKey(name, date, size));
 	for (auto entry = first; entry != last; ++entry) {
 		if (IsSameFile(*entry->second, name, date, size)) {
 			matches.push_back(entry->second);

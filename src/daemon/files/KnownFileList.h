@@ -14,6 +14,7 @@
 
 class CKnownFile;
 class CMemFile;
+struct FoundFile;
 
 /// Every complete file that was hashed here, so that a file met again needs no hashing; kept in "known.met".
 /// A content that lies there under several names or dates has one current record and duplicates.
@@ -37,6 +38,12 @@ public:
 	[[nodiscard]] CKnownFile* FindKnownFileByID(const CMD4Hash& hash) const;
 	/// The file with that name, date and size, or null.
 	[[nodiscard]] CKnownFile* FindKnownFile(const CPath& name, uint32_t date, uint64_t size) const;
+	struct Match {
+		CKnownFile* file = nullptr; ///< null when it is none that we know
+		bool isSure = false;        ///< else something about it has changed, maybe its content
+	};
+	/// What lies on the disk.
+	[[nodiscard]] Match FindOnDisk(const FoundFile& found) const;
 
 	/// Writes the list soon and in the background. To be called after every change that matters.
 	void Save() { m_saver.Save(); }

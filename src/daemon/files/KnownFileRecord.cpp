@@ -2,7 +2,9 @@
 
 #include "daemon/files/FileHashing.h"
 #include "daemon/files/KnownFile.h"
+#include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
+#include "data/MemFile.h"
 #include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
@@ -16,6 +18,22 @@ namespace {
 uint32_t SensibleTime(uint32_t time, uint32_t future = 0)
 {
 	return time > std::time(nullptr) + future ? 0 : time;
+}
+
+/// A tag for sixteen bytes carries it.
+CMD4Hash ToHash(const FileOrigin& origin)
+{
+	CMemFile bytes;
+	bytes.WriteUInt64(static_cast<uint64_t>(origin.changed));
+	bytes.WriteUInt64(origin.folder);
+	return CMD4Hash(bytes.GetData().data());
+}
+
+FileOrigin ToOrigin(const CMD4Hash& hash)
+{
+	CMemFile bytes({hash.GetHash(), MD4HASH_LENGTH});
+	const auto changed = static_cast<int64_t>(bytes.ReadUInt64());
+	return {.changed = changed, .folder = bytes.ReadUInt64()};
 }
 
 } // namespace
@@ -44,7 +62,7 @@ void CKnownFile::WriteTagsToFile(CFileDataIO& file) const
 {
 	const CFileStatistic::Counts& counts = GetStatistic().GetAllTime();
 	TagList tags;
-	tags.reserve(10 + m_tags.size());
+	tags.reserve(11 + m_tags.size());
 	tags.push_back(CTagString(TAG_FILENAME, GetFileName().GetRaw(), EncodingUtf8Bom));
 	tags.push_back(CTagString(TAG_FILENAME, CPath::ToUniv(GetFileName()), EncodingUtf8));
 	tags.push_back(CTagInt64(TAG_FILESIZE, GetFileSize()));
@@ -60,6 +78,9 @@ void CKnownFile::WriteTagsToFile(CFileDataIO& file) const
 	}
 	if (m_kadNotesDue != 0) {
 		tags.push_back(CTagInt64(TAG_KADLASTPUBLISHNOTES, m_kadNotesDue));
+	}
+	if (m_origin.IsKnown()) {
+		tags.push_back(CTagHash(TAG_FILEORIGIN, ToHash(m_origin)));
 	}
 	for (const CTag& tag : m_tags) {
 		if (tags.size() < TagList::MAX_TAGS) { // others may have given the file any number
@@ -147,6 +168,9 @@ bool CKnownFile::ApplyTag(const CTag& tag)
 		}
 		return true;
 	}
+	case TAG_FILEORIGIN:
+		m_origin = ToOrigin(tag.GetHash());
+		return true;
 	case TAG_ATTRANSFERRED:
 		counts.transferred += tag.GetInt();
 		break;

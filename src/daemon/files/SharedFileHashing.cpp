@@ -26,7 +26,7 @@ CKnownFile* AddHashedFile(const std::optional<HashedFile>& hashed, CKnownFileLis
 	} else {
 		LOG_DEBUG(LogCategory::KnownFiles, CFormat("File not added to sharedlist: %s") % name);
 	}
-	return known.FindKnownFile(hashed->name, static_cast<uint32_t>(hashed->modified), hashed->size);
+	return known.FindKnownFileByID(hashed->fileHash);
 }
 
 void TakeTree(const std::optional<HashedFile>& hashed, CKnownFile& file)
@@ -41,7 +41,7 @@ void TakeTree(const std::optional<HashedFile>& hashed, CKnownFile& file)
 } // namespace
 
 bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& known, CAICHStore& store,
-    std::function<void(CKnownFile&)> onKnown)
+    std::function<void(CKnownFile&)> onKnown, std::function<void()> onBusy)
 {
 	const auto onEnd = [&known, onKnown = std::move(onKnown)](const std::optional<HashedFile>& hashed) {
 		if (CKnownFile* file = AddHashedFile(hashed, known)) {
@@ -49,10 +49,12 @@ bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& k
 		}
 	};
 	return CThreadScheduler::AddTask(std::make_unique<CHashingTask>(
-	    CHashingTask::Purpose::SharedFile, directory, name, store, onEnd, [&known] {
+	    CHashingTask::Purpose::SharedFile, directory, name, store, onEnd,
+	    [&known] {
 		    known.Save();
 		    AddLogLine(_("All new files are hashed."));
-	    }));
+	    },
+	    std::move(onBusy)));
 }
 
 void HashMissingTree(CKnownFile& file, CAICHStore& store)

@@ -10,9 +10,10 @@ class CPath;
 /// Has a new file hashed in the background; it is a known one from then on. List and store must outlive the
 /// main loop. Main thread only.
 /// @param onKnown gets it, unless it could not be hashed
+/// @param onBusy called when somebody is still writing it
 /// @return false when it waits already
 bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& known, CAICHStore& store,
-    std::function<void(CKnownFile&)> onKnown);
+    std::function<void(CKnownFile&)> onKnown, std::function<void()> onBusy = {});
 
 /// Has the tree of block hashes of a known file computed again, which the store has lost. Until that has
 /// worked, the file has none. The file must outlive the main loop.

@@ -232,7 +232,8 @@ int64_t CPath::GetFileSize() const
 
 time_t CPath::GetModificationTime() const
 {
-	return wxFileModificationTime(m_filesystem);
+	const std::optional<platform::FileStatus> status = platform::GetFileStatus(GetNative());
+	return !status ? -1 : status->modified == -1 ? 0 : static_cast<time_t>(status->modified);
 }
 
 int64_t CPath::GetFreeSpace() const

@@ -52,6 +52,19 @@ FileSystemKind GetFuseKind(const std::string& path)
 
 } // namespace
 
+std::optional<FileStatus> GetFileStatus(const std::string& path)
+{
+	constexpr int64_t SECOND = 1'000'000'000;
+	struct stat status {};
+	if (stat(path.c_str(), &status) == -1) {
+		return std::nullopt;
+	}
+	return FileStatus{.isFile = S_ISREG(status.st_mode),
+	    .size = static_cast<uint64_t>(status.st_size),
+	    .modified = status.st_mtim.tv_sec,
+	    .changed = status.st_ctim.tv_sec * SECOND + status.st_ctim.tv_nsec};
+}
+
 FileSystemKind GetFileSystemKind(const std::string& path)
 {
 	struct statfs status {};

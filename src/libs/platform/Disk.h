@@ -11,6 +11,15 @@ namespace platform {
 
 enum class FileSystemKind { Fat = 0, Ntfs = 1, Other = 5 };
 
+struct FileStatus {
+	bool isFile = false; ///< else a directory, a pipe or the like
+	uint64_t size = 0;
+	int64_t modified = 0; ///< the content, in seconds since 1970; negative before
+	int64_t changed = 0;  ///< anything about it, in nanoseconds
+};
+/// Nothing when it isn't there.
+[[nodiscard]] std::optional<FileStatus> GetFileStatus(const std::string& path);
+
 /// The kind of file system that holds an existing path; `Other` when that cannot be told.
 [[nodiscard]] FileSystemKind GetFileSystemKind(const std::string& path);
 

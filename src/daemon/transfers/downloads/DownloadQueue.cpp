@@ -8,10 +8,12 @@
 #include <wx/intl.h>
 
 #include "app/UserEvents.h"
+#include "daemon/files/CanceledFileList.h"
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/Disks.h"
 #include "daemon/files/FolderLock.h"
 #include "daemon/files/KnownFileList.h"
+#include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/runtime/ThreadScheduler.h"
@@ -21,6 +23,8 @@
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/PartSize.h"
+#include "data/ProtocolNumbers.h"
+#include "data/Tag.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -132,7 +136,16 @@ void CDownloadQueue::LoadFolder(const CPath& folder)
 			AddLogLine(CFormat(_("WARNING: Duplicate partfile with hash '%s' found, skipping: %s")) %
 			               file->GetFileHash().Encode() % record.GetPrintable(),
 			    LOG_CRITICAL_CONSOLE);
+		} else if (WasCanceled(*file)) {
+			AddLogLine(
+			    CFormat(
+			        _("The download of '%s' was cancelled while its disk was away, and is removed now.")) %
+			        file->GetFileName().GetPrintable(),
+			    LOG_CRITICAL);
+			GetSaver(folder).RemoveFiles(record);
+			partMetNumbers->Release(record);
 		} else {
+			ForgetOldPath(*file);
 			Insert(std::move(file));
 		}
 	}
@@ -143,6 +156,23 @@ void CDownloadQueue::BelieveSenders()
 	for (CPartFile* file : CopyFileList()) {
 		file->BelieveSenders();
 	}
+}
+
+/// A new download takes its file from that list. Those of older versions didn't.
+bool CDownloadQueue::WasCanceled(const CPartFile& file) const
+{
+	return file.GetTag(TAG_DOWNLOADSTART).IsValid() &&
+	       m_transfers.canceledfiles->IsCanceledFile(file.GetFileHash());
+}
+
+/// A disk may come back in another place. Nobody misses the old one then.
+void CDownloadQueue::ForgetOldPath(CPartFile& file)
+{
+	const CPath old = CPath::FromUniv(file.GetStrTagValue(TAG_PART_PATH));
+	if (old.IsOk() && old != file.GetFilePath() && ListPartMets(old).empty()) {
+		m_folders.Forget(old);
+	}
+	file.AddTagUnique(CTagString(TAG_PART_PATH, CPath::ToUniv(file.GetFilePath())));
 }
 
 void CDownloadQueue::LoadPromised()
@@ -158,8 +188,9 @@ void CDownloadQueue::LoadPromised()
 	}
 }
 
-void CDownloadQueue::OnFilesCreated(const CPartFile& file)
+void CDownloadQueue::OnFilesCreated(CPartFile& file)
 {
+	ForgetOldPath(file);
 	m_folders.Add(file.GetFilePath());
 	promised.Forget(file.GetFileHash());
 }

@@ -86,7 +86,7 @@ public:
 	[[nodiscard]] const SourceThresholds& GetSourceThresholds() const { return m_thresholds; }
 
 	/// The disk of a new download has taken it.
-	void OnFilesCreated(const CPartFile& file);
+	void OnFilesCreated(CPartFile& file);
 	/// Ends the download's life: the object dies after the present event. False when that has happened
 	/// before.
 	bool RemoveFile(CPartFile& file);
@@ -138,6 +138,8 @@ private:
 
 	void LoadFolder(const CPath& folder);
 	void LoadPromised();
+	[[nodiscard]] bool WasCanceled(const CPartFile& file) const;
+	void ForgetOldPath(CPartFile& file);
 	[[nodiscard]] std::set<CPath> GetFoldersInUse() const;
 	/// Those whose last download has ended.
 	void ForgetEmptyFolders();

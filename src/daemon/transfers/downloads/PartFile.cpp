@@ -166,6 +166,19 @@ void CPartFile::Delete()
 	GoOn();
 }
 
+bool CPartFile::EndAsShared()
+{
+	if (m_work >= Work::HashAll || IsDeletePending()) {
+		return false;
+	}
+	AddLogLine(CFormat(_("'%s' is among the shared files already: its download is done.")) %
+	               GetFileName().GetPrintable(),
+	    LOG_CRITICAL);
+	m_isShared = true;
+	Delete();
+	return true;
+}
+
 /// The end of a deleted download.
 void CPartFile::RemoveFiles()
 {
@@ -183,7 +196,9 @@ void CPartFile::RemoveFiles()
 	} else {
 		queue.promised.Forget(hash);
 	}
-	m_transfers.canceledfiles->Add(hash);
+	if (!m_isShared) {
+		m_transfers.canceledfiles->Add(hash);
+	}
 	m_transfers.servers.searchlist->UpdateSearchFileByHash(hash);
 }
 

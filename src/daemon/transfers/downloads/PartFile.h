@@ -76,6 +76,8 @@ public:
 	/// Removes the download and its data; of a complete one only its place in the list. Waits for the task
 	/// that is at work on the file.
 	void Delete();
+	/// The user has the whole file already, from somewhere else. False when it is on its way there itself.
+	bool EndAsShared();
 	[[nodiscard]] bool IsDeletePending() const { return m_wish == Wish::Delete; }
 
 	[[nodiscard]] uint8_t GetCategory() const { return m_category; }
@@ -191,7 +193,8 @@ private:
 
 	// Its work in the background.
 	void StartTask(std::unique_ptr<CThreadTask> task);
-	/// For the result of a task. It counts for nothing in a deleted download, unless files of it are somewhere.
+	/// For the result of a task. It counts for nothing in a deleted download, unless files of it are
+	/// somewhere.
 	template <typename Function>
 	[[nodiscard]] auto OnTaskEnd(Function function)
 	{
@@ -225,6 +228,7 @@ private:
 	[[nodiscard]] FinishedFolders GetFinishedFolders() const;
 
 	// Its sources.
+	void AddSourceSeeds(const std::vector<uint8_t>& seeds);
 	void ProcessSource(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
@@ -265,6 +269,7 @@ private:
 	std::chrono::milliseconds m_nextPartCheck{0};
 	bool m_isTaskRunning = false; ///< there is never more than one
 	bool m_isSaveDue = false;
+	bool m_isShared = false; ///< the whole file, which has come from somewhere else
 	std::chrono::milliseconds m_lastSave{0};
 	CLateResults m_lateResults;
 	/// The user doesn't want the file any more: for the task that moves it.

@@ -4,6 +4,7 @@
 #include <ctime>
 #include <iterator>
 
+#include "daemon/files/DiskTask.h"
 #include "daemon/files/SourceExchange.h"
 #include "daemon/files/SourceSeeds.h"
 #include "daemon/net/Network.h"
@@ -58,10 +59,22 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 
 void CPartFile::LoadSourceSeeds()
 {
+	if (!m_metFile.IsOk()) {
+		return;
+	}
+	const auto load = [metFile = m_metFile, name = GetFileName().GetPrintable()] {
+		return ::LoadSourceSeeds(metFile, name, std::time(nullptr));
+	};
+	const auto onEnd = [this](const std::vector<uint8_t>& seeds) { AddSourceSeeds(seeds); };
+	(void)CThreadScheduler::AddTask(
+	    std::make_unique<CDiskTask<std::vector<uint8_t>>>("Sources in " + m_metFile.GetPath().GetPrintable(),
+	        m_metFile.GetPrintable(), load, m_lateResults.Guard(onEnd)));
+}
+
+void CPartFile::AddSourceSeeds(const std::vector<uint8_t>& seeds)
+{
 	constexpr uint8_t SEEDS_VERSION = 4;
-	std::vector<uint8_t> seeds =
-	    ::LoadSourceSeeds(m_metFile, GetFileName().GetPrintable(), std::time(nullptr));
-	if (!seeds.empty()) {
+	if (!seeds.empty() && !IsDeletePending() && IsPartFile()) {
 		CMemFile in(seeds);
 		m_transfers.downloadqueue->AddSources(*this,
 		    ReadSourceAnswer(in, SEEDS_VERSION, SEEDS_VERSION, GetFileName().GetPrintable()),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
@@ -10,6 +11,8 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
+#include "data/ProtocolNumbers.h"
+#include "data/Tag.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
@@ -23,6 +26,7 @@ constexpr std::chrono::seconds SAVE_PAUSE{5};
 
 std::error_code CPartFile::Begin()
 {
+	AddTagUnique(CTagInt64(TAG_DOWNLOADSTART, static_cast<uint64_t>(std::time(nullptr))));
 	m_work = Work::Create;
 	m_data.SetName(GetFileName().GetPrintable());
 	m_data.Begin(GetFileSize());

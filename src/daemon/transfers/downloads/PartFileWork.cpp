@@ -13,6 +13,7 @@
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/HashingTask.h"
 #include "daemon/files/NewPartFiles.h"
+#include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartWritingTask.h"
@@ -168,7 +169,8 @@ void CPartFile::Allocate()
 		    } else {
 			    AddLogLine(CFormat(_("Disk space preallocation for file '%s' failed: %s")) %
 			               GetFileName().GetPrintable() %
-			               ErrorText(std::error_code(error, std::generic_category())));
+			               (PartDataPath(m_metFile).GetPrintable() + " (" +
+			                   ErrorText(std::error_code(error, std::generic_category())) + ")"));
 			    StopFile();
 		    }
 	    })));
@@ -354,8 +356,12 @@ void CPartFile::OnMoved(const MovedFile& file)
 	SetFilePath(file.path.GetPath());
 	CKnownFile::SetFileName(file.path.GetFullName());
 	SetFileDate(file.date);
+	SetOrigin(file.origin);
 	m_work = Work::Nothing;
 	m_transfers.downloadqueue->partMetNumbers->Release(m_metFile);
+	std::erase_if(m_tags, [](const CTag& tag) { // nobody needs them in the list of known files
+		return tag.GetNameId() == TAG_PART_PATH || tag.GetNameId() == TAG_DOWNLOADSTART;
+	});
 	m_parts.ForgetSenders();
 	m_senderCredits.clear();
 	m_transfers.canceledfiles->Remove(GetFileHash());

@@ -21,6 +21,7 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/PathText.h"
+#include "libs/platform/Disk.h"
 
 struct CSharedFileList::Offer {
 	OfferReader reader;
@@ -150,24 +151,32 @@ bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 {
 	const CPath oldName = file.GetFileName();
 	const CPath& directory = file.GetFilePath();
-	const auto rename = [from = directory.JoinPaths(oldName), to = directory.JoinPaths(newName)] {
-		return CPath::RenameFile(from, to);
+	const auto rename = [directory, oldName, newName]() -> std::optional<FileOrigin> {
+		const CPath path = directory.JoinPaths(newName);
+		if (!CPath::RenameFile(directory.JoinPaths(oldName), path)) {
+			return std::nullopt;
+		}
+		const auto status = platform::GetFileStatus(path.GetNative());
+		return status ? MakeFileOrigin(directory, status->changed) : FileOrigin();
 	};
-	const auto onEnd = [this, &file, newName](bool isRenamed) {
-		if (isRenamed) {
-			OnRenamed(file, newName);
+	const auto onEnd = [this, &file, newName](const std::optional<FileOrigin>& origin) {
+		if (origin) {
+			OnRenamed(file, newName, *origin);
 		}
 	};
-	const std::optional<bool> isRenamed = AskBriefly<bool>("Renaming in " + directory.GetPrintable(),
+	const auto answer = AskBriefly<std::optional<FileOrigin>>("Renaming in " + directory.GetPrintable(),
 	    oldName.GetPrintable(), rename, m_lateResults.Guard(onEnd));
-	onEnd(isRenamed.value_or(false));
-	return isRenamed.value_or(true); // its disk is slow
+	if (answer) {
+		onEnd(*answer);
+	}
+	return !answer || answer->has_value(); // a slow disk does it later
 }
 
-void CSharedFileList::OnRenamed(CKnownFile& file, const CPath& newName)
+void CSharedFileList::OnRenamed(CKnownFile& file, const CPath& newName, const FileOrigin& origin)
 {
 	const CPath oldName = file.GetFileName();
 	file.SetFileName(newName);
+	file.SetOrigin(origin);
 	m_transfers.knownfiles->Save();
 	RepublishFile(file);
 	m_kad->OnRenamed(file, oldName);

@@ -21,6 +21,7 @@ class CFileOffer;
 class CKadPublisher;
 class CKnownFile;
 class CTransfers;
+struct FileOrigin;
 struct FoundDirectory;
 struct OfferReader;
 struct SharedFilesRebuild;
@@ -96,13 +97,17 @@ private:
 	/// False when another file with that hash is shared.
 	bool AddFile(CKnownFile& file);
 	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
-	void OnRenamed(CKnownFile& file, const CPath& newName);
+	void OnRenamed(CKnownFile& file, const CPath& newName, const FileOrigin& origin);
 	void SendListToServer();
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
 	void AddFoundFile(const FoundDirectory& directory, std::size_t index);
+	void EndDownloadOf(const CKnownFile& file);
 	void OnGone(const CMD4Hash& hash);
 	void FinishRebuild();
+	/// The user need not say so when more has come to the disk.
+	void LookAgainLater();
+	void LookAgain();
 	void PutStoreInOrder();
 	void FindMissingTrees();
 
@@ -110,7 +115,10 @@ private:
 	CSharedDirectories m_directories;
 	CWatched<std::map<CMD4Hash, CKnownFile*>> m_files; ///< the known files and the download queue own them
 	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
-	std::unique_ptr<SharedFilesRebuild> m_rebuild;           ///< while the directories are looked through
+	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
+	std::vector<CPath> m_bare;                     ///< shared directories without anything in them
+	bool m_isBeingWritten = false;                 ///< one of the files, when we looked
+	std::optional<std::chrono::milliseconds> m_nextLook;
 	bool m_isStoreInOrder = false;                           ///< of the block hashes
 	std::map<wxString, std::vector<CMD4Hash>> m_byDirectory; ///< as they were at that time
 	std::optional<std::chrono::milliseconds> m_lastGrouped;

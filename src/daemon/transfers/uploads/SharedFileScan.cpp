@@ -1,6 +1,8 @@
 #include "daemon/transfers/uploads/SharedFileScan.h"
 
+#include <filesystem>
 #include <optional>
+#include <unordered_map>
 #include <utility>
 
 #include <wx/intl.h>
@@ -10,11 +12,12 @@
 #include "libs/common/DirIterator.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Disk.h"
 
 namespace {
 
 /// Nothing when it can't be shared.
-std::optional<FoundDirectory::File> LookAt(const CPath& directory, const CPath& name)
+std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name)
 {
 	const CPath path = directory.JoinPaths(name);
 	const auto refuse = [&](const char* reason) {
@@ -24,23 +27,43 @@ std::optional<FoundDirectory::File> LookAt(const CPath& directory, const CPath& 
 	if (IsDownloadFile(name)) {
 		return refuse("Skip file of a download: %s");
 	}
-	if (!path.FileExists()) {
+	const std::optional<platform::FileStatus> status = platform::GetFileStatus(path.GetNative());
+	if (!status || !status->isFile) {
 		return refuse("Shared file does not exist (possibly a broken link): %s");
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Found shared file: %s") % path.GetPrintable());
-	const time_t date = path.GetModificationTime();
-	const int64_t size = path.GetFileSize();
-	if (date == -1 || size == -1) {
+	if (!path.IsFile(CPath::readable)) {
 		return refuse("Failed to retrieve modification time or size for '%s', skipping.");
 	}
-	if (size == 0) {
+	if (status->size == 0) {
 		return refuse("Skip zero size file '%s'");
 	}
-	return FoundDirectory::File{
-	    .name = name, .date = static_cast<uint32_t>(date), .size = static_cast<uint64_t>(size)};
+	return FoundFile{.name = name,
+	    .date = static_cast<uint32_t>(path.GetModificationTime()),
+	    .size = status->size,
+	    .origin = MakeFileOrigin(directory, status->changed)};
+}
+
+void FindTwins(std::vector<FoundDirectory>& found)
+{
+	std::unordered_map<std::size_t, FoundFile*> known;
+	for (FoundDirectory& directory : found) {
+		for (FoundFile& file : directory.files) {
+			const auto [entry, isNew] = known.emplace(GetFileKey(file.name, file.date, file.size), &file);
+			if (!isNew) {
+				file.hasTwin = entry->second->hasTwin = true;
+			}
+		}
+	}
 }
 
 } // namespace
+
+bool IsBare(const CPath& directory)
+{
+	std::error_code error;
+	return std::filesystem::is_empty(directory.GetNative(), error) || error;
+}
 
 CSharedFileScan::CSharedFileScan(
     const wxString& owner, std::vector<CPath> directories, bool withHidden, OnEnd onEnd)
@@ -57,15 +80,17 @@ void CSharedFileScan::Entry()
 			    CFormat(_("A shared directory is missing, its files are not shared until it is back: %s")) %
 			        path.GetPrintable(),
 			    LOG_CRITICAL);
+			m_found.push_back({.path = path, .files = {}, .isBare = true});
 			continue;
 		}
-		FoundDirectory directory{.path = path, .files = {}};
+		FoundDirectory directory{.path = path, .files = {}, .isBare = IsBare(path)};
 		Scan(directory);
 		if (directory.files.empty()) {
 			AddLogLine(CFormat(_("No shareable files found in directory: %s")) % path.GetPrintable());
 		}
 		m_found.push_back(std::move(directory));
 	}
+	FindTwins(m_found);
 }
 
 void CSharedFileScan::Scan(FoundDirectory& directory) const

@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "daemon/files/FoundFile.h"
 #include "daemon/runtime/ThreadTask.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Path.h"
@@ -14,14 +15,9 @@ class CKnownFile;
 
 /// What can be shared of a directory.
 struct FoundDirectory {
-	struct File {
-		CPath name;
-		uint32_t date = 0;
-		uint64_t size = 0;
-	};
-
 	CPath path;
-	std::vector<File> files;
+	std::vector<FoundFile> files;
+	bool isBare = false; ///< nothing is there, not even the directory perhaps: its disk may be away
 };
 
 /// The files that were found on the disk, on their way into the list of shared files.
@@ -38,7 +34,7 @@ struct SharedFilesRebuild {
 /// Looks through directories, which takes long when there are many files, or when the disk sleeps.
 class CSharedFileScan : public CThreadTask {
 public:
-	/// Gets the directories that are there.
+	/// Gets all of the directories.
 	using OnEnd = std::function<void(std::vector<FoundDirectory>)>;
 
 	/// @param owner names whoever asks: he has one scan at a time
@@ -57,3 +53,6 @@ private:
 	OnEnd m_onEnd;
 	std::vector<FoundDirectory> m_found;
 };
+
+/// True for a directory that has nothing in it, or isn't there. Waits for the disk.
+[[nodiscard]] bool IsBare(const CPath& directory);

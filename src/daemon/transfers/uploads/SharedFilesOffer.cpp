@@ -48,6 +48,9 @@ void CSharedFileList::Process(std::chrono::milliseconds now)
 	if (!m_rebuild && m_directories.HaveChanged()) {
 		Reload();
 	}
+	if (!m_rebuild && m_nextLook && now >= *m_nextLook) {
+		LookAgain();
+	}
 	m_kad->Publish(static_cast<uint32_t>(std::time(nullptr)));
 	const bool isDue =
 	    m_serverOfferTime == std::chrono::milliseconds(0) || now - m_serverOfferTime >= OFFER_INTERVAL;

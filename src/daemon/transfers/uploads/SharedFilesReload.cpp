@@ -106,28 +106,52 @@ void CSharedFileList::AddSomeFoundFiles()
 
 void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t index)
 {
-	const FoundDirectory::File& found = directory.files[index];
-	CKnownFile* known = m_transfers.knownfiles->FindKnownFile(found.name, found.date, found.size);
-	if (known == nullptr) {
+	const FoundFile& found = directory.files[index];
+	const auto [known, isSure] = m_transfers.knownfiles->FindOnDisk(found);
+	if (!isSure) {
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("Hashing new unknown shared file '%s'") % found.name.GetPrintable());
-		const auto onKnown = [this, path = directory.path](CKnownFile& file) {
+		const auto onKnown = [this, path = directory.path, old = known](CKnownFile& file) {
+			if (old != nullptr && old != &file) {
+				RemoveFile(*old);
+			}
 			if (m_directories.GetAll().contains(path.GetRaw())) { // still shared
+				EndDownloadOf(file);
 				SafeAddKnownFile(file);
 			}
 		};
 		m_rebuild->unknown += HashSharedFile(directory.path, found.name, *m_transfers.knownfiles,
-		    *m_transfers.aichstore, m_lateResults.Guard(onKnown));
+		    *m_transfers.aichstore, m_lateResults.Guard(onKnown), m_lateResults.Guard([this] {
+			    m_isBeingWritten = true;
+			    LookAgainLater();
+		    }));
+	}
+	if (known == nullptr) {
 		return;
+	}
+	if (isSure) {
+		EndDownloadOf(*known);
 	}
 	const bool isFirst = !m_rebuild->present.contains(known);
 	if (isFirst && AddFile(*known)) {
 		known->SetFilePath(directory.path);
+		if (isSure) {
+			known->SetOrigin(found.origin);
+		}
 		LOG_DEBUG(
 		    LogCategory::KnownFiles, CFormat("Added known file '%s' to shares") % found.name.GetPrintable());
 	} else {
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("File already shared, skipping: %s") % found.name.GetPrintable());
+	}
+}
+
+/// The user has it already. Its own data may be what was found, under a name that only downloads have.
+void CSharedFileList::EndDownloadOf(const CKnownFile& file)
+{
+	CPartFile* download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
+	if (download != nullptr && download->IsPartFile() && file.GetFileName().GetExt() != "part") {
+		(void)download->EndAsShared();
 	}
 }
 
@@ -214,6 +238,13 @@ void CSharedFileList::FinishRebuild()
 		}
 		return isGone;
 	});
+	m_bare.clear();
+	for (const FoundDirectory& directory : rebuild->found) {
+		if (directory.isBare) {
+			m_bare.push_back(directory.path);
+		}
+	}
+	LookAgainLater();
 	const std::size_t known = GetCount();
 	AddLogLine(rebuild->unknown == 0
 	               ? CFormat(wxPLURAL("Found %i known shared file", "Found %i known shared files",
@@ -228,6 +259,27 @@ void CSharedFileList::FinishRebuild()
 		m_nextTree.Clear();
 		FindMissingTrees();
 	}
+}
+
+void CSharedFileList::LookAgainLater()
+{
+	constexpr std::chrono::minutes PAUSE{1};
+	if (m_isBeingWritten || !m_bare.empty()) {
+		m_nextLook = m_transfers.Now() + PAUSE;
+	}
+}
+
+void CSharedFileList::LookAgain()
+{
+	m_nextLook.reset();
+	if (std::exchange(m_isBeingWritten, false)) {
+		Reload();
+		return;
+	}
+	const auto hasMore = [bare = m_bare] { return !std::ranges::all_of(bare, IsBare); };
+	const auto onEnd = [this](bool isMore) { isMore ? Reload() : LookAgainLater(); };
+	(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+	    "Empty shared directories", m_transfers.configDir, hasMore, m_lateResults.Guard(onEnd)));
 }
 
 /// No request of a peer is to wait until the store is read.

@@ -416,6 +416,60 @@ TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
 	CPreferences::TempDir = folder;
 }
 
+TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
+{
+	const std::filesystem::path disk = temp.Path();
+	const std::filesystem::path away = incoming.File("away");
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
+	std::filesystem::rename(disk, away);
+	file.Delete();
+	Restart([&] { std::filesystem::rename(away, disk); });
+	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
+	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
+	EXPECT_TRUE(std::filesystem::is_empty(disk));
+
+	Download(content); // the user wants it after all
+	Restart();
+	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
+}
+
+TEST_F(Downloader, NobodyMissesTheOldPlaceOfADisk)
+{
+	const CPath folder = CPreferences::TempDir;
+	const std::string newPlace = incoming.File("new place");
+	const CMD4Hash hash = Download(SharedContent(1000)).GetFileHash();
+	for (const bool isFirst : {true, false}) {
+		Restart([&] {
+			if (isFirst) {
+				std::filesystem::rename(temp.Path(), newPlace);
+				CPreferences::TempDir = CPath(wxString::FromUTF8(newPlace));
+			}
+		});
+		EXPECT_NE(Queue().GetFileByID(hash), nullptr);
+	}
+	EXPECT_FALSE(log.Contains("The downloads in "));
+	std::filesystem::rename(newPlace, temp.Path());
+	CPreferences::TempDir = folder;
+}
+
+TEST_F(Downloader, EndsWhenTheUserHasTheFileFromSomewhereElse)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	Receive(file, content, 0, 500);
+	WriteWholeFile(incoming.File("A copy"), content.bytes);
+	last_write_time(
+	    incoming.Path() / "A copy", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+	settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(incoming.Path().string()))});
+	peer.transfers.sharedfiles->Reload();
+	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileByID(content.hash) == nullptr; }));
+	ASSERT_NE(peer.transfers.sharedfiles->GetFileByID(content.hash), nullptr);
+	EXPECT_FALSE(peer.transfers.sharedfiles->GetFileByID(content.hash)->IsPartFile());
+	EXPECT_FALSE(peer.transfers.canceledfiles->IsCanceledFile(content.hash));
+}
+
 TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
 {
 	SharedContent content(PARTSIZE + 10);

@@ -55,6 +55,116 @@ TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
 	EXPECT_EQ(daemon.peer.node.statistics.GetSharedFileCount(), 2U);
 }
 
+TEST(SharedFileList, TwoFilesOfOneNameSizeAndDateKeepTheirOwnHashes)
+{
+	SharingDaemon daemon;
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	fs::create_directory(daemon.settings.File("Shared/Disc"));
+	daemon.settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(daemon.settings.File("Shared"))),
+	    CPath(wxString::FromUTF8(daemon.settings.File("Shared/Disc")))});
+	const fs::path first = daemon.Write("VTS_01_1.VOB", "one");
+	const fs::path second = daemon.Write("Disc/VTS_01_1.VOB", "two");
+	last_write_time(second, last_write_time(first));
+	const auto places = [&] {
+		std::set<std::string> found;
+		for (const CKnownFile* file : files.CopyFileList()) {
+			const fs::path path = file->GetFilePath().JoinPaths(file->GetFileName()).GetNative();
+			found.insert(path == first ? "one" : path == second ? "two" : "nowhere");
+			const std::string content = ReadWholeFile(path);
+			CMD4Hash hash;
+			CreateHashFromInput(AsBytes(content), &hash, nullptr);
+			EXPECT_EQ(file->GetFileHash(), hash);
+		}
+		return found.size();
+	};
+	files.Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return places() == 2; }));
+
+	const CapturedLog log;
+	files.Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("Found 2 known shared files"); }));
+	EXPECT_FALSE(log.Contains("unknown")) << "they are hashed once";
+	EXPECT_EQ(places(), 2U);
+}
+
+TEST(SharedFileList, AFileThatHasChangedUnderItsOldDateIsHashedAgain)
+{
+	SharingDaemon daemon;
+	const CMD4Hash old = daemon.Share("song", "la").GetFileHash();
+	const fs::path song = daemon.settings.File("Shared/song");
+	const fs::file_time_type date = last_write_time(song);
+	WriteWholeFile(song, "lo");
+	last_write_time(song, date);
+	daemon.peer.transfers.sharedfiles->Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		const CKnownFile* file = daemon.Find("song");
+		return file != nullptr && file->GetFileHash() != old;
+	}));
+	EXPECT_EQ(Names(daemon), "song ");
+	EXPECT_EQ(daemon.peer.transfers.sharedfiles->GetCount(), 1U);
+}
+
+TEST(SharedFileList, AFileOfAnyDateIsShared)
+{
+	SharingDaemon daemon;
+	const auto write = [&](const char* name, std::chrono::seconds date) {
+		const fs::path path = daemon.Write(name, name);
+		last_write_time(path, std::chrono::file_clock::from_sys(std::chrono::sys_seconds(date)));
+	};
+	write("1965", std::chrono::seconds(-150'000'000));
+	write("1969", std::chrono::seconds(-1));
+	write("1970", std::chrono::seconds(0));
+	write("2040", std::chrono::seconds(2'210'000'000));
+	write("2110", std::chrono::seconds(4'420'000'000));
+	for (int start = 0; start < 2; ++start) { // what is known is found again
+		daemon.peer.transfers.sharedfiles->Reload();
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == "1965 1969 1970 2040 2110 "; }));
+	}
+}
+
+TEST(SharedFileList, AFileThatIsStillBeingCopiedIsSharedAMinuteLater)
+{
+	SharingDaemon daemon;
+	const CapturedLog log;
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	WriteWholeFile(daemon.settings.File("Shared/film"), "half");
+	files.Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		WriteWholeFile(daemon.settings.File("Shared/film"), "half");
+		return log.Contains("has changed while it was hashed, skipping");
+	}));
+	daemon.Write("film", "frames");
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		daemon.peer.node.now += std::chrono::seconds(1);
+		files.Process(daemon.peer.transfers.Now());
+		return Names(daemon) == "film ";
+	}));
+}
+
+TEST(SharedFileList, ADirectoryThatComesBackIsSharedAgain)
+{
+	SharingDaemon daemon;
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	daemon.Share("film", "frames");
+	const fs::path shared = daemon.settings.File("Shared");
+	const fs::path away = daemon.settings.File("away");
+	for (const bool isPlaceThere : {false, true}) { // the place of a disk may stay
+		rename(shared, away);
+		if (isPlaceThere) {
+			create_directory(shared);
+		}
+		files.Reload();
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon).empty(); }));
+		remove(shared);
+		rename(away, shared);
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+			daemon.peer.node.now += std::chrono::seconds(1);
+			files.Process(daemon.peer.transfers.Now());
+			return Names(daemon) == "film ";
+		}));
+	}
+}
+
 TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 {
 	SharingDaemon daemon;

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <cstdint>
+
+// Tags that stand only in the records of this daemon. Nobody else is told of them.
+
+inline constexpr uint8_t TAG_FILEORIGIN = 0x5A;    ///< see FileOrigin
+inline constexpr uint8_t TAG_DOWNLOADSTART = 0x5B; ///< when the user has begun it, in seconds since 1970
