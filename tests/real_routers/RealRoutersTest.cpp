@@ -192,6 +192,11 @@ TEST(RealRouters, ATransferGoesOnSoonWhateverWasRestarted)
 	ExpectProgress(daemon, "The first call", 10min);
 
 	const std::vector<std::pair<std::string, std::function<void()>>> events{
+	    {"The source was killed and began anew",
+	        [&] {
+		        source.Kill();
+		        source.Start();
+	        }},
 	    {"The source ended and began anew",
 	        [&] {
 		        source.End();
@@ -201,7 +206,6 @@ TEST(RealRouters, ATransferGoesOnSoonWhateverWasRestarted)
 	    {"The own router was restarted", [] { ASSERT_EQ(std::system("tools/i2pnet.sh restart 5"), 0); }},
 	};
 	for (const auto& [event, happen] : events) {
-		std::this_thread::sleep_for(1min); // until the source has seen who is there
 		happen();
 		ExpectProgress(daemon, event);
 	}

@@ -14,12 +14,21 @@ void Put(const TempDir& folder, const std::string& name, const SharedContent& co
 	last_write_time(folder.Path() / name, std::filesystem::file_time_type::clock::now() - 1h);
 }
 
-/// Starts another program: the disk hangs for ten seconds at each such call for the file.
+/// Starts another program: the disk hangs at each such call for the file, until EndHang.
 std::vector<std::string> WithHangingDisk(const std::string& call, const std::string& file)
 {
-	return {"/usr/bin/strace", "-D", "-f", "-qq", "--seccomp-bpf", "--signal=none", "--trace-path=" + file,
-	    "--trace=" + call, "--inject=" + call + ":delay_enter=10s", "--output=/dev/null",
-	    "--env=ASAN_OPTIONS=detect_leaks=0"};
+	return {"/usr/bin/strace", "-D", "-f", "-qq", "--signal=none", "--trace-path=" + file, "--trace=" + call,
+	    "--inject=" + call + ":delay_enter=1000s", "--output=/dev/null", "--env=ASAN_OPTIONS=detect_leaks=0"};
+}
+
+/// Whoever holds up the calls goes, and they go on.
+void EndHang(const SteeredDaemon& daemon)
+{
+	const std::string key = "TracerPid:";
+	const std::string status = ReadWholeFile("/proc/" + std::to_string(daemon.GetProcess()) + "/status");
+	const int tracer = std::stoi(status.substr(status.find(key) + key.size()));
+	ASSERT_NE(tracer, 0);
+	kill(tracer, SIGKILL);
 }
 
 /// A user who shares one file.
@@ -107,6 +116,7 @@ TEST(HangingDisk, HoldsUpOneDownloadAndNothingElse)
 	second.daemon.WaitForDownload("own");
 	EXPECT_TRUE(user.daemon.GetDownload("stuck").empty()) << "it didn't hang, or all did";
 
+	EndHang(user.daemon);
 	user.daemon.WaitForDownload("stuck");
 	EXPECT_TRUE(user.daemon.GetDownload("stuck") == stuck.bytes);
 	EXPECT_TRUE(user.daemon.GetDownload("other") == other.bytes);
@@ -139,6 +149,7 @@ TEST(HangingDisk, HoldsUpOneUploadAndNothingElse)
 	EXPECT_EQ(giver.daemon.Ask(EC_OP_GET_STATISTICS).GetOpCode(), EC_OP_STATISTICS);
 	EXPECT_TRUE(first.GetDownload("stuck").empty()) << "it didn't hang, or all did";
 
+	EndHang(giver.daemon);
 	first.WaitForDownload("stuck");
 	EXPECT_TRUE(first.GetDownload("stuck") == stuck.bytes);
 	EXPECT_TRUE(second.GetDownload("other") == other.bytes);
@@ -170,11 +181,13 @@ TEST(HangingDisk, AnEndMeanwhileLosesNothing)
 	user.WaitUntil("The end of all else", [&] { return std::filesystem::exists(lastSetting); });
 	EXPECT_FALSE(ReadWholeFile(temp.File("001.part")) == stuck.bytes)
 	    << "the disk came first, or didn't hang";
+	EndHang(user);
 	user.WaitForEnd();
 	EXPECT_TRUE(ReadWholeFile(temp.File("001.part")) == stuck.bytes);
 	EXPECT_TRUE(std::filesystem::exists(temp.File("001.part.met.seeds"))) << "it has forgotten its source";
 
 	user.Start();
+	EndHang(user);
 	user.WaitForDownload("stuck");
 	EXPECT_TRUE(user.GetDownload("stuck") == stuck.bytes);
 	user.End();

@@ -29,7 +29,8 @@ CPacket PacketOf(std::string_view payload, uint8_t protocol)
 struct DatagramNode : Node {
 	explicit DatagramNode(const Settings& settings) : Node(settings)
 	{
-		network.own.userHash[0] = GetRandomUint8();
+		network.own.userHash[0] = 1; // else it may be none
+		network.own.userHash[1] = GetRandomUint8();
 		for (const uint8_t protocol : {OP_KADEMLIAHEADER, OP_PELDAPROT}) {
 			socket.SetReceiver(protocol, [this](const ReceivedDatagram& datagram) {
 				const auto payload = datagram.bytes.subspan(2);

@@ -199,9 +199,9 @@ TEST_F(ServerConnect, KeepsASilentConnectionAlive)
 	test.Add(server.GetDest());
 	CPreferences::ServerKeepAliveTimeout = 2;
 	ASSERT_TRUE(Connect());
-	test.now = platform::MonotonicNow() + 119s;
-	test.servers.Process();
-	test.now += 2s;
+	test.now = platform::MonotonicNow();
+	test.servers.Process(); // it has just said something
+	test.now += 2min;
 	test.servers.Process();
 	ASSERT_TRUE(test.loop.RunUntil([&] { return server.GetOpcodes().size() == 2; }));
 	EXPECT_EQ(server.GetOpcodes().back(), OP_OFFERFILES);

@@ -14,6 +14,7 @@
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
 #include "libs/common/MD5Sum.h"
+#include "libs/platform/Socket.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
@@ -60,6 +61,13 @@ wxString ReadLater(const wxWindow& control)
 	const bool isPassword =
 	    control.HasFlag(wxTE_PASSWORD) && dynamic_cast<const wxTextCtrl*>(&control) != nullptr;
 	return isPassword ? MD5Sum(Read(control)).GetHash() : Read(control);
+}
+
+/// Not the usual one: whoever runs the tests may have a daemon there.
+std::string FindFreePort()
+{
+	std::error_code error;
+	return std::to_string(platform::GetLocalPort(platform::ListenOnLoopback(0, error)));
 }
 
 /// Without these the next session wouldn't find it.
@@ -118,7 +126,7 @@ private:
 
 TEST(Preferences, EverySettingIsStillThereAfterARestartOfBothPrograms)
 {
-	const Home daemonHome;
+	const Home daemonHome({{"ExternalConnect/ECPort", FindFreePort()}}); // the dialog knows no port 0
 	const TempDir windowHome;
 	std::map<int, wxString> expected;
 	{
