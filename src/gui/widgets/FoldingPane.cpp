@@ -22,12 +22,15 @@ CFoldingPane::CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, i
 {
 	m_splitter.SetSashGravity(1); // the list above gets what a larger window has more
 	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, &CFoldingPane::OnDragged, this);
-	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGED, [this](wxSplitterEvent& event) {
-		event.Skip();
-		RememberSash();
-	});
+	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGED, &CFoldingPane::OnMoved, this);
 	m_splitter.Bind(wxEVT_SIZE, &CFoldingPane::OnSize, this);
 	m_button.Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Toggle(); });
+}
+
+void CFoldingPane::OnMoved(wxSplitterEvent& event)
+{
+	event.Skip();
+	RememberSash();
 }
 
 void CFoldingPane::RememberSash()

@@ -10,13 +10,14 @@ class wxSplitterWindow;
 /// heading, or by dragging the sash down there.
 class CFoldingPane : public wxEvtHandler {
 public:
-	/// @param heading everything that stays; the button is part of it
 	/// Both settings follow what the user does, and nothing else.
+	/// @param button stands in the heading, which is all that stays of a folded pane
 	/// @param sash where it is while the pane is open, in pixels
 	CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, int& sash, bool& isOpen);
 
 private:
 	void OnDragged(wxSplitterEvent& event);
+	void OnMoved(wxSplitterEvent& event);
 	void OnSize(wxSizeEvent& event);
 	void RememberSash();
 	void Toggle();
