@@ -67,8 +67,13 @@ function(orvex_room_tests room)
 	else()
 		target_precompile_headers(${room}_tests REUSE_FROM test_headers)
 	endif()
-	set(properties TIMEOUT 600 ENVIRONMENT
-		"TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp\;LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/leaks.supp")
+	# one variable, because gtest_discover_tests passes on no more
+	if(ORVEX_SANITIZE STREQUAL thread)
+		set(environment TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread.supp)
+	else()
+		set(environment LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/leaks.supp)
+	endif()
+	set(properties TIMEOUT 600 ENVIRONMENT ${environment})
 	if(ROOM_WHOLE_PROGRAMS)
 		gtest_discover_tests(${room}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
 			PROPERTIES ${properties})
