@@ -24,29 +24,19 @@ bool IsStillAt(const Descriptor& file, const std::string& path)
 
 std::error_code LockFile::TryLock(const std::string& path)
 {
-	return Take(path, O_RDWR | O_CREAT, LOCK_EX | LOCK_NB);
-}
-
-std::error_code LockFile::TryLockFolder(const std::string& path)
-{
-	return Take(path, O_RDONLY | O_DIRECTORY, LOCK_EX | LOCK_NB);
+	return Take(path, LOCK_EX | LOCK_NB);
 }
 
 std::error_code LockFile::Lock(const std::string& path)
 {
-	return Take(path, O_RDWR | O_CREAT, LOCK_EX);
+	return Take(path, LOCK_EX);
 }
 
-bool LockFile::IsFor(const std::string& path) const
-{
-	return m_file.IsOpen() && IsStillAt(m_file, path);
-}
-
-std::error_code LockFile::Take(const std::string& path, int flags, int operation)
+std::error_code LockFile::Take(const std::string& path, int operation)
 {
 	Unlock();
 	for (;;) {
-		Descriptor file(open(path.c_str(), flags | O_CLOEXEC, ACCESS_PRIVATE));
+		Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, ACCESS_PRIVATE));
 		if (!file.IsOpen()) {
 			return LastError();
 		}

@@ -13,16 +13,12 @@ class LockFile {
 public:
 	/// Fails with `resource_unavailable_try_again` when somebody else holds the lock.
 	[[nodiscard]] std::error_code TryLock(const std::string& path);
-	/// Locks a folder instead, and leaves nothing in it.
-	[[nodiscard]] std::error_code TryLockFolder(const std::string& path);
-	/// Whether this is the lock of what the path names now.
-	[[nodiscard]] bool IsFor(const std::string& path) const;
 	/// Waits for as long as somebody else holds the lock.
 	[[nodiscard]] std::error_code Lock(const std::string& path);
 	void Unlock() { m_file.Close(); }
 
 private:
-	std::error_code Take(const std::string& path, int flags, int operation);
+	std::error_code Take(const std::string& path, int operation);
 
 	Descriptor m_file;
 };

@@ -8,6 +8,7 @@
 
 #include "libs/platform/Access.h"
 #include "libs/platform/Disk.h"
+#include "libs/platform/FolderLock.h"
 #include "libs/platform/LockFile.h"
 #include "libs/platform/ReplaceFile.h"
 #include "support/FullDisk.h"
@@ -146,4 +147,23 @@ TEST(Access, OnlyTheOwnerIsLeft)
 	ASSERT_FALSE(MakePrivateDirectory(dir.File("config")));
 	EXPECT_EQ(AccessOf(dir.File("config")), 0700);
 	EXPECT_EQ(MakePrivateDirectory(dir.File("keys")), std::errc::file_exists);
+}
+
+TEST(FolderLock, KeepsAFolderForOneAndLetsItsDiskGo)
+{
+	const TempDir folder;
+	const std::string path = folder.Path().string();
+	{
+		FolderLock first;
+		FolderLock second;
+		EXPECT_FALSE(first.TryLock(path));
+		EXPECT_EQ(second.TryLock(path), std::errc::resource_unavailable_try_again);
+		EXPECT_TRUE(first.IsFor(path + "/../" + folder.Path().filename().string()));
+		EXPECT_FALSE(second.IsFor(path));
+		for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
+			std::error_code gone; // the descriptor of this loop
+			EXPECT_FALSE(fs::read_symlink(open, gone).string().starts_with(path));
+		}
+	}
+	EXPECT_FALSE(FolderLock().TryLock(path));
 }

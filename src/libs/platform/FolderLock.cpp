@@ -1,0 +1,79 @@
+#include "libs/platform/FolderLock.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "libs/platform/SystemCall.h"
+
+namespace platform {
+
+namespace {
+
+/// Empty when there is no such folder.
+std::string NameOf(const std::string& path)
+{
+	struct stat status {};
+	if (stat(path.c_str(), &status) != 0) {
+		return {};
+	}
+	return "orvex-folder-" + std::to_string(status.st_dev) + "-" + std::to_string(status.st_ino);
+}
+
+/// Calls bind or connect for a socket that has a name and no file.
+template <typename Function>
+int CallWithName(Function function, const Descriptor& socket, const std::string& name)
+{
+	sockaddr_un address{};
+	address.sun_family = AF_UNIX;
+	std::ranges::copy(name, address.sun_path + 1); // the zero before it says that there is no file
+	const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + name.size());
+	return function(socket.Get(), reinterpret_cast<const sockaddr*>(&address), length);
+}
+
+Descriptor MakeSocket()
+{
+	return Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+}
+
+/// Any user may take any name, only to keep others from their folders.
+bool IsOwnedByUs(const std::string& name)
+{
+	const Descriptor caller = MakeSocket();
+	ucred owner{};
+	socklen_t length = sizeof(owner);
+	return CallWithName(connect, caller, name) == 0 &&
+	       getsockopt(caller.Get(), SOL_SOCKET, SO_PEERCRED, &owner, &length) == 0 && owner.uid == geteuid();
+}
+
+} // namespace
+
+std::error_code FolderLock::TryLock(const std::string& path)
+{
+	std::string name = NameOf(path);
+	if (name.empty()) {
+		return LastError();
+	}
+	Descriptor owner = MakeSocket();
+	if (const std::error_code error = ErrorOf(CallWithName(bind, owner, name))) {
+		return error == std::errc::address_in_use && IsOwnedByUs(name)
+		           ? std::make_error_code(std::errc::resource_unavailable_try_again)
+		           : error;
+	}
+	if (const std::error_code error = ErrorOf(listen(owner.Get(), SOMAXCONN))) {
+		return error;
+	}
+	m_name = std::move(name);
+	m_owner = std::move(owner);
+	return {};
+}
+
+bool FolderLock::IsFor(const std::string& path) const
+{
+	return m_owner.IsOpen() && m_name == NameOf(path);
+}
+
+} // namespace platform

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+
+#include "libs/platform/Descriptor.h"
+
+namespace platform {
+
+/// A lock on a folder between the processes of one user on this machine. The kernel frees it however the
+/// process ends. It opens nothing in the folder, so that the folder's disk can be taken out meanwhile.
+class FolderLock {
+public:
+	/// Fails with `resource_unavailable_try_again` when another one holds the lock.
+	[[nodiscard]] std::error_code TryLock(const std::string& path);
+	/// Whether this is the lock of the folder that is there now.
+	[[nodiscard]] bool IsFor(const std::string& path) const;
+
+private:
+	std::string m_name;
+	Descriptor m_owner;
+};
+
+} // namespace platform
