@@ -83,8 +83,8 @@ bool CGenericClientListCtrl::IsSortedLive() const
 
 void CGenericClientListCtrl::FillMenu(wxMenu& menu)
 {
-	const std::optional<Source> source = FindSource(GetRows().GetCurrent());
-	if (GetSelectedItems().empty() || !source) {
+	const std::optional<Source> source = FindSource(GetMenuRow());
+	if (!source) {
 		return;
 	}
 	const CUpDownClient& client = *source->client;

@@ -228,8 +228,8 @@ void CListBody::OnOtherButton(wxMouseEvent& event)
 {
 	SetFocus();
 	const RowId row = GetRowAt(event.GetY());
-	if (row == NO_ROW || !m_rows.IsSelected(row)) {
-		GoTo(row);
+	GoTo(row);
+	if (!m_rows.IsSelected(row)) {
 		m_list.ChangeSelection([&] { return m_rows.Select({row}); });
 	}
 	if (event.RightDown()) {
@@ -245,6 +245,9 @@ void CListBody::OnContextMenu(wxContextMenuEvent& event)
 {
 	wxPoint place = event.GetPosition();
 	if (place == wxDefaultPosition) { // asked for by keyboard: below the current row
+		if (m_rows.GetSelectedCount() == 0) {
+			m_list.ChangeSelection([&] { return m_rows.Select({m_rows.GetCurrent()}); });
+		}
 		const std::size_t position = m_rows.GetPosition(m_rows.GetCurrent());
 		place = position == CRowStore::NOWHERE
 		            ? ClientToScreen(wxPoint())
@@ -331,7 +334,7 @@ bool CListBody::Type(const wxKeyEvent& event)
 {
 	const std::chrono::milliseconds now = platform::MonotonicNow();
 	const wxChar typed = event.GetUnicodeKey();
-	if (event.HasAnyModifiers() || typed < WXK_SPACE || typed == WXK_DELETE ||
+	if (event.HasModifiers() || typed < WXK_SPACE || typed == WXK_DELETE ||
 	    (typed == WXK_SPACE && !m_typed.IsTyping(now))) {
 		return false;
 	}

@@ -143,6 +143,15 @@ const std::vector<SortKey>& CVarkListCtrl::GetOrder() const
 	return m_layout.order.empty() ? byFirstColumn : m_layout.order;
 }
 
+RowId CVarkListCtrl::GetMenuRow() const
+{
+	if (m_rows.IsSelected(m_rows.GetCurrent())) {
+		return m_rows.GetCurrent();
+	}
+	const std::vector<RowId> selected = GetSelectedItems();
+	return selected.empty() ? NO_ROW : selected.front();
+}
+
 void CVarkListCtrl::ChangeSelection(const std::function<bool()>& change)
 {
 	const bool hasChanged = change();

@@ -71,9 +71,11 @@ protected:
 	[[nodiscard]] bool MayMoveRows() const { return IsSortedLive() && !m_isMenuOpen; }
 	/// What is typed selects the next row that begins so.
 	[[nodiscard]] virtual wxString GetTTSText(RowId row) const { return GetCellText(row, 0); }
-	/// The menu of the selected rows. Its commands come to this list as wxEVT_MENU. Without entries none is
-	/// shown.
+	/// The menu of the selected rows, or when there are none, of what needs no row. Its commands come to this
+	/// list as wxEVT_MENU. Without entries none is shown.
 	virtual void FillMenu(wxMenu& /*menu*/) {}
+	/// The selected row whose state the menu shows: the one that was clicked. NO_ROW when none is selected.
+	[[nodiscard]] RowId GetMenuRow() const;
 	/// The widths or the order are others now.
 	virtual void OnLayoutChanged() {}
 

@@ -40,7 +40,7 @@ bool CFriendListCtrl::HasFriendSlot(const CFriend& entry) const
 
 void CFriendListCtrl::FillMenu(wxMenu& menu)
 {
-	if (const CFriend* entry = m_mirror.friendlist.Find(GetRows().GetCurrent())) {
+	if (const CFriend* entry = m_mirror.friendlist.Find(GetMenuRow())) {
 		const bool isOnline = entry->client != 0;
 		menu.Append(IDM_FRIEND_MESSAGE, _("Send &Message"));
 		menu.Append(IDM_FRIEND_DETAILS, _("Show &Details"))->Enable(isOnline);

@@ -151,18 +151,18 @@ void CServerListCtrl::BindCommands()
 			}
 		});
 	}
-	BindCommand(*this, wxEVT_MENU, IDM_SERVER_CONNECT, [this] { OnConnect(); });
+	BindCommand(*this, wxEVT_MENU, IDM_SERVER_CONNECT, [this] { OnConnect(GetMenuRow()); });
 	BindCommand(*this, wxEVT_MENU, IDM_SERVER_REMOVE, [this] { OnRemoveSelected(); });
 	BindCommand(*this, wxEVT_MENU, IDM_SERVER_REMOVE_ALL,
 	    [this] { OnRemove(GetRows().GetRows(), _("Are you sure that you wish to delete all servers?")); });
 	BindCommand(*this, wxEVT_MENU, IDM_SERVER_COPY_LINKS, [this] { OnCopyLinks(); });
-	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnConnect(); });
+	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnConnect(GetRows().GetCurrent()); });
 	Bind(wxEVT_CHAR, &CServerListCtrl::OnKeyPressed, this);
 }
 
-void CServerListCtrl::OnConnect()
+void CServerListCtrl::OnConnect(RowId row)
 {
-	const CServer* server = m_mirror.serverlist.Find(GetRows().GetCurrent());
+	const CServer* server = m_mirror.serverlist.Find(row);
 	if (server == nullptr) {
 		return;
 	}

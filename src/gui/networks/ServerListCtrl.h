@@ -17,7 +17,7 @@ private:
 	[[nodiscard]] bool IsCurrent(const CServer& server) const;
 
 	void BindCommands();
-	void OnConnect();
+	void OnConnect(RowId row);
 	void OnRemove(const std::vector<RowId>& rows, const wxString& question);
 	void RemoveServer(RowId row);
 	void OnCopyLinks() const;

@@ -71,7 +71,7 @@ CSharedFilesCtrl::CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mir
 
 void CSharedFilesCtrl::FillMenu(wxMenu& menu)
 {
-	const CKnownFile* file = m_mirror.knownfiles.Find(GetRows().GetCurrent());
+	const CKnownFile* file = m_mirror.knownfiles.Find(GetMenuRow());
 	if (file == nullptr) {
 		return;
 	}

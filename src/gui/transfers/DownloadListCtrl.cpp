@@ -61,7 +61,7 @@ wxString CDownloadListCtrl::GetTTSText(RowId row) const
 
 void CDownloadListCtrl::FillMenu(wxMenu& menu)
 {
-	if (const CPartFile* file = m_mirror.knownfiles.FindDownload(GetRows().GetCurrent())) {
+	if (const CPartFile* file = m_mirror.knownfiles.FindDownload(GetMenuRow())) {
 		FillDownloadMenu(menu, *file, m_mirror.preferences, !GetCompletedDownloads().empty());
 	}
 }

@@ -7,6 +7,7 @@
 
 #include "support/Asserts.h"
 #include "support/EventLoop.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -35,8 +36,13 @@ public:
 	using CObjectList::CObjectList;
 
 	bool isSortedLive = true;
+	wxString menus; ///< whose state each menu would have shown
 
 private:
+	void FillMenu(wxMenu& /*menu*/) override
+	{
+		menus += (GetMenuRow() == NO_ROW ? wxString("none") : GetCellText(GetMenuRow(), 0)) + " ";
+	}
 	[[nodiscard]] bool IsShown(const Fruit& fruit) const override { return !fruit.isHidden; }
 	[[nodiscard]] int GetGroup(const Fruit& fruit) const override { return fruit.shelf; }
 	[[nodiscard]] RowId GetParentRow(const Fruit& fruit) const override { return fruit.tree; }
@@ -107,6 +113,12 @@ protected:
 			event.SetEventType(wxEVT_LEFT_UP);
 			GetBody().ProcessWindowEvent(event);
 		}
+	}
+
+	/// Through the toolkit.
+	void ReallyClick(int row, int button)
+	{
+		ClickAt(GetBody(), {5, row * GetBody().FromDIP(21) + 5}, button);
 	}
 
 	EventLoop loop;
@@ -250,6 +262,41 @@ TEST_F(Fruits, ClicksSelect)
 	EXPECT_EQ(GetSelected(), "pear");
 	Click(9);
 	EXPECT_EQ(GetSelected(), "");
+}
+
+TEST_F(Fruits, AClickOnOneOfSeveralIsMeantForThatOne)
+{
+	list.Bind(wxEVT_MIDDLE_DOWN,
+	    [this](wxMouseEvent&) { events += Find(list.GetRows().GetCurrent())->name.utf8_string() + " "; });
+	list.SelectItems({1, 2});
+	events.clear();
+	ReallyClick(1, wxMOUSE_BTN_RIGHT);
+	EXPECT_EQ(list.menus, "pear ");
+	ReallyClick(0, wxMOUSE_BTN_MIDDLE);
+	EXPECT_EQ(events, "Apple ");
+	EXPECT_EQ(GetSelected(), "Apple pear");
+}
+
+TEST_F(Fruits, OnlySelectedRowsHaveAMenu)
+{
+	list.SelectItems({1});
+	ReallyClick(7, wxMOUSE_BTN_RIGHT);
+	EXPECT_EQ(list.menus, "none ") << "beside the rows";
+	PressKey(GetBody(), WXK_F10, wxMOD_SHIFT);
+	EXPECT_EQ(list.menus, "none pear ") << "the key selects the current row first";
+	EXPECT_EQ(GetSelected(), "pear");
+	PressKey(GetBody(), WXK_HOME, wxMOD_CONTROL);
+	PressKey(GetBody(), WXK_F10, wxMOD_SHIFT);
+	EXPECT_EQ(list.menus, "none pear pear ") << "the commands are for the selected one";
+}
+
+TEST_F(Fruits, CapitalLettersSelect)
+{
+	Update({{4, {"ilex", 1}}, {5, {"Mike's pride", 1}}, {6, {"Medlar", 1}}});
+	PressKey(GetBody(), 'm', wxMOD_SHIFT);
+	EXPECT_EQ(GetSelected(), "Medlar");
+	PressKey(GetBody(), 'i');
+	EXPECT_EQ(GetSelected(), "Mike's pride");
 }
 
 TEST_F(Fruits, ADoubleClickOpensWhatBothClicksHaveHit)
