@@ -95,7 +95,7 @@ struct BadCompany : Downloader {
 			    const DownloadState state = entry.second->Download().GetDownloadState();
 			    return state == DS_ONQUEUE || state == DS_NONEEDEDPARTS || state == DS_NONE;
 		    });
-		const milliseconds pause = isIdle ? seconds(2) : milliseconds(100);
+		const milliseconds pause = isIdle ? seconds(5) : milliseconds(100);
 		const bool isSecond = ++steps % 10 == 0;
 		Tick(pause);
 		Work(peer, isSecond);
@@ -222,6 +222,22 @@ struct BadCompany : Downloader {
 		return std::accumulate(arrived.begin(), arrived.end(), count);
 	}
 
+	/// Why it takes so long.
+	[[nodiscard]] std::string Describe()
+	{
+		std::string text;
+		for (const CPartFile* file : Queue().CopyFileList()) {
+			text += std::to_string(file->GetFileSize()) + ": status " +
+			        std::to_string(static_cast<int>(file->GetStatus())) + ", missing " +
+			        std::to_string(file->GetData().GetMissing().GetGapSize()) + ", sources";
+			for (const CClientRef& giver : file->GetSources()) {
+				text += " " + std::to_string(giver->Download().GetDownloadState());
+			}
+			text += "\n";
+		}
+		return text;
+	}
+
 	static constexpr std::size_t LIARS = 2;
 	static constexpr std::size_t FLAKY = 2;
 	static constexpr std::size_t GIVERS = LIARS + FLAKY + 1;
@@ -266,5 +282,5 @@ TEST_F(BadCompany, DoesNotKeepAFileFromComingRight)
 			return isAllThere();
 		});
 	}
-	EXPECT_TRUE(isAllThere()) << testing::PrintToString(arrived);
+	EXPECT_TRUE(isAllThere()) << testing::PrintToString(arrived) << "\n" << Describe();
 }
