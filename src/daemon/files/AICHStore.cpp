@@ -130,7 +130,7 @@ bool CAICHStore::OpenLocked()
 	if (!m_path.FileExists() && m_oldPath.FileExists() && !ConvertKnown2ToKnown64()) {
 		return false;
 	}
-	if ((!m_path.FileExists() && !m_path.CreateFile()) ||
+	if ((!m_path.FileExists() && !m_file.Create(m_path, false, CFile::ACCESS_PRIVATE)) ||
 	    !m_file.Open(m_path, CFile::ModeReadWrite, CFile::ACCESS_PRIVATE)) {
 		LogFailure(LogCategory::AichHasher, "Error, failed to open 'known2_64.met' file!");
 		return false;

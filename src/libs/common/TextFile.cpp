@@ -39,7 +39,7 @@ std::error_code ReadUtf8(const CPath& path, std::string& content)
 /// Whether the file can be written, which creates it when it is missing.
 std::error_code TryToWrite(const CPath& path)
 {
-	return platform::File().Open(path.GetNative(), platform::File::Mode::Append);
+	return platform::File().Open(path.GetNative(), platform::File::Mode::Append, platform::ACCESS_PRIVATE);
 }
 
 } // namespace

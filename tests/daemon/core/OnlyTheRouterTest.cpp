@@ -1,53 +1,10 @@
-#include <sstream>
-
 #include "daemon/core/Home.h"
 #include "daemon/core/KadDaemon.h"
 #include "daemon/remote/RemoteClient.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "router/Router.h"
 #include "support/HttpServer.h"
-
-namespace {
-
-/// A daemon whose calls to the system are written down when they open files, start programs or go out.
-class WatchedDaemon {
-public:
-	explicit WatchedDaemon(const Home& home)
-	    : m_record(home.File("calls")),
-	      m_program("/usr/bin/strace",
-	          home.With({"-D", "-f", "-qq", "--seccomp-bpf", "--signal=none",
-	              "--trace=connect,sendto,sendmsg,sendmmsg,openat,execve", "--output=" + m_record,
-	              "--env=ASAN_OPTIONS=detect_leaks=0", // which can't be watched
-	              PathOfProgram("orvexd"), "--log-stdout"}))
-	{
-	}
-
-	void WaitForLog(const std::string& text) { m_program.WaitFor(text); }
-	std::string End()
-	{
-		m_program.SendSignal(SIGTERM);
-		EXPECT_EQ(m_program.WaitForEnd(), 0);
-		return ReadWholeFile(m_record);
-	}
-
-private:
-	std::string m_record;
-	Program m_program;
-};
-
-std::string LocalPort(int port)
-{
-	return "sin_port=htons(" + std::to_string(port) + "), sin_addr=inet_addr(\"127.0.0.1\")";
-}
-
-/// What the system opens when it looks up a name.
-bool IsLookUp(const std::string& call)
-{
-	return call.find("/etc/hosts") != call.npos || call.find("/etc/resolv.conf") != call.npos ||
-	       call.find("/libnss_") != call.npos;
-}
-
-} // namespace
+#include "support/WatchedProgram.h"
 
 TEST(OnlyTheRouter, HearsFromTheDaemon)
 {
@@ -64,33 +21,29 @@ TEST(OnlyTheRouter, HearsFromTheDaemon)
 	settings.merge(Values{{"i2p/I2PProxyPort", std::to_string(proxy.GetPort())}, {"Pelda/Autoconnect", "1"},
 	    {"Pelda/ConnectToKad", "1"}, {"Pelda/ConnectToED2K", "0"}});
 	const Home home(settings);
+	WriteWholeFile(home.File("orvex.conf"), home.Content("orvex.conf") +
+	                                            "[UserEvents/DownloadCompleted]\n"
+	                                            "CoreEnabled=1\nCoreCommand=/bin/true done\n");
 	WriteWholeFile(home.File("nodes.dat"), MakeNodes(giver.GetId(), giver.GetDestination()));
 	WriteWholeFile(home.File("ED2KLinks"),
 	    content.Link().utf8_string() +
 	        "|sources,giver.i2p|/\ned2k://|serverlist|http://servers.example/server.met|/\n");
 
-	WatchedDaemon daemon(home);
-	daemon.WaitForLog("Your copy of Orvex is up to date.");
-	daemon.WaitForLog("Finished downloading: Some file.bin");
-	std::istringstream calls(daemon.End());
+	WatchedProgram daemon("orvexd", home.With({"--log-stdout"}));
+	daemon.WaitFor("Your copy of Orvex is up to date.");
+	daemon.WaitFor("Finished downloading: Some file.bin");
+	daemon.WaitFor("Command '/bin/true done' with pid");
+	const Traces traces = daemon.End();
 	giver.End();
 
 	EXPECT_NE(proxy.TakeRequests().find("servers.example"), std::string::npos);
-	const std::string sam = LocalPort(router.GetPort());
-	const std::string datagrams = LocalPort(router.GetPort() - 1);
-	const std::string web = LocalPort(proxy.GetPort());
-	std::map<std::string, int> seen;
-	for (std::string call; std::getline(calls, call);) {
-		const bool goesOut = call.find("sa_family=") != call.npos;
-		bool isExpected = !goesOut;
-		for (const std::string& known : {sam, datagrams, web}) {
-			if (call.find(known) != call.npos) {
-				++seen[known];
-				isExpected = true;
-			}
-		}
-		EXPECT_TRUE(isExpected) << call;
-		EXPECT_FALSE(IsLookUp(call)) << call;
+	EXPECT_EQ(traces.addresses,
+	    (std::set{LocalPort(router.GetPort()), LocalPort(router.GetPort() - 1), LocalPort(proxy.GetPort())}));
+	EXPECT_EQ(traces.sockets, std::set<std::string>());
+	EXPECT_EQ(traces.lookUps, std::vector<std::string>());
+	EXPECT_EQ(traces.programs.size(), 2U); // itself, and what the user wants to run
+	for (const std::string& program : traces.programs) {
+		EXPECT_EQ(program.find(PASSWORD_DIGEST), program.npos) << program;
 	}
-	EXPECT_EQ(seen.size(), 3U);
+	EXPECT_EQ(traces.filesForOthers, std::set{home.File("Temp/001.part")});
 }
