@@ -30,6 +30,7 @@ namespace {
 
 constexpr unsigned FILES_AT_ONCE = 500; ///< then others get their turn on the main thread
 constexpr std::chrono::milliseconds PAUSE{1};
+constexpr int64_t LATELY = 60; ///< seconds
 
 CPath Plain(const CPath& directory)
 {
@@ -114,6 +115,10 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 		const auto onKnown = [this, path = directory.path, old = known](CKnownFile& file) {
 			if (old != nullptr && old != &file) {
 				RemoveFile(*old);
+			}
+			if (std::time(nullptr) - int64_t{file.GetFileDate()} < LATELY) { // the copy may only have paused
+				m_isBeingWritten = true;
+				LookAgainLater();
 			}
 			if (m_directories.GetAll().contains(path.GetRaw())) { // still shared
 				EndDownloadOf(file);

@@ -17,7 +17,11 @@ struct Downloader : testing::Test {
 		CPreferences::IncomingDir = CPath(wxString::FromUTF8(incoming.Path().string()));
 		CPreferences::DAPPref = false;
 	}
-	~Downloader() override { CThreadScheduler::Terminate(); }
+	~Downloader() override
+	{
+		CThreadScheduler::Terminate();
+		i2p.loop.RunPending(); // what files were hashed
+	}
 	Downloader(const Downloader&) = delete;
 	Downloader& operator=(const Downloader&) = delete;
 

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include <gtest/gtest.h>
 
 #include "daemon/servers/FakeServer.h"
@@ -127,17 +129,21 @@ TEST(SharedFileList, AFileThatIsStillBeingCopiedIsSharedAMinuteLater)
 	SharingDaemon daemon;
 	const CapturedLog log;
 	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
-	WriteWholeFile(daemon.settings.File("Shared/film"), "half");
+	const fs::path film = daemon.Write("film", "half");
+	const auto write = [&] { std::fstream(film, std::ios::in | std::ios::out) << "half"; }; // never empty
+	write();
 	files.Reload();
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
-		WriteWholeFile(daemon.settings.File("Shared/film"), "half");
-		return log.Contains("has changed while it was hashed, skipping");
+		write();
+		return log.Contains("has changed while it was hashed, skipping") ||
+		       daemon.Find("film") != nullptr; // the copy has paused
 	}));
 	daemon.Write("film", "frames");
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
 		daemon.peer.node.now += std::chrono::seconds(1);
 		files.Process(daemon.peer.transfers.Now());
-		return Names(daemon) == "film ";
+		const CKnownFile* file = daemon.Find("film");
+		return file != nullptr && file->GetFileSize() == 6;
 	}));
 }
 
