@@ -5,6 +5,7 @@
 #include <string>
 
 #include <wx/intl.h>
+#include <wx/tokenzr.h>
 
 #include "libs/common/Hex.h"
 #include "libs/common/TextEncoding.h"
@@ -12,6 +13,8 @@
 namespace {
 
 enum class Token { And, Or, Not, Word, Link, Open, Close, End };
+
+constexpr std::array<std::string_view, 3> OPERATORS{"AND", "OR", "NOT"}; ///< in the order of their tokens
 
 bool IsOperator(Token token)
 {
@@ -68,7 +71,6 @@ Token Scanner::GetNextToken()
 	const std::string word = m_text.substr(m_position, length);
 	m_position += word.size();
 	m_word = StrictTextOf(word);
-	constexpr std::array<const char*, 3> OPERATORS{"AND", "OR", "NOT"};
 	if (const auto found = std::ranges::find(OPERATORS, word); found != OPERATORS.end()) {
 		return static_cast<Token>(found - OPERATORS.begin());
 	}
@@ -279,9 +281,39 @@ void Parser::RefuseToken()
 	Refuse({});
 }
 
+bool IsOperatorName(const wxString& word)
+{
+	return std::ranges::find(OPERATORS, word.utf8_string()) != OPERATORS.end();
+}
+
 } // namespace
 
 ParsedSearch ParseSearchExpression(const wxString& text)
 {
 	return Parser(text).Parse();
+}
+
+ParsedSearch ReadSearchText(wxString text)
+{
+	for (wxUniCharRef character : text) {
+		if (wxIsspace(character)) {
+			character = ' ';
+		}
+	}
+	ParsedSearch search = ParseSearchExpression(text);
+	if (search.errors.empty()) {
+		return search;
+	}
+	const wxArrayString words = wxStringTokenize(text, " \"()", wxTOKEN_STRTOK);
+	if (words.empty() || std::ranges::any_of(words, IsOperatorName)) {
+		return search;
+	}
+	CSearchExpr expression;
+	for (const wxString& word : words) {
+		if (!expression.empty()) {
+			expression.push_front({SearchItem::And, {}});
+		}
+		expression.push_back({SearchItem::Text, word});
+	}
+	return {std::move(expression), {}};
 }

@@ -31,3 +31,7 @@ struct ParsedSearch {
 /// Reads what the user typed: words and phrases in quotes, AND, OR, NOT and parentheses, or the hash link of
 /// one file. Words that stand side by side must all be found; NOT comes before AND, and AND before OR.
 [[nodiscard]] ParsedSearch ParseSearchExpression(const wxString& text);
+
+/// The same for a text that a user has typed or pasted. What is no expression and has no AND, OR or NOT is
+/// the name of something, such as "Blade Runner (1982)": its words count, and nothing else.
+[[nodiscard]] ParsedSearch ReadSearchText(wxString text);

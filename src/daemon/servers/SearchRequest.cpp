@@ -125,8 +125,9 @@ std::vector<Writer> ConditionsOf(const CSearchParams& params, SearchReader reade
 
 SearchRequest CreateSearchData(const CSearchParams& params, SearchReader reader)
 {
-	ParsedSearch search = ParseSearchExpression(params.text);
+	ParsedSearch search = ReadSearchText(params.text);
 	CSearchExpr& expression = search.expression;
+	JoinWords(expression);
 	if (std::ranges::count_if(expression, [](const auto& item) { return item.kind != SearchItem::Text; }) >
 	    MAX_OPERATORS) {
 		search.errors.push_back(_("Search expression is too complex"));
@@ -134,7 +135,6 @@ SearchRequest CreateSearchData(const CSearchParams& params, SearchReader reader)
 	if (!search.errors.empty()) {
 		return {{}, std::move(search.errors)};
 	}
-	JoinWords(expression);
 	if (expression.size() == 1 && expression.front().text.empty()) {
 		expression.clear();
 	}

@@ -14,6 +14,7 @@
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/kademlia/Search.h"
 #include "kademlia/net/SearchTerm.h"
+#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/Path.h"
@@ -151,10 +152,14 @@ CSearchManager::KeywordSearch CSearchManager::PrepareFindKeywords(
 	std::vector<wxString> demanded = GetWords(text, true);
 	std::vector<wxString> keywords = ChooseKeyword(demanded);
 	if (!conditions.empty()) {
-		CMemFile file(conditions);
-		const auto term = CreateSearchExpressionTree(file);
-		demanded = OnlyKeywords(GetDemandedWords(*term));
-		keywords = ChooseKeywords(*term).words;
+		try {
+			CMemFile file(conditions);
+			const auto term = CreateSearchExpressionTree(file);
+			demanded = OnlyKeywords(GetDemandedWords(*term));
+			keywords = ChooseKeywords(*term).words;
+		} catch (const CInvalidPacket&) { // others would refuse it, too
+			return {.ids = {}, .refusal = _("Search expression is too complex")};
+		}
 	}
 	if (keywords.empty()) {
 		return {.ids = {}, .refusal = _("Kademlia: search keyword too short")};

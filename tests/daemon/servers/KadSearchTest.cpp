@@ -34,6 +34,7 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 	         {{"mp3 red", "", "", 0, 0, 0}, 1},
 	         {{"red NOT blue", "Audio", "mp3", 1000, 1000, 0}, 1},
 	         {{"red NOT old", "", "", 0, 0, 0}, 0},
+	         {{"red (old) song", "", "", 0, 0, 0}, 1},
 	         {{"red OR green", "", "", 0, 0, 0}, 2},
 	         {{"green OR (red AND NOTHING)", "", "", 0, 0, 0}, 1},
 	         {{"(my OR blue) AND green", "", "", 0, 0, 0}, 1}, // "my" is too short to be looked up
@@ -50,4 +51,9 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 		EXPECT_EQ(list.GetSearchResults(ID).size(), found) << params.text;
 	}
 	EXPECT_NE(list.StartNewSearch(ID, KadSearch, {"a", "", "", 0, 0, 0}), "") << "the word is too short";
+	wxString words;
+	for (int i = 0; i < 200; ++i) {
+		words += "word ";
+	}
+	EXPECT_NE(list.StartNewSearch(ID, KadSearch, {words, "", "", 0, 0, 0}), "") << "nobody reads so many";
 }

@@ -7,9 +7,8 @@
 namespace {
 
 /// "AND OR a b 'c d'", or the errors.
-std::string Parse(const wxString& text)
+std::string TextOf(const ParsedSearch& search)
 {
-	const ParsedSearch search = ParseSearchExpression(text);
 	std::string result;
 	for (const wxString& error : search.errors) {
 		result += "! " + error.utf8_string() + " ";
@@ -30,6 +29,11 @@ std::string Parse(const wxString& text)
 		}
 	}
 	return result.substr(0, result.size() - 1);
+}
+
+std::string Parse(const wxString& text)
+{
+	return TextOf(ParseSearchExpression(text));
 }
 
 const wxString LINK = "ed2k::0123456789abcdefABCDEF0123456789";
@@ -98,4 +102,21 @@ TEST(SearchExpression, TheUserLearnsWhatIsMissing)
 		EXPECT_EQ(Parse(text), expected.empty() ? "! syntax error" : "! syntax error ! " + expected) << text;
 	}
 	EXPECT_EQ(Parse(wxString('(', 1'000'000)), "! memory exhausted");
+}
+
+TEST(SearchExpression, ATypedNameIsNoMistake)
+{
+	for (const auto& [text, expected] : std::vector<std::pair<wxString, std::string>>{
+	         {"Blade Runner (1982)", "AND AND 'Blade' 'Runner' '1982'"},
+	         {"12\" mixes", "AND '12' 'mixes'"},
+	         {":-) (live", "AND ':-' 'live'"},
+	         {"red\nsong\t(live) ", "AND AND 'red' 'song' 'live'"},
+	         {"\"red\nsong\"", "'red song'"},
+	         {"red OR song", "OR 'red' 'song'"},
+	         {"(red song) (live OR not)", "! syntax error ! Undefined search expression error"},
+	         {"bach OR", "! syntax error ! Missing right operand for OR on search expression"},
+	         {"()", "! syntax error ! Missing left parenthesis on search expression"},
+	     }) {
+		EXPECT_EQ(TextOf(ReadSearchText(text)), expected) << text;
+	}
 }

@@ -60,4 +60,7 @@ TEST(SearchRequest, TenOperatorsAreEnough)
 	EXPECT_TRUE(CreateSearchData({text, "", "", 0, 0, 0}, SearchReader::Server).errors.empty());
 	EXPECT_EQ(CreateSearchData({text + " l", "", "", 0, 0, 0}, SearchReader::Server).errors,
 	    std::vector<wxString>{"Search expression is too complex"});
+	EXPECT_EQ(RequestOf({"a b c d e f g h i j k l m", "", "", 0, 0, 0}, SearchReader::Server),
+	    Expected("01 1900 6120622063206420652066206720682069206A206B206C206D"))
+	    << "words alone need none";
 }
