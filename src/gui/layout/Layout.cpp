@@ -10,6 +10,7 @@
 #include <wx/statbox.h>
 #include <wx/textctrl.h>
 
+#include "gui/layout/ControlNames.h"
 #include "gui/layout/Piece.h"
 
 namespace layout {
@@ -92,12 +93,22 @@ class CArrangement {
 public:
 	CArrangement(const std::vector<CLine>& lines, const Place& place) : m_parent(*place.parent)
 	{
+		const auto* frame = dynamic_cast<const wxStaticBox*>(place.parent);
+		wxString above = frame == nullptr ? wxString() : frame->GetLabelText();
 		for (const CLine& line : lines) {
 			Row& row = m_rows.emplace_back(line);
+			std::vector<wxWindow*> controls;
 			for (const CPiece& piece : line.pieces) {
 				wxSizerItem* item = row.items.emplace_back(Make(piece, place));
 				item->SetFlag(GetUpright(piece, IsLineTall(line)) | wxLEFT);
 				item->SetBorder(piece.GetPlan().isIndented ? Scale(INDENT) : 0);
+				if (piece.GetPlan().kind < Kind::OWN) { // else it has named its own
+					AddControls(*item, controls);
+				}
+			}
+			NameControls(controls, above);
+			if (const wxString heading = GetHeading(controls); !heading.empty()) {
+				above = heading;
 			}
 		}
 	}
@@ -227,13 +238,16 @@ CPiece MakeSide(const std::vector<CPiece>& pieces, bool isApart = false)
 	const bool isTall = std::ranges::any_of(pieces, IsTall);
 	const auto make = [pieces, isTall](const Place& place) {
 		auto* sizer = new wxBoxSizer(wxHORIZONTAL);
+		std::vector<wxWindow*> controls;
 		for (size_t i = 0; i < pieces.size(); ++i) {
 			wxSizerItem* item = Make(pieces[i], place);
 			item->SetProportion(IsWide(pieces[i]) ? 1 : 0);
 			item->SetFlag(GetUpright(pieces[i], isTall) | wxLEFT);
 			item->SetBorder(i == 0 ? 0 : place.parent->FromDIP(GetGap(pieces[i - 1], pieces[i])));
 			sizer->Add(item);
+			AddControls(*item, controls);
 		}
+		NameControls(controls, "");
 		return new wxSizerItem(sizer);
 	};
 	CPiece::Plan plan{Kind::FIELD, make};

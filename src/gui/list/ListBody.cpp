@@ -9,7 +9,7 @@
 #include <wx/settings.h>
 
 #include "gui/list/ListHeading.h"
-#include "gui/list/ScreenReader.h"
+#include "gui/widgets/ScreenReader.h"
 #include "gui/list/VarkListCtrl.h"
 #include "gui/widgets/Colours.h"
 #include "libs/platform/Clock.h"

@@ -18,6 +18,7 @@
 #include "gui/networks/ServerListCtrl.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScreenReader.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -65,11 +66,14 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	        Button(IDW_LOG_RESET, _("Reset")).Tip(_("Click this button to reset the log.")),
 	        Text("")}), // keeps the button from the edge
 	});
+	TellScreenReader(*m_log, _("Orvex Log"));
 	// A list itself would keep the notebook tall.
 	m_kadInfoPage = new wxPanel(FindWindow(IDW_INFO_NOTEBOOK), wxID_ANY, wxDefaultPosition, FIRST_SIZE);
 	FillPart(m_kadInfoPage)({Own([](wxWindow* window) {
-		return new wxListCtrl(
+		auto* list = new wxListCtrl(
 		    window, IDW_KAD_INFO, wxDefaultPosition, wxDefaultSize, wxLC_REPORT | wxLC_NO_HEADER);
+		SpeakRows(*list);
+		return list;
 	}).Grow()});
 
 	BindCommand(*this, wxEVT_BUTTON, IDW_SERVER_ADD, [this] { OnAddServer(); });

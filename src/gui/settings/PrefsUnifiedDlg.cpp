@@ -28,6 +28,7 @@
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScreenReader.h"
 
 using P = CPreferences;
 
@@ -179,6 +180,7 @@ wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
 		icons.push_back(smallIcons(page.iconIndex));
 	}
 	m_pageList->SetSmallImages(icons);
+	SpeakRows(*m_pageList);
 	m_pageList->AppendColumn("");
 	for (int i = 0; i < static_cast<int>(PAGES.size()); ++i) {
 		m_pageList->InsertItem(i, wxGetTranslation(PAGES.at(static_cast<std::size_t>(i)).title), i);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <wx/datetime.h>
+#include <wx/stockitem.h>
 #include <wx/textctrl.h>
 
 #include "data/SizeText.h"
@@ -15,6 +16,7 @@
 #include "gui/transfers/FileNameCleanup.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScreenReader.h"
 #include "libs/common/Format.h"
 
 using layout::ShowText;
@@ -110,6 +112,8 @@ void CFileDetailDialog::MakeControls()
 	        Button(IDW_FILE_RENAME, _("Rename")), Gap(), Button(IDW_FILE_OK, _("Ok")).Default(),
 	        Button(wxID_OK, _("Cancel"))}),
 	});
+	TellScreenReader(*FindWindow(IDW_FILE_NEXT), wxGetStockLabel(wxID_FORWARD, wxSTOCK_NOFLAGS));
+	TellScreenReader(*FindWindow(IDW_FILE_PREVIOUS), wxGetStockLabel(wxID_BACKWARD, wxSTOCK_NOFLAGS));
 	m_namesList->SetSorting({.column = 1, .isDescending = true});
 	SetEscapeId(wxID_OK);
 }

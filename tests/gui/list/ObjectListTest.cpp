@@ -1,7 +1,6 @@
 #include "gui/list/ObjectList.h"
 
 #include <gtest/gtest.h>
-#include <wx/dynlib.h>
 #include <wx/fileconf.h>
 #include <wx/scrolwin.h>
 
@@ -9,6 +8,7 @@
 #include "support/EventLoop.h"
 #include "support/window/Hands.h"
 #include "support/window/Screen.h"
+#include "support/window/Spoken.h"
 
 namespace {
 
@@ -222,16 +222,10 @@ TEST_F(Fruits, KeysMoveAndSelect)
 	EXPECT_EQ(events, "opened ");
 }
 
-/// What the desktop reads out, if somebody listens.
 TEST_F(Fruits, ScreenReadersHearEachNewRow)
 {
-	const auto find = [](const char* name) {
-		return wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), name);
-	};
-	const auto getAccessible = reinterpret_cast<void* (*)(void*)>(find("gtk_widget_get_accessible"));
-	const auto getName = reinterpret_cast<const char* (*)(void*)>(find("atk_object_get_name"));
-	Press(WXK_DOWN);
-	EXPECT_STREQ(getName(getAccessible(GetBody().GetHandle())), "pear, 180 g");
+	PressKey(GetBody(), WXK_DOWN);
+	EXPECT_EQ(GetSpokenAtFocus(list), "pear, 180 g");
 }
 
 TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)

@@ -13,7 +13,9 @@
 #include "gui/settings/SettingIds.h"
 #include "libs/common/PathText.h"
 #include "support/EventLoop.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
+#include "support/window/Spoken.h"
 
 namespace {
 
@@ -92,6 +94,14 @@ TEST_F(PrefsDialog, OkWithoutAChangeSendsAndSaysNothing)
 	}
 	EXPECT_EQ(GetCommands(), std::vector<int>());
 	EXPECT_EQ(boxes.texts, std::vector<wxString>());
+}
+
+TEST_F(PrefsDialog, ScreenReadersHearThePagesAndEachField)
+{
+	Open();
+	PressKey(*wxWindow::FindFocus(), WXK_DOWN);
+	EXPECT_EQ(GetSpokenAtFocus(*dialog), "I2P Connection");
+	EXPECT_EQ(FindUnspoken(*dialog), "");
 }
 
 TEST_F(PrefsDialog, ANewRouterIsUsedAtOnce)

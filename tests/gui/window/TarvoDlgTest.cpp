@@ -12,6 +12,7 @@
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Screen.h"
+#include "support/window/Spoken.h"
 
 namespace {
 
@@ -62,6 +63,11 @@ TEST_F(TarvoDlg, APageOpensWithTheFocusInItsList)
 	}
 	Command(IDT_SEARCH);
 	EXPECT_NE(dynamic_cast<const wxTextCtrl*>(wxWindow::FindFocus()), nullptr);
+}
+
+TEST_F(TarvoDlg, ScreenReadersHaveANameForEachField)
+{
+	EXPECT_EQ(FindUnspoken(*window), "");
 }
 
 TEST_F(TarvoDlg, OnlyYesEndsTheProgram)

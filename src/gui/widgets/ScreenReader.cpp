@@ -1,0 +1,46 @@
+#include "gui/widgets/ScreenReader.h"
+
+#include <wx/listctrl.h>
+#include <wx/window.h>
+
+#include "gui/widgets/GtkFunction.h"
+
+namespace {
+
+/// The focus is on what scrolls, not on the scrollbars around it.
+void* GetFocusWidget(const wxWindow& window)
+{
+	static const auto getScrolledType = FindGtkFunction<unsigned long (*)()>("gtk_scrolled_window_get_type");
+	static const auto isOfType = FindGtkFunction<int (*)(void*, unsigned long)>("g_type_check_instance_is_a");
+	static const auto getChild = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
+	void* widget = window.GetHandle();
+	const bool isKnown = getScrolledType != nullptr && isOfType != nullptr && getChild != nullptr;
+	return isKnown && widget != nullptr && isOfType(widget, getScrolledType()) != 0 ? getChild(widget)
+	                                                                                : widget;
+}
+
+} // namespace
+
+void TellScreenReader(const wxWindow& window, const wxString& text)
+{
+	static const auto getAccessible = FindGtkFunction<void* (*)(void*)>("gtk_widget_get_accessible");
+	static const auto setName = FindGtkFunction<void (*)(void*, const char*)>("atk_object_set_name");
+	void* widget = GetFocusWidget(window);
+	if (getAccessible != nullptr && setName != nullptr && widget != nullptr) {
+		setName(getAccessible(widget), text.utf8_str());
+	}
+}
+
+void SpeakRows(wxListCtrl& list)
+{
+	list.Bind(wxEVT_LIST_ITEM_FOCUSED, [&list](wxListEvent& event) {
+		event.Skip();
+		wxString text;
+		for (int column = 0; column < list.GetColumnCount(); ++column) {
+			text += (column == 0 ? "" : ", ") + list.GetItemText(event.GetIndex(), column);
+		}
+		for (const wxWindow* part : list.GetChildren()) { // its heading and its rows
+			TellScreenReader(*part, text);
+		}
+	});
+}
