@@ -74,15 +74,12 @@ protected:
 		wxIPV4address address;
 		address.Hostname("127.0.0.1");
 		address.Service(wanted);
-		listener = std::make_unique<wxSocketServer>(address, wxSOCKET_REUSEADDR);
+		EXPECT_TRUE(loop.RunUntil([&] { // a port that was ours may have gone to another program for a moment
+			listener = std::make_unique<wxSocketServer>(address, wxSOCKET_REUSEADDR);
+			return listener->IsOk();
+		}));
 		listener->GetLocal(address);
 		port = address.Service();
-	}
-	/// The next connection that comes gets a daemon.
-	void Accept(const Daemon::Script& script)
-	{
-		EXPECT_TRUE(loop.RunUntil([&] { return listener->WaitForAccept(0); }));
-		daemon.reset(new Daemon(*listener, script));
 	}
 	/// What the user hears next.
 	wxString WaitForNews()
@@ -92,13 +89,23 @@ protected:
 		told.erase(told.begin(), told.begin() + (told.empty() ? 0 : 1));
 		return first;
 	}
+	/// Whoever connects gets a daemon, until the user hears of it. Some only look whether anybody listens.
+	wxString AcceptAndWaitForNews(const Daemon::Script& script)
+	{
+		EXPECT_TRUE(loop.RunUntil([&] {
+			if (listener->WaitForAccept(0)) {
+				daemon.reset(new Daemon(*listener, script));
+			}
+			return !told.empty();
+		}));
+		return WaitForNews();
+	}
 	wxString LogIn(const wxString& password, const Daemon::Script& script)
 	{
 		if (!connection->ConnectToCore("localhost", port, password)) {
 			return connection->GetLoginMessage();
 		}
-		Accept(script);
-		return WaitForNews();
+		return AcceptAndWaitForNews(script);
 	}
 	/// The text of the refusal that comes for a request.
 	void Ask(wxString& refusal)
@@ -115,7 +122,7 @@ protected:
 			    told.push_back(MARKS.at(news) + message);
 		    }
 	    },
-	    true, {.silence = 500ms, .login = 500ms, .nextTry = 20ms, .restart = 100ms})};
+	    true, {.silence = 2s, .nextTry = 20ms, .restart = 100ms})};
 	std::unique_ptr<wxSocketServer> listener;
 	std::unique_ptr<Daemon, Destroyer> daemon;
 	uint16_t port = 0;
@@ -234,8 +241,7 @@ TEST_F(RemoteConnect, ABrokenConnectionComesBackAndWhoeverWaitsIsTold)
 		EXPECT_TRUE(loop.RunUntil([&] { return !late.empty(); }));
 		EXPECT_EQ(waiting, "The connection broke before Orvex had confirmed this.");
 		EXPECT_EQ(late, "There is no connection to Orvex now: this was not done.");
-		Accept(Silent);
-		EXPECT_EQ(WaitForNews(), WELCOME);
+		EXPECT_EQ(AcceptAndWaitForNews(Silent), WELCOME);
 	}
 }
 
@@ -251,7 +257,7 @@ TEST_F(RemoteConnect, ALongAnswerOverASlowLineIsNoSilence)
 		isAnswered = true;
 	});
 	for (const char byte : std::string("\0\0\0\x20\0\0\0\3\1\0\0", 11)) {
-		EXPECT_FALSE(loop.RunUntil([&] { return !told.empty(); }, 150ms)) << "in all three times as long";
+		EXPECT_FALSE(loop.RunUntil([&] { return !told.empty(); }, 400ms)) << "in all twice as long";
 		daemon->InternalWrite(&byte, 1);
 	}
 	EXPECT_TRUE(loop.RunUntil([&] { return isAnswered; }));
@@ -273,6 +279,5 @@ TEST_F(RemoteConnect, OnlyADaemonThatHasClosedItAndIsNotThereAnyMoreIsGone)
 	EXPECT_EQ(WaitForNews(), LOST);
 	EXPECT_FALSE(loop.RunUntil([&] { return !told.empty(); }, 300ms)) << "only the tunnel has ended";
 	Listen(port);
-	Accept(Sound);
-	EXPECT_EQ(WaitForNews(), WELCOME);
+	EXPECT_EQ(AcceptAndWaitForNews(Sound), WELCOME);
 }

@@ -44,8 +44,7 @@ protected:
 	Router router{0, FAST_MANNERS};
 	RealDaemon daemon{loop, router, {{"Pelda/ConnectToED2K", "1"}, {"Pelda/NewVersionCheck", "0"}}};
 	BadLine line{daemon.port};
-	WindowMirror far{loop, line.GetPort(),
-	    {.silence = std::chrono::seconds(5), .nextTry = std::chrono::milliseconds(100)}};
+	WindowMirror far{loop, line.GetPort()};
 	CMirror& near = daemon.mirror;
 };
 
@@ -90,6 +89,7 @@ TEST_F(TwoWindows, ACategoryThatHasMovedIsNotTakenForAnother)
 	WaitUntil("The download", [&] { return far.mirror.knownfiles.GetCount() == 1; });
 
 	// The near window removes one. The far one gives its commands before it hears of that.
+	line.Set(BadLine::FROZEN);
 	near.preferences.RemoveCat(1);
 	daemon.WaitUntil("One category less", [&] { return TitlesIn(near) == "Mine Second "; });
 	std::vector<wxString> refusals;
@@ -98,6 +98,7 @@ TEST_F(TwoWindows, ACategoryThatHasMovedIsNotTakenForAnother)
 	far.mirror.preferences.UpdateCategory(2, "Mine", Named(daemon, "Ours"), remember);
 	far.mirror.downloadqueue.SendFileCommand(
 	    *far.mirror.knownfiles.GetDownloads().begin(), EC_OP_PARTFILE_DELETE, 3, "Second");
+	line.Set(BadLine::GOOD);
 	WaitUntil("The refusals", [&] {
 		return refusals.size() == 2 && daemon.log.Contains("'film.avi' isn't in this category any more");
 	});
@@ -158,9 +159,19 @@ TEST_F(TwoWindows, ResultsOfOneDoNotLandInTheEmptyTabOfTheOther)
 
 TEST_F(TwoWindows, TheFarOneComesBackWhateverTheLineDoes)
 {
+	WindowMirror impatient(loop, line.GetPort(),
+	    {.silence = std::chrono::seconds(5), .nextTry = std::chrono::milliseconds(100)});
+	CMirror& mirror = impatient.mirror;
+	const auto waitUntil = [&](const char* what, const std::function<bool()>& condition) {
+		daemon.WaitUntil(what, [&] {
+			mirror.RequestUpdate();
+			mirror.RequestStatistics();
+			return condition();
+		});
+	};
 	near.downloadqueue.AddLink(LINK);
-	WaitUntil("The download", [&] { return far.mirror.knownfiles.GetCount() == 1; });
-	const uint64_t id = far.mirror.knownfiles.GetIds().front();
+	waitUntil("The download", [&] { return mirror.knownfiles.GetCount() == 1; });
+	const uint64_t id = mirror.knownfiles.GetIds().front();
 	for (const auto& [name, spoil] : std::vector<std::pair<const char*, std::function<void()>>>{
 	         {"forgets", [this] { line.ForgetConnections(); }},
 	         {"freezes", [this] { line.Set(BadLine::FROZEN); }},
@@ -169,19 +180,16 @@ TEST_F(TwoWindows, TheFarOneComesBackWhateverTheLineDoes)
 		SCOPED_TRACE(name);
 		spoil();
 		const CapturedLog log;
-		far.mirror.downloadqueue.SendFileCommand(
-		    *far.mirror.knownfiles.FindDownload(id), EC_OP_PARTFILE_PAUSE);
+		mirror.downloadqueue.SendFileCommand(*mirror.knownfiles.FindDownload(id), EC_OP_PARTFILE_PAUSE);
 		EXPECT_TRUE(loop.RunUntil([&] { return log.Contains("(Pause: film.avi)"); }));
-		EXPECT_NE(far.mirror.knownfiles.FindDownload(id), nullptr) << "what the user looks at stays";
+		EXPECT_NE(mirror.knownfiles.FindDownload(id), nullptr) << "what the user looks at stays";
 		line.Set(BadLine::GOOD);
-		WaitUntil("The connection", [&] { return far.mirror.IsConnected(); });
-		far.mirror.downloadqueue.SendFileCommand(
-		    *far.mirror.knownfiles.FindDownload(id), EC_OP_PARTFILE_STOP);
-		WaitUntil("An obeyed command",
-		    [&] { return far.mirror.knownfiles.FindDownload(id)->GetStatusText() == "Stopped"; });
-		far.mirror.downloadqueue.SendFileCommand(
-		    *far.mirror.knownfiles.FindDownload(id), EC_OP_PARTFILE_RESUME);
-		WaitUntil("Another one",
-		    [&] { return far.mirror.knownfiles.FindDownload(id)->GetStatusText() == "Waiting"; });
+		waitUntil("The connection", [&] { return mirror.IsConnected(); });
+		mirror.downloadqueue.SendFileCommand(*mirror.knownfiles.FindDownload(id), EC_OP_PARTFILE_STOP);
+		waitUntil("An obeyed command",
+		    [&] { return mirror.knownfiles.FindDownload(id)->GetStatusText() == "Stopped"; });
+		mirror.downloadqueue.SendFileCommand(*mirror.knownfiles.FindDownload(id), EC_OP_PARTFILE_RESUME);
+		waitUntil(
+		    "Another one", [&] { return mirror.knownfiles.FindDownload(id)->GetStatusText() == "Waiting"; });
 	}
 }

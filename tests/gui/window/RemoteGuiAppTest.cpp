@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/core/Home.h"
+#include "gui/mirror/BadLine.h"
 #include "libs/platform/LockFile.h"
 #include "support/EventLoop.h"
 #include "support/window/OtherWindows.h"
@@ -208,4 +209,19 @@ TEST_F(RemoteGuiApp, KeepsItsLoginOpenUntilThePasswordIsRight)
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 	EXPECT_EQ(ReadWholeFile(home.File("remote.conf")).find(std::string(32, 'A')), std::string::npos)
 	    << "it is remembered";
+}
+
+TEST_F(RemoteGuiApp, StaysAsItIsWhenItsConnectionBreaksAndComesBackByItself)
+{
+	BadLine line(static_cast<uint16_t>(std::stoi(port)));
+	Program window("orvexgui", LogIn(home, std::to_string(line.GetPort()), PASSWORD_DIGEST));
+	window.WaitFor("Ready");
+	OpenPreferences();
+	line.Set(BadLine::CUT);
+	window.WaitFor("The connection to Orvex is lost.");
+	line.Set(BadLine::GOOD);
+	window.WaitFor("Succeeded! Connection established");
+	WaitForOtherWindow("Preferences");
+	window.SendSignal(SIGTERM);
+	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 }
