@@ -6,6 +6,8 @@
 #include "gui/mirror/BadLine.h"
 #include "libs/platform/LockFile.h"
 #include "support/EventLoop.h"
+#include "support/Patience.h"
+#include "support/WatchedProgram.h"
 #include "support/window/OtherWindows.h"
 #include "support/window/Screen.h"
 
@@ -90,6 +92,32 @@ void OpenMessageAboveDialog()
 	WaitForOtherWindow("Information");
 }
 
+/// Opens the menu of the first row on a page, and a dialog from there. The row may still be on its way.
+void VisitDialog(char page, const std::vector<int>& keysInMenu, const std::string& title)
+{
+	const auto end = std::chrono::steady_clock::now() + PATIENCE;
+	while (!HasOtherWindow(title)) {
+		ASSERT_LT(std::chrono::steady_clock::now(), end) << title;
+		PressKeyInOtherWindow(MAIN_WINDOW, page, wxMOD_ALT);
+		PressKeyInOtherWindow(MAIN_WINDOW, WXK_HOME);
+		PressKeyInOtherWindow(MAIN_WINDOW, WXK_F10, wxMOD_SHIFT);
+		for (const int key : keysInMenu) {
+			PressKeyInOtherWindow(MAIN_WINDOW, key);
+		}
+		wxMilliSleep(300);
+	}
+	CloseOtherWindow(title);
+}
+
+void VisitAllPreferences()
+{
+	OpenPreferences();
+	for (int page = 0; page < 20; ++page) {
+		PressKeyInOtherWindow("Preferences", WXK_DOWN);
+	}
+	CloseOtherWindow("Preferences");
+}
+
 } // namespace
 
 TEST_F(RemoteGuiApp, EndsWithItsWindowAndLeavesTheDaemon)
@@ -171,6 +199,37 @@ TEST_F(RemoteGuiApp, LeavesItsPlaceToTheNextOneWhenTheDaemonHasDied)
 	CloseOtherWindow("ERROR");
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 	EXPECT_EQ(ReadWholeFile(home.File("remote.conf")), "its settings");
+}
+
+TEST_F(RemoteGuiApp, TalksOnlyToItsDaemonWhateverItsUserOpens)
+{
+	const Home giver;
+	std::filesystem::create_directory(giver.File("Incoming"));
+	WriteWholeFile(giver.File("Incoming/shared.avi"), "film");
+	WriteWholeFile(giver.File("ED2KLinks"), "ed2k://|file|film.avi|9|0123456789ABCDEF0123456789ABCDEF|/\n");
+	const Program giverDaemon("orvexd", giver.With({}));
+	const std::string giverPort = GetPort(giver);
+	WatchedProgram window("orvexgui", LogIn(home, giverPort, PASSWORD_DIGEST));
+	window.WaitFor("Ready");
+
+	for (const char page : std::string("126")) {
+		PressKeyInOtherWindow(MAIN_WINDOW, page, wxMOD_ALT);
+	}
+	VisitDialog('3', {'D'}, "File Details");
+	VisitDialog('4', {WXK_DOWN, WXK_DOWN, WXK_RETURN}, "File Comments");
+	VisitDialog('5', {WXK_DOWN, WXK_RETURN}, "Add a Friend");
+	VisitAllPreferences();
+	PressKeyInOtherWindow(MAIN_WINDOW, WXK_F1);
+	CloseOtherWindow("Open a page inside I2P");
+
+	const Traces traces = window.End();
+	EXPECT_EQ(traces.addresses, std::set{LocalPort(std::stoi(giverPort))});
+	EXPECT_EQ(traces.lookUps, std::vector<std::string>());
+	EXPECT_EQ(traces.filesForOthers, std::set<std::string>());
+	for (const std::string& program : traces.programs) {
+		EXPECT_EQ(program.find(PASSWORD_DIGEST), program.npos) << program;
+		EXPECT_EQ(program.find("http:"), program.npos) << program;
+	}
 }
 
 TEST_F(RemoteGuiApp, AsksOnceBeforeAPageGoesToTheEverydayBrowser)

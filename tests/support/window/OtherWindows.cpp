@@ -84,6 +84,12 @@ private:
 
 } // namespace
 
+bool HasOtherWindow(const std::string& title)
+{
+	const ErrorsIgnored ignored;
+	return !FindWindows(Connect().get(), title).empty();
+}
+
 void WaitForOtherWindow(const std::string& title)
 {
 	const ErrorsIgnored ignored;

@@ -4,6 +4,7 @@
 
 // Windows of other programs on the test's screen, by their title or a part of it.
 
+[[nodiscard]] bool HasOtherWindow(const std::string& title);
 void WaitForOtherWindow(const std::string& title);
 /// Waits for it, and closes it as the button of its frame would.
 void CloseOtherWindow(const std::string& title);
