@@ -4,7 +4,7 @@ set -euo pipefail
 CDPATH='' cd -- "$(dirname -- "$0")/.."
 
 echo "Orvex: building with sanitizers, then running all tests"
-tools/setup.sh --no-services strace xvfb i2pd
+tools/setup.sh --no-services strace xvfb openbox i2pd
 tools/build.sh sanitize
 
 # what a crashed test leaves behind goes too

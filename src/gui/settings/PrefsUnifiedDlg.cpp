@@ -261,7 +261,8 @@ void PrefsUnifiedDlg::Open()
 void PrefsUnifiedDlg::ShowFilled()
 {
 	OfferConfigPlaces();
-	Show(); // fills the controls
+	Show();          // fills the controls
+	SendSizeEvent(); // else GTK forgets to lay out pages that weren't looked at before
 	Raise();
 	CallAfter([this] { m_pageList->SetFocus(); });
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include <gtest/gtest.h>
+#include <wx/listctrl.h>
+#include <wx/simplebook.h>
 #include <wx/spinctrl.h>
 
 #include "Boxes.h"
@@ -102,6 +104,25 @@ TEST_F(PrefsDialog, ScreenReadersHearThePagesAndEachField)
 	PressKey(*wxWindow::FindFocus(), WXK_DOWN);
 	EXPECT_EQ(GetSpokenAtFocus(*dialog), "I2P Connection");
 	EXPECT_EQ(FindUnspoken(*dialog), "");
+}
+
+TEST_F(PrefsDialog, PagesThatNobodyHasLookedAtYetAreThereTheSecondTime)
+{
+	const WindowManager manager;
+	const auto letItRest = [&] { (void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(400)); };
+	for (int i = 0; i < 2; ++i) {
+		dialog->Hide();
+		letItRest();
+		dialog->Open();
+		daemon.AnswerAll();
+		letItRest();
+	}
+	auto& pages = window.Get<wxListCtrl>(IDW_PAGE_LIST);
+	const auto& book = dynamic_cast<wxSimplebook&>(*pages.GetNextSibling());
+	for (int i = 0; i < pages.GetItemCount(); ++i) {
+		pages.SetItemState(i, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+		EXPECT_GT(TakePicture(*book.GetCurrentPage()).CountColours(), 20) << pages.GetItemText(i);
+	}
 }
 
 TEST_F(PrefsDialog, ANewRouterIsUsedAtOnce)

@@ -110,6 +110,19 @@ void OwnScreen::End()
 	(void)m_server->WaitForEnd();
 }
 
+WindowManager::WindowManager()
+    : m_program(std::make_unique<Program>("/usr/bin/openbox",
+          std::vector<std::string>{"--config-file", "/dev/null", "--startup", "/bin/echo ready"}))
+{
+	m_program->WaitFor("ready");
+}
+
+WindowManager::~WindowManager()
+{
+	m_program->SendSignal(SIGTERM);
+	(void)m_program->WaitForEnd();
+}
+
 void PaintAll()
 {
 	for (int i = 0; i < 3; ++i) { // sizes come from the screen, and bring further ones about
@@ -119,7 +132,7 @@ void PaintAll()
 	}
 }
 
-void SavePicture(wxWindow& window, const std::string& file)
+wxImage TakePicture(wxWindow& window)
 {
 	PaintAll();
 	wxMilliSleep(50); // the toolkit shows what it has painted only some 60 times a second
@@ -128,5 +141,10 @@ void SavePicture(wxWindow& window, const std::string& file)
 	wxBitmap picture(size);
 	wxClientDC from(&window);
 	wxMemoryDC(picture).Blit(wxPoint(), size, &from, wxPoint());
-	picture.SaveFile(wxString::FromUTF8(file), wxBITMAP_TYPE_PNG);
+	return picture.ConvertToImage();
+}
+
+void SavePicture(wxWindow& window, const std::string& file)
+{
+	TakePicture(window).SaveFile(wxString::FromUTF8(file), wxBITMAP_TYPE_PNG);
 }

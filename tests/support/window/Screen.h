@@ -6,6 +6,7 @@
 #include <string>
 
 #include <wx/frame.h>
+#include <wx/image.h>
 
 class Program;
 
@@ -60,8 +61,24 @@ private:
 	std::string m_before;
 };
 
+/// While it lives, the test's screen has one, as a user's has: windows get their place and size only after
+/// they were shown.
+class WindowManager {
+public:
+	WindowManager();
+	~WindowManager();
+	WindowManager(const WindowManager&) = delete;
+	WindowManager& operator=(const WindowManager&) = delete;
+
+private:
+	std::unique_ptr<Program> m_program;
+};
+
 /// Has the toolkit lay out and paint what is due.
 void PaintAll();
+
+/// How a window looks.
+[[nodiscard]] wxImage TakePicture(wxWindow& window);
 
 /// Saves how a window looks, as a PNG file.
 void SavePicture(wxWindow& window, const std::string& file);
