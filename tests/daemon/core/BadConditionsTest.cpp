@@ -271,3 +271,38 @@ TEST_F(SmallDiskConditions, AFullDiskPausesTheDownloadUntilThereIsRoom)
 	daemon->End();
 	source.End();
 }
+
+TEST_F(SmallDiskConditions, ADownloadThatBeginsOnAFullDiskWaitsForRoomAlsoAfterARestart)
+{
+	if (!disk) {
+		GTEST_SKIP() << "this user may not mount a disk";
+	}
+	const SharedContent content(300'000);
+	FileSource source(i2p.router.GetPort(), {{"film", content.bytes}});
+	WriteWholeFile(place.File("others"), std::string(SIZE - 50'000, ' '));
+	Start(source.MakeNodes(), {{"Pelda/TempDir", place.Path().string()}});
+	const std::string link = LinkOf(content, "film", {source.GetStreamDest()});
+	daemon->Add(link);
+	const auto isWaiting = [&] {
+		constexpr uint64_t INSUFFICIENT = 5;
+		return Ask(*daemon, EC_OP_GET_DLOAD_QUEUE).GetTagByNameSafe(EC_TAG_PARTFILE_STATUS).GetInt() ==
+		       INSUFFICIENT;
+	};
+	const auto waitForState = [&] {
+		const auto end = std::chrono::steady_clock::now() + PATIENCE;
+		while (!isWaiting() && std::chrono::steady_clock::now() < end) {
+			std::this_thread::sleep_for(50ms);
+		}
+		EXPECT_TRUE(isWaiting());
+	};
+	waitForState();
+	daemon->Kill();
+	daemon->StartAtOnce();
+	waitForState();
+	std::filesystem::remove(place.File("others"));
+	daemon->Add(link); // for its source
+	daemon->WaitForLog("Finished downloading: film");
+	EXPECT_TRUE(daemon->GetDownload("film") == content.bytes);
+	daemon->End();
+	source.End();
+}
