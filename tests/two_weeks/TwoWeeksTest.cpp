@@ -191,6 +191,34 @@ public:
 		m_slowestDownload = std::max(m_slowestDownload, m_calendar.Now() - start);
 	}
 
+	/// Somebody wants a file whose only owner isn't there just now.
+	void Order()
+	{
+		for (const auto& owner : m_all) {
+			for (const auto& [file, since] : owner->files) {
+				const bool isKnown = m_calendar.Now() - owner->since < 20h && since < owner->since;
+				if (!owner->isOnline && isKnown && !m_exchanged.contains(file)) {
+					m_exchanged.insert(file);
+					Person& taker = *m_all.front();
+					const auto result = Search(taker, wxString::FromUTF8(file), file);
+					ASSERT_TRUE(result) << m_calendar.Describe() << ": " << file;
+					taker.daemon->Download(*result);
+					m_orders.push_back(file);
+					return;
+				}
+			}
+		}
+	}
+	/// Its owner has come.
+	void ExpectOrders()
+	{
+		for (const std::string& file : std::exchange(m_orders, {})) {
+			EXPECT_NE(m_all.front()->daemon->GetDownload(file), "")
+			    << m_calendar.Describe() << ": " << m_all.front()->name << " has waited in vain for \""
+			    << file << "\"";
+		}
+	}
+
 	[[nodiscard]] static Size Measure(const Person& who)
 	{
 		const std::string status =
@@ -287,7 +315,9 @@ private:
 		}
 		if (other != m_all.end()) {
 			who.daemon->WaitForKad();
-			m_slowestReturn = std::max(m_slowestReturn, m_calendar.Now() - start);
+			const seconds length = m_calendar.Now() - start;
+			EXPECT_LT(length, 1h) << m_calendar.Describe() << ": " << who.name << " gets in too late";
+			m_slowestReturn = std::max(m_slowestReturn, length);
 		}
 		who.isOnline = true;
 		who.since = m_calendar.Now();
@@ -336,6 +366,7 @@ private:
 	std::mt19937 m_random{1};
 	std::vector<std::unique_ptr<Person>> m_all;
 	std::set<std::string> m_exchanged;
+	std::vector<std::string> m_orders; ///< of the first person
 	unsigned m_searches = 0;
 	unsigned m_vainSearches = 0;
 	seconds m_slowestReturn{0};
@@ -393,8 +424,12 @@ TEST(TwoWeeks, EverybodyFindsEverythingAndNothingGrows)
 			    anna, "diary" + std::to_string(day) + ".txt", "diary" + std::to_string(day + 1) + ".txt");
 			break;
 		case 12:
+			village.LookForFiles(10);
+			village.Order();
+			break;
 		case 21:
 			village.LookForFiles(10);
+			village.ExpectOrders();
 			break;
 		case 23:
 			village.Exchange();
@@ -407,7 +442,9 @@ TEST(TwoWeeks, EverybodyFindsEverythingAndNothingGrows)
 		}
 	}
 	const Size after = village.Measure();
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what is free
 	EXPECT_LT(after.memory, before.memory * 5 / 4);
+#endif
 	EXPECT_LT(after.state, before.state * 5 / 4);
 	EXPECT_LT(after.log / days, before.log / (settled + 1) * 2) << "a day";
 	village.LookForFiles(300);
