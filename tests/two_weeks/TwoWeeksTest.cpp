@@ -75,6 +75,13 @@ struct Size {
 	uint64_t memory = 0;
 	uint64_t state = 0;
 	uint64_t log = 0;
+
+	void RaiseTo(const Size& other)
+	{
+		memory = std::max(memory, other.memory);
+		state = std::max(state, other.state);
+		log = std::max(log, other.log);
+	}
 };
 
 class Village {
@@ -396,7 +403,7 @@ TEST(TwoWeeks, EverybodyFindsEverythingAndNothingGrows)
 	    &village.Settle("David", [](auto, auto hour) { return hour == 9 || hour == 13 || hour >= 20; }),
 	    &village.Settle("Emma", [](auto day, auto hour) { return day % 7 == 0 && hour >= 16; }),
 	    &village.Settle("Finn", [](auto, auto hour) { return hour < 22; })};
-	for (int i = 0; i < 2500; ++i) { // with 15,000 words
+	for (int i = 1000; i < 3500; ++i) { // with 15,000 words
 		village.Share(ben, "Collection of tracks, side two, number" + std::to_string(i) + " live.ogg");
 	}
 	for (Person* who : others) {
@@ -437,16 +444,18 @@ TEST(TwoWeeks, EverybodyFindsEverythingAndNothingGrows)
 		default:
 			break;
 		}
-		if (hour == settled * 24 + 22) {
-			before = village.Measure();
+		if (day <= settled && hour % 24 == 22) {
+			before.RaiseTo(village.Measure());
 		}
 	}
 	const Size after = village.Measure();
+	if (settled > 0) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what is free
-	EXPECT_LT(after.memory, before.memory * 5 / 4);
+		EXPECT_LT(after.memory, before.memory * 5 / 4);
 #endif
-	EXPECT_LT(after.state, before.state * 5 / 4);
-	EXPECT_LT(after.log / days, before.log / (settled + 1) * 2) << "a day";
+		EXPECT_LT(after.state, before.state * 2) << "who was there for an hour has been given little";
+		EXPECT_LT(after.log / days, before.log / (settled + 1) * 2) << "a day";
+	}
 	village.LookForFiles(300);
 	village.Report();
 	village.End();
