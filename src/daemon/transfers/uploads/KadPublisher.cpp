@@ -16,7 +16,8 @@ using Kademlia::SearchType;
 namespace {
 
 constexpr uint32_t PAUSE = 2; ///< between two publications of a kind
-constexpr uint32_t KEYWORD_INTERVAL = 24 * 60 * 60;
+/// Others forget a word after a day, and thousands of words take hours to be published.
+constexpr uint32_t KEYWORD_INTERVAL = 20 * 60 * 60;
 constexpr uint32_t PAUSE_FOR_FURTHER_FILES = 5 * 60;
 constexpr uint32_t PAUSE_AFTER_SILENCE = 5 * 60;
 /// Files that were published under a word at different times come together again.

@@ -172,6 +172,16 @@ TEST_F(KadPublisherAmongOthers, WhatIsSharedWhileTheLineIsDeadIsFoundSoonAfter)
 	EXPECT_EQ(finder().files.begin()->second->GetNotes().size(), 1U);
 }
 
+TEST_F(KadPublisherAmongOthers, WordsArePublishedAgainHoursBeforeOthersForgetThem)
+{
+	Share("song.ogg");
+	Publish(10min);
+	kad.Run(21h);
+	Publish(10min);
+	kad.Run(4h);
+	EXPECT_EQ(FindNames("song"), (std::set<wxString>{"song.ogg"}));
+}
+
 TEST_F(KadPublisherAmongOthers, AfterARestartWordsDontWaitUntilTheSourceIsDue)
 {
 	Download& file = Share("old song.ogg");
