@@ -176,7 +176,9 @@ TEST(Daemon, ASecondOneHandsItsLinksOverAndEnds)
 	daemon.WaitFor("All PartFiles Saved.");
 	ExpectOrderlyEnd(daemon, 0);
 	Program next("orvexd", home.With({}));
-	next.WaitFor("Loading PartFile 1 of 1");
+	next.WaitFor("Orvex is running.");
+	EXPECT_EQ(Program("orvexd", home.With({LINK})).WaitForEnd(), 0);
+	LogFile(home.File("logfile")).WaitFor("You are already trying to download the file 'film'");
 }
 
 TEST(Daemon, TakesLinksOfEveryKindOnEveryWay)
