@@ -10,7 +10,7 @@ if [ "${1:-}" = --no-services ]; then
 fi
 packages=(
 	g++ cmake ninja-build ccache
-	libwxgtk3.2-dev libcrypto++-dev zlib1g-dev
+	libwxgtk3.2-dev libcrypto++-dev libutf8proc-dev zlib1g-dev
 	libgtest-dev libgmock-dev libbenchmark-dev
 	"$@"
 )

@@ -9,12 +9,26 @@ class CPath;
 /// What stands between the words of a name.
 inline constexpr const char* KEYWORD_SEPARATORS = " ()[]{}<>,._-!?:;\\/\"";
 
-/// The text in small letters, the same on every node: keywords are hashed and compared in this form.
 [[nodiscard]] wxString ToLowerCase(const wxString& text);
 
-/// The words of a text by which Kademlia finds files, in lower case. Short ones don't count.
+/// The text in the one form in which names are told to others and searched for, as people write the same name
+/// in many: a letter and its accent are one character, and of all apostrophes, quotes, dashes and blanks
+/// there are only those of a keyboard.
+[[nodiscard]] wxString ToCommonForm(const wxString& text);
+
+/// The common form in small letters, the same on every node: keywords are hashed and names compared in it.
+[[nodiscard]] wxString ToComparableForm(const wxString& text);
+
+/// The name by which servers and Kademlia know a file of ours.
+[[nodiscard]] wxString GetPublicName(const CPath& fileName);
+
+/// The words of a text by which Kademlia finds files, in comparable form. Short ones don't count.
 /// @param allowDuplicates otherwise a word stands where it comes last
 [[nodiscard]] std::vector<wxString> GetWords(const wxString& text, bool allowDuplicates);
 
-/// The words under which a file is published: those of its name without the extension of its type.
+/// All that stands between signs of any kind, however short it is: "l'été" has two parts. In comparable form.
+[[nodiscard]] std::vector<wxString> GetParts(const wxString& text);
+
+/// The words under which a file is published: those of its name without the extension of its type, and their
+/// parts.
 [[nodiscard]] std::vector<wxString> GetFileKeywords(const CPath& fileName);

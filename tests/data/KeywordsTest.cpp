@@ -34,7 +34,13 @@ TEST(Keywords, AFileNameLosesTheExtensionOfItsType)
 	         {"clip.mpeg", "clip"},
 	         {"notes.text", "notes text"},
 	         {"page.jpg.html", "page jpg html"},
+	         {"Rock&Roll.mp3", "rock&roll rock roll"},
+	         {"L'Été.mp3", "l'été été"},
+	         {"L’E\u0301te\u0301.mp3", "l'été été l’été"}, // as a Mac writes it
+	         {"İstanbul'da.mp3", "istanbul'da istanbul"},
+	         {"Foo\u00A0–\u00A0Bar.mp3", "foo bar foo\u00A0–\u00A0bar"},
+	         {"«Héros».mp3", "héros «héros»"},
 	     }) {
-		EXPECT_EQ(Joined(GetFileKeywords(CPath(name))), words) << name;
+		EXPECT_EQ(Joined(GetFileKeywords(CPath(wxString::FromUTF8(name)))), words) << name;
 	}
 }

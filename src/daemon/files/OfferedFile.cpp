@@ -2,6 +2,7 @@
 
 #include "daemon/files/KnownFile.h"
 #include "data/FileTypes.h"
+#include "data/Keywords.h"
 #include "data/ProtocolNumbers.h"
 
 namespace {
@@ -43,7 +44,7 @@ void AddFileType(TagList& tags, const CPath& name, const OfferReader& reader)
 
 void CreateOfferedFilePacket(CFileDataIO& files, const CKnownFile& file, const OfferReader& reader)
 {
-	const wxString name = file.GetFileName().GetPrintable();
+	const wxString name = GetPublicName(file.GetFileName());
 	TagList tags{CTagString(TAG_FILENAME, reader.acceptsUnicode ? name : OnlyLatin1(name)),
 	    CTagInt64(TAG_FILESIZE, file.GetFileSize())};
 	if (file.GetFileRating() != 0) {

@@ -7,6 +7,7 @@
 #include <wx/intl.h>
 #include <wx/tokenzr.h>
 
+#include "data/Keywords.h"
 #include "libs/common/Hex.h"
 #include "libs/common/TextEncoding.h"
 
@@ -293,13 +294,9 @@ ParsedSearch ParseSearchExpression(const wxString& text)
 	return Parser(text).Parse();
 }
 
-ParsedSearch ReadSearchText(wxString text)
+ParsedSearch ReadSearchText(const wxString& typed)
 {
-	for (wxUniCharRef character : text) {
-		if (wxIsspace(character)) {
-			character = ' ';
-		}
-	}
+	const wxString text = ToCommonForm(typed);
 	ParsedSearch search = ParseSearchExpression(text);
 	if (search.errors.empty()) {
 		return search;

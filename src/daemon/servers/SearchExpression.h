@@ -34,4 +34,4 @@ struct ParsedSearch {
 
 /// The same for a text that a user has typed or pasted. What is no expression and has no AND, OR or NOT is
 /// the name of something, such as "Blade Runner (1982)": its words count, and nothing else.
-[[nodiscard]] ParsedSearch ReadSearchText(wxString text);
+[[nodiscard]] ParsedSearch ReadSearchText(const wxString& typed);

@@ -3,14 +3,34 @@
 #include <wx/log.h>
 #include <wx/regex.h>
 
+#include "data/Keywords.h"
 #include "gui/mirror/SearchFile.h"
+#include "libs/platform/LetterCase.h"
+
+namespace {
+
+/// Names are compared in small letters. In the pattern "\\S" isn't "\\s"; for plain letters the toolkit
+/// ignores case.
+wxString ToComparablePattern(const wxString& pattern)
+{
+	wxString comparable = ToCommonForm(pattern);
+	for (wxUniCharRef character : comparable) {
+		if (!character.IsAscii()) {
+			character = platform::ToLower(static_cast<wchar_t>(character.GetValue()));
+		}
+	}
+	return comparable;
+}
+
+} // namespace
 
 CSearchFilter::CSearchFilter(const wxString& pattern, bool isInverted, bool hidesKnown)
     : m_isInverted(isInverted), m_hidesKnown(hidesKnown)
 {
 	if (!pattern.empty()) {
 		const wxLogNull quiet; // the toolkit complains of each mistake
-		m_pattern = std::make_shared<wxRegEx>(pattern, wxRE_EXTENDED | wxRE_ICASE | wxRE_NOSUB);
+		m_pattern =
+		    std::make_shared<wxRegEx>(ToComparablePattern(pattern), wxRE_EXTENDED | wxRE_ICASE | wxRE_NOSUB);
 	}
 }
 
@@ -28,5 +48,5 @@ bool CSearchFilter::Matches(const CSearchFile& result) const
 		return true;
 	}
 	const wxLogNull quiet; // also of patterns that run away, for each row
-	return m_pattern->Matches(result.name) != m_isInverted;
+	return m_pattern->Matches(ToComparableForm(result.name)) != m_isInverted;
 }

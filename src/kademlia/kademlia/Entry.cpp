@@ -45,7 +45,7 @@ bool Compare(SSearchTerm::Kind kind, uint64_t value, uint64_t wanted)
 void CEntry::SetName(std::string name)
 {
 	m_name = std::move(name);
-	m_lowerName = ToLowerCase(wxString::FromUTF8(m_name)).utf8_string();
+	m_lowerName = ToComparableForm(wxString::FromUTF8(m_name)).utf8_string();
 }
 
 void CEntry::TakeTags(TagList tags)

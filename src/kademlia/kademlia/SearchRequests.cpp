@@ -4,6 +4,7 @@
 #include "daemon/files/SourceExchange.h"
 #include "daemon/net/Network.h"
 #include "data/FileTypes.h"
+#include "data/Keywords.h"
 #include "data/MemFile.h"
 #include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
@@ -26,8 +27,8 @@ constexpr uint64_t SOURCE_WITH_STREAM = 1;
 
 TagList GetTagsForKeyword(const CKnownFile& file)
 {
-	const wxString name = file.GetFileName().GetPrintable();
-	TagList tags{CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, file.GetFileSize()),
+	TagList tags{CTagString(TAG_FILENAME, GetPublicName(file.GetFileName())),
+	    CTagInt64(TAG_FILESIZE, file.GetFileSize()),
 	    CTagInt64(TAG_COMPLETE_SOURCES, file.GetCompleteSources()),
 	    CTagInt64(TAG_SOURCES, file.GetTotalSources())};
 	const wxString type = GetFileTypeSearchTerm(GetFileType(file.GetFileName()));
@@ -183,7 +184,7 @@ void CSearch::PublishNotes(const CContact& contact, const CKnownFile& file)
 	CMemFile out;
 	out.WriteUInt128(m_target);
 	out.WriteUInt128(m_node.prefs.GetClientID());
-	TagList tags{CTagString(TAG_FILENAME, file.GetFileName().GetPrintable())};
+	TagList tags{CTagString(TAG_FILENAME, GetPublicName(file.GetFileName()))};
 	if (file.GetFileRating() != 0) {
 		tags.push_back(CTagInt64(TAG_FILERATING, file.GetFileRating()));
 	}

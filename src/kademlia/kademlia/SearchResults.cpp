@@ -37,18 +37,20 @@ CI2PAddress AddressOf(const TagList& tags, uint8_t name)
 	return tag.GetType() == TAGTYPE_ADDRESS ? tag.GetAddress() : CI2PAddress();
 }
 
-/// Each word of the search stands for another one in the name.
+/// Each part of the searched words stands for another one in the name.
 bool HasAllWords(const std::vector<wxString>& wanted, const wxString& name)
 {
-	std::vector<wxString> words = GetWords(name, true);
-	return std::ranges::all_of(wanted, [&words](const wxString& word) {
-		const auto found = std::ranges::find(words, word);
-		const bool isThere = found != words.end();
+	std::vector<wxString> parts = GetParts(name);
+	const auto take = [&parts](const wxString& part) {
+		const auto found = std::ranges::find(parts, part);
+		const bool isThere = found != parts.end();
 		if (isThere) {
-			words.erase(found);
+			parts.erase(found);
 		}
 		return isThere;
-	});
+	};
+	return std::ranges::all_of(
+	    wanted, [&take](const wxString& word) { return std::ranges::all_of(GetParts(word), take); });
 }
 
 } // namespace

@@ -74,7 +74,8 @@ private:
 	void ReadWords(SSearchTerm& term)
 	{
 		term.kind = SSearchTerm::TermWords;
-		wxStringTokenizer words(ToLowerCase(m_file.ReadString(true)), KEYWORD_SEPARATORS, wxTOKEN_STRTOK);
+		wxStringTokenizer words(
+		    ToComparableForm(m_file.ReadString(true)), KEYWORD_SEPARATORS, wxTOKEN_STRTOK);
 		while (words.HasMoreTokens()) {
 			Count(1);
 			term.words.push_back(words.GetNextToken().utf8_string());

@@ -4,7 +4,9 @@
 #include <wx/checkbox.h>
 #include <wx/choice.h>
 #include <wx/textctrl.h>
+#include <wx/tokenzr.h>
 
+#include "data/NamesAndTexts.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
@@ -105,6 +107,19 @@ TEST_F(SearchDlg, TheFilterHidesWhatDoesNotMatch)
 	Type(IDW_SEARCH_FILTER, "*("); // no expression: nothing changes
 	window.Press(IDW_SEARCH_FILTER_APPLY);
 	EXPECT_EQ(Rows(), std::vector<RowId>{1});
+}
+
+TEST(SearchFilter, FindsWhatSearchesFind)
+{
+	for (const auto& [name, text, isFound, isFoundInKad] : NAMES_AND_TEXTS) {
+		CSearchFile result;
+		result.SetName(wxString::FromUTF8(name));
+		const wxArrayString words =
+		    wxStringTokenize(wxString::FromUTF8(text), wxString::FromUTF8(" \t\n()\"“”"), wxTOKEN_STRTOK);
+		const bool matches = std::ranges::all_of(
+		    words, [&](const wxString& word) { return CSearchFilter(word, false, false).Matches(result); });
+		EXPECT_EQ(matches, isFound) << text << " for " << name;
+	}
 }
 
 TEST_F(SearchDlg, ARefusedSearchSaysWhyAndHasNoTab)
