@@ -24,6 +24,7 @@
 #include "gui/statistics/StatisticsDlg.h"
 #include "gui/transfers/TransferWnd.h"
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/GtkFunction.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/Skin.h"
 #include "gui/window/BringToFront.h"
@@ -54,6 +55,13 @@ CVarkListCtrl* FindList(const wxWindow& window)
 wxString FrameTitle()
 {
 	return _("Orvex remote control") + " " + PROGRAM_VERSION;
+}
+
+/// The toolkit's FindFocus doesn't know the buttons of toolbars.
+bool HasFocusInside(const wxTopLevelWindow& window)
+{
+	static const auto getFocus = FindGtkFunction<void* (*)(void*)>("gtk_window_get_focus");
+	return getFocus == nullptr || getFocus(window.GetHandle()) != nullptr;
 }
 
 } // namespace
@@ -128,6 +136,12 @@ void CtarvoDlg::BindCommands()
 	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_FAST_LINKS, [this] { OnCommitFastLinks(); });
 	Bind(EVT_CLIENT_MESSAGE, &CtarvoDlg::OnClientMessage, this);
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
+	Bind(wxEVT_IDLE, [this](wxIdleEvent& event) {
+		event.Skip();
+		if (IsActive() && !HasFocusInside(*this)) {
+			FocusPage(); // what had it is disabled or gone, and keys would do nothing
+		}
+	});
 	Bind(wxEVT_ICONIZE, &CtarvoDlg::OnIconizeEvent, this);
 	const auto remember = [this](wxEvent& event) {
 		RememberPlace();
@@ -146,13 +160,18 @@ void CtarvoDlg::SetActiveDialog(Page page)
 {
 	m_page = page;
 	m_pages->SetSelection(static_cast<size_t>(page));
+	FocusPage();
+	m_toolbar.ShowPage(page);
+	ShowED2KLinksHandler();
+}
+
+void CtarvoDlg::FocusPage()
+{
 	wxWindow* start = m_pages->GetCurrentPage();
-	if (CVarkListCtrl* list = page == Page::Search ? nullptr : FindList(*start)) {
+	if (CVarkListCtrl* list = m_page == Page::Search ? nullptr : FindList(*start)) {
 		start = list; // a search begins with its name, all others with what there is
 	}
 	start->SetFocus();
-	m_toolbar.ShowPage(page);
-	ShowED2KLinksHandler();
 }
 
 void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)

@@ -46,6 +46,7 @@ public:
 private:
 	void MakePages();
 	void BindCommands();
+	void FocusPage();
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 
 	void OnToolBarButton(wxCommandEvent& event);

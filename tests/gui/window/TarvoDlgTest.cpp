@@ -8,9 +8,11 @@
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
+#include "gui/search/SearchIds.h"
 #include "gui/transfers/TransferIds.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
 
@@ -63,6 +65,18 @@ TEST_F(TarvoDlg, APageOpensWithTheFocusInItsList)
 	}
 	Command(IDT_SEARCH);
 	EXPECT_NE(dynamic_cast<const wxTextCtrl*>(wxWindow::FindFocus()), nullptr);
+}
+
+TEST_F(TarvoDlg, ShortcutsWorkAfterAButtonHasDisabledItself)
+{
+	Command(IDT_SEARCH);
+	dynamic_cast<wxTextCtrl&>(*window->FindWindow(IDW_SEARCH_NAME)).SetValue("plums");
+	PaintAll();
+	wxWindow& reset = *window->FindWindow(IDW_SEARCH_RESET);
+	ClickAt(reset, {5, 5});
+	ASSERT_FALSE(reset.IsEnabled());
+	PressKeyAtFocus(*window, '1', wxMOD_ALT);
+	EXPECT_NE(window->GetActivePage(), Page::Search);
 }
 
 TEST_F(TarvoDlg, ScreenReadersHaveANameForEachField)

@@ -62,17 +62,27 @@ wxEventType GetRelease(int button)
 
 void ClickAt(wxWindow& window, const wxPoint& place, int button)
 {
-	const Arrival arrival(GetRelease(button));
 	wxUIActionSimulator user;
-	user.MouseMove(window.ClientToScreen(place));
+	for (wxPoint at; at != window.ClientToScreen(place);) { // the toolkit may still be arranging the page
+		at = window.ClientToScreen(place);
+		user.MouseMove(at);
+		wxMilliSleep(50); // it does so some 60 times a second
+		PaintAll();
+	}
+	const Arrival arrival(GetRelease(button));
 	user.MouseClick(button);
 	arrival.Wait();
 }
 
 void PressKey(wxWindow& window, int key, int modifiers)
 {
-	FocusOtherWindow(wxGetTopLevelParent(&window)->GetLabel().utf8_string());
 	window.SetFocus();
+	PressKeyAtFocus(dynamic_cast<wxTopLevelWindow&>(*wxGetTopLevelParent(&window)), key, modifiers);
+}
+
+void PressKeyAtFocus(wxTopLevelWindow& window, int key, int modifiers)
+{
+	FocusOtherWindow(window.GetTitle().utf8_string());
 	PaintAll();
 	const Arrival arrival(wxEVT_KEY_UP);
 	wxUIActionSimulator().Char(key, modifiers);
