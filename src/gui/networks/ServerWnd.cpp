@@ -88,6 +88,7 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	PlaceSash();
 	m_serverlistview->SetItems(mirror.serverlist.GetIds());
 	ShowServerCount();
+	AllowDisconnect();
 	for (wxWindow* page : std::initializer_list<wxWindow*>{m_serverPage, m_kadPage, m_kadInfoPage}) {
 		page->Hide(); // until it has a tab
 	}
@@ -146,7 +147,7 @@ wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
 	        Button(IDW_SERVER_ADD, _("Add"))
 	            .Tip(_("Add manually a server (fill fields to the left before) ..."))}),
 	    Own(makeList).Grow(),
-	    Buttons({Button(IDW_SERVER_DISCONNECT, _("Disconnect")).Off()}),
+	    Buttons({Button(IDW_SERVER_DISCONNECT, _("Disconnect"))}),
 	});
 	return page;
 }
@@ -180,8 +181,7 @@ void CServerWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	}
 	if (changes.connection) {
 		m_serverlistview->Refresh();
-		const ConnectionState& state = m_mirror.serverconnect.GetState();
-		FindWindow(IDW_SERVER_DISCONNECT)->Enable(state.isED2KConnected || state.isED2KConnecting);
+		AllowDisconnect();
 	}
 	if (changes.connection || changes.statistics) {
 		UpdateKadInfo();
@@ -200,6 +200,12 @@ void CServerWnd::ShowServerCount()
 {
 	layout::ShowText(
 	    *this, IDW_SERVERS_LABEL, CFormat(_("Servers (%i)")) % m_serverlistview->GetRows().GetCount());
+}
+
+void CServerWnd::AllowDisconnect()
+{
+	const ConnectionState& state = m_mirror.serverconnect.GetState();
+	FindWindow(IDW_SERVER_DISCONNECT)->Enable(state.isED2KConnected || state.isED2KConnecting);
 }
 
 void CServerWnd::UpdateKadInfo()

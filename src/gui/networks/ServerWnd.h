@@ -29,6 +29,7 @@ private:
 	void ArrangeNetworks();
 	void UpdateKadInfo();
 	void ShowServerCount();
+	void AllowDisconnect();
 	void OnAddServer();
 	void OnFetchServerList();
 

@@ -86,6 +86,19 @@ TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 	EXPECT_EQ(request.GetTagByName(EC_TAG_SERVER)->GetAddressData(), Destination(2));
 }
 
+TEST_F(ServerWndTest, DisconnectIsForWhoeverIsConnectedOrTriesTo)
+{
+	for (const auto& [state, isSent] : std::initializer_list<std::pair<unsigned, bool>>{
+	         {EC_STATE_I2P_READY, false}, {EC_STATE_ED2K_CONNECTING, true}, {EC_STATE_ED2K_CONNECTED, true}}) {
+		mirror.RequestStatistics();
+		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_CONNSTATE, state)}});
+		PaintAll(); // the toolkit decides once more who is enabled
+		const std::size_t before = CountWaiting(EC_OP_SERVER_DISCONNECT);
+		window.Press(IDW_SERVER_DISCONNECT);
+		EXPECT_EQ(CountWaiting(EC_OP_SERVER_DISCONNECT) - before, isSent ? 1U : 0U) << state;
+	}
+}
+
 TEST_F(ServerWndTest, ASmallWindowKeepsSomeLinesOfTheLogAndOfTheNodes)
 {
 	constexpr int HEIGHT = 350;
