@@ -145,6 +145,7 @@ TEST(HttpMessage, AddressesThatCouldChangeARequestAreRefused)
 		EXPECT_FALSE(ParseHttpUrl(url)) << url;
 	}
 	EXPECT_EQ(ParseHttpUrl("HTTP://x.i2p:80?é#part")->GetText(), "http://x.i2p:80/?%C3%A9");
+	EXPECT_EQ(ParseHttpUrl(" http://x/list \r\n")->GetText(), "http://x/list") << "as it was pasted";
 }
 
 TEST(HttpMessage, ADateIsReadOnlyInItsOneForm)

@@ -113,8 +113,9 @@ void CMirror::Do(const CECPacket& command, OnRefused onRefused)
 	Ask(command, seeWhatHasBecomeOfIt, std::move(onRefused));
 }
 
-void CMirror::FetchFromURL(ECOpCode command, ECTagName name, const wxString& url)
+void CMirror::FetchFromURL(ECOpCode command, ECTagName name, wxString url)
 {
+	url.Trim().Trim(false); // it may have been pasted
 	if (url.empty()) { // the daemon would forget the address that it has, and fetch nothing
 		AddLogLine(_("There is no address to fetch this from."), LOG_CRITICAL);
 		return;

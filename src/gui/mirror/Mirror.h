@@ -35,7 +35,7 @@ public:
 	void Do(const CECPacket& command, OnRefused onRefused = {});
 	/// Has the daemon fetch something from the web. Without an address nothing happens, and the log says so.
 	/// @param name of the tag for the address
-	void FetchFromURL(ECOpCode command, ECTagName name, const wxString& url);
+	void FetchFromURL(ECOpCode command, ECTagName name, wxString url);
 
 	/// Asks what is new among files, clients, servers and friends, unless the last answer is still on its
 	/// way.
