@@ -153,7 +153,7 @@ milliseconds UploadBandwidthThrottler::SendNow(milliseconds now)
 		m_controlCredit =
 		    std::min(m_controlCredit + turn.fileData / FILE_DATA_PER_CONTROL, MAX_CONTROL_CREDIT);
 		CarryOver(turn);
-		m_sentBytes += static_cast<uint64_t>(turn.sent);
+		m_sentBytes += static_cast<uint64_t>(turn.fileData);
 		m_idlePause = turn.sent == 0 ? std::min(5 * m_idlePause, LONGEST_PAUSE) : milliseconds(1);
 	}
 	m_pause = m_idlePause;

@@ -50,7 +50,8 @@ public:
 	/// From the queues and the list.
 	void RemoveSocket(ThrottledFileSocket& socket);
 
-	/// What was sent since the last call.
+	/// The file data that was sent since the last call. Other packets are overhead, and counted by whoever makes
+	/// them.
 	[[nodiscard]] uint64_t TakeSentBytes() { return m_sentBytes.exchange(0); }
 
 	/// One turn of the thread's work, and how long to wait for the next.

@@ -172,7 +172,7 @@ TEST(UploadBandwidthThrottler, ASocketIsAskedOnceATurnUntilItsControlDataIsSent)
 	simulation.Run(5s);
 	EXPECT_EQ(socket.sent, 3'000U + CPacket::HEADER_SIZE);
 	EXPECT_EQ(socket.calls, 3U) << "a fragment of 1,300 bytes in each";
-	EXPECT_EQ(simulation.throttler.TakeSentBytes(), socket.sent);
+	EXPECT_EQ(simulation.throttler.TakeSentBytes(), 0U) << "it was no upload";
 }
 
 TEST(UploadBandwidthThrottler, ASlotThatHasEndedGetsNothing)
