@@ -17,6 +17,7 @@
 #include "gui/layout/Piece.h"
 #include "gui/widgets/Colours.h"
 #include "gui/widgets/VarkTextCtrl.h"
+#include "libs/common/StringFunctions.h"
 
 namespace layout {
 
@@ -83,10 +84,11 @@ CPiece Value(wxWindowID id, const wxString& text)
 bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text)
 {
 	auto& label = *static_cast<wxStaticText*>(window.FindWindow(id));
-	if (label.GetLabelText() == text) {
+	const wxString shown = OneLine(text);
+	if (label.GetLabelText() == shown) {
 		return false;
 	}
-	label.SetLabelText(text);
+	label.SetLabelText(shown);
 	label.GetParent()->Layout();
 	return true;
 }

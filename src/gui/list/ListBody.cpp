@@ -9,9 +9,10 @@
 #include <wx/settings.h>
 
 #include "gui/list/ListHeading.h"
-#include "gui/widgets/ScreenReader.h"
 #include "gui/list/VarkListCtrl.h"
 #include "gui/widgets/Colours.h"
+#include "gui/widgets/ScreenReader.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/platform/Clock.h"
 
 namespace {
@@ -356,7 +357,7 @@ void CListBody::TellCurrentRow()
 		    m_list.m_layout.widths[i] > 0 ? m_list.GetCellText(m_rows.GetCurrent(), i) : wxString();
 		text += text.empty() || cell.empty() ? cell : ", " + cell;
 	}
-	TellScreenReader(*this, text);
+	TellScreenReader(*this, OneLine(text));
 }
 
 std::size_t CListBody::GetPageSize() const

@@ -7,6 +7,7 @@
 #include <wx/settings.h>
 
 #include "gui/widgets/Colours.h"
+#include "libs/common/StringFunctions.h"
 
 void CListCell::Skip(int width)
 {
@@ -31,7 +32,7 @@ void CListCell::DrawText(const wxString& text, const wxColour& colour)
 	                         ? m_textColour
 	                         : ReadableOn(wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOX), colour));
 	const wxString shown =
-	    wxControl::Ellipsize(text, dc, wxELLIPSIZE_MIDDLE, room.width, wxELLIPSIZE_FLAGS_NONE);
+	    wxControl::Ellipsize(OneLine(text), dc, wxELLIPSIZE_MIDDLE, room.width, wxELLIPSIZE_FLAGS_NONE);
 	const wxSize size = dc.GetTextExtent(shown);
 	dc.DrawText(shown, room.x, room.y + (room.height - size.y) / 2);
 	Skip(size.x);

@@ -24,7 +24,7 @@ void CLogView::AddLines(const std::vector<wxString>& lines)
 	const wxFont usual = GetFont();
 	for (const wxString& line : lines) {
 		SetDefaultStyle(wxTextAttr(wxNullColour, wxNullColour, line.StartsWith("!") ? usual.Bold() : usual));
-		AppendText(Shorten(line.Mid(1).Trim(), LONGEST_LINE) + "\n");
+		AppendText(Shorten(OneLine(line.Mid(1).Trim()), LONGEST_LINE) + "\n");
 	}
 	DropOldLines();
 	ShowPosition(GetLastPosition());

@@ -77,15 +77,19 @@ wxString NormalizeURI(const wxString& uri)
 	return wxURI(uri).BuildURI();
 }
 
-wxString OneLine(wxString text)
+wxString OneLine(const wxString& text)
 {
-	for (wxUniCharRef character : text) {
-		const wxUint32 code = wxUniChar(character).GetValue();
-		if (code < 0x20 || (code >= 0x7F && code < 0xA0) || code == 0x2028 || code == 0x2029) {
-			character = ' ';
+	wxString line;
+	for (const wxUniChar character : text) {
+		const wxUint32 code = character.GetValue();
+		const bool isControl =
+		    code < 0x20 || (code >= 0x7F && code < 0xA0) || code == 0x2028 || code == 0x2029;
+		const bool isOrder = (code >= 0x202A && code <= 0x202E) || (code >= 0x2066 && code <= 0x2069);
+		if (!isOrder) {
+			line += isControl ? wxUniChar(' ') : character;
 		}
 	}
-	return text;
+	return line;
 }
 
 wxString Shorten(const wxString& text, std::size_t length)

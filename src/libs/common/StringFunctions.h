@@ -20,8 +20,9 @@
 /// The URI put together again from what was recognised in it.
 [[nodiscard]] wxString NormalizeURI(const wxString& uri);
 
-/// The text with a blank for every control character and line break, so that it fills one line.
-[[nodiscard]] wxString OneLine(wxString text);
+/// The text as it can be shown: with a blank for every control character and line break, so that it fills one
+/// line, and without the characters that order others, with which "fdp.exe" reads as "exe.pdf".
+[[nodiscard]] wxString OneLine(const wxString& text);
 
 /// The beginning of a text that is longer than that, with an ellipsis.
 /// @param length without one, what fits a tab, a menu or a choice

@@ -228,6 +228,22 @@ TEST_F(Fruits, ScreenReadersHearEachNewRow)
 	EXPECT_EQ(GetSpokenAtFocus(list), "pear, 180 g");
 }
 
+TEST_F(Fruits, NamesDoNotLieAboutTheirType)
+{
+	const auto getPicture = [this](const wxString& name) {
+		Update({{3, {name, 1}}});
+		list.SelectItems({3});
+		return TakePicture(GetBody());
+	};
+	const wxImage honest = getPicture("quince fdp.exe");
+	const wxImage lying = getPicture(wxString::FromUTF8("quince\n\u202Efdp.exe"));
+	EXPECT_EQ(
+	    memcmp(honest.GetData(), lying.GetData(), std::size_t{3} * honest.GetWidth() * honest.GetHeight()),
+	    0);
+	PressKey(GetBody(), WXK_END);
+	EXPECT_EQ(GetSpokenAtFocus(list), "quince fdp.exe, 1 g");
+}
+
 TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
 {
 	list.Bind(wxEVT_CHAR, [this](wxKeyEvent& event) {

@@ -99,3 +99,15 @@ TEST(MD5Sum, TheDigestCoversEveryByteOfAText)
 	EXPECT_EQ(sum.GetRawHash()[1], 0x01);
 	EXPECT_NE(MD5Sum(Utf8("пароль")).GetHash(), MD5Sum(Utf8("парXYZ")).GetHash());
 }
+
+TEST(StringFunctions, ShownTextsFillOneLineInTheirTrueOrder)
+{
+	for (const auto& [text, shown] : std::vector<std::pair<const char*, const char*>>{
+	         {"two\nhalf\tlines\x7F", "two half lines "},
+	         {"invoice\u202Efdp.exe", "invoicefdp.exe"},
+	         {"\u2067\u202Aa\u202C\u2069.txt", "a.txt"},
+	         {"שלום.mp3 مرحبا", "שלום.mp3 مرحبا"},
+	     }) {
+		EXPECT_EQ(OneLine(wxString::FromUTF8(text)), wxString::FromUTF8(shown)) << text;
+	}
+}
