@@ -14,6 +14,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/Number.h"
+#include "libs/platform/Access.h"
 #include "libs/platform/Disk.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
@@ -285,6 +286,9 @@ CPath TakeWholeCopy(const CPath& metFile)
 
 std::optional<PartMet> LoadPartMet(const CPath& metFile)
 {
+	for (const char* ending : {"", COPIES[0], ".seeds"}) { // they may come from a backup, open to everybody
+		(void)platform::MakePrivate(metFile.GetNative() + ending);
+	}
 	const wxString name = metFile.GetFullName().GetPrintable();
 	std::optional<PartMet> cut;
 	if (auto met = ReadOne(metFile, name, cut)) {

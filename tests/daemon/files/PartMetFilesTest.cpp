@@ -148,6 +148,8 @@ TEST_F(PartMetFiles, AreNobodyElsesBusiness)
 	CPartMetSaver saver;
 	saver.Save(Path("002.part.met"), Met("how to leave my job.pdf"));
 	EXPECT_TRUE(saver.Finish());
+	WriteWholeFile(dir.File("003.part.met"), Record("how to leave my job.pdf")); // from a backup
+	EXPECT_TRUE(LoadPartMet(Path("003.part.met")));
 	int records = 0;
 	for (const fs::directory_entry& file : fs::directory_iterator(dir.Path())) {
 		if (file.path().extension() != ".part") {
@@ -155,7 +157,7 @@ TEST_F(PartMetFiles, AreNobodyElsesBusiness)
 			EXPECT_EQ(file.status().permissions(), fs::perms::owner_read | fs::perms::owner_write) << file;
 		}
 	}
-	EXPECT_EQ(records, 6);
+	EXPECT_EQ(records, 7);
 }
 
 TEST_F(PartMetFiles, HundredsAreSavedAtTheEnd)
