@@ -20,6 +20,7 @@ constexpr uint32_t PAUSE = 2; ///< between two publications of a kind
 constexpr uint32_t KEYWORD_INTERVAL = 20 * 60 * 60;
 constexpr uint32_t PAUSE_FOR_FURTHER_FILES = 5 * 60;
 constexpr uint32_t PAUSE_AFTER_SILENCE = 5 * 60;
+constexpr uint32_t PAUSE_AFTER_REFUSAL = 15 * 60;
 /// Files that were published under a word at different times come together again.
 constexpr uint32_t TIME_TO_JOIN = 12 * 60 * 60;
 constexpr std::size_t MAX_SEARCHES = 60;
@@ -148,13 +149,27 @@ bool CKadPublisher::HasRoomFor(SearchType type) const
 
 void CKadPublisher::PublishNextKeyword(uint32_t now)
 {
+	constexpr int MAX_TRIES = 20; ///< others may want no more of a word
 	m_keywords.nextPublishTime = now + PAUSE;
-	for (std::size_t steps = std::min(m_keywords.GetCount(), MAX_STEPS); steps > 0; --steps) {
-		CPublishKeyword& keyword = *m_keywords.GetNextKeyword();
-		if (keyword.nextPublishTime <= now && PublishKeyword(keyword, now)) {
+	for (int tries = MAX_TRIES; tries > 0; --tries) {
+		CPublishKeyword* const keyword = FindMostUrgentKeyword();
+		if (keyword == nullptr || keyword->nextPublishTime > now || PublishKeyword(*keyword, now)) {
 			return;
 		}
 	}
+}
+
+/// New ones first, then those that have waited longest: all files of a user may have some of them.
+CPublishKeyword* CKadPublisher::FindMostUrgentKeyword()
+{
+	CPublishKeyword* found = nullptr;
+	for (std::size_t steps = std::min(m_keywords.GetCount(), MAX_STEPS); steps > 0; --steps) {
+		CPublishKeyword* const next = m_keywords.GetNextKeyword();
+		if (found == nullptr || next->nextPublishTime < found->nextPublishTime) {
+			found = next;
+		}
+	}
+	return found;
 }
 
 void CKadPublisher::PublishNextFile(
@@ -181,6 +196,7 @@ bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 	const std::optional<uint32_t> search = m_transfers.kademlia.GetSearches().PublishKeyword(
 	    Kademlia::KadGetKeywordHash(keyword.GetKeyword()), files, *this);
 	if (!search) {
+		keyword.nextPublishTime = now + PAUSE_AFTER_REFUSAL;
 		return false;
 	}
 	keyword.SetDue(files, now + KEYWORD_INTERVAL);

@@ -27,8 +27,8 @@ public:
 	/// @param clock seconds since 1970
 	void Publish(uint32_t clock);
 
-	/// A file is shared from now on. When others still know from an earlier run that we have it, they may have
-	/// forgotten its words already.
+	/// A file is shared from now on. When others still know from an earlier run that we have it, they may
+	/// have forgotten its words already.
 	void OnShared(const CKnownFile& file, uint32_t clock);
 	/// Downloads have to wait until they are complete.
 	void AddKeywords(const CKnownFile& file);
@@ -53,6 +53,7 @@ private:
 	/// @param publish returns whether it has begun to
 	void PublishNextFile(Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t));
 
+	[[nodiscard]] CPublishKeyword* FindMostUrgentKeyword();
 	// These return whether a publication has begun.
 	bool PublishKeyword(CPublishKeyword& keyword, uint32_t now);
 	bool PublishSource(CKnownFile& file, uint32_t now);
