@@ -81,10 +81,11 @@ double CAverages::GetOfAll() const
 	return m_count == 0 ? 0 : m_sums.back() / m_count;
 }
 
-double CAverages::GetOfLast(std::size_t count) const
+double CAverages::GetOfLast(std::size_t count, std::size_t later) const
 {
-	const std::size_t known = std::min(std::max<std::size_t>(count, 1), m_sums.size() - 1);
-	return known == 0 ? 0 : (m_sums.back() - m_sums[m_sums.size() - 1 - known]) / static_cast<double>(known);
+	const std::size_t end = m_sums.size() - 1 - std::min(later, m_sums.size() - 1);
+	const std::size_t known = std::min(std::max<std::size_t>(count, 1), end);
+	return known == 0 ? 0 : (m_sums[end] - m_sums[end - known]) / static_cast<double>(known);
 }
 
 CHistoryGraph::CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind)
@@ -134,7 +135,8 @@ void CHistoryGraph::ShowNewPoints()
 	    std::min<std::size_t>(static_cast<std::size_t>(history.total - m_shown), history.points.size());
 	m_shown = history.total;
 	for (std::size_t i = history.points.size() - count; i < history.points.size(); ++i) {
-		m_samples.push_back(Measure(history.points[i], i + 1 == history.points.size()));
+		const auto later = static_cast<int64_t>(history.points.size() - 1 - i);
+		m_samples.push_back(Measure(history.points[i], later * m_step));
 	}
 	if (m_samples.size() > StatisticsHistory::MAX_POINTS) {
 		m_samples.erase(m_samples.begin(), m_samples.end() - StatisticsHistory::MAX_POINTS);
@@ -145,11 +147,12 @@ void CHistoryGraph::ShowNewPoints()
 	}
 }
 
-CHistoryGraph::Sample CHistoryGraph::Measure(const StatisticsHistory::Point& point, bool isNewest)
+CHistoryGraph::Sample CHistoryGraph::Measure(const StatisticsHistory::Point& point, std::chrono::seconds age)
 {
 	if (m_kind == GraphKind::Connections) {
+		constexpr std::chrono::seconds RECENT{5}; // an answer may bring several points
 		const double connections = point.connections;
-		if (!isNewest) { // the history doesn't have the other two, so they are known from now on only
+		if (age > RECENT) { // the history doesn't have the other two, so they are known from now on only
 			constexpr double UNKNOWN = std::numeric_limits<double>::quiet_NaN();
 			return {UNKNOWN, connections, UNKNOWN};
 		}
@@ -165,9 +168,25 @@ CHistoryGraph::Sample CHistoryGraph::Measure(const StatisticsHistory::Point& poi
 	                     : m_kind == GraphKind::Uploads ? Kilobytes(point.uploadRate)
 	                                                    : point.kadNodes;
 	m_averages.Add(value);
+	return {m_averages.GetOfAll(), m_averages.GetOfLast(GetAverageCount()), value};
+}
+
+std::size_t CHistoryGraph::GetAverageCount() const
+{
 	const auto step = static_cast<std::size_t>(std::max<int64_t>(m_step.count(), 1));
-	return {
-	    m_averages.GetOfAll(), m_averages.GetOfLast(CPreferences::StatsAverageMinutes * 60 / step), value};
+	return CPreferences::StatsAverageMinutes * 60 / step;
+}
+
+/// The whole curve follows the setting, not only what comes from now on.
+void CHistoryGraph::ShowAverages()
+{
+	if (m_kind == GraphKind::Connections) {
+		return;
+	}
+	std::size_t later = m_samples.size();
+	for (Sample& sample : m_samples) {
+		sample[1] = m_averages.GetOfLast(GetAverageCount(), --later);
+	}
 }
 
 void CHistoryGraph::ShowSettings()
@@ -187,6 +206,7 @@ void CHistoryGraph::ShowSettings()
 		m_graph->Reset(CPreferences::StatGraphsInterval);
 	}
 	m_connectionsScale = 0;
+	ShowAverages();
 	FitConnections();
 	Redraw();
 }

@@ -20,7 +20,8 @@ public:
 	void Add(double value);
 	[[nodiscard]] double GetOfAll() const;
 	/// @param count of the last values; at most MAX_COUNT
-	[[nodiscard]] double GetOfLast(std::size_t count) const;
+	/// @param later values that aren't meant
+	[[nodiscard]] double GetOfLast(std::size_t count, std::size_t later = 0) const;
 
 	static constexpr std::size_t MAX_COUNT = 6000; ///< 100 minutes, which the settings allow
 
@@ -45,7 +46,10 @@ private:
 	void FitConnections();
 	void Redraw();
 
-	[[nodiscard]] Sample Measure(const StatisticsHistory::Point& point, bool isNewest);
+	void ShowAverages();
+	[[nodiscard]] Sample Measure(const StatisticsHistory::Point& point, std::chrono::seconds age);
+	/// Values in the time that the user has chosen for the average.
+	[[nodiscard]] std::size_t GetAverageCount() const;
 	[[nodiscard]] double GetUpper() const;
 
 	CMirror& m_mirror;

@@ -1,5 +1,8 @@
 #include "gui/mirror/Statistics.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include <wx/intl.h>
 
 #include "gui/mirror/Mirror.h"
@@ -135,13 +138,23 @@ void CStatistics::RequestHistory(std::chrono::seconds step)
 	    [this](const wxString& /*reason*/) { m_isHistoryDue = false; }); // there is no new point yet
 }
 
+/// The daemon goes back from its newest point, step by step, until it meets our last one. So it tells at
+/// least one that we have, and as its newest is rarely a whole number of steps away, sometimes another too
+/// many.
 void CStatistics::OnHistory(const CECPacket& answer)
 {
 	const CECTag& data = answer.GetTagByNameSafe(EC_TAG_STATSGRAPH_DATA);
 	const std::vector<StatisticsHistory::Point> points = ReadPoints(data.GetTagData());
-	answer.AssignIfExist(EC_TAG_STATSGRAPH_LAST, m_lastPoint);
-	m_history.total += points.size();
-	m_history.points.insert(m_history.points.end(), points.begin(), points.end());
+	const auto step = static_cast<double>(m_history.step.count());
+	const double stepCount =
+	    std::round((answer.AssignIfExist<double>(EC_TAG_STATSGRAPH_LAST) - m_lastPoint) / step);
+	if (!(stepCount >= 1)) { // nor what is no number
+		return;
+	}
+	m_lastPoint += stepCount * step;
+	const auto count = static_cast<std::ptrdiff_t>(std::min(stepCount, static_cast<double>(points.size())));
+	m_history.total += static_cast<uint64_t>(count);
+	m_history.points.insert(m_history.points.end(), points.end() - count, points.end());
 	while (m_history.points.size() > StatisticsHistory::MAX_POINTS) {
 		m_history.points.pop_front();
 	}

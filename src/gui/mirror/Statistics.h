@@ -90,6 +90,6 @@ private:
 	StatisticsValues m_values;
 	CStatTreeItemBase m_tree;
 	StatisticsHistory m_history;
-	double m_lastPoint = 0;      ///< the daemon's time of it
+	double m_lastPoint = 0;      ///< the daemon's time of it, in whole steps
 	bool m_isHistoryDue = false; ///< asked for, and not yet here
 };

@@ -1,10 +1,14 @@
 #include "gui/clients/HistoryGraph.h"
 
 #include <gtest/gtest.h>
+#include <wx/dcclient.h>
+#include <wx/dcmemory.h>
+#include <wx/image.h>
 #include <wx/stattext.h>
 
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowSettings.h"
 #include "prefs/Preferences.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
@@ -21,6 +25,69 @@ TEST(Averages, OfAllAndOfTheLastValues)
 	EXPECT_EQ(averages.GetOfLast(2), 45);
 	EXPECT_EQ(averages.GetOfLast(0), 60);
 	EXPECT_EQ(averages.GetOfLast(100), 30);
+	EXPECT_EQ(averages.GetOfLast(2, 1), 25);
+	EXPECT_EQ(averages.GetOfLast(2, 9), 0);
+}
+
+namespace {
+
+/// What the daemon tells at a time: its latest points, with so many connections and nothing else.
+CECPacket Points(std::size_t count, uint8_t connections, double time)
+{
+	std::vector<uint8_t> points(count * 16);
+	for (std::size_t i = 11; i < points.size(); i += 16) {
+		points[i] = connections;
+	}
+	return {EC_OP_STATSGRAPHS, {CECTag(EC_TAG_STATSGRAPH_DATA, std::span<const uint8_t>(points)),
+	                               CECTag(EC_TAG_STATSGRAPH_LAST, time, 17)}};
+}
+
+/// How many pixels of a window have this colour.
+int CountPixels(wxWindow& window, const wxColour& colour)
+{
+	window.Refresh();
+	window.Update();
+	const wxSize size = window.GetClientSize();
+	wxBitmap picture(size);
+	wxClientDC from(&window);
+	wxMemoryDC(picture).Blit(wxPoint(), size, &from, wxPoint());
+	const wxImage image = picture.ConvertToImage();
+	int count = 0;
+	for (int y = 0; y < size.y; ++y) {
+		for (int x = 0; x < size.x; ++x) {
+			const wxColour pixel(image.GetRed(x, y), image.GetGreen(x, y), image.GetBlue(x, y));
+			count += pixel == colour ? 1 : 0;
+		}
+	}
+	return count;
+}
+
+} // namespace
+
+TEST(HistoryGraph, ActiveTransfersAreDrawnWhileTheWindowFollowsThem)
+{
+	EventLoop loop;
+	FakeCore core;
+	CMirror mirror(core);
+	CPreferences::VariousStatisticsMaxValue = 10;
+	CPreferences::StatGraphsInterval = 3;
+	const wxColour downloads(1, 2, 250);
+	WindowSettings::StatColors.at(9) = downloads.GetRGB();
+	TestWindow window(
+	    [&](wxWindow* parent) { return new CHistoryGraph(parent, mirror, GraphKind::Connections); });
+	wxWindow& graph = *wxWindow::FindWindowByName("otherScope", &window.GetFrame());
+	PaintAll();
+
+	mirror.RequestUpdate();
+	const CECTag client =
+	    WithChildren(CECTag(EC_TAG_CLIENT, 7U), {CECTag(EC_TAG_CLIENT_DOWNLOAD_STATE, DS_DOWNLOADING)});
+	core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_CLIENT), {client})}));
+	constexpr int COUNT = 30;
+	for (int i = 1; i <= COUNT; ++i) {
+		mirror.statistics.RequestHistory(std::chrono::seconds(3));
+		core.Answer(EC_OP_GET_STATSGRAPHS, Points(2, 5, 3 * i)); // the first one is known
+	}
+	EXPECT_TRUE(loop.RunUntil([&] { return CountPixels(graph, downloads) >= COUNT - 1; }));
 }
 
 TEST(HistoryGraph, ManyConnectionsGetAScaleOfTheirOwn)
@@ -35,9 +102,7 @@ TEST(HistoryGraph, ManyConnectionsGetAScaleOfTheirOwn)
 	EXPECT_EQ(text.GetLabelText(), "Active connections (1:1)");
 
 	mirror.statistics.RequestHistory(std::chrono::seconds(3));
-	std::vector<uint8_t> point(16);
-	point[11] = 250;
-	core.Answer(EC_OP_GET_STATSGRAPHS, CECPacket(EC_OP_STATSGRAPHS, {CECTag(EC_TAG_STATSGRAPH_DATA, point)}));
+	core.Answer(EC_OP_GET_STATSGRAPHS, Points(1, 250, 3));
 	EXPECT_EQ(text.GetLabelText(), "Active connections (1:3)");
 
 	CPreferences::VariousStatisticsMaxValue = 200;

@@ -131,6 +131,22 @@ TEST_F(RealDaemonTest, JoinsAndLeavesTheNetworks)
 	daemon.WaitUntil("I2P again", [&] { return state.isI2PReady; });
 }
 
+TEST_F(RealDaemonTest, GraphsThatAreFollowedGrowAsFastAsTimePasses)
+{
+	constexpr std::chrono::seconds STEP{3};
+	const auto ask = [&](CMirror& window) {
+		window.statistics.RequestHistory(STEP);
+		return window.statistics.GetHistory().total;
+	};
+	daemon.WaitUntil("Some points", [&] { return ask(mirror) >= 8; });
+	WindowMirror other(loop, daemon.port); // gets all at once
+	daemon.WaitUntil("The same for both", [&] {
+		const uint64_t all = ask(other.mirror);
+		const uint64_t followed = ask(mirror);
+		return all >= 8 && followed <= all + 1 && all <= followed + 1;
+	});
+}
+
 TEST_F(RealDaemonTest, KeepsTheUsersFriends)
 {
 	const CI2PAddress dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1});

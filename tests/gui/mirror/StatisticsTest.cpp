@@ -81,24 +81,35 @@ TEST_F(StatisticsTest, TheTreeIsTheLastOne)
 
 TEST_F(StatisticsTest, TheGraphsGoOnWhereTheyStopped)
 {
-	const auto points = [](uint8_t downloadRate, double last) {
-		std::vector<uint8_t> point(16);
-		point[3] = downloadRate;
-		return CECPacket(EC_OP_STATSGRAPHS, {CECTag(EC_TAG_STATSGRAPH_DATA, std::span<const uint8_t>(point)),
-		                                        CECTag(EC_TAG_STATSGRAPH_LAST, last, 17)});
+	const auto tell = [&](const std::vector<uint8_t>& downloadRates, double last) {
+		std::vector<uint8_t> points;
+		for (const uint8_t rate : downloadRates) {
+			points.resize(points.size() + 16);
+			points[points.size() - 13] = rate;
+		}
+		return core.Answer(EC_OP_GET_STATSGRAPHS,
+		    {EC_OP_STATSGRAPHS, {CECTag(EC_TAG_STATSGRAPH_DATA, std::span<const uint8_t>(points)),
+		                            CECTag(EC_TAG_STATSGRAPH_LAST, last, 17)}});
+	};
+	const auto getRates = [&] {
+		std::vector<uint32_t> rates;
+		for (const StatisticsHistory::Point& point : statistics.GetHistory().points) {
+			rates.push_back(point.downloadRate);
+		}
+		return rates;
 	};
 	using std::chrono::seconds;
 	statistics.RequestHistory(seconds(3));
 	statistics.RequestHistory(seconds(3)); // one at a time
-	core.Answer(EC_OP_GET_STATSGRAPHS, points(5, 0.1));
+	tell({4, 5}, 6.1);
 	EXPECT_TRUE(core.GetWaiting().empty());
 	statistics.RequestHistory(seconds(3));
 	core.Refuse(EC_OP_GET_STATSGRAPHS, "No points for graph.");
 	statistics.RequestHistory(seconds(3));
-	const CECPacket request = core.Answer(EC_OP_GET_STATSGRAPHS, points(6, 3.1));
-	EXPECT_EQ(request.GetTagByNameSafe(EC_TAG_STATSGRAPH_LAST).GetDoubleData(), 0.1);
-	ASSERT_EQ(statistics.GetHistory().points.size(), 2U);
-	EXPECT_EQ(statistics.GetHistory().points.back().downloadRate, 6U);
+	EXPECT_EQ(tell({4, 5, 6}, 10.1).GetTagByNameSafe(EC_TAG_STATSGRAPH_LAST).GetDoubleData(), 6);
+	statistics.RequestHistory(seconds(3));
+	tell({6, 7}, 12.1);
+	EXPECT_EQ(getRates(), std::vector<uint32_t>({4, 5, 6, 7})) << "one for every three seconds";
 
 	statistics.RequestHistory(seconds(5));
 	EXPECT_TRUE(statistics.GetHistory().points.empty());
