@@ -39,10 +39,9 @@ void CRouterNews::OnLost()
 
 void CRouterNews::OnUnknownHost(const wxString& host)
 {
-	Tell(Reason::UnknownHost,
-	    CFormat(_("Orvex finds no machine called '%s', where the I2P router should be: see I2PServerIP in "
-	              "orvex.conf.")) %
-	        host);
+	Tell(Reason::UnknownHost, CFormat(_("There is no machine called '%s': see I2PServerIP in orvex.conf. "
+	                                    "Orvex looks for the I2P router there.")) %
+	                              host);
 }
 
 void CRouterNews::OnFailure(const wxI2PSessionSocket& socket, const wxString& keyName)
@@ -59,10 +58,9 @@ void CRouterNews::OnFailure(const wxI2PSessionSocket& socket, const wxString& ke
 		    Reason::AddressInUse, _("Another program at the I2P router uses the address of this Orvex, or an "
 		                            "old session still does. Orvex waits until it is free."));
 	} else if (error == I2PError::InvalidKey || error == I2PError::KeyNotFound) {
-		Tell(Reason::KeyRefused,
-		    CFormat(_("The I2P router refuses the stored key of Orvex's address. To get a new address, end "
-		              "Orvex and delete the line %s in orvex.conf.")) %
-		        keyName);
+		Tell(Reason::KeyRefused, CFormat(_("The I2P router refuses Orvex's key. For a new address end Orvex "
+		                                   "and delete %s in orvex.conf.")) %
+		                             keyName);
 	} else {
 		Tell(Reason::Other,
 		    CFormat(_("The I2P router doesn't let Orvex into the network: %s")) % socket.GetErrorText());
@@ -99,8 +97,7 @@ void CRouterNews::OnNotABridge()
 {
 	Tell(Reason::NotABridge,
 	    WithAddress(
-	        _("What listens at %s:%d doesn't answer as the SAM bridge of an I2P router: see I2PSamTcpPort "
-	          "in orvex.conf.")));
+	        _("What listens at %s:%d is no SAM bridge of an I2P router: see I2PSamTcpPort in orvex.conf.")));
 }
 
 void CRouterNews::OnTunnels(Time now)

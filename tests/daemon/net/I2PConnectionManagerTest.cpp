@@ -133,8 +133,7 @@ TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
 	ASSERT_TRUE(daemon.loop.RunUntil([&] {
 		return daemon.log.Contains("UDP server cannot connect to the I2P network (No corresponding host.)");
 	}));
-	EXPECT_TRUE(
-	    daemon.log.Contains("finds no machine called '', where the I2P router should be: see I2PServerIP"));
+	EXPECT_TRUE(daemon.log.Contains("There is no machine called '': see I2PServerIP"));
 	CPreferences::I2PServerIP = " localhost ";
 	daemon.manager.Connect();
 	EXPECT_FALSE(daemon.datagrams.GetSocket()) << "the answer comes as an event";
@@ -143,13 +142,12 @@ TEST(I2PConnectionManager, LooksARouterUpByItsNameWithoutWaiting)
 
 TEST(I2PConnectionManager, SaysWhatStandsInTheWay)
 {
-	const std::string noBridge = "doesn't answer as the SAM bridge of an I2P router: see I2PSamTcpPort";
+	const std::string noBridge = "is no SAM bridge of an I2P router: see I2PSamTcpPort";
 	for (const auto& [command, answer, reason] : std::vector<std::array<std::string, 3>>{
 	         {"HELLO VERSION", "HTTP/1.1 400 Bad Request", noBridge}, // a web page
 	         {"HELLO VERSION", "", noBridge},                         // a proxy waits for more
 	         {"HELLO VERSION", "HELLO REPLY RESULT=NOVERSION", noBridge},
-	         {"SESSION CREATE", "SESSION STATUS RESULT=INVALID_KEY",
-	             "delete the line udpPrivKey in orvex.conf"},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=INVALID_KEY", "delete udpPrivKey in orvex.conf"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST", "Another program at the I2P router"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=full", "into the network: full"},
 	         {"SESSION CREATE", "", "The I2P router finds no other routers: is this machine online?"},
