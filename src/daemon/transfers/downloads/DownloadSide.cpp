@@ -22,6 +22,7 @@ namespace {
 
 /// With a source who has a slot for us and doesn't send.
 constexpr std::chrono::seconds PATIENCE{100};
+constexpr std::chrono::seconds SHORT_PATIENCE{10};
 
 constexpr std::chrono::seconds ASK_PAUSE{300};
 /// After vain calls to somebody whom we have met: he may just have been restarted, or our router.
@@ -296,7 +297,11 @@ void DownloadSide::WatchTransfer()
 {
 	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
 	m_transfer.GetRate().Update(now);
-	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(PATIENCE, now)) {
+	// Who calls us anew has lost this stream. Routers can take a minute until they carry his first words, and
+	// carry ours sooner.
+	const bool hasBegunAnew = m_client.GetTransfers().listensocket->IsCalledBy(m_client.GetDest());
+	if (m_downloadState == DS_DOWNLOADING &&
+	    m_transfer.HasPaused(hasBegunAnew ? SHORT_PATIENCE : PATIENCE, now)) {
 		m_transfer.LeaveCorruptParts(now);
 		const UploadSession* upload = m_client.Upload().GetSession();
 		if (upload != nullptr && now - upload->GetLastSent() <= PATIENCE) {

@@ -85,6 +85,13 @@ void CListenSocket::Accept()
 	}
 }
 
+bool CListenSocket::IsCalledBy(const CI2PAddress& peer) const
+{
+	return std::ranges::any_of(m_sockets, [&](const auto& entry) {
+		return !entry.second->GetClient().IsLinked() && entry.second->GetPeer() == peer;
+	});
+}
+
 /// Somebody who hasn't said yet who he is needs one connection and no more.
 void CListenSocket::RemoveNameless(const CI2PAddress& peer)
 {

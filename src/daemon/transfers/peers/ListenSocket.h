@@ -21,6 +21,8 @@ public:
 
 	/// A peer waits at the endpoint. He comes in as soon as there is room and the filter is ready.
 	void OnAccept();
+	/// Somebody there has opened a stream to us, and hasn't said yet who he is.
+	[[nodiscard]] bool IsCalledBy(const CI2PAddress& peer) const;
 	/// A new connection to a peer, not open yet.
 	[[nodiscard]] CClientTCPSocket& AddSocket(CUpDownClient& client);
 	/// Closes it. The object is gone after the present event.

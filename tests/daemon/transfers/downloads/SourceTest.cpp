@@ -443,3 +443,17 @@ TEST_F(Source, NamesOthersOnlyWhenHeIsAsked)
 		EXPECT_EQ(file.GetSourceCount(), 2U);
 	}
 }
+
+TEST_F(Source, WhoCallsAnewHasLostHisOldStream)
+{
+	Transfer restarted(*this, 100'000);
+	const CI2PAddress dest = restarted.source.GetDest();
+	ASSERT_EQ(restarted.source.WaitForBlocks().size(), 1U);
+	Tick(std::chrono::seconds(11));
+	EXPECT_TRUE(restarted.client->IsConnected()) << "he may be slow";
+	restarted.source.Vanish();
+	restarted.source.Connect(peer); // his first words are still on their way
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return peer.transfers.listensocket->IsCalledBy(dest); }));
+	Tick(std::chrono::seconds(1));
+	EXPECT_NE(restarted.client->Download().GetDownloadState(), DS_DOWNLOADING);
+}
