@@ -38,6 +38,11 @@ wxString FormatByteCount(uint64_t bytes)
 	return CFormat("%.3f ") % InUnits(bytes, TERA) + _("TB");
 }
 
+wxString GetUsualByteCount()
+{
+	return FormatByteCount(888 * 1'048'576 + 900'000);
+}
+
 wxString FormatSpeed(uint32_t bytesPerSecond)
 {
 	if (bytesPerSecond < KILO) {

@@ -7,6 +7,8 @@
 // Amounts as short texts for the user, such as "1.50 MB". A kB has 1024 bytes.
 
 [[nodiscard]] wxString FormatByteCount(uint64_t bytes);
+/// As long as most of them are, for whoever makes room.
+[[nodiscard]] wxString GetUsualByteCount();
 [[nodiscard]] wxString FormatSpeed(uint32_t bytesPerSecond);
 /// A count in thousands, millions and so on: "1.23M".
 [[nodiscard]] wxString FormatShortNumber(uint64_t count);

@@ -126,7 +126,7 @@ void DrawName(CListCell& cell, const CUpDownClient& client, ClientImage state, b
 		cell.room = room;
 		cell.DrawPicture(clientImages(image));
 	}
-	cell.DrawText(client.userName.empty() ? "?" : client.userName);
+	cell.DrawName(client.userName.empty() ? "?" : client.userName);
 }
 
 Column UserName(const CMirror& mirror)
@@ -142,7 +142,7 @@ Column UserName(const CMirror& mirror)
 /// Bytes that went over. Who is asked for another file has sent them for that one.
 Column Transferred(const wxString& title, const wxString& shortName, uint64_t CUpDownClient::*bytes)
 {
-	return {title, 65, shortName,
+	return {title, GetUsualByteCount(), shortName,
 	    [bytes](const Source& s) {
 		    return IsElsewhere(s) || s.client->*bytes == 0 ? wxString() : FormatByteCount(s.client->*bytes);
 	    },
@@ -151,7 +151,7 @@ Column Transferred(const wxString& title, const wxString& shortName, uint64_t CU
 
 Column DownSpeed(const wxString& title)
 {
-	return {title, 65, "S",
+	return {title, GetSpeedText(888.88), "S",
 	    [](const Source& s) {
 		    return IsElsewhere(s) || s.client->downSpeed <= 0.001F ? wxString()
 		                                                           : GetSpeedText(s.client->downSpeed);
@@ -161,7 +161,7 @@ Column DownSpeed(const wxString& title)
 
 Column UpSpeed()
 {
-	return {_("Upload Speed"), 65, "s",
+	return {_("Upload Speed"), GetSpeedText(888.88), "s",
 	    [](const Source& s) {
 		    return IsElsewhere(s) || s.client->upSpeed <= 1024 ? wxString()
 		                                                       : GetSpeedText(Kilobytes(s.client->upSpeed));
@@ -176,7 +176,7 @@ void DrawOtherFile(CListCell& cell, const wxString& name)
 	DrawBarFrame(cell.dc, cell.room);
 	cell.room.Deflate(2, 0);
 	cell.Skip(std::max(0, (cell.room.width - cell.dc.GetTextExtent(text).x) / 2));
-	cell.DrawText(text);
+	cell.DrawName(text);
 }
 
 Column SourceParts(const CMirror& mirror)
@@ -237,10 +237,11 @@ wxString GetUploadStateText(const Source& source)
 
 Column UploadStatus()
 {
-	return {_("Upload Status"), 70, "Q", GetUploadStateText, [](const Source& a, const Source& b) {
-		        const int byState = CompareValues(a.client->uploadState, b.client->uploadState);
-		        return byState == 0 ? CompareRanks(a.client->queueRank, b.client->queueRank) : byState;
-	        }};
+	return {_("Upload Status"), (CFormat(_("On Queue: %u")) % 8888U).GetString(), "Q", GetUploadStateText,
+	    [](const Source& a, const Source& b) {
+		    const int byState = CompareValues(a.client->uploadState, b.client->uploadState);
+		    return byState == 0 ? CompareRanks(a.client->queueRank, b.client->queueRank) : byState;
+	    }};
 }
 
 /// How many places he has given us since we asked before; below 0 we came nearer.
@@ -281,11 +282,11 @@ int CompareDownloadStates(const Source& a, const Source& b)
 	           : CompareRanks(a.client->remoteQueueRank, b.client->remoteQueueRank);
 }
 
-Column DownloadStatus(const CMirror& mirror, int width)
+Column DownloadStatus(const CMirror& mirror)
 {
 	const auto getText = [&mirror](const Source& s) { return GetDownloadStateText(mirror, s); };
-	return {_("Download Status"), width, "q", getText, CompareDownloadStates,
-	    [getText](CListCell& cell, const Source& s) {
+	return {_("Download Status"), (CFormat(_("On Queue: %u (%i)")) % 8888U % -888).GetString(), "q", getText,
+	    CompareDownloadStates, [getText](CListCell& cell, const Source& s) {
 		    const bool isWaiting = s.client->downloadState == DS_ONQUEUE && !s.client->isRemoteQueueFull;
 		    const int change = isWaiting ? GetRankChange(*s.client) : 0;
 		    cell.DrawText(
@@ -320,7 +321,7 @@ Column RemoteName(const CMirror& mirror)
 		    const wxString& ours = GetFileName(mirror, s.client->requestFile);
 		    const wxString& his = s.client->remoteFileName;
 		    const bool isOther = !IsElsewhere(s) && !his.empty() && !ours.empty() && his != ours;
-		    cell.DrawText(getText(s), isOther ? *wxRED : wxColour());
+		    cell.DrawName(getText(s), isOther ? *wxRED : wxColour());
 	    }};
 }
 
@@ -342,7 +343,7 @@ std::vector<CListColumn<Source>> GetSourceColumns(const CMirror& mirror)
 	    Transferred(_("Uploaded"), "U", &CUpDownClient::transferredUp),
 	    SourceParts(mirror),
 	    Version(),
-	    DownloadStatus(mirror, 55),
+	    DownloadStatus(mirror),
 	    Origin(),
 	    LocalName(mirror, "F", &CUpDownClient::requestFile),
 	    RemoteName(mirror),
@@ -361,7 +362,7 @@ std::vector<CListColumn<Source>> GetPeerColumns(const CMirror& mirror)
 	    UploadParts(mirror),
 	    Version(),
 	    UploadStatus(),
-	    DownloadStatus(mirror, 70),
+	    DownloadStatus(mirror),
 	    Origin(),
 	    LocalName(mirror, "f", &CUpDownClient::uploadFile),
 	    SharesFileList(),

@@ -23,7 +23,17 @@ void CListCell::DrawPicture(const wxBitmapBundle& picture)
 	Skip(size.x + m_list.FromDIP(4));
 }
 
+void CListCell::DrawName(const wxString& name, const wxColour& colour)
+{
+	Draw(name, colour, wxELLIPSIZE_MIDDLE);
+}
+
 void CListCell::DrawText(const wxString& text, const wxColour& colour)
+{
+	Draw(text, colour, wxELLIPSIZE_END);
+}
+
+void CListCell::Draw(const wxString& text, const wxColour& colour, wxEllipsizeMode mode)
 {
 	if (text.empty() || room.width <= 0) {
 		return;
@@ -31,8 +41,7 @@ void CListCell::DrawText(const wxString& text, const wxColour& colour)
 	dc.SetTextForeground(m_isSelected || !colour.IsOk()
 	                         ? m_textColour
 	                         : ReadableOn(wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOX), colour));
-	const wxString shown =
-	    wxControl::Ellipsize(OneLine(text), dc, wxELLIPSIZE_MIDDLE, room.width, wxELLIPSIZE_FLAGS_NONE);
+	const wxString shown = wxControl::Ellipsize(OneLine(text), dc, mode, room.width, wxELLIPSIZE_FLAGS_NONE);
 	const wxSize size = dc.GetTextExtent(shown);
 	dc.DrawText(shown, room.x, room.y + (room.height - size.y) / 2);
 	Skip(size.x);

@@ -2,6 +2,7 @@
 
 #include <wx/bmpbndl.h>
 #include <wx/colour.h>
+#include <wx/control.h>
 #include <wx/gdicmn.h>
 #include <wx/string.h>
 
@@ -21,14 +22,18 @@ public:
 
 	void Skip(int width);
 	void DrawPicture(const wxBitmapBundle& picture);
-	/// Shortened in the middle when it doesn't fit, so that the type of a file stays.
+	// When there is too little room, a name loses its middle, so that the type of a file stays. Other texts
+	// lose their end: a number without its middle would read as another one.
 	/// @param colour for rows that aren't selected, made readable; without one the row's own
+	void DrawName(const wxString& name, const wxColour& colour = {});
 	void DrawText(const wxString& text, const wxColour& colour = {});
 
 	wxDC& dc;
 	wxRect room; ///< what is left of it
 
 private:
+	void Draw(const wxString& text, const wxColour& colour, wxEllipsizeMode mode);
+
 	const wxWindow& m_list;
 	wxColour m_textColour;
 	bool m_isSelected;

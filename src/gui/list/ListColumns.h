@@ -8,6 +8,7 @@
 
 #include "gui/list/CompareValues.h"
 #include "gui/list/ListCell.h"
+#include "gui/list/VarkListCtrl.h"
 
 /// Compares by a member, which is a value or a function: By(&CPartFile::name).
 template <typename Member>
@@ -31,16 +32,15 @@ struct CListColumn {
 	using Draw = std::function<void(CListCell&, const T&)>;
 	using Rank = std::function<uint64_t(const T&, std::size_t depth)>;
 
-	/// @param leastWidth at first, in pixels at the standard font
 	/// @param nameInConfig short; empty: neither saved nor restored
 	/// @param getText may be empty when there is something to draw
 	/// @param order a Compare; long lists are sorted quicker with By
 	/// @param drawCell when there is more to show than the text
 	/// @param thirdClick what the third click in a row sorts by
 	template <typename Order = Compare>
-	CListColumn(wxString heading, int leastWidth, wxString nameInConfig, Text getText, Order order,
+	CListColumn(wxString heading, ColumnRoom firstRoom, wxString nameInConfig, Text getText, Order order,
 	    Draw drawCell = nullptr, Compare thirdClick = nullptr)
-	    : title(std::move(heading)), width(leastWidth), shortName(std::move(nameInConfig)),
+	    : title(std::move(heading)), room(std::move(firstRoom)), shortName(std::move(nameInConfig)),
 	      text(std::move(getText)), compare(order), draw(std::move(drawCell)),
 	      compareSecond(std::move(thirdClick))
 	{
@@ -49,17 +49,19 @@ struct CListColumn {
 				return GetRank(std::invoke(order.member, object), depth);
 			};
 			using Value = std::remove_cvref_t<std::invoke_result_t<decltype(order.member), const T&>>;
-			isRankWhole = std::unsigned_integral<Value> || std::same_as<Value, wxString>;
+			isName = std::same_as<Value, wxString>;
+			isRankWhole = std::unsigned_integral<Value> || isName;
 		}
 	}
 
 	wxString title;
-	int width;
+	ColumnRoom room;
 	wxString shortName;
 	Text text;
 	Compare compare;
 	Rank rank;                ///< of what is compared; may be empty
 	bool isRankWhole = false; ///< what has the same ranks in all depths is equal
+	bool isName = false;      ///< its texts lose their middle when they don't fit, and not their end
 	Draw draw;
 	Compare compareSecond;
 };

@@ -104,6 +104,8 @@ protected:
 		const Found object = m_find(row);
 		if (object && m_columns[column].draw) {
 			m_columns[column].draw(cell, *object);
+		} else if (m_columns[column].isName) {
+			cell.DrawName(GetCellText(row, column));
 		} else {
 			cell.DrawText(GetCellText(row, column));
 		}
@@ -133,7 +135,7 @@ private:
 		std::vector<Column> headings;
 		for (const CListColumn<T>& column : columns) {
 			headings.push_back(
-			    {column.title, column.width, column.shortName, column.compareSecond != nullptr});
+			    {column.title, column.room, column.shortName, column.compareSecond != nullptr});
 		}
 		return headings;
 	}

@@ -87,7 +87,11 @@ void CVarkListCtrl::StoreLayout() const
 
 int CVarkListCtrl::GetFirstWidth(std::size_t column) const
 {
-	return FirstWidth(*this, m_columns[column].title, m_columns[column].width);
+	constexpr int STANDARD_CHAR_WIDTH = 6;
+	const auto& [title, room, shortName, hasSecondOrder] = m_columns[column];
+	return std::max({room.pixels * GetCharWidth() / STANDARD_CHAR_WIDTH, GetTextExtent(room.usualText).x,
+	           GetTextExtent(title).x}) +
+	       FromDIP(TITLE_MARGIN);
 }
 
 void CVarkListCtrl::TakeOlderLayout(const wxString& oldColumns)

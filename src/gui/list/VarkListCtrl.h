@@ -14,6 +14,15 @@ class CListHeading;
 class wxHeaderCtrlEvent;
 class wxMenu;
 
+/// How much a column shows at first, whatever the font.
+struct ColumnRoom {
+	ColumnRoom(int standardPixels) : pixels(standardPixels) {}        ///< at the standard font
+	ColumnRoom(wxString longText) : usualText(std::move(longText)) {} ///< as long as the values usually are
+
+	int pixels = 0;
+	wxString usualText;
+};
+
 /// The base of every list: a heading, and rows of which only the visible ones are ever asked for.
 ///
 /// It sends wxEVT_LISTBOX when other rows are selected, also when a selected one has gone, and
@@ -28,7 +37,7 @@ public:
 
 	struct Column {
 		wxString title;
-		int width;
+		ColumnRoom room;
 		wxString shortName;
 		bool hasSecondOrder;
 	};

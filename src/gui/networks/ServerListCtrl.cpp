@@ -71,9 +71,9 @@ std::vector<CListColumn<CServer>> CServerListCtrl::GetColumns() const
 	    {_("Server Name"), 150, "N", [](const S& s) { return s.name; }, By(&S::name), drawName},
 	    {_("Address"), 140, "A", [](const S& s) { return s.dest.GetText(); }, By(&S::dest)},
 	    {_("Description"), 150, "D", [](const S& s) { return s.description; }, By(&S::description)},
-	    {_("Ping"), 25, "p", GetPingText, By(GetPingRank)},
-	    {_("Users"), 40, "U", AsCount<&S::users>, By(&S::users)},
-	    {_("Files"), 45, "F", AsCount<&S::files>, By(&S::files)},
+	    {_("Ping"), FormatDuration(8, 888), "p", GetPingText, By(GetPingRank)},
+	    {_("Users"), wxString("8888888"), "U", AsCount<&S::users>, By(&S::users)},
+	    {_("Files"), wxString("888888888"), "F", AsCount<&S::files>, By(&S::files)},
 	    {_("Priority"), 60, "r", GetPriorityText, By(GetPriorityRank)},
 	    {_("Failed"), 40, "f", [](const S& s) { return wxString(CFormat("%u") % s.failedCount); },
 	        By(&S::failedCount)},
@@ -95,7 +95,7 @@ void CServerListCtrl::DrawName(CListCell& cell, const CServer& server) const
 	if (IsCurrent(server)) {
 		cell.dc.SetFont(font.Bold());
 	}
-	cell.DrawText(server.name);
+	cell.DrawName(server.name);
 	cell.dc.SetFont(font);
 }
 

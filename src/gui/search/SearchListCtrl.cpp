@@ -57,10 +57,13 @@ std::vector<CListColumn<CSearchFile>> CSearchListCtrl::GetColumns() const
 	const auto drawName = [this](CListCell& cell, const F& f) { DrawName(cell, f); };
 	return {
 	    {_("File Name"), 500, "N", [](const F& f) { return f.name; }, By(&F::name), drawName},
-	    {_("Size"), 100, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
-	    {_("Sources"), 50, "u", GetSourcesText, By(&F::sourceCount), nullptr, By(&F::completeSourceCount)},
+	    {_("Size"), GetUsualByteCount(), "Z", [](const F& f) { return FormatByteCount(f.size); },
+	        By(&F::size)},
+	    {_("Sources"), wxString("888 (888)"), "u", GetSourcesText, By(&F::sourceCount), nullptr,
+	        By(&F::completeSourceCount)},
 	    {_("Type"), 65, "Y", &F::GetTypeText, By(&F::GetTypeRank)},
-	    {_("FileID"), 280, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::GetHashStart)},
+	    {_("FileID"), wxString('8', 32), "I", [](const F& f) { return f.hash.Encode(); },
+	        By(&F::GetHashStart)},
 	    {_("Status"), 100, "S", GetStatusText, By(GetStatusText)},
 	};
 }
@@ -147,7 +150,7 @@ void CSearchListCtrl::DrawName(CListCell& cell, const CSearchFile& result) const
 		cell.dc.DrawLine(cell.room.x + 3, middle, cell.room.x + MARK, middle);
 		cell.Skip(BRANCH);
 	}
-	cell.DrawText(result.name);
+	cell.DrawName(result.name);
 }
 
 void CSearchListCtrl::FillMenu(wxMenu& menu)

@@ -41,7 +41,7 @@ void DrawName(CListCell& cell, const CKnownFile& file)
 	} else if (!file.comment.empty()) {
 		cell.DrawPicture(clientImages(COMMENT_ONLY));
 	}
-	cell.DrawText(file.name);
+	cell.DrawName(file.name);
 }
 
 /// Neighbouring parts of the same colour are filled together: large files have many thousand.
@@ -73,17 +73,19 @@ void DrawParts(CListCell& cell, const CKnownFile& file)
 std::vector<CListColumn<CKnownFile>> GetSharedColumns()
 {
 	using F = CKnownFile;
+	const wxString bytes = GetUsualByteCount();
 	return {
 	    {_("File Name"), 250, "N", [](const F& f) { return f.name; }, By(&F::name), DrawName},
-	    {_("Size"), 100, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
+	    {_("Size"), bytes, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
 	    {_("Type"), 50, "Y", &F::GetTypeText, By(&F::GetTypeRank)},
 	    {_("Priority"), 70, "p", &F::GetUpPriorityText, By(GetPriorityRank)},
-	    {_("FileID"), 220, "I", [](const F& f) { return f.hash.Encode(); }, By(&F::GetHashStart)},
+	    {_("FileID"), wxString('8', 32), "I", [](const F& f) { return f.hash.Encode(); },
+	        By(&F::GetHashStart)},
 	    {_("Requests"), 100, "Q", AsCounts<&F::requests, &F::allTimeRequests>, By(&F::requests), nullptr,
 	        By(&F::allTimeRequests)},
 	    {_("Accepted Requests"), 100, "A", AsCounts<&F::accepts, &F::allTimeAccepts>, By(&F::accepts),
 	        nullptr, By(&F::allTimeAccepts)},
-	    {_("Transferred Data"), 120, "T", GetUploadedText, By(&F::uploaded), nullptr,
+	    {_("Transferred Data"), bytes + " (" + bytes + ")", "T", GetUploadedText, By(&F::uploaded), nullptr,
 	        By(&F::allTimeUploaded)},
 	    {_("Share Ratio"), 100, "R", [](const F& f) { return wxString(CFormat("%.2f") % f.GetShareRatio()); },
 	        By(&F::GetShareRatio)},

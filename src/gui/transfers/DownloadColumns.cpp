@@ -46,7 +46,7 @@ void DrawName(CListCell& cell, const CPartFile& file)
 	} else if (file.hasComment) {
 		cell.DrawPicture(clientImages(COMMENT_ONLY));
 	}
-	cell.DrawText(file.name);
+	cell.DrawName(file.name);
 }
 
 void DrawProgress(CListCell& cell, const CPartFile& file)
@@ -92,18 +92,21 @@ wxString GetRemainingText(const CPartFile& file)
 std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 {
 	using F = CPartFile;
+	constexpr uint32_t USUAL_SECONDS = 8 * 86400 + 20 * 3600 + 48 * 60;
+	const wxString bytes = GetUsualByteCount();
 	return {
-	    {_("Part"), 30, "a", GetPartNumber, By(&F::partMetNumber)},
+	    {_("Part"), wxString("000"), "a", GetPartNumber, By(&F::partMetNumber)},
 	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name), DrawName},
-	    {_("Size"), 60, "Z", AsBytes<&F::size>, By(&F::size)},
-	    {_("Transferred"), 65, "T", AsBytes<&F::transferred>, By(&F::transferred)},
-	    {_("Completed"), 65, "C", AsBytes<&F::completed>, By(&F::completed)},
-	    {_("Speed"), 65, "S", GetSpeed, By(&F::speed)},
+	    {_("Size"), bytes, "Z", AsBytes<&F::size>, By(&F::size)},
+	    {_("Transferred"), bytes, "T", AsBytes<&F::transferred>, By(&F::transferred)},
+	    {_("Completed"), bytes, "C", AsBytes<&F::completed>, By(&F::completed)},
+	    {_("Speed"), GetSpeedText(888.88), "S", GetSpeed, By(&F::speed)},
 	    {_("Progress"), 170, "P", {}, By(&F::GetPercentCompleted), DrawProgress},
-	    {_("Sources"), 50, "u", GetSourcesText, By(&F::sourceCount)},
+	    {_("Sources"), wxString("88/888+88 (8)"), "u", GetSourcesText, By(&F::sourceCount)},
 	    {_("Priority"), 55, "p", &F::GetDownPriorityText, By(&F::downPriority)},
-	    {_("Status"), 70, "s", &F::GetStatusText, By(&F::GetStatusRank)},
-	    {_("Time Remaining"), 110, "r", GetRemainingText, By(GetRemainingForOrder)},
+	    {_("Status"), _("Downloading"), "s", &F::GetStatusText, By(&F::GetStatusRank)},
+	    {_("Time Remaining"), FormatDuration(USUAL_SECONDS) + " (" + bytes + ")", "r", GetRemainingText,
+	        By(GetRemainingForOrder)},
 	    {_("Last Seen Complete"), 220, "c", AsTime<&F::lastSeenComplete>, By(&F::lastSeenComplete)},
 	    {_("Last Reception"), 220, "R", AsTime<&F::lastReception>, By(&F::lastReception)},
 	};

@@ -86,6 +86,19 @@ protected:
 		list.UpdateItems(ids);
 	}
 
+	/// How the list looks with this fruit at its end.
+	wxImage GetPictureOf(const Fruit& fruit)
+	{
+		Update({{3, fruit}});
+		list.SelectItems({3});
+		return TakePicture(GetBody());
+	}
+	static bool LooksLike(const wxImage& a, const wxImage& b)
+	{
+		const std::size_t size = std::size_t{3} * static_cast<std::size_t>(a.GetWidth() * a.GetHeight());
+		return std::equal(a.GetData(), a.GetData() + size, b.GetData());
+	}
+
 	/// The part of the list that takes keys and clicks.
 	[[nodiscard]] wxWindow& GetBody() const
 	{
@@ -230,18 +243,19 @@ TEST_F(Fruits, ScreenReadersHearEachNewRow)
 
 TEST_F(Fruits, NamesDoNotLieAboutTheirType)
 {
-	const auto getPicture = [this](const wxString& name) {
-		Update({{3, {name, 1}}});
-		list.SelectItems({3});
-		return TakePicture(GetBody());
-	};
-	const wxImage honest = getPicture("quince fdp.exe");
-	const wxImage lying = getPicture(wxString::FromUTF8("quince\n\u202Efdp.exe"));
-	EXPECT_EQ(
-	    memcmp(honest.GetData(), lying.GetData(), std::size_t{3} * honest.GetWidth() * honest.GetHeight()),
-	    0);
+	const wxImage honest = GetPictureOf({"quince fdp.exe", 1});
+	const wxImage lying = GetPictureOf({wxString::FromUTF8("quince\n\u202Efdp.exe"), 1});
+	EXPECT_TRUE(LooksLike(honest, lying));
 	PressKey(GetBody(), WXK_END);
 	EXPECT_EQ(GetSpokenAtFocus(list), "quince fdp.exe, 1 g");
+}
+
+TEST_F(Fruits, WithoutRoomNumbersLoseTheirEndAndNamesTheirMiddle)
+{
+	list.SetLayout({.order = {}, .widths = {80, 60}});
+	const wxImage first = GetPictureOf({"quince of the south.txt", 1'234'567'890'123});
+	EXPECT_TRUE(LooksLike(first, GetPictureOf({"quince of the north.txt", 1'234'567'890'999})));
+	EXPECT_FALSE(LooksLike(first, GetPictureOf({"quince of the south.exe", 1'234'567'890'123})));
 }
 
 TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
