@@ -335,8 +335,10 @@ TEST(Uploads, WhoeverTakesNothingLosesHisSlot)
 	}
 	const CUpDownClient& client = peer.AtDaemon();
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return !client.GetSocket()->NeedsFileData(); }));
-	daemon.peer.node.now += std::chrono::minutes(4);
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return !daemon.Queue().HasUploadSlot(client); }));
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		daemon.peer.node.now += std::chrono::minutes(1); // some of his questions may still be under way
+		return !daemon.Queue().HasUploadSlot(client);
+	}));
 }
 
 TEST(Uploads, TwoWhoTakeNextToNothingDoNotKeepOthersFromTheLine)
