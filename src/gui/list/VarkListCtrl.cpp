@@ -1,6 +1,8 @@
 #include "gui/list/VarkListCtrl.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 #include <wx/config.h>
 #include <wx/menu.h>
@@ -46,9 +48,8 @@ CVarkListCtrl::CVarkListCtrl(
 	sizer->Add(m_body, wxSizerFlags(1).Expand());
 	SetSizer(sizer);
 
-	for (std::size_t i = 0; i < m_columns.size(); ++i) {
-		m_layout.widths.push_back(GetFirstWidth(i));
-	}
+	m_firstWidths = GetFirstWidths();
+	m_layout.widths = m_firstWidths;
 	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
 	ShowLayout();
 
@@ -76,11 +77,7 @@ void CVarkListCtrl::StoreLayout() const
 	if (config == nullptr) {
 		return;
 	}
-	std::vector<int> firstWidths;
-	for (std::size_t i = 0; i < m_columns.size(); ++i) {
-		firstWidths.push_back(GetFirstWidth(i));
-	}
-	const StoredLayout stored = ::StoreLayout(m_layout, firstWidths, Get(m_columns, &Column::shortName));
+	const StoredLayout stored = ::StoreLayout(m_layout, m_firstWidths, Get(m_columns, &Column::shortName));
 	config->Write(ORDER_KEY + m_name, stored.order);
 	config->Write(WIDTHS_KEY + m_name, stored.widths);
 }
@@ -92,6 +89,30 @@ int CVarkListCtrl::GetFirstWidth(std::size_t column) const
 	return std::max({room.pixels * GetCharWidth() / STANDARD_CHAR_WIDTH, GetTextExtent(room.usualText).x,
 	           GetTextExtent(title).x}) +
 	       FromDIP(TITLE_MARGIN);
+}
+
+std::vector<int> CVarkListCtrl::GetFirstWidths() const
+{
+	std::vector<int> widths;
+	for (std::size_t i = 0; i < m_columns.size(); ++i) {
+		widths.push_back(GetFirstWidth(i));
+	}
+	return widths;
+}
+
+/// Columns that the user hasn't changed have as much room for it as for the old one.
+void CVarkListCtrl::FollowFont()
+{
+	const std::vector<int> old = std::exchange(m_firstWidths, GetFirstWidths());
+	for (std::size_t i = 0; i < old.size(); ++i) {
+		int& width = m_layout.widths[i];
+		if (std::abs(width) == old[i]) {
+			width = width < 0 ? -m_firstWidths[i] : m_firstWidths[i];
+		}
+	}
+	m_heading->InvalidateBestSize();
+	Layout();
+	ShowLayout();
 }
 
 void CVarkListCtrl::TakeOlderLayout(const wxString& oldColumns)

@@ -100,6 +100,8 @@ private:
 	/// The user has changed it.
 	void StoreLayout() const;
 	[[nodiscard]] int GetFirstWidth(std::size_t column) const;
+	[[nodiscard]] std::vector<int> GetFirstWidths() const;
+	void FollowFont();
 	void OnResize(wxHeaderCtrlEvent& event);
 	void ShowColumnMenu();
 	void SwitchColumn(std::size_t column);
@@ -110,6 +112,7 @@ private:
 	wxString m_name;
 	std::vector<Column> m_columns;
 	ListLayout m_layout;
+	std::vector<int> m_firstWidths; ///< with the present font
 	CRowStore m_rows;
 	bool m_isMenuOpen = false;
 	CListHeading* m_heading; ///< the toolkit's, as is the body

@@ -258,6 +258,17 @@ TEST_F(Fruits, WithoutRoomNumbersLoseTheirEndAndNamesTheirMiddle)
 	EXPECT_FALSE(LooksLike(first, GetPictureOf({"quince of the south.exe", 1'234'567'890'123})));
 }
 
+TEST_F(Fruits, ANewTextSizeMakesRoomForItself)
+{
+	const int width = list.GetLayout().widths[0];
+	const TextSize large(20);
+	EXPECT_TRUE(loop.RunUntil([&] { return list.GetLayout().widths[0] > width; }, std::chrono::seconds(10)));
+	EXPECT_GT(list.GetLayout().widths[1], GetBody().GetTextExtent("Weight").x);
+	int rowHeight = 0;
+	dynamic_cast<wxScrolledCanvas&>(GetBody()).GetScrollPixelsPerUnit(nullptr, &rowHeight);
+	EXPECT_GT(rowHeight, GetBody().GetTextExtent("Hg").y);
+}
+
 TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
 {
 	list.Bind(wxEVT_CHAR, [this](wxKeyEvent& event) {

@@ -8,6 +8,7 @@
 #include <wx/button.h>
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
+#include <wx/dynlib.h>
 #include <wx/image.h>
 #include <wx/sizer.h>
 #include <wx/utils.h>
@@ -58,6 +59,23 @@ wxAppConsole* MakeApp()
 }
 
 const wxAppInitializer g_initializer(MakeApp);
+
+void SetDesktopFont(const char* name)
+{
+	const auto find = [](const char* function) {
+		return wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), function);
+	};
+	void* settings = reinterpret_cast<void* (*)()>(find("gtk_settings_get_default"))();
+	const char* property = "gtk-font-name";
+	if (name == nullptr) {
+		reinterpret_cast<void (*)(void*, const char*)>(find("gtk_settings_reset_property"))(
+		    settings, property);
+	} else {
+		reinterpret_cast<void (*)(void*, const char*, ...)>(find("g_object_set"))(
+		    settings, property, name, nullptr);
+	}
+	PaintAll();
+}
 
 } // namespace
 
@@ -147,4 +165,14 @@ wxImage TakePicture(wxWindow& window)
 void SavePicture(wxWindow& window, const std::string& file)
 {
 	TakePicture(window).SaveFile(wxString::FromUTF8(file), wxBITMAP_TYPE_PNG);
+}
+
+TextSize::TextSize(int points)
+{
+	SetDesktopFont(("Sans " + std::to_string(points)).c_str());
+}
+
+TextSize::~TextSize()
+{
+	SetDesktopFont(nullptr);
 }

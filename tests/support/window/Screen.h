@@ -82,3 +82,12 @@ void PaintAll();
 
 /// Saves how a window looks, as a PNG file.
 void SavePicture(wxWindow& window, const std::string& file);
+
+/// While it lives, the desktop's texts have another size.
+class TextSize {
+public:
+	explicit TextSize(int points);
+	~TextSize();
+	TextSize(const TextSize&) = delete;
+	TextSize& operator=(const TextSize&) = delete;
+};
