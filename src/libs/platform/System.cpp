@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <limits>
 #include <malloc.h>
 #include <poll.h>
 #include <sys/resource.h>
@@ -34,6 +35,13 @@ void RaiseDescriptorLimit()
 		limit.rlim_cur = limit.rlim_max;
 		setrlimit(RLIMIT_NOFILE, &limit);
 	}
+}
+
+std::size_t GetDescriptorLimit()
+{
+	rlimit limit{};
+	const bool isKnown = getrlimit(RLIMIT_NOFILE, &limit) == 0;
+	return isKnown ? std::size_t{limit.rlim_cur} : std::numeric_limits<std::size_t>::max();
 }
 
 void ReturnFreeMemory()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -15,6 +16,9 @@ void YieldToOthers();
 /// Lets this process open as many files and sockets as the system grants it at all. Not for programs that
 /// wait with select().
 void RaiseDescriptorLimit();
+
+/// How many files and sockets this process may have open at once.
+[[nodiscard]] std::size_t GetDescriptorLimit();
 
 /// Opens those of the three standard streams that whoever started the program has closed. Otherwise their
 /// numbers, and what is printed, would go to the next files that are opened. Call it first in main().

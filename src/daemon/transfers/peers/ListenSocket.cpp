@@ -11,7 +11,21 @@
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "libs/common/Log.h"
+#include "libs/platform/System.h"
 #include "prefs/Preferences.h"
+
+namespace {
+
+/// The user's limit, or fewer: some files and sockets must be left for downloads, the router and remote
+/// controls.
+std::size_t GetMaxConnections()
+{
+	constexpr std::size_t RESERVE = 60;
+	const std::size_t limit = platform::GetDescriptorLimit();
+	return std::min<std::size_t>(CPreferences::MaxConnections, limit - std::min(limit, RESERVE));
+}
+
+} // namespace
 
 CListenSocket::CListenSocket(CTransfers& transfers) : m_transfers(transfers) {}
 
@@ -50,7 +64,7 @@ double CListenSocket::GetLoadFactor() const
 
 bool CListenSocket::TooManySockets() const
 {
-	return m_sockets.size() > CPreferences::MaxConnections ||
+	return m_sockets.size() > GetMaxConnections() ||
 	       m_intervalCalls > GetLoadFactor() * CPreferences::MaxConnectionsPerFiveSeconds;
 }
 
@@ -67,8 +81,7 @@ void CListenSocket::OnAccept()
 /// A server that tests whether we can be called must always come through.
 bool CListenSocket::IsFull() const
 {
-	return m_sockets.size() >= CPreferences::MaxConnections &&
-	       m_transfers.network.own.serversTestingUs.empty();
+	return m_sockets.size() >= GetMaxConnections() && m_transfers.network.own.serversTestingUs.empty();
 }
 
 void CListenSocket::Accept()

@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "daemon/net/BanList.h"
 #include "daemon/transfers/ScriptedPeer.h"
@@ -98,6 +99,31 @@ TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
 		return net.daemon.transfers.clientlist->FindClientByDest(net.stranger.GetDest()) != nullptr;
 	}));
 	EXPECT_EQ(listener.GetOpenSockets(), 3U);
+}
+
+TEST(Strangers, LeaveDescriptorsForTheFilesOfDownloads)
+{
+	DaemonAndStranger net;
+	CListenSocket& listener = *net.daemon.transfers.listensocket;
+	(void)net.Meet(HashOf(1));
+	CPreferences::MaxConnections = 1;
+	ScriptedPeer second(net.i2p);
+	const EnabledCategory on(LogCategory::ListenSocket);
+	const CapturedLog log;
+	second.Connect(net.daemon);
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return log.Contains("StopListening"); }));
+	CPreferences::MaxConnections = 500;
+
+	rlimit usual{};
+	getrlimit(RLIMIT_NOFILE, &usual);
+	for (const auto& [descriptors, connections] :
+	    std::vector<std::pair<rlim_t, std::size_t>>{{30, 1}, {61, 1}, {usual.rlim_cur, 2}}) {
+		const rlimit limit{descriptors, usual.rlim_max};
+		setrlimit(RLIMIT_NOFILE, &limit);
+		listener.UpdateAverageConnections(); // as every second
+		setrlimit(RLIMIT_NOFILE, &usual);
+		EXPECT_EQ(listener.GetOpenSockets(), connections) << descriptors;
+	}
 }
 
 TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
