@@ -10,6 +10,7 @@
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
+#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
@@ -60,6 +61,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	});
 	const auto due = m_schedule.Tick(now, std::chrono::seconds(CPreferences::OnlineSignatureUpdate));
 	if (due.historySample) { // once a second
+		CThreadScheduler::TryAgain();
 		m_network->bans->Process();
 		statistics->RecordHistory();
 		m_transfers->clientcredits->Process(now);

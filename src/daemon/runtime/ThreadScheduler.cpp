@@ -45,6 +45,7 @@ class Scheduler {
 public:
 	bool AddTask(std::unique_ptr<CThreadTask> task);
 	void Start();
+	void TryAgain();
 	void Terminate();
 
 private:
@@ -60,6 +61,7 @@ private:
 	std::list<CVarkThread> m_threads;
 	uint64_t m_nextNumber = 0;
 	bool m_running = false;
+	bool m_hasFailed = false; ///< to start the last thread; this is told once
 	bool m_terminated = false;
 };
 
@@ -100,9 +102,12 @@ void Scheduler::StartThreads(const wxString& type, Lane& lane)
 	for (std::size_t wanted = lane.queue.size(); wanted > 0 && lane.threads < lane.maxThreads; --wanted) {
 		const std::error_code error =
 		    m_threads.emplace_back().Start([this, type](const std::stop_token& stop) { Entry(type, stop); });
+		const bool hasFailedBefore = std::exchange(m_hasFailed, static_cast<bool>(error));
 		if (error) {
-			AddLogLine(LogCategory::ThreadScheduler,
-			    "Error while starting scheduler thread: " + ErrorText(error), LOG_CRITICAL);
+			if (!hasFailedBefore) {
+				AddLogLine(LogCategory::ThreadScheduler,
+				    "Error while starting scheduler thread: " + ErrorText(error), LOG_CRITICAL);
+			}
 			return;
 		}
 		++lane.threads;
@@ -168,6 +173,14 @@ void Scheduler::Start()
 	StartThreads();
 }
 
+void Scheduler::TryAgain()
+{
+	const std::scoped_lock lock(m_mutex);
+	if (m_running) {
+		StartThreads();
+	}
+}
+
 void Scheduler::Terminate()
 {
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Terminating scheduler");
@@ -203,6 +216,11 @@ bool CThreadScheduler::AddTask(std::unique_ptr<CThreadTask> task)
 void CThreadScheduler::Start()
 {
 	Instance().Start();
+}
+
+void CThreadScheduler::TryAgain()
+{
+	Instance().TryAgain();
 }
 
 void CThreadScheduler::Terminate()

@@ -16,6 +16,8 @@ public:
 	static bool AddTask(std::unique_ptr<CThreadTask> task);
 	/// Tasks wait until this was called.
 	static void Start();
+	/// Call it now and then: the system may have had no thread for what waits.
+	static void TryAgain();
 	/// Asks the running tasks to end, waits for them and drops the others.
 	static void Terminate();
 };

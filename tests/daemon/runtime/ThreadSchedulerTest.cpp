@@ -2,6 +2,8 @@
 #include <latch>
 #include <stdexcept>
 
+#include <pthread.h>
+
 #include <gtest/gtest.h>
 
 #include "daemon/runtime/ThreadScheduler.h"
@@ -86,6 +88,30 @@ struct ThreadScheduler : testing::Test {
 	unsigned maxAtOnce = 1;
 };
 
+/// The system starts no thread for this process: none has room for its stack.
+class NoThreads {
+public:
+	NoThreads()
+	{
+		pthread_getattr_default_np(&m_usual);
+		pthread_attr_t attributes;
+		pthread_getattr_default_np(&attributes);
+		pthread_attr_setstacksize(&attributes, std::size_t{1} << 50);
+		pthread_setattr_default_np(&attributes);
+		pthread_attr_destroy(&attributes);
+	}
+	~NoThreads()
+	{
+		pthread_setattr_default_np(&m_usual);
+		pthread_attr_destroy(&m_usual);
+	}
+	NoThreads(const NoThreads&) = delete;
+	NoThreads& operator=(const NoThreads&) = delete;
+
+private:
+	pthread_attr_t m_usual{};
+};
+
 void WaitForStop(Task& task)
 {
 	while (!task.TestDestroy()) {
@@ -159,6 +185,20 @@ TEST_F(ThreadScheduler, NoTaskIsLeftBehindWhenTheThreadIsJustEnding)
 			done.wait(seen); // hangs when a task was forgotten
 		}
 	}
+}
+
+TEST_F(ThreadScheduler, WhatFoundNoThreadRunsAsSoonAsThereIsOne)
+{
+	const CapturedLog log;
+	{
+		const NoThreads none;
+		CThreadScheduler::Start();
+		Add("A", "x");
+		CThreadScheduler::TryAgain();
+	}
+	EXPECT_EQ(log.Lines().size(), 1U) << "told once";
+	CThreadScheduler::TryAgain();
+	EXPECT_EQ(record.UpTo("last-A"), "x exit last-A ");
 }
 
 TEST_F(ThreadScheduler, TerminateStopsTheRunningTaskAndDropsTheOthers)
