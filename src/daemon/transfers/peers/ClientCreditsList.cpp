@@ -81,6 +81,37 @@ std::size_t DropExpired(std::vector<CreditData>& records)
 	return expired;
 }
 
+struct CreditFile {
+	std::vector<CreditData> records; ///< of a damaged file those before the damage
+	bool isWhole = false;
+};
+
+CreditFile ReadCreditFile(const CPath& path)
+{
+	CreditFile file;
+	std::string content;
+	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), content)) {
+		AddLogLine(
+		    LogCategory::Credits, _("Failed to load creditfile") + (": " + ErrorText(error)), LOG_CRITICAL);
+		return file;
+	}
+	try {
+		CMemFile in(AsBytes(content));
+		if (in.ReadUInt8() != FILE_VERSION) {
+			AddLogLine(LogCategory::Credits, _("Creditfile is outdated and will be replaced"), LOG_CRITICAL);
+			return file;
+		}
+		for (uint32_t left = in.ReadUInt32(); left > 0; --left) {
+			file.records.push_back(ReadCredits(in));
+		}
+		file.isWhole = true;
+	} catch (const CVarkException& e) {
+		AddLogLine(LogCategory::Credits,
+		    _("WARNING: Corruptions found while reading Creditfile!") + (" " + e.what()), LOG_CRITICAL);
+	}
+	return file;
+}
+
 bool IsWorthKeeping(const CClientCredits& credits)
 {
 	return credits.GetUploadedTotal() != 0 || credits.GetDownloadedTotal() != 0;
@@ -172,40 +203,22 @@ void CClientCreditsList::LoadList()
 	if (!m_path.FileExists() && !backup.FileExists()) {
 		return;
 	}
-	if (Load(m_path)) {
-		if (backup.GetFileSize() <= m_path.GetFileSize() && !CPath::BackupFile(m_path, ".bak")) {
-			AddLogLine(LogCategory::Credits,
-			    CFormat(_("Could not create backup file '%s'")) % m_path.GetPrintable(), LOG_CRITICAL);
+	CreditFile file = ReadCreditFile(m_path);
+	if (!file.isWhole) {
+		m_mustKeepOldFile = true;
+		CreditFile copy = ReadCreditFile(backup);
+		if (copy.isWhole || copy.records.size() > file.records.size()) {
+			file = std::move(copy);
 		}
-		return;
+	} else if (backup.GetFileSize() <= m_path.GetFileSize() && !CPath::BackupFile(m_path, ".bak")) {
+		AddLogLine(LogCategory::Credits,
+		    CFormat(_("Could not create backup file '%s'")) % m_path.GetPrintable(), LOG_CRITICAL);
 	}
-	m_mustKeepOldFile = true;
-	(void)Load(backup);
+	Take(std::move(file.records));
 }
 
-bool CClientCreditsList::Load(const CPath& file)
+void CClientCreditsList::Take(std::vector<CreditData> records)
 {
-	std::string content;
-	if (const std::error_code error = platform::ReadWholeFile(file.GetNative(), content)) {
-		AddLogLine(
-		    LogCategory::Credits, _("Failed to load creditfile") + (": " + ErrorText(error)), LOG_CRITICAL);
-		return false;
-	}
-	std::vector<CreditData> records;
-	try {
-		CMemFile in(AsBytes(content));
-		if (in.ReadUInt8() != FILE_VERSION) {
-			AddLogLine(LogCategory::Credits, _("Creditfile is outdated and will be replaced"), LOG_CRITICAL);
-			return false;
-		}
-		for (uint32_t left = in.ReadUInt32(); left > 0; --left) {
-			records.push_back(ReadCredits(in));
-		}
-	} catch (const CVarkException& e) {
-		AddLogLine(LogCategory::Credits,
-		    _("WARNING: Corruptions found while reading Creditfile!") + (" " + e.what()), LOG_CRITICAL);
-		return false;
-	}
 	const auto expired = static_cast<unsigned>(DropExpired(records));
 	m_clients.clear();
 	for (CreditData& data : records) {
@@ -222,7 +235,6 @@ bool CClientCreditsList::Load(const CPath& file)
 		        expired;
 	}
 	LOG_DEBUG(LogCategory::Credits, text);
-	return true;
 }
 
 void CClientCreditsList::LoadKeyPair()
@@ -253,5 +265,9 @@ try {
 	m_identity = std::make_unique<RSAIdentity>(stored);
 } catch (const CryptoPP::Exception& e) {
 	AddLogLine(LogCategory::Credits,
-	    _("Error while initializing encryption keys: ") + wxString::FromUTF8(e.what()), LOG_CRITICAL);
+	    _("Error while initializing encryption keys: ") + wxString::FromUTF8(e.what()) + ". " +
+	        CFormat(_("Without the file '%s' a new key is made at the next start; peers then take you for "
+	                  "somebody new.")) %
+	            (m_transfers.configDir + KEY_FILE_NAME),
+	    LOG_CRITICAL);
 }

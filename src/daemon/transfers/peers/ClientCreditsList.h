@@ -47,8 +47,8 @@ public:
 private:
 	using Owner = std::pair<CMD4Hash, std::vector<uint8_t>>;
 
-	/// False for a damaged file; nothing is kept of it then.
-	[[nodiscard]] bool Load(const CPath& file);
+	/// As those of all peers.
+	void Take(std::vector<CreditData> records);
 	[[nodiscard]] std::shared_ptr<const CMemFile> Build() const;
 	void Write(const CMemFile& content);
 

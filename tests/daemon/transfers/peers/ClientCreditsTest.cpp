@@ -150,6 +150,26 @@ TEST(ClientCreditsList, ADamagedFileCostsNothing)
 	EXPECT_EQ(files.settings.Content("clients.met"), longKey) << "It could not be kept";
 }
 
+TEST(ClientCreditsList, ACutFileWithoutACopyKeepsThePeersBeforeTheCut)
+{
+	CreditFiles files;
+	{
+		const auto transfers = files.Start();
+		for (uint8_t peer = 1; peer <= 3; ++peer) {
+			transfers->clientcredits->GetCredit(HashOf(peer))->AddDownloaded(peer);
+		}
+		transfers->clientcredits->SaveList();
+	}
+	const std::string cut = files.settings.Content("clients.met").substr(0, 5 + 2 * 119 + 60);
+	for (const std::string copy : {"", "\x12\x01"}) {
+		WriteWholeFile(files.settings.File("clients.met"), cut);
+		WriteWholeFile(files.settings.File("clients.met.bak"), copy);
+		const auto transfers = files.Start();
+		EXPECT_EQ(transfers->clientcredits->GetCount(), 2U);
+		EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(2))->GetDownloadedTotal(), 2U);
+	}
+}
+
 TEST(ClientCreditsList, AKillWhileItIsSavedCostsNothing)
 {
 	constexpr uint32_t PEERS = 1'000;
