@@ -7,6 +7,8 @@
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
@@ -42,6 +44,9 @@ Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection)
 			transfers.sharedfiles->UpdateAutoUploadPriority(*file);
 		} else {
 			file->SetUploadPriority(priority);
+		}
+		if (CPartFile* const download = transfers.downloadqueue->GetFileByID(file->GetFileHash())) {
+			download->SavePartFile(); // the list of known files doesn't have it
 		}
 	}
 	transfers.knownfiles->Save();

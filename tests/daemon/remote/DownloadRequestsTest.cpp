@@ -1,5 +1,7 @@
 #include "LoggedInClient.h"
 #include "daemon/files/KnownFiles.h"
+#include "daemon/files/PartMet.h"
+#include "daemon/files/PartMetFiles.h"
 #include "daemon/remote/FileEncoderMap.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -203,6 +205,18 @@ TEST_F(DownloadRequests, CommandsChangeADownload)
 	EXPECT_EQ(TextOf(Command(EC_OP_PARTFILE_SPARE_13, 1)), "OOPS! OpCode processing error!");
 	EXPECT_EQ(
 	    TextOf(Command(EC_OP_PARTFILE_PAUSE, 9)), "FileHash not found: " + HashOf(9).Encode().ToStdString());
+}
+
+TEST_F(DownloadRequests, AKillDoesNotCostTheUploadPriority)
+{
+	CPartFile& file = Download(1);
+	server.transfers.sharedfiles->SafeAddKnownFile(file);
+	const CPath record = CPath(CPreferences::TempDir).JoinPaths(CPath("001.part.met"));
+	EXPECT_EQ(Command(EC_OP_SHARED_SET_PRIO, 1, PRIORITY_RELEASE).GetOpCode(), EC_OP_NOOP);
+	EXPECT_TRUE(TickUntil([&] {
+		const std::optional<PartMet> stored = LoadPartMet(record);
+		return stored && stored->upPriority && stored->upPriority->value == PRIORITY_RELEASE;
+	}));
 }
 
 TEST_F(DownloadRequests, WhoeverSendsAFileIsntTakenFromItWithoutAWord)
