@@ -82,7 +82,8 @@ void CHashingTask::Entry()
 			AddLogLine(LogCategory::Hasher, CFormat(skipped.reason) % GetDesc(), LOG_CRITICAL);
 		}
 	} catch (const CSafeIOException& e) {
-		AddLogLine(LogCategory::Hasher, "IO exception while hashing file: " + e.what(), LOG_CRITICAL);
+		AddLogLine(LogCategory::Hasher,
+		    CFormat("IO exception while hashing file: %s (%s)") % GetDesc() % e.what(), LOG_CRITICAL);
 	}
 }
 

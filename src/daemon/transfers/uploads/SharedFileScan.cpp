@@ -33,7 +33,9 @@ std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name)
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Found shared file: %s") % path.GetPrintable());
 	if (!path.IsFile(CPath::readable)) {
-		return refuse("Failed to retrieve modification time or size for '%s', skipping.");
+		AddLogLine(CFormat(_("Without the right to read it, a file isn't shared: %s")) % path.GetPrintable(),
+		    LOG_CRITICAL);
+		return std::nullopt;
 	}
 	if (status->size == 0) {
 		return refuse("Skip zero size file '%s'");
@@ -84,6 +86,13 @@ void CSharedFileScan::Entry()
 			continue;
 		}
 		FoundDirectory directory{.path = path, .files = {}, .isBare = IsBare(path)};
+		if (!path.IsDir(CPath::readable)) {
+			AddLogLine(CFormat(_("Without the right to read it, a directory isn't shared: %s")) %
+			               path.GetPrintable(),
+			    LOG_CRITICAL);
+			m_found.push_back(std::move(directory));
+			continue;
+		}
 		Scan(directory);
 		if (directory.files.empty()) {
 			AddLogLine(CFormat(_("No shareable files found in directory: %s")) % path.GetPrintable());

@@ -229,7 +229,9 @@ void UploadSession::OnFailure(CKnownFile& file, const ReadBlock& read)
 	if (read.result == ReadBlock::Result::Failed) {
 		if (transfers.clientlist->MayShowLine()) {
 			const wxString kind = file.IsPartFile() ? "Failed to read from requested partfile: " : "";
-			AddLogLine(LogCategory::Client, "IO failure while reading requested file: " + kind + read.failure,
+			AddLogLine(LogCategory::Client,
+			    CFormat("IO failure while reading requested file: %s%s (%s)") % kind %
+			        file.GetFileName().GetPrintable() % read.failure,
 			    LOG_CRITICAL);
 		}
 		transfers.uploadqueue->TakeSlotAway(m_client);

@@ -9,6 +9,7 @@
 #include "daemon/transfers/uploads/PublishKeywordList.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "support/CapturedLog.h"
+#include "support/NoRights.h"
 
 namespace fs = std::filesystem;
 
@@ -55,6 +56,27 @@ TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
 	EXPECT_TRUE(shares("film2 song "));
 	EXPECT_EQ(daemon.Find("song")->GetFileSize(), 5U);
 	EXPECT_EQ(daemon.peer.node.statistics.GetSharedFileCount(), 2U);
+}
+
+TEST(SharedFileList, TellsWhatItMayNotRead)
+{
+	SharingDaemon daemon;
+	const fs::path song = daemon.Write("song", "la");
+	const fs::path folder = daemon.settings.File("Locked");
+	fs::create_directory(folder);
+	daemon.settings.Prefs().SetSharedFolders(
+	    {CPath(wxString::FromUTF8(song.parent_path().string())), CPath(wxString::FromUTF8(folder.string()))});
+	permissions(song, fs::perms::none);
+	permissions(folder, fs::perms::none);
+	const CapturedLog log;
+	{
+		const NoRights none;
+		daemon.peer.transfers.sharedfiles->Reload();
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("known shared file"); }));
+	}
+	EXPECT_TRUE(log.Contains("a file isn't shared: " + song.string()));
+	EXPECT_TRUE(log.Contains("a directory isn't shared: " + folder.string()));
+	permissions(folder, fs::perms::owner_all);
 }
 
 TEST(SharedFileList, TwoFilesOfOneNameSizeAndDateKeepTheirOwnHashes)
