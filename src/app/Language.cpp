@@ -2,6 +2,7 @@
 
 #include <wx/filename.h>
 #include <wx/intl.h>
+#include <wx/log.h>
 #include <wx/stdpaths.h>
 
 #include "app/ProgramPaths.h"
@@ -39,7 +40,10 @@ wxString GetLanguageCode(int language)
 
 void InitLocale(wxLocale& locale, int language)
 {
-	locale.Init(language, wxLOCALE_LOAD_DEFAULT);
+	{
+		const wxLogNull quiet; // whoever calls says better what a missing locale means
+		locale.Init(language, wxLOCALE_LOAD_DEFAULT);
+	}
 	const wxString dataDir = wxStandardPaths::Get().GetDataDir();
 	AddCatalogPrefix(dataDir);
 	AddCatalogPrefix(GetExecutableDir());

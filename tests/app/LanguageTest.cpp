@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <wx/intl.h>
+#include <wx/log.h>
 #include <wx/translation.h>
 
 #include "data/MemFile.h"
@@ -55,8 +56,14 @@ TEST(Language, TranslatesTextsAlsoWhenTheSystemLacksTheLanguage)
 	                                          {"Days", "Tage"}, {"hours", "Stünden"}}));
 	wxFileTranslationsLoader::AddCatalogLookupPathPrefix(dir.Path().string());
 
+	wxLogBuffer complaints;
+	wxLog* const usual = wxLog::SetActiveTarget(&complaints);
+	const bool wasHeard = wxLog::EnableLogging(true);
 	wxLocale locale;
 	InitLocale(locale, wxLANGUAGE_GERMAN);
+	wxLog::EnableLogging(wasHeard);
+	wxLog::SetActiveTarget(usual);
+	EXPECT_EQ(complaints.GetBuffer(), "");
 	EXPECT_EQ(FormatDuration(90'061).utf8_string(), "1 Tage 01:01 Stünden");
 	EXPECT_EQ(FormatByteCount(1'572'864), "1.50 MB");
 	EXPECT_EQ(wxString("\xC3\xA9", wxConvLibc), wxString::FromUTF8("é"));

@@ -9,6 +9,7 @@
 
 #include "app/MainThread.h"
 #include "daemon/net/IPFilterList.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/Unpack.h"
@@ -21,16 +22,17 @@ constexpr int PRIORITY = 3;
 /// The text of a list, which may be packed. Nothing when the file is none, and the log says so.
 std::optional<std::string> ReadList(const CPath& path)
 {
-	if (UnpackArchive(path, {"ipfilter.dat", "guardian.p2p", "guarding.p2p"}).kind != FileKindText) {
-		AddLogLine(CFormat(_("Failed to load ipfilter.dat file '%s', unknown format encountered.")) %
-		               path.GetPrintable(),
+	const FileKind kind = UnpackArchive(path, {"ipfilter.dat", "guardian.p2p", "guarding.p2p"}).kind;
+	std::string text;
+	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), text)) {
+		AddLogLine(CFormat(_("Failed to load ipfilter.dat file '%s', could not open file.") + " (%s)") %
+		               path.GetPrintable() % ErrorText(error),
 		    LOG_CRITICAL);
 		return std::nullopt;
 	}
-	std::string text;
-	if (platform::ReadWholeFile(path.GetNative(), text)) {
-		AddLogLine(
-		    CFormat(_("Failed to load ipfilter.dat file '%s', could not open file.")) % path.GetPrintable(),
+	if (kind != FileKindText) {
+		AddLogLine(CFormat(_("Failed to load ipfilter.dat file '%s', unknown format encountered.")) %
+		               path.GetPrintable(),
 		    LOG_CRITICAL);
 		return std::nullopt;
 	}

@@ -34,14 +34,16 @@ bool CServerList::LoadServerMet(const CPath& path)
 		return false;
 	}
 	m_mustKeepOldFile |= path == m_serverMet; // until it was read whole
-	if (UnpackArchive(path, {"server.met"}).kind != FileKindMet) {
-		AddLogLine(CFormat(_("Failed to load server.met file '%s', unknown format encountered.")) % name,
-		    LOG_CRITICAL);
+	const FileKind kind = UnpackArchive(path, {"server.met"}).kind;
+	std::string content;
+	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), content)) {
+		AddLogLine(
+		    CFormat(_("Failed to open server.met!") + " %s (%s)") % name % ErrorText(error), LOG_CRITICAL);
 		return false;
 	}
-	std::string content;
-	if (platform::ReadWholeFile(path.GetNative(), content)) {
-		AddLogLine(_("Failed to open server.met!"));
+	if (kind != FileKindMet) {
+		AddLogLine(CFormat(_("Failed to load server.met file '%s', unknown format encountered.")) % name,
+		    LOG_CRITICAL);
 		return false;
 	}
 	CMemFile file(AsBytes(content));

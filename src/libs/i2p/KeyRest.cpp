@@ -41,7 +41,9 @@ void Remember(const wxString& text)
 seconds ReadAge()
 {
 	CTextFile file;
-	file.Open(g_file, CTextFile::read);
+	if (!file.Open(g_file, CTextFile::read)) { // which says why
+		return 0s;
+	}
 	const std::optional<long long> end = ReadNumber<long long>(file.GetNextLine().utf8_string());
 	return end ? std::max(WallClock() - seconds(*end), 0s) : 0s;
 }

@@ -1,5 +1,7 @@
 #include "daemon/net/IPFilter.h"
 
+#include <filesystem>
+
 #include <gtest/gtest.h>
 #include <wx/mstream.h>
 #include <wx/zstream.h>
@@ -14,6 +16,7 @@
 #include "support/EventLoop.h"
 #include "support/HttpServer.h"
 #include "support/Mutate.h"
+#include "support/NoRights.h"
 
 namespace {
 
@@ -149,6 +152,18 @@ TEST(IPFilter, AChangeDuringALoadIsNotLost)
 	ASSERT_TRUE(test.loop.RunUntil([&] { return isBlocked.size() >= 2; }));
 	EXPECT_EQ(isBlocked, (std::vector{false, true}));
 	EXPECT_EQ(test.filter.GetGeneration(), 2U);
+}
+
+TEST(IPFilter, AListWithoutTheRightToReadItIsCalledThat)
+{
+	Filter test("10.0.0.0 - 10.0.0.255 , 0 , x\n");
+	ASSERT_TRUE(test.RunUntilLoaded());
+	const std::string list = test.settings.File("ipfilter.dat");
+	std::filesystem::permissions(list, std::filesystem::perms::none);
+	const NoRights none;
+	test.filter.Reload();
+	EXPECT_TRUE(test.loop.RunUntil(
+	    [&] { return test.log.Contains("file '" + list + "', could not open file. (Permission denied)"); }));
 }
 
 TEST(IPFilter, AListThatBecomesUnreadableStaysInForce)

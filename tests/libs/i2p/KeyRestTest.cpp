@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "libs/common/Path.h"
+#include "support/Asserts.h"
 #include "support/TempDir.h"
 
 using namespace std::chrono_literals;
@@ -25,5 +26,10 @@ TEST(KeyRest, IsRememberedFromOneRunToTheNext)
 	key_rest::UseFile(file);
 	EXPECT_EQ(key_rest::GetRest("another"), 0ms);
 	EXPECT_GT(key_rest::GetRest("key"), 9s);
+
+	WriteWholeFile(dir.File("sessions"), std::string("\xFF\xFE\0\xD8", 4)); // can't be read
+	key_rest::UseFile(file);
+	EXPECT_GT(key_rest::GetRest("another"), 9s);
+	EXPECT_EQ(TakeLastAssertion(), "");
 	key_rest::UseFile(CPath());
 }
