@@ -22,6 +22,15 @@ std::vector<wxString> CSharedDirectories::GetSources() const
 	return paths;
 }
 
+bool CSharedDirectories::HaveChanged()
+{
+	const std::pair numbers(m_preferences.GetSettingsNumber(), m_preferences.GetCategoriesNumber());
+	if (numbers != m_compared && GetSources() == m_sources) {
+		m_compared = numbers;
+	}
+	return numbers != m_compared;
+}
+
 void CSharedDirectories::Update(const std::function<bool(const CPath&)>& mayShare)
 {
 	m_sources = GetSources();

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include <wx/string.h>
@@ -19,8 +21,8 @@ public:
 	/// Takes those that the user shares now.
 	/// @param mayShare nobody hears of the others, nor of what else their names would tell
 	void Update(const std::function<bool(const CPath&)>& mayShare);
-	/// Whether they are others than at the last update.
-	[[nodiscard]] bool HaveChanged() const { return GetSources() != m_sources; }
+	/// Whether they are others than at the last update. Cheap as long as no setting has changed.
+	[[nodiscard]] bool HaveChanged();
 	/// Their paths, without separators at the end.
 	[[nodiscard]] const std::set<wxString>& GetAll() const { return m_paths; }
 	/// What peers see: the last part of the path, with the shared directories that it lies in, and a number
@@ -35,6 +37,7 @@ private:
 
 	const CPreferences& m_preferences;
 	std::vector<wxString> m_sources;
+	std::pair<uint32_t, uint32_t> m_compared; ///< numbers of the settings and categories that have these
 	std::set<wxString> m_paths;
 	std::map<wxString, CPath> m_publicNames;
 };

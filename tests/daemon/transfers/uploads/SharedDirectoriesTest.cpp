@@ -1,5 +1,7 @@
 #include "daemon/transfers/uploads/SharedDirectories.h"
 
+#include <chrono>
+
 #include <gtest/gtest.h>
 
 #include "prefs/Settings.h"
@@ -24,4 +26,21 @@ TEST(SharedDirectories, NamesTellNothingAboveWhatIsShared)
 	settings.Prefs().SetSharedFolders({CPath("/home/me"), CPath("/home/me/Music")});
 	directories.Update([](const CPath& directory) { return directory.GetRaw() != "/home/me"; });
 	EXPECT_EQ(names(), "Incoming=/home/me/Incoming Music=/home/me/Music ") << "whose home is it?";
+}
+
+TEST(SharedDirectories, VeryManyCostNothingWhileTheSettingsStay)
+{
+	Settings settings;
+	settings.Prefs().SetSharedFolders(
+	    std::vector<CPath>(20'000, CPath("/home/me/Music/Some band/Some album")));
+	CSharedDirectories directories(settings.Prefs());
+	const auto start = std::chrono::steady_clock::now();
+	for (int second = 0; second < 10'000; ++second) {
+		ASSERT_FALSE(directories.HaveChanged());
+	}
+	EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+	settings.Prefs().SetSharedFolders({});
+	settings.Prefs().Save();
+	EXPECT_TRUE(directories.HaveChanged());
+	EXPECT_TRUE(directories.HaveChanged());
 }
