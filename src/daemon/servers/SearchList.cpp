@@ -34,6 +34,11 @@ wxString Describe(const CSearchFile& file)
 	return CFormat("'%s' : %s") % file.GetFileName().GetPrintable() % file.GetFileHash().Encode();
 }
 
+std::size_t CountNamesAndSources(const CSearchFile& file)
+{
+	return file.GetChildren().size() + file.GetSourceDests().size();
+}
+
 } // namespace
 
 CSearchList::CSearchList(Servers& servers) : m_servers(servers) {}
@@ -283,7 +288,7 @@ bool CSearchList::AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient
 		return false;
 	}
 	Found& found = m_resultsById[file->GetSearchID()];
-	if (++found.count > MAX_RESULTS) {
+	if (found.count >= MAX_RESULTS) {
 		return false;
 	}
 	CSearchFile*& listed = found.byHashAndSize[{file->GetFileHash(), file->GetFileSize()}];
@@ -292,9 +297,12 @@ bool CSearchList::AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient
 		LOG_DEBUG(LogCategory::Searching, "Added new result " + Describe(*file));
 		listed = file.get();
 		found.files.push_back(std::move(file));
+		++found.count;
 	} else {
 		LOG_DEBUG(LogCategory::Searching, "Received duplicate results for " + Describe(*listed));
+		const std::size_t before = CountNamesAndSources(*listed);
 		listed->AddChild(std::move(file));
+		found.count += CountNamesAndSources(*listed) == before ? 0 : 1;
 	}
 	UpdateStatus(*listed);
 	return isNew;

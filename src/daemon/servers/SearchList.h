@@ -85,7 +85,7 @@ public:
 private:
 	struct Found {
 		Results files;
-		std::size_t count = 0; ///< of all results, also those under one that was known
+		std::size_t count = 0; ///< of results that told something new, also about a known file
 		std::map<std::pair<CMD4Hash, uint64_t>, CSearchFile*> byHashAndSize;
 	};
 	/// Sent to the server that we are connected to, which answers in the same order.

@@ -186,6 +186,22 @@ TEST(SharedFileList, EndsSomewhereAndLeavesRoomForTheLastSearch)
 	EXPECT_NE(list.FindResult(found), nullptr);
 }
 
+TEST(SharedFileList, WhatIsKnownAlreadyTakesNoRoom)
+{
+	TestServers test;
+	CSearchList& list = *test.servers.searchlist;
+	constexpr uint32_t COUNT = 20'001;
+	CMemFile in(Payload([&](CMemFile& out) {
+		out.WriteUInt32(COUNT);
+		for (uint32_t i = 1; i < COUNT; ++i) {
+			WriteOffer(out, 1, 1);
+		}
+		WriteOffer(out, 2, 1);
+	}));
+	list.ProcessSharedFileList(in, 5, Destination(4));
+	EXPECT_EQ(list.GetSearchResults(CSearchList::SearchIdOfClient(5)).size(), 2U);
+}
+
 TEST(SharedFileList, BelongsToItsPeer)
 {
 	TestServers test;
