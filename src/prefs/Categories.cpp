@@ -24,10 +24,17 @@ uint32_t ParseColor(const wxString& text)
 	return text.ToULong(&color, 16) ? static_cast<uint32_t>(color) : 0;
 }
 
+/// One that is missing keeps the name that is stored: it may lie on a disk that comes back.
+CPath ReadDirectory(const wxString& stored)
+{
+	const CPath directory = ReadCfgDirectory(stored);
+	return directory.DirExists() ? directory : CPath::FromUniv(stored);
+}
+
 CCategory ReadCategory(const wxConfigBase& config, const wxString& group)
 {
 	return {
-	    .incomingDir = ReadCfgDirectory(config.Read(group + "/Incoming", wxString())),
+	    .incomingDir = ReadDirectory(config.Read(group + "/Incoming", wxString())),
 	    .title = config.Read(group + "/Title", wxString()),
 	    .comment = config.Read(group + "/Comment", wxString()),
 	    .color = ParseColor(config.Read(group + "/Color", "0")),

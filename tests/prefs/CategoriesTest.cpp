@@ -41,6 +41,21 @@ TEST(Categories, ComeBackAfterARestart)
 	EXPECT_EQ(loaded.priority, 3);
 }
 
+TEST(Categories, AFolderWhoseDiskIsAwayKeepsItsName)
+{
+	Settings settings;
+	const std::string folder = settings.File("M\xFCsik"); // as an old system has written it
+	CCategory music = Named("Music", "");
+	music.incomingDir = CPath(wxString(folder.c_str(), *wxConvFileName));
+	EXPECT_TRUE(settings.Prefs().CreateCategory(music));
+	std::filesystem::remove(folder);
+	for (int start = 0; start < 2; ++start) {
+		settings.Restart();
+		EXPECT_EQ(settings.Prefs().GetCatPath(1).GetNative(), folder);
+		settings.Prefs().SaveCats();
+	}
+}
+
 TEST(Categories, AnUnusableOneIsSkippedWithoutAGap)
 {
 	Settings settings;
