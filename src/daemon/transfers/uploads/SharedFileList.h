@@ -104,6 +104,7 @@ private:
 	void AddFoundFile(const FoundDirectory& directory, std::size_t index);
 	void EndDownloadOf(const CKnownFile& file);
 	void OnGone(const CMD4Hash& hash);
+	[[nodiscard]] bool RemoveSomeOldFiles();
 	void FinishRebuild();
 	/// The user need not say so when more has come to the disk.
 	void LookAgainLater();

@@ -26,6 +26,7 @@ struct SharedFilesRebuild {
 	std::size_t directory = 0; ///< the next file that the list takes
 	std::size_t file = 0;
 	std::unordered_set<const CKnownFile*> present; ///< all others go at the end
+	CMD4Hash nextOld;                              ///< hash of the next one that may have to go
 	std::set<CMD4Hash> gone; ///< somebody has looked for these known ones: they don't come
 	unsigned unknown = 0;
 	bool isOutdated = false; ///< something has changed since it began

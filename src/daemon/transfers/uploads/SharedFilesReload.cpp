@@ -98,7 +98,7 @@ void CSharedFileList::AddSomeFoundFiles()
 			rebuild.file = 0;
 		}
 	}
-	if (rebuild.directory < rebuild.found.size()) {
+	if (rebuild.directory < rebuild.found.size() || !RemoveSomeOldFiles()) {
 		m_nextFiles.CallAfter(PAUSE);
 	} else {
 		FinishRebuild();
@@ -232,17 +232,27 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 	return true;
 }
 
+/// Those that were not found any more. True when none is left.
+bool CSharedFileList::RemoveSomeOldFiles()
+{
+	auto next = m_files->lower_bound(m_rebuild->nextOld);
+	for (unsigned i = 0; i < FILES_AT_ONCE && next != m_files->end(); ++i) {
+		const CKnownFile& file = *next->second;
+		if (m_rebuild->present.contains(&file)) {
+			++next;
+			continue;
+		}
+		RemoveKeywords(file);
+		m_transfers.network.statistics.RemoveSharedFile(file.GetFileSize());
+		next = m_files.Change().erase(next);
+	}
+	m_rebuild->nextOld = next != m_files->end() ? next->first : CMD4Hash();
+	return next == m_files->end();
+}
+
 void CSharedFileList::FinishRebuild()
 {
 	const std::unique_ptr<SharedFilesRebuild> rebuild = std::move(m_rebuild);
-	std::erase_if(m_files.Change(), [&](const auto& entry) {
-		const bool isGone = !rebuild->present.contains(entry.second);
-		if (isGone) {
-			RemoveKeywords(*entry.second);
-			m_transfers.network.statistics.RemoveSharedFile(entry.second->GetFileSize());
-		}
-		return isGone;
-	});
 	m_bare.clear();
 	for (const FoundDirectory& directory : rebuild->found) {
 		if (directory.isBare) {

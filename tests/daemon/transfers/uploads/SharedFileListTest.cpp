@@ -1,4 +1,7 @@
+#include <cstring>
+#include <deque>
 #include <fstream>
+#include <set>
 
 #include <gtest/gtest.h>
 
@@ -56,6 +59,22 @@ TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
 	EXPECT_TRUE(shares("film2 song "));
 	EXPECT_EQ(daemon.Find("song")->GetFileSize(), 5U);
 	EXPECT_EQ(daemon.peer.node.statistics.GetSharedFileCount(), 2U);
+}
+
+TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
+{
+	SharingDaemon daemon;
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	std::deque<CKnownFile> gone;
+	for (uint32_t number = 1; number <= 3'000; ++number) {
+		HashedFile file = SmallFile("gone", 0);
+		std::memcpy(file.fileHash.GetHash(), &number, sizeof number);
+		files.SafeAddKnownFile(gone.emplace_back(file));
+	}
+	files.Reload();
+	std::set<std::size_t> counts; // between which others have had their turn
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return *counts.insert(files.GetCount()).first == 0; }));
+	EXPECT_GE(counts.size(), 4U);
 }
 
 TEST(SharedFileList, TellsWhatItMayNotRead)
