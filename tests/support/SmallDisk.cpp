@@ -19,11 +19,12 @@ void Check(int result)
 
 } // namespace
 
-SmallDisk::SmallDisk(std::string directory, std::size_t bytes) : m_directory(std::move(directory))
+SmallDisk::SmallDisk(std::string directory, std::size_t bytes, std::size_t files)
+    : m_directory(std::move(directory))
 {
 	LeaveTheOthers(CLONE_NEWNS); // what is mounted from now on stays between us
 	Check(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr));
-	const std::string options = "size=" + std::to_string(bytes);
+	const std::string options = "size=" + std::to_string(bytes) + ",nr_inodes=" + std::to_string(files);
 	Check(mount("small disk", m_directory.c_str(), "tmpfs", 0, options.c_str()));
 }
 

@@ -8,7 +8,8 @@
 class SmallDisk {
 public:
 	/// Throws std::system_error where this user may not mount anything.
-	SmallDisk(std::string directory, std::size_t bytes);
+	/// @param files how many may be there; 0 when only the bytes count
+	SmallDisk(std::string directory, std::size_t bytes, std::size_t files = 0);
 	~SmallDisk();
 	SmallDisk(const SmallDisk&) = delete;
 	SmallDisk& operator=(const SmallDisk&) = delete;

@@ -57,10 +57,10 @@ void CtarvoApp::ShutDown()
 	// When they were last seen.
 	TakeStep("Saving the friends", [this] { m_transfers->friendlist->SaveList(); });
 	TakeStep("Saving the settings", [this] { BackupConfiguration(); });
+	TakeStep("Saving the canceled files", [this] { m_transfers->canceledfiles->SaveChanges(); });
 	// All else is safe when a disk hangs: its tasks don't end, and downloads wait for what they have written.
 	TakeStep("Ending background tasks", [] { CThreadScheduler::Terminate(); });
 	TakeStep("Saving the downloads", [this] { m_transfers->downloadqueue->SaveAll(); });
-	TakeStep("Saving the canceled files", [this] { m_transfers->canceledfiles->SaveChanges(); });
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
 }
 

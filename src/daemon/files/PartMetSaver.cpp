@@ -86,6 +86,14 @@ void CPartMetSaver::Save(const CPath& metFile, const PartMet& met)
 	Add(metFile, {WritePartMet(met), met.name});
 }
 
+bool CPartMetSaver::IsAtWorkOn(const CPath& metFile)
+{
+	const std::scoped_lock lock(m_mutex);
+	const auto job = m_jobs.find(metFile); // one that was refused has time
+	const bool isDue = job != m_jobs.end() && job->second.due <= platform::MonotonicNow();
+	return m_thread.IsRunning() && (isDue || m_atWork == metFile);
+}
+
 void CPartMetSaver::RemoveFiles(const CPath& metFile)
 {
 	Add(metFile, {});
@@ -116,11 +124,13 @@ void CPartMetSaver::Work(const std::stop_token& stop)
 CPartMetSaver::Jobs::node_type CPartMetSaver::TakeNext(const std::stop_token& stop)
 {
 	std::unique_lock lock(m_mutex);
+	m_atWork = {};
 	while (!stop.stop_requested()) {
 		const milliseconds now = platform::MonotonicNow();
 		milliseconds pause = m_retryPause;
 		for (auto job = m_jobs.begin(); job != m_jobs.end(); ++job) {
 			if (job->second.due <= now) {
+				m_atWork = job->first;
 				return m_jobs.extract(job);
 			}
 			pause = std::min(pause, job->second.due - now);

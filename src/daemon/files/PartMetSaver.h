@@ -32,6 +32,8 @@ public:
 	/// seconds: it keeps the disk busy. Takes the place of what still waits to be written to this file. A
 	/// full disk is tried again every minute. Nothing is written for a download whose data file is gone.
 	void Save(const CPath& metFile, const PartMet& met);
+	/// The record is being written, or about to be: files that move now would leave it behind.
+	[[nodiscard]] bool IsAtWorkOn(const CPath& metFile);
 	/// Removes all files of a download that nobody uses any more, and logs each.
 	void RemoveFiles(const CPath& metFile);
 	/// Returns when everything was tried. False when something is not on the disk.
@@ -56,6 +58,7 @@ private:
 	std::condition_variable_any m_wakeUp;
 	bool m_hasNewJob = false;
 	Jobs m_jobs;                           ///< by the path of the ".part.met" file
+	CPath m_atWork;                        ///< the one that the thread has taken from there
 	std::atomic<bool> m_isDiskBad = false; ///< the last write failed
 	CVarkThread m_thread;
 };

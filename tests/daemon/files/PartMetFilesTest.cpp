@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <set>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -194,6 +195,18 @@ TEST_F(PartMetFiles, AreSavedInTheBackgroundAndAgainAfterAFullDisk)
 	EXPECT_TRUE(loop.RunUntil([&] { return fs::exists(dir.File("001.part.met.bak")); }));
 	saver.Save(Path("001.part.met"), Met("new"));
 	EXPECT_TRUE(loop.RunUntil([&] { return Load() == "new"; }));
+}
+
+TEST_F(PartMetFiles, MoveWhenTheRecordIsWritten)
+{
+	MakeFiles({"001.part"});
+	const CPath metFile = Path("001.part.met");
+	CPartMetSaver saver;
+	saver.Save(metFile, Met());
+	while (saver.IsAtWorkOn(metFile)) {
+		std::this_thread::sleep_for(std::chrono::milliseconds(1));
+	}
+	EXPECT_EQ(Load(), "film.avi");
 }
 
 TEST_F(PartMetFiles, ACompletedDownloadDoesNotComeBack)

@@ -178,7 +178,12 @@ void CDownloadQueue::ForgetOldPath(CPartFile& file)
 void CDownloadQueue::LoadPromised()
 {
 	for (const PartMet& met : promised.Load()) {
-		if (GetFileByID(met.fileHash) != nullptr) { // nobody heard any more that its disk has taken it
+		if (CPartFile* taken =
+		        GetFileByID(met.fileHash)) { // nobody heard any more that its disk has taken it
+			if (taken->GetCompletedSize() == 0) {
+				taken->TakeChanges(met);
+				ForgetOldPath(*taken);
+			}
 			promised.Forget(met.fileHash);
 			continue;
 		}

@@ -107,7 +107,9 @@ void CPartFile::OnFreeSpace(int64_t room)
 	if (m_isDiskFull && m_wish == Wish::Run && m_work < Work::HashAll && !m_nextTry) {
 		Halt(Wish::WaitForSpace);
 	} else if (IsWaitingForSpace() && room > static_cast<int64_t>(m_data.GetNeededSpace() + waiting)) {
+		const unsigned failures = m_failures; // only the user's wish makes them undone
 		ResumeFile();
+		m_failures = failures;
 	}
 }
 
@@ -162,6 +164,12 @@ void CPartFile::Delete()
 		*m_isDeleted = true;
 		m_transfers.uploadqueue->SuspendUpload(GetFileHash());
 		m_transfers.sharedfiles->RemoveFile(*this);
+		if (!m_isShared) { // now: its disk may hang until the program is killed
+			m_transfers.canceledfiles->Add(GetFileHash());
+		}
+		if (!m_metFile.IsOk()) {
+			m_transfers.downloadqueue->promised.Forget(GetFileHash());
+		}
 	}
 	GoOn();
 }
@@ -193,11 +201,6 @@ void CPartFile::RemoveFiles()
 	if (m_metFile.IsOk()) {
 		queue.GetSaver(m_metFile.GetPath()).RemoveFiles(m_metFile);
 		queue.partMetNumbers->Release(m_metFile);
-	} else {
-		queue.promised.Forget(hash);
-	}
-	if (!m_isShared) {
-		m_transfers.canceledfiles->Add(hash);
 	}
 	m_transfers.servers.searchlist->UpdateSearchFileByHash(hash);
 }

@@ -47,6 +47,8 @@ public:
 	[[nodiscard]] bool LoadPartFile(const CPath& metFile);
 	/// The same for one that has no files yet.
 	void LoadWithoutFiles(const PartMet& met);
+	/// What the user has changed while its disk made the files.
+	void TakeChanges(const PartMet& met);
 	/// Has what must survive stored, soon and in the background.
 	void SavePartFile() { m_isSaveDue = true; }
 	/// The end of the program: what has come in goes to the disk, and the rest to the saver.
@@ -269,7 +271,8 @@ private:
 	std::chrono::milliseconds m_nextPartCheck{0};
 	bool m_isTaskRunning = false; ///< there is never more than one
 	bool m_isSaveDue = false;
-	bool m_isShared = false; ///< the whole file, which has come from somewhere else
+	bool m_isPromiseNewer = false; ///< than the record that its disk is storing
+	bool m_isShared = false;       ///< the whole file, which has come from somewhere else
 	std::chrono::milliseconds m_lastSave{0};
 	CLateResults m_lateResults;
 	/// The user doesn't want the file any more: for the task that moves it.

@@ -79,6 +79,12 @@ void CPartFile::LoadWithoutFiles(const PartMet& met)
 	m_isSaveDue = false;
 }
 
+void CPartFile::TakeChanges(const PartMet& met)
+{
+	TakeRecord(met);
+	SavePartFile();
+}
+
 void CPartFile::TakeRecord(const PartMet& met)
 {
 	TakeFrom(met);
@@ -118,7 +124,8 @@ void CPartFile::StoreNow(milliseconds now)
 		m_isSaveDue = false;
 		m_transfers.downloadqueue->GetSaver(m_metFile.GetPath()).Save(m_metFile, MakeRecord());
 	} else {
-		m_isSaveDue = m_isTaskRunning || m_transfers.downloadqueue->promised.Keep(MakeRecord());
+		m_isSaveDue = static_cast<bool>(m_transfers.downloadqueue->promised.Keep(MakeRecord()));
+		m_isPromiseNewer = m_isTaskRunning; // it may be making the files, with an older record
 	}
 }
 

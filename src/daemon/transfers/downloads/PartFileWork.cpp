@@ -69,7 +69,9 @@ void CPartFile::GoOn()
 		m_isMoveRefused ? LookForObstacle() : HashAll();
 		break;
 	case Work::Move:
-		Move();
+		if (!m_transfers.downloadqueue->GetSaver(m_metFile.GetPath()).IsAtWorkOn(m_metFile)) {
+			Move();
+		}
 		break;
 	case Work::Nothing:
 		break;
@@ -139,6 +141,7 @@ void CPartFile::OnCreated(const NewPartFiles& files)
 	SetFileDate(m_data.GetLastWriteTime()); // tells remote controls that something has changed, too
 	AddTagUnique(CTagString(TAG_PARTFILENAME, PartDataPath(m_metFile).GetFullName().GetRaw()));
 	m_transfers.downloadqueue->OnFilesCreated(*this);
+	m_isSaveDue |= m_isPromiseNewer;
 	m_work = CPreferences::AllocateFullFile ? Work::Allocate : Work::Collect;
 }
 
@@ -151,7 +154,8 @@ void CPartFile::OnNotCreated(const std::error_code& error)
 	AddLogLine(CFormat(_("ERROR: Failed to create partfile") + " for '%s' in '%s': %s") %
 	               GetFileName().GetPrintable() % GetFilePath().GetPrintable() % ErrorText(error),
 	    LOG_CRITICAL);
-	if (error == std::errc::no_space_on_device) {
+	if (error == std::errc::no_space_on_device && m_failures == 0) {
+		++m_failures; // the next time it isn't the space that is short, but the number of files or a quota
 		m_isDiskFull = true;
 		Halt(std::max(m_wish, Wish::WaitForSpace));
 	} else {

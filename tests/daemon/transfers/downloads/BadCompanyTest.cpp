@@ -3,7 +3,6 @@
 
 #include <array>
 #include <iostream>
-#include <numeric>
 #include <optional>
 #include <random>
 
@@ -212,14 +211,18 @@ struct BadCompany : Downloader {
 		}
 	}
 
-	/// What has come in; another number as long as it goes on.
+	/// What has come in of the files that are still to come; another number as long as it goes on.
 	[[nodiscard]] uint64_t CountProgress()
 	{
 		uint64_t count = 0;
-		for (const CPartFile* file : Queue().CopyFileList()) {
-			count += file->GetTransferred() + file->GetCompletedSize();
+		for (std::size_t i = 0; i < contents.size(); ++i) {
+			if (arrived.at(i) > 0) {
+				++count;
+			} else if (const CPartFile* file = Queue().GetFileByID(contents[i].hash)) {
+				count += file->GetTransferred() + file->GetCompletedSize();
+			}
 		}
-		return std::accumulate(arrived.begin(), arrived.end(), count);
+		return count;
 	}
 
 	/// Why it takes so long.

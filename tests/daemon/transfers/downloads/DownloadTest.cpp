@@ -1,8 +1,11 @@
+#include <thread>
+
 #include <sys/resource.h>
 
 #include "daemon/files/PartMet.h"
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/Downloader.h"
+#include "support/SmallDisk.h"
 
 namespace {
 
@@ -348,6 +351,47 @@ TEST_F(Downloader, AFullDiskOnlyCostsTime)
 	Tick(std::chrono::minutes(1));
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
 	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+}
+
+TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
+{
+	const SharedContent stopped(1000);
+	const SharedContent deleted(2000);
+	auto disk = std::make_unique<Obstacle>("Creating in " + CPreferences::TempDir.GetPrintable());
+	for (const SharedContent* content : {&stopped, &deleted}) {
+		EXPECT_TRUE(Queue().AddLink(content->Link()));
+	}
+	Tick();
+	Queue().GetFileByID(stopped.hash)->SetFileName(CPath("New name"));
+	Queue().GetFileByID(stopped.hash)->StopFile();
+	Queue().GetFileByID(deleted.hash)->Delete();
+	Tick(std::chrono::minutes(1));
+	StartAfterKill([&] {
+		disk.reset();
+		while (!std::filesystem::exists(temp.File("002.part.met.bak"))) { // nobody hears of the files
+			std::this_thread::sleep_for(std::chrono::milliseconds(1));
+		}
+	});
+	EXPECT_EQ(Queue().GetFileByID(deleted.hash), nullptr);
+	const CPartFile* file = Queue().GetFileByID(stopped.hash);
+	ASSERT_NE(file, nullptr);
+	EXPECT_TRUE(file->IsStopped());
+	EXPECT_EQ(file->GetFileName(), CPath("New name"));
+}
+
+TEST_F(Downloader, ADiskWithoutRoomForOneMoreFileIsNotAskedAllTheTime)
+{
+	CThreadScheduler::Terminate(); // its threads don't see the disk
+	const SmallDisk disk(temp.Path(), 100 * PARTSIZE, 1);
+	CThreadScheduler::Start();
+	const SharedContent content(1000);
+	EXPECT_TRUE(Queue().AddLink(content.Link()));
+	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	EXPECT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Error; }));
+	EXPECT_EQ(
+	    std::ranges::count_if(log.Lines(),
+	        [](const std::string& line) { return line.starts_with("ERROR: Failed to create partfile"); }),
+	    2);
 }
 
 TEST_F(Downloader, TheDiskThatHasADownloadCountsForIt)

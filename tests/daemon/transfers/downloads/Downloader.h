@@ -66,6 +66,11 @@ struct Downloader : testing::Test {
 	void Restart(const std::function<void()>& meanwhile = [] {})
 	{
 		Queue().SaveAll();
+		StartAfterKill(meanwhile);
+	}
+	/// The same without an orderly end.
+	void StartAfterKill(const std::function<void()>& meanwhile)
+	{
 		meanwhile();
 		peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
 		peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
