@@ -12,6 +12,7 @@
 #include "gui/networks/NetworkIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
+#include "libs/common/NaturalCompare.h"
 
 namespace {
 
@@ -79,7 +80,8 @@ std::vector<CListColumn<CServer>> CServerListCtrl::GetColumns() const
 	        By(&S::failedCount)},
 	    {_("Static"), 40, "S", [](const S& s) { return s.isStatic ? _("Yes") : _("No"); },
 	        [](const S& a, const S& b) { return CompareValues(b.isStatic, a.isStatic); }},
-	    {_("Version"), 80, "V", [](const S& s) { return s.version; }, By(&S::version)},
+	    {_("Version"), 80, "V", [](const S& s) { return s.version; },
+	        [](const S& a, const S& b) { return NaturalCompareNoCase(a.version, b.version); }},
 	};
 }
 

@@ -72,6 +72,17 @@ TEST_F(ServerWndTest, WhatIsNoDestinationStaysInItsField)
 	}
 }
 
+TEST_F(ServerWndTest, VersionsAreInTheOrderOfTheirNumbers)
+{
+	const auto withVersion = [](uint32_t id, const char* version) {
+		return WithChildren(Server(id, false), {CECTag(EC_TAG_SERVER_VERSION, version)});
+	};
+	TellServers({withVersion(1, "17.15"), withVersion(2, "17.9")});
+	auto& list = window.Get<CServerListCtrl>(IDW_SERVER_LIST);
+	list.SetSorting({.column = 9});
+	EXPECT_EQ(list.GetRows().GetRows(), std::vector<RowId>({2, 1}));
+}
+
 TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 {
 	TellServers({Server(1, false), Server(2, true), Server(3, false)});
