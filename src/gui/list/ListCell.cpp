@@ -9,6 +9,13 @@
 #include "gui/widgets/Colours.h"
 #include "libs/common/StringFunctions.h"
 
+CListCell::CListCell(
+    const wxWindow& list, wxDC& target, const wxRect& whole, const wxColour& textColour, bool isSelected)
+    : dc(target), room(whole), m_list(list), m_textColour(textColour), m_isSelected(isSelected)
+{
+	dc.SetTextForeground(textColour); // marks beside the text have its colour
+}
+
 void CListCell::Skip(int width)
 {
 	room.x += width;

@@ -15,10 +15,7 @@ public:
 	/// @param whole the cell
 	/// @param textColour the row's own; a selected row has no other
 	CListCell(
-	    const wxWindow& list, wxDC& target, const wxRect& whole, const wxColour& textColour, bool isSelected)
-	    : dc(target), room(whole), m_list(list), m_textColour(textColour), m_isSelected(isSelected)
-	{
-	}
+	    const wxWindow& list, wxDC& target, const wxRect& whole, const wxColour& textColour, bool isSelected);
 
 	void Skip(int width);
 	void DrawPicture(const wxBitmapBundle& picture);

@@ -48,7 +48,10 @@ public:
 			}
 		}
 		std::vector<Entry> entries = TakeEntries(moving);
-		if (MayMoveRows() && entries.size() > staying.size() / 8) { // then it is quicker to sort all
+		// Where the rows aren't in order, a new one would find no place. Where they are, it is quicker to
+		// sort all than to find the places of many.
+		const std::size_t few = IsSortedLive() ? staying.size() / 8 : 0;
+		if (!IsMenuOpen() && entries.size() > few) {
 			std::ranges::move(TakeEntries(staying), std::back_inserter(entries));
 			SetRows(GetIds(Sorted(std::move(entries))));
 		} else {

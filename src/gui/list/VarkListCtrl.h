@@ -74,8 +74,9 @@ protected:
 	virtual void DrawCell(CListCell& cell, RowId row, std::size_t column) const = 0;
 	/// Of the texts in a row that isn't selected; none: the usual one.
 	[[nodiscard]] virtual wxColour GetRowColour(RowId row) const = 0;
-	/// Whether changed rows go to their new places at once. If not, they wait for SortList.
+	/// Whether changed rows go to their new places at once. If not, they wait for SortList, or for a new row.
 	[[nodiscard]] virtual bool IsSortedLive() const { return true; }
+	[[nodiscard]] bool IsMenuOpen() const { return m_isMenuOpen; }
 	/// The same, but no row moves under an open menu.
 	[[nodiscard]] bool MayMoveRows() const { return IsSortedLive() && !m_isMenuOpen; }
 	/// What is typed selects the next row that begins so.

@@ -1,6 +1,7 @@
 #include "gui/list/ObjectList.h"
 
 #include <gtest/gtest.h>
+#include <wx/dcmemory.h>
 #include <wx/fileconf.h>
 #include <wx/scrolwin.h>
 
@@ -207,13 +208,22 @@ TEST_F(Fruits, ManyAreInTheSameOrderHoweverTheyCame)
 	EXPECT_EQ(list.GetRows().GetRows(), byWeight);
 }
 
-TEST_F(Fruits, WithoutLiveOrderOnlyNewOnesFindTheirPlace)
+TEST_F(Fruits, WithoutLiveOrderRowsMoveOnlyWhenOneComes)
 {
 	list.isSortedLive = false;
-	Update({{2, {"Zibarte", 20}}, {4, {"plum", 60}}});
-	EXPECT_EQ(GetNames(), "Zibarte pear plum quince");
-	list.SortList();
+	Update({{2, {"Zibarte", 20}}});
+	EXPECT_EQ(GetNames(), "Zibarte pear quince");
+	Update({{4, {"plum", 60}}});
 	EXPECT_EQ(GetNames(), "pear plum quince Zibarte");
+}
+
+TEST_F(Fruits, MarksBesideATextHaveItsColour)
+{
+	wxBitmap picture(10, 10);
+	wxMemoryDC dc(picture);
+	dc.SetTextForeground(*wxWHITE); // of the row before
+	const CListCell cell(list, dc, {0, 0, 10, 10}, *wxBLUE, false);
+	EXPECT_EQ(dc.GetTextForeground(), *wxBLUE);
 }
 
 TEST_F(Fruits, KeysMoveAndSelect)
