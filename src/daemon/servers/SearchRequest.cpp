@@ -7,6 +7,7 @@
 
 #include <wx/intl.h>
 
+#include "data/Keywords.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
@@ -95,6 +96,15 @@ Writer Number(uint8_t tag, uint64_t value, Comparison comparison, SearchReader r
 	};
 }
 
+/// People type "mp3", ".mp3" or "*.mp3".
+wxString ReadExtension(const wxString& typed)
+{
+	wxString extension = ToCommonForm(typed).Trim().Trim(false);
+	extension.StartsWith("*", &extension);
+	extension.StartsWith(".", &extension);
+	return extension;
+}
+
 std::vector<Writer> ConditionsOf(const CSearchParams& params, SearchReader reader)
 {
 	const bool isForKad = reader == SearchReader::Kad;
@@ -115,8 +125,8 @@ std::vector<Writer> ConditionsOf(const CSearchParams& params, SearchReader reade
 		conditions.push_back(
 		    Number(TAG_SOURCES, params.minAvailability, isForKad ? GREATER_OR_EQUAL : GREATER, reader));
 	}
-	if (!params.fileExtension.empty()) {
-		conditions.push_back(TagText(TAG_FILEFORMAT, params.fileExtension, EncodingUtf8, reader));
+	if (const wxString extension = ReadExtension(params.fileExtension); !extension.empty()) {
+		conditions.push_back(TagText(TAG_FILEFORMAT, extension, EncodingUtf8, reader));
 	}
 	return conditions;
 }

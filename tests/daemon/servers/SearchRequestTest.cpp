@@ -47,6 +47,16 @@ TEST(SearchRequest, AServerReadsTextsAndConditions)
 	}
 }
 
+TEST(SearchRequest, AnExtensionMayHaveADotOrAStar)
+{
+	for (const char* const typed : {"mp3", ".mp3", "*.mp3", " mp3 \t"}) {
+		EXPECT_EQ(RequestOf({"a", "", typed, 0, 0, 0}, SearchReader::Server),
+		    Expected("0000 | 01 0100 61 | 02 0300 6D7033 0100 26"))
+		    << typed;
+	}
+	EXPECT_EQ(RequestOf({"a", "", "*", 0, 0, 0}, SearchReader::Server), Expected("01 0100 61"));
+}
+
 TEST(SearchRequest, KadHasItsOwnFormOfConditions)
 {
 	EXPECT_EQ(RequestOf({"a NOT b", "Arc", "zip", 1'000'000, LARGE, 5}, SearchReader::Kad),
