@@ -18,7 +18,7 @@ public:
 	{
 		Add(FILETYPE_AUDIO, R"(
 			669 aac ac3 aif aifc aiff amf amr ams ape au aud audio cda dbm dmf dsm dts far flac it
-			m1a m2a m4a mdl med mid midi mka mod mol mp1 mp2 mp3 mpa mpc mpp mtm nst ogg okt psm ptm
+			m1a m2a m4a mdl med mid midi mka mod mol mp1 mp2 mp3 mpa mpc mpp mtm nst ogg okt opus psm ptm
 			ra rmi s3m snd stm ult umx wav wma wow xm
 		)");
 		Add(FILETYPE_VIDEO, R"(
@@ -34,8 +34,8 @@ public:
 			bat cmd com exe hta js jse msc vbe vbs wsf wsh
 		)");
 		Add(FILETYPE_DOCUMENT, R"(
-			chm css diz doc dot hlp htm html nfo odp ods odt otp ott ots pdf pps ppt ps rtf stc sti
-			stw sxc sxi sxw text txt wri xls xlt xml
+			azw azw3 chm css diz djvu doc docx dot epub fb2 hlp htm html mobi nfo odp ods odt otp ott
+			ots pdf pps ppt pptx ps rtf stc sti stw sxc sxi sxw text txt wri xls xlsx xlt xml
 		)");
 		Add(FILETYPE_ARCHIVE, R"(
 			7z ace alz arc arj bz2 cab cbr cbt cbz gz hqx lha lzh msi pak par par2 rar sea sit sitx

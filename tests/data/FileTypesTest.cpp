@@ -15,6 +15,7 @@ TEST(FileTypes, TheLastExtensionDecides)
 	         Case{"Song.MP3", FILETYPE_AUDIO, "Audio", "Audio", "Audio"},
 	         Case{"movie.dvr-ms", FILETYPE_VIDEO, "Video", "Video", "Videos"},
 	         Case{"film.avi.txt", FILETYPE_DOCUMENT, "Doc", "Doc", "Texts"},
+	         Case{"Novel.epub", FILETYPE_DOCUMENT, "Doc", "Doc", "Texts"},
 	         Case{"setup.msi", FILETYPE_ARCHIVE, "Arc", "Pro", "Archives"},
 	         Case{"archive.Z", FILETYPE_ARCHIVE, "Arc", "Pro", "Archives"},
 	         Case{"disk.iso", FILETYPE_CDIMAGE, "Iso", "Pro", "CD-Images"},
