@@ -1,5 +1,7 @@
 // Requests about the files that we share.
 
+#include <set>
+
 #include <wx/confbase.h>
 
 #include "daemon/files/KnownFile.h"
@@ -68,8 +70,10 @@ Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connec
 	const auto rating = static_cast<uint8_t>(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_RATING).GetInt());
 	file->SetCommentAndRating(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_COMMENT).GetStringData(),
 	    rating <= MAX_RATING ? rating : file->GetFileRating());
-	for (const CClientRef& client : transfers.sharedfiles->GetUploadingClients(*file)) {
-		client->Upload().SetCommentDirty();
+	const std::set<CClientRef> clients =
+	    transfers.sharedfiles->GetUploadingClients(*file); // some may go meanwhile
+	for (const CClientRef& client : clients) {
+		client->Upload().OnCommentChanged();
 	}
 	wxConfigBase::Get()->Flush();
 	return CECPacket(EC_OP_NOOP);

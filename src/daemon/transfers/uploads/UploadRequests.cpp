@@ -1,5 +1,7 @@
 // What a peer sends to get a file from us, and our short answers.
 
+#include <utility>
+
 #include "daemon/files/KnownFile.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/messages/BlockMessages.h"
@@ -175,10 +177,19 @@ void UploadSide::SendCommentInfo(const CKnownFile& file)
 	}
 	m_commentDirty = false;
 	const FileOpinion opinion{.rating = file.GetFileRating(), .comment = file.GetFileComment()};
-	if (opinion.rating != 0 || !opinion.comment.empty()) {
+	const bool isEmpty = opinion.rating == 0 && opinion.comment.empty();
+	if (std::exchange(m_knowsComment, !isEmpty) || !isEmpty) {
 		CMemFile out;
 		WriteFileOpinion(out, opinion, info.unicodeSupport);
 		m_client.SendPacket({out, OP_PELDAPROT, OP_FILEDESC}, Overhead::Other);
+	}
+}
+
+void UploadSide::OnCommentChanged()
+{
+	m_commentDirty = true;
+	if (m_uploadFile != nullptr && m_client.IsConnected()) {
+		SendCommentInfo(*m_uploadFile);
 	}
 }
 

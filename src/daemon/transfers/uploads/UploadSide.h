@@ -65,6 +65,9 @@ public:
 	/// Our opinion of the file, unless he knows it.
 	void SendCommentInfo(const CKnownFile& file);
 	void SetCommentDirty() { m_commentDirty = true; }
+	/// We have another opinion of his upload file, or none any more. He hears of it now, or when he asks
+	/// next.
+	void OnCommentChanged();
 
 	// --- What the upload queue calls
 	QueuePlace place;
@@ -100,4 +103,5 @@ private:
 	std::chrono::milliseconds m_lastUpRequest{0};
 	std::optional<std::chrono::milliseconds> m_lastSourceRequest;
 	bool m_commentDirty = false;
+	bool m_knowsComment = false; ///< he was told one that isn't empty
 };

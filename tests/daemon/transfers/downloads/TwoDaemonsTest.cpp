@@ -68,6 +68,17 @@ TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFile)
 	EXPECT_TRUE(client->Download().AskForDownload());
 	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->Download().GetOpinion().rating == 2; }));
 	EXPECT_EQ(client->Download().GetOpinion().comment, "Only the trailer");
+
+	CKnownFile& shownFile = *giver.transfers.sharedfiles->GetFileByID(content.hash);
+	for (const auto& [comment, rating] : {std::pair{"The whole film", uint8_t{4}}, {"", uint8_t{0}}}) {
+		shownFile.SetCommentAndRating(comment, rating);
+		for (const CClientRef& taker : giver.transfers.sharedfiles->GetUploadingClients(shownFile)) {
+			taker->Upload().OnCommentChanged();
+		}
+		ASSERT_TRUE(i2p.loop.RunUntil(
+		    [&, wanted = rating] { return client->Download().GetOpinion().rating == wanted; }));
+		EXPECT_EQ(client->Download().GetOpinion().comment, comment);
+	}
 }
 
 TEST_F(TwoDaemons, ALinkThatNamesItsSourceNeedsNeitherAServerNorKad)
