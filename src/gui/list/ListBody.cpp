@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <wx/control.h>
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
 #include <wx/menu.h>
@@ -126,6 +127,10 @@ void CListBody::OnPaint(wxPaintEvent& /*event*/)
 	dc.Clear();
 	dc.SetFont(GetFont());
 
+	if (m_rows.GetCount() == 0) {
+		DrawEmptyText(dc);
+		return;
+	}
 	const wxRect damaged = GetUpdateRegion().GetBox();
 	const int top = CalcUnscrolledPosition(damaged.GetTopLeft()).y;
 	const std::size_t end =
@@ -133,6 +138,15 @@ void CListBody::OnPaint(wxPaintEvent& /*event*/)
 	for (auto position = static_cast<std::size_t>(top / m_rowHeight); position < end; ++position) {
 		DrawRow(dc, position);
 	}
+}
+
+void CListBody::DrawEmptyText(wxDC& dc) const
+{
+	const int margin = FromDIP(CELL_MARGIN);
+	const int width = std::max(1, GetClientSize().x - 2 * margin);
+	const wxString text = wxControl::Ellipsize(m_list.GetEmptyText(), dc, wxELLIPSIZE_END, width);
+	dc.SetTextForeground(GetColour(wxSYS_COLOUR_WINDOWTEXT));
+	dc.DrawText(text, CalcUnscrolledPosition(wxPoint(margin, margin)));
 }
 
 void CListBody::DrawRow(wxDC& dc, std::size_t position)

@@ -162,6 +162,14 @@ void CVarkListCtrl::SetRows(std::vector<RowId> rows)
 	});
 }
 
+void CVarkListCtrl::SetEmptyText(const wxString& text)
+{
+	if (text != m_emptyText) {
+		m_emptyText = text;
+		m_body->Refresh();
+	}
+}
+
 const std::vector<SortKey>& CVarkListCtrl::GetOrder() const
 {
 	static const std::vector<SortKey> byFirstColumn(1);

@@ -64,6 +64,10 @@ public:
 	/// @param oldColumns the short names of the columns in the order of that time, as "N,Z"
 	void TakeOlderLayout(const wxString& oldColumns);
 
+	/// What stands in place of the rows when there are none.
+	void SetEmptyText(const wxString& text);
+	[[nodiscard]] const wxString& GetEmptyText() const { return m_emptyText; }
+
 	void SetFocus() override;
 
 protected:
@@ -115,6 +119,7 @@ private:
 	ListLayout m_layout;
 	std::vector<int> m_firstWidths; ///< with the present font
 	CRowStore m_rows;
+	wxString m_emptyText;
 	bool m_isMenuOpen = false;
 	CListHeading* m_heading; ///< the toolkit's, as is the body
 	CListBody* m_body;

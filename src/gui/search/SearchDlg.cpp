@@ -16,6 +16,7 @@
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "libs/common/StringFunctions.h"
 
 namespace {
@@ -35,6 +36,30 @@ wxString GetTabTitle(const wxString& text, bool isMarked, std::size_t shownCount
 	return (isMarked ? "!" : "") + Shorten(text) + " " +
 	       (hiddenCount == 0 ? CFormat("(%u)") % shownCount
 	                         : CFormat("(%u/%u)") % shownCount % (shownCount + hiddenCount));
+}
+
+bool IsLinkOrHash(const wxString& text)
+{
+	constexpr std::size_t HASH_LENGTH = 32;
+	const wxString lower = text.Lower();
+	return lower.StartsWith("ed2k://") || lower.StartsWith("magnet:") ||
+	       (text.length() == HASH_LENGTH &&
+	           text.find_first_not_of("0123456789abcdefABCDEF") == wxString::npos);
+}
+
+wxString GetAdvice(SearchPlace type, const ConnectionState& state)
+{
+	if (type == KadSearch) {
+		return state.isKadConnected
+		           ? _("Nothing was found. Kad finds whole words only, of three letters or more.")
+		           : _("Nothing was found, because Kad isn't connected yet. Search again when it is.");
+	}
+	if (!state.isED2KConnected) {
+		return _("Nothing was found, because no server is connected. Search again when one is.");
+	}
+	return type == LocalSearch
+	           ? _("Nothing was found. Fewer words may help, or a global search on all servers.")
+	           : _("Nothing was found. Fewer words may help, or a search in Kad.");
 }
 
 CSearchDlg::CSearchDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
@@ -223,6 +248,13 @@ void CSearchDlg::OnBnClickedStart()
 		LaunchUrl(GenWebSearchUrl(text));
 		return;
 	}
+	if (IsLinkOrHash(text)) {
+		wxMessageBox(
+		    _("This is no name, but stands for one file. Put its link into \"eD2k Link:\" at the foot of the "
+		      "window, and the file is downloaded."),
+		    _("Search warning"), wxOK | wxICON_INFORMATION, this);
+		return;
+	}
 	if (!HasConnection(this, m_mirror)) {
 		return;
 	}
@@ -252,7 +284,7 @@ void CSearchDlg::Start(SearchPlace type, const wxString& text)
 	const uint32_t search = ++m_lastSearch;
 	m_mirror.searchlist.StartNewSearch(search, type, params, [=, this](const wxString& refusal) {
 		if (refusal.empty()) {
-			CreateResultTab(search, text, type == KadSearch);
+			CreateResultTab(search, type, text);
 		} else { // all other pages hear of the answer first
 			CallAfter([=, this] {
 				ShowProgress();
@@ -262,7 +294,7 @@ void CSearchDlg::Start(SearchPlace type, const wxString& text)
 	});
 }
 
-void CSearchDlg::CreateResultTab(uint32_t search, const wxString& text, bool isKad)
+void CSearchDlg::CreateResultTab(uint32_t search, SearchPlace type, const wxString& text)
 {
 	const CSearchListCtrl* shown = GetShownList();
 	auto* list = new CSearchListCtrl(m_results, m_mirror, search,
@@ -273,7 +305,9 @@ void CSearchDlg::CreateResultTab(uint32_t search, const wxString& text, bool isK
 		list->SetLayout(shown->GetLayout());
 	}
 	RemoveMarks(); // the daemon has ended the search before
-	m_searches[search] = {.text = text, .isMarked = isKad};
+	m_searches[search] = {.text = text, .type = type, .isMarked = type == KadSearch};
+	AddLogLine(
+	    _("The search has begun."), LOG_CRITICAL); // else the foot still says why an earlier one has not
 	m_results->AddPage(list, " ", true, 0);
 	list->SetFilter(m_form.GetFilter());
 	UpdateTabTitle(m_results->GetPageCount() - 1);
@@ -299,6 +333,20 @@ void CSearchDlg::UpdateTabTitle(std::size_t tab)
 	if (m_results->GetPageText(tab) != title) {
 		m_results->SetPageText(tab, title);
 	}
+	UpdateEmptyText(tab);
+}
+
+void CSearchDlg::UpdateEmptyText(std::size_t tab)
+{
+	CSearchListCtrl& list = *GetSearchList(tab);
+	Search& search = m_searches[list.GetSearchId()];
+	const CSearchListRem& searches = m_mirror.searchlist;
+	const bool isRunning =
+	    searches.GetCurrentSearch() == list.GetSearchId() && searches.GetProgress().isRunning;
+	if (!isRunning && search.advice.empty()) {
+		search.advice = GetAdvice(search.type, m_mirror.serverconnect.GetState());
+	}
+	list.SetEmptyText(list.GetHiddenCount() > 0 ? _("The filter hides all that was found.") : search.advice);
 }
 
 void CSearchDlg::OnFilterChanged()

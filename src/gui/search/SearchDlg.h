@@ -11,6 +11,7 @@
 #include "gui/search/SearchForm.h"
 
 class CMirror;
+struct ConnectionState;
 class CSearchListCtrl;
 class CVarkNotebook;
 
@@ -33,7 +34,7 @@ private:
 	void OnFilterChanged();
 	void OnSearchClosing(std::size_t tab);
 	void Start(SearchPlace type, const wxString& text);
-	void CreateResultTab(uint32_t search, const wxString& text, bool isKad);
+	void CreateResultTab(uint32_t search, SearchPlace type, const wxString& text);
 
 	void TakeSettings();
 	void ShowProgress();
@@ -41,6 +42,8 @@ private:
 	/// What can be pressed now.
 	void UpdateButtons();
 	void UpdateTabTitle(std::size_t tab);
+	/// Says why the tab's list is empty.
+	void UpdateEmptyText(std::size_t tab);
 	/// Gives all tabs the columns and the order of this one.
 	void ShareLayout(const CSearchListCtrl& changed);
 
@@ -49,7 +52,9 @@ private:
 
 	struct Search {
 		wxString text;
+		SearchPlace type = LocalSearch;
 		bool isMarked = false; ///< while one in Kad runs
+		wxString advice{};     ///< once it has ended: what the user can do if nothing was found
 	};
 
 	CMirror& m_mirror;
@@ -60,6 +65,12 @@ private:
 	wxTimer m_progressTimer;            ///< runs with a search that can't tell how far it is
 	CVarkNotebook* m_results = nullptr; ///< the toolkit's
 };
+
+/// Whether the text is something to download, and no name to search for.
+[[nodiscard]] bool IsLinkOrHash(const wxString& text);
+
+/// What to do when a search has found nothing.
+[[nodiscard]] wxString GetAdvice(SearchPlace type, const ConnectionState& state);
 
 /// Such as "!music (7/10)": a running search that shows seven of ten results.
 [[nodiscard]] wxString GetTabTitle(

@@ -72,6 +72,36 @@ TEST_F(SearchDlg, ASearchHasATabWithItsResults)
 	EXPECT_TRUE(Title().EndsWith("some music (2)")) << Title();
 }
 
+TEST_F(SearchDlg, AnEmptyListSaysWhy)
+{
+	const auto tellProgress = [this](uint32_t value) {
+		mirror.RequestResults();
+		core.Answer(EC_OP_SEARCH_RESULTS, CECPacket(EC_OP_SEARCH_RESULTS));
+		core.Answer(EC_OP_SEARCH_PROGRESS, {EC_OP_SEARCH_PROGRESS, {CECTag(EC_TAG_SEARCH_PROGRESS, value)}});
+	};
+	mirror.serverconnect.TakeState(
+	    CECTag(EC_TAG_CONNSTATE, uint32_t{EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED}));
+	window.Get<wxChoice>(IDW_SEARCH_TYPE).SetStringSelection("Kad");
+	Start("ab");
+	tellProgress(0);
+	EXPECT_EQ(List().GetEmptyText(), "");
+	tellProgress(0xFFFE);
+	EXPECT_TRUE(List().GetEmptyText().Contains("three letters")) << List().GetEmptyText();
+	PaintAll();
+}
+
+TEST_F(SearchDlg, ALinkIsNoName)
+{
+	for (const char* const text : {"ed2k://|file|a|1|0123456789abcdef0123456789abcdef|/", "magnet:?xt=urn:x",
+	         "0123456789abcdef0123456789ABCDEF"}) {
+		const Answers answers(wxID_OK);
+		Type(IDW_SEARCH_NAME, text);
+		window.Press(IDW_SEARCH_START);
+		EXPECT_EQ(answers.GetCount(), 1) << text;
+	}
+	EXPECT_FALSE(IsLinkOrHash("ed2k::0123456789abcdef0123456789abcdef"));
+}
+
 TEST_F(SearchDlg, TheDownKeyLeadsFromTheNameToTheResults)
 {
 	Start("x");
