@@ -106,7 +106,7 @@ void CDownloadListCtrl::BindCommands()
 	});
 	BindCommand(*this, wxEVT_MENU, IDM_PREVIEW, [this] {
 		if (const CPartFile* file = GetOnlySelected()) {
-			StartPreview(*file);
+			StartPreview(file->id);
 		}
 	});
 	Bind(
@@ -156,7 +156,7 @@ void CDownloadListCtrl::OnActivated()
 {
 	const CPartFile* file = m_mirror.knownfiles.FindDownload(GetRows().GetCurrent());
 	if (file != nullptr && !file->IsPartFile() && file->IsPreviewable()) {
-		StartPreview(*file);
+		StartPreview(file->id);
 	}
 }
 
@@ -226,20 +226,37 @@ void CDownloadListCtrl::ShowFileDetails(RowId download)
 	CFileDetailDialog(this, m_mirror, GetRows().GetRows(), download).ShowModal();
 }
 
-void CDownloadListCtrl::StartPreview(const CPartFile& file)
+void CDownloadListCtrl::StartPreview(RowId download)
 {
-	// The place of a complete file is its folder.
-	const wxString path = file.IsPartFile() ? file.place : JoinPaths(file.place, file.name);
-	const PreviewedFile previewed{.path = path, .name = path.AfterLast('/')};
-	wxString command = CPreferences::VideoPlayer;
-	if (command.empty()) {
+	const bool isUsual = CPreferences::VideoPlayer.empty();
+	const wxString command = isUsual ? wxString(USUAL_PREVIEW_COMMAND) : CPreferences::VideoPlayer;
+	if (const std::vector<wxString> missing = FindMissingPrograms(GetPreviewCommand(command, {}));
+	    !missing.empty()) {
+		wxString names;
+		for (const wxString& name : missing) {
+			names += (names.empty() ? "" : ", ") + name;
+		}
+		wxMessageBox(
+		    CFormat(_("This needs a program that isn't installed here: %s\n\nYou can choose your video "
+		              "player in the preferences, on the page \"General\".")) %
+		        names,
+		    _("File preview"), wxOK | wxICON_ERROR, this);
+		return;
+	}
+	if (isUsual) {
 		wxMessageBox(
 		    _("To prevent this warning to show up in every preview,\nset your preferred video player in "
 		      "preferences (default is mplayer)."),
 		    _("File preview"), wxOK, this);
-		command = USUAL_PREVIEW_COMMAND;
 	}
-	const std::vector<wxString> arguments = GetPreviewCommand(command, previewed);
+	const CPartFile* const file = m_mirror.knownfiles.FindDownload(download); // it may have moved meanwhile
+	if (file == nullptr) {
+		return;
+	}
+	// The place of a complete file is its folder.
+	const wxString path = file->IsPartFile() ? file->place : JoinPaths(file->place, file->name);
+	const std::vector<wxString> arguments =
+	    GetPreviewCommand(command, {.path = path, .name = path.AfterLast('/')});
 	const bool isHere = CPath(path).FileExists(); // the daemon may run on another machine
 	if (!isHere || StartChild(arguments, std::make_unique<CTerminationProcess>(command)) == 0) {
 		const wxString failure =

@@ -38,7 +38,7 @@ private:
 	void OnAssignCategory(unsigned category);
 	void OnCopyLinks(bool isMagnet) const;
 	void ShowFileDetails(RowId download);
-	void StartPreview(const CPartFile& file);
+	void StartPreview(RowId download);
 
 	CMirror& m_mirror;
 	unsigned m_category = 0;

@@ -1,8 +1,12 @@
 #include "gui/transfers/Preview.h"
 
+#include <algorithm>
+
 #include <wx/cmdline.h>
 
+#include "libs/common/PathText.h"
 #include "libs/common/Placeholders.h"
+#include "libs/platform/Program.h"
 
 namespace {
 
@@ -48,4 +52,23 @@ std::vector<wxString> GetPreviewCommand(const wxString& command, const Previewed
 		arguments.insert(arguments.begin(), variables.begin(), variables.end());
 	}
 	return arguments;
+}
+
+std::vector<wxString> FindMissingPrograms(const std::vector<wxString>& arguments)
+{
+	std::vector<wxString> missing;
+	const auto look = [&](const wxString& program) {
+		if (!platform::FindProgram(ToNativePath(program))) {
+			missing.push_back(program);
+		}
+	};
+	if (arguments.empty()) {
+		return missing;
+	}
+	look(arguments.front());
+	const auto option = std::ranges::find(arguments, "-e");
+	if (arguments.front().AfterLast('/') == "xterm" && arguments.end() - option > 1) {
+		look(*(option + 1));
+	}
+	return missing;
 }

@@ -15,6 +15,10 @@ struct PreviewedFile {
 /// @param command of the user, with $file, %PARTFILE and %PARTNAME for the file; without them it comes last
 [[nodiscard]] std::vector<wxString> GetPreviewCommand(const wxString& command, const PreviewedFile& file);
 
+/// The programs of the command that this machine lacks. One that is to run in an xterm counts, too: its
+/// window would be gone before anybody could read why.
+[[nodiscard]] std::vector<wxString> FindMissingPrograms(const std::vector<wxString>& arguments);
+
 /// What is used when the user has chosen no player.
 inline constexpr const char* USUAL_PREVIEW_COMMAND =
     "xterm -T \"Orvex Preview\" -iconic -e mplayer \"$file\"";

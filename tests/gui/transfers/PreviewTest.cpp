@@ -17,3 +17,17 @@ TEST(Preview, AFileIsOneArgumentWhateverItsName)
 		EXPECT_EQ(GetPreviewCommand(command, file), arguments) << command;
 	}
 }
+
+TEST(Preview, AMissingPlayerIsFoundBeforeItsTerminalOpens)
+{
+	using Programs = std::vector<wxString>;
+	for (const auto& [arguments, missing] : std::vector<std::pair<Programs, Programs>>{
+	         {{"true", "-e", "no-player"}, {}},
+	         {{"no-player", "film.avi"}, {"no-player"}},
+	         {{"/nowhere/xterm", "-iconic", "-e", "true"}, {"/nowhere/xterm"}},
+	         {{"/nowhere/xterm", "-e", "no-player"}, {"/nowhere/xterm", "no-player"}},
+	         {{"/nowhere/xterm", "-e"}, {"/nowhere/xterm"}},
+	     }) {
+		EXPECT_EQ(FindMissingPrograms(arguments), missing);
+	}
+}

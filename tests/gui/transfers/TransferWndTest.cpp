@@ -87,6 +87,35 @@ TEST_F(TransferWnd, APreviewThatCannotStartSaysSo)
 	EXPECT_EQ(ok.GetCount(), 1);
 }
 
+TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
+{
+	// A terminal that only notes what it is to open.
+	const std::string note = home.File("note");
+	const std::string player = home.File("xterm");
+	WriteWholeFile(player, "#!/bin/sh\nfor last; do :; done\necho \"$last\" > '" + note + ".new'\nmv '" +
+	                           note + ".new' '" + note + "'\n");
+	std::filesystem::permissions(player, std::filesystem::perms::owner_all);
+	WriteWholeFile(home.File("mplayer"), "#!/bin/sh\n");
+	std::filesystem::permissions(home.File("mplayer"), std::filesystem::perms::owner_all);
+	WriteWholeFile(home.File("a.avi"), "film");
+	const std::string path = std::getenv("PATH");
+	setenv("PATH", (home.Path().string() + ":" + path).c_str(), 1);
+
+	CPreferences::VideoPlayer.clear();
+	Tell({Download(7, "a.avi")});
+	const Answers ok(wxID_OK, [&] {
+		Tell({WithChildren(CECTag(EC_TAG_PARTFILE, 7U),
+		    {CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete)),
+		        CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
+	});
+	list.SelectItems({7});
+	Command(IDM_PREVIEW);
+	setenv("PATH", path.c_str(), 1);
+	EXPECT_EQ(ok.GetCount(), 1);
+	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
+	EXPECT_EQ(ReadWholeFile(note), home.File("a.avi") + "\n");
+}
+
 TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
 {
 	mirror.preferences.AddCat({});
