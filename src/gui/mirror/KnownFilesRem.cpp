@@ -228,6 +228,7 @@ std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& c
 		    }
 	    });
 	UpdateDownloads(changes.files);
+	FindEnded(changes);
 	return newCount;
 }
 
@@ -248,6 +249,31 @@ void CKnownFilesRem::UpdateDownloads(const MirrorChanges::Ids& touched)
 			m_downloads[id] = static_cast<const CPartFile*>(file);
 		} else {
 			m_downloads.erase(id);
+			m_ends.erase(id);
+		}
+	}
+}
+
+CKnownFilesRem::End CKnownFilesRem::GetEnd(const CPartFile& file)
+{
+	if (file.status == PartFileStatus::Complete) {
+		return End::Complete;
+	}
+	return file.HasFailedToComplete() ? End::Failed : End::None;
+}
+
+/// Also those that have ended while the connection was broken; but not what had ended before we first heard
+/// of it. A failure counts once, however often the daemon tries again.
+void CKnownFilesRem::FindEnded(MirrorChanges& changes)
+{
+	for (const uint64_t id : changes.files) {
+		if (const CPartFile* const file = FindDownload(id)) {
+			const End end = GetEnd(*file);
+			const auto [known, isNew] = m_ends.try_emplace(id, end);
+			if (end > known->second) {
+				known->second = end;
+				changes.endedDownloads.push_back(id);
+			}
 		}
 	}
 }

@@ -33,9 +33,15 @@ public:
 	std::size_t ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
 
 private:
+	/// How a download has ended so far. It can fail first.
+	enum class End : uint8_t { None, Failed, Complete };
+
+	[[nodiscard]] static End GetEnd(const CPartFile& file);
 	void UpdateDownloads(const MirrorChanges::Ids& touched);
+	void FindEnded(MirrorChanges& changes);
 
 	std::unordered_map<uint64_t, const CPartFile*> m_downloads;
+	std::unordered_map<uint64_t, End> m_ends; ///< as they were told
 	/// Only of files whose parts anybody has or wants. The daemon codes a status as its difference from the
 	/// last one.
 	std::unordered_map<uint64_t, PartFileEncoderData> m_decoders;

@@ -5,6 +5,7 @@
 
 #include <wx/intl.h>
 
+#include "app/UserEvents.h"
 #include "gui/mirror/CommandText.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -116,7 +117,7 @@ void CMirror::Do(const CECPacket& command, OnRefused onRefused)
 void CMirror::FetchFromURL(ECOpCode command, ECTagName name, wxString url)
 {
 	url.Trim().Trim(false); // it may have been pasted
-	if (url.empty()) { // the daemon would forget the address that it has, and fetch nothing
+	if (url.empty()) {      // the daemon would forget the address that it has, and fetch nothing
 		AddLogLine(_("There is no address to fetch this from."), LOG_CRITICAL);
 		return;
 	}
@@ -277,6 +278,8 @@ void CMirror::Poll(Page page)
 	}
 	m_cycle.tree = {.passed = m_seconds - m_treeAsked, .wanted = CPreferences::statsInterval};
 	m_cycle.history = {.passed = m_seconds - m_historyAsked, .wanted = CPreferences::StatGraphsInterval};
+	m_cycle.awaitsDownloads = CUserEvents::IsGUICommandEnabled(CUserEvents::DownloadCompleted) ||
+	                          CUserEvents::IsGUICommandEnabled(CUserEvents::ErrorOnCompletion);
 	const PollRequest request = m_cycle.GetDueRequest();
 	m_cycle.step = (m_cycle.step + 1) % 3;
 	switch (request) {

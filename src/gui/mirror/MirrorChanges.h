@@ -10,7 +10,8 @@
 struct MirrorChanges {
 	using Ids = std::vector<uint64_t>;
 
-	Ids files{}; ///< downloads and shared files
+	Ids files{};          ///< downloads and shared files
+	Ids endedDownloads{}; ///< are complete since the last answer, or can't be completed
 	Ids clients{};
 	Ids servers{};
 	Ids friends{};

@@ -65,6 +65,11 @@ public:
 	[[nodiscard]] bool IsPartFile() const override { return status != PartFileStatus::Complete; }
 	[[nodiscard]] bool IsShared() const override { return isShared; }
 
+	/// Whether all of it is there, but it could not be moved to its folder.
+	[[nodiscard]] bool HasFailedToComplete() const
+	{
+		return status == PartFileStatus::Error && gaps.GetGapSize() == 0;
+	}
 	/// Whether the user can still pause, resume or stop it.
 	[[nodiscard]] bool IsUnfinished() const
 	{

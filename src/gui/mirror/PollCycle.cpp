@@ -5,6 +5,9 @@ PollRequest PollCycle::GetDueRequest() const
 	const bool hasGraphs = page == Page::Statistics || page == Page::Networks;
 	switch (step) {
 	case 0:
+		if (awaitsDownloads && (page == Page::Hidden || page == Page::Search)) {
+			return PollRequest::Update;
+		}
 		return hasGraphs && history.IsOver() ? PollRequest::History : PollRequest::Nothing;
 	case 1:
 		return PollRequest::Statistics;

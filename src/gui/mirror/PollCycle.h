@@ -17,8 +17,9 @@ struct PollCycle {
 		[[nodiscard]] bool IsOver() const { return wanted > 0 && passed >= wanted; }
 	};
 
-	unsigned step = 0;           ///< 0, 1 or 2: each second the next one
-	Page page = Page::Transfers; ///< which the user looks at
+	unsigned step = 0;            ///< 0, 1 or 2: each second the next one
+	Page page = Page::Transfers;  ///< which the user looks at
+	bool awaitsDownloads = false; ///< something is to happen when one ends, whatever he looks at
 	Interval tree{};
 	Interval history{};
 

@@ -161,16 +161,24 @@ wxWindow* MakeEventPanel(wxWindow* parent, unsigned event)
 {
 	const wxString onlyThere = _("This is set in the daemon's own configuration file, \"orvex.conf\".");
 	const int id = IDW_EVENTS + 5 * static_cast<int>(event);
+	const auto ifKnown = [&](CPiece piece) { // no daemon tells its remote controls of its disks
+		return event == CUserEvents::OutOfDiskSpace
+		           ? std::move(piece).Off().Tip(_("Only the daemon sees this."))
+		           : std::move(piece);
+	};
 	auto* panel = new wxPanel(parent, id);
 	FillInner(panel)({
 	    Group(CFormat(_("Execute command on '%s' event")) %
 	          wxGetTranslation(CUserEvents::GetDisplayName(event)))({
 	        Check(id + 1, _("Enable command execution on core")).Off().Tip(onlyThere),
 	        {Text(_("Core command:")).Indented(), Field(id + 2).Off().Tip(onlyThere).Grow()},
-	        Check(id + 3, _("Enable command execution on GUI"))
-	            .Shows(CSetting(*CUserEvents::GetGUIEnableVar(event))),
+	        ifKnown(Check(id + 3, _("Enable command execution on GUI"))
+	                    .Shows(CSetting(*CUserEvents::GetGUIEnableVar(event)))),
 	        {Text(_("GUI command:")).Indented(),
-	            Field(id + 4).Shows(CSetting(*CUserEvents::GetGUICommandVar(event))).OnlyWith(id + 3).Grow()},
+	            ifKnown(Field(id + 4)
+	                        .Shows(CSetting(*CUserEvents::GetGUICommandVar(event)))
+	                        .OnlyWith(id + 3)
+	                        .Grow())},
 	        Text(_("The following variables will be replaced:") + GetEventVariables(event)),
 	    }),
 	});

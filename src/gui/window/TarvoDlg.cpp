@@ -9,6 +9,7 @@
 #include <wx/textctrl.h>
 
 #include "app/ProgramNames.h"
+#include "app/UserEvents.h"
 #include "app/Version.h"
 #include "gui/clients/Browser.h"
 #include "gui/clients/ClientMessage.h"
@@ -31,6 +32,7 @@
 #include "gui/window/StatusRow.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -55,6 +57,18 @@ CVarkListCtrl* FindList(const wxWindow& window)
 wxString FrameTitle()
 {
 	return _("Orvex remote control") + " " + PROGRAM_VERSION;
+}
+
+/// The user's own, for a download that has ended.
+void RunCommandFor(const CPartFile& file)
+{
+	const bool isComplete = file.status == PartFileStatus::Complete;
+	CUserEvents::ProcessEvent(isComplete ? CUserEvents::DownloadCompleted : CUserEvents::ErrorOnCompletion,
+	    {.fullName = CPath(isComplete ? JoinPaths(file.place, file.name) : file.place),
+	        .name = CPath(file.name),
+	        .hash = file.hash,
+	        .size = file.size,
+	        .activeSeconds = file.activeTime});
 }
 
 /// The toolkit's FindFocus doesn't know the buttons of toolbars.
@@ -184,6 +198,11 @@ void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, con
 	}
 	if (changes.settings) {
 		OnSettingsChanged();
+	}
+	for (const uint64_t id : changes.endedDownloads) {
+		if (const CPartFile* const file = m_mirror.knownfiles.FindDownload(id)) {
+			RunCommandFor(*file);
+		}
 	}
 	const auto alarm = std::ranges::find_if(
 	    changes.log.rbegin(), changes.log.rend(), [](const wxString& line) { return line.StartsWith("!"); });

@@ -4,6 +4,7 @@
 #include <wx/textctrl.h>
 #include <wx/toolbar.h>
 
+#include "app/UserEvents.h"
 #include "gui/list/VarkListCtrl.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
@@ -158,6 +159,44 @@ TEST_F(TarvoDlg, WithoutAConnectionItSaysSoAndKeepsWhatWasTyped)
 	core.isConnected = true;
 	mirror.OnConnectionBack(false);
 	EXPECT_EQ(rates(), "Up: 0.0 | Down: 0.0");
+}
+
+TEST_F(TarvoDlg, RunsTheUsersCommandsOnceWhenADownloadEnds)
+{
+	const std::string program = home.File("note");
+	WriteWholeFile(program, "#!/bin/sh\necho \"$*\" >> \"$0.txt\"\n");
+	std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+	CUserEvents::UseGUICommands();
+	for (const auto& [event, text] : {std::pair{CUserEvents::DownloadCompleted, " complete %FILE"},
+	         {CUserEvents::ErrorOnCompletion, " failed %FILE"}}) {
+		*CUserEvents::GetGUIEnableVar(event) = true;
+		*CUserEvents::GetGUICommandVar(event) = wxString::FromUTF8(program + text);
+	}
+	const auto tell = [&](uint32_t id, PartFileStatus status, const char* place) {
+		mirror.RequestUpdate();
+		core.Answer(
+		    EC_OP_GET_UPDATE, Files({WithChildren(CECTag(EC_TAG_PARTFILE, id),
+		                                 {CECTag(EC_TAG_PARTFILE_NAME, "a.avi"),
+		                                     CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(status)),
+		                                     CECTag(EC_TAG_KNOWNFILE_FILENAME, place)}),
+		                          CECTag(EC_TAG_PARTFILE, 8U)}));
+	};
+	using enum PartFileStatus;
+	tell(8, Complete, "/old"); // before we came
+	tell(7, Ready, "/temp/001.part");
+	tell(7, Error, "/temp/001.part");
+	const auto getNotes = [&] {
+		return std::filesystem::exists(program + ".txt") ? ReadWholeFile(program + ".txt") : "";
+	};
+	EXPECT_TRUE(loop.RunUntil([&] { return getNotes() == "failed /temp/001.part\n"; })) << getNotes();
+	tell(7, Completing, "/temp/001.part");
+	tell(7, Error, "/temp/001.part");
+	tell(7, Complete, "/in");
+	tell(7, Complete, "/in");
+	EXPECT_TRUE(loop.RunUntil([&] { return getNotes() == "failed /temp/001.part\ncomplete /in/a.avi\n"; }))
+	    << getNotes();
+	*CUserEvents::GetGUIEnableVar(CUserEvents::DownloadCompleted) = false;
+	*CUserEvents::GetGUIEnableVar(CUserEvents::ErrorOnCompletion) = false;
 }
 
 TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
