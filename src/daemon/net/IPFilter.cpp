@@ -17,15 +17,15 @@
 
 namespace {
 
-constexpr const char* FETCHED_HEADER = "# This file is used by Tarvo to store ipfilter lists downloaded\n"
+constexpr const char* FETCHED_HEADER = "# This file is used by Orvex to store ipfilter lists downloaded\n"
                                        "# through the auto-update functionality. Do not save ipfilter-\n"
-                                       "# ranges here that should not be overwritten by Tarvo.\n";
+                                       "# ranges here that should not be overwritten by Orvex.\n";
 
 constexpr const char* STATIC_HEADER = "# This file is used to store ipfilter-ranges that should\n"
-                                      "# not be overwritten by Tarvo. If you wish to keep a custom\n"
+                                      "# not be overwritten by Orvex. If you wish to keep a custom\n"
                                       "# set of ipfilter-ranges that take precedence over ipfilter-\n"
                                       "# ranges aquired through the auto-update functionality, then\n"
-                                      "# place them in this file. Tarvo will not change this file.";
+                                      "# place them in this file. Orvex will not change this file.";
 
 /// False when there is one already.
 bool CreateDefaultFilterFile(const wxString& path, const wxString& header)

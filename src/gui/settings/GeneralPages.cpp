@@ -286,7 +286,7 @@ void PreferencesCoreTweaksTab(wxWindow* page, CMirror& /*mirror*/)
 	    Warning(IDW_CORE_WARNING,
 	        _("Do not change these setting unless you know\nwhat you are doing, otherwise you can "
 	          "easily\nmake "
-	          "things worse for yourself.\n\nTarvo will run fine without adjusting any of\nthese settings."),
+	          "things worse for yourself.\n\nOrvex will run fine without adjusting any of\nthese settings."),
 	        1),
 	    Group(_("Advanced Settings"))({
 	        {Text(_("Max new connections / 5 secs")),

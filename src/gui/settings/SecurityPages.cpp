@@ -44,20 +44,20 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 	    Group(_("Protocol Obfuscation"))({
 	        Check(IDW_OBFUSCATION, _("Support Protocol Obfuscation"))
 	            .Shows(CSetting(P::IsClientCryptLayerSupported))
-	            .Tip(_("This option enabled Protocol Obfuscation, and makes Tarvo accept obfuscated "
+	            .Tip(_("This option enabled Protocol Obfuscation, and makes Orvex accept obfuscated "
 	                   "connections from "
 	                   "other clients."))
 	            .OnlyWithout(IDW_OBFUSCATION_REQUESTED),
 	        Check(IDW_OBFUSCATION_REQUESTED, _("Use obfuscation for outgoing connections"))
 	            .Shows(CSetting(P::IsCryptLayerRequested))
-	            .Tip(_("This option makes Tarvo use Protocol Obfuscation when connecting other "
+	            .Tip(_("This option makes Orvex use Protocol Obfuscation when connecting other "
 	                   "clients/servers."))
 	            .Indented()
 	            .OnlyWith(IDW_OBFUSCATION)
 	            .OnlyWithout(IDW_OBFUSCATION_REQUIRED),
 	        Check(IDW_OBFUSCATION_REQUIRED, _("Accept only obfuscated connections"))
 	            .Shows(CSetting(P::IsClientCryptLayerRequired))
-	            .Tip(_("This option makes Tarvo only accept obfuscated connections. You will have less "
+	            .Tip(_("This option makes Orvex only accept obfuscated connections. You will have less "
 	                   "sources, but "
 	                   "all your traffic will be obfuscated"))
 	            .Indented()

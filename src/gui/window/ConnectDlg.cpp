@@ -42,7 +42,7 @@ void SaveLogin(const CoreLogin& login)
 
 CEConnectDlg::CEConnectDlg(
     wxWindow* parent, const CoreLogin& login, std::function<void(const CoreLogin&)> logIn)
-    : wxDialog(parent, wxID_ANY, _("Connect to remote tarvo")), m_passHash(login.password)
+    : wxDialog(parent, wxID_ANY, _("Connect to remote Orvex")), m_passHash(login.password)
 {
 	using namespace layout;
 	SetIcons(GetWindowIcons());

@@ -156,7 +156,7 @@ void CtarvoRemoteGuiApp::OnConnectionNews(ConnectionNews news, const wxString& m
 		}
 		break;
 	case ConnectionNews::Gone:
-		EndWithMessage(_("Connection closed - Tarvo has terminated probably."));
+		EndWithMessage(_("Connection closed - Orvex has terminated probably."));
 		break;
 	}
 }

@@ -221,6 +221,6 @@ TEST(IPFilter, TheFirstStartLeavesAFileForTheUser)
 	node.network.ipfilter->Start(wxString::FromUTF8(settings.File("")));
 	CThreadScheduler::Terminate();
 	EXPECT_NE(
-	    settings.Content("ipfilter_static.dat").find("Tarvo will not change this file."), std::string::npos);
+	    settings.Content("ipfilter_static.dat").find("Orvex will not change this file."), std::string::npos);
 	EXPECT_EQ(Read(settings.Content("ipfilter.dat")), "");
 }

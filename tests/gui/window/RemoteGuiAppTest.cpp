@@ -59,7 +59,7 @@ private:
 };
 
 const char* const MAIN_WINDOW = "Orvex remote control";
-const char* const LOGIN = "Connect to remote tarvo";
+const char* const LOGIN = "Connect to remote Orvex";
 const char* const SOME_PLACE = "[Brenor_Preferences]\nMAIN_X_SIZE=850\nMAIN_Y_SIZE=650\nMaximized=0\n";
 
 // What may be open, one above the other.
