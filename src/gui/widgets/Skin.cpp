@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <utility>
 
 #include <wx/filename.h>
 #include <wx/image.h>
@@ -23,6 +24,7 @@ using Images = std::map<std::string, wxImage>;
 struct Skin {
 	std::optional<Images> images;                               ///< of the skin in use
 	std::map<std::pair<std::string, int>, wxBitmapBundle> made; ///< an empty one is missing
+	wxString unreadable;                                        ///< its file: the user knows of it
 };
 
 Skin& GetSkin()
@@ -88,19 +90,25 @@ wxBitmapBundle MakePicture(const Images& images, const std::string& name, int si
 
 void UseSkin(const wxString& name)
 {
-	GetSkin() = {};
+	const wxString known = std::exchange(GetSkin(), {}).unreadable;
 	// Older programs stored the choice as it was shown.
 	if (name.empty() || name == "- default -" || name == _("- default -")) {
 		return;
 	}
 	const wxString path = GetSkinFile(name);
+	const auto tellOnce = [&](const wxString& text) {
+		GetSkin().unreadable = path;
+		if (path != known) {
+			AddLogLine(CFormat(text) % path, LOG_CRITICAL);
+		}
+	};
 	if (!wxFileName::FileExists(path)) {
-		AddLogLine(CFormat(_("Skin directory '%s' does not exist")) % path, LOG_CRITICAL);
+		tellOnce(_("Skin directory '%s' does not exist"));
 		return;
 	}
 	wxFFileInputStream file(path);
 	if (!file.IsOk()) {
-		AddLogLine(CFormat(_("WARNING: Unable to open skin file '%s' for read")) % path, LOG_CRITICAL);
+		tellOnce(_("WARNING: Unable to open skin file '%s' for read"));
 		return;
 	}
 	if (wxImage::FindHandler(wxBITMAP_TYPE_PNG) == nullptr) {

@@ -66,4 +66,6 @@ TEST(Skin, AMissingOneIsToldAndOurPicturesStay)
 	UseSkin("User:gone.zip");
 	EXPECT_TRUE(log.Contains("skins/gone.zip' does not exist"));
 	EXPECT_TRUE(clientImages(CLIENT_TRANSFER).IsOk());
+	UseSkin("User:gone.zip");
+	EXPECT_EQ(log.Lines().size(), 1U) << "once";
 }
