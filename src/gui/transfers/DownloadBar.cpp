@@ -36,6 +36,21 @@ void FillGap(CBarShader& bar, const CPartFile& file, const CGapList::Gap& gap, d
 	}
 }
 
+/// Where two ranges meet, the bar would add up their colours.
+std::vector<ByteRange> JoinNeighbours(std::vector<ByteRange> blocks)
+{
+	std::ranges::sort(blocks, {}, &ByteRange::start);
+	std::vector<ByteRange> ranges;
+	for (const ByteRange& block : blocks) {
+		if (!ranges.empty() && block.start <= ranges.back().end + 1) {
+			ranges.back().end = std::max(ranges.back().end, block.end);
+		} else {
+			ranges.push_back(block);
+		}
+	}
+	return ranges;
+}
+
 void FillUnfinished(CBarShader& bar, const CPartFile& file, const Colours& colours)
 {
 	const double brightness = file.IsStopped() ? 0.5 : 1;
@@ -50,8 +65,8 @@ void FillUnfinished(CBarShader& bar, const CPartFile& file, const Colours& colou
 	if (done < file.size) {
 		bar.FillRange(done, file.size - 1, colours.done);
 	}
-	for (const ByteRange& block : file.requestedBlocks) {
-		bar.FillRange(block.start, block.end, colours.requested.Blend(brightness));
+	for (const ByteRange& range : JoinNeighbours(file.requestedBlocks)) {
+		bar.FillRange(range.start, range.end, colours.requested.Blend(brightness));
 	}
 }
 
