@@ -84,7 +84,7 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
     : wxFrame(nullptr, wxID_ANY, FrameTitle(), wxDefaultPosition, wxSize(800, 600), wxDEFAULT_FRAME_STYLE,
           "Orvex"),
       m_mirror(mirror), m_onExit(std::move(onExit)),
-      m_tray(mirror, {.isShown = [this] { return IsShown(); },
+      m_tray(mirror, {.isShown = [this] { return IsShown() && !IsIconized(); },
                          .showOrHide = [this] { ShowOrHide(); },
                          .connectOrNot = [this] { OnConnectButton(); },
                          .exit = [this] { Exit(); }})
@@ -254,6 +254,8 @@ void CtarvoDlg::ShowTransferRate()
 void CtarvoDlg::OnToolBarButton(wxCommandEvent& event)
 {
 	if (const std::optional<Page> page = CMainToolbar::FindPage(event.GetId())) {
+		const bool isAgain = m_page == Page::Search && *page == Page::Search;
+		m_hasSearchLinks = !isAgain || CPreferences::FastED2KLinksHandler || !m_hasSearchLinks;
 		SetActiveDialog(*page);
 	} else if (event.GetId() == IDT_CONNECT) {
 		OnConnectButton();
@@ -285,8 +287,13 @@ void CtarvoDlg::OnPreferencesTool()
 
 void CtarvoDlg::OnAboutTool()
 {
-	wxMessageBox(" " + _("orvex remote control ") + PROGRAM_VERSION + " \n\n" + wxString(PROJECT_HOMEPAGE),
-	    _("Message"), wxOK | wxICON_INFORMATION, this);
+	const wxString about =
+	    _("Orvex shares files among people who meet only inside I2P.\nIt speaks the protocol of Pelda.") +
+	    "\n\n" + _("Web site:") + " " + PROJECT_HOMEPAGE + "\n" + _("Questions and answers:") + " " +
+	    PROJECT_HELP + "\n\n" +
+	    _("Part of it is based on Kademlia: peer-to-peer routing based on the XOR metric.");
+	wxMessageBox(" " + _("orvex remote control ") + PROGRAM_VERSION + " \n\n" + about, _("Message"),
+	    wxOK | wxICON_INFORMATION, this);
 }
 
 void CtarvoDlg::OnCommitFastLinks()
@@ -303,10 +310,11 @@ void CtarvoDlg::OnCommitFastLinks()
 	field.Clear();
 }
 
-/// Those who don't want it everywhere have it where they search.
+/// Those who don't want it everywhere have it where they search, until they press that tool again.
 void CtarvoDlg::ShowED2KLinksHandler()
 {
-	FindWindow(IDW_FAST_LINKS_BAR)->Show(CPreferences::FastED2KLinksHandler || m_page == Page::Search);
+	FindWindow(IDW_FAST_LINKS_BAR)
+	    ->Show(CPreferences::FastED2KLinksHandler || (m_page == Page::Search && m_hasSearchLinks));
 	Layout();
 }
 

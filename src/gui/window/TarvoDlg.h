@@ -74,6 +74,7 @@ private:
 	CTray m_tray;
 	ConnectAction m_action = ConnectAction::Connect;
 	Page m_page = Page::Transfers;
+	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
 	WindowPlace m_place;
 	bool m_isInPlace = false;
 	// The toolkit's.

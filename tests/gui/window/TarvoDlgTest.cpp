@@ -56,6 +56,20 @@ TEST_F(TarvoDlg, EachToolShowsItsPage)
 	EXPECT_FALSE(window->GetToolBar()->GetToolState(IDT_TRANSFERS));
 }
 
+TEST_F(TarvoDlg, TheToolOfTheSearchPageHidesAndShowsTheBarForLinks)
+{
+	const auto isThere = [this] { return window->FindWindow(IDW_FAST_LINKS)->IsShownOnScreen(); };
+	for (const bool isWantedEverywhere : {false, true}) {
+		CPreferences::FastED2KLinksHandler = isWantedEverywhere;
+		for (const auto& [tool, isExpected] : std::initializer_list<std::pair<int, bool>>{
+		         {IDT_TRANSFERS, false}, {IDT_SEARCH, true}, {IDT_SEARCH, false}, {IDT_SEARCH, true},
+		         {IDT_SEARCH, false}, {IDT_TRANSFERS, false}, {IDT_SEARCH, true}}) {
+			Command(tool);
+			EXPECT_EQ(isThere(), isExpected || isWantedEverywhere) << tool;
+		}
+	}
+}
+
 TEST_F(TarvoDlg, APageOpensWithTheFocusInItsList)
 {
 	for (const int tool : {IDT_SHARED_FILES, IDT_TRANSFERS}) {
