@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "User.h"
+#include "app/UserEvents.h"
 #include "gui/clients/CommentDialog.h"
 #include "gui/clients/GenericClientListCtrl.h"
 #include "gui/mirror/WindowConfig.h"
@@ -127,9 +128,16 @@ TEST_F(WholeWay, AWordLeadsToAFileThatIsRatedAndSharedInTurn)
 	bob.Choose(IDW_DOWNLOAD_LIST, IDM_ASSIGN_CATEGORY + 1);
 	bob.WaitUntil("The download in it", [&] { return tabs.GetPageText(1) == "Films (1/1)"; });
 
+	const std::string copy = home.File("copy");
+	CUserEvents::UseGUICommands();
+	*CUserEvents::GetGUIEnableVar(CUserEvents::DownloadCompleted) = true;
+	*CUserEvents::GetGUICommandVar(CUserEvents::DownloadCompleted) = wxString::FromUTF8("cp %FILE " + copy);
 	router.SetFaults({});
 	bob.WaitUntil("The whole file", [&] { return !FindDownload(download)->IsPartFile(); });
 	EXPECT_TRUE(ReadWholeFile(bob.File("Incoming/summer.avi")) == content);
+	bob.WaitUntil("What his command makes of it",
+	    [&] { return std::filesystem::exists(copy) && ReadWholeFile(copy) == content; });
+	*CUserEvents::GetGUIEnableVar(CUserEvents::DownloadCompleted) = false;
 	bob.ShowPage(IDT_SHARED_FILES);
 	WaitForRow(bob, IDW_SHARED_LIST);
 	{
