@@ -118,7 +118,7 @@ struct BadCompany : Downloader {
 		}
 	}
 
-	/// The user wants every file, again and again.
+	/// The user wants every file, again and again; in the end once more.
 	void Live()
 	{
 		for (std::size_t i = 0; i < contents.size(); ++i) {
@@ -129,6 +129,8 @@ struct BadCompany : Downloader {
 				std::filesystem::remove(path);
 				file->Delete();
 				++arrived.at(i);
+			} else if (isLastTime && arrived.at(i) > 0) {
+				continue; // else small files would keep the sources from the large one
 			} else if (file == nullptr || (file->GetSourceCount() == 0 && !file->IsDeletePending())) {
 				Demand(contents[i]);
 			}
@@ -254,6 +256,7 @@ struct BadCompany : Downloader {
 	std::unique_ptr<Obstacle> hangingDisk;
 	std::optional<FullDisk> fullDisk;
 	unsigned steps = 0;
+	bool isLastTime = false;
 	std::array<unsigned, FILES> arrived{};
 };
 
@@ -275,6 +278,7 @@ TEST_F(BadCompany, DoesNotKeepAFileFromComingRight)
 	std::cout << "Files that have come: " << testing::PrintToString(arrived) << std::endl;
 	EndTrouble();
 	arrived = {};
+	isLastTime = true;
 	const auto isAllThere = [&] {
 		return std::ranges::none_of(arrived, [](unsigned count) { return count == 0; });
 	};
