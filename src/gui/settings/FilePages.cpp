@@ -65,7 +65,7 @@ void PreferencesFilesTab(wxWindow* page, CMirror& /*mirror*/)
 	        option(IDW_ADD_PAUSED, _("Add files to download in pause mode"), P::AddNewFilesPaused),
 	        option(IDW_AUTO_DOWN_PRIO, _("Add files to download with auto priority"), P::DAPPref),
 	        option(IDW_PREVIEW_PRIO, _("Try to download first and last chunks first"), P::PreviewPrio),
-	        Check(IDW_FULL_CHUNKS, _("Try to transfer full chunks to all uploads")),
+	        WithoutEffect(Check(IDW_FULL_CHUNKS, _("Try to transfer full chunks to all uploads"))),
 	        option(IDW_START_NEXT, _("Start next paused file when a file completed"), P::StartNextFile),
 	        option(IDW_START_NEXT_SAME_CAT, _("From the same category"), P::StartNextFileSameCat)
 	            .Indented()
@@ -96,20 +96,20 @@ void PreferencesSourcesDroppingTab(wxWindow* page, CMirror& /*mirror*/)
 {
 	Fill(page)({
 	    Side({Picture(smallIcons(20)), Text(_("Source Dropping"))}),
-	    Radio(IDW_NO_NEEDED_PARTS, _("Sources with no needed file-parts."),
+	    WithoutEffect(Radio(IDW_NO_NEEDED_PARTS, _("Sources with no needed file-parts."),
 	        {_("Keep sources"), _("Drop sources"),
-	            _("end sources to any other file before dropping (High CPU)")}),
+	            _("end sources to any other file before dropping (High CPU)")})),
 	    Group(_("Full Queue Sources Handling"))({
-	        Check(IDW_DROP_FULL_QUEUE, _("Enable auto drop Full Queue Sources")),
+	        WithoutEffect(Check(IDW_DROP_FULL_QUEUE, _("Enable auto drop Full Queue Sources"))),
 	    }),
 	    Group(_("High Queue Rating Sources Handling"))({
-	        Check(IDW_DROP_HIGH_QUEUE, _("Enable auto drop High Queue Rating Sources")),
-	        {Text(_("High Queue Rating value")),
-	            Number(IDW_HIGH_QUEUE_VALUE, 300, 3000).OnlyWith(IDW_DROP_HIGH_QUEUE),
+	        WithoutEffect(Check(IDW_DROP_HIGH_QUEUE, _("Enable auto drop High Queue Rating Sources"))),
+	        {Text(_("High Queue Rating value")), WithoutEffect(Number(IDW_HIGH_QUEUE_VALUE, 300, 3000)),
 	            Text(_("(Min 300 / Max 3000)"))},
 	    }),
 	    Group(_("Auto Drop Sources Timer"))({
-	        {Text(_("Timer (in secs)")), Number(IDW_DROP_TIMER, 60, 3600), Text(_("(Min 60 / 3600 Max)"))},
+	        {Text(_("Timer (in secs)")), WithoutEffect(Number(IDW_DROP_TIMER, 60, 3600)),
+	            Text(_("(Min 60 / 3600 Max)"))},
 	    }),
 	});
 	SetTicked(page, IDW_DROP_FULL_QUEUE);

@@ -51,6 +51,11 @@ void BrowseForFolder(wxWindow* page, wxWindowID button, wxWindowID field, const 
 	});
 }
 
+layout::CPiece WithoutEffect(layout::CPiece control)
+{
+	return std::move(control).Off().Tip(_("This has no effect."));
+}
+
 void SetTicked(wxWindow* page, wxWindowID checkBox)
 {
 	static_cast<wxCheckBox*>(page->FindWindow(checkBox))->SetValue(true);

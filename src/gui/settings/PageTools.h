@@ -5,6 +5,8 @@
 #include <wx/string.h>
 #include <wx/windowid.h>
 
+#include "gui/layout/Piece.h"
+
 class wxWindow;
 
 // What several pages of the preferences need.
@@ -14,6 +16,9 @@ void BrowseForProgram(wxWindow* page, wxWindowID button, wxWindowID field, const
 /// The button asks for a folder.
 /// @param files that are to go there
 void BrowseForFolder(wxWindow* page, wxWindowID button, wxWindowID field, const wxString& files);
+
+/// A control that the page has always had, though nothing follows from it.
+layout::CPiece WithoutEffect(layout::CPiece control);
 
 /// Of a check box that shows no setting.
 void SetTicked(wxWindow* page, wxWindowID checkBox);

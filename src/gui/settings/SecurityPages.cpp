@@ -86,11 +86,8 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 	        Check(IDW_FILTER_AUTO_LOAD, _("Auto-update filter at startup"))
 	            .Shows(CSetting(P::IPFilterAutoLoad)),
 	        {Text(_("Filtering Level:")), Number(IDW_FILTER_LEVEL, 0, 255).Shows(CSetting(P::FilterLevel))},
-	        Check(IDW_PARANOID, _("Paranoid handling of non-matching I2P Destinations"))
-	            .Shows(CSetting(P::ParanoidFiltering))
-	            .Tip(_("Rejects packet if the client address is different from the i2p destination where the "
-	                   "packet is "
-	                   "received from. Use with caution.")),
+	        WithoutEffect(Check(IDW_PARANOID, _("Paranoid handling of non-matching I2P Destinations"))
+	                          .Shows(CSetting(P::ParanoidFiltering))),
 	    }),
 	    Group(_("Client Identification:"))({
 	        Check(IDW_SECURE_IDENT, _("Use Secure Identification"))

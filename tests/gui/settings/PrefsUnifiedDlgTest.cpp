@@ -192,6 +192,16 @@ TEST_F(PrefsDialog, CancelTakesBackAlsoWhatHasShownItself)
 	EXPECT_NE(window.Get<wxTextCtrl>(IDW_NICK).GetValue(), "me");
 }
 
+TEST_F(PrefsDialog, WhatHasNoEffectIsGreyAndSaysSo)
+{
+	Open();
+	for (const int id : {IDW_PARANOID, IDW_FULL_CHUNKS, IDW_NO_NEEDED_PARTS, IDW_DROP_FULL_QUEUE,
+	         IDW_DROP_HIGH_QUEUE, IDW_HIGH_QUEUE_VALUE, IDW_DROP_TIMER}) {
+		EXPECT_FALSE(window.Get(id).IsThisEnabled()) << id;
+		EXPECT_EQ(window.Get(id).GetToolTipText(), "This has no effect.") << id;
+	}
+}
+
 TEST_F(PrefsDialog, AFairLimitForDownloadsIsShownAtOnce)
 {
 	Open();
