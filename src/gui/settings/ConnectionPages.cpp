@@ -20,6 +20,8 @@ using P = CPreferences;
 
 namespace {
 
+constexpr int MIN_TUNNELS = 3; // the daemon asks the router for no fewer, whatever is stored
+
 CPiece Port(wxWindowID id, uint16_t& setting)
 {
 	return Number(id, 0, 65535).Shows(CSetting(setting));
@@ -102,11 +104,11 @@ void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
 	                .Shows(CSetting(P::I2POutboundHops))
 	                .Tip(_("Minimal number of peers relaying outgoing connections (+/- 1)."))},
 	        {Text(_("Number of UDP tunnels")),
-	            Number(IDW_I2P_UDP_TUNNELS, 1, 6)
+	            Number(IDW_I2P_UDP_TUNNELS, MIN_TUNNELS, 6)
 	                .Shows(CSetting(P::I2PNbUDPTunnes))
 	                .Tip(_("Number of tunnels for the UDP connection")),
 	            Text(_("Number of TCP tunnels")),
-	            Number(IDW_I2P_TCP_TUNNELS, 1, 6)
+	            Number(IDW_I2P_TCP_TUNNELS, MIN_TUNNELS, 6)
 	                .Shows(CSetting(P::I2PNbTCPTunnes))
 	                .Tip(_("Number of tunnels for the TCP connections"))},
 	        {Text(_("Sharing (%)")),

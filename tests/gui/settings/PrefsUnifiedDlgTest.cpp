@@ -202,6 +202,15 @@ TEST_F(PrefsDialog, WhatHasNoEffectIsGreyAndSaysSo)
 	}
 }
 
+TEST_F(PrefsDialog, TwoTunnelsAreShownAsTheThreeThatTheyAre)
+{
+	daemon.Set(EC_TAG_PREFS_I2P, CECTag(EC_TAG_I2P_TCP_TUNNELS, uint8_t{2}));
+	Open();
+	EXPECT_EQ(window.Get<wxSpinCtrl>(IDW_I2P_TCP_TUNNELS).GetValue(), 3);
+	Press(IDW_PREFERENCES_OK);
+	EXPECT_EQ(GetCommands(), std::vector<int>()) << "the network would start anew";
+}
+
 TEST_F(PrefsDialog, AFairLimitForDownloadsIsShownAtOnce)
 {
 	Open();
