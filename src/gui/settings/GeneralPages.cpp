@@ -230,10 +230,8 @@ void PreferencesGeneralTab(wxWindow* page, CMirror& /*mirror*/)
 	    Group(_("Browser Selection"))({
 	        Side({Field(IDW_BROWSER)
 	                  .Shows(CSetting(P::CustomBrowserString))
-	                  .Tip(_("Enter your browser name here. To use the custom browser, select the Custom "
-	                         "menu-item from "
-	                         "the dropdown-menu above."))
-	                  .Off()
+	                  .Tip(_("Enter your browser name here. Without one, web pages open in the browser of "
+	                         "your desktop."))
 	                  .Grow(),
 	            Button(IDW_BROWSE_BROWSER, _("Browse"))}),
 	        Check(IDW_OPEN_IN_TAB, _("Open in new tab if possible"))

@@ -211,6 +211,17 @@ TEST_F(PrefsDialog, TwoTunnelsAreShownAsTheThreeThatTheyAre)
 	EXPECT_EQ(GetCommands(), std::vector<int>()) << "the network would start anew";
 }
 
+TEST_F(PrefsDialog, AChosenBrowserCanBeTakenBack)
+{
+	CPreferences::CustomBrowserString = "browser";
+	Open();
+	auto& field = window.Get<wxTextCtrl>(IDW_BROWSER);
+	EXPECT_TRUE(field.IsThisEnabled());
+	field.Clear();
+	Press(IDW_PREFERENCES_OK);
+	EXPECT_EQ(CPreferences::CustomBrowserString, "");
+}
+
 TEST_F(PrefsDialog, AFairLimitForDownloadsIsShownAtOnce)
 {
 	Open();
