@@ -62,7 +62,8 @@ CVarkListCtrl::CVarkListCtrl(
 		SetSorting(OrderAfterClick(m_layout.order, column, m_columns[column].hasSecondOrder).front());
 		StoreLayout();
 	});
-	m_heading->Bind(wxEVT_HEADER_RIGHT_CLICK, [this](wxHeaderCtrlEvent&) { ShowColumnMenu(); });
+	// Not the heading's own event, which needs a column under the mouse: all may be hidden.
+	m_heading->Bind(wxEVT_RIGHT_UP, [this](wxMouseEvent&) { ShowColumnMenu(); });
 	Bind(
 	    wxEVT_MENU,
 	    [this](wxCommandEvent& event) {

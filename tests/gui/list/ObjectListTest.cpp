@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <wx/dcmemory.h>
 #include <wx/fileconf.h>
+#include <wx/headerctrl.h>
 #include <wx/scrolwin.h>
+#include <wx/uiaction.h>
 
 #include "support/Asserts.h"
 #include "support/EventLoop.h"
@@ -127,6 +129,14 @@ protected:
 			event.SetEventType(wxEVT_LEFT_UP);
 			GetBody().ProcessWindowEvent(event);
 		}
+	}
+
+	/// The part with the titles.
+	[[nodiscard]] wxWindow& GetHeading() const
+	{
+		const auto& children = list.GetChildren();
+		return **std::find_if(children.begin(), children.end(),
+		    [](wxWindow* child) { return dynamic_cast<wxHeaderCtrl*>(child) != nullptr; });
 	}
 
 	/// Through the toolkit.
@@ -277,6 +287,20 @@ TEST_F(Fruits, ANewTextSizeMakesRoomForItself)
 	int rowHeight = 0;
 	dynamic_cast<wxScrolledCanvas&>(GetBody()).GetScrollPixelsPerUnit(nullptr, &rowHeight);
 	EXPECT_GT(rowHeight, GetBody().GetTextExtent("Hg").y);
+}
+
+TEST_F(Fruits, ColumnsComeBackWhenAllAreHidden)
+{
+	list.SetLayout({.order = {}, .widths = {-200, -60}});
+	list.Bind(wxEVT_MENU_OPEN, [this](wxMenuEvent&) {
+		list.CallAfter([] {
+			wxUIActionSimulator user;
+			user.Char(WXK_DOWN);
+			user.Char(WXK_RETURN);
+		});
+	});
+	ClickAt(GetHeading(), {50, 5}, wxMOUSE_BTN_RIGHT);
+	EXPECT_EQ(list.GetLayout().widths, std::vector({200, -60}));
 }
 
 TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
