@@ -59,6 +59,9 @@ void CListBody::UpdateSize()
 	for (const int column : m_list.m_layout.widths) {
 		width += std::max(0, column);
 	}
+	if (m_list.m_heading->HasCapture()) { // a column is dragged: no scrolling may take it from the mouse
+		width = std::max(width, CalcUnscrolledPosition(wxPoint(GetClientSize().x, 0)).x);
+	}
 	SetScrollRate(FromDIP(SCROLL_UNIT), m_rowHeight);
 	SetVirtualSize(width, static_cast<int>(m_rows.GetCount()) * m_rowHeight);
 }

@@ -138,6 +138,14 @@ protected:
 		return **std::find_if(children.begin(), children.end(),
 		    [](wxWindow* child) { return dynamic_cast<wxHeaderCtrl*>(child) != nullptr; });
 	}
+	void MoveOverHeading(wxEventType type, int x, bool isButtonDown)
+	{
+		wxMouseEvent event(type);
+		event.SetPosition({x, 5});
+		event.SetLeftDown(isButtonDown);
+		GetHeading().ProcessWindowEvent(event);
+		PaintAll();
+	}
 
 	/// Through the toolkit.
 	void ReallyClick(int row, int button)
@@ -301,6 +309,21 @@ TEST_F(Fruits, ColumnsComeBackWhenAllAreHidden)
 	});
 	ClickAt(GetHeading(), {50, 5}, wxMOUSE_BTN_RIGHT);
 	EXPECT_EQ(list.GetLayout().widths, std::vector({200, -60}));
+}
+
+TEST_F(Fruits, AColumnFollowsTheMouseAtTheRightEndToo)
+{
+	list.SetLayout({.order = {}, .widths = {1500, 400}});
+	dynamic_cast<wxScrolledCanvas&>(GetBody()).Scroll(1000, 0);
+	PaintAll();
+	const int end = 1900 - dynamic_cast<wxScrolledCanvas&>(GetBody()).CalcUnscrolledPosition({0, 0}).x;
+	MoveOverHeading(wxEVT_LEFT_DOWN, end, true);
+	for (const int way : {10, 20, 30, 40}) {
+		MoveOverHeading(wxEVT_MOTION, end - way, true);
+	}
+	MoveOverHeading(wxEVT_LEFT_UP, end - 40, false);
+	EXPECT_EQ(list.GetLayout().widths.back(), 360);
+	EXPECT_EQ(GetBody().GetVirtualSize().x, 1860);
 }
 
 TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
