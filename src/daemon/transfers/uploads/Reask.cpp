@@ -63,6 +63,11 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; reqfile does not match");
 		return;
 	}
+	if (client->Upload().OwesComment(*file)) {
+		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; not answered, so that he comes "
+		                                  "over a stream and hears our comment");
+		return;
+	}
 	CMemFile answer;
 	WritePartStatus(answer, GetPartStatus(*file));
 	answer.WriteUInt16(client->Upload().GetUploadQueueRank());

@@ -169,20 +169,24 @@ void UploadSide::ProcessExtendedInfo(const OwnCopy& copy)
 	}
 }
 
-void UploadSide::SendCommentInfo(const CKnownFile& file)
+bool UploadSide::OwesComment(const CKnownFile& file) const
 {
 	const PeerInfo& info = m_client.GetInfo();
-	if (!m_commentDirty || !info.extProtocol || info.acceptCommentVer == 0) {
+	return m_commentDirty && info.extProtocol && info.acceptCommentVer != 0 &&
+	       (m_knowsComment || file.GetFileRating() != 0 || !file.GetFileComment().empty());
+}
+
+void UploadSide::SendCommentInfo(const CKnownFile& file)
+{
+	if (!OwesComment(file)) {
 		return;
 	}
-	m_commentDirty = false;
 	const FileOpinion opinion{.rating = file.GetFileRating(), .comment = file.GetFileComment()};
-	const bool isEmpty = opinion.rating == 0 && opinion.comment.empty();
-	if (std::exchange(m_knowsComment, !isEmpty) || !isEmpty) {
-		CMemFile out;
-		WriteFileOpinion(out, opinion, info.unicodeSupport);
-		m_client.SendPacket({out, OP_PELDAPROT, OP_FILEDESC}, Overhead::Other);
-	}
+	m_commentDirty = false;
+	m_knowsComment = opinion.rating != 0 || !opinion.comment.empty();
+	CMemFile out;
+	WriteFileOpinion(out, opinion, m_client.GetInfo().unicodeSupport);
+	m_client.SendPacket({out, OP_PELDAPROT, OP_FILEDESC}, Overhead::Other);
 }
 
 void UploadSide::OnCommentChanged()

@@ -62,6 +62,8 @@ public:
 	/// Whether he may ask for other sources now. Counts the question when he may.
 	/// @param isRare the file has few sources, and so it changes more often who they are
 	bool TakeSourceRequest(std::chrono::milliseconds now, bool isRare);
+	/// He doesn't know our opinion of the file yet, or an old one.
+	[[nodiscard]] bool OwesComment(const CKnownFile& file) const;
 	/// Our opinion of the file, unless he knows it.
 	void SendCommentInfo(const CKnownFile& file);
 	void SetCommentDirty() { m_commentDirty = true; }

@@ -222,6 +222,29 @@ TEST(UploadQueue, WhoWaitsForAFileIsAnsweredAfterItWasRenamedOnTheDisk)
 	EXPECT_EQ(crowd[6].Upload().GetUploadFile(), crowd.daemon.Find("tune"));
 }
 
+TEST(UploadQueue, WhoWaitsWithoutAConnectionComesForANewComment)
+{
+	Crowd crowd(6);
+	CUpDownClient& waiting = crowd[6];
+	waiting.SetUDPDest(waiting.GetUserDest());
+	CMemFile question;
+	question.WriteHash(crowd.file.GetFileHash());
+	WriteOwnCopy(question, {}, OwnCopy::VERSION);
+	const EnabledCategory on(LogCategory::ClientUDP);
+	const auto isAnswered = [&] {
+		const CapturedLog log;
+		question.Rewind();
+		OnReaskFilePing(crowd.daemon.peer.transfers, waiting.GetUserDest(), question);
+		return !log.Contains("not answered");
+	};
+	EXPECT_TRUE(isAnswered());
+	crowd.file.SetCommentAndRating("Only the trailer", 2);
+	waiting.Upload().SetCommentDirty();
+	EXPECT_FALSE(isAnswered());
+	waiting.Upload().SendCommentInfo(crowd.file);
+	EXPECT_TRUE(isAnswered());
+}
+
 TEST(UploadQueue, NobodyCatchesTheDatagramsOfAnotherByNamingHisDestination)
 {
 	Crowd crowd(7);
