@@ -8,7 +8,7 @@ home=$1 host=$2 port=$3 proxy=$4
 
 # shellcheck disable=SC2016 # the inner shell expands them
 answers() {
-	timeout 5 bash -c 'exec 3<>"/dev/tcp/$0/$1" && echo "HELLO VERSION MIN=3.0 MAX=3.0" >&3 &&
+	timeout --foreground 5 bash -c 'exec 3<>"/dev/tcp/$0/$1" && echo "HELLO VERSION MIN=3.0 MAX=3.0" >&3 &&
 		read -r answer <&3 && [[ $answer == "HELLO REPLY "* ]]' "$host" "$port" 2>/dev/null
 }
 
@@ -36,7 +36,7 @@ start_own() {
 	# Debian's AppArmor profile keeps the installed program out of this folder, but not a copy of it.
 	cp --remove-destination "$(PATH=$PATH:/usr/sbin command -v i2pd)" "$data/i2pd"
 	(
-		trap '' HUP INT # it outlives orvexd by a moment, however that ends
+		trap '' HUP INT TERM # it outlives orvexd by a moment, however that ends
 		exec 8>"$data/lock"
 		flock 8
 		rm -f "$data/log" # it would grow for ever
@@ -58,7 +58,8 @@ start_own() {
 }
 
 if [ -e "$home/i2pd/lock" ] && flock --shared --nonblock "$home/varkLock" true; then
-	flock "$home/i2pd/lock" true # the one of the last run may still be ending
+	# The one of the last run may still be ending. If it stays, another start is under way.
+	flock --wait 5 "$home/i2pd/lock" true || true
 fi
 if answers; then
 	exit
@@ -69,7 +70,7 @@ elif (exec 3<>"/dev/tcp/$host/$port") 2>/dev/null; then
 	echo "No I2P router answers at port $port, but another program: I2PSamTcpPort in $home/orvex.conf names the port."
 elif ! "$(dirname -- "$0")/setup.sh" i2pd; then
 	echo "Orvex reaches nobody without an I2P router. It goes on trying."
-elif is_service && wait_for_answer 30; then
+elif is_service && echo "Waiting for the SAM bridge of this machine's I2P router (i2pd)" && wait_for_answer 30; then
 	echo "The I2P router of this machine (i2pd) answers."
 else
 	start_own

@@ -77,7 +77,7 @@ if [ -n "$has_screen" ]; then
 	options+=(--own-window)
 	rm -f "$home/remoteaddress" # a killed orvexd has left it
 	{
-		if open_window $$ && orvexd_runs; then
+		if open_window $$ && sleep 1 && [ -s "$home/remoteaddress" ]; then # Ctrl-C ends both
 			echo "The window is closed. Orvex goes on until you press Ctrl-C; \"make run\" brings the window back."
 		fi
 	} &
