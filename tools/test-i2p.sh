@@ -14,7 +14,7 @@ TMPDIR=$(mktemp -d)
 export TMPDIR
 export I2PNET_DIR=$TMPDIR/i2pnet-$$
 network() { "${as_root[@]}" env I2PNET_DIR="$I2PNET_DIR" TMPDIR="$TMPDIR" tools/i2pnet.sh "$@"; }
-trap 'network down; "${as_root[@]}" rm -rf "$TMPDIR"' EXIT
+trap 'trap "" INT TERM; network down; "${as_root[@]}" rm -rf "$TMPDIR"' EXIT
 trap 'exit 130' INT TERM
 
 echo "Orvex: starting eight I2P routers, then testing on them"

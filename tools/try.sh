@@ -10,7 +10,7 @@ if [ -z "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
 fi
 
 world=$(mktemp -d "$programs/try.XXXXXX")
-trap 'set +e; kill $(jobs -p); wait; rm -rf "$world"' EXIT
+trap 'trap "" INT TERM; set +e; kill $(jobs -p) 2>/dev/null; wait; rm -rf "$world"' EXIT
 trap 'exit 130' INT TERM
 
 # as PERSON PROGRAM [OPTION...] &: nothing of the real user's is read or changed
