@@ -1,6 +1,9 @@
 #include "daemon/files/CompletionTask.h"
 
 #include <filesystem>
+#include <mutex>
+#include <set>
+#include <string>
 #include <utility>
 
 #include <wx/intl.h>
@@ -14,6 +17,39 @@
 #include "libs/platform/CopyFile.h"
 #include "libs/platform/Disk.h"
 #include "libs/platform/ReplaceFile.h"
+
+namespace {
+
+/// The half copy of a file has a name made from that of the file. Downloads of one name that come from two
+/// folders at the same time must not share it.
+class CHalfCopy {
+public:
+	explicit CHalfCopy(const CPath& target) : m_path(platform::NameBeside(target.GetNative()))
+	{
+		const std::scoped_lock lock(s_mutex);
+		m_isOurs = s_all.insert(m_path).second;
+	}
+	~CHalfCopy()
+	{
+		const std::scoped_lock lock(s_mutex);
+		if (m_isOurs) {
+			s_all.erase(m_path);
+		}
+	}
+	CHalfCopy(const CHalfCopy&) = delete;
+	CHalfCopy& operator=(const CHalfCopy&) = delete;
+
+	[[nodiscard]] bool IsOurs() const { return m_isOurs; }
+
+private:
+	static inline std::mutex s_mutex;
+	static inline std::set<std::string> s_all;
+
+	const std::string m_path;
+	bool m_isOurs = false;
+};
+
+} // namespace
 
 CPath FinishedFolders::Choose(std::error_code& error) const
 {
@@ -129,7 +165,8 @@ std::error_code CCompletionTask::Move(const CPath& target) const
 std::error_code CCompletionTask::Copy(const CPath& target) const
 {
 	const CPath data = m_metPath.RemoveExt();
-	if (target.FileExists()) {
+	const CHalfCopy half(target);
+	if (!half.IsOurs() || target.FileExists()) {
 		return std::make_error_code(std::errc::file_exists);
 	}
 	NoteCopy(m_metPath, target);

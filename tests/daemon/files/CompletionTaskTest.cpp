@@ -1,5 +1,7 @@
 #include "daemon/files/CompletionTask.h"
 
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "TaskResult.h"
@@ -132,6 +134,27 @@ TEST_F(CompletionTaskAcrossDisks, CopiesTheFile)
 	EXPECT_EQ(ReadWholeFile(incoming.File("movie(0).avi")), "data");
 	EXPECT_EQ(ReadWholeFile(incoming.File("movie(0).avi.new")), "other");
 	EXPECT_EQ(Files(temp), "");
+}
+
+TEST_F(CompletionTaskAcrossDisks, TwoOfOneNameArriveWholeFromTwoFoldersAtTheSameTime)
+{
+	constexpr std::uintmax_t SIZE = 64'000'000;
+	const TempDir second;
+	WriteWholeFile(second.File("001.part"), "");
+	fs::resize_file(temp.File("001.part"), SIZE);
+	fs::resize_file(second.File("001.part"), SIZE + 1);
+	{
+		const auto complete = [this](const TempDir& from) {
+			CCompletionTask task(PathOf(from.File("001.part.met")), PathOf("movie.avi"), folders, isDeleted,
+			    [](const MovedFile&) {});
+			task.Run({});
+		};
+		const std::jthread other([&] { complete(second); });
+		complete(temp);
+	}
+	ASSERT_EQ(Files(memory), "movie(0).avi movie.avi ");
+	EXPECT_EQ(fs::file_size(incoming.File("movie.avi")) + fs::file_size(incoming.File("movie(0).avi")),
+	    2 * SIZE + 1);
 }
 
 TEST_F(CompletionTaskAcrossDisks, AFullDiskOrAStopLeavesNoHalfFile)
