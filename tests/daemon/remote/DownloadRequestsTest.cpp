@@ -314,8 +314,8 @@ TEST_F(DownloadRequests, ANewFolderForThemHidesNoneOfTheOldOnes)
 	const std::string other = temp.File("other");
 	setFolder(other);
 	Download(2);
+	EXPECT_TRUE(TickUntil([&] { return std::filesystem::exists(other + "/001.part.met"); }));
 	server.transfers.downloadqueue->SaveAll();
-	EXPECT_TRUE(std::filesystem::exists(other + "/001.part.met"));
 	server.transfers.sharedfiles = std::make_unique<CSharedFileList>(server.transfers);
 	server.transfers.downloadqueue = std::make_unique<CDownloadQueue>(server.transfers);
 	server.transfers.downloadqueue->LoadPartFiles(CPreferences::TempDir);
