@@ -35,6 +35,9 @@ void SpeakRows(wxListCtrl& list)
 {
 	list.Bind(wxEVT_LIST_ITEM_FOCUSED, [&list](wxListEvent& event) {
 		event.Skip();
+		if (event.GetIndex() < 0) { // the list loses its rows
+			return;
+		}
 		wxString text;
 		for (int column = 0; column < list.GetColumnCount(); ++column) {
 			text += (column == 0 ? "" : ", ") + list.GetItemText(event.GetIndex(), column);
