@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "libs/platform/LockFile.h"
 #include "libs/platform/Socket.h"
 #include "router/Router.h"
 #include "support/OwnNetwork.h"
@@ -122,6 +123,17 @@ TEST_F(Start, BringsARealRouterForAsLongAsOrvexRuns)
 		std::this_thread::sleep_for(std::chrono::milliseconds(10));
 	}
 	EXPECT_FALSE(fs::exists(router));
+}
+
+TEST_F(Start, DoesNotWaitForARouterThatAnotherStartHasBrought)
+{
+	const Router router(SAM_PORT);
+	ann.Write("varkLock", ""); // that one's daemon isn't there yet
+	fs::create_directory(ann.File("i2pd"));
+	platform::LockFile inUse;
+	ASSERT_FALSE(inUse.TryLock(ann.File("i2pd/lock")));
+	ann.StartOrvex();
+	ann.WaitForWindow();
 }
 
 TEST_F(Start, EndsWithItsWindowAtCtrlC)
