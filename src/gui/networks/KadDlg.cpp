@@ -20,6 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto NODES_PERIOD = 30s;
+constexpr int TYPING_PAUSE_MS = 500;
 
 std::vector<CListColumn<CI2PAddress>> GetColumns()
 {
@@ -69,6 +70,9 @@ CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(
 	    },
 	    IDW_KAD_DEST);
 	FindWindow(IDW_KAD_BOOTSTRAP)->Disable();
+	// The cursor may still be there when the program ends, and then the daemon is out of reach.
+	BindCommand(*this, wxEVT_TEXT, IDW_KAD_URL, [this] { m_urlTimer.StartOnce(TYPING_PAUSE_MS); });
+	Bind(wxEVT_TIMER, [this](wxTimerEvent&) { KeepUrl(); });
 	FindWindow(IDW_KAD_URL)->Bind(wxEVT_KILL_FOCUS, [this](wxFocusEvent& event) {
 		event.Skip();
 		KeepUrl();

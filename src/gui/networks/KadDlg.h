@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include <wx/panel.h>
+#include <wx/timer.h>
 
 #include "gui/list/ObjectList.h"
 #include "libs/i2p/I2PAddress.h"
@@ -27,6 +28,7 @@ private:
 	void OnExportNodesClicked();
 
 	CMirror& m_mirror;
+	wxTimer m_urlTimer{this}; ///< runs while an address is being typed
 	std::vector<CI2PAddress> m_nodes;
 	std::chrono::steady_clock::time_point m_nodesAsked;
 	CNodesList* m_nodesList = nullptr; ///< the toolkit's

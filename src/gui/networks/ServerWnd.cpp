@@ -245,12 +245,15 @@ void CServerWnd::OnAddServer()
 		AddLogLine(_("Server not added: No IP or hostname specified."), LOG_CRITICAL);
 		return;
 	}
-	try {
-		if (const CI2PAddress address = CI2PAddress::FromString(text);
-		    !address.IsValid() && !address.IsNamed()) {
-			throw CI2PAddress::DataFormatException(text);
-		}
-	} catch (const CI2PAddress::DataFormatException&) {
+	if (text.length() != CI2PAddress::TEXT_SIZE) {
+		AddLogLine(
+		    CFormat(_("Server not added: an I2P destination has %u characters, and this has %u. Perhaps "
+		              "it was copied in part.")) %
+		        CI2PAddress::TEXT_SIZE % text.length(),
+		    LOG_CRITICAL);
+		return;
+	}
+	if (!CI2PAddress::FromDestinationText(text.utf8_string()).IsValid()) {
 		AddLogLine(_("Server not added: this is no I2P destination."), LOG_CRITICAL);
 		return;
 	}

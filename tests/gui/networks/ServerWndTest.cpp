@@ -64,12 +64,19 @@ TEST_F(ServerWndTest, WhatIsNoDestinationStaysInItsField)
 {
 	auto& field = window.Get<wxTextCtrl>(IDW_SERVER_DEST);
 	for (const auto& [text, isSent] : std::initializer_list<std::pair<wxString, bool>>{{"", false},
-	         {wxString('!', CI2PAddress::TEXT_SIZE), false}, {Destination(1).GetText() + "\n", true}}) {
+	         {Destination(1).GetText().Left(400), false}, {wxString('!', CI2PAddress::TEXT_SIZE), false},
+	         {Destination(1).GetText() + "\n", true}}) {
 		field.SetValue(text);
 		window.Press(IDW_SERVER_ADD);
 		EXPECT_EQ(CountWaiting(EC_OP_SERVER_ADD), isSent ? 1U : 0U) << text;
 		EXPECT_EQ(field.GetValue(), isSent ? wxString() : text);
 	}
+}
+
+TEST_F(ServerWndTest, AnAddressIsKeptWhileTheCursorIsStillInIt)
+{
+	window.Get<wxTextCtrl>(IDW_KAD_URL).SetValue("http://nodes.i2p/nodes.dat");
+	EXPECT_TRUE(loop.RunUntil([&] { return CountWaiting(EC_OP_GET_PREFERENCES) > 0; }));
 }
 
 TEST_F(ServerWndTest, VersionsAreInTheOrderOfTheirNumbers)
@@ -99,8 +106,9 @@ TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 
 TEST_F(ServerWndTest, DisconnectIsForWhoeverIsConnectedOrTriesTo)
 {
-	for (const auto& [state, isSent] : std::initializer_list<std::pair<unsigned, bool>>{
-	         {EC_STATE_I2P_READY, false}, {EC_STATE_ED2K_CONNECTING, true}, {EC_STATE_ED2K_CONNECTED, true}}) {
+	for (const auto& [state, isSent] :
+	    std::initializer_list<std::pair<unsigned, bool>>{
+	        {EC_STATE_I2P_READY, false}, {EC_STATE_ED2K_CONNECTING, true}, {EC_STATE_ED2K_CONNECTED, true}}) {
 		mirror.RequestStatistics();
 		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_CONNSTATE, state)}});
 		PaintAll(); // the toolkit decides once more who is enabled
