@@ -1,11 +1,14 @@
 #include "gui/settings/DirectoryTreeCtrl.h"
 
 #include <wx/checkbox.h>
+#include <wx/msgdlg.h>
 #include <wx/stdpaths.h>
 #include <wx/utils.h>
 
+#include "app/ProgramPaths.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/Pictures.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
@@ -21,6 +24,12 @@ public:
 const CPath& GetFullPath(const wxTreeCtrl& tree, const wxTreeItemId& item)
 {
 	return static_cast<const CItemData*>(tree.GetItemData(item))->m_path;
+}
+
+/// The daemon shares what lies below them, but never these themselves.
+CSharedFolders GetRefused()
+{
+	return CSharedFolders({CPath(wxGetHomeDir()), CPath(GetConfigDir()), CPreferences::TempDir});
 }
 
 template <typename Look>
@@ -114,6 +123,11 @@ void CDirectoryTreeCtrl::ReadFolders(const wxTreeItemId& item)
 void CDirectoryTreeCtrl::OnItemActivated(const wxTreeItemId& item)
 {
 	const CPath& folder = GetFullPath(*this, item);
+	if (GetRefused().Contains(folder)) {
+		wxMessageBox(_("Your home directory itself isn't shared, nor are the folders of Orvex's own files."),
+		    _("Info"), wxOK, this);
+		return;
+	}
 	if (m_shared.Contains(folder)) {
 		m_shared.Remove(folder);
 	} else {
@@ -125,12 +139,13 @@ void CDirectoryTreeCtrl::OnItemActivated(const wxTreeItemId& item)
 void CDirectoryTreeCtrl::OnItemRightClick(const wxTreeItemId& item)
 {
 	const CPath& folder = GetFullPath(*this, item);
-	if (m_shared.Contains(folder)) {
+	if (m_shared.Contains(folder) || (GetRefused().Contains(folder) && m_shared.HasBelow(folder))) {
 		m_shared.RemoveTree(folder);
 	} else {
 		const wxBusyCursor busy;
 		const auto* withHidden = dynamic_cast<wxCheckBox*>(GetParent()->FindWindow(IDW_SHARE_HIDDEN));
 		m_shared.AddTree(folder, withHidden != nullptr && withHidden->IsChecked());
+		LeaveOutRefused();
 	}
 	MarkBelow(m_root);
 }
@@ -140,9 +155,19 @@ void CDirectoryTreeCtrl::SetSharedDirectories(CSharedFolders folders)
 	m_shared = std::move(folders);
 	if (!m_isLocal) {
 		ListAll();
-	} else if (GetCount() > 0) { // folders may have come since the dialog was last open
+		return;
+	}
+	LeaveOutRefused();
+	if (GetCount() > 0) { // folders may have come since the dialog was last open
 		DeleteChildren(m_root);
 		Init();
+	}
+}
+
+void CDirectoryTreeCtrl::LeaveOutRefused()
+{
+	for (const CPath& folder : GetRefused().Get()) {
+		m_shared.Remove(folder);
 	}
 }
 

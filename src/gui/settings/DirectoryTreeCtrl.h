@@ -28,6 +28,7 @@ private:
 	void ReadFolders(const wxTreeItemId& item);
 	void OnItemActivated(const wxTreeItemId& item);
 	void OnItemRightClick(const wxTreeItemId& item);
+	void LeaveOutRefused();
 	void ListAll();
 	/// Bold are shared folders; another picture have those with shared ones below them.
 	void Mark(const wxTreeItemId& item);

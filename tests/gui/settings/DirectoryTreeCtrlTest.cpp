@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Boxes.h"
 #include "support/EventLoop.h"
 #include "support/TempDir.h"
 #include "support/window/Screen.h"
@@ -79,4 +80,20 @@ TEST_F(DirectoryTree, MarksAreRightAfterEachChange)
 	tree->Expand(films);
 	wxTreeItemIdValue cookie = nullptr;
 	EXPECT_TRUE(tree->IsBold(tree->GetFirstChild(films, cookie)));
+}
+
+TEST_F(DirectoryTree, TheHomeDirectoryIsNotMarkedButWhatLiesBelowIs)
+{
+	Boxes boxes;
+	tree->SetSharedDirectories(CSharedFolders({Folder("")})); // as older versions have stored it
+	tree->Init();
+	const wxTreeItemId top = tree->GetSelection();
+	EXPECT_FALSE(tree->IsBold(top));
+	Click(wxEVT_TREE_ITEM_ACTIVATED, top);
+	EXPECT_EQ(boxes.texts.size(), 1);
+	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders());
+	Click(wxEVT_TREE_ITEM_MENU, top);
+	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films"), Folder("films/old")}));
+	Click(wxEVT_TREE_ITEM_MENU, top);
+	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders());
 }
