@@ -108,6 +108,12 @@ void CIPFilter::Reload()
 	m_isLoading = CThreadScheduler::AddTask(std::move(task));
 }
 
+void CIPFilter::ReloadAndTell()
+{
+	m_isAwaited = true;
+	Reload();
+}
+
 void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
 {
 	m_isLoading = false;
@@ -123,6 +129,11 @@ void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
 	}
 	if (m_reloadPending) {
 		Reload();
+	} else if (std::exchange(m_isAwaited, false) && loaded.isWhole) { // else the log has the reason
+		const uint32_t count = GetIPFilterCount();
+		AddLogLine(CFormat(wxPLURAL("ipfilter.dat was read again. %u IP-range is blocked.",
+		               "ipfilter.dat was read again. %u IP-ranges are blocked.", count)) %
+		           count);
 	}
 	if (std::exchange(m_updatePending, false)) {
 		Update(CPreferences::IPFilterURL);

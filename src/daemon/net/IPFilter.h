@@ -36,6 +36,8 @@ public:
 
 	/// Loads the lists in the background, by the present settings. Until then the old ones hold.
 	void Reload();
+	/// As the user asks: he hears in the log what has come of it.
+	void ReloadAndTell();
 	/// Fetches a new list, which takes the place of the last one that was fetched.
 	void Update(const wxString& url);
 
@@ -56,6 +58,7 @@ private:
 	bool m_isReady = false;
 	bool m_isLoading = false;
 	bool m_reloadPending = false; ///< something has changed since the running load began
+	bool m_isAwaited = false;     ///< by the user
 	bool m_hasDownload = false;   ///< a fetched list waits for the next load
 	bool m_updatePending = false; ///< fetch one after the first load
 	bool m_kadPending = false;

@@ -9,7 +9,7 @@
 
 Reply OnIPFilterReload(const CECPacket& /*request*/, CECServerSocket& connection)
 {
-	connection.GetServices().transfers.network.ipfilter->Reload();
+	connection.GetServices().transfers.network.ipfilter->ReloadAndTell();
 	return CECPacket(EC_OP_NOOP);
 }
 

@@ -1,5 +1,7 @@
 // The pages "Security", "Filters" and "Remote Controls".
 
+#include <wx/msgdlg.h>
+#include <wx/stattext.h>
 #include <wx/stdpaths.h>
 #include <wx/textctrl.h>
 
@@ -13,6 +15,7 @@
 #include "gui/settings/SharedFolders.h"
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 
 using namespace layout;
 using P = CPreferences;
@@ -35,6 +38,29 @@ std::vector<CChoiceSetting::Option> GetWebTemplates()
 	    templates.begin(), {"", templates.empty() ? _("no options available") : _("- default -")});
 	return templates;
 }
+
+/// What the daemon's log has said last of its filter. Its lines name the file in every language.
+class CFilterNews : public wxStaticText, private CObserver<MirrorChanges> {
+public:
+	CFilterNews(wxWindow* parent, CMirror& mirror)
+	    : wxStaticText(parent, IDW_FILTER_NEWS, "", wxDefaultPosition, wxDefaultSize,
+	          wxST_ELLIPSIZE_END | wxST_NO_AUTORESIZE)
+	{
+		mirror.AddObserver(this);
+	}
+
+private:
+	void ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes) override
+	{
+		for (const wxString& line : changes.log) {
+			if (line.Contains("ipfilter")) {
+				const wxString text = OneLine(line.Mid(1).Trim());
+				SetLabelText(text);
+				SetToolTip(text);
+			}
+		}
+	}
+};
 
 } // namespace
 
@@ -83,6 +109,7 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 	        }),
 	        Side({Text(_("URL:")), Field(IDW_FILTER_URL).Shows(CSetting(P::IPFilterURL)).Grow(),
 	            Button(IDW_UPDATE_FILTER, _("Update now"))}),
+	        Own([&](wxWindow* parent) { return new CFilterNews(parent, mirror); }).Widen(),
 	        Check(IDW_FILTER_AUTO_LOAD, _("Auto-update filter at startup"))
 	            .Shows(CSetting(P::IPFilterAutoLoad)),
 	        {Text(_("Filtering Level:")), Number(IDW_FILTER_LEVEL, 0, 255).Shows(CSetting(P::FilterLevel))},
@@ -101,7 +128,12 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 	});
 	BindCommand(*page, wxEVT_BUTTON, IDW_RELOAD_FILTER, [&mirror] { mirror.ipfilter.Reload(); });
 	BindCommand(*page, wxEVT_BUTTON, IDW_UPDATE_FILTER, [&mirror, page] {
-		mirror.ipfilter.Update(static_cast<wxTextCtrl*>(page->FindWindow(IDW_FILTER_URL))->GetValue());
+		const wxString url = static_cast<wxTextCtrl*>(page->FindWindow(IDW_FILTER_URL))->GetValue();
+		if (wxString(url).Trim().empty()) {
+			wxMessageBox(_("Enter the web address of a list first."), _("Info"), wxOK, page);
+		} else {
+			mirror.ipfilter.Update(url);
+		}
 	});
 }
 

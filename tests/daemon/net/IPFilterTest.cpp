@@ -154,6 +154,18 @@ TEST(IPFilter, AChangeDuringALoadIsNotLost)
 	EXPECT_EQ(test.filter.GetGeneration(), 2U);
 }
 
+TEST(IPFilter, WhoeverAsksForAReloadHearsWhatHasComeOfIt)
+{
+	Filter test("10.0.0.0 - 10.0.0.255 , 0 , x\n");
+	ASSERT_TRUE(test.RunUntilLoaded());
+	const std::string news = "ipfilter.dat was read again. 1 IP-range is blocked.";
+	test.filter.Reload();
+	ASSERT_TRUE(test.RunUntilLoaded(2));
+	EXPECT_FALSE(test.log.Contains(news)) << "nobody has asked";
+	test.filter.ReloadAndTell();
+	EXPECT_TRUE(test.loop.RunUntil([&] { return test.log.Contains(news); }));
+}
+
 TEST(IPFilter, AListWithoutTheRightToReadItIsCalledThat)
 {
 	Filter test("10.0.0.0 - 10.0.0.255 , 0 , x\n");

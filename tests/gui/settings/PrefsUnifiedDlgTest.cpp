@@ -202,6 +202,20 @@ TEST_F(PrefsDialog, WhatHasNoEffectIsGreyAndSaysSo)
 	}
 }
 
+TEST_F(PrefsDialog, WhatHasBecomeOfTheFilterStandsBesideItsButtons)
+{
+	Open();
+	window.Press(IDW_UPDATE_FILTER);
+	EXPECT_EQ(boxes.texts, std::vector<wxString>({"Enter the web address of a list first."}));
+	EXPECT_EQ(GetCommands(), std::vector<int>());
+	window.Get<wxTextCtrl>(IDW_FILTER_URL).SetValue("http://lists.i2p/filter");
+	window.Press(IDW_UPDATE_FILTER);
+	Settle();
+	EXPECT_EQ(GetCommands(), std::vector<int>({EC_OP_IPFILTER_UPDATE}));
+	mirror.Tell({.log = {"!Failed to download ipfilter.dat from there\n", " Something else\n"}});
+	EXPECT_EQ(window.Get(IDW_FILTER_NEWS).GetLabel(), "Failed to download ipfilter.dat from there");
+}
+
 TEST_F(PrefsDialog, TwoTunnelsAreShownAsTheThreeThatTheyAre)
 {
 	daemon.Set(EC_TAG_PREFS_I2P, CECTag(EC_TAG_I2P_TCP_TUNNELS, uint8_t{2}));
