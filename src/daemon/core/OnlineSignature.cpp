@@ -86,10 +86,15 @@ void CtarvoApp::DescribeNetworks(OnlineSignature& values) const
 
 void CtarvoApp::SetOnlineSigFiles()
 {
-	if (!CPreferences::OnlineSignature) {
+	const wxString folder = CPreferences::OnlineSignature ? CPreferences::OSDirectory.GetRaw() : wxString();
+	if (folder == m_onlineSigFolder) {
 		return;
 	}
-	const wxString& folder = CPreferences::OSDirectory.GetRaw();
+	m_onlineSigFolder = folder;
+	m_onlineSigPath.clear();
+	if (folder.empty()) {
+		return;
+	}
 	if (!CPath(folder).DirExists()) {
 		ShowAlert(
 		    _("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "
@@ -103,7 +108,8 @@ void CtarvoApp::SetOnlineSigFiles()
 
 void CtarvoApp::OnlineSig(bool isOffline)
 {
-	if (!CPreferences::OnlineSignature || m_onlineSigPath.empty()) {
+	SetOnlineSigFiles();
+	if (m_onlineSigPath.empty()) {
 		return;
 	}
 	OnlineSignature values;

@@ -116,6 +116,7 @@ private:
 	void CheckNewVersion();
 	void CompareLastVersion(HttpResult result);
 
+	/// The user may have switched it on or off, or chosen another folder.
 	void SetOnlineSigFiles();
 	void DescribeNetworks(OnlineSignature& values) const;
 	/// @param isOffline the daemon ends
@@ -136,6 +137,7 @@ private:
 
 	CCoreSchedule m_schedule;
 	bool m_isInCoreTimer = false;
-	wxString m_onlineSigPath; ///< both empty while no signature is written
+	wxString m_onlineSigFolder; ///< the one that was last looked for; empty while it is switched off
+	wxString m_onlineSigPath;   ///< empty while no signature is written
 	wxString m_orvexSigPath;
 };

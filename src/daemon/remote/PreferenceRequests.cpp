@@ -82,6 +82,11 @@ bool IsUsableForDownloads(const CPath& folder)
 	});
 }
 
+bool IsThere(const CPath& folder)
+{
+	return folder.IsAbsolute() && askDisk(folder, [folder] { return folder.DirExists(); });
+}
+
 /// New downloads still go to the old folder.
 void RefuseTempDir(const CPath& old)
 {
@@ -89,6 +94,14 @@ void RefuseTempDir(const CPath& old)
 	               CPreferences::TempDir.GetPrintable() % old.GetPrintable(),
 	    LOG_CRITICAL);
 	CPreferences::TempDir = old;
+}
+
+void RefuseSignatureDir(const CPath& old)
+{
+	AddLogLine(CFormat(_("There is no folder '%s' for the online signature. It stays in '%s'.")) %
+	               CPreferences::OSDirectory.GetPrintable() % old.GetPrintable(),
+	    LOG_CRITICAL);
+	CPreferences::OSDirectory = old;
 }
 
 /// With it nobody could log in any more after the next start, not even to take it back.
@@ -123,11 +136,16 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 	};
 	const auto oldFilter = getFilter();
 	const CPath oldTempDir = CPreferences::TempDir;
+	const CPath oldSignatureDir = CPreferences::OSDirectory;
 	const wxString oldListenAddress = CPreferences::ECAddress;
 	CPreferences& preferences = connection.GetServices().preferences;
 	bool isSaved = CEC_Prefs_Packet::Apply(request, preferences);
 	if (CPreferences::TempDir != oldTempDir && !IsUsableForDownloads(CPreferences::TempDir)) {
 		RefuseTempDir(oldTempDir);
+		isSaved = preferences.Save();
+	}
+	if (CPreferences::OSDirectory != oldSignatureDir && !IsThere(CPreferences::OSDirectory)) {
+		RefuseSignatureDir(oldSignatureDir);
 		isSaved = preferences.Save();
 	}
 	if (CPreferences::ECAddress != oldListenAddress && !ExternalConn::CanListenAt(CPreferences::ECAddress)) {

@@ -8,6 +8,7 @@
 #include <wx/fileconf.h>
 
 #include "Home.h"
+#include "SteeredDaemon.h"
 #include "daemon/statistics/StatisticsFile.h"
 #include "libs/i2p/I2PAddress.h"
 #include "libs/platform/Program.h"
@@ -320,6 +321,24 @@ TEST(Daemon, ItsOnlineSignatureFollowsItToTheEnd)
 	ExpectOrderlyEnd(daemon, 0);
 	EXPECT_EQ(ReadWholeFile(folder.File("orvexsig.dat")),
 	    "0\n0\n0\n0\n0\n0\n0.0\n0.0\n0\n0\nZoe\n0\n0\n2.3.2.5\n0\n0\n0\n");
+}
+
+TEST(Daemon, ItsOnlineSignatureFollowsTheSettingsAtOnce)
+{
+	EventLoop loop;
+	const Router router;
+	SteeredDaemon user(loop, router, {{"Pelda/OnlineSignatureUpdate", "0"}});
+	const auto choose = [&](const std::string& folder) {
+		user.Set(EC_TAG_PREFS_ONLINESIG, CECTag(EC_TAG_ONLINESIG_DIRECTORY, wxString::FromUTF8(folder)));
+	};
+	const TempDir folder;
+	choose(folder.Path().string());
+	choose(folder.File("nowhere"));
+	EXPECT_NE(user.GetLog().find("There is no folder '" + folder.File("nowhere") + "'"), std::string::npos);
+	EXPECT_FALSE(fs::exists(folder.File("onlinesig.dat")));
+	user.Set(EC_TAG_PREFS_ONLINESIG, CECTag(EC_TAG_ONLINESIG_ENABLED, 1U));
+	user.WaitUntil("A signature", [&] { return fs::exists(folder.File("onlinesig.dat")); });
+	user.End();
 }
 
 TEST(Daemon, TheWebServerLivesAsLongAsTheDaemon)

@@ -140,6 +140,8 @@ TEST(Preferences, EverySettingIsStillThereAfterARestartOfBothPrograms)
 				expected[control.GetId()] = ReadLater(control);
 			}
 		});
+		const wxString signatures = Read(*session.dialog->FindWindow(IDW_SIGNATURE_FOLDER));
+		ASSERT_TRUE(CPath(signatures).MakeDir()); // the daemon takes only one that is there
 		session.PressOk();
 	}
 	EXPECT_GT(expected.size(), 80);
