@@ -31,7 +31,8 @@ wxString AsTime(const CPartFile& file)
 
 wxString GetPartNumber(const CPartFile& file)
 {
-	return file.IsPartFile() ? (CFormat("%03d") % file.partMetNumber).GetString() : wxString();
+	return file.IsPartFile() && file.partMetNumber != 0 ? (CFormat("%03d") % file.partMetNumber).GetString()
+	                                                    : wxString();
 }
 
 wxString GetSpeed(const CPartFile& file)
