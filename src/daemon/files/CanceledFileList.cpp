@@ -18,6 +18,7 @@ constexpr uint8_t FILE_HEADER = 0x21;
 
 CCanceledFileList::CCanceledFileList(const wxString& configDir) : m_path(configDir + FILE_NAME)
 {
+	m_readTime = m_path.GetModificationTime();
 	std::string content;
 	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
 	if (error == std::errc::no_such_file_or_directory) {

@@ -1,6 +1,7 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 
 #include <algorithm>
+#include <ctime>
 #include <map>
 #include <set>
 #include <tuple>
@@ -161,8 +162,9 @@ void CDownloadQueue::BelieveSenders()
 /// A new download takes its file from that list. Those of older versions didn't.
 bool CDownloadQueue::WasCanceled(const CPartFile& file) const
 {
-	return file.GetTag(TAG_DOWNLOADSTART).IsValid() &&
-	       m_transfers.canceledfiles->IsCanceledFile(file.GetFileHash());
+	uint64_t begin = 0;
+	return file.GetIntTagValue(TAG_DOWNLOADSTART, begin) &&
+	       m_transfers.canceledfiles->IsCanceledSince(file.GetFileHash(), static_cast<std::time_t>(begin));
 }
 
 /// A disk may come back in another place. Nobody misses the old one then.

@@ -366,6 +366,7 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 	Queue().GetFileByID(stopped.hash)->StopFile();
 	Queue().GetFileByID(deleted.hash)->Delete();
 	Tick(std::chrono::minutes(1));
+	peer.transfers.canceledfiles->SaveChanges(); // as every minute
 	StartAfterKill([&] {
 		disk.reset();
 		while (!std::filesystem::exists(temp.File("002.part.met.bak"))) { // nobody hears of the files
@@ -474,8 +475,11 @@ TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	EXPECT_TRUE(std::filesystem::is_empty(disk));
 
+	const std::filesystem::path list = (peer.transfers.configDir + "canceled.met").utf8_string();
+	last_write_time(list, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
 	Download(content); // the user wants it after all
-	Restart();
+	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
+	StartAfterKill([] {}); // before the list was stored again
 	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
 }
 

@@ -65,6 +65,7 @@ struct Downloader : testing::Test {
 	/// Ends the daemon, and starts it again with the same files, unless somebody changes them meanwhile.
 	void Restart(const std::function<void()>& meanwhile = [] {})
 	{
+		peer.transfers.canceledfiles->SaveChanges();
 		Queue().SaveAll();
 		StartAfterKill(meanwhile);
 	}
@@ -72,6 +73,7 @@ struct Downloader : testing::Test {
 	void StartAfterKill(const std::function<void()>& meanwhile)
 	{
 		meanwhile();
+		peer.transfers.canceledfiles = std::make_unique<CCanceledFileList>(peer.transfers.configDir);
 		peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
 		peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
 		Queue().LoadPartFiles(CPreferences::TempDir);
