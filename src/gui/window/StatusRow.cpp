@@ -120,14 +120,17 @@ void CStatusRow::ShowEvent(const wxString& text)
 	label.SetLabelText(text.BeforeFirst('\n'));
 }
 
-/// The window is never narrower than its texts, unless the screen is.
 void CStatusRow::SetText(wxWindowID id, const wxString& text)
 {
 	auto& label = Get<wxStaticText>(id);
-	if (label.GetLabelText() == text) {
-		return;
+	if (label.GetLabelText() != text) {
+		label.SetLabelText(text);
+		MakeRoom();
 	}
-	label.SetLabelText(text);
+}
+
+void CStatusRow::MakeRoom()
+{
 	if (m_window->GetClientSize().x == 0) {
 		return; // a minimised window has no size, and would come back too wide
 	}

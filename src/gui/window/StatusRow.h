@@ -24,6 +24,8 @@ public:
 	void ShowNetworks(const NetworkDisplay& display);
 	/// @param text the first line is shown, the whole text when the pointer rests on it
 	void ShowEvent(const wxString& text);
+	/// The window is never narrower than its texts, unless the screen is.
+	void MakeRoom();
 
 private:
 	template <typename Control>

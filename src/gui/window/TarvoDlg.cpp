@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include <wx/button.h>
 #include <wx/display.h>
 #include <wx/msgdlg.h>
 #include <wx/simplebook.h>
+#include <wx/stattext.h>
 #include <wx/textctrl.h>
 
 #include "app/ProgramNames.h"
@@ -52,6 +54,46 @@ CVarkListCtrl* FindList(const wxWindow& window)
 		}
 	}
 	return nullptr;
+}
+
+/// As the toolkit would now, which takes a new font only for what is shown, and some time after the change.
+wxSize MeasureFirstLabel(wxWindow& window)
+{
+	for (wxWindow* child : window.GetChildren()) {
+		if (!child->IsShown() || child->IsTopLevel()) {
+			continue;
+		}
+		if (dynamic_cast<wxStaticText*>(child) != nullptr || dynamic_cast<wxButton*>(child) != nullptr) {
+			child->InvalidateBestSize();
+			return child->GetBestSize();
+		}
+		if (const wxSize size = MeasureFirstLabel(*child); size != wxSize()) {
+			return size;
+		}
+	}
+	return {};
+}
+
+/// Of all that is in the window, but not of its dialogs.
+void ForgetBestSizes(wxWindow& window)
+{
+	window.InvalidateBestSize();
+	for (wxWindow* child : window.GetChildren()) {
+		if (!child->IsTopLevel()) {
+			ForgetBestSizes(*child);
+		}
+	}
+}
+
+/// From the outside to the inside: a part that keeps its size doesn't arrange its content by itself.
+void LayoutAll(wxWindow& window)
+{
+	window.Layout();
+	for (wxWindow* child : window.GetChildren()) {
+		if (!child->IsTopLevel()) {
+			LayoutAll(*child);
+		}
+	}
 }
 
 wxString FrameTitle()
@@ -152,6 +194,7 @@ void CtarvoDlg::BindCommands()
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
 	Bind(wxEVT_IDLE, [this](wxIdleEvent& event) {
 		event.Skip();
+		FollowFont();
 		if (IsActive() && !HasFocusInside(*this)) {
 			FocusPage(); // what had it is disabled or gone, and keys would do nothing
 		}
@@ -186,6 +229,19 @@ void CtarvoDlg::FocusPage()
 		start = list; // a search begins with its name, all others with what there is
 	}
 	start->SetFocus();
+}
+
+/// The toolkit doesn't tell of a new one.
+void CtarvoDlg::FollowFont()
+{
+	const wxSize measured = MeasureFirstLabel(*this);
+	if (GetClientSize().x == 0 || measured == m_measured) { // a minimised window has no size
+		return;
+	}
+	m_measured = measured;
+	ForgetBestSizes(*this);
+	m_statusRow.MakeRoom();
+	LayoutAll(*this);
 }
 
 void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)

@@ -47,6 +47,7 @@ private:
 	void MakePages();
 	void BindCommands();
 	void FocusPage();
+	void FollowFont();
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 
 	void OnToolBarButton(wxCommandEvent& event);
@@ -77,6 +78,7 @@ private:
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
 	WindowPlace m_place;
 	bool m_isInPlace = false;
+	wxSize m_measured; ///< the first label, which tells one font from another
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CTransferWnd* m_transferWnd = nullptr;

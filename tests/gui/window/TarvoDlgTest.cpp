@@ -146,6 +146,20 @@ TEST_F(TarvoDlg, AWindowThatWasWideCanBecomeNarrowAgain)
 	EXPECT_LT(window->GetMinSize().x, WIDE - 200);
 }
 
+TEST_F(TarvoDlg, LabelsGetTheRoomOfANewTextSize)
+{
+	Command(IDT_SEARCH);
+	const wxWindow* networks = wxWindow::FindWindowByName("connLabel", window);
+	const wxWindow* name = wxWindow::FindWindowByLabel("Name:", window);
+	const TextSize large(20);
+	for (const wxWindow* label : {networks, name}) {
+		const auto isWhole = [label] {
+			return label->GetSize().x >= label->GetTextExtent(label->GetLabel()).x;
+		};
+		EXPECT_TRUE(loop.RunUntil(isWhole)) << label->GetLabel();
+	}
+}
+
 TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 {
 	static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->SetValue(" a \n\n b");
