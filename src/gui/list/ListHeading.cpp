@@ -7,6 +7,7 @@
 namespace {
 
 constexpr int LEAST_WIDTH = 7; // else nobody finds the column again
+constexpr int MARGINS = 4;     // above and below a title, together
 
 /// Stands beside the toolkit's arrow when a column is sorted by its second order: two arrows.
 wxBitmapBundle GetSecondArrow(bool isDescending)
@@ -52,4 +53,12 @@ void CListHeading::ShowOrder(const std::vector<SortKey>& order)
 const wxHeaderColumn& CListHeading::GetColumn(unsigned int column) const
 {
 	return m_columns[column];
+}
+
+/// The toolkit keeps to the height that the first font needed.
+wxSize CListHeading::DoGetBestSize() const
+{
+	wxSize size = wxHeaderCtrl::DoGetBestSize();
+	size.IncTo(wxSize(0, GetCharHeight() + FromDIP(MARGINS)));
+	return size;
 }

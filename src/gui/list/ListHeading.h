@@ -18,6 +18,7 @@ public:
 
 protected:
 	[[nodiscard]] const wxHeaderColumn& GetColumn(unsigned int column) const override;
+	[[nodiscard]] wxSize DoGetBestSize() const override;
 
 private:
 	std::vector<wxHeaderColumnSimple> m_columns;

@@ -292,6 +292,7 @@ TEST_F(Fruits, ANewTextSizeMakesRoomForItself)
 	const TextSize large(20);
 	EXPECT_TRUE(loop.RunUntil([&] { return list.GetLayout().widths[0] > width; }, std::chrono::seconds(10)));
 	EXPECT_GT(list.GetLayout().widths[1], GetBody().GetTextExtent("Weight").x);
+	EXPECT_GT(GetHeading().GetSize().y, GetHeading().GetTextExtent("Weight").y);
 	int rowHeight = 0;
 	dynamic_cast<wxScrolledCanvas&>(GetBody()).GetScrollPixelsPerUnit(nullptr, &rowHeight);
 	EXPECT_GT(rowHeight, GetBody().GetTextExtent("Hg").y);
