@@ -235,6 +235,7 @@ void UploadSession::OnFailure(CKnownFile& file, const ReadBlock& read)
 			    LOG_CRITICAL);
 		}
 		transfers.uploadqueue->TakeSlotAway(m_client);
+		TellNoFile(file.GetFileHash());
 		return;
 	}
 	AddLogLine(CFormat(read.result == ReadBlock::Result::Changed
@@ -254,12 +255,12 @@ void UploadSession::Refuse(const wxString& reason)
 	const CMD4Hash file = m_waiting.front().file;
 	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
 	if (m_client.GetTransfers().sharedfiles->GetFileByID(file) == nullptr) {
-		TellFileHasGone(file);
+		TellNoFile(file);
 	}
 }
 
 /// Then he asks for the next one at once. Otherwise he would wait for this one, and then ask again.
-void UploadSession::TellFileHasGone(const CMD4Hash& file)
+void UploadSession::TellNoFile(const CMD4Hash& file)
 {
 	CMemFile out;
 	out.WriteHash(file);

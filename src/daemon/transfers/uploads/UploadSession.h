@@ -80,7 +80,7 @@ private:
 	void ReadNext(CKnownFile& file);
 	void OnFailure(CKnownFile& file, const ReadBlock& read);
 	void Refuse(const wxString& reason);
-	void TellFileHasGone(const CMD4Hash& file);
+	void TellNoFile(const CMD4Hash& file);
 	void SendBlock(CKnownFile& file, const ReadBlock& read);
 	void SendPacked(const Block& block, const ReadBlock& read, bool isFromPartFile);
 	void SendPlain(const Block& block, std::span<const uint8_t> bytes, bool isFromPartFile);

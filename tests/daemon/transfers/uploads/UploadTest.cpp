@@ -242,6 +242,8 @@ TEST(Uploads, ADownloadGivesWhatItHas)
 	ask({2'000, 2'999});
 	EXPECT_TRUE(
 	    daemon.i2p.loop.RunUntil([&] { return log.Contains("Failed to read from requested partfile"); }));
+	EXPECT_EQ(peer.WaitFor(OP_FILEREQANSNOFIL), AsCharacters({content.hash.GetHash(), MD4HASH_LENGTH}))
+	    << "he waits for it, and asks for no other file";
 }
 
 TEST(Uploads, ADownloadThatWasDeletedAfterItsEndIsNotOfferedAnyMore)
