@@ -114,10 +114,10 @@ void Add(std::vector<LinkedFile>& files, const LinkedFile& file)
 }
 
 /// Nothing when it isn't made of records.
-std::optional<std::vector<LinkedFile>> ReadRecords(std::span<const uint8_t> content)
+std::optional<Collection> ReadRecords(std::span<const uint8_t> content)
 {
 	CMemFile in(content);
-	std::vector<LinkedFile> files;
+	Collection collection;
 	try {
 		const uint32_t version = in.ReadUInt32();
 		const uint32_t headerTags = in.ReadUInt32();
@@ -132,32 +132,34 @@ std::optional<std::vector<LinkedFile>> ReadRecords(std::span<const uint8_t> cont
 			return std::nullopt;
 		}
 		for (uint32_t i = 0; i < count; ++i) {
-			Add(files, ReadFile(in));
+			Add(collection.files, ReadFile(in));
 		}
 	} catch (const CVarkException&) {
-		return files.empty() ? std::nullopt : std::optional(files);
+		collection.isWhole = false;
+		return collection.files.empty() ? std::nullopt : std::optional(collection);
 	}
-	return files;
+	return collection;
 }
 
-std::vector<LinkedFile> ReadLinks(std::span<const uint8_t> content)
+Collection ReadLinks(std::span<const uint8_t> content)
 {
-	std::vector<LinkedFile> files;
+	Collection collection;
 	const wxString text = TextOfLines({reinterpret_cast<const char*>(content.data()), content.size()});
 	for (const wxString& line : wxSplit(text, '\n', '\0')) {
 		try {
 			const CED2KFileLink link(wxString(line).Trim());
-			Add(files, {.name = CPath(link.GetName()), .size = link.GetSize(), .hash = link.GetHash()});
+			Add(collection.files,
+			    {.name = CPath(link.GetName()), .size = link.GetSize(), .hash = link.GetHash()});
 		} catch (const wxString&) { // no link to a file
 		}
 	}
-	return files;
+	return collection;
 }
 
 } // namespace
 
-std::vector<LinkedFile> ReadCollection(std::span<const uint8_t> content)
+Collection ReadCollection(std::span<const uint8_t> content)
 {
-	const std::optional<std::vector<LinkedFile>> files = ReadRecords(content);
-	return files ? *files : ReadLinks(content);
+	const std::optional<Collection> records = ReadRecords(content);
+	return records ? *records : ReadLinks(content);
 }

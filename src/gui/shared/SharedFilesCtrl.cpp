@@ -152,20 +152,25 @@ void CSharedFilesCtrl::OnAddCollection()
 		return;
 	}
 	const CPath path(JoinPaths(file->place, file->name));
-	std::vector<LinkedFile> files;
+	Collection collection;
 	try {
 		CFile in(path);
 		if (in.IsOpened()) {
-			files = ReadCollection(in.ReadBytes(std::min<std::size_t>(in.GetLength(), MAX_COLLECTION)));
+			collection = ReadCollection(in.ReadBytes(std::min<std::size_t>(in.GetLength(), MAX_COLLECTION)));
 		}
 	} catch (const CVarkException&) { // tells as much as an empty one
 	}
-	if (files.empty()) { // the daemon may run on another machine
+	if (collection.files.empty()) { // the daemon may run on another machine
 		wxMessageBox(CFormat(_("No files can be read from the collection '%s'.")) % path.GetPrintable(),
 		    _("ERROR"), wxOK | wxICON_ERROR, this);
 	}
-	for (const LinkedFile& linked : files) {
+	for (const LinkedFile& linked : collection.files) {
 		m_mirror.downloadqueue.AddLink(CreateED2kLink(linked));
+	}
+	if (!collection.files.empty() && !collection.isWhole) {
+		wxMessageBox(CFormat(_("The collection '%s' is damaged. Only its first files (%u) are added.")) %
+		                 path.GetPrintable() % collection.files.size(),
+		    _("WARNING"), wxOK | wxICON_EXCLAMATION, this);
 	}
 }
 

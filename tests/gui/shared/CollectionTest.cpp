@@ -12,7 +12,7 @@ const std::string HASH = "0123456789abcdef0123456789abcdef";
 std::string Links(const std::vector<uint8_t>& content)
 {
 	std::string links;
-	for (const LinkedFile& file : ReadCollection(content)) {
+	for (const LinkedFile& file : ReadCollection(content).files) {
 		links += CreateED2kLink(file).utf8_string() + " ";
 	}
 	return links;
@@ -41,6 +41,18 @@ TEST(Collection, WhatWouldMakeAnotherLinkIsLeftOut)
 	EXPECT_EQ(Links(OneFile("83 02 05000000", "91 01 7C")), ""); // "|"
 	EXPECT_EQ(Links(FromHex("01000000 00000000 01000000 02000000 91 01 61 89 02 05")), "");
 	EXPECT_EQ(Links(FromHex("01000000 00000000 01040000")), "");
+}
+
+TEST(Collection, OneThatEndsTooEarlySaysSo)
+{
+	const std::string file = "03000000 90 28" + HASH + "91 01 61 83 02 05000000";
+	const auto read = [&](const std::string& files) {
+		return ReadCollection(FromHex("01000000 00000000 02000000" + files));
+	};
+	EXPECT_TRUE(read(file + file).isWhole);
+	const Collection half = read(file + "03000000 90 28 0123");
+	EXPECT_FALSE(half.isWhole);
+	EXPECT_EQ(half.files.size(), 1U);
 }
 
 TEST(Collection, AnyBytesAreRead)
