@@ -19,4 +19,6 @@ struct CSearchParams {
 	uint64_t minSize = 0;
 	uint64_t maxSize = 0;
 	uint32_t minAvailability = 0; ///< sources
+
+	[[nodiscard]] bool operator==(const CSearchParams&) const = default;
 };

@@ -81,6 +81,7 @@ void CSearchListRem::StartNewSearch(
 {
 	m_current = 0; // what the daemon tells from now on is no longer about the search before
 	m_progress = {};
+	m_isStopped = false;
 	m_number = 0;
 	const auto onAnswer = [this, search, kind, onStarted = std::move(onStarted)](const wxString& refusal) {
 		if (refusal.empty()) {
@@ -105,9 +106,13 @@ void CSearchListRem::StartNewSearch(
 
 void CSearchListRem::StopSearch()
 {
-	if (m_current != 0) {
-		m_mirror.Do(AboutCurrent(EC_OP_SEARCH_STOP));
+	if (m_current == 0) {
+		return;
 	}
+	m_mirror.Do(AboutCurrent(EC_OP_SEARCH_STOP));
+	m_isStopped = true;
+	m_progress = {};
+	m_mirror.Tell({.search = m_current, .searchProgress = true});
 }
 
 const CSearchResults& CSearchListRem::GetSearchResults(uint32_t search) const
@@ -125,7 +130,7 @@ const CSearchFile* CSearchListRem::Find(uint32_t search, uint64_t result) const
 void CSearchListRem::RemoveResults(uint32_t search)
 {
 	if (search == m_current) {
-		StopSearch();
+		m_mirror.Do(AboutCurrent(EC_OP_SEARCH_STOP));
 		m_current = 0;
 		m_progress = {};
 	}
@@ -194,7 +199,7 @@ void CSearchListRem::OnResults(uint32_t search, const CECPacket& answer)
 
 void CSearchListRem::OnProgress(uint32_t search, const CECPacket& answer)
 {
-	if (answer.GetOpCode() != EC_OP_SEARCH_PROGRESS || search != m_current) {
+	if (answer.GetOpCode() != EC_OP_SEARCH_PROGRESS || search != m_current || m_isStopped) {
 		return;
 	}
 	const Progress progress = ReadProgress(m_kind, answer.GetTagByNameSafe(EC_TAG_SEARCH_PROGRESS).GetInt());

@@ -35,7 +35,7 @@ public:
 	/// Ends the search before. The new one is current once the daemon has taken it, and is told by then.
 	/// @param search a new number above 0
 	void StartNewSearch(uint32_t search, SearchPlace kind, const CSearchParams& params, OnStarted onStarted);
-	/// Its results stay, and some may still come.
+	/// It is over at once, whatever the daemon still waits for. Its results stay, and some may still come.
 	void StopSearch();
 
 	/// The search whose results still come; 0 is none.
@@ -70,5 +70,6 @@ private:
 	uint32_t m_number = 0; ///< the daemon's for it; 0 when it tells none
 	SearchPlace m_kind = LocalSearch;
 	Progress m_progress;
+	bool m_isStopped = false; ///< by the user: how far the daemon is no longer counts
 	bool m_isAnswerDue = false;
 };

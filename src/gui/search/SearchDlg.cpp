@@ -136,6 +136,7 @@ void CSearchDlg::BindCommands()
 			FindWindow(shown)->Show(static_cast<wxCheckBox*>(FindWindow(checkBox))->GetValue());
 			Layout();
 			OnFilterChanged();
+			UpdateButtons();
 		});
 	}
 	BindCommand(*this, wxEVT_BUTTON, IDW_SEARCH_FILTER_APPLY, [this] { OnFilterChanged(); });
@@ -186,6 +187,7 @@ void CSearchDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	}
 	if (changes.connection) {
 		m_form.FollowConnection(m_mirror.serverconnect.GetState());
+		UpdateButtons();
 	}
 	if (changes.search == 0) {
 		return;
@@ -228,10 +230,10 @@ void CSearchDlg::UpdateButtons()
 {
 	const bool isRunning = m_mirror.searchlist.GetProgress().isRunning;
 	const CSearchListCtrl* list = GetShownList();
-	const wxString text = m_form.GetText();
 	const auto last = m_searches.find(m_lastSearch);
-	const bool isNew = last == m_searches.end() || last->second.text != text;
-	FindWindow(IDW_SEARCH_START)->Enable(!text.empty() && (!isRunning || isNew));
+	const bool isNew = last == m_searches.end() || m_form.GetType() != last->second.type ||
+	                   m_form.GetParams() != last->second.params;
+	FindWindow(IDW_SEARCH_START)->Enable(!m_form.GetText().empty() && (!isRunning || isNew));
 	FindWindow(IDW_SEARCH_STOP)->Enable(isRunning);
 	FindWindow(IDW_SEARCH_DOWNLOAD)->Enable(list != nullptr && list->GetRows().GetSelectedCount() > 0);
 	FindWindow(IDW_SEARCH_RESET)->Enable(m_form.IsChanged());
@@ -276,6 +278,7 @@ void CSearchDlg::Start(SearchPlace type, const wxString& text)
 {
 	CSearchParams params = m_form.GetParams();
 	params.text = text;
+	const CSearchParams wanted = params;
 	if (params.maxSize != 0 && params.maxSize < params.minSize) {
 		wxMessageBox(_("Min size must be smaller than max size. Max size ignored."), _("Search warning"),
 		    wxOK | wxICON_INFORMATION, this);
@@ -284,7 +287,7 @@ void CSearchDlg::Start(SearchPlace type, const wxString& text)
 	const uint32_t search = ++m_lastSearch;
 	m_mirror.searchlist.StartNewSearch(search, type, params, [=, this](const wxString& refusal) {
 		if (refusal.empty()) {
-			CreateResultTab(search, type, text);
+			CreateResultTab(search, type, wanted);
 		} else { // all other pages hear of the answer first
 			CallAfter([=, this] {
 				ShowProgress();
@@ -294,7 +297,7 @@ void CSearchDlg::Start(SearchPlace type, const wxString& text)
 	});
 }
 
-void CSearchDlg::CreateResultTab(uint32_t search, SearchPlace type, const wxString& text)
+void CSearchDlg::CreateResultTab(uint32_t search, SearchPlace type, const CSearchParams& params)
 {
 	const CSearchListCtrl* shown = GetShownList();
 	auto* list = new CSearchListCtrl(m_results, m_mirror, search,
@@ -305,7 +308,7 @@ void CSearchDlg::CreateResultTab(uint32_t search, SearchPlace type, const wxStri
 		list->SetLayout(shown->GetLayout());
 	}
 	RemoveMarks(); // the daemon has ended the search before
-	m_searches[search] = {.text = text, .type = type, .isMarked = type == KadSearch};
+	m_searches[search] = {.params = params, .type = type, .isMarked = type == KadSearch};
 	AddLogLine(
 	    _("The search has begun."), LOG_CRITICAL); // else the foot still says why an earlier one has not
 	m_results->AddPage(list, " ", true, 0);
@@ -329,7 +332,7 @@ void CSearchDlg::UpdateTabTitle(std::size_t tab)
 	const CSearchListCtrl& list = *GetSearchList(tab);
 	const Search& search = m_searches[list.GetSearchId()];
 	const wxString title =
-	    GetTabTitle(search.text, search.isMarked, list.GetRows().GetCount(), list.GetHiddenCount());
+	    GetTabTitle(search.params.text, search.isMarked, list.GetRows().GetCount(), list.GetHiddenCount());
 	if (m_results->GetPageText(tab) != title) {
 		m_results->SetPageText(tab, title);
 	}

@@ -34,7 +34,7 @@ private:
 	void OnFilterChanged();
 	void OnSearchClosing(std::size_t tab);
 	void Start(SearchPlace type, const wxString& text);
-	void CreateResultTab(uint32_t search, SearchPlace type, const wxString& text);
+	void CreateResultTab(uint32_t search, SearchPlace type, const CSearchParams& params);
 
 	void TakeSettings();
 	void ShowProgress();
@@ -51,7 +51,7 @@ private:
 	[[nodiscard]] CSearchListCtrl* GetShownList() const;
 
 	struct Search {
-		wxString text;
+		CSearchParams params; ///< as the page said them
 		SearchPlace type = LocalSearch;
 		bool isMarked = false; ///< while one in Kad runs
 		wxString advice{};     ///< once it has ended: what the user can do if nothing was found

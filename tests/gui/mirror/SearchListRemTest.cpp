@@ -100,6 +100,19 @@ TEST_F(SearchListRemTest, AClosedTabEndsItsSearchAndFreesItsResults)
 	EXPECT_EQ(core.GetWaiting().size(), 2U);
 }
 
+TEST_F(SearchListRemTest, AStoppedSearchIsOverAtOnce)
+{
+	Start(1, LocalSearch);
+	searches.StopSearch();
+	EXPECT_FALSE(searches.GetProgress().isRunning);
+	AnswerResults({Result(7)});
+	AnswerProgress(65535); // the daemon still waits for a silent server
+	EXPECT_FALSE(searches.GetProgress().isRunning);
+	EXPECT_NE(searches.Find(1, 7), nullptr);
+	Start(2, LocalSearch);
+	EXPECT_TRUE(searches.GetProgress().isRunning);
+}
+
 TEST_F(SearchListRemTest, EachKindOfSearchHasItsOwnWayToSayThatItRuns)
 {
 	using Progress = CSearchListRem::Progress;

@@ -72,6 +72,32 @@ TEST_F(SearchDlg, ASearchHasATabWithItsResults)
 	EXPECT_TRUE(Title().EndsWith("some music (2)")) << Title();
 }
 
+TEST_F(SearchDlg, WhileOneRunsAnyOtherSearchCanBeStarted)
+{
+	const auto canStart = [this] { return window.Get(IDW_SEARCH_START).IsEnabled(); };
+	const auto choose = [this](const char* type) {
+		window.Get<wxChoice>(IDW_SEARCH_TYPE).SetStringSelection(type);
+		wxCommandEvent chosen(wxEVT_CHOICE, IDW_SEARCH_TYPE);
+		window.Get(IDW_SEARCH_TYPE).ProcessWindowEvent(chosen);
+	};
+	CPreferences::ConnectToED2K = true;
+	mirror.Tell({.settings = true});
+	choose("Local");
+	Start("x");
+	EXPECT_FALSE(canStart());
+	choose("Global");
+	EXPECT_TRUE(canStart());
+	choose("Local");
+	EXPECT_FALSE(canStart());
+	window.Get<wxCheckBox>(IDW_SEARCH_EXTENDED).SetValue(true);
+	Type(IDW_SEARCH_EXTENSION, "avi");
+	EXPECT_TRUE(canStart());
+	Type(IDW_SEARCH_EXTENSION, "");
+	EXPECT_FALSE(canStart());
+	window.Press(IDW_SEARCH_STOP);
+	EXPECT_TRUE(canStart());
+}
+
 TEST_F(SearchDlg, AnEmptyListSaysWhy)
 {
 	const auto tellProgress = [this](uint32_t value) {
