@@ -49,8 +49,9 @@ void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused o
 
 void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category)
 {
-	if (search !=
-	    m_mirror.searchlist.GetCurrentSearch()) { // the daemon may have forgotten it, and not say so
+	// The daemon may have forgotten an older search, and not say so. It finds results by their hash alone, so
+	// that only a link tells it which of several names the user has picked.
+	if (search != m_mirror.searchlist.GetCurrentSearch() || result.parent != 0) {
 		AddLink(CreateED2kLink(result.GetLinked()), category);
 		return;
 	}

@@ -1,6 +1,7 @@
 #include "gui/search/SearchListCtrl.h"
 
 #include <algorithm>
+#include <set>
 
 #include <wx/dc.h>
 #include <wx/menu.h>
@@ -218,8 +219,10 @@ void CSearchListCtrl::OnActivated()
 
 void CSearchListCtrl::DownloadSelected(unsigned category)
 {
+	std::set<CMD4Hash> files; // one may be selected under several names
 	for (const RowId row : GetSelectedItems()) {
-		if (const CSearchFile* result = FindResult(row)) {
+		const CSearchFile* result = FindResult(row);
+		if (result != nullptr && files.insert(result->hash).second) {
 			m_mirror.downloadqueue.AddSearchResult(m_search, *result, category);
 		}
 	}

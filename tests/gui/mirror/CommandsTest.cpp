@@ -183,4 +183,17 @@ TEST(Commands, AResultOfAnOlderSearchIsDownloadedByItsLink)
 	    "0000='ed2k://|file|a.avi|5|00000000000000000000000000000000|/'{030f=2}");
 }
 
+TEST(Commands, OneOfSeveralNamesOfAResultIsTheNameOfItsDownload)
+{
+	FakeCore core;
+	CMirror mirror(core);
+	CSearchFile result;
+	result.name = "other.avi";
+	result.size = 5;
+	result.parent = 7;
+	mirror.downloadqueue.AddSearchResult(mirror.searchlist.GetCurrentSearch(), result);
+	EXPECT_EQ(Describe(core.Refuse(EC_OP_ADD_LINK, "no").GetChildren()),
+	    "0000='ed2k://|file|other.avi|5|00000000000000000000000000000000|/'{030f=0}");
+}
+
 } // namespace
