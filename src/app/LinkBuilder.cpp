@@ -91,11 +91,7 @@ wxString CreateMagnetLink(const LinkedFile& file)
 
 std::optional<wxString> CheckPassedLink(const wxString& link, unsigned category)
 {
-	wxString text = link;
-	if (text.find('|') == text.npos) { // else it is part of the file's name
-		text.Replace("%7C", "|");
-		text.Replace("%7c", "|");
-	}
+	wxString text = RestoreBars(link);
 	if (text.StartsWith("magnet:")) {
 		text = CMagnetURI(text).ToED2KLink();
 		if (text.empty()) {

@@ -63,8 +63,18 @@ wxString ReadListAddress(const wxString& link)
 
 } // namespace
 
-std::unique_ptr<CED2KLink> CreateLinkFromUrl(const wxString& link)
+wxString RestoreBars(wxString link)
 {
+	if (link.find('|') == link.npos) { // else it is part of the file's name
+		link.Replace("%7C", "|");
+		link.Replace("%7c", "|");
+	}
+	return link;
+}
+
+std::unique_ptr<CED2KLink> CreateLinkFromUrl(const wxString& url)
+{
+	const wxString link = RestoreBars(url);
 	const wxString kind =
 	    FindGroup(R"(ed2k://\|(file|server|serverlist)\|.*/)", link, "Not a valid ed2k-URI").Lower();
 	if (kind == "file") {

@@ -36,6 +36,9 @@ private:
 	Kind m_kind;
 };
 
+/// Browsers and chats write each "|" of a copied link as "%7C".
+[[nodiscard]] wxString RestoreBars(wxString link);
+
 /// Makes the link that the text is. Throws as the constructors do.
 [[nodiscard]] std::unique_ptr<CED2KLink> CreateLinkFromUrl(const wxString& link);
 

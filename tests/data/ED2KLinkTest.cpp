@@ -51,6 +51,13 @@ TEST(ED2KLink, AFileLinkNamesItsFile)
 	EXPECT_EQ(SourcesOf("/"), "");
 }
 
+TEST(ED2KLink, OneThatWasCopiedWithEscapedBarsIsWhole)
+{
+	const auto link = CreateLinkFromUrl("ed2k://%7Cfile%7Ca%20b%7c12%7C" + HASH + "%7C/");
+	ASSERT_EQ(link->GetKind(), CED2KLink::Kind::File);
+	EXPECT_EQ(static_cast<const CED2KFileLink&>(*link).GetName(), "a b");
+}
+
 TEST(ED2KLink, MalformedOnesAreRefusedWithTheirReason)
 {
 	const std::string aich(32, 'A');
