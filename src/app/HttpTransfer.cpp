@@ -21,6 +21,7 @@ constexpr std::size_t MAX_HEAD = std::size_t{64} << 10;
 /// Why a transfer ended without a file. An empty reason is not logged: the user knows it.
 struct Failure {
 	wxString reason;
+	bool isProxyOff = false;
 };
 
 void Check(const std::error_code& error, const wxString& what)
@@ -40,8 +41,12 @@ public:
 	    const HttpRequest& request, const HttpProxy& proxy, const HttpUrl& url, const std::stop_token& stop)
 	    : m_connection(stop, request.patience)
 	{
-		Check(m_connection.Connect(proxy.host.utf8_string(), proxy.port),
-		    _("Unable to connect to HTTP download server"));
+		const std::error_code error = m_connection.Connect(proxy.host.utf8_string(), proxy.port);
+		if (error && error != std::errc::operation_canceled) {
+			throw Failure{
+			    _("Unable to connect to the web proxy of the I2P router") + (": " + ErrorText(error)), true};
+		}
+		Check(error, {});
 		Check(m_connection.Send(FormatHttpRequest(url, request.newerThan)),
 		    _("Unable to connect to HTTP download server"));
 		ReadHead();
@@ -197,6 +202,6 @@ HttpOutcome FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, cons
 		if (!failure.reason.empty()) {
 			AddLogLine(CFormat(_("Download of %s failed: %s")) % request.url % failure.reason);
 		}
-		return {};
+		return {HttpResult::Failed, {}, failure.isProxyOff};
 	}
 }

@@ -25,6 +25,7 @@ struct HttpProxy {
 struct HttpOutcome {
 	HttpResult result = HttpResult::Failed;
 	std::optional<std::chrono::sys_seconds> modified; ///< what the site says of a downloaded file
+	bool isProxyOff = false;                          ///< the site was never asked
 };
 
 struct HttpRequest {

@@ -75,6 +75,13 @@ void CHTTPDownloadThread::Start(const wxString& url, const CPath& target, const 
 				RememberDownload(request.url, outcome.modified, kind);
 			}
 			onEnd(outcome.result);
+			if (outcome.isProxyOff &&
+			    kind != HttpDownloadKind::VersionCheck) { // nobody has asked for that one
+				AddLogLine(CFormat(_("The web site was not asked, as the web proxy of the I2P router (%s:%u) "
+				                     "can't be reached. Is it switched on?")) %
+				               proxy.host % proxy.port,
+				    LOG_CRITICAL);
+			}
 		});
 	});
 	if (!isStarted) {

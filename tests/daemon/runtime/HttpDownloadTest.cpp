@@ -54,6 +54,24 @@ TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
 	CHTTPDownloadThread::StopAll();
 }
 
+TEST(HttpDownload, WithoutTheProxyTheLastWordBlamesNoSite)
+{
+	const TempDir dir;
+	const CPath file(wxString::FromUTF8(dir.File("nodes.dat")));
+	EventLoop loop;
+	const CapturedLog log;
+	const Settings settings;
+	CPreferences::I2PServerInternal = true;
+	CPreferences::I2PProxyPort = 1; // where nobody listens
+	CHTTPDownloadThread::Start("http://a.i2p/", file, file, HttpDownloadKind::NodesFile,
+	    [](HttpResult) { AddLogLine("Failed to download from http://a.i2p/", LOG_CRITICAL); });
+	EXPECT_TRUE(loop.RunUntil([&] {
+		const std::vector<std::string> lines = log.Lines();
+		return !lines.empty() && lines.back().find("proxy of the I2P router (") != std::string::npos;
+	}));
+	CHTTPDownloadThread::StopAll();
+}
+
 TEST(HttpDownload, StopAllEndsThemAll)
 {
 	const TempDir dir;
