@@ -27,11 +27,6 @@ public:
 	[[nodiscard]] virtual const wxString& GetFileComment() const { return m_comment; }
 	/// 1 to 5, 0 for none.
 	[[nodiscard]] virtual uint8_t GetFileRating() const { return m_ownRating; }
-	[[nodiscard]] uint8_t GetOthersRating() const { return m_othersRating; }
-	void SetOthersRating(uint8_t rating) { m_othersRating = rating; }
-	/// Somebody else wrote a comment on the file.
-	[[nodiscard]] bool HasComment() const { return m_hasComment; }
-	void SetHasComment(bool on) { m_hasComment = on; }
 
 	/// The latest first.
 	[[nodiscard]] const std::vector<KadNote>& GetNotes() const { return m_notes; }
@@ -61,8 +56,6 @@ protected:
 
 private:
 	std::vector<KadNote> m_notes;
-	bool m_hasComment = false;
-	uint8_t m_othersRating = 0;
 	CMD4Hash m_fileHash;
 	CPath m_name;
 	uint64_t m_size = 0;

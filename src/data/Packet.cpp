@@ -42,18 +42,8 @@ CPacket::CPacket(std::span<const uint8_t, HEADER_SIZE> header, std::vector<uint8
 {
 }
 
-CPacket CPacket::SplitPart(std::vector<uint8_t> piece, bool last, bool fromPartFile)
-{
-	CPacket packet(0, 0, 0, fromPartFile);
-	packet.m_buffer = std::move(piece);
-	packet.m_bSplitted = true;
-	packet.m_lastSplitted = last;
-	return packet;
-}
-
 std::array<uint8_t, CPacket::HEADER_SIZE> CPacket::GetHeader() const
 {
-	wxASSERT(!m_bSplitted);
 	std::array<uint8_t, HEADER_SIZE> header{m_protocol, 0, 0, 0, 0, m_opcode};
 	StoreLittleEndian(&header[1], GetPacketSize() + 1);
 	return header;
@@ -61,7 +51,6 @@ std::array<uint8_t, CPacket::HEADER_SIZE> CPacket::GetHeader() const
 
 std::array<uint8_t, CPacket::UDP_HEADER_SIZE> CPacket::GetUDPHeader() const
 {
-	wxASSERT(!m_bSplitted);
 	return {m_protocol, m_opcode};
 }
 
@@ -80,9 +69,6 @@ std::vector<uint8_t> CPacket::DetachPacket()
 
 void CPacket::WriteHeader()
 {
-	if (m_bSplitted) {
-		return;
-	}
 	if (m_start == 0) {
 		m_buffer.insert(m_buffer.begin(), HEADER_SIZE, 0);
 		m_start = HEADER_SIZE;
@@ -111,7 +97,6 @@ void CPacket::CopyHashToDataBuffer(const CMD4Hash& hash)
 
 void CPacket::PackPacket()
 {
-	wxASSERT(!m_bSplitted);
 	const std::span<const uint8_t> payload = GetPayload();
 	std::vector<uint8_t> packed(payload.size());
 	uLongf length = packed.size();
@@ -122,7 +107,6 @@ void CPacket::PackPacket()
 	std::copy_n(packed.begin(), length, m_buffer.begin() + static_cast<std::ptrdiff_t>(m_start));
 	m_buffer.resize(m_start + length);
 	m_protocol = m_protocol == OP_KADEMLIAHEADER ? OP_KADEMLIAPACKEDPROT : OP_PACKEDPROT;
-	m_packed = true;
 }
 
 bool CPacket::UnPackPacket(uint32_t maxSize, bool trustedRatio)
@@ -149,15 +133,11 @@ bool CPacket::UnPackPacket(uint32_t maxSize, bool trustedRatio)
 
 uint32_t CPacket::GetPacketSize() const
 {
-	const std::size_t header = m_bSplitted ? HEADER_SIZE : m_start;
-	return m_buffer.size() < header ? 0 : static_cast<uint32_t>(m_buffer.size() - header);
+	return static_cast<uint32_t>(GetPayload().size());
 }
 
 std::span<const uint8_t> CPacket::GetPayload() const
 {
-	if (m_bSplitted) {
-		return {};
-	}
 	return std::span(m_buffer).subspan(std::min(m_start, m_buffer.size()));
 }
 

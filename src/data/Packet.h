@@ -23,8 +23,6 @@ public:
 	/// A received packet. Its size is that of the payload, whatever the header says.
 	CPacket(std::span<const uint8_t, HEADER_SIZE> header, std::vector<uint8_t> payload);
 	explicit CPacket(uint8_t protocol) : CPacket(0, 0, protocol) {}
-	/// One ready-made piece of a larger packet, header included.
-	[[nodiscard]] static CPacket SplitPart(std::vector<uint8_t> piece, bool last, bool fromPartFile);
 
 	[[nodiscard]] std::array<uint8_t, HEADER_SIZE> GetHeader() const;
 	[[nodiscard]] std::array<uint8_t, UDP_HEADER_SIZE> GetUDPHeader() const;
@@ -46,12 +44,7 @@ public:
 	[[nodiscard]] uint32_t GetPacketSize() const;
 	[[nodiscard]] std::span<const uint8_t> GetPayload() const;
 	[[nodiscard]] uint8_t GetOpCode() const { return m_opcode; }
-	void SetOpCode(uint8_t opcode) { m_opcode = opcode; }
 	[[nodiscard]] uint8_t GetProtocol() const { return m_protocol; }
-	void SetProtocol(uint8_t protocol) { m_protocol = protocol; }
-	[[nodiscard]] bool IsPacked() const { return m_packed; }
-	[[nodiscard]] bool IsSplitted() const { return m_bSplitted; }
-	[[nodiscard]] bool IsLastSplitted() const { return m_lastSplitted; }
 	[[nodiscard]] bool IsFromPartFile() const { return m_fromPartFile; }
 
 	/// The payload length that a received stream header announces; 0 when it makes no sense.
@@ -66,8 +59,5 @@ private:
 	std::size_t m_start = 0; ///< where the payload begins: behind room for the stream header, if there is any
 	uint8_t m_opcode = 0;
 	uint8_t m_protocol = 0;
-	bool m_bSplitted = false;
-	bool m_lastSplitted = false;
-	bool m_packed = false;
 	bool m_fromPartFile = false;
 };

@@ -60,14 +60,6 @@ TEST(Packet, HasAHeaderForStreamsAndOneForDatagrams)
 	EXPECT_EQ(CPacket::GetMaxUDPDataSize(), 7582U);
 }
 
-TEST(Packet, ASplitPartIsSentAsItIs)
-{
-	CPacket part = CPacket::SplitPart(FromHex("02 09 00 00 00 01 AA BB"), true, true);
-	EXPECT_EQ(part.GetPacketSize(), 2U);
-	EXPECT_EQ(HexOf(part.GetPacket()), "02 09 00 00 00 01 AA BB");
-	EXPECT_TRUE(part.IsSplitted() && part.IsLastSplitted() && part.IsFromPartFile());
-}
-
 TEST(Packet, IsFilledInPlaceAndNeverBeyondItsEnd)
 {
 	CPacket packet(0x01, 17, OP_EDONKEYPROT);
@@ -106,7 +98,7 @@ TEST(Packet, IsPackedWhenThatMakesItSmaller)
 	const std::vector<uint8_t> tooShort = FromHex("01 02 03");
 	CPacket packet = PacketOf(tooShort);
 	packet.PackPacket();
-	EXPECT_FALSE(packet.IsPacked());
+	EXPECT_NE(packet.GetProtocol(), OP_PACKEDPROT);
 	EXPECT_EQ(Copy(packet.GetPayload()), tooShort);
 }
 

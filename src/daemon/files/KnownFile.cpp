@@ -86,11 +86,6 @@ uint16_t CKnownFile::GetED2KPartHashCount() const
 	return GetFileSize() < PARTSIZE ? 0 : GetED2KPartCount();
 }
 
-uint32_t CKnownFile::GetLastPartSize() const
-{
-	return GetFileSize() == 0 ? 0 : static_cast<uint32_t>((GetFileSize() - 1) % PARTSIZE + 1);
-}
-
 bool CKnownFile::SetPartHashes(std::vector<CMD4Hash> hashes)
 {
 	if (hashes.size() != GetED2KPartHashCount() ||

@@ -49,7 +49,6 @@ public:
 	[[nodiscard]] uint16_t GetED2KPartCount() const;
 	/// None for a file below one part, whose only part hash is the file hash.
 	[[nodiscard]] uint16_t GetED2KPartHashCount() const;
-	[[nodiscard]] uint32_t GetLastPartSize() const;
 
 	[[nodiscard]] const std::vector<CMD4Hash>& GetHashList() const { return m_hashlist; }
 	/// Takes the hashes from a link or another client, when they are all there and belong to the file.

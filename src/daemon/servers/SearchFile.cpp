@@ -53,7 +53,6 @@ CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddre
 	SetFileSize(GetIntTagValue(TAG_FILESIZE));
 	m_sourceCount = static_cast<uint32_t>(GetIntTagValue(TAG_SOURCES));
 	m_completeSourceCount = static_cast<uint32_t>(GetIntTagValue(TAG_COMPLETE_SOURCES));
-	SetOthersRating(static_cast<uint8_t>(GetIntTagValue(TAG_FILERATING) % 16 / 3));
 }
 
 CSearchFile::CSearchFile(const CSearchFile& parent)

@@ -340,11 +340,6 @@ const CI2PAddress& CServerConnect::GetServerDest() const
 	return m_current ? m_current->GetServerDest() : CI2PAddress::null;
 }
 
-bool CServerConnect::IsLocalServer(const CI2PAddress& server) const
-{
-	return m_current && server == GetServerDest();
-}
-
 bool CServerConnect::IsConnectedObfuscated() const
 {
 	return m_current && m_current->IsStreamObfuscated();

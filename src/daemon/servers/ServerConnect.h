@@ -52,7 +52,6 @@ public:
 	[[nodiscard]] CServer* GetCurrentServer() const;
 	/// Under which others know it; not valid while there is no connection.
 	[[nodiscard]] const CI2PAddress& GetServerDest() const;
-	[[nodiscard]] bool IsLocalServer(const CI2PAddress& server) const;
 	[[nodiscard]] bool IsConnectedObfuscated() const;
 
 	/// To the server that we are connected to; dropped while there is none.

@@ -166,11 +166,6 @@ void CServerList::ObserverAdded(ObserverType* observer)
 	NotifyObserver(EventType(EventType::Initial, servers), observer);
 }
 
-CServer* CServerList::GetServerByAddress(const wxString& address) const
-{
-	return GetServerByDest(CI2PAddress::FromDestinationText(address.utf8_string()));
-}
-
 CServer* CServerList::GetServerByDest(const CI2PAddress& destination) const
 {
 	const auto [first, last] = m_byHashCode.equal_range(destination.hashCode());

@@ -42,7 +42,6 @@ public:
 	[[nodiscard]] std::size_t GetCount() const { return m_list.size(); }
 	[[nodiscard]] std::vector<CServer*> CopySnapshot() const;
 	// Null when there is none.
-	[[nodiscard]] CServer* GetServerByAddress(const wxString& address) const;
 	[[nodiscard]] CServer* GetServerByDest(const CI2PAddress& destination) const;
 	[[nodiscard]] CServer* GetServerByECID(uint32_t id) const;
 

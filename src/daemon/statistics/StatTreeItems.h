@@ -20,7 +20,6 @@ public:
 
 	void Add(uint64_t amount = 1) { m_count += amount; }
 	void Subtract(uint64_t amount = 1);
-	void Clear() { m_count = 0; }
 	[[nodiscard]] uint64_t GetCount() const override { return m_count; }
 
 protected:

@@ -219,12 +219,6 @@ void CStatistics::RemoveServer()
 	m_tree->deletedServers->Add();
 }
 
-void CStatistics::RemoveAllServers()
-{
-	m_tree->deletedServers->Add(m_tree->totalServers->GetCount());
-	m_tree->totalServers->Clear();
-}
-
 void CStatistics::AddFilteredServer()
 {
 	m_tree->filteredServers->Add();
@@ -240,12 +234,6 @@ void CStatistics::RemoveSharedFile(uint64_t size)
 {
 	m_tree->sharedFileCount->Subtract();
 	m_tree->sharedFileBytes->Subtract(size);
-}
-
-void CStatistics::RemoveAllSharedFiles()
-{
-	m_tree->sharedFileCount->Clear();
-	m_tree->sharedFileBytes->Clear();
 }
 
 void CStatistics::CalculateRates()

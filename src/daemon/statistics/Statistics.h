@@ -98,13 +98,11 @@ public:
 	// --- Servers
 	void AddServer();
 	void RemoveServer();
-	void RemoveAllServers();
 	void AddFilteredServer();
 
 	// --- Shared files
 	void AddSharedFile(uint64_t size);
 	void RemoveSharedFile(uint64_t size);
-	void RemoveAllSharedFiles();
 
 	// --- Kademlia's routing table
 	void AddKadNode() { ++m_kadNodes; }

@@ -64,21 +64,20 @@ TEST(KnownFile, ItsPartCountsFollowFromTheSize)
 {
 	struct Case {
 		uint64_t size;
-		unsigned parts, lastPart, announced, hashes;
+		unsigned parts, announced, hashes;
 	};
 	for (const Case& c : std::vector<Case>{
-	         {0, 0, 0, 0, 0},
-	         {1, 1, 1, 1, 0},
-	         {9'727'999, 1, 9'727'999, 1, 0},
-	         {9'728'000, 1, 9'728'000, 2, 2},
-	         {9'728'001, 2, 1, 2, 2},
-	         {19'456'000, 2, 9'728'000, 3, 3},
-	         {19'456'001, 3, 1, 3, 3},
+	         {0, 0, 0, 0},
+	         {1, 1, 1, 0},
+	         {9'727'999, 1, 1, 0},
+	         {9'728'000, 1, 2, 2},
+	         {9'728'001, 2, 2, 2},
+	         {19'456'000, 2, 3, 3},
+	         {19'456'001, 3, 3, 3},
 	     }) {
 		CKnownFile file;
 		file.SetFileSize(c.size);
 		EXPECT_EQ(file.GetPartCount(), c.parts) << c.size;
-		EXPECT_EQ(file.GetLastPartSize(), c.lastPart) << c.size;
 		EXPECT_EQ(file.GetED2KPartCount(), c.announced) << c.size;
 		EXPECT_EQ(file.GetED2KPartHashCount(), c.hashes) << c.size;
 	}

@@ -60,7 +60,7 @@ TEST(SourceExchange, TheFormOfTheAnswerFollowsTheRequest)
 		std::optional<CPacket> answer = CreateSrcInfoPacket(File(), c.request, std::vector{Candidate(all)});
 		ASSERT_TRUE(answer);
 		EXPECT_EQ(answer->GetOpCode(), c.opcode);
-		EXPECT_TRUE(answer->IsPacked()); // 387 bytes are mostly zeros here
+		EXPECT_EQ(answer->GetProtocol(), OP_PACKEDPROT); // 387 bytes are mostly zeros here
 		const auto header = answer->GetHeader();
 		CPacket received(header, {answer->GetPayload().begin(), answer->GetPayload().end()});
 		ASSERT_TRUE(received.UnPackPacket(1000, true));

@@ -40,7 +40,6 @@ TEST(SearchFile, TakesFromItsTagsWhatHasTheRightType)
 	const auto file = Result("a", 2, 1);
 	EXPECT_EQ(Describe(*file), "a 2/1");
 	EXPECT_EQ(file->GetFileSize(), 1ULL << 33);
-	EXPECT_EQ(file->GetOthersRating(), 5);
 	EXPECT_TRUE(Result("a", 2, 0)->GetSourceDests().empty());
 }
 

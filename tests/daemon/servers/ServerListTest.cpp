@@ -49,7 +49,7 @@ TEST(ServerList, AServerComesBackAsItWas)
 
 	CServerList list(test.servers, PathOf(test, ""));
 	ASSERT_TRUE(list.LoadServerMet(CPath(PathOf(test, "server.met"))));
-	const CServer& loaded = *list.GetServerByAddress(server.GetAddress());
+	const CServer& loaded = *list.GetServerByDest(server.GetDest());
 	EXPECT_EQ(loaded.GetListName(), "a, b c");
 	EXPECT_EQ(loaded.GetDescription(), "text");
 	EXPECT_EQ(loaded.GetDynIP(), "host.i2p");
@@ -90,7 +90,6 @@ TEST(ServerList, KnowsEachServerOnce)
 	EXPECT_FALSE(test.servers.serverlist->AddServer(std::move(same), true));
 	EXPECT_TRUE(test.log.Contains("Server not added: Server with matching IP:Port ["));
 	EXPECT_FALSE(test.servers.serverlist->AddServer(std::make_unique<CServer>(CI2PAddress::null)));
-	EXPECT_EQ(test.servers.serverlist->GetServerByAddress("nonsense"), nullptr);
 	EXPECT_EQ(test.servers.serverlist->GetCount(), 1U);
 }
 

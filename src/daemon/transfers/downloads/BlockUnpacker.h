@@ -19,8 +19,6 @@ public:
 	/// The bytes that this piece adds to the block. Throws CInvalidPacket when they make no sense or would be
 	/// too many; nothing of the block is of use then.
 	[[nodiscard]] std::vector<uint8_t> Unpack(std::span<const uint8_t> piece);
-	/// How many bytes there were so far.
-	[[nodiscard]] uint64_t GetUnpacked() const { return m_unpacked; }
 
 private:
 	std::unique_ptr<z_stream_s> m_stream;

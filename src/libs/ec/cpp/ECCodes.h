@@ -159,11 +159,9 @@ enum ECTagName : uint16_t {
 	// the answer that tells the statistics, and beside the settings.
 	EC_TAG_SETTINGS_NUMBER = 0x0013,
 	EC_TAG_CATEGORIES_NUMBER = 0x0014,
-	/// All remote controls share one search, and each new one has the next number. It comes with the answer
-	/// to
-	/// its start. Whoever names it when he asks for results, asks how far it is or stops it means no other
-	/// one:
-	/// the answer has the number of the present search then, and nothing of it unless it is that one.
+	/// All remote controls share one search, and each new one has the next number. It comes with the answer to
+	/// its start. Whoever names it when he asks for results, asks how far it is or stops it, means no other
+	/// one: the answer has the number of the present search then, and nothing of it unless it is that one.
 	EC_TAG_SEARCH_NUMBER = 0x0015,
 
 	// Who a remote control or a peer is

@@ -30,7 +30,6 @@ TEST(BlockUnpacker, ABlockMayComeInPiecesOfAnySize)
 			result.insert(result.end(), bytes.begin(), bytes.end());
 		}
 		EXPECT_EQ(result, block) << pieceSize;
-		EXPECT_EQ(unpacker.GetUnpacked(), block.size());
 	}
 }
 
