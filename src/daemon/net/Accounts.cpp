@@ -29,6 +29,14 @@ CAccounts::Time CAccounts::GetPause(const CI2PAddress& who, Time now)
 	return std::max(m_work.GetPause(who, now), m_answers.GetPause(who, now));
 }
 
+CAccounts::Time CAccounts::GetPauseOfChosen(const CI2PAddress& who, Time now)
+{
+	constexpr Time LONGEST{1'000}; // his own debt may be small long before that of others is
+	const Time pause = std::min(GetPause(who, now), LONGEST);
+	const bool costsLittle = m_work.GetDebt(who) <= LITTLE_WORK && m_answers.GetDebt(who) <= SHORT_ANSWERS;
+	return costsLittle ? Time(0) : pause;
+}
+
 bool CAccounts::Admit(const CI2PAddress& who, Time now)
 {
 	const bool isAdmitted = GetPause(who, now) == Time(0);
@@ -40,18 +48,17 @@ bool CAccounts::Admit(const CI2PAddress& who, Time now)
 
 bool CAccounts::MayEnter(const CI2PAddress& who, Time now)
 {
-	constexpr double LITTLE = 0.01 * MICROSECONDS;
-	return m_work.GetRoom(who, now) >= 0 || m_work.GetDebt(who) <= LITTLE;
+	return m_work.GetRoom(who, now) >= 0 || m_work.GetDebt(who) <= LITTLE_WORK;
 }
 
-std::size_t CAccounts::GetMaxAnswer(const CI2PAddress& who, Time now)
+std::size_t CAccounts::GetMaxAnswer(Time now)
 {
-	return static_cast<std::size_t>(std::max(0.0, m_answers.GetRoom(who, now) / 2));
+	return static_cast<std::size_t>(std::max(0.0, m_answers.GetRest(now) / 2));
 }
 
-std::chrono::microseconds CAccounts::GetMaxWork(const CI2PAddress& who, Time now)
+std::chrono::microseconds CAccounts::GetMaxWork(Time now)
 {
-	return std::chrono::microseconds(static_cast<int64_t>(std::max(0.0, m_work.GetRoom(who, now) / 2)));
+	return std::chrono::microseconds(static_cast<int64_t>(std::max(0.0, m_work.GetRest(now) / 2)));
 }
 
 void CAccounts::AddWork(const CI2PAddress& who, std::chrono::microseconds time, Time now)

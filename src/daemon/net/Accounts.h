@@ -42,16 +42,20 @@ public:
 
 	/// How long he has to wait until he may ask for something.
 	[[nodiscard]] Time GetPause(const CI2PAddress& who, Time now);
+	/// The same for one of the few whom we have chosen ourselves. While he costs little, he never waits for
+	/// what others cost.
+	[[nodiscard]] Time GetPauseOfChosen(const CI2PAddress& who, Time now);
 	/// Whether he gets an answer now. When he doesn't, the visit costs him nothing: else a flood would leave
 	/// nothing for all others.
 	[[nodiscard]] bool Admit(const CI2PAddress& who, Time now);
 	/// The same before anybody knows what he sends. It may be an answer to us: so he is only stopped when he
 	/// has cost much himself, whatever others cost.
 	[[nodiscard]] bool MayEnter(const CI2PAddress& who, Time now);
-	/// How long an answer to him should be at most: there is something left for others then.
-	[[nodiscard]] std::size_t GetMaxAnswer(const CI2PAddress& who, Time now);
+	/// How long an answer should be at most: there is as much left for others then. It doesn't matter what
+	/// the asker has cost before: he waits for that, and gets no shorter answers.
+	[[nodiscard]] std::size_t GetMaxAnswer(Time now);
 	/// The same for work that can be ended early.
-	[[nodiscard]] std::chrono::microseconds GetMaxWork(const CI2PAddress& who, Time now);
+	[[nodiscard]] std::chrono::microseconds GetMaxWork(Time now);
 
 	void AddWork(const CI2PAddress& who, std::chrono::microseconds time, Time now);
 	/// Something is sent to him that is no file data. Returns whether it is an answer, which counts: he is
@@ -62,6 +66,8 @@ private:
 	static constexpr double SHARE = 0.5;            ///< of everything, for strangers
 	static constexpr double UNKNOWN_LINE = 400'000; ///< bytes in a second
 	static constexpr double MICROSECONDS = 1'000'000;
+	static constexpr double LITTLE_WORK = 0.01 * MICROSECONDS;
+	static constexpr double SHORT_ANSWERS = 20'000; ///< bytes
 
 	CFairShares m_work{SHARE * MICROSECONDS, 0.2 * MICROSECONDS};
 	CFairShares m_answers{SHARE * UNKNOWN_LINE, 4'000'000};

@@ -58,10 +58,15 @@ void CFairShares::Use(const CI2PAddress& who, double amount, Time now)
 	m_total += amount;
 }
 
-double CFairShares::GetRoom(const CI2PAddress& who, Time now)
+double CFairShares::GetRest(Time now)
 {
 	Forgive(now);
-	return m_limit - m_total - GetDebt(who);
+	return m_limit - m_total;
+}
+
+double CFairShares::GetRoom(const CI2PAddress& who, Time now)
+{
+	return GetRest(now) - GetDebt(who);
 }
 
 CFairShares::Time CFairShares::GetPause(const CI2PAddress& who, Time now)

@@ -24,6 +24,8 @@ public:
 	void Use(const CI2PAddress& who, double amount, Time now);
 	/// What he owed at the last call with a time.
 	[[nodiscard]] double GetDebt(const CI2PAddress& who) const;
+	/// What all together can still use; negative after too much.
+	[[nodiscard]] double GetRest(Time now);
 	/// How much he can use and still needs not wait; negative while he has to.
 	[[nodiscard]] double GetRoom(const CI2PAddress& who, Time now);
 	/// How long he has to wait, if nobody uses anything meanwhile. Longer when there are many debtors: else

@@ -46,9 +46,11 @@ void CKademliaUDPListener::Process2SearchKeyRequest(CMemFile& in, const Sender& 
 CIndexed::Results CKademliaUDPListener::FindFiles(
     const CUInt128& keyword, const SSearchTerm* condition, std::size_t start, const Sender& asker) const
 {
+	const bool isOwn = asker.dest == m_node.network.own.datagramDest;
 	const auto end =
 	    platform::ThreadTime() +
-	    std::min(LONGEST_SEARCH, m_node.network.accounts->GetMaxWork(asker.dest, platform::MonotonicNow()));
+	    (isOwn ? LONGEST_SEARCH
+	           : std::min(LONGEST_SEARCH, m_node.network.accounts->GetMaxWork(platform::MonotonicNow())));
 	return m_node.index.GetKeywordResults(
 	    keyword, condition, start, [end] { return platform::ThreadTime() < end; });
 }
@@ -80,8 +82,10 @@ void CKademliaUDPListener::SendSearchResults(
 		return;
 	}
 	const std::size_t countAt = isKad2 ? 32 : 16;
+	const bool isOwn = to.dest == m_node.network.own.datagramDest;
 	const std::size_t limit =
-	    std::min(MAX_ANSWER, m_node.network.accounts->GetMaxAnswer(to.dest, platform::MonotonicNow()));
+	    isOwn ? MAX_ANSWER
+	          : std::min(MAX_ANSWER, m_node.network.accounts->GetMaxAnswer(platform::MonotonicNow()));
 	std::size_t sent = 0;
 	auto next = results.begin();
 	do { // each datagram takes as many as fit

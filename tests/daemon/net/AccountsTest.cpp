@@ -31,7 +31,7 @@ void WorkFor(std::chrono::microseconds time)
 TEST(Accounts, AVisitCostsWhatItTakesAndWhatIsAnswered)
 {
 	CAccounts accounts;
-	const std::size_t longest = accounts.GetMaxAnswer(STRANGER, NOW);
+	const std::size_t longest = accounts.GetMaxAnswer(NOW);
 	{
 		const CAccounts::Visit visit(accounts, STRANGER, NOW);
 		WorkFor(120ms);
@@ -41,8 +41,7 @@ TEST(Accounts, AVisitCostsWhatItTakesAndWhatIsAnswered)
 	accounts.OnSent(STRANGER, 1'000'000); // neither has he now
 	EXPECT_FALSE(accounts.Admit(STRANGER, NOW));
 	EXPECT_TRUE(accounts.Admit(OTHER, NOW));
-	EXPECT_EQ(accounts.GetMaxAnswer(OTHER, NOW), longest - 500'000);
-	EXPECT_EQ(accounts.GetMaxAnswer(STRANGER, NOW), longest - 1'000'000);
+	EXPECT_EQ(accounts.GetMaxAnswer(NOW), longest - 500'000);
 	EXPECT_TRUE(accounts.Admit(STRANGER, NOW + 1s));
 }
 
@@ -79,4 +78,29 @@ TEST(Accounts, AnswersTakeHalfOfTheLine)
 	}
 	EXPECT_EQ(accounts.GetPause(STRANGER, NOW), 20s) << "he owes less, and there is more for others";
 	EXPECT_TRUE(accounts.Admit(OTHER, NOW));
+}
+
+TEST(Accounts, WhoComesAgainWaitsAndGetsNoEmptyAnswers)
+{
+	CAccounts accounts;
+	CAccounts::Time now = NOW;
+	for (int i = 0; i < 20; ++i) {
+		now += accounts.GetPause(STRANGER, now);
+		const std::size_t longest = accounts.GetMaxAnswer(now);
+		EXPECT_GE(longest, 900'000U) << i;
+		const CAccounts::Visit visit(accounts, STRANGER, now);
+		accounts.OnSent(STRANGER, longest);
+	}
+}
+
+TEST(Accounts, WhomWeHaveChosenWaitsOnlyForWhatHeCostsHimself)
+{
+	CAccounts accounts;
+	const CAccounts::Visit visit(accounts, OTHER, NOW);
+	accounts.OnSent(OTHER, 5'000'000); // more than there is for all
+	EXPECT_GT(accounts.GetPause(STRANGER, NOW), 0ms);
+	EXPECT_EQ(accounts.GetPauseOfChosen(STRANGER, NOW), 0ms);
+	EXPECT_GT(accounts.GetPauseOfChosen(OTHER, NOW), 0ms);
+	accounts.AddWork(STRANGER, 20ms, NOW);
+	EXPECT_GT(accounts.GetPauseOfChosen(STRANGER, NOW), 0ms);
 }

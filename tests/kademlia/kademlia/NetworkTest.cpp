@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "daemon/net/Accounts.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/TestNetwork.h"
@@ -147,6 +148,28 @@ TEST(KadNetwork, NoSearchKeepsTheDaemonBusyForLong)
 	Send(network, STRANGER, node, search);
 	network.Run(1s);
 	EXPECT_LT(platform::ThreadTime() - start, 400ms);
+}
+
+TEST(KadNetwork, ANodeFindsAllInItsOwnIndexWhateverStrangersCost)
+{
+	constexpr uint16_t FILES = 100;
+	TestNetwork network;
+	TestNode& node = network.Add();
+	CMemFile out;
+	out.WriteUInt8(OP_KADEMLIAHEADER);
+	out.WriteUInt8(KADEMLIA2_PUBLISH_KEY_REQ);
+	out.WriteUInt128(Kademlia::KadGetKeywordHash("sunrise"));
+	out.WriteUInt16(FILES);
+	for (uint32_t file = 1; file <= FILES; ++file) {
+		out.WriteUInt128(CUInt128(file));
+		TagList{CTagString(TAG_FILENAME, "Sunrise"), CTagInt64(TAG_FILESIZE, 1)}.WriteTo(out);
+	}
+	Send(network, STRANGER, node.network.own.datagramDest, out);
+	network.Run(1s);
+	node.network.accounts->AddWork(STRANGER, 1h, platform::MonotonicNow());
+	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
+	network.Run(1min);
+	EXPECT_EQ(node.foundFiles.size(), FILES);
 }
 
 TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)

@@ -138,6 +138,13 @@ bool CClientTCPSocket::IsWanted(const CPacket& packet) const
 	       IsFileData(packet.GetProtocol(), packet.GetOpCode());
 }
 
+bool CClientTCPSocket::IsChosen() const
+{
+	return m_client.IsLinked() &&
+	       (m_client->IsFriend() || m_client->Download().GetDownloadState() != DS_NONE ||
+	           m_client->Upload().GetUploadState() == US_UPLOADING);
+}
+
 std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet)
 {
 	if (IsWanted(packet)) {
@@ -145,9 +152,12 @@ std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet
 		    packet.GetOpCode() == OP_COMPRESSEDPART && !m_transfers.downloadqueue->GetBudget().MayUnpack();
 		return mustWait ? PAUSE_TO_UNPACK : std::chrono::milliseconds(0);
 	}
-	return GetWaitingControl() > MANY_ANSWERS
-	           ? PAUSE_TO_FETCH
-	           : m_transfers.network.accounts->GetPause(GetPeer(), platform::MonotonicNow());
+	if (GetWaitingControl() > MANY_ANSWERS) {
+		return PAUSE_TO_FETCH;
+	}
+	CAccounts& accounts = *m_transfers.network.accounts;
+	const std::chrono::milliseconds now = platform::MonotonicNow();
+	return IsChosen() ? accounts.GetPauseOfChosen(GetPeer(), now) : accounts.GetPause(GetPeer(), now);
 }
 
 void CClientTCPSocket::PacketReceived(const CPacket& packet)

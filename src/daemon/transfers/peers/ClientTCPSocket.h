@@ -44,6 +44,8 @@ protected:
 private:
 	/// File data that we have asked for.
 	[[nodiscard]] bool IsWanted(const CPacket& packet) const;
+	/// A friend, a source of ours, or somebody with an upload slot: there are only so many of them.
+	[[nodiscard]] bool IsChosen() const;
 	void ProcessPacket(const CPacket& packet);
 	void OnHello(CMemFile& in);
 	void Meet(const ReceivedHello& hello);

@@ -103,8 +103,8 @@ OfferReader ReaderFor(const CUpDownClient& client)
 /// How long an answer to him may be.
 std::size_t GetMaxAnswer(const CUpDownClient& client)
 {
-	return std::min(MAX_ANSWER,
-	    client.GetTransfers().network.accounts->GetMaxAnswer(client.GetUserDest(), platform::MonotonicNow()));
+	return std::min(
+	    MAX_ANSWER, client.GetTransfers().network.accounts->GetMaxAnswer(platform::MonotonicNow()));
 }
 
 /// Nothing for a directory that isn't shared.

@@ -4,10 +4,12 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/peers/MessageTable.h"
 #include "libs/common/Exceptions.h"
+#include "libs/platform/Clock.h"
 #include "support/CapturedLog.h"
 #include "support/SamClient.h"
 
@@ -288,6 +290,16 @@ TEST(Strangers, WhoeverTakesNoAnswersGetsNoMoreUntilHeDoes)
 	net.daemon.node.network.throttler->StartThread();
 	net.stranger.Send(MakePacket(OP_EDONKEYPROT, OP_ASKSHAREDDIRS, ""));
 	EXPECT_EQ(net.stranger.CountUntil(OP_PUBLICIP_ANSWER, OP_ASKSHAREDDIRSANS), QUESTIONS);
+}
+
+TEST(Strangers, AFriendIsAnsweredWhateverOthersCost)
+{
+	DaemonAndStranger net;
+	net.daemon.transfers.friendlist->AddFriend(*net.Meet(HashOf(7)));
+	const ScriptedPeer dearOne(net.i2p);
+	net.daemon.node.network.accounts->AddWork(
+	    dearOne.GetDest(), std::chrono::minutes(1), platform::MonotonicNow());
+	net.stranger.WaitUntilRead();
 }
 
 TEST(Strangers, NobodyFillsTheLog)
