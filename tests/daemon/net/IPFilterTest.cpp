@@ -168,11 +168,11 @@ TEST(IPFilter, WhoeverAsksForAReloadHearsWhatHasComeOfIt)
 
 TEST(IPFilter, AListWithoutTheRightToReadItIsCalledThat)
 {
+	const NoRights none; // comes before the threads that read
 	Filter test("10.0.0.0 - 10.0.0.255 , 0 , x\n");
 	ASSERT_TRUE(test.RunUntilLoaded());
 	const std::string list = test.settings.File("ipfilter.dat");
 	std::filesystem::permissions(list, std::filesystem::perms::none);
-	const NoRights none;
 	test.filter.Reload();
 	EXPECT_TRUE(test.loop.RunUntil(
 	    [&] { return test.log.Contains("file '" + list + "', could not open file. (Permission denied)"); }));

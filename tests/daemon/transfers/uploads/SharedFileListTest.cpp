@@ -79,6 +79,7 @@ TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
 
 TEST(SharedFileList, TellsWhatItMayNotRead)
 {
+	const NoRights none; // comes before the threads that read
 	SharingDaemon daemon;
 	const fs::path song = daemon.Write("song", "la");
 	const fs::path folder = daemon.settings.File("Locked");
@@ -88,11 +89,8 @@ TEST(SharedFileList, TellsWhatItMayNotRead)
 	permissions(song, fs::perms::none);
 	permissions(folder, fs::perms::none);
 	const CapturedLog log;
-	{
-		const NoRights none;
-		daemon.peer.transfers.sharedfiles->Reload();
-		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("known shared file"); }));
-	}
+	daemon.peer.transfers.sharedfiles->Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("known shared file"); }));
 	EXPECT_TRUE(log.Contains("a file isn't shared: " + song.string()));
 	EXPECT_TRUE(log.Contains("a directory isn't shared: " + folder.string()));
 	permissions(folder, fs::perms::owner_all);
