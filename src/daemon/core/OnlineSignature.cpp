@@ -5,6 +5,7 @@
 #include "app/Version.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
+#include "daemon/files/DiskTask.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -126,11 +127,33 @@ void CtarvoApp::OnlineSig(bool isOffline)
 		values.sessionUploaded = statistics->GetSessionUploaded();
 		values.uptime = static_cast<uint64_t>(statistics->GetUptime() / std::chrono::seconds(1));
 	}
-	if (!Replace(m_onlineSigPath, FormatOnlineSig(values))) {
-		AddLogLine(_("Failed to create OnlineSig File"), LOG_CRITICAL);
-		m_onlineSigPath.clear();
-	} else if (!Replace(m_orvexSigPath, FormatOrvexSig(values))) {
-		AddLogLine(_("Failed to create Orvex OnlineSig File"), LOG_CRITICAL);
-		m_onlineSigPath.clear();
+	const auto write = [onlineSig = m_onlineSigPath, orvexSig = m_orvexSigPath,
+	                       onlineText = FormatOnlineSig(values), orvexText = FormatOrvexSig(values)] {
+		return !Replace(onlineSig, onlineText) ? OnlineSignature::Failure::OnlineSig
+		       : !Replace(orvexSig, orvexText) ? OnlineSignature::Failure::OrvexSig
+		                                       : OnlineSignature::Failure::None;
+	};
+	const auto onEnd = [this, folder = m_onlineSigFolder](OnlineSignature::Failure failure) {
+		if (folder == m_onlineSigFolder) { // else the user has chosen another one meanwhile
+			OnOnlineSigWritten(failure);
+		}
+	};
+	const wxString type = "Online signature in " + m_onlineSigFolder;
+	if (!isOffline) { // while an earlier one is still being written, the next one tells the news
+		(void)CThreadScheduler::AddTask(
+		    std::make_unique<CDiskTask<OnlineSignature::Failure>>(type, "", write, onEnd));
+	} else if (const auto failure = AskBriefly<OnlineSignature::Failure>(type, "the last one", write)) {
+		onEnd(*failure);
 	}
+}
+
+void CtarvoApp::OnOnlineSigWritten(OnlineSignature::Failure failure)
+{
+	if (failure == OnlineSignature::Failure::None || m_onlineSigPath.empty()) {
+		return;
+	}
+	AddLogLine(failure == OnlineSignature::Failure::OnlineSig ? _("Failed to create OnlineSig File")
+	                                                          : _("Failed to create Orvex OnlineSig File"),
+	    LOG_CRITICAL);
+	m_onlineSigPath.clear();
 }

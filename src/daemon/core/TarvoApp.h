@@ -13,6 +13,7 @@
 #include "app/HttpTransfer.h"
 #include "app/Logger.h"
 #include "daemon/core/CoreSchedule.h"
+#include "daemon/core/OnlineSignature.h"
 #include "daemon/core/WebServer.h"
 #include "daemon/remote/RemoteCore.h"
 #include "libs/platform/Clock.h"
@@ -25,7 +26,6 @@ class CTransfers;
 class CTimerEvent;
 class ExternalConn;
 struct Network;
-struct OnlineSignature;
 struct Servers;
 namespace Kademlia {
 class CKademlia;
@@ -121,6 +121,7 @@ private:
 	void DescribeNetworks(OnlineSignature& values) const;
 	/// @param isOffline the daemon ends
 	void OnlineSig(bool isOffline);
+	void OnOnlineSigWritten(OnlineSignature::Failure failure);
 
 	CLogger m_logger; // first in, last out
 	RunState m_runState = RUN_STATE_STARTING;

@@ -203,9 +203,12 @@ TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
 	Giver giver(loop, router, "film", film);
 	const TempDir temp;
 	const TempDir incoming;
+	const TempDir signature;
 	MainThreadCalls calls;
 	SteeredDaemon user(loop, router,
-	    {{"Pelda/TempDir", temp.Path().string()}, {"Pelda/IncomingDir", incoming.Path().string()}},
+	    {{"Pelda/TempDir", temp.Path().string()}, {"Pelda/IncomingDir", incoming.Path().string()},
+	        {"Pelda/OnlineSignature", "1"}, {"Pelda/OnlineSignatureUpdate", "0"},
+	        {"Pelda/OSDirectory", signature.Path().string()}},
 	    calls.GetLauncher());
 	(void)user.GetDest(EC_TAG_OWN_TCP_DEST); // else he may ask too early, and again much later
 	calls.Watch(user);
@@ -221,7 +224,9 @@ TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
 	EXPECT_EQ(user.Ask(EC_OP_RELOAD_SHARED_FILES).GetOpCode(), EC_OP_NOOP);
 	Download(user, LinkOf(SharedContent(300'000), "never", {}));
 	user.WaitUntil("Its file", [&] { return std::filesystem::exists(temp.File("001.part.met")); });
-	for (const TempDir* folder : {&temp, &incoming, &shared}) {
+	std::filesystem::remove(signature.File("orvexsig.dat"));
+	user.WaitUntil("The signature", [&] { return std::filesystem::exists(signature.File("orvexsig.dat")); });
+	for (const TempDir* folder : {&temp, &incoming, &shared, &signature}) {
 		EXPECT_EQ(calls.FindIn(*folder), "");
 	}
 	user.End();
