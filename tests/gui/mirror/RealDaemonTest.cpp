@@ -5,8 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "daemon/servers/FakeServer.h"
-#include "data/TagList.h"
+#include "daemon/servers/FoundFile.h"
 
 namespace {
 
@@ -167,17 +166,6 @@ TEST_F(RealDaemonTest, SaysWhyThereIsNoSearch)
 	    1, LocalSearch, {.text = "film"}, [&](const wxString& refusal) { reason = refusal; });
 	daemon.WaitUntil("The reason", [&] { return !reason.empty(); });
 	EXPECT_TRUE(reason.Contains("can't be done"));
-}
-
-/// What a server has found.
-FakeServer::Message Found(const char* name)
-{
-	return {OP_SEARCHRESULT, Payload([&](CMemFile& out) {
-		        out.WriteUInt32(1);
-		        out.WriteHash(CMD4Hash());
-		        out.WriteAddress(CI2PAddress());
-		        out.WriteTagList({CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, 5)});
-	        })};
 }
 
 TEST_F(RealDaemonTest, HasOneSearchForAllWindows)

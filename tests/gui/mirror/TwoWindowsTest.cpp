@@ -3,8 +3,7 @@
 #include "BadLine.h"
 #include "RealDaemon.h"
 #include "WindowConfig.h"
-#include "daemon/servers/FakeServer.h"
-#include "data/TagList.h"
+#include "daemon/servers/FoundFile.h"
 
 namespace {
 
@@ -64,17 +63,6 @@ private:
 
 	bool m_haveCome = false;
 };
-
-/// What a server has found.
-FakeServer::Message Found(const char* name)
-{
-	return {OP_SEARCHRESULT, Payload([&](CMemFile& out) {
-		        out.WriteUInt32(1);
-		        out.WriteHash(CMD4Hash());
-		        out.WriteAddress(CI2PAddress());
-		        out.WriteTagList({CTagString(TAG_FILENAME, name), CTagInt64(TAG_FILESIZE, 5)});
-	        })};
-}
 
 } // namespace
 

@@ -14,7 +14,7 @@
 #include <wx/utils.h>
 
 #include "libs/common/TextEncoding.h"
-#include "support/Program.h"
+#include "support/Display.h"
 
 namespace {
 
@@ -25,16 +25,6 @@ std::unique_ptr<Program> StartScreen()
 	                         "-terminate", "-nolisten", "tcp"});
 }
 
-/// Its number stands alone in its line, maybe below complaints about numbers that others have.
-std::string GetName(Program& screen)
-{
-	std::string line;
-	do {
-		line = screen.WaitFor("");
-	} while (line.empty() || line.find_first_not_of("0123456789") != std::string::npos);
-	return ":" + line;
-}
-
 /// The toolkit needs a screen when it starts, so this starts one.
 class TestApp : public wxApp {
 public:
@@ -42,7 +32,7 @@ public:
 	{
 		// The screen outlives the toolkit, which says good-bye to it at the very end.
 		static const std::unique_ptr<Program> screen = StartScreen();
-		setenv("DISPLAY", GetName(*screen).c_str(), 1);
+		setenv("DISPLAY", WaitForDisplay(*screen).c_str(), 1);
 		setenv("GDK_BACKEND", "x11", 1);
 		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
 		const bool isReady = wxApp::Initialize(count, arguments);
@@ -114,7 +104,7 @@ void TestWindow::SavePicture(const std::string& file)
 
 OwnScreen::OwnScreen() : m_server(StartScreen()), m_before(std::getenv("DISPLAY"))
 {
-	setenv("DISPLAY", GetName(*m_server).c_str(), 1);
+	setenv("DISPLAY", WaitForDisplay(*m_server).c_str(), 1);
 }
 
 OwnScreen::~OwnScreen()

@@ -10,6 +10,7 @@
 #include "libs/platform/LockFile.h"
 #include "libs/platform/Socket.h"
 #include "router/Router.h"
+#include "support/Display.h"
 #include "support/OwnNetwork.h"
 #include "support/Patience.h"
 #include "support/Program.h"
@@ -30,11 +31,7 @@ class Screen {
 public:
 	Screen()
 	{
-		std::string number;
-		do {
-			number = m_program.WaitFor("");
-		} while (number.empty() || number.find_first_not_of("0123456789") != std::string::npos);
-		setenv("DISPLAY", (":" + number).c_str(), 1);
+		setenv("DISPLAY", WaitForDisplay(m_program).c_str(), 1);
 		setenv("GDK_BACKEND", "x11", 1);
 		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
 		unsetenv("WAYLAND_DISPLAY");

@@ -278,9 +278,9 @@ void CSharedFileList::FinishRebuild()
 
 void CSharedFileList::LookAgainLater()
 {
-	constexpr std::chrono::minutes PAUSE{1};
+	constexpr std::chrono::minutes BETWEEN_LOOKS{1};
 	if (m_isBeingWritten || !m_bare.empty()) {
-		m_nextLook = m_transfers.Now() + PAUSE;
+		m_nextLook = m_transfers.Now() + BETWEEN_LOOKS;
 	}
 }
 
