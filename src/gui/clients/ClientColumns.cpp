@@ -46,85 +46,85 @@ int CompareRanks(uint16_t a, uint16_t b)
 	return CompareValues(a == 0 ? LAST : a, b == 0 ? LAST : b);
 }
 
-ClientImage GetStateImage(const Source& source)
+const char* GetStatePicture(const Source& source)
 {
 	if (IsElsewhere(source)) {
-		return CLIENT_NO_NEEDED_PARTS;
+		return "face-sad";
 	}
 	switch (source.client->downloadState) {
 	case DS_DOWNLOADING:
 	case DS_REQHASHSET:
-		return CLIENT_TRANSFER;
+		return "face-happy";
 	case DS_ONQUEUE:
-		return source.client->isRemoteQueueFull ? CLIENT_NO_NEEDED_PARTS : CLIENT_ON_QUEUE;
+		return source.client->isRemoteQueueFull ? "face-sad" : "face-waiting";
 	case DS_ASKING:
 	case DS_CONNECTING:
 	case DS_TOOMANYCONNS:
 	case DS_ERROR: // he is called again after a while
-		return CLIENT_CONNECTING;
+		return "face-calling";
 	case DS_NONEEDEDPARTS:
 	case DS_LOWTOLOWDEST:
-		return CLIENT_NO_NEEDED_PARTS;
+		return "face-sad";
 	default:
-		return CLIENT_STATUS_UNKNOWN;
+		return "help:grey";
 	}
 }
 
-ClientImage GetSoftwareImage(uint8_t software)
+const char* GetSoftwarePicture(uint8_t software)
 {
 	switch (software) {
 	case 0:
-		return CLIENT_PELDA;
+		return "software-p";
 	case 2:
-		return CLIENT_ZINDO;
+		return "software-z";
 	case 3:
 	case 7:
-		return CLIENT_ORVEX;
+		return "emblem";
 	case 4:
 	case 40:
 	case 68:
-		return CLIENT_SHAREAZA;
+		return "software-s";
 	case 10:
 	case 52:
 	case 152:
-		return CLIENT_MLDONKEY;
+		return "software-m";
 	case 20:
-		return CLIENT_LPHANT;
+		return "software-l";
 	case 50:
 	case 51:
-		return CLIENT_EDONKEY_HYBRID;
+		return "software-h";
 	default:
-		return CLIENT_UNKNOWN;
+		return "software-unknown";
 	}
 }
 
 /// The picture of his program, and what lies over it.
-std::vector<ClientImage> GetProgramImages(const CUpDownClient& client, bool isFriend)
+std::vector<std::string> GetProgramPictures(const CUpDownClient& client, bool isFriend)
 {
-	std::vector<ClientImage> images{isFriend ? CLIENT_FRIEND : GetSoftwareImage(client.software)};
+	std::vector<std::string> pictures{isFriend ? "friend" : GetSoftwarePicture(client.software)};
 	if (client.GetScoreRatio() > 1) {
-		images.push_back(CLIENT_CREDITS_YELLOW);
+		pictures.push_back("mark-star");
 	} else if (!client.hasExtendedProtocol) {
-		images.push_back(CLIENT_EXTENDED_PROTOCOL);
+		pictures.push_back("mark-plus");
 	}
 	if (client.IsIdentified()) {
-		images.push_back(CLIENT_SEC_IDENT);
+		pictures.push_back("mark-check");
 	} else if (client.IsBadGuy()) {
-		images.push_back(CLIENT_BAD_GUY);
+		pictures.push_back("mark-cross");
 	}
 	if (client.obfuscation == Obfuscation::Active) {
-		images.push_back(CLIENT_ENCRYPTED);
+		pictures.push_back("mark-key");
 	}
-	return images;
+	return pictures;
 }
 
-void DrawName(CListCell& cell, const CUpDownClient& client, ClientImage state, bool isFriend)
+void DrawName(CListCell& cell, const CUpDownClient& client, const char* state, bool isFriend)
 {
-	cell.DrawPicture(clientImages(state));
+	cell.DrawPicture(GetPicture(state));
 	const wxRect room = cell.room;
-	for (const ClientImage image : GetProgramImages(client, isFriend)) {
+	for (const std::string& picture : GetProgramPictures(client, isFriend)) {
 		cell.room = room;
-		cell.DrawPicture(clientImages(image));
+		cell.DrawPicture(GetPicture(picture));
 	}
 	cell.DrawName(client.userName.empty() ? "?" : client.userName);
 }
@@ -135,7 +135,7 @@ Column UserName(const CMirror& mirror)
 	    ByClient(&CUpDownClient::userName),
 	    [&mirror](CListCell& cell, const Source& s) {
 		    DrawName(
-		        cell, *s.client, GetStateImage(s), mirror.friendlist.FindByClient(s.client->id) != nullptr);
+		        cell, *s.client, GetStatePicture(s), mirror.friendlist.FindByClient(s.client->id) != nullptr);
 	    }};
 }
 

@@ -33,7 +33,7 @@ void CChatSession::AppendChatText(const wxString& line, const wxColour& colour)
 
 CChatSelector::CChatSelector(wxWindow* parent, wxWindowID id) : CVarkNotebook(parent, id)
 {
-	SetPictures({GetPicture("chat", TAB_PICTURE_SIZE), smallIcons(4)});
+	SetPictures({GetPicture("chat", TAB_PICTURE_SIZE), GetPicture("close-hot")});
 }
 
 void CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)

@@ -32,11 +32,11 @@ void CChatWnd::MakeControls()
 	};
 	FillPart(this)({
 	    {Group("")({
-	         Side({Picture(guiImages(14)), Text(_("Friends"))}),
+	         Side({Picture(GetPicture("friend")), Text(_("Friends"))}),
 	         Own(makeFriends).Least(200).Grow(),
 	     }),
 	        Group("")({
-	                      Side({Picture(guiImages(15)), Text(_("Messages"))}),
+	                      Side({Picture(GetPicture("envelope")), Text(_("Messages"))}),
 	                      Own([](wxWindow* window) { return new CChatSelector(window, IDW_CHATS); }).Grow(),
 	                      Side({Field(IDW_MESSAGE, "", wxTE_PROCESS_ENTER).Grow(),
 	                          Button(IDW_SEND_MESSAGE, _("Send")).Tip(_("Sends the specified message.")),

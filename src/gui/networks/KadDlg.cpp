@@ -112,20 +112,20 @@ void CKadDlg::MakeControls()
 	                               "to update "
 	                               "the list of known nodes."))
 	                        .Grow(),
-	                    Button(IDW_KAD_UPDATE, guiImages(30))
+	                    Button(IDW_KAD_UPDATE, GetPicture("play"))
 	                        .Tip(_("Click on this button to update the nodes list from URL ..."))},
 	                {Text(_("From peer UDP destination:")),
 	                    Field(IDW_KAD_DEST, "", wxTE_PROCESS_ENTER)
 	                        .Tip(_("Paste here the UDP destination public key\nof some contact to bootstrap "
 	                               "from."))
 	                        .Grow(),
-	                    Button(IDW_KAD_BOOTSTRAP, guiImages(30))},
+	                    Button(IDW_KAD_BOOTSTRAP, GetPicture("play"))},
 	            })
 	            .Grow(),
 	        Group(_("Export"))({
-	            {Text(_("Node list into text file")), Button(IDW_KAD_EXPORT, guiImages(30))},
+	            {Text(_("Node list into text file")), Button(IDW_KAD_EXPORT, GetPicture("play"))},
 	            {Text(_("My destination into clipboard")),
-	                Button(IDW_KAD_COPY_DEST, guiImages(30))
+	                Button(IDW_KAD_COPY_DEST, GetPicture("play"))
 	                    .Tip(_("Copy my destination public key into clipboard"))},
 	        }),
 	    }),

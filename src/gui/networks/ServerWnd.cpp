@@ -132,7 +132,7 @@ wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
 	};
 	FillPart(page)({
 	    Side({Text(_("Servers"), IDW_SERVERS_LABEL).Named("serverListLabel"),
-	        Button(IDW_SERVER_MET_UPDATE, guiImages(30))
+	        Button(IDW_SERVER_MET_UPDATE, GetPicture("play"))
 	            .Tip(_("Click on this button to update the servers list from URL ...")),
 	        Field(IDW_SERVER_MET_URL, CPreferences::Ed2kServersUrl, wxTE_PROCESS_ENTER)
 	            .Tip(_(

@@ -66,7 +66,7 @@ CSearchDlg::CSearchDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 {
 	MakeControls();
 	m_results = static_cast<CVarkNotebook*>(FindWindow(IDW_SEARCH_RESULTS));
-	m_results->SetPictures({smallIcons(3), smallIcons(4)});
+	m_results->SetPictures({GetPicture("close"), GetPicture("close-hot")});
 	TakeSettings();
 	m_form.Reset();
 	BindCommands();

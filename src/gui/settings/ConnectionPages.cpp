@@ -41,7 +41,7 @@ void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
 	      "the outside world (a.b.c.d format or dns name).");
 	const wxString burstTip = _("Extended bandwidth (one minute max).");
 	Fill(page)({
-	    Side({Picture(smallIcons(26)), Text(_("I2P Connection"))}),
+	    Side({Picture(GetPicture("figure:yellow")), Text(_("I2P Connection"))}),
 	    Group(_("I2P router"))({
 	        Check(IDW_I2P_INTERNAL, _("Enable internal I2P server")).Off(),
 	        Group(_("I2P router <--- Orvex"))({

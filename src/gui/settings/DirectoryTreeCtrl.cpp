@@ -51,8 +51,8 @@ CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isL
       m_isLocal(isLocal), m_root(AddRoot(""))
 {
 	Images images;
-	images.push_back(smallIcons(1));
-	images.push_back(smallIcons(2));
+	images.push_back(GetPicture("folder:orange"));
+	images.push_back(GetPicture("folder:red"));
 	SetImages(images);
 	if (isLocal) {
 		Bind(wxEVT_TREE_ITEM_EXPANDING, [this](wxTreeEvent& event) { ReadFolders(event.GetItem()); });

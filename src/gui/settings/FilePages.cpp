@@ -95,7 +95,7 @@ void PreferencesFilesTab(wxWindow* page, CMirror& /*mirror*/)
 void PreferencesSourcesDroppingTab(wxWindow* page, CMirror& /*mirror*/)
 {
 	Fill(page)({
-	    Side({Picture(smallIcons(20)), Text(_("Source Dropping"))}),
+	    Side({Picture(GetPicture("people")), Text(_("Source Dropping"))}),
 	    WithoutEffect(Radio(IDW_NO_NEEDED_PARTS, _("Sources with no needed file-parts."),
 	        {_("Keep sources"), _("Drop sources"),
 	            _("end sources to any other file before dropping (High CPU)")})),

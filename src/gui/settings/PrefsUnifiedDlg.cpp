@@ -35,29 +35,29 @@ using P = CPreferences;
 struct PrefsPage {
 	const char* title;
 	void (*builder)(wxWindow* page, CMirror& mirror); ///< the same one makes one page for both
-	int iconIndex;
+	const char* picture;
 };
 
 namespace {
 
 constexpr std::array<PrefsPage, 17> PAGES{{
-    {wxTRANSLATE("General"), PreferencesGeneralTab, 13},
-    {wxTRANSLATE("I2P Connection"), PreferencesI2PTab, 14},
-    {wxTRANSLATE("Connection"), PreferencesConnectionTab, 14},
-    {wxTRANSLATE("Directories"), PreferencesDirectoriesTab, 17},
-    {wxTRANSLATE("Servers"), PreferencesServerTab, 15},
-    {wxTRANSLATE("Files"), PreferencesFilesTab, 16},
-    {wxTRANSLATE("Sources Dropping"), PreferencesSourcesDroppingTab, 20},
-    {wxTRANSLATE("Security"), PreferencesSecurityTab, 22},
-    {wxTRANSLATE("Interface"), PreferencesGuiTweaksTab, 19},
-    {wxTRANSLATE("Statistics"), PreferencesStatisticsTab, 10},
-    {wxTRANSLATE("Filters"), PreferencesFilteringTab, 23},
-    {wxTRANSLATE("Remote Controls"), PreferencesRemoteControlsTab, 11},
-    {wxTRANSLATE("Online Signature"), PreferencesOnlineSigTab, 21},
-    {wxTRANSLATE("Gui Tweaks"), PreferencesGuiTweaksTab, 19},
-    {wxTRANSLATE("Core Tweaks"), PreferencesCoreTweaksTab, 12},
-    {wxTRANSLATE("Events"), PreferencesEventsTab, 5},
-    {wxTRANSLATE("Debugging"), PreferencesDebug, 25},
+    {wxTRANSLATE("General"), PreferencesGeneralTab, "gear"},
+    {wxTRANSLATE("I2P Connection"), PreferencesI2PTab, "globe-off"},
+    {wxTRANSLATE("Connection"), PreferencesConnectionTab, "globe-off"},
+    {wxTRANSLATE("Directories"), PreferencesDirectoriesTab, "folder-shared"},
+    {wxTRANSLATE("Servers"), PreferencesServerTab, "network"},
+    {wxTRANSLATE("Files"), PreferencesFilesTab, "cabinet"},
+    {wxTRANSLATE("Sources Dropping"), PreferencesSourcesDroppingTab, "people"},
+    {wxTRANSLATE("Security"), PreferencesSecurityTab, "padlock"},
+    {wxTRANSLATE("Interface"), PreferencesGuiTweaksTab, "palette"},
+    {wxTRANSLATE("Statistics"), PreferencesStatisticsTab, "monitor"},
+    {wxTRANSLATE("Filters"), PreferencesFilteringTab, "telephone"},
+    {wxTRANSLATE("Remote Controls"), PreferencesRemoteControlsTab, "plug"},
+    {wxTRANSLATE("Online Signature"), PreferencesOnlineSigTab, "signpost"},
+    {wxTRANSLATE("Gui Tweaks"), PreferencesGuiTweaksTab, "palette"},
+    {wxTRANSLATE("Core Tweaks"), PreferencesCoreTweaksTab, "arrows-off"},
+    {wxTRANSLATE("Events"), PreferencesEventsTab, "bell:yellow"},
+    {wxTRANSLATE("Debugging"), PreferencesDebug, "spider"},
 }};
 
 /// A change that needs a new start of the program, or of the daemon's network.
@@ -177,7 +177,7 @@ wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
 	    wxLC_REPORT | wxLC_NO_HEADER | wxLC_SINGLE_SEL | wxBORDER_NONE);
 	wxVector<wxBitmapBundle> icons;
 	for (const PrefsPage& page : PAGES) {
-		icons.push_back(smallIcons(page.iconIndex));
+		icons.push_back(GetPicture(page.picture));
 	}
 	m_pageList->SetSmallImages(icons);
 	SpeakRows(*m_pageList);

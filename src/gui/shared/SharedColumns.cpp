@@ -4,8 +4,8 @@
 
 #include "data/SizeText.h"
 #include "gui/clients/FileBar.h"
+#include "gui/clients/FileName.h"
 #include "gui/mirror/KnownFile.h"
-#include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
@@ -32,16 +32,6 @@ wxString AsCounts(const CKnownFile& file)
 wxString GetUploadedText(const CKnownFile& file)
 {
 	return FormatByteCount(file.uploaded) + " (" + FormatByteCount(file.allTimeUploaded) + ")";
-}
-
-void DrawName(CListCell& cell, const CKnownFile& file)
-{
-	if (file.rating != 0) {
-		cell.DrawPicture(clientImages(INVALID_RATING_ON_FILE + file.rating - 1));
-	} else if (!file.comment.empty()) {
-		cell.DrawPicture(clientImages(COMMENT_ONLY));
-	}
-	cell.DrawName(file.name);
 }
 
 /// Neighbouring parts of the same colour are filled together: large files have many thousand.
@@ -75,7 +65,8 @@ std::vector<CListColumn<CKnownFile>> GetSharedColumns()
 	using F = CKnownFile;
 	const wxString bytes = GetUsualByteCount();
 	return {
-	    {_("File Name"), 250, "N", [](const F& f) { return f.name; }, By(&F::name), DrawName},
+	    {_("File Name"), 250, "N", [](const F& f) { return f.name; }, By(&F::name),
+	        [](CListCell& cell, const F& f) { DrawFileName(cell, f.name, f.rating, !f.comment.empty()); }},
 	    {_("Size"), bytes, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
 	    {_("Type"), 50, "Y", &F::GetTypeText, By(&F::GetTypeRank)},
 	    {_("Priority"), 70, "p", &F::GetUpPriorityText, By(GetPriorityRank)},

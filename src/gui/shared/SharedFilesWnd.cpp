@@ -64,11 +64,12 @@ void CSharedFilesWnd::MakeControls()
 	                Radio(IDW_SHOW_CLIENTS_FOR, _("Show Clients for"),
 	                    {_("All files"), _("Selected files"), _("Active uploads only")}, wxRA_SPECIFY_ROWS),
 	                Gap(), Text(_("Reload:")),
-	                Button(IDW_RELOAD_SHARED, guiImages(18)).Tip(_("Reload your shared files"))}),
+	                Button(IDW_RELOAD_SHARED, GetPicture("reload:green", 22))
+	                    .Tip(_("Reload your shared files"))}),
 	            Own(makeList).Named("sharedFilesCt").Grow(),
 	        }),
 	        Lines({
-	            Side({Button(IDW_TOGGLE_PEERS, guiImages(10)),
+	            Side({Button(IDW_TOGGLE_PEERS, GetPicture("down")),
 	                Text(_("Session / All time:")).Tip(_("Statistics of the selected files")),
 	                Text(_("Requested")), Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR),
 	                Text(_("Active Uploads")), Value(IDW_SHARED_ACCEPTS, "N/A"), gauge(IDW_ACCEPTS_BAR),

@@ -6,10 +6,10 @@
 #include <wx/intl.h>
 
 #include "data/SizeText.h"
+#include "gui/clients/FileName.h"
 #include "gui/clients/SpeedText.h"
 #include "gui/mirror/PartFile.h"
 #include "gui/transfers/DownloadBar.h"
-#include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
@@ -38,16 +38,6 @@ wxString GetPartNumber(const CPartFile& file)
 wxString GetSpeed(const CPartFile& file)
 {
 	return file.transferringSourceCount == 0 ? wxString() : GetSpeedText(Kilobytes(file.speed));
-}
-
-void DrawName(CListCell& cell, const CPartFile& file)
-{
-	if (file.userRating != 0) {
-		cell.DrawPicture(clientImages(INVALID_RATING_ON_FILE + file.userRating - 1));
-	} else if (file.hasComment) {
-		cell.DrawPicture(clientImages(COMMENT_ONLY));
-	}
-	cell.DrawName(file.name);
 }
 
 void DrawProgress(CListCell& cell, const CPartFile& file)
@@ -97,7 +87,8 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	const wxString bytes = GetUsualByteCount();
 	return {
 	    {_("Part"), wxString("000"), "a", GetPartNumber, By(&F::partMetNumber)},
-	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name), DrawName},
+	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name),
+	        [](CListCell& cell, const F& f) { DrawFileName(cell, f.name, f.userRating, f.hasComment); }},
 	    {_("Size"), bytes, "Z", AsBytes<&F::size>, By(&F::size)},
 	    {_("Transferred"), bytes, "T", AsBytes<&F::transferred>, By(&F::transferred)},
 	    {_("Completed"), bytes, "C", AsBytes<&F::completed>, By(&F::completed)},

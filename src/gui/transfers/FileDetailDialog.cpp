@@ -108,7 +108,7 @@ void CFileDetailDialog::MakeControls()
 	            Button(IDW_FILE_CLEANUP, _("Cleanup"))}),
 	        Field(IDW_FILE_NEW_NAME).Grow(),
 	    }),
-	    Side({Button(IDW_FILE_NEXT, guiImages(10)), Button(IDW_FILE_PREVIOUS, guiImages(11)), Gap(),
+	    Side({Button(IDW_FILE_NEXT, GetPicture("down")), Button(IDW_FILE_PREVIOUS, GetPicture("up")), Gap(),
 	        Button(IDW_FILE_RENAME, _("Rename")), Gap(), Button(IDW_FILE_OK, _("Ok")).Default(),
 	        Button(wxID_OK, _("Cancel"))}),
 	});

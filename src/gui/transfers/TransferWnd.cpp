@@ -29,14 +29,14 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(parent
 	FillPart(this)({
 	    Split(IDW_TRANSFER_SPLITTER,
 	        Lines({
-	            Side({Picture(guiImages(10)),
+	            Side({Picture(GetPicture("down")),
 	                Text(_("Downloads"), IDW_DOWNLOADS_LABEL).Named("downloadsLabel"),
-	                Button(IDW_CLEAR_COMPLETED, guiImages(17)).Tip(_("Clears completed downloads")),
+	                Button(IDW_CLEAR_COMPLETED, GetPicture("check", 18)).Tip(_("Clears completed downloads")),
 	                Own(makeTabs).Widen()}),
 	            Own(makeList).Named("downloadList").Grow(),
 	        }),
 	        Lines({
-	            Side({Button(IDW_TOGGLE_CLIENT_LIST, guiImages(10)), Text(_("File sources:")),
+	            Side({Button(IDW_TOGGLE_CLIENT_LIST, GetPicture("down")), Text(_("File sources:")),
 	                Value(IDW_CLIENTCOUNT, "0")}),
 	            Own(makeSources).Named("sourcelistctrl").Grow(),
 	        }))

@@ -10,10 +10,8 @@
 namespace {
 
 constexpr int LEAST_UPPER_PANE = 90;
-constexpr int USUAL_LIST = 130;  ///< height of the list below the heading, where the sash finds no place
-constexpr int MARGIN = 6;        ///< above and below the heading
-constexpr int PICTURE_OPEN = 10; ///< of guiImages
-constexpr int PICTURE_FOLDED = 11;
+constexpr int USUAL_LIST = 130; ///< height of the list below the heading, where the sash finds no place
+constexpr int MARGIN = 6;       ///< above and below the heading
 
 } // namespace
 
@@ -88,7 +86,7 @@ void CFoldingPane::Toggle()
 
 void CFoldingPane::Show()
 {
-	m_button.SetBitmap(guiImages(m_isOpen ? PICTURE_OPEN : PICTURE_FOLDED));
+	m_button.SetBitmap(GetPicture(m_isOpen ? "down" : "up"));
 	m_splitter.SetMinimumPaneSize(GetHeadingHeight());
 	m_splitter.SetSashPosition(m_isOpen ? GetOpenSash() : m_splitter.GetClientSize().y);
 }

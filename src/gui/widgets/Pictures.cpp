@@ -1,7 +1,6 @@
 #include "gui/widgets/Pictures.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <sstream>
 #include <string_view>
@@ -38,25 +37,57 @@ constexpr Tone TONES[] = {
     {"grey", "#808588", "#e4e7e9"},
 };
 
-struct Picture {
-	const char* names;
-	int size = 16;
-	const char* skinName = nullptr; ///< of the file that may stand in for it
+struct SkinFile {
+	std::string_view picture;
+	int size;
+	const char* name;
 };
 
-template <std::size_t Count>
-wxBitmapBundle GetFrom(const std::array<Picture, Count>& family, int index)
+/// What a skin may have instead of a picture.
+constexpr SkinFile SKIN_FILES[] = {
+    {"connect", 32, "Toolbar_Connect"},
+    {"stop:grey", 32, "Toolbar_Connecting"},
+    {"stop:red", 32, "Toolbar_Disconnect"},
+    {"network", 32, "Toolbar_Network"},
+    {"reload:orange", 32, "Toolbar_Transfers"},
+    {"search", 32, "Toolbar_Search"},
+    {"cabinet", 32, "Toolbar_Shared"},
+    {"figure", 32, "Toolbar_Messages"},
+    {"clock", 32, "Toolbar_Stats"},
+    {"tools", 32, "Toolbar_Prefs"},
+    {"help", 32, "Toolbar_About"},
+    {"face-happy", 16, "Client_Transfer"},
+    {"face-calling", 16, "Client_Connecting"},
+    {"face-waiting", 16, "Client_OnQueue"},
+    {"face-sad", 16, "Client_A4AFNoNeededPartsQueueFull"},
+    {"help:grey", 16, "Client_StatusUnknown"},
+    {"mark-plus", 16, "Client_ExtendedProtocol"},
+    {"mark-check", 16, "Client_SecIdent"},
+    {"mark-cross", 16, "Client_BadGuy"},
+    {"mark-star", 16, "Client_CreditsYellow"},
+    {"mark-key", 16, "Client_Encrypted"},
+    {"friend", 16, "Client_Friend"},
+    {"software-p", 16, "Client_Pelda"},
+    {"software-m", 16, "Client_mlDonkey"},
+    {"software-h", 16, "Client_eDonkeyHybrid"},
+    {"emblem", 16, "Client_Orvex"},
+    {"software-l", 16, "Client_lphant"},
+    {"software-s", 16, "Client_Shareaza"},
+    {"software-z", 16, "Client_Zindo"},
+    {"software-unknown", 16, "Client_Unknown"},
+    {"rating-invalid", 16, "Client_InvalidRatingOnFile"},
+    {"rating-poor", 16, "Client_PoorRatingOnFile"},
+    {"rating-fair", 16, "Client_FairRatingOnFile"},
+    {"info:green", 16, "Client_GoodRatingOnFile"},
+    {"rating-excellent", 16, "Client_ExcellentRatingOnFile"},
+    {"notepad", 16, "Client_CommentOnly"},
+};
+
+wxBitmapBundle GetFromSkin(std::string_view picture, int size)
 {
-	if (index < 0 || index >= static_cast<int>(Count)) {
-		return {};
-	}
-	const Picture& picture = family[static_cast<std::size_t>(index)];
-	if (picture.skinName != nullptr) {
-		if (const wxBitmapBundle other = GetSkinPicture(picture.skinName, picture.size); other.IsOk()) {
-			return other;
-		}
-	}
-	return GetPicture(picture.names, picture.size);
+	const auto* file = std::ranges::find_if(
+	    SKIN_FILES, [&](const SkinFile& entry) { return entry.picture == picture && entry.size == size; });
+	return file == std::end(SKIN_FILES) ? wxBitmapBundle() : GetSkinPicture(file->name, size);
 }
 
 void ReplaceAll(std::string& text, std::string_view from, std::string_view to)
@@ -99,151 +130,11 @@ wxBitmap Rasterise(const std::string& svg, int size)
 
 } // namespace
 
-wxBitmapBundle connStatusImages(int index)
-{
-	constexpr std::array<Picture, 7> FAMILY{{
-	    {"plug-low:red"},
-	    {"plug-low:yellow"},
-	    {"plug-low:orange"},
-	    {"plug-low:green"},
-	    {"plug-high:red"},
-	    {"plug-high:yellow"},
-	    {"plug-high:green"},
-	}};
-	return GetFrom(FAMILY, index);
-}
-
-wxBitmapBundle transferStatusImages(int index)
-{
-	constexpr std::array<Picture, 4> FAMILY{
-	    {{"arrows-idle"}, {"arrows-down"}, {"arrows-up"}, {"arrows-both"}}};
-	return GetFrom(FAMILY, index);
-}
-
-wxBitmapBundle connButtonImages(int index)
-{
-	constexpr std::array<Picture, 3> FAMILY{{{"connect", 32, "Toolbar_Connect"},
-	    {"stop:red", 32, "Toolbar_Disconnect"}, {"stop:grey", 32, "Toolbar_Connecting"}}};
-	return GetFrom(FAMILY, index);
-}
-
-wxBitmapBundle smallIcons(int index)
-{
-	constexpr std::array<Picture, 27> FAMILY{{
-	    {"square"},
-	    {"folder:orange"},
-	    {"folder:red"},
-	    {"close"},
-	    {"close-hot"},
-	    {"bell:yellow"},
-	    {"bell:grey"},
-	    {"bell"},
-	    {"stroke-up"},
-	    {"stroke-down"},
-	    {"monitor"},
-	    {"plug"},
-	    {"arrows-off"},
-	    {"gear"},
-	    {"globe-off"},
-	    {"network"},
-	    {"cabinet"},
-	    {"folder-shared"},
-	    {"note"},
-	    {"palette"},
-	    {"people"},
-	    {"signpost"},
-	    {"padlock"},
-	    {"telephone"},
-	    {"ribbon"},
-	    {"spider"},
-	    {"figure:yellow"},
-	}};
-	return GetFrom(FAMILY, index);
-}
-
-wxBitmapBundle smallStateIcons(int index)
-{
-	constexpr std::array<Picture, 2> FAMILY{{{"box-hand"}, {"disc-triangle"}}};
-	return GetFrom(FAMILY, index);
-}
-
-wxBitmapBundle guiImages(int index)
-{
-	constexpr std::array<Picture, 34> FAMILY{{
-	    {"window"},
-	    {"search:yellow"},
-	    {"server-info"},
-	    {"notepad"},
-	    {"figure:green"},
-	    {"arrows-up"},
-	    {"arrows-up"},
-	    {"arrows-down"},
-	    {"arrows-both"},
-	    {"arrows-off"},
-	    {"down"},
-	    {"up"},
-	    {"chat", 32},
-	    {"globe"},
-	    {"friend"},
-	    {"envelope"},
-	    {"eyes", 22},
-	    {"check", 18},
-	    {"reload:green", 22},
-	    {"reload"},
-	    {"network", 32, "Toolbar_Network"},
-	    {"reload:orange", 32, "Toolbar_Transfers"},
-	    {"search", 32, "Toolbar_Search"},
-	    {"cabinet", 32, "Toolbar_Shared"},
-	    {"figure", 32, "Toolbar_Messages"},
-	    {"clock", 32, "Toolbar_Stats"},
-	    {"tools", 32, "Toolbar_Prefs"},
-	    {"globe-hand", 32},
-	    {"info:grey"},
-	    {"help", 32, "Toolbar_About"},
-	    {"play"},
-	    {"info", 15},
-	    {"import", 32, "Toolbar_Import"},
-	    {"figure:red", 32, "Toolbar_Blink"},
-	}};
-	return GetFrom(FAMILY, index);
-}
-
-wxBitmapBundle clientImages(int index)
-{
-	constexpr std::array<Picture, CLIENT_IMAGE_COUNT> FAMILY{{
-	    {"face-happy", 16, "Client_Transfer"},
-	    {"face-calling", 16, "Client_Connecting"},
-	    {"face-waiting", 16, "Client_OnQueue"},
-	    {"face-sad", 16, "Client_A4AFNoNeededPartsQueueFull"},
-	    {"help:grey", 16, "Client_StatusUnknown"},
-	    {"mark-plus", 16, "Client_ExtendedProtocol"},
-	    {"mark-check", 16, "Client_SecIdent"},
-	    {"mark-cross", 16, "Client_BadGuy"},
-	    {"star:grey", 16, "Client_CreditsGrey"},
-	    {"mark-star", 16, "Client_CreditsYellow"},
-	    {"arrow-up", 16, "Client_Upload"},
-	    {"friend", 16, "Client_Friend"},
-	    {"software-p", 16, "Client_Pelda"},
-	    {"software-m", 16, "Client_mlDonkey"},
-	    {"software-h", 16, "Client_eDonkeyHybrid"},
-	    {"emblem", 16, "Client_Orvex"},
-	    {"software-l", 16, "Client_lphant"},
-	    {"software-s", 16, "Client_Shareaza"},
-	    {"software-z", 16, "Client_Zindo"},
-	    {"software-unknown", 16, "Client_Unknown"},
-	    {"rating-invalid", 16, "Client_InvalidRatingOnFile"},
-	    {"rating-poor", 16, "Client_PoorRatingOnFile"},
-	    {"rating-fair", 16, "Client_FairRatingOnFile"},
-	    {"info:green", 16, "Client_GoodRatingOnFile"},
-	    {"rating-excellent", 16, "Client_ExcellentRatingOnFile"},
-	    {"notepad", 16, "Client_CommentOnly"},
-	    {"mark-key", 16, "Client_Encrypted"},
-	}};
-	return GetFrom(FAMILY, index);
-}
-
 wxBitmapBundle GetPicture(const std::string& names, int size)
 {
+	if (const wxBitmapBundle other = GetFromSkin(names, size); other.IsOk()) {
+		return other;
+	}
 	static std::map<std::pair<std::string, int>, wxBitmapBundle> made;
 	wxBitmapBundle& picture = made[{names, size}];
 	if (!picture.IsOk()) {
@@ -257,7 +148,7 @@ wxIconBundle GetWindowIcons()
 	wxIconBundle icons;
 	for (const int size : {16, 32, 48, 128}) {
 		wxIcon icon;
-		icon.CopyFromBitmap(GetPicture("emblem", size).GetBitmap(wxSize(size, size)));
+		icon.CopyFromBitmap(DrawPicture(GetPictureFile("emblem"), size).GetBitmap(wxSize(size, size)));
 		icons.AddIcon(icon);
 	}
 	return icons;

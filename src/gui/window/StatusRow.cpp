@@ -35,7 +35,7 @@ layout::CPiece CStatusRow::GetPiece()
 {
 	using namespace layout;
 	return Side({
-	    Button(IDW_STATUS_POPUP, guiImages(31)).Tip(_("Pop-up status text")),
+	    Button(IDW_STATUS_POPUP, GetPicture("info", 15)).Tip(_("Pop-up status text")),
 	    Own(MakeEventLabel)
 	        .Named("infoLabel")
 	        .Widen()
@@ -43,7 +43,8 @@ layout::CPiece CStatusRow::GetPiece()
 	               "Servers-tab.")),
 	    Side({
 	        Separator(),
-	        Picture(guiImages(4)).Tip(_("Number of users on the server you are connected to ...")),
+	        Picture(GetPicture("figure:green"))
+	            .Tip(_("Number of users on the server you are connected to ...")),
 	        Text("Users: 0", USERS)
 	            .Named("userLabel")
 	            .Tip(
@@ -51,7 +52,7 @@ layout::CPiece CStatusRow::GetPiece()
 	    }),
 	    Side({
 	        Separator(),
-	        Picture(transferStatusImages(0), TRANSFERS).Named("transferImg"),
+	        Picture(GetPicture("arrows-idle"), TRANSFERS).Named("transferImg"),
 	        Text(_("Up: 0.0 | Down: 0.0"), RATES)
 	            .Named("speedLabel")
 	            .Tip(_(
@@ -60,7 +61,7 @@ layout::CPiece CStatusRow::GetPiece()
 	    }),
 	    Side({
 	        Separator(),
-	        Picture(guiImages(13), NETWORK_PICTURE)
+	        Picture(GetPicture("globe"), NETWORK_PICTURE)
 	            .Named("connImage")
 	            .Tip(
 	                _("Displays the connected status and active transfers. Red arrows signifies that you are "
@@ -98,9 +99,9 @@ void CStatusRow::ShowStatistics()
 	if (m_event.empty()) {
 		ShowEvent(_("Ready")); // a quiet daemon has nothing to tell
 	}
-	const int picture = isLive ? GetTransferPicture(values) : 0;
+	const std::string picture = isLive ? GetTransferPicture(values) : "arrows-idle";
 	if (std::exchange(m_transferPicture, picture) != picture) {
-		Get<wxStaticBitmap>(TRANSFERS).SetBitmap(transferStatusImages(picture));
+		Get<wxStaticBitmap>(TRANSFERS).SetBitmap(GetPicture(picture));
 	}
 }
 
@@ -108,7 +109,7 @@ void CStatusRow::ShowNetworks(const NetworkDisplay& display)
 {
 	SetText(NETWORKS, display.text);
 	if (std::exchange(m_networkPicture, display.picture) != display.picture) {
-		Get<wxStaticBitmap>(NETWORK_PICTURE).SetBitmap(GetPicture(display.picture, 16));
+		Get<wxStaticBitmap>(NETWORK_PICTURE).SetBitmap(GetPicture(display.picture));
 	}
 }
 

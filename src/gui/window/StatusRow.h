@@ -42,6 +42,6 @@ private:
 	const CMirror& m_mirror;
 	wxWindow* m_window = nullptr;
 	wxString m_event; ///< the last one
-	int m_transferPicture = -1;
+	std::string m_transferPicture;
 	std::string m_networkPicture;
 };

@@ -87,10 +87,13 @@ wxString DescribeTranslatedRates(const StatisticsValues& values)
 	return text.Left(MAX_RATES_LENGTH);
 }
 
-int GetTransferPicture(const StatisticsValues& values)
+const char* GetTransferPicture(const StatisticsValues& values)
 {
-	return (Kilobytes(values.uploadRate) > LEAST_ACTIVITY ? 2 : 0) +
-	       (Kilobytes(values.downloadRate) > LEAST_ACTIVITY ? 1 : 0);
+	const bool isSending = Kilobytes(values.uploadRate) > LEAST_ACTIVITY;
+	if (Kilobytes(values.downloadRate) > LEAST_ACTIVITY) {
+		return isSending ? "arrows-both" : "arrows-down";
+	}
+	return isSending ? "arrows-up" : "arrows-idle";
 }
 
 unsigned GetDownloadPercent(const StatisticsValues& values)

@@ -28,8 +28,7 @@ struct NetworkDisplay {
 /// Without translation it is for the title of the window.
 [[nodiscard]] wxString DescribeRates(const StatisticsValues& values);
 [[nodiscard]] wxString DescribeTranslatedRates(const StatisticsValues& values);
-/// Of transferStatusImages.
-[[nodiscard]] int GetTransferPicture(const StatisticsValues& values);
+[[nodiscard]] const char* GetTransferPicture(const StatisticsValues& values);
 /// How much of the line's capacity downloads take.
 [[nodiscard]] unsigned GetDownloadPercent(const StatisticsValues& values);
 

@@ -22,36 +22,38 @@ struct PageTool {
 	Page page;
 	const char* label;
 	const char* tip;
-	int picture; ///< of guiImages
+	const char* picture;
 };
 
 constexpr std::array PAGE_TOOLS{
-    PageTool{IDT_NETWORKS, Page::Networks, wxTRANSLATE("Networks"), wxTRANSLATE("Networks Window"), 20},
-    PageTool{IDT_SEARCH, Page::Search, wxTRANSLATE("Searches"), wxTRANSLATE("Searches Window"), 22},
-    PageTool{IDT_TRANSFERS, Page::Transfers, wxTRANSLATE("Downloads"), wxTRANSLATE("Downloads Window"), 21},
+    PageTool{
+        IDT_NETWORKS, Page::Networks, wxTRANSLATE("Networks"), wxTRANSLATE("Networks Window"), "network"},
+    PageTool{IDT_SEARCH, Page::Search, wxTRANSLATE("Searches"), wxTRANSLATE("Searches Window"), "search"},
+    PageTool{IDT_TRANSFERS, Page::Transfers, wxTRANSLATE("Downloads"), wxTRANSLATE("Downloads Window"),
+        "reload:orange"},
     PageTool{IDT_SHARED_FILES, Page::SharedFiles, wxTRANSLATE("Shared files"),
-        wxTRANSLATE("Shared Files Window"), 23},
-    PageTool{IDT_MESSAGES, Page::Messages, wxTRANSLATE("Messages"), wxTRANSLATE("Messages Window"), 24},
+        wxTRANSLATE("Shared Files Window"), "cabinet"},
+    PageTool{IDT_MESSAGES, Page::Messages, wxTRANSLATE("Messages"), wxTRANSLATE("Messages Window"), "figure"},
     PageTool{IDT_STATISTICS, Page::Statistics, wxTRANSLATE("Statistics"),
-        wxTRANSLATE("Statistics Graph Window"), 25},
+        wxTRANSLATE("Statistics Graph Window"), "clock"},
 };
 
 struct ActionLook {
 	const char* label;
 	const char* tip;
-	int picture; ///< of connButtonImages
+	const char* picture;
 };
 
 ActionLook LookOf(ConnectAction action)
 {
 	switch (action) {
 	case ConnectAction::Disconnect:
-		return {
-		    wxTRANSLATE("Disconnect"), wxTRANSLATE("Disconnect from the currently connected networks"), 1};
+		return {wxTRANSLATE("Disconnect"), wxTRANSLATE("Disconnect from the currently connected networks"),
+		    "stop:red"};
 	case ConnectAction::Cancel:
-		return {wxTRANSLATE("Cancel"), wxTRANSLATE("Stop the current connection attempts"), 2};
+		return {wxTRANSLATE("Cancel"), wxTRANSLATE("Stop the current connection attempts"), "stop:grey"};
 	default:
-		return {wxTRANSLATE("Connect"), wxTRANSLATE("Connect to the currently enabled networks"), 0};
+		return {wxTRANSLATE("Connect"), wxTRANSLATE("Connect to the currently enabled networks"), "connect"};
 	}
 }
 
@@ -128,18 +130,18 @@ void CMainToolbar::Create()
 
 void CMainToolbar::Fill()
 {
-	m_toolbar->AddTool(
-	    IDT_CONNECT, GetActionLabel(*m_toolbar, m_action), connButtonImages(LookOf(m_action).picture));
+	m_toolbar->AddTool(IDT_CONNECT, GetActionLabel(*m_toolbar, m_action),
+	    GetPicture(LookOf(m_action).picture, PICTURE_SIZE));
 	m_toolbar->AddSeparator();
 	for (std::size_t i = 0; i < PAGE_TOOLS.size(); ++i) {
 		const PageTool& tool = PAGE_TOOLS.at(i);
-		m_toolbar->AddCheckTool(tool.id, wxGetTranslation(tool.label), guiImages(tool.picture),
+		m_toolbar->AddCheckTool(tool.id, wxGetTranslation(tool.label), GetPicture(tool.picture, PICTURE_SIZE),
 		    wxBitmapBundle(), CFormat("%s (Alt+%u)") % wxGetTranslation(tool.tip) % (i + 1));
 	}
 	m_toolbar->AddSeparator();
-	m_toolbar->AddTool(IDT_PREFERENCES, _("Preferences"), guiImages(26),
+	m_toolbar->AddTool(IDT_PREFERENCES, _("Preferences"), GetPicture("tools", PICTURE_SIZE),
 	    CFormat("%s (Ctrl+,)") % _("Preferences Settings Window"));
-	m_toolbar->AddTool(IDT_ABOUT, _("About"), guiImages(29), _("About/Help"));
+	m_toolbar->AddTool(IDT_ABOUT, _("About"), GetPicture("help", PICTURE_SIZE), _("About/Help"));
 }
 
 void CMainToolbar::ShowPage(Page page)
@@ -161,7 +163,7 @@ void CMainToolbar::ShowActionOnTool()
 	const ActionLook look = LookOf(m_action);
 	m_toolbar->FindById(IDT_CONNECT)->SetLabel(GetActionLabel(*m_toolbar, m_action));
 	m_toolbar->SetToolShortHelp(IDT_CONNECT, wxGetTranslation(look.tip));
-	m_toolbar->SetToolNormalBitmap(IDT_CONNECT, connButtonImages(look.picture));
+	m_toolbar->SetToolNormalBitmap(IDT_CONNECT, GetPicture(look.picture, PICTURE_SIZE));
 	m_toolbar->Realize();
 }
 

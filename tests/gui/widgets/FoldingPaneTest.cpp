@@ -20,7 +20,7 @@ wxWindow* MakePage(wxWindow* parent)
 	using namespace layout;
 	const CPiece list = Own([](wxWindow* pane) { return new wxListBox(pane, wxID_ANY); }).Grow();
 	auto* page = new wxPanel(parent);
-	FillPart(page)({Split(SPLITTER, list, Lines({Button(BUTTON, guiImages(10)), list}))});
+	FillPart(page)({Split(SPLITTER, list, Lines({Button(BUTTON, GetPicture("down")), list}))});
 	return page;
 }
 

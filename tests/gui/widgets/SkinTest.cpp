@@ -42,22 +42,22 @@ TEST(Skin, ItsPicturesStandInForOursWhateverTheirSize)
 	WriteSkin(skin, {{"Client_Transfer", {32, 16}}, {"Client_Friend", {13, 7}}, {"Toolbar_Search", {32, 32}}},
 	    *wxRED);
 	UseSkin(skin);
-	EXPECT_EQ(GetMiddle(clientImages(CLIENT_TRANSFER)), *wxRED);
-	EXPECT_EQ(GetMiddle(clientImages(CLIENT_FRIEND)), *wxRED);
-	EXPECT_EQ(clientImages(CLIENT_FRIEND).GetDefaultSize(), wxSize(16, 16));
-	EXPECT_EQ(GetMiddle(guiImages(22)), *wxRED);
+	EXPECT_EQ(GetMiddle(GetPicture("face-happy")), *wxRED);
+	EXPECT_EQ(GetMiddle(GetPicture("friend")), *wxRED);
+	EXPECT_EQ(GetPicture("friend").GetDefaultSize(), wxSize(16, 16));
+	EXPECT_EQ(GetMiddle(GetPicture("search", 32)), *wxRED);
 
-	EXPECT_NE(GetMiddle(clientImages(CLIENT_PELDA)), *wxRED);
+	EXPECT_NE(GetMiddle(GetPicture("software-p")), *wxRED);
 	EXPECT_TRUE(log.Contains("Warning: Can't load icon for Client_Pelda"));
 
 	const std::string next = directory.File("b.zip");
 	WriteSkin(next, {{"Client_Transfer", {16, 16}}}, *wxBLUE);
 	UseSkin(next);
-	EXPECT_EQ(GetMiddle(clientImages(CLIENT_TRANSFER)), *wxBLUE);
-	EXPECT_NE(GetMiddle(clientImages(CLIENT_FRIEND)), *wxRED) << "left from the skin before";
+	EXPECT_EQ(GetMiddle(GetPicture("face-happy")), *wxBLUE);
+	EXPECT_NE(GetMiddle(GetPicture("friend")), *wxRED) << "left from the skin before";
 
 	UseSkin("- default -");
-	EXPECT_NE(GetMiddle(clientImages(CLIENT_TRANSFER)), *wxBLUE);
+	EXPECT_NE(GetMiddle(GetPicture("face-happy")), *wxBLUE);
 }
 
 TEST(Skin, AMissingOneIsToldAndOurPicturesStay)
@@ -65,7 +65,7 @@ TEST(Skin, AMissingOneIsToldAndOurPicturesStay)
 	const CapturedLog log;
 	UseSkin("User:gone.zip");
 	EXPECT_TRUE(log.Contains("skins/gone.zip' does not exist"));
-	EXPECT_TRUE(clientImages(CLIENT_TRANSFER).IsOk());
+	EXPECT_TRUE(GetPicture("face-happy").IsOk());
 	UseSkin("User:gone.zip");
 	EXPECT_EQ(log.Lines().size(), 1U) << "once";
 }

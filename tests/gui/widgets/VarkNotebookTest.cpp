@@ -58,7 +58,7 @@ protected:
 	}
 
 	/// Where the picture of a tab is, once it is on the screen.
-	[[nodiscard]] wxPoint GetPicture(int tab)
+	[[nodiscard]] wxPoint AwaitPicture(int tab)
 	{
 		wxPoint picture = wxDefaultPosition;
 		EXPECT_TRUE(m_loop.RunUntil([&] { return (picture = FindPicture(tab)) != wxDefaultPosition; }));
@@ -108,9 +108,9 @@ TEST_F(VarkNotebook, ClosesTheOtherTabsOrAll)
 
 TEST_F(VarkNotebook, AClickOnThePictureOfATabClosesIt)
 {
-	m_notebook->SetPictures({smallIcons(3), smallIcons(4)});
+	m_notebook->SetPictures({GetPicture("close"), GetPicture("close-hot")});
 	AddPages(3);
-	const wxPoint picture = GetPicture(1);
+	const wxPoint picture = AwaitPicture(1);
 	Click(wxEVT_MOTION, picture);
 	EXPECT_EQ(m_notebook->GetPageImage(1), 1);
 	EXPECT_EQ(m_notebook->GetPageImage(0), 0);
@@ -120,13 +120,13 @@ TEST_F(VarkNotebook, AClickOnThePictureOfATabClosesIt)
 
 TEST_F(VarkNotebook, HandsRightClicksOnToTheWindowThatWantsThem)
 {
-	m_notebook->SetPictures({smallIcons(3), smallIcons(4)});
+	m_notebook->SetPictures({GetPicture("close"), GetPicture("close-hot")});
 	AddPages(2);
 	wxPoint clicked;
 	wxFrame& frame = m_window.GetFrame();
 	frame.Bind(wxEVT_RIGHT_DOWN, [&](wxMouseEvent& event) { clicked = event.GetPosition(); });
 	m_notebook->SetPopupHandler(&frame);
-	const wxPoint picture = GetPicture(1);
+	const wxPoint picture = AwaitPicture(1);
 	Click(wxEVT_RIGHT_DOWN, picture);
 	EXPECT_EQ(clicked, frame.ScreenToClient(m_notebook->ClientToScreen(picture)));
 	EXPECT_EQ(m_notebook->GetSelection(), 1);

@@ -49,9 +49,9 @@ TEST_F(StatusTexts, TheStateOfBothNetworksIsToldInWordsAndByTheConnectTool)
 TEST_F(StatusTexts, RatesAreToldWithOneDecimal)
 {
 	EXPECT_EQ(DescribeRates({.uploadRate = 10240}), "Up: 10.0 | Down: 0.0");
-	EXPECT_EQ(GetTransferPicture({.uploadRate = 10240}), 2);
-	EXPECT_EQ(GetTransferPicture({.downloadRate = 11}), 1);
-	EXPECT_EQ(GetTransferPicture({.downloadRate = 10}), 0);
+	EXPECT_STREQ(GetTransferPicture({.uploadRate = 10240}), "arrows-up");
+	EXPECT_STREQ(GetTransferPicture({.downloadRate = 11}), "arrows-down");
+	EXPECT_STREQ(GetTransferPicture({.downloadRate = 10}), "arrows-idle");
 }
 
 TEST_F(StatusTexts, TheTrayShowsHowMuchOfTheLineIsUsed)
