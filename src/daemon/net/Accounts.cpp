@@ -5,8 +5,15 @@
 
 #include "libs/platform/Clock.h"
 
-CAccounts::Visit::Visit(CAccounts& accounts, const CI2PAddress& who, Time now)
-    : m_accounts(accounts), m_who(who), m_now(now), m_start(platform::ThreadTime()),
+namespace {
+
+/// Until then an answer may come. Datagrams are slow, and questions are repeated.
+constexpr CAccounts::Time TIME_TO_ANSWER = std::chrono::minutes(3);
+
+} // namespace
+
+CAccounts::Visit::Visit(CAccounts& accounts, const CI2PAddress& who, Kind kind, Time now)
+    : m_accounts(accounts), m_who(who), m_kind(kind), m_now(now), m_start(platform::ThreadTime()),
       m_outer(std::exchange(accounts.m_visit, this))
 {
 }
@@ -15,63 +22,79 @@ CAccounts::Visit::~Visit()
 {
 	m_accounts.m_visit = m_outer;
 	if (!m_isRefused) {
-		m_accounts.AddWork(m_who, platform::ThreadTime() - m_start, m_now);
+		m_accounts.AddWork(m_kind, m_who, platform::ThreadTime() - m_start, m_now);
 	}
 }
 
 void CAccounts::SetLine(uint32_t bytesPerSecond, Time now)
 {
-	m_answers.SetPace(SHARE * (bytesPerSecond == 0 ? UNKNOWN_LINE : bytesPerSecond), now);
+	for (Account& account : m_accounts) {
+		account.answers.SetPace(SHARE * (bytesPerSecond == 0 ? UNKNOWN_LINE : bytesPerSecond), now);
+	}
 }
 
-CAccounts::Time CAccounts::GetPause(const CI2PAddress& who, Time now)
+CAccounts::Time CAccounts::GetPause(Kind kind, const CI2PAddress& who, Time now)
 {
-	return std::max(m_work.GetPause(who, now), m_answers.GetPause(who, now));
+	constexpr double LITTLE_WORK = 0.01 * MICROSECONDS;
+	constexpr double SHORT_ANSWERS = 20'000; // bytes
+	constexpr Time LONGEST{1'000};           // his own debt may be small long before that of others is
+	Account& account = GetAccount(kind);
+	const Time pause = std::max(account.work.GetPause(who, now), account.answers.GetPause(who, now));
+	if (kind != Kind::Chosen) {
+		return pause;
+	}
+	const bool costsLittle =
+	    account.work.GetDebt(who) <= LITTLE_WORK && account.answers.GetDebt(who) <= SHORT_ANSWERS;
+	return costsLittle ? Time(0) : std::min(pause, LONGEST);
 }
 
-CAccounts::Time CAccounts::GetPauseOfChosen(const CI2PAddress& who, Time now)
+void CAccounts::Expect(const CI2PAddress& who, Time now)
 {
-	constexpr Time LONGEST{1'000}; // his own debt may be small long before that of others is
-	const Time pause = std::min(GetPause(who, now), LONGEST);
-	const bool costsLittle = m_work.GetDebt(who) <= LITTLE_WORK && m_answers.GetDebt(who) <= SHORT_ANSWERS;
-	return costsLittle ? Time(0) : pause;
+	if (now >= m_nextForgetting) {
+		m_nextForgetting = now + TIME_TO_ANSWER;
+		std::erase_if(m_asked, [now](const auto& entry) { return now - entry.second > TIME_TO_ANSWER; });
+	}
+	m_asked.insert_or_assign(who, now);
+}
+
+CAccounts::Kind CAccounts::GetKindOfSender(const CI2PAddress& who, Time now) const
+{
+	const auto asked = m_asked.find(who);
+	return asked != m_asked.end() && now - asked->second <= TIME_TO_ANSWER ? Kind::Chosen : Kind::Datagram;
 }
 
 bool CAccounts::Admit(const CI2PAddress& who, Time now)
 {
-	const bool isAdmitted = GetPause(who, now) == Time(0);
-	if (!isAdmitted && m_visit != nullptr) {
-		m_visit->m_isRefused = true;
+	const bool isAdmitted = GetPause(Kind::Datagram, who, now) == Time(0);
+	if (m_visit != nullptr) {
+		m_visit->m_kind = Kind::Datagram;
+		m_visit->m_isRefused = !isAdmitted;
 	}
 	return isAdmitted;
 }
 
-bool CAccounts::MayEnter(const CI2PAddress& who, Time now)
-{
-	return m_work.GetRoom(who, now) >= 0 || m_work.GetDebt(who) <= LITTLE_WORK;
-}
-
 std::size_t CAccounts::GetMaxAnswer(Time now)
 {
-	return static_cast<std::size_t>(std::max(0.0, m_answers.GetRest(now) / 2));
+	return static_cast<std::size_t>(std::max(0.0, GetAccount().answers.GetRest(now) / 2));
 }
 
 std::chrono::microseconds CAccounts::GetMaxWork(Time now)
 {
-	return std::chrono::microseconds(static_cast<int64_t>(std::max(0.0, m_work.GetRest(now) / 2)));
+	return std::chrono::microseconds(
+	    static_cast<int64_t>(std::max(0.0, GetAccount().work.GetRest(now) / 2)));
 }
 
-void CAccounts::AddWork(const CI2PAddress& who, std::chrono::microseconds time, Time now)
+void CAccounts::AddWork(Kind kind, const CI2PAddress& who, std::chrono::microseconds time, Time now)
 {
 	constexpr std::chrono::microseconds LEAST{50}; ///< until a message has reached the one who measures
-	m_work.Use(who, static_cast<double>((time + LEAST).count()), now);
+	GetAccount(kind).work.Use(who, static_cast<double>((time + LEAST).count()), now);
 }
 
 bool CAccounts::OnSent(const CI2PAddress& to, std::size_t bytes)
 {
 	const bool isAnswer = m_visit != nullptr && m_visit->m_who == to;
 	if (isAnswer) {
-		m_answers.Use(to, static_cast<double>(bytes), m_visit->m_now);
+		GetAccount().answers.Use(to, static_cast<double>(bytes), m_visit->m_now);
 	}
 	return isAnswer;
 }

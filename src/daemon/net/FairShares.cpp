@@ -32,15 +32,9 @@ void CFairShares::Forgive(Time now)
 	m_forgiven = m_total = 0;
 }
 
-/// Who isn't known when the list is full stands for all who come then.
-const CI2PAddress& CFairShares::GetDebtor(const CI2PAddress& who) const
-{
-	return m_byDebtor.size() < MAX_DEBTORS || m_byDebtor.contains(who) ? who : CI2PAddress::null;
-}
-
 double CFairShares::GetDebt(const CI2PAddress& who) const
 {
-	const auto debtor = m_byDebtor.find(GetDebtor(who));
+	const auto debtor = m_byDebtor.find(who);
 	return debtor == m_byDebtor.end() ? 0 : debtor->second - m_forgiven;
 }
 
@@ -50,12 +44,30 @@ void CFairShares::Use(const CI2PAddress& who, double amount, Time now)
 	if (amount <= 0) {
 		return;
 	}
-	const CI2PAddress debtor = GetDebtor(who);
+	AddDebt(who, amount);
+	m_total += amount;
+	if (m_byDebtor.size() > MAX_DEBTORS) {
+		DisownSmallestDebt();
+	}
+}
+
+void CFairShares::AddDebt(const CI2PAddress& debtor, double amount)
+{
 	double& end = m_byDebtor.try_emplace(debtor, m_forgiven).first->second;
 	m_debts.erase({end, debtor});
 	end += amount;
 	m_debts.emplace(end, debtor);
-	m_total += amount;
+}
+
+void CFairShares::DisownSmallestDebt()
+{
+	const CI2PAddress& nobody = CI2PAddress::null;
+	const auto smallest =
+	    std::ranges::find_if(m_debts, [&](const auto& debt) { return !(debt.second == nobody); });
+	const double amount = smallest->first - m_forgiven;
+	m_byDebtor.erase(smallest->second);
+	m_debts.erase(smallest);
+	AddDebt(nobody, amount);
 }
 
 double CFairShares::GetRest(Time now)

@@ -32,14 +32,15 @@ public:
 	/// all who wait would come back again and again.
 	[[nodiscard]] Time GetPause(const CI2PAddress& who, Time now);
 
-	/// Those who come when so many owe something share one account.
+	/// When more owe something, the smallest debts are nobody's: all wait for them, as for those of others.
 	static constexpr std::size_t MAX_DEBTORS = 10'000;
 
 private:
 	using Debts = std::set<std::pair<double, CI2PAddress>>;
 
 	void Forgive(Time now);
-	[[nodiscard]] const CI2PAddress& GetDebtor(const CI2PAddress& who) const;
+	void AddDebt(const CI2PAddress& debtor, double amount);
+	void DisownSmallestDebt();
 
 	double m_perSecond;
 	const double m_limit;

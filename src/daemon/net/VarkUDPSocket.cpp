@@ -21,6 +21,8 @@
 namespace {
 
 constexpr std::size_t MAX_WAITING = 1'000'000; ///< bytes
+/// Bytes that travel with each datagram: who sends it, and his signature.
+constexpr std::size_t DATAGRAM_FRAME = 450;
 
 } // namespace
 
@@ -122,7 +124,10 @@ void CVarkUDPSocket::SendPacket(CPacket packet, const CI2PAddress& to, const Dat
 	datagram = EncryptSendClient(std::move(datagram), key, GetLocal().hashCode(),
 	    key.isKad ? GetUDPVerifyKey(to.hashCode(), CPreferences::CryptoKadUDPKey) : 0);
 	m_network.statistics.AddUpCryptOverhead(static_cast<uint32_t>(datagram.size() - plainSize));
-	const bool isAnswer = m_network.accounts->OnSent(to, datagram.size());
+	const bool isAnswer = m_network.accounts->OnSent(to, datagram.size() + DATAGRAM_FRAME);
+	if (!isAnswer) {
+		m_network.accounts->Expect(to, platform::MonotonicNow());
+	}
 	{
 		const std::scoped_lock lock(m_mutex);
 		m_queue.Add({to, std::move(datagram), platform::MonotonicNow(), isAnswer});
@@ -173,13 +178,23 @@ void CVarkUDPSocket::OnReceive()
 	} else if (m_network.bans->IsBannedClient(sender)) {
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    m_name + ": Dropped packet from banned dest " + sender.GetHashCodeText());
-	} else if (const auto now = platform::MonotonicNow(); !m_network.accounts->MayEnter(sender, now)) {
+	} else {
+		Admit(sender, std::span(m_received).first(size));
+	}
+}
+
+void CVarkUDPSocket::Admit(const CI2PAddress& sender, std::span<uint8_t> datagram)
+{
+	CAccounts& accounts = *m_network.accounts;
+	const std::chrono::milliseconds now = platform::MonotonicNow();
+	const CAccounts::Kind kind = accounts.GetKindOfSender(sender, now);
+	if (accounts.GetPause(kind, sender, now) > std::chrono::milliseconds(0)) {
 		LOG_DEBUG(LogCategory::VarkUDPSocket,
 		    m_name + ": Dropped packet from somebody who sends too many: " + sender.GetHashCodeText());
-	} else {
-		LOG_DEBUG(LogCategory::VarkUDPSocket,
-		    CFormat("%s: Packet received (%s): %ub") % m_name % sender.GetHashCodeText() % size);
-		const CAccounts::Visit visit(*m_network.accounts, sender, now);
-		OnPacketReceived(sender, std::span(m_received).first(size));
+		return;
 	}
+	LOG_DEBUG(LogCategory::VarkUDPSocket,
+	    CFormat("%s: Packet received (%s): %ub") % m_name % sender.GetHashCodeText() % datagram.size());
+	const CAccounts::Visit visit(accounts, sender, kind, now);
+	OnPacketReceived(sender, datagram);
 }

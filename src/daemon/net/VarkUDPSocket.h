@@ -64,6 +64,8 @@ protected:
 private:
 	void OnSocketEvent(CI2PSocketEvent& event);
 	void OnReceive();
+	/// Hands it on, unless its sender has used up his share.
+	void Admit(const CI2PAddress& sender, std::span<uint8_t> datagram);
 
 	wxString m_privKey;
 	wxEvtHandler* m_handler = nullptr;

@@ -110,3 +110,18 @@ TEST(FairShares, NewDestinationsHaveNoShareOfTheirOwnInTheEnd)
 	}
 	EXPECT_EQ(shares.GetRoom(ANNA, START + 50s), 400);
 }
+
+TEST(FairShares, WhoHasUsedNothingOwesNothingHoweverManyDebtorsThereAre)
+{
+	CFairShares shares(1'000, 100'000);
+	for (uint32_t i = 0; i < 3 * CFairShares::MAX_DEBTORS; ++i) {
+		shares.Use(DestOf(i), 1 + i % 7, START);
+	}
+	const double rest = shares.GetRest(START);
+	EXPECT_LT(rest, 0);
+	EXPECT_EQ(shares.GetDebt(DestOf(1'000'000)), 0);
+	shares.Use(DestOf(1'000'000), 50, START);
+	EXPECT_EQ(shares.GetDebt(DestOf(1'000'000)), 50);
+	EXPECT_EQ(shares.GetRest(START), rest - 50);
+	EXPECT_EQ(shares.GetRest(START + 200s), 100'000);
+}

@@ -166,7 +166,7 @@ TEST(KadNetwork, ANodeFindsAllInItsOwnIndexWhateverStrangersCost)
 	}
 	Send(network, STRANGER, node.network.own.datagramDest, out);
 	network.Run(1s);
-	node.network.accounts->AddWork(STRANGER, 1h, platform::MonotonicNow());
+	node.network.accounts->AddWork(CAccounts::Kind::Datagram, STRANGER, 1h, platform::MonotonicNow());
 	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
 	network.Run(1min);
 	EXPECT_EQ(node.foundFiles.size(), FILES);

@@ -3,7 +3,6 @@
 #include <exception>
 #include <utility>
 
-#include "daemon/net/Accounts.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
@@ -138,11 +137,13 @@ bool CClientTCPSocket::IsWanted(const CPacket& packet) const
 	       IsFileData(packet.GetProtocol(), packet.GetOpCode());
 }
 
-bool CClientTCPSocket::IsChosen() const
+CAccounts::Kind CClientTCPSocket::GetKind() const
 {
-	return m_client.IsLinked() &&
-	       (m_client->IsFriend() || m_client->Download().GetDownloadState() != DS_NONE ||
-	           m_client->Upload().GetUploadState() == US_UPLOADING);
+	const bool isChosen =
+	    m_client.IsLinked() &&
+	    (m_client->IsFriend() || m_client->Download().GetDownloadState() != DS_NONE ||
+	        m_client->Upload().GetUploadState() == US_UPLOADING);
+	return isChosen ? CAccounts::Kind::Chosen : CAccounts::Kind::Stream;
 }
 
 std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet)
@@ -155,16 +156,14 @@ std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet
 	if (GetWaitingControl() > MANY_ANSWERS) {
 		return PAUSE_TO_FETCH;
 	}
-	CAccounts& accounts = *m_transfers.network.accounts;
-	const std::chrono::milliseconds now = platform::MonotonicNow();
-	return IsChosen() ? accounts.GetPauseOfChosen(GetPeer(), now) : accounts.GetPause(GetPeer(), now);
+	return m_transfers.network.accounts->GetPause(GetKind(), GetPeer(), platform::MonotonicNow());
 }
 
 void CClientTCPSocket::PacketReceived(const CPacket& packet)
 {
 	std::optional<CAccounts::Visit> visit;
 	if (!IsWanted(packet)) {
-		visit.emplace(*m_transfers.network.accounts, GetPeer(), platform::MonotonicNow());
+		visit.emplace(*m_transfers.network.accounts, GetPeer(), GetKind(), platform::MonotonicNow());
 	}
 	wxString fault;
 	try {

@@ -6,6 +6,7 @@
 
 #include <wx/string.h>
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/ZQSocket.h"
 #include "daemon/transfers/messages/Hello.h"
 #include "daemon/transfers/peers/ClientRef.h"
@@ -44,8 +45,8 @@ protected:
 private:
 	/// File data that we have asked for.
 	[[nodiscard]] bool IsWanted(const CPacket& packet) const;
-	/// A friend, a source of ours, or somebody with an upload slot: there are only so many of them.
-	[[nodiscard]] bool IsChosen() const;
+	/// Chosen is a friend, a source of ours, or somebody with an upload slot: there are only so many of them.
+	[[nodiscard]] CAccounts::Kind GetKind() const;
 	void ProcessPacket(const CPacket& packet);
 	void OnHello(CMemFile& in);
 	void Meet(const ReceivedHello& hello);

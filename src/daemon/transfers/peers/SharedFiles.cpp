@@ -100,11 +100,12 @@ OfferReader ReaderFor(const CUpDownClient& client)
 	    .acceptsLargeFiles = client.GetInfo().supportsLargeFiles};
 }
 
-/// How long an answer to him may be.
+/// How long an answer to him may be. A friend sees all, whatever others have cost.
 std::size_t GetMaxAnswer(const CUpDownClient& client)
 {
-	return std::min(
-	    MAX_ANSWER, client.GetTransfers().network.accounts->GetMaxAnswer(platform::MonotonicNow()));
+	CAccounts& accounts = *client.GetTransfers().network.accounts;
+	return client.IsFriend() ? MAX_ANSWER
+	                         : std::min(MAX_ANSWER, accounts.GetMaxAnswer(platform::MonotonicNow()));
 }
 
 /// Nothing for a directory that isn't shared.

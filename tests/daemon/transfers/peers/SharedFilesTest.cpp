@@ -5,6 +5,7 @@
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/messages/Hello.h"
 #include "data/ProtocolNumbers.h"
+#include "libs/platform/Clock.h"
 #include "support/CapturedLog.h"
 
 namespace {
@@ -138,4 +139,20 @@ TEST(SharedFiles, OnlyWhomTheUserWantsMaySeeThem)
 	bobs.friendlist->AddFriend(*alice);
 	EXPECT_FALSE(isDenied(1));
 	EXPECT_TRUE(isDenied(2));
+}
+
+TEST(SharedFiles, AFriendSeesAllWhateverOthersHaveCost)
+{
+	TwoPeers peers;
+	peers.Share("Music");
+	peers.bobs.transfers.friendlist->AddFriend(*peers.bobs.Find(peers.alice));
+	CAccounts& accounts = *peers.bobs.node.network.accounts;
+	const ScriptedPeer greedy(peers.i2p);
+	for (const auto kind : {CAccounts::Kind::Stream, CAccounts::Kind::Chosen}) {
+		const CAccounts::Visit visit(accounts, greedy.GetDest(), kind, platform::MonotonicNow());
+		accounts.OnSent(greedy.GetDest(), 10'000'000);
+	}
+	peers.bob->RequestSharedFileList();
+	ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return !peers.bob->OwesSharedFiles(); }));
+	EXPECT_EQ(peers.CountResults(), 1U);
 }

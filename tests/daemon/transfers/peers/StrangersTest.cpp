@@ -297,8 +297,10 @@ TEST(Strangers, AFriendIsAnsweredWhateverOthersCost)
 	DaemonAndStranger net;
 	net.daemon.transfers.friendlist->AddFriend(*net.Meet(HashOf(7)));
 	const ScriptedPeer dearOne(net.i2p);
-	net.daemon.node.network.accounts->AddWork(
-	    dearOne.GetDest(), std::chrono::minutes(1), platform::MonotonicNow());
+	for (const auto kind : {CAccounts::Kind::Stream, CAccounts::Kind::Chosen}) {
+		net.daemon.node.network.accounts->AddWork(
+		    kind, dearOne.GetDest(), std::chrono::minutes(1), platform::MonotonicNow());
+	}
 	net.stranger.WaitUntilRead();
 }
 
