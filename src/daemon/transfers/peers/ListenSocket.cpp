@@ -78,21 +78,28 @@ void CListenSocket::OnAccept()
 	Accept();
 }
 
-/// A server that tests whether we can be called must always come through.
 bool CListenSocket::IsFull() const
 {
-	return m_sockets.size() >= GetMaxConnections() && m_transfers.network.own.serversTestingUs.empty();
+	return m_sockets.size() >= GetMaxConnections();
 }
 
+/// A server that tests whether we can be called must always come through. So while one does, whoever stands
+/// before it is sent away when there is no room.
 void CListenSocket::Accept()
 {
 	const auto& endpoint = m_transfers.network.endpoints.listensocket;
-	if (!m_isPeerWaiting || IsFull() || !m_transfers.network.ipfilter->IsReady() || endpoint == nullptr) {
+	const std::vector<CI2PAddress>& servers = m_transfers.network.own.serversTestingUs;
+	const bool isFull = IsFull();
+	if (!m_isPeerWaiting || (isFull && servers.empty()) || !m_transfers.network.ipfilter->IsReady() ||
+	    endpoint == nullptr) {
 		return;
 	}
 	m_isPeerWaiting = false;
 	SocketPointer<CClientTCPSocket> peer = MakeSocket<CClientTCPSocket>(m_transfers);
-	if (endpoint->AcceptWith(*peer) && IsWelcome(*peer)) {
+	if (!endpoint->AcceptWith(*peer) || !IsWelcome(*peer)) {
+		return;
+	}
+	if (!isFull || std::ranges::find(servers, peer->GetPeer()) != servers.end()) {
 		RemoveNameless(peer->GetPeer());
 		Add(std::move(peer));
 	}

@@ -103,6 +103,20 @@ TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
 	EXPECT_EQ(listener.GetOpenSockets(), 3U);
 }
 
+TEST(Strangers, OnlyTheServerComesInBeyondTheLimitWhileItTestsUs)
+{
+	DaemonAndStranger net;
+	CPreferences::MaxConnections = 1;
+	const CClientRef client = net.Meet(HashOf(7));
+	ScriptedPeer server(net.i2p);
+	net.daemon.node.network.own.serversTestingUs = {server.GetDest()};
+	ScriptedPeer other(net.i2p);
+	other.Connect(net.daemon);
+	EXPECT_TRUE(other.WaitForClose());
+	server.Introduce(net.daemon, HashOf(8));
+	EXPECT_TRUE(client->IsConnected());
+}
+
 TEST(Strangers, LeaveDescriptorsForTheFilesOfDownloads)
 {
 	DaemonAndStranger net;
