@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <fcntl.h>
+#include <sstream>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -13,14 +15,18 @@ namespace platform {
 
 namespace {
 
-/// Empty when there is no such folder.
+/// Empty when there is no such folder. A new folder may have the number of one that was deleted, whose lock
+/// is still held, but not its birth.
 std::string NameOf(const std::string& path)
 {
-	struct stat status {};
-	if (stat(path.c_str(), &status) != 0) {
+	struct statx status {};
+	if (statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0) {
 		return {};
 	}
-	return "orvex-folder-" + std::to_string(status.st_dev) + "-" + std::to_string(status.st_ino);
+	std::ostringstream name;
+	name << "orvex-folder-" << status.stx_dev_major << "-" << status.stx_dev_minor << "-" << status.stx_ino
+	     << "-" << status.stx_btime.tv_sec << "-" << status.stx_btime.tv_nsec;
+	return name.str();
 }
 
 /// Calls bind or connect for a socket that has a name and no file.

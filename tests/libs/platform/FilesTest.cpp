@@ -165,5 +165,10 @@ TEST(FolderLock, KeepsAFolderForOneAndLetsItsDiskGo)
 			EXPECT_FALSE(fs::read_symlink(open, gone).string().starts_with(path));
 		}
 	}
+	FolderLock ofTheOldOne;
+	EXPECT_FALSE(ofTheOldOne.TryLock(path));
+	fs::remove(path);
+	std::this_thread::sleep_for(std::chrono::milliseconds(20)); // clocks of files are coarse
+	fs::create_directory(path);                                 // often with the number of the old one
 	EXPECT_FALSE(FolderLock().TryLock(path));
 }
