@@ -19,10 +19,21 @@ CVarkTextCtrl::CVarkTextCtrl(wxWindow* parent, wxWindowID id, const wxString& te
     const wxSize& size, long style, const wxValidator& validator, const wxString& name)
     : wxTextCtrl(parent, id, text, position, size, style, validator, name)
 {
+	InvalidateBestSize(); // the toolkit has asked before there was DoGetBestSize
 	Bind(wxEVT_RIGHT_DOWN, &CVarkTextCtrl::OnRightDown, this);
 	BindCommand(*this, wxEVT_MENU, CMTC_PASTE, [this] { Paste(); });
 	BindCommand(*this, wxEVT_MENU, CMTC_CLEAR, [this] { Clear(); });
 	BindCommand(*this, wxEVT_MENU, CMTC_SELECT_ALL, [this] { SelectAll(); });
+}
+
+/// The toolkit's grows with the height that the field has, each time that it is asked.
+wxSize CVarkTextCtrl::DoGetBestSize() const
+{
+	wxSize size = wxTextCtrl::DoGetBestSize();
+	if (IsSingleLine()) {
+		size.y = GTKGetPreferredSize(m_widget).y;
+	}
+	return size;
 }
 
 void CVarkTextCtrl::OnRightDown(wxMouseEvent& event)

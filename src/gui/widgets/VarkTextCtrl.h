@@ -17,5 +17,7 @@ public:
 	    const wxValidator& validator = wxDefaultValidator, const wxString& name = wxTextCtrlNameStr);
 
 private:
+	[[nodiscard]] wxSize DoGetBestSize() const override;
+
 	void OnRightDown(wxMouseEvent& event);
 };

@@ -9,6 +9,7 @@
 #include <wx/simplebook.h>
 #include <wx/stattext.h>
 #include <wx/textctrl.h>
+#include <wx/treectrl.h>
 
 #include "app/ProgramNames.h"
 #include "app/UserEvents.h"
@@ -22,6 +23,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/networks/ServerWnd.h"
 #include "gui/search/SearchDlg.h"
+#include "gui/search/SearchIds.h"
 #include "gui/settings/PrefsUnifiedDlg.h"
 #include "gui/shared/SharedFilesWnd.h"
 #include "gui/statistics/StatisticsDlg.h"
@@ -41,15 +43,14 @@ namespace {
 
 constexpr int LEAST_HEIGHT = 23; ///< in lines of text: lists and tabs need some room
 
-/// The first one that can be seen; null when there is none.
-CVarkListCtrl* FindList(const wxWindow& window)
+/// The first list or tree that can be seen; null when there is none.
+wxWindow* FindList(const wxWindow& window)
 {
 	for (wxWindow* child : window.GetChildren()) {
-		auto* list = dynamic_cast<CVarkListCtrl*>(child);
-		if (list == nullptr && child->IsShown()) {
-			list = FindList(*child);
+		if (dynamic_cast<CVarkListCtrl*>(child) != nullptr || dynamic_cast<wxTreeCtrl*>(child) != nullptr) {
+			return child;
 		}
-		if (list != nullptr) {
+		if (wxWindow* list = child->IsShown() ? FindList(*child) : nullptr) {
 			return list;
 		}
 	}
@@ -225,8 +226,10 @@ void CtarvoDlg::SetActiveDialog(Page page)
 void CtarvoDlg::FocusPage()
 {
 	wxWindow* start = m_pages->GetCurrentPage();
-	if (CVarkListCtrl* list = m_page == Page::Search ? nullptr : FindList(*start)) {
-		start = list; // a search begins with its name, all others with what there is
+	if (m_page == Page::Search) {
+		start = start->FindWindow(IDW_SEARCH_NAME); // all others begin with what there is
+	} else if (wxWindow* list = FindList(*start)) {
+		start = list;
 	}
 	start->SetFocus();
 }
@@ -235,10 +238,10 @@ void CtarvoDlg::FocusPage()
 void CtarvoDlg::FollowFont()
 {
 	const wxSize measured = MeasureFirstLabel(*this);
-	if (GetClientSize().x == 0 || measured == m_measured) { // a minimised window has no size
+	if (GetClientSize().x == 0 || measured == m_measured[m_page]) { // a minimised window has no size
 		return;
 	}
-	m_measured = measured;
+	m_measured[m_page] = measured;
 	ForgetBestSizes(*this);
 	m_statusRow.MakeRoom();
 	LayoutAll(*this);

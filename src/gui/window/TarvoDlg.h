@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 
 #include <wx/frame.h>
@@ -78,7 +79,7 @@ private:
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
 	WindowPlace m_place;
 	bool m_isInPlace = false;
-	wxSize m_measured; ///< the first label, which tells one font from another
+	std::map<Page, wxSize> m_measured; ///< the first label of each page, which tells one font from another
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CTransferWnd* m_transferWnd = nullptr;

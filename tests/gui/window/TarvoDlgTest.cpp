@@ -78,8 +78,13 @@ TEST_F(TarvoDlg, APageOpensWithTheFocusInItsList)
 		ASSERT_NE(focus, nullptr);
 		EXPECT_NE(dynamic_cast<const CVarkListCtrl*>(focus->GetParent()), nullptr) << focus->GetName();
 	}
-	Command(IDT_SEARCH);
-	EXPECT_NE(dynamic_cast<const wxTextCtrl*>(wxWindow::FindFocus()), nullptr);
+	Command(IDT_STATISTICS);
+	EXPECT_EQ(wxWindow::FindFocus(), window->FindWindow("statTree"));
+	for (int i = 0; i < 2; ++i) {
+		Command(IDT_SEARCH);
+		EXPECT_EQ(wxWindow::FindFocus(), window->FindWindow(IDW_SEARCH_NAME));
+		window->FindWindow(IDW_SEARCH_EXTENDED)->SetFocus(); // also who is elsewhere on the page comes back
+	}
 }
 
 TEST_F(TarvoDlg, ShortcutsWorkAfterAButtonHasDisabledItself)
@@ -157,6 +162,18 @@ TEST_F(TarvoDlg, LabelsGetTheRoomOfANewTextSize)
 			return label->GetSize().x >= label->GetTextExtent(label->GetLabel()).x;
 		};
 		EXPECT_TRUE(loop.RunUntil(isWhole)) << label->GetLabel();
+	}
+}
+
+TEST_F(TarvoDlg, FieldsKeepTheirHeightHoweverOftenTheirPageIsShown)
+{
+	Command(IDT_SEARCH);
+	const wxWindow& name = *window->FindWindow(IDW_SEARCH_NAME);
+	const int height = name.GetSize().y;
+	for (int i = 0; i < 3; ++i) {
+		Command(IDT_STATISTICS);
+		Command(IDT_SEARCH);
+		EXPECT_EQ(name.GetSize().y, height);
 	}
 }
 
