@@ -101,6 +101,7 @@ CHistoryGraph::CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind)
 	    {MakeKey(look.curves[2]), MakeKey(look.curves[1])},
 	    MakeKey(look.curves[0]),
 	});
+	SetCanFocus(AcceptsFocus()); // the toolkit has asked before there was this one
 	m_graph->SetYUnits(wxGetTranslation(look.units));
 	m_graph->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
 		event.Skip();

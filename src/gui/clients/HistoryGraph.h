@@ -36,6 +36,7 @@ private:
 class CHistoryGraph : public wxPanel, private CObserver<MirrorChanges> {
 public:
 	CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind);
+	[[nodiscard]] bool AcceptsFocus() const override { return false; } ///< keys do nothing here
 
 private:
 	using Sample = std::vector<double>; ///< a value for each curve

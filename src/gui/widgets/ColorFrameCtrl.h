@@ -8,6 +8,7 @@ public:
 	CColorFrameCtrl(wxWindow* parent, wxWindowID id, int width, int height);
 
 	void SetBackgroundBrushColour(const wxColour& colour);
+	[[nodiscard]] bool AcceptsFocus() const override { return false; } ///< keys do nothing here
 
 private:
 	void OnPaint(wxPaintEvent& event);

@@ -1,5 +1,6 @@
 #include "gui/widgets/Colours.h"
 
+#include <algorithm>
 #include <cmath>
 
 wxColour ReadableOn(const wxColour& ground, const wxColour& colour)
@@ -7,5 +8,10 @@ wxColour ReadableOn(const wxColour& ground, const wxColour& colour)
 	if (std::abs(colour.GetLuminance() - ground.GetLuminance()) > 0.5) {
 		return colour;
 	}
-	return colour.ChangeLightness(ground.GetLuminance() < 0.5 ? 160 : 40);
+	if (ground.GetLuminance() >= 0.5) {
+		return colour.ChangeLightness(40);
+	}
+	// Black becomes white, since grey would look disabled.
+	const int strongest = std::max({colour.Red(), colour.Green(), colour.Blue()});
+	return colour.ChangeLightness(200 - 40 * strongest / 255);
 }

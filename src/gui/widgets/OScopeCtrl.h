@@ -17,6 +17,7 @@ public:
 	void SetRanges(double lower, double upper); ///< of all plots
 	[[nodiscard]] double GetUpper(std::size_t plot) const { return m_plots.at(plot).upper; }
 	void SetYUnits(const wxString& units);
+	[[nodiscard]] bool AcceptsFocus() const override { return false; } ///< keys do nothing here
 
 	bool SetBackgroundColour(const wxColour& colour) override;
 	void SetGridColour(const wxColour& colour);
