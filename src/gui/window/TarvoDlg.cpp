@@ -37,6 +37,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/platform/Clock.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -217,6 +218,7 @@ void CtarvoDlg::BindCommands()
 void CtarvoDlg::SetActiveDialog(Page page)
 {
 	m_page = page;
+	m_nextMeasuring = {}; // another label
 	m_pages->SetSelection(static_cast<size_t>(page));
 	FocusPage();
 	m_toolbar.ShowPage(page);
@@ -234,9 +236,15 @@ void CtarvoDlg::FocusPage()
 	start->SetFocus();
 }
 
-/// The toolkit doesn't tell of a new one.
+/// The toolkit doesn't tell of a new one. It paints what was measured, and that brings the next idle moment.
 void CtarvoDlg::FollowFont()
 {
+	constexpr std::chrono::seconds PAUSE{1};
+	const auto now = platform::MonotonicNow();
+	if (now < m_nextMeasuring) {
+		return;
+	}
+	m_nextMeasuring = now + PAUSE;
 	const wxSize measured = MeasureFirstLabel(*this);
 	if (GetClientSize().x == 0 || measured == m_measured[m_page]) { // a minimised window has no size
 		return;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
@@ -80,6 +81,7 @@ private:
 	WindowPlace m_place;
 	bool m_isInPlace = false;
 	std::map<Page, wxSize> m_measured; ///< the first label of each page, which tells one font from another
+	std::chrono::milliseconds m_nextMeasuring{};
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CTransferWnd* m_transferWnd = nullptr;

@@ -11,6 +11,7 @@
 #include "gui/mirror/WindowConfig.h"
 #include "gui/search/SearchIds.h"
 #include "gui/transfers/TransferIds.h"
+#include "gui/widgets/GtkFunction.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Hands.h"
@@ -175,6 +176,23 @@ TEST_F(TarvoDlg, FieldsKeepTheirHeightHoweverOftenTheirPageIsShown)
 		Command(IDT_SEARCH);
 		EXPECT_EQ(name.GetSize().y, height);
 	}
+}
+
+TEST_F(TarvoDlg, NothingIsPaintedWhileNothingHappens)
+{
+	using Connect = unsigned long (*)(void*, const char*, void (*)(), void*, void*, int);
+	static int paints;
+	constexpr auto onPaint = +[](void*, void*, void*) {
+		++paints;
+		return 0; // the toolkit goes on
+	};
+	const wxWindow* label = wxWindow::FindWindowByName("downloadsLabel", window);
+	FindGtkFunction<Connect>("g_signal_connect_data")(
+	    label->GetHandle(), "draw", reinterpret_cast<void (*)()>(onPaint), nullptr, nullptr, 0);
+	(void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(300));
+	paints = 0;
+	(void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(500));
+	EXPECT_LE(paints, 2);
 }
 
 TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
