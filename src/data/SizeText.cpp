@@ -40,7 +40,7 @@ wxString FormatByteCount(uint64_t bytes)
 
 wxString GetUsualByteCount()
 {
-	return FormatByteCount(888 * 1'048'576 + 900'000);
+	return FormatByteCount(888'888'888'888);
 }
 
 wxString FormatSpeed(uint32_t bytesPerSecond)

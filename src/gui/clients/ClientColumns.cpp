@@ -151,7 +151,7 @@ Column Transferred(const wxString& title, const wxString& shortName, uint64_t CU
 
 Column DownSpeed(const wxString& title)
 {
-	return {title, GetSpeedText(888.88), "S",
+	return {title, GetSpeedText(8888.88), "S",
 	    [](const Source& s) {
 		    return IsElsewhere(s) || s.client->downSpeed <= 0.001F ? wxString()
 		                                                           : GetSpeedText(s.client->downSpeed);
@@ -161,7 +161,7 @@ Column DownSpeed(const wxString& title)
 
 Column UpSpeed()
 {
-	return {_("Upload Speed"), GetSpeedText(888.88), "s",
+	return {_("Upload Speed"), GetSpeedText(8888.88), "s",
 	    [](const Source& s) {
 		    return IsElsewhere(s) || s.client->upSpeed <= 1024 ? wxString()
 		                                                       : GetSpeedText(Kilobytes(s.client->upSpeed));
@@ -208,7 +208,8 @@ Column UploadParts(const CMirror& mirror)
 
 Column Version()
 {
-	return {_("Version"), 80, "V", [](const Source& s) { return s.client->GetClientVerString(); },
+	return {_("Version"), wxString("Orvex 8.8.8.8"), "V",
+	    [](const Source& s) { return s.client->GetClientVerString(); },
 	    [](const Source& a, const Source& b) {
 		    if (const int byName = a.client->GetSoftStr().Cmp(b.client->GetSoftStr()); byName != 0) {
 			    return byName;
@@ -296,7 +297,7 @@ Column DownloadStatus(const CMirror& mirror)
 
 Column Origin()
 {
-	return {_("Origin"), 110, "O",
+	return {_("Origin"), _("Source Exchange"), "O",
 	    [](const Source& s) { return wxGetTranslation(OriginToText(s.client->origin)); },
 	    ByClient(&CUpDownClient::origin)};
 }
@@ -327,7 +328,7 @@ Column RemoteName(const CMirror& mirror)
 
 Column SharesFileList()
 {
-	return {_("Shares File List"), 100, "m",
+	return {_("Shares File List"), _("Yes"), "m",
 	    [](const Source& s) { return s.client->hidesSharedFiles ? _("No") : _("Yes"); },
 	    ByClient(&CUpDownClient::hidesSharedFiles)};
 }

@@ -18,8 +18,9 @@ std::vector<CListColumn<FileRatingEntry>> GetColumns()
 	return {
 	    {_("Username"), 130, "", [](const E& e) { return e.userName; }, By(&E::userName)},
 	    {_("File Name"), 130, "", [](const E& e) { return e.fileName; }, By(&E::fileName)},
-	    {_("Rating"), 80, "", [](const E& e) { return GetRatingText(e.rating); }, By(&E::rating)},
-	    {_("Comment"), 340, "", [](const E& e) { return e.comment; }, By(&E::comment)},
+	    {_("Rating"), _("Not rated"), "", [](const E& e) { return GetRatingText(e.rating); }, By(&E::rating)},
+	    {_("Comment"), 340, "", [](const E& e) { return e.comment; }, By(&E::comment),
+	        [](CListCell& cell, const E& e) { cell.DrawText(e.comment); }},
 	};
 }
 

@@ -1,6 +1,7 @@
 #include "gui/list/ListLayout.h"
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 
 #include <wx/arrstr.h>
@@ -61,6 +62,19 @@ std::vector<SortKey> OrderBy(std::vector<SortKey> order, const SortKey& key)
 	std::erase_if(order, [&](const SortKey& other) { return other.column == key.column; });
 	order.insert(order.begin(), key);
 	return order;
+}
+
+std::vector<int> FitWidths(std::vector<int> least, const std::vector<int>& most, int room)
+{
+	const auto sum = [](const std::vector<int>& widths) {
+		return std::accumulate(widths.begin(), widths.end(), 0);
+	};
+	const int wanted = sum(most) - sum(least);
+	const int given = std::clamp(room - sum(least), 0, wanted);
+	for (std::size_t i = 0; given > 0 && i < least.size(); ++i) {
+		least[i] += (most[i] - least[i]) * given / wanted;
+	}
+	return least;
 }
 
 StoredLayout StoreLayout(

@@ -30,6 +30,9 @@ struct ListLayout {
 /// With this key first. The others decide where it finds no difference.
 [[nodiscard]] std::vector<SortKey> OrderBy(std::vector<SortKey> order, const SortKey& key);
 
+/// Between the least and the most, so that all columns fit into the room if they can.
+[[nodiscard]] std::vector<int> FitWidths(std::vector<int> least, const std::vector<int>& most, int room);
+
 /// A layout in the configuration, where columns go by their short names: "N:0:0,Z:1:0" and "N:260,Z:-80".
 /// Columns without a name aren't kept.
 struct StoredLayout {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include <wx/config.h>
+#include <wx/display.h>
 #include <wx/menu.h>
 #include <wx/sizer.h>
 
@@ -16,7 +17,9 @@ namespace {
 
 constexpr const char* ORDER_KEY = "/Pelda/TableOrdering";
 constexpr const char* WIDTHS_KEY = "/Pelda/TableWidths";
-constexpr int TITLE_MARGIN = 16;
+constexpr int TITLE_MARGIN = 24; ///< with the arrow of the order
+constexpr int VALUE_MARGIN = 12;
+constexpr double LEAST_SHARE = 0.6; ///< of their room, that names and bars have on narrow screens
 
 template <typename Member>
 std::vector<wxString> Get(const std::vector<CVarkListCtrl::Column>& columns, Member member)
@@ -53,6 +56,13 @@ CVarkListCtrl::CVarkListCtrl(
 	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
 	ShowLayout();
 
+	if (m_columns.size() == 1) { // it has all the room that there is
+		m_body->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+			event.Skip();
+			m_layout.widths.front() = m_body->GetClientSize().x;
+			ShowLayout();
+		});
+	}
 	m_heading->Bind(wxEVT_HEADER_RESIZING, &CVarkListCtrl::OnResize, this);
 	m_heading->Bind(wxEVT_HEADER_END_RESIZE, &CVarkListCtrl::OnResize, this);
 	m_heading->Bind(wxEVT_HEADER_SEPARATOR_DCLICK,
@@ -83,22 +93,25 @@ void CVarkListCtrl::StoreLayout() const
 	config->Write(WIDTHS_KEY + m_name, stored.widths);
 }
 
-int CVarkListCtrl::GetFirstWidth(std::size_t column) const
+/// Also of its title.
+int CVarkListCtrl::GetWidthFor(const Column& column, int value) const
 {
-	constexpr int STANDARD_CHAR_WIDTH = 6;
-	const auto& [title, room, shortName, hasSecondOrder] = m_columns[column];
-	return std::max({room.pixels * GetCharWidth() / STANDARD_CHAR_WIDTH, GetTextExtent(room.usualText).x,
-	           GetTextExtent(title).x}) +
-	       FromDIP(TITLE_MARGIN);
+	return std::max(GetTextExtent(column.title).x + FromDIP(TITLE_MARGIN), value + FromDIP(VALUE_MARGIN));
 }
 
 std::vector<int> CVarkListCtrl::GetFirstWidths() const
 {
-	std::vector<int> widths;
-	for (std::size_t i = 0; i < m_columns.size(); ++i) {
-		widths.push_back(GetFirstWidth(i));
-	}
-	return widths;
+	constexpr double STANDARD_CHAR_WIDTH = 6;
+	const auto getWidths = [this](double share) {
+		std::vector<int> widths;
+		for (const Column& column : m_columns) {
+			const double room = share * column.room.pixels * GetCharWidth() / STANDARD_CHAR_WIDTH;
+			widths.push_back(GetWidthFor(
+			    column, std::max(static_cast<int>(room), GetTextExtent(column.room.usualText).x)));
+		}
+		return widths;
+	};
+	return FitWidths(getWidths(LEAST_SHARE), getWidths(1), wxDisplay(this).GetClientArea().width);
 }
 
 /// Columns that the user hasn't changed have as much room for it as for the old one.
@@ -228,15 +241,14 @@ void CVarkListCtrl::ShowColumnMenu()
 void CVarkListCtrl::SwitchColumn(std::size_t column)
 {
 	int& width = m_layout.widths.at(column);
-	width = width == 0 ? GetFirstWidth(column) : -width;
+	width = width == 0 ? m_firstWidths[column] : -width;
 	ShowLayout();
 	StoreLayout();
 }
 
 void CVarkListCtrl::FitColumn(std::size_t column)
 {
-	const int title = GetTextExtent(m_columns[column].title).x;
-	m_layout.widths[column] = std::max(title, m_body->MeasureColumn(column)) + FromDIP(TITLE_MARGIN);
+	m_layout.widths[column] = GetWidthFor(m_columns[column], m_body->MeasureColumn(column));
 	ShowLayout();
 	StoreLayout();
 }

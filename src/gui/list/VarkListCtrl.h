@@ -16,8 +16,10 @@ class wxMenu;
 
 /// How much a column shows at first, whatever the font.
 struct ColumnRoom {
-	ColumnRoom(int standardPixels) : pixels(standardPixels) {}        ///< at the standard font
-	ColumnRoom(wxString longText) : usualText(std::move(longText)) {} ///< as long as the values usually are
+	/// For names and bars, at the standard font. They have less where a screen is too narrow for all columns.
+	ColumnRoom(int standardPixels) : pixels(standardPixels) {}
+	/// For all others: as long as the values usually are.
+	ColumnRoom(wxString longText) : usualText(std::move(longText)) {}
 
 	int pixels = 0;
 	wxString usualText;
@@ -104,7 +106,7 @@ private:
 	void ShowLayout();
 	/// The user has changed it.
 	void StoreLayout() const;
-	[[nodiscard]] int GetFirstWidth(std::size_t column) const;
+	[[nodiscard]] int GetWidthFor(const Column& column, int value) const;
 	[[nodiscard]] std::vector<int> GetFirstWidths() const;
 	void FollowFont();
 	void OnResize(wxHeaderCtrlEvent& event);

@@ -15,7 +15,8 @@ std::vector<CListColumn<CFriend>> GetColumns()
 {
 	constexpr int NAME_WIDTH = 130;
 	const CListColumn<CFriend>::Compare unsorted;
-	return {{_("Username"), NAME_WIDTH, "N", [](const CFriend& entry) { return entry.name; }, unsorted}};
+	return {{_("Username"), NAME_WIDTH, "N", [](const CFriend& entry) { return entry.name; }, unsorted,
+	    [](CListCell& cell, const CFriend& entry) { cell.DrawName(entry.name); }}};
 }
 
 } // namespace

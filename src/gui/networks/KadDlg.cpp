@@ -25,7 +25,8 @@ constexpr int TYPING_PAUSE_MS = 500;
 std::vector<CListColumn<CI2PAddress>> GetColumns()
 {
 	return {
-	    {_("udp"), 100, "u", &CI2PAddress::GetHashCodeText, By(&CI2PAddress::GetHashCodeText)},
+	    {_("udp"), wxString("ffffffff"), "u", &CI2PAddress::GetHashCodeText,
+	        By(&CI2PAddress::GetHashCodeText)},
 	    {_("udp key"), 400, "U", [](const CI2PAddress& node) { return node.GetText(); },
 	        By(&CI2PAddress::GetText)},
 	};

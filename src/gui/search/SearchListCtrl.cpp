@@ -60,12 +60,12 @@ std::vector<CListColumn<CSearchFile>> CSearchListCtrl::GetColumns() const
 	    {_("File Name"), 500, "N", [](const F& f) { return f.name; }, By(&F::name), drawName},
 	    {_("Size"), GetUsualByteCount(), "Z", [](const F& f) { return FormatByteCount(f.size); },
 	        By(&F::size)},
-	    {_("Sources"), wxString("888 (888)"), "u", GetSourcesText, By(&F::sourceCount), nullptr,
+	    {_("Sources"), wxString("8888 (888)"), "u", GetSourcesText, By(&F::sourceCount), nullptr,
 	        By(&F::completeSourceCount)},
-	    {_("Type"), 65, "Y", &F::GetTypeText, By(&F::GetTypeRank)},
+	    {_("Type"), _("CD-Images"), "Y", &F::GetTypeText, By(&F::GetTypeRank)},
 	    {_("FileID"), wxString('8', 32), "I", [](const F& f) { return f.hash.Encode(); },
 	        By(&F::GetHashStart)},
-	    {_("Status"), 100, "S", GetStatusText, By(GetStatusText)},
+	    {_("Status"), _("Downloaded"), "S", GetStatusText, By(GetStatusText)},
 	};
 }
 

@@ -64,24 +64,25 @@ std::vector<CListColumn<CKnownFile>> GetSharedColumns()
 {
 	using F = CKnownFile;
 	const wxString bytes = GetUsualByteCount();
+	const wxString counts("88888 (888888)");
 	return {
 	    {_("File Name"), 250, "N", [](const F& f) { return f.name; }, By(&F::name),
 	        [](CListCell& cell, const F& f) { DrawFileName(cell, f.name, f.rating, !f.comment.empty()); }},
 	    {_("Size"), bytes, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
-	    {_("Type"), 50, "Y", &F::GetTypeText, By(&F::GetTypeRank)},
-	    {_("Priority"), 70, "p", &F::GetUpPriorityText, By(GetPriorityRank)},
+	    {_("Type"), _("CD-Images"), "Y", &F::GetTypeText, By(&F::GetTypeRank)},
+	    {_("Priority"), _("Auto [No]"), "p", &F::GetUpPriorityText, By(GetPriorityRank)},
 	    {_("FileID"), wxString('8', 32), "I", [](const F& f) { return f.hash.Encode(); },
 	        By(&F::GetHashStart)},
-	    {_("Requests"), 100, "Q", AsCounts<&F::requests, &F::allTimeRequests>, By(&F::requests), nullptr,
+	    {_("Requests"), counts, "Q", AsCounts<&F::requests, &F::allTimeRequests>, By(&F::requests), nullptr,
 	        By(&F::allTimeRequests)},
-	    {_("Accepted Requests"), 100, "A", AsCounts<&F::accepts, &F::allTimeAccepts>, By(&F::accepts),
+	    {_("Accepted Requests"), counts, "A", AsCounts<&F::accepts, &F::allTimeAccepts>, By(&F::accepts),
 	        nullptr, By(&F::allTimeAccepts)},
 	    {_("Transferred Data"), bytes + " (" + bytes + ")", "T", GetUploadedText, By(&F::uploaded), nullptr,
 	        By(&F::allTimeUploaded)},
-	    {_("Share Ratio"), 100, "R", [](const F& f) { return wxString(CFormat("%.2f") % f.GetShareRatio()); },
-	        By(&F::GetShareRatio)},
+	    {_("Share Ratio"), wxString("888.88"), "R",
+	        [](const F& f) { return wxString(CFormat("%.2f") % f.GetShareRatio()); }, By(&F::GetShareRatio)},
 	    {_("Obtained Parts"), 120, "P", {}, nullptr, DrawParts},
-	    {_("Complete Sources"), 120, "C",
+	    {_("Complete Sources"), wxString("8888/8888"), "C",
 	        [](const F& f) { return wxString(CFormat("%llu/%llu") % f.completeSources % f.totalSources); },
 	        By(&F::totalSources), nullptr, By(&F::completeSources)},
 	    {_("Directory Path"), 220, "D", GetPlace, By(GetPlace)},

@@ -85,6 +85,7 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	using F = CPartFile;
 	constexpr uint32_t USUAL_SECONDS = 8 * 86400 + 20 * 3600 + 48 * 60;
 	const wxString bytes = GetUsualByteCount();
+	const wxString time("88/88/88 88:88:88");
 	return {
 	    {_("Part"), wxString("000"), "a", GetPartNumber, By(&F::partMetNumber)},
 	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name),
@@ -92,14 +93,14 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	    {_("Size"), bytes, "Z", AsBytes<&F::size>, By(&F::size)},
 	    {_("Transferred"), bytes, "T", AsBytes<&F::transferred>, By(&F::transferred)},
 	    {_("Completed"), bytes, "C", AsBytes<&F::completed>, By(&F::completed)},
-	    {_("Speed"), GetSpeedText(888.88), "S", GetSpeed, By(&F::speed)},
+	    {_("Speed"), GetSpeedText(8888.88), "S", GetSpeed, By(&F::speed)},
 	    {_("Progress"), 170, "P", {}, By(&F::GetPercentCompleted), DrawProgress},
-	    {_("Sources"), wxString("88/888+88 (8)"), "u", GetSourcesText, By(&F::sourceCount)},
-	    {_("Priority"), 55, "p", &F::GetDownPriorityText, By(&F::downPriority)},
+	    {_("Sources"), wxString("888/8888+88 (88)"), "u", GetSourcesText, By(&F::sourceCount)},
+	    {_("Priority"), _("Auto [No]"), "p", &F::GetDownPriorityText, By(&F::downPriority)},
 	    {_("Status"), _("Downloading"), "s", &F::GetStatusText, By(&F::GetStatusRank)},
-	    {_("Time Remaining"), FormatDuration(USUAL_SECONDS) + " (" + bytes + ")", "r", GetRemainingText,
-	        By(GetRemainingForOrder)},
-	    {_("Last Seen Complete"), 220, "c", AsTime<&F::lastSeenComplete>, By(&F::lastSeenComplete)},
-	    {_("Last Reception"), 220, "R", AsTime<&F::lastReception>, By(&F::lastReception)},
+	    {_("Time Remaining"), FormatDuration(USUAL_SECONDS) + " (" + FormatByteCount(88'888'888'888) + ")",
+	        "r", GetRemainingText, By(GetRemainingForOrder)},
+	    {_("Last Seen Complete"), time, "c", AsTime<&F::lastSeenComplete>, By(&F::lastSeenComplete)},
+	    {_("Last Reception"), time, "R", AsTime<&F::lastReception>, By(&F::lastReception)},
 	};
 }

@@ -30,8 +30,8 @@ std::vector<CListColumn<CPartFile::SourceName>> GetNameColumns()
 	using N = CPartFile::SourceName;
 	return {
 	    {_("File Name"), 320, "", [](const N& name) { return name.name; }, By(&N::name)},
-	    {_("Sources"), 60, "", [](const N& name) { return wxString(CFormat("%i") % name.count); },
-	        By(&N::count)},
+	    {_("Sources"), wxString("8888"), "",
+	        [](const N& name) { return wxString(CFormat("%i") % name.count); }, By(&N::count)},
 	};
 }
 

@@ -4,7 +4,9 @@
 #include <wx/modalhook.h>
 #include <wx/textdlg.h>
 
+#include "gui/clients/ClientColumns.h"
 #include "gui/clients/ClientMessage.h"
+#include "gui/list/ShortenedValues.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "support/EventLoop.h"
@@ -131,4 +133,21 @@ TEST_F(Sources, AMessageRisesWithWhomItIsFor)
 	const Writer writer("hello");
 	Command(IDM_CLIENT_SEND_MESSAGE);
 	EXPECT_EQ(heard, "carl: hello");
+}
+
+TEST_F(Sources, NumbersAreWholeAtAnyTextSize)
+{
+	CUpDownClient client;
+	client.transferredDown = 904'035'123'456;
+	client.transferredUp = 386'601'234;
+	client.downSpeed = 1481.5F;
+	client.upSpeed = 1'481'472;
+	client.downloadState = DS_ONQUEUE;
+	client.remoteQueueRank = 1234;
+	client.oldRemoteQueueRank = 1290;
+	client.uploadState = US_ONUPLOADQUEUE;
+	client.queueRank = 1234;
+	const Source source{&client, SourceItemType::AVAILABLE};
+	EXPECT_EQ(FindShortenedValues(GetSourceColumns(mirror), source), "");
+	EXPECT_EQ(FindShortenedValues(GetPeerColumns(mirror), source), "");
 }

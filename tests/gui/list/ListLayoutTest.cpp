@@ -40,6 +40,14 @@ TEST(ListLayout, AHeadingClickedAgainLaterHasKeptItsOrder)
 	EXPECT_EQ(OrderAfterClick(order, 1, false), (std::vector<SortKey>{{1, true}, {0, false}}));
 }
 
+TEST(ListLayout, SomeColumnsGiveWayWhereTheRoomIsShort)
+{
+	for (const auto& [room, widths] : std::map<int, std::vector<int>>{
+	         {100, {60, 40, 90}}, {240, {80, 40, 120}}, {290, {100, 40, 150}}, {999, {100, 40, 150}}}) {
+		EXPECT_EQ(FitWidths({60, 40, 90}, {100, 40, 150}, room), widths) << room;
+	}
+}
+
 TEST(ListLayout, ComesBackFromTheConfiguration)
 {
 	ListLayout layout{{{3, true, true}, {2}, {0}}, {300, -80, 50, 0}};

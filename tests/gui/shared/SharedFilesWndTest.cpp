@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 #include <wx/stattext.h>
 
+#include "gui/list/ShortenedValues.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
+#include "gui/shared/SharedColumns.h"
 #include "gui/shared/SharedFilesCtrl.h"
 #include "gui/shared/SharedIds.h"
 #include "support/EventLoop.h"
@@ -38,4 +40,21 @@ TEST(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
 	auto& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
 	list.SelectItems({1, 2});
 	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_TRANSFERRED).GetLabelText(), "6.000 GB / 6.000 GB");
+}
+
+TEST(SharedFilesWnd, NumbersAreWholeAtAnyTextSize)
+{
+	const EventLoop loop;
+	CKnownFile file;
+	file.size = 88'746'123'456;
+	file.requests = 17'404;
+	file.allTimeRequests = 740'736;
+	file.accepts = 12'738;
+	file.allTimeAccepts = 174'070;
+	file.uploaded = 11'162'123'456;
+	file.allTimeUploaded = 904'035'123'456;
+	file.isAutoUpPriority = true;
+	file.completeSources = 1234;
+	file.totalSources = 2345;
+	EXPECT_EQ(FindShortenedValues(GetSharedColumns(), file), "");
 }
