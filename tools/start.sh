@@ -53,7 +53,8 @@ open_window() {
 		kill -0 "${1:-}" 2>/dev/null || orvexd_runs || return 1
 		sleep 0.1
 		[ $((waited += 1)) -ne 100 ] ||
-			echo "The window opens as soon as orvexd has its port. $home/logfile tells what is in its way."
+			echo "The window opens as soon as orvexd has its port. $home/logfile tells what is in its way." \
+				"If orvexd has run since before an update, end it, and start Orvex again."
 	done
 	"$tools/window.sh" "$programs" --own-daemon --config-dir="$home"
 }
