@@ -12,6 +12,7 @@
 
 #include "gui/layout/ControlNames.h"
 #include "gui/layout/Piece.h"
+#include "gui/widgets/TextSize.h"
 
 namespace layout {
 
@@ -88,6 +89,30 @@ int GetUpright(const CPiece& piece, bool isLineTall)
 	                                                               : int{wxALIGN_CENTRE_VERTICAL};
 }
 
+/// What stands in a column is as wide as the widest of it.
+class CCell : public wxBoxSizer {
+public:
+	using Column = std::vector<CCell*>;
+
+	explicit CCell(std::shared_ptr<Column> column) : wxBoxSizer(wxHORIZONTAL), m_column(std::move(column))
+	{
+		m_column->push_back(this);
+	}
+	~CCell() override { std::erase(*m_column, this); }
+
+	wxSize CalcMin() override
+	{
+		wxSize size;
+		for (CCell* cell : *m_column) {
+			size.IncTo(wxSize(cell->wxBoxSizer::CalcMin().x, 0));
+		}
+		return {size.x, wxBoxSizer::CalcMin().y};
+	}
+
+private:
+	std::shared_ptr<Column> m_column;
+};
+
 /// Lines in one window, one below the other.
 class CArrangement {
 public:
@@ -115,7 +140,6 @@ public:
 
 	wxSizer* Arrange(Edge edge)
 	{
-		MeasureColumns();
 		const int inset = GetInset();
 		auto* sizer = new wxBoxSizer(wxVERTICAL);
 		for (size_t i = 0; i < m_rows.size(); ++i) {
@@ -151,20 +175,16 @@ private:
 
 	[[nodiscard]] int Scale(int pixels) const { return m_parent.FromDIP(pixels); }
 
-	/// Of the rows without frames, which stand for themselves.
-	void MeasureColumns()
+	/// Rows with frames stand for themselves.
+	wxSizer* MakeCell(const Row& row, size_t column)
 	{
-		for (const Row& row : m_rows) {
-			if (IsLineApart(row.line)) {
-				continue;
-			}
-			m_columns.resize(std::max(m_columns.size(), row.items.size()));
-			for (size_t i = 0; i < row.items.size(); ++i) {
-				if (!row.IsGrowing(i)) {
-					m_columns[i] = std::max(m_columns[i], row.items[i]->CalcMin().x);
-				}
-			}
+		if (row.IsGrowing(column) || IsLineApart(row.line)) {
+			return new wxBoxSizer(wxHORIZONTAL);
 		}
+		while (m_columns.size() <= column) {
+			m_columns.push_back(std::make_shared<CCell::Column>());
+		}
+		return new CCell(m_columns[column]);
 	}
 
 	/// What stands beside frames is as far from the edge as what stands in them.
@@ -190,11 +210,8 @@ private:
 			    IsWideInColumns(piece) || !row.IsGrowing(i) || piece.GetPlan().kind >= Kind::FIELD;
 			wxSizerItem* item = row.items[i];
 			item->SetProportion(isFilling ? 1 : 0);
-			auto* cell = new wxBoxSizer(wxHORIZONTAL);
+			wxSizer* cell = MakeCell(row, i);
 			cell->Add(item);
-			if (!row.IsGrowing(i) && !IsLineApart(row.line)) {
-				cell->SetMinSize(m_columns[i], wxDefaultCoord);
-			}
 			const int gap = i == 0 ? 0 : Scale(GetGap(row.line.pieces[i - 1], piece));
 			sizer->Add(cell, wxSizerFlags(row.IsGrowing(i)).Expand().Border(wxLEFT, gap));
 		}
@@ -203,13 +220,14 @@ private:
 
 	wxWindow& m_parent;
 	std::vector<Row> m_rows;
-	std::vector<int> m_columns; ///< least widths
+	std::vector<std::shared_ptr<CCell::Column>> m_columns;
 };
 
 /// The toolkit deletes the sizer with the window.
 void SetLines(wxWindow* window, const std::vector<CLine>& lines, Edge edge)
 {
 	window->SetSizer(CArrangement(lines, {window, {}}).Arrange(edge));
+	FollowTextSize(*window);
 }
 
 wxWindow* MakePane(wxWindow* parent, const CPiece& content)

@@ -7,6 +7,8 @@
 #include <wx/radiobut.h>
 #include <wx/sizer.h>
 
+#include "gui/widgets/TextSize.h"
+
 namespace layout {
 
 namespace {
@@ -109,9 +111,11 @@ CPiece CPiece::Named(const wxString& windowName) &&
 CPiece CPiece::Least(int width, int height) &&
 {
 	return std::move(*this).With([width, height](wxWindow& control) {
-		wxSize size = control.GetBestSize();
-		size.IncTo(control.FromDIP(wxSize(width, height)));
-		control.SetMinSize(size);
+		MeasureText(control, [&control, width, height] {
+			wxSize size = control.GetBestSize();
+			size.IncTo(control.FromDIP(wxSize(width, height)));
+			control.SetMinSize(size);
+		});
 	});
 }
 

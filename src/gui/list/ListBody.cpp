@@ -20,7 +20,6 @@ namespace {
 
 constexpr int SCROLL_UNIT = 15; // across, in pixels
 constexpr int CELL_MARGIN = 4;
-constexpr const char* MEASURED = "Hg and some width"; ///< tells one font from another
 constexpr int LEAST_SCROLLBAR = 50; ///< shorter ones can't be used, and the toolkit complains of them
 const wxSize FIRST_SIZE(100, 100);  ///< until there is another: scrollbars need some room
 const wxSize LEAST_SIZE(20, 20);
@@ -53,8 +52,7 @@ CListBody::CListBody(CVarkListCtrl& list)
 
 void CListBody::UpdateSize()
 {
-	m_measured = GetTextExtent(MEASURED);
-	m_rowHeight = std::max(m_measured.y + FromDIP(4), FromDIP(20));
+	m_rowHeight = std::max(GetTextExtent("Hg").y + FromDIP(4), FromDIP(20));
 	int width = 0;
 	for (const int column : m_list.m_layout.widths) {
 		width += std::max(0, column);
@@ -120,10 +118,6 @@ void CListBody::ScrollWindow(int dx, int dy, const wxRect* rect)
 
 void CListBody::OnPaint(wxPaintEvent& /*event*/)
 {
-	if (GetTextExtent(MEASURED) != m_measured) { // the toolkit doesn't tell of a new font
-		m_measured = GetTextExtent(MEASURED);
-		m_list.CallAfter([this] { m_list.FollowFont(); });
-	}
 	wxPaintDC dc(this);
 	DoPrepareDC(dc);
 	dc.SetBackground(GetColour(wxSYS_COLOUR_LISTBOX));

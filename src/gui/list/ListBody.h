@@ -44,7 +44,6 @@ private:
 	CVarkListCtrl& m_list;
 	CRowStore& m_rows;
 	int m_rowHeight = 0;
-	wxSize m_measured; ///< of a text, with the font that the list is arranged for
 	CTypeToSelect m_typed;
 	RowId m_clicked = NO_ROW;         ///< a double click opens only what both clicks have hit
 	RowId m_selectOnRelease = NO_ROW; ///< one of several selected rows was pressed: perhaps to drag them

@@ -11,7 +11,7 @@
 
 #include "gui/list/ListBody.h"
 #include "gui/list/ListHeading.h"
-#include "gui/widgets/Colours.h"
+#include "gui/widgets/TextSize.h"
 
 namespace {
 
@@ -51,8 +51,10 @@ CVarkListCtrl::CVarkListCtrl(
 	sizer->Add(m_body, wxSizerFlags(1).Expand());
 	SetSizer(sizer);
 
-	m_firstWidths = GetFirstWidths();
+	m_firstWidths.resize(m_columns.size());
 	m_layout.widths = m_firstWidths;
+	FollowTextSize(*this);
+	MeasureText(*this, [this] { FollowFont(); });
 	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
 	ShowLayout();
 

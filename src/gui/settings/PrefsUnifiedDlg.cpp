@@ -29,6 +29,7 @@
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
+#include "gui/widgets/TextSize.h"
 
 using P = CPreferences;
 
@@ -185,11 +186,17 @@ wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
 	for (int i = 0; i < static_cast<int>(PAGES.size()); ++i) {
 		m_pageList->InsertItem(i, wxGetTranslation(PAGES.at(static_cast<std::size_t>(i)).title), i);
 	}
-	m_pageList->SetColumnWidth(0, wxLIST_AUTOSIZE);
-	wxRect last;
-	m_pageList->GetItemRect(m_pageList->GetItemCount() - 1, last);
-	m_pageList->SetColumnWidth(0, m_pageList->GetColumnWidth(0) + FromDIP(10));
-	m_pageList->SetMinSize({m_pageList->GetColumnWidth(0), last.GetBottom() + FromDIP(5)});
+	MeasureText(*m_pageList, [this] {
+		constexpr int PICTURE_AND_MARGINS = 41;
+		int widest = 0;
+		for (const PrefsPage& page : PAGES) {
+			widest = std::max(widest, m_pageList->GetTextExtent(wxGetTranslation(page.title)).x);
+		}
+		wxRect last;
+		m_pageList->GetItemRect(m_pageList->GetItemCount() - 1, last);
+		m_pageList->SetColumnWidth(0, widest + FromDIP(PICTURE_AND_MARGINS));
+		m_pageList->SetMinSize({m_pageList->GetColumnWidth(0), last.GetBottom() + FromDIP(5)});
+	});
 	return m_pageList;
 }
 
@@ -216,9 +223,11 @@ wxWindow* PrefsUnifiedDlg::MakePage(const PrefsPage& page)
 	auto* window = new wxScrolledWindow(m_pages);
 	page.builder(window, m_mirror);
 	window->SetScrollRate(SCROLL_STEP, SCROLL_STEP);
-	wxSize size = window->GetSizer()->GetMinSize();
-	size.DecTo(wxDisplay(GetParent()).GetClientArea().GetSize() - aroundPages);
-	window->SetMinSize(size);
+	MeasureText(*window, [this, window, aroundPages] {
+		wxSize size = window->GetSizer()->GetMinSize();
+		size.DecTo(wxDisplay(GetParent()).GetClientArea().GetSize() - aroundPages);
+		window->SetMinSize(size);
+	});
 	return window;
 }
 

@@ -32,12 +32,12 @@
 #include "gui/widgets/GtkFunction.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/Skin.h"
+#include "gui/widgets/TextSize.h"
 #include "gui/window/BringToFront.h"
 #include "gui/window/StatusRow.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
-#include "libs/platform/Clock.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -56,46 +56,6 @@ wxWindow* FindList(const wxWindow& window)
 		}
 	}
 	return nullptr;
-}
-
-/// As the toolkit would now, which takes a new font only for what is shown, and some time after the change.
-wxSize MeasureFirstLabel(wxWindow& window)
-{
-	for (wxWindow* child : window.GetChildren()) {
-		if (!child->IsShown() || child->IsTopLevel()) {
-			continue;
-		}
-		if (dynamic_cast<wxStaticText*>(child) != nullptr || dynamic_cast<wxButton*>(child) != nullptr) {
-			child->InvalidateBestSize();
-			return child->GetBestSize();
-		}
-		if (const wxSize size = MeasureFirstLabel(*child); size != wxSize()) {
-			return size;
-		}
-	}
-	return {};
-}
-
-/// Of all that is in the window, but not of its dialogs.
-void ForgetBestSizes(wxWindow& window)
-{
-	window.InvalidateBestSize();
-	for (wxWindow* child : window.GetChildren()) {
-		if (!child->IsTopLevel()) {
-			ForgetBestSizes(*child);
-		}
-	}
-}
-
-/// From the outside to the inside: a part that keeps its size doesn't arrange its content by itself.
-void LayoutAll(wxWindow& window)
-{
-	window.Layout();
-	for (wxWindow* child : window.GetChildren()) {
-		if (!child->IsTopLevel()) {
-			LayoutAll(*child);
-		}
-	}
 }
 
 wxString FrameTitle()
@@ -181,9 +141,12 @@ void CtarvoDlg::MakePages()
 	    }),
 	    CStatusRow::GetPiece(),
 	});
-	const int lineHeight = FindWindow(IDW_COMMIT_LINKS)->GetBestSize().y;
-	FindWindow(IDW_FAST_LINKS)->SetMinSize(wxSize(wxDefaultCoord, lineHeight)); // though it takes several
 	m_statusRow.SetWindow(*this);
+	MeasureText(*this, [this] {
+		const int lineHeight = FindWindow(IDW_COMMIT_LINKS)->GetBestSize().y;
+		FindWindow(IDW_FAST_LINKS)->SetMinSize(wxSize(wxDefaultCoord, lineHeight)); // though it takes several
+		m_statusRow.MakeRoom();
+	});
 }
 
 void CtarvoDlg::BindCommands()
@@ -196,7 +159,6 @@ void CtarvoDlg::BindCommands()
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
 	Bind(wxEVT_IDLE, [this](wxIdleEvent& event) {
 		event.Skip();
-		FollowFont();
 		if (IsActive() && !HasFocusInside(*this)) {
 			FocusPage(); // what had it is disabled or gone, and keys would do nothing
 		}
@@ -218,7 +180,6 @@ void CtarvoDlg::BindCommands()
 void CtarvoDlg::SetActiveDialog(Page page)
 {
 	m_page = page;
-	m_nextMeasuring = {}; // another label
 	m_pages->SetSelection(static_cast<size_t>(page));
 	FocusPage();
 	m_toolbar.ShowPage(page);
@@ -234,25 +195,6 @@ void CtarvoDlg::FocusPage()
 		start = list;
 	}
 	start->SetFocus();
-}
-
-/// The toolkit doesn't tell of a new one. It paints what was measured, and that brings the next idle moment.
-void CtarvoDlg::FollowFont()
-{
-	constexpr std::chrono::seconds PAUSE{1};
-	const auto now = platform::MonotonicNow();
-	if (now < m_nextMeasuring) {
-		return;
-	}
-	m_nextMeasuring = now + PAUSE;
-	const wxSize measured = MeasureFirstLabel(*this);
-	if (GetClientSize().x == 0 || measured == m_measured[m_page]) { // a minimised window has no size
-		return;
-	}
-	m_measured[m_page] = measured;
-	ForgetBestSizes(*this);
-	m_statusRow.MakeRoom();
-	LayoutAll(*this);
 }
 
 void CtarvoDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <chrono>
 #include <functional>
-#include <map>
 #include <optional>
 
 #include <wx/frame.h>
@@ -49,7 +47,6 @@ private:
 	void MakePages();
 	void BindCommands();
 	void FocusPage();
-	void FollowFont();
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 
 	void OnToolBarButton(wxCommandEvent& event);
@@ -80,8 +77,6 @@ private:
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
 	WindowPlace m_place;
 	bool m_isInPlace = false;
-	std::map<Page, wxSize> m_measured; ///< the first label of each page, which tells one font from another
-	std::chrono::milliseconds m_nextMeasuring{};
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CTransferWnd* m_transferWnd = nullptr;

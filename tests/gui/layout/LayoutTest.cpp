@@ -60,17 +60,43 @@ wxRect GetPlace(const TestWindow& window, wxWindowID id)
 	return window.Get(id).GetScreenRect();
 }
 
+void ExpectColumns(const TestWindow& window)
+{
+	EXPECT_EQ(GetPlace(window, SPEED).GetLeft(), GetPlace(window, SLOTS).GetLeft());
+	EXPECT_EQ(GetPlace(window, NAME).GetLeft(), GetPlace(window, PLACE).GetLeft());
+	EXPECT_EQ(GetPlace(window, NAME).GetRight(), GetPlace(window, SOURCES).GetRight());
+	EXPECT_NEAR(GetPlace(window, PORT).GetRight(), GetPlace(window, SOURCES).GetRight(), 2);
+	EXPECT_GE(GetPlace(window, SLOTS).GetWidth(), 116) << "or its buttons are cut off";
+}
+
+bool HasRoomForItsText(const wxWindow& window)
+{
+	return window.GetSize().x >= window.GetTextExtent(window.GetLabel()).x;
+}
+
 } // namespace
 
 TEST(Layout, ControlsStandInColumnsAndEndAtOneRightEdge)
 {
 	EventLoop loop;
 	const TestWindow window(MakePage);
-	EXPECT_EQ(GetPlace(window, SPEED).GetLeft(), GetPlace(window, SLOTS).GetLeft());
-	EXPECT_EQ(GetPlace(window, NAME).GetLeft(), GetPlace(window, PLACE).GetLeft());
-	EXPECT_EQ(GetPlace(window, NAME).GetRight(), GetPlace(window, SOURCES).GetRight());
-	EXPECT_NEAR(GetPlace(window, PORT).GetRight(), GetPlace(window, SOURCES).GetRight(), 2);
-	EXPECT_GE(GetPlace(window, SLOTS).GetWidth(), 116) << "or its buttons are cut off";
+	ExpectColumns(window);
+	const TextSize large(20);
+	EXPECT_TRUE(loop.RunUntil([&] { return HasRoomForItsText(window.Get(PORT_LABEL)); }));
+	ExpectColumns(window);
+}
+
+TEST(Layout, AnOpenDialogGrowsWithTheTextSize)
+{
+	EventLoop loop;
+	wxDialog dialog(nullptr, wxID_ANY, "Test");
+	Fill (&dialog)({{Text("Name of the file"), Value(NAME, "spring.avi")}, Buttons({Button(wxID_OK, "OK")})});
+	dialog.Show();
+	PaintAll();
+	const TextSize large(20);
+	EXPECT_TRUE(loop.RunUntil([&] { return HasRoomForItsText(*dialog.FindWindow(NAME)); }));
+	const wxRect button = dialog.FindWindow(wxID_OK)->GetRect();
+	EXPECT_LT(button.GetBottom(), dialog.GetClientSize().y);
 }
 
 TEST(Layout, ListsTakeTheRoomBetweenTheLines)

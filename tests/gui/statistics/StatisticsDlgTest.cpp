@@ -66,3 +66,15 @@ TEST_F(StatisticsDlg, BranchesStayOpenWhereverTheyMove)
 	Receive({Line(5, "Clients")});
 	EXPECT_EQ(GetText(), "Statistics(Clients)");
 }
+
+TEST_F(StatisticsDlg, TheTreeTakesANewTextSize)
+{
+	const auto getHeight = [this] {
+		wxRect line;
+		m_tree.GetBoundingRect(m_tree.GetRootItem(), line, true);
+		return line.height;
+	};
+	const int height = getHeight();
+	const TextSize large(20);
+	EXPECT_TRUE(m_loop.RunUntil([&] { return getHeight() > height; }));
+}
