@@ -214,6 +214,7 @@ void CtarvoRemoteGuiApp::OpenMainWindow()
 	m_tarvodlg = new CtarvoDlg(*m_mirror, m_commandLine.geometry, [this] { ShutDown(); });
 	SetTopWindow(m_tarvodlg);
 	AddLogLine(_("Ready"));
+	m_mirror->RequestStatistics(); // else the window would say for seconds that there is no network
 	m_mirror->RequestUpdate();
 	m_logger.SetViewer([this](const wxString& line) { m_tarvodlg->AddLogLine(line); });
 	m_mirror->preferences.onNewLogin = [this](const wxString& password, uint32_t oldPort) {
