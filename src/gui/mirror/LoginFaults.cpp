@@ -21,8 +21,12 @@ wxString FindPasswordFault(const wxString& password)
 wxString DescribeUnreachable(const std::error_code& error, const wxString& host, uint16_t port)
 {
 	if (error == std::errc::connection_refused) {
-		return CFormat(_("Nobody listens at %s:%d. Is Orvex running there, and is this its port?")) % host %
-		       port;
+		const bool isHere = host == "localhost" || host.StartsWith("127.");
+		const wxString text =
+		    isHere ? _("Nobody listens at %s:%d. Is Orvex running there, and is this its port?")
+		           : _("Nobody listens at %s:%d. Is Orvex running there, is this its port, and does its "
+		               "setting ECAddress let other machines in?");
+		return CFormat(text) % host % port;
 	}
 	if (error == std::errc::timed_out) {
 		return CFormat(_("%s doesn't answer.")) % host;

@@ -1,5 +1,7 @@
 // The pages "Directories", "Files", "Sources Dropping" and "Online Signature".
 
+#include <array>
+
 #include <wx/spinctrl.h>
 
 #include "gui/layout/Layout.h"
@@ -21,7 +23,13 @@ void PreferencesDirectoriesTab(wxWindow* page, CMirror& mirror)
 		CPiece button = Button(id, _("Browse"));
 		return isLocal ? std::move(button) : std::move(button).Off();
 	};
-	const auto hint = [&](const wxString& text) { return isLocal ? Text(text) : Text(text).Off(); };
+	const std::array<wxString, 2> hints =
+	    isLocal
+	        ? std::array{_("(Double click on folder icon to share this folder only)"),
+	              _("(Right click on folder icon for recursive share)")}
+	        : std::array{
+	              _("(Orvex runs on another machine. Its file shareddir.dat names the folders, one a line.)"),
+	              _("(After a change press \"Reload\" on the page \"Shared files\".)")};
 	CDirectoryTreeCtrl* tree = nullptr;
 	const auto makeTree = [&](wxWindow* parent) {
 		return tree = new CDirectoryTreeCtrl(parent, IDW_SHARED_FOLDERS, isLocal);
@@ -35,8 +43,8 @@ void PreferencesDirectoriesTab(wxWindow* page, CMirror& mirror)
 	        {Field(IDW_TEMP).Shows(CSetting(P::TempDir)).Grow(), browse(IDW_BROWSE_TEMP)},
 	    }),
 	    Group(_("Shared"))({
-	        hint(_("(Double click on folder icon to share this folder only)")),
-	        hint(_("(Right click on folder icon for recursive share)")),
+	        Text(hints[0]),
+	        Text(hints[1]),
 	        Own(makeTree).Shows(CSharedFoldersSetting(mirror.preferences)).Grow(),
 	        Check(IDW_SHARE_HIDDEN, _("Share hidden files")).Shows(CSetting(P::ShareHiddenFiles)),
 	    }),
