@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "daemon/net/Network.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
@@ -47,7 +48,7 @@ std::chrono::milliseconds GetFirstPause(uint32_t id)
 
 CSearch::CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t id, CSearchUser* user)
     : m_node(node), m_type(type), m_kind(KindOf(type)), m_target(target), m_id(id), m_user(user),
-      m_nextStep(node.now + GetFirstPause(id)), m_created(node.GetTime()), m_last_response(m_created)
+      m_nextStep(node.now + GetFirstPause(id)), m_created(node.GetTime())
 {
 }
 
@@ -164,7 +165,7 @@ bool CSearch::JumpStart()
 		return true;
 	}
 	m_nextStep = std::max(m_nextStep + STEP, m_node.now);
-	if (now < m_last_response + PAUSE_AFTER_ANSWER) {
+	if (now < m_lastAnswer + PAUSE_AFTER_ANSWER) {
 		return true;
 	}
 	GiveUpSilentContacts();
@@ -228,6 +229,14 @@ void CSearch::Send(const CMemFile& payload, uint8_t opcode, const CContact& cont
 	m_node.listener.SendPacket(payload, opcode, Receiver(contact));
 }
 
+/// After an answer others come first. Our own index answers at once, which costs nobody anything.
+void CSearch::Rest(const CI2PAddress& from)
+{
+	if (from != m_node.network.own.datagramDest) {
+		m_lastAnswer = m_node.GetTime();
+	}
+}
+
 void CSearch::AddToCompletedPeers(Candidate& candidate)
 {
 	if (std::exchange(candidate.hasCompleted, true)) {
@@ -256,7 +265,7 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 		        from.GetHashCodeText());
 		return false;
 	}
-	m_last_response = m_node.GetTime();
+	Rest(from);
 	if (contacts.size() > m_kind.contacts) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %

@@ -90,6 +90,7 @@ private:
 	void AskNext();
 	void Charge(Candidate& candidate);
 	void GiveUpSilentContacts();
+	void Rest(const CI2PAddress& from);
 	void AddToCompletedPeers(Candidate& candidate);
 	void SendFindPeersForTarget(const CContact& contact);
 
@@ -120,8 +121,8 @@ private:
 
 	Candidates m_candidates;
 	std::chrono::milliseconds m_nextStep;
-	uint32_t m_created;       ///< seconds since 1970
-	uint32_t m_last_response; ///< the same
+	uint32_t m_created;        ///< seconds since 1970
+	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one
 	uint32_t m_completed_peers = 0;
 	uint32_t m_answers = 0;
 	std::vector<uint8_t> m_loads; ///< in percent, of all who have stored something

@@ -80,7 +80,7 @@ void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 		m_answers += processSearchResult(id, TagList(in, true)) ? 1 : 0;
 	}
 	if (!sender.hasCompleted) {
-		m_last_response = m_node.GetTime();
+		Rest(from);
 		AddToCompletedPeers(sender);
 	}
 }
@@ -165,7 +165,7 @@ void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 		m_loads.push_back(in.ReadUInt8());
 	}
 	if (!found->second.hasCompleted) {
-		m_last_response = m_node.GetTime();
+		Rest(from);
 		++m_answers;
 		AddToCompletedPeers(found->second);
 		if (m_user != nullptr && from != m_node.network.own.datagramDest) {

@@ -312,6 +312,17 @@ TEST(KadNetwork, NewNodesSoonHearOfOneAnother)
 	}
 }
 
+TEST(KadNetwork, ASearchAsksSomebodyAtOnce)
+{
+	TestNetwork network;
+	network.Build(30);
+	TestNode& node = *network.nodes[3];
+	node.sent.clear();
+	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
+	network.Run(3s);
+	EXPECT_EQ(node.sent[KADEMLIA2_REQ], 1);
+}
+
 TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 {
 	constexpr uint32_t NODES = 80;
