@@ -133,7 +133,7 @@ void I2PConnectionManager::OnRouterFound(const wxString& host, const wxString& a
 		m_news.OnUnknownHost(host);
 		OnUDPLost(GetSocketErrorText(wxSOCKET_NOHOST));
 	} else {
-		OpenUDP();
+		OpenEndpoints();
 	}
 }
 
@@ -144,23 +144,27 @@ void I2PConnectionManager::UseSessionOptions(const CPreferences::Properties& opt
 	wxI2PSocketBase::SetSamOptions(options, router);
 }
 
+void I2PConnectionManager::OpenEndpoints()
+{
+	m_stage = Stage::Opening;
+	OpenUDP();
+	OpenTCP();
+	StartTimer();
+	m_nextLook.CallAfter(m_retryDelay / 20); // a quick router needs no words
+}
+
 void I2PConnectionManager::OpenUDP()
 {
 	AddLogLine(LogCategory::General, _("Opening port for UDP communications (kademlia distributed index)"));
 	UseSessionOptions(CPreferences::GetI2PUdpSessionProperties());
-	m_stage = Stage::OpeningUDP;
 	m_datagrams.SetEventHandler(*this, DATAGRAM_SOCKET_ID);
 	m_datagrams.Open(CPreferences::udpPrivKey);
-	StartTimer();
-	m_nextLook.CallAfter(m_retryDelay / 20); // a quick router needs no words
 }
 
 void I2PConnectionManager::OpenTCP()
 {
 	AddLogLine(LogCategory::General, _("Opening port for TCP communications (file transfers)"));
 	UseSessionOptions(CPreferences::GetI2PTcpSessionProperties());
-	m_stage = Stage::OpeningTCP;
-	m_endpoints.listensocket.reset();
 	m_endpoints.listensocket = MakeSocket<wxI2PSocketServer>(CPreferences::tcpPrivKey);
 	if (m_endpoints.listensocket->Error()) {
 		AddLogLine(CFormat(_("Failed to open TCP server. Retrying in %d seconds")) %
@@ -170,8 +174,6 @@ void I2PConnectionManager::OpenTCP()
 	m_endpoints.listensocket->SetEventHandler(*this, LISTEN_SOCKET_ID);
 	m_endpoints.listensocket->SetNotify(wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
 	m_endpoints.listensocket->Notify(true);
-	StartTimer();
-	m_nextLook.CallAfter(m_retryDelay / 20);
 }
 
 void I2PConnectionManager::OpenLater()
@@ -201,6 +203,7 @@ void I2PConnectionManager::CloseAll()
 	m_endpoints.m_networkReady = false;
 	m_endpoints.m_networkConnecting = false;
 	m_own.streamDest = m_own.datagramDest = CI2PAddress::null;
+	m_hasUDP = m_hasTCP = false;
 	m_datagrams.Close();
 	m_endpoints.listensocket.reset();
 }
@@ -229,20 +232,18 @@ void I2PConnectionManager::OnTimer()
 		StartTimer();
 		return;
 	}
-	StopTimer();
-	if (m_stage == Stage::OpeningTCP) {
-		OpenTCP();
-	} else {
-		Open();
-	}
+	Open();
 }
 
 const wxI2PSessionSocket* I2PConnectionManager::GetOpening() const
 {
-	if (m_stage == Stage::OpeningUDP) {
+	if (m_stage != Stage::Opening) {
+		return nullptr;
+	}
+	if (!m_hasUDP) {
 		return m_datagrams.GetSocket();
 	}
-	return m_stage == Stage::OpeningTCP ? m_endpoints.listensocket.get() : nullptr;
+	return m_endpoints.listensocket.get();
 }
 
 /// The user wants to know why it takes so long.
@@ -281,34 +282,38 @@ void I2PConnectionManager::OnListenSocketEvent(CI2PSocketEvent& event)
 	} else if (event.GetSocketEvent() == wxSOCKET_LOST) {
 		m_news.OnFailure(*m_endpoints.listensocket, "tcpPrivKey");
 		OnTCPLost(event.GetErrorText());
-	} else if (m_stage == Stage::OpeningTCP) { // else it is a stream, of which the user hears too
+	} else if (!m_hasTCP) { // else it is a stream, of which the user hears too
 		OnTCPReady();
 	}
 }
 
 void I2PConnectionManager::OnUDPReady()
 {
-	StopTimer();
+	m_hasUDP = true;
 	const CI2PAddress own = m_datagrams.GetLocal();
 	AddLogLine(LogCategory::General,
 	    CFormat(_("*** Server socket (UDP) listening on %s : %s\n")) % own.GetText() % own.GetHashCodeText());
 	KeepKey(CPreferences::udpPrivKey, m_datagrams.GetPrivKeyText());
-	OpenTCP();
+	if (m_hasTCP) {
+		OnConnected();
+	}
 }
 
 void I2PConnectionManager::OnTCPReady()
 {
-	StopTimer();
+	m_hasTCP = true;
 	const wxI2PSocketServer& socket = *m_endpoints.listensocket;
 	AddLogLine(LogCategory::General, CFormat(_("*** Server socket (TCP) listening on %s : %s\n")) %
 	                                     socket.GetLocal().GetText() % socket.GetLocal().GetHashCodeText());
 	KeepKey(CPreferences::tcpPrivKey, socket.GetPrivKey());
-	OnConnected();
+	if (m_hasUDP) {
+		OnConnected();
+	}
 }
 
 void I2PConnectionManager::OnUDPLost(const wxString& reason)
 {
-	if (m_stage == Stage::FindingRouter || m_stage == Stage::OpeningUDP) {
+	if (!m_hasUDP) {
 		AddLogLine(CFormat(_("UDP server cannot connect to the I2P network (%s)")) % reason);
 	} else {
 		AddLogLine(CFormat(_("UDP server has lost its connection to I2P network (%s)")) % reason);
@@ -318,7 +323,7 @@ void I2PConnectionManager::OnUDPLost(const wxString& reason)
 
 void I2PConnectionManager::OnTCPLost(const wxString& reason)
 {
-	if (m_stage == Stage::OpeningTCP) {
+	if (!m_hasTCP) {
 		AddLogLine(CFormat(_("TCP server cannot connect to the I2P network (%s)")) % reason);
 	} else {
 		AddLogLine(CFormat(_("TCP server has lost its connection to I2P network (%s)")) % reason);
@@ -337,6 +342,7 @@ void I2PConnectionManager::OnConnected()
 		OnTCPLost(streams.GetErrorText());
 		return;
 	}
+	StopTimer();
 	m_news.OnReady();
 	m_stage = Stage::Ready;
 	m_readySince = std::chrono::steady_clock::now();

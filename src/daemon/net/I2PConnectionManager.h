@@ -34,8 +34,8 @@ struct I2PEndpointUser {
 	std::function<void()> onReady;
 };
 
-/// Opens the two endpoints, first that for datagrams, and tries again until the I2P router answers. Their
-/// private keys are kept in the preferences, so that they come back under the same destinations.
+/// Opens the two endpoints, and tries again until the I2P router answers. Their private keys are kept in the
+/// preferences, so that they come back under the same destinations.
 ///
 /// Once they are up their user hears of a loss and calls Reopen. Main thread.
 class I2PConnectionManager : public wxEvtHandler {
@@ -57,12 +57,14 @@ public:
 	void ShutDown();
 
 private:
-	enum class Stage { Closed, Waiting, FindingRouter, OpeningUDP, OpeningTCP, Ready, Ended };
+	enum class Stage { Closed, Waiting, FindingRouter, Opening, Ready, Ended };
 
 	/// Opens the endpoints, once it knows where the router is.
 	void Open();
 	void OnRouterFound(const wxString& host, const wxString& address);
 	void UseSessionOptions(const CPreferences::Properties& options) const;
+	/// Both at once: a router may need a minute for the tunnels of each.
+	void OpenEndpoints();
 	void OpenUDP();
 	void OpenTCP();
 	/// Closes both and opens them after a pause.
@@ -78,7 +80,7 @@ private:
 	void OnListenSocketEvent(CI2PSocketEvent& event);
 	void OnUDPReady();
 	void OnUDPLost(const wxString& reason);
-	/// The endpoint that the router was asked for; null when there is none.
+	/// The endpoint that isn't up yet, first that for datagrams; null when there is none.
 	[[nodiscard]] const wxI2PSessionSocket* GetOpening() const;
 	void LookAtOpening();
 	void OnTCPReady();
@@ -95,6 +97,8 @@ private:
 	wxString m_routerAddress; ///< never a name: the sockets would wait for name servers
 	std::chrono::steady_clock::time_point m_deadline; ///< a tick that comes earlier is one of an older start
 	Stage m_stage = Stage::Closed;
+	bool m_hasUDP = false; ///< its endpoint is up
+	bool m_hasTCP = false;
 	CLoopTimer m_nextLook{[this] { LookAtOpening(); }};
 	CRouterNews m_news;
 	unsigned m_pauses = 0; ///< since the endpoints were up

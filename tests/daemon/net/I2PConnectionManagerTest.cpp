@@ -117,8 +117,7 @@ TEST(I2PConnectionManager, FindsARouterThatComesLater)
 	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains("Next connection try"); }));
 	EXPECT_TRUE(daemon.log.Contains("No I2P router answers at 127.0.0.1:1."));
 	EXPECT_TRUE(daemon.log.Contains("If yours runs, its SAM bridge may be off"));
-	EXPECT_TRUE(
-	    daemon.log.Contains("UDP server cannot connect to the I2P network (Sam server is unreachable)"));
+	EXPECT_TRUE(daemon.log.Contains("server cannot connect to the I2P network (Sam server is unreachable)"));
 	const Router router(0, KIND_MANNERS);
 	CPreferences::I2PSamTcpPort = router.GetPort();
 	ASSERT_TRUE(daemon.RunUntilReady());
@@ -227,16 +226,32 @@ TEST(I2PConnectionManager, LeavesARouterTheTimeThatItsTunnelsNeed)
 	EXPECT_TRUE(daemon.log.Contains("It builds tunnels for Orvex now"));
 }
 
+TEST(I2PConnectionManager, WaitsForTheTunnelsOfBothEndpointsAtOnce)
+{
+	Router router(0, KIND_MANNERS);
+	RouterFaults faults;
+	faults.answers["SESSION CREATE"].delay = 1s;
+	router.SetFaults(faults);
+	Daemon daemon(router.GetPort(), 60s);
+	daemon.manager.Connect();
+	const auto start = std::chrono::steady_clock::now();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	EXPECT_LT(std::chrono::steady_clock::now() - start, 1900ms);
+}
+
 TEST(I2PConnectionManager, LosesNoEndpointWhileItOpensTheOther)
 {
 	Router router(0, KIND_MANNERS);
-	Daemon daemon(router.GetPort(), 200ms);
+	RouterFaults faults;
+	faults.answers["NAMING LOOKUP"].delay = 300ms; // the last step of both
+	router.SetFaults(faults);
+	Daemon daemon(router.GetPort(), 1s);
 	daemon.manager.Connect();
-	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.endpoints.listensocket != nullptr; }));
+	ASSERT_TRUE(daemon.loop.RunUntil([&] { return router.GetSessions().size() == 2; }));
 	router.DropSession(router.GetSessions().at(0).id);
 	ASSERT_TRUE(daemon.RunUntilReady());
 	EXPECT_TRUE(daemon.datagrams.Ok());
-	EXPECT_TRUE(daemon.log.Contains("UDP server has lost its connection to I2P network"));
+	EXPECT_TRUE(daemon.log.Contains("server cannot connect to the I2P network"));
 }
 
 TEST(I2PConnectionManager, GivesARouterAPauseThatDropsItAgainAndAgain)
