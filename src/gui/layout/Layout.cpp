@@ -5,6 +5,7 @@
 #include <wx/dialog.h>
 #include <wx/notebook.h>
 #include <wx/panel.h>
+#include <wx/scrolwin.h>
 #include <wx/sizer.h>
 #include <wx/splitter.h>
 #include <wx/statbox.h>
@@ -223,6 +224,18 @@ private:
 	std::vector<std::shared_ptr<CCell::Column>> m_columns;
 };
 
+/// It scrolls sideways and never up or down, as its lists do that themselves.
+class CWidePart : public wxScrolledWindow {
+public:
+	explicit CWidePart(wxWindow* parent) : wxScrolledWindow(parent) { SetScrollRate(GetCharWidth(), 0); }
+
+	wxSize GetBestVirtualSize() const override
+	{
+		const wxSize size = GetClientSize();
+		return {std::max(size.x, GetSizer()->CalcMin().x), size.y};
+	}
+};
+
 /// The toolkit deletes the sizer with the window.
 void SetLines(wxWindow* window, const std::vector<CLine>& lines, Edge edge)
 {
@@ -319,6 +332,17 @@ std::function<void(std::initializer_list<CLine>)> Fill(wxWindow* window)
 std::function<void(std::initializer_list<CLine>)> FillPart(wxWindow* window)
 {
 	return [window](std::initializer_list<CLine> lines) { SetLines(window, lines, PANE_EDGE); };
+}
+
+std::function<void(std::initializer_list<CLine>)> FillWidePart(wxWindow* window)
+{
+	return [window](std::initializer_list<CLine> lines) {
+		auto* part = new CWidePart(window);
+		SetLines(part, lines, PANE_EDGE);
+		auto* sizer = new wxBoxSizer(wxVERTICAL);
+		sizer->Add(part, wxSizerFlags(1).Expand());
+		window->SetSizer(sizer);
+	};
 }
 
 std::function<void(std::initializer_list<CLine>)> FillInner(wxWindow* window)

@@ -70,6 +70,8 @@ public:
 std::function<void(std::initializer_list<CLine>)> Fill(wxWindow* window);
 /// The same for a part of a window, such as a bar: its edge is narrow, and lists and notebooks touch it.
 std::function<void(std::initializer_list<CLine>)> FillPart(wxWindow* window);
+/// The same for a page with long lines: it scrolls sideways where they have no room.
+std::function<void(std::initializer_list<CLine>)> FillWidePart(wxWindow* window);
 /// The same for what stands among other controls and ends where they do: it has no edge.
 std::function<void(std::initializer_list<CLine>)> FillInner(wxWindow* window);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <utility>
 
 #include <wx/config.h>
@@ -19,7 +20,13 @@ constexpr const char* ORDER_KEY = "/Pelda/TableOrdering";
 constexpr const char* WIDTHS_KEY = "/Pelda/TableWidths";
 constexpr int TITLE_MARGIN = 24; ///< with the arrow of the order
 constexpr int VALUE_MARGIN = 12;
-constexpr double LEAST_SHARE = 0.6; ///< of their room, that names and bars have on narrow screens
+
+/// What names and bars keep of their room on narrow screens. Who has much loses most.
+int GetLeastRoom(int pixels)
+{
+	constexpr int ENOUGH = 160;
+	return std::min(pixels * 6 / 10, ENOUGH);
+}
 
 template <typename Member>
 std::vector<wxString> Get(const std::vector<CVarkListCtrl::Column>& columns, Member member)
@@ -103,17 +110,17 @@ int CVarkListCtrl::GetWidthFor(const Column& column, int value) const
 
 std::vector<int> CVarkListCtrl::GetFirstWidths() const
 {
-	constexpr double STANDARD_CHAR_WIDTH = 6;
-	const auto getWidths = [this](double share) {
+	constexpr int STANDARD_CHAR_WIDTH = 6;
+	const auto getWidths = [this](const auto& getRoom) {
 		std::vector<int> widths;
 		for (const Column& column : m_columns) {
-			const double room = share * column.room.pixels * GetCharWidth() / STANDARD_CHAR_WIDTH;
-			widths.push_back(GetWidthFor(
-			    column, std::max(static_cast<int>(room), GetTextExtent(column.room.usualText).x)));
+			const int room = getRoom(column.room.pixels) * GetCharWidth() / STANDARD_CHAR_WIDTH;
+			widths.push_back(GetWidthFor(column, std::max(room, GetTextExtent(column.room.usualText).x)));
 		}
 		return widths;
 	};
-	return FitWidths(getWidths(LEAST_SHARE), getWidths(1), wxDisplay(this).GetClientArea().width);
+	return FitWidths(
+	    getWidths(GetLeastRoom), getWidths(std::identity()), wxDisplay(this).GetClientArea().width);
 }
 
 /// Columns that the user hasn't changed have as much room for it as for the old one.

@@ -41,7 +41,7 @@ CI2PAddress ReadDestination(const wxString& text)
 /// It scrolls in a window that is too low for it.
 class CKadPage : public wxScrolledWindow {
 public:
-	explicit CKadPage(wxWindow* parent) : wxScrolledWindow(parent) { SetScrollRate(0, GetCharHeight()); }
+	explicit CKadPage(wxWindow* parent) : wxScrolledWindow(parent) { SetScrollRate(GetCharWidth(), GetCharHeight()); }
 
 private:
 	/// The focus begins in the list, but who is new here needs what stands above it.

@@ -130,7 +130,7 @@ wxWindow* CServerWnd::MakeServerPage(wxWindow* parent)
 	const auto makeList = [this](wxWindow* window) {
 		return m_serverlistview = new CServerListCtrl(window, IDW_SERVER_LIST, m_mirror);
 	};
-	FillPart(page)({
+	FillWidePart(page)({
 	    Side({Text(_("Servers"), IDW_SERVERS_LABEL).Named("serverListLabel"),
 	        Button(IDW_SERVER_MET_UPDATE, GetPicture("play"))
 	            .Tip(_("Click on this button to update the servers list from URL ...")),

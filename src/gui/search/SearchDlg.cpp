@@ -78,7 +78,7 @@ void CSearchDlg::MakeControls()
 {
 	using namespace layout;
 	const std::vector<wxString> units{_("Bytes"), _("KB"), _("MB"), _("GB")};
-	FillPart(this)({
+	FillWidePart(this)({
 	    Group(_("Search"))({
 	        Side({Text(_("Name:")), Field(IDW_SEARCH_NAME, "", wxTE_PROCESS_ENTER).Grow(), Text(_("Type")),
 	            Choice(IDW_SEARCH_TYPE, {_("Global")}), Check(IDW_SEARCH_EXTENDED, _("Extended Parameters")),

@@ -57,7 +57,7 @@ void CSharedFilesWnd::MakeControls()
 		return m_peerslistctrl = new CSharedFilePeersListCtrl(parent, IDW_PEERS_LIST, m_mirror);
 	};
 	const auto gauge = [](int id) { return Gauge(id).Tip(_("Percent of total files")).Grow(); };
-	FillPart(this)({
+	FillWidePart(this)({
 	    Split(IDW_SHARED_SPLITTER,
 	        Lines({
 	            Side({Text(_("Shared files"), IDW_SHARED_LABEL).Named("sharedFilesLabel"), Gap(),

@@ -99,6 +99,23 @@ TEST(Layout, AnOpenDialogGrowsWithTheTextSize)
 	EXPECT_LT(button.GetBottom(), dialog.GetClientSize().y);
 }
 
+TEST(Layout, EverythingHasItsRoomWhereALineIsTooLong)
+{
+	EventLoop loop;
+	const TestWindow window([](wxWindow* parent) {
+		auto* page = new wxPanel(parent);
+		FillWidePart(page)({
+		    Side({Text("Shared files of this year"), Gap(), Text("Reload them", HINT), Button(MORE, "Now")}),
+		    Own([](wxWindow* part) { return new wxListBox(part, LIST); }).Grow(),
+		});
+		return page;
+	});
+	window.GetFrame().SetClientSize(200, 300);
+	PaintAll();
+	EXPECT_TRUE(HasRoomForItsText(window.Get(HINT)));
+	EXPECT_LE(GetPlace(window, LIST).GetBottom(), window.GetFrame().GetScreenRect().GetBottom());
+}
+
 TEST(Layout, ListsTakeTheRoomBetweenTheLines)
 {
 	EventLoop loop;
