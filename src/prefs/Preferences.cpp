@@ -60,9 +60,3 @@ void CPreferences::SetMaxDownload(uint16_t limit)
 		EnforceUploadDownloadRatio();
 	}
 }
-
-void CPreferences::SetVerboseDebug(bool on)
-{
-	VerboseDebug = on;
-	SetVerboseLog(on);
-}

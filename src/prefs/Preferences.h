@@ -196,8 +196,7 @@ public:
 	static inline wxString StatsServerURL;
 
 	// Without a key: they last as long as the process.
-	static inline uint16_t I2CPPort = 0; ///< the router's client port; 7654 while I2PServerInternal is on
-	static inline bool UDPEnabled = true;
+	static inline uint16_t I2CPPort = 0;  ///< the router's client port; 7654 while I2PServerInternal is on
 	static inline uint8_t MaxPadding = 0; ///< bytes in the handshake of a hidden stream
 	static inline bool PrefsFlag180B = false;
 	static inline bool PrefsFlag1902 = false;
@@ -299,59 +298,9 @@ public:
 	[[nodiscard]] static Properties GetI2PUdpSessionProperties();
 	[[nodiscard]] static Properties GetI2PRouterProperties();
 
-	// What a remote control calls. Each stores the value; some do more.
+	// The download limit stays fair with either.
 	static void SetMaxUpload(uint16_t limit);
 	static void SetMaxDownload(uint16_t limit);
-	static void SetIPFilterLevel(uint8_t level) { FilterLevel = level; }
-	static void SetIPFilterClients(bool on) { IpFilterClients = on; }
-	static void SetIPFilterServers(bool on) { IpFilterServers = on; }
-	static void SetVerboseDebug(bool on);
-	/// UDP cannot be switched off.
-	static void EnableUDP(bool) { UDPEnabled = true; }
-	static void SetAutoconnect(bool on) { Autoconnect = on; }
-	static void SetReconnect(bool on) { Reconnect = on; }
-	static void SetConnectToED2K(bool on) { ConnectToED2K = on; }
-	static void SetConnectToKad(bool on) { ConnectToKad = on; }
-	static void SetFilterMessages(bool on) { FilterMessages = on; }
-	static void SetFilterAllMessages(bool on) { FilterAllMessages = on; }
-	static void SetMessagesFromFriendsOnly(bool on) { MessagesFromFriendsOnly = on; }
-	static void SetMessageFromValidSourcesOnly(bool on) { MessageFromValidSourcesOnly = on; }
-	static void SetFilterWordMessages(bool on) { FilterWordMessages = on; }
-	static void SetWebEnabled(bool on) { WebEnabled = on; }
-	static void SetWebUseLowRightsUser(bool on) { WebUseLowRightsUser = on; }
-	static void SetWebUseGzip(bool on) { WebUseGzip = on; }
-	static void SetOnlineSignature(bool on) { OnlineSignature = on; }
-	static void SetRemoveDeadServer(bool on) { RemoveDeadServer = on; }
-	static void SetServerlist(bool on) { Serverlist = on; }
-	static void SetAddServerListFromServer(bool on) { AddServerListFromServer = on; }
-	static void SetAddServerListFromClient(bool on) { AddServerListFromClient = on; }
-	static void SetScoresystem(bool on) { Scoresystem = on; }
-	static void SetSmartIdCheck(bool on) { SmartIdCheck = on; }
-	static void SetSafeServerConnect(bool on) { SafeServerConnect = on; }
-	static void SetAutoConnectStaticOnly(bool on) { AutoConnectStaticOnly = on; }
-	static void SetManualHighPrio(bool on) { ManualHighPrio = on; }
-	static void SetICH(bool on) { ICH = on; }
-	static void SetAICHTrust(bool on) { AICHTrust = on; }
-	static void SetAddNewFilesPaused(bool on) { AddNewFilesPaused = on; }
-	static void SetDAPPref(bool on) { DAPPref = on; }
-	static void SetPreviewPrio(bool on) { PreviewPrio = on; }
-	static void SetUAPPref(bool on) { UAPPref = on; }
-	static void SetStartNextFile(bool on) { StartNextFile = on; }
-	static void SetStartNextFileSameCat(bool on) { StartNextFileSameCat = on; }
-	static void SetECUseSrcSeeds(bool on) { ECUseSrcSeeds = on; }
-	static void SetPrefsFlag180B(bool on) { PrefsFlag180B = on; }
-	static void SetAllocateFullFile(bool on) { AllocateFullFile = on; }
-	static void SetCheckDiskspace(bool on) { CheckDiskspace = on; }
-	static void SetPrefsFlag1902(bool on) { PrefsFlag1902 = on; }
-	static void SetPrefsFlag1903(bool on) { PrefsFlag1903 = on; }
-	static void SetShareHiddenFiles(bool on) { ShareHiddenFiles = on; }
-	static void SetIPFilterAutoLoad(bool on) { IPFilterAutoLoad = on; }
-	static void SetECUseSecIdent(bool on) { ECUseSecIdent = on; }
-	static void SetIsClientCryptLayerSupported(bool on) { IsClientCryptLayerSupported = on; }
-	static void SetIsCryptLayerRequested(bool on) { IsCryptLayerRequested = on; }
-	static void SetIsClientCryptLayerRequired(bool on) { IsClientCryptLayerRequired = on; }
-	static void SetI2PServerUseDynIP(bool on) { I2PServerUseDynIP = on; }
-	static void SetI2PServerInternal(bool on) { I2PServerInternal = on; }
 
 	/// Whether this is the window's copy of the daemon's settings.
 	[[nodiscard]] bool IsCopy() const { return m_configDir.empty(); }

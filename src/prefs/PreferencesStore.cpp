@@ -52,7 +52,7 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 	ForEachLogCategory([&](LogCategory category, const wxString& key) {
 		SetLogEnabled(category, config.Read(key, "0") == "1");
 	});
-	SetVerboseDebug(VerboseDebug);
+	SetVerboseLog(VerboseDebug);
 	EnforceUploadDownloadRatio();
 	MaxPadding = ChosenPadding(CryptoPaddingLenght);
 	SlotAllocation = std::max<uint16_t>(SlotAllocation, 1);

@@ -15,7 +15,7 @@ using P = CPreferences;
 
 /// An empty tag while the setting is on.
 /// @param isSent for a tag that some other setting can hold back
-PrefsSetting Switch(ECTagName name, const bool& value, void (*set)(bool), bool (*isSent)() = nullptr)
+PrefsSetting Switch(ECTagName name, bool& value, bool (*isSent)() = nullptr)
 {
 	return {
 	    &value,
@@ -24,12 +24,12 @@ PrefsSetting Switch(ECTagName name, const bool& value, void (*set)(bool), bool (
 			    group.AddTag(CECEmptyTag(name));
 		    }
 	    },
-	    [=](const CECTag& group, bool presence, P&) {
+	    [=, &value](const CECTag& group, bool presence, P&) {
 		    const CECTag* tag = group.GetTagByName(name);
 		    if (presence) {
-			    set(tag != nullptr);
+			    value = tag != nullptr;
 		    } else if (tag != nullptr) {
-			    set(tag->GetInt() != 0);
+			    value = tag->GetInt() != 0;
 		    }
 	    },
 	};
@@ -165,7 +165,7 @@ PrefsSetting WebPassword()
 PrefsSetting LowRightsUser()
 {
 	constexpr ECTagName NAME = EC_TAG_WEBSERVER_USE_LOW_RIGHTS_USER;
-	const PrefsSetting plain = Switch(NAME, P::WebUseLowRightsUser, P::SetWebUseLowRightsUser);
+	const PrefsSetting plain = Switch(NAME, P::WebUseLowRightsUser);
 	return {
 	    &P::WebUseLowRightsUser,
 	    [=](CECTag& group, const P&) {
@@ -262,6 +262,16 @@ PrefsSetting SharedDirectories()
 	};
 }
 
+PrefsSetting VerboseDebug()
+{
+	PrefsSetting setting = Switch(EC_TAG_CORETWEAKS_VERBOSE_DEBUG, P::VerboseDebug);
+	setting.apply = [store = setting.apply](const CECTag& group, bool presence, P& preferences) {
+		store(group, presence, preferences);
+		SetVerboseLog(P::VerboseDebug);
+	};
+	return setting;
+}
+
 void SetSlotAllocation(uint16_t limit)
 {
 	P::SlotAllocation = std::max<uint16_t>(limit, 1);
@@ -281,12 +291,12 @@ std::vector<PrefsGroup> MakeTable()
 	            Value(EC_TAG_I2P_SERVER_DYN_IP, P::I2PServerDynIP),
 	            Value(EC_TAG_I2P_SERVER_TCP_PORT, P::I2PServerI2PTcpPort),
 	            Value(EC_TAG_I2P_SERVER_UDP_PORT, P::I2PServerI2PUdpPort),
-	            Switch(EC_TAG_I2P_SERVER_USE_DYN_IP, P::I2PServerUseDynIP, P::SetI2PServerUseDynIP),
+	            Switch(EC_TAG_I2P_SERVER_USE_DYN_IP, P::I2PServerUseDynIP),
 	            RouterValue(EC_TAG_I2P_SERVER_IP, P::I2PServerIP, wxString("127.0.0.1")),
 	            RouterValue(EC_TAG_I2P_I2CP_PORT, P::I2CPPort, uint16_t{7654}),
 	            Value(EC_TAG_I2P_SAM_TCP_PORT, P::I2PSamTcpPort),
 	            Value(EC_TAG_I2P_PROXY_PORT, P::I2PProxyPort),
-	            Switch(EC_TAG_I2P_SERVER_INTERNAL, P::I2PServerInternal, P::SetI2PServerInternal),
+	            Switch(EC_TAG_I2P_SERVER_INTERNAL, P::I2PServerInternal),
 	            Value(EC_TAG_I2P_INBOUND_HOPS, P::I2PInboundHops),
 	            Value(EC_TAG_I2P_OUTBOUND_HOPS, P::I2POutboundHops),
 	            Value(EC_TAG_I2P_UDP_TUNNELS, P::I2PNbUDPTunnes),
@@ -307,21 +317,18 @@ std::vector<PrefsGroup> MakeTable()
 	            Value(EC_TAG_CONN_SLOT_ALLOCATION, P::SlotAllocation, SetSlotAllocation),
 	            Value(EC_TAG_CONN_MAX_SOURCES_PER_FILE, P::MaxSourcesPerFile),
 	            Value(EC_TAG_CONN_MAX_CONNECTIONS, P::MaxConnections),
-	            Switch(EC_TAG_CONN_AUTOCONNECT, P::Autoconnect, P::SetAutoconnect),
-	            Switch(EC_TAG_CONN_RECONNECT, P::Reconnect, P::SetReconnect),
-	            Switch(EC_TAG_CONN_CONNECT_TO_ED2K, P::ConnectToED2K, P::SetConnectToED2K),
-	            Switch(EC_TAG_CONN_CONNECT_TO_KAD, P::ConnectToKad, P::SetConnectToKad),
+	            Switch(EC_TAG_CONN_AUTOCONNECT, P::Autoconnect),
+	            Switch(EC_TAG_CONN_RECONNECT, P::Reconnect),
+	            Switch(EC_TAG_CONN_CONNECT_TO_ED2K, P::ConnectToED2K),
+	            Switch(EC_TAG_CONN_CONNECT_TO_KAD, P::ConnectToKad),
 	        }},
 	    {0x0008, EC_TAG_PREFS_MESSAGEFILTER,
 	        {
-	            Switch(EC_TAG_MSGFILTER_FILTER_MESSAGES, P::FilterMessages, P::SetFilterMessages),
-	            Switch(EC_TAG_MSGFILTER_FILTER_ALL_MESSAGES, P::FilterAllMessages, P::SetFilterAllMessages),
-	            Switch(EC_TAG_MSGFILTER_FROM_FRIENDS_ONLY, P::MessagesFromFriendsOnly,
-	                P::SetMessagesFromFriendsOnly),
-	            Switch(EC_TAG_MSGFILTER_FROM_VALID_SOURCES_ONLY, P::MessageFromValidSourcesOnly,
-	                P::SetMessageFromValidSourcesOnly),
-	            Switch(
-	                EC_TAG_MSGFILTER_FILTER_WORD_MESSAGES, P::FilterWordMessages, P::SetFilterWordMessages),
+	            Switch(EC_TAG_MSGFILTER_FILTER_MESSAGES, P::FilterMessages),
+	            Switch(EC_TAG_MSGFILTER_FILTER_ALL_MESSAGES, P::FilterAllMessages),
+	            Switch(EC_TAG_MSGFILTER_FROM_FRIENDS_ONLY, P::MessagesFromFriendsOnly),
+	            Switch(EC_TAG_MSGFILTER_FROM_VALID_SOURCES_ONLY, P::MessageFromValidSourcesOnly),
+	            Switch(EC_TAG_MSGFILTER_FILTER_WORD_MESSAGES, P::FilterWordMessages),
 	            Value(EC_TAG_MSGFILTER_MESSAGE_FILTER, P::MessageFilter),
 	            Value(EC_TAG_MSGFILTER_FILTER_COMMENTS, P::FilterComments),
 	            Value(EC_TAG_MSGFILTER_COMMENT_FILTER, P::CommentFilter),
@@ -329,10 +336,10 @@ std::vector<PrefsGroup> MakeTable()
 	    {0x0010, EC_TAG_PREFS_WEBSERVER,
 	        {
 	            Value(EC_TAG_WEBSERVER_PORT, P::WebPort),
-	            Switch(EC_TAG_WEBSERVER_ENABLED, P::WebEnabled, P::SetWebEnabled),
+	            Switch(EC_TAG_WEBSERVER_ENABLED, P::WebEnabled),
 	            WebPassword(),
 	            LowRightsUser(),
-	            Switch(EC_TAG_WEBSERVER_USE_GZIP, P::WebUseGzip, P::SetWebUseGzip),
+	            Switch(EC_TAG_WEBSERVER_USE_GZIP, P::WebUseGzip),
 	            Value(EC_TAG_WEBSERVER_PAGE_REFRESH_TIME, P::WebPageRefreshTime),
 	            Value(EC_TAG_WEBSERVER_TEMPLATE, P::WebTemplate),
 	            Value(EC_TAG_REMOTECONTROL_ADDRESS, P::ECAddress),
@@ -341,50 +348,46 @@ std::vector<PrefsGroup> MakeTable()
 	        }},
 	    {0x0020, EC_TAG_PREFS_ONLINESIG,
 	        {
-	            Switch(EC_TAG_ONLINESIG_ENABLED, P::OnlineSignature, P::SetOnlineSignature),
+	            Switch(EC_TAG_ONLINESIG_ENABLED, P::OnlineSignature),
 	            Directory(EC_TAG_ONLINESIG_DIRECTORY, P::OSDirectory),
 	            Value(EC_TAG_ONLINESIG_UPDATE, P::OnlineSignatureUpdate),
 	        }},
 	    {0x0040, EC_TAG_PREFS_SERVERS,
 	        {
-	            Switch(EC_TAG_SERVERS_REMOVE_DEAD, P::RemoveDeadServer, P::SetRemoveDeadServer),
+	            Switch(EC_TAG_SERVERS_REMOVE_DEAD, P::RemoveDeadServer),
 	            Value(EC_TAG_SERVERS_DEAD_SERVER_RETRY, P::DeadServerRetry),
-	            Switch(EC_TAG_SERVERS_SERVERLIST, P::Serverlist, P::SetServerlist),
-	            Switch(EC_TAG_SERVERS_ADD_FROM_SERVER, P::AddServerListFromServer,
-	                P::SetAddServerListFromServer),
-	            Switch(EC_TAG_SERVERS_ADD_FROM_CLIENT, P::AddServerListFromClient,
-	                P::SetAddServerListFromClient),
-	            Switch(EC_TAG_SERVERS_SCORESYSTEM, P::Scoresystem, P::SetScoresystem),
-	            Switch(EC_TAG_SERVERS_SMART_ID_CHECK, P::SmartIdCheck, P::SetSmartIdCheck),
-	            Switch(EC_TAG_SERVERS_SAFE_SERVER_CONNECT, P::SafeServerConnect, P::SetSafeServerConnect),
-	            Switch(EC_TAG_SERVERS_AUTOCONNECT_STATIC_ONLY, P::AutoConnectStaticOnly,
-	                P::SetAutoConnectStaticOnly),
-	            Switch(EC_TAG_SERVERS_MANUAL_HIGH_PRIO, P::ManualHighPrio, P::SetManualHighPrio),
+	            Switch(EC_TAG_SERVERS_SERVERLIST, P::Serverlist),
+	            Switch(EC_TAG_SERVERS_ADD_FROM_SERVER, P::AddServerListFromServer),
+	            Switch(EC_TAG_SERVERS_ADD_FROM_CLIENT, P::AddServerListFromClient),
+	            Switch(EC_TAG_SERVERS_SCORESYSTEM, P::Scoresystem),
+	            Switch(EC_TAG_SERVERS_SMART_ID_CHECK, P::SmartIdCheck),
+	            Switch(EC_TAG_SERVERS_SAFE_SERVER_CONNECT, P::SafeServerConnect),
+	            Switch(EC_TAG_SERVERS_AUTOCONNECT_STATIC_ONLY, P::AutoConnectStaticOnly),
+	            Switch(EC_TAG_SERVERS_MANUAL_HIGH_PRIO, P::ManualHighPrio),
 	            Value(EC_TAG_SERVERS_ED2K_SERVERS_URL, P::Ed2kServersUrl),
 	        }},
 	    {0x0080, EC_TAG_PREFS_FILES,
 	        {
-	            Switch(EC_TAG_FILES_ICH, P::ICH, P::SetICH),
-	            Switch(EC_TAG_FILES_AICH_TRUST, P::AICHTrust, P::SetAICHTrust),
-	            Switch(EC_TAG_FILES_ADD_NEW_FILES_PAUSED, P::AddNewFilesPaused, P::SetAddNewFilesPaused),
-	            Switch(EC_TAG_FILES_DAP_PREF, P::DAPPref, P::SetDAPPref),
-	            Switch(EC_TAG_FILES_PREVIEW_PRIO, P::PreviewPrio, P::SetPreviewPrio),
-	            Switch(EC_TAG_FILES_UAP_PREF, P::UAPPref, P::SetUAPPref),
-	            Switch(EC_TAG_FILES_START_NEXT_FILE, P::StartNextFile, P::SetStartNextFile),
-	            Switch(EC_TAG_FILES_START_NEXT_FILE_SAME_CAT, P::StartNextFileSameCat,
-	                P::SetStartNextFileSameCat),
-	            Switch(EC_TAG_FILES_USE_SRC_SEEDS, P::ECUseSrcSeeds, P::SetECUseSrcSeeds),
-	            Switch(EC_TAG_FILES_SPARE_SWITCH, P::PrefsFlag180B, P::SetPrefsFlag180B),
-	            Switch(EC_TAG_FILES_ALLOCATE_FULL_FILE, P::AllocateFullFile, P::SetAllocateFullFile),
-	            Switch(EC_TAG_FILES_CHECK_DISKSPACE, P::CheckDiskspace, P::SetCheckDiskspace),
+	            Switch(EC_TAG_FILES_ICH, P::ICH),
+	            Switch(EC_TAG_FILES_AICH_TRUST, P::AICHTrust),
+	            Switch(EC_TAG_FILES_ADD_NEW_FILES_PAUSED, P::AddNewFilesPaused),
+	            Switch(EC_TAG_FILES_DAP_PREF, P::DAPPref),
+	            Switch(EC_TAG_FILES_PREVIEW_PRIO, P::PreviewPrio),
+	            Switch(EC_TAG_FILES_UAP_PREF, P::UAPPref),
+	            Switch(EC_TAG_FILES_START_NEXT_FILE, P::StartNextFile),
+	            Switch(EC_TAG_FILES_START_NEXT_FILE_SAME_CAT, P::StartNextFileSameCat),
+	            Switch(EC_TAG_FILES_USE_SRC_SEEDS, P::ECUseSrcSeeds),
+	            Switch(EC_TAG_FILES_SPARE_SWITCH, P::PrefsFlag180B),
+	            Switch(EC_TAG_FILES_ALLOCATE_FULL_FILE, P::AllocateFullFile),
+	            Switch(EC_TAG_FILES_CHECK_DISKSPACE, P::CheckDiskspace),
 	            Value(EC_TAG_FILES_MIN_FREE_DISKSPACE, P::MinFreeDiskSpace),
 	            Value(EC_TAG_FILES_START_NEXT_FILE_ALPHA, P::StartNextFileAlpha),
 	        }},
 	    {0x0100, EC_TAG_PREFS_SRCDROP,
 	        {
 	            Value(EC_TAG_SRCDROP_MODE, P::SrcDropMode),
-	            Switch(EC_TAG_SRCDROP_DROP_FULL_QUEUE, P::PrefsFlag1902, P::SetPrefsFlag1902),
-	            Switch(EC_TAG_SRCDROP_DROP_HIGH_QUEUE, P::PrefsFlag1903, P::SetPrefsFlag1903),
+	            Switch(EC_TAG_SRCDROP_DROP_FULL_QUEUE, P::PrefsFlag1902),
+	            Switch(EC_TAG_SRCDROP_DROP_HIGH_QUEUE, P::PrefsFlag1903),
 	            LowHalf(EC_TAG_SRCDROP_HIGH_QUEUE_VALUE, P::SrcDropQueueValue),
 	            LowHalf(EC_TAG_SRCDROP_TIMER, P::SrcDropTimer),
 	        }},
@@ -398,24 +401,22 @@ std::vector<PrefsGroup> MakeTable()
 	    {0x0800, EC_TAG_PREFS_SECURITY,
 	        {
 	            Value(EC_TAG_SECURITY_SEE_SHARE, P::SeeShare),
-	            Switch(EC_TAG_SECURITY_IPFILTER_CLIENTS, P::IpFilterClients, P::SetIPFilterClients),
-	            Switch(EC_TAG_SECURITY_IPFILTER_SERVERS, P::IpFilterServers, P::SetIPFilterServers),
-	            Switch(EC_TAG_SECURITY_IPFILTER_AUTO_LOAD, P::IPFilterAutoLoad, P::SetIPFilterAutoLoad),
+	            Switch(EC_TAG_SECURITY_IPFILTER_CLIENTS, P::IpFilterClients),
+	            Switch(EC_TAG_SECURITY_IPFILTER_SERVERS, P::IpFilterServers),
+	            Switch(EC_TAG_SECURITY_IPFILTER_AUTO_LOAD, P::IPFilterAutoLoad),
 	            Value(EC_TAG_SECURITY_IPFILTER_URL, P::IPFilterURL),
-	            Value(EC_TAG_SECURITY_FILTER_LEVEL, P::FilterLevel, P::SetIPFilterLevel),
-	            Switch(EC_TAG_SECURITY_USE_SEC_IDENT, P::ECUseSecIdent, P::SetECUseSecIdent),
-	            Switch(EC_TAG_SECURITY_OBFUSCATION_SUPPORTED, P::IsClientCryptLayerSupported,
-	                P::SetIsClientCryptLayerSupported),
+	            Value(EC_TAG_SECURITY_FILTER_LEVEL, P::FilterLevel),
+	            Switch(EC_TAG_SECURITY_USE_SEC_IDENT, P::ECUseSecIdent),
+	            Switch(EC_TAG_SECURITY_OBFUSCATION_SUPPORTED, P::IsClientCryptLayerSupported),
 	            Switch(EC_TAG_SECURITY_OBFUSCATION_REQUESTED, P::IsCryptLayerRequested,
-	                P::SetIsCryptLayerRequested, [] { return P::IsClientCryptLayerSupported; }),
+	                [] { return P::IsClientCryptLayerSupported; }),
 	            Switch(EC_TAG_SECURITY_OBFUSCATION_REQUIRED, P::IsClientCryptLayerRequired,
-	                P::SetIsClientCryptLayerRequired,
 	                [] { return P::IsClientCryptLayerSupported && P::IsCryptLayerRequested; }),
 	        }},
 	    {0x1000, EC_TAG_PREFS_CORETWEAKS,
 	        {
 	            Value(EC_TAG_CORETWEAKS_MAX_CONN_PER_FIVE_SECONDS, P::MaxConnectionsPerFiveSeconds),
-	            Switch(EC_TAG_CORETWEAKS_VERBOSE_DEBUG, P::VerboseDebug, P::SetVerboseDebug),
+	            VerboseDebug(),
 	            Scaled(EC_TAG_CORETWEAKS_FILE_BUFFER_SIZE, P::FileBufferSizePref, 15000),
 	            Scaled(EC_TAG_CORETWEAKS_QUEUE_SIZE, P::QueueSizePref, 100),
 	            Scaled(EC_TAG_CORETWEAKS_SERVER_KEEPALIVE_TIMEOUT, P::ServerKeepAliveTimeout, 60000),

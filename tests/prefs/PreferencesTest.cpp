@@ -31,8 +31,8 @@ TEST(Preferences, SettingsComeBackAfterARestart)
 	CPreferences::IncomingDir = CPath(wxString::FromUTF8("/data/日本"));
 	CPreferences::CryptoKadUDPKey = 4294967295;
 	CPreferences::MaxUpload = 65000;
-	CPreferences::SetAICHTrust(true);
-	CPreferences::SetICH(false);
+	CPreferences::AICHTrust = true;
+	CPreferences::ICH = false;
 	settings.Prefs().Save();
 
 	settings.Restart();

@@ -43,8 +43,8 @@ void AddServer(wxMenu& menu, const CMirror& mirror)
 	    menu, _("ServerDest: ") + (server == nullptr ? _("Not Connected") : server->dest.GetHashCodeText()));
 	AddInfo(menu,
 	    state.tcpDest.IsValid() ? "TCP Dest: " + state.tcpDest.GetHashCodeText() : "TCP Dest: Not Ready");
-	AddInfo(menu, CPreferences::UDPEnabled ? _("UDP Dest: ") + state.udpDest.GetHashCodeText()
-	                                       : _("UDP Dest: Not Ready"));
+	AddInfo(menu, state.udpDest.IsValid() ? _("UDP Dest: ") + state.udpDest.GetHashCodeText()
+	                                      : _("UDP Dest: Not Ready"));
 }
 
 wxMenu* MakeClientMenu(const CMirror& mirror)

@@ -167,12 +167,12 @@ TEST_F(PartData, NothingIsWrittenIntoTheSpaceThatTheUserWantsFree)
 {
 	Create(3);
 	Take(0, "abc");
-	CPreferences::SetCheckDiskspace(true);
+	CPreferences::CheckDiskspace = true;
 	CPreferences::MinFreeDiskSpace = UINT32_MAX;
 	EXPECT_EQ(Write(), Outcome::NoSpace);
 	EXPECT_FALSE(data.IsWriteDue(milliseconds(10'000), true)) << "it is not tried all the time";
 	EXPECT_TRUE(data.IsWriteDue(milliseconds(10'001), false));
-	CPreferences::SetCheckDiskspace(false);
+	CPreferences::CheckDiskspace = false;
 	CPreferences::MinFreeDiskSpace = 0;
 	EXPECT_EQ(Write(), Outcome::Done);
 }
