@@ -1,8 +1,6 @@
 #include "gui/mirror/UpDownClient.h"
 
-#include <algorithm>
-#include <cmath>
-
+#include "data/CreditRatio.h"
 #include "prefs/Preferences.h"
 
 wxString CUpDownClient::GetClientVerString() const
@@ -13,17 +11,8 @@ wxString CUpDownClient::GetClientVerString() const
 
 float CUpDownClient::GetScoreRatio() const
 {
-	constexpr uint64_t FIRST_BYTES = 1'000'000; // that are worth nothing yet
-	constexpr double MEGABYTE = 1'048'576;
-	constexpr double BEST = 10;
 	const bool isDoubtful = identState != IdentState::NotAvailable && identState != IdentState::Identified;
-	if ((CPreferences::ECUseSecIdent && isDoubtful) || downloadedTotal < FIRST_BYTES) {
-		return 1;
-	}
-	const auto downloaded = static_cast<double>(downloadedTotal);
-	const double byBalance = uploadedTotal == 0 ? BEST : 2 * downloaded / static_cast<double>(uploadedTotal);
-	return static_cast<float>(
-	    std::clamp(std::min(byBalance, std::sqrt(downloaded / MEGABYTE + 2)), 1.0, BEST));
+	return CPreferences::ECUseSecIdent && isDoubtful ? 1 : GetCreditRatio(downloadedTotal, uploadedTotal);
 }
 
 wxString CUpDownClient::GetIdentText() const

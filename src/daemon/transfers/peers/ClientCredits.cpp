@@ -1,8 +1,8 @@
 #include "daemon/transfers/peers/ClientCredits.h"
 
-#include <algorithm>
-#include <cmath>
 #include <ctime>
+
+#include "data/CreditRatio.h"
 
 namespace {
 
@@ -29,18 +29,7 @@ void CClientCredits::AddDownloaded(uint64_t bytes)
 
 float CClientCredits::GetScoreRatio() const
 {
-	constexpr uint64_t FIRST_BYTES = 1'000'000; ///< that are worth nothing yet
-	constexpr double MEGABYTE = 1'048'576;
-	constexpr float BEST = 10;
-	if (m_data.downloaded < FIRST_BYTES) {
-		return 1;
-	}
-	const float byBalance = m_data.uploaded == 0 ? BEST
-	                                             : 2 * static_cast<float>(m_data.downloaded) /
-	                                                   static_cast<float>(m_data.uploaded);
-	const auto byAmount =
-	    static_cast<float>(std::sqrt(static_cast<double>(m_data.downloaded) / MEGABYTE + 2));
-	return std::clamp(std::min(byBalance, byAmount), 1.0F, BEST);
+	return GetCreditRatio(m_data.downloaded, m_data.uploaded);
 }
 
 bool CClientCredits::SetOwner(const CI2PAddress& dest, bool coversDest)
