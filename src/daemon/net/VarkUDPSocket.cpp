@@ -110,12 +110,12 @@ void CVarkUDPSocket::SendPacket(CPacket packet, const CI2PAddress& to, const Dat
 	}
 	if (!to.IsValid() || !Ok()) {
 		LOG_DEBUG(
-		    LogCategory::VarkUDPSocket, CFormat("%s: Packet discarded (socket not Ok) from %x (size=%db)") %
-		                                    m_name % to.hashCode() % payload.size());
+		    LogCategory::VarkUDPSocket, CFormat("%s: Packet discarded (socket not Ok) from %s (size=%db)") %
+		                                    m_name % to.GetHashCodeText() % payload.size());
 		return;
 	}
-	LOG_DEBUG(LogCategory::VarkUDPSocket, CFormat("%s: Packet queued to %x (size=%db, hash=%x)") % m_name %
-	                                          to.hashCode() % payload.size() %
+	LOG_DEBUG(LogCategory::VarkUDPSocket, CFormat("%s: Packet queued to %s (size=%db, hash=%x)") % m_name %
+	                                          to.GetHashCodeText() % payload.size() %
 	                                          std::accumulate(payload.begin(), payload.end(), uint16_t{0}));
 	const std::array<uint8_t, CPacket::UDP_HEADER_SIZE> header = packet.GetUDPHeader();
 	std::vector<uint8_t> datagram(header.begin(), header.end());

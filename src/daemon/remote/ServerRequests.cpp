@@ -91,7 +91,7 @@ Reply OnServerAdd(const CECPacket& request, CECServerSocket& connection)
 	    CI2PAddress::FromString(request.GetTagByNameSafe(EC_TAG_SERVER_ADDRESS).GetStringData());
 	const wxString name = request.GetTagByNameSafe(EC_TAG_SERVER_NAME).GetStringData();
 	auto server = std::make_unique<CServer>(destination);
-	server->SetListName(name.empty() ? CFormat("%x") % (destination.hashCode() & 0xFFFF) : name);
+	server->SetListName(name.empty() ? destination.GetHashCodeText() : name);
 	return ServersOf(connection).serverlist->AddServer(std::move(server), true)
 	           ? CECPacket(EC_OP_NOOP)
 	           : TextReply(EC_OP_FAILED, _("Server not added"));

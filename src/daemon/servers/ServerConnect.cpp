@@ -258,8 +258,8 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	}
 	const SocketPointer<CServerSocket> failed = TakeAttempt(socket);
 	CServer& server = socket.GetServer();
-	AddLogLine(
-	    CFormat(_("%s (%x) appears to be dead.")) % server.GetListName() % server.GetDest().hashCode());
+	AddLogLine(CFormat(_("%s (%s) appears to be dead.")) % server.GetListName() %
+	           server.GetDest().GetHashCodeText());
 	++server.failedCount;
 	if (!m_singleConnect) {
 		TryAnotherConnectionRequest();

@@ -201,9 +201,11 @@ void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)
 			m_server->SetDynIP(name);
 		}
 		if (line.StartsWith("ERROR")) {
-			AddLogLine(CFormat(_("Error: %s  - %x")) % m_server->GetListName() % m_serverDest.hashCode());
+			AddLogLine(
+			    CFormat(_("Error: %s  - %s")) % m_server->GetListName() % m_serverDest.GetHashCodeText());
 		} else if (line.StartsWith("WARNING")) {
-			AddLogLine(CFormat(_("Warning: %s - %x")) % m_server->GetListName() % m_serverDest.hashCode());
+			AddLogLine(
+			    CFormat(_("Warning: %s - %s")) % m_server->GetListName() % m_serverDest.GetHashCodeText());
 		} else if (line.StartsWith(versionMark)) {
 			m_server->SetVersion(line.Mid(versionMark.length() + 1, 64).Strip());
 		}

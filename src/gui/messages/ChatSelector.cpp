@@ -44,8 +44,8 @@ void CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)
 	}
 	auto* session = new CChatSession(this, peer);
 	const wxDateTime now = wxDateTime::Now();
-	session->AppendChatText(" *** " + (CFormat(_("Chat-Session Started: %s (%x) - %s %s")) % name %
-	                                      peer.hashCode() % now.FormatISODate() % now.FormatISOTime()),
+	session->AppendChatText(" *** " + (CFormat(_("Chat-Session Started: %s (%s) - %s %s")) % name %
+	                                      peer.GetHashCodeText() % now.FormatISODate() % now.FormatISOTime()),
 	    *wxRED);
 	session->peerName = name;
 	AddPage(session, Shorten(OneLine(name)), true, 0);

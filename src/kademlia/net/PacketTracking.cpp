@@ -148,8 +148,8 @@ void CPacketTracking::AddLegacyChallenge(
     const CUInt128& contactId, const CUInt128& challenge, const CI2PAddress& to, uint8_t opcode, Time now)
 {
 	while (!m_challenges.empty() && now - m_challenges.front().time > TIME_TO_ANSWER) {
-		LOG_DEBUG(LogCategory::KadPacketTracking,
-		    CFormat("Challenge timed out, client not verified - %x") % m_challenges.front().dest.hashCode());
+		LOG_DEBUG(LogCategory::KadPacketTracking, CFormat("Challenge timed out, client not verified - %s") %
+		                                              m_challenges.front().dest.GetHashCodeText());
 		m_challenges.pop_front();
 	}
 	m_challenges.push_back({to, opcode, now, contactId, challenge});

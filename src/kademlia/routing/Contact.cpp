@@ -30,7 +30,7 @@ CContact::BadVersionException::BadVersionException(unsigned version)
 
 CContact::ContactWithNullClientID::ContactWithNullClientID(const CI2PAddress& dest)
     : CInvalidPacket(
-          "CContact::ContactWithNullClientID : " + (CFormat("dest=%x") % dest.hashCode()).GetString())
+          "CContact::ContactWithNullClientID : " + (CFormat("dest=%s") % dest.GetHashCodeText()).GetString())
 {
 }
 

@@ -81,8 +81,9 @@ CI2PAddress CI2PAddress::FromBinary(std::span<const uint8_t, RAW_SIZE> bytes)
 {
 	auto raw = std::make_shared<Raw>();
 	std::ranges::copy(bytes, raw->begin());
-	LOG_DEBUG(LogCategory::I2PAddress, CFormat("read : dest=%x") % FirstFourBytes(*raw));
-	return CI2PAddress(std::move(raw));
+	CI2PAddress address(std::move(raw));
+	LOG_DEBUG(LogCategory::I2PAddress, "read : dest=" + address.GetHashCodeText());
+	return address;
 }
 
 uint32_t CI2PAddress::hashCode() const

@@ -47,8 +47,9 @@ public:
 	[[nodiscard]] bool IsNamed() const { return (m_flags & NAMED) != 0; }
 	[[nodiscard]] uint8_t GetFlags() const { return m_flags; }
 
-	/// The first four bytes: a short key for maps and log lines, free to be forged.
+	/// The first four bytes: a short key for maps, free to be forged.
 	[[nodiscard]] uint32_t hashCode() const;
+	/// The first two bytes, by which each log line names a peer or server.
 	[[nodiscard]] wxString GetHashCodeText() const;
 	/// The 516 characters of a valid destination, else the name.
 	[[nodiscard]] wxString GetText() const;

@@ -154,7 +154,7 @@ void wxI2PSocketBase::AddwxInputEvent()
 void wxI2PSocketBase::AddwxConnectEvent()
 {
 	if (AddSocketEvent(wxSOCKET_CONNECTION)) {
-		SAM_LOG(socketBase, Debug, CFormat("Post Connection Event here=%x") % m_localDest.hashCode());
+		SAM_LOG(socketBase, Debug, CFormat("Post Connection Event here=%s") % m_localDest.GetHashCodeText());
 	}
 }
 

@@ -57,7 +57,7 @@ bool wxI2PSocketClient::Connect(const CI2PAddress& peer, bool wait, const wxStri
 	}
 	SetLocalDest(session->GetPublicDest());
 	SAM_LOG(socketClient, Debug,
-	    CFormat("connect to dest=%x,  from dest=%s,   wait=%s") % peer.hashCode() %
+	    CFormat("connect to dest=%s,  from dest=%s,   wait=%s") % peer.GetHashCodeText() %
 	        sam_command::MakeSessionId(GetLocal().GetText()) % (wait ? "true" : "false"));
 	if (wait) {
 		m_flags = wxSOCKET_WAITALL | wxSOCKET_BLOCK;
@@ -203,8 +203,8 @@ void wxI2PSocketClient::ProcessParentSocketEvent(wxSocketEvent& event)
 		m_sam->OnSocketEvent(event);
 	} else {
 		SAM_LOG(socketClient, Debug,
-		    CFormat("Event %s received by stopped socket (here=%x)") % GetSocketEventName(kind) %
-		        GetLocal().hashCode());
+		    CFormat("Event %s received by stopped socket (here=%s)") % GetSocketEventName(kind) %
+		        GetLocal().GetHashCodeText());
 	}
 }
 
@@ -212,8 +212,8 @@ void wxI2PSocketClient::Relay(wxSocketNotify kind)
 {
 	if (m_state == State::Connected && IsWanted(kind)) {
 		SAM_LOG(socketClient, Debug,
-		    CFormat("Retransmitting event %s to HANDLER     %p (there=%x)") % GetSocketEventName(kind) %
-		        static_cast<const void*>(GetEventHandler()) % m_peer.hashCode());
+		    CFormat("Retransmitting event %s to HANDLER     %p (there=%s)") % GetSocketEventName(kind) %
+		        static_cast<const void*>(GetEventHandler()) % m_peer.GetHashCodeText());
 		CI2PSocketEvent event(GetEventId(), kind, *this);
 		GetEventHandler()->ProcessEvent(event);
 	}

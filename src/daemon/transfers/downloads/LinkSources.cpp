@@ -104,7 +104,7 @@ void CLinkSources::ResolveNext()
 /// The first of those that wait has been found there.
 void CLinkSources::OnResolved(const CI2PAddress& address)
 {
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %x") % address.hashCode());
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %s") % address.GetHashCodeText());
 	const Source source = std::move(m_unresolved.front());
 	m_unresolved.pop_front();
 	CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);

@@ -112,7 +112,7 @@ bool CDownloadQueue::AddLinkObject(
 void CDownloadQueue::AddServerLink(const CED2KServerLink& link)
 {
 	auto server = std::make_unique<CServer>(link.GetAddress());
-	server->SetListName(CFormat("%x") % link.GetAddress().hashCode());
+	server->SetListName(link.GetAddress().GetHashCodeText());
 	m_transfers.servers.serverlist->AddServer(std::move(server));
 }
 

@@ -45,9 +45,9 @@ std::size_t CDownloadQueue::AddSources(
 			kadSearches.Stop(file);
 			break;
 		}
-		LOG_DEBUG(LogCategory::PartFile, CFormat("Adding source %x") % source.dest.hashCode());
+		LOG_DEBUG(LogCategory::PartFile, CFormat("Adding source %s") % source.dest.GetHashCodeText());
 		if (const char* obstacle = FindObstacle(source)) {
-			LOG_DEBUG(LogCategory::PartFile, CFormat(obstacle) % source.dest.hashCode());
+			LOG_DEBUG(LogCategory::PartFile, CFormat(obstacle) % source.dest.GetHashCodeText());
 			continue;
 		}
 		const CClientRef client = MakeClient(m_transfers, source.dest);
@@ -66,13 +66,13 @@ const char* CDownloadQueue::FindObstacle(const NamedSource& source) const
 {
 	const Network& network = m_transfers.network;
 	if (network.ipfilter->IsFiltered(source.dest.hashCode())) {
-		return "Not adding source %x PartFile (filtered address)";
+		return "Not adding source %s PartFile (filtered address)";
 	}
 	if (network.bans->IsBannedClient(source.dest)) {
-		return "Not adding source %x PartFile (banned)";
+		return "Not adding source %s PartFile (banned)";
 	}
 	return !source.dest.IsValid() || network.own.IsOurs(source.dest)
-	           ? "Not adding source %x PartFile (cannot !)"
+	           ? "Not adding source %s PartFile (cannot !)"
 	           : nullptr;
 }
 
@@ -100,8 +100,8 @@ const char* CDownloadQueue::FindObstacle(const CPartFile& file, const CUpDownCli
 bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 {
 	if (const char* obstacle = FindObstacle(file, source)) {
-		LOG_DEBUG(LogCategory::DownloadQueue, CFormat("Not adding source %x to '%s': %s") %
-		                                          source.GetDest().hashCode() %
+		LOG_DEBUG(LogCategory::DownloadQueue, CFormat("Not adding source %s to '%s': %s") %
+		                                          source.GetDest().GetHashCodeText() %
 		                                          file.GetFileName().GetPrintable() % obstacle);
 		source.SafeDelete();
 		return false;
@@ -163,7 +163,7 @@ void CDownloadQueue::AddConnectedSource(CPartFile& file, CUpDownClient& client, 
 	}
 	if (!client.GetUserDest().IsValid()) {
 		LOG_DEBUG(LogCategory::DownloadQueue,
-		    CFormat("Ignored already known source with dest=%x") % client.GetUserDest().hashCode());
+		    CFormat("Ignored already known source with dest=%s") % client.GetUserDest().GetHashCodeText());
 		return;
 	}
 	if (client.GetCallForm() == CallForm::Impossible) {

@@ -55,11 +55,13 @@ wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
 		return {};
 	}
 	if (m_transfers.network.ipfilter->IsFiltered(dest.hashCode())) {
-		LOG_DEBUG(LogCategory::IPFilter, CFormat("Filtered dest %x on TryToConnect") % dest.hashCode());
+		LOG_DEBUG(
+		    LogCategory::IPFilter, CFormat("Filtered dest %s on TryToConnect") % dest.GetHashCodeText());
 		return "IPFilter";
 	}
 	if (m_transfers.network.bans->IsBannedClient(dest)) {
-		LOG_DEBUG(LogCategory::Client, CFormat("Refused to connect to banned client %x") % dest.hashCode());
+		LOG_DEBUG(
+		    LogCategory::Client, CFormat("Refused to connect to banned client %s") % dest.GetHashCodeText());
 		return "Banned IP";
 	}
 	return {};
@@ -217,8 +219,8 @@ void CUpDownClient::RequestSharedFileList()
 {
 	if (m_sharedFilesRequests != 0) {
 		LOG_DEBUG(
-		    LogCategory::Client, CFormat("Requesting shared files from user %s (%x) is already in progress") %
-		                             GetUserName() % m_connectDest.hashCode());
+		    LogCategory::Client, CFormat("Requesting shared files from user %s (%s) is already in progress") %
+		                             GetUserName() % m_connectDest.GetHashCodeText());
 		return;
 	}
 	m_sharedFilesRequests = 1;

@@ -75,7 +75,7 @@ wxString CClientTCPSocket::GetPeerText() const
 {
 	const wxString name = m_client.IsLinked() ? m_client->GetUserName() : wxString();
 	return (name.empty() ? wxString("An unnamed client") : "Client '" + name + "'") +
-	       (CFormat(" (hashDest: %x)") % GetPeer().hashCode());
+	       (CFormat(" (hashDest: %s)") % GetPeer().GetHashCodeText());
 }
 
 void CClientTCPSocket::Disconnect(const wxString& reason)

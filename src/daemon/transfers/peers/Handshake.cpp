@@ -132,8 +132,8 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 void CUpDownClient::CheckUserHash()
 {
 	if (!m_transfers.clientlist->IsUserHashUnchanged(m_userDest, m_info.userHash)) {
-		LOG_DEBUG(LogCategory::Client,
-		    CFormat("Client: %s (%x) Ban. reason: Userhash changed") % GetUserName() % m_userDest.hashCode());
+		LOG_DEBUG(LogCategory::Client, CFormat("Client: %s (%s) Ban. reason: Userhash changed") %
+		                                   GetUserName() % m_userDest.GetHashCodeText());
 		m_upload->Ban();
 	}
 	m_transfers.clientlist->TrackClient(*this);

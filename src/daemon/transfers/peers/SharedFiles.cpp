@@ -44,7 +44,7 @@ void TellUser(const CUpDownClient& client, const wxString& format, const wxStrin
 		return;
 	}
 	CFormat text(format);
-	text % client.GetUserName() % client.GetConnectDest().hashCode();
+	text % client.GetUserName() % client.GetConnectDest().GetHashCodeText();
 	if (!directory.empty()) {
 		text % OneLine(directory.Left(MAX_NAME));
 	}
@@ -131,8 +131,8 @@ std::optional<std::vector<CKnownFile*>> FindFiles(const CTransfers& transfers, c
 
 void OnAskSharedFiles(CUpDownClient& client, CMemFile& /*in*/)
 {
-	if (Permit(client, {.accepted = _("User %s (%x) requested your sharedfiles-list -> Accepted"),
-	                       .denied = _("User %s (%x) requested your sharedfiles-list -> Denied")})) {
+	if (Permit(client, {.accepted = _("User %s (%s) requested your sharedfiles-list -> Accepted"),
+	                       .denied = _("User %s (%s) requested your sharedfiles-list -> Denied")})) {
 		CMemFile out;
 		client.GetTransfers().sharedfiles->GetOffer(ReaderFor(client)).Write(out, GetMaxAnswer(client));
 		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESANSWER}, Overhead::Other);
@@ -141,8 +141,8 @@ void OnAskSharedFiles(CUpDownClient& client, CMemFile& /*in*/)
 
 void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
 {
-	if (!Permit(client, {.accepted = _("User %s (%x) requested your shareddirectories-list -> Accepted"),
-	                        .denied = _("User %s (%x) requested your shareddirectories-list -> Denied")})) {
+	if (!Permit(client, {.accepted = _("User %s (%s) requested your shareddirectories-list -> Accepted"),
+	                        .denied = _("User %s (%s) requested your shareddirectories-list -> Denied")})) {
 		return;
 	}
 	const auto& names = client.GetTransfers().sharedfiles->GetDirectories().GetPublicNames();
@@ -170,15 +170,15 @@ void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
 {
 	const wxString name = in.ReadString(client.GetInfo().unicodeSupport);
 	if (!Permit(client,
-	        {.accepted = _("User %s (%x) requested your sharedfiles-list for directory '%s' -> accepted"),
-	            .denied = _("User %s (%x) requested your sharedfiles-list for directory %s -> denied"),
+	        {.accepted = _("User %s (%s) requested your sharedfiles-list for directory '%s' -> accepted"),
+	            .denied = _("User %s (%s) requested your sharedfiles-list for directory %s -> denied"),
 	            .directory = name})) {
 		return;
 	}
 	const auto files = FindFiles(client.GetTransfers(), name);
 	if (!files) {
 		TellUser(client,
-		    _("User %s (%x) requested sharedfiles-list for not existing directory '%s' -> Ignored"), name);
+		    _("User %s (%s) requested sharedfiles-list for not existing directory '%s' -> Ignored"), name);
 		return;
 	}
 	CMemFile out;
@@ -197,11 +197,11 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 		names.push_back(in.ReadString(isUnicode));
 	}
 	if (!client.ExpectSharedFiles(count)) {
-		TellUser(client, _("User %s (%x) sent unrequested shared dirs."));
+		TellUser(client, _("User %s (%s) sent unrequested shared dirs."));
 		return;
 	}
 	for (const wxString& name : names) {
-		TellUser(client, _("User %s (%x) shares directory %s"), name);
+		TellUser(client, _("User %s (%s) shares directory %s"), name);
 		CMemFile out;
 		out.WriteString(name, EncodingFor(client));
 		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR}, Overhead::Other);
@@ -210,7 +210,7 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 
 void OnAskSharedDeniedAnswer(CUpDownClient& client, CMemFile& /*in*/)
 {
-	TellUser(client, _("User %s (%x) denied access to shared directories/files list"));
+	TellUser(client, _("User %s (%s) denied access to shared directories/files list"));
 	client.ForgetSharedFiles();
 }
 
@@ -236,12 +236,12 @@ void OnAskSharedFilesDirAnswer(CUpDownClient& client, CMemFile& in)
 {
 	const wxString name = in.ReadString(client.GetInfo().unicodeSupport);
 	if (!client.TakeSharedFiles()) {
-		TellUser(client, _("User %s (%x) sent unwanted sharedfiles-list"));
+		TellUser(client, _("User %s (%s) sent unwanted sharedfiles-list"));
 		return;
 	}
-	TellUser(client, _("User %s (%x) sent sharedfiles-list for directory %s"), name);
+	TellUser(client, _("User %s (%s) sent sharedfiles-list for directory %s"), name);
 	ShowFiles(client, in);
 	if (!client.OwesSharedFiles()) {
-		TellUser(client, _("User %s (%x) finished sending sharedfiles-list"));
+		TellUser(client, _("User %s (%s) finished sending sharedfiles-list"));
 	}
 }
