@@ -8,7 +8,6 @@
 #include "support/CapturedLog.h"
 #include "support/Hex.h"
 #include "support/Mutate.h"
-#include "support/TagSequence.h"
 
 namespace {
 
@@ -55,29 +54,29 @@ TEST(Tag, EveryKindHasItsBytesInBothDirections)
 	const CMD4Hash hash(FromHex("01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 10").data());
 	const wxString sixteen = "0123456789ABCDEF";
 	const std::vector<std::pair<CTag, const char*>> cases{
-	    {CTagInt64(0x24, 0), "89 24 # 00"},
-	    {CTagIntSized(0x24, 5, 64), "89 24 # 05"},
-	    {CTagInt64(0x24, 0xFF), "89 24 # FF"},
-	    {CTagInt64(0x24, 300), "88 24 # 2C 01"},
-	    {CTagInt64(0x24, 0x10000), "83 24 # 00 00 01 00"},
-	    {CTagInt64(0x24, 0xFFFFFFFF), "83 24 # FF FF FF FF"},
-	    {CTagInt64(0x24, 0x100000000), "A9 24 # 00 00 00 00 01 00 00 00"},
-	    {CTagFloat(0x24, 1.0F), "84 24 # 00 00 80 3F"},
-	    {CTagHash(0x24, hash), "81 24 # 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 10"},
-	    {CTagBlob(0x24, {0xAB, 0xCD}), "87 24 # 02 00 00 00 AB CD"},
-	    {CTagBlob(0x24, {}), "87 24 # 00 00 00 00"},
-	    {CTagCouple(0x24, 1, 70000), "A8 24 # 89 24 # 01 83 24 # 70 11 01 00"},
-	    {CTagString(0x23, ""), "82 23 # 00 00"},
-	    {CTagString(0x23, "a"), "91 23 # 61"},
-	    {CTagString(0x23, sixteen), "A0 23 # 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46"},
-	    {CTagString(0x23, sixteen + "G"), "82 23 # 11 00 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46 47"},
+	    {CTagInt64(0x24, 0), "89 24 01 00 00 00 00"},
+	    {CTagIntSized(0x24, 5, 64), "89 24 01 00 00 00 05"},
+	    {CTagInt64(0x24, 0xFF), "89 24 01 00 00 00 FF"},
+	    {CTagInt64(0x24, 300), "88 24 01 00 00 00 2C 01"},
+	    {CTagInt64(0x24, 0x10000), "83 24 01 00 00 00 00 00 01 00"},
+	    {CTagInt64(0x24, 0xFFFFFFFF), "83 24 01 00 00 00 FF FF FF FF"},
+	    {CTagInt64(0x24, 0x100000000), "A9 24 01 00 00 00 00 00 00 00 01 00 00 00"},
+	    {CTagFloat(0x24, 1.0F), "84 24 01 00 00 00 00 00 80 3F"},
+	    {CTagHash(0x24, hash), "81 24 01 00 00 00 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 10"},
+	    {CTagBlob(0x24, {0xAB, 0xCD}), "87 24 01 00 00 00 02 00 00 00 AB CD"},
+	    {CTagBlob(0x24, {}), "87 24 01 00 00 00 00 00 00 00"},
+	    {CTagCouple(0x24, 1, 70000), "A8 24 01 00 00 00 89 24 01 00 00 00 01 83 24 01 00 00 00 70 11 01 00"},
+	    {CTagString(0x23, ""), "82 23 01 00 00 00 00 00"},
+	    {CTagString(0x23, "a"), "91 23 01 00 00 00 61"},
+	    {CTagString(0x23, sixteen), "A0 23 01 00 00 00 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46"},
+	    {CTagString(0x23, sixteen + "G"),
+	        "82 23 01 00 00 00 11 00 30 31 32 33 34 35 36 37 38 39 41 42 43 44 45 46 47"},
 	    {CTagString(0x23, sixteen.Left(13), EncodingUtf8Bom),
-	        "A0 23 # EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43"},
+	        "A0 23 01 00 00 00 EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43"},
 	    {CTagString(0x23, sixteen.Left(14), EncodingUtf8Bom),
-	        "82 23 # 11 00 EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43 44"},
+	        "82 23 01 00 00 00 11 00 EF BB BF 30 31 32 33 34 35 36 37 38 39 41 42 43 44"},
 	};
-	for (const auto& [tag, bytes] : cases) {
-		const std::string expected = WithSequence(bytes);
+	for (const auto& [tag, expected] : cases) {
 		CMemFile file;
 		EXPECT_TRUE(tag.WriteTo(file, tag.GetEncoding()));
 		EXPECT_EQ(HexOf(file.GetData()), expected);
@@ -186,7 +185,7 @@ TEST(TagList, WritesNothingWhenItsCountWouldWrap)
 TEST(TagList, AStreamCanWriteATagWithoutItsMark)
 {
 	CMemFile file;
-	const std::string expected = WithSequence("91 23 # 61");
+	const std::string expected = "91 23 01 00 00 00 61";
 	file.WriteTag(CTagString(0x23, "a", EncodingUtf8Bom));
 	EXPECT_EQ(HexOf(file.GetData()), expected);
 	const std::vector<uint8_t> plain = FromHex("03 01 00 41 2A 00 00 00");

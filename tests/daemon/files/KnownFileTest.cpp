@@ -12,7 +12,6 @@
 #include "prefs/Preferences.h"
 #include "support/Hex.h"
 #include "support/Mutate.h"
-#include "support/TagSequence.h"
 
 namespace {
 
@@ -106,22 +105,21 @@ TEST(KnownFileRecord, HasTheseBytesInBothDirections)
 	ASSERT_TRUE(file.IsKadSourcePublishDue(0x0A0B0C0D));
 
 	const std::string expected =
-	    WithSequence("04 03 02 01 " + HexOf({hashed.fileHash.GetHash(), MD4HASH_LENGTH}) +
-	                 " 02 00 00 00 00 00 00 00"
-	                 " 11 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00"
-	                 " 31 D6 CF E0 D1 6A E9 31 B7 3C 59 D7 E0 C0 89 C0"
-	                 " 09"
-	                 " 95 23 # EF BB BF C3 BC" // the name
-	                 " 94 23 # C3 83 C2 BC"    // and its bytes, each as a character
-	                 " 83 24 # 00 70 94 00"    // size
-	                 " 83 45 # 70 11 01 00"    // transferred
-	                 " 89 46 # 03"             // requests
-	                 " 89 47 # 02"             // accepts
-	                 " 89 39 # 01"             // priority
-	                 " 82 41 # 20 00 35 44 33 4E 34 48 51 48 49 55 4D 51 37 49 55 37 41 35 51 4C 50 4C 49 36 "
-	                 "52 48 53 57 4F "
-	                 "52 37 42"
-	                 " 83 3B # 0D 0C 0B 0A"); // published
+	    "04 03 02 01 " + HexOf({hashed.fileHash.GetHash(), MD4HASH_LENGTH}) +
+	    " 02 00 00 00 00 00 00 00"
+	    " 11 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00"
+	    " 31 D6 CF E0 D1 6A E9 31 B7 3C 59 D7 E0 C0 89 C0"
+	    " 09"
+	    " 95 23 01 00 00 00 EF BB BF C3 BC" // the name
+	    " 94 23 01 00 00 00 C3 83 C2 BC"    // and its bytes, each as a character
+	    " 83 24 01 00 00 00 00 70 94 00"    // size
+	    " 83 45 01 00 00 00 70 11 01 00"    // transferred
+	    " 89 46 01 00 00 00 03"             // requests
+	    " 89 47 01 00 00 00 02"             // accepts
+	    " 89 39 01 00 00 00 01"             // priority
+	    " 82 41 01 00 00 00 20 00 35 44 33 4E 34 48 51 48 49 55 4D 51 37 49 55 37 41 35 51 4C 50 4C 49 36 "
+	    "52 48 53 57 4F 52 37 42"
+	    " 83 3B 01 00 00 00 0D 0C 0B 0A"; // published
 	const std::vector<uint8_t> record = RecordOf(file);
 	ASSERT_EQ(HexOf(record), expected);
 

@@ -5,7 +5,6 @@
 #include "KnownFiles.h"
 #include "data/MemFile.h"
 #include "support/Hex.h"
-#include "support/TagSequence.h"
 
 namespace {
 
@@ -33,14 +32,16 @@ TEST(OfferedFile, SaysWhatItsReaderUnderstands)
 	              .acceptsCompression = true,
 	              .acceptsTypeNumbers = true,
 	              .acceptsUnicode = true},
-	             "FB FB FB FB 03 00 00 00 98 23 # D1 8F C3 BC 2E 61 76 69 89 24 # 05 89 25 # 02"},
+	             "FB FB FB FB 03 00 00 00 98 23 01 00 00 00 D1 8F C3 BC 2E 61 76 69"
+	             " 89 24 01 00 00 00 05 89 25 01 00 00 00 02"},
 	         {{.ownId = 0x01020304, .isServer = true},
-	             "04 03 02 01 03 00 00 00 96 23 # 3F FC 2E 61 76 69 89 24 # 05 95 25 # 56 69 64 65 6F"},
+	             "04 03 02 01 03 00 00 00 96 23 01 00 00 00 3F FC 2E 61 76 69"
+	             " 89 24 01 00 00 00 05 95 25 01 00 00 00 56 69 64 65 6F"},
 	         {{.acceptsCompression = true, .acceptsTypeNumbers = true},
-	             "00 00 00 00 03 00 00 00 96 23 # 3F FC 2E 61 76 69 89 24 # 05 95 25 # 56 69 64 65 6F"},
+	             "00 00 00 00 03 00 00 00 96 23 01 00 00 00 3F FC 2E 61 76 69"
+	             " 89 24 01 00 00 00 05 95 25 01 00 00 00 56 69 64 65 6F"},
 	     }) {
-		const std::string expected = WithSequence(c.bytes);
-		EXPECT_EQ(Entry(film, c.reader), expected);
+		EXPECT_EQ(Entry(film, c.reader), c.bytes);
 	}
 }
 
@@ -49,9 +50,9 @@ TEST(OfferedFile, LeavesOutAnUnknownTypeAndAddsARating)
 	const Configuration config;
 	CKnownFile file(SmallFile("a.zzz"));
 	const OfferReader server{.isServer = true, .acceptsTypeNumbers = true};
-	std::string expected = WithSequence("00 00 00 00 02 00 00 00 95 23 # 61 2E 7A 7A 7A 89 24 # 05");
-	EXPECT_EQ(Entry(file, server), expected);
+	EXPECT_EQ(
+	    Entry(file, server), "00 00 00 00 02 00 00 00 95 23 01 00 00 00 61 2E 7A 7A 7A 89 24 01 00 00 00 05");
 	file.SetCommentAndRating("", 3);
-	expected = WithSequence("00 00 00 00 03 00 00 00 95 23 # 61 2E 7A 7A 7A 89 24 # 05 89 50 # 03");
-	EXPECT_EQ(Entry(file, server), expected);
+	EXPECT_EQ(Entry(file, server),
+	    "00 00 00 00 03 00 00 00 95 23 01 00 00 00 61 2E 7A 7A 7A 89 24 01 00 00 00 05 89 50 01 00 00 00 03");
 }

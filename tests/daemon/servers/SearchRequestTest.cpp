@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "support/Hex.h"
-#include "support/TagSequence.h"
 
 namespace {
 
@@ -11,7 +10,7 @@ namespace {
 std::string Expected(std::string text)
 {
 	std::erase(text, '|');
-	return HexOf(FromHex(WithSequence(text)));
+	return HexOf(FromHex(text));
 }
 
 std::string RequestOf(const CSearchParams& params, SearchReader reader)
@@ -34,13 +33,14 @@ TEST(SearchRequest, AServerReadsTextsAndConditions)
 	for (const auto& [params, expected] : std::vector<Case>{
 	         {{"a b c", "", "", 0, 0, 0}, "01 0500 6120622063"},
 	         {{"a \"\" b", "Any", "", 0, 0, 0}, "01 0300 612062"},
-	         {{"abc", "", "", 1'000'000, 0, 0}, "0000 | 01 0300 616263 | 03 01 83 24 # 40420F00"},
+	         {{"abc", "", "", 1'000'000, 0, 0}, "0000 | 01 0300 616263 | 03 01 83 24 01000000 40420F00"},
 	         {{"a OR b", "Audio", "", 0, 0, 0},
 	             "0000 | 0001 | 01 0100 61 | 01 0100 62 | 02 0500 417564696F 0100 25"},
 	         {{"\"\"", "Pro", "", 0, 0, 0}, "02 0300 50726F 0100 25"},
 	         {{"a", "Iso", "iso", 1'000'000, LARGE, 5},
-	             "0000 | 01 0100 61 | 0000 | 02 0300 50726F 0100 25 | 0000 | 03 01 83 24 # 40420F00 | 0000 |"
-	             "03 02 A9 24 # 00F2052A01000000 | 0000 | 03 01 89 35 # 05 | 02 0300 69736F 0100 26"},
+	             "0000 | 01 0100 61 | 0000 | 02 0300 50726F 0100 25 | 0000 | 03 01 83 24 01000000 40420F00 |"
+	             "0000 | 03 02 A9 24 01000000 00F2052A01000000 | 0000 | 03 01 89 35 01000000 05 |"
+	             "02 0300 69736F 0100 26"},
 	     }) {
 		const std::string bytes = Expected(expected);
 		EXPECT_EQ(RequestOf(params, SearchReader::Server), bytes) << params.text;

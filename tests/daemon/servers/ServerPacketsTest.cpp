@@ -13,7 +13,6 @@
 #include "libs/common/Exceptions.h"
 #include "support/Hex.h"
 #include "support/Mutate.h"
-#include "support/TagSequence.h"
 
 namespace {
 
@@ -69,8 +68,9 @@ TEST(ServerPackets, TheLoginNamesUsAndWhatWeUnderstand)
 	};
 	for (const Case& c : std::vector<Case>{{false, true, true, "1D01"}, {true, false, true, "1D03"},
 	         {true, true, false, "1D07"}, {true, true, true, "1D0F"}}) {
-		const std::string expected = HexOf(
-		    FromHex(WithSequence("04 94 10 # 6E69636B 89 11 # 3C 88 12 # " + c.flags + " 83 15 # 800C0407")));
+		const std::string expected =
+		    HexOf(FromHex("04 94 10 01000000 6E69636B 89 11 01000000 3C 88 12 01000000 " + c.flags +
+		                  " 83 15 01000000 800C0407"));
 		const CPacket packet = MakeLoginRequest(
 		    {CMD4Hash(), Destination(7), "nick", c.isSupported, c.isRequested, c.isRequired});
 		EXPECT_EQ(packet.GetOpCode(), OP_LOGINREQUEST);
