@@ -22,6 +22,7 @@
 #include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
+#include "kademlia/kademlia/Kademlia.h"
 #include "libs/platform/Clock.h"
 
 namespace {
@@ -63,7 +64,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (due.historySample) { // once a second
 		CThreadScheduler::TryAgain();
 		m_network->bans->Process();
-		statistics->RecordHistory();
+		statistics->RecordHistory(m_transfers->listensocket->GetOpenSockets(), m_kademlia->GetContactCount());
 		m_transfers->clientcredits->Process(now);
 		m_transfers->clientlist->Process(now);
 		m_transfers->returncalls->Process(now);

@@ -11,6 +11,9 @@
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
 #include "libs/common/StringFunctions.h"
@@ -121,8 +124,8 @@ void CtarvoApp::OnlineSig(bool isOffline)
 		DescribeNetworks(values);
 		values.downloadRate = statistics->GetDownloadRate();
 		values.uploadRate = statistics->GetUploadRate();
-		values.waitingUploads = statistics->GetWaitingClientCount();
-		values.sharedFiles = statistics->GetSharedFileCount();
+		values.waitingUploads = m_transfers->uploadqueue->GetWaitingCount();
+		values.sharedFiles = m_transfers->sharedfiles->GetCount();
 		values.sessionDownloaded = statistics->GetSessionDownloaded();
 		values.sessionUploaded = statistics->GetSessionUploaded();
 		values.uptime = static_cast<uint64_t>(statistics->GetUptime() / std::chrono::seconds(1));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -18,8 +19,8 @@ struct OnlineSignature {
 
 	double downloadRate = 0; ///< bytes a second
 	double uploadRate = 0;
-	uint32_t waitingUploads = 0;
-	uint32_t sharedFiles = 0;
+	std::size_t waitingUploads = 0;
+	std::size_t sharedFiles = 0;
 	uint64_t sessionDownloaded = 0; ///< bytes
 	uint64_t sessionUploaded = 0;
 	uint64_t uptime = 0; ///< seconds

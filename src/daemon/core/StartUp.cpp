@@ -14,6 +14,7 @@
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/FolderLock.h"
+#include "daemon/net/BanList.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
@@ -26,6 +27,7 @@
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/Datagrams.h"
@@ -33,6 +35,7 @@
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
 #include "data/CodeTexts.h"
 #include "data/MD4Hash.h"
 #include "data/ProtocolNumbers.h"
@@ -132,11 +135,7 @@ void CtarvoApp::CreateNetworks()
 	m_kademlia = std::make_unique<Kademlia::CKademlia>(*m_network, *m_network->clientudp, m_configDir);
 	m_servers = std::make_unique<Servers>(*m_network, *m_kademlia, m_configDir);
 	m_networks = std::make_unique<CNetworks>(*m_servers, m_configDir, m_clock);
-	statistics->SetNetworkStatus([this] {
-		NetworkStatus status = m_servers->serverlist->GetStatus();
-		status.averageConnections = m_transfers->listensocket->GetAverageConnections();
-		return status;
-	});
+	statistics->SetNetworkStatus([this] { return GetNetworkStatus(); });
 	m_network->clientudp->SetReceiver(
 	    OP_KADEMLIAHEADER, [this](const ReceivedDatagram& datagram) { m_kademlia->ProcessPacket(datagram); });
 	m_network->clientudp->SetReceiver(
@@ -152,6 +151,21 @@ void CtarvoApp::CreateNetworks()
 		m_networks->ShowConnectionState();
 		OnlineSig(false);
 	};
+}
+
+NetworkStatus CtarvoApp::GetNetworkStatus() const
+{
+	NetworkStatus status = m_servers->serverlist->GetStatus();
+	status.waitingUploads = m_transfers->uploadqueue->GetWaitingCount();
+	status.activeUploads = m_transfers->uploadqueue->GetUploadingList().size();
+	for (const CPartFile* download : m_transfers->downloadqueue->CopyFileList()) {
+		status.activeDownloads += download->Sources().GetSending().size();
+	}
+	status.averageConnections = m_transfers->listensocket->GetAverageConnections();
+	status.bannedClients = m_network->bans->GetCount();
+	status.sharedFiles = m_transfers->sharedfiles->GetCount();
+	status.sharedBytes = m_transfers->sharedfiles->GetTotalSize();
+	return status;
 }
 
 void CtarvoApp::StartTransfers()

@@ -26,6 +26,7 @@ class CTransfers;
 class CTimerEvent;
 class ExternalConn;
 struct Network;
+struct NetworkStatus;
 struct Servers;
 namespace Kademlia {
 class CKademlia;
@@ -99,6 +100,7 @@ private:
 	void LoadSettings();
 	bool UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName);
 	void CreateNetworks();
+	[[nodiscard]] NetworkStatus GetNetworkStatus() const;
 	void StartServers();
 	void StartTransfers();
 	void CheckLocale();

@@ -5,8 +5,8 @@
 void CBanList::AddBannedClient(const CI2PAddress& dest)
 {
 	const auto end = m_statistics.GetUptime() + BAN_TIME;
-	if (dest.IsValid() && m_bannedList.insert_or_assign(dest, end).second) {
-		m_statistics.AddBannedClient();
+	if (dest.IsValid()) {
+		m_bannedList.insert_or_assign(dest, end);
 	}
 }
 
@@ -19,9 +19,5 @@ bool CBanList::IsBannedClient(const CI2PAddress& dest) const
 void CBanList::Process()
 {
 	const auto now = m_statistics.GetUptime();
-	const std::size_t ended =
-	    std::erase_if(m_bannedList, [now](const auto& ban) { return ban.second <= now; });
-	for (std::size_t i = 0; i < ended; ++i) {
-		m_statistics.RemoveBannedClient();
-	}
+	std::erase_if(m_bannedList, [now](const auto& ban) { return ban.second <= now; });
 }

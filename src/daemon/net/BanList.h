@@ -12,16 +12,17 @@ class CBanList {
 public:
 	static constexpr std::chrono::milliseconds BAN_TIME = std::chrono::seconds(10);
 
-	/// The statistics count who is banned, and their clock is used.
-	explicit CBanList(CStatistics& statistics) : m_statistics(statistics) {}
+	/// The clock of the statistics is used.
+	explicit CBanList(const CStatistics& statistics) : m_statistics(statistics) {}
 
 	/// A second ban begins anew.
 	void AddBannedClient(const CI2PAddress& dest);
 	[[nodiscard]] bool IsBannedClient(const CI2PAddress& dest) const;
+	[[nodiscard]] std::size_t GetCount() const { return m_bannedList.size(); }
 	/// Once a second: forgets bans that are over.
 	void Process();
 
 private:
-	CStatistics& m_statistics;
+	const CStatistics& m_statistics;
 	std::map<CI2PAddress, std::chrono::milliseconds> m_bannedList; ///< with the end of each ban
 };

@@ -1,6 +1,7 @@
 // Requests that follow the daemon's statistics.
 
 #include "app/Version.h"
+#include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/remote/ECConnStateTag.h"
 #include "daemon/remote/ECServerSocket.h"
@@ -9,6 +10,8 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "libs/common/ByteOrder.h"
 #include "prefs/Preferences.h"
@@ -22,6 +25,11 @@ constexpr std::size_t MAX_LINE = 65536;
 uint32_t WholeBytes(double rate)
 {
 	return static_cast<uint32_t>(static_cast<uint64_t>(rate));
+}
+
+CECTag CountTag(ECTagName name, std::size_t count)
+{
+	return {name, static_cast<uint32_t>(count)};
 }
 
 /// What the log has got since this remote control asked last, up to a number of lines.
@@ -39,15 +47,17 @@ void AddLogLines(CECPacket& reply, CLogFileReader& logReader)
 	}
 }
 
-void AddDetails(CECPacket& reply, const CStatistics& statistics, CLogFileReader& logReader)
+void AddDetails(CECPacket& reply, const RemoteServices& services, CLogFileReader& logReader)
 {
+	const CStatistics& statistics = services.statistics;
+	const CTransfers& transfers = services.transfers;
 	reply.AddTag(CECTag(EC_TAG_STATS_UP_OVERHEAD, WholeBytes(statistics.GetUpOverheadRate())));
 	reply.AddTag(CECTag(EC_TAG_STATS_DOWN_OVERHEAD, WholeBytes(statistics.GetDownOverheadRate())));
-	reply.AddTag(CECTag(EC_TAG_STATS_BANNED_COUNT, statistics.GetBannedClientCount()));
+	reply.AddTag(CountTag(EC_TAG_STATS_BANNED_COUNT, transfers.network.bans->GetCount()));
 	AddLogLines(reply, logReader);
 	reply.AddTag(CECTag(EC_TAG_STATS_TOTAL_SENT_BYTES, statistics.GetAllTimeUploaded()));
 	reply.AddTag(CECTag(EC_TAG_STATS_TOTAL_RECEIVED_BYTES, statistics.GetAllTimeDownloaded()));
-	reply.AddTag(CECTag(EC_TAG_STATS_SHARED_FILE_COUNT, statistics.GetSharedFileCount()));
+	reply.AddTag(CountTag(EC_TAG_STATS_SHARED_FILE_COUNT, transfers.sharedfiles->GetCount()));
 }
 
 /// By which a remote control sees that what it knows of them is old.
@@ -59,13 +69,14 @@ void AddNumbers(CECPacket& reply, CECServerSocket& connection)
 	reply.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, connection.GetSearchNumber()));
 }
 
-void AddSummary(CECPacket& reply, const CStatistics& statistics)
+void AddSummary(CECPacket& reply, const RemoteServices& services)
 {
+	const CStatistics& statistics = services.statistics;
 	reply.AddTag(CECTag(EC_TAG_STATS_UL_SPEED, WholeBytes(statistics.GetUploadRate())));
 	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED, WholeBytes(statistics.GetDownloadRate())));
 	reply.AddTag(CECTag(EC_TAG_STATS_UL_SPEED_LIMIT, CPreferences::MaxUpload * 1024U));
 	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED_LIMIT, CPreferences::MaxDownload * 1024U));
-	reply.AddTag(CECTag(EC_TAG_STATS_UL_QUEUE_LEN, statistics.GetWaitingClientCount()));
+	reply.AddTag(CountTag(EC_TAG_STATS_UL_QUEUE_LEN, services.transfers.uploadqueue->GetWaitingCount()));
 	reply.AddTag(CECTag(EC_TAG_STATS_FOUND_SOURCES, statistics.GetFoundSourceCount()));
 }
 
@@ -100,13 +111,13 @@ Reply OnGetStatistics(const CECPacket& request, CECServerSocket& connection)
 	const ECDetailLevel detail = request.GetDetailLevel();
 	CECPacket reply(EC_OP_STATISTICS);
 	if (detail == EC_DETAIL_FULL || detail == EC_DETAIL_INC_UPDATE) {
-		AddDetails(reply, services.statistics, connection.GetLogReader());
+		AddDetails(reply, services, connection.GetLogReader());
 		if (connection.WantsNumbers()) {
 			AddNumbers(reply, connection);
 		}
 	}
 	if (detail <= EC_DETAIL_INC_UPDATE && detail != EC_DETAIL_UPDATE) {
-		AddSummary(reply, services.statistics);
+		AddSummary(reply, services);
 		AddNetworks(reply, services.transfers);
 	}
 	reply.AddTag(CEC_ConnState_Tag(services, detail));

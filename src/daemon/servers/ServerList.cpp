@@ -47,8 +47,8 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 		return false;
 	}
 	if (IsFiltered(*server)) {
-		tellUser(
-		    CFormat(_("Server not added: The IP of [%x] is filtered or invalid.")) % destination.hashCode());
+		tellUser(CFormat(_("Server not added: The IP of [%s] is filtered or invalid.")) %
+		         destination.GetHashCodeText());
 		return false;
 	}
 	if (CServer* const known = GetServerByDest(destination)) {
@@ -63,7 +63,6 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 	CServer* const added = m_list.back().get();
 	m_byHashCode.emplace(destination.hashCode(), added);
 	m_hasChanged = true;
-	m_servers.network.statistics.AddServer();
 	NotifyObservers(EventType(EventType::Inserted, added));
 	return true;
 }
@@ -95,7 +94,7 @@ void CServerList::DoRemoveServer(const CServer& server)
 	const auto [first, last] = m_byHashCode.equal_range(server.GetDest().hashCode());
 	m_byHashCode.erase(
 	    std::ranges::find(first, last, &server, [](const auto& entry) { return entry.second; }));
-	m_servers.network.statistics.RemoveServer();
+	m_servers.network.statistics.AddDeletedServer();
 	NotifyObservers(EventType(EventType::Removed, removed.get()));
 }
 
@@ -212,7 +211,7 @@ CServer* CServerList::GetNextServer(bool obfuscatedOnly)
 
 NetworkStatus CServerList::GetStatus() const
 {
-	NetworkStatus status;
+	NetworkStatus status{.servers = m_list.size()};
 	uint64_t places = 0;
 	uint64_t taken = 0;
 	for (const auto& server : m_list) {

@@ -68,16 +68,10 @@ void CStatTreeItemReconnects::AddECValues(CECTag& tag, milliseconds) const
 	tag.AddTag(PlainValue(GetCount() == 0 ? 0 : GetCount() - 1));
 }
 
-void CStatTreeItemCounterMax::Add()
+void CStatTreeItemCounterMax::Set(uint64_t count)
 {
-	++m_count;
-	m_max = std::max(m_max, m_count);
-}
-
-void CStatTreeItemCounterMax::Subtract()
-{
-	wxCHECK_RET(m_count > 0, "more is taken away than was counted");
-	--m_count;
+	m_count = count;
+	m_max = std::max(m_max, count);
 }
 
 void CStatTreeItemCounterMax::AddECValues(CECTag& tag, milliseconds) const

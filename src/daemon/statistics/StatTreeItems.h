@@ -20,6 +20,7 @@ public:
 
 	void Add(uint64_t amount = 1) { m_count += amount; }
 	void Subtract(uint64_t amount = 1);
+	void Set(uint64_t count) { m_count = count; }
 	[[nodiscard]] uint64_t GetCount() const override { return m_count; }
 
 protected:
@@ -71,17 +72,15 @@ class CStatTreeItemCounterMax : public CStatTreeItemBase {
 public:
 	using CStatTreeItemBase::CStatTreeItemBase;
 
-	void Add();
-	void Subtract();
-	[[nodiscard]] uint64_t GetCount() const override { return m_count; }
-	[[nodiscard]] uint32_t GetMax() const { return m_max; }
+	void Set(uint64_t count);
+	[[nodiscard]] uint64_t GetMax() const { return m_max; }
 
 protected:
 	void AddECValues(CECTag& tag, std::chrono::milliseconds now) const override;
 
 private:
-	uint32_t m_count = 0;
-	uint32_t m_max = 0;
+	uint64_t m_count = 0;
+	uint64_t m_max = 0;
 };
 
 /// Shows the highest count of another line.

@@ -27,11 +27,6 @@ void CountPacket(const CStatisticsTree::Traffic& traffic, Overhead kind, uint32_
 	}
 }
 
-uint32_t CountOf(const CStatTreeItemBase& line)
-{
-	return static_cast<uint32_t>(line.GetCount());
-}
-
 } // namespace
 
 CStatistics::CStatistics(CStatisticsFile file, Clock now)
@@ -98,26 +93,6 @@ void CStatistics::AddDownCryptOverhead(uint32_t bytes)
 	m_tree->down.crypt->Add(bytes);
 }
 
-void CStatistics::AddWaitingClient()
-{
-	m_tree->waitingUploads->Add();
-}
-
-void CStatistics::RemoveWaitingClient()
-{
-	m_tree->waitingUploads->Subtract();
-}
-
-void CStatistics::AddActiveUpload()
-{
-	m_tree->activeUploads->Add();
-}
-
-void CStatistics::RemoveActiveUpload()
-{
-	m_tree->activeUploads->Subtract();
-}
-
 void CStatistics::AddSuccessfulUpload(milliseconds duration)
 {
 	m_tree->successfulUploadSessions->Add();
@@ -137,26 +112,6 @@ void CStatistics::AddSourceOrigin(uint8_t origin)
 void CStatistics::RemoveSourceOrigin(uint8_t origin)
 {
 	m_tree->RemoveSourceOrigin(origin);
-}
-
-void CStatistics::AddActiveDownload()
-{
-	m_tree->activeDownloads->Add();
-}
-
-void CStatistics::RemoveActiveDownload()
-{
-	m_tree->activeDownloads->Subtract();
-}
-
-void CStatistics::AddActiveConnection()
-{
-	m_tree->activeConnections->Add();
-}
-
-void CStatistics::RemoveActiveConnection()
-{
-	m_tree->activeConnections->Subtract();
 }
 
 void CStatistics::AddConnectionLimitReached()
@@ -198,42 +153,14 @@ void CStatistics::AddFilteredClient()
 	m_tree->filteredClients->Add();
 }
 
-void CStatistics::AddBannedClient()
+void CStatistics::AddDeletedServer()
 {
-	m_tree->bannedClients->Add();
-}
-
-void CStatistics::RemoveBannedClient()
-{
-	m_tree->bannedClients->Subtract();
-}
-
-void CStatistics::AddServer()
-{
-	m_tree->totalServers->Add();
-}
-
-void CStatistics::RemoveServer()
-{
-	m_tree->totalServers->Subtract();
 	m_tree->deletedServers->Add();
 }
 
 void CStatistics::AddFilteredServer()
 {
 	m_tree->filteredServers->Add();
-}
-
-void CStatistics::AddSharedFile(uint64_t size)
-{
-	m_tree->sharedFileCount->Add();
-	m_tree->sharedFileBytes->Add(size);
-}
-
-void CStatistics::RemoveSharedFile(uint64_t size)
-{
-	m_tree->sharedFileCount->Subtract();
-	m_tree->sharedFileBytes->Subtract(size);
 }
 
 void CStatistics::CalculateRates()
@@ -245,14 +172,15 @@ void CStatistics::CalculateRates()
 	m_tree->uploadSpeed->CalculateRate(now);
 }
 
-void CStatistics::RecordHistory()
+void CStatistics::RecordHistory(std::size_t connections, std::size_t kadNodes)
 {
+	m_tree->activeConnections->Set(connections);
 	m_history.Record({
 	    .time = std::chrono::duration<double>(GetUptime()).count(),
 	    .uploadRate = static_cast<float>(GetUploadRate() / 1024),
 	    .downloadRate = static_cast<float>(GetDownloadRate() / 1024),
-	    .connections = static_cast<uint16_t>(m_tree->activeConnections->GetCount()),
-	    .kadNodes = m_kadNodes,
+	    .connections = static_cast<uint16_t>(connections),
+	    .kadNodes = static_cast<uint16_t>(kadNodes),
 	});
 }
 
@@ -281,33 +209,25 @@ uint64_t CStatistics::GetSessionDownloaded() const
 	return m_tree->down.data->GetCount();
 }
 
-uint32_t CStatistics::GetWaitingClientCount() const
-{
-	return CountOf(*m_tree->waitingUploads);
-}
-
 uint32_t CStatistics::GetFoundSourceCount() const
 {
-	return CountOf(*m_tree->foundSources);
-}
-
-uint32_t CStatistics::GetBannedClientCount() const
-{
-	return CountOf(*m_tree->bannedClients);
-}
-
-uint32_t CStatistics::GetSharedFileCount() const
-{
-	return CountOf(*m_tree->sharedFileCount);
+	return static_cast<uint32_t>(m_tree->foundSources->GetCount());
 }
 
 void CStatistics::RefreshTree()
 {
 	m_tree->Sort();
 	const NetworkStatus status = m_networkStatus ? m_networkStatus() : NetworkStatus{};
+	m_tree->waitingUploads->Set(status.waitingUploads);
+	m_tree->activeUploads->Set(status.activeUploads);
+	m_tree->activeDownloads->Set(status.activeDownloads);
 	m_tree->averageConnections->SetValue(status.averageConnections);
-	m_tree->workingServers->SetValue(m_tree->totalServers->GetCount() - status.failedServers);
-	m_tree->failedServers->SetValue(uint64_t{status.failedServers});
+	m_tree->bannedClients->Set(status.bannedClients);
+	m_tree->sharedFileCount->Set(status.sharedFiles);
+	m_tree->sharedFileBytes->Set(status.sharedBytes);
+	m_tree->totalServers->Set(status.servers);
+	m_tree->workingServers->SetValue(status.servers - status.failedServers);
+	m_tree->failedServers->SetValue(status.failedServers);
 	m_tree->usersOnWorkingServers->SetValue(status.usersOnWorkingServers);
 	m_tree->filesOnWorkingServers->SetValue(status.filesOnWorkingServers);
 	m_tree->totalUsers->SetValue(status.totalUsers);

@@ -25,10 +25,17 @@ struct ClientProgram {
 	wxString system;
 };
 
-/// The state of the network, for the parts of the tree that nobody counts.
+/// What there is at the moment, for the parts of the tree that nobody counts.
 struct NetworkStatus {
+	uint64_t waitingUploads = 0;
+	uint64_t activeUploads = 0;
+	uint64_t activeDownloads = 0;
 	double averageConnections = 0; ///< 0 while the network is down
-	uint32_t failedServers = 0;
+	uint64_t bannedClients = 0;
+	uint64_t sharedFiles = 0;
+	uint64_t sharedBytes = 0;
+	uint64_t servers = 0;
+	uint64_t failedServers = 0;
 	uint64_t usersOnWorkingServers = 0;
 	uint64_t filesOnWorkingServers = 0;
 	uint64_t totalUsers = 0;
@@ -66,10 +73,6 @@ public:
 	void AddDownCryptOverhead(uint32_t bytes);
 
 	// --- Uploads
-	void AddWaitingClient();
-	void RemoveWaitingClient();
-	void AddActiveUpload();
-	void RemoveActiveUpload();
 	/// A slot has ended, and file data went through it.
 	void AddSuccessfulUpload(std::chrono::milliseconds duration);
 	void AddFailedUpload();
@@ -78,12 +81,8 @@ public:
 	/// A file has found, or lost, a source. The origin says how we learned of it, as OriginToText names it.
 	void AddSourceOrigin(uint8_t origin);
 	void RemoveSourceOrigin(uint8_t origin);
-	void AddActiveDownload();
-	void RemoveActiveDownload();
 
 	// --- Connections
-	void AddActiveConnection();
-	void RemoveActiveConnection();
 	void AddConnectionLimitReached();
 	void OnServerConnected();
 	void OnServerDisconnected();
@@ -92,25 +91,15 @@ public:
 	void AddKnownClient(const ClientProgram& client);
 	void RemoveKnownClient(const ClientProgram& client);
 	void AddFilteredClient();
-	void AddBannedClient();
-	void RemoveBannedClient();
 
 	// --- Servers
-	void AddServer();
-	void RemoveServer();
+	void AddDeletedServer();
 	void AddFilteredServer();
-
-	// --- Shared files
-	void AddSharedFile(uint64_t size);
-	void RemoveSharedFile(uint64_t size);
-
-	// --- Kademlia's routing table
-	void AddKadNode() { ++m_kadNodes; }
-	void RemoveKadNode() { --m_kadNodes; }
 
 	// --- Periodic work
 	void CalculateRates(); ///< every 300 ms
-	void RecordHistory();  ///< every second
+	/// Every second.
+	void RecordHistory(std::size_t connections, std::size_t kadNodes);
 	/// Every minute and at the end. A failure is logged and tried again by the next call.
 	void Save() { m_file.Save(); }
 
@@ -126,10 +115,7 @@ public:
 	[[nodiscard]] uint64_t GetAllTimeDownloaded() const { return m_file.GetTotals().downloaded; }
 	[[nodiscard]] uint64_t GetSessionUploaded() const;
 	[[nodiscard]] uint64_t GetSessionDownloaded() const;
-	[[nodiscard]] uint32_t GetWaitingClientCount() const;
 	[[nodiscard]] uint32_t GetFoundSourceCount() const;
-	[[nodiscard]] uint32_t GetBannedClientCount() const;
-	[[nodiscard]] uint32_t GetSharedFileCount() const;
 
 	/// The points of the remote graphs.
 	[[nodiscard]] const CStatisticsHistory& GetHistory() const { return m_history; }
@@ -150,5 +136,4 @@ private:
 	CPreciseRateCounter m_downOverheadRate;
 	std::unique_ptr<CStatisticsTree> m_tree;
 	std::function<NetworkStatus()> m_networkStatus;
-	uint16_t m_kadNodes = 0;
 };

@@ -298,6 +298,11 @@ uint32_t CKademlia::GetKademliaFiles() const
 	return static_cast<uint32_t>(std::min<uint64_t>(files, UINT32_MAX));
 }
 
+std::size_t CKademlia::GetContactCount() const
+{
+	return IsRunning() ? m_node->routing.GetNumContacts() : 0;
+}
+
 IndexCounts CKademlia::GetIndexCounts() const
 {
 	return IsRunning() ? m_node->index.GetCounts() : IndexCounts();

@@ -58,6 +58,7 @@ public:
 	[[nodiscard]] uint32_t GetKademliaUsers() const;
 	[[nodiscard]] uint32_t GetKademliaFiles() const;
 
+	[[nodiscard]] std::size_t GetContactCount() const;
 	[[nodiscard]] IndexCounts GetIndexCounts() const;
 
 	/// Whom a new node can ask for others: ourselves first, then our contacts. A line for each, with his

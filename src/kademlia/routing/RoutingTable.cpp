@@ -4,7 +4,6 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
-#include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -27,13 +26,6 @@ CRoutingTable::CRoutingTable(Network& network, const CUInt128& ownId, uint32_t n
     : m_network(network), m_ownId(ownId), m_root(std::make_unique<CRoutingZone>(m_ownId, now)),
       m_nextLookup(now), m_nextConsolidation(now + CONSOLIDATION_INTERVAL)
 {
-}
-
-CRoutingTable::~CRoutingTable()
-{
-	for (std::size_t i = 0; i < m_byDest.size(); ++i) {
-		m_network.statistics.RemoveKadNode();
-	}
 }
 
 bool CRoutingTable::IsFiltered(const CI2PAddress& udpDest) const
@@ -153,7 +145,6 @@ CRoutingTable::Change CRoutingTable::Insert(const ContactPtr& contact, uint32_t 
 	}
 	leaf->GetBin().AddContact(contact);
 	m_byDest[contact->GetUDPDest().hashCode()] = contact;
-	m_network.statistics.AddKadNode();
 	LOG_DEBUG(LogCategory::KadRouting, CFormat("Added contact %s, with type %d, %d remaining") %
 	                                       contact->ToString() % contact->GetType() % m_byDest.size());
 	return Change::Added;
@@ -165,7 +156,6 @@ void CRoutingTable::RemoveContact(const CContact& contact)
 	const uint32_t dest = contact.GetUDPDest().hashCode();
 	m_root->GetLeaf(id).GetBin().RemoveContact(id);
 	m_byDest.erase(dest);
-	m_network.statistics.RemoveKadNode();
 }
 
 void CRoutingTable::SetAlive(CContact& contact, uint32_t now)

@@ -16,7 +16,6 @@ namespace Kademlia {
 class CRoutingTable {
 public:
 	CRoutingTable(Network& network, const CUInt128& ownId, uint32_t now);
-	~CRoutingTable();
 	CRoutingTable(const CRoutingTable&) = delete;
 	CRoutingTable& operator=(const CRoutingTable&) = delete;
 

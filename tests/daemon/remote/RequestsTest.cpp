@@ -228,7 +228,7 @@ TEST_F(Requests, GraphsGoOnWhereTheyEnded)
 	server.now = std::chrono::hours(24 * 12);
 	for (int second = 0; second < 10; ++second) {
 		server.now += std::chrono::seconds(1);
-		server.statistics.RecordHistory();
+		server.statistics.RecordHistory(0, 0);
 	}
 	const CECPacket first = ask(5, 0);
 	EXPECT_EQ(first.GetTagByNameSafe(EC_TAG_STATSGRAPH_DATA).GetTagDataLen(), 5U * 16);

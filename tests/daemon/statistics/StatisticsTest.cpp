@@ -206,14 +206,14 @@ TEST(Statistics, PeersCannotFillTheTreeOrItsFormats)
 TEST(Statistics, TheNetworkIsAskedBeforeTheTreeIsShown)
 {
 	Fixture f;
-	for (int i = 0; i < 12; ++i) {
-		f.statistics.AddServer();
-	}
-	f.statistics.RemoveServer();
-	f.statistics.RemoveServer();
-	f.statistics.SetNetworkStatus([] { return NetworkStatus{.failedServers = 3, .serverOccupation = 12.5}; });
+	f.statistics.AddDeletedServer();
+	f.statistics.SetNetworkStatus([] {
+		return NetworkStatus{
+		    .sharedFiles = 2, .sharedBytes = 10, .servers = 10, .failedServers = 3, .serverOccupation = 12.5};
+	});
 	const Lines servers = LinesBelow(f.statistics.CreateTreeTag(0), {"Servers"});
 	EXPECT_EQ(Lines(servers.begin(), servers.begin() + 4),
-	    (Lines{"Working Servers: %i 7", "Failed Servers: %i 3", "Total: %s 10", "Deleted Servers: %s 2"}));
+	    (Lines{"Working Servers: %i 7", "Failed Servers: %i 3", "Total: %s 10", "Deleted Servers: %s 1"}));
 	EXPECT_EQ(servers.back(), "Server Occupation: %.2f%% 12.5");
+	EXPECT_EQ(LinesBelow(f.statistics.CreateTreeTag(0), {"Shared"}).back(), "Average file size: %s 5");
 }

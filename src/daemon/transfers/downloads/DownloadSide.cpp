@@ -159,7 +159,6 @@ void DownloadSide::SetDownloadState(DownloadState state)
 	CTransfers& transfers = m_client.GetTransfers();
 	const DownloadState before = std::exchange(m_downloadState, state);
 	if (before == DS_DOWNLOADING) {
-		transfers.network.statistics.RemoveActiveDownload();
 		m_transfer.Stop();
 		if (m_client.GetSocket() != nullptr && state != DS_ERROR) {
 			m_client.GetSocket()->DisableDownloadLimit();
@@ -168,7 +167,6 @@ void DownloadSide::SetDownloadState(DownloadState state)
 			SetPartStatus({});
 		}
 	} else if (state == DS_DOWNLOADING) {
-		transfers.network.statistics.AddActiveDownload();
 		if (m_reqfile != nullptr) {
 			transfers.downloadqueue->SetBusy(*m_reqfile);
 		}

@@ -41,7 +41,6 @@ CClientTCPSocket& CListenSocket::AddSocket(CUpDownClient& client)
 
 CClientTCPSocket& CListenSocket::Add(SocketPointer<CClientTCPSocket> socket)
 {
-	m_transfers.network.statistics.AddActiveConnection();
 	CClientTCPSocket& added = *socket;
 	m_sockets.emplace(&added, std::move(socket));
 	return added;
@@ -49,9 +48,7 @@ CClientTCPSocket& CListenSocket::Add(SocketPointer<CClientTCPSocket> socket)
 
 void CListenSocket::RemoveSocket(const CClientTCPSocket& socket)
 {
-	if (m_sockets.erase(&socket) != 0) {
-		m_transfers.network.statistics.RemoveActiveConnection();
-	}
+	m_sockets.erase(&socket);
 }
 
 /// A sudden rise above the average makes new connections rarer.

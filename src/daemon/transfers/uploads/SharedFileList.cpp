@@ -12,7 +12,6 @@
 #include "daemon/net/Network.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Servers.h"
-#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -61,6 +60,15 @@ std::vector<CKnownFile*> CSharedFileList::GetFilesAfter(const CMD4Hash& hash, st
 		files.push_back(next++->second);
 	}
 	return files;
+}
+
+uint64_t CSharedFileList::GetTotalSize() const
+{
+	uint64_t size = 0;
+	for (const auto& [hash, file] : *m_files) {
+		size += file->GetFileSize();
+	}
+	return size;
 }
 
 std::vector<CKnownFile*> CSharedFileList::CopyFileList() const
@@ -118,7 +126,6 @@ void CSharedFileList::RemoveFile(CKnownFile& file)
 	RemoveKeywords(file);
 	const auto found = m_files->find(file.GetFileHash());
 	if (found != m_files->end() && found->second == &file) {
-		m_transfers.network.statistics.RemoveSharedFile(file.GetFileSize());
 		m_files.Change().erase(found);
 	}
 	if (!file.IsPartFile()) {

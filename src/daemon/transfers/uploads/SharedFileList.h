@@ -64,6 +64,7 @@ public:
 	/// @param onGone called later, and only then
 	void LookFor(const CKnownFile& file, const std::function<void()>& onGone);
 	[[nodiscard]] std::size_t GetCount() const { return m_files->size(); }
+	[[nodiscard]] uint64_t GetTotalSize() const;
 	/// Another number when a file has come or gone.
 	[[nodiscard]] uint32_t CountChanges() const { return m_files.CountChanges(); }
 	/// In the order of their hashes.

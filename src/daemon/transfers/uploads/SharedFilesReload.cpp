@@ -211,9 +211,6 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 	if (shared != nullptr && shared != &file && !isOld) {
 		return false;
 	}
-	if (shared == nullptr) {
-		m_transfers.network.statistics.AddSharedFile(file.GetFileSize());
-	}
 	if (shared != nullptr && shared != &file) { // somebody has renamed it on the disk
 		m_kad->OnRenamed(file, shared->GetFileName());
 	}
@@ -243,7 +240,6 @@ bool CSharedFileList::RemoveSomeOldFiles()
 			continue;
 		}
 		RemoveKeywords(file);
-		m_transfers.network.statistics.RemoveSharedFile(file.GetFileSize());
 		next = m_files.Change().erase(next);
 	}
 	m_rebuild->nextOld = next != m_files->end() ? next->first : CMD4Hash();

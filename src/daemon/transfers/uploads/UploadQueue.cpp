@@ -133,7 +133,6 @@ void CUploadQueue::AddToWaitingList(CUpDownClient& client)
 	const auto rank = static_cast<std::size_t>(next - m_waitinglist.begin());
 	m_waitinglist.insert(next, client.GetRef());
 	NumberWaitingList(rank);
-	m_transfers.network.statistics.AddWaitingClient();
 }
 
 bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
@@ -144,7 +143,6 @@ bool CUploadQueue::RemoveFromWaitingQueue(CUpDownClient& client)
 	}
 	m_waitinglist.erase(m_waitinglist.begin() + static_cast<std::ptrdiff_t>(rank - 1));
 	NumberWaitingList(rank - 1);
-	m_transfers.network.statistics.RemoveWaitingClient();
 	client.Upload().place = {};
 	return true;
 }
@@ -281,7 +279,6 @@ void CUploadQueue::StartUpload(CUpDownClient& client)
 {
 	m_uploadinglist.push_back(client.GetRef());
 	client.Upload().StartSession();
-	m_transfers.network.statistics.AddActiveUpload();
 	client.Upload().GetUploadFile()->GetStatistic().AddAccepted();
 	if (client.IsConnected()) {
 		SendAccept(client);
@@ -333,7 +330,6 @@ bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)
 		m_lastStartUpload.reset(); // thousands of small files would take hours
 	}
 	CStatistics& statistics = m_transfers.network.statistics;
-	statistics.RemoveActiveUpload();
 	if (client.Upload().GetTransferredUp() == 0) {
 		statistics.AddFailedUpload();
 	} else {

@@ -8,6 +8,7 @@
 
 #include "daemon/files/HashedFile.h"
 #include "daemon/files/KnownFiles.h"
+#include "daemon/net/BanList.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -261,7 +262,9 @@ TEST_P(KadPublisherInASmallNetwork, AThousandFilesAreFoundAndNobodyIsBanned)
 	finder().kad.GetSearches().PrepareFindKeywords("collection", {}, finder());
 	kad.Run(5min);
 	EXPECT_GE(TakeFound().size(), 300) << "as many as one answer may have";
-	EXPECT_EQ(kad.GetStatistics().GetBannedClientCount(), 0U);
+	for (const auto& other : kad.nodes) {
+		EXPECT_EQ(other->network.bans->GetCount(), 0U);
+	}
 }
 
 INSTANTIATE_TEST_SUITE_P(Sizes, KadPublisherInASmallNetwork, testing::Values(2, 9, 29));

@@ -58,7 +58,6 @@ TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
 	                                     "name")));
 	EXPECT_TRUE(shares("film2 song "));
 	EXPECT_EQ(daemon.Find("song")->GetFileSize(), 5U);
-	EXPECT_EQ(daemon.peer.node.statistics.GetSharedFileCount(), 2U);
 }
 
 TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
