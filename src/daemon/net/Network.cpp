@@ -23,3 +23,14 @@ Network::Network(CStatistics& counters, I2PEndpointUser user)
 }
 
 Network::~Network() = default;
+
+const char* Network::FindObstacle(const CI2PAddress& peer) const
+{
+	if (!peer.IsValid()) {
+		return "no destination";
+	}
+	if (ipfilter->IsFiltered(peer.hashCode())) {
+		return "filtered";
+	}
+	return bans->IsBannedClient(peer) ? "banned" : nullptr;
+}

@@ -21,6 +21,9 @@ struct Network {
 	Network(const Network&) = delete;
 	Network& operator=(const Network&) = delete;
 
+	/// Why nobody talks with a peer who is there; or null.
+	[[nodiscard]] const char* FindObstacle(const CI2PAddress& peer) const;
+
 	CStatistics& statistics;
 	OwnNode own;
 	bool isEnding = false; ///< the daemon does: no peer is read any more, as his data might never stop

@@ -11,6 +11,7 @@
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/ServerUDPSocket.h"
 #include "daemon/servers/Servers.h"
+#include "daemon/statistics/Statistics.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/StringFunctions.h"

@@ -8,12 +8,12 @@
 #include <wx/string.h>
 
 #include "daemon/runtime/ObservableQueue.h"
-#include "daemon/statistics/Statistics.h"
 #include "libs/common/Path.h"
 
 class CI2PAddress;
 class CMemFile;
 class CServer;
+struct NetworkStatus;
 struct Servers;
 
 /// All servers that we know. They are kept in "server.met", and those that the user wants to keep also in

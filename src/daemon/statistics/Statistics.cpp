@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include "daemon/statistics/ClientProgram.h"
 #include "daemon/statistics/StatisticsTree.h"
 
 using std::chrono::milliseconds;

@@ -5,25 +5,14 @@
 #include <functional>
 #include <memory>
 
-#include <wx/string.h>
-
+#include "daemon/statistics/Overhead.h"
 #include "daemon/statistics/PreciseRateCounter.h"
 #include "daemon/statistics/StatisticsFile.h"
 #include "daemon/statistics/StatisticsHistory.h"
 
 class CECTag;
 class CStatisticsTree;
-
-/// What kind of protocol traffic a packet is.
-enum class Overhead { Other, FileRequest, SourceExchange, Server, Kad };
-
-/// What a peer says of its program.
-struct ClientProgram {
-	uint8_t software = 0; ///< the code that ClientSoftwareToString names
-	uint32_t version = 0;
-	wxString versionText;
-	wxString system;
-};
+struct ClientProgram;
 
 /// What there is at the moment, for the parts of the tree that nobody counts.
 struct NetworkStatus {

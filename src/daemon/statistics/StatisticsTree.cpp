@@ -2,7 +2,7 @@
 
 #include <wx/debug.h>
 
-#include "daemon/statistics/Statistics.h"
+#include "daemon/statistics/ClientProgram.h"
 #include "data/DataToText.h"
 
 using std::chrono::milliseconds;

@@ -6,6 +6,7 @@
 #include "daemon/net/Network.h"
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/SourceAnswer.h"

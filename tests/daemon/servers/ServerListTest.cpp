@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "TestServers.h"
+#include "daemon/statistics/Statistics.h"
 #include "support/FullDisk.h"
 #include "support/KillAfter.h"
 #include "support/Mutate.h"

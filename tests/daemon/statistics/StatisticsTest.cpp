@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "app/ConfigFile.h"
+#include "daemon/statistics/ClientProgram.h"
 #include "libs/common/Format.h"
 #include "libs/ec/cpp/ECTag.h"
 #include "support/Asserts.h"

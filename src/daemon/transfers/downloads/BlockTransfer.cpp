@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/BlockUnpacker.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"

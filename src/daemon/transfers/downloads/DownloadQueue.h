@@ -143,7 +143,6 @@ private:
 	[[nodiscard]] std::set<CPath> GetFoldersInUse() const;
 	/// Those whose last download has ended.
 	void ForgetEmptyFolders();
-	[[nodiscard]] const char* FindObstacle(const NamedSource& source) const;
 	[[nodiscard]] const char* FindObstacle(const CPartFile& file, const CUpDownClient& source) const;
 	void AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "daemon/net/BanList.h"
-#include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -38,6 +36,7 @@ std::size_t CDownloadQueue::AddSources(
 		LOG_DEBUG(LogCategory::PartFile, "Trying to add sources for a stopped file");
 		return 0;
 	}
+	const Network& network = m_transfers.network;
 	std::size_t count = 0;
 	for (const NamedSource& source : sources) {
 		if (file.GetSourceCount() >= CPreferences::MaxSourcesPerFile) {
@@ -46,8 +45,11 @@ std::size_t CDownloadQueue::AddSources(
 			break;
 		}
 		LOG_DEBUG(LogCategory::PartFile, CFormat("Adding source %s") % source.dest.GetHashCodeText());
-		if (const char* obstacle = FindObstacle(source)) {
-			LOG_DEBUG(LogCategory::PartFile, CFormat(obstacle) % source.dest.GetHashCodeText());
+		const char* obstacle =
+		    network.own.IsOurs(source.dest) ? "it's ourselves" : network.FindObstacle(source.dest);
+		if (obstacle != nullptr) {
+			LOG_DEBUG(LogCategory::PartFile,
+			    CFormat("Not adding source %s: %s") % source.dest.GetHashCodeText() % obstacle);
 			continue;
 		}
 		const CClientRef client = MakeClient(m_transfers, source.dest);
@@ -59,21 +61,6 @@ std::size_t CDownloadQueue::AddSources(
 		count += AddNewSource(file, *client) ? 1 : 0;
 	}
 	return count;
-}
-
-/// Why nobody should call him, as a log line that lacks his hash code; or null.
-const char* CDownloadQueue::FindObstacle(const NamedSource& source) const
-{
-	const Network& network = m_transfers.network;
-	if (network.ipfilter->IsFiltered(source.dest.hashCode())) {
-		return "Not adding source %s PartFile (filtered address)";
-	}
-	if (network.bans->IsBannedClient(source.dest)) {
-		return "Not adding source %s PartFile (banned)";
-	}
-	return !source.dest.IsValid() || network.own.IsOurs(source.dest)
-	           ? "Not adding source %s PartFile (cannot !)"
-	           : nullptr;
 }
 
 /// Why he is of no use for the download now; or null.

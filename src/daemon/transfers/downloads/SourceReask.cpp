@@ -2,6 +2,7 @@
 
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"

@@ -6,10 +6,9 @@
 
 #include <wx/intl.h>
 
-#include "daemon/net/BanList.h"
-#include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/PacketSender.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientList.h"
@@ -50,21 +49,8 @@ wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
 	if (GetCallForm() == CallForm::Impossible) {
 		return "CryptLayer-Settings (Obfuscation) incompatible";
 	}
-	const CI2PAddress& dest = GetDest();
-	if (!dest.IsValid()) { // lists block the address that begins with nothing but zeros
-		return {};
-	}
-	if (m_transfers.network.ipfilter->IsFiltered(dest.hashCode())) {
-		LOG_DEBUG(
-		    LogCategory::IPFilter, CFormat("Filtered dest %s on TryToConnect") % dest.GetHashCodeText());
-		return "IPFilter";
-	}
-	if (m_transfers.network.bans->IsBannedClient(dest)) {
-		LOG_DEBUG(
-		    LogCategory::Client, CFormat("Refused to connect to banned client %s") % dest.GetHashCodeText());
-		return "Banned IP";
-	}
-	return {};
+	const char* obstacle = GetDest().IsValid() ? m_transfers.network.FindObstacle(GetDest()) : nullptr;
+	return obstacle == nullptr ? "" : obstacle;
 }
 
 void CUpDownClient::Connect()

@@ -5,6 +5,7 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"

@@ -4,9 +4,9 @@
 #include <utility>
 #include <vector>
 
-#include "daemon/net/BanList.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -123,17 +123,10 @@ void CListenSocket::RemoveNameless(const CI2PAddress& peer)
 bool CListenSocket::IsWelcome(const CClientTCPSocket& peer) const
 {
 	const CI2PAddress& dest = peer.GetPeer();
-	const char* obstacle = nullptr;
-	if (!dest.IsValid()) {
-		obstacle = "(no destination)";
-	} else if (m_transfers.network.ipfilter->IsFiltered(dest.hashCode())) {
-		obstacle = "(Filtered IP)";
-	} else if (m_transfers.network.bans->IsBannedClient(dest)) {
-		obstacle = "(Banned IP)";
-	}
-	LOG_DEBUG(LogCategory::Client, obstacle == nullptr
-	                                   ? "Accepted connection from " + dest.GetHashCodeText()
-	                                   : "Denied connection from " + dest.GetHashCodeText() + obstacle);
+	const char* obstacle = m_transfers.network.FindObstacle(dest);
+	LOG_DEBUG(LogCategory::Client,
+	    obstacle == nullptr ? "Accepted connection from " + dest.GetHashCodeText()
+	                        : "Denied connection from " + dest.GetHashCodeText() + ": " + obstacle);
 	return obstacle == nullptr;
 }
 

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <wx/string.h>
-
-#include "daemon/statistics/Statistics.h"
+#include "daemon/statistics/ClientProgram.h"
 
 class CMD4Hash;
 struct PeerInfo;

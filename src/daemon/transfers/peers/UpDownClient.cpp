@@ -3,6 +3,7 @@
 #include <wx/intl.h>
 
 #include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"

@@ -8,7 +8,7 @@
 
 #include <wx/string.h>
 
-#include "daemon/statistics/Statistics.h"
+#include "daemon/statistics/Overhead.h"
 #include "daemon/transfers/messages/PeerInfo.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/PeerProgram.h"

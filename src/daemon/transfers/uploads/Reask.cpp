@@ -3,6 +3,7 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/Network.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/peers/UpDownClient.h"

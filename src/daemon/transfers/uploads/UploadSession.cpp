@@ -10,6 +10,7 @@
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"

@@ -1,0 +1,4 @@
+#pragma once
+
+/// What kind of protocol traffic a packet is.
+enum class Overhead { Other, FileRequest, SourceExchange, Server, Kad };
