@@ -121,12 +121,29 @@ std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnBlocksKnown(
 	return suspects;
 }
 
-bool CCorruptionBlackBox::HasOtherSender(const ByteRange& part, const CI2PAddress& sender) const
+std::set<CI2PAddress> CCorruptionBlackBox::GetSenders(const ByteRange& part) const
 {
-	const auto records = m_records.find(NumberOf(part));
-	return records != m_records.end() && std::ranges::any_of(records->second, [&](const auto& entry) {
-		return !(entry.second.sender == sender);
+	std::set<CI2PAddress> senders;
+	if (const auto records = m_records.find(NumberOf(part)); records != m_records.end()) {
+		for (const auto& [start, record] : records->second) {
+			senders.insert(record.sender);
+		}
+	}
+	return senders;
+}
+
+std::vector<ByteRange> CCorruptionBlackBox::Forget(const ByteRange& part, const CI2PAddress& sender)
+{
+	std::vector<ByteRange> sent;
+	std::erase_if(m_records[NumberOf(part)], [&](const auto& entry) {
+		const Record& record = entry.second;
+		const bool isHis = record.sender == sender;
+		if (isHis) {
+			sent.push_back({.start = part.start + record.start, .end = part.start + record.end});
+		}
+		return isHis;
 	});
+	return sent;
 }
 
 void CCorruptionBlackBox::Reward(const std::vector<Record>& records)

@@ -40,10 +40,10 @@ public:
 	/// The same for a part that isn't right yet, but whose right blocks are known.
 	[[nodiscard]] std::vector<Suspect> OnBlocksKnown(
 	    const ByteRange& part, const std::vector<CAICHHash>& blocks);
-	/// Whether somebody else has sent some of the part.
-	[[nodiscard]] bool HasOtherSender(const ByteRange& part, const CI2PAddress& sender) const;
-	/// Nobody has sent anything of it.
-	void Forget(const ByteRange& part) { m_records.erase(NumberOf(part)); }
+	/// Who has sent what there is of the part.
+	[[nodiscard]] std::set<CI2PAddress> GetSenders(const ByteRange& part) const;
+	/// He has sent nothing of the part. Returns what he had sent, as ranges of the file.
+	std::vector<ByteRange> Forget(const ByteRange& part, const CI2PAddress& sender);
 	/// What was held against no hash yet won't be any more. It counts as right, unless its sender has sent
 	/// something wrong.
 	void BelieveTheRest();
@@ -71,6 +71,7 @@ private:
 	};
 
 	[[nodiscard]] static uint16_t NumberOf(const ByteRange& part);
+	void Forget(const ByteRange& part) { m_records.erase(NumberOf(part)); }
 	void Add(uint16_t part, Record added);
 	static std::vector<Record> TakeOut(Records& records, uint32_t start, uint32_t end);
 	[[nodiscard]] std::set<CI2PAddress> Judge(WrongPart& wrong, const std::vector<CAICHHash>& right);

@@ -1,6 +1,7 @@
 #include "daemon/files/DownloadParts.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include <wx/intl.h>
@@ -19,6 +20,10 @@ namespace {
 /// How long somebody who may have spoiled a part has to leave it to others. They may only say that they have
 /// it, and never send anything.
 constexpr std::chrono::minutes DISTRUST{20};
+/// What speaks against somebody who has spoiled a part alone. Several share it.
+constexpr int SPOILED = 1'000;
+/// Against somebody who was too slow for a corrupt one.
+constexpr unsigned LEFT = 100;
 
 } // namespace
 
@@ -26,6 +31,7 @@ void CDownloadParts::Init(const std::vector<uint16_t>& doubtful)
 {
 	m_parts.assign(m_file.GetPartCount(), {});
 	m_troubles.clear();
+	m_suspicion.clear();
 	m_hasNews = true;
 	for (unsigned part = 0; part < m_parts.size(); ++part) {
 		const bool isDoubtful = std::ranges::find(doubtful, part) != doubtful.end();
@@ -164,9 +170,10 @@ CDownloadParts::Judgement CDownloadParts::OnPartHashed(
 	}
 	const PartVerdict verdict = JudgePart(m_file, part, actual.hash);
 	if (verdict == PartVerdict::Good) {
+		const auto suspects = m_senders.OnRightPart(RangeOf(part), actual.blocks);
+		const std::vector<CI2PAddress> liars = ExposeSpoilers(part, suspects);
 		OnRight(part);
-		return {
-		    .verdict = verdict, .suspects = m_senders.OnRightPart(RangeOf(part), actual.blocks), .liar = {}};
+		return {.verdict = verdict, .suspects = suspects, .liars = liars};
 	}
 	if (verdict == PartVerdict::Corrupt && m_data.GetGaps().IsComplete(part)) {
 		return OnWrong(part, actual.blocks, now);
@@ -193,6 +200,9 @@ void CDownloadParts::OnRight(unsigned part)
 		                                         part);
 	}
 	m_parts[part] = {};
+	for (const std::set<CI2PAddress>& spoilers : GetTrouble(part).spoilers) {
+		Suspect(spoilers, -1);
+	}
 	m_troubles.erase(part);
 }
 
@@ -216,22 +226,48 @@ CDownloadParts::Judgement CDownloadParts::OnWrong(
 
 	m_parts[part] = {.isCorrupt = true};
 	Trouble& trouble = m_troubles[part];
-	trouble = {.wrongTimes = trouble.wrongTimes + 1,
-	    .suspects = m_senders.OnWrongPart(RangeOf(part), blocks),
-	    .liars = std::move(trouble.liars),
-	    .distrustedUntil = now + DISTRUST};
-	Judgement judgement{.verdict = PartVerdict::Corrupt, .suspects = {}, .liar = {}};
+	const std::set<CI2PAddress>& spoilers =
+	    trouble.spoilers.emplace_back(m_senders.OnWrongPart(RangeOf(part), blocks));
+	Suspect(spoilers, 1);
+	trouble.distrustedUntil = now + DISTRUST;
+	trouble.heldUntil = {};
+	Judgement judgement{.verdict = PartVerdict::Corrupt, .suspects = {}, .liars = {}};
 	// A tree that is wrong about one block would have it fetched for ever.
-	judgement.needsTree = !hasWrongTree && trouble.wrongTimes % (MAX_RECOVERIES + 1) != 0;
-	if (trouble.suspects.size() == 1 && trouble.suspects.begin()->IsValid()) {
-		const CI2PAddress liar = *trouble.suspects.begin();
-		trouble.liars.merge(trouble.suspects);
-		trouble.suspects.clear();
-		if (++m_lies[liar] > 1) {
-			judgement.liar = liar;
-		}
+	judgement.needsTree = !hasWrongTree && trouble.spoilers.size() % (MAX_RECOVERIES + 1) != 0;
+	if (spoilers.size() == 1 && spoilers.begin()->IsValid()) {
+		judgement.liars = CountLies({*spoilers.begin()});
 	}
 	return judgement;
+}
+
+/// Returns those for whom it isn't the first one.
+std::vector<CI2PAddress> CDownloadParts::CountLies(const std::vector<CI2PAddress>& liars)
+{
+	std::vector<CI2PAddress> notorious;
+	std::ranges::copy_if(
+	    liars, std::back_inserter(notorious), [this](const CI2PAddress& liar) { return ++m_lies[liar] > 1; });
+	return notorious;
+}
+
+/// Now that it is right we know who has sent its wrong blocks. A few of them are enough to spoil every part.
+std::vector<CI2PAddress> CDownloadParts::ExposeSpoilers(
+    unsigned part, const std::vector<CCorruptionBlackBox::Suspect>& suspects)
+{
+	std::vector<CI2PAddress> exposed;
+	for (const CCorruptionBlackBox::Suspect& suspect : suspects) {
+		const std::set<CI2PAddress> alone{suspect.sender}; // that was counted at once
+		if (std::ranges::find(GetTrouble(part).spoilers, alone) == GetTrouble(part).spoilers.end()) {
+			exposed.push_back(suspect.sender);
+		}
+	}
+	return CountLies(exposed);
+}
+
+void CDownloadParts::Suspect(const std::set<CI2PAddress>& spoilers, int sign)
+{
+	for (const CI2PAddress& spoiler : spoilers) {
+		m_suspicion[spoiler] += sign * SPOILED / static_cast<int>(spoilers.size());
+	}
 }
 
 /// The blocks of a part were right, and the part is wrong: the tree is that of another file.
@@ -249,29 +285,53 @@ bool CDownloadParts::RejectTree(unsigned part)
 
 // --- Who should send a part
 
-bool CDownloadParts::IsDistrusted(
+unsigned CDownloadParts::GetDoubt(
     unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const
 {
 	const Trouble& trouble = GetTrouble(part);
-	return now < trouble.distrustedUntil &&
-	       (trouble.suspects.contains(sender) || trouble.liars.contains(sender));
+	if (now >= trouble.distrustedUntil) {
+		return 0;
+	}
+	const auto doubt = trouble.doubts.find(sender);
+	const auto suspicion = m_suspicion.find(sender);
+	return (doubt == trouble.doubts.end() ? 0 : doubt->second) +
+	       (suspicion == m_suspicion.end() ? 0 : static_cast<unsigned>(suspicion->second));
 }
 
 void CDownloadParts::Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now)
 {
-	m_troubles[part].liars.insert(sender);
+	m_troubles[part].doubts[sender] += LEFT;
 	m_troubles[part].distrustedUntil = now + DISTRUST;
 }
 
 void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)
 {
-	constexpr unsigned TOO_OFTEN = 2;
-	const ByteRange range = RangeOf(part);
-	if (m_parts[part].isCorrupt && GetTrouble(part).wrongTimes >= TOO_OFTEN &&
-	    m_senders.HasOtherSender(range, sender)) {
-		m_senders.Forget(range);
-		m_data.Discard(range);
+	while (const std::optional<CI2PAddress> spoiler = FindSpoiler(part, sender)) {
+		for (const ByteRange& sent : m_senders.Forget(RangeOf(part), *spoiler)) {
+			m_data.Discard(sent);
+		}
 	}
+}
+
+/// Those who have sent what there is of it, and the chosen one, may be the same who have spoiled it before.
+/// Then the most suspicious of the others has to go.
+std::optional<CI2PAddress> CDownloadParts::FindSpoiler(unsigned part, const CI2PAddress& chosen) const
+{
+	const std::vector<std::set<CI2PAddress>>& before = GetTrouble(part).spoilers;
+	if (before.empty()) {
+		return std::nullopt;
+	}
+	std::set<CI2PAddress> senders = m_senders.GetSenders(RangeOf(part));
+	senders.insert(chosen);
+	for (const std::set<CI2PAddress>& spoilers : before) {
+		std::set<CI2PAddress> others = spoilers;
+		others.erase(chosen);
+		if (!others.empty() && std::includes(senders.begin(), senders.end(), spoilers.begin(), spoilers.end())) {
+			return *std::ranges::max_element(
+			    others, {}, [this](const CI2PAddress& other) { return m_suspicion.at(other); });
+		}
+	}
+	return std::nullopt;
 }
 
 // --- Corrupt parts whose blocks the tree tells apart
@@ -334,7 +394,7 @@ CDownloadParts::Judgement CDownloadParts::RecoverBlocks(unsigned part, const std
 	if (tree.GetStatus() != AICHSET_VERIFIED || goodBytes == 0) { // it may be the tree of another file
 		return {};
 	}
-	return {.suspects = m_senders.OnBlocksKnown(range, GetBlockHashes(tree.GetRoot(), range)), .liar = {}};
+	return {.suspects = m_senders.OnBlocksKnown(range, GetBlockHashes(tree.GetRoot(), range)), .liars = {}};
 }
 
 bool CDownloadParts::OnAllHashed(const HashedFile& actual)

@@ -27,8 +27,8 @@ public:
 		bool needsTree = false;
 		/// Senders of wrong blocks, who are known when a part is right.
 		std::vector<CCorruptionBlackBox::Suspect> suspects;
-		/// All of the wrong part came from him, and not for the first time. Once may be our own disk.
-		std::optional<CI2PAddress> liar;
+		/// They have spoiled a part each, and not for the first time. Once may be our own disk.
+		std::vector<CI2PAddress> liars;
 	};
 
 	CDownloadParts(CKnownFile& file, CPartData& data) : m_file(file), m_data(data) {}
@@ -77,11 +77,14 @@ public:
 	[[nodiscard]] bool OnAllHashed(const HashedFile& actual);
 
 	// --- Who should send a part
-	/// He has spoiled it, perhaps: somebody else should be asked for it, if there is anybody.
-	[[nodiscard]] bool IsDistrusted(
+	/// How much speaks against him as its sender: whoever has less against him should be asked, if there is
+	/// anybody. Nothing for a part that wasn't wrong, or not lately.
+	[[nodiscard]] unsigned GetDoubt(
 	    unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const;
+	/// He was too slow for a corrupt part, or what he sent came damaged.
 	void Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now);
-	/// He is going to send the rest of it. All of it, when nobody can tell any more who has spoiled it.
+	/// He is going to send the rest of it. Drops what others have sent who have spoiled it together with him,
+	/// or with each other.
 	void OnSenderChosen(unsigned part, const CI2PAddress& sender);
 	/// See CCorruptionBlackBox::BelieveTheRest.
 	void BelieveSenders() { m_senders.BelieveTheRest(); }
@@ -119,15 +122,19 @@ private:
 
 	/// What few parts ever have, while a download may have thousands.
 	struct Trouble {
-		unsigned wrongTimes = 0;
-		std::chrono::milliseconds heldUntil{0};
-		std::set<CI2PAddress> suspects; ///< one of them has spoiled it
-		std::set<CI2PAddress> liars;    ///< each of them has spoiled it alone
+		std::vector<std::set<CI2PAddress>> spoilers; ///< each time that it was wrong: one of them lies
+		std::map<CI2PAddress, unsigned> doubts;      ///< see Distrust
 		std::chrono::milliseconds distrustedUntil{0};
+		std::chrono::milliseconds heldUntil{0};
 	};
 
 	[[nodiscard]] const Trouble& GetTrouble(unsigned part) const;
 	void OnRight(unsigned part);
+	[[nodiscard]] std::vector<CI2PAddress> CountLies(const std::vector<CI2PAddress>& liars);
+	[[nodiscard]] std::vector<CI2PAddress> ExposeSpoilers(
+	    unsigned part, const std::vector<CCorruptionBlackBox::Suspect>& suspects);
+	void Suspect(const std::set<CI2PAddress>& spoilers, int sign);
+	[[nodiscard]] std::optional<CI2PAddress> FindSpoiler(unsigned part, const CI2PAddress& chosen) const;
 	[[nodiscard]] Judgement OnWrong(
 	    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now);
 	[[nodiscard]] bool RejectTree(unsigned part);
@@ -141,7 +148,8 @@ private:
 	bool m_hasNews = true;                   ///< else no part waits to be checked
 	std::chrono::milliseconds m_lastHold{0}; ///< no part is held for longer
 	CCorruptionBlackBox m_senders;
-	std::map<CI2PAddress, unsigned> m_lies; ///< how many parts somebody has spoiled alone
+	std::map<CI2PAddress, unsigned> m_lies; ///< how many parts somebody has spoiled
+	std::map<CI2PAddress, int> m_suspicion; ///< of spoiling those that are still wrong
 	std::chrono::milliseconds m_lastRescue{0};
 	uint64_t m_lostBytes = 0;
 	unsigned m_rescued = 0;

@@ -1,5 +1,8 @@
 #include "daemon/files/DownloadParts.h"
 
+#include <algorithm>
+#include <array>
+
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
@@ -43,17 +46,21 @@ struct DownloadParts : testing::Test {
 		data.Accept(range); // as if the bytes were on the disk
 	}
 	/// What follows when all of it has come.
-	CDownloadParts::Judgement Judge(unsigned part, bool isRight)
+	CDownloadParts::Judgement Judge(
+	    unsigned part, bool isRight, const std::vector<CAICHHash>& blocks = {})
 	{
 		const uint8_t hash = isRight ? static_cast<uint8_t>(part + 1) : uint8_t{99};
-		return parts.OnPartHashed(part, {.hash = HashOf(hash), .blocks = {}}, now);
+		return parts.OnPartHashed(part, {.hash = HashOf(hash), .blocks = blocks}, now);
 	}
-	/// The peers who should leave the part to others.
+	/// The peers who should leave the part to one of the three.
 	[[nodiscard]] std::string Distrusted(unsigned part) const
 	{
+		const auto doubt = [&](uint8_t peer) { return parts.GetDoubt(part, Peer(peer), now); };
+		constexpr std::array<uint8_t, 3> PEERS{1, 2, 3};
+		const unsigned least = doubt(std::ranges::min(PEERS, {}, doubt));
 		std::string numbers;
-		for (uint8_t peer = 1; peer <= 3; ++peer) {
-			numbers += parts.IsDistrusted(part, Peer(peer), now) ? std::to_string(peer) : "";
+		for (const uint8_t peer : PEERS) {
+			numbers += doubt(peer) > least ? std::to_string(peer) : "";
 		}
 		return numbers;
 	}
@@ -71,12 +78,12 @@ struct DownloadParts : testing::Test {
 TEST_F(DownloadParts, WhoSpoilsOneAloneLosesItAndWithTheSecondTheWholeFile)
 {
 	Send(0, 1);
-	EXPECT_FALSE(Judge(0, false).liar) << "it may have been our own disk";
+	EXPECT_TRUE(Judge(0, false).liars.empty()) << "it may have been our own disk";
 	EXPECT_TRUE(parts.IsCorrupt(0));
 	EXPECT_EQ(Distrusted(0), "1");
 	EXPECT_EQ(Distrusted(1), "");
 	Send(1, 1);
-	EXPECT_EQ(Judge(1, false).liar, Peer(1));
+	EXPECT_EQ(Judge(1, false).liars, std::vector{Peer(1)});
 
 	now += hours(2);
 	EXPECT_EQ(Distrusted(0), "") << "perhaps nobody else ever sends it";
@@ -85,30 +92,75 @@ TEST_F(DownloadParts, WhoSpoilsOneAloneLosesItAndWithTheSecondTheWholeFile)
 	EXPECT_EQ(parts.TakeEarned(), (std::map<CI2PAddress, uint64_t>{{Peer(2), PARTSIZE}}));
 }
 
-TEST_F(DownloadParts, OfSeveralSendersEachIsSuspectedUntilOneIsFound)
+TEST_F(DownloadParts, WhoSendsOneWrongBlockOfEachPartIsFoundWithTheSecond)
+{
+	const std::vector<CAICHHash> good(2);
+	const std::vector<CAICHHash> bad{good.front(), CAICHHash(std::array<uint8_t, CAICHHash::HASHSIZE>{1}.data())};
+	for (const unsigned part : {0U, 1U}) {
+		Send(part, 1);
+		Send(part, 2, ZQBLOCKSIZE); // all but the first block
+		EXPECT_TRUE(Judge(part, false, bad).liars.empty());
+		Send(part, 3);
+		EXPECT_EQ(Judge(part, true, good).liars,
+		    part == 0 ? std::vector<CI2PAddress>() : std::vector{Peer(2)});
+	}
+}
+
+TEST_F(DownloadParts, WhoIsAmongTheSendersOfEachWrongOneIsAskedLast)
 {
 	Send(0, 1);
 	Send(0, 2, 1000);
-	EXPECT_FALSE(Judge(0, false).liar);
+	EXPECT_TRUE(Judge(0, false).liars.empty());
 	EXPECT_EQ(Distrusted(0), "12");
-	Send(0, 1);
-	EXPECT_FALSE(Judge(0, false).liar);
-	EXPECT_EQ(Distrusted(0), "1");
+	Send(0, 3);
+	Send(0, 2, 1000);
+	(void)Judge(0, false);
+	EXPECT_EQ(Distrusted(0), "2");
+	parts.Distrust(0, Peer(1), now); // he was too slow
+	EXPECT_EQ(Distrusted(0), "12");
 }
 
-TEST_F(DownloadParts, WhatIsSpoiledAgainAndAgainComesFromOneSender)
+TEST_F(DownloadParts, NobodyCompletesAPartWithThoseWithWhomHeHasSpoiledIt)
 {
-	for (int i = 0; i < 2; ++i) {
-		parts.OnSenderChosen(0, Peer(2));
-		Send(0, 1);
-		Send(0, 2, 1000);
-		(void)Judge(0, false);
-	}
+	Send(0, 1);
+	Send(0, 2, 1000);
+	(void)Judge(0, false);
 	Send(0, 1, PARTSIZE - 1000);
-	parts.OnSenderChosen(0, Peer(1));
-	EXPECT_EQ(data.GetMissing().GetGapSize(0), PARTSIZE - 1000) << "he goes on";
+	for (const uint8_t next : {uint8_t{1}, uint8_t{3}}) {
+		parts.OnSenderChosen(0, Peer(next));
+		EXPECT_EQ(data.GetMissing().GetGapSize(0), PARTSIZE - 1000) << "he goes on";
+	}
 	parts.OnSenderChosen(0, Peer(2));
 	EXPECT_EQ(data.GetMissing().GetGapSize(0), PARTSIZE);
+}
+
+TEST_F(DownloadParts, TwoLiarsAmongFiveDoNotSpoilItForLong)
+{
+	constexpr std::array<uint8_t, 5> PEERS{1, 2, 3, 4, 5};
+	const auto isLiar = [](uint8_t peer) { return peer <= 2; };
+	for (const uint8_t peer : PEERS) {
+		Send(0, peer, (peer - 1) * PARTSIZE / PEERS.size());
+	}
+	(void)Judge(0, false);
+	unsigned wrongTimes = 1;
+	const std::array<ByteRange, 2> halves{{{0, PARTSIZE / 2 - 1}, {PARTSIZE / 2, PARTSIZE - 1}}};
+	std::array<uint8_t, 2> senders{};
+	while (parts.IsCorrupt(0)) {
+		while (!data.GetMissing().IsComplete(0)) { // nobody stays for more than one half
+			const auto doubt = [&](uint8_t peer) { return parts.GetDoubt(0, Peer(peer), now); };
+			const uint8_t next = std::ranges::min(PEERS, {}, doubt);
+			parts.OnSenderChosen(0, Peer(next));
+			const std::size_t half = data.GetMissing().IsComplete(halves[0].start, halves[0].end) ? 1 : 0;
+			parts.OnReceived(halves.at(half), Peer(next), PARTSIZE / 2);
+			data.Accept(halves.at(half));
+			senders.at(half) = next;
+			parts.Distrust(0, Peer(next), now);
+		}
+		const bool isRight = std::ranges::none_of(senders, isLiar);
+		(void)Judge(0, isRight);
+		wrongTimes += isRight ? 0 : 1;
+	}
+	EXPECT_LE(wrongTimes, 3U);
 }
 
 TEST_F(DownloadParts, DoubtsOutliveTheProgram)

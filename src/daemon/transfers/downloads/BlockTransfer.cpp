@@ -52,6 +52,7 @@ void CBlockTransfer::Start(milliseconds now)
 	m_rate.Start(now);
 	m_lastReceived.reset();
 	m_progress = 0;
+	m_travelled = m_unpacked = 0;
 }
 
 void CBlockTransfer::Stop()
@@ -73,7 +74,9 @@ bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 	if (now - m_rate.GetStart() <= SILENCE) {
 		return true; // nobody is fast from the first moment on
 	}
-	const double rate = HasPaused(SILENCE, now) ? 0 : m_rate.GetKBps() * 1024;
+	const double swelling =
+	    m_travelled == 0 ? 1 : static_cast<double>(m_unpacked) / static_cast<double>(m_travelled);
+	const double rate = HasPaused(SILENCE, now) ? 0 : m_rate.GetKBps() * 1024 * swelling;
 	double missing = 0;
 	for (PendingBlock& block : m_pendingBlocks) {
 		const auto rest = static_cast<double>(block.range.end + 1 - block.next);
@@ -94,9 +97,11 @@ bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 
 void CBlockTransfer::LeaveCorruptParts(milliseconds now) const
 {
+	std::set<uint16_t> parts;
 	for (const PendingBlock& block : m_pendingBlocks) {
-		if (GetFile()->GetParts().IsCorrupt(PartOf(block.range.start))) {
-			GetFile()->Distrust(PartOf(block.range.start), m_client, now);
+		const uint16_t part = PartOf(block.range.start);
+		if (GetFile()->GetParts().IsCorrupt(part) && parts.insert(part).second) {
+			GetFile()->Distrust(part, m_client, now);
 		}
 	}
 }
@@ -277,6 +282,8 @@ void CBlockTransfer::Store(PendingBlock& block, std::span<const uint8_t> bytes, 
 {
 	constexpr uint64_t LEAST_PROGRESS = 10'000; // whoever sends less is as good as silent
 	const uint64_t start = std::exchange(block.next, block.next + bytes.size());
+	m_unpacked += bytes.size();
+	m_travelled += travelled;
 	const uint32_t used =
 	    GetFile()->BufferReceivedData(start, bytes, m_client, static_cast<uint32_t>(travelled));
 	if (used > 0) {

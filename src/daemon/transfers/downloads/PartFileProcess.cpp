@@ -159,8 +159,8 @@ void CPartFile::ShareSlowBlocks()
 	for (const CClientRef& source : GetSources()) {
 		const PartStatus& parts = source->Download().GetPartStatus();
 		if (source->Download().GetDownloadState() == DS_NONEEDEDPARTS) {
-			for (std::size_t part = 0; part < std::min(parts.size(), offered.size()); ++part) {
-				if (parts.get(part)) {
+			for (unsigned part = 0; part < std::min(parts.size(), offered.size()); ++part) {
+				if (parts.get(part) && !IsLeftToOthers(part, *source)) {
 					offered.set(part, true);
 				}
 			}

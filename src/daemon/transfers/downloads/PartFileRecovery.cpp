@@ -134,14 +134,14 @@ void CPartFile::Distrust(unsigned part, const CUpDownClient& sender, std::chrono
 	    [&](const auto& entry) { return entry.first == sender.GetECID() && entry.second == part; });
 }
 
-/// He may have spoiled the part, and somebody else has it, too.
+/// Somebody else has the part, too, of whom we expect less that he spoils it.
 bool CPartFile::IsLeftToOthers(unsigned part, const CUpDownClient& source) const
 {
 	const std::chrono::milliseconds now = m_transfers.Now();
-	return m_parts.IsDistrusted(part, source.GetUserDest(), now) &&
-	       std::ranges::any_of(GetSources(), [&](const CClientRef& other) {
-		       const PartStatus& parts = other->Download().GetPartStatus();
-		       return parts.size() > 0 && parts.get(part) &&
-		              !m_parts.IsDistrusted(part, other->GetUserDest(), now);
-	       });
+	const unsigned doubt = m_parts.GetDoubt(part, source.GetUserDest(), now);
+	return doubt > 0 && std::ranges::any_of(GetSources(), [&](const CClientRef& other) {
+		const PartStatus& parts = other->Download().GetPartStatus();
+		return parts.size() > 0 && parts.get(part) &&
+		       m_parts.GetDoubt(part, other->GetUserDest(), now) < doubt;
+	});
 }

@@ -247,8 +247,8 @@ void CPartFile::OnPartHashed(unsigned part, const std::optional<HashedPart>& res
 	const CDownloadParts::Judgement judgement = m_parts.OnPartHashed(part, *result, m_transfers.Now());
 	RewardSenders();
 	PunishSenders(judgement.suspects);
-	if (judgement.liar) {
-		if (CUpDownClient* liar = m_transfers.clientlist->FindClientByDest(*judgement.liar)) {
+	for (const CI2PAddress& dest : judgement.liars) {
+		if (CUpDownClient* liar = m_transfers.clientlist->FindClientByDest(dest)) {
 			liar->Download().Leave(*this);
 		}
 	}
