@@ -78,7 +78,8 @@ if [ -n "$has_screen" ]; then
 	options+=(--own-window)
 	rm -f "$home/remoteaddress" # a killed orvexd has left it
 	{
-		if open_window $$ && sleep 1 && [ -s "$home/remoteaddress" ]; then # Ctrl-C ends both
+		if open_window $$ && sleep 1 && [ -s "$home/remoteaddress" ] && # Ctrl-C ends both
+			flock --shared --nonblock "$home/varkLockRGUI" true; then # an earlier window may still be open
 			echo "The window is closed. Orvex goes on until you press Ctrl-C; \"make run\" brings the window back."
 		fi
 	} &
