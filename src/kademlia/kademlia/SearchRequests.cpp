@@ -1,5 +1,7 @@
 // What a search asks of the nodes near to its target, or gives them to keep.
 
+#include <algorithm>
+
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/SourceExchange.h"
 #include "daemon/net/Network.h"
@@ -27,10 +29,11 @@ constexpr uint64_t SOURCE_WITH_STREAM = 1;
 
 TagList GetTagsForKeyword(const CKnownFile& file)
 {
+	const uint16_t ownCopies = file.IsPartFile() ? 0 : 1; // others may not have told yet how many there are
 	TagList tags{CTagString(TAG_FILENAME, GetPublicName(file.GetFileName())),
 	    CTagInt64(TAG_FILESIZE, file.GetFileSize()),
-	    CTagInt64(TAG_COMPLETE_SOURCES, file.GetCompleteSources()),
-	    CTagInt64(TAG_SOURCES, file.GetTotalSources())};
+	    CTagInt64(TAG_COMPLETE_SOURCES, std::max(file.GetCompleteSources(), ownCopies)),
+	    CTagInt64(TAG_SOURCES, std::max(file.GetTotalSources(), uint16_t{1}))};
 	const wxString type = GetFileTypeSearchTerm(GetFileType(file.GetFileName()));
 	if (!type.empty()) {
 		tags.push_back(CTagString(TAG_FILETYPE, type));

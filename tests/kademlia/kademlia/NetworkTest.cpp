@@ -233,6 +233,22 @@ TEST(KadNetwork, AWordCanBeLookedForWhileWePublishFilesUnderIt)
 	EXPECT_EQ(node.endedSearches.size(), 3);
 }
 
+TEST(KadNetwork, WhoPublishesAFileIsOneOfItsSources)
+{
+	TestNetwork network;
+	network.Build(10);
+	TestNode& publisher = *network.nodes[3];
+	publisher.Share("Sunrise over the harbour.avi", HashOf(7));
+	publisher.kad.GetSearches().PublishKeyword(
+	    Kademlia::KadGetKeywordHash("sunrise"), {HashOf(7)}, publisher);
+	network.Run(3min);
+	TestNode& node = *network.nodes[8];
+	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
+	network.Run(3min);
+	ASSERT_FALSE(node.foundFiles.empty());
+	EXPECT_EQ(node.foundFiles.front().sources, 1U);
+}
+
 TEST(KadNetwork, WhoIsAloneIsToldSo)
 {
 	TestNetwork network;

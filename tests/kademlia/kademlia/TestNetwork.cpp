@@ -93,7 +93,9 @@ void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramK
 
 bool TestNode::OnFile(uint32_t /*search*/, Kademlia::FoundFile file)
 {
-	foundFiles.push_back({file.hash, file.tags.Find(TAG_FILENAME).GetStr()});
+	const CTag& sources = file.tags.Find(TAG_SOURCES);
+	foundFiles.push_back(
+	    {file.hash, file.tags.Find(TAG_FILENAME).GetStr(), sources.IsInt() ? sources.GetInt() : 0});
 	return true;
 }
 

@@ -49,6 +49,7 @@ public:
 	struct File {
 		CMD4Hash hash;
 		wxString name;
+		uint64_t sources;
 	};
 	std::vector<File> foundFiles;
 	std::vector<Kademlia::FoundSource> foundSources;
