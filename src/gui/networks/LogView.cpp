@@ -1,5 +1,6 @@
 #include "gui/networks/LogView.h"
 
+#include "gui/widgets/TextSize.h"
 #include "libs/common/StringFunctions.h"
 
 namespace {
@@ -15,17 +16,37 @@ const wxSize FIRST_SIZE(400, 150);         ///< until there is another: a scroll
 CLogView::CLogView(wxWindow* parent, wxWindowID id)
     : wxTextCtrl(parent, id, "", wxDefaultPosition, FIRST_SIZE, wxTE_MULTILINE | wxTE_READONLY | wxTE_RICH2)
 {
-	SetMinSize(wxSize(1, GetCharHeight())); // it would push others out of a small page
+	MeasureText(*this, [this] {
+		SetMinSize(wxSize(1, GetCharHeight())); // it would push others out of a small page
+		FollowFont();
+	});
+}
+
+/// The toolkit keeps the size of what has a font of its own.
+void CLogView::FollowFont()
+{
+	wxTextAttr style;
+	for (int line = 0; line < GetNumberOfLines(); ++line) {
+		const long start = XYToPosition(0, line);
+		if (GetStyle(start, style) && style.GetFontWeight() == wxFONTWEIGHT_BOLD) {
+			SetStyle(start, start + GetLineLength(line), GetBoldStyle());
+		}
+	}
+}
+
+wxTextAttr CLogView::GetBoldStyle() const
+{
+	return {wxNullColour, wxNullColour, GetFont().Bold()};
 }
 
 /// It isn't frozen meanwhile: when it thaws, all lines are laid out anew, which takes half a second.
 void CLogView::AddLines(const std::vector<wxString>& lines)
 {
-	const wxFont usual = GetFont();
 	for (const wxString& line : lines) {
-		SetDefaultStyle(wxTextAttr(wxNullColour, wxNullColour, line.StartsWith("!") ? usual.Bold() : usual));
+		SetDefaultStyle(line.StartsWith("!") ? GetBoldStyle() : wxTextAttr());
 		AppendText(Shorten(OneLine(line.Mid(1).Trim()), LONGEST_LINE) + "\n");
 	}
+	SetDefaultStyle(wxTextAttr()); // or GetStyle would take it for that of the usual lines
 	DropOldLines();
 	ShowPosition(GetLastPosition());
 }

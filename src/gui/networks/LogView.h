@@ -13,5 +13,7 @@ public:
 	void AddLines(const std::vector<wxString>& lines);
 
 private:
+	void FollowFont();
+	[[nodiscard]] wxTextAttr GetBoldStyle() const;
 	void DropOldLines();
 };
