@@ -227,7 +227,12 @@ private:
 /// It scrolls sideways and never up or down, as its lists do that themselves.
 class CWidePart : public wxScrolledWindow {
 public:
-	explicit CWidePart(wxWindow* parent) : wxScrolledWindow(parent) { SetScrollRate(GetCharWidth(), 0); }
+	explicit CWidePart(wxWindow* parent)
+	    : wxScrolledWindow(
+	          parent, wxID_ANY, wxDefaultPosition, wxSize(1000, 400)) // its content needs some room
+	{
+		SetScrollRate(GetCharWidth(), 0);
+	}
 
 	wxSize GetBestVirtualSize() const override
 	{
