@@ -9,6 +9,7 @@
 #include "gui/mirror/Mirror.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -22,7 +23,8 @@ void Refuse(wxWindow* parent, const wxString& reason)
 void AskForNewName(wxWindow* parent, CMirror& mirror, const CKnownFile& file)
 {
 	const uint64_t id = file.id;
-	const wxString name = AskForText(parent, _("Enter new name for this file:"), _("File rename"), file.name);
+	const wxString name =
+	    AskForText(parent, _("Enter new name for this file:"), _("File rename"), OneLine(file.name));
 	if (const CKnownFile* renamed = mirror.knownfiles.Find(id); renamed != nullptr && !name.empty()) {
 		(void)RenameFile(parent, mirror, *renamed, name);
 	}

@@ -18,6 +18,7 @@
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 
 using layout::ShowText;
 
@@ -240,8 +241,8 @@ void CFileDetailDialog::Step(int by)
 void CFileDetailDialog::SetNewName(const wxString& name, bool isEdited)
 {
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME));
-	if (field.GetValue() != name) {
-		field.ChangeValue(name);
+	if (const wxString shown = OneLine(name); field.GetValue() != shown) {
+		field.ChangeValue(shown);
 	}
 	m_nameEdited = isEdited;
 	if (const CPartFile* file = GetDownload()) {
