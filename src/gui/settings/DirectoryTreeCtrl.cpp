@@ -8,6 +8,7 @@
 #include "app/ProgramPaths.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScreenReader.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -50,6 +51,7 @@ CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isL
           wxDefaultValidator, "ShareTree"),
       m_isLocal(isLocal), m_root(AddRoot(""))
 {
+	Bind(wxEVT_TREE_SEL_CHANGED, [this](wxTreeEvent&) { SpeakSelected(); });
 	Images images;
 	images.push_back(GetPicture("folder:orange"));
 	images.push_back(GetPicture("folder:red"));
@@ -184,6 +186,16 @@ void CDirectoryTreeCtrl::Mark(const wxTreeItemId& item)
 	const CPath& folder = GetFullPath(*this, item);
 	SetItemBold(item, m_shared.Contains(folder));
 	SetItemImage(item, m_shared.HasBelow(folder) ? FOLDER_WITH_SHARED : FOLDER);
+	if (item == GetSelection()) {
+		SpeakSelected();
+	}
+}
+
+void CDirectoryTreeCtrl::SpeakSelected() const
+{
+	if (const wxTreeItemId item = GetSelection(); item.IsOk()) {
+		TellScreenReader(*this, GetItemText(item) + (IsBold(item) ? ", " + _("Shared") : wxString()));
+	}
 }
 
 void CDirectoryTreeCtrl::MarkBelow(const wxTreeItemId& item)

@@ -31,6 +31,7 @@ private:
 	void LeaveOutRefused();
 	void ListAll();
 	/// Bold are shared folders; another picture have those with shared ones below them.
+	void SpeakSelected() const;
 	void Mark(const wxTreeItemId& item);
 	void MarkBelow(const wxTreeItemId& item);
 

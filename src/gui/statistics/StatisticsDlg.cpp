@@ -9,6 +9,7 @@
 #include "gui/clients/HistoryGraph.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
+#include "gui/widgets/ScreenReader.h"
 
 namespace {
 
@@ -87,6 +88,7 @@ CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& mirror) : wxPanel(pare
 	    {Group(_("Connections"))({graph(GraphKind::Connections)}).Grow(),
 	        Group(_("Statistics Tree"))({Own(makeTree).Named("statTree").Grow()}).Grow()},
 	});
+	SpeakRows(*m_tree);
 	m_tree->AddRoot({});
 	ShowTree();
 	mirror.AddObserver(this);

@@ -1,6 +1,7 @@
 #include "gui/widgets/ScreenReader.h"
 
 #include <wx/listctrl.h>
+#include <wx/treectrl.h>
 #include <wx/window.h>
 
 #include "gui/widgets/GtkFunction.h"
@@ -44,6 +45,16 @@ void SpeakRows(wxListCtrl& list)
 		}
 		for (const wxWindow* part : list.GetChildren()) { // its heading and its rows
 			TellScreenReader(*part, text);
+		}
+	});
+}
+
+void SpeakRows(wxTreeCtrl& tree)
+{
+	tree.Bind(wxEVT_TREE_SEL_CHANGED, [&tree](wxTreeEvent& event) {
+		event.Skip();
+		if (event.GetItem().IsOk()) {
+			TellScreenReader(tree, tree.GetItemText(event.GetItem()));
 		}
 	});
 }

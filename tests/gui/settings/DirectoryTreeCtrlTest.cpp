@@ -8,6 +8,7 @@
 #include "support/EventLoop.h"
 #include "support/TempDir.h"
 #include "support/window/Screen.h"
+#include "support/window/Spoken.h"
 
 namespace {
 
@@ -96,4 +97,15 @@ TEST_F(DirectoryTree, TheHomeDirectoryIsNotMarkedButWhatLiesBelowIs)
 	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films"), Folder("films/old")}));
 	Click(wxEVT_TREE_ITEM_MENU, top);
 	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders());
+}
+
+TEST_F(DirectoryTree, ScreenReadersSayWhichFoldersAreShared)
+{
+	tree->Init();
+	const wxTreeItemId films = Find("films");
+	tree->SetFocus();
+	tree->SelectItem(films);
+	EXPECT_EQ(GetSpokenAtFocus(*tree), "films");
+	Click(wxEVT_TREE_ITEM_ACTIVATED, films);
+	EXPECT_EQ(GetSpokenAtFocus(*tree), "films, Shared");
 }

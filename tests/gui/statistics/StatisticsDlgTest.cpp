@@ -6,7 +6,9 @@
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "support/EventLoop.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
+#include "support/window/Spoken.h"
 
 namespace {
 
@@ -77,4 +79,11 @@ TEST_F(StatisticsDlg, TheTreeTakesANewTextSize)
 	const int height = getHeight();
 	const TextSize large(20);
 	EXPECT_TRUE(m_loop.RunUntil([&] { return getHeight() > height; }));
+}
+
+TEST_F(StatisticsDlg, ScreenReadersSayTheLineThatTheUserComesTo)
+{
+	Receive({Line(2, "Uptime: 10 secs")});
+	PressKey(m_tree, WXK_DOWN);
+	EXPECT_EQ(GetSpokenAtFocus(m_tree), "Uptime: 10 secs");
 }
