@@ -66,8 +66,8 @@ void CKnownFile::SetFileSize(uint64_t size)
 void CKnownFile::ReportChange()
 {
 	static_cast<void>(m_shown.Change());
-	if (m_hasChanged != nullptr) {
-		*m_hasChanged = true;
+	if (m_changed != nullptr) {
+		m_changed->push_back(this);
 	}
 }
 

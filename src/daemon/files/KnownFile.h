@@ -41,8 +41,8 @@ public:
 	void SetOrigin(const FileOrigin& origin) { m_origin = origin; }
 	void SetFileName(const CPath& name) override;
 	void SetFileSize(uint64_t size) override;
-	/// Has the flag raised whenever date, name or size change: for a list that finds the file by them.
-	void ReportChangesTo(bool& flag) { m_hasChanged = &flag; }
+	/// The file is added there whenever its date, name or size change: for a list that finds it by them.
+	void ReportChangesTo(std::vector<CKnownFile*>& changed) { m_changed = &changed; }
 
 	[[nodiscard]] uint16_t GetPartCount() const;
 	/// What other clients count: one more when the last part is full.
@@ -88,9 +88,10 @@ public:
 	[[nodiscard]] CFileStatistic& GetStatistic() { return m_shown.Change().stats; }
 	[[nodiscard]] const CFileStatistic& GetStatistic() const { return m_shown->stats; }
 
-	/// The connected server was told of the file.
-	[[nodiscard]] bool IsPublishedToServer() const { return m_publishedToServer; }
-	void SetPublishedToServer(bool on) { m_publishedToServer = on; }
+	/// Whether the server was told of the file.
+	/// @param server number of the connection to it; 0 is none
+	[[nodiscard]] bool IsPublishedToServer(uint32_t server) const { return m_publishedToServer == server; }
+	void SetPublishedToServer(uint32_t server) { m_publishedToServer = server; }
 	/// True once in 5 hours.
 	[[nodiscard]] bool IsKadSourcePublishDue(uint32_t now);
 	/// Others know that we have the file, maybe since an earlier run.
@@ -159,10 +160,10 @@ private:
 	CWatched<Shown> m_shown;
 	uint32_t m_date = 0;
 	FileOrigin m_origin;
-	bool* m_hasChanged = nullptr; ///< belongs to the list that holds the file
+	std::vector<CKnownFile*>* m_changed = nullptr; ///< belongs to the list that holds the file
 	uint32_t m_kadSourcePublished = 0;
 	uint32_t m_kadNotesDue = 0;
 	uint32_t m_completeSourcesDue = 0;
-	bool m_publishedToServer = false;
+	uint32_t m_publishedToServer = 0;
 	mutable bool m_commentLoaded = false;
 };

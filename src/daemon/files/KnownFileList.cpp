@@ -49,8 +49,7 @@ Likeness Compare(const CKnownFile& known, const FoundFile& found)
 } // namespace
 
 CKnownFileList::CKnownFileList(const wxString& configDir, std::chrono::milliseconds savePause)
-    : m_saver(
-          CPath(configDir + FILE_NAME), [this] { return FilesInStoredOrder(); }, savePause)
+    : m_saver(CPath(configDir + FILE_NAME), m_files, savePause)
 {
 	Load(CPath(configDir + FILE_NAME));
 }
@@ -115,7 +114,7 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 		LOG_DEBUG(LogCategory::General, CFormat("%s is 0-size, not added") % name.GetPrintable());
 		return false;
 	}
-	std::unique_ptr<CKnownFile>& current = m_knownFileMap[file->GetFileHash()];
+	std::unique_ptr<CKnownFile>& current = m_files.current[file->GetFileHash()];
 	if (current) {
 		const std::vector<CKnownFile*> matches = Matches(name, file->GetFileDate(), file->GetFileSize());
 		const auto same = std::ranges::find_if(matches, [&](const CKnownFile* match) {
@@ -131,18 +130,18 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 		if (afterHashing) {
 			file->TakeOverFrom(*current);
 		}
-		m_duplicates.push_back(std::move(current));
+		m_files.duplicates.push_back(std::move(current));
 	}
 	current = std::move(file);
-	current->ReportChangesTo(m_isIndexStale);
+	current->ReportChangesTo(m_changed);
 	AddToIndex(*current);
 	return true;
 }
 
 CKnownFile* CKnownFileList::FindKnownFileByID(const CMD4Hash& hash) const
 {
-	const auto found = m_knownFileMap.find(hash);
-	return found != m_knownFileMap.end() ? found->second.get() : nullptr;
+	const auto found = m_files.current.find(hash);
+	return found != m_files.current.end() ? found->second.get() : nullptr;
 }
 
 CKnownFile* CKnownFileList::FindKnownFile(const CPath& name, uint32_t date, uint64_t size) const
@@ -173,14 +172,13 @@ void CKnownFileList::AddToIndex(CKnownFile& file) const
 
 std::vector<CKnownFile*> CKnownFileList::Matches(const CPath& name, uint32_t date, uint64_t size) const
 {
-	if (std::exchange(m_isIndexStale, false)) {
-		m_index.clear();
-		std::ranges::for_each(m_duplicates, [this](const auto& file) { AddToIndex(*file); });
-		std::ranges::for_each(m_knownFileMap, [this](const auto& entry) { AddToIndex(*entry.second); });
+	for (CKnownFile* const file : std::exchange(m_changed, {})) {
+		AddToIndex(*file);
 	}
 	std::vector<CKnownFile*> matches;
-	const auto [first, last] = m_index.equal_range(GetFileKey(name, date, size));
-	for (auto entry = first; entry != last; ++entry) {
+	const std::size_t key = GetFileKey(name, date, size);
+	for (auto entry = m_index.lower_bound({key, nullptr}); entry != m_index.end() && entry->first == key;
+	     ++entry) {
 		if (IsSameFile(*entry->second, name, date, size)) {
 			matches.push_back(entry->second);
 		}
@@ -191,18 +189,4 @@ std::vector<CKnownFile*> CKnownFileList::Matches(const CPath& name, uint32_t dat
 bool CKnownFileList::IsCurrent(const CKnownFile& file) const
 {
 	return FindKnownFileByID(file.GetFileHash()) == &file;
-}
-
-/// Read in this order, every hash has the same current file again.
-CKnownFileSaver::Files CKnownFileList::FilesInStoredOrder() const
-{
-	CKnownFileSaver::Files files;
-	files.reserve(m_duplicates.size() + m_knownFileMap.size());
-	for (const auto& file : m_duplicates) {
-		files.push_back(file.get());
-	}
-	for (const auto& [hash, file] : m_knownFileMap) {
-		files.push_back(file.get());
-	}
-	return files;
 }

@@ -2,9 +2,9 @@
 
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <memory>
-#include <unordered_map>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include <wx/string.h>
@@ -57,11 +57,10 @@ private:
 	[[nodiscard]] std::vector<CKnownFile*> Matches(const CPath& name, uint32_t date, uint64_t size) const;
 	void AddToIndex(CKnownFile& file) const;
 	[[nodiscard]] bool IsCurrent(const CKnownFile& file) const;
-	[[nodiscard]] CKnownFileSaver::Files FilesInStoredOrder() const;
 
-	std::map<CMD4Hash, std::unique_ptr<CKnownFile>> m_knownFileMap;
-	std::vector<std::unique_ptr<CKnownFile>> m_duplicates; ///< in the order in which others took their place
-	mutable std::unordered_multimap<std::size_t, CKnownFile*> m_index; ///< by name, date and size
-	mutable bool m_isIndexStale = false;
-	CKnownFileSaver m_saver; ///< ends before the files that it writes
+	KnownFiles m_files;
+	/// Where each name, date and size leads, also those that a file once had.
+	mutable std::set<std::pair<std::size_t, CKnownFile*>> m_index;
+	mutable std::vector<CKnownFile*> m_changed; ///< since the last look into the index
+	CKnownFileSaver m_saver;                    ///< ends before the files that it writes
 };

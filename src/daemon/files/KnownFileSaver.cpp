@@ -1,8 +1,7 @@
 #include "daemon/files/KnownFileSaver.h"
 
-#include "daemon/files/KnownFile.h"
-#include "data/MemFile.h"
-#include "libs/common/Bytes.h"
+#include <algorithm>
+
 #include "libs/common/DamagedFile.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
@@ -16,12 +15,22 @@ namespace {
 
 constexpr milliseconds STEP{10};
 constexpr milliseconds STEP_PAUSE{20}; ///< between two steps
+constexpr uint64_t PIECE = 1'000'000;
 
 } // namespace
 
-CKnownFileSaver::CKnownFileSaver(CPath path, std::function<Files()> collect, milliseconds pause)
-    : m_path(std::move(path)), m_collect(std::move(collect)), m_pause(pause)
+CKnownFileSaver::CKnownFileSaver(CPath path, const KnownFiles& files, milliseconds pause)
+    : m_path(std::move(path)), m_files(files), m_pause(pause)
 {
+}
+
+void CKnownFileSaver::Records::Add(const CKnownFile& file)
+{
+	if (pieces.empty() || pieces.back().GetLength() >= PIECE) {
+		pieces.emplace_back();
+	}
+	file.WriteToFile(pieces.back());
+	++count;
 }
 
 void CKnownFileSaver::Save()
@@ -71,24 +80,28 @@ void CKnownFileSaver::Begin()
 {
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("start saving %s") % m_path.GetFullName().GetPrintable());
 	m_isWanted = false;
-	m_files = m_collect();
-	m_next = 0;
-	m_content = std::make_shared<CMemFile>();
-	m_content->WriteUInt8(FILE_HEADER);
-	m_content->WriteUInt32(static_cast<uint32_t>(m_files.size()));
+	m_content = std::make_shared<Content>();
+	m_next = m_files.current.begin();
 }
 
-/// Writes records for so long; true when none is left.
+/// Writes records for so long; true when none is left. The duplicates come last: a file that becomes one
+/// meanwhile may have lost its old place before its turn.
 bool CKnownFileSaver::Build(milliseconds limit)
 {
 	const milliseconds start = platform::MonotonicNow();
-	while (m_next < m_files.size() && platform::MonotonicNow() - start < limit) {
-		m_files[m_next++]->WriteToFile(*m_content);
+	while (platform::MonotonicNow() - start < limit) {
+		if (m_next != m_files.current.end()) {
+			m_content->current.Add(*m_next++->second);
+		} else if (m_content->duplicates.count < m_files.duplicates.size()) {
+			m_content->duplicates.Add(*m_files.duplicates[m_content->duplicates.count]);
+		} else {
+			return true;
+		}
 	}
-	return m_next == m_files.size();
+	return false;
 }
 
-bool CKnownFileSaver::Write(const CMemFile& content)
+bool CKnownFileSaver::Write(const Content& content)
 {
 	const wxString name = m_path.GetFullName().GetPrintable();
 	const bool isFirstFailure = !m_hasFailed.exchange(true);
@@ -96,9 +109,7 @@ bool CKnownFileSaver::Write(const CMemFile& content)
 		return false;
 	}
 	m_mustKeepOldFile = false;
-	const std::error_code error =
-	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE);
-	if (error) {
+	if (const std::error_code error = Replace(content)) {
 		if (isFirstFailure) { // the next ones would say the same, every minute
 			AddLogLine(
 			    CFormat("Error while saving %s file: %s") % name % ErrorText(error), LOG_CRITICAL_CONSOLE);
@@ -108,4 +119,22 @@ bool CKnownFileSaver::Write(const CMemFile& content)
 	m_hasFailed = false;
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("finished saving %s") % name);
 	return true;
+}
+
+std::error_code CKnownFileSaver::Replace(const Content& content) const
+{
+	platform::Replacement file(m_path.GetNative());
+	std::error_code error = file.Open(platform::ACCESS_PRIVATE);
+	const auto write = [&](const CMemFile& piece) {
+		if (!error) {
+			error = file.Write(piece.GetData().data(), piece.GetData().size());
+		}
+	};
+	CMemFile header;
+	header.WriteUInt8(FILE_HEADER);
+	header.WriteUInt32(content.duplicates.count + content.current.count);
+	write(header);
+	std::ranges::for_each(content.duplicates.pieces, write);
+	std::ranges::for_each(content.current.pieces, write);
+	return error ? error : file.Commit();
 }

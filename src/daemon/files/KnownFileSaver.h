@@ -2,27 +2,35 @@
 
 #include <atomic>
 #include <chrono>
-#include <functional>
+#include <cstdint>
+#include <list>
+#include <map>
 #include <memory>
+#include <system_error>
 #include <vector>
 
 #include "app/VarkThread.h"
+#include "daemon/files/KnownFile.h"
+#include "data/MD4Hash.h"
+#include "data/MemFile.h"
 #include "libs/common/LoopTimer.h"
 #include "libs/common/Path.h"
 
-class CKnownFile;
-class CMemFile;
+/// All of them, in the order of their records. None ever goes.
+struct KnownFiles {
+	std::vector<std::unique_ptr<CKnownFile>> duplicates; ///< in the order in which others took their place
+	std::map<CMD4Hash, std::unique_ptr<CKnownFile>> current;
+};
 
 /// Writes the records of all known files without holding up the main thread: it builds them in small steps
 /// between other events, and a thread of its own puts them on the disk. Main thread only.
 class CKnownFileSaver {
 public:
-	using Files = std::vector<const CKnownFile*>;
 	static constexpr uint8_t FILE_HEADER = 0x0F;
 
-	/// @param collect gives the files in the order of their records; they must outlive the saver
+	/// @param files may change between any two steps
 	/// @param pause between the beginnings of two saves
-	CKnownFileSaver(CPath path, std::function<Files()> collect, std::chrono::milliseconds pause);
+	CKnownFileSaver(CPath path, const KnownFiles& files, std::chrono::milliseconds pause);
 
 	/// Saves as soon as the pause allows it, and again after a pause when that fails.
 	void Save();
@@ -32,19 +40,31 @@ public:
 	void KeepOldFile() { m_mustKeepOldFile = true; }
 
 private:
+	/// In pieces, since a single buffer of 100 MB would be moved again and again while it grows.
+	struct Records {
+		void Add(const CKnownFile& file);
+
+		std::list<CMemFile> pieces;
+		uint32_t count = 0;
+	};
+	struct Content {
+		Records duplicates;
+		Records current;
+	};
+
 	void GoOn();
 	void Begin();
 	[[nodiscard]] bool Build(std::chrono::milliseconds limit);
-	bool Write(const CMemFile& content);
+	bool Write(const Content& content);
+	[[nodiscard]] std::error_code Replace(const Content& content) const;
 
 	CPath m_path;
-	std::function<Files()> m_collect;
+	const KnownFiles& m_files;
 	std::chrono::milliseconds m_pause;
 	std::chrono::milliseconds m_earliestStart{0};
-	Files m_files;
-	std::size_t m_next = 0; ///< the first file without a record
-	std::shared_ptr<CMemFile> m_content;
-	bool m_isWanted = false; ///< a save must still begin
+	std::shared_ptr<Content> m_content;
+	decltype(KnownFiles::current)::const_iterator m_next; ///< the first one without a record
+	bool m_isWanted = false;                              ///< a save must still begin
 	std::atomic<bool> m_mustKeepOldFile{false};
 	std::atomic<bool> m_hasFailed{false}; ///< the last save
 	CVarkThread m_writer;

@@ -54,11 +54,6 @@ void CECServerSocket::FollowNewLog()
 	}
 }
 
-const std::vector<CKnownFile*>& CECServerSocket::GetSharedFiles() const
-{
-	return m_connections->sharedFiles.Get(*GetServices().transfers.sharedfiles);
-}
-
 std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& request, uint32_t /*frameLength*/)
 {
 	switch (m_login.GetState()) {

@@ -12,7 +12,6 @@
 #include "daemon/remote/ObjTagMap.h"
 #include "daemon/remote/RemoteServices.h"
 #include "daemon/remote/RemoteTimes.h"
-#include "daemon/remote/SharedFilesById.h"
 #include "daemon/remote/StrangerLog.h"
 #include "daemon/runtime/LogFileReader.h"
 #include "libs/common/LoopTimer.h"
@@ -34,7 +33,6 @@ struct RemoteConnections {
 	RemoteTimes times;
 	CLoginGate gate;
 	CStrangerLog strangerLog;
-	CSharedFilesById sharedFiles;
 	ECUpdateNotifier notifier;
 	std::vector<CECServerSocket*> sockets; ///< those that live, the oldest first
 	uint32_t searchNumber = 0;             ///< of the search that they share
@@ -51,8 +49,6 @@ public:
 	[[nodiscard]] CLogFileReader& GetLogReader();
 	void ResetLogReader();
 	void FollowNewLog();
-	/// By their remote-control ids.
-	[[nodiscard]] const std::vector<CKnownFile*>& GetSharedFiles() const;
 
 	[[nodiscard]] bool WantsNumbers() const { return m_login.WantsNumbers(); }
 	/// All remote controls share one search, and it has another number each time that one begins.

@@ -52,23 +52,37 @@ uint32_t CountStatusChanges(const CPartFile& file)
 	       file.GetRequestedBlocks().CountChanges();
 }
 
-/// Tells whether files are in a list, when both are in the order of their ids.
+/// In the order of their remote-control ids.
+template <typename File>
+using ById = std::vector<std::pair<uint32_t, File*>>;
+
+ById<CPartFile> SortDownloads(const CDownloadQueue& queue)
+{
+	ById<CPartFile> files;
+	for (CPartFile* const file : queue.CopyFileList(true)) {
+		files.emplace_back(file->GetECID(), file);
+	}
+	std::ranges::sort(files);
+	return files;
+}
+
+/// Tells whether files are in a list, when one asks in the order of their ids.
 template <typename File>
 class CPlaceInList {
 public:
-	explicit CPlaceInList(const std::vector<File*>& files) : m_files(files) {}
+	explicit CPlaceInList(const ById<File>& files) : m_files(files) {}
 
-	/// @param file none has a lower id than the one before
-	[[nodiscard]] bool Has(const CKnownFile& file)
+	/// @param id not lower than the one before
+	[[nodiscard]] bool Has(uint32_t id)
 	{
-		while (m_next < m_files.size() && m_files[m_next]->GetECID() < file.GetECID()) {
+		while (m_next < m_files.size() && m_files[m_next].first < id) {
 			++m_next;
 		}
-		return m_next < m_files.size() && m_files[m_next] == &file;
+		return m_next < m_files.size() && m_files[m_next].first == id;
 	}
 
 private:
-	const std::vector<File*>& m_files;
+	const ById<File>& m_files;
 	std::size_t m_next = 0;
 };
 
@@ -78,16 +92,15 @@ public:
 	CFileLister(CUpdateReply& update, CECServerSocket& connection, ActiveTimes activeTimes)
 	    : m_update(update), m_encoders(connection.GetTold().fileStatus),
 	      m_surroundings(connection.GetServices().transfers, activeTimes),
-	      m_downloads(connection.GetServices().transfers.downloadqueue->CopyFileList(true)),
-	      m_sharedFiles(connection.GetSharedFiles())
+	      m_downloads(SortDownloads(*connection.GetServices().transfers.downloadqueue)),
+	      m_sharedFiles(connection.GetServices().transfers.sharedfiles->GetByIds())
 	{
-		std::ranges::sort(m_downloads, {}, &CPartFile::GetECID);
 	}
 
 	void List(CECPacket& reply)
 	{
 		CECTag list = CECEmptyTag(EC_TAG_PARTFILE);
-		for (const CPartFile* const file : m_downloads) {
+		for (const auto& [id, file] : m_downloads) {
 			AddDownload(list, *file);
 		}
 		std::vector<CECTag> downloads = std::move(list).GetChildren();
@@ -98,11 +111,11 @@ public:
 				reply.AddTag(std::move(*next));
 			}
 		};
-		for (const CKnownFile* const file : m_sharedFiles) {
-			addDownloadsBefore(file->GetECID());
+		for (const auto& [id, file] : m_sharedFiles) {
+			addDownloadsBefore(id);
 			m_update.KeepRoom(static_cast<std::size_t>(downloads.end() - next));
-			if (!m_placeInDownloads.Has(*file)) {
-				AddSharedFile(reply, *file);
+			if (!m_placeInDownloads.Has(id)) {
+				AddSharedFile(reply, id, *file);
 			}
 		}
 		addDownloadsBefore(UINT64_MAX);
@@ -114,7 +127,8 @@ private:
 	{
 		m_update.Add(list, EC_TAG_PARTFILE, file.GetECID(), [&](CECValueMap& known, bool isNew) {
 			CECTag tag = CEC_PartFile_Tag(file, m_surroundings, EC_DETAIL_INC_UPDATE, &known);
-			tag.AddTagIfChanged(EC_TAG_PARTFILE_SHARED, m_placeInShared.Has(file) ? 1U : 0U, &known);
+			tag.AddTagIfChanged(
+			    EC_TAG_PARTFILE_SHARED, m_placeInShared.Has(file.GetECID()) ? 1U : 0U, &known);
 			if (isNew) {
 				m_encoders.Forget(file.GetECID());
 			}
@@ -126,9 +140,8 @@ private:
 		});
 	}
 
-	void AddSharedFile(CECPacket& reply, const CKnownFile& file)
+	void AddSharedFile(CECPacket& reply, uint32_t id, const CKnownFile& file)
 	{
-		const uint32_t id = file.GetECID();
 		m_update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known, bool isNew) {
 			if (!known.UpdateState(m_surroundings.GetStateOf(file))) {
 				return CECTag(EC_TAG_KNOWNFILE, id);
@@ -145,8 +158,8 @@ private:
 	CUpdateReply& m_update;
 	CFileEncoderMap& m_encoders;
 	const CFileSurroundings m_surroundings;
-	std::vector<CPartFile*> m_downloads;
-	const std::vector<CKnownFile*>& m_sharedFiles; ///< some of them may be downloads
+	const ById<CPartFile> m_downloads;
+	const ById<CKnownFile>& m_sharedFiles; ///< some of them may be downloads
 	CPlaceInList<CPartFile> m_placeInDownloads{m_downloads};
 	CPlaceInList<CKnownFile> m_placeInShared{m_sharedFiles};
 };

@@ -1,5 +1,6 @@
 #include "daemon/files/KnownFileList.h"
 
+#include <cstring>
 #include <filesystem>
 
 #include <gtest/gtest.h>
@@ -144,6 +145,24 @@ TEST(KnownFileList, IsNotWrittenMoreOftenThanThePauseAllows)
 	EXPECT_FALSE(loop.RunUntil([&] { return fs::exists(met.Path()); }, 100ms));
 	EXPECT_TRUE(list.SaveAndWait());
 	EXPECT_TRUE(fs::exists(met.Path()));
+}
+
+TEST(KnownFileList, AFileWhosePlaceIsTakenWhileTheListIsWrittenIsStoredAllTheSame)
+{
+	const KnownMet met;
+	EventLoop loop;
+	CKnownFileList list(met.Dir(), 1ms);
+	for (uint32_t number = 1; number <= 20'000; ++number) { // they take more than one step
+		HashedFile file = SmallFile("one of many", 0xFF);
+		std::memcpy(file.fileHash.GetHash(), &number, sizeof number);
+		ASSERT_TRUE(Add(list, file));
+	}
+	ASSERT_TRUE(Add(list, SmallFile("old", 0xFE)));
+	list.Save();
+	EXPECT_FALSE(loop.RunUntil([&] { return fs::exists(met.Path()); }, 25ms));
+	ASSERT_TRUE(Add(list, SmallFile("new", 0xFE)));
+	ASSERT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); }));
+	EXPECT_TRUE(Knows(CKnownFileList(met.Dir()), SmallFile("old", 0xFE)));
 }
 
 TEST(KnownFileList, FindsAFileAlsoAfterItHasChanged)

@@ -407,6 +407,7 @@ void CDownloadQueue::ClearCompletedDownload(CPartFile& file)
 	if (std::erase(m_completedFiles, &file) > 0) {
 		Forget(file);
 		file.RenewECID(); // remote controls would keep it in their lists of downloads
+		m_transfers.sharedfiles->OnNewId(file);
 	}
 }
 

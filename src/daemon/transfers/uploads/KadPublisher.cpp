@@ -186,9 +186,14 @@ void CKadPublisher::PublishNextFile(
 
 bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 {
-	std::vector<CMD4Hash> files = keyword.GetDueFiles(now + TIME_TO_JOIN);
-	std::erase_if(files, [this](const CMD4Hash& hash) { return FindFile(hash) == nullptr; });
-	files.resize(std::min(files.size(), MAX_FILES));
+	std::vector<CMD4Hash> files = keyword.GetDueFiles(now + TIME_TO_JOIN, MAX_FILES);
+	std::erase_if(files, [&](const CMD4Hash& hash) {
+		const bool isGone = FindFile(hash) == nullptr;
+		if (isGone) {
+			keyword.RemoveReference(hash);
+		}
+		return isGone;
+	});
 	keyword.nextPublishTime = now + PAUSE_FOR_FURTHER_FILES;
 	if (files.empty()) {
 		return false;

@@ -2,15 +2,29 @@
 
 #include <algorithm>
 
-std::vector<CMD4Hash> CPublishKeyword::GetDueFiles(uint32_t time) const
+bool CPublishKeyword::AddReference(const CMD4Hash& file)
+{
+	const bool isNew = m_aFiles.emplace(file, 0).second;
+	if (isNew) {
+		m_queue.emplace(0, file);
+	}
+	return isNew;
+}
+
+std::vector<CMD4Hash> CPublishKeyword::GetDueFiles(uint32_t time, std::size_t count)
 {
 	std::vector<CMD4Hash> files;
-	for (const auto& [file, due] : m_aFiles) {
-		if (due <= time) {
+	for (uint32_t due = GetFirstDue(); !m_queue.empty() && due <= time && files.size() < count;
+	     due = GetFirstDue()) {
+		const CMD4Hash file = m_queue.top().second;
+		if (files.empty() || files.back() != file) { // it may have gone and come back
 			files.push_back(file);
 		}
+		m_queue.pop();
 	}
-	std::ranges::stable_sort(files, {}, [this](const CMD4Hash& file) { return m_aFiles.at(file); });
+	for (const CMD4Hash& file : files) {
+		m_queue.emplace(m_aFiles.at(file), file);
+	}
 	return files;
 }
 
@@ -19,14 +33,23 @@ void CPublishKeyword::SetDue(const std::vector<CMD4Hash>& files, uint32_t time)
 	for (const CMD4Hash& file : files) {
 		if (const auto found = m_aFiles.find(file); found != m_aFiles.end()) {
 			found->second = time;
+			m_queue.emplace(time, file);
 		}
 	}
 }
 
-uint32_t CPublishKeyword::GetFirstDue() const
+bool CPublishKeyword::IsOutdated(const Due& due) const
 {
-	const auto first = std::ranges::min_element(m_aFiles, {}, [](const auto& file) { return file.second; });
-	return first != m_aFiles.end() ? first->second : 0;
+	const auto found = m_aFiles.find(due.second);
+	return found == m_aFiles.end() || found->second != due.first;
+}
+
+uint32_t CPublishKeyword::GetFirstDue()
+{
+	while (!m_queue.empty() && IsOutdated(m_queue.top())) {
+		m_queue.pop();
+	}
+	return m_queue.empty() ? 0 : m_queue.top().first;
 }
 
 void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t again)

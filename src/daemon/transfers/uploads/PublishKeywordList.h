@@ -2,9 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <map>
+#include <queue>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include <wx/hashmap.h>
@@ -19,22 +22,29 @@ public:
 
 	[[nodiscard]] const wxString& GetKeyword() const { return m_keyword; }
 	/// It is due at once. False for one that has the word already.
-	bool AddReference(const CMD4Hash& file) { return m_aFiles.emplace(file, 0).second; }
+	bool AddReference(const CMD4Hash& file);
 	void RemoveReference(const CMD4Hash& file) { m_aFiles.erase(file); }
 	[[nodiscard]] std::size_t GetRefCount() const { return m_aFiles.size(); }
 
 	/// Those that are due until then, in that order.
-	[[nodiscard]] std::vector<CMD4Hash> GetDueFiles(uint32_t time) const;
+	/// @param count so many at most
+	[[nodiscard]] std::vector<CMD4Hash> GetDueFiles(uint32_t time, std::size_t count);
 	/// Those that still have the word are due then.
 	void SetDue(const std::vector<CMD4Hash>& files, uint32_t time);
 	/// When the first one is due.
-	[[nodiscard]] uint32_t GetFirstDue() const;
+	[[nodiscard]] uint32_t GetFirstDue();
 
 	uint32_t nextPublishTime = 0; ///< the word has a rest until then
 
 private:
+	using Due = std::pair<uint32_t, CMD4Hash>;
+
+	[[nodiscard]] bool IsOutdated(const Due& due) const;
+
 	wxString m_keyword;
 	std::map<CMD4Hash, uint32_t> m_aFiles; ///< with the time when each is due
+	/// Whose turn it is: a whole collection may have the word. It also has times that hold no more.
+	std::priority_queue<Due, std::vector<Due>, std::greater<>> m_queue;
 };
 
 /// The words under which files are to be published in Kad, and whose turn it is.

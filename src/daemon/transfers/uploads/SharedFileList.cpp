@@ -1,7 +1,6 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "daemon/files/DiskTask.h"
@@ -22,6 +21,13 @@
 #include "libs/common/PathText.h"
 #include "libs/platform/Disk.h"
 
+namespace {
+
+/// An answer to a peer never has more files.
+constexpr std::size_t MAX_OFFERED = CSharedFileList::MAX_OFFER / CFileOffer::MIN_FILE_SIZE;
+
+} // namespace
+
 struct CSharedFileList::Offer {
 	OfferReader reader;
 	uint32_t changes; ///< of the list until then
@@ -39,68 +45,39 @@ CSharedFileList::~CSharedFileList() = default;
 
 CKnownFile* CSharedFileList::GetFileByID(const CMD4Hash& hash) const
 {
-	const auto found = m_files->find(hash);
-	return found == m_files->end() ? nullptr : found->second;
+	return m_files.Find(hash);
 }
 
 CKnownFile* CSharedFileList::GetFileAfter(const CMD4Hash& hash) const
 {
-	const auto found = m_files->upper_bound(hash);
-	return found == m_files->end() ? nullptr : found->second;
+	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(hash, 1);
+	return next.empty() ? nullptr : next.front();
 }
 
 std::vector<CKnownFile*> CSharedFileList::GetFilesAfter(const CMD4Hash& hash, std::size_t count) const
 {
-	std::vector<CKnownFile*> files;
-	auto next = m_files->upper_bound(hash);
-	while (files.size() < std::min(count, m_files->size())) {
-		if (next == m_files->end()) {
-			next = m_files->begin();
-		}
-		files.push_back(next++->second);
-	}
+	std::vector<CKnownFile*> files = m_files.GetFilesAfter(hash, count);
+	const std::vector<CKnownFile*> first =
+	    m_files.GetFilesAfter({}, std::min(count, GetCount()) - files.size());
+	files.insert(files.end(), first.begin(), first.end());
 	return files;
-}
-
-uint64_t CSharedFileList::GetTotalSize() const
-{
-	uint64_t size = 0;
-	for (const auto& [hash, file] : *m_files) {
-		size += file->GetFileSize();
-	}
-	return size;
 }
 
 std::vector<CKnownFile*> CSharedFileList::CopyFileList() const
 {
-	std::vector<CKnownFile*> files;
-	files.reserve(m_files->size());
-	for (const auto& [hash, file] : *m_files) {
-		files.push_back(file);
-	}
-	return files;
+	return m_files.GetFilesAfter({}, GetCount());
 }
 
-/// Anybody can ask for thousands of directories at once, so they are put together once a second at most.
-std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath& directory)
+void CSharedFileList::OnNewId(CKnownFile& file)
 {
-	constexpr std::chrono::seconds LIFETIME{1};
-	const std::chrono::milliseconds now = m_transfers.Now();
-	if (!m_lastGrouped || now - *m_lastGrouped >= LIFETIME) {
-		m_lastGrouped = now;
-		m_byDirectory.clear();
-		for (const auto& [hash, file] : *m_files) {
-			m_byDirectory[file->GetFilePath().GetRaw()].push_back(hash);
-		}
+	if (GetFileByID(file.GetFileHash()) == &file) {
+		m_files.Put(file, m_look);
 	}
-	std::vector<CKnownFile*> files;
-	const auto found = m_byDirectory.find(StripSeparators(directory.GetRaw(), wxString::trailing));
-	if (found != m_byDirectory.end()) {
-		std::ranges::transform(found->second, std::back_inserter(files),
-		    [this](const CMD4Hash& hash) { return GetFileByID(hash); });
-		std::erase(files, nullptr); // they have gone since
-	}
-	return files;
+}
+
+std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath& directory) const
+{
+	return m_files.GetFilesIn(StripSeparators(directory.GetRaw(), wxString::trailing), MAX_OFFERED);
 }
 
 const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
@@ -109,24 +86,23 @@ const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
 	const std::chrono::milliseconds now = m_transfers.Now();
 	if (m_offer == nullptr || m_offer->reader != reader || m_offer->changes != CountChanges() ||
 	    now - m_offer->time >= LIFETIME) {
-		m_offer = std::make_unique<Offer>(
-		    reader, CountChanges(), now, CFileOffer(CopyFileList(), reader, MAX_OFFER));
+		m_offer = std::make_unique<Offer>(reader, CountChanges(), now,
+		    CFileOffer(m_files.GetFilesAfter({}, MAX_OFFERED), reader, MAX_OFFER));
 	}
 	return m_offer->files;
 }
 
 void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 {
-	(void)AddFile(file);
+	(void)AddFile(file, file.GetFilePath());
 	m_transfers.servers.searchlist->UpdateSearchFileByHash(file.GetFileHash());
 }
 
 void CSharedFileList::RemoveFile(CKnownFile& file)
 {
 	RemoveKeywords(file);
-	const auto found = m_files->find(file.GetFileHash());
-	if (found != m_files->end() && found->second == &file) {
-		m_files.Change().erase(found);
+	if (GetFileByID(file.GetFileHash()) == &file) {
+		m_files.Remove(file.GetFileHash());
 	}
 	if (!file.IsPartFile()) {
 		return; // known files stay

@@ -3,26 +3,28 @@
 #include <chrono>
 #include <cstddef>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "app/LateResults.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
+#include "daemon/transfers/uploads/SharedFileIndex.h"
 #include "data/MD4Hash.h"
 #include "libs/common/LoopTimer.h"
-#include "libs/common/Watched.h"
 
 class CFileOffer;
 class CKadPublisher;
 class CKnownFile;
+class CServer;
 class CTransfers;
 struct FileOrigin;
 struct FoundDirectory;
+struct FoundFile;
 struct OfferReader;
 struct SharedFilesRebuild;
 
@@ -63,12 +65,16 @@ public:
 	/// Asks the disk whether such a file is still there. One that has gone isn't shared any more.
 	/// @param onGone called later, and only then
 	void LookFor(const CKnownFile& file, const std::function<void()>& onGone);
-	[[nodiscard]] std::size_t GetCount() const { return m_files->size(); }
-	[[nodiscard]] uint64_t GetTotalSize() const;
+	[[nodiscard]] std::size_t GetCount() const { return m_files.GetCount(); }
+	[[nodiscard]] uint64_t GetTotalSize() const { return m_files.GetTotalSize(); }
 	/// Another number when a file has come or gone.
 	[[nodiscard]] uint32_t CountChanges() const { return m_files.CountChanges(); }
 	/// In the order of their hashes.
 	[[nodiscard]] std::vector<CKnownFile*> CopyFileList() const;
+	/// In the order of their remote-control ids.
+	[[nodiscard]] const CSharedFileIndex::Ids& GetByIds() { return m_files.GetByIds(); }
+	/// To be called after it got another remote-control id.
+	void OnNewId(CKnownFile& file);
 	/// The next one in that order, or null.
 	[[nodiscard]] CKnownFile* GetFileAfter(const CMD4Hash& hash) const;
 	/// At most so many, none twice. The first one follows the last.
@@ -76,7 +82,8 @@ public:
 
 	/// Others may look through the files by directory.
 	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_directories; }
-	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory);
+	/// As many as an answer to a peer can hold.
+	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory) const;
 
 	/// All files as a peer reads them. Made anew at most once a minute, or when there are others.
 	[[nodiscard]] const CFileOffer& GetOffer(const OfferReader& reader);
@@ -94,15 +101,22 @@ public:
 
 private:
 	struct Offer;
+	/// What the server is to hear of next.
+	struct ServerOffer {
+		std::set<std::pair<unsigned, CMD4Hash>> files; ///< the most important come first
+		CMD4Hash last;                                 ///< that was looked at
+	};
 
 	/// False when another file with that hash is shared.
-	bool AddFile(CKnownFile& file);
+	/// @param directory in which it lies
+	bool AddFile(CKnownFile& file, const CPath& directory);
 	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
 	void OnRenamed(CKnownFile& file, const CPath& newName, const FileOrigin& origin);
-	void SendListToServer();
+	void LookForNextOffer();
+	void SendListToServer(const CServer& server, const std::vector<CKnownFile*>& files);
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
-	void AddFoundFile(const FoundDirectory& directory, std::size_t index);
+	void AddFoundFile(const CPath& directory, const FoundFile& found);
 	void EndDownloadOf(const CKnownFile& file);
 	void OnGone(const CMD4Hash& hash);
 	[[nodiscard]] bool RemoveSomeOldFiles();
@@ -115,21 +129,23 @@ private:
 
 	CTransfers& m_transfers;
 	CSharedDirectories m_directories;
-	CWatched<std::map<CMD4Hash, CKnownFile*>> m_files; ///< the known files and the download queue own them
+	CSharedFileIndex m_files; ///< the known files and the download queue own them
+	uint32_t m_look = 0;      ///< number of the present or last look at the disk
 	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
 	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
 	std::vector<CPath> m_bare;                     ///< shared directories without anything in them
 	bool m_isBeingWritten = false;                 ///< one of the files, when we looked
 	std::optional<std::chrono::milliseconds> m_nextLook;
-	bool m_isStoreInOrder = false;                           ///< of the block hashes
-	std::map<wxString, std::vector<CMD4Hash>> m_byDirectory; ///< as they were at that time
-	std::optional<std::chrono::milliseconds> m_lastGrouped;
+	bool m_isStoreInOrder = false;  ///< of the block hashes
 	std::unique_ptr<Offer> m_offer; ///< the last one
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
 	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
-	CMD4Hash m_nextTree; ///< hash of the file whose tree is looked for next
+	CMD4Hash m_lastTree; ///< hash of the file whose tree was looked for last
 	std::unique_ptr<CKadPublisher> m_kad;
-	bool m_serverOfferPending = true; ///< the server doesn't know all files
+	uint32_t m_server = 1;            ///< number of the connection to a server
+	bool m_serverOfferPending = true; ///< it doesn't know all files
 	std::chrono::milliseconds m_serverOfferTime{0};
+	std::optional<ServerOffer> m_serverOffer; ///< while its files are looked for
+	CLoopTimer m_nextOffered{[this] { LookForNextOffer(); }};
 	CLateResults m_lateResults;
 };

@@ -3,15 +3,12 @@
 #include <cstdint>
 #include <functional>
 #include <set>
-#include <unordered_set>
 #include <vector>
 
 #include "daemon/files/FoundFile.h"
 #include "daemon/runtime/ThreadTask.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Path.h"
-
-class CKnownFile;
 
 /// What can be shared of a directory.
 struct FoundDirectory {
@@ -22,12 +19,10 @@ struct FoundDirectory {
 
 /// The files that were found on the disk, on their way into the list of shared files.
 struct SharedFilesRebuild {
-	std::vector<FoundDirectory> found;
-	std::size_t directory = 0; ///< the next file that the list takes
-	std::size_t file = 0;
-	std::unordered_set<const CKnownFile*> present; ///< all others go at the end
-	CMD4Hash nextOld;                              ///< hash of the next one that may have to go
-	std::set<CMD4Hash> gone; ///< somebody has looked for these known ones: they don't come
+	std::vector<FoundDirectory> found; ///< the list takes the files away, from the last one on
+	std::size_t directory = 0;         ///< from which it takes the next one
+	CMD4Hash last;                     ///< up to this one the list has let the old files go
+	std::set<CMD4Hash> gone;           ///< somebody has looked for these known ones: they don't come
 	unsigned unknown = 0;
 	bool isOutdated = false; ///< something has changed since it began
 };

@@ -65,11 +65,12 @@ void CSharedFileList::Reload()
 	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers); });
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_rebuild = std::make_unique<SharedFilesRebuild>();
+	++m_look;
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
 		if (download->IsShareable()) {
 			AddLogLine(
 			    CFormat(_("Adding file %s to shares")) % download->GetFileName().GetPrintable(), LOG_CONSOLE);
-			AddFile(*download);
+			AddFile(*download, download->GetFilePath());
 		}
 	}
 	PutStoreInOrder();
@@ -90,12 +91,12 @@ void CSharedFileList::AddSomeFoundFiles()
 {
 	SharedFilesRebuild& rebuild = *m_rebuild;
 	for (unsigned i = 0; i < FILES_AT_ONCE && rebuild.directory < rebuild.found.size(); ++i) {
-		const FoundDirectory& directory = rebuild.found[rebuild.directory];
-		if (rebuild.file < directory.files.size()) {
-			AddFoundFile(directory, rebuild.file++);
-		} else {
+		FoundDirectory& directory = rebuild.found[rebuild.directory];
+		if (directory.files.empty()) {
 			++rebuild.directory;
-			rebuild.file = 0;
+		} else {
+			AddFoundFile(directory.path, directory.files.back());
+			directory.files.pop_back(); // to free all of them at the end would take long
 		}
 	}
 	if (rebuild.directory < rebuild.found.size() || !RemoveSomeOldFiles()) {
@@ -105,14 +106,13 @@ void CSharedFileList::AddSomeFoundFiles()
 	}
 }
 
-void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t index)
+void CSharedFileList::AddFoundFile(const CPath& directory, const FoundFile& found)
 {
-	const FoundFile& found = directory.files[index];
 	const auto [known, isSure] = m_transfers.knownfiles->FindOnDisk(found);
 	if (!isSure) {
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("Hashing new unknown shared file '%s'") % found.name.GetPrintable());
-		const auto onKnown = [this, path = directory.path, old = known](CKnownFile& file) {
+		const auto onKnown = [this, directory, old = known](CKnownFile& file) {
 			if (old != nullptr && old != &file) {
 				RemoveFile(*old);
 			}
@@ -120,12 +120,12 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 				m_isBeingWritten = true;
 				LookAgainLater();
 			}
-			if (m_directories.GetAll().contains(path.GetRaw())) { // still shared
+			if (m_directories.GetAll().contains(directory.GetRaw())) { // still shared
 				EndDownloadOf(file);
 				SafeAddKnownFile(file);
 			}
 		};
-		m_rebuild->unknown += HashSharedFile(directory.path, found.name, *m_transfers.knownfiles,
+		m_rebuild->unknown += HashSharedFile(directory, found.name, *m_transfers.knownfiles,
 		    *m_transfers.aichstore, m_lateResults.Guard(onKnown), m_lateResults.Guard([this] {
 			    m_isBeingWritten = true;
 			    LookAgainLater();
@@ -137,9 +137,8 @@ void CSharedFileList::AddFoundFile(const FoundDirectory& directory, std::size_t 
 	if (isSure) {
 		EndDownloadOf(*known);
 	}
-	const bool isFirst = !m_rebuild->present.contains(known);
-	if (isFirst && AddFile(*known)) {
-		known->SetFilePath(directory.path);
+	const bool isFirst = !m_files.IsFrom(*known, m_look);
+	if (isFirst && AddFile(*known, directory)) {
 		if (isSure) {
 			known->SetOrigin(found.origin);
 		}
@@ -204,27 +203,24 @@ void CSharedFileList::OnGone(const CMD4Hash& hash)
 	}
 }
 
-bool CSharedFileList::AddFile(CKnownFile& file)
+bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
 {
 	CKnownFile* const shared = GetFileByID(file.GetFileHash());
-	const bool isOld = shared != nullptr && m_rebuild && !m_rebuild->present.contains(shared);
+	const bool isOld = shared != nullptr && m_rebuild && !m_files.IsFrom(*shared, m_look);
 	if (shared != nullptr && shared != &file && !isOld) {
 		return false;
 	}
 	if (shared != nullptr && shared != &file) { // somebody has renamed it on the disk
 		m_kad->OnRenamed(file, shared->GetFileName());
 	}
+	if (!file.IsPartFile()) {
+		file.SetFilePath(Plain(directory)); // as it is compared
+	}
+	m_files.Put(file, m_look);
 	if (shared != &file) {
-		m_files.Change()[file.GetFileHash()] = &file;
-		file.SetPublishedToServer(false); // it may have been, to another one
+		file.SetPublishedToServer(0); // it may have been, before it went away
 		m_serverOfferPending = true;
 		m_kad->OnShared(file, static_cast<uint32_t>(std::time(nullptr)));
-	}
-	if (!file.IsPartFile()) {
-		file.SetFilePath(Plain(file.GetFilePath())); // as it is compared
-	}
-	if (m_rebuild) {
-		m_rebuild->present.insert(&file);
 	}
 	return true;
 }
@@ -232,18 +228,15 @@ bool CSharedFileList::AddFile(CKnownFile& file)
 /// Those that were not found any more. True when none is left.
 bool CSharedFileList::RemoveSomeOldFiles()
 {
-	auto next = m_files->lower_bound(m_rebuild->nextOld);
-	for (unsigned i = 0; i < FILES_AT_ONCE && next != m_files->end(); ++i) {
-		const CKnownFile& file = *next->second;
-		if (m_rebuild->present.contains(&file)) {
-			++next;
-			continue;
+	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_rebuild->last, FILES_AT_ONCE);
+	for (const CKnownFile* const file : next) {
+		m_rebuild->last = file->GetFileHash();
+		if (!m_files.IsFrom(*file, m_look)) {
+			RemoveKeywords(*file);
+			m_files.Remove(file->GetFileHash());
 		}
-		RemoveKeywords(file);
-		next = m_files.Change().erase(next);
 	}
-	m_rebuild->nextOld = next != m_files->end() ? next->first : CMD4Hash();
-	return next == m_files->end();
+	return next.size() < FILES_AT_ONCE;
 }
 
 void CSharedFileList::FinishRebuild()
@@ -267,7 +260,7 @@ void CSharedFileList::FinishRebuild()
 	if (rebuild->isOutdated) {
 		Reload();
 	} else if (m_isStoreInOrder) {
-		m_nextTree.Clear();
+		m_lastTree.Clear();
 		FindMissingTrees();
 	}
 }
@@ -311,17 +304,16 @@ void CSharedFileList::PutStoreInOrder()
 
 void CSharedFileList::FindMissingTrees()
 {
-	auto next = m_files->lower_bound(m_nextTree);
-	for (unsigned i = 0; i < FILES_AT_ONCE && next != m_files->end(); ++i, ++next) {
-		CKnownFile& file = *next->second;
-		const CAICHHashSet& hashes = std::as_const(file).GetAICHHashSet();
-		if (!file.IsPartFile() && (hashes.GetStatus() != AICHSET_COMPLETE ||
-		                              !m_transfers.aichstore->Contains(hashes.GetMasterHash()))) {
-			HashMissingTree(file, *m_transfers.aichstore);
+	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_lastTree, FILES_AT_ONCE);
+	for (CKnownFile* const file : next) {
+		m_lastTree = file->GetFileHash();
+		const CAICHHashSet& hashes = std::as_const(*file).GetAICHHashSet();
+		if (!file->IsPartFile() && (hashes.GetStatus() != AICHSET_COMPLETE ||
+		                               !m_transfers.aichstore->Contains(hashes.GetMasterHash()))) {
+			HashMissingTree(*file, *m_transfers.aichstore);
 		}
 	}
-	m_nextTree = next != m_files->end() ? next->first : CMD4Hash();
-	if (next != m_files->end()) {
+	if (next.size() == FILES_AT_ONCE) {
 		m_nextTrees.CallAfter(PAUSE);
 	}
 }

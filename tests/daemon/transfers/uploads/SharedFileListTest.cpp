@@ -352,6 +352,11 @@ TEST(PublishKeywordList, TakesTurnsAndForgetsWordsWithoutFiles)
 	first.SetDue({HashOf(1), HashOf(3)}, 10);
 	first.SetDue({HashOf(2)}, 5);
 	EXPECT_EQ(first.GetFirstDue(), 5);
-	EXPECT_EQ(first.GetDueFiles(9), (std::vector{HashOf(2)}));
-	EXPECT_EQ(first.GetDueFiles(10), (std::vector{HashOf(2), HashOf(1)}));
+	EXPECT_EQ(first.GetDueFiles(9, 5), (std::vector{HashOf(2)}));
+	EXPECT_EQ(first.GetDueFiles(10, 5), (std::vector{HashOf(2), HashOf(1)}));
+	EXPECT_EQ(first.GetDueFiles(10, 1), (std::vector{HashOf(2)}));
+	first.RemoveReference(HashOf(2));
+	EXPECT_EQ(first.GetFirstDue(), 10);
+	first.AddReference(HashOf(2));
+	EXPECT_EQ(first.GetDueFiles(10, 5), (std::vector{HashOf(2), HashOf(1)}));
 }
