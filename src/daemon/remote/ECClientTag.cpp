@@ -146,6 +146,7 @@ void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* 
 	AddTagIfChanged(EC_TAG_CLIENT_VERSION, client.GetProgram().version, known);
 	AddTagIfChanged(EC_TAG_CLIENT_MOD_VERSION, info.modString, known);
 	AddTagIfChanged(EC_TAG_CLIENT_OS_INFO, info.osInfo, known);
+	AddTagIfChanged(EC_TAG_CLIENT_UPLOADED, client.Upload().GetTransferredUp(), known);
 
 	const BitVector& parts = client.Download().GetPartStatus();
 	AddTagIfChanged(EC_TAG_CLIENT_AVAILABLE_PARTS, static_cast<uint16_t>(parts.CountSetBits()), known);

@@ -71,7 +71,7 @@ public:
 	UploadState uploadState = US_NONE;
 	uint32_t upSpeed = 0;       ///< bytes a second
 	float averageUpSpeed = 0;   ///< kB/s
-	uint64_t transferredUp = 0; ///< bytes, in his present slot
+	uint64_t transferredUp = 0; ///< bytes
 	uint64_t uploadedTotal = 0; ///< of all times
 	uint16_t queueRank = 0;     ///< 1 for the first who waits; 0 for somebody who doesn't
 	uint32_t score = 0;

@@ -81,7 +81,7 @@ void TakeUpload(const CECTag& tag, CUpDownClient& client)
 	TakeCode(tag, EC_TAG_CLIENT_UPLOAD_STATE, client.uploadState);
 	tag.AssignIfExist(EC_TAG_CLIENT_UP_SPEED, client.upSpeed);
 	tag.AssignIfExist(EC_TAG_CLIENT_AVG_UP_RATE, client.averageUpSpeed);
-	tag.AssignIfExist(EC_TAG_CLIENT_UPLOAD_SESSION, client.transferredUp);
+	tag.AssignIfExist(EC_TAG_CLIENT_UPLOADED, client.transferredUp);
 	tag.AssignIfExist(EC_TAG_CLIENT_UPLOAD_TOTAL, client.uploadedTotal);
 	tag.AssignIfExist(EC_TAG_CLIENT_WAITING_POSITION, client.queueRank);
 	tag.AssignIfExist(EC_TAG_CLIENT_SCORE, client.score);

@@ -54,6 +54,16 @@ std::vector<CECTag> GetAll(SteeredDaemon& daemon, ECTagName kind)
 	return update.GetTagByNameSafe(kind).GetChildren();
 }
 
+/// What all others have had from him since he met them.
+uint64_t CountUploaded(SteeredDaemon& daemon)
+{
+	uint64_t bytes = 0;
+	for (const CECTag& client : GetAll(daemon, EC_TAG_CLIENT)) {
+		bytes += client.GetTagByNameSafe(EC_TAG_CLIENT_UPLOADED).GetInt();
+	}
+	return bytes;
+}
+
 void Befriend(SteeredDaemon& daemon, SteeredDaemon& other)
 {
 	const CI2PAddress dest = other.GetDest(EC_TAG_OWN_TCP_DEST);
@@ -116,6 +126,7 @@ void PassOn(EventLoop& loop, const Router& router, const Meeting& meeting)
 	LimitUpload(first, UNLIMITED);
 	second.WaitForDownload(NAME);
 	EXPECT_TRUE(second.GetDownload(NAME) == film);
+	EXPECT_GE(CountUploaded(first), film.size());
 	second.Restart();
 	EXPECT_EQ(GetAll(second, EC_TAG_FRIEND).size(), 1U);
 	meeting.waitForSources(second, 2);
