@@ -62,14 +62,11 @@ void CEC_PartFile_Tag::AddProgress(
 void CEC_PartFile_Tag::AddComments(const CPartFile& file, CECValueMap* known)
 {
 	CECTag comments = CECEmptyTag(EC_TAG_PARTFILE_COMMENTS);
-	for (const CClientRef& source : file.GetSources()) {
-		const FileOpinion& opinion = source->Download().GetOpinion();
-		if (opinion.rating != 0 || !opinion.comment.empty()) {
-			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, source->GetUserName()));
-			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, source->Download().GetClientFilename()));
-			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, opinion.rating));
-			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, opinion.comment));
-		}
+	for (const SourceOpinion& each : file.Sources().GetOpinions()) {
+		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, each.userName));
+		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, each.fileName));
+		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, each.said.rating));
+		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, each.said.comment));
 	}
 	AddTag(std::move(comments), known);
 }

@@ -125,10 +125,6 @@ void TakeComments(const CECTag& comments, CPartFile& file)
 {
 	constexpr std::size_t TAGS = 4;
 	const std::vector<CECTag>& tags = comments.GetChildren();
-	const bool hasAll = file.status == PartFileStatus::Completing || file.status == PartFileStatus::Complete;
-	if (hasAll && tags.size() < TAGS * file.comments.size()) {
-		return; // its sources go, but what they said of it still holds
-	}
 	file.comments.clear();
 	file.hasComment = false;
 	unsigned sum = 0;

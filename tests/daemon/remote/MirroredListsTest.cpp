@@ -369,7 +369,10 @@ protected:
 			break;
 		case 8:
 			if (wanted != nullptr) {
-				side.SetOpinion({.rating = static_cast<uint8_t>(Random(5)), .comment = "good"});
+				wanted->Sources().TakeOpinion({.source = peer->GetConnectDest(),
+				    .userName = "Ann",
+				    .fileName = "a",
+				    .said = {.rating = static_cast<uint8_t>(Random(5)), .comment = "good"}});
 			}
 			break;
 		}

@@ -90,10 +90,7 @@ TEST_F(KnownFilesRemTest, TheRatingIsTheAverageOfThoseWhoGaveOne)
 	EXPECT_TRUE(file.hasComment);
 	EXPECT_EQ(file.comments.size(), 4U);
 	const CECTag none = CECEmptyTag(EC_TAG_PARTFILE_COMMENTS);
-	const CECTag complete(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete));
-	EXPECT_EQ(Tell({complete, none}).comments.size(), 4U) << "the sources have gone";
-	const CECTag ready(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Ready));
-	EXPECT_FALSE(Tell({ready, none}).hasComment);
+	EXPECT_FALSE(Tell({none}).hasComment);
 	EXPECT_EQ(Tell({CECTag(EC_TAG_KNOWNFILE_RATING, 200U)}).rating, 5) << "there is no picture for more";
 }
 

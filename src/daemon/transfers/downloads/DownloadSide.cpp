@@ -187,12 +187,6 @@ void DownloadSide::SetRemoteQueueRank(uint16_t rank)
 	m_oldRemoteQueueRank = std::exchange(m_remoteQueueRank, rank);
 }
 
-void DownloadSide::SetOpinion(FileOpinion opinion)
-{
-	m_aboutFile.opinion = std::move(opinion);
-	m_reqfile->Sources().OnNews();
-}
-
 bool DownloadSide::TakeSourceAnswer()
 {
 	const bool isExpected = std::exchange(m_aboutFile.owesSources, false);

@@ -132,8 +132,6 @@ public:
 	[[nodiscard]] const BitVector& GetPartStatus() const { return m_partStatus; }
 	[[nodiscard]] bool IsCompleteSource() const { return m_aboutFile.isCompleteSource; }
 	[[nodiscard]] const wxString& GetClientFilename() const { return m_aboutFile.name; }
-	[[nodiscard]] const FileOpinion& GetOpinion() const { return m_aboutFile.opinion; }
-	void SetOpinion(FileOpinion opinion);
 	/// Our place in his queue; 0 for none.
 	[[nodiscard]] uint16_t GetRemoteQueueRank() const { return m_remoteQueueRank; }
 	[[nodiscard]] uint16_t GetOldRemoteQueueRank() const { return m_oldRemoteQueueRank; }
@@ -163,7 +161,6 @@ private:
 	struct FileState {
 		bool isCompleteSource = false;
 		wxString name; ///< that he has given it
-		FileOpinion opinion;
 		std::optional<CAICHHash> aichHash;
 		std::optional<std::chrono::milliseconds> lastAsked;
 		bool isReaskPending = false; ///< a datagram of ours has no answer yet

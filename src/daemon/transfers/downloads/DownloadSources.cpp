@@ -1,6 +1,7 @@
 #include "daemon/transfers/downloads/DownloadSources.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "daemon/net/Network.h"
 #include "daemon/statistics/Statistics.h"
@@ -69,6 +70,19 @@ CUpDownClient* CDownloadSources::FindSlower(uint32_t speed, const CUpDownClient&
 		       static_cast<uint32_t>(rate.GetKBps() * 1024 * 2) < speed;
 	});
 	return found == m_sending.end() ? nullptr : found->Get();
+}
+
+void CDownloadSources::TakeOpinion(SourceOpinion opinion)
+{
+	constexpr std::size_t MAX_OPINIONS = 50;
+	std::erase_if(m_opinions, [&](const SourceOpinion& earlier) { return earlier.source == opinion.source; });
+	if (opinion.said.rating != 0 || !opinion.said.comment.empty()) {
+		m_opinions.push_back(std::move(opinion));
+	}
+	if (m_opinions.size() > MAX_OPINIONS) {
+		m_opinions.erase(m_opinions.begin());
+	}
+	OnNews();
 }
 
 void CDownloadSources::CountParts(const PartStatus& parts, unsigned partCount, bool add)

@@ -7,11 +7,20 @@
 #include <vector>
 
 #include "daemon/transfers/downloads/DeadSourceList.h"
+#include "daemon/transfers/messages/FileAnswer.h"
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/DataToText.h"
 #include "libs/common/Watched.h"
+
+/// What a source thinks of the file, and how he and his copy were called then.
+struct SourceOpinion {
+	CI2PAddress source;
+	wxString userName;
+	wxString fileName;
+	FileOpinion said;
+};
 
 /// Who has a file that we download: where we stand with each of them, and how many have each part. Main
 /// thread only.
@@ -52,6 +61,13 @@ public:
 	/// @param speed in bytes per second
 	[[nodiscard]] CUpDownClient* FindSlower(uint32_t speed, const CUpDownClient& asker) const;
 
+	// --- Opinions
+	/// Takes the place of what he has said before. A few hundred sources may say something, or invent
+	/// neighbours who do: the oldest are forgotten.
+	void TakeOpinion(SourceOpinion opinion);
+	/// Also those of sources that have gone.
+	[[nodiscard]] const std::vector<SourceOpinion>& GetOpinions() const { return m_opinions; }
+
 	// --- Parts
 	/// Counts the first parts of those that a source has, or takes them away again.
 	void CountParts(const PartStatus& parts, unsigned partCount, bool add);
@@ -73,6 +89,7 @@ private:
 	uint32_t m_news = 0;
 	std::size_t m_idle = 0;
 	std::size_t m_valid = 0;
+	std::vector<SourceOpinion> m_opinions; ///< the oldest first
 	std::vector<uint16_t> m_partCounts;
 	unsigned m_availableParts = 0;
 	std::optional<std::chrono::milliseconds> m_lastAnswer;

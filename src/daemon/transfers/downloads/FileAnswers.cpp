@@ -65,8 +65,9 @@ void OnAnswerSources2(CUpDownClient& client, CMemFile& in)
 
 void OnFileDesc(CUpDownClient& client, CMemFile& in)
 {
-	const FileOpinion opinion = ReadFileOpinion(in, client.GetInfo().unicodeSupport);
-	if (client.Download().GetRequestFile() == nullptr) {
+	FileOpinion opinion = ReadFileOpinion(in, client.GetInfo().unicodeSupport);
+	CPartFile* const file = client.Download().GetRequestFile();
+	if (file == nullptr) {
 		LOG_DEBUG(LogCategory::Client, "Comment packet for unknown file");
 		return;
 	}
@@ -74,5 +75,8 @@ void OnFileDesc(CUpDownClient& client, CMemFile& in)
 	                                   client.Download().GetClientFilename() % opinion.rating);
 	LOG_DEBUG(LogCategory::Client, CFormat("Description for file '%s' received: %s") %
 	                                   client.Download().GetClientFilename() % opinion.comment);
-	client.Download().SetOpinion(opinion);
+	file->Sources().TakeOpinion({.source = client.GetUserDest(),
+	    .userName = client.GetUserName(),
+	    .fileName = client.Download().GetClientFilename(),
+	    .said = std::move(opinion)});
 }

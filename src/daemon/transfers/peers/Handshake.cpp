@@ -111,9 +111,6 @@ void CUpDownClient::ApplyHello(const ReceivedHello& hello)
 		m_info = hello.info;
 		m_userDest = m_connectDest = peer;
 	});
-	if (CPartFile* const file = m_download->GetRequestFile()) {
-		file->Sources().OnNews(); // his name stands beside what he says of the file
-	}
 	m_handshake.hasSaidHello = true;
 	m_handshake.hasSentInfo |= hello.isExtended;
 	UpdateProgram();

@@ -57,7 +57,7 @@ TEST_F(TwoDaemons, AFileComesFromOneToTheOtherByteForByte)
 	}
 }
 
-TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFile)
+TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFileAndStaysWhenHeGoes)
 {
 	const SharedContent content(1'000);
 	Share(content);
@@ -66,19 +66,37 @@ TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFile)
 	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, giver.GetDest())));
 	const CClientRef client = *file.GetSources().begin();
 	EXPECT_TRUE(client->Download().AskForDownload());
-	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->Download().GetOpinion().rating == 2; }));
-	EXPECT_EQ(client->Download().GetOpinion().comment, "Only the trailer");
+	const auto getOpinions = [&] {
+		std::string text;
+		for (const SourceOpinion& each : file.Sources().GetOpinions()) {
+			text += std::to_string(each.said.rating) + " " + each.said.comment.utf8_string();
+		}
+		return text;
+	};
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return getOpinions() == "2 Only the trailer"; }));
 
 	CKnownFile& shownFile = *giver.transfers.sharedfiles->GetFileByID(content.hash);
-	for (const auto& [comment, rating] : {std::pair{"The whole film", uint8_t{4}}, {"", uint8_t{0}}}) {
+	const auto change = [&](const wxString& comment, uint8_t rating) {
 		shownFile.SetCommentAndRating(comment, rating);
 		for (const CClientRef& taker : giver.transfers.sharedfiles->GetUploadingClients(shownFile)) {
 			taker->Upload().OnCommentChanged();
 		}
-		ASSERT_TRUE(i2p.loop.RunUntil(
-		    [&, wanted = rating] { return client->Download().GetOpinion().rating == wanted; }));
-		EXPECT_EQ(client->Download().GetOpinion().comment, comment);
+	};
+	change("", 0);
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return getOpinions().empty(); }));
+	change("The whole film", 4);
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return getOpinions() == "4 The whole film"; }));
+	file.StopFile();
+	ASSERT_TRUE(file.GetSources().empty());
+	EXPECT_EQ(getOpinions(), "4 The whole film");
+
+	for (uint8_t i = 1; i <= 200; ++i) {
+		file.Sources().TakeOpinion({.source = CI2PAddress::FromBinary(CI2PAddress::Raw{i}),
+		    .userName = "",
+		    .fileName = "",
+		    .said = {.rating = 1, .comment = ""}});
 	}
+	EXPECT_EQ(file.Sources().GetOpinions().size(), 50U);
 }
 
 TEST_F(TwoDaemons, ALinkThatNamesItsSourceNeedsNeitherAServerNorKad)
