@@ -73,6 +73,20 @@ void CCatDialog::OnSelectColour()
 	}
 }
 
+/// Why there can't be such a category; empty when there can.
+wxString CCatDialog::FindFault(const CCategory& category) const
+{
+	if (category.title.empty()) {
+		return _("You must specify a name for the category!");
+	}
+	if (!category.incomingDir.IsOk()) {
+		return _("You must specify a path for the category!");
+	}
+	const unsigned own = m_category.value_or(0);
+	const std::size_t namesake = m_mirror.preferences.FindCategory(own, category.title);
+	return namesake == 0 || namesake == own ? wxString() : _("Another category has this name already.");
+}
+
 void CCatDialog::OnOk()
 {
 	const auto textOf = [this](int id) { return static_cast<wxTextCtrl*>(FindWindow(id))->GetValue(); };
@@ -83,10 +97,8 @@ void CCatDialog::OnOk()
 	category.color = m_colour.GetRGB();
 	category.priority =
 	    static_cast<uint8_t>(static_cast<wxChoice*>(FindWindow(IDW_CAT_PRIORITY))->GetSelection());
-	if (category.title.empty() || !category.incomingDir.IsOk()) {
-		wxMessageBox(category.title.empty() ? _("You must specify a name for the category!")
-		                                    : _("You must specify a path for the category!"),
-		    _("Info"), wxOK, this);
+	if (const wxString fault = FindFault(category); !fault.empty()) {
+		wxMessageBox(fault, _("Info"), wxOK, this);
 		return;
 	}
 	if (!HasConnection(this, m_mirror)) {

@@ -6,6 +6,7 @@
 #include <wx/dialog.h>
 
 class CMirror;
+struct CCategory;
 
 enum {
 	IDW_CAT_TITLE = 10235,
@@ -25,6 +26,7 @@ public:
 
 private:
 	void OnOk();
+	[[nodiscard]] wxString FindFault(const CCategory& category) const;
 	void OnSelectColour();
 	void ShowColour();
 

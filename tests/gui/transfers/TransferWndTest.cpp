@@ -6,6 +6,7 @@
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowConfig.h"
+#include "gui/transfers/CatDialog.h"
 #include "gui/transfers/DownloadListCtrl.h"
 #include "gui/transfers/TransferIds.h"
 #include "support/EventLoop.h"
@@ -147,6 +148,26 @@ TEST_F(TransferWnd, ARightClickIsAboutTheTabBelowThePointer)
 	}));
 	tabs.ProcessWindowEvent(click);
 	EXPECT_EQ(selected, 1);
+}
+
+TEST_F(TransferWnd, NoTwoCategoriesGetOneName)
+{
+	const auto takes = [this](std::optional<unsigned> category, const char* title) {
+		const Answers ok(wxID_OK);
+		CCatDialog dialog(&window.GetFrame(), mirror, category);
+		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_CAT_TITLE))->SetValue(title);
+		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_CAT_INCOMING))->SetValue("/films");
+		wxCommandEvent press(wxEVT_BUTTON, wxID_OK);
+		dialog.ProcessWindowEvent(press);
+		return ok.GetCount() == 0;
+	};
+	for (const char* const title : {"Films", "Songs"}) {
+		mirror.preferences.AddCat({.incomingDir = {}, .title = title, .comment = {}});
+	}
+	EXPECT_FALSE(takes({}, "Films"));
+	EXPECT_FALSE(takes(2, "Films"));
+	EXPECT_TRUE(takes(1, "Films"));
+	EXPECT_TRUE(takes(1, "Movies"));
 }
 
 TEST_F(TransferWnd, TheUserGoesOnLookingAtHisCategoryWhenAnotherOneGoes)
