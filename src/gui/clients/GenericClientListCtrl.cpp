@@ -4,8 +4,6 @@
 #include <wx/msgdlg.h>
 
 #include "gui/clients/ClientDetailDialog.h"
-#include "gui/clients/ClientMessage.h"
-#include "gui/layout/AskForText.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
 
@@ -94,8 +92,8 @@ void CGenericClientListCtrl::FillMenu(wxMenu& menu)
 	wxMenuItem* slot = menu.AppendCheckItem(IDM_FRIEND_SLOT, _("Establish Friend Slot"));
 	slot->Enable(isFriend);
 	slot->Check(isFriend && client.hasFriendSlot);
-	menu.Append(IDM_VIEW_FILES, _("View Files"))->Enable(false); // no daemon fetches them
-	menu.Append(IDM_CLIENT_SEND_MESSAGE, _("Send message"))->Enable(client.userDest.IsValid());
+	menu.Append(IDM_VIEW_FILES, _("View Files"))->Enable(false);            // no daemon fetches them
+	menu.Append(IDM_CLIENT_SEND_MESSAGE, _("Send message"))->Enable(false); // no daemon carries them
 	menu.Append(IDM_SWAP_SOURCE, _("Swap to this file"))->Enable(source->type == SourceItemType::A4AF);
 }
 
@@ -109,7 +107,6 @@ void CGenericClientListCtrl::BindCommands()
 		});
 	};
 	bindForOnly(IDM_SHOW_DETAILS, &CGenericClientListCtrl::ShowDetails);
-	bindForOnly(IDM_CLIENT_SEND_MESSAGE, &CGenericClientListCtrl::OnSendMessage);
 	BindCommand(*this, wxEVT_MENU, IDM_ADD_FRIEND,
 	    [this] { ForEachSelected([this](const CUpDownClient& client, RowId) { ToggleFriend(client); }); });
 	BindCommand(*this, wxEVT_MENU, IDM_SWAP_SOURCE, [this] { OnSwapSource(); });
@@ -160,19 +157,6 @@ void CGenericClientListCtrl::OnFriendSlot(bool hasSlot)
 	if (GetSelectedItems().size() > 1) {
 		wxMessageBox(_("You are not allowed to set more than one friendslot.\n Only one slot was assigned."),
 		    _("Multiple selection"), wxOK | wxICON_ERROR, this);
-	}
-}
-
-void CGenericClientListCtrl::OnSendMessage(RowId row)
-{
-	const CUpDownClient* client = m_mirror.clientlist.Find(GetClientOf(row));
-	if (client == nullptr) {
-		return;
-	}
-	CClientMessageEvent event("", client->userName, client->userDest);
-	event.SetString(AskForText(this, _("Message to send:"), _("Send message to user")));
-	if (!event.GetString().empty()) {
-		ProcessWindowEvent(event);
 	}
 }
 

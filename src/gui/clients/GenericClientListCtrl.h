@@ -20,7 +20,7 @@ enum {
 	IDM_CLIENT_SEND_MESSAGE = 6013,
 };
 
-/// The peers that have to do with some files, which the page chooses. It sends EVT_CLIENT_MESSAGE.
+/// The peers that have to do with some files, which the page chooses.
 class CGenericClientListCtrl : public CObjectList<Source, std::optional<Source>> {
 public:
 	/// Shows the peers of these files and no others.
@@ -58,7 +58,6 @@ private:
 	void ShowDetails(RowId row);
 	void ToggleFriend(const CUpDownClient& client);
 	void OnFriendSlot(bool hasSlot);
-	void OnSendMessage(RowId row);
 	void OnSwapSource();
 
 	std::unordered_set<RowId> m_a4afRows;

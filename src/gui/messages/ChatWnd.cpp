@@ -37,6 +37,7 @@ void CChatWnd::MakeControls()
 	     }),
 	        Group("")({
 	                      Side({Picture(GetPicture("envelope")), Text(_("Messages"))}),
+	                      Text(_("(Orvex can't send any: what you write stays here)")),
 	                      Own([](wxWindow* window) { return new CChatSelector(window, IDW_CHATS); }).Grow(),
 	                      Side({Field(IDW_MESSAGE, "", wxTE_PROCESS_ENTER).Grow(),
 	                          Button(IDW_SEND_MESSAGE, _("Send")).Tip(_("Sends the specified message.")),
@@ -96,14 +97,6 @@ void CChatWnd::StartSessions()
 	}
 	CheckNewButtonsState();
 	m_message->SetFocus();
-}
-
-void CChatWnd::StartAndShowSession(const wxString& message, const wxString& peerName, const CI2PAddress& peer)
-{
-	m_chatSelector->OpenSession(peer, peerName);
-	CheckNewButtonsState();
-	m_message->SetValue(message);
-	OnSend();
 }
 
 /// The text stays where the user can copy it: nobody gets it.

@@ -18,9 +18,6 @@ class CChatWnd : public wxPanel, private CObserver<MirrorChanges> {
 public:
 	CChatWnd(wxWindow* parent, CMirror& mirror);
 
-	/// Opens the chat with this peer, with a message from elsewhere.
-	void StartAndShowSession(const wxString& message, const wxString& peerName, const CI2PAddress& peer);
-
 private:
 	void MakeControls();
 	void BindCommands();

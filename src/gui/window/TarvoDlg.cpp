@@ -15,7 +15,6 @@
 #include "app/UserEvents.h"
 #include "app/Version.h"
 #include "gui/clients/Browser.h"
-#include "gui/clients/ClientMessage.h"
 #include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/list/VarkListCtrl.h"
@@ -155,7 +154,6 @@ void CtarvoDlg::BindCommands()
 	BindCommand(*this, wxEVT_MENU, wxID_EXIT, [this] { Exit(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_COMMIT_LINKS, [this] { OnCommitFastLinks(); });
 	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_FAST_LINKS, [this] { OnCommitFastLinks(); });
-	Bind(EVT_CLIENT_MESSAGE, &CtarvoDlg::OnClientMessage, this);
 	Bind(wxEVT_CLOSE_WINDOW, &CtarvoDlg::OnClose, this);
 	Bind(wxEVT_IDLE, [this](wxIdleEvent& event) {
 		event.Skip();
@@ -338,12 +336,6 @@ void CtarvoDlg::OnSettingsChanged()
 	if (!m_tray.IsThere() && !IsShown()) {
 		ShowAgain(); // nothing else would bring it back
 	}
-}
-
-void CtarvoDlg::OnClientMessage(CClientMessageEvent& event)
-{
-	SetActiveDialog(Page::Messages);
-	m_chatWnd->StartAndShowSession(event.GetString(), event.name, event.dest);
 }
 
 void CtarvoDlg::OnClose(wxCloseEvent& event)

@@ -14,7 +14,6 @@
 #include "gui/window/Tray.h"
 
 class CChatWnd;
-class CClientMessageEvent;
 class CMirror;
 class CServerWnd;
 class CTransferWnd;
@@ -54,7 +53,6 @@ private:
 	void OnPreferencesTool();
 	void OnAboutTool();
 	void OnCommitFastLinks();
-	void OnClientMessage(CClientMessageEvent& event);
 	void OnClose(wxCloseEvent& event);
 	void OnIconizeEvent(wxIconizeEvent& event);
 	void Hide();

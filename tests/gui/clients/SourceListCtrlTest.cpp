@@ -1,11 +1,8 @@
 #include "gui/clients/SourceListCtrl.h"
 
 #include <gtest/gtest.h>
-#include <wx/modalhook.h>
-#include <wx/textdlg.h>
 
 #include "gui/clients/ClientColumns.h"
-#include "gui/clients/ClientMessage.h"
 #include "gui/list/ShortenedValues.h"
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
@@ -31,21 +28,6 @@ CECTag Client(uint32_t id, const char* name, uint32_t file, DownloadState state)
 	    {CECTag(EC_TAG_CLIENT_NAME, name), CECTag(EC_TAG_CLIENT_REQUEST_FILE, file),
 	        CECTag(EC_TAG_CLIENT_DOWNLOAD_STATE, static_cast<uint8_t>(state))});
 }
-
-/// Writes this into every question for a text.
-class Writer : public wxModalDialogHook {
-public:
-	explicit Writer(wxString text) : m_text(std::move(text)) { Register(); }
-
-private:
-	int Enter(wxDialog* dialog) override
-	{
-		static_cast<wxTextEntryDialog*>(dialog)->SetValue(m_text);
-		return dialog->TransferDataFromWindow() ? wxID_OK : wxID_CANCEL;
-	}
-
-	wxString m_text;
-};
 
 /// The film and the song, each with some sources. Carl and Dora have the film, too, but are asked for others.
 class Sources : public testing::Test {
@@ -120,19 +102,6 @@ TEST_F(Sources, ASwapIsAskedForTheFileOfTheRow)
 	Command(IDM_SWAP_SOURCE);
 	const CECPacket request = core.Answer(EC_OP_SWAP_CLIENT_TO_FILE, CECPacket(EC_OP_NOOP));
 	EXPECT_EQ(request.GetTagByNameSafe(EC_TAG_CLIENT).GetInt(), 3U);
-}
-
-TEST_F(Sources, AMessageRisesWithWhomItIsFor)
-{
-	list.ShowSources({FILM});
-	list.SelectItems({MakeClientRow(3, FILM)});
-	std::string heard;
-	window.GetFrame().Bind(EVT_CLIENT_MESSAGE, [&](CClientMessageEvent& event) {
-		heard = event.name.utf8_string() + ": " + event.GetString().utf8_string();
-	});
-	const Writer writer("hello");
-	Command(IDM_CLIENT_SEND_MESSAGE);
-	EXPECT_EQ(heard, "carl: hello");
 }
 
 TEST_F(Sources, NumbersAreWholeAtAnyTextSize)

@@ -37,6 +37,13 @@ protected:
 		core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_FRIEND), std::move(friends))}));
 	}
 
+	void OpenChats(const std::vector<RowId>& friends)
+	{
+		auto& list = window.Get<CFriendListCtrl>(IDW_FRIENDS);
+		list.SelectItems(friends);
+		wxCommandEvent open(wxEVT_MENU, IDM_FRIEND_MESSAGE);
+		list.ProcessWindowEvent(open);
+	}
 	[[nodiscard]] CChatSelector& GetChats() { return window.Get<CChatSelector>(IDW_CHATS); }
 
 	EventLoop loop;
@@ -52,10 +59,7 @@ protected:
 TEST_F(ChatWndTest, AChatStaysOpenUntilItsFriendIsRemoved)
 {
 	TellFriends({Friend(1, "Anna", Destination(1)), Friend(2, "Berta", Destination(2))});
-	auto& list = window.Get<CFriendListCtrl>(IDW_FRIENDS);
-	list.SelectItems({1, 2});
-	wxCommandEvent open(wxEVT_MENU, IDM_FRIEND_MESSAGE);
-	list.ProcessWindowEvent(open);
+	OpenChats({1, 2});
 	EXPECT_EQ(GetChats().GetPageCount(), 2U) << "destinations that begin alike are two friends";
 
 	TellFriends({Friend(1, "Anne", Destination(1)), CECTag(EC_TAG_FRIEND, 2U)});
@@ -71,8 +75,10 @@ TEST_F(ChatWndTest, AChatStaysOpenUntilItsFriendIsRemoved)
 
 TEST_F(ChatWndTest, AMessageThatIsNotSentStaysInTheEntryAndTheChatSaysSo)
 {
-	window.Get<CChatWnd>(window.GetFrame().GetChildren().front()->GetId())
-	    .StartAndShowSession("Hello", "Anna", Destination(1));
+	TellFriends({Friend(1, "Anna", Destination(1))});
+	OpenChats({1});
+	window.Get<wxTextCtrl>(IDW_MESSAGE).SetValue("Hello");
+	window.Press(IDW_SEND_MESSAGE);
 	EXPECT_EQ(window.Get<wxTextCtrl>(IDW_MESSAGE).GetValue(), "Hello");
 	EXPECT_TRUE(GetChats().GetCurrentSession()->GetValue().Contains("not sent"));
 }
