@@ -2,7 +2,6 @@
 
 #include <wx/bmpbuttn.h>
 #include <wx/button.h>
-#include <wx/checkbox.h>
 #include <wx/choice.h>
 #include <wx/gauge.h>
 #include <wx/radiobox.h>
@@ -100,7 +99,7 @@ CPiece Picture(const wxBitmapBundle& picture, wxWindowID id)
 
 CPiece Check(wxWindowID id, const wxString& text)
 {
-	return Control(Kind::CONTROL, [=](wxWindow* parent) { return new wxCheckBox(parent, id, text); });
+	return Control(Kind::CONTROL, [=](wxWindow* parent) { return new CDependentCheckBox(parent, id, text); });
 }
 
 CPiece Number(wxWindowID id, int least, int most)

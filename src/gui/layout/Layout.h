@@ -31,7 +31,8 @@ public:
 	CPiece Widen() &&;    ///< takes the room that is left in its line, and no more
 	CPiece Indented() &&; ///< belongs to what is above it
 	CPiece Off() &&;      ///< always disabled
-	// Enabled only while the check box or radio button is ticked, or isn't. Several of these add up.
+	// Enabled only while the check box or radio button is ticked, or isn't. Several of these add up. A check
+	// box shows no tick while one is missing that it needs.
 	CPiece OnlyWith(wxWindowID checkBox) &&;
 	CPiece OnlyWithout(wxWindowID checkBox) &&;
 	/// What the control shows. The toolkit fills it when the dialog opens, and reads it on OK.

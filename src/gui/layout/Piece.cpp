@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <wx/button.h>
-#include <wx/checkbox.h>
 #include <wx/radiobut.h>
 #include <wx/sizer.h>
 
@@ -18,8 +17,8 @@ bool IsTicked(const wxWindow& control, wxWindowID id)
 {
 	for (const wxWindow* window = &control; window != nullptr; window = window->GetParent()) {
 		const wxWindow* found = window->FindWindow(id);
-		if (const auto* checkBox = dynamic_cast<const wxCheckBox*>(found)) {
-			return checkBox->IsChecked();
+		if (const auto* checkBox = dynamic_cast<const CDependentCheckBox*>(found)) {
+			return checkBox->IsTickShown();
 		}
 		if (const auto* option = dynamic_cast<const wxRadioButton*>(found)) {
 			return option->GetValue();
@@ -33,17 +32,22 @@ void EnableOnly(wxWindow& control, const std::vector<Condition>& conditions)
 	if (conditions.empty()) {
 		return;
 	}
-	const auto areMet = [&control, conditions] {
-		return std::ranges::all_of(conditions, [&control](const Condition& condition) {
-			return condition.checkBox != wxID_NONE &&
-			       IsTicked(control, condition.checkBox) == condition.isTicked;
-		});
-	};
-	control.Bind(wxEVT_UPDATE_UI, [&control, areMet](wxUpdateUIEvent& event) {
-		if (event.GetEventObject() == &control) {
-			event.Enable(areMet());
-		} else {
+	control.Bind(wxEVT_UPDATE_UI, [&control, conditions](wxUpdateUIEvent& event) {
+		if (event.GetEventObject() != &control) {
 			event.Skip();
+			return;
+		}
+		bool isEnabled = true;
+		bool isInForce = true;
+		for (const Condition& condition : conditions) {
+			const bool isNever = condition.checkBox == wxID_NONE;
+			const bool isMet = !isNever && IsTicked(control, condition.checkBox) == condition.isTicked;
+			isEnabled = isEnabled && isMet;
+			isInForce = isInForce && (isMet || isNever || !condition.isTicked);
+		}
+		event.Enable(isEnabled);
+		if (auto* checkBox = dynamic_cast<CDependentCheckBox*>(&control)) {
+			checkBox->SetInForce(isInForce);
 		}
 	});
 	if (std::ranges::any_of(
@@ -53,6 +57,21 @@ void EnableOnly(wxWindow& control, const std::vector<Condition>& conditions)
 }
 
 } // namespace
+
+void CDependentCheckBox::SetValue(bool value)
+{
+	m_value = value;
+	wxCheckBox::SetValue(value && m_isInForce);
+}
+
+void CDependentCheckBox::SetInForce(bool isInForce)
+{
+	if (isInForce != m_isInForce) {
+		const bool value = GetValue();
+		m_isInForce = isInForce;
+		SetValue(value);
+	}
+}
 
 CPiece::CPiece(Plan plan) : m_plan(std::make_shared<Plan>(std::move(plan))) {}
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <wx/checkbox.h>
+
 #include "gui/layout/Layout.h"
 
 class wxSizerItem;
@@ -10,6 +12,22 @@ namespace layout {
 struct Condition {
 	wxWindowID checkBox; ///< wxID_NONE: never holds
 	bool isTicked = true;
+};
+
+/// While the box that it belongs to isn't ticked, it shows no tick either. It has its value all the same, and
+/// shows it again later.
+class CDependentCheckBox : public wxCheckBox {
+public:
+	using wxCheckBox::wxCheckBox;
+
+	[[nodiscard]] bool GetValue() const override { return m_isInForce ? IsTickShown() : m_value; }
+	void SetValue(bool value) override;
+	[[nodiscard]] bool IsTickShown() const { return wxCheckBox::GetValue(); }
+	void SetInForce(bool isInForce);
+
+private:
+	bool m_isInForce = true;
+	bool m_value = false; ///< while it isn't in force
 };
 
 /// Where a piece is made.

@@ -7,6 +7,7 @@
 #include "app/ProgramPaths.h"
 #include "gui/layout/Layout.h"
 #include "gui/settings/EditServerListDlg.h"
+#include "gui/settings/PageTools.h"
 #include "gui/settings/Pages.h"
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
@@ -184,7 +185,7 @@ void PreferencesServerTab(wxWindow* page, CMirror& /*mirror*/)
 	        option(IDW_SAFE_CONNECT, _("Safe connect"), P::SafeServerConnect),
 	        option(
 	            IDW_STATIC_ONLY, _("Autoconnect to servers in static list only"), P::AutoConnectStaticOnly),
-	        option(IDW_MANUAL_HIGH_PRIO, _("Set manually added servers to High Priority"), P::ManualHighPrio),
+	        WithoutEffect(Check(IDW_MANUAL_HIGH_PRIO, _("Set manually added servers to High Priority"))),
 	    }),
 	});
 	const CPath addresses(GetConfigDir() + "addresses.dat");

@@ -97,7 +97,6 @@ void PreferencesFilesTab(wxWindow* page, CMirror& /*mirror*/)
 	        option(IDW_AUTO_UP_PRIO, _("Add new shared files with auto priority"), P::UAPPref),
 	    }),
 	});
-	SetTicked(page, IDW_FULL_CHUNKS);
 }
 
 void PreferencesSourcesDroppingTab(wxWindow* page, CMirror& /*mirror*/)
@@ -120,8 +119,6 @@ void PreferencesSourcesDroppingTab(wxWindow* page, CMirror& /*mirror*/)
 	            Text(_("(Min 60 / 3600 Max)"))},
 	    }),
 	});
-	SetTicked(page, IDW_DROP_FULL_QUEUE);
-	SetTicked(page, IDW_DROP_HIGH_QUEUE);
 	static_cast<wxSpinCtrl*>(page->FindWindow(IDW_HIGH_QUEUE_VALUE))->SetValue(1200);
 	static_cast<wxSpinCtrl*>(page->FindWindow(IDW_DROP_TIMER))->SetValue(240);
 }

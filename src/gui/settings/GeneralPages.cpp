@@ -189,10 +189,10 @@ wxWindow* MakeEventPanel(wxWindow* parent, unsigned event)
 
 void PreferencesGeneralTab(wxWindow* page, CMirror& /*mirror*/)
 {
-	const auto inTray = [](CPiece piece) {
+	const auto trayOption = [](wxWindowID id, const wxString& text, bool& setting, const wxString& tip) {
 		return wxTaskBarIcon::IsAvailable()
-		           ? std::move(piece)
-		           : std::move(piece).Off().Tip(_(
+		           ? Check(id, text).Shows(CSetting(setting)).Tip(tip)
+		           : Check(id, text).Off().Tip(_(
 		                 "This desktop has no tray. Nobody would find a window again that has gone there."));
 	};
 	const wxString delayTip = _("The delay before showing tool-tips.");
@@ -217,14 +217,11 @@ void PreferencesGeneralTab(wxWindow* page, CMirror& /*mirror*/)
 	    Check(IDW_CONFIRM_EXIT, _("Prompt on exit"))
 	        .Shows(CSetting(P::ConfirmExit))
 	        .Tip(_("Makes Orvex promt before exiting.")),
-	    inTray(Check(IDW_TRAY_ICON, _("Enable Tray Icon"))
-	               .Shows(CSetting(P::EnableTrayIcon))
-	               .Tip(_("This Enables/Disables the system tray (or taskbar) icon."))),
-	    inTray(
-	        Check(IDW_MIN_TO_TRAY, _("Minimize to Tray Icon"))
-	            .Shows(CSetting(P::MinToTray))
-	            .Tip(_("Enabling this will make Orvex minimize to the System Tray, rather than the taskbar."))
-	            .OnlyWith(IDW_TRAY_ICON)),
+	    trayOption(IDW_TRAY_ICON, _("Enable Tray Icon"), P::EnableTrayIcon,
+	        _("This Enables/Disables the system tray (or taskbar) icon.")),
+	    trayOption(IDW_MIN_TO_TRAY, _("Minimize to Tray Icon"), P::MinToTray,
+	        _("Enabling this will make Orvex minimize to the System Tray, rather than the taskbar."))
+	        .OnlyWith(IDW_TRAY_ICON),
 	    {Text(_("Tooltip Delay Time in secs")).Tip(delayTip),
 	        Number(IDW_TOOLTIP_DELAY, 0, 30).Shows(CSetting(P::ToolTipDelay)).Tip(delayTip)},
 	    Group(_("Browser Selection"))({
@@ -234,10 +231,7 @@ void PreferencesGeneralTab(wxWindow* page, CMirror& /*mirror*/)
 	                         "your desktop."))
 	                  .Grow(),
 	            Button(IDW_BROWSE_BROWSER, _("Browse"))}),
-	        Check(IDW_OPEN_IN_TAB, _("Open in new tab if possible"))
-	            .Shows(CSetting(P::OpenPageInTab))
-	            .Tip(_("Open the web page in a new tab instead of in a new window when possible"))
-	            .Off(),
+	        WithoutEffect(Check(IDW_OPEN_IN_TAB, _("Open in new tab if possible"))),
 	    }),
 	    Group(_("Video Player"))({
 	        Side({Field(IDW_VIDEO_PLAYER).Shows(CSetting(P::VideoPlayer)).Grow(),

@@ -113,8 +113,7 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 	        Check(IDW_FILTER_AUTO_LOAD, _("Auto-update filter at startup"))
 	            .Shows(CSetting(P::IPFilterAutoLoad)),
 	        {Text(_("Filtering Level:")), Number(IDW_FILTER_LEVEL, 0, 255).Shows(CSetting(P::FilterLevel))},
-	        WithoutEffect(Check(IDW_PARANOID, _("Paranoid handling of non-matching I2P Destinations"))
-	                          .Shows(CSetting(P::ParanoidFiltering))),
+	        WithoutEffect(Check(IDW_PARANOID, _("Paranoid handling of non-matching I2P Destinations"))),
 	    }),
 	    Group(_("Client Identification:"))({
 	        Check(IDW_SECURE_IDENT, _("Use Secure Identification"))
@@ -139,42 +138,26 @@ void PreferencesSecurityTab(wxWindow* page, CMirror& mirror)
 
 void PreferencesFilteringTab(wxWindow* page, CMirror& /*mirror*/)
 {
-	const wxString wordsTip = _("add here the words Orvex should filter and block messages including it");
-	const auto filter = [](wxWindowID id, const wxString& text, bool& setting) {
-		return Check(id, text).Shows(CSetting(setting)).Indented().OnlyWith(IDW_FILTER_MESSAGES);
-	};
+	// No messages arrive, so there is nothing to filter.
+	const auto filter = [](wxWindowID id, const wxString& text) { return WithoutEffect(Check(id, text)); };
 	Fill(page)({
 	    Group(_("Messages"))({
-	        Check(IDW_FILTER_MESSAGES, _("Filter incoming messages (except current chat):"))
-	            .Shows(CSetting(P::FilterMessages)),
+	        filter(IDW_FILTER_MESSAGES, _("Filter incoming messages (except current chat):")),
 	        Group(_("Filtering Options:"))({
-	            filter(IDW_FILTER_ALL_MESSAGES, _("Filter all messages"), P::FilterAllMessages),
-	            filter(IDW_FRIENDS_ONLY, _("Filter messages from people not on your friend list"),
-	                P::MessagesFromFriendsOnly)
-	                .OnlyWithout(IDW_FILTER_ALL_MESSAGES),
-	            filter(IDW_VALID_SOURCES_ONLY, _("Filter messages from unknown clients"),
-	                P::MessageFromValidSourcesOnly)
-	                .OnlyWithout(IDW_FILTER_ALL_MESSAGES),
-	            filter(IDW_FILTER_WORDS, _("Filter messages containing (use ',' as separator):"),
-	                P::FilterWordMessages)
-	                .OnlyWithout(IDW_FILTER_ALL_MESSAGES),
-	            Field(IDW_MESSAGE_WORDS)
-	                .Shows(CSetting(P::MessageFilter))
-	                .Tip(wordsTip)
-	                .Indented()
-	                .OnlyWith(IDW_FILTER_MESSAGES)
-	                .OnlyWithout(IDW_FILTER_ALL_MESSAGES)
-	                .OnlyWith(IDW_FILTER_WORDS),
+	            filter(IDW_FILTER_ALL_MESSAGES, _("Filter all messages")).Indented(),
+	            filter(IDW_FRIENDS_ONLY, _("Filter messages from people not on your friend list")).Indented(),
+	            filter(IDW_VALID_SOURCES_ONLY, _("Filter messages from unknown clients")).Indented(),
+	            filter(IDW_FILTER_WORDS, _("Filter messages containing (use ',' as separator):")).Indented(),
+	            WithoutEffect(Field(IDW_MESSAGE_WORDS)).Indented(),
 	        }),
-	        Check(IDW_MESSAGES_IN_LOG, _("Show received messages in the log"))
-	            .Shows(CSetting(P::ShowMessagesInLog)),
+	        filter(IDW_MESSAGES_IN_LOG, _("Show received messages in the log")),
 	    }),
 	    Group(_("Comments"))({
 	        Check(IDW_FILTER_COMMENTS, _("Filter comments containing (use ',' as separator):"))
 	            .Shows(CSetting(P::FilterComments)),
 	        Field(IDW_COMMENT_WORDS)
 	            .Shows(CSetting(P::CommentFilter))
-	            .Tip(wordsTip)
+	            .Tip(_("add here the words Orvex should filter and block messages including it"))
 	            .Indented()
 	            .OnlyWith(IDW_FILTER_COMMENTS),
 	    }),

@@ -140,6 +140,26 @@ TEST(Layout, WhatDependsOnACheckBoxFollowsIt)
 	EXPECT_FALSE(window.Get(ED2K).IsEnabled());
 }
 
+TEST(Layout, ABoxShowsNoTickWithoutTheOneThatItBelongsTo)
+{
+	EventLoop loop;
+	bool value = true;
+	wxDialog dialog(nullptr, wxID_ANY, "Test");
+	Fill (&dialog)(
+	    {Check(UPNP, "Limit"), Check(ED2K, "Low").OnlyWith(UPNP).Shows(wxGenericValidator(&value))});
+	auto& owner = dynamic_cast<wxCheckBox&>(*dialog.FindWindow(UPNP));
+	const auto& box = dynamic_cast<wxCheckBox&>(*dialog.FindWindow(ED2K));
+	dialog.Show();
+	for (const bool isOwnerTicked : {false, true, false}) {
+		owner.SetValue(isOwnerTicked);
+		PaintAll();
+		EXPECT_EQ(box.wxCheckBox::GetValue(), isOwnerTicked) << "on the screen";
+		value = false;
+		dialog.TransferDataFromWindow();
+		EXPECT_TRUE(value) << "the user finds it again";
+	}
+}
+
 TEST(Layout, ADialogShowsItsValuesAndWaitsInTheFirstEmptyField)
 {
 	EventLoop loop;

@@ -195,10 +195,14 @@ TEST_F(PrefsDialog, CancelTakesBackAlsoWhatHasShownItself)
 TEST_F(PrefsDialog, WhatHasNoEffectIsGreyAndSaysSo)
 {
 	Open();
-	for (const int id : {IDW_PARANOID, IDW_FULL_CHUNKS, IDW_NO_NEEDED_PARTS, IDW_DROP_FULL_QUEUE,
-	         IDW_DROP_HIGH_QUEUE, IDW_HIGH_QUEUE_VALUE, IDW_DROP_TIMER}) {
-		EXPECT_FALSE(window.Get(id).IsThisEnabled()) << id;
-		EXPECT_EQ(window.Get(id).GetToolTipText(), "This has no effect.") << id;
+	for (const int id :
+	    {IDW_PARANOID, IDW_FULL_CHUNKS, IDW_NO_NEEDED_PARTS, IDW_DROP_FULL_QUEUE, IDW_DROP_HIGH_QUEUE,
+	        IDW_HIGH_QUEUE_VALUE, IDW_DROP_TIMER, IDW_FILTER_MESSAGES, IDW_MESSAGE_WORDS, IDW_OPEN_IN_TAB}) {
+		const wxWindow& control = window.Get(id);
+		EXPECT_FALSE(control.IsThisEnabled()) << id;
+		EXPECT_EQ(control.GetToolTipText(), "This has no effect.") << id;
+		const auto* checkBox = dynamic_cast<const wxCheckBox*>(&control);
+		EXPECT_FALSE(checkBox != nullptr && checkBox->IsChecked()) << id;
 	}
 }
 
@@ -252,23 +256,19 @@ TEST_F(PrefsDialog, ControlsFollowTheTicksOfOthers)
 	struct Case {
 		std::vector<int> ticked, enabled, disabled;
 	};
-	const std::vector<int> all{IDW_FILTER_MESSAGES, IDW_FILTER_ALL_MESSAGES, IDW_FILTER_WORDS,
-	    IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED};
+	const std::vector<int> all{
+	    IDW_FILTER_COMMENTS, IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED};
 	Open();
-	for (const Case& each :
-	    std::vector<Case>{
-	        {{}, {IDW_FILTER_MESSAGES, IDW_OBFUSCATION},
-	            {IDW_FILTER_ALL_MESSAGES, IDW_FILTER_WORDS, IDW_MESSAGE_WORDS, IDW_OBFUSCATION_REQUESTED,
-	                IDW_OBFUSCATION_REQUIRED}},
-	        {{IDW_FILTER_MESSAGES, IDW_FILTER_WORDS, IDW_OBFUSCATION},
-	            {IDW_MESSAGE_WORDS, IDW_FRIENDS_ONLY, IDW_OBFUSCATION_REQUESTED}, {IDW_OBFUSCATION_REQUIRED}},
-	        {{IDW_FILTER_MESSAGES, IDW_FILTER_ALL_MESSAGES, IDW_FILTER_WORDS, IDW_OBFUSCATION,
-	             IDW_OBFUSCATION_REQUESTED},
-	            {IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED},
-	            {IDW_MESSAGE_WORDS, IDW_FRIENDS_ONLY, IDW_FILTER_WORDS, IDW_OBFUSCATION}},
-	        {{IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED},
-	            {IDW_OBFUSCATION_REQUIRED}, {IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED}},
-	    }) {
+	for (const Case& each : std::vector<Case>{
+	         {{}, {IDW_FILTER_COMMENTS, IDW_OBFUSCATION},
+	             {IDW_COMMENT_WORDS, IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED}},
+	         {{IDW_FILTER_COMMENTS, IDW_OBFUSCATION}, {IDW_COMMENT_WORDS, IDW_OBFUSCATION_REQUESTED},
+	             {IDW_OBFUSCATION_REQUIRED}},
+	         {{IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED},
+	             {IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED}, {IDW_OBFUSCATION}},
+	         {{IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED, IDW_OBFUSCATION_REQUIRED},
+	             {IDW_OBFUSCATION_REQUIRED}, {IDW_OBFUSCATION, IDW_OBFUSCATION_REQUESTED}},
+	     }) {
 		for (const int id : all) {
 			Tick(id, std::ranges::find(each.ticked, id) != each.ticked.end());
 		}
