@@ -64,7 +64,7 @@ std::vector<CListColumn<CKnownFile>> GetSharedColumns()
 {
 	using F = CKnownFile;
 	const wxString bytes = GetUsualByteCount();
-	const wxString counts("88888 (888888)");
+	const wxString counts("88888 (8888888)");
 	return {
 	    {_("File Name"), 250, "N", [](const F& f) { return f.name; }, By(&F::name),
 	        [](CListCell& cell, const F& f) { DrawFileName(cell, f.name, f.rating, !f.comment.empty()); }},

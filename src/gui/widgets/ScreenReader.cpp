@@ -51,10 +51,12 @@ void SpeakRows(wxListCtrl& list)
 
 void SpeakRows(wxTreeCtrl& tree)
 {
-	tree.Bind(wxEVT_TREE_SEL_CHANGED, [&tree](wxTreeEvent& event) {
+	const auto speak = [&tree](wxEvent& event) {
 		event.Skip();
-		if (event.GetItem().IsOk()) {
-			TellScreenReader(tree, tree.GetItemText(event.GetItem()));
+		if (const wxTreeItemId item = tree.GetSelection(); item.IsOk()) {
+			TellScreenReader(tree, tree.GetItemText(item));
 		}
-	});
+	};
+	tree.Bind(wxEVT_TREE_SEL_CHANGED, speak);
+	tree.Bind(wxEVT_SET_FOCUS, speak); // the text may be another one by now
 }
