@@ -20,6 +20,7 @@ constexpr const char* ORDER_KEY = "/Pelda/TableOrdering";
 constexpr const char* WIDTHS_KEY = "/Pelda/TableWidths";
 constexpr int TITLE_MARGIN = 24; ///< with the arrow of the order
 constexpr int VALUE_MARGIN = 12;
+constexpr int AROUND_LIST = 40; ///< frames and a scrollbar, in a window as wide as the screen
 
 /// What names and bars keep of their room on narrow screens. Who has much loses most.
 int GetLeastRoom(int pixels)
@@ -119,8 +120,8 @@ std::vector<int> CVarkListCtrl::GetFirstWidths() const
 		}
 		return widths;
 	};
-	return FitWidths(
-	    getWidths(GetLeastRoom), getWidths(std::identity()), wxDisplay(this).GetClientArea().width);
+	const int room = wxDisplay(this).GetClientArea().width - FromDIP(AROUND_LIST);
+	return FitWidths(getWidths(GetLeastRoom), getWidths(std::identity()), room);
 }
 
 /// Columns that the user hasn't changed have as much room for it as for the old one.
