@@ -46,6 +46,7 @@ TEST(SharedFilesWnd, NumbersAreWholeAtAnyTextSize)
 {
 	const EventLoop loop;
 	CKnownFile file;
+	ASSERT_TRUE(file.hash.Decode("FEDCBA9876543210FEDCBA9876543210"));
 	file.size = 88'746'123'456;
 	file.requests = 17'404;
 	file.allTimeRequests = 740'736;
