@@ -80,8 +80,7 @@ void CListBody::GoTo(RowId row)
 	if (position == CRowStore::NOWHERE) {
 		return;
 	}
-	m_rows.SetCurrent(row);
-	TellCurrentRow();
+	MakeCurrent(row);
 	const int first = GetViewStart().y;
 	const int wanted = static_cast<int>(position);
 	const int page = static_cast<int>(GetPageSize());
@@ -90,6 +89,12 @@ void CListBody::GoTo(RowId row)
 	} else if (wanted >= first + page) {
 		Scroll(wxDefaultCoord, wanted - page + 1);
 	}
+}
+
+void CListBody::MakeCurrent(RowId row)
+{
+	m_rows.SetCurrent(row);
+	TellCurrentRow();
 }
 
 int CListBody::MeasureColumn(std::size_t column)
@@ -204,7 +209,7 @@ void CListBody::OnLeftDown(wxMouseEvent& event)
 		m_list.ChangeSelection([&] { return m_rows.Select({}); });
 		return;
 	}
-	GoTo(row);
+	MakeCurrent(row);
 	m_list.ChangeSelection([&] {
 		if (event.ControlDown()) {
 			m_rows.Toggle(row);
@@ -242,7 +247,9 @@ void CListBody::OnOtherButton(wxMouseEvent& event)
 {
 	SetFocus();
 	const RowId row = GetRowAt(event.GetY());
-	GoTo(row);
+	if (row != NO_ROW) {
+		MakeCurrent(row);
+	}
 	if (!m_rows.IsSelected(row)) {
 		m_list.ChangeSelection([&] { return m_rows.Select({row}); });
 	}

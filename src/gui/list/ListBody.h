@@ -36,6 +36,8 @@ private:
 	void MoveTo(std::size_t position, const wxKeyEvent& event);
 	/// @return whether a row begins with what has been typed
 	bool Type(const wxKeyEvent& event);
+	/// Without scrolling: what the mouse has hit stays below it, also for the second click of two.
+	void MakeCurrent(RowId row);
 	void TellCurrentRow();
 	[[nodiscard]] std::size_t GetPageSize() const; ///< how many whole rows are visible, at least one
 	[[nodiscard]] RowId GetRowAt(int y) const;     ///< NO_ROW below the last one

@@ -402,6 +402,17 @@ TEST_F(Fruits, ADoubleClickOpensWhatBothClicksHaveHit)
 	EXPECT_EQ(events, "selected opened ");
 }
 
+TEST_F(Fruits, ADoubleClickOpensALastRowThatIsPartlyVisible)
+{
+	const int rowHeight = GetBody().FromDIP(21);
+	window.GetFrame().SetClientSize(300, GetHeading().GetSize().y + 5 * rowHeight / 2);
+	PaintAll();
+	Click(2);
+	events.clear();
+	Click(2, wxMOD_NONE, wxEVT_LEFT_DCLICK);
+	EXPECT_EQ(events, "opened ");
+}
+
 TEST(ListSettings, WidthsAndOrderOutliveTheList)
 {
 	EventLoop loop;
