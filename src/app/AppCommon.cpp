@@ -27,7 +27,7 @@ std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunct
 	        TakeInstanceLock(m_instanceLock, m_names, m_configDir, m_commandLine)) {
 		return exitCode;
 	}
-	m_handover.emplace(m_configDir);
+	m_handover.emplace(m_configDir, m_names);
 	if (!m_commandLine.pidFile.empty()) {
 		m_pidFile.Write(m_commandLine.pidFile);
 	}

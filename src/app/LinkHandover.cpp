@@ -47,8 +47,8 @@ bool WriteLines(const CPath& path, const std::vector<wxString>& lines)
 
 } // namespace
 
-CLinkHandover::CLinkHandover(const wxString& configDir)
-    : m_file(configDir + "ED2KLinks"), m_taken(configDir + "ED2KLinks_read"),
+CLinkHandover::CLinkHandover(const wxString& configDir, const ProgramNames& reader)
+    : m_file(configDir + "ED2KLinks"), m_taken(configDir + reader.takenLinksFile),
       m_lockFile(m_file.GetNative() + "_lock")
 {
 }
@@ -67,16 +67,18 @@ bool CLinkHandover::AddLines(const std::vector<wxString>& lines) const
 
 void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 {
-	// By a run that was killed.
-	const bool mayHaveLeftOver = receiver.addLink && std::exchange(m_isFirstCall, false);
-	if (m_lines.empty() && !m_file.FileExists() && !(mayHaveLeftOver && m_taken.FileExists())) {
+	const bool hasLeftOver = m_mayHaveLeftOver && m_taken.FileExists();
+	m_mayHaveLeftOver = hasLeftOver;
+	if (m_lines.empty() && !m_file.FileExists() && !hasLeftOver) {
 		return;
 	}
 	platform::LockFile lock;
 	(void)lock.Lock(m_lockFile); // better to read without it than never
-	if (mayHaveLeftOver) {
-		ReadTaken();
+	if (hasLeftOver && !GiveBackTaken()) {
+		LogObstacle(true);
+		return; // it all waits, for some room on the disk perhaps
 	}
+	m_mayHaveLeftOver = false;
 	Deliver(receiver);
 	if (m_lines.empty()) {
 		Take(receiver);
@@ -84,37 +86,44 @@ void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 	}
 }
 
-void CLinkHandover::Take(const Receiver& receiver)
+bool CLinkHandover::GiveBackTaken() const
 {
-	const std::vector<wxString> waiting = ReadLines(m_file);
-	std::vector<wxString> others;
-	std::ranges::copy_if(
-	    waiting, std::back_inserter(others), [&](const wxString& line) { return !IsFor(receiver, line); });
-	if (!waiting.empty() && others.size() == waiting.size()) {
-		return;
+	CTextFile taken;
+	CTextFile waiting;
+	if (!taken.Open(m_taken, CTextFile::read) ||
+	    (!waiting.Open(m_file, CTextFile::read) && m_file.FileExists())) {
+		return false;
 	}
-	std::error_code error;
-	std::filesystem::rename(m_file.GetNative(), m_taken.GetNative(), error);
-	if (!error && !others.empty() && !WriteLines(m_file, others)) {
-		CPath::RenameFile(m_taken, m_file); // it all waits for some room on the disk
-	} else if (!error) {
-		ReadTaken();
-		std::erase_if(m_lines, [&](const wxString& line) { return !IsFor(receiver, line); });
-	}
-	const bool isStuck = error && error != std::errc::no_such_file_or_directory;
-	if (isStuck && !m_isStuck) {
-		AddLogLine(_("Failed to open ED2KLinks file."));
-	}
-	m_isStuck = isStuck;
+	std::vector<wxString> lines = taken.ReadLines(TextReadStrip | TextReadSkipEmpty);
+	const std::vector<wxString> others = waiting.ReadLines(TextReadStrip | TextReadSkipEmpty);
+	lines.insert(lines.end(), others.begin(), others.end());
+	return WriteLines(m_file, lines) && CPath::RemoveFile(m_taken);
 }
 
-void CLinkHandover::ReadTaken()
+void CLinkHandover::Take(const Receiver& receiver)
 {
+	std::vector<wxString> lines = ReadLines(m_file);
+	const auto isMine = [&](const wxString& line) { return IsFor(receiver, line); };
+	const auto rest = std::ranges::stable_partition(lines, isMine);
+	const std::vector<wxString> others(rest.begin(), rest.end());
+	lines.erase(rest.begin(), rest.end());
+	if (others.empty()) {
+		TakeAll();
+	} else if (!lines.empty() && WriteLines(m_taken, lines) && WriteLines(m_file, others)) {
+		m_lines.assign(lines.begin(), lines.end());
+	}
+}
+
+/// Needs no room on the disk.
+void CLinkHandover::TakeAll()
+{
+	std::error_code error;
+	std::filesystem::rename(m_file.GetNative(), m_taken.GetNative(), error);
 	CTextFile file;
-	if (!file.Open(m_taken, CTextFile::read)) {
-		if (m_taken.FileExists()) {
-			AddLogLine(_("Failed to open ED2KLinks file."));
-		}
+	const bool isStuck =
+	    error ? error != std::errc::no_such_file_or_directory : !file.Open(m_taken, CTextFile::read);
+	LogObstacle(isStuck);
+	if (isStuck || error) {
 		return;
 	}
 	const std::vector<wxString> lines = file.ReadLines(TextReadStrip | TextReadSkipEmpty);
@@ -122,6 +131,14 @@ void CLinkHandover::ReadTaken()
 	if (m_lines.empty()) {
 		CPath::RemoveFile(m_taken);
 	}
+}
+
+void CLinkHandover::LogObstacle(bool isStuck)
+{
+	if (isStuck && !m_isStuck) {
+		AddLogLine(_("Failed to open ED2KLinks file."));
+	}
+	m_isStuck = isStuck;
 }
 
 void CLinkHandover::Deliver(const Receiver& receiver)
@@ -135,7 +152,7 @@ void CLinkHandover::Deliver(const Receiver& receiver)
 		if (line != RAISE_DIALOG) {
 			const auto [link, category] = SplitCategory(line);
 			receiver.addLink(link, category);
-		} else if (receiver.raiseWindow) { // else a killed program has left it over
+		} else {
 			receiver.raiseWindow();
 		}
 	}

@@ -7,6 +7,7 @@
 
 #include <wx/string.h>
 
+#include "app/ProgramNames.h"
 #include "libs/common/Path.h"
 
 /// The file through which a command line hands links to a program that runs already. Any process may write
@@ -24,7 +25,8 @@ public:
 	/// Asks the running program to show itself.
 	static constexpr const char* RAISE_DIALOG = "RAISE_DIALOG";
 
-	explicit CLinkHandover(const wxString& configDir);
+	/// @param reader whoever takes lines is alone under these names
+	explicit CLinkHandover(const wxString& configDir, const ProgramNames& reader = DAEMON_NAMES);
 
 	/// False when they were not saved.
 	/// @param lines from CheckPassedLink, or RAISE_DIALOG
@@ -34,14 +36,16 @@ public:
 	void AddLinksFromFile(const Receiver& receiver);
 
 private:
+	[[nodiscard]] bool GiveBackTaken() const;
 	void Take(const Receiver& receiver);
-	void ReadTaken();
+	void TakeAll();
+	void LogObstacle(bool isStuck);
 	void Deliver(const Receiver& receiver);
 
 	CPath m_file;
-	CPath m_taken;                ///< the same file until all of it is handed on, out of the reach of writers
-	std::deque<wxString> m_lines; ///< what is left of it
+	CPath m_taken; ///< lines of it until all of them are handed on: a killed program reads them again
+	std::deque<wxString> m_lines; ///< what is left of them
 	std::string m_lockFile;
-	bool m_isFirstCall = true;
-	bool m_isStuck = false; ///< the file cannot be taken, which was logged
+	bool m_mayHaveLeftOver = true; ///< an earlier run, which was killed
+	bool m_isStuck = false;        ///< the file cannot be taken, which was logged
 };

@@ -6,8 +6,11 @@ struct ProgramNames {
 	const char* configFile;
 	const char* logFile;
 	const char* lockFile;
-	bool hasWindow; ///< which shows itself when somebody starts the program a second time
+	const char* takenLinksFile; ///< of those that wait for either program
+	bool hasWindow;             ///< which shows itself when somebody starts the program a second time
 };
 
-inline constexpr ProgramNames DAEMON_NAMES{"OrvexD", "orvex.conf", "logfile", "varkLock", false};
-inline constexpr ProgramNames GUI_NAMES{"OrvexGUI", "remote.conf", "remotelogfile", "varkLockRGUI", true};
+inline constexpr ProgramNames DAEMON_NAMES{
+    "OrvexD", "orvex.conf", "logfile", "varkLock", "ED2KLinks_read", false};
+inline constexpr ProgramNames GUI_NAMES{
+    "OrvexGUI", "remote.conf", "remotelogfile", "varkLockRGUI", "ED2KLinks_readRGUI", true};

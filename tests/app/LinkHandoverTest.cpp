@@ -14,9 +14,11 @@ namespace {
 
 /// A running program with its configuration directory.
 struct Program {
+	explicit Program(const ProgramNames& names = DAEMON_NAMES) : handover(configDir, names) {}
+
 	TempDir dir;
 	wxString configDir = dir.Path().string() + "/";
-	CLinkHandover handover{configDir};
+	CLinkHandover handover;
 	std::vector<std::string> received;
 	int linesPerCall = 100;
 
@@ -113,6 +115,36 @@ TEST(LinkHandover, WhatAProgramHasNoUseForStaysForTheOtherOne)
 	handover.AddLinksFromFile(daemon);
 	EXPECT_EQ(received, "link one, raised, link two, ");
 	EXPECT_FALSE(std::filesystem::exists(window.dir.File("ED2KLinks")));
+}
+
+TEST(LinkHandover, WhatAKilledWindowHadTakenWaitsUntilItsUserHasLoggedInAgain)
+{
+	Program window(GUI_NAMES);
+	WriteWholeFile(window.dir.File(GUI_NAMES.takenLinksFile), "old\n");
+	EXPECT_TRUE(window.handover.AddLines({"RAISE_DIALOG"}));
+	std::string received;
+	window.handover.AddLinksFromFile({.raiseWindow = [&] { received += "raised"; }});
+	EXPECT_EQ(received, "raised");
+	window.Read();
+	EXPECT_EQ(window.received, Lines{"old 0"});
+}
+
+TEST(LinkHandover, NeitherProgramCostsTheOtherWhatItHasTaken)
+{
+	Program daemon;
+	daemon.linesPerCall = 1;
+	EXPECT_TRUE(daemon.handover.AddLines({"a", "b"}));
+	daemon.Read();
+	EXPECT_EQ(daemon.received, Lines{"a 0"});
+	EXPECT_TRUE(daemon.handover.AddLines({"c"}));
+	std::string received;
+	CLinkHandover(daemon.configDir, GUI_NAMES)
+	    .AddLinksFromFile({.addLink = [&](const wxString& link, uint8_t) { received += link; }});
+	EXPECT_EQ(received, "c");
+
+	CLinkHandover(daemon.configDir) // the first one was killed
+	    .AddLinksFromFile({.addLink = [&](const wxString& link, uint8_t) { received += link; }});
+	EXPECT_EQ(received, "cab");
 }
 
 TEST(InstanceLock, ASecondProgramPassesItsLinksToTheFirst)
