@@ -43,8 +43,13 @@ public:
 	/// Ends the connection, or the login, for good. There is no more news.
 	void Leave();
 
-	/// The daemon has a new one, which the next login needs.
+	// The daemon has another one, which the next login needs.
 	void SetPassword(const wxString& password) { m_password = password; }
+	void SetAddress(const wxString& host, uint16_t port)
+	{
+		m_host = host;
+		m_port = port;
+	}
 
 	/// Whether this is another daemon than at the login before, or the same one after a new start. Its
 	/// objects have other ids then.

@@ -89,6 +89,7 @@ bool CtarvoRemoteGuiApp::OnInit()
 	    std::bind_front(&CtarvoRemoteGuiApp::OnConnectionNews, this), WindowSettings::ECZlib));
 	const std::optional<CoreLogin> ownDaemon =
 	    m_commandLine.ownDaemon ? FindOwnDaemon(m_configDir) : std::nullopt;
+	m_isOwnDaemon = ownDaemon.has_value();
 	m_login = ownDaemon.value_or(LoadLogin());
 	if (m_commandLine.skipConnectionDialog || ownDaemon) {
 		StartLogin(m_login);
@@ -108,6 +109,7 @@ bool CtarvoRemoteGuiApp::OnInit()
 /// @param state that the dialog shows at first
 bool CtarvoRemoteGuiApp::AskForLogin(const wxString& state)
 {
+	m_isOwnDaemon = false; // from now on the user says which one it is
 	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) { StartLogin(login); });
 	dialog.ShowState(state);
 	m_loginDialog = &dialog;
@@ -125,6 +127,16 @@ void CtarvoRemoteGuiApp::StartLogin(const CoreLogin& login)
 	AddLogLine(_("Connecting..."), LOG_CONSOLE);
 	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password)) {
 		OnLoginFailed(m_connect->GetLoginMessage());
+	}
+}
+
+/// It may have another port after a new start.
+void CtarvoRemoteGuiApp::FollowOwnDaemon()
+{
+	if (const std::optional<CoreLogin> login = FindOwnDaemon(m_configDir)) {
+		m_login = *login;
+		m_connect->SetAddress(login->host, login->port);
+		m_connect->SetPassword(login->password);
 	}
 }
 
@@ -246,6 +258,9 @@ void CtarvoRemoteGuiApp::OnSecond()
 {
 	if (m_isEnding) {
 		return;
+	}
+	if (m_isOwnDaemon && m_tarvodlg != nullptr && !m_connect->IsConnected()) {
+		FollowOwnDaemon();
 	}
 	CLinkHandover::Receiver receiver{.raiseWindow = [this] { ShowAgain(); }};
 	if (m_tarvodlg != nullptr && m_mirror->IsConnected()) {

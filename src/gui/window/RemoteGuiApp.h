@@ -36,6 +36,7 @@ private:
 
 	bool AskForLogin(const wxString& state = {});
 	void StartLogin(const CoreLogin& login);
+	void FollowOwnDaemon();
 	void OnConnectionNews(ConnectionNews news, const wxString& message);
 	void OnLoggedIn();
 	void OnLoginFailed(const wxString& cause);
@@ -53,6 +54,7 @@ private:
 	int m_startResult = EXIT_FAILURE;
 	wxLocale m_locale;
 	CoreLogin m_login;
+	bool m_isOwnDaemon = false; ///< we have the login from its files
 	std::unique_ptr<CRemoteConnect, Destroyer> m_connect;
 	std::unique_ptr<CMirror> m_mirror;
 	CEConnectDlg* m_loginDialog = nullptr; ///< while it is open

@@ -270,6 +270,16 @@ TEST_F(RemoteGuiApp, KeepsItsLoginOpenUntilThePasswordIsRight)
 	    << "it is remembered";
 }
 
+TEST_F(RemoteGuiApp, FollowsItsOwnDaemonToAnotherPort)
+{
+	Program window("orvexgui", daemonHome.With({"--own-daemon", "--log-stdout"}));
+	window.WaitFor("Ready");
+	daemon.SendSignal(SIGTERM);
+	EXPECT_EQ(daemon.WaitForEnd(), 0);
+	const Program next("orvexd", daemonHome.With({})); // any port will do for this one
+	window.WaitFor("Succeeded!");
+}
+
 TEST_F(RemoteGuiApp, StaysAsItIsWhenItsConnectionBreaksAndComesBackByItself)
 {
 	BadLine line(static_cast<uint16_t>(std::stoi(port)));
