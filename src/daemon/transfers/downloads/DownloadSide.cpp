@@ -16,6 +16,8 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -178,6 +180,9 @@ void DownloadSide::SetDownloadState(DownloadState state)
 		SetRemoteQueueRank(0);
 	}
 	if (m_reqfile != nullptr) {
+		LOG_DEBUG(LogCategory::DownloadQueue,
+		    CFormat("Source %s of '%s': %s") % m_client.GetDest().GetHashCodeText() %
+		        m_reqfile->GetFileName().GetPrintable() % DownloadStateToStr(state, m_isRemoteQueueFull));
 		m_reqfile->Sources().OnStateChanged(m_client, before, state);
 	}
 }

@@ -17,8 +17,7 @@ void DownloadSide::UDPReaskForDownload()
 {
 	const Network& network = m_client.GetTransfers().network;
 	if (m_reqfile == nullptr || m_aboutFile.isReaskPending || !m_client.GetUDPDest().IsValid() ||
-	    m_client.IsConnected() || CanAskForSources() || m_reqfile->IsHashSetNeeded() ||
-	    network.clientudp == nullptr) {
+	    m_client.IsConnected() || CanAskForSources() || m_reqfile->IsHashSetNeeded()) {
 		return;
 	}
 	m_aboutFile.isReaskPending = true;
@@ -26,7 +25,8 @@ void DownloadSide::UDPReaskForDownload()
 	out.WriteHash(m_reqfile->GetFileHash());
 	WriteOwnCopy(out, DescribeOwnCopy(), OwnCopy::VERSION);
 	CPacket packet(out, OP_PELDAPROT, OP_REASKFILEPING);
-	LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket: send OP_REASKFILEPING");
+	LOG_DEBUG(LogCategory::ClientUDP,
+	    "Client UDP socket: send OP_REASKFILEPING to " + m_client.GetDest().GetHashCodeText());
 	network.statistics.AddUpOverhead(Overhead::FileRequest, packet.GetPacketSize());
 	network.clientudp->SendPacket(std::move(packet), m_client.GetUDPDest(), m_client.GetDatagramKey());
 }

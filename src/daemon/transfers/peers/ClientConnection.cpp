@@ -75,7 +75,8 @@ bool CUpDownClient::IsConnected() const
 bool CUpDownClient::CheckHandshakeFinished() const
 {
 	if (m_handshake.isAnswerPending) {
-		LOG_DEBUG(LogCategory::Client, "Handshake not finished while processing packet.");
+		LOG_DEBUG(LogCategory::Client,
+		    "Handshake not finished while processing packet of " + m_userDest.GetHashCodeText());
 	}
 	return !m_handshake.isAnswerPending;
 }
@@ -101,7 +102,8 @@ void CUpDownClient::ConnectionEstablished()
 void CUpDownClient::SendPacket(CPacket packet, Overhead kind)
 {
 	if (m_socket == nullptr) {
-		LOG_DEBUG(LogCategory::Client, "CAUGHT DEAD SOCKET IN SENDPACKET()");
+		LOG_DEBUG(
+		    LogCategory::Client, "CAUGHT DEAD SOCKET IN SENDPACKET() to " + m_userDest.GetHashCodeText());
 		return;
 	}
 	LOG_DEBUG(LogCategory::LocalClientProtocol, CFormat("Local Client: %s to %s") %
