@@ -4,7 +4,6 @@
 
 #include "data/ED2KLink.h"
 #include "data/MagnetURI.h"
-#include "data/MemFile.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"

@@ -154,7 +154,7 @@ Reply OnDownloadSearchResult(const CECPacket& request, CECServerSocket& connecti
 {
 	const CTransfers& transfers = connection.GetServices().transfers;
 	for (const CECTag& tag : request.GetChildren()) {
-		const CSearchFile* const result = transfers.servers.searchlist->FindResult(tag.GetMD4Data());
+		const CSearchFile* const result = transfers.servers.searchlist->results.FindResult(tag.GetMD4Data());
 		if (result != nullptr) {
 			transfers.downloadqueue->AddSearchResult(*result, GetCategory(tag, transfers));
 		}

@@ -51,7 +51,7 @@ CECPacket WithNumber(CECPacket reply, const CECPacket& request, const CECServerS
 }
 
 /// What has changed. The files that make up a result follow it.
-CECPacket GetResultsUpdate(const CSearchList::Results& results, CObjTagMap& known)
+CECPacket GetResultsUpdate(const CSearchResults::Files& results, CObjTagMap& known)
 {
 	CUpdateReply update(known);
 	CECPacket reply(EC_OP_SEARCH_RESULTS);
@@ -108,7 +108,7 @@ Reply OnSearchResults(const CECPacket& request, CECServerSocket& connection)
 	if (IsAboutOther(request, connection)) {
 		return WithNumber(CECPacket(EC_OP_SEARCH_RESULTS), request, connection);
 	}
-	const CSearchList::Results& results = SearchesOf(connection).GetSearchResults(REMOTE_SEARCH);
+	const CSearchResults::Files& results = SearchesOf(connection).results.GetSearchResults(REMOTE_SEARCH);
 	const ECDetailLevel detail = request.GetDetailLevel();
 	if (detail == EC_DETAIL_INC_UPDATE) {
 		return WithNumber(GetResultsUpdate(results, connection.GetTold().searchResults), request, connection);

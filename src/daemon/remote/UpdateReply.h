@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "daemon/remote/ObjTagMap.h"
-#include "libs/ec/cpp/ECPacket.h"
+#include "libs/ec/cpp/ECTag.h"
 
 /// Fills an answer that names every object that there is, so that the remote control forgets all others; or
 /// only those with news. It stays short enough to be sent: what is new to the remote control, and then also

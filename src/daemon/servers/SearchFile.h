@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "daemon/servers/ServerUser.h"
 #include "data/AbstractFile.h"
+#include "data/TransferStates.h"
 #include "libs/ec/cpp/ECID.h"
 
 class CFileDataIO;

@@ -1,8 +1,6 @@
 #include "daemon/servers/SearchList.h"
 
 #include <algorithm>
-#include <numeric>
-#include <ranges>
 #include <utility>
 
 #include <wx/intl.h>
@@ -15,7 +13,6 @@
 #include "daemon/servers/ServerUDPSocket.h"
 #include "daemon/servers/Servers.h"
 #include "data/DataToText.h"
-#include "data/FileTypes.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
@@ -26,22 +23,10 @@
 namespace {
 
 constexpr std::chrono::milliseconds PAUSE{750}; ///< between two servers
-constexpr uint64_t MAX_FILE_SIZE = 0x4000000000;
-constexpr std::size_t MAX_RESULTS = 20'000; ///< for one search; servers may go on answering for ever
-
-wxString Describe(const CSearchFile& file)
-{
-	return CFormat("'%s' : %s") % file.GetFileName().GetPrintable() % file.GetFileHash().Encode();
-}
-
-std::size_t CountNamesAndSources(const CSearchFile& file)
-{
-	return file.GetChildren().size() + file.GetSourceDests().size();
-}
 
 } // namespace
 
-CSearchList::CSearchList(Servers& servers) : m_servers(servers) {}
+CSearchList::CSearchList(Servers& servers) : results(servers), m_servers(servers) {}
 
 CSearchList::~CSearchList()
 {
@@ -154,7 +139,7 @@ void CSearchList::ProcessSearchAnswer(CMemFile& answer, const CI2PAddress& serve
 	}
 	wxON_BLOCK_EXIT_OBJ0(*this, CSearchList::LocalSearchEnd); // a damaged answer is one, too
 	for (uint32_t count = answer.ReadUInt32(); count > 0; --count) {
-		AddToList(std::make_unique<CSearchFile>(ReadSearchRecord(answer), m_currentSearchId, server));
+		AddResult(ReadSearchRecord(answer), server);
 	}
 }
 
@@ -242,16 +227,14 @@ void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress&
 {
 	if (m_takesDatagrams) {
 		m_answered.insert(server);
-		AddToList(std::make_unique<CSearchFile>(std::move(record), m_currentSearchId, server));
+		AddResult(std::move(record), server);
 	}
 }
 
 bool CSearchList::OnFile(uint32_t search, Kademlia::FoundFile file)
 {
 	return m_kadSearches.contains(search) &&
-	       AddToList(std::make_unique<CSearchFile>(
-	           SearchRecord{.file = file.hash, .client = {}, .tags = std::move(file.tags)}, m_currentSearchId,
-	           CI2PAddress::null, true));
+	       AddResult({.file = file.hash, .client = {}, .tags = std::move(file.tags)}, CI2PAddress::null);
 }
 
 void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)
@@ -259,100 +242,11 @@ void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)
 	m_kadSearches.erase(search);
 }
 
-bool CSearchList::ProcessSharedFileList(CMemFile& answer, uint32_t client, const CI2PAddress& clientDest)
+bool CSearchList::AddResult(SearchRecord record, const CI2PAddress& server)
 {
-	for (uint32_t count = answer.ReadUInt32(); count > 0; --count) {
-		AddToList(std::make_unique<CSearchFile>(
-		              ReadOfferedFile(answer, clientDest), SearchIdOfClient(client), CI2PAddress::null),
-		    true);
-	}
-	return answer.GetAvailable() == 1 && answer.ReadUInt8() == 1;
-}
-
-bool CSearchList::AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient)
-{
-	const wxString name = file->GetFileName().GetPrintable();
-	if (!file->GetFileName().IsOk()) {
-		LOG_DEBUG(LogCategory::Searching, "Dropped result without a name");
-		return false;
-	}
-	if (file->GetFileSize() == 0 || file->GetFileSize() > MAX_FILE_SIZE) {
-		LOG_DEBUG(LogCategory::Searching,
-		    CFormat("Dropped result with filesize %u: %s") % file->GetFileSize() % name);
-		return false;
-	}
-	if (const wxString type = GetFileTypeShortName(file->GetFileName());
-	    !isFromClient && !m_typeFilter.empty() && type != m_typeFilter) {
-		LOG_DEBUG(LogCategory::Searching,
-		    CFormat("Dropped result type %s != %s, file %s") % type % m_typeFilter % name);
-		return false;
-	}
-	Found& found = m_resultsById[file->GetSearchID()];
-	if (found.count >= MAX_RESULTS) {
-		return false;
-	}
-	CSearchFile*& listed = found.byHashAndSize[{file->GetFileHash(), file->GetFileSize()}];
-	const bool isNew = listed == nullptr;
-	if (isNew) {
-		LOG_DEBUG(LogCategory::Searching, "Added new result " + Describe(*file));
-		listed = file.get();
-		found.files.push_back(std::move(file));
-		++found.count;
-	} else {
-		LOG_DEBUG(LogCategory::Searching, "Received duplicate results for " + Describe(*listed));
-		const std::size_t before = CountNamesAndSources(*listed);
-		listed->AddChild(std::move(file));
-		found.count += CountNamesAndSources(*listed) == before ? 0 : 1;
-	}
-	UpdateStatus(*listed);
-	return isNew;
-}
-
-void CSearchList::UpdateStatus(CSearchFile& file) const
-{
-	if (m_servers.user != nullptr) {
-		file.SetDownloadStatus(m_servers.user->GetFileState(file.GetFileHash()));
-	}
-}
-
-void CSearchList::UpdateSearchFileByHash(const CMD4Hash& hash)
-{
-	for (auto& [id, found] : m_resultsById) {
-		auto file = found.byHashAndSize.lower_bound({hash, 0});
-		for (; file != found.byHashAndSize.end() && file->first.first == hash; ++file) {
-			UpdateStatus(*file->second);
-		}
-	}
-}
-
-const CSearchList::Results& CSearchList::GetSearchResults(uint32_t searchId) const
-{
-	static const Results none;
-	const auto found = m_resultsById.find(searchId);
-	return found != m_resultsById.end() ? found->second.files : none;
-}
-
-const CSearchFile* CSearchList::FindResult(const CMD4Hash& hash) const
-{
-	for (const auto& [id, found] : std::views::reverse(m_resultsById)) {
-		const auto file = found.byHashAndSize.lower_bound({hash, 0});
-		if (file != found.byHashAndSize.end() && file->first.first == hash) {
-			return file->second;
-		}
-	}
-	return nullptr;
-}
-
-CSearchFile::SourceDests CSearchList::FindSources(const CMD4Hash& hash) const
-{
-	CSearchFile::SourceDests sources;
-	for (const auto& [id, found] : m_resultsById) {
-		for (auto file = found.byHashAndSize.lower_bound({hash, 0});
-		     file != found.byHashAndSize.end() && file->first.first == hash; ++file) {
-			sources.insert(file->second->GetSourceDests().begin(), file->second->GetSourceDests().end());
-		}
-	}
-	return sources;
+	return results.AddToList(std::make_unique<CSearchFile>(
+	                             std::move(record), m_currentSearchId, server, m_searchPlace == KadSearch),
+	    m_typeFilter);
 }
 
 void CSearchList::RemoveResults(uint32_t searchId)
@@ -360,21 +254,13 @@ void CSearchList::RemoveResults(uint32_t searchId)
 	if (searchId == m_currentSearchId) {
 		EndSearch();
 	}
-	m_resultsById.erase(searchId);
+	results.RemoveResults(searchId);
 }
 
 void CSearchList::PutResultsAside(uint32_t searchId)
 {
-	if (auto results = m_resultsById.extract(searchId)) {
-		results.key() = ++m_lastAside;
-		m_resultsById.insert(std::move(results));
-	}
+	results.PutResultsAside(searchId);
 	RemoveResults(searchId);
-	const auto add = [](std::size_t sum, const auto& entry) { return sum + entry.second.count; };
-	while (std::accumulate(m_resultsById.begin(), m_resultsById.end(), std::size_t{0}, add) > MAX_RESULTS &&
-	       m_resultsById.begin()->first < m_lastAside) {
-		m_resultsById.erase(m_resultsById.begin());
-	}
 }
 
 uint32_t CSearchList::GetSearchProgress() const

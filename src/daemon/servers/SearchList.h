@@ -3,33 +3,27 @@
 #include <chrono>
 #include <cstdint>
 #include <deque>
-#include <map>
-#include <memory>
-#include <optional>
 #include <set>
-#include <utility>
 #include <vector>
 
 #include <wx/string.h>
 
 #include "daemon/runtime/ObservableQueue.h"
 #include "daemon/servers/SearchRequest.h"
-#include "data/MD4Hash.h"
+#include "daemon/servers/SearchResults.h"
 #include "kademlia/kademlia/SearchUser.h"
 #include "libs/common/LoopTimer.h"
+#include "libs/i2p/I2PAddress.h"
 
 class CMemFile;
-class CSearchFile;
 class CServer;
 struct SearchRecord;
 struct Servers;
 
 /// The searches of the user: at most one runs at a time, and its results stay under its id until they are
-/// removed. Also what peers say that they share. Main thread only.
+/// removed. Main thread only.
 class CSearchList : private Kademlia::CSearchUser {
 public:
-	using Results = std::vector<std::unique_ptr<CSearchFile>>;
-
 	/// How long a server may take to answer.
 	static constexpr std::chrono::seconds PATIENCE{60};
 	/// An answer may be so late. A new search waits as long before it asks others, as answers don't say to
@@ -55,19 +49,10 @@ public:
 	/// For a global search the percentage of servers that were asked, at least 1, and 0xffff while a local
 	/// one runs; 0 after both. 0 while one in Kad runs and 0xfffe afterwards.
 	[[nodiscard]] uint32_t GetSearchProgress() const;
-	/// In the order of their arrival.
-	[[nodiscard]] const Results& GetSearchResults(uint32_t searchId) const;
-	/// A result with this hash, of the latest search that has one; null when there is none.
-	[[nodiscard]] const CSearchFile* FindResult(const CMD4Hash& hash) const;
-	/// Who has the file, as all of them know, and the servers that have named them; see CSearchFile.
-	[[nodiscard]] std::map<CI2PAddress, CI2PAddress> FindSources(const CMD4Hash& hash) const;
 	/// Also ends the search when it is still running.
 	void RemoveResults(uint32_t searchId);
-	/// The same, but FindResult still finds them, as windows go on showing them. What was put aside earlier
-	/// goes when there is too much.
+	/// The same, but some of them are still found: see CSearchResults.
 	void PutResultsAside(uint32_t searchId);
-	/// The user stands to the file in another way than before.
-	void UpdateSearchFileByHash(const CMD4Hash& hash);
 
 	// Answers. What they throw is for whoever received them; what was read before stays.
 	/// Of the server that we are connected to.
@@ -76,18 +61,10 @@ public:
 	void OnRequestRejected();
 	/// One record of another server's.
 	void ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress& server);
-	/// The files that a peer shares. Remove them with the peer.
-	/// @return whether he has more to tell
-	bool ProcessSharedFileList(CMemFile& answer, uint32_t client, const CI2PAddress& clientDest);
-	/// The id of the results that belong to a peer.
-	[[nodiscard]] static constexpr uint32_t SearchIdOfClient(uint32_t client) { return 0x80000000 | client; }
+
+	CSearchResults results;
 
 private:
-	struct Found {
-		Results files;
-		std::size_t count = 0; ///< of results that told something new, also about a known file
-		std::map<std::pair<CMD4Hash, uint64_t>, CSearchFile*> byHashAndSize;
-	};
 	/// Sent to the server that we are connected to, which answers in the same order.
 	struct ServerRequest {
 		unsigned search;
@@ -107,14 +84,10 @@ private:
 	[[nodiscard]] CServer* GetNextServer();
 	void AskServer(CServer& server);
 
-	/// @param isFromClient results of peers are not filtered by their type
 	/// @return whether it is a new file
-	bool AddToList(std::unique_ptr<CSearchFile> file, bool isFromClient = false);
-	void UpdateStatus(CSearchFile& file) const;
+	bool AddResult(SearchRecord record, const CI2PAddress& server);
 
 	Servers& m_servers;
-	std::map<uint32_t, Found> m_resultsById;
-	uint32_t m_lastAside = 0;    ///< the id of the results that were last put aside
 	unsigned m_searchNumber = 0; ///< tells searches apart that have the same id
 	uint32_t m_currentSearchId = 0;
 	SearchPlace m_searchPlace = LocalSearch;

@@ -258,8 +258,7 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	}
 	const SocketPointer<CServerSocket> failed = TakeAttempt(socket);
 	CServer& server = socket.GetServer();
-	AddLogLine(CFormat(_("%s (%s) appears to be dead.")) % server.GetListName() %
-	           server.GetDest().GetHashCodeText());
+	AddLogLine(CFormat(_("%s appears to be dead.")) % Describe(server));
 	++server.failedCount;
 	if (!m_singleConnect) {
 		TryAnotherConnectionRequest();

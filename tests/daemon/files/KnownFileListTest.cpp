@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
-#include "data/MemFile.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/FullDisk.h"

@@ -22,7 +22,7 @@ protected:
 		answer.WriteTag(CTagString(TAG_FILENAME, name));
 		answer.WriteTag(CTagInt64(TAG_FILESIZE, 1000));
 		CMemFile in(answer.GetData());
-		server.servers.searchlist->ProcessSharedFileList(in, 0x7FFFFFFF, CI2PAddress::null);
+		server.servers.searchlist->results.ProcessSharedFileList(in, 0x7FFFFFFF, CI2PAddress::null);
 	}
 	CECPacket Results(ECDetailLevel level) { return Ask(EC_OP_SEARCH_RESULTS, Detail(level)); }
 };

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/remote/UpdateReply.h"
+#include "libs/ec/cpp/ECPacket.h"
 
 namespace {
 

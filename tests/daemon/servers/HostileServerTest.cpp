@@ -66,7 +66,7 @@ TEST(HostileServer, MaySayAnythingOnItsStream)
 		    {.rounds = 10'000, .allocation = 16 << 20});
 	}
 	EXPECT_EQ(server.GetListName(), "server");
-	EXPECT_TRUE(test.servers.searchlist->GetSearchResults(0).empty()) << "nobody asked";
+	EXPECT_TRUE(test.servers.searchlist->results.GetSearchResults(0).empty()) << "nobody asked";
 }
 
 TEST(HostileServer, MaySendAnyDatagramAndSoMayStrangers)
@@ -98,7 +98,7 @@ TEST(HostileServer, MaySendAnyDatagramAndSoMayStrangers)
 		    },
 		    {.rounds = 10'000});
 	}
-	EXPECT_TRUE(test.servers.searchlist->GetSearchResults(0).empty());
+	EXPECT_TRUE(test.servers.searchlist->results.GetSearchResults(0).empty());
 
 	const std::size_t before = test.user.sources;
 	std::vector<uint8_t> datagram = samples[1];

@@ -66,7 +66,7 @@ TEST(KadSearch, FindsWhatPeopleTypeAndSoDoServers)
 		ASSERT_EQ(list.StartNewSearch(ID, KadSearch, {wxString::FromUTF8(example.text), "", "", 0, 0, 0}), "")
 		    << what;
 		kad.Run(2min);
-		const bool isFound = std::ranges::any_of(list.GetSearchResults(ID),
+		const bool isFound = std::ranges::any_of(list.results.GetSearchResults(ID),
 		    [&](const auto& result) { return result->GetFileHash() == files.at(example.name); });
 		EXPECT_EQ(isFound, example.isFoundInKad) << what;
 	}
@@ -114,7 +114,7 @@ TEST(KadSearch, FindsWhatMeetsEveryCondition)
 		EXPECT_EQ(list.GetSearchProgress(), 0U);
 		kad.Run(5min);
 		EXPECT_EQ(list.GetSearchProgress(), 0xFFFEU);
-		EXPECT_EQ(list.GetSearchResults(ID).size(), found) << params.text;
+		EXPECT_EQ(list.results.GetSearchResults(ID).size(), found) << params.text;
 	}
 	EXPECT_NE(list.StartNewSearch(ID, KadSearch, {"a", "", "", 0, 0, 0}), "") << "the word is too short";
 	wxString words;

@@ -6,7 +6,6 @@
 
 #include "TestServers.h"
 #include "daemon/servers/SearchFile.h"
-#include "libs/common/Exceptions.h"
 
 using namespace std::chrono_literals;
 
@@ -69,7 +68,7 @@ struct SearchList : testing::Test {
 	[[nodiscard]] std::string Names() const
 	{
 		std::string names;
-		for (const auto& file : list.GetSearchResults(ID)) {
+		for (const auto& file : list.results.GetSearchResults(ID)) {
 			names += file->GetFileName().GetPrintable().utf8_string() + " ";
 		}
 		return names;
@@ -93,11 +92,11 @@ TEST_F(SearchList, FilesWhatTheServerFinds)
 	server.Send(Answer({"a.mp3", "", "b.txt", "c.ogg"}));
 	ASSERT_TRUE(WaitForEnd());
 	EXPECT_EQ(Names(), "a.mp3 c.ogg ");
-	EXPECT_EQ(list.GetSearchResults(ID)[0]->GetDownloadStatus(), FoundFileState::Known);
-	EXPECT_EQ(list.FindResult(known), list.GetSearchResults(ID)[0].get());
+	EXPECT_EQ(list.results.GetSearchResults(ID)[0]->GetDownloadStatus(), FoundFileState::Known);
+	EXPECT_EQ(list.results.FindResult(known), list.results.GetSearchResults(ID)[0].get());
 	test.user.states[known] = FoundFileState::Downloading;
-	list.UpdateSearchFileByHash(known);
-	EXPECT_EQ(list.GetSearchResults(ID)[0]->GetDownloadStatus(), FoundFileState::Downloading);
+	list.results.UpdateSearchFileByHash(known);
+	EXPECT_EQ(list.results.GetSearchResults(ID)[0]->GetDownloadStatus(), FoundFileState::Downloading);
 	list.RemoveResults(ID);
 	EXPECT_EQ(Names(), "");
 }
@@ -159,7 +158,7 @@ TEST_F(SearchList, FilesManyResultsAtOnce)
 		const auto start = std::chrono::steady_clock::now();
 		list.ProcessSearchAnswer(answer, server.GetDest());
 		EXPECT_LT(std::chrono::steady_clock::now() - start, 5s); // with sanitizers, on a busy machine
-		EXPECT_EQ(list.GetSearchResults(ID).size(), isSameFile ? 1U : 5000U);
+		EXPECT_EQ(list.results.GetSearchResults(ID).size(), isSameFile ? 1U : 5000U);
 		list.RemoveResults(ID);
 	}
 }
@@ -175,15 +174,15 @@ TEST(SharedFileList, EndsSomewhereAndLeavesRoomForTheLastSearch)
 				WriteOffer(out, hash, i);
 			}
 		}));
-		list.ProcessSharedFileList(in, client, Destination(4));
+		list.results.ProcessSharedFileList(in, client, Destination(4));
 	};
 	take(5, 1, 20'001);
 	take(ID, 2, 1);
 	list.PutResultsAside(ID);
-	EXPECT_EQ(list.GetSearchResults(CSearchList::SearchIdOfClient(5)).size(), 20'000U);
+	EXPECT_EQ(list.results.GetSearchResults(CSearchResults::SearchIdOfClient(5)).size(), 20'000U);
 	CMD4Hash found;
 	found[0] = 2;
-	EXPECT_NE(list.FindResult(found), nullptr);
+	EXPECT_NE(list.results.FindResult(found), nullptr);
 }
 
 TEST(SharedFileList, WhatIsKnownAlreadyTakesNoRoom)
@@ -198,8 +197,8 @@ TEST(SharedFileList, WhatIsKnownAlreadyTakesNoRoom)
 		}
 		WriteOffer(out, 2, 1);
 	}));
-	list.ProcessSharedFileList(in, 5, Destination(4));
-	EXPECT_EQ(list.GetSearchResults(CSearchList::SearchIdOfClient(5)).size(), 2U);
+	list.results.ProcessSharedFileList(in, 5, Destination(4));
+	EXPECT_EQ(list.results.GetSearchResults(CSearchResults::SearchIdOfClient(5)).size(), 2U);
 }
 
 TEST(SharedFileList, BelongsToItsPeer)
@@ -218,10 +217,10 @@ TEST(SharedFileList, BelongsToItsPeer)
 	for (const auto& [end, hasMore] : std::vector<std::pair<std::vector<uint8_t>, bool>>{
 	         {{}, false}, {{0}, false}, {{1}, true}, {{1, 1}, false}}) {
 		CMemFile in(answer(end));
-		EXPECT_EQ(list.ProcessSharedFileList(in, 5, Destination(4)), hasMore);
+		EXPECT_EQ(list.results.ProcessSharedFileList(in, 5, Destination(4)), hasMore);
 	}
-	const auto& files = list.GetSearchResults(CSearchList::SearchIdOfClient(5));
+	const auto& files = list.results.GetSearchResults(CSearchResults::SearchIdOfClient(5));
 	ASSERT_EQ(files.size(), 1U);
 	EXPECT_EQ(files[0]->GetSourceDests(), (CSearchFile::SourceDests{{Destination(4), CI2PAddress::null}}));
-	EXPECT_TRUE(list.GetSearchResults(CSearchList::SearchIdOfClient(6)).empty());
+	EXPECT_TRUE(list.results.GetSearchResults(CSearchResults::SearchIdOfClient(6)).empty());
 }

@@ -102,13 +102,14 @@ TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 	EXPECT_EQ(modern.GetDatagrams()[0].opcode, OP_GLOBSEARCHREQ3);
 	EXPECT_EQ(modern.GetDatagrams()[0].payload.size(), 17U);
 	answer(other, "a", 1);
-	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchResults(1).size() == 1; }));
+	ASSERT_TRUE(test.RunUntil([&] { return list.results.GetSearchResults(1).size() == 1; }));
 	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchProgress() == 100; }));
 	test.now += CSearchList::ROUND_PAUSE;
 	ASSERT_TRUE(WaitForDatagram(modern, 3)) << "it is asked again, and the first question comes twice";
 	ASSERT_TRUE(test.RunUntil([&] { return list.GetSearchProgress() == 0; }));
 	answer(modern, "b", 2);
-	EXPECT_TRUE(test.RunUntil([&] { return list.GetSearchResults(1).size() == 2; })) << "it may come late";
+	EXPECT_TRUE(test.RunUntil([&] { return list.results.GetSearchResults(1).size() == 2; }))
+	    << "it may come late";
 
 	list.RemoveResults(1);
 	search("two");
@@ -117,5 +118,5 @@ TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 	ASSERT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->GetCurrentServer()->users == 9; }));
 	test.now += CSearchList::LATE_ANSWERS;
 	ASSERT_TRUE(WaitForDatagram(other, 2));
-	EXPECT_TRUE(list.GetSearchResults(1).empty()) << "that was the answer to the first search";
+	EXPECT_TRUE(list.results.GetSearchResults(1).empty()) << "that was the answer to the first search";
 }

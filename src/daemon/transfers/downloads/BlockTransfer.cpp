@@ -11,7 +11,6 @@
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
-#include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/PartSize.h"
 #include "libs/common/Exceptions.h"

@@ -149,7 +149,7 @@ bool CDownloadQueue::AddED2KFileLink(
 void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category)
 {
 	const auto addAgain = [this, hash = result.GetFileHash(), category] {
-		if (const CSearchFile* found = m_transfers.servers.searchlist->FindResult(hash)) {
+		if (const CSearchFile* found = m_transfers.servers.searchlist->results.FindResult(hash)) {
 			AddSearchResult(*found, category);
 		}
 	};
@@ -185,7 +185,8 @@ void CDownloadQueue::AddFoundSources(CPartFile& file)
 		return;
 	}
 	std::vector<NamedSource> sources;
-	for (const auto& [client, server] : m_transfers.servers.searchlist->FindSources(file.GetFileHash())) {
+	for (const auto& [client, server] :
+	    m_transfers.servers.searchlist->results.FindSources(file.GetFileHash())) {
 		sources.push_back({.dest = client, .udpDest = {}, .server = server, .userHash = {}});
 	}
 	AddSources(file, sources, SourceOrigin::SearchResult);
@@ -240,7 +241,7 @@ CPartFile* CDownloadQueue::AddDownload(std::unique_ptr<CPartFile> file, uint8_t 
 	Insert(std::move(file));
 	SetBusy(added);     // its disk can begin
 	m_lastSort.reset(); // many may come before the next tick
-	m_transfers.servers.searchlist->UpdateSearchFileByHash(added.GetFileHash());
+	m_transfers.servers.searchlist->results.UpdateSearchFileByHash(added.GetFileHash());
 	AddLogLine(CFormat(_("Downloading %s")) % added.GetFileName().GetPrintable(), LOG_CRITICAL);
 	return &added;
 }

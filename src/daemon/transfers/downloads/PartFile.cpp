@@ -202,7 +202,7 @@ void CPartFile::RemoveFiles()
 		queue.GetSaver(m_metFile.GetPath()).RemoveFiles(m_metFile);
 		queue.partMetNumbers->Release(m_metFile);
 	}
-	m_transfers.servers.searchlist->UpdateSearchFileByHash(hash);
+	m_transfers.servers.searchlist->results.UpdateSearchFileByHash(hash);
 }
 
 void CPartFile::SetCategory(uint8_t category)

@@ -73,7 +73,7 @@ void CClientList::AddClient(CUpDownClient& client)
 void CClientList::RemoveClient(CUpDownClient& client)
 {
 	if (m_clientList.contains(client.GetECID())) {
-		m_transfers.servers.searchlist->RemoveResults(CSearchList::SearchIdOfClient(client.GetECID()));
+		m_transfers.servers.searchlist->RemoveResults(CSearchResults::SearchIdOfClient(client.GetECID()));
 		RemoveKeys(client);
 		m_clientList.erase(client.GetECID());
 	}

@@ -219,7 +219,7 @@ namespace {
 /// The files become results of a search.
 void ShowFiles(const CUpDownClient& client, CMemFile& in)
 {
-	client.GetTransfers().servers.searchlist->ProcessSharedFileList(
+	client.GetTransfers().servers.searchlist->results.ProcessSharedFileList(
 	    in, client.GetECID(), client.GetUserDest());
 }
 

@@ -95,7 +95,7 @@ const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
 void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 {
 	(void)AddFile(file, file.GetFilePath());
-	m_transfers.servers.searchlist->UpdateSearchFileByHash(file.GetFileHash());
+	m_transfers.servers.searchlist->results.UpdateSearchFileByHash(file.GetFileHash());
 }
 
 void CSharedFileList::RemoveFile(CKnownFile& file)

@@ -90,14 +90,14 @@ TEST_F(Downloader, TakeTheSourcesThatASearchHasNamed)
 		offer.WriteTag(CTagString(TAG_FILENAME, "a"));
 		offer.WriteTag(CTagInt64(TAG_FILESIZE, content.bytes.size()));
 		offer.Seek(0);
-		(void)peer.servers.searchlist->ProcessSharedFileList(offer, searcher, giver);
+		(void)peer.servers.searchlist->results.ProcessSharedFileList(offer, searcher, giver);
 	};
 	find(1, CI2PAddress::FromBinary(CI2PAddress::Raw{1}));
 	find(2, CI2PAddress::FromBinary(CI2PAddress::Raw{2}));
 	const CPartFile& file = Download(content);
 	EXPECT_EQ(file.GetSourceCount(), 2U) << "of both searches";
 	find(3, CI2PAddress::FromBinary(CI2PAddress::Raw{3}));
-	Queue().AddSearchResult(*peer.servers.searchlist->FindResult(content.hash));
+	Queue().AddSearchResult(*peer.servers.searchlist->results.FindResult(content.hash));
 	EXPECT_EQ(file.GetSourceCount(), 3U) << "though it is in the list already";
 }
 

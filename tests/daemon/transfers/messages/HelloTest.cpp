@@ -7,7 +7,6 @@
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 #include "libs/common/Exceptions.h"
-#include "support/Hex.h"
 #include "support/Mutate.h"
 
 namespace {

@@ -3,7 +3,6 @@
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/transfers/ScriptedPeer.h"
-#include "daemon/transfers/messages/Hello.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/platform/Clock.h"
 #include "support/CapturedLog.h"
@@ -41,7 +40,8 @@ struct TwoPeers : SharedFolders {
 	/// What Alice has learned of Bob's files.
 	[[nodiscard]] std::size_t CountResults() const
 	{
-		return alice.servers.searchlist->GetSearchResults(CSearchList::SearchIdOfClient(bob->GetECID()))
+		return alice.servers.searchlist->results
+		    .GetSearchResults(CSearchResults::SearchIdOfClient(bob->GetECID()))
 		    .size();
 	}
 
