@@ -206,7 +206,7 @@ RecoveryData CreateRecoveryData(
 	tree.SetHash(masterHash);
 	const CAICHStore::LoadResult result = store.Load(tree);
 	if (result != CAICHStore::LoadResult::Loaded) {
-		return {result, {}};
+		return {.result = result, .bytes = {}};
 	}
 	CMemFile out;
 	const bool is32Bit = fileSize > OLD_MAX_FILE_SIZE;
@@ -220,5 +220,5 @@ RecoveryData CreateRecoveryData(
 	if (!is32Bit) {
 		out.WriteUInt16(0);
 	}
-	return {result, {out.GetData().begin(), out.GetData().end()}};
+	return {.result = result, .bytes = {out.GetData().begin(), out.GetData().end()}};
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <set>
@@ -92,6 +93,7 @@ struct RecoveryData {
 	/// When they are missing from the store, the hashes of the file are worth nothing: AICHSET_ERROR.
 	CAICHStore::LoadResult result;
 	std::vector<uint8_t> bytes; ///< as another client takes them
+	std::chrono::microseconds work{0};
 };
 
 /// Reads and verifies the tree of the whole file, which takes long for a large one: see CRecoveryDataTask.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "app/MainThread.h"
+#include "libs/platform/Clock.h"
 
 CRecoveryDataTask::CRecoveryDataTask(uint32_t client, const CAICHHashSet& file, uint64_t partStart,
     CAICHStore& store, std::function<void(const RecoveryData&)> onEnd)
@@ -14,7 +15,9 @@ CRecoveryDataTask::CRecoveryDataTask(uint32_t client, const CAICHHashSet& file, 
 
 void CRecoveryDataTask::Entry()
 {
+	const std::chrono::microseconds start = platform::ThreadTime();
 	m_result = CreateRecoveryData(m_masterHash, m_fileSize, m_partStart, m_store);
+	m_result.work = platform::ThreadTime() - start;
 }
 
 void CRecoveryDataTask::OnExit()

@@ -25,5 +25,5 @@ private:
 	uint64_t m_partStart;
 	CAICHStore& m_store;
 	std::function<void(const RecoveryData&)> m_onEnd;
-	RecoveryData m_result{CAICHStore::LoadResult::Failed, {}};
+	RecoveryData m_result{.result = CAICHStore::LoadResult::Failed, .bytes = {}};
 };

@@ -220,6 +220,11 @@ bool CClientList::MayShowLine()
 	return m_shownLines.Take(m_transfers.Now());
 }
 
+bool CClientList::MayShowQuestion()
+{
+	return m_shownQuestions.Take(m_transfers.Now());
+}
+
 void CClientList::Process(std::chrono::milliseconds now)
 {
 	if (now - m_lastTrackedCleanUp > TRACKED_CLEAN_UP) {

@@ -66,6 +66,9 @@ public:
 	/// Counts a line about a peer that the user always sees. False when strangers have caused so many that
 	/// more would only fill the disk.
 	[[nodiscard]] bool MayShowLine();
+	/// The same for a question, which anybody can ask again and again: the other lines should still be there
+	/// when the user looks.
+	[[nodiscard]] bool MayShowQuestion();
 
 	/// Once a second: forgets whom nobody needs.
 	void Process(std::chrono::milliseconds now);
@@ -98,6 +101,7 @@ private:
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
 	CMinuteLimit m_calls{5}; ///< for others
 	CMinuteLimit m_shownLines{1'200};
+	CMinuteLimit m_shownQuestions{60};
 	std::chrono::milliseconds m_lastClientCleanUp{0};
 	std::chrono::milliseconds m_lastTrackedCleanUp{0};
 };

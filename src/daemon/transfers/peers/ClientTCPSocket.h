@@ -27,6 +27,9 @@ public:
 	/// He has called us so long ago that he would have answered a call of ours.
 	[[nodiscard]] bool HasWaited() const;
 
+	/// Chosen is a friend, a source of ours, or somebody with an upload slot: there are only so many of them.
+	[[nodiscard]] CAccounts::Kind GetKind() const;
+
 	/// Opens the stream to a peer. False while we have no place in the network.
 	[[nodiscard]] bool Call(const CI2PAddress& peer);
 	/// Ends the connection, and tells the client why.
@@ -45,8 +48,6 @@ protected:
 private:
 	/// File data that we have asked for.
 	[[nodiscard]] bool IsWanted(const CPacket& packet) const;
-	/// Chosen is a friend, a source of ours, or somebody with an upload slot: there are only so many of them.
-	[[nodiscard]] CAccounts::Kind GetKind() const;
 	void ProcessPacket(const CPacket& packet);
 	void OnHello(CMemFile& in);
 	void Meet(const ReceivedHello& hello);

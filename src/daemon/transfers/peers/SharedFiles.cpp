@@ -51,6 +51,13 @@ void TellUser(const CUpDownClient& client, const wxString& format, const wxStrin
 	AddLogLine(text, LOG_CRITICAL);
 }
 
+void TellOfQuestion(const CUpDownClient& client, const wxString& format, const wxString& directory)
+{
+	if (client.GetTransfers().clientlist->MayShowQuestion()) {
+		TellUser(client, format, directory);
+	}
+}
+
 StringEncoding EncodingFor(const CUpDownClient& client)
 {
 	return client.GetInfo().unicodeSupport ? EncodingUtf8 : EncodingNone;
@@ -77,7 +84,7 @@ bool Permit(CUpDownClient& client, const Question& question)
 		return false;
 	}
 	const bool isAllowed = MayBrowse(client);
-	TellUser(client, isAllowed ? question.accepted : question.denied, question.directory);
+	TellOfQuestion(client, isAllowed ? question.accepted : question.denied, question.directory);
 	if (!isAllowed) {
 		client.SendPacket(CPacket(OP_ASKSHAREDDENIEDANS, 0, OP_EDONKEYPROT), Overhead::Other);
 	}
@@ -177,7 +184,7 @@ void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
 	}
 	const auto files = FindFiles(client.GetTransfers(), name);
 	if (!files) {
-		TellUser(client,
+		TellOfQuestion(client,
 		    _("User %s (%s) requested sharedfiles-list for not existing directory '%s' -> Ignored"), name);
 		return;
 	}

@@ -5,8 +5,10 @@
 
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/RecoveryDataTask.h"
+#include "daemon/net/Network.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
@@ -16,6 +18,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -25,11 +28,19 @@ struct RecoveryRequest {
 	CAICHHash masterHash;
 };
 
+/// Whoever has gone meanwhile asks somebody else: nobody calls him for this.
+void Answer(CUpDownClient& client, const CMemFile& answer)
+{
+	if (client.IsConnected()) {
+		client.SendPacket({answer, OP_PELDAPROT, OP_AICHANSWER}, Overhead::Other);
+	}
+}
+
 void Refuse(CUpDownClient& client, const CMD4Hash& file)
 {
 	CMemFile out;
 	out.WriteHash(file);
-	client.SafeSendPacket({out, OP_PELDAPROT, OP_AICHANSWER}, Overhead::Other);
+	Answer(client, out);
 }
 
 bool CanProve(const CKnownFile& file, const RecoveryRequest& request)
@@ -62,7 +73,19 @@ void SendRecoveryData(CUpDownClient& client, const RecoveryRequest& request, con
 	out.WriteUInt64(request.part);
 	request.masterHash.Write(out);
 	out.WriteBytes(data.bytes);
-	client.SafeSendPacket({out, OP_PELDAPROT, OP_AICHANSWER}, Overhead::Other);
+	Answer(client, out);
+}
+
+/// It was done in the background, and costs him as much as if he had waited for it.
+void Deliver(CUpDownClient& client, const RecoveryRequest& request, const RecoveryData& data)
+{
+	const CAccounts::Kind kind =
+	    client.IsConnected() ? client.GetSocket()->GetKind() : CAccounts::Kind::Stream;
+	const std::chrono::milliseconds now = platform::MonotonicNow();
+	CAccounts& accounts = *client.GetTransfers().network.accounts;
+	accounts.AddWork(kind, client.GetUserDest(), data.work, now);
+	const CAccounts::Visit visit(accounts, client.GetUserDest(), kind, now);
+	SendRecoveryData(client, request, data);
 }
 
 } // namespace
@@ -93,7 +116,7 @@ void OnAICHRequest(CUpDownClient& client, CMemFile& in)
 	}
 	const auto answer = [asker = client.weak_from_this(), request](const RecoveryData& data) {
 		if (const std::shared_ptr<CUpDownClient> still = asker.lock(); still && !still->IsDeleted()) {
-			SendRecoveryData(*still, request, data);
+			Deliver(*still, request, data);
 		}
 	};
 	if (!CThreadScheduler::AddTask(std::make_unique<CRecoveryDataTask>(client.GetECID(),
