@@ -1,6 +1,7 @@
 // What others store in our index, and what they say to what we have stored in theirs.
 
 #include <algorithm>
+#include <optional>
 
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
@@ -49,18 +50,24 @@ void CKademliaUDPListener::SendPublishAnswer(
 	    isKad2 ? Receiver(to.dest, to.key) : Receiver(to.dest));
 }
 
+/// However many files come with a keyword, one answer says all: a datagram for each would be a multiple of what
+/// has come in.
 void CKademliaUDPListener::ProcessPublishRequest(CMemFile& in, const Sender& from)
 {
 	RequireSize(in, 37, "ProcessPublishRequest");
 	const CUInt128 key = in.ReadUInt128();
+	std::optional<uint8_t> load;
 	for (uint16_t count = std::min(in.ReadUInt16(), MAX_ENTRIES); count > 0; --count) {
 		const CUInt128 source = in.ReadUInt128();
 		TagList tags(in, true);
 		if (tags.Find(TAG_SOURCETYPE).IsValid()) {
 			AddSource(key, source, std::move(tags), from, false);
 		} else {
-			SendPublishAnswer(key, {}, AddKeyword(key, source, std::move(tags), from).load, from, false);
+			load = AddKeyword(key, source, std::move(tags), from).load;
 		}
+	}
+	if (load) {
+		SendPublishAnswer(key, {}, *load, from, false);
 	}
 }
 

@@ -682,3 +682,23 @@ TEST(KadNetwork, DamagedDatagramsDoNoHarm)
 }
 
 } // namespace
+
+TEST(KadNetwork, ManyFilesInAnOldRequestAreWorthOneAnswer)
+{
+	constexpr uint16_t FILES = 100;
+	TestNetwork network;
+	TestNode& node = network.Add();
+	CMemFile out;
+	out.WriteUInt8(OP_KADEMLIAHEADER);
+	out.WriteUInt8(KADEMLIA_PUBLISH_REQ);
+	out.WriteUInt128(CUInt128(7));
+	out.WriteUInt16(FILES);
+	for (uint32_t file = 1; file <= FILES; ++file) {
+		out.WriteUInt128(CUInt128(file));
+		TagList{CTagString(TAG_FILENAME, "Sunrise"), CTagInt64(TAG_FILESIZE, 1)}.WriteTo(out);
+	}
+	Send(network, STRANGER, node.network.own.datagramDest, out);
+	network.Run(3s);
+	EXPECT_EQ(node.kad.GetIndexCounts().keywords, FILES);
+	EXPECT_EQ(node.sent[KADEMLIA_PUBLISH_RES], 1U);
+}
