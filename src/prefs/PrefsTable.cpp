@@ -272,6 +272,28 @@ PrefsSetting VerboseDebug()
 	return setting;
 }
 
+/// They belong to the log of both programs.
+PrefsSetting LogCategories()
+{
+	return {
+	    nullptr,
+	    [](CECTag& group, const P&) {
+		    std::string switches;
+		    for (std::size_t i = 0; i < LOG_CATEGORY_COUNT; ++i) {
+			    switches += IsLogSwitchedOn(static_cast<LogCategory>(i)) ? '1' : '0';
+		    }
+		    group.AddTag(CECTag(EC_TAG_CORETWEAKS_LOG_CATEGORIES, switches));
+	    },
+	    [](const CECTag& group, bool, P&) {
+		    const std::string switches =
+		        group.GetTagByNameSafe(EC_TAG_CORETWEAKS_LOG_CATEGORIES).GetStringDataSTL();
+		    for (std::size_t i = 0; i < std::min(switches.size(), LOG_CATEGORY_COUNT); ++i) {
+			    SetLogEnabled(static_cast<LogCategory>(i), switches[i] == '1');
+		    }
+	    },
+	};
+}
+
 void SetSlotAllocation(uint16_t limit)
 {
 	P::SlotAllocation = std::max<uint16_t>(limit, 1);
@@ -417,6 +439,7 @@ std::vector<PrefsGroup> MakeTable()
 	        {
 	            Value(EC_TAG_CORETWEAKS_MAX_CONN_PER_FIVE_SECONDS, P::MaxConnectionsPerFiveSeconds),
 	            VerboseDebug(),
+	            LogCategories(),
 	            Scaled(EC_TAG_CORETWEAKS_FILE_BUFFER_SIZE, P::FileBufferSizePref, 15000),
 	            Scaled(EC_TAG_CORETWEAKS_QUEUE_SIZE, P::QueueSizePref, 100),
 	            Scaled(EC_TAG_CORETWEAKS_SERVER_KEEPALIVE_TIMEOUT, P::ServerKeepAliveTimeout, 60000),

@@ -45,6 +45,11 @@ CECTag Changed(const CECTag& setting, const std::string& directory)
 		return {name, setting.GetInt() + 100};
 	case EC_TAG_CORETWEAKS_SERVER_KEEPALIVE_TIMEOUT:
 		return {name, setting.GetInt() + 60000};
+	case EC_TAG_CORETWEAKS_LOG_CATEGORIES: {
+		std::string switches = setting.GetStringDataSTL();
+		switches.back() = switches.back() == '0' ? '1' : '0';
+		return {name, switches};
+	}
 	case EC_TAG_DIRECTORIES_SHARED: {
 		CECTag list(name, 1U);
 		list.AddTag(CECTag(EC_TAG_STRING, directory));

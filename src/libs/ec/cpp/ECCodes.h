@@ -478,6 +478,7 @@ enum ECTagName : uint16_t {
 	EC_TAG_CORETWEAKS_FILE_BUFFER_SIZE = 0x1d03,
 	EC_TAG_CORETWEAKS_QUEUE_SIZE = 0x1d04,
 	EC_TAG_CORETWEAKS_SERVER_KEEPALIVE_TIMEOUT = 0x1d05,
+	EC_TAG_CORETWEAKS_LOG_CATEGORIES = 0x1d80, ///< "1" or "0" for each category of the verbose log
 
 	// Settings: Kademlia; and the request for its nodes
 	EC_TAG_PREFS_KADEMLIA = 0x1e00,
