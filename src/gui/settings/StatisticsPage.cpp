@@ -20,55 +20,44 @@ using P = CPreferences;
 
 namespace {
 
-/// The colours of the graphs. A choice has one entry for each, and shows none of them.
+/// The colours of the graphs. A choice has one entry for each, and the button beside it shows that colour.
 class CStatColorsSetting : public CSettingBase {
 public:
-	using Colors = decltype(WindowSettings::StatColors);
-
 	CStatColorsSetting() : CSettingBase(&WindowSettings::StatColors) {}
 	[[nodiscard]] wxObject* Clone() const override { return new CStatColorsSetting(*this); }
 
 	bool TransferToWindow() override
 	{
-		colors = WindowSettings::StatColors;
+		m_colors = WindowSettings::StatColors;
+		ShowColor();
 		return true;
 	}
 	bool TransferFromWindow() override
 	{
-		WindowSettings::StatColors = colors;
+		WindowSettings::StatColors = m_colors;
 		return true;
 	}
 	void TakeBack() override {}
 
-	Colors colors{}; ///< as the user wants them
-};
-
-/// The chosen colour, or null.
-uint32_t* FindColor(const wxWindow& page)
-{
-	const auto& choice = *static_cast<wxChoice*>(page.FindWindow(IDW_COLOUR_CHOICE));
-	auto& setting = dynamic_cast<CStatColorsSetting&>(*page.FindWindow(IDW_COLOUR_CHOICE)->GetValidator());
-	return choice.GetSelection() == wxNOT_FOUND
-	           ? nullptr
-	           : &setting.colors.at(static_cast<std::size_t>(choice.GetSelection()));
-}
-
-void ShowColor(const wxWindow& page)
-{
-	if (const uint32_t* color = FindColor(page)) {
-		page.FindWindow(IDW_COLOUR)->SetBackgroundColour(wxColour(*color));
-	}
-}
-
-void ChangeColor(wxWindow& page)
-{
-	if (uint32_t* color = FindColor(page)) {
-		if (const wxColour chosen = wxGetColourFromUser(&page, wxColour(*color)); chosen.IsOk()) {
-			*color = chosen.GetRGB();
-			ShowColor(page);
+	void ShowColor() { GetWindow()->GetNextSibling()->SetBackgroundColour(wxColour(GetColor())); }
+	void ChangeColor()
+	{
+		if (const wxColour color = wxGetColourFromUser(GetWindow(), wxColour(GetColor())); color.IsOk()) {
+			GetColor() = color.GetRGB();
+			ShowColor();
 		}
 	}
-}
+
+private:
+	/// The chosen one.
+	uint32_t& GetColor()
+	{
+		const int entry = static_cast<wxChoice*>(GetWindow())->GetSelection();
+		return m_colors.at(static_cast<std::size_t>(entry));
+	}
+
+	decltype(WindowSettings::StatColors) m_colors{}; ///< as the user wants them
+};
 
 } // namespace
 
@@ -120,6 +109,9 @@ void PreferencesStatisticsTab(wxWindow* page, CMirror& /*mirror*/)
 	});
 	LetLabelFollow(page, IDW_GRAPH_SCALE_LABEL, IDW_GRAPH_SCALE,
 	    [](int scale) { return CFormat(_("Connections Graph Scale: %d")) % scale; });
-	BindCommand(*page, wxEVT_CHOICE, IDW_COLOUR_CHOICE, [page] { ShowColor(*page); });
-	BindCommand(*page, wxEVT_BUTTON, IDW_COLOUR, [page] { ChangeColor(*page); });
+	auto& choice = *static_cast<wxChoice*>(page->FindWindow(IDW_COLOUR_CHOICE));
+	choice.SetSelection(0);
+	auto& colors = dynamic_cast<CStatColorsSetting&>(*choice.GetValidator());
+	BindCommand(*page, wxEVT_CHOICE, IDW_COLOUR_CHOICE, [&colors] { colors.ShowColor(); });
+	BindCommand(*page, wxEVT_BUTTON, IDW_COLOUR, [&colors] { colors.ChangeColor(); });
 }
