@@ -47,7 +47,7 @@ void CClientDetailDialog::MakeControls()
 {
 	using namespace layout;
 	const auto value = [](int id) { return Value(id, _("N/A")); };
-	const auto destination = [](int id) { return Field(id).Least(80).Grow().Off(); };
+	const auto destination = [](int id) { return Field(id, "", wxTE_READONLY).Least(80).Grow(); };
 	Fill(this)({
 	    Group(_("General"))({
 	        Lines({

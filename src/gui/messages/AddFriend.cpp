@@ -3,6 +3,7 @@
 #include <wx/msgdlg.h>
 #include <wx/textctrl.h>
 
+#include "gui/clients/Clipboard.h"
 #include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
@@ -18,6 +19,9 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 	            Field(IDW_FRIEND_DESTINATION)
 	                .Grow()
 	                .Tip(_("Enter the public TCP destination key of the friend to add."))},
+	        {Text(_("Yours, for your friend :")),
+	            Button(IDW_FRIEND_COPY_OWN, _("Copy"))
+	                .Tip(_("He needs this destination to add you. The one of the Kad page is another one."))},
 	    }),
 	    Group(_("Additional Information"))({
 	        {Text(_("Username :")), Field(IDW_FRIEND_NAME).Least(250).Grow()},
@@ -27,6 +31,9 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 	});
 	SetEscapeId(IDW_FRIEND_CANCEL);
 	BindCommand(*this, wxEVT_BUTTON, IDW_FRIEND_COMMIT, [this] { OnAdd(); });
+	const CI2PAddress& own = mirror.serverconnect.GetState().tcpDest;
+	FindWindow(IDW_FRIEND_COPY_OWN)->Enable(own.IsValid());
+	BindCommand(*this, wxEVT_BUTTON, IDW_FRIEND_COPY_OWN, [own] { CopyTextToClipboard(own.GetText()); });
 	FindWindow(IDW_FRIEND_DESTINATION)->SetFocus();
 	Centre();
 }

@@ -10,6 +10,7 @@ enum {
 	IDW_FRIEND_HASH,
 	IDW_FRIEND_COMMIT,
 	IDW_FRIEND_CANCEL,
+	IDW_FRIEND_COPY_OWN,
 };
 
 /// The user names a new friend by his destination.
