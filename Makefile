@@ -6,11 +6,13 @@ run:
 	@tools/run.sh
 
 try:
+	@tools/screen.sh
 	@tools/setup.sh
 	@tools/build.sh release orvexd orvexgui orvex-router
 	@tools/try.sh build/release/bin
 
 window:
+	@tools/screen.sh
 	@tools/setup.sh
 	@tools/build.sh release orvexgui
 	@tools/window.sh build/release/bin

@@ -21,12 +21,17 @@ wait_for_answer() {
 	done
 }
 
-is_service() {
-	local pid
+# How many seconds ago this machine's own i2pd was started. Fails when it doesn't run as a service.
+service_age() {
+	local up start
 	if [ -d /run/systemd/system ]; then
-		systemctl --quiet is-active i2pd
+		systemctl --quiet is-active i2pd || return
+		start=$(systemctl show --property=ActiveEnterTimestampMonotonic --value i2pd) # microseconds
+		read -r up _ </proc/uptime
+		echo $((${up%.*} - start / 1000000))
 	else
-		pid=$(cat /run/i2pd/i2pd.pid 2>/dev/null) && [ -d "/proc/$pid" ]
+		[ -d "/proc/$(cat /run/i2pd/i2pd.pid 2>/dev/null || echo none)" ] || return
+		echo $(($(date +%s) - $(stat -c %Y /run/i2pd/i2pd.pid)))
 	fi
 }
 
@@ -70,9 +75,15 @@ elif (exec 3<>"/dev/tcp/$host/$port") 2>/dev/null; then
 	echo "No I2P router answers at port $port, but another program: I2PSamTcpPort in $home/orvex.conf names the port."
 elif ! "$(dirname -- "$0")/setup.sh" i2pd; then
 	echo "Orvex reaches nobody without an I2P router. It goes on trying."
-elif is_service && echo "Waiting for the SAM bridge of this machine's I2P router (i2pd)" && wait_for_answer 30; then
+elif age=$(service_age) && [ "$age" -lt 30 ] &&
+	echo "Waiting for the SAM bridge of this machine's I2P router (i2pd), which has just been started" &&
+	wait_for_answer $((30 - age)); then
 	echo "The I2P router of this machine (i2pd) answers."
 else
+	if [ -n "$age" ]; then
+		echo "This machine's I2P router (i2pd) has no SAM bridge at port $port, so Orvex brings one of its own. To use" \
+			"that one, write \"enabled = true\" below \"[sam]\" in /etc/i2pd/i2pd.conf, and restart it."
+	fi
 	start_own
 	if wait_for_answer 20; then
 		echo "An I2P router (i2pd) runs for as long as Orvex."

@@ -5,7 +5,7 @@
 # what is there                          what happens
 # -------------------------------------  -----------------------------------------------------------------------
 # a marker file beside the programs      settings and records lie there, and not in ~/.Orvex
-# the option --config-dir=FOLDER         they lie in that folder: an Orvex of its own
+# the option --config-dir=FOLDER or -c   they lie in that folder: an Orvex of its own
 # an I2P router answers                  it is used
 # none, and one is wanted here           Debian's i2pd is installed and runs: as a service, or for this user
 # none, and one is wanted elsewhere      orvexd goes on trying
@@ -25,8 +25,15 @@ if [ -e "$programs/thisIsOrvexConfigDir" ]; then
 	home=$programs
 	echo "The settings lie in $home, because the file thisIsOrvexConfigDir is there."
 fi
+before=
 for option in "$@"; do
-	[[ $option != --config-dir=* ]] || home=${option#*=}
+	case $before$option in
+	--config-dir[=:]* | -c[=:]*) home=${option#*[=:]} ;;
+	"--config-dir "* | "-c "*) home=$option ;;
+	-c?*) home=${option#-c} ;;
+	esac
+	before=
+	[[ $option != --config-dir && $option != -c ]] || before="$option "
 done
 has_screen=${DISPLAY:-}${WAYLAND_DISPLAY:-}
 

@@ -2,12 +2,8 @@
 # try.sh PROGRAMS: shows Orvex without any network, for whoever wants to see it first. Two people live in the folder
 # PROGRAMS for as long as their windows are open. They know each other, and each one shares a small file.
 set -euo pipefail
+"$(dirname -- "$0")/screen.sh"
 programs=$(CDPATH='' cd -- "$1" && pwd)
-
-if [ -z "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
-	echo "This shows two windows, so it needs a screen." >&2
-	exit 1
-fi
 
 world=$(mktemp -d "$programs/try.XXXXXX")
 trap 'trap "" INT TERM; set +e; kill $(jobs -p) 2>/dev/null; wait; rm -rf "$world"' EXIT
@@ -78,9 +74,9 @@ start Ann
 write_node_of Ann >"$world/Bob/.Orvex/nodes.dat"
 start Bob
 
-as Ann orvexgui --own-daemon -geometry 1000x700+0+0 &
+as Ann orvexgui --own-daemon -title Ann -geometry 1000x700+0+0 &
 ann=$!
-as Bob orvexgui --own-daemon -geometry 1000x700+300+150 &
+as Bob orvexgui --own-daemon -title Bob -geometry 1000x700+300+150 &
 bob=$!
 cat <<-END
 	Two windows open, Ann's and Bob's. Half a minute later each of them can find what the other one shares: choose

@@ -63,6 +63,7 @@ constexpr wxCmdLineEntryDesc GUI_OPTIONS[] = {
         "Sets the geometry of the app.\n"
         "\t<str> uses the same format as standard X11 apps:\n"
         "\t[=][<width>{xX}<height>][{+-}<xoffset>{+-}<yoffset>]"),
+    Option("title", nullptr, "Stands in the title of the window, too: whose it is, for example."),
     LOG_STDOUT,
     RESET_CONFIG,
     Switch("s", "skip", "Skip connection dialog."),
@@ -162,6 +163,7 @@ CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramName
 		result.webServerPath = ValueOf(parser, "w");
 	} else {
 		result.geometry = ValueOf(parser, "geometry");
+		result.title = ValueOf(parser, "title").value_or("");
 		result.skipConnectionDialog = parser.Found("s");
 		result.ownDaemon = parser.Found("d");
 	}

@@ -27,6 +27,7 @@ struct CommandLine {
 
 	// The graphical program's own.
 	std::optional<wxString> geometry;
+	wxString title; ///< what tells its window from others
 	bool skipConnectionDialog = false;
 	bool ownDaemon = false; ///< log in to the one that runs on the same configuration folder
 };

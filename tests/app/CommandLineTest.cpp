@@ -30,9 +30,11 @@ TEST(CommandLine, EveryOptionIsRead)
 	EXPECT_EQ(daemon.category, 2);
 	EXPECT_EQ(daemon.links, (std::vector<wxString>{"ed2k://one", wxString::FromUTF8("magnet:жизнь")}));
 
-	const CommandLine gui = Read({"-geometry", "80x25", "--skip", "--own-daemon"}, GUI_NAMES);
+	const CommandLine gui =
+	    Read({"-geometry", "80x25", "-title", "Ann", "--skip", "--own-daemon"}, GUI_NAMES);
 	EXPECT_FALSE(gui.exitCode);
 	EXPECT_EQ(gui.geometry, "80x25");
+	EXPECT_EQ(gui.title, "Ann");
 	EXPECT_TRUE(gui.skipConnectionDialog && gui.ownDaemon);
 }
 

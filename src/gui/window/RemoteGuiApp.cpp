@@ -224,6 +224,7 @@ void CtarvoRemoteGuiApp::OpenMainWindow()
 {
 	LogVersion();
 	m_tarvodlg = new CtarvoDlg(*m_mirror, m_commandLine.geometry, [this] { ShutDown(); });
+	m_tarvodlg->SetOwnTitle(m_commandLine.title);
 	SetTopWindow(m_tarvodlg);
 	AddLogLine(_("Ready"));
 	m_mirror->RequestStatistics(); // else the window would say for seconds that there is no network

@@ -239,6 +239,17 @@ void CtarvoDlg::ShowConnectionState()
 	}
 }
 
+void CtarvoDlg::SetOwnTitle(const wxString& title)
+{
+	m_ownTitle = title;
+	SetTitle(GetFrameTitle());
+}
+
+wxString CtarvoDlg::GetFrameTitle() const
+{
+	return m_ownTitle.empty() ? FrameTitle() : FrameTitle() + " - " + m_ownTitle;
+}
+
 void CtarvoDlg::ShowTransferRate()
 {
 	m_statusRow.ShowStatistics();
@@ -247,13 +258,13 @@ void CtarvoDlg::ShowTransferRate()
 	    m_mirror.IsConnected() ? DescribeRates(m_mirror.statistics.GetValues()) : _("Not connected");
 	switch (CPreferences::ShowRatesOnTitle) {
 	case 0:
-		SetTitle(FrameTitle());
+		SetTitle(GetFrameTitle());
 		break;
 	case 1:
-		SetTitle(FrameTitle() + " -- " + rates);
+		SetTitle(GetFrameTitle() + " -- " + rates);
 		break;
 	default:
-		SetTitle(rates + " -- " + FrameTitle());
+		SetTitle(rates + " -- " + GetFrameTitle());
 		break;
 	}
 }

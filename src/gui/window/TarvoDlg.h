@@ -28,6 +28,8 @@ public:
 	/// @param geometry from the command line
 	/// @param onExit the user wants the program to end
 	CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, std::function<void()> onExit);
+	/// @param title what tells this window from others
+	void SetOwnTitle(const wxString& title);
 	~CtarvoDlg() override;
 
 	void SetActiveDialog(Page page);
@@ -62,11 +64,13 @@ private:
 	void ShowED2KLinksHandler();
 	void ShowConnectionState();
 	void ShowTransferRate();
+	[[nodiscard]] wxString GetFrameTitle() const;
 	void PutInPlace(const std::optional<wxString>& geometry);
 	void RememberPlace();
 
 	CMirror& m_mirror;
 	std::function<void()> m_onExit;
+	wxString m_ownTitle;
 	CMainToolbar m_toolbar{*this};
 	CStatusRow m_statusRow{m_mirror};
 	CTray m_tray;

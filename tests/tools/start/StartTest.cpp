@@ -52,6 +52,7 @@ public:
 		std::vector<std::string> arguments{"HOME=" + m_home.Path().string()};
 		arguments.insert(arguments.end(), launcher.begin(), launcher.end());
 		arguments.insert(arguments.end(), {PathOfTool("start.sh"), programs});
+		arguments.insert(arguments.end(), options.begin(), options.end());
 		m_orvex = std::make_unique<Program>("/usr/bin/env", arguments);
 	}
 	void WaitForWindow() const { LogFile(File("remotelogfile")).WaitFor("Ready"); }
@@ -86,6 +87,7 @@ public:
 	}
 
 	std::string programs = fs::path(PathOfProgram("orvexd")).parent_path();
+	std::vector<std::string> options;
 
 private:
 	TempDir m_home;
@@ -177,6 +179,16 @@ TEST_F(Start, TheWindowFindsItsDaemonAndKeepsTheLoginToAnotherOne)
 	ann.WaitForWindow();
 	EXPECT_EQ(ReadWholeFile(ann.File("remoteaddress")), std::string(OwnNetwork::ADDRESS) + ":4712\n");
 	EXPECT_NE(ReadWholeFile(ann.File("remote.conf")).find(login), std::string::npos);
+}
+
+TEST_F(Start, OpensTheWindowOfTheFolderThatAnOptionNames)
+{
+	const Router router(SAM_PORT);
+	const TempDir folder;
+	ann.options = {"-c", folder.Path()};
+	ann.StartOrvex();
+	LogFile(folder.File("remotelogfile")).WaitFor("Ready");
+	EXPECT_FALSE(fs::exists(ann.File("")));
 }
 
 TEST_F(Start, FollowsTheMarkerFileBesideThePrograms)
