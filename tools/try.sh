@@ -79,7 +79,7 @@ ann=$!
 as Bob orvexgui --own-daemon -title Bob -geometry 1000x700+300+150 &
 bob=$!
 cat <<-END
-	Two windows open, Ann's and Bob's. Half a minute later each of them can find what the other one shares: choose
-	"Searches", look for the word "greetings", and download it. To end it, close both windows.
+	Two windows open: Ann's at the upper left, and Bob's. Half a minute later each of them can find what the other one
+	shares: choose "Searches", look for the word "greetings", and download it. To end it, close both windows.
 END
 wait $ann $bob || true
