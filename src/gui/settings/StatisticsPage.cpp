@@ -12,6 +12,7 @@
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/Colours.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
@@ -39,7 +40,12 @@ public:
 	}
 	void TakeBack() override {}
 
-	void ShowColor() { GetWindow()->GetNextSibling()->SetBackgroundColour(wxColour(GetColor())); }
+	void ShowColor()
+	{
+		wxWindow& button = *GetWindow()->GetNextSibling();
+		button.SetBackgroundColour(wxColour(GetColor()));
+		button.SetForegroundColour(ReadableOn(wxColour(GetColor()), *wxBLACK));
+	}
 	void ChangeColor()
 	{
 		if (const wxColour color = wxGetColourFromUser(GetWindow(), wxColour(GetColor())); color.IsOk()) {
