@@ -13,7 +13,7 @@
 
 #include "gui/layout/ControlNames.h"
 #include "gui/layout/Piece.h"
-#include "gui/widgets/TextSize.h"
+#include "gui/widgets/DesktopLook.h"
 
 namespace layout {
 
@@ -229,7 +229,7 @@ class CWidePart : public wxScrolledWindow {
 public:
 	explicit CWidePart(wxWindow* parent)
 	    : wxScrolledWindow(
-	          parent, wxID_ANY, wxDefaultPosition, wxSize(1000, 400)) // its content needs some room
+	          parent, wxID_ANY, wxDefaultPosition, wxSize(400, 400)) // its content needs some room
 	{
 		SetScrollRate(GetCharWidth(), 0);
 	}
@@ -245,7 +245,7 @@ public:
 void SetLines(wxWindow* window, const std::vector<CLine>& lines, Edge edge)
 {
 	window->SetSizer(CArrangement(lines, {window, {}}).Arrange(edge));
-	FollowTextSize(*window);
+	FollowDesktop(*window);
 }
 
 wxWindow* MakePane(wxWindow* parent, const CPiece& content)
@@ -344,6 +344,7 @@ std::function<void(std::initializer_list<CLine>)> FillWidePart(wxWindow* window)
 	return [window](std::initializer_list<CLine> lines) {
 		auto* part = new CWidePart(window);
 		SetLines(part, lines, PANE_EDGE);
+		part->SetVirtualSize(part->GetBestVirtualSize());
 		auto* sizer = new wxBoxSizer(wxVERTICAL);
 		sizer->Add(part, wxSizerFlags(1).Expand());
 		window->SetSizer(sizer);

@@ -1,0 +1,97 @@
+#include "gui/widgets/DesktopLook.h"
+
+#include <utility>
+
+#include <wx/colour.h>
+#include <wx/dialog.h>
+#include <wx/listctrl.h>
+#include <wx/settings.h>
+#include <wx/sizer.h>
+#include <wx/treectrl.h>
+
+namespace {
+
+wxDEFINE_EVENT(EVT_DESKTOP_LOOK, wxCommandEvent);
+
+/// Tells one font and one theme from another.
+struct Look {
+	explicit Look(const wxWindow& window) : text(window.GetTextExtent("Hg and some width")) {}
+
+	bool operator==(const Look&) const = default;
+
+	wxSize text;
+	wxColour ground = wxSystemSettings::GetColour(wxSYS_COLOUR_WINDOW);
+};
+
+/// @param call for each window inside, but not for dialogs above it
+template <typename Call>
+void ForEachChild(const wxWindow& window, Call call)
+{
+	for (wxWindow* child : window.GetChildren()) {
+		if (!child->IsTopLevel()) {
+			call(*child);
+		}
+	}
+}
+
+void Adapt(wxWindow& window)
+{
+	ForEachChild(window, Adapt);
+	if (dynamic_cast<wxTreeCtrl*>(&window) != nullptr || dynamic_cast<wxListCtrl*>(&window) != nullptr) {
+		window.SetFont(wxSystemSettings::GetFont(wxSYS_DEFAULT_GUI_FONT)); // these keep the one that they had
+	}
+	window.InvalidateBestSize();
+	wxCommandEvent event(EVT_DESKTOP_LOOK, window.GetId());
+	event.SetEventObject(&window);
+	window.ProcessWindowEventLocally(event);
+}
+
+/// From the outside to the inside: a part that keeps its size doesn't arrange its content by itself.
+void LayoutAll(wxWindow& window)
+{
+	window.Layout();
+	ForEachChild(window, LayoutAll);
+}
+
+void GrowToContent(wxDialog& dialog)
+{
+	const wxSize least = dialog.GetSizer()->ComputeFittingClientSize(&dialog);
+	dialog.SetMinClientSize(least);
+	wxSize size = dialog.GetClientSize();
+	size.IncTo(least);
+	dialog.SetClientSize(size);
+}
+
+void AdaptAll(wxWindow& window)
+{
+	Adapt(window);
+	auto* dialog = dynamic_cast<wxDialog*>(wxGetTopLevelParent(&window));
+	if (dialog != nullptr && dialog->GetSizer() != nullptr) {
+		GrowToContent(*dialog);
+	}
+	LayoutAll(window);
+}
+
+} // namespace
+
+/// The toolkit doesn't tell of another look, but paints with it; hidden windows when they are shown again.
+void FollowDesktop(wxWindow& window)
+{
+	const auto onPaint = [&window, before = Look(window)](wxPaintEvent& event) mutable {
+		event.Skip();
+		const Look now(window);
+		if (std::exchange(before, now) != now) {
+			window.CallAfter([&window] { AdaptAll(window); });
+		}
+	};
+	window.Bind(wxEVT_PAINT, onPaint);
+}
+
+void AdaptToDesktop(wxWindow& window, std::function<void()> adapt)
+{
+	adapt();
+	window.Bind(EVT_DESKTOP_LOOK, [adapt = std::move(adapt)](wxCommandEvent& event) {
+		event.Skip();
+		adapt();
+	});
+}
