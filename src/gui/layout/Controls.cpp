@@ -34,7 +34,7 @@ public:
 	CValueText(wxWindow* parent, wxWindowID id, const wxString& text)
 	    : wxStaticText(parent, id, text, wxDefaultPosition, wxDefaultSize, wxST_ELLIPSIZE_MIDDLE)
 	{
-		SetForegroundColour(ReadableOn(parent->GetBackgroundColour(), *wxBLUE));
+		SetTextColour(*this, *wxBLUE);
 		InvalidateBestSize(); // the toolkit has asked before there was DoGetBestSize
 	}
 

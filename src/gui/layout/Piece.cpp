@@ -6,7 +6,7 @@
 #include <wx/radiobut.h>
 #include <wx/sizer.h>
 
-#include "gui/widgets/TextSize.h"
+#include "gui/widgets/DesktopLook.h"
 
 namespace layout {
 
@@ -130,7 +130,7 @@ CPiece CPiece::Named(const wxString& windowName) &&
 CPiece CPiece::Least(int width, int height) &&
 {
 	return std::move(*this).With([width, height](wxWindow& control) {
-		MeasureText(control, [&control, width, height] {
+		AdaptToDesktop(control, [&control, width, height] {
 			wxSize size = control.GetBestSize();
 			size.IncTo(control.FromDIP(wxSize(width, height)));
 			control.SetMinSize(size);

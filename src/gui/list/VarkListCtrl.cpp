@@ -12,7 +12,7 @@
 
 #include "gui/list/ListBody.h"
 #include "gui/list/ListHeading.h"
-#include "gui/widgets/TextSize.h"
+#include "gui/widgets/DesktopLook.h"
 
 namespace {
 
@@ -61,8 +61,8 @@ CVarkListCtrl::CVarkListCtrl(
 
 	m_firstWidths.resize(m_columns.size());
 	m_layout.widths = m_firstWidths;
-	FollowTextSize(*this);
-	MeasureText(*this, [this] { FollowFont(); });
+	FollowDesktop(*this);
+	AdaptToDesktop(*this, [this] { FollowFont(); });
 	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
 	ShowLayout();
 

@@ -24,7 +24,7 @@ CChatSession::CChatSession(wxWindow* parent, const CI2PAddress& peer)
 void CChatSession::AppendChatText(const wxString& line, const wxColour& colour)
 {
 	if (!IsEmpty()) {
-		SetDefaultStyle(wxTextAttr(GetForegroundColour()));
+		SetDefaultStyle(wxTextAttr());
 		AppendText("\n [" + wxDateTime::Now().FormatISOTime() + "] ");
 	}
 	SetDefaultStyle(wxTextAttr(ReadableOn(GetBackgroundColour(), colour)));

@@ -1,6 +1,8 @@
 #include "gui/networks/LogView.h"
 
-#include "gui/widgets/TextSize.h"
+#include <wx/settings.h>
+
+#include "gui/widgets/DesktopLook.h"
 #include "libs/common/StringFunctions.h"
 
 namespace {
@@ -16,14 +18,14 @@ const wxSize FIRST_SIZE(400, 150);         ///< until there is another: a scroll
 CLogView::CLogView(wxWindow* parent, wxWindowID id)
     : wxTextCtrl(parent, id, "", wxDefaultPosition, FIRST_SIZE, wxTE_MULTILINE | wxTE_READONLY | wxTE_RICH2)
 {
-	MeasureText(*this, [this] {
+	AdaptToDesktop(*this, [this] {
 		SetMinSize(wxSize(1, GetCharHeight())); // it would push others out of a small page
-		FollowFont();
+		AdaptBoldLines();
 	});
 }
 
-/// The toolkit keeps the size of what has a font of its own.
-void CLogView::FollowFont()
+/// The toolkit keeps the look of what has a font of its own.
+void CLogView::AdaptBoldLines()
 {
 	wxTextAttr style;
 	for (int line = 0; line < GetNumberOfLines(); ++line) {
@@ -36,7 +38,9 @@ void CLogView::FollowFont()
 
 wxTextAttr CLogView::GetBoldStyle() const
 {
-	return {wxNullColour, wxNullColour, GetFont().Bold()};
+	// Without colours it would get those that the control had before the theme changed.
+	return {wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOXTEXT),
+	    wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOX), GetFont().Bold()};
 }
 
 /// It isn't frozen meanwhile: when it thaws, all lines are laid out anew, which takes half a second.

@@ -13,7 +13,7 @@ public:
 	void AddLines(const std::vector<wxString>& lines);
 
 private:
-	void FollowFont();
+	void AdaptBoldLines();
 	[[nodiscard]] wxTextAttr GetBoldStyle() const;
 	void DropOldLines();
 };

@@ -133,7 +133,7 @@ CPiece Warning(wxWindowID id, const wxString& text, float size)
 	return Own([=](wxWindow* parent) {
 		auto* warning = new wxStaticText(parent, id, text);
 		warning->SetFont(warning->GetFont().Scaled(size));
-		warning->SetForegroundColour(ReadableOn(parent->GetBackgroundColour(), *wxRED));
+		SetTextColour(*warning, *wxRED);
 		return warning;
 	});
 }

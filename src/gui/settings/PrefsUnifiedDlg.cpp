@@ -29,7 +29,7 @@
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
-#include "gui/widgets/TextSize.h"
+#include "gui/widgets/DesktopLook.h"
 
 using P = CPreferences;
 
@@ -186,7 +186,7 @@ wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
 	for (int i = 0; i < static_cast<int>(PAGES.size()); ++i) {
 		m_pageList->InsertItem(i, wxGetTranslation(PAGES.at(static_cast<std::size_t>(i)).title), i);
 	}
-	MeasureText(*m_pageList, [this] {
+	AdaptToDesktop(*m_pageList, [this] {
 		constexpr int PICTURE_AND_MARGINS = 41;
 		int widest = 0;
 		for (const PrefsPage& page : PAGES) {
@@ -223,7 +223,7 @@ wxWindow* PrefsUnifiedDlg::MakePage(const PrefsPage& page)
 	auto* window = new wxScrolledWindow(m_pages);
 	page.builder(window, m_mirror);
 	window->SetScrollRate(SCROLL_STEP, SCROLL_STEP);
-	MeasureText(*window, [this, window, aroundPages] {
+	AdaptToDesktop(*window, [this, window, aroundPages] {
 		wxSize size = window->GetSizer()->GetMinSize();
 		size.DecTo(wxDisplay(GetParent()).GetClientArea().GetSize() - aroundPages);
 		window->SetMinSize(size);

@@ -70,5 +70,5 @@ void PreferencesNotifyTab(wxWindow* page)
 	        {Text(_("Email Address :")), Field(IDW_NOTIFY_MAIL_ADDRESS).Grow().Off()},
 	    }),
 	});
-	page->FindWindow(IDW_NOTIFY_URGENT)->SetForegroundColour(ReadableOn(page->GetBackgroundColour(), *wxRED));
+	SetTextColour(*page->FindWindow(IDW_NOTIFY_URGENT), *wxRED);
 }

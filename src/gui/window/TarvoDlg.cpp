@@ -31,7 +31,7 @@
 #include "gui/widgets/GtkFunction.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/Skin.h"
-#include "gui/widgets/TextSize.h"
+#include "gui/widgets/DesktopLook.h"
 #include "gui/window/BringToFront.h"
 #include "gui/window/StatusRow.h"
 #include "libs/common/Format.h"
@@ -141,10 +141,12 @@ void CtarvoDlg::MakePages()
 	    CStatusRow::GetPiece(),
 	});
 	m_statusRow.SetWindow(*this);
-	MeasureText(*this, [this] {
+	AdaptToDesktop(*this, [this] {
 		const int lineHeight = FindWindow(IDW_COMMIT_LINKS)->GetBestSize().y;
 		FindWindow(IDW_FAST_LINKS)->SetMinSize(wxSize(wxDefaultCoord, lineHeight)); // though it takes several
-		m_statusRow.MakeRoom();
+		if (IsShown()) { // before, it has no place that this could change
+			m_statusRow.MakeRoom();
+		}
 	});
 }
 

@@ -34,6 +34,7 @@ public:
 		static const std::unique_ptr<Program> screen = StartScreen();
 		setenv("DISPLAY", WaitForDisplay(*screen).c_str(), 1);
 		setenv("GDK_BACKEND", "x11", 1);
+		unsetenv("GTK_THEME");          // it would stay whatever a test wants
 		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
 		const bool isReady = wxApp::Initialize(count, arguments);
 		InitTextEncoding(); // GTK has taken the user's locale
@@ -50,19 +51,19 @@ wxAppConsole* MakeApp()
 
 const wxAppInitializer g_initializer(MakeApp);
 
-void SetDesktopFont(const char* name)
+/// @param value null: the usual one
+void SetDesktop(const char* property, const char* value)
 {
 	const auto find = [](const char* function) {
 		return wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), function);
 	};
 	void* settings = reinterpret_cast<void* (*)()>(find("gtk_settings_get_default"))();
-	const char* property = "gtk-font-name";
-	if (name == nullptr) {
+	if (value == nullptr) {
 		reinterpret_cast<void (*)(void*, const char*)>(find("gtk_settings_reset_property"))(
 		    settings, property);
 	} else {
 		reinterpret_cast<void (*)(void*, const char*, ...)>(find("g_object_set"))(
-		    settings, property, name, nullptr);
+		    settings, property, value, nullptr);
 	}
 	PaintAll();
 }
@@ -159,10 +160,20 @@ void SavePicture(wxWindow& window, const std::string& file)
 
 TextSize::TextSize(int points)
 {
-	SetDesktopFont(("Sans " + std::to_string(points)).c_str());
+	SetDesktop("gtk-font-name", ("Sans " + std::to_string(points)).c_str());
 }
 
 TextSize::~TextSize()
 {
-	SetDesktopFont(nullptr);
+	SetDesktop("gtk-font-name", nullptr);
+}
+
+DarkTheme::DarkTheme()
+{
+	SetDesktop("gtk-theme-name", "HighContrastInverse");
+}
+
+DarkTheme::~DarkTheme()
+{
+	SetDesktop("gtk-theme-name", nullptr);
 }

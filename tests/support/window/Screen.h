@@ -91,3 +91,12 @@ public:
 	TextSize(const TextSize&) = delete;
 	TextSize& operator=(const TextSize&) = delete;
 };
+
+/// While it lives, the desktop's texts are light on a dark ground.
+class DarkTheme {
+public:
+	DarkTheme();
+	~DarkTheme();
+	DarkTheme(const DarkTheme&) = delete;
+	DarkTheme& operator=(const DarkTheme&) = delete;
+};
