@@ -83,8 +83,18 @@ void CZQSocket::OnSocketEvent(const CI2PSocketEvent& event)
 		OnWritable();
 		break;
 	case wxSOCKET_LOST:
-		Fail(ZQS_LOST);
+		OnEnd();
 		break;
+	}
+}
+
+/// What has come before is still handled, unless that takes long: then the other side wanted an answer.
+void CZQSocket::OnEnd()
+{
+	constexpr std::chrono::milliseconds SOON = std::chrono::seconds(1);
+	m_hasEnded = true;
+	if (!m_next || GetPauseBefore(*m_next) > SOON) {
+		Fail(ZQS_LOST);
 	}
 }
 
@@ -310,7 +320,9 @@ void CZQSocket::GoOn()
 		return;
 	}
 	CutIntoPackets(std::exchange(m_behind, {}));
-	if (!m_next) {
+	if (m_hasEnded) {
+		OnEnd();
+	} else if (!m_next) {
 		ReadLater();
 	}
 }

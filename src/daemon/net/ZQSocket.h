@@ -77,6 +77,7 @@ private:
 
 	void OnSocketEvent(const CI2PSocketEvent& event);
 	void OnWritable();
+	void OnEnd();
 	[[nodiscard]] ReadResult ReadSome(std::span<uint8_t> room);
 	void ReadLater();
 	void AnnounceWaitingPackets();
@@ -97,6 +98,7 @@ private:
 	std::optional<CPacket> m_next;           ///< the packet that waits
 	std::vector<uint8_t> m_behind;           ///< what has come after it
 	CLoopTimer m_pause{[this] { GoOn(); }};  ///< until it is handled
+	bool m_hasEnded = false;                 ///< the stream; what has come of it waits
 
 	// With m_sendMutex.
 	ConnectionState m_connState = ZQS_IDLE;

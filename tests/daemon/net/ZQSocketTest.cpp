@@ -250,6 +250,29 @@ TEST(ZQSocket, APacketThatMustWaitHoldsBackAllBehindIt)
 	}
 }
 
+TEST(ZQSocket, APacketThatMustWaitArrivesAlsoWhenTheStreamEndsMeanwhile)
+{
+	for (const uint32_t size : {100U, 10'000U}) {
+		TwoNodes nodes;
+		PacketSocket& caller = nodes.CallBob();
+		PacketSocket& called = nodes.WaitForCall();
+		bool mayGo = false;
+		called.getPause = [&](const CPacket&) { return mayGo ? 0ms : 10ms; };
+		for (uint8_t opcode = 1; opcode <= 5; ++opcode) {
+			caller.SendPacket(MakePacket(size, opcode), size);
+		}
+		nodes.alice.network.throttler->AddToStandardList(0, caller);
+		uint64_t sent = 0;
+		ASSERT_TRUE(
+		    nodes.RunUntil([&] { return (sent += caller.TakeSentBytes().completeFiles) >= 5 * size; }));
+		caller.Close();
+		EXPECT_FALSE(nodes.i2p.loop.RunUntil([&] { return !called.packets.empty(); }, 300ms));
+		mayGo = true;
+		ASSERT_TRUE(nodes.RunUntil([&] { return called.closed.has_value(); }));
+		EXPECT_EQ(called.packets.size(), 5U) << size;
+	}
+}
+
 TEST(ZQSocket, AHandlerMayEndItsSocket)
 {
 	TwoNodes nodes;
