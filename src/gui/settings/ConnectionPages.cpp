@@ -44,7 +44,9 @@ void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
 	Fill(page)({
 	    Side({Picture(GetPicture("figure:yellow")), Text(_("I2P Connection"))}),
 	    Group(_("I2P router"))({
-	        Check(IDW_I2P_INTERNAL, _("Enable internal I2P server")).Off(),
+	        Check(IDW_I2P_INTERNAL, _("Enable internal I2P server"))
+	            .Off()
+	            .Tip(_("Orvex has no I2P router of its own.")),
 	        Group(_("I2P router <--- Orvex"))({
 	            {Text(_("router IP")),
 	                Field(IDW_I2P_ADDRESS)
@@ -135,7 +137,7 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 	            Number(IDW_SLOT_ALLOCATION, 1, 100).Shows(CSetting(P::SlotAllocation)), Text(_("kB/s"))},
 	    }),
 	    Group(_("Ports"))({
-	        Check(IDW_UPNP, _("Enable UPnP")).Off(),
+	        WithoutEffect(Check(IDW_UPNP, _("Enable UPnP"))),
 	        {Text(_("UPnP TCP Port (Optional):"), IDW_UPNP_PORT_LABEL).OnlyWith(IDW_UPNP),
 	            Port(IDW_UPNP_PORT, P::UPnPTCPPort).OnlyWith(IDW_UPNP)},
 	    }),
@@ -145,7 +147,7 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 	        Number(IDW_MAX_CONNECTIONS, 5, 7500).Shows(CSetting(P::MaxConnections))},
 	    Side({
 	        Group(_("Networks"))({Side({
-	            Check(IDW_ED2K, _("ED2K")).Shows(CSetting(P::ConnectToED2K)).Off(),
+	            OnlyInFile(Check(IDW_ED2K, _("ED2K")).Shows(CSetting(P::ConnectToED2K))),
 	            Check(IDW_KAD, _("Kademlia")).Shows(CSetting(P::ConnectToKad)),
 	        })}),
 	        Lines({
@@ -167,7 +169,7 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 void PreferencesServerTab(wxWindow* page, CMirror& /*mirror*/)
 {
 	const auto option = [](wxWindowID id, const wxString& text, bool& setting) {
-		return Check(id, text).Shows(CSetting(setting)).Off();
+		return OnlyInFile(Check(id, text).Shows(CSetting(setting)));
 	};
 	Fill(page)({
 	    Group(_("Server Options"))({

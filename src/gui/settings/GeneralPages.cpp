@@ -159,7 +159,6 @@ wxString GetEventVariables(unsigned event)
 /// The daemon runs its commands as whoever has started it, so remote controls can't choose them.
 wxWindow* MakeEventPanel(wxWindow* parent, unsigned event)
 {
-	const wxString onlyThere = _("This is set in the daemon's own configuration file, \"orvex.conf\".");
 	const int id = IDW_EVENTS + 5 * static_cast<int>(event);
 	const auto ifKnown = [&](CPiece piece) { // no daemon tells its remote controls of its disks
 		return event == CUserEvents::OutOfDiskSpace
@@ -170,8 +169,8 @@ wxWindow* MakeEventPanel(wxWindow* parent, unsigned event)
 	FillInner(panel)({
 	    Group(CFormat(_("Execute command on '%s' event")) %
 	          wxGetTranslation(CUserEvents::GetDisplayName(event)))({
-	        Check(id + 1, _("Enable command execution on core")).Off().Tip(onlyThere),
-	        {Text(_("Core command:")).Indented(), Field(id + 2).Off().Tip(onlyThere).Grow()},
+	        OnlyInFile(Check(id + 1, _("Enable command execution on core"))),
+	        {Text(_("Core command:")).Indented(), OnlyInFile(Field(id + 2)).Grow()},
 	        ifKnown(Check(id + 3, _("Enable command execution on GUI"))
 	                    .Shows(CSetting(*CUserEvents::GetGUIEnableVar(event)))),
 	        {Text(_("GUI command:")).Indented(),
@@ -289,11 +288,11 @@ void PreferencesCoreTweaksTab(wxWindow* page, CMirror& /*mirror*/)
 	        Slider(IDW_QUEUE_SIZE, 5, 100).Shows(CSetting(P::QueueSizePref)),
 	        Text("", IDW_KEEP_ALIVE_LABEL),
 	        Slider(IDW_KEEP_ALIVE, 0, 30).Shows(CSetting(P::ServerKeepAliveTimeout)),
-	        Text(_("Minimum Kad contacts to keep, even dead:")),
+	        Text("", IDW_KAD_CONTACTS_LABEL),
 	        Slider(IDW_KAD_CONTACTS, 0, 100).Shows(CSetting(P::KeepKadContacts)),
 	        Check(IDW_WRITE_MYSELF, _("Write self node to nodes.dat"))
 	            .Shows(CSetting(P::WriteMyselfToNodesDat)),
-	        Check(IDW_PREVENT_SLEEP, _("Disable computer's timed standby mode")).Off(),
+	        WithoutEffect(Check(IDW_PREVENT_SLEEP, _("Disable computer's timed standby mode"))),
 	    }),
 	    {Text(_("Orvex I2P tunnels name in I2P router stats")),
 	        Field(IDW_I2P_CLIENT_NAME)
@@ -312,6 +311,8 @@ void PreferencesCoreTweaksTab(wxWindow* page, CMirror& /*mirror*/)
 		return CFormat(wxPLURAL("Upload Queue Size: %d client", "Upload Queue Size: %d clients", clients)) %
 		       clients;
 	});
+	LetLabelFollow(page, IDW_KAD_CONTACTS_LABEL, IDW_KAD_CONTACTS,
+	    [](int contacts) { return CFormat(_("Minimum Kad contacts to keep, even dead: %d")) % contacts; });
 	LetLabelFollow(page, IDW_KEEP_ALIVE_LABEL, IDW_KEEP_ALIVE, [](int minutes) -> wxString {
 		if (minutes == 0) {
 			return _("Server connection refresh interval: Disabled");

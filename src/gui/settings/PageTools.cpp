@@ -56,6 +56,12 @@ layout::CPiece WithoutEffect(layout::CPiece control)
 	return std::move(control).Off().Tip(_("This has no effect."));
 }
 
+layout::CPiece OnlyInFile(layout::CPiece control)
+{
+	return std::move(control).Off().Tip(
+	    _("This is set in the daemon's own configuration file, \"orvex.conf\"."));
+}
+
 void SetTicked(wxWindow* page, wxWindowID checkBox)
 {
 	static_cast<wxCheckBox*>(page->FindWindow(checkBox))->SetValue(true);

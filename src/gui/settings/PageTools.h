@@ -20,6 +20,9 @@ void BrowseForFolder(wxWindow* page, wxWindowID button, wxWindowID field, const 
 /// A control that the page has always had, though nothing follows from it.
 layout::CPiece WithoutEffect(layout::CPiece control);
 
+/// A control that shows what no remote control can change.
+layout::CPiece OnlyInFile(layout::CPiece control);
+
 /// Of a check box that shows no setting.
 void SetTicked(wxWindow* page, wxWindowID checkBox);
 

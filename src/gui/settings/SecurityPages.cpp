@@ -179,7 +179,7 @@ void PreferencesRemoteControlsTab(wxWindow* page, CMirror& /*mirror*/)
 	                       "empty field or 0.0.0.0 will mean any interface."))
 	                .Grow()},
 	        {Text(_("TCP port")), Number(IDW_EC_PORT, 1025, 65535).Shows(CSetting(P::ECPort))},
-	        Check(IDW_EC_UPNP, _("Enable UPnP port forwarding on the EC port")).Off(),
+	        WithoutEffect(Check(IDW_EC_UPNP, _("Enable UPnP port forwarding on the EC port"))),
 	        {Text(_("Password")), password(IDW_EC_PASSWORD, P::ECPassword)},
 	    }),
 	    Group(_("Web server parameters"))({
@@ -192,7 +192,7 @@ void PreferencesRemoteControlsTab(wxWindow* page, CMirror& /*mirror*/)
 	            password(IDW_WEB_PASSWORD_LOW, P::WebPasswordLow).OnlyWith(IDW_WEB_LOW_RIGHTS)},
 	        Text(_("These passwords can be changed here, but not taken away.")),
 	        {Text(_("TCP port:")), Number(IDW_WEB_PORT, 1025, 65535).Shows(CSetting(P::WebPort))},
-	        Check(IDW_WEB_UPNP, _("Enable UPnP port forwarding of the web server port")).Off(),
+	        WithoutEffect(Check(IDW_WEB_UPNP, _("Enable UPnP port forwarding of the web server port"))),
 	        {Text(_("Web server UPnP TCP port (Optional)"), IDW_WEB_UPNP_PORT_LABEL)
 	                .Indented()
 	                .OnlyWith(IDW_WEB_UPNP),
