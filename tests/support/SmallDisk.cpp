@@ -1,6 +1,5 @@
 #include "support/SmallDisk.h"
 
-#include <cerrno>
 #include <sched.h>
 #include <sys/mount.h>
 #include <system_error>
@@ -8,27 +7,22 @@
 
 #include "support/OwnWorld.h"
 
-namespace {
-
-void Check(int result)
-{
-	if (result != 0) {
-		throw std::system_error(errno, std::generic_category());
-	}
-}
-
-} // namespace
-
 SmallDisk::SmallDisk(std::string directory, std::size_t bytes, std::size_t files)
     : m_directory(std::move(directory))
 {
-	LeaveTheOthers(CLONE_NEWNS); // what is mounted from now on stays between us
-	Check(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr));
+	try {
+		LeaveTheOthers(CLONE_NEWNS); // what is mounted from now on stays between us
+	} catch (const std::system_error&) {
+		return;
+	}
 	const std::string options = "size=" + std::to_string(bytes) + ",nr_inodes=" + std::to_string(files);
-	Check(mount("small disk", m_directory.c_str(), "tmpfs", 0, options.c_str()));
+	m_isMounted = mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+	              mount("small disk", m_directory.c_str(), "tmpfs", 0, options.c_str()) == 0;
 }
 
 SmallDisk::~SmallDisk()
 {
-	umount2(m_directory.c_str(), MNT_DETACH);
+	if (m_isMounted) {
+		umount2(m_directory.c_str(), MNT_DETACH);
+	}
 }

@@ -7,13 +7,16 @@
 /// that it starts see it.
 class SmallDisk {
 public:
-	/// Throws std::system_error where this user may not mount anything.
 	/// @param files how many may be there; 0 when only the bytes count
 	SmallDisk(std::string directory, std::size_t bytes, std::size_t files = 0);
 	~SmallDisk();
 	SmallDisk(const SmallDisk&) = delete;
 	SmallDisk& operator=(const SmallDisk&) = delete;
 
+	/// False where this user may not mount anything. In a program with threads only root may.
+	[[nodiscard]] bool IsMounted() const { return m_isMounted; }
+
 private:
 	std::string m_directory;
+	bool m_isMounted = false;
 };

@@ -29,7 +29,8 @@ void Note(const std::string& call, Traces& traces)
 	} else if (call.find("\"/etc/hosts\"") != call.npos || call.find("\"/etc/resolv.conf\"") != call.npos) {
 		traces.lookUps.push_back(call);
 	} else if (std::regex_search(call, found, FILE)) {
-		if ((std::stoi(found[2], nullptr, 8) & 077) != 0 && found[1] != "/dev/null") {
+		if ((std::stoi(found[2], nullptr, 8) & 077) != 0 && found[1] != "/dev/null" &&
+		    found.str(1).find("/fontconfig/") == std::string::npos) { // made where the system has none
 			traces.filesForOthers.insert(found[1]);
 		}
 	} else if (call.find("sa_family=") != call.npos && std::regex_search(call, found, ADDRESS)) {

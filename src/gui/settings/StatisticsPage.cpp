@@ -12,7 +12,6 @@
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/BindCommand.h"
-#include "gui/widgets/Colours.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
@@ -40,12 +39,7 @@ public:
 	}
 	void TakeBack() override {}
 
-	void ShowColor()
-	{
-		wxWindow& button = *GetWindow()->GetNextSibling();
-		button.SetBackgroundColour(wxColour(GetColor()));
-		button.SetForegroundColour(ReadableOn(wxColour(GetColor()), *wxBLACK));
-	}
+	void ShowColor() { GetWindow()->GetNextSibling()->SetBackgroundColour(wxColour(GetColor())); }
 	void ChangeColor()
 	{
 		if (const wxColour color = wxGetColourFromUser(GetWindow(), wxColour(GetColor())); color.IsOk()) {

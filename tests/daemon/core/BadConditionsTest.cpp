@@ -87,16 +87,8 @@ struct BadConditions : testing::Test {
 struct DiskForDownloads {
 	static constexpr std::size_t SIZE = 30'000'000;
 
-	DiskForDownloads()
-	{
-		try {
-			disk.emplace(place.Path(), SIZE);
-		} catch (const std::system_error&) { // the test tells
-		}
-	}
-
 	const TempDir place;
-	std::optional<SmallDisk> disk;
+	const SmallDisk disk{place.Path(), SIZE};
 };
 
 struct SmallDiskConditions : DiskForDownloads, BadConditions {};
@@ -247,7 +239,7 @@ TEST_F(BadConditions, EndsAndKillsAtAnyMomentNeitherLoseTheDownloadNorSpoilIt)
 
 TEST_F(SmallDiskConditions, AFullDiskPausesTheDownloadUntilThereIsRoom)
 {
-	if (!disk) {
+	if (!disk.IsMounted()) {
 		GTEST_SKIP() << "this user may not mount a disk";
 	}
 	const SharedContent content(PARTSIZE);
@@ -274,7 +266,7 @@ TEST_F(SmallDiskConditions, AFullDiskPausesTheDownloadUntilThereIsRoom)
 
 TEST_F(SmallDiskConditions, ADownloadThatBeginsOnAFullDiskWaitsForRoomAlsoAfterARestart)
 {
-	if (!disk) {
+	if (!disk.IsMounted()) {
 		GTEST_SKIP() << "this user may not mount a disk";
 	}
 	const SharedContent content(300'000);

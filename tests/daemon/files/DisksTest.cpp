@@ -30,10 +30,8 @@ TEST(Disks, NothingGoesIntoThePlaceOfOneThatIsAway)
 	const CPath list(wxString::FromUTF8(dir.File("disks")));
 	const CPath mounted(wxString::FromUTF8(place.Path().string()));
 	const CPath folder = mounted.JoinPaths(CPath("films"));
-	std::optional<SmallDisk> disk;
-	try {
-		disk.emplace(place.Path(), 1'000'000);
-	} catch (const std::system_error&) {
+	std::optional<SmallDisk> disk(std::in_place, place.Path(), 1'000'000);
+	if (!disk->IsMounted()) {
 		GTEST_SKIP() << "this user may not mount a disk";
 	}
 	EXPECT_EQ(CDisks(list).Prepare(folder), std::error_code());

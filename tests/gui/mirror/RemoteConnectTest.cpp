@@ -20,10 +20,7 @@ class Daemon : public CECVarkSocket {
 public:
 	using Script = std::function<std::optional<CECPacket>(const CECPacket& request)>;
 
-	Daemon(wxSocketServer& listener, Script script) : CECVarkSocket(true), m_script(std::move(script))
-	{
-		listener.AcceptWith(*this, true);
-	}
+	explicit Daemon(Script script) : CECVarkSocket(true), m_script(std::move(script)) {}
 
 private:
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t /*frameLength*/) override
@@ -92,9 +89,10 @@ protected:
 	/// Whoever connects gets a daemon, until the user hears of it. Some only look whether anybody listens.
 	wxString AcceptAndWaitForNews(const Daemon::Script& script)
 	{
+		std::unique_ptr<Daemon, Destroyer> next(new Daemon(script));
 		EXPECT_TRUE(loop.RunUntil([&] {
-			if (listener->WaitForAccept(0)) {
-				daemon.reset(new Daemon(*listener, script));
+			if (listener->AcceptWith(*next, false)) { // WaitForAccept may miss one for ever
+				daemon = std::exchange(next, std::unique_ptr<Daemon, Destroyer>(new Daemon(script)));
 			}
 			return !told.empty();
 		}));

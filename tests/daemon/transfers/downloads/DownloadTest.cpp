@@ -385,6 +385,9 @@ TEST_F(Downloader, ADiskWithoutRoomForOneMoreFileIsNotAskedAllTheTime)
 	CThreadScheduler::Terminate(); // its threads don't see the disk
 	const SmallDisk disk(temp.Path(), 100 * PARTSIZE, 1);
 	CThreadScheduler::Start();
+	if (!disk.IsMounted()) {
+		GTEST_SKIP() << "this user may not mount a disk";
+	}
 	const SharedContent content(1000);
 	EXPECT_TRUE(Queue().AddLink(content.Link()));
 	const CPartFile& file = *Queue().GetFileByID(content.hash);
