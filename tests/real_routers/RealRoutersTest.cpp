@@ -29,6 +29,10 @@ constexpr uint16_t FIRST_ROUTER = 7660;
 constexpr uint16_t SECOND_ROUTER = 7661;
 constexpr uint16_t THIRD_ROUTER = 7662;
 
+/// For so long a router sticks to the keys that it has agreed on with somebody new. If he comes back with
+/// others meanwhile, he can't read its answers.
+constexpr std::chrono::seconds KEYS_OF_NEW_PEERS = 2min;
+
 /// Somebody on a router of his own, which doesn't know any way yet: for minutes routers use the old one to
 /// who has moved.
 class Stranger {
@@ -206,6 +210,7 @@ TEST(RealRouters, ATransferGoesOnSoonWhateverWasRestarted)
 	    {"The own router was restarted", [] { ASSERT_EQ(std::system("tools/i2pnet.sh restart 5"), 0); }},
 	};
 	for (const auto& [event, happen] : events) {
+		std::this_thread::sleep_for(KEYS_OF_NEW_PEERS);
 		happen();
 		ExpectProgress(daemon, event);
 	}
