@@ -17,6 +17,7 @@
 #include "gui/networks/NetworkIds.h"
 #include "gui/networks/ServerListCtrl.h"
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
 #include "libs/common/Format.h"
@@ -93,7 +94,11 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 		page->Hide(); // until it has a tab
 	}
 	ArrangeNetworks();
-	UpdateKadInfo();
+	auto* kadInfo = static_cast<wxListCtrl*>(m_kadInfoPage->FindWindow(IDW_KAD_INFO));
+	AdaptToDesktop(*kadInfo, [this, kadInfo] {
+		kadInfo->DeleteAllItems(); // or the toolkit wouldn't measure them again
+		UpdateKadInfo();
+	});
 	mirror.AddObserver(this);
 }
 

@@ -19,6 +19,7 @@
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/Colours.h"
+#include "gui/widgets/DesktopLook.h"
 #include "libs/common/DirIterator.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -331,8 +332,9 @@ void PreferencesEventsTab(wxWindow* page, CMirror& /*mirror*/)
 	}
 	const auto makeList = [&](wxWindow* parent) {
 		auto* list = new wxListBox(parent, IDW_EVENT_LIST, wxDefaultPosition, wxDefaultSize, names);
-		list->SetMinSize(
-		    wxSize(-1, (list->GetCharHeight() + list->FromDIP(8)) * static_cast<int>(names.size())));
+		AdaptToDesktop(*list, [list, lines = static_cast<int>(names.size())] {
+			list->SetMinSize(wxSize(-1, (list->GetCharHeight() + list->FromDIP(8)) * lines));
+		});
 		return list;
 	};
 	wxSimplebook* panels = nullptr;
