@@ -118,8 +118,14 @@ void CClientDetailDialog::ShowIdentity(const CUpDownClient& client)
 	ShowText(*this, IDW_CLIENT_SOFTWARE,
 	    client.GetSoftStr() + (client.osInfo.empty() ? wxString() : " (" + client.osInfo + ")"));
 	ShowText(*this, IDW_CLIENT_VERSION, client.versionText);
-	static_cast<wxTextCtrl*>(FindWindow(IDW_CLIENT_TCP_DEST))->ChangeValue(client.userDest.GetText());
-	static_cast<wxTextCtrl*>(FindWindow(IDW_CLIENT_UDP_DEST))->ChangeValue(client.udpDest.GetText());
+	const auto showDestination = [this](int id, const CI2PAddress& dest) {
+		auto& field = *static_cast<wxTextCtrl*>(FindWindow(id));
+		if (field.GetValue() != dest.GetText()) { // the user may be about to copy it
+			field.ChangeValue(dest.GetText());
+		}
+	};
+	showDestination(IDW_CLIENT_TCP_DEST, client.userDest);
+	showDestination(IDW_CLIENT_UDP_DEST, client.udpDest);
 	const bool hasServer = client.serverDest.IsValid();
 	ShowText(*this, IDW_CLIENT_SERVER_IP, hasServer ? client.serverDest.GetHashCodeText() : _("Unknown"));
 	ShowText(*this, IDW_CLIENT_SERVER_NAME, hasServer ? client.serverName : _("Unknown"));
