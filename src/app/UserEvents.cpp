@@ -1,8 +1,6 @@
 #include "app/UserEvents.h"
 
-#include <algorithm>
 #include <array>
-#include <utility>
 #include <vector>
 
 #include <wx/cmdline.h>

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 #include <wx/intl.h>
 
@@ -326,7 +325,8 @@ std::optional<CI2PAddress> CDownloadParts::FindSpoiler(unsigned part, const CI2P
 	for (const std::set<CI2PAddress>& spoilers : before) {
 		std::set<CI2PAddress> others = spoilers;
 		others.erase(chosen);
-		if (!others.empty() && std::includes(senders.begin(), senders.end(), spoilers.begin(), spoilers.end())) {
+		if (!others.empty() &&
+		    std::includes(senders.begin(), senders.end(), spoilers.begin(), spoilers.end())) {
 			return *std::ranges::max_element(
 			    others, {}, [this](const CI2PAddress& other) { return m_suspicion.at(other); });
 		}

@@ -1,8 +1,6 @@
 #include "daemon/net/UploadBandwidthThrottler.h"
 
 #include <algorithm>
-#include <cmath>
-#include <utility>
 
 #include <wx/intl.h>
 

@@ -1,7 +1,5 @@
 // Requests about downloads. A download is named by its hash.
 
-#include <algorithm>
-
 #include <wx/intl.h>
 
 #include "daemon/files/KnownFileList.h"

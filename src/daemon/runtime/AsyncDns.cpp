@@ -1,7 +1,6 @@
 #include "daemon/runtime/AsyncDns.h"
 
 #include <array>
-#include <memory>
 
 #include "app/MainThread.h"
 #include "app/WorkerThreads.h"

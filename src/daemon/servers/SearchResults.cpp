@@ -4,7 +4,6 @@
 #include <ranges>
 
 #include "daemon/servers/SearchFile.h"
-#include "daemon/servers/ServerUser.h"
 #include "daemon/servers/Servers.h"
 #include "data/FileTypes.h"
 #include "data/MemFile.h"
@@ -81,9 +80,7 @@ bool CSearchResults::AddToList(std::unique_ptr<CSearchFile> file, const wxString
 
 void CSearchResults::UpdateStatus(CSearchFile& file) const
 {
-	if (m_servers.user != nullptr) {
-		file.SetDownloadStatus(m_servers.user->GetFileState(file.GetFileHash()));
-	}
+	file.SetDownloadStatus(m_servers.user->GetFileState(file.GetFileHash()));
 }
 
 void CSearchResults::UpdateSearchFileByHash(const CMD4Hash& hash)

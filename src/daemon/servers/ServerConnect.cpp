@@ -12,7 +12,6 @@
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/ServerPackets.h"
 #include "daemon/servers/ServerSocket.h"
-#include "daemon/servers/ServerUser.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "data/ProtocolNumbers.h"
@@ -230,9 +229,7 @@ void CServerConnect::ConnectionEstablished(CServerSocket& socket)
 	AddLogLine(CFormat(_("Connection established on: %s")) % server.GetListName(), LOG_CRITICAL);
 	m_servers.network.statistics.OnServerConnected();
 	m_servers.serverlist->RemoveDeadServers();
-	if (m_servers.user != nullptr) {
-		m_servers.user->OnServerConnected(server);
-	}
+	m_servers.user->OnServerConnected(server);
 	if (CPreferences::AddServerListFromServer) {
 		socket.RequestServerList();
 	}
@@ -298,9 +295,7 @@ bool CServerConnect::Disconnect()
 	m_servers.network.own.clientId = 0;
 	m_servers.network.statistics.OnServerDisconnected();
 	m_servers.searchlist->OnServerLost();
-	if (m_servers.user != nullptr) {
-		m_servers.user->OnServerLost();
-	}
+	m_servers.user->OnServerLost();
 	TellState();
 	return true;
 }

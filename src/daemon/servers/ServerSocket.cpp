@@ -10,7 +10,6 @@
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/servers/ServerPackets.h"
-#include "daemon/servers/ServerUser.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "data/DataToText.h"
@@ -185,9 +184,7 @@ void CServerSocket::OnCallbackRequested(CMemFile& payload)
 		return;
 	}
 	const ServerSource peer = ReadCallbackRequest(payload);
-	if (m_servers.user != nullptr) {
-		m_servers.user->OnCallbackRequested(peer.destination, peer.userHash, peer.connectOptions);
-	}
+	m_servers.user->OnCallbackRequested(peer.destination, peer.userHash, peer.connectOptions);
 }
 
 void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)
@@ -233,7 +230,5 @@ void CServerSocket::OnFoundSources(CMemFile& payload, bool hasConnectOptions)
 	const FoundSources found = ReadFoundSources(payload, hasConnectOptions);
 	LOG_DEBUG(
 	    LogCategory::Servers, CFormat("ServerMsg - OP_FoundSources; sources = %u") % found.sources.size());
-	if (m_servers.user != nullptr) {
-		m_servers.user->OnSourcesFound(found.file, found.sources, m_serverDest);
-	}
+	m_servers.user->OnSourcesFound(found.file, found.sources, m_serverDest);
 }

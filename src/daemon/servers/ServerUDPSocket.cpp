@@ -167,9 +167,7 @@ void CServerUDPSocket::OnSearchResults(CMemFile& payload, const CServer& server)
 void CServerUDPSocket::OnFoundSources(CMemFile& payload, const CServer& server)
 {
 	for (const FoundSources& found : ReadSourcesOfFiles(payload)) {
-		if (m_servers.user != nullptr) {
-			m_servers.user->OnSourcesFound(found.file, found.sources, server.GetDest());
-		}
+		m_servers.user->OnSourcesFound(found.file, found.sources, server.GetDest());
 	}
 }
 

@@ -16,19 +16,27 @@ struct ServerSource {
 	CMD4Hash userHash;          ///< empty when the server doesn't tell
 };
 
-/// What servers and searches need from those who exchange files.
+/// What servers and searches need from those who exchange files. This one exchanges none.
 class CServerUser {
 public:
 	virtual ~CServerUser() = default;
 
 	/// Time to offer our files anew.
-	virtual void OnServerConnected(CServer& server) = 0;
-	virtual void OnServerLost() = 0;
+	virtual void OnServerConnected(CServer& /*server*/) {}
+	virtual void OnServerLost() {}
 	/// @param server that named them; the one we are connected to, or any other that answered a question
 	virtual void OnSourcesFound(
-	    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server) = 0;
+	    const CMD4Hash& /*file*/, std::span<const ServerSource> /*sources*/, const CI2PAddress& /*server*/)
+	{
+	}
 	/// A peer that we can't be called by asks us to call him.
 	/// @param userHash empty when the server doesn't tell
-	virtual void OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options) = 0;
-	[[nodiscard]] virtual FoundFileState GetFileState(const CMD4Hash& file) const = 0;
+	virtual void OnCallbackRequested(
+	    const CI2PAddress& /*peer*/, const CMD4Hash& /*userHash*/, uint8_t /*options*/)
+	{
+	}
+	[[nodiscard]] virtual FoundFileState GetFileState(const CMD4Hash& /*file*/) const
+	{
+		return FoundFileState::New;
+	}
 };

@@ -7,6 +7,7 @@
 #include <wx/string.h>
 
 #include "daemon/servers/ServerMessages.h"
+#include "daemon/servers/ServerUser.h"
 #include "libs/platform/Clock.h"
 
 class CSearchList;
@@ -14,7 +15,6 @@ class CServerConnect;
 class CServerList;
 class CServerListUpdate;
 class CServerUDPSocket;
-class CServerUser;
 struct Network;
 namespace Kademlia {
 class CKademlia;
@@ -34,7 +34,8 @@ struct Servers {
 
 	Network& network;
 	Kademlia::CKademlia& kademlia;
-	CServerUser* user = nullptr; ///< set once, before the first connection
+	CServerUser nobody;
+	CServerUser* user = &nobody; ///< set once, before the first connection
 	std::function<std::chrono::milliseconds()> now = platform::MonotonicNow; ///< a time that never jumps
 	CServerMessages messages;
 	std::unique_ptr<CServerList> serverlist;

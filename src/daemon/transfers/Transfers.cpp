@@ -37,7 +37,7 @@ CTransfers::CTransfers(Servers& ourServers, CPreferences& ourPreferences, const 
 
 CTransfers::~CTransfers()
 {
-	servers.user = nullptr;
+	servers.user = &servers.nobody;
 	listensocket->KillAllSockets();
 	clientlist->DeleteAll();
 }

@@ -1,7 +1,5 @@
 // The page "Statistics".
 
-#include <array>
-
 #include <wx/choice.h>
 #include <wx/colordlg.h>
 

@@ -1,6 +1,5 @@
 #include "gui/transfers/FileNameCleanup.h"
 
-#include <string>
 #include <string_view>
 
 #include "libs/platform/LetterCase.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <optional>
 
 #include "data/Keywords.h"
 #include "data/MemFile.h"

@@ -1,6 +1,5 @@
 #include "libs/i2p/SamSession.h"
 
-#include <algorithm>
 #include <charconv>
 
 #include "libs/common/Bytes.h"

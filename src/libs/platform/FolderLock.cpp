@@ -1,7 +1,6 @@
 #include "libs/platform/FolderLock.h"
 
 #include <algorithm>
-#include <cstddef>
 #include <fcntl.h>
 #include <sstream>
 #include <sys/socket.h>

@@ -1,7 +1,6 @@
 // Peers look through the files that others share: as one list, or directory by directory.
 
 #include <algorithm>
-#include <array>
 
 #include <wx/intl.h>
 

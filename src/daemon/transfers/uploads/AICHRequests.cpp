@@ -1,6 +1,5 @@
 // A peer has a corrupt part of a file that we have, and asks which of its blocks are good.
 
-#include <functional>
 #include <memory>
 
 #include "daemon/files/KnownFile.h"

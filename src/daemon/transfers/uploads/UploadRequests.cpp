@@ -1,7 +1,5 @@
 // What a peer sends to get a file from us, and our short answers.
 
-#include <utility>
-
 #include "daemon/files/KnownFile.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/messages/BlockMessages.h"

@@ -1,6 +1,5 @@
 #include "daemon/transfers/uploads/UploadSession.h"
 
-#include <algorithm>
 #include <utility>
 #include <vector>
 

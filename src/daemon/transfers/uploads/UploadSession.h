@@ -6,7 +6,6 @@
 #include <memory>
 #include <set>
 #include <span>
-#include <vector>
 
 #include <wx/string.h>
 

@@ -1,7 +1,6 @@
 #include "libs/ec/cpp/RLE.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
