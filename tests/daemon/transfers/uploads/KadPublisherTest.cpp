@@ -41,13 +41,13 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 	for (int second = 0; second < 600; ++second) {
 		publisher.Publish(static_cast<uint32_t>(kad.now / 1s));
 		const Kademlia::CSearchManager& searches = node.kad.GetSearches();
-		if (second < 8) {
+		if (second < 6) { // then the first file may have its source
 			sources += std::to_string(searches.GetCount(SearchType::StoreFile));
 			keywords += searches.GetCount(SearchType::StoreKeyword);
 		}
 		kad.Run(1s);
 	}
-	EXPECT_EQ(sources, "11223333");
+	EXPECT_EQ(sources, "112233");
 	EXPECT_EQ(keywords, 0U);
 
 	TestNode& other = *kad.nodes[0];
