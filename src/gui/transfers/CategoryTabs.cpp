@@ -4,7 +4,7 @@
 
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
-#include <wx/panel.h>
+#include <wx/window.h>
 
 #include "gui/clients/ShowRefusal.h"
 #include "gui/mirror/Mirror.h"
@@ -98,7 +98,9 @@ void CCategoryTabs::UpdateTabs()
 		m_notebook.DeletePage(m_notebook.GetPageCount() - 1);
 	}
 	while (m_notebook.GetPageCount() < count) {
-		m_notebook.AddPage(new wxPanel(&m_notebook), " ");
+		auto* page = new wxWindow(&m_notebook, wxID_ANY);
+		page->SetCanFocus(false); // it is empty: the list below shows the category
+		m_notebook.AddPage(page, " ");
 	}
 	if (shown != GetCategory()) {
 		m_notebook.ChangeSelection(shown);

@@ -9,6 +9,7 @@
 #include <wx/simplebook.h>
 #include <wx/stattext.h>
 #include <wx/textctrl.h>
+#include <wx/toolbar.h>
 #include <wx/treectrl.h>
 
 #include "app/ProgramNames.h"
@@ -273,6 +274,10 @@ void CtarvoDlg::ShowTransferRate()
 
 void CtarvoDlg::OnToolBarButton(wxCommandEvent& event)
 {
+	const wxToolBarToolBase* tool = GetToolBar()->FindById(event.GetId());
+	if (tool != nullptr && !tool->IsEnabled()) {
+		return; // its key works nevertheless
+	}
 	if (const std::optional<Page> page = CMainToolbar::FindPage(event.GetId())) {
 		const bool isAgain = m_page == Page::Search && *page == Page::Search;
 		m_hasSearchLinks = !isAgain || CPreferences::FastED2KLinksHandler || !m_hasSearchLinks;

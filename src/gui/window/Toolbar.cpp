@@ -141,7 +141,8 @@ void CMainToolbar::Fill()
 	m_toolbar->AddSeparator();
 	m_toolbar->AddTool(IDT_PREFERENCES, _("Preferences"), GetPicture("tools", PICTURE_SIZE),
 	    CFormat("%s (Ctrl+,)") % _("Preferences Settings Window"));
-	m_toolbar->AddTool(IDT_ABOUT, _("About"), GetPicture("help", PICTURE_SIZE), _("About/Help"));
+	m_toolbar->AddTool(IDT_ABOUT, _("About"), GetPicture("help", PICTURE_SIZE),
+	    CFormat("%s (Shift+F1)") % _("About/Help"));
 }
 
 void CMainToolbar::ShowPage(Page page)
@@ -162,7 +163,7 @@ void CMainToolbar::ShowActionOnTool()
 {
 	const ActionLook look = LookOf(m_action);
 	m_toolbar->FindById(IDT_CONNECT)->SetLabel(GetActionLabel(*m_toolbar, m_action));
-	m_toolbar->SetToolShortHelp(IDT_CONNECT, wxGetTranslation(look.tip));
+	m_toolbar->SetToolShortHelp(IDT_CONNECT, CFormat("%s (Alt+0)") % wxGetTranslation(look.tip));
 	m_toolbar->SetToolNormalBitmap(IDT_CONNECT, GetPicture(look.picture, PICTURE_SIZE));
 	m_toolbar->Realize();
 }
@@ -188,7 +189,8 @@ std::optional<Page> CMainToolbar::FindPage(int tool)
 
 std::vector<wxAcceleratorEntry> CMainToolbar::GetKeys()
 {
-	std::vector<wxAcceleratorEntry> keys{{wxACCEL_CTRL, ',', IDT_PREFERENCES}};
+	std::vector<wxAcceleratorEntry> keys{{wxACCEL_ALT, '0', IDT_CONNECT},
+	    {wxACCEL_CTRL, ',', IDT_PREFERENCES}, {wxACCEL_SHIFT, WXK_F1, IDT_ABOUT}};
 	for (std::size_t i = 0; i < PAGE_TOOLS.size(); ++i) {
 		keys.emplace_back(wxACCEL_ALT, '1' + static_cast<int>(i), PAGE_TOOLS.at(i).id);
 	}

@@ -100,6 +100,16 @@ TEST_F(TarvoDlg, ShortcutsWorkAfterAButtonHasDisabledItself)
 	EXPECT_NE(window->GetActivePage(), Page::Search);
 }
 
+TEST_F(TarvoDlg, AKeyConnectsUnlessThereIsNoNetwork)
+{
+	for (const bool hasNetwork : {false, true}) {
+		CPreferences::ConnectToKad = hasNetwork;
+		window->GetToolBar()->EnableTool(IDT_CONNECT, hasNetwork);
+		PressKeyAtFocus(*window, '0', wxMOD_ALT);
+		EXPECT_EQ(core.GetWaiting().empty(), !hasNetwork);
+	}
+}
+
 TEST_F(TarvoDlg, ScreenReadersHaveANameForEachField)
 {
 	EXPECT_EQ(FindUnspoken(*window), "");
