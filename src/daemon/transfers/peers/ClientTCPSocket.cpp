@@ -89,9 +89,14 @@ void CClientTCPSocket::Disconnect(const wxString& reason)
 	}
 }
 
+std::chrono::milliseconds CClientTCPSocket::GetAge() const
+{
+	return m_transfers.Now() - m_begin;
+}
+
 bool CClientTCPSocket::HasWaited() const
 {
-	return m_transfers.Now() - m_begin > CROSSING_TIME;
+	return GetAge() > CROSSING_TIME;
 }
 
 void CClientTCPSocket::CheckTimeOut()
@@ -103,9 +108,8 @@ void CClientTCPSocket::CheckTimeOut()
 			return;
 		}
 	}
-	const std::chrono::milliseconds age = m_transfers.Now() - m_begin;
-	const bool isUnanswered =
-	    m_client.IsLinked() ? !m_client->IsConnected() && age > CALL_TIME_OUT : age > HELLO_TIME_OUT;
+	const bool isUnanswered = m_client.IsLinked() ? !m_client->IsConnected() && GetAge() > CALL_TIME_OUT
+	                                              : GetAge() > HELLO_TIME_OUT;
 	const bool isChatting = m_client.IsLinked() && m_client->IsChatting();
 	if (isUnanswered ||
 	    platform::MonotonicNow() - GetLastActivity() > (isChatting ? CHAT_TIME_OUT : TIME_OUT)) {
@@ -142,7 +146,7 @@ CAccounts::Kind CClientTCPSocket::GetKind() const
 {
 	const bool isChosen =
 	    m_client.IsLinked() &&
-	    (m_client->IsFriend() || m_client->Download().GetDownloadState() != DS_NONE ||
+	    (m_client->IsFriend() || m_client->IsChatting() || m_client->Download().GetDownloadState() != DS_NONE ||
 	        m_client->Upload().GetUploadState() == US_UPLOADING);
 	return isChosen ? CAccounts::Kind::Chosen : CAccounts::Kind::Stream;
 }

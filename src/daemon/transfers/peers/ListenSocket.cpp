@@ -1,6 +1,8 @@
 #include "daemon/transfers/peers/ListenSocket.h"
 
 #include <algorithm>
+#include <functional>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -140,7 +142,32 @@ void CListenSocket::UpdateAverageConnections()
 		m_averageConnections =
 		    m_averageConnections * memory + static_cast<double>(m_sockets.size()) * (1 - memory);
 	}
+	MakeRoom();
 	Accept();
+}
+
+/// Strangers could keep out everybody else, and stop our own calls, with no more than a connection each. So near
+/// the limit those go who have been here for longest: whoever wants something can come again.
+void CListenSocket::MakeRoom()
+{
+	constexpr std::chrono::minutes FAIR_TIME{1};
+	constexpr std::size_t RESERVE = 20; ///< one in so many
+	const std::size_t limit = GetMaxConnections() - GetMaxConnections() / RESERVE;
+	if (m_sockets.size() < limit) {
+		return;
+	}
+	std::vector<CClientTCPSocket*> strangers;
+	for (const auto& [key, socket] : m_sockets) {
+		if (socket->GetKind() == CAccounts::Kind::Stream && socket->GetAge() > FAIR_TIME) {
+			strangers.push_back(socket.get());
+		}
+	}
+	std::ranges::sort(strangers, std::greater(), &CClientTCPSocket::GetAge);
+	for (CClientTCPSocket* stranger : strangers | std::views::take(m_sockets.size() + 1 - limit)) {
+		if (m_sockets.contains(stranger)) { // the end of one may bring about that of another
+			stranger->Disconnect("Others need the connection");
+		}
+	}
 }
 
 void CListenSocket::Process()

@@ -35,7 +35,7 @@ public:
 
 	/// Every five seconds: ends connections on which nothing happens.
 	void Process();
-	/// Every second: lets in who waits.
+	/// Every second: sees to it that there is room for others, and lets in who waits.
 	void UpdateAverageConnections();
 	void KillAllSockets();
 
@@ -43,6 +43,7 @@ private:
 	[[nodiscard]] double GetLoadFactor() const;
 	[[nodiscard]] bool IsFull() const;
 	CClientTCPSocket& Add(SocketPointer<CClientTCPSocket> socket);
+	void MakeRoom();
 	void Accept();
 	void RemoveNameless(const CI2PAddress& peer);
 	[[nodiscard]] bool IsWelcome(const CClientTCPSocket& peer) const;

@@ -117,6 +117,28 @@ TEST(Strangers, OnlyTheServerComesInBeyondTheLimitWhileItTestsUs)
 	EXPECT_TRUE(client->IsConnected());
 }
 
+TEST(Strangers, NobodyIsKeptOutByThoseWhoOnlyHoldTheirConnections)
+{
+	DaemonAndStranger net;
+	CPreferences::MaxConnections = 3;
+	CTransfers& transfers = net.daemon.transfers;
+	transfers.friendlist->AddFriend(*net.Meet(HashOf(7)));
+	std::deque<ScriptedPeer> idle;
+	for (uint8_t i = 0; i < 2; ++i) {
+		idle.emplace_back(net.i2p).Introduce(net.daemon, HashOf(i));
+		net.daemon.node.now += std::chrono::seconds(1);
+	}
+	ScriptedPeer newcomer(net.i2p);
+	newcomer.Connect(net.daemon);
+	newcomer.Send(HelloOf(HashOf(9)));
+	net.daemon.node.now += std::chrono::minutes(1);
+	transfers.listensocket->UpdateAverageConnections(); // as every second
+	EXPECT_GT(newcomer.WaitFor(OP_HELLOANSWER).size(), 100U);
+	EXPECT_TRUE(idle.front().WaitForClose());
+	net.stranger.WaitUntilRead(); // the friend
+	idle.back().WaitUntilRead();
+}
+
 TEST(Strangers, LeaveDescriptorsForTheFilesOfDownloads)
 {
 	DaemonAndStranger net;
