@@ -371,7 +371,7 @@ bool CListBody::Type(const wxKeyEvent& event)
 
 void CListBody::TellCurrentRow()
 {
-	wxString text;
+	wxString text = m_rows.GetCount() == 0 ? m_list.GetEmptyText() : wxString();
 	for (std::size_t i = 0; m_rows.GetCurrent() != NO_ROW && i < m_list.m_layout.widths.size(); ++i) {
 		const wxString cell =
 		    m_list.m_layout.widths[i] > 0 ? m_list.GetCellText(m_rows.GetCurrent(), i) : wxString();

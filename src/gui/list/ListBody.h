@@ -15,6 +15,8 @@ public:
 	void UpdateSize(); ///< after other rows or widths
 	/// Makes this row the current one, and scrolls as little as needed to show it.
 	void GoTo(RowId row);
+	/// Tells screen readers; without rows, why there are none.
+	void TellCurrentRow();
 	/// How much room the visible cells of a column would take, without their margins.
 	[[nodiscard]] int MeasureColumn(std::size_t column);
 	void ScrollWindow(int dx, int dy, const wxRect* rect) override; ///< takes the heading along
@@ -38,7 +40,6 @@ private:
 	bool Type(const wxKeyEvent& event);
 	/// Without scrolling: what the mouse has hit stays below it, also for the second click of two.
 	void MakeCurrent(RowId row);
-	void TellCurrentRow();
 	[[nodiscard]] std::size_t GetPageSize() const; ///< how many whole rows are visible, at least one
 	[[nodiscard]] RowId GetRowAt(int y) const;     ///< NO_ROW below the last one
 	[[nodiscard]] wxRect GetRowRect(std::size_t position) const; ///< unscrolled

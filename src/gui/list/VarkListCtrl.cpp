@@ -180,7 +180,11 @@ void CVarkListCtrl::SetFocus()
 void CVarkListCtrl::SetRows(std::vector<RowId> rows)
 {
 	ChangeSelection([&] {
+		const RowId old = m_rows.GetCurrent();
 		const bool hasChanged = m_rows.SetRows(std::move(rows));
+		if (m_rows.GetCurrent() != old) {
+			m_body->TellCurrentRow();
+		}
 		m_body->UpdateSize();
 		return hasChanged;
 	});
@@ -190,6 +194,7 @@ void CVarkListCtrl::SetEmptyText(const wxString& text)
 {
 	if (text != m_emptyText) {
 		m_emptyText = text;
+		m_body->TellCurrentRow();
 		m_body->Refresh();
 	}
 }

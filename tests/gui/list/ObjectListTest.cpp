@@ -267,6 +267,11 @@ TEST_F(Fruits, ScreenReadersHearEachNewRow)
 {
 	PressKey(GetBody(), WXK_DOWN);
 	EXPECT_EQ(GetSpokenAtFocus(list), "pear, 180 g");
+	list.SetItems(std::vector<RowId>{2, 3}); // that one is gone
+	EXPECT_EQ(GetSpokenAtFocus(list), "quince, 300 g");
+	list.SetItems(std::vector<RowId>{});
+	list.SetEmptyText("None are ripe.");
+	EXPECT_EQ(GetSpokenAtFocus(list), "None are ripe.");
 }
 
 TEST_F(Fruits, NamesDoNotLieAboutTheirType)
