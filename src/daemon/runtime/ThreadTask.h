@@ -6,7 +6,7 @@
 #include <wx/string.h>
 
 /// One piece of background work. Type and description together name it: the scheduler keeps no two of the
-/// same name. It touches no core object, and posts its result as an event.
+/// same name. It touches no core object, and hands its result over by RunOnMainThread.
 class CThreadTask {
 public:
 	/// @param priority higher ones run before others of the same type
