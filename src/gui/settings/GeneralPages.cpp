@@ -128,12 +128,12 @@ private:
 	[[nodiscard]] wxCheckListBox& GetList() const { return *static_cast<wxCheckListBox*>(GetWindow()); }
 };
 
-/// @param size of the text, 1 is the usual one
-CPiece Warning(wxWindowID id, const wxString& text, float size)
+/// @param markup as the toolkit reads it; its sizes follow that of the desktop's texts
+CPiece Warning(wxWindowID id, const wxString& markup)
 {
 	return Own([=](wxWindow* parent) {
-		auto* warning = new wxStaticText(parent, id, text);
-		warning->SetFont(warning->GetFont().Scaled(size));
+		auto* warning = new wxStaticText(parent, id, "");
+		warning->SetLabelMarkup(markup);
 		SetTextColour(*warning, *wxRED);
 		return warning;
 	});
@@ -274,12 +274,11 @@ void PreferencesGuiTweaksTab(wxWindow* page, CMirror& /*mirror*/)
 void PreferencesCoreTweaksTab(wxWindow* page, CMirror& /*mirror*/)
 {
 	Fill(page)({
-	    Warning(wxID_ANY, _("!!! WARNING !!!"), 2),
+	    Warning(wxID_ANY, "<big><big><big><big>" + _("!!! WARNING !!!") + "</big></big></big></big>"),
 	    Warning(IDW_CORE_WARNING,
 	        _("Do not change these setting unless you know\nwhat you are doing, otherwise you can "
 	          "easily\nmake "
-	          "things worse for yourself.\n\nOrvex will run fine without adjusting any of\nthese settings."),
-	        1),
+	          "things worse for yourself.\n\nOrvex will run fine without adjusting any of\nthese settings.")),
 	    Group(_("Advanced Settings"))({
 	        {Text(_("Max new connections / 5 secs")),
 	            Number(IDW_NEW_CONNECTIONS, 5, 500).Shows(CSetting(P::MaxConnectionsPerFiveSeconds))},
