@@ -73,6 +73,11 @@ CVarkListCtrl::CVarkListCtrl(
 			ShowLayout();
 		});
 	}
+	BindHeading();
+}
+
+void CVarkListCtrl::BindHeading()
+{
 	m_heading->Bind(wxEVT_HEADER_RESIZING, &CVarkListCtrl::OnResize, this);
 	m_heading->Bind(wxEVT_HEADER_END_RESIZE, &CVarkListCtrl::OnResize, this);
 	m_heading->Bind(wxEVT_HEADER_SEPARATOR_DCLICK,
