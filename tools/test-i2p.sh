@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Tries the I2P transport on real routers, in a private network of eight that is gone afterwards. For whoever
-# changes the transport: it takes some minutes, needs root for the network, and installs i2pd.
+# changes the transport: it takes twenty minutes, needs root for the network, and installs i2pd.
 set -euo pipefail
 CDPATH='' cd -- "$(dirname -- "$0")/.."
 
