@@ -1,5 +1,7 @@
 // The pages "General", "Interface", "Core Tweaks", "Events" and "Debugging".
 
+#include <array>
+
 #include <wx/checkbox.h>
 #include <wx/checklst.h>
 #include <wx/listbox.h>
@@ -102,7 +104,8 @@ private:
 	}
 };
 
-/// Which categories of the log are switched on, in a list of all.
+/// Which categories of the log are switched on, in a list of all. On OK only those change that the user has
+/// changed.
 class CLogCategoriesSetting : public CSettingBase {
 public:
 	CLogCategoriesSetting() : CSettingBase(nullptr) {}
@@ -111,14 +114,17 @@ public:
 	bool TransferToWindow() override
 	{
 		for (unsigned i = 0; i < LOG_CATEGORY_COUNT; ++i) {
-			GetList().Check(i, IsLogSwitchedOn(static_cast<LogCategory>(i)));
+			m_shown.at(i) = IsLogSwitchedOn(static_cast<LogCategory>(i));
+			GetList().Check(i, m_shown.at(i));
 		}
 		return true;
 	}
 	bool TransferFromWindow() override
 	{
 		for (unsigned i = 0; i < LOG_CATEGORY_COUNT; ++i) {
-			SetLogEnabled(static_cast<LogCategory>(i), GetList().IsChecked(i));
+			if (GetList().IsChecked(i) != m_shown.at(i)) {
+				SetLogEnabled(static_cast<LogCategory>(i), !m_shown.at(i));
+			}
 		}
 		return true;
 	}
@@ -126,6 +132,8 @@ public:
 
 private:
 	[[nodiscard]] wxCheckListBox& GetList() const { return *static_cast<wxCheckListBox*>(GetWindow()); }
+
+	std::array<bool, LOG_CATEGORY_COUNT> m_shown{};
 };
 
 /// @param markup as the toolkit reads it; its sizes follow that of the desktop's texts

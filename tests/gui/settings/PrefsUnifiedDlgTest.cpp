@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <gtest/gtest.h>
+#include <wx/checklst.h>
 #include <wx/listctrl.h>
 #include <wx/simplebook.h>
 #include <wx/spinctrl.h>
@@ -13,6 +14,7 @@
 #include "gui/mirror/SettingsDaemon.h"
 #include "gui/mirror/WindowConfig.h"
 #include "gui/settings/SettingIds.h"
+#include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 #include "support/EventLoop.h"
 #include "support/window/Hands.h"
@@ -218,6 +220,18 @@ TEST_F(PrefsDialog, WhatHasBecomeOfTheFilterStandsBesideItsButtons)
 	EXPECT_EQ(GetCommands(), std::vector<int>({EC_OP_IPFILTER_UPDATE}));
 	mirror.Tell({.log = {"!Failed to download ipfilter.dat from there\n", " Something else\n"}});
 	EXPECT_EQ(window.Get(IDW_FILTER_NEWS).GetLabel(), "Failed to download ipfilter.dat from there");
+}
+
+TEST_F(PrefsDialog, WhatAnotherWindowHasSwitchedOnInTheLogMeanwhileStaysOn)
+{
+	Open();
+	daemon.Set(EC_TAG_PREFS_CORETWEAKS, CECTag(EC_TAG_CORETWEAKS_LOG_CATEGORIES, "010"));
+	window.Get<wxCheckListBox>(IDW_LOG_CATEGORIES).Check(0);
+	Press(IDW_PREFERENCES_OK);
+	const CECTag switches = daemon.Get(EC_TAG_PREFS_CORETWEAKS, EC_TAG_CORETWEAKS_LOG_CATEGORIES);
+	EXPECT_EQ(switches.GetStringDataSTL().substr(0, 3), "110");
+	SetLogEnabled(static_cast<LogCategory>(0), false);
+	SetLogEnabled(static_cast<LogCategory>(1), false);
 }
 
 TEST_F(PrefsDialog, TwoTunnelsAreShownAsTheThreeThatTheyAre)
