@@ -14,6 +14,7 @@
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
 #include "daemon/transfers/uploads/SharedFileIndex.h"
+#include "daemon/transfers/uploads/WrittenFiles.h"
 #include "data/MD4Hash.h"
 #include "libs/common/LoopTimer.h"
 
@@ -107,6 +108,7 @@ private:
 		CMD4Hash last;                                 ///< that was looked at
 	};
 
+	void Look(bool isForAll);
 	/// False when another file with that hash is shared.
 	/// @param directory in which it lies
 	bool AddFile(CKnownFile& file, const CPath& directory);
@@ -117,6 +119,8 @@ private:
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
 	void AddFoundFile(const CPath& directory, const FoundFile& found);
+	void HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old);
+	[[nodiscard]] bool IsBeingDownloaded(const CKnownFile& file) const;
 	void EndDownloadOf(const CKnownFile& file);
 	void OnGone(const CMD4Hash& hash);
 	[[nodiscard]] bool RemoveSomeOldFiles();
@@ -134,7 +138,7 @@ private:
 	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
 	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
 	std::vector<CPath> m_bare;                     ///< shared directories without anything in them
-	bool m_isBeingWritten = false;                 ///< one of the files, when we looked
+	CWrittenFiles m_written;
 	std::optional<std::chrono::milliseconds> m_nextLook;
 	bool m_isStoreInOrder = false;  ///< of the block hashes
 	std::unique_ptr<Offer> m_offer; ///< the last one

@@ -58,8 +58,15 @@ void CSharedFileList::Reload()
 {
 	if (m_rebuild) {
 		m_rebuild->isOutdated = true;
-		return;
+	} else {
+		Look(true);
 	}
+}
+
+/// @param isForAll also for files that were being written a moment ago
+void CSharedFileList::Look(bool isForAll)
+{
+	m_written.BeginLook(m_transfers.Now(), isForAll);
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
 	m_directories.Update(
 	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers); });
@@ -108,28 +115,11 @@ void CSharedFileList::AddSomeFoundFiles()
 
 void CSharedFileList::AddFoundFile(const CPath& directory, const FoundFile& found)
 {
-	const auto [known, isSure] = m_transfers.knownfiles->FindOnDisk(found);
+	auto [known, isSure] = m_transfers.knownfiles->FindOnDisk(found);
+	// Records of older versions tell too little to end a download for it.
+	isSure &= known == nullptr || known->GetOrigin().IsKnown() || !IsBeingDownloaded(*known);
 	if (!isSure) {
-		LOG_DEBUG(LogCategory::KnownFiles,
-		    CFormat("Hashing new unknown shared file '%s'") % found.name.GetPrintable());
-		const auto onKnown = [this, directory, old = known](CKnownFile& file) {
-			if (old != nullptr && old != &file) {
-				RemoveFile(*old);
-			}
-			if (std::time(nullptr) - int64_t{file.GetFileDate()} < LATELY) { // the copy may only have paused
-				m_isBeingWritten = true;
-				LookAgainLater();
-			}
-			if (m_directories.GetAll().contains(directory.GetRaw())) { // still shared
-				EndDownloadOf(file);
-				SafeAddKnownFile(file);
-			}
-		};
-		m_rebuild->unknown += HashSharedFile(directory, found.name, *m_transfers.knownfiles,
-		    *m_transfers.aichstore, m_lateResults.Guard(onKnown), m_lateResults.Guard([this] {
-			    m_isBeingWritten = true;
-			    LookAgainLater();
-		    }));
+		HashFoundFile(directory, found.name, known);
 	}
 	if (known == nullptr) {
 		return;
@@ -150,12 +140,47 @@ void CSharedFileList::AddFoundFile(const CPath& directory, const FoundFile& foun
 	}
 }
 
+/// @param old what it was before, or null
+void CSharedFileList::HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old)
+{
+	const CPath path = directory.JoinPaths(name);
+	if (m_written.HasTime(path)) {
+		return;
+	}
+	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Hashing new unknown shared file '%s'") % name.GetPrintable());
+	const auto onBusy = [this, path] {
+		m_written.Add(path, m_transfers.Now());
+		LookAgainLater();
+	};
+	const auto onKnown = [this, directory, path, onBusy, old](CKnownFile& file) {
+		if (old != nullptr && old != &file) {
+			RemoveFile(*old);
+		}
+		if (std::time(nullptr) - int64_t{file.GetFileDate()} < LATELY) { // the copy may only have paused
+			onBusy();
+		} else {
+			m_written.Remove(path);
+		}
+		if (m_directories.GetAll().contains(directory.GetRaw())) { // still shared
+			EndDownloadOf(file);
+			SafeAddKnownFile(file);
+		}
+	};
+	m_rebuild->unknown += HashSharedFile(directory, name, *m_transfers.knownfiles, *m_transfers.aichstore,
+	    m_lateResults.Guard(onKnown), m_lateResults.Guard(onBusy));
+}
+
+bool CSharedFileList::IsBeingDownloaded(const CKnownFile& file) const
+{
+	const CPartFile* download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
+	return download != nullptr && download->IsPartFile();
+}
+
 /// The user has it already. Its own data may be what was found, under a name that only downloads have.
 void CSharedFileList::EndDownloadOf(const CKnownFile& file)
 {
-	CPartFile* download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
-	if (download != nullptr && download->IsPartFile() && file.GetFileName().GetExt() != "part") {
-		(void)download->EndAsShared();
+	if (IsBeingDownloaded(file) && file.GetFileName().GetExt() != "part") {
+		(void)m_transfers.downloadqueue->GetFileByID(file.GetFileHash())->EndAsShared();
 	}
 }
 
@@ -268,16 +293,18 @@ void CSharedFileList::FinishRebuild()
 void CSharedFileList::LookAgainLater()
 {
 	constexpr std::chrono::minutes BETWEEN_LOOKS{1};
-	if (m_isBeingWritten || !m_bare.empty()) {
-		m_nextLook = m_transfers.Now() + BETWEEN_LOOKS;
+	m_nextLook = m_written.GetNextLook();
+	if (!m_bare.empty()) {
+		const std::chrono::milliseconds next = m_transfers.Now() + BETWEEN_LOOKS;
+		m_nextLook = std::min(m_nextLook.value_or(next), next);
 	}
 }
 
 void CSharedFileList::LookAgain()
 {
 	m_nextLook.reset();
-	if (std::exchange(m_isBeingWritten, false)) {
-		Reload();
+	if (const auto next = m_written.GetNextLook(); next && *next <= m_transfers.Now()) {
+		Look(false);
 		return;
 	}
 	const auto hasMore = [bare = m_bare] { return !std::ranges::all_of(bare, IsBare); };
