@@ -20,24 +20,24 @@
 
 namespace {
 
-/// The half copy of a file has a name made from that of the file. Downloads of one name that come from two
-/// folders at the same time must not share it.
-class CHalfCopy {
+/// The name of a file that is being copied. Downloads of one name may come from two folders at the same time:
+/// the second one needn't be copied to learn that the name is taken.
+class CNameToBe {
 public:
-	explicit CHalfCopy(const CPath& target) : m_path(platform::NameBeside(target.GetNative()))
+	explicit CNameToBe(const CPath& target) : m_path(target.GetNative())
 	{
 		const std::scoped_lock lock(s_mutex);
 		m_isOurs = s_all.insert(m_path).second;
 	}
-	~CHalfCopy()
+	~CNameToBe()
 	{
 		const std::scoped_lock lock(s_mutex);
 		if (m_isOurs) {
 			s_all.erase(m_path);
 		}
 	}
-	CHalfCopy(const CHalfCopy&) = delete;
-	CHalfCopy& operator=(const CHalfCopy&) = delete;
+	CNameToBe(const CNameToBe&) = delete;
+	CNameToBe& operator=(const CNameToBe&) = delete;
 
 	[[nodiscard]] bool IsOurs() const { return m_isOurs; }
 
@@ -117,6 +117,9 @@ void CCompletionTask::Entry()
 
 void CCompletionTask::RemoveRest(const CPath& copy) const
 {
+	if (PartDataPath(m_metPath).FileExists()) {
+		return; // its disk has refused to remove it: the next start finds out what it is, and tries again
+	}
 	for (const CPath& file : {m_metPath, copy, m_metPath.AppendExt(".seeds")}) {
 		std::error_code error; // none when the saver of records has been here first
 		std::filesystem::remove(file.GetNative(), error);
@@ -130,7 +133,7 @@ void CCompletionTask::RemoveRest(const CPath& copy) const
 
 void CCompletionTask::MoveTo(const CPath& directory, const wxString& name)
 {
-	CPath target = TakeWholeCopy(m_metPath);
+	CPath target = TakeWholeCopy(m_metPath, [this] { return ShouldStop(); });
 	if (target.IsOk()) { // the last run was killed before it could remove the original
 		m_result.path = target;
 		return;
@@ -165,13 +168,17 @@ std::error_code CCompletionTask::Move(const CPath& target) const
 std::error_code CCompletionTask::Copy(const CPath& target) const
 {
 	const CPath data = m_metPath.RemoveExt();
-	const CHalfCopy half(target);
-	if (!half.IsOurs() || target.FileExists()) {
+	const CNameToBe name(target);
+	if (!name.IsOurs() || target.FileExists()) {
 		return std::make_error_code(std::errc::file_exists);
 	}
-	NoteCopy(m_metPath, target);
+	if (ShouldStop()) { // perhaps while an earlier copy was compared: the next start goes on with that
+		return std::make_error_code(std::errc::operation_canceled);
+	}
+	ForgetCopy(m_metPath);
+	const std::string half = NoteCopy(m_metPath, target);
 	const std::error_code error = platform::CopyFile(
-	    data.GetNative(), target.GetNative(), false, [this] { return TestDestroy() || *m_isDeleted; });
+	    data.GetNative(), target.GetNative(), false, [this] { return ShouldStop(); }, half);
 	if (error) {
 		ForgetCopy(m_metPath);
 	} else if (!CPath::RemoveFile(data)) {

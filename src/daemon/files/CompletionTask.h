@@ -53,6 +53,7 @@ private:
 	[[nodiscard]] std::error_code Move(const CPath& target) const;
 	[[nodiscard]] std::error_code Copy(const CPath& target) const;
 	void RemoveRest(const CPath& copy) const;
+	[[nodiscard]] bool ShouldStop() const { return TestDestroy() || *m_isDeleted; }
 
 	CPath m_metPath;
 	CPath m_filename;

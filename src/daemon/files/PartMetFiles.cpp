@@ -14,7 +14,9 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/Number.h"
+#include "libs/common/RandomPool.h"
 #include "libs/platform/Access.h"
+#include "libs/platform/CopyFile.h"
 #include "libs/platform/Disk.h"
 #include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
@@ -65,11 +67,26 @@ bool IsAnyFileLeft(const CPath& metFile)
 	    });
 }
 
-/// Empty when there is none.
-std::string ReadCopyNote(const CPath& metFile)
-{
+/// Both are empty when there is none.
+struct CopyNote {
 	std::string copy;
-	return platform::ReadWholeFile(metFile.AppendExt(COPY_NOTE).GetNative(), copy) ? std::string() : copy;
+	std::string half; ///< where it grows
+};
+
+CopyNote ReadCopyNote(const CPath& metFile)
+{
+	CopyNote note;
+	if (platform::ReadWholeFile(metFile.AppendExt(COPY_NOTE).GetNative(), note.copy) || note.copy.empty()) {
+		return {};
+	}
+	const std::size_t end = note.copy.find('\0');
+	if (end == std::string::npos) { // an older version has written it
+		note.half = platform::NameBeside(note.copy);
+	} else {
+		note.half = note.copy.substr(end + 1);
+		note.copy.resize(end);
+	}
+	return note;
 }
 
 uint64_t ReadPartMetNumber(const CPath& metFile)
@@ -255,33 +272,40 @@ void EndPartMet(const CPath& metFile)
 	}
 }
 
-void NoteCopy(const CPath& metFile, const CPath& copy)
+std::string NoteCopy(const CPath& metFile, const CPath& copy)
 {
+	const wxString prefix = CFormat("%x.") % GetRandomUint64();
+	const std::string half = platform::NameBeside(
+	    copy.GetPath().JoinPaths(CPath(prefix + copy.GetFullName().GetRaw())).GetNative());
 	// A full disk takes no note. That is no reason to keep the data there.
 	(void)platform::ReplaceFile(
-	    metFile.AppendExt(COPY_NOTE).GetNative(), copy.GetNative(), platform::ACCESS_PRIVATE);
+	    metFile.AppendExt(COPY_NOTE).GetNative(), copy.GetNative() + '\0' + half, platform::ACCESS_PRIVATE);
+	return half;
 }
 
 void ForgetCopy(const CPath& metFile)
 {
 	std::error_code error; // none when a file isn't there
-	if (const std::string copy = ReadCopyNote(metFile); !copy.empty()) {
-		std::filesystem::remove(platform::NameBeside(copy), error);
+	if (const CopyNote note = ReadCopyNote(metFile); !note.half.empty()) {
+		std::filesystem::remove(note.half, error);
 	}
 	std::filesystem::remove(metFile.AppendExt(COPY_NOTE).GetNative(), error);
 }
 
-CPath TakeWholeCopy(const CPath& metFile)
+/// Another file may have its name and its size by now.
+CPath TakeWholeCopy(const CPath& metFile, const std::function<bool()>& shouldStop)
 {
-	const std::string copy = ReadCopyNote(metFile);
+	const CopyNote note = ReadCopyNote(metFile);
 	const std::string data = PartDataPath(metFile).GetNative();
 	std::error_code error;
-	const bool isWhole = !copy.empty() && !std::filesystem::exists(platform::NameBeside(copy), error) &&
-	                     std::filesystem::is_regular_file(copy, error) &&
-	                     std::filesystem::file_size(copy, error) == std::filesystem::file_size(data, error) &&
-	                     !error;
-	return isWhole && std::filesystem::remove(data, error) ? CPath(wxString(copy.c_str(), *wxConvFileName))
-	                                                       : CPath();
+	const bool isWhole =
+	    !note.copy.empty() && !std::filesystem::exists(note.half, error) &&
+	    std::filesystem::is_regular_file(note.copy, error) &&
+	    std::filesystem::file_size(note.copy, error) == std::filesystem::file_size(data, error) && !error &&
+	    platform::HaveSameContent(note.copy, data, shouldStop);
+	return isWhole && std::filesystem::remove(data, error)
+	           ? CPath(wxString(note.copy.c_str(), *wxConvFileName))
+	           : CPath();
 }
 
 std::optional<PartMet> LoadPartMet(const CPath& metFile)

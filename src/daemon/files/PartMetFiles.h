@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <set>
 #include <span>
+#include <string>
 #include <system_error>
 #include <vector>
 
@@ -76,12 +78,14 @@ private:
 void EndPartMet(const CPath& metFile);
 
 /// Remembers where the complete data is copied to, on another disk: a kill leaves half of a copy there, or a
-/// whole one and the data.
-void NoteCopy(const CPath& metFile, const CPath& copy);
+/// whole one and the data. Returns the path of the half one, which no other download has, not even another
+/// daemon's.
+[[nodiscard]] std::string NoteCopy(const CPath& metFile, const CPath& copy);
 /// Removes half of a copy, too.
 void ForgetCopy(const CPath& metFile);
-/// The copy, when it was whole: then the data is removed. Otherwise not valid.
-[[nodiscard]] CPath TakeWholeCopy(const CPath& metFile);
+/// The copy, when it is whole: then the data is removed. Otherwise not valid.
+/// @param shouldStop asked often while the two are compared
+[[nodiscard]] CPath TakeWholeCopy(const CPath& metFile, const std::function<bool()>& shouldStop);
 
 /// Reads what is stored of a download, from a copy when the file itself is damaged or gone, and logs what
 /// went wrong. Nothing when none of them is of use; the files stay as they are.

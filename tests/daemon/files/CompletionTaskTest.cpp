@@ -6,7 +6,7 @@
 
 #include "TaskResult.h"
 #include "daemon/files/Disks.h"
-#include "libs/platform/ReplaceFile.h"
+#include "daemon/files/PartMetFiles.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
 #include "support/TempDir.h"
@@ -178,12 +178,32 @@ TEST_F(CompletionTaskAcrossDisks, AKillDuringTheCopyLeavesOneWholeFile)
 	const std::string copy = incoming.File("movie.avi");
 	for (const bool isWhole : {false, true}) {
 		WriteWholeFile(temp.File("001.part"), "data");
-		WriteWholeFile(temp.File("001.part.met.copy"), copy);
-		WriteWholeFile(isWhole ? copy : platform::NameBeside(copy), isWhole ? "data" : "da");
+		const std::string half = NoteCopy(PathOf(temp.File("001.part.met")), PathOf(copy));
+		WriteWholeFile(isWhole ? copy : half, isWhole ? "data" : "da");
 		EXPECT_EQ(Complete("movie.avi"), "movie.avi");
 		EXPECT_EQ(Files(memory), "movie.avi ");
 		EXPECT_EQ(ReadWholeFile(copy), "data");
 		EXPECT_EQ(Files(temp), "");
 		fs::remove(copy);
 	}
+}
+
+TEST_F(CompletionTaskAcrossDisks, AnotherFileOfThatNameAndSizeIsNoCopy)
+{
+	const std::string copy = incoming.File("VTS_01_1.VOB");
+	(void)NoteCopy(PathOf(temp.File("001.part.met")), PathOf(copy)); // killed before there was anything
+	WriteWholeFile(copy, "disc");
+	EXPECT_EQ(Complete("VTS_01_1.VOB"), "VTS_01_1(0).VOB");
+	EXPECT_EQ(ReadWholeFile(incoming.File("VTS_01_1(0).VOB")), "data");
+	EXPECT_EQ(ReadWholeFile(copy), "disc");
+}
+
+TEST_F(CompletionTaskAcrossDisks, AnotherDaemonMayCopyOneOfThatNameToTheSameFolder)
+{
+	const CPath target = PathOf(incoming.File("movie.avi"));
+	const TempDir others;
+	const std::string half = NoteCopy(PathOf(others.File("001.part.met")), target);
+	WriteWholeFile(half, "half of theirs");
+	EXPECT_EQ(Complete("movie.avi"), "movie.avi");
+	EXPECT_EQ(ReadWholeFile(half), "half of theirs");
 }

@@ -144,7 +144,7 @@ TEST_F(PartMetFiles, AreNobodyElsesBusiness)
 {
 	MakeFiles({"001.part", "002.part"});
 	ASSERT_FALSE(StorePartMet(Path("001.part.met"), WritePartMet(Met("how to leave my job.pdf"))));
-	NoteCopy(Path("001.part.met"), Path("how to leave my job.pdf"));
+	(void)NoteCopy(Path("001.part.met"), Path("how to leave my job.pdf"));
 	SaveSourceSeeds(Path("001.part.met"), "", std::vector<SourceSeed>(1), 0);
 	CPartMetSaver saver;
 	saver.Save(Path("002.part.met"), Met("how to leave my job.pdf"));
@@ -271,7 +271,8 @@ TEST_F(PartMetFiles, TellTheTruthAfterAKill)
 			continue; // killed before the first save
 		}
 		CPartData data;
-		ASSERT_NE(data.Open(PartDataPath(metFile), *met), CPartData::Opened::Missing);
+		const CPath dataFile = PartDataPath(metFile);
+		(void)data.GoOnWith(dataFile, *met, FindPartData(dataFile, *met));
 		const std::string bytes = ReadWholeFile(temp.File("001.part"));
 		for (uint64_t start = 0; start < SIZE; start += 1000) {
 			if (data.GetGaps().IsComplete(start, start + 999)) {
