@@ -61,3 +61,9 @@ void CtarvoAppCommon::GiveUpPlace()
 	m_handover.reset();
 	m_instanceLock.Unlock();
 }
+
+void CtarvoAppCommon::LeaveAtOnce()
+{
+	m_pidFile.Remove();
+	std::_Exit(EXIT_SUCCESS);
+}

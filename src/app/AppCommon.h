@@ -36,6 +36,9 @@ public:
 	/// Another process may take this one's place: from now on it neither reads links nor writes settings.
 	void GiveUpPlace();
 
+	/// Ends the process while threads of it may hang for ever: all that matters must be saved.
+	[[noreturn]] void LeaveAtOnce();
+
 	CConfigFile* m_config = nullptr; ///< the toolkit's; there after InitCommon
 	const ProgramNames m_names;
 	const CommandLine m_commandLine;

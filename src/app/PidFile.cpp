@@ -33,7 +33,7 @@ std::string OwnNumber()
 
 } // namespace
 
-CPidFile::~CPidFile()
+void CPidFile::Remove()
 {
 	std::string content;
 	if (!m_path.empty() && !platform::ReadWholeFile(m_path, content) && content == OwnNumber()) {

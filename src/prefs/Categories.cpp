@@ -27,8 +27,10 @@ uint32_t ParseColor(const wxString& text)
 /// One that is missing keeps the name that is stored: it may lie on a disk that comes back.
 CPath ReadDirectory(const wxString& stored)
 {
+	const CPath plain = CPath::FromUniv(stored);
 	const CPath directory = ReadCfgDirectory(stored);
-	return directory.DirExists() ? directory : CPath::FromUniv(stored);
+	const bool isPlain = directory.GetRaw() == plain.GetRaw();
+	return isPlain || askDisk(directory, [directory] { return directory.DirExists(); }) ? directory : plain;
 }
 
 CCategory ReadCategory(const wxConfigBase& config, const wxString& group)
@@ -136,13 +138,16 @@ void CPreferences::LoadCats()
 			AddLogLine(_("Invalid category found, skipping"));
 			continue;
 		}
-		if (!category.incomingDir.DirExists()) {
-			AddLogLine(
-			    CFormat(_("The directory of the category '%s' is missing, its files go to the general one "
-			              "until it is back: %s")) %
-			        category.title % category.incomingDir.GetPrintable(),
-			    LOG_CRITICAL);
-		}
+		workOnDisk(category.incomingDir, [folder = category.incomingDir, title = category.title] {
+			if (!folder.DirExists()) {
+				AddLogLine(
+				    CFormat(
+				        _("The directory of the category '%s' is missing, its files go to the general one "
+				          "until it is back: %s")) %
+				        title % folder.GetPrintable(),
+				    LOG_CRITICAL);
+			}
+		});
 		AddCat(std::move(category));
 	}
 }

@@ -4,6 +4,8 @@
 
 #include <wx/confbase.h>
 
+#include "prefs/DiskQuestion.h"
+
 void Cfg_Str::LoadFromFile(const wxConfigBase& config)
 {
 	m_value = config.Read(GetKey(), m_default);
@@ -17,8 +19,12 @@ void Cfg_Str::SaveToFile(wxConfigBase& config) const
 CPath ReadCfgDirectory(const wxString& stored)
 {
 	const CPath directory = CPath::FromUniv(stored);
+	const CPath printable(directory.GetPrintable());
 	// Where there is nothing under a name that is not UTF-8, the characters in the file are the name.
-	return directory.DirExists() ? directory : CPath(directory.GetPrintable());
+	return directory.GetRaw() == printable.GetRaw() ||
+	               askDisk(directory, [directory] { return directory.DirExists(); })
+	           ? directory
+	           : printable;
 }
 
 void Cfg_Path::LoadFromFile(const wxConfigBase& config)

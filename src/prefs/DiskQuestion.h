@@ -9,3 +9,7 @@
 /// than anybody waits.
 inline std::function<bool(const CPath& folder, const std::function<bool()>& question)> askDisk =
     [](const CPath&, const std::function<bool()>& question) { return question(); };
+
+/// Has the work done that looks at the folder: in the daemon on another thread, and nobody waits.
+inline std::function<void(const CPath& folder, const std::function<void()>& work)> workOnDisk =
+    [](const CPath&, const std::function<void()>& work) { work(); };

@@ -99,13 +99,6 @@ void CtarvoApp::SetOnlineSigFiles()
 	if (folder.empty()) {
 		return;
 	}
-	if (!CPath(folder).DirExists()) {
-		ShowAlert(
-		    _("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "
-		      "DISABLED until you fix it on preferences."),
-		    _("ERROR"), wxOK | wxICON_ERROR);
-		return;
-	}
 	m_onlineSigPath = JoinPaths(folder, "onlinesig.dat");
 	m_orvexSigPath = JoinPaths(folder, "orvexsig.dat");
 }
@@ -130,11 +123,13 @@ void CtarvoApp::OnlineSig(bool isOffline)
 		values.sessionUploaded = statistics->GetSessionUploaded();
 		values.uptime = static_cast<uint64_t>(statistics->GetUptime() / std::chrono::seconds(1));
 	}
-	const auto write = [onlineSig = m_onlineSigPath, orvexSig = m_orvexSigPath,
-	                       onlineText = FormatOnlineSig(values), orvexText = FormatOrvexSig(values)] {
-		return !Replace(onlineSig, onlineText) ? OnlineSignature::Failure::OnlineSig
-		       : !Replace(orvexSig, orvexText) ? OnlineSignature::Failure::OrvexSig
-		                                       : OnlineSignature::Failure::None;
+	const auto write = [folder = CPath(m_onlineSigFolder), onlineSig = m_onlineSigPath,
+	                       orvexSig = m_orvexSigPath, onlineText = FormatOnlineSig(values),
+	                       orvexText = FormatOrvexSig(values)] {
+		return !folder.DirExists()               ? OnlineSignature::Failure::NoFolder
+		       : !Replace(onlineSig, onlineText) ? OnlineSignature::Failure::OnlineSig
+		       : !Replace(orvexSig, orvexText)   ? OnlineSignature::Failure::OrvexSig
+		                                         : OnlineSignature::Failure::None;
 	};
 	const auto onEnd = [this, folder = m_onlineSigFolder](OnlineSignature::Failure failure) {
 		if (folder == m_onlineSigFolder) { // else the user has chosen another one meanwhile
@@ -155,8 +150,15 @@ void CtarvoApp::OnOnlineSigWritten(OnlineSignature::Failure failure)
 	if (failure == OnlineSignature::Failure::None || m_onlineSigPath.empty()) {
 		return;
 	}
+	m_onlineSigPath.clear();
+	if (failure == OnlineSignature::Failure::NoFolder) {
+		ShowAlert(
+		    _("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "
+		      "DISABLED until you fix it on preferences."),
+		    _("ERROR"), wxOK | wxICON_ERROR);
+		return;
+	}
 	AddLogLine(failure == OnlineSignature::Failure::OnlineSig ? _("Failed to create OnlineSig File")
 	                                                          : _("Failed to create Orvex OnlineSig File"),
 	    LOG_CRITICAL);
-	m_onlineSigPath.clear();
 }

@@ -9,7 +9,7 @@
 /// What the online signature tells other programs about the daemon.
 struct OnlineSignature {
 	enum class Server { NotConnected, Connected, Connecting };
-	enum class Failure { None, OnlineSig, OrvexSig }; ///< the file that can't be written
+	enum class Failure { None, NoFolder, OnlineSig, OrvexSig }; ///< or the file that can't be written
 
 	Server server = Server::NotConnected;
 	wxString serverName; ///< these three while connected

@@ -58,9 +58,11 @@ void CtarvoApp::ShutDown()
 	TakeStep("Saving the friends", [this] { m_transfers->friendlist->SaveList(); });
 	TakeStep("Saving the settings", [this] { BackupConfiguration(); });
 	TakeStep("Saving the canceled files", [this] { m_transfers->canceledfiles->SaveChanges(); });
-	// All else is safe when a disk hangs: its tasks don't end, and downloads wait for what they have written.
-	TakeStep("Ending background tasks", [] { CThreadScheduler::Terminate(); });
-	TakeStep("Saving the downloads", [this] { m_transfers->downloadqueue->SaveAll(); });
+	// All else is safe when a disk hangs: its tasks don't end, and what has come in waits for it.
+	TakeStep("Ending background tasks", [] { CThreadScheduler::Terminate(std::chrono::seconds(5)); });
+	TakeStep("Saving the downloads", [this] { m_isDiskHanging = !m_transfers->downloadqueue->SaveAll(); });
+	TakeStep("Ending what a disk has held up",
+	    [this] { m_isDiskHanging |= !CThreadScheduler::Terminate(std::chrono::seconds(0)); });
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has ended.");
 }
 
@@ -71,6 +73,11 @@ int CtarvoApp::OnExit()
 	m_webServer.Stop();
 	AddLogLine(_("Orvex OnExit: Terminating core."), LOG_CONSOLE);
 	ECServerHandler.reset();
+	if (m_isDiskHanging) {
+		AddLogLine(
+		    _("A disk doesn't answer. Nothing waits for it that would get lost."), LOG_CRITICAL_CONSOLE);
+		LeaveAtOnce();
+	}
 	m_transfers.reset();
 	m_networks.reset();
 	m_servers.reset();

@@ -63,7 +63,19 @@ wxString DrawDigest()
 
 bool CtarvoApp::OnInit()
 {
-	if (!StartProcess() || !StartSettings()) {
+	if (!StartProcess()) {
+		return false;
+	}
+	CThreadScheduler::Start();
+	askDisk = [](const CPath& folder, const std::function<bool()>& question) {
+		return AskBriefly("Asking for " + folder.GetPrintable(), "", question).value_or(true);
+	};
+	workOnDisk = [](const CPath& folder, const std::function<void()>& work) {
+		const auto answer = [work] { return work(), true; };
+		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+		    "Looking at " + folder.GetPrintable(), "", answer, [](bool) {}));
+	};
+	if (!StartSettings()) {
 		return false;
 	}
 
@@ -85,10 +97,6 @@ bool CtarvoApp::OnInit()
 	key_rest::UseFile(CPath(m_configDir + "i2psessions.dat"));
 	InitNetwork();
 	m_network->throttler->StartThread();
-	CThreadScheduler::Start();
-	askDisk = [](const CPath& folder, const std::function<bool()>& question) {
-		return AskBriefly("Asking for " + folder.GetPrintable(), "", question).value_or(true);
-	};
 	m_runState = RUN_STATE_RUNNING;
 	StartWebServer();
 	return true;
@@ -117,7 +125,6 @@ bool CtarvoApp::StartSettings()
 	    !UseDirectory(CPreferences::IncomingDir, "incoming", "Incoming")) {
 		return false;
 	}
-	SetOnlineSigFiles();
 	CheckLocale();
 	if (!ConfigureEC()) {
 		return false;
@@ -199,32 +206,48 @@ void CtarvoApp::LoadSettings()
 	}
 }
 
+/// Another one takes its place for now when it can't be used. A disk that is slow may tell so later.
 bool CtarvoApp::UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName)
 {
 	const CPath standard(m_configDir + standardName);
+	const bool isForDownloads = &setting == &CPreferences::TempDir;
+	const std::function<CPath()> find = [this, wanted = setting, standard, description, isForDownloads] {
+		return FindUsable(wanted, standard, description, isForDownloads);
+	};
+	const auto use = [this, &setting](const CPath& usable) {
+		if (usable.IsOk() && usable.GetRaw() != setting.GetRaw()) {
+			AddLogLine(CFormat(_("This holds until the next start, which tries '%s' again.")) %
+			               setting.GetPrintable(),
+			    LOG_CRITICAL_CONSOLE);
+			CPreferences::StandIn(setting, usable);
+			glob_prefs->GetCategory(0).incomingDir = CPreferences::IncomingDir;
+		}
+	};
+	const bool isOurs = setting.StartsWith(CPath(m_configDir));
+	const std::optional<CPath> usable =
+	    isOurs ? find() : AskBriefly<CPath>("Asking for " + setting.GetPrintable(), description, find, use);
+	use(usable.value_or(setting));
+	return !usable || usable->IsOk();
+}
+
+/// Asks the disks. Not valid when there is none; the user has been told why.
+CPath CtarvoApp::FindUsable(
+    const CPath& wanted, const CPath& standard, const wxString& description, bool isForDownloads)
+{
 	const auto check = [&](const CPath& path) {
 		return CheckDirectory({.description = description, .path = path, .alternative = standard.GetRaw()},
 		    std::bind_front(&CtarvoApp::ShowAlert, this));
 	};
-	CPath usable = check(setting);
-	const bool isForDownloads = &setting == &CPreferences::TempDir;
-	if (isForDownloads && usable.IsOk() && !TakeDownloadFolder(usable)) {
-		ShowAlert(
-		    CFormat(_("Another daemon works on the downloads in '%s'. New ones of this one go to '%s'.")) %
-		        usable.GetPrintable() % standard.GetPrintable(),
-		    _("ERROR"), wxOK | wxICON_ERROR);
-		usable = check(standard);
-		if (usable.IsOk() && !TakeDownloadFolder(usable)) {
-			return false; // its settings name our standard folder
-		}
+	const CPath usable = check(wanted);
+	if (!isForDownloads || !usable.IsOk() || TakeDownloadFolder(usable)) {
+		return usable;
 	}
-	if (usable.IsOk() && usable.GetRaw() != setting.GetRaw()) {
-		AddLogLine(
-		    CFormat(_("This holds until the next start, which tries '%s' again.")) % setting.GetPrintable(),
-		    LOG_CRITICAL_CONSOLE);
-		CPreferences::StandIn(setting, usable);
-	}
-	return usable.IsOk();
+	ShowAlert(CFormat(_("Another daemon works on the downloads in '%s'. New ones of this one go to '%s'.")) %
+	              usable.GetPrintable() % standard.GetPrintable(),
+	    _("ERROR"), wxOK | wxICON_ERROR);
+	const CPath other = check(standard);
+	return other.IsOk() && TakeDownloadFolder(other) ? other
+	                                                 : CPath(); // its settings name our standard folder
 }
 
 void CtarvoApp::CheckLocale()

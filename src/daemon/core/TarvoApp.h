@@ -99,6 +99,8 @@ private:
 	bool StartSettings();
 	void LoadSettings();
 	bool UseDirectory(const CPath& setting, const wxString& description, const wxString& standardName);
+	[[nodiscard]] CPath FindUsable(
+	    const CPath& wanted, const CPath& standard, const wxString& description, bool isForDownloads);
 	void CreateNetworks();
 	[[nodiscard]] NetworkStatus GetNetworkStatus() const;
 	void StartServers();
@@ -138,6 +140,7 @@ private:
 	std::unique_ptr<ExternalConn> ECServerHandler;
 	CWebServer m_webServer;
 
+	bool m_isDiskHanging = false; ///< at the end: its threads still use what is here
 	CCoreSchedule m_schedule;
 	bool m_isInCoreTimer = false;
 	wxString m_onlineSigFolder; ///< the one that was last looked for; empty while it is switched off

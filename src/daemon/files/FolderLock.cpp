@@ -14,17 +14,17 @@ bool TakeDownloadFolder(const CPath& folder)
 	static std::mutex mutex; // never held while the disk works
 	static std::vector<platform::FolderLock> taken;
 	const std::string path = folder.GetNative();
+	const std::string identity = platform::FolderLock::IdentityOf(path);
 	const auto isTaken = [&] {
 		const std::scoped_lock lock(mutex);
-		return std::ranges::any_of(
-		    taken, [&](const platform::FolderLock& known) { return known.IsFor(path); });
+		return std::ranges::find(taken, identity, &platform::FolderLock::GetIdentity) != taken.end();
 	};
-	if (isTaken()) {
+	if (identity.empty() || isTaken()) {
 		return true;
 	}
 	platform::FolderLock lock;
-	if (lock.TryLock(path) == std::errc::resource_unavailable_try_again) {
-		return isTaken();
+	if (const std::error_code error = lock.TryLock(path)) {
+		return error != std::errc::resource_unavailable_try_again || isTaken();
 	}
 	const std::scoped_lock guard(mutex);
 	taken.push_back(std::move(lock));

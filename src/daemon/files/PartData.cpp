@@ -63,7 +63,39 @@ void CPartData::OnCreated(const CPath& dataFile, uint64_t length)
 	m_fileDate = static_cast<uint32_t>(std::time(nullptr));
 }
 
-CPartData::Opened CPartData::Open(const CPath& dataFile, const PartMet& met)
+FoundPartData FindPartData(const CPath& dataFile, const PartMet& met)
+{
+	FoundPartData found;
+	CFile file;
+	if (!file.Open(dataFile, CFile::ModeReadWrite)) {
+		AddLogLine(
+		    CFormat(_("Failed to open %s (%s)")) % dataFile.AppendExt(".met").GetPrintable() % met.name);
+		return found;
+	}
+	const auto dateOf = [](const CPath& path) { return static_cast<uint32_t>(path.GetModificationTime()); };
+	try {
+		found.date = found.changeDate = dateOf(dataFile);
+		found.length = file.GetLength();
+		if (found.length > met.size) {
+			AddLogLine(LogCategory::PartFile,
+			    CFormat("Partfile \"%s\" is too large! Truncating %llu bytes.") % met.name %
+			        (found.length - met.size),
+			    LOG_CRITICAL);
+			if (!file.SetLength(met.size)) {
+				throw CIOFailureException("Failed to truncate the file");
+			}
+			found.changeDate = dateOf(dataFile);
+		}
+		found.state = FoundPartData::State::Good;
+	} catch (const CSafeIOException& error) {
+		found.state = FoundPartData::State::Failed;
+		AddLogLine(LogCategory::PartFile,
+		    CFormat("Error while accessing partfile \"%s\": %s") % met.name % error.what(), LOG_CRITICAL);
+	}
+	return found;
+}
+
+bool CPartData::GoOnWith(const CPath& dataFile, const PartMet& met, const FoundPartData& found)
 {
 	m_name = met.name;
 	m_path = dataFile;
@@ -71,48 +103,23 @@ CPartData::Opened CPartData::Open(const CPath& dataFile, const PartMet& met)
 	for (const ByteRange& gap : met.gaps.value_or(std::vector<ByteRange>())) {
 		m_gaps.AddGap(gap.start, gap.end);
 	}
-	m_missing = m_gaps;
-	CFile file;
-	if (!file.Open(dataFile, CFile::ModeReadWrite)) {
-		AddLogLine(CFormat(_("Failed to open %s (%s)")) % dataFile.AppendExt(".met").GetPrintable() % m_name);
-		return Opened::Missing;
-	}
-	try {
-		m_fileDate = static_cast<uint32_t>(dataFile.GetModificationTime());
-		const bool mustRehash = !met.gaps || WasChanged(met, file.GetLength());
-		FitLength(file);
-		return mustRehash ? Opened::MustRehash : Opened::Good;
-	} catch (const CSafeIOException& error) {
-		AddLogLine(LogCategory::PartFile,
-		    CFormat("Error while accessing partfile \"%s\": %s") % m_name % error.what(), LOG_CRITICAL);
-		return Opened::Failed;
-	}
-}
-
-/// Makes the gaps and the file agree on its end.
-void CPartData::FitLength(CFile& file)
-{
-	const uint64_t length = file.GetLength();
-	m_length = std::min(length, m_size);
-	if (length < m_size) {
-		m_gaps.AddGap(length, m_size - 1);
-		m_missing = m_gaps;
-	} else if (length > m_size) {
-		AddLogLine(LogCategory::PartFile,
-		    CFormat("Partfile \"%s\" is too large! Truncating %llu bytes.") % m_name % (length - m_size),
-		    LOG_CRITICAL);
-		if (!file.SetLength(m_size)) {
-			throw CIOFailureException("Failed to truncate the file");
+	const bool isKnown = met.gaps && !WasChanged(met, found);
+	m_fileDate = found.changeDate;
+	if (found.state == FoundPartData::State::Good) {
+		m_length = std::min(found.length, m_size);
+		if (m_length < m_size) {
+			m_gaps.AddGap(m_length, m_size - 1);
 		}
-		m_fileDate = static_cast<uint32_t>(m_path.GetModificationTime());
 	}
+	m_missing = m_gaps;
+	return isKnown && found.state == FoundPartData::State::Good;
 }
 
-bool CPartData::WasChanged(const PartMet& met, uint64_t length) const
+bool CPartData::WasChanged(const PartMet& met, const FoundPartData& found) const
 {
-	const auto late = static_cast<int64_t>(met.fileDate.value_or(m_fileDate)) - m_fileDate;
+	const auto late = static_cast<int64_t>(met.fileDate.value_or(found.date)) - found.date;
 	const bool isOurs = late <= 0 && std::chrono::seconds(-late) <= LAST_WRITES;
-	if (isOurs || m_gaps.GetGapSize() == m_size || length == 0) {
+	if (isOurs || m_gaps.GetGapSize() == m_size || found.length == 0) {
 		return false;
 	}
 	AddLogLine(CFormat(_("WARNING: %s might be corrupted (%i)")) % m_path.GetPrintable() % late);

@@ -13,7 +13,6 @@
 #include "data/GapList.h"
 #include "libs/common/Path.h"
 
-class CFile;
 struct PartMet;
 struct PartWrite;
 struct PartWritten;
@@ -21,22 +20,29 @@ struct PartWritten;
 /// On the disk of the downloads, as the user wants it: bytes.
 [[nodiscard]] uint64_t GetSpaceToKeepFree();
 
+/// The data file of a stored download, as its disk has it.
+struct FoundPartData {
+	enum class State {
+		Good,
+		Failed,  ///< it is there, but can't be used
+		Missing, ///< or can't be opened at all
+	};
+	State state = State::Missing;
+	uint64_t length = 0;
+	uint32_t date = 0;       ///< of its last change, in seconds since 1970
+	uint32_t changeDate = 0; ///< the same, after what was too much has been cut off
+};
+
+/// Opens the file, and cuts off what is too much. Waits for the disk.
+[[nodiscard]] FoundPartData FindPartData(const CPath& dataFile, const PartMet& met);
+
 /// The bytes of a download: which are on the disk, which wait to be written, and which are missing. Knows no
-/// peers, and never ends or pauses a download: it says what happened. Main thread only, which doesn't wait
-/// for the disk but when a download is loaded.
+/// peers, and never ends or pauses a download: it says what happened. Main thread only: it never waits for
+/// the disk.
 ///
 /// The data file has every byte at its own place, and holes for those that are missing.
 class CPartData {
 public:
-	enum class Opened {
-		Good,
-		/// The file was changed after its state was stored, or that doesn't tell what is there: all of it
-		/// must be hashed, as soon as the part hashes are known. See JudgeParts.
-		MustRehash,
-		Failed,  ///< the file is there, but can't be used
-		Missing, ///< or can't be opened at all
-	};
-
 	/// A new download: all of it is missing, and there is no file yet.
 	void Begin(uint64_t size);
 	/// Its file has been made.
@@ -44,8 +50,10 @@ public:
 	void OnCreated(const CPath& dataFile, uint64_t length);
 	/// The disk has set room aside for all of it.
 	void OnAllocated() { m_length = m_size; }
-	/// Goes on with a stored download. A missing end of the file becomes a gap, what is too much is cut off.
-	[[nodiscard]] Opened Open(const CPath& dataFile, const PartMet& met);
+	/// Goes on with a stored download. A missing end of the file becomes a gap. False when the file was
+	/// changed after its state was stored, or that doesn't tell what is there: all of it must be hashed, as
+	/// soon as the part hashes are known.
+	[[nodiscard]] bool GoOnWith(const CPath& dataFile, const PartMet& met, const FoundPartData& found);
 
 	/// The download's name, for log lines.
 	void SetName(const wxString& name) { m_name = name; }
@@ -93,8 +101,7 @@ private:
 	};
 
 	void Init(uint64_t size, bool isMissing);
-	void FitLength(CFile& file);
-	[[nodiscard]] bool WasChanged(const PartMet& met, uint64_t length) const;
+	[[nodiscard]] bool WasChanged(const PartMet& met, const FoundPartData& found) const;
 	void Keep(uint64_t start, std::span<const uint8_t> bytes);
 	void DropBuffered(const ByteRange& range);
 

@@ -94,6 +94,13 @@ bool CPartMetSaver::IsAtWorkOn(const CPath& metFile)
 	return m_thread.IsRunning() && (isDue || m_atWork == metFile);
 }
 
+bool CPartMetSaver::HasRecords()
+{
+	const std::scoped_lock lock(m_mutex);
+	return m_isWriting ||
+	       std::ranges::any_of(m_jobs, [](const auto& job) { return !job.second.content.empty(); });
+}
+
 void CPartMetSaver::RemoveFiles(const CPath& metFile)
 {
 	Add(metFile, {});
@@ -125,12 +132,14 @@ CPartMetSaver::Jobs::node_type CPartMetSaver::TakeNext(const std::stop_token& st
 {
 	std::unique_lock lock(m_mutex);
 	m_atWork = {};
+	m_isWriting = false;
 	while (!stop.stop_requested()) {
 		const milliseconds now = platform::MonotonicNow();
 		milliseconds pause = m_retryPause;
 		for (auto job = m_jobs.begin(); job != m_jobs.end(); ++job) {
 			if (job->second.due <= now) {
 				m_atWork = job->first;
+				m_isWriting = !job->second.content.empty();
 				return m_jobs.extract(job);
 			}
 			pause = std::min(pause, job->second.due - now);

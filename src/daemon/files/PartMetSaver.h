@@ -34,6 +34,8 @@ public:
 	void Save(const CPath& metFile, const PartMet& met);
 	/// The record is being written, or about to be: files that move now would leave it behind.
 	[[nodiscard]] bool IsAtWorkOn(const CPath& metFile);
+	/// Some record has yet to be written.
+	[[nodiscard]] bool HasRecords();
 	/// Removes all files of a download that nobody uses any more, and logs each.
 	void RemoveFiles(const CPath& metFile);
 	/// Returns when everything was tried. False when something is not on the disk.
@@ -59,6 +61,7 @@ private:
 	bool m_hasNewJob = false;
 	Jobs m_jobs;                           ///< by the path of the ".part.met" file
 	CPath m_atWork;                        ///< the one that the thread has taken from there
+	bool m_isWriting = false;              ///< it has a record
 	std::atomic<bool> m_isDiskBad = false; ///< the last write failed
 	CVarkThread m_thread;
 };

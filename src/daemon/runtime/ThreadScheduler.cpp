@@ -1,6 +1,7 @@
 #include "daemon/runtime/ThreadScheduler.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <list>
 #include <map>
 #include <mutex>
@@ -46,7 +47,7 @@ public:
 	bool AddTask(std::unique_ptr<CThreadTask> task);
 	void Start();
 	void TryAgain();
-	void Terminate();
+	bool Terminate(std::chrono::milliseconds patience);
 
 private:
 	void StartThreads();
@@ -59,6 +60,7 @@ private:
 	std::mutex m_mutex; ///< guards all below; never held while a task runs
 	std::map<wxString, Lane> m_lanes;
 	std::list<CVarkThread> m_threads;
+	std::condition_variable m_threadEnded;
 	uint64_t m_nextNumber = 0;
 	bool m_running = false;
 	bool m_hasFailed = false; ///< to start the last thread; this is told once
@@ -140,6 +142,7 @@ std::unique_ptr<CThreadTask> Scheduler::TakeNext(const wxString& type, const std
 	if (stop.stop_requested() || lane.queue.empty()) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "No more tasks, stopping");
 		--lane.threads; // under the mutex: a task that comes now starts a new thread
+		m_threadEnded.notify_all();
 		return nullptr;
 	}
 	auto task = std::move(lane.queue.begin()->second);
@@ -181,23 +184,29 @@ void Scheduler::TryAgain()
 	}
 }
 
-void Scheduler::Terminate()
+bool Scheduler::Terminate(std::chrono::milliseconds patience)
 {
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Terminating scheduler");
-	std::list<CVarkThread> threads;
 	{
 		const std::scoped_lock lock(m_mutex);
 		m_running = false;
 		m_terminated = true;
-		threads.swap(m_threads);
 	}
-	std::ranges::for_each(threads, &CVarkThread::RequestStop);
-	threads.clear(); // without the mutex, which the running tasks need to finish
+	std::ranges::for_each(m_threads, &CVarkThread::RequestStop); // nobody else changes them any more
 	{
-		const std::scoped_lock lock(m_mutex);
-		m_lanes.clear();
+		std::unique_lock lock(m_mutex);
+		const auto isOver = [this] {
+			return std::ranges::all_of(m_lanes, [](const auto& lane) { return lane.second.threads == 0; });
+		};
+		if (!m_threadEnded.wait_for(lock, patience, isOver)) {
+			return false;
+		}
 	}
+	m_threads.clear();
+	const std::scoped_lock lock(m_mutex);
+	m_lanes.clear();
 	LOG_DEBUG(LogCategory::ThreadScheduler, "Scheduler terminated");
+	return true;
 }
 
 Scheduler& Instance()
@@ -223,7 +232,7 @@ void CThreadScheduler::TryAgain()
 	Instance().TryAgain();
 }
 
-void CThreadScheduler::Terminate()
+bool CThreadScheduler::Terminate(std::chrono::milliseconds patience)
 {
-	Instance().Terminate();
+	return Instance().Terminate(patience);
 }

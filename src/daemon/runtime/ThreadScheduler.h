@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "daemon/runtime/ThreadTask.h"
@@ -18,6 +19,7 @@ public:
 	static void Start();
 	/// Call it now and then: the system may have had no thread for what waits.
 	static void TryAgain();
-	/// Asks the running tasks to end, waits for them and drops the others.
-	static void Terminate();
+	/// Asks the running tasks to end, waits for them and drops the others. False when some have not ended in
+	/// time, as on a disk that hangs: nothing that they use may be deleted then.
+	static bool Terminate(std::chrono::milliseconds patience = std::chrono::hours(10'000));
 };

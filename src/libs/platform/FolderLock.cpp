@@ -14,20 +14,6 @@ namespace platform {
 
 namespace {
 
-/// Empty when there is no such folder. A new folder may have the number of one that was deleted, whose lock
-/// is still held, but not its birth.
-std::string NameOf(const std::string& path)
-{
-	struct statx status {};
-	if (statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0) {
-		return {};
-	}
-	std::ostringstream name;
-	name << "orvex-folder-" << status.stx_dev_major << "-" << status.stx_dev_minor << "-" << status.stx_ino
-	     << "-" << status.stx_btime.tv_sec << "-" << status.stx_btime.tv_nsec;
-	return name.str();
-}
-
 /// Calls bind or connect for a socket that has a name and no file.
 template <typename Function>
 int CallWithName(Function function, const Descriptor& socket, const std::string& name)
@@ -56,9 +42,22 @@ bool IsOwnedByUs(const std::string& name)
 
 } // namespace
 
+/// A new folder may have the number of one that was deleted, whose lock is still held, but not its birth.
+std::string FolderLock::IdentityOf(const std::string& path)
+{
+	struct statx status {};
+	if (statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0) {
+		return {};
+	}
+	std::ostringstream name;
+	name << "orvex-folder-" << status.stx_dev_major << "-" << status.stx_dev_minor << "-" << status.stx_ino
+	     << "-" << status.stx_btime.tv_sec << "-" << status.stx_btime.tv_nsec;
+	return name.str();
+}
+
 std::error_code FolderLock::TryLock(const std::string& path)
 {
-	std::string name = NameOf(path);
+	std::string name = IdentityOf(path);
 	if (name.empty()) {
 		return LastError();
 	}
@@ -74,11 +73,6 @@ std::error_code FolderLock::TryLock(const std::string& path)
 	m_name = std::move(name);
 	m_owner = std::move(owner);
 	return {};
-}
-
-bool FolderLock::IsFor(const std::string& path) const
-{
-	return m_owner.IsOpen() && m_name == NameOf(path);
 }
 
 } // namespace platform

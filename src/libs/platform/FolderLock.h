@@ -13,8 +13,10 @@ class FolderLock {
 public:
 	/// Fails with `resource_unavailable_try_again` when another one holds the lock.
 	[[nodiscard]] std::error_code TryLock(const std::string& path);
-	/// Whether this is the lock of the folder that is there now.
-	[[nodiscard]] bool IsFor(const std::string& path) const;
+	/// Tells folders apart, by whatever path they are reached; empty when there is none. Asks the disk.
+	[[nodiscard]] static std::string IdentityOf(const std::string& path);
+	/// That of the folder; empty without the lock.
+	[[nodiscard]] const std::string& GetIdentity() const { return m_name; }
 
 private:
 	std::string m_name;

@@ -187,9 +187,11 @@ TEST_F(BadConditions, AKillCostsNothingThatWasStoredHoweverTheRecordLooks)
 			std::filesystem::remove(record);
 		}
 		daemon->StartAtOnce();
-		const CECTag download = Ask(*daemon, EC_OP_GET_DLOAD_QUEUE);
-		EXPECT_EQ(
-		    download.GetTagByNameSafe(EC_TAG_PARTFILE_SIZE_DONE).GetInt(), PARTSIZE - gaps.GetGapSize());
+		EXPECT_TRUE(i2p.loop.RunUntil([&] { // a busy disk may tell it after the start
+			const CECTag download = Ask(*daemon, EC_OP_GET_DLOAD_QUEUE);
+			return download.GetTagByNameSafe(EC_TAG_PARTFILE_SIZE_DONE).GetInt() ==
+			       PARTSIZE - gaps.GetGapSize();
+		}));
 		daemon->Kill();
 	}
 

@@ -2,6 +2,8 @@
 
 #include "daemon/core/FileSource.h"
 #include "daemon/core/SteeredDaemon.h"
+#include "daemon/files/PartMet.h"
+#include "libs/common/Bytes.h"
 
 using namespace std::chrono_literals;
 
@@ -21,12 +23,20 @@ std::vector<std::string> WithHangingDisk(const std::string& call, const std::str
 	    "--inject=" + call + ":delay_enter=1000s", "--output=/dev/null", "--env=ASAN_OPTIONS=detect_leaks=0"};
 }
 
-/// Whoever holds up the calls goes, and they go on.
-void EndHang(const SteeredDaemon& daemon)
+/// Who holds up its calls.
+int FindTracer(const SteeredDaemon& daemon)
 {
 	const std::string key = "TracerPid:";
 	const std::string status = ReadWholeFile("/proc/" + std::to_string(daemon.GetProcess()) + "/status");
 	const int tracer = std::stoi(status.substr(status.find(key) + key.size()));
+	EXPECT_NE(tracer, 0);
+	return tracer;
+}
+
+/// He goes, and they go on.
+void EndHang(const SteeredDaemon& daemon)
+{
+	const int tracer = FindTracer(daemon);
 	ASSERT_NE(tracer, 0);
 	kill(tracer, SIGKILL);
 }
@@ -63,16 +73,14 @@ public:
 		    "--trace=%file,read,write,pread64,pwrite64,ftruncate,fallocate,fsync,syncfs,getdents64,fstatfs",
 		    "--output=" + m_dir.File("calls"), "--env=ASAN_OPTIONS=detect_leaks=0"};
 	}
-	/// From now on they count.
 	void Watch(const SteeredDaemon& daemon)
 	{
 		m_file = m_dir.File("calls." + std::to_string(daemon.GetProcess()));
-		m_start = ReadWholeFile(m_file).size();
 	}
 	/// Those that name the folder, or a file in it.
 	[[nodiscard]] std::string FindIn(const TempDir& folder) const
 	{
-		std::istringstream calls(ReadWholeFile(m_file).substr(m_start));
+		std::istringstream calls(ReadWholeFile(m_file));
 		std::string found;
 		for (std::string line; std::getline(calls, line);) {
 			found += line.find(folder.Path().string()) == line.npos ? "" : line + "\n";
@@ -83,8 +91,19 @@ public:
 private:
 	TempDir m_dir;
 	std::string m_file;
-	std::size_t m_start = 0;
 };
+
+/// Of an earlier run.
+void PutDownload(const TempDir& folder, const std::string& name)
+{
+	PartMet met;
+	met.fileHash = SharedContent(5000).hash;
+	met.name = name;
+	met.size = 5000;
+	met.gaps = {{0, 4999}};
+	WriteWholeFile(folder.File("001.part"), "");
+	WriteWholeFile(folder.File("001.part.met"), std::string(AsCharacters(WritePartMet(met))));
+}
 
 } // namespace
 
@@ -193,6 +212,37 @@ TEST(HangingDisk, AnEndMeanwhileLosesNothing)
 	user.End();
 }
 
+TEST(HangingDisk, HoldsUpNeitherTheStartNorTheEnd)
+{
+	EventLoop loop; // time passes as always: a brief question would take hours in a fast daemon
+	const Router router;
+	const TempDir dead;
+	PutDownload(dead, "old film");
+	SteeredDaemon user(loop, router, {{"Pelda/TempDir", dead.Path().string()}},
+	    WithHangingDisk("%file", dead.Path().string()));
+	const TempDir goodDisk;
+	const auto useDisk = [&user](const TempDir& disk) {
+		user.Set(EC_TAG_PREFS_DIRECTORIES,
+		    CECTag(EC_TAG_DIRECTORIES_TEMP, wxString::FromUTF8(disk.Path().string())));
+	};
+	useDisk(goodDisk);
+	Download(user, LinkOf(SharedContent(300'000), "new film", {}));
+	user.WaitUntil("Its file", [&] { return std::filesystem::exists(goodDisk.File("001.part.met")); });
+	useDisk(dead);
+
+	const int tracer = FindTracer(user);
+	EXPECT_EQ(user.Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);
+	user.WaitUntil("The end of all else",
+	    [&] { return user.GetLog().find("A disk doesn't answer.") != std::string::npos; });
+	kill(tracer, SIGKILL); // it doesn't see that the process has gone
+	user.WaitForEnd();
+	user.Start(); // to hang again
+	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "new film");
+	EndHang(user);
+	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "old film");
+	user.End();
+}
+
 TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
 {
 	const SharedContent film(200'000);
@@ -204,14 +254,16 @@ TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
 	const TempDir temp;
 	const TempDir incoming;
 	const TempDir signature;
+	const TempDir category;
 	MainThreadCalls calls;
 	SteeredDaemon user(loop, router,
 	    {{"Pelda/TempDir", temp.Path().string()}, {"Pelda/IncomingDir", incoming.Path().string()},
 	        {"Pelda/OnlineSignature", "1"}, {"Pelda/OnlineSignatureUpdate", "0"},
-	        {"Pelda/OSDirectory", signature.Path().string()}},
+	        {"Pelda/OSDirectory", signature.Path().string()}, {"General/Count", "1"},
+	        {"Cat#1/Title", "Films"}, {"Cat#1/Incoming", category.Path().string()}},
 	    calls.GetLauncher());
-	(void)user.GetDest(EC_TAG_OWN_TCP_DEST); // else he may ask too early, and again much later
 	calls.Watch(user);
+	(void)user.GetDest(EC_TAG_OWN_TCP_DEST); // else he may ask too early, and again much later
 
 	const TempDir shared;
 	Put(shared, "song", song);
@@ -226,9 +278,18 @@ TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
 	user.WaitUntil("Its file", [&] { return std::filesystem::exists(temp.File("001.part.met")); });
 	std::filesystem::remove(signature.File("orvexsig.dat"));
 	user.WaitUntil("The signature", [&] { return std::filesystem::exists(signature.File("orvexsig.dat")); });
-	for (const TempDir* folder : {&temp, &incoming, &shared, &signature}) {
-		EXPECT_EQ(calls.FindIn(*folder), "");
-	}
+	const auto expectNone = [&] {
+		for (const TempDir* folder : {&temp, &incoming, &shared, &signature, &category}) {
+			EXPECT_EQ(calls.FindIn(*folder), "");
+		}
+	};
 	user.End();
+	expectNone();
+	user.Start(); // with a download and a shared folder
+	calls.Watch(user);
+	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "never");
+	user.WaitForFile(EC_OP_GET_SHARED_FILES, "song");
+	user.End();
+	expectNone();
 	giver.daemon.End();
 }

@@ -61,7 +61,12 @@ struct PartData : testing::Test {
 	}
 
 	/// As the next start of the program finds it.
-	CPartData::Opened Reopen(const PartMet& met) { return data.Open(Path(), met); }
+	std::string Reopen(const PartMet& met)
+	{
+		const FoundPartData found = FindPartData(Path(), met);
+		const bool isKnown = data.GoOnWith(Path(), met, found);
+		return found.state == FoundPartData::State::Missing ? "missing" : isKnown ? "known" : "changed";
+	}
 
 	[[nodiscard]] PartMet Stored() const
 	{
@@ -221,7 +226,7 @@ TEST_F(PartData, GoesOnAfterARestart)
 	Create(100);
 	Take(0, "abc");
 	ASSERT_EQ(Write(), Outcome::Done);
-	EXPECT_EQ(Reopen(Stored()), CPartData::Opened::Good);
+	EXPECT_EQ(Reopen(Stored()), "known");
 	EXPECT_EQ(Ranges(data.GetMissing()), "3-99 ");
 	EXPECT_EQ(OnDisk(0, 3), "abc");
 }
@@ -235,30 +240,30 @@ TEST_F(PartData, AFileThatSomebodyChangedIsHashedAgain)
 
 	PartMet other = met;
 	other.fileDate = *met.fileDate - 10; // data that came after the state was stored lies in its gaps
-	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	EXPECT_EQ(Reopen(other), "known");
 	for (const int late : {-100, 1}) {
 		other.fileDate = static_cast<uint32_t>(static_cast<int>(*met.fileDate) + late);
-		EXPECT_EQ(Reopen(other), CPartData::Opened::MustRehash);
+		EXPECT_EQ(Reopen(other), "changed");
 	}
 	other.gaps = {{0, 99}};
-	EXPECT_EQ(Reopen(other), CPartData::Opened::Good) << "there is nothing to lose";
+	EXPECT_EQ(Reopen(other), "known") << "there is nothing to lose";
 	other.gaps = met.gaps;
 	other.fileDate.reset();
-	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	EXPECT_EQ(Reopen(other), "known");
 	other.gaps.reset();
-	EXPECT_EQ(Reopen(other), CPartData::Opened::MustRehash);
+	EXPECT_EQ(Reopen(other), "changed");
 	EXPECT_EQ(Ranges(data.GetGaps()), "0-99 ");
 
 	other = met;
 	other.fileDate.reset();
 	std::filesystem::resize_file(dir.File("001.part"), 40);
-	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	EXPECT_EQ(Reopen(other), "known");
 	EXPECT_EQ(Ranges(data.GetMissing()), "40-99 ");
 	std::filesystem::resize_file(dir.File("001.part"), 140);
-	EXPECT_EQ(Reopen(other), CPartData::Opened::Good);
+	EXPECT_EQ(Reopen(other), "known");
 	EXPECT_EQ(std::filesystem::file_size(dir.File("001.part")), 100U);
 	EXPECT_TRUE(log.Contains("is too large! Truncating 40 bytes."));
 
 	std::filesystem::remove(dir.File("001.part"));
-	EXPECT_EQ(Reopen(met), CPartData::Opened::Missing);
+	EXPECT_EQ(Reopen(met), "missing");
 }

@@ -315,10 +315,11 @@ TEST_F(DownloadRequests, ANewFolderForThemHidesNoneOfTheOldOnes)
 	setFolder(other);
 	Download(2);
 	EXPECT_TRUE(TickUntil([&] { return std::filesystem::exists(other + "/001.part.met"); }));
-	server.transfers.downloadqueue->SaveAll();
+	EXPECT_TRUE(server.transfers.downloadqueue->SaveAll());
 	server.transfers.sharedfiles = std::make_unique<CSharedFileList>(server.transfers);
 	server.transfers.downloadqueue = std::make_unique<CDownloadQueue>(server.transfers);
 	server.transfers.downloadqueue->LoadPartFiles(CPreferences::TempDir);
+	EXPECT_TRUE(server.loop.RunUntil([this] { return !server.transfers.downloadqueue->IsLoading(); }));
 	EXPECT_NE(Find(1), nullptr);
 	EXPECT_NE(Find(2), nullptr);
 }

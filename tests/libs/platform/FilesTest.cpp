@@ -158,8 +158,9 @@ TEST(FolderLock, KeepsAFolderForOneAndLetsItsDiskGo)
 		FolderLock second;
 		EXPECT_FALSE(first.TryLock(path));
 		EXPECT_EQ(second.TryLock(path), std::errc::resource_unavailable_try_again);
-		EXPECT_TRUE(first.IsFor(path + "/../" + folder.Path().filename().string()));
-		EXPECT_FALSE(second.IsFor(path));
+		EXPECT_EQ(
+		    first.GetIdentity(), FolderLock::IdentityOf(path + "/../" + folder.Path().filename().string()));
+		EXPECT_EQ(second.GetIdentity(), "");
 		for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
 			std::error_code gone; // the descriptor of this loop
 			EXPECT_FALSE(fs::read_symlink(open, gone).string().starts_with(path));

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <ctime>
+#include <functional>
 #include <set>
 #include <tuple>
+#include <utility>
 
 #include <wx/intl.h>
 
@@ -11,11 +13,11 @@
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/Disks.h"
-#include "daemon/files/FolderLock.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
+#include "daemon/files/StoredDownloads.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -80,18 +82,103 @@ CDownloadQueue::~CDownloadQueue() = default;
 
 void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 {
+	constexpr std::chrono::seconds LONGEST_LOADING{10};
+	LoadPromised();
 	std::vector<CPath> folders = m_folders.GetAll();
 	if (std::ranges::none_of(folders, [&](const CPath& known) { return known.IsSameDir(tempDir); })) {
 		folders.push_back(tempDir);
 	}
+	m_isLoading = true;
+	m_loadingEnd = m_transfers.Now() + LONGEST_LOADING;
+	m_unread = {folders.begin(), folders.end()};
+	using Stored = std::shared_ptr<const StoredDownloads>;
 	for (const CPath& folder : folders) {
-		LoadFolder(folder);
+		const auto onRead = [this, folder](const Stored& stored) {
+			OnFolderRead(folder, stored ? *stored : StoredDownloads());
+		};
+		const auto stored = AskBriefly<Stored>(
+		    "Creating in " + folder.GetPrintable(), "all that is there", // nobody else begins one meanwhile
+		    [folder] { return std::make_shared<const StoredDownloads>(ReadStoredDownloads(folder)); },
+		    m_lateResults.Guard(onRead));
+		if (stored) {
+			onRead(*stored);
+		}
 	}
-	LoadPromised();
+}
+
+void CDownloadQueue::OnFolderRead(const CPath& folder, const StoredDownloads& stored)
+{
+	for (const CPath& rest : stored.rests) {
+		GetSaver(rest.GetPath()).RemoveFiles(rest);
+	}
+	if (stored.folder.IsOk()) {
+		m_folders.Add(stored.folder);
+	}
+	const bool isShared = std::ranges::any_of(stored.downloads, [this](const StoredDownload& download) {
+		return m_transfers.sharedfiles->GetFileByID(download.met.fileHash) != nullptr;
+	});
+	std::ranges::for_each(stored.downloads, std::bind_front(&CDownloadQueue::TakeStored, this));
+	if (isShared) { // it ends the downloads of what the user has
+		m_transfers.sharedfiles->Reload();
+	}
+	SortByPriority();
+	m_unread.erase(folder);
+	for (const CPath& unused : m_folders.FindUnused()) {
+		if (m_oldPaths.contains(unused) && !m_unread.contains(unused)) {
+			m_folders.Forget(unused);
+		}
+	}
+	if (m_unread.empty()) {
+		FinishLoading();
+	}
+}
+
+void CDownloadQueue::TakeStored(const StoredDownload& stored)
+{
+	CPartFile* const present = GetFileByID(stored.met.fileHash);
+	if (present != nullptr && present->IsPartFile()) {
+		if (!present->TakeStored(stored)) {
+			AddLogLine(CFormat(_("WARNING: Duplicate partfile with hash '%s' found, skipping: %s")) %
+			               stored.met.fileHash.Encode() % stored.metFile.GetPrintable(),
+			    LOG_CRITICAL_CONSOLE);
+		}
+		return;
+	}
+	if (WasCanceled(stored)) {
+		AddLogLine(
+		    CFormat(_("The download of '%s' was cancelled while its disk was away, and is removed now.")) %
+		        CPath(stored.met.name).GetPrintable(),
+		    LOG_CRITICAL);
+		GetSaver(stored.metFile.GetPath()).RemoveFiles(stored.metFile);
+		return;
+	}
+	auto file = std::make_unique<CPartFile>(m_transfers);
+	file->Load(stored);
+	CPartFile& added = *file;
+	Insert(std::move(file));
+	RememberPath(added);
+	if (added.IsShareable()) {
+		m_transfers.sharedfiles->SafeAddKnownFile(added);
+	}
+	if (m_areSeedsWanted) {
+		added.LoadSourceSeeds();
+	}
+}
+
+/// What has not come by now is away, or its disk is very slow.
+void CDownloadQueue::FinishLoading()
+{
+	if (!std::exchange(m_isLoading, false)) {
+		return;
+	}
 	for (const CPath& folder : m_folders.FindUnused()) {
-		AddLogLine(CFormat(_("The downloads in '%s' are missing. They come back at the first start with that "
-		                     "folder, or with its disk.")) %
-		               folder.GetPrintable(),
+		AddLogLine(
+		    CFormat(
+		        m_unread.contains(folder)
+		            ? _("The disk with the downloads in '%s' is slow. They come as soon as it has told them.")
+		            : _("The downloads in '%s' are missing. They come back at the first start with that "
+		                "folder, or with its disk.")) %
+		        folder.GetPrintable(),
 		    LOG_CRITICAL);
 	}
 	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
@@ -102,53 +189,6 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(wxPLURAL("Found %u part file", "Found %u part files",
 	                                          static_cast<unsigned>(m_files.size()))) %
 	                                          m_files.size());
-	SortByPriority();
-}
-
-void CDownloadQueue::LoadFolder(const CPath& folder)
-{
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % folder.GetPrintable());
-	if (!folder.DirExists()) {
-		return;
-	}
-	if (!TakeDownloadFolder(folder)) {
-		AddLogLine(CFormat(_("Another daemon works on the downloads in '%s'.")) % folder.GetPrintable(),
-		    LOG_CRITICAL);
-		return;
-	}
-	for (const auto& list : {ListEndedPartMets(folder), ListUnbornPartMets(folder)}) {
-		for (const CPath& rest : list) {
-			GetSaver(folder).RemoveFiles(rest);
-		}
-	}
-	const std::vector<CPath> records = ListPartMets(folder);
-	if (!records.empty()) {
-		m_folders.Add(records.front().GetPath());
-	}
-	std::size_t number = 0;
-	for (const CPath& record : records) {
-		AddLogLine(CFormat(_("Loading PartFile %u of %u")) % ++number % records.size(), LOG_CONSOLE);
-		auto file = std::make_unique<CPartFile>(m_transfers);
-		if (!file->LoadPartFile(record)) {
-			AddLogLine(CFormat(_("ERROR: Failed to load PartFile '%s'")) % record.GetPrintable(),
-			    LOG_CRITICAL_CONSOLE);
-		} else if (IsFileExisting(file->GetFileHash())) {
-			AddLogLine(CFormat(_("WARNING: Duplicate partfile with hash '%s' found, skipping: %s")) %
-			               file->GetFileHash().Encode() % record.GetPrintable(),
-			    LOG_CRITICAL_CONSOLE);
-		} else if (WasCanceled(*file)) {
-			AddLogLine(
-			    CFormat(
-			        _("The download of '%s' was cancelled while its disk was away, and is removed now.")) %
-			        file->GetFileName().GetPrintable(),
-			    LOG_CRITICAL);
-			GetSaver(folder).RemoveFiles(record);
-			partMetNumbers->Release(record);
-		} else {
-			ForgetOldPath(*file);
-			Insert(std::move(file));
-		}
-	}
 }
 
 void CDownloadQueue::BelieveSenders()
@@ -158,20 +198,21 @@ void CDownloadQueue::BelieveSenders()
 	}
 }
 
-/// A new download takes its file from that list. Those of older versions didn't.
-bool CDownloadQueue::WasCanceled(const CPartFile& file) const
+/// A new download takes its file from that list. Those of older versions didn't. Whoever has copied one back
+/// since, perhaps from a backup, wants it.
+bool CDownloadQueue::WasCanceled(const StoredDownload& stored) const
 {
-	uint64_t begin = 0;
-	return file.GetIntTagValue(TAG_DOWNLOADSTART, begin) &&
-	       m_transfers.canceledfiles->IsCanceledSince(file.GetFileHash(), static_cast<std::time_t>(begin));
+	const CTag& begin = stored.met.tags.Find(TAG_DOWNLOADSTART);
+	return begin.IsInt() && m_transfers.canceledfiles->IsCanceledSince(stored.met.fileHash,
+	                            std::max(static_cast<std::time_t>(begin.GetInt()), stored.arrival));
 }
 
 /// A disk may come back in another place. Nobody misses the old one then.
-void CDownloadQueue::ForgetOldPath(CPartFile& file)
+void CDownloadQueue::RememberPath(CPartFile& file)
 {
 	const CPath old = CPath::FromUniv(file.GetStrTagValue(TAG_PART_PATH));
-	if (old.IsOk() && old != file.GetFilePath() && ListPartMets(old).empty()) {
-		m_folders.Forget(old);
+	if (old != file.GetFilePath()) {
+		m_oldPaths.insert(old);
 	}
 	file.AddTagUnique(CTagString(TAG_PART_PATH, CPath::ToUniv(file.GetFilePath())));
 }
@@ -179,15 +220,6 @@ void CDownloadQueue::ForgetOldPath(CPartFile& file)
 void CDownloadQueue::LoadPromised()
 {
 	for (const PartMet& met : promised.Load()) {
-		if (CPartFile* taken =
-		        GetFileByID(met.fileHash)) { // nobody heard any more that its disk has taken it
-			if (taken->GetCompletedSize() == 0) {
-				taken->TakeChanges(met);
-				ForgetOldPath(*taken);
-			}
-			promised.Forget(met.fileHash);
-			continue;
-		}
 		auto file = std::make_unique<CPartFile>(m_transfers);
 		file->LoadWithoutFiles(met);
 		Insert(std::move(file));
@@ -196,31 +228,9 @@ void CDownloadQueue::LoadPromised()
 
 void CDownloadQueue::OnFilesCreated(CPartFile& file)
 {
-	ForgetOldPath(file);
+	RememberPath(file);
 	m_folders.Add(file.GetFilePath());
 	promised.Forget(file.GetFileHash());
-}
-
-void CDownloadQueue::SaveAll()
-{
-	std::size_t number = 0;
-	const std::vector<CPartFile*> files = CopyFileList();
-	for (CPartFile* file : files) {
-		AddLogLine(CFormat(_("Saving PartFile %u of %u")) % ++number % files.size(), LOG_CONSOLE);
-		file->Finish();
-	}
-	bool isSaved = true;
-	for (auto& [folder, saver] : m_savers) {
-		isSaved &= saver.Finish();
-	}
-	for (const CPath& folder : m_folders.FindLeft(GetFoldersInUse())) {
-		if (IsWithoutDownloads(folder)) {
-			m_folders.Forget(folder);
-		}
-	}
-	if (isSaved && !m_files.empty()) {
-		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
-	}
 }
 
 std::set<CPath> CDownloadQueue::GetFoldersInUse() const
@@ -258,6 +268,9 @@ void CDownloadQueue::Process(milliseconds now)
 	const bool isFullPass = ++m_tick % TICKS_OF_FULL_PASS == 0;
 	if (isFullPass) {
 		partMetNumbers->LookAgain();
+	}
+	if (now >= m_loadingEnd) {
+		FinishLoading();
 	}
 	std::vector<CClientRef> senders;
 	std::vector<std::size_t> sourceCounts;
@@ -450,6 +463,7 @@ void CDownloadQueue::OnCategoryRemoved(uint8_t category)
 
 void CDownloadQueue::LoadSourceSeeds()
 {
+	m_areSeedsWanted = true;
 	for (CPartFile* file : CopyFileList()) {
 		file->LoadSourceSeeds();
 	}

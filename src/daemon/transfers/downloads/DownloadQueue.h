@@ -35,6 +35,8 @@ class CTransfers;
 class CUpDownClient;
 enum class SourceOrigin : uint8_t;
 struct NamedSource;
+struct StoredDownload;
+struct StoredDownloads;
 
 /// What few and many sources are, compared with the other downloads.
 struct SourceThresholds {
@@ -52,16 +54,20 @@ public:
 	CDownloadQueue(const CDownloadQueue&) = delete;
 	CDownloadQueue& operator=(const CDownloadQueue&) = delete;
 
-	/// Reads the downloads of earlier runs, also from folders that were once used for them.
+	/// Has the downloads of earlier runs read, also from folders that were once used for them. Each folder's
+	/// come as soon as its disk has told them.
 	/// @param tempDir that for new ones
 	void LoadPartFiles(const CPath& tempDir);
+	/// Some are still to come. After some seconds it is false all the same, as a disk may hang for ever.
+	[[nodiscard]] bool IsLoading() const { return m_isLoading; }
 	void LoadSourceSeeds();
 	/// For the next start, before they go. SaveAll stores them.
 	void RememberSources();
 	/// The program ends before all parts are whole: whoever has sent some of them gets his credits now.
 	void BelieveSenders();
-	/// The end of the program: returns when everything is on the disk.
-	void SaveAll();
+	/// The end of the program: returns when nothing can get lost any more. False when a disk hangs that has
+	/// yet to hear of lesser things: its thread uses the downloads, which must not be deleted.
+	[[nodiscard]] bool SaveAll();
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
 	/// Data comes in for the download: it has its turn at every tick, not only once a second.
@@ -129,6 +135,8 @@ public:
 	const std::shared_ptr<CPartMetNumbers> partMetNumbers = std::make_shared<CPartMetNumbers>();
 
 private:
+	struct LastSaving;
+
 	/// A source that a download has given up.
 	struct LostSource {
 		CI2PAddress dest;
@@ -136,10 +144,12 @@ private:
 		SourceOrigin origin;
 	};
 
-	void LoadFolder(const CPath& folder);
+	void OnFolderRead(const CPath& folder, const StoredDownloads& stored);
+	void TakeStored(const StoredDownload& stored);
 	void LoadPromised();
-	[[nodiscard]] bool WasCanceled(const CPartFile& file) const;
-	void ForgetOldPath(CPartFile& file);
+	void FinishLoading();
+	[[nodiscard]] bool WasCanceled(const StoredDownload& stored) const;
+	void RememberPath(CPartFile& file);
 	[[nodiscard]] std::set<CPath> GetFoldersInUse() const;
 	/// Those whose last download has ended.
 	void ForgetEmptyFolders();
@@ -165,6 +175,11 @@ private:
 	CTransfers& m_transfers;
 	std::map<CPath, CPartMetSaver> m_savers; ///< by folder: a disk that hangs holds up no other
 	CDownloadFolders m_folders;
+	std::set<CPath> m_unread;   ///< folders whose disks have yet to tell what is there
+	std::set<CPath> m_oldPaths; ///< where downloads were at the last start
+	bool m_isLoading = false;
+	std::chrono::milliseconds m_loadingEnd{0}; ///< at the latest
+	bool m_areSeedsWanted = false;             ///< also of downloads that come later
 	std::vector<std::unique_ptr<CPartFile>> m_files;
 	std::set<CPartFile*> m_busy;              ///< those for which data comes in, and perhaps others
 	std::vector<CPartFile*> m_completedFiles; ///< the known files own them
@@ -179,4 +194,5 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastSort;
 	std::optional<std::chrono::milliseconds> m_lastSpaceCheck; ///< of all folders; due when a download ends
 	std::optional<std::chrono::milliseconds> m_lastSpaceAlarm;
+	std::shared_ptr<LastSaving> m_lastSaving;
 };

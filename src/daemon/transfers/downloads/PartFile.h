@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <span>
@@ -33,6 +34,7 @@ struct NewPartFiles;
 struct PartMet;
 struct PartWritten;
 struct SourceQuestion;
+struct StoredDownload;
 
 /// One download. The queue owns it until it is complete, the known files from then on. Main thread only.
 class CPartFile : public CKnownFile {
@@ -43,16 +45,22 @@ public:
 	/// Begins a new download, whose hash, name and size are set. Its disk makes the files when it can.
 	/// Returns why the next start wouldn't know of it; it must not begin then.
 	[[nodiscard]] std::error_code Begin();
-	/// Goes on with a download of an earlier run. False when it can't be used; its files stay.
-	[[nodiscard]] bool LoadPartFile(const CPath& metFile);
+	/// Goes on with a download of an earlier run.
+	void Load(const StoredDownload& stored);
 	/// The same for one that has no files yet.
 	void LoadWithoutFiles(const PartMet& met);
-	/// What the user has changed while its disk made the files.
-	void TakeChanges(const PartMet& met);
+	/// It had files all the same: the last run has not heard of them, or their disk has just come back. False
+	/// when it has others.
+	[[nodiscard]] bool TakeStored(const StoredDownload& stored);
 	/// Has what must survive stored, soon and in the background.
 	void SavePartFile() { m_isSaveDue = true; }
-	/// The end of the program: what has come in goes to the disk, and the rest to the saver.
-	void Finish();
+	/// The end of the program. True when the download has nothing to tell its disk.
+	[[nodiscard]] bool FinishWithoutDisk();
+	/// Something would get lost without Finish.
+	[[nodiscard]] bool HasUnsaved() const;
+	/// What has come in goes to the disk, and the rest to the saver.
+	/// @param turn given up while the disk works
+	void Finish(std::unique_lock<std::mutex>& turn);
 	/// Parts that aren't whole yet won't be in this run: their senders get their credits all the same.
 	void BelieveSenders();
 

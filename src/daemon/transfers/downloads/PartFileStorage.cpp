@@ -8,6 +8,7 @@
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
 #include "daemon/files/PartWritingTask.h"
+#include "daemon/files/StoredDownloads.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -46,27 +47,20 @@ void CPartFile::UseMetFile(const CPath& metFile)
 	m_transfers.downloadqueue->partMetNumbers->Take(metFile);
 }
 
-bool CPartFile::LoadPartFile(const CPath& metFile)
+void CPartFile::Load(const StoredDownload& stored)
 {
-	const std::optional<PartMet> met = LoadPartMet(metFile);
-	if (!met) {
-		return false;
-	}
-	const CPartData::Opened opened = m_data.Open(PartDataPath(metFile), *met);
-	if (opened == CPartData::Opened::Missing) {
-		return false;
-	}
-	UseMetFile(metFile);
-	TakeRecord(*met);
-	if (opened != CPartData::Opened::Good) {
-		m_work = Work::Rehash;
+	const bool isKnown = m_data.GoOnWith(PartDataPath(stored.metFile), stored.met, stored.data);
+	UseMetFile(stored.metFile);
+	TakeRecord(stored.met);
+	m_work = isKnown ? Work::Collect : Work::Rehash;
+	m_nextTry.reset();
+	if (!isKnown) {
 		m_parts.DoubtAll(); // the next start can't see any more that somebody has changed it
 	}
-	if (opened == CPartData::Opened::Failed) {
+	if (stored.data.state == FoundPartData::State::Failed) {
 		Fail();
 	}
 	m_isSaveDue = false;
-	return true;
 }
 
 void CPartFile::LoadWithoutFiles(const PartMet& met)
@@ -79,10 +73,19 @@ void CPartFile::LoadWithoutFiles(const PartMet& met)
 	m_isSaveDue = false;
 }
 
-void CPartFile::TakeChanges(const PartMet& met)
+bool CPartFile::TakeStored(const StoredDownload& stored)
 {
-	TakeRecord(met);
-	SavePartFile();
+	if (m_work != Work::Create || m_isTaskRunning || IsDeletePending()) {
+		return false;
+	}
+	const PartMet wanted = MakeRecord();
+	Load(stored);
+	if (GetCompletedSize() == 0) { // the user may have changed something since
+		TakeRecord(wanted);
+		SavePartFile();
+	}
+	m_transfers.downloadqueue->OnFilesCreated(*this);
+	return true;
 }
 
 void CPartFile::TakeRecord(const PartMet& met)
@@ -129,25 +132,42 @@ void CPartFile::StoreNow(milliseconds now)
 	}
 }
 
-void CPartFile::Finish()
+bool CPartFile::FinishWithoutDisk()
 {
 	if (IsDeletePending()) { // its task has ended, but the result doesn't come any more
 		RemoveFiles();
-		return;
+		return true;
 	}
 	if (!m_metFile.IsOk()) { // its disk has not taken it yet
 		StoreNow(m_transfers.Now());
-		return;
+		return true;
 	}
-	if (m_work == Work::Move && !PartDataPath(m_metFile).FileExists()) {
-		return; // it is among the complete files, but nobody hears of that any more
-	}
+	return m_work == Work::Move && m_isTaskRunning; // nobody hears any more how far it has come
+}
+
+bool CPartFile::HasUnsaved() const
+{
+	return m_isSaveDue || m_data.GetGaps().GetGapSize() > m_data.GetMissing().GetGapSize();
+}
+
+void CPartFile::Finish(std::unique_lock<std::mutex>& turn)
+{
+	const auto waitFor = [&turn](auto work) {
+		turn.unlock();
+		auto result = work();
+		turn.lock();
+		return result;
+	};
 	const milliseconds now = m_transfers.Now();
 	if (m_work == Work::Collect) { // also what a task has written, when nobody has heard of that any more
-		m_parts.OnWritten(m_data.OnWritten(WriteToDisk(m_data.BeginToWrite(now))));
+		const PartWrite write = m_data.BeginToWrite(now);
+		m_parts.OnWritten(m_data.OnWritten(waitFor([&write] { return WriteToDisk(write); })));
 	}
 	StoreNow(now);
-	SaveSourceSeeds(m_metFile, GetFileName().GetPrintable(), m_sourceSeeds, std::time(nullptr));
+	waitFor([this] {
+		SaveSourceSeeds(m_metFile, GetFileName().GetPrintable(), m_sourceSeeds, std::time(nullptr));
+		return true;
+	});
 }
 
 uint64_t CPartFile::GetCompletedSize() const

@@ -52,7 +52,8 @@ void CPartFile::GoOn()
 	m_nextTry.reset();
 	switch (m_work) {
 	case Work::Create:
-		if (!m_isDiskFull || GetFilePath() != CPreferences::TempDir) {
+		if (!m_transfers.downloadqueue->IsLoading() && // its files may be there
+		    (!m_isDiskFull || GetFilePath() != CPreferences::TempDir)) {
 			Create();
 		}
 		break;

@@ -201,8 +201,7 @@ struct BadCompany : Downloader {
 		peer.transfers.listensocket->KillAllSockets();
 		peer.transfers.clientlist->DeleteAll();
 		CThreadScheduler::Terminate();
-		Restart();
-		CThreadScheduler::Start();
+		Restart([] { CThreadScheduler::Start(); });
 	}
 	void EndTrouble()
 	{

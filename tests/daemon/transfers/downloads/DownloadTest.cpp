@@ -2,9 +2,11 @@
 
 #include <sys/resource.h>
 
+#include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/Downloader.h"
+#include "data/Tag.h"
 #include "support/SmallDisk.h"
 
 namespace {
@@ -483,6 +485,27 @@ TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 	Download(content); // the user wants it after all
 	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	StartAfterKill([] {}); // before the list was stored again
+	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
+}
+
+TEST_F(Downloader, ACancelledOneThatTheUserHasTakenBackFromABackupStays)
+{
+	const auto ago = [](std::chrono::minutes age) {
+		return std::filesystem::file_time_type::clock::now() - age;
+	};
+	const std::filesystem::path backup = incoming.File("backup");
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	file.AddTagUnique(CTagInt64(TAG_DOWNLOADSTART, static_cast<uint64_t>(std::time(nullptr) - 3600)));
+	file.SavePartFile();
+	ASSERT_TRUE(TickUntil([&] { return !Queue().GetSaver(CPreferences::TempDir).HasRecords(); }));
+	std::filesystem::copy(temp.Path(), backup);
+	file.Delete();
+	Restart([&] {
+		last_write_time(std::filesystem::path((peer.transfers.configDir + "canceled.met").utf8_string()),
+		    ago(std::chrono::minutes(1)));
+		std::filesystem::copy(backup, temp.Path());
+	});
 	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
 }
 

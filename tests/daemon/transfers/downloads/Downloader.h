@@ -66,7 +66,7 @@ struct Downloader : testing::Test {
 	void Restart(const std::function<void()>& meanwhile = [] {})
 	{
 		peer.transfers.canceledfiles->SaveChanges();
-		Queue().SaveAll();
+		EXPECT_TRUE(Queue().SaveAll());
 		StartAfterKill(meanwhile);
 	}
 	/// The same without an orderly end.
@@ -77,6 +77,7 @@ struct Downloader : testing::Test {
 		peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
 		peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
 		Queue().LoadPartFiles(CPreferences::TempDir);
+		EXPECT_TRUE(i2p.loop.RunUntil([this] { return !Queue().IsLoading(); }));
 	}
 
 	/// Lets time pass, as fast as the work in the background allows.

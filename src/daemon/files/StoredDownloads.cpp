@@ -1,0 +1,60 @@
+#include "daemon/files/StoredDownloads.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <iterator>
+#include <optional>
+#include <utility>
+
+#include <wx/intl.h>
+
+#include "daemon/files/FolderLock.h"
+#include "daemon/files/PartMetFiles.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/platform/Disk.h"
+
+namespace {
+
+std::time_t GetArrival(const CPath& record)
+{
+	constexpr int64_t SECOND = 1'000'000'000;
+	const std::optional<platform::FileStatus> status = platform::GetFileStatus(record.GetNative());
+	return status ? status->changed / SECOND : 0;
+}
+
+} // namespace
+
+StoredDownloads ReadStoredDownloads(const CPath& folder)
+{
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(_("Loading temp files from %s.")) % folder.GetPrintable());
+	StoredDownloads stored;
+	if (!folder.DirExists()) {
+		return stored;
+	}
+	if (!TakeDownloadFolder(folder)) {
+		AddLogLine(CFormat(_("Another daemon works on the downloads in '%s'.")) % folder.GetPrintable(),
+		    LOG_CRITICAL);
+		stored.isInUse = true;
+		return stored;
+	}
+	stored.rests = ListEndedPartMets(folder);
+	std::ranges::copy(ListUnbornPartMets(folder), std::back_inserter(stored.rests));
+	const std::vector<CPath> records = ListPartMets(folder);
+	std::size_t number = 0;
+	for (const CPath& record : records) {
+		stored.folder = record.GetPath();
+		AddLogLine(CFormat(_("Loading PartFile %u of %u")) % ++number % records.size(), LOG_CONSOLE);
+		const std::time_t arrival = GetArrival(record); // before we touch it
+		std::optional<PartMet> met = LoadPartMet(record);
+		const FoundPartData data = met ? FindPartData(PartDataPath(record), *met) : FoundPartData();
+		if (data.state == FoundPartData::State::Missing) {
+			AddLogLine(CFormat(_("ERROR: Failed to load PartFile '%s'")) % record.GetPrintable(),
+			    LOG_CRITICAL_CONSOLE);
+		} else {
+			stored.downloads.push_back({record, arrival, std::move(*met), data});
+		}
+	}
+	return stored;
+}

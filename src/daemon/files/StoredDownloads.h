@@ -1,0 +1,29 @@
+#pragma once
+
+#include <ctime>
+#include <vector>
+
+#include "daemon/files/PartData.h"
+#include "daemon/files/PartMet.h"
+#include "libs/common/Path.h"
+
+/// A download of an earlier run, as its disk has it.
+struct StoredDownload {
+	CPath metFile;
+	std::time_t arrival = 0; ///< when it was last stored or touched there, or copied there
+	PartMet met;
+	FoundPartData data;
+};
+
+/// What earlier runs have left in a folder.
+struct StoredDownloads {
+	bool isInUse = false; ///< by another daemon: nothing of it is ours
+	/// As the paths of the downloads begin; not valid when there are none, not even some that can't be read.
+	CPath folder;
+	std::vector<StoredDownload> downloads; ///< in the order of their names
+	/// What is left of downloads that had ended, or had only just begun: nobody needs it any more.
+	std::vector<CPath> rests;
+};
+
+/// Keeps the folder for this daemon, and reads what is there. Waits for the disk.
+[[nodiscard]] StoredDownloads ReadStoredDownloads(const CPath& folder);

@@ -1,0 +1,130 @@
+// The end of the program: the downloads go to their disks.
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstddef>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include <wx/intl.h>
+
+#include "app/Guard.h"
+#include "app/VarkThread.h"
+#include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+
+/// Each folder has a thread, so that a disk that hangs keeps no other one waiting.
+struct CDownloadQueue::LastSaving {
+	struct Folder {
+		std::vector<CPartFile*> files;
+		bool isLeft = false; ///< perhaps: its last download has ended
+		bool isSafe = false; ///< nothing of it can get lost any more
+		bool isDone = false;
+		bool hasFailed = false;
+		CVarkThread thread;
+	};
+
+	void Save(CDownloadQueue& queue, const CPath& path, Folder& folder);
+	[[nodiscard]] bool AreAll(bool Folder::*state) const
+	{
+		return std::ranges::all_of(folders, [state](const auto& entry) { return entry.second.*state; });
+	}
+
+	/// Whoever has it may use the queue and its downloads. Nobody keeps it while a disk works.
+	std::mutex turn;
+	std::condition_variable news;
+	std::map<CPath, Folder> folders;
+	std::size_t count = 0;  ///< of all downloads
+	std::size_t number = 0; ///< of the last one that was saved
+};
+
+/// First what would get lost. A disk that hangs may never take the rest, such as how long a download has run.
+void CDownloadQueue::LastSaving::Save(CDownloadQueue& queue, const CPath& path, Folder& folder)
+{
+	std::unique_lock lock(turn);
+	CPartMetSaver& saver = queue.GetSaver(path);
+	const auto rest = std::ranges::partition(folder.files, &CPartFile::HasUnsaved);
+	const auto save = [&](auto first, auto last) {
+		std::for_each(first, last, [&](CPartFile* file) {
+			AddLogLine(CFormat(_("Saving PartFile %u of %u")) % ++number % count, LOG_CONSOLE);
+			file->Finish(lock);
+		});
+		lock.unlock();
+		const bool isSaved = saver.Finish();
+		lock.lock();
+		folder.hasFailed |= !isSaved;
+	};
+	if (rest.begin() != folder.files.begin() || saver.HasRecords()) {
+		save(folder.files.begin(), rest.begin());
+	}
+	folder.isSafe = true;
+	news.notify_one();
+	save(rest.begin(), rest.end());
+	if (folder.isLeft) {
+		lock.unlock();
+		const bool isEmpty = IsWithoutDownloads(path);
+		lock.lock();
+		if (isEmpty) {
+			queue.m_folders.Forget(path);
+		}
+	}
+	folder.isDone = true;
+	news.notify_one();
+}
+
+bool CDownloadQueue::SaveAll()
+{
+	constexpr std::chrono::seconds PATIENCE{3};
+	constexpr std::chrono::seconds LONGEST_REST{10};
+	m_lastSaving = std::make_shared<LastSaving>();
+	auto& folders = m_lastSaving->folders;
+	for (CPartFile* file : CopyFileList()) {
+		if (!file->FinishWithoutDisk()) {
+			folders[file->GetPartMetPath().GetPath()].files.push_back(file);
+			++m_lastSaving->count;
+		}
+	}
+	for (const auto& [path, saver] : m_savers) {
+		folders[path];
+	}
+	for (const CPath& path : m_folders.FindLeft(GetFoldersInUse())) {
+		folders[path].isLeft = true;
+	}
+	for (auto& [path, folder] : folders) {
+		const auto save = [this, &path, &folder](const std::stop_token&) {
+			if (!RunGuarded("Saving downloads", [&] { m_lastSaving->Save(*this, path, folder); })) {
+				const std::scoped_lock lock(m_lastSaving->turn);
+				folder.isSafe = folder.isDone = folder.hasFailed = true;
+				m_lastSaving->news.notify_one();
+			}
+		};
+		if (folder.thread.Start(save)) {
+			save({}); // the system has no thread for it
+		}
+	}
+
+	std::unique_lock lock(m_lastSaving->turn);
+	const auto areSafe = [this] { return m_lastSaving->AreAll(&LastSaving::Folder::isSafe); };
+	if (!m_lastSaving->news.wait_for(lock, PATIENCE, areSafe)) {
+		for (const auto& [path, folder] : folders) {
+			if (!folder.isSafe) {
+				AddLogLine(
+				    CFormat(_("Waiting for the disk with the downloads in '%s', which has yet to take what "
+				              "has come in.")) %
+				        path.GetPrintable(),
+				    LOG_CRITICAL_CONSOLE);
+			}
+		}
+		m_lastSaving->news.wait(lock, areSafe);
+	}
+	const bool isDone = m_lastSaving->news.wait_for(
+	    lock, LONGEST_REST, [this] { return m_lastSaving->AreAll(&LastSaving::Folder::isDone); });
+	if (!m_files.empty() && isDone &&
+	    std::ranges::none_of(folders, [](const auto& entry) { return entry.second.hasFailed; })) {
+		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
+	}
+	return isDone;
+}
