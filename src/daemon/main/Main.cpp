@@ -8,6 +8,7 @@
 int main(int argc, char** argv)
 {
 	platform::ReserveStandardStreams();
+	platform::BeginAfresh();
 	platform::ReturnFreeMemory();
 	InitTextEncoding();
 	const CommandLine commandLine = ReadCommandLine(argc, argv, DAEMON_NAMES);

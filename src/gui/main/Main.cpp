@@ -7,6 +7,7 @@
 int main(int argc, char** argv)
 {
 	platform::ReserveStandardStreams();
+	platform::BeginAfresh();
 	InitTextEncoding();
 	const CommandLine commandLine = ReadCommandLine(argc, argv, GUI_NAMES);
 	if (commandLine.exitCode) { // also where there is no screen

@@ -1,6 +1,7 @@
 #include "libs/platform/System.h"
 
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
@@ -8,6 +9,7 @@
 #include <malloc.h>
 #include <poll.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "libs/platform/Descriptor.h"
@@ -57,6 +59,15 @@ void ReserveStandardStreams()
 		stream = open("/dev/null", O_RDWR);
 	}
 	close(stream);
+}
+
+void BeginAfresh()
+{
+	sigset_t none;
+	sigemptyset(&none);
+	pthread_sigmask(SIG_SETMASK, &none, nullptr);
+	std::signal(SIGXFSZ, [](int) {}); // to ignore it would be passed on to the programs that we start
+	umask(umask(0) & ~mode_t{S_IRWXU});
 }
 
 void PrintWithoutWaiting(std::string_view text)

@@ -23,6 +23,12 @@ void RaiseDescriptorLimit();
 /// numbers, and what is printed, would go to the next files that are opened. Call it first in main().
 void ReserveStandardStreams();
 
+/// Undoes what whoever started the program may have left behind: signals that are held back, so that nobody
+/// can end it, and a mask that keeps us out of our own new files. And a write beyond the user's limit for
+/// files fails from now on, as on a full disk, instead of ending the program. Call it before there are
+/// threads.
+void BeginAfresh();
+
 /// Large blocks of memory go back to the system as soon as they are free. By default the first one that is
 /// freed makes the process keep all others of its size. Call it at the beginning.
 void ReturnFreeMemory();

@@ -122,6 +122,19 @@ TEST(Daemon, GoesOnUnderNohupWhenTheTerminalCloses)
 	EXPECT_EQ(second.WaitForEnd(), 0);
 }
 
+TEST(Daemon, StartsAndEndsWhateverItsParentHasLeftBehind)
+{
+	const Home home;
+	const std::vector<std::string> command = home.With({"--block-signal=TERM", "/bin/sh", "-c",
+	    "umask 777; ulimit -f 8; exec \"$0\" \"$@\"", PathOfProgram("orvexd")});
+	Program daemon("/usr/bin/env", command);
+	daemon.WaitFor("orvex.conf: File too large");
+	daemon.WaitFor("Orvex is running.");
+	EXPECT_EQ(fs::status(home.File("Temp")).permissions(), fs::perms::owner_all);
+	daemon.SendSignal(SIGTERM);
+	EXPECT_EQ(daemon.WaitForEnd(), 0);
+}
+
 TEST(Daemon, KeepsItsFilesToItself)
 {
 	const TempDir dir;
