@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "daemon/net/IPFilter.h"
+#include "daemon/net/Network.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -46,6 +48,9 @@ void CLinkSources::Add(const CED2KFileLink& link)
 void CLinkSources::Process(milliseconds now)
 {
 	constexpr std::chrono::minutes INTERVAL{5};
+	if (!m_transfers.network.ipfilter->IsReady()) {
+		return; // it blocks everybody, also those of a link that has started the daemon
+	}
 	if (m_unresolved.empty() && (!m_lastTry || now - *m_lastTry >= INTERVAL)) {
 		m_lastTry = now;
 		Revive();

@@ -190,6 +190,23 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	EXPECT_EQ(file.GetSourceCount(), 1U);
 }
 
+TEST_F(Downloader, TheSourceOfALinkThatHasStartedTheDaemonIsThereAsSoonAsTheFilterIsReady)
+{
+	const Peer other(i2p, settings, 2);
+	CPreferences::IpFilterClients = true;
+	std::unique_ptr<CIPFilter>& filter = peer.node.network.ipfilter;
+	filter = std::make_unique<CIPFilter>(peer.node.network.statistics, [] {});
+	const SharedContent content(1000);
+	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
+	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	Tick();
+	EXPECT_EQ(file.GetSourceCount(), 0U);
+	filter->Start(wxString::FromUTF8(temp.File("")));
+	EXPECT_TRUE(i2p.loop.RunUntil([&] { return filter->IsReady(); }));
+	Tick();
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+}
+
 TEST_F(Downloader, TheSourceOfALinkIsThereAsSoonAsTheDownloadStarts)
 {
 	const Peer other(i2p, settings, 2);
