@@ -182,13 +182,17 @@ void DownloadSide::SetDownloadState(DownloadState state)
 	if (m_reqfile != nullptr) {
 		LOG_DEBUG(LogCategory::DownloadQueue,
 		    CFormat("Source %s of '%s': %s") % m_client.GetDest().GetHashCodeText() %
-		        m_reqfile->GetFileName().GetPrintable() % DownloadStateToStr(state, m_isRemoteQueueFull));
+		        m_reqfile->GetFileName().GetPrintable() % DownloadStateToStr(state, false));
 		m_reqfile->Sources().OnStateChanged(m_client, before, state);
 	}
 }
 
 void DownloadSide::SetRemoteQueueRank(uint16_t rank)
 {
+	if (rank != 0) { // whose queue is full names none
+		LOG_DEBUG(LogCategory::DownloadQueue, CFormat("Source %s: we are number %u in his queue") %
+		                                          m_client.GetDest().GetHashCodeText() % rank);
+	}
 	m_oldRemoteQueueRank = std::exchange(m_remoteQueueRank, rank);
 }
 

@@ -22,6 +22,25 @@ TEST_F(Source, SendsTheFileWhateverHeKnowsOfTheProtocol)
 	}
 }
 
+TEST_F(Source, TheLogTellsWhyHeSendsNothingYet)
+{
+	const EnabledCategory lines(LogCategory::DownloadQueue);
+	const SharedContent content(1'000);
+	CPartFile& file = Download(content);
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, file);
+	giver.AnswerQuestions();
+	ASSERT_TRUE(HasState(client, DS_ONQUEUE));
+	const std::string name = client->GetDest().GetHashCodeText().utf8_string();
+	std::string steps;
+	for (const std::string& line : log.Lines()) {
+		if (line.find("Source " + name + " of ") != line.npos) {
+			steps += line.substr(line.rfind(':'));
+		}
+	}
+	EXPECT_EQ(steps, ": Connecting: Asking: On Queue");
+}
+
 TEST_F(Source, WhoSendsFastIsAskedForMoreAtOnce)
 {
 	const SharedContent content(40 * ZQBLOCKSIZE);
