@@ -216,7 +216,9 @@ void CServerConnect::OnLoginAnswer(CServerSocket& socket, uint32_t clientId)
 	if (&socket != m_current.get()) {
 		ConnectionEstablished(socket);
 	}
-	AddLogLine(CFormat(_("New clientid is %u")) % clientId);
+	if (socket.MayShowLine()) {
+		AddLogLine(CFormat(_("New clientid is %u")) % clientId);
+	}
 }
 
 void CServerConnect::ConnectionEstablished(CServerSocket& socket)

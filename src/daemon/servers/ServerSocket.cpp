@@ -4,6 +4,7 @@
 
 #include <wx/intl.h>
 
+#include "daemon/net/Accounts.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
@@ -18,11 +19,12 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 #include "prefs/Obfuscation.h"
 
 namespace {
 
-constexpr unsigned MAX_MESSAGE_LINES = 1000; ///< in one connection: they go into the log
+constexpr unsigned MAX_LINES = 1000; ///< of the log, in one connection
 
 } // namespace
 
@@ -72,9 +74,22 @@ void CServerSocket::OnClosed(StreamError reason)
 	m_servers.serverconnect->ConnectionFailed(*this);
 }
 
+bool CServerSocket::MayShowLine()
+{
+	return ++m_lines <= MAX_LINES;
+}
+
+/// We have chosen it, but it may ask for more than its share like anybody else.
+std::chrono::milliseconds CServerSocket::GetPauseBefore(const CPacket& /*packet*/)
+{
+	return m_servers.network.accounts->GetPause(CAccounts::Kind::Chosen, GetPeer(), platform::MonotonicNow());
+}
+
 void CServerSocket::PacketReceived(const CPacket& received)
 {
 	constexpr uint32_t MAX_UNPACKED = 250'000;
+	const CAccounts::Visit visit(
+	    *m_servers.network.accounts, GetPeer(), CAccounts::Kind::Chosen, platform::MonotonicNow());
 	CPacket packet(received);
 	const uint8_t opcode = packet.GetOpCode();
 	const uint32_t size = packet.GetPacketSize();
@@ -98,7 +113,9 @@ void CServerSocket::PacketReceived(const CPacket& received)
 	try {
 		ProcessPacket(opcode, packet.GetPayload());
 	} catch (const CVarkException& error) {
-		AddLogLine(CFormat(_("Bogus packet received from server: %s")) % error.what());
+		if (MayShowLine()) {
+			AddLogLine(CFormat(_("Bogus packet received from server: %s")) % error.what());
+		}
 		if (opcode != OP_SEARCHRESULT && opcode != OP_FOUNDSOURCES) {
 			throw;
 		}
@@ -111,7 +128,9 @@ void CServerSocket::ProcessPacket(uint8_t opcode, std::span<const uint8_t> paylo
 	CMemFile in(payload);
 	switch (opcode) {
 	case OP_REJECT:
-		AddLogLine(_("Server rejected last command"));
+		if (MayShowLine()) {
+			AddLogLine(_("Server rejected last command"));
+		}
 		return m_servers.searchlist->OnRequestRejected();
 	case OP_SERVERLIST:
 		return OnServerList(in);
@@ -191,7 +210,7 @@ void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)
 {
 	const wxString versionMark = "server version";
 	for (const wxString& line : ReadServerMessage(payload)) {
-		if (++m_messageLines > MAX_MESSAGE_LINES) {
+		if (!MayShowLine()) {
 			return;
 		}
 		if (const wxString name = FindDynIP(line); !name.empty()) {
@@ -214,7 +233,9 @@ void CServerSocket::OnServerIdent(CMemFile& payload)
 {
 	constexpr uint64_t MIN_SIZE = 26;
 	if (payload.GetLength() < MIN_SIZE) {
-		AddLogLine(_("Unknown server info received! - too short"));
+		if (MayShowLine()) {
+			AddLogLine(_("Unknown server info received! - too short"));
+		}
 		return;
 	}
 	const ServerDescription ident =

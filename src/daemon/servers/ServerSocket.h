@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "daemon/net/ZQSocket.h"
@@ -25,8 +26,11 @@ public:
 	[[nodiscard]] const CI2PAddress& GetServerDest() const { return m_serverDest; }
 	/// We wanted the stream to be hidden.
 	[[nodiscard]] bool IsHidden() const { return m_isHidden; }
+	/// Counts a line of the log that the server brings about. False when it has had enough of them.
+	[[nodiscard]] bool MayShowLine();
 
 protected:
+	[[nodiscard]] std::chrono::milliseconds GetPauseBefore(const CPacket& packet) override;
 	void PacketReceived(const CPacket& packet) override;
 
 private:
@@ -46,6 +50,6 @@ private:
 	const std::shared_ptr<CServer> m_server;
 	CI2PAddress m_serverDest;
 	bool m_isHidden = false;
-	unsigned m_messageLines = 0;
+	unsigned m_lines = 0;
 	bool m_isServerListWanted = false; ///< we have asked for one
 };

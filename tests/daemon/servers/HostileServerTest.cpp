@@ -1,14 +1,17 @@
 #include <gtest/gtest.h>
 
 #include "TestServers.h"
+#include "daemon/net/Accounts.h"
 #include "daemon/servers/ServerSocket.h"
 #include "libs/common/Exceptions.h"
+#include "libs/platform/Clock.h"
 #include "support/Mutate.h"
 
 namespace {
 
 struct TestStream : CServerSocket {
 	using CServerSocket::CServerSocket;
+	using CServerSocket::GetPauseBefore;
 	using CServerSocket::PacketReceived;
 };
 
@@ -106,4 +109,20 @@ TEST(HostileServer, MaySendAnyDatagramAndSoMayStrangers)
 	EXPECT_EQ(test.user.sources, before) << "only servers know sources";
 	socket.OnPacketReceived(Destination(1), datagram);
 	EXPECT_EQ(test.user.sources, before + 1);
+}
+
+TEST(HostileServer, FillsNeitherTheLogNorOurTime)
+{
+	TestServers test;
+	const auto stream = MakeSocket<TestStream>(test.servers, test.Add(Destination(1)).shared_from_this());
+	for (const uint8_t opcode : {OP_REJECT, OP_SEARCHRESULT, OP_SERVERIDENT}) { // each without a payload
+		const CapturedLog log;
+		for (int i = 0; i < 3'000; ++i) {
+			stream->PacketReceived(CPacket(opcode, 0, OP_EDONKEYPROT));
+		}
+		EXPECT_LE(log.Lines().size(), 1'000U) << unsigned{opcode};
+	}
+	test.node.network.accounts->AddWork(CAccounts::Kind::Chosen, stream->GetPeer(), std::chrono::minutes(1),
+	    platform::MonotonicNow());
+	EXPECT_GT(stream->GetPauseBefore(CPacket(OP_REJECT, 0, OP_EDONKEYPROT)).count(), 0);
 }
