@@ -27,6 +27,15 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 	file.Sources().Add(client);
 }
 
+/// How many sources the download may have then. Strangers may name those who don't exist: so each leaves room for
+/// others.
+std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
+{
+	const std::size_t limit = CPreferences::MaxSourcesPerFile;
+	const std::size_t count = std::min(file.GetSourceCount(), limit);
+	return origin == SourceOrigin::SourceExchange ? count + (limit - count + 1) / 2 : limit;
+}
+
 } // namespace
 
 std::size_t CDownloadQueue::AddSources(
@@ -38,10 +47,13 @@ std::size_t CDownloadQueue::AddSources(
 	}
 	const Network& network = m_transfers.network;
 	std::size_t count = 0;
+	const std::size_t limit = GetMaxSources(file, origin);
 	for (const NamedSource& source : sources) {
-		if (file.GetSourceCount() >= CPreferences::MaxSourcesPerFile) {
+		if (file.GetSourceCount() >= limit) {
 			LOG_DEBUG(LogCategory::PartFile, "Consuming a packet because of max sources reached");
-			kadSearches.Stop(file);
+			if (limit == CPreferences::MaxSourcesPerFile) {
+				kadSearches.Stop(file);
+			}
 			break;
 		}
 		LOG_DEBUG(LogCategory::PartFile, CFormat("Adding source %s") % source.dest.GetHashCodeText());

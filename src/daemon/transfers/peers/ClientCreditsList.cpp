@@ -112,9 +112,12 @@ CreditFile ReadCreditFile(const CPath& path)
 	return file;
 }
 
+/// Anybody can get a little from us under any number of names. Who has given nothing isn't better or worse off
+/// for it.
 bool IsWorthKeeping(const CClientCredits& credits)
 {
-	return credits.GetUploadedTotal() != 0 || credits.GetDownloadedTotal() != 0;
+	constexpr uint64_t LITTLE = 1'000'000; ///< bytes
+	return credits.GetUploadedTotal() >= LITTLE || credits.GetDownloadedTotal() != 0;
 }
 
 } // namespace

@@ -75,3 +75,16 @@ TEST_F(KadSources, ASearchOverADeadLineIsRepeatedSoon)
 	EXPECT_EQ(CountSearches(10min), 1);
 	EXPECT_EQ(CountSearches(40min), 0);
 }
+
+TEST_F(KadSources, APeerWhoNamesVeryManyLeavesRoomForThoseWhomOthersName)
+{
+	CPreferences::MaxSourcesPerFile = 20;
+	std::vector<NamedSource> named;
+	for (uint32_t i = 100; i < 130; ++i) {
+		named.push_back({.dest = DestOf(i), .udpDest = {}, .server = {}, .userHash = {}});
+	}
+	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::SourceExchange);
+	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
+	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::Kad);
+	EXPECT_EQ(GetFile().GetSourceCount(), 20U);
+}

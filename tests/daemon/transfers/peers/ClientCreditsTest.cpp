@@ -90,7 +90,7 @@ TEST(ClientCredits, AProofThatMayBeAnothersMovesNothing)
 	EXPECT_FALSE(loaded.SetOwner(home, false)) << "the owner has a better one";
 }
 
-TEST(ClientCreditsList, KeepsWhoeverHasExchangedData)
+TEST(ClientCreditsList, KeepsWhoeverHasGivenSomething)
 {
 	CreditFiles files;
 	{
@@ -99,6 +99,7 @@ TEST(ClientCreditsList, KeepsWhoeverHasExchangedData)
 		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(7);
 		transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->AddDownloaded(8);
 		(void)transfers->clientcredits->GetCredit(HashOf(2));
+		transfers->clientcredits->GetCredit(HashOf(3))->AddUploaded(900'000);
 		transfers->clientcredits->SaveList();
 	}
 	EXPECT_EQ(files.settings.Content("clients.met").size(), 5U + 2 * 119U);
