@@ -141,8 +141,8 @@ void CMainToolbar::Fill()
 	m_toolbar->AddSeparator();
 	m_toolbar->AddTool(IDT_PREFERENCES, _("Preferences"), GetPicture("tools", PICTURE_SIZE),
 	    CFormat("%s (Ctrl+,)") % _("Preferences Settings Window"));
-	m_toolbar->AddTool(IDT_ABOUT, _("About"), GetPicture("help", PICTURE_SIZE),
-	    CFormat("%s (Shift+F1)") % _("About/Help"));
+	m_toolbar->AddTool(
+	    IDT_ABOUT, _("About"), GetPicture("help", PICTURE_SIZE), CFormat("%s (Shift+F1)") % _("About/Help"));
 }
 
 void CMainToolbar::ShowPage(Page page)
