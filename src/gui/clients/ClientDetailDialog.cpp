@@ -82,7 +82,7 @@ void CClientDetailDialog::MakeControls()
 	        {Text(_("Queue rank:")), value(IDW_CLIENT_QUEUE_RANK), Text(_("Queue score:")),
 	            value(IDW_CLIENT_QUEUE_SCORE)},
 	    }),
-	    Buttons({Button(IDW_CLIENT_DETAILS_CLOSE, _("Close")).Default()}),
+	    Buttons({Button(IDW_CLIENT_DETAILS_CLOSE, _("Close")).Default().First()}),
 	});
 	SetEscapeId(IDW_CLIENT_DETAILS_CLOSE);
 	BindCommand(*this, wxEVT_BUTTON, IDW_CLIENT_DETAILS_CLOSE, [this] { EndModal(0); });
