@@ -81,6 +81,10 @@ void CStatusRow::SetWindow(wxWindow& window)
 {
 	m_window = &window;
 	BindCommand(window, wxEVT_BUTTON, IDW_STATUS_POPUP, [this] { ShowWholeEvent(); });
+	Get<wxStaticText>(EVENT).Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+		event.Skip();
+		FitEvent();
+	});
 }
 
 void CStatusRow::ShowWholeEvent() const
@@ -116,9 +120,21 @@ void CStatusRow::ShowNetworks(const NetworkDisplay& display)
 void CStatusRow::ShowEvent(const wxString& text)
 {
 	m_event = text;
+	Get<wxStaticText>(EVENT).SetToolTip(FitIntoBox(text));
+	FitEvent();
+}
+
+/// A narrow row has no room for the time: what has happened matters more.
+void CStatusRow::FitEvent()
+{
 	auto& label = Get<wxStaticText>(EVENT);
-	label.SetToolTip(FitIntoBox(text));
-	label.SetLabelText(text.BeforeFirst('\n'));
+	wxString line = m_event.BeforeFirst('\n');
+	if (label.GetTextExtent(line).x > label.GetSize().x) {
+		line = LeaveOutTime(line);
+	}
+	if (!m_event.empty() && label.GetLabelText() != line) {
+		label.SetLabelText(line);
+	}
 }
 
 void CStatusRow::SetText(wxWindowID id, const wxString& text)

@@ -36,6 +36,7 @@ private:
 	/// The line, picture and text that belong together; for the last event the whole row.
 	[[nodiscard]] wxSizer& GetPlaceOf(wxWindowID id) const;
 	void ShowWholeEvent() const;
+	void FitEvent();
 	void SetText(wxWindowID id, const wxString& text);
 	void HideWhatDoesNotFit();
 

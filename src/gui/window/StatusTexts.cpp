@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include <wx/datetime.h>
 #include <wx/intl.h>
 
 #include "data/SizeText.h"
@@ -119,6 +120,17 @@ wxString DescribeUsers(const StatisticsValues& values)
 		return CFormat(_("Users: %s | Files: %s")) % count(values.kadUsers) % count(values.kadFiles);
 	}
 	return _("No networks selected");
+}
+
+wxString LeaveOutTime(const wxString& line)
+{
+	wxDateTime time;
+	wxString::const_iterator end;
+	if (!time.ParseFormat(line, "%Y-%m-%d %H:%M:%S", &end)) {
+		return line;
+	}
+	const std::size_t colon = line.find(": ", static_cast<std::size_t>(end - line.begin()));
+	return colon == wxString::npos ? line : line.Mid(colon + 2);
 }
 
 wxString FitIntoBox(const wxString& text)

@@ -34,5 +34,8 @@ struct NetworkDisplay {
 
 [[nodiscard]] wxString DescribeUsers(const StatisticsValues& values);
 
+/// What a line of the log says, without its time.
+[[nodiscard]] wxString LeaveOutTime(const wxString& line);
+
 /// For a message or a tip, which would else be wider than the screen when a link stands in it.
 [[nodiscard]] wxString FitIntoBox(const wxString& text);

@@ -21,6 +21,14 @@ protected:
 
 } // namespace
 
+TEST_F(StatusTexts, ALineOfTheLogCanDoWithoutItsTime)
+{
+	for (const auto& [line, text] : {std::pair{"2027-01-01 20:53:54: Kad: off", "Kad: off"},
+	         {"2027-01-01 20:53:54 (remote-GUI): Ready", "Ready"}, {"Ready: 9", "Ready: 9"}}) {
+		EXPECT_EQ(LeaveOutTime(line), text);
+	}
+}
+
 TEST_F(StatusTexts, TheStateOfBothNetworksIsToldInWordsAndByTheConnectTool)
 {
 	struct Case {
