@@ -127,7 +127,9 @@ void CKadDlg::MakeControls()
 	            {Text(_("Node list into text file")), Button(IDW_KAD_EXPORT, GetPicture("play"))},
 	            {Text(_("My destination into clipboard")),
 	                Button(IDW_KAD_COPY_DEST, GetPicture("play"))
-	                    .Tip(_("Copy my destination public key into clipboard"))},
+	                    .Tip(_("Copy my destination public key into clipboard") + "\n" +
+	                         _("Others paste it on this page. Friends need another one: "
+	                           "\"Add a friend\" copies it."))},
 	        }),
 	    }),
 	    SplitSideways(IDW_KAD_SPLITTER, Group(_("Nodes list"))({Own(makeList).Named("kadNodes").Grow()}),
