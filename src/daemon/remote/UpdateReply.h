@@ -11,9 +11,9 @@
 /// what has changed, waits for the next answers.
 class CUpdateReply {
 public:
-	/// New objects are listed until the answer has so many bytes. That takes less than a tenth of a second,
-	/// in which everybody else has to wait.
-	static constexpr std::size_t MAX_NEW = std::size_t{1} << 20;
+	/// New objects are listed until the answer has so many bytes. That takes a fiftieth of a second, in which
+	/// everybody else has to wait, and to look through the known ones may take as long.
+	static constexpr std::size_t MAX_NEW = std::size_t{768} << 10;
 	/// And changes until it has so many.
 	static constexpr std::size_t MAX_CHANGES = std::size_t{2} << 20;
 	/// In one list; the answer itself has room for three more.

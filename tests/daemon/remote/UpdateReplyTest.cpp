@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr std::size_t LONG = CUpdateReply::MAX_NEW / 4;
-
 /// Objects that each have one long text.
 class UpdateReply : public testing::Test {
 protected:
@@ -50,6 +48,7 @@ TEST_F(UpdateReply, AnObjectThatComesBackHasItsValuesAgain)
 
 TEST_F(UpdateReply, ManyNewObjectsComeWithSeveralAnswers)
 {
+	constexpr std::size_t LONG = CUpdateReply::MAX_NEW / 4;
 	EXPECT_EQ(Tell(12, LONG).size(), 4U);
 	EXPECT_EQ(Tell(12, LONG).size(), 8U);
 	EXPECT_EQ(Tell(12, LONG).size(), 12U);
@@ -57,14 +56,12 @@ TEST_F(UpdateReply, ManyNewObjectsComeWithSeveralAnswers)
 
 TEST_F(UpdateReply, ManyChangesComeWithSeveralAnswers)
 {
-	for (int i = 0; i < 3; ++i) {
-		(void)Tell(12, LONG);
-	}
-	const std::size_t longer = LONG + 1;
-	const std::vector<std::size_t> first = Tell(12, longer);
-	EXPECT_EQ(std::ranges::count(first, longer), 8);
+	constexpr std::size_t LONG = CUpdateReply::MAX_CHANGES / 8;
+	EXPECT_EQ(Tell(12, 1).size(), 12U);
+	const std::vector<std::size_t> first = Tell(12, LONG);
+	EXPECT_EQ(std::ranges::count(first, LONG), 8);
 	EXPECT_EQ(first.size(), 12U);
-	EXPECT_EQ(std::ranges::count(Tell(12, longer), longer), 4);
+	EXPECT_EQ(std::ranges::count(Tell(12, LONG), LONG), 4);
 }
 
 TEST_F(UpdateReply, TheProtocolCannotCountMoreObjects)
