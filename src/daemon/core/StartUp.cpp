@@ -242,6 +242,11 @@ CPath CtarvoApp::FindUsable(
 	if (!isForDownloads || !usable.IsOk() || TakeDownloadFolder(usable)) {
 		return usable;
 	}
+	if (usable.IsSameDir(standard)) {
+		ShowAlert(CFormat(_("Another daemon works on the downloads in '%s'.")) % usable.GetPrintable(),
+		    _("ERROR"), wxOK | wxICON_ERROR);
+		return {};
+	}
 	ShowAlert(CFormat(_("Another daemon works on the downloads in '%s'. New ones of this one go to '%s'.")) %
 	              usable.GetPrintable() % standard.GetPrintable(),
 	    _("ERROR"), wxOK | wxICON_ERROR);
