@@ -28,7 +28,7 @@
 namespace {
 
 /// For the links that come in at once, at every tick: remote controls are answered in between.
-constexpr std::chrono::milliseconds MAX_LINK_TIME{100};
+constexpr std::chrono::milliseconds MAX_LINK_TIME{40};
 
 } // namespace
 
