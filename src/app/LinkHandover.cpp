@@ -146,13 +146,17 @@ void CLinkHandover::Deliver(const Receiver& receiver)
 	if (m_lines.empty()) {
 		return;
 	}
+	// Whoever writes without the lock may have added what this receiver has no function for.
 	while (!m_lines.empty() && receiver.hasTime()) {
-		const wxString line = std::move(m_lines.front());
+		const wxString line = m_lines.front();
+		if (line != RAISE_DIALOG && !receiver.addLink) {
+			return;
+		}
 		m_lines.pop_front();
 		if (line != RAISE_DIALOG) {
 			const auto [link, category] = SplitCategory(line);
 			receiver.addLink(link, category);
-		} else {
+		} else if (receiver.raiseWindow) {
 			receiver.raiseWindow();
 		}
 	}
