@@ -6,9 +6,21 @@ bool CPublishKeyword::AddReference(const CMD4Hash& file)
 {
 	const bool isNew = m_aFiles.emplace(file, 0).second;
 	if (isNew) {
-		m_queue.emplace(0, file);
+		Enqueue(file, 0);
 	}
 	return isNew;
+}
+
+void CPublishKeyword::Enqueue(const CMD4Hash& file, uint32_t time)
+{
+	constexpr std::size_t FEW = 100;
+	m_queue.emplace(time, file);
+	if (m_queue.size() > 2 * m_aFiles.size() + FEW) { // files come and go, and nothing is published
+		m_queue = {};
+		for (const auto& [known, due] : m_aFiles) {
+			m_queue.emplace(due, known);
+		}
+	}
 }
 
 std::vector<CMD4Hash> CPublishKeyword::GetDueFiles(uint32_t time, std::size_t count)
@@ -33,7 +45,7 @@ void CPublishKeyword::SetDue(const std::vector<CMD4Hash>& files, uint32_t time)
 	for (const CMD4Hash& file : files) {
 		if (const auto found = m_aFiles.find(file); found != m_aFiles.end()) {
 			found->second = time;
-			m_queue.emplace(time, file);
+			Enqueue(file, time);
 		}
 	}
 }

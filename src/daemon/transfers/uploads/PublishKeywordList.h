@@ -39,6 +39,7 @@ public:
 private:
 	using Due = std::pair<uint32_t, CMD4Hash>;
 
+	void Enqueue(const CMD4Hash& file, uint32_t time);
 	[[nodiscard]] bool IsOutdated(const Due& due) const;
 
 	wxString m_keyword;

@@ -357,6 +357,10 @@ TEST(PublishKeywordList, TakesTurnsAndForgetsWordsWithoutFiles)
 	EXPECT_EQ(first.GetDueFiles(10, 1), (std::vector{HashOf(2)}));
 	first.RemoveReference(HashOf(2));
 	EXPECT_EQ(first.GetFirstDue(), 10);
+	for (int i = 0; i < 1000; ++i) { // its disk comes and goes
+		first.AddReference(HashOf(2));
+		first.RemoveReference(HashOf(2));
+	}
 	first.AddReference(HashOf(2));
 	EXPECT_EQ(first.GetDueFiles(10, 5), (std::vector{HashOf(2), HashOf(1)}));
 }
