@@ -325,4 +325,5 @@ void CtarvoApp::OnI2PReady()
 	m_networks->AutoConnect();
 	m_transfers->returncalls->Start();
 	CheckNewVersion();
+	m_transfers->downloadqueue->TellMissing(); // once more: the news of the router has hidden it
 }

@@ -11,12 +11,24 @@
 
 namespace {
 
-std::error_code CreateData(const std::string& path, uint64_t length)
+/// Some file systems lengthen a file only by writing to it.
+bool IsMissingThere(const std::error_code& error)
+{
+	return error == std::errc::operation_not_permitted || error == std::errc::operation_not_supported ||
+	       error == std::errc::function_not_supported || error == std::errc::invalid_argument;
+}
+
+/// @param length the one that the file should have at once, and then the one that it has
+std::error_code CreateData(const std::string& path, uint64_t& length)
 {
 	platform::File file;
 	std::error_code error = file.Open(path, platform::File::Mode::WriteNew);
 	if (!error && length > 0) {
 		error = file.SetLength(length);
+		if (IsMissingThere(error)) {
+			error.clear();
+			length = 0;
+		}
 	}
 	const std::error_code closed = file.Close();
 	return error ? error : closed;

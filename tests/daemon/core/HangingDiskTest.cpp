@@ -231,6 +231,7 @@ TEST(HangingDisk, HoldsUpNeitherTheStartNorTheEnd)
 	useDisk(dead);
 
 	const int tracer = FindTracer(user);
+	ASSERT_NE(tracer, 0);
 	EXPECT_EQ(user.Ask(EC_OP_SHUTDOWN).GetOpCode(), EC_OP_NOOP);
 	user.WaitUntil("The end of all else",
 	    [&] { return user.GetLog().find("A disk doesn't answer.") != std::string::npos; });

@@ -171,6 +171,19 @@ void CDownloadQueue::FinishLoading()
 	if (!std::exchange(m_isLoading, false)) {
 		return;
 	}
+	TellMissing();
+	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
+	if (m_files.empty()) {
+		LOG_DEBUG(LogCategory::DownloadQueue, _("No part files found"));
+		return;
+	}
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(wxPLURAL("Found %u part file", "Found %u part files",
+	                                          static_cast<unsigned>(m_files.size()))) %
+	                                          m_files.size());
+}
+
+void CDownloadQueue::TellMissing() const
+{
 	for (const CPath& folder : m_folders.FindUnused()) {
 		AddLogLine(
 		    CFormat(
@@ -181,14 +194,6 @@ void CDownloadQueue::FinishLoading()
 		        folder.GetPrintable(),
 		    LOG_CRITICAL);
 	}
-	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
-	if (m_files.empty()) {
-		LOG_DEBUG(LogCategory::DownloadQueue, _("No part files found"));
-		return;
-	}
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(wxPLURAL("Found %u part file", "Found %u part files",
-	                                          static_cast<unsigned>(m_files.size()))) %
-	                                          m_files.size());
 }
 
 void CDownloadQueue::BelieveSenders()

@@ -60,6 +60,8 @@ public:
 	void LoadPartFiles(const CPath& tempDir);
 	/// Some are still to come. After some seconds it is false all the same, as a disk may hang for ever.
 	[[nodiscard]] bool IsLoading() const { return m_isLoading; }
+	/// Tells the user which folders have kept their downloads to themselves so far.
+	void TellMissing() const;
 	void LoadSourceSeeds();
 	/// For the next start, before they go. SaveAll stores them.
 	void RememberSources();
