@@ -7,13 +7,14 @@
 
 namespace {
 
-/// Common routers build two at a time. When both lead to us before one leads out, the router can't announce
-/// us, and tries again only with the next one: without a third that is ten minutes later.
 constexpr uint8_t MIN_TUNNELS = 3;
+/// Common routers build two at a time, every quarter of a minute. When they lead to us before one leads out,
+/// the router can't announce us, and tries again only with the next ones. On a busy machine a third comes too
+/// early as well, and without others nobody finds us for ten minutes.
+constexpr uint8_t MIN_TUNNELS_TO_US = 5;
 
 CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tunnels)
 {
-	const wxString quantity = CFormat("%u") % std::max(tunnels, MIN_TUNNELS);
 	return {
 	    // X25519, and for routers that don't know it ElGamal. With the latter a peer goes on with old session
 	    // keys for up to twelve minutes after our router was restarted, and we can't read his answers.
@@ -21,9 +22,9 @@ CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tun
 	    {"i2p.streaming.connectTimeout", "600000"},
 	    {"inbound.length", CFormat("%u") % CPreferences::I2PInboundHops},
 	    {"inbound.nickname", nickname},
-	    {"inbound.quantity", quantity},
+	    {"inbound.quantity", CFormat("%u") % std::max(tunnels, MIN_TUNNELS_TO_US)},
 	    {"outbound.length", CFormat("%u") % CPreferences::I2POutboundHops},
-	    {"outbound.quantity", quantity},
+	    {"outbound.quantity", CFormat("%u") % std::max(tunnels, MIN_TUNNELS)},
 	    {"sam.forceFlush", "true"},
 	};
 }

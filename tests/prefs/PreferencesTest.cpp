@@ -1,5 +1,7 @@
 #include "prefs/Preferences.h"
 
+#include <array>
+
 #include <gtest/gtest.h>
 
 #include "Settings.h"
@@ -276,13 +278,14 @@ TEST(Preferences, DownloadsAndSamGoToTheSameRouter)
 TEST(Preferences, FewTunnelsAreMoreThanTwo)
 {
 	Settings settings;
-	for (const auto& [stored, expected] : std::vector<Case<std::string>>{{"2", "3"}, {"5", "5"}}) {
+	for (const auto& [stored, toUs, out] :
+	    std::vector<std::array<std::string, 3>>{{"2", "5", "3"}, {"6", "6", "6"}}) {
 		settings.RestartWith(
 		    "orvex.conf", "[i2p]\nI2PNbTCPTunnes=" + stored + "\nI2PNbUDPTunnes=" + stored + "\n");
 		for (const auto& options :
 		    {CPreferences::GetI2PTcpSessionProperties(), CPreferences::GetI2PUdpSessionProperties()}) {
-			EXPECT_EQ(Utf8(options.at("inbound.quantity")), expected);
-			EXPECT_EQ(Utf8(options.at("outbound.quantity")), expected);
+			EXPECT_EQ(Utf8(options.at("inbound.quantity")), toUs);
+			EXPECT_EQ(Utf8(options.at("outbound.quantity")), out);
 		}
 	}
 }
