@@ -50,25 +50,27 @@ configure() {
 	END
 }
 
+# Routers crash now and then when a session ends. Then they begin anew, as a service would.
 start() {
-	setsid ip netns exec "$namespace" i2pd --datadir="$folder/$1" --conf="$folder/$1/i2pd.conf" \
-		--tunconf=/dev/null </dev/null >"$folder/$1/output" 2>&1 &
-	echo $! >"$folder/$1/process"
+	setsid ip netns exec "$namespace" bash -c 'until "$@"; do sleep 1; done' start \
+		i2pd --datadir="$folder/$1" --conf="$folder/$1/i2pd.conf" --tunconf=/dev/null \
+		</dev/null >"$folder/$1/output" 2>&1 &
+	echo $! >"$folder/$1/process" # and the number of the group
 }
 
 # Ends the routers that are named.
 stop() {
 	local processes=() process
 	for i in "$@"; do
-		process=$(cat "$folder/$i/process" 2>/dev/null) && processes+=("$process")
+		process=$(cat "$folder/$i/process" 2>/dev/null) && processes+=("-$process")
 	done
-	kill "${processes[@]}" 2>/dev/null || true
+	kill -- "${processes[@]}" 2>/dev/null || true
 	for process in "${processes[@]}"; do
 		for _ in {1..50}; do
-			kill -0 "$process" 2>/dev/null || continue 2
+			kill -0 -- "$process" 2>/dev/null || continue 2
 			sleep 0.1
 		done
-		kill -KILL "$process" 2>/dev/null || true
+		kill -KILL -- "$process" 2>/dev/null || true
 	done
 }
 
