@@ -113,6 +113,13 @@ void TakeStoredLayout(const StoredLayout& stored, const std::vector<wxString>& n
 	}
 }
 
+bool HasAllWidths(const StoredLayout& stored, const std::vector<wxString>& names)
+{
+	return std::ranges::all_of(names, [widths = "," + stored.widths](const wxString& name) {
+		return name.empty() || widths.Contains("," + name + ":");
+	});
+}
+
 void TakeOlderLayout(const StoredLayout& stored, const wxString& oldColumns,
     const std::vector<wxString>& names, ListLayout& layout)
 {

@@ -47,6 +47,8 @@ struct StoredLayout {
     const ListLayout& layout, const std::vector<int>& firstWidths, const std::vector<wxString>& names);
 /// What is unknown or can't be read leaves the layout as it is.
 void TakeStoredLayout(const StoredLayout& stored, const std::vector<wxString>& names, ListLayout& layout);
+/// Old versions have stored all widths, whether the user had changed them or not.
+[[nodiscard]] bool HasAllWidths(const StoredLayout& stored, const std::vector<wxString>& names);
 /// Old versions have stored positions instead of names: "0 4096" and "260,80".
 /// @param oldColumns the names in the order of that time, as "N,Z"
 void TakeOlderLayout(const StoredLayout& stored, const wxString& oldColumns,

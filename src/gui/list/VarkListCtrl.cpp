@@ -20,6 +20,7 @@ constexpr const char* ORDER_KEY = "/Pelda/TableOrdering";
 constexpr const char* WIDTHS_KEY = "/Pelda/TableWidths";
 constexpr int TITLE_MARGIN = 24; ///< with the arrow of the order
 constexpr int VALUE_MARGIN = 12;
+constexpr int STANDARD_CHAR_WIDTH = 6;
 constexpr int AROUND_LIST = 40; ///< frames and a scrollbar, in a window as wide as the screen
 
 /// What names and bars keep of their room on narrow screens. Who has much loses most.
@@ -63,7 +64,12 @@ CVarkListCtrl::CVarkListCtrl(
 	m_layout.widths = m_firstWidths;
 	FollowDesktop(*this);
 	AdaptToDesktop(*this, [this] { FollowFont(); });
-	TakeStoredLayout(ReadLayout(m_name), Get(m_columns, &Column::shortName), m_layout);
+	const StoredLayout stored = ReadLayout(m_name);
+	const std::vector<wxString> names = Get(m_columns, &Column::shortName);
+	TakeStoredLayout(stored, names, m_layout);
+	if (HasAllWidths(stored, names)) {
+		LeaveOldFirstWidths();
+	}
 	ShowLayout();
 
 	if (m_columns.size() == 1) { // it has all the room that there is
@@ -116,7 +122,6 @@ int CVarkListCtrl::GetWidthFor(const Column& column, int value) const
 
 std::vector<int> CVarkListCtrl::GetFirstWidths() const
 {
-	constexpr int STANDARD_CHAR_WIDTH = 6;
 	const auto getWidths = [this](const auto& getRoom) {
 		std::vector<int> widths;
 		for (const Column& column : m_columns) {
@@ -144,9 +149,28 @@ void CVarkListCtrl::FollowFont()
 	ShowLayout();
 }
 
+/// Old versions gave names this width, and many values too little room.
+void CVarkListCtrl::LeaveOldFirstWidths()
+{
+	constexpr int OLD_MARGIN = 16;
+	for (std::size_t i = 0; i < m_columns.size(); ++i) {
+		const int given = m_columns[i].room.pixels * GetCharWidth() / STANDARD_CHAR_WIDTH;
+		const int old = std::max(given, GetTextExtent(m_columns[i].title).x) + FromDIP(OLD_MARGIN);
+		const int first = m_firstWidths[i];
+		int& width = m_layout.widths[i];
+		if (width != 0 && (given > 0 ? std::abs(width) == old : std::abs(width) < first)) {
+			width = width < 0 ? -first : first;
+		}
+	}
+}
+
 void CVarkListCtrl::TakeOlderLayout(const wxString& oldColumns)
 {
-	::TakeOlderLayout(ReadLayout(m_name), oldColumns, Get(m_columns, &Column::shortName), m_layout);
+	const StoredLayout stored = ReadLayout(m_name);
+	::TakeOlderLayout(stored, oldColumns, Get(m_columns, &Column::shortName), m_layout);
+	if (!stored.widths.Contains(":")) {
+		LeaveOldFirstWidths();
+	}
 	ShowLayout();
 }
 

@@ -109,6 +109,7 @@ private:
 	[[nodiscard]] int GetWidthFor(const Column& column, int value) const;
 	[[nodiscard]] std::vector<int> GetFirstWidths() const;
 	void FollowFont();
+	void LeaveOldFirstWidths();
 	void BindHeading();
 	void OnResize(wxHeaderCtrlEvent& event);
 	void ShowColumnMenu();

@@ -29,7 +29,7 @@ std::vector<CListColumn<Fruit>> GetColumns()
 {
 	return {
 	    {"Name", 200, "N", [](const Fruit& f) { return f.name; }, By(&Fruit::name)},
-	    {"Weight", 60, "W", [](const Fruit& f) { return wxString() << f.weight << " g"; },
+	    {"Weight", wxString("888 g"), "W", [](const Fruit& f) { return wxString() << f.weight << " g"; },
 	        By(&Fruit::weight)},
 	};
 }
@@ -446,6 +446,13 @@ TEST(ListSettings, WidthsAndOrderOutliveTheList)
 		EXPECT_EQ(list.GetLayout().widths.front(), -layout.widths.front());
 		switchColumn(list, 0);
 		EXPECT_EQ(list.GetLayout().widths, layout.widths);
+
+		// An old version, which stored all widths, had given it these.
+		const int name = 200 * list.GetCharWidth() / 6 + list.FromDIP(16);
+		config.Write("/Pelda/TableWidthsFruit", wxString::Format("N:%d,W:-50", name));
+	});
+	withList([&](FruitList& list) {
+		EXPECT_EQ(list.GetLayout().widths, std::vector({layout.widths[0], -layout.widths[1]}));
 	});
 	wxConfigBase::Set(old);
 }
