@@ -408,7 +408,7 @@ TEST(TwoWeeks, EverybodyFindsEverythingAndNothingGrows)
 	}
 	for (Person* who : others) {
 		for (const char* what : {"holidays in Italy", "birthday party", "old songs"}) {
-			village.Share(*who, who->name + "'s " + what + ".avi");
+			village.Share(*who, who->name + ", " + what + ".avi");
 		}
 	}
 	village.Share(anna, "diary0.txt");
