@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include "daemon/files/KnownFiles.h"
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/runtime/Obstacle.h"
@@ -490,20 +491,15 @@ TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 
 TEST_F(Downloader, ACancelledOneThatTheUserHasTakenBackFromABackupStays)
 {
-	const auto ago = [](std::chrono::minutes age) {
-		return std::filesystem::file_time_type::clock::now() - age;
-	};
 	const std::filesystem::path backup = incoming.File("backup");
+	const std::filesystem::path list = (peer.transfers.configDir + "canceled.met").utf8_string();
 	const SharedContent content(1000);
-	CPartFile& file = Download(content);
-	file.AddTagUnique(CTagInt64(TAG_DOWNLOADSTART, static_cast<uint64_t>(std::time(nullptr) - 3600)));
-	file.SavePartFile();
-	ASSERT_TRUE(TickUntil([&] { return !Queue().GetSaver(CPreferences::TempDir).HasRecords(); }));
-	std::filesystem::copy(temp.Path(), backup);
-	file.Delete();
+	const auto anHourAgo = static_cast<uint64_t>(std::time(nullptr) - 3600);
+	Download(content).AddTagUnique(CTagInt64(TAG_DOWNLOADSTART, anHourAgo));
+	Restart([&] { std::filesystem::copy(temp.Path(), backup); });
+	Queue().GetFileByID(content.hash)->Delete();
 	Restart([&] {
-		last_write_time(std::filesystem::path((peer.transfers.configDir + "canceled.met").utf8_string()),
-		    ago(std::chrono::minutes(1)));
+		last_write_time(list, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
 		std::filesystem::copy(backup, temp.Path());
 	});
 	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
@@ -542,6 +538,24 @@ TEST_F(Downloader, EndsWhenTheUserHasTheFileFromSomewhereElse)
 	ASSERT_NE(peer.transfers.sharedfiles->GetFileByID(content.hash), nullptr);
 	EXPECT_FALSE(peer.transfers.sharedfiles->GetFileByID(content.hash)->IsPartFile());
 	EXPECT_FALSE(peer.transfers.canceledfiles->IsCanceledFile(content.hash));
+}
+
+TEST_F(Downloader, DoesNotEndForAnotherFileWithTheNameSizeAndDateOfItsOldRecord)
+{
+	const SharedContent content(1000);
+	HashedFile disc1 = SmallFile("VTS_01_1.VOB", 0, std::time(nullptr) - 3600, 1000);
+	disc1.fileHash = content.hash; // an older version has stored it, and the user has deleted it since
+	peer.transfers.knownfiles->AddKnownFile(std::make_unique<CKnownFile>(disc1), false);
+	CPartFile& file = Download(content);
+	Receive(file, content, 0, 500);
+	const std::filesystem::path disc2 = incoming.Path() / disc1.name.GetNative();
+	WriteWholeFile(disc2.string(), std::string(1000, 'x'));
+	last_write_time(disc2, std::filesystem::file_time_type(std::chrono::file_clock::from_sys(
+	                           std::chrono::system_clock::from_time_t(disc1.modified))));
+	settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(incoming.Path().string()))});
+	peer.transfers.sharedfiles->Reload();
+	ASSERT_TRUE(TickUntil([&] { return log.Contains("All new files are hashed."); }));
+	EXPECT_EQ(Queue().GetFileByID(content.hash), &file);
 }
 
 TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
