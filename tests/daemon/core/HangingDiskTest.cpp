@@ -154,9 +154,10 @@ TEST(HangingDisk, HoldsUpOneUploadAndNothingElse)
 	const Router router(0, FAST_MANNERS);
 	const TempDir incoming;
 	Put(incoming, "stuck", stuck);
-	Giver giver(loop, router, "other", other, {{"Pelda/IncomingDir", incoming.Path().string()}},
-	    WithHangingDisk("read", incoming.File("stuck")));
+	Giver giver(loop, router, "other", other, {{"Pelda/IncomingDir", incoming.Path().string()}});
 	giver.daemon.WaitForFile(EC_OP_GET_SHARED_FILES, "stuck");
+	giver.daemon.End();
+	giver.daemon.StartWith(WithHangingDisk("read", incoming.File("stuck"))); // it has been hashed
 	SteeredDaemon first(loop, router);
 	SteeredDaemon second(loop, router);
 

@@ -26,9 +26,14 @@ public:
 	SteeredDaemon(
 	    EventLoop& loop, uint16_t routerPort, Values settings = {}, std::vector<std::string> launcher = {})
 	    : m_loop(loop),
-	      m_home(With(std::move(settings), {{"i2p/I2PSamTcpPort", std::to_string(routerPort)}})),
-	      m_command(std::move(launcher))
+	      m_home(With(std::move(settings), {{"i2p/I2PSamTcpPort", std::to_string(routerPort)}}))
 	{
+		StartWith(std::move(launcher));
+	}
+
+	void StartWith(std::vector<std::string> launcher)
+	{
+		m_command = std::move(launcher);
 		m_command.push_back(PathOfProgram("orvexd"));
 		Start();
 	}
