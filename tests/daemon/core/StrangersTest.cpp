@@ -126,7 +126,7 @@ void PassOn(EventLoop& loop, const Router& router, const Meeting& meeting)
 	LimitUpload(first, UNLIMITED);
 	second.WaitForDownload(NAME);
 	EXPECT_TRUE(second.GetDownload(NAME) == film);
-	EXPECT_GE(CountUploaded(first), film.size());
+	first.WaitUntil("The count of the upload", [&] { return CountUploaded(first) >= film.size(); });
 	second.Restart();
 	EXPECT_EQ(GetAll(second, EC_TAG_FRIEND).size(), 1U);
 	meeting.waitForSources(second, 2);
