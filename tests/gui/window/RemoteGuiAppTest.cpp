@@ -242,6 +242,9 @@ TEST_F(RemoteGuiApp, AsksOnceBeforeAPageGoesToTheEverydayBrowser)
 	const std::string question = "Open a page inside I2P";
 	PressKeyInOtherWindow(MAIN_WINDOW, WXK_F1);
 	PressKeyInOtherWindow(question, WXK_ESCAPE);
+	while (HasOtherWindow(question)) { // the next key is for the next one
+		wxMilliSleep(10);
+	}
 	PressKeyInOtherWindow(MAIN_WINDOW, WXK_F1);
 	PressKeyInOtherWindow(question, 'Y', wxMOD_ALT);
 	LogFile pages = browser.GetPages();
