@@ -11,22 +11,18 @@
 
 bool TakeDownloadFolder(const CPath& folder)
 {
-	static std::mutex mutex; // never held while the disk works
+	static std::mutex mutex;
 	static std::vector<platform::FolderLock> taken;
-	const std::string path = folder.GetNative();
-	const std::string identity = platform::FolderLock::IdentityOf(path);
-	const auto isTaken = [&] {
-		const std::scoped_lock lock(mutex);
-		return std::ranges::find(taken, identity, &platform::FolderLock::GetIdentity) != taken.end();
-	};
-	if (identity.empty() || isTaken()) {
+	const std::string identity = platform::FolderLock::IdentityOf(folder.GetNative()); // the disk may hang
+	const std::scoped_lock guard(mutex);
+	if (identity.empty() ||
+	    std::ranges::find(taken, identity, &platform::FolderLock::GetIdentity) != taken.end()) {
 		return true;
 	}
 	platform::FolderLock lock;
-	if (const std::error_code error = lock.TryLock(path)) {
-		return error != std::errc::resource_unavailable_try_again || isTaken();
+	if (const std::error_code error = lock.TryLock(identity)) {
+		return error != std::errc::resource_unavailable_try_again;
 	}
-	const std::scoped_lock guard(mutex);
 	taken.push_back(std::move(lock));
 	return true;
 }

@@ -55,22 +55,18 @@ std::string FolderLock::IdentityOf(const std::string& path)
 	return name.str();
 }
 
-std::error_code FolderLock::TryLock(const std::string& path)
+std::error_code FolderLock::TryLock(const std::string& identity)
 {
-	std::string name = IdentityOf(path);
-	if (name.empty()) {
-		return LastError();
-	}
 	Descriptor owner = MakeSocket();
-	if (const std::error_code error = ErrorOf(CallWithName(bind, owner, name))) {
-		return error == std::errc::address_in_use && IsOwnedByUs(name)
+	if (const std::error_code error = ErrorOf(CallWithName(bind, owner, identity))) {
+		return error == std::errc::address_in_use && IsOwnedByUs(identity)
 		           ? std::make_error_code(std::errc::resource_unavailable_try_again)
 		           : error;
 	}
 	if (const std::error_code error = ErrorOf(listen(owner.Get(), SOMAXCONN))) {
 		return error;
 	}
-	m_name = std::move(name);
+	m_name = identity;
 	m_owner = std::move(owner);
 	return {};
 }

@@ -11,8 +11,9 @@ namespace platform {
 /// process ends. It opens nothing in the folder, so that the folder's disk can be taken out meanwhile.
 class FolderLock {
 public:
-	/// Fails with `resource_unavailable_try_again` when another one holds the lock.
-	[[nodiscard]] std::error_code TryLock(const std::string& path);
+	/// Fails with `resource_unavailable_try_again` when another one holds the lock. Doesn't ask the disk.
+	/// @param identity of the folder
+	[[nodiscard]] std::error_code TryLock(const std::string& identity);
 	/// Tells folders apart, by whatever path they are reached; empty when there is none. Asks the disk.
 	[[nodiscard]] static std::string IdentityOf(const std::string& path);
 	/// That of the folder; empty without the lock.

@@ -156,8 +156,8 @@ TEST(FolderLock, KeepsAFolderForOneAndLetsItsDiskGo)
 	{
 		FolderLock first;
 		FolderLock second;
-		EXPECT_FALSE(first.TryLock(path));
-		EXPECT_EQ(second.TryLock(path), std::errc::resource_unavailable_try_again);
+		EXPECT_FALSE(first.TryLock(FolderLock::IdentityOf(path)));
+		EXPECT_EQ(second.TryLock(FolderLock::IdentityOf(path)), std::errc::resource_unavailable_try_again);
 		EXPECT_EQ(
 		    first.GetIdentity(), FolderLock::IdentityOf(path + "/../" + folder.Path().filename().string()));
 		EXPECT_EQ(second.GetIdentity(), "");
@@ -167,9 +167,9 @@ TEST(FolderLock, KeepsAFolderForOneAndLetsItsDiskGo)
 		}
 	}
 	FolderLock ofTheOldOne;
-	EXPECT_FALSE(ofTheOldOne.TryLock(path));
+	EXPECT_FALSE(ofTheOldOne.TryLock(FolderLock::IdentityOf(path)));
 	fs::remove(path);
 	std::this_thread::sleep_for(std::chrono::milliseconds(20)); // clocks of files are coarse
 	fs::create_directory(path);                                 // often with the number of the old one
-	EXPECT_FALSE(FolderLock().TryLock(path));
+	EXPECT_FALSE(FolderLock().TryLock(FolderLock::IdentityOf(path)));
 }
