@@ -106,6 +106,11 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 	}
 }
 
+bool CDownloadQueue::IsUnread(const CPath& folder) const
+{
+	return std::ranges::any_of(m_unread, [&](const CPath& unread) { return unread.IsSameDir(folder); });
+}
+
 void CDownloadQueue::OnFolderRead(const CPath& folder, const StoredDownloads& stored)
 {
 	for (const CPath& rest : stored.rests) {

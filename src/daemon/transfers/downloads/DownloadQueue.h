@@ -62,6 +62,8 @@ public:
 	[[nodiscard]] bool IsLoading() const { return m_isLoading; }
 	/// Tells the user which folders have kept their downloads to themselves so far.
 	void TellMissing() const;
+	/// The disk of that folder has yet to tell which downloads are there. A new one may be among them.
+	[[nodiscard]] bool IsUnread(const CPath& folder) const;
 	void LoadSourceSeeds();
 	/// For the next start, before they go. SaveAll stores them.
 	void RememberSources();

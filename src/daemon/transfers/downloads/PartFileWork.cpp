@@ -53,6 +53,7 @@ void CPartFile::GoOn()
 	switch (m_work) {
 	case Work::Create:
 		if (!m_transfers.downloadqueue->IsLoading() && // its files may be there
+		    !m_transfers.downloadqueue->IsUnread(CPreferences::TempDir) &&
 		    (!m_isDiskFull || GetFilePath() != CPreferences::TempDir)) {
 			Create();
 		}

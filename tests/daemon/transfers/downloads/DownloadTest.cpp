@@ -383,6 +383,24 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 	EXPECT_EQ(file->GetFileName(), CPath("New name"));
 }
 
+TEST_F(Downloader, WhatASlowDiskHasIsNotBegunAnew)
+{
+	const SharedContent content(2000);
+	Receive(Download(content), content, 0, 1500);
+	Restart();
+	auto disk = std::make_unique<Obstacle>("Creating in " + CPreferences::TempDir.GetPrintable());
+	peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
+	Queue().LoadPartFiles(CPreferences::TempDir);
+	Tick(std::chrono::minutes(1));
+	ASSERT_TRUE(Queue().AddLink(content.Link())) << "the user misses it in the list";
+	Tick();
+	disk.reset();
+	const CPartFile& file = *Queue().GetFileByID(content.hash);
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() != PartFileStatus::Allocating; }));
+	EXPECT_EQ(Missing(file), 500U);
+	EXPECT_FALSE(std::filesystem::exists(temp.File("002.part")));
+}
+
 TEST_F(Downloader, ADiskWithoutRoomForOneMoreFileIsNotAskedAllTheTime)
 {
 	CThreadScheduler::Terminate(); // its threads don't see the disk
