@@ -189,15 +189,24 @@ void CDownloadQueue::FinishLoading()
 
 void CDownloadQueue::TellMissing() const
 {
-	for (const CPath& folder : m_folders.FindUnused()) {
+	if (m_isLoading) {
+		return; // it is told at the end
+	}
+	for (const CPath& folder : m_unread) {
 		AddLogLine(
 		    CFormat(
-		        m_unread.contains(folder)
-		            ? _("The disk with the downloads in '%s' is slow. They come as soon as it has told them.")
-		            : _("The downloads in '%s' are missing. They come back at the first start with that "
-		                "folder, or with its disk.")) %
+		        _("The disk with the downloads in '%s' is slow. They come as soon as it has told them.")) %
 		        folder.GetPrintable(),
 		    LOG_CRITICAL);
+	}
+	for (const CPath& folder : m_folders.FindUnused()) {
+		if (!m_unread.contains(folder)) {
+			AddLogLine(
+			    CFormat(_("The downloads in '%s' are missing. They come back at the first start with that "
+			              "folder, or with its disk.")) %
+			        folder.GetPrintable(),
+			    LOG_CRITICAL);
+		}
 	}
 }
 
