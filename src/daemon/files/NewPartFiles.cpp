@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "daemon/files/Disks.h"
+#include "daemon/files/FolderLock.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "data/PartSize.h"
@@ -49,6 +50,9 @@ NewPartFiles CreatePartFiles(
 {
 	NewPartFiles result;
 	result.error = disks.Prepare(folder);
+	if (!result.error && !TakeDownloadFolder(folder)) { // its disk was too slow to say so earlier
+		result.error = std::make_error_code(std::errc::device_or_resource_busy);
+	}
 	if (result.error) {
 		return result;
 	}

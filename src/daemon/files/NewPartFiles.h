@@ -18,7 +18,8 @@ struct NewPartFiles {
 };
 
 /// Makes data file and record of a new download, and waits for the disk. Nothing is left of them after an
-/// error: `file_too_large` on a disk that can't hold such files.
+/// error: `file_too_large` on a disk that can't hold such files, `device_or_resource_busy` in the folder of
+/// another daemon.
 /// @param isSparse reserve no space; otherwise a CAllocateFileTask has to follow
 [[nodiscard]] NewPartFiles CreatePartFiles(
     const CPath& folder, const PartMet& met, bool isSparse, CPartMetNumbers& numbers, CDisks& disks);

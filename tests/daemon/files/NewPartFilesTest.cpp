@@ -8,6 +8,7 @@
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "data/PartSize.h"
+#include "libs/platform/FolderLock.h"
 #include "support/FullDisk.h"
 #include "support/TempDir.h"
 
@@ -53,5 +54,14 @@ TEST_F(NewDownload, LeavesNothingWhereItIsRefused)
 	EXPECT_TRUE(fs::is_empty(dir.Path()));
 	const FullDisk full(PARTSIZE);
 	EXPECT_EQ(Create("Temp"), std::errc::file_too_large);
+	EXPECT_TRUE(fs::is_empty(dir.File("Temp")));
+}
+
+TEST_F(NewDownload, LeavesTheFolderOfAnotherDaemonAlone)
+{
+	fs::create_directory(dir.File("Temp"));
+	platform::FolderLock other;
+	ASSERT_FALSE(other.TryLock(platform::FolderLock::IdentityOf(dir.File("Temp"))));
+	EXPECT_EQ(Create("Temp"), std::errc::device_or_resource_busy);
 	EXPECT_TRUE(fs::is_empty(dir.File("Temp")));
 }
