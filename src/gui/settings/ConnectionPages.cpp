@@ -41,6 +41,7 @@ void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
 	    _("Enter here the fix IP or DynIP of the machine running the server, as seen from "
 	      "the outside world (a.b.c.d format or dns name).");
 	const wxString burstTip = _("Extended bandwidth (one minute max).");
+	const wxString fewestTip = _("At least five of them lead to you, so that others find you soon.");
 	Fill(page)({
 	    Side({Picture(GetPicture("figure:yellow")), Text(_("I2P Connection"))}),
 	    Group(_("I2P router"))({
@@ -109,11 +110,11 @@ void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
 	        {Text(_("Number of UDP tunnels")),
 	            Number(IDW_I2P_UDP_TUNNELS, MIN_TUNNELS, 6)
 	                .Shows(CSetting(P::I2PNbUDPTunnes))
-	                .Tip(_("Number of tunnels for the UDP connection")),
+	                .Tip(_("Number of tunnels for the UDP connection") + "\n" + fewestTip),
 	            Text(_("Number of TCP tunnels")),
 	            Number(IDW_I2P_TCP_TUNNELS, MIN_TUNNELS, 6)
 	                .Shows(CSetting(P::I2PNbTCPTunnes))
-	                .Tip(_("Number of tunnels for the TCP connections"))},
+	                .Tip(_("Number of tunnels for the TCP connections") + "\n" + fewestTip)},
 	        {Text(_("Sharing (%)")),
 	            Number(IDW_I2P_SHARE, 0, 100)
 	                .Shows(CSetting(P::I2PBandwidthSharePercentage))
