@@ -15,6 +15,7 @@
 
 #include "gui/layout/Piece.h"
 #include "gui/widgets/Colours.h"
+#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/VarkTextCtrl.h"
 #include "libs/common/StringFunctions.h"
 
@@ -88,6 +89,9 @@ bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text)
 		return false;
 	}
 	label.SetLabelText(shown);
+	for (wxWindow* outer = label.GetParent(); outer != nullptr; outer = outer->GetParent()) {
+		FitScrolled(*outer);
+	}
 	label.GetParent()->Layout();
 	return true;
 }

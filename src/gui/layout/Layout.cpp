@@ -224,6 +224,15 @@ private:
 	std::vector<std::shared_ptr<CCell::Column>> m_columns;
 };
 
+/// The toolkit's would never become smaller than what it holds is now.
+class CFrame : public wxStaticBox {
+public:
+	using wxStaticBox::wxStaticBox;
+
+private:
+	wxSize DoGetBestSize() const override { return GetTextExtent(GetLabelText()) + FromDIP(wxSize(12, 0)); }
+};
+
 /// It scrolls sideways and never up or down, as its lists do that themselves.
 class CWidePart : public wxScrolledWindow {
 public:
@@ -377,8 +386,8 @@ std::function<CPiece(std::initializer_list<CLine>)> Group(const wxString& title)
 		}
 		const std::vector<CLine> copy(lines);
 		const auto make = [title, copy](const Place& place) {
-			auto* sizer = new wxStaticBoxSizer(wxVERTICAL, place.parent, title);
-			wxStaticBox* box = sizer->GetStaticBox();
+			auto* box = new CFrame(place.parent, wxID_ANY, title);
+			auto* sizer = new wxStaticBoxSizer(box, wxVERTICAL);
 			sizer->Add(CArrangement(copy, {box, {}}).Arrange(NO_EDGE),
 			    wxSizerFlags(1).Expand().Border(wxALL, box->FromDIP(SMALL_GAP)));
 			return new wxSizerItem(sizer);

@@ -5,6 +5,7 @@
 #include <wx/colour.h>
 #include <wx/dialog.h>
 #include <wx/listctrl.h>
+#include <wx/scrolwin.h>
 #include <wx/settings.h>
 #include <wx/sizer.h>
 #include <wx/treectrl.h>
@@ -49,6 +50,7 @@ void Adapt(wxWindow& window)
 /// From the outside to the inside: a part that keeps its size doesn't arrange its content by itself.
 void LayoutAll(wxWindow& window)
 {
+	FitScrolled(window);
 	window.Layout();
 	ForEachChild(window, LayoutAll);
 }
@@ -94,4 +96,12 @@ void AdaptToDesktop(wxWindow& window, std::function<void()> adapt)
 		event.Skip();
 		adapt();
 	});
+}
+
+void FitScrolled(wxWindow& window)
+{
+	if (auto* page = dynamic_cast<wxScrolledWindow*>(&window);
+	    page != nullptr && page->GetSizer() != nullptr) {
+		page->FitInside();
+	}
 }

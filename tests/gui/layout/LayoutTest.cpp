@@ -116,6 +116,44 @@ TEST(Layout, EverythingHasItsRoomWhereALineIsTooLong)
 	EXPECT_LE(GetPlace(window, LIST).GetBottom(), window.GetFrame().GetScreenRect().GetBottom());
 }
 
+TEST(Layout, AFrameBecomesNarrowAgainWithItsWindow)
+{
+	EventLoop loop;
+	const TestWindow window([](wxWindow* parent) {
+		auto* page = new wxPanel(parent);
+		FillPart(page)({{Group("Speed")({{Value(NAME, "8 kB/s"), Field(PLACE).Grow()}}).Grow(),
+		    Group("Files")({Button(MORE, "More")}).Grow()}});
+		return page;
+	});
+	ShowText(window.GetFrame(), NAME, "16 kB/s");
+	window.GetFrame().SetClientSize(600, 300);
+	PaintAll();
+	EXPECT_NEAR(window.Get(NAME).GetParent()->GetSize().x, window.Get(MORE).GetParent()->GetSize().x, 20);
+}
+
+TEST(Layout, AWidePageHasRoomForWhatHasGrown)
+{
+	EventLoop loop;
+	const TestWindow window([](wxWindow* parent) {
+		auto* page = new wxPanel(parent);
+		FillWidePart(page)({Split(LIST, Side({Text("Requests"), Value(NAME, "-"), Button(MORE, "More")}),
+		    Own([](wxWindow* part) { return new wxListBox(part, PLACE); }).Grow())});
+		return page;
+	});
+	window.GetFrame().SetClientSize(200, 300);
+	const auto isAllInside = [&] {
+		const wxWindow& end = window.Get(MORE);
+		return end.GetPosition().x + end.GetBestSize().x <= end.GetParent()->GetSize().x;
+	};
+	PaintAll();
+	EXPECT_TRUE(isAllInside());
+	ShowText(window.GetFrame(), NAME, "17404 / 740736");
+	EXPECT_TRUE(isAllInside());
+	const TextSize large(20);
+	EXPECT_TRUE(loop.RunUntil(
+	    [&] { return HasRoomForItsText(window.Get(NAME)) && isAllInside(); }, std::chrono::seconds(5)));
+}
+
 TEST(Layout, ListsTakeTheRoomBetweenTheLines)
 {
 	EventLoop loop;
