@@ -34,8 +34,6 @@ StoredDownloads ReadStoredDownloads(const CPath& folder)
 		return stored;
 	}
 	if (!TakeDownloadFolder(folder)) {
-		AddLogLine(CFormat(_("Another daemon works on the downloads in '%s'.")) % folder.GetPrintable(),
-		    LOG_CRITICAL);
 		stored.isInUse = true;
 		return stored;
 	}

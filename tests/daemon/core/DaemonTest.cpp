@@ -63,12 +63,14 @@ TEST(Daemon, TwoOfThemNeverWorkOnTheSameDownloads)
 	const TempDir downloads;
 	const Home first({{"Pelda/TempDir", downloads.Path()}});
 	const Home copy({{"Pelda/TempDir", downloads.Path()}});
+	WriteWholeFile(copy.File("tempdirs.dat"), downloads.Path().string() + "\n"); // it had some there, too
 	Program daemon("orvexd", first.With({}));
 	daemon.WaitFor("Orvex is running.");
 	Program second("orvexd", copy.With({}));
 	second.WaitFor("Another daemon works on the downloads in '" + downloads.Path().string());
 	second.WaitFor("Orvex is running.");
 	EXPECT_TRUE(fs::exists(copy.File("Temp")));
+	EXPECT_EQ(copy.Content("logfile").find("are missing"), std::string::npos);
 	for (Program* program : {&daemon, &second}) {
 		program->SendSignal(SIGTERM);
 		EXPECT_EQ(program->WaitForEnd(), 0);

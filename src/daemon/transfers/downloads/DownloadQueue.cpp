@@ -119,6 +119,9 @@ void CDownloadQueue::OnFolderRead(const CPath& folder, const StoredDownloads& st
 	if (stored.folder.IsOk()) {
 		m_folders.Add(stored.folder);
 	}
+	if (stored.isInUse) {
+		m_foreign.insert(folder);
+	}
 	const bool isShared = std::ranges::any_of(stored.downloads, [this](const StoredDownload& download) {
 		return m_transfers.sharedfiles->GetFileByID(download.met.fileHash) != nullptr;
 	});
@@ -202,8 +205,10 @@ void CDownloadQueue::TellMissing() const
 	for (const CPath& folder : m_folders.FindUnused()) {
 		if (!m_unread.contains(folder)) {
 			AddLogLine(
-			    CFormat(_("The downloads in '%s' are missing. They come back at the first start with that "
-			              "folder, or with its disk.")) %
+			    CFormat(m_foreign.contains(folder)
+			                ? _("Another daemon works on the downloads in '%s'.")
+			                : _("The downloads in '%s' are missing. They come back at the first start with "
+			                    "that folder, or with its disk.")) %
 			        folder.GetPrintable(),
 			    LOG_CRITICAL);
 		}

@@ -180,6 +180,7 @@ private:
 	std::map<CPath, CPartMetSaver> m_savers; ///< by folder: a disk that hangs holds up no other
 	CDownloadFolders m_folders;
 	std::set<CPath> m_unread;   ///< folders whose disks have yet to tell what is there
+	std::set<CPath> m_foreign;  ///< folders with the downloads of another daemon
 	std::set<CPath> m_oldPaths; ///< where downloads were at the last start
 	bool m_isLoading = false;
 	std::chrono::milliseconds m_loadingEnd{0}; ///< at the latest
