@@ -377,7 +377,7 @@ void CListBody::TellCurrentRow()
 		    m_list.m_layout.widths[i] > 0 ? m_list.GetCellText(m_rows.GetCurrent(), i) : wxString();
 		text += text.empty() || cell.empty() ? cell : ", " + cell;
 	}
-	TellScreenReader(*this, OneLine(text));
+	TellScreenReader(*this, text.empty() ? _("No entries") : OneLine(text));
 }
 
 std::size_t CListBody::GetPageSize() const

@@ -270,6 +270,7 @@ TEST_F(Fruits, ScreenReadersHearEachNewRow)
 	list.SetItems(std::vector<RowId>{2, 3}); // that one is gone
 	EXPECT_EQ(GetSpokenAtFocus(list), "quince, 300 g");
 	list.SetItems(std::vector<RowId>{});
+	EXPECT_EQ(GetSpokenAtFocus(list), "No entries");
 	list.SetEmptyText("None are ripe.");
 	EXPECT_EQ(GetSpokenAtFocus(list), "None are ripe.");
 }
