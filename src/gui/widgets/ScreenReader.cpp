@@ -1,6 +1,9 @@
 #include "gui/widgets/ScreenReader.h"
 
+#include <cstdint>
+
 #include <wx/listctrl.h>
+#include <wx/stattext.h>
 #include <wx/treectrl.h>
 #include <wx/window.h>
 
@@ -20,15 +23,39 @@ void* GetFocusWidget(const wxWindow& window)
 	                                                                                : widget;
 }
 
+void* GetAccessible(void* widget)
+{
+	static const auto getAccessible = FindGtkFunction<void* (*)(void*)>("gtk_widget_get_accessible");
+	return getAccessible == nullptr || widget == nullptr ? nullptr : getAccessible(widget);
+}
+
 } // namespace
 
 void TellScreenReader(const wxWindow& window, const wxString& text)
 {
-	static const auto getAccessible = FindGtkFunction<void* (*)(void*)>("gtk_widget_get_accessible");
 	static const auto setName = FindGtkFunction<void (*)(void*, const char*)>("atk_object_set_name");
-	void* widget = GetFocusWidget(window);
-	if (getAccessible != nullptr && setName != nullptr && widget != nullptr) {
-		setName(getAccessible(widget), text.utf8_str());
+	void* accessible = GetAccessible(GetFocusWidget(window));
+	if (setName != nullptr && accessible != nullptr) {
+		setName(accessible, text.utf8_str());
+	}
+}
+
+void AnnounceNews(const wxStaticText& label, const wxString& text)
+{
+	static const auto setDescription =
+	    FindGtkFunction<void (*)(void*, const char*)>("atk_object_set_description");
+	static const auto getRole = FindGtkFunction<int (*)(const char*)>("atk_role_for_name");
+	static const auto setRole = FindGtkFunction<void (*)(void*, int)>("atk_object_set_role");
+	static const auto getState = FindGtkFunction<unsigned (*)(const char*)>("atk_state_type_for_name");
+	static const auto tellState =
+	    FindGtkFunction<void (*)(void*, std::uint64_t, int)>("atk_object_notify_state_change");
+	void* accessible = GetAccessible(label.GetHandle());
+	if (setDescription != nullptr && getRole != nullptr && setRole != nullptr && getState != nullptr &&
+	    tellState != nullptr && accessible != nullptr) {
+		TellScreenReader(label, text);
+		setDescription(accessible, text.utf8_str()); // else they add the tooltip
+		setRole(accessible, getRole("notification"));
+		tellState(accessible, getState("showing"), 1); // they say what has just come into view
 	}
 }
 

@@ -13,6 +13,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScreenReader.h"
 #include "gui/window/Geometry.h"
 #include "gui/window/StatusTexts.h"
 
@@ -34,7 +35,8 @@ wxWindow* MakeEventLabel(wxWindow* parent)
 layout::CPiece CStatusRow::GetPiece()
 {
 	using namespace layout;
-	return Side({
+	// In a pane, else the toolkit makes its last text the label of each dialog that opens.
+	return Pane(wxID_ANY)({Side({
 	    Button(IDW_STATUS_POPUP, GetPicture("info", 15)).Tip(_("Pop-up status text")),
 	    Own(MakeEventLabel)
 	        .Named("infoLabel")
@@ -69,7 +71,7 @@ layout::CPiece CStatusRow::GetPiece()
 	                  "green arrows signify that you have high ID (The optimal connection type).")),
 	        Text(_("Not Connected ..."), NETWORKS).Named("connLabel").Tip(_("Currently connected server.")),
 	    }),
-	});
+	})});
 }
 
 wxSizer& CStatusRow::GetPlaceOf(wxWindowID id) const
@@ -122,6 +124,7 @@ void CStatusRow::ShowEvent(const wxString& text)
 	m_event = text;
 	Get<wxStaticText>(EVENT).SetToolTip(FitIntoBox(text));
 	FitEvent();
+	AnnounceNews(Get<wxStaticText>(EVENT), LeaveOutTime(text).Trim());
 }
 
 /// A narrow row has no room for the time: what has happened matters more.

@@ -32,6 +32,7 @@
 #include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/GtkFunction.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScreenReader.h"
 #include "gui/widgets/Skin.h"
 #include "gui/window/BringToFront.h"
 #include "gui/window/StatusRow.h"
@@ -182,6 +183,7 @@ void CtarvoDlg::SetActiveDialog(Page page)
 {
 	m_page = page;
 	m_pages->SetSelection(static_cast<size_t>(page));
+	TellScreenReader(*m_pages->GetCurrentPage(), m_toolbar.GetLabel(page));
 	FocusPage();
 	m_toolbar.ShowPage(page);
 	ShowED2KLinksHandler();

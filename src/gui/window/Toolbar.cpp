@@ -187,6 +187,12 @@ std::optional<Page> CMainToolbar::FindPage(int tool)
 	return std::nullopt;
 }
 
+wxString CMainToolbar::GetLabel(Page page) const
+{
+	const auto tool = std::ranges::find(PAGE_TOOLS, page, &PageTool::page);
+	return tool == PAGE_TOOLS.end() ? wxString() : m_toolbar->FindById(tool->id)->GetLabel();
+}
+
 std::vector<wxAcceleratorEntry> CMainToolbar::GetKeys()
 {
 	std::vector<wxAcceleratorEntry> keys{{wxACCEL_ALT, '0', IDT_CONNECT},

@@ -37,6 +37,9 @@ public:
 	void ShowPage(Page page);
 	void ShowAction(ConnectAction action);
 
+	/// What the tool of a page says.
+	[[nodiscard]] wxString GetLabel(Page page) const;
+
 	/// The keys that do what its tools do: nobody gets to these without a mouse.
 	[[nodiscard]] static std::vector<wxAcceleratorEntry> GetKeys();
 	/// The page that a tool opens.

@@ -115,6 +115,24 @@ TEST_F(TarvoDlg, ScreenReadersHaveANameForEachField)
 	EXPECT_EQ(FindUnspoken(*window), "");
 }
 
+TEST_F(TarvoDlg, ScreenReadersHearWhichPageOpensAndWhatHasHappened)
+{
+	Command(IDT_SHARED_FILES);
+	EXPECT_NE(GetSpokenAroundFocus(*window).find("\nShared files\n"), std::string::npos);
+	std::string news;
+	HearNews(*wxWindow::FindWindowByName("infoLabel", window), news);
+	window->AddLogLine("!The disk is full.");
+	EXPECT_EQ(news, "The disk is full.");
+}
+
+TEST_F(TarvoDlg, ScreenReadersCallADialogByItsTitle)
+{
+	auto* dialog = new wxDialog(window, wxID_ANY, "Preferences");
+	dialog->Show();
+	PaintAll();
+	EXPECT_EQ(GetLabelFor(*dialog), "");
+}
+
 TEST_F(TarvoDlg, OnlyYesEndsTheProgram)
 {
 	CPreferences::ConfirmExit = true;

@@ -10,11 +10,17 @@
 
 namespace {
 
+template <typename Function>
+Function Find(const char* name)
+{
+	return reinterpret_cast<Function>(
+	    wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), name));
+}
+
 template <typename Result>
 Result Call(const char* function, void* argument)
 {
-	return reinterpret_cast<Result (*)(void*)>(
-	    wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), function))(argument);
+	return Find<Result (*)(void*)>(function)(argument);
 }
 
 std::string GetName(void* widget)
@@ -39,6 +45,41 @@ std::string GetSpokenAtFocus(wxWindow& window)
 {
 	void* focus = Call<void*>("gtk_window_get_focus", wxGetTopLevelParent(&window)->GetHandle());
 	return focus == nullptr ? "" : GetName(focus);
+}
+
+std::string GetSpokenAroundFocus(wxWindow& window)
+{
+	void* widget = Call<void*>("gtk_window_get_focus", wxGetTopLevelParent(&window)->GetHandle());
+	std::string names;
+	while (widget != nullptr && (widget = Call<void*>("gtk_widget_get_parent", widget)) != nullptr) {
+		names += GetName(widget) + "\n";
+	}
+	return names;
+}
+
+std::string GetLabelFor(const wxWindow& window)
+{
+	void** labels = Call<void**>("gtk_widget_list_mnemonic_labels", window.GetHandle());
+	if (labels == nullptr) {
+		return "";
+	}
+	const std::string text = Call<const char*>("gtk_label_get_text", *labels);
+	Call<void>("g_list_free", labels);
+	return text;
+}
+
+void HearNews(const wxWindow& label, std::string& heard)
+{
+	using Connect = unsigned long (*)(void*, const char*, void (*)(), void*, void*, int);
+	constexpr auto onState = +[](void* accessible, const char* state, int isOn, std::string* all) {
+		const bool isNews = Call<int>("atk_object_get_role", accessible) ==
+		                    Find<int (*)(const char*)>("atk_role_for_name")("notification");
+		if (isNews && isOn != 0 && std::string(state) == "showing") {
+			*all += Call<const char*>("atk_object_get_name", accessible);
+		}
+	};
+	Find<Connect>("g_signal_connect_data")(Call<void*>("gtk_widget_get_accessible", label.GetHandle()),
+	    "state-change", reinterpret_cast<void (*)()>(onState), &heard, nullptr, 0);
 }
 
 std::string FindUnspoken(const wxWindow& window)
