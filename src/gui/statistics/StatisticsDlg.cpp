@@ -79,8 +79,10 @@ CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& mirror) : wxPanel(pare
 		return Own([&mirror, kind](wxWindow* box) { return new CHistoryGraph(box, mirror, kind); }).Grow();
 	};
 	const auto makeTree = [this](wxWindow* box) {
-		return m_tree = new wxTreeCtrl(
-		           box, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTR_HAS_BUTTONS | wxBORDER_SUNKEN);
+		m_tree = new wxTreeCtrl(
+		    box, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTR_HAS_BUTTONS | wxBORDER_SUNKEN);
+		m_tree->SetMinSize(FromDIP(wxSize(160, 80))); // or its open branches would push the graphs away
+		return m_tree;
 	};
 	FillPart(this)({
 	    {Group(_("Download-Speed"))({graph(GraphKind::Downloads)}).Grow(),

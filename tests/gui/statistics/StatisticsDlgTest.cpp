@@ -69,6 +69,19 @@ TEST_F(StatisticsDlg, BranchesStayOpenWhereverTheyMove)
 	EXPECT_EQ(GetText(), "Statistics(Clients)");
 }
 
+TEST_F(StatisticsDlg, ALongTreeLeavesTheGraphsTheirRoom)
+{
+	const int height = m_tree.GetSize().y;
+	std::vector<CECTag> lines;
+	for (uint32_t id = 2; id < 80; ++id) {
+		lines.push_back(Line(id, "Uptime"));
+	}
+	Receive(lines);
+	m_window.GetFrame().Layout();
+	m_tree.GetParent()->GetParent()->Layout();
+	EXPECT_EQ(m_tree.GetSize().y, height);
+}
+
 TEST_F(StatisticsDlg, TheTreeTakesANewTextSize)
 {
 	const auto getHeight = [this] {
