@@ -38,10 +38,13 @@ CI2PAddress ReadDestination(const wxString& text)
 	return CI2PAddress::FromDestinationText(wxString(text).Trim().Trim(false).utf8_string());
 }
 
-/// It scrolls in a window that is too low for it.
+/// It scrolls in a window that is too small for it.
 class CKadPage : public wxScrolledWindow {
 public:
-	explicit CKadPage(wxWindow* parent) : wxScrolledWindow(parent) { SetScrollRate(GetCharWidth(), GetCharHeight()); }
+	explicit CKadPage(wxWindow* parent) : wxScrolledWindow(parent)
+	{
+		SetScrollRate(GetCharWidth(), GetCharHeight());
+	}
 
 private:
 	/// The focus begins in the list, but who is new here needs what stands above it.

@@ -30,8 +30,8 @@ private:
 	void OnItemRightClick(const wxTreeItemId& item);
 	void LeaveOutRefused();
 	void ListAll();
-	/// Bold are shared folders; another picture have those with shared ones below them.
 	void SpeakSelected() const;
+	/// Bold are shared folders; another picture have those with shared ones below them.
 	void Mark(const wxTreeItemId& item);
 	void MarkBelow(const wxTreeItemId& item);
 

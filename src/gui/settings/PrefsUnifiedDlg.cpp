@@ -27,9 +27,9 @@
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
-#include "gui/widgets/DesktopLook.h"
 
 using P = CPreferences;
 
