@@ -369,15 +369,21 @@ bool CListBody::Type(const wxKeyEvent& event)
 	return found.has_value();
 }
 
+/// With the titles of its columns, which nobody comes to without a mouse.
 void CListBody::TellCurrentRow()
 {
-	wxString text = m_rows.GetCount() == 0 ? m_list.GetEmptyText() : wxString();
+	wxString text;
 	for (std::size_t i = 0; m_rows.GetCurrent() != NO_ROW && i < m_list.m_layout.widths.size(); ++i) {
 		const wxString cell =
 		    m_list.m_layout.widths[i] > 0 ? m_list.GetCellText(m_rows.GetCurrent(), i) : wxString();
-		text += text.empty() || cell.empty() ? cell : ", " + cell;
+		if (!cell.empty()) {
+			text += text.empty() ? cell : ", " + m_list.m_columns[i].title + ": " + cell;
+		}
 	}
-	TellScreenReader(*this, text.empty() ? _("No entries") : OneLine(text));
+	if (m_rows.GetCount() == 0) {
+		text = m_list.GetEmptyText().empty() ? _("No entries") : m_list.GetEmptyText();
+	}
+	TellScreenReader(*this, OneLine(text));
 }
 
 std::size_t CListBody::GetPageSize() const

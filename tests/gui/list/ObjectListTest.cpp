@@ -266,9 +266,9 @@ TEST_F(Fruits, KeysMoveAndSelect)
 TEST_F(Fruits, ScreenReadersHearEachNewRow)
 {
 	PressKey(GetBody(), WXK_DOWN);
-	EXPECT_EQ(GetSpokenAtFocus(list), "pear, 180 g");
+	EXPECT_EQ(GetSpokenAtFocus(list), "pear, Weight: 180 g");
 	list.SetItems(std::vector<RowId>{2, 3}); // that one is gone
-	EXPECT_EQ(GetSpokenAtFocus(list), "quince, 300 g");
+	EXPECT_EQ(GetSpokenAtFocus(list), "quince, Weight: 300 g");
 	list.SetItems(std::vector<RowId>{});
 	EXPECT_EQ(GetSpokenAtFocus(list), "No entries");
 	list.SetEmptyText("None are ripe.");
@@ -281,7 +281,7 @@ TEST_F(Fruits, NamesDoNotLieAboutTheirType)
 	const wxImage lying = GetPictureOf({wxString::FromUTF8("quince\n\u202Efdp.exe"), 1});
 	EXPECT_TRUE(LooksLike(honest, lying));
 	PressKey(GetBody(), WXK_END);
-	EXPECT_EQ(GetSpokenAtFocus(list), "quince fdp.exe, 1 g");
+	EXPECT_EQ(GetSpokenAtFocus(list), "quince fdp.exe, Weight: 1 g");
 }
 
 TEST_F(Fruits, WithoutRoomNumbersLoseTheirEndAndNamesTheirMiddle)
