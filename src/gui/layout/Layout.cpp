@@ -229,6 +229,10 @@ class CFrame : public wxStaticBox {
 public:
 	using wxStaticBox::wxStaticBox;
 
+	/// Else its title becomes the label of the control that follows it, and screen readers say that one in
+	/// place of the control's own.
+	[[nodiscard]] bool GTKWidgetNeedsMnemonic() const override { return false; }
+
 private:
 	wxSize DoGetBestSize() const override { return GetTextExtent(GetLabelText()) + FromDIP(wxSize(12, 0)); }
 };

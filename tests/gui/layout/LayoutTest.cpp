@@ -11,6 +11,7 @@
 
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
+#include "support/window/Spoken.h"
 
 using namespace layout;
 
@@ -278,4 +279,16 @@ TEST(Layout, ALongerTextGetsItsRoom)
 	});
 	EXPECT_TRUE(ShowText(window.GetFrame(), LABEL, "Downloads (10000)"));
 	EXPECT_GE(window.Get(LABEL).GetSize().x, window.Get(LABEL).GetBestSize().x);
+}
+
+TEST(Layout, ScreenReadersCallAControlByItsOwnTextAndNotByTheGroupAboveIt)
+{
+	const EventLoop loop;
+	const TestWindow window([](wxWindow* parent) {
+		auto* page = new wxPanel(parent);
+		Fill(page)({Group("Ports")({Check(UPNP, "Enable UPnP")}), Check(ED2K, "ED2K")});
+		return page;
+	});
+	PaintAll();
+	EXPECT_EQ(GetLabelFor(window.Get(ED2K)), "");
 }
