@@ -9,6 +9,7 @@
 #include "gui/mirror/WindowSettings.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScreenReader.h"
 #include "libs/common/MD5Sum.h"
 #include "prefs/Preferences.h"
 
@@ -70,6 +71,9 @@ void CEConnectDlg::ShowState(const wxString& text)
 	label.SetLabelText(text);
 	label.Wrap(width);
 	GetSizer()->SetSizeHints(this); // it may need more lines than before
+	if (!text.empty()) {
+		AnnounceNews(label, text);
+	}
 }
 
 CoreLogin CEConnectDlg::GetLogin() const

@@ -1,0 +1,16 @@
+#include "gui/window/ConnectDlg.h"
+
+#include <gtest/gtest.h>
+
+#include "support/EventLoop.h"
+#include "support/window/Spoken.h"
+
+TEST(ConnectDlg, ScreenReadersHearWhyALoginHasFailed)
+{
+	const EventLoop loop;
+	CEConnectDlg dialog(nullptr, {}, [](const CoreLogin&) {});
+	std::string news;
+	HearNews(*dialog.FindWindow(IDW_LOGIN_STATE), news);
+	dialog.ShowState("The password is wrong.");
+	EXPECT_EQ(news, "The password is wrong.");
+}
