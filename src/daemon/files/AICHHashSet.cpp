@@ -87,6 +87,11 @@ bool CAICHHashVote::AddSender(const CI2PAddress& sender)
 	return m_Senders.insert(CalculateMD4(sender.GetRaw())).second;
 }
 
+void CAICHHashVote::RemoveSender(const CI2PAddress& sender)
+{
+	m_Senders.erase(CalculateMD4(sender.GetRaw()));
+}
+
 std::unique_ptr<CAICHHashAlgo> CAICHHashSet::CreateHashAlgo()
 {
 	return std::make_unique<CSHA>();
@@ -177,6 +182,13 @@ void CAICHHashSet::UntrustedHashReceived(
 	if (m_nStatus != AICHSET_EMPTY && m_nStatus != AICHSET_UNTRUSTED && m_nStatus != AICHSET_TRUSTED) {
 		return;
 	}
+	// Only his last word counts: with many hashes a single liar could outvote all others.
+	std::erase_if(m_aVotes, [&](CAICHHashVote& vote) {
+		if (vote.GetHash() != hash) {
+			vote.RemoveSender(sender);
+		}
+		return vote.GetCount() == 0;
+	});
 	const bool isAdded = GetVote(hash).AddSender(sender);
 
 	const CAICHHashVote& best = *std::ranges::max_element(m_aVotes, {}, &CAICHHashVote::GetCount);

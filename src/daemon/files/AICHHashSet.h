@@ -31,6 +31,7 @@ public:
 
 	/// False when this sender is counted already.
 	bool AddSender(const CI2PAddress& sender);
+	void RemoveSender(const CI2PAddress& sender);
 	[[nodiscard]] const CAICHHash& GetHash() const { return m_Hash; }
 	[[nodiscard]] std::size_t GetCount() const { return m_Senders.size(); }
 

@@ -167,6 +167,20 @@ TEST(AICHHashSet, RequestsForWhatIsNotThereAreRefused)
 	EXPECT_EQ(CreateRecoveryData(tree.GetHash(), SIZE, 0, empty).result, CAICHStore::LoadResult::Missing);
 }
 
+TEST(AICHHashSet, ALiarWithManyHashesHasOneVoteLikeEverybody)
+{
+	const CAICHHash good = MakeTree(1).GetHash();
+	CAICHHashSet set;
+	for (uint32_t sender = 0; sender < 12; ++sender) {
+		set.UntrustedHashReceived(good, Peer(sender), false, "file");
+	}
+	for (uint32_t lie = 0; lie < 20; ++lie) {
+		set.UntrustedHashReceived(MakeTree(2 + lie).GetHash(), Peer(100), false, "file");
+	}
+	EXPECT_EQ(set.GetStatus(), AICHSET_TRUSTED);
+	EXPECT_EQ(set.GetMasterHash(), good);
+}
+
 TEST(AICHHashSet, AHashIsTrustedWhenEnoughSendersAgree)
 {
 	const CAICHHash good = MakeTree(1).GetHash();
@@ -187,7 +201,7 @@ TEST(AICHHashSet, AHashIsTrustedWhenEnoughSendersAgree)
 	EXPECT_EQ(set.GetMasterHash(), good);
 
 	for (uint32_t i = 0; i < 1000; ++i) { // floods can't push it out
-		vote(MakeTree(3 + i).GetHash(), i);
+		vote(MakeTree(3 + i).GetHash(), 200 + i);
 	}
 	EXPECT_EQ(set.GetMasterHash(), good);
 	set.UntrustedHashReceived(bad, Peer(1), true, "file");
