@@ -14,6 +14,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/platform/CopyFile.h"
 #include "libs/platform/Disk.h"
 #include "libs/platform/ReplaceFile.h"
@@ -89,7 +90,7 @@ std::error_code CCompletionTask::FindObstacle(const CPath& metPath, const Finish
 
 void CCompletionTask::Entry()
 {
-	const wxString name = FitFileName(m_filename.Cleanup(true, true).GetRaw());
+	const wxString name = FitFileName(OneLine(m_filename.Cleanup(true, true).GetRaw()));
 	if (name != m_filename.GetRaw()) {
 		AddLogLine(CFormat(_("WARNING: The filename '%s' is invalid and has been renamed to '%s'.")) %
 		               m_filename.GetPrintable() % CPath(name).GetPrintable(),

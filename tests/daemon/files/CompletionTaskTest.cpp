@@ -111,6 +111,7 @@ TEST_F(CompletionTask, EveryNameIsMadeUsable)
 	for (const auto& [name, expected] : std::vector<std::pair<std::string, std::string>>{
 	         {"..", "Unknown"},
 	         {"a:b?.avi", "ab.avi"},
+	         {"book\u202Efdp.exe", "bookfdp.exe"}, // which reads as "bookexe.pdf"
 	         {longName + ".avi", longName.substr(0, 251) + ".avi"},
 	     }) {
 		WriteWholeFile(temp.File("001.part"), "data");
