@@ -1,5 +1,7 @@
 // Requests about downloads. A download is named by its hash.
 
+#include <optional>
+
 #include <wx/intl.h>
 
 #include "daemon/files/KnownFileList.h"
@@ -152,7 +154,9 @@ Reply OnDownloadSearchResult(const CECPacket& request, CECServerSocket& connecti
 {
 	const CTransfers& transfers = connection.GetServices().transfers;
 	for (const CECTag& tag : request.GetChildren()) {
-		const CSearchFile* const result = transfers.servers.searchlist->results.FindResult(tag.GetMD4Data());
+		const CECTag* const size = tag.GetTagByName(EC_TAG_PARTFILE_SIZE_FULL); // not everybody names it
+		const CSearchFile* const result = transfers.servers.searchlist->results.FindResult(
+		    tag.GetMD4Data(), size == nullptr ? std::nullopt : std::optional(size->GetInt()));
 		if (result != nullptr) {
 			transfers.downloadqueue->AddSearchResult(*result, GetCategory(tag, transfers));
 		}

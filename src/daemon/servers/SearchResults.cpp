@@ -100,11 +100,12 @@ const CSearchResults::Files& CSearchResults::GetSearchResults(uint32_t searchId)
 	return found != m_resultsById.end() ? found->second.files : none;
 }
 
-const CSearchFile* CSearchResults::FindResult(const CMD4Hash& hash) const
+const CSearchFile* CSearchResults::FindResult(const CMD4Hash& hash, std::optional<uint64_t> size) const
 {
 	for (const auto& [id, found] : std::views::reverse(m_resultsById)) {
-		const auto file = found.byHashAndSize.lower_bound({hash, 0});
-		if (file != found.byHashAndSize.end() && file->first.first == hash) {
+		const auto file = found.byHashAndSize.lower_bound({hash, size.value_or(0)});
+		if (file != found.byHashAndSize.end() &&
+		    file->first == std::pair(hash, size.value_or(file->first.second))) {
 			return file->second;
 		}
 	}

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -38,7 +39,9 @@ public:
 	/// In the order of their arrival.
 	[[nodiscard]] const Files& GetSearchResults(uint32_t searchId) const;
 	/// A result with this hash, of the latest search that has one; null when there is none.
-	[[nodiscard]] const CSearchFile* FindResult(const CMD4Hash& hash) const;
+	/// @param size tells it from others that liars give the same hash
+	[[nodiscard]] const CSearchFile* FindResult(
+	    const CMD4Hash& hash, std::optional<uint64_t> size = std::nullopt) const;
 	/// Who has the file, as all of them know, and the servers that have named them; see CSearchFile.
 	[[nodiscard]] std::map<CI2PAddress, CI2PAddress> FindSources(const CMD4Hash& hash) const;
 	void RemoveResults(uint32_t searchId);

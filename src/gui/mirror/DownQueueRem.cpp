@@ -49,14 +49,16 @@ void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused o
 
 void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category)
 {
-	// The daemon may have forgotten an older search, and not say so. It finds results by their hash alone, so
-	// that only a link tells it which of several names the user has picked.
+	// The daemon may have forgotten an older search, and not say so. It finds results by their hash and size,
+	// so that only a link tells it which of several names the user has picked.
 	if (search != m_mirror.searchlist.GetCurrentSearch() || result.parent != 0) {
 		AddLink(CreateED2kLink(result.GetLinked()), category);
 		return;
 	}
-	m_mirror.Do(
-	    ChangeFile(EC_OP_DOWNLOAD_SEARCH_RESULT, result, NameCategory(category, m_mirror.preferences)));
+	CECTag subject(EC_TAG_PARTFILE, result.hash);
+	subject.AddTag(NameCategory(category, m_mirror.preferences)); // the daemon reads the first tag
+	subject.AddTag(CECTag(EC_TAG_PARTFILE_SIZE_FULL, result.size));
+	m_mirror.Do({EC_OP_DOWNLOAD_SEARCH_RESULT, {std::move(subject)}});
 }
 
 void CDownQueueRem::SendFileCommand(const CPartFile& file, ECOpCode command)

@@ -2,6 +2,7 @@
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/PartFile.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 
@@ -10,7 +11,7 @@ namespace {
 class SearchRequests : public LoggedInClient {
 protected:
 	/// What the remote controls' search finds.
-	void Find(uint8_t file, const wxString& name)
+	void Find(uint8_t file, const wxString& name, uint64_t size = 1000)
 	{
 		CMemFile answer;
 		answer.WriteUInt32(1);
@@ -20,7 +21,7 @@ protected:
 		answer.WriteUInt32(0);
 		answer.WriteUInt32(2);
 		answer.WriteTag(CTagString(TAG_FILENAME, name));
-		answer.WriteTag(CTagInt64(TAG_FILESIZE, 1000));
+		answer.WriteTag(CTagInt64(TAG_FILESIZE, size));
 		CMemFile in(answer.GetData());
 		server.servers.searchlist->results.ProcessSharedFileList(in, 0x7FFFFFFF, CI2PAddress::null);
 	}
@@ -61,6 +62,23 @@ TEST_F(SearchRequests, WhatAnEarlierOneHasFoundCanStillBeDownloaded)
 	EXPECT_TRUE(Results(EC_DETAIL_FULL).GetChildren().empty());
 	Ask(EC_OP_DOWNLOAD_SEARCH_RESULT, CECTag(EC_TAG_PARTFILE, hash.GetMD4Data()));
 	EXPECT_NE(server.transfers.downloadqueue->GetFileByID(hash.GetMD4Data()), nullptr);
+}
+
+TEST_F(SearchRequests, ALiarWithTheSameHashAndAnotherSizeIsNotDownloadedInsteadOfTheChosenFile)
+{
+	const TempDir temp;
+	CPreferences::TempDir = CPath(wxString::FromUTF8(temp.Path().string()));
+	Find(1, "film");
+	Find(1, "film", 1);
+	const CECTag chosen = Results(EC_DETAIL_FULL).GetChildren().at(0);
+	const CMD4Hash hash = chosen.GetTagByNameSafe(EC_TAG_PARTFILE_HASH).GetMD4Data();
+	CECTag command(EC_TAG_PARTFILE, hash);
+	command.AddTag(CECTag(EC_TAG_PARTFILE_CAT, 0U));
+	command.AddTag(CECTag(chosen.GetTagByNameSafe(EC_TAG_PARTFILE_SIZE_FULL)));
+	Ask(EC_OP_DOWNLOAD_SEARCH_RESULT, command);
+	const CPartFile* const file = server.transfers.downloadqueue->GetFileByID(hash);
+	ASSERT_NE(file, nullptr);
+	EXPECT_EQ(file->GetFileSize(), 1000U);
 }
 
 TEST_F(SearchRequests, ResultsAreToldOnceAndEachNameBehindItsFile)

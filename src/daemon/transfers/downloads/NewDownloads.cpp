@@ -148,8 +148,8 @@ bool CDownloadQueue::AddED2KFileLink(
 
 void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category)
 {
-	const auto addAgain = [this, hash = result.GetFileHash(), category] {
-		if (const CSearchFile* found = m_transfers.servers.searchlist->results.FindResult(hash)) {
+	const auto addAgain = [this, hash = result.GetFileHash(), size = result.GetFileSize(), category] {
+		if (const CSearchFile* found = m_transfers.servers.searchlist->results.FindResult(hash, size)) {
 			AddSearchResult(*found, category);
 		}
 	};
