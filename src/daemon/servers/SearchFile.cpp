@@ -8,6 +8,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 
 namespace {
 
@@ -18,6 +19,21 @@ uint32_t Total(uint32_t first, uint32_t second, bool isSameSources)
 	}
 	const uint32_t sum = first + second;
 	return sum < first ? std::numeric_limits<uint32_t>::max() : sum;
+}
+
+/// Thousands of results are kept, and strangers may say anything about each.
+void KeepUsualTags(TagList& tags)
+{
+	constexpr std::size_t MAX_TEXT = 250;
+	constexpr std::size_t MAX_TAGS = 30;
+	TagList usual;
+	for (const CTag& tag : tags) {
+		const bool isUsual = tag.IsInt() || (tag.IsStr() && tag.GetStr().length() <= MAX_TEXT);
+		if (isUsual && usual.size() < MAX_TAGS) {
+			usual.push_back(tag);
+		}
+	}
+	tags = std::move(usual);
 }
 
 } // namespace
@@ -49,10 +65,12 @@ CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddre
 		m_sourceDests.emplace(record.client, server);
 	}
 	m_tags = std::move(record.tags);
-	SetFileName(CPath(GetStrTagValue(TAG_FILENAME)));
+	const wxString& name = GetStrTagValue(TAG_FILENAME);
+	SetFileName(CPath(name.empty() ? name : FitFileName(name)));
 	SetFileSize(GetIntTagValue(TAG_FILESIZE));
 	m_sourceCount = static_cast<uint32_t>(GetIntTagValue(TAG_SOURCES));
 	m_completeSourceCount = static_cast<uint32_t>(GetIntTagValue(TAG_COMPLETE_SOURCES));
+	KeepUsualTags(m_tags);
 }
 
 CSearchFile::CSearchFile(const CSearchFile& parent)

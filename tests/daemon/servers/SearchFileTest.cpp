@@ -43,6 +43,20 @@ TEST(SearchFile, TakesFromItsTagsWhatHasTheRightType)
 	EXPECT_TRUE(Result("a", 2, 0)->GetSourceDests().empty());
 }
 
+TEST(SearchFile, KeepsLittleOfWhoeverSaysVeryMuch)
+{
+	SearchRecord record;
+	record.tags = {CTagString(TAG_FILENAME, wxString('x', 60'000) + ".avi"),
+	    CTagString(TAG_MEDIA_TITLE, wxString('x', 60'000)), CTagString(TAG_MEDIA_ARTIST, "somebody")};
+	record.tags.insert(record.tags.end(), 80'000, CTagInt64(TAG_SOURCES, 1));
+	const CSearchFile file(std::move(record), 7, {});
+	EXPECT_EQ(file.GetFileName().GetRaw().length(), 255U);
+	EXPECT_TRUE(file.GetFileName().GetRaw().EndsWith("x.avi"));
+	EXPECT_LE(file.GetTags().capacity(), 64U);
+	EXPECT_EQ(file.GetStrTagValue(TAG_MEDIA_TITLE), "");
+	EXPECT_EQ(file.GetStrTagValue(TAG_MEDIA_ARTIST), "somebody");
+}
+
 TEST(SearchFile, HasAChildForEachNameAndShowsTheirTotals)
 {
 	const auto file = Result("a", 2, 1);
