@@ -27,12 +27,15 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 	file.Sources().Add(client);
 }
 
-/// How many sources the download may have then. Strangers may name those who don't exist: so each leaves room for
-/// others.
+/// How many sources the download may have then. Strangers may name those who don't exist: so each leaves room
+/// for others. Servers are never asked, and may name some again and again.
 std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
 {
 	const std::size_t limit = CPreferences::MaxSourcesPerFile;
 	const std::size_t count = std::min(file.GetSourceCount(), limit);
+	if (origin == SourceOrigin::LocalServer) {
+		return (limit + 1) / 2;
+	}
 	return origin == SourceOrigin::SourceExchange ? count + (limit - count + 1) / 2 : limit;
 }
 

@@ -8,6 +8,9 @@
 #include "daemon/transfers/downloads/SharedContent.h"
 #include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "data/MemFile.h"
+#include "data/ProtocolNumbers.h"
+#include "data/Tag.h"
 #include "kademlia/kademlia/TestNetwork.h"
 #include "prefs/Settings.h"
 #include "support/CapturedLog.h"
@@ -87,4 +90,38 @@ TEST_F(KadSources, APeerWhoNamesVeryManyLeavesRoomForThoseWhomOthersName)
 	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
 	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::Kad);
 	EXPECT_EQ(GetFile().GetSourceCount(), 20U);
+}
+
+TEST_F(KadSources, AServerThatNamesMoreAndMoreLeavesHalfOfTheRoomToOthers)
+{
+	CPreferences::MaxSourcesPerFile = 20;
+	for (uint32_t i = 100; i < 200; ++i) {
+		const NamedSource source{.dest = DestOf(i), .udpDest = {}, .server = {}, .userHash = {}};
+		transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::LocalServer);
+	}
+	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
+}
+
+TEST_F(KadSources, StrangersWhoFillTheIndexOfANodeHideNoSourceThatOthersName)
+{
+	CPreferences::MaxSourcesPerFile = 300;
+	for (uint32_t stranger = 1'000; stranger < 1'300; ++stranger) {
+		CMemFile out;
+		out.WriteUInt8(OP_KADEMLIAHEADER);
+		out.WriteUInt8(KADEMLIA2_PUBLISH_SOURCE_REQ);
+		out.WriteUInt128(CUInt128(content.hash.GetHash()));
+		out.WriteUInt128(CUInt128(stranger));
+		out.WriteTagList({CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, DestOf(stranger))});
+		kad.Send(
+		    DestOf(stranger), node.network.own.datagramDest, {out.GetData().begin(), out.GetData().end()});
+		kad.Run(1s);
+	}
+	TestNode& giver = *kad.nodes[3];
+	giver.Share("Sunrise.avi", content.hash);
+	giver.Publish(content.hash);
+	kad.Run(3min);
+	CountSearches(2min);
+	EXPECT_GT(GetFile().GetSourceCount(), 50U);
+	EXPECT_TRUE(std::ranges::any_of(GetFile().GetSources(),
+	    [&](const CClientRef& source) { return source->GetConnectDest() == giver.network.own.streamDest; }));
 }
