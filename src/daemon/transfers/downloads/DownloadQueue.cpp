@@ -149,6 +149,8 @@ void CDownloadQueue::TakeStored(const StoredDownload& stored)
 			AddLogLine(CFormat(_("WARNING: Duplicate partfile with hash '%s' found, skipping: %s")) %
 			               stored.met.fileHash.Encode() % stored.metFile.GetPrintable(),
 			    LOG_CRITICAL_CONSOLE);
+		} else {
+			OnLoaded(*present);
 		}
 		return;
 	}
@@ -165,11 +167,16 @@ void CDownloadQueue::TakeStored(const StoredDownload& stored)
 	CPartFile& added = *file;
 	Insert(std::move(file));
 	RememberPath(added);
-	if (added.IsShareable()) {
-		m_transfers.sharedfiles->SafeAddKnownFile(added);
+	OnLoaded(added);
+}
+
+void CDownloadQueue::OnLoaded(CPartFile& file)
+{
+	if (file.IsShareable()) {
+		m_transfers.sharedfiles->SafeAddKnownFile(file);
 	}
 	if (m_areSeedsWanted) {
-		added.LoadSourceSeeds();
+		file.LoadSourceSeeds();
 	}
 }
 

@@ -150,6 +150,7 @@ private:
 
 	void OnFolderRead(const CPath& folder, const StoredDownloads& stored);
 	void TakeStored(const StoredDownload& stored);
+	void OnLoaded(CPartFile& file);
 	void LoadPromised();
 	void FinishLoading();
 	[[nodiscard]] bool WasCanceled(const StoredDownload& stored) const;

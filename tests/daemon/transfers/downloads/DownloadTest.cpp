@@ -385,10 +385,13 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 
 TEST_F(Downloader, WhatASlowDiskHasIsNotBegunAnew)
 {
-	const SharedContent content(2000);
-	Receive(Download(content), content, 0, 1500);
+	const SharedContent content(PARTSIZE + 500);
+	CPartFile& begun = Download(content);
+	ReceivePart(begun, content, 0);
+	ASSERT_TRUE(TickUntil([&] { return begun.IsShareable(); }));
 	Restart();
 	auto disk = std::make_unique<Obstacle>("Creating in " + CPreferences::TempDir.GetPrintable());
+	peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
 	peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
 	Queue().LoadPartFiles(CPreferences::TempDir);
 	Tick(std::chrono::minutes(1));
@@ -398,6 +401,8 @@ TEST_F(Downloader, WhatASlowDiskHasIsNotBegunAnew)
 	const CPartFile& file = *Queue().GetFileByID(content.hash);
 	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() != PartFileStatus::Allocating; }));
 	EXPECT_EQ(Missing(file), 500U);
+	EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), &file)
+	    << "others can have the first part";
 	EXPECT_FALSE(std::filesystem::exists(temp.File("002.part")));
 }
 
