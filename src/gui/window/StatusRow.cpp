@@ -79,7 +79,7 @@ wxSizer& CStatusRow::GetPlaceOf(wxWindowID id) const
 	return *Get<wxWindow>(id).GetContainingSizer();
 }
 
-void CStatusRow::SetWindow(wxWindow& window)
+void CStatusRow::SetWindow(wxTopLevelWindow& window)
 {
 	m_window = &window;
 	BindCommand(window, wxEVT_BUTTON, IDW_STATUS_POPUP, [this] { ShowWholeEvent(); });
@@ -154,6 +154,11 @@ void CStatusRow::MakeRoom()
 	if (m_window->GetClientSize().x == 0) {
 		return; // a minimised window has no size, and would come back too wide
 	}
+	// A least size that changes while the desktop brings a new window to its size would become that size.
+	m_isWindowReady = m_isWindowReady || m_window->IsActive();
+	if (!m_isWindowReady) {
+		return;
+	}
 	HideWhatDoesNotFit();
 	wxSizer& row = GetPlaceOf(EVENT);
 	row.Layout();
@@ -161,10 +166,7 @@ void CStatusRow::MakeRoom()
 	const int needed = std::min(row.CalcMin().x + m_window->FromDIP(EDGES), GetMostContent(*m_window).x);
 	const wxSize least = m_window->GetMinClientSize();
 	if (least.x < needed) {
-		m_window->SetMinClientSize(wxSize(needed, least.y));
-		if (const wxSize size = m_window->GetClientSize(); size.x < needed) {
-			m_window->SetClientSize(needed, size.y);
-		}
+		m_window->SetMinClientSize(wxSize(needed, least.y)); // this widens a narrower window, too
 	}
 }
 

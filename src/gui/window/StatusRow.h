@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include <wx/toplevel.h>
+
 #include "gui/layout/Layout.h"
 
 class CMirror;
@@ -17,7 +19,7 @@ public:
 	/// For the layout of the window. Nothing else works before the window was filled.
 	[[nodiscard]] static layout::CPiece GetPiece();
 	/// The window that has it now.
-	void SetWindow(wxWindow& window);
+	void SetWindow(wxTopLevelWindow& window);
 
 	/// What has changed since the last call.
 	void ShowStatistics();
@@ -41,8 +43,9 @@ private:
 	void HideWhatDoesNotFit();
 
 	const CMirror& m_mirror;
-	wxWindow* m_window = nullptr;
+	wxTopLevelWindow* m_window = nullptr;
 	wxString m_event; ///< the last one
 	std::string m_transferPicture;
 	std::string m_networkPicture;
+	bool m_isWindowReady = false;
 };

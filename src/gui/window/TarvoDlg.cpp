@@ -448,6 +448,7 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 		Bind(wxEVT_ACTIVATE, [this, rect](wxActivateEvent& event) {
 			if (!std::exchange(m_isInPlace, true)) {
 				SetSize(rect);
+				CallAfter([this] { m_statusRow.MakeRoom(); });
 			}
 			event.Skip();
 		});
