@@ -1,6 +1,7 @@
 #include "libs/platform/FolderLock.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <sstream>
 #include <sys/socket.h>
@@ -36,8 +37,10 @@ bool IsOwnedByUs(const std::string& name)
 	const Descriptor caller = MakeSocket();
 	ucred owner{};
 	socklen_t length = sizeof(owner);
-	return CallWithName(connect, caller, name) == 0 &&
-	       getsockopt(caller.Get(), SOL_SOCKET, SO_PEERCRED, &owner, &length) == 0 && owner.uid == geteuid();
+	if (CallWithName(connect, caller, name) == -1) {
+		return errno == EAGAIN; // so many have asked, as a service that starts again and again
+	}
+	return getsockopt(caller.Get(), SOL_SOCKET, SO_PEERCRED, &owner, &length) == 0 && owner.uid == geteuid();
 }
 
 } // namespace

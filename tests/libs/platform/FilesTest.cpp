@@ -157,7 +157,10 @@ TEST(FolderLock, KeepsAFolderForOneAndLetsItsDiskGo)
 		FolderLock first;
 		FolderLock second;
 		EXPECT_FALSE(first.TryLock(FolderLock::IdentityOf(path)));
-		EXPECT_EQ(second.TryLock(FolderLock::IdentityOf(path)), std::errc::resource_unavailable_try_again);
+		for (int attempt = 0; attempt < 5000; ++attempt) { // a service starts again and again
+			ASSERT_EQ(
+			    second.TryLock(FolderLock::IdentityOf(path)), std::errc::resource_unavailable_try_again);
+		}
 		EXPECT_EQ(
 		    first.GetIdentity(), FolderLock::IdentityOf(path + "/../" + folder.Path().filename().string()));
 		EXPECT_EQ(second.GetIdentity(), "");
