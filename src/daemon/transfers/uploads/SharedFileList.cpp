@@ -132,6 +132,9 @@ bool CSharedFileList::RenameFile(CKnownFile& file, const CPath& newName)
 
 bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 {
+	if (!m_renaming.insert(file.GetFileHash()).second) {
+		return false; // a slow disk has the last wish before it
+	}
 	const CPath oldName = file.GetFileName();
 	const CPath& directory = file.GetFilePath();
 	const auto rename = [directory, oldName, newName]() -> std::optional<FileOrigin> {
@@ -142,9 +145,11 @@ bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 		const auto status = platform::GetFileStatus(path.GetNative());
 		return status ? MakeFileOrigin(directory, status->changed) : FileOrigin();
 	};
-	const auto onEnd = [this, &file, newName](const std::optional<FileOrigin>& origin) {
-		if (origin) {
-			OnRenamed(file, newName, *origin);
+	const auto onEnd = [this, hash = file.GetFileHash(), newName](const std::optional<FileOrigin>& origin) {
+		m_renaming.erase(hash);
+		CKnownFile* const renamed = GetFileByID(hash); // it may be gone by now
+		if (origin && renamed != nullptr) {
+			OnRenamed(*renamed, newName, *origin);
 		}
 	};
 	const auto answer = AskBriefly<std::optional<FileOrigin>>("Renaming in " + directory.GetPrintable(),

@@ -151,5 +151,6 @@ private:
 	std::chrono::milliseconds m_serverOfferTime{0};
 	std::optional<ServerOffer> m_serverOffer; ///< while its files are looked for
 	CLoopTimer m_nextOffered{[this] { LookForNextOffer(); }};
+	std::set<CMD4Hash> m_renaming; ///< a slow disk still has to do it
 	CLateResults m_lateResults;
 };

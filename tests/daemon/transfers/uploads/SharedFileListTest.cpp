@@ -1,10 +1,12 @@
 #include <cstring>
 #include <deque>
 #include <fstream>
+#include <future>
 #include <set>
 
 #include <gtest/gtest.h>
 
+#include "daemon/files/DiskTask.h"
 #include "daemon/servers/FakeServer.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -265,6 +267,25 @@ TEST(SharedFileList, RenamesAFileWithinItsDirectory)
 	EXPECT_TRUE(daemon.peer.transfers.knownfiles->SaveAndWait());
 	const CKnownFileList stored(wxString::FromUTF8(daemon.peer.File("")));
 	EXPECT_EQ(stored.FindKnownFileByID(file.GetFileHash())->GetFileName().GetRaw(), "tune");
+}
+
+TEST(SharedFileList, ASlowDiskRenamesAFileOnceAtATime)
+{
+	SharingDaemon daemon;
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	CKnownFile& file = daemon.Share("song", "la");
+	std::promise<void> diskIsBack;
+	const auto wait = [back = diskIsBack.get_future().share()] {
+		back.wait();
+		return true;
+	};
+	ASSERT_TRUE(CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+	    "Renaming in " + file.GetFilePath().GetPrintable(), "another file", wait, [](bool) {})));
+	EXPECT_TRUE(files.RenameFile(file, CPath("tune")));
+	EXPECT_FALSE(files.RenameFile(file, CPath("tone"))) << "nobody would do it";
+	diskIsBack.set_value();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return file.GetFileName() == CPath("tune"); }));
+	EXPECT_TRUE(files.RenameFile(file, CPath("tone")));
 }
 
 TEST(SharedFileList, AfterAStartAFileIsNotDownloadedAgainWhileTheDirectoriesAreLookedThrough)
