@@ -96,6 +96,7 @@ CECPacket CECLogin::OnPassword(const CECPacket& request)
 		return Refuse(reason);
 	}
 	m_state = CONN_ESTABLISHED;
+	m_log.OnLogin();
 	AddLogLine(_("Access granted."));
 	CECPacket reply(EC_OP_AUTH_OK);
 	reply.AddTag(CECTag(EC_TAG_SERVER_VERSION, PROGRAM_VERSION));

@@ -1,5 +1,7 @@
 #include "daemon/remote/StrangerLog.h"
 
+#include <algorithm>
+
 #include <wx/intl.h>
 
 #include "libs/common/Format.h"
@@ -7,7 +9,8 @@
 
 namespace {
 
-constexpr unsigned MAX_LINES = 24; ///< a few failed logins
+constexpr unsigned MAX_LINES = 24;  ///< a few failed logins
+constexpr unsigned LOGIN_LINES = 2; ///< of a connection, and of who asks to log in
 
 } // namespace
 
@@ -19,6 +22,11 @@ void CStrangerLog::Add(const wxString& line)
 	if (++m_lines <= MAX_LINES) {
 		AddLogLine(line);
 	}
+}
+
+void CStrangerLog::OnLogin()
+{
+	m_lines -= std::min(m_lines, LOGIN_LINES);
 }
 
 void CStrangerLog::SumUp()

@@ -6,6 +6,8 @@
 class CStrangerLog {
 public:
 	void Add(const wxString& line);
+	/// One of them has logged in: what was written of him until then counts no more.
+	void OnLogin();
 
 private:
 	void SumUp();

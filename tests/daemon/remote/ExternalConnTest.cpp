@@ -91,6 +91,16 @@ TEST(ExternalConn, RefusedLoginsLeaveNoOpenFilesAndFewLogLines)
 	EXPECT_LT(server.log.Lines().size(), 50U);
 }
 
+TEST(ExternalConn, ManyWindowsThatLogInAreNoStrangersInTheLog)
+{
+	RemoteServer server({.pause = 1ms});
+	for (int i = 0; i < 30; ++i) {
+		RemoteClient window(server.loop, server.Port());
+		EXPECT_EQ(window.LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
+	}
+	EXPECT_EQ(std::ranges::count(server.log.Lines(), "New external connection accepted"), 30);
+}
+
 TEST(ExternalConn, AWrongPasswordIsAnsweredLateAndHoldsNobodyUp)
 {
 	RemoteServer server({.refusal = 500ms, .pause = 1ms});
