@@ -1,5 +1,7 @@
 #include "gui/messages/AddFriend.h"
 
+#include <algorithm>
+
 #include <wx/msgdlg.h>
 #include <wx/textctrl.h>
 
@@ -8,6 +10,7 @@
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
+#include "libs/common/Format.h"
 
 CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
     : wxDialog(parent, wxID_ANY, _("Add a Friend")), m_mirror(mirror)
@@ -43,6 +46,16 @@ void CAddFriend::OnAdd()
 	const CI2PAddress dest = CI2PAddress::FromDestinationText(GetText(IDW_FRIEND_DESTINATION).utf8_string());
 	if (!dest.IsValid()) {
 		Refuse(_("You have to enter a valid Destination!"));
+		return;
+	}
+	if (dest == m_mirror.serverconnect.GetState().tcpDest) {
+		Refuse(_("This destination is your own. You need that of your friend."));
+		return;
+	}
+	const auto friends = m_mirror.friendlist.GetAll();
+	const auto known = std::ranges::find(friends, dest, &CFriend::dest);
+	if (known != friends.end()) {
+		Refuse(CFormat(_("This destination is in your list already: it is that of %s.")) % (*known).name);
 		return;
 	}
 	const wxString hashText = GetText(IDW_FRIEND_HASH);

@@ -109,3 +109,19 @@ TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
 		}
 	}
 }
+
+TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndTheUserNever)
+{
+	TellFriends({Friend(1, "Anna", Destination(1))});
+	mirror.serverconnect.TakeState(
+	    WithChildren(CECTag(EC_TAG_CONNSTATE, 0U), {CECTag(EC_TAG_OWN_TCP_DEST, Destination(2))}));
+	const Answers ok(wxID_OK);
+	for (const auto& [destination, isAdded] :
+	    {std::pair{Destination(1), false}, {Destination(2), false}, {Destination(3), true}}) {
+		CAddFriend dialog(&window.GetFrame(), mirror);
+		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_FRIEND_DESTINATION))->SetValue(destination.GetText());
+		wxCommandEvent press(wxEVT_BUTTON, IDW_FRIEND_COMMIT);
+		dialog.ProcessWindowEvent(press);
+		EXPECT_EQ(!core.GetWaiting().empty(), isAdded);
+	}
+}
