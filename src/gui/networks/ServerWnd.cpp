@@ -78,6 +78,9 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	}).Grow()});
 
 	BindCommand(*this, wxEVT_BUTTON, IDW_SERVER_ADD, [this] { OnAddServer(); });
+	for (const int field : {IDW_SERVER_NAME, IDW_SERVER_DEST}) {
+		BindCommand(*this, wxEVT_TEXT_ENTER, field, [this] { OnAddServer(); });
+	}
 	BindCommand(
 	    *this, wxEVT_BUTTON, IDW_SERVER_DISCONNECT, [this] { m_mirror.serverconnect.DisconnectED2K(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_SERVER_MET_UPDATE, [this] { OnFetchServerList(); });

@@ -73,6 +73,17 @@ TEST_F(ServerWndTest, WhatIsNoDestinationStaysInItsField)
 	}
 }
 
+TEST_F(ServerWndTest, EnterInEitherFieldAddsTheServer)
+{
+	for (const int field : {IDW_SERVER_NAME, IDW_SERVER_DEST}) {
+		const std::size_t before = CountWaiting(EC_OP_SERVER_ADD);
+		window.Get<wxTextCtrl>(IDW_SERVER_DEST).SetValue(Destination(1).GetText());
+		wxCommandEvent enter(wxEVT_TEXT_ENTER, field);
+		window.Get(field).ProcessWindowEvent(enter);
+		EXPECT_EQ(CountWaiting(EC_OP_SERVER_ADD) - before, 1U) << field;
+	}
+}
+
 TEST_F(ServerWndTest, AnAddressIsKeptWhileTheCursorIsStillInIt)
 {
 	window.Get<wxTextCtrl>(IDW_KAD_URL).SetValue("http://nodes.i2p/nodes.dat");
