@@ -1,5 +1,8 @@
 #include "gui/transfers/DownloadListCtrl.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
 
@@ -36,6 +39,29 @@ void CDownloadListCtrl::ChangeCategory(unsigned category)
 		downloads.push_back(file.id);
 	}
 	SetItems(downloads);
+	NoteUnnumbered(downloads);
+}
+
+void CDownloadListCtrl::UpdateDownloads(const std::vector<uint64_t>& touched)
+{
+	UpdateItems(touched);
+	NoteUnnumbered(touched);
+	// They find their places now, also in a list that isn't sorted all the time.
+	if (!IsMenuOpen() && std::erase_if(m_unnumbered, [this](RowId row) { return !IsUnnumbered(row); }) > 0) {
+		SortList();
+	}
+}
+
+bool CDownloadListCtrl::IsUnnumbered(RowId row) const
+{
+	const CPartFile* file = m_mirror.knownfiles.FindDownload(row);
+	return file != nullptr && file->partMetNumber == 0;
+}
+
+void CDownloadListCtrl::NoteUnnumbered(const std::vector<uint64_t>& downloads)
+{
+	std::ranges::copy_if(downloads, std::inserter(m_unnumbered, m_unnumbered.end()),
+	    [this](RowId row) { return IsUnnumbered(row); });
 }
 
 bool CDownloadListCtrl::IsShown(const CPartFile& file) const

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <unordered_set>
+#include <vector>
+
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/PartFile.h"
 
@@ -14,6 +17,8 @@ public:
 	/// @param category 0 is all
 	void ChangeCategory(unsigned category);
 	[[nodiscard]] unsigned GetCategory() const { return m_category; }
+	/// These are new, have changed, or are gone.
+	void UpdateDownloads(const std::vector<uint64_t>& touched);
 
 	/// Those that the user looks at.
 	[[nodiscard]] std::vector<uint64_t> GetCompletedDownloads() const;
@@ -25,6 +30,9 @@ private:
 	[[nodiscard]] bool IsSortedLive() const override;
 	[[nodiscard]] wxString GetTTSText(RowId row) const override;
 	void FillMenu(wxMenu& menu) override;
+
+	[[nodiscard]] bool IsUnnumbered(RowId row) const;
+	void NoteUnnumbered(const std::vector<uint64_t>& downloads);
 
 	void BindCommands();
 	/// The selected download, if there is but one.
@@ -42,4 +50,5 @@ private:
 
 	CMirror& m_mirror;
 	unsigned m_category = 0;
+	std::unordered_set<RowId> m_unnumbered; ///< new ones whose files the daemon is still creating
 };

@@ -76,7 +76,7 @@ void CTransferWnd::ShowChanges(const MirrorChanges& changes)
 		m_downloadList->ChangeCategory(m_tabs->GetCategory());
 	} else if (!changes.files.empty()) {
 		m_tabs->UpdateCatTabTitles();
-		m_downloadList->UpdateItems(changes.files);
+		m_downloadList->UpdateDownloads(changes.files);
 	} else {
 		return;
 	}

@@ -55,6 +55,17 @@ TEST_F(TransferWnd, DownloadsComeAndGoWithTheDaemon)
 	EXPECT_EQ(Rows(), std::vector<RowId>({8}));
 }
 
+TEST_F(TransferWnd, ANewDownloadStandsWhereItsNumberBelongs)
+{
+	const auto withNumber = [](uint32_t id, uint16_t number) {
+		return WithChildren(CECTag(EC_TAG_PARTFILE, id), {CECTag(EC_TAG_PARTFILE_PARTMETID, number)});
+	};
+	Tell({withNumber(7, 1)});
+	Tell({CECTag(EC_TAG_PARTFILE, 7U), Download(8, "a.avi")}); // the daemon is still creating its files
+	Tell({CECTag(EC_TAG_PARTFILE, 7U), withNumber(8, 2)});
+	EXPECT_EQ(Rows(), std::vector<RowId>({7, 8}));
+}
+
 TEST_F(TransferWnd, AHiddenPageHearsOfChangesWhenItIsShownAgain)
 {
 	Tell({Download(7, "b.avi"), Download(8, "a.avi")});
