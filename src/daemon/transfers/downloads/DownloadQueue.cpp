@@ -230,12 +230,17 @@ void CDownloadQueue::BelieveSenders()
 }
 
 /// A new download takes its file from that list. Those of older versions didn't. Whoever has copied one back
-/// since, perhaps from a backup, wants it.
+/// since, perhaps from a backup, wants it. But a slow disk may also have made one after it was cancelled.
 bool CDownloadQueue::WasCanceled(const StoredDownload& stored) const
 {
 	const CTag& begin = stored.met.tags.Find(TAG_DOWNLOADSTART);
-	return begin.IsInt() && m_transfers.canceledfiles->IsCanceledSince(stored.met.fileHash,
-	                            std::max(static_cast<std::time_t>(begin.GetInt()), stored.arrival));
+	if (!begin.IsInt()) {
+		return false;
+	}
+	const auto start = static_cast<std::time_t>(begin.GetInt());
+	const bool hasBeenInList = stored.met.tags.Find(TAG_PART_PATH).IsStr();
+	return m_transfers.canceledfiles->IsCanceledSince(
+	    stored.met.fileHash, hasBeenInList ? std::max(start, stored.arrival) : start);
 }
 
 /// A disk may come back in another place. Nobody misses the old one then.

@@ -370,6 +370,7 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 	Queue().GetFileByID(deleted.hash)->Delete();
 	Tick(std::chrono::minutes(1));
 	peer.transfers.canceledfiles->SaveChanges(); // as every minute
+	std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // the disk makes the files later than that
 	StartAfterKill([&] {
 		disk.reset();
 		while (!std::filesystem::exists(temp.File("002.part.met.bak"))) { // nobody hears of the files
