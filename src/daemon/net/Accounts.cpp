@@ -80,8 +80,7 @@ std::size_t CAccounts::GetMaxAnswer(Time now)
 
 std::chrono::microseconds CAccounts::GetMaxWork(Time now)
 {
-	return std::chrono::microseconds(
-	    static_cast<int64_t>(std::max(0.0, GetAccount().work.GetRest(now) / 2)));
+	return std::chrono::microseconds(static_cast<int64_t>(std::max(0.0, GetAccount().work.GetRest(now) / 2)));
 }
 
 void CAccounts::AddWork(Kind kind, const CI2PAddress& who, std::chrono::microseconds time, Time now)

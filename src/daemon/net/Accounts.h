@@ -59,8 +59,8 @@ public:
 	void Expect(const CI2PAddress& who, Time now);
 	/// Before anybody knows what he sends.
 	[[nodiscard]] Kind GetKindOfSender(const CI2PAddress& who, Time now) const;
-	/// Whether he gets an answer now: for that nobody is chosen. When he doesn't, the visit costs him nothing:
-	/// else a flood would leave nothing for all others.
+	/// Whether he gets an answer now: for that nobody is chosen. When he doesn't, the visit costs him
+	/// nothing: else a flood would leave nothing for all others.
 	[[nodiscard]] bool Admit(const CI2PAddress& who, Time now);
 
 	// --- For whoever answers the present visit

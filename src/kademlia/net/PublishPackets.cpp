@@ -50,8 +50,8 @@ void CKademliaUDPListener::SendPublishAnswer(
 	    isKad2 ? Receiver(to.dest, to.key) : Receiver(to.dest));
 }
 
-/// However many files come with a keyword, one answer says all: a datagram for each would be a multiple of what
-/// has come in.
+/// However many files come with a keyword, one answer says all: a datagram for each would be a multiple of
+/// what has come in.
 void CKademliaUDPListener::ProcessPublishRequest(CMemFile& in, const Sender& from)
 {
 	RequireSize(in, 37, "ProcessPublishRequest");

@@ -25,8 +25,7 @@ public:
 	}
 	SteeredDaemon(
 	    EventLoop& loop, uint16_t routerPort, Values settings = {}, std::vector<std::string> launcher = {})
-	    : m_loop(loop),
-	      m_home(With(std::move(settings), {{"i2p/I2PSamTcpPort", std::to_string(routerPort)}}))
+	    : m_loop(loop), m_home(With(std::move(settings), {{"i2p/I2PSamTcpPort", std::to_string(routerPort)}}))
 	{
 		StartWith(std::move(launcher));
 	}

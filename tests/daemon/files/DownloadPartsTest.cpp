@@ -46,8 +46,7 @@ struct DownloadParts : testing::Test {
 		data.Accept(range); // as if the bytes were on the disk
 	}
 	/// What follows when all of it has come.
-	CDownloadParts::Judgement Judge(
-	    unsigned part, bool isRight, const std::vector<CAICHHash>& blocks = {})
+	CDownloadParts::Judgement Judge(unsigned part, bool isRight, const std::vector<CAICHHash>& blocks = {})
 	{
 		const uint8_t hash = isRight ? static_cast<uint8_t>(part + 1) : uint8_t{99};
 		return parts.OnPartHashed(part, {.hash = HashOf(hash), .blocks = blocks}, now);
@@ -95,14 +94,15 @@ TEST_F(DownloadParts, WhoSpoilsOneAloneLosesItAndWithTheSecondTheWholeFile)
 TEST_F(DownloadParts, WhoSendsOneWrongBlockOfEachPartIsFoundWithTheSecond)
 {
 	const std::vector<CAICHHash> good(2);
-	const std::vector<CAICHHash> bad{good.front(), CAICHHash(std::array<uint8_t, CAICHHash::HASHSIZE>{1}.data())};
+	const std::vector<CAICHHash> bad{
+	    good.front(), CAICHHash(std::array<uint8_t, CAICHHash::HASHSIZE>{1}.data())};
 	for (const unsigned part : {0U, 1U}) {
 		Send(part, 1);
 		Send(part, 2, ZQBLOCKSIZE); // all but the first block
 		EXPECT_TRUE(Judge(part, false, bad).liars.empty());
 		Send(part, 3);
-		EXPECT_EQ(Judge(part, true, good).liars,
-		    part == 0 ? std::vector<CI2PAddress>() : std::vector{Peer(2)});
+		EXPECT_EQ(
+		    Judge(part, true, good).liars, part == 0 ? std::vector<CI2PAddress>() : std::vector{Peer(2)});
 	}
 }
 

@@ -122,7 +122,7 @@ TEST(HostileServer, FillsNeitherTheLogNorOurTime)
 		}
 		EXPECT_LE(log.Lines().size(), 1'000U) << unsigned{opcode};
 	}
-	test.node.network.accounts->AddWork(CAccounts::Kind::Chosen, stream->GetPeer(), std::chrono::minutes(1),
-	    platform::MonotonicNow());
+	test.node.network.accounts->AddWork(
+	    CAccounts::Kind::Chosen, stream->GetPeer(), std::chrono::minutes(1), platform::MonotonicNow());
 	EXPECT_GT(stream->GetPauseBefore(CPacket(OP_REJECT, 0, OP_EDONKEYPROT)).count(), 0);
 }

@@ -112,8 +112,8 @@ CreditFile ReadCreditFile(const CPath& path)
 	return file;
 }
 
-/// Anybody can get a little from us under any number of names. Who has given nothing isn't better or worse off
-/// for it.
+/// Anybody can get a little from us under any number of names. Who has given nothing isn't better or worse
+/// off for it.
 bool IsWorthKeeping(const CClientCredits& credits)
 {
 	constexpr uint64_t LITTLE = 1'000'000; ///< bytes

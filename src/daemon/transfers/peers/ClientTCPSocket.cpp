@@ -144,10 +144,9 @@ bool CClientTCPSocket::IsWanted(const CPacket& packet) const
 
 CAccounts::Kind CClientTCPSocket::GetKind() const
 {
-	const bool isChosen =
-	    m_client.IsLinked() &&
-	    (m_client->IsFriend() || m_client->IsChatting() || m_client->Download().GetDownloadState() != DS_NONE ||
-	        m_client->Upload().GetUploadState() == US_UPLOADING);
+	const bool isChosen = m_client.IsLinked() && (m_client->IsFriend() || m_client->IsChatting() ||
+	                                                 m_client->Download().GetDownloadState() != DS_NONE ||
+	                                                 m_client->Upload().GetUploadState() == US_UPLOADING);
 	return isChosen ? CAccounts::Kind::Chosen : CAccounts::Kind::Stream;
 }
 

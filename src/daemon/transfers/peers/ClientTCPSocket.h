@@ -27,8 +27,8 @@ public:
 	/// He has called us so long ago that he would have answered a call of ours.
 	[[nodiscard]] bool HasWaited() const;
 
-	/// Chosen is a friend, somebody with whom the user chats, a source of ours, or somebody with an upload slot:
-	/// there are only so many of them.
+	/// Chosen is a friend, somebody with whom the user chats, a source of ours, or somebody with an upload
+	/// slot: there are only so many of them.
 	[[nodiscard]] CAccounts::Kind GetKind() const;
 	/// How long it has been here.
 	[[nodiscard]] std::chrono::milliseconds GetAge() const;

@@ -146,8 +146,8 @@ void CListenSocket::UpdateAverageConnections()
 	Accept();
 }
 
-/// Strangers could keep out everybody else, and stop our own calls, with no more than a connection each. So near
-/// the limit those go who have been here for longest: whoever wants something can come again.
+/// Strangers could keep out everybody else, and stop our own calls, with no more than a connection each. So
+/// near the limit those go who have been here for longest: whoever wants something can come again.
 void CListenSocket::MakeRoom()
 {
 	constexpr std::chrono::minutes FAIR_TIME{1};
