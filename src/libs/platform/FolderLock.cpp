@@ -1,9 +1,18 @@
 #include "libs/platform/FolderLock.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <cstring>
 #include <fcntl.h>
+#include <linux/netlink.h>
+#include <linux/rtnetlink.h>
+#include <linux/sock_diag.h>
+#include <linux/unix_diag.h>
+#include <netinet/tcp.h>
+#include <optional>
 #include <sstream>
+#include <string_view>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -31,6 +40,60 @@ Descriptor MakeSocket()
 	return Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
 }
 
+/// The user whom the kernel names for a socket, if it is the one with this name.
+std::optional<uid_t> ReadOwner(const nlmsghdr* message, const std::string& name)
+{
+	const auto* const found = static_cast<const unix_diag_msg*>(NLMSG_DATA(message));
+	bool isIt = false;
+	std::optional<uid_t> owner;
+	auto length = static_cast<int>(message->nlmsg_len - NLMSG_LENGTH(sizeof(*found)));
+	const auto* field = reinterpret_cast<const rtattr*>(found + 1);
+	for (; RTA_OK(field, length); field = RTA_NEXT(field, length)) {
+		const std::string_view value(static_cast<const char*>(RTA_DATA(field)), RTA_PAYLOAD(field));
+		if (field->rta_type == UNIX_DIAG_NAME) {
+			isIt = found->udiag_type == SOCK_STREAM && value.substr(1) == name;
+		} else if (field->rta_type == UNIX_DIAG_UID && value.size() == sizeof(uid_t)) {
+			std::memcpy(&owner.emplace(), value.data(), sizeof(uid_t));
+		}
+	}
+	return isIt ? owner : std::nullopt;
+}
+
+/// Asks the kernel for all listening sockets. Nothing when it doesn't tell.
+std::optional<uid_t> FindOwner(const std::string& name)
+{
+	const Descriptor kernel(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+	struct {
+		nlmsghdr header;
+		unix_diag_req body;
+	} request{};
+	request.header.nlmsg_len = sizeof(request);
+	request.header.nlmsg_type = SOCK_DIAG_BY_FAMILY;
+	request.header.nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
+	request.body.sdiag_family = AF_UNIX;
+	request.body.udiag_states = 1U << TCP_LISTEN;
+	request.body.udiag_show = UDIAG_SHOW_NAME | UDIAG_SHOW_UID;
+	if (send(kernel.Get(), &request, sizeof(request), 0) == -1) {
+		return std::nullopt;
+	}
+	alignas(nlmsghdr) std::array<char, 32768> answer{};
+	for (;;) {
+		ssize_t length = recv(kernel.Get(), answer.data(), answer.size(), 0);
+		if (length <= 0) {
+			return std::nullopt;
+		}
+		const auto* message = reinterpret_cast<const nlmsghdr*>(answer.data());
+		for (; NLMSG_OK(message, length); message = NLMSG_NEXT(message, length)) {
+			if (message->nlmsg_type != SOCK_DIAG_BY_FAMILY) {
+				return std::nullopt; // the end, or an error
+			}
+			if (const std::optional<uid_t> owner = ReadOwner(message, name)) {
+				return owner;
+			}
+		}
+	}
+}
+
 /// Any user may take any name, only to keep others from their folders.
 bool IsOwnedByUs(const std::string& name)
 {
@@ -38,7 +101,8 @@ bool IsOwnedByUs(const std::string& name)
 	ucred owner{};
 	socklen_t length = sizeof(owner);
 	if (CallWithName(connect, caller, name) == -1) {
-		return errno == EAGAIN; // so many have asked, as a service that starts again and again
+		// So many have asked, as a service that starts again and again; or another user wants it to look so.
+		return errno == EAGAIN && FindOwner(name).value_or(geteuid()) == geteuid();
 	}
 	return getsockopt(caller.Get(), SOL_SOCKET, SO_PEERCRED, &owner, &length) == 0 && owner.uid == geteuid();
 }

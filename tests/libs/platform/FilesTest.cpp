@@ -3,6 +3,7 @@
 #include <regex>
 #include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -147,6 +148,24 @@ TEST(Access, OnlyTheOwnerIsLeft)
 	ASSERT_FALSE(MakePrivateDirectory(dir.File("config")));
 	EXPECT_EQ(AccessOf(dir.File("config")), 0700);
 	EXPECT_EQ(MakePrivateDirectory(dir.File("keys")), std::errc::file_exists);
+}
+
+TEST(FolderLock, NoOtherUserKeepsUsFromOurFolder)
+{
+	if (geteuid() != 0) {
+		GTEST_SKIP() << "only root can be another user, too";
+	}
+	const TempDir folder;
+	const std::string name = FolderLock::IdentityOf(folder.Path().string());
+	constexpr uid_t NOBODY = 65534;
+	FolderLock stolen;
+	ASSERT_EQ(seteuid(NOBODY), 0);
+	const std::error_code error = stolen.TryLock(name);
+	ASSERT_EQ(seteuid(0), 0);
+	ASSERT_FALSE(error);
+	for (int attempt = 0; attempt < 5000; ++attempt) { // until its queue is full
+		ASSERT_NE(FolderLock().TryLock(name), std::errc::resource_unavailable_try_again) << attempt;
+	}
 }
 
 TEST(FolderLock, KeepsAFolderForOneAndLetsItsDiskGo)
