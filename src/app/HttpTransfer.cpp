@@ -39,7 +39,7 @@ class Answer {
 public:
 	Answer(
 	    const HttpRequest& request, const HttpProxy& proxy, const HttpUrl& url, const std::stop_token& stop)
-	    : m_connection(stop, request.patience)
+	    : m_connection(stop, request.patience), m_end(Clock::now() + request.longest)
 	{
 		const std::error_code error = m_connection.Connect(proxy.host.utf8_string(), proxy.port);
 		if (error && error != std::errc::operation_canceled) {
@@ -95,13 +95,19 @@ private:
 
 	void ReadBlock()
 	{
+		if (Clock::now() >= m_end) {
+			Check(std::make_error_code(std::errc::timed_out), _("Unable to read from HTTP download server"));
+		}
 		std::size_t count = 0;
 		Check(m_connection.Receive(m_block.data(), m_block.size(), count),
 		    _("Unable to read from HTTP download server"));
 		m_ahead = {m_block.data(), count};
 	}
 
+	using Clock = std::chrono::steady_clock;
+
 	platform::TcpStream m_connection;
+	Clock::time_point m_end;
 	std::array<char, 32768> m_block{};
 	std::string_view m_ahead; ///< of the block, not used yet
 };

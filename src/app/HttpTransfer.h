@@ -34,6 +34,7 @@ struct HttpRequest {
 	uint64_t maxSize = 0;
 	std::optional<std::chrono::sys_seconds> newerThan;
 	std::chrono::milliseconds patience = std::chrono::minutes(2); ///< with a silent server
+	std::chrono::milliseconds longest = std::chrono::hours(1);    ///< for one that sends a byte now and then
 };
 
 /// Told after each piece; the size is that of the whole file when the server names it.

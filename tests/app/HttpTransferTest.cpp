@@ -27,7 +27,8 @@ struct HttpTransfer : testing::Test {
 		                       .target = CPath(wxString::FromUTF8(dir.File("file"))),
 		                       .maxSize = 1000,
 		                       .newerThan = newerThan,
-		                       .patience = patience},
+		                       .patience = patience,
+		                       .longest = longest},
 		    proxy, stop.get_token())
 		    .result;
 	}
@@ -43,6 +44,7 @@ struct HttpTransfer : testing::Test {
 	std::stop_source stop;
 	std::optional<std::chrono::sys_seconds> newerThan;
 	std::chrono::milliseconds patience = PATIENCE;
+	std::chrono::milliseconds longest = PATIENCE;
 };
 
 } // namespace
@@ -109,6 +111,14 @@ TEST_F(HttpTransfer, AServerThatFallsSilentIsGivenUp)
 		EXPECT_EQ(Target(), "old");
 		EXPECT_NE(log.Lines().back().find("Unable to read"), std::string::npos) << log.Lines().back();
 	}
+}
+
+TEST_F(HttpTransfer, AServerThatNeverComesToAnEndIsGivenUp)
+{
+	HttpServer proxy{{"http://x/", {"HTTP/1.0 200 OK\r\n\r\nnew"}}};
+	longest = 0ms;
+	EXPECT_EQ(Fetch("http://x/", Through(proxy)), HttpResult::Failed);
+	EXPECT_EQ(Target(), "old");
 }
 
 TEST_F(HttpTransfer, AnUnchangedFileIsNotFetched)
