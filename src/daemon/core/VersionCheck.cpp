@@ -48,6 +48,12 @@ std::optional<ProgramVersion> ParseVersion(const wxString& text)
 	return version;
 }
 
+/// Only the numbers: what else the site writes there has no place in the user's terminal.
+wxString VersionText(const ProgramVersion& version)
+{
+	return CFormat("%u.%u.%u.%u") % version[0] % version[1] % version[2] % version[3];
+}
+
 } // namespace
 
 void CtarvoApp::CheckNewVersion()
@@ -79,11 +85,11 @@ void CtarvoApp::CompareLastVersion(HttpResult result)
 		AddLogLine(_("Your copy of Orvex is up to date."));
 	} else {
 		AddLogLine(_("You are using an outdated version of Orvex!"), LOG_CRITICAL);
-		AddLogLine(
-		    CFormat(_("Your Orvex version is %s and the latest version is %s")) % PROGRAM_VERSION % *line);
+		AddLogLine(CFormat(_("Your Orvex version is %s and the latest version is %s")) % PROGRAM_VERSION %
+		           VersionText(*latest));
 		AddLogLine(CFormat(_("The latest version can always be found at %s")) % PROJECT_HOMEPAGE);
-		const wxString warning =
-		    CFormat(_("WARNING: Your Orvexd version is outdated: %s < %s\n")) % PROGRAM_VERSION % *line;
+		const wxString warning = CFormat(_("WARNING: Your Orvexd version is outdated: %s < %s\n")) %
+		                         PROGRAM_VERSION % VersionText(*latest);
 		platform::PrintWithoutWaiting(warning.utf8_string());
 	}
 }

@@ -294,7 +294,7 @@ TEST(Daemon, ReallyGoesToTheBackgroundAndOpensItsLogAnewThere)
 TEST(Daemon, TellsOfANewerVersion)
 {
 	for (const auto& [latest, line] : Values{
-	         {"2.3.8.0", "WARNING: Your Orvexd version is outdated: 2.3.2.5 < 2.3.8.0"},
+	         {"2.3.8.0.\x1B[2Jand more", "WARNING: Your Orvexd version is outdated: 2.3.2.5 < 2.3.8.0"},
 	         {"2.3.2.5", "Your copy of Orvex is up to date."},
 	     }) {
 		Router router;
@@ -304,6 +304,8 @@ TEST(Daemon, TellsOfANewerVersion)
 		const Home home(settings);
 		Program daemon("orvexd", home.With({"--log-stdout"}));
 		daemon.WaitFor(line);
+		EXPECT_EQ(daemon.GetOutput().find("and more"), std::string::npos)
+		    << "the site writes in our terminal";
 		EXPECT_FALSE(fs::exists(home.File("last_version_check")));
 	}
 }
