@@ -74,6 +74,9 @@ void CECLogin::TakeCapabilities(const CECPacket& request)
 	                  (has(EC_TAG_CAPABILITY_UTF8_NUMBERS) ? EC_FLAG_NUMBERS_UTF8 : 0U);
 	m_wantsUpdates = has(EC_TAG_CAPABILITY_PUSH);
 	m_wantsNumbers = has(EC_TAG_DAEMON_RUN);
+	if (const CECTag* const challenge = request.GetTagByName(EC_TAG_CHALLENGE)) {
+		m_challenge = challenge->GetInt();
+	}
 	LOG_DEBUG(LogCategory::ExternalConnect,
 	    CFormat("Client capabilities: ZLIB: %s  UTF8 numbers: %s  Push notification: %s") %
 	        shown(EC_TAG_CAPABILITY_ZLIB) % shown(EC_TAG_CAPABILITY_UTF8_NUMBERS) %
@@ -100,6 +103,9 @@ CECPacket CECLogin::OnPassword(const CECPacket& request)
 	AddLogLine(_("Access granted."));
 	CECPacket reply(EC_OP_AUTH_OK);
 	reply.AddTag(CECTag(EC_TAG_SERVER_VERSION, PROGRAM_VERSION));
+	if (m_challenge) {
+		reply.AddTag(CECTag(EC_TAG_PASSWORD_HASH, GetDaemonDigest(CPreferences::ECPassword, *m_challenge)));
+	}
 	return reply;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "libs/ec/cpp/ECPacket.h"
 
@@ -42,4 +43,5 @@ private:
 	uint32_t m_acceptedFlags = 0;
 	bool m_wantsUpdates = false;
 	bool m_wantsNumbers = false;
+	std::optional<uint64_t> m_challenge; ///< the daemon has to prove itself, too
 };

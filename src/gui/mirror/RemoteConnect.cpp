@@ -8,6 +8,7 @@
 #include "gui/mirror/LoginFaults.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 #include "libs/ec/cpp/LoginDigest.h"
 #include "libs/platform/Clock.h"
 #include "libs/platform/HostLookUp.h"
@@ -21,7 +22,7 @@ using namespace std::chrono_literals;
 constexpr uint16_t PROTOCOL_VERSION = 0x0204;
 constexpr std::size_t MAX_WAITING = 20;
 
-CECPacket LoginRequest(bool useZlib)
+CECPacket LoginRequest(bool useZlib, uint64_t challenge)
 {
 	CECPacket request(EC_OP_AUTH_REQ);
 	request.AddTag(CECTag(EC_TAG_CLIENT_NAME, "orvex-remote"));
@@ -32,6 +33,7 @@ CECPacket LoginRequest(bool useZlib)
 	}
 	request.AddTag(CECEmptyTag(EC_TAG_CAPABILITY_UTF8_NUMBERS));
 	request.AddTag(CECEmptyTag(EC_TAG_DAEMON_RUN));
+	request.AddTag(CECTag(EC_TAG_CHALLENGE, challenge));
 	return request;
 }
 
@@ -81,13 +83,15 @@ void CRemoteConnect::Leave()
 	CloseConnection();
 }
 
-bool CRemoteConnect::ConnectToCore(const wxString& host, uint16_t port, const wxString& password)
+bool CRemoteConnect::ConnectToCore(
+    const wxString& host, uint16_t port, const wxString& password, bool isOwnDaemon)
 {
 	m_loginMessage = host.empty() ? _("No host was named.") : FindPasswordFault(password);
 	if (!m_loginMessage.empty()) {
 		return false;
 	}
 	Leave();
+	m_needsProof = isOwnDaemon || (m_needsProof && host == m_host && port == m_port);
 	m_host = host;
 	m_port = port;
 	m_password = password;
@@ -138,7 +142,8 @@ void CRemoteConnect::OnConnect()
 	if (m_state == State::ConnectSent) {
 		m_state = State::LoginSent;
 		Tell(ConnectionNews::Trying, _("Logging in ..."));
-		SendPacket(LoginRequest(m_useZlib));
+		m_challenge = GetRandomUint64();
+		SendPacket(LoginRequest(m_useZlib, m_challenge));
 	}
 }
 
@@ -175,11 +180,25 @@ void CRemoteConnect::OnSalt(const CECPacket& reply)
 
 void CRemoteConnect::OnVerdict(const CECPacket& reply)
 {
-	if (m_state == State::ProofSent && reply.GetOpCode() == EC_OP_AUTH_OK) {
+	if (m_state != State::ProofSent || reply.GetOpCode() != EC_OP_AUTH_OK) {
+		End(ConnectionNews::Refused, DescribeRefusal(reply, PROTOCOL_VERSION));
+	} else if (IsProven(reply)) {
+		m_needsProof = true;
+		OnAccepted(reply);
+	} else if (!m_needsProof) {
 		OnAccepted(reply);
 	} else {
-		End(ConnectionNews::Refused, DescribeRefusal(reply, PROTOCOL_VERSION));
+		OnTryFailed(
+		    _("What listens there doesn't know your password. It is another program, or an older Orvex "
+		      "that must be started again."));
+		CloseConnection();
 	}
+}
+
+bool CRemoteConnect::IsProven(const CECPacket& welcome) const
+{
+	const CECTag* const proof = welcome.GetTagByName(EC_TAG_PASSWORD_HASH);
+	return proof != nullptr && proof->GetMD4Data() == GetDaemonDigest(m_password, m_challenge);
 }
 
 void CRemoteConnect::OnAccepted(const CECPacket& reply)

@@ -38,7 +38,10 @@ public:
 
 	/// Begins a login, whose end comes as news. False when it can't begin: GetLoginMessage says why.
 	/// @param password the digits of its digest
-	[[nodiscard]] bool ConnectToCore(const wxString& host, uint16_t port, const wxString& password);
+	/// @param isOwnDaemon it has our version, so it must prove that it knows the password, too. Any other one
+	/// must once it has done so: somebody else on its machine may have taken its port.
+	[[nodiscard]] bool ConnectToCore(
+	    const wxString& host, uint16_t port, const wxString& password, bool isOwnDaemon = false);
 	[[nodiscard]] const wxString& GetLoginMessage() const { return m_loginMessage; }
 	/// Ends the connection, or the login, for good. There is no more news.
 	void Leave();
@@ -75,6 +78,7 @@ private:
 	void OnAddressFound(const wxString& address, bool isKnownHost);
 	void OnSalt(const CECPacket& reply);
 	void OnVerdict(const CECPacket& reply);
+	[[nodiscard]] bool IsProven(const CECPacket& welcome) const;
 	void OnAccepted(const CECPacket& reply);
 	void OnReplyReceived(const CECPacket& reply);
 	void OnSilence();
@@ -98,6 +102,9 @@ private:
 	wxString m_loginMessage;
 	std::deque<OnReply> m_waiting; ///< in the order of the requests; empty for who doesn't care
 	CLoopTimer m_patience{[this] { OnSilence(); }};
+
+	uint64_t m_challenge = 0; ///< of the present try
+	bool m_needsProof = false;
 
 	uint64_t m_daemonRun = 0; ///< each start of a daemon has its own number; 0 is unknown
 	bool m_isOtherDaemon = false;

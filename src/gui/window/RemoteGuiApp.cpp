@@ -125,7 +125,7 @@ void CtarvoRemoteGuiApp::StartLogin(const CoreLogin& login)
 {
 	m_login = login;
 	AddLogLine(_("Connecting..."), LOG_CONSOLE);
-	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password)) {
+	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password, m_isOwnDaemon)) {
 		OnLoginFailed(m_connect->GetLoginMessage());
 	}
 }

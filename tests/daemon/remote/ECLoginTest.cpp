@@ -42,11 +42,14 @@ TEST_F(Login, TheDigestProvesThePassword)
 	EXPECT_NE(GetLoginDigest(password, 15), GetLoginDigest(password, SALT));
 
 	CPreferences::ECPassword = password;
-	EXPECT_EQ(login.Authenticate(Request(0x10204)).GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt(), SALT);
+	CECPacket request = Request(0x10204);
+	request.AddTag(CECTag(EC_TAG_CHALLENGE, 7U));
+	EXPECT_EQ(login.Authenticate(request).GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt(), SALT);
 	const CECPacket reply = AnswerTo(
 	    CECPacket(EC_OP_AUTH_PASSWORD), CECTag(EC_TAG_PASSWORD_HASH, GetLoginDigest(password, SALT)));
 	EXPECT_EQ(reply.GetOpCode(), EC_OP_AUTH_OK);
 	EXPECT_EQ(login.GetState(), CECLogin::CONN_ESTABLISHED);
+	EXPECT_EQ(reply.GetTagByNameSafe(EC_TAG_PASSWORD_HASH).GetMD4Data(), GetDaemonDigest(password, 7));
 }
 
 TEST_F(Login, ARefusedRequestHearsItsReason)

@@ -137,6 +137,36 @@ std::optional<CECPacket> Silent(const CECPacket& request)
 	return isLogin ? Sound(request) : std::nullopt;
 }
 
+/// Proves that it knows the password, as the real one does.
+Daemon::Script Proving()
+{
+	return [challenge = uint64_t{0}](const CECPacket& request) mutable {
+		std::optional<CECPacket> reply = Sound(request);
+		if (request.GetOpCode() == EC_OP_AUTH_REQ) {
+			challenge = request.GetTagByNameSafe(EC_TAG_CHALLENGE).GetInt();
+		} else if (reply->GetOpCode() == EC_OP_AUTH_OK) {
+			reply->AddTag(CECTag(EC_TAG_PASSWORD_HASH, GetDaemonDigest(PASSWORD, challenge)));
+		}
+		return reply;
+	};
+}
+
+/// Knows no password, lets the window answer its own challenge, and welcomes it with that.
+Daemon::Script Pretending()
+{
+	return [](const CECPacket& request) {
+		if (request.GetOpCode() == EC_OP_AUTH_REQ) {
+			CECPacket salt(EC_OP_AUTH_SALT);
+			salt.AddTag(CECTag(EC_TAG_PASSWORD_SALT, request.GetTagByNameSafe(EC_TAG_CHALLENGE).GetInt()));
+			return std::optional(salt);
+		}
+		CECPacket welcome(EC_OP_AUTH_OK);
+		welcome.AddTag(
+		    CECTag(EC_TAG_PASSWORD_HASH, request.GetTagByNameSafe(EC_TAG_PASSWORD_HASH).GetMD4Data()));
+		return std::optional(welcome);
+	};
+}
+
 /// As if he came through a tunnel, which has another port.
 std::optional<CECPacket> Tunnelled(const CECPacket& request)
 {
@@ -278,4 +308,19 @@ TEST_F(RemoteConnect, OnlyADaemonThatHasClosedItAndIsNotThereAnyMoreIsGone)
 	EXPECT_FALSE(loop.RunUntil([&] { return !told.empty(); }, 300ms)) << "only the tunnel has ended";
 	Listen(port);
 	EXPECT_EQ(AcceptAndWaitForNews(Sound), WELCOME);
+}
+
+TEST_F(RemoteConnect, WhoeverTakesThePortOfADaemonIsNotTakenForIt)
+{
+	EXPECT_EQ(LogIn(PASSWORD, Proving()), WELCOME);
+	daemon->CloseConnection();
+	EXPECT_EQ(WaitForNews(), LOST);
+	std::unique_ptr<Daemon, Destroyer> impostor(new Daemon(Pretending()));
+	EXPECT_TRUE(loop.RunUntil([&] { return listener->AcceptWith(*impostor, false); }));
+	EXPECT_FALSE(loop.RunUntil([&] { return !told.empty(); }, 300ms)) << told.front();
+	EXPECT_EQ(AcceptAndWaitForNews(Proving()), WELCOME);
+
+	ASSERT_TRUE(connection->ConnectToCore("127.0.0.1", port, PASSWORD, true));
+	EXPECT_TRUE(
+	    AcceptAndWaitForNews(Pretending()).StartsWith("-What listens there doesn't know your password."));
 }

@@ -164,6 +164,10 @@ enum ECTagName : uint16_t {
 	/// its start. Whoever names it when he asks for results, asks how far it is or stops it, means no other
 	/// one: the answer has the number of the present search then, and nothing of it unless it is that one.
 	EC_TAG_SEARCH_NUMBER = 0x0015,
+	/// A random number in the request for a login. With the welcome comes a digest over it, by which the
+	/// daemon
+	/// proves that it knows the password, too.
+	EC_TAG_CHALLENGE = 0x0016,
 
 	// Who a remote control or a peer is
 	EC_TAG_CLIENT_NAME = 0x0100,
