@@ -4,6 +4,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/MD5Sum.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/ec/cpp/ECPacket.h"
 
 wxString FindPasswordFault(const wxString& password)
@@ -49,8 +50,10 @@ wxString DescribeRefusal(const CECPacket& refusal, uint16_t protocolVersion)
 		           ? _("The Orvex there is older than this program. Both must have the same version.")
 		           : _("This program is older than the Orvex there. Both must have the same version.");
 	}
+	// Whoever refuses may be a stranger, and the dialog has to fit the screen.
+	constexpr std::size_t MAX_REASON = 300;
 	const CECTag* const reason = refusal.GetTagByName(EC_TAG_STRING);
 	return reason == nullptr ? _("External Connection: Handshake failed.")
 	                         : _("External Connection: Access denied because: ") +
-	                               wxGetTranslation(reason->GetStringData());
+	                               OneLine(Shorten(wxGetTranslation(reason->GetStringData()), MAX_REASON));
 }

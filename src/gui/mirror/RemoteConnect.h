@@ -71,6 +71,8 @@ private:
 
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t frameLength) override;
 	void OnError() override { CloseConnection(); }
+	/// Until then anybody may be there, so little is read.
+	[[nodiscard]] bool IsAuthorized() override { return m_state == State::Accepted; }
 	void OnLost() override;
 	void OnOutputDone() override {}
 

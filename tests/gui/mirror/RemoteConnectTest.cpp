@@ -216,6 +216,9 @@ TEST_F(RemoteConnect, ARefusedLoginIsToldOnceWithItsCause)
 	};
 	for (const auto& [script, cause] : std::vector<std::pair<Daemon::Script, wxString>>{
 	         {refuse(Refusal("wrong")), "-External Connection: Access denied because: wrong"},
+	         {refuse(Refusal(std::string(1000, 'a').c_str())),
+	             "-External Connection: Access denied because: " + wxString('a', 300) + L"\u2026"},
+	         {refuse(Refusal(std::string(1'000'000, 'a').c_str())), "-What listens there isn't Orvex."},
 	         {refuse(withVersion(0x0203)),
 	             "-The Orvex there is older than this program. Both must have the same version."},
 	         {refuse(withVersion(0x0205)),
