@@ -4,6 +4,7 @@
 #include <utility>
 
 #include <wx/button.h>
+#include <wx/dialog.h>
 #include <wx/display.h>
 #include <wx/msgdlg.h>
 #include <wx/simplebook.h>
@@ -57,6 +58,16 @@ wxWindow* FindList(const wxWindow& window)
 		}
 	}
 	return nullptr;
+}
+
+bool HasOpenDialog()
+{
+	for (wxWindow* window : wxTopLevelWindows) {
+		if (window->IsShown() && dynamic_cast<wxDialog*>(window) != nullptr) {
+			return true;
+		}
+	}
+	return false;
 }
 
 wxString FrameTitle()
@@ -382,10 +393,11 @@ void CtarvoDlg::Exit()
 	m_onExit();
 }
 
-/// As far as it can come back: minimised where there is no tray.
+/// As far as it can come back: minimised where there is no tray. An open dialog would stay alone on the
+/// screen; it is minimised with its window.
 void CtarvoDlg::Hide()
 {
-	if (m_tray.IsThere()) {
+	if (m_tray.IsThere() && !HasOpenDialog()) {
 		Show(false);
 	} else {
 		Iconize();
@@ -408,8 +420,7 @@ void CtarvoDlg::ShowAgain()
 
 void CtarvoDlg::OnIconizeEvent(wxIconizeEvent& event)
 {
-	const bool isPrefsOpen = m_prefsDialog != nullptr && m_prefsDialog->IsShown();
-	if (event.IsIconized() && IsShown() && m_tray.IsThere() && CPreferences::MinToTray && !isPrefsOpen) {
+	if (event.IsIconized() && IsShown() && m_tray.IsThere() && CPreferences::MinToTray && !HasOpenDialog()) {
 		Show(false);
 	}
 	event.Skip();
