@@ -99,14 +99,7 @@ void CGenericClientListCtrl::FillMenu(wxMenu& menu)
 
 void CGenericClientListCtrl::BindCommands()
 {
-	const auto bindForOnly = [this](int id, void (CGenericClientListCtrl::*command)(RowId)) {
-		BindCommand(*this, wxEVT_MENU, id, [this, command] {
-			if (const std::vector<RowId> rows = GetSelectedItems(); rows.size() == 1) {
-				(this->*command)(rows.front());
-			}
-		});
-	};
-	bindForOnly(IDM_SHOW_DETAILS, &CGenericClientListCtrl::ShowDetails);
+	BindCommand(*this, wxEVT_MENU, IDM_SHOW_DETAILS, [this] { ShowDetails(GetMenuRow()); });
 	BindCommand(*this, wxEVT_MENU, IDM_ADD_FRIEND,
 	    [this] { ForEachSelected([this](const CUpDownClient& client, RowId) { ToggleFriend(client); }); });
 	BindCommand(*this, wxEVT_MENU, IDM_SWAP_SOURCE, [this] { OnSwapSource(); });
@@ -144,17 +137,12 @@ void CGenericClientListCtrl::ToggleFriend(const CUpDownClient& client)
 /// Only one friend can have it.
 void CGenericClientListCtrl::OnFriendSlot(bool hasSlot)
 {
-	std::vector<const CFriend*> friends;
-	ForEachSelected([&](const CUpDownClient& client, RowId) {
-		if (const CFriend* entry = m_mirror.friendlist.FindByClient(client.id)) {
-			friends.push_back(entry);
-		}
-	});
-	if (friends.empty()) {
+	const CFriend* entry = m_mirror.friendlist.FindByClient(GetClientOf(GetMenuRow()));
+	if (entry == nullptr) {
 		return;
 	}
-	m_mirror.friendlist.SetFriendSlot(*friends.front(), hasSlot);
-	if (GetSelectedItems().size() > 1) {
+	m_mirror.friendlist.SetFriendSlot(*entry, hasSlot);
+	if (GetRows().GetSelectedCount() > 1) {
 		wxMessageBox(_("You are not allowed to set more than one friendslot.\n Only one slot was assigned."),
 		    _("Multiple selection"), wxOK | wxICON_ERROR, this);
 	}

@@ -105,14 +105,10 @@ void CFriendListCtrl::OnRemoveFriend()
 
 void CFriendListCtrl::OnSetFriendslot(bool hasSlot)
 {
-	const std::vector<RowId> rows = GetSelectedItems();
-	if (rows.empty()) {
-		return;
-	}
-	if (const CFriend* entry = m_mirror.friendlist.Find(rows.front())) {
+	if (const CFriend* entry = m_mirror.friendlist.Find(GetMenuRow())) {
 		m_mirror.friendlist.SetFriendSlot(*entry, hasSlot);
 	}
-	if (rows.size() > 1) {
+	if (GetRows().GetSelectedCount() > 1) {
 		wxMessageBox(_("You are not allowed to set more than one friendslot.\n Only one slot was assigned."),
 		    _("Multiple selection"), wxOK | wxICON_ERROR, this);
 	}

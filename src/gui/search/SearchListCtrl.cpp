@@ -177,19 +177,18 @@ void CSearchListCtrl::FillMenu(wxMenu& menu)
 
 void CSearchListCtrl::BindCommands()
 {
-	const auto bindForFirst = [this](int id, const std::function<void(const CSearchFile&)>& command) {
+	const auto bindForOne = [this](int id, const std::function<void(const CSearchFile&)>& command) {
 		BindCommand(*this, wxEVT_MENU, id, [this, command] {
-			const std::vector<RowId> rows = GetSelectedItems();
-			if (const CSearchFile* result = rows.empty() ? nullptr : FindResult(rows.front())) {
+			if (const CSearchFile* result = FindResult(GetMenuRow())) {
 				command(*result);
 			}
 		});
 	};
-	bindForFirst(IDM_RESULT_STATS,
+	bindForOne(IDM_RESULT_STATS,
 	    [](const CSearchFile& result) { LaunchUrl(CPreferences::StatsServerURL + result.hash.Encode()); });
-	bindForFirst(IDM_RESULT_RELATED,
+	bindForOne(IDM_RESULT_RELATED,
 	    [this](const CSearchFile& result) { m_commands.searchFor("related::" + result.hash.Encode()); });
-	bindForFirst(IDM_RESULT_COPY_LINK,
+	bindForOne(IDM_RESULT_COPY_LINK,
 	    [](const CSearchFile& result) { CopyTextToClipboard(CreateED2kLink(result.GetLinked())); });
 	BindCommand(
 	    *this, wxEVT_MENU, IDM_RESULT_DOWNLOAD, [this] { DownloadSelected(m_commands.getCategory()); });

@@ -71,7 +71,7 @@ CSharedFilesCtrl::CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mir
 
 void CSharedFilesCtrl::FillMenu(wxMenu& menu)
 {
-	const CKnownFile* file = m_mirror.knownfiles.Find(GetMenuRow());
+	const CKnownFile* file = GetMenuFile();
 	if (file == nullptr) {
 		return;
 	}
@@ -109,7 +109,7 @@ void CSharedFilesCtrl::BindCommands()
 		});
 	}
 	BindCommand(*this, wxEVT_MENU, IDM_SHARED_COMMENT, [this] {
-		if (const CKnownFile* file = GetFirstSelected()) {
+		if (const CKnownFile* file = GetMenuFile()) {
 			CCommentDialog(this, m_mirror, *file).ShowModal();
 		}
 	});
@@ -123,10 +123,9 @@ void CSharedFilesCtrl::BindCommands()
 	Bind(wxEVT_CHAR, &CSharedFilesCtrl::OnKeyPressed, this);
 }
 
-const CKnownFile* CSharedFilesCtrl::GetFirstSelected() const
+const CKnownFile* CSharedFilesCtrl::GetMenuFile() const
 {
-	const std::vector<RowId> rows = GetSelectedItems();
-	return rows.empty() ? nullptr : m_mirror.knownfiles.Find(rows.front());
+	return m_mirror.knownfiles.Find(GetMenuRow());
 }
 
 void CSharedFilesCtrl::OnKeyPressed(wxKeyEvent& event)
@@ -140,14 +139,14 @@ void CSharedFilesCtrl::OnKeyPressed(wxKeyEvent& event)
 
 void CSharedFilesCtrl::OnRename()
 {
-	if (const CKnownFile* file = GetFirstSelected()) {
+	if (const CKnownFile* file = GetMenuFile()) {
 		AskForNewName(this, m_mirror, *file);
 	}
 }
 
 void CSharedFilesCtrl::OnAddCollection()
 {
-	const CKnownFile* file = GetFirstSelected();
+	const CKnownFile* file = GetMenuFile();
 	if (file == nullptr) {
 		return;
 	}

@@ -15,7 +15,8 @@ private:
 	void FillMenu(wxMenu& menu) override;
 
 	void BindCommands();
-	[[nodiscard]] const CKnownFile* GetFirstSelected() const;
+	/// For commands on one file only.
+	[[nodiscard]] const CKnownFile* GetMenuFile() const;
 
 	void OnKeyPressed(wxKeyEvent& event);
 	void OnRename();

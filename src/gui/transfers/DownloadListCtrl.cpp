@@ -87,7 +87,7 @@ wxString CDownloadListCtrl::GetTTSText(RowId row) const
 
 void CDownloadListCtrl::FillMenu(wxMenu& menu)
 {
-	if (const CPartFile* file = m_mirror.knownfiles.FindDownload(GetMenuRow())) {
+	if (const CPartFile* file = GetMenuFile()) {
 		FillDownloadMenu(menu, *file, m_mirror.preferences, !GetCompletedDownloads().empty());
 	}
 }
@@ -121,17 +121,17 @@ void CDownloadListCtrl::BindCommands()
 	BindCommand(*this, wxEVT_MENU, IDM_COPY_FEEDBACK,
 	    [this] { CopyFeedbackToClipboard(DescribeSelected(&CPartFile::GetInfoSummary)); });
 	BindCommand(*this, wxEVT_MENU, IDM_FILE_DETAILS, [this] {
-		if (const std::vector<RowId> selected = GetSelectedItems(); !selected.empty()) {
-			ShowFileDetails(selected.front());
+		if (const CPartFile* file = GetMenuFile()) {
+			ShowFileDetails(file->id);
 		}
 	});
 	BindCommand(*this, wxEVT_MENU, IDM_SHOW_COMMENTS, [this] {
-		if (const CPartFile* file = GetOnlySelected()) {
+		if (const CPartFile* file = GetMenuFile()) {
 			CCommentDialogLst(this, m_mirror, file->id).ShowModal();
 		}
 	});
 	BindCommand(*this, wxEVT_MENU, IDM_PREVIEW, [this] {
-		if (const CPartFile* file = GetOnlySelected()) {
+		if (const CPartFile* file = GetMenuFile()) {
 			StartPreview(file->id);
 		}
 	});
@@ -148,10 +148,9 @@ void CDownloadListCtrl::BindCommands()
 	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowFileDetails(GetRows().GetCurrent()); });
 }
 
-const CPartFile* CDownloadListCtrl::GetOnlySelected() const
+const CPartFile* CDownloadListCtrl::GetMenuFile() const
 {
-	const std::vector<RowId> rows = GetSelectedItems();
-	return rows.size() == 1 ? m_mirror.knownfiles.FindDownload(rows.front()) : nullptr;
+	return m_mirror.knownfiles.FindDownload(GetMenuRow());
 }
 
 void CDownloadListCtrl::SetPriority(const CPartFile& file, FilePriority priority)
@@ -213,7 +212,7 @@ void CDownloadListCtrl::OnDeleteDownloads()
 
 void CDownloadListCtrl::OnRename()
 {
-	if (const CPartFile* file = GetOnlySelected(); file != nullptr && file->IsPartFile()) {
+	if (const CPartFile* file = GetMenuFile(); file != nullptr && file->IsPartFile()) {
 		AskForNewName(this, m_mirror, *file);
 	}
 }

@@ -35,8 +35,8 @@ private:
 	void NoteUnnumbered(const std::vector<uint64_t>& downloads);
 
 	void BindCommands();
-	/// The selected download, if there is but one.
-	[[nodiscard]] const CPartFile* GetOnlySelected() const;
+	/// For commands on one download only.
+	[[nodiscard]] const CPartFile* GetMenuFile() const;
 	void SetPriority(const CPartFile& file, FilePriority priority);
 
 	void OnCharKey(wxKeyEvent& event);

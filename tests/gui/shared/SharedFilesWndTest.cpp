@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <wx/stattext.h>
+#include <wx/textdlg.h>
 
 #include "gui/list/ShortenedValues.h"
 #include "gui/mirror/FakeCore.h"
@@ -11,6 +12,7 @@
 #include "gui/shared/SharedFilesCtrl.h"
 #include "gui/shared/SharedIds.h"
 #include "support/EventLoop.h"
+#include "support/window/Answers.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -40,6 +42,32 @@ TEST(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
 	auto& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
 	list.SelectItems({1, 2});
 	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_TRANSFERRED).GetLabelText(), "6.000 GB / 6.000 GB");
+}
+
+TEST(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
+{
+	EventLoop loop;
+	const TempDir home;
+	const WindowConfig config(home);
+	FakeCore core;
+	CMirror mirror(core);
+	TestWindow window([&](wxWindow* parent) { return new CSharedFilesWnd(parent, mirror); });
+	mirror.RequestUpdate();
+	core.Answer(EC_OP_GET_UPDATE, Files({Shared(1, "a", 0), Shared(2, "b", 0)}));
+	auto& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
+	list.SelectItems({2, 1}); // the first one is current, as after a click
+
+	wxString name;
+	const Answers cancel(wxID_CANCEL, [&name] {
+		for (wxWindow* const shown : wxTopLevelWindows) {
+			if (const auto* const question = dynamic_cast<wxTextEntryDialog*>(shown)) {
+				name = question->GetValue();
+			}
+		}
+	});
+	wxCommandEvent command(wxEVT_MENU, IDM_SHARED_RENAME);
+	list.ProcessWindowEvent(command);
+	EXPECT_EQ(name, "b");
 }
 
 TEST(SharedFilesWnd, NumbersAreWholeAtAnyTextSize)
