@@ -190,6 +190,7 @@ void CMirror::OnUpdate(const CECPacket& answer)
 		friendlist.EndAnew(changes.friends);
 	}
 	Tell(changes);
+	searchlist.FollowFiles(changes.files);
 }
 
 void CMirror::RequestStatistics()

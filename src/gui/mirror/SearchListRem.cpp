@@ -76,6 +76,21 @@ void CSearchResults::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
 	    });
 }
 
+MirrorChanges::Ids CSearchResults::UpdateStatus(
+    const std::function<FoundFileState(const CSearchFile& result)>& getStatus)
+{
+	MirrorChanges::Ids touched;
+	for (const uint64_t id : GetIds()) {
+		CSearchFile& result = *Get(id);
+		const FoundFileState status = getStatus(result);
+		if (status != result.status) {
+			result.status = status;
+			touched.push_back(id);
+		}
+	}
+	return touched;
+}
+
 void CSearchListRem::StartNewSearch(
     uint32_t search, SearchPlace kind, const CSearchParams& params, OnStarted onStarted)
 {
@@ -135,6 +150,42 @@ void CSearchListRem::RemoveResults(uint32_t search)
 		m_progress = {};
 	}
 	m_results.erase(search);
+}
+
+void CSearchListRem::FollowFiles(const MirrorChanges::Ids& files)
+{
+	if (files.empty() || m_results.empty()) {
+		return;
+	}
+	std::map<CMD4Hash, FoundFileState> states;
+	for (const uint64_t id : files) {
+		if (const CKnownFile* const file = m_mirror.knownfiles.Find(id)) {
+			states[file->hash] = FoundFileState::Known;
+		}
+	}
+	for (const CPartFile& download : m_mirror.knownfiles.GetDownloads()) {
+		if (download.status != PartFileStatus::Complete) {
+			states[download.hash] = FoundFileState::Downloading;
+		}
+	}
+	const auto getStatus = [&states](const CSearchFile& result) {
+		const auto state = states.find(result.hash);
+		if (state != states.end()) {
+			return state->second;
+		}
+		const bool wasDownloading = result.status == FoundFileState::Downloading ||
+		                            result.status == FoundFileState::DownloadingCanceled;
+		return wasDownloading ? FoundFileState::Canceled : result.status;
+	};
+	for (auto& [search, results] : m_results) {
+		if (search == m_current) {
+			continue;
+		}
+		MirrorChanges changes{.results = results.UpdateStatus(getStatus), .search = search};
+		if (!changes.results.empty()) {
+			m_mirror.Tell(changes);
+		}
+	}
 }
 
 void CSearchListRem::CheckNumber(const CECPacket& answer)

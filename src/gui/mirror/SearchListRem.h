@@ -16,6 +16,9 @@ public:
 	CSearchResults() { BeginAnew(); } // and it never ends: no answer makes others go
 
 	void ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
+	/// @param getStatus how the user stands to the file of a result now
+	/// @return the results for which that is new
+	MirrorChanges::Ids UpdateStatus(const std::function<FoundFileState(const CSearchFile& result)>& getStatus);
 };
 
 /// The searches of this window, each with its results. The daemon has one at a time, for all remote controls.
@@ -54,6 +57,11 @@ public:
 	/// Another remote control may have begun a search of its own.
 	/// @param answer tells which one the daemon has now
 	void CheckNumber(const CECPacket& answer);
+
+	/// The daemon tells only for the current search which files the user has by now. For those before it, the
+	/// downloads and shared files tell.
+	/// @param files have changed, are new or gone
+	void FollowFiles(const MirrorChanges::Ids& files);
 
 	/// Asks what the current search has found, unless the last answer is still on its way.
 	void RequestResults();

@@ -89,6 +89,36 @@ TEST_F(SearchListRemTest, TheSearchOfAnotherRemoteControlIsNotTakenForOurs)
 	EXPECT_EQ(searches.GetSearchResults(1).GetCount(), 1U);
 }
 
+TEST_F(SearchListRemTest, AnOlderSearchStillShowsWhatIsDownloaded)
+{
+	const auto hash = [](uint8_t first) {
+		const std::array<uint8_t, MD4HASH_LENGTH> bytes{first};
+		return CECTag(EC_TAG_PARTFILE_HASH, CMD4Hash(bytes.data()));
+	};
+	Start(1);
+	AnswerResults({WithChildren(Result(7), {hash(1)}), WithChildren(Result(8), {hash(2)})});
+	Start(2);
+	const auto tellFiles = [&](std::vector<CECTag> files) {
+		mirror.RequestUpdate();
+		core.Answer(EC_OP_GET_UPDATE, Files(std::move(files)));
+	};
+	const auto download = [&](PartFileStatus status) {
+		return WithChildren(
+		    CECTag(EC_TAG_PARTFILE, 20U), {hash(1), CECTag(EC_TAG_PARTFILE_STATUS, uint32_t(status))});
+	};
+	const auto getStatus = [&](uint64_t result) { return searches.Find(1, result)->status; };
+
+	tellFiles({download(PartFileStatus::Empty)});
+	EXPECT_EQ(getStatus(7), FoundFileState::Downloading);
+	EXPECT_EQ(getStatus(8), FoundFileState::New);
+	tellFiles({});
+	EXPECT_EQ(getStatus(7), FoundFileState::Canceled);
+	tellFiles({download(PartFileStatus::Empty)});
+	tellFiles({download(PartFileStatus::Complete)});
+	tellFiles({}); // the user has cleared it from the list of downloads
+	EXPECT_EQ(getStatus(7), FoundFileState::Known);
+}
+
 TEST_F(SearchListRemTest, AClosedTabEndsItsSearchAndFreesItsResults)
 {
 	Start(1);
