@@ -167,10 +167,13 @@ void CKadDlg::OnBootstrapClicked()
 
 void CKadDlg::OnUpdateNodesClicked()
 {
-	if (wxMessageBox(_("Are you sure you want to download a new nodes.dat file?\n") +
+	const wxString url = static_cast<wxTextCtrl*>(FindWindow(IDW_KAD_URL))->GetValue();
+	const bool isEmpty = wxString(url).Trim().empty(); // nothing would be removed, and the log says why
+	if (isEmpty ||
+	    wxMessageBox(_("Are you sure you want to download a new nodes.dat file?\n") +
 	                     _("Doing so will remove your current nodes and restart Kademlia connection."),
 	        _("Continue?"), wxYES_NO | wxICON_EXCLAMATION, this) == wxYES) {
-		m_mirror.kademlia.UpdateNodesFromURL(static_cast<wxTextCtrl*>(FindWindow(IDW_KAD_URL))->GetValue());
+		m_mirror.kademlia.UpdateNodesFromURL(url);
 	}
 }
 

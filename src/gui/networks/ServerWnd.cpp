@@ -190,6 +190,7 @@ void CServerWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	if (changes.connection) {
 		m_serverlistview->Refresh();
 		AllowDisconnect();
+		m_kadPage->OnConnectionChanged();
 	}
 	if (changes.connection || changes.statistics) {
 		UpdateKadInfo();

@@ -356,6 +356,7 @@ void CSearchDlg::OnFilterChanged()
 {
 	const CSearchFilter filter = m_form.GetFilter();
 	if (!filter.IsValid()) {
+		AddLogLine(_("This filter is no valid regular expression."), LOG_CRITICAL);
 		return;
 	}
 	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {

@@ -90,6 +90,18 @@ TEST_F(ServerWndTest, AnAddressIsKeptWhileTheCursorIsStillInIt)
 	EXPECT_TRUE(loop.RunUntil([&] { return CountWaiting(EC_OP_GET_PREFERENCES) > 0; }));
 }
 
+TEST_F(ServerWndTest, TheNodesAreAskedForAnewAsSoonAsKadStartsOrStops)
+{
+	const auto tellState = [&](unsigned state) {
+		mirror.RequestStatistics();
+		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_CONNSTATE, state)}});
+		return CountWaiting(EC_OP_GET_KAD_NODES);
+	};
+	EXPECT_EQ(tellState(EC_STATE_I2P_READY | EC_STATE_KAD_RUNNING), 1U);
+	EXPECT_EQ(tellState(EC_STATE_I2P_READY | EC_STATE_KAD_RUNNING), 1U);
+	EXPECT_EQ(tellState(EC_STATE_I2P_READY), 2U);
+}
+
 TEST_F(ServerWndTest, VersionsAreInTheOrderOfTheirNumbers)
 {
 	const auto withVersion = [](uint32_t id, const char* version) {
