@@ -35,6 +35,13 @@ wxString GetPartNumber(const CPartFile& file)
 	                                                    : wxString();
 }
 
+/// Those that show none come last. A complete one remembers its own, which another download may have by now.
+uint32_t GetPartNumberForOrder(const CPartFile& file)
+{
+	return file.IsPartFile() && file.partMetNumber != 0 ? file.partMetNumber
+	                                                    : std::numeric_limits<uint32_t>::max();
+}
+
 wxString GetSpeed(const CPartFile& file)
 {
 	return file.transferringSourceCount == 0 ? wxString() : GetSpeedText(Kilobytes(file.speed));
@@ -87,7 +94,7 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	const wxString bytes = GetUsualByteCount();
 	const wxString time("88/88/88 88:88:88");
 	return {
-	    {_("Part"), wxString("000"), "a", GetPartNumber, By(&F::partMetNumber)},
+	    {_("Part"), wxString("000"), "a", GetPartNumber, By(GetPartNumberForOrder)},
 	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name),
 	        [](CListCell& cell, const F& f) { DrawFileName(cell, f.name, f.userRating, f.hasComment); }},
 	    {_("Size"), bytes, "Z", AsBytes<&F::size>, By(&F::size)},

@@ -15,6 +15,16 @@ TEST(DownloadColumns, ADownloadHasNoNumberBeforeItsFilesAreMade)
 	EXPECT_EQ(number.text(file), "007");
 }
 
+TEST(DownloadColumns, CompleteDownloadsStandBehindTheNumberedOnes)
+{
+	CPartFile complete;
+	complete.partMetNumber = 1;
+	complete.status = PartFileStatus::Complete;
+	CPartFile unfinished;
+	unfinished.partMetNumber = 2;
+	EXPECT_GT(GetDownloadColumns().front().compare(complete, unfinished), 0);
+}
+
 TEST(DownloadColumns, NumbersAreWholeAtAnyTextSize)
 {
 	const EventLoop loop;
