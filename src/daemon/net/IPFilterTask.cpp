@@ -18,11 +18,13 @@
 namespace {
 
 constexpr int PRIORITY = 3;
+constexpr uint64_t MAX_UNPACKED_LIST = uint64_t{64} << 20; ///< as large as one that comes unpacked
 
 /// The text of a list, which may be packed. Nothing when the file is none, and the log says so.
 std::optional<std::string> ReadList(const CPath& path)
 {
-	const FileKind kind = UnpackArchive(path, {"ipfilter.dat", "guardian.p2p", "guarding.p2p"}).kind;
+	const FileKind kind =
+	    UnpackArchive(path, {"ipfilter.dat", "guardian.p2p", "guarding.p2p"}, MAX_UNPACKED_LIST).kind;
 	std::string text;
 	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), text)) {
 		AddLogLine(CFormat(_("Failed to load ipfilter.dat file '%s', could not open file.") + " (%s)") %

@@ -17,6 +17,13 @@
 #include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
+namespace {
+
+/// Web sites, servers and peers tell of others, real ones or not. The user's own always find room.
+constexpr std::size_t ENOUGH_SERVERS = 2000;
+
+} // namespace
+
 CServerList::CServerList(Servers& servers, const wxString& configDir)
     : m_servers(servers), m_serverMet(configDir + "server.met"),
       m_staticServers(configDir + "staticservers.dat")
@@ -56,6 +63,9 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 		tellUser(CFormat(_("Server not added: Server with matching IP:Port [%s:%d] found in list.")) %
 		         address % 0);
 		known->failedCount = 0;
+		return false;
+	}
+	if (m_list.size() >= ENOUGH_SERVERS && !fromUser && !server->isStatic) {
 		return false;
 	}
 	tellUser(

@@ -27,7 +27,7 @@ public:
 	/// Reads the two files.
 	void Init();
 
-	/// Takes the server, unless its destination is missing, filtered or known.
+	/// Takes the server, unless its destination is missing, filtered or known, or there are enough.
 	/// @param fromUser he is told what came of it
 	bool AddServer(std::unique_ptr<CServer>&& server, bool fromUser = false);
 	/// False while we are connected to it: then it stays.

@@ -21,7 +21,8 @@
 namespace {
 
 constexpr uint8_t FILE_HEADER = 0xE0;
-constexpr uint8_t OLD_FILE_HEADER = 0x0E; ///< the same records
+constexpr uint8_t OLD_FILE_HEADER = 0x0E;                  ///< the same records
+constexpr uint64_t MAX_UNPACKED_LIST = uint64_t{16} << 20; ///< as large as one that comes unpacked
 
 } // namespace
 
@@ -34,7 +35,7 @@ bool CServerList::LoadServerMet(const CPath& path)
 		return false;
 	}
 	m_mustKeepOldFile |= path == m_serverMet; // until it was read whole
-	const FileKind kind = UnpackArchive(path, {"server.met"}).kind;
+	const FileKind kind = UnpackArchive(path, {"server.met"}, MAX_UNPACKED_LIST).kind;
 	std::string content;
 	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), content)) {
 		AddLogLine(

@@ -6,6 +6,7 @@
 
 #include "TestServers.h"
 #include "daemon/statistics/Statistics.h"
+#include "libs/common/Bytes.h"
 #include "support/FullDisk.h"
 #include "support/KillAfter.h"
 #include "support/Mutate.h"
@@ -253,4 +254,26 @@ TEST(ServerList, DamagedRecordsDoNoHarm)
 		} catch (const CSafeIOException&) {
 		}
 	});
+}
+
+TEST(ServerList, AHugeListFromTheWebLeavesRoom)
+{
+	constexpr uint32_t COUNT = 5000;
+	TestServers test;
+	CMemFile content;
+	content.WriteUInt8(0xE0);
+	content.WriteUInt32(COUNT);
+	for (uint32_t i = 1; i <= COUNT; ++i) {
+		CI2PAddress::Raw destination{};
+		destination[0] = static_cast<uint8_t>(i);
+		destination[1] = static_cast<uint8_t>(i >> 8);
+		CServer(CI2PAddress::FromBinary(destination)).WriteTo(content);
+	}
+	WriteWholeFile(test.settings.File("huge.met"), std::string(AsCharacters(content.GetData())));
+	CServerList& list = *test.servers.serverlist;
+	EXPECT_TRUE(list.LoadServerMet(CPath(PathOf(test, "huge.met"))));
+	EXPECT_EQ(list.GetCount(), 2000U);
+	CI2PAddress::Raw wanted{};
+	wanted[2] = 1;
+	EXPECT_TRUE(list.AddServer(std::make_unique<CServer>(CI2PAddress::FromBinary(wanted)), true));
 }
