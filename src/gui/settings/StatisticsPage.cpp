@@ -10,6 +10,7 @@
 #include "gui/settings/Setting.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/Colours.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
@@ -37,7 +38,13 @@ public:
 	}
 	void TakeBack() override {}
 
-	void ShowColor() { GetWindow()->GetNextSibling()->SetBackgroundColour(wxColour(GetColor())); }
+	void ShowColor()
+	{
+		const wxColour color(GetColor());
+		wxWindow& button = *GetWindow()->GetNextSibling();
+		button.SetBackgroundColour(color);
+		button.SetForegroundColour(ReadableOn(color, *wxBLACK));
+	}
 	void ChangeColor()
 	{
 		if (const wxColour color = wxGetColourFromUser(GetWindow(), wxColour(GetColor())); color.IsOk()) {
