@@ -63,7 +63,7 @@ std::vector<CListColumn<CSearchFile>> CSearchListCtrl::GetColumns() const
 	    {_("Sources"), wxString("8888 (888)"), "u", GetSourcesText, By(&F::sourceCount), nullptr,
 	        By(&F::completeSourceCount)},
 	    {_("Type"), _("CD-Images"), "Y", &F::GetTypeText, By(&F::GetTypeRank)},
-	    {_("FileID"), wxString('8', 33), "I", [](const F& f) { return f.hash.Encode(); },
+	    {_("FileID"), wxString('8', 34), "I", [](const F& f) { return f.hash.Encode(); },
 	        By(&F::GetHashStart)},
 	    {_("Status"), _("Downloaded"), "S", GetStatusText, By(GetStatusText)},
 	};

@@ -71,7 +71,7 @@ std::vector<CListColumn<CKnownFile>> GetSharedColumns()
 	    {_("Size"), bytes, "Z", [](const F& f) { return FormatByteCount(f.size); }, By(&F::size)},
 	    {_("Type"), _("CD-Images"), "Y", &F::GetTypeText, By(&F::GetTypeRank)},
 	    {_("Priority"), _("Auto [No]"), "p", &F::GetUpPriorityText, By(GetPriorityRank)},
-	    {_("FileID"), wxString('8', 33), "I", [](const F& f) { return f.hash.Encode(); },
+	    {_("FileID"), wxString('8', 34), "I", [](const F& f) { return f.hash.Encode(); },
 	        By(&F::GetHashStart)},
 	    {_("Requests"), counts, "Q", AsCounts<&F::requests, &F::allTimeRequests>, By(&F::requests), nullptr,
 	        By(&F::allTimeRequests)},
