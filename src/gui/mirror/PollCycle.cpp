@@ -2,10 +2,11 @@
 
 PollRequest PollCycle::GetDueRequest() const
 {
+	const bool followsFiles = awaitsDownloads || (hasOlderResults && page == Page::Search);
 	const bool hasGraphs = page == Page::Statistics || page == Page::Networks;
 	switch (step) {
 	case 0:
-		if (awaitsDownloads && (page == Page::Hidden || page == Page::Search)) {
+		if (followsFiles && (page == Page::Hidden || page == Page::Search)) {
 			return PollRequest::Update;
 		}
 		return hasGraphs && history.IsOver() ? PollRequest::History : PollRequest::Nothing;

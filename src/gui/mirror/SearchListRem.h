@@ -18,7 +18,8 @@ public:
 	void ProcessUpdate(const CECTag& answer, MirrorChanges& changes);
 	/// @param getStatus how the user stands to the file of a result now
 	/// @return the results for which that is new
-	MirrorChanges::Ids UpdateStatus(const std::function<FoundFileState(const CSearchFile& result)>& getStatus);
+	MirrorChanges::Ids UpdateStatus(
+	    const std::function<FoundFileState(const CSearchFile& result)>& getStatus);
 };
 
 /// The searches of this window, each with its results. The daemon has one at a time, for all remote controls.
@@ -62,6 +63,7 @@ public:
 	/// downloads and shared files tell.
 	/// @param files have changed, are new or gone
 	void FollowFiles(const MirrorChanges::Ids& files);
+	[[nodiscard]] bool HasOlderResults() const { return m_results.size() > m_results.count(m_current); }
 
 	/// Asks what the current search has found, unless the last answer is still on its way.
 	void RequestResults();
