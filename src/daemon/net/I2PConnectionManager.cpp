@@ -69,6 +69,7 @@ I2PConnectionManager::I2PConnectionManager(
 void I2PConnectionManager::Connect()
 {
 	if (m_stage == Stage::Closed || m_stage == Stage::Waiting) {
+		m_news.OnJoining();
 		DropUselessKeys();
 		Open();
 	}

@@ -122,6 +122,14 @@ void CRouterNews::OnReady()
 
 void CRouterNews::OnLeft()
 {
-	m_told = Reason::None;
+	m_told = Reason::Left;
 	AddLogLine(_("Orvex has left the I2P network."), LOG_CRITICAL);
+}
+
+void CRouterNews::OnJoining()
+{
+	if (m_told == Reason::Left) {
+		m_told = Reason::None;
+		AddLogLine(_("Orvex joins the I2P network again."), LOG_CRITICAL);
+	}
 }

@@ -27,10 +27,13 @@ public:
 	void OnReady();
 	/// The user doesn't want to be there any more.
 	void OnLeft();
+	/// He wants to be there.
+	void OnJoining();
 
 private:
 	enum class Reason {
 		None,
+		Left,
 		Lost,
 		NoRouter,
 		UnknownHost,

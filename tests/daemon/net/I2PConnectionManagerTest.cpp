@@ -194,6 +194,8 @@ TEST(I2PConnectionManager, TheUserHearsThatTheRouterIsBackBeforeItHasTunnels)
 	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains("It builds tunnels for Orvex now"); }));
 	daemon.manager.Disconnect();
 	EXPECT_TRUE(daemon.log.Lines().back().find("Orvex has left the I2P network.") != std::string::npos);
+	daemon.manager.Connect();
+	EXPECT_TRUE(daemon.log.Lines().back().find("Orvex joins the I2P network again.") != std::string::npos);
 }
 
 TEST(I2PConnectionManager, AKeyThatNobodyBelievesIsReplacedOnce)
