@@ -158,7 +158,10 @@ void CKadDlg::UpdateNodes()
 void CKadDlg::OnBootstrapClicked()
 {
 	const CI2PAddress dest = ReadDestination(static_cast<wxTextCtrl*>(FindWindow(IDW_KAD_DEST))->GetValue());
-	if (dest.IsValid()) {
+	if (dest.IsValid() && dest == m_mirror.serverconnect.GetState().udpDest) {
+		wxMessageBox(_("This is your own destination. Paste that of somebody else."), _("Warning"),
+		    wxOK | wxICON_EXCLAMATION, this);
+	} else if (dest.IsValid()) {
 		m_mirror.kademlia.BootstrapKad(dest);
 	} else {
 		wxMessageBox(_("Invalid ip to bootstrap"), _("Warning"), wxOK | wxICON_EXCLAMATION, this);

@@ -102,6 +102,21 @@ TEST_F(ServerWndTest, TheNodesAreAskedForAnewAsSoonAsKadStartsOrStops)
 	EXPECT_EQ(tellState(EC_STATE_I2P_READY), 2U);
 }
 
+TEST_F(ServerWndTest, NobodyWaitsForHisOwnDestinationToAnswer)
+{
+	mirror.RequestStatistics();
+	core.Answer(EC_OP_GET_STATISTICS,
+	    {EC_OP_STATISTICS, {WithChildren(CECTag(EC_TAG_CONNSTATE, unsigned{EC_STATE_I2P_READY}),
+	                           {CECTag(EC_TAG_OWN_UDP_DEST, Destination(1))})}});
+	const Answers ok(wxID_OK);
+	for (const uint8_t pasted : {uint8_t{1}, uint8_t{2}}) {
+		window.Get<wxTextCtrl>(IDW_KAD_DEST).SetValue(Destination(pasted).GetText());
+		window.Press(IDW_KAD_BOOTSTRAP);
+		EXPECT_EQ(CountWaiting(EC_OP_KAD_BOOTSTRAP_FROM_DEST), pasted - 1U);
+	}
+	EXPECT_EQ(ok.GetCount(), 1);
+}
+
 TEST_F(ServerWndTest, VersionsAreInTheOrderOfTheirNumbers)
 {
 	const auto withVersion = [](uint32_t id, const char* version) {
