@@ -279,6 +279,7 @@ void CListBody::OnContextMenu(wxContextMenuEvent& event)
 	if (menu.GetMenuItemCount() == 0) {
 		return;
 	}
+	m_list.m_menuRow = m_list.GetMenuRow();
 	m_list.m_isMenuOpen = true;
 	m_list.PopupMenu(&menu, m_list.ScreenToClient(place));
 	m_list.m_isMenuOpen = false;

@@ -125,6 +125,7 @@ private:
 	CRowStore m_rows;
 	wxString m_emptyText;
 	bool m_isMenuOpen = false;
+	RowId m_menuRow = NO_ROW; ///< while it is open, also when the row has gone
 	CListHeading* m_heading; ///< the toolkit's, as is the body
 	CListBody* m_body;
 };

@@ -37,13 +37,18 @@ std::vector<CListColumn<Fruit>> GetColumns()
 class FruitList : public CObjectList<Fruit> {
 public:
 	using CObjectList::CObjectList;
+	using CObjectList::GetMenuRow;
 
 	bool isSortedLive = true;
+	bool hasMenuEntry = false;
 	wxString menus; ///< whose state each menu would have shown
 
 private:
-	void FillMenu(wxMenu& /*menu*/) override
+	void FillMenu(wxMenu& menu) override
 	{
+		if (hasMenuEntry) {
+			menu.Append(1, "Eat");
+		}
 		menus += (GetMenuRow() == NO_ROW ? wxString("none") : GetCellText(GetMenuRow(), 0)) + " ";
 	}
 	[[nodiscard]] bool IsShown(const Fruit& fruit) const override { return !fruit.isHidden; }
@@ -387,6 +392,21 @@ TEST_F(Fruits, OnlySelectedRowsHaveAMenu)
 	PressKey(GetBody(), WXK_HOME, wxMOD_CONTROL);
 	PressKey(GetBody(), WXK_F10, wxMOD_SHIFT);
 	EXPECT_EQ(list.menus, "none pear pear ") << "the commands are for the selected one";
+}
+
+TEST_F(Fruits, AMenuIsNeverForTheNeighbourOfARowThatHasGone)
+{
+	list.hasMenuEntry = true;
+	list.SelectItems({2, 1, 3});
+	RowId row = NO_ROW;
+	list.Bind(wxEVT_MENU_OPEN, [&](wxMenuEvent&) {
+		fruits.erase(2);
+		list.UpdateItems(std::vector<RowId>{2});
+		row = list.GetMenuRow();
+		list.CallAfter([] { wxUIActionSimulator().Char(WXK_ESCAPE); });
+	});
+	PressKey(GetBody(), WXK_F10, wxMOD_SHIFT);
+	EXPECT_EQ(row, 2U);
 }
 
 TEST_F(Fruits, CapitalLettersSelect)
