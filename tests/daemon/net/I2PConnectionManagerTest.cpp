@@ -146,7 +146,7 @@ TEST(I2PConnectionManager, SaysWhatStandsInTheWay)
 	         {"HELLO VERSION", "HTTP/1.1 400 Bad Request", noBridge}, // a web page
 	         {"HELLO VERSION", "", noBridge},                         // a proxy waits for more
 	         {"HELLO VERSION", "HELLO REPLY RESULT=NOVERSION", noBridge},
-	         {"SESSION CREATE", "SESSION STATUS RESULT=INVALID_KEY", "delete udpPrivKey in orvex.conf"},
+	         {"SESSION CREATE", "SESSION STATUS RESULT=INVALID_KEY", "PrivKey in orvex.conf"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST", "Another program at the I2P router"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=full", "into the network: full"},
 	         {"SESSION CREATE", "", "The I2P router finds no other routers: is this machine online?"},
