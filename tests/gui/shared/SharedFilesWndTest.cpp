@@ -24,37 +24,37 @@ CECTag Shared(uint32_t id, const char* name, uint64_t uploaded)
 	        CECTag(EC_TAG_KNOWNFILE_XFERRED, uploaded), CECTag(EC_TAG_KNOWNFILE_XFERRED_ALL, uploaded)});
 }
 
-} // namespace
+class SharedFilesWnd : public testing::Test {
+protected:
+	void Show(const CECPacket& files)
+	{
+		mirror.RequestUpdate();
+		core.Answer(EC_OP_GET_UPDATE, files);
+	}
 
-TEST(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
-{
 	EventLoop loop;
 	const TempDir home;
-	const WindowConfig config(home);
+	const WindowConfig config{home};
 	FakeCore core;
-	CMirror mirror(core);
-	TestWindow window([&](wxWindow* parent) { return new CSharedFilesWnd(parent, mirror); });
-	mirror.RequestUpdate();
-	core.Answer(EC_OP_GET_UPDATE, Files({Shared(1, "a", uint64_t{3} << 30), Shared(2, "b", uint64_t{3} << 30),
-	                                  CECTag(EC_TAG_PARTFILE, 3U)})); // a download of which nothing is shared
-	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_LABEL).GetLabelText(), "Shared Files (2)");
+	CMirror mirror{core};
+	TestWindow window{[this](wxWindow* parent) { return new CSharedFilesWnd(parent, mirror); }};
+	CSharedFilesCtrl& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
+};
 
-	auto& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
+} // namespace
+
+TEST_F(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
+{
+	Show(Files({Shared(1, "a", uint64_t{3} << 30), Shared(2, "b", uint64_t{3} << 30),
+	    CECTag(EC_TAG_PARTFILE, 3U)})); // a download of which nothing is shared
+	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_LABEL).GetLabelText(), "Shared Files (2)");
 	list.SelectItems({1, 2});
 	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_TRANSFERRED).GetLabelText(), "6.000 GB / 6.000 GB");
 }
 
-TEST(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
+TEST_F(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
 {
-	EventLoop loop;
-	const TempDir home;
-	const WindowConfig config(home);
-	FakeCore core;
-	CMirror mirror(core);
-	TestWindow window([&](wxWindow* parent) { return new CSharedFilesWnd(parent, mirror); });
-	mirror.RequestUpdate();
-	core.Answer(EC_OP_GET_UPDATE, Files({Shared(1, "a", 0), Shared(2, "b", 0)}));
-	auto& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
+	Show(Files({Shared(1, "a", 0), Shared(2, "b", 0)}));
 	list.SelectItems({2, 1}); // the first one is current, as after a click
 
 	wxString name;
@@ -70,9 +70,8 @@ TEST(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
 	EXPECT_EQ(name, "b");
 }
 
-TEST(SharedFilesWnd, NumbersAreWholeAtAnyTextSize)
+TEST_F(SharedFilesWnd, NumbersAreWholeAtAnyTextSize)
 {
-	const EventLoop loop;
 	CKnownFile file;
 	ASSERT_TRUE(file.hash.Decode("FEDCBA9876543210FEDCBA9876543210"));
 	file.size = 88'746'123'456;
