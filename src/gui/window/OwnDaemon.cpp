@@ -6,10 +6,19 @@
 #include "libs/common/TextFile.h"
 #include "prefs/Preferences.h"
 
+namespace {
+
+CPath AddressFile(const wxString& configDir)
+{
+	return CPath(configDir + "remoteaddress");
+}
+
+} // namespace
+
 std::optional<CoreLogin> FindOwnDaemon(const wxString& configDir)
 {
 	CTextFile file;
-	if (!file.Open(CPath(configDir + "remoteaddress"), CTextFile::read)) {
+	if (!file.Open(AddressFile(configDir), CTextFile::read)) {
 		return std::nullopt;
 	}
 	const wxString address = file.GetNextLine();
@@ -27,6 +36,11 @@ std::optional<CoreLogin> FindOwnDaemon(const wxString& configDir)
 	    .port = *port,
 	    .password = settings->Read("/ExternalConnect/ECPassword", ""),
 	    .remember = false};
+}
+
+time_t GetStartOfOwnDaemon(const wxString& configDir)
+{
+	return AddressFile(configDir).GetModificationTime();
 }
 
 CoreLogin RenewLogin(CoreLogin login, const wxString& password, uint32_t oldPort)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <ctime>
 #include <optional>
 
 #include "gui/window/ConnectDlg.h"
@@ -8,6 +9,9 @@
 /// takes no remote controls now. It isn't remembered: it would replace one to another machine, and grow old.
 /// @param configDir ends with a separator
 [[nodiscard]] std::optional<CoreLogin> FindOwnDaemon(const wxString& configDir);
+
+/// Tells one start of that daemon from the next; -1 when it takes no remote controls now.
+[[nodiscard]] time_t GetStartOfOwnDaemon(const wxString& configDir);
 
 /// A remembered login after the daemon has taken another password or port, which is in the settings now.
 /// @param password the digits of its digest, empty when it is the old one

@@ -43,6 +43,12 @@ private:
 	}
 };
 
+/// For whoever wants his own daemon, and has none that lets him in.
+wxString WithHope(const wxString& cause)
+{
+	return cause + "\n" + _("As soon as you start Orvex here, this window connects to it by itself.");
+}
+
 void LogVersion()
 {
 	AddLogLine("");
@@ -87,15 +93,16 @@ bool CtarvoRemoteGuiApp::OnInit()
 	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
 	m_connect.reset(new CRemoteConnect(
 	    std::bind_front(&CtarvoRemoteGuiApp::OnConnectionNews, this), WindowSettings::ECZlib));
-	const std::optional<CoreLogin> ownDaemon =
-	    m_commandLine.ownDaemon ? FindOwnDaemon(m_configDir) : std::nullopt;
-	m_isOwnDaemon = ownDaemon.has_value();
-	m_login = ownDaemon.value_or(LoadLogin());
-	if (m_commandLine.skipConnectionDialog || ownDaemon) {
+	if (m_commandLine.ownDaemon && LogInToOwnDaemon()) {
+		return true;
+	}
+	m_login = LoadLogin();
+	if (m_commandLine.skipConnectionDialog) {
 		StartLogin(m_login);
 		return true;
 	}
-	if (!AskForLogin()) {
+	if (!AskForLogin(
+	        m_commandLine.ownDaemon ? WithHope(_("Orvex isn't running on this machine.")) : wxString())) {
 		m_startResult = EXIT_SUCCESS;
 		m_connect.reset();
 		DeletePendingObjects();
@@ -109,8 +116,10 @@ bool CtarvoRemoteGuiApp::OnInit()
 /// @param state that the dialog shows at first
 bool CtarvoRemoteGuiApp::AskForLogin(const wxString& state)
 {
-	m_isOwnDaemon = false; // from now on the user says which one it is
-	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) { StartLogin(login); });
+	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) {
+		m_isOwnDaemon = false; // from now on the user says which one it is
+		StartLogin(login);
+	});
 	dialog.ShowState(state);
 	m_loginDialog = &dialog;
 	const bool isLoggedIn = dialog.ShowModal() == wxID_OK;
@@ -128,6 +137,21 @@ void CtarvoRemoteGuiApp::StartLogin(const CoreLogin& login)
 	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password, m_isOwnDaemon)) {
 		OnLoginFailed(m_connect->GetLoginMessage());
 	}
+}
+
+/// A daemon that was killed leaves its address, so each start of it gets one try.
+/// @return whether there is something to try
+bool CtarvoRemoteGuiApp::LogInToOwnDaemon()
+{
+	const time_t start = GetStartOfOwnDaemon(m_configDir);
+	const std::optional<CoreLogin> login = start == m_triedStart ? std::nullopt : FindOwnDaemon(m_configDir);
+	if (!login) {
+		return false;
+	}
+	m_triedStart = start;
+	m_isOwnDaemon = true;
+	StartLogin(*login);
+	return true;
 }
 
 /// It may have another port after a new start.
@@ -209,6 +233,13 @@ void CtarvoRemoteGuiApp::OnLoginFailed(const wxString& cause)
 		if (!AskForLogin(cause)) {
 			ShutDown();
 		}
+	} else if (m_isOwnDaemon) {
+		m_connect->Leave();
+		if (AskForLogin(WithHope(cause))) {
+			OpenMainWindow();
+		} else {
+			ShutDown();
+		}
 	} else {
 		m_connect->Leave();
 		ShowAlert(
@@ -260,7 +291,11 @@ void CtarvoRemoteGuiApp::OnSecond()
 	if (m_isEnding) {
 		return;
 	}
-	if (m_isOwnDaemon && m_tarvodlg != nullptr && !m_connect->IsConnected()) {
+	if (m_loginDialog != nullptr) {
+		if (m_commandLine.ownDaemon && m_tarvodlg == nullptr && !m_connect->IsConnected()) {
+			LogInToOwnDaemon();
+		}
+	} else if (m_isOwnDaemon && m_tarvodlg != nullptr && !m_connect->IsConnected()) {
 		FollowOwnDaemon();
 	}
 	CLinkHandover::Receiver receiver{.raiseWindow = [this] { ShowAgain(); }};

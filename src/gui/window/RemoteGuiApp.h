@@ -36,6 +36,7 @@ private:
 
 	bool AskForLogin(const wxString& state = {});
 	void StartLogin(const CoreLogin& login);
+	bool LogInToOwnDaemon();
 	void FollowOwnDaemon();
 	void OnConnectionNews(ConnectionNews news, const wxString& message);
 	void OnLoggedIn();
@@ -55,6 +56,7 @@ private:
 	wxLocale m_locale;
 	CoreLogin m_login;
 	bool m_isOwnDaemon = false; ///< we have the login from its files
+	time_t m_triedStart = -1;   ///< of our own daemon; -1: it hasn't run yet
 	std::unique_ptr<CRemoteConnect, Destroyer> m_connect;
 	std::unique_ptr<CMirror> m_mirror;
 	CEConnectDlg* m_loginDialog = nullptr; ///< while it is open

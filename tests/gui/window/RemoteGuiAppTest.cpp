@@ -283,6 +283,25 @@ TEST_F(RemoteGuiApp, FollowsItsOwnDaemonToAnotherPort)
 	window.WaitFor("Succeeded!");
 }
 
+TEST_F(RemoteGuiApp, WaitsAtItsLoginForTheStartOfItsOwnDaemon)
+{
+	daemon.SendSignal(SIGTERM);
+	EXPECT_EQ(daemon.WaitForEnd(), 0);
+	Program window("orvexgui", daemonHome.With({"--own-daemon", "--log-stdout"}));
+	WaitForOtherWindow(LOGIN);
+	Program next("orvexd", daemonHome.With({}));
+	window.WaitFor("Ready");
+	window.SendSignal(SIGTERM);
+	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
+
+	next.SendSignal(SIGKILL); // it leaves its address
+	(void)next.WaitForEnd();
+	Program later("orvexgui", daemonHome.With({"--own-daemon", "--log-stdout"}));
+	WaitForOtherWindow(LOGIN);
+	const Program last("orvexd", daemonHome.With({}));
+	later.WaitFor("Ready");
+}
+
 TEST_F(RemoteGuiApp, StaysAsItIsWhenItsConnectionBreaksAndComesBackByItself)
 {
 	BadLine line(static_cast<uint16_t>(std::stoi(port)));
