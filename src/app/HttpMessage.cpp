@@ -91,14 +91,10 @@ std::optional<HttpUrl> ResolveLocation(const HttpUrl& from, std::string_view loc
 	return location.empty() ? std::nullopt : ParseHttpUrl(host + directory + std::string(location));
 }
 
-std::string FormatHttpRequest(const HttpUrl& url, std::optional<std::chrono::sys_seconds> newerThan)
+std::string FormatHttpRequest(const HttpUrl& url)
 {
 	// Version 1.0: the answer comes in one piece and the connection ends behind it.
-	std::string request = "GET " + url.GetText() + " HTTP/1.0\r\nHost: " + url.host + "\r\n";
-	if (newerThan) {
-		request += "If-Modified-Since: " + FormatHttpDate(*newerThan) + "\r\n";
-	}
-	return request + "Connection: close\r\n\r\n";
+	return "GET " + url.GetText() + " HTTP/1.0\r\nHost: " + url.host + "\r\nConnection: close\r\n\r\n";
 }
 
 std::string FormatHttpDate(std::chrono::sys_seconds time)

@@ -20,10 +20,9 @@ struct HttpUrl {
 /// Where a redirection leads; the location may leave out the protocol and host of the page that named it.
 [[nodiscard]] std::optional<HttpUrl> ResolveLocation(const HttpUrl& from, std::string_view location);
 
-/// The request as a proxy takes it.
-/// @param newerThan ask only for a file that was changed later
-[[nodiscard]] std::string FormatHttpRequest(
-    const HttpUrl& url, std::optional<std::chrono::sys_seconds> newerThan);
+/// The request as a proxy takes it. It is the same from everybody: a site could give each of us another time
+/// of the last change, and would know us again by a question for something newer.
+[[nodiscard]] std::string FormatHttpRequest(const HttpUrl& url);
 
 [[nodiscard]] std::string FormatHttpDate(std::chrono::sys_seconds time);
 /// Nothing for any other form than that of FormatHttpDate.

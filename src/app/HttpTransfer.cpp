@@ -47,7 +47,7 @@ public:
 			    _("Unable to connect to the web proxy of the I2P router") + (": " + ErrorText(error)), true};
 		}
 		Check(error, {});
-		Check(m_connection.Send(FormatHttpRequest(url, request.newerThan)),
+		Check(m_connection.Send(FormatHttpRequest(url)),
 		    _("Unable to connect to HTTP download server"));
 		ReadHead();
 		LOG_DEBUG(LogCategory::HTTP, CFormat("URL: %s, Response: %i") % url.GetText() % head.status);
@@ -175,6 +175,9 @@ HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std:
 			if (!answer.head.isPlain) {
 				throw Failure{_("Invalid response from HTTP download server")};
 			}
+			if (request.newerThan && answer.head.modified && *answer.head.modified <= *request.newerThan) {
+				return {HttpResult::NotNewer, {}}; // hardly more than the head has come
+			}
 			Save(answer, request, progress);
 			return {HttpResult::Downloaded, answer.head.modified};
 		case 301:
@@ -187,8 +190,6 @@ HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std:
 			}
 			url = ResolveLocation(*url, answer.head.location);
 			break;
-		case 304:
-			return {HttpResult::NotNewer, {}};
 		default:
 			throw Failure{CFormat(_("The URL %s returned: %i - Error (%i)!")) % url->GetText() %
 			              answer.head.status % 0};

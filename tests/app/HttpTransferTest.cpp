@@ -1,3 +1,5 @@
+#include <map>
+#include <set>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -56,14 +58,12 @@ TEST_F(HttpTransfer, FetchesThroughTheProxyAndFollowsRedirections)
 	    {"http://b.i2p/x/y", {"HTTP/1.0 301 Moved\nlocation: z?q=http://c/\n\n"}},
 	    {"http://b.i2p/x/z?q=http://c/", {"HTTP/1.0 200 OK\r\nContent-Length: 3\r\n\r\nnew", false}},
 	};
-	newerThan = std::chrono::sys_seconds(784111777s);
 	EXPECT_EQ(Fetch("http://a.i2p", Through(proxy)), HttpResult::Downloaded);
 	EXPECT_EQ(Target(), "new");
-	const std::string since = "If-Modified-Since: Sun, 06 Nov 1994 08:49:37 GMT\r\nConnection: close\r\n\r\n";
-	EXPECT_EQ(proxy.TakeRequests(), "GET http://a.i2p/ HTTP/1.0\r\nHost: a.i2p\r\n" + since +
-	                                    "GET http://b.i2p/x/y HTTP/1.0\r\nHost: b.i2p\r\n" + since +
-	                                    "GET http://b.i2p/x/z?q=http://c/ HTTP/1.0\r\nHost: b.i2p\r\n" +
-	                                    since);
+	const std::string end = "Connection: close\r\n\r\n";
+	EXPECT_EQ(proxy.TakeRequests(), "GET http://a.i2p/ HTTP/1.0\r\nHost: a.i2p\r\n" + end +
+	                                    "GET http://b.i2p/x/y HTTP/1.0\r\nHost: b.i2p\r\n" + end +
+	                                    "GET http://b.i2p/x/z?q=http://c/ HTTP/1.0\r\nHost: b.i2p\r\n" + end);
 }
 
 TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
@@ -121,11 +121,23 @@ TEST_F(HttpTransfer, AServerThatNeverComesToAnEndIsGivenUp)
 	EXPECT_EQ(Target(), "old");
 }
 
-TEST_F(HttpTransfer, AnUnchangedFileIsNotFetched)
+TEST_F(HttpTransfer, AnUnchangedFileIsNotFetchedAndTheSiteCantTellWhoHasIt)
 {
-	HttpServer proxy{{"http://x/", {"HTTP/1.0 304 Not Modified\r\n\r\n"}}};
-	EXPECT_EQ(Fetch("http://x/", Through(proxy)), HttpResult::NotNewer);
-	EXPECT_EQ(Target(), "old");
+	HttpServer proxy{
+	    {"http://x/", {"HTTP/1.0 200 OK\r\nLast-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n\r\nnew"}}};
+	constexpr std::chrono::sys_seconds MODIFIED{784111777s};
+	std::set<std::string> requests;
+	for (const auto& [mine, result] : std::map<std::optional<std::chrono::sys_seconds>, HttpResult>{
+	         {std::nullopt, HttpResult::Downloaded},
+	         {MODIFIED - 1s, HttpResult::Downloaded},
+	         {MODIFIED, HttpResult::NotNewer},
+	     }) {
+		newerThan = mine;
+		EXPECT_EQ(Fetch("http://x/", Through(proxy)), result);
+		EXPECT_EQ(Target(), result == HttpResult::NotNewer ? "old" : "new");
+		requests.insert(proxy.TakeRequests());
+	}
+	EXPECT_EQ(requests.size(), 1U);
 }
 
 TEST_F(HttpTransfer, NothingIsFetchedWithoutTheProxy)

@@ -34,7 +34,7 @@ wxString TimeKey(HttpDownloadKind kind)
 	return CFormat("/HTTPDownload/Time_%d") % static_cast<int>(kind);
 }
 
-/// By the clock of the site. The second in which the file came, by ours, would tell the site who asks.
+/// By the clock of the site: ours may be wrong.
 std::optional<std::chrono::sys_seconds> TimeOfLastDownload(
     const wxString& url, const CPath& previous, HttpDownloadKind kind)
 {

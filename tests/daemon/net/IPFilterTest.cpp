@@ -205,8 +205,8 @@ TEST(IPFilter, OnlyARealListTakesThePlaceOfTheOldOne)
 {
 	const std::string page = "<html><body>Destination not found: 127.0.0.1</body></html>\n";
 	const HttpServer server{{"http://a.i2p/page", {"HTTP/1.0 200 OK\r\n\r\n" + page}},
-	    {"http://a.i2p/list", {"HTTP/1.0 200 OK\r\n\r\n" + GZip("new:20.0.0.0-20.0.0.255\n")}},
-	    {"http://a.i2p/same", {"HTTP/1.0 304 Not Modified\r\n\r\n"}}};
+	    {"http://a.i2p/list", {"HTTP/1.0 200 OK\r\nLast-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n\r\n" +
+	                              GZip("new:20.0.0.0-20.0.0.255\n")}}};
 	Filter test("old:10.0.0.0-10.0.0.255\n");
 	CPreferences::I2PServerInternal = true;
 	CPreferences::I2PProxyPort = server.GetPort();
@@ -219,11 +219,11 @@ TEST(IPFilter, OnlyARealListTakesThePlaceOfTheOldOne)
 	expect("http://a.i2p/page", "holds no IP-ranges", "old:10.0.0.0-10.0.0.255\n");
 	expect("http://a.i2p/none", "Failed to download ipfilter.dat from http://a.i2p/none",
 	    "old:10.0.0.0-10.0.0.255\n");
-	expect("http://a.i2p/same", "because requested file is not newer", "old:10.0.0.0-10.0.0.255\n");
 	EXPECT_TRUE(test.filter.IsFiltered(Dest(10, 0, 0, 5)));
 	expect("http://a.i2p/list", "Successfully updated ipfilter.dat", "new:20.0.0.0-20.0.0.255\n");
 	ASSERT_TRUE(test.loop.RunUntil([&] { return test.filter.IsFiltered(Dest(20, 0, 0, 5)); }));
 	EXPECT_FALSE(test.filter.IsFiltered(Dest(10, 0, 0, 5)));
+	expect("http://a.i2p/list", "because requested file is not newer", "new:20.0.0.0-20.0.0.255\n");
 }
 
 TEST(IPFilter, TheFirstStartLeavesAFileForTheUser)

@@ -17,40 +17,33 @@ void UseProxy(const HttpServer& server)
 
 } // namespace
 
-TEST(HttpDownload, AsksASecondTimeOnlyForANewerFile)
+TEST(HttpDownload, FetchesASecondTimeOnlyANewerFile)
 {
 	const TempDir dir;
 	const CPath file(wxString::FromUTF8(dir.File("ipfilter.dat")));
 	EventLoop loop;
 	const CapturedLog log;
-	const std::string since = "Modified-Since: Sun, 06 Nov 1994 08:49:37 GMT\r\n";
-	HttpServer server{{"http://a.i2p/list",
-	                      {"HTTP/1.0 200 OK\r\nLast-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n\r\ncontent"}},
+	const HttpAnswer dated("HTTP/1.0 200 OK\r\nLast-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n\r\ncontent");
+	const HttpServer server{{"http://a.i2p/list", dated}, {"http://a.i2p/other", dated},
 	    {"http://a.i2p/undated", {"HTTP/1.0 200 OK\r\n\r\ncontent"}}};
 	const Settings settings;
 	UseProxy(server);
-	std::vector<HttpResult> results;
-	const auto download = [&](const wxString& url) {
-		const std::size_t before = results.size();
-		CHTTPDownloadThread::Start(url, file, file, HttpDownloadKind::IPFilter,
-		    [&](HttpResult result) { results.push_back(result); });
-		EXPECT_TRUE(loop.RunUntil([&] { return results.size() > before; }));
+	const auto download = [&](const char* url) {
+		std::optional<HttpResult> result;
+		CHTTPDownloadThread::Start(
+		    url, file, file, HttpDownloadKind::IPFilter, [&](HttpResult end) { result = end; });
+		EXPECT_TRUE(loop.RunUntil([&] { return result.has_value(); }));
+		return result;
 	};
 
-	download("http://a.i2p/list");
+	EXPECT_EQ(download("http://a.i2p/list"), HttpResult::Downloaded);
 	EXPECT_EQ(ReadWholeFile(dir.File("ipfilter.dat")), "content");
-	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
-	download("http://a.i2p/list");
-	EXPECT_NE(server.TakeRequests().find(since), std::string::npos);
-	download("http://a.i2p/LIST");
-	download("http://a.i2p/LIST"); // the file is still that of the other address
-	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
-	download("http://a.i2p/undated");
-	download("http://a.i2p/undated"); // our own clock would tell the site who asks
-	EXPECT_EQ(server.TakeRequests().find("If-Modified-Since"), std::string::npos);
-	EXPECT_THAT(
-	    results, testing::ElementsAre(HttpResult::Downloaded, HttpResult::Downloaded, HttpResult::Failed,
-	                 HttpResult::Failed, HttpResult::Downloaded, HttpResult::Downloaded));
+	EXPECT_EQ(download("http://a.i2p/list"), HttpResult::NotNewer);
+	EXPECT_EQ(download("http://a.i2p/other"), HttpResult::Downloaded) << "the file is that of the first one";
+	EXPECT_EQ(download("http://a.i2p/undated"), HttpResult::Downloaded);
+	EXPECT_EQ(download("http://a.i2p/undated"), HttpResult::Downloaded);
+	CPath::RemoveFile(file);
+	EXPECT_EQ(download("http://a.i2p/list"), HttpResult::Downloaded);
 	CHTTPDownloadThread::StopAll();
 }
 
