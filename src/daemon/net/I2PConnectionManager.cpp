@@ -10,6 +10,7 @@
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 #include "libs/i2p/I2PSocketEvent.h"
 #include "libs/i2p/PrivateKey.h"
 #include "libs/platform/HostLookUp.h"
@@ -46,6 +47,9 @@ void KeepKey(wxString& stored, const wxString& key)
 {
 	if (key.empty() || stored == key) {
 		return;
+	}
+	if (stored.empty()) { // nodes that get the same verify key from it would know it for the old one
+		CPreferences::CryptoKadUDPKey = GetRandomUint32();
 	}
 	stored = key;
 	if (!CPreferences::SavePreferences()) {

@@ -132,9 +132,13 @@ void ForEachEntry(
 void CIndexed::ReadFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now)
 {
 	m_nextClean = now + CLEAN_INTERVAL;
-	ReadIndexFile(configDir + LOAD_FILE, [&](CMemFile& file) { ReadLoadFile(file, now); });
-	ReadIndexFile(configDir + KEYWORD_FILE, [&](CMemFile& file) { ReadKeywordFile(file, ownId, now); });
-	ReadIndexFile(configDir + SOURCE_FILE, [&](CMemFile& file) { ReadSourceFile(file, now); });
+	bool isOurs = true; // what we have kept under another id would tell who we were
+	ReadIndexFile(
+	    configDir + KEYWORD_FILE, [&](CMemFile& file) { isOurs = ReadKeywordFile(file, ownId, now); });
+	if (isOurs) {
+		ReadIndexFile(configDir + LOAD_FILE, [&](CMemFile& file) { ReadLoadFile(file, now); });
+		ReadIndexFile(configDir + SOURCE_FILE, [&](CMemFile& file) { ReadSourceFile(file, now); });
+	}
 	LOG_DEBUG(LogCategory::KadIndex, CFormat("Read %u source, %u keyword, and %u load entries") %
 	                                     m_sources.GetCount() % m_keywords.GetCount() % m_Load_map.size());
 }
@@ -153,11 +157,13 @@ void CIndexed::ReadLoadFile(CMemFile& file, uint32_t now)
 	}
 }
 
-void CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now)
+bool CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now)
 {
 	const uint32_t version = file.ReadUInt32();
-	if (version > KEYWORD_VERSION || file.ReadUInt32() <= now || file.ReadUInt128() != ownId) {
-		return;
+	const uint32_t end = file.ReadUInt32();
+	const bool isOurs = version > KEYWORD_VERSION || file.ReadUInt128() == ownId;
+	if (version > KEYWORD_VERSION || end <= now || !isOurs) {
+		return isOurs;
 	}
 	ForEachEntry(file, version >= 2, [&](const CUInt128& keyword, const CUInt128& source) {
 		CEntry entry;
@@ -177,6 +183,7 @@ void CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t n
 			AddKeyword(keyword, entry, now);
 		}
 	});
+	return true;
 }
 
 void CIndexed::ReadSourceFile(CMemFile& file, uint32_t now)

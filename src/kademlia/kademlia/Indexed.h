@@ -72,7 +72,8 @@ public:
 
 private:
 	void ReadLoadFile(CMemFile& file, uint32_t now);
-	void ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now);
+	/// False when it was kept under another id.
+	[[nodiscard]] bool ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now);
 	void ReadSourceFile(CMemFile& file, uint32_t now);
 	void WriteLoadFile(CMemFile& file, uint32_t now) const;
 	void WriteKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t now) const;

@@ -86,6 +86,24 @@ TEST(I2PConnectionManager, BringsBothEndpointsBackUnderTheSameDestinations)
 	EXPECT_TRUE(daemon.log.Contains("Connection to the underlying I2P network successful"));
 }
 
+TEST(I2PConnectionManager, NobodyKnowsANewDestinationByTheVerifyKeyOfTheOldOne)
+{
+	const Router router(0, KIND_MANNERS);
+	Daemon daemon(router.GetPort(), 10s);
+	std::vector<uint32_t> keys;
+	for (const bool isNew : {true, false, true}) {
+		if (isNew) {
+			CPreferences::udpPrivKey.clear();
+		}
+		daemon.manager.Connect();
+		ASSERT_TRUE(daemon.RunUntilReady());
+		keys.push_back(CPreferences::CryptoKadUDPKey);
+		daemon.manager.Disconnect();
+	}
+	EXPECT_EQ(keys[0], keys[1]);
+	EXPECT_NE(keys[1], keys[2]);
+}
+
 TEST(I2PConnectionManager, TriesAgainUntilTheRouterIsWell)
 {
 	for (const auto& [command, answer] : std::vector<std::pair<const char*, const char*>>{

@@ -268,7 +268,7 @@ TEST_F(KadIndexFiles, TheIndexSurvivesARestart)
 {
 	Write();
 	EXPECT_EQ(Read(), "2 files one.avi two.avi eins.avi, sources 2 1, load");
-	EXPECT_EQ(Read(NOW, CUInt128(2)), "0 files, sources 2 1, load") << "the files of other neighbours";
+	EXPECT_EQ(Read(NOW, CUInt128(2)), "0 files, sources") << "they would tell who had the other id";
 	EXPECT_EQ(Read(NOW + 6 * 3600), "2 files one.avi two.avi eins.avi, sources");
 }
 

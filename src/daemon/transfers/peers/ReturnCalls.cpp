@@ -53,11 +53,21 @@ CReturnCalls::CReturnCalls(CTransfers& transfers)
 	const std::chrono::seconds age(std::time(nullptr) - m_file.GetModificationTime());
 	CTextFile file;
 	if (age < WORTH_A_CALL && file.Open(m_file, CTextFile::read)) {
+		m_knownAs = CI2PAddress::FromDestinationText(file.GetNextLine().utf8_string());
 		for (const wxString& line : file.ReadLines(TextReadAll)) {
 			m_peers.push_back(FromLine(line));
 		}
 		std::erase_if(m_peers, [](const NamedSource& peer) { return !peer.dest.IsValid(); });
 	}
+}
+
+/// Under a new destination a call would help nobody, and tell them who had the old one.
+void CReturnCalls::Start()
+{
+	if (m_knownAs != m_transfers.network.own.streamDest) {
+		m_peers.clear();
+	}
+	m_toCall = m_peers;
 }
 
 void CReturnCalls::Process(std::chrono::milliseconds now)
@@ -113,6 +123,9 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 		}
 	}
 	if (!peers.empty()) {
+		if (const CI2PAddress& own = m_transfers.network.own.streamDest; own.IsValid()) {
+			m_knownAs = own; // else the network is down, and they wait for us there
+		}
 		m_peers = std::move(peers);
 		m_lastSeen = now;
 		Save();
@@ -124,7 +137,7 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 /// Its time tells the next run when we were last in the network.
 void CReturnCalls::Save() const
 {
-	std::string lines;
+	std::string lines = m_knownAs.GetDestinationText() + "\n";
 	for (const NamedSource& peer : m_peers) {
 		lines += ToLine(peer).utf8_string() + "\n";
 	}

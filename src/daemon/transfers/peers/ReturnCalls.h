@@ -17,7 +17,7 @@ public:
 	explicit CReturnCalls(CTransfers& transfers);
 
 	/// We are in the network: they are called soon.
-	void Start() { m_toCall = m_peers; }
+	void Start();
 	/// Once a second.
 	void Process(std::chrono::milliseconds now);
 	/// The program ends in order, and the connections are still there.
@@ -31,6 +31,7 @@ private:
 
 	CTransfers& m_transfers;
 	CPath m_file;
+	CI2PAddress m_knownAs;            ///< where they had our files from
 	std::vector<NamedSource> m_peers; ///< as they were the last time when there were any
 	std::vector<NamedSource> m_toCall;
 	std::chrono::milliseconds m_nextLook{0};

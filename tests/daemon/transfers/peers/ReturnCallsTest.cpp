@@ -16,6 +16,14 @@ TEST(ReturnCalls, WhoGetsAFileIsCalledWhenTheDaemonIsBack)
 	peer.Disconnect();
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().GetUploadingList().empty(); }));
 
+	CI2PAddress& own = daemon.peer.node.network.own.streamDest;
+	const CI2PAddress known = std::exchange(own, peer.GetDest());
+	CReturnCalls runUnderANewDestination(transfers);
+	runUnderANewDestination.Start();
+	runUnderANewDestination.Process(transfers.Now());
+	EXPECT_EQ(transfers.listensocket->GetOpenSockets(), 0U) << "it would tell who had the old one";
+
+	own = known;
 	CReturnCalls nextRun(transfers);
 	nextRun.Process(transfers.Now());
 	EXPECT_EQ(transfers.listensocket->GetOpenSockets(), 0U) << "it isn't in the network yet";
