@@ -19,6 +19,14 @@ constexpr std::size_t MAX_PENDING = std::size_t{1} << 20;
 /// What follows a line break looks like no line of its own: strangers write names with breaks.
 constexpr const char* INDENT = "    ";
 
+void KeepBackup(const wxString& path)
+{
+	const CPath file(path);
+	if (file.FileExists()) {
+		CPath::RenameFile(file, file.AppendExt("bak"), true); // it may be too large to be copied
+	}
+}
+
 } // namespace
 
 CLogger::CLogger(const char* speaker) : m_speaker(speaker)
@@ -63,11 +71,19 @@ void CLogger::WriteWaiting()
 void CLogger::KeepWithinLimit()
 {
 	if (m_limit != 0 && m_file.IsOpen() && m_file.GetLength() > m_limit) {
-		m_file.Close();
-		if (BeginLogfile(wxString(m_fileName))) {
-			m_onNewFile();
-		}
+		KeepBackup(m_fileName);
+		(void)GoOn(platform::File::Mode::Write);
 	}
+}
+
+/// When that fails, the next line tries again: the disk was full, or too many files were open.
+std::error_code CLogger::GoOn(platform::File::Mode mode)
+{
+	const std::error_code error = m_file.Open(ToNativePath(m_fileName), mode, platform::ACCESS_PRIVATE);
+	if (!error && m_file.GetLength() == 0 && m_onNewFile) {
+		m_onNewFile();
+	}
+	return error;
 }
 
 void CLogger::SetLimit(uint64_t bytes, std::function<void()> onNewFile)
@@ -82,20 +98,14 @@ void CLogger::Reopen()
 		return;
 	}
 	WriteWaiting();
-	if (const std::error_code error =
-	        m_file.Open(ToNativePath(m_fileName), platform::File::Mode::Append, platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error = GoOn(platform::File::Mode::Append)) {
 		AddLogLine(CFormat("Cannot write the log file %s: %s") % m_fileName % ErrorText(error), LOG_CRITICAL);
-	} else if (m_file.GetLength() == 0 && m_onNewFile) {
-		m_onNewFile();
 	}
 }
 
 bool CLogger::BeginLogfile(const wxString& path)
 {
-	const CPath file(path);
-	if (file.FileExists()) {
-		CPath::RenameFile(file, file.AppendExt("bak"), true); // it may be too large to be copied
-	}
+	KeepBackup(path);
 	return OpenLogfile(path);
 }
 
@@ -155,7 +165,8 @@ void CLogger::DoLine(const wxString& line, const LogOptions& options)
 
 void CLogger::FlushApplogBuffer()
 {
-	if (!m_file.IsOpen() || m_pending.empty()) {
+	const bool isClosed = m_fileName.empty() || (!m_file.IsOpen() && GoOn(platform::File::Mode::Append));
+	if (isClosed || m_pending.empty()) {
 		return;
 	}
 	// A full disk may take half a line: the rest follows when there is room again.

@@ -5,6 +5,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -54,6 +55,7 @@ private:
 	void DoLine(const wxString& line, const LogOptions& options);
 	void FlushApplogBuffer();
 	void KeepWithinLimit();
+	std::error_code GoOn(platform::File::Mode mode);
 	[[nodiscard]] const wxString& TimeStamp();
 
 	const char* m_speaker;
@@ -61,7 +63,7 @@ private:
 	std::vector<Line> m_waiting; ///< for the main thread; under the mutex
 
 	platform::File m_file;
-	wxString m_fileName;
+	wxString m_fileName;  ///< also while the file can't be opened
 	uint64_t m_limit = 0; ///< bytes; 0 for none
 	std::function<void()> m_onNewFile;
 	std::string m_pending;       ///< bytes that the file hasn't taken yet

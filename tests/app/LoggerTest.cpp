@@ -84,6 +84,26 @@ TEST(Logger, AFileThatIsTooLongOrWasMovedAwayIsFollowedByANewOne)
 	EXPECT_EQ(Content(dir.File("logfile")), " <time>new\n");
 }
 
+TEST(Logger, GoesOnWhenItsDiskWasAwayAndComesBack)
+{
+	const TempDir dir;
+	const std::string disk = dir.File("disk");
+	const std::string away = dir.File("away");
+	std::filesystem::create_directory(disk);
+	CLogger logger;
+	ASSERT_TRUE(logger.OpenLogfile(disk + "/logfile"));
+	int newFiles = 0;
+	logger.SetLimit(200, [&] { ++newFiles; });
+	std::filesystem::rename(disk, away);
+	AddLogLine(wxString('x', 200)); // time for a new file
+	AddLogLine("meanwhile");
+	EXPECT_EQ(newFiles, 0);
+	std::filesystem::rename(away, disk);
+	AddLogLine("later");
+	EXPECT_EQ(newFiles, 1);
+	EXPECT_TRUE(Content(disk + "/logfile.bak").ends_with("x\n <time>meanwhile\n <time>later\n"));
+}
+
 TEST(Logger, LinesOfAllThreadsArriveOnceWholeAndInOrder)
 {
 	constexpr int LINES = 500;
