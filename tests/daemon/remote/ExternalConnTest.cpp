@@ -3,11 +3,11 @@
 #include <sstream>
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include "RemoteClient.h"
 #include "RemoteServer.h"
+#include "support/DescriptorLimit.h"
 
 using namespace std::chrono_literals;
 
@@ -35,23 +35,13 @@ long OpenFiles()
 	    std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
 }
 
-class NoFreeFileHandle {
-public:
-	NoFreeFileHandle()
-	{
-		getrlimit(RLIMIT_NOFILE, &m_old);
-		const int next = dup(0);
-		close(next);
-		const rlimit limit{static_cast<rlim_t>(next), m_old.rlim_max};
-		setrlimit(RLIMIT_NOFILE, &limit);
-	}
-	~NoFreeFileHandle() { setrlimit(RLIMIT_NOFILE, &m_old); }
-	NoFreeFileHandle(const NoFreeFileHandle&) = delete;
-	NoFreeFileHandle& operator=(const NoFreeFileHandle&) = delete;
-
-private:
-	rlimit m_old{};
-};
+/// Of the next file or socket that is opened.
+rlim_t GetNextDescriptor()
+{
+	const int next = dup(0);
+	close(next);
+	return static_cast<rlim_t>(next);
+}
 
 } // namespace
 
@@ -213,10 +203,10 @@ TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)
 	RemoteServer server;
 	static_cast<void>(RemoteClient(server.loop, server.Port()).LogIn("wrong"));
 	ASSERT_TRUE(server.loop.RunUntil([&] { return server.log.Contains("External connection closed."); }));
-	server.loop.RunPending(); // deletes it: the sanitizers need file handles where they haven't been before
+	server.loop.RunPending(); // deletes it, see DescriptorLimit
 	ByteClient caller(server.loop, server.Port());
 	{
-		const NoFreeFileHandle none;
+		const DescriptorLimit none(GetNextDescriptor());
 		EXPECT_TRUE(caller.IsClosedByPeer());
 		server.loop.RunPending();
 	}

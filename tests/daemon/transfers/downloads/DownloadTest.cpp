@@ -1,13 +1,12 @@
 #include <thread>
 
-#include <sys/resource.h>
-
 #include "daemon/files/KnownFiles.h"
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "data/Tag.h"
+#include "support/FullDisk.h"
 #include "support/SmallDisk.h"
 
 namespace {
@@ -254,13 +253,10 @@ TEST_F(Downloader, ANewOneThatFailsLeavesTheFilesOfOthersAlone)
 {
 	Download(SharedContent(1000));
 	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
-	rlimit limit{};
-	getrlimit(RLIMIT_NOFILE, &limit);
-	const rlim_t usual = std::exchange(limit.rlim_cur, 0); // not even a directory can be opened
-	setrlimit(RLIMIT_NOFILE, &limit);
-	EXPECT_FALSE(Queue().AddLink(SharedContent(2000).Link()));
-	limit.rlim_cur = usual;
-	setrlimit(RLIMIT_NOFILE, &limit);
+	{
+		const FullDisk full(0);
+		EXPECT_FALSE(Queue().AddLink(SharedContent(2000).Link()));
+	}
 	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	EXPECT_TRUE(std::filesystem::exists(temp.File("001.part")));
 }

@@ -2,7 +2,6 @@
 #include <filesystem>
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
@@ -11,6 +10,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/platform/Clock.h"
 #include "support/CapturedLog.h"
+#include "support/DescriptorLimit.h"
 #include "support/SamClient.h"
 
 namespace {
@@ -152,16 +152,13 @@ TEST(Strangers, LeaveDescriptorsForTheFilesOfDownloads)
 	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return log.Contains("StopListening"); }));
 	CPreferences::MaxConnections = 500;
 
-	rlimit usual{};
-	getrlimit(RLIMIT_NOFILE, &usual);
-	for (const auto& [descriptors, connections] :
-	    std::vector<std::pair<rlim_t, std::size_t>>{{30, 1}, {61, 1}, {usual.rlim_cur, 2}}) {
-		const rlimit limit{descriptors, usual.rlim_max};
-		setrlimit(RLIMIT_NOFILE, &limit);
+	for (const rlim_t few : {30, 61}) {
+		const DescriptorLimit limit(few);
 		listener.UpdateAverageConnections(); // as every second
-		setrlimit(RLIMIT_NOFILE, &usual);
-		EXPECT_EQ(listener.GetOpenSockets(), connections) << descriptors;
+		EXPECT_EQ(listener.GetOpenSockets(), 1U) << few;
 	}
+	listener.UpdateAverageConnections();
+	EXPECT_EQ(listener.GetOpenSockets(), 2U);
 }
 
 TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
