@@ -48,6 +48,7 @@ std::chrono::milliseconds GetFirstPause(uint32_t id)
 
 CSearch::CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t id, CSearchUser* user)
     : m_node(node), m_type(type), m_kind(KindOf(type)), m_target(target), m_id(id), m_user(user),
+      m_vicinity(UINT32_MAX / std::max(node.routing.EstimateUsers(), 1U)),
       m_nextStep(node.now + GetFirstPause(id)), m_created(node.GetTime())
 {
 }
@@ -58,7 +59,19 @@ std::size_t CSearch::GetBestCompleteLimit() const
 		return 1;
 	}
 	// Nodes come and go: what was stored with the closest ones may be further away now.
-	return m_kind.purpose == SearchKind::Finds && m_answers == 0 ? 20 : 10;
+	const std::size_t limit = m_kind.purpose == SearchKind::Finds && m_answers == 0 ? 20 : 10;
+	return limit + CountCrowd();
+}
+
+std::size_t CSearch::CountCrowd() const
+{
+	constexpr std::size_t MANY = 8; ///< that one region has by chance once in 100,000 searches
+	std::size_t count = 0;
+	for (auto near = m_candidates.begin();
+	     near != m_candidates.end() && near->first.Get32BitChunk(0) < m_vicinity; ++near) {
+		count += near->second.hasCompleted ? 1 : 0;
+	}
+	return count < MANY ? 0 : count;
 }
 
 void CSearch::Go()
@@ -90,6 +103,9 @@ std::size_t CSearch::AddClosestContacts()
 
 void CSearch::AddCandidate(const ContactPtr& contact, State state)
 {
+	if (m_heard.contains(contact->GetUDPDest())) {
+		return;
+	}
 	const CUInt128 distance = Distance(contact->GetClientID(), m_target);
 	const auto [first, last] = m_candidates.equal_range(distance);
 	const bool isKnown = std::any_of(first, last,
@@ -250,6 +266,14 @@ void CSearch::AddToCompletedPeers(Candidate& candidate)
 	}
 }
 
+void CSearch::ForgetOtherIds(const CI2PAddress& dest)
+{
+	m_heard.insert(dest);
+	std::erase_if(m_candidates, [&dest](const auto& candidate) {
+		return candidate.second.state == State::Known && candidate.second.contact->GetUDPDest() == dest;
+	});
+}
+
 bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
 {
 	std::vector<Candidate*> responders; // liars may have told us of him under other ids, too
@@ -266,6 +290,7 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 		return false;
 	}
 	Rest(from);
+	ForgetOtherIds(from);
 	if (contacts.size() > m_kind.contacts) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %
@@ -293,7 +318,7 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 void CSearch::Finish()
 {
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i:  deleted search") % m_id);
-	if (m_type == SearchType::StoreKeyword && !m_loads.empty()) {
+	if (m_type == SearchType::StoreKeyword && !m_loads.empty() && CountCrowd() == 0) {
 		const auto middle = m_loads.begin() + static_cast<std::ptrdiff_t>(m_loads.size() / 2);
 		std::ranges::nth_element(m_loads, middle); // some may lie
 		if (*middle > HIGH_LOAD) {

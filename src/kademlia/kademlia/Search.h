@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <vector>
 
 #include <wx/string.h>
@@ -78,6 +79,8 @@ private:
 	[[nodiscard]] bool IsLookup() const { return m_kind.purpose == SearchKind::FindsNodes; }
 	/// How many nodes near to the target are to answer.
 	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
+	/// Ids cost nothing: somebody may have put many of his own around the target.
+	[[nodiscard]] std::size_t CountCrowd() const;
 	[[nodiscard]] bool IsFinished() const;
 	[[nodiscard]] Candidates::iterator FindClosest(State state);
 	/// Who was asked for what the search is about.
@@ -85,6 +88,9 @@ private:
 	/// The largest distance while nobody has completed.
 	[[nodiscard]] CUInt128 GetWorstComplete() const;
 	void AddCandidate(const ContactPtr& contact, State state = State::Known);
+	/// He has said by himself which id is his: nobody else needs to be believed. Or he has many, and would
+	/// be asked for ever.
+	void ForgetOtherIds(const CI2PAddress& dest);
 	/// Returns how many the routing table has for us.
 	std::size_t AddClosestContacts();
 	void AskNext();
@@ -120,6 +126,8 @@ private:
 	CSearchUser* m_user;
 
 	Candidates m_candidates;
+	std::set<CI2PAddress> m_heard; ///< who have answered
+	uint32_t m_vicinity;           ///< first bits of a distance within which chance puts one node
 	std::chrono::milliseconds m_nextStep;
 	uint32_t m_created;        ///< seconds since 1970
 	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one

@@ -192,9 +192,12 @@ void TestNetwork::Run(std::chrono::seconds duration)
 	}
 }
 
-void TestNetwork::Send(const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes)
+void TestNetwork::Send(
+    const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes, bool isProved)
 {
-	m_onTheWay.push_back({from, to, std::move(bytes), {}});
+	DatagramKey key;
+	key.receiverKey = isProved ? KeyOf(to.hashCode(), from.hashCode()) : 0;
+	m_onTheWay.push_back({from, to, std::move(bytes), key});
 }
 
 bool TestNetwork::KnowsWay(uint32_t from, uint32_t to)

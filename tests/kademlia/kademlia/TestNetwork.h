@@ -76,7 +76,9 @@ public:
 	/// Nothing reaches the node any more.
 	void Remove(std::size_t node) { nodes[node].reset(); }
 	/// From somebody who is no node.
-	void Send(const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes);
+	/// @param isProved he has got an answer there before
+	void Send(
+	    const CI2PAddress& from, const CI2PAddress& to, std::vector<uint8_t> bytes, bool isProved = false);
 
 	CStatistics& GetStatistics() { return *m_statistics; }
 

@@ -1,0 +1,84 @@
+// One patient attacker with a few destinations among honest nodes.
+
+#include <algorithm>
+
+#include <gtest/gtest.h>
+
+#include "data/ProtocolNumbers.h"
+#include "kademlia/kademlia/HostileNodes.h"
+
+using namespace std::chrono_literals;
+using Kademlia::SearchType;
+
+namespace {
+
+const CUInt128 SUNRISE = Kademlia::KadGetKeywordHash("sunrise");
+
+CMD4Hash HashOf(uint8_t first)
+{
+	CMD4Hash hash;
+	hash[0] = first;
+	hash[15] = 1;
+	return hash;
+}
+
+/// Somebody has published a file with the word in its name.
+void PublishSunrise(TestNetwork& network)
+{
+	TestNode& node = *network.nodes[3];
+	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	node.Publish(HashOf(7));
+	network.Run(6min);
+}
+
+bool FindsSunrise(TestNetwork& network, std::chrono::seconds time = 3min)
+{
+	TestNode& node = *network.nodes[8];
+	node.foundFiles.clear();
+	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
+	network.Run(time);
+	return std::ranges::count(node.foundFiles, HashOf(7), &TestNode::File::hash) > 0;
+}
+
+class KadAttack : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(SmallAndLarge, KadAttack, testing::Values(10, 80));
+
+TEST_P(KadAttack, TwoDestinationsWithEverCloserIdsKeepNoSearchForThemselves)
+{
+	TestNetwork network;
+	network.Build(GetParam());
+	PublishSunrise(network);
+	HostileNodes attacker(network, 2);
+	network.nodes[8]->isCutOff = true; // he who will search knows nothing of them
+	attacker.Surround(SUNRISE);
+	network.Run(2s);
+	network.nodes[8]->isCutOff = false;
+	uint32_t invented = 1;
+	attacker.whomToName = [&](const CI2PAddress& asked, const CUInt128& target) {
+		const CI2PAddress other = attacker.DestOf(asked == attacker.DestOf(0) ? 1 : 0);
+		return HostileNodes::Contacts{
+		    {Kademlia::Distance(target, CUInt128(100'000 - ++invented)), other, {}}};
+	};
+	network.Run(1min);
+	EXPECT_TRUE(FindsSunrise(network));
+}
+
+TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishing)
+{
+	TestNetwork network;
+	network.Build(GetParam());
+	HostileNodes attacker(network, 20);
+	attacker.load = 100;
+	for (uint32_t i = 1; i <= 300; ++i) {
+		attacker.results.push_back(
+		    {CUInt128(i), {CTagString(TAG_FILENAME, "Sunrise.avi"), CTagInt64(TAG_FILESIZE, 1000)}});
+	}
+	attacker.Surround(SUNRISE);
+	network.Run(1min);
+	PublishSunrise(network);
+	EXPECT_TRUE(FindsSunrise(network, 6min));
+	TestNode& publisher = *network.nodes[3];
+	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {HashOf(7)}, publisher));
+}
+
+} // namespace
