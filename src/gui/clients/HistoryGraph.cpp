@@ -56,6 +56,18 @@ wxColour GetColour(std::size_t index)
 	return wxColour(static_cast<unsigned long>(WindowSettings::StatColors.at(index)));
 }
 
+/// To 1, 2 or 5 with zeros: the scale shall not change with each value.
+double RoundUp(double value)
+{
+	const double unit = std::pow(10, std::floor(std::log10(value)));
+	for (const double step : {1.0, 2.0, 5.0}) {
+		if (value <= step * unit) {
+			return step * unit;
+		}
+	}
+	return 10 * unit;
+}
+
 layout::CPiece MakeKey(const Curve& curve)
 {
 	using namespace layout;
@@ -143,9 +155,7 @@ void CHistoryGraph::ShowNewPoints()
 		m_samples.erase(m_samples.begin(), m_samples.end() - StatisticsHistory::MAX_POINTS);
 	}
 	m_graph->AppendPoints(std::span(m_samples).last(count));
-	if (m_kind == GraphKind::Connections) {
-		FitConnections();
-	}
+	FitScale();
 }
 
 CHistoryGraph::Sample CHistoryGraph::Measure(const StatisticsHistory::Point& point, std::chrono::seconds age)
@@ -200,34 +210,44 @@ void CHistoryGraph::ShowSettings()
 		m_graph->SetPlotColour(colour, i);
 		static_cast<CColorFrameCtrl*>(FindWindow(look.curves[i].box))->SetBackgroundBrushColour(colour);
 	}
-	m_graph->SetRanges(0, GetUpper());
 	if (CPreferences::StatGraphsInterval == 0) {
 		m_graph->Stop();
 	} else {
 		m_graph->Reset(CPreferences::StatGraphsInterval);
 	}
-	m_connectionsScale = 0;
 	ShowAverages();
-	FitConnections();
+	FitScale();
 	Redraw();
 }
 
-/// There are many more connections than transfers, so their curve has a scale of its own.
-void CHistoryGraph::FitConnections()
+/// The scale is the one of the settings, until what is shown goes beyond it. There are many more connections
+/// than transfers, so their curve has one of its own.
+void CHistoryGraph::FitScale()
 {
-	if (m_kind != GraphKind::Connections) {
+	const auto shown = std::span(m_samples).last(std::min(m_samples.size(), m_graph->GetRoom()));
+	const auto getPeak = [shown](std::size_t curve) {
+		double peak = 0;
+		for (const Sample& sample : shown) {
+			peak = sample[curve] > peak ? sample[curve] : peak; // not std::max: some are unknown
+		}
+		return peak;
+	};
+	const bool isConnections = m_kind == GraphKind::Connections;
+	const double peak = std::max({getPeak(0), getPeak(2), isConnections ? 0 : getPeak(1)});
+	const double upper = std::max(GetUsualUpper(), peak == 0 ? 0 : RoundUp(peak));
+	const auto scale =
+	    isConnections ? static_cast<unsigned>(std::ceil(std::max(getPeak(1), 1.0) / upper)) : 1;
+	if (upper == m_upper && scale == m_connectionsScale) {
 		return;
 	}
-	double peak = 1;
-	for (const Sample& sample : m_samples) {
-		peak = std::max(peak, sample[1]);
-	}
-	const auto scale = static_cast<unsigned>(std::ceil(peak / GetUpper()));
-	if (std::exchange(m_connectionsScale, scale) != scale) {
+	m_upper = upper;
+	m_connectionsScale = scale;
+	m_graph->SetRanges(0, upper);
+	if (isConnections) {
+		m_graph->SetRange(0, scale * upper, 1);
 		layout::ShowText(*this, IDW_CONNECTIONS_TEXT, CFormat(_("Active connections (1:%u)")) % scale);
-		m_graph->SetRange(0, scale * GetUpper(), 1);
-		Redraw();
 	}
+	Redraw();
 }
 
 void CHistoryGraph::Redraw()
@@ -236,7 +256,7 @@ void CHistoryGraph::Redraw()
 	m_graph->AppendPoints(m_samples);
 }
 
-double CHistoryGraph::GetUpper() const
+double CHistoryGraph::GetUsualUpper() const
 {
 	constexpr double HEADROOM = 4;
 	switch (m_kind) {

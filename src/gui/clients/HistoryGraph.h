@@ -43,14 +43,14 @@ private:
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 	void ShowNewPoints();
 	void ShowSettings();
-	void FitConnections();
+	void FitScale();
 	void Redraw();
 
 	void ShowAverages();
 	[[nodiscard]] Sample Measure(const StatisticsHistory::Point& point, std::chrono::seconds age);
 	/// Values in the time that the user has chosen for the average.
 	[[nodiscard]] std::size_t GetAverageCount() const;
-	[[nodiscard]] double GetUpper() const;
+	[[nodiscard]] double GetUsualUpper() const; ///< by the settings
 
 	CMirror& m_mirror;
 	GraphKind m_kind;
@@ -59,5 +59,6 @@ private:
 	std::chrono::seconds m_step{};
 	CAverages m_averages;
 	std::vector<Sample> m_samples; ///< the oldest first; for another size or range
+	double m_upper = 0;
 	unsigned m_connectionsScale = 1;
 };

@@ -114,10 +114,15 @@ void COScopeCtrl::Stop()
 void COScopeCtrl::AppendPoints(std::span<const Values> sets)
 {
 	if (m_curves.IsOk()) {
-		const auto room = static_cast<std::size_t>(m_curves.GetWidth() - 1); // lines begin a column before
-		DrawCurves(sets.last(std::min(sets.size(), room)));
+		DrawCurves(sets.last(std::min(sets.size(), GetRoom())));
 		Refresh(false);
 	}
+}
+
+std::size_t COScopeCtrl::GetRoom() const
+{
+	return m_curves.IsOk() ? static_cast<std::size_t>(m_curves.GetWidth() - 1)
+	                       : 0; // lines begin a column before
 }
 
 void COScopeCtrl::DrawCurves(std::span<const Values> sets)

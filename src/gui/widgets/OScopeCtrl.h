@@ -32,6 +32,8 @@ public:
 	using Values = std::vector<double>; ///< one for each plot; nothing is drawn for one that isn't a number
 	/// @param sets the oldest first; those that don't fit into the picture cost nothing
 	void AppendPoints(std::span<const Values> sets);
+	/// How many sets the picture shows.
+	[[nodiscard]] std::size_t GetRoom() const;
 
 private:
 	struct Plot {

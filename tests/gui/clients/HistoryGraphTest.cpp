@@ -9,6 +9,7 @@
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
+#include "gui/widgets/OScopeCtrl.h"
 #include "prefs/Preferences.h"
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
@@ -31,12 +32,13 @@ TEST(Averages, OfAllAndOfTheLastValues)
 
 namespace {
 
-/// What the daemon tells at a time: its latest points, with so many connections and nothing else.
-CECPacket Points(std::size_t count, uint8_t connections, double time)
+/// What the daemon tells at a time: its latest points, with so many connections and kB/s of uploads.
+CECPacket Points(std::size_t count, uint8_t connections, double time, uint8_t uploadRate = 0)
 {
 	std::vector<uint8_t> points(count * 16);
-	for (std::size_t i = 11; i < points.size(); i += 16) {
-		points[i] = connections;
+	for (std::size_t i = 0; i < points.size(); i += 16) {
+		points[i + 6] = static_cast<uint8_t>(uploadRate * 4); // 256 * 4 = 1024
+		points[i + 11] = connections;
 	}
 	return {EC_OP_STATSGRAPHS, {CECTag(EC_TAG_STATSGRAPH_DATA, std::span<const uint8_t>(points)),
 	                               CECTag(EC_TAG_STATSGRAPH_LAST, time, 17)}};
@@ -108,4 +110,26 @@ TEST(HistoryGraph, ManyConnectionsGetAScaleOfTheirOwn)
 	CPreferences::VariousStatisticsMaxValue = 200;
 	mirror.Tell({.settings = true});
 	EXPECT_EQ(text.GetLabelText(), "Active connections (1:2)");
+}
+
+TEST(HistoryGraph, NoSpeedIsTooHighForItsScale)
+{
+	EventLoop loop;
+	FakeCore core;
+	CMirror mirror(core);
+	CPreferences::UploadCapacity = 16;
+	TestWindow window(
+	    [&](wxWindow* parent) { return new CHistoryGraph(parent, mirror, GraphKind::Uploads); });
+	const auto& graph = dynamic_cast<COScopeCtrl&>(*wxWindow::FindWindowByName("uloadScope"));
+	PaintAll();
+	for (const auto& [time, speed, upper] :
+	    std::vector<std::tuple<int, uint8_t, double>>{{3, 16, 20}, {6, 21, 50}, {9, 60, 100}}) {
+		mirror.statistics.RequestHistory(std::chrono::seconds(3));
+		core.Answer(EC_OP_GET_STATSGRAPHS, Points(1, 0, time, speed));
+		EXPECT_EQ(graph.GetUpper(0), upper) << int{speed};
+	}
+
+	mirror.statistics.RequestHistory(std::chrono::seconds(3));
+	core.Answer(EC_OP_GET_STATSGRAPHS, Points(StatisticsHistory::MAX_POINTS, 0, 9000, 5));
+	EXPECT_EQ(graph.GetUpper(0), 20) << "what was higher has left the picture";
 }
