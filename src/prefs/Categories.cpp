@@ -7,6 +7,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 #include "prefs/CfgItems.h"
 #include "prefs/DiskQuestion.h"
 #include "prefs/Preferences.h"
@@ -18,10 +19,16 @@ wxString Group(std::size_t index)
 	return CFormat("/Cat#%i") % index;
 }
 
-uint32_t ParseColor(const wxString& text)
+uint32_t ParseHex(const wxString& text)
 {
-	unsigned long color = 0;
-	return text.ToULong(&color, 16) ? static_cast<uint32_t>(color) : 0;
+	unsigned long number = 0;
+	return text.ToULong(&number, 16) ? static_cast<uint32_t>(number) : 0;
+}
+
+/// Older versions told categories apart by their numbers, which were below 256.
+uint32_t MakeId()
+{
+	return GetRandomUint32() | 0x8000'0000;
 }
 
 /// One that is missing keeps the name that is stored: it may lie on a disk that comes back.
@@ -33,19 +40,22 @@ CPath ReadDirectory(const wxString& stored)
 	return isPlain || askDisk(directory, [directory] { return directory.DirExists(); }) ? directory : plain;
 }
 
-CCategory ReadCategory(const wxConfigBase& config, const wxString& group)
+/// @param number of the category: what older versions have stored in its downloads
+CCategory ReadCategory(const wxConfigBase& config, const wxString& group, std::size_t number)
 {
 	return {
+	    .id = ParseHex(config.Read(group + "/Id", (CFormat("%x") % number).GetString())),
 	    .incomingDir = ReadDirectory(config.Read(group + "/Incoming", wxString())),
 	    .title = config.Read(group + "/Title", wxString()),
 	    .comment = config.Read(group + "/Comment", wxString()),
-	    .color = ParseColor(config.Read(group + "/Color", "0")),
+	    .color = ParseHex(config.Read(group + "/Color", "0")),
 	    .priority = static_cast<uint8_t>(ReadCfgInt(config, group + "/Priority", 0)),
 	};
 }
 
 void WriteCategory(wxConfigBase& config, const wxString& group, const CCategory& category)
 {
+	config.Write(group + "/Id", (CFormat("%x") % category.id).GetString());
 	config.Write(group + "/Title", category.title);
 	config.Write(group + "/Incoming", CPath::ToUniv(category.incomingDir));
 	config.Write(group + "/Comment", category.comment);
@@ -81,6 +91,12 @@ std::size_t CPreferences::FindCategory(std::size_t index, const wxString& title)
 	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
 }
 
+std::size_t CPreferences::FindCategoryById(uint32_t id) const
+{
+	const auto found = std::ranges::find(m_CatList, id, &CCategory::id);
+	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
+}
+
 std::size_t CPreferences::AddCat(CCategory category)
 {
 	m_CatList.push_back(std::move(category));
@@ -90,6 +106,7 @@ std::size_t CPreferences::AddCat(CCategory category)
 bool CPreferences::CreateCategory(const CCategory& wanted)
 {
 	CCategory category;
+	category.id = MakeId();
 	category.incomingDir = IncomingDir;
 	return UpdateCategory(AddCat(std::move(category)), wanted);
 }
@@ -103,7 +120,9 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 	const bool accepted = IsCopy() || wanted.incomingDir.GetRaw() == m_CatList[index].incomingDir.GetRaw() ||
 	                      IsThereOrMade(wanted.incomingDir);
 	const CPath directory = accepted ? wanted.incomingDir : m_CatList[index].incomingDir;
+	const uint32_t id = m_CatList[index].id;
 	m_CatList[index] = wanted;
+	m_CatList[index].id = id;
 	m_CatList[index].incomingDir = directory;
 	++m_categoriesNumber;
 	if (index == 0) { // of downloads without a category
@@ -133,7 +152,7 @@ void CPreferences::LoadCats()
 	const auto groups = static_cast<int32_t>(config.GetNumberOfGroups());
 	const int32_t count = std::min(ReadCfgInt(config, "/General/Count", 0), groups);
 	for (int32_t i = 1; i <= count; ++i) {
-		CCategory category = ReadCategory(config, Group(static_cast<std::size_t>(i)));
+		CCategory category = ReadCategory(config, Group(static_cast<std::size_t>(i)), m_CatList.size());
 		if (category.title.empty() || !category.incomingDir.IsOk()) {
 			AddLogLine(_("Invalid category found, skipping"));
 			continue;

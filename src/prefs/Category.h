@@ -8,6 +8,9 @@
 
 /// A group of downloads with an incoming directory of its own.
 struct CCategory {
+	/// No other category ever has it, while their numbers change when one is removed. 0 for no category. The
+	/// window doesn't know it.
+	uint32_t id = 0;
 	CPath incomingDir;
 	wxString title;
 	wxString comment;

@@ -259,6 +259,8 @@ public:
 	/// Where the category with this title stands, at best at this index: the others move when one is removed.
 	/// 0 when there is none.
 	[[nodiscard]] std::size_t FindCategory(std::size_t index, const wxString& title) const;
+	/// Where it stands now; 0 when it is gone.
+	[[nodiscard]] std::size_t FindCategoryById(uint32_t id) const;
 	/// Returns the index of the new category.
 	std::size_t AddCat(CCategory category);
 	/// Adds and saves a category. False when it could not get its directory and has the general one.

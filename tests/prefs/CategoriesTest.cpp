@@ -88,9 +88,23 @@ TEST(Categories, ARemovedOneStaysAway)
 	for (const char* title : {"a", "b", "c"}) {
 		EXPECT_TRUE(settings.Prefs().CreateCategory(Named(title, settings.File(title))));
 	}
+	const uint32_t last = settings.Prefs().GetCategory(3).id;
 	settings.Prefs().RemoveCat(2);
 	settings.Restart();
 	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
+	EXPECT_EQ(settings.Prefs().FindCategoryById(last), 2) << "its downloads find it by that";
+}
+
+TEST(Categories, DownloadsOfAnOlderVersionFindTheirsByItsNumberThen)
+{
+	Settings settings;
+	const std::string dir = settings.File("");
+	settings.RestartWith("orvex.conf", "[General]\nCount=2\n[Cat#1]\nTitle=a\nIncoming=" + dir +
+	                                       "\n[Cat#2]\nTitle=b\nIncoming=" + dir + "\n");
+	settings.Prefs().RemoveCat(1);
+	settings.Restart();
+	EXPECT_EQ(settings.Prefs().FindCategoryById(2), 1);
+	EXPECT_EQ(settings.Prefs().FindCategoryById(1), 0);
 }
 
 TEST(Categories, WithoutAnyTheViewOfAllDownloadsLosesItsFilter)

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "daemon/files/FileHashing.h"
+#include "daemon/files/OwnTags.h"
 #include "data/DataToText.h"
 #include "data/MemFile.h"
 #include "data/PartSize.h"
@@ -67,6 +68,7 @@ TagList DownloadTags(const PartMet& met)
 	AddUnlessZero(tags, TAG_KADLASTPUBLISHSRC, met.kadSourcePublished);
 	AddUnlessZero(tags, TAG_KADLASTPUBLISHNOTES, met.kadNotesDue);
 	AddUnlessZero(tags, TAG_DL_ACTIVE_TIME, met.activeSeconds);
+	AddUnlessZero(tags, TAG_CATEGORYID, met.categoryId);
 	return tags;
 }
 
@@ -214,6 +216,9 @@ void TagReader::Apply(CTag tag)
 		break;
 	case TAG_CATEGORY:
 		m_met.category = static_cast<uint8_t>(tag.GetInt());
+		break;
+	case TAG_CATEGORYID:
+		m_met.categoryId = static_cast<uint32_t>(tag.GetInt());
 		break;
 	case TAG_FILETYPE:
 	case TAG_KADLASTPUBLISHKEY:

@@ -39,7 +39,8 @@ struct PartMet {
 	bool isPaused = false;
 	std::optional<Priority> downPriority; ///< low, normal or high
 	std::optional<Priority> upPriority;
-	uint8_t category = 0; ///< there may be fewer categories now
+	uint8_t category = 0;    ///< its number then; others may have that one now
+	uint32_t categoryId = 0; ///< of the same one; 0 in old records
 	uint32_t activeSeconds = 0;
 	uint32_t lastSeenComplete = 0;
 	std::vector<uint16_t> corruptedParts;

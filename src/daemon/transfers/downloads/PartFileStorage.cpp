@@ -95,7 +95,8 @@ void CPartFile::TakeRecord(const PartMet& met)
 	m_wish = met.isPaused ? Wish::Stop : Wish::Run;
 	m_isAutoDownPriority = met.downPriority && met.downPriority->isAuto;
 	m_downPriority = met.downPriority ? met.downPriority->value : PRIORITY_NORMAL;
-	m_category = met.category < m_transfers.preferences.GetCatCount() ? met.category : 0;
+	m_category = static_cast<uint8_t>(
+	    m_transfers.preferences.FindCategoryById(met.categoryId == 0 ? met.category : met.categoryId));
 	m_activeSeconds = met.activeSeconds;
 	m_lastSeenComplete = met.lastSeenComplete;
 	m_isHashSetNeeded = !m_parts.HasHashSet();
@@ -114,6 +115,7 @@ PartMet CPartFile::MakeRecord() const
 	met.isPaused = m_wish > Wish::WaitForSpace;
 	met.downPriority = PartMet::Priority{m_downPriority, m_isAutoDownPriority};
 	met.category = m_category;
+	met.categoryId = m_transfers.preferences.GetCategory(m_category).id;
 	met.activeSeconds = GetActiveDownloadTime();
 	met.lastSeenComplete = m_lastSeenComplete;
 	met.corruptedParts = m_parts.GetDoubtful();

@@ -487,6 +487,28 @@ TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
 	CPreferences::TempDir = folder;
 }
 
+TEST_F(Downloader, IsInItsCategoryAgainWhenOneWasRemovedWithoutItsDisk)
+{
+	const auto category = [](const char* title) {
+		return CCategory{.incomingDir = CPreferences::IncomingDir, .title = title, .comment = {}};
+	};
+	CPreferences& prefs = settings.Prefs();
+	for (const char* title : {"Films", "Music", "Books"}) {
+		ASSERT_TRUE(prefs.CreateCategory(category(title)));
+	}
+	CPartFile& film = Download(SharedContent(1000));
+	film.SetCategory(1);
+	CPartFile& song = Download(SharedContent(1001));
+	song.SetCategory(2);
+	const std::vector hashes{film.GetFileHash(), song.GetFileHash()};
+	Restart([&] {
+		prefs.RemoveCat(1);
+		EXPECT_TRUE(prefs.UpdateCategory(1, category("Songs")));
+	});
+	EXPECT_EQ(Queue().GetFileByID(hashes[0])->GetCategory(), 0) << "not in the one that has its number now";
+	EXPECT_EQ(Queue().GetFileByID(hashes[1])->GetCategory(), 1);
+}
+
 TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 {
 	const std::filesystem::path disk = temp.Path();
