@@ -18,7 +18,7 @@ namespace {
 constexpr uint32_t PAUSE = 2; ///< between two publications of a kind
 /// Others forget a word after a day, and thousands of words take hours to be published.
 constexpr uint32_t KEYWORD_INTERVAL = 20 * 60 * 60;
-constexpr uint32_t PAUSE_FOR_FURTHER_FILES = 5 * 60;
+constexpr uint32_t NOTHING_TO_PUBLISH = 5 * 60;
 constexpr uint32_t PAUSE_AFTER_SILENCE = 5 * 60;
 constexpr uint32_t PAUSE_AFTER_REFUSAL = 15 * 60;
 /// Files that were published under a word at different times come together again.
@@ -57,7 +57,7 @@ void CKadPublisher::AddKeywords(const CKnownFile& file)
 		return;
 	}
 	for (const wxString& keyword : GetFileKeywords(file.GetFileName())) {
-		m_keywords.AddKeyword(keyword, file.GetFileHash(), m_now + PAUSE_FOR_FURTHER_FILES);
+		m_keywords.AddKeyword(keyword, file.GetFileHash(), m_now);
 	}
 }
 
@@ -186,6 +186,11 @@ void CKadPublisher::PublishNextFile(
 
 bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 {
+	if (std::ranges::any_of(m_searches,
+	        [&](const auto& running) { return running.second.keyword == keyword.GetKeyword(); })) {
+		keyword.nextPublishTime = now + keyword.GetRest(); // there are further files already
+		return false;
+	}
 	std::vector<CMD4Hash> files = keyword.GetDueFiles(now + TIME_TO_JOIN, MAX_FILES);
 	std::erase_if(files, [&](const CMD4Hash& hash) {
 		const bool isGone = FindFile(hash) == nullptr;
@@ -194,8 +199,8 @@ bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 		}
 		return isGone;
 	});
-	keyword.nextPublishTime = now + PAUSE_FOR_FURTHER_FILES;
 	if (files.empty()) {
+		keyword.nextPublishTime = now + NOTHING_TO_PUBLISH;
 		return false;
 	}
 	const std::optional<uint32_t> search = m_transfers.kademlia.GetSearches().PublishKeyword(
@@ -205,7 +210,7 @@ bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 		return false;
 	}
 	keyword.SetDue(files, now + KEYWORD_INTERVAL);
-	keyword.nextPublishTime = std::max(keyword.nextPublishTime, keyword.GetFirstDue());
+	keyword.nextPublishTime = std::max(now + keyword.GetRest(), keyword.GetFirstDue());
 	LOG_DEBUG(LogCategory::KadPublish,
 	    CFormat("Search %d: Start publishing keyword '%s'") % *search % keyword.GetKeyword());
 	LOG_DEBUG(LogCategory::KnownFiles,

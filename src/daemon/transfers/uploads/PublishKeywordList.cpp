@@ -64,7 +64,14 @@ uint32_t CPublishKeyword::GetFirstDue()
 	return m_queue.empty() ? 0 : m_queue.top().first;
 }
 
-void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t again)
+uint32_t CPublishKeyword::GetRest() const
+{
+	constexpr std::size_t PER_FILE = 10;
+	constexpr std::size_t LONGEST = 5 * 60;
+	return static_cast<uint32_t>(std::min(PER_FILE * GetRefCount(), LONGEST));
+}
+
+void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t now)
 {
 	auto found = m_index.find(keyword);
 	if (found == m_index.end()) {
@@ -72,7 +79,8 @@ void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& fi
 		nextPublishTime = 0;
 	}
 	if (found->second->AddReference(file)) {
-		found->second->nextPublishTime = std::min(found->second->nextPublishTime, again);
+		found->second->nextPublishTime =
+		    std::min(found->second->nextPublishTime, now + found->second->GetRest());
 	}
 }
 

@@ -34,6 +34,10 @@ public:
 	/// When the first one is due.
 	[[nodiscard]] uint32_t GetFirstDue();
 
+	/// How long the word rests between two publications, in seconds: the more files have it, the more of them
+	/// wait for the next one together.
+	[[nodiscard]] uint32_t GetRest() const;
+
 	uint32_t nextPublishTime = 0; ///< the word has a rest until then
 
 private:
@@ -51,8 +55,7 @@ private:
 /// The words under which files are to be published in Kad, and whose turn it is.
 class CPublishKeywordList {
 public:
-	/// @param again when a word that was published already is due for a further file
-	void AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t again);
+	void AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t now);
 	/// A word without files is forgotten.
 	void RemoveKeyword(const wxString& keyword, const CMD4Hash& file);
 	/// Nobody has heard of these files: they are due then, and so is the word.

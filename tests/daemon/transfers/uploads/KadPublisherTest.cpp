@@ -173,6 +173,14 @@ TEST_F(KadPublisherAmongOthers, WhatIsSharedWhileTheLineIsDeadIsFoundSoonAfter)
 	EXPECT_EQ(finder().files.begin()->second->GetNotes().size(), 1U);
 }
 
+TEST_F(KadPublisherAmongOthers, TheFirstFilesWithOneWordAreSoonFoundTogether)
+{
+	Share("greetings from here.ogg");
+	Share("greetings from there.ogg");
+	Publish(2min);
+	EXPECT_EQ(FindNames("greetings").size(), 2U);
+}
+
 TEST_F(KadPublisherAmongOthers, WordsArePublishedAgainHoursBeforeOthersForgetThem)
 {
 	Share("song.ogg");
