@@ -81,7 +81,9 @@ private:
 	static constexpr double MICROSECONDS = 1'000'000;
 
 	struct Account {
+		/// At worst they all come at once: then the main thread is busy for a moment that nobody notices.
 		CFairShares work{SHARE * MICROSECONDS, 0.2 * MICROSECONDS};
+		/// Twice the longest answer that a peer can receive.
 		CFairShares answers{SHARE * UNKNOWN_LINE, 4'000'000};
 	};
 
