@@ -137,7 +137,7 @@ void CNetworks::UpdateNodesDat(const wxString& url)
 {
 	const CPath download(m_configDir + "nodes.dat.download");
 	CHTTPDownloadThread::Start(url, download, CPath(), HttpDownloadKind::NodesFile,
-	    [this, download](HttpResult result) { OnNodesDownloaded(download, result); });
+	    m_lateResults.Guard([this, download](HttpResult result) { OnNodesDownloaded(download, result); }));
 }
 
 void CNetworks::OnNodesDownloaded(const CPath& download, HttpResult result)

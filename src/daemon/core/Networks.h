@@ -7,6 +7,7 @@
 
 #include <wx/string.h>
 
+#include "app/LateResults.h"
 #include "libs/i2p/I2PAddress.h"
 
 class CPath;
@@ -67,10 +68,11 @@ private:
 	Kademlia::CKademlia& m_kademlia;
 	wxString m_configDir;
 	std::function<std::chrono::milliseconds()> m_now;
-	std::chrono::milliseconds m_startOfClock{
-	    0}; ///< when m_now was 0, to judge by the time at Kad's last start
+	/// When m_now was 0, to judge by the time at Kad's last start.
+	std::chrono::milliseconds m_startOfClock{0};
 	/// By m_now: when the endpoints came up.
 	std::chrono::milliseconds m_readySince{0};
 	bool m_mustStartKad = false; ///< as soon as we are ready: the user has named somebody there
 	uint8_t m_shownState = 0;
+	CLateResults m_lateResults;
 };

@@ -27,7 +27,7 @@ void CServerListUpdate::UpdateServerMetFromURL(const wxString& url)
 		return;
 	}
 	CHTTPDownloadThread::Start(url, m_download, CPath(), HttpDownloadKind::ServerList,
-	    [this, url](HttpResult result) { DownloadFinished(result, url); });
+	    m_lateResults.Guard([this, url](HttpResult result) { DownloadFinished(result, url); }));
 }
 
 void CServerListUpdate::DownloadFinished(HttpResult result, const wxString& url)
@@ -62,7 +62,7 @@ void CServerListUpdate::FetchNextList()
 		if (parts.HasScheme() && parts.HasServer()) {
 			AddLogLine(CFormat(_("Start downloading server list from %s")) % url, LOG_CRITICAL);
 			CHTTPDownloadThread::Start(url, m_autoDownload, CPath(), HttpDownloadKind::ServerListUpdate,
-			    [this, url](HttpResult result) { AutoDownloadFinished(result, url); });
+			    m_lateResults.Guard([this, url](HttpResult result) { AutoDownloadFinished(result, url); }));
 			return;
 		}
 		AddLogLine(CFormat(_("WARNING: invalid URL specified for auto-updating of servers: %s")) % url,

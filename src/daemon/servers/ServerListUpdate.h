@@ -5,6 +5,7 @@
 
 #include <wx/string.h>
 
+#include "app/LateResults.h"
 #include "libs/common/Path.h"
 
 class CServerList;
@@ -35,4 +36,5 @@ private:
 	bool m_isDownloading = false;
 	std::vector<wxString> m_addresses; ///< still to be fetched
 	std::size_t m_next = 0;
+	CLateResults m_lateResults;
 };
