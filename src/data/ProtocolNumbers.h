@@ -69,8 +69,7 @@ inline constexpr uint8_t TAG_ATTRANSFERRED = 0x45;
 inline constexpr uint8_t TAG_ATREQUESTED = 0x46;
 inline constexpr uint8_t TAG_ATACCEPTED = 0x47;
 inline constexpr uint8_t TAG_CATEGORY = 0x48;
-inline constexpr uint8_t TAG_GAPS =
-    0x49; ///< all gaps of a download, when they are too many for tags of their own
+inline constexpr uint8_t TAG_GAPS = 0x49; ///< of a download, when they are too many for a tag each
 inline constexpr uint8_t TAG_MEDIA_ARTIST = 0x4A;
 inline constexpr uint8_t TAG_MEDIA_ALBUM = 0x4B;
 inline constexpr uint8_t TAG_MEDIA_TITLE = 0x4C;

@@ -122,7 +122,6 @@ void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
 	}
 	if (loaded.isWhole || !m_isReady) {
 		m_ranges.swap(loaded.ranges);
-		++m_generation;
 		m_isReady = true;
 		LOG_DEBUG(LogCategory::IPFilter, _("IP filter is ready"));
 		m_onLoaded();

@@ -29,8 +29,6 @@ public:
 	/// Counts whom it blocks. Nobody is as long as the setting for his kind is off.
 	/// @param destHash CI2PAddress::hashCode
 	[[nodiscard]] bool IsFiltered(uint32_t destHash, bool isServer = false);
-	/// Changes with the lists: whoever has passed need not be asked again before that.
-	[[nodiscard]] uint32_t GetGeneration() const { return m_generation; }
 	[[nodiscard]] uint32_t GetIPFilterCount() const { return static_cast<uint32_t>(m_ranges.size()); }
 
 	/// Loads the lists in the background, by the present settings. Until then the old ones hold.
@@ -53,7 +51,6 @@ private:
 	std::function<void()> m_onLoaded;
 	wxString m_configDir;
 	std::vector<BlockedRange> m_ranges; ///< ascending, and apart from one another
-	uint32_t m_generation = 0;
 	bool m_isReady = false;
 	bool m_isLoading = false;
 	bool m_reloadPending = false; ///< something has changed since the running load began

@@ -50,8 +50,8 @@ public:
 	/// From the queues and the list.
 	void RemoveSocket(ThrottledFileSocket& socket);
 
-	/// The file data that was sent since the last call. Other packets are overhead, and counted by whoever makes
-	/// them.
+	/// The file data that was sent since the last call. Other packets are overhead, and counted by whoever
+	/// makes them.
 	[[nodiscard]] uint64_t TakeSentBytes() { return m_sentBytes.exchange(0); }
 
 	/// One turn of the thread's work, and how long to wait for the next.
@@ -81,8 +81,8 @@ private:
 	std::atomic<uint32_t> m_limit = 0;
 	std::atomic<uint64_t> m_sentBytes = 0;
 
-	std::mutex
-	    m_sendLocker; ///< held for a whole turn; guards all down to the next lock, which comes after it
+	/// Held for a whole turn. Guards all down to the next lock, which comes after it.
+	std::mutex m_sendLocker;
 	ControlQueues m_control;
 	bool m_isTurnOfMany = false;
 	std::vector<ThrottledFileSocket*> m_standardList; ///< the upload slots

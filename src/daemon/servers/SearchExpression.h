@@ -7,12 +7,8 @@
 
 /// A part of a search: a text to be found, or what joins two parts.
 struct SearchItem {
-	enum Kind : uint8_t {
-		And = 0,
-		Or = 1,
-		Not = 2,
-		Text
-	}; ///< servers and Kad know the first three by number
+	/// Servers and Kad know the first three by number.
+	enum Kind : uint8_t { And = 0, Or = 1, Not = 2, Text };
 
 	Kind kind = Text;
 	wxString text; ///< only of a text

@@ -27,7 +27,8 @@ public:
 	/// Reads the two files.
 	void Init();
 
-	/// Takes the server, unless its destination is missing, filtered or known, or there are enough.
+	/// Takes the server, unless its destination is missing, filtered or known, or there are enough. One that
+	/// is refused stays the caller's.
 	/// @param fromUser he is told what came of it
 	bool AddServer(std::unique_ptr<CServer>&& server, bool fromUser = false);
 	/// False while we are connected to it: then it stays.

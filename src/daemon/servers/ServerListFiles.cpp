@@ -89,6 +89,7 @@ void CServerList::MergeServer(std::unique_ptr<CServer> server)
 	if (AddServer(std::move(server))) {
 		return;
 	}
+	// It was refused, and is still ours.
 	if (CServer* const known = GetServerByDest(server->GetDest())) {
 		known->SetListName(server->GetListName());
 		if (!server->GetDescription().empty()) {

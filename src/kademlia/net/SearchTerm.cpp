@@ -16,8 +16,8 @@ namespace Kademlia {
 namespace {
 
 constexpr unsigned kSearchTreeDepthLimit = 23;
-constexpr unsigned MAX_ELEMENTS =
-    100; ///< operators, comparisons and words: each is tried on thousands of files
+/// Operators, comparisons and words: each is tried on thousands of files.
+constexpr unsigned MAX_ELEMENTS = 100;
 
 enum Operator : uint8_t { OP_BOOLEAN = 0, OP_STRING = 1, OP_TAG_STRING = 2, OP_UINT32 = 3, OP_UINT64 = 8 };
 

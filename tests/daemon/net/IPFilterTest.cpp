@@ -151,7 +151,6 @@ TEST(IPFilter, AChangeDuringALoadIsNotLost)
 	test.filter.Reload();
 	ASSERT_TRUE(test.loop.RunUntil([&] { return isBlocked.size() >= 2; }));
 	EXPECT_EQ(isBlocked, (std::vector{false, true}));
-	EXPECT_EQ(test.filter.GetGeneration(), 2U);
 }
 
 TEST(IPFilter, WhoeverAsksForAReloadHearsWhatHasComeOfIt)

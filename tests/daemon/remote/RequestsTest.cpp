@@ -87,9 +87,11 @@ TEST_F(Requests, TheIPFilterIsRenewedWhenTheUserWantsOrChangesIt)
 {
 	CIPFilter& filter = *server.network.ipfilter;
 	CThreadScheduler::Start();
+	unsigned loads = 0;
+	server.network.onFilterLoaded = [&loads] { ++loads; };
 	filter.Start(wxString::FromUTF8(server.settings.File("")));
-	const auto isLoaded = [&](uint32_t times) {
-		return server.loop.RunUntil([&] { return filter.GetGeneration() >= times; });
+	const auto isLoaded = [&](unsigned times) {
+		return server.loop.RunUntil([&] { return loads >= times; });
 	};
 	ASSERT_TRUE(isLoaded(1));
 	EXPECT_EQ(client.Ask(EC_OP_IPFILTER_RELOAD).GetOpCode(), EC_OP_NOOP);
