@@ -49,6 +49,12 @@ TEST(LogFileReader, GoesOnInTheNextFileWhenItHasReadThisOne)
 	reader.FollowNewFile();
 	EXPECT_EQ(AllLines(reader), " two\n three\n");
 	EXPECT_EQ(AllLines(reader), "");
+
+	std::filesystem::remove(file); // while its disk is away, say
+	reader.FollowNewFile();
+	EXPECT_EQ(AllLines(reader), "");
+	WriteWholeFile(file, " four\n");
+	EXPECT_EQ(AllLines(reader), " four\n");
 }
 
 TEST(LogFileReader, BeginsSomeLinesBeforeTheEnd)
