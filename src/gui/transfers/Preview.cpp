@@ -1,6 +1,7 @@
 #include "gui/transfers/Preview.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include <wx/cmdline.h>
 
@@ -52,6 +53,23 @@ std::vector<wxString> GetPreviewCommand(const wxString& command, const Previewed
 		arguments.insert(arguments.begin(), variables.begin(), variables.end());
 	}
 	return arguments;
+}
+
+std::optional<std::vector<wxString>> WithoutNetwork(const std::vector<wxString>& command)
+{
+	const char* screen = std::getenv("DISPLAY");
+	if (screen != nullptr && *screen != ':' && *screen != '\0') { // that of another machine
+		return std::nullopt;
+	}
+	std::vector<wxString> all;
+	for (const std::string& word : platform::FindNetworkBarrier()) {
+		all.push_back(wxString::FromUTF8(word));
+	}
+	if (all.empty()) {
+		return std::nullopt;
+	}
+	all.insert(all.end(), command.begin(), command.end());
+	return all;
 }
 
 std::vector<wxString> FindMissingPrograms(const std::vector<wxString>& arguments)

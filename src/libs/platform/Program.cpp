@@ -2,12 +2,15 @@
 
 #include <cstdlib>
 #include <poll.h>
+#include <spawn.h>
 #include <sstream>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "libs/platform/Descriptor.h"
+#include "libs/platform/SystemCall.h"
 
 namespace platform {
 
@@ -35,6 +38,24 @@ std::optional<std::string> FindProgram(const std::string& name)
 		}
 	}
 	return std::nullopt;
+}
+
+std::vector<std::string> FindNetworkBarrier()
+{
+	const std::vector<std::string> barrier{"unshare", "--user", "--map-current-user", "--net"};
+	std::vector<std::string> trial = barrier;
+	trial.emplace_back("true");
+	std::vector<char*> arguments;
+	for (std::string& word : trial) {
+		arguments.push_back(word.data());
+	}
+	arguments.push_back(nullptr);
+	pid_t process = 0;
+	int status = -1;
+	if (posix_spawnp(&process, arguments.front(), nullptr, nullptr, arguments.data(), environ) == 0) {
+		Insist([&] { return waitpid(process, &status, 0); });
+	}
+	return status == 0 ? barrier : std::vector<std::string>();
 }
 
 bool WaitForEnd(long processId, std::chrono::milliseconds patience)

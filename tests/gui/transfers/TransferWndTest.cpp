@@ -128,6 +128,29 @@ TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
 	EXPECT_EQ(ReadWholeFile(note), home.File("a.avi") + "\n");
 }
 
+TEST_F(TransferWnd, AFilmCantMakeItsPlayerCallSomebody)
+{
+	const std::string note = home.File("note");
+	WriteWholeFile(home.File("a.avi"), "film");
+	CPreferences::VideoPlayer = "sh -c 'readlink /proc/self/ns/net >" + note + ".new; mv " + note + ".new " +
+	                            note + "' %PARTFILE";
+	Tell({WithChildren(Download(7, "a.avi"),
+	    {CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete)),
+	        CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
+	list.SelectItems({7});
+	Command(IDM_PREVIEW);
+	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
+	EXPECT_NE(ReadWholeFile(note), std::filesystem::read_symlink("/proc/self/ns/net").string() + "\n");
+
+	const std::string screen = std::getenv("DISPLAY");
+	setenv("DISPLAY", "localhost:10.0", 1); // which a player without a network can't reach
+	std::filesystem::remove(note);
+	const Answers no(wxID_NO);
+	Command(IDM_PREVIEW);
+	setenv("DISPLAY", screen.c_str(), 1);
+	EXPECT_EQ(no.GetCount(), 1);
+}
+
 TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
 {
 	mirror.preferences.AddCat({});
