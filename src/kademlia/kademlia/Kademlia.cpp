@@ -180,7 +180,7 @@ void CKademlia::BootstrapFromList()
 	        contact->GetUDPDest().GetHashCodeText() %
 	        Distance(contact->GetClientID(), m_node->prefs.GetClientID()).ToHexString() %
 	        contact->GetVersion() % (list.size() - std::min(m_bootstraps, list.size())));
-	if (m_node->routing.GetContact(contact->GetClientID())) {
+	if (m_node->routing.GetContact(contact->GetUDPDest())) {
 		m_node->listener.Ping(*contact); // he knows us, and answers this more often
 	} else {
 		m_node->listener.Bootstrap(Receiver(*contact), contact->GetVersion());

@@ -299,9 +299,9 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 		return false;
 	}
 	if (m_type != SearchType::Node) {
-		std::set<uint32_t> dests{from.hashCode()}; // many ids at one place would surround the target
+		std::set<CI2PAddress> dests; // many ids at one place would surround the target
 		for (const ContactPtr& contact : contacts) {
-			if (dests.insert(contact->GetUDPDest().hashCode()).second) {
+			if (dests.insert(contact->GetUDPDest()).second) {
 				AddCandidate(contact);
 			}
 		}

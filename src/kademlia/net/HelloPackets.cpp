@@ -119,7 +119,7 @@ void CKademliaUDPListener::AddContact(
 	if (m_node.routing.AddContact(contact, true, m_node.GetTime()) == CRoutingTable::Change::None) {
 		return;
 	}
-	const ContactPtr known = m_node.routing.GetContact(contact->GetClientID());
+	const ContactPtr known = m_node.routing.GetContact(from.dest);
 	if (isChallenged && !known->IsIPVerified()) {
 		SendLegacyChallenge(from.dest, contact->GetClientID(), false);
 	}
@@ -225,7 +225,7 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	const auto& list = m_node.bootstrapList;
 	const bool isForBootstrap =
 	    std::ranges::find(list, sender->GetClientID(), &CContact::GetClientID) != list.end() &&
-	    !m_node.routing.GetContact(sender->GetClientID());
+	    !m_node.routing.GetContact(from.dest);
 	if ((!isForBootstrap || count == 0) &&
 	    m_node.routing.AddContact(sender, true, m_node.GetTime()) != CRoutingTable::Change::None &&
 	    !from.hasOurKey) {

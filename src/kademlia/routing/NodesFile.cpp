@@ -175,8 +175,7 @@ std::vector<ContactPtr> CNodesFile::CollectContacts(const CRoutingTable& table) 
 	const std::size_t limit = contacts.empty() ? MAX_WRITTEN : MAX_WITH_EARLIER;
 	for (const ContactPtr& earlier : m_stored) {
 		const auto isSame = [&earlier](const ContactPtr& contact) {
-			return contact->GetClientID() == earlier->GetClientID() ||
-			       contact->GetUDPDest() == earlier->GetUDPDest();
+			return contact->GetUDPDest() == earlier->GetUDPDest();
 		};
 		if (contacts.size() < limit && std::ranges::none_of(contacts, isSame)) {
 			contacts.push_back(earlier);

@@ -4,21 +4,15 @@
 
 namespace Kademlia {
 
-ContactPtr CRoutingBin::GetContact(const CUInt128& id) const
+void CRoutingBin::RemoveContact(const CContact& contact)
 {
-	const auto found = std::ranges::find(m_entries, id, &CContact::GetClientID);
-	return found != m_entries.end() ? *found : nullptr;
+	std::erase_if(m_entries, [&contact](const ContactPtr& other) { return other.get() == &contact; });
 }
 
-void CRoutingBin::RemoveContact(const CUInt128& id)
-{
-	std::erase_if(m_entries, [&id](const ContactPtr& contact) { return contact->GetClientID() == id; });
-}
-
-void CRoutingBin::PushToBottom(const CUInt128& id)
+void CRoutingBin::PushToBottom(const CContact& contact)
 {
 	std::ranges::stable_partition(
-	    m_entries, [&id](const ContactPtr& contact) { return contact->GetClientID() != id; });
+	    m_entries, [&contact](const ContactPtr& other) { return other.get() != &contact; });
 }
 
 } // namespace Kademlia

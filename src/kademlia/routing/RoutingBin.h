@@ -13,11 +13,10 @@ public:
 
 	[[nodiscard]] const std::vector<ContactPtr>& GetEntries() const { return m_entries; }
 	[[nodiscard]] bool IsFull() const { return m_entries.size() >= CAPACITY; }
-	[[nodiscard]] ContactPtr GetContact(const CUInt128& id) const;
 
 	void AddContact(ContactPtr contact) { m_entries.push_back(std::move(contact)); }
-	void RemoveContact(const CUInt128& id);
-	void PushToBottom(const CUInt128& id);
+	void RemoveContact(const CContact& contact);
+	void PushToBottom(const CContact& contact);
 
 private:
 	std::vector<ContactPtr> m_entries;

@@ -48,48 +48,32 @@ CRoutingTable::Change CRoutingTable::AddUnfiltered(const ContactPtr& contact, bo
 	if (IsOurselves(*contact)) {
 		return Change::None;
 	}
-	if (const ContactPtr known = GetContact(contact->GetClientID())) {
+	const ContactPtr known = GetContact(contact->GetUDPDest());
+	if (!known) {
+		return Insert(contact, now);
+	}
+	if (known->GetClientID() == contact->GetClientID()) {
 		return update ? Update(*known, *contact, now) : Change::None;
 	}
+	if (!update && (known->IsIPVerified() || !contact->IsIPVerified())) {
+		return Change::None; // others may lie about his id
+	}
+	RemoveContact(*known);
 	return Insert(contact, now);
 }
 
 CRoutingTable::Change CRoutingTable::Update(CContact& known, const CContact& contact, uint32_t now)
 {
-	const uint32_t ownDest = m_network.own.datagramDest.hashCode();
-	const uint32_t knownKey = known.GetUDPKey().GetKeyValue(ownDest);
-	const uint32_t newKey = contact.GetUDPKey().GetKeyValue(ownDest);
-	const bool hasMoved = known.GetUDPDest() != contact.GetUDPDest();
-	const bool needsKey = knownKey != 0 || (known.IsIPVerified() && hasMoved);
-	if (needsKey && (newKey == 0 || knownKey != newKey)) {
-		LOG_DEBUG(LogCategory::KadRouting,
-		    CFormat("Sender (%s) tried to update contact entry but failed to provide the proper sender key "
-		            "(Sent Empty: %s) for the entry (%s) - denying update") %
-		        contact.GetUDPDest().GetHashCodeText() % (newKey == 0 ? "Yes" : "No") %
-		        known.GetUDPDest().GetHashCodeText());
-		return Change::None;
+	if (contact.GetVersion() == 0 && known.GetVersion() > 0) {
+		return Change::None; // whoever knows nobody greets in the old protocol
 	}
-	const bool isLegacy = known.GetVersion() >= 1 && known.GetVersion() < CContact::FIRST_VERSION_WITH_KEYS &&
-	                      known.HasReceivedHello();
-	const bool isSame = known.GetTCPDest() == contact.GetTCPDest() &&
-	                    known.GetVersion() == contact.GetVersion() &&
-	                    known.GetUDPDest() == contact.GetUDPDest();
-	if (isLegacy && !isSame) { // he has no key, so anybody could say this in his name
-		LOG_DEBUG(LogCategory::KadRouting,
-		    CFormat("Rejected value update for legacy kad2 contact (%s -> %s, %u -> %u)") %
-		        known.GetUDPDest().GetHashCodeText() % contact.GetUDPDest().GetHashCodeText() %
-		        known.GetVersion() % contact.GetVersion());
-		return Change::None;
-	}
-	if (!isLegacy) {
-		if (contact.GetVersion() < known.GetVersion() || !ChangeContactDest(known, contact)) {
-			return Change::None;
-		}
+	known.SetIdentity({known.GetClientID(), known.GetUDPDest(), contact.GetTCPDest(), contact.GetVersion()});
+	if (!contact.GetUDPKey().IsEmpty()) {
 		known.SetUDPKey(contact.GetUDPKey());
-		known.SetIPVerified(known.IsIPVerified() || contact.IsIPVerified());
-		if (contact.HasReceivedHello()) {
-			known.SetReceivedHello();
-		}
+	}
+	known.SetIPVerified(known.IsIPVerified() || contact.IsIPVerified());
+	if (contact.HasReceivedHello()) {
+		known.SetReceivedHello();
 	}
 	SetAlive(known, now);
 	if (!known.IsIPVerified()) { // his proof may be lost, and until then nobody searches with him
@@ -98,76 +82,55 @@ CRoutingTable::Change CRoutingTable::Update(CContact& known, const CContact& con
 	return Change::Updated;
 }
 
-bool CRoutingTable::ChangeContactDest(CContact& known, const CContact& contact)
-{
-	const CI2PAddress oldDest = known.GetUDPDest();
-	const CI2PAddress& newDest = contact.GetUDPDest();
-	if (oldDest.hashCode() != newDest.hashCode()) {
-		if (m_byDest.contains(newDest.hashCode())) {
-			LOG_DEBUG(LogCategory::KadRouting,
-			    CFormat("Rejected kad contact IP change on update (old IP=%s, requested IP=%s) - too many "
-			            "contacts with the same IP (global)") %
-			        oldDest.GetHashCodeText() % newDest.GetHashCodeText());
-			return false;
-		}
-		LOG_DEBUG(LogCategory::KadRouting, CFormat("Index contact IP change allowed %s -> %s") %
-		                                       oldDest.GetHashCodeText() % newDest.GetHashCodeText());
-		auto entry = m_byDest.extract(oldDest.hashCode());
-		entry.key() = newDest.hashCode();
-		m_byDest.insert(std::move(entry));
-	}
-	known.SetIdentity({known.GetClientID(), newDest, contact.GetTCPDest(), contact.GetVersion()});
-	return true;
-}
-
 CRoutingTable::Change CRoutingTable::Insert(const ContactPtr& contact, uint32_t now)
 {
-	// Anybody can choose his first four bytes. Who has proved that he is there isn't kept out by who hasn't.
-	const ContactPtr rival = GetContactByDest(contact->GetUDPDest().hashCode());
-	if (rival && (rival->IsIPVerified() || !contact->IsIPVerified())) {
-		LOG_DEBUG(LogCategory::KadRouting,
-		    CFormat("Ignored kad contact (IP=%s) - too many contacts with the same IP (global)") %
-		        contact->GetUDPDest().GetHashCodeText());
-		return Change::None;
-	}
 	m_answersWithoutNews = 0;
 	CRoutingZone* leaf = &m_root->GetLeaf(contact->GetClientID());
 	while (leaf->CanSplit()) {
 		leaf->Split(now);
 		leaf = &leaf->GetLeaf(contact->GetClientID());
 	}
-	const bool takesHisPlace = rival && leaf == &m_root->GetLeaf(rival->GetClientID());
-	if (leaf->GetBin().IsFull() && !takesHisPlace) {
+	if (leaf->GetBin().IsFull() && !MakeRoom(leaf->GetBin(), *contact)) {
 		return Change::None;
 	}
-	if (rival) {
-		RemoveContact(*rival);
-	}
 	leaf->GetBin().AddContact(contact);
-	m_byDest[contact->GetUDPDest().hashCode()] = contact;
+	m_byDest[contact->GetUDPDest()] = contact;
 	LOG_DEBUG(LogCategory::KadRouting, CFormat("Added contact %s, with type %d, %d remaining") %
 	                                       contact->ToString() % contact->GetType() % m_byDest.size());
 	return Change::Added;
 }
 
+bool CRoutingTable::MakeRoom(const CRoutingBin& bin, const CContact& contact)
+{
+	const auto isOnlyNamed = [](const CContact& each) {
+		return !each.IsIPVerified() && !each.HasReceivedHello();
+	};
+	const auto found =
+	    std::ranges::find_if(bin.GetEntries(), [&](const ContactPtr& other) { return isOnlyNamed(*other); });
+	if (isOnlyNamed(contact) || found == bin.GetEntries().end()) {
+		return false;
+	}
+	RemoveContact(**found);
+	return true;
+}
+
 void CRoutingTable::RemoveContact(const CContact& contact)
 {
-	const CUInt128 id = contact.GetClientID();
-	const uint32_t dest = contact.GetUDPDest().hashCode();
-	m_root->GetLeaf(id).GetBin().RemoveContact(id);
+	const CI2PAddress dest = contact.GetUDPDest();
+	m_root->GetLeaf(contact.GetClientID()).GetBin().RemoveContact(contact);
 	m_byDest.erase(dest);
 }
 
 void CRoutingTable::SetAlive(CContact& contact, uint32_t now)
 {
 	contact.UpdateType(now);
-	m_root->GetLeaf(contact.GetClientID()).GetBin().PushToBottom(contact.GetClientID());
+	m_root->GetLeaf(contact.GetClientID()).GetBin().PushToBottom(contact);
 }
 
 bool CRoutingTable::VerifyContact(const CUInt128& id, const CI2PAddress& udpDest)
 {
-	const ContactPtr contact = GetContact(id);
-	if (!contact || contact->GetUDPDest() != udpDest) {
+	const ContactPtr contact = GetContact(udpDest);
+	if (!contact || contact->GetClientID() != id) {
 		LOG_DEBUG(LogCategory::KadRouting,
 		    CFormat("Unable to find valid sender in routing table (sender: %s)") % udpDest.GetHashCodeText());
 		return false;
@@ -178,23 +141,15 @@ bool CRoutingTable::VerifyContact(const CUInt128& id, const CI2PAddress& udpDest
 
 bool CRoutingTable::AcceptsContact(const CContact& contact) const
 {
-	const CI2PAddress& dest = contact.GetUDPDest();
-	if (const ContactPtr known = GetContact(contact.GetClientID())) {
-		return !known->IsIPVerified() || known->GetUDPDest() == dest;
-	}
-	const ContactPtr rival = GetContactByDest(dest.hashCode());
-	const bool isSomebodyElse = rival && rival->IsIPVerified() && rival->GetUDPDest() == dest;
+	const ContactPtr known = GetContact(contact.GetUDPDest());
+	const bool isSomebodyElse =
+	    known && known->IsIPVerified() && known->GetClientID() != contact.GetClientID();
 	return !IsOurselves(contact) && !isSomebodyElse;
 }
 
-ContactPtr CRoutingTable::GetContact(const CUInt128& id) const
+ContactPtr CRoutingTable::GetContact(const CI2PAddress& udpDest) const
 {
-	return m_root->GetLeaf(id).GetBin().GetContact(id);
-}
-
-ContactPtr CRoutingTable::GetContactByDest(uint32_t dest) const
-{
-	const auto found = m_byDest.find(dest);
+	const auto found = m_byDest.find(udpDest);
 	return found != m_byDest.end() ? found->second : nullptr;
 }
 
@@ -298,7 +253,7 @@ ContactPtr CRoutingTable::OnSmallTimer(CRoutingZone& leaf, uint32_t now, uint32_
 	}
 	const ContactPtr oldest = bin.GetEntries().front();
 	if (oldest->GetExpireTime() >= now || oldest->GetType() == DOES_NOT_ANSWER) {
-		bin.PushToBottom(oldest->GetClientID());
+		bin.PushToBottom(*oldest);
 		return nullptr;
 	}
 	LOG_DEBUG(LogCategory::KadRouting,

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
-#include <unordered_map>
 #include <vector>
 
 #include "kademlia/routing/RoutingZone.h"
@@ -11,8 +11,8 @@ struct Network;
 
 namespace Kademlia {
 
-/// All nodes that we know, most of them near to us. No two of them have destinations with the same first four
-/// bytes. Times are seconds since 1970.
+/// All nodes that we know, most of them near to us. We know a node by his destination: only he can send from
+/// there, while anybody can have any id. Times are seconds since 1970.
 class CRoutingTable {
 public:
 	CRoutingTable(Network& network, const CUInt128& ownId, uint32_t now);
@@ -30,9 +30,7 @@ public:
 	[[nodiscard]] bool AcceptsContact(const CContact& contact) const;
 	[[nodiscard]] bool IsFiltered(const CI2PAddress& udpDest) const;
 
-	[[nodiscard]] ContactPtr GetContact(const CUInt128& id) const;
-	/// @param dest hash code of a datagram destination
-	[[nodiscard]] ContactPtr GetContactByDest(uint32_t dest) const;
+	[[nodiscard]] ContactPtr GetContact(const CI2PAddress& udpDest) const;
 	/// @param maxType see CContact::GetType
 	[[nodiscard]] ContactMap GetClosestTo(
 	    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const;
@@ -61,9 +59,9 @@ public:
 private:
 	[[nodiscard]] bool IsOurselves(const CContact& contact) const;
 	Change Update(CContact& known, const CContact& contact, uint32_t now);
-	/// False when the address rule forbids it.
-	bool ChangeContactDest(CContact& known, const CContact& contact);
 	Change Insert(const ContactPtr& contact, uint32_t now);
+	/// Nobody is kept out by those whom others have only invented.
+	bool MakeRoom(const CRoutingBin& bin, const CContact& contact);
 	void RemoveContact(const CContact& contact);
 	void SetAlive(CContact& contact, uint32_t now);
 
@@ -73,7 +71,7 @@ private:
 	Network& m_network;
 	CUInt128 m_ownId;
 	std::unique_ptr<CRoutingZone> m_root;
-	std::unordered_map<uint32_t, ContactPtr> m_byDest; ///< by the hash code of their datagram destination
+	std::map<CI2PAddress, ContactPtr> m_byDest;
 	static constexpr unsigned MANY_ANSWERS = 20;
 	unsigned m_answersWithoutNews = 0;
 	uint32_t m_nextLookup;

@@ -111,7 +111,7 @@ void CRoutingZone::GetClosestTo(
 	}
 	for (const ContactPtr& contact : m_bin.GetEntries()) {
 		if (contact->GetType() <= maxType && contact->IsIPVerified()) {
-			result[Distance(contact->GetClientID(), target)] = contact;
+			result.emplace(Distance(contact->GetClientID(), target), contact);
 		}
 	}
 	while (result.size() > maxRequired) {

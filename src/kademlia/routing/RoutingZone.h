@@ -10,8 +10,9 @@
 
 namespace Kademlia {
 
-/// Contacts by their distance from a target, the closest first.
-using ContactMap = std::map<CUInt128, ContactPtr>;
+/// Contacts by their distance from a target, the closest first. Anybody can say that he has the id of
+/// another.
+using ContactMap = std::multimap<CUInt128, ContactPtr>;
 
 /// A region of the ids as seen from our own: divided into two halves, or a leaf with its contacts. Regions
 /// near to us are divided again and again, so we know our neighbours best. Times are seconds since 1970.

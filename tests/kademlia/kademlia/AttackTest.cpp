@@ -81,4 +81,33 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {HashOf(7)}, publisher));
 }
 
+/// A destination that begins as another one: that costs nothing.
+CI2PAddress Imitate(const CI2PAddress& dest)
+{
+	CI2PAddress::Raw raw = dest.GetRaw();
+	raw[100] ^= 1U;
+	return CI2PAddress::FromBinary(raw);
+}
+
+class KadThief : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(OfTheIdOrTheFirstBytes, KadThief, testing::Bool());
+
+TEST_P(KadThief, TakesNobodysPlaceWhileHeIsAwayForANight)
+{
+	TestNetwork network;
+	network.Build(30);
+	TestNode& away = *network.nodes[5];
+	away.isCutOff = true;
+	network.Run(8h);
+	HostileNodes thief(network, 1);
+	thief.Join(GetParam() ? *away.network.own.kadId : CUInt128(7),
+	    GetParam() ? thief.DestOf(0) : Imitate(away.network.own.datagramDest));
+	network.Run(1min);
+	away.isCutOff = false;
+	network.Run(3h);
+	const wxString dest = wxString::FromAscii(away.network.own.datagramDest.GetDestinationText().c_str());
+	const auto knowsHim = [&dest](const auto& node) { return node->kad.ExportNodesText().Contains(dest); };
+	EXPECT_GE(std::ranges::count_if(network.nodes, knowsHim), 28);
+}
+
 } // namespace

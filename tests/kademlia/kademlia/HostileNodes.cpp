@@ -29,11 +29,16 @@ void HostileNodes::Surround(const CUInt128& target)
 {
 	uint32_t distance = 0;
 	for (const CI2PAddress& dest : m_dests) {
-		m_ids[dest] = Kademlia::Distance(target, CUInt128(++distance));
-		for (const auto& node : m_network.nodes) {
-			for (int i = 0; i < 2; ++i) { // nobody is named who has spoken only once
-				SayHello(node->network.own.datagramDest, {m_ids[dest], dest, {}});
-			}
+		Join(Kademlia::Distance(target, CUInt128(++distance)), dest);
+	}
+}
+
+void HostileNodes::Join(const CUInt128& id, const CI2PAddress& dest)
+{
+	m_ids[dest] = id;
+	for (const auto& node : m_network.nodes) {
+		for (int i = 0; i < 2; ++i) { // nobody is named who has spoken only once
+			SayHello(node->network.own.datagramDest, {id, dest, {}});
 		}
 	}
 }

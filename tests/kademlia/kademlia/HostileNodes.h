@@ -22,6 +22,8 @@ public:
 
 	/// Each says to all nodes that he has an id next to the target.
 	void Surround(const CUInt128& target);
+	/// One more, who says to all nodes that he is so.
+	void Join(const CUInt128& id, const CI2PAddress& dest);
 	void SayHello(const CI2PAddress& to, const Kademlia::CContact::Identity& who);
 	void Answer(const CI2PAddress& from, const CI2PAddress& to, uint8_t opcode, const CMemFile& payload);
 

@@ -63,13 +63,13 @@ TestNode::TestNode(TestNetwork& all, uint32_t number, const wxString& configDir)
 	network.own.datagramDest = DestOf(number * 2654435761U + 1); // spread over all first bytes
 	network.own.streamDest = DestOf(number * 2654435761U + 2);
 	FillRandom({network.own.userHash.GetHash(), MD4HASH_LENGTH});
-	m_all.m_byDest[network.own.datagramDest.hashCode()] = this;
+	m_all.m_byDest[network.own.datagramDest] = this;
 	kad.Start(m_all.now);
 }
 
 TestNode::~TestNode()
 {
-	m_all.m_byDest.erase(network.own.datagramDest.hashCode());
+	m_all.m_byDest.erase(network.own.datagramDest);
 }
 
 void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramKey& key)
@@ -210,7 +210,7 @@ void TestNetwork::Deliver(Datagram& datagram)
 	const uint32_t from = datagram.from.hashCode();
 	const uint32_t to = datagram.to.hashCode();
 	const bool isFirst = losesFirstDatagrams && !KnowsWay(from, to);
-	const auto receiver = m_byDest.find(datagram.to.hashCode());
+	const auto receiver = m_byDest.find(datagram.to);
 	if (receiver == m_byDest.end() && onStranger) {
 		onStranger(datagram.to, datagram.from, datagram.bytes);
 	}

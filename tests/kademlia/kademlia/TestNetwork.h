@@ -8,7 +8,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -109,7 +108,7 @@ private:
 
 	TempDir m_dir;
 	std::unique_ptr<CStatistics> m_statistics;
-	std::unordered_map<uint32_t, TestNode*> m_byDest;
+	std::map<CI2PAddress, TestNode*> m_byDest;
 	std::vector<Datagram> m_onTheWay;
 	std::map<std::pair<uint32_t, uint32_t>, std::chrono::milliseconds> m_ways; ///< when they were last used
 	std::map<CUInt128, std::set<CUInt128>> m_sourcesAt; ///< ids of the nodes that were given sources, by file

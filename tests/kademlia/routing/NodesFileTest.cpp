@@ -57,8 +57,8 @@ TEST_F(KadNodesFile, ContactsSurviveARestart)
 	CRoutingTable table(ours, CUInt128(), NOW);
 	CNodesFile(CPath(wxString::FromUTF8(path))).ReadFile(table, NOW);
 	EXPECT_EQ(table.GetNumContacts(), 30);
-	EXPECT_TRUE(table.GetContactByDest(4)->IsIPVerified());
-	EXPECT_FALSE(table.GetContactByDest(5)->IsIPVerified());
+	EXPECT_TRUE(table.GetContact(DestOf(4))->IsIPVerified());
+	EXPECT_FALSE(table.GetContact(DestOf(5))->IsIPVerified());
 }
 
 TEST_F(KadNodesFile, AFewContactsNeverReplaceMany)

@@ -71,7 +71,9 @@ TEST_F(KadRoutingTable, WhoHasProvedHisDestinationIsNotKeptOutByWhoHasnt)
 	EXPECT_EQ(Add(Contact(IdOf(3), 7, true)), Added);
 	EXPECT_EQ(Add(Contact(IdOf(4), 7, true)), None);
 	EXPECT_EQ(table.GetNumContacts(), 1);
-	EXPECT_EQ(table.GetContactByDest(7)->GetClientID(), IdOf(3));
+	EXPECT_EQ(table.GetContact(DestOf(7))->GetClientID(), IdOf(3));
+	EXPECT_EQ(Add(Contact(IdOf(5), 7, false), true), Added) << "he must know himself";
+	EXPECT_EQ(table.GetNumContacts(), 1);
 }
 
 TEST_F(KadRoutingTable, WhoIsOnlySaidToBeSomebodyElseCanBeAsked)
@@ -80,36 +82,30 @@ TEST_F(KadRoutingTable, WhoIsOnlySaidToBeSomebodyElseCanBeAsked)
 	Add(Contact(IdOf(2), 8, true));
 	EXPECT_TRUE(table.AcceptsContact(*Contact(IdOf(3), 7)));
 	EXPECT_FALSE(table.AcceptsContact(*Contact(IdOf(3), 8)));
-	EXPECT_FALSE(table.AcceptsContact(*Contact(IdOf(2), 9)));
+	EXPECT_TRUE(table.AcceptsContact(*Contact(IdOf(2), 9))) << "one of them lies";
 	const CContact ourselves({IdOf(4), ours.own.datagramDest, {}}, NOW);
 	EXPECT_FALSE(table.AcceptsContact(ourselves));
 }
 
-TEST_F(KadRoutingTable, ARefusedUpdateChangesNothing)
+TEST_F(KadRoutingTable, NobodyTakesTheIdOfAnother)
 {
-	const uint32_t ownDest = ours.own.datagramDest.hashCode();
-	const ContactPtr known = Contact(IdOf(1), 7);
-	known->SetUDPKey({55, ownDest});
-	Add(known);
+	Add(Contact(IdOf(1), 7));
+	EXPECT_EQ(Add(Contact(IdOf(1), 8), true), Added);
+	EXPECT_EQ(table.GetContact(DestOf(7))->GetClientID(), IdOf(1));
+	EXPECT_EQ(table.GetClosestTo(IdOf(1), 4, 2).count(CUInt128()), 2);
+}
 
-	EXPECT_EQ(Add(Contact(IdOf(1), 8), true), None) << "without his key";
-	const ContactPtr older = Contact(IdOf(1), 8, true, 7);
-	older->SetUDPKey({55, ownDest});
-	EXPECT_EQ(Add(older, true), None) << "an older version";
-	EXPECT_EQ(known->GetUDPDest(), DestOf(7));
-	EXPECT_TRUE(known->IsIPVerified());
-
-	Add(Contact(IdOf(2), 9));
-	const ContactPtr thief = Contact(IdOf(2), 10);
-	thief->SetUDPKey({66, ownDest});
-	EXPECT_EQ(Add(thief, true), None) << "of an id whose owner has given no key yet";
-
-	const ContactPtr moved = Contact(IdOf(1), 8, false);
-	moved->SetUDPKey({55, ownDest});
-	EXPECT_EQ(Add(moved, true), Updated);
-	EXPECT_EQ(table.GetContactByDest(8), known);
-	EXPECT_FALSE(known->IsIPVerified()) << "he may name any destination";
-	EXPECT_FALSE(table.GetContactByDest(7));
+TEST_F(KadRoutingTable, WhoSpeaksForHimselfIsNotKeptOutByThoseWhomOthersHaveInvented)
+{
+	for (uint32_t i = 1; i <= 200; ++i) {
+		Add(Contact(IdOf(0xF0000000 + i), i, false));
+	}
+	const std::size_t before = table.GetNumContacts();
+	EXPECT_EQ(Add(Contact(IdOf(0xF1000000), 300, false)), None);
+	const ContactPtr guest = Contact(IdOf(0xF1000000), 300, false);
+	guest->SetReceivedHello();
+	EXPECT_EQ(Add(guest, true), Added);
+	EXPECT_EQ(table.GetNumContacts(), before);
 }
 
 TEST_F(KadRoutingTable, HasEverybodyOnlyIfThereIsRoomForMore)
