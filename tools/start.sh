@@ -53,19 +53,6 @@ orvexd_runs() {
 	[ -e "$home/varkLock" ] && ! flock --shared --nonblock "$home/varkLock" true
 }
 
-# open_window [PROCESS]: as soon as orvexd is ready, which runs, or which PROCESS becomes
-open_window() {
-	local waited=0
-	until [ -s "$home/remoteaddress" ]; do # orvexd takes remote controls while this file is there
-		kill -0 "${1:-}" 2>/dev/null || orvexd_runs || return 1
-		sleep 0.1
-		[ $((waited += 1)) -ne 100 ] ||
-			echo "The window opens as soon as orvexd has its port. $home/logfile tells what is in its way." \
-				"If orvexd has run since before an update, end it, and start Orvex again."
-	done
-	"$tools/window.sh" "$programs" --own-daemon --config-dir="$home"
-}
-
 router_host=127.0.0.1
 if [ "$(setting i2p I2PServerInternal 1)" = 0 ]; then
 	router_host=$(setting i2p I2PServerIP 127.0.0.1)
@@ -76,7 +63,7 @@ if orvexd_runs; then
 	if [ $# -gt 0 ] || [ -z "$has_screen" ]; then
 		"$programs/orvexd" "$@"
 	fi
-	[ -z "$has_screen" ] || open_window
+	[ -z "$has_screen" ] || "$tools/own_window.sh" "$programs" "$home"
 	exit
 fi
 
@@ -84,12 +71,7 @@ options=(--log-stdout "$@")
 if [ -n "$has_screen" ]; then
 	options+=(--own-window)
 	rm -f "$home/remoteaddress" # a killed orvexd has left it
-	{
-		if open_window $$ && sleep 1 && [ -s "$home/remoteaddress" ] && # Ctrl-C ends both
-			flock --shared --nonblock "$home/varkLockRGUI" true; then # an earlier window may still be open
-			echo "The window is closed. Orvex goes on until you press Ctrl-C; \"make run\" brings the window back."
-		fi
-	} &
+	"$tools/own_window.sh" "$programs" "$home" $$ &
 elif [ -z "$(setting ExternalConnect ECPassword '')" ]; then
 	options+=(--ec-config)
 fi

@@ -1,7 +1,9 @@
 #include "app/CommandLine.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <limits>
 #include <memory>
 #include <span>
@@ -168,6 +170,16 @@ CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramName
 		result.ownDaemon = parser.Found("d");
 	}
 	return result;
+}
+
+void HideLinks(int argc, char** argv, const std::vector<wxString>& links)
+{
+	const std::vector<wxString> arguments = Decode(argc, argv);
+	for (std::size_t i = 0; i < arguments.size(); ++i) {
+		if (std::ranges::find(links, arguments[i]) != links.end()) {
+			std::memset(argv[i], ' ', std::strlen(argv[i]));
+		}
+	}
 }
 
 wxString GetFullVersion(const ProgramNames& names)

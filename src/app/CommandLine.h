@@ -37,5 +37,9 @@ struct CommandLine {
 /// @param names tell which program it is
 [[nodiscard]] CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramNames& names);
 
+/// Everybody on the machine can read the arguments of a process for as long as it runs. What this one downloads
+/// is none of their business.
+void HideLinks(int argc, char** argv, const std::vector<wxString>& links);
+
 /// The program's name and version, and what it was built with.
 [[nodiscard]] wxString GetFullVersion(const ProgramNames& names);

@@ -15,6 +15,7 @@ int main(int argc, char** argv)
 	if (commandLine.exitCode) {
 		return *commandLine.exitCode;
 	}
+	HideLinks(argc, argv, commandLine.links);
 	platform::Background background; // before there is any thread
 	if (commandLine.daemonFork) {
 		if (const std::optional<int> exitCode = background.Enter()) {

@@ -13,6 +13,7 @@ int main(int argc, char** argv)
 	if (commandLine.exitCode) { // also where there is no screen
 		return *commandLine.exitCode;
 	}
+	HideLinks(argc, argv, commandLine.links);
 	auto* app = new CtarvoRemoteGuiApp(commandLine); // the toolkit deletes it
 	return RunApplication(app, argv, app->GetStartResult());
 }

@@ -2,6 +2,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <thread>
 
@@ -155,6 +156,20 @@ TEST_F(Start, TellsNobodyThePassword)
 	const std::string calls = ReadWholeFile(notes.File("calls"));
 	EXPECT_NE(calls.find("orvexgui\", \"--own-daemon"), std::string::npos) << calls;
 	EXPECT_EQ(calls.find(password), std::string::npos) << "every user can read the arguments of processes";
+}
+
+TEST_F(Start, LeavesNoLinkWhereOtherUsersCanReadIt)
+{
+	const Router router(SAM_PORT);
+	ann.options = {"ed2k://|file|secret.avi|9|0123456789ABCDEF0123456789ABCDEF|/"};
+	ann.StartOrvex();
+	ann.WaitForWindow();
+	ann.WaitFor("Downloading secret.avi");
+	for (const fs::path& process : fs::directory_iterator("/proc")) {
+		std::ifstream file(process / "cmdline");
+		const std::string arguments{std::istreambuf_iterator<char>(file), {}};
+		EXPECT_EQ(arguments.find("secret.avi"), std::string::npos) << arguments;
+	}
 }
 
 TEST_F(Start, GivesEachUserOfAMachineAnOrvexOfHisOwn)
