@@ -8,7 +8,6 @@
 #include "app/ProgramPaths.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/Pictures.h"
-#include "gui/widgets/ScreenReader.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -46,12 +45,11 @@ void ForEachChild(const wxTreeCtrl& tree, const wxTreeItemId& item, Look look)
 } // namespace
 
 CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isLocal)
-    : wxTreeCtrl(parent, id, wxDefaultPosition, wxDefaultSize,
+    : CVarkTreeCtrl(parent, id,
           wxTR_HAS_BUTTONS | wxTR_LINES_AT_ROOT | wxTR_HIDE_ROOT | wxTR_NO_LINES | wxSUNKEN_BORDER,
-          wxDefaultValidator, "ShareTree"),
+          "ShareTree"),
       m_isLocal(isLocal), m_root(AddRoot(""))
 {
-	Bind(wxEVT_TREE_SEL_CHANGED, [this](wxTreeEvent&) { SpeakSelected(); });
 	Images images;
 	images.push_back(GetPicture("folder:orange"));
 	images.push_back(GetPicture("folder:red"));
@@ -191,11 +189,9 @@ void CDirectoryTreeCtrl::Mark(const wxTreeItemId& item)
 	}
 }
 
-void CDirectoryTreeCtrl::SpeakSelected() const
+wxString CDirectoryTreeCtrl::GetSpokenText(const wxTreeItemId& item) const
 {
-	if (const wxTreeItemId item = GetSelection(); item.IsOk()) {
-		TellScreenReader(*this, GetItemText(item) + (IsBold(item) ? ", " + _("Shared") : wxString()));
-	}
+	return GetItemText(item) + (IsBold(item) ? ", " + _("Shared") : wxString());
 }
 
 void CDirectoryTreeCtrl::MarkBelow(const wxTreeItemId& item)

@@ -1,14 +1,13 @@
 #pragma once
 
-#include <wx/treectrl.h>
-
 #include "gui/settings/Setting.h"
 #include "gui/settings/SharedFolders.h"
+#include "gui/widgets/VarkTreeCtrl.h"
 #include "prefs/Preferences.h"
 
 /// The folders of this machine, of which the user marks those to be shared: a double click marks one, a right
 /// click one with all that is below it. Of a daemon on another machine it only lists the shared ones.
-class CDirectoryTreeCtrl : public wxTreeCtrl {
+class CDirectoryTreeCtrl : public CVarkTreeCtrl {
 public:
 	CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isLocal);
 
@@ -21,6 +20,7 @@ public:
 protected:
 	/// Not that of all folders.
 	[[nodiscard]] wxSize DoGetBestSize() const override { return FromDIP(wxSize(300, 200)); }
+	[[nodiscard]] wxString GetSpokenText(const wxTreeItemId& item) const override;
 
 private:
 	void OpenHome();
@@ -30,7 +30,6 @@ private:
 	void OnItemRightClick(const wxTreeItemId& item);
 	void LeaveOutRefused();
 	void ListAll();
-	void SpeakSelected() const;
 	/// Bold are shared folders; another picture have those with shared ones below them.
 	void Mark(const wxTreeItemId& item);
 	void MarkBelow(const wxTreeItemId& item);

@@ -4,12 +4,11 @@
 #include <utility>
 
 #include <wx/intl.h>
-#include <wx/treectrl.h>
 
 #include "gui/clients/HistoryGraph.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
-#include "gui/widgets/ScreenReader.h"
+#include "gui/widgets/VarkTreeCtrl.h"
 
 namespace {
 
@@ -79,8 +78,7 @@ CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& mirror) : wxPanel(pare
 		return Own([&mirror, kind](wxWindow* box) { return new CHistoryGraph(box, mirror, kind); }).Grow();
 	};
 	const auto makeTree = [this](wxWindow* box) {
-		m_tree = new wxTreeCtrl(
-		    box, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTR_HAS_BUTTONS | wxBORDER_SUNKEN);
+		m_tree = new CVarkTreeCtrl(box, wxID_ANY, wxTR_HAS_BUTTONS | wxBORDER_SUNKEN);
 		m_tree->SetMinSize(FromDIP(wxSize(160, 80))); // or its open branches would push the graphs away
 		return m_tree;
 	};
@@ -90,7 +88,6 @@ CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& mirror) : wxPanel(pare
 	    {Group(_("Connections"))({graph(GraphKind::Connections)}).Grow(),
 	        Group(_("Statistics Tree"))({Own(makeTree).Named("statTree").Grow()}).Grow()},
 	});
-	SpeakRows(*m_tree);
 	m_tree->AddRoot({});
 	ShowTree();
 	mirror.AddObserver(this);

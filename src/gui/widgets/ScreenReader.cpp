@@ -4,7 +4,6 @@
 
 #include <wx/listctrl.h>
 #include <wx/stattext.h>
-#include <wx/treectrl.h>
 #include <wx/window.h>
 
 #include "gui/widgets/GtkFunction.h"
@@ -74,16 +73,4 @@ void SpeakRows(wxListCtrl& list)
 			TellScreenReader(*part, text);
 		}
 	});
-}
-
-void SpeakRows(wxTreeCtrl& tree)
-{
-	const auto speak = [&tree](wxEvent& event) {
-		event.Skip();
-		if (const wxTreeItemId item = tree.GetSelection(); item.IsOk()) {
-			TellScreenReader(tree, tree.GetItemText(item));
-		}
-	};
-	tree.Bind(wxEVT_TREE_SEL_CHANGED, speak);
-	tree.Bind(wxEVT_SET_FOCUS, speak); // the text may be another one by now
 }

@@ -3,7 +3,6 @@
 class wxListCtrl;
 class wxStaticText;
 class wxString;
-class wxTreeCtrl;
 class wxWindow;
 
 /// Screen readers say this when the window has the focus, and again at each change. Don't leave a list
@@ -11,6 +10,5 @@ class wxWindow;
 void TellScreenReader(const wxWindow& window, const wxString& text);
 /// Has them say now what the label shows, wherever the focus is.
 void AnnounceNews(const wxStaticText& label, const wxString& text);
-/// Has them say each row that the user comes to. The toolkit tells nothing of such lists and trees.
+/// Has them say each row that the user comes to. The toolkit tells nothing of such lists.
 void SpeakRows(wxListCtrl& list);
-void SpeakRows(wxTreeCtrl& tree);

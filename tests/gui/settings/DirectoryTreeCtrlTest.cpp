@@ -105,7 +105,7 @@ TEST_F(DirectoryTree, ScreenReadersSayWhichFoldersAreShared)
 	const wxTreeItemId films = Find("films");
 	tree->SetFocus();
 	tree->SelectItem(films);
-	EXPECT_EQ(GetSpokenAtFocus(*tree), "films");
+	EXPECT_EQ(GetSpokenAtFocus(*tree), "films, collapsed");
 	Click(wxEVT_TREE_ITEM_ACTIVATED, films);
-	EXPECT_EQ(GetSpokenAtFocus(*tree), "films, Shared");
+	EXPECT_EQ(GetSpokenAtFocus(*tree), "films, Shared, collapsed");
 }

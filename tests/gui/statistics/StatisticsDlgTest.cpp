@@ -90,8 +90,11 @@ TEST_F(StatisticsDlg, TheTreeTakesANewTextSize)
 		return line.height;
 	};
 	const int height = getHeight();
-	const TextSize large(20);
-	EXPECT_TRUE(m_loop.RunUntil([&] { return getHeight() > height; }));
+	{
+		const TextSize large(20);
+		EXPECT_TRUE(m_loop.RunUntil([&] { return getHeight() > height; }));
+	}
+	EXPECT_TRUE(m_loop.RunUntil([&] { return getHeight() == height; }));
 }
 
 TEST_F(StatisticsDlg, ScreenReadersSayTheLineThatTheUserComesTo)
@@ -99,4 +102,9 @@ TEST_F(StatisticsDlg, ScreenReadersSayTheLineThatTheUserComesTo)
 	Receive({Line(2, "Uptime: 10 secs")});
 	PressKey(m_tree, WXK_DOWN);
 	EXPECT_EQ(GetSpokenAtFocus(m_tree), "Uptime: 10 secs");
+	PressKey(m_tree, WXK_UP);
+	PressKey(m_tree, WXK_LEFT);
+	EXPECT_EQ(GetSpokenAtFocus(m_tree), "Statistics, collapsed");
+	PressKey(m_tree, WXK_RIGHT);
+	EXPECT_EQ(GetSpokenAtFocus(m_tree), "Statistics, expanded");
 }
