@@ -149,6 +149,13 @@ void CStatusRow::SetText(wxWindowID id, const wxString& text)
 	}
 }
 
+void CStatusRow::SetLeastSize(const wxSize& least)
+{
+	m_least = least;
+	m_window->SetMinClientSize(least);
+	MakeRoom();
+}
+
 void CStatusRow::MakeRoom()
 {
 	if (m_window->GetClientSize().x == 0) {
@@ -163,10 +170,11 @@ void CStatusRow::MakeRoom()
 	wxSizer& row = GetPlaceOf(EVENT);
 	row.Layout();
 	// Its pages don't count: the toolkit takes the width that their frames have for the least one.
-	const int needed = std::min(row.CalcMin().x + m_window->FromDIP(EDGES), GetMostContent(*m_window).x);
-	const wxSize least = m_window->GetMinClientSize();
-	if (least.x < needed) {
-		m_window->SetMinClientSize(wxSize(needed, least.y)); // this widens a narrower window, too
+	wxSize least = m_least;
+	least.x =
+	    std::max(least.x, std::min(row.CalcMin().x + m_window->FromDIP(EDGES), GetMostContent(*m_window).x));
+	if (m_window->GetMinClientSize() != least) {
+		m_window->SetMinClientSize(least); // this widens a narrower window, too
 	}
 }
 

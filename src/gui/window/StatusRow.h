@@ -26,7 +26,9 @@ public:
 	void ShowNetworks(const NetworkDisplay& display);
 	/// @param text the first line is shown, the whole text when the pointer rests on it
 	void ShowEvent(const wxString& text);
-	/// The window is never narrower than its texts, unless the screen is.
+	/// @param least what the rest of the window needs. It is never narrower than the row, unless the screen
+	/// is.
+	void SetLeastSize(const wxSize& least);
 	void MakeRoom();
 
 private:
@@ -47,5 +49,6 @@ private:
 	wxString m_event; ///< the last one
 	std::string m_transferPicture;
 	std::string m_networkPicture;
+	wxSize m_least;
 	bool m_isWindowReady = false;
 };

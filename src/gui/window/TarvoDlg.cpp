@@ -1,6 +1,7 @@
 #include "gui/window/TarvoDlg.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include <wx/button.h>
@@ -158,7 +159,7 @@ void CtarvoDlg::MakePages()
 		const int lineHeight = FindWindow(IDW_COMMIT_LINKS)->GetBestSize().y;
 		FindWindow(IDW_FAST_LINKS)->SetMinSize(wxSize(wxDefaultCoord, lineHeight)); // though it takes several
 		if (IsShown()) { // before, it has no place that this could change
-			m_statusRow.MakeRoom();
+			SetLeastSize();
 		}
 	});
 }
@@ -426,6 +427,14 @@ void CtarvoDlg::OnIconizeEvent(wxIconizeEvent& event)
 	event.Skip();
 }
 
+void CtarvoDlg::SetLeastSize()
+{
+	wxSize least(
+	    static_cast<int>(std::lround(m_leastWidth * GetCharWidth())), LEAST_HEIGHT * GetCharHeight());
+	least.DecTo(GetMostContent(*this));
+	m_statusRow.SetLeastSize(least);
+}
+
 void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 {
 	m_place = geometry ? ParseGeometry(*geometry, wxDisplay().GetClientArea()) : LoadWindowPlace();
@@ -434,10 +443,8 @@ void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
 		screens.Union(wxDisplay(i).GetClientArea());
 	}
 	const WindowPlace wanted = FitInto(m_place, screens);
-	wxSize least(
-	    GetSizer()->CalcMin().x, LEAST_HEIGHT * GetCharHeight()); // pages can be lower than they like
-	least.DecTo(GetMostContent(*this));
-	SetMinClientSize(least);
+	m_leastWidth = static_cast<double>(GetSizer()->CalcMin().x) / GetCharWidth();
+	SetLeastSize();
 	SetSize(wxRect(wanted.position, wanted.size), wxSIZE_USE_EXISTING);
 	if (wxDisplay::GetFromPoint(wanted.position) == wxNOT_FOUND) {
 		CentreOnScreen();

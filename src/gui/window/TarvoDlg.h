@@ -65,6 +65,7 @@ private:
 	void ShowConnectionState();
 	void ShowTransferRate();
 	[[nodiscard]] wxString GetFrameTitle() const;
+	void SetLeastSize();
 	void PutInPlace(const std::optional<wxString>& geometry);
 	void RememberPlace();
 
@@ -77,6 +78,8 @@ private:
 	ConnectAction m_action = ConnectAction::Connect;
 	Page m_page = Page::Transfers;
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
+	double m_leastWidth =
+	    0; ///< in widths of a character; pages can be lower than they like, but not narrower
 	WindowPlace m_place;
 	bool m_isInPlace = false;
 	// The toolkit's.

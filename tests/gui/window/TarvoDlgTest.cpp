@@ -180,6 +180,25 @@ TEST_F(TarvoDlg, AWindowThatWasWideCanBecomeNarrowAgain)
 	EXPECT_LT(window->GetMinSize().x, WIDE - 200);
 }
 
+TEST_F(TarvoDlg, WhatNeedsRoomForAWhileLeavesItAfterwards)
+{
+	const wxSize least = window->GetMinSize();
+	const auto showRate = [&](uint64_t rate) {
+		mirror.RequestStatistics();
+		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, rate),
+		                                                         CECTag(EC_TAG_STATS_DL_SPEED, rate)}});
+	};
+	showRate(123'456'789'012'345'678U);
+	EXPECT_GT(window->GetMinSize().x, least.x);
+	showRate(0);
+	EXPECT_EQ(window->GetMinSize(), least);
+	{
+		const TextSize large(14);
+		EXPECT_TRUE(loop.RunUntil([&] { return window->GetMinSize().y > least.y; }));
+	}
+	EXPECT_TRUE(loop.RunUntil([&] { return window->GetMinSize() == least; }));
+}
+
 TEST_F(TarvoDlg, LabelsGetTheRoomOfANewTextSize)
 {
 	Command(IDT_SEARCH);
