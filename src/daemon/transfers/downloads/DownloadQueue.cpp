@@ -74,7 +74,8 @@ SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
 CDownloadQueue::CDownloadQueue(CTransfers& transfers)
     : kadSearches(transfers), linkSources(transfers), promised(CPath(transfers.configDir + "Promised")),
       disks(std::make_shared<CDisks>(CPath(transfers.configDir + "mountpoints.dat"))), m_transfers(transfers),
-      m_folders(CPath(transfers.configDir + "tempdirs.dat"))
+      m_folders(CPath(transfers.configDir + "tempdirs.dat")),
+      m_oldFolders(CPath(transfers.configDir + "oldtempdirs.dat"))
 {
 }
 
@@ -85,8 +86,12 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 	constexpr std::chrono::seconds LONGEST_LOADING{10};
 	LoadPromised();
 	std::vector<CPath> folders = m_folders.GetAll();
-	if (std::ranges::none_of(folders, [&](const CPath& known) { return known.IsSameDir(tempDir); })) {
-		folders.push_back(tempDir);
+	std::vector<CPath> others = m_oldFolders.GetAll();
+	others.push_back(tempDir);
+	for (const CPath& other : others) {
+		if (std::ranges::none_of(folders, std::bind_front(&CPath::IsSameDir, other))) {
+			folders.push_back(other);
+		}
 	}
 	m_isLoading = true;
 	m_loadingEnd = m_transfers.Now() + LONGEST_LOADING;
@@ -118,6 +123,7 @@ void CDownloadQueue::OnFolderRead(const CPath& folder, const StoredDownloads& st
 	}
 	if (stored.folder.IsOk()) {
 		m_folders.Add(stored.folder);
+		m_oldFolders.Forget(stored.folder);
 	}
 	if (stored.isInUse) {
 		m_foreign.insert(folder);
@@ -133,6 +139,7 @@ void CDownloadQueue::OnFolderRead(const CPath& folder, const StoredDownloads& st
 	m_unread.erase(folder);
 	for (const CPath& unused : m_folders.FindUnused()) {
 		if (m_oldPaths.contains(unused) && !m_unread.contains(unused)) {
+			m_oldFolders.Add(unused);
 			m_folders.Forget(unused);
 		}
 	}

@@ -180,6 +180,9 @@ private:
 	CTransfers& m_transfers;
 	std::map<CPath, CPartMetSaver> m_savers; ///< by folder: a disk that hangs holds up no other
 	CDownloadFolders m_folders;
+	/// Downloads from there have turned up elsewhere, so nobody misses them. Others may still be there, on a
+	/// disk that is away.
+	CDownloadFolders m_oldFolders;
 	std::set<CPath> m_unread;   ///< folders whose disks have yet to tell what is there
 	std::set<CPath> m_foreign;  ///< folders with the downloads of another daemon
 	std::set<CPath> m_oldPaths; ///< where downloads were at the last start

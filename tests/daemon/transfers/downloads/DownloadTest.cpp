@@ -566,6 +566,28 @@ TEST_F(Downloader, NobodyMissesTheOldPlaceOfADisk)
 	CPreferences::TempDir = folder;
 }
 
+TEST_F(Downloader, WhoeverWasCopiedAwayFromADiskLeavesTheOthersThere)
+{
+	const CPath folder = CPreferences::TempDir;
+	const std::string away = incoming.File("away");
+	const CMD4Hash copied = Download(SharedContent(1000)).GetFileHash();
+	const CMD4Hash other = Download(SharedContent(1001)).GetFileHash();
+	const TempDir newPlace;
+	Restart([&] {
+		for (const char* file : {"001.part", "001.part.met"}) {
+			std::filesystem::copy(temp.File(file), newPlace.File(file));
+		}
+		std::filesystem::rename(temp.Path(), away);
+		CPreferences::TempDir = CPath(wxString::FromUTF8(newPlace.Path().string()));
+	});
+	EXPECT_NE(Queue().GetFileByID(copied), nullptr);
+	EXPECT_EQ(Queue().GetFileByID(other), nullptr);
+	Restart();
+	Restart([&] { std::filesystem::rename(away, temp.Path()); });
+	EXPECT_NE(Queue().GetFileByID(other), nullptr);
+	CPreferences::TempDir = folder;
+}
+
 TEST_F(Downloader, EndsWhenTheUserHasTheFileFromSomewhereElse)
 {
 	const SharedContent content(1000);
