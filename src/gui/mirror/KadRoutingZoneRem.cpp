@@ -53,7 +53,9 @@ void CKadRoutingZoneRem::RequestNodes(OnNodes onNodes)
 void CKadRoutingZoneRem::ExportKadNodes(const CPath& file)
 {
 	RequestText([file](const wxString& text) {
-		if (platform::ReplaceFile(file.GetNative(), text.utf8_string())) {
+		if (text.empty()) {
+			AddLogLine(_("Kad doesn't know any nodes that could be exported."), LOG_CRITICAL);
+		} else if (platform::ReplaceFile(file.GetNative(), text.utf8_string())) {
 			AddLogLine(
 			    CFormat(_("The nodes could not be written to '%s'.")) % file.GetPrintable(), LOG_CRITICAL);
 		}

@@ -156,9 +156,14 @@ void CKademlia::TendContacts(Node& node, uint32_t now)
 
 void CKademlia::SaveContacts(bool isQuiet)
 {
-	const bool isSelfWritten = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
-	const ContactPtr self = isSelfWritten ? m_node->GetSelf() : nullptr;
-	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_named, isQuiet);
+	m_node->nodesFile.WriteFile(m_node->routing, GetSelfForOthers().get(), m_named, isQuiet);
+}
+
+/// Users pass such lists on, also where they have names.
+std::shared_ptr<CContact> CKademlia::GetSelfForOthers() const
+{
+	const bool isWanted = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
+	return isWanted ? m_node->GetSelf() : nullptr;
 }
 
 void CKademlia::BootstrapFromList()
@@ -314,8 +319,8 @@ wxString CKademlia::ExportNodesText() const
 		return {};
 	}
 	std::vector<ContactPtr> contacts = m_node->routing.GetBootstrapContacts(MAX_CONTACTS);
-	if (m_network.own.datagramDest.IsValid()) {
-		contacts.insert(contacts.begin(), m_node->GetSelf());
+	if (const ContactPtr self = GetSelfForOthers()) {
+		contacts.insert(contacts.begin(), self);
 	}
 	return Kademlia::ExportNodesText(contacts);
 }
