@@ -1,6 +1,7 @@
 #include "kademlia/kademlia/Kademlia.h"
 
 #include <algorithm>
+#include <functional>
 
 #include <wx/intl.h>
 
@@ -22,6 +23,8 @@ constexpr uint32_t FIRST_SELF_LOOKUP_PAUSE = 60; ///< a newcomer knows only some
 constexpr uint32_t SELF_LOOKUP_INTERVAL = 4 * 3600;
 constexpr uint32_t BOOTSTRAP_INTERVAL = 60;
 constexpr uint32_t FIRST_ROUND_INTERVAL = 2;
+constexpr uint32_t INTERVAL_WHILE_CONNECTED = 10 * 60;
+constexpr unsigned ENOUGH_ANSWERS = 3;
 constexpr std::size_t MAX_BOOTSTRAP_LIST = 50;
 constexpr std::size_t MAX_NAMED = 10;
 constexpr std::size_t MAX_CONTACTS = 200; ///< that are named at once
@@ -169,7 +172,10 @@ std::shared_ptr<CContact> CKademlia::GetSelfForOthers() const
 void CKademlia::BootstrapFromList()
 {
 	std::vector<ContactPtr>& list = m_node->bootstrapList;
-	if (HasFoundSomebody()) {
+	// Who has found us first may show us only his friends.
+	const bool isEnough =
+	    m_node->bootstrapAnswers >= ENOUGH_ANSWERS || m_bootstraps >= list.size() + m_node->bootstrapAnswers;
+	if (HasFoundSomebody() && isEnough) {
 		list.clear(); // it has done its work
 	}
 	const uint32_t interval = m_bootstraps < list.size() ? FIRST_ROUND_INTERVAL : BOOTSTRAP_INTERVAL;
@@ -200,10 +206,12 @@ bool CKademlia::HasFoundSomebody() const
 void CKademlia::Bootstrap(const CI2PAddress& contact)
 {
 	LOG_DEBUG(LogCategory::KadMain, "CKademlia::bootstrap");
-	if (!IsRunning() || !contact.IsValid() || HasFoundSomebody()) {
+	if (!IsRunning() || !contact.IsValid() || (HasFoundSomebody() && m_node->routing.GetContact(contact))) {
 		return;
 	}
-	const uint32_t interval = contact == m_peerAsked ? BOOTSTRAP_INTERVAL : FIRST_ROUND_INTERVAL;
+	const uint32_t interval = HasFoundSomebody()       ? INTERVAL_WHILE_CONNECTED
+	                          : contact == m_peerAsked ? BOOTSTRAP_INTERVAL
+	                                                   : FIRST_ROUND_INTERVAL;
 	if (m_node->GetTime() - m_lastPeerAsked < interval) {
 		return;
 	}
@@ -244,13 +252,12 @@ void CKademlia::AskNamed()
 	if (m_named.empty() || m_node->GetTime() < m_nextQuestion) {
 		return;
 	}
-	m_nextQuestion = m_node->GetTime() + BOOTSTRAP_INTERVAL;
-	for (const CI2PAddress& dest : m_named) {
-		AskForContacts(dest);
-	}
-	if (HasFoundSomebody()) {
-		m_named.clear();
-	}
+	m_nextQuestion = m_node->GetTime() + (HasFoundSomebody() ? INTERVAL_WHILE_CONNECTED : BOOTSTRAP_INTERVAL);
+	std::erase_if(m_named, [this](const CI2PAddress& dest) {
+		const ContactPtr contact = m_node->routing.GetContact(dest);
+		return contact && contact->HasAnswered();
+	});
+	std::ranges::for_each(m_named, std::bind_front(&CKademlia::AskForContacts, this));
 }
 
 void CKademlia::ProcessPacket(const ReceivedDatagram& datagram)

@@ -35,10 +35,9 @@ public:
 	void Stop();                               ///< and writes them
 	/// Once a second or more often: searches that ask at different moments spare the tunnels.
 	void Process(std::chrono::milliseconds now);
-	/// Asks a peer who may be a node for others. Does nothing while the node is connected, and little when
-	/// many come.
+	/// Asks a peer who may be a node for others. Does little while the node is connected, or when many come.
 	void Bootstrap(const CI2PAddress& contact);
-	/// The user has named somebody: he is asked once a minute until anybody is found, also after a restart.
+	/// The user has named somebody: he is asked until he answers, also after a restart.
 	void KeepAsking(const CI2PAddress& contact);
 	void ProcessPacket(const ReceivedDatagram& datagram);
 

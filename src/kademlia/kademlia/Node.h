@@ -47,6 +47,7 @@ struct Node {
 	CSearchManager searches;
 
 	std::vector<ContactPtr> bootstrapList; ///< whom to ask for contacts, the next one last
+	unsigned bootstrapAnswers = 0;         ///< how many of them have answered, who don't stand there any more
 	uint32_t lastContact = 0;              ///< when somebody has last sent something; 0 for never
 	bool mayPublish = false;               ///< we have found our neighbours
 };

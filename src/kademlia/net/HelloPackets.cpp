@@ -231,10 +231,16 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	    !from.hasOurKey) {
 		Ping(*sender); // his answer proves that he is there
 	}
+	unsigned pings = isFirstAnswer ? 0 : 4; // nobody searches with those who have yet to prove themselves
 	for (const ContactPtr& contact : ReadContacts(in, count, CContact::Form::Kad2)) {
-		if (contact->GetVersion() != 0) {
-			contact->SetIPVerified(isFirstAnswer);
-			m_node.routing.AddContact(contact, false, m_node.GetTime());
+		if (contact->GetVersion() == 0) {
+			continue;
+		}
+		contact->SetIPVerified(isFirstAnswer);
+		if (m_node.routing.AddContact(contact, false, m_node.GetTime()) == CRoutingTable::Change::Added &&
+		    pings > 0) {
+			--pings;
+			Ping(*contact);
 		}
 	}
 }

@@ -70,6 +70,8 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	CMemFile payload(content);
 	ProcessPayload(opcode, payload,
 	    {datagram.sender, CKadUDPKey(datagram.senderKey, own.datagramDest.hashCode()), datagram.hasOurKey});
+	m_node.bootstrapAnswers += static_cast<unsigned>(std::erase_if(m_node.bootstrapList,
+	    [&datagram](const ContactPtr& contact) { return contact->GetUDPDest() == datagram.sender; }));
 }
 
 /// Answers to us are cheap, and we need them.

@@ -31,9 +31,8 @@ void PublishSunrise(TestNetwork& network)
 	network.Run(6min);
 }
 
-bool FindsSunrise(TestNetwork& network, std::chrono::seconds time = 3min)
+bool FindsSunrise(TestNetwork& network, TestNode& node, std::chrono::seconds time = 3min)
 {
-	TestNode& node = *network.nodes[8];
 	node.foundFiles.clear();
 	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
 	network.Run(time);
@@ -60,7 +59,7 @@ TEST_P(KadAttack, TwoDestinationsWithEverCloserIdsKeepNoSearchForThemselves)
 		    {Kademlia::Distance(target, CUInt128(100'000 - ++invented)), other, {}}};
 	};
 	network.Run(1min);
-	EXPECT_TRUE(FindsSunrise(network));
+	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8]));
 }
 
 TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishing)
@@ -76,9 +75,63 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	attacker.Surround(SUNRISE);
 	network.Run(1min);
 	PublishSunrise(network);
-	EXPECT_TRUE(FindsSunrise(network, 6min));
+	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8], 6min));
 	TestNode& publisher = *network.nodes[3];
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {HashOf(7)}, publisher));
+}
+
+/// Somebody knows where we are, and greets us before anybody else can.
+class KadFalseFriend : public testing::Test {
+protected:
+	KadFalseFriend()
+	{
+		network.Build(30);
+		PublishSunrise(network);
+	}
+	void Greet(TestNode& node)
+	{
+		attacker.SayHello(node.network.own.datagramDest, {CUInt128(7), attacker.DestOf(0), {}});
+		network.Run(5s);
+		EXPECT_TRUE(node.kad.IsConnected());
+	}
+	[[nodiscard]] const CI2PAddress& HonestDest() const { return network.nodes[5]->network.own.datagramDest; }
+
+	TestNetwork network;
+	HostileNodes attacker{network, 1};
+};
+
+TEST_F(KadFalseFriend, IsNotTheOnlyOneOfAListWhoIsAsked)
+{
+	std::vector<CI2PAddress> list;
+	for (uint32_t i = 0; i < 20; ++i) {
+		list.push_back(DestOf(i)); // who have gone long ago
+	}
+	list.push_back(HonestDest());
+	TestNode& node = network.AddWithList(list);
+	Greet(node);
+	network.Run(1min);
+	EXPECT_TRUE(FindsSunrise(network, node));
+}
+
+TEST_F(KadFalseFriend, IsNotTakenForTheNodeWhomTheUserHasNamed)
+{
+	TestNode& node = network.Add();
+	network.nodes[5]->isCutOff = true;
+	node.kad.KeepAsking(HonestDest());
+	Greet(node);
+	network.Run(3min);
+	network.nodes[5]->isCutOff = false;
+	network.Run(1h);
+	EXPECT_TRUE(FindsSunrise(network, node));
+}
+
+TEST_F(KadFalseFriend, DoesntKeepOtherPeersFromShowingTheWay)
+{
+	TestNode& node = network.Add();
+	Greet(node);
+	node.kad.Bootstrap(HonestDest());
+	network.Run(1min);
+	EXPECT_TRUE(FindsSunrise(network, node));
 }
 
 /// A destination that begins as another one: that costs nothing.

@@ -1,6 +1,7 @@
 #include "kademlia/kademlia/TestNetwork.h"
 
 #include <filesystem>
+#include <fstream>
 #include <stdexcept>
 
 #include <wx/fileconf.h>
@@ -158,6 +159,23 @@ TestNode& TestNetwork::Add(std::optional<std::size_t> nodesOf)
 	}
 	nodes.push_back(std::make_unique<TestNode>(*this, number, files));
 	return *nodes.back();
+}
+
+TestNode& TestNetwork::AddWithList(const std::vector<CI2PAddress>& list)
+{
+	CMemFile out;
+	for (const uint32_t number : {0U, 3U, 1U, static_cast<uint32_t>(list.size())}) {
+		out.WriteUInt32(number);
+	}
+	for (const CI2PAddress& dest : list) {
+		const auto node = m_byDest.find(dest);
+		const CUInt128 id = node != m_byDest.end() ? *node->second->network.own.kadId : GetRandomUint128();
+		Kademlia::CContact({id, dest, {}}, 0).Write(out, Kademlia::CContact::Form::Kad2);
+	}
+	const std::string file = m_dir.File(std::to_string(nodes.size() + 1) + "-nodes.dat");
+	std::ofstream(file).write(
+	    reinterpret_cast<const char*>(out.GetData().data()), static_cast<std::streamsize>(out.GetLength()));
+	return Add();
 }
 
 void TestNetwork::Build(uint32_t count)

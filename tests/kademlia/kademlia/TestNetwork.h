@@ -69,6 +69,8 @@ public:
 	/// A node that was never started before.
 	/// @param nodesOf whose "nodes.dat" it begins with, if anybody's; he has run for a while
 	TestNode& Add(std::optional<std::size_t> nodesOf = {});
+	/// The same, with a list of nodes from the web.
+	TestNode& AddWithList(const std::vector<CI2PAddress>& list);
 	/// Adds nodes that find one another, and waits until they know their neighbours.
 	void Build(uint32_t count);
 	void Run(std::chrono::seconds duration);
