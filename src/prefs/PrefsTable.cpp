@@ -233,13 +233,13 @@ PrefsSetting UserHash()
 /// The shared directories are stored with one on each line.
 bool IsLine(const wxString& path)
 {
-	return !path.empty() && path.find_first_of("\r\n") == wxString::npos;
+	return path.find_first_of("\r\n") == wxString::npos;
 }
 
 PrefsSetting SharedDirectories()
 {
 	return {
-	    nullptr,
+	    &SHARED_FOLDERS_SETTING,
 	    [](CECTag& group, const P& preferences) {
 		    const std::vector<CPath>& folders = preferences.GetSharedFolders();
 		    CECTag list(EC_TAG_DIRECTORIES_SHARED, static_cast<uint32_t>(folders.size()));
@@ -251,10 +251,16 @@ PrefsSetting SharedDirectories()
 	    [](const CECTag& group, bool, P& preferences) {
 		    if (const CECTag* list = group.GetTagByName(EC_TAG_DIRECTORIES_SHARED)) {
 			    std::vector<CPath> folders;
+			    std::vector<CPath> refused;
 			    for (const CECTag& folder : list->GetChildren()) {
-				    if (const wxString path = folder.GetStringData(); IsLine(path)) {
-					    folders.emplace_back(path);
+				    if (const wxString path = folder.GetStringData(); !path.empty()) {
+					    (IsLine(path) ? folders : refused).emplace_back(path);
 				    }
+			    }
+			    if (!refused.empty()) {
+				    AddLogLine(CFormat(_("Folders with a line break in their name can't be shared: '%s'")) %
+				                   refused.front().GetPrintable(),
+				        LOG_CRITICAL);
 			    }
 			    preferences.SetSharedFolders(std::move(folders));
 		    }
@@ -276,7 +282,7 @@ PrefsSetting VerboseDebug()
 PrefsSetting LogCategories()
 {
 	return {
-	    nullptr,
+	    &LOG_CATEGORIES_SETTING,
 	    [](CECTag& group, const P&) {
 		    std::string switches;
 		    for (std::size_t i = 0; i < LOG_CATEGORY_COUNT; ++i) {

@@ -8,9 +8,13 @@
 
 class CPreferences;
 
+/// What stands for lists, which no variable holds.
+inline constexpr char SHARED_FOLDERS_SETTING = 0;
+inline constexpr char LOG_CATEGORIES_SETTING = 0;
+
 /// How one setting gets into the tag of its group, and out of one that was received.
 struct PrefsSetting {
-	const void* setting; ///< the variable that it is kept in; none for lists
+	const void* setting; ///< the variable that it is kept in, or what stands for it
 	std::function<void(CECTag& group, const CPreferences&)> add;
 	/// @param presence a switch is on when its tag is there, whatever it holds
 	std::function<void(const CECTag& group, bool presence, CPreferences&)> apply;

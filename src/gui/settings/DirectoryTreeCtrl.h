@@ -4,6 +4,7 @@
 #include "gui/settings/SharedFolders.h"
 #include "gui/widgets/VarkTreeCtrl.h"
 #include "prefs/Preferences.h"
+#include "prefs/PrefsTable.h"
 
 /// The folders of this machine, of which the user marks those to be shared: a double click marks one, a right
 /// click one with all that is below it. Of a daemon on another machine it only lists the shared ones.
@@ -43,7 +44,7 @@ private:
 class CSharedFoldersSetting : public CSettingBase {
 public:
 	explicit CSharedFoldersSetting(CPreferences& preferences)
-	    : CSettingBase(nullptr), m_preferences(preferences)
+	    : CSettingBase(&SHARED_FOLDERS_SETTING), m_preferences(preferences)
 	{
 	}
 

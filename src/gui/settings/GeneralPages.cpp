@@ -27,6 +27,7 @@
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 #include "prefs/Preferences.h"
+#include "prefs/PrefsTable.h"
 
 using namespace layout;
 using P = CPreferences;
@@ -108,7 +109,7 @@ private:
 /// changed.
 class CLogCategoriesSetting : public CSettingBase {
 public:
-	CLogCategoriesSetting() : CSettingBase(nullptr) {}
+	CLogCategoriesSetting() : CSettingBase(&LOG_CATEGORIES_SETTING) {}
 	[[nodiscard]] wxObject* Clone() const override { return new CLogCategoriesSetting(*this); }
 
 	bool TransferToWindow() override

@@ -141,7 +141,8 @@ wxString GetCaption(const wxWindow& control)
 	const wxString title = options == nullptr ? wxString() : options->GetLabel();
 	for (const wxWindow* before = control.GetPrevSibling(); title.empty() && before != nullptr;
 	     before = before->GetPrevSibling()) {
-		if (const auto* label = dynamic_cast<const wxStaticText*>(before)) {
+		const auto* label = dynamic_cast<const wxStaticText*>(before);
+		if (label != nullptr && !label->GetLabelText().StartsWith("(")) { // else it explains something
 			return label->GetLabelText();
 		}
 	}

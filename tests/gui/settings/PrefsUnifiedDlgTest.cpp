@@ -13,6 +13,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/SettingsDaemon.h"
 #include "gui/mirror/WindowConfig.h"
+#include "gui/settings/DirectoryTreeCtrl.h"
 #include "gui/settings/SettingIds.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
@@ -164,6 +165,19 @@ TEST_F(PrefsDialog, WhatTheDaemonDoesNotTakeIsTold)
 	EXPECT_EQ(GetCommands(), std::vector<int>({EC_OP_SET_PREFERENCES, EC_OP_RELOAD_SHARED_FILES}));
 	EXPECT_EQ(boxes.texts,
 	    std::vector<wxString>({"The daemon has not taken these settings as they were:\n\n- Incoming\n"}));
+}
+
+TEST_F(PrefsDialog, SharedFoldersThatTheDaemonDoesNotTakeAreToldAsSuch)
+{
+	Open();
+	daemon.onSet = [&] {
+		daemon.Set(EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_SHARED, 0U));
+	};
+	window.Get<CDirectoryTreeCtrl>(IDW_SHARED_FOLDERS)
+	    .SetSharedDirectories(CSharedFolders({CPath("/films\nand songs")}));
+	Press(IDW_PREFERENCES_OK);
+	EXPECT_EQ(boxes.texts,
+	    std::vector<wxString>({"The daemon has not taken these settings as they were:\n\n- Shared\n"}));
 }
 
 TEST_F(PrefsDialog, NothingMustStartAnewForWhatTheDaemonRefuses)
