@@ -25,11 +25,14 @@ bool IsOneOf(const wxWindow* window)
 	return (... || (dynamic_cast<const Controls*>(window) != nullptr));
 }
 
+/// Empty for what is no name, such as a colon between two fields.
 wxString GetText(const wxWindow* window)
 {
-	return IsOneOf<wxStaticText, wxCheckBox, wxRadioButton>(window)
-	           ? wxControl::RemoveMnemonics(window->GetLabel())
-	           : wxString();
+	const wxString text = IsOneOf<wxStaticText, wxCheckBox, wxRadioButton>(window)
+	                          ? wxControl::RemoveMnemonics(window->GetLabel())
+	                          : wxString();
+	return std::ranges::any_of(text, [](wxUniChar character) { return wxIsalnum(character); }) ? text
+	                                                                                           : wxString();
 }
 
 bool HasText(const wxWindow* window)
@@ -37,15 +40,26 @@ bool HasText(const wxWindow* window)
 	return !GetText(window).empty();
 }
 
-/// The nearest to the left, or else to the right.
-wxString FindTextBeside(const std::vector<wxWindow*>& line, std::vector<wxWindow*>::const_iterator control)
+bool NeedsName(const wxWindow* window)
 {
-	const auto left = std::find_if(std::make_reverse_iterator(control), line.rend(), HasText);
+	return IsOneOf<wxBitmapButton, wxTextCtrl, wxSpinCtrl, wxChoice, wxSlider>(window);
+}
+
+struct TextBeside {
+	wxString text;
+	bool isOfOther = false; ///< another control is nearer to it
+};
+
+/// The nearest to the left, or else to the right.
+TextBeside FindTextBeside(const std::vector<wxWindow*>& line, std::vector<wxWindow*>::const_iterator control)
+{
+	const auto start = std::make_reverse_iterator(control);
+	const auto left = std::find_if(start, line.rend(), HasText);
 	if (left != line.rend()) {
-		return GetText(*left);
+		return {GetText(*left), std::any_of(start, left, NeedsName)};
 	}
 	const auto right = std::find_if(control, line.end(), HasText);
-	return right == line.end() ? wxString() : GetText(*right);
+	return {right == line.end() ? wxString() : GetText(*right)};
 }
 
 } // namespace
@@ -64,13 +78,13 @@ void AddControls(const wxSizerItem& item, std::vector<wxWindow*>& line)
 void NameControls(const std::vector<wxWindow*>& line, const wxString& above)
 {
 	for (auto control = line.begin(); control != line.end(); ++control) {
-		const bool isPicture = IsOneOf<wxBitmapButton>(*control);
-		if (!isPicture && !IsOneOf<wxTextCtrl, wxSpinCtrl, wxChoice, wxSlider>(*control)) {
+		if (!NeedsName(*control)) {
 			continue;
 		}
 		const wxString tip = (*control)->GetToolTipText();
-		const wxString beside = FindTextBeside(line, control);
-		for (const wxString& name : {isPicture ? tip : wxString(), beside, above, tip}) {
+		const TextBeside beside = FindTextBeside(line, control);
+		const bool isTipBetter = IsOneOf<wxBitmapButton>(*control) || beside.isOfOther;
+		for (const wxString& name : {isTipBetter ? tip : wxString(), beside.text, above, tip}) {
 			if (!name.empty()) {
 				TellScreenReader(**control, name);
 				break;
@@ -82,7 +96,7 @@ void NameControls(const std::vector<wxWindow*>& line, const wxString& above)
 wxString GetHeading(const std::vector<wxWindow*>& line)
 {
 	const bool isHeading = std::ranges::all_of(
-	    line, [](const wxWindow* part) { return IsOneOf<wxStaticText, wxStaticBitmap>(part); });
+	    line, [](const wxWindow* part) { return IsOneOf<wxStaticText, wxStaticBitmap, wxCheckBox>(part); });
 	const auto text = std::ranges::find_if(line, HasText);
 	return isHeading && text != line.end() ? GetText(*text) : wxString();
 }

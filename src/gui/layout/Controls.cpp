@@ -13,6 +13,7 @@
 #include <wx/statline.h>
 #include <wx/stattext.h>
 
+#include "gui/layout/NoLabel.h"
 #include "gui/layout/Piece.h"
 #include "gui/widgets/Colours.h"
 #include "gui/widgets/DesktopLook.h"
@@ -29,11 +30,13 @@ CPiece Control(Kind kind, std::function<wxWindow*(wxWindow* parent)> make)
 	    {kind, [make = std::move(make)](const Place& place) { return new wxSizerItem(make(place.parent)); }});
 }
 
+using CText = CNoLabel<wxStaticText>;
+
 /// A very long text is shortened in the middle, for it would widen its window.
-class CValueText : public wxStaticText {
+class CValueText : public CText {
 public:
 	CValueText(wxWindow* parent, wxWindowID id, const wxString& text)
-	    : wxStaticText(parent, id, text, wxDefaultPosition, wxDefaultSize, wxST_ELLIPSIZE_MIDDLE)
+	    : CText(parent, id, text, wxDefaultPosition, wxDefaultSize, wxST_ELLIPSIZE_MIDDLE)
 	{
 		SetTextColour(*this, *wxBLUE);
 		InvalidateBestSize(); // the toolkit has asked before there was DoGetBestSize
@@ -73,7 +76,7 @@ CPiece Separator()
 
 CPiece Text(const wxString& text, wxWindowID id)
 {
-	return Control(Kind::LABEL, [=](wxWindow* parent) { return new wxStaticText(parent, id, text); });
+	return Control(Kind::LABEL, [=](wxWindow* parent) { return new CText(parent, id, text); });
 }
 
 CPiece Value(wxWindowID id, const wxString& text)
@@ -132,7 +135,7 @@ CPiece Choice(wxWindowID id, const std::vector<wxString>& choices)
 CPiece Radio(wxWindowID id, const wxString& title, const std::vector<wxString>& choices, long style)
 {
 	const auto make = [=](const Place& place) {
-		return new wxSizerItem(new wxRadioBox(
+		return new wxSizerItem(new CNoLabel<wxRadioBox>(
 		    place.parent, id, title, wxDefaultPosition, wxDefaultSize, ToArray(choices), 1, style));
 	};
 	CPiece::Plan plan{Kind::FIELD, make};

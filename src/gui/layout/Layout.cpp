@@ -12,6 +12,7 @@
 #include <wx/textctrl.h>
 
 #include "gui/layout/ControlNames.h"
+#include "gui/layout/NoLabel.h"
 #include "gui/layout/Piece.h"
 #include "gui/widgets/DesktopLook.h"
 
@@ -225,15 +226,9 @@ private:
 };
 
 /// The toolkit's would never become smaller than what it holds is now.
-class CFrame : public wxStaticBox {
-public:
-	using wxStaticBox::wxStaticBox;
+class CFrame : public CNoLabel<wxStaticBox> {
+	using CNoLabel::CNoLabel;
 
-	/// Else its title becomes the label of the control that follows it, and screen readers say that one in
-	/// place of the control's own.
-	[[nodiscard]] bool GTKWidgetNeedsMnemonic() const override { return false; }
-
-private:
 	wxSize DoGetBestSize() const override { return GetTextExtent(GetLabelText()) + FromDIP(wxSize(12, 0)); }
 };
 

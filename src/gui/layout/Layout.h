@@ -39,6 +39,7 @@ public:
 	CPiece Shows(const wxValidator& value) &&;
 	CPiece Tip(const wxString& text) &&;
 	CPiece Named(const wxString& windowName) &&;
+	CPiece Spoken(const wxString& name) &&; ///< what screen readers call a list; fields have their texts
 	/// In pixels; it is never smaller than its content.
 	CPiece Least(int width, int height = wxDefaultCoord) &&;
 	CPiece Default() &&; ///< the button that Enter presses

@@ -7,6 +7,7 @@
 #include <wx/sizer.h>
 
 #include "gui/widgets/DesktopLook.h"
+#include "gui/widgets/ScreenReader.h"
 
 namespace layout {
 
@@ -125,6 +126,11 @@ CPiece CPiece::Tip(const wxString& text) &&
 CPiece CPiece::Named(const wxString& windowName) &&
 {
 	return std::move(*this).With([windowName](wxWindow& control) { control.SetName(windowName); });
+}
+
+CPiece CPiece::Spoken(const wxString& name) &&
+{
+	return std::move(*this).With([name](wxWindow& control) { TellScreenReader(control, name); });
 }
 
 CPiece CPiece::Least(int width, int height) &&

@@ -373,12 +373,14 @@ bool CListBody::Type(const wxKeyEvent& event)
 /// With the titles of its columns, which nobody comes to without a mouse.
 void CListBody::TellCurrentRow()
 {
+	constexpr std::size_t LONGEST_NAME = 255; // nobody listens to what is longer, such as a key
 	wxString text;
 	for (std::size_t i = 0; m_rows.GetCurrent() != NO_ROW && i < m_list.m_layout.widths.size(); ++i) {
 		const wxString cell =
 		    m_list.m_layout.widths[i] > 0 ? m_list.GetCellText(m_rows.GetCurrent(), i) : wxString();
 		if (!cell.empty()) {
-			text += text.empty() ? cell : ", " + m_list.m_columns[i].title + ": " + cell;
+			text += (text.empty() ? wxString() : ", " + m_list.m_columns[i].title + ": ") +
+			        (cell.length() > LONGEST_NAME ? Shorten(cell) : cell);
 		}
 	}
 	if (m_rows.GetCount() == 0) {

@@ -33,7 +33,7 @@ void CChatWnd::MakeControls()
 	FillPart(this)({
 	    {Group("")({
 	         Side({Picture(GetPicture("friend")), Text(_("Friends"))}),
-	         Own(makeFriends).Least(200).Grow(),
+	         Own(makeFriends).Spoken(_("Friends")).Least(200).Grow(),
 	     }),
 	        Group("")({
 	                      Side({Picture(GetPicture("envelope")), Text(_("Messages"))}),

@@ -123,7 +123,7 @@ void CKadDlg::MakeControls()
 	                        .Tip(_("Paste here the UDP destination public key\nof some contact to bootstrap "
 	                               "from."))
 	                        .Grow(),
-	                    Button(IDW_KAD_BOOTSTRAP, GetPicture("play"))},
+	                    Button(IDW_KAD_BOOTSTRAP, GetPicture("play")).Tip(_("Bootstrap from this peer"))},
 	            })
 	            .Grow(),
 	        Group(_("Export"))({

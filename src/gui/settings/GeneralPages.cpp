@@ -16,6 +16,7 @@
 #include "app/ProgramPaths.h"
 #include "app/UserEvents.h"
 #include "gui/layout/Layout.h"
+#include "gui/layout/NoLabel.h"
 #include "gui/settings/PageTools.h"
 #include "gui/settings/Pages.h"
 #include "gui/settings/Setting.h"
@@ -141,7 +142,7 @@ private:
 CPiece Warning(wxWindowID id, const wxString& markup)
 {
 	return Own([=](wxWindow* parent) {
-		auto* warning = new wxStaticText(parent, id, "");
+		auto* warning = new CNoLabel<wxStaticText>(parent, id, "");
 		warning->SetLabelMarkup(markup);
 		SetTextColour(*warning, *wxRED);
 		return warning;

@@ -1,5 +1,7 @@
 #include "gui/settings/PageTools.h"
 
+#include <utility>
+
 #include <wx/checkbox.h>
 #include <wx/dirdlg.h>
 #include <wx/filedlg.h>
@@ -7,6 +9,7 @@
 #include <wx/textctrl.h>
 
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/ScreenReader.h"
 #include "libs/common/Format.h"
 
 namespace {
@@ -73,6 +76,12 @@ void LetLabelFollow(
 	const auto& control = *static_cast<wxSlider*>(page->FindWindow(slider));
 	wxWindow& text = *page->FindWindow(label);
 	text.SetLabel(describe(control.GetValue())); // for its height
-	text.Bind(wxEVT_UPDATE_UI, [&control, describe = std::move(describe)](
-	                               wxUpdateUIEvent& event) { event.SetText(describe(control.GetValue())); });
+	text.Bind(wxEVT_UPDATE_UI,
+	    [&control, describe = std::move(describe), last = wxString()](wxUpdateUIEvent& event) mutable {
+		    const wxString now = describe(control.GetValue());
+		    event.SetText(now);
+		    if (std::exchange(last, now) != now) {
+			    TellScreenReader(control, now);
+		    }
+	    });
 }

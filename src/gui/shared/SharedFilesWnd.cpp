@@ -69,13 +69,13 @@ void CSharedFilesWnd::MakeControls()
 	            Own(makeList).Named("sharedFilesCt").Grow(),
 	        }),
 	        Lines({
-	            Side({Button(IDW_TOGGLE_PEERS, GetPicture("down")),
+	            Side({Button(IDW_TOGGLE_PEERS, GetPicture("down")).Tip(_("Shows or hides the list below")),
 	                Text(_("Session / All time:")).Tip(_("Statistics of the selected files")),
 	                Text(_("Requested")), Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR),
 	                Text(_("Active Uploads")), Value(IDW_SHARED_ACCEPTS, "N/A"), gauge(IDW_ACCEPTS_BAR),
 	                Text(_("Transferred")), Value(IDW_SHARED_TRANSFERRED, "N/A"),
 	                gauge(IDW_TRANSFERRED_BAR)}),
-	            Own(makePeers).Named("sharedFilesSrcCt").Grow(),
+	            Own(makePeers).Named("sharedFilesSrcCt").Spoken(_("Clients")).Grow(),
 	        }))
 	        .Named("sharedsplitterWnd"),
 	});

@@ -36,9 +36,10 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(parent
 	            Own(makeList).Named("downloadList").Grow(),
 	        }),
 	        Lines({
-	            Side({Button(IDW_TOGGLE_CLIENT_LIST, GetPicture("down")), Text(_("File sources:")),
-	                Value(IDW_CLIENTCOUNT, "0")}),
-	            Own(makeSources).Named("sourcelistctrl").Grow(),
+	            Side({Button(IDW_TOGGLE_CLIENT_LIST, GetPicture("down"))
+	                      .Tip(_("Shows or hides the list below")),
+	                Text(_("File sources:")), Value(IDW_CLIENTCOUNT, "0")}),
+	            Own(makeSources).Named("sourcelistctrl").Spoken(_("File sources")).Grow(),
 	        }))
 	        .Named("splitterWnd"),
 	});

@@ -49,7 +49,7 @@ CEConnectDlg::CEConnectDlg(
 	SetIcons(GetWindowIcons());
 	Fill(this)({
 	    {Text(_("Connect to:")), Field(IDW_HOST, login.host).Least(200).Grow(), Text(":"),
-	        Field(IDW_PORT, wxString::Format("%u", login.port)).Least(60)},
+	        Field(IDW_PORT, wxString::Format("%u", login.port)).Tip(_("Port")).Least(60)},
 	    Group(_("Login to remote Orvex"))({
 	        {Text(_("User name")), Field(IDW_USER_NAME, "Orvex").Off().Grow()},
 	        {Text(_("Password")), Field(IDW_PASSWORD, login.password, wxTE_PASSWORD).Grow()},

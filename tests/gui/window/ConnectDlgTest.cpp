@@ -5,6 +5,16 @@
 #include "support/EventLoop.h"
 #include "support/window/Spoken.h"
 
+TEST(ConnectDlg, ScreenReadersTellTheHostFromThePort)
+{
+	const EventLoop loop;
+	CEConnectDlg dialog(nullptr, {}, [](const CoreLogin&) {});
+	dialog.FindWindow(IDW_HOST)->SetFocus();
+	EXPECT_EQ(GetSpokenAtFocus(dialog), "Connect to:");
+	dialog.FindWindow(IDW_PORT)->SetFocus();
+	EXPECT_EQ(GetSpokenAtFocus(dialog), "Port");
+}
+
 TEST(ConnectDlg, ScreenReadersHearWhyALoginHasFailed)
 {
 	const EventLoop loop;

@@ -94,6 +94,9 @@ std::string FindUnspoken(const wxWindow& window)
 		found = wxString(window.GetClassInfo()->GetClassName()).utf8_string() + " " +
 		        std::to_string(window.GetId()) + "\n";
 	}
+	if (const std::string label = GetLabelFor(window); !label.empty() && label != window.GetLabel()) {
+		found += "\"" + label + "\" in place of its own name: " + window.GetName().utf8_string() + "\n";
+	}
 	for (const wxWindow* child : window.GetChildren()) {
 		found += FindUnspoken(*child);
 	}

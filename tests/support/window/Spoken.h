@@ -15,5 +15,6 @@ std::string GetSpokenAroundFocus(wxWindow& window);
 std::string GetLabelFor(const wxWindow& window);
 /// Adds each text that this label tells as news, wherever the focus is.
 void HearNews(const wxWindow& label, std::string& heard);
-/// The fields, choices and picture buttons below the window of which they would say nothing, by class and id.
+/// The fields, choices and picture buttons below the window of which they would say nothing, by class and id;
+/// and whatever has another one's text as its label.
 std::string FindUnspoken(const wxWindow& window);
