@@ -42,7 +42,8 @@ std::optional<std::string> FindProgram(const std::string& name)
 
 std::vector<std::string> FindNetworkBarrier()
 {
-	const std::vector<std::string> barrier{"unshare", "--user", "--map-current-user", "--net"};
+	const std::vector<std::string> barrier{"unshare", "--user", "--map-current-user", "--net", "env",
+	    "SYSTEMD_NSS_RESOLVE_NETWORK=0"}; // or a service of the system looks names up for them
 	std::vector<std::string> trial = barrier;
 	trial.emplace_back("true");
 	std::vector<char*> arguments;
