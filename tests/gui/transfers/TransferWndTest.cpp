@@ -1,5 +1,7 @@
 #include "gui/transfers/TransferWnd.h"
 
+#include <map>
+
 #include <gtest/gtest.h>
 #include <wx/notebook.h>
 
@@ -9,6 +11,7 @@
 #include "gui/transfers/CatDialog.h"
 #include "gui/transfers/DownloadListCtrl.h"
 #include "gui/transfers/TransferIds.h"
+#include "libs/platform/Program.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Screen.h"
@@ -101,14 +104,18 @@ TEST_F(TransferWnd, APreviewThatCannotStartSaysSo)
 
 TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
 {
-	// A terminal that only notes what it is to open.
 	const std::string note = home.File("note");
-	const std::string player = home.File("xterm");
-	WriteWholeFile(player, "#!/bin/sh\nfor last; do :; done\necho \"$last\" > '" + note + ".new'\nmv '" +
-	                           note + ".new' '" + note + "'\n");
-	std::filesystem::permissions(player, std::filesystem::perms::owner_all);
-	WriteWholeFile(home.File("mplayer"), "#!/bin/sh\n");
-	std::filesystem::permissions(home.File("mplayer"), std::filesystem::perms::owner_all);
+	const std::map<const char*, std::string> programs{
+	    {"xterm", "for last; do :; done\necho \"$last\" > '" + note + ".new'\nmv '" + note + ".new' '" +
+	                  note + "'"},
+	    {"mplayer", ""},
+	    {"unshare",
+	        "while [ \"${1#--}\" != \"$1\" ]; do shift; done\nexec \"$@\""}, // not every system allows it
+	};
+	for (const auto& [name, commands] : programs) {
+		WriteWholeFile(home.File(name), "#!/bin/sh\n" + commands + "\n");
+		std::filesystem::permissions(home.File(name), std::filesystem::perms::owner_all);
+	}
 	WriteWholeFile(home.File("a.avi"), "film");
 	const std::string path = std::getenv("PATH");
 	setenv("PATH", (home.Path().string() + ":" + path).c_str(), 1);
@@ -132,23 +139,28 @@ TEST_F(TransferWnd, AFilmCantMakeItsPlayerCallSomebody)
 {
 	const std::string note = home.File("note");
 	WriteWholeFile(home.File("a.avi"), "film");
-	CPreferences::VideoPlayer = "sh -c 'readlink /proc/self/ns/net >" + note + ".new; mv " + note + ".new " +
-	                            note + "' %PARTFILE";
-	Tell({WithChildren(Download(7, "a.avi"),
-	    {CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete)),
-	        CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
+	CPreferences::VideoPlayer =
+	    "sh -c 'readlink /proc/self/ns/net >" + note + ".new; mv " + note + ".new " + note + "' %PARTFILE";
+	Tell({WithChildren(
+	    Download(7, "a.avi"), {CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete)),
+	                              CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
 	list.SelectItems({7});
-	Command(IDM_PREVIEW);
-	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
-	EXPECT_NE(ReadWholeFile(note), std::filesystem::read_symlink("/proc/self/ns/net").string() + "\n");
 
 	const std::string screen = std::getenv("DISPLAY");
 	setenv("DISPLAY", "localhost:10.0", 1); // which a player without a network can't reach
-	std::filesystem::remove(note);
-	const Answers no(wxID_NO);
-	Command(IDM_PREVIEW);
+	{
+		const Answers no(wxID_NO);
+		Command(IDM_PREVIEW);
+		EXPECT_EQ(no.GetCount(), 1);
+	}
 	setenv("DISPLAY", screen.c_str(), 1);
-	EXPECT_EQ(no.GetCount(), 1);
+
+	if (platform::FindNetworkBarrier().empty()) {
+		GTEST_SKIP() << "this user may not keep the network from a program";
+	}
+	Command(IDM_PREVIEW);
+	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
+	EXPECT_NE(ReadWholeFile(note), std::filesystem::read_symlink("/proc/self/ns/net").string() + "\n");
 }
 
 TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
