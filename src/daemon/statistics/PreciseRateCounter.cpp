@@ -5,6 +5,13 @@
 
 using std::chrono::milliseconds;
 
+namespace {
+
+/// What came before a longer one belongs to a transfer that has ended.
+constexpr std::chrono::seconds LONGEST_PAUSE{10};
+
+} // namespace
+
 CPreciseRateCounter::CPreciseRateCounter(milliseconds window, milliseconds now) : m_window(window), m_end(now)
 {
 	constexpr milliseconds STEP(100);
@@ -22,6 +29,12 @@ void CPreciseRateCounter::AddBytes(uint64_t bytes)
 void CPreciseRateCounter::CalculateRate(milliseconds now)
 {
 	const std::scoped_lock lock(m_mutex);
+	if (m_pending > 0) {
+		m_lastBytes = now;
+	} else if (now - m_lastBytes >= LONGEST_PAUSE) {
+		m_sum = 0;
+		std::ranges::for_each(m_intervals, [](Interval& interval) { interval.bytes = 0; });
+	}
 	m_sum += m_pending;
 	m_intervals.push_back({std::exchange(m_end, now), std::exchange(m_pending, 0)});
 	while (!m_intervals.empty() && now - m_intervals.front().start > m_window) {

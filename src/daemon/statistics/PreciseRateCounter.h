@@ -5,7 +5,8 @@
 #include <deque>
 #include <mutex>
 
-/// Bytes per second over the last few seconds. Any thread may feed and ask it.
+/// Bytes per second over the last few seconds, and 0 soon after a transfer has ended. Any thread may feed and
+/// ask it.
 class CPreciseRateCounter {
 public:
 	/// Starts with a whole window of silence.
@@ -31,6 +32,7 @@ private:
 	std::chrono::milliseconds m_end;
 	uint64_t m_sum = 0; ///< of all intervals
 	uint64_t m_pending = 0;
+	std::chrono::milliseconds m_lastBytes{0};
 	double m_rate = 0;
 	double m_maxRate = 0;
 };

@@ -151,7 +151,8 @@ void CStatisticsTree::AddConnection(milliseconds now)
 	reconnects = AddLine<CStatTreeItemReconnects>(parent, 0, "Reconnects: %i");
 	firstTransferTimer = AddLine<CStatTreeItemTimer>(
 	    parent, 0, "Time Since First Transfer: %s", CStatTreeItemBase::HIDE_WHEN_ZERO);
-	serverConnectTimer = AddLine<CStatTreeItemTimer>(parent, 0, "Connected To Server Since: %s");
+	serverConnectTimer = AddLine<CStatTreeItemTimer>(
+	    parent, 0, "Connected To Server Since: %s", CStatTreeItemBase::HIDE_WHEN_ZERO);
 	activeConnections = AddLine<CStatTreeItemCounterMax>(parent, 0, "Active Connections (estimate): %i");
 	connLimitReached =
 	    AddLine<CStatTreeItemMaxConnLimitReached>(parent, 0, "Max Connection Limit Reached: %s");

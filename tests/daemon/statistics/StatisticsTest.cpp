@@ -97,14 +97,14 @@ TEST(Statistics, AFreshTreeShowsWhatItCan)
 	EXPECT_EQ(LinesBelow(tree, {"Shared Files"}),
 	    (Lines{"Number of Shared Files: %s 0", "Total size of Shared Files: %s 0"}));
 	EXPECT_EQ(LinesBelow(tree, {"Transfer", "Uploads"}).size(), 11U);
-	EXPECT_EQ(LinesBelow(tree, {"Connection"}).size(), 10U);
+	EXPECT_EQ(LinesBelow(tree, {"Connection"}).size(), 9U);
 }
 
 TEST(Statistics, FileDataIsCountedForAllWhoAsk)
 {
 	Fixture f;
 	f.statistics.AddUploadedBytes(0);
-	EXPECT_EQ(LinesBelow(f.statistics.CreateTreeTag(0), {"Connection"}).size(), 10U);
+	EXPECT_EQ(LinesBelow(f.statistics.CreateTreeTag(0), {"Connection"}).size(), 9U);
 
 	f.statistics.AddUploadedBytes(300);
 	f.statistics.AddUploadToSoft(40, 100);
@@ -120,6 +120,12 @@ TEST(Statistics, FileDataIsCountedForAllWhoAsk)
 	    LinesBelow(tree, {"Transfer", "Uploads", "Uploaded"}), (Lines{"Orvex: %s 200", "Shareaza: %s 150"}));
 	EXPECT_EQ(LinesBelow(tree, {"Connection"})[1], "Average upload rate (Session): %s 30");
 	EXPECT_EQ(LinesBelow(tree, {"Connection"})[5], "Time Since First Transfer: %s 10");
+
+	f.statistics.OnServerConnected();
+	const auto lines = [&] { return LinesBelow(f.statistics.CreateTreeTag(0), {"Connection"}); };
+	EXPECT_EQ(lines()[6], "Connected To Server Since: %s 0");
+	f.statistics.OnServerDisconnected();
+	EXPECT_TRUE(lines()[6].starts_with("Active Connections"));
 }
 
 TEST(Statistics, OverheadCountsInItsKindAndInTheTotal)
