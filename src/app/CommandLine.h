@@ -37,8 +37,8 @@ struct CommandLine {
 /// @param names tell which program it is
 [[nodiscard]] CommandLine ReadCommandLine(int argc, const char* const* argv, const ProgramNames& names);
 
-/// Everybody on the machine can read the arguments of a process for as long as it runs. What this one downloads
-/// is none of their business.
+/// Everybody on the machine can read the arguments of a process for as long as it runs. What this one
+/// downloads is none of their business.
 void HideLinks(int argc, char** argv, const std::vector<wxString>& links);
 
 /// The program's name and version, and what it was built with.

@@ -47,8 +47,7 @@ public:
 			    _("Unable to connect to the web proxy of the I2P router") + (": " + ErrorText(error)), true};
 		}
 		Check(error, {});
-		Check(m_connection.Send(FormatHttpRequest(url)),
-		    _("Unable to connect to HTTP download server"));
+		Check(m_connection.Send(FormatHttpRequest(url)), _("Unable to connect to HTTP download server"));
 		ReadHead();
 		LOG_DEBUG(LogCategory::HTTP, CFormat("URL: %s, Response: %i") % url.GetText() % head.status);
 	}

@@ -32,7 +32,7 @@ struct HttpRequest {
 	wxString url;
 	CPath target;
 	uint64_t maxSize = 0;
-	std::optional<std::chrono::sys_seconds> newerThan; ///< of the target, when it came from there
+	std::optional<std::chrono::sys_seconds> newerThan;            ///< of the target, when it came from there
 	std::chrono::milliseconds patience = std::chrono::minutes(2); ///< with a silent server
 	std::chrono::milliseconds longest = std::chrono::hours(1);    ///< for one that sends a byte now and then
 };

@@ -61,8 +61,8 @@ public:
 	[[nodiscard]] std::size_t GetContactCount() const;
 	[[nodiscard]] IndexCounts GetIndexCounts() const;
 
-	/// Whom a new node can ask for others: ourselves first if the user wants that, then our contacts. A line for
-	/// each, with his datagram destination.
+	/// Whom a new node can ask for others: ourselves first if the user wants that, then our contacts. A line
+	/// for each, with his datagram destination.
 	[[nodiscard]] wxString ExportNodesText() const;
 
 private:

@@ -11,8 +11,8 @@ namespace platform {
 /// Nothing when there is no such file or this user may not run it.
 [[nodiscard]] std::optional<std::string> FindProgram(const std::string& name);
 
-/// The words that stand before a command and keep every network from it. None where the system doesn't let this
-/// user do that.
+/// The words that stand before a command and keep every network from it. None where the system doesn't let
+/// this user do that.
 [[nodiscard]] std::vector<std::string> FindNetworkBarrier();
 
 /// Waits until the process has ended. False when it still runs after that time.
