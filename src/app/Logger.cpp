@@ -3,6 +3,7 @@
 #include <wx/datetime.h>
 #include <wx/thread.h>
 #include <wx/tokenzr.h>
+#include <wx/utils.h>
 
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
@@ -18,6 +19,20 @@ constexpr std::size_t MAX_PENDING = std::size_t{1} << 20;
 
 /// What follows a line break looks like no line of its own: strangers write names with breaks.
 constexpr const char* INDENT = "    ";
+
+/// Users post their logs where they ask for help, and their home folder is called like them.
+wxString WithoutHome(wxString text)
+{
+	const wxString home = wxGetHomeDir() + "/";
+	std::size_t start = home.length() > 2 ? text.find(home) : text.npos;
+	while (start != text.npos) {
+		if (start == 0 || !wxIsalnum(text[start - 1])) { // else it is a longer path
+			text.replace(start, home.length(), "~/");
+		}
+		start = text.find(home, start + 1);
+	}
+	return text;
+}
 
 void KeepBackup(const wxString& path)
 {
@@ -132,7 +147,7 @@ void CLogger::CloseLogfile()
 void CLogger::Write(const Line& line)
 {
 	const auto& [text, options] = line;
-	const wxString trimmed = wxString(text).Trim();
+	const wxString trimmed = WithoutHome(text).Trim();
 	if (trimmed.empty()) {
 		DoLine(" \n", options);
 		return;

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <wx/log.h>
+#include <wx/utils.h>
 
 #include "app/Logger.h"
 #include "app/LoggerTarget.h"
@@ -41,6 +42,19 @@ TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 	                         "one text\n!<time>важно\n.<time>private\n.<time>External "
 	                         "Connect: it reads this log\n"
 	                         " \n");
+}
+
+TEST(Logger, WhoeverPostsHisLogDoesntTellTheNameOfHisHome)
+{
+	const TempDir dir;
+	CLogger logger;
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	const std::string home = wxGetHomeDir().utf8_string();
+	setenv("HOME", "/home/ann", 1);
+	AddLogLine("'/home/ann/a' and /home/ann/b, not /media/old/home/ann/c or /home/anna/d");
+	setenv("HOME", home.c_str(), 1);
+	EXPECT_EQ(
+	    Content(dir.File("logfile")), " <time>'~/a' and ~/b, not /media/old/home/ann/c or /home/anna/d\n");
 }
 
 TEST(Logger, OpeningEmptiesTheFileAndKeepsLinesLoggedMeanwhile)
