@@ -268,6 +268,21 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	}
 }
 
+void CServerConnect::OnServerRemoved(const CServer& server)
+{
+	const auto attempt = std::ranges::find_if(
+	    m_attempts, [&](const Attempt& each) { return &each.socket->GetServer() == &server; });
+	const bool wasTried = attempt != m_attempts.end();
+	if (wasTried) {
+		(void)TakeAttempt(*attempt->socket);
+	}
+	if (m_connecting && ((wasTried && m_singleConnect) || m_servers.serverlist->GetCount() == 0)) {
+		StopConnectionTry();
+	} else if (wasTried) {
+		TryAnotherConnectionRequest();
+	}
+}
+
 void CServerConnect::ConnectionLost()
 {
 	CServer& server = m_current->GetServer();

@@ -41,6 +41,8 @@ public:
 	/// Only this one.
 	void ConnectToServer(CServer& server);
 	void OnFilterReady();
+	/// Whoever tries to reach it gives up, or goes on with the next one.
+	void OnServerRemoved(const CServer& server);
 	/// Also ends the attempts to connect. False when there was no connection.
 	bool Disconnect();
 

@@ -107,6 +107,7 @@ void CServerList::DoRemoveServer(const CServer& server)
 	    std::ranges::find(first, last, &server, [](const auto& entry) { return entry.second; }));
 	m_servers.network.statistics.AddDeletedServer();
 	NotifyObservers(EventType(EventType::Removed, removed.get()));
+	m_servers.serverconnect->OnServerRemoved(*removed);
 }
 
 void CServerList::RemoveDeadServers()

@@ -41,7 +41,8 @@ bool CServerSocket::ConnectToServer(bool mayHide)
 	}
 	m_isHidden = mayHide && GetOwnObfuscation().isRequested && m_server->AcceptsObfuscatedTCP();
 	SetConnectionEncryption(m_isHidden, {}, true);
-	wxString text = CFormat(_("Connecting to %s (%s)")) % m_server->GetListName() % m_server->GetAddress();
+	wxString text =
+	    CFormat(_("Connecting to %s (%s)")) % m_server->GetListName() % m_serverDest.GetHashCodeText();
 	if (m_isHidden) {
 		text += " " + wxString(_("using protocol obfuscation."));
 	}
@@ -70,7 +71,7 @@ void CServerSocket::OnConnect()
 void CServerSocket::OnClosed(StreamError reason)
 {
 	LOG_DEBUG(LogCategory::Servers, CFormat("Error in serversocket: %s(%s): %u") % m_server->GetListName() %
-	                                    m_server->GetAddress() % reason);
+	                                    m_serverDest.GetHashCodeText() % reason);
 	m_servers.serverconnect->ConnectionFailed(*this);
 }
 

@@ -83,8 +83,9 @@ void CServerUDPSocket::SendPing(CServer& server)
 		questions.isPingObfuscated = true;
 		questions.pingChallenge = LoadLittleEndian<uint32_t>(ping.data());
 		questions.nextPing = questions.pingSent;
-		LOG_DEBUG(LogCategory::ServerUDP,
-		    CFormat(">> Sending OP__GlobServStatReq (obfuscated) to server %s:%u") % server.GetAddress() % 0);
+		LOG_DEBUG(
+		    LogCategory::ServerUDP, CFormat(">> Sending OP__GlobServStatReq (obfuscated) to server %s:%u") %
+		                                server.GetDest().GetHashCodeText() % 0);
 		SendUDPPacket(PacketOf(ping), server, true);
 		return;
 	}
@@ -207,7 +208,7 @@ void CServerUDPSocket::AskForDescription(CServer& server)
 	server.questions.descriptionChallenge = challenge;
 	LOG_DEBUG(
 	    LogCategory::ServerUDP, CFormat(">>> Sending OP__ServDescReq     to server %s, challenge %08x\n") %
-	                                server.GetAddress() % challenge);
+	                                server.GetDest().GetHashCodeText() % challenge);
 	SendUDPPacket(MakeDescriptionRequest(challenge), server);
 }
 

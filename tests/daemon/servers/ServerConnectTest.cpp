@@ -180,6 +180,24 @@ TEST_F(ServerConnect, SaysOnlyWhyItCannotBegin)
 	EXPECT_FALSE(connection.Disconnect());
 }
 
+TEST_F(ServerConnect, GivesUpAServerThatIsDeleted)
+{
+	FakeServer silent(router.GetPort(), "silent", {});
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	CServerList& list = *test.servers.serverlist;
+	CServer& single = test.Add(silent.GetDest());
+	connection.ConnectToServer(single);
+	list.RemoveServer(single);
+	EXPECT_FALSE(connection.IsConnecting());
+
+	CServer& first = test.Add(silent.GetDest());
+	CServer& second = test.Add(good.GetDest());
+	connection.ConnectToAnyServer();
+	list.RemoveServer(first);
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_TRUE(IsConnectedTo(second));
+}
+
 TEST_F(ServerConnect, WaitsForTheNetwork)
 {
 	FakeServer good(router.GetPort(), "good", FakeServer::Good());
