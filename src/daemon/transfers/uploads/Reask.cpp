@@ -53,7 +53,6 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 	for (const CClientRef& candidate : waiting) { // some may only name his destination
 		UploadSide& upload = candidate->Upload();
 		upload.SetLastUpRequest();
-		upload.place.wasSkipped = false; // he is there again
 		if (upload.GetUploadFile() != nullptr && upload.GetUploadFile()->GetFileHash() == hash) {
 			upload.SetUploadFileID(file); // it may be another object since somebody has renamed it
 			upload.ProcessExtendedInfo(copy);
@@ -64,9 +63,9 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; reqfile does not match");
 		return;
 	}
-	if (client->Upload().OwesComment(*file)) {
+	if (client->Upload().place.wasSkipped || client->Upload().OwesComment(*file)) {
 		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; not answered, so that he comes "
-		                                  "over a stream and hears our comment");
+		                                  "over a stream for his slot, or for our comment");
 		return;
 	}
 	CMemFile answer;

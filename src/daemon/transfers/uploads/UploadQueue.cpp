@@ -225,7 +225,7 @@ CClientRef CUploadQueue::TakeNextClient()
 		if (!MayHaveSlot(*client)) {
 			continue;
 		}
-		if (client->IsConnected() || !(client->HasLowID() || client->Upload().place.wasSkipped)) {
+		if (client->IsConnected() || !(client->HasLowID() || client->Upload().place.isAway)) {
 			RemoveFromWaitingQueue(*client);
 			for (; i < m_waitinglist.size(); ++i) {
 				m_waitinglist[i]->Upload().place.wasSkipped = false;
@@ -312,7 +312,7 @@ void CUploadQueue::OnVainCall(CUpDownClient& client)
 {
 	RemoveFromUploadQueue(client);
 	AddToWaitingList(client);
-	client.Upload().place.wasSkipped = true;
+	client.Upload().place.wasSkipped = client.Upload().place.isAway = true;
 }
 
 bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)

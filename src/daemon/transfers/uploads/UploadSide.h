@@ -19,6 +19,7 @@ struct QueuePlace {
 	uint32_t score = 0;      ///< as it was at the last ranking
 	uint16_t rank = 0;       ///< 1 for the first; 0 for somebody who doesn't wait
 	bool wasSkipped = false; ///< he could not be reached when it was his turn
+	bool isAway = false;     ///< he was called for his slot in vain, and gets it when he comes himself
 };
 
 /// A peer who wants a file from us: which one, how long he has waited for it, and what he gets of it.

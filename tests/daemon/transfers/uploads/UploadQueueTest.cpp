@@ -259,3 +259,41 @@ TEST(UploadQueue, NobodyCatchesTheDatagramsOfAnotherByNamingHisDestination)
 	OnReaskFilePing(crowd.daemon.peer.transfers, dest, question);
 	EXPECT_EQ(crowd[7].Upload().GetLastUpRequest(), crowd.daemon.peer.transfers.Now());
 }
+
+TEST(UploadQueue, WhoIsNeverThereWhenItIsHisTurnDoesNotKeepTheSlotsFromOthers)
+{
+	constexpr std::size_t SLOTS = 5;
+	constexpr std::size_t GHOSTS = 20;
+	Crowd crowd(SLOTS + GHOSTS + 1);
+	CUploadQueue& queue = crowd.daemon.Queue();
+	const CTransfers& transfers = crowd.daemon.peer.transfers;
+	std::vector<CClientRef> ghosts;
+	for (std::size_t i = SLOTS; i < SLOTS + GHOSTS; ++i) {
+		ghosts.push_back(crowd[i + 1].GetRef());
+		ghosts.back()->SetUDPDest(ghosts.back()->GetUserDest());
+		crowd.peers[i].Disconnect();
+		ASSERT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return ghosts.back()->GetSocket() == nullptr; }));
+	}
+	CMemFile question;
+	question.WriteHash(crowd.file.GetFileHash());
+	WriteOwnCopy(question, {}, OwnCopy::VERSION);
+	for (std::size_t i = 1; i <= SLOTS; ++i) {
+		queue.RemoveFromUploadQueue(crowd[i]);
+	}
+	CUpDownClient& honest = crowd[SLOTS + GHOSTS + 1];
+	unsigned second = 0;
+	for (; !queue.HasUploadSlot(honest) && second < 7'200; ++second) {
+		if (second % 60 == 0) {
+			honest.Upload().SetLastUpRequest();
+			for (const CClientRef& ghost : ghosts) {
+				question.Rewind();
+				OnReaskFilePing(crowd.daemon.peer.transfers, ghost->GetUDPDest(), question);
+			}
+		}
+		crowd.daemon.peer.node.now += seconds(1);
+		transfers.listensocket->Process();
+		queue.Process(transfers.Now());
+		crowd.daemon.i2p.loop.RunPending();
+	}
+	EXPECT_LT(second, 600U);
+}
