@@ -327,8 +327,8 @@ bool CUploadQueue::RemoveFromUploadQueue(CUpDownClient& client)
 	}
 	std::erase(m_uploadinglist, client.GetRef());
 	constexpr std::chrono::seconds MOMENT{2};
-	if (session->GetSentBytes() > 0 && m_transfers.Now() - session->GetStart() <= MOMENT) {
-		m_lastStartUpload.reset(); // thousands of small files would take hours
+	if (m_transfers.Now() - session->GetStart() <= MOMENT) {
+		m_lastStartUpload.reset(); // thousands of small files would take hours, or he has never wanted it
 	}
 	CStatistics& statistics = m_transfers.network.statistics;
 	if (client.Upload().GetTransferredUp() == 0) {
@@ -351,26 +351,33 @@ bool CUploadQueue::TakeSlotAway(CUpDownClient& client)
 	return true;
 }
 
-bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
+/// Files of release priority may take as long as they want, unless that leaves too little for others.
+bool CUploadQueue::MayHaveMore(const CUpDownClient& client) const
 {
 	const auto isFavoured = [](const CUpDownClient& other) {
-		const CKnownFile* file = other.Upload().GetUploadFile();
-		return other.GetFriendSlot() || (file != nullptr && file->GetUpPriority() == PRIORITY_RELEASE);
+		return other.GetFriendSlot() || other.Upload().GetSession()->IsForRelease();
 	};
+	const auto favoured = std::ranges::count_if(
+	    m_uploadinglist, [&](const CClientRef& other) { return isFavoured(*other); });
+	return isFavoured(client) && static_cast<std::size_t>(favoured) <= GetMaxSlots() / 2;
+}
+
+void CUploadQueue::WaitAnew(CUpDownClient& client)
+{
+	TakeSlotAway(client);
+	GivePlace(client);
+}
+
+bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
+{
 	const UploadSession* session = client.Upload().GetSession();
 	if (!m_allowKicking || session == nullptr || client.GetFriendSlot()) {
 		return false;
 	}
-	if (isFavoured(client)) {
-		const auto favoured = std::ranges::count_if(
-		    m_uploadinglist, [&](const CClientRef& other) { return isFavoured(*other); });
-		if (static_cast<std::size_t>(favoured) <= GetMaxSlots() / 2) {
-			return false;
-		}
-	}
 	const milliseconds time = m_transfers.Now() - session->GetStart();
 	const bool isWasted = time > TIME_TO_USE && !session->IsInUse(m_transfers.Now());
-	const bool isOver = isWasted || time > LONGEST_SLOT || session->GetSentBytes() > MOST_BYTES;
+	const bool isSpent = time > LONGEST_SLOT || session->GetSentBytes() > MOST_BYTES;
+	const bool isOver = isWasted || (isSpent && !MayHaveMore(client));
 	m_allowKicking = !isOver;
 	return isOver;
 }
@@ -412,8 +419,7 @@ void CUploadQueue::FeedSlots(milliseconds now)
 		if (session->IsIdle(now)) {
 			TakeSlotAway(*client); // until he asks again: else he gets it back at once, and doesn't use it
 		} else if (CheckForTimeOver(*client)) {
-			TakeSlotAway(*client);
-			GivePlace(*client);
+			WaitAnew(*client);
 		} else {
 			session->SendBlocks();
 		}

@@ -34,6 +34,8 @@ public:
 	bool RemoveFromUploadQueue(CUpDownClient& client);
 	/// The same, and tells him: else he would wait for data.
 	bool TakeSlotAway(CUpDownClient& client);
+	/// The same, and he waits again, behind those who have waited for longer.
+	void WaitAnew(CUpDownClient& client);
 	/// False when he didn't wait.
 	bool RemoveFromWaitingQueue(CUpDownClient& client);
 	/// Both are the same peer: if the first one waits, the second one does so from now on.
@@ -69,6 +71,7 @@ private:
 	[[nodiscard]] CClientRef TakeNextClient();
 	[[nodiscard]] bool MayHaveSlot(const CUpDownClient& client) const;
 	[[nodiscard]] std::size_t CountUsedSlots() const;
+	[[nodiscard]] bool MayHaveMore(const CUpDownClient& client) const;
 	void StartUpload(CUpDownClient& client);
 	void SendAccept(CUpDownClient& client);
 	void FeedSlots(std::chrono::milliseconds now);

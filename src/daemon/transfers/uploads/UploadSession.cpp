@@ -58,6 +58,11 @@ const CPartFile* GetDownload(const CKnownFile& file)
 	return file.IsPartFile() ? dynamic_cast<const CPartFile*>(&file) : nullptr;
 }
 
+bool HasReleasePriority(const CKnownFile* file)
+{
+	return file != nullptr && file->GetUpPriority() == PRIORITY_RELEASE;
+}
+
 FileOnDisk FindOnDisk(const CKnownFile& file)
 {
 	if (const CPartFile* download = GetDownload(file)) {
@@ -70,7 +75,8 @@ FileOnDisk FindOnDisk(const CKnownFile& file)
 } // namespace
 
 UploadSession::UploadSession(CUpDownClient& client, milliseconds now)
-    : m_client(client), m_start(now), m_lastActivity(now), m_lastSent(now)
+    : m_client(client), m_start(now), m_lastActivity(now), m_lastSent(now),
+      m_isForRelease(HasReleasePriority(client.Upload().GetUploadFile()))
 {
 	if (CClientTCPSocket* socket = m_client.GetSocket()) {
 		(void)socket->TakeSentBytes(); // through an earlier slot
@@ -167,6 +173,10 @@ void UploadSession::SendBlocks()
 		if (!isNeeded) {
 			return;
 		}
+		if (HasJumpedQueue(*file)) {
+			m_client.GetTransfers().uploadqueue->WaitAnew(m_client);
+			return;
+		}
 		const std::shared_ptr<const ReadBlock> next = std::move(m_next);
 		if (next->result == ReadBlock::Result::Good) {
 			SendBlock(*file, *next);
@@ -215,6 +225,14 @@ wxString UploadSession::FindObstacle(const CKnownFile* file, const Block& block)
 		return CFormat("Asked for incomplete block (%d - %d)") % block.start % block.end;
 	}
 	return {};
+}
+
+/// A file of release priority has brought him here before others, and now he wants another one.
+bool UploadSession::HasJumpedQueue(const CKnownFile& file)
+{
+	const bool wasForRelease = std::exchange(m_isForRelease, m_isForRelease && HasReleasePriority(&file));
+	return wasForRelease && !m_isForRelease && !m_client.GetFriendSlot() &&
+	       m_client.GetTransfers().uploadqueue->GetWaitingCount() > 0;
 }
 
 bool UploadSession::IsWorthPacking(const CKnownFile& file) const

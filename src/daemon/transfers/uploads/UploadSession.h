@@ -57,6 +57,8 @@ public:
 	[[nodiscard]] bool IsInUse(std::chrono::milliseconds now) const;
 	/// He asks for nothing, and others may need the slot more.
 	[[nodiscard]] bool IsIdle(std::chrono::milliseconds now) const;
+	/// He has the slot for a file of release priority.
+	[[nodiscard]] bool IsForRelease() const { return m_isForRelease; }
 
 private:
 	struct Block {
@@ -75,6 +77,7 @@ private:
 	void AddBlock(const Block& block, std::chrono::milliseconds now);
 	[[nodiscard]] bool IsHeldUpByLimit() const;
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
+	[[nodiscard]] bool HasJumpedQueue(const CKnownFile& file);
 	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file) const;
 	void ReadNext(CKnownFile& file);
 	void OnFailure(CKnownFile& file, const ReadBlock& read);
@@ -96,6 +99,7 @@ private:
 	std::set<Block> m_known;                 ///< those that wait, and those that were sent
 	bool m_isOpen = false;
 	bool m_hasAsked = false;
+	bool m_isForRelease;
 	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
 	unsigned m_unpackedBlocks = 0; ///< since the last one that was tried
 	uint64_t m_sent = 0;

@@ -297,3 +297,29 @@ TEST(UploadQueue, WhoIsNeverThereWhenItIsHisTurnDoesNotKeepTheSlotsFromOthers)
 	}
 	EXPECT_LT(second, 600U);
 }
+
+TEST(UploadQueue, WhoComesFirstForAReleaseGetsNothingElseBeforeOthers)
+{
+	Crowd crowd(7);
+	CUploadQueue& queue = crowd.daemon.Queue();
+	CKnownFile& release = crowd.daemon.Share("release", "news");
+	release.SetAutoUpPriority(false);
+	release.SetUploadPriority(PRIORITY_RELEASE);
+	for (std::size_t i = 1; i <= 5; ++i) {
+		crowd.peers[i - 1].AskForBlock(crowd.file, {0, 0});
+		EXPECT_NE(crowd.peers[i - 1].WaitFor(OP_SENDINGPART), "nothing");
+	}
+	ScriptedDownloader& cheat = crowd.peers[6];
+	cheat.Ask(OP_SETREQFILEID, release);
+	EXPECT_NE(cheat.WaitFor(OP_FILESTATUS), "nothing");
+	crowd.daemon.peer.node.now += seconds(2);
+	queue.RemoveFromUploadQueue(crowd[1]);
+	EXPECT_EQ(cheat.WaitFor(OP_ACCEPTUPLOADREQ), "");
+
+	cheat.AskForBlock(release, {0, 3});
+	EXPECT_NE(cheat.WaitFor(OP_SENDINGPART), "nothing");
+	cheat.AskForBlock(crowd.file, {0, 0});
+	EXPECT_EQ(cheat.CountUntil(OP_SENDINGPART, OP_OUTOFPARTREQS), 0U);
+	EXPECT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return queue.HasUploadSlot(crowd[6]); }));
+	EXPECT_TRUE(queue.IsOnUploadQueue(crowd[7]));
+}
