@@ -9,7 +9,6 @@
 
 #include "libs/common/Format.h"
 #include "libs/i2p/I2PSocketEvent.h"
-#include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "libs/i2p/SamRegistry.h"
 #include "libs/i2p/SamSession.h"
@@ -32,6 +31,12 @@ const char* FindObstacle(const CSam* session, const CI2PAddress& peer)
 	return peer.IsValid() ? nullptr : "There is no peer to connect to from local destination %s";
 }
 
+/// A private key begins with the destination, which is no secret.
+wxString NameOf(const wxString& key)
+{
+	return "Orvex_" + key.Left(10);
+}
+
 } // namespace
 
 wxI2PSocketClient::wxI2PSocketClient(wxSocketFlags flags) : wxI2PSocketBase(flags)
@@ -49,8 +54,7 @@ bool wxI2PSocketClient::Connect(const CI2PAddress& peer, bool wait, const wxStri
 	m_peer = peer;
 	const std::shared_ptr<CSam> session = sam_registry::FindSession(privateKeyOfSession);
 	if (const char* obstacle = FindObstacle(session.get(), peer)) {
-		SAM_LOG(socketClient, Error,
-		    CFormat(obstacle) % sam_command::MakeSessionId(privateKeyOfSession)); // the key itself is secret
+		SAM_LOG(socketClient, Error, CFormat(obstacle) % NameOf(privateKeyOfSession));
 		m_lastError = wxSOCKET_INVSOCK;
 		m_state = State::Closed;
 		return false;
@@ -58,7 +62,7 @@ bool wxI2PSocketClient::Connect(const CI2PAddress& peer, bool wait, const wxStri
 	SetLocalDest(session->GetPublicDest());
 	SAM_LOG(socketClient, Debug,
 	    CFormat("connect to dest=%s,  from dest=%s,   wait=%s") % peer.GetHashCodeText() %
-	        sam_command::MakeSessionId(GetLocal().GetText()) % (wait ? "true" : "false"));
+	        NameOf(GetLocal().GetText()) % (wait ? "true" : "false"));
 	if (wait) {
 		m_flags = wxSOCKET_WAITALL | wxSOCKET_BLOCK;
 	}

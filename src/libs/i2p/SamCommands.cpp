@@ -1,5 +1,12 @@
 #include "libs/i2p/SamCommands.h"
 
+#include <array>
+
+#include <cryptopp/sha.h>
+
+#include "libs/common/Bytes.h"
+#include "libs/common/Hex.h"
+
 namespace {
 
 std::string ToBytes(const wxString& text)
@@ -94,5 +101,9 @@ wxString sam_command::RenderOptions(const std::map<wxString, wxString>& options)
 
 wxString sam_command::MakeSessionId(const wxString& privateKey)
 {
-	return "Orvex_" + privateKey.Left(10);
+	constexpr std::size_t SIZE = 16; // bytes
+	const std::string key = privateKey.utf8_string();
+	std::array<uint8_t, CryptoPP::SHA256::DIGESTSIZE> digest{};
+	CryptoPP::SHA256().CalculateDigest(digest.data(), AsBytes(key).data(), key.size());
+	return "Orvex_" + ToHex(std::span(digest).first<SIZE>());
 }

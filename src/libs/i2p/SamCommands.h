@@ -34,7 +34,8 @@ enum class Style { Stream, Datagram };
 /// Each entry as a blank, the key, "=" and the value, which is quoted when there is a blank in it.
 [[nodiscard]] wxString RenderOptions(const std::map<wxString, wxString>& options);
 
-/// The id of a session with this private key, and of its streams.
+/// The id of a session with this private key, and of its streams. Any user of the machine may talk to the
+/// router, and whoever names the id speaks and hears for us: only those who have the key can know it.
 [[nodiscard]] wxString MakeSessionId(const wxString& privateKey);
 
 } // namespace sam_command

@@ -6,6 +6,7 @@
 #include "daemon/net/I2PConnectionManager.h"
 #include "daemon/net/Node.h"
 #include "libs/i2p/I2PNetwork.h"
+#include "libs/i2p/SamCommands.h"
 #include "support/CapturedLog.h"
 #include "support/SamClient.h"
 
@@ -295,7 +296,7 @@ TEST(I2PConnectionManager, TakesAnotherIdAtOnceWhenItsOwnIsTaken)
 	Daemon daemon(router.GetPort(), 60s);
 	const std::string key = SamSession(router.GetPort(), "DATAGRAM", "a").privateKey;
 	CPreferences::udpPrivKey = key;
-	const SamSession old(router.GetPort(), "DATAGRAM", "Orvex_" + key.substr(0, 10), key);
+	const SamSession old(router.GetPort(), "DATAGRAM", sam_command::MakeSessionId(key).utf8_string(), key);
 	daemon.manager.Connect();
 	ASSERT_TRUE(daemon.RunUntilReady());
 	EXPECT_FALSE(daemon.log.Contains("Next connection try"));

@@ -6,6 +6,7 @@
 
 #include "libs/i2p/DatagramSender.h"
 #include "libs/i2p/I2PNetwork.h"
+#include "libs/i2p/SamCommands.h"
 #include "libs/i2p/SamLogger.h"
 #include "support/SamClient.h"
 
@@ -89,7 +90,8 @@ TEST(I2PDatagramSocket, GetsItsKeysOnceAndComesBackUnderThem)
 	const CI2PAddress destination = first.socket->GetLocal();
 	EXPECT_TRUE(destination.IsValid());
 	const std::string create = "SESSION CREATE STYLE=DATAGRAM DESTINATION=" + key.utf8_string() +
-	                           " ID=Orvex_" + key.Left(10).utf8_string() + " i2cp.messageReliability=None  ";
+	                           " ID=" + sam_command::MakeSessionId(key).utf8_string() +
+	                           " i2cp.messageReliability=None  ";
 	EXPECT_EQ(TakeFirstCommands(network.router, 4), (std::vector<std::string>{"HELLO VERSION MIN=3.0 MAX=3.0",
 	                                                    "DEST GENERATE", create, "NAMING LOOKUP NAME=ME"}));
 

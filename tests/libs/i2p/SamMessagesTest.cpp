@@ -42,6 +42,13 @@ TEST(SamCommands, NoValueStartsACommandOfItsOwn)
 	    " inbound.nickname=\"my new_name_TCP\"\n");
 }
 
+TEST(SamCommands, WhoKnowsADestinationDoesntKnowTheIdOfItsSession)
+{
+	const wxString destination('A', CI2PAddress::TEXT_SIZE);
+	EXPECT_EQ(MakeSessionId(destination + "secret"), MakeSessionId(destination + "secret"));
+	EXPECT_NE(MakeSessionId(destination + "secret"), MakeSessionId(destination + "another"));
+}
+
 TEST(SamReplyParser, CutsALineIntoWordsAndValues)
 {
 	const SamReply reply =
