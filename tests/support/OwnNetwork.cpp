@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <system_error>
 
 #include "libs/platform/Descriptor.h"
 #include "support/OwnWorld.h"
@@ -38,7 +39,11 @@ void SetAddress(const platform::Descriptor& socket, const char* interface, const
 
 OwnNetwork::OwnNetwork()
 {
-	LeaveTheOthers(CLONE_NEWNET);
+	try {
+		LeaveTheOthers(CLONE_NEWNET);
+	} catch (const std::system_error&) {
+		return;
+	}
 	const platform::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
 	ifreq request{};
 	request.ifr_flags = IFF_UP;

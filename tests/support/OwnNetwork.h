@@ -9,6 +9,6 @@ public:
 	/// The machine has this address, too, beside 127.0.0.1.
 	static constexpr const char* ADDRESS = "10.77.0.1";
 
-	/// There was one before.
+	/// False before the first one, and where this user may have none.
 	[[nodiscard]] static bool IsHere();
 };

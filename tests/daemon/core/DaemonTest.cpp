@@ -80,6 +80,9 @@ TEST(Daemon, TwoOfThemNeverWorkOnTheSameDownloads)
 TEST(Daemon, APasswordIsAllThatANewUserNeeds)
 {
 	const OwnNetwork network; // he uses the usual ports
+	if (!OwnNetwork::IsHere()) {
+		GTEST_SKIP() << "this user may have no network of his own";
+	}
 	const TempDir dir;
 	const std::string configDir = "--config-dir=" + dir.File("new");
 	Program first("orvexd", {configDir, "--ec-config"}, "secret\nsecret\n");

@@ -97,6 +97,13 @@ private:
 
 class Start : public testing::Test {
 protected:
+	void SetUp() override
+	{
+		if (!OwnNetwork::IsHere()) {
+			GTEST_SKIP() << "this user may have no network of his own";
+		}
+	}
+
 	const OwnNetwork network;
 	const Screen screen;
 	Person ann;
