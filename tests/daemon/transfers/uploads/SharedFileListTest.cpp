@@ -62,6 +62,20 @@ TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
 	EXPECT_EQ(daemon.Find("song")->GetFileSize(), 5U);
 }
 
+TEST(SharedFileList, WhatFileManagersHideIsSharedOnlyOnDemand)
+{
+	SharingDaemon daemon;
+	for (const char* name : {"letter", "letter~", ".letter"}) {
+		daemon.Write(name, name);
+	}
+	for (const auto& [isWanted, names] :
+	    std::map<bool, std::string>{{false, "letter "}, {true, ".letter letter letter~ "}}) {
+		CPreferences::ShareHiddenFiles = isWanted;
+		daemon.peer.transfers.sharedfiles->Reload();
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == names; })) << Names(daemon);
+	}
+}
+
 TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
 {
 	SharingDaemon daemon;
