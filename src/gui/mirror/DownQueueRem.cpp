@@ -30,21 +30,23 @@ CECTag NameCategory(unsigned category, const CPreferences& preferences)
 
 } // namespace
 
-void CDownQueueRem::AddLink(const wxString& link, unsigned category, OnRefused onRefused)
+/// The daemon refuses with one text for all reasons, and writes the true one into its log, behind the link.
+/// The window shows that log, too.
+void CDownQueueRem::AddLink(const wxString& link, unsigned category)
 {
 	const CECPacket command = MakeCommand(
 	    EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, link), NameCategory(category, m_mirror.preferences));
-	if (!onRefused) {
-		m_mirror.Do(command);
-		return;
-	}
-	const auto onRefusal = [this, link, onRefused = std::move(onRefused)](const wxString& reason) {
-		// the daemon has one text for all reasons, and writes the true one into its log, behind the link
-		m_mirror.FindAlarmBehind(link.Left(LOGGED), [reason, onRefused](const wxString& alarm) {
-			onRefused(alarm.empty() ? reason : reason + "\n" + alarm);
+	m_mirror.Do(command, [this, command, link](const wxString& reason) {
+		if (!m_mirror.IsConnected()) {
+			m_mirror.LogRefusedCommand(command, reason);
+			return;
+		}
+		m_mirror.LookForAlarmBehind(link.Left(LOGGED), [this, command, reason](bool isThere) {
+			if (!isThere) {
+				m_mirror.LogRefusedCommand(command, reason);
+			}
 		});
-	};
-	m_mirror.Do(command, onRefusal);
+	});
 }
 
 void CDownQueueRem::AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category)

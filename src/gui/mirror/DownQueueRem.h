@@ -17,14 +17,11 @@ class CUpDownClient;
 /// the log.
 class CDownQueueRem {
 public:
-	using OnRefused = std::function<void(const wxString& reason)>;
-
 	explicit CDownQueueRem(CMirror& mirror) : m_mirror(mirror) {}
 
 	/// @param link to a file, a server or a server list
 	/// @param category of a new download; 0 is none
-	/// @param onRefused hears the reason, with what the daemon has logged about it; otherwise the log gets it
-	void AddLink(const wxString& link, unsigned category = 0, OnRefused onRefused = {});
+	void AddLink(const wxString& link, unsigned category = 0);
 	/// Downloads what a search has found.
 	/// @param search its number
 	void AddSearchResult(uint32_t search, const CSearchFile& result, unsigned category = 0);

@@ -19,14 +19,6 @@ void LogRefusal(const wxString& reason)
 
 constexpr std::size_t LOG_PORTION = 200; // lines in one answer, when there are more
 
-/// "!2027-01-01 12:00:00: text\n" without its mark, its time and its end.
-wxString GetLogText(const wxString& line)
-{
-	constexpr std::size_t HEAD = sizeof("!2027-01-01 12:00:00: ") - 1;
-	const bool hasTime = line.length() > HEAD && wxIsdigit(line[1]) && line.Mid(HEAD - 2, 2) == ": ";
-	return line.Mid(hasTime ? HEAD : 1).Trim();
-}
-
 /// Leaves what stands behind the latest lines that we know; or all, when the log has begun anew.
 void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& known)
 {
@@ -100,12 +92,15 @@ void CMirror::LogRefusedQuestion(const wxString& reason) const
 	}
 }
 
+void CMirror::LogRefusedCommand(const CECPacket& command, const wxString& reason) const
+{
+	LogRefusal(IsConnected() ? reason : reason + " (" + DescribeCommand(command, knownfiles) + ")");
+}
+
 void CMirror::Do(const CECPacket& command, OnRefused onRefused)
 {
 	if (!onRefused) {
-		onRefused = [this, command](const wxString& reason) {
-			LogRefusal(IsConnected() ? reason : reason + " (" + DescribeCommand(command, knownfiles) + ")");
-		};
+		onRefused = [this, command](const wxString& reason) { LogRefusedCommand(command, reason); };
 	}
 	const auto seeWhatHasBecomeOfIt = [this](const CECPacket& /*reply*/) {
 		RequestUpdate();
@@ -201,14 +196,13 @@ void CMirror::RequestStatistics()
 	}
 }
 
-void CMirror::FindAlarmBehind(const wxString& text, std::function<void(const wxString& alarm)> onAlarm)
+void CMirror::LookForAlarmBehind(const wxString& text, std::function<void(bool isThere)> onDone)
 {
-	AskForStatistics([this, text, onAlarm = std::move(onAlarm)] {
+	AskForStatistics([this, text, onDone = std::move(onDone)] {
 		const auto hasText = [&](const wxString& line) { return line.Contains(text); };
 		const auto found = std::find_if(m_recentLog.rbegin(), m_recentLog.rend(), hasText);
-		const auto alarm = std::find_if(found == m_recentLog.rend() ? m_recentLog.end() : found.base(),
-		    m_recentLog.end(), [](const wxString& line) { return line.StartsWith("!"); });
-		onAlarm(alarm == m_recentLog.end() ? wxString() : GetLogText(*alarm));
+		onDone(std::any_of(found == m_recentLog.rend() ? m_recentLog.end() : found.base(), m_recentLog.end(),
+		    [](const wxString& line) { return line.StartsWith("!"); }));
 	});
 }
 

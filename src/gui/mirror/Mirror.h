@@ -44,9 +44,10 @@ public:
 	void RequestResults() { searchlist.RequestResults(); }
 	/// Asks for the numbers, the connection state and the new lines of the log, likewise.
 	void RequestStatistics();
-	/// Asks at once what the daemon has logged about something.
-	/// @param onAlarm gets the first line for the user's eyes behind the last one with the text, if any
-	void FindAlarmBehind(const wxString& text, std::function<void(const wxString& alarm)> onAlarm);
+	void LogRefusedCommand(const CECPacket& command, const wxString& reason) const;
+	/// Asks at once what the daemon has logged, and whether a line for the user's eyes stands behind the last
+	/// one with the text.
+	void LookForAlarmBehind(const wxString& text, std::function<void(bool isThere)> onDone);
 	/// Asks for what is due. Call it once a second.
 	/// @param page which the user looks at
 	void Poll(Page page);

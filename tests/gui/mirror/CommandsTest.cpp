@@ -127,7 +127,8 @@ TEST(Commands, SayWhatTheDaemonShallDo)
 		ASSERT_EQ(core.GetWaiting(), std::vector<uint8_t>({opcode})) << tags;
 		const CapturedLog log;
 		EXPECT_EQ(Describe(core.Refuse(opcode, "no").GetChildren()), tags);
-		EXPECT_TRUE(opcode == EC_OP_SEARCH_START || log.Contains("no")) << tags;
+		const bool isExplainedElsewhere = opcode == EC_OP_SEARCH_START || opcode == EC_OP_ADD_LINK;
+		EXPECT_TRUE(isExplainedElsewhere || log.Contains("no")) << tags;
 	}
 }
 
@@ -154,21 +155,24 @@ TEST(Commands, ConnectJoinsTheNetworksOnceI2PIsThere)
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_CONNECT}));
 }
 
-TEST(Commands, ARefusedLinkComesWithTheReasonInTheLog)
+TEST(Commands, ARefusedLinkIsExplainedOnce)
 {
 	FakeCore core;
 	CMirror mirror(core);
-	wxString reason;
-	mirror.downloadqueue.AddLink("ed2k://x", 0, [&](const wxString& why) { reason = why; });
-	core.Refuse(EC_OP_ADD_LINK, "Invalid link.");
-	CECTag log = CECEmptyTag(EC_TAG_STATS_LOG_LINES);
-	for (const char* const line :
-	    {"!2027-01-01 12:00:00: Adding 'ed2k://x'\n", " 2027-01-01 12:00:00: else\n",
-	        "!2027-01-01 12:00:00: Disk is full\n", "!2027-01-01 12:00:00: I2P is ready\n"}) {
-		log.AddTag(CECTag(EC_TAG_STRING, line));
-	}
-	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {std::move(log)}});
-	EXPECT_EQ(reason, "Invalid link.\nDisk is full");
+	const CapturedLog ownLog;
+	const auto add = [&](const char* const link, std::initializer_list<const char*> daemonLog) {
+		mirror.downloadqueue.AddLink(link);
+		core.Refuse(EC_OP_ADD_LINK, "Invalid link.");
+		CECTag lines = CECEmptyTag(EC_TAG_STATS_LOG_LINES);
+		for (const char* const line : daemonLog) {
+			lines.AddTag(CECTag(EC_TAG_STRING, line));
+		}
+		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {std::move(lines)}});
+	};
+	add("ed2k://x", {"!2027-01-01 12:00:00: Adding 'ed2k://x'\n", "!2027-01-01 12:00:00: You have it\n"});
+	EXPECT_TRUE(ownLog.Lines().empty());
+	add("ed2k://y", {"!2027-01-01 12:00:00: Adding 'ed2k://y'\n", " 2027-01-01 12:00:00: else\n"});
+	EXPECT_EQ(ownLog.Lines(), std::vector<std::string>{"Invalid link."});
 }
 
 TEST(Commands, AResultOfAnOlderSearchIsDownloadedByItsLink)

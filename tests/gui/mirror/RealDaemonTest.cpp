@@ -63,15 +63,6 @@ TEST_F(RealDaemonTest, DoesWithADownloadWhatTheUserWants)
 	daemon.WaitUntil("The end of it", [&] { return mirror.knownfiles.GetCount() == 0; });
 }
 
-TEST_F(RealDaemonTest, SaysWhyItRefusesALink)
-{
-	wxString reason;
-	mirror.downloadqueue.AddLink(
-	    "ed2k://|file|a|12x|0123|/", 0, [&](const wxString& refusal) { reason = refusal; });
-	daemon.WaitUntil("The reason", [&] { return !reason.empty(); });
-	EXPECT_EQ(reason, "Invalid link or already on list.\nInvalid eD2k link! ERROR: Invalid file size 0");
-}
-
 TEST_F(RealDaemonTest, DoesWithASharedFileWhatTheUserWants)
 {
 	std::filesystem::create_directory(daemon.File("Incoming"));
@@ -214,6 +205,19 @@ private:
 
 	wxString m_text;
 };
+
+TEST_F(RealDaemonTest, SaysOnceWhyItRefusesALink)
+{
+	LogLines lines;
+	mirror.AddObserver(&lines);
+	for (const auto& [link, reason] : std::initializer_list<std::pair<const char*, const char*>>{
+	         {"ed2k://|file|a|12x|0123|/", "Invalid file size 0"},
+	         {"http://a/", "Unknown protocol of link"}}) {
+		mirror.downloadqueue.AddLink(link);
+		daemon.WaitUntil(reason, [&] { return lines.Contain(reason); });
+	}
+	EXPECT_FALSE(daemon.log.Contains("Invalid link or already on list."));
+}
 
 TEST_F(RealDaemonTest, FetchesListsFromTheWebAndLogsHowItWent)
 {
