@@ -12,6 +12,15 @@ void CWrittenFiles::Add(const CPath& path, milliseconds now)
 	if (!file.nextLook) {
 		file.pause = std::clamp<milliseconds>(2 * file.pause, FIRST_PAUSE, LONGEST_PAUSE);
 		file.nextLook = now + file.pause;
+		m_looks.insert(*file.nextLook);
+	}
+}
+
+void CWrittenFiles::Remove(const CPath& path)
+{
+	if (const auto file = m_files.find(path); file != m_files.end()) {
+		StopWaiting(file->second);
+		m_files.erase(file);
 	}
 }
 
@@ -21,7 +30,7 @@ void CWrittenFiles::BeginLook(milliseconds now, bool isForAll)
 	    m_files, [](const auto& entry) { return !entry.second.nextLook; }); // gone since the last one
 	for (auto& [path, file] : m_files) {
 		if (isForAll || *file.nextLook <= now) {
-			file.nextLook.reset();
+			StopWaiting(file);
 		}
 	}
 }
@@ -34,11 +43,13 @@ bool CWrittenFiles::HasTime(const CPath& path) const
 
 std::optional<milliseconds> CWrittenFiles::GetNextLook() const
 {
-	std::optional<milliseconds> first;
-	for (const auto& [path, file] : m_files) {
-		if (file.nextLook && (!first || *file.nextLook < *first)) {
-			first = file.nextLook;
-		}
+	return m_looks.empty() ? std::nullopt : std::optional(*m_looks.begin());
+}
+
+void CWrittenFiles::StopWaiting(File& file)
+{
+	if (file.nextLook) {
+		m_looks.erase(m_looks.find(*file.nextLook));
+		file.nextLook.reset();
 	}
-	return first;
 }

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "libs/common/Path.h"
 
@@ -13,7 +14,7 @@ public:
 	/// Somebody was writing it when we looked.
 	void Add(const CPath& file, std::chrono::milliseconds now);
 	/// Not any more.
-	void Remove(const CPath& file) { m_files.erase(file); }
+	void Remove(const CPath& file);
 	/// All files are looked at now, but for those whose time has not come.
 	/// @param isForAll the user wants to have them now
 	void BeginLook(std::chrono::milliseconds now, bool isForAll);
@@ -27,5 +28,8 @@ private:
 		std::optional<std::chrono::milliseconds> nextLook; ///< nothing while it is looked at
 	};
 
+	void StopWaiting(File& file);
+
 	std::map<CPath, File> m_files;
+	std::multiset<std::chrono::milliseconds> m_looks; ///< the next ones of all files
 };

@@ -1,5 +1,8 @@
 #include "daemon/transfers/uploads/WrittenFiles.h"
 
+#include <ctime>
+#include <string>
+
 #include <gtest/gtest.h>
 
 using std::chrono::minutes;
@@ -29,4 +32,18 @@ TEST(WrittenFiles, OneThatIsWrittenAllTheTimeIsLookedAtLessAndLessOften)
 	files.BeginLook(now, false); // the last one has found it at rest
 	files.Add(log, now);
 	EXPECT_EQ(files.GetNextLook(), now + minutes(1));
+	files.Remove(log);
+	EXPECT_EQ(files.GetNextLook(), std::nullopt);
+}
+
+TEST(WrittenFiles, AFolderThatWasJustCopiedIsNoWork)
+{
+	constexpr int FILES = 100'000;
+	CWrittenFiles files;
+	const std::clock_t start = std::clock();
+	for (int i = 0; i < FILES; ++i) {
+		files.Add(CPath("/shared/" + std::to_string(i)), minutes(i));
+		ASSERT_EQ(files.GetNextLook(), minutes(1));
+	}
+	EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }
