@@ -19,6 +19,7 @@
 namespace {
 
 constexpr int SCROLL_UNIT = 15; // across, in pixels
+constexpr int KEY_SCROLL = 6;   ///< of these units
 constexpr int CELL_MARGIN = 4;
 constexpr int LEAST_SCROLLBAR = 50; ///< shorter ones can't be used, and the toolkit complains of them
 const wxSize FIRST_SIZE(100, 100);  ///< until there is another: scrollbars need some room
@@ -321,6 +322,11 @@ void CListBody::OnChar(wxKeyEvent& event)
 	case WXK_PAGEDOWN:
 		MoveTo(std::min(position + page, last), event);
 		break;
+	case WXK_LEFT: // the toolkit would go to a neighbour of the list
+	case WXK_RIGHT:
+		Scroll(
+		    GetViewStart().x + (event.GetKeyCode() == WXK_LEFT ? -KEY_SCROLL : KEY_SCROLL), wxDefaultCoord);
+		break;
 	case WXK_SPACE:
 		m_list.ChangeSelection([&] {
 			m_rows.Toggle(m_rows.GetCurrent());
@@ -378,10 +384,13 @@ void CListBody::TellCurrentRow()
 	for (std::size_t i = 0; m_rows.GetCurrent() != NO_ROW && i < m_list.m_layout.widths.size(); ++i) {
 		const wxString cell =
 		    m_list.m_layout.widths[i] > 0 ? m_list.GetCellText(m_rows.GetCurrent(), i) : wxString();
-		if (!cell.empty()) {
-			text += (text.empty() ? wxString() : ", " + m_list.m_columns[i].title + ": ") +
-			        (cell.length() > LONGEST_NAME ? Shorten(cell) : cell);
+		if (cell.empty()) {
+			continue;
 		}
+		const wxString branch = text.empty() ? m_list.GetBranchState(m_rows.GetCurrent()) : wxString();
+		text += (text.empty() ? wxString() : ", " + m_list.m_columns[i].title + ": ") +
+		        (cell.length() > LONGEST_NAME ? Shorten(cell) : cell) +
+		        (branch.empty() ? wxString() : ", " + branch);
 	}
 	if (m_rows.GetCount() == 0) {
 		text = m_list.GetEmptyText().empty() ? _("No entries") : m_list.GetEmptyText();

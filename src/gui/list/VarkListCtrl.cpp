@@ -219,6 +219,11 @@ void CVarkListCtrl::SetRows(std::vector<RowId> rows)
 	});
 }
 
+void CVarkListCtrl::SpeakCurrentRow()
+{
+	m_body->TellCurrentRow();
+}
+
 void CVarkListCtrl::SetEmptyText(const wxString& text)
 {
 	if (text != m_emptyText) {

@@ -87,6 +87,10 @@ protected:
 	[[nodiscard]] bool MayMoveRows() const { return IsSortedLive() && !m_isMenuOpen; }
 	/// What is typed selects the next row that begins so.
 	[[nodiscard]] virtual wxString GetTTSText(RowId row) const { return GetCellText(row, 0); }
+	/// What screen readers add to the name of a row that has others below it: whether they are shown.
+	[[nodiscard]] virtual wxString GetBranchState(RowId /*row*/) const { return {}; }
+	/// When that has changed.
+	void SpeakCurrentRow();
 	/// The menu of the selected rows, or when there are none, of what needs no row. Its commands come to this
 	/// list as wxEVT_MENU. Without entries none is shown.
 	virtual void FillMenu(wxMenu& /*menu*/) {}
@@ -126,6 +130,6 @@ private:
 	wxString m_emptyText;
 	bool m_isMenuOpen = false;
 	RowId m_menuRow = NO_ROW; ///< while it is open, also when the row has gone
-	CListHeading* m_heading; ///< the toolkit's, as is the body
+	CListHeading* m_heading;  ///< the toolkit's, as is the body
 	CListBody* m_body;
 };

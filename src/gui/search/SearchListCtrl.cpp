@@ -154,6 +154,15 @@ void CSearchListCtrl::DrawName(CListCell& cell, const CSearchFile& result) const
 	cell.DrawName(result.name);
 }
 
+wxString CSearchListCtrl::GetBranchState(RowId row) const
+{
+	const CSearchFile* result = FindResult(row);
+	if (result == nullptr || result->children.empty()) {
+		return {};
+	}
+	return m_expanded.contains(result->id) ? _("expanded") : _("collapsed");
+}
+
 void CSearchListCtrl::FillMenu(wxMenu& menu)
 {
 	const std::size_t selected = GetSelectedItems().size();
@@ -201,6 +210,7 @@ void CSearchListCtrl::BindCommands()
 	    },
 	    IDM_RESULT_CATEGORY, IDM_RESULT_CATEGORY + MAX_CATEGORIES - 1);
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
+	Bind(wxEVT_CHAR, &CSearchListCtrl::OnCharKey, this);
 }
 
 void CSearchListCtrl::OnActivated()
@@ -210,10 +220,34 @@ void CSearchListCtrl::OnActivated()
 		DownloadSelected(m_commands.getCategory());
 		return;
 	}
-	if (m_expanded.erase(result->id) == 0) {
-		m_expanded.insert(result->id);
+	ShowNames(*result, !m_expanded.contains(result->id));
+}
+
+/// As in trees.
+void CSearchListCtrl::OnCharKey(wxKeyEvent& event)
+{
+	const CSearchFile* result = FindResult(GetRows().GetCurrent());
+	const bool isOpen = result != nullptr && m_expanded.contains(result->id);
+	const bool isLeft = event.GetKeyCode() == WXK_LEFT;
+	const bool isRight = event.GetKeyCode() == WXK_RIGHT;
+	if (result != nullptr && !result->children.empty() && ((isRight && !isOpen) || (isLeft && isOpen))) {
+		ShowNames(*result, isRight);
+	} else if (result != nullptr && isLeft && result->parent != 0) {
+		SelectItems({result->parent});
+	} else {
+		event.Skip();
 	}
-	UpdateResults({result->id});
+}
+
+void CSearchListCtrl::ShowNames(const CSearchFile& result, bool isShown)
+{
+	if (isShown) {
+		m_expanded.insert(result.id);
+	} else {
+		m_expanded.erase(result.id);
+	}
+	UpdateResults({result.id});
+	SpeakCurrentRow();
 }
 
 void CSearchListCtrl::DownloadSelected(unsigned category)

@@ -34,12 +34,15 @@ private:
 	[[nodiscard]] bool IsShown(const CSearchFile& result) const override;
 	[[nodiscard]] RowId GetParentRow(const CSearchFile& result) const override;
 	[[nodiscard]] wxColour GetTextColour(const CSearchFile& result) const override;
+	[[nodiscard]] wxString GetBranchState(RowId row) const override;
 	void FillMenu(wxMenu& menu) override;
 	void OnLayoutChanged() override { m_commands.shareLayout(*this); }
 	void DrawName(CListCell& cell, const CSearchFile& result) const;
 
 	void BindCommands();
 	void OnActivated();
+	void OnCharKey(wxKeyEvent& event);
+	void ShowNames(const CSearchFile& result, bool isShown);
 	std::vector<CListColumn<CSearchFile>> GetColumns() const;
 
 	CMirror& m_mirror;

@@ -16,7 +16,9 @@
 #include "prefs/Preferences.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
+#include "support/window/Spoken.h"
 
 namespace {
 
@@ -149,6 +151,25 @@ TEST_F(SearchDlg, NamesOfOneFileStayBelowItInEveryOrder)
 	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 2, 3, 4}));
 	List().SetSorting({.column = 0, .isDescending = true});
 	EXPECT_EQ(Rows(), (std::vector<RowId>{4, 1, 3, 2}));
+}
+
+TEST_F(SearchDlg, KeysOpenAndCloseTheNamesOfAFile)
+{
+	Start("x");
+	Tell({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
+	List().SelectItems({1});
+	PressKey(List(), WXK_RIGHT);
+	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 2, 3, 4}));
+	EXPECT_TRUE(GetSpokenAtFocus(window.GetFrame()).starts_with("m, expanded, "));
+	PressKey(List(), WXK_DOWN);
+	PressKey(List(), WXK_DOWN);
+	PressKey(List(), WXK_LEFT);
+	EXPECT_EQ(List().GetSelectedItems(), std::vector<RowId>{1});
+	PressKey(List(), WXK_LEFT);
+	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 4}));
+	EXPECT_TRUE(GetSpokenAtFocus(window.GetFrame()).starts_with("m, collapsed, "));
+	PressKey(List(), WXK_LEFT);
+	EXPECT_EQ(wxWindow::FindFocus()->GetParent(), &List()) << "no key leads out of the list by accident";
 }
 
 TEST_F(SearchDlg, TheFilterHidesWhatDoesNotMatch)
