@@ -48,9 +48,9 @@ std::chrono::milliseconds GetFirstPause(uint32_t id)
 
 CSearch::CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t id, CSearchUser* user)
     : m_node(node), m_type(type), m_kind(KindOf(type)), m_target(target), m_id(id), m_user(user),
-      m_vicinity(UINT32_MAX / std::max(node.routing.EstimateUsers(), 1U)),
       m_nextStep(node.now + GetFirstPause(id)), m_created(node.GetTime())
 {
+	m_vicinity.Set32BitChunk(0, UINT32_MAX / std::max(node.routing.EstimateUsers(), 1U));
 }
 
 std::size_t CSearch::GetBestCompleteLimit() const
@@ -65,13 +65,10 @@ std::size_t CSearch::GetBestCompleteLimit() const
 
 std::size_t CSearch::CountCrowd() const
 {
-	constexpr std::size_t MANY = 8; ///< that one region has by chance once in 100,000 searches
-	std::size_t count = 0;
-	for (auto near = m_candidates.begin();
-	     near != m_candidates.end() && near->first.Get32BitChunk(0) < m_vicinity; ++near) {
-		count += near->second.hasCompleted ? 1 : 0;
-	}
-	return count < MANY ? 0 : count;
+	constexpr std::ptrdiff_t MANY = 5; ///< that are there by chance once in 250 searches
+	const auto count = std::count_if(m_candidates.begin(), m_candidates.lower_bound(m_vicinity),
+	    [](const auto& candidate) { return candidate.second.hasCompleted; });
+	return count < MANY ? 0 : static_cast<std::size_t>(count);
 }
 
 void CSearch::Go()
@@ -121,10 +118,19 @@ void CSearch::Charge(Candidate& candidate)
 	candidate.deadline = m_node.GetTime() + m_kind.patience;
 }
 
-CSearch::Candidates::iterator CSearch::FindClosest(State state)
+/// The closest one. But a crowd around the target gets only every second question.
+CSearch::Candidates::iterator CSearch::ChooseNext()
 {
-	return std::ranges::find_if(
-	    m_candidates, [state](const auto& candidate) { return candidate.second.state == state; });
+	const auto isOpen = [](const auto& candidate) {
+		return candidate.second.state == State::Known || candidate.second.state == State::Close;
+	};
+	if (!m_wasOutside && CountCrowd() > 0) {
+		const auto next = std::find_if(m_candidates.lower_bound(m_vicinity), m_candidates.end(), isOpen);
+		if (next != m_candidates.end()) {
+			return next;
+		}
+	}
+	return std::ranges::find_if(m_candidates, isOpen);
 }
 
 CSearch::Candidates::iterator CSearch::FindRequested(const CI2PAddress& dest)
@@ -185,9 +191,7 @@ bool CSearch::JumpStart()
 		return true;
 	}
 	GiveUpSilentContacts();
-	const bool hasSomebodyToAsk =
-	    FindClosest(State::Known) != m_candidates.end() || FindClosest(State::Close) != m_candidates.end();
-	if (!hasSomebodyToAsk && !IsLookup()) {
+	if (!IsLookup() && ChooseNext() == m_candidates.end()) {
 		AddClosestContacts(); // a search that began with the first contact knows nobody else yet
 	}
 	if (IsFinished()) {
@@ -200,16 +204,13 @@ bool CSearch::JumpStart()
 
 void CSearch::AskNext()
 {
-	const auto known = FindClosest(State::Known);
-	const auto close = FindClosest(State::Close);
-	const bool isDataStep =
-	    close != m_candidates.end() && (known == m_candidates.end() || close->first < known->first);
-	const auto next = isDataStep ? close : known;
+	const auto next = ChooseNext();
 	m_isWaiting = false;
 	if (next == m_candidates.end()) {
 		return;
 	}
 	Candidate& candidate = next->second;
+	const bool isDataStep = candidate.state == State::Close;
 	const CUInt128 worst = GetWorstComplete();
 	if (m_completed_peers >= GetBestCompleteLimit() && next->first >= worst) {
 		LOG_DEBUG(
@@ -228,6 +229,7 @@ void CSearch::AskNext()
 		SendFindPeersForTarget(*candidate.contact);
 	}
 	Charge(candidate);
+	m_wasOutside = next->first >= m_vicinity;
 }
 
 void CSearch::SendFindPeersForTarget(const CContact& contact)

@@ -82,7 +82,8 @@ private:
 	/// Ids cost nothing: somebody may have put many of his own around the target.
 	[[nodiscard]] std::size_t CountCrowd() const;
 	[[nodiscard]] bool IsFinished() const;
-	[[nodiscard]] Candidates::iterator FindClosest(State state);
+	/// Whom to ask next; none when nobody is left for now.
+	[[nodiscard]] Candidates::iterator ChooseNext();
 	/// Who was asked for what the search is about.
 	[[nodiscard]] Candidates::iterator FindRequested(const CI2PAddress& dest);
 	/// The largest distance while nobody has completed.
@@ -127,7 +128,8 @@ private:
 
 	Candidates m_candidates;
 	std::set<CI2PAddress> m_heard; ///< who have answered
-	uint32_t m_vicinity;           ///< first bits of a distance within which chance puts one node
+	CUInt128 m_vicinity;           ///< the distance within which chance puts one node
+	bool m_wasOutside = false;     ///< the last one who was asked is further away
 	std::chrono::milliseconds m_nextStep;
 	uint32_t m_created;        ///< seconds since 1970
 	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one

@@ -75,7 +75,7 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	attacker.Surround(SUNRISE);
 	network.Run(1min);
 	PublishSunrise(network);
-	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8], 6min));
+	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8], 90s));
 	TestNode& publisher = *network.nodes[3];
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {HashOf(7)}, publisher));
 }
