@@ -161,7 +161,11 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 	std::vector<Match> matches;
 	std::unordered_map<const CPublications::Publisher*, unsigned> turns;
 	std::size_t seen = 0;
-	for (const auto& [key, places] : m_keywords.Find(keyword)) {
+	const auto all = m_keywords.Find(keyword);
+	auto next = m_keywords.GetAll().lower_bound(CPublications::Key{keyword, m_firstFile});
+	for (std::size_t left = m_keywords.CountKeys(keyword); left > 0; --left, ++next) {
+		next = next == all.end() ? all.begin() : next;
+		const auto& [key, places] = *next;
 		seen += places.size();
 		if (seen >= PLACES_BETWEEN_LOOKS && !hasTime()) {
 			break;

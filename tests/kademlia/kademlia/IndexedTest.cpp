@@ -100,6 +100,24 @@ TEST(KadIndex, ASearchEndsWhenItsTimeIsUp)
 	EXPECT_LT(index.GetKeywordResults(KEY, nullptr, 0, [&looks] { return --looks > 0; }).size(), 100);
 }
 
+TEST(KadIndex, WhoPublishesTheFirstFilesOfAllHidesNoOthersWhileTimeIsShort)
+{
+	unsigned found = 0;
+	for (int node = 0; node < 40; ++node) {
+		CIndexed index;
+		for (uint32_t file = 1; file <= 300; ++file) {
+			index.AddKeyword(KEY, File(file, 666), NOW);
+		}
+		CEntry last = File(301, 7);
+		last.m_sourceID.Set32BitChunk(0, 0x80000000);
+		index.AddKeyword(KEY, last, NOW);
+		int looks = 2;
+		const auto results = index.GetKeywordResults(KEY, nullptr, 0, [&looks] { return --looks > 0; });
+		found += static_cast<unsigned>(std::ranges::count(results, last.m_sourceID, &CEntry::m_sourceID));
+	}
+	EXPECT_GT(found, 5) << "as nearly every second node finds it";
+}
+
 TEST(KadIndex, AFlooderKeepsNobodyOut)
 {
 	constexpr uint32_t MANY = 25'000; // more than there is room for
