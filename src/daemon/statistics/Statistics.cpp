@@ -1,5 +1,6 @@
 #include "daemon/statistics/Statistics.h"
 
+#include <cmath>
 #include <ctime>
 
 #include "daemon/statistics/ClientProgram.h"
@@ -222,7 +223,7 @@ void CStatistics::RefreshTree()
 	m_tree->waitingUploads->Set(status.waitingUploads);
 	m_tree->activeUploads->Set(status.activeUploads);
 	m_tree->activeDownloads->Set(status.activeDownloads);
-	m_tree->averageConnections->SetValue(status.averageConnections);
+	m_tree->averageConnections->SetValue(std::round(status.averageConnections * 10) / 10);
 	m_tree->bannedClients->Set(status.bannedClients);
 	m_tree->sharedFileCount->Set(status.sharedFiles);
 	m_tree->sharedFileBytes->Set(status.sharedBytes);
