@@ -70,6 +70,8 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		m_transfers->returncalls->Process(now);
 		m_transfers->listensocket->UpdateAverageConnections();
 		m_transfers->sharedfiles->Process(now);
+		m_transfers->canceledfiles
+		    ->SaveChanges(); // the disk with their files may be slow, and a kill may come
 	}
 	if (due.idleConnections) {
 		m_transfers->listensocket->Process();
@@ -80,7 +82,6 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	if (due.unsavedChanges) {
 		glob_prefs->SaveTheRest();
 		m_servers->serverlist->SaveChanges();
-		m_transfers->canceledfiles->SaveChanges();
 	}
 	if (due.onlineSignature) {
 		OnlineSig(false);
