@@ -65,8 +65,7 @@ void WriteCategory(wxConfigBase& config, const wxString& group, const CCategory&
 
 bool IsThereOrMade(const CPath& directory)
 {
-	return directory.IsAbsolute() &&
-	       askDisk(directory, [directory] { return directory.DirExists() || directory.MakeDir(); });
+	return directory.IsAbsolute() && askDisk(directory, [directory] { return makeFolder(directory); });
 }
 
 } // namespace

@@ -13,3 +13,9 @@ inline std::function<bool(const CPath& folder, const std::function<bool()>& ques
 /// Has the work done that looks at the folder: in the daemon on another thread, and nobody waits.
 inline std::function<void(const CPath& folder, const std::function<void()>& work)> workOnDisk =
     [](const CPath&, const std::function<void()>& work) { work(); };
+
+/// Makes the folder when it isn't there, and waits for its disk. The daemon makes none in the place of a disk
+/// that is away: what would go there couldn't be seen any more once the disk is back.
+inline std::function<bool(const CPath& folder)> makeFolder = [](const CPath& folder) {
+	return folder.DirExists() || folder.MakeDir();
+};

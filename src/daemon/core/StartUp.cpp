@@ -13,6 +13,7 @@
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/DiskTask.h"
+#include "daemon/files/Disks.h"
 #include "daemon/files/FolderLock.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/ClientUDPSocket.h"
@@ -75,6 +76,7 @@ bool CtarvoApp::OnInit()
 		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
 		    "Looking at " + folder.GetPrintable(), "", answer, [](bool) {}));
 	};
+	makeFolder = [disks = CDisks(m_configDir)](const CPath& folder) { return !disks.Prepare(folder); };
 	if (!StartSettings()) {
 		return false;
 	}
@@ -238,7 +240,13 @@ CPath CtarvoApp::FindUsable(
 		return CheckDirectory({.description = description, .path = path, .alternative = standard.GetRaw()},
 		    std::bind_front(&CtarvoApp::ShowAlert, this));
 	};
-	const CPath usable = check(wanted);
+	const bool isAway = CDisks(m_configDir).Prepare(wanted) == std::errc::no_such_device;
+	if (isAway) {
+		AddLogLine(CFormat(_("The disk with the %s directory '%s' is away. '%s' takes its place.")) %
+		               description % wanted.GetPrintable() % standard.GetPrintable(),
+		    LOG_CRITICAL_CONSOLE);
+	}
+	const CPath usable = check(isAway ? standard : wanted);
 	if (!isForDownloads || !usable.IsOk() || TakeDownloadFolder(usable)) {
 		return usable;
 	}

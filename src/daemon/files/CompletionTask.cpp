@@ -9,7 +9,6 @@
 #include <wx/intl.h>
 
 #include "app/MainThread.h"
-#include "daemon/files/Disks.h"
 #include "daemon/files/PartMetFiles.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -54,11 +53,11 @@ private:
 
 CPath FinishedFolders::Choose(std::error_code& error) const
 {
-	if (category.IsOk() && !disks->Prepare(category)) {
+	if (category.IsOk() && !disks.Prepare(category)) {
 		error.clear();
 		return category;
 	}
-	error = disks->Prepare(incoming);
+	error = disks.Prepare(incoming);
 	return incoming;
 }
 

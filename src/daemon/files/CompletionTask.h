@@ -6,11 +6,10 @@
 #include <memory>
 #include <system_error>
 
+#include "daemon/files/Disks.h"
 #include "daemon/files/FoundFile.h"
 #include "daemon/runtime/ThreadTask.h"
 #include "libs/common/Path.h"
-
-class CDisks;
 
 /// Where finished downloads go.
 struct FinishedFolders {
@@ -19,7 +18,7 @@ struct FinishedFolders {
 
 	CPath category; ///< of the download
 	CPath incoming; ///< when that one can't be used
-	std::shared_ptr<CDisks> disks;
+	CDisks disks;
 };
 
 /// What has become of a finished download.

@@ -30,9 +30,9 @@ std::vector<CPath> WithParents(const CPath& folder)
 
 } // namespace
 
-CDisks::CDisks(const CPath& list) : m_list(list) {}
+CDisks::CDisks(const wxString& configDir) : m_list(configDir + "mountpoints.dat") {}
 
-std::error_code CDisks::Prepare(const CPath& folder)
+std::error_code CDisks::Prepare(const CPath& folder) const
 {
 	if (IsAway(folder)) {
 		return std::make_error_code(std::errc::no_such_device);
@@ -47,48 +47,42 @@ std::error_code CDisks::Prepare(const CPath& folder)
 
 /// A disk was mounted there, and now there is nothing. Once the user has put something into the folder, it is
 /// one like any other.
-bool CDisks::IsAway(const CPath& folder)
+bool CDisks::IsAway(const CPath& folder) const
 {
-	std::vector<CPath> places = WithParents(folder);
-	{
-		const std::scoped_lock lock(m_mutex);
-		Read();
-		std::erase_if(places, [this](const CPath& place) { return !m_mountPoints.contains(place); });
-	}
-	return std::ranges::any_of(places, [](const CPath& place) {
-		return !platform::IsMountPoint(place.GetNative()) && IsEmptyFolder(place);
+	const std::set<CPath> mountPoints = ReadMountPoints();
+	return std::ranges::any_of(WithParents(folder), [&](const CPath& place) {
+		return mountPoints.contains(place) && !platform::IsMountPoint(place.GetNative()) &&
+		       IsEmptyFolder(place);
 	});
 }
 
-void CDisks::Remember(const CPath& folder)
+void CDisks::Remember(const CPath& folder) const
 {
 	std::vector<CPath> places = WithParents(folder);
 	std::erase_if(places, [](const CPath& place) { return !platform::IsMountPoint(place.GetNative()); });
-	const std::scoped_lock lock(m_mutex);
-	const std::size_t before = m_mountPoints.size();
-	m_mountPoints.insert(places.begin(), places.end());
-	if (m_mountPoints.size() > before) {
-		Save();
+	const std::scoped_lock lock(s_mutex);
+	std::set<CPath> mountPoints = ReadMountPoints();
+	const std::size_t before = mountPoints.size();
+	mountPoints.insert(places.begin(), places.end());
+	if (mountPoints.size() == before) {
+		return;
 	}
-}
-
-void CDisks::Read()
-{
-	CTextFile file;
-	if (!m_isRead && file.Open(m_list, CTextFile::read)) {
-		for (const wxString& line : file.ReadLines(TextReadSkipEmpty)) {
-			m_mountPoints.insert(CPath::FromUniv(line));
-		}
-	}
-	m_isRead = true;
-}
-
-void CDisks::Save() const
-{
 	std::vector<wxString> lines;
-	std::ranges::transform(m_mountPoints, std::back_inserter(lines), &CPath::ToUniv);
+	std::ranges::transform(mountPoints, std::back_inserter(lines), &CPath::ToUniv);
 	CTextFile file;
 	if (file.Open(m_list, CTextFile::write)) {
 		file.WriteLines(lines); // tells when it fails
 	}
+}
+
+std::set<CPath> CDisks::ReadMountPoints() const
+{
+	std::set<CPath> mountPoints;
+	CTextFile file;
+	if (file.Open(m_list, CTextFile::read)) {
+		for (const wxString& line : file.ReadLines(TextReadSkipEmpty)) {
+			mountPoints.insert(CPath::FromUniv(line));
+		}
+	}
+	return mountPoints;
 }

@@ -11,21 +11,18 @@
 /// disks.
 class CDisks {
 public:
-	/// @param list the file that remembers them
-	explicit CDisks(const CPath& list);
+	/// @param configDir has the file that remembers them, "mountpoints.dat"
+	explicit CDisks(const wxString& configDir);
 
 	/// To be called before something new comes into a folder. One that somebody has removed is made anew
 	/// where the one above exists. Fails with `no_such_device` when its disk is away.
-	[[nodiscard]] std::error_code Prepare(const CPath& folder);
+	[[nodiscard]] std::error_code Prepare(const CPath& folder) const;
 
 private:
-	void Read();
-	[[nodiscard]] bool IsAway(const CPath& folder);
-	void Remember(const CPath& folder);
-	void Save() const;
+	[[nodiscard]] bool IsAway(const CPath& folder) const;
+	void Remember(const CPath& folder) const;
+	[[nodiscard]] std::set<CPath> ReadMountPoints() const;
 
 	CPath m_list;
-	std::mutex m_mutex; ///< never held while a disk works that isn't that of the list
-	bool m_isRead = false;
-	std::set<CPath> m_mountPoints;
+	static inline std::mutex s_mutex; ///< for whoever adds to the file
 };

@@ -46,7 +46,7 @@ void Remove(const CPath& metFile)
 } // namespace
 
 NewPartFiles CreatePartFiles(
-    const CPath& folder, const PartMet& met, bool isSparse, CPartMetNumbers& numbers, CDisks& disks)
+    const CPath& folder, const PartMet& met, bool isSparse, CPartMetNumbers& numbers, const CDisks& disks)
 {
 	NewPartFiles result;
 	result.error = disks.Prepare(folder);

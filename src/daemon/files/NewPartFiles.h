@@ -22,4 +22,4 @@ struct NewPartFiles {
 /// another daemon.
 /// @param isSparse reserve no space; otherwise a CAllocateFileTask has to follow
 [[nodiscard]] NewPartFiles CreatePartFiles(
-    const CPath& folder, const PartMet& met, bool isSparse, CPartMetNumbers& numbers, CDisks& disks);
+    const CPath& folder, const PartMet& met, bool isSparse, CPartMetNumbers& numbers, const CDisks& disks);

@@ -77,7 +77,7 @@ CECPacket OtherDirectoryReply(const CPreferences& preferences, uint64_t index, c
 bool IsUsableForDownloads(const CPath& folder)
 {
 	return folder.IsAbsolute() && askDisk(folder, [folder] {
-		return (folder.DirExists() ? folder.IsDir(CPath::readable + CPath::writable) : folder.MakeDir()) &&
+		return makeFolder(folder) && folder.IsDir(CPath::readable + CPath::writable) &&
 		       TakeDownloadFolder(folder);
 	});
 }

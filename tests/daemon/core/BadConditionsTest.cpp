@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "daemon/core/FileSource.h"
+#include "daemon/core/SteeredDaemon.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/remote/RemoteClient.h"
@@ -299,4 +300,28 @@ TEST_F(SmallDiskConditions, ADownloadThatBeginsOnAFullDiskWaitsForRoomAlsoAfterA
 	EXPECT_TRUE(daemon->GetDownload("film") == content.bytes);
 	daemon->End();
 	source.End();
+}
+
+TEST(MissingDisk, NothingIsPutInItsPlace)
+{
+	const TempDir place;
+	std::optional<SmallDisk> disk(std::in_place, place.Path(), 1'000'000);
+	if (!disk->IsMounted()) {
+		GTEST_SKIP() << "this user may not mount a disk";
+	}
+	EventLoop loop;
+	const Router router(0, FAST_MANNERS);
+	SteeredDaemon daemon(loop, router, {{"Pelda/IncomingDir", place.File("Incoming")}});
+	daemon.End();
+	disk.reset();
+	daemon.Start();
+	EXPECT_NE(daemon.GetLog().find("The disk with the incoming directory"), std::string::npos);
+	CECTag category(EC_TAG_CATEGORY, 0U);
+	category.AddTag(CECTag(EC_TAG_CATEGORY_TITLE, wxString("Films")));
+	category.AddTag(CECTag(EC_TAG_CATEGORY_PATH, wxString::FromUTF8(place.File("Films"))));
+	EXPECT_EQ(daemon.Ask(EC_OP_CREATE_CATEGORY, std::move(category)).GetOpCode(), EC_OP_FAILED);
+	daemon.Set(
+	    EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_TEMP, wxString::FromUTF8(place.File("Temp"))));
+	EXPECT_TRUE(std::filesystem::is_empty(place.Path())) << "it would be hidden when the disk is back";
+	daemon.End();
 }

@@ -64,7 +64,7 @@ struct CompletionTask : testing::Test {
 	TempDir config;
 	FinishedFolders folders{.category = PathOf(incoming.File("away/films")),
 	    .incoming = PathOf(incoming.File("")),
-	    .disks = std::make_shared<CDisks>(PathOf(config.File("disks")))};
+	    .disks = CDisks(wxString::FromUTF8(config.File("")))};
 	std::error_code error; ///< why the last one could not be moved
 };
 

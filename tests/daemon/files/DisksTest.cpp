@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 TEST(Disks, AFolderIsMadeAnewWhereTheOneAboveExists)
 {
 	const TempDir dir;
-	CDisks disks(CPath(wxString::FromUTF8(dir.File("disks"))));
+	const CDisks disks(wxString::FromUTF8(dir.File("")));
 	const auto prepare = [&](const char* folder) {
 		return disks.Prepare(CPath(wxString::FromUTF8(dir.File(folder))));
 	};
@@ -27,16 +27,15 @@ TEST(Disks, NothingGoesIntoThePlaceOfOneThatIsAway)
 {
 	const TempDir dir;
 	const TempDir place;
-	const CPath list(wxString::FromUTF8(dir.File("disks")));
+	const CDisks disks(wxString::FromUTF8(dir.File("")));
 	const CPath mounted(wxString::FromUTF8(place.Path().string()));
 	const CPath folder = mounted.JoinPaths(CPath("films"));
 	std::optional<SmallDisk> disk(std::in_place, place.Path(), 1'000'000);
 	if (!disk->IsMounted()) {
 		GTEST_SKIP() << "this user may not mount a disk";
 	}
-	EXPECT_EQ(CDisks(list).Prepare(folder), std::error_code());
+	EXPECT_EQ(disks.Prepare(folder), std::error_code());
 	disk.reset();
-	CDisks disks(list); // the daemon was started anew
 	EXPECT_EQ(disks.Prepare(folder), std::errc::no_such_device);
 	EXPECT_EQ(disks.Prepare(mounted), std::errc::no_such_device);
 	EXPECT_TRUE(fs::is_empty(place.Path()));

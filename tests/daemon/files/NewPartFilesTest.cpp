@@ -32,7 +32,7 @@ struct NewDownload : testing::Test {
 	TempDir dir;
 	TempDir config;
 	CPartMetNumbers numbers;
-	CDisks disks{CPath(wxString::FromUTF8(config.File("disks")))};
+	CDisks disks{wxString::FromUTF8(config.File(""))};
 	NewPartFiles files;
 };
 

@@ -12,7 +12,6 @@
 #include "app/UserEvents.h"
 #include "daemon/files/CanceledFileList.h"
 #include "daemon/files/DiskTask.h"
-#include "daemon/files/Disks.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
@@ -73,7 +72,7 @@ SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
 
 CDownloadQueue::CDownloadQueue(CTransfers& transfers)
     : kadSearches(transfers), linkSources(transfers), promised(CPath(transfers.configDir + "Promised")),
-      disks(std::make_shared<CDisks>(CPath(transfers.configDir + "mountpoints.dat"))), m_transfers(transfers),
+      disks(transfers.configDir), m_transfers(transfers),
       m_folders(CPath(transfers.configDir + "tempdirs.dat")),
       m_oldFolders(CPath(transfers.configDir + "oldtempdirs.dat"))
 {

@@ -16,6 +16,7 @@
 
 #include "app/LateResults.h"
 #include "daemon/files/AICHRequests.h"
+#include "daemon/files/Disks.h"
 #include "daemon/files/DownloadFolders.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
@@ -27,7 +28,6 @@
 #include "data/MD4Hash.h"
 #include "libs/i2p/I2PAddress.h"
 
-class CDisks;
 class CPartFile;
 class CPath;
 class CSearchFile;
@@ -135,7 +135,7 @@ public:
 	CKadSourceSearches kadSearches;
 	CLinkSources linkSources;
 	CPromisedDownloads promised;
-	const std::shared_ptr<CDisks> disks;
+	const CDisks disks;
 	const std::shared_ptr<CPartMetNumbers> partMetNumbers = std::make_shared<CPartMetNumbers>();
 
 private:

@@ -128,7 +128,7 @@ void CPartFile::CreateFiles()
 	    "Creating in " + folder.GetPrintable(), GetFileHash().Encode(),
 	    [folder, met = MakeRecord(), isSparse = !CPreferences::AllocateFullFile,
 	        numbers = m_transfers.downloadqueue->partMetNumbers, disks = m_transfers.downloadqueue->disks] {
-		    return CreatePartFiles(folder, met, isSparse, *numbers, *disks);
+		    return CreatePartFiles(folder, met, isSparse, *numbers, disks);
 	    },
 	    OnTaskEnd([this](const NewPartFiles& files) {
 		    files.error ? OnNotCreated(files.error) : OnCreated(files);
