@@ -76,8 +76,10 @@ void CContact::Write(CFileDataIO& file, Form form) const
 		file.WriteAddress(m_identity.tcpDest);
 		file.WriteUInt8(m_type);
 	} else if (form == Form::NodesFile) {
-		file.WriteUInt32(m_udpKey.GetStoredKey());
-		file.WriteUInt32(m_udpKey.GetStoredDest());
+		// His key for us, and the destination that it belongs to. With his next answer it comes again; in a
+		// file that users pass on it would tell whose file that is.
+		file.WriteUInt32(0);
+		file.WriteUInt32(0);
 		file.WriteUInt8(m_isVerified ? 1 : 0);
 	}
 }

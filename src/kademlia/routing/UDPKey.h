@@ -15,8 +15,6 @@ public:
 	[[nodiscard]] bool IsEmpty() const { return m_key == 0 || m_dest == 0; }
 	/// 0 when it was given to another destination.
 	[[nodiscard]] uint32_t GetKeyValue(uint32_t ownDest) const { return m_dest == ownDest ? m_key : 0; }
-	[[nodiscard]] uint32_t GetStoredKey() const { return m_key; }
-	[[nodiscard]] uint32_t GetStoredDest() const { return m_dest; }
 
 	friend bool operator==(const CKadUDPKey&, const CKadUDPKey&) = default;
 

@@ -1,5 +1,7 @@
 #include "kademlia/routing/NodesFile.h"
 
+#include <set>
+
 #include <gtest/gtest.h>
 
 #include "data/MemFile.h"
@@ -59,6 +61,21 @@ TEST_F(KadNodesFile, ContactsSurviveARestart)
 	EXPECT_EQ(table.GetNumContacts(), 30);
 	EXPECT_TRUE(table.GetContact(DestOf(4))->IsIPVerified());
 	EXPECT_FALSE(table.GetContact(DestOf(5))->IsIPVerified());
+}
+
+TEST_F(KadNodesFile, DoesntTellWhoPassesItOn)
+{
+	std::set<std::string> files;
+	for (const uint32_t own : {1000, 2000}) {
+		ours.own.datagramDest = DestOf(own);
+		CRoutingTable table(ours, CUInt128(), NOW);
+		const ContactPtr contact = Contact(1);
+		contact->SetUDPKey(CKadUDPKey(own + 7, ours.own.datagramDest.hashCode()));
+		table.AddContact(contact, false, NOW);
+		CNodesFile(CPath(wxString::FromUTF8(path))).WriteFile(table, nullptr);
+		files.insert(ReadWholeFile(path));
+	}
+	EXPECT_EQ(files.size(), 1U);
 }
 
 TEST_F(KadNodesFile, AFewContactsNeverReplaceMany)
