@@ -18,8 +18,6 @@ const std::map<uint8_t, uint32_t CServer::*> CServer::NUMBERS = {
     {ST_SOFTFILES, &CServer::softFiles},
     {ST_HARDFILES, &CServer::hardFiles},
     {ST_UDPFLAGS, &CServer::udpFlags},
-    {ST_SERVERKEYUDP, &CServer::m_serverKeyUDP},
-    {ST_SERVERKEYUDPDEST, &CServer::m_serverKeyUDPDest},
 };
 
 wxString ReadServerVersion(const CTag& tag)
@@ -105,6 +103,8 @@ void CServer::AddTagFromFile(CFileDataIO& file)
 	setOnce(m_version, _("Unknown"));
 }
 
+/// Users pass this list on. So it doesn't hold the key that the server gave us for our destination, nor our
+/// clock: the key comes again with the next ping.
 void CServer::WriteTo(CFileDataIO& file) const
 {
 	TagList tags;
@@ -120,15 +120,13 @@ void CServer::WriteTo(CFileDataIO& file) const
 	for (const uint8_t name : {ST_FAIL, ST_PREFERENCE, ST_USERS, ST_FILES, ST_PING}) {
 		addNumber(name);
 	}
-	tags.push_back(CTagInt64(ST_LASTPING, static_cast<uint32_t>(questions.pingSent.count())));
+	tags.push_back(CTagInt64(ST_LASTPING, 0));
 	for (const uint8_t name : {ST_MAXUSERS, ST_SOFTFILES, ST_HARDFILES}) {
 		addNumber(name);
 	}
 	addText(ST_VERSION, m_version);
 	addNumber(ST_UDPFLAGS);
 	for (const auto& [name, value] : std::initializer_list<std::pair<uint8_t, uint32_t>>{
-	         {ST_SERVERKEYUDP, m_serverKeyUDP},
-	         {ST_SERVERKEYUDPDEST, m_serverKeyUDPDest},
 	         {ST_OBFUSCPORTTCP, obfuscationPortTCP},
 	         {ST_OBFUSCPORTUDP, obfuscationPortUDP},
 	     }) {

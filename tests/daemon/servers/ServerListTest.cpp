@@ -46,7 +46,6 @@ TEST(ServerList, AServerComesBackAsItWas)
 	server.softFiles = 9;
 	server.udpFlags = 0x302;
 	server.obfuscationPortTCP = 12'345;
-	server.SetServerKeyUDP(77, Destination(9));
 	ASSERT_TRUE(test.servers.serverlist->SaveServerMet());
 
 	CServerList list(test.servers, PathOf(test, ""));
@@ -62,8 +61,18 @@ TEST(ServerList, AServerComesBackAsItWas)
 	EXPECT_EQ(loaded.softFiles, 9U);
 	EXPECT_EQ(loaded.udpFlags, 0x302U);
 	EXPECT_EQ(loaded.obfuscationPortTCP, 12'345);
-	EXPECT_EQ(loaded.GetServerKeyUDP(Destination(9)), 77U);
-	EXPECT_EQ(loaded.GetServerKeyUDP(Destination(8)), 0U);
+}
+
+TEST(ServerList, DoesntTellWhoPassesItsFileOn)
+{
+	TestServers test;
+	CServer& server = test.Add(Destination(1), "server");
+	ASSERT_TRUE(test.servers.serverlist->SaveServerMet());
+	const std::string before = test.settings.Content("server.met");
+	server.SetServerKeyUDP(77, Destination(9)); // which is ours
+	server.questions.pingSent = std::chrono::hours(50);
+	ASSERT_TRUE(test.servers.serverlist->SaveServerMet());
+	EXPECT_EQ(test.settings.Content("server.met"), before);
 }
 
 TEST(ServerList, ChangesAreSavedBeforeTheEndOfTheProgram)
