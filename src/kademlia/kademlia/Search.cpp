@@ -1,6 +1,7 @@
 #include "kademlia/kademlia/Search.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 #include <utility>
 
@@ -50,7 +51,6 @@ CSearch::CSearch(Node& node, SearchType type, const CUInt128& target, uint32_t i
     : m_node(node), m_type(type), m_kind(KindOf(type)), m_target(target), m_id(id), m_user(user),
       m_nextStep(node.now + GetFirstPause(id)), m_created(node.GetTime())
 {
-	m_vicinity.Set32BitChunk(0, UINT32_MAX / std::max(node.routing.EstimateUsers(), 1U));
 }
 
 std::size_t CSearch::GetBestCompleteLimit() const
@@ -60,15 +60,29 @@ std::size_t CSearch::GetBestCompleteLimit() const
 	}
 	// Nodes come and go: what was stored with the closest ones may be further away now.
 	const std::size_t limit = m_kind.purpose == SearchKind::Finds && m_answers == 0 ? 20 : 10;
-	return limit + CountCrowd();
+	return limit + FindCrowd().size;
 }
 
-std::size_t CSearch::CountCrowd() const
+CSearch::Crowd CSearch::FindCrowd() const
 {
-	constexpr std::ptrdiff_t MANY = 5; ///< that are there by chance once in 250 searches
-	const auto count = std::count_if(m_candidates.begin(), m_candidates.lower_bound(m_vicinity),
-	    [](const auto& candidate) { return candidate.second.hasCompleted; });
-	return count < MANY ? 0 : static_cast<std::size_t>(count);
+	struct Region {
+		uint32_t expected;      ///< so many nodes are there on average
+		std::ptrdiff_t tooMany; ///< are there by chance once in some hundred searches
+	};
+	constexpr std::array REGIONS{Region{1, 5}, Region{3, 10}};
+	const uint32_t spaceOfOne =
+	    UINT32_MAX / std::max(m_node.routing.EstimateUsers(), REGIONS.back().expected);
+	Crowd crowd;
+	for (const Region& region : REGIONS) {
+		CUInt128 end;
+		end.Set32BitChunk(0, region.expected * spaceOfOne);
+		const auto count = std::count_if(m_candidates.begin(), m_candidates.lower_bound(end),
+		    [](const auto& candidate) { return candidate.second.hasCompleted; });
+		if (count >= region.tooMany) {
+			crowd = {static_cast<std::size_t>(count), end};
+		}
+	}
+	return crowd;
 }
 
 void CSearch::Go()
@@ -124,8 +138,8 @@ CSearch::Candidates::iterator CSearch::ChooseNext()
 	const auto isOpen = [](const auto& candidate) {
 		return candidate.second.state == State::Known || candidate.second.state == State::Close;
 	};
-	if (!m_wasOutside && CountCrowd() > 0) {
-		const auto next = std::find_if(m_candidates.lower_bound(m_vicinity), m_candidates.end(), isOpen);
+	if (const Crowd crowd = FindCrowd(); !m_wasOutside && crowd.size > 0) {
+		const auto next = std::find_if(m_candidates.lower_bound(crowd.end), m_candidates.end(), isOpen);
 		if (next != m_candidates.end()) {
 			return next;
 		}
@@ -229,7 +243,7 @@ void CSearch::AskNext()
 		SendFindPeersForTarget(*candidate.contact);
 	}
 	Charge(candidate);
-	m_wasOutside = next->first >= m_vicinity;
+	m_wasOutside = next->first >= FindCrowd().end;
 }
 
 void CSearch::SendFindPeersForTarget(const CContact& contact)
@@ -320,7 +334,7 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 void CSearch::Finish()
 {
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i:  deleted search") % m_id);
-	if (m_type == SearchType::StoreKeyword && !m_loads.empty() && CountCrowd() == 0) {
+	if (m_type == SearchType::StoreKeyword && !m_loads.empty() && FindCrowd().size == 0) {
 		const auto middle = m_loads.begin() + static_cast<std::ptrdiff_t>(m_loads.size() / 2);
 		std::ranges::nth_element(m_loads, middle); // some may lie
 		if (*middle > HIGH_LOAD) {

@@ -80,7 +80,11 @@ private:
 	/// How many nodes near to the target are to answer.
 	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
 	/// Ids cost nothing: somebody may have put many of his own around the target.
-	[[nodiscard]] std::size_t CountCrowd() const;
+	struct Crowd {
+		std::size_t size = 0; ///< 0 when there are no more than chance brings
+		CUInt128 end;         ///< the distance within which they are
+	};
+	[[nodiscard]] Crowd FindCrowd() const;
 	[[nodiscard]] bool IsFinished() const;
 	/// Whom to ask next; none when nobody is left for now.
 	[[nodiscard]] Candidates::iterator ChooseNext();
@@ -128,8 +132,7 @@ private:
 
 	Candidates m_candidates;
 	std::set<CI2PAddress> m_heard; ///< who have answered
-	CUInt128 m_vicinity;           ///< the distance within which chance puts one node
-	bool m_wasOutside = false;     ///< the last one who was asked is further away
+	bool m_wasOutside = false;     ///< the last one who was asked doesn't belong to a crowd
 	std::chrono::milliseconds m_nextStep;
 	uint32_t m_created;        ///< seconds since 1970
 	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one

@@ -163,10 +163,7 @@ ContactMap CRoutingTable::GetClosestTo(
 
 bool CRoutingTable::HasEverybody() const
 {
-	bool hasRoom = true;
-	m_root->ForEachLeaf(
-	    [&hasRoom](CRoutingZone& leaf) { hasRoom &= !leaf.GetBin().IsFull() || leaf.CanSplit(); });
-	return hasRoom && m_answersWithoutNews >= MANY_ANSWERS;
+	return m_root->HasRoom() && m_answersWithoutNews >= MANY_ANSWERS;
 }
 
 bool CRoutingTable::HasVerifiedContact() const
@@ -184,13 +181,9 @@ std::vector<ContactPtr> CRoutingTable::GetBootstrapContacts(std::size_t maxCount
 
 uint32_t CRoutingTable::EstimateUsers() const
 {
-	if (GetNumContacts() == 0) {
-		return 0;
-	}
-	double users = 0;
-	m_root->ForEachLeaf(
-	    [&users](const CRoutingZone& leaf) { users = std::max(users, leaf.EstimateCount()); });
-	return static_cast<uint32_t>(std::min(users, double{UINT32_MAX}));
+	return GetNumContacts() == 0
+	           ? 0
+	           : static_cast<uint32_t>(std::min(m_root->EstimateCount(), double{UINT32_MAX}));
 }
 
 void CRoutingTable::SetAllContactsVerified()

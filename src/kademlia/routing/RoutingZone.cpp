@@ -26,7 +26,7 @@ CRoutingZone::CRoutingZone(const CUInt128& ownId, uint32_t now)
 
 CRoutingZone::CRoutingZone(const CRoutingZone& superZone, unsigned side, uint32_t now)
     : m_nextBigTimer(now + FIRST_LOOKUP), m_nextSmallTimer(now), m_ownId(superZone.m_ownId),
-      m_superZone(&superZone), m_level(superZone.m_level + 1), m_zoneIndex(superZone.m_zoneIndex)
+      m_level(superZone.m_level + 1), m_zoneIndex(superZone.m_zoneIndex)
 {
 	m_zoneIndex.ShiftLeft(1).Add(CUInt128(side));
 	m_nextSmallTimer += m_zoneIndex.Get32BitChunk(3); // not all leaves at once
@@ -88,14 +88,17 @@ std::size_t CRoutingZone::GetNumContacts() const
 	                : m_subZones[0]->GetNumContacts() + m_subZones[1]->GetNumContacts();
 }
 
+bool CRoutingZone::HasRoom() const
+{
+	return IsLeaf() ? !m_bin.IsFull() || CanSplit() : m_subZones[0]->HasRoom() && m_subZones[1]->HasRoom();
+}
+
 double CRoutingZone::EstimateCount() const
 {
-	const auto full = static_cast<double>(CRoutingBin::CAPACITY);
-	if (m_level < FREE_LEVELS) {
-		return std::exp2(m_level) * full;
+	if (!IsLeaf() && !HasRoom()) {
+		return m_subZones[0]->EstimateCount(); // where we are
 	}
-	const auto known = static_cast<double>(m_superZone->m_superZone->m_superZone->GetNumContacts());
-	return std::exp2(m_level - 2) * full * (known / (2 * full));
+	return std::exp2(m_level) * static_cast<double>(GetNumContacts() + 1);
 }
 
 void CRoutingZone::GetClosestTo(

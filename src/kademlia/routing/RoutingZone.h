@@ -33,7 +33,10 @@ public:
 	unsigned Consolidate(uint32_t now);
 
 	[[nodiscard]] std::size_t GetNumContacts() const;
-	/// How many nodes the network has, to judge by a leaf.
+	/// Whether all of its nodes are known, as far as we have heard of them.
+	[[nodiscard]] bool HasRoom() const;
+	/// How many nodes the network has, to judge by the largest region around us that has room. Many are in
+	/// it: a few who have put themselves next to us don't count for much.
 	[[nodiscard]] double EstimateCount() const;
 	/// Adds verified contacts until there are enough.
 	void GetClosestTo(
@@ -66,7 +69,6 @@ private:
 	[[nodiscard]] unsigned GetSide(const CUInt128& id) const;
 
 	const CUInt128& m_ownId;
-	const CRoutingZone* m_superZone = nullptr;
 	unsigned m_level = 0;
 	CUInt128 m_zoneIndex; ///< the first m_level bits that distances of its ids have
 	std::array<std::unique_ptr<CRoutingZone>, 2> m_subZones;

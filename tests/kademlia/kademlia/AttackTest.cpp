@@ -72,12 +72,30 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 		attacker.results.push_back(
 		    {CUInt128(i), {CTagString(TAG_FILENAME, "Sunrise.avi"), CTagInt64(TAG_FILESIZE, 1000)}});
 	}
-	attacker.Surround(SUNRISE);
+	// Closer than all others, but not so close that everybody sees it.
+	uint32_t distance = UINT32_MAX / GetParam() * 2;
+	for (const auto& node : network.nodes) {
+		distance = std::min(distance, Kademlia::Distance(*node->network.own.kadId, SUNRISE).Get32BitChunk(0));
+	}
+	CUInt128 first;
+	first.Set32BitChunk(0, distance / 2);
+	attacker.Surround(SUNRISE, first);
 	network.Run(1min);
 	PublishSunrise(network);
-	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8], 90s));
+	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8], 2min));
 	TestNode& publisher = *network.nodes[3];
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {HashOf(7)}, publisher));
+}
+
+TEST(KadCrowd, NextToANodeDoesntMakeTheNetworkLookLarge)
+{
+	TestNetwork network;
+	network.Build(30);
+	EXPECT_NEAR(network.nodes[3]->kad.GetKademliaUsers(), 30, 3);
+	HostileNodes attacker(network, 20);
+	attacker.Surround(*network.nodes[3]->network.own.kadId);
+	network.Run(1min);
+	EXPECT_LE(network.nodes[3]->kad.GetKademliaUsers(), 50);
 }
 
 /// Somebody knows where we are, and greets us before anybody else can.

@@ -25,11 +25,11 @@ HostileNodes::~HostileNodes()
 	m_network.onStranger = nullptr;
 }
 
-void HostileNodes::Surround(const CUInt128& target)
+void HostileNodes::Surround(const CUInt128& target, CUInt128 distance)
 {
-	uint32_t distance = 0;
 	for (const CI2PAddress& dest : m_dests) {
-		Join(Kademlia::Distance(target, CUInt128(++distance)), dest);
+		Join(Kademlia::Distance(target, distance), dest);
+		distance.Add(CUInt128(1));
 	}
 }
 

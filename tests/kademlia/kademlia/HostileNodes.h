@@ -21,7 +21,8 @@ public:
 	HostileNodes& operator=(const HostileNodes&) = delete;
 
 	/// Each says to all nodes that he has an id next to the target.
-	void Surround(const CUInt128& target);
+	/// @param distance of the first one: more than 1 looks as if it were chance
+	void Surround(const CUInt128& target, CUInt128 distance = CUInt128(1));
 	/// One more, who says to all nodes that he is so.
 	void Join(const CUInt128& id, const CI2PAddress& dest);
 	void SayHello(const CI2PAddress& to, const Kademlia::CContact::Identity& who);
