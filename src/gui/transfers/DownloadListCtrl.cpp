@@ -15,49 +15,13 @@
 #include "gui/transfers/DownloadColumns.h"
 #include "gui/transfers/DownloadMenu.h"
 #include "gui/transfers/FileDetailDialog.h"
+#include "gui/transfers/Player.h"
 #include "gui/transfers/Preview.h"
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
-
-namespace {
-
-/// Once the user has agreed, he isn't asked again before the next start.
-bool MayPlayerUseNetwork(wxWindow* parent)
-{
-	static bool hasAgreed = false;
-	if (!hasAgreed) {
-		hasAgreed =
-		    wxMessageBox(_("Open this file although your player can reach the Internet?\n\nA film can name "
-		                   "addresses, which players open at once, and not through I2P: whoever made it may "
-		                   "learn who you are. Orvex keeps the network from your player where it can, but "
-		                   "this system doesn't let it."),
-		        _("File preview"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, parent) == wxYES;
-	}
-	return hasAgreed;
-}
-
-void StartPlayer(wxWindow* parent, const wxString& command, const wxString& path)
-{
-	const std::vector<wxString> arguments =
-	    GetPreviewCommand(command, {.path = path, .name = path.AfterLast('/')});
-	const std::optional<std::vector<wxString>> offline = WithoutNetwork(arguments);
-	const bool isHere = CPath(path).FileExists(); // the daemon may run on another machine
-	if (isHere && !offline && !MayPlayerUseNetwork(parent)) {
-		return;
-	}
-	if (!isHere ||
-	    StartChild(offline.value_or(arguments), std::make_unique<CTerminationProcess>(command)) == 0) {
-		const wxString failure =
-		    CFormat(_("ERROR: Failed to execute external media-player! Command: `%s'")) % command;
-		AddLogLine(failure, LOG_CRITICAL);
-		wxMessageBox(failure, _("File preview"), wxOK | wxICON_ERROR, parent);
-	}
-}
-
-} // namespace
 
 CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CObjectList(parent, id, "Download", GetDownloadColumns(),
@@ -315,7 +279,5 @@ void CDownloadListCtrl::StartPreview(RowId download)
 	if (file == nullptr) {
 		return;
 	}
-	// The place of a complete file is its folder.
-	const wxString path = file->IsPartFile() ? file->place : JoinPaths(file->place, file->name);
-	StartPlayer(this, command, path);
+	StartPlayer(*this, command, *file);
 }

@@ -48,6 +48,7 @@ protected:
 	{
 		mirror.RequestResults();
 		core.Answer(EC_OP_SEARCH_RESULTS, {EC_OP_SEARCH_RESULTS, std::move(results)});
+		core.Answer(EC_OP_SEARCH_PROGRESS, {EC_OP_SEARCH_PROGRESS, {CECTag(EC_TAG_SEARCH_PROGRESS, 1U)}});
 	}
 	CSearchListCtrl& List() { return window.Get<CSearchListCtrl>(IDW_RESULT_LIST); }
 	std::vector<RowId> Rows() { return List().GetRows().GetRows(); }
@@ -170,6 +171,27 @@ TEST_F(SearchDlg, KeysOpenAndCloseTheNamesOfAFile)
 	EXPECT_TRUE(GetSpokenAtFocus(window.GetFrame()).starts_with("m, collapsed, "));
 	PressKey(List(), WXK_LEFT);
 	EXPECT_EQ(wxWindow::FindFocus()->GetParent(), &List()) << "no key leads out of the list by accident";
+}
+
+TEST_F(SearchDlg, NewNamesJoinAnOpenFileWhateverIsSelected)
+{
+	Start("x");
+	Tell({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
+	List().SelectItems({1});
+	PressKey(List(), WXK_RIGHT);
+	List().SelectItems({3});
+	Tell({Result(5, "b", 4, 1), Result(6, "o", 7), Result(1, "q", 9)});
+	EXPECT_EQ(Rows(), (std::vector<RowId>{4, 6, 1, 2, 5, 3}));
+	EXPECT_EQ(List().GetSelectedItems(), std::vector<RowId>{3});
+	EXPECT_TRUE(Title().EndsWith("x (6)")) << Title();
+
+	window.Get<wxCheckBox>(IDW_SEARCH_FILTERING).SetValue(true);
+	Type(IDW_SEARCH_FILTER, "b");
+	window.Press(IDW_SEARCH_FILTER_APPLY);
+	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 5}));
+	Tell({Result(7, "bb", 4, 1), Result(8, "c", 7)});
+	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 5, 7}));
+	EXPECT_TRUE(List().GetSelectedItems().empty());
 }
 
 TEST_F(SearchDlg, TheFilterHidesWhatDoesNotMatch)

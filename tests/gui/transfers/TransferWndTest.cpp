@@ -135,6 +135,22 @@ TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
 	EXPECT_EQ(ReadWholeFile(note), home.File("a.avi") + "\n");
 }
 
+TEST_F(TransferWnd, TheUserReadsThatHisPlayerFails)
+{
+	if (platform::FindNetworkBarrier().empty()) {
+		GTEST_SKIP() << "this user may not keep the network from a program";
+	}
+	WriteWholeFile(home.File("a.avi"), "no film");
+	CPreferences::VideoPlayer = "false";
+	Tell({WithChildren(
+	    Download(7, "a.avi"), {CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete)),
+	                              CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
+	list.SelectItems({7});
+	const Answers ok(wxID_OK);
+	Command(IDM_PREVIEW);
+	EXPECT_TRUE(loop.RunUntil([&] { return ok.GetCount() == 1; }));
+}
+
 TEST_F(TransferWnd, AFilmCantMakeItsPlayerCallSomebody)
 {
 	const std::string note = home.File("note");

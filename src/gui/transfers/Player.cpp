@@ -1,0 +1,96 @@
+#include "gui/transfers/Player.h"
+
+#include <chrono>
+
+#include <wx/msgdlg.h>
+
+#include "app/ChildProcess.h"
+#include "gui/clients/ShowRefusal.h"
+#include "gui/mirror/PartFile.h"
+#include "gui/transfers/Preview.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
+#include "libs/common/PathText.h"
+
+namespace {
+
+/// Once the user has agreed, he isn't asked again before the next start.
+bool MayPlayerUseNetwork(wxWindow& parent)
+{
+	static bool hasAgreed = false;
+	if (!hasAgreed) {
+		hasAgreed =
+		    wxMessageBox(_("Open this file although your player can reach the Internet?\n\nA film can name "
+		                   "addresses, which players open at once, and not through I2P: whoever made it may "
+		                   "learn who you are. Orvex keeps the network from your player where it can, but "
+		                   "this system doesn't let it."),
+		        _("File preview"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, &parent) == wxYES;
+	}
+	return hasAgreed;
+}
+
+/// Players tell why they can't play a file in a terminal, which nobody sees.
+class CPlayer : public CTerminationProcess {
+public:
+	/// @param failure is shown when it fails
+	CPlayer(wxWindow& parent, const wxString& command, const wxString& failure)
+	    : CTerminationProcess(command), m_show(ShowRefusalIn(parent)), m_failure(failure)
+	{
+	}
+
+	void OnTerminate(int pid, int status) override
+	{
+		constexpr std::chrono::seconds SHORTEST_SHOW{5}; // later, the user may have ended it himself
+		if (status > 0 && std::chrono::steady_clock::now() - m_start < SHORTEST_SHOW) {
+			m_show(m_failure);
+		}
+		CTerminationProcess::OnTerminate(pid, status);
+	}
+
+private:
+	std::function<void(const wxString& text)> m_show;
+	wxString m_failure;
+	std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
+};
+
+wxString DescribeFailure(const CPartFile& file)
+{
+	const wxString text = CFormat(_("Your player can't play this file: %s")) % file.name;
+	return file.IsPartFile()
+	           ? text + "\n\n" +
+	                 _("It isn't complete, and some films need their end, too. Orvex gets that early while "
+	                   "\"Try "
+	                   "to download first and last chunks first\" is ticked in the preferences, on the page "
+	                   "\"Files\".")
+	           : text;
+}
+
+} // namespace
+
+void StartPlayer(wxWindow& parent, const wxString& command, const CPartFile& file)
+{
+	const wxString playerFailure = DescribeFailure(file);
+	// The place of a complete file is its folder.
+	const wxString path = file.IsPartFile() ? file.place : JoinPaths(file.place, file.name);
+	const std::vector<wxString> arguments =
+	    GetPreviewCommand(command, {.path = path, .name = path.AfterLast('/')});
+	if (!CPath(path).FileExists()) {
+		wxMessageBox(
+		    CFormat(_("There is no such file on this machine: %s\n\nIt has been moved or deleted, or Orvex "
+		              "itself runs on another machine.")) %
+		        path,
+		    _("File preview"), wxOK | wxICON_ERROR, &parent);
+		return;
+	}
+	const std::optional<std::vector<wxString>> offline = WithoutNetwork(arguments);
+	if (!offline && !MayPlayerUseNetwork(parent)) {
+		return;
+	}
+	if (StartChild(offline.value_or(arguments), std::make_unique<CPlayer>(parent, command, playerFailure)) ==
+	    0) {
+		const wxString failure =
+		    CFormat(_("ERROR: Failed to execute external media-player! Command: `%s'")) % command;
+		AddLogLine(failure, LOG_CRITICAL);
+		wxMessageBox(failure, _("File preview"), wxOK | wxICON_ERROR, &parent);
+	}
+}
