@@ -238,6 +238,13 @@ void PrefsUnifiedDlg::BindCommands()
 		m_pages->SetSelection(static_cast<std::size_t>(m_pageList->GetItemData(event.GetIndex())));
 	});
 	m_pageList->SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+	m_pageList->Bind(wxEVT_LIST_KEY_DOWN, [this](wxListEvent& event) { // it keeps Enter from the dialog
+		if (event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER) {
+			OnOk();
+		} else {
+			event.Skip();
+		}
+	});
 	BindCommand(*this, wxEVT_BUTTON, IDW_PREFERENCES_OK, [this] { OnOk(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_PREFERENCES_CANCEL, [this] { OnCancel(); });
 	const auto onLive = [this](wxCommandEvent& event) { OnLiveSetting(event.GetId()); };

@@ -167,6 +167,16 @@ TEST_F(PrefsDialog, WhatTheDaemonDoesNotTakeIsTold)
 	    std::vector<wxString>({"The daemon has not taken these settings as they were:\n\n- Incoming\n"}));
 }
 
+TEST_F(PrefsDialog, EnterInTheListOfPagesTakesTheSettings)
+{
+	Open();
+	window.Get<wxTextCtrl>(IDW_INCOMING).SetValue("/films");
+	PressKeyAtFocus(*dialog, WXK_RETURN);
+	Settle();
+	EXPECT_FALSE(dialog->IsShown());
+	EXPECT_EQ(CPreferences::IncomingDir, CPath("/films"));
+}
+
 TEST_F(PrefsDialog, SharedFoldersThatTheDaemonDoesNotTakeAreToldAsSuch)
 {
 	Open();
