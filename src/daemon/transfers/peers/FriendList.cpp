@@ -94,8 +94,7 @@ void CFriendList::Load(const std::string& content)
 		return;
 	}
 	if (file.ReadUInt8() != FILE_HEADER) {
-		m_mustKeepOldFile = true;
-		return;
+		throw CInvalidPacket("unknown header");
 	}
 	for (uint32_t left = file.ReadUInt32(); left > 0; --left) {
 		m_friends.push_back(std::make_unique<CFriend>(ReadFriend(file)));
