@@ -24,6 +24,10 @@ constexpr std::size_t MOST_PEERS = 50;
 constexpr std::chrono::seconds LOOK_INTERVAL{30};
 /// Later their routers find us by themselves.
 constexpr std::chrono::minutes WORTH_A_CALL{10};
+/// Some seconds pass until routers find who has just come. When a peer comes at the same moment and each
+/// looks for the other one at once, both find the old place, and reach nobody there until their routers
+/// forget it.
+constexpr std::chrono::seconds TIME_TO_BE_FOUND{5};
 
 wxString ToLine(const NamedSource& peer)
 {
@@ -68,6 +72,7 @@ void CReturnCalls::Start()
 		m_peers.clear();
 	}
 	m_toCall = m_peers;
+	m_firstCall = m_transfers.Now() + TIME_TO_BE_FOUND;
 }
 
 void CReturnCalls::Process(std::chrono::milliseconds now)
@@ -77,7 +82,9 @@ void CReturnCalls::Process(std::chrono::milliseconds now)
 		return;
 	}
 	if (!m_toCall.empty()) {
-		CallNext();
+		if (now >= m_firstCall) {
+			CallNext();
+		}
 	} else if (now >= m_nextLook || HasNewReceiver()) {
 		m_nextLook = now + LOOK_INTERVAL;
 		Remember(now);

@@ -34,6 +34,7 @@ private:
 	CI2PAddress m_knownAs;            ///< where they had our files from
 	std::vector<NamedSource> m_peers; ///< as they were the last time when there were any
 	std::vector<NamedSource> m_toCall;
+	std::chrono::milliseconds m_firstCall{0};
 	std::chrono::milliseconds m_nextLook{0};
 	std::chrono::milliseconds m_lastSeen{0}; ///< when there were any
 };

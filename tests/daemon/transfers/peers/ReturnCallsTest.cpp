@@ -29,6 +29,8 @@ TEST(ReturnCalls, WhoGetsAFileIsCalledWhenTheDaemonIsBack)
 	EXPECT_EQ(transfers.listensocket->GetOpenSockets(), 0U) << "it isn't in the network yet";
 	nextRun.Start();
 	nextRun.Process(transfers.Now());
+	EXPECT_EQ(transfers.listensocket->GetOpenSockets(), 0U) << "nobody finds it there yet";
+	nextRun.Process(transfers.Now() + std::chrono::seconds(5));
 	peer.Accept();
 	EXPECT_GT(peer.WaitFor(OP_HELLO).size(), 100U);
 }
