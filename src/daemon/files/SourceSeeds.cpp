@@ -41,11 +41,11 @@ std::vector<uint8_t> ReadSeeds(CMemFile& file, int64_t now)
 
 } // namespace
 
-void SaveSourceSeeds(
+unsigned SaveSourceSeeds(
     const CPath& metFile, const wxString& name, std::span<const SourceSeed> seeds, int64_t now)
 {
 	if (seeds.empty()) {
-		return;
+		return 0;
 	}
 	const auto count = static_cast<uint8_t>(std::min(seeds.size(), MAX_SOURCE_SEEDS));
 	CMemFile file;
@@ -65,11 +65,9 @@ void SaveSourceSeeds(
 		    CFormat("Error saving partfile's seeds file (%s - %s): %s") % metFile.GetPrintable() % name %
 		        ErrorText(error),
 		    LOG_CRITICAL);
-		return;
+		return 0;
 	}
-	AddLogLine(CFormat(wxPLURAL("Saved %i source seed for partfile: %s (%s)",
-	               "Saved %i source seeds for partfile: %s (%s)", count)) %
-	           count % metFile.GetPrintable() % name);
+	return count;
 }
 
 std::vector<uint8_t> LoadSourceSeeds(const CPath& metFile, const wxString& name, int64_t now)

@@ -22,7 +22,8 @@ inline constexpr std::size_t MAX_SOURCE_SEEDS = 10;
 /// Keeps up to MAX_SOURCE_SEEDS of them in "001.part.met.seeds", and leaves an older file when there is none.
 /// @param name of the download, for log lines
 /// @param now seconds since 1970
-void SaveSourceSeeds(
+/// @return how many it keeps now
+unsigned SaveSourceSeeds(
     const CPath& metFile, const wxString& name, std::span<const SourceSeed> seeds, int64_t now);
 
 /// What was saved in the last two hours: the count and the records of a source-exchange answer of version 4.

@@ -100,6 +100,27 @@ TEST(FileExchange, ATransferGoesOnSoonAfterItsSourceWasRestarted)
 	source.End();
 }
 
+TEST(FileExchange, AKilledDaemonKnowsWhoWasSending)
+{
+	const SharedContent content(PARTSIZE);
+	const FastDaemons fast;
+	Router router(0, FAST_MANNERS);
+	router.SetFaults({.bytesPerSecond = SLOW});
+	FileSource source(router.GetPort(), {{"film.zip", content.bytes}});
+	KadDaemon daemon(router.GetPort(), "", {}, {{"Pelda/ConnectToKad", "0"}}); // nobody else tells it
+	daemon.Add(LinkOf(content, "film.zip", {source.GetStreamDest()}));
+	while (!std::filesystem::exists(daemon.File("Temp/001.part.met.seeds"))) {
+		daemon.WaitForLog("OP_SENDINGPART from");
+	}
+	daemon.Kill();
+	daemon.Start();
+	router.SetFaults({});
+	daemon.WaitForLog("Finished downloading: film.zip");
+	EXPECT_TRUE(daemon.GetDownload("film.zip") == content.bytes);
+	daemon.End();
+	source.End();
+}
+
 TEST(FileExchange, KadKnowsWhoHasAFile)
 {
 	const SharedContent content(1000);

@@ -11,10 +11,10 @@ namespace {
 constexpr int64_t SAVED = 1'700'000'000;
 
 struct SourceSeeds : testing::Test {
-	void Save(std::size_t count) const
+	[[nodiscard]] unsigned Save(std::size_t count) const
 	{
 		const SourceSeed seed{CI2PAddress::FromBinary(CI2PAddress::Raw{1}), HashOf(2), 3};
-		SaveSourceSeeds(metFile, "film", std::vector(count, seed), SAVED);
+		return SaveSourceSeeds(metFile, "film", std::vector(count, seed), SAVED);
 	}
 
 	/// Bytes of the answer that is made of them.
@@ -37,7 +37,7 @@ TEST_F(SourceSeeds, AreGoodForTwoHours)
 {
 	EXPECT_EQ(Load(), 0U);
 	EXPECT_TRUE(log.Lines().empty());
-	Save(1);
+	EXPECT_EQ(Save(1), 1U);
 	const std::vector<uint8_t> answer = LoadSourceSeeds(metFile, "film", SAVED + 7200);
 	ASSERT_EQ(answer.size(), 2 + 404U);
 	EXPECT_EQ(HexOf(std::span(answer).first(4)), "01 00 01 00");
@@ -52,10 +52,9 @@ TEST_F(SourceSeeds, AreGoodForTwoHours)
 
 TEST_F(SourceSeeds, AreTenAtMostAndNoneLeavesTheOldOnes)
 {
-	Save(12);
-	Save(0);
+	EXPECT_EQ(Save(12), 10U);
+	EXPECT_EQ(Save(0), 0U);
 	EXPECT_EQ(Load(), 2 + 10 * 404U);
-	EXPECT_TRUE(log.Contains("Saved 10 source seeds for partfile: "));
 }
 
 TEST_F(SourceSeeds, ADamagedFileGivesNone)

@@ -239,6 +239,7 @@ private:
 
 	// Its sources.
 	void AddSourceSeeds(const std::vector<uint8_t>& seeds);
+	void RememberSenders(std::chrono::milliseconds now);
 	void ProcessSource(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
@@ -295,6 +296,7 @@ private:
 
 	CDownloadSources m_sources;
 	std::vector<SourceSeed> m_sourceSeeds;       ///< for the next start
+	std::chrono::milliseconds m_lastSeeds{0};    ///< when they were last saved
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
 	bool m_hasMoreToAsk = false; ///< something is free again, maybe for those who had nothing to send
 	std::optional<std::chrono::milliseconds> m_lastSourceDrop;

@@ -86,6 +86,7 @@ void CPartFile::AddSourceSeeds(const std::vector<uint8_t>& seeds)
 void CPartFile::RememberSources()
 {
 	constexpr std::size_t MANY_SOURCES = 20;
+	m_sourceSeeds.clear();
 	if (GetSourceCount() > MANY_SOURCES) {
 		return;
 	}
@@ -99,6 +100,29 @@ void CPartFile::RememberSources()
 		m_sourceSeeds.push_back({source->GetConnectDest(), source->GetUserHash(), info.obfuscation.ToByte()});
 	}
 	m_sourceSeeds.resize(std::min(m_sourceSeeds.size(), MAX_SOURCE_SEEDS));
+}
+
+/// We may be killed at any moment. Then one who was sending is enough to go on with: he names others.
+void CPartFile::RememberSenders(milliseconds now)
+{
+	constexpr std::chrono::minutes GOOD_FOR{30};
+	const auto isRemembered = [this](const CClientRef& sender) {
+		return std::ranges::find(m_sourceSeeds, sender->GetConnectDest(), &SourceSeed::address) !=
+		       m_sourceSeeds.end();
+	};
+	const std::set<CClientRef>& senders = m_sources.GetSending();
+	const bool isFresh = now - m_lastSeeds < GOOD_FOR && std::ranges::any_of(senders, isRemembered);
+	if (senders.empty() || isFresh || !CPreferences::ECUseSrcSeeds) {
+		return;
+	}
+	m_lastSeeds = now;
+	RememberSources();
+	const auto save = [metFile = m_metFile, name = GetFileName().GetPrintable(), seeds = m_sourceSeeds] {
+		return metFile.FileExists() ? SaveSourceSeeds(metFile, name, seeds, std::time(nullptr)) : 0U;
+	};
+	(void)CThreadScheduler::AddTask(
+	    std::make_unique<CDiskTask<unsigned>>("Sources in " + m_metFile.GetPath().GetPrintable(),
+	        "Saving " + m_metFile.GetPrintable(), save, [](unsigned) {}));
 }
 
 void CPartFile::CancelTransfers()

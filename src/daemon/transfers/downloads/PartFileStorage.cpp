@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <ctime>
 
+#include <wx/intl.h>
+
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
@@ -14,6 +16,8 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
@@ -166,10 +170,14 @@ void CPartFile::Finish(std::unique_lock<std::mutex>& turn)
 		m_parts.OnWritten(m_data.OnWritten(waitFor([&write] { return WriteToDisk(write); })));
 	}
 	StoreNow(now);
-	waitFor([this] {
-		SaveSourceSeeds(m_metFile, GetFileName().GetPrintable(), m_sourceSeeds, std::time(nullptr));
-		return true;
-	});
+	const wxString name = GetFileName().GetPrintable();
+	const unsigned count =
+	    waitFor([&] { return SaveSourceSeeds(m_metFile, name, m_sourceSeeds, std::time(nullptr)); });
+	if (count > 0) {
+		AddLogLine(CFormat(wxPLURAL("Saved %i source seed for partfile: %s (%s)",
+		               "Saved %i source seeds for partfile: %s (%s)", count)) %
+		           count % m_metFile.GetPrintable() % name);
+	}
 }
 
 uint64_t CPartFile::GetCompletedSize() const
@@ -208,5 +216,6 @@ void CPartFile::ProcessData(milliseconds now)
 	GoOn();
 	if (m_isSaveDue && !IsMoving() && now - m_lastSave > SAVE_PAUSE) {
 		StoreNow(now);
+		RememberSenders(now);
 	}
 }
