@@ -19,6 +19,8 @@ namespace {
 /// How long somebody who may have spoiled a part has to leave it to others. They may only say that they have
 /// it, and never send anything.
 constexpr std::chrono::minutes DISTRUST{20};
+/// The same for somebody who may as well be innocent: others have spoiled it with him.
+constexpr std::chrono::minutes SHORT_DISTRUST{2};
 /// What speaks against somebody who has spoiled a part alone. Several share it.
 constexpr int SPOILED = 1'000;
 /// Against somebody who was too slow for a corrupt one.
@@ -228,7 +230,7 @@ CDownloadParts::Judgement CDownloadParts::OnWrong(
 	const std::set<CI2PAddress>& spoilers =
 	    trouble.spoilers.emplace_back(m_senders.OnWrongPart(RangeOf(part), blocks));
 	Suspect(spoilers, 1);
-	trouble.distrustedUntil = now + DISTRUST;
+	trouble.lastFailure = now;
 	trouble.heldUntil = {};
 	Judgement judgement{.verdict = PartVerdict::Corrupt, .suspects = {}, .liars = {}};
 	// A tree that is wrong about one block would have it fetched for ever.
@@ -288,7 +290,8 @@ unsigned CDownloadParts::GetDoubt(
     unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const
 {
 	const Trouble& trouble = GetTrouble(part);
-	if (now >= trouble.distrustedUntil) {
+	const std::chrono::minutes time = HasFailed(part, sender) ? DISTRUST : SHORT_DISTRUST;
+	if (!trouble.lastFailure || now - *trouble.lastFailure >= time) {
 		return 0;
 	}
 	const auto doubt = trouble.doubts.find(sender);
@@ -297,10 +300,17 @@ unsigned CDownloadParts::GetDoubt(
 	       (suspicion == m_suspicion.end() ? 0 : static_cast<unsigned>(suspicion->second));
 }
 
+bool CDownloadParts::HasFailed(unsigned part, const CI2PAddress& sender) const
+{
+	const Trouble& trouble = GetTrouble(part);
+	return trouble.doubts.contains(sender) ||
+	       std::ranges::find(trouble.spoilers, std::set{sender}) != trouble.spoilers.end();
+}
+
 void CDownloadParts::Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now)
 {
 	m_troubles[part].doubts[sender] += LEFT;
-	m_troubles[part].distrustedUntil = now + DISTRUST;
+	m_troubles[part].lastFailure = now;
 }
 
 void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)

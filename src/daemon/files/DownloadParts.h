@@ -81,6 +81,8 @@ public:
 	/// anybody. Nothing for a part that wasn't wrong, or not lately.
 	[[nodiscard]] unsigned GetDoubt(
 	    unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const;
+	/// He alone is to blame that it isn't right.
+	[[nodiscard]] bool HasFailed(unsigned part, const CI2PAddress& sender) const;
 	/// He was too slow for a corrupt part, or what he sent came damaged.
 	void Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now);
 	/// He is going to send the rest of it. Drops what others have sent who have spoiled it together with him,
@@ -124,7 +126,7 @@ private:
 	struct Trouble {
 		std::vector<std::set<CI2PAddress>> spoilers; ///< each time that it was wrong: one of them lies
 		std::map<CI2PAddress, unsigned> doubts;      ///< see Distrust
-		std::chrono::milliseconds distrustedUntil{0};
+		std::optional<std::chrono::milliseconds> lastFailure;
 		std::chrono::milliseconds heldUntil{0};
 	};
 
