@@ -51,7 +51,7 @@ void CBlockTransfer::Start(milliseconds now)
 	m_rate.Start(now);
 	m_lastReceived.reset();
 	m_progress = 0;
-	m_travelled = m_unpacked = 0;
+	m_fileRate.Start(now);
 }
 
 void CBlockTransfer::Stop()
@@ -73,9 +73,8 @@ bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 	if (now - m_rate.GetStart() <= SILENCE) {
 		return true; // nobody is fast from the first moment on
 	}
-	const double swelling =
-	    m_travelled == 0 ? 1 : static_cast<double>(m_unpacked) / static_cast<double>(m_travelled);
-	const double rate = HasPaused(SILENCE, now) ? 0 : m_rate.GetKBps() * 1024 * swelling;
+	m_fileRate.Update(now);
+	const double rate = HasPaused(SILENCE, now) ? 0 : m_fileRate.GetKBps() * 1024;
 	double missing = 0;
 	for (PendingBlock& block : m_pendingBlocks) {
 		const auto rest = static_cast<double>(block.range.end + 1 - block.next);
@@ -281,8 +280,7 @@ void CBlockTransfer::Store(PendingBlock& block, std::span<const uint8_t> bytes, 
 {
 	constexpr uint64_t LEAST_PROGRESS = 10'000; // whoever sends less is as good as silent
 	const uint64_t start = std::exchange(block.next, block.next + bytes.size());
-	m_unpacked += bytes.size();
-	m_travelled += travelled;
+	m_fileRate.Add(bytes.size());
 	const uint32_t used =
 	    GetFile()->BufferReceivedData(start, bytes, m_client, static_cast<uint32_t>(travelled));
 	if (used > 0) {

@@ -84,6 +84,31 @@ TEST_F(HostileSource, LeavesAPartThatHeHasSpoiledToOthersHoweverSlowTheyAre)
 	EXPECT_TRUE(IsDelivered(file, content));
 }
 
+TEST_F(HostileSource, WhoOnlySaysThatHeHasItKeepsNobodyFromMendingAPart)
+{
+	const SharedContent content(300'000);
+	const SharedContent garbage = Garbage(content);
+	CPartFile& file = Download(content);
+	ScriptedSource liar(i2p, garbage);
+	ScriptedSource honest(i2p, content);
+	ScriptedSource silent(i2p, content);
+	const CClientRef liarThere = Begin(liar, file);
+	SendAll(liar, ZQBLOCKSIZE);
+	ASSERT_TRUE(HasHeard(liarThere, liar));
+	liar.Disconnect();
+	const CClientRef honestThere = Begin(honest, file);
+	const CClientRef silentThere = Wait(silent, file);
+	SendAll(honest, content.bytes.size() - ZQBLOCKSIZE);
+	ASSERT_TRUE(IsCorrupt());
+	for (int second = 0; second < 15; ++second) {
+		Tick(std::chrono::seconds(1));
+	}
+	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "he should send it again";
+	honest.GiveSlot();
+	SendAll(honest, content.bytes.size());
+	EXPECT_TRUE(IsDelivered(file, content));
+}
+
 TEST_F(HostileSource, IsNotAskedAgainForABlockThatCameDamaged)
 {
 	Transfer bad(*this, 100'000);
@@ -146,6 +171,7 @@ TEST_F(HostileSource, WhoDripsDoesNotKeepTheLastBlock)
 		EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
 		for (uint64_t second = 0; second < 45; ++second) {
 			slow.SendBlock({start + second * 700, start + second * 700 + 699});
+			slow.SendBlock({start, start + 9'999}); // which is there already
 			ASSERT_TRUE(HasHeard(slowThere, slow));
 			slowThere->Download().SetRemoteQueueRank(0);
 			Tick(std::chrono::seconds(1));
