@@ -334,12 +334,10 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 void CSearch::Finish()
 {
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i:  deleted search") % m_id);
-	if (m_type == SearchType::StoreKeyword && !m_loads.empty() && FindCrowd().size == 0) {
-		const auto middle = m_loads.begin() + static_cast<std::ptrdiff_t>(m_loads.size() / 2);
-		std::ranges::nth_element(m_loads, middle); // some may lie
-		if (*middle > HIGH_LOAD) {
-			m_node.index.AddLoad(m_target, m_node.GetTime() + CIndexed::MAX_REST / 100 * *middle);
-		}
+	// Nobody keeps others from publishing by saying that he is full while somebody else has room.
+	if (const uint8_t load = m_lowestLoad.value_or(0);
+	    m_type == SearchType::StoreKeyword && load > HIGH_LOAD) {
+		m_node.index.AddLoad(m_target, m_node.GetTime() + CIndexed::MAX_REST / 100 * load);
 	}
 	if (CSearchUser* const user = std::exchange(m_user, nullptr)) {
 		user->OnEnd(m_id, m_completed_peers);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -138,7 +139,7 @@ private:
 	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one
 	uint32_t m_completed_peers = 0;
 	uint32_t m_answers = 0;
-	std::vector<uint8_t> m_loads; ///< in percent, of all who have stored something
+	std::optional<uint8_t> m_lowestLoad; ///< in percent, of all others who have stored something
 	bool m_isWaiting = false;
 	bool m_stopping = false; ///< there is nothing left to ask for
 };

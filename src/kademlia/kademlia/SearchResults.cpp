@@ -17,6 +17,7 @@ namespace Kademlia {
 
 namespace {
 
+constexpr uint8_t MAX_LOAD = 100;     ///< in percent
 constexpr std::size_t MAX_NOTE = 255; ///< characters of a text: honest nodes store no longer ones
 
 // What others say may be missing or of another kind.
@@ -164,7 +165,10 @@ void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 		}
 	}
 	if (in.GetAvailable() > 0) {
-		m_loads.push_back(in.ReadUInt8());
+		const uint8_t load = in.ReadUInt8();
+		if (from != m_node.network.own.datagramDest) {
+			m_lowestLoad = std::min(load, m_lowestLoad.value_or(MAX_LOAD));
+		}
 	}
 	if (!found->second.hasCompleted) {
 		Rest(from);

@@ -363,13 +363,14 @@ TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 	EXPECT_LE(questions, FILES * 12) << "ten nodes that store it, and a few on the way";
 }
 
-TEST(KadNetwork, AFewWhoSayThatTheyAreFullKeepNobodyFromPublishing)
+TEST(KadNetwork, AWordHasARestOnlyWhenNobodyHasRoomForIt)
 {
 	TestNetwork network;
 	network.Build(30);
 	unsigned answers = 0;
-	network.tamper = [&answers](std::vector<uint8_t>& bytes) {
-		if (bytes[1] == KADEMLIA2_PUBLISH_RES && ++answers % 4 == 0) {
+	bool hasOneRoom = true;
+	network.tamper = [&](std::vector<uint8_t>& bytes) {
+		if (bytes[1] == KADEMLIA2_PUBLISH_RES && (++answers != 5 || !hasOneRoom)) {
 			bytes.back() = 255;
 		}
 	};
@@ -381,6 +382,12 @@ TEST(KadNetwork, AFewWhoSayThatTheyAreFullKeepNobodyFromPublishing)
 	EXPECT_TRUE(publish());
 	network.Run(6min);
 	EXPECT_GE(answers, 8);
+	EXPECT_TRUE(publish());
+	hasOneRoom = false;
+	network.Run(6min);
+	EXPECT_FALSE(publish());
+	network.now += 8 * 24h;
+	network.Run(1s);
 	EXPECT_TRUE(publish());
 }
 
