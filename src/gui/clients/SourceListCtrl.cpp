@@ -6,6 +6,7 @@
 CSourceListCtrl::CSourceListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CGenericClientListCtrl(parent, id, "Sources", GetSourceColumns(mirror), mirror)
 {
+	SetEmptyText(_("Sources of the selected downloads appear here."));
 }
 
 uint32_t CSourceListCtrl::GetFile(const CUpDownClient& client) const
@@ -39,6 +40,7 @@ std::unordered_set<RowId> CSourceListCtrl::GetA4AFRows() const
 CSharedFilePeersListCtrl::CSharedFilePeersListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CGenericClientListCtrl(parent, id, "Peers", GetPeerColumns(mirror), mirror)
 {
+	SetEmptyText(_("People who want your files appear here."));
 }
 
 uint32_t CSharedFilePeersListCtrl::GetFile(const CUpDownClient& client) const

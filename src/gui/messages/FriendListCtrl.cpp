@@ -25,6 +25,7 @@ CFriendListCtrl::CFriendListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirro
     : CObjectList(parent, id, "", GetColumns(), [&mirror](RowId row) { return mirror.friendlist.Find(row); }),
       m_mirror(mirror)
 {
+	SetEmptyText(_("A right click adds a friend."));
 	BindCommands();
 }
 

@@ -66,6 +66,8 @@ CSharedFilesCtrl::CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mir
       m_mirror(mirror)
 {
 	TakeOlderLayout("N,Z,Y,p,I,Q,A,T,R,P,C,D");
+	SetEmptyText(
+	    _("No shared files yet. You choose your folders in the preferences, on the page \"Directories\"."));
 	BindCommands();
 }
 

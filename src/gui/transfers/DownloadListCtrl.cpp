@@ -29,6 +29,7 @@ CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& m
       m_mirror(mirror)
 {
 	TakeOlderLayout("N,Z,T,C,S,P,u,p,s,r,c,R");
+	SetEmptyText(_("No downloads here. The page \"Searches\" finds files."));
 	BindCommands();
 }
 
