@@ -22,7 +22,10 @@ Network::Network(CStatistics& counters, I2PEndpointUser user)
 {
 }
 
-Network::~Network() = default;
+Network::~Network()
+{
+	throttler->EndThread(); // it sends through the sockets that go now
+}
 
 const char* Network::FindObstacle(const CI2PAddress& peer) const
 {
