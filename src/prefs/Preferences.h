@@ -72,6 +72,7 @@ public:
 	static inline uint16_t I2PPROP_INBOUND_BURST_BANDWIDTH = 0;
 	static inline uint16_t I2PPROP_OUTBOUND_BURST_BANDWIDTH = 0;
 	static inline uint8_t I2PBandwidthSharePercentage = 0;
+	static inline bool IsNewcomer = false; ///< others don't know our destination yet: this run makes a new one
 	static inline wxString tcpPrivKey; ///< secret: the stream destination
 	static inline wxString udpPrivKey; ///< secret: the datagram destination
 

@@ -56,6 +56,7 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 	EnforceUploadDownloadRatio();
 	MaxPadding = ChosenPadding(CryptoPaddingLenght);
 	SlotAllocation = std::max<uint16_t>(SlotAllocation, 1);
+	IsNewcomer = tcpPrivKey.empty();
 }
 
 void CPreferences::SaveAllItems(wxConfigBase& config)

@@ -10,14 +10,16 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
-/// A time that was written while the clock was wrong would keep the file from being published.
+/// A time that was written while the clock was wrong would keep the file from being published. So would one
+/// from before we had this destination, and by then others would know who had the old one.
 /// @param future seconds from now that it may lie there at most
 uint32_t SensibleTime(uint32_t time, uint32_t future = 0)
 {
-	return time > std::time(nullptr) + future ? 0 : time;
+	return CPreferences::IsNewcomer || time > std::time(nullptr) + future ? 0 : time;
 }
 
 /// A tag for sixteen bytes carries it.

@@ -148,6 +148,19 @@ TEST(KnownFileRecord, KeepsANameThatIsNoText)
 	EXPECT_EQ(read.GetFileName().GetNative(), "caf\xE9.txt");
 }
 
+TEST(KnownFileRecord, UnderANewDestinationAFileIsPublishedAtOnce)
+{
+	const auto now = static_cast<uint32_t>(std::time(nullptr));
+	const auto record =
+	    RecordWith({CTagString(TAG_FILENAME, "film"), CTagInt64(TAG_KADLASTPUBLISHSRC, now - 1)});
+	for (const bool isNewcomer : {true, false}) {
+		CPreferences::IsNewcomer = isNewcomer;
+		CKnownFile file;
+		ASSERT_TRUE(Load(file, record));
+		EXPECT_EQ(file.IsKadSourcePublishDue(now), isNewcomer);
+	}
+}
+
 TEST(KnownFileRecord, AppliesTheTagsThatItKnowsAndKeepsTheOthers)
 {
 	const auto now = static_cast<uint32_t>(std::time(nullptr));
