@@ -1,6 +1,7 @@
 #pragma once
 
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -78,12 +79,17 @@ public:
 	[[nodiscard]] int GetProcess() const { return m_program->GetId(); }
 	/// Where his settings and downloads lie.
 	[[nodiscard]] std::string GetFolder() const { return m_home.File(""); }
-	/// One more, until the next start.
+	/// One more, until the next start. A daemon whose time flies may lose its patience during the login.
 	[[nodiscard]] std::unique_ptr<RemoteClient> MakeRemoteControl() const
 	{
-		auto remote = std::make_unique<RemoteClient>(m_loop, m_port);
-		EXPECT_EQ(remote->LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
-		return remote;
+		for (int tries = std::getenv(FastDaemons::SPEED_SETTING) == nullptr ? 1 : 5;; --tries) {
+			auto remote = std::make_unique<RemoteClient>(m_loop, m_port);
+			const ECOpCode reply = remote->LogIn(PASSWORD_DIGEST).GetOpCode();
+			if (reply == EC_OP_AUTH_OK || tries == 1) {
+				EXPECT_EQ(reply, EC_OP_AUTH_OK);
+				return remote;
+			}
+		}
 	}
 
 	template <typename... Tags>
