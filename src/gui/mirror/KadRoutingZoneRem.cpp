@@ -53,11 +53,14 @@ void CKadRoutingZoneRem::RequestNodes(OnNodes onNodes)
 void CKadRoutingZoneRem::ExportKadNodes(const CPath& file)
 {
 	RequestText([file](const wxString& text) {
-		if (text.empty()) {
-			AddLogLine(_("Kad doesn't know any nodes that could be exported."), LOG_CRITICAL);
-		} else if (platform::ReplaceFile(file.GetNative(), text.utf8_string())) {
+		if (platform::ReplaceFile(file.GetNative(), text.utf8_string())) {
 			AddLogLine(
 			    CFormat(_("The nodes could not be written to '%s'.")) % file.GetPrintable(), LOG_CRITICAL);
+		} else {
+			AddLogLine(
+			    CFormat(_("The nodes stand in '%s'. The first one is your own destination: whoever gets "
+			              "the file learns it.")) %
+			    file.GetPrintable());
 		}
 	});
 }

@@ -159,14 +159,9 @@ void CKademlia::TendContacts(Node& node, uint32_t now)
 
 void CKademlia::SaveContacts(bool isQuiet)
 {
-	m_node->nodesFile.WriteFile(m_node->routing, GetSelfForOthers().get(), m_named, isQuiet);
-}
-
-/// Users pass such lists on, also where they have names.
-std::shared_ptr<CContact> CKademlia::GetSelfForOthers() const
-{
-	const bool isWanted = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
-	return isWanted ? m_node->GetSelf() : nullptr;
+	const bool isSelfWritten = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
+	const ContactPtr self = isSelfWritten ? m_node->GetSelf() : nullptr;
+	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_named, isQuiet);
 }
 
 void CKademlia::BootstrapFromList()
@@ -326,8 +321,8 @@ wxString CKademlia::ExportNodesText() const
 		return {};
 	}
 	std::vector<ContactPtr> contacts = m_node->routing.GetBootstrapContacts(MAX_CONTACTS);
-	if (const ContactPtr self = GetSelfForOthers()) {
-		contacts.insert(contacts.begin(), self);
+	if (m_network.own.datagramDest.IsValid()) {
+		contacts.insert(contacts.begin(), m_node->GetSelf());
 	}
 	return Kademlia::ExportNodesText(contacts);
 }

@@ -16,7 +16,6 @@ struct ReceivedDatagram;
 
 namespace Kademlia {
 
-class CContact;
 class CSearchManager;
 struct Node;
 
@@ -61,8 +60,8 @@ public:
 	[[nodiscard]] std::size_t GetContactCount() const;
 	[[nodiscard]] IndexCounts GetIndexCounts() const;
 
-	/// Whom a new node can ask for others: ourselves first if the user wants that, then our contacts. A line
-	/// for each, with his datagram destination.
+	/// Whom a new node can ask for others: ourselves first, then our contacts. A line for each, with his
+	/// datagram destination.
 	[[nodiscard]] wxString ExportNodesText() const;
 
 private:
@@ -73,7 +72,6 @@ private:
 	void AskForContacts(const CI2PAddress& dest);
 	[[nodiscard]] bool HasFoundSomebody() const;
 	void SaveContacts(bool isQuiet);
-	[[nodiscard]] std::shared_ptr<CContact> GetSelfForOthers() const;
 
 	Network& m_network;
 	CPacketSender& m_sender;

@@ -106,14 +106,6 @@ TEST_F(RealDaemonTest, JoinsAndLeavesTheNetworks)
 
 	mirror.kademlia.StartKad();
 	daemon.WaitUntil("Kad", [&] { return state.isKadRunning; });
-	std::optional<std::vector<CI2PAddress>> others;
-	mirror.kademlia.RequestNodes([&](const std::vector<CI2PAddress>& known) { others = known; });
-	daemon.WaitUntil("No nodes", [&] { return others.has_value(); });
-	EXPECT_TRUE(others->empty()) << "who passes them on may want to stay unknown";
-	bool isWanted = false;
-	mirror.preferences.SendToRemote(
-	    [] { CPreferences::WriteMyselfToNodesDat = true; }, [&](const auto&) { isWanted = true; });
-	daemon.WaitUntil("The setting", [&] { return isWanted; });
 	mirror.kademlia.ExportKadNodes(CPath(daemon.File("nodes.txt")));
 	std::vector<CI2PAddress> nodes;
 	mirror.kademlia.RequestNodes([&](const std::vector<CI2PAddress>& known) { nodes = known; });

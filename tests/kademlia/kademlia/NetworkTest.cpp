@@ -324,7 +324,7 @@ TEST(KadNetwork, NewNodesSoonHearOfOneAnother)
 	}
 	network.Run(90s);
 	for (const auto& node : network.nodes) {
-		EXPECT_EQ(node->kad.ExportNodesText().Freq('\n'), 5);
+		EXPECT_EQ(node->kad.ExportNodesText().Freq('\n'), 6);
 	}
 }
 
