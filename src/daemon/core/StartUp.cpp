@@ -240,13 +240,15 @@ CPath CtarvoApp::FindUsable(
 		return CheckDirectory({.description = description, .path = path, .alternative = standard.GetRaw()},
 		    std::bind_front(&CtarvoApp::ShowAlert, this));
 	};
-	const bool isAway = CDisks(m_configDir).Prepare(wanted) == std::errc::no_such_device;
-	if (isAway) {
-		AddLogLine(CFormat(_("The disk with the %s directory '%s' is away. '%s' takes its place.")) %
-		               description % wanted.GetPrintable() % standard.GetPrintable(),
+	if (CDisks(m_configDir).Prepare(wanted) == std::errc::no_such_device) { // it may be mounted in a minute
+		AddLogLine(
+		    CFormat(_(
+		        "The disk with the %s directory '%s' is away. What belongs there waits until it is back.")) %
+		        description % wanted.GetPrintable(),
 		    LOG_CRITICAL_CONSOLE);
+		return wanted;
 	}
-	const CPath usable = check(isAway ? standard : wanted);
+	const CPath usable = check(wanted);
 	if (!isForDownloads || !usable.IsOk() || TakeDownloadFolder(usable)) {
 		return usable;
 	}

@@ -10,10 +10,12 @@
 
 namespace {
 
-bool IsEmptyFolder(const CPath& folder)
+/// Some desktops remove the place of a disk with it.
+bool IsGoneOrEmpty(const CPath& folder)
 {
 	std::error_code error;
-	return std::filesystem::is_empty(folder.GetNative(), error) && !error;
+	const bool isEmpty = std::filesystem::is_empty(folder.GetNative(), error);
+	return error ? error == std::errc::no_such_file_or_directory : isEmpty;
 }
 
 /// The folder itself, and all above it but "/".
@@ -52,7 +54,7 @@ bool CDisks::IsAway(const CPath& folder) const
 	const std::set<CPath> mountPoints = ReadMountPoints();
 	return std::ranges::any_of(WithParents(folder), [&](const CPath& place) {
 		return mountPoints.contains(place) && !platform::IsMountPoint(place.GetNative()) &&
-		       IsEmptyFolder(place);
+		       IsGoneOrEmpty(place);
 	});
 }
 

@@ -1,6 +1,7 @@
 #include "daemon/files/DownloadFolders.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 
 #include "daemon/files/PartMetFiles.h"
@@ -15,10 +16,15 @@ CDownloadFolders::CDownloadFolders(const CPath& list) : m_list(list)
 	}
 }
 
+bool CDownloadFolders::Contains(const CPath& folder) const
+{
+	return std::ranges::any_of(m_folders, std::bind_front(&CPath::IsSameDir, folder));
+}
+
 void CDownloadFolders::Add(const CPath& folder)
 {
 	m_used.insert(folder);
-	if (std::ranges::none_of(m_folders, [&](const CPath& known) { return known.IsSameDir(folder); })) {
+	if (!Contains(folder)) {
 		m_folders.push_back(folder);
 		Save();
 	}

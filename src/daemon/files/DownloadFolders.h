@@ -14,6 +14,7 @@ public:
 
 	/// Some may be missing at the moment, such as those on a disk that is not connected.
 	[[nodiscard]] const std::vector<CPath>& GetAll() const { return m_folders; }
+	[[nodiscard]] bool Contains(const CPath& folder) const;
 	/// To be called for each folder in which a download lies.
 	void Add(const CPath& folder);
 	/// Those that have had no download since the start.

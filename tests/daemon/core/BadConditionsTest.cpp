@@ -302,7 +302,7 @@ TEST_F(SmallDiskConditions, ADownloadThatBeginsOnAFullDiskWaitsForRoomAlsoAfterA
 	source.End();
 }
 
-TEST(MissingDisk, NothingIsPutInItsPlace)
+TEST(MissingDisk, NothingIsPutInItsPlaceAndAllGoesOnWhenItIsBack)
 {
 	const TempDir place;
 	std::optional<SmallDisk> disk(std::in_place, place.Path(), 1'000'000);
@@ -316,12 +316,19 @@ TEST(MissingDisk, NothingIsPutInItsPlace)
 	disk.reset();
 	daemon.Start();
 	EXPECT_NE(daemon.GetLog().find("The disk with the incoming directory"), std::string::npos);
-	CECTag category(EC_TAG_CATEGORY, 0U);
-	category.AddTag(CECTag(EC_TAG_CATEGORY_TITLE, wxString("Films")));
-	category.AddTag(CECTag(EC_TAG_CATEGORY_PATH, wxString::FromUTF8(place.File("Films"))));
-	EXPECT_EQ(daemon.Ask(EC_OP_CREATE_CATEGORY, std::move(category)).GetOpCode(), EC_OP_FAILED);
+	const auto createCategory = [&] {
+		CECTag category(EC_TAG_CATEGORY, 0U);
+		category.AddTag(CECTag(EC_TAG_CATEGORY_TITLE, wxString("Films")));
+		category.AddTag(CECTag(EC_TAG_CATEGORY_PATH, wxString::FromUTF8(place.File("Films"))));
+		return daemon.Ask(EC_OP_CREATE_CATEGORY, std::move(category)).GetOpCode();
+	};
+	EXPECT_EQ(createCategory(), EC_OP_FAILED);
 	daemon.Set(
 	    EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_TEMP, wxString::FromUTF8(place.File("Temp"))));
 	EXPECT_TRUE(std::filesystem::is_empty(place.Path())) << "it would be hidden when the disk is back";
+
+	WriteWholeFile(place.File("film"), "on the disk, which is back"); // or the user does without it
+	EXPECT_EQ(createCategory(), EC_OP_NOOP);
+	EXPECT_EQ(daemon.GetLog().find("until the next start"), std::string::npos);
 	daemon.End();
 }

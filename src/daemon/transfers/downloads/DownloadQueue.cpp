@@ -95,18 +95,37 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 	m_isLoading = true;
 	m_loadingEnd = m_transfers.Now() + LONGEST_LOADING;
 	m_unread = {folders.begin(), folders.end()};
+	std::ranges::for_each(folders, std::bind_front(&CDownloadQueue::ReadFolder, this));
+}
+
+void CDownloadQueue::ReadFolder(const CPath& folder)
+{
 	using Stored = std::shared_ptr<const StoredDownloads>;
-	for (const CPath& folder : folders) {
-		const auto onRead = [this, folder](const Stored& stored) {
-			OnFolderRead(folder, stored ? *stored : StoredDownloads());
+	m_unread.insert(folder);
+	const auto onRead = [this, folder](const Stored& stored) {
+		OnFolderRead(folder, stored ? *stored : StoredDownloads());
+	};
+	const auto stored = AskBriefly<Stored>(
+	    "Creating in " + folder.GetPrintable(), "all that is there", // nobody else begins one meanwhile
+	    [folder] { return std::make_shared<const StoredDownloads>(ReadStoredDownloads(folder)); },
+	    m_lateResults.Guard(onRead));
+	if (stored) {
+		onRead(*stored);
+	}
+}
+
+/// A disk may be mounted only after the start.
+void CDownloadQueue::LookForMissing()
+{
+	for (const CPath& folder : m_missing) {
+		const auto onEnd = [this, folder](bool isBack) {
+			if (isBack && m_missing.erase(folder) > 0) {
+				ReadFolder(folder);
+			}
 		};
-		const auto stored = AskBriefly<Stored>(
-		    "Creating in " + folder.GetPrintable(), "all that is there", // nobody else begins one meanwhile
-		    [folder] { return std::make_shared<const StoredDownloads>(ReadStoredDownloads(folder)); },
-		    m_lateResults.Guard(onRead));
-		if (stored) {
-			onRead(*stored);
-		}
+		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+		    "Missing downloads in " + folder.GetPrintable(), "",
+		    [folder] { return !ListPartMets(folder).empty(); }, m_lateResults.Guard(onEnd)));
 	}
 }
 
@@ -126,6 +145,8 @@ void CDownloadQueue::OnFolderRead(const CPath& folder, const StoredDownloads& st
 	}
 	if (stored.isInUse) {
 		m_foreign.insert(folder);
+	} else if (!stored.folder.IsOk() && (m_folders.Contains(folder) || m_oldFolders.Contains(folder))) {
+		m_missing.insert(folder);
 	}
 	const bool isShared = std::ranges::any_of(stored.downloads, [this](const StoredDownload& download) {
 		return m_transfers.sharedfiles->GetFileByID(download.met.fileHash) != nullptr;
@@ -151,6 +172,9 @@ void CDownloadQueue::TakeStored(const StoredDownload& stored)
 {
 	CPartFile* const present = GetFileByID(stored.met.fileHash);
 	if (present != nullptr && present->IsPartFile()) {
+		if (present->GetPartMetPath() == stored.metFile) {
+			return; // it has begun on a disk that was just back
+		}
 		if (!present->TakeStored(stored)) {
 			AddLogLine(CFormat(_("WARNING: Duplicate partfile with hash '%s' found, skipping: %s")) %
 			               stored.met.fileHash.Encode() % stored.metFile.GetPrintable(),
@@ -220,8 +244,8 @@ void CDownloadQueue::TellMissing() const
 			AddLogLine(
 			    CFormat(m_foreign.contains(folder)
 			                ? _("Another daemon works on the downloads in '%s'.")
-			                : _("The downloads in '%s' are missing. They come back at the first start with "
-			                    "that folder, or with its disk.")) %
+			                : _("The downloads in '%s' are missing. They come back with that folder, or with "
+			                    "its disk.")) %
 			        folder.GetPrintable(),
 			    LOG_CRITICAL);
 		}
@@ -348,6 +372,7 @@ void CDownloadQueue::Process(milliseconds now)
 		m_lastSpaceCheck = now;
 		AskForSpace();
 		ForgetEmptyFolders();
+		LookForMissing();
 	} else if (isFullPass && std::ranges::any_of(m_files, &CPartFile::IsWaitingForSpace)) {
 		AskForSpace();
 	}

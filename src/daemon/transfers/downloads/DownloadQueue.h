@@ -148,6 +148,8 @@ private:
 		SourceOrigin origin;
 	};
 
+	void ReadFolder(const CPath& folder);
+	void LookForMissing();
 	void OnFolderRead(const CPath& folder, const StoredDownloads& stored);
 	void TakeStored(const StoredDownload& stored);
 	void OnLoaded(CPartFile& file);
@@ -164,7 +166,7 @@ private:
 	// New downloads.
 	/// @param addAgain does the same once more
 	bool AddLinkObject(const CED2KLink& link, uint8_t category, const std::function<void()>& addAgain);
-	void AddServerLink(const CED2KServerLink& link);
+	bool AddServerLink(const CED2KServerLink& link);
 	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category, const std::function<void()>& addAgain);
 	void AddFoundSources(CPartFile& file);
 	[[nodiscard]] bool IsFileExisting(
@@ -184,6 +186,7 @@ private:
 	/// disk that is away.
 	CDownloadFolders m_oldFolders;
 	std::set<CPath> m_unread;   ///< folders whose disks have yet to tell what is there
+	std::set<CPath> m_missing;  ///< folders that had downloads and have none, or aren't there
 	std::set<CPath> m_foreign;  ///< folders with the downloads of another daemon
 	std::set<CPath> m_oldPaths; ///< where downloads were at the last start
 	bool m_isLoading = false;

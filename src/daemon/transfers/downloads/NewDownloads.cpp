@@ -101,19 +101,18 @@ bool CDownloadQueue::AddLinkObject(
 		    static_cast<const CED2KServerListLink&>(link).GetAddress());
 		return true;
 	case CED2KLink::Kind::Server:
-		AddServerLink(static_cast<const CED2KServerLink&>(link));
-		return true;
+		return AddServerLink(static_cast<const CED2KServerLink&>(link));
 	case CED2KLink::Kind::File:
 		return AddED2KFileLink(static_cast<const CED2KFileLink&>(link), category, addAgain);
 	}
 	return false;
 }
 
-void CDownloadQueue::AddServerLink(const CED2KServerLink& link)
+bool CDownloadQueue::AddServerLink(const CED2KServerLink& link)
 {
 	auto server = std::make_unique<CServer>(link.GetAddress());
 	server->SetListName(link.GetAddress().GetHashCodeText());
-	m_transfers.servers.serverlist->AddServer(std::move(server));
+	return m_transfers.servers.serverlist->AddServer(std::move(server), true);
 }
 
 bool CDownloadQueue::AddED2KFileLink(

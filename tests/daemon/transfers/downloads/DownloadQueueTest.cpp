@@ -69,6 +69,10 @@ TEST_F(Downloader, LinksOfEveryKindAreTaken)
 	EXPECT_TRUE(Queue().AddLink(LinkTo("Two", '2', "")));
 	EXPECT_TRUE(Queue().AddLink("magnet:?dn=Three&xl=1000&xt=urn:ed2k:" + wxString('3', 32)));
 	EXPECT_EQ(NamesOf(Queue().CopyFileList()), "One Two Three ");
+	const wxString server =
+	    "ed2k://|server|" + CI2PAddress::FromBinary(CI2PAddress::Raw{1}).GetDestinationText() + "|1|/";
+	EXPECT_TRUE(Queue().AddLink(server));
+	EXPECT_FALSE(Queue().AddLink(server)) << "it is in the list already";
 
 	for (const wxString& link : {wxString("http://nowhere"), wxString("magnet:?dn=Nothing"),
 	         wxString("ed2k://|file|x|"), "ed2k://|server|" + wxString('-', 516) + "|1|/", wxString()}) {

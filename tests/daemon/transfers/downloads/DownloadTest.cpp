@@ -472,11 +472,9 @@ TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
 	});
 	EXPECT_EQ(Queue().GetFileByID(hash), nullptr);
 	EXPECT_TRUE(log.Contains("The downloads in '" + disk.string() + "' are missing."));
-	Restart([&] {
-		std::filesystem::remove(disk);
-		std::filesystem::rename(away, disk);
-	});
-	ASSERT_NE(Queue().GetFileByID(hash), nullptr);
+	std::filesystem::remove(disk);
+	std::filesystem::rename(away, disk);
+	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileByID(hash) != nullptr; })) << "without another start";
 
 	Queue().GetFileByID(hash)->Delete();
 	Restart([&] { std::filesystem::remove_all(disk); });
