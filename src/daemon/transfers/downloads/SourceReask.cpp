@@ -20,6 +20,9 @@ void DownloadSide::UDPReaskForDownload()
 	    m_client.IsConnected() || CanAskForSources() || m_reqfile->IsHashSetNeeded()) {
 		return;
 	}
+	if (m_client.GetTransfers().downloadqueue->GetDownloadClientByDest(m_client.GetUDPDest()) != nullptr) {
+		return; // another source has named that destination, too, and answers don't tell whom they are about
+	}
 	m_aboutFile.isReaskPending = true;
 	CMemFile out;
 	out.WriteHash(m_reqfile->GetFileHash());

@@ -83,6 +83,21 @@ TEST_F(SourceReask, AnAnswerToNoQuestionChangesNothing)
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 }
 
+TEST_F(SourceReask, NobodyIsLostByAnAnswerThatASourceWithHisDestinationHasCaused)
+{
+	const CClientRef liar = MakeClient(peer.transfers, peer.GetDest());
+	liar->SetUDPDest(other.GetDest());
+	EXPECT_TRUE(Queue().AddNewSource(Download(SharedContent(700'001)), *liar));
+	liar->Download().SetDownloadState(DS_ONQUEUE);
+	liar->Download().UDPReaskForDownload();
+	EXPECT_FALSE(IsAsked());
+	const std::array<uint8_t, 2> notFound{OP_PELDAPROT, OP_FILENOTFOUND};
+	HandleDatagram(peer.transfers, {.bytes = notFound, .sender = other.GetDest()});
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+	EXPECT_TRUE(liar->IsDeleted());
+	EXPECT_TRUE(IsAsked());
+}
+
 TEST_F(SourceReask, WhoHasLostOneFileIsAskedForAnother)
 {
 	CPartFile& second = Download(SharedContent(700'001));
