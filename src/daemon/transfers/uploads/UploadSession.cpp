@@ -353,7 +353,10 @@ void UploadSession::CountSentBytes(milliseconds now)
 	const uint64_t bytes = sent.completeFiles + sent.partFiles;
 	m_sent += bytes;
 	if (m_client.GetCredits() != nullptr) {
-		m_client.GetCredits()->AddUploaded(bytes);
+		m_credits = m_client.GetCredits();
+	}
+	if (m_credits != nullptr) {
+		m_credits->AddUploaded(bytes);
 	}
 	if (bytes != 0) {
 		m_lastSent = m_lastActivity = now;

@@ -13,6 +13,7 @@
 #include "data/GapList.h"
 #include "data/MD4Hash.h"
 
+class CClientCredits;
 class CKnownFile;
 class CPacket;
 class CUpDownClient;
@@ -102,6 +103,7 @@ private:
 	bool m_isForRelease;
 	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
 	unsigned m_unpackedBlocks = 0; ///< since the last one that was tried
+	std::shared_ptr<CClientCredits> m_credits; ///< pay for the slot, also when he uses them elsewhere by now
 	uint64_t m_sent = 0;
 	std::deque<Sample> m_samples;
 	uint32_t m_rate = 0;

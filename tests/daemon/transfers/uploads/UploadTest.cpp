@@ -436,6 +436,30 @@ TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
 }
 
+TEST(Uploads, WhoUsesHisCreditsElsewhereStillPaysForHisSlot)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("song", "data");
+	ScriptedPeer home(daemon.i2p);
+	ScriptedPeer elsewhere(daemon.i2p);
+	const RSAIdentity identity{RSAIdentity::Create()};
+	home.Introduce(daemon.peer, HashOf(5));
+	home.Prove(daemon.peer, identity);
+	CUpDownClient& client = *daemon.peer.transfers.clientlist->FindClientByDest(home.GetDest());
+	const std::shared_ptr<CClientCredits> credits = client.GetCredits();
+	ASSERT_NE(credits, nullptr);
+	CMemFile wish;
+	wish.WriteHash(file.GetFileHash());
+	home.Send({wish, OP_EDONKEYPROT, OP_STARTUPLOADREQ});
+	EXPECT_EQ(home.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	elsewhere.Introduce(daemon.peer, HashOf(5));
+	elsewhere.Prove(daemon.peer, identity);
+	EXPECT_EQ(client.GetCredits(), nullptr);
+	home.Send(WriteBlockRequest({.file = file.GetFileHash(), .blocks = {{0, 3}}}, false));
+	EXPECT_NE(home.WaitFor(OP_SENDINGPART), "nothing");
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return credits->GetUploadedTotal() > 0; }));
+}
+
 TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
 {
 	SharingDaemon daemon;
