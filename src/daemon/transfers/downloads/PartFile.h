@@ -155,9 +155,9 @@ public:
 
 	/// Counts the parts that a source has, or takes them away again.
 	void UpdateSourcePartCounts(const PartStatus& parts, bool add);
-	/// The hashes of the parts are unknown, and nobody is being asked for them.
+	/// The hashes of the parts are unknown, and nobody was asked for them in the last minute.
 	[[nodiscard]] bool IsHashSetNeeded() const { return m_isHashSetNeeded; }
-	void SetHashSetNeeded(bool isNeeded) { m_isHashSetNeeded = isNeeded; }
+	void SetHashSetNeeded(bool isNeeded) { m_isHashSetNeeded = isNeeded && !m_parts.HasHashSet(); }
 
 	// --- Blocks
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.

@@ -25,6 +25,8 @@ constexpr std::chrono::seconds REASK_IN_QUEUE{280};
 constexpr std::chrono::seconds REASK_WITHOUT_PARTS{600};
 /// For whoever keeps the connection, but doesn't say what he has of the file.
 constexpr std::chrono::minutes ANSWER_TIME{10};
+/// Until others are asked for the hashes of the parts, too.
+constexpr std::chrono::minutes HASH_SET_TIME{1};
 // How often one is dropped.
 constexpr std::chrono::seconds DROP_PAUSE_FULL{60};
 constexpr std::chrono::seconds DROP_PAUSE_WITHOUT_PARTS{40};
@@ -94,6 +96,8 @@ void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasM
 	case DS_REQHASHSET:
 		if (IsDue(download, ANSWER_TIME, now)) {
 			download.Leave(*this);
+		} else if (download.GetDownloadState() == DS_REQHASHSET && IsDue(download, HASH_SET_TIME, now)) {
+			SetHashSetNeeded(true);
 		}
 		return;
 	case DS_NONEEDEDPARTS:

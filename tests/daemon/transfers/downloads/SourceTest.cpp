@@ -126,6 +126,30 @@ TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 	}
 }
 
+TEST_F(Source, OthersAreAskedForTheHashesAfterAMinute)
+{
+	const SharedContent content(PARTSIZE + 1);
+	const wxString size = wxString() << content.bytes.size();
+	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
+	CPartFile& file = WaitForFiles(content);
+	ScriptedSource silent(i2p, content);
+	const CClientRef silentThere = silent.Offer(peer, file);
+	silent.AnswerQuestions();
+	ASSERT_TRUE(HasState(silentThere, DS_REQHASHSET));
+	for (int second = 0; second < 80; ++second) {
+		Tick(std::chrono::seconds(1));
+	}
+	ScriptedSource honest(i2p, content);
+	const CClientRef honestThere = honest.Offer(peer, file);
+	honest.AnswerQuestions();
+	honest.SendHashSet(content.parts);
+	ASSERT_TRUE(HasState(honestThere, DS_ONQUEUE));
+	for (int second = 0; second < 20; ++second) {
+		Tick(std::chrono::seconds(1));
+	}
+	EXPECT_FALSE(file.IsHashSetNeeded());
+}
+
 TEST_F(Source, BlocksOfWhoeverStallsOrVanishesGoToOthers)
 {
 	for (const bool isSilent : {true, false}) {
