@@ -188,6 +188,9 @@ void CSearchDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	if (changes.connection) {
 		m_form.FollowConnection(m_mirror.serverconnect.GetState());
 		UpdateButtons();
+		for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
+			UpdateEmptyText(tab);
+		}
 	}
 	if (changes.search == 0) {
 		return;
@@ -346,10 +349,17 @@ void CSearchDlg::UpdateEmptyText(std::size_t tab)
 	const CSearchListRem& searches = m_mirror.searchlist;
 	const bool isRunning =
 	    searches.GetCurrentSearch() == list.GetSearchId() && searches.GetProgress().isRunning;
+	const ConnectionState& state = m_mirror.serverconnect.GetState();
 	if (!isRunning && search.advice.empty()) {
-		search.advice = GetAdvice(search.type, m_mirror.serverconnect.GetState());
+		search.advice = GetAdvice(search.type, state);
 	}
-	list.SetEmptyText(list.GetHiddenCount() > 0 ? _("The filter hides all that was found.") : search.advice);
+	if (list.GetHiddenCount() > 0) {
+		list.SetEmptyText(_("The filter hides all that was found."));
+	} else if (isRunning && search.type == KadSearch && !state.isKadConnected) {
+		list.SetEmptyText(_("Kad isn't connected yet, and finds nothing before."));
+	} else {
+		list.SetEmptyText(search.advice);
+	}
 }
 
 void CSearchDlg::OnFilterChanged()

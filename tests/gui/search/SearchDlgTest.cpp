@@ -108,11 +108,13 @@ TEST_F(SearchDlg, AnEmptyListSaysWhy)
 		core.Answer(EC_OP_SEARCH_RESULTS, CECPacket(EC_OP_SEARCH_RESULTS));
 		core.Answer(EC_OP_SEARCH_PROGRESS, {EC_OP_SEARCH_PROGRESS, {CECTag(EC_TAG_SEARCH_PROGRESS, value)}});
 	};
-	mirror.serverconnect.TakeState(
-	    CECTag(EC_TAG_CONNSTATE, uint32_t{EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED}));
 	window.Get<wxChoice>(IDW_SEARCH_TYPE).SetStringSelection("Kad");
 	Start("ab");
 	tellProgress(0);
+	EXPECT_TRUE(List().GetEmptyText().Contains("isn't connected yet")) << List().GetEmptyText();
+	mirror.serverconnect.TakeState(
+	    CECTag(EC_TAG_CONNSTATE, uint32_t{EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED}));
+	mirror.Tell({.connection = true});
 	EXPECT_EQ(List().GetEmptyText(), "");
 	tellProgress(0xFFFE);
 	EXPECT_TRUE(List().GetEmptyText().Contains("three letters")) << List().GetEmptyText();
