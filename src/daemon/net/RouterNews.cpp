@@ -49,7 +49,7 @@ void CRouterNews::OnFailure(const wxI2PSessionSocket& socket, const wxString& ke
 	const I2PError error = socket.GetErrorCode();
 	if (error == I2PError::SocketFailure) {
 		OnNoRouter();
-	} else if (!socket.HasGreeted()) {
+	} else if (!socket.HasGreeted() && error != I2PError::I2PFailure) {
 		OnNotABridge();
 	} else if (error == I2PError::Disconnected) {
 		OnLost();
@@ -72,7 +72,7 @@ void CRouterNews::OnWaiting(const wxI2PSessionSocket& socket, Time start, Time n
 	if (socket.IsWaitingForTunnels()) {
 		OnTunnels(now);
 	} else if (!socket.HasGreeted() && now - start >= m_minute / 4) {
-		socket.IsConnected() ? OnNotABridge() : OnNoRouter();
+		socket.IsConnected() ? OnSilence() : OnNoRouter();
 	}
 }
 
@@ -98,6 +98,17 @@ void CRouterNews::OnNotABridge()
 	Tell(Reason::NotABridge,
 	    WithAddress(
 	        _("What listens at %s:%d is no SAM bridge of an I2P router: see I2PSamTcpPort in orvex.conf.")));
+}
+
+void CRouterNews::OnSilence()
+{
+	if (m_told == Reason::Lost) {
+		return; // it still hangs
+	}
+	Tell(Reason::Silence,
+	    WithAddress(
+	        _("What listens at %s:%d doesn't answer. If it is the I2P router, it needs a restart; else "
+	          "see I2PSamTcpPort in orvex.conf.")));
 }
 
 void CRouterNews::OnTunnels(Time now)

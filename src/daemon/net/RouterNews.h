@@ -38,6 +38,7 @@ private:
 		NoRouter,
 		UnknownHost,
 		NotABridge,
+		Silence,
 		Tunnels,
 		NoOtherRouters,
 		AddressInUse,
@@ -47,6 +48,7 @@ private:
 
 	void OnNoRouter();
 	void OnNotABridge();
+	void OnSilence();
 	void OnTunnels(Time now);
 	bool Tell(Reason reason, const wxString& text);
 

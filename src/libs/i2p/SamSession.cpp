@@ -426,6 +426,8 @@ void CSam::OnHelloReply(const SamReply& reply)
 {
 	if (m_state != SAM_STATE_CONNECTED) {
 		ReportError(I2PError::SocketFailure, "Sam has received HELLO but did not ask for it");
+	} else if (reply.Get("RESULT") == "I2P_ERROR") { // such as a password that it wants
+		ReportError(I2PError::I2PFailure, ToText(reply.Get("MESSAGE")));
 	} else if (!reply.line.starts_with("HELLO REPLY RESULT=OK VERSION=3.0")) {
 		ReportError(I2PError::BadVersion, "Bad SAM version in your I2P router");
 	} else {

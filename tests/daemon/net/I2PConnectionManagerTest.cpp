@@ -163,8 +163,10 @@ TEST(I2PConnectionManager, SaysWhatStandsInTheWay)
 	const std::string noBridge = "is no SAM bridge of an I2P router: see I2PSamTcpPort";
 	for (const auto& [command, answer, reason] : std::vector<std::array<std::string, 3>>{
 	         {"HELLO VERSION", "HTTP/1.1 400 Bad Request", noBridge}, // a web page
-	         {"HELLO VERSION", "", noBridge},                         // a proxy waits for more
+	         {"HELLO VERSION", "", "doesn't answer. If it is the I2P router, it needs a restart"},
 	         {"HELLO VERSION", "HELLO REPLY RESULT=NOVERSION", noBridge},
+	         {"HELLO VERSION", "HELLO REPLY RESULT=I2P_ERROR MESSAGE=\"USER and PASSWORD required\"",
+	             "into the network: \"USER and PASSWORD required\""},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=INVALID_KEY", "PrivKey in orvex.conf"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST", "Another program at the I2P router"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=full", "into the network: full"},
@@ -195,6 +197,26 @@ TEST(I2PConnectionManager, SaysItOnceHoweverOftenItTries)
 		return tries >= 3;
 	}));
 	EXPECT_EQ(CountOf(daemon.log, "Another program at the I2P router uses the address of this Orvex"), 1);
+}
+
+TEST(I2PConnectionManager, ARouterThatHangsIsLostAndNothingElse)
+{
+	Router router(0, KIND_MANNERS);
+	Daemon daemon(router.GetPort(), 200ms);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	RouterFaults faults;
+	faults.answers["HELLO VERSION"].line = "";
+	router.SetFaults(faults);
+	(void)router.TakeCommands();
+	daemon.manager.Reopen();
+	long tries = 0;
+	ASSERT_TRUE(daemon.loop.RunUntil([&] {
+		tries += Count(router.TakeCommands(), "HELLO VERSION");
+		return tries > 4;
+	}));
+	EXPECT_TRUE(daemon.log.Contains("The connection to the I2P router is lost."));
+	EXPECT_FALSE(daemon.log.Contains("What listens at"));
 }
 
 TEST(I2PConnectionManager, TheUserHearsThatTheRouterIsBackBeforeItHasTunnels)
