@@ -7,6 +7,7 @@
 
 #include "daemon/net/Network.h"
 #include "daemon/net/ReceivedDatagram.h"
+#include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -95,6 +96,7 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_lastBootstrap = 0;
 	m_bootstraps = 0;
 	m_lastPeerAsked = 0;
+	m_peersAsked = 0;
 	m_nextQuestion = 0;
 }
 
@@ -204,12 +206,14 @@ void CKademlia::Bootstrap(const CI2PAddress& contact)
 	if (!IsRunning() || !contact.IsValid() || (HasFoundSomebody() && m_node->routing.GetContact(contact))) {
 		return;
 	}
-	const uint32_t interval = HasFoundSomebody()       ? INTERVAL_WHILE_CONNECTED
-	                          : contact == m_peerAsked ? BOOTSTRAP_INTERVAL
-	                                                   : FIRST_ROUND_INTERVAL;
+	uint32_t interval = contact == m_peerAsked ? BOOTSTRAP_INTERVAL : FIRST_ROUND_INTERVAL;
+	if (HasFoundSomebody()) { // the more have shown us others, the less we miss
+		interval = std::min(m_peersAsked * BOOTSTRAP_INTERVAL, INTERVAL_WHILE_CONNECTED);
+	}
 	if (m_node->GetTime() - m_lastPeerAsked < interval) {
 		return;
 	}
+	++m_peersAsked;
 	m_peerAsked = contact;
 	m_lastPeerAsked = m_node->GetTime();
 	AskForContacts(contact);
@@ -248,17 +252,18 @@ void CKademlia::AskNamed()
 		return;
 	}
 	m_nextQuestion = m_node->GetTime() + (HasFoundSomebody() ? INTERVAL_WHILE_CONNECTED : BOOTSTRAP_INTERVAL);
-	std::erase_if(m_named, [this](const CI2PAddress& dest) {
-		const ContactPtr contact = m_node->routing.GetContact(dest);
-		return contact && contact->HasAnswered();
-	});
 	std::ranges::for_each(m_named, std::bind_front(&CKademlia::AskForContacts, this));
 }
 
 void CKademlia::ProcessPacket(const ReceivedDatagram& datagram)
 {
-	if (IsRunning()) {
-		m_node->listener.ProcessPacket(datagram);
+	if (!IsRunning()) {
+		return;
+	}
+	m_node->listener.ProcessPacket(datagram);
+	const uint8_t opcode = datagram.bytes.size() > 1 ? datagram.bytes[1] : 0;
+	if (opcode == KADEMLIA2_BOOTSTRAP_RES || opcode == KADEMLIA_BOOTSTRAP_RES_DEPRECATED) {
+		std::erase(m_named, datagram.sender);
 	}
 }
 

@@ -88,6 +88,7 @@ private:
 	uint32_t m_nextQuestion = 0; ///< to those whom the user has named
 
 	CI2PAddress m_peerAsked;          ///< by Bootstrap, the last one
+	uint32_t m_peersAsked = 0;        ///< by Bootstrap
 	std::vector<CI2PAddress> m_named; ///< by the user
 	std::size_t m_bootstraps = 0;     ///< how many of the list were asked
 };

@@ -221,6 +221,7 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	const auto sender = std::make_shared<CContact>(std::move(identity), m_node.GetTime());
 	sender->SetUDPKey(from.key);
 	sender->SetIPVerified(from.hasOurKey);
+	sender->SetReceivedHello();
 	// Those on a list to begin with are asked by everybody: they are only kept when they know nobody else.
 	const auto& list = m_node.bootstrapList;
 	const bool isForBootstrap =

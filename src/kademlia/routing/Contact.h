@@ -85,7 +85,6 @@ public:
 	/// 0 to 2: known for hours, for an hour, for less. 3: new. 4: doesn't answer.
 	[[nodiscard]] uint8_t GetType() const { return m_type; }
 	[[nodiscard]] bool IsAnswering() const { return m_type <= NEW; }
-	[[nodiscard]] bool HasAnswered() const { return m_type < NEW; }
 	/// When he is to be asked again; 0 before he has ever been looked at.
 	[[nodiscard]] uint32_t GetExpireTime() const { return m_expires; }
 	void SetExpireTime(uint32_t time) { m_expires = time; }

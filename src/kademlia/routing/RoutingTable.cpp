@@ -143,7 +143,7 @@ bool CRoutingTable::AcceptsContact(const CContact& contact) const
 {
 	const ContactPtr known = GetContact(contact.GetUDPDest());
 	const bool isSomebodyElse =
-	    known && known->IsIPVerified() && known->GetClientID() != contact.GetClientID();
+	    known && known->HasReceivedHello() && known->GetClientID() != contact.GetClientID();
 	return !IsOurselves(contact) && !isSomebodyElse;
 }
 

@@ -152,6 +152,23 @@ TEST_F(KadFalseFriend, DoesntKeepOtherPeersFromShowingTheWay)
 	EXPECT_TRUE(FindsSunrise(network, node));
 }
 
+TEST_F(KadFalseFriend, CannotMakeOthersUnknownByGivingThemFalseIds)
+{
+	attacker.whomToName = [this](const CI2PAddress&, const CUInt128&) {
+		HostileNodes::Contacts contacts;
+		for (std::size_t i = 0; i < 24; ++i) {
+			contacts.push_back({GetRandomUint128(), network.nodes[i]->network.own.datagramDest, {}});
+		}
+		return contacts;
+	};
+	TestNode& node = network.Add();
+	node.kad.Bootstrap(attacker.DestOf(0));
+	network.Run(1min);
+	node.kad.Bootstrap(network.nodes[25]->network.own.datagramDest);
+	network.Run(10s);
+	EXPECT_TRUE(FindsSunrise(network, node, 1min));
+}
+
 /// A destination that begins as another one: that costs nothing.
 CI2PAddress Imitate(const CI2PAddress& dest)
 {

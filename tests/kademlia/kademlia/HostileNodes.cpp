@@ -6,6 +6,17 @@
 
 using Kademlia::CContact;
 
+namespace {
+
+void Write(CMemFile& out, const HostileNodes::Contacts& contacts)
+{
+	for (const CContact::Identity& contact : contacts) {
+		CContact(contact, 0).Write(out, CContact::Form::Kad2);
+	}
+}
+
+} // namespace
+
 HostileNodes::HostileNodes(TestNetwork& network, uint32_t count) : m_network(network)
 {
 	constexpr uint32_t FIRST = 0x40000000;
@@ -70,15 +81,22 @@ void HostileNodes::OnDatagram(const CI2PAddress& to, const CI2PAddress& from, st
 		CContact({m_ids[to], to, {}}, 0).Write(out, CContact::Form::Kad2);
 		TagList().WriteTo(out);
 		return Answer(to, from, KADEMLIA2_HELLO_RES, out);
+	case KADEMLIA2_BOOTSTRAP_REQ: {
+		const Contacts contacts = Choose(to, CUInt128());
+		out.WriteUInt128(m_ids[to]);
+		out.WriteUInt8(CContact::OWN_VERSION);
+		out.WriteAddress(to);
+		out.WriteUInt16(static_cast<uint16_t>(contacts.size()));
+		Write(out, contacts);
+		return Answer(to, from, KADEMLIA2_BOOTSTRAP_RES, out);
+	}
 	case KADEMLIA2_REQ: {
 		(void)in.ReadUInt8();
 		const CUInt128 target = in.ReadUInt128();
-		const Contacts contacts = whomToName ? whomToName(to, target) : GetOthers(to);
+		const Contacts contacts = Choose(to, target);
 		out.WriteUInt128(target);
 		out.WriteUInt8(static_cast<uint8_t>(contacts.size()));
-		for (const CContact::Identity& contact : contacts) {
-			CContact(contact, 0).Write(out, CContact::Form::Kad2);
-		}
+		Write(out, contacts);
 		return Answer(to, from, KADEMLIA2_RES, out);
 	}
 	case KADEMLIA2_SEARCH_KEY_REQ:
@@ -111,6 +129,11 @@ void HostileNodes::AnswerSearch(const CI2PAddress& self, const CI2PAddress& from
 		}
 		Answer(self, from, KADEMLIA2_SEARCH_RES, out);
 	} while (next != results.end());
+}
+
+HostileNodes::Contacts HostileNodes::Choose(const CI2PAddress& self, const CUInt128& target) const
+{
+	return whomToName ? whomToName(self, target) : GetOthers(self);
 }
 
 /// Two: more than that nobody may name to a search.

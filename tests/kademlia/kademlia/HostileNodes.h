@@ -31,7 +31,8 @@ public:
 	[[nodiscard]] CI2PAddress DestOf(std::size_t number) const { return m_dests.at(number); }
 
 	using Contacts = std::vector<Kademlia::CContact::Identity>;
-	/// Whom one of them names to somebody who looks for an id; the others if this is empty.
+	/// Whom one of them names to somebody who looks for an id, or for any nodes (0); the others if this is
+	/// empty.
 	std::function<Contacts(const CI2PAddress& asked, const CUInt128& target)> whomToName;
 	std::vector<std::pair<CUInt128, TagList>> results; ///< of any search
 	uint8_t load = 1;                                  ///< what publishers hear
@@ -40,6 +41,7 @@ public:
 private:
 	void OnDatagram(const CI2PAddress& to, const CI2PAddress& from, std::span<const uint8_t> bytes);
 	void AnswerSearch(const CI2PAddress& self, const CI2PAddress& from, const CUInt128& target);
+	[[nodiscard]] Contacts Choose(const CI2PAddress& self, const CUInt128& target) const;
 	[[nodiscard]] Contacts GetOthers(const CI2PAddress& self) const;
 
 	TestNetwork& m_network;

@@ -78,8 +78,10 @@ TEST_F(KadRoutingTable, WhoHasProvedHisDestinationIsNotKeptOutByWhoHasnt)
 
 TEST_F(KadRoutingTable, WhoIsOnlySaidToBeSomebodyElseCanBeAsked)
 {
-	Add(Contact(IdOf(1), 7, false));
-	Add(Contact(IdOf(2), 8, true));
+	Add(Contact(IdOf(1), 7));
+	const ContactPtr known = Contact(IdOf(2), 8);
+	known->SetReceivedHello();
+	Add(known);
 	EXPECT_TRUE(table.AcceptsContact(*Contact(IdOf(3), 7)));
 	EXPECT_FALSE(table.AcceptsContact(*Contact(IdOf(3), 8)));
 	EXPECT_TRUE(table.AcceptsContact(*Contact(IdOf(2), 9))) << "one of them lies";
