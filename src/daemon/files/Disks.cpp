@@ -53,8 +53,9 @@ bool CDisks::IsAway(const CPath& folder) const
 {
 	const std::set<CPath> mountPoints = ReadMountPoints();
 	return std::ranges::any_of(WithParents(folder), [&](const CPath& place) {
-		return mountPoints.contains(place) && !platform::IsMountPoint(place.GetNative()) &&
-		       IsGoneOrEmpty(place);
+		return mountPoints.contains(place) &&
+		       IsGoneOrEmpty(place) && // some systems mount a disk when somebody looks for it
+		       !platform::IsMountPoint(place.GetNative());
 	});
 }
 
