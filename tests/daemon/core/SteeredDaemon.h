@@ -84,7 +84,7 @@ public:
 	{
 		for (int tries = std::getenv(FastDaemons::SPEED_SETTING) == nullptr ? 1 : 5;; --tries) {
 			auto remote = std::make_unique<RemoteClient>(m_loop, m_port);
-			const ECOpCode reply = remote->LogIn(PASSWORD_DIGEST).GetOpCode();
+			const int reply = remote->LogIn(PASSWORD_DIGEST).GetOpCode();
 			if (reply == EC_OP_AUTH_OK || tries == 1) {
 				EXPECT_EQ(reply, EC_OP_AUTH_OK);
 				return remote;
