@@ -395,7 +395,9 @@ CDownloadParts::Judgement CDownloadParts::RecoverBlocks(unsigned part, const std
 	state.isUnchecked = m_data.GetGaps().IsComplete(part);
 	m_hasNews = true;
 	state.isRecovered = goodBytes == range.GetLength(); // else a block that has come meanwhile may be wrong
-	state.isCorrupt = state.mayBeRescued = state.isRecoverable = false;
+	// Those who have spoiled it may have made up the tree, too: then it still has to come from one source.
+	state.isCorrupt = tree.GetStatus() != AICHSET_VERIFIED && !state.isUnchecked;
+	state.mayBeRescued = state.isRecoverable = false;
 	Release(part);
 	AddLogLine(LogCategory::AichRecovery,
 	    CFormat("AICH successfully recovered %s of %s from part %u for %s") % FormatByteCount(goodBytes) %

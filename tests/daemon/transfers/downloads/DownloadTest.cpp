@@ -636,6 +636,20 @@ TEST_F(Downloader, TheHashTreeSavesTheGoodBlocksOfACorruptPart)
 	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
 }
 
+TEST_F(Downloader, ACorruptPartStillComesFromOneSourceWhenItsHashTreeIsOnlyHearsay)
+{
+	for (const EAICHStatus status : {AICHSET_TRUSTED, AICHSET_VERIFIED}) {
+		SharedContent content(PARTSIZE + (status == AICHSET_TRUSTED ? 10 : 20));
+		CPartFile& file = Download(content);
+		LearnBlocks(file, content);
+		file.GetAICHHashSet().SetStatus(status);
+		content.bytes[ZQBLOCKSIZE] = '!';
+		ReceivePart(file, content, 0);
+		ASSERT_TRUE(TickUntil([&] { return Missing(file) == content.bytes.size() - PARTSIZE + ZQBLOCKSIZE; }));
+		EXPECT_EQ(file.GetParts().IsCorrupt(0), status == AICHSET_TRUSTED);
+	}
+}
+
 TEST_F(Downloader, ADiskThatFailsForAWhileOnlyCostsTime)
 {
 	const SharedContent content(THREE_PARTS);
