@@ -183,6 +183,9 @@ void CServerConnect::Process()
 		} else if (!m_singleConnect && now - m_attempts.back().startedAt > HEAD_START) {
 			TryAnotherConnectionRequest();
 		}
+	} else if (m_connecting && !m_nextPass) {
+		// Whoever was tried has been removed from the list.
+		TryAnotherConnectionRequest();
 	}
 	KeepConnectionAlive();
 }
@@ -278,8 +281,6 @@ void CServerConnect::OnServerRemoved(const CServer& server)
 	}
 	if (m_connecting && ((wasTried && m_singleConnect) || m_servers.serverlist->GetCount() == 0)) {
 		StopConnectionTry();
-	} else if (wasTried) {
-		TryAnotherConnectionRequest();
 	}
 }
 

@@ -41,7 +41,7 @@ public:
 	/// Only this one.
 	void ConnectToServer(CServer& server);
 	void OnFilterReady();
-	/// Whoever tries to reach it gives up, or goes on with the next one.
+	/// Whoever tries to reach it gives up, or goes on with the next one at the next Process.
 	void OnServerRemoved(const CServer& server);
 	/// Also ends the attempts to connect. False when there was no connection.
 	bool Disconnect();

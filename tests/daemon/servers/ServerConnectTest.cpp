@@ -198,6 +198,22 @@ TEST_F(ServerConnect, GivesUpAServerThatIsDeleted)
 	EXPECT_TRUE(IsConnectedTo(second));
 }
 
+TEST_F(ServerConnect, CallsNoneOfTheServersThatAreDeletedTogether)
+{
+	for (uint8_t i = 1; i <= 20; ++i) {
+		test.Add(Destination(i));
+	}
+	connection.ConnectToAnyServer();
+	CServerList& list = *test.servers.serverlist;
+	for (CServer* server : list.CopySnapshot()) {
+		list.RemoveServer(*server);
+	}
+	EXPECT_FALSE(connection.IsConnecting());
+	EXPECT_EQ(std::ranges::count_if(test.log.Lines(),
+	              [](const std::string& line) { return line.starts_with("Connecting to"); }),
+	    1);
+}
+
 TEST_F(ServerConnect, WaitsForTheNetwork)
 {
 	FakeServer good(router.GetPort(), "good", FakeServer::Good());
