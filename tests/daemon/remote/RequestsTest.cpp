@@ -134,7 +134,7 @@ TEST_F(Requests, KademliaIsStartedAndStopped)
 	EXPECT_EQ(client.Ask(EC_OP_GET_KAD_NODES).GetOpCode(), EC_OP_FAILED);
 }
 
-TEST_F(Requests, NodesBeginWithOurselvesIfTheUserWantsThat)
+TEST_F(Requests, NodesBeginWithOurselves)
 {
 	const CECTag file(EC_TAG_KAD_NODES_FILE, "x");
 	const auto nodes = [&] {
@@ -146,8 +146,6 @@ TEST_F(Requests, NodesBeginWithOurselvesIfTheUserWantsThat)
 	server.network.own.datagramDest = self;
 	EXPECT_EQ(nodes(), "");
 	server.kademlia.Start(std::chrono::hours(500'000));
-	EXPECT_EQ(nodes(), "");
-	CPreferences::WriteMyselfToNodesDat = true;
 	EXPECT_EQ(nodes(), self.GetDestinationText() + "\n");
 	EXPECT_EQ(Ask(EC_OP_GET_CONNSTATE).GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt(), 0x10U);
 	EXPECT_EQ(Ask(EC_OP_GET_KAD_NODES).GetOpCode(), EC_OP_FAILED);
