@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include <wx/control.h>
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
 #include <wx/menu.h>
 #include <wx/renderer.h>
 #include <wx/settings.h>
+#include <wx/textwrapper.h>
 
 #include "gui/list/ListHeading.h"
 #include "gui/list/VarkListCtrl.h"
@@ -24,6 +24,20 @@ constexpr int CELL_MARGIN = 4;
 constexpr int LEAST_SCROLLBAR = 50; ///< shorter ones can't be used, and the toolkit complains of them
 const wxSize FIRST_SIZE(100, 100);  ///< until there is another: scrollbars need some room
 const wxSize LEAST_SIZE(20, 20);
+
+/// A text in as many lines as it needs.
+class CWrappedText : private wxTextWrapper {
+public:
+	CWrappedText(wxWindow& window, const wxString& text, int width) { Wrap(&window, text, width); }
+
+	[[nodiscard]] const wxString& Get() const { return m_lines; }
+
+private:
+	void OnOutputLine(const wxString& line) override { m_lines += line; }
+	void OnNewLine() override { m_lines += '\n'; }
+
+	wxString m_lines;
+};
 
 wxColour GetColour(wxSystemColour index)
 {
@@ -143,13 +157,13 @@ void CListBody::OnPaint(wxPaintEvent& /*event*/)
 	}
 }
 
-void CListBody::DrawEmptyText(wxDC& dc) const
+void CListBody::DrawEmptyText(wxDC& dc)
 {
 	const int margin = FromDIP(CELL_MARGIN);
 	const int width = std::max(1, GetClientSize().x - 2 * margin);
-	const wxString text = wxControl::Ellipsize(m_list.GetEmptyText(), dc, wxELLIPSIZE_END, width);
 	dc.SetTextForeground(GetColour(wxSYS_COLOUR_WINDOWTEXT));
-	dc.DrawText(text, CalcUnscrolledPosition(wxPoint(margin, margin)));
+	dc.DrawText(CWrappedText(*this, m_list.GetEmptyText(), width).Get(),
+	    CalcUnscrolledPosition(wxPoint(margin, margin)));
 }
 
 void CListBody::DrawRow(wxDC& dc, std::size_t position)

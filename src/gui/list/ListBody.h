@@ -23,7 +23,7 @@ public:
 
 private:
 	void OnPaint(wxPaintEvent& event);
-	void DrawEmptyText(wxDC& dc) const;
+	void DrawEmptyText(wxDC& dc);
 	void DrawRow(wxDC& dc, std::size_t position);
 	[[nodiscard]] wxColour FillRow(wxDC& dc, RowId row, const wxRect& whole); ///< @return that of the text
 	void DoSetSize(int x, int y, int width, int height, int flags) override;
