@@ -219,9 +219,13 @@ void CVarkListCtrl::SetRows(std::vector<RowId> rows)
 	});
 }
 
-void CVarkListCtrl::SpeakCurrentRow()
+void CVarkListCtrl::ShowBranch(std::size_t count)
 {
-	m_body->TellCurrentRow();
+	const RowId current = m_rows.GetCurrent();
+	if (current != NO_ROW) {
+		m_body->GoTo(m_rows.GetRows()[std::min(m_rows.GetPosition(current) + count, m_rows.GetCount() - 1)]);
+		m_body->GoTo(current);
+	}
 }
 
 void CVarkListCtrl::SetEmptyText(const wxString& text)

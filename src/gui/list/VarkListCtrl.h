@@ -89,8 +89,9 @@ protected:
 	[[nodiscard]] virtual wxString GetTTSText(RowId row) const { return GetCellText(row, 0); }
 	/// What screen readers add to the name of a row that has others below it: whether they are shown.
 	[[nodiscard]] virtual wxString GetBranchState(RowId /*row*/) const { return {}; }
-	/// When that has changed.
-	void SpeakCurrentRow();
+	/// When that has changed: tells it, and scrolls to as many of the rows below the current one as fit.
+	/// @param count of those that belong to it
+	void ShowBranch(std::size_t count);
 	/// The menu of the selected rows, or when there are none, of what needs no row. Its commands come to this
 	/// list as wxEVT_MENU. Without entries none is shown.
 	virtual void FillMenu(wxMenu& /*menu*/) {}

@@ -247,7 +247,7 @@ void CSearchListCtrl::ShowNames(const CSearchFile& result, bool isShown)
 		m_expanded.erase(result.id);
 	}
 	UpdateResults({result.id});
-	SpeakCurrentRow();
+	ShowBranch(isShown ? result.children.size() : 0);
 }
 
 void CSearchListCtrl::DownloadSelected(unsigned category)
