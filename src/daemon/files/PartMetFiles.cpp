@@ -289,7 +289,9 @@ void ForgetCopy(const CPath& metFile)
 	if (const CopyNote note = ReadCopyNote(metFile); !note.half.empty()) {
 		std::filesystem::remove(note.half, error);
 	}
-	std::filesystem::remove(metFile.AppendExt(COPY_NOTE).GetNative(), error);
+	const std::string note = metFile.AppendExt(COPY_NOTE).GetNative();
+	std::filesystem::remove(platform::NameBeside(note), error); // half of it, after a kill
+	std::filesystem::remove(note, error);
 }
 
 /// Another file may have its name and its size by now.

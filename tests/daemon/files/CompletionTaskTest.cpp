@@ -181,6 +181,7 @@ TEST_F(CompletionTaskAcrossDisks, AKillDuringTheCopyLeavesOneWholeFile)
 		WriteWholeFile(temp.File("001.part"), "data");
 		const std::string half = NoteCopy(PathOf(temp.File("001.part.met")), PathOf(copy));
 		WriteWholeFile(isWhole ? copy : half, isWhole ? "data" : "da");
+		WriteWholeFile(temp.File(".001.part.met.copy.new"), "/dev/s"); // of an earlier note
 		EXPECT_EQ(Complete("movie.avi"), "movie.avi");
 		EXPECT_EQ(Files(memory), "movie.avi ");
 		EXPECT_EQ(ReadWholeFile(copy), "data");
