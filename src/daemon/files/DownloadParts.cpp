@@ -290,8 +290,11 @@ unsigned CDownloadParts::GetDoubt(
     unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const
 {
 	const Trouble& trouble = GetTrouble(part);
+	if (!trouble.lastFailure) {
+		return 0; // as for nearly all parts
+	}
 	const std::chrono::minutes time = HasFailed(part, sender) ? DISTRUST : SHORT_DISTRUST;
-	if (!trouble.lastFailure || now - *trouble.lastFailure >= time) {
+	if (now - *trouble.lastFailure >= time) {
 		return 0;
 	}
 	const auto doubt = trouble.doubts.find(sender);
