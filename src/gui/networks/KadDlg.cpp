@@ -99,6 +99,7 @@ void CKadDlg::MakeControls()
 		m_nodesList = new CNodesList(parent, IDW_KAD_NODES, "KadNodes", GetColumns(),
 		    [this](RowId row) { return row < m_nodes.size() ? &m_nodes[row] : nullptr; });
 		m_nodesList->TakeOlderLayout("n,v,u,t,l,s,k,d,U");
+		m_nodesList->SetEmptyText(_("Nobody yet. Fetch a list above, or paste the destination of somebody."));
 		return m_nodesList;
 	};
 	const auto makeGraph = [this](wxWindow* parent) {

@@ -60,6 +60,7 @@ CServerListCtrl::CServerListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirro
           parent, id, "Server", GetColumns(), [&mirror](RowId row) { return mirror.serverlist.Find(row); }),
       m_mirror(mirror)
 {
+	SetEmptyText(_("No servers yet. The button above fetches a list of them."));
 	TakeOlderLayout("N,A,P,D,p,U,F,r,f,S,V,t,u");
 	BindCommands();
 }
