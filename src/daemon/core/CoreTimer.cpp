@@ -70,8 +70,8 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		m_transfers->returncalls->Process(now);
 		m_transfers->listensocket->UpdateAverageConnections();
 		m_transfers->sharedfiles->Process(now);
-		m_transfers->canceledfiles
-		    ->SaveChanges(); // the disk with their files may be slow, and a kill may come
+		// The disk with their files may be slow, and a kill may come.
+		m_transfers->canceledfiles->SaveChanges();
 	}
 	if (due.idleConnections) {
 		m_transfers->listensocket->Process();
