@@ -78,8 +78,8 @@ private:
 	ConnectAction m_action = ConnectAction::Connect;
 	Page m_page = Page::Transfers;
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
-	double m_leastWidth =
-	    0; ///< in widths of a character; pages can be lower than they like, but not narrower
+	/// In widths of a character. Pages can be lower than they like, but not narrower.
+	double m_leastWidth = 0;
 	WindowPlace m_place;
 	bool m_isInPlace = false;
 	// The toolkit's.
