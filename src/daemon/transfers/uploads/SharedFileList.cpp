@@ -132,6 +132,9 @@ bool CSharedFileList::RenameFile(CKnownFile& file, const CPath& newName)
 
 bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 {
+	if (!file.GetFilePath().IsOk()) {
+		return false; // it isn't shared, and nobody knows where it lies
+	}
 	if (!m_renaming.insert(file.GetFileHash()).second) {
 		return false; // a slow disk has the last wish before it
 	}

@@ -280,7 +280,16 @@ TEST(SharedFileList, RenamesAFileWithinItsDirectory)
 	EXPECT_EQ(ReadWholeFile(daemon.settings.File("Shared/tune")), "la");
 	EXPECT_TRUE(daemon.peer.transfers.knownfiles->SaveAndWait());
 	const CKnownFileList stored(wxString::FromUTF8(daemon.peer.File("")));
-	EXPECT_EQ(stored.FindKnownFileByID(file.GetFileHash())->GetFileName().GetRaw(), "tune");
+	CKnownFile* const unshared = stored.FindKnownFileByID(file.GetFileHash());
+	EXPECT_EQ(unshared->GetFileName().GetRaw(), "tune");
+
+	const TempDir startFolder;
+	const std::filesystem::path before = std::filesystem::current_path();
+	std::filesystem::current_path(startFolder.Path());
+	WriteWholeFile("tune", "another one");
+	EXPECT_FALSE(files.RenameFile(*unshared, CPath("tone"))) << "nobody knows where it lies";
+	EXPECT_TRUE(std::filesystem::exists("tune"));
+	std::filesystem::current_path(before);
 }
 
 TEST(SharedFileList, ASlowDiskRenamesAFileOnceAtATime)
