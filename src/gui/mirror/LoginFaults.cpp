@@ -7,8 +7,14 @@
 #include "libs/common/StringFunctions.h"
 #include "libs/ec/cpp/ECPacket.h"
 
-wxString FindPasswordFault(const wxString& password)
+wxString FindLoginFault(const wxString& host, uint16_t port, const wxString& password)
 {
+	if (host.empty()) {
+		return _("No host was named.");
+	}
+	if (port == 0) {
+		return _("The port must be a number from 1 to 65535.");
+	}
 	CMD4Hash digest;
 	if (password.empty() || password.Lower() == MD5Sum(wxString()).GetHash()) {
 		return _("You must specify a non-empty password.");

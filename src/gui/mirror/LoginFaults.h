@@ -9,8 +9,9 @@ class CECPacket;
 
 // Why there is no login, in words that tell the user what to do about it.
 
-/// What is wrong with a password, or nothing.
-[[nodiscard]] wxString FindPasswordFault(const wxString& password);
+/// What can't be right, or nothing.
+/// @param port 0 when the user has typed none
+[[nodiscard]] wxString FindLoginFault(const wxString& host, uint16_t port, const wxString& password);
 /// @param error when nobody has taken the connection
 [[nodiscard]] wxString DescribeUnreachable(const std::error_code& error, const wxString& host, uint16_t port);
 /// @param hasAnswered the connection was taken, and some bytes have come, but no sensible ones

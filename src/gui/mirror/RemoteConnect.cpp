@@ -86,7 +86,7 @@ void CRemoteConnect::Leave()
 bool CRemoteConnect::ConnectToCore(
     const wxString& host, uint16_t port, const wxString& password, bool isOwnDaemon)
 {
-	m_loginMessage = host.empty() ? _("No host was named.") : FindPasswordFault(password);
+	m_loginMessage = FindLoginFault(host, port, password);
 	if (!m_loginMessage.empty()) {
 		return false;
 	}

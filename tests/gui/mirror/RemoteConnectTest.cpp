@@ -204,6 +204,14 @@ TEST_F(RemoteConnect, WhatCannotBeAPasswordIsNotSent)
 	}
 }
 
+TEST_F(RemoteConnect, WithoutAHostOrAPortNobodyIsCalled)
+{
+	EXPECT_FALSE(connection->ConnectToCore("", port, PASSWORD));
+	EXPECT_EQ(connection->GetLoginMessage(), "No host was named.");
+	EXPECT_FALSE(connection->ConnectToCore("localhost", 0, PASSWORD));
+	EXPECT_EQ(connection->GetLoginMessage(), "The port must be a number from 1 to 65535.");
+}
+
 TEST_F(RemoteConnect, ARefusedLoginIsToldOnceWithItsCause)
 {
 	const auto refuse = [](CECPacket refusal) {
