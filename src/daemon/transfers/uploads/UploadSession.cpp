@@ -269,7 +269,7 @@ void UploadSession::Refuse(const wxString& reason)
 {
 	LOG_DEBUG(LogCategory::Client,
 	    CFormat("Client '%s' (%s) caused error while creating packet (%s) - disconnecting client") %
-	        m_client.GetUserName() % m_client.GetUserDest().GetText() % reason);
+	        m_client.GetUserName() % m_client.GetUserDest().GetHashCodeText() % reason);
 	const CMD4Hash file = m_waiting.front().file;
 	m_client.GetTransfers().uploadqueue->TakeSlotAway(m_client);
 	if (m_client.GetTransfers().sharedfiles->GetFileByID(file) == nullptr) {
