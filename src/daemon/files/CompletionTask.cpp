@@ -98,6 +98,9 @@ void CCompletionTask::Entry()
 	const CPath copy = m_metPath.AppendExt(".bak");
 	EndPartMet(m_metPath);
 	m_result.folder = m_folders.Choose(m_result.error);
+	if (m_folders.category.IsOk() && !m_result.folder.IsSameDir(m_folders.category)) {
+		m_result.missed = m_folders.category;
+	}
 	if (!m_result.error) {
 		MoveTo(m_result.folder, name);
 	}

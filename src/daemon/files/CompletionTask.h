@@ -27,6 +27,7 @@ struct MovedFile {
 	uint32_t date = 0; ///< of its last change, in seconds since 1970
 	FileOrigin origin;
 	CPath folder; ///< where it should go
+	CPath missed; ///< the folder of its category, when that can't be used
 	std::error_code error;
 };
 

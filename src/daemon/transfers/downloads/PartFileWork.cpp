@@ -373,6 +373,12 @@ void CPartFile::OnMoved(const MovedFile& file)
 	m_transfers.canceledfiles->Remove(GetFileHash());
 	m_transfers.downloadqueue->OnFileCompleted(*this);
 	AddLogLine(CFormat(_("Finished downloading: %s")) % GetFileName().GetPrintable(), LOG_CRITICAL);
+	if (file.missed.IsOk()) {
+		AddLogLine(CFormat(_("%s is in '%s', because '%s' can't be used now.")) %
+		               GetFileName().GetPrintable() % GetFilePath().GetPrintable() %
+		               file.missed.GetPrintable(),
+		    LOG_CRITICAL);
+	}
 	TellEnd(file.path);
 }
 

@@ -507,6 +507,24 @@ TEST_F(Downloader, IsInItsCategoryAgainWhenOneWasRemovedWithoutItsDisk)
 	EXPECT_EQ(Queue().GetFileByID(hashes[1])->GetCategory(), 1);
 }
 
+TEST_F(Downloader, SaysWhereAFileIsWhenTheFolderOfItsCategoryIsAway)
+{
+	const TempDir disk;
+	const CPath films(disk.File("mounted/films"));
+	std::filesystem::create_directories(films.GetNative());
+	ASSERT_TRUE(
+	    settings.Prefs().CreateCategory({.incomingDir = films, .title = "Films", .comment = {}}));
+	std::filesystem::remove_all(disk.File("mounted"));
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	file.SetCategory(1);
+	Receive(file, content, 0, 1000);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(ReadWholeFile(incoming.File("Some file.bin")), content.bytes);
+	EXPECT_TRUE(log.Contains("Some file.bin is in '" + incoming.Path().string() + "', because '" +
+	                         films.GetNative() + "' can't be used now."));
+}
+
 TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 {
 	const std::filesystem::path disk = temp.Path();
