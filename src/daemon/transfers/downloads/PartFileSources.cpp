@@ -117,6 +117,9 @@ void CPartFile::RememberSenders(milliseconds now)
 	}
 	m_lastSeeds = now;
 	RememberSources();
+	if (m_sourceSeeds.empty()) {
+		return; // the file is not rare
+	}
 	const auto save = [metFile = m_metFile, name = GetFileName().GetPrintable(), seeds = m_sourceSeeds] {
 		return metFile.FileExists() ? SaveSourceSeeds(metFile, name, seeds, std::time(nullptr)) : 0U;
 	};
