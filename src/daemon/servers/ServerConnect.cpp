@@ -20,6 +20,7 @@
 #include "libs/common/Log.h"
 #include "libs/common/StringFunctions.h"
 #include "prefs/Obfuscation.h"
+#include "prefs/OwnNick.h"
 
 namespace {
 
@@ -197,7 +198,7 @@ void CServerConnect::OnStreamOpen(CServerSocket& socket)
 	const ObfuscationOptions obfuscation = GetOwnObfuscation();
 	socket.SendToServer(MakeLoginRequest({.userHash = m_servers.network.own.userHash,
 	    .ownDest = m_servers.network.own.streamDest,
-	    .nick = CPreferences::Nick,
+	    .nick = GetOwnNick(),
 	    .supportsObfuscation = obfuscation.isSupported,
 	    .requestsObfuscation = obfuscation.isRequested,
 	    .requiresObfuscation = obfuscation.isRequired}));

@@ -24,6 +24,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Obfuscation.h"
+#include "prefs/OwnNick.h"
 
 namespace {
 
@@ -33,7 +34,7 @@ OwnHello GetOwnHello(const CTransfers& transfers)
 {
 	const OwnNode& own = transfers.network.own;
 	return {.userHash = own.userHash,
-	    .nick = CPreferences::Nick,
+	    .nick = GetOwnNick(),
 	    .udpDest = own.datagramDest,
 	    .hasIdentity = transfers.clientcredits->CryptoAvailable(),
 	    .hidesSharedFiles = CPreferences::SeeShare >= NOBODY_MAY_BROWSE,

@@ -24,6 +24,22 @@ struct TwoPeers {
 
 } // namespace
 
+TEST(PeerConnection, WhateverTheUserCallsHimselfHasAFormThatOthersTake)
+{
+	for (const auto& [nick, shown] : std::vector<std::pair<wxString, wxString>>{
+	         {"", "http://orvex.i2p"},
+	         {" \n", "http://orvex.i2p"},
+	         {"Zoe\nand Max", "Zoe and Max"},
+	         {wxString('x', 100'000), wxString('x', 250)},
+	     }) {
+		TwoPeers peers;
+		CPreferences::Nick = nick;
+		EXPECT_TRUE(peers.alice.Know(peers.bob)->TryToConnect());
+		ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return peers.AreConnected(); }));
+		EXPECT_EQ(peers.bob.Find(peers.alice)->GetUserName(), shown);
+	}
+}
+
 TEST(PeerConnection, BothSidesKnowWhoTheOtherOneIs)
 {
 	for (const bool isHidden : {false, true}) {
