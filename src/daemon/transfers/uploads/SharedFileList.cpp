@@ -140,13 +140,18 @@ bool CSharedFileList::RenameOnDisk(CKnownFile& file, const CPath& newName)
 	}
 	const CPath oldName = file.GetFileName();
 	const CPath& directory = file.GetFilePath();
-	const auto rename = [directory, oldName, newName]() -> std::optional<FileOrigin> {
-		const CPath path = directory.JoinPaths(newName);
-		if (!CPath::RenameFile(directory.JoinPaths(oldName), path)) {
-			return std::nullopt;
-		}
+	const auto findOrigin = [directory](const CPath& path) {
 		const auto status = platform::GetFileStatus(path.GetNative());
 		return status ? MakeFileOrigin(directory, status->changed) : FileOrigin();
+	};
+	const auto rename = [=, hashed = file.GetOrigin()]() -> std::optional<FileOrigin> {
+		const CPath oldPath = directory.JoinPaths(oldName);
+		const CPath newPath = directory.JoinPaths(newName);
+		const bool isAsHashed = findOrigin(oldPath) == hashed;
+		if (!CPath::RenameFile(oldPath, newPath)) {
+			return std::nullopt;
+		}
+		return isAsHashed ? findOrigin(newPath) : hashed; // by which the next look sees the change
 	};
 	const auto onEnd = [this, hash = file.GetFileHash(), newName](const std::optional<FileOrigin>& origin) {
 		m_renaming.erase(hash);

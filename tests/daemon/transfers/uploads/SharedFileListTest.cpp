@@ -292,6 +292,22 @@ TEST(SharedFileList, RenamesAFileWithinItsDirectory)
 	std::filesystem::current_path(before);
 }
 
+TEST(SharedFileList, ARenamedFileThatSomebodyHasChangedIsHashedAnew)
+{
+	SharingDaemon daemon;
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	CKnownFile& file = daemon.Share("song", "la");
+	const CMD4Hash hash = file.GetFileHash();
+	const std::filesystem::path song = daemon.settings.File("Shared/song");
+	const auto date = last_write_time(song);
+	WriteWholeFile(song, "lo"); // a program that changes titles leaves size and date as they are
+	last_write_time(song, date);
+	EXPECT_TRUE(files.RenameFile(file, CPath("tune")));
+	files.Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil(
+	    [&] { return daemon.Find("tune") != nullptr && daemon.Find("tune")->GetFileHash() != hash; }));
+}
+
 TEST(SharedFileList, ASlowDiskRenamesAFileOnceAtATime)
 {
 	SharingDaemon daemon;
