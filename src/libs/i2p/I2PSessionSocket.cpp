@@ -80,7 +80,7 @@ void wxI2PSessionSocket::OnHelloOk()
 		m_samStep = SAM_STATE_DEST_REPLY;
 	} else {
 		m_samStep = SAM_STATE_SESSION_OK;
-		const std::chrono::milliseconds rest = key_rest::GetRest(m_privKey);
+		const std::chrono::milliseconds rest = key_rest::GetRest(m_privKey, m_sam->GetSilenceBeforeHello());
 		if (rest == std::chrono::milliseconds(0)) {
 			CreateSession();
 		} else if ((m_flags & wxSOCKET_BLOCK) != 0) {

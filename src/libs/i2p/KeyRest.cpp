@@ -82,9 +82,12 @@ void key_rest::End(const wxString& privateKey)
 	}
 }
 
-milliseconds key_rest::GetRest(const wxString& privateKey)
+milliseconds key_rest::GetRest(const wxString& privateKey, milliseconds silence)
 {
 	const auto found = g_ends.find(privateKey);
 	const std::optional<milliseconds> end = found == g_ends.end() ? g_earlierEnd : found->second;
-	return end ? std::max(*end + g_length - platform::MonotonicNow(), 0ms) : 0ms;
+	if (!end) {
+		return 0ms;
+	}
+	return silence > g_length / 5 ? g_length : std::max(*end + g_length - platform::MonotonicNow(), 0ms);
 }

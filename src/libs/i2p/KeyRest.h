@@ -20,6 +20,9 @@ void Begin(const wxString& privateKey);
 /// The session is closed.
 void End(const wxString& privateKey);
 /// How long the key still has to rest; 0 when it may be used.
-[[nodiscard]] std::chrono::milliseconds GetRest(const wxString& privateKey);
+/// @param silence of the router before it greeted us just now. After a long one it was hanging, and hears
+/// only now that earlier sessions have ended.
+[[nodiscard]] std::chrono::milliseconds GetRest(
+    const wxString& privateKey, std::chrono::milliseconds silence = {});
 
 } // namespace key_rest

@@ -222,6 +222,7 @@ void CSam::ReportError(I2PError code, const wxString& message)
 
 void CSam::SendHello()
 {
+	m_helloSent = platform::MonotonicNow();
 	sam_queue(sam_command::Hello());
 }
 
@@ -431,6 +432,7 @@ void CSam::OnHelloReply(const SamReply& reply)
 	} else if (!reply.line.starts_with("HELLO REPLY RESULT=OK VERSION=3.0")) {
 		ReportError(I2PError::BadVersion, "Bad SAM version in your I2P router");
 	} else {
+		m_silenceBeforeHello = platform::MonotonicNow() - m_helloSent;
 		SetState(SAM_STATE_HELLO_OK, I2PError::Ok, {});
 	}
 }

@@ -109,6 +109,8 @@ public:
 	[[nodiscard]] std::chrono::milliseconds GetLastInput() const { return m_lastInput; }
 	/// The router says nothing any more.
 	void OnSilence();
+	/// How long the router has taken to greet us.
+	[[nodiscard]] std::chrono::milliseconds GetSilenceBeforeHello() const { return m_silenceBeforeHello; }
 
 	[[nodiscard]] SamState GetState() const { return m_state; }
 	/// Sends no event.
@@ -170,6 +172,8 @@ private:
 
 	bool m_readsAll = false;
 	std::chrono::milliseconds m_lastInput{0};
+	std::chrono::milliseconds m_helloSent{0};
+	std::chrono::milliseconds m_silenceBeforeHello{0};
 	std::string m_input; ///< received and not yet handled, from m_inputTaken on
 	std::size_t m_inputTaken = 0;
 	std::optional<SamReply> m_reply; ///< its payload is still on the way

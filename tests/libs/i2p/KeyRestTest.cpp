@@ -25,6 +25,8 @@ TEST(KeyRest, IsRememberedFromOneRunToTheNext)
 	WriteWholeFile(dir.File("sessions"), "1000000000"); // long ago
 	key_rest::UseFile(file);
 	EXPECT_EQ(key_rest::GetRest("another"), 0ms);
+	EXPECT_EQ(key_rest::GetRest("another", 30s), 10s)
+	    << "the router was hanging, and hears of the end only now";
 	EXPECT_GT(key_rest::GetRest("key"), 9s);
 
 	WriteWholeFile(dir.File("sessions"), std::string("\xFF\xFE\0\xD8", 4)); // can't be read
