@@ -117,7 +117,7 @@ void CIPFilter::ReloadAndTell()
 void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
 {
 	m_isLoading = false;
-	if (loaded.isUpdateRefused) {
+	if (loaded.isUpdateRefused && !m_hasDownload) { // else the last one is another one by now
 		ForgetLastDownload();
 	}
 	if (loaded.isWhole || !m_isReady) {

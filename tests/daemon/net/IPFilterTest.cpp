@@ -206,7 +206,13 @@ TEST(IPFilter, OnlyARealListTakesThePlaceOfTheOldOne)
 	const HttpServer server{{"http://a.i2p/page", {"HTTP/1.0 200 OK\r\n\r\n" + page}},
 	    {"http://a.i2p/list", {"HTTP/1.0 200 OK\r\nLast-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n\r\n" +
 	                              GZip("new:20.0.0.0-20.0.0.255\n")}}};
-	Filter test("old:10.0.0.0-10.0.0.255\n");
+	std::string ownList; // so long that the next download may come before the last one is judged
+	for (int i = 0; i < 20'000; ++i) {
+		ownList += (CFormat("own:30.%d.%d.0-30.%d.%d.9\n") % (i / 256) % (i % 256) % (i / 256) % (i % 256))
+		               .GetString()
+		               .utf8_string();
+	}
+	Filter test("old:10.0.0.0-10.0.0.255\n", ownList);
 	CPreferences::I2PServerInternal = true;
 	CPreferences::I2PProxyPort = server.GetPort();
 	ASSERT_TRUE(test.RunUntilLoaded());
