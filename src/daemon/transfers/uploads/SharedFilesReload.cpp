@@ -38,14 +38,15 @@ CPath Plain(const CPath& directory)
 }
 
 /// Nobody means to give away what lies there.
-bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers)
+/// @param isNews the user hasn't read it a moment ago
+bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, bool isNews)
 {
 	std::vector<CPath> forbidden = transfers.downloadqueue->GetFolders();
 	forbidden.insert(
 	    forbidden.end(), {CPath(wxGetHomeDir()), CPath(transfers.configDir), CPreferences::TempDir});
 	const auto found =
 	    std::ranges::find_if(forbidden, [&](const CPath& other) { return other.IsSameDir(directory); });
-	if (found != forbidden.end()) {
+	if (found != forbidden.end() && isNews) {
 		AddLogLine(LogCategory::KnownFiles, CFormat(_("ERROR: Attempted to share %s")) % found->GetRaw(),
 		    LOG_CRITICAL);
 	}
@@ -68,8 +69,9 @@ void CSharedFileList::Look(bool isForAll)
 {
 	m_written.BeginLook(m_transfers.Now(), isForAll);
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
-	m_directories.Update(
-	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers); });
+	m_directories.Update([this, isForAll](const CPath& directory) {
+		return !IsForbiddenShareDir(directory, m_transfers, isForAll);
+	});
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_rebuild = std::make_unique<SharedFilesRebuild>();
 	++m_look;

@@ -236,6 +236,25 @@ TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon).empty(); }));
 	EXPECT_TRUE(log.Contains("ERROR: Attempted to share " + config));
 	EXPECT_EQ(daemon.peer.transfers.sharedfiles->GetDirectories().GetPublicNames().size(), 1U); // downloads
+
+	WriteWholeFile(daemon.settings.File("Incoming/film"), "frames"); // a moment ago: it is looked at again
+	daemon.peer.transfers.sharedfiles->Reload();
+	const auto countLines = [&](const std::string& text) {
+		return std::ranges::count_if(
+		    log.Lines(), [&](const std::string& line) { return line.find(text) != std::string::npos; });
+	};
+	const auto waitForLook = [&] {
+		const auto looks = countLines("known shared file");
+		return daemon.i2p.loop.RunUntil([&] {
+			daemon.peer.node.now += std::chrono::seconds(1);
+			daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
+			return countLines("known shared file") > looks;
+		});
+	};
+	ASSERT_TRUE(waitForLook());
+	const auto refusals = countLines("Attempted to share");
+	ASSERT_TRUE(waitForLook());
+	EXPECT_EQ(countLines("Attempted to share"), refusals) << "the user has just read it";
 }
 
 TEST(SharedFileList, NobodyHearsWhatIsBeingDownloadedInAnEarlierFolder)
