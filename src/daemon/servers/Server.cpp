@@ -70,7 +70,7 @@ void CServer::AddTagFromFile(CFileDataIO& file)
 {
 	const auto setOnce = [](wxString& field, const wxString& value) {
 		if (field.empty()) {
-			field = OneLine(value);
+			field = Fit(value);
 		}
 	};
 	m_version.clear();

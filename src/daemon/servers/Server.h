@@ -50,16 +50,17 @@ public:
 	[[nodiscard]] static std::unique_ptr<CServer> ReadFrom(CFileDataIO& file);
 	void WriteTo(CFileDataIO& file) const;
 
-	// Texts of the server. Each becomes one line, since they stand in lists, files and the log.
+	// Texts of the server. Each becomes one line of sensible length, since they stand in lists, files and the
+	// log.
 	[[nodiscard]] const wxString& GetListName() const { return m_listName; }
-	void SetListName(const wxString& name) { m_listName = OneLine(name); }
+	void SetListName(const wxString& name) { m_listName = Fit(name); }
 	[[nodiscard]] const wxString& GetDescription() const { return m_description; }
-	void SetDescription(const wxString& description) { m_description = OneLine(description); }
+	void SetDescription(const wxString& description) { m_description = Fit(description); }
 	[[nodiscard]] const wxString& GetVersion() const { return m_version; }
-	void SetVersion(const wxString& version) { m_version = OneLine(version); }
+	void SetVersion(const wxString& version) { m_version = Fit(version); }
 	/// A name for its destination, to be shown.
 	[[nodiscard]] const wxString& GetDynIP() const { return m_dynIP; }
-	void SetDynIP(const wxString& name) { m_dynIP = OneLine(name); }
+	void SetDynIP(const wxString& name) { m_dynIP = Fit(name); }
 
 	/// Takes those that are there.
 	void SetTexts(const ServerDescription& texts);
@@ -104,7 +105,9 @@ public:
 
 private:
 	static const std::map<uint8_t, uint32_t CServer::*> NUMBERS; ///< by the name of their tag
+	static constexpr std::size_t MAX_TEXT = 1000;
 
+	[[nodiscard]] static wxString Fit(const wxString& text) { return OneLine(Shorten(text, MAX_TEXT)); }
 	void AddTagFromFile(CFileDataIO& file);
 
 	CI2PAddress m_destination;

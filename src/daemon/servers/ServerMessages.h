@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 
 #include <wx/string.h>
@@ -8,6 +9,11 @@
 class CServerMessages {
 public:
 	static constexpr std::size_t LIMIT = 1'000'000;
+	static constexpr unsigned MAX_LINES = 1000; ///< of the log, in an hour
+
+	/// Counts a line that a server brings about, here or in the log. False when there were too many: they may
+	/// come from many connections, one after another.
+	[[nodiscard]] bool MayShowLine(std::chrono::milliseconds now);
 
 	/// Also logs it.
 	void AddLine(const wxString& message);
@@ -16,4 +22,6 @@ public:
 
 private:
 	wxString m_text;
+	unsigned m_lines = 0; ///< since then
+	std::chrono::milliseconds m_since{0};
 };

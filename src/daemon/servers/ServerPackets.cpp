@@ -70,13 +70,15 @@ ServerSource ReadCallbackRequest(CMemFile& payload)
 
 std::vector<wxString> ReadServerMessage(std::span<const uint8_t> payload)
 {
+	constexpr std::size_t MAX_LINES = 1000;
+	constexpr std::size_t MAX_LENGTH = 1000;
 	std::string_view text = AsCharacters(payload.subspan(std::min<std::size_t>(2, payload.size())));
 	text = text.substr(0, text.find('\0'));
 	std::vector<wxString> lines;
-	while (!text.empty()) {
+	while (!text.empty() && lines.size() < MAX_LINES) {
 		const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
 		if (!line.empty()) {
-			lines.push_back(OneLine(TextOfBytes(line)));
+			lines.push_back(OneLine(Shorten(TextOfBytes(line), MAX_LENGTH)));
 		}
 		text.remove_prefix(std::min(line.size() + 1, text.size()));
 	}

@@ -22,12 +22,6 @@
 #include "libs/platform/Clock.h"
 #include "prefs/Obfuscation.h"
 
-namespace {
-
-constexpr unsigned MAX_LINES = 1000; ///< of the log, in one connection
-
-} // namespace
-
 CServerSocket::CServerSocket(Servers& servers, std::shared_ptr<CServer> server)
     : CZQSocket(servers.network), m_servers(servers), m_server(std::move(server)),
       m_serverDest(m_server->GetDest())
@@ -77,7 +71,7 @@ void CServerSocket::OnClosed(StreamError reason)
 
 bool CServerSocket::MayShowLine()
 {
-	return ++m_lines <= MAX_LINES;
+	return m_servers.messages.MayShowLine(m_servers.now());
 }
 
 /// We have chosen it, but it may ask for more than its share like anybody else.

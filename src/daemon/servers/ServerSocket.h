@@ -26,7 +26,7 @@ public:
 	[[nodiscard]] const CI2PAddress& GetServerDest() const { return m_serverDest; }
 	/// We wanted the stream to be hidden.
 	[[nodiscard]] bool IsHidden() const { return m_isHidden; }
-	/// Counts a line of the log that the server brings about. False when it has had enough of them.
+	/// Counts a line of the log that the server brings about. False when servers have had enough of them.
 	[[nodiscard]] bool MayShowLine();
 
 protected:
@@ -50,6 +50,5 @@ private:
 	const std::shared_ptr<CServer> m_server;
 	CI2PAddress m_serverDest;
 	bool m_isHidden = false;
-	unsigned m_lines = 0;
 	bool m_isServerListWanted = false; ///< we have asked for one
 };

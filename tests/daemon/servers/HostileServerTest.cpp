@@ -114,15 +114,49 @@ TEST(HostileServer, MaySendAnyDatagramAndSoMayStrangers)
 TEST(HostileServer, FillsNeitherTheLogNorOurTime)
 {
 	TestServers test;
-	const auto stream = MakeSocket<TestStream>(test.servers, test.Add(Destination(1)).shared_from_this());
+	const std::shared_ptr<CServer> server = test.Add(Destination(1)).shared_from_this();
+	auto stream = MakeSocket<TestStream>(test.servers, server);
+	const CapturedLog log;
 	for (const uint8_t opcode : {OP_REJECT, OP_SEARCHRESULT, OP_SERVERIDENT}) { // each without a payload
-		const CapturedLog log;
 		for (int i = 0; i < 3'000; ++i) {
 			stream->PacketReceived(CPacket(opcode, 0, OP_EDONKEYPROT));
 		}
-		EXPECT_LE(log.Lines().size(), 1'000U) << unsigned{opcode};
+		stream = MakeSocket<TestStream>(test.servers, server); // it has hung up, and takes us again
 	}
+	EXPECT_LE(log.Lines().size(), 1'000U);
 	test.node.network.accounts->AddWork(
 	    CAccounts::Kind::Chosen, stream->GetPeer(), std::chrono::minutes(1), platform::MonotonicNow());
 	EXPECT_GT(stream->GetPauseBefore(CPacket(OP_REJECT, 0, OP_EDONKEYPROT)).count(), 0);
+}
+
+TEST(HostileServer, WritesNoBooksIntoListsFilesAndTheLog)
+{
+	TestServers test;
+	CServer& server = test.Add(Destination(1));
+	const auto stream = MakeSocket<TestStream>(test.servers, server.shared_from_this());
+	const auto send = [&](uint8_t opcode, const std::vector<uint8_t>& payload) {
+		CMemFile body(payload);
+		stream->PacketReceived(CPacket(body, OP_EDONKEYPROT, opcode));
+	};
+	const wxString book(60'000, 'a');
+	send(OP_SERVERIDENT, Payload([&](CMemFile& out) {
+		out.WriteBytes(std::vector<uint8_t>(22, 1));
+		out.WriteUInt32(2);
+		out.WriteTag(CTagString(ST_SERVERNAME, book));
+		out.WriteTag(CTagString(ST_DESCRIPTION, book));
+	}));
+	send(OP_SERVERMESSAGE, BytesOf("__[zqDynIP: " + std::string(1'900'000, 'b') + "]\rERROR"));
+	std::string lines = "__";
+	for (int i = 0; i < 900'000; ++i) {
+		lines += "c\n";
+	}
+	const auto start = std::chrono::steady_clock::now();
+	send(OP_SERVERMESSAGE, BytesOf(lines));
+	EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+	for (const wxString& text : {server.GetListName(), server.GetDescription(), server.GetDynIP()}) {
+		EXPECT_LE(text.length(), 1'001U);
+	}
+	for (const std::string& line : test.log.Lines()) {
+		EXPECT_LE(line.size(), 1'200U);
+	}
 }
