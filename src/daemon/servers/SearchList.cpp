@@ -23,6 +23,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds PAUSE{750}; ///< between two servers
+constexpr unsigned MAX_RECORDS = 1000;          ///< of one server in datagrams: others need room, too
 
 } // namespace
 
@@ -109,6 +110,7 @@ void CSearchList::EndSearch()
 	EndGlobalPhase();
 	m_takesDatagrams = false;
 	m_isSecondRound = false;
+	m_localEnd.reset();
 	m_answered.clear();
 	++m_searchNumber;
 }
@@ -152,11 +154,11 @@ void CSearchList::OnRequestRejected()
 
 void CSearchList::LocalSearchEnd()
 {
-	if (m_searchPlace == GlobalSearch) {
+	if (m_searchPlace != GlobalSearch) {
+		m_searchRunning = false;
+	} else if (!m_localEnd) { // else the server was slow, and others are asked already
 		m_localEnd = m_servers.now();
 		m_nextQuestion.CallAfter(PAUSE);
-	} else {
-		m_searchRunning = false;
 	}
 }
 
@@ -165,6 +167,10 @@ void CSearchList::Process()
 	while (!m_requests.empty() && m_servers.now() - m_requests.front().sentAt > PATIENCE) {
 		OnRequestRejected();
 	}
+	if (m_searchRunning && m_searchPlace == GlobalSearch && !m_localEnd &&
+	    m_servers.now() - m_requests.back().sentAt > HEAD_START) {
+		LocalSearchEnd();
+	}
 }
 
 void CSearchList::AskNextServer()
@@ -172,7 +178,7 @@ void CSearchList::AskNextServer()
 	m_nextQuestion.CallAfter(PAUSE);
 	const std::chrono::milliseconds now = m_servers.now();
 	if (!m_takesDatagrams && (now - m_lastDatagram < LATE_ANSWERS || !m_servers.serverudp->Ok())) {
-		if (now - m_localEnd > PATIENCE) {
+		if (now - *m_localEnd > PATIENCE) {
 			EndGlobalPhase();
 		}
 		return;
@@ -225,8 +231,7 @@ void CSearchList::AskServer(CServer& server)
 
 void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress& server)
 {
-	if (m_takesDatagrams) {
-		m_answered.insert(server);
+	if (m_takesDatagrams && ++m_answered[server] <= MAX_RECORDS) {
 		AddResult(std::move(record), server);
 	}
 }

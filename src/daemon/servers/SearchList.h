@@ -3,6 +3,8 @@
 #include <chrono>
 #include <cstdint>
 #include <deque>
+#include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -26,6 +28,8 @@ class CSearchList : private Kademlia::CSearchUser {
 public:
 	/// How long a server may take to answer.
 	static constexpr std::chrono::seconds PATIENCE{60};
+	/// A global search begins to ask others when the server that we are connected to is silent for so long.
+	static constexpr std::chrono::seconds HEAD_START{10};
 	/// An answer may be so late. A new search waits as long before it asks others, as answers don't say to
 	/// which question.
 	static constexpr std::chrono::seconds LATE_ANSWERS{20};
@@ -101,8 +105,8 @@ private:
 	std::vector<uint8_t> m_globalRequest;
 	CQueueObserver<CServer*> m_pendingServers; ///< still to be asked in this round
 	bool m_isSecondRound = false;
-	std::set<CI2PAddress> m_answered;
+	std::map<CI2PAddress, unsigned> m_answered; ///< how many records each server has sent
 	bool m_takesDatagrams = false;                            ///< others were asked, and may answer
 	std::chrono::milliseconds m_lastDatagram = -LATE_ANSWERS; ///< of any search
-	std::chrono::milliseconds m_localEnd{0};                  ///< when this search could begin to ask others
+	std::optional<std::chrono::milliseconds> m_localEnd;      ///< when this search could begin to ask others
 };

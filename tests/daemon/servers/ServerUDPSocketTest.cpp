@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "FoundFile.h"
 #include "TestServers.h"
 #include "daemon/servers/SearchFile.h"
 
@@ -119,4 +120,35 @@ TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 	test.now += CSearchList::LATE_ANSWERS;
 	ASSERT_TRUE(WaitForDatagram(other, 2));
 	EXPECT_TRUE(list.results.GetSearchResults(1).empty()) << "that was the answer to the first search";
+}
+
+TEST_F(ServerDatagramsTest, AskOthersSoonWhenTheFirstServerIsSilent)
+{
+	CSearchList& list = *test.servers.searchlist;
+	test.Add(other.GetDest());
+	EXPECT_EQ(list.StartNewSearch(1, GlobalSearch, {"one", "", "", 0, 0, 0}), "");
+	test.now += CSearchList::HEAD_START + 1ms;
+	ASSERT_TRUE(WaitForDatagram(other, 1));
+	home.Send(Found("late"));
+	EXPECT_TRUE(test.RunUntil([&] { return list.results.GetSearchResults(1).size() == 1; }));
+}
+
+TEST_F(ServerDatagramsTest, LeaveRoomForWhatOtherServersFind)
+{
+	CSearchList& list = *test.servers.searchlist;
+	test.Add(other.GetDest());
+	EXPECT_EQ(list.StartNewSearch(1, GlobalSearch, {"one", "", "", 0, 0, 0}), "");
+	home.Send({OP_REJECT, {}});
+	ASSERT_TRUE(WaitForDatagram(other, 1));
+	const auto answer = [&](uint64_t size, const CI2PAddress& server) {
+		list.ProcessUDPSearchAnswer(
+		    {.file = {}, .client = {}, .tags = {CTagString(TAG_FILENAME, "a"), CTagInt64(TAG_FILESIZE, size)}},
+		    server);
+		return list.results.GetSearchResults(1).size();
+	};
+	std::size_t count = 0;
+	for (uint64_t size = 1; size <= 20'000; ++size) {
+		count = answer(size, other.GetDest());
+	}
+	EXPECT_EQ(answer(20'001, Destination(1)), count + 1);
 }
