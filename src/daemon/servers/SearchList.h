@@ -105,7 +105,7 @@ private:
 	std::vector<uint8_t> m_globalRequest;
 	CQueueObserver<CServer*> m_pendingServers; ///< still to be asked in this round
 	bool m_isSecondRound = false;
-	std::map<CI2PAddress, unsigned> m_answered; ///< how many records each server has sent
+	std::map<CI2PAddress, unsigned> m_answered;               ///< how many records each server has sent
 	bool m_takesDatagrams = false;                            ///< others were asked, and may answer
 	std::chrono::milliseconds m_lastDatagram = -LATE_ANSWERS; ///< of any search
 	std::optional<std::chrono::milliseconds> m_localEnd;      ///< when this search could begin to ask others

@@ -44,6 +44,15 @@ bool CServer::AcceptsObfuscatedTCP() const
 	       ((udpFlags & UDP_STREAM_OBFUSCATION) != 0 || (tcpFlags & TCP_OBFUSCATION) != 0);
 }
 
+void CServer::AddFailure(std::chrono::milliseconds now)
+{
+	constexpr std::chrono::minutes SAME_FAILURE{30};
+	if (failedCount == 0 || !m_lastFailure || now - *m_lastFailure >= SAME_FAILURE) {
+		++failedCount;
+		m_lastFailure = now;
+	}
+}
+
 void CServer::SetTexts(const ServerDescription& texts)
 {
 	SetListName(texts.name.value_or(m_listName));

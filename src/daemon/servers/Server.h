@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 
 #include <wx/string.h>
 
@@ -90,7 +91,11 @@ public:
 	bool isStatic = false; ///< kept in "staticservers.dat", and never removed as dead
 
 	// What we have measured.
-	uint32_t failedCount = 0; ///< contacts without an answer, in a row
+	/// A contact without an answer. Several within half an hour count as one: the server may just be starting
+	/// again.
+	void AddFailure(std::chrono::milliseconds now);
+	uint32_t failedCount = 0; ///< such failures in a row
+	uint32_t lostCount = 0;   ///< how often it has dropped us since our start
 	uint32_t ping = 0;        ///< milliseconds
 
 	/// What we ask it in datagrams. Times are those of the monotonic clock.
@@ -115,6 +120,7 @@ private:
 	wxString m_description;
 	wxString m_version; ///< "Unknown" until the server tells it
 	wxString m_dynIP;
+	std::optional<std::chrono::milliseconds> m_lastFailure; ///< that was counted
 	uint32_t m_serverKeyUDP = 0;
 	uint32_t m_serverKeyUDPDest = 0; ///< hash code of the destination that the key was given to
 };

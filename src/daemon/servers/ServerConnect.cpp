@@ -262,7 +262,7 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	const SocketPointer<CServerSocket> failed = TakeAttempt(socket);
 	CServer& server = socket.GetServer();
 	AddLogLine(CFormat(_("%s appears to be dead.")) % Describe(server));
-	++server.failedCount;
+	server.AddFailure(m_servers.now());
 	if (!m_singleConnect) {
 		TryAnotherConnectionRequest();
 	} else if (socket.IsHidden() && !GetOwnObfuscation().isRequired) {
@@ -289,8 +289,11 @@ void CServerConnect::ConnectionLost()
 {
 	CServer& server = m_current->GetServer();
 	AddLogLine(CFormat(_("Lost connection to %s")) % Describe(server));
-	const bool wasThrownOut = m_servers.now() - m_connectedAt < SHORTEST_STAY;
-	server.failedCount += wasThrownOut ? 1 : 0;
+	const std::chrono::milliseconds now = m_servers.now();
+	const bool wasThrownOut = now - m_connectedAt < SHORTEST_STAY * ++server.lostCount;
+	if (wasThrownOut) {
+		server.AddFailure(now);
+	}
 	Disconnect();
 	AddLogLine(_("Connection lost"), LOG_CRITICAL);
 	if (!CPreferences::Reconnect) {

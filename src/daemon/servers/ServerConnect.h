@@ -22,7 +22,7 @@ public:
 	static constexpr std::chrono::seconds PATIENCE{90};
 	/// A second server is tried beside one that takes so long.
 	static constexpr std::chrono::seconds HEAD_START{10};
-	/// A server that drops us earlier counts as one that has failed.
+	/// A server that drops us earlier has failed. Each time it must keep us so much longer.
 	static constexpr std::chrono::minutes SHORTEST_STAY{1};
 	/// After all have failed.
 	static constexpr std::chrono::seconds RETRY_DELAY{30};

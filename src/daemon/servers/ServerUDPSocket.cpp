@@ -95,7 +95,7 @@ void CServerUDPSocket::SendPing(CServer& server)
 	questions.isPingObfuscated = false;
 	questions.pingChallenge = 0x55AA0000 + GetRandomUint16();
 	questions.nextPing = NextPing(questions.pingSent);
-	++server.failedCount;
+	server.AddFailure(m_servers.now());
 	SendUDPPacket(MakePing(questions.pingChallenge), server);
 }
 

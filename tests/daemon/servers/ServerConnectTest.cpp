@@ -164,6 +164,41 @@ TEST_F(ServerConnect, LeavesAServerThatThrowsUsOut)
 	EXPECT_EQ(first.failedCount, 1U);
 }
 
+TEST_F(ServerConnect, AServerThatLosesUsAgainAndAgainMustKeepUsLongerOrWeTryOthers)
+{
+	FakeServer fickle(router.GetPort(), "fickle", FakeServer::Good());
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	CServer& first = test.Add(fickle.GetDest());
+	CServer& second = test.Add(good.GetDest());
+	ASSERT_TRUE(Connect());
+	for (int time = 1; time <= 2; ++time) {
+		ASSERT_TRUE(IsConnectedTo(first));
+		test.now += CServerConnect::SHORTEST_STAY + 1s;
+		fickle.HangUp();
+		ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected == time + 1; }));
+	}
+	EXPECT_TRUE(IsConnectedTo(second));
+}
+
+TEST_F(ServerConnect, AServerThatIsAwayForSomeMinutesStaysInTheList)
+{
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	test.Add(Destination(1), "away");
+	test.Add(good.GetDest(), "good");
+	CPreferences::RemoveDeadServer = true;
+	CPreferences::DeadServerRetry = 3;
+	for (int i = 0; i < 5; ++i) {
+		ASSERT_TRUE(Connect());
+		test.now += 2min;
+	}
+	EXPECT_EQ(test.Names(), "away good ");
+	for (int i = 0; i < 5; ++i) {
+		ASSERT_TRUE(Connect());
+		test.now += 1h;
+	}
+	EXPECT_EQ(test.Names(), "good ");
+}
+
 TEST_F(ServerConnect, SaysOnlyWhyItCannotBegin)
 {
 	connection.ConnectToAnyServer();

@@ -142,7 +142,9 @@ TEST_F(ServerDatagramsTest, LeaveRoomForWhatOtherServersFind)
 	ASSERT_TRUE(WaitForDatagram(other, 1));
 	const auto answer = [&](uint64_t size, const CI2PAddress& server) {
 		list.ProcessUDPSearchAnswer(
-		    {.file = {}, .client = {}, .tags = {CTagString(TAG_FILENAME, "a"), CTagInt64(TAG_FILESIZE, size)}},
+		    {.file = {},
+		        .client = {},
+		        .tags = {CTagString(TAG_FILENAME, "a"), CTagInt64(TAG_FILESIZE, size)}},
 		    server);
 		return list.results.GetSearchResults(1).size();
 	};
