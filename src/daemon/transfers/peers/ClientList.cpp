@@ -200,7 +200,11 @@ bool CClientList::IsDeadSource(const CUpDownClient& client) const
 
 void CClientList::CallBack(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
 {
-	if (dest.IsValid() && m_calls.Take(m_transfers.Now())) {
+	constexpr std::chrono::minutes PAUSE{10}; // whoever sends thousands of us to somebody would drown him
+	const std::chrono::milliseconds now = m_transfers.Now();
+	std::erase_if(m_calledLately, [&](const auto& call) { return now - call.second >= PAUSE; });
+	if (dest.IsValid() && !m_calledLately.contains(dest) && m_calls.Take(now)) {
+		m_calledLately.emplace(dest, now);
 		Call(dest, userHash, options);
 	}
 }

@@ -60,7 +60,7 @@ public:
 	/// @param options of his obfuscation, see ObfuscationOptions
 	void Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
 	/// The same, for one who can't be called in another way. Strangers may ask for it, so it happens only a
-	/// few times a minute.
+	/// few times a minute, and to nobody again so soon.
 	void CallBack(const CI2PAddress& dest, const CMD4Hash& userHash = {}, uint8_t options = 0);
 
 	/// Counts a line about a peer that the user always sees. False when strangers have caused so many that
@@ -99,7 +99,8 @@ private:
 	Index m_byUDPDest;
 	std::map<CI2PAddress, TrackedClient> m_trackedClientsList; ///< by where their streams come from
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
-	CMinuteLimit m_calls{5}; ///< for others
+	CMinuteLimit m_calls{5};                                         ///< for others
+	std::map<CI2PAddress, std::chrono::milliseconds> m_calledLately; ///< for others, and when
 	CMinuteLimit m_shownLines{1'200};
 	CMinuteLimit m_shownQuestions{60};
 	std::chrono::milliseconds m_lastClientCleanUp{0};

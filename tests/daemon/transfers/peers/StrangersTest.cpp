@@ -80,6 +80,23 @@ TEST(Strangers, WhatMakesNoSenseEndsTheConnectionWithItsReason)
 	EXPECT_TRUE(log.Contains("another user hash on the same connection"));
 }
 
+TEST(Strangers, AServerCannotHaveUsCallSomebodyAgainAndAgain)
+{
+	DaemonAndStranger net;
+	const CI2PAddress victim = CI2PAddress::FromBinary(CI2PAddress::Raw{5});
+	const EnabledCategory clients(LogCategory::Client);
+	const CapturedLog log;
+	for (int minute = 0; minute < 5; ++minute) {
+		net.daemon.transfers.OnCallbackRequested(victim, {}, 0);
+		EXPECT_TRUE(net.i2p.loop.RunUntil(
+		    [&] { return net.daemon.transfers.clientlist->FindClientByDest(victim) == nullptr; }));
+		net.daemon.node.now += std::chrono::minutes(1);
+	}
+	EXPECT_EQ(std::ranges::count_if(log.Lines(),
+	              [](const std::string& line) { return line.ends_with("Trying to connect to 5"); }),
+	    1);
+}
+
 TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
 {
 	DaemonAndStranger net;
