@@ -28,12 +28,12 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 }
 
 /// How many sources the download may have then. Strangers may name those who don't exist: so each leaves room
-/// for others. Servers are never asked, and may name some again and again.
+/// for others. Servers are never asked, and may name some again and again, also as results of searches.
 std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
 {
 	const std::size_t limit = CPreferences::MaxSourcesPerFile;
 	const std::size_t count = std::min(file.GetSourceCount(), limit);
-	if (origin == SourceOrigin::LocalServer) {
+	if (origin == SourceOrigin::LocalServer || origin == SourceOrigin::SearchResult) {
 		return (limit + 1) / 2;
 	}
 	return origin == SourceOrigin::SourceExchange ? count + (limit - count + 1) / 2 : limit;

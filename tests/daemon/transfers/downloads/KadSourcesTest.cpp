@@ -95,9 +95,10 @@ TEST_F(KadSources, APeerWhoNamesVeryManyLeavesRoomForThoseWhomOthersName)
 TEST_F(KadSources, AServerThatNamesMoreAndMoreLeavesHalfOfTheRoomToOthers)
 {
 	CPreferences::MaxSourcesPerFile = 20;
-	for (uint32_t i = 100; i < 200; ++i) {
+	for (uint32_t i = 100; i < 200; ++i) { // as results of the search, and later
 		const NamedSource source{.dest = DestOf(i), .udpDest = {}, .server = {}, .userHash = {}};
-		transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::LocalServer);
+		transfers.downloadqueue->AddSources(
+		    GetFile(), {&source, 1}, i < 150 ? SourceOrigin::SearchResult : SourceOrigin::LocalServer);
 	}
 	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
 }
