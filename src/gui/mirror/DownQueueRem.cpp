@@ -41,7 +41,8 @@ void CDownQueueRem::AddLink(const wxString& link, unsigned category)
 			m_mirror.LogRefusedCommand(command, reason);
 			return;
 		}
-		m_mirror.LookForAlarmBehind(link.Left(LOGGED), [this, command, reason](bool isThere) {
+		// in quotes, as the reason may name it, too
+		m_mirror.LookForAlarmBehind("'" + link.Left(LOGGED), [this, command, reason](bool isThere) {
 			if (!isThere) {
 				m_mirror.LogRefusedCommand(command, reason);
 			}

@@ -170,6 +170,8 @@ TEST(Commands, ARefusedLinkIsExplainedOnce)
 		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {std::move(lines)}});
 	};
 	add("ed2k://x", {"!2027-01-01 12:00:00: Adding 'ed2k://x'\n", "!2027-01-01 12:00:00: You have it\n"});
+	add("http://x",
+	    {"!2027-01-01 12:00:00: Adding 'http://x'\n", "!2027-01-01 12:00:00: Unknown: http://x\n"});
 	EXPECT_TRUE(ownLog.Lines().empty());
 	add("ed2k://y", {"!2027-01-01 12:00:00: Adding 'ed2k://y'\n", " 2027-01-01 12:00:00: else\n"});
 	EXPECT_EQ(ownLog.Lines(), std::vector<std::string>{"Invalid link."});

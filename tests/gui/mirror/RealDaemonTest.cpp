@@ -202,11 +202,12 @@ TEST_F(RealDaemonTest, SaysOnceWhyItRefusesALink)
 {
 	LogLines lines;
 	mirror.AddObserver(&lines);
-	for (const auto& [link, reason] : std::initializer_list<std::pair<const char*, const char*>>{
-	         {"ed2k://|file|a|12x|0123|/", "Invalid file size 0"},
-	         {"http://a/", "Unknown protocol of link"}}) {
-		mirror.downloadqueue.AddLink(link);
-		daemon.WaitUntil(reason, [&] { return lines.Contain(reason); });
+	const char* const links[] = {
+	    "ed2k://|file|a|12x|0123|/", "http://a/", "last"}; // then the others are done
+	const char* const reasons[] = {"Invalid file size 0", "Unknown protocol of link: http", "of link: last"};
+	for (std::size_t i = 0; i < std::size(links); ++i) {
+		mirror.downloadqueue.AddLink(links[i]);
+		daemon.WaitUntil(reasons[i], [&] { return lines.Contain(reasons[i]); });
 	}
 	EXPECT_FALSE(daemon.log.Contains("Invalid link or already on list."));
 }
