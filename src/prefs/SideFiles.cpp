@@ -50,7 +50,11 @@ CMD4Hash ReadUserHash(const CPath& path)
 		throw CIOFailureException("Cannot open " + path.GetPrintable());
 	}
 	(void)file.ReadUInt8(); // version
-	return file.ReadHash();
+	const CMD4Hash hash = file.ReadHash();
+	if (hash.IsEmpty()) { // as after a power failure
+		throw CIOFailureException("Only zeros in " + path.GetPrintable());
+	}
+	return hash;
 }
 
 /// Empty when there is none that can be used.

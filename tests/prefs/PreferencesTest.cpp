@@ -125,11 +125,13 @@ TEST(Preferences, ADamagedUserHashCostsNothingElse)
 	settings.Prefs().Save();
 	const CMD4Hash hash = CPreferences::UserHash;
 
-	const CapturedLog log;
-	settings.RestartWith("preferences.dat", "half");
-	EXPECT_TRUE(log.Contains("Error while reading userhash: "));
-	EXPECT_NE(CPreferences::UserHash, hash);
-	EXPECT_EQ(settings.Content("preferences.dat.damaged"), "half");
+	for (const std::string& damaged : {std::string("half"), std::string(17, '\0')}) {
+		const CapturedLog log;
+		settings.RestartWith("preferences.dat", damaged);
+		EXPECT_TRUE(log.Contains("Error while reading userhash: "));
+		EXPECT_NE(CPreferences::UserHash, hash);
+		EXPECT_EQ(settings.Content("preferences.dat.damaged"), damaged);
+	}
 
 	settings.Restart();
 	ASSERT_EQ(settings.Prefs().GetSharedFolders().size(), 1);
