@@ -92,6 +92,8 @@ void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 			folders.push_back(other);
 		}
 	}
+	std::ranges::stable_partition(folders, // of a download that was copied, the user goes on with the copy
+	    std::bind_front(&CPath::IsSameDir, tempDir));
 	m_isLoading = true;
 	m_loadingEnd = m_transfers.Now() + LONGEST_LOADING;
 	m_unread = {folders.begin(), folders.end()};

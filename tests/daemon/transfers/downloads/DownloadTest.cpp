@@ -507,6 +507,18 @@ TEST_F(Downloader, IsInItsCategoryAgainWhenOneWasRemovedWithoutItsDisk)
 	EXPECT_EQ(Queue().GetFileByID(hashes[1])->GetCategory(), 1);
 }
 
+TEST_F(Downloader, GoesOnInTheNewFolderWhenTheOldOneWasCopied)
+{
+	const SharedContent content(1000);
+	Download(content);
+	const CPath copy(incoming.File("copy"));
+	Restart([&] {
+		std::filesystem::copy(temp.Path(), copy.GetNative(), std::filesystem::copy_options::recursive);
+		CPreferences::TempDir = copy;
+	});
+	EXPECT_EQ(Queue().GetFileByID(content.hash)->GetFilePath(), copy) << "the old one may be deleted soon";
+}
+
 TEST_F(Downloader, SaysWhereAFileIsWhenTheFolderOfItsCategoryIsAway)
 {
 	const TempDir disk;
