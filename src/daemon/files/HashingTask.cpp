@@ -9,6 +9,7 @@
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/FileHashing.h"
 #include "daemon/files/PartsHasher.h"
+#include "daemon/files/PrivateLink.h"
 #include "data/CFile.h"
 #include "data/PartSize.h"
 #include "data/SHA.h"
@@ -126,6 +127,9 @@ HashedFile CHashingTask::OpenFile(CFile& file) const
 	result.modified = fullPath.GetModificationTime();
 	if (!status || !status->isFile || !file.Open(fullPath)) {
 		throw Skipped{"Warning, failed to open file, skipping: %s"};
+	}
+	if (m_purpose == Purpose::SharedFile && IsPrivateLink(fullPath)) { // since it was found
+		throw Skipped{CHANGED};
 	}
 	result.origin = MakeFileOrigin(m_path, status->changed);
 	result.size = file.GetLength();

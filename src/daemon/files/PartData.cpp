@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <utility>
 
 #include <wx/intl.h>
 
 #include "daemon/files/PartMet.h"
+#include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartWritingTask.h"
 #include "data/CFile.h"
 #include "data/PartSize.h"
@@ -32,6 +34,16 @@ constexpr std::chrono::minutes LAST_WRITES{1};
 std::size_t GetWriteSize()
 {
 	return CPreferences::FileBufferSizePref * BUFFER_UNIT;
+}
+
+/// The data may lie on another disk, behind a link. One that came with somebody else's downloads may have us
+/// write over any file of the user.
+bool LeadsToOtherFile(const CPath& dataFile)
+{
+	std::error_code error;
+	const std::filesystem::path link = dataFile.GetNative();
+	return std::filesystem::is_symlink(link, error) &&
+	       !IsDownloadFile(CPath(std::filesystem::canonical(link, error).filename().c_str()));
 }
 
 } // namespace
@@ -66,6 +78,12 @@ void CPartData::OnCreated(const CPath& dataFile, uint64_t length)
 FoundPartData FindPartData(const CPath& dataFile, const PartMet& met)
 {
 	FoundPartData found;
+	if (LeadsToOtherFile(dataFile)) {
+		AddLogLine(CFormat(_("%s is a link to something else than a download, and left alone.")) %
+		               dataFile.GetPrintable(),
+		    LOG_CRITICAL);
+		return found;
+	}
 	CFile file;
 	if (!file.Open(dataFile, CFile::ModeReadWrite)) {
 		AddLogLine(

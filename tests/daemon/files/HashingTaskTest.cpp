@@ -194,6 +194,9 @@ TEST_F(HashingTask, AFailureIsLoggedAndReported)
 	failWith("0-size file");
 	MakeZeros(MAX_FILE_SIZE + 1);
 	failWith("larger than supported size");
+	std::filesystem::remove(dir.File("file"));
+	std::filesystem::create_symlink("/etc/passwd", dir.File("file")); // since it was found
+	failWith("file has changed");
 }
 
 TEST_F(HashingTask, AFileThatChangesMeanwhileIsSkipped)

@@ -99,6 +99,21 @@ TEST_F(PartData, WhatCameInIsAGapUntilItIsOnTheDisk)
 	EXPECT_TRUE(changedParts.empty());
 }
 
+TEST_F(PartData, ALinkLeadsToTheDataOfADownloadOrNowhere)
+{
+	Create(20);
+	const PartMet met = Stored();
+	std::filesystem::create_directory(dir.File("big"));
+	for (const char* name : {"big/017.part", "big/letter"}) {
+		WriteWholeFile(dir.File(name), std::string(30, 'x'));
+		std::filesystem::remove(dir.File("001.part"));
+		std::filesystem::create_symlink(name, dir.File("001.part"));
+		(void)Reopen(met);
+	}
+	EXPECT_EQ(ReadWholeFile(dir.File("big/017.part")).size(), 20U); // what is too long is cut
+	EXPECT_EQ(ReadWholeFile(dir.File("big/letter")).size(), 30U);
+}
+
 TEST_F(PartData, OnlyMissingBytesAreTaken)
 {
 	Create();

@@ -1,20 +1,30 @@
 #include "daemon/transfers/uploads/SharedFileScan.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <optional>
 #include <unordered_map>
 #include <utility>
 
 #include <wx/intl.h>
+#include <wx/utils.h>
 
 #include "app/MainThread.h"
 #include "daemon/files/PartMetFiles.h"
+#include "daemon/files/PrivateLink.h"
 #include "libs/common/DirIterator.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/Disk.h"
 
 namespace {
+
+void TellOfPrivateLink(const CPath& path)
+{
+	AddLogLine(
+	    CFormat(_("A link to a hidden place or into the system isn't shared: %s")) % path.GetPrintable(),
+	    LOG_CRITICAL);
+}
 
 /// Nothing when it can't be shared.
 std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name)
@@ -30,6 +40,10 @@ std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name)
 	const std::optional<platform::FileStatus> status = platform::GetFileStatus(path.GetNative());
 	if (!status || !status->isFile) {
 		return refuse("Shared file does not exist (possibly a broken link): %s");
+	}
+	if (IsPrivateLink(path)) {
+		TellOfPrivateLink(path);
+		return std::nullopt;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Found shared file: %s") % path.GetPrintable());
 	if (!path.IsFile(CPath::readable)) {
@@ -75,10 +89,29 @@ bool IsBare(const CPath& directory)
 }
 
 CSharedFileScan::CSharedFileScan(
-    const wxString& owner, std::vector<CPath> directories, bool withHidden, OnEnd onEnd)
-    : CThreadTask("Shared files", owner, 0), m_directories(std::move(directories)), m_withHidden(withHidden),
-      m_onEnd(std::move(onEnd))
+    const wxString& configDir, std::vector<CPath> directories, bool withHidden, OnEnd onEnd)
+    : CThreadTask("Shared files", configDir, 0), m_configDir(configDir),
+      m_directories(std::move(directories)), m_withHidden(withHidden), m_onEnd(std::move(onEnd))
 {
+}
+
+/// Since the user has marked it, a link may have taken the place of a directory that he has from others.
+bool CSharedFileScan::LeadsAstray(const CPath& directory) const
+{
+	for (const CPath& forbidden : {m_configDir, CPath(wxGetHomeDir())}) {
+		std::error_code error;
+		if (std::filesystem::equivalent(directory.GetNative(), forbidden.GetNative(), error)) {
+			AddLogLine(LogCategory::KnownFiles,
+			    CFormat(_("ERROR: Attempted to share %s")) % directory.GetPrintable(), LOG_CRITICAL);
+			return true;
+		}
+	}
+	const auto isAbove = [&](const CPath& other) { return other.IsSameDir(directory.GetPath()); };
+	if (std::ranges::any_of(m_directories, isAbove) && IsPrivateLink(directory)) {
+		TellOfPrivateLink(directory);
+		return true;
+	}
+	return false;
 }
 
 void CSharedFileScan::Entry()
@@ -90,6 +123,9 @@ void CSharedFileScan::Entry()
 			        path.GetPrintable(),
 			    LOG_CRITICAL);
 			m_found.push_back({.path = path, .files = {}, .isBare = true});
+			continue;
+		}
+		if (LeadsAstray(path)) {
 			continue;
 		}
 		FoundDirectory directory{.path = path, .files = {}, .isBare = IsBare(path)};

@@ -32,17 +32,19 @@ public:
 	/// Gets all of the directories.
 	using OnEnd = std::function<void(std::vector<FoundDirectory>)>;
 
-	/// @param owner names whoever asks: he has one scan at a time
+	/// @param configDir of whoever asks: he has one scan at a time
 	/// @param onEnd runs on the main thread, in every case
-	CSharedFileScan(const wxString& owner, std::vector<CPath> directories, bool withHidden, OnEnd onEnd);
+	CSharedFileScan(const wxString& configDir, std::vector<CPath> directories, bool withHidden, OnEnd onEnd);
 
 protected:
 	void Entry() override;
 	void OnExit() override;
 
 private:
+	[[nodiscard]] bool LeadsAstray(const CPath& directory) const;
 	void Scan(FoundDirectory& directory) const;
 
+	CPath m_configDir;
 	std::vector<CPath> m_directories;
 	bool m_withHidden;
 	OnEnd m_onEnd;

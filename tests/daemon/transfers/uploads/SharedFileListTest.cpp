@@ -76,6 +76,36 @@ TEST(SharedFileList, WhatFileManagersHideIsSharedOnlyOnDemand)
 	}
 }
 
+TEST(SharedFileList, LinksThatCameWithOtherFilesGiveNoSecretsAway)
+{
+	SharingDaemon daemon;
+	CPreferences::ShareHiddenFiles = true;
+	const fs::path shared = daemon.settings.File("Shared");
+	const fs::path elsewhere = daemon.settings.File("Elsewhere");
+	fs::create_directories(elsewhere / ".keys");
+	for (const char* name : {"film", ".keys/own", ".password"}) {
+		WriteWholeFile(elsewhere / name, name);
+		last_write_time(elsewhere / name, last_write_time(elsewhere / name) - std::chrono::hours(1));
+	}
+	fs::create_symlink(elsewhere / "film", shared / "film"); // as users do it
+	fs::create_symlink("../Elsewhere/.keys/own", shared / "readme");
+	fs::create_symlink("../Elsewhere/.password", shared / "cover");
+	fs::create_symlink("/etc/passwd", shared / "notes");
+	WriteWholeFile(daemon.peer.File("settings"), "secret");
+	// these were directories when the user has marked them
+	fs::create_directory_symlink(elsewhere / ".keys", shared / "extras");
+	fs::create_directory_symlink(daemon.peer.File(""), shared / "more");
+	std::vector<CPath> folders;
+	for (const char* name : {"Shared", "Shared/extras", "Shared/more"}) {
+		folders.emplace_back(wxString::FromUTF8(daemon.settings.File(name)));
+	}
+	daemon.settings.Prefs().SetSharedFolders(folders);
+	const CapturedLog log;
+	daemon.Share("song", "la");
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
+	EXPECT_EQ(Names(daemon), "film song ");
+}
+
 TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
 {
 	SharingDaemon daemon;

@@ -1,0 +1,34 @@
+#include "daemon/files/PrivateLink.h"
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+#include <system_error>
+
+#include "libs/common/Path.h"
+
+namespace fs = std::filesystem;
+
+bool IsPrivateLink(const CPath& path)
+{
+	const fs::path link = path.GetNative();
+	std::error_code error;
+	if (!fs::is_symlink(link, error)) {
+		return false;
+	}
+	const fs::path place = fs::canonical(link, error);
+	if (error) { // it leads nowhere
+		return false;
+	}
+	constexpr std::array OF_THE_SYSTEM{"/etc", "/proc", "/sys"};
+	const auto isBelow = [&](const fs::path& folder) {
+		return std::ranges::mismatch(folder, place).in1 == folder.end();
+	};
+	if (std::ranges::any_of(OF_THE_SYSTEM, isBelow)) {
+		return true;
+	}
+	const fs::path folder =
+	    fs::canonical(link.parent_path(), error); // may be hidden itself: its user shares it
+	const auto own = std::ranges::mismatch(place, folder).in1;
+	return std::any_of(own, place.end(), [](const fs::path& name) { return name.native().starts_with('.'); });
+}
