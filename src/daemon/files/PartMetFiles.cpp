@@ -73,6 +73,15 @@ struct CopyNote {
 	std::string half; ///< where it grows
 };
 
+/// The note may have come with downloads from somebody else, and what it names is deleted.
+bool IsHalfOf(const std::string& half, const std::string& copy)
+{
+	const std::filesystem::path path = half;
+	const std::string name = path.filename();
+	return name.starts_with('.') && name.ends_with(".new") &&
+	       path.parent_path() == std::filesystem::path(copy).parent_path();
+}
+
 CopyNote ReadCopyNote(const CPath& metFile)
 {
 	CopyNote note;
@@ -86,7 +95,7 @@ CopyNote ReadCopyNote(const CPath& metFile)
 		note.half = note.copy.substr(end + 1);
 		note.copy.resize(end);
 	}
-	return note;
+	return IsHalfOf(note.half, note.copy) ? note : CopyNote();
 }
 
 uint64_t ReadPartMetNumber(const CPath& metFile)

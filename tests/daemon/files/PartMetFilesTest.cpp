@@ -236,6 +236,17 @@ TEST_F(PartMetFiles, OnlyTheDataBringsAnEndedDownloadBack)
 	EXPECT_TRUE(ListPartMets(Path("")).empty());
 }
 
+TEST_F(PartMetFiles, ANoteThatCameWithDownloadsDeletesNothingElse)
+{
+	for (const char* other : {"letter", ".letter", "letter.new"}) {
+		WriteWholeFile(dir.File(other), "dear");
+		WriteWholeFile(dir.File("001.part.met.copy"), dir.File("film") + '\0' + dir.File(other));
+		ForgetCopy(Path("001.part.met"));
+		EXPECT_EQ(Content(other), "dear");
+		EXPECT_FALSE(fs::exists(dir.File("001.part.met.copy")));
+	}
+}
+
 TEST_F(PartMetFiles, OnlyDataKeepsADownloadWithoutARecord)
 {
 	MakeFiles({"001.part", "002.part", "003.part", "003.part.met.bak", "somebody else's.part"});
