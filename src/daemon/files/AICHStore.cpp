@@ -47,7 +47,7 @@ void LogFailure(LogCategory category, const wxString& text)
 std::vector<uint8_t> ReadOldRecord(CFile& from)
 try {
 	const OldHead head(from);
-	if (head.count > from.GetAvailable() / HASHSIZE) {
+	if (head.count == 0 || head.count > from.GetAvailable() / HASHSIZE) { // no file is without a hash: a hole
 		return {};
 	}
 	CMemFile record;
@@ -156,7 +156,7 @@ void CAICHStore::ReadIndex()
 		while (length - good >= Head::SIZE) {
 			const Head head(m_file);
 			const uint64_t end = good + Head::SIZE + head.count * HASHSIZE;
-			if (end > length) {
+			if (head.count == 0 || end > length) { // no file is without a hash: the rest may be a hole
 				break;
 			}
 			m_positions.insert_or_assign(head.masterHash, std::exchange(good, end));

@@ -11,6 +11,8 @@ namespace platform {
 
 namespace {
 
+constexpr uint64_t MAX_WHOLE_FILE = uint64_t{1} << 30; ///< none of ours is that long, but a hole may be
+
 int FlagsOf(File::Mode mode)
 {
 	switch (mode) {
@@ -128,9 +130,13 @@ std::error_code ReadWholeFile(const std::string& path, std::string& content)
 {
 	File file;
 	std::error_code error = file.Open(path, File::Mode::Read);
+	const uint64_t length = error ? 0 : file.GetLength();
+	if (length > MAX_WHOLE_FILE) {
+		error = std::make_error_code(std::errc::file_too_large);
+	}
 	if (!error) {
 		std::size_t count = 0;
-		content.resize(file.GetLength());
+		content.resize(length);
 		error = file.Read(content.data(), content.size(), count);
 		content.resize(count);
 	}

@@ -77,6 +77,18 @@ TEST_F(AICHStore, ADamagedEndIsKeptAsideAndCutOff)
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{"AICH-Hasher: Hashlist corrupted, truncating file."});
 }
 
+TEST_F(AICHStore, AHoleBehindTheRecordsIsCutOff)
+{
+	{
+		CAICHStore store = Open();
+		EXPECT_TRUE(store.Save(small));
+	}
+	const std::string whole = Content();
+	std::filesystem::resize_file(file, whole.size() + 24'000);
+	EXPECT_TRUE(Open().Contains(small.GetHash()));
+	EXPECT_EQ(Content(), whole);
+}
+
 TEST_F(AICHStore, WrongHashesAreNotLoadedAndCanBeStoredAgain)
 {
 	{

@@ -96,6 +96,15 @@ TEST(File, RefusesADirectory)
 	EXPECT_FALSE(file.IsOpen());
 }
 
+TEST(File, IsReadWholeOnlyWhenMemoryHoldsIt)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("hole"), "start");
+	fs::resize_file(dir.File("hole"), uint64_t{1} << 40);
+	std::string content;
+	EXPECT_EQ(platform::ReadWholeFile(dir.File("hole"), content), std::errc::file_too_large);
+}
+
 TEST(LockFile, HasOneHolderAtATime)
 {
 	const TempDir dir;
