@@ -89,7 +89,9 @@ std::error_code CCompletionTask::FindObstacle(const CPath& metPath, const Finish
 
 void CCompletionTask::Entry()
 {
-	const wxString name = FitFileName(OneLine(m_filename.Cleanup(true, true).GetRaw()));
+	const wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
+	const bool isHidden = usable.StartsWith("."); // its user wouldn't find it
+	const wxString name = FitFileName((isHidden ? "_" : "") + usable);
 	if (name != m_filename.GetRaw()) {
 		AddLogLine(CFormat(_("WARNING: The filename '%s' is invalid and has been renamed to '%s'.")) %
 		               m_filename.GetPrintable() % CPath(name).GetPrintable(),

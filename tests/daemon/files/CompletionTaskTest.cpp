@@ -112,6 +112,7 @@ TEST_F(CompletionTask, EveryNameIsMadeUsable)
 	         {"..", "Unknown"},
 	         {"a:b?.avi", "ab.avi"},
 	         {"book\u202Efdp.exe", "bookfdp.exe"}, // which reads as "bookexe.pdf"
+	         {".profile", "_.profile"}, // file managers hide it, and a shell runs it where it lies in a home
 	         {longName + ".avi", longName.substr(0, 251) + ".avi"},
 	     }) {
 		WriteWholeFile(temp.File("001.part"), "data");
