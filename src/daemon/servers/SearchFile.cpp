@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr std::size_t MAX_NAMES = 1000; ///< of one file: more are invented
+
 uint32_t Total(uint32_t first, uint32_t second, bool isSameSources)
 {
 	if (isSameSources) {
@@ -96,7 +98,7 @@ void CSearchFile::AddChild(std::unique_ptr<CSearchFile> file)
 	m_sourceDests.insert(file->m_sourceDests.begin(), file->m_sourceDests.end());
 	if (const auto known = m_childrenByName.find(name); known != m_childrenByName.end()) {
 		known->second->MergeFrom(*file);
-	} else {
+	} else if (m_children.size() < MAX_NAMES) {
 		AdoptChild(std::move(file));
 	}
 	UpdateParent();

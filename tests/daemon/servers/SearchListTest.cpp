@@ -150,15 +150,15 @@ TEST_F(SearchList, FilesManyResultsAtOnce)
 	for (const bool isSameFile : {true, false}) {
 		Start(LocalSearch, "text");
 		CMemFile answer(Payload([&](CMemFile& out) {
-			out.WriteUInt32(5000);
-			for (uint32_t i = 0; i < 5000; ++i) {
+			out.WriteUInt32(20'000);
+			for (uint32_t i = 0; i < 20'000; ++i) {
 				WriteRecord(out, 1, std::to_string(i), isSameFile ? 1 : i + 1);
 			}
 		}));
 		const auto start = std::chrono::steady_clock::now();
 		list.ProcessSearchAnswer(answer, server.GetDest());
 		EXPECT_LT(std::chrono::steady_clock::now() - start, 5s); // with sanitizers, on a busy machine
-		EXPECT_EQ(list.results.GetSearchResults(ID).size(), isSameFile ? 1U : 5000U);
+		EXPECT_EQ(list.results.GetSearchResults(ID).size(), isSameFile ? 1U : 20'000U);
 		list.RemoveResults(ID);
 	}
 }
