@@ -95,7 +95,7 @@ void CSearchList::OnServerLost()
 {
 	m_requests.clear();
 	if (m_searchPlace != KadSearch) {
-		EndSearch();
+		EndGlobalPhase(); // others may still answer
 	}
 }
 

@@ -133,6 +133,23 @@ TEST_F(ServerDatagramsTest, AskOthersSoonWhenTheFirstServerIsSilent)
 	EXPECT_TRUE(test.RunUntil([&] { return list.results.GetSearchResults(1).size() == 1; }));
 }
 
+TEST_F(ServerDatagramsTest, BringResultsAlsoWhenTheFirstServerHangsUp)
+{
+	CSearchList& list = *test.servers.searchlist;
+	test.Add(other.GetDest());
+	EXPECT_EQ(list.StartNewSearch(1, GlobalSearch, {"one", "", "", 0, 0, 0}), "");
+	home.Send({OP_REJECT, {}});
+	ASSERT_TRUE(WaitForDatagram(other, 1));
+	home.HangUp();
+	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesLost == 1; }));
+	FakeServer::Message answer = Found("a");
+	answer.opcode = OP_GLOBSEARCHRES;
+	answer.payload.erase(answer.payload.begin(), answer.payload.begin() + 4); // datagrams have no count
+	other.SendDatagram(answer);
+	EXPECT_TRUE(test.RunUntil([&] { return list.results.GetSearchResults(1).size() == 1; }));
+	EXPECT_EQ(list.GetSearchProgress(), 0U);
+}
+
 TEST_F(ServerDatagramsTest, LeaveRoomForWhatOtherServersFind)
 {
 	CSearchList& list = *test.servers.searchlist;
