@@ -93,7 +93,10 @@ void CServerConnect::TryAnotherConnectionRequest()
 	if (m_attempts.size() >= limit) {
 		return;
 	}
-	if (CServer* const server = GetNextServer(m_tryObfuscated)) {
+	CServer* const server = GetNextServer(m_tryObfuscated);
+	if (server != nullptr && server->threwUsOut && !m_attempts.empty()) {
+		m_servers.serverlist->PutBack(); // it would win each race against a slow one that keeps us
+	} else if (server != nullptr) {
 		StartAttempt(*server, m_tryObfuscated);
 	} else if (m_attempts.empty()) {
 		OnPassEnd();
@@ -291,6 +294,7 @@ void CServerConnect::ConnectionLost()
 	AddLogLine(CFormat(_("Lost connection to %s")) % Describe(server));
 	const std::chrono::milliseconds now = m_servers.now();
 	const bool wasThrownOut = now - m_connectedAt < SHORTEST_STAY * ++server.lostCount;
+	server.threwUsOut = wasThrownOut;
 	if (wasThrownOut) {
 		server.AddFailure(now);
 	}

@@ -53,6 +53,8 @@ public:
 	/// Null at the end.
 	/// @param obfuscatedOnly passes over servers that take no obfuscated connections
 	[[nodiscard]] CServer* GetNextServer(bool obfuscatedOnly);
+	/// The one that GetNextServer has just returned comes again.
+	void PutBack() { --m_nextServer; }
 
 	/// Asks the next server that is due how it is doing. Call it every few seconds.
 	void ServerStats();

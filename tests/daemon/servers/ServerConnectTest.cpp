@@ -42,6 +42,11 @@ struct ServerConnect : testing::Test {
 		return std::ranges::count(
 		    test.log.Lines(), "Failed to connect to all servers listed. Making another pass.");
 	}
+	[[nodiscard]] std::ptrdiff_t CountCalls() const
+	{
+		return std::ranges::count_if(
+		    test.log.Lines(), [](const std::string& line) { return line.starts_with("Connecting to"); });
+	}
 
 	Router router;
 	TestServers test;
@@ -180,6 +185,29 @@ TEST_F(ServerConnect, AServerThatLosesUsAgainAndAgainMustKeepUsLongerOrWeTryOthe
 	EXPECT_TRUE(IsConnectedTo(second));
 }
 
+TEST_F(ServerConnect, AServerThatThrowsUsOutWinsNoRaceAgainstASlowOne)
+{
+	FakeServer slow(router.GetPort(), "slow", {});
+	FakeServer rude(router.GetPort(), "rude", FakeServer::Good());
+	CPreferences::SafeServerConnect = false;
+	const CServer& first = test.Add(slow.GetDest());
+	test.Add(rude.GetDest());
+	connection.ConnectToAnyServer();
+	ASSERT_TRUE(test.RunUntil([&] { return slow.GetOpcodes().size() == 1; }));
+	test.now += CServerConnect::HEAD_START + 1ms;
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	rude.HangUp();
+	ASSERT_TRUE(WaitForPassEnd(1));
+	test.now += CServerConnect::RETRY_DELAY;
+	ASSERT_TRUE(test.RunUntil([&] { return slow.GetOpcodes().size() == 2; }));
+	test.now += CServerConnect::HEAD_START + 1ms;
+	test.servers.Process();
+	slow.Send(FakeServer::Good()[OP_LOGINREQUEST].front());
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_TRUE(IsConnectedTo(first));
+	EXPECT_EQ(CountCalls(), 3);
+}
+
 TEST_F(ServerConnect, AServerThatIsAwayForSomeMinutesStaysInTheList)
 {
 	FakeServer good(router.GetPort(), "good", FakeServer::Good());
@@ -244,9 +272,7 @@ TEST_F(ServerConnect, CallsNoneOfTheServersThatAreDeletedTogether)
 		list.RemoveServer(*server);
 	}
 	EXPECT_FALSE(connection.IsConnecting());
-	EXPECT_EQ(std::ranges::count_if(test.log.Lines(),
-	              [](const std::string& line) { return line.starts_with("Connecting to"); }),
-	    1);
+	EXPECT_EQ(CountCalls(), 1);
 }
 
 TEST_F(ServerConnect, WaitsForTheNetwork)
