@@ -4,7 +4,6 @@
 
 #include <wx/intl.h>
 
-#include "daemon/files/CanceledFileList.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/servers/SearchFile.h"
@@ -236,7 +235,6 @@ CPartFile* CDownloadQueue::AddDownload(std::unique_ptr<CPartFile> file, uint8_t 
 		    LOG_CRITICAL);
 		return nullptr;
 	}
-	m_transfers.canceledfiles->Remove(added.GetFileHash());
 	Insert(std::move(file));
 	SetBusy(added);     // its disk can begin
 	m_lastSort.reset(); // many may come before the next tick

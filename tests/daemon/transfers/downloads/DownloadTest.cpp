@@ -557,6 +557,9 @@ TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	StartAfterKill([] {}); // before the list was stored again
 	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
+	peer.transfers.canceledfiles->Add(SharedContent(1001).hash);
+	Restart();
+	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr) << "though the list is newer than the download now";
 }
 
 TEST_F(Downloader, ACancelledOneThatTheUserHasTakenBackFromABackupStays)
