@@ -99,7 +99,6 @@ void CKadDlg::MakeControls()
 		m_nodesList = new CNodesList(parent, IDW_KAD_NODES, "KadNodes", GetColumns(),
 		    [this](RowId row) { return row < m_nodes.size() ? &m_nodes[row] : nullptr; });
 		m_nodesList->TakeOlderLayout("n,v,u,t,l,s,k,d,U");
-		m_nodesList->SetEmptyText(_("Nobody yet. Fetch a list above, or paste the destination of somebody."));
 		return m_nodesList;
 	};
 	const auto makeGraph = [this](wxWindow* parent) {
@@ -149,9 +148,14 @@ void CKadDlg::UpdateNodes()
 	}
 	m_nodesAsked = now;
 	m_mirror.kademlia.RequestNodes([this](const std::vector<CI2PAddress>& nodes) {
+		const ConnectionState& state = m_mirror.serverconnect.GetState();
 		m_nodes = nodes;
-		std::vector<RowId> rows(nodes.size());
+		std::erase(m_nodes, state.udpDest); // the daemon begins with itself, for others who get the list
+		std::vector<RowId> rows(m_nodes.size());
 		std::iota(rows.begin(), rows.end(), RowId{0});
+		m_nodesList->SetEmptyText(
+		    state.isKadRunning ? _("Nobody yet. Fetch a list above, or paste the destination of somebody.")
+		                       : _("Nodes appear here while Kad is running."));
 		m_nodesList->SetItems(rows);
 	});
 }

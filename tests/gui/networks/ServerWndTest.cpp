@@ -102,6 +102,27 @@ TEST_F(ServerWndTest, TheNodesAreAskedForAnewAsSoonAsKadStartsOrStops)
 	EXPECT_EQ(tellState(EC_STATE_I2P_READY), 2U);
 }
 
+TEST_F(ServerWndTest, WhoeverIsAloneInKadReadsHowToFindOthers)
+{
+	const auto& list = window.Get<CVarkListCtrl>(IDW_KAD_NODES);
+	const auto tell = [&](unsigned state, const std::string& nodes) {
+		mirror.RequestStatistics();
+		core.Answer(
+		    EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {WithChildren(CECTag(EC_TAG_CONNSTATE, state),
+		                                                 {CECTag(EC_TAG_OWN_UDP_DEST, Destination(1))})}});
+		core.Answer(EC_OP_GET_KAD_NODES, {EC_OP_KAD_NODES, {CECTag(EC_TAG_KAD_NODES_TEXT, nodes)}});
+		return list.GetRows().GetCount();
+	};
+	const std::string own = Destination(1).GetDestinationText() + "\n";
+	EXPECT_EQ(tell(EC_STATE_I2P_READY | EC_STATE_KAD_RUNNING, own), 0U);
+	EXPECT_TRUE(list.GetEmptyText().StartsWith("Nobody yet")) << list.GetEmptyText();
+	EXPECT_EQ(tell(EC_STATE_I2P_READY | EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED,
+	              own + Destination(2).GetDestinationText() + "\n"),
+	    1U);
+	EXPECT_EQ(tell(EC_STATE_I2P_READY, ""), 0U);
+	EXPECT_TRUE(list.GetEmptyText().Contains("while Kad is running")) << list.GetEmptyText();
+}
+
 TEST_F(ServerWndTest, NobodyWaitsForHisOwnDestinationToAnswer)
 {
 	mirror.RequestStatistics();
