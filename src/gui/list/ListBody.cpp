@@ -401,10 +401,13 @@ void CListBody::TellCurrentRow()
 		if (cell.empty()) {
 			continue;
 		}
-		const wxString branch = text.empty() ? m_list.GetBranchState(m_rows.GetCurrent()) : wxString();
-		text += (text.empty() ? wxString() : ", " + m_list.m_columns[i].title + ": ") +
-		        (cell.length() > LONGEST_NAME ? Shorten(cell) : cell) +
-		        (branch.empty() ? wxString() : ", " + branch);
+		const wxString spoken = cell.length() > LONGEST_NAME ? Shorten(cell) : cell;
+		if (text.empty()) {
+			const wxString branch = m_list.GetBranchState(m_rows.GetCurrent());
+			text = spoken + (branch.empty() ? wxString() : ", " + branch);
+		} else {
+			text += ", " + m_list.m_columns[i].title + ": " + spoken;
+		}
 	}
 	if (m_rows.GetCount() == 0) {
 		text = m_list.GetEmptyText().empty() ? _("No entries") : m_list.GetEmptyText();

@@ -6,7 +6,6 @@
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
 
-#include "app/ChildProcess.h"
 #include "gui/clients/CategoryMenu.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/CommentDialogLst.h"
@@ -20,8 +19,6 @@
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
-#include "libs/common/Log.h"
-#include "libs/common/PathText.h"
 
 CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CObjectList(parent, id, "Download", GetDownloadColumns(),

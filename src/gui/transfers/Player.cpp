@@ -55,14 +55,14 @@ private:
 
 wxString DescribeFailure(const CPartFile& file)
 {
-	const wxString text = CFormat(_("Your player can't play this file: %s")) % file.name;
-	return file.IsPartFile()
-	           ? text + "\n\n" +
-	                 _("It isn't complete, and some films need their end, too. Orvex gets that early while "
-	                   "\"Try "
-	                   "to download first and last chunks first\" is ticked in the preferences, on the page "
-	                   "\"Files\".")
-	           : text;
+	wxString text = CFormat(_("Your player can't play this file: %s")) % file.name;
+	if (file.IsPartFile()) {
+		text +=
+		    "\n\n" + _("It isn't complete, and some films need their end, too. Orvex gets that early while "
+		               "\"Try to download first and last chunks first\" is ticked in the preferences, on the "
+		               "page \"Files\".");
+	}
+	return text;
 }
 
 } // namespace
