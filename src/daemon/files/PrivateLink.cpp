@@ -27,8 +27,9 @@ bool IsPrivateLink(const CPath& path)
 	if (std::ranges::any_of(OF_THE_SYSTEM, isBelow)) {
 		return true;
 	}
-	const fs::path folder =
-	    fs::canonical(link.parent_path(), error); // may be hidden itself: its user shares it
-	const auto own = std::ranges::mismatch(place, folder).in1;
-	return std::any_of(own, place.end(), [](const fs::path& name) { return name.native().starts_with('.'); });
+	// The user shares the folder, hidden or not. Some programs keep its content in a hidden one below it.
+	const fs::path folder = fs::canonical(link.parent_path(), error);
+	const auto [own, rest] = std::ranges::mismatch(place, folder);
+	const auto isHidden = [](const fs::path& name) { return name.native().starts_with('.'); };
+	return rest != folder.end() && std::any_of(own, place.end(), isHidden);
 }

@@ -19,15 +19,37 @@
 
 namespace {
 
-void TellOfPrivateLink(const CPath& path)
-{
-	AddLogLine(
-	    CFormat(_("A link to a hidden place or into the system isn't shared: %s")) % path.GetPrintable(),
-	    LOG_CRITICAL);
-}
+constexpr const char* PRIVATE_LINK =
+    wxTRANSLATE("A link to a hidden place or into the system isn't shared: %s");
+
+/// Names to the user what isn't shared of a directory. There may be thousands, and the log has room for few.
+class CRefusals {
+public:
+	CRefusals() = default;
+	~CRefusals()
+	{
+		if (m_count > MAX_LINES) {
+			AddLogLine(CFormat(_("%u more files there aren't shared, either.")) % (m_count - MAX_LINES),
+			    LOG_CRITICAL);
+		}
+	}
+	CRefusals(const CRefusals&) = delete;
+	CRefusals& operator=(const CRefusals&) = delete;
+
+	void Add(const char* reason, const CPath& path)
+	{
+		if (++m_count <= MAX_LINES) {
+			AddLogLine(CFormat(wxGetTranslation(reason)) % path.GetPrintable(), LOG_CRITICAL);
+		}
+	}
+
+private:
+	static constexpr unsigned MAX_LINES = 20;
+	unsigned m_count = 0;
+};
 
 /// Nothing when it can't be shared.
-std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name)
+std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name, CRefusals& refusals)
 {
 	const CPath path = directory.JoinPaths(name);
 	const auto refuse = [&](const char* reason) {
@@ -42,13 +64,12 @@ std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name)
 		return refuse("Shared file does not exist (possibly a broken link): %s");
 	}
 	if (IsPrivateLink(path)) {
-		TellOfPrivateLink(path);
+		refusals.Add(PRIVATE_LINK, path);
 		return std::nullopt;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Found shared file: %s") % path.GetPrintable());
 	if (!path.IsFile(CPath::readable)) {
-		AddLogLine(CFormat(_("Without the right to read it, a file isn't shared: %s")) % path.GetPrintable(),
-		    LOG_CRITICAL);
+		refusals.Add(wxTRANSLATE("Without the right to read it, a file isn't shared: %s"), path);
 		return std::nullopt;
 	}
 	if (status->size == 0) {
@@ -108,7 +129,7 @@ bool CSharedFileScan::LeadsAstray(const CPath& directory) const
 	}
 	const auto isAbove = [&](const CPath& other) { return other.IsSameDir(directory.GetPath()); };
 	if (std::ranges::any_of(m_directories, isAbove) && IsPrivateLink(directory)) {
-		TellOfPrivateLink(directory);
+		AddLogLine(CFormat(wxGetTranslation(PRIVATE_LINK)) % directory.GetPrintable(), LOG_CRITICAL);
 		return true;
 	}
 	return false;
@@ -147,6 +168,7 @@ void CSharedFileScan::Entry()
 
 void CSharedFileScan::Scan(FoundDirectory& directory) const
 {
+	CRefusals refusals;
 	CDirIterator entries(directory.path);
 	const int kinds = wxDIR_FILES | (m_withHidden ? wxDIR_HIDDEN : 0);
 	for (CPath name = entries.GetFirstFile(kinds); name.IsOk() && !TestDestroy();
@@ -154,7 +176,7 @@ void CSharedFileScan::Scan(FoundDirectory& directory) const
 		if (!m_withHidden && IsBackup(name)) {
 			continue;
 		}
-		if (auto file = LookAt(directory.path, name)) {
+		if (auto file = LookAt(directory.path, name, refusals)) {
 			directory.files.push_back(std::move(*file));
 		}
 	}

@@ -83,14 +83,19 @@ TEST(SharedFileList, LinksThatCameWithOtherFilesGiveNoSecretsAway)
 	const fs::path shared = daemon.settings.File("Shared");
 	const fs::path elsewhere = daemon.settings.File("Elsewhere");
 	fs::create_directories(elsewhere / ".keys");
+	fs::create_directories(shared / ".store");
 	for (const char* name : {"film", ".keys/own", ".password"}) {
 		WriteWholeFile(elsewhere / name, name);
 		last_write_time(elsewhere / name, last_write_time(elsewhere / name) - std::chrono::hours(1));
 	}
 	fs::create_symlink(elsewhere / "film", shared / "film"); // as users do it
+	daemon.Write(".store/1", "a book");
+	fs::create_symlink(".store/1", shared / "book"); // as programs do it
 	fs::create_symlink("../Elsewhere/.keys/own", shared / "readme");
 	fs::create_symlink("../Elsewhere/.password", shared / "cover");
-	fs::create_symlink("/etc/passwd", shared / "notes");
+	for (unsigned number = 0; number < 30; ++number) {
+		fs::create_symlink("/etc/passwd", shared / ("notes" + std::to_string(number)));
+	}
 	WriteWholeFile(daemon.peer.File("settings"), "secret");
 	// these were directories when the user has marked them
 	fs::create_directory_symlink(elsewhere / ".keys", shared / "extras");
@@ -103,7 +108,8 @@ TEST(SharedFileList, LinksThatCameWithOtherFilesGiveNoSecretsAway)
 	const CapturedLog log;
 	daemon.Share("song", "la");
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
-	EXPECT_EQ(Names(daemon), "film song ");
+	EXPECT_TRUE(log.Contains("12 more files there aren't shared, either."));
+	EXPECT_EQ(Names(daemon), "book film song ");
 }
 
 TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
