@@ -1,5 +1,7 @@
 #include "daemon/core/CoreSchedule.h"
 
+#include <algorithm>
+
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 
@@ -20,7 +22,7 @@ CCoreSchedule::DueWork CCoreSchedule::Tick(milliseconds now, std::chrono::second
 {
 	DueWork due;
 	if (now - m_history > 1s) {
-		m_history += 1s;
+		m_history = std::max(m_history + 1s, now - 1min); // what the machine has slept isn't made up for
 		due.historySample = true;
 	}
 	due.idleConnections = IsDue(m_idleConnections, now, 5s);

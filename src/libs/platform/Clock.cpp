@@ -21,8 +21,7 @@ std::chrono::microseconds Read(clockid_t clock)
 
 std::chrono::milliseconds MonotonicNow()
 {
-	return std::chrono::duration_cast<std::chrono::milliseconds>(
-	    std::chrono::steady_clock::now().time_since_epoch());
+	return std::chrono::duration_cast<std::chrono::milliseconds>(Read(CLOCK_BOOTTIME));
 }
 
 std::chrono::microseconds ThreadTime()

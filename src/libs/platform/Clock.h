@@ -4,7 +4,9 @@
 
 namespace platform {
 
-/// Milliseconds that never jump: the wall clock may be set back or forth without effect here.
+/// Milliseconds that never jump: the wall clock may be set back or forth without effect here. They go on
+/// while the machine sleeps, so that whoever wakes up knows at once which connections have been silent for
+/// too long.
 [[nodiscard]] std::chrono::milliseconds MonotonicNow();
 
 /// For how long this thread has kept a processor busy. It stands still while the thread waits for one.

@@ -18,6 +18,16 @@ TEST(CoreSchedule, AfterAPauseTheHistoryCatchesUpAndTheRestRunsOnce)
 	EXPECT_EQ(signatures, 1);
 }
 
+TEST(CoreSchedule, TheHistoryDoesNotMakeUpForANight)
+{
+	CCoreSchedule schedule;
+	int samples = 0;
+	for (std::chrono::milliseconds now = 8h; now < 8h + 100s; now += 300ms) {
+		samples += schedule.Tick(now, 10s).historySample;
+	}
+	EXPECT_LT(samples, 200);
+}
+
 TEST(CoreSchedule, FilesAreSavedWhenTheirTimeHasPassed)
 {
 	CCoreSchedule schedule;
