@@ -1,5 +1,6 @@
 #include "daemon/transfers/downloads/LinkSources.h"
 
+#include <ranges>
 #include <utility>
 
 #include "daemon/net/IPFilter.h"
@@ -31,8 +32,9 @@ NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkS
 
 void CLinkSources::Add(const CED2KFileLink& link)
 {
+	constexpr std::size_t MAX_SOURCES = 200; // more than anybody can name who means them
 	std::vector<Source> sources;
-	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
+	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources() | std::views::take(MAX_SOURCES)) {
 		AddLogLine(LogCategory::DownloadQueue,
 		    CFormat("Adding source for ED2K link: dest=%s") % source.address.Left(9), LOG_CRITICAL);
 		sources.push_back({link.GetHash(), source});

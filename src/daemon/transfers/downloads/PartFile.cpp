@@ -20,6 +20,7 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
@@ -254,7 +255,8 @@ void CPartFile::SetFileName(const CPath& name)
 	if (m_transfers.sharedfiles && m_transfers.sharedfiles->GetFileByID(GetFileHash()) == this) {
 		m_transfers.sharedfiles->RemoveKeywords(*this);
 	}
-	CKnownFile::SetFileName(name);
-	m_data.SetName(name.GetPrintable());
+	const CPath usable(FitFileName(name.GetRaw())); // a link may have a name of any length
+	CKnownFile::SetFileName(usable);
+	m_data.SetName(usable.GetPrintable());
 	SavePartFile();
 }

@@ -82,6 +82,23 @@ TEST_F(Downloader, LinksOfEveryKindAreTaken)
 	EXPECT_TRUE(log.Contains("Invalid eD2k link! ERROR: "));
 }
 
+TEST_F(Downloader, ALinkWithAnEndlessNameIsTakenLikeOthers)
+{
+	EXPECT_TRUE(Queue().AddLink(LinkTo(std::string(100'000, 'n').c_str(), '1')));
+	EXPECT_EQ(NamesOf(Queue().CopyFileList()), std::string(255, 'n') + " ");
+	EXPECT_FALSE(log.Contains("too long"));
+}
+
+TEST_F(Downloader, ALinkWithThousandsOfSourcesFillsNoLog)
+{
+	std::string sources = "/|sources";
+	for (unsigned number = 0; number < 5'000; ++number) {
+		sources += ",x:0";
+	}
+	EXPECT_TRUE(Queue().AddLink(LinkTo("One", '1', (sources + "|/").c_str())));
+	EXPECT_LT(log.Lines().size(), 1'000U);
+}
+
 TEST_F(Downloader, TakeTheSourcesThatASearchHasNamed)
 {
 	const SharedContent content(1000);
