@@ -42,8 +42,11 @@ bool LeadsToOtherFile(const CPath& dataFile)
 {
 	std::error_code error;
 	const std::filesystem::path link = dataFile.GetNative();
-	return std::filesystem::is_symlink(link, error) &&
-	       !IsDownloadFile(CPath(std::filesystem::canonical(link, error).filename().c_str()));
+	if (!std::filesystem::is_symlink(link, error)) {
+		return false;
+	}
+	const std::filesystem::path place = std::filesystem::canonical(link, error);
+	return !error && !IsDownloadFile(CPath(place.filename().c_str())); // else that disk is away
 }
 
 } // namespace

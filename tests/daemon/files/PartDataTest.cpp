@@ -112,6 +112,12 @@ TEST_F(PartData, ALinkLeadsToTheDataOfADownloadOrNowhere)
 	}
 	EXPECT_EQ(ReadWholeFile(dir.File("big/017.part")).size(), 20U); // what is too long is cut
 	EXPECT_EQ(ReadWholeFile(dir.File("big/letter")).size(), 30U);
+
+	std::filesystem::remove_all(dir.File("big")); // as when that disk is away
+	std::filesystem::remove(dir.File("001.part"));
+	std::filesystem::create_symlink("big/017.part", dir.File("001.part"));
+	EXPECT_EQ(Reopen(met), "missing");
+	EXPECT_TRUE(log.Contains("Failed to open")) << "it is no link to something else";
 }
 
 TEST_F(PartData, OnlyMissingBytesAreTaken)
