@@ -10,7 +10,7 @@ public:
 		bool historySample = false;   ///< one for each second; after a pause the next ticks catch up
 		bool idleConnections = false; ///< time to look for them
 		bool statisticsFile = false;
-		bool unsavedChanges = false; ///< of the settings and of the list of servers
+		bool unsavedChanges = false; ///< of the settings
 		bool onlineSignature = false;
 		bool knownFiles = false;
 	};

@@ -70,8 +70,9 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		m_transfers->returncalls->Process(now);
 		m_transfers->listensocket->UpdateAverageConnections();
 		m_transfers->sharedfiles->Process(now);
-		// The disk with their files may be slow, and a kill may come.
+		// What the user has added or removed stays so, also when a kill comes.
 		m_transfers->canceledfiles->SaveChanges();
+		m_servers->serverlist->SaveChanges();
 	}
 	if (due.idleConnections) {
 		m_transfers->listensocket->Process();
@@ -81,7 +82,6 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	}
 	if (due.unsavedChanges) {
 		glob_prefs->SaveTheRest();
-		m_servers->serverlist->SaveChanges();
 	}
 	if (due.onlineSignature) {
 		OnlineSig(false);

@@ -75,9 +75,6 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 	m_byHashCode.emplace(destination.hashCode(), added);
 	m_hasChanged = true;
 	NotifyObservers(EventType(EventType::Inserted, added));
-	if (fromUser) {
-		SaveServerMet(); // a kill may come before the next minute
-	}
 	return true;
 }
 

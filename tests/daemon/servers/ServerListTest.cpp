@@ -285,5 +285,4 @@ TEST(ServerList, AHugeListFromTheWebLeavesRoom)
 	CI2PAddress::Raw wanted{};
 	wanted[2] = 1;
 	EXPECT_TRUE(list.AddServer(std::make_unique<CServer>(CI2PAddress::FromBinary(wanted)), true));
-	EXPECT_TRUE(std::filesystem::exists(test.settings.File("server.met"))) << "a kill would cost it";
 }

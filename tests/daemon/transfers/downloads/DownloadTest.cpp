@@ -365,7 +365,7 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 	Queue().GetFileByID(stopped.hash)->StopFile();
 	Queue().GetFileByID(deleted.hash)->Delete();
 	Tick(std::chrono::minutes(1));
-	peer.transfers.canceledfiles->SaveChanges();                  // as every minute
+	peer.transfers.canceledfiles->SaveChanges();                  // as every second
 	std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // the disk makes the files later than that
 	StartAfterKill([&] {
 		disk.reset();
