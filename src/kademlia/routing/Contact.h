@@ -79,6 +79,8 @@ public:
 	/// He has told us of himself; others have told us of the rest.
 	[[nodiscard]] bool HasReceivedHello() const { return m_hasHello; }
 	void SetReceivedHello() { m_hasHello = true; }
+	/// Others have told us of him, who may have invented him.
+	[[nodiscard]] bool IsOnlyNamed() const { return !m_isVerified && !m_hasHello; }
 	/// Whether an old contact is still to be asked once if he has learned the newer protocol.
 	[[nodiscard]] bool TakeKad2Check() { return std::exchange(m_checkKad2, false); }
 

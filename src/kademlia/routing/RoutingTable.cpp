@@ -102,12 +102,8 @@ CRoutingTable::Change CRoutingTable::Insert(const ContactPtr& contact, uint32_t 
 
 bool CRoutingTable::MakeRoom(const CRoutingBin& bin, const CContact& contact)
 {
-	const auto isOnlyNamed = [](const CContact& each) {
-		return !each.IsIPVerified() && !each.HasReceivedHello();
-	};
-	const auto found =
-	    std::ranges::find_if(bin.GetEntries(), [&](const ContactPtr& other) { return isOnlyNamed(*other); });
-	if (isOnlyNamed(contact) || found == bin.GetEntries().end()) {
+	const auto found = std::ranges::find_if(bin.GetEntries(), &CContact::IsOnlyNamed);
+	if (contact.IsOnlyNamed() || found == bin.GetEntries().end()) {
 		return false;
 	}
 	RemoveContact(**found);
@@ -181,9 +177,13 @@ std::vector<ContactPtr> CRoutingTable::GetBootstrapContacts(std::size_t maxCount
 
 uint32_t CRoutingTable::EstimateUsers() const
 {
-	return GetNumContacts() == 0
-	           ? 0
-	           : static_cast<uint32_t>(std::min(m_root->EstimateCount(), double{UINT32_MAX}));
+	constexpr std::size_t NEIGHBOURS = 40; // we know them all, and a few liars among them don't matter
+	const ContactMap closest = GetClosestTo(m_ownId, DOES_NOT_ANSWER, NEIGHBOURS);
+	if (closest.size() < NEIGHBOURS) {
+		return closest.empty() ? 0 : static_cast<uint32_t>(closest.size()) + 1;
+	}
+	const double theirSpace = closest.rbegin()->first.Get32BitChunk(0) + 1.0;
+	return static_cast<uint32_t>(std::min(NEIGHBOURS / theirSpace * UINT32_MAX, double{UINT32_MAX}));
 }
 
 void CRoutingTable::SetAllContactsVerified()

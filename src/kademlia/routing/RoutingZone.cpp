@@ -1,6 +1,6 @@
 #include "kademlia/routing/RoutingZone.h"
 
-#include <cmath>
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -12,7 +12,11 @@ namespace {
 
 constexpr unsigned FREE_LEVELS = 4;  ///< all regions above may be divided
 constexpr uint32_t NEAR_REGIONS = 5; ///< and below only so many next to our own id
-constexpr unsigned MAX_LEVEL = 127;
+
+// Whoever names ever more contacts next to us would have us ask in ever more regions.
+constexpr unsigned TRUSTED_LEVELS = 7; ///< a thousand nodes fill no deeper ones
+constexpr unsigned MAX_LEVEL = 24;     ///< nor a hundred million these
+
 constexpr std::size_t MIN_CONTACTS_OF_TWO = 5;
 constexpr std::size_t MAX_SPARSE = 2; ///< contacts in a far region that is still worth looking into
 constexpr uint32_t FIRST_LOOKUP = 10;
@@ -48,8 +52,14 @@ CRoutingZone& CRoutingZone::GetLeaf(const CUInt128& id)
 
 bool CRoutingZone::CanSplit() const
 {
-	return m_level < MAX_LEVEL && m_bin.IsFull() &&
-	       (m_level < FREE_LEVELS || m_zoneIndex.CompareTo(NEAR_REGIONS) < 0);
+	const bool isNear = m_level < FREE_LEVELS || m_zoneIndex.CompareTo(NEAR_REGIONS) < 0;
+	return isNear && m_bin.IsFull() && m_level < MAX_LEVEL && (m_level < TRUSTED_LEVELS || !IsInvented());
+}
+
+bool CRoutingZone::IsInvented() const
+{
+	constexpr std::ptrdiff_t HALF = CRoutingBin::CAPACITY / 2;
+	return std::ranges::count_if(m_bin.GetEntries(), &CContact::IsOnlyNamed) > HALF;
 }
 
 void CRoutingZone::Split(uint32_t now)
@@ -91,14 +101,6 @@ std::size_t CRoutingZone::GetNumContacts() const
 bool CRoutingZone::HasRoom() const
 {
 	return IsLeaf() ? !m_bin.IsFull() || CanSplit() : m_subZones[0]->HasRoom() && m_subZones[1]->HasRoom();
-}
-
-double CRoutingZone::EstimateCount() const
-{
-	if (!IsLeaf() && !HasRoom()) {
-		return m_subZones[0]->EstimateCount(); // where we are
-	}
-	return std::exp2(m_level) * static_cast<double>(GetNumContacts() + 1);
 }
 
 void CRoutingZone::GetClosestTo(

@@ -35,9 +35,6 @@ public:
 	[[nodiscard]] std::size_t GetNumContacts() const;
 	/// Whether all of its nodes are known, as far as we have heard of them.
 	[[nodiscard]] bool HasRoom() const;
-	/// How many nodes the network has, to judge by the largest region around us that has room. Many are in
-	/// it: a few who have put themselves next to us don't count for much.
-	[[nodiscard]] double EstimateCount() const;
 	/// Adds verified contacts until there are enough.
 	void GetClosestTo(
 	    unsigned maxType, const CUInt128& target, std::size_t maxRequired, ContactMap& result) const;
@@ -67,6 +64,8 @@ public:
 private:
 	CRoutingZone(const CRoutingZone& superZone, unsigned side, uint32_t now);
 	[[nodiscard]] unsigned GetSide(const CUInt128& id) const;
+	/// Most of the contacts may be: nobody has heard of them but from others.
+	[[nodiscard]] bool IsInvented() const;
 
 	const CUInt128& m_ownId;
 	unsigned m_level = 0;

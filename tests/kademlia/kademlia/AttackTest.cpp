@@ -98,6 +98,27 @@ TEST(KadCrowd, NextToANodeDoesntMakeTheNetworkLookLarge)
 	EXPECT_LE(network.nodes[3]->kad.GetKademliaUsers(), 50);
 }
 
+TEST(KadInventor, KeepsNoNodeBusyWithNeighboursWhoDontExist)
+{
+	TestNetwork network;
+	network.Build(10);
+	TestNode& node = *network.nodes[3];
+	HostileNodes attacker(network, 1);
+	uint32_t invented = 0x50000000;
+	attacker.whomToName = [&invented](const CI2PAddress&, const CUInt128& target) {
+		HostileNodes::Contacts contacts;
+		for (unsigned bits = 20; bits < 97; bits += 7) {
+			contacts.push_back({CUInt128(target, bits), DestOf(++invented), {}});
+		}
+		return contacts;
+	};
+	attacker.Surround(*node.network.own.kadId);
+	node.sent.clear();
+	network.Run(1h);
+	EXPECT_LE(node.sent[KADEMLIA2_HELLO_REQ], 2'000);
+	EXPECT_LE(node.kad.GetKademliaUsers(), 50);
+}
+
 /// Somebody knows where we are, and greets us before anybody else can.
 class KadFalseFriend : public testing::Test {
 protected:

@@ -44,7 +44,7 @@ TEST_F(KadRoutingTable, NearRegionsAreDividedAndFarOnesHoldTen)
 {
 	for (uint32_t i = 1; i <= 100; ++i) {
 		Add(Contact(IdOf(0xF0000000 + i), i));
-		Add(Contact(CUInt128(i), 1000 + i));
+		Add(Contact(IdOf(i << 16), 1000 + i));
 	}
 	EXPECT_EQ(table.GetClosestTo(IdOf(0xF0000000), 4, 50).size(), 50);
 	EXPECT_GT(table.GetNumContacts(), 60); // nearly all neighbours
