@@ -1,7 +1,6 @@
 #include "kademlia/kademlia/Search.h"
 
 #include <algorithm>
-#include <array>
 #include <set>
 #include <utility>
 
@@ -25,7 +24,8 @@ constexpr uint32_t TIME_TO_CONNECT = 2 * 60; ///< the user may already search
 constexpr std::size_t FIRST_CONTACTS = 50;
 constexpr unsigned NEW_CONTACT = 3;
 constexpr unsigned ANY_CONTACT = 4;
-constexpr uint32_t HIGH_LOAD = 20; ///< in percent
+constexpr uint32_t HIGH_LOAD = 20;       ///< in percent
+constexpr uint32_t USUAL_NEIGHBOURS = 3; ///< of a target, where a crowd may be
 
 wxString Shorten(const CUInt128& distance)
 {
@@ -60,29 +60,26 @@ std::size_t CSearch::GetBestCompleteLimit() const
 	}
 	// Nodes come and go: what was stored with the closest ones may be further away now.
 	const std::size_t limit = m_kind.purpose == SearchKind::Finds && m_answers == 0 ? 20 : 10;
-	return limit + FindCrowd().size;
+	return limit + CountCrowd();
 }
 
-CSearch::Crowd CSearch::FindCrowd() const
+CUInt128 CSearch::GetCrowdEnd() const
 {
-	struct Region {
-		uint32_t expected;      ///< so many nodes are there on average
-		std::ptrdiff_t tooMany; ///< are there by chance once in some hundred searches
-	};
-	constexpr std::array REGIONS{Region{1, 5}, Region{3, 10}};
-	const uint32_t spaceOfOne =
-	    UINT32_MAX / std::max(m_node.routing.EstimateUsers(), REGIONS.back().expected);
-	Crowd crowd;
-	for (const Region& region : REGIONS) {
-		CUInt128 end;
-		end.Set32BitChunk(0, region.expected * spaceOfOne);
-		const auto count = std::count_if(m_candidates.begin(), m_candidates.lower_bound(end),
-		    [](const auto& candidate) { return candidate.second.hasCompleted; });
-		if (count >= region.tooMany) {
-			crowd = {static_cast<std::size_t>(count), end};
-		}
+	CUInt128 end;
+	end.Set32BitChunk(
+	    0, UINT32_MAX / std::max(m_node.routing.EstimateUsers(), USUAL_NEIGHBOURS) * USUAL_NEIGHBOURS);
+	return end;
+}
+
+std::size_t CSearch::CountCrowd() const
+{
+	constexpr std::ptrdiff_t TOO_MANY = 10; // chance brings so many once in a thousand searches
+	const auto end = m_candidates.lower_bound(GetCrowdEnd());
+	if (std::distance(m_candidates.begin(), end) < TOO_MANY) {
+		return 0;
 	}
-	return crowd;
+	return static_cast<std::size_t>(std::count_if(
+	    m_candidates.begin(), end, [](const auto& candidate) { return candidate.second.hasCompleted; }));
 }
 
 void CSearch::Go()
@@ -138,8 +135,8 @@ CSearch::Candidates::iterator CSearch::ChooseNext()
 	const auto isOpen = [](const auto& candidate) {
 		return candidate.second.state == State::Known || candidate.second.state == State::Close;
 	};
-	if (const Crowd crowd = FindCrowd(); !m_wasOutside && crowd.size > 0) {
-		const auto next = std::find_if(m_candidates.lower_bound(crowd.end), m_candidates.end(), isOpen);
+	if (!m_wasOutside && CountCrowd() > 0) {
+		const auto next = std::find_if(m_candidates.lower_bound(GetCrowdEnd()), m_candidates.end(), isOpen);
 		if (next != m_candidates.end()) {
 			return next;
 		}
@@ -243,7 +240,7 @@ void CSearch::AskNext()
 		SendFindPeersForTarget(*candidate.contact);
 	}
 	Charge(candidate);
-	m_wasOutside = next->first >= FindCrowd().end;
+	m_wasOutside = next->first >= GetCrowdEnd();
 }
 
 void CSearch::SendFindPeersForTarget(const CContact& contact)

@@ -80,12 +80,11 @@ private:
 	[[nodiscard]] bool IsLookup() const { return m_kind.purpose == SearchKind::FindsNodes; }
 	/// How many nodes near to the target are to answer.
 	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
-	/// Ids cost nothing: somebody may have put many of his own around the target.
-	struct Crowd {
-		std::size_t size = 0; ///< 0 when there are no more than chance brings
-		CUInt128 end;         ///< the distance within which they are
-	};
-	[[nodiscard]] Crowd FindCrowd() const;
+	/// Ids cost nothing: somebody may have put many of his own around the target. Returns how many have
+	/// answered there; 0 when no more are there than chance brings.
+	[[nodiscard]] std::size_t CountCrowd() const;
+	/// The distance within which a crowd would be.
+	[[nodiscard]] CUInt128 GetCrowdEnd() const;
 	[[nodiscard]] bool IsFinished() const;
 	/// Whom to ask next; none when nobody is left for now.
 	[[nodiscard]] Candidates::iterator ChooseNext();
@@ -133,7 +132,7 @@ private:
 
 	Candidates m_candidates;
 	std::set<CI2PAddress> m_heard; ///< who have answered
-	bool m_wasOutside = false;     ///< the last one who was asked doesn't belong to a crowd
+	bool m_wasOutside = false;     ///< the last one who was asked is too far away for a crowd
 	std::chrono::milliseconds m_nextStep;
 	uint32_t m_created;        ///< seconds since 1970
 	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one
