@@ -230,7 +230,7 @@ void CNetworks::ShowServerState() const
 	wxString text = _("Disconnected from eD2k");
 	if (const CServer* const server = m_servers.serverconnect->GetCurrentServer()) {
 		const wxString kind = m_network.own.clientId == 0 ? _("with LowID") : _("with HighID");
-		text = CFormat(_("Connected to %s %s")) % server->GetListName() % kind;
+		text = CFormat(_("Connected to %s %s")) % server->GetShortName() % kind;
 	}
 	AddLogLine(text, LOG_CRITICAL);
 }

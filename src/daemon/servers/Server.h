@@ -55,6 +55,8 @@ public:
 	// log.
 	[[nodiscard]] const wxString& GetListName() const { return m_listName; }
 	void SetListName(const wxString& name) { m_listName = Fit(name); }
+	/// For the log and the status: a server may call itself anything, or by its whole destination.
+	[[nodiscard]] wxString GetShortName() const { return Shorten(m_listName); }
 	[[nodiscard]] const wxString& GetDescription() const { return m_description; }
 	void SetDescription(const wxString& description) { m_description = Fit(description); }
 	[[nodiscard]] const wxString& GetVersion() const { return m_version; }

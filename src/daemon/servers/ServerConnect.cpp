@@ -34,7 +34,7 @@ bool IsED2KEnabled()
 
 wxString Describe(const CServer& server)
 {
-	return CFormat("%s (%s)") % server.GetListName() % server.GetDest().GetHashCodeText();
+	return CFormat("%s (%s)") % server.GetShortName() % server.GetDest().GetHashCodeText();
 }
 
 } // namespace
@@ -235,7 +235,7 @@ void CServerConnect::ConnectionEstablished(CServerSocket& socket)
 	m_connectedAt = m_servers.now();
 	CServer& server = socket.GetServer();
 	server.failedCount = 0; // not before: some routers open a stream to nobody
-	AddLogLine(CFormat(_("Connection established on: %s")) % server.GetListName(), LOG_CRITICAL);
+	AddLogLine(CFormat(_("Connection established on: %s")) % server.GetShortName(), LOG_CRITICAL);
 	m_servers.network.statistics.OnServerConnected();
 	m_servers.serverlist->RemoveDeadServers();
 	m_servers.user->OnServerConnected(server);

@@ -36,7 +36,7 @@ bool CServerSocket::ConnectToServer(bool mayHide)
 	m_isHidden = mayHide && GetOwnObfuscation().isRequested && m_server->AcceptsObfuscatedTCP();
 	SetConnectionEncryption(m_isHidden, {}, true);
 	wxString text =
-	    CFormat(_("Connecting to %s (%s)")) % m_server->GetListName() % m_serverDest.GetHashCodeText();
+	    CFormat(_("Connecting to %s (%s)")) % m_server->GetShortName() % m_serverDest.GetHashCodeText();
 	if (m_isHidden) {
 		text += " " + wxString(_("using protocol obfuscation."));
 	}
@@ -64,7 +64,7 @@ void CServerSocket::OnConnect()
 
 void CServerSocket::OnClosed(StreamError reason)
 {
-	LOG_DEBUG(LogCategory::Servers, CFormat("Error in serversocket: %s(%s): %u") % m_server->GetListName() %
+	LOG_DEBUG(LogCategory::Servers, CFormat("Error in serversocket: %s(%s): %u") % m_server->GetShortName() %
 	                                    m_serverDest.GetHashCodeText() % reason);
 	m_servers.serverconnect->ConnectionFailed(*this);
 }
@@ -213,10 +213,10 @@ void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)
 		}
 		if (line.StartsWith("ERROR")) {
 			AddLogLine(
-			    CFormat(_("Error: %s  - %s")) % m_server->GetListName() % m_serverDest.GetHashCodeText());
+			    CFormat(_("Error: %s  - %s")) % m_server->GetShortName() % m_serverDest.GetHashCodeText());
 		} else if (line.StartsWith("WARNING")) {
 			AddLogLine(
-			    CFormat(_("Warning: %s - %s")) % m_server->GetListName() % m_serverDest.GetHashCodeText());
+			    CFormat(_("Warning: %s - %s")) % m_server->GetShortName() % m_serverDest.GetHashCodeText());
 		} else if (line.StartsWith(versionMark)) {
 			m_server->SetVersion(line.Mid(versionMark.length() + 1, 64).Strip());
 		}
