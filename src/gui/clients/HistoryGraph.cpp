@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
 
 #include <wx/intl.h>
 
@@ -234,13 +233,13 @@ void CHistoryGraph::FitScale()
 	};
 	const bool isConnections = m_kind == GraphKind::Connections;
 	const double peak = std::max({getPeak(0), getPeak(2), isConnections ? 0 : getPeak(1)});
-	const double upper = std::max(GetUsualUpper(), peak == 0 ? 0 : RoundUp(peak));
+	const double usual = GetUsualUpper();
+	const double upper = peak > usual ? RoundUp(peak) : usual;
 	const auto scale =
 	    isConnections ? static_cast<unsigned>(std::ceil(std::max(getPeak(1), 1.0) / upper)) : 1;
-	if (upper == m_upper && scale == m_connectionsScale) {
+	if (upper == m_graph->GetUpper(0) && scale == m_connectionsScale) {
 		return;
 	}
-	m_upper = upper;
 	m_connectionsScale = scale;
 	m_graph->SetRanges(0, upper);
 	if (isConnections) {

@@ -59,6 +59,5 @@ private:
 	std::chrono::seconds m_step{};
 	CAverages m_averages;
 	std::vector<Sample> m_samples; ///< the oldest first; for another size or range
-	double m_upper = 0;
 	unsigned m_connectionsScale = 1;
 };

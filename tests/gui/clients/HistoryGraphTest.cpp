@@ -117,13 +117,13 @@ TEST(HistoryGraph, NoSpeedIsTooHighForItsScale)
 	EventLoop loop;
 	FakeCore core;
 	CMirror mirror(core);
-	CPreferences::UploadCapacity = 16;
+	CPreferences::UploadCapacity = 26;
 	TestWindow window(
 	    [&](wxWindow* parent) { return new CHistoryGraph(parent, mirror, GraphKind::Uploads); });
 	const auto& graph = dynamic_cast<COScopeCtrl&>(*wxWindow::FindWindowByName("uloadScope"));
 	PaintAll();
 	for (const auto& [time, speed, upper] :
-	    std::vector<std::tuple<int, uint8_t, double>>{{3, 16, 20}, {6, 21, 50}, {9, 60, 100}}) {
+	    std::vector<std::tuple<int, uint8_t, double>>{{3, 30, 30}, {6, 31, 50}, {9, 60, 100}}) {
 		mirror.statistics.RequestHistory(std::chrono::seconds(3));
 		core.Answer(EC_OP_GET_STATSGRAPHS, Points(1, 0, time, speed));
 		EXPECT_EQ(graph.GetUpper(0), upper) << int{speed};
@@ -131,5 +131,5 @@ TEST(HistoryGraph, NoSpeedIsTooHighForItsScale)
 
 	mirror.statistics.RequestHistory(std::chrono::seconds(3));
 	core.Answer(EC_OP_GET_STATSGRAPHS, Points(StatisticsHistory::MAX_POINTS, 0, 9000, 5));
-	EXPECT_EQ(graph.GetUpper(0), 20) << "what was higher has left the picture";
+	EXPECT_EQ(graph.GetUpper(0), 30) << "what was higher has left the picture";
 }
