@@ -70,6 +70,9 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	CMemFile payload(content);
 	ProcessPayload(opcode, payload,
 	    {datagram.sender, CKadUDPKey(datagram.senderKey, own.datagramDest.hashCode()), datagram.hasOurKey});
+	if (const ContactPtr sender = m_node.routing.GetContact(datagram.sender)) {
+		sender->OnHeard(m_node.GetTime());
+	}
 	m_node.bootstrapAnswers += static_cast<unsigned>(std::erase_if(m_node.bootstrapList,
 	    [&datagram](const ContactPtr& contact) { return contact->GetUDPDest() == datagram.sender; }));
 }

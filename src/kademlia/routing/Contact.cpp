@@ -116,6 +116,13 @@ void CContact::Forgive(uint32_t now)
 	m_expires = now + HOUR / 2;
 }
 
+void CContact::OnHeard(uint32_t now)
+{
+	if (m_isVerified && m_type >= NEW) {
+		Forgive(now);
+	}
+}
+
 void CContact::CheckingType(uint32_t now)
 {
 	if (now - m_lastTypeSet < MIN_CHECK_INTERVAL || m_type == WORST_TYPE) {

@@ -92,6 +92,8 @@ public:
 	void SetExpireTime(uint32_t time) { m_expires = time; }
 	/// He has answered.
 	void UpdateType(uint32_t now);
+	/// He has sent something valid: when he seems not to answer, datagrams were lost.
+	void OnHeard(uint32_t now);
 	/// He hasn't answered a search: nobody is told of him until he answers us, and he is checked soon.
 	void Doubt(uint32_t now);
 	/// He is being asked whether he is still there.

@@ -420,6 +420,24 @@ TEST(KadNetwork, ANodeThatEverybodyHasLeftTriesAFewTimesAMinute)
 	EXPECT_LT(CountSent(last), 25 * 25);
 }
 
+TEST(KadNetwork, WhoStillAsksUsIsNotForgottenWhenOurPingsAreLost)
+{
+	TestNetwork network;
+	network.Build(2);
+	TestNode& node = *network.nodes[0];
+	TestNode& other = *network.nodes[1];
+	network.tamper = [](std::vector<uint8_t>& bytes) {
+		if (bytes[1] == KADEMLIA2_HELLO_REQ || bytes[1] == KADEMLIA2_HELLO_RES) {
+			bytes[1] = 0xFF;
+		}
+	};
+	for (int i = 0; i < 60; ++i) {
+		other.kad.GetSearches().PrepareFindKeywords("sunrise", {}, other);
+		network.Run(6min);
+		ASSERT_EQ(node.kad.GetContactCount(), 1) << i;
+	}
+}
+
 TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
 {
 	TestNetwork network;
