@@ -36,7 +36,7 @@ struct CSharedFileList::Offer {
 };
 
 CSharedFileList::CSharedFileList(CTransfers& transfers)
-    : m_transfers(transfers), m_directories(transfers.preferences),
+    : m_transfers(transfers), m_directories(transfers.preferences), m_news(std::make_shared<CShareNews>()),
       m_kad(std::make_unique<CKadPublisher>(transfers))
 {
 }

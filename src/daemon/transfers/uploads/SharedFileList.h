@@ -22,6 +22,7 @@ class CFileOffer;
 class CKadPublisher;
 class CKnownFile;
 class CServer;
+class CShareNews;
 class CTransfers;
 struct FileOrigin;
 struct FoundDirectory;
@@ -137,6 +138,7 @@ private:
 	uint32_t m_look = 0;      ///< number of the present or last look at the disk
 	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
 	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
+	const std::shared_ptr<CShareNews> m_news;      ///< shared with the look that runs
 	std::vector<CPath> m_bare;                     ///< shared directories without anything in them
 	CWrittenFiles m_written;
 	std::optional<std::chrono::milliseconds> m_nextLook;

@@ -19,37 +19,14 @@
 
 namespace {
 
-constexpr const char* PRIVATE_LINK =
-    wxTRANSLATE("A link to a hidden place or into the system isn't shared: %s");
-
-/// Names to the user what isn't shared of a directory. There may be thousands, and the log has room for few.
-class CRefusals {
-public:
-	CRefusals() = default;
-	~CRefusals()
-	{
-		if (m_count > MAX_LINES) {
-			AddLogLine(CFormat(_("%u more files there aren't shared, either.")) % (m_count - MAX_LINES),
-			    LOG_CRITICAL);
-		}
-	}
-	CRefusals(const CRefusals&) = delete;
-	CRefusals& operator=(const CRefusals&) = delete;
-
-	void Add(const char* reason, const CPath& path)
-	{
-		if (++m_count <= MAX_LINES) {
-			AddLogLine(CFormat(wxGetTranslation(reason)) % path.GetPrintable(), LOG_CRITICAL);
-		}
-	}
-
-private:
-	static constexpr unsigned MAX_LINES = 20;
-	unsigned m_count = 0;
-};
+wxString DescribePrivateLink(const CPath& path)
+{
+	return CFormat(_("A link to a hidden place or into the system isn't shared: %s")) % path.GetPrintable();
+}
 
 /// Nothing when it can't be shared.
-std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name, CRefusals& refusals)
+/// @param refusals gets a line when its user should know why
+std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name, std::vector<wxString>& refusals)
 {
 	const CPath path = directory.JoinPaths(name);
 	const auto refuse = [&](const char* reason) {
@@ -64,12 +41,13 @@ std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name, CRefu
 		return refuse("Shared file does not exist (possibly a broken link): %s");
 	}
 	if (IsPrivateLink(path)) {
-		refusals.Add(PRIVATE_LINK, path);
+		refusals.push_back(DescribePrivateLink(path));
 		return std::nullopt;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Found shared file: %s") % path.GetPrintable());
 	if (!path.IsFile(CPath::readable)) {
-		refusals.Add(wxTRANSLATE("Without the right to read it, a file isn't shared: %s"), path);
+		refusals.push_back(
+		    CFormat(_("Without the right to read it, a file isn't shared: %s")) % path.GetPrintable());
 		return std::nullopt;
 	}
 	if (status->size == 0) {
@@ -109,10 +87,26 @@ bool IsBare(const CPath& directory)
 	return std::filesystem::is_empty(directory.GetNative(), error) || error;
 }
 
-CSharedFileScan::CSharedFileScan(
-    const wxString& configDir, std::vector<CPath> directories, bool withHidden, OnEnd onEnd)
+void CShareNews::BeginLook(bool isWanted)
+{
+	m_last = std::exchange(m_present, {});
+	if (isWanted) {
+		m_last.clear();
+	}
+}
+
+void CShareNews::Tell(const wxString& line, const LogOptions& options)
+{
+	if (m_present.insert(line).second && !m_last.contains(line)) {
+		AddLogLine(line, options);
+	}
+}
+
+CSharedFileScan::CSharedFileScan(const wxString& configDir, std::vector<CPath> directories, bool withHidden,
+    std::shared_ptr<CShareNews> news, OnEnd onEnd)
     : CThreadTask("Shared files", configDir, 0), m_configDir(configDir),
-      m_directories(std::move(directories)), m_withHidden(withHidden), m_onEnd(std::move(onEnd))
+      m_directories(std::move(directories)), m_withHidden(withHidden), m_news(std::move(news)),
+      m_onEnd(std::move(onEnd))
 {
 }
 
@@ -122,14 +116,13 @@ bool CSharedFileScan::LeadsAstray(const CPath& directory) const
 	for (const CPath& forbidden : {m_configDir, CPath(wxGetHomeDir())}) {
 		std::error_code error;
 		if (std::filesystem::equivalent(directory.GetNative(), forbidden.GetNative(), error)) {
-			AddLogLine(LogCategory::KnownFiles,
-			    CFormat(_("ERROR: Attempted to share %s")) % directory.GetPrintable(), LOG_CRITICAL);
+			m_news->Tell(CFormat(_("ERROR: Attempted to share %s")) % directory.GetPrintable());
 			return true;
 		}
 	}
 	const auto isAbove = [&](const CPath& other) { return other.IsSameDir(directory.GetPath()); };
 	if (std::ranges::any_of(m_directories, isAbove) && IsPrivateLink(directory)) {
-		AddLogLine(CFormat(wxGetTranslation(PRIVATE_LINK)) % directory.GetPrintable(), LOG_CRITICAL);
+		m_news->Tell(DescribePrivateLink(directory));
 		return true;
 	}
 	return false;
@@ -139,10 +132,9 @@ void CSharedFileScan::Entry()
 {
 	for (const CPath& path : m_directories) {
 		if (!path.DirExists()) {
-			AddLogLine(
+			m_news->Tell(
 			    CFormat(_("A shared directory is missing, its files are not shared until it is back: %s")) %
-			        path.GetPrintable(),
-			    LOG_CRITICAL);
+			    path.GetPrintable());
 			m_found.push_back({.path = path, .files = {}, .isBare = true});
 			continue;
 		}
@@ -151,15 +143,15 @@ void CSharedFileScan::Entry()
 		}
 		FoundDirectory directory{.path = path, .files = {}, .isBare = IsBare(path)};
 		if (!path.IsDir(CPath::readable)) {
-			AddLogLine(CFormat(_("Without the right to read it, a directory isn't shared: %s")) %
-			               path.GetPrintable(),
-			    LOG_CRITICAL);
+			m_news->Tell(CFormat(_("Without the right to read it, a directory isn't shared: %s")) %
+			             path.GetPrintable());
 			m_found.push_back(std::move(directory));
 			continue;
 		}
 		Scan(directory);
 		if (directory.files.empty()) {
-			AddLogLine(CFormat(_("No shareable files found in directory: %s")) % path.GetPrintable());
+			m_news->Tell(
+			    CFormat(_("No shareable files found in directory: %s")) % path.GetPrintable(), LogOptions());
 		}
 		m_found.push_back(std::move(directory));
 	}
@@ -168,7 +160,8 @@ void CSharedFileScan::Entry()
 
 void CSharedFileScan::Scan(FoundDirectory& directory) const
 {
-	CRefusals refusals;
+	constexpr std::size_t MAX_LINES = 20; // there may be thousands
+	std::vector<wxString> refusals;
 	CDirIterator entries(directory.path);
 	const int kinds = wxDIR_FILES | (m_withHidden ? wxDIR_HIDDEN : 0);
 	for (CPath name = entries.GetFirstFile(kinds); name.IsOk() && !TestDestroy();
@@ -179,6 +172,13 @@ void CSharedFileScan::Scan(FoundDirectory& directory) const
 		if (auto file = LookAt(directory.path, name, refusals)) {
 			directory.files.push_back(std::move(*file));
 		}
+	}
+	for (std::size_t i = 0; i < std::min(refusals.size(), MAX_LINES); ++i) {
+		m_news->Tell(refusals[i]);
+	}
+	if (refusals.size() > MAX_LINES) {
+		m_news->Tell(CFormat(_("%u more files in %s aren't shared, either.")) %
+		             (refusals.size() - MAX_LINES) % directory.path.GetPrintable());
 	}
 }
 

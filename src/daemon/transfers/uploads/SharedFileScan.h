@@ -1,12 +1,16 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <set>
 #include <vector>
+
+#include <wx/string.h>
 
 #include "daemon/files/FoundFile.h"
 #include "daemon/runtime/ThreadTask.h"
 #include "data/MD4Hash.h"
+#include "libs/common/Log.h"
 #include "libs/common/Path.h"
 
 /// What can be shared of a directory.
@@ -26,6 +30,20 @@ struct SharedFilesRebuild {
 	bool isOutdated = false; ///< something has changed since it began
 };
 
+/// Tells the user what isn't shared, and why. The directories are looked through again and again while
+/// somebody writes there, and then he reads only what is new. One thread at a time: first whoever begins a
+/// look, then its scan.
+class CShareNews {
+public:
+	/// @param isWanted the user asks for the look, and reads all lines again
+	void BeginLook(bool isWanted);
+	void Tell(const wxString& line, const LogOptions& options = LOG_CRITICAL);
+
+private:
+	std::set<wxString> m_last; ///< lines of the last look
+	std::set<wxString> m_present;
+};
+
 /// Looks through directories, which takes long when there are many files, or when the disk sleeps.
 class CSharedFileScan : public CThreadTask {
 public:
@@ -34,7 +52,8 @@ public:
 
 	/// @param configDir of whoever asks: he has one scan at a time
 	/// @param onEnd runs on the main thread, in every case
-	CSharedFileScan(const wxString& configDir, std::vector<CPath> directories, bool withHidden, OnEnd onEnd);
+	CSharedFileScan(const wxString& configDir, std::vector<CPath> directories, bool withHidden,
+	    std::shared_ptr<CShareNews> news, OnEnd onEnd);
 
 protected:
 	void Entry() override;
@@ -47,6 +66,7 @@ private:
 	CPath m_configDir;
 	std::vector<CPath> m_directories;
 	bool m_withHidden;
+	std::shared_ptr<CShareNews> m_news;
 	OnEnd m_onEnd;
 	std::vector<FoundDirectory> m_found;
 };

@@ -38,17 +38,15 @@ CPath Plain(const CPath& directory)
 }
 
 /// Nobody means to give away what lies there.
-/// @param isNews the user hasn't read it a moment ago
-bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, bool isNews)
+bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, CShareNews& news)
 {
 	std::vector<CPath> forbidden = transfers.downloadqueue->GetFolders();
 	forbidden.insert(
 	    forbidden.end(), {CPath(wxGetHomeDir()), CPath(transfers.configDir), CPreferences::TempDir});
 	const auto found =
 	    std::ranges::find_if(forbidden, [&](const CPath& other) { return other.IsSameDir(directory); });
-	if (found != forbidden.end() && isNews) {
-		AddLogLine(LogCategory::KnownFiles, CFormat(_("ERROR: Attempted to share %s")) % found->GetRaw(),
-		    LOG_CRITICAL);
+	if (found != forbidden.end()) {
+		news.Tell(CFormat(_("ERROR: Attempted to share %s")) % found->GetRaw());
 	}
 	return found != forbidden.end();
 }
@@ -69,9 +67,9 @@ void CSharedFileList::Look(bool isForAll)
 {
 	m_written.BeginLook(m_transfers.Now(), isForAll);
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
-	m_directories.Update([this, isForAll](const CPath& directory) {
-		return !IsForbiddenShareDir(directory, m_transfers, isForAll);
-	});
+	m_news->BeginLook(isForAll);
+	m_directories.Update(
+	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers, *m_news); });
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_rebuild = std::make_unique<SharedFilesRebuild>();
 	++m_look;
@@ -85,7 +83,7 @@ void CSharedFileList::Look(bool isForAll)
 	PutStoreInOrder();
 	const auto onEnd = [this](std::vector<FoundDirectory> found) { OnScanned(std::move(found)); };
 	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(m_transfers.configDir,
-	        std::move(directories), CPreferences::ShareHiddenFiles, m_lateResults.Guard(onEnd)))) {
+	        std::move(directories), CPreferences::ShareHiddenFiles, m_news, m_lateResults.Guard(onEnd)))) {
 		m_rebuild.reset(); // the program ends
 	}
 }

@@ -108,7 +108,7 @@ TEST(SharedFileList, LinksThatCameWithOtherFilesGiveNoSecretsAway)
 	const CapturedLog log;
 	daemon.Share("song", "la");
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
-	EXPECT_TRUE(log.Contains("12 more files there aren't shared, either."));
+	EXPECT_TRUE(log.Contains("12 more files in " + shared.string()));
 	EXPECT_EQ(Names(daemon), "book film song ");
 }
 
@@ -267,11 +267,13 @@ TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 	daemon.Share("song", "la");
 	const CapturedLog log;
 	const std::string config = daemon.peer.File("");
-	daemon.settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(config))});
+	daemon.settings.Prefs().SetSharedFolders(
+	    {CPath(wxString::FromUTF8(config)), CPath(wxString::FromUTF8(daemon.settings.File("away")))});
 	daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon).empty(); }));
 	EXPECT_TRUE(log.Contains("ERROR: Attempted to share " + config));
-	EXPECT_EQ(daemon.peer.transfers.sharedfiles->GetDirectories().GetPublicNames().size(), 1U); // downloads
+	EXPECT_EQ(daemon.peer.transfers.sharedfiles->GetDirectories().GetPublicNames().size(),
+	    2U); // "away", and downloads
 
 	WriteWholeFile(daemon.settings.File("Incoming/film"), "frames"); // a moment ago: it is looked at again
 	daemon.peer.transfers.sharedfiles->Reload();
@@ -288,9 +290,12 @@ TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 		});
 	};
 	ASSERT_TRUE(waitForLook());
-	const auto refusals = countLines("Attempted to share");
+	const auto countRefusals = [&] {
+		return countLines("Attempted to share") + countLines("A shared directory is missing");
+	};
+	const auto refusals = countRefusals();
 	ASSERT_TRUE(waitForLook());
-	EXPECT_EQ(countLines("Attempted to share"), refusals) << "the user has just read it";
+	EXPECT_EQ(countRefusals(), refusals) << "the user has just read them";
 }
 
 TEST(SharedFileList, NobodyHearsWhatIsBeingDownloadedInAnEarlierFolder)
