@@ -119,6 +119,7 @@ void CSecureIdentification::OnPublicKey(std::vector<uint8_t> key)
 		return;
 	}
 	m_publicKey = std::move(key);
+	m_proof.reset(); // that was for the key before
 	SendSignature();
 }
 

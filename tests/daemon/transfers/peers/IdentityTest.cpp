@@ -68,6 +68,28 @@ TEST_F(Identity, NobodyBecomesAnotherUserByPassingOnHisSignature)
 	atVictim->SafeDelete();
 }
 
+TEST_F(Identity, WhoHasProvenAKeyOnceGetsNoSignatureForAnotherOnes)
+{
+	(void)Introduce(home);
+	home.Prove(peer, identity);
+	const CClientRef thief = Introduce(elsewhere, OLD_SIGNATURES).GetRef();
+	elsewhere.Prove(peer, identity, IdentBinding::None);
+	EXPECT_EQ(thief->GetIdentState(), IdentState::BadGuy);
+	Queue().AddConnectedClientAsSource(file, *thief);
+	thief->Download().SetDownloadState(DS_ONQUEUE);
+	elsewhere.Disconnect();
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return thief->GetSocket() == nullptr; }));
+
+	(void)Introduce(elsewhere, OLD_SIGNATURES);
+	(void)elsewhere.WaitForChallenge();
+	elsewhere.SendPublicKey(RSAIdentity(RSAIdentity::Create()).GetPublicKey());
+	CMemFile question;
+	WriteIdentRequest(question, {.need = IdentNeed::Signature, .challenge = 5});
+	elsewhere.Send({question, OP_PELDAPROT, OP_SECIDENTSTATE});
+	elsewhere.Send(CPacket(OP_PUBLICIP_REQ, 0, OP_PELDAPROT));
+	EXPECT_EQ(elsewhere.CountUntil(OP_SIGNATURE, OP_PUBLICIP_ANSWER), 0U);
+}
+
 TEST_F(Identity, AProofWithoutDestinationMovesNothing)
 {
 	CreditsOf(HashOf(5), identity).AddDownloaded(MUCH);
