@@ -5,15 +5,6 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
-bool CServerMessages::MayShowLine(std::chrono::milliseconds now)
-{
-	if (now - m_since >= std::chrono::hours(1)) {
-		m_since = now;
-		m_lines = 0;
-	}
-	return ++m_lines <= MAX_LINES;
-}
-
 void CServerMessages::AddLine(const wxString& message)
 {
 	m_text += message + "\n";

@@ -6,9 +6,9 @@
 #include <map>
 #include <vector>
 
+#include "daemon/net/FrequencyLimit.h"
 #include "daemon/transfers/downloads/DeadSourceList.h"
 #include "daemon/transfers/peers/ClientRef.h"
-#include "daemon/transfers/peers/MinuteLimit.h"
 #include "data/MD4Hash.h"
 #include "libs/i2p/I2PAddress.h"
 
@@ -99,10 +99,10 @@ private:
 	Index m_byUDPDest;
 	std::map<CI2PAddress, TrackedClient> m_trackedClientsList; ///< by where their streams come from
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
-	CMinuteLimit m_calls{5};                                         ///< for others
+	CFrequencyLimit m_calls{5};                                      ///< for others
 	std::map<CI2PAddress, std::chrono::milliseconds> m_calledLately; ///< for others, and when
-	CMinuteLimit m_shownLines{1'200};
-	CMinuteLimit m_shownQuestions{60};
+	CFrequencyLimit m_shownLines{1'200};
+	CFrequencyLimit m_shownQuestions{60};
 	std::chrono::milliseconds m_lastClientCleanUp{0};
 	std::chrono::milliseconds m_lastTrackedCleanUp{0};
 };

@@ -3,15 +3,18 @@
 #include <chrono>
 
 /// Something that strangers bring about, and that may happen only so often.
-class CMinuteLimit {
+class CFrequencyLimit {
 public:
-	explicit CMinuteLimit(unsigned times) : m_times(times) {}
+	explicit CFrequencyLimit(unsigned times, std::chrono::milliseconds period = std::chrono::minutes(1))
+	    : m_times(times), m_period(period)
+	{
+	}
 
-	/// Counts it. False when it has happened too often in this minute.
+	/// Counts it. False when it has happened too often in this period.
 	/// @param now a time that never jumps
 	[[nodiscard]] bool Take(std::chrono::milliseconds now)
 	{
-		if (now - m_since > std::chrono::minutes(1)) {
+		if (now - m_since > m_period) {
 			m_since = now;
 			m_count = 0;
 		}
@@ -20,6 +23,7 @@ public:
 
 private:
 	const unsigned m_times;
+	const std::chrono::milliseconds m_period;
 	unsigned m_count = 0;
 	std::chrono::milliseconds m_since{0};
 };
