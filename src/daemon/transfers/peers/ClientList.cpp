@@ -224,9 +224,9 @@ bool CClientList::MayShowLine()
 	return m_shownLines.Take(m_transfers.Now());
 }
 
-bool CClientList::MayShowQuestion()
+bool CClientList::MayShowUnasked()
 {
-	return m_shownQuestions.Take(m_transfers.Now());
+	return m_shownUnasked.Take(m_transfers.Now());
 }
 
 void CClientList::Process(std::chrono::milliseconds now)

@@ -66,9 +66,9 @@ public:
 	/// Counts a line about a peer that the user always sees. False when strangers have caused so many that
 	/// more would only fill the disk.
 	[[nodiscard]] bool MayShowLine();
-	/// The same for a question, which anybody can ask again and again: the other lines should still be there
-	/// when the user looks.
-	[[nodiscard]] bool MayShowQuestion();
+	/// The same for what nobody has asked a peer for, such as his questions, which he can send again and
+	/// again: the other lines should still be there when the user looks.
+	[[nodiscard]] bool MayShowUnasked();
 
 	/// Once a second: forgets whom nobody needs.
 	void Process(std::chrono::milliseconds now);
@@ -102,7 +102,7 @@ private:
 	CFrequencyLimit m_calls{5};                                      ///< for others
 	std::map<CI2PAddress, std::chrono::milliseconds> m_calledLately; ///< for others, and when
 	CFrequencyLimit m_shownLines{1'200};
-	CFrequencyLimit m_shownQuestions{60};
+	CFrequencyLimit m_shownUnasked{60};
 	std::chrono::milliseconds m_lastClientCleanUp{0};
 	std::chrono::milliseconds m_lastTrackedCleanUp{0};
 };

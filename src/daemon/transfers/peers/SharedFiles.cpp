@@ -50,9 +50,10 @@ void TellUser(const CUpDownClient& client, const wxString& format, const wxStrin
 	AddLogLine(text, LOG_CRITICAL);
 }
 
-void TellOfQuestion(const CUpDownClient& client, const wxString& format, const wxString& directory)
+/// The same for what we haven't asked him for: he can send it again and again.
+void TellOfUnasked(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
 {
-	if (client.GetTransfers().clientlist->MayShowQuestion()) {
+	if (client.GetTransfers().clientlist->MayShowUnasked()) {
 		TellUser(client, format, directory);
 	}
 }
@@ -83,7 +84,7 @@ bool Permit(CUpDownClient& client, const Question& question)
 		return false;
 	}
 	const bool isAllowed = MayBrowse(client);
-	TellOfQuestion(client, isAllowed ? question.accepted : question.denied, question.directory);
+	TellOfUnasked(client, isAllowed ? question.accepted : question.denied, question.directory);
 	if (!isAllowed) {
 		client.SendPacket(CPacket(OP_ASKSHAREDDENIEDANS, 0, OP_EDONKEYPROT), Overhead::Other);
 	}
@@ -183,7 +184,7 @@ void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
 	}
 	const auto files = FindFiles(client.GetTransfers(), name);
 	if (!files) {
-		TellOfQuestion(client,
+		TellOfUnasked(client,
 		    _("User %s (%s) requested sharedfiles-list for not existing directory '%s' -> Ignored"), name);
 		return;
 	}
@@ -203,7 +204,7 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 		names.push_back(in.ReadString(isUnicode));
 	}
 	if (!client.ExpectSharedFiles(count)) {
-		TellUser(client, _("User %s (%s) sent unrequested shared dirs."));
+		TellOfUnasked(client, _("User %s (%s) sent unrequested shared dirs."));
 		return;
 	}
 	for (const wxString& name : names) {
@@ -216,7 +217,8 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 
 void OnAskSharedDeniedAnswer(CUpDownClient& client, CMemFile& /*in*/)
 {
-	TellUser(client, _("User %s (%s) denied access to shared directories/files list"));
+	const auto tell = client.OwesSharedFiles() ? TellUser : TellOfUnasked;
+	tell(client, _("User %s (%s) denied access to shared directories/files list"), {});
 	client.ForgetSharedFiles();
 }
 
@@ -242,7 +244,7 @@ void OnAskSharedFilesDirAnswer(CUpDownClient& client, CMemFile& in)
 {
 	const wxString name = in.ReadString(client.GetInfo().unicodeSupport);
 	if (!client.TakeSharedFiles()) {
-		TellUser(client, _("User %s (%s) sent unwanted sharedfiles-list"));
+		TellOfUnasked(client, _("User %s (%s) sent unwanted sharedfiles-list"));
 		return;
 	}
 	TellUser(client, _("User %s (%s) sent sharedfiles-list for directory %s"), name);

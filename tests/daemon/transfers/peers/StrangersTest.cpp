@@ -360,7 +360,9 @@ TEST(Strangers, NobodyFillsTheLog)
 	const CClientRef client = net.Meet(HashOf(7));
 	for (const auto& [protocol, opcode, payload] :
 	    std::vector<std::tuple<uint8_t, uint8_t, std::string>>{{OP_EDONKEYPROT, OP_ASKSHAREDDENIEDANS, ""},
-	        {OP_EDONKEYPROT, OP_ASKSHAREDDIRS, ""}, {OP_EDONKEYPROT, OP_HASHSETREQUEST, std::string(16, 'x')},
+	        {OP_EDONKEYPROT, OP_ASKSHAREDDIRS, ""}, {OP_EDONKEYPROT, OP_ASKSHAREDDIRSANS, std::string(4, 0)},
+	        {OP_EDONKEYPROT, OP_ASKSHAREDFILESDIRANS, std::string(2, 0)},
+	        {OP_EDONKEYPROT, OP_HASHSETREQUEST, std::string(16, 'x')},
 	        {OP_PELDAPROT, OP_PELDAINFO, std::string("\x47\x01\x01\0\0\0 no tag", 13)}}) {
 		const CapturedLog log;
 		for (int i = 0; i < 5'000; ++i) {
@@ -370,7 +372,6 @@ TEST(Strangers, NobodyFillsTheLog)
 			} catch (const CVarkException&) { // ends his connection; the next one is soon there
 			}
 		}
-		const std::size_t most = opcode == OP_ASKSHAREDDIRS ? 100 : 2'000;
-		EXPECT_LT(log.Lines().size(), most) << unsigned{opcode};
+		EXPECT_LT(log.Lines().size(), 100U) << unsigned{opcode};
 	}
 }
