@@ -1,6 +1,7 @@
 // The download categories and their groups in the configuration file.
 
 #include <algorithm>
+#include <ctime>
 
 #include <wx/confbase.h>
 #include <wx/intl.h>
@@ -14,6 +15,8 @@
 
 namespace {
 
+constexpr char REMOVAL_KEY[] = "/General/CategoryRemoved";
+
 wxString Group(std::size_t index)
 {
 	return CFormat("/Cat#%i") % index;
@@ -25,10 +28,24 @@ uint32_t ParseHex(const wxString& text)
 	return text.ToULong(&number, 16) ? static_cast<uint32_t>(number) : 0;
 }
 
-/// Older versions told categories apart by their numbers, which were below 256.
+/// Older versions don't know this entry. When they remove a category it stays where it is, and another one
+/// takes that place. So the title stands behind the id.
+/// @return 0 when the category has none yet
+uint32_t ReadId(const wxConfigBase& config, const wxString& group, const wxString& title)
+{
+	wxString owner;
+	const wxString id = config.Read(group + "/Id", wxString()).BeforeFirst(' ', &owner);
+	return owner == title ? ParseHex(id) : 0;
+}
+
+void WriteId(wxConfigBase& config, const wxString& group, const CCategory& category)
+{
+	config.Write(group + "/Id", (CFormat("%x %s") % category.id % category.title).GetString());
+}
+
 uint32_t MakeId()
 {
-	return GetRandomUint32() | 0x8000'0000;
+	return std::max(GetRandomUint32(), 1U);
 }
 
 /// One that is missing keeps the name that is stored: it may lie on a disk that comes back.
@@ -40,13 +57,13 @@ CPath ReadDirectory(const wxString& stored)
 	return isPlain || askDisk(directory, [directory] { return directory.DirExists(); }) ? directory : plain;
 }
 
-/// @param number of the category: what older versions have stored in its downloads
-CCategory ReadCategory(const wxConfigBase& config, const wxString& group, std::size_t number)
+CCategory ReadCategory(const wxConfigBase& config, const wxString& group)
 {
+	const wxString title = config.Read(group + "/Title", wxString());
 	return {
-	    .id = ParseHex(config.Read(group + "/Id", (CFormat("%x") % number).GetString())),
+	    .id = ReadId(config, group, title),
 	    .incomingDir = ReadDirectory(config.Read(group + "/Incoming", wxString())),
-	    .title = config.Read(group + "/Title", wxString()),
+	    .title = title,
 	    .comment = config.Read(group + "/Comment", wxString()),
 	    .color = ParseHex(config.Read(group + "/Color", "0")),
 	    .priority = static_cast<uint8_t>(ReadCfgInt(config, group + "/Priority", 0)),
@@ -55,7 +72,7 @@ CCategory ReadCategory(const wxConfigBase& config, const wxString& group, std::s
 
 void WriteCategory(wxConfigBase& config, const wxString& group, const CCategory& category)
 {
-	config.Write(group + "/Id", (CFormat("%x") % category.id).GetString());
+	WriteId(config, group, category);
 	config.Write(group + "/Title", category.title);
 	config.Write(group + "/Incoming", CPath::ToUniv(category.incomingDir));
 	config.Write(group + "/Comment", category.comment);
@@ -90,8 +107,11 @@ std::size_t CPreferences::FindCategory(std::size_t index, const wxString& title)
 	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
 }
 
-std::size_t CPreferences::FindCategoryById(uint32_t id) const
+std::size_t CPreferences::FindStoredCategory(uint32_t id, std::size_t number, std::time_t then) const
 {
+	if (id == 0) {
+		return then >= m_lastRemoval && number < m_CatList.size() ? number : 0;
+	}
 	const auto found = std::ranges::find(m_CatList, id, &CCategory::id);
 	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
 }
@@ -137,6 +157,7 @@ void CPreferences::RemoveCat(std::size_t index)
 {
 	if (index > 0 && index < m_CatList.size()) {
 		m_CatList.erase(m_CatList.begin() + static_cast<std::ptrdiff_t>(index));
+		m_lastRemoval = std::time(nullptr);
 		++m_categoriesNumber;
 		AllcatType = m_CatList.size() == 1 ? AllCategoryFilter{} : AllcatType;
 		SaveCats();
@@ -146,15 +167,23 @@ void CPreferences::RemoveCat(std::size_t index)
 void CPreferences::LoadCats()
 {
 	m_CatList.assign(1, CCategory());
-	const wxConfigBase& config = *wxConfigBase::Get();
+	wxConfigBase& config = *wxConfigBase::Get();
+	m_lastRemoval = config.ReadLong(REMOVAL_KEY, 0);
+	bool isAnyNew = false;
 	// A count that is far off must not keep us busy.
 	const auto groups = static_cast<int32_t>(config.GetNumberOfGroups());
 	const int32_t count = std::min(ReadCfgInt(config, "/General/Count", 0), groups);
 	for (int32_t i = 1; i <= count; ++i) {
-		CCategory category = ReadCategory(config, Group(static_cast<std::size_t>(i)), m_CatList.size());
+		const wxString group = Group(static_cast<std::size_t>(i));
+		CCategory category = ReadCategory(config, group);
 		if (category.title.empty() || !category.incomingDir.IsOk()) {
 			AddLogLine(_("Invalid category found, skipping"));
 			continue;
+		}
+		if (category.id == 0 && !IsCopy()) {
+			category.id = MakeId();
+			WriteId(config, group, category);
+			isAnyNew = true;
 		}
 		workOnDisk(category.incomingDir, [folder = category.incomingDir, title = category.title] {
 			if (!folder.DirExists()) {
@@ -168,6 +197,9 @@ void CPreferences::LoadCats()
 		});
 		AddCat(std::move(category));
 	}
+	if (isAnyNew) {
+		config.Flush(); // before downloads are stored with them
+	}
 }
 
 void CPreferences::SaveCats() const
@@ -179,6 +211,7 @@ void CPreferences::SaveCats() const
 	WriteCfgInt(config, "/Pelda/AllcatType", static_cast<int32_t>(AllcatType));
 	if (!IsCopy()) {
 		WriteCfgInt(config, "/General/Count", static_cast<int32_t>(m_CatList.size() - 1));
+		config.Write(REMOVAL_KEY, static_cast<long>(m_lastRemoval));
 		for (std::size_t i = 1; i < m_CatList.size(); ++i) {
 			WriteCategory(config, Group(i), m_CatList[i]);
 		}

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <ctime>
 #include <map>
 #include <memory>
 #include <utility>
@@ -72,7 +73,8 @@ public:
 	static inline uint16_t I2PPROP_INBOUND_BURST_BANDWIDTH = 0;
 	static inline uint16_t I2PPROP_OUTBOUND_BURST_BANDWIDTH = 0;
 	static inline uint8_t I2PBandwidthSharePercentage = 0;
-	static inline bool IsNewcomer = false; ///< others don't know our destination yet: this run makes a new one
+	static inline bool IsNewcomer =
+	    false;                         ///< others don't know our destination yet: this run makes a new one
 	static inline wxString tcpPrivKey; ///< secret: the stream destination
 	static inline wxString udpPrivKey; ///< secret: the datagram destination
 
@@ -260,8 +262,10 @@ public:
 	/// Where the category with this title stands, at best at this index: the others move when one is removed.
 	/// 0 when there is none.
 	[[nodiscard]] std::size_t FindCategory(std::size_t index, const wxString& title) const;
-	/// Where it stands now; 0 when it is gone.
-	[[nodiscard]] std::size_t FindCategoryById(uint32_t id) const;
+	/// Where the category of a stored download stands now; 0 when it is gone, or can't be told.
+	/// @param id 0 when an older version has stored it: then only the number is known that it had
+	/// @param then when that was
+	[[nodiscard]] std::size_t FindStoredCategory(uint32_t id, std::size_t number, std::time_t then) const;
 	/// Returns the index of the new category.
 	std::size_t AddCat(CCategory category);
 	/// Adds and saves a category. False when it could not get its directory and has the general one.
@@ -325,6 +329,7 @@ private:
 	bool m_areFoldersNew = false; ///< "shareddir.dat" holds others
 	std::vector<wxString> m_addresses;
 	std::vector<CCategory> m_CatList = std::vector<CCategory>(1);
+	std::time_t m_lastRemoval = 0; ///< of a category: what was stored before may have another number now
 	uint32_t m_settingsNumber = 1;
 	uint32_t m_categoriesNumber = 1;
 };

@@ -92,19 +92,44 @@ TEST(Categories, ARemovedOneStaysAway)
 	settings.Prefs().RemoveCat(2);
 	settings.Restart();
 	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
-	EXPECT_EQ(settings.Prefs().FindCategoryById(last), 2) << "its downloads find it by that";
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(last, 3, 0), 2) << "its downloads find it by that";
 }
 
-TEST(Categories, DownloadsOfAnOlderVersionFindTheirsByItsNumberThen)
+TEST(Categories, ANumberThatAnOlderVersionHasStoredIsGoodUntilOneIsRemoved)
 {
 	Settings settings;
 	const std::string dir = settings.File("");
 	settings.RestartWith("orvex.conf", "[General]\nCount=2\n[Cat#1]\nTitle=a\nIncoming=" + dir +
 	                                       "\n[Cat#2]\nTitle=b\nIncoming=" + dir + "\n");
+	const std::time_t before = std::time(nullptr) - 1;
+	const uint32_t id = settings.Prefs().GetCategory(2).id;
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 2, before), 2);
+	settings.Restart();
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(id, 2, before), 2) << "it keeps the id that it got";
 	settings.Prefs().RemoveCat(1);
 	settings.Restart();
-	EXPECT_EQ(settings.Prefs().FindCategoryById(2), 1);
-	EXPECT_EQ(settings.Prefs().FindCategoryById(1), 0);
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before), 0) << "it was the one that is gone";
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before + 60), 1) << "the older version has run again";
+}
+
+TEST(Categories, AnOlderVersionThatRemovesOneGivesItsIdToNoOther)
+{
+	Settings settings;
+	for (const char* title : {"a", "b", "c"}) {
+		EXPECT_TRUE(settings.Prefs().CreateCategory(Named(title, settings.File(title))));
+	}
+	const uint32_t first = settings.Prefs().GetCategory(1).id;
+	const uint32_t second = settings.Prefs().GetCategory(2).id;
+	wxConfigBase& config = *wxConfigBase::Get(); // it moves all entries that it knows
+	config.Write("/General/Count", 2L);
+	config.Write("/Cat#1/Title", "b");
+	config.Write("/Cat#2/Title", "c");
+	config.DeleteGroup("/Cat#3");
+	config.Flush();
+	settings.Restart();
+	EXPECT_EQ(Titles(settings.Prefs()), "b c ");
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(first, 1, 0), 0);
+	EXPECT_NE(settings.Prefs().FindStoredCategory(second, 2, 0), 2);
 }
 
 TEST(Categories, WithoutAnyTheViewOfAllDownloadsLosesItsFilter)

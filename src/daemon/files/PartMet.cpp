@@ -55,6 +55,7 @@ TagList DownloadTags(const PartMet& met)
 	tags.push_back(CTagInt64(TAG_DLPRIORITY, PriorityTag(met.downPriority)));
 	tags.push_back(CTagInt64(TAG_LASTSEENCOMPLETE, met.lastSeenComplete));
 	tags.push_back(CTagInt64(TAG_ULPRIORITY, PriorityTag(met.upPriority)));
+	AddUnlessZero(tags, TAG_CATEGORYID, met.categoryId); // before the number, see TagReader
 	tags.push_back(CTagInt64(TAG_CATEGORY, met.category));
 	tags.push_back(CTagInt64(TAG_ATTRANSFERRED, static_cast<uint32_t>(met.uploads.transferred)));
 	tags.push_back(CTagInt64(TAG_ATREQUESTED, met.uploads.requests));
@@ -68,7 +69,6 @@ TagList DownloadTags(const PartMet& met)
 	AddUnlessZero(tags, TAG_KADLASTPUBLISHSRC, met.kadSourcePublished);
 	AddUnlessZero(tags, TAG_KADLASTPUBLISHNOTES, met.kadNotesDue);
 	AddUnlessZero(tags, TAG_DL_ACTIVE_TIME, met.activeSeconds);
-	AddUnlessZero(tags, TAG_CATEGORYID, met.categoryId);
 	return tags;
 }
 
@@ -150,6 +150,7 @@ private:
 	bool m_isNewStyle;
 	std::map<uint64_t, Ends> m_gaps; ///< by the numbers in the tags
 	CTag m_exactGaps;
+	bool m_hasCategory = false;
 	wxString m_corruptedParts;
 };
 
@@ -216,9 +217,10 @@ void TagReader::Apply(CTag tag)
 		break;
 	case TAG_CATEGORY:
 		m_met.category = static_cast<uint8_t>(tag.GetInt());
+		m_hasCategory = true;
 		break;
-	case TAG_CATEGORYID:
-		m_met.categoryId = static_cast<uint32_t>(tag.GetInt());
+	case TAG_CATEGORYID: // older versions keep it behind all others, also when the category is another one
+		m_met.categoryId = m_hasCategory ? 0 : static_cast<uint32_t>(tag.GetInt());
 		break;
 	case TAG_FILETYPE:
 	case TAG_KADLASTPUBLISHKEY:

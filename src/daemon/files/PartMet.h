@@ -40,7 +40,7 @@ struct PartMet {
 	std::optional<Priority> downPriority; ///< low, normal or high
 	std::optional<Priority> upPriority;
 	uint8_t category = 0;    ///< its number then; others may have that one now
-	uint32_t categoryId = 0; ///< of the same one; 0 in old records
+	uint32_t categoryId = 0; ///< of the same one; 0 when an older version has stored it
 	uint32_t activeSeconds = 0;
 	uint32_t lastSeenComplete = 0;
 	std::vector<uint16_t> corruptedParts;

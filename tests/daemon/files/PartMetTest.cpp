@@ -1,8 +1,11 @@
 #include "daemon/files/PartMet.h"
 
+#include <utility>
+
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
+#include "daemon/files/OwnTags.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
@@ -120,6 +123,19 @@ TEST(PartMet, IsWrittenAsOtherProgramsReadIt)
 	++met.size;
 	EXPECT_EQ(WritePartMet(met)[0], 0xE2);
 	EXPECT_EQ(ReadPartMet(WritePartMet(met)).size, met.size);
+}
+
+/// It keeps tags that it doesn't know, behind its own, also when the user has chosen another category.
+TEST(PartMet, TheCategoryIsTheOneThatAnOlderVersionHasStoredLast)
+{
+	PartMet met = SampleMet();
+	met.categoryId = 70'000;
+	EXPECT_EQ(ReadPartMet(WritePartMet(met)).categoryId, 70'000);
+	met.category = 3;
+	met.tags.push_back(CTagInt64(TAG_CATEGORYID, std::exchange(met.categoryId, 0)));
+	const PartMet read = ReadPartMet(WritePartMet(met));
+	EXPECT_EQ(read.category, 3);
+	EXPECT_EQ(read.categoryId, 0);
 }
 
 TEST(PartMet, AnyNumberOfGapsComesBackExactly)

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <ctime>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -257,7 +258,8 @@ private:
 
 	// Its files.
 	void UseMetFile(const CPath& metFile);
-	void TakeRecord(const PartMet& met);
+	/// @param then when it was stored
+	void TakeRecord(const PartMet& met, std::time_t then);
 	[[nodiscard]] PartMet MakeRecord() const;
 	void StoreNow(std::chrono::milliseconds now);
 

@@ -55,7 +55,7 @@ void CPartFile::Load(const StoredDownload& stored)
 {
 	const bool isKnown = m_data.GoOnWith(PartDataPath(stored.metFile), stored.met, stored.data);
 	UseMetFile(stored.metFile);
-	TakeRecord(stored.met);
+	TakeRecord(stored.met, stored.arrival);
 	m_work = isKnown ? Work::Collect : Work::Rehash;
 	m_nextTry.reset();
 	if (!isKnown) {
@@ -64,7 +64,7 @@ void CPartFile::Load(const StoredDownload& stored)
 	if (stored.data.state == FoundPartData::State::Failed) {
 		Fail();
 	}
-	m_isSaveDue = false;
+	m_isSaveDue = stored.met.categoryId == 0 && m_category != 0; // its number may soon be another one's
 }
 
 void CPartFile::LoadWithoutFiles(const PartMet& met)
@@ -73,7 +73,7 @@ void CPartFile::LoadWithoutFiles(const PartMet& met)
 	m_data.SetName(met.name);
 	m_data.Begin(met.size);
 	SetFilePath(CPreferences::TempDir);
-	TakeRecord(met);
+	TakeRecord(met, 0);
 	m_isSaveDue = false;
 }
 
@@ -85,22 +85,22 @@ bool CPartFile::TakeStored(const StoredDownload& stored)
 	const PartMet wanted = MakeRecord();
 	Load(stored);
 	if (GetCompletedSize() == 0) { // the user may have changed something since
-		TakeRecord(wanted);
+		TakeRecord(wanted, std::time(nullptr));
 		SavePartFile();
 	}
 	m_transfers.downloadqueue->OnFilesCreated(*this);
 	return true;
 }
 
-void CPartFile::TakeRecord(const PartMet& met)
+void CPartFile::TakeRecord(const PartMet& met, std::time_t then)
 {
 	TakeFrom(met);
 	m_transferred = met.transferred;
 	m_wish = met.isPaused ? Wish::Stop : Wish::Run;
 	m_isAutoDownPriority = met.downPriority && met.downPriority->isAuto;
 	m_downPriority = met.downPriority ? met.downPriority->value : PRIORITY_NORMAL;
-	m_category = static_cast<uint8_t>(
-	    m_transfers.preferences.FindCategoryById(met.categoryId == 0 ? met.category : met.categoryId));
+	m_category =
+	    static_cast<uint8_t>(m_transfers.preferences.FindStoredCategory(met.categoryId, met.category, then));
 	m_activeSeconds = met.activeSeconds;
 	m_lastSeenComplete = met.lastSeenComplete;
 	m_isHashSetNeeded = !m_parts.HasHashSet();
