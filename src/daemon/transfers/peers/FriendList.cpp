@@ -184,7 +184,7 @@ void CFriendList::Link(CFriend& entry, CUpDownClient& client)
 	Update(entry.m_record, client);
 	const bool isNews = !(entry.m_record == before);
 	entry.m_record.lastSeen = static_cast<uint32_t>(std::time(nullptr));
-	if (isNews) {
+	if (isNews && m_savedNews.Take(m_transfers.Now())) {
 		SaveList();
 	}
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "daemon/net/FrequencyLimit.h"
 #include "daemon/transfers/peers/Friend.h"
 #include "libs/common/Path.h"
 
@@ -20,7 +21,7 @@ public:
 	void LoadList();
 	void SaveList();
 
-	/// All changes are saved at once.
+	/// All changes by the user are saved at once.
 	void AddFriend(FriendRecord record);
 	/// Does nothing for somebody who is a friend already.
 	void AddFriend(CUpDownClient& client);
@@ -50,4 +51,5 @@ private:
 	const CPath m_path;
 	std::vector<std::unique_ptr<CFriend>> m_friends; ///< in the order of the file
 	bool m_mustKeepOldFile = false;                  ///< it could not be read whole
+	CFrequencyLimit m_savedNews{10};                 ///< that friends tell of themselves; the end saves all
 };

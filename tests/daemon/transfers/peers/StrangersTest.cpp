@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include <gtest/gtest.h>
 
@@ -22,10 +23,10 @@ CPacket MakePacket(uint8_t protocol, uint8_t opcode, std::string_view payload)
 	return {out, protocol, opcode};
 }
 
-CPacket HelloOf(const CMD4Hash& userHash)
+CPacket HelloOf(const CMD4Hash& userHash, const wxString& name = "Stranger")
 {
 	CMemFile out;
-	WriteHello(out, {.userHash = userHash, .nick = "Stranger", .udpDest = {}});
+	WriteHello(out, {.userHash = userHash, .nick = name, .udpDest = {}});
 	return {out, OP_EDONKEYPROT, OP_HELLO};
 }
 
@@ -201,6 +202,21 @@ TEST(Strangers, AFriendKeepsHisSlotWhenHeComesBackAndNobodyTakesItWithHisHash)
 	entry.GetLinkedClient()->SafeDelete();
 	transfers.friendlist->SetFriendSlot(entry, false);
 	EXPECT_FALSE(net.Meet(hash)->GetFriendSlot()) << "the user has taken it from him while he was away";
+}
+
+TEST(Strangers, AFriendWhoChangesHisNameAgainAndAgainDoesNotKeepTheDiskBusy)
+{
+	DaemonAndStranger net;
+	CFriendList& friends = *net.daemon.transfers.friendlist;
+	friends.AddFriend(*net.Meet(HashOf(7)));
+	std::set<std::string> saved;
+	for (int i = 0; i < 100; ++i) {
+		net.stranger.Send(HelloOf(HashOf(7), std::to_string(i)));
+		EXPECT_GT(net.stranger.WaitFor(OP_HELLOANSWER).size(), 100U);
+		saved.insert(ReadWholeFile(net.daemon.File("zqfriends.met")));
+	}
+	EXPECT_LT(saved.size(), 20U);
+	EXPECT_EQ(friends.GetFriends().front()->GetRecord().name, "99");
 }
 
 TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)
