@@ -7,8 +7,8 @@
 #include "libs/common/Path.h"
 
 /// Which disks the user's folders lie on. Where one that is mounted comes and goes, the folder in which it
-/// was mounted stays: nothing may be put there meanwhile. Any thread but the main one: it waits for the
-/// disks.
+/// was mounted stays: nothing may be put there meanwhile. It waits for the disks, so the main thread uses it
+/// only before it has anything else to do. Any number of objects may use one list.
 class CDisks {
 public:
 	/// @param configDir has the file that remembers them, "mountpoints.dat"
