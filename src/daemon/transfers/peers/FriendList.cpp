@@ -145,10 +145,15 @@ void CFriendList::AddFriend(CUpDownClient& client)
 
 void CFriendList::RemoveFriend(CFriend& entry)
 {
-	if (entry.m_linkedClient.IsLinked()) {
-		Unlink(*entry.m_linkedClient);
+	const auto isHim = [&entry, dest = entry.m_record.dest](const std::unique_ptr<CFriend>& candidate) {
+		return candidate.get() == &entry || (dest.IsValid() && candidate->m_record.dest == dest);
+	};
+	for (const auto& candidate : m_friends) {
+		if (isHim(candidate) && candidate->m_linkedClient.IsLinked()) {
+			Unlink(*candidate->m_linkedClient);
+		}
 	}
-	std::erase_if(m_friends, [&](const auto& candidate) { return candidate.get() == &entry; });
+	std::erase_if(m_friends, isHim);
 	SaveList();
 }
 

@@ -25,6 +25,7 @@ public:
 	void AddFriend(FriendRecord record);
 	/// Does nothing for somebody who is a friend already.
 	void AddFriend(CUpDownClient& client);
+	/// He may be in the list twice, as after he has moved: then both go, or he would soon be a friend again.
 	void RemoveFriend(CFriend& entry);
 	[[nodiscard]] const std::vector<std::unique_ptr<CFriend>>& GetFriends() const { return m_friends; }
 	/// Null when there is none with that remote-control id.

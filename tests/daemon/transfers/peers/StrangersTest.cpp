@@ -219,6 +219,18 @@ TEST(Strangers, AFriendWhoChangesHisNameAgainAndAgainDoesNotKeepTheDiskBusy)
 	EXPECT_EQ(friends.GetFriends().front()->GetRecord().name, "99");
 }
 
+TEST(Strangers, WhoIsNoFriendAnyMoreStaysNoneThoughHeWasInTheListTwice)
+{
+	DaemonAndStranger net;
+	CFriendList& friends = *net.daemon.transfers.friendlist;
+	for (const char* name : {"Bob", "Robert"}) {
+		friends.AddFriend({.userHash = {}, .dest = net.stranger.GetDest(), .name = name});
+	}
+	EXPECT_TRUE(net.Meet(HashOf(7))->IsFriend());
+	friends.RemoveFriend(*friends.GetFriends().front());
+	EXPECT_FALSE(net.Meet(HashOf(7))->IsFriend());
+}
+
 TEST(Strangers, AFriendsFileThatCannotBeReadIsKept)
 {
 	DaemonAndStranger net;
