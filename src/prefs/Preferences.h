@@ -262,7 +262,7 @@ public:
 	/// Where the category with this title stands, at best at this index: the others move when one is removed.
 	/// 0 when there is none.
 	[[nodiscard]] std::size_t FindCategory(std::size_t index, const wxString& title) const;
-	/// Where the category of a stored download stands now; 0 when it is gone, or can't be told.
+	/// Where the category of a stored download stands now; 0 when it is gone.
 	/// @param id 0 when an older version has stored it: then only the number is known that it had
 	/// @param then when that was
 	[[nodiscard]] std::size_t FindStoredCategory(uint32_t id, std::size_t number, std::time_t then) const;
@@ -329,7 +329,7 @@ private:
 	bool m_areFoldersNew = false; ///< "shareddir.dat" holds others
 	std::vector<wxString> m_addresses;
 	std::vector<CCategory> m_CatList = std::vector<CCategory>(1);
-	std::time_t m_lastRemoval = 0; ///< of a category: what was stored before may have another number now
+	std::vector<CategoryRemoval> m_removals; ///< older versions have stored the numbers from before
 	uint32_t m_settingsNumber = 1;
 	uint32_t m_categoriesNumber = 1;
 };

@@ -95,7 +95,7 @@ TEST(Categories, ARemovedOneStaysAway)
 	EXPECT_EQ(settings.Prefs().FindStoredCategory(last, 3, 0), 2) << "its downloads find it by that";
 }
 
-TEST(Categories, ANumberThatAnOlderVersionHasStoredIsGoodUntilOneIsRemoved)
+TEST(Categories, ANumberThatAnOlderVersionHasStoredIsTheOneOfThatTime)
 {
 	Settings settings;
 	const std::string dir = settings.File("");
@@ -109,6 +109,7 @@ TEST(Categories, ANumberThatAnOlderVersionHasStoredIsGoodUntilOneIsRemoved)
 	settings.Prefs().RemoveCat(1);
 	settings.Restart();
 	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before), 0) << "it was the one that is gone";
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 2, before), 1);
 	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before + 60), 1) << "the older version has run again";
 }
 

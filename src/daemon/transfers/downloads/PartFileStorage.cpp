@@ -27,6 +27,12 @@ namespace {
 /// A file that is arriving changes all the time.
 constexpr std::chrono::seconds SAVE_PAUSE{5};
 
+/// An older version has stored it. The number of its category may soon be that of another one.
+bool HasOnlyNumber(const PartMet& met)
+{
+	return met.category != 0 && met.categoryId == 0;
+}
+
 } // namespace
 
 std::error_code CPartFile::Begin()
@@ -64,7 +70,7 @@ void CPartFile::Load(const StoredDownload& stored)
 	if (stored.data.state == FoundPartData::State::Failed) {
 		Fail();
 	}
-	m_isSaveDue = stored.met.categoryId == 0 && m_category != 0; // its number may soon be another one's
+	m_isSaveDue = HasOnlyNumber(stored.met);
 }
 
 void CPartFile::LoadWithoutFiles(const PartMet& met)
@@ -73,8 +79,8 @@ void CPartFile::LoadWithoutFiles(const PartMet& met)
 	m_data.SetName(met.name);
 	m_data.Begin(met.size);
 	SetFilePath(CPreferences::TempDir);
-	TakeRecord(met, 0);
-	m_isSaveDue = false;
+	TakeRecord(met, std::time(nullptr));
+	m_isSaveDue = HasOnlyNumber(met);
 }
 
 bool CPartFile::TakeStored(const StoredDownload& stored)
