@@ -21,9 +21,8 @@ constexpr std::size_t MAX_PENDING = std::size_t{1} << 20;
 constexpr const char* INDENT = "    ";
 
 /// Users post their logs where they ask for help, and their home folder is called like them.
-wxString WithoutHome(wxString text)
+wxString WithoutHome(wxString text, const wxString& home)
 {
-	const wxString home = wxGetHomeDir() + "/";
 	std::size_t start = home.length() > 2 ? text.find(home) : text.npos;
 	while (start != text.npos) {
 		if (start == 0 || !wxIsalnum(text[start - 1])) { // else it is a longer path
@@ -44,7 +43,7 @@ void KeepBackup(const wxString& path)
 
 } // namespace
 
-CLogger::CLogger(const char* speaker) : m_speaker(speaker)
+CLogger::CLogger(const char* speaker) : m_speaker(speaker), m_home(wxGetHomeDir() + "/")
 {
 	SetLogSink(this);
 }
@@ -147,7 +146,7 @@ void CLogger::CloseLogfile()
 void CLogger::Write(const Line& line)
 {
 	const auto& [text, options] = line;
-	const wxString trimmed = WithoutHome(text).Trim();
+	const wxString trimmed = WithoutHome(text, m_home).Trim();
 	if (trimmed.empty()) {
 		DoLine(" \n", options);
 		return;

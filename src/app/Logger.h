@@ -59,6 +59,7 @@ private:
 	[[nodiscard]] const wxString& TimeStamp();
 
 	const char* m_speaker;
+	const wxString m_home; ///< of the user; the toolkit tells it on the main thread only
 	std::mutex m_mutex;
 	std::vector<Line> m_waiting; ///< for the main thread; under the mutex
 

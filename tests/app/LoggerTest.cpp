@@ -47,12 +47,12 @@ TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 TEST(Logger, WhoeverPostsHisLogDoesntTellTheNameOfHisHome)
 {
 	const TempDir dir;
-	CLogger logger;
-	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
 	const std::string home = wxGetHomeDir().utf8_string();
 	setenv("HOME", "/home/ann", 1);
-	AddLogLine("'/home/ann/a' and /home/ann/b, not /media/old/home/ann/c or /home/anna/d");
+	CLogger logger;
 	setenv("HOME", home.c_str(), 1);
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	AddLogLine("'/home/ann/a' and /home/ann/b, not /media/old/home/ann/c or /home/anna/d");
 	EXPECT_EQ(
 	    Content(dir.File("logfile")), " <time>'~/a' and ~/b, not /media/old/home/ann/c or /home/anna/d\n");
 }

@@ -63,7 +63,7 @@ private:
 	[[nodiscard]] bool LeadsAstray(const CPath& directory) const;
 	void Scan(FoundDirectory& directory) const;
 
-	CPath m_configDir;
+	std::vector<CPath> m_forbidden;
 	std::vector<CPath> m_directories;
 	bool m_withHidden;
 	std::shared_ptr<CShareNews> m_news;
