@@ -273,6 +273,8 @@ TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
 	user.WaitForFile(EC_OP_GET_SHARED_FILES, "song");
 	Download(user, giver.link);
 	user.WaitUntil("The film", [&] { return ReadWholeFile(incoming.File("film")) == film.bytes; });
+	user.WaitUntil("Room for the next file",
+	    [&] { return user.GetLog().find("Finished downloading: film") != std::string::npos; });
 	user.WaitForFile(EC_OP_GET_SHARED_FILES, "film");
 	Download(user, giver.link); // once more
 	EXPECT_EQ(user.Ask(EC_OP_RELOAD_SHARED_FILES).GetOpCode(), EC_OP_NOOP);
