@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <sstream>
 
 #include "daemon/core/FileSource.h"
@@ -279,7 +280,10 @@ TEST(HangingDisk, TheMainThreadTouchesNoFileOfItsUser)
 	Download(user, giver.link); // once more
 	EXPECT_EQ(user.Ask(EC_OP_RELOAD_SHARED_FILES).GetOpCode(), EC_OP_NOOP);
 	Download(user, LinkOf(SharedContent(300'000), "never", {}));
-	user.WaitUntil("Its file", [&] { return std::filesystem::exists(temp.File("001.part.met")); });
+	user.WaitUntil("Its file", [&] { // the film may still have the first number
+		return std::ranges::any_of(std::filesystem::directory_iterator(temp.Path()),
+		    [](const auto& file) { return file.path().extension() == ".met"; });
+	});
 	std::filesystem::remove(signature.File("orvexsig.dat"));
 	user.WaitUntil("The signature", [&] { return std::filesystem::exists(signature.File("orvexsig.dat")); });
 	const auto expectNone = [&] {
