@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <random>
 #include <utility>
 
 #include "daemon/net/Network.h"
@@ -14,6 +13,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "data/FileTypes.h"
 #include "data/PartSize.h"
+#include "libs/common/RandomPool.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
@@ -31,12 +31,6 @@ constexpr std::chrono::minutes HASH_SET_TIME{1};
 constexpr std::chrono::seconds DROP_PAUSE_FULL{60};
 constexpr std::chrono::seconds DROP_PAUSE_WITHOUT_PARTS{40};
 constexpr std::chrono::minutes SWAP_PAUSE{15};
-
-unsigned Random()
-{
-	static std::minstd_rand generator{std::random_device()()};
-	return std::uniform_int_distribution<unsigned>(0, 32'767)(generator);
-}
 
 bool HasManySources(std::size_t count)
 {
@@ -307,5 +301,5 @@ std::optional<unsigned> CPartFile::ChoosePart(const CUpDownClient& source) const
 		    .isForPreview = wantsPreview && isAtBorder,
 		    .isRequested = isRequested});
 	}
-	return ::ChoosePart(candidates, GetSourceCount(), Random());
+	return ::ChoosePart(candidates, GetSourceCount(), GetRandomUint16() / 2U);
 }

@@ -1,7 +1,6 @@
 // Corrupt parts: who can tell which of their blocks are good, and what becomes of those who sent the others.
 
 #include <algorithm>
-#include <random>
 
 #include <wx/intl.h>
 
@@ -18,6 +17,7 @@
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 
 void CPartFile::RequestAICHRecovery(uint16_t part)
 {
@@ -57,8 +57,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		ReleasePart(part);
 		return;
 	}
-	static std::minstd_rand random{std::random_device()()};
-	const CClientRef& source = candidates[random() % candidates.size()];
+	const CClientRef& source = candidates[GetRandomUint16() % candidates.size()];
 	LOG_DEBUG(LogCategory::AichRecovery,
 	    CFormat("Requesting AICH Hash (%s) form client %s") % "HighId" % source->GetClientInfoText());
 	source->Download().SendAICHRequest(*this, part);
