@@ -62,7 +62,6 @@ void CTransfers::OnSourcesFound(
 	std::vector<NamedSource> named;
 	for (const ServerSource& source : sources) {
 		named.push_back({.dest = source.destination,
-		    .udpDest = {},
 		    .server = server,
 		    .userHash = source.userHash,
 		    .connectOptions = source.connectOptions});

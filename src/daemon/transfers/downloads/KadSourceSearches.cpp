@@ -109,7 +109,6 @@ bool CKadSourceSearches::OnSource(uint32_t search, const Kademlia::FoundSource& 
 	}
 	const NamedSource named{.dest = source.streamDest,
 	    .udpDest = source.datagramDest,
-	    .server = {},
 	    .userHash = source.userHash,
 	    .connectOptions = source.connectOptions};
 	return m_transfers.downloadqueue->AddSources(*file, {&named, 1}, SourceOrigin::Kad) != 0;

@@ -20,8 +20,7 @@ namespace {
 NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkSourceEntry& entry)
 {
 	constexpr uint8_t HAS_USER_HASH = 0x80;
-	NamedSource source{
-	    .dest = address, .udpDest = {}, .server = {}, .userHash = {}, .connectOptions = entry.cryptOptions};
+	NamedSource source{.dest = address, .connectOptions = entry.cryptOptions};
 	if ((entry.cryptOptions & HAS_USER_HASH) != 0 && !source.userHash.Decode(entry.sourceHash)) {
 		source.userHash = {};
 	}

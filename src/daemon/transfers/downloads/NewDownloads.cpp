@@ -185,7 +185,7 @@ void CDownloadQueue::AddFoundSources(CPartFile& file)
 	std::vector<NamedSource> sources;
 	for (const auto& [client, server] :
 	    m_transfers.servers.searchlist->results.FindSources(file.GetFileHash())) {
-		sources.push_back({.dest = client, .udpDest = {}, .server = server, .userHash = {}});
+		sources.push_back({.dest = client, .server = server});
 	}
 	AddSources(file, sources, SourceOrigin::SearchResult);
 }

@@ -13,10 +13,10 @@ class CMemFile;
 
 /// A peer who may have a file, as somebody has named him. What nobody has told is empty.
 struct NamedSource {
-	CI2PAddress dest; ///< where he can be called
-	CI2PAddress udpDest;
-	CI2PAddress server;
-	CMD4Hash userHash;
+	CI2PAddress dest = {}; ///< where he can be called
+	CI2PAddress udpDest = {};
+	CI2PAddress server = {};
+	CMD4Hash userHash = {};
 	uint8_t connectOptions = 0; ///< see ObfuscationOptions
 };
 

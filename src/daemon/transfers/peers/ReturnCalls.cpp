@@ -122,8 +122,6 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 			if (!client->HasLowID() && peers.size() < MOST_PEERS) {
 				const PeerInfo& info = client->GetInfo();
 				peers.push_back({.dest = client->GetConnectDest(),
-				    .udpDest = {},
-				    .server = {},
 				    .userHash = client->GetUserHash(),
 				    .connectOptions = info.obfuscation.ToByte()});
 			}

@@ -145,8 +145,7 @@ struct BadCompany : Downloader {
 			}
 			std::vector<NamedSource> sources;
 			for (const auto& giver : givers) {
-				sources.push_back(
-				    {.dest = giver->peer.GetDest(), .udpDest = {}, .server = {}, .userHash = {}});
+				sources.push_back({.dest = giver->peer.GetDest()});
 			}
 			Queue().AddSources(*file, sources, SourceOrigin::Link);
 		}

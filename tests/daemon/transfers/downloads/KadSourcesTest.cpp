@@ -57,7 +57,7 @@ TEST_F(KadSources, ADownloadWithoutSourcesIsSearchedForAgainSoon)
 
 TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoHasNothing)
 {
-	const NamedSource source{.dest = DestOf(5), .udpDest = {}, .server = {}, .userHash = {}};
+	const NamedSource source{.dest = DestOf(5)};
 	transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::Kad);
 	ASSERT_EQ(GetFile().GetSourceCount(), 1U);
 	CountSearches(3h);
@@ -69,7 +69,7 @@ TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoHasNothi
 
 TEST_F(KadSources, ASearchOverADeadLineIsRepeatedSoon)
 {
-	const NamedSource source{.dest = DestOf(5), .udpDest = {}, .server = {}, .userHash = {}};
+	const NamedSource source{.dest = DestOf(5)};
 	transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::Kad);
 	(*GetFile().GetSources().begin())->Download().ProcessFileStatus(content.hash, {}, true);
 	node.isCutOff = true;
@@ -84,7 +84,7 @@ TEST_F(KadSources, APeerWhoNamesVeryManyLeavesRoomForThoseWhomOthersName)
 	CPreferences::MaxSourcesPerFile = 20;
 	std::vector<NamedSource> named;
 	for (uint32_t i = 100; i < 130; ++i) {
-		named.push_back({.dest = DestOf(i), .udpDest = {}, .server = {}, .userHash = {}});
+		named.push_back({.dest = DestOf(i)});
 	}
 	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::SourceExchange);
 	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
@@ -96,7 +96,7 @@ TEST_F(KadSources, AServerThatNamesMoreAndMoreLeavesHalfOfTheRoomToOthers)
 {
 	CPreferences::MaxSourcesPerFile = 20;
 	for (uint32_t i = 100; i < 200; ++i) { // as results of the search, and later
-		const NamedSource source{.dest = DestOf(i), .udpDest = {}, .server = {}, .userHash = {}};
+		const NamedSource source{.dest = DestOf(i)};
 		transfers.downloadqueue->AddSources(
 		    GetFile(), {&source, 1}, i < 150 ? SourceOrigin::SearchResult : SourceOrigin::LocalServer);
 	}
