@@ -99,27 +99,19 @@ void CListenSocket::Accept()
 		return;
 	}
 	if (!isFull || std::ranges::find(servers, peer->GetPeer()) != servers.end()) {
-		RemoveNameless(peer->GetPeer());
+		if (const CClientTCPSocket* earlier = FindNameless(peer->GetPeer())) {
+			RemoveSocket(*earlier); // he needs one connection, and no more, to say who he is
+		}
 		Add(std::move(peer));
 	}
 }
 
-bool CListenSocket::IsCalledBy(const CI2PAddress& peer) const
+const CClientTCPSocket* CListenSocket::FindNameless(const CI2PAddress& peer) const
 {
-	return std::ranges::any_of(m_sockets, [&](const auto& entry) {
+	const auto found = std::ranges::find_if(m_sockets, [&](const auto& entry) {
 		return !entry.second->GetClient().IsLinked() && entry.second->GetPeer() == peer;
 	});
-}
-
-/// Somebody who hasn't said yet who he is needs one connection and no more.
-void CListenSocket::RemoveNameless(const CI2PAddress& peer)
-{
-	const auto earlier = std::ranges::find_if(m_sockets, [&](const auto& entry) {
-		return !entry.second->GetClient().IsLinked() && entry.second->GetPeer() == peer;
-	});
-	if (earlier != m_sockets.end()) {
-		RemoveSocket(*earlier->second);
-	}
+	return found == m_sockets.end() ? nullptr : found->first;
 }
 
 bool CListenSocket::IsWelcome(const CClientTCPSocket& peer) const

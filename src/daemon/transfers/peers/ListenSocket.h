@@ -22,7 +22,7 @@ public:
 	/// A peer waits at the endpoint. He comes in as soon as there is room and the filter is ready.
 	void OnAccept();
 	/// Somebody there has opened a stream to us, and hasn't said yet who he is.
-	[[nodiscard]] bool IsCalledBy(const CI2PAddress& peer) const;
+	[[nodiscard]] bool IsCalledBy(const CI2PAddress& peer) const { return FindNameless(peer) != nullptr; }
 	/// A new connection to a peer, not open yet.
 	[[nodiscard]] CClientTCPSocket& AddSocket(CUpDownClient& client);
 	/// Closes it. The object is gone after the present event.
@@ -45,7 +45,7 @@ private:
 	CClientTCPSocket& Add(SocketPointer<CClientTCPSocket> socket);
 	void MakeRoom();
 	void Accept();
-	void RemoveNameless(const CI2PAddress& peer);
+	[[nodiscard]] const CClientTCPSocket* FindNameless(const CI2PAddress& peer) const;
 	[[nodiscard]] bool IsWelcome(const CClientTCPSocket& peer) const;
 
 	CTransfers& m_transfers;
