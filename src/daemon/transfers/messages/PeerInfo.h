@@ -6,6 +6,7 @@
 
 #include "data/MD4Hash.h"
 #include "data/ObfuscationOptions.h"
+#include "data/SafeFile.h"
 #include "libs/i2p/I2PAddress.h"
 
 /// What a peer has told us of himself and his program. Nothing of it is proven.
@@ -50,4 +51,6 @@ struct PeerInfo {
 	static constexpr uint8_t NEW_VERSION = 0x99;
 
 	[[nodiscard]] bool SupportsAICH() const { return (aichVersion & 1) != 0; }
+	/// Of texts for him.
+	[[nodiscard]] StringEncoding GetEncoding() const { return unicodeSupport ? EncodingUtf8 : EncodingNone; }
 };

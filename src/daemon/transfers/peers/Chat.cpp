@@ -36,7 +36,7 @@ void CUpDownClient::SendChatMessage(const wxString& message)
 	}
 	m_chatState = ChatState::Chatting;
 	CMemFile out;
-	out.WriteString(message, m_info.unicodeSupport ? EncodingUtf8 : EncodingNone);
+	out.WriteString(message, m_info.GetEncoding());
 	SendPacket({out, OP_EDONKEYPROT, OP_MESSAGE}, Overhead::Other);
 }
 

@@ -58,11 +58,6 @@ void TellOfUnasked(const CUpDownClient& client, const wxString& format, const wx
 	}
 }
 
-StringEncoding EncodingFor(const CUpDownClient& client)
-{
-	return client.GetInfo().unicodeSupport ? EncodingUtf8 : EncodingNone;
-}
-
 /// The setting of the user; a friend has shown that he is one.
 bool MayBrowse(const CUpDownClient& client)
 {
@@ -160,14 +155,14 @@ void OnAskSharedDirs(CUpDownClient& client, CMemFile& /*in*/)
 	out.WriteUInt32(0);
 	for (const auto& [name, path] : names) {
 		const auto end = static_cast<uint32_t>(out.GetLength());
-		out.WriteString(name, EncodingFor(client));
+		out.WriteString(name, client.GetInfo().GetEncoding());
 		if (out.GetLength() + RESERVE > limit) {
 			out.SetLength(end);
 			break;
 		}
 		++count;
 	}
-	out.WriteString(DOWNLOADS_NAME, EncodingFor(client));
+	out.WriteString(DOWNLOADS_NAME, client.GetInfo().GetEncoding());
 	out.Rewind();
 	out.WriteUInt32(count);
 	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDDIRSANS}, Overhead::Other);
@@ -189,7 +184,7 @@ void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
 		return;
 	}
 	CMemFile out;
-	out.WriteString(name, EncodingFor(client));
+	out.WriteString(name, client.GetInfo().GetEncoding());
 	const std::size_t limit = GetMaxAnswer(client) - std::min(GetMaxAnswer(client), out.GetLength());
 	CFileOffer(*files, ReaderFor(client), limit).Write(out, limit);
 	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIRANS}, Overhead::Other);
@@ -210,7 +205,7 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 	for (const wxString& name : names) {
 		TellUser(client, _("User %s (%s) shares directory %s"), name);
 		CMemFile out;
-		out.WriteString(name, EncodingFor(client));
+		out.WriteString(name, client.GetInfo().GetEncoding());
 		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR}, Overhead::Other);
 	}
 }

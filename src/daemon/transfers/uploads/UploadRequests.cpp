@@ -69,8 +69,7 @@ void OnRequestFileName(CUpDownClient& client, CMemFile& in)
 	client.Upload().ProcessExtendedInfo(copy);
 	CMemFile out;
 	out.WriteHash(hash);
-	out.WriteString(
-	    file->GetFileName().GetPrintable(), client.GetInfo().unicodeSupport ? EncodingUtf8 : EncodingNone);
+	out.WriteString(file->GetFileName().GetPrintable(), client.GetInfo().GetEncoding());
 	client.SendPacket({out, OP_EDONKEYPROT, OP_REQFILENAMEANSWER}, Overhead::FileRequest);
 	client.Upload().SendCommentInfo(*file);
 }
