@@ -97,9 +97,3 @@ void CDownloadSources::CountParts(const PartStatus& parts, unsigned partCount, b
 	}
 	m_availableParts = partCount - static_cast<unsigned>(std::ranges::count(m_partCounts, 0));
 }
-
-void CDownloadSources::StampQuestion(milliseconds now)
-{
-	constexpr milliseconds DISTANCE{2'355'900};
-	m_lastAnswer = now - DISTANCE;
-}

@@ -77,8 +77,8 @@ public:
 
 	// --- When one of them last named others
 	void StampAnswer(std::chrono::milliseconds now) { m_lastAnswer = now; }
-	/// One was asked: others aren't, unless his answer stays out.
-	void StampQuestion(std::chrono::milliseconds now);
+	/// One was asked. Others may be asked as well until his answer has come: it may stay out.
+	void OnQuestion() { m_lastAnswer.reset(); }
 	[[nodiscard]] std::optional<std::chrono::milliseconds> GetLastAnswer() const { return m_lastAnswer; }
 
 private:

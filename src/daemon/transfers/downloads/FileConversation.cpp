@@ -68,7 +68,7 @@ void DownloadSide::SendFileRequest()
 		constexpr uint8_t VERSION = 4; ///< of the second form of such questions
 		request.sources = SourceQuestion{.version = info.supportsSourceEx2 ? VERSION : uint8_t{0}};
 		m_aboutFile.owesSources = true;
-		m_reqfile->Sources().StampQuestion(m_client.GetTransfers().Now());
+		m_reqfile->Sources().OnQuestion();
 		m_lastAskedForSources = m_client.GetTransfers().Now();
 	}
 	if (!info.multiPacket) {
