@@ -47,7 +47,7 @@ std::optional<CPacket> NameDownloaders(
 void AnswerSourceRequest(CUpDownClient& client, const CKnownFile& file, const SourceQuestion& question)
 {
 	constexpr std::size_t FEW_SOURCES = 50;
-	const CPartFile* download = file.IsPartFile() ? dynamic_cast<const CPartFile*>(&file) : nullptr;
+	const CPartFile* download = AsDownload(file);
 	const bool isRare = download != nullptr && download->GetSourceCount() <= FEW_SOURCES;
 	const bool isVersionKnown = question.version != 0 || client.GetInfo().sourceExchangeVer != 0;
 	if (!isVersionKnown || !client.Upload().TakeSourceRequest(client.GetTransfers().Now(), isRare)) {

@@ -9,16 +9,6 @@
 #include "data/PartSize.h"
 #include "prefs/Preferences.h"
 
-namespace {
-
-/// Null for a file that is complete.
-CPartFile* AsDownload(const CTransfers& transfers, const CKnownFile& file)
-{
-	return file.IsPartFile() ? transfers.downloadqueue->GetFileByID(file.GetFileHash()) : nullptr;
-}
-
-} // namespace
-
 CKnownFile* FindRequestedFile(const CTransfers& transfers, const CMD4Hash& hash)
 {
 	if (CKnownFile* file = transfers.sharedfiles->GetFileByID(hash)) {
@@ -31,7 +21,8 @@ CKnownFile* FindRequestedFile(const CTransfers& transfers, const CMD4Hash& hash)
 void SetRequestedFile(CUpDownClient& client, CKnownFile& file)
 {
 	const CTransfers& transfers = client.GetTransfers();
-	CPartFile* download = AsDownload(transfers, file);
+	CPartFile* download =
+	    file.IsPartFile() ? transfers.downloadqueue->GetFileByID(file.GetFileHash()) : nullptr;
 	if (download != nullptr && download->GetFileSize() > PARTSIZE &&
 	    download->GetSourceCount() < CPreferences::MaxSourcesPerFile) {
 		transfers.downloadqueue->AddConnectedClientAsSource(*download, client);
@@ -42,10 +33,15 @@ void SetRequestedFile(CUpDownClient& client, CKnownFile& file)
 	}
 }
 
+const CPartFile* AsDownload(const CKnownFile& file)
+{
+	return file.IsPartFile() ? dynamic_cast<const CPartFile*>(&file) : nullptr;
+}
+
 PartStatus GetPartStatus(const CKnownFile& file)
 {
-	const auto* download = dynamic_cast<const CPartFile*>(&file);
-	return download != nullptr && download->IsPartFile()
+	const CPartFile* download = AsDownload(file);
+	return download != nullptr
 	           ? WithPartCount(download->GetParts().GetProved(), file.GetED2KPartCount())
 	           : PartStatus();
 }

@@ -4,6 +4,7 @@
 
 class CKnownFile;
 class CMD4Hash;
+class CPartFile;
 class CTransfers;
 class CUpDownClient;
 
@@ -13,6 +14,9 @@ class CUpDownClient;
 
 /// He asks for this file from now on, and may be a source of our own download of it.
 void SetRequestedFile(CUpDownClient& client, CKnownFile& file);
+
+/// The download that it is; null for a complete file.
+[[nodiscard]] const CPartFile* AsDownload(const CKnownFile& file);
 
 /// Which parts of it we have, as messages tell it; none for all of them.
 [[nodiscard]] PartStatus GetPartStatus(const CKnownFile& file);

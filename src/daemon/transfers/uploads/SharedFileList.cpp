@@ -15,6 +15,7 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/KadPublisher.h"
+#include "daemon/transfers/uploads/RequestedFile.h"
 #include "daemon/transfers/uploads/SharedFileScan.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
@@ -122,7 +123,7 @@ bool CSharedFileList::RenameFile(CKnownFile& file, const CPath& newName)
 	if (!file.IsPartFile()) {
 		return RenameOnDisk(file, newName);
 	}
-	const auto* download = dynamic_cast<const CPartFile*>(&file);
+	const CPartFile* download = AsDownload(file);
 	if (download != nullptr && download->GetStatus() == PartFileStatus::Completing) {
 		return false;
 	}

@@ -13,16 +13,17 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
+#include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/BlockReadingTask.h"
+#include "daemon/transfers/uploads/RequestedFile.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/FileTypes.h"
-#include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -52,12 +53,6 @@ std::vector<std::span<const uint8_t>> CutIntoPieces(std::span<const uint8_t> byt
 	return pieces;
 }
 
-/// Null for a complete file.
-const CPartFile* GetDownload(const CKnownFile& file)
-{
-	return file.IsPartFile() ? dynamic_cast<const CPartFile*>(&file) : nullptr;
-}
-
 bool HasReleasePriority(const CKnownFile* file)
 {
 	return file != nullptr && file->GetUpPriority() == PRIORITY_RELEASE;
@@ -65,7 +60,7 @@ bool HasReleasePriority(const CKnownFile* file)
 
 FileOnDisk FindOnDisk(const CKnownFile& file)
 {
-	if (const CPartFile* download = GetDownload(file)) {
+	if (const CPartFile* download = AsDownload(file)) {
 		return {.path = PartDataPath(download->GetPartMetPath()), .version = {}};
 	}
 	return {.path = file.GetFilePath().JoinPaths(file.GetFileName()),
@@ -220,7 +215,7 @@ wxString UploadSession::FindObstacle(const CKnownFile* file, const Block& block)
 	if (block.GetLength() > MAX_BLOCK_SIZE) {
 		return CFormat("Client requested too large block (%d > %d)") % block.GetLength() % MAX_BLOCK_SIZE;
 	}
-	const CPartFile* download = GetDownload(*file);
+	const CPartFile* download = AsDownload(*file);
 	if (download != nullptr && !download->GetParts().IsProved({.start = block.start, .end = block.end})) {
 		return CFormat("Asked for incomplete block (%d - %d)") % block.start % block.end;
 	}
