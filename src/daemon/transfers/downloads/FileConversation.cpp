@@ -20,17 +20,6 @@
 
 using std::chrono::milliseconds;
 
-namespace {
-
-CPacket AboutFile(const CMD4Hash& file, uint8_t protocol, uint8_t opcode)
-{
-	CMemFile out;
-	out.WriteHash(file);
-	return {out, protocol, opcode};
-}
-
-} // namespace
-
 // --- Questions
 
 bool DownloadSide::AskForDownload()

@@ -7,6 +7,7 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/FileAnswer.h"
+#include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/MemFile.h"
 #include "data/Tag.h"
@@ -14,10 +15,8 @@
 
 void OnFileReqAnsNoFile(CUpDownClient& client, CMemFile& in)
 {
-	if (in.GetLength() != MD4HASH_LENGTH) {
-		throw CInvalidPacket("Invalid OP_FILEREQUEST packet size");
-	}
-	if (CPartFile* file = client.GetTransfers().downloadqueue->GetFileByID(in.ReadHash())) {
+	const CMD4Hash hash = ReadOnlyHash(in, "Invalid OP_FILEREQUEST packet size");
+	if (CPartFile* file = client.GetTransfers().downloadqueue->GetFileByID(hash)) {
 		client.Download().OnFileNotFound(*file);
 	}
 }

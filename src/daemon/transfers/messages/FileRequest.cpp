@@ -2,8 +2,25 @@
 
 #include <algorithm>
 
+#include "data/MemFile.h"
+#include "data/Packet.h"
 #include "data/ProtocolNumbers.h"
-#include "data/SafeFile.h"
+#include "libs/common/Exceptions.h"
+
+CPacket AboutFile(const CMD4Hash& file, uint8_t protocol, uint8_t opcode)
+{
+	CMemFile out;
+	out.WriteHash(file);
+	return {out, protocol, opcode};
+}
+
+CMD4Hash ReadOnlyHash(CMemFile& in, const char* complaint)
+{
+	if (in.GetAvailable() != MD4HASH_LENGTH) {
+		throw CInvalidPacket(complaint);
+	}
+	return in.ReadHash();
+}
 
 OwnCopy ReadOwnCopy(CFileDataIO& in, uint8_t version)
 {

@@ -7,6 +7,13 @@
 #include "data/MD4Hash.h"
 
 class CFileDataIO;
+class CMemFile;
+class CPacket;
+
+/// Many messages name a file and say no more.
+[[nodiscard]] CPacket AboutFile(const CMD4Hash& file, uint8_t protocol, uint8_t opcode);
+/// Throws CInvalidPacket with the complaint when such a message has another size.
+[[nodiscard]] CMD4Hash ReadOnlyHash(CMemFile& in, const char* complaint);
 
 /// What a downloader tells of his own copy of the file. How much of it travels depends on the version of such
 /// requests that both sides know.

@@ -17,7 +17,6 @@
 #include "data/MemFile.h"
 #include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
-#include "libs/common/Exceptions.h"
 #include "libs/common/Log.h"
 
 namespace {
@@ -83,9 +82,7 @@ void AnswerFileRequest(CUpDownClient& client, CMemFile& in, bool hasSize)
 	CKnownFile* file = FindRequestedFile(client.GetTransfers(), request.file);
 	if (const char* obstacle = FindObstacle(client, file, request.size)) {
 		LOG_DEBUG(LogCategory::RemoteClientProtocol, obstacle);
-		CMemFile refusal;
-		refusal.WriteHash(request.file);
-		client.SendPacket({refusal, OP_EDONKEYPROT, OP_FILEREQANSNOFIL}, Overhead::FileRequest);
+		client.SendPacket(AboutFile(request.file, OP_EDONKEYPROT, OP_FILEREQANSNOFIL), Overhead::FileRequest);
 		return;
 	}
 	SetRequestedFile(client, *file);
@@ -114,10 +111,8 @@ void AnswerFileRequest(CUpDownClient& client, CMemFile& in, bool hasSize)
 
 void OnSourceQuestion(CUpDownClient& client, CMemFile& in, const SourceQuestion& question)
 {
-	if (in.GetAvailable() != MD4HASH_LENGTH) {
-		throw CInvalidPacket("Invalid size (OP_REQUESTSOURCES)");
-	}
-	if (CKnownFile* file = client.GetTransfers().FindFile(in.ReadHash())) {
+	const CMD4Hash hash = ReadOnlyHash(in, "Invalid size (OP_REQUESTSOURCES)");
+	if (CKnownFile* file = client.GetTransfers().FindFile(hash)) {
 		client.Upload().SetUploadFileID(file);
 		AnswerSourceRequest(client, *file, question);
 	}

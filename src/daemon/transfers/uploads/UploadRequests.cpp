@@ -13,20 +13,10 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
-#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
 namespace {
-
-/// Throws when the message is anything but one hash.
-CMD4Hash ReadOnlyHash(CMemFile& in, const char* complaint)
-{
-	if (in.GetAvailable() != MD4HASH_LENGTH) {
-		throw CInvalidPacket(complaint);
-	}
-	return in.ReadHash();
-}
 
 void EndUpload(CUpDownClient& client, const char* reason)
 {

@@ -275,10 +275,8 @@ void UploadSession::Refuse(const wxString& reason)
 /// Then he asks for the next one at once. Otherwise he would wait for this one, and then ask again.
 void UploadSession::TellNoFile(const CMD4Hash& file)
 {
-	CMemFile out;
-	out.WriteHash(file);
 	if (m_client.IsConnected()) {
-		m_client.SendPacket({out, OP_EDONKEYPROT, OP_FILEREQANSNOFIL}, Overhead::FileRequest);
+		m_client.SendPacket(AboutFile(file, OP_EDONKEYPROT, OP_FILEREQANSNOFIL), Overhead::FileRequest);
 	}
 }
 
