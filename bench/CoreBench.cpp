@@ -9,39 +9,28 @@
 #include <wx/timer.h>
 
 #include "KnownMet.h"
+#include "daemon/core/Home.h"
 #include "daemon/core/TarvoDaemonApp.h"
 #include "libs/platform/Background.h"
-#include "support/TempDir.h"
 
 namespace {
 
-/// The configuration of a daemon, and what it shares.
-class Home {
-public:
-	/// @param known it has hashed so many files once
-	/// @param shared and so many of them are still there
-	explicit Home(uint32_t known = 0, uint32_t shared = 0)
-	{
-		const std::string incoming = m_dir.File("Incoming");
-		std::filesystem::create_directory(incoming);
-		WriteWholeFile(m_dir.File("orvex.conf"), "[Pelda]\nIncomingDir=" + incoming + "\n");
-		const wxInitializer toolkit;
-		WriteKnownMet(wxString::FromUTF8(m_dir.File("")), known);
-		for (uint32_t i = 1; i <= shared; ++i) {
-			const HashedFile file = MakeHashedFile(i);
-			const std::string path = incoming + "/" + file.name.GetRaw().utf8_string();
-			WriteWholeFile(path, "");
-			std::filesystem::resize_file(path, file.size);
-			const utimbuf times{file.modified, file.modified};
-			utime(path.c_str(), &times);
-		}
+/// @param known the daemon has hashed so many files once
+/// @param shared and so many of them are still there
+void Fill(const Home& home, uint32_t known, uint32_t shared = 0)
+{
+	std::filesystem::create_directory(home.File("Incoming"));
+	const wxInitializer toolkit;
+	WriteKnownMet(wxString::FromUTF8(home.File("")), known);
+	for (uint32_t i = 1; i <= shared; ++i) {
+		const HashedFile file = MakeHashedFile(i);
+		const std::string path = home.File("Incoming/") + file.name.GetRaw().utf8_string();
+		WriteWholeFile(path, "");
+		std::filesystem::resize_file(path, file.size);
+		const utimbuf times{file.modified, file.modified};
+		utime(path.c_str(), &times);
 	}
-
-	[[nodiscard]] std::string Path() const { return m_dir.Path().string(); }
-
-private:
-	TempDir m_dir;
-};
+}
 
 /// A daemon in this process that nobody uses.
 class IdleDaemon {
@@ -49,7 +38,7 @@ public:
 	explicit IdleDaemon(const Home& home)
 	{
 		CommandLine commandLine;
-		commandLine.configDir = home.Path();
+		commandLine.configDir = home.File("");
 		m_app = new CtarvoDaemonApp(commandLine, m_background); // the toolkit deletes it
 		wxAppConsole::SetInstance(m_app);
 		char name[] = "CoreBench";
@@ -79,7 +68,8 @@ private:
 void IdleSecond(benchmark::State& state)
 {
 	const auto files = static_cast<uint32_t>(state.range(0));
-	const Home home(files, files);
+	const Home home;
+	Fill(home, files, files);
 	IdleDaemon daemon(home);
 	const auto runFor = [&](int milliseconds) {
 		wxTimer end;
@@ -105,7 +95,8 @@ BENCHMARK(IdleSecond)
 /// Until remote controls can connect, with so many known files.
 void Start(benchmark::State& state)
 {
-	const Home home(static_cast<uint32_t>(state.range(0)));
+	const Home home;
+	Fill(home, static_cast<uint32_t>(state.range(0)));
 	for (auto _ : state) {
 		auto daemon = std::make_unique<IdleDaemon>(home);
 		state.PauseTiming();

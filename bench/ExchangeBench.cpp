@@ -51,55 +51,10 @@ std::string LinkOfFilm(const std::vector<std::string>& sources)
 	return link + "|/";
 }
 
-/// A daemon with Kad alone, which logs no more than the measurement needs.
-class Daemon {
-public:
-	Daemon(const Router& router, const std::string& nodes, const std::string& shared = "")
-	{
-		WriteWholeFile(m_dir.File("nodes.dat"), nodes);
-		WriteWholeFile(m_dir.File("shareddir.dat"), shared + "\n");
-		WriteWholeFile(m_dir.File("orvex.conf"),
-		    "[ExternalConnect]\nAcceptExternalConnections=1\nECPort=0\nECPassword=" + PASSWORD_DIGEST +
-		        "\n[Pelda]\nAutoconnect=1\nConnectToKad=1\nConnectToED2K=0\nVerboseDebug=1\nIncomingDir=" +
-		        m_dir.File("Incoming") +
-		        "\n[Debug]\nCat_KnownFileList=1\nCat_UploadQueue=1\n[i2p]\nI2PServerInternal="
-		        "0\nI2PSamTcpPort=" +
-		        std::to_string(router.GetPort()) + "\n");
-		m_program = std::make_unique<Program>("orvexd", GetArguments());
-	}
-
-	std::string WaitForLog(const std::string& text) { return LogFile(m_dir.File("logfile")).WaitFor(text); }
-	void Add(const std::string& link)
-	{
-		std::vector<std::string> arguments = GetArguments();
-		arguments.push_back(link);
-		Program("orvexd", std::move(arguments)).WaitForEnd();
-	}
-	[[nodiscard]] std::string GetDownload() const { return ReadWholeFile(m_dir.File("Incoming/film.avi")); }
-	/// Where its datagrams arrive, or its streams.
-	[[nodiscard]] CI2PAddress GetDestination(const std::string& key) const
-	{
-		const std::string settings = ReadWholeFile(m_dir.File("orvex.conf"));
-		const std::size_t start = settings.find("\n" + key + "=") + key.size() + 2;
-		return CI2PAddress::FromDestinationText(
-		    std::string_view(settings).substr(start, CI2PAddress::TEXT_SIZE));
-	}
-	[[nodiscard]] std::string MakeNodes() const
-	{
-		CFile file(CPath(wxString::FromUTF8(m_dir.File("preferencesKad.dat"))));
-		(void)file.ReadUInt16();
-		return ::MakeNodes(file.ReadUInt128(), GetDestination("udpPrivKey"));
-	}
-
-private:
-	[[nodiscard]] std::vector<std::string> GetArguments() const
-	{
-		return {"--config-dir=" + m_dir.Path().string()};
-	}
-
-	TempDir m_dir;
-	std::unique_ptr<Program> m_program;
-};
+std::string MakeNodesOf(const KadDaemon& daemon)
+{
+	return MakeNodes(daemon.GetId(), daemon.GetDestination());
+}
 
 /// Seconds for the same bytes.
 double MeasurePlainClients(const Router& router)
@@ -120,16 +75,19 @@ void Download(benchmark::State& state)
 	std::filesystem::last_write_time(
 	    shared.File("film.avi"), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
 	const Router router;
-	std::vector<std::unique_ptr<Daemon>> sources;
+	const Values quiet{{"Debug/Cat_Remote Client Protocol", "0"}, {"Debug/Cat_UploadQueue", "1"}};
+	Values sharing = quiet;
+	sharing["Pelda/IncomingDir"] = shared.Path();
+	std::vector<std::unique_ptr<KadDaemon>> sources;
 	std::vector<std::string> destinations;
 	for (int i = 0; i < state.range(0); ++i) {
-		const std::string nodes = sources.empty() ? "" : sources.front()->MakeNodes();
-		sources.push_back(std::make_unique<Daemon>(router, nodes, shared.Path().string()));
-		sources.back()->WaitForLog("Kad started.");
-		sources.back()->WaitForLog("start saving known.met");
+		const std::string nodes = sources.empty() ? "" : MakeNodesOf(*sources.front());
+		sources.push_back(std::make_unique<KadDaemon>(router.GetPort(), nodes, KadDaemon::Files(), sharing));
+		sources.back()->GetLog().WaitFor("Kad started.");
+		sources.back()->GetLog().WaitFor("start saving known.met");
 		destinations.push_back(sources.back()->GetDestination("tcpPrivKey").GetDestinationText());
 	}
-	Daemon daemon(router, sources.front()->MakeNodes());
+	KadDaemon daemon(router.GetPort(), MakeNodesOf(*sources.front()), {}, quiet);
 	daemon.WaitForLog("Connected to Kad (ok)");
 	const double plain = MeasurePlainClients(router);
 	for (auto _ : state) {
@@ -143,7 +101,7 @@ void Download(benchmark::State& state)
 		state.counters["plain_MB/s"] = SIZE / plain / 1e6;
 		state.counters["MB/s"] = SIZE / seconds / 1e6;
 	}
-	if (daemon.GetDownload() != Film()) {
+	if (daemon.GetDownload("film.avi") != Film()) {
 		state.SkipWithError("the film is damaged");
 	}
 }
