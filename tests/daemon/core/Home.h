@@ -48,6 +48,12 @@ public:
 
 	[[nodiscard]] std::string File(const std::string& name) const { return m_dir.File(name); }
 	[[nodiscard]] std::string Content(const std::string& name) const { return ReadWholeFile(File(name)); }
+	/// Where remote controls reach the daemon that lives here, as soon as they can.
+	[[nodiscard]] uint16_t WaitForRemotePort() const
+	{
+		const std::string line = LogFile(File("logfile")).WaitFor("(ECServer) listening on ");
+		return static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+	}
 	/// The arguments of a daemon that lives here.
 	[[nodiscard]] std::vector<std::string> With(std::vector<std::string> arguments) const
 	{

@@ -84,11 +84,7 @@ public:
 		    std::string_view(settings).substr(found + key.size() + 2, CI2PAddress::TEXT_SIZE));
 	}
 	/// Where remote controls connect.
-	[[nodiscard]] uint16_t GetRemotePort() const
-	{
-		const std::string line = GetLog().WaitFor("(ECServer) listening on ");
-		return static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
-	}
+	[[nodiscard]] uint16_t GetRemotePort() const { return m_home.WaitForRemotePort(); }
 	[[nodiscard]] CUInt128 GetId() const
 	{
 		CFile file(CPath(wxString::FromUTF8(m_home.File("preferencesKad.dat"))));

@@ -20,9 +20,8 @@ protected:
 	void Start()
 	{
 		daemon = std::make_unique<Program>("orvexd", home.With({"--log-stdout"}));
-		const std::string line = daemon->WaitFor("(ECServer) listening on 127.0.0.1:");
-		port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
 		daemon->WaitFor("Orvex is running.");
+		port = home.WaitForRemotePort();
 	}
 
 	/// One that has logged in.

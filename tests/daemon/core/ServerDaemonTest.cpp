@@ -41,7 +41,6 @@ TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 	    MakeServerMet({{"unreachable", nobody}, {"silent", silent.GetDest()}, {"good", good.GetDest()}}));
 
 	Program daemon("orvexd", home.With({"--log-stdout"}));
-	const std::string line = daemon.WaitFor("(ECServer) listening on 127.0.0.1:");
 	daemon.WaitFor("Connection established on: good");
 	daemon.WaitFor("Connected to good with HighID");
 	EXPECT_EQ(good.GetOpcodes(), std::vector<uint8_t>{OP_LOGINREQUEST});
@@ -49,7 +48,7 @@ TEST(ServerDaemon, FindsTheOnlyGoodServerByItself)
 	daemon.WaitFor("ServerMessage: welcome");
 
 	EventLoop loop;
-	RemoteClient user(loop, static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1))));
+	RemoteClient user(loop, home.WaitForRemotePort());
 	EXPECT_EQ(user.LogIn(PASSWORD_DIGEST).GetOpCode(), EC_OP_AUTH_OK);
 	EXPECT_EQ(TextOf(user.Ask(EC_OP_GET_SERVER_LOG)), "welcome\n");
 	const CECTag state = user.Ask(EC_OP_GET_CONNSTATE).GetTagByNameSafe(EC_TAG_CONNSTATE);

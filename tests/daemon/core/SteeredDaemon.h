@@ -43,8 +43,7 @@ public:
 		std::filesystem::remove(m_home.File("logfile")); // so that nobody reads the old one
 		m_program = std::make_unique<Program>(
 		    m_command.front(), m_home.With({m_command.begin() + 1, m_command.end()}));
-		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
-		m_port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
+		m_port = m_home.WaitForRemotePort();
 		Connect();
 	}
 	void End()

@@ -85,16 +85,11 @@ public:
 	[[nodiscard]] std::string File(const std::string& name) const { return m_home.File(name); }
 
 	const CapturedLog log; ///< of the window
-	const uint16_t port = WaitForPort();
+	const uint16_t port = m_home.WaitForRemotePort();
 
 private:
 	WindowMirror m_window{m_loop, port};
 
-	[[nodiscard]] uint16_t WaitForPort() const
-	{
-		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
-		return static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
-	}
 	static Values Merged(Values settings, Values others)
 	{
 		settings.merge(others);

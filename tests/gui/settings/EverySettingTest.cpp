@@ -79,9 +79,8 @@ public:
 	Session(const Home& daemonHome, const TempDir& windowHome)
 	    : m_config(windowHome), m_daemon("orvexd", daemonHome.With({}))
 	{
-		const std::string line = LogFile(daemonHome.File("logfile")).WaitFor("(ECServer) listening on ");
-		const auto port = static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
-		EXPECT_TRUE(m_connection->ConnectToCore("127.0.0.1", port, PASSWORD_DIGEST));
+		EXPECT_TRUE(
+		    m_connection->ConnectToCore("127.0.0.1", daemonHome.WaitForRemotePort(), PASSWORD_DIGEST));
 		EXPECT_TRUE(m_loop.RunUntil([this] { return m_isLoggedIn; }));
 	}
 	~Session()

@@ -16,11 +16,6 @@ namespace {
 /// The programs themselves.
 class RemoteGuiApp : public testing::Test {
 protected:
-	static std::string GetPort(const Home& home)
-	{
-		const std::string line = LogFile(home.File("logfile")).WaitFor("(ECServer) listening on ");
-		return line.substr(line.rfind(':') + 1);
-	}
 	static std::vector<std::string> LogIn(const TempDir& home, const std::string& port,
 	    const std::string& password, const std::string& settings = "")
 	{
@@ -32,7 +27,7 @@ protected:
 	const EventLoop loop; // and with it the test's screen
 	const Home daemonHome;
 	Program daemon{"orvexd", daemonHome.With({})};
-	const std::string port = GetPort(daemonHome);
+	const std::string port = std::to_string(daemonHome.WaitForRemotePort());
 	const TempDir home;
 };
 
@@ -208,7 +203,7 @@ TEST_F(RemoteGuiApp, TalksOnlyToItsDaemonWhateverItsUserOpens)
 	WriteWholeFile(giver.File("Incoming/shared.avi"), "film");
 	WriteWholeFile(giver.File("ED2KLinks"), "ed2k://|file|film.avi|9|0123456789ABCDEF0123456789ABCDEF|/\n");
 	const Program giverDaemon("orvexd", giver.With({}));
-	const std::string giverPort = GetPort(giver);
+	const std::string giverPort = std::to_string(giver.WaitForRemotePort());
 	WatchedProgram window("orvexgui", LogIn(home, giverPort, PASSWORD_DIGEST));
 	window.WaitFor("Ready");
 

@@ -115,9 +115,7 @@ private:
 		std::filesystem::remove(m_home.File("logfile"));
 		std::filesystem::remove(m_home.File("i2psessions.dat")); // else its keys get a rest
 		m_daemon = std::make_unique<Program>("orvexd", m_home.With({}));
-		const std::string line = LogFile(m_home.File("logfile")).WaitFor("(ECServer) listening on ");
-		m_login = std::make_unique<WindowMirror>(
-		    m_loop, static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1))));
+		m_login = std::make_unique<WindowMirror>(m_loop, m_home.WaitForRemotePort());
 		bool isReady = false;
 		GetMirror().preferences.LoadRemote([&] { isReady = true; });
 		if (!m_loop.RunUntil([&] { return isReady; })) {
