@@ -107,6 +107,7 @@ void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
 	            Number(IDW_I2P_OUT_HOPS, 0, 10)
 	                .Shows(CSetting(P::I2POutboundHops))
 	                .Tip(_("Minimal number of peers relaying outgoing connections (+/- 1)."))},
+	        Text(_("With 0 hops you aren't anonymous: others learn the address of your router.")),
 	        {Text(_("Number of UDP tunnels")),
 	            Number(IDW_I2P_UDP_TUNNELS, MIN_TUNNELS, 6)
 	                .Shows(CSetting(P::I2PNbUDPTunnes))
