@@ -218,6 +218,9 @@ void CSearchDlg::ShowProgress()
 	if (!progress.isRunning) {
 		RemoveMarks();
 	}
+	if (std::exchange(m_isRunning, progress.isRunning) && !progress.isRunning) {
+		AddLogLine(_("The search has ended."), LOG_CRITICAL); // else the foot still says that it has begun
+	}
 	UpdateButtons();
 }
 

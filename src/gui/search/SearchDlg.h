@@ -61,6 +61,7 @@ private:
 	CSearchForm m_form{*this};
 	std::map<uint32_t, Search> m_searches; ///< those with a tab
 	uint32_t m_lastSearch = 0;
+	bool m_isRunning = false; ///< as it was shown
 	std::chrono::steady_clock::time_point m_lastStart;
 	wxTimer m_progressTimer;            ///< runs with a search that can't tell how far it is
 	CVarkNotebook* m_results = nullptr; ///< the toolkit's

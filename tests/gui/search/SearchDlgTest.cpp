@@ -14,6 +14,7 @@
 #include "gui/search/SearchListCtrl.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "prefs/Preferences.h"
+#include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Hands.h"
@@ -119,6 +120,16 @@ TEST_F(SearchDlg, AnEmptyListSaysWhy)
 	tellProgress(0xFFFE);
 	EXPECT_TRUE(List().GetEmptyText().Contains("three letters")) << List().GetEmptyText();
 	PaintAll();
+}
+
+TEST_F(SearchDlg, TheFootOfTheWindowHearsOfTheBeginningAndTheEnd)
+{
+	const CapturedLog log;
+	Start("x");
+	window.Press(IDW_SEARCH_STOP);
+	window.Press(IDW_SEARCH_CLEAR);
+	loop.RunPending();
+	EXPECT_EQ(log.Lines(), (std::vector<std::string>{"The search has begun.", "The search has ended."}));
 }
 
 TEST_F(SearchDlg, ALinkIsNoName)
