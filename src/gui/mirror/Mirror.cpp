@@ -55,6 +55,7 @@ void CMirror::OnConnectionBack(bool isOtherDaemon)
 
 void CMirror::ForgetAll()
 {
+	m_hasToldAll = false;
 	MirrorChanges changes;
 	const auto forget = [](auto& list, MirrorChanges::Ids& ids) {
 		list.BeginAnew();
@@ -176,7 +177,8 @@ void CMirror::OnUpdate(const CECPacket& answer)
 		}
 	}
 	constexpr std::size_t PORTION = 100; // the daemon tells new objects in portions, which are always larger
-	if (newCount >= PORTION) {
+	const bool isLast = newCount < PORTION;
+	if (!isLast) {
 		RequestUpdate();
 	} else if (std::exchange(m_isToldAnew, false)) {
 		knownfiles.EndAnew(changes.files);
@@ -185,6 +187,9 @@ void CMirror::OnUpdate(const CECPacket& answer)
 		friendlist.EndAnew(changes.friends);
 	}
 	Tell(changes);
+	if (isLast && !std::exchange(m_hasToldAll, true)) {
+		Tell({}); // who has nothing to show by now may say so
+	}
 	searchlist.FollowFiles(changes.files);
 }
 

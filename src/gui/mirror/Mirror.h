@@ -58,6 +58,9 @@ public:
 	/// @param isOtherDaemon nothing that we know of its objects holds any longer, their ids included
 	void OnConnectionBack(bool isOtherDaemon);
 	[[nodiscard]] bool IsConnected() const { return m_core.IsConnected(); }
+	/// Whether the daemon has told all files, clients, servers and friends since its start: what isn't here,
+	/// it doesn't have.
+	[[nodiscard]] bool HasToldAll() const { return m_hasToldAll; }
 	/// Whether the daemon's folders are also ours.
 	[[nodiscard]] bool IsConnectedToLocalMachine() const { return m_core.IsConnectedToLocalMachine(); }
 
@@ -92,6 +95,7 @@ private:
 	bool m_isUpdateDue = false;      ///< asked for, and not yet here
 	bool m_wasUpdateRefused = false; ///< the last one
 	bool m_isToldAnew = false;       ///< the daemon tells all objects once more
+	bool m_hasToldAll = false;
 	bool m_areStatisticsDue = false;
 	std::deque<wxString> m_recentLog; ///< the latest lines
 	bool m_isLogRepeated = false;     ///< the daemon begins with lines that we know

@@ -58,9 +58,9 @@ uint32_t GetPingRank(const CServer& server)
 CServerListCtrl::CServerListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CObjectList(
           parent, id, "Server", GetColumns(), [&mirror](RowId row) { return mirror.serverlist.Find(row); }),
-      m_mirror(mirror)
+      m_mirror(mirror),
+      m_emptyText(*this, mirror, _("No servers yet. The button above fetches a list of them."))
 {
-	SetEmptyText(_("No servers yet. The button above fetches a list of them."));
 	TakeOlderLayout("N,A,P,D,p,U,F,r,f,S,V,t,u");
 	BindCommands();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gui/clients/EmptyText.h"
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/Server.h"
 
@@ -25,4 +26,5 @@ private:
 	void OnRemoveSelected();
 
 	CMirror& m_mirror;
+	CEmptyText m_emptyText;
 };

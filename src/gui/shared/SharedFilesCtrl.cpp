@@ -63,11 +63,11 @@ bool IsReachable(const ConnectionState& state)
 CSharedFilesCtrl::CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CObjectList(parent, id, "Shared", GetSharedColumns(),
           [&mirror](RowId row) { return mirror.knownfiles.Find(row); }),
-      m_mirror(mirror)
+      m_mirror(mirror),
+      m_emptyText(*this, mirror,
+          _("No shared files yet. You choose your folders in the preferences, on the page \"Directories\"."))
 {
 	TakeOlderLayout("N,Z,Y,p,I,Q,A,T,R,P,C,D");
-	SetEmptyText(
-	    _("No shared files yet. You choose your folders in the preferences, on the page \"Directories\"."));
 	BindCommands();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gui/clients/EmptyText.h"
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/KnownFile.h"
 
@@ -25,4 +26,5 @@ private:
 	[[nodiscard]] wxString MakeLink(const CKnownFile& file, int command) const;
 
 	CMirror& m_mirror;
+	CEmptyText m_emptyText;
 };

@@ -23,10 +23,9 @@
 CDownloadListCtrl::CDownloadListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CObjectList(parent, id, "Download", GetDownloadColumns(),
           [&mirror](RowId row) { return mirror.knownfiles.FindDownload(row); }),
-      m_mirror(mirror)
+      m_mirror(mirror), m_emptyText(*this, mirror, _("No downloads here. The page \"Searches\" finds files."))
 {
 	TakeOlderLayout("N,Z,T,C,S,P,u,p,s,r,c,R");
-	SetEmptyText(_("No downloads here. The page \"Searches\" finds files."));
 	BindCommands();
 }
 

@@ -3,6 +3,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "gui/clients/EmptyText.h"
 #include "gui/list/ObjectList.h"
 #include "gui/mirror/PartFile.h"
 
@@ -49,6 +50,7 @@ private:
 	void StartPreview(RowId download);
 
 	CMirror& m_mirror;
+	CEmptyText m_emptyText;
 	unsigned m_category = 0;
 	std::unordered_set<RowId> m_unnumbered; ///< new ones whose files the daemon is still creating
 };

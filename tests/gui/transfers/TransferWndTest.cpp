@@ -58,6 +58,21 @@ TEST_F(TransferWnd, DownloadsComeAndGoWithTheDaemon)
 	EXPECT_EQ(Rows(), std::vector<RowId>({8}));
 }
 
+TEST_F(TransferWnd, NobodyIsToldThatThereAreNoDownloadsBeforeTheDaemonHasSaidSo)
+{
+	EXPECT_EQ(list.GetEmptyText(), "Loading ...");
+	std::vector<CECTag> manyOthers;
+	for (uint32_t id = 1; id <= 200; ++id) {
+		manyOthers.emplace_back(EC_TAG_KNOWNFILE, id);
+	}
+	Tell(manyOthers);
+	EXPECT_EQ(list.GetEmptyText(), "Loading ...") << "more are on their way";
+	Tell(manyOthers);
+	EXPECT_TRUE(list.GetEmptyText().StartsWith("No downloads")) << list.GetEmptyText();
+	mirror.OnConnectionBack(true);
+	EXPECT_EQ(list.GetEmptyText(), "Loading ...") << "this one may have some";
+}
+
 TEST_F(TransferWnd, ANewDownloadStandsWhereItsNumberBelongs)
 {
 	const auto withNumber = [](uint32_t id, uint16_t number) {
