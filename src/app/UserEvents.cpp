@@ -61,15 +61,14 @@ void Execute(const Event& event, const Values& values)
 	if (!command.enabled) {
 		return;
 	}
-	// The user's words are told apart before anything is filled in, so no value can add or end one.
-	std::vector<wxString> arguments;
-	wxString shown;
-	for (const wxString& word : wxCmdLineParser::ConvertStringToArgs(command.text, wxCMD_LINE_SPLIT_UNIX)) {
-		arguments.push_back(FillIn(word, values));
-		shown += (shown.empty() ? "" : " ") + arguments.back();
-	}
+	const wxArrayString words = wxCmdLineParser::ConvertStringToArgs(command.text, wxCMD_LINE_SPLIT_UNIX);
+	const std::vector<wxString> arguments = FillInCommand({words.begin(), words.end()}, values);
 	if (arguments.empty()) {
 		return;
+	}
+	wxString shown;
+	for (const wxString& argument : arguments) {
+		shown += (shown.empty() ? "" : " ") + argument;
 	}
 	if (StartChild(arguments, std::make_unique<CTerminationProcess>(shown)) == 0) {
 		AddLogLine(CFormat(_("Failed to execute command `%s' on `%s' event.")) % shown % event.displayName,

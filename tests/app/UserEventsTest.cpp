@@ -48,6 +48,23 @@ TEST(UserEvents, AFileNameArrivesAsOneUnchangedArgument)
 	EXPECT_TRUE(loop.RunUntil([&] { return log.Contains("has finished with status code '0'."); }));
 }
 
+TEST(UserEvents, AFileNameIsNoCommandForAShell)
+{
+	const TempDir dir;
+	const std::string out = dir.File("out");
+	EventLoop loop;
+	for (const char* script : {"%NAME", "'%NAME'", "\\\"%NAME\\\""}) {
+		SetCommand(CUserEvents::DownloadCompleted,
+		    "sh -ec \"" + ArgumentPrinter(dir) + " " + out + " " + script + "\"");
+		CUserEvents::File file;
+		file.name = CPath("it's $(touch x) `touch y`; touch  z");
+		CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
+		ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
+		EXPECT_EQ(ReadWholeFile(out), "it's $(touch x) `touch y`; touch  z\nEND\n") << script;
+		std::filesystem::remove(out);
+	}
+}
+
 TEST(UserEvents, AMissingProgramIsReported)
 {
 	const CapturedLog log;

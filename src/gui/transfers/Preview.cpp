@@ -14,12 +14,6 @@ namespace {
 constexpr const char* PATH = "%PARTFILE";
 constexpr const char* NAME = "%PARTNAME";
 
-/// No option of the player, even if it is called like one.
-wxString AsArgument(const wxString& text)
-{
-	return text.StartsWith("-") ? "./" + text : text;
-}
-
 } // namespace
 
 std::vector<wxString> GetPreviewCommand(const wxString& command, const PreviewedFile& file)
@@ -33,26 +27,7 @@ std::vector<wxString> GetPreviewCommand(const wxString& command, const Previewed
 	if (!text.Contains(PATH) && !text.Contains(NAME)) {
 		arguments.emplace_back(PATH);
 	}
-	bool isShellText = false;
-	bool hasShellText = false;
-	for (wxString& argument : arguments) {
-		const bool isFilled = argument.StartsWith(PATH) || argument.StartsWith(NAME);
-		if (isShellText) { // a shell would read a name as commands: it reads variables instead
-			argument = FillIn(argument, {{PATH, "$PARTFILE"}, {NAME, "$PARTNAME"}});
-			hasShellText = true;
-		} else {
-			argument = FillIn(argument, {{PATH, file.path}, {NAME, file.name}});
-		}
-		isShellText = argument == "-c";
-		if (isFilled) {
-			argument = AsArgument(argument);
-		}
-	}
-	if (hasShellText) {
-		const std::vector<wxString> variables{"env", "PARTFILE=" + file.path, "PARTNAME=" + file.name};
-		arguments.insert(arguments.begin(), variables.begin(), variables.end());
-	}
-	return arguments;
+	return FillInCommand(arguments, {{PATH, file.path}, {NAME, file.name}});
 }
 
 std::optional<std::vector<wxString>> WithoutNetwork(const std::vector<wxString>& command)

@@ -12,7 +12,7 @@ TEST(Preview, AFileIsOneArgumentWhateverItsName)
 	         {"p --title=%PARTNAME %PARTFILE", {"p", "--title=-x.avi", file.path}},
 	         {"p %PARTNAME", {"p", "./-x.avi"}},
 	         {"sh -c 'p \"$file\"'",
-	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "sh", "-c", "p \"$PARTFILE\""}},
+	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "sh", "-c", "p \"${PARTFILE}\""}},
 	     }) {
 		EXPECT_EQ(GetPreviewCommand(command, file), arguments) << command;
 	}
