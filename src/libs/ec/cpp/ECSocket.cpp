@@ -20,8 +20,6 @@ constexpr std::size_t MAX_STRANGER_INFLATED_BODY = 16384;
 constexpr std::size_t COMPRESS_ABOVE = 1024;
 /// While more waits to be sent, no further request is read: the peer asks, but doesn't listen.
 constexpr std::size_t MAX_QUEUED_OUTPUT = 8U << 20;
-/// One busy peer must not keep the others waiting. What is left brings the next event.
-constexpr std::chrono::milliseconds MAX_TIME_PER_EVENT{20};
 
 constexpr int NO_ERROR = 0;
 constexpr int WOULD_BLOCK = 7;
@@ -187,8 +185,11 @@ void CECSocket::ExpectHeader()
 
 void CECSocket::OnInput()
 {
-	const std::chrono::milliseconds end = platform::MonotonicNow() + MAX_TIME_PER_EVENT;
-	while (!m_lost && !m_isInputHeld && platform::MonotonicNow() < end) {
+	const std::chrono::milliseconds end = platform::MonotonicNow() + m_longestTurn;
+	do { // on a busy machine the time may be over at once: without any reading no further event would come
+		if (m_lost || m_isInputHeld) {
+			return;
+		}
 		m_readingPaused = m_queuedBytes > MAX_QUEUED_OUTPUT;
 		if (m_readingPaused) {
 			SendQueued(); // fails when the peer has gone, which we'd learn from reading otherwise
@@ -214,7 +215,7 @@ void CECSocket::OnInput()
 		if (m_bytesNeeded == 0) {
 			OnFrame();
 		}
-	}
+	} while (platform::MonotonicNow() < end);
 }
 
 /// The header is there: gets ready for the body, unless it is too long.

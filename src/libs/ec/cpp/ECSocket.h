@@ -89,6 +89,10 @@ protected:
 	/// Whether the peer has shown who he is. Until then he may send short frames only.
 	[[nodiscard]] virtual bool IsAuthorized() { return true; }
 
+	/// For the input of one event: one busy peer must not keep the others waiting. What is left brings the
+	/// next event.
+	std::chrono::milliseconds m_longestTurn{20};
+
 private:
 	[[nodiscard]] std::vector<uint8_t> WriteFrame(const CECPacket& packet) const;
 	void AppendToSendQueue(std::vector<uint8_t> frame);

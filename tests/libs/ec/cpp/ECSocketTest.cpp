@@ -12,6 +12,7 @@ namespace {
 class Server : public CECVarkSocket {
 public:
 	explicit Server(wxSocketServer& listener) : CECVarkSocket(true) { listener.AcceptWith(*this, true); }
+	void HasNoTime() { m_longestTurn = std::chrono::milliseconds(0); }
 
 	std::vector<CECPacket> received;
 	std::chrono::milliseconds work{0}; ///< that each request takes
@@ -133,6 +134,17 @@ TEST_F(ECSocket, WhoAsksForMuchLeavesTurnsToOthers)
 	EXPECT_TRUE(loop.RunUntil([&] { return !otherServer->received.empty(); }));
 	EXPECT_LT(busyServer->received.size(), 10U);
 	EXPECT_TRUE(loop.RunUntil([&] { return busyServer->received.size() == 20; }));
+}
+
+TEST_F(ECSocket, WhoIsHeldUpByABusyMachineIsReadAllTheSame)
+{
+	ByteClient client(loop, port);
+	const auto server = Accept();
+	server->HasNoTime();
+	for (int i = 0; i < 3; ++i) {
+		client.Send(Frame(0x20, CECPacket(EC_OP_NOOP)));
+	}
+	EXPECT_TRUE(loop.RunUntil([&] { return server->received.size() == 3; }));
 }
 
 TEST_F(ECSocket, ThePeerGetsWhatItAccepts)
