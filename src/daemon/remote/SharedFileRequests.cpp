@@ -48,7 +48,7 @@ Reply OnSharedSetPrio(const CECPacket& request, CECServerSocket& connection)
 			file->SetUploadPriority(priority);
 		}
 		if (CPartFile* const download = transfers.downloadqueue->GetFileByID(file->GetFileHash())) {
-			download->SavePartFile(); // the list of known files doesn't have it
+			download->SaveUserChange(); // the list of known files doesn't have it
 		}
 	}
 	transfers.knownfiles->Save();

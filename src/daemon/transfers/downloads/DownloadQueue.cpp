@@ -326,7 +326,8 @@ void CDownloadQueue::ForgetEmptyFolders()
 
 void CDownloadQueue::SetBusy(CPartFile& file)
 {
-	if (!file.IsDeletePending()) { // it may be gone from the lists already
+	// It may not be in the lists yet, or be gone from them already.
+	if (GetFileByID(file.GetFileHash()) == &file && file.IsPartFile() && !file.IsDeletePending()) {
 		m_busy.insert(&file);
 	}
 }

@@ -93,7 +93,7 @@ void CPartFile::Halt(Wish wish)
 	m_inactiveSince = m_transfers.Now();
 	m_wish = wish;
 	CancelTransfers();
-	SavePartFile();
+	SaveUserChange();
 }
 
 void CPartFile::PauseFile()
@@ -132,7 +132,7 @@ bool CPartFile::ResumeFile()
 	m_rate = 0;
 	m_transfers.downloadqueue->linkSources.TryAgainSoon();
 	SetActive(m_transfers.IsConnected());
-	SavePartFile();
+	SaveUserChange();
 	m_failures = 0;
 	if (m_nextTry) {
 		m_nextTry = m_transfers.Now();
@@ -212,7 +212,7 @@ void CPartFile::SetCategory(uint8_t category)
 	if (std::exchange(m_category, known) == known) {
 		return;
 	}
-	SavePartFile();
+	SaveUserChange();
 	constexpr std::array PRIORITIES{PRIORITY_LOW, PRIORITY_NORMAL, PRIORITY_HIGH, PRIORITY_AUTO};
 	const uint8_t choice = known == 0 ? uint8_t{0} : m_transfers.preferences.GetCategory(known).priority;
 	if (choice > 0 && choice <= PRIORITIES.size()) {
@@ -236,7 +236,7 @@ void CPartFile::SetDownPriority(FilePriority priority)
 	} else {
 		m_downPriority = priority;
 	}
-	SavePartFile();
+	SaveUserChange();
 }
 
 /// Files with few sources come first.
@@ -258,5 +258,5 @@ void CPartFile::SetFileName(const CPath& name)
 	const CPath usable(FitFileName(name.GetRaw())); // a link may have a name of any length
 	CKnownFile::SetFileName(usable);
 	m_data.SetName(usable.GetPrintable());
-	SavePartFile();
+	SaveUserChange();
 }

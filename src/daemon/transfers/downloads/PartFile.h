@@ -55,6 +55,8 @@ public:
 	[[nodiscard]] bool TakeStored(const StoredDownload& stored);
 	/// Has what must survive stored, soon and in the background.
 	void SavePartFile() { m_isSaveDue = true; }
+	/// The same at the next tick: the user sees his change at once, and a kill may follow.
+	void SaveUserChange();
 	/// The end of the program. True when the download has nothing to tell its disk.
 	[[nodiscard]] bool FinishWithoutDisk();
 	/// Something would get lost without Finish.
@@ -282,6 +284,7 @@ private:
 	std::chrono::milliseconds m_nextPartCheck{0};
 	bool m_isTaskRunning = false; ///< there is never more than one
 	bool m_isSaveDue = false;
+	bool m_isSaveUrgent = false;
 	bool m_isPromiseNewer = false; ///< than the record that its disk is storing
 	bool m_isShared = false;       ///< the whole file, which has come from somewhere else
 	std::chrono::milliseconds m_lastSave{0};

@@ -132,9 +132,16 @@ PartMet CPartFile::MakeRecord() const
 	return met;
 }
 
+void CPartFile::SaveUserChange()
+{
+	m_isSaveDue = m_isSaveUrgent = true;
+	m_transfers.downloadqueue->SetBusy(*this);
+}
+
 void CPartFile::StoreNow(milliseconds now)
 {
 	m_lastSave = now;
+	m_isSaveUrgent = false;
 	if (m_metFile.IsOk()) {
 		m_isSaveDue = false;
 		m_transfers.downloadqueue->GetSaver(m_metFile.GetPath()).Save(m_metFile, MakeRecord());
@@ -220,7 +227,7 @@ void CPartFile::ProcessData(milliseconds now)
 		CancelTransfers(); // they begin again when the disk has taken it
 	}
 	GoOn();
-	if (m_isSaveDue && !IsMoving() && now - m_lastSave > SAVE_PAUSE) {
+	if (m_isSaveDue && !IsMoving() && (m_isSaveUrgent || now - m_lastSave > SAVE_PAUSE)) {
 		StoreNow(now);
 		RememberSenders(now);
 	}

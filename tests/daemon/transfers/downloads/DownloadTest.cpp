@@ -537,6 +537,28 @@ TEST_F(Downloader, SaysWhereAFileIsWhenTheFolderOfItsCategoryIsAway)
 	                         films.GetNative() + "' can't be used now."));
 }
 
+TEST_F(Downloader, AKillRightAfterAClickLosesNothing)
+{
+	const SharedContent content(1000);
+	Download(content);
+	const auto clickAndKill = [&](const std::function<void(CPartFile&)>& click) -> const CPartFile& {
+		CPartFile& file = *Queue().GetFileByID(content.hash);
+		file.SavePartFile();
+		Queue().SetBusy(file);
+		Tick(std::chrono::seconds(10));
+		click(file); // just after it was stored for another reason
+		Tick();
+		StartAfterKill([] {});
+		return *Queue().GetFileByID(content.hash);
+	};
+	EXPECT_TRUE(clickAndKill(&CPartFile::PauseFile).IsPaused());
+	EXPECT_FALSE(clickAndKill(&CPartFile::ResumeFile).IsPaused());
+	const auto rename = [](CPartFile& file) { file.SetFileName(CPath("New name")); };
+	EXPECT_EQ(clickAndKill(rename).GetFileName().GetRaw(), "New name");
+	const auto hasten = [](CPartFile& file) { file.SetDownPriority(PRIORITY_HIGH); };
+	EXPECT_EQ(clickAndKill(hasten).GetDownPriority(), PRIORITY_HIGH);
+}
+
 TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 {
 	const std::filesystem::path disk = temp.Path();
