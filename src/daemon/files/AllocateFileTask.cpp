@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <utility>
 
-#include "app/MainThread.h"
 #include "libs/platform/Disk.h"
 
 namespace {
@@ -15,39 +14,33 @@ std::error_code WriteLastByte(platform::File& file, uint64_t size)
 	return error ? error : file.Write("", 1);
 }
 
-} // namespace
-
-CAllocateFileTask::CAllocateFileTask(
-    const CPath& dataFile, uint64_t size, uint64_t reserve, std::function<void(int)> onEnd)
-    : CThreadTask("Allocating in " + dataFile.GetPath().GetPrintable(), dataFile.GetPrintable(), 2),
-      m_dataFile(dataFile), m_size(size), m_reserve(reserve), m_onEnd(std::move(onEnd)), m_result(EIO)
+std::error_code Allocate(const CPath& dataFile, uint64_t size, uint64_t reserve)
 {
-}
-
-void CAllocateFileTask::Entry()
-{
-	m_result = m_size == 0 ? 0 : Allocate().value();
-}
-
-std::error_code CAllocateFileTask::Allocate() const
-{
-	const int64_t space = m_dataFile.GetPath().GetFreeSpace();
-	if (space >= 0 && static_cast<uint64_t>(space) < m_size + m_reserve) {
+	if (size == 0) {
+		return {};
+	}
+	const int64_t space = dataFile.GetPath().GetFreeSpace();
+	if (space >= 0 && static_cast<uint64_t>(space) < size + reserve) {
 		return std::make_error_code(std::errc::no_space_on_device);
 	}
 	platform::File file;
-	std::error_code error = file.Open(m_dataFile.GetNative(), platform::File::Mode::ReadWrite);
+	std::error_code error = file.Open(dataFile.GetNative(), platform::File::Mode::ReadWrite);
 	if (!error) {
-		error = platform::ReserveSpace(file, m_size);
+		error = platform::ReserveSpace(file, size);
 		if (error == std::errc::operation_not_supported) {
-			error = WriteLastByte(file, m_size);
+			error = WriteLastByte(file, size);
 		}
 	}
 	const std::error_code closed = file.Close();
 	return error ? error : closed;
 }
 
-void CAllocateFileTask::OnExit()
+} // namespace
+
+CAllocateFileTask::CAllocateFileTask(
+    const CPath& dataFile, uint64_t size, uint64_t reserve, std::function<void(int)> onEnd)
+    : CDiskTask(
+          "Allocating in " + dataFile.GetPath().GetPrintable(), dataFile.GetPrintable(),
+          [=] { return Allocate(dataFile, size, reserve).value(); }, std::move(onEnd), EIO)
 {
-	RunOnMainThread([onEnd = m_onEnd, result = m_result] { onEnd(result); });
 }

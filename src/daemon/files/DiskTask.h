@@ -17,10 +17,12 @@ template <typename Answer>
 class CDiskTask : public CThreadTask {
 public:
 	/// @param type names the folder: tasks of one type run one after another
-	/// @param onEnd runs on the main thread, in every case; an exception has brought it an empty answer
+	/// @param onEnd runs on the main thread, in every case
+	/// @param ifFailed the answer when the work has ended with an exception
 	CDiskTask(const wxString& type, const wxString& description, std::function<Answer()> work,
-	    std::function<void(const Answer&)> onEnd)
-	    : CThreadTask(type, description, 0), m_work(std::move(work)), m_onEnd(std::move(onEnd))
+	    std::function<void(const Answer&)> onEnd, Answer ifFailed = {})
+	    : CThreadTask(type, description, 0), m_work(std::move(work)), m_onEnd(std::move(onEnd)),
+	      m_answer(std::move(ifFailed))
 	{
 	}
 
@@ -30,13 +32,13 @@ protected:
 	void Entry() override { m_answer = m_work(); }
 	void OnExit() override
 	{
-		RunOnMainThread([onEnd = m_onEnd, answer = m_answer] { onEnd(answer); });
+		RunOnMainThread([onEnd = m_onEnd, answer = std::move(m_answer)] { onEnd(answer); });
 	}
 
 private:
 	std::function<Answer()> m_work;
 	std::function<void(const Answer&)> m_onEnd;
-	Answer m_answer{};
+	Answer m_answer;
 };
 
 /// The same for somebody who waits for the answer. The main thread does so, too, but only for a moment.

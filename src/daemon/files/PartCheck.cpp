@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/MainThread.h"
 #include "daemon/files/AICHHashTree.h"
 #include "daemon/files/FileHashing.h"
 #include "daemon/files/HashedFile.h"
@@ -29,38 +28,35 @@ std::vector<CAICHHash> HashBlocks(std::span<const uint8_t> bytes)
 	return blocks;
 }
 
-} // namespace
-
-CPartHashingTask::CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd)
-    : CThreadTask("Hashing Part in " + dataFile.GetPath().GetPrintable(),
-          CFormat("%s, from %u") % dataFile.GetPrintable() % part.start, 0),
-      m_dataFile(dataFile), m_part(part), m_onEnd(std::move(onEnd))
-{
-}
-
-void CPartHashingTask::Entry()
+std::optional<HashedPart> HashPart(const CPath& dataFile, const ByteRange& part)
 {
 	CFile file;
-	if (!file.Open(m_dataFile)) {
-		return;
+	if (!file.Open(dataFile)) {
+		return std::nullopt;
 	}
 	try {
-		std::vector<uint8_t> bytes(m_part.GetLength());
-		file.Seek(static_cast<int64_t>(m_part.start));
+		std::vector<uint8_t> bytes(part.GetLength());
+		file.Seek(static_cast<int64_t>(part.start));
 		file.Read(bytes.data(), bytes.size());
 		HashedPart result{.hash = {}, .blocks = HashBlocks(bytes)};
 		CreateHashFromInput(bytes, &result.hash, nullptr);
-		m_result = std::move(result);
+		return result;
 	} catch (const CSafeIOException& error) {
 		AddLogLine(LogCategory::PartFile,
-		    CFormat("IO failure while hashing part-file '%s': %s") % m_dataFile.GetPrintable() % error.what(),
+		    CFormat("IO failure while hashing part-file '%s': %s") % dataFile.GetPrintable() % error.what(),
 		    LOG_CRITICAL);
+		return std::nullopt;
 	}
 }
 
-void CPartHashingTask::OnExit()
+} // namespace
+
+CPartHashingTask::CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd)
+    : CDiskTask(
+          "Hashing Part in " + dataFile.GetPath().GetPrintable(),
+          CFormat("%s, from %u") % dataFile.GetPrintable() % part.start,
+          [=] { return HashPart(dataFile, part); }, std::move(onEnd))
 {
-	RunOnMainThread([onEnd = m_onEnd, result = std::move(m_result)] { onEnd(result); });
 }
 
 PartVerdict JudgePart(const CKnownFile& file, unsigned part, const CMD4Hash& actual)

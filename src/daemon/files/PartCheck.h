@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "daemon/runtime/ThreadTask.h"
+#include "daemon/files/DiskTask.h"
 #include "data/AICHHash.h"
 #include "data/GapList.h"
 #include "data/MD4Hash.h"
@@ -21,7 +21,7 @@ struct HashedPart {
 };
 
 /// Hashes one part in the background. Doesn't wait for whole files.
-class CPartHashingTask : public CThreadTask {
+class CPartHashingTask : public CDiskTask<std::optional<HashedPart>> {
 public:
 	/// Gets nothing when the disk refused to read it: the bytes may be good all the same.
 	using OnEnd = std::function<void(const std::optional<HashedPart>&)>;
@@ -29,16 +29,6 @@ public:
 	/// @param part where it lies in the data file; nobody may write to it meanwhile
 	/// @param onEnd runs on the main thread, in every case
 	CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd);
-
-protected:
-	void Entry() override;
-	void OnExit() override;
-
-private:
-	CPath m_dataFile;
-	ByteRange m_part;
-	OnEnd m_onEnd;
-	std::optional<HashedPart> m_result;
 };
 
 enum class PartVerdict {

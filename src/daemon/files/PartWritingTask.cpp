@@ -3,7 +3,6 @@
 #include <system_error>
 #include <utility>
 
-#include "app/MainThread.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -56,13 +55,8 @@ PartWritten WriteToDisk(const PartWrite& write)
 	return result;
 }
 
-CPartWritingTask::CPartWritingTask(PartWrite write, std::function<void(const PartWritten&)> onEnd)
-    : CThreadTask("Writing in " + write.dataFile.GetPath().GetPrintable(), write.dataFile.GetPrintable(), 0),
-      m_write(std::move(write)), m_onEnd(std::move(onEnd))
+CPartWritingTask::CPartWritingTask(const PartWrite& write, std::function<void(const PartWritten&)> onEnd)
+    : CDiskTask("Writing in " + write.dataFile.GetPath().GetPrintable(), write.dataFile.GetPrintable(),
+          [write] { return WriteToDisk(write); }, std::move(onEnd), {.outcome = PartWritten::Outcome::Failed})
 {
-}
-
-void CPartWritingTask::OnExit()
-{
-	RunOnMainThread([onEnd = m_onEnd, result = m_result] { onEnd(result); });
 }

@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "daemon/runtime/ThreadTask.h"
+#include "daemon/files/DiskTask.h"
 #include "libs/common/Path.h"
 
 /// Bytes on their way to the disk of a download. Nobody changes them meanwhile.
@@ -32,19 +32,10 @@ struct PartWritten {
 [[nodiscard]] PartWritten WriteToDisk(const PartWrite& write);
 
 /// Does it in the background. A disk that sleeps or hangs holds up the downloads in the same folder only.
-class CPartWritingTask : public CThreadTask {
+class CPartWritingTask : public CDiskTask<PartWritten> {
 public:
 	/// @param onEnd runs on the main thread, in every case
-	CPartWritingTask(PartWrite write, std::function<void(const PartWritten&)> onEnd);
+	CPartWritingTask(const PartWrite& write, std::function<void(const PartWritten&)> onEnd);
 
 	[[nodiscard]] bool IsUrgent() const override { return true; }
-
-protected:
-	void Entry() override { m_result = WriteToDisk(m_write); }
-	void OnExit() override;
-
-private:
-	PartWrite m_write;
-	std::function<void(const PartWritten&)> m_onEnd;
-	PartWritten m_result{.outcome = PartWritten::Outcome::Failed};
 };

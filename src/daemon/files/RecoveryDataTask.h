@@ -4,26 +4,14 @@
 #include <functional>
 
 #include "daemon/files/AICHHashSet.h"
-#include "daemon/runtime/ThreadTask.h"
+#include "daemon/files/DiskTask.h"
 
 /// Gathers what another client needs to repair a part of a file that we have.
-class CRecoveryDataTask : public CThreadTask {
+class CRecoveryDataTask : public CDiskTask<RecoveryData> {
 public:
 	/// @param client who has asked: nobody gets a second task while his first one waits
 	/// @param file whose HasRecoveryData says that this can work
 	/// @param onEnd runs on the main thread, in every case
 	CRecoveryDataTask(uint32_t client, const CAICHHashSet& file, uint64_t partStart, CAICHStore& store,
 	    std::function<void(const RecoveryData&)> onEnd);
-
-protected:
-	void Entry() override;
-	void OnExit() override;
-
-private:
-	CAICHHash m_masterHash;
-	uint64_t m_fileSize;
-	uint64_t m_partStart;
-	CAICHStore& m_store;
-	std::function<void(const RecoveryData&)> m_onEnd;
-	RecoveryData m_result{.result = CAICHStore::LoadResult::Failed, .bytes = {}};
 };
