@@ -42,7 +42,9 @@ void ShowTabs(wxNotebook& notebook, const std::vector<std::pair<wxWindow*, wxStr
 		const auto& [page, title] = pages[i];
 		if (i == notebook.GetPageCount() || notebook.GetPage(i) != page) {
 			page->Show(); // GTK hides the tab of a hidden page
+			page->Disable(); // else the toolkit gives it the focus, whatever the user is doing
 			notebook.InsertPage(i, page, title);
+			page->Enable();
 		}
 	}
 }
