@@ -203,7 +203,9 @@ void CVarkListCtrl::SetLayout(const ListLayout& layout)
 
 void CVarkListCtrl::SetFocus()
 {
-	m_body->SetFocus();
+	if (IsEnabled()) {
+		m_body->SetFocus();
+	}
 }
 
 void CVarkListCtrl::SetRows(std::vector<RowId> rows)

@@ -156,6 +156,9 @@ void CSearchDlg::BindCommands()
 		CSearchListCtrl* list = event.GetKeyCode() == WXK_DOWN ? GetShownList() : nullptr;
 		if (list != nullptr) {
 			list->SetFocus(); // else it would take many tabs from the name to what was found
+			if (list->GetRows().GetSelectedCount() == 0) {
+				list->SelectItems({list->GetRows().GetCurrent()});
+			}
 		} else {
 			event.Skip();
 		}
@@ -317,7 +320,9 @@ void CSearchDlg::CreateResultTab(uint32_t search, SearchPlace type, const CSearc
 	m_searches[search] = {.params = params, .type = type, .isMarked = type == KadSearch};
 	AddLogLine(
 	    _("The search has begun."), LOG_CRITICAL); // else the foot still says why an earlier one has not
+	list->Disable(); // else the toolkit gives it the focus, while the user may be typing the next name
 	m_results->AddPage(list, " ", true, 0);
+	list->Enable();
 	list->SetFilter(m_form.GetFilter());
 	UpdateTabTitle(m_results->GetPageCount() - 1);
 	ShowProgress();

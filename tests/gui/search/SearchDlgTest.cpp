@@ -146,12 +146,17 @@ TEST_F(SearchDlg, ALinkIsNoName)
 
 TEST_F(SearchDlg, TheDownKeyLeadsFromTheNameToTheResults)
 {
+	window.Get(IDW_SEARCH_NAME).SetFocus();
 	Start("x");
+	PaintAll();
+	EXPECT_EQ(wxWindow::FindFocus(), &window.Get(IDW_SEARCH_NAME)) << "the user may go on typing";
+	Tell({Result(1, "b.mp3", 2), Result(2, "a.mp3", 5)});
 	wxKeyEvent down(wxEVT_KEY_DOWN);
 	down.m_keyCode = WXK_DOWN;
 	window.Get(IDW_SEARCH_NAME).ProcessWindowEvent(down);
 	PaintAll();
 	EXPECT_EQ(wxWindow::FindFocus()->GetParent(), &List());
+	EXPECT_EQ(List().GetSelectedItems(), std::vector<RowId>{2});
 }
 
 TEST_F(SearchDlg, NamesOfOneFileStayBelowItInEveryOrder)
