@@ -16,9 +16,9 @@ TEST(Browser, OnlyTheOneThatTheUserHasChosenGetsAPageUnasked)
 	const Answers questions(wxID_NO);
 	LaunchUrl("http://orvex.i2p/help");
 	LaunchUrl("http://orvex.i2p/help");
-	EXPECT_EQ(questions.GetCount(), 2);
+	EXPECT_EQ(questions.texts.size(), 2);
 	CPreferences::CustomBrowserString = "/bin/true";
 	LaunchUrl("http://orvex.i2p/help");
-	EXPECT_EQ(questions.GetCount(), 2);
+	EXPECT_EQ(questions.texts.size(), 2);
 	EXPECT_TRUE(log.Contains("Launch Command: /bin/true"));
 }

@@ -23,16 +23,16 @@ TEST(RenameFile, TheUserHearsAtOnceWhyAFileKeepsItsName)
 	for (const char* name : {"", "..", "films/a.avi"}) {
 		EXPECT_FALSE(RenameFile(&window.GetFrame(), mirror, file, name)) << name;
 	}
-	EXPECT_EQ(boxes.GetCount(), 3);
+	EXPECT_EQ(boxes.texts.size(), 3);
 	EXPECT_TRUE(RenameFile(&window.GetFrame(), mirror, file, "b.avi"));
 	core.Refuse(EC_OP_RENAME_FILE, "Unable to rename file."); // there is one already
 	PaintAll();
-	EXPECT_EQ(boxes.GetCount(), 4);
+	EXPECT_EQ(boxes.texts.size(), 4);
 
 	auto* dialog = new wxDialog(&window.GetFrame(), wxID_ANY, "");
 	EXPECT_TRUE(RenameFile(dialog, mirror, file, "b.avi"));
 	delete dialog; // "Ok" was its last button
 	core.Refuse(EC_OP_RENAME_FILE, "Unable to rename file.");
 	PaintAll();
-	EXPECT_EQ(boxes.GetCount(), 5);
+	EXPECT_EQ(boxes.texts.size(), 5);
 }

@@ -7,6 +7,7 @@
 #include "gui/mirror/FakeCore.h"
 #include "gui/mirror/Mirror.h"
 #include "support/EventLoop.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -57,11 +58,6 @@ protected:
 		}
 		return names;
 	}
-	void Command(int id)
-	{
-		wxCommandEvent event(wxEVT_MENU, id);
-		list.ProcessWindowEvent(event);
-	}
 	const CECTag ANN = Client(1, "ann", FILM, DS_NONE);
 	const CECTag BOB = Client(2, "bob", FILM, DS_ONQUEUE);
 	const CECTag CARL = Client(3, "carl", OTHER, DS_DOWNLOADING);
@@ -99,7 +95,7 @@ TEST_F(Sources, ASwapIsAskedForTheFileOfTheRow)
 {
 	list.ShowSources({FILM});
 	list.SelectItems({MakeClientRow(3, FILM)});
-	Command(IDM_SWAP_SOURCE);
+	ChooseCommand(list, IDM_SWAP_SOURCE);
 	const CECPacket request = core.Answer(EC_OP_SWAP_CLIENT_TO_FILE, CECPacket(EC_OP_NOOP));
 	EXPECT_EQ(request.GetTagByNameSafe(EC_TAG_CLIENT).GetInt(), 3U);
 }

@@ -9,6 +9,7 @@
 
 #include "support/Asserts.h"
 #include "support/EventLoop.h"
+#include "support/window/Controls.h"
 #include "support/window/Hands.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
@@ -451,8 +452,7 @@ TEST(ListSettings, WidthsAndOrderOutliveTheList)
 		use(window.Get<FruitList>(LIST));
 	};
 	const auto switchColumn = [](FruitList& list, int column) {
-		wxCommandEvent event(wxEVT_MENU, CVarkListCtrl::FIRST_COLUMN_ID + column);
-		list.ProcessWindowEvent(event);
+		ChooseCommand(list, CVarkListCtrl::FIRST_COLUMN_ID + column);
 	};
 
 	ListLayout layout;

@@ -12,6 +12,7 @@
 #include "gui/mirror/WindowConfig.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -41,8 +42,7 @@ protected:
 	{
 		auto& list = window.Get<CFriendListCtrl>(IDW_FRIENDS);
 		list.SelectItems(friends);
-		wxCommandEvent open(wxEVT_MENU, IDM_FRIEND_MESSAGE);
-		list.ProcessWindowEvent(open);
+		ChooseCommand(list, IDM_FRIEND_MESSAGE);
 	}
 	[[nodiscard]] CChatSelector& GetChats() { return window.Get<CChatSelector>(IDW_CHATS); }
 
@@ -96,10 +96,9 @@ TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
 	    std::initializer_list<Case>{{"", "", false}, {"name.i2p", "", false}, {valid, "0123", false},
 	        {" " + valid + "\n", "", true}, {valid, "0123456789abcdefABCDEF0123456789", true}}) {
 		CAddFriend dialog(&window.GetFrame(), mirror);
-		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_FRIEND_DESTINATION))->SetValue(each.destination);
-		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_FRIEND_HASH))->SetValue(each.hash);
-		wxCommandEvent press(wxEVT_BUTTON, IDW_FRIEND_COMMIT);
-		dialog.ProcessWindowEvent(press);
+		TypeInto(dialog, IDW_FRIEND_DESTINATION, each.destination);
+		TypeInto(dialog, IDW_FRIEND_HASH, each.hash);
+		PressButton(dialog, IDW_FRIEND_COMMIT);
 		EXPECT_EQ(!core.GetWaiting().empty(), each.isAdded) << each.destination << " " << each.hash;
 		if (each.isAdded) {
 			const CECPacket request = core.Answer(EC_OP_FRIEND, CECPacket(EC_OP_NOOP));
@@ -119,9 +118,8 @@ TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndTheUserNever)
 	for (const auto& [destination, isAdded] :
 	    {std::pair{Destination(1), false}, {Destination(2), false}, {Destination(3), true}}) {
 		CAddFriend dialog(&window.GetFrame(), mirror);
-		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_FRIEND_DESTINATION))->SetValue(destination.GetText());
-		wxCommandEvent press(wxEVT_BUTTON, IDW_FRIEND_COMMIT);
-		dialog.ProcessWindowEvent(press);
+		TypeInto(dialog, IDW_FRIEND_DESTINATION, destination.GetText());
+		PressButton(dialog, IDW_FRIEND_COMMIT);
 		EXPECT_EQ(!core.GetWaiting().empty(), isAdded);
 	}
 }

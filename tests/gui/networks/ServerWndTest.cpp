@@ -12,6 +12,7 @@
 #include "gui/networks/ServerListCtrl.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -135,7 +136,7 @@ TEST_F(ServerWndTest, NobodyWaitsForHisOwnDestinationToAnswer)
 		window.Press(IDW_KAD_BOOTSTRAP);
 		EXPECT_EQ(CountWaiting(EC_OP_KAD_BOOTSTRAP_FROM_DEST), pasted - 1U);
 	}
-	EXPECT_EQ(ok.GetCount(), 1);
+	EXPECT_EQ(ok.texts.size(), 1);
 }
 
 TEST_F(ServerWndTest, VersionsAreInTheOrderOfTheirNumbers)
@@ -155,9 +156,8 @@ TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 	auto& list = window.Get<CServerListCtrl>(IDW_SERVER_LIST);
 	list.SelectItems({2, 3});
 	const Answers yes(wxID_YES, [&] { TellServers({CECTag(EC_TAG_SERVER, 1U), CECTag(EC_TAG_SERVER, 2U)}); });
-	wxCommandEvent remove(wxEVT_MENU, IDM_SERVER_REMOVE);
-	list.ProcessWindowEvent(remove);
-	EXPECT_GE(yes.GetCount(), 1);
+	ChooseCommand(list, IDM_SERVER_REMOVE);
+	EXPECT_FALSE(yes.texts.empty());
 	ASSERT_EQ(CountWaiting(EC_OP_SERVER_REMOVE), 1U);
 	const CECPacket request = core.Answer(EC_OP_SERVER_REMOVE, CECPacket(EC_OP_NOOP));
 	EXPECT_EQ(request.GetTagByName(EC_TAG_SERVER)->GetAddressData(), Destination(2));

@@ -139,7 +139,7 @@ TEST_F(SearchDlg, ALinkIsNoName)
 		const Answers answers(wxID_OK);
 		Type(IDW_SEARCH_NAME, text);
 		window.Press(IDW_SEARCH_START);
-		EXPECT_EQ(answers.GetCount(), 1) << text;
+		EXPECT_EQ(answers.texts.size(), 1) << text;
 	}
 	EXPECT_FALSE(IsLinkOrHash("ed2k::0123456789abcdef0123456789abcdef"));
 }
@@ -246,7 +246,7 @@ TEST_F(SearchDlg, ARefusedSearchSaysWhyAndHasNoTab)
 	window.Press(IDW_SEARCH_START);
 	core.Refuse(EC_OP_SEARCH_START, "not connected");
 	PaintAll();
-	EXPECT_EQ(answers.GetCount(), 1);
+	EXPECT_EQ(answers.texts.size(), 1);
 	EXPECT_EQ(window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS).GetPageCount(), 0U);
 	EXPECT_TRUE(window.Get(IDW_SEARCH_START).IsEnabled());
 }

@@ -4,9 +4,9 @@
 
 #include <gtest/gtest.h>
 
-#include "Boxes.h"
 #include "support/EventLoop.h"
 #include "support/TempDir.h"
+#include "support/window/Answers.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
 
@@ -85,7 +85,7 @@ TEST_F(DirectoryTree, MarksAreRightAfterEachChange)
 
 TEST_F(DirectoryTree, TheHomeDirectoryIsNotMarkedButWhatLiesBelowIs)
 {
-	Boxes boxes;
+	Answers boxes{wxID_OK};
 	tree->SetSharedDirectories(CSharedFolders({Folder("")})); // as older versions have stored it
 	tree->Init();
 	const wxTreeItemId top = tree->GetSelection();

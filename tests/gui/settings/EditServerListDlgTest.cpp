@@ -1,42 +1,29 @@
 #include "gui/settings/EditServerListDlg.h"
 
 #include <gtest/gtest.h>
-#include <wx/modalhook.h>
 
 #include "support/EventLoop.h"
 #include "support/TempDir.h"
-#include "support/window/Screen.h"
+#include "support/window/Answers.h"
+#include "support/window/Controls.h"
 
 namespace {
 
-/// Types a text and presses a button, as soon as the dialog is there.
-class Editor : public wxModalDialogHook {
-public:
-	Editor(const TempDir& dir, const wxString& typed) : m_typed(typed)
-	{
-		Register();
-		EditServerListDlg(
-		    nullptr, "Edit server list", "One a line", CPath(wxString::FromUTF8(dir.File("list"))))
-		    .ShowModal();
-	}
+/// Opens the list, and types a text if the user may save one. Returns whether he may.
+bool Edit(const TempDir& dir, const wxString& typed)
+{
 	bool canSave = false;
-
-protected:
-	int Enter(wxDialog* dialog) override
-	{
-		canSave = dialog->FindWindow(wxID_OK)->IsThisEnabled();
+	const DialogUser user([&](wxDialog& dialog) {
+		canSave = GetControl(dialog, wxID_OK).IsThisEnabled();
 		if (canSave) {
-			dynamic_cast<wxTextCtrl&>(*wxWindow::FindFocus()).SetValue(m_typed);
-			wxCommandEvent ok(wxEVT_BUTTON, wxID_OK);
-			dialog->CallAfter([dialog, ok]() mutable { dialog->ProcessWindowEvent(ok); });
-			return wxID_NONE;
+			dynamic_cast<wxTextCtrl&>(*wxWindow::FindFocus()).SetValue(typed);
 		}
-		return wxID_CANCEL;
-	}
-
-private:
-	wxString m_typed;
-};
+		PressButton(dialog, canSave ? wxID_OK : wxID_CANCEL);
+	});
+	EditServerListDlg(nullptr, "Edit server list", "One a line", CPath(wxString::FromUTF8(dir.File("list"))))
+	    .ShowModal();
+	return canSave;
+}
 
 } // namespace
 
@@ -44,10 +31,10 @@ TEST(EditServerList, WhatCannotBeReadIsNotOverwritten)
 {
 	EventLoop loop;
 	const TempDir dir;
-	EXPECT_TRUE(Editor(dir, wxString::FromUTF8("http://a.i2p/é\n")).canSave);
+	EXPECT_TRUE(Edit(dir, wxString::FromUTF8("http://a.i2p/é\n")));
 	EXPECT_EQ(ReadWholeFile(dir.File("list")), "http://a.i2p/é\n");
 
 	WriteWholeFile(dir.File("list"), "http://\xFF");
-	EXPECT_FALSE(Editor(dir, "").canSave);
+	EXPECT_FALSE(Edit(dir, ""));
 	EXPECT_EQ(ReadWholeFile(dir.File("list")), "http://\xFF");
 }

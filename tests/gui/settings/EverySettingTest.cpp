@@ -5,7 +5,6 @@
 #include <wx/radiobox.h>
 #include <wx/spinctrl.h>
 
-#include "Boxes.h"
 #include "daemon/core/Home.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/RemoteConnect.h"
@@ -16,6 +15,7 @@
 #include "libs/common/MD5Sum.h"
 #include "libs/platform/Socket.h"
 #include "support/EventLoop.h"
+#include "support/window/Answers.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -105,7 +105,7 @@ public:
 	}
 
 	PrefsUnifiedDlg* dialog = nullptr;
-	Boxes boxes;
+	Answers boxes{wxID_OK};
 
 private:
 	EventLoop m_loop;

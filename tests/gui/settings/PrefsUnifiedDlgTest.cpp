@@ -8,7 +8,6 @@
 #include <wx/simplebook.h>
 #include <wx/spinctrl.h>
 
-#include "Boxes.h"
 #include "app/ProgramPaths.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/SettingsDaemon.h"
@@ -18,6 +17,7 @@
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 #include "support/EventLoop.h"
+#include "support/window/Answers.h"
 #include "support/window/Hands.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
@@ -75,7 +75,7 @@ protected:
 	WindowConfig config{home};
 	SettingsDaemon daemon;
 	CMirror mirror{daemon};
-	Boxes boxes;
+	Answers boxes{wxID_OK};
 	PrefsUnifiedDlg* dialog = nullptr;
 	TestWindow window{[this](wxWindow* parent) { return MakePage(parent); }};
 	std::vector<bool> toldToolbars; ///< whether upright, each time that pages hear of new settings

@@ -13,6 +13,7 @@
 #include "gui/shared/SharedIds.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -65,8 +66,7 @@ TEST_F(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
 			}
 		}
 	});
-	wxCommandEvent command(wxEVT_MENU, IDM_SHARED_RENAME);
-	list.ProcessWindowEvent(command);
+	ChooseCommand(list, IDM_SHARED_RENAME);
 	EXPECT_EQ(name, "b");
 }
 

@@ -14,6 +14,7 @@
 #include "libs/platform/Program.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -33,11 +34,6 @@ protected:
 		core.Answer(EC_OP_GET_UPDATE, Files(std::move(files)));
 	}
 	std::vector<RowId> Rows() { return list.GetRows().GetRows(); }
-	void Command(int id)
-	{
-		wxCommandEvent event(wxEVT_MENU, id);
-		list.ProcessWindowEvent(event);
-	}
 
 	EventLoop loop;
 	TempDir home;
@@ -102,7 +98,7 @@ TEST_F(TransferWnd, CommandsActOnWhatIsStillThere)
 	list.SelectItems({7, 8});
 	Tell({CECTag(EC_TAG_PARTFILE, 8U)});
 	(void)core.GetWaiting();
-	Command(IDM_PAUSE);
+	ChooseCommand(list, IDM_PAUSE);
 	const std::vector<uint8_t> waiting = core.GetWaiting();
 	EXPECT_EQ(std::ranges::count(waiting, EC_OP_PARTFILE_PAUSE), 1);
 }
@@ -113,8 +109,8 @@ TEST_F(TransferWnd, APreviewThatCannotStartSaysSo)
 	CPreferences::VideoPlayer = "true";
 	Tell({Download(7, "on-another-machine.avi")});
 	list.SelectItems({7});
-	Command(IDM_PREVIEW);
-	EXPECT_EQ(ok.GetCount(), 1);
+	ChooseCommand(list, IDM_PREVIEW);
+	EXPECT_EQ(ok.texts.size(), 1);
 }
 
 TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
@@ -143,9 +139,9 @@ TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
 		        CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
 	});
 	list.SelectItems({7});
-	Command(IDM_PREVIEW);
+	ChooseCommand(list, IDM_PREVIEW);
 	setenv("PATH", path.c_str(), 1);
-	EXPECT_EQ(ok.GetCount(), 1);
+	EXPECT_EQ(ok.texts.size(), 1);
 	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
 	EXPECT_EQ(ReadWholeFile(note), home.File("a.avi") + "\n");
 }
@@ -162,8 +158,8 @@ TEST_F(TransferWnd, TheUserReadsThatHisPlayerFails)
 	                              CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
 	list.SelectItems({7});
 	const Answers ok(wxID_OK);
-	Command(IDM_PREVIEW);
-	EXPECT_TRUE(loop.RunUntil([&] { return ok.GetCount() == 1; }));
+	ChooseCommand(list, IDM_PREVIEW);
+	EXPECT_TRUE(loop.RunUntil([&] { return ok.texts.size() == 1; }));
 }
 
 TEST_F(TransferWnd, AFilmCantMakeItsPlayerCallSomebody)
@@ -181,15 +177,15 @@ TEST_F(TransferWnd, AFilmCantMakeItsPlayerCallSomebody)
 	setenv("DISPLAY", "localhost:10.0", 1); // which a player without a network can't reach
 	{
 		const Answers no(wxID_NO);
-		Command(IDM_PREVIEW);
-		EXPECT_EQ(no.GetCount(), 1);
+		ChooseCommand(list, IDM_PREVIEW);
+		EXPECT_EQ(no.texts.size(), 1);
 	}
 	setenv("DISPLAY", screen.c_str(), 1);
 
 	if (platform::FindNetworkBarrier().empty()) {
 		GTEST_SKIP() << "this user may not keep the network from a program";
 	}
-	Command(IDM_PREVIEW);
+	ChooseCommand(list, IDM_PREVIEW);
 	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
 	EXPECT_NE(ReadWholeFile(note), std::filesystem::read_symlink("/proc/self/ns/net").string() + "\n");
 }
@@ -232,11 +228,10 @@ TEST_F(TransferWnd, NoTwoCategoriesGetOneName)
 	const auto takes = [this](std::optional<unsigned> category, const char* title) {
 		const Answers ok(wxID_OK);
 		CCatDialog dialog(&window.GetFrame(), mirror, category);
-		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_CAT_TITLE))->SetValue(title);
-		static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_CAT_INCOMING))->SetValue("/films");
-		wxCommandEvent press(wxEVT_BUTTON, wxID_OK);
-		dialog.ProcessWindowEvent(press);
-		return ok.GetCount() == 0;
+		TypeInto(dialog, IDW_CAT_TITLE, title);
+		TypeInto(dialog, IDW_CAT_INCOMING, "/films");
+		PressButton(dialog, wxID_OK);
+		return ok.texts.empty();
 	};
 	for (const char* const title : {"Films", "Songs"}) {
 		mirror.preferences.AddCat({.incomingDir = {}, .title = title, .comment = {}});
@@ -262,8 +257,7 @@ TEST_F(TransferWnd, TheUserGoesOnLookingAtHisCategoryWhenAnotherOneGoes)
 		categories.RemoveCat(1);
 		mirror.Tell({.categories = true});
 	});
-	wxCommandEvent cancel(wxEVT_MENU, IDM_CANCEL);
-	tabs.ProcessWindowEvent(cancel);
+	ChooseCommand(tabs, IDM_CANCEL);
 	EXPECT_EQ(tabs.GetSelection(), 2);
 	EXPECT_TRUE(tabs.GetPageText(2).StartsWith("Second"));
 	EXPECT_EQ(list.GetCategory(), 2U);

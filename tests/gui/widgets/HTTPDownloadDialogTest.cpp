@@ -5,6 +5,7 @@
 #include <wx/stattext.h>
 
 #include "support/EventLoop.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
 TEST(HTTPDownloadDialog, ShowsHowFarADownloadIsUntilItIsCancelled)
@@ -22,8 +23,7 @@ TEST(HTTPDownloadDialog, ShowsHowFarADownloadIsUntilItIsCancelled)
 	dialog.UpdateGauge(8'000'000'000, 2'000'000'000);
 	EXPECT_EQ(gauge.GetValue(), 25);
 
-	wxCommandEvent cancel(wxEVT_BUTTON, wxID_CANCEL);
-	dialog.ProcessWindowEvent(cancel);
+	PressButton(dialog, wxID_CANCEL);
 	EXPECT_TRUE(isCancelled);
 	EXPECT_FALSE(dialog.IsShown());
 }

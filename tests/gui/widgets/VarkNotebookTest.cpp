@@ -5,6 +5,7 @@
 
 #include "gui/widgets/Pictures.h"
 #include "support/EventLoop.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -35,8 +36,7 @@ protected:
 
 	void Choose(int command)
 	{
-		wxCommandEvent event(wxEVT_MENU, command);
-		m_notebook->ProcessWindowEvent(event);
+		ChooseCommand(*m_notebook, command);
 		PaintAll();
 	}
 

@@ -14,6 +14,7 @@
 #include "gui/widgets/GtkFunction.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
+#include "support/window/Controls.h"
 #include "support/window/Hands.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
@@ -91,7 +92,7 @@ TEST_F(TarvoDlg, APageOpensWithTheFocusInItsList)
 TEST_F(TarvoDlg, ShortcutsWorkAfterAButtonHasDisabledItself)
 {
 	Command(IDT_SEARCH);
-	dynamic_cast<wxTextCtrl&>(*window->FindWindow(IDW_SEARCH_NAME)).SetValue("plums");
+	TypeInto(*window, IDW_SEARCH_NAME, "plums");
 	PaintAll();
 	wxWindow& reset = *window->FindWindow(IDW_SEARCH_RESET);
 	ClickAt(reset, {5, 5});
@@ -139,7 +140,7 @@ TEST_F(TarvoDlg, OnlyYesEndsTheProgram)
 	for (const auto& [answer, count] : {std::pair{wxID_NO, 0}, {wxID_CANCEL, 0}, {wxID_YES, 1}}) {
 		const Answers answers(answer);
 		window->Close();
-		EXPECT_EQ(answers.GetCount(), 1);
+		EXPECT_EQ(answers.texts.size(), 1);
 		EXPECT_EQ(exits, count);
 	}
 	CPreferences::ConfirmExit = false;
@@ -244,11 +245,10 @@ TEST_F(TarvoDlg, NothingIsPaintedWhileNothingHappens)
 
 TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 {
-	static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->SetValue(" a \n\n b");
-	wxCommandEvent event(wxEVT_BUTTON, IDW_COMMIT_LINKS);
-	window->ProcessWindowEvent(event);
+	TypeInto(*window, IDW_FAST_LINKS, " a \n\n b");
+	PressButton(*window, IDW_COMMIT_LINKS);
 	EXPECT_EQ(core.GetWaiting(), (std::vector<uint8_t>{EC_OP_ADD_LINK, EC_OP_ADD_LINK}));
-	EXPECT_TRUE(static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS))->IsEmpty());
+	EXPECT_TRUE(GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS).IsEmpty());
 }
 
 TEST_F(TarvoDlg, WithoutAConnectionItSaysSoAndKeepsWhatWasTyped)
@@ -258,11 +258,10 @@ TEST_F(TarvoDlg, WithoutAConnectionItSaysSoAndKeepsWhatWasTyped)
 	const auto rates = [this] { return wxWindow::FindWindowByName("speedLabel", window)->GetLabel(); };
 	EXPECT_EQ(rates(), "Not connected");
 	const Answers ok(wxID_OK);
-	auto& links = *static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS));
+	auto& links = GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS);
 	links.SetValue("ed2k://");
-	wxCommandEvent event(wxEVT_BUTTON, IDW_COMMIT_LINKS);
-	window->ProcessWindowEvent(event);
-	EXPECT_EQ(ok.GetCount(), 1);
+	PressButton(*window, IDW_COMMIT_LINKS);
+	EXPECT_EQ(ok.texts.size(), 1);
 	EXPECT_EQ(links.GetValue(), "ed2k://");
 	EXPECT_TRUE(core.GetWaiting().empty());
 
@@ -313,7 +312,7 @@ TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
 {
 	Command(IDT_SEARCH);
 	testing::internal::CaptureStderr();
-	auto& links = *static_cast<wxTextCtrl*>(window->FindWindow(IDW_FAST_LINKS));
+	auto& links = GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS);
 	for (int i = 0; i < 300; ++i) {
 		links.AppendText("ed2k://|file| ");
 	}
@@ -335,8 +334,7 @@ TEST_F(TarvoDlg, OnlyWhatTheUserHasArrangedIsStored)
 
 	window = new CtarvoDlg(mirror, "900x700+10+10", [] {});
 	PaintAll();
-	wxCommandEvent fold(wxEVT_BUTTON, IDW_TOGGLE_CLIENT_LIST);
-	window->FindWindow(IDW_TOGGLE_CLIENT_LIST)->ProcessWindowEvent(fold);
+	PressButton(*window, IDW_TOGGLE_CLIENT_LIST);
 	EXPECT_NE(store().find("ShowClientList=0"), std::string::npos);
 	EXPECT_NE(store(), before);
 }

@@ -5,38 +5,10 @@
 #include <memory>
 #include <string>
 
-#include <wx/modalhook.h>
-#include <wx/textctrl.h>
-
 #include "gui/mirror/RealDaemon.h"
 #include "gui/window/TarvoDlg.h"
+#include "support/window/Controls.h"
 #include "support/window/Screen.h"
-
-/// Presses a button as a user would: not while it is disabled.
-inline void PressIn(wxWindow& window, int button)
-{
-	wxWindow* control = wxWindow::FindWindowById(button, &window);
-	if (control->IsEnabled()) {
-		wxCommandEvent event(wxEVT_BUTTON, button);
-		event.SetEventObject(control);
-		control->ProcessWindowEvent(event);
-	}
-}
-
-/// While it lives, uses each dialog that opens, and closes it by a button.
-class DialogUser : public wxModalDialogHook {
-public:
-	explicit DialogUser(std::function<void(wxDialog& dialog)> use) : m_use(std::move(use)) { Register(); }
-
-private:
-	int Enter(wxDialog* dialog) override
-	{
-		dialog->CallAfter([this, dialog] { m_use(*dialog); });
-		return wxID_NONE; // it opens
-	}
-
-	std::function<void(wxDialog& dialog)> m_use;
-};
 
 /// Somebody with a daemon and the window that steers it. Both can end and start again.
 /// His test has an EventLoop and a WindowConfig: all windows of a test share their settings.
@@ -68,22 +40,16 @@ public:
 	template <typename Control = wxWindow>
 	[[nodiscard]] Control& Get(int id) const
 	{
-		auto* control = dynamic_cast<Control*>(wxWindow::FindWindowById(id, m_window));
-		return control == nullptr ? throw std::runtime_error("No such control: " + std::to_string(id))
-		                          : *control;
+		return GetControl<Control>(*m_window, id);
 	}
 	void Press(int button) const
 	{
-		PressIn(*m_window, button);
+		PressButton(*m_window, button);
 		PaintAll();
 	}
-	void Type(int field, const wxString& text) const { Get<wxTextCtrl>(field).SetValue(text); }
+	void Type(int field, const wxString& text) const { TypeInto(*m_window, field, text); }
 	/// From the menu of a control.
-	void Choose(int control, int command) const
-	{
-		wxCommandEvent event(wxEVT_MENU, command);
-		Get(control).ProcessWindowEvent(event);
-	}
+	void Choose(int control, int command) const { ChooseCommand(Get(control), command); }
 	/// Looks at the page that is open. The window asks its daemon as it always does, but without long breaks.
 	void WaitUntil(const std::string& what, const std::function<bool()>& isThere)
 	{

@@ -19,6 +19,7 @@
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "gui/window/Toolbar.h"
+#include "support/window/Answers.h"
 
 namespace {
 
@@ -116,10 +117,9 @@ TEST_F(WholeWay, AWordLeadsToAFileThatIsRatedAndSharedInTurn)
 	bob.Choose(IDW_SOURCES_LIST, IDM_ADD_FRIEND);
 	{
 		const DialogUser films([this](wxDialog& dialog) {
-			static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_CAT_TITLE))->SetValue("Films");
-			static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_CAT_INCOMING))
-			    ->SetValue(wxString::FromUTF8(bob.File("Incoming")));
-			PressIn(dialog, wxID_OK);
+			TypeInto(dialog, IDW_CAT_TITLE, "Films");
+			TypeInto(dialog, IDW_CAT_INCOMING, wxString::FromUTF8(bob.File("Incoming")));
+			PressButton(dialog, wxID_OK);
 		});
 		bob.Choose(IDW_CATEGORY_NOTEBOOK, IDM_CAT_ADD);
 	}
@@ -142,9 +142,9 @@ TEST_F(WholeWay, AWordLeadsToAFileThatIsRatedAndSharedInTurn)
 	WaitForRow(bob, IDW_SHARED_LIST);
 	{
 		const DialogUser praise([](wxDialog& dialog) {
-			static_cast<wxTextCtrl*>(dialog.FindWindow(IDW_COMMENT_TEXT))->SetValue("warm");
-			static_cast<wxChoice*>(dialog.FindWindow(IDW_COMMENT_RATING))->SetSelection(5);
-			PressIn(dialog, IDW_COMMENT_APPLY);
+			TypeInto(dialog, IDW_COMMENT_TEXT, "warm");
+			GetControl<wxChoice>(dialog, IDW_COMMENT_RATING).SetSelection(5);
+			PressButton(dialog, IDW_COMMENT_APPLY);
 		});
 		bob.Choose(IDW_SHARED_LIST, IDM_SHARED_COMMENT);
 	}

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include <wx/app.h>
-#include <wx/button.h>
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
 #include <wx/dynlib.h>
@@ -89,18 +88,8 @@ TestWindow::~TestWindow()
 
 void TestWindow::Press(int buttonId)
 {
-	auto& button = Get<wxAnyButton>(buttonId);
-	if (button.IsEnabled()) {
-		wxCommandEvent event(wxEVT_BUTTON, buttonId);
-		event.SetEventObject(&button);
-		button.ProcessWindowEvent(event);
-	}
+	PressButton(*m_frame, buttonId);
 	PaintAll();
-}
-
-void TestWindow::SavePicture(const std::string& file)
-{
-	::SavePicture(*m_frame, file);
 }
 
 OwnScreen::OwnScreen() : m_server(StartScreen()), m_before(std::getenv("DISPLAY"))
@@ -151,11 +140,6 @@ wxImage TakePicture(wxWindow& window)
 	wxClientDC from(&window);
 	wxMemoryDC(picture).Blit(wxPoint(), size, &from, wxPoint());
 	return picture.ConvertToImage();
-}
-
-void SavePicture(wxWindow& window, const std::string& file)
-{
-	TakePicture(window).SaveFile(wxString::FromUTF8(file), wxBITMAP_TYPE_PNG);
 }
 
 TextSize::TextSize(int points)

@@ -2,11 +2,12 @@
 
 #include <functional>
 #include <memory>
-#include <stdexcept>
 #include <string>
 
 #include <wx/frame.h>
 #include <wx/image.h>
+
+#include "support/window/Controls.h"
 
 class Program;
 
@@ -23,23 +24,16 @@ public:
 	TestWindow(const TestWindow&) = delete;
 	TestWindow& operator=(const TestWindow&) = delete;
 
-	/// The control with this id below the window. It throws std::runtime_error when there is none.
 	template <typename Control = wxWindow>
 	[[nodiscard]] Control& Get(int id) const
 	{
-		auto* control = dynamic_cast<Control*>(wxWindow::FindWindowById(id, m_frame));
-		if (control == nullptr) {
-			throw std::runtime_error("No such control: " + std::to_string(id));
-		}
-		return *control;
+		return GetControl<Control>(*m_frame, id);
 	}
 
 	/// Does nothing when the button is disabled.
 	void Press(int buttonId);
 
 	[[nodiscard]] wxFrame& GetFrame() const { return *m_frame; }
-	/// How it looks, as a PNG file, for whoever wants to see it.
-	void SavePicture(const std::string& file);
 
 private:
 	wxFrame* m_frame; ///< the toolkit's
@@ -77,11 +71,8 @@ private:
 /// Has the toolkit lay out and paint what is due.
 void PaintAll();
 
-/// How a window looks.
+/// How a window looks. Its SaveFile() writes it to a PNG file, for whoever wants to see it.
 [[nodiscard]] wxImage TakePicture(wxWindow& window);
-
-/// Saves how a window looks, as a PNG file.
-void SavePicture(wxWindow& window, const std::string& file);
 
 /// While it lives, the desktop's texts have another size.
 class TextSize {
