@@ -9,6 +9,7 @@
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
 #include "libs/platform/Clock.h"
+#include "libs/platform/Socket.h"
 
 namespace {
 
@@ -72,8 +73,7 @@ std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& requ
 	case CECLogin::CONN_SALT_SENT:
 		if (request.GetOpCode() == EC_OP_AUTH_PASSWORD) {
 			HoldInput();
-			m_connections->gate.Enter(
-			    this, GetPeerAddress(), [this, request] { return CheckPassword(request); });
+			m_connections->gate.Enter(this, GetCaller(), [this, request] { return CheckPassword(request); });
 			return std::nullopt;
 		}
 		break;
@@ -167,13 +167,23 @@ wxIPV4address CECServerSocket::GetPeerPlace()
 	return peer;
 }
 
+/// This machine has millions of addresses of its own, and any of its users may come from each.
+const wxString& CECServerSocket::GetCaller()
+{
+	if (m_caller.empty()) {
+		const std::optional<uint32_t> user = platform::GetUserAtOtherEnd(GetSocket());
+		m_caller = user ? CFormat("user %u") % *user : GetPeerPlace().IPAddress();
+	}
+	return m_caller;
+}
+
 CECPacket CECServerSocket::Authenticate(const CECPacket& request)
 {
 	CECPacket reply = m_login.Authenticate(request);
 	AcceptFlags(m_login.GetAcceptedFlags());
 	if (m_login.GetState() == CECLogin::CONN_FAILED) {
-		m_connections->strangerLog.Add(
-		    CFormat(_("Unauthorized access attempt from %s. Connection closed.")) % GetPeerAddress());
+		m_connections->strangerLog.Add(CFormat(_("Unauthorized access attempt from %s. Connection closed.")) %
+		                               GetPeerPlace().IPAddress());
 	} else if (IsAuthorized()) {
 		if (m_login.WantsNumbers()) {
 			reply.AddTag(CECTag(EC_TAG_DAEMON_RUN, m_connections->daemonRun));

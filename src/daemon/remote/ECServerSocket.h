@@ -66,7 +66,8 @@ public:
 	[[nodiscard]] Told& GetTold() { return m_told; }
 
 	[[nodiscard]] bool IsAuthorized() override { return m_login.GetState() == CECLogin::CONN_ESTABLISHED; }
-	[[nodiscard]] wxString GetPeerAddress() { return GetPeerPlace().IPAddress(); }
+	/// Who takes turns with others: a user of this machine, or else an address.
+	[[nodiscard]] const wxString& GetCaller();
 	/// Sends what the notifier has for it, as much as the connection takes at once.
 	void PushUpdates();
 	/// Closes the connection without a line in the log.
@@ -88,6 +89,7 @@ private:
 	void Leave();
 
 	std::shared_ptr<RemoteConnections> m_connections;
+	wxString m_caller;
 	CECLogin m_login;
 	CLoopTimer m_loginTimer{[this] { CloseConnection(); }};
 	std::optional<CECPacket> m_passwordReply;

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr int EC_SERVER_HANDLER = 1000;
-constexpr std::size_t MAX_STRANGERS = 32;
+constexpr std::size_t MAX_STRANGERS = 300; // more than one who has all addresses of a small network
 constexpr const char* SPARE_FILE = "/dev/null";
 
 } // namespace
@@ -144,20 +144,20 @@ void ExternalConn::TurnAway(CECServerSocket& connection)
 	(void)m_spare.Open(SPARE_FILE, platform::File::Mode::Read);
 }
 
-/// Newcomers must always get their chance to log in: it is the oldest one of the address that has most.
+/// Newcomers must always get their chance to log in: it is the oldest one of those who have most.
 void ExternalConn::CloseOneOfTooManyStrangers()
 {
-	std::map<wxString, std::vector<CECServerSocket*>> strangers;
-	std::size_t count = 0;
-	for (CECServerSocket* socket : m_connections->sockets) {
+	std::vector<CECServerSocket*> strangers;
+	std::map<wxString, std::size_t> counts;
+	for (CECServerSocket* const socket : m_connections->sockets) {
 		if (!socket->IsAuthorized()) {
-			strangers[socket->GetPeerAddress()].push_back(socket);
-			++count;
+			strangers.push_back(socket);
+			++counts[socket->GetCaller()];
 		}
 	}
-	if (count > MAX_STRANGERS) {
-		const auto size = [](const auto& entry) { return entry.second.size(); };
-		std::ranges::max_element(strangers, {}, size)->second.front()->CloseConnection();
+	if (strangers.size() > MAX_STRANGERS) {
+		const auto count = [&](CECServerSocket* socket) { return counts[socket->GetCaller()]; };
+		(*std::ranges::max_element(strangers, {}, count))->CloseConnection();
 	}
 }
 

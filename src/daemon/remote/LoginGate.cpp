@@ -9,9 +9,9 @@ constexpr uint64_t REMEMBERED_TURNS = 1000;
 
 } // namespace
 
-void CLoginGate::Enter(const void* who, const wxString& address, std::function<bool()> check)
+void CLoginGate::Enter(const void* who, const wxString& caller, std::function<bool()> check)
 {
-	m_waiting.push_back({who, address, std::move(check)});
+	m_waiting.push_back({who, caller, std::move(check)});
 	if (!m_timer.IsRunning()) {
 		LetIn();
 	}
@@ -25,21 +25,23 @@ void CLoginGate::Leave(const void* who)
 void CLoginGate::LetIn()
 {
 	while (!m_waiting.empty()) {
-		if (!TakeNext().check()) {
+		const Waiting next = TakeNext();
+		if (!next.check()) {
 			m_timer.CallAfter(m_pause);
 			return;
 		}
+		m_lastTurns.erase(next.caller); // whoever knows the password needn't wait for those who guess
 	}
 }
 
-/// Of the address whose last turn is longest ago.
+/// Of the caller whose last turn is longest ago.
 CLoginGate::Waiting CLoginGate::TakeNext()
 {
 	const auto next = std::ranges::min_element(
-	    m_waiting, {}, [this](const Waiting& waiting) { return m_lastTurns[waiting.address]; });
+	    m_waiting, {}, [this](const Waiting& waiting) { return m_lastTurns[waiting.caller]; });
 	Waiting taken = std::move(*next);
 	m_waiting.erase(next);
-	m_lastTurns[taken.address] = ++m_turn;
+	m_lastTurns[taken.caller] = ++m_turn;
 	std::erase_if(
 	    m_lastTurns, [this](const auto& entry) { return entry.second + REMEMBERED_TURNS < m_turn; });
 	return taken;

@@ -9,22 +9,23 @@
 #include "libs/common/LoopTimer.h"
 
 /// Has the passwords that strangers try checked one after the other. After a wrong one nobody's turn comes
-/// for a moment, however many connections there are. The addresses take turns, so that one that guesses
-/// doesn't keep the others waiting. Main thread only.
+/// for a moment, however many connections there are. The callers take turns, so that one who guesses doesn't
+/// keep the others waiting. Main thread only.
 class CLoginGate {
 public:
 	/// @param pause after a wrong password
 	explicit CLoginGate(std::chrono::milliseconds pause) : m_pause(pause) {}
 
 	/// @param who only names the connection
+	/// @param caller whose connection it is: he may have several
 	/// @param check runs when its turn comes, often at once; false when the password was wrong
-	void Enter(const void* who, const wxString& address, std::function<bool()> check);
+	void Enter(const void* who, const wxString& caller, std::function<bool()> check);
 	void Leave(const void* who);
 
 private:
 	struct Waiting {
 		const void* who;
-		wxString address;
+		wxString caller;
 		std::function<bool()> check;
 	};
 
@@ -34,6 +35,6 @@ private:
 	std::chrono::milliseconds m_pause;
 	std::vector<Waiting> m_waiting; ///< in the order in which they came
 	uint64_t m_turn = 0;
-	std::map<wxString, uint64_t> m_lastTurns; ///< of the addresses that had one lately
+	std::map<wxString, uint64_t> m_lastTurns; ///< of the callers that had one lately
 	CLoopTimer m_timer{[this] { LetIn(); }};
 };

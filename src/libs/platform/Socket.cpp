@@ -3,6 +3,9 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <ifaddrs.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <memory>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -159,6 +162,43 @@ Descriptor SendDatagrams(const std::string& host, uint16_t port, std::error_code
 		return {};
 	}
 	return sender;
+}
+
+std::optional<uint32_t> GetUserAtOtherEnd(int socket)
+{
+	struct {
+		nlmsghdr header{.nlmsg_len = sizeof(nlmsghdr) + sizeof(inet_diag_req_v2),
+		    .nlmsg_type = SOCK_DIAG_BY_FAMILY,
+		    .nlmsg_flags = NLM_F_REQUEST,
+		    .nlmsg_seq = 0,
+		    .nlmsg_pid = 0};
+		inet_diag_req_v2 wanted{};
+	} question;
+	struct {
+		nlmsghdr header{};
+		inet_diag_msg found{};
+	} answer;
+	sockaddr_in here{};
+	sockaddr_in there{};
+	socklen_t size = sizeof(here);
+	if (getsockname(socket, reinterpret_cast<sockaddr*>(&here), &size) == -1 ||
+	    getpeername(socket, reinterpret_cast<sockaddr*>(&there), &size) == -1) {
+		return std::nullopt;
+	}
+	question.wanted.sdiag_family = AF_INET;
+	question.wanted.sdiag_protocol = IPPROTO_TCP;
+	question.wanted.id = {.idiag_sport = there.sin_port,
+	    .idiag_dport = here.sin_port,
+	    .idiag_src = {there.sin_addr.s_addr},
+	    .idiag_dst = {here.sin_addr.s_addr},
+	    .idiag_if = 0,
+	    .idiag_cookie = {INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE}};
+	const Descriptor system(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+	const bool isFound = send(system.Get(), &question, sizeof(question), 0) != -1 &&
+	                     recv(system.Get(), &answer, sizeof(answer), MSG_DONTWAIT) == sizeof(answer) &&
+	                     answer.header.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
+	                     answer.found.idiag_state != TCP_LISTEN; // of a port that the other machine uses, too
+	return isFound ? std::optional(answer.found.idiag_uid) : std::nullopt;
 }
 
 void KeepAlive(int socket)

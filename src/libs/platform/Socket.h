@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <system_error>
 
@@ -38,6 +39,9 @@ void EndSending(const Descriptor& socket);
 [[nodiscard]] Descriptor ReceiveDatagrams(uint16_t port, std::error_code& error);
 /// Send gives the datagrams to that port, whether anybody is there or not. The host is an IPv4 address.
 [[nodiscard]] Descriptor SendDatagrams(const std::string& host, uint16_t port, std::error_code& error);
+
+/// Whose program has the other end of a TCP connection, by his number, when it is on this machine.
+[[nodiscard]] std::optional<uint32_t> GetUserAtOtherEnd(int socket);
 
 /// Asks the other machine, while nothing else is sent, whether it is still there. The connection is lost two
 /// minutes after it has vanished.

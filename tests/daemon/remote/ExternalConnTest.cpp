@@ -8,6 +8,7 @@
 #include "RemoteClient.h"
 #include "RemoteServer.h"
 #include "support/DescriptorLimit.h"
+#include "support/OtherUser.h"
 
 using namespace std::chrono_literals;
 
@@ -188,7 +189,7 @@ TEST(ExternalConn, TheOldestOfTooManyStrangersGoes)
 	RemoteClient user(server.loop, server.Port());
 	user.LogIn(RemoteServer::Password());
 	std::vector<std::unique_ptr<ByteClient>> strangers;
-	for (int i = 0; i < 33; ++i) {
+	for (int i = 0; i < 301; ++i) {
 		strangers.push_back(std::make_unique<ByteClient>(server.loop, server.Port()));
 		server.loop.RunPending();
 	}
@@ -196,6 +197,27 @@ TEST(ExternalConn, TheOldestOfTooManyStrangersGoes)
 	strangers.back()->Send("00000020 00000003 080000");
 	EXPECT_EQ(strangers.back()->Receive(9).back(), EC_OP_AUTH_FAIL);
 	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
+}
+
+TEST(ExternalConn, AnotherUserOfThisMachineLocksNobodyOut)
+{
+	RemoteServer server({.refusal = 1ms, .pause = 50ms});
+	RemoteClient user(server.loop, server.Port());
+	const CECPacket salt = user.Ask(LoginRequest());
+	std::vector<std::unique_ptr<RemoteClient>> strangers;
+	{
+		const OtherUser other;
+		if (!OtherUser::IsHere()) {
+			GTEST_SKIP() << "only root can be somebody else";
+		}
+		for (int i = 0; i < 300; ++i) {
+			strangers.push_back(std::make_unique<RemoteClient>(server.loop, server.Port()));
+			strangers.back()->Send(LoginRequest());
+			strangers.back()->Send(CECPacket(EC_OP_AUTH_PASSWORD));
+			server.loop.RunPending();
+		}
+	}
+	EXPECT_EQ(user.Ask(PasswordRequest(RemoteServer::Password(), salt)).GetOpCode(), EC_OP_AUTH_OK);
 }
 
 TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)

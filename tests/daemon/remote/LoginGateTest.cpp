@@ -6,7 +6,7 @@
 
 using namespace std::chrono_literals;
 
-TEST(LoginGate, AfterAWrongPasswordTheAddressesTakeTurns)
+TEST(LoginGate, AfterAWrongPasswordTheCallersTakeTurns)
 {
 	EventLoop loop;
 	CLoginGate gate(10ms);
@@ -30,4 +30,21 @@ TEST(LoginGate, AfterAWrongPasswordTheAddressesTakeTurns)
 	EXPECT_EQ(turns, "aUSERb");
 	EXPECT_TRUE(loop.RunUntil([&] { return turns.size() == 7; }));
 	EXPECT_EQ(turns, "aUSERbc");
+}
+
+TEST(LoginGate, WhoeverKnewThePasswordIsNextAgain)
+{
+	EventLoop loop;
+	CLoginGate gate(10ms);
+	std::string turns;
+	const auto enter = [&](const char* caller, bool isRight) {
+		gate.Enter(caller, caller, [&turns, caller, isRight] {
+			turns += caller;
+			return isRight;
+		});
+	};
+	for (const char* const next : {"a", "USER", "b", "a", "USER"}) {
+		enter(next, next == std::string("USER"));
+	}
+	EXPECT_TRUE(loop.RunUntil([&] { return turns == "aUSERbUSERa"; })) << turns;
 }

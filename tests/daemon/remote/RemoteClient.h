@@ -15,6 +15,16 @@
 	return request;
 }
 
+/// @param password the digits of its digest
+/// @param salt the answer to the request for a login
+[[nodiscard]] inline CECPacket PasswordRequest(const wxString& password, const CECPacket& salt)
+{
+	CECPacket request(EC_OP_AUTH_PASSWORD);
+	request.AddTag(CECTag(EC_TAG_PASSWORD_HASH,
+	    GetLoginDigest(password, salt.GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt())));
+	return request;
+}
+
 /// A remote control that asks for no capabilities: every frame starts with 00 00 00 20.
 class RemoteClient {
 public:
@@ -51,11 +61,7 @@ public:
 	/// @return the last reply
 	CECPacket LogIn(const wxString& password, const CECPacket& request = LoginRequest())
 	{
-		const CECPacket salt = Ask(request);
-		CECPacket answer(EC_OP_AUTH_PASSWORD);
-		answer.AddTag(CECTag(EC_TAG_PASSWORD_HASH,
-		    GetLoginDigest(password, salt.GetTagByNameSafe(EC_TAG_PASSWORD_SALT).GetInt())));
-		return Ask(answer);
+		return Ask(PasswordRequest(password, Ask(request)));
 	}
 
 	[[nodiscard]] ByteClient& Bytes() { return m_bytes; }
