@@ -7,8 +7,8 @@
 
 std::function<void(const wxString& reason)> ShowRefusalIn(wxWindow& window)
 {
-	return [parent = wxWeakRef(&window)](const wxString& reason) {
-		if (parent) { // all pages hear of the answer first
+	return [wanted = wxWeakRef(&window), behind = wxWeakRef(window.GetParent())](const wxString& reason) {
+		if (wxWindow* const parent = wanted ? wanted : behind) { // all pages hear of the answer first
 			parent->CallAfter([=] { wxMessageBox(reason, _("WARNING"), wxOK | wxICON_EXCLAMATION, parent); });
 		} else {
 			AddLogLine(reason, LOG_CRITICAL);

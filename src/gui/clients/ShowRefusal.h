@@ -5,6 +5,7 @@
 class wxString;
 class wxWindow;
 
-/// For commands that the daemon may refuse: shows its reason in a box when it comes, or writes it into the
-/// log when the window has gone by then.
+/// For what may fail later, such as commands that the daemon refuses: shows the reason in a box when it
+/// comes. By then a dialog may have gone, and its parent shows the box; when that has gone, too, the log has
+/// the reason.
 [[nodiscard]] std::function<void(const wxString& reason)> ShowRefusalIn(wxWindow& window);

@@ -104,7 +104,7 @@ void CCatDialog::OnOk()
 	if (!HasConnection(this, m_mirror)) {
 		return;
 	}
-	const auto onRefused = ShowRefusalIn(*GetParent());
+	const auto onRefused = ShowRefusalIn(*this);
 	if (m_category) {
 		m_mirror.preferences.UpdateCategory(*m_category, m_knownTitle, category, onRefused);
 	} else {

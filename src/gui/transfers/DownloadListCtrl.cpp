@@ -15,7 +15,6 @@
 #include "gui/transfers/DownloadMenu.h"
 #include "gui/transfers/FileDetailDialog.h"
 #include "gui/transfers/Player.h"
-#include "gui/transfers/Preview.h"
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
@@ -130,7 +129,7 @@ void CDownloadListCtrl::BindCommands()
 	});
 	BindCommand(*this, wxEVT_MENU, IDM_PREVIEW, [this] {
 		if (const CPartFile* file = GetMenuFile()) {
-			StartPreview(file->id);
+			StartPlayer(*this, m_mirror, file->id);
 		}
 	});
 	Bind(
@@ -179,7 +178,7 @@ void CDownloadListCtrl::OnActivated()
 {
 	const CPartFile* file = m_mirror.knownfiles.FindDownload(GetRows().GetCurrent());
 	if (file != nullptr && !file->IsPartFile() && file->IsPreviewable()) {
-		StartPreview(file->id);
+		StartPlayer(*this, m_mirror, file->id);
 	}
 }
 
@@ -247,34 +246,4 @@ void CDownloadListCtrl::OnCopyLinks(bool isMagnet) const
 void CDownloadListCtrl::ShowFileDetails(RowId download)
 {
 	CFileDetailDialog(this, m_mirror, GetRows().GetRows(), download).ShowModal();
-}
-
-void CDownloadListCtrl::StartPreview(RowId download)
-{
-	const bool isUsual = CPreferences::VideoPlayer.empty();
-	const wxString command = isUsual ? wxString(USUAL_PREVIEW_COMMAND) : CPreferences::VideoPlayer;
-	if (const std::vector<wxString> missing = FindMissingPrograms(GetPreviewCommand(command, {}));
-	    !missing.empty()) {
-		wxString names;
-		for (const wxString& name : missing) {
-			names += (names.empty() ? "" : ", ") + name;
-		}
-		wxMessageBox(
-		    CFormat(_("This needs a program that isn't installed here: %s\n\nYou can choose your video "
-		              "player in the preferences, on the page \"General\".")) %
-		        names,
-		    _("File preview"), wxOK | wxICON_ERROR, this);
-		return;
-	}
-	if (isUsual) {
-		wxMessageBox(
-		    _("To prevent this warning to show up in every preview,\nset your preferred video player in "
-		      "preferences (default is mplayer)."),
-		    _("File preview"), wxOK, this);
-	}
-	const CPartFile* const file = m_mirror.knownfiles.FindDownload(download); // it may have moved meanwhile
-	if (file == nullptr) {
-		return;
-	}
-	StartPlayer(*this, command, *file);
 }

@@ -47,7 +47,6 @@ private:
 	void OnAssignCategory(unsigned category);
 	void OnCopyLinks(bool isMagnet) const;
 	void ShowFileDetails(RowId download);
-	void StartPreview(RowId download);
 
 	CMirror& m_mirror;
 	CEmptyText m_emptyText;

@@ -6,13 +6,34 @@
 
 #include "app/ChildProcess.h"
 #include "gui/clients/ShowRefusal.h"
-#include "gui/mirror/PartFile.h"
+#include "gui/mirror/Mirror.h"
 #include "gui/transfers/Preview.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 
 namespace {
+
+void ShowFault(wxWindow& parent, const wxString& text)
+{
+	wxMessageBox(text, _("File preview"), wxOK | wxICON_ERROR, &parent);
+}
+
+/// Tells the user what is missing.
+bool HasPrograms(wxWindow& parent, const wxString& command)
+{
+	wxString missing;
+	for (const wxString& name : FindMissingPrograms(GetPreviewCommand(command, {}))) {
+		missing += (missing.empty() ? "" : ", ") + name;
+	}
+	if (!missing.empty()) {
+		ShowFault(parent,
+		    CFormat(_("This needs a program that isn't installed here: %s\n\nYou can choose your video "
+		              "player in the preferences, on the page \"General\".")) %
+		        missing);
+	}
+	return missing.empty();
+}
 
 /// Once the user has agreed, he isn't asked again before the next start.
 bool MayPlayerUseNetwork(wxWindow& parent)
@@ -67,21 +88,34 @@ wxString DescribeFailure(const CPartFile& file)
 
 } // namespace
 
-void StartPlayer(wxWindow& parent, const wxString& command, const CPartFile& file)
+void StartPlayer(wxWindow& parent, const CMirror& mirror, uint64_t download)
 {
-	const wxString playerFailure = DescribeFailure(file);
-	// The place of a complete file is its folder.
-	const wxString path = file.IsPartFile() ? file.place : JoinPaths(file.place, file.name);
-	const std::vector<wxString> arguments =
-	    GetPreviewCommand(command, {.path = path, .name = path.AfterLast('/')});
-	if (!CPath(path).FileExists()) {
-		wxMessageBox(
-		    CFormat(_("There is no such file on this machine: %s\n\nIt has been moved or deleted, or Orvex "
-		              "itself runs on another machine.")) %
-		        path,
-		    _("File preview"), wxOK | wxICON_ERROR, &parent);
+	const bool isUsual = CPreferences::VideoPlayer.empty();
+	const wxString command = isUsual ? wxString(USUAL_PREVIEW_COMMAND) : CPreferences::VideoPlayer;
+	if (!HasPrograms(parent, command)) {
 		return;
 	}
+	if (isUsual) {
+		wxMessageBox(
+		    _("To prevent this warning to show up in every preview,\nset your preferred video player in "
+		      "preferences (default is mplayer)."),
+		    _("File preview"), wxOK, &parent);
+	}
+	const CPartFile* const file = mirror.knownfiles.FindDownload(download); // it may have moved meanwhile
+	if (file == nullptr) {
+		return;
+	}
+	const wxString playerFailure = DescribeFailure(*file);
+	// The place of a complete file is its folder.
+	const wxString path = file->IsPartFile() ? file->place : JoinPaths(file->place, file->name);
+	if (!CPath(path).FileExists()) {
+		ShowFault(parent, CFormat(_("There is no such file on this machine: %s\n\nIt has been moved or "
+		                            "deleted, or Orvex itself runs on another machine.")) %
+		                      path);
+		return;
+	}
+	const std::vector<wxString> arguments =
+	    GetPreviewCommand(command, {.path = path, .name = path.AfterLast('/')});
 	const std::optional<std::vector<wxString>> offline = WithoutNetwork(arguments);
 	if (!offline && !MayPlayerUseNetwork(parent)) {
 		return;
@@ -91,6 +125,6 @@ void StartPlayer(wxWindow& parent, const wxString& command, const CPartFile& fil
 		const wxString failure =
 		    CFormat(_("ERROR: Failed to execute external media-player! Command: `%s'")) % command;
 		AddLogLine(failure, LOG_CRITICAL);
-		wxMessageBox(failure, _("File preview"), wxOK | wxICON_ERROR, &parent);
+		ShowFault(parent, failure);
 	}
 }
