@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
+#include <random>
 #include <ranges>
 #include <string_view>
 #include <tuple>
@@ -11,14 +13,15 @@
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 
 namespace Kademlia {
 
 namespace {
 
-constexpr std::size_t MAX_RESULTS = 300;
-constexpr std::size_t MAX_NAMES = 3;      ///< of a file, in one answer
-constexpr std::size_t MANY_FILES = 50000; ///< under one keyword
+constexpr std::size_t MAX_FOUND_FILES = 300; ///< in one answer
+constexpr std::size_t MAX_NAMES = 3;         ///< of a file, in one answer
+constexpr std::size_t MANY_FILES = 50000;    ///< under one keyword
 
 bool HasSize(const CEntry& entry, uint64_t size)
 {
@@ -186,7 +189,7 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 			matches.push_back(match);
 		}
 	}
-	const std::size_t wanted = std::min(start + MAX_RESULTS, matches.size());
+	const std::size_t wanted = std::min(start + MAX_FOUND_FILES, matches.size());
 	const auto end = matches.begin() + static_cast<std::ptrdiff_t>(wanted);
 	std::ranges::partial_sort(matches, end, {}, &Match::GetOrder);
 	Results results;
@@ -198,7 +201,11 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 
 CIndexed::Results CIndexed::GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const
 {
-	return CollectEntries(m_sources, file, start, fileSize, MAX_RESULTS);
+	const Results all = CollectEntries(m_sources, file, start, fileSize, MAX_SOURCES + 1);
+	Results chosen;
+	std::ranges::sample(
+	    all, std::back_inserter(chosen), MAX_NAMED_SOURCES, std::minstd_rand(GetRandomUint32()));
+	return chosen;
 }
 
 CIndexed::Results CIndexed::GetNoteResults(const CUInt128& file, uint64_t fileSize) const

@@ -41,6 +41,9 @@ public:
 	/// How many of them say that they have the whole file.
 	[[nodiscard]] uint32_t CountFlaggedSourceEntries(const CUInt128& file) const;
 
+	/// Of a file, that one node names to one asker. Strangers may have given it hundreds that don't exist,
+	/// and a download has room for only so many: those that other nodes name need some, too.
+	static constexpr uint32_t MAX_NAMED_SOURCES = 75;
 	/// Valid until something changes.
 	using Results = std::vector<const CEntry*>;
 	/// All publishers have their turn, one file after the other. Other names of a file come after all files.
@@ -49,7 +52,8 @@ public:
 	/// @param hasTime false when the search has to end: others wait
 	[[nodiscard]] Results GetKeywordResults(const CUInt128& keyword, const SSearchTerm* condition,
 	    std::size_t start, const std::function<bool()>& hasTime) const;
-	/// The latest first.
+	/// The latest first. Of more than MAX_NAMED_SOURCES chance chooses some: whoever publishes again and
+	/// again hides no others, and not everybody calls the same ones.
 	/// @param fileSize 0 for any
 	[[nodiscard]] Results GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const;
 	[[nodiscard]] Results GetNoteResults(const CUInt128& file, uint64_t fileSize) const;

@@ -23,9 +23,6 @@ constexpr uint8_t VERSION_OF_SEARCHES = 3; ///< from here on a contact takes the
 constexpr uint8_t VERSION_OF_PUBLISHING = 2;
 constexpr uint8_t VERSION_OF_SOURCES = 4;
 constexpr uint32_t MAX_RESULTS = 300; ///< that an honest node sends for one request
-/// Of one node. Strangers may have given it hundreds that don't exist, and a download has room for only so
-/// many: those that other nodes name need some, too.
-constexpr uint32_t MAX_SOURCES = 75;
 constexpr std::size_t MAX_FILES = 150;
 constexpr std::size_t MAX_COMMENT = 255; ///< characters: nobody stores a much longer one
 constexpr uint64_t SOURCE_WITH_STREAM = 1;
@@ -54,7 +51,7 @@ CKnownFile* CSearch::FindFile() const
 void CSearch::SendRequestTo(Candidate& candidate)
 {
 	candidate.gotRequest = true;
-	candidate.resultsLeft = m_type == SearchType::File ? MAX_SOURCES : MAX_RESULTS;
+	candidate.resultsLeft = m_type == SearchType::File ? CIndexed::MAX_NAMED_SOURCES : MAX_RESULTS;
 	const CContact& contact = *candidate.contact;
 	if (m_type == SearchType::Keyword) {
 		return SendKeywordSearch(contact);

@@ -1,5 +1,7 @@
 #include "kademlia/kademlia/Indexed.h"
 
+#include <set>
+
 #include <gtest/gtest.h>
 
 #include "data/ProtocolNumbers.h"
@@ -217,6 +219,22 @@ TEST(KadIndex, NobodyCanTakeTheSourceOfAnotherAway)
 	forged.m_size = 5;
 	index.AddSources(KEY, forged, NOW);
 	EXPECT_EQ(IdsOf(index.GetSourceResults(KEY, 0, 100)), std::vector<uint32_t>{1});
+}
+
+TEST(KadIndex, ACrowdThatPublishesAgainAndAgainHidesNoOtherSource)
+{
+	CIndexed index;
+	index.AddSources(KEY, Source(1, 11), NOW);
+	for (uint32_t stranger = 100; stranger < 400; ++stranger) {
+		index.AddSources(KEY, Source(stranger, stranger + 5000), NOW);
+	}
+	std::set<uint32_t> named;
+	for (int asker = 0; asker < 100; ++asker) {
+		const std::vector<uint32_t> sources = IdsOf(index.GetSourceResults(KEY, 0, 100));
+		EXPECT_EQ(sources.size(), CIndexed::MAX_NAMED_SOURCES);
+		named.insert(sources.begin(), sources.end());
+	}
+	EXPECT_TRUE(named.contains(1));
 }
 
 TEST(KadIndex, EverythingExpires)
