@@ -26,7 +26,9 @@ constexpr int EDGES = 20; ///< on both sides of the row
 /// A text that is cut when the window is narrow.
 wxWindow* MakeEventLabel(wxWindow* parent)
 {
-	return new wxStaticText(parent, EVENT, _("Loading ..."), wxDefaultPosition, wxSize(140, -1),
+	constexpr int LEAST_LENGTH = 23; ///< in letters
+	return new wxStaticText(parent, EVENT, _("Loading ..."), wxDefaultPosition,
+	    wxSize(LEAST_LENGTH * parent->GetCharWidth(), wxDefaultCoord),
 	    wxST_NO_AUTORESIZE | wxST_ELLIPSIZE_END);
 }
 
@@ -83,6 +85,10 @@ void CStatusRow::SetWindow(wxTopLevelWindow& window)
 {
 	m_window = &window;
 	BindCommand(window, wxEVT_BUTTON, IDW_STATUS_POPUP, [this] { ShowWholeEvent(); });
+	window.Bind(wxEVT_SIZE, [this](wxSizeEvent& event) { // comes also when its frame or toolbar has another
+		event.Skip();
+		m_window->CallAfter([this] { MakeRoom(); });
+	});
 	Get<wxStaticText>(EVENT).Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
 		event.Skip();
 		FitEvent();
@@ -171,8 +177,8 @@ void CStatusRow::MakeRoom()
 	row.Layout();
 	// Its pages don't count: the toolkit takes the width that their frames have for the least one.
 	wxSize least = m_least;
-	least.x =
-	    std::max(least.x, std::min(row.CalcMin().x + m_window->FromDIP(EDGES), GetMostContent(*m_window).x));
+	least.IncTo(wxSize(row.CalcMin().x + m_window->FromDIP(EDGES), 0));
+	least.DecTo(GetMostContent(*m_window));
 	if (m_window->GetMinClientSize() != least) {
 		m_window->SetMinClientSize(least); // this widens a narrower window, too
 	}
