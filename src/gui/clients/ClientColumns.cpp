@@ -208,7 +208,7 @@ Column UploadParts(const CMirror& mirror)
 
 Column Version()
 {
-	return {_("Version"), wxString("Orvex 8.8.8.8"), "V",
+	return {_("Version"), wxString("Orvex v8.8.8.8"), "V",
 	    [](const Source& s) { return s.client->GetClientVerString(); },
 	    [](const Source& a, const Source& b) {
 		    if (const int byName = a.client->GetSoftStr().Cmp(b.client->GetSoftStr()); byName != 0) {
