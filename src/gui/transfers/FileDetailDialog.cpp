@@ -135,6 +135,11 @@ void CFileDetailDialog::BindCommands()
 	});
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_SHOW_COMMENTS,
 	    [this] { CCommentDialogLst(this, m_mirror, m_download).ShowModal(); });
+	BindCommand(*this, wxEVT_LISTBOX, IDW_FILE_NAMES_LIST, [this] {
+		if (const CPartFile* file = GetDownload()) {
+			AllowRenaming(*file);
+		}
+	});
 	BindCommand(*this, wxEVT_LISTBOX_DCLICK, IDW_FILE_NAMES_LIST, [this] { OnTakeover(); });
 	BindCommand(*this, wxEVT_TEXT, IDW_FILE_NEW_NAME, [this] {
 		m_nameEdited = true;
@@ -176,7 +181,7 @@ void CFileDetailDialog::ShowData()
 	if (!m_nameEdited) {
 		SetNewName(file->name, false);
 	}
-	UpdateRenameButton(*file);
+	AllowRenaming(*file);
 	FindWindow(IDW_FILE_SHOW_COMMENTS)->Enable(!file->comments.empty());
 	UpdateNameList(*file);
 }
@@ -217,9 +222,14 @@ void CFileDetailDialog::UpdateNameList(const CPartFile& file)
 	m_namesList->SetItems(ids);
 }
 
-void CFileDetailDialog::UpdateRenameButton(const CPartFile& file)
+/// A complete file keeps its name.
+void CFileDetailDialog::AllowRenaming(const CPartFile& file)
 {
-	FindWindow(IDW_FILE_RENAME)->Enable(m_nameEdited && file.IsUnfinished());
+	const bool canRename = file.IsUnfinished();
+	FindWindow(IDW_FILE_NEW_NAME)->Enable(canRename);
+	FindWindow(IDW_FILE_CLEANUP)->Enable(canRename);
+	FindWindow(IDW_FILE_TAKEOVER)->Enable(canRename && m_namesList->GetRows().GetSelectedCount() > 0);
+	FindWindow(IDW_FILE_RENAME)->Enable(canRename && m_nameEdited);
 }
 
 /// @param by 0 begins anew with the present one
@@ -246,14 +256,14 @@ void CFileDetailDialog::SetNewName(const wxString& name, bool isEdited)
 	}
 	m_nameEdited = isEdited;
 	if (const CPartFile* file = GetDownload()) {
-		UpdateRenameButton(*file);
+		AllowRenaming(*file);
 	}
 }
 
 void CFileDetailDialog::OnTakeover()
 {
 	const std::vector<RowId> selected = m_namesList->GetSelectedItems();
-	if (!selected.empty()) {
+	if (!selected.empty() && FindWindow(IDW_FILE_TAKEOVER)->IsEnabled()) {
 		SetNewName(m_names[selected.front()].name, true);
 	}
 }
@@ -269,6 +279,6 @@ bool CFileDetailDialog::TakeName()
 		return false;
 	}
 	m_nameEdited = false;
-	UpdateRenameButton(*file);
+	AllowRenaming(*file);
 	return true;
 }

@@ -63,7 +63,7 @@ private:
 	void ShowData();
 	void ShowTransfer(const CPartFile& file);
 	void UpdateNameList(const CPartFile& file);
-	void UpdateRenameButton(const CPartFile& file);
+	void AllowRenaming(const CPartFile& file);
 
 	void Step(int by);
 	void SetNewName(const wxString& name, bool isEdited);
