@@ -1,5 +1,7 @@
 #include "daemon/remote/ECPartFileTag.h"
 
+#include <algorithm>
+
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/remote/FileSurroundings.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -59,10 +61,13 @@ void CEC_PartFile_Tag::AddProgress(
 	AddTagIfChanged(EC_TAG_PARTFILE_A4AF_AUTO, file.IsAutoSwapA4AF() ? 1U : 0U, known);
 }
 
+/// Those of the sources that have given us some of the file come first, and the tag says how many they are.
 void CEC_PartFile_Tag::AddComments(const CPartFile& file, CECValueMap* known)
 {
-	CECTag comments = CECEmptyTag(EC_TAG_PARTFILE_COMMENTS);
-	for (const SourceOpinion& each : file.Sources().GetOpinions()) {
+	std::vector<SourceOpinion> opinions = file.Sources().GetOpinions();
+	const auto strangers = std::ranges::stable_partition(opinions, &SourceOpinion::hasGiven);
+	CECTag comments(EC_TAG_PARTFILE_COMMENTS, opinions.size() - strangers.size());
+	for (const SourceOpinion& each : opinions) {
 		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, each.userName));
 		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, each.fileName));
 		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, each.said.rating));

@@ -126,20 +126,13 @@ void TakeComments(const CECTag& comments, CPartFile& file)
 	constexpr std::size_t TAGS = 4;
 	const std::vector<CECTag>& tags = comments.GetChildren();
 	file.comments.clear();
-	file.hasComment = false;
-	unsigned sum = 0;
-	unsigned count = 0;
 	for (std::size_t i = 0; i + TAGS <= tags.size(); i += TAGS) {
-		const FileRatingEntry& entry =
-		    file.comments.emplace_back(FileRatingEntry{.userName = tags[i].GetStringData(),
-		        .fileName = tags[i + 1].GetStringData(),
-		        .rating = ReadRating(tags[i + 2]),
-		        .comment = tags[i + 3].GetStringData()});
-		file.hasComment |= !entry.comment.empty();
-		sum += entry.rating;
-		count += entry.rating > 0 ? 1 : 0;
+		file.comments.push_back({.userName = tags[i].GetStringData(),
+		    .fileName = tags[i + 1].GetStringData(),
+		    .rating = ReadRating(tags[i + 2]),
+		    .comment = tags[i + 3].GetStringData(),
+		    .hasGiven = file.comments.size() < comments.GetInt()});
 	}
-	file.userRating = static_cast<uint8_t>(count == 0 ? 0 : sum / count);
 }
 
 std::vector<ByteRange> ToRanges(const std::vector<uint64_t>& values, uint64_t fileSize)

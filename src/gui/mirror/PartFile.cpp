@@ -1,10 +1,38 @@
 #include "gui/mirror/PartFile.h"
 
+#include <algorithm>
+
 #include <wx/intl.h>
 
 #include "data/DataToText.h"
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
+#include "prefs/Preferences.h"
+
+bool CPartFile::HasComment() const
+{
+	return std::ranges::any_of(comments, [](const FileRatingEntry& entry) {
+		return !entry.comment.empty() && !CPreferences::IsCommentFiltered(entry.comment);
+	});
+}
+
+uint8_t CPartFile::GetUserRating() const
+{
+	for (const bool isForStrangers : {false, true}) {
+		unsigned sum = 0;
+		unsigned count = 0;
+		for (const FileRatingEntry& entry : comments) {
+			const bool counts = entry.rating > 0 && (entry.hasGiven || isForStrangers) &&
+			                    !CPreferences::IsCommentFiltered(entry.comment);
+			sum += counts ? entry.rating : 0;
+			count += counts ? 1 : 0;
+		}
+		if (count > 0) {
+			return static_cast<uint8_t>(sum / count);
+		}
+	}
+	return 0;
+}
 
 double CPartFile::GetPercentCompleted() const
 {

@@ -14,6 +14,7 @@ struct FileRatingEntry {
 	wxString fileName;  ///< by which he knows it
 	uint8_t rating = 0; ///< 1 to 5; 0 is none
 	wxString comment;
+	bool hasGiven = false; ///< some of the file to us
 };
 
 /// A download, also one that is complete and still listed.
@@ -57,9 +58,7 @@ public:
 	};
 	std::map<uint32_t, SourceName> sourceNames; ///< by a number that stays the same
 
-	std::vector<FileRatingEntry> comments;
-	bool hasComment = false; ///< some source wrote one
-	uint8_t userRating = 0;  ///< the average of the sources' ratings; 0 when there is none
+	std::vector<FileRatingEntry> comments; ///< with those that the user filters out
 
 	[[nodiscard]] bool IsCPartFile() const override { return true; }
 	[[nodiscard]] bool IsPartFile() const override { return status != PartFileStatus::Complete; }
@@ -79,6 +78,12 @@ public:
 	[[nodiscard]] bool IsStopped() const { return isStopped && IsUnfinished(); }
 	/// Whether it is paused, and not stopped.
 	[[nodiscard]] bool IsPaused() const { return status == PartFileStatus::Paused && !isStopped; }
+
+	/// Whether some source wrote one that the user wants to see.
+	[[nodiscard]] bool HasComment() const;
+	/// The average of the sources' ratings; 0 when there is none. Strangers only count as long as nobody has
+	/// one who has given us some of the file: they may all be one liar.
+	[[nodiscard]] uint8_t GetUserRating() const;
 
 	/// 0 to 100.
 	[[nodiscard]] double GetPercentCompleted() const;

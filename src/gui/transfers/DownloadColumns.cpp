@@ -96,7 +96,9 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	return {
 	    {_("Part"), wxString("000"), "a", GetPartNumber, By(GetPartNumberForOrder)},
 	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name),
-	        [](CListCell& cell, const F& f) { DrawFileName(cell, f.name, f.userRating, f.hasComment); }},
+	        [](CListCell& cell, const F& f) {
+		        DrawFileName(cell, f.name, f.GetUserRating(), f.HasComment());
+	        }},
 	    {_("Size"), bytes, "Z", AsBytes<&F::size>, By(&F::size)},
 	    {_("Transferred"), bytes, "T", AsBytes<&F::transferred>, By(&F::transferred)},
 	    {_("Completed"), bytes, "C", AsBytes<&F::completed>, By(&F::completed)},

@@ -4,6 +4,7 @@
 
 #include "FakeCore.h"
 #include "libs/ec/cpp/RLE.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
@@ -77,20 +78,30 @@ TEST_F(KnownFilesRemTest, NamesOfSourcesComeAndGoByTheirNumber)
 
 TEST_F(KnownFilesRemTest, TheRatingIsTheAverageOfThoseWhoGaveOne)
 {
-	CECTag comments = CECEmptyTag(EC_TAG_PARTFILE_COMMENTS);
-	for (const auto& [rating, comment] :
-	    std::vector<std::pair<uint32_t, const char*>>{{5, ""}, {4, "good"}, {0, "?"}, {200, ""}}) {
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "user"));
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "file"));
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, rating));
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, comment));
-	}
-	const CPartFile& file = Tell({comments});
-	EXPECT_EQ(file.userRating, 4);
-	EXPECT_TRUE(file.hasComment);
-	EXPECT_EQ(file.comments.size(), 4U);
-	const CECTag none = CECEmptyTag(EC_TAG_PARTFILE_COMMENTS);
-	EXPECT_FALSE(Tell({none}).hasComment);
+	const auto tell = [this](unsigned givers) -> const CPartFile& {
+		CECTag comments(EC_TAG_PARTFILE_COMMENTS, givers);
+		for (const auto& [rating, comment] :
+		    std::vector<std::pair<uint32_t, const char*>>{{0, "?"}, {4, "good"}, {200, ""}, {1, "Virus!"}}) {
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "user"));
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "file"));
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, rating));
+			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, comment));
+		}
+		return Tell({comments});
+	};
+	EXPECT_EQ(tell(0).comments.size(), 4U);
+	EXPECT_EQ(tell(0).GetUserRating(), 3);
+	EXPECT_EQ(tell(1).GetUserRating(), 3) << "the only one who has given something has no opinion";
+	EXPECT_EQ(tell(2).GetUserRating(), 4) << "strangers may all be one liar";
+
+	CPreferences::FilterComments = true;
+	CPreferences::CommentFilter = "virus";
+	EXPECT_EQ(tell(0).GetUserRating(), 4);
+	EXPECT_TRUE(tell(0).HasComment());
+	CPreferences::CommentFilter = "virus,good,?";
+	EXPECT_FALSE(tell(0).HasComment());
+	CPreferences::FilterComments = false;
+
 	EXPECT_EQ(Tell({CECTag(EC_TAG_KNOWNFILE_RATING, 200U)}).rating, 5) << "there is no picture for more";
 }
 

@@ -1,6 +1,7 @@
 #include "daemon/transfers/downloads/DownloadSources.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "daemon/net/Network.h"
@@ -77,12 +78,27 @@ void CDownloadSources::TakeOpinion(SourceOpinion opinion)
 	constexpr std::size_t MAX_OPINIONS = 50;
 	std::erase_if(m_opinions, [&](const SourceOpinion& earlier) { return earlier.source == opinion.source; });
 	if (opinion.said.rating != 0 || !opinion.said.comment.empty()) {
+		opinion.hasGiven = m_givers.contains(opinion.source);
 		m_opinions.push_back(std::move(opinion));
 	}
 	if (m_opinions.size() > MAX_OPINIONS) {
-		m_opinions.erase(m_opinions.begin());
+		const auto stranger =
+		    std::ranges::find(m_opinions.rbegin(), m_opinions.rend(), false, &SourceOpinion::hasGiven);
+		m_opinions.erase(stranger == m_opinions.rend() ? m_opinions.begin() : std::prev(stranger.base()));
 	}
 	OnNews();
+}
+
+void CDownloadSources::OnGift(const CI2PAddress& giver)
+{
+	if (!m_givers.insert(giver).second) {
+		return;
+	}
+	const auto his = std::ranges::find(m_opinions, giver, &SourceOpinion::source);
+	if (his != m_opinions.end()) {
+		his->hasGiven = true;
+		OnNews();
+	}
 }
 
 void CDownloadSources::CountParts(const PartStatus& parts, unsigned partCount, bool add)

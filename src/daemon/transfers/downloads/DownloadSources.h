@@ -20,6 +20,7 @@ struct SourceOpinion {
 	wxString userName;
 	wxString fileName;
 	FileOpinion said;
+	bool hasGiven = false; ///< right bytes of the file
 };
 
 /// Who has a file that we download: where we stand with each of them, and how many have each part. Main
@@ -62,9 +63,11 @@ public:
 	[[nodiscard]] CUpDownClient* FindSlower(uint32_t speed, const CUpDownClient& asker) const;
 
 	// --- Opinions
-	/// Takes the place of what he has said before. A few hundred sources may say something, or invent
-	/// neighbours who do: the oldest are forgotten.
+	/// Takes the place of what he has said before. One liar may have hundreds of destinations: when there is
+	/// no more room, only those are heard who have given us some of the file.
 	void TakeOpinion(SourceOpinion opinion);
+	/// What he has sent of the file was right.
+	void OnGift(const CI2PAddress& giver);
 	/// Also those of sources that have gone.
 	[[nodiscard]] const std::vector<SourceOpinion>& GetOpinions() const { return m_opinions; }
 
@@ -90,6 +93,7 @@ private:
 	std::size_t m_idle = 0;
 	std::size_t m_valid = 0;
 	std::vector<SourceOpinion> m_opinions; ///< the oldest first
+	std::set<CI2PAddress> m_givers;
 	std::vector<uint16_t> m_partCounts;
 	unsigned m_availableParts = 0;
 	std::optional<std::chrono::milliseconds> m_lastAnswer;

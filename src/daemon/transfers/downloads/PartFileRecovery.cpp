@@ -119,6 +119,7 @@ void CPartFile::BelieveSenders()
 void CPartFile::RewardSenders()
 {
 	for (const auto& [sender, bytes] : m_parts.TakeEarned()) {
+		m_sources.OnGift(sender);
 		const auto credits = m_senderCredits.find(sender);
 		if (credits != m_senderCredits.end()) {
 			credits->second->AddDownloaded(bytes);

@@ -89,14 +89,29 @@ TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFileAndStaysWhenHeGoes)
 	file.StopFile();
 	ASSERT_TRUE(file.GetSources().empty());
 	EXPECT_EQ(getOpinions(), "4 The whole film");
+}
 
-	for (uint8_t i = 1; i <= 200; ++i) {
-		file.Sources().TakeOpinion({.source = CI2PAddress::FromBinary(CI2PAddress::Raw{i}),
+TEST(DownloadSources, ALiarWithManyNamesHidesNoOpinion)
+{
+	CDownloadSources sources;
+	const auto say = [&sources](uint8_t who, uint8_t rating) {
+		sources.TakeOpinion({.source = CI2PAddress::FromBinary(CI2PAddress::Raw{who}),
 		    .userName = "",
 		    .fileName = "",
-		    .said = {.rating = 1, .comment = ""}});
+		    .said = {.rating = rating, .comment = ""}});
+	};
+	say(1, 5);
+	for (uint8_t liar = 10; liar < 200; ++liar) {
+		say(liar, 1);
 	}
-	EXPECT_EQ(file.Sources().GetOpinions().size(), 50U);
+	sources.OnGift(CI2PAddress::FromBinary(CI2PAddress::Raw{2}));
+	say(2, 4);
+	say(3, 3);
+	std::string ratings;
+	for (const SourceOpinion& each : sources.GetOpinions()) {
+		ratings += std::to_string(each.said.rating) + (each.hasGiven ? "!" : "");
+	}
+	EXPECT_EQ(ratings, "5" + std::string(48, '1') + "4!");
 }
 
 TEST_F(TwoDaemons, ALinkThatNamesItsSourceNeedsNeitherAServerNorKad)
