@@ -66,6 +66,9 @@ CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddre
 	if (record.client.IsValid()) {
 		m_sourceDests.emplace(record.client, server);
 	}
+	if (isFromKad) {
+		m_nodes.insert(server.hashCode());
+	}
 	m_tags = std::move(record.tags);
 	const wxString& name = GetStrTagValue(TAG_FILENAME);
 	SetFileName(CPath(name.empty() ? name : FitFileName(name)));
@@ -78,13 +81,17 @@ CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddre
 CSearchFile::CSearchFile(const CSearchFile& parent)
     : CAbstractFile(parent), CECID(parent), m_searchId(parent.m_searchId),
       m_sourceCount(parent.m_sourceCount), m_completeSourceCount(parent.m_completeSourceCount),
-      m_isFromKad(parent.m_isFromKad), m_status(parent.m_status), m_sourceDests(parent.m_sourceDests)
+      m_isFromKad(parent.m_isFromKad), m_votes(parent.m_votes), m_status(parent.m_status),
+      m_sourceDests(parent.m_sourceDests)
 {
 }
 
 void CSearchFile::AddChild(std::unique_ptr<CSearchFile> file)
 {
 	const wxString name = file->GetFileName().GetRaw();
+	const std::size_t nodes = m_nodes.size();
+	m_nodes.merge(file->m_nodes);
+	file->m_votes = m_nodes.size() - nodes;
 	if (!HasChildren()) {
 		const wxString& ownName = GetFileName().GetRaw();
 		if (name == ownName) {
@@ -116,6 +123,7 @@ void CSearchFile::MergeFrom(const CSearchFile& other)
 	m_sourceCount = Total(m_sourceCount, other.m_sourceCount, m_isFromKad);
 	m_completeSourceCount = Total(m_completeSourceCount, other.m_completeSourceCount, m_isFromKad);
 	m_sourceDests.insert(other.m_sourceDests.begin(), other.m_sourceDests.end());
+	m_votes += other.m_votes;
 }
 
 void CSearchFile::UpdateParent()
@@ -126,7 +134,7 @@ void CSearchFile::UpdateParent()
 		m_sourceCount = Total(m_sourceCount, child->m_sourceCount, m_isFromKad);
 		m_completeSourceCount = Total(m_completeSourceCount, child->m_completeSourceCount, m_isFromKad);
 	}
-	SetFileName((*std::ranges::max_element(m_children, {}, &CSearchFile::m_sourceCount))->GetFileName());
+	SetFileName((*std::ranges::max_element(m_children, {}, &CSearchFile::GetWeight))->GetFileName());
 }
 
 void CSearchFile::SetDownloadStatus(FoundFileState status)

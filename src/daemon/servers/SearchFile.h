@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "data/AbstractFile.h"
@@ -23,14 +24,15 @@ struct SearchRecord {
 [[nodiscard]] SearchRecord ReadOfferedFile(CFileDataIO& in, const CI2PAddress& peer);
 
 /// A file that a search has found. When it has several names, it has a child for each, and shows their totals
-/// and the name with the most sources. Main thread only.
+/// and the name with the most sources. In Kad anybody can invent sources, so there it is the name that most
+/// nodes give first. Main thread only.
 class CSearchFile : public CAbstractFile, public CECID {
 public:
 	/// Clients that have the file, each with the server that named him; that one may be missing.
 	using SourceDests = std::map<CI2PAddress, CI2PAddress>;
 	using Children = std::vector<std::unique_ptr<CSearchFile>>;
 
-	/// @param server that answers; not valid for Kad and for clients
+	/// @param server or node of Kad that answers; not valid for clients
 	/// @param isFromKad every node tells the same sources, so that their counts don't add up
 	CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddress& server, bool isFromKad = false);
 
@@ -58,6 +60,7 @@ private:
 	void AdoptChild(std::unique_ptr<CSearchFile> child);
 	void MergeFrom(const CSearchFile& other);
 	void UpdateParent();
+	[[nodiscard]] std::size_t GetWeight() const { return m_isFromKad ? m_votes : m_sourceCount; }
 
 	CSearchFile* m_parent = nullptr;
 	Children m_children;
@@ -66,6 +69,8 @@ private:
 	uint32_t m_sourceCount = 0;
 	uint32_t m_completeSourceCount = 0;
 	bool m_isFromKad;
+	std::set<uint32_t> m_nodes; ///< of Kad that have told of the file, by their hash codes
+	std::size_t m_votes = 1;    ///< how many of them gave it this name first
 	FoundFileState m_status = FoundFileState::New;
 	SourceDests m_sourceDests;
 };

@@ -239,7 +239,7 @@ void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress&
 bool CSearchList::OnFile(uint32_t search, Kademlia::FoundFile file)
 {
 	return m_kadSearches.contains(search) &&
-	       AddResult({.file = file.hash, .client = {}, .tags = std::move(file.tags)}, CI2PAddress::null);
+	       AddResult({.file = file.hash, .client = {}, .tags = std::move(file.tags)}, file.node);
 }
 
 void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)

@@ -118,8 +118,8 @@ private:
 	[[nodiscard]] CKnownFile* FindFile() const;
 
 	/// True when the user has taken it.
-	bool processSearchResult(const CUInt128& id, TagList tags);
-	bool ProcessResultKeyword(const CUInt128& id, TagList tags);
+	bool processSearchResult(const CUInt128& id, TagList tags, const CI2PAddress& from);
+	bool ProcessResultKeyword(const CUInt128& id, TagList tags, const CI2PAddress& from);
 	bool ProcessResultFile(const CUInt128& id, const TagList& tags);
 	bool ProcessResultNotes(const CUInt128& id, const TagList& tags);
 

@@ -80,7 +80,7 @@ void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 	sender.resultsLeft -= accepted;
 	for (uint32_t i = 0; i < accepted; ++i) {
 		const CUInt128 id = in.ReadUInt128();
-		m_answers += processSearchResult(id, TagList(in, true)) ? 1 : 0;
+		m_answers += processSearchResult(id, TagList(in, true), from) ? 1 : 0;
 	}
 	if (!sender.hasCompleted) {
 		Rest(from);
@@ -88,14 +88,14 @@ void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 	}
 }
 
-bool CSearch::processSearchResult(const CUInt128& id, TagList tags)
+bool CSearch::processSearchResult(const CUInt128& id, TagList tags, const CI2PAddress& from)
 {
 	if (m_user == nullptr) {
 		return false;
 	}
 	switch (m_type) {
 	case SearchType::Keyword:
-		return ProcessResultKeyword(id, std::move(tags));
+		return ProcessResultKeyword(id, std::move(tags), from);
 	case SearchType::File:
 		return ProcessResultFile(id, tags);
 	case SearchType::Notes:
@@ -105,7 +105,7 @@ bool CSearch::processSearchResult(const CUInt128& id, TagList tags)
 	}
 }
 
-bool CSearch::ProcessResultKeyword(const CUInt128& id, TagList tags)
+bool CSearch::ProcessResultKeyword(const CUInt128& id, TagList tags, const CI2PAddress& from)
 {
 	const wxString name = TextOf(tags, TAG_FILENAME);
 	if (name.empty() || !tags.Find(TAG_FILESIZE).IsInt()) {
@@ -113,7 +113,7 @@ bool CSearch::ProcessResultKeyword(const CUInt128& id, TagList tags)
 		    CFormat("No %s on search result, ignoring") % (name.empty() ? "filename" : "filesize"));
 		return false;
 	}
-	return HasAllWords(m_words, name) && m_user->OnFile(m_id, {ToHash(id), std::move(tags)});
+	return HasAllWords(m_words, name) && m_user->OnFile(m_id, {ToHash(id), std::move(tags), from});
 }
 
 bool CSearch::ProcessResultFile(const CUInt128& id, const TagList& tags)

@@ -16,6 +16,7 @@ namespace Kademlia {
 struct FoundFile {
 	CMD4Hash hash;
 	TagList tags;
+	CI2PAddress node; ///< that says so; of several names of a file it begins with the one that most give it
 };
 
 /// Somebody who has a file and can be called.

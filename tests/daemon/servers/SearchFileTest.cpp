@@ -15,7 +15,8 @@ std::unique_ptr<CSearchFile> Result(
 	record.tags = {CTagInt64(TAG_FILENAME, 1), CTagString(TAG_FILENAME, name),
 	    CTagInt64(TAG_FILESIZE, 1ULL << 33), CTagInt64(TAG_SOURCES, sources),
 	    CTagInt64(TAG_COMPLETE_SOURCES, 1), CTagInt64(TAG_FILERATING, 0x1F)};
-	return std::make_unique<CSearchFile>(std::move(record), 7, Destination(200), isFromKad);
+	return std::make_unique<CSearchFile>(
+	    std::move(record), 7, Destination(isFromKad ? client : 200), isFromKad);
 }
 
 /// "b 5/2: a 2, b 3"
@@ -77,4 +78,15 @@ TEST(SearchFile, NodesOfKadCountTheSameSources)
 	file->AddChild(Result("a", 5, 0, true));
 	file->AddChild(Result("b", 3, 0, true));
 	EXPECT_EQ(Describe(*file), "a 5/1: a 5, b 3");
+}
+
+TEST(SearchFile, NobodyRenamesAFileInKadByInventingSources)
+{
+	const auto file = Result("film", 3, 1, true);
+	file->AddChild(Result("FAKE", 65'535, 1, true));
+	EXPECT_EQ(Describe(*file), "film 65535/1: film 3, FAKE 65535");
+	file->AddChild(Result("FAKE", 65'535, 2, true));
+	EXPECT_EQ(file->GetFileName().GetRaw(), "film") << "one node each: the first one holds";
+	file->AddChild(Result("FAKE", 1, 3, true));
+	EXPECT_EQ(file->GetFileName().GetRaw(), "FAKE") << "two nodes of three";
 }
