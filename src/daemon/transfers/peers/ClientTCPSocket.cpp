@@ -150,6 +150,19 @@ CAccounts::Kind CClientTCPSocket::GetKind() const
 	return isChosen ? CAccounts::Kind::Chosen : CAccounts::Kind::Stream;
 }
 
+bool CClientTCPSocket::IsInUse() const
+{
+	if (!m_client.IsLinked()) {
+		return false;
+	}
+	const DownloadSide& download = m_client->Download();
+	const std::optional<std::chrono::milliseconds> asked = download.GetLastAskedTime();
+	const bool isAwaited = asked && m_transfers.Now() - *asked <= CALL_TIME_OUT;
+	return isAwaited || download.GetDownloadState() == DS_DOWNLOADING ||
+	       m_client->Upload().GetSession() != nullptr || m_client->OwesSharedFiles() ||
+	       m_client->IsChatting() || m_client->IsFriend();
+}
+
 std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet)
 {
 	if (IsWanted(packet)) {

@@ -27,6 +27,13 @@ std::size_t GetMaxConnections()
 	return std::min<std::size_t>(CPreferences::MaxConnections, limit - std::min(limit, RESERVE));
 }
 
+/// The last places are for our own calls, whoever calls us.
+std::size_t GetMaxCallers()
+{
+	constexpr std::size_t RESERVE = 20; ///< one in so many
+	return GetMaxConnections() - GetMaxConnections() / RESERVE;
+}
+
 } // namespace
 
 CListenSocket::CListenSocket(CTransfers& transfers) : m_transfers(transfers) {}
@@ -79,7 +86,7 @@ void CListenSocket::OnAccept()
 
 bool CListenSocket::IsFull() const
 {
-	return m_sockets.size() >= GetMaxConnections();
+	return m_sockets.size() >= GetMaxCallers();
 }
 
 /// A server that tests whether we can be called must always come through. So while one does, whoever stands
@@ -138,26 +145,26 @@ void CListenSocket::UpdateAverageConnections()
 	Accept();
 }
 
-/// Strangers could keep out everybody else, and stop our own calls, with no more than a connection each. So
-/// near the limit those go who have been here for longest: whoever wants something can come again.
+/// Strangers could keep out everybody else, with no more than a connection each. So near the limit those go
+/// who have been here for longest: whoever wants something can come again. Who waits for longer than a minute
+/// to be let in gives up.
 void CListenSocket::MakeRoom()
 {
-	constexpr std::chrono::minutes FAIR_TIME{1};
-	constexpr std::size_t RESERVE = 20; ///< one in so many
-	const std::size_t limit = GetMaxConnections() - GetMaxConnections() / RESERVE;
+	constexpr std::chrono::seconds FAIR_TIME{20};
+	const std::size_t limit = GetMaxCallers();
 	if (m_sockets.size() < limit) {
 		return;
 	}
-	std::vector<CClientTCPSocket*> strangers;
+	std::vector<CClientTCPSocket*> idle;
 	for (const auto& [key, socket] : m_sockets) {
-		if (socket->GetKind() == CAccounts::Kind::Stream && socket->GetAge() > FAIR_TIME) {
-			strangers.push_back(socket.get());
+		if (!socket->IsInUse() && socket->GetAge() > FAIR_TIME) {
+			idle.push_back(socket.get());
 		}
 	}
-	std::ranges::sort(strangers, std::greater(), &CClientTCPSocket::GetAge);
-	for (CClientTCPSocket* stranger : strangers | std::views::take(m_sockets.size() + 1 - limit)) {
-		if (m_sockets.contains(stranger)) { // the end of one may bring about that of another
-			stranger->Disconnect("Others need the connection");
+	std::ranges::sort(idle, std::greater(), &CClientTCPSocket::GetAge);
+	for (CClientTCPSocket* socket : idle | std::views::take(m_sockets.size() + 1 - limit)) {
+		if (m_sockets.contains(socket)) { // the end of one may bring about that of another
+			socket->Disconnect("Others need the connection");
 		}
 	}
 }

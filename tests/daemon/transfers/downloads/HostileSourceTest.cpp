@@ -200,3 +200,18 @@ TEST_F(HostileSource, WhoIsSilentKeepsWhatHeGetsFromUs)
 	EXPECT_TRUE(silent.client->IsConnected());
 	upload.EndSession();
 }
+
+TEST_F(HostileSource, HoldsNoConnectionThatOthersNeedWhileWeWaitInHisQueue)
+{
+	CPreferences::MaxConnections = 2;
+	const SharedContent content(300'000);
+	CPartFile& file = Download(content);
+	ScriptedSource first(i2p, content);
+	ScriptedSource second(i2p, content);
+	const CClientRef firstThere = Wait(first, file);
+	const CClientRef secondThere = Wait(second, file);
+	peer.node.now += std::chrono::minutes(2);
+	peer.transfers.listensocket->UpdateAverageConnections(); // as every second
+	ScriptedPeer(i2p).Introduce(peer, HashOf(9));
+	EXPECT_EQ(file.GetSourceCount(), 2U);
+}

@@ -157,6 +157,25 @@ TEST(Strangers, NobodyIsKeptOutByThoseWhoOnlyHoldTheirConnections)
 	idle.back().WaitUntilRead();
 }
 
+TEST(Strangers, LeaveRoomForOurOwnCalls)
+{
+	DaemonAndStranger net;
+	CPreferences::MaxConnections = 20;
+	const EnabledCategory on(LogCategory::ListenSocket);
+	const CapturedLog log;
+	std::deque<ScriptedPeer> callers;
+	for (int i = 0; i < 20; ++i) {
+		callers.emplace_back(net.i2p).Connect(net.daemon);
+	}
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return log.Contains("StopListening"); }));
+	for (const CI2PAddress::Raw& dest : {CI2PAddress::Raw{1}, CI2PAddress::Raw{2}}) {
+		const CClientRef called =
+		    net.daemon.transfers.clientlist->GetClientAt(CI2PAddress::FromBinary(dest));
+		EXPECT_TRUE(called->TryToConnect());
+		EXPECT_NE(called->GetSocket(), nullptr);
+	}
+}
+
 TEST(Strangers, LeaveDescriptorsForTheFilesOfDownloads)
 {
 	DaemonAndStranger net;
