@@ -1,6 +1,7 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 
 #include <algorithm>
+#include <ctime>
 #include <utility>
 
 #include "daemon/files/DiskTask.h"
@@ -10,6 +11,8 @@
 #include "daemon/files/OfferedFile.h"
 #include "daemon/net/Network.h"
 #include "daemon/servers/SearchList.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -91,6 +94,18 @@ const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
 		    CFileOffer(m_files.GetFilesAfter({}, MAX_OFFERED), reader, MAX_OFFER));
 	}
 	return m_offer->files;
+}
+
+void CSharedFileList::Process(std::chrono::milliseconds now)
+{
+	if (!m_rebuild && m_directories.HaveChanged()) {
+		Reload();
+	}
+	if (!m_rebuild && m_nextLook && now >= *m_nextLook) {
+		LookAgain();
+	}
+	m_kad->Publish(static_cast<uint32_t>(std::time(nullptr)));
+	m_server.Publish(now);
 }
 
 void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
@@ -224,4 +239,30 @@ void CSharedFileList::UpdateAutoUploadPriority(CKnownFile& file) const
 	}
 	const std::size_t clients = GetUploadingClients(file).size();
 	file.SetUploadPriority(clients > MANY ? PRIORITY_LOW : clients < FEW ? PRIORITY_HIGH : PRIORITY_NORMAL);
+}
+
+// --- Publishing
+
+void CSharedFileList::ClearED2KPublishInfo()
+{
+	m_server.OnServerChanged();
+}
+
+void CSharedFileList::RepublishFile(CKnownFile& file)
+{
+	const CServer* server = m_transfers.servers.serverconnect->GetCurrentServer();
+	if (server != nullptr && (server->tcpFlags & CServer::TCP_COMPRESSION) != 0) { // it takes new offers
+		m_server.OnNews(file);
+	}
+	file.ForgetKadSourcePublish();
+}
+
+void CSharedFileList::AddKeywords(const CKnownFile& file)
+{
+	m_kad->AddKeywords(file);
+}
+
+void CSharedFileList::RemoveKeywords(const CKnownFile& file)
+{
+	m_kad->RemoveKeywords(file);
 }

@@ -12,6 +12,7 @@
 
 #include "app/LateResults.h"
 #include "daemon/transfers/peers/ClientRef.h"
+#include "daemon/transfers/uploads/ServerPublisher.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
 #include "daemon/transfers/uploads/SharedFileIndex.h"
 #include "daemon/transfers/uploads/WrittenFiles.h"
@@ -21,7 +22,6 @@
 class CFileOffer;
 class CKadPublisher;
 class CKnownFile;
-class CServer;
 class CShareNews;
 class CTransfers;
 struct FileOrigin;
@@ -103,11 +103,6 @@ public:
 
 private:
 	struct Offer;
-	/// What the server is to hear of next.
-	struct ServerOffer {
-		std::set<std::pair<unsigned, CMD4Hash>> files; ///< the most important come first
-		CMD4Hash last;                                 ///< that was looked at
-	};
 
 	void Look(bool isForAll);
 	/// False when another file with that hash is shared.
@@ -115,8 +110,6 @@ private:
 	bool AddFile(CKnownFile& file, const CPath& directory);
 	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
 	void OnRenamed(CKnownFile& file, const CPath& newName, const FileOrigin& origin);
-	void LookForNextOffer();
-	void SendListToServer(const CServer& server, const std::vector<CKnownFile*>& files);
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
 	void AddFoundFile(const CPath& directory, const FoundFile& found);
@@ -148,11 +141,7 @@ private:
 	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
 	CMD4Hash m_lastTree; ///< hash of the file whose tree was looked for last
 	std::unique_ptr<CKadPublisher> m_kad;
-	uint32_t m_server = 1;            ///< number of the connection to a server
-	bool m_serverOfferPending = true; ///< it doesn't know all files
-	std::chrono::milliseconds m_serverOfferTime{0};
-	std::optional<ServerOffer> m_serverOffer; ///< while its files are looked for
-	CLoopTimer m_nextOffered{[this] { LookForNextOffer(); }};
+	CServerPublisher m_server{m_transfers, m_files};
 	std::set<CMD4Hash> m_renaming; ///< a slow disk still has to do it
 	CLateResults m_lateResults;
 };

@@ -243,8 +243,7 @@ bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
 	}
 	m_files.Put(file, m_look);
 	if (shared != &file) {
-		file.SetPublishedToServer(0); // it may have been, before it went away
-		m_serverOfferPending = true;
+		m_server.OnNews(file);
 		m_kad->OnShared(file, static_cast<uint32_t>(std::time(nullptr)));
 	}
 	return true;

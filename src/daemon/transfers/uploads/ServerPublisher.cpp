@@ -1,0 +1,118 @@
+#include "daemon/transfers/uploads/ServerPublisher.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "daemon/files/KnownFile.h"
+#include "daemon/files/OfferedFile.h"
+#include "daemon/net/Network.h"
+#include "daemon/servers/Server.h"
+#include "daemon/servers/ServerConnect.h"
+#include "daemon/servers/Servers.h"
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/uploads/SharedFileIndex.h"
+#include "data/MemFile.h"
+#include "data/Packet.h"
+#include "data/ProtocolNumbers.h"
+
+namespace {
+
+constexpr std::chrono::minutes OFFER_INTERVAL{1};
+constexpr std::size_t MAX_OFFERED = 200;    ///< files at once
+constexpr std::size_t FILES_AT_ONCE = 5000; ///< that are looked at; then others get their turn
+constexpr std::chrono::milliseconds PAUSE{1};
+
+/// The server gets those first that are uploaded last.
+unsigned OfferRank(const CKnownFile& file)
+{
+	constexpr std::array LATER{PRIORITY_LOW, PRIORITY_NORMAL, PRIORITY_HIGH, PRIORITY_VERY_HIGH};
+	const auto found = std::ranges::find(LATER, file.GetUpPriority());
+	return found == LATER.end() ? 0 : static_cast<unsigned>(found - LATER.begin()) + 1;
+}
+
+OfferReader ReaderFor(const CServer& server, uint32_t ownId)
+{
+	return {.ownId = ownId,
+	    .isServer = true,
+	    .acceptsCompression = (server.tcpFlags & CServer::TCP_COMPRESSION) != 0,
+	    .acceptsTypeNumbers = (server.tcpFlags & CServer::TCP_TYPE_NUMBERS) != 0,
+	    .acceptsUnicode = (server.tcpFlags & CServer::TCP_UNICODE) != 0};
+}
+
+} // namespace
+
+void CServerPublisher::OnNews(CKnownFile& file)
+{
+	file.SetPublishedToServer(0);
+	m_hasNews = true;
+}
+
+void CServerPublisher::OnServerChanged()
+{
+	++m_server;
+	m_hasNews = true;
+	m_lastOffer.reset(); // the next connection begins with an offer
+	m_offer.reset();
+}
+
+void CServerPublisher::Publish(std::chrono::milliseconds now)
+{
+	const bool isDue = !m_lastOffer || now - *m_lastOffer >= OFFER_INTERVAL;
+	if (m_hasNews && isDue && m_files.GetCount() != 0 && m_transfers.servers.serverconnect->IsConnected()) {
+		m_lastOffer = now;
+		m_hasNews = false;
+		m_offer = Offer();
+		LookForNext();
+	}
+}
+
+void CServerPublisher::LookForNext()
+{
+	const CServer* server = m_transfers.servers.serverconnect->GetCurrentServer();
+	if (server == nullptr || !m_offer) {
+		return;
+	}
+	const std::size_t limit =
+	    server->softFiles == 0 ? MAX_OFFERED : std::min<std::size_t>(server->softFiles, MAX_OFFERED);
+	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_offer->last, FILES_AT_ONCE);
+	for (const CKnownFile* file : next) {
+		m_offer->last = file->GetFileHash();
+		if (!file->IsPublishedToServer(m_server)) {
+			m_offer->files.emplace(OfferRank(*file), file->GetFileHash());
+		}
+		if (m_offer->files.size() > limit) {
+			m_offer->files.erase(std::prev(m_offer->files.end()));
+			m_hasNews = true;
+		}
+	}
+	if (next.size() == FILES_AT_ONCE) {
+		m_nextFiles.CallAfter(PAUSE);
+		return;
+	}
+	std::vector<CKnownFile*> files;
+	for (const auto& [rank, hash] : m_offer->files) {
+		files.push_back(m_files.Find(hash));
+	}
+	std::erase(files, nullptr); // they have gone since
+	m_offer.reset();
+	if (!files.empty()) {
+		SendListToServer(*server, files);
+	}
+}
+
+void CServerPublisher::SendListToServer(const CServer& server, const std::vector<CKnownFile*>& files)
+{
+	CMemFile offer;
+	offer.WriteUInt32(static_cast<uint32_t>(files.size()));
+	const OfferReader reader = ReaderFor(server, m_transfers.network.own.clientId);
+	for (CKnownFile* file : files) {
+		CreateOfferedFilePacket(offer, *file, reader);
+		file->SetPublishedToServer(m_server);
+	}
+	CPacket packet(offer, OP_EDONKEYPROT, OP_OFFERFILES);
+	if (reader.acceptsCompression) {
+		packet.PackPacket();
+	}
+	m_transfers.servers.serverconnect->SendPacket(packet);
+}
