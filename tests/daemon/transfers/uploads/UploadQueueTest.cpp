@@ -272,7 +272,7 @@ TEST(UploadQueue, WhoIsNeverThereWhenItIsHisTurnDoesNotKeepTheSlotsFromOthers)
 		ghosts.push_back(crowd[i + 1].GetRef());
 		ghosts.back()->SetUDPDest(ghosts.back()->GetUserDest());
 		crowd.peers[i].Disconnect();
-		ASSERT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return ghosts.back()->GetSocket() == nullptr; }));
+		ASSERT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return !ghosts.back()->IsConnected(); }));
 	}
 	CMemFile question;
 	question.WriteHash(crowd.file.GetFileHash());
