@@ -39,6 +39,15 @@ void CSharedDirectories::Update(const std::function<bool(const CPath&)>& mayShar
 		m_paths.insert(StripSeparators(path, wxString::trailing));
 	}
 	std::erase_if(m_paths, [&](const wxString& path) { return !mayShare(CPath(path)); });
+	m_left = std::exchange(m_incoming, {});
+	std::erase_if(m_left, [this](const wxString& path) { return m_paths.contains(path); });
+	for (std::size_t category = 0; category < m_preferences.GetCatCount(); ++category) {
+		const wxString path =
+		    StripSeparators(m_preferences.GetCatPath(category).GetRaw(), wxString::trailing);
+		if (m_paths.contains(path)) {
+			m_incoming.insert(path);
+		}
+	}
 	m_publicNames.clear();
 	for (const wxString& path : m_paths) {
 		AddPublicName(path);

@@ -25,6 +25,8 @@ public:
 	[[nodiscard]] bool HaveChanged();
 	/// Their paths, without separators at the end.
 	[[nodiscard]] const std::set<wxString>& GetAll() const { return m_paths; }
+	/// Those that were shared before the last update only because downloads went there.
+	[[nodiscard]] const std::set<wxString>& GetLeft() const { return m_left; }
 	/// What peers see: the last part of the path, with the shared directories that it lies in, and a number
 	/// when two would be the same. Of very many with one name, some are missing.
 	[[nodiscard]] const std::map<wxString, CPath>& GetPublicNames() const { return m_publicNames; }
@@ -39,5 +41,7 @@ private:
 	std::vector<wxString> m_sources;
 	std::pair<uint32_t, uint32_t> m_compared; ///< numbers of the settings and categories that have these
 	std::set<wxString> m_paths;
+	std::set<wxString> m_incoming; ///< those of them that downloads go to
+	std::set<wxString> m_left;
 	std::map<wxString, CPath> m_publicNames;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -27,7 +28,8 @@ struct SharedFilesRebuild {
 	CMD4Hash last;                     ///< up to this one the list has let the old files go
 	std::set<CMD4Hash> gone;           ///< somebody has looked for these known ones: they don't come
 	unsigned unknown = 0;
-	bool isOutdated = false; ///< something has changed since it began
+	std::map<wxString, unsigned> left; ///< files that end to be shared, by where downloads went until now
+	bool isOutdated = false;           ///< something has changed since it began
 };
 
 /// Tells the user what isn't shared, and why. The directories are looked through again and again while

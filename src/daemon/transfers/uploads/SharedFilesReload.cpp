@@ -51,6 +51,24 @@ bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, CS
 	return found != forbidden.end();
 }
 
+/// Whoever removes a category, or gives it another folder, hardly thinks of what is in the old one.
+void TellLeft(const SharedFilesRebuild& rebuild)
+{
+	for (const auto& [directory, files] : rebuild.left) {
+		if (files > 0) {
+			AddLogLine(CFormat(wxPLURAL("%u file in '%s' isn't shared any more, as downloads don't go there "
+			                            "now. To share it again, mark that folder in the preferences, on the "
+			                            "page \"Directories\".",
+			               "%u files in '%s' aren't shared any more, as downloads don't go there now. To "
+			               "share them again, mark that folder in the preferences, on the page "
+			               "\"Directories\".",
+			               files)) %
+			               files % directory,
+			    LOG_CRITICAL);
+		}
+	}
+}
+
 } // namespace
 
 void CSharedFileList::Reload()
@@ -72,6 +90,9 @@ void CSharedFileList::Look(bool isForAll)
 	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers, *m_news); });
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_rebuild = std::make_unique<SharedFilesRebuild>();
+	for (const wxString& directory : m_directories.GetLeft()) {
+		m_rebuild->left.emplace(directory, 0);
+	}
 	++m_look;
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
 		if (download->IsShareable()) {
@@ -256,6 +277,10 @@ bool CSharedFileList::RemoveSomeOldFiles()
 	for (const CKnownFile* const file : next) {
 		m_rebuild->last = file->GetFileHash();
 		if (!m_files.IsFrom(*file, m_look)) {
+			if (const auto left = m_rebuild->left.find(file->GetFilePath().GetRaw());
+			    left != m_rebuild->left.end()) {
+				++left->second;
+			}
 			RemoveKeywords(*file);
 			m_files.Remove(file->GetFileHash());
 		}
@@ -266,6 +291,7 @@ bool CSharedFileList::RemoveSomeOldFiles()
 void CSharedFileList::FinishRebuild()
 {
 	const std::unique_ptr<SharedFilesRebuild> rebuild = std::move(m_rebuild);
+	TellLeft(*rebuild);
 	m_bare.clear();
 	for (const FoundDirectory& directory : rebuild->found) {
 		if (directory.isBare) {

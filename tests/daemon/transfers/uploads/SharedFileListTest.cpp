@@ -261,6 +261,25 @@ TEST(SharedFileList, ADirectoryThatComesBackIsSharedAgain)
 	}
 }
 
+TEST(SharedFileList, TheUserHearsWhichFilesEndWithACategory)
+{
+	SharingDaemon daemon;
+	fs::create_directory(daemon.settings.File("Films"));
+	rename(daemon.Write("film", "frames"), daemon.settings.File("Films/film"));
+	CCategory films;
+	films.title = "Films";
+	films.incomingDir = CPath(wxString::FromUTF8(daemon.settings.File("Films")));
+	ASSERT_TRUE(daemon.settings.Prefs().CreateCategory(films));
+	daemon.Share("song", "la");
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == "film song "; }));
+	const CapturedLog log;
+	daemon.settings.Prefs().RemoveCat(1);
+	daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("known shared file"); }));
+	EXPECT_EQ(Names(daemon), "song ");
+	EXPECT_TRUE(log.Contains("1 file in '" + daemon.settings.File("Films") + "' isn't shared any more"));
+}
+
 TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 {
 	SharingDaemon daemon;
