@@ -342,12 +342,25 @@ void CServerConnect::SendPacket(const CPacket& packet)
 
 void CServerConnect::KeepConnectionAlive()
 {
+	if (!m_current) {
+		return;
+	}
 	const std::chrono::minutes interval(CPreferences::ServerKeepAliveTimeout);
-	if (m_current && interval.count() != 0 && m_servers.now() - m_current->GetLastActivity() >= interval) {
+	const bool isDue = interval.count() != 0 && m_servers.now() - m_current->GetLastActivity() >= interval;
+	if (isDue || HasLeftPing()) {
 		LOG_DEBUG(LogCategory::Servers, "Refreshing server connection");
 		CPacket noFiles(OP_OFFERFILES, sizeof(uint32_t), OP_EDONKEYPROT);
 		m_current->SendToServer(noFiles);
 	}
+}
+
+/// The stream to a server that has vanished stays open, until the router has something to send there.
+bool CServerConnect::HasLeftPing() const
+{
+	constexpr std::chrono::minutes TIME_TO_ANSWER{2};
+	const CServer::Questions& questions = m_current->GetServer().questions;
+	return questions.pingChallenge != 0 && questions.pingSent > m_current->GetLastActivity() &&
+	       m_servers.now() - questions.pingSent >= TIME_TO_ANSWER;
 }
 
 CServer* CServerConnect::GetCurrentServer() const

@@ -85,6 +85,7 @@ private:
 	void ConnectionLost();
 	void TellState();
 	void KeepConnectionAlive();
+	[[nodiscard]] bool HasLeftPing() const;
 
 	Servers& m_servers;
 	std::function<void()> m_whenFilterReady; ///< what the user wants; empty for nothing

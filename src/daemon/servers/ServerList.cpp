@@ -265,6 +265,15 @@ CServer* CServerList::GetNextStatServer()
 	return m_list[m_nextStatServer++].get();
 }
 
+bool CServerList::IsPingDue(const CServer& server) const
+{
+	// Whoever is connected to one that has vanished can't be found by others.
+	constexpr std::chrono::minutes HOME_INTERVAL{30};
+	const bool isHome = &server == m_servers.serverconnect->GetCurrentServer();
+	return m_servers.now() >= server.questions.nextPing ||
+	       (isHome && m_servers.now() - server.questions.pingSent >= HOME_INTERVAL);
+}
+
 void CServerList::ServerStats()
 {
 	if (!m_servers.serverconnect->IsConnected() || !m_servers.serverudp->Ok()) {
@@ -272,7 +281,7 @@ void CServerList::ServerStats()
 	}
 	for (std::size_t i = 0; i < m_list.size(); ++i) {
 		CServer& server = *GetNextStatServer();
-		if (m_servers.now() < server.questions.nextPing) {
+		if (!IsPingDue(server)) {
 			continue;
 		}
 		const bool isDead = CPreferences::RemoveDeadServer && !server.isStatic &&

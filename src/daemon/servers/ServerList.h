@@ -79,6 +79,7 @@ private:
 	[[nodiscard]] bool IsFiltered(const CServer& server) const;
 	void DoRemoveServer(const CServer& server);
 	[[nodiscard]] CServer* GetNextStatServer();
+	[[nodiscard]] bool IsPingDue(const CServer& server) const;
 
 	bool ReadRecords(CMemFile& file);
 	void MergeServer(std::unique_ptr<CServer> server);

@@ -95,7 +95,9 @@ void CServerUDPSocket::SendPing(CServer& server)
 	questions.isPingObfuscated = false;
 	questions.pingChallenge = 0x55AA0000 + GetRandomUint16();
 	questions.nextPing = NextPing(questions.pingSent);
-	server.AddFailure(m_servers.now());
+	if (&server != m_servers.serverconnect->GetCurrentServer()) { // that one has a stream to us
+		server.AddFailure(m_servers.now());
+	}
 	SendUDPPacket(MakePing(questions.pingChallenge), server);
 }
 

@@ -303,6 +303,23 @@ TEST_F(ServerConnect, KeepsASilentConnectionAlive)
 	EXPECT_EQ(server.GetLastPayload(), std::vector<uint8_t>(4));
 }
 
+TEST_F(ServerConnect, SendsSomethingWhenAServerNoLongerAnswersPings)
+{
+	FakeServer server(router.GetPort(), "server", FakeServer::Good());
+	test.Add(server.GetDest());
+	CPreferences::ServerKeepAliveTimeout = 0;
+	ASSERT_TRUE(Connect());
+	ASSERT_TRUE(test.RunUntil([&] { return test.servers.serverudp->Ok(); }));
+	test.now = platform::MonotonicNow() + 30min;
+	for (int i = 0; i < 30; ++i) {
+		test.now += 5s;
+		test.servers.Process();
+	}
+	ASSERT_TRUE(test.loop.RunUntil([&] { return server.GetOpcodes().size() == 2; }));
+	EXPECT_EQ(server.GetOpcodes().back(), OP_OFFERFILES);
+	EXPECT_EQ(connection.GetCurrentServer()->failedCount, 0U) << "it may only have no datagrams";
+}
+
 TEST_F(ServerConnect, TakesOneListOfServersForEachQuestion)
 {
 	const auto list = [](uint8_t first) {
