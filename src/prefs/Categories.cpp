@@ -17,6 +17,7 @@
 namespace {
 
 constexpr char REMOVALS_KEY[] = "/General/RemovedCategories";
+constexpr std::size_t MAX_REMOVALS = 20;
 
 wxString Group(std::size_t index)
 {
@@ -131,7 +132,7 @@ std::size_t CPreferences::FindStoredCategory(uint32_t id, std::size_t number, st
 {
 	if (id == 0) {
 		for (const CategoryRemoval& removal : m_removals) {
-			if (removal.time > then && number == removal.index) {
+			if (removal.time > then && (removal.index == 0 || number == removal.index)) {
 				return 0;
 			}
 			number -= removal.time > then && number > removal.index ? 1 : 0;
@@ -184,6 +185,10 @@ void CPreferences::RemoveCat(std::size_t index)
 	if (index > 0 && index < m_CatList.size()) {
 		m_CatList.erase(m_CatList.begin() + static_cast<std::ptrdiff_t>(index));
 		m_removals.push_back({std::time(nullptr), index});
+		if (m_removals.size() > MAX_REMOVALS) {
+			m_removals.erase(m_removals.begin());
+			m_removals.front().index = 0;
+		}
 		++m_categoriesNumber;
 		AllcatType = m_CatList.size() == 1 ? AllCategoryFilter{} : AllcatType;
 		SaveCats();

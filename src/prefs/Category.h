@@ -23,5 +23,5 @@ struct CCategory {
 /// The numbers of those behind it have shifted then.
 struct CategoryRemoval {
 	std::time_t time = 0;
-	std::size_t index = 0;
+	std::size_t index = 0; ///< 0: it is forgotten which ones were removed until then
 };

@@ -3,8 +3,31 @@
 #include <limits>
 
 #include <wx/confbase.h>
+#include <wx/intl.h>
 
+#include "libs/common/Format.h"
+#include "libs/common/Log.h"
 #include "prefs/DiskQuestion.h"
+
+namespace {
+
+/// Where the directory is when another one has moved, and all with it that isn't the same at both places.
+CPath FindAfterMove(const CPath& directory, CPath from, CPath to)
+{
+	while (from.GetFullName() == to.GetFullName() && from.GetPath().GetRaw().length() > 1) {
+		from = from.GetPath();
+		to = to.GetPath();
+	}
+	return directory.StartsWith(from) ? to.JoinPaths(CPath(directory.GetRaw().Mid(from.GetRaw().length())))
+	                                  : directory;
+}
+
+bool IsThere(const CPath& directory)
+{
+	return askDisk(directory, [directory] { return directory.DirExists(); });
+}
+
+} // namespace
 
 void Cfg_Str::LoadFromFile(const wxConfigBase& config)
 {
@@ -21,10 +44,7 @@ CPath ReadCfgDirectory(const wxString& stored)
 	const CPath directory = CPath::FromUniv(stored);
 	const CPath printable(directory.GetPrintable());
 	// Where there is nothing under a name that is not UTF-8, the characters in the file are the name.
-	return directory.GetRaw() == printable.GetRaw() ||
-	               askDisk(directory, [directory] { return directory.DirExists(); })
-	           ? directory
-	           : printable;
+	return directory.GetRaw() == printable.GetRaw() || IsThere(directory) ? directory : printable;
 }
 
 void Cfg_Path::LoadFromFile(const wxConfigBase& config)
@@ -38,6 +58,19 @@ void Cfg_Path::SaveToFile(wxConfigBase& config) const
 	if (!m_standIn.IsOk() || m_value.GetRaw() != m_standIn.GetRaw()) {
 		config.Write(GetKey(), CPath::ToUniv(m_value));
 	}
+}
+
+void Cfg_Path::FollowMove(const CPath& from, const CPath& to)
+{
+	const CPath moved = FindAfterMove(m_value, from, to);
+	if (moved.IsSameDir(m_value) || IsThere(m_value) || !(moved.IsSameDir(m_default) || IsThere(moved))) {
+		return;
+	}
+	AddLogLine(CFormat(_("'%s' is missing. As the settings have moved from '%s' to '%s', '%s' takes its "
+	                     "place.")) %
+	               m_value.GetPrintable() % from.GetPrintable() % to.GetPrintable() % moved.GetPrintable(),
+	    LOG_CRITICAL_CONSOLE);
+	m_value = moved;
 }
 
 void Cfg_DistantPath::LoadFromFile(const wxConfigBase& config)

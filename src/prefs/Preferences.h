@@ -73,10 +73,9 @@ public:
 	static inline uint16_t I2PPROP_INBOUND_BURST_BANDWIDTH = 0;
 	static inline uint16_t I2PPROP_OUTBOUND_BURST_BANDWIDTH = 0;
 	static inline uint8_t I2PBandwidthSharePercentage = 0;
-	static inline bool IsNewcomer =
-	    false;                         ///< others don't know our destination yet: this run makes a new one
-	static inline wxString tcpPrivKey; ///< secret: the stream destination
-	static inline wxString udpPrivKey; ///< secret: the datagram destination
+	static inline bool IsNewcomer = false; ///< this run makes our destination, so nobody knows it yet
+	static inline wxString tcpPrivKey;     ///< secret: the stream destination
+	static inline wxString udpPrivKey;     ///< secret: the datagram destination
 
 	// Servers.
 	static inline wxString Ed2kServersUrl;
@@ -220,6 +219,9 @@ public:
 	/// Adds a setting that only this program has.
 	static void AddConfigItem(std::unique_ptr<Cfg_Base> item);
 	static void LoadAllItems(wxConfigBase& config);
+	/// The configuration folder may have moved since the last start, with its whole home perhaps: a folder of
+	/// the settings that is missing has come along when it is at the new place.
+	static void FollowMove(const wxString& configDir);
 	static void SaveAllItems(wxConfigBase& config);
 	static void ClearConfigItems();
 	/// Writes all settings to the program's configuration file. False when the file could not be written.

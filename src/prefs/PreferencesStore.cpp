@@ -7,6 +7,7 @@
 #include "app/Version.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 #include "libs/common/RandomPool.h"
 #include "prefs/CfgItems.h"
 #include "prefs/OldKeys.h"
@@ -57,6 +58,25 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 	MaxPadding = ChosenPadding(CryptoPaddingLenght);
 	SlotAllocation = std::max<uint16_t>(SlotAllocation, 1);
 	IsNewcomer = tcpPrivKey.empty();
+}
+
+void CPreferences::FollowMove(const wxString& configDir)
+{
+	constexpr const char* KEY = "/General/ConfigDir";
+	wxConfigBase& config = *wxConfigBase::Get();
+	// Where older versions have not stored it, the standard place of the online signature tells it.
+	const wxString stored = config.Read(KEY, config.Read("/Pelda/OSDirectory", wxString()));
+	const CPath from(StripSeparators(CPath::FromUniv(stored).GetRaw(), wxString::trailing));
+	const CPath to(StripSeparators(configDir, wxString::trailing));
+	if (from.IsOk() && from.GetRaw() != to.GetRaw()) {
+		for (const auto& item : s_CfgItemList) {
+			if (auto* path = dynamic_cast<Cfg_Path*>(item.get())) {
+				path->FollowMove(from, to);
+				path->SaveToFile(config);
+			}
+		}
+	}
+	config.Write(KEY, CPath::ToUniv(to));
 }
 
 void CPreferences::SaveAllItems(wxConfigBase& config)

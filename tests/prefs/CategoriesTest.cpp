@@ -113,6 +113,22 @@ TEST(Categories, ANumberThatAnOlderVersionHasStoredIsTheOneOfThatTime)
 	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before + 60), 1) << "the older version has run again";
 }
 
+TEST(Categories, OfManyThatWereRemovedTheFirstAreForgotten)
+{
+	Settings settings;
+	const std::time_t before = std::time(nullptr) - 1;
+	EXPECT_TRUE(settings.Prefs().CreateCategory(Named("a", settings.File("a"))));
+	const std::size_t size = settings.Content("orvex.conf").size();
+	for (int i = 0; i < 100; ++i) {
+		EXPECT_TRUE(settings.Prefs().CreateCategory(Named("b", settings.File("b"))));
+		settings.Prefs().RemoveCat(2);
+	}
+	settings.Restart();
+	EXPECT_LT(settings.Content("orvex.conf").size(), size + 500);
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before), 0) << "it may have been one of those";
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before + 60), 1);
+}
+
 TEST(Categories, AnOlderVersionThatRemovesOneGivesItsIdToNoOther)
 {
 	Settings settings;

@@ -175,6 +175,27 @@ TEST(Preferences, ADirectoryStandsInWithoutAffectingTheFile)
 	EXPECT_EQ(CPreferences::TempDir.GetRaw(), "/chosen");
 }
 
+TEST(Preferences, FoldersFollowAHomeThatHasMoved)
+{
+	Settings settings;
+	const std::string bob = settings.File("bob");
+	fs::create_directories(bob + "/Films");
+	const auto startAt = [&](const std::string& home, const std::string& films) {
+		settings.RestartWith("orvex.conf", "[General]\nConfigDir=/home/ann/.Orvex\n[Pelda]\nTempDir=" + home +
+		                                       "/.Orvex/Temp\nIncomingDir=" + films + "\n");
+		CPreferences::ClearConfigItems();
+		CPreferences::CreateConfigItems(wxString::FromUTF8(bob + "/.Orvex/"));
+		CPreferences::LoadAllItems(*wxConfigBase::Get());
+		CPreferences::FollowMove(wxString::FromUTF8(bob + "/.Orvex/"));
+		EXPECT_TRUE(settings.Prefs().SaveTheRest());
+		settings.Restart();
+		return CPreferences::TempDir.GetNative() + " " + CPreferences::IncomingDir.GetNative();
+	};
+	EXPECT_EQ(startAt("/home/ann", "/home/ann/Films"), bob + "/.Orvex/Temp " + bob + "/Films");
+	EXPECT_EQ(startAt("/media/disk", "/home/ann/Songs"), "/media/disk/.Orvex/Temp /home/ann/Songs")
+	    << "only what has come along, or has its standard place there";
+}
+
 TEST(Preferences, WhatAFullDiskRefusedIsSavedLater)
 {
 	Settings settings;

@@ -198,6 +198,7 @@ void CtarvoApp::LoadSettings()
 {
 	CPreferences::CreateConfigItems(m_configDir);
 	CPreferences::LoadAllItems(*wxConfigBase::Get());
+	CPreferences::FollowMove(m_configDir);
 	CPreferences::MinToTray &= CPreferences::EnableTrayIcon;
 	if (!wxConfigBase::Get()->HasEntry("/ExternalConnect/ECPort")) {
 		ChooseRemotePort();
