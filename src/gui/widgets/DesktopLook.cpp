@@ -10,13 +10,34 @@
 #include <wx/sizer.h>
 #include <wx/treectrl.h>
 
+#include "gui/widgets/GtkFunction.h"
+
 namespace {
 
 wxDEFINE_EVENT(EVT_DESKTOP_LOOK, wxCommandEvent);
 
+/// With the font that labels and buttons have by now. They get another one a moment later than the functions
+/// of the toolkit that measure texts.
+wxSize MeasureText(const wxWindow& window)
+{
+	constexpr const char* TEXT = "Hg and some width";
+	static const auto makeLayout =
+	    FindGtkFunction<void* (*)(void*, const char*)>("gtk_widget_create_pango_layout");
+	static const auto getSize = FindGtkFunction<void (*)(void*, int*, int*)>("pango_layout_get_pixel_size");
+	static const auto release = FindGtkFunction<void (*)(void*)>("g_object_unref");
+	if (makeLayout == nullptr || getSize == nullptr || release == nullptr) {
+		return window.GetTextExtent(TEXT);
+	}
+	wxSize size;
+	void* layout = makeLayout(window.GetHandle(), TEXT);
+	getSize(layout, &size.x, &size.y);
+	release(layout);
+	return size;
+}
+
 /// Tells one font and one theme from another.
 struct Look {
-	explicit Look(const wxWindow& window) : text(window.GetTextExtent("Hg and some width")) {}
+	explicit Look(const wxWindow& window) : text(MeasureText(window)) {}
 
 	bool operator==(const Look&) const = default;
 
