@@ -40,7 +40,6 @@ std::unordered_set<RowId> CSourceListCtrl::GetA4AFRows() const
 CSharedFilePeersListCtrl::CSharedFilePeersListCtrl(wxWindow* parent, wxWindowID id, CMirror& mirror)
     : CGenericClientListCtrl(parent, id, "Peers", GetPeerColumns(mirror), mirror)
 {
-	SetEmptyText(_("People who want your files appear here."));
 }
 
 uint32_t CSharedFilePeersListCtrl::GetFile(const CUpDownClient& client) const

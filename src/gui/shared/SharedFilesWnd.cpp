@@ -94,12 +94,15 @@ void CSharedFilesWnd::ShowPeers()
 {
 	switch (static_cast<wxRadioBox*>(FindWindow(IDW_SHOW_CLIENTS_FOR))->GetSelection()) {
 	case 1:
+		m_peerslistctrl->SetEmptyText(_("People who want the selected files appear here."));
 		m_peerslistctrl->ShowSources(m_sharedfilesctrl->GetSelectedItems());
 		break;
 	case 2:
+		m_peerslistctrl->SetEmptyText(_("People who are getting your files appear here."));
 		m_peerslistctrl->ShowSources({CSharedFilePeersListCtrl::ACTIVE_UPLOADS});
 		break;
 	default:
+		m_peerslistctrl->SetEmptyText(_("People who want your files appear here."));
 		m_peerslistctrl->ShowSources({CSharedFilePeersListCtrl::ALL_FILES});
 	}
 }
