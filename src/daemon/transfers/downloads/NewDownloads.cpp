@@ -118,7 +118,7 @@ bool CDownloadQueue::AddED2KFileLink(
     const CED2KFileLink& link, uint8_t category, const std::function<void()>& addAgain)
 {
 	CPartFile* file = nullptr;
-	if (IsFileExisting(link.GetHash(), addAgain)) {
+	if (IsFileExisting(link.GetHash(), link.GetSize(), addAgain)) {
 		file = GetFileByID(link.GetHash());
 		if (file == nullptr || file->IsDeletePending()) {
 			return false;
@@ -151,7 +151,7 @@ void CDownloadQueue::AddSearchResult(const CSearchFile& result, uint8_t category
 			AddSearchResult(*found, category);
 		}
 	};
-	if (IsFileExisting(result.GetFileHash(), addAgain)) {
+	if (IsFileExisting(result.GetFileHash(), result.GetFileSize(), addAgain)) {
 		if (CPartFile* present = GetFileByID(result.GetFileHash())) {
 			AddFoundSources(*present);
 		}
@@ -192,15 +192,24 @@ void CDownloadQueue::AddFoundSources(CPartFile& file)
 
 /// Tells the user when it is. A shared file that was deleted on the disk can be downloaded again: the disk is
 /// asked whether it is there.
+/// @param size with which it was to be added: liars offer files with a wrong one, which nobody has
 /// @param addAgain called later when it has gone
-bool CDownloadQueue::IsFileExisting(const CMD4Hash& hash, const std::function<void()>& addAgain) const
+bool CDownloadQueue::IsFileExisting(
+    const CMD4Hash& hash, uint64_t size, const std::function<void()>& addAgain) const
 {
 	if (const CPartFile* file = GetFileByID(hash); file != nullptr && file->IsPartFile()) {
 		const wxString reason =
 		    file->IsDeletePending()
 		        ? _("The file '%s' is still being deleted. Try again when it has gone from the downloads.")
 		        : _("You are already trying to download the file '%s'");
-		AddLogLine(CFormat(reason) % file->GetFileName().GetPrintable(), LOG_CRITICAL);
+		wxString text = CFormat(reason) % file->GetFileName().GetPrintable();
+		if (file->GetFileSize() != size) {
+			text +=
+			    ". " + (CFormat(_("But it has another size there (%u bytes instead of %u), and only one of "
+			                      "them is right. If nobody has yours, cancel it first.")) %
+			               file->GetFileSize() % size);
+		}
+		AddLogLine(text, LOG_CRITICAL);
 		return true;
 	}
 	const CKnownFile* file = m_transfers.sharedfiles->FindOwnFile(hash);

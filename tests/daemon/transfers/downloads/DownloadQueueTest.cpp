@@ -82,6 +82,14 @@ TEST_F(Downloader, LinksOfEveryKindAreTaken)
 	EXPECT_TRUE(log.Contains("Invalid eD2k link! ERROR: "));
 }
 
+TEST_F(Downloader, OneWithAWrongSizeIsTheReasonWhyTheRightOneIsRefused)
+{
+	EXPECT_TRUE(Queue().AddLink("ed2k://|file|film|999|" + wxString('1', 32) + "|/"));
+	EXPECT_TRUE(Queue().AddLink(LinkTo("film", '1')));
+	EXPECT_EQ(Queue().GetFileCount(), 1U);
+	EXPECT_TRUE(log.Contains("another size there (999 bytes instead of 1000)"));
+}
+
 TEST_F(Downloader, ALinkWithAnEndlessNameIsTakenLikeOthers)
 {
 	EXPECT_TRUE(Queue().AddLink(LinkTo(std::string(100'000, 'n').c_str(), '1')));
