@@ -336,5 +336,5 @@ void CtarvoApp::OnI2PReady()
 	m_networks->AutoConnect();
 	m_transfers->returncalls->Start();
 	CheckNewVersion();
-	m_transfers->downloadqueue->TellMissing(); // once more: the news of the router has hidden it
+	m_transfers->downloadqueue->folders.TellMissing(); // once more: the news of the router has hidden it
 }

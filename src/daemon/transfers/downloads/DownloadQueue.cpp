@@ -15,7 +15,6 @@
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
-#include "daemon/files/PartMetFiles.h"
 #include "daemon/files/StoredDownloads.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
@@ -72,9 +71,7 @@ SourceThresholds FindSourceThresholds(std::vector<std::size_t> counts)
 
 CDownloadQueue::CDownloadQueue(CTransfers& transfers)
     : kadSearches(transfers), linkSources(transfers), promised(CPath(transfers.configDir + "Promised")),
-      disks(transfers.configDir), m_transfers(transfers),
-      m_folders(CPath(transfers.configDir + "tempdirs.dat")),
-      m_oldFolders(CPath(transfers.configDir + "oldtempdirs.dat"))
+      folders(transfers), disks(transfers.configDir), m_transfers(transfers)
 {
 }
 
@@ -82,95 +79,30 @@ CDownloadQueue::~CDownloadQueue() = default;
 
 void CDownloadQueue::LoadPartFiles(const CPath& tempDir)
 {
-	constexpr std::chrono::seconds LONGEST_LOADING{10};
-	LoadPromised();
-	std::vector<CPath> folders = m_folders.GetAll();
-	std::vector<CPath> others = m_oldFolders.GetAll();
-	others.push_back(tempDir);
-	for (const CPath& other : others) {
-		if (std::ranges::none_of(folders, std::bind_front(&CPath::IsSameDir, other))) {
-			folders.push_back(other);
-		}
+	for (const PartMet& met : promised.Load()) {
+		auto file = std::make_unique<CPartFile>(m_transfers);
+		file->LoadWithoutFiles(met);
+		Insert(std::move(file));
 	}
-	std::ranges::stable_partition(folders, // of a download that was copied, the user goes on with the copy
-	    std::bind_front(&CPath::IsSameDir, tempDir));
-	m_isLoading = true;
-	m_loadingEnd = m_transfers.Now() + LONGEST_LOADING;
-	m_unread = {folders.begin(), folders.end()};
-	std::ranges::for_each(folders, std::bind_front(&CDownloadQueue::ReadFolder, this));
+	folders.Load(tempDir);
 }
 
-void CDownloadQueue::ReadFolder(const CPath& folder)
-{
-	using Stored = std::shared_ptr<const StoredDownloads>;
-	m_unread.insert(folder);
-	const auto onRead = [this, folder](const Stored& stored) {
-		OnFolderRead(folder, stored ? *stored : StoredDownloads());
-	};
-	const auto stored = AskBriefly<Stored>(
-	    "Creating in " + folder.GetPrintable(), "all that is there", // nobody else begins one meanwhile
-	    [folder] { return std::make_shared<const StoredDownloads>(ReadStoredDownloads(folder)); },
-	    m_lateResults.Guard(onRead));
-	if (stored) {
-		onRead(*stored);
-	}
-}
-
-/// A disk may be mounted only after the start.
-void CDownloadQueue::LookForMissing()
-{
-	for (const CPath& folder : m_missing) {
-		const auto onEnd = [this, folder](bool isBack) {
-			if (isBack && m_missing.erase(folder) > 0) {
-				ReadFolder(folder);
-			}
-		};
-		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
-		    "Missing downloads in " + folder.GetPrintable(), "",
-		    [folder] { return !ListPartMets(folder).empty(); }, m_lateResults.Guard(onEnd)));
-	}
-}
-
-bool CDownloadQueue::IsUnread(const CPath& folder) const
-{
-	return std::ranges::any_of(m_unread, [&](const CPath& unread) { return unread.IsSameDir(folder); });
-}
-
-void CDownloadQueue::OnFolderRead(const CPath& folder, const StoredDownloads& stored)
+void CDownloadQueue::TakeStored(const StoredDownloads& stored)
 {
 	for (const CPath& rest : stored.rests) {
 		GetSaver(rest.GetPath()).RemoveFiles(rest);
 	}
-	if (stored.folder.IsOk()) {
-		m_folders.Add(stored.folder);
-		m_oldFolders.Forget(stored.folder);
-	}
-	if (stored.isInUse) {
-		m_foreign.insert(folder);
-	} else if (!stored.folder.IsOk() && (m_folders.Contains(folder) || m_oldFolders.Contains(folder))) {
-		m_missing.insert(folder);
-	}
 	const bool isShared = std::ranges::any_of(stored.downloads, [this](const StoredDownload& download) {
 		return m_transfers.sharedfiles->GetFileByID(download.met.fileHash) != nullptr;
 	});
-	std::ranges::for_each(stored.downloads, std::bind_front(&CDownloadQueue::TakeStored, this));
+	std::ranges::for_each(stored.downloads, std::bind_front(&CDownloadQueue::Restore, this));
 	if (isShared) { // it ends the downloads of what the user has
 		m_transfers.sharedfiles->Reload();
 	}
 	SortByPriority();
-	m_unread.erase(folder);
-	for (const CPath& unused : m_folders.FindUnused()) {
-		if (m_oldPaths.contains(unused) && !m_unread.contains(unused)) {
-			m_oldFolders.Add(unused);
-			m_folders.Forget(unused);
-		}
-	}
-	if (m_unread.empty()) {
-		FinishLoading();
-	}
 }
 
-void CDownloadQueue::TakeStored(const StoredDownload& stored)
+void CDownloadQueue::Restore(const StoredDownload& stored)
 {
 	CPartFile* const present = GetFileByID(stored.met.fileHash);
 	if (present != nullptr && present->IsPartFile()) {
@@ -212,48 +144,6 @@ void CDownloadQueue::OnLoaded(CPartFile& file)
 	}
 }
 
-/// What has not come by now is away, or its disk is very slow.
-void CDownloadQueue::FinishLoading()
-{
-	if (!std::exchange(m_isLoading, false)) {
-		return;
-	}
-	TellMissing();
-	LOG_DEBUG(LogCategory::DownloadQueue, _("All PartFiles Loaded."));
-	if (m_files.empty()) {
-		LOG_DEBUG(LogCategory::DownloadQueue, _("No part files found"));
-		return;
-	}
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat(wxPLURAL("Found %u part file", "Found %u part files",
-	                                          static_cast<unsigned>(m_files.size()))) %
-	                                          m_files.size());
-}
-
-void CDownloadQueue::TellMissing() const
-{
-	if (m_isLoading) {
-		return; // it is told at the end
-	}
-	for (const CPath& folder : m_unread) {
-		AddLogLine(
-		    CFormat(
-		        _("The disk with the downloads in '%s' is slow. They come as soon as it has told them.")) %
-		        folder.GetPrintable(),
-		    LOG_CRITICAL);
-	}
-	for (const CPath& folder : m_folders.FindUnused()) {
-		if (!m_unread.contains(folder)) {
-			AddLogLine(
-			    CFormat(m_foreign.contains(folder)
-			                ? _("Another daemon works on the downloads in '%s'.")
-			                : _("The downloads in '%s' are missing. They come back with that folder, or with "
-			                    "its disk.")) %
-			        folder.GetPrintable(),
-			    LOG_CRITICAL);
-		}
-	}
-}
-
 void CDownloadQueue::BelieveSenders()
 {
 	for (CPartFile* file : CopyFileList()) {
@@ -275,53 +165,30 @@ bool CDownloadQueue::WasCanceled(const StoredDownload& stored) const
 	    stored.met.fileHash, hasBeenInList ? std::max(start, stored.arrival) : start);
 }
 
-/// A disk may come back in another place. Nobody misses the old one then.
+/// A disk may come back in another place.
 void CDownloadQueue::RememberPath(CPartFile& file)
 {
 	const CPath old = CPath::FromUniv(file.GetStrTagValue(TAG_PART_PATH));
 	if (old != file.GetFilePath()) {
-		m_oldPaths.insert(old);
+		folders.OnMovedFrom(old);
 	}
 	file.AddTagUnique(CTagString(TAG_PART_PATH, CPath::ToUniv(file.GetFilePath())));
-}
-
-void CDownloadQueue::LoadPromised()
-{
-	for (const PartMet& met : promised.Load()) {
-		auto file = std::make_unique<CPartFile>(m_transfers);
-		file->LoadWithoutFiles(met);
-		Insert(std::move(file));
-	}
 }
 
 void CDownloadQueue::OnFilesCreated(CPartFile& file)
 {
 	RememberPath(file);
-	m_folders.Add(file.GetFilePath());
+	folders.Add(file.GetFilePath());
 	promised.Forget(file.GetFileHash());
 }
 
 std::set<CPath> CDownloadQueue::GetFoldersInUse() const
 {
-	std::set<CPath> folders;
+	std::set<CPath> inUse;
 	for (const auto& file : m_files) {
-		folders.insert(file->GetFilePath());
+		inUse.insert(file->GetFilePath());
 	}
-	return folders;
-}
-
-void CDownloadQueue::ForgetEmptyFolders()
-{
-	for (const CPath& folder : m_folders.FindLeft(GetFoldersInUse())) {
-		const auto onEnd = [this, folder](bool isEmpty) {
-			if (isEmpty && !GetFoldersInUse().contains(folder)) {
-				m_folders.Forget(folder);
-			}
-		};
-		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
-		    "Downloads left in " + folder.GetPrintable(), "", [folder] { return IsWithoutDownloads(folder); },
-		    m_lateResults.Guard(onEnd)));
-	}
+	return inUse;
 }
 
 void CDownloadQueue::SetBusy(CPartFile& file)
@@ -338,9 +205,7 @@ void CDownloadQueue::Process(milliseconds now)
 	if (isFullPass) {
 		partMetNumbers->LookAgain();
 	}
-	if (now >= m_loadingEnd) {
-		FinishLoading();
-	}
+	folders.Process(now);
 	std::vector<CClientRef> senders;
 	std::vector<std::size_t> sourceCounts;
 	const bool isConnected = m_transfers.IsConnected();
@@ -374,8 +239,8 @@ void CDownloadQueue::Process(milliseconds now)
 	if (!m_lastSpaceCheck || now - *m_lastSpaceCheck >= SPACE_INTERVAL) {
 		m_lastSpaceCheck = now;
 		AskForSpace();
-		ForgetEmptyFolders();
-		LookForMissing();
+		folders.ForgetLeft();
+		folders.LookForMissing();
 	} else if (isFullPass && std::ranges::any_of(m_files, &CPartFile::IsWaitingForSpace)) {
 		AskForSpace();
 	}
@@ -395,9 +260,9 @@ void CDownloadQueue::SortByPriority()
 /// Downloads stay where they have begun, maybe on another disk than new ones.
 void CDownloadQueue::AskForSpace()
 {
-	std::set<CPath> folders = GetFoldersInUse();
-	folders.insert(CPreferences::TempDir);
-	for (const CPath& folder : folders) {
+	std::set<CPath> inUse = GetFoldersInUse();
+	inUse.insert(CPreferences::TempDir);
+	for (const CPath& folder : inUse) {
 		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<int64_t>>(
 		    "Free space in " + folder.GetPrintable(), "", [folder] { return folder.GetFreeSpace(); },
 		    m_lateResults.Guard([this, folder](int64_t space) { OnFreeSpace(folder, space); })));

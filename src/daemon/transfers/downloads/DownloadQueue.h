@@ -17,11 +17,11 @@
 #include "app/LateResults.h"
 #include "daemon/files/AICHRequests.h"
 #include "daemon/files/Disks.h"
-#include "daemon/files/DownloadFolders.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartMetSaver.h"
 #include "daemon/files/PromisedDownloads.h"
 #include "daemon/transfers/downloads/DownloadBudget.h"
+#include "daemon/transfers/downloads/DownloadFolders.h"
 #include "daemon/transfers/downloads/KadSourceSearches.h"
 #include "daemon/transfers/downloads/LinkSources.h"
 #include "data/ED2KLink.h"
@@ -54,16 +54,11 @@ public:
 	CDownloadQueue(const CDownloadQueue&) = delete;
 	CDownloadQueue& operator=(const CDownloadQueue&) = delete;
 
-	/// Has the downloads of earlier runs read, also from folders that were once used for them. Each folder's
-	/// come as soon as its disk has told them.
-	/// @param tempDir that for new ones
+	/// Has the downloads of earlier runs read. See CDownloadFolders.
+	/// @param tempDir the folder for new ones
 	void LoadPartFiles(const CPath& tempDir);
-	/// Some are still to come. After some seconds it is false all the same, as a disk may hang for ever.
-	[[nodiscard]] bool IsLoading() const { return m_isLoading; }
-	/// Tells the user which folders have kept their downloads to themselves so far.
-	void TellMissing() const;
-	/// The disk of that folder has yet to tell which downloads are there. A new one may be among them.
-	[[nodiscard]] bool IsUnread(const CPath& folder) const;
+	/// A disk has told which downloads are there.
+	void TakeStored(const StoredDownloads& stored);
 	void LoadSourceSeeds();
 	/// For the next start, before they go. SaveAll stores them.
 	void RememberSources();
@@ -91,8 +86,7 @@ public:
 	[[nodiscard]] CPartFile* GetFileByECID(uint32_t id) const;
 	[[nodiscard]] std::vector<CPartFile*> CopyFileList(bool withCompleted = false) const;
 	[[nodiscard]] std::size_t GetFileCount() const { return m_files.size(); }
-	/// Where they lie, and where those on a missing disk did.
-	[[nodiscard]] const std::vector<CPath>& GetFolders() const { return m_folders.GetAll(); }
+	[[nodiscard]] std::set<CPath> GetFoldersInUse() const;
 	[[nodiscard]] const SourceThresholds& GetSourceThresholds() const { return m_thresholds; }
 
 	/// The disk of a new download has taken it.
@@ -135,6 +129,7 @@ public:
 	CKadSourceSearches kadSearches;
 	CLinkSources linkSources;
 	CPromisedDownloads promised;
+	CDownloadFolders folders;
 	const CDisks disks;
 	const std::shared_ptr<CPartMetNumbers> partMetNumbers = std::make_shared<CPartMetNumbers>();
 
@@ -148,18 +143,10 @@ private:
 		SourceOrigin origin;
 	};
 
-	void ReadFolder(const CPath& folder);
-	void LookForMissing();
-	void OnFolderRead(const CPath& folder, const StoredDownloads& stored);
-	void TakeStored(const StoredDownload& stored);
+	void Restore(const StoredDownload& stored);
 	void OnLoaded(CPartFile& file);
-	void LoadPromised();
-	void FinishLoading();
 	[[nodiscard]] bool WasCanceled(const StoredDownload& stored) const;
 	void RememberPath(CPartFile& file);
-	[[nodiscard]] std::set<CPath> GetFoldersInUse() const;
-	/// Those whose last download has ended.
-	void ForgetEmptyFolders();
 	[[nodiscard]] const char* FindObstacle(const CPartFile& file, const CUpDownClient& source) const;
 	void AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin);
 
@@ -181,17 +168,7 @@ private:
 
 	CTransfers& m_transfers;
 	std::map<CPath, CPartMetSaver> m_savers; ///< by folder: a disk that hangs holds up no other
-	CDownloadFolders m_folders;
-	/// Downloads from there have turned up elsewhere, so nobody misses them. Others may still be there, on a
-	/// disk that is away.
-	CDownloadFolders m_oldFolders;
-	std::set<CPath> m_unread;   ///< folders whose disks have yet to tell what is there
-	std::set<CPath> m_missing;  ///< folders that had downloads and have none, or aren't there
-	std::set<CPath> m_foreign;  ///< folders with the downloads of another daemon
-	std::set<CPath> m_oldPaths; ///< where downloads were at the last start
-	bool m_isLoading = false;
-	std::chrono::milliseconds m_loadingEnd{0}; ///< at the latest
-	bool m_areSeedsWanted = false;             ///< also of downloads that come later
+	bool m_areSeedsWanted = false;           ///< also of downloads that come later
 	std::vector<std::unique_ptr<CPartFile>> m_files;
 	std::set<CPartFile*> m_busy;              ///< those for which data comes in, and perhaps others
 	std::vector<CPartFile*> m_completedFiles; ///< the known files own them

@@ -68,7 +68,7 @@ void CDownloadQueue::LastSaving::Save(CDownloadQueue& queue, const CPath& path, 
 		const bool isEmpty = IsWithoutDownloads(path);
 		lock.lock();
 		if (isEmpty) {
-			queue.m_folders.Forget(path);
+			queue.folders.Forget(path);
 		}
 	}
 	folder.isDone = true;
@@ -80,20 +80,20 @@ bool CDownloadQueue::SaveAll()
 	constexpr std::chrono::seconds PATIENCE{3};
 	constexpr std::chrono::seconds LONGEST_REST{10};
 	m_lastSaving = std::make_shared<LastSaving>();
-	auto& folders = m_lastSaving->folders;
+	auto& toSave = m_lastSaving->folders;
 	for (CPartFile* file : CopyFileList()) {
 		if (!file->FinishWithoutDisk()) {
-			folders[file->GetPartMetPath().GetPath()].files.push_back(file);
+			toSave[file->GetPartMetPath().GetPath()].files.push_back(file);
 			++m_lastSaving->count;
 		}
 	}
 	for (const auto& [path, saver] : m_savers) {
-		folders[path];
+		toSave[path];
 	}
-	for (const CPath& path : m_folders.FindLeft(GetFoldersInUse())) {
-		folders[path].isLeft = true;
+	for (const CPath& path : folders.FindLeft()) {
+		toSave[path].isLeft = true;
 	}
-	for (auto& [path, folder] : folders) {
+	for (auto& [path, folder] : toSave) {
 		const auto save = [this, &path, &folder](const std::stop_token&) {
 			if (!RunGuarded("Saving downloads", [&] { m_lastSaving->Save(*this, path, folder); })) {
 				const std::scoped_lock lock(m_lastSaving->turn);
@@ -109,7 +109,7 @@ bool CDownloadQueue::SaveAll()
 	std::unique_lock lock(m_lastSaving->turn);
 	const auto areSafe = [this] { return m_lastSaving->AreAll(&LastSaving::Folder::isSafe); };
 	if (!m_lastSaving->news.wait_for(lock, PATIENCE, areSafe)) {
-		for (const auto& [path, folder] : folders) {
+		for (const auto& [path, folder] : toSave) {
 			if (!folder.isSafe) {
 				AddLogLine(
 				    CFormat(_("Waiting for the disk with the downloads in '%s', which has yet to take what "
@@ -123,7 +123,7 @@ bool CDownloadQueue::SaveAll()
 	const bool isDone = m_lastSaving->news.wait_for(
 	    lock, LONGEST_REST, [this] { return m_lastSaving->AreAll(&LastSaving::Folder::isDone); });
 	if (!m_files.empty() && isDone &&
-	    std::ranges::none_of(folders, [](const auto& entry) { return entry.second.hasFailed; })) {
+	    std::ranges::none_of(toSave, [](const auto& entry) { return entry.second.hasFailed; })) {
 		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
 	}
 	return isDone;

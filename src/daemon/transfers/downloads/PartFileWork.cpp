@@ -52,8 +52,8 @@ void CPartFile::GoOn()
 	m_nextTry.reset();
 	switch (m_work) {
 	case Work::Create:
-		if (!m_transfers.downloadqueue->IsLoading() && // its files may be there
-		    !m_transfers.downloadqueue->IsUnread(CPreferences::TempDir) &&
+		if (!m_transfers.downloadqueue->folders.IsLoading() && // its files may be there
+		    !m_transfers.downloadqueue->folders.IsUnread(CPreferences::TempDir) &&
 		    (!m_isDiskFull || GetFilePath() != CPreferences::TempDir)) {
 			Create();
 		}

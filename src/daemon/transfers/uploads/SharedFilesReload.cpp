@@ -40,7 +40,7 @@ CPath Plain(const CPath& directory)
 /// Nobody means to give away what lies there.
 bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, CShareNews& news)
 {
-	std::vector<CPath> forbidden = transfers.downloadqueue->GetFolders();
+	std::vector<CPath> forbidden = transfers.downloadqueue->folders.GetAll();
 	forbidden.insert(
 	    forbidden.end(), {CPath(wxGetHomeDir()), CPath(transfers.configDir), CPreferences::TempDir});
 	const auto found =

@@ -77,7 +77,7 @@ struct Downloader : testing::Test {
 		peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(peer.transfers);
 		peer.transfers.downloadqueue = std::make_unique<CDownloadQueue>(peer.transfers);
 		Queue().LoadPartFiles(CPreferences::TempDir);
-		EXPECT_TRUE(i2p.loop.RunUntil([this] { return !Queue().IsLoading(); }));
+		EXPECT_TRUE(i2p.loop.RunUntil([this] { return !Queue().folders.IsLoading(); }));
 	}
 
 	/// Lets time pass, as fast as the work in the background allows.

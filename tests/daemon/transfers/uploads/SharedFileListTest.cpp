@@ -331,7 +331,7 @@ TEST(SharedFileList, NobodyHearsWhatIsBeingDownloadedInAnEarlierFolder)
 	ASSERT_TRUE(downloads.AddLink(link));
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] {
 		downloads.Process(daemon.peer.transfers.Now());
-		return !downloads.GetFolders().empty();
+		return !downloads.folders.GetAll().empty();
 	}));
 	WriteWholeFile(daemon.settings.File("Shared/Temp/song"), "la");
 	setFolder("Temp");

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <chrono>
+#include <set>
+#include <vector>
+
+#include "app/LateResults.h"
+#include "libs/common/Path.h"
+
+class CTransfers;
+struct StoredDownloads;
+
+/// Where downloads lie. The user may choose another folder for new ones; the old ones stay where they are and
+/// are found again at the next start, or when their disk comes back. Main thread only.
+class CDownloadFolders {
+public:
+	explicit CDownloadFolders(CTransfers& transfers);
+
+	/// Has the downloads of earlier runs read, also from folders that were once used for them. Each folder's
+	/// come as soon as its disk has told them.
+	/// @param tempDir that for new ones
+	void Load(const CPath& tempDir);
+	/// Some are still to come. After some seconds it is false all the same, as a disk may hang for ever.
+	[[nodiscard]] bool IsLoading() const { return m_isLoading; }
+	/// The disk of that folder has yet to tell which downloads are there. A new one may be among them.
+	[[nodiscard]] bool IsUnread(const CPath& folder) const;
+	/// Tells the user which folders have kept their downloads to themselves so far.
+	void TellMissing() const;
+	/// Every tick.
+	void Process(std::chrono::milliseconds now);
+	/// A disk may be mounted only after the start.
+	void LookForMissing();
+
+	/// Some may be missing at the moment, such as those on a disk that is not connected.
+	[[nodiscard]] const std::vector<CPath>& GetAll() const { return m_present.folders; }
+	/// To be called for each folder in which a download lies.
+	void Add(const CPath& folder);
+	/// A download was there at the last start and has turned up elsewhere: nobody misses that folder.
+	void OnMovedFrom(const CPath& folder) { m_movedFrom.insert(folder); }
+	/// Those whose last download has ended since the start, perhaps. One that was empty all the time may be
+	/// the place of a disk that is not connected.
+	[[nodiscard]] std::vector<CPath> FindLeft() const;
+	void ForgetLeft();
+	void Forget(const CPath& folder) { m_present.Forget(folder); }
+
+private:
+	/// It is kept in a file.
+	struct List {
+		explicit List(const CPath& path);
+		[[nodiscard]] bool Contains(const CPath& folder) const;
+		void Add(const CPath& folder);
+		void Forget(const CPath& folder);
+		void Save() const;
+
+		CPath file;
+		std::vector<CPath> folders;
+	};
+
+	void Read(const CPath& folder);
+	void OnRead(const CPath& folder, const StoredDownloads& stored);
+	void FinishLoading();
+	/// Those that have had no download since the start.
+	[[nodiscard]] std::vector<CPath> FindUnused() const;
+
+	CTransfers& m_transfers;
+	List m_present;
+	List m_former;               ///< nobody misses these, but other downloads may still be there
+	std::set<CPath> m_used;      ///< since the start
+	std::set<CPath> m_unread;    ///< their disks have yet to tell what is there
+	std::set<CPath> m_missing;   ///< they had downloads and have none, or aren't there
+	std::set<CPath> m_foreign;   ///< with the downloads of another daemon
+	std::set<CPath> m_movedFrom; ///< where downloads were at the last start
+	bool m_isLoading = false;
+	std::chrono::milliseconds m_loadingEnd{0}; ///< at the latest
+	CLateResults m_lateResults;
+};
+
+/// True when the folder is there, without files of a download. Waits for the disk.
+[[nodiscard]] bool IsWithoutDownloads(const CPath& folder);
