@@ -3,24 +3,18 @@
 #include <gtest/gtest.h>
 #include <wx/stattext.h>
 
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "support/EventLoop.h"
+#include "gui/mirror/WindowTest.h"
 #include "support/window/Screen.h"
 
 namespace {
 
-class ClientDetails : public testing::Test {
+class ClientDetails : public WindowTest {
 protected:
-	void Tell(std::vector<CECTag> client)
+	void TellClients(std::vector<CECTag> clients)
 	{
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_CLIENT), std::move(client))}));
+		Tell({WithChildren(CECEmptyTag(EC_TAG_CLIENT), std::move(clients))});
 	}
 
-	EventLoop loop;
-	FakeCore core;
-	CMirror mirror{core};
 	TestWindow window{[](wxWindow* parent) { return new wxPanel(parent); }};
 };
 
@@ -33,13 +27,14 @@ wxString GetText(const wxWindow& dialog, int id)
 
 TEST_F(ClientDetails, ShowWhatIsKnownAndSayWhatIsnt)
 {
-	Tell({WithChildren(CECTag(EC_TAG_CLIENT, 5U), {CECTag(EC_TAG_CLIENT_UPLOAD_STATE, uint8_t{US_NONE})})});
+	TellClients(
+	    {WithChildren(CECTag(EC_TAG_CLIENT, 5U), {CECTag(EC_TAG_CLIENT_UPLOAD_STATE, uint8_t{US_NONE})})});
 	CClientDetailDialog dialog(&window.GetFrame(), mirror, 5);
 	EXPECT_EQ(GetText(dialog, IDW_CLIENT_USERNAME), "Unknown");
 	EXPECT_EQ(GetText(dialog, IDW_CLIENT_QUEUE_RANK), "-");
 	EXPECT_EQ(GetText(dialog, IDW_CLIENT_CURRENT_REQUEST), "-");
 
-	Tell({WithChildren(CECTag(EC_TAG_CLIENT, 5U),
+	TellClients({WithChildren(CECTag(EC_TAG_CLIENT, 5U),
 	    {CECTag(EC_TAG_CLIENT_NAME, "R&B"), CECTag(EC_TAG_CLIENT_UPLOAD_STATE, uint8_t{US_ONUPLOADQUEUE}),
 	        CECTag(EC_TAG_CLIENT_OBFUSCATION_STATUS, uint8_t{2})})});
 	EXPECT_EQ(GetText(dialog, IDW_CLIENT_USERNAME), "R&B");
@@ -49,8 +44,8 @@ TEST_F(ClientDetails, ShowWhatIsKnownAndSayWhatIsnt)
 
 TEST_F(ClientDetails, CloseWhenThePeerHasGone)
 {
-	Tell({CECTag(EC_TAG_CLIENT, 5U)});
+	TellClients({CECTag(EC_TAG_CLIENT, 5U)});
 	CClientDetailDialog dialog(&window.GetFrame(), mirror, 5);
-	dialog.CallAfter([this] { Tell({}); });
+	dialog.CallAfter([this] { TellClients({}); });
 	EXPECT_EQ(dialog.ShowModal(), 0);
 }

@@ -1,17 +1,12 @@
 #include "gui/clients/HistoryGraph.h"
 
 #include <gtest/gtest.h>
-#include <wx/dcclient.h>
-#include <wx/dcmemory.h>
-#include <wx/image.h>
 #include <wx/stattext.h>
 
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
+#include "gui/mirror/WindowTest.h"
 #include "gui/widgets/OScopeCtrl.h"
 #include "prefs/Preferences.h"
-#include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
 TEST(Averages, OfAllAndOfTheLastValues)
@@ -48,15 +43,10 @@ CECPacket Points(std::size_t count, uint8_t connections, double time, uint8_t up
 int CountPixels(wxWindow& window, const wxColour& colour)
 {
 	window.Refresh();
-	window.Update();
-	const wxSize size = window.GetClientSize();
-	wxBitmap picture(size);
-	wxClientDC from(&window);
-	wxMemoryDC(picture).Blit(wxPoint(), size, &from, wxPoint());
-	const wxImage image = picture.ConvertToImage();
+	const wxImage image = TakePicture(window);
 	int count = 0;
-	for (int y = 0; y < size.y; ++y) {
-		for (int x = 0; x < size.x; ++x) {
+	for (int y = 0; y < image.GetHeight(); ++y) {
+		for (int x = 0; x < image.GetWidth(); ++x) {
 			const wxColour pixel(image.GetRed(x, y), image.GetGreen(x, y), image.GetBlue(x, y));
 			count += pixel == colour ? 1 : 0;
 		}
@@ -64,13 +54,12 @@ int CountPixels(wxWindow& window, const wxColour& colour)
 	return count;
 }
 
+using HistoryGraph = WindowTest;
+
 } // namespace
 
-TEST(HistoryGraph, ActiveTransfersAreDrawnWhileTheWindowFollowsThem)
+TEST_F(HistoryGraph, ActiveTransfersAreDrawnWhileTheWindowFollowsThem)
 {
-	EventLoop loop;
-	FakeCore core;
-	CMirror mirror(core);
 	CPreferences::VariousStatisticsMaxValue = 10;
 	CPreferences::StatGraphsInterval = 3;
 	const wxColour downloads(1, 2, 250);
@@ -80,10 +69,9 @@ TEST(HistoryGraph, ActiveTransfersAreDrawnWhileTheWindowFollowsThem)
 	wxWindow& graph = *wxWindow::FindWindowByName("otherScope", &window.GetFrame());
 	PaintAll();
 
-	mirror.RequestUpdate();
 	const CECTag client =
 	    WithChildren(CECTag(EC_TAG_CLIENT, 7U), {CECTag(EC_TAG_CLIENT_DOWNLOAD_STATE, DS_DOWNLOADING)});
-	core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_CLIENT), {client})}));
+	Tell({WithChildren(CECEmptyTag(EC_TAG_CLIENT), {client})});
 	constexpr int COUNT = 30;
 	for (int i = 1; i <= COUNT; ++i) {
 		mirror.statistics.RequestHistory(std::chrono::seconds(3));
@@ -92,11 +80,8 @@ TEST(HistoryGraph, ActiveTransfersAreDrawnWhileTheWindowFollowsThem)
 	EXPECT_TRUE(loop.RunUntil([&] { return CountPixels(graph, downloads) >= COUNT - 1; }));
 }
 
-TEST(HistoryGraph, ManyConnectionsGetAScaleOfTheirOwn)
+TEST_F(HistoryGraph, ManyConnectionsGetAScaleOfTheirOwn)
 {
-	EventLoop loop;
-	FakeCore core;
-	CMirror mirror(core);
 	CPreferences::VariousStatisticsMaxValue = 100;
 	TestWindow window(
 	    [&](wxWindow* parent) { return new CHistoryGraph(parent, mirror, GraphKind::Connections); });
@@ -112,11 +97,8 @@ TEST(HistoryGraph, ManyConnectionsGetAScaleOfTheirOwn)
 	EXPECT_EQ(text.GetLabelText(), "Active connections (1:2)");
 }
 
-TEST(HistoryGraph, NoSpeedIsTooHighForItsScale)
+TEST_F(HistoryGraph, NoSpeedIsTooHighForItsScale)
 {
-	EventLoop loop;
-	FakeCore core;
-	CMirror mirror(core);
 	CPreferences::UploadCapacity = 26;
 	TestWindow window(
 	    [&](wxWindow* parent) { return new CHistoryGraph(parent, mirror, GraphKind::Uploads); });

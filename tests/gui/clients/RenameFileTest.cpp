@@ -2,21 +2,16 @@
 
 #include <gtest/gtest.h>
 
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "support/EventLoop.h"
+#include "gui/mirror/WindowTest.h"
 #include "support/window/Answers.h"
 #include "support/window/Screen.h"
 
-TEST(RenameFile, TheUserHearsAtOnceWhyAFileKeepsItsName)
+using RenameFileTest = WindowTest;
+
+TEST_F(RenameFileTest, TheUserHearsAtOnceWhyAFileKeepsItsName)
 {
-	const EventLoop loop;
-	FakeCore core;
-	CMirror mirror(core);
 	const TestWindow window([](wxWindow* parent) { return new wxPanel(parent); });
-	mirror.RequestUpdate();
-	core.Answer(EC_OP_GET_UPDATE,
-	    Files({WithChildren(CECTag(EC_TAG_KNOWNFILE, 7U), {CECTag(EC_TAG_PARTFILE_NAME, "a.avi")})}));
+	Tell({WithChildren(CECTag(EC_TAG_KNOWNFILE, 7U), {CECTag(EC_TAG_PARTFILE_NAME, "a.avi")})});
 	const CKnownFile& file = *mirror.knownfiles.Find(7);
 	const Answers boxes(wxID_OK);
 

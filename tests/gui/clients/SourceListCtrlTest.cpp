@@ -4,9 +4,7 @@
 
 #include "gui/clients/ClientColumns.h"
 #include "gui/list/ShortenedValues.h"
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "support/EventLoop.h"
+#include "gui/mirror/WindowTest.h"
 #include "support/window/Controls.h"
 #include "support/window/Screen.h"
 
@@ -31,20 +29,18 @@ CECTag Client(uint32_t id, const char* name, uint32_t file, DownloadState state)
 }
 
 /// The film and the song, each with some sources. Carl and Dora have the film, too, but are asked for others.
-class Sources : public testing::Test {
+class Sources : public WindowTest {
 protected:
-	Sources() { Tell({ANN, BOB, CARL, DORA}, {3, 4}); }
+	Sources() { TellSources({ANN, BOB, CARL, DORA}, {3, 4}); }
 
-	void Tell(std::vector<CECTag> clients, const std::vector<uint32_t>& a4afOfFilm)
+	void TellSources(std::vector<CECTag> clients, const std::vector<uint32_t>& a4afOfFilm)
 	{
 		CECTag others = CECEmptyTag(EC_TAG_PARTFILE_A4AF_SOURCES);
 		for (const uint32_t client : a4afOfFilm) {
 			others.AddTag(CECTag(EC_TAG_ECID, client));
 		}
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE,
-		    Files({WithChildren(Download(FILM, "film.avi"), {others}), Download(SONG, "song.ogg"),
-		        Download(OTHER, "other"), WithChildren(CECEmptyTag(EC_TAG_CLIENT), std::move(clients))}));
+		Tell({WithChildren(Download(FILM, "film.avi"), {others}), Download(SONG, "song.ogg"),
+		    Download(OTHER, "other"), WithChildren(CECEmptyTag(EC_TAG_CLIENT), std::move(clients))});
 		list.UpdateSources({.clients = {1, 2, 3, 4}});
 	}
 	/// The names in the order of the rows; in brackets those who are asked for another file.
@@ -63,9 +59,6 @@ protected:
 	const CECTag CARL = Client(3, "carl", OTHER, DS_DOWNLOADING);
 	const CECTag DORA = Client(4, "dora", SONG, DS_DOWNLOADING);
 
-	EventLoop loop;
-	FakeCore core;
-	CMirror mirror{core};
 	TestWindow window{[this](wxWindow* parent) { return new CSourceListCtrl(parent, LIST, mirror); }};
 	CSourceListCtrl& list = window.Get<CSourceListCtrl>(LIST);
 };
@@ -85,7 +78,7 @@ TEST_F(Sources, ThoseWhoAreAskedForAnotherFileComeLast)
 TEST_F(Sources, TheListFollowsTheDaemon)
 {
 	list.ShowSources({FILM});
-	Tell({BOB, Client(3, "carl", FILM, DS_DOWNLOADING), DORA, Client(5, "eve", FILM, DS_NONE)}, {4});
+	TellSources({BOB, Client(3, "carl", FILM, DS_DOWNLOADING), DORA, Client(5, "eve", FILM, DS_NONE)}, {4});
 	list.UpdateSources({.clients = {5}});
 	list.SortList();
 	EXPECT_EQ(GetNames(), "bob carl eve (dora) ");

@@ -7,10 +7,7 @@
 #include "gui/messages/ChatSelector.h"
 #include "gui/messages/FriendListCtrl.h"
 #include "gui/messages/MessageIds.h"
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowConfig.h"
-#include "support/EventLoop.h"
+#include "gui/mirror/WindowTest.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Screen.h"
@@ -30,12 +27,11 @@ CECTag Friend(uint32_t id, const char* name, const CI2PAddress& dest)
 	    CECTag(EC_TAG_FRIEND, id), {CECTag(EC_TAG_FRIEND_NAME, name), CECTag(EC_TAG_FRIEND_DEST, dest)});
 }
 
-class ChatWndTest : public testing::Test {
+class ChatWndTest : public WindowTest {
 protected:
 	void TellFriends(std::vector<CECTag> friends)
 	{
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_FRIEND), std::move(friends))}));
+		Tell({WithChildren(CECEmptyTag(EC_TAG_FRIEND), std::move(friends))});
 	}
 
 	void OpenChats(const std::vector<RowId>& friends)
@@ -46,11 +42,6 @@ protected:
 	}
 	[[nodiscard]] CChatSelector& GetChats() { return window.Get<CChatSelector>(IDW_CHATS); }
 
-	EventLoop loop;
-	TempDir home;
-	WindowConfig config{home};
-	FakeCore core;
-	CMirror mirror{core};
 	TestWindow window{[this](wxWindow* parent) { return new CChatWnd(parent, mirror); }};
 };
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "FakeCore.h"
+#include "gui/mirror/WindowTest.h"
 #include "libs/ec/cpp/RLE.h"
 #include "support/CapturedLog.h"
 
@@ -25,18 +25,10 @@ CECTag BadDestination(uint16_t name)
 	return CECTag::Received(name, EC_TAGTYPE_I2PADDRESS, bytes, {});
 }
 
-class MirrorTest : public testing::Test, private CObserver<MirrorChanges> {
+class MirrorTest : public WindowTest, private CObserver<MirrorChanges> {
 protected:
 	MirrorTest() { mirror.AddObserver(this); }
 
-	void Update(std::vector<CECTag> tags)
-	{
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE, Files(std::move(tags)));
-	}
-
-	FakeCore core;
-	CMirror mirror{core};
 	std::vector<MirrorChanges> told;
 
 private:
@@ -48,10 +40,10 @@ private:
 
 TEST_F(MirrorTest, FilesAppearAndVanishAsTheDaemonNamesThem)
 {
-	Update({Download(1, "a"), Download(2, "b"), SharedFile(3, "c")});
+	Tell({Download(1, "a"), Download(2, "b"), SharedFile(3, "c")});
 	EXPECT_EQ(mirror.knownfiles.FindDownload(1)->name, "a");
 	EXPECT_EQ(mirror.knownfiles.FindDownload(3), nullptr);
-	Update({CECTag(EC_TAG_PARTFILE, 1U), Download(2, "B")});
+	Tell({CECTag(EC_TAG_PARTFILE, 1U), Download(2, "B")});
 	EXPECT_EQ(mirror.knownfiles.GetCount(), 2U);
 	EXPECT_EQ(mirror.knownfiles.Find(2)->name, "B");
 	EXPECT_EQ(told.back().files, MirrorChanges::Ids({2, 3}));
@@ -60,8 +52,8 @@ TEST_F(MirrorTest, FilesAppearAndVanishAsTheDaemonNamesThem)
 TEST_F(MirrorTest, AnAnswerWithOnlyNewsNamesThoseWhoAreGone)
 {
 	const CECTag gone(EC_TAG_GONE, std::vector<uint8_t>{0, 0, 0, 3, 0, 0, 0, 7});
-	Update({Download(1, "a"), Download(2, "b"), SharedFile(3, "c")});
-	Update({Download(2, "B"), gone});
+	Tell({Download(1, "a"), Download(2, "b"), SharedFile(3, "c")});
+	Tell({Download(2, "B"), gone});
 	EXPECT_EQ(mirror.knownfiles.GetCount(), 2U);
 	EXPECT_EQ(mirror.knownfiles.Find(2)->name, "B");
 	EXPECT_EQ(told.back().files, MirrorChanges::Ids({2, 3}));
@@ -70,12 +62,12 @@ TEST_F(MirrorTest, AnAnswerWithOnlyNewsNamesThoseWhoAreGone)
 TEST_F(MirrorTest, ARefusalLeavesAllFilesAndReachesTheUser)
 {
 	const CapturedLog log;
-	Update({Download(1, "a")});
+	Tell({Download(1, "a")});
 	mirror.RequestUpdate();
 	core.Refuse(EC_OP_GET_UPDATE, "not now");
 	EXPECT_EQ(mirror.knownfiles.GetCount(), 1U);
 	EXPECT_TRUE(log.Contains("not now"));
-	Update({});
+	Tell({});
 	EXPECT_EQ(mirror.knownfiles.GetCount(), 0U);
 }
 
@@ -83,7 +75,7 @@ TEST_F(MirrorTest, AfterARefusalTheDaemonCodesWhatIsMissingAnew)
 {
 	const auto tellAll = [this] {
 		const RLE_Data::Coded gaps = RLE_Data().Encode(std::vector<uint64_t>{100, 199});
-		Update({WithChildren(CECTag(EC_TAG_PARTFILE, 1U),
+		Tell({WithChildren(CECTag(EC_TAG_PARTFILE, 1U),
 		    {CECTag(EC_TAG_PARTFILE_SIZE_FULL, 1000U),
 		        CECTag(EC_TAG_PARTFILE_GAP_STATUS, std::span<const uint8_t>(gaps.bytes))})});
 	};
@@ -97,7 +89,7 @@ TEST_F(MirrorTest, AfterARefusalTheDaemonCodesWhatIsMissingAnew)
 	EXPECT_TRUE(mirror.knownfiles.FindDownload(1)->gaps.IsComplete(0, 99));
 	EXPECT_FALSE(mirror.knownfiles.FindDownload(1)->gaps.IsComplete(100, 199));
 	refuse();
-	Update({Download(1, "a"), CECTag(EC_TAG_GONE, std::vector<uint8_t>())});
+	Tell({Download(1, "a"), CECTag(EC_TAG_GONE, std::vector<uint8_t>())});
 	EXPECT_EQ(mirror.knownfiles.Find(1)->size, 1000U) << "only news: the rest still holds";
 }
 
@@ -108,7 +100,7 @@ TEST_F(MirrorTest, OneBadTagCostsItsObjectOnly)
 	CECTag clients = CECEmptyTag(EC_TAG_CLIENT);
 	clients.AddTag(WithChildren(CECTag(EC_TAG_CLIENT, 7U),
 	    {BadDestination(EC_TAG_CLIENT_USER_DEST), CECTag(EC_TAG_CLIENT_OS_INFO, "Linux")}));
-	Update({std::move(huge), Download(2, "b"), std::move(clients)});
+	Tell({std::move(huge), Download(2, "b"), std::move(clients)});
 	EXPECT_EQ(mirror.knownfiles.Find(1)->size, 0U);
 	EXPECT_EQ(mirror.knownfiles.Find(2)->name, "b");
 	EXPECT_EQ(mirror.clientlist.Find(7)->osInfo, "Linux");
@@ -120,7 +112,7 @@ TEST_F(MirrorTest, NewObjectsComeInPortionsWithoutAPauseBetweenThem)
 	for (uint32_t id = 1; id <= 1000; ++id) {
 		files.push_back(SharedFile(id, "a"));
 	}
-	Update(files);
+	Tell(files);
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_GET_UPDATE}));
 	core.Answer(EC_OP_GET_UPDATE, Files(files));
 	EXPECT_TRUE(core.GetWaiting().empty());
@@ -140,10 +132,8 @@ TEST_F(MirrorTest, AnAnsweredCommandShowsItsEffectAtOnce)
 TEST_F(MirrorTest, WhatAnotherRemoteControlHasChangedIsAskedForOnce)
 {
 	const auto tell = [this](uint32_t settings, uint32_t categories) {
-		mirror.RequestStatistics();
-		core.Answer(EC_OP_GET_STATISTICS,
-		    {EC_OP_STATISTICS,
-		        {CECTag(EC_TAG_SETTINGS_NUMBER, settings), CECTag(EC_TAG_CATEGORIES_NUMBER, categories)}});
+		TellStatistics(
+		    {CECTag(EC_TAG_SETTINGS_NUMBER, settings), CECTag(EC_TAG_CATEGORIES_NUMBER, categories)});
 	};
 	constexpr uint32_t CATEGORIES = 1;
 	constexpr uint32_t SETTINGS = 0x7BFE;
@@ -172,7 +162,7 @@ TEST_F(MirrorTest, AfterABreakItKnowsAllAnewButShowsNoLogLineTwice)
 	};
 	mirror.RequestStatistics();
 	core.Answer(EC_OP_GET_STATISTICS, log({" a\n", " b\n", " b\n"}));
-	Update({Download(1, "a"), Download(2, "b")});
+	Tell({Download(1, "a"), Download(2, "b")});
 
 	mirror.OnConnectionBroken();
 	EXPECT_TRUE(told.back().daemon);
@@ -199,7 +189,7 @@ TEST_F(MirrorTest, AfterABreakItKnowsAllAnewButShowsNoLogLineTwice)
 TEST_F(MirrorTest, WhatIsNotDoneIsNamed)
 {
 	const CapturedLog log;
-	Update({WithChildren(CECTag(EC_TAG_PARTFILE, 1U),
+	Tell({WithChildren(CECTag(EC_TAG_PARTFILE, 1U),
 	    {CECTag(EC_TAG_PARTFILE_NAME, "film.avi"), CECTag(EC_TAG_PARTFILE_HASH, CMD4Hash())})});
 	core.isConnected = false;
 	mirror.RequestUpdate();
@@ -216,9 +206,9 @@ TEST_F(MirrorTest, FriendsFindTheirPeerWhenTheDaemonHasToldOfHim)
 		return WithChildren(CECEmptyTag(EC_TAG_FRIEND),
 		    {WithChildren(CECTag(EC_TAG_FRIEND, 5U), {CECTag(EC_TAG_FRIEND_CLIENT, client)})});
 	};
-	Update({friends(0)});
+	Tell({friends(0)});
 	EXPECT_EQ(mirror.friendlist.FindByClient(0), nullptr);
-	Update({WithChildren(CECEmptyTag(EC_TAG_CLIENT), {CECTag(EC_TAG_CLIENT, 7U)}), friends(7)});
+	Tell({WithChildren(CECEmptyTag(EC_TAG_CLIENT), {CECTag(EC_TAG_CLIENT, 7U)}), friends(7)});
 	EXPECT_EQ(mirror.friendlist.FindByClient(7), mirror.friendlist.Find(5));
 }
 
@@ -240,23 +230,18 @@ TEST_F(MirrorTest, ALongLogIsReadAtOnceAndToldLineByLine)
 
 TEST_F(MirrorTest, AConnectionStateTellsOurNetworks)
 {
-	const auto answer = [](unsigned bits, std::vector<CECTag> details) {
-		CECPacket packet(EC_OP_STATISTICS);
-		packet.AddTag(WithChildren(CECTag(EC_TAG_CONNSTATE, bits), std::move(details)));
-		return packet;
+	const auto tell = [&](unsigned bits, std::vector<CECTag> details) {
+		TellStatistics({WithChildren(CECTag(EC_TAG_CONNSTATE, bits), std::move(details))});
 	};
 	const ConnectionState& state = mirror.serverconnect.GetState();
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS, answer(EC_STATE_I2P_READY | EC_STATE_ED2K_CONNECTED,
-	                                      {CECTag(EC_TAG_SERVER, 9U), CECTag(EC_TAG_ED2K_ID, 77U)}));
+	tell(EC_STATE_I2P_READY | EC_STATE_ED2K_CONNECTED,
+	    {CECTag(EC_TAG_SERVER, 9U), CECTag(EC_TAG_ED2K_ID, 77U)});
 	EXPECT_TRUE(state.isED2KConnected && !state.isKadRunning);
 	EXPECT_EQ(state.currentServer, 9U);
 	EXPECT_EQ(state.clientId, 77U);
 	EXPECT_TRUE(told.back().connection);
 
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS,
-	    answer(EC_STATE_I2P_READY | EC_STATE_ED2K_CONNECTING, {CECTag(EC_TAG_ED2K_ID, EC_NO_ID_YET)}));
+	tell(EC_STATE_I2P_READY | EC_STATE_ED2K_CONNECTING, {CECTag(EC_TAG_ED2K_ID, EC_NO_ID_YET)});
 	EXPECT_TRUE(state.isED2KConnecting);
 	EXPECT_EQ(state.clientId, 0U);
 	EXPECT_EQ(state.currentServer, 0U);

@@ -2,12 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "FakeCore.h"
-#include "gui/mirror/Mirror.h"
+#include "gui/mirror/WindowTest.h"
 
 namespace {
 
-class SearchListRemTest : public testing::Test {
+class SearchListRemTest : public WindowTest {
 protected:
 	void Start(uint32_t search, SearchPlace kind = GlobalSearch)
 	{
@@ -23,8 +22,6 @@ protected:
 		core.Answer(EC_OP_SEARCH_PROGRESS, {EC_OP_SEARCH_PROGRESS, {CECTag(EC_TAG_SEARCH_PROGRESS, value)}});
 	}
 
-	FakeCore core;
-	CMirror mirror{core};
 	CSearchListRem& searches = mirror.searchlist;
 };
 
@@ -82,8 +79,7 @@ TEST_F(SearchListRemTest, TheSearchOfAnotherRemoteControlIsNotTakenForOurs)
 	EXPECT_EQ(question.GetTagByNameSafe(EC_TAG_SEARCH_NUMBER).GetInt(), 5U);
 	EXPECT_EQ(searches.GetCurrentSearch(), 1U);
 
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {number(6)}});
+	TellStatistics({number(6)});
 	EXPECT_EQ(searches.GetCurrentSearch(), 0U);
 	EXPECT_FALSE(searches.GetProgress().isRunning);
 	EXPECT_EQ(searches.GetSearchResults(1).GetCount(), 1U);
@@ -98,24 +94,20 @@ TEST_F(SearchListRemTest, AnOlderSearchStillShowsWhatIsDownloaded)
 	Start(1);
 	AnswerResults({WithChildren(Result(7), {hash(1)}), WithChildren(Result(8), {hash(2)})});
 	Start(2);
-	const auto tellFiles = [&](std::vector<CECTag> files) {
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE, Files(std::move(files)));
-	};
 	const auto download = [&](PartFileStatus status) {
 		return WithChildren(
 		    CECTag(EC_TAG_PARTFILE, 20U), {hash(1), CECTag(EC_TAG_PARTFILE_STATUS, uint32_t(status))});
 	};
 	const auto getStatus = [&](uint64_t result) { return searches.Find(1, result)->status; };
 
-	tellFiles({download(PartFileStatus::Empty)});
+	Tell({download(PartFileStatus::Empty)});
 	EXPECT_EQ(getStatus(7), FoundFileState::Downloading);
 	EXPECT_EQ(getStatus(8), FoundFileState::New);
-	tellFiles({});
+	Tell({});
 	EXPECT_EQ(getStatus(7), FoundFileState::Canceled);
-	tellFiles({download(PartFileStatus::Empty)});
-	tellFiles({download(PartFileStatus::Complete)});
-	tellFiles({}); // the user has cleared it from the list of downloads
+	Tell({download(PartFileStatus::Empty)});
+	Tell({download(PartFileStatus::Complete)});
+	Tell({}); // the user has cleared it from the list of downloads
 	EXPECT_EQ(getStatus(7), FoundFileState::Known);
 }
 

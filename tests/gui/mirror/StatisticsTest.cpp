@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "FakeCore.h"
-#include "gui/mirror/Mirror.h"
 #include "gui/mirror/StatTreeText.h"
+#include "gui/mirror/WindowTest.h"
 
 namespace {
 
@@ -42,21 +41,16 @@ TEST(StatTreeText, FillsALabelWithItsValuesAndNeverTrustsIt)
 	}
 }
 
-class StatisticsTest : public testing::Test {
+class StatisticsTest : public WindowTest {
 protected:
-	FakeCore core;
-	CMirror mirror{core};
 	CStatistics& statistics = mirror.statistics;
 };
 
 TEST_F(StatisticsTest, ANumberThatIsLeftOutIsZero)
 {
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS,
-	    {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, 5U), CECTag(EC_TAG_STATS_KAD_INDEXED_LOAD, 6U)}});
+	TellStatistics({CECTag(EC_TAG_STATS_UL_SPEED, 5U), CECTag(EC_TAG_STATS_KAD_INDEXED_LOAD, 6U)});
 	EXPECT_EQ(statistics.GetValues().kadIndexedLoad, 6U);
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, 7U)}});
+	TellStatistics({CECTag(EC_TAG_STATS_UL_SPEED, 7U)});
 	EXPECT_EQ(statistics.GetValues().uploadRate, 7U);
 	EXPECT_EQ(statistics.GetValues().kadIndexedLoad, 0U);
 }

@@ -5,12 +5,9 @@
 #include <wx/splitter.h>
 #include <wx/textctrl.h>
 
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowConfig.h"
+#include "gui/mirror/WindowTest.h"
 #include "gui/networks/NetworkIds.h"
 #include "gui/networks/ServerListCtrl.h"
-#include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Screen.h"
@@ -29,12 +26,11 @@ CECTag Server(uint32_t id, bool isStatic)
 	        CECTag(EC_TAG_SERVER_STATIC, isStatic ? 1U : 0U)});
 }
 
-class ServerWndTest : public testing::Test {
+class ServerWndTest : public WindowTest {
 protected:
 	void TellServers(std::vector<CECTag> servers)
 	{
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE, Files({WithChildren(CECEmptyTag(EC_TAG_SERVER), std::move(servers))}));
+		Tell({WithChildren(CECEmptyTag(EC_TAG_SERVER), std::move(servers))});
 	}
 
 	[[nodiscard]] std::size_t CountWaiting(uint8_t opcode) const
@@ -51,11 +47,6 @@ protected:
 	};
 
 	Listening listening; ///< to the toolkit's complaints about rooms that are too small
-	EventLoop loop;
-	TempDir home;
-	WindowConfig config{home};
-	FakeCore core;
-	CMirror mirror{core};
 	TestWindow window{[this](wxWindow* parent) { return new CServerWnd(parent, mirror); }};
 };
 
@@ -94,8 +85,7 @@ TEST_F(ServerWndTest, AnAddressIsKeptWhileTheCursorIsStillInIt)
 TEST_F(ServerWndTest, TheNodesAreAskedForAnewAsSoonAsKadStartsOrStops)
 {
 	const auto tellState = [&](unsigned state) {
-		mirror.RequestStatistics();
-		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_CONNSTATE, state)}});
+		TellStatistics({CECTag(EC_TAG_CONNSTATE, state)});
 		return CountWaiting(EC_OP_GET_KAD_NODES);
 	};
 	EXPECT_EQ(tellState(EC_STATE_I2P_READY | EC_STATE_KAD_RUNNING), 1U);
@@ -107,10 +97,8 @@ TEST_F(ServerWndTest, WhoeverIsAloneInKadReadsHowToFindOthers)
 {
 	const auto& list = window.Get<CVarkListCtrl>(IDW_KAD_NODES);
 	const auto tell = [&](unsigned state, const std::string& nodes) {
-		mirror.RequestStatistics();
-		core.Answer(
-		    EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {WithChildren(CECTag(EC_TAG_CONNSTATE, state),
-		                                                 {CECTag(EC_TAG_OWN_UDP_DEST, Destination(1))})}});
+		TellStatistics(
+		    {WithChildren(CECTag(EC_TAG_CONNSTATE, state), {CECTag(EC_TAG_OWN_UDP_DEST, Destination(1))})});
 		core.Answer(EC_OP_GET_KAD_NODES, {EC_OP_KAD_NODES, {CECTag(EC_TAG_KAD_NODES_TEXT, nodes)}});
 		return list.GetRows().GetCount();
 	};
@@ -126,10 +114,8 @@ TEST_F(ServerWndTest, WhoeverIsAloneInKadReadsHowToFindOthers)
 
 TEST_F(ServerWndTest, NobodyWaitsForHisOwnDestinationToAnswer)
 {
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS,
-	    {EC_OP_STATISTICS, {WithChildren(CECTag(EC_TAG_CONNSTATE, unsigned{EC_STATE_I2P_READY}),
-	                           {CECTag(EC_TAG_OWN_UDP_DEST, Destination(1))})}});
+	TellStatistics({WithChildren(CECTag(EC_TAG_CONNSTATE, unsigned{EC_STATE_I2P_READY}),
+	    {CECTag(EC_TAG_OWN_UDP_DEST, Destination(1))})});
 	const Answers ok(wxID_OK);
 	for (const uint8_t pasted : {uint8_t{1}, uint8_t{2}}) {
 		window.Get<wxTextCtrl>(IDW_KAD_DEST).SetValue(Destination(pasted).GetText());
@@ -168,8 +154,7 @@ TEST_F(ServerWndTest, DisconnectIsForWhoeverIsConnectedOrTriesTo)
 	for (const auto& [state, isSent] :
 	    std::initializer_list<std::pair<unsigned, bool>>{
 	        {EC_STATE_I2P_READY, false}, {EC_STATE_ED2K_CONNECTING, true}, {EC_STATE_ED2K_CONNECTED, true}}) {
-		mirror.RequestStatistics();
-		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_CONNSTATE, state)}});
+		TellStatistics({CECTag(EC_TAG_CONNSTATE, state)});
 		PaintAll(); // the toolkit decides once more who is enabled
 		const std::size_t before = CountWaiting(EC_OP_SERVER_DISCONNECT);
 		window.Press(IDW_SERVER_DISCONNECT);

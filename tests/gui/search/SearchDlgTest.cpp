@@ -7,15 +7,12 @@
 #include <wx/tokenzr.h>
 
 #include "data/NamesAndTexts.h"
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowConfig.h"
+#include "gui/mirror/WindowTest.h"
 #include "gui/search/SearchIds.h"
 #include "gui/search/SearchListCtrl.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "prefs/Preferences.h"
 #include "support/CapturedLog.h"
-#include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Hands.h"
 #include "support/window/Screen.h"
@@ -30,7 +27,7 @@ CECTag Result(uint32_t id, const char* name, uint32_t sources, uint32_t parent =
 	        CECTag(EC_TAG_SEARCHFILE_PARENT, parent)});
 }
 
-class SearchDlg : public testing::Test {
+class SearchDlg : public WindowTest {
 protected:
 	void Type(int id, const char* text) { window.Get<wxTextCtrl>(id).SetValue(text); }
 	CECPacket Start(const char* text)
@@ -55,11 +52,6 @@ protected:
 	std::vector<RowId> Rows() { return List().GetRows().GetRows(); }
 	wxString Title() { return window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS).GetPageText(0); }
 
-	EventLoop loop;
-	TempDir home;
-	WindowConfig config{home};
-	FakeCore core;
-	CMirror mirror{core};
 	TestWindow window{[this](wxWindow* parent) { return new CSearchDlg(parent, mirror); }};
 };
 

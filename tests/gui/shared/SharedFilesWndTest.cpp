@@ -5,13 +5,10 @@
 #include <wx/textdlg.h>
 
 #include "gui/list/ShortenedValues.h"
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowConfig.h"
+#include "gui/mirror/WindowTest.h"
 #include "gui/shared/SharedColumns.h"
 #include "gui/shared/SharedFilesCtrl.h"
 #include "gui/shared/SharedIds.h"
-#include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Screen.h"
@@ -25,19 +22,8 @@ CECTag Shared(uint32_t id, const char* name, uint64_t uploaded)
 	        CECTag(EC_TAG_KNOWNFILE_XFERRED, uploaded), CECTag(EC_TAG_KNOWNFILE_XFERRED_ALL, uploaded)});
 }
 
-class SharedFilesWnd : public testing::Test {
+class SharedFilesWnd : public WindowTest {
 protected:
-	void Show(const CECPacket& files)
-	{
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE, files);
-	}
-
-	EventLoop loop;
-	const TempDir home;
-	const WindowConfig config{home};
-	FakeCore core;
-	CMirror mirror{core};
 	TestWindow window{[this](wxWindow* parent) { return new CSharedFilesWnd(parent, mirror); }};
 	CSharedFilesCtrl& list = window.Get<CSharedFilesCtrl>(IDW_SHARED_LIST);
 };
@@ -46,8 +32,8 @@ protected:
 
 TEST_F(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
 {
-	Show(Files({Shared(1, "a", uint64_t{3} << 30), Shared(2, "b", uint64_t{3} << 30),
-	    CECTag(EC_TAG_PARTFILE, 3U)})); // a download of which nothing is shared
+	Tell({Shared(1, "a", uint64_t{3} << 30), Shared(2, "b", uint64_t{3} << 30),
+	    CECTag(EC_TAG_PARTFILE, 3U)}); // a download of which nothing is shared
 	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_LABEL).GetLabelText(), "Shared Files (2)");
 	list.SelectItems({1, 2});
 	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_TRANSFERRED).GetLabelText(), "6.000 GB / 6.000 GB");
@@ -55,7 +41,7 @@ TEST_F(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
 
 TEST_F(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
 {
-	Show(Files({Shared(1, "a", 0), Shared(2, "b", 0)}));
+	Tell({Shared(1, "a", 0), Shared(2, "b", 0)});
 	list.SelectItems({2, 1}); // the first one is current, as after a click
 
 	wxString name;

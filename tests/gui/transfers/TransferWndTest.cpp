@@ -5,14 +5,11 @@
 #include <gtest/gtest.h>
 #include <wx/notebook.h>
 
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowConfig.h"
+#include "gui/mirror/WindowTest.h"
 #include "gui/transfers/CatDialog.h"
 #include "gui/transfers/DownloadListCtrl.h"
 #include "gui/transfers/TransferIds.h"
 #include "libs/platform/Program.h"
-#include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Screen.h"
@@ -26,20 +23,10 @@ CECTag Download(uint32_t id, const char* name, uint8_t category = 0)
 	        CECTag(EC_TAG_PARTFILE_CAT, category)});
 }
 
-class TransferWnd : public testing::Test {
+class TransferWnd : public WindowTest {
 protected:
-	void Tell(std::vector<CECTag> files)
-	{
-		mirror.RequestUpdate();
-		core.Answer(EC_OP_GET_UPDATE, Files(std::move(files)));
-	}
 	std::vector<RowId> Rows() { return list.GetRows().GetRows(); }
 
-	EventLoop loop;
-	TempDir home;
-	WindowConfig config{home};
-	FakeCore core;
-	CMirror mirror{core};
 	TestWindow window{[this](wxWindow* parent) { return new CTransferWnd(parent, mirror); }};
 	CDownloadListCtrl& list = window.Get<CDownloadListCtrl>(IDW_DOWNLOAD_LIST);
 };

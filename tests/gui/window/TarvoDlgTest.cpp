@@ -6,13 +6,10 @@
 
 #include "app/UserEvents.h"
 #include "gui/list/VarkListCtrl.h"
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "gui/mirror/WindowConfig.h"
+#include "gui/mirror/WindowTest.h"
 #include "gui/search/SearchIds.h"
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/GtkFunction.h"
-#include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Hands.h"
@@ -21,7 +18,7 @@
 
 namespace {
 
-class TarvoDlg : public testing::Test {
+class TarvoDlg : public WindowTest {
 protected:
 	TarvoDlg() { PaintAll(); }
 	~TarvoDlg() override
@@ -37,11 +34,6 @@ protected:
 		PaintAll();
 	}
 
-	EventLoop loop;
-	TempDir home;
-	WindowConfig config{home};
-	FakeCore core;
-	CMirror mirror{core};
 	int exits = 0;
 	CtarvoDlg* window = new CtarvoDlg(mirror, "900x700+10+10", [this] { ++exits; });
 };
@@ -164,8 +156,7 @@ TEST_F(TarvoDlg, AMinimisedWindowComesBackAsWideAsItWas)
 {
 	const int width = window->GetMinSize().x;
 	window->SetIconizeState(true); // nobody manages the windows of this screen
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, 123'456'789'012U)}});
+	TellStatistics({CECTag(EC_TAG_STATS_UL_SPEED, 123'456'789'012U)});
 	window->SetIconizeState(false);
 	EXPECT_EQ(window->GetMinSize().x, width);
 }
@@ -176,8 +167,7 @@ TEST_F(TarvoDlg, AWindowThatWasWideCanBecomeNarrowAgain)
 	window->SetSize(WIDE, 700);
 	Command(IDT_STATISTICS);
 	window->FindWindow("statTree")->InvalidateBestSize(); // as when a text beside it changes
-	mirror.RequestStatistics();
-	core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, 123'456U)}});
+	TellStatistics({CECTag(EC_TAG_STATS_UL_SPEED, 123'456U)});
 	EXPECT_LT(window->GetMinSize().x, WIDE - 200);
 }
 
@@ -185,9 +175,7 @@ TEST_F(TarvoDlg, WhatNeedsRoomForAWhileLeavesItAfterwards)
 {
 	const wxSize least = window->GetMinSize();
 	const auto showRate = [&](uint64_t rate) {
-		mirror.RequestStatistics();
-		core.Answer(EC_OP_GET_STATISTICS, {EC_OP_STATISTICS, {CECTag(EC_TAG_STATS_UL_SPEED, rate),
-		                                                         CECTag(EC_TAG_STATS_DL_SPEED, rate)}});
+		TellStatistics({CECTag(EC_TAG_STATS_UL_SPEED, rate), CECTag(EC_TAG_STATS_DL_SPEED, rate)});
 	};
 	showRate(123'456'789'012'345'678U);
 	EXPECT_GT(window->GetMinSize().x, least.x);
@@ -282,13 +270,11 @@ TEST_F(TarvoDlg, RunsTheUsersCommandsOnceWhenADownloadEnds)
 		*CUserEvents::GetGUICommandVar(event) = wxString::FromUTF8(program + text);
 	}
 	const auto tell = [&](uint32_t id, PartFileStatus status, const char* place) {
-		mirror.RequestUpdate();
-		core.Answer(
-		    EC_OP_GET_UPDATE, Files({WithChildren(CECTag(EC_TAG_PARTFILE, id),
-		                                 {CECTag(EC_TAG_PARTFILE_NAME, "a.avi"),
-		                                     CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(status)),
-		                                     CECTag(EC_TAG_KNOWNFILE_FILENAME, place)}),
-		                          CECTag(EC_TAG_PARTFILE, 8U)}));
+		Tell({WithChildren(CECTag(EC_TAG_PARTFILE, id),
+		          {CECTag(EC_TAG_PARTFILE_NAME, "a.avi"),
+		              CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(status)),
+		              CECTag(EC_TAG_KNOWNFILE_FILENAME, place)}),
+		    CECTag(EC_TAG_PARTFILE, 8U)});
 	};
 	using enum PartFileStatus;
 	tell(8, Complete, "/old"); // before we came
