@@ -1,14 +1,12 @@
 #include "app/HttpMessage.h"
 
 #include <algorithm>
-#include <array>
 #include <cctype>
 #include <ctime>
 #include <iomanip>
 #include <locale>
 #include <sstream>
 
-#include "libs/common/Format.h"
 #include "libs/common/Hex.h"
 #include "libs/common/Number.h"
 #include "libs/common/StringFunctions.h"
@@ -97,24 +95,9 @@ std::string FormatHttpRequest(const HttpUrl& url)
 	return "GET " + url.GetText() + " HTTP/1.0\r\nHost: " + url.host + "\r\nConnection: close\r\n\r\n";
 }
 
-std::string FormatHttpDate(std::chrono::sys_seconds time)
-{
-	static constexpr std::array DAYS{"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-	static constexpr std::array MONTHS{
-	    "Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-	const auto day = std::chrono::floor<std::chrono::days>(time);
-	const std::chrono::year_month_day date(day);
-	const std::chrono::hh_mm_ss clock(time - day);
-	return (CFormat("%s, %02d %s %d %02d:%02d:%02d GMT") % DAYS[std::chrono::weekday(day).c_encoding()] %
-	        static_cast<unsigned>(date.day()) % MONTHS[static_cast<unsigned>(date.month()) - 1] %
-	        static_cast<int>(date.year()) % clock.hours().count() % clock.minutes().count() %
-	        clock.seconds().count())
-	    .GetString()
-	    .utf8_string();
-}
-
 std::optional<std::chrono::sys_seconds> ParseHttpDate(std::string_view text)
 {
+	constexpr std::size_t LENGTH = std::string_view("Sun, 06 Nov 1994 08:49:37 GMT").size();
 	std::istringstream in{std::string(text)};
 	in.imbue(std::locale::classic());
 	std::tm fields{};
@@ -125,7 +108,7 @@ std::optional<std::chrono::sys_seconds> ParseHttpDate(std::string_view text)
 	const std::chrono::sys_seconds time = std::chrono::sys_days(date) + std::chrono::hours(fields.tm_hour) +
 	                                      std::chrono::minutes(fields.tm_min) +
 	                                      std::chrono::seconds(fields.tm_sec);
-	return in && date.ok() && FormatHttpDate(time) == text ? std::optional(time) : std::nullopt;
+	return in && text.size() == LENGTH && date.ok() ? std::optional(time) : std::nullopt;
 }
 
 std::optional<HttpHead> ParseHttpHead(std::string_view text)

@@ -24,8 +24,7 @@ struct HttpUrl {
 /// of the last change, and would know us again by a question for something newer.
 [[nodiscard]] std::string FormatHttpRequest(const HttpUrl& url);
 
-[[nodiscard]] std::string FormatHttpDate(std::chrono::sys_seconds time);
-/// Nothing for any other form than that of FormatHttpDate.
+/// Such as "Sun, 06 Nov 1994 08:49:37 GMT", the one form in use.
 [[nodiscard]] std::optional<std::chrono::sys_seconds> ParseHttpDate(std::string_view text);
 
 /// The part of an answer before its content.

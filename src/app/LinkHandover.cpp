@@ -29,10 +29,13 @@ bool IsFor(const CLinkHandover::Receiver& receiver, const wxString& line)
 	                                           : receiver.addLink != nullptr;
 }
 
-std::vector<wxString> ReadLines(const CPath& path)
+/// A missing file has none. Nothing is returned for one that is there but can't be read.
+std::optional<std::vector<wxString>> ReadLines(const CPath& path)
 {
 	CTextFile file;
-	file.Open(path, CTextFile::read);
+	if (!file.Open(path, CTextFile::read) && path.FileExists()) {
+		return std::nullopt;
+	}
 	return file.ReadLines(TextReadStrip | TextReadSkipEmpty);
 }
 
@@ -56,13 +59,15 @@ CLinkHandover::CLinkHandover(const wxString& configDir, const ProgramNames& read
 bool CLinkHandover::AddLines(const std::vector<wxString>& lines) const
 {
 	platform::LockFile lock;
-	CTextFile waiting;
-	if (lock.Lock(m_lockFile) || (!waiting.Open(m_file, CTextFile::read) && m_file.FileExists())) {
+	if (lock.Lock(m_lockFile)) {
 		return false;
 	}
-	std::vector<wxString> all = waiting.ReadLines(TextReadStrip | TextReadSkipEmpty);
-	all.insert(all.end(), lines.begin(), lines.end());
-	return WriteLines(m_file, all);
+	std::optional<std::vector<wxString>> all = ReadLines(m_file);
+	if (!all) {
+		return false;
+	}
+	all->insert(all->end(), lines.begin(), lines.end());
+	return WriteLines(m_file, *all);
 }
 
 void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
@@ -88,21 +93,18 @@ void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 
 bool CLinkHandover::GiveBackTaken() const
 {
-	CTextFile taken;
-	CTextFile waiting;
-	if (!taken.Open(m_taken, CTextFile::read) ||
-	    (!waiting.Open(m_file, CTextFile::read) && m_file.FileExists())) {
+	std::optional<std::vector<wxString>> lines = ReadLines(m_taken);
+	const std::optional<std::vector<wxString>> waiting = ReadLines(m_file);
+	if (!lines || !waiting) {
 		return false;
 	}
-	std::vector<wxString> lines = taken.ReadLines(TextReadStrip | TextReadSkipEmpty);
-	const std::vector<wxString> others = waiting.ReadLines(TextReadStrip | TextReadSkipEmpty);
-	lines.insert(lines.end(), others.begin(), others.end());
-	return WriteLines(m_file, lines) && CPath::RemoveFile(m_taken);
+	lines->insert(lines->end(), waiting->begin(), waiting->end());
+	return WriteLines(m_file, *lines) && CPath::RemoveFile(m_taken);
 }
 
 void CLinkHandover::Take(const Receiver& receiver)
 {
-	std::vector<wxString> lines = ReadLines(m_file);
+	std::vector<wxString> lines = ReadLines(m_file).value_or(std::vector<wxString>());
 	const auto isMine = [&](const wxString& line) { return IsFor(receiver, line); };
 	const auto rest = std::ranges::stable_partition(lines, isMine);
 	const std::vector<wxString> others(rest.begin(), rest.end());
@@ -119,15 +121,12 @@ void CLinkHandover::TakeAll()
 {
 	std::error_code error;
 	std::filesystem::rename(m_file.GetNative(), m_taken.GetNative(), error);
-	CTextFile file;
-	const bool isStuck =
-	    error ? error != std::errc::no_such_file_or_directory : !file.Open(m_taken, CTextFile::read);
-	LogObstacle(isStuck);
-	if (isStuck || error) {
+	const auto lines = error ? std::nullopt : ReadLines(m_taken);
+	LogObstacle(!lines && error != std::errc::no_such_file_or_directory);
+	if (!lines) {
 		return;
 	}
-	const std::vector<wxString> lines = file.ReadLines(TextReadStrip | TextReadSkipEmpty);
-	m_lines.assign(lines.begin(), lines.end());
+	m_lines.assign(lines->begin(), lines->end());
 	if (m_lines.empty()) {
 		CPath::RemoveFile(m_taken);
 	}

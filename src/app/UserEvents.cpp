@@ -45,9 +45,6 @@ Event& GetEvent(unsigned event)
 
 bool g_useGUICommands = false;
 
-/// What stands for each placeholder of one event.
-using Values = Placeholders;
-
 /// Names that strangers choose. The user's command may hand them to a program that reads quotes.
 wxString WithoutQuotes(wxString name)
 {
@@ -55,7 +52,7 @@ wxString WithoutQuotes(wxString name)
 	return name;
 }
 
-void Execute(const Event& event, const Values& values)
+void Execute(const Event& event, const Placeholders& values)
 {
 	const Command& command = g_useGUICommands ? event.gui : event.core;
 	if (!command.enabled) {
@@ -120,7 +117,7 @@ void CUserEvents::UseGUICommands()
 
 void CUserEvents::ProcessEvent(EventType event, const File& file)
 {
-	Values values{{"%FILE", file.fullName.GetRaw()}};
+	Placeholders values{{"%FILE", file.fullName.GetRaw()}};
 	if (event == DownloadCompleted) {
 		values.emplace_back("%NAME", WithoutQuotes(file.name.GetRaw()));
 		values.emplace_back("%HASH", file.hash.Encode());
