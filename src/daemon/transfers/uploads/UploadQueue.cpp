@@ -27,6 +27,8 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr std::chrono::hours PATIENCE{1}; ///< with somebody who waits and doesn't ask again
+/// Three of the usual intervals: he may be gone.
+constexpr std::chrono::minutes LONGEST_SILENCE{15};
 constexpr std::chrono::minutes RANKING_INTERVAL{2};
 constexpr std::chrono::hours LONGEST_SLOT{1};
 constexpr std::chrono::minutes TIME_TO_USE{2}; ///< a slot, or it goes to others
@@ -87,10 +89,16 @@ void CUploadQueue::AddClientToQueue(CUpDownClient& client)
 	}
 }
 
-/// A slot when there is one, or a place among those who wait.
+bool CUploadQueue::IsFull() const
+{
+	return m_waitinglist.size() >= std::size_t{CPreferences::QueueSizePref} * 100;
+}
+
+/// A slot when there is one, or a place among those who wait. Strangers can take all places, but not those of
+/// friends and of whoever has given us something.
 void CUploadQueue::GivePlace(CUpDownClient& client)
 {
-	if (m_waitinglist.size() >= std::size_t{CPreferences::QueueSizePref} * 100) {
+	if (IsFull() && !client.IsFriend() && client.GetScoreRatio() <= 1) {
 		LOG_DEBUG(LogCategory::UploadQueue,
 		    CFormat("client %s rejected because of a huge queue.") % NameOf(client));
 		return;
@@ -179,10 +187,9 @@ bool CUploadQueue::MayHaveSlot(const CUpDownClient& client) const
 	       m_transfers.sharedfiles->GetFileByID(file->GetFileHash()) != nullptr;
 }
 
-/// Whoever has been silent for three of the usual intervals may be gone, and comes last.
+/// Whoever may be gone comes last.
 uint32_t CUploadQueue::CalculateScore(const CUpDownClient& client) const
 {
-	constexpr std::chrono::minutes LONGEST_SILENCE{15};
 	const bool isSilent = m_transfers.Now() - client.Upload().GetLastUpRequest() > LONGEST_SILENCE;
 	return isSilent || !MayHaveSlot(client) ? 0 : client.Upload().CalculateScore();
 }
@@ -190,12 +197,13 @@ uint32_t CUploadQueue::CalculateScore(const CUpDownClient& client) const
 void CUploadQueue::PurgeWaitingList()
 {
 	const milliseconds now = m_transfers.Now();
+	const milliseconds patience = IsFull() ? milliseconds(LONGEST_SILENCE) : PATIENCE;
 	const std::vector<CClientRef> clients = m_waitinglist;
 	for (const CClientRef& client : clients) {
 		const CKnownFile* file = client->Upload().GetUploadFile();
 		const bool isFileThere =
 		    file != nullptr && m_transfers.sharedfiles->GetFileByID(file->GetFileHash()) != nullptr;
-		if (isFileThere && now - client->Upload().GetLastUpRequest() <= PATIENCE) {
+		if (isFileThere && now - client->Upload().GetLastUpRequest() <= patience) {
 			continue;
 		}
 		RemoveFromWaitingQueue(*client);

@@ -61,6 +61,7 @@ public:
 
 private:
 	void AnswerWaitingClient(CUpDownClient& client);
+	[[nodiscard]] bool IsFull() const;
 	void GivePlace(CUpDownClient& client);
 	[[nodiscard]] bool IsTimeForNextSlot() const;
 	void AddToWaitingList(CUpDownClient& client);

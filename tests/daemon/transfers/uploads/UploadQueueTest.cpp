@@ -202,6 +202,26 @@ TEST(UploadQueue, WhoHasNotAskedForLongComesLast)
 	EXPECT_EQ(crowd.Waiting(), "768");
 }
 
+TEST(UploadQueue, AFullOneHasRoomForFriendsAndNoneForThoseWhoMayBeGone)
+{
+	Crowd crowd(7);
+	CPreferences::QueueSizePref = 0;
+	for (const bool isFriend : {false, true}) {
+		ScriptedDownloader& newcomer = crowd.peers.emplace_back(crowd.daemon, isFriend ? 9 : 8);
+		if (isFriend) {
+			crowd.daemon.peer.transfers.friendlist->AddFriend(newcomer.AtDaemon());
+		}
+		newcomer.Ask(OP_STARTUPLOADREQ, crowd.file);
+		newcomer.WaitUntilRead();
+	}
+	EXPECT_EQ(crowd.Waiting(), "679");
+
+	crowd.daemon.peer.node.now += std::chrono::minutes(16);
+	crowd[7].Upload().SetLastUpRequest();
+	crowd.daemon.Queue().AddUpNextClient();
+	EXPECT_EQ(crowd.Waiting(), "7");
+}
+
 TEST(UploadQueue, WhoWaitsForAFileIsAnsweredAfterItWasRenamedOnTheDisk)
 {
 	Crowd crowd(6);
