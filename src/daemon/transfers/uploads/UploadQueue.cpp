@@ -31,6 +31,9 @@ constexpr std::chrono::hours PATIENCE{1}; ///< with somebody who waits and doesn
 constexpr std::chrono::minutes LONGEST_SILENCE{15};
 constexpr std::chrono::minutes RANKING_INTERVAL{2};
 constexpr std::chrono::hours LONGEST_SLOT{1};
+/// For somebody who takes much less than a slot is meant for. The line is idle beside him, but without a
+/// limit nobody knows how much more it could carry, and so there aren't more slots.
+constexpr std::chrono::minutes LONGEST_SLOW_SLOT{10};
 constexpr std::chrono::minutes TIME_TO_USE{2}; ///< a slot, or it goes to others
 constexpr uint64_t MOST_BYTES = 10'485'760;    ///< through one slot
 constexpr std::size_t MIN_SLOTS = 2;
@@ -384,7 +387,10 @@ bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
 	}
 	const milliseconds time = m_transfers.Now() - session->GetStart();
 	const bool isWasted = time > TIME_TO_USE && !session->IsInUse(m_transfers.Now());
-	const bool isSpent = time > LONGEST_SLOT || session->GetSentBytes() > MOST_BYTES;
+	constexpr double MUCH = 0.75; // of what the slot is meant for
+	const bool isSlow = !session->Takes(MUCH * CPreferences::SlotAllocation, m_transfers.Now());
+	const bool isSpent =
+	    time > (isSlow ? milliseconds(LONGEST_SLOW_SLOT) : LONGEST_SLOT) || session->GetSentBytes() > MOST_BYTES;
 	const bool isOver = isWasted || (isSpent && !MayHaveMore(client));
 	m_allowKicking = !isOver;
 	return isOver;

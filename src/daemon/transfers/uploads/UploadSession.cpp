@@ -130,11 +130,15 @@ bool UploadSession::IsInUse(milliseconds now) const
 {
 	constexpr std::chrono::seconds TIME_TO_ASK{10};
 	constexpr std::chrono::minutes TIME_TO_BEGIN{1};
-	constexpr uint64_t LEAST_RATE = 1; ///< bytes in a millisecond
+	constexpr double LEAST_RATE = 1;
 	const milliseconds age = now - m_start;
-	return age <= TIME_TO_BEGIN
-	           ? m_hasAsked || age <= TIME_TO_ASK
-	           : m_sent >= LEAST_RATE * static_cast<uint64_t>(age.count()) || IsHeldUpByLimit();
+	return age <= TIME_TO_BEGIN ? m_hasAsked || age <= TIME_TO_ASK : Takes(LEAST_RATE, now);
+}
+
+bool UploadSession::Takes(double rate, milliseconds now) const
+{
+	return static_cast<double>(m_sent) >= rate * static_cast<double>((now - m_start).count()) ||
+	       IsHeldUpByLimit();
 }
 
 /// He wants more, and would take it.

@@ -56,6 +56,9 @@ public:
 	/// False when he should have asked for something by now, or takes next to nothing: others can use the
 	/// line beside him.
 	[[nodiscard]] bool IsInUse(std::chrono::milliseconds now) const;
+	/// Since the start he has got so much, or could have if our limit were higher.
+	/// @param rate bytes in a millisecond
+	[[nodiscard]] bool Takes(double rate, std::chrono::milliseconds now) const;
 	/// He asks for nothing, and others may need the slot more.
 	[[nodiscard]] bool IsIdle(std::chrono::milliseconds now) const;
 	/// He has the slot for a file of release priority.

@@ -318,6 +318,35 @@ TEST(UploadQueue, WhoIsNeverThereWhenItIsHisTurnDoesNotKeepTheSlotsFromOthers)
 	EXPECT_LT(second, 600U);
 }
 
+TEST(UploadQueue, WhoTakesLittleKeepsHisSlotFromOthersForTenMinutesAndNoHour)
+{
+	SharingDaemon daemon; // its two slots aren't more as long as nobody takes much
+	CPreferences::SlotAllocation = 2;
+	CUploadQueue& queue = daemon.Queue();
+	CKnownFile& file = daemon.Share("film.zip", std::string(1'200'000, 'x'));
+	std::deque<ScriptedDownloader> peers;
+	for (const bool isWaiting : {false, false, true}) {
+		ScriptedDownloader& peer = peers.emplace_back(daemon, isWaiting ? 3 : 1);
+		peer.Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_NE(peer.WaitFor(isWaiting ? OP_QUEUERANKING : OP_ACCEPTUPLOADREQ), "nothing");
+		daemon.peer.node.now += seconds(1);
+	}
+	uint64_t step = 0;
+	for (; queue.HasUploadSlot(peers[0].AtDaemon()) && step < 80; ++step) {
+		for (const std::size_t slow : {0, 1}) {
+			peers[slow].AskForBlock(file, {step * 14'000, step * 14'000 + 13'999});
+			EXPECT_NE(peers[slow].WaitFor(OP_SENDINGPART), "nothing");
+		}
+		daemon.peer.node.now += seconds(10);
+		queue.Process(daemon.peer.transfers.Now());
+	}
+	EXPECT_NEAR(static_cast<double>(step), 60, 1);
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		daemon.peer.node.now += seconds(1);
+		return queue.HasUploadSlot(peers[2].AtDaemon());
+	}));
+}
+
 TEST(UploadQueue, WhoComesFirstForAReleaseGetsNothingElseBeforeOthers)
 {
 	Crowd crowd(7);
