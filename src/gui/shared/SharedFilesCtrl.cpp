@@ -24,6 +24,7 @@ namespace {
 
 constexpr const char* COLLECTION_EXTENSION = ".peldacollection";
 constexpr std::size_t MAX_COLLECTION = std::size_t{16} << 20;
+constexpr std::size_t MAX_UNASKED = 100; ///< files of a collection: strangers may have filled it
 
 struct PriorityCommand {
 	int id;
@@ -164,6 +165,12 @@ void CSharedFilesCtrl::OnAddCollection()
 	if (collection.files.empty()) { // the daemon may run on another machine
 		wxMessageBox(CFormat(_("No files can be read from the collection '%s'.")) % path.GetPrintable(),
 		    _("ERROR"), wxOK | wxICON_ERROR, this);
+	}
+	if (collection.files.size() > MAX_UNASKED &&
+	    wxMessageBox(CFormat(_("The collection '%s' names %u files. Do you want to download all of them?")) %
+	                     path.GetPrintable() % collection.files.size(),
+	        _("WARNING"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {
+		return;
 	}
 	for (const LinkedFile& linked : collection.files) {
 		m_mirror.downloadqueue.AddLink(CreateED2kLink(linked));

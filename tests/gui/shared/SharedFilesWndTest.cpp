@@ -56,6 +56,25 @@ TEST_F(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
 	EXPECT_EQ(name, "b");
 }
 
+TEST_F(SharedFilesWnd, ACollectionOfVeryManyFilesIsAddedOnlyWhenTheUserSaysSo)
+{
+	std::string links;
+	for (int number = 0; number < 101; ++number) {
+		links += "ed2k://|file|a|1|" + std::string(32, 'A') + "|/\n";
+	}
+	WriteWholeFile(home.File("a.peldacollection"), links);
+	Show(Files({WithChildren(CECTag(EC_TAG_KNOWNFILE, 1U),
+	    {CECTag(EC_TAG_PARTFILE_NAME, "a.peldacollection"), CECTag(EC_TAG_PARTFILE_SIZE_FULL, 1000U),
+	        CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().string())})}));
+	list.SelectItems({1});
+	for (const auto& [answer, count] : {std::pair{wxID_NO, 0}, {wxID_YES, 101}}) {
+		const Answers user(answer);
+		ChooseCommand(list, IDM_SHARED_COLLECTION);
+		EXPECT_EQ(user.texts.size(), 1U);
+		EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_ADD_LINK), count);
+	}
+}
+
 TEST_F(SharedFilesWnd, NumbersAreWholeAtAnyTextSize)
 {
 	CKnownFile file;
