@@ -125,7 +125,7 @@ std::string PartialName(const CPath& target)
 	return target.AppendExt(CFormat(".new%u") % transfers++).GetNative();
 }
 
-void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize, const HttpProgress& progress)
+void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize)
 {
 	const std::optional<uint64_t> size = answer.head.length;
 	CheckSize(size.value_or(0), maxSize);
@@ -138,9 +138,6 @@ void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize,
 		received += bytes.size();
 		CheckSize(received, maxSize);
 		Check(file.Write(bytes.data(), bytes.size()), _("Critical error while writing downloaded file"));
-		if (progress) {
-			progress(size, received);
-		}
 	}
 	if (size && received != *size) {
 		throw Failure{CFormat(_("Expected %d bytes, but downloaded %d bytes")) % *size % received};
@@ -148,19 +145,18 @@ void WriteContent(Answer& answer, platform::Replacement& file, uint64_t maxSize,
 	AddLogLine(CFormat(_("Downloaded %d bytes")) % received);
 }
 
-void Save(Answer& answer, const HttpRequest& request, const HttpProgress& progress)
+void Save(Answer& answer, const HttpRequest& request)
 {
 	platform::Replacement file(request.target.GetNative(), PartialName(request.target));
 	if (file.Open(platform::ACCESS_PRIVATE)) {
 		throw Failure{
 		    CFormat(_("Unable to create destination file %s for download!")) % request.target.GetPrintable()};
 	}
-	WriteContent(answer, file, request.maxSize, progress);
+	WriteContent(answer, file, request.maxSize);
 	Check(file.Commit(), _("Critical error while writing downloaded file"));
 }
 
-HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
-    const HttpProgress& progress)
+HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop)
 {
 	std::optional<HttpUrl> url = ParseHttpUrl(request.url.utf8_string());
 	for (int redirections = 0; redirections <= MAX_REDIRECTIONS; ++redirections) {
@@ -177,7 +173,7 @@ HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std:
 			if (request.newerThan && answer.head.modified && *answer.head.modified <= *request.newerThan) {
 				return {HttpResult::NotNewer, {}}; // hardly more than the head has come
 			}
-			Save(answer, request, progress);
+			Save(answer, request);
 			return {HttpResult::Downloaded, answer.head.modified};
 		case 301:
 		case 302:
@@ -199,11 +195,10 @@ HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std:
 
 } // namespace
 
-HttpOutcome FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop,
-    const HttpProgress& progress)
+HttpOutcome FetchByHttp(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop)
 {
 	try {
-		return Fetch(request, proxy, stop, progress);
+		return Fetch(request, proxy, stop);
 	} catch (const Failure& failure) {
 		if (!failure.reason.empty()) {
 			AddLogLine(CFormat(_("Download of %s failed: %s")) % request.url % failure.reason);

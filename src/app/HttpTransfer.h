@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <stop_token>
 
@@ -37,10 +36,7 @@ struct HttpRequest {
 	std::chrono::milliseconds longest = std::chrono::hours(1);    ///< for one that sends a byte now and then
 };
 
-/// Told after each piece; the size is that of the whole file when the server names it.
-using HttpProgress = std::function<void(std::optional<uint64_t> size, uint64_t received)>;
-
 /// Fetches one file through the proxy, which also looks the server up. The target changes only when the whole
 /// file is there. Failures are logged. It takes minutes, so it has a thread of its own.
-[[nodiscard]] HttpOutcome FetchByHttp(const HttpRequest& request, const HttpProxy& proxy,
-    const std::stop_token& stop, const HttpProgress& progress = {});
+[[nodiscard]] HttpOutcome FetchByHttp(
+    const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop);
