@@ -45,19 +45,11 @@ std::string EscapeNonAscii(std::string_view text)
 	return result;
 }
 
-/// Pasted addresses often have a blank or a line break there.
-std::string_view WithoutEdges(std::string_view text)
-{
-	constexpr std::string_view SPACE = " \t\r\n";
-	text.remove_prefix(std::min(text.find_first_not_of(SPACE), text.size()));
-	return text.substr(0, text.find_last_not_of(SPACE) + 1);
-}
-
 } // namespace
 
 std::optional<HttpUrl> ParseHttpUrl(std::string_view text)
 {
-	text = WithoutEdges(text);
+	text = Strip(text); // pasted addresses often have a blank or a line break there
 	const bool isClean = std::ranges::none_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7F; });
 	if (!isClean || !EqualsIgnoringCase(text.substr(0, PROTOCOL.size()), PROTOCOL)) {
 		return std::nullopt;
