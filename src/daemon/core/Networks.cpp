@@ -94,7 +94,7 @@ void CNetworks::StartKad()
 	if (!CPreferences::ConnectToKad) {
 		AddLogLine(_("Kad network disabled on preferences, not connecting."), LOG_CRITICAL);
 	} else if (!m_network.ipfilter->IsReady()) {
-		m_network.ipfilter->DeferKadStart();
+		m_mustStartKad = true;
 	} else {
 		Start();
 		m_kademlia.WarnIfAlone(); // the last line stands at the foot of the window
@@ -115,7 +115,6 @@ void CNetworks::Start()
 void CNetworks::StopKad()
 {
 	m_mustStartKad = false; // nobody wants it any more
-	(void)m_network.ipfilter->TakeKadStart();
 	m_kademlia.Stop();
 	ShowConnectionState();
 }
@@ -165,9 +164,6 @@ void CNetworks::OnFilterLoaded()
 		m_servers.serverlist->FilterServers();
 	}
 	m_servers.serverconnect->OnFilterReady();
-	if (m_network.ipfilter->TakeKadStart()) {
-		StartKad();
-	}
 }
 
 void CNetworks::Process()
@@ -175,6 +171,7 @@ void CNetworks::Process()
 	if (m_mustStartKad && m_network.ipfilter->IsReady()) {
 		m_mustStartKad = false;
 		Start();
+		m_kademlia.WarnIfAlone();
 	}
 	m_kademlia.Process(GetKadTime());
 	if (m_kademlia.IsLost()) {

@@ -72,7 +72,7 @@ private:
 	std::chrono::milliseconds m_startOfClock{0};
 	/// By m_now: when the endpoints came up.
 	std::chrono::milliseconds m_readySince{0};
-	bool m_mustStartKad = false; ///< as soon as we are ready: the user has named somebody there
+	bool m_mustStartKad = false; ///< as soon as we are ready
 	uint8_t m_shownState = 0;
 	CLateResults m_lateResults;
 };

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <utility>
 #include <vector>
 
 #include <wx/string.h>
@@ -38,10 +37,6 @@ public:
 	/// Fetches a new list, which takes the place of the last one that was fetched.
 	void Update(const wxString& url);
 
-	// Kad can't start before the filter is ready: the wish waits here, and is taken once.
-	void DeferKadStart() { m_kadPending = true; }
-	[[nodiscard]] bool TakeKadStart() { return std::exchange(m_kadPending, false); }
-
 private:
 	[[nodiscard]] bool IsBlocked(uint32_t destHash) const;
 	void OnLoaded(LoadedIPFilter& loaded);
@@ -57,6 +52,5 @@ private:
 	bool m_isAwaited = false;     ///< by the user
 	bool m_hasDownload = false;   ///< a fetched list waits for the next load
 	bool m_updatePending = false; ///< fetch one after the first load
-	bool m_kadPending = false;
 	CLateResults m_lateResults;
 };

@@ -21,6 +21,20 @@ TEST(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
 }
 
+TEST(Networks, KadStartsAsSoonAsTheFilterIsReady)
+{
+	const Router router;
+	TestServers test;
+	CPreferences::ConnectToKad = true;
+	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
+	networks.StartKad();
+	networks.Process();
+	EXPECT_FALSE(test.kademlia.IsRunning());
+	test.GoOnline(router);
+	networks.Process();
+	EXPECT_TRUE(test.kademlia.IsRunning());
+}
+
 TEST(Networks, AServerThatWasChosenEarlyWaitsForTheFilter)
 {
 	Router router;
