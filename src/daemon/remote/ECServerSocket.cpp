@@ -1,5 +1,7 @@
 #include "daemon/remote/ECServerSocket.h"
 
+#include <algorithm>
+
 #include <wx/intl.h>
 
 #include "daemon/remote/RemoteCore.h"
@@ -160,6 +162,18 @@ void CECServerSocket::OnReplied(const CECPacket& reply, bool isQueued)
 	}
 }
 
+/// Some ask for whole lists again and again. All of these together get half of the main thread.
+void CECServerSocket::OnHandled(std::chrono::microseconds work)
+{
+	constexpr std::chrono::milliseconds SHORT{25}; // as long as a part of the lists for our own window takes
+	if (work > SHORT && !m_isLost) {
+		const auto others = std::ranges::count_if(m_connections->sockets,
+		    [](const CECServerSocket* socket) { return socket->m_restTimer.IsRunning(); });
+		HoldInput();
+		m_restTimer.CallAfter(std::chrono::ceil<std::chrono::milliseconds>(work * (2 * others + 1)));
+	}
+}
+
 wxIPV4address CECServerSocket::GetPeerPlace()
 {
 	wxIPV4address peer;
@@ -207,6 +221,7 @@ void CECServerSocket::OnLost()
 	m_loginTimer.Stop();
 	m_refusalTimer.Stop();
 	m_pushTimer.Stop();
+	m_restTimer.Stop();
 	m_connections->notifier.RemoveClient(*this);
 	m_connections->gate.Leave(this);
 	m_isLost = true;

@@ -79,6 +79,7 @@ private:
 	void OnLost() override;
 	void OnOutputDone() override { PushUpdates(); }
 	void OnReplied(const CECPacket& reply, bool isQueued) override;
+	void OnHandled(std::chrono::microseconds work) override;
 
 	[[nodiscard]] wxIPV4address GetPeerPlace();
 	CECPacket Authenticate(const CECPacket& request);
@@ -98,7 +99,8 @@ private:
 	CLoopTimer m_linkTimer{[this] { AddLinks(); }};
 	CLoopTimer m_pushTimer{[this] { PushUpdates(); }};
 	bool m_isPushing = false;
-	std::optional<CLogFileReader> m_logReader; // from its first use on
+	CLoopTimer m_restTimer{[this] { ReleaseInput(); }}; ///< after dear work
+	std::optional<CLogFileReader> m_logReader;          // from its first use on
 	Told m_told;
 	bool m_killed = false;
 	bool m_isLost = false; ///< it lives on until its links are added

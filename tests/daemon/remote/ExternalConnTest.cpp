@@ -7,6 +7,7 @@
 
 #include "RemoteClient.h"
 #include "RemoteServer.h"
+#include "libs/platform/Clock.h"
 #include "support/DescriptorLimit.h"
 #include "support/OtherUser.h"
 
@@ -218,6 +219,30 @@ TEST(ExternalConn, AnotherUserOfThisMachineLocksNobodyOut)
 		}
 	}
 	EXPECT_EQ(user.Ask(PasswordRequest(RemoteServer::Password(), salt)).GetOpCode(), EC_OP_AUTH_OK);
+}
+
+TEST(ExternalConn, DearRequestsLeaveHalfOfTheTimeToOthers)
+{
+	RemoteServer server;
+	RemoteClient greedy(server.loop, server.Port());
+	greedy.LogIn(RemoteServer::Password());
+	CECPacket dear(EC_OP_CLEAR_COMPLETED);
+	for (unsigned i = 0; i < 60'000; ++i) {
+		CECTag object(EC_TAG_ECID, i);
+		for (unsigned j = 0; j < 10; ++j) {
+			object.AddTag(CECEmptyTag(EC_TAG_ECID));
+		}
+		dear.AddTag(std::move(object));
+	}
+	const std::vector<uint8_t> frame = Frame(EC_FLAG_MARKER, dear);
+	const std::chrono::microseconds start = platform::MonotonicNow();
+	const std::chrono::microseconds workBefore = platform::ThreadTime();
+	for (int i = 0; i < 4; ++i) {
+		greedy.Bytes().Send(frame);
+		EXPECT_EQ(greedy.Receive().GetOpCode(), EC_OP_NOOP);
+	}
+	const std::chrono::microseconds work = platform::ThreadTime() - workBefore;
+	EXPECT_GE(platform::MonotonicNow() - start, work * 3 / 2) << work.count(); // the last one is just over
 }
 
 TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)

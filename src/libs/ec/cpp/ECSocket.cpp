@@ -243,6 +243,7 @@ bool CECSocket::ReadHeader()
 /// The body is there.
 void CECSocket::OnFrame()
 {
+	const std::chrono::microseconds start = platform::ThreadTime();
 	const std::optional<CECPacket> packet = ReadPacket();
 	ExpectHeader();
 	if (!packet) {
@@ -253,6 +254,7 @@ void CECSocket::OnFrame()
 	if (const std::optional<CECPacket> reply = OnPacketReceived(*packet, m_frameLength)) {
 		SendReply(*reply);
 	}
+	OnHandled(platform::ThreadTime() - start);
 }
 
 void CECSocket::SendReply(const CECPacket& reply)

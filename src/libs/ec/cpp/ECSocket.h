@@ -78,6 +78,8 @@ protected:
 	virtual std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t frameLength);
 	/// The reply is on its way, or was refused. What it tells counts as delivered only from here on.
 	virtual void OnReplied(const CECPacket& /*reply*/, bool /*isQueued*/) {}
+	/// @param work time of this thread that the packet has taken, with the reply to it
+	virtual void OnHandled(std::chrono::microseconds /*work*/) {}
 	/// The stream has failed. With events it may be the last that is heard of it.
 	virtual void OnError() {}
 	/// Once, however the connection ended. Only with events.
