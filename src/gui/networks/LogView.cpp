@@ -22,6 +22,10 @@ CLogView::CLogView(wxWindow* parent, wxWindowID id)
 		SetMinSize(wxSize(1, GetCharHeight())); // it would push others out of a small page
 		AdaptBoldLines();
 	});
+	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+		event.Skip();
+		CallAfter([this] { ShowPosition(GetLastPosition()); }); // the toolkit keeps the first line in place
+	});
 }
 
 /// The toolkit keeps the look of what has a font of its own.
@@ -47,8 +51,9 @@ wxTextAttr CLogView::GetBoldStyle() const
 void CLogView::AddLines(const std::vector<wxString>& lines)
 {
 	for (const wxString& line : lines) {
+		const wxString lineBreak = IsEmpty() ? "" : "\n"; // none at the end, where it would look like a line
 		SetDefaultStyle(line.StartsWith("!") ? GetBoldStyle() : wxTextAttr());
-		AppendText(Shorten(OneLine(line.Mid(1).Trim()), LONGEST_LINE) + "\n");
+		AppendText(lineBreak + Shorten(OneLine(line.Mid(1).Trim()), LONGEST_LINE));
 	}
 	SetDefaultStyle(wxTextAttr()); // or GetStyle would take it for that of the usual lines
 	DropOldLines();

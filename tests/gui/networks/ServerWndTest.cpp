@@ -216,5 +216,5 @@ TEST_F(ServerWndTest, ALineThatWouldStopTheWindowForSecondsIsCut)
 	mirror.Tell({.log = {"!" + wxString('x', 60'000) + "\n", " the next one\n"}});
 	const wxString log = window.Get<wxTextCtrl>(IDW_LOG_TEXT).GetValue();
 	EXPECT_LT(log.length(), 3000U);
-	EXPECT_TRUE(log.EndsWith("\nthe next one\n")) << log;
+	EXPECT_TRUE(log.EndsWith("\nthe next one")) << log;
 }
