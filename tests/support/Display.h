@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdlib>
 #include <string>
 
 #include "support/Program.h"
@@ -13,4 +14,13 @@
 		line = screen.WaitFor("");
 	} while (line.empty() || line.find_first_not_of("0123456789") != std::string::npos);
 	return ":" + line;
+}
+
+/// All that is started from now on shows its windows there.
+inline void UseDisplay(Program& screen)
+{
+	setenv("DISPLAY", WaitForDisplay(screen).c_str(), 1);
+	setenv("GDK_BACKEND", "x11", 1);
+	setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
+	unsetenv("WAYLAND_DISPLAY");
 }

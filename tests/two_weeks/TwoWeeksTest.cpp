@@ -13,17 +13,12 @@
 #include "daemon/core/SteeredDaemon.h"
 #include "data/Keywords.h"
 #include "libs/common/Path.h"
+#include "support/LongRun.h"
 
 using namespace std::chrono_literals;
 using std::chrono::seconds;
 
 namespace {
-
-int GetSetting(const char* name, int standard)
-{
-	const char* text = std::getenv(name);
-	return text == nullptr ? standard : std::atoi(text);
-}
 
 /// The time that passes for the daemons.
 class Calendar {

@@ -7,11 +7,11 @@
 #include <wx/app.h>
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
-#include <wx/dynlib.h>
 #include <wx/image.h>
 #include <wx/sizer.h>
 #include <wx/utils.h>
 
+#include "gui/widgets/GtkFunction.h"
 #include "libs/common/TextEncoding.h"
 #include "support/Display.h"
 
@@ -31,10 +31,8 @@ public:
 	{
 		// The screen outlives the toolkit, which says good-bye to it at the very end.
 		static const std::unique_ptr<Program> screen = StartScreen();
-		setenv("DISPLAY", WaitForDisplay(*screen).c_str(), 1);
-		setenv("GDK_BACKEND", "x11", 1);
-		unsetenv("GTK_THEME");          // it would stay whatever a test wants
-		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
+		UseDisplay(*screen);
+		unsetenv("GTK_THEME"); // it would stay whatever a test wants
 		const bool isReady = wxApp::Initialize(count, arguments);
 		InitTextEncoding(); // GTK has taken the user's locale
 		wxImage::AddHandler(new wxPNGHandler);
@@ -53,15 +51,11 @@ const wxAppInitializer g_initializer(MakeApp);
 /// @param value null: the usual one
 void SetDesktop(const char* property, const char* value)
 {
-	const auto find = [](const char* function) {
-		return wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), function);
-	};
-	void* settings = reinterpret_cast<void* (*)()>(find("gtk_settings_get_default"))();
+	void* settings = FindGtkFunction<void* (*)()>("gtk_settings_get_default")();
 	if (value == nullptr) {
-		reinterpret_cast<void (*)(void*, const char*)>(find("gtk_settings_reset_property"))(
-		    settings, property);
+		FindGtkFunction<void (*)(void*, const char*)>("gtk_settings_reset_property")(settings, property);
 	} else {
-		reinterpret_cast<void (*)(void*, const char*, ...)>(find("g_object_set"))(
+		FindGtkFunction<void (*)(void*, const char*, ...)>("g_object_set")(
 		    settings, property, value, nullptr);
 	}
 	PaintAll();

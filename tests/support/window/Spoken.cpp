@@ -2,25 +2,19 @@
 
 #include <wx/bmpbuttn.h>
 #include <wx/choice.h>
-#include <wx/dynlib.h>
 #include <wx/slider.h>
 #include <wx/spinctrl.h>
 #include <wx/textctrl.h>
 #include <wx/toplevel.h>
 
-namespace {
+#include "gui/widgets/GtkFunction.h"
 
-template <typename Function>
-Function Find(const char* name)
-{
-	return reinterpret_cast<Function>(
-	    wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), name));
-}
+namespace {
 
 template <typename Result>
 Result Call(const char* function, void* argument)
 {
-	return Find<Result (*)(void*)>(function)(argument);
+	return FindGtkFunction<Result (*)(void*)>(function)(argument);
 }
 
 std::string GetName(void* widget)
@@ -73,13 +67,14 @@ void HearNews(const wxWindow& label, std::string& heard)
 	using Connect = unsigned long (*)(void*, const char*, void (*)(), void*, void*, int);
 	constexpr auto onState = +[](void* accessible, const char* state, int isOn, std::string* all) {
 		const bool isNews = Call<int>("atk_object_get_role", accessible) ==
-		                    Find<int (*)(const char*)>("atk_role_for_name")("notification");
+		                    FindGtkFunction<int (*)(const char*)>("atk_role_for_name")("notification");
 		if (isNews && isOn != 0 && std::string(state) == "showing") {
 			*all += Call<const char*>("atk_object_get_name", accessible);
 		}
 	};
-	Find<Connect>("g_signal_connect_data")(Call<void*>("gtk_widget_get_accessible", label.GetHandle()),
-	    "state-change", reinterpret_cast<void (*)()>(onState), &heard, nullptr, 0);
+	FindGtkFunction<Connect>("g_signal_connect_data")(
+	    Call<void*>("gtk_widget_get_accessible", label.GetHandle()), "state-change",
+	    reinterpret_cast<void (*)()>(onState), &heard, nullptr, 0);
 }
 
 std::string FindUnspoken(const wxWindow& window)

@@ -30,13 +30,7 @@ constexpr uint16_t EC_PORT = 4712;
 /// A screen that nobody sees, for all that is started from now on.
 class Screen {
 public:
-	Screen()
-	{
-		setenv("DISPLAY", WaitForDisplay(m_program).c_str(), 1);
-		setenv("GDK_BACKEND", "x11", 1);
-		setenv("NO_AT_BRIDGE", "1", 1); // else helpers of the desktop keep the screen open
-		unsetenv("WAYLAND_DISPLAY");
-	}
+	Screen() { UseDisplay(m_program); }
 
 private:
 	Program m_program{
