@@ -1,13 +1,18 @@
 #pragma once
 
-#include <utility>
-#include <vector>
+#include <wx/panel.h>
 
-#include <wx/string.h>
+class CMirror;
+class wxListCtrl;
 
-struct ConnectionState;
-struct StatisticsValues;
+/// How the daemon fares in Kad.
+class CKadInfo : public wxPanel {
+public:
+	CKadInfo(wxWindow* parent, const CMirror& mirror);
 
-/// How the daemon fares in Kad: what is told, and the value.
-using InfoRows = std::vector<std::pair<wxString, wxString>>;
-[[nodiscard]] InfoRows DescribeKad(const ConnectionState& state, const StatisticsValues& values);
+	void ShowNews();
+
+private:
+	const CMirror& m_mirror;
+	wxListCtrl* m_list = nullptr; ///< the toolkit's
+};

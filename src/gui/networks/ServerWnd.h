@@ -8,9 +8,10 @@
 #include "gui/mirror/MirrorChanges.h"
 
 class CKadDlg;
+class CKadInfo;
 class CLogView;
 class CMirror;
-class CServerListCtrl;
+class CServerPage;
 
 /// The networks: servers, Kad, and the log.
 class CServerWnd : public wxPanel, private CObserver<MirrorChanges> {
@@ -21,23 +22,16 @@ public:
 	void AddLogLines(const std::vector<wxString>& lines);
 
 private:
-	[[nodiscard]] wxWindow* MakeServerPage(wxWindow* parent);
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 
 	void PlaceSash();
 	/// Shows the networks that are switched on.
 	void ArrangeNetworks();
-	void UpdateKadInfo();
-	void ShowServerCount();
-	void AllowDisconnect();
-	void OnAddServer();
-	void OnFetchServerList();
 
 	CMirror& m_mirror;
 	// The toolkit's.
-	CServerListCtrl* m_serverlistview = nullptr;
-	CLogView* m_log = nullptr;
-	wxWindow* m_serverPage = nullptr;
+	CServerPage* m_serverPage = nullptr;
 	CKadDlg* m_kadPage = nullptr;
-	wxWindow* m_kadInfoPage = nullptr;
+	CLogView* m_log = nullptr;
+	CKadInfo* m_kadInfo = nullptr;
 };
