@@ -11,11 +11,17 @@ Placeholders::const_iterator FindAt(std::size_t at, const wxString& text, const 
 	    values, [&](const auto& value) { return text.compare(at, value.first.size(), value.first) == 0; });
 }
 
-/// "sh -c", "bash -lc" and the like.
-bool EndsInShellOption(const std::vector<wxString>& words)
+/// Whether a shell reads the next word: behind "sh -c", "bash -lc" and the like, and xterm gives its own
+/// shell a command that is a single word.
+bool IsScriptNext(const std::vector<wxString>& before, bool isLast)
 {
-	return words.size() > 1 && words.back().Matches("-*c") && !words.back().StartsWith("--") &&
-	       std::ranges::any_of(words, [](const wxString& word) { return word.EndsWith("sh"); });
+	const auto runs = [&before](const char* program) {
+		return std::ranges::any_of(
+		    before, [program](const wxString& word) { return word.EndsWith(program); });
+	};
+	const wxString option = before.empty() ? wxString() : before.back();
+	return (option.Matches("-*c") && !option.StartsWith("--") && runs("sh")) ||
+	       (option == "-e" && isLast && runs("xterm"));
 }
 
 /// Shells read variables in double quotes as they are, and none in single ones.
@@ -67,7 +73,7 @@ std::vector<wxString> FillInCommand(const std::vector<wxString>& words, const Pl
 	std::vector<wxString> command;
 	bool hasScript = false;
 	for (const wxString& word : words) {
-		if (EndsInShellOption(command)) {
+		if (IsScriptNext(command, &word == &words.back())) {
 			command.push_back(FillInScript(word, values));
 			hasScript = true;
 			continue;

@@ -13,6 +13,9 @@ TEST(Preview, AFileIsOneArgumentWhateverItsName)
 	         {"p %PARTNAME", {"p", "./-x.avi"}},
 	         {"sh -c 'p \"$file\"'",
 	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "sh", "-c", "p \"${PARTFILE}\""}},
+	         {"xterm -e 'p -x $file'",
+	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "xterm", "-e", "p -x \"${PARTFILE}\""}},
+	         {"xterm -e p $file", {"xterm", "-e", "p", file.path}},
 	     }) {
 		EXPECT_EQ(GetPreviewCommand(command, file), arguments) << command;
 	}
