@@ -1,9 +1,12 @@
 #include "gui/widgets/VarkNotebook.h"
 
+#include <utility>
+
 #include <wx/menu.h>
 #include <wx/wupdlock.h>
 
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/GtkFunction.h"
 
 wxDEFINE_EVENT(EVT_NOTEBOOK_TAB_CLOSING, wxBookCtrlEvent);
 wxDEFINE_EVENT(EVT_NOTEBOOK_LAST_TAB_CLOSED, wxBookCtrlEvent);
@@ -14,6 +17,7 @@ CVarkNotebook::CVarkNotebook(wxWindow* parent, wxWindowID id, const wxPoint& pos
 {
 	Bind(wxEVT_RIGHT_DOWN, &CVarkNotebook::OnRightDown, this);
 	Bind(wxEVT_CONTEXT_MENU, &CVarkNotebook::OnContextMenu, this);
+	Bind(wxEVT_LEFT_DOWN, &CVarkNotebook::OnLeftDown, this);
 	Bind(wxEVT_LEFT_UP, &CVarkNotebook::OnLeftUp, this);
 	Bind(wxEVT_MOTION, &CVarkNotebook::OnMotion, this);
 	BindCommand(*this, wxEVT_MENU, MP_CLOSE_TAB, [this] { DeletePage(static_cast<size_t>(GetSelection())); });
@@ -28,6 +32,20 @@ void CVarkNotebook::SetPictures(std::initializer_list<wxBitmapBundle> pictures)
 		images.push_back(picture);
 	}
 	SetImages(images);
+}
+
+/// Where not all tabs have room, those that are shown get wide. There the toolkit would put the picture of a
+/// tab far from its title, next to that of the tab before.
+bool CVarkNotebook::InsertPage(
+    size_t position, wxWindow* page, const wxString& title, bool isSelected, int picture)
+{
+	static const auto setProperty =
+	    FindGtkFunction<void (*)(void*, void*, const char*, ...)>("gtk_container_child_set");
+	const bool isInserted = wxNotebook::InsertPage(position, page, title, isSelected, picture);
+	if (isInserted && setProperty != nullptr) {
+		setProperty(GetHandle(), page->GetHandle(), "tab-fill", 0, nullptr);
+	}
+	return isInserted;
 }
 
 bool CVarkNotebook::DeletePage(size_t page)
@@ -104,10 +122,18 @@ void CVarkNotebook::ShowTabMenu(const wxMouseEvent& event)
 	PopupMenu(&menu, event.GetPosition());
 }
 
+/// The tab that is to go isn't opened before: the user goes on looking at his own.
+void CVarkNotebook::OnLeftDown(wxMouseEvent& event)
+{
+	m_pressed = GetTabByPicture(event.GetPosition());
+	event.Skip(m_pressed == wxNOT_FOUND);
+}
+
 void CVarkNotebook::OnLeftUp(wxMouseEvent& event)
 {
-	if (const int tab = GetTabByPicture(event.GetPosition()); tab != wxNOT_FOUND) {
-		DeletePage(static_cast<size_t>(tab));
+	const int pressed = std::exchange(m_pressed, wxNOT_FOUND);
+	if (pressed != wxNOT_FOUND && pressed == GetTabByPicture(event.GetPosition())) {
+		DeletePage(static_cast<size_t>(pressed));
 	} else {
 		event.Skip();
 	}

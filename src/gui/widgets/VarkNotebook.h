@@ -30,6 +30,8 @@ public:
 
 	void SetPictures(std::initializer_list<wxBitmapBundle> pictures);
 
+	bool InsertPage(size_t position, wxWindow* page, const wxString& title, bool isSelected = false,
+	    int picture = NO_IMAGE) override;
 	/// False when there is no such page.
 	bool DeletePage(size_t page) override;
 	bool DeleteAllPages() override;
@@ -41,6 +43,7 @@ private:
 	void OnRightDown(wxMouseEvent& event);
 	void OnContextMenu(wxContextMenuEvent& event);
 	void ShowTabMenu(const wxMouseEvent& event);
+	void OnLeftDown(wxMouseEvent& event);
 	void OnLeftUp(wxMouseEvent& event);
 	void OnMotion(wxMouseEvent& event);
 	void OnCloseOtherTabs(wxCommandEvent& event);
@@ -51,5 +54,6 @@ private:
 	void Tell(wxEventType type, int page);
 
 	bool m_isDeleting = false;
+	int m_pressed = wxNOT_FOUND; ///< the tab whose picture the mouse holds
 	wxWindow* m_popupHandler = nullptr;
 };

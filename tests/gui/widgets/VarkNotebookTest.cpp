@@ -6,6 +6,7 @@
 #include "gui/widgets/Pictures.h"
 #include "support/EventLoop.h"
 #include "support/window/Controls.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -114,8 +115,10 @@ TEST_F(VarkNotebook, AClickOnThePictureOfATabClosesIt)
 	Click(wxEVT_MOTION, picture);
 	EXPECT_EQ(m_notebook->GetPageImage(1), 1);
 	EXPECT_EQ(m_notebook->GetPageImage(0), 0);
-	Click(wxEVT_LEFT_UP, picture);
+	m_notebook->ChangeSelection(2);
+	ClickAt(*m_notebook, picture);
 	EXPECT_EQ(GetTabs(), "ac");
+	EXPECT_EQ(m_notebook->GetSelection(), 1) << "the user goes on looking at c";
 }
 
 TEST_F(VarkNotebook, HandsRightClicksOnToTheWindowThatWantsThem)
