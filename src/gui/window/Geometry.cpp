@@ -4,12 +4,9 @@
 #include <wx/regex.h>
 #include <wx/window.h>
 
-#include "gui/mirror/WindowSettings.h"
-
 namespace {
 
 const wxSize USUAL_SIZE(800, 600);
-const wxSize LEAST_SIZE(300, 200); ///< no window was smaller, but old versions have stored such sizes
 /// Title bar and frame, which the height in a geometry counts.
 constexpr int FRAME_HEIGHT = 58;
 
@@ -57,29 +54,6 @@ WindowPlace FitInto(WindowPlace place, const wxRect& screens)
 		place.position.y = screens.y;
 	}
 	return place;
-}
-
-WindowPlace LoadWindowPlace()
-{
-	using S = WindowSettings;
-	if (S::MainXSize < LEAST_SIZE.x || S::MainYSize < LEAST_SIZE.y) {
-		return {.isMaximized = true};
-	}
-	return {.position = {S::MainXPos, S::MainYPos},
-	    .size = {S::MainXSize, S::MainYSize},
-	    .isMaximized = S::Maximized};
-}
-
-void SaveWindowPlace(const WindowPlace& place)
-{
-	using S = WindowSettings;
-	if (place.size.IsFullySpecified()) { // never so when it was maximised all the time
-		S::MainXPos = place.position.x;
-		S::MainYPos = place.position.y;
-		S::MainXSize = place.size.x;
-		S::MainYSize = place.size.y;
-	}
-	S::Maximized = place.isMaximized;
 }
 
 wxSize GetMostContent(const wxWindow& window)

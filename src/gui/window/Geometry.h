@@ -21,9 +21,5 @@ struct WindowPlace {
 /// @param screens what all of them show together
 [[nodiscard]] WindowPlace FitInto(WindowPlace place, const wxRect& screens);
 
-/// The main window's last place, from and to the settings. At the first start it is maximised.
-[[nodiscard]] WindowPlace LoadWindowPlace();
-void SaveWindowPlace(const WindowPlace& place);
-
 /// How much of its content a window can show on its screen, beside the toolbar.
 [[nodiscard]] wxSize GetMostContent(const wxWindow& window);

@@ -6,7 +6,6 @@
 
 #include <wx/button.h>
 #include <wx/dialog.h>
-#include <wx/display.h>
 #include <wx/msgdlg.h>
 #include <wx/simplebook.h>
 #include <wx/stattext.h>
@@ -113,7 +112,9 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
 	BindCommands();
 	SetActiveDialog(Page::Transfers);
 	ShowConnectionState();
-	PutInPlace(geometry);
+	m_leastWidth = static_cast<double>(GetSizer()->CalcMin().x) / GetCharWidth();
+	SetLeastSize();
+	m_place.Show(geometry, [this] { m_statusRow.MakeRoom(); });
 	m_tray.CreateOrRemove();
 	if (CPreferences::StartupMinimized) {
 		Hide();
@@ -178,12 +179,6 @@ void CtarvoDlg::BindCommands()
 		}
 	});
 	Bind(wxEVT_ICONIZE, &CtarvoDlg::OnIconizeEvent, this);
-	const auto remember = [this](wxEvent& event) {
-		RememberPlace();
-		event.Skip();
-	};
-	Bind(wxEVT_SIZE, remember);
-	Bind(wxEVT_MOVE, remember);
 	BindCommand(*this, wxEVT_MENU, wxID_HELP, [] { LaunchUrl(PROJECT_HELP); });
 	std::vector<wxAcceleratorEntry> keys = CMainToolbar::GetKeys();
 	keys.emplace_back(wxACCEL_CTRL, 'Q', wxID_EXIT);
@@ -433,58 +428,4 @@ void CtarvoDlg::SetLeastSize()
 	    static_cast<int>(std::lround(m_leastWidth * GetCharWidth())), LEAST_HEIGHT * GetCharHeight());
 	least.DecTo(GetMostContent(*this));
 	m_statusRow.SetLeastSize(least);
-}
-
-void CtarvoDlg::PutInPlace(const std::optional<wxString>& geometry)
-{
-	m_place = geometry ? ParseGeometry(*geometry, wxDisplay().GetClientArea()) : LoadWindowPlace();
-	wxRect screens;
-	for (unsigned i = 0; i < wxDisplay::GetCount(); ++i) {
-		screens.Union(wxDisplay(i).GetClientArea());
-	}
-	const WindowPlace wanted = FitInto(m_place, screens);
-	m_leastWidth = static_cast<double>(GetSizer()->CalcMin().x) / GetCharWidth();
-	SetLeastSize();
-	SetSize(wxRect(wanted.position, wanted.size), wxSIZE_USE_EXISTING);
-	if (wxDisplay::GetFromPoint(wanted.position) == wxNOT_FOUND) {
-		CentreOnScreen();
-	}
-	const wxRect rect = GetRect();
-	if (wanted.isMaximized) {
-		Maximize();
-		// The desktop doesn't know yet how large it is otherwise.
-		Bind(wxEVT_SIZE, [this, rect, wasMaximized = false, isDone = false](wxSizeEvent& event) mutable {
-			event.Skip();
-			if (wasMaximized && !IsMaximized() && !isDone) {
-				isDone = true;
-				CallAfter([this, rect] { SetSize(rect); });
-			}
-			wasMaximized = IsMaximized();
-		});
-	} else {
-		// Some desktops choose another place when the window is first shown.
-		Bind(wxEVT_ACTIVATE, [this, rect](wxActivateEvent& event) {
-			if (!std::exchange(m_isInPlace, true)) {
-				SetSize(rect);
-				CallAfter([this] { m_statusRow.MakeRoom(); });
-			}
-			event.Skip();
-		});
-	}
-	Show();
-}
-
-/// As soon as it is where it was put: what the desktop does to a new window isn't the user's wish.
-void CtarvoDlg::RememberPlace()
-{
-	m_isInPlace = m_isInPlace || (m_place.isMaximized && IsMaximized());
-	if (!m_isInPlace || !IsShown() || IsIconized()) {
-		return;
-	}
-	m_place.isMaximized = IsMaximized();
-	if (!m_place.isMaximized) {
-		m_place.position = GetPosition();
-		m_place.size = GetSize();
-	}
-	SaveWindowPlace(m_place);
 }

@@ -8,7 +8,7 @@
 #include "app/Observable.h"
 #include "gui/mirror/MirrorChanges.h"
 #include "gui/mirror/PollCycle.h"
-#include "gui/window/Geometry.h"
+#include "gui/window/PlaceKeeper.h"
 #include "gui/window/StatusRow.h"
 #include "gui/window/Toolbar.h"
 #include "gui/window/Tray.h"
@@ -66,8 +66,6 @@ private:
 	void ShowTransferRate();
 	[[nodiscard]] wxString GetFrameTitle() const;
 	void SetLeastSize();
-	void PutInPlace(const std::optional<wxString>& geometry);
-	void RememberPlace();
 
 	CMirror& m_mirror;
 	std::function<void()> m_onExit;
@@ -80,8 +78,7 @@ private:
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
 	/// In widths of a character. Pages can be lower than they like, but not narrower.
 	double m_leastWidth = 0;
-	WindowPlace m_place;
-	bool m_isInPlace = false;
+	CPlaceKeeper m_place{*this};
 	// The toolkit's.
 	wxSimplebook* m_pages = nullptr;
 	CTransferWnd* m_transferWnd = nullptr;
