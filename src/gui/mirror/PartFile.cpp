@@ -18,20 +18,21 @@ bool CPartFile::HasComment() const
 
 uint8_t CPartFile::GetUserRating() const
 {
-	for (const bool isForStrangers : {false, true}) {
-		unsigned sum = 0;
-		unsigned count = 0;
-		for (const FileRatingEntry& entry : comments) {
-			const bool counts = entry.rating > 0 && (entry.hasGiven || isForStrangers) &&
-			                    !CPreferences::IsCommentFiltered(entry.comment);
-			sum += counts ? entry.rating : 0;
-			count += counts ? 1 : 0;
-		}
-		if (count > 0) {
-			return static_cast<uint8_t>(sum / count);
+	double sum = 0;
+	double strangersSum = 0;
+	unsigned count = 0;
+	unsigned strangers = 0;
+	for (const FileRatingEntry& entry : comments) {
+		if (entry.rating != 0 && !CPreferences::IsCommentFiltered(entry.comment)) {
+			(entry.hasGiven ? sum : strangersSum) += entry.rating;
+			++(entry.hasGiven ? count : strangers);
 		}
 	}
-	return 0;
+	if (strangers > 0) {
+		sum += strangersSum / strangers;
+		++count;
+	}
+	return static_cast<uint8_t>(count == 0 ? 0 : sum / count);
 }
 
 double CPartFile::GetPercentCompleted() const

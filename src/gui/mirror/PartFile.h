@@ -81,8 +81,8 @@ public:
 
 	/// Whether some source wrote one that the user wants to see.
 	[[nodiscard]] bool HasComment() const;
-	/// The average of the sources' ratings; 0 when there is none. Strangers only count as long as nobody has
-	/// one who has given us some of the file: they may all be one liar.
+	/// The average of the sources' ratings; 0 when there is none. All who have given us nothing of the file
+	/// have one voice together: they may be one liar.
 	[[nodiscard]] uint8_t GetUserRating() const;
 
 	/// 0 to 100.

@@ -76,12 +76,12 @@ TEST_F(KnownFilesRemTest, NamesOfSourcesComeAndGoByTheirNumber)
 	EXPECT_EQ(file.sourceNames.at(1).count, 5U);
 }
 
-TEST_F(KnownFilesRemTest, TheRatingIsTheAverageOfThoseWhoGaveOne)
+TEST_F(KnownFilesRemTest, TheRatingIsTheAverageWithOneVoiceForAllStrangers)
 {
 	const auto tell = [this](unsigned givers) -> const CPartFile& {
 		CECTag comments(EC_TAG_PARTFILE_COMMENTS, givers);
-		for (const auto& [rating, comment] :
-		    std::vector<std::pair<uint32_t, const char*>>{{0, "?"}, {4, "good"}, {200, ""}, {1, "Virus!"}}) {
+		for (const auto& [rating, comment] : std::vector<std::pair<uint32_t, const char*>>{
+		         {0, "?"}, {5, "good"}, {200, ""}, {1, "Virus!"}, {1, "Virus!"}, {1, "Virus!"}}) {
 			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "user"));
 			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "file"));
 			comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, rating));
@@ -89,14 +89,14 @@ TEST_F(KnownFilesRemTest, TheRatingIsTheAverageOfThoseWhoGaveOne)
 		}
 		return Tell({comments});
 	};
-	EXPECT_EQ(tell(0).comments.size(), 4U);
-	EXPECT_EQ(tell(0).GetUserRating(), 3);
-	EXPECT_EQ(tell(1).GetUserRating(), 3) << "the only one who has given something has no opinion";
-	EXPECT_EQ(tell(2).GetUserRating(), 4) << "strangers may all be one liar";
+	EXPECT_EQ(tell(0).comments.size(), 6U);
+	EXPECT_EQ(tell(0).GetUserRating(), 2) << "13 of 5 strangers";
+	EXPECT_EQ(tell(3).GetUserRating(), 3) << "11 of 3 voices";
+	EXPECT_EQ(tell(6).GetUserRating(), 2) << "13 of 5 givers";
 
 	CPreferences::FilterComments = true;
 	CPreferences::CommentFilter = "virus";
-	EXPECT_EQ(tell(0).GetUserRating(), 4);
+	EXPECT_EQ(tell(0).GetUserRating(), 5);
 	EXPECT_TRUE(tell(0).HasComment());
 	CPreferences::CommentFilter = "virus,good,?";
 	EXPECT_FALSE(tell(0).HasComment());
