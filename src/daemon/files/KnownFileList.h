@@ -23,7 +23,7 @@ class CKnownFileList {
 public:
 	/// Reads the stored list. What can't be read of it is logged and left out.
 	/// @param configDir ends with a separator
-	/// @param savePause it is written at most once in this time
+	/// @param savePause between two times that it is written; it is shorter for a short list
 	explicit CKnownFileList(
 	    const wxString& configDir, std::chrono::milliseconds savePause = std::chrono::minutes(1));
 	~CKnownFileList();

@@ -19,8 +19,8 @@ constexpr uint64_t PIECE = 1'000'000;
 
 } // namespace
 
-CKnownFileSaver::CKnownFileSaver(CPath path, const KnownFiles& files, milliseconds pause)
-    : m_path(std::move(path)), m_files(files), m_pause(pause)
+CKnownFileSaver::CKnownFileSaver(CPath path, const KnownFiles& files, milliseconds longestPause)
+    : m_path(std::move(path)), m_files(files), m_longestPause(longestPause)
 {
 }
 
@@ -65,7 +65,7 @@ void CKnownFileSaver::GoOn()
 			m_nextStep.CallAfter(m_earliestStart - now);
 			return;
 		}
-		m_earliestStart = now + m_pause;
+		m_earliestStart = now + GetPause();
 		Begin();
 	}
 	if (Build(STEP)) {
@@ -74,6 +74,14 @@ void CKnownFileSaver::GoOn()
 		m_isWanted |= static_cast<bool>(error);
 	}
 	m_nextStep.CallAfter(STEP_PAUSE);
+}
+
+/// What the user changes is soon safe from a kill, unless the list is so long that it keeps the disk busy.
+milliseconds CKnownFileSaver::GetPause() const
+{
+	constexpr milliseconds SHORTEST{1'000};
+	const milliseconds oneForEachFile(m_files.current.size() + m_files.duplicates.size());
+	return m_hasFailed ? m_longestPause : std::min(m_longestPause, std::max(SHORTEST, oneForEachFile));
 }
 
 void CKnownFileSaver::Begin()

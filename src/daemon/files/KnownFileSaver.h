@@ -29,8 +29,8 @@ public:
 	static constexpr uint8_t FILE_HEADER = 0x0F;
 
 	/// @param files may change between any two steps
-	/// @param pause between the beginnings of two saves
-	CKnownFileSaver(CPath path, const KnownFiles& files, std::chrono::milliseconds pause);
+	/// @param longestPause between the beginnings of two saves; short lists are saved sooner
+	CKnownFileSaver(CPath path, const KnownFiles& files, std::chrono::milliseconds longestPause);
 
 	/// Saves as soon as the pause allows it, and again after a pause when that fails.
 	void Save();
@@ -53,6 +53,7 @@ private:
 	};
 
 	void GoOn();
+	[[nodiscard]] std::chrono::milliseconds GetPause() const;
 	void Begin();
 	[[nodiscard]] bool Build(std::chrono::milliseconds limit);
 	bool Write(const Content& content);
@@ -60,7 +61,7 @@ private:
 
 	CPath m_path;
 	const KnownFiles& m_files;
-	std::chrono::milliseconds m_pause;
+	std::chrono::milliseconds m_longestPause;
 	std::chrono::milliseconds m_earliestStart{0};
 	std::shared_ptr<Content> m_content;
 	decltype(KnownFiles::current)::const_iterator m_next; ///< the first one without a record

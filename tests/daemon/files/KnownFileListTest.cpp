@@ -142,8 +142,7 @@ TEST(KnownFileList, IsNotWrittenMoreOftenThanThePauseAllows)
 	fs::remove(met.Path());
 	list.Save();
 	EXPECT_FALSE(loop.RunUntil([&] { return fs::exists(met.Path()); }, 100ms));
-	EXPECT_TRUE(list.SaveAndWait());
-	EXPECT_TRUE(fs::exists(met.Path()));
+	EXPECT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); })) << "a short list has a short pause";
 }
 
 TEST(KnownFileList, AFileWhosePlaceIsTakenWhileTheListIsWrittenIsStoredAllTheSame)
