@@ -1,6 +1,7 @@
 #include "daemon/net/UploadBandwidthThrottler.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/intl.h>
 
@@ -58,9 +59,25 @@ struct UploadBandwidthThrottler::Turn {
 
 void UploadBandwidthThrottler::StartThread()
 {
-	if (const std::error_code error = m_thread.Start([this](const std::stop_token& stop) { Run(stop); })) {
+	m_isThreadWanted = true;
+	TryAgain();
+}
+
+void UploadBandwidthThrottler::TryAgain()
+{
+	if (!m_isThreadWanted || m_thread.IsRunning()) {
+		return;
+	}
+	const std::error_code error = m_thread.Start([this](const std::stop_token& stop) { Run(stop); });
+	if (!std::exchange(m_hasFailed, static_cast<bool>(error)) && error) {
 		AddLogLine(CFormat(_("Nothing can be sent: %s")) % ErrorText(error), LOG_CRITICAL);
 	}
+}
+
+void UploadBandwidthThrottler::EndThread()
+{
+	m_isThreadWanted = false;
+	m_thread.Stop();
 }
 
 void UploadBandwidthThrottler::Run(const std::stop_token& stop)

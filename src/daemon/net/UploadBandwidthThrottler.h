@@ -29,8 +29,10 @@ public:
 
 	/// Until then nothing is sent.
 	void StartThread();
+	/// To be called now and then: the system may have had no thread before.
+	void TryAgain();
 	/// No socket is called afterwards.
-	void EndThread() { m_thread.Stop(); }
+	void EndThread();
 
 	/// In bytes per second; 0 for none: then each socket sends what it can.
 	void SetLimit(uint32_t bytesPerSecond) { m_limit = bytesPerSecond; }
@@ -77,6 +79,8 @@ private:
 	void SendTrickle(Turn& turn);
 	void SendEvenShares(Turn& turn);
 
+	bool m_isThreadWanted = false;
+	bool m_hasFailed = false; ///< to start it; this is told once
 	CVarkThread m_thread;
 	std::atomic<uint32_t> m_limit = 0;
 	std::atomic<uint64_t> m_sentBytes = 0;

@@ -34,8 +34,16 @@ bool CTimer::Start(std::chrono::milliseconds period, bool oneShot)
 	wxCHECK_MSG(m_id != wxID_ANY, false, "Invalid target-ID for timer-events.");
 	wxCHECK_MSG(period.count() > 0, false, "A timer needs a period.");
 	Stop();
+	m_period = period;
+	m_isOneShot = oneShot;
 	m_isRunning = true;
-	const std::error_code error = m_thread.Start([=, this](const std::stop_token& stop) {
+	return StartThread();
+}
+
+bool CTimer::StartThread()
+{
+	constexpr std::chrono::seconds PAUSE{1};
+	const auto run = [this, period = m_period, oneShot = m_isOneShot](const std::stop_token& stop) {
 		CTickSchedule schedule(CTickSchedule::Clock::now(), period);
 		while (SleepUntil(schedule.Next(CTickSchedule::Clock::now()), stop)) {
 			m_isRunning = !oneShot; // before the tick is handled
@@ -44,15 +52,17 @@ bool CTimer::Start(std::chrono::milliseconds period, bool oneShot)
 				return;
 			}
 		}
-	});
-	if (error) {
-		m_isRunning = false;
+	};
+	const bool isStarted = !m_thread.Start(run);
+	if (!isStarted) {
+		m_nextTry.CallAfter(PAUSE);
 	}
-	return !error;
+	return isStarted;
 }
 
 void CTimer::Stop()
 {
+	m_nextTry.Stop();
 	m_thread.Stop();
 	m_isRunning = false;
 }

@@ -6,6 +6,7 @@
 #include <wx/event.h>
 
 #include "app/VarkThread.h"
+#include "libs/common/LoopTimer.h"
 
 /// One tick. Its id is that of the timer.
 class CTimerEvent : public wxEvent {
@@ -25,7 +26,8 @@ public:
 	CTimer(const CTimer&) = delete;
 	CTimer& operator=(const CTimer&) = delete;
 
-	/// Begins anew when the timer is running. False when it could not start.
+	/// Begins anew when the timer is running. False when it begins only later: a very busy system may have no
+	/// thread for it, and is asked again each second.
 	bool Start(std::chrono::milliseconds period, bool oneShot = false);
 	/// No tick is posted afterwards; one that waits in the event loop still arrives.
 	void Stop();
@@ -33,8 +35,13 @@ public:
 	[[nodiscard]] bool IsRunning() const { return m_isRunning; }
 
 private:
+	bool StartThread();
+
 	wxEvtHandler* m_owner;
 	int m_id;
+	std::chrono::milliseconds m_period{0};
+	bool m_isOneShot = false;
 	std::atomic<bool> m_isRunning{false};
+	CLoopTimer m_nextTry{[this] { StartThread(); }};
 	CVarkThread m_thread;
 };

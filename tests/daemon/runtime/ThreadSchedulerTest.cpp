@@ -2,12 +2,11 @@
 #include <latch>
 #include <stdexcept>
 
-#include <pthread.h>
-
 #include <gtest/gtest.h>
 
 #include "daemon/runtime/ThreadScheduler.h"
 #include "support/CapturedLog.h"
+#include "support/NoThreads.h"
 #include "support/Patience.h"
 
 namespace {
@@ -86,30 +85,6 @@ struct ThreadScheduler : testing::Test {
 
 	Record record;
 	unsigned maxAtOnce = 1;
-};
-
-/// The system starts no thread for this process: none has room for its stack.
-class NoThreads {
-public:
-	NoThreads()
-	{
-		pthread_getattr_default_np(&m_usual);
-		pthread_attr_t attributes;
-		pthread_getattr_default_np(&attributes);
-		pthread_attr_setstacksize(&attributes, std::size_t{1} << 50);
-		pthread_setattr_default_np(&attributes);
-		pthread_attr_destroy(&attributes);
-	}
-	~NoThreads()
-	{
-		pthread_setattr_default_np(&m_usual);
-		pthread_attr_destroy(&m_usual);
-	}
-	NoThreads(const NoThreads&) = delete;
-	NoThreads& operator=(const NoThreads&) = delete;
-
-private:
-	pthread_attr_t m_usual{};
 };
 
 void WaitForStop(Task& task)

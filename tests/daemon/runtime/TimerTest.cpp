@@ -4,6 +4,7 @@
 #include "daemon/runtime/Timer.h"
 #include "support/Asserts.h"
 #include "support/EventLoop.h"
+#include "support/NoThreads.h"
 
 using namespace std::chrono_literals;
 using Clock = CTickSchedule::Clock;
@@ -75,6 +76,19 @@ TEST(Timer, OneShotTicksOnceAndALongWaitEndsAtOnce)
 	timer.Stop();
 	EXPECT_LT(Clock::now() - start, 5s);
 	EXPECT_EQ(owner.ids.size(), 1U);
+}
+
+TEST(Timer, BeginsAsSoonAsTheSystemHasAThreadForIt)
+{
+	EventLoop loop;
+	Owner owner;
+	CTimer timer(&owner, 1);
+	{
+		const NoThreads none;
+		EXPECT_FALSE(timer.Start(1ms));
+	}
+	EXPECT_TRUE(timer.IsRunning());
+	EXPECT_TRUE(loop.RunUntil([&] { return owner.ids.size() >= 3; }));
 }
 
 TEST(Timer, NeedsAnId)
