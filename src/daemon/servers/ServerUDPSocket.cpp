@@ -59,14 +59,14 @@ void CServerUDPSocket::SendUDPPacket(const CPacket& packet, const CServer& serve
 	if (isRaw || !CPreferences::IsClientCryptLayerSupported || key == 0 || !server.AcceptsObfuscatedUDP()) {
 		LOG_DEBUG(LogCategory::ServerUDP,
 		    CFormat("Sending regular packet to server %s, port %u (raw = %s), OPCode 0x%02x") %
-		        server.GetListName() % server.obfuscationPortUDP % (isRaw ? "True" : "False") %
+		        server.GetDest().GetHashCodeText() % server.obfuscationPortUDP % (isRaw ? "True" : "False") %
 		        packet.GetOpCode());
 		SendPacket(packet, server.GetDest(), {});
 		return;
 	}
 	LOG_DEBUG(LogCategory::ServerUDP,
 	    CFormat("Sending encrypted packet to server %s, UDPKey %u, port %u, original OPCode 0x%02x") %
-	        server.GetListName() % key % server.obfuscationPortUDP % packet.GetOpCode());
+	        server.GetDest().GetHashCodeText() % key % server.obfuscationPortUDP % packet.GetOpCode());
 	const auto header = packet.GetUDPHeader();
 	std::vector<uint8_t> datagram(header.begin(), header.end());
 	datagram.insert(datagram.end(), packet.GetPayload().begin(), packet.GetPayload().end());
@@ -90,7 +90,8 @@ void CServerUDPSocket::SendPing(CServer& server)
 		return;
 	}
 	if (questions.isPingObfuscated) {
-		LOG_DEBUG(LogCategory::ServerUDP, "CryptPing failed for server " + server.GetListName());
+		LOG_DEBUG(
+		    LogCategory::ServerUDP, "CryptPing failed for server " + server.GetDest().GetHashCodeText());
 	}
 	questions.isPingObfuscated = false;
 	questions.pingChallenge = 0x55AA0000 + GetRandomUint16();
