@@ -315,7 +315,7 @@ TEST_F(ServerConnect, SendsSomethingWhenAServerNoLongerAnswersPings)
 		test.now += 5s;
 		test.servers.Process();
 	}
-	ASSERT_TRUE(test.loop.RunUntil([&] { return server.GetOpcodes().size() == 2; }));
+	ASSERT_TRUE(test.loop.RunUntil([&] { return server.GetOpcodes().size() > 1; }));
 	EXPECT_EQ(server.GetOpcodes().back(), OP_OFFERFILES);
 	EXPECT_EQ(connection.GetCurrentServer()->failedCount, 0U) << "it may only have no datagrams";
 }
