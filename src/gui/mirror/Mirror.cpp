@@ -1,6 +1,5 @@
 #include "gui/mirror/Mirror.h"
 
-#include <algorithm>
 #include <utility>
 
 #include <wx/intl.h>
@@ -17,21 +16,6 @@ void LogRefusal(const wxString& reason)
 	AddLogLine(reason.empty() ? _("The daemon refused this.") : reason, LOG_CRITICAL);
 }
 
-constexpr std::size_t LOG_PORTION = 200; // lines in one answer, when there are more
-
-/// Leaves what stands behind the latest lines that we know; or all, when the log has begun anew.
-void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& known)
-{
-	for (std::size_t end = known.empty() ? 0 : lines.size(); end > 0; --end) {
-		const std::size_t count = std::min(end, known.size());
-		const auto first = lines.begin() + static_cast<std::ptrdiff_t>(end - count);
-		if (std::equal(known.end() - static_cast<std::ptrdiff_t>(count), known.end(), first)) {
-			lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(end));
-			return;
-		}
-	}
-}
-
 } // namespace
 
 void CMirror::OnConnectionBroken()
@@ -45,8 +29,7 @@ void CMirror::OnConnectionBack(bool isOtherDaemon)
 		ForgetAll();
 	}
 	m_wasUpdateRefused = true; // what the daemon tells now is no difference to what it told before
-	m_isLogRepeated = true;
-	m_newLog.clear();
+	m_log.BeginAnew();
 	Tell({.daemon = true});
 	preferences.LoadRemote();
 	RequestUpdate();
@@ -203,12 +186,7 @@ void CMirror::RequestStatistics()
 
 void CMirror::LookForAlarmBehind(const wxString& text, std::function<void(bool isThere)> onDone)
 {
-	AskForStatistics([this, text, onDone = std::move(onDone)] {
-		const auto hasText = [&](const wxString& line) { return line.Contains(text); };
-		const auto found = std::find_if(m_recentLog.rbegin(), m_recentLog.rend(), hasText);
-		onDone(std::any_of(found == m_recentLog.rend() ? m_recentLog.end() : found.base(), m_recentLog.end(),
-		    [](const wxString& line) { return line.StartsWith("!"); }));
-	});
+	AskForStatistics([this, text, onDone = std::move(onDone)] { onDone(m_log.HasAlarmBehind(text)); });
 }
 
 void CMirror::AskForStatistics(const std::function<void()>& onDone)
@@ -216,7 +194,7 @@ void CMirror::AskForStatistics(const std::function<void()>& onDone)
 	Ask(
 	    CECPacket(EC_OP_GET_STATISTICS, EC_DETAIL_INC_UPDATE),
 	    [this, onDone](const CECPacket& answer) {
-		    if (OnStatistics(answer) >= LOG_PORTION) {
+		    if (OnStatistics(answer) >= CDaemonLog::PORTION) {
 			    AskForStatistics(onDone);
 		    } else {
 			    onDone();
@@ -238,31 +216,11 @@ std::size_t CMirror::OnStatistics(const CECPacket& answer)
 	if (const CECTag* const state = answer.GetTagByName(EC_TAG_CONNSTATE)) {
 		changes.connection = serverconnect.TakeState(*state);
 	}
-	const std::size_t lineCount = TakeLog(answer, changes);
+	const std::vector<CECTag>& lines = answer.GetTagByNameSafe(EC_TAG_STATS_LOG_LINES).GetChildren();
+	changes.log = m_log.Take(lines);
 	Tell(changes);
 	preferences.CheckNumbers(answer);
 	searchlist.CheckNumber(answer);
-	return lineCount;
-}
-
-/// Returns how many lines the answer has. What it repeats after a break of the connection is left out.
-std::size_t CMirror::TakeLog(const CECPacket& answer, MirrorChanges& changes)
-{
-	const std::vector<CECTag>& lines = answer.GetTagByNameSafe(EC_TAG_STATS_LOG_LINES).GetChildren();
-	for (const CECTag& line : lines) {
-		m_newLog.push_back(line.GetStringData());
-	}
-	if (m_isLogRepeated && lines.size() >= LOG_PORTION) {
-		return lines.size(); // the one that we know may still come
-	}
-	changes.log = std::exchange(m_newLog, {});
-	if (std::exchange(m_isLogRepeated, false)) {
-		LeaveOutKnown(changes.log, m_recentLog);
-	}
-	m_recentLog.insert(m_recentLog.end(), changes.log.begin(), changes.log.end());
-	while (m_recentLog.size() > LOG_PORTION) {
-		m_recentLog.pop_front();
-	}
 	return lines.size();
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <functional>
 
 #include "app/Observable.h"
 #include "gui/mirror/Core.h"
+#include "gui/mirror/DaemonLog.h"
 #include "gui/mirror/DownQueueRem.h"
 #include "gui/mirror/FriendListRem.h"
 #include "gui/mirror/IPFilterRem.h"
@@ -86,7 +86,6 @@ private:
 	void OnUpdate(const CECPacket& answer);
 	void ForgetAll();
 	void LogRefusedQuestion(const wxString& reason) const;
-	std::size_t TakeLog(const CECPacket& answer, MirrorChanges& changes);
 	void AskForStatistics(const std::function<void()>& onDone);
 	/// Returns how many lines of the log it had.
 	std::size_t OnStatistics(const CECPacket& answer);
@@ -97,9 +96,7 @@ private:
 	bool m_isToldAnew = false;       ///< the daemon tells all objects once more
 	bool m_hasToldAll = false;
 	bool m_areStatisticsDue = false;
-	std::deque<wxString> m_recentLog; ///< the latest lines
-	bool m_isLogRepeated = false;     ///< the daemon begins with lines that we know
-	std::vector<wxString> m_newLog;   ///< until it is clear what of it is known
+	CDaemonLog m_log;
 	PollCycle m_cycle;
 	// Calls of Poll.
 	static constexpr int64_t LONG_AGO = -1'000'000;

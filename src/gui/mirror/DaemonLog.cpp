@@ -1,0 +1,56 @@
+#include "gui/mirror/DaemonLog.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "libs/ec/cpp/ECTag.h"
+
+namespace {
+
+/// Leaves what stands behind the latest lines that we know; or all, when the log has begun anew.
+void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& known)
+{
+	for (std::size_t end = known.empty() ? 0 : lines.size(); end > 0; --end) {
+		const std::size_t count = std::min(end, known.size());
+		const auto first = lines.begin() + static_cast<std::ptrdiff_t>(end - count);
+		if (std::equal(known.end() - static_cast<std::ptrdiff_t>(count), known.end(), first)) {
+			lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(end));
+			return;
+		}
+	}
+}
+
+} // namespace
+
+std::vector<wxString> CDaemonLog::Take(const std::vector<CECTag>& lines)
+{
+	for (const CECTag& line : lines) {
+		m_new.push_back(line.GetStringData());
+	}
+	if (m_isRepeated && lines.size() >= PORTION) {
+		return {}; // the one that we know may still come
+	}
+	std::vector<wxString> news = std::exchange(m_new, {});
+	if (std::exchange(m_isRepeated, false)) {
+		LeaveOutKnown(news, m_recent);
+	}
+	m_recent.insert(m_recent.end(), news.begin(), news.end());
+	while (m_recent.size() > PORTION) {
+		m_recent.pop_front();
+	}
+	return news;
+}
+
+void CDaemonLog::BeginAnew()
+{
+	m_isRepeated = true;
+	m_new.clear();
+}
+
+bool CDaemonLog::HasAlarmBehind(const wxString& text) const
+{
+	const auto found = std::find_if(
+	    m_recent.rbegin(), m_recent.rend(), [&](const wxString& line) { return line.Contains(text); });
+	return std::any_of(found == m_recent.rend() ? m_recent.end() : found.base(), m_recent.end(),
+	    [](const wxString& line) { return line.StartsWith("!"); });
+}
