@@ -104,6 +104,7 @@ TEST(StringFunctions, ShownTextsFillOneLineInTheirTrueOrder)
 {
 	for (const auto& [text, shown] : std::vector<std::pair<const char*, const char*>>{
 	         {"two\nhalf\tlines\x7F", "two half lines "},
+	         {"half a letter: \xED\xA0\x80.", "half a letter:  ."},
 	         {"invoice\u202Efdp.exe", "invoicefdp.exe"},
 	         {"\u2067\u202Aa\u202C\u2069.txt", "a.txt"},
 	         {"שלום.mp3 مرحبا", "שלום.mp3 مرحبا"},
