@@ -22,8 +22,6 @@ constexpr uint32_t PAUSE_AFTER_ANSWER = 3;
 constexpr uint32_t MAX_DURATION = 15 * 60;   ///< somebody may always name others who are closer
 constexpr uint32_t TIME_TO_CONNECT = 2 * 60; ///< the user may already search
 constexpr std::size_t FIRST_CONTACTS = 50;
-constexpr unsigned NEW_CONTACT = 3;
-constexpr unsigned ANY_CONTACT = 4;
 constexpr uint32_t HIGH_LOAD = 20;       ///< in percent
 constexpr uint32_t USUAL_NEIGHBOURS = 3; ///< of a target, where a crowd may be
 
@@ -73,13 +71,10 @@ CUInt128 CSearch::GetCrowdEnd() const
 
 std::size_t CSearch::CountCrowd() const
 {
-	constexpr std::ptrdiff_t TOO_MANY = 10; // chance brings so many once in a thousand searches
-	const auto end = m_candidates.lower_bound(GetCrowdEnd());
-	if (std::distance(m_candidates.begin(), end) < TOO_MANY) {
-		return 0;
-	}
-	return static_cast<std::size_t>(std::count_if(
-	    m_candidates.begin(), end, [](const auto& candidate) { return candidate.second.hasCompleted; }));
+	const auto answered =
+	    static_cast<std::size_t>(std::count_if(m_candidates.begin(), m_candidates.lower_bound(GetCrowdEnd()),
+	        [](const auto& candidate) { return candidate.second.hasCompleted; }));
+	return answered - std::min<std::size_t>(answered, USUAL_NEIGHBOURS);
 }
 
 void CSearch::Go()
@@ -98,9 +93,9 @@ void CSearch::Go()
 
 std::size_t CSearch::AddClosestContacts()
 {
-	ContactMap closest = m_node.routing.GetClosestTo(m_target, NEW_CONTACT, FIRST_CONTACTS);
+	ContactMap closest = m_node.routing.GetClosestTo(m_target, CContact::NEW, FIRST_CONTACTS);
 	if (closest.size() < FIRST_CONTACTS) {
-		closest = m_node.routing.GetClosestTo(m_target, ANY_CONTACT, FIRST_CONTACTS);
+		closest = m_node.routing.GetClosestTo(m_target, CContact::SILENT, FIRST_CONTACTS);
 	}
 	const bool isWayKnown = !IsLookup() && m_node.routing.HasEverybody();
 	for (const auto& [distance, contact] : closest) {
@@ -206,11 +201,27 @@ bool CSearch::JumpStart()
 		AddClosestContacts(); // a search that began with the first contact knows nobody else yet
 	}
 	if (IsFinished()) {
-		m_node.mayPublish |= m_type == SearchType::NodeComplete && m_answers > 0;
+		if (m_type == SearchType::NodeComplete && m_answers > 0) {
+			OnNodesFound();
+		}
 		return false;
 	}
 	AskNext();
 	return true;
+}
+
+void CSearch::OnNodesFound()
+{
+	if (m_target == m_node.prefs.GetClientID()) {
+		m_node.mayPublish = true;
+		return;
+	}
+	constexpr std::ptrdiff_t ENOUGH = 10;
+	const auto closest = std::ranges::count(
+	    m_candidates, State::Complete, [](const auto& candidate) { return candidate.second.state; });
+	if (closest >= ENOUGH) {
+		m_node.routing.OnMeasured(static_cast<std::size_t>(closest), GetWorstComplete());
+	}
 }
 
 void CSearch::AskNext()

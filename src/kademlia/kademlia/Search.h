@@ -80,8 +80,8 @@ private:
 	[[nodiscard]] bool IsLookup() const { return m_kind.purpose == SearchKind::FindsNodes; }
 	/// How many nodes near to the target are to answer.
 	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
-	/// Ids cost nothing: somebody may have put many of his own around the target. Returns how many have
-	/// answered there; 0 when no more are there than chance brings.
+	/// Ids cost nothing: somebody may have put many of his own around the target. Returns how many more have
+	/// answered there than chance brings.
 	[[nodiscard]] std::size_t CountCrowd() const;
 	/// The distance within which a crowd would be.
 	[[nodiscard]] CUInt128 GetCrowdEnd() const;
@@ -103,6 +103,8 @@ private:
 	void GiveUpSilentContacts();
 	void Rest(const CI2PAddress& from);
 	void AddToCompletedPeers(Candidate& candidate);
+	/// The nodes near to an id were looked for, and have answered.
+	void OnNodesFound();
 	void SendFindPeersForTarget(const CContact& contact);
 
 	// What the search is about.

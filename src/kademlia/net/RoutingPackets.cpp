@@ -14,7 +14,6 @@ namespace Kademlia {
 namespace {
 
 constexpr uint8_t COUNT_MASK = 0x1F;
-constexpr unsigned MAX_TYPE = 2; ///< only those who have answered us
 constexpr std::size_t KAD1_REQUEST_SIZE = 49;
 constexpr std::size_t ANSWER_HEADER_SIZE = 17;
 
@@ -53,7 +52,8 @@ void CKademliaUDPListener::AnswerWithClosest(
 	}
 	const CContact::Form form = FormFor(isKad2);
 	const std::size_t limit = (CPacket::GetMaxUDPDataSize() - ANSWER_HEADER_SIZE) / CContact::GetSize(form);
-	const ContactMap closest = m_node.routing.GetClosestTo(target, MAX_TYPE, std::min(wanted, limit));
+	const ContactMap closest =
+	    m_node.routing.GetClosestTo(target, CContact::ANSWERED, std::min(wanted, limit));
 	CMemFile out;
 	out.WriteUInt128(target);
 	out.WriteUInt8(static_cast<uint8_t>(closest.size()));

@@ -14,7 +14,6 @@ namespace {
 constexpr uint32_t HOUR = 3600;
 constexpr uint32_t TIME_TO_ANSWER = 120;
 constexpr uint32_t MIN_CHECK_INTERVAL = 10;
-constexpr uint8_t WORST_TYPE = 4;
 
 wxString Shorten(const CUInt128& id)
 {
@@ -98,7 +97,7 @@ void CContact::SetUDPKey(const CKadUDPKey& key)
 void CContact::UpdateType(uint32_t now)
 {
 	const uint32_t hours = now > m_created ? (now - m_created) / HOUR : 0;
-	m_type = static_cast<uint8_t>(2 - std::min(hours, 2U));
+	m_type = static_cast<uint8_t>(ANSWERED - std::min(hours, 2U));
 	m_expires = now + HOUR + std::min(hours, 2U) * HOUR / 2;
 	LOG_DEBUG(LogCategory::KadRouting,
 	    CFormat("updating type of contact %s : type set to %d") % GetUDPDest().GetHashCodeText() % m_type);
@@ -125,7 +124,7 @@ void CContact::OnHeard(uint32_t now)
 
 void CContact::CheckingType(uint32_t now)
 {
-	if (now - m_lastTypeSet < MIN_CHECK_INTERVAL || m_type == WORST_TYPE) {
+	if (now - m_lastTypeSet < MIN_CHECK_INTERVAL || m_type == SILENT) {
 		return;
 	}
 	m_lastTypeSet = now;

@@ -84,9 +84,13 @@ public:
 	/// Whether an old contact is still to be asked once if he has learned the newer protocol.
 	[[nodiscard]] bool TakeKad2Check() { return std::exchange(m_checkKad2, false); }
 
-	/// 0 to 2: known for hours, for an hour, for less. 3: new. 4: doesn't answer.
+	/// What is to be expected of him: the less, the better. 0 to ANSWERED: he has answered, and is known for
+	/// hours, for an hour, for less.
 	[[nodiscard]] uint8_t GetType() const { return m_type; }
-	[[nodiscard]] bool IsAnswering() const { return m_type <= NEW; }
+	static constexpr uint8_t ANSWERED = 2;
+	static constexpr uint8_t NEW = 3;
+	static constexpr uint8_t SILENT = 4;
+	[[nodiscard]] bool IsAnswering() const { return m_type < SILENT; }
 	/// When he is to be asked again; 0 before he has ever been looked at.
 	[[nodiscard]] uint32_t GetExpireTime() const { return m_expires; }
 	void SetExpireTime(uint32_t time) { m_expires = time; }
@@ -114,8 +118,6 @@ private:
 	bool m_isVerified = false;
 	bool m_hasHello = false;
 	bool m_checkKad2 = true;
-
-	static constexpr uint8_t NEW = 3;
 };
 
 } // namespace Kademlia

@@ -12,13 +12,19 @@ namespace Kademlia {
 
 namespace {
 
-constexpr uint8_t DOES_NOT_ANSWER = 4;
 constexpr int BOOTSTRAP_DEPTH = 5;
 constexpr uint32_t TIME_TO_PROVE = 60;
 constexpr uint32_t SMALL_TIMER_INTERVAL = 60;
 constexpr uint32_t BIG_TIMER_INTERVAL = 3600;
 constexpr uint32_t LOOKUP_PAUSE = 10;
 constexpr uint32_t CONSOLIDATION_INTERVAL = 2700;
+
+/// In the whole network, when so many nodes are within this distance of an id.
+uint32_t CountUsers(std::size_t nodes, const CUInt128& distance)
+{
+	const double part = (distance.Get32BitChunk(0) + 1.0) / UINT32_MAX;
+	return static_cast<uint32_t>(std::min(static_cast<double>(nodes) / part, double{UINT32_MAX}));
+}
 
 } // namespace
 
@@ -149,8 +155,7 @@ ContactPtr CRoutingTable::GetContact(const CI2PAddress& udpDest) const
 	return found != m_byDest.end() ? found->second : nullptr;
 }
 
-ContactMap CRoutingTable::GetClosestTo(
-    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const
+ContactMap CRoutingTable::GetClosestTo(const CUInt128& target, uint8_t maxType, std::size_t maxRequired) const
 {
 	ContactMap result;
 	m_root->GetClosestTo(maxType, target, maxRequired, result);
@@ -177,13 +182,26 @@ std::vector<ContactPtr> CRoutingTable::GetBootstrapContacts(std::size_t maxCount
 
 uint32_t CRoutingTable::EstimateUsers() const
 {
-	constexpr std::size_t NEIGHBOURS = 40; // we know them all, and a few liars among them don't matter
-	const ContactMap closest = GetClosestTo(m_ownId, DOES_NOT_ANSWER, NEIGHBOURS);
+	constexpr std::size_t NEIGHBOURS = 40; // we know them all
+	const ContactMap closest = GetClosestTo(m_ownId, CContact::SILENT, NEIGHBOURS);
 	if (closest.size() < NEIGHBOURS) {
 		return closest.empty() ? 0 : static_cast<uint32_t>(closest.size()) + 1;
 	}
-	const double theirSpace = closest.rbegin()->first.Get32BitChunk(0) + 1.0;
-	return static_cast<uint32_t>(std::min(NEIGHBOURS / theirSpace * UINT32_MAX, double{UINT32_MAX}));
+	// Somebody may have put many of his own next to us, but not to most of the ids that chance has chosen.
+	std::vector<uint32_t> estimates(m_estimates.begin(), m_estimates.end());
+	estimates.push_back(CountUsers(NEIGHBOURS, closest.rbegin()->first));
+	const auto median = estimates.begin() + static_cast<std::ptrdiff_t>((estimates.size() - 1) / 2);
+	std::ranges::nth_element(estimates, median);
+	return *median;
+}
+
+void CRoutingTable::OnMeasured(std::size_t nodes, const CUInt128& distance)
+{
+	constexpr std::size_t ENOUGH = 10;
+	m_estimates.push_back(CountUsers(nodes, distance));
+	if (m_estimates.size() > ENOUGH) {
+		m_estimates.pop_front();
+	}
 }
 
 void CRoutingTable::SetAllContactsVerified()
@@ -227,7 +245,7 @@ void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now, uint32_t la
 		const bool mayBeThere = contact->IsIPVerified() && contact->GetLastCheck() > lastHeard;
 		if (contact->GetExpireTime() == 0) {
 			contact->SetExpireTime(now);
-		} else if (contact->GetType() != DOES_NOT_ANSWER || contact->GetExpireTime() > now) {
+		} else if (contact->GetType() != CContact::SILENT || contact->GetExpireTime() > now) {
 			continue;
 		} else if (isKept || mayBeThere) {
 			contact->Forgive(now);
@@ -245,7 +263,7 @@ ContactPtr CRoutingTable::OnSmallTimer(CRoutingZone& leaf, uint32_t now, uint32_
 		return nullptr;
 	}
 	const ContactPtr oldest = bin.GetEntries().front();
-	if (oldest->GetExpireTime() >= now || oldest->GetType() == DOES_NOT_ANSWER) {
+	if (oldest->GetExpireTime() >= now || oldest->GetType() == CContact::SILENT) {
 		bin.PushToBottom(*oldest);
 		return nullptr;
 	}

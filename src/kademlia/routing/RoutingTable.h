@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <optional>
 #include <vector>
@@ -33,7 +34,7 @@ public:
 	[[nodiscard]] ContactPtr GetContact(const CI2PAddress& udpDest) const;
 	/// @param maxType see CContact::GetType
 	[[nodiscard]] ContactMap GetClosestTo(
-	    const CUInt128& target, unsigned maxType, std::size_t maxRequired) const;
+	    const CUInt128& target, uint8_t maxType, std::size_t maxRequired) const;
 	/// Somebody has answered who is near to an id far away from ours.
 	void CountAnswer() { ++m_answersWithoutNews; }
 	/// There is room for all, and others have long named nobody whom we don't know: nobody has to be asked
@@ -45,6 +46,8 @@ public:
 	[[nodiscard]] std::vector<ContactPtr> GetBootstrapContacts(std::size_t maxCount) const;
 	[[nodiscard]] std::size_t GetNumContacts() const { return m_byDest.size(); }
 	[[nodiscard]] uint32_t EstimateUsers() const;
+	/// So many nodes were found within this distance of an id that nobody could foresee.
+	void OnMeasured(std::size_t nodes, const CUInt128& distance);
 	void SetAllContactsVerified();
 
 	struct DueWork {
@@ -74,6 +77,7 @@ private:
 	std::map<CI2PAddress, ContactPtr> m_byDest;
 	static constexpr unsigned MANY_ANSWERS = 20;
 	unsigned m_answersWithoutNews = 0;
+	std::deque<uint32_t> m_estimates; ///< of all users
 	uint32_t m_nextLookup;
 	uint32_t m_nextConsolidation;
 };

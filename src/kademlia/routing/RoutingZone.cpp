@@ -104,7 +104,7 @@ bool CRoutingZone::HasRoom() const
 }
 
 void CRoutingZone::GetClosestTo(
-    unsigned maxType, const CUInt128& target, std::size_t maxRequired, ContactMap& result) const
+    uint8_t maxType, const CUInt128& target, std::size_t maxRequired, ContactMap& result) const
 {
 	if (!IsLeaf()) {
 		const unsigned closer = GetSide(target);

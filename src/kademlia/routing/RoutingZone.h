@@ -37,7 +37,7 @@ public:
 	[[nodiscard]] bool HasRoom() const;
 	/// Adds verified contacts until there are enough.
 	void GetClosestTo(
-	    unsigned maxType, const CUInt128& target, std::size_t maxRequired, ContactMap& result) const;
+	    uint8_t maxType, const CUInt128& target, std::size_t maxRequired, ContactMap& result) const;
 	/// Appends the contacts of the leaves down to the depth, and those of one leaf below each deeper region.
 	void CollectContactsToDepth(int depth, std::vector<ContactPtr>& contacts) const;
 

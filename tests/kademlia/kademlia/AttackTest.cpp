@@ -92,8 +92,13 @@ TEST(KadCrowd, NextToANodeDoesntMakeTheNetworkLookLarge)
 	TestNetwork network;
 	network.Build(30);
 	EXPECT_NEAR(network.nodes[3]->kad.GetKademliaUsers(), 30, 3);
-	HostileNodes attacker(network, 20);
-	attacker.Surround(*network.nodes[3]->network.own.kadId);
+	constexpr uint32_t DESTINATIONS = 60;
+	HostileNodes attacker(network, DESTINATIONS);
+	for (uint32_t i = 0; i < DESTINATIONS; ++i) { // a few in each of ever smaller regions
+		CUInt128 distance;
+		distance.Set32BitChunk(0, (UINT32_MAX >> (6 + i / 5)) - i);
+		attacker.Join(Kademlia::Distance(*network.nodes[3]->network.own.kadId, distance), attacker.DestOf(i));
+	}
 	network.Run(1min);
 	EXPECT_LE(network.nodes[3]->kad.GetKademliaUsers(), 50);
 }

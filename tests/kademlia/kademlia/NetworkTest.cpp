@@ -336,7 +336,7 @@ TEST(KadNetwork, ASearchAsksSomebodyAtOnce)
 	node.sent.clear();
 	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
 	network.Run(3s);
-	EXPECT_EQ(node.sent[KADEMLIA2_REQ], 1);
+	EXPECT_GE(node.sent[KADEMLIA2_REQ] + node.sent[KADEMLIA2_SEARCH_KEY_REQ], 1);
 }
 
 TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
