@@ -4,6 +4,7 @@
 #include <wx/menu.h>
 
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/GtkFunction.h"
 
 namespace {
 
@@ -13,12 +14,29 @@ bool HasClipboardText()
 	return !clipboard ? false : wxTheClipboard->IsSupported(wxDF_UNICODETEXT);
 }
 
+/// Several lines would begin right at the edge of the field, and a single one doesn't.
+void KeepFromEdge(wxTextCtrl& field)
+{
+	constexpr int MARGIN = 8;
+	static const auto getChild = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
+	for (const char* const setMargin : {"gtk_text_view_set_left_margin", "gtk_text_view_set_right_margin",
+	         "gtk_text_view_set_top_margin", "gtk_text_view_set_bottom_margin"}) {
+		const auto set = FindGtkFunction<void (*)(void*, int)>(setMargin);
+		if (getChild != nullptr && set != nullptr) {
+			set(getChild(field.GetHandle()), MARGIN);
+		}
+	}
+}
+
 } // namespace
 
 CVarkTextCtrl::CVarkTextCtrl(wxWindow* parent, wxWindowID id, const wxString& text, const wxPoint& position,
     const wxSize& size, long style, const wxValidator& validator, const wxString& name)
     : wxTextCtrl(parent, id, text, position, size, style, validator, name)
 {
+	if (IsMultiLine()) {
+		KeepFromEdge(*this);
+	}
 	InvalidateBestSize(); // the toolkit has asked before there was DoGetBestSize
 	Bind(wxEVT_RIGHT_DOWN, &CVarkTextCtrl::OnRightDown, this);
 	BindCommand(*this, wxEVT_MENU, CMTC_PASTE, [this] { Paste(); });
