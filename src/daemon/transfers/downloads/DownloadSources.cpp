@@ -56,9 +56,15 @@ void CDownloadSources::OnStateChanged(
 	}
 	if (now == DS_DOWNLOADING) {
 		m_sending.insert(source.GetRef());
-	} else {
-		m_sending.erase(source.GetRef());
+	} else if (m_sending.erase(source.GetRef()) != 0) {
+		m_lastSent = source.GetTransfers().Now();
 	}
+}
+
+bool CDownloadSources::AreVain(milliseconds now) const
+{
+	constexpr std::chrono::hours LONG{3};
+	return m_sending.empty() && now - m_lastSent > LONG;
 }
 
 CUpDownClient* CDownloadSources::FindSlower(uint32_t speed, const CUpDownClient& asker) const

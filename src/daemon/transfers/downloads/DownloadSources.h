@@ -36,6 +36,8 @@ public:
 	[[nodiscard]] std::size_t GetIdleCount() const { return m_idle; }
 	/// Those who have the file, as far as we know.
 	[[nodiscard]] std::size_t GetValidCount() const { return m_valid; }
+	/// None of them has sent anything for hours: they may only say that they have the file.
+	[[nodiscard]] bool AreVain(std::chrono::milliseconds now) const;
 	/// Another number when a source of either kind has come or gone, or tells something else of the file.
 	[[nodiscard]] uint32_t CountChanges() const
 	{
@@ -88,6 +90,7 @@ private:
 	CWatched<std::set<CClientRef>> m_all;
 	CWatched<std::set<CClientRef>> m_busyElsewhere;
 	std::set<CClientRef> m_sending;
+	std::chrono::milliseconds m_lastSent{0};
 	CDeadSourceList m_dead{CDeadSourceList::FILE_TIME};
 	uint32_t m_news = 0;
 	std::size_t m_idle = 0;

@@ -27,16 +27,25 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 	file.Sources().Add(client);
 }
 
-/// How many sources the download may have then. Strangers may name those who don't exist: so each leaves room
-/// for others. Servers are never asked, and may name some again and again, also as results of searches.
+/// How many sources the download may have then. Strangers may name those who don't exist, or come themselves
+/// and have nothing: so they leave room for others. Servers are never asked, and may name some again and
+/// again, also as results of searches.
 std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
 {
 	const std::size_t limit = CPreferences::MaxSourcesPerFile;
+	const std::size_t ofStrangers = limit - limit / 4;
 	const std::size_t count = std::min(file.GetSourceCount(), limit);
-	if (origin == SourceOrigin::LocalServer || origin == SourceOrigin::SearchResult) {
+	switch (origin) {
+	case SourceOrigin::LocalServer:
+	case SourceOrigin::SearchResult:
 		return (limit + 1) / 2;
+	case SourceOrigin::SourceExchange:
+		return std::min(ofStrangers, count + (limit - count + 1) / 2);
+	case SourceOrigin::Passive:
+		return ofStrangers;
+	default:
+		return limit;
 	}
-	return origin == SourceOrigin::SourceExchange ? count + (limit - count + 1) / 2 : limit;
 }
 
 } // namespace
@@ -155,7 +164,9 @@ void CDownloadQueue::TakeBackSource(CUpDownClient& source)
 
 void CDownloadQueue::AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client)
 {
-	AddConnectedSource(file, client, SourceOrigin::Passive);
+	if (file.GetSourceCount() < GetMaxSources(file, SourceOrigin::Passive)) {
+		AddConnectedSource(file, client, SourceOrigin::Passive);
+	}
 }
 
 void CDownloadQueue::AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)

@@ -76,8 +76,8 @@ void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasM
 	DownloadSide& download = source.Download();
 	switch (download.GetDownloadState()) {
 	case DS_ONQUEUE:
-		if (download.IsRemoteQueueFull() && MayDropSource(DROP_PAUSE_FULL, now) &&
-		    HasManySources(GetSourceCount())) {
+		if ((download.IsRemoteQueueFull() || m_sources.AreVain(now)) && MayDropSource(DROP_PAUSE_FULL, now) &&
+		    HasManySources(GetSourceCount())) { // others have their turn
 			m_lastSourceDrop = now;
 			m_transfers.downloadqueue->DropSource(source);
 			return;
@@ -202,12 +202,13 @@ bool CPartFile::IsSupplied() const
 	return !m_sources.GetSending().empty();
 }
 
-/// Only files with few sources are worth a search.
+/// Only files with few sources are worth a search, or those that get nothing from many: they may only say
+/// that they have it.
 void CPartFile::SearchKad(milliseconds now)
 {
 	constexpr std::size_t FEW_SOURCES = 50;
 	const std::size_t limit = std::min<std::size_t>(CPreferences::MaxSourcesPerFile * 3 / 4, FEW_SOURCES);
-	if (GetSourceCount() < limit) {
+	if (GetSourceCount() < limit || m_sources.GetSending().empty()) {
 		m_transfers.downloadqueue->kadSearches.Start(*this, now);
 	} else {
 		m_transfers.downloadqueue->kadSearches.Stop(*this);

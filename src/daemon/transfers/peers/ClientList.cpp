@@ -161,10 +161,11 @@ void CClientList::Reunite(CUpDownClient& client, const CI2PAddress& before)
 		return;
 	}
 	m_transfers.uploadqueue->MovePlace(*found, client);
-	if (CPartFile* file = found->Download().GetRequestFile()) {
+	CPartFile* file = found->Download().GetRequestFile();
+	found->SafeDelete(); // first, so that there is room for him
+	if (file != nullptr) {
 		m_transfers.downloadqueue->AddConnectedClientAsSource(*file, client);
 	}
-	found->SafeDelete();
 }
 
 void CClientList::TrackClient(const CUpDownClient& client)

@@ -7,7 +7,6 @@
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/PartSize.h"
-#include "prefs/Preferences.h"
 
 CKnownFile* FindRequestedFile(const CTransfers& transfers, const CMD4Hash& hash)
 {
@@ -23,8 +22,7 @@ void SetRequestedFile(CUpDownClient& client, CKnownFile& file)
 	const CTransfers& transfers = client.GetTransfers();
 	CPartFile* download =
 	    file.IsPartFile() ? transfers.downloadqueue->GetFileByID(file.GetFileHash()) : nullptr;
-	if (download != nullptr && download->GetFileSize() > PARTSIZE &&
-	    download->GetSourceCount() < CPreferences::MaxSourcesPerFile) {
+	if (download != nullptr && download->GetFileSize() > PARTSIZE) {
 		transfers.downloadqueue->AddConnectedClientAsSource(*download, client);
 	}
 	if (client.Upload().GetUploadFile() != &file) {

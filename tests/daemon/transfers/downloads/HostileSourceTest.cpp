@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/downloads/SourceTest.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientCredits.h"
 
 namespace {
@@ -214,4 +215,21 @@ TEST_F(HostileSource, HoldsNoConnectionThatOthersNeedWhileWeWaitInHisQueue)
 	peer.transfers.listensocket->UpdateAverageConnections(); // as every second
 	ScriptedPeer(i2p).Introduce(peer, HashOf(9));
 	EXPECT_EQ(file.GetSourceCount(), 2U);
+}
+
+TEST_F(HostileSource, LeavesRoomForThoseWhomKadNames)
+{
+	CPreferences::MaxSourcesPerFile = 4;
+	const SharedContent content(300'000);
+	CPartFile& file = Download(content);
+	std::deque<ScriptedSource> strangers;
+	for (uint8_t i = 1; i <= 4; ++i) {
+		ScriptedSource& stranger = strangers.emplace_back(i2p, content);
+		stranger.Introduce(peer, HashOf(i));
+		Queue().AddConnectedClientAsSource(
+		    file, *peer.transfers.clientlist->FindClientByDest(stranger.GetDest()));
+	}
+	EXPECT_EQ(file.GetSourceCount(), 3U);
+	const NamedSource named{.dest = ScriptedPeer(i2p).GetDest(), .udpDest = {}, .server = {}, .userHash = {}};
+	EXPECT_EQ(Queue().AddSources(file, {&named, 1}, SourceOrigin::Kad), 1U);
 }

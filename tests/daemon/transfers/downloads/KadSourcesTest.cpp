@@ -103,6 +103,42 @@ TEST_F(KadSources, AServerThatNamesMoreAndMoreLeavesHalfOfTheRoomToOthers)
 	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
 }
 
+TEST_F(KadSources, ADownloadThatGetsNothingIsSearchedForHoweverManySayThatTheyHaveIt)
+{
+	std::vector<NamedSource> named;
+	for (uint32_t i = 100; i < 160; ++i) {
+		named.push_back({.dest = DestOf(i), .udpDest = {}, .server = {}, .userHash = {}});
+	}
+	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::Kad);
+	for (const CClientRef& source : GetFile().GetSources()) {
+		source->Download().ProcessFileStatus(content.hash, {}, true);
+		source->Download().SetDownloadState(DS_ONQUEUE);
+	}
+	const EnabledCategory searches(LogCategory::KadSearch);
+	const CapturedLog log;
+	GetFile().Process(kad.now, true);
+	EXPECT_TRUE(log.Contains("Kad lookup started"));
+}
+
+TEST_F(KadSources, ThoseWhoOnlyHaveUsWaitMakeRoomForOthersAfterHours)
+{
+	CPreferences::MaxSourcesPerFile = 20;
+	const auto add = [&](uint32_t number) {
+		const NamedSource named{.dest = DestOf(number), .udpDest = {}, .server = {}, .userHash = {}};
+		return transfers.downloadqueue->AddSources(GetFile(), {&named, 1}, SourceOrigin::Kad) == 1;
+	};
+	for (uint32_t i = 100; i < 120; ++i) {
+		EXPECT_TRUE(add(i));
+	}
+	for (const std::chrono::hours time : {2h, 4h}) {
+		for (const CClientRef& source : GetFile().GetSources()) {
+			source->Download().SetDownloadState(DS_ONQUEUE);
+		}
+		GetFile().Process(time, true);
+		EXPECT_EQ(add(200), time > 3h);
+	}
+}
+
 TEST_F(KadSources, StrangersWhoFillTheIndexOfANodeHideNoSourceThatOthersName)
 {
 	CPreferences::MaxSourcesPerFile = 300;
