@@ -13,6 +13,7 @@
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
 #include "libs/common/NaturalCompare.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -204,7 +205,7 @@ void CServerListCtrl::RemoveServer(RowId row)
 		return;
 	}
 	if (server->isStatic) {
-		const wxString name = server->name.empty() ? _("(Unknown name)") : server->name;
+		const wxString name = server->name.empty() ? _("(Unknown name)") : Shorten(server->name);
 		if (wxMessageBox(CFormat(_("Are you sure you want to delete the static server %s")) % name,
 		        _("Cancel"), wxYES_NO | wxICON_QUESTION, this) != wxYES) {
 			return;

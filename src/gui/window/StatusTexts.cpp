@@ -28,7 +28,8 @@ struct Network {
 Network DescribeED2K(const ConnectionState& state, const wxString& server)
 {
 	if (state.isED2KConnected && state.clientId != 0) {
-		return {server.empty() ? wxString() : (CFormat("eD2k: %s") % server).GetString(), "plug-low:green"};
+		return {server.empty() ? wxString() : (CFormat("eD2k: %s") % Shorten(server)).GetString(),
+		    "plug-low:green"};
 	}
 	if (state.isED2KConnecting || state.isED2KConnected) {
 		return {_("eD2k: Connecting"), "plug-low:orange"};

@@ -11,6 +11,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/window/StatusTexts.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ void AddServer(wxMenu& menu, const CMirror& mirror)
 	const bool hasId = state.isED2KConnected && state.clientId != 0;
 	AddInfo(
 	    menu, _("ClientID: ") + (hasId ? (CFormat("%u") % state.clientId).GetString() : _("Not connected")));
-	AddInfo(menu, _("ServerName: ") + (server == nullptr ? _("Not connected") : server->name));
+	AddInfo(menu, _("ServerName: ") + (server == nullptr ? _("Not connected") : Shorten(server->name)));
 	AddInfo(
 	    menu, _("ServerDest: ") + (server == nullptr ? _("Not Connected") : server->dest.GetHashCodeText()));
 	AddInfo(menu,

@@ -52,6 +52,8 @@ TEST_F(StatusTexts, TheStateOfBothNetworksIsToldInWordsAndByTheConnectTool)
 	}
 	CPreferences::ConnectToED2K = false;
 	EXPECT_EQ(DescribeNetworks({.isKadRunning = true, .isKadConnected = true}, "").text, "Kad: Connected");
+	const ConnectionState connected{.isED2KConnected = true, .clientId = 1};
+	EXPECT_LT(DescribeNetworks(connected, wxString('W', 900)).text.length(), 100U) << "it chose its name";
 }
 
 TEST_F(StatusTexts, RatesAreToldWithOneDecimal)
