@@ -1,6 +1,6 @@
 #include "libs/ec/cpp/ECVarkSocket.h"
 
-#include "libs/common/Format.h"
+#include "libs/i2p/IPV4Address.h"
 
 namespace {
 
@@ -23,9 +23,8 @@ CECVarkSocket::CECVarkSocket(bool useEvents) : CECSocket(useEvents)
 
 bool CECVarkSocket::ConnectSocket(uint32_t ip, uint16_t port, bool wait)
 {
-	wxIPV4address address;
-	address.Hostname(
-	    CFormat("%u.%u.%u.%u") % (ip & 0xFF) % (ip >> 8 & 0xFF) % (ip >> 16 & 0xFF) % (ip >> 24));
+	tarvoIPV4Address address;
+	address.Hostname(ip);
 	address.Service(port);
 	return Connect(address, wait);
 }
