@@ -130,17 +130,20 @@ std::size_t CPreferences::FindCategory(std::size_t index, const wxString& title)
 
 std::size_t CPreferences::FindStoredCategory(uint32_t id, std::size_t number, std::time_t then) const
 {
-	if (id == 0) {
-		for (const CategoryRemoval& removal : m_removals) {
-			if (removal.time > then && (removal.index == 0 || number == removal.index)) {
-				return 0;
-			}
-			number -= removal.time > then && number > removal.index ? 1 : 0;
-		}
-		return number < m_CatList.size() ? number : 0;
+	if (id != 0) {
+		const auto found = std::ranges::find(m_CatList, id, &CCategory::id);
+		return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
 	}
-	const auto found = std::ranges::find(m_CatList, id, &CCategory::id);
-	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
+	for (const CategoryRemoval& removal : m_removals) {
+		if (removal.time <= then) {
+			continue;
+		}
+		if (removal.index == 0 || removal.index == number) {
+			return 0;
+		}
+		number -= number > removal.index ? 1 : 0;
+	}
+	return number < m_CatList.size() ? number : 0;
 }
 
 std::size_t CPreferences::AddCat(CCategory category)

@@ -157,7 +157,7 @@ private:
 	bool AddED2KFileLink(const CED2KFileLink& link, uint8_t category, const std::function<void()>& addAgain);
 	void AddFoundSources(CPartFile& file);
 	[[nodiscard]] bool IsFileExisting(
-	    const CMD4Hash& hash, uint64_t size, const std::function<void()>& addAgain = [] {}) const;
+	    const CMD4Hash& hash, uint64_t size, const std::function<void()>& addAgain) const;
 	CPartFile* AddDownload(std::unique_ptr<CPartFile> file, uint8_t category);
 	void Insert(std::unique_ptr<CPartFile> file);
 	void Forget(const CPartFile& file);

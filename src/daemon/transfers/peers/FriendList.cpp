@@ -201,11 +201,6 @@ void CFriendList::Unlink(CUpDownClient& client)
 	}
 }
 
-void CFriendList::OnClientDeleted(CUpDownClient& client)
-{
-	Unlink(client);
-}
-
 void CFriendList::SetFriendSlot(CFriend& entry, bool on)
 {
 	if (on) {

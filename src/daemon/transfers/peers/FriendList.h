@@ -33,8 +33,8 @@ public:
 
 	/// A peer has told or proven who he is: finds out whether he is a friend.
 	void Recognise(CUpDownClient& client);
-	/// The peer goes.
-	void OnClientDeleted(CUpDownClient& client);
+	/// The peer goes, or is no friend any more.
+	static void Unlink(CUpDownClient& client);
 
 	/// He may come later.
 	void SetFriendSlot(CFriend& entry, bool on);
@@ -46,7 +46,6 @@ public:
 private:
 	void Load(const std::string& content);
 	void Link(CFriend& entry, CUpDownClient& client);
-	static void Unlink(CUpDownClient& client);
 
 	CTransfers& m_transfers;
 	const CPath m_path;

@@ -38,7 +38,7 @@ void CUpDownClient::SafeDelete()
 	m_lifeState = LifeState::Deleting;
 	m_upload->OnDeleted();
 	m_download->OnDeleted();
-	m_transfers.friendlist->OnClientDeleted(*this);
+	CFriendList::Unlink(*this);
 }
 
 void CUpDownClient::ChangeKeys(const std::function<void()>& change)
