@@ -1,13 +1,11 @@
 #include "kademlia/kademlia/Kademlia.h"
 
 #include <algorithm>
-#include <functional>
 
 #include <wx/intl.h>
 
 #include "daemon/net/Network.h"
 #include "daemon/net/ReceivedDatagram.h"
-#include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -22,12 +20,6 @@ constexpr uint32_t SILENCE = 900;
 constexpr uint32_t STATUS_INTERVAL = 60;
 constexpr uint32_t FIRST_SELF_LOOKUP_PAUSE = 60; ///< a newcomer knows only some of his neighbours
 constexpr uint32_t SELF_LOOKUP_INTERVAL = 4 * 3600;
-constexpr uint32_t BOOTSTRAP_INTERVAL = 60;
-constexpr uint32_t FIRST_ROUND_INTERVAL = 2;
-constexpr uint32_t INTERVAL_WHILE_CONNECTED = 10 * 60;
-constexpr unsigned ENOUGH_ANSWERS = 3;
-constexpr std::size_t MAX_BOOTSTRAP_LIST = 50;
-constexpr std::size_t MAX_NAMED = 10;
 constexpr std::size_t MAX_CONTACTS = 200; ///< that are named at once
 constexpr uint32_t FIRST_SAVE = 5 * 60;
 constexpr uint32_t SAVE_INTERVAL = 30 * 60;
@@ -39,7 +31,7 @@ Node::Node(
     Network& ourNetwork, CPacketSender& ourSender, const wxString& configDir, std::chrono::milliseconds time)
     : network(ourNetwork), sender(ourSender), now(time), prefs(configDir),
       routing(network, prefs.GetClientID(), GetTime()), nodesFile(CPath(configDir + "nodes.dat")),
-      listener(*this), searches(*this)
+      listener(*this), searches(*this), bootstrap(*this)
 {
 }
 
@@ -78,26 +70,15 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_network.own.kadId = ownId;
 	m_node->index.ReadFiles(m_configDir, ownId, m_node->GetTime());
 
-	FirstContacts first = m_node->nodesFile.ReadFile(m_node->routing, m_node->GetTime());
-	if (first.isForBootstrap) {
-		std::ranges::sort(first.contacts, {},
-		    [&ownId](const ContactPtr& contact) { return Distance(contact->GetClientID(), ownId); });
-	}
-	first.contacts.resize(std::min(first.contacts.size(), MAX_BOOTSTRAP_LIST));
-	m_node->bootstrapList.assign(first.contacts.rbegin(), first.contacts.rend());
-	for (const CI2PAddress& dest : first.named) {
-		AddNamed(dest);
+	m_node->bootstrap.Begin(m_node->nodesFile.ReadFile(m_node->routing, m_node->GetTime()));
+	for (const CI2PAddress& peer : m_named) {
+		m_node->bootstrap.KeepAsking(peer);
 	}
 
 	m_nextSelfLookup = m_node->GetTime();
 	m_selfLookupPause = FIRST_SELF_LOOKUP_PAUSE;
 	m_statusUpdate = m_node->GetTime();
 	m_nextSave = m_node->GetTime() + FIRST_SAVE;
-	m_lastBootstrap = 0;
-	m_bootstraps = 0;
-	m_lastPeerAsked = 0;
-	m_peersAsked = 0;
-	m_nextQuestion = 0;
 }
 
 void CKademlia::Stop()
@@ -108,6 +89,7 @@ void CKademlia::Stop()
 	LOG_DEBUG(LogCategory::KadMain, "Stopping Kademlia");
 	m_node->searches.StopAllSearches();
 	SaveContacts(false);
+	m_named = m_node->bootstrap.GetNamed();
 	m_node->index.WriteFiles(m_configDir, m_node->prefs.GetClientID(), m_node->GetTime());
 	m_node.reset();
 	m_network.own.kadId.reset();
@@ -125,8 +107,7 @@ void CKademlia::Process(std::chrono::milliseconds time)
 	if (m_network.own.datagramDest.IsValid()) { // while the I2P router is away nobody can answer
 		node.listener.RepeatRequests();
 		TendContacts(node, now);
-		BootstrapFromList();
-		AskNamed();
+		node.bootstrap.Process();
 	}
 	node.searches.JumpStart();
 	if (m_statusUpdate <= now) {
@@ -164,66 +145,15 @@ void CKademlia::SaveContacts(bool isQuiet)
 {
 	const bool isSelfWritten = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
 	const ContactPtr self = isSelfWritten ? m_node->GetSelf() : nullptr;
-	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_named, isQuiet);
-}
-
-void CKademlia::BootstrapFromList()
-{
-	std::vector<ContactPtr>& list = m_node->bootstrapList;
-	// Who has found us first may show us only his friends.
-	const bool isEnough =
-	    m_node->bootstrapAnswers >= ENOUGH_ANSWERS || m_bootstraps >= list.size() + m_node->bootstrapAnswers;
-	if (HasFoundSomebody() && isEnough) {
-		list.clear(); // it has done its work
-	}
-	const uint32_t interval = m_bootstraps < list.size() ? FIRST_ROUND_INTERVAL : BOOTSTRAP_INTERVAL;
-	if (list.empty() || m_node->GetTime() - m_lastBootstrap < interval) {
-		return;
-	}
-	std::ranges::rotate(list, std::prev(list.end()));
-	const ContactPtr contact = list.front();
-	++m_bootstraps;
-	m_lastBootstrap = m_node->GetTime();
-	LOG_DEBUG(LogCategory::KadMain,
-	    CFormat("Trying to bootstrap Kad from %s, Distance: %s Version: %u, %u contacts left") %
-	        contact->GetUDPDest().GetHashCodeText() %
-	        Distance(contact->GetClientID(), m_node->prefs.GetClientID()).ToHexString() %
-	        contact->GetVersion() % (list.size() - std::min(m_bootstraps, list.size())));
-	if (m_node->routing.GetContact(contact->GetUDPDest())) {
-		m_node->listener.Ping(*contact); // he knows us, and answers this more often
-	} else {
-		m_node->listener.Bootstrap(Receiver(*contact), contact->GetVersion());
-	}
-}
-
-bool CKademlia::HasFoundSomebody() const
-{
-	return m_node->IsConnected() && m_node->routing.GetNumContacts() > 0;
+	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_node->bootstrap.GetNamed(), isQuiet);
 }
 
 void CKademlia::Bootstrap(const CI2PAddress& contact)
 {
 	LOG_DEBUG(LogCategory::KadMain, "CKademlia::bootstrap");
-	if (!IsRunning() || !contact.IsValid() || (HasFoundSomebody() && m_node->routing.GetContact(contact))) {
-		return;
+	if (IsRunning()) {
+		m_node->bootstrap.AskPeer(contact);
 	}
-	uint32_t interval = contact == m_peerAsked ? BOOTSTRAP_INTERVAL : FIRST_ROUND_INTERVAL;
-	if (HasFoundSomebody()) { // the more have shown us others, the less we miss
-		interval = std::min(m_peersAsked * BOOTSTRAP_INTERVAL, INTERVAL_WHILE_CONNECTED);
-	}
-	if (m_node->GetTime() - m_lastPeerAsked < interval) {
-		return;
-	}
-	++m_peersAsked;
-	m_peerAsked = contact;
-	m_lastPeerAsked = m_node->GetTime();
-	AskForContacts(contact);
-}
-
-void CKademlia::AskForContacts(const CI2PAddress& dest)
-{
-	m_node->listener.Bootstrap(dest, CContact::OWN_VERSION);
-	m_node->listener.Bootstrap(dest, 0);
 }
 
 void CKademlia::KeepAsking(const CI2PAddress& contact)
@@ -231,40 +161,18 @@ void CKademlia::KeepAsking(const CI2PAddress& contact)
 	if (!contact.IsValid() || contact == m_network.own.datagramDest) {
 		return;
 	}
-	AddNamed(contact);
-	m_nextQuestion = 0;
-	if (IsRunning()) {
-		SaveContacts(true);
-	}
-}
-
-void CKademlia::AddNamed(const CI2PAddress& contact)
-{
-	std::erase(m_named, contact);
-	m_named.push_back(contact);
-	if (m_named.size() > MAX_NAMED) {
-		m_named.erase(m_named.begin());
-	}
-}
-
-void CKademlia::AskNamed()
-{
-	if (m_named.empty() || m_node->GetTime() < m_nextQuestion) {
+	if (!IsRunning()) {
+		m_named.push_back(contact);
 		return;
 	}
-	m_nextQuestion = m_node->GetTime() + (HasFoundSomebody() ? INTERVAL_WHILE_CONNECTED : BOOTSTRAP_INTERVAL);
-	std::ranges::for_each(m_named, std::bind_front(&CKademlia::AskForContacts, this));
+	m_node->bootstrap.KeepAsking(contact);
+	SaveContacts(true);
 }
 
 void CKademlia::ProcessPacket(const ReceivedDatagram& datagram)
 {
-	if (!IsRunning()) {
-		return;
-	}
-	m_node->listener.ProcessPacket(datagram);
-	const uint8_t opcode = datagram.bytes.size() > 1 ? datagram.bytes[1] : 0;
-	if (opcode == KADEMLIA2_BOOTSTRAP_RES || opcode == KADEMLIA_BOOTSTRAP_RES_DEPRECATED) {
-		std::erase(m_named, datagram.sender);
+	if (IsRunning()) {
+		m_node->listener.ProcessPacket(datagram);
 	}
 }
 
@@ -286,8 +194,7 @@ CSearchManager& CKademlia::GetSearches()
 
 void CKademlia::WarnIfAlone() const
 {
-	if (IsRunning() && m_node->bootstrapList.empty() && m_named.empty() &&
-	    m_node->routing.GetNumContacts() == 0) {
+	if (IsRunning() && m_node->bootstrap.HasNobodyLeft() && m_node->routing.GetNumContacts() == 0) {
 		AddLogLine(_("Kad doesn't know anybody yet. Paste a peer's UDP destination on the page of the Kad "
 		             "network, or the URL of a list of nodes (nodes.dat)."),
 		    LOG_CRITICAL);

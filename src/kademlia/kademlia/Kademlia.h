@@ -66,11 +66,6 @@ public:
 
 private:
 	void TendContacts(Node& node, uint32_t now);
-	void BootstrapFromList();
-	void AddNamed(const CI2PAddress& contact);
-	void AskNamed();
-	void AskForContacts(const CI2PAddress& dest);
-	[[nodiscard]] bool HasFoundSomebody() const;
 	void SaveContacts(bool isQuiet);
 
 	Network& m_network;
@@ -83,14 +78,8 @@ private:
 	uint32_t m_selfLookupPause = 0;
 	uint32_t m_statusUpdate = 0;
 	uint32_t m_nextSave = 0;
-	uint32_t m_lastBootstrap = 0;
-	uint32_t m_lastPeerAsked = 0;
-	uint32_t m_nextQuestion = 0; ///< to those whom the user has named
 
-	CI2PAddress m_peerAsked;          ///< by Bootstrap, the last one
-	uint32_t m_peersAsked = 0;        ///< by Bootstrap
-	std::vector<CI2PAddress> m_named; ///< by the user
-	std::size_t m_bootstraps = 0;     ///< how many of the list were asked
+	std::vector<CI2PAddress> m_named; ///< by the user while it didn't run, or before
 };
 
 } // namespace Kademlia

@@ -2,10 +2,10 @@
 
 #include <chrono>
 #include <cstdint>
-#include <vector>
 
 #include <wx/string.h>
 
+#include "kademlia/kademlia/Bootstrap.h"
 #include "kademlia/kademlia/Indexed.h"
 #include "kademlia/kademlia/Prefs.h"
 #include "kademlia/kademlia/SearchManager.h"
@@ -45,11 +45,10 @@ struct Node {
 	CIndexed index;
 	CKademliaUDPListener listener;
 	CSearchManager searches;
+	CBootstrap bootstrap;
 
-	std::vector<ContactPtr> bootstrapList; ///< whom to ask for contacts, the next one last
-	unsigned bootstrapAnswers = 0;         ///< how many of them have answered, who don't stand there any more
-	uint32_t lastContact = 0;              ///< when somebody has last sent something; 0 for never
-	bool mayPublish = false;               ///< we have found our neighbours
+	uint32_t lastContact = 0; ///< when somebody has last sent something; 0 for never
+	bool mayPublish = false;  ///< we have found our neighbours
 };
 
 } // namespace Kademlia

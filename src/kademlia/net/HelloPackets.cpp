@@ -223,10 +223,8 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	sender->SetIPVerified(from.hasOurKey);
 	sender->SetReceivedHello();
 	// Those on a list to begin with are asked by everybody: they are only kept when they know nobody else.
-	const auto& list = m_node.bootstrapList;
 	const bool isForBootstrap =
-	    std::ranges::find(list, sender->GetClientID(), &CContact::GetClientID) != list.end() &&
-	    !m_node.routing.GetContact(from.dest);
+	    m_node.bootstrap.IsOnList(sender->GetClientID()) && !m_node.routing.GetContact(from.dest);
 	if ((!isForBootstrap || count == 0) &&
 	    m_node.routing.AddContact(sender, true, m_node.GetTime()) != CRoutingTable::Change::None &&
 	    !from.hasOurKey) {

@@ -73,8 +73,7 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	if (const ContactPtr sender = m_node.routing.GetContact(datagram.sender)) {
 		sender->OnHeard(m_node.GetTime());
 	}
-	m_node.bootstrapAnswers += static_cast<unsigned>(std::erase_if(m_node.bootstrapList,
-	    [&datagram](const ContactPtr& contact) { return contact->GetUDPDest() == datagram.sender; }));
+	m_node.bootstrap.OnHeard(datagram.sender, opcode);
 }
 
 /// Answers to us are cheap, and we need them.
