@@ -26,6 +26,8 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr const char* COPY = ".bak";
+/// So many records are written together: the disk is waited for once, not for each.
+constexpr std::ptrdiff_t MANY = 100;
 
 /// Does the work for each number below `count`. The disk takes many files as fast as one.
 template <typename Function>
@@ -91,7 +93,7 @@ bool CPartMetSaver::IsAtWorkOn(const CPath& metFile)
 	const std::scoped_lock lock(m_mutex);
 	const auto job = m_jobs.find(metFile); // one that was refused has time
 	const bool isDue = job != m_jobs.end() && job->second.due <= platform::MonotonicNow();
-	return m_thread.IsRunning() && (isDue || m_atWork == metFile);
+	return m_thread.IsRunning() && (isDue || m_atWork.contains(metFile));
 }
 
 bool CPartMetSaver::HasRecords()
@@ -122,27 +124,35 @@ void CPartMetSaver::Add(const CPath& metFile, Job job)
 
 void CPartMetSaver::Work(const std::stop_token& stop)
 {
-	while (Jobs::node_type job = TakeNext(stop)) {
-		(void)Do(std::move(job));
+	for (Jobs jobs = TakeNext(stop); !jobs.empty(); jobs = TakeNext(stop)) {
+		(void)Do(std::move(jobs));
 	}
 }
 
-/// Waits for a job that is due. Nothing when the thread has to end.
-CPartMetSaver::Jobs::node_type CPartMetSaver::TakeNext(const std::stop_token& stop)
+/// Waits for a job that is due, and takes all that are when there are many. None when the thread has to end.
+CPartMetSaver::Jobs CPartMetSaver::TakeNext(const std::stop_token& stop)
 {
 	std::unique_lock lock(m_mutex);
-	m_atWork = {};
+	m_atWork.clear();
 	m_isWriting = false;
 	while (!stop.stop_requested()) {
 		const milliseconds now = platform::MonotonicNow();
+		const auto isDue = [now](const auto& job) { return job.second.due <= now; };
+		const bool areMany = std::ranges::count_if(m_jobs, isDue) > MANY;
 		milliseconds pause = m_retryPause;
-		for (auto job = m_jobs.begin(); job != m_jobs.end(); ++job) {
-			if (job->second.due <= now) {
-				m_atWork = job->first;
-				m_isWriting = !job->second.content.empty();
-				return m_jobs.extract(job);
+		Jobs taken;
+		for (auto next = m_jobs.begin(); next != m_jobs.end() && (taken.empty() || areMany);) {
+			const auto job = next++;
+			if (isDue(*job)) {
+				m_atWork.insert(job->first);
+				m_isWriting |= !job->second.content.empty();
+				taken.insert(m_jobs.extract(job));
+			} else {
+				pause = std::min(pause, job->second.due - now);
 			}
-			pause = std::min(pause, job->second.due - now);
+		}
+		if (!taken.empty()) {
+			return taken;
 		}
 		m_wakeUp.wait_for(lock, stop, pause, [this] { return m_hasNewJob; });
 		m_hasNewJob = false;
@@ -194,17 +204,22 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 bool CPartMetSaver::Finish()
 {
 	m_thread.Stop();
-	constexpr std::size_t MANY = 100;
-	if (m_jobs.size() > MANY) {
-		WriteTogether();
+	return Do(std::exchange(m_jobs, {}));
+}
+
+/// False when the disk refused any of them.
+bool CPartMetSaver::Do(Jobs jobs)
+{
+	if (std::ssize(jobs) > MANY) {
+		WriteTogether(jobs);
 	}
-	std::vector<Jobs::node_type> jobs;
-	while (!m_jobs.empty()) {
-		jobs.push_back(m_jobs.extract(m_jobs.begin()));
+	std::vector<Jobs::node_type> rest;
+	while (!jobs.empty()) {
+		rest.push_back(jobs.extract(jobs.begin()));
 	}
 	std::atomic<bool> isDone = true;
-	DoAtTheSameTime(jobs.size(), [&](std::size_t i) {
-		if (!Do(std::move(jobs[i]))) {
+	DoAtTheSameTime(rest.size(), [&](std::size_t i) {
+		if (!Do(std::move(rest[i]))) {
 			isDone = false;
 		}
 	});
@@ -213,18 +228,18 @@ bool CPartMetSaver::Finish()
 
 /// Waits for the disk once for thousands of records, not for each. An older copy of a record stays as it is.
 /// What could not be done remains among the jobs.
-void CPartMetSaver::WriteTogether()
+void CPartMetSaver::WriteTogether(Jobs& jobs)
 {
 	struct Record {
 		Jobs::iterator job;
 		std::optional<platform::Replacement> file;
 		bool isStored = false;
 	};
-	std::vector<Record> records(m_jobs.size());
-	for (auto job = m_jobs.begin(); Record & record : records) {
+	std::vector<Record> records(jobs.size());
+	for (auto job = jobs.begin(); Record & record : records) {
 		record.job = job++;
 	}
-	const std::string folder = m_jobs.begin()->first.GetPath().GetNative();
+	const std::string folder = jobs.begin()->first.GetPath().GetNative();
 	DoAtTheSameTime(records.size(), [&](std::size_t i) {
 		Record& record = records[i];
 		const auto& [metFile, job] = *record.job;
@@ -254,6 +269,9 @@ void CPartMetSaver::WriteTogether()
 				(void)platform::ReplaceShortLivedFile(
 				    copy.GetNative(), AsCharacters(job.content), platform::ACCESS_PRIVATE);
 			}
+			if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
+				RemoveRecords(metFile);
+			}
 		});
 		if (platform::FlushFileSystem(folder)) {
 			return;
@@ -261,7 +279,7 @@ void CPartMetSaver::WriteTogether()
 	}
 	for (const Record& record : records) {
 		if (record.isStored) {
-			m_jobs.erase(record.job);
+			jobs.erase(record.job);
 		}
 	}
 }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <set>
 #include <stop_token>
 #include <vector>
 
@@ -51,17 +52,18 @@ private:
 
 	void Add(const CPath& metFile, Job job);
 	void Work(const std::stop_token& stop);
-	[[nodiscard]] Jobs::node_type TakeNext(const std::stop_token& stop);
+	[[nodiscard]] Jobs TakeNext(const std::stop_token& stop);
+	[[nodiscard]] bool Do(Jobs jobs);
 	[[nodiscard]] bool Do(Jobs::node_type job);
-	void WriteTogether();
+	static void WriteTogether(Jobs& jobs);
 
 	const std::chrono::milliseconds m_retryPause;
 	std::mutex m_mutex; ///< guards the jobs; never held while the disk works
 	std::condition_variable_any m_wakeUp;
 	bool m_hasNewJob = false;
 	Jobs m_jobs;                           ///< by the path of the ".part.met" file
-	CPath m_atWork;                        ///< the one that the thread has taken from there
-	bool m_isWriting = false;              ///< it has a record
+	std::set<CPath> m_atWork;              ///< those that the thread has taken from there
+	bool m_isWriting = false;              ///< one of them is a record
 	std::atomic<bool> m_isDiskBad = false; ///< the last write failed
 	CVarkThread m_thread;
 };

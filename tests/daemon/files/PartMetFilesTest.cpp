@@ -161,14 +161,17 @@ TEST_F(PartMetFiles, AreNobodyElsesBusiness)
 	EXPECT_EQ(records, 7);
 }
 
-TEST_F(PartMetFiles, HundredsAreSavedAtTheEnd)
+TEST_F(PartMetFiles, HundredsAreSavedTogether)
 {
-	for (const std::string run : {"first ", "second "}) {
+	for (const std::string run : {"first ", "second ", "in the background "}) {
 		CPartMetSaver saver;
 		for (int number = 100; number < 500; ++number) {
 			const std::string name = std::to_string(number) + ".part";
 			MakeFiles({name});
 			saver.Save(Path(name + ".met"), Met(run + name));
+		}
+		while (run == "in the background " && saver.HasRecords()) {
+			std::this_thread::sleep_for(std::chrono::milliseconds(1));
 		}
 		EXPECT_TRUE(saver.Finish());
 		for (int number = 100; number < 500; ++number) {
