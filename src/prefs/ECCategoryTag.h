@@ -10,6 +10,9 @@ class CPreferences;
 /// One download category with its index.
 class CEC_Category_Tag : public CECTag {
 public:
+	/// Downloads keep the index of their category in eight bits.
+	static constexpr std::size_t MAX_CATEGORIES = 256;
+
 	CEC_Category_Tag(uint32_t index, const CCategory& category, ECDetailLevel detail = EC_DETAIL_FULL);
 
 	/// What a received tag tells.

@@ -23,9 +23,6 @@
 
 namespace {
 
-/// Downloads keep the index of their category in eight bits.
-constexpr std::size_t MAX_CATEGORIES = 256;
-
 /// The only tag of the request, which must not have another one.
 const CECTag* GetOnlyTag(const CECPacket& request)
 {
@@ -171,7 +168,7 @@ Reply OnCreateCategory(const CECPacket& request, CECServerSocket& connection)
 	if (category == nullptr) {
 		return CECPacket(EC_OP_NOOP);
 	}
-	if (preferences.GetCatCount() >= MAX_CATEGORIES) {
+	if (preferences.GetCatCount() >= CEC_Category_Tag::MAX_CATEGORIES) {
 		return TextReply(EC_OP_FAILED, "There are too many categories.");
 	}
 	if (HasNoTitle(*category)) {

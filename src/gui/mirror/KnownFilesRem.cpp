@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "libs/common/Format.h"
+#include "libs/ec/cpp/ECBody.h"
 
 namespace {
 
@@ -135,6 +136,19 @@ void TakeComments(const CECTag& comments, CPartFile& file)
 	}
 }
 
+/// What the status of its parts takes, once it is decoded.
+std::size_t GetStatusSize(const CECTag& tag, const CKnownFile& file)
+{
+	std::size_t size = 0;
+	for (const ECTagName name :
+	    {EC_TAG_PARTFILE_PART_STATUS, EC_TAG_PARTFILE_GAP_STATUS, EC_TAG_PARTFILE_REQ_STATUS}) {
+		if (const CECTag* const status = tag.GetTagByName(name)) {
+			size += file.GetPartCount() + RLE_Data::GetDecodedLength(status->GetTagData());
+		}
+	}
+	return size;
+}
+
 std::vector<ByteRange> ToRanges(const std::vector<uint64_t>& values, uint64_t fileSize)
 {
 	std::vector<ByteRange> ranges;
@@ -203,6 +217,7 @@ CKnownFilesRem::Totals CKnownFilesRem::GetTotals() const
 
 std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
 {
+	std::size_t room = MAX_FRAME_BODY; // for what a short answer may unfold to
 	const std::size_t newCount = TakeAnswer(
 	    answer, changes.files,
 	    [](uint16_t name) { return name == EC_TAG_PARTFILE || name == EC_TAG_KNOWNFILE; },
@@ -210,8 +225,13 @@ std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& c
 		    m_decoders.erase(tag.GetInt()); // the first status of a file isn't a difference
 		    return MakeFile(tag);
 	    },
-	    [this](const CECTag& tag, CKnownFile& file) {
+	    [this, &room](const CECTag& tag, CKnownFile& file) {
 		    TakeFile(tag, file);
+		    const std::size_t size = GetStatusSize(tag, file);
+		    if (size > room) {
+			    throw CInvalidPacket(CFormat("%u bytes of status") % size);
+		    }
+		    room -= size;
 		    if (const CECTag* const parts = tag.GetTagByName(EC_TAG_PARTFILE_PART_STATUS)) {
 			    file.partSources = m_decoders[file.id].DecodeParts(*parts);
 			    file.partSources.resize(file.GetPartCount()); // whatever a damaged answer says

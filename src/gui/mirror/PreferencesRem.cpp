@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 #include <wx/intl.h>
@@ -114,7 +115,8 @@ void CPreferencesRem::TakeSettings(const CECPacket& reply)
 void CPreferencesRem::TakeCategories(const CECPacket& reply)
 {
 	std::vector<CCategory> categories;
-	for (const CECTag& tag : reply.GetTagByNameSafe(EC_TAG_PREFS_CATEGORIES).GetChildren()) {
+	for (const CECTag& tag : reply.GetTagByNameSafe(EC_TAG_PREFS_CATEGORIES).GetChildren() |
+	                             std::views::take(CEC_Category_Tag::MAX_CATEGORIES)) { // each gets a tab
 		categories.push_back(CEC_Category_Tag::Read(tag));
 	}
 	if (categories.empty()) {

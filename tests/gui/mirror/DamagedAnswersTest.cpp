@@ -82,6 +82,44 @@ TEST(DamagedAnswers, LeaveAWindowThatStillWorks)
 	EXPECT_EQ(TakeLastAssertion(), "");
 }
 
+/// A run of 255 zeros takes three bytes.
+CECTag Zeros(ECTagName name, std::size_t runs)
+{
+	std::vector<uint8_t> coded;
+	for (std::size_t i = 0; i < runs; ++i) {
+		coded.insert(coded.end(), {0, 0, 255});
+	}
+	return {name, std::span<const uint8_t>(coded)};
+}
+
+TEST(DamagedAnswers, ThatUnfoldToGigabytesAreNotUnfolded)
+{
+	FakeCore core;
+	CMirror mirror(core);
+	std::vector<CECTag> files;
+	for (const ECTagName name :
+	    {EC_TAG_PARTFILE_PART_STATUS, EC_TAG_PARTFILE_GAP_STATUS, EC_TAG_PARTFILE_REQ_STATUS}) {
+		files.push_back(WithChildren(CECTag(EC_TAG_PARTFILE, uint32_t{name}),
+		    {CECTag(EC_TAG_PARTFILE_SIZE_FULL, PARTSIZE), Zeros(name, 100'000)}));
+	}
+	for (unsigned i = 1; i <= 1000; ++i) { // or files with very many parts
+		files.push_back(WithChildren(CECTag(EC_TAG_KNOWNFILE, i),
+		    {CECTag(EC_TAG_PARTFILE_SIZE_FULL, MAX_FILE_SIZE), Zeros(EC_TAG_PARTFILE_PART_STATUS, 1)}));
+	}
+	mirror.RequestUpdate();
+	core.Answer(EC_OP_GET_UPDATE, Files(std::move(files)));
+	std::size_t size = 0;
+	for (const CKnownFile& file : mirror.knownfiles.GetAll()) {
+		size += file.partSources.size();
+	}
+	for (const CPartFile& file : mirror.knownfiles.GetDownloads()) {
+		size += file.requestedBlocks.size();
+		EXPECT_EQ(file.gaps.GetGapSize(), 0) << file.id;
+	}
+	EXPECT_GT(size, 0);
+	EXPECT_LT(size, MAX_FRAME_BODY);
+}
+
 TEST(DamagedAnswers, OfStatisticsAreShownAsFarAsTheyGo)
 {
 	const CECTag node = WithChildren(CECTag(EC_TAG_STATTREE_NODE, "Sent: %s %.2f%%"),

@@ -31,13 +31,26 @@ std::vector<uint8_t> CodeRuns(std::span<const uint8_t> data)
 	return coded;
 }
 
+struct Run {
+	uint8_t byte = 0;
+	std::size_t length = 0;
+};
+
+/// Takes the next run away from the front.
+Run TakeRun(std::span<const uint8_t>& coded)
+{
+	const bool isCounted = coded.size() > 2 && coded[0] == coded[1];
+	const Run run{.byte = coded[0], .length = isCounted ? coded[2] : std::size_t{1}};
+	coded = coded.subspan(isCounted ? 3 : 1);
+	return run;
+}
+
 std::vector<uint8_t> ExpandRuns(std::span<const uint8_t> coded)
 {
 	std::vector<uint8_t> data;
 	while (!coded.empty()) {
-		const bool run = coded.size() > 2 && coded[0] == coded[1];
-		data.insert(data.end(), run ? coded[2] : 1, coded[0]);
-		coded = coded.subspan(run ? 3 : 1);
+		const Run run = TakeRun(coded);
+		data.insert(data.end(), run.length, run.byte);
 	}
 	return data;
 }
@@ -69,6 +82,15 @@ RLE_Data::Coded RLE_Data::Encode(const std::vector<uint16_t>& counts)
 	std::ranges::transform(counts, bytes.begin(),
 	    [](uint16_t count) { return static_cast<uint8_t>(std::min<uint16_t>(count, 255)); });
 	return Encode(bytes);
+}
+
+std::size_t RLE_Data::GetDecodedLength(std::span<const uint8_t> coded)
+{
+	std::size_t length = 0;
+	while (!coded.empty()) {
+		length += TakeRun(coded).length;
+	}
+	return length;
 }
 
 std::span<const uint8_t> RLE_Data::Decode(std::span<const uint8_t> coded)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -25,6 +26,9 @@ public:
 	/// The new buffer, valid until the next call.
 	[[nodiscard]] std::span<const uint8_t> Decode(std::span<const uint8_t> coded);
 	[[nodiscard]] std::vector<uint64_t> DecodeValues(std::span<const uint8_t> coded);
+
+	/// How long the coded bytes get when they are decoded: up to 85 times as long.
+	[[nodiscard]] static std::size_t GetDecodedLength(std::span<const uint8_t> coded);
 
 	/// The next buffer is coded in full. The receiver needs a fresh coder for it.
 	void ResetEncoder() { m_buffer = {}; }
