@@ -41,6 +41,11 @@ bool EventLoop::RunUntil(const std::function<bool()>& condition, std::chrono::mi
 	return true;
 }
 
+void EventLoop::RunFor(std::chrono::milliseconds time)
+{
+	(void)RunUntil([] { return false; }, time);
+}
+
 void EventLoop::RunPending()
 {
 	do {

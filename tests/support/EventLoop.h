@@ -9,7 +9,7 @@
 class wxEventLoopBase;
 class wxEventLoopActivator;
 
-/// The main loop of a test: events, sockets and timers of the toolkit run only inside RunUntil.
+/// The main loop of a test: events, sockets and timers of the toolkit run only inside these functions.
 /// One at a time, on the main thread.
 class EventLoop {
 public:
@@ -21,6 +21,8 @@ public:
 	/// Runs events until the condition holds. False when the time is over first.
 	[[nodiscard]] bool RunUntil(
 	    const std::function<bool()>& condition, std::chrono::milliseconds limit = PATIENCE);
+	/// Runs events for so long.
+	void RunFor(std::chrono::milliseconds time);
 	/// Runs what waits now, and what that brings about at once.
 	void RunPending();
 

@@ -109,7 +109,7 @@ public:
 	void WaitUntil(seconds time)
 	{
 		if (const seconds now = m_calendar.Now(); now < time) {
-			(void)m_loop.RunUntil([] { return false; }, m_calendar.ToReal(time - now));
+			m_loop.RunFor(m_calendar.ToReal(time - now));
 		}
 	}
 	/// Everybody is there when he wants to be.

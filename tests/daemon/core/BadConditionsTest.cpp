@@ -13,6 +13,7 @@
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/remote/RemoteClient.h"
 #include "daemon/transfers/downloads/ScriptedSource.h"
+#include "support/Patience.h"
 #include "support/SmallDisk.h"
 
 using namespace std::chrono_literals;
@@ -283,17 +284,10 @@ TEST_F(SmallDiskConditions, ADownloadThatBeginsOnAFullDiskWaitsForRoomAlsoAfterA
 		return Ask(*daemon, EC_OP_GET_DLOAD_QUEUE).GetTagByNameSafe(EC_TAG_PARTFILE_STATUS).GetInt() ==
 		       INSUFFICIENT;
 	};
-	const auto waitForState = [&] {
-		const auto end = std::chrono::steady_clock::now() + PATIENCE;
-		while (!isWaiting() && std::chrono::steady_clock::now() < end) {
-			std::this_thread::sleep_for(50ms);
-		}
-		EXPECT_TRUE(isWaiting());
-	};
-	waitForState();
+	EXPECT_TRUE(ComesTrue(isWaiting));
 	daemon->Kill();
 	daemon->StartAtOnce();
-	waitForState();
+	EXPECT_TRUE(ComesTrue(isWaiting));
 	std::filesystem::remove(place.File("others"));
 	daemon->Add(link); // for its source
 	daemon->WaitForLog("Finished downloading: film");

@@ -285,10 +285,7 @@ TEST(Daemon, ReallyGoesToTheBackgroundAndOpensItsLogAnewThere)
 	const pid_t daemon = std::stoi(home.Content("pid"));
 	fs::rename(home.File("logfile"), home.File("logfile.1"));
 	kill(daemon, SIGHUP);
-	while (!fs::exists(home.File("logfile"))) {
-		ASSERT_EQ(kill(daemon, 0), 0);
-		std::this_thread::sleep_for(std::chrono::milliseconds(10));
-	}
+	EXPECT_TRUE(ComesTrue([&] { return fs::exists(home.File("logfile")); }));
 	kill(daemon, SIGTERM);
 	EXPECT_TRUE(platform::WaitForEnd(daemon, PATIENCE));
 	EXPECT_NE(home.Content("logfile").find("Orvex shutdown completed."), std::string::npos);

@@ -304,7 +304,7 @@ private:
 			if (Clock::now() - start > PATIENCE) {
 				throw std::runtime_error(what + ": no progress any more\n" + Describe());
 			}
-			(void)m_loop.RunUntil([] { return false; }, std::chrono::milliseconds(500));
+			m_loop.RunFor(std::chrono::milliseconds(500));
 		}
 	}
 
@@ -490,7 +490,7 @@ TEST(Day, EndsWithAllFilesEverywhere)
 	for (const auto end = Clock::now() + length; Clock::now() < end;) {
 		day.Live();
 		day.HaveAnEvent();
-		(void)loop.RunUntil([] { return false; }, seconds(1));
+		loop.RunFor(seconds(1));
 	}
 	day.WaitForEverybody();
 	day.ExpectAllFilesRight();

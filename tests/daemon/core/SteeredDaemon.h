@@ -113,7 +113,7 @@ public:
 			if (std::chrono::steady_clock::now() > end) {
 				throw std::runtime_error(what + " never happened:\n" + GetLog());
 			}
-			(void)m_loop.RunUntil([] { return false; }, std::chrono::milliseconds(50));
+			m_loop.RunFor(std::chrono::milliseconds(50));
 		}
 	}
 	[[nodiscard]] std::string GetLog() const { return m_home.Content("logfile"); }

@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <set>
-#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -15,6 +14,7 @@
 #include "support/EventLoop.h"
 #include "support/FullDisk.h"
 #include "support/KillAfter.h"
+#include "support/Patience.h"
 #include "support/TempDir.h"
 
 namespace fs = std::filesystem;
@@ -206,9 +206,7 @@ TEST_F(PartMetFiles, MoveWhenTheRecordIsWritten)
 	const CPath metFile = Path("001.part.met");
 	CPartMetSaver saver;
 	saver.Save(metFile, Met());
-	while (saver.IsAtWorkOn(metFile)) {
-		std::this_thread::sleep_for(std::chrono::milliseconds(1));
-	}
+	EXPECT_TRUE(ComesTrue([&] { return !saver.IsAtWorkOn(metFile); }));
 	EXPECT_EQ(Load(), "film.avi");
 }
 

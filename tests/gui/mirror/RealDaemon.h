@@ -78,7 +78,7 @@ public:
 			mirror.RequestUpdate();
 			mirror.RequestStatistics();
 			mirror.RequestResults();
-			(void)m_loop.RunUntil([] { return false; }, std::chrono::milliseconds(20));
+			m_loop.RunFor(std::chrono::milliseconds(20));
 		}
 	}
 	/// The path of a file in its configuration folder.

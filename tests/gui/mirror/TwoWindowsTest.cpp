@@ -112,7 +112,7 @@ TEST_F(TwoWindows, WhatOneChangesTheOtherKnowsWithinFiveSeconds)
 
 	for (int second = 0; second < 5; ++second) {
 		near.Poll(Page::Hidden);
-		(void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(50));
+		loop.RunFor(std::chrono::milliseconds(50));
 	}
 	EXPECT_TRUE(loop.RunUntil([&] { return news.HaveCome() && TitlesIn(near) == "Films "; }));
 }

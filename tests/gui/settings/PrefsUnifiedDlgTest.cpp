@@ -112,7 +112,7 @@ TEST_F(PrefsDialog, ScreenReadersHearThePagesAndEachField)
 TEST_F(PrefsDialog, PagesThatNobodyHasLookedAtYetAreThereTheSecondTime)
 {
 	const WindowManager manager;
-	const auto letItRest = [&] { (void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(400)); };
+	const auto letItRest = [&] { loop.RunFor(std::chrono::milliseconds(400)); };
 	for (int i = 0; i < 2; ++i) {
 		dialog->Hide();
 		letItRest();

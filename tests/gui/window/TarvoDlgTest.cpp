@@ -225,9 +225,9 @@ TEST_F(TarvoDlg, NothingIsPaintedWhileNothingHappens)
 	const wxWindow* label = wxWindow::FindWindowByName("downloadsLabel", window);
 	FindGtkFunction<Connect>("g_signal_connect_data")(
 	    label->GetHandle(), "draw", reinterpret_cast<void (*)()>(onPaint), nullptr, nullptr, 0);
-	(void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(300));
+	loop.RunFor(std::chrono::milliseconds(300));
 	paints = 0;
-	(void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(500));
+	loop.RunFor(std::chrono::milliseconds(500));
 	EXPECT_LE(paints, 2);
 }
 
@@ -302,7 +302,7 @@ TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
 	for (int i = 0; i < 300; ++i) {
 		links.AppendText("ed2k://|file| ");
 	}
-	(void)loop.RunUntil([] { return false; }, std::chrono::milliseconds(300)); // a scrollbar appears slowly
+	loop.RunFor(std::chrono::milliseconds(300)); // a scrollbar appears slowly
 	EXPECT_EQ(testing::internal::GetCapturedStderr().find("CRITICAL"), std::string::npos);
 }
 

@@ -19,7 +19,7 @@ TEST(TrayIcon, ADoubleClickCountsOnceThoughItArrivesAsTwo)
 	click();
 	EXPECT_EQ(count, 1);
 	const std::chrono::milliseconds longest(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC));
-	(void)loop.RunUntil([] { return false; }, longest + std::chrono::milliseconds(50));
+	loop.RunFor(longest + std::chrono::milliseconds(50));
 	click();
 	EXPECT_EQ(count, 2);
 }

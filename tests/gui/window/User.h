@@ -59,7 +59,7 @@ public:
 				throw std::runtime_error(what + " never came:\n" + m_home.Content("logfile"));
 			}
 			GetMirror().Poll(m_window->GetActivePage());
-			(void)m_loop.RunUntil([] { return false; }, std::chrono::milliseconds(20));
+			m_loop.RunFor(std::chrono::milliseconds(20));
 		}
 	}
 

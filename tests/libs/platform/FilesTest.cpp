@@ -42,11 +42,7 @@ uint64_t DiskBytesOf(const std::string& path)
 void WaitForWaiter(const std::string& path)
 {
 	const std::regex waiter("-> FLOCK .*:" + std::to_string(StatusOf(path).st_ino) + " ");
-	const auto end = std::chrono::steady_clock::now() + PATIENCE;
-	while (!std::regex_search(ReadWholeFile("/proc/locks"), waiter)) {
-		ASSERT_LT(std::chrono::steady_clock::now(), end);
-		std::this_thread::yield();
-	}
+	ASSERT_TRUE(ComesTrue([&] { return std::regex_search(ReadWholeFile("/proc/locks"), waiter); }));
 }
 
 } // namespace

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
-#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -66,11 +65,7 @@ public:
 		const int terminal = m_orvex->GetId();
 		kill(-terminal, SIGINT);
 		EXPECT_EQ(m_orvex->WaitForEnd(), 0) << m_orvex->GetOutput();
-		const auto end = std::chrono::steady_clock::now() + PATIENCE;
-		while (kill(-terminal, 0) == 0 && std::chrono::steady_clock::now() < end) {
-			std::this_thread::sleep_for(std::chrono::milliseconds(10));
-		}
-		return kill(-terminal, 0) != 0;
+		return ComesTrue([terminal] { return kill(-terminal, 0) != 0; });
 	}
 
 	/// The path of a file with settings or records.
@@ -119,11 +114,7 @@ TEST_F(Start, BringsARealRouterForAsLongAsOrvexRuns)
 	const fs::path router = "/proc/" + Between(ReadWholeFile(ann.File("i2pd/i2pd.pid")), "", "\n");
 	EXPECT_EQ(fs::read_symlink(router / "exe"), ann.File("i2pd/i2pd"));
 	ann.EndOrvex();
-	const auto end = std::chrono::steady_clock::now() + PATIENCE;
-	while (fs::exists(router) && std::chrono::steady_clock::now() < end) {
-		std::this_thread::sleep_for(std::chrono::milliseconds(10));
-	}
-	EXPECT_FALSE(fs::exists(router));
+	EXPECT_TRUE(ComesTrue([&] { return !fs::exists(router); }));
 }
 
 TEST_F(Start, DoesNotWaitForARouterThatAnotherStartHasBrought)

@@ -7,6 +7,7 @@
 #include "daemon/transfers/downloads/Downloader.h"
 #include "data/Tag.h"
 #include "support/FullDisk.h"
+#include "support/Patience.h"
 #include "support/SmallDisk.h"
 
 namespace {
@@ -369,9 +370,9 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 	std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // the disk makes the files later than that
 	StartAfterKill([&] {
 		disk.reset();
-		while (!std::filesystem::exists(temp.File("002.part.met.bak"))) { // nobody hears of the files
-			std::this_thread::sleep_for(std::chrono::milliseconds(1));
-		}
+		EXPECT_TRUE(ComesTrue([&] { // nobody hears of the files
+			return std::filesystem::exists(temp.File("002.part.met.bak"));
+		}));
 	});
 	EXPECT_EQ(Queue().GetFileByID(deleted.hash), nullptr);
 	const CPartFile* file = Queue().GetFileByID(stopped.hash);
