@@ -12,9 +12,9 @@
 #include "data/PartSize.h"
 #include "libs/common/Bytes.h"
 
-// A film comes from one daemon, and from eight, to another one, byte for byte and with all its hashes. Beside
-// it the same bytes between two plain clients of the same router: one source must reach half of their speed,
-// and eight no less than one.
+// A film comes from one daemon, and from eight, to another one, byte for byte and with all its hashes. Eight
+// must be no slower than one. Beside it the same bytes between two plain clients show what the router could
+// do.
 
 namespace {
 
