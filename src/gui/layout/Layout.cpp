@@ -5,7 +5,6 @@
 #include <wx/dialog.h>
 #include <wx/notebook.h>
 #include <wx/panel.h>
-#include <wx/scrolwin.h>
 #include <wx/sizer.h>
 #include <wx/splitter.h>
 #include <wx/statbox.h>
@@ -15,6 +14,7 @@
 #include "gui/layout/NoLabel.h"
 #include "gui/layout/Piece.h"
 #include "gui/widgets/DesktopLook.h"
+#include "gui/widgets/ScrolledPage.h"
 
 namespace layout {
 
@@ -233,11 +233,10 @@ class CFrame : public CNoLabel<wxStaticBox> {
 };
 
 /// It scrolls sideways and never up or down, as its lists do that themselves.
-class CWidePart : public wxScrolledWindow {
+class CWidePart : public CScrolledPage {
 public:
 	explicit CWidePart(wxWindow* parent)
-	    : wxScrolledWindow(
-	          parent, wxID_ANY, wxDefaultPosition, wxSize(400, 400)) // its content needs some room
+	    : CScrolledPage(parent, wxID_ANY, wxDefaultPosition, wxSize(400, 400)) // its content needs some room
 	{
 		SetScrollRate(GetCharWidth(), 0);
 	}

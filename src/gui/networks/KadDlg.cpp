@@ -4,7 +4,6 @@
 
 #include <wx/filedlg.h>
 #include <wx/msgdlg.h>
-#include <wx/scrolwin.h>
 #include <wx/textctrl.h>
 
 #include "gui/clients/Clipboard.h"
@@ -14,6 +13,7 @@
 #include "gui/networks/NetworkIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
+#include "gui/widgets/ScrolledPage.h"
 
 namespace {
 
@@ -39,9 +39,9 @@ CI2PAddress ReadDestination(const wxString& text)
 }
 
 /// It scrolls in a window that is too small for it.
-class CKadPage : public wxScrolledWindow {
+class CKadPage : public CScrolledPage {
 public:
-	explicit CKadPage(wxWindow* parent) : wxScrolledWindow(parent)
+	explicit CKadPage(wxWindow* parent) : CScrolledPage(parent)
 	{
 		SetScrollRate(GetCharWidth(), GetCharHeight());
 	}
@@ -50,7 +50,8 @@ private:
 	/// The focus begins in the list, but who is new here needs what stands above it.
 	bool ShouldScrollToChildOnFocus(wxWindow* child) override
 	{
-		return dynamic_cast<CVarkListCtrl*>(child->GetParent()) == nullptr;
+		return dynamic_cast<CVarkListCtrl*>(child->GetParent()) == nullptr &&
+		       CScrolledPage::ShouldScrollToChildOnFocus(child);
 	}
 };
 

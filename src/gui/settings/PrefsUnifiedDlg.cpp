@@ -10,7 +10,6 @@
 #include <wx/listctrl.h>
 #include <wx/msgdlg.h>
 #include <wx/radiobox.h>
-#include <wx/scrolwin.h>
 #include <wx/simplebook.h>
 #include <wx/sizer.h>
 #include <wx/spinctrl.h>
@@ -30,6 +29,7 @@
 #include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
+#include "gui/widgets/ScrolledPage.h"
 
 using P = CPreferences;
 
@@ -221,7 +221,7 @@ wxWindow* PrefsUnifiedDlg::MakePage(const PrefsPage& page)
 {
 	constexpr int SCROLL_STEP = 10;
 	const wxSize aroundPages = FromDIP(wxSize(220, 130));
-	auto* window = new wxScrolledWindow(m_pages);
+	auto* window = new CScrolledPage(m_pages);
 	page.builder(window, m_mirror);
 	window->SetScrollRate(SCROLL_STEP, SCROLL_STEP);
 	AdaptToDesktop(*window, [this, window, aroundPages] {

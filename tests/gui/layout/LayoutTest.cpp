@@ -10,6 +10,7 @@
 #include <wx/valgen.h>
 
 #include "support/EventLoop.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
 
@@ -115,6 +116,25 @@ TEST(Layout, EverythingHasItsRoomWhereALineIsTooLong)
 	PaintAll();
 	EXPECT_TRUE(HasRoomForItsText(window.Get(HINT)));
 	EXPECT_LE(GetPlace(window, LIST).GetBottom(), window.GetFrame().GetScreenRect().GetBottom());
+}
+
+TEST(Layout, APageThatScrollsStaysUnderTheMouseThatClicksIt)
+{
+	EventLoop loop;
+	const TestWindow window([](wxWindow* parent) {
+		auto* page = new wxPanel(parent);
+		FillWidePart(page)({Side({Field(NAME, "Shared files"), Check(UPNP, "Reload them")})});
+		return page;
+	});
+	auto& box = window.Get<wxCheckBox>(UPNP);
+	window.GetFrame().SetClientSize(box.GetPosition().x + 25, 300);
+	PaintAll();
+	window.Get(NAME).SetFocus();
+	PaintAll();
+	const wxPoint place = box.GetScreenPosition();
+	ClickAt(box, {10, box.GetSize().y / 2});
+	EXPECT_TRUE(box.GetValue());
+	EXPECT_EQ(box.GetScreenPosition(), place);
 }
 
 TEST(Layout, AFrameBecomesNarrowAgainWithItsWindow)
