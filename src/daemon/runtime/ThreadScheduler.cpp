@@ -50,6 +50,7 @@ public:
 	bool Terminate(std::chrono::milliseconds patience);
 
 private:
+	void ForgetEndedThreads();
 	void StartThreads();
 	void StartThreads(const wxString& type, Lane& lane);
 	void Entry(const wxString& type, const std::stop_token& stop);
@@ -90,10 +91,21 @@ bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task)
 	return true;
 }
 
+/// Only the oldest ones: while other programs keep the processor busy, a thread of low priority needs a
+/// second for its very last steps, and whoever forgets it waits for them.
+void Scheduler::ForgetEndedThreads()
+{
+	constexpr std::ptrdiff_t KEPT = 16;
+	const auto hasEnded = [](const CVarkThread& thread) { return !thread.IsRunning(); };
+	for (auto count = std::ranges::count_if(m_threads, hasEnded); count > KEPT; --count) {
+		m_threads.erase(std::ranges::find_if(m_threads, hasEnded));
+	}
+}
+
 /// For all that waits: the system may have had no thread for it before.
 void Scheduler::StartThreads()
 {
-	m_threads.remove_if([](const CVarkThread& thread) { return !thread.IsRunning(); });
+	ForgetEndedThreads();
 	for (auto& [type, lane] : m_lanes) {
 		StartThreads(type, lane);
 	}

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <future>
 #include <latch>
 #include <stdexcept>
 
@@ -93,6 +94,18 @@ void WaitForStop(Task& task)
 		std::this_thread::yield();
 	}
 }
+
+/// What a thread does after all of its work.
+struct LastSteps {
+	~LastSteps()
+	{
+		if (run) {
+			run();
+		}
+	}
+	std::function<void()> run;
+};
+thread_local LastSteps lastSteps;
 
 } // namespace
 
@@ -189,4 +202,24 @@ TEST_F(ThreadScheduler, TerminateStopsTheRunningTaskAndDropsTheOthers)
 	CThreadScheduler::Terminate();
 	EXPECT_FALSE(Add("A", "third"));
 	EXPECT_EQ(record.UpTo("exit"), "first exit ");
+}
+
+TEST_F(ThreadScheduler, AThreadThatNeedsLongForItsLastStepsHoldsNobodyUp)
+{
+	std::promise<void> allAdded;
+	std::atomic<bool> hasWaitedInVain{false};
+	CThreadScheduler::Start();
+	Add("A", "slow", 0, [&](Task&) {
+		lastSteps.run = [&] {
+			hasWaitedInVain =
+			    allAdded.get_future().wait_for(std::chrono::seconds(1)) != std::future_status::ready;
+		};
+	});
+	for (const char* const next : {"B", "C", "D", "E", "F"}) {
+		record.UpTo(wxString::Format("last-%c", next[0] - 1).utf8_string());
+		Add(next, "quick");
+	}
+	allAdded.set_value();
+	CThreadScheduler::Terminate();
+	EXPECT_FALSE(hasWaitedInVain);
 }
