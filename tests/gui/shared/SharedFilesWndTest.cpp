@@ -63,9 +63,9 @@ TEST_F(SharedFilesWnd, ACollectionOfVeryManyFilesIsAddedOnlyWhenTheUserSaysSo)
 		links += "ed2k://|file|a|1|" + std::string(32, 'A') + "|/\n";
 	}
 	WriteWholeFile(home.File("a.peldacollection"), links);
-	Show(Files({WithChildren(CECTag(EC_TAG_KNOWNFILE, 1U),
+	Tell({WithChildren(CECTag(EC_TAG_KNOWNFILE, 1U),
 	    {CECTag(EC_TAG_PARTFILE_NAME, "a.peldacollection"), CECTag(EC_TAG_PARTFILE_SIZE_FULL, 1000U),
-	        CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().string())})}));
+	        CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().string())})});
 	list.SelectItems({1});
 	for (const auto& [answer, count] : {std::pair{wxID_NO, 0}, {wxID_YES, 101}}) {
 		const Answers user(answer);
