@@ -126,6 +126,28 @@ TEST_F(DownloadRequests, ManyLinksAreAllTakenAndTheLastIsAnswered)
 	EXPECT_TRUE(server.loop.RunUntil([this] { return Find(2 * COUNT) != nullptr; }));
 }
 
+TEST_F(DownloadRequests, TheNextRequestWaitsForManyLinksAlsoWhenTheyWereDearToRead)
+{
+	CECTag dear(EC_TAG_STRING, "no link");
+	for (unsigned i = 0; i < 60'000; ++i) {
+		CECTag child(EC_TAG_ECID, i);
+		for (unsigned j = 0; j < 5; ++j) {
+			child.AddTag(CECEmptyTag(EC_TAG_ECID));
+		}
+		dear.AddTag(std::move(child));
+	}
+	CECPacket links(EC_OP_ADD_LINK);
+	links.AddTag(std::move(dear));
+	for (unsigned i = 0; i < 1000; ++i) {
+		const std::string hash = std::string(28, '0') + std::to_string(1000 + i);
+		links.AddTag(CECTag(EC_TAG_STRING, "ed2k://|file|a.bin|1000|" + hash + "|/"));
+	}
+	client.Send(links);
+	client.Send(CECPacket(EC_OP_GET_CONNSTATE));
+	EXPECT_EQ(client.Receive().GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(client.Receive().GetOpCode(), EC_OP_DATA);
+}
+
 TEST_F(DownloadRequests, LinksOfARemoteControlThatHasGoneHoldNobodyUpAndSurviveTheEnd)
 {
 	constexpr std::size_t COUNT = 500;
