@@ -13,6 +13,9 @@ using std::chrono::milliseconds;
 
 void CDownloadSources::Add(CUpDownClient& source)
 {
+	if (m_all->empty()) {
+		m_lastSent = source.GetTransfers().Now();
+	}
 	if (m_all.Change().insert(source.GetRef()).second) {
 		source.GetTransfers().network.statistics.AddSourceOrigin(
 		    static_cast<uint8_t>(source.GetSourceFrom()));

@@ -230,6 +230,6 @@ TEST_F(HostileSource, LeavesRoomForThoseWhomKadNames)
 		    file, *peer.transfers.clientlist->FindClientByDest(stranger.GetDest()));
 	}
 	EXPECT_EQ(file.GetSourceCount(), 3U);
-	const NamedSource named{.dest = ScriptedPeer(i2p).GetDest(), .udpDest = {}, .server = {}, .userHash = {}};
+	const NamedSource named{.dest = ScriptedPeer(i2p).GetDest()};
 	EXPECT_EQ(Queue().AddSources(file, {&named, 1}, SourceOrigin::Kad), 1U);
 }

@@ -107,7 +107,7 @@ TEST_F(KadSources, ADownloadThatGetsNothingIsSearchedForHoweverManySayThatTheyHa
 {
 	std::vector<NamedSource> named;
 	for (uint32_t i = 100; i < 160; ++i) {
-		named.push_back({.dest = DestOf(i), .udpDest = {}, .server = {}, .userHash = {}});
+		named.push_back({.dest = DestOf(i)});
 	}
 	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::Kad);
 	for (const CClientRef& source : GetFile().GetSources()) {
@@ -123,8 +123,10 @@ TEST_F(KadSources, ADownloadThatGetsNothingIsSearchedForHoweverManySayThatTheyHa
 TEST_F(KadSources, ThoseWhoOnlyHaveUsWaitMakeRoomForOthersAfterHours)
 {
 	CPreferences::MaxSourcesPerFile = 20;
+	kad.now += 5h;
+	const std::chrono::milliseconds start = transfers.Now();
 	const auto add = [&](uint32_t number) {
-		const NamedSource named{.dest = DestOf(number), .udpDest = {}, .server = {}, .userHash = {}};
+		const NamedSource named{.dest = DestOf(number)};
 		return transfers.downloadqueue->AddSources(GetFile(), {&named, 1}, SourceOrigin::Kad) == 1;
 	};
 	for (uint32_t i = 100; i < 120; ++i) {
@@ -134,7 +136,7 @@ TEST_F(KadSources, ThoseWhoOnlyHaveUsWaitMakeRoomForOthersAfterHours)
 		for (const CClientRef& source : GetFile().GetSources()) {
 			source->Download().SetDownloadState(DS_ONQUEUE);
 		}
-		GetFile().Process(time, true);
+		GetFile().Process(start + time, true);
 		EXPECT_EQ(add(200), time > 3h);
 	}
 }
