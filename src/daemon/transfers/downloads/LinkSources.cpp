@@ -1,5 +1,6 @@
 #include "daemon/transfers/downloads/LinkSources.h"
 
+#include <bit>
 #include <ranges>
 #include <utility>
 
@@ -25,6 +26,14 @@ NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkS
 		source.userHash = {};
 	}
 	return source;
+}
+
+/// A link may name somebody who has never had the file, and all who have read it would call him for weeks: so
+/// he is left alone for longer and longer, up to an hour.
+bool IsTurnOf(unsigned round)
+{
+	constexpr unsigned HOUR = 12;
+	return round < HOUR ? std::has_single_bit(round) : round % HOUR == 0;
 }
 
 } // namespace
@@ -66,12 +75,24 @@ void CLinkSources::Revive()
 		const CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
 		return file == nullptr || !file->IsPartFile();
 	});
-	std::vector<Source> lost = m_sources;
-	std::erase_if(lost, [this](const Source& source) {
+	std::vector<Source> lost;
+	for (Source& source : m_sources) {
 		const CPartFile& file = *m_transfers.downloadqueue->GetFileByID(source.file);
-		return file.GetSourceCount() > 0 || file.IsPaused();
-	});
+		if (file.Sources().GetCurrentCount() > 0) {
+			source.lostRounds = 0;
+		} else if (file.GetSourceCount() == 0 && !file.IsPaused() && IsTurnOf(++source.lostRounds)) {
+			lost.push_back(source);
+		}
+	}
 	Resolve(lost);
+}
+
+void CLinkSources::TryAgainSoon()
+{
+	m_lastTry.reset();
+	for (Source& source : m_sources) {
+		source.lostRounds = 0;
+	}
 }
 
 void CLinkSources::Resolve(const std::vector<Source>& sources)

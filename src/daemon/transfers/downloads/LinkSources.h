@@ -22,12 +22,13 @@ public:
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
 	/// A download runs again: it took nobody while it was stopped.
-	void TryAgainSoon() { m_lastTry.reset(); }
+	void TryAgainSoon();
 
 private:
 	struct Source {
 		CMD4Hash file;
 		CED2KFileLink::LinkSourceEntry entry;
+		unsigned lostRounds = 0; ///< in which the download had no source
 	};
 
 	void Revive();

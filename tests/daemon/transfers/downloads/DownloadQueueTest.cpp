@@ -210,13 +210,27 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
 	const CPartFile& file = WaitForFiles(content);
 	ASSERT_EQ(file.GetSourceCount(), 1U);
-	const CClientRef client = *file.GetSources().begin();
-	peer.transfers.clientlist->AddDeadSource(*client);
-	Queue().DropSource(*client);
-	EXPECT_TRUE(client->IsDeleted());
+	const auto lose = [&] {
+		const CClientRef client = *file.GetSources().begin();
+		peer.transfers.clientlist->AddDeadSource(*client);
+		Queue().DropSource(*client);
+		EXPECT_TRUE(client->IsDeleted());
+	};
+	lose();
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 	Tick(std::chrono::minutes(5));
 	EXPECT_EQ(file.GetSourceCount(), 1U);
+
+	unsigned times = 0;
+	for (std::chrono::minutes time{0}; time < std::chrono::hours(24); time += std::chrono::minutes(5)) {
+		if (file.GetSourceCount() > 0) {
+			lose();
+			++times;
+		}
+		Tick(std::chrono::minutes(5));
+	}
+	EXPECT_GE(times, 24U) << "he may come back";
+	EXPECT_LT(times, 30U) << "the link may lie";
 }
 
 TEST_F(Downloader, TheSourceOfALinkThatHasStartedTheDaemonIsThereAsSoonAsTheFilterIsReady)
