@@ -368,8 +368,8 @@ bool CUploadQueue::MayHaveMore(const CUpDownClient& client) const
 	const auto isFavoured = [](const CUpDownClient& other) {
 		return other.GetFriendSlot() || other.Upload().GetSession()->IsForRelease();
 	};
-	const auto favoured = std::ranges::count_if(
-	    m_uploadinglist, [&](const CClientRef& other) { return isFavoured(*other); });
+	const auto favoured =
+	    std::ranges::count_if(m_uploadinglist, [&](const CClientRef& other) { return isFavoured(*other); });
 	return isFavoured(client) && static_cast<std::size_t>(favoured) <= GetMaxSlots() / 2;
 }
 
@@ -385,12 +385,13 @@ bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
 	if (!m_allowKicking || session == nullptr || client.GetFriendSlot()) {
 		return false;
 	}
-	const milliseconds time = m_transfers.Now() - session->GetStart();
-	const bool isWasted = time > TIME_TO_USE && !session->IsInUse(m_transfers.Now());
 	constexpr double MUCH = 0.75; // of what the slot is meant for
-	const bool isSlow = !session->Takes(MUCH * CPreferences::SlotAllocation, m_transfers.Now());
-	const bool isSpent =
-	    time > (isSlow ? milliseconds(LONGEST_SLOW_SLOT) : LONGEST_SLOT) || session->GetSentBytes() > MOST_BYTES;
+	const milliseconds now = m_transfers.Now();
+	const milliseconds time = now - session->GetStart();
+	const milliseconds longest =
+	    session->Takes(MUCH * CPreferences::SlotAllocation, now) ? LONGEST_SLOT : LONGEST_SLOW_SLOT;
+	const bool isWasted = time > TIME_TO_USE && !session->IsInUse(now);
+	const bool isSpent = time > longest || session->GetSentBytes() > MOST_BYTES;
 	const bool isOver = isWasted || (isSpent && !MayHaveMore(client));
 	m_allowKicking = !isOver;
 	return isOver;
