@@ -1,9 +1,6 @@
 #include "gui/widgets/OScopeCtrl.h"
 
 #include <gtest/gtest.h>
-#include <wx/dcclient.h>
-#include <wx/dcmemory.h>
-#include <wx/image.h>
 
 #include "support/EventLoop.h"
 #include "support/window/Screen.h"
@@ -52,12 +49,7 @@ private:
 	[[nodiscard]] std::vector<int> GetCurve(int column)
 	{
 		m_graph->Refresh();
-		m_graph->Update();
-		const wxSize size = m_graph->GetClientSize();
-		wxBitmap picture(size);
-		wxClientDC from(m_graph);
-		wxMemoryDC(picture).Blit(wxPoint(), size, &from, wxPoint());
-		const wxImage image = picture.ConvertToImage();
+		const wxImage image = TakePicture(*m_graph);
 		std::vector<int> rows;
 		for (int y = TOP; y <= BOTTOM; ++y) {
 			if (wxColour(image.GetRed(column, y), image.GetGreen(column, y), image.GetBlue(column, y)) ==
