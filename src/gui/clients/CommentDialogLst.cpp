@@ -18,7 +18,8 @@ std::vector<CListColumn<FileRatingEntry>> GetColumns()
 	return {
 	    {_("Username"), 130, "", [](const E& e) { return e.userName; }, By(&E::userName)},
 	    {_("File Name"), 130, "", [](const E& e) { return e.fileName; }, By(&E::fileName)},
-	    {_("Rating"), _("Invalid / Corrupt / Fake"), "", [](const E& e) { return GetRatingText(e.rating); }, By(&E::rating)},
+	    {_("Rating"), _("Invalid / Corrupt / Fake"), "", [](const E& e) { return GetRatingText(e.rating); },
+	        By(&E::rating)},
 	    {_("Comment"), 340, "", [](const E& e) { return e.comment; }, By(&E::comment),
 	        [](CListCell& cell, const E& e) { cell.DrawText(e.comment); }},
 	};

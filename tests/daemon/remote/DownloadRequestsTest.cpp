@@ -341,7 +341,8 @@ TEST_F(DownloadRequests, ANewFolderForThemHidesNoneOfTheOldOnes)
 	server.transfers.sharedfiles = std::make_unique<CSharedFileList>(server.transfers);
 	server.transfers.downloadqueue = std::make_unique<CDownloadQueue>(server.transfers);
 	server.transfers.downloadqueue->LoadPartFiles(CPreferences::TempDir);
-	EXPECT_TRUE(server.loop.RunUntil([this] { return !server.transfers.downloadqueue->folders.IsLoading(); }));
+	EXPECT_TRUE(
+	    server.loop.RunUntil([this] { return !server.transfers.downloadqueue->folders.IsLoading(); }));
 	EXPECT_NE(Find(1), nullptr);
 	EXPECT_NE(Find(2), nullptr);
 }

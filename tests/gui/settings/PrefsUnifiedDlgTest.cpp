@@ -180,9 +180,7 @@ TEST_F(PrefsDialog, EnterInTheListOfPagesTakesTheSettings)
 TEST_F(PrefsDialog, SharedFoldersThatTheDaemonDoesNotTakeAreToldAsSuch)
 {
 	Open();
-	daemon.onSet = [&] {
-		daemon.Set(EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_SHARED, 0U));
-	};
+	daemon.onSet = [&] { daemon.Set(EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_SHARED, 0U)); };
 	window.Get<CDirectoryTreeCtrl>(IDW_SHARED_FOLDERS)
 	    .SetSharedDirectories(CSharedFolders({CPath("/films\nand songs")}));
 	Press(IDW_PREFERENCES_OK);

@@ -525,8 +525,7 @@ TEST_F(Downloader, SaysWhereAFileIsWhenTheFolderOfItsCategoryIsAway)
 	const TempDir disk;
 	const CPath films(disk.File("mounted/films"));
 	std::filesystem::create_directories(films.GetNative());
-	ASSERT_TRUE(
-	    settings.Prefs().CreateCategory({.incomingDir = films, .title = "Films", .comment = {}}));
+	ASSERT_TRUE(settings.Prefs().CreateCategory({.incomingDir = films, .title = "Films", .comment = {}}));
 	std::filesystem::remove_all(disk.File("mounted"));
 	const SharedContent content(1000);
 	CPartFile& file = Download(content);
@@ -701,7 +700,8 @@ TEST_F(Downloader, ACorruptPartStillComesFromOneSourceWhenItsHashTreeIsOnlyHears
 		file.GetAICHHashSet().SetStatus(status);
 		content.bytes[ZQBLOCKSIZE] = '!';
 		ReceivePart(file, content, 0);
-		ASSERT_TRUE(TickUntil([&] { return Missing(file) == content.bytes.size() - PARTSIZE + ZQBLOCKSIZE; }));
+		ASSERT_TRUE(
+		    TickUntil([&] { return Missing(file) == content.bytes.size() - PARTSIZE + ZQBLOCKSIZE; }));
 		EXPECT_EQ(file.GetParts().IsCorrupt(0), status == AICHSET_TRUSTED);
 	}
 }

@@ -6,11 +6,12 @@ using namespace std::chrono_literals;
 
 TEST(TransferRate, IsSmoothedOverTenSeconds)
 {
-	for (const auto& [time, expected] : std::vector<std::pair<std::chrono::milliseconds, float>>{
-	         {1s, 1.0F},   // a tenth of the old rate is replaced
-	         {10s, 1.0F},  // all of it
-	         {20s, 0.5F},  //
-	         {5ms, 1.0F}}) // counts as 10 ms: nobody is that fast
+	for (const auto& [time, expected] :
+	    std::vector<std::pair<std::chrono::milliseconds, float>>{
+	        {1s, 1.0F},   // a tenth of the old rate is replaced
+	        {10s, 1.0F},  // all of it
+	        {20s, 0.5F},  //
+	        {5ms, 1.0F}}) // counts as 10 ms: nobody is that fast
 	{
 		CTransferRate rate;
 		rate.Start(100s);
