@@ -71,7 +71,7 @@ void CTransfers::OnSourcesFound(
 
 void CTransfers::OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options)
 {
-	clientlist->CallBack(peer, userHash, options);
+	clientlist->CallForServer(peer, userHash, options);
 }
 
 FoundFileState CTransfers::GetFileState(const CMD4Hash& file) const

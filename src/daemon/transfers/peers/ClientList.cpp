@@ -199,15 +199,27 @@ bool CClientList::IsDeadSource(const CUpDownClient& client) const
 	return m_deadSources.IsDeadSource(client, m_transfers.Now());
 }
 
-void CClientList::CallBack(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
+void CClientList::CallForServer(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
+{
+	if (MayCallForOthers(dest, m_callsForServer)) {
+		Call(dest, userHash, options);
+	}
+}
+
+void CClientList::CallForPeer(const CI2PAddress& dest)
+{
+	if (MayCallForOthers(dest, m_callsForPeers)) {
+		Call(dest, {}, 0);
+	}
+}
+
+bool CClientList::MayCallForOthers(const CI2PAddress& dest, CFrequencyLimit& limit)
 {
 	constexpr std::chrono::minutes PAUSE{10}; // whoever sends thousands of us to somebody would drown him
 	const std::chrono::milliseconds now = m_transfers.Now();
 	std::erase_if(m_calledLately, [&](const auto& call) { return now - call.second >= PAUSE; });
-	if (dest.IsValid() && !m_calledLately.contains(dest) && m_calls.Take(now)) {
-		m_calledLately.emplace(dest, now);
-		Call(dest, userHash, options);
-	}
+	return dest.IsValid() && !m_calledLately.contains(dest) && limit.Take(now) &&
+	       m_calledLately.emplace(dest, now).second;
 }
 
 void CClientList::Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)

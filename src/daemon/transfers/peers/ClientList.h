@@ -59,9 +59,10 @@ public:
 	/// @param userHash what others say of him; empty when they say nothing
 	/// @param options of his obfuscation, see ObfuscationOptions
 	void Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
-	/// The same, for one who can't be called in another way. Strangers may ask for it, so it happens only a
-	/// few times a minute, and to nobody again so soon.
-	void CallBack(const CI2PAddress& dest, const CMD4Hash& userHash = {}, uint8_t options = 0);
+	/// The same for one who can't call us, because our server or a peer has passed on his wish. Strangers may
+	/// ask for it, so it happens only a few times a minute for either, and to nobody again so soon.
+	void CallForServer(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
+	void CallForPeer(const CI2PAddress& dest);
 
 	/// Counts a line about a peer that the user always sees. False when strangers have caused so many that
 	/// more would only fill the disk.
@@ -91,6 +92,7 @@ private:
 	void AddKeys(CUpDownClient& client);
 	void RemoveKeys(CUpDownClient& client);
 	void CleanUpClientList(std::chrono::milliseconds now);
+	[[nodiscard]] bool MayCallForOthers(const CI2PAddress& dest, CFrequencyLimit& limit);
 
 	CTransfers& m_transfers;
 	std::map<uint32_t, CClientRef> m_clientList;
@@ -99,7 +101,8 @@ private:
 	Index m_byUDPDest;
 	std::map<CI2PAddress, TrackedClient> m_trackedClientsList; ///< by where their streams come from
 	CDeadSourceList m_deadSources{CDeadSourceList::GLOBAL_TIME};
-	CFrequencyLimit m_calls{5};                                      ///< for others
+	CFrequencyLimit m_callsForServer{5};
+	CFrequencyLimit m_callsForPeers{5};
 	std::map<CI2PAddress, std::chrono::milliseconds> m_calledLately; ///< for others, and when
 	CFrequencyLimit m_shownLines{1'200};
 	CFrequencyLimit m_shownUnasked{60};

@@ -47,6 +47,6 @@ void OnCallback(CUpDownClient& client, CMemFile& in)
 	file.ToByteArray(hash.data());
 	const CTransfers& transfers = client.GetTransfers();
 	if (transfers.network.own.kadId == node && transfers.FindFile(CMD4Hash(hash.data())) != nullptr) {
-		transfers.clientlist->CallBack(dest);
+		transfers.clientlist->CallForPeer(dest);
 	}
 }

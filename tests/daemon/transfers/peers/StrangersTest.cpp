@@ -98,6 +98,21 @@ TEST(Strangers, AServerCannotHaveUsCallSomebodyAgainAndAgain)
 	    1);
 }
 
+TEST(Strangers, APeerWhoHasUsCallManyLeavesUsFreeToCallForOurServer)
+{
+	DaemonAndStranger net;
+	CClientList& clients = *net.daemon.transfers.clientlist;
+	const EnabledCategory on(LogCategory::Client);
+	const CapturedLog log;
+	for (uint8_t i = 1; i < 9; ++i) {
+		clients.CallForPeer(CI2PAddress::FromBinary(CI2PAddress::Raw{i}));
+	}
+	EXPECT_TRUE(log.Contains("Trying to connect to 5"));
+	EXPECT_FALSE(log.Contains("Trying to connect to 6"));
+	net.daemon.transfers.OnCallbackRequested(CI2PAddress::FromBinary(CI2PAddress::Raw{9}), {}, 0);
+	EXPECT_TRUE(log.Contains("Trying to connect to 9"));
+}
+
 TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
 {
 	DaemonAndStranger net;
