@@ -1,5 +1,6 @@
 // A peer has a corrupt part of a file that we have, and asks which of its blocks are good.
 
+#include <algorithm>
 #include <memory>
 
 #include "daemon/files/KnownFile.h"
@@ -75,14 +76,22 @@ void SendRecoveryData(CUpDownClient& client, const RecoveryRequest& request, con
 	Answer(client, out);
 }
 
+/// All blocks of the file are hashed into one tree.
+std::chrono::microseconds EstimateWork(const CKnownFile& file)
+{
+	return std::chrono::microseconds(CountBlocks(file.GetFileSize()));
+}
+
 /// It was done in the background, and costs him as much as if he had waited for it.
-void Deliver(CUpDownClient& client, const RecoveryRequest& request, const RecoveryData& data)
+/// @param paid what it has cost him before
+void Deliver(CUpDownClient& client, const RecoveryRequest& request, const RecoveryData& data,
+    std::chrono::microseconds paid)
 {
 	const CAccounts::Kind kind =
 	    client.IsConnected() ? client.GetSocket()->GetKind() : CAccounts::Kind::Stream;
 	const std::chrono::milliseconds now = platform::MonotonicNow();
 	CAccounts& accounts = *client.GetTransfers().network.accounts;
-	accounts.AddWork(kind, client.GetUserDest(), data.work, now);
+	accounts.AddWork(kind, client.GetUserDest(), std::max(data.work - paid, std::chrono::microseconds::zero()), now);
 	const CAccounts::Visit visit(accounts, client.GetUserDest(), kind, now);
 	SendRecoveryData(client, request, data);
 }
@@ -113,13 +122,18 @@ void OnAICHRequest(CUpDownClient& client, CMemFile& in)
 		Refuse(client, request.file);
 		return;
 	}
-	const auto answer = [asker = client.weak_from_this(), request](const RecoveryData& data) {
+	const std::chrono::microseconds work = EstimateWork(*file);
+	const auto answer = [asker = client.weak_from_this(), request, work](const RecoveryData& data) {
 		if (const std::shared_ptr<CUpDownClient> still = asker.lock(); still && !still->IsDeleted()) {
-			Deliver(*still, request, data);
+			Deliver(*still, request, data, work);
 		}
 	};
 	if (!CThreadScheduler::AddTask(std::make_unique<CRecoveryDataTask>(client.GetECID(),
 	        file->GetAICHHashSet(), request.part * PARTSIZE, *transfers.aichstore, answer))) {
 		Refuse(client, request.file); // his last request isn't answered yet
+		return;
 	}
+	// Now: else thousands could ask before anybody knows what it costs, and all others would wait for that.
+	transfers.network.accounts->AddWork(
+	    client.GetSocket()->GetKind(), client.GetUserDest(), work, platform::MonotonicNow());
 }

@@ -3,6 +3,7 @@
 
 #include "daemon/transfers/downloads/Downloader.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
+#include "daemon/transfers/uploads/UploadMessages.h"
 #include "daemon/transfers/uploads/UploadSession.h"
 #include "support/CapturedLog.h"
 
@@ -415,6 +416,27 @@ TEST(Uploads, AStrangersQuestionsLeaveMostOfTheLineToFileData)
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return honest.CountReceivedBytes() > 400'000; }));
 	EXPECT_GT(before, 0U);
 	EXPECT_LT(stranger.CountReceivedBytes() - before, 250'000U);
+	daemon.peer.transfers.sharedfiles->RemoveFile(film);
+}
+
+TEST(Uploads, ThousandsCannotAskForDearRecoveryDataBeforeItHasCostTheFirstOneAnything)
+{
+	SharingDaemon daemon;
+	HashedFile hashed = SmallFile("film.iso", 9, 0x01020304, 50'000'000'000);
+	hashed.aichRoot = CAICHHash();
+	CKnownFile film(hashed);
+	daemon.peer.transfers.sharedfiles->SafeAddKnownFile(film);
+	ScriptedDownloader first(daemon, 1);
+	const ScriptedDownloader second(daemon, 2);
+	CMemFile question;
+	question.WriteHash(film.GetFileHash());
+	question.WriteUInt64(0);
+	hashed.aichRoot->Write(question);
+	question.Rewind();
+	OnAICHRequest(first.AtDaemon(), question);
+	EXPECT_GT(daemon.peer.node.network.accounts->GetPause(
+	              CAccounts::Kind::Stream, second.GetDest(), platform::MonotonicNow()),
+	    std::chrono::milliseconds(0));
 	daemon.peer.transfers.sharedfiles->RemoveFile(film);
 }
 
