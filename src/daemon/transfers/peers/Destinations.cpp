@@ -9,6 +9,7 @@
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/PeerMessages.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/RequestedFile.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/utils/UInt128.h"
@@ -46,7 +47,7 @@ void OnCallback(CUpDownClient& client, CMemFile& in)
 	std::array<uint8_t, MD4HASH_LENGTH> hash{};
 	file.ToByteArray(hash.data());
 	const CTransfers& transfers = client.GetTransfers();
-	if (transfers.network.own.kadId == node && transfers.FindFile(CMD4Hash(hash.data())) != nullptr) {
+	if (transfers.network.own.kadId == node && FindRequestedFile(transfers, CMD4Hash(hash.data())) != nullptr) {
 		transfers.clientlist->CallForPeer(dest);
 	}
 }

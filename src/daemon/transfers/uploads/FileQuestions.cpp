@@ -112,7 +112,7 @@ void AnswerFileRequest(CUpDownClient& client, CMemFile& in, bool hasSize)
 void OnSourceQuestion(CUpDownClient& client, CMemFile& in, const SourceQuestion& question)
 {
 	const CMD4Hash hash = ReadOnlyHash(in, "Invalid size (OP_REQUESTSOURCES)");
-	if (CKnownFile* file = client.GetTransfers().FindFile(hash)) {
+	if (CKnownFile* file = FindRequestedFile(client.GetTransfers(), hash)) {
 		client.Upload().SetUploadFileID(file);
 		AnswerSourceRequest(client, *file, question);
 	}

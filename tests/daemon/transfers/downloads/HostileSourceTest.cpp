@@ -233,3 +233,20 @@ TEST_F(HostileSource, LeavesRoomForThoseWhomKadNames)
 	const NamedSource named{.dest = ScriptedPeer(i2p).GetDest()};
 	EXPECT_EQ(Queue().AddSources(file, {&named, 1}, SourceOrigin::Kad), 1U);
 }
+
+TEST_F(HostileSource, LearnsNothingOfASmallDownloadThatHeWasNotAskedFor)
+{
+	const SharedContent content(300'000);
+	const SharedContent other(300'001);
+	ScriptedSource honest(i2p, content);
+	const CClientRef honestThere = Wait(honest, Download(content));
+	ScriptedSource curious(i2p, other);
+	EXPECT_TRUE(curious.Offer(peer, Download(other)).IsLinked());
+	CMemFile question;
+	question.WriteUInt8(4); // its version
+	question.WriteUInt16(0);
+	question.WriteHash(content.hash);
+	curious.Send({question, OP_PELDAPROT, OP_REQUESTSOURCES2});
+	curious.Send(CPacket(OP_PUBLICIP_REQ, 0, OP_PELDAPROT));
+	EXPECT_EQ(curious.CountUntil(OP_ANSWERSOURCES2, OP_PUBLICIP_ANSWER), 0U);
+}
