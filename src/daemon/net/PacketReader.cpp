@@ -17,7 +17,7 @@ std::span<const uint8_t> TakeFront(std::span<const uint8_t>& bytes, std::size_t 
 
 } // namespace
 
-std::optional<CPacket> CPacketReader::Take(std::span<const uint8_t>& bytes)
+std::optional<CPacket> CPacketReader::Take(std::span<const uint8_t>& bytes, uint32_t maxPayload)
 {
 	const std::span<const uint8_t> header = TakeFront(bytes, m_header.size() - m_headerLen);
 	std::ranges::copy(header, m_header.begin() + static_cast<std::ptrdiff_t>(m_headerLen));
@@ -25,7 +25,7 @@ std::optional<CPacket> CPacketReader::Take(std::span<const uint8_t>& bytes)
 	if (m_headerLen < m_header.size()) {
 		return std::nullopt;
 	}
-	const uint32_t size = GetPayloadSize();
+	const uint32_t size = GetPayloadSize(maxPayload);
 	const std::span<const uint8_t> payload = TakeFront(bytes, size - m_body.size());
 	m_body.insert(m_body.end(), payload.begin(), payload.end());
 	if (m_body.size() < size) {
@@ -35,10 +35,10 @@ std::optional<CPacket> CPacketReader::Take(std::span<const uint8_t>& bytes)
 	return CPacket(m_header, std::exchange(m_body, {}));
 }
 
-uint32_t CPacketReader::GetPayloadSize() const
+uint32_t CPacketReader::GetPayloadSize(uint32_t maxPayload) const
 {
 	const auto sizeField = LoadLittleEndian<uint32_t>(&m_header[1]); // the opcode counts as well
-	if (sizeField < 1 || sizeField > MAX_PAYLOAD + 1) {
+	if (sizeField < 1 || sizeField > maxPayload + 1) {
 		throw CInvalidPacket("Impossible packet size");
 	}
 	return sizeField - 1;

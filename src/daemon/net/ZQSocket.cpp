@@ -288,7 +288,7 @@ void CZQSocket::CutIntoPackets(std::span<const uint8_t> bytes)
 	try {
 		while ((m_next || !bytes.empty()) && m_connState != ZQS_CLOSED) {
 			if (!m_next) {
-				m_next = m_reader.Take(bytes);
+				m_next = m_reader.Take(bytes, GetMaxPayload());
 			}
 			if (MustWait()) {
 				m_behind.assign(bytes.begin(), bytes.end());

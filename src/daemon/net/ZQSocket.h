@@ -58,6 +58,8 @@ protected:
 	virtual void OnReceive();
 	/// Most of the file data has gone out.
 	virtual void OnFileDataSent() {}
+	/// How long the next packet may be: the part of it that has come takes memory until the rest does.
+	[[nodiscard]] virtual uint32_t GetMaxPayload() const { return CPacketReader::MAX_PAYLOAD; }
 	/// How long a packet that has come must wait before it is handled, and all behind it.
 	[[nodiscard]] virtual std::chrono::milliseconds GetPauseBefore(const CPacket& /*packet*/) { return {}; }
 	/// What it throws is logged and ends the connection.

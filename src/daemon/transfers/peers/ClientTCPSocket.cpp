@@ -163,6 +163,17 @@ bool CClientTCPSocket::IsInUse() const
 	       m_client->IsChatting() || m_client->IsFriend();
 }
 
+/// Only a list of shared files may be very long, and nobody sends one unasked.
+uint32_t CClientTCPSocket::GetMaxPayload() const
+{
+	constexpr uint32_t LONGEST_QUESTION = 50'000;
+	constexpr uint32_t LONGEST_ANSWER = 500'000; // the hashes of a file, or hundreds of sources
+	if (m_client.IsLinked() && m_client->OwesSharedFiles()) {
+		return CPacketReader::MAX_PAYLOAD;
+	}
+	return GetKind() == CAccounts::Kind::Stream ? LONGEST_QUESTION : LONGEST_ANSWER;
+}
+
 std::chrono::milliseconds CClientTCPSocket::GetPauseBefore(const CPacket& packet)
 {
 	if (IsWanted(packet)) {

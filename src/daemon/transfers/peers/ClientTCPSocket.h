@@ -47,6 +47,7 @@ public:
 protected:
 	void OnConnect() override;
 	void OnFileDataSent() override;
+	[[nodiscard]] uint32_t GetMaxPayload() const override;
 	[[nodiscard]] std::chrono::milliseconds GetPauseBefore(const CPacket& packet) override;
 	void PacketReceived(const CPacket& packet) override;
 	void OnClosed(StreamError reason) override;

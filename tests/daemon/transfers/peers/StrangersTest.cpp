@@ -81,6 +81,16 @@ TEST(Strangers, WhatMakesNoSenseEndsTheConnectionWithItsReason)
 	EXPECT_TRUE(log.Contains("another user hash on the same connection"));
 }
 
+TEST(Strangers, CannotFillTheMemoryWithHalvesOfLongMessages)
+{
+	DaemonAndStranger net;
+	(void)net.Meet(HashOf(7));
+	const std::string whole = std::string(
+	    AsCharacters(MakePacket(OP_EDONKEYPROT, OP_MESSAGE, std::string(1'000'000, 'x')).GetPacket()));
+	net.stranger.Send(whole.substr(0, 1'000));
+	EXPECT_TRUE(net.stranger.WaitForClose());
+}
+
 TEST(Strangers, AServerCannotHaveUsCallSomebodyAgainAndAgain)
 {
 	DaemonAndStranger net;
@@ -184,8 +194,7 @@ TEST(Strangers, LeaveRoomForOurOwnCalls)
 	}
 	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return log.Contains("StopListening"); }));
 	for (const CI2PAddress::Raw& dest : {CI2PAddress::Raw{1}, CI2PAddress::Raw{2}}) {
-		const CClientRef called =
-		    net.daemon.transfers.clientlist->GetClientAt(CI2PAddress::FromBinary(dest));
+		const CClientRef called = net.daemon.transfers.clientlist->GetClientAt(CI2PAddress::FromBinary(dest));
 		EXPECT_TRUE(called->TryToConnect());
 		EXPECT_NE(called->GetSocket(), nullptr);
 	}
