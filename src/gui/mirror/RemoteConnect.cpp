@@ -84,14 +84,14 @@ void CRemoteConnect::Leave()
 }
 
 bool CRemoteConnect::ConnectToCore(
-    const wxString& host, uint16_t port, const wxString& password, bool isOwnDaemon)
+    const wxString& host, uint16_t port, const wxString& password, bool canProve)
 {
 	m_loginMessage = FindLoginFault(host, port, password);
 	if (!m_loginMessage.empty()) {
 		return false;
 	}
 	Leave();
-	m_needsProof = isOwnDaemon || (m_needsProof && host == m_host && port == m_port);
+	m_needsProof = canProve || (m_needsProof && host == m_host && port == m_port);
 	m_host = host;
 	m_port = port;
 	m_password = password;

@@ -38,10 +38,12 @@ public:
 
 	/// Begins a login, whose end comes as news. False when it can't begin: GetLoginMessage says why.
 	/// @param password the digits of its digest
-	/// @param isOwnDaemon it has our version, so it must prove that it knows the password, too. Any other one
+	/// @param canProve the daemon there can prove that it knows the password, too, so it must. Any other one
 	/// must once it has done so: somebody else on its machine may have taken its port.
 	[[nodiscard]] bool ConnectToCore(
-	    const wxString& host, uint16_t port, const wxString& password, bool isOwnDaemon = false);
+	    const wxString& host, uint16_t port, const wxString& password, bool canProve = false);
+	/// Whether the daemon has proved that it knows the password.
+	[[nodiscard]] bool HasProof() const { return m_needsProof && IsConnected(); }
 	[[nodiscard]] const wxString& GetLoginMessage() const { return m_loginMessage; }
 	/// Ends the connection, or the login, for good. There is no more news.
 	void Leave();

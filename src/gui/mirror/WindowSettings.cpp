@@ -28,6 +28,7 @@ void WindowSettings::Load(const wxString& configDir)
 	Add<Cfg_Int<uint16_t>>("/EC/Port", ECPort, 4712);
 	Add<Cfg_Str_Encrypted>("/EC/Password", ECPassword, "");
 	Add<Cfg_Bool>("/EC/ZLIB", ECZlib, true);
+	Add<Cfg_Str>("/EC/Proven", ECProven, "");
 	Add<Cfg_Int<int32_t>>("/Brenor_Preferences/MAIN_X_POS", MainXPos, -1);
 	Add<Cfg_Int<int32_t>>("/Brenor_Preferences/MAIN_Y_POS", MainYPos, -1);
 	Add<Cfg_Int<int32_t>>("/Brenor_Preferences/MAIN_X_SIZE", MainXSize, -1);

@@ -58,6 +58,11 @@ void LogVersion()
 	AddLogLine("");
 }
 
+wxString GetPlace(const CoreLogin& login)
+{
+	return CFormat("%s:%u") % login.host % login.port;
+}
+
 } // namespace
 
 CtarvoRemoteGuiApp::CtarvoRemoteGuiApp(CommandLine commandLine)
@@ -134,7 +139,8 @@ void CtarvoRemoteGuiApp::StartLogin(const CoreLogin& login)
 {
 	m_login = login;
 	AddLogLine(_("Connecting..."), LOG_CONSOLE);
-	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password, m_isOwnDaemon)) {
+	const bool canProve = m_isOwnDaemon || WindowSettings::ECProven == GetPlace(m_login);
+	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password, canProve)) {
 		OnLoginFailed(m_connect->GetLoginMessage());
 	}
 }
@@ -200,6 +206,9 @@ void CtarvoRemoteGuiApp::OnConnectionNews(ConnectionNews news, const wxString& m
 /// The first login is done when the daemon has told its settings, too.
 void CtarvoRemoteGuiApp::OnLoggedIn()
 {
+	if (m_connect->HasProof()) {
+		WindowSettings::ECProven = GetPlace(m_login);
+	}
 	const auto onDone = [this] {
 		if (m_loginDialog != nullptr) {
 			m_loginDialog->EndModal(wxID_OK);

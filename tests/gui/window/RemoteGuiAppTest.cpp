@@ -1,9 +1,12 @@
+#include <array>
 #include <csignal>
 
 #include <gtest/gtest.h>
+#include <wx/socket.h>
 
 #include "daemon/core/Home.h"
 #include "gui/mirror/BadLine.h"
+#include "libs/ec/cpp/Frame.h"
 #include "libs/platform/LockFile.h"
 #include "support/EventLoop.h"
 #include "support/Patience.h"
@@ -51,6 +54,36 @@ public:
 
 private:
 	TempDir m_dir;
+};
+
+/// Listens where the daemon did, and lets in whoever comes.
+class Impostor {
+public:
+	explicit Impostor(uint16_t port)
+	{
+		wxIPV4address address;
+		address.Hostname("127.0.0.1");
+		address.Service(port);
+		m_listener = std::make_unique<wxSocketServer>(address, wxSOCKET_REUSEADDR | wxSOCKET_BLOCK);
+	}
+
+	void WelcomeNext() const
+	{
+		const std::unique_ptr<wxSocketBase> window(m_listener->Accept());
+		ASSERT_TRUE(window);
+		CECPacket salt(EC_OP_AUTH_SALT);
+		salt.AddTag(CECTag(EC_TAG_PASSWORD_SALT, 7U));
+		for (const CECPacket& answer : {salt, CECPacket(EC_OP_AUTH_OK)}) {
+			std::array<uint8_t, 2048> request{};
+			window->SetFlags(wxSOCKET_BLOCK);
+			window->Read(request.data(), request.size());
+			const std::vector<uint8_t> frame = Frame(EC_FLAG_MARKER, answer);
+			window->Write(frame.data(), static_cast<wxUint32>(frame.size()));
+		}
+	}
+
+private:
+	std::unique_ptr<wxSocketServer> m_listener;
 };
 
 const char* const MAIN_WINDOW = "Orvex remote control";
@@ -123,6 +156,24 @@ TEST_F(RemoteGuiApp, EndsWithItsWindowAndLeavesTheDaemon)
 	EXPECT_EQ(window.WaitForEnd(), 0) << window.GetOutput();
 	daemon.SendSignal(SIGTERM);
 	EXPECT_EQ(daemon.WaitForEnd(), 0);
+}
+
+TEST_F(RemoteGuiApp, WhoeverHasTakenThePortOfTheDaemonMeanwhileIsRefused)
+{
+	const std::vector<std::string> login = LogIn(home, port, PASSWORD_DIGEST);
+	Program window("orvexgui", login);
+	window.WaitFor("Ready");
+	CloseOtherWindow(MAIN_WINDOW);
+	EXPECT_EQ(window.WaitForEnd(), 0);
+	daemon.SendSignal(SIGTERM);
+	EXPECT_EQ(daemon.WaitForEnd(), 0);
+
+	const Impostor impostor(static_cast<uint16_t>(std::stoi(port)));
+	Program next("orvexgui", login);
+	impostor.WelcomeNext();
+	CloseOtherWindow("ERROR");
+	EXPECT_EQ(next.WaitForEnd(), 0);
+	EXPECT_NE(next.GetOutput().find("doesn't know your password"), std::string::npos) << next.GetOutput();
 }
 
 TEST_F(RemoteGuiApp, SaysWhyItCantStart)
