@@ -41,8 +41,10 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 	for (int second = 0; second < 600; ++second) {
 		publisher.Publish(static_cast<uint32_t>(kad.now / 1s));
 		const Kademlia::CSearchManager& searches = node.kad.GetSearches();
-		if (second < 6) { // then the first file may have its source
+		if (second < 6) {
 			sources += std::to_string(searches.GetCount(SearchType::StoreFile));
+		}
+		if (second < 3) { // an answer needs two seconds: then the first file may have its source
 			keywords += searches.GetCount(SearchType::StoreKeyword);
 		}
 		kad.Run(1s);
