@@ -211,6 +211,11 @@ TEST_F(ServerWndTest, NewSettingsLeaveTheTabThatIsOpen)
 	}
 }
 
+TEST_F(ServerWndTest, ItsTextIsMarkedByNobodyButTheUser)
+{
+	EXPECT_EQ(window.Get<wxTextCtrl>(IDW_KAD_URL).GetStringSelection(), "") << "others have lost their mark";
+}
+
 TEST_F(ServerWndTest, ALineThatWouldStopTheWindowForSecondsIsCut)
 {
 	mirror.Tell({.log = {"!" + wxString('x', 60'000) + "\n", " the next one\n"}});

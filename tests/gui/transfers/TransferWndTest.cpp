@@ -61,10 +61,10 @@ TEST_F(TransferWnd, ANewDownloadStandsWhereItsNumberBelongs)
 	const auto withNumber = [](uint32_t id, uint16_t number) {
 		return WithChildren(CECTag(EC_TAG_PARTFILE, id), {CECTag(EC_TAG_PARTFILE_PARTMETID, number)});
 	};
-	Tell({withNumber(7, 1)});
+	Tell({withNumber(7, 2)});
 	Tell({CECTag(EC_TAG_PARTFILE, 7U), Download(8, "a.avi")}); // the daemon is still creating its files
-	Tell({CECTag(EC_TAG_PARTFILE, 7U), withNumber(8, 2)});
-	EXPECT_EQ(Rows(), std::vector<RowId>({7, 8}));
+	Tell({CECTag(EC_TAG_PARTFILE, 7U), withNumber(8, 1)}); // that of one which has gone
+	EXPECT_EQ(Rows(), std::vector<RowId>({8, 7}));
 }
 
 TEST_F(TransferWnd, AHiddenPageHearsOfChangesWhenItIsShownAgain)
@@ -237,20 +237,20 @@ TEST_F(TransferWnd, TheUserGoesOnLookingAtHisCategoryWhenAnotherOneGoes)
 	}
 	mirror.Tell({.categories = true});
 	auto& tabs = window.Get<wxNotebook>(IDW_CATEGORY_NOTEBOOK);
-	tabs.SetSelection(3);
-	Tell({Download(7, "b.avi", 3)});
+	tabs.SetSelection(2);
+	Tell({Download(7, "b.avi", 2)});
 
 	const Answers yes(wxID_YES, [&] { // while the question is open
 		categories.RemoveCat(1);
 		mirror.Tell({.categories = true});
 	});
 	ChooseCommand(tabs, IDM_CANCEL);
-	EXPECT_EQ(tabs.GetSelection(), 2);
-	EXPECT_TRUE(tabs.GetPageText(2).StartsWith("Second"));
-	EXPECT_EQ(list.GetCategory(), 2U);
+	EXPECT_EQ(tabs.GetSelection(), 1);
+	EXPECT_TRUE(tabs.GetPageText(1).StartsWith("Mine"));
+	EXPECT_EQ(list.GetCategory(), 1U);
 
 	const CECPacket command = core.Answer(EC_OP_PARTFILE_DELETE, CECPacket(EC_OP_NOOP));
 	const CECTag& meant = command.GetChildren().at(0).GetTagByNameSafe(EC_TAG_CATEGORY);
-	EXPECT_EQ(meant.GetInt(), 3U) << "the daemon sees that this isn't true any more";
-	EXPECT_EQ(meant.GetTagByNameSafe(EC_TAG_CATEGORY_KNOWN_TITLE).GetStringData(), "Second");
+	EXPECT_EQ(meant.GetInt(), 2U) << "the daemon sees that this isn't true any more";
+	EXPECT_EQ(meant.GetTagByNameSafe(EC_TAG_CATEGORY_KNOWN_TITLE).GetStringData(), "Mine");
 }
