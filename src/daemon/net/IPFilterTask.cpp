@@ -87,7 +87,8 @@ void CIPFilterTask::TakeDownload()
 	const CPath download(m_configDir + "ipfilter.download");
 	const std::optional<std::string> text = ReadList(download);
 	if (!text || !IPFilterScanner(*text).Lex()) { // a page that tells of an error, perhaps
-		CPath::RemoveFile(download); // first: whoever reads the log may try another list at once
+		// First: whoever reads the log may try another list at once.
+		CPath::RemoveFile(download);
 		AddLogLine(CFormat(_("The new %s file holds no IP-ranges, aborting update.")) % "ipfilter.dat",
 		    LOG_CRITICAL);
 		m_loaded.isUpdateRefused = true;

@@ -14,8 +14,8 @@ public:
 	static constexpr uint32_t MAX_PAYLOAD = 2'000'000;
 
 	/// Takes bytes away from the front: a packet that they complete, or all of them.
-	/// Throws CInvalidPacket for a size that no packet has, or none that he may send; it is of no use to go on
-	/// then.
+	/// Throws CInvalidPacket for a size that no packet has, or none that he may send; it is of no use to go
+	/// on then.
 	[[nodiscard]] std::optional<CPacket> Take(
 	    std::span<const uint8_t>& bytes, uint32_t maxPayload = MAX_PAYLOAD);
 

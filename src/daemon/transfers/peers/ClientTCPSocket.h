@@ -30,8 +30,8 @@ public:
 	/// Chosen is a friend, somebody with whom the user chats, a source of ours, or somebody with an upload
 	/// slot: there are only so many of them.
 	[[nodiscard]] CAccounts::Kind GetKind() const;
-	/// Something passes, we wait for an answer, or the user wants him to be here. Whoever only waits in a queue,
-	/// his or ours, needs no connection.
+	/// Something passes, we wait for an answer, or the user wants him to be here. Whoever only waits in a
+	/// queue, his or ours, needs no connection.
 	[[nodiscard]] bool IsInUse() const;
 	/// How long it has been here.
 	[[nodiscard]] std::chrono::milliseconds GetAge() const;

@@ -47,7 +47,8 @@ void OnCallback(CUpDownClient& client, CMemFile& in)
 	std::array<uint8_t, MD4HASH_LENGTH> hash{};
 	file.ToByteArray(hash.data());
 	const CTransfers& transfers = client.GetTransfers();
-	if (transfers.network.own.kadId == node && FindRequestedFile(transfers, CMD4Hash(hash.data())) != nullptr) {
+	if (transfers.network.own.kadId == node &&
+	    FindRequestedFile(transfers, CMD4Hash(hash.data())) != nullptr) {
 		transfers.clientlist->CallForPeer(dest);
 	}
 }

@@ -91,7 +91,8 @@ void Deliver(CUpDownClient& client, const RecoveryRequest& request, const Recove
 	    client.IsConnected() ? client.GetSocket()->GetKind() : CAccounts::Kind::Stream;
 	const std::chrono::milliseconds now = platform::MonotonicNow();
 	CAccounts& accounts = *client.GetTransfers().network.accounts;
-	accounts.AddWork(kind, client.GetUserDest(), std::max(data.work - paid, std::chrono::microseconds::zero()), now);
+	accounts.AddWork(
+	    kind, client.GetUserDest(), std::max(data.work - paid, std::chrono::microseconds::zero()), now);
 	const CAccounts::Visit visit(accounts, client.GetUserDest(), kind, now);
 	SendRecoveryData(client, request, data);
 }

@@ -39,7 +39,6 @@ const CPartFile* AsDownload(const CKnownFile& file)
 PartStatus GetPartStatus(const CKnownFile& file)
 {
 	const CPartFile* download = AsDownload(file);
-	return download != nullptr
-	           ? WithPartCount(download->GetParts().GetProved(), file.GetED2KPartCount())
-	           : PartStatus();
+	return download != nullptr ? WithPartCount(download->GetParts().GetProved(), file.GetED2KPartCount())
+	                           : PartStatus();
 }

@@ -104,8 +104,8 @@ private:
 	bool m_isOpen = false;
 	bool m_hasAsked = false;
 	bool m_isForRelease;
-	CMD4Hash m_incompressible;     ///< file whose last packed block was hardly shorter
-	unsigned m_unpackedBlocks = 0; ///< since the last one that was tried
+	CMD4Hash m_incompressible;                 ///< file whose last packed block was hardly shorter
+	unsigned m_unpackedBlocks = 0;             ///< since the last one that was tried
 	std::shared_ptr<CClientCredits> m_credits; ///< pay for the slot, also when he uses them elsewhere by now
 	uint64_t m_sent = 0;
 	std::deque<Sample> m_samples;
