@@ -8,6 +8,7 @@
 #include <string_view>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "kademlia/net/SearchTerm.h"
@@ -33,11 +34,47 @@ struct Match {
 	const CEntry* entry = nullptr;
 	std::size_t name = 0; ///< 0 for the most popular one of the file
 	unsigned turn = UINT_MAX;
-	double trust = 0;      ///< high when many publish it who publish little else
+	double trust = 0; ///< high when many publish it who publish little else
+	uint64_t chance = 0;
 	std::size_t place = 0; ///< in the index: whoever asks for the rest must find the same order
 
 	[[nodiscard]] auto GetOrder() const { return std::tuple(name, turn, -trust, place); }
+	[[nodiscard]] auto GetOrderByChance() const { return std::tuple(name, turn, chance, place); }
 };
+
+/// Nobody can choose the id of a file so that it has a good one, as nobody knows the secret.
+uint64_t GetChance(const CUInt128& file, const CUInt128& secret)
+{
+	uint64_t chance = 0;
+	for (const CUInt128* id : {&secret, &file, &secret}) {
+		for (unsigned chunk = 0; chunk < 4; ++chunk) {
+			chance = (chance ^ id->Get32BitChunk(chunk)) * 0x9E3779B97F4A7C15;
+			chance ^= chance >> 32U;
+		}
+	}
+	return chance;
+}
+
+/// The first of them. A liar with hundreds of destinations has all the trust that he wants, so every other
+/// place goes by chance: he can't hide what others publish.
+CIndexed::Results ChooseMatches(std::vector<Match> matches, std::size_t count)
+{
+	const auto end = static_cast<std::ptrdiff_t>(count);
+	std::vector<Match> byChance = matches;
+	std::ranges::partial_sort(matches, matches.begin() + end, {}, &Match::GetOrder);
+	std::ranges::partial_sort(byChance, byChance.begin() + end, {}, &Match::GetOrderByChance);
+	CIndexed::Results chosen;
+	std::unordered_set<std::size_t> taken;
+	for (std::size_t i = 0; chosen.size() < count; ++i) {
+		for (const Match* match : {&matches[i], &byChance[i]}) {
+			if (taken.insert(match->place).second) {
+				chosen.push_back(match->entry);
+			}
+		}
+	}
+	chosen.resize(count);
+	return chosen;
+}
 
 /// Of all descriptions of a file that meet the condition, one with each of the most popular names. Nobody can
 /// hide a file by giving it another name, and many strangers can't hide its right one.
@@ -183,6 +220,7 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 			match.turn = std::min(match.turn, ++turns[place.publisher]);
 			match.trust += 1.0 / place.publisher->entries;
 		}
+		match.chance = GetChance(key.file, m_firstFile);
 		for (match.name = 0; match.name < names.size(); ++match.name) {
 			match.entry = names[match.name];
 			match.place = matches.size();
@@ -190,12 +228,8 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 		}
 	}
 	const std::size_t wanted = std::min(start + MAX_FOUND_FILES, matches.size());
-	const auto end = matches.begin() + static_cast<std::ptrdiff_t>(wanted);
-	std::ranges::partial_sort(matches, end, {}, &Match::GetOrder);
-	Results results;
-	for (std::size_t i = start; i < wanted; ++i) {
-		results.push_back(matches[i].entry);
-	}
+	Results results = ChooseMatches(std::move(matches), wanted);
+	results.erase(results.begin(), results.begin() + static_cast<std::ptrdiff_t>(std::min(start, wanted)));
 	return results;
 }
 

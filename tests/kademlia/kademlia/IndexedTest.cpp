@@ -76,6 +76,23 @@ TEST(KadIndex, FilesOfManyPublishersComeBeforeThoseOfAFlooder)
 	EXPECT_EQ(Search(index, nullptr, 900).size(), 101);
 }
 
+TEST(KadIndex, ACrowdWithAFileEachHidesNoOthers)
+{
+	unsigned found = 0;
+	for (int node = 0; node < 40; ++node) {
+		CIndexed index;
+		for (uint32_t file = 1; file <= 400; ++file) {
+			index.AddKeyword(KEY, File(file, 1000 + file), NOW);
+		}
+		for (uint32_t other = 0; other < 50; ++other) { // honest people share more than one file
+			index.AddKeyword(CUInt128(6), File(3000 + other, 7), NOW);
+		}
+		index.AddKeyword(KEY, File(2000, 7), NOW);
+		found += static_cast<unsigned>(std::ranges::count(IdsOf(Search(index)), 2000));
+	}
+	EXPECT_GT(found, 5) << "as every third node tells of it";
+}
+
 TEST(KadIndex, WhoeverAsksForTheRestGetsIt)
 {
 	CIndexed index;
