@@ -216,6 +216,21 @@ TEST_F(ServerWndTest, ItsTextIsMarkedByNobodyButTheUser)
 	EXPECT_EQ(window.Get<wxTextCtrl>(IDW_KAD_URL).GetStringSelection(), "") << "others have lost their mark";
 }
 
+TEST_F(ServerWndTest, OnlyAlarmsAreBoldWhateverTheTextSize)
+{
+	mirror.Tell({.log = {" usual\n", "!alarm\n"}});
+	auto& log = window.Get<wxTextCtrl>(IDW_LOG_TEXT);
+	const auto getFont = [&](long position) {
+		wxTextAttr style;
+		log.GetStyle(position, style);
+		return std::pair(style.GetFontSize(), style.GetFontWeight());
+	};
+	const TextSize large(14);
+	EXPECT_TRUE(loop.RunUntil(
+	    [&] { return getFont(log.GetLastPosition() - 1) == std::pair(14, wxFONTWEIGHT_BOLD); }));
+	EXPECT_NE(getFont(0).second, wxFONTWEIGHT_BOLD);
+}
+
 TEST_F(ServerWndTest, ALineThatWouldStopTheWindowForSecondsIsCut)
 {
 	mirror.Tell({.log = {"!" + wxString('x', 60'000) + "\n", " the next one\n"}});

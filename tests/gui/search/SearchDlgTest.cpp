@@ -261,6 +261,14 @@ TEST_F(SearchDlg, OnlyTheRunningSearchInKadIsMarked)
 	EXPECT_TRUE(Title().Contains("!old")) << Title();
 	StartAnother();
 	EXPECT_FALSE(Title().Contains("!")) << Title();
+
+	const auto& tabs = window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS);
+	EXPECT_TRUE(tabs.GetPageText(1).Contains("!old"));
+	constexpr uint32_t ENDED = 0xFFFE;
+	Tell({}); // of the first one
+	mirror.RequestResults();
+	core.Answer(EC_OP_SEARCH_PROGRESS, {EC_OP_SEARCH_PROGRESS, {CECTag(EC_TAG_SEARCH_PROGRESS, ENDED)}});
+	EXPECT_FALSE(tabs.GetPageText(1).Contains("!"));
 }
 
 TEST_F(SearchDlg, OtherSettingsLeaveTheChosenKindOfSearch)

@@ -63,8 +63,25 @@ TEST_F(TransferWnd, ANewDownloadStandsWhereItsNumberBelongs)
 	};
 	Tell({withNumber(7, 2)});
 	Tell({CECTag(EC_TAG_PARTFILE, 7U), Download(8, "a.avi")}); // the daemon is still creating its files
-	Tell({CECTag(EC_TAG_PARTFILE, 7U), withNumber(8, 1)}); // that of one which has gone
+	Tell({CECTag(EC_TAG_PARTFILE, 7U), withNumber(8, 1)});     // that of one which has gone
 	EXPECT_EQ(Rows(), std::vector<RowId>({8, 7}));
+}
+
+TEST_F(TransferWnd, OfTheSelectedDownloadsOnlyThoseAreCancelledWithWhichTheDaemonIsNotBusy)
+{
+	using enum PartFileStatus;
+	std::vector<CECTag> downloads;
+	for (const PartFileStatus status : {Paused, Hashing, Completing, Complete}) {
+		const auto id = static_cast<uint32_t>(status);
+		downloads.push_back(
+		    WithChildren(CECTag(EC_TAG_PARTFILE, id), {CECTag(EC_TAG_PARTFILE_STATUS, uint8_t(status))}));
+	}
+	Tell(downloads);
+	list.SelectItems(Rows());
+	const Answers yes(wxID_YES);
+	ChooseCommand(list, IDM_CANCEL);
+	EXPECT_EQ(yes.texts, std::vector<wxString>({"Are you sure that you wish to delete the selected file?"}));
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_PARTFILE_DELETE}));
 }
 
 TEST_F(TransferWnd, AHiddenPageHearsOfChangesWhenItIsShownAgain)
