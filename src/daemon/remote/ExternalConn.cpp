@@ -35,7 +35,7 @@ ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& 
 	} else if (CPreferences::ECPassword.empty()) {
 		message += "External connections disabled due to empty password!\n";
 		AddLogLine(_("External connections disabled due to empty password!"), LOG_CRITICAL);
-	} else if (Listen()) {
+	} else if (Listen(m_address)) {
 		AddLogLine(GetListenText());
 		message += GetListenText() + "\n";
 	} else {
@@ -48,6 +48,7 @@ ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& 
 		      "change ECPort in orvex.conf."),
 		    LOG_CRITICAL_CONSOLE);
 		message += failure + "\n";
+		ListenElsewhere();
 		m_nextTry.CallAfter(m_connections->times.nextTry);
 	}
 }
@@ -63,13 +64,13 @@ bool ExternalConn::CanListenAt(const wxString& address)
 	return address.empty() || address == "0.0.0.0" || platform::IsOwnAddress(address.utf8_string());
 }
 
-bool ExternalConn::Listen()
+bool ExternalConn::Listen(const wxIPV4address& address)
 {
-	m_server = std::make_unique<wxSocketServer>(m_address, wxSOCKET_REUSEADDR);
-	if (!m_server->IsOk()) {
-		m_server.reset();
+	auto server = std::make_unique<wxSocketServer>(address, wxSOCKET_REUSEADDR);
+	if (!server->IsOk()) {
 		return false;
 	}
+	m_server = std::move(server);
 	m_server->SetEventHandler(*this, EC_SERVER_HANDLER);
 	m_server->SetNotify(wxSOCKET_CONNECTION_FLAG);
 	m_server->Notify(true);
@@ -78,9 +79,21 @@ bool ExternalConn::Listen()
 	return true;
 }
 
+/// Another user of this machine may have the port for days. The user's own window learns from a file where to
+/// find us.
+void ExternalConn::ListenElsewhere()
+{
+	wxIPV4address anyPort;
+	anyPort.Hostname("127.0.0.1");
+	anyPort.Service(0);
+	if (m_addressFile.IsOk() && Listen(anyPort)) {
+		AddLogLine(GetListenText());
+	}
+}
+
 void ExternalConn::ListenAgain()
 {
-	if (Listen()) {
+	if (Listen(m_address)) {
 		AddLogLine(GetListenText(), LOG_CRITICAL_CONSOLE);
 	} else {
 		m_nextTry.CallAfter(m_connections->times.nextTry);

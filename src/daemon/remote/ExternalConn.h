@@ -17,7 +17,8 @@ struct RemoteServices;
 class ExternalConn : public wxEvtHandler {
 public:
 	/// Listens, unless the settings forbid it.
-	/// While another program has the port, it tries again and again.
+	/// While another program has the port, it tries again and again, and listens elsewhere for the user's own
+	/// programs.
 	/// @param message a line about the outcome is added
 	/// @param addressFile tells the user's own programs where it listens, for as long as it does
 	ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,
@@ -38,7 +39,8 @@ public:
 
 private:
 	/// False when the port is taken.
-	bool Listen();
+	bool Listen(const wxIPV4address& address);
+	void ListenElsewhere();
 	void ListenAgain();
 	[[nodiscard]] wxIPV4address GetLocalAddress() const;
 	[[nodiscard]] wxString GetListenText() const;

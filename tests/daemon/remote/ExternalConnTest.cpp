@@ -154,13 +154,20 @@ TEST(ExternalConn, ATakenPortIsTriedAgain)
 	address.Hostname("127.0.0.1");
 	address.Service(server.Port());
 	wxString message;
+	const std::string addressFile = server.settings.File("remoteaddress");
 	const ExternalConn second(
 	    RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers}, address,
-	    message, {.nextTry = 10ms});
+	    message, {.nextTry = 10ms}, CPath(wxString::FromUTF8(addressFile)));
 	EXPECT_TRUE(server.log.Contains("change ECPort in orvex.conf"));
+	const auto readPort = [&] { return std::stoi(ReadWholeFile(addressFile).substr(strlen("127.0.0.1:"))); };
+	const int other = readPort(); // where the user's own window finds the daemon meanwhile
+	EXPECT_NE(other, server.Port());
+	RemoteClient window(server.loop, static_cast<uint16_t>(other));
+	EXPECT_EQ(window.LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
+
 	server.listener.reset();
-	EXPECT_TRUE(
-	    server.loop.RunUntil([&] { return server.log.Lines().back().starts_with("*** TCP socket"); }));
+	EXPECT_TRUE(server.loop.RunUntil([&] { return readPort() == server.Port(); }));
+	EXPECT_EQ(window.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 	EXPECT_EQ(
 	    RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
 }
