@@ -26,7 +26,7 @@ constexpr int EDGES = 20; ///< on both sides of the row
 /// A text that is cut when the window is narrow.
 wxWindow* MakeEventLabel(wxWindow* parent)
 {
-	constexpr int LEAST_LENGTH = 23; ///< in letters
+	constexpr int LEAST_LENGTH = 18; ///< in letters
 	return new wxStaticText(parent, EVENT, _("Loading ..."), wxDefaultPosition,
 	    wxSize(LEAST_LENGTH * parent->GetCharWidth(), wxDefaultCoord),
 	    wxST_NO_AUTORESIZE | wxST_ELLIPSIZE_END);
