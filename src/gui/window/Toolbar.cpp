@@ -89,6 +89,25 @@ wxString NameOfNetworks()
 
 } // namespace
 
+CMainToolbar::CMainToolbar(wxFrame& frame) : m_frame(frame)
+{
+	frame.Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+		event.Skip();
+		m_frame.CallAfter([this] { PlaceArrow(); });
+	});
+}
+
+/// The toolkit's arrow for tools without room appears wherever it was before, also above other tools: it gets
+/// its place only when all is laid out once more.
+void CMainToolbar::PlaceArrow() const
+{
+	static const auto getContent = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
+	static const auto layOutAgain = FindGtkFunction<void (*)(void*)>("gtk_widget_queue_resize");
+	if (m_toolbar != nullptr && getContent != nullptr && layOutAgain != nullptr) {
+		layOutAgain(getContent(m_toolbar->GetHandle()));
+	}
+}
+
 void CMainToolbar::TakeSettings()
 {
 	if (m_isVertical != CPreferences::VerticalToolbar || m_skin != CPreferences::Skin) {

@@ -27,7 +27,7 @@ enum {
 /// The main window's toolbar: a tool for each page, of which one is down, and some more.
 class CMainToolbar {
 public:
-	explicit CMainToolbar(wxFrame& frame) : m_frame(frame) {}
+	explicit CMainToolbar(wxFrame& frame);
 
 	/// Makes the toolbar, which shows what it has shown before.
 	void Create();
@@ -50,6 +50,7 @@ private:
 	void ShowAll();
 	void ShowActionOnTool();
 	void ShowNetworks();
+	void PlaceArrow() const;
 
 	wxFrame& m_frame;
 	wxToolBar* m_toolbar = nullptr; ///< the frame's
