@@ -100,6 +100,18 @@ TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
 	}
 }
 
+TEST_F(ChatWndTest, AFriendGoesOnlyWhenTheUserIsSure)
+{
+	TellFriends({Friend(1, "Anna", Destination(1))});
+	auto& list = window.Get<CFriendListCtrl>(IDW_FRIENDS);
+	list.SelectItems({1});
+	for (const auto& [answer, commands] : {std::pair{wxID_NO, 0U}, {wxID_YES, 1U}}) {
+		const Answers answers(answer);
+		ChooseCommand(list, IDM_FRIEND_REMOVE);
+		EXPECT_EQ(core.GetWaiting().size(), commands);
+	}
+}
+
 TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndTheUserNever)
 {
 	TellFriends({Friend(1, "Anna", Destination(1))});

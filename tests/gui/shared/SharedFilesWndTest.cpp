@@ -75,6 +75,18 @@ TEST_F(SharedFilesWnd, ACollectionOfVeryManyFilesIsAddedOnlyWhenTheUserSaysSo)
 	}
 }
 
+TEST_F(SharedFilesWnd, ALinkNamesTheUserOnlyWhileOthersCanReachHim)
+{
+	Tell({Shared(1, "a", 0)});
+	list.SelectItems({1});
+	for (const unsigned state : {0U, unsigned{EC_STATE_KAD_CONNECTED}}) {
+		TellStatistics({CECTag(EC_TAG_CONNSTATE, state)});
+		const Answers ok(wxID_OK);
+		ChooseCommand(list, IDM_SHARED_LINK_SOURCE);
+		EXPECT_EQ(ok.texts.empty(), state != 0) << "else he reads why not";
+	}
+}
+
 TEST_F(SharedFilesWnd, NumbersAreWholeAtAnyTextSize)
 {
 	CKnownFile file;
