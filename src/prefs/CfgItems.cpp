@@ -63,13 +63,19 @@ void Cfg_Path::SaveToFile(wxConfigBase& config) const
 void Cfg_Path::FollowMove(const CPath& from, const CPath& to)
 {
 	const CPath moved = FindAfterMove(m_value, from, to);
-	if (moved.IsSameDir(m_value) || IsThere(m_value) || !(moved.IsSameDir(m_default) || IsThere(moved))) {
+	if (moved.IsSameDir(m_value)) {
 		return;
 	}
-	AddLogLine(CFormat(_("'%s' is missing. As the settings have moved from '%s' to '%s', '%s' takes its "
-	                     "place.")) %
-	               m_value.GetPrintable() % from.GetPrintable() % to.GetPrintable() % moved.GetPrintable(),
-	    LOG_CRITICAL_CONSOLE);
+	const bool hasCome = m_value.StartsWith(from) && moved.DirExists(); // also when it was copied
+	if (!hasCome && (IsThere(m_value) || !(moved.IsSameDir(m_default) || IsThere(moved)))) {
+		return;
+	}
+	if (!moved.IsSameDir(to)) {
+		AddLogLine(CFormat(_("The settings have come from '%s' to '%s': '%s' takes the place of '%s'.")) %
+		               from.GetPrintable() % to.GetPrintable() % moved.GetPrintable() %
+		               m_value.GetPrintable(),
+		    LOG_CRITICAL_CONSOLE);
+	}
 	m_value = moved;
 }
 

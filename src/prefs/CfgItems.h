@@ -74,7 +74,7 @@ public:
 
 	[[nodiscard]] bool IsBoundTo(const CPath& setting) const { return &setting == &m_value; }
 	void StandIn(const CPath& directory) { m_value = m_standIn = directory; }
-	/// Another one has moved, and this one perhaps with it.
+	/// Another one was moved or copied, and this one perhaps with it.
 	void FollowMove(const CPath& from, const CPath& to);
 
 private:

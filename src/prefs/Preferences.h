@@ -219,9 +219,10 @@ public:
 	/// Adds a setting that only this program has.
 	static void AddConfigItem(std::unique_ptr<Cfg_Base> item);
 	static void LoadAllItems(wxConfigBase& config);
-	/// The configuration folder may have moved since the last start, with its whole home perhaps: a folder of
-	/// the settings that is missing has come along when it is at the new place.
-	static void FollowMove(const wxString& configDir);
+	/// The configuration folder may have come from elsewhere since the last start, with its whole home
+	/// perhaps. Then the folders in it are meant that have come along, and others where they were is nothing.
+	/// @return where it was; not valid when it was here
+	static CPath FollowMove(const wxString& configDir);
 	static void SaveAllItems(wxConfigBase& config);
 	static void ClearConfigItems();
 	/// Writes all settings to the program's configuration file. False when the file could not be written.

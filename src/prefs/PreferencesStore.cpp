@@ -10,6 +10,7 @@
 #include "libs/common/PathText.h"
 #include "libs/common/RandomPool.h"
 #include "prefs/CfgItems.h"
+#include "prefs/DiskQuestion.h"
 #include "prefs/OldKeys.h"
 #include "prefs/Preferences.h"
 
@@ -60,23 +61,28 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 	IsNewcomer = tcpPrivKey.empty();
 }
 
-void CPreferences::FollowMove(const wxString& configDir)
+CPath CPreferences::FollowMove(const wxString& configDir)
 {
 	constexpr const char* KEY = "/General/ConfigDir";
 	wxConfigBase& config = *wxConfigBase::Get();
-	// Where older versions have not stored it, the standard place of the online signature tells it.
-	const wxString stored = config.Read(KEY, config.Read("/Pelda/OSDirectory", wxString()));
-	const CPath from(StripSeparators(CPath::FromUniv(stored).GetRaw(), wxString::trailing));
+	CPath from = CPath::FromUniv(config.Read(KEY, wxString()));
+	if (!from.IsOk()) { // older versions tell it only by the standard place of the online signature
+		const CPath likely = CPath::FromUniv(config.Read("/Pelda/OSDirectory", wxString()));
+		const bool isThere = askDisk(likely, [likely] { return likely.DirExists(); });
+		from = isThere ? CPath() : CPath(StripSeparators(likely.GetRaw(), wxString::trailing));
+	}
 	const CPath to(StripSeparators(configDir, wxString::trailing));
-	if (from.IsOk() && from.GetRaw() != to.GetRaw()) {
-		for (const auto& item : s_CfgItemList) {
-			if (auto* path = dynamic_cast<Cfg_Path*>(item.get())) {
-				path->FollowMove(from, to);
-				path->SaveToFile(config);
-			}
+	config.Write(KEY, CPath::ToUniv(to));
+	if (!from.IsOk() || from.GetRaw() == to.GetRaw()) {
+		return {};
+	}
+	for (const auto& item : s_CfgItemList) {
+		if (auto* path = dynamic_cast<Cfg_Path*>(item.get())) {
+			path->FollowMove(from, to);
+			path->SaveToFile(config);
 		}
 	}
-	config.Write(KEY, CPath::ToUniv(to));
+	return from;
 }
 
 void CPreferences::SaveAllItems(wxConfigBase& config)

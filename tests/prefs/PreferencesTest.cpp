@@ -179,10 +179,11 @@ TEST(Preferences, FoldersFollowAHomeThatHasMoved)
 {
 	Settings settings;
 	const std::string bob = settings.File("bob");
+	const std::string ann = settings.File("ann");
 	fs::create_directories(bob + "/Films");
 	const auto startAt = [&](const std::string& home, const std::string& films) {
-		settings.RestartWith("orvex.conf", "[General]\nConfigDir=/home/ann/.Orvex\n[Pelda]\nTempDir=" + home +
-		                                       "/.Orvex/Temp\nIncomingDir=" + films + "\n");
+		settings.RestartWith("orvex.conf", "[General]\nConfigDir=" + ann + "/.Orvex\n[Pelda]\nTempDir=" +
+		                                       home + "/.Orvex/Temp\nIncomingDir=" + films + "\n");
 		CPreferences::ClearConfigItems();
 		CPreferences::CreateConfigItems(wxString::FromUTF8(bob + "/.Orvex/"));
 		CPreferences::LoadAllItems(*wxConfigBase::Get());
@@ -191,9 +192,14 @@ TEST(Preferences, FoldersFollowAHomeThatHasMoved)
 		settings.Restart();
 		return CPreferences::TempDir.GetNative() + " " + CPreferences::IncomingDir.GetNative();
 	};
-	EXPECT_EQ(startAt("/home/ann", "/home/ann/Films"), bob + "/.Orvex/Temp " + bob + "/Films");
-	EXPECT_EQ(startAt("/media/disk", "/home/ann/Songs"), "/media/disk/.Orvex/Temp /home/ann/Songs")
+	EXPECT_EQ(startAt(ann, ann + "/Films"), bob + "/.Orvex/Temp " + bob + "/Films");
+	EXPECT_EQ(startAt("/media/disk", ann + "/Songs"), "/media/disk/.Orvex/Temp " + ann + "/Songs")
 	    << "only what has come along, or has its standard place there";
+
+	fs::create_directories(bob + "/.Orvex/Temp"); // it was copied
+	fs::create_directories(ann + "/.Orvex/Temp");
+	fs::create_directories(ann + "/Films");
+	EXPECT_EQ(startAt(ann, ann + "/Films"), bob + "/.Orvex/Temp " + ann + "/Films");
 }
 
 TEST(Preferences, WhatAFullDiskRefusedIsSavedLater)

@@ -27,6 +27,7 @@
 #include "daemon/servers/Servers.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadFolders.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
@@ -198,7 +199,9 @@ void CtarvoApp::LoadSettings()
 {
 	CPreferences::CreateConfigItems(m_configDir);
 	CPreferences::LoadAllItems(*wxConfigBase::Get());
-	CPreferences::FollowMove(m_configDir);
+	if (const CPath from = CPreferences::FollowMove(m_configDir); from.IsOk()) {
+		CDownloadFolders::FollowMove(from, m_configDir);
+	}
 	CPreferences::MinToTray &= CPreferences::EnableTrayIcon;
 	if (!wxConfigBase::Get()->HasEntry("/ExternalConnect/ECPort")) {
 		ChooseRemotePort();

@@ -17,6 +17,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/TextFile.h"
+#include "prefs/DiskQuestion.h"
 
 CDownloadFolders::List::List(const CPath& path) : file(path)
 {
@@ -61,6 +62,23 @@ CDownloadFolders::CDownloadFolders(CTransfers& transfers)
     : m_transfers(transfers), m_present(CPath(transfers.configDir + "tempdirs.dat")),
       m_former(CPath(transfers.configDir + "oldtempdirs.dat"))
 {
+}
+
+void CDownloadFolders::FollowMove(const CPath& from, const wxString& configDir)
+{
+	const auto mayBeAway = [](const CPath& folder) {
+		return askDisk(folder, [folder] { return !folder.DirExists(); });
+	};
+	List list(CPath(configDir + "tempdirs.dat"));
+	for (const CPath& folder : std::vector(list.folders)) {
+		const CPath moved = CPath(configDir).JoinPaths(CPath(folder.GetRaw().Mid(from.GetRaw().length())));
+		if (folder.StartsWith(from) && moved.DirExists()) {
+			list.Add(moved);
+			if (!mayBeAway(folder)) { // whoever lives there goes on with it
+				list.Forget(folder);
+			}
+		}
+	}
 }
 
 void CDownloadFolders::Load(const CPath& tempDir)

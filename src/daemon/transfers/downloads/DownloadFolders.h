@@ -15,6 +15,9 @@ struct StoredDownloads;
 class CDownloadFolders {
 public:
 	explicit CDownloadFolders(CTransfers& transfers);
+	/// To be called first when the configuration folder was moved or copied. What has come along of the
+	/// folders in it takes their place.
+	static void FollowMove(const CPath& from, const wxString& configDir);
 
 	/// Has the downloads of earlier runs read, also from folders that were once used for them. Each folder's
 	/// come as soon as its disk has told them.
