@@ -61,6 +61,8 @@ public:
 	[[nodiscard]] bool Takes(double rate, std::chrono::milliseconds now) const;
 	/// He asks for nothing, and others may need the slot more.
 	[[nodiscard]] bool IsIdle(std::chrono::milliseconds now) const;
+	/// A block is read for him that he hasn't got yet.
+	[[nodiscard]] bool HasReadAhead() const { return m_isReading || m_next != nullptr; }
 	/// He has the slot for a file of release priority.
 	[[nodiscard]] bool IsForRelease() const { return m_isForRelease; }
 

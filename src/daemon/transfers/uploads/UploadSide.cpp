@@ -5,16 +5,19 @@
 #include <utility>
 
 #include "daemon/files/KnownFile.h"
+#include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/peers/ClientList.h"
+#include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSession.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -184,12 +187,20 @@ void UploadSide::StartSession()
 	m_session = std::make_unique<UploadSession>(m_client, m_client.GetTransfers().Now());
 }
 
+/// To read and compress a block takes much longer than to ask for it. Whoever takes it pays with the time in
+/// which it goes out to him; others could ask again and again, and give the slot back each time.
 void UploadSide::EndSession()
 {
+	constexpr std::chrono::milliseconds WORK{20};
+	const bool isWasted = m_session->HasReadAhead();
 	m_uploadTime += m_client.GetTransfers().Now() - m_session->GetStart();
 	m_transferredUp += m_session->GetSentBytes();
 	m_session->Close();
 	m_client.GetTransfers().ended.Take(std::move(m_session));
+	if (const CClientTCPSocket* socket = m_client.GetSocket(); isWasted && socket != nullptr) {
+		m_client.GetTransfers().network.accounts->AddWork(
+		    socket->GetKind(), m_client.GetUserDest(), WORK, platform::MonotonicNow());
+	}
 }
 
 uint64_t UploadSide::GetTransferredUp() const

@@ -440,6 +440,28 @@ TEST(Uploads, ThousandsCannotAskForDearRecoveryDataBeforeItHasCostTheFirstOneAny
 	daemon.peer.transfers.sharedfiles->RemoveFile(film);
 }
 
+TEST(Uploads, WhoHasBlocksReadAndGivesTheSlotBackEachTimeHasToWait)
+{
+	constexpr std::size_t FILES = 20;
+	SharingDaemon daemon;
+	for (std::size_t i = 0; i < FILES; ++i) {
+		daemon.Write("song " + std::to_string(i), std::to_string(i));
+	}
+	CSharedFileList& shared = *daemon.peer.transfers.sharedfiles;
+	shared.Reload();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return shared.CopyFileList().size() == FILES; }));
+	ScriptedDownloader peer(daemon, 1);
+	for (const CKnownFile* file : shared.CopyFileList()) {
+		peer.Ask(OP_STARTUPLOADREQ, *file);
+		peer.AskForBlock(*file, {0, 0});
+		peer.Send(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT));
+	}
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		return daemon.peer.node.network.accounts->GetPause(CAccounts::Kind::Stream, peer.GetDest(),
+		           platform::MonotonicNow()) > std::chrono::milliseconds(0);
+	}));
+}
+
 TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 {
 	SharingDaemon daemon;
