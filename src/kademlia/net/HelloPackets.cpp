@@ -202,9 +202,8 @@ void CKademliaUDPListener::Process2BootstrapRequest(const Sender& from)
 	SendPacket(out, KADEMLIA2_BOOTSTRAP_RES, {from.dest, from.key});
 }
 
-void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender& from)
+ContactPtr CKademliaUDPListener::ReadResponder(CMemFile& in, const Sender& from)
 {
-	RequireRequest(from, KADEMLIA2_BOOTSTRAP_REQ, in, "Process2BootstrapResponse");
 	CContact::Identity identity;
 	identity.clientID = in.ReadUInt128();
 	identity.udpDest = from.dest;
@@ -216,19 +215,26 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	if (identity.clientID == CUInt128()) {
 		throw CContact::ContactWithNullClientID(from.dest);
 	}
+	const auto responder = std::make_shared<CContact>(std::move(identity), m_node.GetTime());
+	responder->SetUDPKey(from.key);
+	responder->SetIPVerified(from.hasOurKey);
+	responder->SetReceivedHello();
+	return responder;
+}
+
+void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender& from)
+{
+	RequireRequest(from, KADEMLIA2_BOOTSTRAP_REQ, in, "Process2BootstrapResponse");
+	const ContactPtr responder = ReadResponder(in, from);
 	const uint16_t count = in.ReadUInt16();
 	const bool isFirstAnswer = m_node.routing.GetNumContacts() == 0;
-	const auto sender = std::make_shared<CContact>(std::move(identity), m_node.GetTime());
-	sender->SetUDPKey(from.key);
-	sender->SetIPVerified(from.hasOurKey);
-	sender->SetReceivedHello();
 	// Those on a list to begin with are asked by everybody: they are only kept when they know nobody else.
 	const bool isForBootstrap =
-	    m_node.bootstrap.IsOnList(sender->GetClientID()) && !m_node.routing.GetContact(from.dest);
+	    m_node.bootstrap.IsOnList(responder->GetClientID()) && !m_node.routing.GetContact(from.dest);
 	if ((!isForBootstrap || count == 0) &&
-	    m_node.routing.AddContact(sender, true, m_node.GetTime()) != CRoutingTable::Change::None &&
+	    m_node.routing.AddContact(responder, true, m_node.GetTime()) != CRoutingTable::Change::None &&
 	    !from.hasOurKey) {
-		Ping(*sender); // his answer proves that he is there
+		Ping(*responder); // his answer proves that he is there
 	}
 	unsigned pings = isFirstAnswer ? 0 : 4; // nobody searches with those who have yet to prove themselves
 	for (const ContactPtr& contact : ReadContacts(in, count, CContact::Form::Kad2)) {

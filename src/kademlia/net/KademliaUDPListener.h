@@ -77,6 +77,8 @@ private:
 	void ProcessHelloRequest(CMemFile& in, const Sender& from);
 	void ProcessHelloResponse(CMemFile& in, const Sender& from);
 	void Process2BootstrapRequest(const Sender& from);
+	/// Whoever has answered: his answer begins with what he says of himself.
+	ContactPtr ReadResponder(CMemFile& in, const Sender& from);
 	void Process2BootstrapResponse(CMemFile& in, const Sender& from);
 	void Process2HelloRequest(CMemFile& in, const Sender& from);
 	void Process2HelloResponse(CMemFile& in, const Sender& from);

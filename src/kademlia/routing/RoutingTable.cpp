@@ -14,8 +14,8 @@ namespace {
 
 constexpr int BOOTSTRAP_DEPTH = 5;
 constexpr uint32_t TIME_TO_PROVE = 60;
-constexpr uint32_t SMALL_TIMER_INTERVAL = 60;
-constexpr uint32_t BIG_TIMER_INTERVAL = 3600;
+constexpr uint32_t CHECK_INTERVAL = 60;    ///< of one contact in each region
+constexpr uint32_t REGION_INTERVAL = 3600; ///< between look-ups in the same region
 constexpr uint32_t LOOKUP_PAUSE = 10;
 constexpr uint32_t CONSOLIDATION_INTERVAL = 2700;
 
@@ -216,14 +216,13 @@ CRoutingTable::DueWork CRoutingTable::Process(uint32_t now, uint32_t lastHeard, 
 	DueWork due;
 	const bool isAlone = lastHeard == 0;
 	m_root->ForEachLeaf([&](CRoutingZone& leaf) {
-		if (!isAlone && m_nextLookup <= now && (leaf.m_nextBigTimer <= now || isSilent) &&
-		    leaf.NeedsLookup()) {
+		if (!isAlone && m_nextLookup <= now && (leaf.nextLookup <= now || isSilent) && leaf.NeedsLookup()) {
 			due.toLookUp = leaf.GetRandomId();
-			leaf.m_nextBigTimer = now + BIG_TIMER_INTERVAL;
+			leaf.nextLookup = now + REGION_INTERVAL;
 			m_nextLookup = now + LOOKUP_PAUSE;
 		}
-		if (leaf.m_nextSmallTimer <= now) {
-			leaf.m_nextSmallTimer = now + SMALL_TIMER_INTERVAL;
+		if (leaf.nextCheck <= now) {
+			leaf.nextCheck = now + CHECK_INTERVAL;
 			if (ContactPtr contact = OnSmallTimer(leaf, now, lastHeard)) {
 				due.toPing.push_back(std::move(contact));
 			}

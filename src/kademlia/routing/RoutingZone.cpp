@@ -24,16 +24,16 @@ constexpr uint32_t FIRST_LOOKUP = 10;
 } // namespace
 
 CRoutingZone::CRoutingZone(const CUInt128& ownId, uint32_t now)
-    : m_nextBigTimer(now + FIRST_LOOKUP), m_nextSmallTimer(now), m_ownId(ownId)
+    : nextLookup(now + FIRST_LOOKUP), nextCheck(now), m_ownId(ownId)
 {
 }
 
 CRoutingZone::CRoutingZone(const CRoutingZone& superZone, unsigned side, uint32_t now)
-    : m_nextBigTimer(now + FIRST_LOOKUP), m_nextSmallTimer(now), m_ownId(superZone.m_ownId),
+    : nextLookup(now + FIRST_LOOKUP), nextCheck(now), m_ownId(superZone.m_ownId),
       m_level(superZone.m_level + 1), m_zoneIndex(superZone.m_zoneIndex)
 {
 	m_zoneIndex.ShiftLeft(1).Add(CUInt128(side));
-	m_nextSmallTimer += m_zoneIndex.Get32BitChunk(3); // not all leaves at once
+	nextCheck += m_zoneIndex.Get32BitChunk(3); // not all leaves at once
 }
 
 unsigned CRoutingZone::GetSide(const CUInt128& id) const
@@ -86,7 +86,7 @@ unsigned CRoutingZone::Consolidate(uint32_t now)
 			}
 			half.reset();
 		}
-		m_nextBigTimer = now + FIRST_LOOKUP;
+		nextLookup = now + FIRST_LOOKUP;
 		++joins;
 	}
 	return joins;

@@ -58,8 +58,8 @@ public:
 		}
 	}
 
-	uint32_t m_nextBigTimer;   ///< of a leaf: when an id in it may be looked up again
-	uint32_t m_nextSmallTimer; ///< of a leaf: when the next contact is to be checked
+	uint32_t nextLookup; ///< of a leaf: when an id in it may be looked up again
+	uint32_t nextCheck;  ///< of a leaf: when the next contact is to be checked
 
 private:
 	CRoutingZone(const CRoutingZone& superZone, unsigned side, uint32_t now);
