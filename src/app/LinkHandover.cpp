@@ -78,7 +78,9 @@ void CLinkHandover::AddLinksFromFile(const Receiver& receiver)
 		return;
 	}
 	platform::LockFile lock;
-	(void)lock.Lock(m_lockFile); // better to read without it than never
+	if (lock.TryLock(m_lockFile) == std::errc::resource_unavailable_try_again) {
+		return; // whoever writes there may stand still; after another error it is better to read than never
+	}
 	if (hasLeftOver && !GiveBackTaken()) {
 		LogObstacle(true);
 		return; // it all waits, for some room on the disk perhaps

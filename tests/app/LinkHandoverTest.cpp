@@ -7,6 +7,7 @@
 
 #include "app/InstanceLock.h"
 #include "app/LinkHandover.h"
+#include "libs/platform/LockFile.h"
 #include "support/CapturedLog.h"
 #include "support/TempDir.h"
 
@@ -68,6 +69,19 @@ TEST(LinkHandover, ManyWritersAtOnceLoseNothing)
 	program.Read();
 	EXPECT_EQ(std::set(program.received.begin(), program.received.end()).size(), 50);
 	EXPECT_EQ(program.received.size(), 50);
+}
+
+TEST(LinkHandover, AWriterWhoStandsStillHoldsNobodyUp)
+{
+	Program program;
+	WriteWholeFile(program.dir.File("ED2KLinks"), "|one|/");
+	platform::LockFile writer;
+	ASSERT_FALSE(writer.Lock(program.dir.File("ED2KLinks_lock")));
+	program.Read();
+	EXPECT_TRUE(program.received.empty());
+	writer.Unlock();
+	program.Read();
+	EXPECT_EQ(program.received, (Lines{"|one|/ 0"}));
 }
 
 TEST(LinkHandover, WhatTheReceiverHasNoTimeForComesLaterAndOutlivesAKill)
