@@ -1,6 +1,7 @@
 #include "gui/window/TarvoDlg.h"
 
 #include <gtest/gtest.h>
+#include <wx/stattext.h>
 #include <wx/textctrl.h>
 #include <wx/toolbar.h>
 
@@ -135,9 +136,12 @@ TEST_F(TarvoDlg, OnlyYesEndsTheProgram)
 		EXPECT_EQ(answers.texts.size(), 1);
 		EXPECT_EQ(exits, count);
 	}
+	const Answers no(wxID_NO);
+	window->Close(true);
+	EXPECT_EQ(exits, 2) << "whoever logs out isn't asked";
 	CPreferences::ConfirmExit = false;
 	window->Close();
-	EXPECT_EQ(exits, 2);
+	EXPECT_EQ(exits, 3);
 }
 
 TEST_F(TarvoDlg, AWindowThatOnlyHidesCanAlwaysComeBack)
@@ -229,6 +233,16 @@ TEST_F(TarvoDlg, NothingIsPaintedWhileNothingHappens)
 	paints = 0;
 	loop.RunFor(std::chrono::milliseconds(500));
 	EXPECT_LE(paints, 2);
+}
+
+TEST_F(TarvoDlg, ANarrowFootSaysWhatHasHappenedInPlaceOfWhen)
+{
+	const auto& foot = dynamic_cast<wxStaticText&>(*wxWindow::FindWindowByName("infoLabel", window));
+	for (const wxString& event : {wxString("Ready"), "Downloading " + wxString('x', 200)}) {
+		window->AddLogLine("!2027-01-01 12:00:00: " + event);
+		EXPECT_EQ(foot.GetLabelText().StartsWith("2027"), event == "Ready") << event;
+		EXPECT_TRUE(foot.GetLabelText().EndsWith(event)) << event;
+	}
 }
 
 TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
