@@ -4,6 +4,7 @@
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/runtime/Obstacle.h"
+#include "daemon/transfers/downloads/DownloadFolders.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "data/Tag.h"
 #include "support/FullDisk.h"
@@ -458,6 +459,19 @@ TEST_F(Downloader, AFolderIsForgottenWithItsLastDownload)
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
 	EXPECT_TRUE(TickUntil([&] { return ReadWholeFile(list).empty(); }))
 	    << "a kill would leave a folder whose downloads are missed";
+}
+
+TEST_F(Downloader, ACopiedHomeKeepsToTheFoldersThatWereCopied)
+{
+	const std::string first = temp.File("first");
+	const std::string copy = temp.File("copy");
+	for (const std::string& home : {first, copy}) {
+		std::filesystem::create_directories(home + "/Temp");
+	}
+	const std::string list = copy + "/tempdirs.dat";
+	WriteWholeFile(list, first + "/Temp\n/media/disk\n" + first + "/Other\n");
+	CDownloadFolders::FollowMove(CPath(wxString::FromUTF8(first)), wxString::FromUTF8(copy + "/"));
+	EXPECT_EQ(ReadWholeFile(list), "/media/disk\r\n" + first + "/Other\r\n" + copy + "/Temp");
 }
 
 TEST_F(Downloader, ADownloadComesBackWithTheDiskThatItLiesOn)
