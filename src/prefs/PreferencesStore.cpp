@@ -1,6 +1,7 @@
 // Loads and saves the settings in the configuration file.
 
 #include <algorithm>
+#include <filesystem>
 
 #include <wx/confbase.h>
 
@@ -72,8 +73,15 @@ CPath CPreferences::FollowMove(const wxString& configDir)
 		from = isThere ? CPath() : CPath(StripSeparators(likely.GetRaw(), wxString::trailing));
 	}
 	const CPath to(StripSeparators(configDir, wxString::trailing));
+	const auto isSame = [from, to] { // it may have two names
+		std::error_code error;
+		return std::filesystem::equivalent(from.GetNative(), to.GetNative(), error);
+	};
+	if (from.GetRaw() == to.GetRaw() || (from.IsOk() && askDisk(from, isSame))) {
+		return {};
+	}
 	config.Write(KEY, CPath::ToUniv(to));
-	if (!from.IsOk() || from.GetRaw() == to.GetRaw()) {
+	if (!from.IsOk()) {
 		return {};
 	}
 	for (const auto& item : s_CfgItemList) {

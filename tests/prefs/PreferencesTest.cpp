@@ -200,6 +200,10 @@ TEST(Preferences, FoldersFollowAHomeThatHasMoved)
 	fs::create_directories(ann + "/.Orvex/Temp");
 	fs::create_directories(ann + "/Films");
 	EXPECT_EQ(startAt(ann, ann + "/Films"), bob + "/.Orvex/Temp " + ann + "/Films");
+
+	fs::remove_all(ann);
+	fs::create_directory_symlink(bob, ann); // another name for the same home
+	EXPECT_EQ(startAt(ann, ann + "/Films"), ann + "/.Orvex/Temp " + ann + "/Films");
 }
 
 TEST(Preferences, WhatAFullDiskRefusedIsSavedLater)
