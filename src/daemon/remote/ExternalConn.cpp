@@ -87,6 +87,7 @@ void ExternalConn::ListenElsewhere()
 	anyPort.Hostname("127.0.0.1");
 	anyPort.Service(0);
 	if (m_addressFile.IsOk() && Listen(anyPort)) {
+		m_isElsewhere = true;
 		AddLogLine(GetListenText());
 	}
 }
@@ -94,6 +95,7 @@ void ExternalConn::ListenElsewhere()
 void ExternalConn::ListenAgain()
 {
 	if (Listen(m_address)) {
+		m_isElsewhere = false;
 		AddLogLine(GetListenText(), LOG_CRITICAL_CONSOLE);
 	} else {
 		m_nextTry.CallAfter(m_connections->times.nextTry);
@@ -138,13 +140,16 @@ wxString ExternalConn::GetListenText() const
 void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
 {
 	auto* connection = new CECServerSocket(m_connections);
-	if (m_server->AcceptWith(*connection, false)) {
+	if (!m_server->AcceptWith(*connection, false)) {
+		TurnAway(*connection);
+		AddLogLine(_("ERROR: couldn't accept a new external connection"));
+	} else if (m_isElsewhere && !platform::HasOwnUserAtOtherEnd(connection->GetSocket())) {
+		// whoever has our port could pass on to us what windows tell him there, their login too
+		connection->Kill();
+	} else {
 		platform::KeepAlive(connection->GetSocket()); // many die in silence
 		m_connections->strangerLog.Add(_("New external connection accepted"));
 		CloseOneOfTooManyStrangers();
-	} else {
-		TurnAway(*connection);
-		AddLogLine(_("ERROR: couldn't accept a new external connection"));
 	}
 }
 

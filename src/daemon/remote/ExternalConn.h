@@ -54,6 +54,7 @@ private:
 	const wxIPV4address m_address;
 	const CPath m_addressFile;
 	std::unique_ptr<wxSocketServer> m_server;
+	bool m_isElsewhere = false; ///< another program has our port
 	CLoopTimer m_nextTry{[this] { ListenAgain(); }};
 	platform::File m_spare; // only keeps a file handle for TurnAway
 };

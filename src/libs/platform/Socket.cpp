@@ -10,6 +10,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include "libs/platform/SystemCall.h"
 
@@ -199,6 +200,11 @@ std::optional<uint32_t> GetUserAtOtherEnd(int socket)
 	                     answer.header.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
 	                     answer.found.idiag_state != TCP_LISTEN; // of a port that the other machine uses, too
 	return isFound ? std::optional(answer.found.idiag_uid) : std::nullopt;
+}
+
+bool HasOwnUserAtOtherEnd(int socket)
+{
+	return GetUserAtOtherEnd(socket) == geteuid();
 }
 
 void KeepAlive(int socket)

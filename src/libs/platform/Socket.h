@@ -42,6 +42,8 @@ void EndSending(const Descriptor& socket);
 
 /// Whose program has the other end of a TCP connection, by his number, when it is on this machine.
 [[nodiscard]] std::optional<uint32_t> GetUserAtOtherEnd(int socket);
+/// Whether that is our own user.
+[[nodiscard]] bool HasOwnUserAtOtherEnd(int socket);
 
 /// Asks the other machine, while nothing else is sent, whether it is still there. The connection is lost two
 /// minutes after it has vanished.

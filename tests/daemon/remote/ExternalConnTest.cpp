@@ -164,6 +164,11 @@ TEST(ExternalConn, ATakenPortIsTriedAgain)
 	EXPECT_NE(other, server.Port());
 	RemoteClient window(server.loop, static_cast<uint16_t>(other));
 	EXPECT_EQ(window.LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
+	{
+		const OtherUser neighbour; // may have the port, and pass on the login of a window
+		ByteClient client(server.loop, static_cast<uint16_t>(other));
+		EXPECT_TRUE(!OtherUser::IsHere() || client.IsClosedByPeer());
+	}
 
 	server.listener.reset();
 	EXPECT_TRUE(server.loop.RunUntil([&] { return readPort() == server.Port(); }));
