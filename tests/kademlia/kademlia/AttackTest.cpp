@@ -14,14 +14,6 @@ namespace {
 
 const CUInt128 SUNRISE = Kademlia::KadGetKeywordHash("sunrise");
 
-CMD4Hash HashOf(uint8_t first)
-{
-	CMD4Hash hash;
-	hash[0] = first;
-	hash[15] = 1;
-	return hash;
-}
-
 /// Somebody has published a file with the word in its name.
 void PublishSunrise(TestNetwork& network)
 {

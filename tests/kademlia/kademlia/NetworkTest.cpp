@@ -22,14 +22,6 @@ namespace {
 
 const CI2PAddress STRANGER = DestOf(7);
 
-CMD4Hash HashOf(uint8_t first)
-{
-	CMD4Hash hash;
-	hash[0] = first;
-	hash[15] = 1;
-	return hash;
-}
-
 void Send(TestNetwork& network, const CI2PAddress& from, const CI2PAddress& to, const CMemFile& datagram)
 {
 	const auto bytes = datagram.GetData();

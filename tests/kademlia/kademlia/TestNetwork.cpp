@@ -58,6 +58,14 @@ CI2PAddress DestOf(uint32_t number)
 	return CI2PAddress::FromBinary(raw);
 }
 
+CMD4Hash HashOf(uint8_t number)
+{
+	CMD4Hash hash;
+	hash[0] = number;
+	hash[15] = 1;
+	return hash;
+}
+
 TestNode::TestNode(TestNetwork& all, uint32_t number, const wxString& configDir)
     : network(all.GetStatistics(), {}), kad(network, *this, configDir), m_all(all)
 {
