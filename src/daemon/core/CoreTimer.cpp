@@ -79,7 +79,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 		m_transfers->listensocket->Process();
 	}
 	if (due.statisticsFile) {
-		statistics->Save();
+		statistics->SaveInBackground();
 	}
 	if (due.unsavedChanges) {
 		glob_prefs->SaveTheRest();

@@ -89,7 +89,9 @@ public:
 	void CalculateRates(); ///< every 300 ms
 	/// Every second.
 	void RecordHistory(std::size_t connections, std::size_t kadNodes);
-	/// Every minute and at the end. A failure is logged and tried again by the next call.
+	/// Every minute. A failure is logged and tried again by the next call.
+	void SaveInBackground() { m_file.SaveInBackground(); }
+	/// At the end.
 	void Save() { m_file.Save(); }
 
 	// --- Rates in bytes per second, for any thread

@@ -1,5 +1,6 @@
 #include "daemon/statistics/StatisticsFile.h"
 
+#include <chrono>
 #include <utility>
 
 #include <wx/confbase.h>
@@ -87,8 +88,28 @@ void CStatisticsFile::AddDownloaded(uint64_t bytes)
 
 void CStatisticsFile::Save()
 {
+	FinishWriting();
 	if (m_changed) {
 		m_changed = !Write(m_totals);
+	}
+}
+
+void CStatisticsFile::SaveInBackground()
+{
+	if (m_writer.valid() && m_writer.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) {
+		return; // the disk is busy
+	}
+	FinishWriting();
+	if (std::exchange(m_changed, false)) {
+		m_writer = std::async(
+		    std::launch::async | std::launch::deferred, [this, totals = m_totals] { return Write(totals); });
+	}
+}
+
+void CStatisticsFile::FinishWriting()
+{
+	if (m_writer.valid()) {
+		m_changed |= !m_writer.get();
 	}
 }
 

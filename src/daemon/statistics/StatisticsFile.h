@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <future>
 
 #include "libs/common/Path.h"
 
@@ -25,10 +26,13 @@ public:
 	/// Does nothing when nothing has changed since the last save that worked. The first of several failures
 	/// is logged.
 	void Save();
+	/// The same without waiting for the disk.
+	void SaveInBackground();
 
 private:
 	void Load();
 	void TakeFromConfig(wxConfigBase& config);
+	void FinishWriting();
 	[[nodiscard]] bool Write(const Totals& totals);
 
 	CPath m_path;
@@ -36,4 +40,5 @@ private:
 	bool m_changed = false;
 	bool m_mustKeepOldFile = false; ///< it could not be read
 	bool m_hasFailed = false;       ///< to write it
+	std::future<bool> m_writer;     ///< has the last two until it ends
 };

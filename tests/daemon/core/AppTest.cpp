@@ -9,6 +9,7 @@
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Exceptions.h"
 #include "libs/platform/Background.h"
+#include "support/Patience.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ TEST(App, StatisticsAreSavedEachMinuteAndAtTheEnd)
 	EXPECT_GT(app->statistics->GetUploadRate(), 0);
 	EXPECT_EQ(StoredUploads(app), 0U);
 	app->TickAfter(std::chrono::seconds(59));
-	EXPECT_EQ(StoredUploads(app), 5000U);
+	EXPECT_TRUE(ComesTrue([&] { return StoredUploads(app) == 5000U; }));
 	app->statistics->AddUploadedBytes(1);
 	app.End();
 	EXPECT_EQ(StoredUploads(app), 5001U);
