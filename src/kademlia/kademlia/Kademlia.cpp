@@ -126,7 +126,9 @@ void CKademlia::TendContacts(Node& node, uint32_t now)
 	const bool isAnswered = node.lastContact != 0 && !node.IsSilent();
 	if (m_nextSelfLookup <= now && isAnswered && node.routing.HasVerifiedContact()) {
 		node.searches.FindNode(ownId, true);
-		node.searches.FindNode(GetRandomUint128(), true); // tells how large the network is
+		if (node.mayPublish) {
+			node.searches.FindNode(GetRandomUint128(), true); // tells how large the network is
+		}
 		m_nextSelfLookup = now + m_selfLookupPause;
 		m_selfLookupPause =
 		    std::min(node.mayPublish ? 2 * m_selfLookupPause : m_selfLookupPause, SELF_LOOKUP_INTERVAL);
