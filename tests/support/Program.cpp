@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <cstdio>
+#include <exception>
 #include <fcntl.h>
 #include <functional>
+#include <iostream>
 #include <optional>
 #include <stdexcept>
 #include <sys/prctl.h>
@@ -47,6 +50,7 @@ Answer WaitUntil(
 	dup2(out, STDOUT_FILENO);
 	dup2(out, STDERR_FILENO);
 	execve(arguments[0], arguments.data(), environment.data());
+	perror(arguments[0]);
 	_exit(127);
 }
 
@@ -166,6 +170,10 @@ Program::Program(const std::string& name, std::vector<std::string> arguments, co
 
 Program::~Program()
 {
+	if (std::uncaught_exceptions() > 0) { // a test gives up: perhaps this program says why
+		std::cerr << (HasEnded() ? "A program that had ended wrote:\n" : "A program that still ran wrote:\n")
+		          << GetOutput();
+	}
 	if (m_process != -1) {
 		kill(m_process, SIGKILL);
 		waitpid(m_process, nullptr, 0);
