@@ -28,12 +28,13 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 }
 
 /// How many sources the download may have then. Strangers may name those who don't exist, or come themselves
-/// and have nothing: so they leave room for others. Servers are never asked, and may name some again and
-/// again, also as results of searches.
+/// and have nothing: so they leave room for others. But they may be as many as make the download drop those
+/// who are of no use. Servers are never asked, and may name some again and again, also as results of
+/// searches.
 std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
 {
 	const std::size_t limit = CPreferences::MaxSourcesPerFile;
-	const std::size_t ofStrangers = limit - limit / 4;
+	const std::size_t ofStrangers = limit - limit / 5;
 	const std::size_t count = std::min(file.GetSourceCount(), limit);
 	switch (origin) {
 	case SourceOrigin::LocalServer:

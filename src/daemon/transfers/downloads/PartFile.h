@@ -245,6 +245,7 @@ private:
 	void RememberSenders(std::chrono::milliseconds now);
 	void ProcessSource(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
+	void DropVainSource(std::chrono::milliseconds now);
 	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
 	void ShareSlowBlocks();
 	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <iterator>
 #include <utility>
 
 #include "daemon/net/Network.h"
@@ -55,6 +56,7 @@ void CPartFile::Process(milliseconds now, bool isFullPass)
 	if (!isFullPass) {
 		return;
 	}
+	DropVainSource(now);
 	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_parts.HasHeld(now)); // or something on the way
 	for (const CClientRef& source : std::vector(GetSources().begin(), GetSources().end())) {
 		if (source->Download().GetRequestFile() == this) { // else one before him has made him go
@@ -76,8 +78,8 @@ void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasM
 	DownloadSide& download = source.Download();
 	switch (download.GetDownloadState()) {
 	case DS_ONQUEUE:
-		if ((download.IsRemoteQueueFull() || m_sources.AreVain(now)) && MayDropSource(DROP_PAUSE_FULL, now) &&
-		    HasManySources(GetSourceCount())) { // others have their turn
+		if (download.IsRemoteQueueFull() && MayDropSource(DROP_PAUSE_FULL, now) &&
+		    HasManySources(GetSourceCount())) {
 			m_lastSourceDrop = now;
 			m_transfers.downloadqueue->DropSource(source);
 			return;
@@ -136,6 +138,23 @@ void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds no
 	}
 	if (IsDue(download, REASK_WITHOUT_PARTS, now)) {
 		download.SetDownloadState(DS_NONE);
+	}
+}
+
+/// When none of many has sent anything for hours, one of them makes room for others. Chance chooses him: if
+/// the oldest always went, nobody would keep his place in a long queue until it is our turn.
+void CPartFile::DropVainSource(milliseconds now)
+{
+	if (!m_sources.AreVain(now) || !HasManySources(GetSourceCount()) ||
+	    !MayDropSource(DROP_PAUSE_FULL, now)) {
+		return;
+	}
+	std::vector<CClientRef> waiting;
+	std::ranges::copy_if(GetSources(), std::back_inserter(waiting),
+	    [](const CClientRef& source) { return source->Download().GetDownloadState() == DS_ONQUEUE; });
+	if (!waiting.empty()) {
+		m_lastSourceDrop = now;
+		m_transfers.downloadqueue->DropSource(*waiting[GetRandomUint16() % waiting.size()]);
 	}
 }
 

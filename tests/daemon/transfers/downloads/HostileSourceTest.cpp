@@ -219,17 +219,17 @@ TEST_F(HostileSource, HoldsNoConnectionThatOthersNeedWhileWeWaitInHisQueue)
 
 TEST_F(HostileSource, LeavesRoomForThoseWhomKadNames)
 {
-	CPreferences::MaxSourcesPerFile = 4;
+	CPreferences::MaxSourcesPerFile = 5;
 	const SharedContent content(300'000);
 	CPartFile& file = Download(content);
 	std::deque<ScriptedSource> strangers;
-	for (uint8_t i = 1; i <= 4; ++i) {
+	for (uint8_t i = 1; i <= 5; ++i) {
 		ScriptedSource& stranger = strangers.emplace_back(i2p, content);
 		stranger.Introduce(peer, HashOf(i));
 		Queue().AddConnectedClientAsSource(
 		    file, *peer.transfers.clientlist->FindClientByDest(stranger.GetDest()));
 	}
-	EXPECT_EQ(file.GetSourceCount(), 3U);
+	EXPECT_EQ(file.GetSourceCount(), 4U);
 	const NamedSource named{.dest = ScriptedPeer(i2p).GetDest()};
 	EXPECT_EQ(Queue().AddSources(file, {&named, 1}, SourceOrigin::Kad), 1U);
 }

@@ -141,6 +141,48 @@ TEST_F(KadSources, ThoseWhoOnlyHaveUsWaitMakeRoomForOthersAfterHours)
 	}
 }
 
+TEST_F(KadSources, WhoHasUsWaitForHoursMayKeepHisPlaceThoughOthersCome)
+{
+	CPreferences::MaxSourcesPerFile = 20;
+	uint32_t number = 100;
+	const auto fill = [&] {
+		for (; GetFile().GetSourceCount() < 20; ++number) {
+			const NamedSource named{.dest = DestOf(number)};
+			transfers.downloadqueue->AddSources(GetFile(), {&named, 1}, SourceOrigin::Kad);
+		}
+		for (const CClientRef& source : GetFile().GetSources()) {
+			source->Download().SetDownloadState(DS_ONQUEUE);
+		}
+	};
+	fill();
+	const std::set<CClientRef> first = GetFile().GetSources();
+	for (std::chrono::minutes time = 4h; time < 4h + 40min; time += 2min) {
+		GetFile().Process(kad.now + time, true);
+		EXPECT_EQ(GetFile().GetSourceCount(), 19U);
+		fill();
+	}
+	EXPECT_TRUE(std::ranges::any_of(
+	    first, [this](const CClientRef& source) { return GetFile().GetSources().contains(source); }));
+}
+
+TEST_F(KadSources, AFullQueueMakesRoomForThoseWhomPeersName)
+{
+	CPreferences::MaxSourcesPerFile = 20;
+	uint32_t number = 100;
+	const auto add = [&] {
+		const NamedSource named{.dest = DestOf(number++)};
+		return transfers.downloadqueue->AddSources(GetFile(), {&named, 1}, SourceOrigin::SourceExchange) == 1;
+	};
+	while (add()) {
+	}
+	for (const CClientRef& source : GetFile().GetSources()) {
+		source->Download().SetDownloadState(DS_ONQUEUE);
+		source->Download().SetRemoteQueueFull(true);
+	}
+	GetFile().Process(kad.now, true);
+	EXPECT_TRUE(add());
+}
+
 TEST_F(KadSources, StrangersWhoFillTheIndexOfANodeHideNoSourceThatOthersName)
 {
 	CPreferences::MaxSourcesPerFile = 300;
