@@ -32,7 +32,7 @@ NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkS
 /// he is left alone for longer and longer, up to an hour.
 bool IsTurnOf(unsigned round)
 {
-	constexpr unsigned HOUR = 12;
+	constexpr unsigned HOUR = 12; ///< rounds
 	return round < HOUR ? std::has_single_bit(round) : round % HOUR == 0;
 }
 
@@ -60,6 +60,10 @@ void CLinkSources::Process(milliseconds now)
 	constexpr std::chrono::minutes INTERVAL{5};
 	if (!m_transfers.network.ipfilter->IsReady()) {
 		return; // it blocks everybody, also those of a link that has started the daemon
+	}
+	const bool wasConnected = std::exchange(m_wasConnected, m_transfers.IsConnected());
+	if (m_wasConnected && !wasConnected) {
+		TryAgainSoon(); // perhaps only we were out of reach
 	}
 	if (m_unresolved.empty() && (!m_lastTry || now - *m_lastTry >= INTERVAL)) {
 		m_lastTry = now;

@@ -40,5 +40,6 @@ private:
 	std::vector<Source> m_sources;   ///< of downloads that aren't complete
 	std::deque<Source> m_unresolved; ///< the router is asked for the first one
 	std::optional<std::chrono::milliseconds> m_lastTry;
+	bool m_wasConnected = false; ///< to a server or Kad
 	CLateResults m_lateResults;
 };

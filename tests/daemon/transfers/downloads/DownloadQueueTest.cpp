@@ -231,6 +231,17 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	}
 	EXPECT_GE(times, 24U) << "he may come back";
 	EXPECT_LT(times, 30U) << "the link may lie";
+
+	if (file.GetSourceCount() > 0) {
+		lose();
+	}
+	peer.node.network.own.datagramDest = peer.GetDest();
+	peer.kademlia.Start(peer.transfers.Now());
+	const std::array<uint8_t, 2> ping{OP_KADEMLIAHEADER, KADEMLIA2_PING};
+	peer.kademlia.ProcessPacket({.bytes = ping, .sender = other.GetDest()});
+	ASSERT_TRUE(peer.transfers.IsConnected());
+	Tick();
+	EXPECT_EQ(file.GetSourceCount(), 1U) << "perhaps only we were out of reach";
 }
 
 TEST_F(Downloader, TheSourceOfALinkThatHasStartedTheDaemonIsThereAsSoonAsTheFilterIsReady)
