@@ -198,12 +198,13 @@ bool CDownloadQueue::IsFileExisting(
     const CMD4Hash& hash, uint64_t size, const std::function<void()>& addAgain) const
 {
 	if (const CPartFile* file = GetFileByID(hash); file != nullptr && file->IsPartFile()) {
+		const bool isGoing = file->IsDeletePending();
 		const wxString reason =
-		    file->IsDeletePending()
+		    isGoing
 		        ? _("The file '%s' is still being deleted. Try again when it has gone from the downloads.")
 		        : _("You are already trying to download the file '%s'");
 		wxString text = CFormat(reason) % file->GetFileName().GetPrintable();
-		if (file->GetFileSize() != size) {
+		if (!isGoing && file->GetFileSize() != size) {
 			text +=
 			    ". " + (CFormat(_("But it has another size there (%u bytes instead of %u), and only one of "
 			                      "them is right. If nobody has yours, cancel it first.")) %
