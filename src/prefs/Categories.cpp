@@ -236,6 +236,15 @@ void CPreferences::LoadCats()
 	}
 }
 
+void CPreferences::FollowMoveOfCats(wxConfigBase& config, const CPath& from, const CPath& to)
+{
+	for (std::size_t i = 1; config.HasGroup(Group(i)); ++i) {
+		const wxString key = Group(i) + "/Incoming";
+		const CPath directory = ReadDirectory(config.Read(key, wxString()));
+		config.Write(key, CPath::ToUniv(FindMovedDirectory(directory, from, to, IncomingDir)));
+	}
+}
+
 void CPreferences::SaveCats() const
 {
 	if (m_CatList.empty()) {

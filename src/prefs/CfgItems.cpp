@@ -47,6 +47,25 @@ CPath ReadCfgDirectory(const wxString& stored)
 	return directory.GetRaw() == printable.GetRaw() || IsThere(directory) ? directory : printable;
 }
 
+CPath FindMovedDirectory(const CPath& directory, const CPath& from, const CPath& to, const CPath& standard)
+{
+	const CPath moved = FindAfterMove(directory, from, to);
+	if (moved.IsSameDir(directory)) {
+		return directory;
+	}
+	const bool hasCome = directory.StartsWith(from) && moved.DirExists(); // also when it was copied
+	if (!hasCome && (IsThere(directory) || !(moved.IsSameDir(standard) || IsThere(moved)))) {
+		return directory;
+	}
+	if (!moved.IsSameDir(to)) {
+		AddLogLine(CFormat(_("The settings have come from '%s' to '%s': '%s' takes the place of '%s'.")) %
+		               from.GetPrintable() % to.GetPrintable() % moved.GetPrintable() %
+		               directory.GetPrintable(),
+		    LOG_CRITICAL_CONSOLE);
+	}
+	return moved;
+}
+
 void Cfg_Path::LoadFromFile(const wxConfigBase& config)
 {
 	wxString stored;
@@ -58,25 +77,6 @@ void Cfg_Path::SaveToFile(wxConfigBase& config) const
 	if (!m_standIn.IsOk() || m_value.GetRaw() != m_standIn.GetRaw()) {
 		config.Write(GetKey(), CPath::ToUniv(m_value));
 	}
-}
-
-void Cfg_Path::FollowMove(const CPath& from, const CPath& to)
-{
-	const CPath moved = FindAfterMove(m_value, from, to);
-	if (moved.IsSameDir(m_value)) {
-		return;
-	}
-	const bool hasCome = m_value.StartsWith(from) && moved.DirExists(); // also when it was copied
-	if (!hasCome && (IsThere(m_value) || !(moved.IsSameDir(m_default) || IsThere(moved)))) {
-		return;
-	}
-	if (!moved.IsSameDir(to)) {
-		AddLogLine(CFormat(_("The settings have come from '%s' to '%s': '%s' takes the place of '%s'.")) %
-		               from.GetPrintable() % to.GetPrintable() % moved.GetPrintable() %
-		               m_value.GetPrintable(),
-		    LOG_CRITICAL_CONSOLE);
-	}
-	m_value = moved;
 }
 
 void Cfg_DistantPath::LoadFromFile(const wxConfigBase& config)

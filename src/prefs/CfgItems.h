@@ -64,6 +64,12 @@ public:
 /// stored form.
 [[nodiscard]] CPath ReadCfgDirectory(const wxString& stored);
 
+/// Where a directory is now that another one was moved or copied, and this one perhaps with it. The user reads
+/// of it when it is elsewhere.
+/// @param standard its standard place, which needn't be there yet
+[[nodiscard]] CPath FindMovedDirectory(
+    const CPath& directory, const CPath& from, const CPath& to, const CPath& standard);
+
 /// A directory.
 class Cfg_Path : public Cfg_Tmpl<CPath> {
 public:
@@ -74,8 +80,10 @@ public:
 
 	[[nodiscard]] bool IsBoundTo(const CPath& setting) const { return &setting == &m_value; }
 	void StandIn(const CPath& directory) { m_value = m_standIn = directory; }
-	/// Another one was moved or copied, and this one perhaps with it.
-	void FollowMove(const CPath& from, const CPath& to);
+	void FollowMove(const CPath& from, const CPath& to)
+	{
+		m_value = FindMovedDirectory(m_value, from, to, m_default);
+	}
 
 private:
 	CPath m_standIn;

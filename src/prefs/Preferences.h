@@ -320,6 +320,8 @@ protected:
 	void SetCategories(std::vector<CCategory> categories) { m_CatList = std::move(categories); }
 
 private:
+	static void FollowMoveOfCats(wxConfigBase& config, const CPath& from, const CPath& to);
+	static void FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to);
 	void SaveUserHash();
 	void SaveSharedFolders();
 

@@ -67,12 +67,14 @@ CPath CPreferences::FollowMove(const wxString& configDir)
 	constexpr const char* KEY = "/General/ConfigDir";
 	wxConfigBase& config = *wxConfigBase::Get();
 	CPath from = CPath::FromUniv(config.Read(KEY, wxString()));
-	if (!from.IsOk()) { // older versions tell it only by the standard place of the online signature
-		const CPath likely = CPath::FromUniv(config.Read("/Pelda/OSDirectory", wxString()));
-		const bool isThere = askDisk(likely, [likely] { return likely.DirExists(); });
-		from = isThere ? CPath() : CPath(StripSeparators(likely.GetRaw(), wxString::trailing));
-	}
 	const CPath to(StripSeparators(configDir, wxString::trailing));
+	if (!from.IsOk()) { // older versions tell it only by the standard place of the online signature
+		const wxString signature = CPath::FromUniv(config.Read("/Pelda/OSDirectory", wxString())).GetRaw();
+		const CPath likely(StripSeparators(signature, wxString::trailing));
+		const bool isThere = askDisk(likely, [likely] { return likely.DirExists(); });
+		// The user may have chosen another place, on a disk that is away.
+		from = isThere || likely.GetFullName() != to.GetFullName() ? CPath() : likely;
+	}
 	const auto isSame = [from, to] { // it may have two names
 		std::error_code error;
 		return std::filesystem::equivalent(from.GetNative(), to.GetNative(), error);
@@ -90,6 +92,8 @@ CPath CPreferences::FollowMove(const wxString& configDir)
 			path->SaveToFile(config);
 		}
 	}
+	FollowMoveOfCats(config, from, to);
+	FollowMoveOfSharedFolders(configDir, from, to);
 	return from;
 }
 

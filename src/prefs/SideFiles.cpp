@@ -131,6 +131,24 @@ void CPreferences::ReloadSharedFolders()
 	m_settingsNumber += m_sharedFolders == before ? 0 : 1;
 }
 
+void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to)
+{
+	const CPath path(configDir + "shareddir.dat");
+	CTextFile file;
+	if (!file.Open(path, CTextFile::read)) {
+		return;
+	}
+	std::vector<wxString> lines = file.ReadLines(TextReadSkipEmpty + TextReadSkipComments);
+	const std::vector<wxString> before = lines;
+	for (wxString& line : lines) {
+		line = CPath::ToUniv(FindMovedDirectory(FindSharedFolder(line), from, to, {}));
+	}
+	if (lines != before) {
+		file.Open(path, CTextFile::write);
+		(void)file.WriteLines(lines); // tells when it fails
+	}
+}
+
 bool CPreferences::Save()
 {
 	++m_settingsNumber;

@@ -206,6 +206,30 @@ TEST(Preferences, FoldersFollowAHomeThatHasMoved)
 	EXPECT_EQ(startAt(ann, ann + "/Films"), ann + "/.Orvex/Temp " + ann + "/Films");
 }
 
+TEST(Preferences, SharedFoldersAndThoseOfCategoriesFollowAHomeThatHasMoved)
+{
+	Settings settings;
+	const std::string ann = settings.File("ann");
+	const std::string bob = settings.File("bob");
+	fs::create_directories(bob + "/.Orvex");
+	fs::create_directories(bob + "/Films");
+	WriteWholeFile(bob + "/.Orvex/shareddir.dat", ann + "/Films\n/media/disk\n");
+	settings.RestartWith("orvex.conf", "[General]\nConfigDir=" + ann + "/.Orvex\nCount=1\n[Cat#1]\n" +
+	                                       "Title=films\nIncoming=" + ann + "/Films\n");
+	CPreferences::FollowMove(wxString::FromUTF8(bob + "/.Orvex/"));
+	EXPECT_TRUE(settings.Prefs().SaveTheRest());
+	settings.Restart();
+	EXPECT_EQ(settings.Prefs().GetCategory(1).incomingDir.GetNative(), bob + "/Films");
+	EXPECT_EQ(ReadWholeFile(bob + "/.Orvex/shareddir.dat"), bob + "/Films\r\n/media/disk");
+}
+
+TEST(Preferences, AnAbsentDiskForTheOnlineSignatureIsNoMove)
+{
+	Settings settings;
+	settings.RestartWith("orvex.conf", "[Pelda]\nOSDirectory=/media/disk/signature\n");
+	EXPECT_FALSE(CPreferences::FollowMove(wxString::FromUTF8(settings.File(""))).IsOk());
+}
+
 TEST(Preferences, WhatAFullDiskRefusedIsSavedLater)
 {
 	Settings settings;
