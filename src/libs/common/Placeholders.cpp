@@ -1,6 +1,8 @@
 #include "libs/common/Placeholders.h"
 
 #include <algorithm>
+#include <array>
+#include <string_view>
 
 namespace {
 
@@ -11,30 +13,32 @@ Placeholders::const_iterator FindAt(std::size_t at, const wxString& text, const 
 	    values, [&](const auto& value) { return text.compare(at, value.first.size(), value.first) == 0; });
 }
 
+bool IsShell(const wxString& word)
+{
+	constexpr std::array<std::string_view, 10> SHELLS{
+	    "ash", "bash", "csh", "dash", "fish", "ksh", "mksh", "sh", "tcsh", "zsh"};
+	return std::ranges::find(SHELLS, word.AfterLast('/').utf8_string()) != SHELLS.end();
+}
+
 /// Whether a shell reads the next word: behind "sh -c", "bash -lc" and the like, and xterm gives its own
 /// shell a command that is a single word.
 bool IsScriptNext(const std::vector<wxString>& before, bool isLast)
 {
-	const auto runs = [&before](const char* program) {
-		return std::ranges::any_of(
-		    before, [program](const wxString& word) { return word.EndsWith(program); });
-	};
+	const auto isTerminal = [](const wxString& word) { return word.EndsWith("xterm"); };
 	const wxString option = before.empty() ? wxString() : before.back();
-	return (option.Matches("-*c") && !option.StartsWith("--") && runs("sh")) ||
-	       (option == "-e" && isLast && runs("xterm"));
+	return (option.Matches("-*c") && !option.StartsWith("--") && std::ranges::any_of(before, IsShell)) ||
+	       (option == "-e" && isLast && std::ranges::any_of(before, isTerminal));
 }
 
-/// Shells read variables in double quotes as they are, and none in single ones.
+/// All shells read a variable in double quotes as it is. So it gets its own, between two parts of the user's.
 wxString FillInScript(const wxString& script, const Placeholders& values)
 {
 	wxString result;
 	wxUniChar quote = 0; ///< the open one
 	for (std::size_t at = 0; at < script.size();) {
 		if (const auto match = FindAt(at, script, values); match != values.end()) {
-			const wxString variable = "${" + match->first.substr(1) + "}";
-			const wxString before = quote == '\'' ? "'\"" : quote == '"' ? "" : "\"";
-			const wxString after = quote == '\'' ? "\"'" : before;
-			result += before + variable + after;
+			const wxString user = quote == 0 ? wxString() : wxString(quote);
+			result += user + "\"$" + match->first.substr(1) + "\"" + user;
 			at += match->first.size();
 			continue;
 		}

@@ -12,9 +12,10 @@ TEST(Preview, AFileIsOneArgumentWhateverItsName)
 	         {"p --title=%PARTNAME %PARTFILE", {"p", "--title=-x.avi", file.path}},
 	         {"p %PARTNAME", {"p", "./-x.avi"}},
 	         {"sh -c 'p \"$file\"'",
-	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "sh", "-c", "p \"${PARTFILE}\""}},
+	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "sh", "-c", "p \"\"\"$PARTFILE\"\"\""}},
+	         {"finish.sh -c $file", {"finish.sh", "-c", file.path}},
 	         {"xterm -e 'p -x $file'",
-	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "xterm", "-e", "p -x \"${PARTFILE}\""}},
+	             {"env", "PARTFILE=" + file.path, "PARTNAME=-x.avi", "xterm", "-e", "p -x \"$PARTFILE\""}},
 	         {"xterm -e p $file", {"xterm", "-e", "p", file.path}},
 	     }) {
 		EXPECT_EQ(GetPreviewCommand(command, file), arguments) << command;
