@@ -166,7 +166,7 @@ void CECServerSocket::OnReplied(const CECPacket& reply, bool isQueued)
 void CECServerSocket::OnHandled(std::chrono::microseconds work)
 {
 	constexpr std::chrono::milliseconds SHORT{25}; // as long as a part of the lists for our own window takes
-	if (work > SHORT && !m_isLost && m_links.empty()) { // links have pauses of their own
+	if (work > SHORT && !m_isLost && !IsInputHeld()) { // else links or a password have pauses of their own
 		const auto others = std::ranges::count_if(m_connections->sockets,
 		    [](const CECServerSocket* socket) { return socket->m_restTimer.IsRunning(); });
 		HoldInput();

@@ -41,6 +41,7 @@ public:
 
 	/// Reads no further packet until ReleaseInput.
 	void HoldInput() { m_isInputHeld = true; }
+	[[nodiscard]] bool IsInputHeld() const { return m_isInputHeld; }
 	void ReleaseInput();
 
 	// for the stream's events
