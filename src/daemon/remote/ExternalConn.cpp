@@ -18,6 +18,7 @@ namespace {
 
 constexpr int EC_SERVER_HANDLER = 1000;
 constexpr std::size_t MAX_STRANGERS = 300; // more than one who has all addresses of a small network
+constexpr int MAX_WAITING = 64;            // the toolkit has room for five
 constexpr const char* SPARE_FILE = "/dev/null";
 
 } // namespace
@@ -71,6 +72,7 @@ bool ExternalConn::Listen(const wxIPV4address& address)
 		return false;
 	}
 	m_server = std::move(server);
+	platform::SetMaxWaiting(m_server->GetSocket(), MAX_WAITING);
 	m_server->SetEventHandler(*this, EC_SERVER_HANDLER);
 	m_server->SetNotify(wxSOCKET_CONNECTION_FLAG);
 	m_server->Notify(true);

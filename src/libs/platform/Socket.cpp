@@ -165,6 +165,11 @@ Descriptor SendDatagrams(const std::string& host, uint16_t port, std::error_code
 	return sender;
 }
 
+void SetMaxWaiting(int listener, int count)
+{
+	listen(listener, count);
+}
+
 std::optional<uint32_t> GetUserAtOtherEnd(int socket)
 {
 	struct {

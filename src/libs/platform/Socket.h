@@ -40,6 +40,9 @@ void EndSending(const Descriptor& socket);
 /// Send gives the datagrams to that port, whether anybody is there or not. The host is an IPv4 address.
 [[nodiscard]] Descriptor SendDatagrams(const std::string& host, uint16_t port, std::error_code& error);
 
+/// How many callers may wait until a listener accepts them. Whoever finds no room comes back after a second.
+void SetMaxWaiting(int listener, int count);
+
 /// Whose program has the other end of a TCP connection, by his number, when it is on this machine.
 [[nodiscard]] std::optional<uint32_t> GetUserAtOtherEnd(int socket);
 /// Whether that is our own user.

@@ -8,6 +8,7 @@
 #include "RemoteClient.h"
 #include "RemoteServer.h"
 #include "libs/platform/Clock.h"
+#include "libs/platform/Socket.h"
 #include "support/DescriptorLimit.h"
 #include "support/OtherUser.h"
 
@@ -255,6 +256,19 @@ TEST(ExternalConn, DearRequestsLeaveHalfOfTheTimeToOthers)
 	}
 	const std::chrono::microseconds work = platform::ThreadTime() - workBefore;
 	EXPECT_GE(platform::MonotonicNow() - start, work * 3 / 2) << work.count(); // the last one is just over
+}
+
+TEST(ExternalConn, ManyWhoComeAtOnceNeedntComeAgain)
+{
+	const RemoteServer server; // busy with something else
+	std::vector<platform::Descriptor> callers;
+	const auto start = platform::MonotonicNow();
+	for (int i = 0; i < 30; ++i) {
+		std::error_code error;
+		callers.push_back(platform::ConnectToLoopback(server.Port(), error));
+		EXPECT_FALSE(error) << error.message();
+	}
+	EXPECT_LT(platform::MonotonicNow() - start, 1s);
 }
 
 TEST(ExternalConn, WithoutAFreeFileHandleACallerIsTurnedAwayOnce)
