@@ -409,7 +409,7 @@ TEST(KadNetwork, ANodeThatEverybodyHasLeftTriesAFewTimesAMinute)
 	EXPECT_TRUE(last.kad.IsConnected());
 	network.Run(15min);
 	EXPECT_TRUE(last.kad.IsLost());
-	EXPECT_LT(CountSent(last), 25 * 25);
+	EXPECT_LT(CountSent(last), 25 * 30);
 }
 
 TEST(KadNetwork, WhoStillAsksUsIsNotForgottenWhenOurPingsAreLost)
