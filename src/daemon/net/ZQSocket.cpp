@@ -170,6 +170,12 @@ bool CZQSocket::NeedsFileData() const
 	return m_queue.GetWaitingPayload() < READ_AHEAD;
 }
 
+bool CZQSocket::HasControl() const
+{
+	const std::scoped_lock lock(m_sendMutex);
+	return m_queue.HasControl();
+}
+
 std::size_t CZQSocket::GetWaitingControl() const
 {
 	const std::scoped_lock lock(m_sendMutex);

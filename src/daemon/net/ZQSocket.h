@@ -34,6 +34,8 @@ public:
 	void ClearStandardQueue();
 	/// What was sent since the last call.
 	[[nodiscard]] SentBytes TakeSentBytes();
+	/// Something that isn't file data waits for the other side, or is on its way there.
+	[[nodiscard]] bool HasControl() const;
 	/// Bytes of control packets that wait: somebody who asks for much and takes nothing makes them grow.
 	[[nodiscard]] std::size_t GetWaitingControl() const;
 

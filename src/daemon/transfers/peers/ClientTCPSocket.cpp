@@ -28,6 +28,8 @@ namespace {
 constexpr std::chrono::minutes TIME_OUT{6};
 constexpr std::chrono::minutes CHAT_TIME_OUT = 2 * TIME_OUT;
 constexpr std::chrono::minutes HELLO_TIME_OUT{2};
+/// Until everything has gone out that isn't file data. A few bytes now and then keep no answer in our memory.
+constexpr std::chrono::minutes FETCH_TIME_OUT{20};
 /// For somebody whom we call. Routers open a stream also to nobody.
 constexpr std::chrono::minutes CALL_TIME_OUT{1};
 /// Two who call each other at the same time know it by then.
@@ -108,10 +110,13 @@ void CClientTCPSocket::CheckTimeOut()
 			return;
 		}
 	}
+	if (!HasControl()) {
+		m_lastFetched = m_transfers.Now();
+	}
 	const bool isUnanswered = m_client.IsLinked() ? !m_client->IsConnected() && GetAge() > CALL_TIME_OUT
 	                                              : GetAge() > HELLO_TIME_OUT;
 	const bool isChatting = m_client.IsLinked() && m_client->IsChatting();
-	if (isUnanswered ||
+	if (isUnanswered || m_transfers.Now() - m_lastFetched > FETCH_TIME_OUT ||
 	    platform::MonotonicNow() - GetLastActivity() > (isChatting ? CHAT_TIME_OUT : TIME_OUT)) {
 		Disconnect("Timeout");
 	}

@@ -41,7 +41,7 @@ public:
 	/// Ends the connection, and tells the client why.
 	void Disconnect(const wxString& reason);
 	/// Ends the connection when nothing has happened on it for too long, or when the peer still hasn't said
-	/// who he is, or doesn't answer our hello. Answers him when our own call to him is of no use.
+	/// who he is, doesn't answer our hello, or doesn't fetch our answers. Answers him when our own call to him is of no use.
 	void CheckTimeOut();
 
 protected:
@@ -63,6 +63,7 @@ private:
 
 	CTransfers& m_transfers;
 	const std::chrono::milliseconds m_begin;
+	std::chrono::milliseconds m_lastFetched = m_begin; ///< when no answer waited for him
 	CClientRef m_client;
 	std::optional<ReceivedHello> m_waitingHello; ///< of somebody whom we were calling ourselves
 };

@@ -413,6 +413,22 @@ TEST(Strangers, WhoeverTakesNoAnswersGetsNoMoreUntilHeDoes)
 	EXPECT_EQ(net.stranger.CountUntil(OP_PUBLICIP_ANSWER, OP_ASKSHAREDDIRSANS), QUESTIONS);
 }
 
+TEST(Strangers, WhoeverNeverTakesAnAnswerHasToGoThoughHeGoesOnTalking)
+{
+	DaemonAndStranger net;
+	const CClientRef client = net.Meet(HashOf(7));
+	CListenSocket& listener = *net.daemon.transfers.listensocket;
+	net.daemon.node.network.throttler->EndThread(); // nothing leaves
+	net.stranger.Send(MakePacket(OP_PELDAPROT, OP_PUBLICIP_REQ, ""));
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return client->GetSocket()->HasControl(); }));
+	for (const auto& [time, count] : {std::pair(20, 1U), std::pair(1, 0U)}) {
+		net.daemon.node.now += std::chrono::minutes(time);
+		listener.Process();
+		EXPECT_EQ(listener.GetOpenSockets(), count) << time;
+	}
+	net.daemon.node.network.throttler->StartThread();
+}
+
 TEST(Strangers, AFriendIsAnsweredWhateverOthersCost)
 {
 	DaemonAndStranger net;
