@@ -261,7 +261,7 @@ void CZQSocket::ReadLater()
 
 void CZQSocket::OnReceive()
 {
-	if (m_network.isEnding) {
+	if (m_connState == ZQS_CLOSED || m_network.isEnding) {
 		return;
 	}
 	if (m_next) {
@@ -322,7 +322,7 @@ bool CZQSocket::MustWait()
 
 void CZQSocket::GoOn()
 {
-	if (m_network.isEnding) {
+	if (m_connState == ZQS_CLOSED || m_network.isEnding) { // whom it belonged to may be gone
 		return;
 	}
 	CutIntoPackets(std::exchange(m_behind, {}));
