@@ -273,6 +273,25 @@ TEST(ZQSocket, APacketThatMustWaitArrivesAlsoWhenTheStreamEndsMeanwhile)
 	}
 }
 
+TEST(ZQSocket, NobodyIsAskedAboutAPacketThatWaitsAtAClosedSocket)
+{
+	TwoNodes nodes;
+	PacketSocket& caller = nodes.CallBob();
+	PacketSocket& called = nodes.WaitForCall();
+	unsigned questions = 0;
+	called.getPause = [&](const CPacket&) {
+		++questions;
+		return 10ms;
+	};
+	caller.SendPacket(MakePacket(10));
+	ASSERT_TRUE(nodes.RunUntil([&] { return questions > 0; }));
+	CI2PSocketEvent end(wxID_ANY, wxSOCKET_LOST, called);
+	called.ProcessEvent(end);
+	called.Close();
+	questions = 0;
+	EXPECT_FALSE(nodes.i2p.loop.RunUntil([&] { return questions > 0; }, 50ms));
+}
+
 TEST(ZQSocket, AHandlerMayEndItsSocket)
 {
 	TwoNodes nodes;
