@@ -57,7 +57,6 @@ bool CZQSocket::Close()
 			return true;
 		}
 	}
-	m_pause.Stop(); // what it would call may be gone before the socket is deleted
 	m_network.throttler->RemoveSocket(*this);
 	return CEncryptedStreamSocket::Close();
 }

@@ -41,7 +41,8 @@ public:
 	/// Ends the connection, and tells the client why.
 	void Disconnect(const wxString& reason);
 	/// Ends the connection when nothing has happened on it for too long, or when the peer still hasn't said
-	/// who he is, doesn't answer our hello, or doesn't fetch our answers. Answers him when our own call to him is of no use.
+	/// who he is, doesn't answer our hello, or doesn't fetch our answers. Answers him when our own call to
+	/// him is of no use.
 	void CheckTimeOut();
 
 protected:
