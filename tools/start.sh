@@ -11,7 +11,7 @@
 # none, and one is wanted elsewhere      orvexd goes on trying
 # this user's orvexd runs                it gets the links, and its window opens
 # no settings yet                        orvexd takes a free port, and lets only this machine in
-# settings whose port somebody else has  orvexd names the line to change, and waits until the port is free
+# settings whose port somebody else has  the window finds orvexd at another one, until the port is free
 # a screen                               the window opens, and needs no password
 # no screen                              orvexd alone; a new one asks for a password
 set -euo pipefail

@@ -90,7 +90,9 @@ void ExternalConn::ListenElsewhere()
 	anyPort.Service(0);
 	if (m_addressFile.IsOk() && Listen(anyPort)) {
 		m_isElsewhere = true;
-		AddLogLine(GetListenText());
+		AddLogLine(CFormat(_("Meanwhile only your own window can connect. It finds Orvex at port %d.")) %
+		               GetLocalAddress().Service(),
+		    LOG_CRITICAL_CONSOLE);
 	}
 }
 
@@ -148,6 +150,8 @@ void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
 	} else if (m_isElsewhere && !platform::HasOwnUserAtOtherEnd(connection->GetSocket())) {
 		// whoever has our port could pass on to us what windows tell him there, their login too
 		connection->Kill();
+		m_connections->strangerLog.Add(
+		    _("A program of another user was turned away: only your own ones can connect at this port."));
 	} else {
 		platform::KeepAlive(connection->GetSocket()); // many die in silence
 		m_connections->strangerLog.Add(_("New external connection accepted"));

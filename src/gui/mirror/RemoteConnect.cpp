@@ -91,7 +91,7 @@ bool CRemoteConnect::ConnectToCore(
 		return false;
 	}
 	Leave();
-	m_needsProof = canProve || (m_needsProof && host == m_host && port == m_port);
+	m_needsProof = canProve;
 	m_host = host;
 	m_port = port;
 	m_password = password;
@@ -103,6 +103,7 @@ bool CRemoteConnect::ConnectToCore(
 void CRemoteConnect::StartLogin()
 {
 	m_state = State::ConnectSent;
+	m_lacksProof = false;
 	m_patience.CallAfter(m_isComingBack ? m_times.login : m_times.silence);
 	Tell(ConnectionNews::Trying, CFormat(_("Looking for %s ...")) % m_host);
 	m_tryResults = {};
@@ -188,9 +189,10 @@ void CRemoteConnect::OnVerdict(const CECPacket& reply)
 	} else if (!m_needsProof) {
 		OnAccepted(reply);
 	} else {
+		m_lacksProof = true;
 		OnTryFailed(
 		    _("What listens there doesn't know your password. It is another program, or an older Orvex "
-		      "that must be started again."));
+		      "that must be started again. If you trust it all the same, press \"Connect\" once more."));
 		CloseConnection();
 	}
 }

@@ -39,11 +39,13 @@ public:
 	/// Begins a login, whose end comes as news. False when it can't begin: GetLoginMessage says why.
 	/// @param password the digits of its digest
 	/// @param canProve the daemon there can prove that it knows the password, too, so it must. Any other one
-	/// must once it has done so: somebody else on its machine may have taken its port.
+	/// must when the connection has broken after it did so: somebody else may have taken its port.
 	[[nodiscard]] bool ConnectToCore(
 	    const wxString& host, uint16_t port, const wxString& password, bool canProve = false);
 	/// Whether the daemon has proved that it knows the password.
 	[[nodiscard]] bool HasProof() const { return m_needsProof && IsConnected(); }
+	/// Whether the last login has failed because it hasn't.
+	[[nodiscard]] bool LacksProof() const { return m_lacksProof; }
 	[[nodiscard]] const wxString& GetLoginMessage() const { return m_loginMessage; }
 	/// Ends the connection, or the login, for good. There is no more news.
 	void Leave();
@@ -109,6 +111,7 @@ private:
 
 	uint64_t m_challenge = 0; ///< of the present try
 	bool m_needsProof = false;
+	bool m_lacksProof = false;
 
 	uint64_t m_daemonRun = 0; ///< each start of a daemon has its own number; 0 is unknown
 	bool m_isOtherDaemon = false;

@@ -123,6 +123,9 @@ bool CtarvoRemoteGuiApp::AskForLogin(const wxString& state)
 {
 	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) {
 		m_isOwnDaemon = false; // from now on the user says which one it is
+		if (m_connect->LacksProof()) {
+			WindowSettings::ECProven.clear(); // he has read that, and wants to connect all the same
+		}
 		StartLogin(login);
 	});
 	dialog.ShowState(state);

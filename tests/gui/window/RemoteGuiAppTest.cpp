@@ -158,9 +158,9 @@ TEST_F(RemoteGuiApp, EndsWithItsWindowAndLeavesTheDaemon)
 	EXPECT_EQ(daemon.WaitForEnd(), 0);
 }
 
-TEST_F(RemoteGuiApp, WhoeverHasTakenThePortOfTheDaemonMeanwhileIsRefused)
+TEST_F(RemoteGuiApp, WhoeverHasTakenThePortOfTheDaemonMeanwhileIsRefusedUnlessTheUserInsists)
 {
-	const std::vector<std::string> login = LogIn(home, port, PASSWORD_DIGEST);
+	std::vector<std::string> login = LogIn(home, port, PASSWORD_DIGEST);
 	Program window("orvexgui", login);
 	window.WaitFor("Ready");
 	CloseOtherWindow(MAIN_WINDOW);
@@ -174,6 +174,17 @@ TEST_F(RemoteGuiApp, WhoeverHasTakenThePortOfTheDaemonMeanwhileIsRefused)
 	CloseOtherWindow("ERROR");
 	EXPECT_EQ(next.WaitForEnd(), 0);
 	EXPECT_NE(next.GetOutput().find("doesn't know your password"), std::string::npos) << next.GetOutput();
+
+	std::erase(login, "--skip");
+	Program last("orvexgui", login);
+	PressKeyInOtherWindow(LOGIN, WXK_RETURN);
+	impostor.WelcomeNext();
+	last.WaitFor("doesn't know your password");
+	PressKeyInOtherWindow(LOGIN, WXK_RETURN);
+	impostor.WelcomeNext();
+	last.WaitFor("Succeeded!");
+	last.SendSignal(SIGTERM);
+	EXPECT_EQ(last.WaitForEnd(), 0) << last.GetOutput();
 }
 
 TEST_F(RemoteGuiApp, SaysWhyItCantStart)
