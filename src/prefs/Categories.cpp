@@ -241,7 +241,7 @@ void CPreferences::FollowMoveOfCats(wxConfigBase& config, const CPath& from, con
 	for (std::size_t i = 1; config.HasGroup(Group(i)); ++i) {
 		const wxString key = Group(i) + "/Incoming";
 		const CPath directory = ReadDirectory(config.Read(key, wxString()));
-		config.Write(key, CPath::ToUniv(FindMovedDirectory(directory, from, to, IncomingDir)));
+		config.Write(key, CPath::ToUniv(FollowMovedDirectory(directory, from, to, IncomingDir)));
 	}
 }
 

@@ -54,10 +54,14 @@ CPath FindMovedDirectory(const CPath& directory, const CPath& from, const CPath&
 		return directory;
 	}
 	const bool hasCome = directory.StartsWith(from) && moved.DirExists(); // also when it was copied
-	if (!hasCome && (IsThere(directory) || !(moved.IsSameDir(standard) || IsThere(moved)))) {
-		return directory;
-	}
-	if (!moved.IsSameDir(to)) {
+	const bool isThere = hasCome || (!IsThere(directory) && (moved.IsSameDir(standard) || IsThere(moved)));
+	return isThere ? moved : directory;
+}
+
+CPath FollowMovedDirectory(const CPath& directory, const CPath& from, const CPath& to, const CPath& standard)
+{
+	const CPath moved = FindMovedDirectory(directory, from, to, standard);
+	if (!moved.IsSameDir(directory) && !moved.IsSameDir(to)) {
 		AddLogLine(CFormat(_("The settings have come from '%s' to '%s': '%s' takes the place of '%s'.")) %
 		               from.GetPrintable() % to.GetPrintable() % moved.GetPrintable() %
 		               directory.GetPrintable(),

@@ -64,11 +64,13 @@ public:
 /// stored form.
 [[nodiscard]] CPath ReadCfgDirectory(const wxString& stored);
 
-/// Where a directory is now that another one was moved or copied, and this one perhaps with it. The user reads
-/// of it when it is elsewhere.
+/// Where a directory is now that another one was moved or copied, and this one perhaps with it.
 /// @param standard its standard place, which needn't be there yet
 [[nodiscard]] CPath FindMovedDirectory(
-    const CPath& directory, const CPath& from, const CPath& to, const CPath& standard);
+    const CPath& directory, const CPath& from, const CPath& to, const CPath& standard = {});
+/// The same for a setting: the user reads of it when it is elsewhere.
+[[nodiscard]] CPath FollowMovedDirectory(
+    const CPath& directory, const CPath& from, const CPath& to, const CPath& standard = {});
 
 /// A directory.
 class Cfg_Path : public Cfg_Tmpl<CPath> {
@@ -82,7 +84,7 @@ public:
 	void StandIn(const CPath& directory) { m_value = m_standIn = directory; }
 	void FollowMove(const CPath& from, const CPath& to)
 	{
-		m_value = FindMovedDirectory(m_value, from, to, m_default);
+		m_value = FollowMovedDirectory(m_value, from, to, m_default);
 	}
 
 private:

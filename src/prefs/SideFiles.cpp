@@ -141,7 +141,7 @@ void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CP
 	std::vector<wxString> lines = file.ReadLines(TextReadSkipEmpty + TextReadSkipComments);
 	const std::vector<wxString> before = lines;
 	for (wxString& line : lines) {
-		line = CPath::ToUniv(FindMovedDirectory(FindSharedFolder(line), from, to, {}));
+		line = CPath::ToUniv(FollowMovedDirectory(FindSharedFolder(line), from, to));
 	}
 	if (lines != before) {
 		file.Open(path, CTextFile::write);

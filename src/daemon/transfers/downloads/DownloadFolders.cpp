@@ -16,7 +16,9 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 #include "libs/common/TextFile.h"
+#include "prefs/CfgItems.h"
 #include "prefs/DiskQuestion.h"
 
 CDownloadFolders::List::List(const CPath& path) : file(path)
@@ -69,10 +71,11 @@ void CDownloadFolders::FollowMove(const CPath& from, const wxString& configDir)
 	const auto mayBeAway = [](const CPath& folder) {
 		return askDisk(folder, [folder] { return !folder.DirExists(); });
 	};
+	const CPath to(StripSeparators(configDir, wxString::trailing));
 	List list(CPath(configDir + "tempdirs.dat"));
 	for (const CPath& folder : std::vector(list.folders)) {
-		const CPath moved = CPath(configDir).JoinPaths(CPath(folder.GetRaw().Mid(from.GetRaw().length())));
-		if (folder.StartsWith(from) && moved.DirExists()) {
+		const CPath moved = FindMovedDirectory(folder, from, to);
+		if (!moved.IsSameDir(folder)) {
 			list.Add(moved);
 			if (!mayBeAway(folder)) { // whoever lives there goes on with it
 				list.Forget(folder);

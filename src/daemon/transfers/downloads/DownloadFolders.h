@@ -15,8 +15,8 @@ struct StoredDownloads;
 class CDownloadFolders {
 public:
 	explicit CDownloadFolders(CTransfers& transfers);
-	/// To be called first when the configuration folder was moved or copied. What has come along of the
-	/// folders in it takes their place.
+	/// To be called first when the configuration folder was moved or copied. Folders that have come along take
+	/// the place of the old ones.
 	static void FollowMove(const CPath& from, const wxString& configDir);
 
 	/// Has the downloads of earlier runs read, also from folders that were once used for them. Each folder's

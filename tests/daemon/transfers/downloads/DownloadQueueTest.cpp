@@ -62,6 +62,21 @@ TEST(PartChoice, PrefersRareThenPreviewedThenBegunParts)
 	EXPECT_EQ(ChoosePart({}, 100, 0), std::nullopt);
 }
 
+TEST(DownloadFolders, FollowAHomeThatHasMoved)
+{
+	const TempDir homes;
+	const std::string ann = homes.File("ann");
+	const std::string bob = homes.File("bob");
+	for (const char* const folder : {"/.Orvex/Temp", "/Older"}) {
+		std::filesystem::create_directories(bob + folder);
+	}
+	WriteWholeFile(bob + "/.Orvex/tempdirs.dat", ann + "/.Orvex/Temp\n" + ann + "/Older\n");
+	CDownloadFolders::FollowMove(
+	    CPath(wxString::FromUTF8(ann + "/.Orvex")), wxString::FromUTF8(bob + "/.Orvex/"));
+	const std::string list = ReadWholeFile(bob + "/.Orvex/tempdirs.dat");
+	EXPECT_TRUE(list.ends_with(bob + "/.Orvex/Temp\r\n" + bob + "/Older")) << list;
+}
+
 TEST_F(Downloader, LinksOfEveryKindAreTaken)
 {
 	EXPECT_TRUE(Queue().AddLink(LinkTo("One", '1')));
