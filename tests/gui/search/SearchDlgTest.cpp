@@ -42,7 +42,7 @@ protected:
 		static_cast<CSearchDlg*>(window.GetFrame().GetChildren().front())->StartNewSearch();
 		core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
 	}
-	void Tell(std::vector<CECTag> results)
+	void TellResults(std::vector<CECTag> results)
 	{
 		mirror.RequestResults();
 		core.Answer(EC_OP_SEARCH_RESULTS, {EC_OP_SEARCH_RESULTS, std::move(results)});
@@ -63,7 +63,7 @@ TEST_F(SearchDlg, ASearchHasATabWithItsResults)
 	EXPECT_EQ(
 	    request.GetTagByNameSafe(EC_TAG_SEARCH_TYPE).GetTagByNameSafe(EC_TAG_SEARCH_NAME).GetStringData(),
 	    "some music");
-	Tell({Result(1, "b.mp3", 2), Result(2, "a.mp3", 5)});
+	TellResults({Result(1, "b.mp3", 2), Result(2, "a.mp3", 5)});
 	EXPECT_EQ(Rows(), (std::vector<RowId>{2, 1}));
 	EXPECT_TRUE(Title().EndsWith("some music (2)")) << Title();
 }
@@ -142,7 +142,7 @@ TEST_F(SearchDlg, TheDownKeyLeadsFromTheNameToTheResults)
 	Start("x");
 	PaintAll();
 	EXPECT_EQ(wxWindow::FindFocus(), &window.Get(IDW_SEARCH_NAME)) << "the user may go on typing";
-	Tell({Result(1, "b.mp3", 2), Result(2, "a.mp3", 5)});
+	TellResults({Result(1, "b.mp3", 2), Result(2, "a.mp3", 5)});
 	wxKeyEvent down(wxEVT_KEY_DOWN);
 	down.m_keyCode = WXK_DOWN;
 	window.Get(IDW_SEARCH_NAME).ProcessWindowEvent(down);
@@ -154,7 +154,7 @@ TEST_F(SearchDlg, TheDownKeyLeadsFromTheNameToTheResults)
 TEST_F(SearchDlg, NamesOfOneFileStayBelowItInEveryOrder)
 {
 	Start("x");
-	Tell({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
+	TellResults({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
 	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 4}));
 	List().SelectItems({1});
 	wxCommandEvent open(wxEVT_LISTBOX_DCLICK, IDW_RESULT_LIST);
@@ -167,7 +167,7 @@ TEST_F(SearchDlg, NamesOfOneFileStayBelowItInEveryOrder)
 TEST_F(SearchDlg, KeysOpenAndCloseTheNamesOfAFile)
 {
 	Start("x");
-	Tell({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
+	TellResults({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
 	List().SelectItems({1});
 	PressKey(List(), WXK_RIGHT);
 	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 2, 3, 4}));
@@ -186,11 +186,11 @@ TEST_F(SearchDlg, KeysOpenAndCloseTheNamesOfAFile)
 TEST_F(SearchDlg, NewNamesJoinAnOpenFileWhateverIsSelected)
 {
 	Start("x");
-	Tell({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
+	TellResults({Result(1, "m", 3), Result(2, "a", 1, 1), Result(3, "z", 2, 1), Result(4, "n", 9)});
 	List().SelectItems({1});
 	PressKey(List(), WXK_RIGHT);
 	List().SelectItems({3});
-	Tell({Result(5, "b", 4, 1), Result(6, "o", 7), Result(1, "q", 9)});
+	TellResults({Result(5, "b", 4, 1), Result(6, "o", 7), Result(1, "q", 9)});
 	EXPECT_EQ(Rows(), (std::vector<RowId>{4, 6, 1, 2, 5, 3}));
 	EXPECT_EQ(List().GetSelectedItems(), std::vector<RowId>{3});
 	EXPECT_TRUE(Title().EndsWith("x (6)")) << Title();
@@ -199,7 +199,7 @@ TEST_F(SearchDlg, NewNamesJoinAnOpenFileWhateverIsSelected)
 	Type(IDW_SEARCH_FILTER, "b");
 	window.Press(IDW_SEARCH_FILTER_APPLY);
 	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 5}));
-	Tell({Result(7, "bb", 4, 1), Result(8, "c", 7)});
+	TellResults({Result(7, "bb", 4, 1), Result(8, "c", 7)});
 	EXPECT_EQ(Rows(), (std::vector<RowId>{1, 5, 7}));
 	EXPECT_TRUE(List().GetSelectedItems().empty());
 }
@@ -207,7 +207,7 @@ TEST_F(SearchDlg, NewNamesJoinAnOpenFileWhateverIsSelected)
 TEST_F(SearchDlg, TheFilterHidesWhatDoesNotMatch)
 {
 	Start("x");
-	Tell({Result(1, "film.avi", 3), Result(2, "film.txt", 1)});
+	TellResults({Result(1, "film.avi", 3), Result(2, "film.txt", 1)});
 	window.Get<wxCheckBox>(IDW_SEARCH_FILTERING).SetValue(true);
 	Type(IDW_SEARCH_FILTER, "\\.avi$");
 	window.Press(IDW_SEARCH_FILTER_APPLY);
@@ -265,7 +265,7 @@ TEST_F(SearchDlg, OnlyTheRunningSearchInKadIsMarked)
 	const auto& tabs = window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS);
 	EXPECT_TRUE(tabs.GetPageText(1).Contains("!old"));
 	constexpr uint32_t ENDED = 0xFFFE;
-	Tell({}); // of the first one
+	TellResults({}); // of the first one
 	mirror.RequestResults();
 	core.Answer(EC_OP_SEARCH_PROGRESS, {EC_OP_SEARCH_PROGRESS, {CECTag(EC_TAG_SEARCH_PROGRESS, ENDED)}});
 	EXPECT_FALSE(tabs.GetPageText(1).Contains("!"));
