@@ -42,7 +42,7 @@ struct Match {
 	[[nodiscard]] auto GetOrderByChance() const { return std::tuple(name, turn, chance, place); }
 };
 
-/// Nobody can choose the id of a file so that it has a good one, as nobody knows the secret.
+/// A number that nobody can foresee without the secret.
 uint64_t GetChance(const CUInt128& file, const CUInt128& secret)
 {
 	uint64_t chance = 0;
@@ -202,7 +202,7 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 	std::unordered_map<const CPublications::Publisher*, unsigned> turns;
 	std::size_t seen = 0;
 	const auto all = m_keywords.Find(keyword);
-	auto next = m_keywords.GetAll().lower_bound(CPublications::Key{keyword, m_firstFile});
+	auto next = m_keywords.GetAll().lower_bound(CPublications::Key{keyword, m_secret});
 	for (std::size_t left = m_keywords.CountKeys(keyword); left > 0; --left, ++next) {
 		next = next == all.end() ? all.begin() : next;
 		const auto& [key, places] = *next;
@@ -220,7 +220,7 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 			match.turn = std::min(match.turn, ++turns[place.publisher]);
 			match.trust += 1.0 / place.publisher->entries;
 		}
-		match.chance = GetChance(key.file, m_firstFile);
+		match.chance = GetChance(key.file, m_secret);
 		for (match.name = 0; match.name < names.size(); ++match.name) {
 			match.entry = names[match.name];
 			match.place = matches.size();

@@ -91,9 +91,9 @@ private:
 	CPublications m_keywords{MAX_DESCRIPTIONS};
 	CPublications m_sources{MAX_SOURCES};
 	CPublications m_notes{MAX_NOTES};
-	/// Searches begin there: who fills a keyword with files that come first hides no others when time is
-	/// short.
-	CUInt128 m_firstFile = GetRandomUint128();
+	/// Decides which files are found when there is no time or room for all: nobody can give his files ids
+	/// that hide others.
+	const CUInt128 m_secret = GetRandomUint128();
 	std::map<CUInt128, uint32_t> m_Load_map; ///< until when a keyword is to be left alone
 	uint32_t m_nextClean = 0;
 };
