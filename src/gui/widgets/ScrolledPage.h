@@ -12,7 +12,6 @@ public:
 protected:
 	bool ShouldScrollToChildOnFocus(wxWindow* child) override
 	{
-		const wxPoint mouse = wxGetMousePosition();
-		return !(GetScreenRect().Contains(mouse) && child->GetScreenRect().Contains(mouse));
+		return !child->GetScreenRect().Contains(wxGetMousePosition());
 	}
 };

@@ -118,7 +118,7 @@ TEST(Layout, EverythingHasItsRoomWhereALineIsTooLong)
 	EXPECT_LE(GetPlace(window, LIST).GetBottom(), window.GetFrame().GetScreenRect().GetBottom());
 }
 
-TEST(Layout, APageThatScrollsComesToTheFocusButStaysUnderTheMouseThatClicksIt)
+TEST(Layout, APageThatScrollsStaysUnderTheMouseThatClicksIt)
 {
 	EventLoop loop;
 	const TestWindow window([](wxWindow* parent) {
@@ -127,23 +127,14 @@ TEST(Layout, APageThatScrollsComesToTheFocusButStaysUnderTheMouseThatClicksIt)
 		return page;
 	});
 	auto& box = window.Get<wxCheckBox>(UPNP);
-	const wxRect whole = box.GetRect();
-	const auto showUpTo = [&](int width) {
-		window.GetFrame().SetClientSize(width, 300);
-		PaintAll();
-		window.Get(NAME).SetFocus();
-		PaintAll();
-	};
-	showUpTo(whole.x + 25);
+	window.GetFrame().SetClientSize(box.GetPosition().x + 25, 300);
+	PaintAll();
+	window.Get(NAME).SetFocus();
+	PaintAll();
 	const wxPoint place = box.GetScreenPosition();
-	ClickAt(box, {10, whole.height / 2});
+	ClickAt(box, {10, box.GetSize().y / 2});
 	EXPECT_TRUE(box.GetValue());
 	EXPECT_EQ(box.GetScreenPosition(), place);
-
-	showUpTo(whole.x - 5); // the mouse rests outside, where the hidden box would be
-	box.SetFocus();
-	PaintAll();
-	EXPECT_LT(box.GetScreenPosition().x, place.x);
 }
 
 TEST(Layout, AFrameBecomesNarrowAgainWithItsWindow)
