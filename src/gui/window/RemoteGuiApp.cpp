@@ -123,8 +123,8 @@ bool CtarvoRemoteGuiApp::AskForLogin(const wxString& state)
 {
 	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) {
 		m_isOwnDaemon = false; // from now on the user says which one it is
-		if (m_connect->LacksProof()) {
-			WindowSettings::ECProven.clear(); // he has read that, and wants to connect all the same
+		if (m_connect->LacksProof() && WindowSettings::ECProven == GetPlace(login)) {
+			WindowSettings::ECProven.clear(); // he has read that, and wants to connect there all the same
 		}
 		StartLogin(login);
 	});
