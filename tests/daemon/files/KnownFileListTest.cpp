@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
+#include "libs/platform/Clock.h"
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/FullDisk.h"
@@ -137,12 +138,13 @@ TEST(KnownFileList, IsNotWrittenMoreOftenThanThePauseAllows)
 	const KnownMet met;
 	EventLoop loop;
 	CKnownFileList list(met.Dir(), 1h);
-	list.Save();
-	ASSERT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); }));
-	fs::remove(met.Path());
-	list.Save();
-	EXPECT_FALSE(loop.RunUntil([&] { return fs::exists(met.Path()); }, 100ms));
-	EXPECT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); })) << "a short list has a short pause";
+	const std::chrono::milliseconds start = platform::MonotonicNow();
+	for (int save = 0; save < 2; ++save) {
+		list.Save();
+		ASSERT_TRUE(loop.RunUntil([&] { return fs::exists(met.Path()); })) << "a short list has a short pause";
+		fs::remove(met.Path());
+	}
+	EXPECT_GE(platform::MonotonicNow() - start, 1s);
 }
 
 TEST(KnownFileList, AFileWhosePlaceIsTakenWhileTheListIsWrittenIsStoredAllTheSame)

@@ -170,9 +170,7 @@ TEST_F(PartMetFiles, HundredsAreSavedTogether)
 			MakeFiles({name});
 			saver.Save(Path(name + ".met"), Met(run + name));
 		}
-		while (run == "in the background " && saver.HasRecords()) {
-			std::this_thread::sleep_for(std::chrono::milliseconds(1));
-		}
+		EXPECT_TRUE(run != "in the background " || ComesTrue([&] { return !saver.HasRecords(); }));
 		EXPECT_TRUE(saver.Finish());
 		for (int number = 100; number < 500; ++number) {
 			const std::string name = std::to_string(number) + ".part";
