@@ -12,6 +12,7 @@ public:
 protected:
 	bool ShouldScrollToChildOnFocus(wxWindow* child) override
 	{
-		return !child->GetScreenRect().Contains(wxGetMousePosition());
+		const wxPoint mouse = wxGetMousePosition();
+		return !(GetScreenRect().Contains(mouse) && child->GetScreenRect().Contains(mouse));
 	}
 };

@@ -118,23 +118,32 @@ TEST(Layout, EverythingHasItsRoomWhereALineIsTooLong)
 	EXPECT_LE(GetPlace(window, LIST).GetBottom(), window.GetFrame().GetScreenRect().GetBottom());
 }
 
-TEST(Layout, APageThatScrollsStaysUnderTheMouseThatClicksIt)
+TEST(Layout, APageThatScrollsComesToTheFocusButStaysUnderTheMouseThatClicksIt)
 {
 	EventLoop loop;
 	const TestWindow window([](wxWindow* parent) {
 		auto* page = new wxPanel(parent);
-		FillWidePart(page)({Side({Field(NAME, "Shared files"), Check(UPNP, "Reload them")})});
+		FillWidePart(page)({Side({Field(NAME, "Shared files"), Check(UPNP, "Now")})});
 		return page;
 	});
 	auto& box = window.Get<wxCheckBox>(UPNP);
-	window.GetFrame().SetClientSize(box.GetPosition().x + 25, 300);
-	PaintAll();
-	window.Get(NAME).SetFocus();
-	PaintAll();
+	const wxRect whole = box.GetRect();
+	const auto showUpTo = [&](int width) {
+		window.GetFrame().SetClientSize(width, 300);
+		PaintAll();
+		window.Get(NAME).SetFocus();
+		PaintAll();
+	};
+	showUpTo(whole.x + 25);
 	const wxPoint place = box.GetScreenPosition();
-	ClickAt(box, {10, box.GetSize().y / 2});
+	ClickAt(box, {10, whole.height / 2});
 	EXPECT_TRUE(box.GetValue());
 	EXPECT_EQ(box.GetScreenPosition(), place);
+
+	showUpTo(whole.x - 5); // the mouse rests outside, where the hidden box would be
+	box.SetFocus();
+	PaintAll();
+	EXPECT_LT(box.GetScreenPosition().x, place.x);
 }
 
 TEST(Layout, AFrameBecomesNarrowAgainWithItsWindow)
