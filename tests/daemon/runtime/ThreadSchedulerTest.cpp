@@ -211,8 +211,7 @@ TEST_F(ThreadScheduler, AThreadThatNeedsLongForItsLastStepsHoldsNobodyUp)
 	CThreadScheduler::Start();
 	Add("A", "slow", 0, [&](Task&) {
 		lastSteps.run = [&] {
-			hasWaitedInVain =
-			    allAdded.get_future().wait_for(std::chrono::seconds(1)) != std::future_status::ready;
+			hasWaitedInVain = allAdded.get_future().wait_for(PATIENCE) != std::future_status::ready;
 		};
 	});
 	for (const char* const next : {"B", "C", "D", "E", "F"}) {
