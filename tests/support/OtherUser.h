@@ -1,6 +1,7 @@
 #pragma once
 
 #include <sys/fsuid.h>
+#include <unistd.h>
 
 /// For as long as it lives, the files and sockets that this thread makes are another user's. Only root can do
 /// that.
@@ -11,7 +12,7 @@ public:
 	OtherUser(const OtherUser&) = delete;
 	OtherUser& operator=(const OtherUser&) = delete;
 
-	[[nodiscard]] static bool IsHere() { return GetUser() == NOBODY; }
+	[[nodiscard]] static bool IsHere() { return GetUser() != geteuid(); }
 
 private:
 	static constexpr uid_t NOBODY = 65534;

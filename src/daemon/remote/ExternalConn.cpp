@@ -113,15 +113,21 @@ wxIPV4address ExternalConn::GetLocalAddress() const
 	return local;
 }
 
-void ExternalConn::WriteAddressFile() const
+/// The user's own window waits for it, also when the disk has room for it only later.
+void ExternalConn::WriteAddressFile()
 {
 	if (!m_addressFile.IsOk()) {
 		return;
 	}
 	const wxIPV4address local = GetLocalAddress();
 	const wxString address = CFormat("%s:%d\n") % local.IPAddress() % local.Service();
-	if (const std::error_code error = platform::ReplaceShortLivedFile(
-	        m_addressFile.GetNative(), address.utf8_string(), platform::ACCESS_PRIVATE)) {
+	const std::error_code error = platform::ReplaceShortLivedFile(
+	    m_addressFile.GetNative(), address.utf8_string(), platform::ACCESS_PRIVATE);
+	const bool wasMissing = std::exchange(m_isAddressMissing, static_cast<bool>(error));
+	if (error) {
+		m_nextWrite.CallAfter(m_connections->times.nextTry);
+	}
+	if (error && !wasMissing) {
 		AddLogLine(CFormat(_("Orvex can't tell your window where it listens: no file %s (%s)")) %
 		               m_addressFile.GetPrintable() % ErrorText(error),
 		    LOG_CRITICAL);

@@ -44,7 +44,7 @@ private:
 	void ListenAgain();
 	[[nodiscard]] wxIPV4address GetLocalAddress() const;
 	[[nodiscard]] wxString GetListenText() const;
-	void WriteAddressFile() const;
+	void WriteAddressFile();
 	void RemoveAddressFile() const;
 	void OnServerEvent(wxSocketEvent& event);
 	void CloseOneOfTooManyStrangers();
@@ -56,5 +56,7 @@ private:
 	std::unique_ptr<wxSocketServer> m_server;
 	bool m_isElsewhere = false; ///< another program has our port
 	CLoopTimer m_nextTry{[this] { ListenAgain(); }};
+	bool m_isAddressMissing = false; ///< from the file
+	CLoopTimer m_nextWrite{[this] { WriteAddressFile(); }};
 	platform::File m_spare; // only keeps a file handle for TurnAway
 };

@@ -178,6 +178,22 @@ TEST(ExternalConn, ATakenPortIsTriedAgain)
 	    RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
 }
 
+TEST(ExternalConn, TheOwnWindowFindsItAlsoWhenTheDiskHadNoRoomForItsAddress)
+{
+	RemoteServer server;
+	wxIPV4address anyPort;
+	anyPort.Hostname("127.0.0.1");
+	anyPort.Service(0);
+	wxString message;
+	const std::string folder = server.settings.File("later");
+	const ExternalConn second(
+	    RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers}, anyPort,
+	    message, {.nextTry = 10ms}, CPath(wxString::FromUTF8(folder + "/remoteaddress")));
+	EXPECT_TRUE(server.log.Contains("can't tell your window where it listens"));
+	std::filesystem::create_directory(folder);
+	EXPECT_TRUE(server.loop.RunUntil([&] { return std::filesystem::exists(folder + "/remoteaddress"); }));
+}
+
 TEST(ExternalConn, ARemoteControlThatVanishesInSilenceIsNoticed)
 {
 	RemoteServer server;
