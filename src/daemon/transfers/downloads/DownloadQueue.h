@@ -111,6 +111,8 @@ public:
 	bool AddNewSource(CPartFile& file, CUpDownClient& source);
 	/// A peer who asks us for a file that we download may have what we lack.
 	void AddConnectedClientAsSource(CPartFile& file, CUpDownClient& client);
+	/// He was one before, so there is always room for him.
+	void AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin);
 	/// He can't be reached, and will leave his downloads. They get him back when he is met again.
 	void RememberLostSource(const CUpDownClient& source);
 	void TakeBackSource(CUpDownClient& source);
@@ -148,7 +150,6 @@ private:
 	[[nodiscard]] bool WasCanceled(const StoredDownload& stored) const;
 	void RememberPath(CPartFile& file);
 	[[nodiscard]] const char* FindObstacle(const CPartFile& file, const CUpDownClient& source) const;
-	void AddConnectedSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin);
 
 	// New downloads.
 	/// @param addAgain does the same once more

@@ -161,11 +161,10 @@ void CClientList::Reunite(CUpDownClient& client, const CI2PAddress& before)
 		return;
 	}
 	m_transfers.uploadqueue->MovePlace(*found, client);
-	CPartFile* file = found->Download().GetRequestFile();
-	found->SafeDelete(); // first, so that there is room for him
-	if (file != nullptr) {
-		m_transfers.downloadqueue->AddConnectedClientAsSource(*file, client);
+	if (CPartFile* file = found->Download().GetRequestFile()) {
+		m_transfers.downloadqueue->AddConnectedSource(*file, client, found->GetSourceFrom());
 	}
+	found->SafeDelete();
 }
 
 void CClientList::TrackClient(const CUpDownClient& client)

@@ -2,6 +2,7 @@
 
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/downloads/Downloader.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
 
 namespace {
 
@@ -110,9 +111,14 @@ TEST_F(Identity, AProofWithoutDestinationMovesNothing)
 
 TEST_F(Identity, AnOwnerWhoHasMovedFindsWhatHeHadLeft)
 {
+	CPreferences::MaxSourcesPerFile = 5;
 	const CClientRef owner = Introduce(home).GetRef();
 	home.Prove(peer, identity);
-	Queue().AddConnectedClientAsSource(file, *owner);
+	Queue().AddConnectedSource(file, *owner, SourceOrigin::Link);
+	for (uint8_t other = 1; other < 5; ++other) {
+		const NamedSource named{.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{other})};
+		EXPECT_EQ(Queue().AddSources(file, {&named, 1}, SourceOrigin::Kad), 1U);
+	}
 	owner->Download().SetDownloadState(DS_ONQUEUE);
 	home.Disconnect();
 	ASSERT_TRUE(i2p.loop.RunUntil([&] { return owner->GetSocket() == nullptr; }));
@@ -121,7 +127,8 @@ TEST_F(Identity, AnOwnerWhoHasMovedFindsWhatHeHadLeft)
 	elsewhere.Prove(peer, identity);
 	EXPECT_TRUE(owner->IsDeleted());
 	EXPECT_EQ(returned.Download().GetRequestFile(), &file);
-	EXPECT_EQ(file.GetSourceCount(), 1U);
+	EXPECT_EQ(returned.GetSourceFrom(), SourceOrigin::Link) << "he may be called without a server and Kad";
+	EXPECT_EQ(file.GetSourceCount(), 5U);
 
 	ScriptedPeer third(i2p);
 	EXPECT_FALSE(Introduce(third).IsIdentified());
