@@ -450,16 +450,19 @@ TEST(Uploads, WhoHasBlocksReadAndGivesTheSlotBackEachTimeHasToWait)
 	CSharedFileList& shared = *daemon.peer.transfers.sharedfiles;
 	shared.Reload();
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return shared.CopyFileList().size() == FILES; }));
-	ScriptedDownloader peer(daemon, 1);
-	for (const CKnownFile* file : shared.CopyFileList()) {
-		peer.Ask(OP_STARTUPLOADREQ, *file);
-		peer.AskForBlock(*file, {0, 0});
-		peer.Send(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT));
+	const ScriptedDownloader peer(daemon, 1);
+	CUpDownClient& client = peer.AtDaemon();
+	for (CKnownFile* file : shared.CopyFileList()) {
+		client.Upload().SetUploadFileID(file);
+		daemon.Queue().AddClientToQueue(client);
+		ASSERT_TRUE(daemon.Queue().HasUploadSlot(client));
+		client.Upload().GetSession()->AddBlocks(
+		    {.file = file->GetFileHash(), .blocks = {{.start = 0, .end = 0}}}, daemon.peer.transfers.Now());
+		daemon.Queue().RemoveFromUploadQueue(client);
 	}
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
-		return daemon.peer.node.network.accounts->GetPause(CAccounts::Kind::Stream, peer.GetDest(),
-		           platform::MonotonicNow()) > std::chrono::milliseconds(0);
-	}));
+	EXPECT_GT(daemon.peer.node.network.accounts->GetPause(
+	              CAccounts::Kind::Stream, peer.GetDest(), platform::MonotonicNow()),
+	    std::chrono::milliseconds(0));
 }
 
 TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
