@@ -13,7 +13,7 @@ inline HashedFile MakeHashedFile(uint32_t number)
 {
 	HashedFile file;
 	file.name = CPath(CFormat("A file name of usual length, number %d.avi") % number);
-	file.size = 700'000 + number;
+	file.size = 700 + number; // little: a daemon that finds it hashes its blocks
 	file.modified = 1'700'000'000 + number;
 	std::copy_n(reinterpret_cast<const uint8_t*>(&number), sizeof(number), file.fileHash.GetHash());
 	file.aichRoot = CAICHHash();
