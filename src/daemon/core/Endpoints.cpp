@@ -55,10 +55,9 @@ wxIPV4address ListenAddress()
 {
 	wxIPV4address address;
 	address.AnyAddress();
-	if (!CPreferences::ECAddress.empty() &&
-	    !(address.Hostname(CPreferences::ECAddress) && ExternalConn::CanListenAt(address.IPAddress()))) {
+	if (!CPreferences::ECAddress.empty() && !address.Hostname(CPreferences::ECAddress)) {
 		AddLogLine(CFormat(_("Only this machine can connect, because the address for external connections "
-		                     "(ECAddress in orvex.conf) is not one of its own: %s")) %
+		                     "(ECAddress in orvex.conf) is unknown: %s")) %
 		               CPreferences::ECAddress,
 		    LOG_CRITICAL);
 		address.Hostname("127.0.0.1");

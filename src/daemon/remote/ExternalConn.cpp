@@ -44,9 +44,11 @@ ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& 
 		                         m_address.IPAddress() % m_address.Service();
 		// the user waits for a daemon that he can steer
 		AddLogLine(failure, LOG_CRITICAL_CONSOLE);
-		AddLogLine(
-		    _("Perhaps another program has this port. Orvex tries again until it is free; for another port "
-		      "change ECPort in orvex.conf."),
+		AddLogLine(CanListenAt(m_address.IPAddress())
+		               ? _("Perhaps another program has this port. Orvex tries again until it is free; for "
+		                   "another port change ECPort in orvex.conf.")
+		               : _("This machine doesn't have that address (ECAddress in orvex.conf). Until it has, "
+		                   "only programs that run here can connect."),
 		    LOG_CRITICAL_CONSOLE);
 		message += failure + "\n";
 		ListenElsewhere();
@@ -81,14 +83,19 @@ bool ExternalConn::Listen(const wxIPV4address& address)
 	return true;
 }
 
-/// Another user of this machine may have the port for days. The user's own window learns from a file where to
-/// find us.
+/// The network may come later than we do, and another user of this machine may have the port for days. The
+/// user's own window learns from a file where to find us.
 void ExternalConn::ListenElsewhere()
 {
-	wxIPV4address anyPort;
-	anyPort.Hostname("127.0.0.1");
-	anyPort.Service(0);
-	if (m_addressFile.IsOk() && Listen(anyPort)) {
+	wxIPV4address place;
+	place.Hostname("127.0.0.1");
+	place.Service(m_address.Service());
+	if (!CanListenAt(m_address.IPAddress()) && Listen(place)) {
+		AddLogLine(GetListenText());
+		return;
+	}
+	place.Service(0);
+	if (m_addressFile.IsOk() && Listen(place)) {
 		m_isElsewhere = true;
 		AddLogLine(CFormat(_("Meanwhile only your own window can connect. It finds Orvex at port %d.")) %
 		               GetLocalAddress().Service(),

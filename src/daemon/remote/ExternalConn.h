@@ -17,8 +17,8 @@ struct RemoteServices;
 class ExternalConn : public wxEvtHandler {
 public:
 	/// Listens, unless the settings forbid it.
-	/// While another program has the port, it tries again and again, and listens elsewhere for the user's own
-	/// programs.
+	/// While another program has the port, or the machine not the address, it tries again and again, and
+	/// listens elsewhere for the user's own programs.
 	/// @param message a line about the outcome is added
 	/// @param addressFile tells the user's own programs where it listens, for as long as it does
 	ExternalConn(const RemoteServices& services, const wxIPV4address& address, wxString& message,

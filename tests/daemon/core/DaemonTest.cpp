@@ -315,7 +315,7 @@ TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)
 	const Home home({{"ExternalConnect/ECAddress", "203.0.113.7"}, {"ExternalConnect/ECPort", "8887"}});
 	Program daemon("orvexd", home.With({"--log-stdout"}));
 	daemon.WaitFor("The EC port has been changed to avoid conflict");
-	daemon.WaitFor("(ECAddress in orvex.conf) is not one of its own: 203.0.113.7");
+	daemon.WaitFor("Could not listen for external connections at 203.0.113.7:");
 	const std::string line = daemon.WaitFor("(ECServer) listening on 127.0.0.1:");
 	const std::string port = line.substr(line.rfind(':') + 1);
 	EXPECT_NE(port, "8887");

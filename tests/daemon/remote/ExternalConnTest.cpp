@@ -178,6 +178,21 @@ TEST(ExternalConn, ATakenPortIsTriedAgain)
 	    RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
 }
 
+TEST(ExternalConn, UntilTheMachineHasTheAddressOnlyItsOwnUsersConnect)
+{
+	RemoteServer server;
+	wxIPV4address address;
+	address.Hostname("203.0.113.7");
+	address.Service(0);
+	wxString message;
+	const std::string addressFile = server.settings.File("remoteaddress");
+	const ExternalConn second(
+	    RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers}, address,
+	    message, {}, CPath(wxString::FromUTF8(addressFile)));
+	EXPECT_TRUE(server.log.Contains("only programs that run here can connect"));
+	EXPECT_TRUE(ReadWholeFile(addressFile).starts_with("127.0.0.1:"));
+}
+
 TEST(ExternalConn, TheOwnWindowFindsItAlsoWhenTheDiskHadNoRoomForItsAddress)
 {
 	RemoteServer server;
