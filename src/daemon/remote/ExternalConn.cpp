@@ -39,6 +39,8 @@ ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& 
 	} else if (Listen(m_address)) {
 		AddLogLine(GetListenText());
 		message += GetListenText() + "\n";
+		m_isInPlace = true;
+		m_nextTry.CallAfter(m_connections->times.nextTry);
 	} else {
 		const wxString failure = CFormat("Could not listen for external connections at %s:%d!") %
 		                         m_address.IPAddress() % m_address.Service();
@@ -83,8 +85,8 @@ bool ExternalConn::Listen(const wxIPV4address& address)
 	return true;
 }
 
-/// The network may come later than we do, and another user of this machine may have the port for days. The
-/// user's own window learns from a file where to find us.
+/// The network may come later than we do, or go, and another user of this machine may have the port for days.
+/// The user's own window learns from a file where to find us.
 void ExternalConn::ListenElsewhere()
 {
 	wxIPV4address place;
@@ -103,14 +105,18 @@ void ExternalConn::ListenElsewhere()
 	}
 }
 
-void ExternalConn::ListenAgain()
+void ExternalConn::CheckPlace()
 {
-	if (Listen(m_address)) {
+	const bool hasAddress = CanListenAt(m_address.IPAddress());
+	if (m_isInPlace && !hasAddress) {
+		m_isInPlace = false;
+		ListenElsewhere();
+	} else if (!m_isInPlace && hasAddress && Listen(m_address)) {
+		m_isInPlace = true;
 		m_isElsewhere = false;
 		AddLogLine(GetListenText(), LOG_CRITICAL_CONSOLE);
-	} else {
-		m_nextTry.CallAfter(m_connections->times.nextTry);
 	}
+	m_nextTry.CallAfter(m_connections->times.nextTry);
 }
 
 wxIPV4address ExternalConn::GetLocalAddress() const

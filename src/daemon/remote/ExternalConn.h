@@ -41,7 +41,7 @@ private:
 	/// False when the port is taken.
 	bool Listen(const wxIPV4address& address);
 	void ListenElsewhere();
-	void ListenAgain();
+	void CheckPlace();
 	[[nodiscard]] wxIPV4address GetLocalAddress() const;
 	[[nodiscard]] wxString GetListenText() const;
 	void WriteAddressFile();
@@ -54,8 +54,9 @@ private:
 	const wxIPV4address m_address;
 	const CPath m_addressFile;
 	std::unique_ptr<wxSocketServer> m_server;
+	bool m_isInPlace = false;   ///< it listens at the address
 	bool m_isElsewhere = false; ///< another program has our port
-	CLoopTimer m_nextTry{[this] { ListenAgain(); }};
+	CLoopTimer m_nextTry{[this] { CheckPlace(); }};
 	bool m_isAddressMissing = false; ///< from the file
 	CLoopTimer m_nextWrite{[this] { WriteAddressFile(); }};
 	platform::File m_spare; // only keeps a file handle for TurnAway
