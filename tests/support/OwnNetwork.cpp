@@ -17,22 +17,13 @@ namespace {
 
 bool g_isHere = false;
 
-void Set(const platform::Descriptor& socket, unsigned long what, ifreq& request, const char* interface)
+void Set(unsigned long what, ifreq& request, const char* interface)
 {
+	const platform::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
 	std::strncpy(request.ifr_name, interface, IFNAMSIZ - 1);
 	if (ioctl(socket.Get(), what, &request) != 0) {
 		throw std::runtime_error("this network can't be set up");
 	}
-}
-
-void SetAddress(const platform::Descriptor& socket, const char* interface, const char* address)
-{
-	ifreq request{};
-	sockaddr_in place{};
-	place.sin_family = AF_INET;
-	inet_pton(AF_INET, address, &place.sin_addr);
-	std::memcpy(&request.ifr_addr, &place, sizeof(place));
-	Set(socket, SIOCSIFADDR, request, interface);
 }
 
 } // namespace
@@ -44,12 +35,21 @@ OwnNetwork::OwnNetwork()
 	} catch (const std::system_error&) {
 		return;
 	}
-	const platform::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
 	ifreq request{};
 	request.ifr_flags = IFF_UP;
-	Set(socket, SIOCSIFFLAGS, request, "lo"); // with it comes 127.0.0.1
-	SetAddress(socket, "lo:1", ADDRESS);
+	Set(SIOCSIFFLAGS, request, "lo"); // with it comes 127.0.0.1
+	SetAddress(ADDRESS);
 	g_isHere = true;
+}
+
+void OwnNetwork::SetAddress(const char* address)
+{
+	ifreq request{};
+	sockaddr_in place{};
+	place.sin_family = AF_INET;
+	inet_pton(AF_INET, address, &place.sin_addr);
+	std::memcpy(&request.ifr_addr, &place, sizeof(place));
+	Set(SIOCSIFADDR, request, "lo:1");
 }
 
 bool OwnNetwork::IsHere()

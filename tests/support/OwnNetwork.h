@@ -8,6 +8,8 @@ public:
 
 	/// The machine has this address, too, beside 127.0.0.1.
 	static constexpr const char* ADDRESS = "10.77.0.1";
+	/// Another one takes its place, as when a laptop is carried away.
+	static void SetAddress(const char* address);
 
 	/// False before the first one, and where this user may have none.
 	[[nodiscard]] static bool IsHere();

@@ -327,6 +327,25 @@ TEST(Daemon, RemoteControlsReachItOnlyWhereTheUserWantsThem)
 	other.WaitFor("Could not listen for external connections at 127.0.0.1:" + port);
 }
 
+TEST(Daemon, ItsOwnWindowFindsItAlsoWhileTheMachineHasLostItsAddress)
+{
+	const OwnNetwork network;
+	if (!OwnNetwork::IsHere()) {
+		GTEST_SKIP() << "this user may have no network of his own";
+	}
+	const FastDaemons fast;
+	const std::string address = OwnNetwork::ADDRESS;
+	const Home home({{"ExternalConnect/ECAddress", address}});
+	const Program daemon("orvexd", home.With({}));
+	LogFile log(home.File("logfile"));
+	log.WaitFor("listening on " + address);
+	OwnNetwork::SetAddress("10.77.0.2");
+	log.WaitFor("listening on 127.0.0.1:");
+	EXPECT_TRUE(home.Content("remoteaddress").starts_with("127.0.0.1:"));
+	OwnNetwork::SetAddress(OwnNetwork::ADDRESS);
+	log.WaitFor("listening on " + address);
+}
+
 TEST(Daemon, ItsOnlineSignatureFollowsItToTheEnd)
 {
 	const TempDir folder;
