@@ -98,8 +98,11 @@ bool DownloadSide::CountVainCall()
 	if (call == nullptr) {
 		return false; // he is blocked
 	}
-	const bool isRefused =
-	    call->GetErrorCode() == I2PError::CantReachPeer || call->GetErrorCode() == I2PError::InvalidKey;
+	const bool isAbsent = call->GetErrorCode() == I2PError::CantReachPeer;
+	const bool isRefused = isAbsent || call->GetErrorCode() == I2PError::InvalidKey;
+	if (isAbsent) {
+		m_client.GetTransfers().downloadqueue->linkSources.OnAbsent(m_client.GetConnectDest());
+	}
 	const bool haveMet = m_client.GetUserDest().IsValid();
 	++m_vainCalls;
 	return haveMet ? m_vainCalls <= PAUSES_AFTER_CALLS.size()

@@ -29,7 +29,8 @@ NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkS
 }
 
 /// A link may name somebody who has never had the file, and all who have read it would call him for weeks: so
-/// he is left alone for longer and longer, up to an hour.
+/// he is left alone for longer and longer, up to an hour. Whoever isn't in the network at all doesn't notice
+/// our calls, and we mustn't miss him when he comes.
 bool IsTurnOf(unsigned round)
 {
 	constexpr unsigned HOUR = 12; ///< rounds
@@ -99,6 +100,15 @@ void CLinkSources::TryAgainSoon()
 	}
 }
 
+void CLinkSources::OnAbsent(const CI2PAddress& dest)
+{
+	for (Source& source : m_sources) {
+		if (source.dest == dest) {
+			source.lostRounds = 0;
+		}
+	}
+}
+
 void CLinkSources::Resolve(const std::vector<Source>& sources)
 {
 	const bool isIdle = m_unresolved.empty();
@@ -138,6 +148,11 @@ void CLinkSources::OnResolved(const CI2PAddress& address)
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %s") % address.GetHashCodeText());
 	const Source source = std::move(m_unresolved.front());
 	m_unresolved.pop_front();
+	for (Source& known : m_sources) {
+		if (known.file == source.file && known.entry.address == source.entry.address) {
+			known.dest = address;
+		}
+	}
 	CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
 	if (file != nullptr && file->IsPartFile() && address.IsValid()) {
 		const NamedSource named = ToNamedSource(address, source.entry);

@@ -8,8 +8,8 @@
 #include "app/LateResults.h"
 #include "data/ED2KLink.h"
 #include "data/MD4Hash.h"
+#include "libs/i2p/I2PAddress.h"
 
-class CI2PAddress;
 class CTransfers;
 
 /// The sources that links have named. A download that has lost all others gets them back. Main thread only.
@@ -23,12 +23,15 @@ public:
 	void Process(std::chrono::milliseconds now);
 	/// A download runs again: it took nobody while it was stopped.
 	void TryAgainSoon();
+	/// The router finds nobody there, so calls are a burden to nobody.
+	void OnAbsent(const CI2PAddress& dest);
 
 private:
 	struct Source {
 		CMD4Hash file;
 		CED2KFileLink::LinkSourceEntry entry;
-		unsigned lostRounds = 0; ///< in which the download had no source
+		CI2PAddress dest = {};   ///< where he was last found to be
+		unsigned lostRounds = 0; ///< in which the download had no source, though he may have been there
 	};
 
 	void Revive();

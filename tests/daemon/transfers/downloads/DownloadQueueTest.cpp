@@ -236,16 +236,24 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	Tick(std::chrono::minutes(5));
 	EXPECT_EQ(file.GetSourceCount(), 1U);
 
-	unsigned times = 0;
-	for (std::chrono::minutes time{0}; time < std::chrono::hours(24); time += std::chrono::minutes(5)) {
-		if (file.GetSourceCount() > 0) {
-			lose();
-			++times;
+	const auto countCallsOfADay = [&](bool isThere) {
+		unsigned times = 0;
+		for (std::chrono::minutes time{0}; time < std::chrono::hours(24); time += std::chrono::minutes(5)) {
+			if (file.GetSourceCount() > 0) {
+				lose();
+				++times;
+				if (!isThere) {
+					Queue().linkSources.OnAbsent(other.GetDest());
+				}
+			}
+			Tick(std::chrono::minutes(5));
 		}
-		Tick(std::chrono::minutes(5));
-	}
-	EXPECT_GE(times, 24U) << "he may come back";
+		return times;
+	};
+	const unsigned times = countCallsOfADay(true);
+	EXPECT_GE(times, 24U) << "he may have it later";
 	EXPECT_LT(times, 30U) << "the link may lie";
+	EXPECT_GT(countCallsOfADay(false), 250U) << "he may come for half an hour";
 
 	if (file.GetSourceCount() > 0) {
 		lose();
