@@ -3,9 +3,7 @@
 #include <gtest/gtest.h>
 #include <wx/treectrl.h>
 
-#include "gui/mirror/FakeCore.h"
-#include "gui/mirror/Mirror.h"
-#include "support/EventLoop.h"
+#include "gui/mirror/WindowTest.h"
 #include "support/window/Hands.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
@@ -18,37 +16,33 @@ CECTag Line(uint32_t id, const char* text, std::vector<CECTag> below = {})
 	return WithChildren(CECTag(EC_TAG_STATTREE_NODE, text), std::move(below));
 }
 
-class StatisticsDlg : public ::testing::Test {
+class StatisticsDlg : public WindowTest {
 protected:
-	EventLoop m_loop;
-	FakeCore m_core;
-	CMirror m_mirror{m_core};
-	TestWindow m_window{[this](wxWindow* parent) { return new CStatisticsDlg(parent, m_mirror); }};
-	wxTreeCtrl& m_tree =
-	    dynamic_cast<wxTreeCtrl&>(*wxWindow::FindWindowByName("statTree", &m_window.GetFrame()));
+	TestWindow window{[this](wxWindow* parent) { return new CStatisticsDlg(parent, mirror); }};
+	wxTreeCtrl& tree = dynamic_cast<wxTreeCtrl&>(*wxWindow::FindWindowByName("statTree", &window.GetFrame()));
 
 	void Receive(const std::vector<CECTag>& lines)
 	{
-		m_mirror.statistics.RequestTree();
-		m_core.Answer(EC_OP_GET_STATSTREE, CECPacket(EC_OP_STATSTREE, {Line(1, "Statistics", lines)}));
+		mirror.statistics.RequestTree();
+		core.Answer(EC_OP_GET_STATSTREE, CECPacket(EC_OP_STATSTREE, {Line(1, "Statistics", lines)}));
 	}
 
 	/// What one sees: each line below its parent, in brackets.
 	[[nodiscard]] std::string GetText(const wxTreeItemId& item) const
 	{
-		std::string text = m_tree.GetItemText(item).utf8_string();
-		if (m_tree.IsExpanded(item)) {
+		std::string text = tree.GetItemText(item).utf8_string();
+		if (tree.IsExpanded(item)) {
 			text += "(";
 			wxTreeItemIdValue cookie = nullptr;
-			for (wxTreeItemId child = m_tree.GetFirstChild(item, cookie); child.IsOk();
-			     child = m_tree.GetNextChild(item, cookie)) {
+			for (wxTreeItemId child = tree.GetFirstChild(item, cookie); child.IsOk();
+			     child = tree.GetNextChild(item, cookie)) {
 				text += (text.back() == '(' ? "" : " ") + GetText(child);
 			}
 			text += ")";
 		}
 		return text;
 	}
-	[[nodiscard]] std::string GetText() const { return GetText(m_tree.GetRootItem()); }
+	[[nodiscard]] std::string GetText() const { return GetText(tree.GetRootItem()); }
 };
 
 } // namespace
@@ -60,7 +54,7 @@ TEST_F(StatisticsDlg, BranchesStayOpenWhereverTheyMove)
 	EXPECT_EQ(GetText(), "Statistics(Transfer(Uploads) Clients(a: 1))");
 
 	wxTreeItemIdValue cookie = nullptr;
-	m_tree.Collapse(m_tree.GetFirstChild(m_tree.GetRootItem(), cookie));
+	tree.Collapse(tree.GetFirstChild(tree.GetRootItem(), cookie));
 	Receive({Line(7, "Uptime"), Line(2, "Transfer", {Line(3, "Uploads")}),
 	    Line(5, "Clients", {Line(6, "a: 2"), Line(8, "b: 1")})});
 	EXPECT_EQ(GetText(), "Statistics(Uptime Transfer Clients(a: 2 b: 1))");
@@ -71,40 +65,40 @@ TEST_F(StatisticsDlg, BranchesStayOpenWhereverTheyMove)
 
 TEST_F(StatisticsDlg, ALongTreeLeavesTheGraphsTheirRoom)
 {
-	const int height = m_tree.GetSize().y;
+	const int height = tree.GetSize().y;
 	std::vector<CECTag> lines;
 	for (uint32_t id = 2; id < 80; ++id) {
 		lines.push_back(Line(id, "Uptime"));
 	}
 	Receive(lines);
-	m_window.GetFrame().Layout();
-	m_tree.GetParent()->GetParent()->Layout();
-	EXPECT_EQ(m_tree.GetSize().y, height);
+	window.GetFrame().Layout();
+	tree.GetParent()->GetParent()->Layout();
+	EXPECT_EQ(tree.GetSize().y, height);
 }
 
 TEST_F(StatisticsDlg, TheTreeTakesANewTextSize)
 {
 	const auto getHeight = [this] {
 		wxRect line;
-		m_tree.GetBoundingRect(m_tree.GetRootItem(), line, true);
+		tree.GetBoundingRect(tree.GetRootItem(), line, true);
 		return line.height;
 	};
 	const int height = getHeight();
 	{
 		const TextSize large(20);
-		EXPECT_TRUE(m_loop.RunUntil([&] { return getHeight() > height; }));
+		EXPECT_TRUE(loop.RunUntil([&] { return getHeight() > height; }));
 	}
-	EXPECT_TRUE(m_loop.RunUntil([&] { return getHeight() == height; }));
+	EXPECT_TRUE(loop.RunUntil([&] { return getHeight() == height; }));
 }
 
 TEST_F(StatisticsDlg, ScreenReadersSayTheLineThatTheUserComesTo)
 {
 	Receive({Line(2, "Uptime: 10 secs")});
-	PressKey(m_tree, WXK_DOWN);
-	EXPECT_EQ(GetSpokenAtFocus(m_tree), "Uptime: 10 secs");
-	PressKey(m_tree, WXK_UP);
-	PressKey(m_tree, WXK_LEFT);
-	EXPECT_EQ(GetSpokenAtFocus(m_tree), "Statistics, collapsed");
-	PressKey(m_tree, WXK_RIGHT);
-	EXPECT_EQ(GetSpokenAtFocus(m_tree), "Statistics, expanded");
+	PressKey(tree, WXK_DOWN);
+	EXPECT_EQ(GetSpokenAtFocus(tree), "Uptime: 10 secs");
+	PressKey(tree, WXK_UP);
+	PressKey(tree, WXK_LEFT);
+	EXPECT_EQ(GetSpokenAtFocus(tree), "Statistics, collapsed");
+	PressKey(tree, WXK_RIGHT);
+	EXPECT_EQ(GetSpokenAtFocus(tree), "Statistics, expanded");
 }
