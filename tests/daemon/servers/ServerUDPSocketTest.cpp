@@ -26,10 +26,20 @@ struct ServerDatagramsTest : testing::Test {
 		return test.RunUntil([&] { return server.GetDatagrams().size() == count; });
 	}
 
+	/// Starts a global search in which the first server finds nothing.
+	[[nodiscard]] bool SearchAtOther()
+	{
+		test.Add(other.GetDest());
+		EXPECT_EQ(list.StartNewSearch(1, GlobalSearch, {"one", "", "", 0, 0, 0}), "");
+		home.Send({OP_REJECT, {}});
+		return WaitForDatagram(other, 1);
+	}
+
 	Router router{0, KIND_MANNERS};
 	FakeServer home{router.GetPort(), "home", FakeServer::Good()};
 	FakeServer other{router.GetPort(), "other", {}};
 	TestServers test;
+	CSearchList& list = *test.servers.searchlist;
 };
 
 FakeServer::Message StatusAnswer(const std::vector<uint8_t>& challenge, uint32_t users)
@@ -78,7 +88,6 @@ TEST_F(ServerDatagramsTest, AskHowAServerIsDoing)
 
 TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 {
-	CSearchList& list = *test.servers.searchlist;
 	FakeServer modern(router.GetPort(), "modern", {});
 	test.Add(other.GetDest());
 	test.Add(modern.GetDest()).udpFlags = CServer::UDP_SEARCH_TREES | CServer::UDP_LARGE_FILES;
@@ -124,7 +133,6 @@ TEST_F(ServerDatagramsTest, CarryAGlobalSearchToAllOtherServers)
 
 TEST_F(ServerDatagramsTest, AskOthersSoonWhenTheFirstServerIsSilent)
 {
-	CSearchList& list = *test.servers.searchlist;
 	test.Add(other.GetDest());
 	EXPECT_EQ(list.StartNewSearch(1, GlobalSearch, {"one", "", "", 0, 0, 0}), "");
 	test.now += CSearchList::HEAD_START + 1ms;
@@ -135,11 +143,7 @@ TEST_F(ServerDatagramsTest, AskOthersSoonWhenTheFirstServerIsSilent)
 
 TEST_F(ServerDatagramsTest, BringResultsAlsoWhenTheFirstServerHangsUp)
 {
-	CSearchList& list = *test.servers.searchlist;
-	test.Add(other.GetDest());
-	EXPECT_EQ(list.StartNewSearch(1, GlobalSearch, {"one", "", "", 0, 0, 0}), "");
-	home.Send({OP_REJECT, {}});
-	ASSERT_TRUE(WaitForDatagram(other, 1));
+	ASSERT_TRUE(SearchAtOther());
 	home.HangUp();
 	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesLost == 1; }));
 	FakeServer::Message answer = Found("a");
@@ -152,11 +156,7 @@ TEST_F(ServerDatagramsTest, BringResultsAlsoWhenTheFirstServerHangsUp)
 
 TEST_F(ServerDatagramsTest, LeaveRoomForWhatOtherServersFind)
 {
-	CSearchList& list = *test.servers.searchlist;
-	test.Add(other.GetDest());
-	EXPECT_EQ(list.StartNewSearch(1, GlobalSearch, {"one", "", "", 0, 0, 0}), "");
-	home.Send({OP_REJECT, {}});
-	ASSERT_TRUE(WaitForDatagram(other, 1));
+	ASSERT_TRUE(SearchAtOther());
 	const auto answer = [&](uint64_t size, const CI2PAddress& server) {
 		list.ProcessUDPSearchAnswer(
 		    {.file = {},
