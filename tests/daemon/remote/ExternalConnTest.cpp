@@ -46,6 +46,17 @@ rlim_t GetNextDescriptor()
 	return static_cast<rlim_t>(next);
 }
 
+/// A second listener of the same daemon. The file tells where it listens.
+ExternalConn ListenAt(RemoteServer& server, const char* host, uint16_t port, const std::string& addressFile)
+{
+	wxIPV4address address;
+	address.Hostname(host);
+	address.Service(port);
+	wxString message;
+	return {RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers},
+	    address, message, {.nextTry = 10ms}, CPath(wxString::FromUTF8(addressFile))};
+}
+
 } // namespace
 
 TEST(ExternalConn, ARemoteControlLogsInWithTheseBytes)
@@ -151,14 +162,8 @@ TEST(ExternalConn, AnAddressOfAnotherMachineIsRefused)
 TEST(ExternalConn, ATakenPortIsTriedAgain)
 {
 	RemoteServer server;
-	wxIPV4address address;
-	address.Hostname("127.0.0.1");
-	address.Service(server.Port());
-	wxString message;
 	const std::string addressFile = server.settings.File("remoteaddress");
-	const ExternalConn second(
-	    RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers}, address,
-	    message, {.nextTry = 10ms}, CPath(wxString::FromUTF8(addressFile)));
+	const ExternalConn second = ListenAt(server, "127.0.0.1", server.Port(), addressFile);
 	EXPECT_TRUE(server.log.Contains("change ECPort in orvex.conf"));
 	const auto readPort = [&] { return std::stoi(ReadWholeFile(addressFile).substr(strlen("127.0.0.1:"))); };
 	const int other = readPort(); // where the user's own window finds the daemon meanwhile
@@ -181,14 +186,8 @@ TEST(ExternalConn, ATakenPortIsTriedAgain)
 TEST(ExternalConn, UntilTheMachineHasTheAddressOnlyItsOwnUsersConnect)
 {
 	RemoteServer server;
-	wxIPV4address address;
-	address.Hostname("203.0.113.7");
-	address.Service(0);
-	wxString message;
 	const std::string addressFile = server.settings.File("remoteaddress");
-	const ExternalConn second(
-	    RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers}, address,
-	    message, {}, CPath(wxString::FromUTF8(addressFile)));
+	const ExternalConn second = ListenAt(server, "203.0.113.7", 0, addressFile);
 	EXPECT_TRUE(server.log.Contains("only programs that run here can connect"));
 	EXPECT_TRUE(ReadWholeFile(addressFile).starts_with("127.0.0.1:"));
 }
@@ -196,14 +195,8 @@ TEST(ExternalConn, UntilTheMachineHasTheAddressOnlyItsOwnUsersConnect)
 TEST(ExternalConn, TheOwnWindowFindsItAlsoWhenTheDiskHadNoRoomForItsAddress)
 {
 	RemoteServer server;
-	wxIPV4address anyPort;
-	anyPort.Hostname("127.0.0.1");
-	anyPort.Service(0);
-	wxString message;
 	const std::string folder = server.settings.File("later");
-	const ExternalConn second(
-	    RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers}, anyPort,
-	    message, {.nextTry = 10ms}, CPath(wxString::FromUTF8(folder + "/remoteaddress")));
+	const ExternalConn second = ListenAt(server, "127.0.0.1", 0, folder + "/remoteaddress");
 	EXPECT_TRUE(server.log.Contains("can't tell your window where it listens"));
 	std::filesystem::create_directory(folder);
 	EXPECT_TRUE(server.loop.RunUntil([&] { return std::filesystem::exists(folder + "/remoteaddress"); }));
