@@ -115,15 +115,13 @@ std::vector<const CEntry*> ChooseDescriptions(
 }
 
 CIndexed::Results CollectEntries(
-    const CPublications& all, const CUInt128& file, std::size_t start, uint64_t fileSize, std::size_t limit)
+    const CPublications& all, const CUInt128& file, std::size_t start, uint64_t fileSize)
 {
 	CIndexed::Results results;
 	for (const auto& [key, places] : all.Find(file)) {
-		for (std::size_t left = places.size() - std::min(start, places.size());
-		     left > 0 && results.size() < limit; --left) {
-			const CEntry& entry = *places[left - 1].entry;
-			if (HasSize(entry, fileSize)) {
-				results.push_back(&entry);
+		for (const CPublications::Place& place : places | std::views::reverse | std::views::drop(start)) {
+			if (HasSize(*place.entry, fileSize)) {
+				results.push_back(place.entry.get());
 			}
 		}
 	}
@@ -235,7 +233,7 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 
 CIndexed::Results CIndexed::GetSourceResults(const CUInt128& file, std::size_t start, uint64_t fileSize) const
 {
-	const Results all = CollectEntries(m_sources, file, start, fileSize, MAX_SOURCES + 1);
+	const Results all = CollectEntries(m_sources, file, start, fileSize);
 	Results chosen;
 	std::ranges::sample(
 	    all, std::back_inserter(chosen), MAX_NAMED_SOURCES, std::minstd_rand(GetRandomUint32()));
@@ -244,7 +242,9 @@ CIndexed::Results CIndexed::GetSourceResults(const CUInt128& file, std::size_t s
 
 CIndexed::Results CIndexed::GetNoteResults(const CUInt128& file, uint64_t fileSize) const
 {
-	return CollectEntries(m_notes, file, 0, fileSize, MAX_NOTES);
+	Results results = CollectEntries(m_notes, file, 0, fileSize);
+	results.resize(std::min(results.size(), MAX_NOTES));
+	return results;
 }
 
 bool CIndexed::SendStoreRequest(const CUInt128& keyword, uint32_t now)
