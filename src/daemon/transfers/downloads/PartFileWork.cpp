@@ -8,7 +8,6 @@
 
 #include "app/UserEvents.h"
 #include "daemon/files/AllocateFileTask.h"
-#include "daemon/files/CanceledFileList.h"
 #include "daemon/files/CompletionTask.h"
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/HashingTask.h"
@@ -370,7 +369,6 @@ void CPartFile::OnMoved(const MovedFile& file)
 	});
 	m_parts.ForgetSenders();
 	m_senderCredits.clear();
-	m_transfers.canceledfiles->Remove(GetFileHash());
 	m_transfers.downloadqueue->OnFileCompleted(*this);
 	AddLogLine(CFormat(_("Finished downloading: %s")) % GetFileName().GetPrintable(), LOG_CRITICAL);
 	if (file.missed.IsOk()) {
