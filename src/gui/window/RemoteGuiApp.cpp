@@ -27,6 +27,8 @@ namespace {
 constexpr int POLL_PERIOD = 1000;
 constexpr int SECOND = 1000;
 constexpr unsigned STORE_PERIOD = 3; ///< in seconds
+/// Nobody has read a warning sooner.
+constexpr std::chrono::seconds LEAST_READING{1};
 
 /// Texts of the daemon, and names that strangers gave, stand in messages.
 class CMessageFitter : public wxModalDialogHook {
@@ -124,6 +126,9 @@ bool CtarvoRemoteGuiApp::AskForLogin(const wxString& state)
 	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) {
 		m_isOwnDaemon = false; // from now on the user says which one it is
 		if (m_connect->LacksProof() && WindowSettings::ECProven == GetPlace(login)) {
+			if (std::chrono::steady_clock::now() - m_loginFailed < LEAST_READING) {
+				return; // the second click of a double click
+			}
 			WindowSettings::ECProven.clear(); // he has read that, and wants to connect there all the same
 		}
 		StartLogin(login);
@@ -241,6 +246,7 @@ void CtarvoRemoteGuiApp::OnLoginFailed(const wxString& cause)
 	if (m_loginDialog != nullptr) {
 		m_connect->Leave();
 		m_loginDialog->ShowState(cause);
+		m_loginFailed = std::chrono::steady_clock::now();
 	} else if (m_tarvodlg != nullptr) { // the password is another one now
 		if (!AskForLogin(cause)) {
 			ShutDown();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include <wx/app.h>
@@ -60,6 +61,7 @@ private:
 	std::unique_ptr<CRemoteConnect, Destroyer> m_connect;
 	std::unique_ptr<CMirror> m_mirror;
 	CEConnectDlg* m_loginDialog = nullptr; ///< while it is open
+	std::chrono::steady_clock::time_point m_loginFailed;
 	CtarvoDlg* m_tarvodlg = nullptr;       ///< the toolkit's; null before the login and after the end
 	wxTimer m_pollTimer;
 	wxTimer m_secondTimer;

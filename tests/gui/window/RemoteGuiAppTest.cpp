@@ -180,6 +180,7 @@ TEST_F(RemoteGuiApp, WhoeverHasTakenThePortOfTheDaemonMeanwhileIsRefusedUnlessTh
 	PressKeyInOtherWindow(LOGIN, WXK_RETURN);
 	impostor.WelcomeNext();
 	last.WaitFor("doesn't know your password");
+	wxMilliSleep(1100); // the user reads that
 	PressKeyInOtherWindow(LOGIN, WXK_RETURN);
 	impostor.WelcomeNext();
 	last.WaitFor("Succeeded!");
