@@ -228,7 +228,7 @@ void CClientList::Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_
 		client->SetUserHash(userHash);
 		client->SetConnectOptions(options);
 	}
-	client->TryToConnect();
+	client->TryToConnect(true);
 }
 
 bool CClientList::MayShowLine()

@@ -116,6 +116,18 @@ const MessageEntry* FindMessage(uint8_t protocol, uint8_t opcode)
 	return found == MESSAGES.end() ? nullptr : &*found;
 }
 
+const char* DescribeUnknown(uint8_t protocol)
+{
+	switch (protocol) {
+	case OP_EDONKEYPROT:
+		return "Edonkey packet: unknown opcode: %i %x from %s";
+	case OP_ED2KV2PROT:
+		return "ED2Kv2 packet : unknown opcode: %i %x from %s";
+	default:
+		return "Pelda packet : unknown opcode: %i %x from %s";
+	}
+}
+
 } // namespace
 
 bool IsFileData(uint8_t protocol, uint8_t opcode)
@@ -131,9 +143,8 @@ void HandleMessage(CUpDownClient& client, uint8_t protocol, uint8_t opcode, CMem
 	const MessageEntry* message = FindMessage(protocol, opcode);
 	if (message == nullptr) {
 		statistics.AddDownOverhead(Overhead::Other, size);
-		LOG_DEBUG(LogCategory::RemoteClientProtocol, CFormat("Pelda packet : unknown opcode: %i %x from %s") %
-		                                                 opcode % opcode %
-		                                                 client.GetUserDest().GetHashCodeText());
+		LOG_DEBUG(LogCategory::RemoteClientProtocol,
+		    CFormat(DescribeUnknown(protocol)) % opcode % opcode % client.GetUserDest().GetHashCodeText());
 		return;
 	}
 	LOG_DEBUG(LogCategory::RemoteClientProtocol, CFormat("Remote Client: %s from %s") %

@@ -95,7 +95,8 @@ void AnswerFileRequest(CUpDownClient& client, CMemFile& in, bool hasSize)
 	if (request.wantsStatus) {
 		answer.status = GetPartStatus(*file);
 	}
-	if (request.sources) {
+	// A peer of the first version asks for sources in a message of its own.
+	if (request.sources && (request.sources->version != 0 || client.GetInfo().sourceExchangeVer > 1)) {
 		AnswerSourceRequest(client, *file, *request.sources);
 	}
 	const CAICHHashSet& hashes = std::as_const(*file).GetAICHHashSet();

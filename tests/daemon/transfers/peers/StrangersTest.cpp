@@ -111,6 +111,7 @@ TEST(Strangers, AServerCannotHaveUsCallSomebodyAgainAndAgain)
 TEST(Strangers, APeerWhoHasUsCallManyLeavesUsFreeToCallForOurServer)
 {
 	DaemonAndStranger net;
+	CPreferences::MaxConnectionsPerFiveSeconds = 1; // that is for calls that can wait
 	CClientList& clients = *net.daemon.transfers.clientlist;
 	const EnabledCategory on(LogCategory::Client);
 	const CapturedLog log;
