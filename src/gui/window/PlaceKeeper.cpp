@@ -6,6 +6,7 @@
 #include <wx/toplevel.h>
 
 #include "gui/mirror/WindowSettings.h"
+#include "gui/widgets/GtkFunction.h"
 
 namespace {
 
@@ -42,6 +43,22 @@ wxRect GetScreens()
 		screens.Union(wxDisplay(i).GetClientArea());
 	}
 	return screens;
+}
+
+/// Else the toolkit lays out a new window in two pixels first, and GTK complains of its toolbar, which needs
+/// more.
+void TellFirstSize(wxTopLevelWindow& window)
+{
+	struct Allocation {
+		int x, y, width, height;
+	};
+	static const auto setAllocation =
+	    FindGtkFunction<void (*)(void*, const Allocation*)>("gtk_widget_set_allocation");
+	if (setAllocation != nullptr) {
+		const wxSize size = window.GetSize();
+		const Allocation allocation{0, 0, size.x, size.y};
+		setAllocation(window.GetHandle(), &allocation);
+	}
 }
 
 } // namespace
@@ -83,6 +100,7 @@ void CPlaceKeeper::Show(const std::optional<wxString>& geometry, std::function<v
 			event.Skip();
 		});
 	}
+	TellFirstSize(m_window);
 	m_window.Show();
 }
 
