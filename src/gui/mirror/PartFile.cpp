@@ -9,6 +9,12 @@
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
 
+bool CPartFile::IsCancellable() const
+{
+	using enum PartFileStatus;
+	return IsUnfinished() && status != WaitingForHash && status != Hashing && status != Allocating;
+}
+
 bool CPartFile::HasComment() const
 {
 	return std::ranges::any_of(comments, [](const FileRatingEntry& entry) {

@@ -74,6 +74,8 @@ public:
 	{
 		return status != PartFileStatus::Complete && status != PartFileStatus::Completing;
 	}
+	/// Whether the user can have it deleted: not while its files are created, hashed or moved.
+	[[nodiscard]] bool IsCancellable() const;
 	/// Whether the user has stopped it.
 	[[nodiscard]] bool IsStopped() const { return isStopped && IsUnfinished(); }
 	/// Whether it is paused, and not stopped.

@@ -226,12 +226,7 @@ void CCategoryTabs::OnCategoryStatusCommand(int command)
 	                                               : EC_OP_PARTFILE_RESUME;
 	for (const uint64_t id : wanted) {
 		const CPartFile* file = m_mirror.knownfiles.FindDownload(id);
-		if (file == nullptr || !file->IsUnfinished()) {
-			continue;
-		}
-		const bool isHashing =
-		    file->status == PartFileStatus::WaitingForHash || file->status == PartFileStatus::Hashing;
-		if (opcode == EC_OP_PARTFILE_DELETE && isHashing) {
+		if (file == nullptr || !(command == IDM_CANCEL ? file->IsCancellable() : file->IsUnfinished())) {
 			continue;
 		}
 		if (category == 0) {

@@ -184,13 +184,9 @@ void CDownloadListCtrl::OnActivated()
 
 void CDownloadListCtrl::OnDeleteDownloads()
 {
-	using S = PartFileStatus;
 	std::vector<RowId> wanted;
 	ForEachSelected([&](const CPartFile& file) {
-		const bool isBusy = file.status == S::WaitingForHash || file.status == S::Hashing ||
-		                    file.status == S::Completing || file.status == S::Complete ||
-		                    file.status == S::Allocating;
-		if (!isBusy) {
+		if (file.IsCancellable()) {
 			wanted.push_back(file.id);
 		}
 	});

@@ -28,7 +28,7 @@ Allowed FindAllowed(const CPartFile& file)
 	case S::Error:
 		return {true, false, false, true};
 	default:
-		return {.cancel = true,
+		return {.cancel = file.IsCancellable(),
 		    .stop = !file.isStopped,
 		    .pause = file.status != S::Paused && !file.isStopped,
 		    .resume = file.status == S::Paused || file.status == S::Insufficient};

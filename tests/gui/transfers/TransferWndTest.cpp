@@ -3,11 +3,13 @@
 #include <map>
 
 #include <gtest/gtest.h>
+#include <wx/menu.h>
 #include <wx/notebook.h>
 
 #include "gui/mirror/WindowTest.h"
 #include "gui/transfers/CatDialog.h"
 #include "gui/transfers/DownloadListCtrl.h"
+#include "gui/transfers/DownloadMenu.h"
 #include "gui/transfers/TransferIds.h"
 #include "libs/platform/Program.h"
 #include "support/window/Answers.h"
@@ -77,6 +79,11 @@ TEST_F(TransferWnd, OfTheSelectedDownloadsOnlyThoseAreCancelledWithWhichTheDaemo
 		    WithChildren(CECTag(EC_TAG_PARTFILE, id), {CECTag(EC_TAG_PARTFILE_STATUS, uint8_t(status))}));
 	}
 	Tell(downloads);
+	for (const RowId row : Rows()) {
+		wxMenu menu;
+		FillDownloadMenu(menu, *mirror.knownfiles.FindDownload(row), mirror.preferences, true);
+		EXPECT_EQ(menu.IsEnabled(IDM_CANCEL), row == static_cast<RowId>(Paused)) << row;
+	}
 	list.SelectItems(Rows());
 	const Answers yes(wxID_YES);
 	ChooseCommand(list, IDM_CANCEL);
