@@ -99,14 +99,16 @@ void CDownloadFolders::Load(const CPath& tempDir)
 	    std::bind_front(&CPath::IsSameDir, tempDir));
 	m_isLoading = true;
 	m_loadingEnd = m_transfers.Now() + LONGEST_LOADING;
-	m_unread = {all.begin(), all.end()};
+	for (const CPath& folder : all) {
+		m_contents[folder] = Content::Unread;
+	}
 	std::ranges::for_each(all, std::bind_front(&CDownloadFolders::Read, this));
 }
 
 void CDownloadFolders::Read(const CPath& folder)
 {
 	using Stored = std::shared_ptr<const StoredDownloads>;
-	m_unread.insert(folder);
+	m_contents[folder] = Content::Unread;
 	const auto onRead = [this, folder](
 	                        const Stored& stored) { OnRead(folder, stored ? *stored : StoredDownloads()); };
 	const auto stored = AskBriefly<Stored>(
@@ -124,20 +126,22 @@ void CDownloadFolders::OnRead(const CPath& folder, const StoredDownloads& stored
 		Add(stored.folder);
 		m_former.Forget(stored.folder);
 	}
-	if (stored.isInUse) {
-		m_foreign.insert(folder);
-	} else if (!stored.folder.IsOk() && (m_present.Contains(folder) || m_former.Contains(folder))) {
-		m_missing.insert(folder);
-	}
 	m_transfers.downloadqueue->TakeStored(stored);
-	m_unread.erase(folder);
+	Content& content = m_contents[folder];
+	if (stored.isInUse) {
+		content = Content::Foreign;
+	} else if (!stored.folder.IsOk() && (m_present.Contains(folder) || m_former.Contains(folder))) {
+		content = Content::Missing;
+	} else {
+		content = Content::Taken;
+	}
 	for (const CPath& unused : FindUnused()) {
-		if (m_movedFrom.contains(unused) && !m_unread.contains(unused)) {
+		if (m_movedFrom.contains(unused) && !IsUnread(unused)) {
 			m_former.Add(unused);
 			m_present.Forget(unused);
 		}
 	}
-	if (m_unread.empty()) {
+	if (ListWith(Content::Unread).empty()) {
 		FinishLoading();
 	}
 }
@@ -168,7 +172,7 @@ void CDownloadFolders::FinishLoading()
 
 bool CDownloadFolders::IsUnread(const CPath& folder) const
 {
-	return std::ranges::any_of(m_unread, std::bind_front(&CPath::IsSameDir, folder));
+	return std::ranges::any_of(ListWith(Content::Unread), std::bind_front(&CPath::IsSameDir, folder));
 }
 
 void CDownloadFolders::TellMissing() const
@@ -176,7 +180,7 @@ void CDownloadFolders::TellMissing() const
 	if (m_isLoading) {
 		return; // it is told at the end
 	}
-	for (const CPath& folder : m_unread) {
+	for (const CPath& folder : ListWith(Content::Unread)) {
 		AddLogLine(
 		    CFormat(
 		        _("The disk with the downloads in '%s' is slow. They come as soon as it has told them.")) %
@@ -184,9 +188,9 @@ void CDownloadFolders::TellMissing() const
 		    LOG_CRITICAL);
 	}
 	for (const CPath& folder : FindUnused()) {
-		if (!m_unread.contains(folder)) {
+		if (!IsUnread(folder)) {
 			AddLogLine(
-			    CFormat(m_foreign.contains(folder)
+			    CFormat(m_contents.at(folder) == Content::Foreign
 			                ? _("Another daemon works on the downloads in '%s'.")
 			                : _("The downloads in '%s' are missing. They come back with that folder, or with "
 			                    "its disk.")) %
@@ -198,9 +202,9 @@ void CDownloadFolders::TellMissing() const
 
 void CDownloadFolders::LookForMissing()
 {
-	for (const CPath& folder : m_missing) {
+	for (const CPath& folder : ListWith(Content::Missing)) {
 		const auto onEnd = [this, folder](bool isBack) {
-			if (isBack && m_missing.erase(folder) > 0) {
+			if (isBack && m_contents[folder] == Content::Missing) {
 				Read(folder);
 			}
 		};
@@ -214,6 +218,17 @@ void CDownloadFolders::Add(const CPath& folder)
 {
 	m_used.insert(folder);
 	m_present.Add(folder);
+}
+
+std::vector<CPath> CDownloadFolders::ListWith(Content content) const
+{
+	std::vector<CPath> folders;
+	for (const auto& [folder, itsContent] : m_contents) {
+		if (itsContent == content) {
+			folders.push_back(folder);
+		}
+	}
+	return folders;
 }
 
 std::vector<CPath> CDownloadFolders::FindUnused() const

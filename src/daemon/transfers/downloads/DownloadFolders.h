@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <set>
 #include <vector>
 
@@ -15,8 +16,8 @@ struct StoredDownloads;
 class CDownloadFolders {
 public:
 	explicit CDownloadFolders(CTransfers& transfers);
-	/// To be called first when the configuration folder was moved or copied. Folders that have come along take
-	/// the place of the old ones.
+	/// To be called first when the configuration folder was moved or copied. Folders that have come along
+	/// take the place of the old ones.
 	static void FollowMove(const CPath& from, const wxString& configDir);
 
 	/// Has the downloads of earlier runs read, also from folders that were once used for them. Each folder's
@@ -59,19 +60,26 @@ private:
 		std::vector<CPath> folders;
 	};
 
+	/// What the disk of a folder has told.
+	enum class Content {
+		Unread,  ///< nothing yet
+		Taken,   ///< what was there is in the list
+		Missing, ///< it had some and has none, or isn't there
+		Foreign, ///< another daemon works on them
+	};
+
 	void Read(const CPath& folder);
 	void OnRead(const CPath& folder, const StoredDownloads& stored);
 	void FinishLoading();
+	[[nodiscard]] std::vector<CPath> ListWith(Content content) const;
 	/// Those that have had no download since the start.
 	[[nodiscard]] std::vector<CPath> FindUnused() const;
 
 	CTransfers& m_transfers;
 	List m_present;
-	List m_former;               ///< nobody misses these, but other downloads may still be there
-	std::set<CPath> m_used;      ///< since the start
-	std::set<CPath> m_unread;    ///< their disks have yet to tell what is there
-	std::set<CPath> m_missing;   ///< they had downloads and have none, or aren't there
-	std::set<CPath> m_foreign;   ///< with the downloads of another daemon
+	List m_former; ///< nobody misses these, but other downloads may still be there
+	std::map<CPath, Content> m_contents;
+	std::set<CPath> m_used;      ///< a download has lain there since the start
 	std::set<CPath> m_movedFrom; ///< where downloads were at the last start
 	bool m_isLoading = false;
 	std::chrono::milliseconds m_loadingEnd{0}; ///< at the latest
