@@ -81,6 +81,11 @@ void FindTwins(std::vector<FoundDirectory>& found)
 
 } // namespace
 
+std::vector<CPath> GetPrivateDirectories(const wxString& configDir)
+{
+	return {CPath(wxGetHomeDir()), CPath(configDir)};
+}
+
 bool IsBare(const CPath& directory)
 {
 	std::error_code error;
@@ -104,7 +109,7 @@ void CShareNews::Tell(const wxString& line, const LogOptions& options)
 
 CSharedFileScan::CSharedFileScan(const wxString& configDir, std::vector<CPath> directories, bool withHidden,
     std::shared_ptr<CShareNews> news, OnEnd onEnd)
-    : CThreadTask("Shared files", configDir, 0), m_forbidden{CPath(configDir), CPath(wxGetHomeDir())},
+    : CThreadTask("Shared files", configDir, 0), m_private(GetPrivateDirectories(configDir)),
       m_directories(std::move(directories)), m_withHidden(withHidden), m_news(std::move(news)),
       m_onEnd(std::move(onEnd))
 {
@@ -113,9 +118,9 @@ CSharedFileScan::CSharedFileScan(const wxString& configDir, std::vector<CPath> d
 /// Since the user has marked it, a link may have taken the place of a directory that he has from others.
 bool CSharedFileScan::LeadsAstray(const CPath& directory) const
 {
-	for (const CPath& forbidden : m_forbidden) {
+	for (const CPath& other : m_private) {
 		std::error_code error;
-		if (std::filesystem::equivalent(directory.GetNative(), forbidden.GetNative(), error)) {
+		if (std::filesystem::equivalent(directory.GetNative(), other.GetNative(), error)) {
 			m_news->Tell(CFormat(_("ERROR: Attempted to share %s")) % directory.GetPrintable());
 			return true;
 		}

@@ -65,7 +65,7 @@ private:
 	[[nodiscard]] bool LeadsAstray(const CPath& directory) const;
 	void Scan(FoundDirectory& directory) const;
 
-	std::vector<CPath> m_forbidden;
+	std::vector<CPath> m_private;
 	std::vector<CPath> m_directories;
 	bool m_withHidden;
 	std::shared_ptr<CShareNews> m_news;
@@ -73,5 +73,7 @@ private:
 	std::vector<FoundDirectory> m_found;
 };
 
+/// Nobody means to give away what lies there. Directories below them may be shared.
+[[nodiscard]] std::vector<CPath> GetPrivateDirectories(const wxString& configDir);
 /// True for a directory that has nothing in it, or isn't there. Waits for the disk.
 [[nodiscard]] bool IsBare(const CPath& directory);

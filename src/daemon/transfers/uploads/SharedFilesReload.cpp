@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
+#include <iterator>
 #include <utility>
 
 #include <wx/intl.h>
-#include <wx/utils.h>
 
 #include "daemon/files/AICHStore.h"
 #include "daemon/files/AICHSyncTask.h"
@@ -37,12 +37,11 @@ CPath Plain(const CPath& directory)
 	return CPath(StripSeparators(directory.GetRaw(), wxString::trailing));
 }
 
-/// Nobody means to give away what lies there.
 bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, CShareNews& news)
 {
-	std::vector<CPath> forbidden = transfers.downloadqueue->folders.GetAll();
-	forbidden.insert(
-	    forbidden.end(), {CPath(wxGetHomeDir()), CPath(transfers.configDir), CPreferences::TempDir});
+	std::vector<CPath> forbidden = GetPrivateDirectories(transfers.configDir);
+	forbidden.push_back(CPreferences::TempDir);
+	std::ranges::copy(transfers.downloadqueue->folders.GetAll(), std::back_inserter(forbidden));
 	const auto found =
 	    std::ranges::find_if(forbidden, [&](const CPath& other) { return other.IsSameDir(directory); });
 	if (found != forbidden.end()) {
