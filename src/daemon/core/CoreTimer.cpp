@@ -63,7 +63,7 @@ void CtarvoApp::OnCoreTimer(CTimerEvent&)
 	const auto due = m_schedule.Tick(now, std::chrono::seconds(CPreferences::OnlineSignatureUpdate));
 	if (due.historySample) { // once a second
 		CThreadScheduler::TryAgain();
-		m_network->throttler->TryAgain();
+		m_network->throttler->StartThread();
 		m_network->bans->Process();
 		statistics->RecordHistory(m_transfers->listensocket->GetOpenSockets(), m_kademlia->GetContactCount());
 		m_transfers->clientcredits->Process(now);

@@ -59,13 +59,7 @@ struct UploadBandwidthThrottler::Turn {
 
 void UploadBandwidthThrottler::StartThread()
 {
-	m_isThreadWanted = true;
-	TryAgain();
-}
-
-void UploadBandwidthThrottler::TryAgain()
-{
-	if (!m_isThreadWanted || m_thread.IsRunning()) {
+	if (m_thread.IsRunning()) {
 		return;
 	}
 	const std::error_code error = m_thread.Start([this](const std::stop_token& stop) { Run(stop); });
@@ -76,7 +70,6 @@ void UploadBandwidthThrottler::TryAgain()
 
 void UploadBandwidthThrottler::EndThread()
 {
-	m_isThreadWanted = false;
 	m_thread.Stop();
 }
 

@@ -27,10 +27,8 @@ public:
 	UploadBandwidthThrottler(const UploadBandwidthThrottler&) = delete;
 	UploadBandwidthThrottler& operator=(const UploadBandwidthThrottler&) = delete;
 
-	/// Until then nothing is sent.
+	/// Until then nothing is sent. To be called now and then: the system may have had no thread before.
 	void StartThread();
-	/// To be called now and then: the system may have had no thread before.
-	void TryAgain();
 	/// No socket is called afterwards.
 	void EndThread();
 
@@ -79,7 +77,6 @@ private:
 	void SendTrickle(Turn& turn);
 	void SendEvenShares(Turn& turn);
 
-	bool m_isThreadWanted = false;
 	bool m_hasFailed = false; ///< to start it; this is told once
 	CVarkThread m_thread;
 	std::atomic<uint32_t> m_limit = 0;
