@@ -1,7 +1,6 @@
 #include "app/ConfigFile.h"
 
 #include <algorithm>
-#include <chrono>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -181,49 +180,47 @@ CConfigFile::CConfigFile(wxInputStream& content, const CPath& path)
 
 bool CConfigFile::Flush(bool)
 {
-	(void)FinishWriting(); // what has failed is tried again
-	return StartWriting(std::launch::deferred) && FinishWriting();
+	m_writer.Stop();
+	const std::optional<std::string> content = Build();
+	return content && (!IsNew(*content) || Store(*content));
 }
 
 void CConfigFile::FlushInBackground()
 {
-	const bool isBusy =
-	    m_writer.valid() && m_writer.wait_for(std::chrono::seconds(0)) == std::future_status::timeout;
-	if (!isBusy && FinishWriting()) {
-		(void)StartWriting(std::launch::async | std::launch::deferred);
+	if (m_writer.IsRunning()) {
+		return;
+	}
+	if (std::optional<std::string> content = Build(); content && IsNew(*content)) {
+		(void)m_writer.Start(
+		    [this, next = std::move(*content)](const std::stop_token&) { (void)Store(next); });
 	}
 }
 
-bool CConfigFile::StartWriting(std::launch how)
+std::optional<std::string> CConfigFile::Build()
 {
 	wxMemoryOutputStream stream;
 	if (!Save(stream, wxConvUTF8)) {
-		return false;
+		return std::nullopt;
 	}
 	std::string content(stream.GetSize(), '\0');
 	stream.CopyTo(content.data(), content.size());
-	const bool isNew = content != m_stored || (!content.empty() && !m_path.FileExists());
-	if (isNew && !m_isGivenUp) {
-		m_next = std::move(content);
-		m_writer = std::async(how, [path = m_path.GetNative(), next = m_next] {
-			return platform::ReplaceFile(path, next, platform::ACCESS_PRIVATE);
-		});
-	}
-	return true;
+	return content;
 }
 
-bool CConfigFile::FinishWriting()
+bool CConfigFile::IsNew(const std::string& content) const
 {
-	if (!m_writer.valid()) {
-		return true;
+	return !m_isGivenUp && (content != m_stored || (!content.empty() && !m_path.FileExists()));
+}
+
+bool CConfigFile::Store(const std::string& content)
+{
+	const std::error_code error =
+	    platform::ReplaceFile(m_path.GetNative(), content, platform::ACCESS_PRIVATE);
+	const bool hasFailedBefore = std::exchange(m_hasFailed, static_cast<bool>(error));
+	if (!error) {
+		m_stored = content;
+	} else if (!hasFailedBefore) {
+		LogFailure("Cannot save the configuration file %s: %s", m_path, error);
 	}
-	if (const std::error_code error = m_writer.get()) {
-		if (!std::exchange(m_hasFailed, true)) {
-			LogFailure("Cannot save the configuration file %s: %s", m_path, error);
-		}
-		return false;
-	}
-	m_hasFailed = false;
-	m_stored = std::move(m_next);
-	return true;
+	return !error;
 }

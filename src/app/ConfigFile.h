@@ -1,12 +1,12 @@
 #pragma once
 
-#include <future>
 #include <memory>
+#include <optional>
 #include <string>
-#include <system_error>
 
 #include <wx/fileconf.h>
 
+#include "app/VarkThread.h"
 #include "libs/common/Path.h"
 
 /// A program's configuration file. It holds secrets, so only its owner can read it, and it holds what a user
@@ -28,13 +28,13 @@ public:
 private:
 	CConfigFile(wxInputStream& content, const CPath& path);
 
-	[[nodiscard]] bool StartWriting(std::launch how);
-	[[nodiscard]] bool FinishWriting();
+	[[nodiscard]] std::optional<std::string> Build();
+	[[nodiscard]] bool IsNew(const std::string& content) const;
+	[[nodiscard]] bool Store(const std::string& content);
 
 	CPath m_path;
-	std::string m_stored;                  ///< what the file holds
-	std::string m_next;                    ///< what it holds when the writer is done
-	std::future<std::error_code> m_writer; ///< there while something is written
 	bool m_isGivenUp = false;
+	std::string m_stored; ///< what the file holds
 	bool m_hasFailed = false;
+	CVarkThread m_writer; ///< has the last two until it ends
 };

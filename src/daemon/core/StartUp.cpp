@@ -84,7 +84,8 @@ bool CtarvoApp::OnInit()
 
 	// What the daemon is made of.
 	statistics = std::make_unique<CStatistics>(
-	    CStatisticsFile(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()), m_clock);
+	    std::make_unique<CStatisticsFile>(CPath(m_configDir + "statistics.dat"), *wxConfigBase::Get()),
+	    m_clock);
 	m_network = std::make_unique<Network>(*statistics, I2PEndpointUser{.handler = this,
 	                                                       .listenSocketId = ID_LISTEN_SOCKET,
 	                                                       .udpSocketId = ID_CLIENT_UDP,

@@ -31,7 +31,7 @@ void CountPacket(const CStatisticsTree::Traffic& traffic, Overhead kind, uint32_
 
 } // namespace
 
-CStatistics::CStatistics(CStatisticsFile file, Clock now)
+CStatistics::CStatistics(std::unique_ptr<CStatisticsFile> file, Clock now)
     : m_now(std::move(now)), m_start(m_now()), m_file(std::move(file)),
       m_upOverheadRate(OVERHEAD_WINDOW, m_start), m_downOverheadRate(OVERHEAD_WINDOW, m_start),
       m_tree(std::make_unique<CStatisticsTree>(
@@ -56,7 +56,7 @@ void CStatistics::AddUploadedBytes(uint32_t bytes)
 	OnFileData();
 	m_tree->up.data->Add(bytes);
 	m_tree->uploadSpeed->AddBytes(bytes);
-	m_file.AddUploaded(bytes);
+	m_file->AddUploaded(bytes);
 }
 
 void CStatistics::AddUploadToSoft(uint8_t software, uint32_t bytes)
@@ -69,7 +69,7 @@ void CStatistics::AddDownloadFromSoft(uint8_t software, uint32_t bytes)
 	OnFileData();
 	m_tree->down.data->Add(bytes);
 	m_tree->downloadSpeed->AddBytes(bytes);
-	m_file.AddDownloaded(bytes);
+	m_file->AddDownloaded(bytes);
 	m_tree->AddDownloadFromSoft(software, bytes);
 }
 

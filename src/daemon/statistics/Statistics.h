@@ -41,7 +41,7 @@ public:
 	using Clock = std::function<std::chrono::milliseconds()>;
 
 	/// @param now a clock that never jumps
-	CStatistics(CStatisticsFile file, Clock now);
+	CStatistics(std::unique_ptr<CStatisticsFile> file, Clock now);
 	~CStatistics();
 	CStatistics(const CStatistics&) = delete;
 	CStatistics& operator=(const CStatistics&) = delete;
@@ -90,9 +90,9 @@ public:
 	/// Every second.
 	void RecordHistory(std::size_t connections, std::size_t kadNodes);
 	/// Every minute. A failure is logged and tried again by the next call.
-	void SaveInBackground() { m_file.SaveInBackground(); }
+	void SaveInBackground() { m_file->SaveInBackground(); }
 	/// At the end.
-	void Save() { m_file.Save(); }
+	void Save() { m_file->Save(); }
 
 	// --- Rates in bytes per second, for any thread
 	[[nodiscard]] double GetUploadRate() const;
@@ -102,8 +102,8 @@ public:
 	[[nodiscard]] double GetDownOverheadRate() const { return m_downOverheadRate.GetRate(); }
 
 	[[nodiscard]] std::chrono::milliseconds GetUptime() const { return m_now() - m_start; }
-	[[nodiscard]] uint64_t GetAllTimeUploaded() const { return m_file.GetTotals().uploaded; }
-	[[nodiscard]] uint64_t GetAllTimeDownloaded() const { return m_file.GetTotals().downloaded; }
+	[[nodiscard]] uint64_t GetAllTimeUploaded() const { return m_file->GetTotals().uploaded; }
+	[[nodiscard]] uint64_t GetAllTimeDownloaded() const { return m_file->GetTotals().downloaded; }
 	[[nodiscard]] uint64_t GetSessionUploaded() const;
 	[[nodiscard]] uint64_t GetSessionDownloaded() const;
 	[[nodiscard]] uint32_t GetFoundSourceCount() const;
@@ -121,7 +121,7 @@ private:
 
 	Clock m_now;
 	std::chrono::milliseconds m_start;
-	CStatisticsFile m_file;
+	const std::unique_ptr<CStatisticsFile> m_file;
 	CStatisticsHistory m_history;
 	CPreciseRateCounter m_upOverheadRate;
 	CPreciseRateCounter m_downOverheadRate;

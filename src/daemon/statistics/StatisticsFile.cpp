@@ -1,6 +1,5 @@
 #include "daemon/statistics/StatisticsFile.h"
 
-#include <chrono>
 #include <utility>
 
 #include <wx/confbase.h>
@@ -88,29 +87,19 @@ void CStatisticsFile::AddDownloaded(uint64_t bytes)
 
 void CStatisticsFile::Save()
 {
-	FinishWriting();
-	if (m_changed) {
-		m_changed = !Write(m_totals);
+	m_writer.Stop();
+	if (std::exchange(m_changed, false) || m_hasFailed) {
+		Write(m_totals);
 	}
 }
 
 void CStatisticsFile::SaveInBackground()
 {
-	if (m_writer.valid() && m_writer.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) {
-		return; // the disk is busy
+	if (m_writer.IsRunning() || (!m_changed && !m_hasFailed)) {
+		return;
 	}
-	FinishWriting();
-	if (std::exchange(m_changed, false)) {
-		m_writer = std::async(
-		    std::launch::async | std::launch::deferred, [this, totals = m_totals] { return Write(totals); });
-	}
-}
-
-void CStatisticsFile::FinishWriting()
-{
-	if (m_writer.valid()) {
-		m_changed |= !m_writer.get();
-	}
+	m_changed = static_cast<bool>(
+	    m_writer.Start([this, totals = m_totals](const std::stop_token&) { Write(totals); }));
 }
 
 bool CStatisticsFile::Write(const Totals& totals)

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <future>
 
+#include "app/VarkThread.h"
 #include "libs/common/Path.h"
 
 class wxConfigBase;
@@ -32,13 +32,12 @@ public:
 private:
 	void Load();
 	void TakeFromConfig(wxConfigBase& config);
-	void FinishWriting();
-	[[nodiscard]] bool Write(const Totals& totals);
+	bool Write(const Totals& totals);
 
 	CPath m_path;
 	Totals m_totals;
 	bool m_changed = false;
 	bool m_mustKeepOldFile = false; ///< it could not be read
 	bool m_hasFailed = false;       ///< to write it
-	std::future<bool> m_writer;     ///< has the last two until it ends
+	CVarkThread m_writer;           ///< has the last two until it ends
 };

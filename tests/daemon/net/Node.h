@@ -11,7 +11,7 @@
 /// One program's place in the network. A test may have several; they share the settings.
 struct Node {
 	explicit Node(const Settings& settings, I2PEndpointUser user = {})
-	    : statistics(CStatisticsFile(
+	    : statistics(std::make_unique<CStatisticsFile>(
 	                     CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
 	          [this] { return now; }),
 	      network(statistics, std::move(user))

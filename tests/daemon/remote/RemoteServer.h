@@ -81,7 +81,8 @@ public:
 	FakeCore core;
 	std::chrono::milliseconds now{0};
 	CStatistics statistics{
-	    CStatisticsFile(CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
+	    std::make_unique<CStatisticsFile>(
+	        CPath(wxString::FromUTF8(settings.File("statistics.dat"))), *wxConfigBase::Get()),
 	    [this] { return now; }};
 	Network network{statistics, {}};
 	const wxString configDir = wxString::FromUTF8(settings.File(""));

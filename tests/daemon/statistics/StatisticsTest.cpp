@@ -19,8 +19,8 @@ struct Fixture {
 	TempDir dir;
 	std::unique_ptr<CConfigFile> config = CConfigFile::Open(dir.File("orvex.conf"));
 	milliseconds now = seconds(1000);
-	CStatistics statistics{
-	    CStatisticsFile(CPath(dir.File("statistics.dat")), *config), [this] { return now; }};
+	CStatistics statistics{std::make_unique<CStatisticsFile>(CPath(dir.File("statistics.dat")), *config),
+	    [this] { return now; }};
 };
 
 wxString Show(const CECTag& value)

@@ -147,7 +147,8 @@ TestNetwork::TestNetwork() : m_dir(GetFastDirectory())
 	static wxFileConfig configuration{"", "", "", "", 0};
 	wxConfigBase::Set(&configuration);
 	m_statistics = std::make_unique<CStatistics>(
-	    CStatisticsFile(CPath(wxString::FromUTF8(m_dir.File("statistics.dat"))), configuration),
+	    std::make_unique<CStatisticsFile>(
+	        CPath(wxString::FromUTF8(m_dir.File("statistics.dat"))), configuration),
 	    [this] { return now; });
 }
 
