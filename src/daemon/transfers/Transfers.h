@@ -6,6 +6,7 @@
 #include <wx/string.h>
 
 #include "app/LateDeletion.h"
+#include "daemon/net/FrequencyLimit.h"
 #include "daemon/servers/ServerUser.h"
 
 class CAICHStore;
@@ -59,6 +60,11 @@ public:
 	CPreferences& preferences;
 	const wxString configDir;
 	CLateDeletion ended; ///< peers, downloads and upload slots: they die nowhere else
+	/// Lines about peers that the user always sees. More would only fill the disk.
+	CFrequencyLimit shownLines{1'200};
+	/// Those of them that nobody has asked a peer for, such as his questions, which he can send again and
+	/// again: the others should still be there when the user looks.
+	CFrequencyLimit shownUnasked{60};
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
 	std::unique_ptr<CCanceledFileList> canceledfiles;

@@ -231,16 +231,6 @@ void CClientList::Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_
 	client->TryToConnect(true);
 }
 
-bool CClientList::MayShowLine()
-{
-	return m_shownLines.Take(m_transfers.Now());
-}
-
-bool CClientList::MayShowUnasked()
-{
-	return m_shownUnasked.Take(m_transfers.Now());
-}
-
 void CClientList::Process(std::chrono::milliseconds now)
 {
 	if (now - m_lastTrackedCleanUp > TRACKED_CLEAN_UP) {

@@ -64,13 +64,6 @@ public:
 	void CallForServer(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
 	void CallForPeer(const CI2PAddress& dest);
 
-	/// Counts a line about a peer that the user always sees. False when strangers have caused so many that
-	/// more would only fill the disk.
-	[[nodiscard]] bool MayShowLine();
-	/// The same for what nobody has asked a peer for, such as his questions, which he can send again and
-	/// again: the other lines should still be there when the user looks.
-	[[nodiscard]] bool MayShowUnasked();
-
 	/// Once a second: forgets whom nobody needs.
 	void Process(std::chrono::milliseconds now);
 	/// The filter has changed: who is blocked now has to go.
@@ -104,8 +97,6 @@ private:
 	CFrequencyLimit m_callsForServer{5};
 	CFrequencyLimit m_callsForPeers{5};
 	std::map<CI2PAddress, std::chrono::milliseconds> m_calledLately; ///< for others, and when
-	CFrequencyLimit m_shownLines{1'200};
-	CFrequencyLimit m_shownUnasked{60};
 	std::chrono::milliseconds m_lastClientCleanUp{0};
 	std::chrono::milliseconds m_lastTrackedCleanUp{0};
 };

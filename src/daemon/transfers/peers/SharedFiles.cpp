@@ -13,7 +13,6 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/PeerMessages.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -39,7 +38,8 @@ constexpr std::size_t MAX_NAME = 250;     ///< characters of a stranger that the
 /// @param format begins with the name of the user and a number for his destination
 void TellUser(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
 {
-	if (!client.GetTransfers().clientlist->MayShowLine()) {
+	CTransfers& transfers = client.GetTransfers();
+	if (!transfers.shownLines.Take(transfers.Now())) {
 		return;
 	}
 	CFormat text(format);
@@ -53,7 +53,8 @@ void TellUser(const CUpDownClient& client, const wxString& format, const wxStrin
 /// The same for what we haven't asked him for: he can send it again and again.
 void TellOfUnasked(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
 {
-	if (client.GetTransfers().clientlist->MayShowUnasked()) {
+	CTransfers& transfers = client.GetTransfers();
+	if (transfers.shownUnasked.Take(transfers.Now())) {
 		TellUser(client, format, directory);
 	}
 }

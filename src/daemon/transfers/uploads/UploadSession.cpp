@@ -15,7 +15,6 @@
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/peers/ClientCredits.h"
-#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/BlockReadingTask.h"
@@ -242,9 +241,9 @@ bool UploadSession::IsWorthPacking(const CKnownFile& file) const
 
 void UploadSession::OnFailure(CKnownFile& file, const ReadBlock& read)
 {
-	const CTransfers& transfers = m_client.GetTransfers();
+	CTransfers& transfers = m_client.GetTransfers();
 	if (read.result == ReadBlock::Result::Failed) {
-		if (transfers.clientlist->MayShowLine()) {
+		if (transfers.shownLines.Take(transfers.Now())) {
 			const wxString kind = file.IsPartFile() ? "Failed to read from requested partfile: " : "";
 			AddLogLine(LogCategory::Client,
 			    CFormat("IO failure while reading requested file: %s%s (%s)") % kind %
