@@ -150,9 +150,9 @@ TEST(HostileServer, WritesNoBooksIntoListsFilesAndTheLog)
 	for (int i = 0; i < 900'000; ++i) {
 		lines += "c\n";
 	}
-	const auto start = std::chrono::steady_clock::now();
+	const std::chrono::microseconds start = platform::ThreadTime();
 	send(OP_SERVERMESSAGE, BytesOf(lines));
-	EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+	EXPECT_LT(platform::ThreadTime() - start, std::chrono::seconds(1));
 	for (const wxString& text : {server.GetListName(), server.GetDescription(), server.GetDynIP()}) {
 		EXPECT_LE(text.length(), 1'001U);
 	}

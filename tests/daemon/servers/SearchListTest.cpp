@@ -6,6 +6,7 @@
 
 #include "TestServers.h"
 #include "daemon/servers/SearchFile.h"
+#include "libs/platform/Clock.h"
 
 using namespace std::chrono_literals;
 
@@ -155,9 +156,9 @@ TEST_F(SearchList, FilesManyResultsAtOnce)
 				WriteRecord(out, 1, std::to_string(i), isSameFile ? 1 : i + 1);
 			}
 		}));
-		const auto start = std::chrono::steady_clock::now();
+		const std::chrono::microseconds start = platform::ThreadTime();
 		list.ProcessSearchAnswer(answer, server.GetDest());
-		EXPECT_LT(std::chrono::steady_clock::now() - start, 5s); // with sanitizers, on a busy machine
+		EXPECT_LT(platform::ThreadTime() - start, 5s); // with sanitizers
 		EXPECT_EQ(list.results.GetSearchResults(ID).size(), isSameFile ? 1U : 20'000U);
 		list.RemoveResults(ID);
 	}

@@ -1,9 +1,8 @@
 #include "daemon/transfers/uploads/SharedDirectories.h"
 
-#include <chrono>
-
 #include <gtest/gtest.h>
 
+#include "libs/platform/Clock.h"
 #include "prefs/Settings.h"
 
 TEST(SharedDirectories, NamesTellNothingAboveWhatIsShared)
@@ -34,11 +33,11 @@ TEST(SharedDirectories, VeryManyCostNothingWhileTheSettingsStay)
 	settings.Prefs().SetSharedFolders(
 	    std::vector<CPath>(20'000, CPath("/home/me/Music/Some band/Some album")));
 	CSharedDirectories directories(settings.Prefs());
-	const auto start = std::chrono::steady_clock::now();
+	const std::chrono::microseconds start = platform::ThreadTime();
 	for (int second = 0; second < 10'000; ++second) {
 		ASSERT_FALSE(directories.HaveChanged());
 	}
-	EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+	EXPECT_LT(platform::ThreadTime() - start, std::chrono::seconds(5));
 	settings.Prefs().SetSharedFolders({});
 	settings.Prefs().Save();
 	EXPECT_TRUE(directories.HaveChanged());
