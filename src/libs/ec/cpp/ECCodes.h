@@ -160,13 +160,12 @@ enum ECTagName : uint16_t {
 	EC_TAG_SETTINGS_NUMBER = 0x0013,
 	EC_TAG_CATEGORIES_NUMBER = 0x0014,
 	/// All remote controls share one search, and each new one has the next number. It comes with the answer
-	/// to
-	/// its start. Whoever names it when he asks for results, asks how far it is or stops it, means no other
-	/// one: the answer has the number of the present search then, and nothing of it unless it is that one.
+	/// to its start. Whoever names it when he asks for results, asks how far it is or stops it, means no
+	/// other one: the answer has the number of the present search then, and nothing of it unless it is that
+	/// one.
 	EC_TAG_SEARCH_NUMBER = 0x0015,
 	/// A random number in the request for a login. With the welcome comes a digest over it, by which the
-	/// daemon
-	/// proves that it knows the password, too.
+	/// daemon proves that it knows the password, too.
 	EC_TAG_CHALLENGE = 0x0016,
 
 	// Who a remote control or a peer is
@@ -309,8 +308,7 @@ enum ECTagName : uint16_t {
 	EC_TAG_OWN_UDP_DEST = 0x062c,
 	EC_TAG_OWN_TCP_DEST = 0x062d,
 	/// What he got from us since we met him, in this slot and all earlier ones. Other remote controls know
-	/// only
-	/// EC_TAG_CLIENT_UPLOAD_SESSION, which counts the present slot.
+	/// only EC_TAG_CLIENT_UPLOAD_SESSION, which counts the present slot.
 	EC_TAG_CLIENT_UPLOADED = 0x0680,
 	EC_TAG_CLIENT_AVG_DOWN_RATE = 0x06fe,
 	EC_TAG_CLIENT_AVG_UP_RATE = 0x06ff,
