@@ -54,6 +54,7 @@ CEC_UpDownClient_Tag::CEC_UpDownClient_Tag(
 {
 	AddIdentity(client, known);
 	AddTransfer(client, known);
+	AddStanding(client, known);
 	if (detail != EC_DETAIL_UPDATE) {
 		AddFiles(client, known);
 	}
@@ -64,7 +65,6 @@ CEC_UpDownClient_Tag::CEC_UpDownClient_Tag(
 
 void CEC_UpDownClient_Tag::AddIdentity(const CUpDownClient& client, CECValueMap* known)
 {
-	const PeerInfo& info = client.GetInfo();
 	const PeerProgram& program = client.GetProgram();
 	AddTagIfChanged(EC_TAG_CLIENT_NAME, client.GetUserName(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_HASH, client.GetUserHash(), known);
@@ -77,11 +77,6 @@ void CEC_UpDownClient_Tag::AddIdentity(const CUpDownClient& client, CECValueMap*
 	AddTagIfChanged(EC_TAG_CLIENT_FROM, static_cast<uint8_t>(client.GetSourceFrom()), known);
 	AddTagIfChanged(EC_TAG_CLIENT_SERVER_DEST, client.GetServerDest(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_SERVER_NAME, GetServerName(client), known);
-	AddTagIfChanged(EC_TAG_CLIENT_IDENT_STATE, static_cast<uint8_t>(client.GetIdentState()), known);
-	AddTagIfChanged(EC_TAG_CLIENT_EXT_PROTOCOL, info.extProtocol ? 1U : 0U, known);
-	AddTagIfChanged(EC_TAG_CLIENT_OBFUSCATION_STATUS, static_cast<uint8_t>(GetObfuscation(client)), known);
-	AddTagIfChanged(EC_TAG_CLIENT_UDP_DEST, client.GetUDPDest(), known);
-	AddTagIfChanged(EC_TAG_CLIENT_FRIEND_SLOT, client.GetFriendSlot() ? 1U : 0U, known);
 }
 
 void CEC_UpDownClient_Tag::AddTransfer(const CUpDownClient& client, CECValueMap* known)
@@ -105,10 +100,20 @@ void CEC_UpDownClient_Tag::AddTransfer(const CUpDownClient& client, CECValueMap*
 	    credits == nullptr ? uint64_t{0} : credits->GetDownloadedTotal(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_STATE, static_cast<uint8_t>(upload.GetUploadState()), known);
 	AddTagIfChanged(EC_TAG_CLIENT_DOWNLOAD_STATE, static_cast<uint8_t>(download.GetShownState()), known);
-	AddTagIfChanged(EC_TAG_CLIENT_WAITING_POSITION, upload.GetUploadQueueRank(), known);
+}
+
+void CEC_UpDownClient_Tag::AddStanding(const CUpDownClient& client, CECValueMap* known)
+{
+	const DownloadSide& download = client.Download();
+	AddTagIfChanged(EC_TAG_CLIENT_IDENT_STATE, static_cast<uint8_t>(client.GetIdentState()), known);
+	AddTagIfChanged(EC_TAG_CLIENT_EXT_PROTOCOL, client.GetInfo().extProtocol ? 1U : 0U, known);
+	AddTagIfChanged(EC_TAG_CLIENT_WAITING_POSITION, client.Upload().GetUploadQueueRank(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_REMOTE_QUEUE_RANK,
 	    download.IsRemoteQueueFull() ? QUEUE_FULL : download.GetRemoteQueueRank(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_OLD_REMOTE_QUEUE_RANK, download.GetOldRemoteQueueRank(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_OBFUSCATION_STATUS, static_cast<uint8_t>(GetObfuscation(client)), known);
+	AddTagIfChanged(EC_TAG_CLIENT_UDP_DEST, client.GetUDPDest(), known);
+	AddTagIfChanged(EC_TAG_CLIENT_FRIEND_SLOT, client.GetFriendSlot() ? 1U : 0U, known);
 }
 
 void CEC_UpDownClient_Tag::AddFiles(const CUpDownClient& client, CECValueMap* known)
@@ -146,7 +151,6 @@ void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* 
 	AddTagIfChanged(EC_TAG_CLIENT_VERSION, client.GetProgram().version, known);
 	AddTagIfChanged(EC_TAG_CLIENT_MOD_VERSION, info.modString, known);
 	AddTagIfChanged(EC_TAG_CLIENT_OS_INFO, info.osInfo, known);
-	AddTagIfChanged(EC_TAG_CLIENT_UPLOADED, client.Upload().GetTransferredUp(), known);
 
 	const BitVector& parts = client.Download().GetPartStatus();
 	AddTagIfChanged(EC_TAG_CLIENT_AVAILABLE_PARTS, static_cast<uint16_t>(parts.CountSetBits()), known);
@@ -166,4 +170,5 @@ void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* 
 	if (HasPartsOf(uploaded, hisParts)) {
 		AddTagIfChanged(EC_TAG_CLIENT_UPLOAD_PART_STATUS, hisParts.GetData(), known);
 	}
+	AddTagIfChanged(EC_TAG_CLIENT_UPLOADED, client.Upload().GetTransferredUp(), known);
 }

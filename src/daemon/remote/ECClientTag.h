@@ -15,6 +15,7 @@ public:
 private:
 	void AddIdentity(const CUpDownClient& client, CECValueMap* known);
 	void AddTransfer(const CUpDownClient& client, CECValueMap* known);
+	void AddStanding(const CUpDownClient& client, CECValueMap* known);
 	void AddFiles(const CUpDownClient& client, CECValueMap* known);
 	void AddFile(ECTagName name, const CKnownFile* file, ECTagName partsName, const BitVector& parts,
 	    CECValueMap* known);
