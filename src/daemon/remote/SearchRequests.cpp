@@ -91,7 +91,9 @@ Reply OnSearchStart(const CECPacket& request, CECServerSocket& connection)
 		return TextReply(EC_OP_FAILED, refusal);
 	}
 	CECPacket reply = TextReply(EC_OP_STRINGS, _("Search in progress. Refetch results in a moment!"));
-	reply.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, connection.GetSearchNumber()));
+	if (connection.WantsNumbers()) { // others show all that is in this answer
+		reply.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, connection.GetSearchNumber()));
+	}
 	return reply;
 }
 
