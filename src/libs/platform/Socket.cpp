@@ -1,5 +1,13 @@
 #include "libs/platform/Socket.h"
 
+#include <array>
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <string>
+
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <ifaddrs.h>
@@ -43,6 +51,68 @@ std::error_code CountOrError(ssize_t result, std::size_t& count)
 {
 	count = result > 0 ? static_cast<std::size_t>(result) : 0;
 	return ErrorOf(result);
+}
+
+bool IsLoopback(const sockaddr_in& address)
+{
+	constexpr uint32_t LOOPBACK_NETWORK = 127;
+	return ntohl(address.sin_addr.s_addr) >> 24U == LOOPBACK_NETWORK;
+}
+
+/// Of a connection.
+struct Ends {
+	sockaddr_in here{};
+	sockaddr_in there{};
+};
+
+/// Whose program has the other end.
+std::optional<uint32_t> AskForUser(const Ends& ends)
+{
+	struct {
+		nlmsghdr header{.nlmsg_len = sizeof(nlmsghdr) + sizeof(inet_diag_req_v2),
+		    .nlmsg_type = SOCK_DIAG_BY_FAMILY,
+		    .nlmsg_flags = NLM_F_REQUEST,
+		    .nlmsg_seq = 0,
+		    .nlmsg_pid = 0};
+		inet_diag_req_v2 wanted{};
+	} question;
+	struct {
+		nlmsghdr header{};
+		inet_diag_msg found{};
+	} answer;
+	question.wanted.sdiag_family = AF_INET;
+	question.wanted.sdiag_protocol = IPPROTO_TCP;
+	question.wanted.id = {.idiag_sport = ends.there.sin_port,
+	    .idiag_dport = ends.here.sin_port,
+	    .idiag_src = {ends.there.sin_addr.s_addr},
+	    .idiag_dst = {ends.here.sin_addr.s_addr},
+	    .idiag_if = 0,
+	    .idiag_cookie = {INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE}};
+	const Descriptor system(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+	const bool isFound = send(system.Get(), &question, sizeof(question), 0) != -1 &&
+	                     recv(system.Get(), &answer, sizeof(answer), MSG_DONTWAIT) == sizeof(answer) &&
+	                     answer.header.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
+	                     answer.found.idiag_state != TCP_LISTEN; // of a port that the other machine uses, too
+	return isFound ? std::optional(answer.found.idiag_uid) : std::nullopt;
+}
+
+/// The same. It goes through all connections of the machine, which may be many.
+std::optional<uint32_t> FindUser(const Ends& ends)
+{
+	std::array<char, 40> wanted{};
+	std::snprintf(wanted.data(), wanted.size(), " %08X:%04X %08X:%04X ", ends.there.sin_addr.s_addr,
+	    ntohs(ends.there.sin_port), ends.here.sin_addr.s_addr, ntohs(ends.here.sin_port));
+	std::ifstream connections("/proc/net/tcp");
+	for (std::string line; std::getline(connections, line);) {
+		if (const std::size_t found = line.find(wanted.data()); found != line.npos) {
+			std::istringstream rest(line.substr(found + std::strlen(wanted.data())));
+			std::string other; // its state, its queues, its timer, and how often that has run out
+			uint32_t user = 0;
+			rest >> other >> other >> other >> other >> user;
+			return rest ? std::optional(user) : std::nullopt;
+		}
+	}
+	return std::nullopt;
 }
 
 } // namespace
@@ -113,13 +183,12 @@ void EndSending(const Descriptor& socket)
 
 bool IsOwnAddress(const std::string& address)
 {
-	constexpr uint32_t LOOPBACK_NETWORK = 127;
-	in_addr wanted{};
+	sockaddr_in wanted{};
 	ifaddrs* first = nullptr;
-	if (inet_pton(AF_INET, address.c_str(), &wanted) != 1) {
+	if (inet_pton(AF_INET, address.c_str(), &wanted.sin_addr) != 1) {
 		return false;
 	}
-	if (ntohl(wanted.s_addr) >> 24U == LOOPBACK_NETWORK) { // all of it, though only one is listed
+	if (IsLoopback(wanted)) { // all of it, though only one is listed
 		return true;
 	}
 	if (getifaddrs(&first) == -1) {
@@ -128,7 +197,7 @@ bool IsOwnAddress(const std::string& address)
 	const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> all(first, &freeifaddrs);
 	for (const ifaddrs* each = first; each != nullptr; each = each->ifa_next) {
 		if (each->ifa_addr != nullptr && each->ifa_addr->sa_family == AF_INET &&
-		    reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr.s_addr == wanted.s_addr) {
+		    reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr.s_addr == wanted.sin_addr.s_addr) {
 			return true;
 		}
 	}
@@ -172,39 +241,16 @@ void SetMaxWaiting(int listener, int count)
 
 std::optional<uint32_t> GetUserAtOtherEnd(int socket)
 {
-	struct {
-		nlmsghdr header{.nlmsg_len = sizeof(nlmsghdr) + sizeof(inet_diag_req_v2),
-		    .nlmsg_type = SOCK_DIAG_BY_FAMILY,
-		    .nlmsg_flags = NLM_F_REQUEST,
-		    .nlmsg_seq = 0,
-		    .nlmsg_pid = 0};
-		inet_diag_req_v2 wanted{};
-	} question;
-	struct {
-		nlmsghdr header{};
-		inet_diag_msg found{};
-	} answer;
-	sockaddr_in here{};
-	sockaddr_in there{};
-	socklen_t size = sizeof(here);
-	if (getsockname(socket, reinterpret_cast<sockaddr*>(&here), &size) == -1 ||
-	    getpeername(socket, reinterpret_cast<sockaddr*>(&there), &size) == -1) {
+	Ends ends;
+	socklen_t size = sizeof(sockaddr_in);
+	if (getsockname(socket, reinterpret_cast<sockaddr*>(&ends.here), &size) == -1 ||
+	    getpeername(socket, reinterpret_cast<sockaddr*>(&ends.there), &size) == -1) {
 		return std::nullopt;
 	}
-	question.wanted.sdiag_family = AF_INET;
-	question.wanted.sdiag_protocol = IPPROTO_TCP;
-	question.wanted.id = {.idiag_sport = there.sin_port,
-	    .idiag_dport = here.sin_port,
-	    .idiag_src = {there.sin_addr.s_addr},
-	    .idiag_dst = {here.sin_addr.s_addr},
-	    .idiag_if = 0,
-	    .idiag_cookie = {INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE}};
-	const Descriptor system(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
-	const bool isFound = send(system.Get(), &question, sizeof(question), 0) != -1 &&
-	                     recv(system.Get(), &answer, sizeof(answer), MSG_DONTWAIT) == sizeof(answer) &&
-	                     answer.header.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
-	                     answer.found.idiag_state != TCP_LISTEN; // of a port that the other machine uses, too
-	return isFound ? std::optional(answer.found.idiag_uid) : std::nullopt;
+	static std::atomic<bool> canKernelTell = false; // some are built without that, and say "not found"
+	const std::optional<uint32_t> user = AskForUser(ends);
+	canKernelTell = canKernelTell || user;
+	return canKernelTell || !IsLoopback(ends.there) ? user : FindUser(ends);
 }
 
 bool HasOwnUserAtOtherEnd(int socket)
