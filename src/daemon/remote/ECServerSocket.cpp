@@ -74,9 +74,7 @@ std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& requ
 		return std::nullopt;
 	case CECLogin::CONN_SALT_SENT:
 		if (request.GetOpCode() == EC_OP_AUTH_PASSWORD) {
-			HoldInput();
-			m_connections->gate.Enter(this, GetCaller(), [this, request] { return CheckPassword(request); });
-			return std::nullopt;
+			return OnPassword(request);
 		}
 		break;
 	case CECLogin::CONN_INIT:
@@ -85,22 +83,31 @@ std::optional<CECPacket> CECServerSocket::OnPacketReceived(const CECPacket& requ
 	return Authenticate(request);
 }
 
-/// Whoever guesses has to wait for the answer.
-bool CECServerSocket::CheckPassword(const CECPacket& request)
+/// No answer yet when the caller has to wait.
+std::optional<CECPacket> CECServerSocket::OnPassword(const CECPacket& request)
 {
-	m_passwordReply = Authenticate(request);
-	if (IsAuthorized()) {
-		AnswerPassword();
-	} else {
-		m_refusalTimer.CallAfter(m_connections->times.refusal);
+	CLoginGate& gate = m_connections->gate;
+	const std::chrono::milliseconds now = platform::MonotonicNow();
+	if (const std::chrono::milliseconds pause = gate.GetPause(GetCaller(), now); pause.count() > 0) {
+		HoldInput();
+		m_password = request;
+		m_passwordTimer.CallAfter(pause);
+		return std::nullopt;
 	}
-	return IsAuthorized();
+	const CECPacket reply = Authenticate(request);
+	if (!IsAuthorized()) {
+		gate.OnWrongPassword(GetCaller(), now);
+	}
+	return reply;
 }
 
-void CECServerSocket::AnswerPassword()
+void CECServerSocket::TryAgain()
 {
-	SendPacket(*m_passwordReply);
-	ReleaseInput();
+	const CECPacket password = *std::exchange(m_password, std::nullopt);
+	if (const std::optional<CECPacket> reply = OnPassword(password)) {
+		SendReply(*reply);
+		ReleaseInput();
+	}
 }
 
 /// Thousands of links take seconds: others have their turn meanwhile. As always, the last one decides on the
@@ -219,11 +226,10 @@ void CECServerSocket::OnLost()
 		m_connections->strangerLog.Add(_("External connection closed."));
 	}
 	m_loginTimer.Stop();
-	m_refusalTimer.Stop();
+	m_passwordTimer.Stop();
 	m_pushTimer.Stop();
 	m_restTimer.Stop();
 	m_connections->notifier.RemoveClient(*this);
-	m_connections->gate.Leave(this);
 	m_isLost = true;
 	if (m_links.empty()) {
 		Leave();

@@ -83,8 +83,8 @@ private:
 
 	[[nodiscard]] wxIPV4address GetPeerPlace();
 	CECPacket Authenticate(const CECPacket& request);
-	bool CheckPassword(const CECPacket& request);
-	void AnswerPassword();
+	std::optional<CECPacket> OnPassword(const CECPacket& request);
+	void TryAgain();
 	void AddLinks();
 	CECPacket AddNextLink();
 	void Leave();
@@ -93,8 +93,8 @@ private:
 	wxString m_caller;
 	CECLogin m_login;
 	CLoopTimer m_loginTimer{[this] { CloseConnection(); }};
-	std::optional<CECPacket> m_passwordReply;
-	CLoopTimer m_refusalTimer{[this] { AnswerPassword(); }};
+	std::optional<CECPacket> m_password; ///< that has to wait until it is looked at
+	CLoopTimer m_passwordTimer{[this] { TryAgain(); }};
 	std::deque<CECTag> m_links; ///< of a request that is being answered
 	CLoopTimer m_linkTimer{[this] { AddLinks(); }};
 	CLoopTimer m_pushTimer{[this] { PushUpdates(); }};

@@ -1,40 +1,23 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
-#include <functional>
 #include <map>
-#include <vector>
 
-#include "libs/common/LoopTimer.h"
+#include <wx/string.h>
 
-/// Has the passwords that strangers try checked one after the other. After a wrong one nobody's turn comes
-/// for a moment, however many connections there are. The callers take turns, so that one who guesses doesn't
-/// keep the others waiting. Main thread only.
+/// Has whoever guesses passwords wait: his next one is looked at only a while after a wrong one. Nobody else
+/// waits for that, however many there are who guess.
 class CLoginGate {
 public:
 	/// @param pause after a wrong password
 	explicit CLoginGate(std::chrono::milliseconds pause) : m_pause(pause) {}
 
-	/// @param who only names the connection
-	/// @param caller whose connection it is: he may have several
-	/// @param check runs when its turn comes, often at once; false when the password was wrong
-	void Enter(const void* who, const wxString& caller, std::function<bool()> check);
-	void Leave(const void* who);
+	/// How long the caller has to wait until his next password may be looked at.
+	[[nodiscard]] std::chrono::milliseconds GetPause(
+	    const wxString& caller, std::chrono::milliseconds now) const;
+	void OnWrongPassword(const wxString& caller, std::chrono::milliseconds now);
 
 private:
-	struct Waiting {
-		const void* who;
-		wxString caller;
-		std::function<bool()> check;
-	};
-
-	void LetIn();
-	[[nodiscard]] Waiting TakeNext();
-
 	std::chrono::milliseconds m_pause;
-	std::vector<Waiting> m_waiting; ///< in the order in which they came
-	uint64_t m_turn = 0;
-	std::map<wxString, uint64_t> m_lastTurns; ///< of the callers that had one lately
-	CLoopTimer m_timer{[this] { LetIn(); }};
+	std::map<wxString, std::chrono::milliseconds> m_ends; ///< of the pauses, by caller
 };

@@ -80,7 +80,7 @@ TEST(ExternalConn, ARemoteControlLogsInWithTheseBytes)
 
 TEST(ExternalConn, RefusedLoginsLeaveNoOpenFilesAndFewLogLines)
 {
-	RemoteServer server({.refusal = 1ms, .pause = 1ms});
+	RemoteServer server({.pause = 1ms});
 	server.loop.RunPending();
 	const long before = OpenFiles();
 	for (int i = 0; i < 200; ++i) {
@@ -105,24 +105,21 @@ TEST(ExternalConn, ManyWindowsThatLogInAreNoStrangersInTheLog)
 	EXPECT_EQ(std::ranges::count(server.log.Lines(), "New external connection accepted"), 30);
 }
 
-TEST(ExternalConn, AWrongPasswordIsAnsweredLateAndHoldsNobodyUp)
+TEST(ExternalConn, AfterAWrongPasswordTheNextOneWaits)
 {
-	RemoteServer server({.refusal = 500ms, .pause = 1ms});
-	RemoteClient guesser(server.loop, server.Port());
-	guesser.Send(LoginRequest());
-	EXPECT_EQ(guesser.Receive().GetOpCode(), EC_OP_AUTH_SALT);
+	RemoteServer server({.pause = 500ms});
 	const auto start = std::chrono::steady_clock::now();
-	guesser.Send(CECPacket(EC_OP_AUTH_PASSWORD));
+	EXPECT_EQ(TextOf(RemoteClient(server.loop, server.Port()).LogIn("wrong")),
+	    "Authentication failed: wrong password.");
 	RemoteClient user(server.loop, server.Port());
 	EXPECT_EQ(user.LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
-	EXPECT_EQ(server.log.Lines().back(), "Access granted.");
-	EXPECT_EQ(TextOf(guesser.Receive()), "Authentication failed: missing password.");
 	EXPECT_GE(std::chrono::steady_clock::now() - start, 500ms);
+	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 }
 
 TEST(ExternalConn, ANewPasswordHoldsFromTheNextLoginOn)
 {
-	RemoteServer server({.refusal = 1ms, .pause = 1ms});
+	RemoteServer server({.pause = 1ms});
 	RemoteClient user(server.loop, server.Port());
 	user.LogIn(RemoteServer::Password());
 	const wxString next = MD5Sum(wxString("next")).GetHash();
@@ -239,7 +236,7 @@ TEST(ExternalConn, TheOldestOfTooManyStrangersGoes)
 
 TEST(ExternalConn, AnotherUserOfThisMachineLocksNobodyOut)
 {
-	RemoteServer server({.refusal = 1ms, .pause = 50ms});
+	RemoteServer server;
 	RemoteClient user(server.loop, server.Port());
 	const CECPacket salt = user.Ask(LoginRequest());
 	std::vector<std::unique_ptr<RemoteClient>> strangers;
