@@ -47,7 +47,10 @@ void CServerPage::MakeControls()
 	        Field(IDW_SERVER_NAME, "", wxTE_PROCESS_ENTER)
 	            .Tip(_("Enter the name of the new server here"))
 	            .Grow(),
-	        Text(_("I2P destination")), Field(IDW_SERVER_DEST, "", wxTE_PROCESS_ENTER).Grow(),
+	        Text(_("I2P destination")),
+	        Field(IDW_SERVER_DEST, "", wxTE_PROCESS_ENTER)
+	            .Tip(_("Enter the destination of the server here."))
+	            .Grow(),
 	        Button(IDW_SERVER_ADD, _("Add"))
 	            .Tip(_("Add manually a server (fill fields to the left before) ..."))}),
 	    Own(makeList).Grow(),

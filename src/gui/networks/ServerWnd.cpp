@@ -42,6 +42,29 @@ void ShowTabs(wxNotebook& notebook, const std::vector<std::pair<wxWindow*, wxStr
 	}
 }
 
+/// Whoever clicks a tab begins with what there is. The toolkit would begin in the first field and mark its
+/// text: others would lose their mark, and the next key would replace the text.
+void BeginInLists(wxNotebook& notebook)
+{
+	notebook.Bind(wxEVT_NOTEBOOK_PAGE_CHANGING, [&notebook](wxBookCtrlEvent& event) {
+		event.Skip();
+		if (!notebook.IsShownOnScreen() ||
+		    notebook.HasFocus()) { // who goes from tab to tab by keys stays there
+			return;
+		}
+		wxWindow* page = notebook.GetPage(static_cast<std::size_t>(event.GetSelection()));
+		page->Disable();
+		notebook.CallAfter([&notebook, page] {
+			page->Enable();
+			for (const int list : {IDW_SERVER_LIST, IDW_KAD_NODES}) {
+				if (wxWindow* start = notebook.HasFocus() ? page->FindWindow(list) : nullptr) {
+					start->SetFocus();
+				}
+			}
+		});
+	});
+}
+
 } // namespace
 
 CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(mirror)
@@ -72,6 +95,7 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 		m_mirror.ResetLog();
 	});
 	PlaceSash();
+	BeginInLists(*static_cast<wxNotebook*>(networks));
 	for (wxWindow* page : std::initializer_list<wxWindow*>{m_serverPage, m_kadPage, m_kadInfo}) {
 		page->Hide(); // until it has a tab
 	}

@@ -10,6 +10,7 @@
 #include "gui/networks/ServerListCtrl.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -213,7 +214,24 @@ TEST_F(ServerWndTest, NewSettingsLeaveTheTabThatIsOpen)
 
 TEST_F(ServerWndTest, ItsTextIsMarkedByNobodyButTheUser)
 {
-	EXPECT_EQ(window.Get<wxTextCtrl>(IDW_KAD_URL).GetStringSelection(), "") << "others have lost their mark";
+	auto& address = window.Get<wxTextCtrl>(IDW_KAD_URL);
+	EXPECT_EQ(address.GetStringSelection(), "") << "others have lost their mark";
+
+	CPreferences::ConnectToED2K = true;
+	mirror.Tell({.settings = true});
+	auto& tabs = window.Get<wxNotebook>(IDW_NETWORK_NOTEBOOK);
+	tabs.SetSelection(0);
+	window.Get<CServerListCtrl>(IDW_SERVER_LIST).SetFocus();
+	EXPECT_TRUE(loop.RunUntil([&] { // the toolkit may still be arranging the tabs
+		wxPoint tab(0, 15);
+		while (tab.x < TestWindow::WIDTH && tabs.HitTest(tab) != 1) {
+			tab.x += 5;
+		}
+		ClickAt(tabs, tab + wxPoint(5, 0));
+		return tabs.GetSelection() == 1;
+	}));
+	EXPECT_TRUE(loop.RunUntil([&] { return address.IsEnabled(); }));
+	EXPECT_EQ(address.GetStringSelection(), "");
 }
 
 TEST_F(ServerWndTest, OnlyAlarmsAreBoldWhateverTheTextSize)
