@@ -95,7 +95,11 @@ bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text)
 	for (wxWindow* outer = label.GetParent(); outer != nullptr; outer = outer->GetParent()) {
 		FitScrolled(*outer);
 	}
-	label.GetParent()->Layout();
+	wxWindow* arranged = label.GetParent(); // a frame's content is arranged by its page
+	while (arranged->GetSizer() == nullptr && !arranged->IsTopLevel()) {
+		arranged = arranged->GetParent();
+	}
+	arranged->Layout();
 	return true;
 }
 

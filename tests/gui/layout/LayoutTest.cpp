@@ -301,13 +301,16 @@ TEST(Layout, ALongerTextGetsItsRoom)
 {
 	const EventLoop loop;
 	constexpr int LABEL = 7;
-	const TestWindow window([](wxWindow* parent) {
-		auto* page = new wxPanel(parent);
-		FillPart(page)({Side({Text("0", LABEL), Field(wxID_ANY).Grow()})});
-		return page;
-	});
-	EXPECT_TRUE(ShowText(window.GetFrame(), LABEL, "Downloads (10000)"));
-	EXPECT_GE(window.Get(LABEL).GetSize().x, window.Get(LABEL).GetBestSize().x);
+	for (const char* const frame : {"", "Files"}) {
+		const TestWindow window([&](wxWindow* parent) {
+			auto* page = new wxPanel(parent);
+			FillPart(page)({Group(frame)({Side({Text("0", LABEL), Field(PLACE).Grow()})})});
+			return page;
+		});
+		EXPECT_TRUE(ShowText(window.GetFrame(), LABEL, "Downloads (10000)"));
+		EXPECT_GE(window.Get(LABEL).GetSize().x, window.Get(LABEL).GetBestSize().x);
+		EXPECT_LT(window.Get(LABEL).GetRect().GetRight(), window.Get(PLACE).GetPosition().x) << frame;
+	}
 }
 
 TEST(Layout, ScreenReadersCallAControlByItsOwnTextAndNotByTheGroupAboveIt)
