@@ -49,7 +49,7 @@ void CGenericClientListCtrl::UpdateSources(const MirrorChanges& changes)
 			touched.push_back(MakeClientRow(client->id, GetFile(*client)));
 		}
 	}
-	if (!touched.empty()) {
+	if (!touched.empty() || !changes.friends.empty()) { // friends have a picture of their own
 		UpdateItems(touched);
 	}
 }

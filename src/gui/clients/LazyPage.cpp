@@ -31,7 +31,8 @@ CLazyPage::CLazyPage(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mir
 
 void CLazyPage::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
 {
-	if (changes.files.empty() && changes.clients.empty() && !changes.categories && !changes.settings) {
+	if (changes.files.empty() && changes.clients.empty() && changes.friends.empty() && !changes.categories &&
+	    !changes.settings) {
 		return;
 	}
 	if (IsShown()) {

@@ -15,7 +15,7 @@ class CLazyPage : public wxPanel, private CObserver<MirrorChanges> {
 protected:
 	CLazyPage(wxWindow* parent, CMirror& mirror);
 
-	/// Tells only of files, clients, categories and settings.
+	/// Tells only of files, clients, friends, categories and settings.
 	virtual void ShowChanges(const MirrorChanges& changes) = 0;
 
 	CMirror& m_mirror;
