@@ -115,7 +115,7 @@ void CVarkNotebook::ShowTabMenu(const wxMouseEvent& event)
 		m_popupHandler->ProcessWindowEvent(copy);
 		return;
 	}
-	wxMenu menu(_("Close"));
+	wxMenu menu; // GTK would show a title like a command that does nothing
 	menu.Append(MP_CLOSE_TAB, _("Close tab"));
 	menu.Append(MP_CLOSE_ALL_TABS, _("Close all tabs"));
 	menu.Append(MP_CLOSE_OTHER_TABS, _("Close other tabs"));
