@@ -117,7 +117,7 @@ void CChatWnd::OnTabRightClick(wxMouseEvent& event)
 		event.Skip();
 		return;
 	}
-	wxMenu menu(_("Chat"));
+	wxMenu menu;
 	menu.Append(MP_CLOSE_TAB, _("Close tab"));
 	menu.Append(MP_CLOSE_ALL_TABS, _("Close all tabs"));
 	menu.Append(MP_CLOSE_OTHER_TABS, _("Close other tabs"));
