@@ -44,10 +44,10 @@ void CFriendListCtrl::FillMenu(wxMenu& menu)
 {
 	if (const CFriend* entry = m_mirror.friendlist.Find(GetMenuRow())) {
 		const bool isOnline = entry->client != 0;
-		menu.Append(IDM_FRIEND_MESSAGE, _("Send &Message"));
 		menu.Append(IDM_FRIEND_DETAILS, _("Show &Details"))->Enable(isOnline);
 		menu.Append(IDM_FRIEND_ADD, _("Add a friend"));
 		menu.Append(IDM_FRIEND_REMOVE, _("Remove Friend"));
+		menu.Append(IDM_FRIEND_MESSAGE, _("Send &Message"));
 		menu.Append(IDM_FRIEND_VIEW_FILES, _("View Files"))->Enable(false); // the daemon fetches no such list
 		wxMenuItem* slot = menu.AppendCheckItem(IDM_FRIEND_SLOT, _("Establish Friend Slot"));
 		slot->Enable(isOnline);
