@@ -95,7 +95,7 @@ bool CRemoteConnect::ConnectToCore(
 	m_host = host;
 	m_port = port;
 	m_password = password;
-	m_isComingBack = false;
+	m_break.reset();
 	StartLogin();
 	return true;
 }
@@ -104,7 +104,7 @@ void CRemoteConnect::StartLogin()
 {
 	m_state = State::ConnectSent;
 	m_lacksProof = false;
-	m_patience.CallAfter(m_isComingBack ? m_times.login : m_times.silence);
+	m_patience.CallAfter(m_break ? m_times.login : m_times.silence);
 	Tell(ConnectionNews::Trying, CFormat(_("Looking for %s ...")) % m_host);
 	m_tryResults = {};
 	const auto onFound = m_tryResults.Guard(
@@ -207,7 +207,7 @@ void CRemoteConnect::OnAccepted(const CECPacket& reply)
 {
 	m_state = State::Accepted;
 	m_patience.Stop();
-	m_isComingBack = false;
+	m_break.reset();
 	const auto run = reply.AssignIfExist<uint64_t>(EC_TAG_DAEMON_RUN);
 	m_isOtherDaemon = run == 0 || run != m_daemonRun;
 	m_daemonRun = run;
@@ -266,8 +266,7 @@ void CRemoteConnect::OnSilence()
 	}
 	if (m_state == State::Accepted) {
 		platform::ForgetUnsent(GetSocket()); // nothing must be done minutes later that we call not done
-		m_wasClosed = false;
-		OnBroken(_("Orvex doesn't answer. The connection is made anew."));
+		OnBroken(false, _("Orvex doesn't answer. The connection is made anew."));
 	} else {
 		OnTryFailed(m_state == State::ConnectSent
 		                ? DescribeUnreachable(std::make_error_code(std::errc::timed_out), m_host, m_port)
@@ -288,8 +287,7 @@ void CRemoteConnect::OnLost()
 		OnTryFailed(DescribeStranger(m_state == State::ProofSent || HasInput()));
 		break;
 	case State::Accepted:
-		m_wasClosed = true;
-		OnBroken(_("The connection to Orvex is lost. It is made anew."));
+		OnBroken(true, _("The connection to Orvex is lost. It is made anew."));
 		break;
 	case State::Ended:
 	case State::WaitingForNextTry:
@@ -297,12 +295,11 @@ void CRemoteConnect::OnLost()
 	}
 }
 
-void CRemoteConnect::OnBroken(const wxString& message)
+void CRemoteConnect::OnBroken(bool wasClosed, const wxString& message)
 {
 	m_state = State::WaitingForNextTry;
 	m_patience.Stop();
-	m_isComingBack = true;
-	m_brokenAt = platform::MonotonicNow();
+	m_break = {.time = platform::MonotonicNow(), .wasClosed = wasClosed};
 	m_nextTry.CallAfter(m_times.nextTry);
 	RefuseLater(std::exchange(m_waiting, {}), _("The connection broke before Orvex had confirmed this."));
 	Tell(ConnectionNews::Broken, message);
@@ -310,7 +307,7 @@ void CRemoteConnect::OnBroken(const wxString& message)
 
 void CRemoteConnect::OnTryFailed(const wxString& cause)
 {
-	if (!m_isComingBack) {
+	if (!m_break) {
 		End(ConnectionNews::Refused, cause);
 		return;
 	}
@@ -338,8 +335,8 @@ void CRemoteConnect::OnUnreachable(const std::error_code& error)
 	if (m_state != State::ConnectSent) {
 		return;
 	}
-	const bool hasHadTime = platform::MonotonicNow() - m_brokenAt >= m_times.restart;
-	if (m_isComingBack && m_wasClosed && m_isDirect && hasHadTime && error == std::errc::connection_refused) {
+	const bool hasHadTime = m_break && platform::MonotonicNow() - m_break->time >= m_times.restart;
+	if (hasHadTime && m_break->wasClosed && m_isDirect && error == std::errc::connection_refused) {
 		End(ConnectionNews::Gone, DescribeUnreachable(error, m_host, m_port));
 	} else {
 		OnTryFailed(error ? DescribeUnreachable(error, m_host, m_port) : _("Connection failure"));
@@ -357,7 +354,7 @@ void CRemoteConnect::End(ConnectionNews news, const wxString& message)
 
 void CRemoteConnect::Tell(ConnectionNews news, const wxString& message)
 {
-	if (news == ConnectionNews::Trying && m_isComingBack) {
+	if (news == ConnectionNews::Trying && m_break) {
 		return; // that goes on by itself
 	}
 	RunOnMainThread([tell = m_lateResults.Guard(m_onNews), news, message] { tell(news, message); });

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <deque>
+#include <optional>
 #include <system_error>
 
 #include "app/LateResults.h"
@@ -72,6 +73,10 @@ public:
 
 private:
 	enum class State { Ended, ConnectSent, LoginSent, ProofSent, Accepted, WaitingForNextTry };
+	struct Break {
+		std::chrono::milliseconds time;
+		bool wasClosed; ///< by the other side
+	};
 
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& packet, uint32_t frameLength) override;
 	void OnError() override { CloseConnection(); }
@@ -89,7 +94,7 @@ private:
 	void OnReplyReceived(const CECPacket& reply);
 	void OnSilence();
 
-	void OnBroken(const wxString& message);
+	void OnBroken(bool wasClosed, const wxString& message);
 	void OnTryFailed(const wxString& cause);
 	void FindOutWhy();
 	void OnUnreachable(const std::error_code& error);
@@ -118,9 +123,7 @@ private:
 	bool m_isDirect = true; ///< there is no tunnel between the daemon and us
 	bool m_isLocal = false;
 
-	bool m_isComingBack = false; ///< the connection has broken
-	bool m_wasClosed = false;    ///< by the other side
-	std::chrono::milliseconds m_brokenAt{0};
+	std::optional<Break> m_break; ///< of the last connection, until there is another one
 	CLoopTimer m_nextTry{[this] { StartLogin(); }};
 
 	CWorkerThreads m_threads;
