@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "TestServers.h"
+#include "libs/i2p/KeyRest.h"
 
 using namespace std::chrono_literals;
 
@@ -14,6 +15,7 @@ namespace {
 struct ServerConnect : testing::Test {
 	ServerConnect()
 	{
+		key_rest::SetLength({}); // this router takes a key back at once
 		test.GoOnline(router);
 		CPreferences::SafeServerConnect = true;
 		CPreferences::Reconnect = true;
@@ -48,7 +50,7 @@ struct ServerConnect : testing::Test {
 		    test.log.Lines(), [](const std::string& line) { return line.starts_with("Connecting to"); });
 	}
 
-	Router router;
+	Router router{0, KIND_MANNERS};
 	TestServers test;
 	CServerConnect& connection = *test.servers.serverconnect;
 };

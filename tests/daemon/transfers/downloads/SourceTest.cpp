@@ -392,8 +392,10 @@ TEST_F(Source, WhoNeverSaysWhatHeHasIsLetGo)
 	ScriptedSource silent(i2p, content);
 	const CClientRef client = silent.Offer(peer, file, true);
 	ASSERT_EQ(client->Download().GetDownloadState(), DS_ASKING);
+	const std::chrono::milliseconds start = peer.transfers.Now();
+	Tick(std::chrono::minutes(9));
 	ASSERT_TRUE(TickUntil([&] { return file.GetSourceCount() == 0; }));
-	EXPECT_GT(peer.transfers.Now(), std::chrono::minutes(10));
+	EXPECT_GT(peer.transfers.Now() - start, std::chrono::minutes(10) - std::chrono::seconds(1));
 	EXPECT_TRUE(file.Sources().IsDead(*client));
 }
 

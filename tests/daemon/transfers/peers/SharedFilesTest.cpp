@@ -84,6 +84,7 @@ TEST(SharedFiles, WhoLooksThroughVeryManyGetsWhatFitsAndKeepsHisConnection)
 	}
 	ScriptedPeer asker(peers.i2p);
 	asker.Introduce(peers.bobs, HashOf(7));
+	peers.bobs.node.network.accounts->SetLine(100'000'000, platform::MonotonicNow());
 	peers.bobs.node.network.throttler->EndThread(); // he takes them slowly
 	CMemFile question;
 	question.WriteString("Music", EncodingNone);
