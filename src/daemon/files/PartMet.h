@@ -39,7 +39,7 @@ struct PartMet {
 	bool isPaused = false;
 	std::optional<Priority> downPriority; ///< low, normal or high
 	std::optional<Priority> upPriority;
-	uint8_t category = 0;    ///< its number then; others may have that one now
+	uint8_t category = 0;    ///< its number when this was stored; another one may have it now
 	uint32_t categoryId = 0; ///< of the same one; 0 when an older version has stored it
 	uint32_t activeSeconds = 0;
 	uint32_t lastSeenComplete = 0;

@@ -63,7 +63,7 @@ private:
 	bool m_hasNewJob = false;
 	Jobs m_jobs;                           ///< by the path of the ".part.met" file
 	std::set<CPath> m_atWork;              ///< those that the thread has taken from there
-	bool m_isWriting = false;              ///< one of them is a record
+	bool m_isWriting = false;              ///< one of these is a record, and not only a removal
 	std::atomic<bool> m_isDiskBad = false; ///< the last write failed
 	CVarkThread m_thread;
 };

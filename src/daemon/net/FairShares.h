@@ -45,8 +45,8 @@ private:
 	double m_perSecond;
 	const double m_limit;
 	Time m_last{0};
-	double m_forgiven = 0; ///< to each of those who still owe something, since there was nobody
-	double m_total = 0;    ///< that they owe
-	Debts m_debts;         ///< by what has to be forgiven until they owe nothing
-	std::map<CI2PAddress, double> m_byDebtor; ///< the same
+	double m_forgiven = 0;                    ///< to whoever has owed something all the time since nobody did
+	double m_total = 0;                       ///< that all owe now
+	Debts m_debts;                            ///< by what m_forgiven will be when they owe nothing
+	std::map<CI2PAddress, double> m_byDebtor; ///< the same numbers
 };

@@ -98,7 +98,7 @@ public:
 	void AddFailure(std::chrono::milliseconds now);
 	uint32_t failedCount = 0; ///< such failures in a row
 	uint32_t lostCount = 0;   ///< how often it has dropped us since our start
-	bool threwUsOut = false;  ///< the last time, and soon
+	bool threwUsOut = false;  ///< soon after it had taken us, the last time
 	uint32_t ping = 0;        ///< milliseconds
 
 	/// What we ask it in datagrams. Times are those of the monotonic clock.

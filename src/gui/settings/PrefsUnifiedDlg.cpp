@@ -35,7 +35,7 @@ using P = CPreferences;
 
 struct PrefsPage {
 	const char* title;
-	void (*builder)(wxWindow* page, CMirror& mirror); ///< the same one makes one page for both
+	void (*builder)(wxWindow* page, CMirror& mirror); ///< entries that share it show the same page
 	const char* picture;
 };
 

@@ -22,9 +22,10 @@ namespace {
 using Images = std::map<std::string, wxImage>;
 
 struct Skin {
-	std::optional<Images> images;                               ///< of the skin in use
-	std::map<std::pair<std::string, int>, wxBitmapBundle> made; ///< an empty one is missing
-	wxString unreadable;                                        ///< its file: the user knows of it
+	std::optional<Images> images; ///< of the skin in use
+	/// By name and size. Empty where the skin has no such picture.
+	std::map<std::pair<std::string, int>, wxBitmapBundle> made;
+	wxString unreadable; ///< the file of the skin, when the user knows that it can't be read
 };
 
 Skin& GetSkin()

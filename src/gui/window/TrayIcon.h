@@ -30,7 +30,7 @@ private:
 	std::function<void()> m_onActivate;
 	std::chrono::milliseconds m_lastClick{0};
 	bool m_isConnected = false;
-	int m_barHeight = -1; ///< that is shown; none yet
+	int m_barHeight = -1; ///< of the bar that is shown; -1 before the first one
 	wxBitmapBundle m_picture;
 	wxString m_tooltip;
 };

@@ -200,7 +200,7 @@ private:
 	std::shared_ptr<CClientCredits> m_credits;
 	CFriend* m_friend = nullptr;                                ///< the friend list owns them
 	std::vector<std::pair<CPacket, Overhead>> m_waitingPackets; ///< for the connection
-	wxString m_pendingMessage;                                  ///< so does this one
+	wxString m_pendingMessage;                                  ///< of our user, for the connection, too
 	unsigned m_sharedFilesRequests = 0;                         ///< lists of files that he still owes us
 	SourceOrigin m_sourceFrom = SourceOrigin::None;
 	LifeState m_lifeState = LifeState::New;

@@ -73,7 +73,7 @@ private:
 	Round m_sources;
 	Round m_notes;
 	uint32_t m_clock = 0;   ///< at the last Publish
-	uint32_t m_putBack = 0; ///< by so much altogether: else nothing would be due for as long
-	uint32_t m_now = 0;     ///< what the clock would have told without that
+	uint32_t m_putBack = 0; ///< how far the clock was, altogether: else nothing would be due for as long
+	uint32_t m_now = 0;     ///< the clock as if nobody had put it back
 	std::map<uint32_t, Publication> m_searches; ///< that run
 };

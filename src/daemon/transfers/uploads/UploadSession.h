@@ -100,9 +100,9 @@ private:
 	std::chrono::milliseconds m_lastActivity;
 	std::chrono::milliseconds m_lastSent;
 	std::deque<Block> m_waiting;
-	bool m_isReading = false;                ///< the first one of them
-	std::shared_ptr<const ReadBlock> m_next; ///< the same, when it is read
-	std::set<Block> m_known;                 ///< those that wait, and those that were sent
+	bool m_isReading = false;                ///< the first block that waits
+	std::shared_ptr<const ReadBlock> m_next; ///< that block, once it is read
+	std::set<Block> m_known;                 ///< blocks that wait, and those that were sent
 	bool m_isOpen = false;
 	bool m_hasAsked = false;
 	bool m_isForRelease;
