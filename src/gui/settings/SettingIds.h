@@ -95,7 +95,7 @@ enum {
 	IDW_QUEUE_SIZE,
 	IDW_KEEP_ALIVE_LABEL,
 	IDW_KEEP_ALIVE,
-	IDW_KAD_CONTACTS_LABEL,
+	IDW_KAD_CONTACTS_LABEL = 10198,
 	IDW_KAD_CONTACTS,
 	IDW_WRITE_MYSELF,
 	IDW_PREVENT_SLEEP,
@@ -149,7 +149,6 @@ enum {
 	IDW_RELOAD_FILTER,
 	IDW_FILTER_URL,
 	IDW_UPDATE_FILTER,
-	IDW_FILTER_NEWS,
 	IDW_FILTER_AUTO_LOAD,
 	IDW_FILTER_LEVEL,
 	IDW_PARANOID,
@@ -236,6 +235,8 @@ enum {
 	IDW_I2P_OUT_HOPS,
 	IDW_I2P_UDP_TUNNELS = 10336,
 	IDW_I2P_TCP_TUNNELS,
+
+	IDW_FILTER_NEWS = 10430, // on the page "Security"
 
 	/// Of the first event. Each has five: its pane, and the switch and the command of the daemon and of the
 	/// window.
