@@ -18,7 +18,7 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 	using namespace layout;
 	Fill(this)({
 	    Group(_("Required Information"))({
-	        {Text(_("I2P Destination :")),
+	        {Text(_("I2P Destination :")).Tip(_("Enter the public destination key of the friend to add.")),
 	            Field(IDW_FRIEND_DESTINATION)
 	                .Grow()
 	                .Tip(_("Enter the public TCP destination key of the friend to add."))},

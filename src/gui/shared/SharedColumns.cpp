@@ -16,6 +16,12 @@ wxString GetPlace(const CKnownFile& file)
 	return file.IsPartFile() ? _("[PartFile]") : file.place;
 }
 
+/// Downloads come first.
+wxString GetPlaceRank(const CKnownFile& file)
+{
+	return file.IsPartFile() ? wxString() : file.place;
+}
+
 /// The highest first.
 int GetPriorityRank(const CKnownFile& file)
 {
@@ -85,6 +91,6 @@ std::vector<CListColumn<CKnownFile>> GetSharedColumns()
 	    {_("Complete Sources"), wxString("8888/8888"), "C",
 	        [](const F& f) { return wxString(CFormat("%llu/%llu") % f.completeSources % f.totalSources); },
 	        By(&F::totalSources), nullptr, By(&F::completeSources)},
-	    {_("Directory Path"), 220, "D", GetPlace, By(GetPlace)},
+	    {_("Directory Path"), 220, "D", GetPlace, By(GetPlaceRank)},
 	};
 }

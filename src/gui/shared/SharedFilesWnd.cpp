@@ -70,7 +70,8 @@ void CSharedFilesWnd::MakeControls()
 	        }),
 	        Lines({
 	            Side({Button(IDW_TOGGLE_PEERS, GetPicture("down")).Tip(_("Shows or hides the list below")),
-	                Text(_("Session / All time:")).Tip(_("Statistics of the selected files")),
+	                Text(_("Session / All time:"))
+	                    .Tip(_("Statistics and queued clients for selected file(s) : Session / All time")),
 	                Text(_("Requested")), Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR),
 	                Text(_("Active Uploads")), Value(IDW_SHARED_ACCEPTS, "N/A"), gauge(IDW_ACCEPTS_BAR),
 	                Text(_("Transferred")), Value(IDW_SHARED_TRANSFERRED, "N/A"),
