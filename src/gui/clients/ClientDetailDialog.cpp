@@ -85,7 +85,7 @@ void CClientDetailDialog::MakeControls()
 	    Buttons({Button(IDW_CLIENT_DETAILS_CLOSE, _("Close")).Default().First()}),
 	});
 	SetEscapeId(IDW_CLIENT_DETAILS_CLOSE);
-	BindCommand(*this, wxEVT_BUTTON, IDW_CLIENT_DETAILS_CLOSE, [this] { EndModal(0); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_CLIENT_DETAILS_CLOSE, [this] { EndDialog(0); });
 }
 
 void CClientDetailDialog::ReceiveNotification(
@@ -96,8 +96,8 @@ void CClientDetailDialog::ReceiveNotification(
 	}
 	if (const CUpDownClient* client = m_mirror.clientlist.Find(m_client)) {
 		ShowClient(*client);
-	} else if (IsModal()) {
-		EndModal(0);
+	} else {
+		EndDialog(0);
 	}
 }
 

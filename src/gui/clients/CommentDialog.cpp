@@ -49,7 +49,7 @@ CCommentDialog::CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFi
 	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_APPLY, [this] { OnApply(); });
 	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_COMMENT_TEXT, [this] { OnApply(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_CLEAR, [this] { SetComment(""); });
-	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_CANCEL, [this] { EndModal(wxID_CANCEL); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_CANCEL, [this] { EndDialog(wxID_CANCEL); });
 	Centre();
 }
 
@@ -70,5 +70,5 @@ void CCommentDialog::OnApply()
 		    static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT))->GetValue(),
 		    static_cast<uint8_t>(static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))->GetSelection()));
 	}
-	EndModal(wxID_OK);
+	EndDialog(wxID_OK);
 }

@@ -52,7 +52,7 @@ CCommentDialogLst::CCommentDialogLst(wxWindow* parent, const CMirror& mirror, ui
 	});
 	SetEscapeId(IDW_COMMENTLIST_CLOSE);
 	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENTLIST_REFRESH, [this] { UpdateList(); });
-	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENTLIST_CLOSE, [this] { EndModal(wxID_CLOSE); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENTLIST_CLOSE, [this] { EndDialog(wxID_CLOSE); });
 	UpdateList();
 	ShowAllColumns();
 }

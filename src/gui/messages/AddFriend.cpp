@@ -69,7 +69,7 @@ void CAddFriend::OnAdd()
 	}
 	const wxString name = GetText(IDW_FRIEND_NAME);
 	m_mirror.friendlist.AddFriend(hash, dest, name.empty() ? dest.GetHashCodeText() : name);
-	EndModal(wxID_OK);
+	EndDialog(wxID_OK);
 }
 
 wxString CAddFriend::GetText(int field) const

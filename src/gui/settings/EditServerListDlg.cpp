@@ -58,5 +58,5 @@ void EditServerListDlg::OnOK()
 		    wxOK | wxICON_ERROR, this);
 		return;
 	}
-	EndModal(1);
+	EndDialog(1);
 }

@@ -110,5 +110,5 @@ void CCatDialog::OnOk()
 	} else {
 		m_mirror.preferences.CreateCategory(category, onRefused);
 	}
-	EndModal(wxID_OK);
+	EndDialog(wxID_OK);
 }

@@ -130,7 +130,7 @@ void CFileDetailDialog::BindCommands()
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_RENAME, [this] { (void)TakeName(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_OK, [this] {
 		if (TakeName()) {
-			EndModal(wxID_OK);
+			EndDialog(wxID_OK);
 		}
 	});
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_SHOW_COMMENTS,
@@ -155,8 +155,8 @@ void CFileDetailDialog::ReceiveNotification(
 	}
 	if (GetDownload() != nullptr) {
 		ShowData();
-	} else if (IsModal()) {
-		EndModal(wxID_CANCEL);
+	} else {
+		EndDialog(wxID_CANCEL);
 	}
 }
 
