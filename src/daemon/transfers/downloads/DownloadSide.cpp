@@ -112,7 +112,7 @@ bool DownloadSide::CountVainCall()
 std::chrono::seconds DownloadSide::GetAskPause() const
 {
 	if (m_vainCalls == 0) {
-		return ASK_PAUSE;
+		return m_aboutFile.losses == 0 ? ASK_PAUSE : PAUSES_AFTER_LOSS.at(m_aboutFile.losses - 1);
 	}
 	if (!m_client.GetUserDest().IsValid()) {
 		return m_vainCalls == 1 ? PAUSE_AFTER_FIRST_CALL : ASK_PAUSE;

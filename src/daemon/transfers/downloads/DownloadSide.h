@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <cstdint>
 #include <map>
@@ -165,7 +166,10 @@ private:
 		std::optional<std::chrono::milliseconds> lastAsked;
 		bool isReaskPending = false; ///< a datagram of ours has no answer yet
 		bool owesSources = false;
+		unsigned losses = 0; ///< he had it, and has said so often since that he doesn't
 	};
+	/// How long he is left alone after each of them.
+	static constexpr std::array PAUSES_AFTER_LOSS{std::chrono::seconds(60), std::chrono::seconds(300)};
 
 	void GiveBackHashSet();
 	[[nodiscard]] bool CountVainCall();
@@ -182,6 +186,7 @@ private:
 	void SetPartStatus(const BitVector& parts);
 	[[nodiscard]] bool HasNeededParts() const;
 
+	[[nodiscard]] bool MayFindAgain();
 	[[nodiscard]] bool IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const;
 	[[nodiscard]] CPartFile* FindSwapTarget(const SwapOptions& options) const;
 

@@ -184,6 +184,7 @@ void DownloadSide::SetPartStatus(const BitVector& parts)
 	m_partStatus = parts;
 	if (m_reqfile != nullptr && m_partStatus.size() > 0) {
 		m_reqfile->UpdateSourcePartCounts(m_partStatus, true);
+		m_aboutFile.losses = 0;
 	}
 }
 

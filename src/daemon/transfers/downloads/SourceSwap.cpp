@@ -125,8 +125,24 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 		file.Sources().AddDead(m_client); // but what he sends is welcome
 		return;
 	}
-	Leave(file);
+	if (&file != m_reqfile || !MayFindAgain()) {
+		Leave(file);
+	} else if (!SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true})) {
+		m_aboutFile.lastAsked = m_client.GetTransfers().Now();
+		SetDownloadState(DS_NONE);
+	}
 	if (m_reqfile != nullptr && m_reqfile != &file && m_client.IsConnected()) {
 		(void)AskForDownload(); // he may have a slot for us
 	}
+}
+
+/// He had it. Its user may have given it another name, or have changed its date: then he has to hash it.
+bool DownloadSide::MayFindAgain()
+{
+	if (m_partStatus.size() == 0 && m_aboutFile.losses == 0) {
+		return false;
+	}
+	SetPartStatus({});
+	m_aboutFile.isCompleteSource = false;
+	return ++m_aboutFile.losses <= PAUSES_AFTER_LOSS.size();
 }

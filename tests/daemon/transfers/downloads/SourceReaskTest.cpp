@@ -72,6 +72,20 @@ TEST_F(SourceReask, WhoHasLostTheFileIsNoSourceAnyMoreUnlessHeSends)
 	EXPECT_TRUE(file.Sources().IsDead(*source));
 }
 
+TEST_F(SourceReask, WhoHadTheFileHasTimeToFindItUnderItsNewName)
+{
+	CMemFile nothing;
+	side.ProcessFileStatus(file.GetFileHash(), {}, true);
+	for (const std::chrono::minutes pause : {std::chrono::minutes(1), std::chrono::minutes(5)}) {
+		OnFileNotFound(*source, nothing);
+		EXPECT_EQ(file.GetSourceCount(), 1U);
+		EXPECT_EQ(side.GetDownloadState(), DS_NONE);
+		EXPECT_EQ(side.GetAskPause(), pause);
+	}
+	OnFileNotFound(*source, nothing);
+	EXPECT_EQ(file.GetSourceCount(), 0U);
+}
+
 TEST_F(SourceReask, AnAnswerToNoQuestionChangesNothing)
 {
 	const std::array<uint8_t, 2> notFound{OP_PELDAPROT, OP_FILENOTFOUND};
