@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <deque>
 #include <filesystem>
 #include <optional>
 #include <span>
@@ -226,53 +227,66 @@ bool CPartMetSaver::Do(Jobs jobs)
 	return isDone;
 }
 
+/// One of thousands that are written together.
+struct CPartMetSaver::Record {
+	/// Writes it beside the old one, unless that is the same or nobody needs it.
+	void Write();
+	/// Puts it in the place of the old one. The disk has taken it.
+	void Commit();
+
+	Jobs::iterator job;
+	std::optional<platform::Replacement> file{}; ///< what was written
+	bool isStored = false;
+};
+
+void CPartMetSaver::Record::Write()
+{
+	const auto& [metFile, what] = *job;
+	if (what.content.empty()) {
+		return;
+	}
+	isStored = IsStored(metFile, what.content);
+	if (isStored || !PartDataPath(metFile).FileExists() || !HasRoomForPartMet(metFile)) {
+		return;
+	}
+	file.emplace(metFile.GetNative());
+	if (file->Open(platform::ACCESS_PRIVATE) || file->Write(what.content.data(), what.content.size()) ||
+	    file->Close()) {
+		file.reset();
+	}
+}
+
+void CPartMetSaver::Record::Commit()
+{
+	if (!file || file->CommitShortLived()) {
+		return;
+	}
+	isStored = true;
+	const auto& [metFile, what] = *job;
+	if (const CPath copy = metFile.AppendExt(COPY); !copy.FileExists()) {
+		(void)platform::ReplaceShortLivedFile(
+		    copy.GetNative(), AsCharacters(what.content), platform::ACCESS_PRIVATE);
+	}
+	if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
+		RemoveRecords(metFile);
+	}
+}
+
 /// Waits for the disk once for thousands of records, not for each. An older copy of a record stays as it is.
 /// What could not be done remains among the jobs.
 void CPartMetSaver::WriteTogether(Jobs& jobs)
 {
-	struct Record {
-		Jobs::iterator job;
-		std::optional<platform::Replacement> file;
-		bool isStored = false;
-	};
-	std::vector<Record> records(jobs.size());
-	for (auto job = jobs.begin(); Record & record : records) {
-		record.job = job++;
-	}
 	const std::string folder = jobs.begin()->first.GetPath().GetNative();
-	DoAtTheSameTime(records.size(), [&](std::size_t i) {
-		Record& record = records[i];
-		const auto& [metFile, job] = *record.job;
-		record.isStored = !job.content.empty() && IsStored(metFile, job.content);
-		if (record.isStored || job.content.empty() || !PartDataPath(metFile).FileExists() ||
-		    !HasRoomForPartMet(metFile)) {
-			return;
-		}
-		platform::Replacement& file = record.file.emplace(metFile.GetNative());
-		if (file.Open(platform::ACCESS_PRIVATE) || file.Write(job.content.data(), job.content.size()) ||
-		    file.Close()) {
-			record.file.reset();
-		}
-	});
+	std::deque<Record> records;
+	for (auto job = jobs.begin(); job != jobs.end(); ++job) {
+		records.emplace_back(job);
+	}
+	DoAtTheSameTime(records.size(), [&](std::size_t i) { records[i].Write(); });
 	if (std::ranges::any_of(records, [](const Record& record) { return record.file.has_value(); })) {
 		if (platform::FlushFileSystem(folder)) {
 			return;
 		}
-		DoAtTheSameTime(records.size(), [&](std::size_t i) {
-			Record& record = records[i];
-			if (!record.file || record.file->CommitShortLived()) {
-				return;
-			}
-			record.isStored = true;
-			const auto& [metFile, job] = *record.job;
-			if (const CPath copy = metFile.AppendExt(COPY); !copy.FileExists()) {
-				(void)platform::ReplaceShortLivedFile(
-				    copy.GetNative(), AsCharacters(job.content), platform::ACCESS_PRIVATE);
-			}
-			if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
-				RemoveRecords(metFile);
-			}
-		});
+		DoAtTheSameTime(records.size(), [&](std::size_t i) { records[i].Commit(); });
 		if (platform::FlushFileSystem(folder)) {
 			return;
 		}

@@ -49,6 +49,7 @@ private:
 		std::chrono::milliseconds due{0};
 	};
 	using Jobs = std::map<CPath, Job>;
+	struct Record;
 
 	void Add(const CPath& metFile, Job job);
 	void Work(const std::stop_token& stop);
