@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 #include <functional>
+#include <iterator>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -207,30 +208,13 @@ void CDownloadQueue::Process(milliseconds now)
 	}
 	folders.Process(now);
 	std::vector<CClientRef> senders;
-	std::vector<std::size_t> sourceCounts;
-	const bool isConnected = m_transfers.IsConnected();
 	for (CPartFile* file : isFullPass ? CopyFileList() : std::vector(m_busy.begin(), m_busy.end())) {
-		file->ProcessData(now);
-		if (file->IsReadyForData()) {
-			file->SetActive(isConnected);
-			file->Process(now, isFullPass);
-			senders.insert(
-			    senders.end(), file->Sources().GetSending().begin(), file->Sources().GetSending().end());
-		} else {
-			file->ProcessInactive(now, isFullPass);
-		}
-		if (isFullPass && IsIdle(*file)) {
-			m_busy.erase(file);
-		} else {
-			SetBusy(*file);
-		}
-		if (!file->IsPaused()) {
-			sourceCounts.push_back(file->GetSourceCount());
-		}
+		ProcessFile(*file, now, isFullPass);
+		std::ranges::copy(file->Sources().GetSending(), std::back_inserter(senders));
 	}
 	m_budget.Share(senders, now);
 	if (isFullPass) {
-		m_thresholds = FindSourceThresholds(std::move(sourceCounts));
+		m_thresholds = FindSourceThresholds(CountSources());
 	}
 	if (!m_lastSort || now - *m_lastSort > SORT_INTERVAL) {
 		m_lastSort = now;
@@ -245,6 +229,34 @@ void CDownloadQueue::Process(milliseconds now)
 		AskForSpace();
 	}
 	linkSources.Process(now);
+}
+
+void CDownloadQueue::ProcessFile(CPartFile& file, milliseconds now, bool isFullPass)
+{
+	file.ProcessData(now);
+	if (file.IsReadyForData()) {
+		file.SetActive(m_transfers.IsConnected());
+		file.Process(now, isFullPass);
+	} else {
+		file.ProcessInactive(now, isFullPass);
+	}
+	if (isFullPass && IsIdle(file)) {
+		m_busy.erase(&file);
+	} else {
+		SetBusy(file);
+	}
+}
+
+/// Of each download that runs.
+std::vector<std::size_t> CDownloadQueue::CountSources() const
+{
+	std::vector<std::size_t> counts;
+	for (const auto& file : m_files) {
+		if (!file->IsPaused()) {
+			counts.push_back(file->GetSourceCount());
+		}
+	}
+	return counts;
 }
 
 /// Among equals, those with the fewest sources come first.

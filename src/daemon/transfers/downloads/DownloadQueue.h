@@ -163,6 +163,8 @@ private:
 	void Insert(std::unique_ptr<CPartFile> file);
 	void Forget(const CPartFile& file);
 
+	void ProcessFile(CPartFile& file, std::chrono::milliseconds now, bool isFullPass);
+	[[nodiscard]] std::vector<std::size_t> CountSources() const;
 	void SortByPriority();
 	void AskForSpace();
 	void OnFreeSpace(const CPath& folder, int64_t space);

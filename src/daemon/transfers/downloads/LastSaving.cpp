@@ -28,6 +28,9 @@ struct CDownloadQueue::LastSaving {
 	};
 
 	void Save(CDownloadQueue& queue, const CPath& path, Folder& folder);
+	void WaitUntilSafe();
+	/// False when a disk takes too long for the rest.
+	[[nodiscard]] bool WaitForTheRest();
 	[[nodiscard]] bool AreAll(bool Folder::*state) const
 	{
 		return std::ranges::all_of(folders, [state](const auto& entry) { return entry.second.*state; });
@@ -75,10 +78,35 @@ void CDownloadQueue::LastSaving::Save(CDownloadQueue& queue, const CPath& path, 
 	news.notify_one();
 }
 
+void CDownloadQueue::LastSaving::WaitUntilSafe()
+{
+	constexpr std::chrono::seconds PATIENCE{3}; // then the user hears why it takes so long
+	const auto areSafe = [this] { return AreAll(&Folder::isSafe); };
+	std::unique_lock lock(turn);
+	if (news.wait_for(lock, PATIENCE, areSafe)) {
+		return;
+	}
+	for (const auto& [path, folder] : folders) {
+		if (!folder.isSafe) {
+			AddLogLine(
+			    CFormat(_("Waiting for the disk with the downloads in '%s', which has yet to take what "
+			              "has come in.")) %
+			        path.GetPrintable(),
+			    LOG_CRITICAL_CONSOLE);
+		}
+	}
+	news.wait(lock, areSafe);
+}
+
+bool CDownloadQueue::LastSaving::WaitForTheRest()
+{
+	constexpr std::chrono::seconds LONGEST_REST{10};
+	std::unique_lock lock(turn);
+	return news.wait_for(lock, LONGEST_REST, [this] { return AreAll(&Folder::isDone); });
+}
+
 bool CDownloadQueue::SaveAll()
 {
-	constexpr std::chrono::seconds PATIENCE{3};
-	constexpr std::chrono::seconds LONGEST_REST{10};
 	m_lastSaving = std::make_shared<LastSaving>();
 	auto& toSave = m_lastSaving->folders;
 	for (CPartFile* file : CopyFileList()) {
@@ -106,22 +134,9 @@ bool CDownloadQueue::SaveAll()
 		}
 	}
 
-	std::unique_lock lock(m_lastSaving->turn);
-	const auto areSafe = [this] { return m_lastSaving->AreAll(&LastSaving::Folder::isSafe); };
-	if (!m_lastSaving->news.wait_for(lock, PATIENCE, areSafe)) {
-		for (const auto& [path, folder] : toSave) {
-			if (!folder.isSafe) {
-				AddLogLine(
-				    CFormat(_("Waiting for the disk with the downloads in '%s', which has yet to take what "
-				              "has come in.")) %
-				        path.GetPrintable(),
-				    LOG_CRITICAL_CONSOLE);
-			}
-		}
-		m_lastSaving->news.wait(lock, areSafe);
-	}
-	const bool isDone = m_lastSaving->news.wait_for(
-	    lock, LONGEST_REST, [this] { return m_lastSaving->AreAll(&LastSaving::Folder::isDone); });
+	m_lastSaving->WaitUntilSafe();
+	const bool isDone = m_lastSaving->WaitForTheRest();
+	const std::scoped_lock lock(m_lastSaving->turn);
 	if (!m_files.empty() && isDone &&
 	    std::ranges::none_of(toSave, [](const auto& entry) { return entry.second.hasFailed; })) {
 		AddLogLine(_("All PartFiles Saved."), LOG_CONSOLE);
