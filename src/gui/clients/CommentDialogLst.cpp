@@ -28,8 +28,10 @@ std::vector<CListColumn<FileRatingEntry>> GetColumns()
 wxString GetCountText(std::size_t count)
 {
 	const auto number = static_cast<unsigned>(count);
-	return count == 0 ? _("No comments")
-	                  : (CFormat(wxPLURAL("%u comment", "%u comments", number)) % number).GetString();
+	const wxString text = count == 0
+	                          ? _("No comments")
+	                          : (CFormat(wxPLURAL("%u comment", "%u comments", number)) % number).GetString();
+	return "(" + text + ")";
 }
 
 } // namespace
@@ -46,7 +48,7 @@ CCommentDialogLst::CCommentDialogLst(wxWindow* parent, const CMirror& mirror, ui
 	};
 	Fill(this)({
 	    Own(makeList).Least(600, 270).Grow(),
-	    Side({Value(IDW_COMMENTLIST_COUNT, _("No comments")).Grow(),
+	    Side({Value(IDW_COMMENTLIST_COUNT, GetCountText(0)).Grow(),
 	        Button(IDW_COMMENTLIST_REFRESH, _("Refresh")),
 	        Button(IDW_COMMENTLIST_CLOSE, _("Close")).Default()}),
 	});

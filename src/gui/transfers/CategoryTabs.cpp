@@ -45,7 +45,9 @@ std::vector<Counts> CountDownloads(const CMirror& mirror)
 wxMenu* MakeFilterMenu()
 {
 	auto* menu = new wxMenu;
-	for (const int filter : {0, 1, -1, 2, 3, 4, 5, 6, 7, 8, 15, -1, 9, 10, 11, 12, 13, 14}) {
+	menu->Append(IDM_VIEW_FILTER, _("All")); // a tab calls these two by a small letter
+	menu->Append(IDM_VIEW_FILTER + 1, _("All others"));
+	for (const int filter : {-1, 2, 3, 4, 5, 6, 7, 8, 15, -1, 9, 10, 11, 12, 13, 14}) {
 		if (filter < 0) {
 			menu->AppendSeparator();
 		} else {
