@@ -5,13 +5,13 @@
 
 #include "daemon/files/KnownFile.h"
 
-void CSharedFileIndex::Put(CKnownFile& file, uint32_t look)
+void CSharedFileIndex::Put(CKnownFile& file)
 {
 	const CMD4Hash& hash = file.GetFileHash();
 	const wxString& path = file.GetFilePath().GetRaw();
 	const auto [found, isNew] = m_files.try_emplace(hash);
 	Place& place = found->second;
-	place.look = look;
+	place.look = m_look;
 	if (!isNew) {
 		if (place.file == &file && place.id == file.GetECID() && place.directory->first == path) {
 			return;
@@ -62,10 +62,10 @@ CKnownFile* CSharedFileIndex::Find(const CMD4Hash& hash) const
 	return found == m_files.end() ? nullptr : found->second.file;
 }
 
-bool CSharedFileIndex::IsFrom(const CKnownFile& file, uint32_t look) const
+bool CSharedFileIndex::IsFromThisLook(const CKnownFile& file) const
 {
 	const auto found = m_files.find(file.GetFileHash());
-	return found != m_files.end() && found->second.file == &file && found->second.look == look;
+	return found != m_files.end() && found->second.file == &file && found->second.look == m_look;
 }
 
 std::vector<CKnownFile*> CSharedFileIndex::GetFilesAfter(const CMD4Hash& hash, std::size_t count) const

@@ -19,10 +19,11 @@ class CSharedFileIndex {
 public:
 	using Ids = std::vector<std::pair<uint32_t, CKnownFile*>>;
 
+	/// The disk is looked through anew: files that aren't put here again have gone from there.
+	void BeginLook() { ++m_look; }
 	/// Also to be called when the directory or the id of a file has changed. It takes the place of another
 	/// one with that hash.
-	/// @param look number of the present look at the disk
-	void Put(CKnownFile& file, uint32_t look);
+	void Put(CKnownFile& file);
 	void Remove(const CMD4Hash& hash);
 
 	[[nodiscard]] std::size_t GetCount() const { return m_files.size(); }
@@ -31,8 +32,8 @@ public:
 	[[nodiscard]] uint32_t CountChanges() const { return m_changes; }
 	/// Null when there is none.
 	[[nodiscard]] CKnownFile* Find(const CMD4Hash& hash) const;
-	/// Whether it was put here in that look.
-	[[nodiscard]] bool IsFrom(const CKnownFile& file, uint32_t look) const;
+	/// Whether it was put here since the last look began.
+	[[nodiscard]] bool IsFromThisLook(const CKnownFile& file) const;
 
 	/// The next ones in the order of their hashes; fewer at the end.
 	[[nodiscard]] std::vector<CKnownFile*> GetFilesAfter(const CMD4Hash& hash, std::size_t count) const;
@@ -56,6 +57,7 @@ private:
 	void NoteId(uint32_t id, CKnownFile* file);
 	void MergeIds();
 
+	uint32_t m_look = 0; ///< number of the present or last one
 	std::map<CMD4Hash, Place> m_files;
 	Directories m_directories;
 	Ids m_byId; ///< before what follows

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <utility>
 
 #include "daemon/files/DiskTask.h"
@@ -9,7 +10,7 @@
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/OfferedFile.h"
-#include "daemon/net/Network.h"
+#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -19,7 +20,6 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/KadPublisher.h"
 #include "daemon/transfers/uploads/RequestedFile.h"
-#include "daemon/transfers/uploads/SharedFileScan.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/PathText.h"
@@ -29,6 +29,12 @@ namespace {
 
 /// An answer to a peer never has more files.
 constexpr std::size_t MAX_OFFERED = CSharedFileList::MAX_OFFER / CFileOffer::MIN_FILE_SIZE;
+
+/// As files have it.
+CPath Plain(const CPath& directory)
+{
+	return CPath(StripSeparators(directory.GetRaw(), wxString::trailing));
+}
 
 } // namespace
 
@@ -40,8 +46,7 @@ struct CSharedFileList::Offer {
 };
 
 CSharedFileList::CSharedFileList(CTransfers& transfers)
-    : m_transfers(transfers), m_directories(transfers.preferences), m_news(std::make_shared<CShareNews>()),
-      m_kad(std::make_unique<CKadPublisher>(transfers))
+    : m_transfers(transfers), m_kad(std::make_unique<CKadPublisher>(transfers))
 {
 }
 
@@ -75,13 +80,13 @@ std::vector<CKnownFile*> CSharedFileList::CopyFileList() const
 void CSharedFileList::OnNewId(CKnownFile& file)
 {
 	if (GetFileByID(file.GetFileHash()) == &file) {
-		m_files.Put(file, m_look);
+		m_files.Put(file);
 	}
 }
 
 std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath& directory) const
 {
-	return m_files.GetFilesIn(StripSeparators(directory.GetRaw(), wxString::trailing), MAX_OFFERED);
+	return m_files.GetFilesIn(Plain(directory).GetRaw(), MAX_OFFERED);
 }
 
 const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
@@ -98,12 +103,7 @@ const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
 
 void CSharedFileList::Process(std::chrono::milliseconds now)
 {
-	if (!m_rebuild && m_directories.HaveChanged()) {
-		Reload();
-	}
-	if (!m_rebuild && m_nextLook && now >= *m_nextLook) {
-		LookAgain();
-	}
+	m_reload.Process(now);
 	m_kad->Publish(static_cast<uint32_t>(std::time(nullptr)));
 	m_server.Publish(now);
 }
@@ -112,6 +112,26 @@ void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 {
 	(void)AddFile(file, file.GetFilePath());
 	m_transfers.servers.searchlist->results.UpdateSearchFileByHash(file.GetFileHash());
+}
+
+bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
+{
+	CKnownFile* const shared = GetFileByID(file.GetFileHash());
+	if (shared != nullptr && shared != &file && !m_reload.IsOld(*shared)) {
+		return false;
+	}
+	if (shared != nullptr && shared != &file) { // somebody has renamed it on the disk
+		m_kad->OnRenamed(file, shared->GetFileName());
+	}
+	if (!file.IsPartFile()) {
+		file.SetFilePath(Plain(directory));
+	}
+	m_files.Put(file);
+	if (shared != &file) {
+		m_server.OnNews(file);
+		m_kad->OnShared(file, static_cast<uint32_t>(std::time(nullptr)));
+	}
+	return true;
 }
 
 void CSharedFileList::RemoveFile(CKnownFile& file)
@@ -128,6 +148,48 @@ void CSharedFileList::RemoveFile(CKnownFile& file)
 		m_transfers.uploadqueue->TakeSlotAway(*client);
 		client->Upload().SetUploadFileID(nullptr);
 	}
+}
+
+CKnownFile* CSharedFileList::FindOwnFile(const CMD4Hash& hash) const
+{
+	CKnownFile* const shared = GetFileByID(hash);
+	return shared == nullptr && m_reload.MayFind(hash) ? m_transfers.knownfiles->FindKnownFileByID(hash)
+	                                                   : shared;
+}
+
+void CSharedFileList::LookFor(const CKnownFile& file, const std::function<void()>& onGone)
+{
+	std::vector<CPath> places;
+	if (GetFileByID(file.GetFileHash()) != nullptr) {
+		places.push_back(file.GetFilePath().JoinPaths(file.GetFileName()));
+	} else {
+		for (const wxString& directory : GetDirectories().GetAll()) {
+			places.push_back(CPath(directory).JoinPaths(file.GetFileName()));
+		}
+	}
+	const auto isThere = [places, size = file.GetFileSize()] {
+		return std::ranges::any_of(places, [size](const CPath& place) {
+			std::error_code error;
+			return std::filesystem::file_size(place.GetNative(), error) == size && !error;
+		});
+	};
+	const auto onEnd = [this, hash = file.GetFileHash(), onGone](bool isStillThere) {
+		if (!isStillThere) {
+			OnGone(hash);
+			onGone();
+		}
+	};
+	const wxString disk = places.size() == 1 ? file.GetFilePath().GetPrintable() : wxString("all");
+	(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+	    "Looking for files in " + disk, file.GetFileHash().Encode(), isThere, m_lateResults.Guard(onEnd)));
+}
+
+void CSharedFileList::OnGone(const CMD4Hash& hash)
+{
+	if (CKnownFile* const shared = GetFileByID(hash)) {
+		RemoveFile(*shared);
+	}
+	m_reload.OnGone(hash);
 }
 
 bool CSharedFileList::RenameFile(CKnownFile& file, const CPath& newName)

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <set>
 #include <unordered_map>
 #include <utility>
@@ -13,22 +12,16 @@
 #include "app/LateResults.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/uploads/ServerPublisher.h"
-#include "daemon/transfers/uploads/SharedDirectories.h"
 #include "daemon/transfers/uploads/SharedFileIndex.h"
-#include "daemon/transfers/uploads/WrittenFiles.h"
+#include "daemon/transfers/uploads/SharedFilesReload.h"
 #include "data/MD4Hash.h"
-#include "libs/common/LoopTimer.h"
 
 class CFileOffer;
 class CKadPublisher;
 class CKnownFile;
-class CShareNews;
 class CTransfers;
 struct FileOrigin;
-struct FoundDirectory;
-struct FoundFile;
 struct OfferReader;
-struct SharedFilesRebuild;
 
 /// The files that others can have: complete ones, and downloads of which there is something already. Main
 /// thread only.
@@ -41,12 +34,14 @@ public:
 
 	/// Looks through the shared directories anew, in the background: what is new there is shared as soon as
 	/// it is hashed. All other files stay shared meanwhile.
-	void Reload();
+	void Reload() { m_reload.Reload(); }
 	/// Once a second: tells servers and Kad of the files.
 	void Process(std::chrono::milliseconds now);
 
 	/// Shares one more file and tells the server soon.
 	void SafeAddKnownFile(CKnownFile& file);
+	/// Shares a file that was found in this directory. False when another one with that hash is shared.
+	bool AddFile(CKnownFile& file, const CPath& directory);
 	/// To be called before a download is deleted.
 	void RemoveFile(CKnownFile& file);
 	/// False when it can't have that name.
@@ -83,7 +78,7 @@ public:
 	[[nodiscard]] std::vector<CKnownFile*> GetFilesAfter(const CMD4Hash& hash, std::size_t count) const;
 
 	/// Others may look through the files by directory.
-	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_directories; }
+	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_reload.GetDirectories(); }
 	/// As many as an answer to a peer can hold.
 	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory) const;
 
@@ -104,42 +99,15 @@ public:
 private:
 	struct Offer;
 
-	void Look(bool isForAll);
-	/// False when another file with that hash is shared.
-	/// @param directory in which it lies
-	bool AddFile(CKnownFile& file, const CPath& directory);
 	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
 	void OnRenamed(CKnownFile& file, const CPath& newName, const FileOrigin& origin);
-	void OnScanned(std::vector<FoundDirectory> found);
-	void AddSomeFoundFiles();
-	void AddFoundFile(const CPath& directory, const FoundFile& found);
-	void HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old);
-	[[nodiscard]] bool IsBeingDownloaded(const CKnownFile& file) const;
-	void EndDownloadOf(const CKnownFile& file);
 	void OnGone(const CMD4Hash& hash);
-	[[nodiscard]] bool RemoveSomeOldFiles();
-	void FinishRebuild();
-	/// The user need not say so when more has come to the disk.
-	void LookAgainLater();
-	void LookAgain();
-	void PutStoreInOrder();
-	void FindMissingTrees();
 
 	CTransfers& m_transfers;
-	CSharedDirectories m_directories;
 	CSharedFileIndex m_files; ///< the known files and the download queue own them
-	uint32_t m_look = 0;      ///< number of the present or last look at the disk
+	CSharedFilesReload m_reload{m_transfers, *this, m_files};
 	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
-	std::unique_ptr<SharedFilesRebuild> m_rebuild; ///< while the directories are looked through
-	const std::shared_ptr<CShareNews> m_news;      ///< shared with the look that runs
-	std::vector<CPath> m_bare;                     ///< shared directories without anything in them
-	CWrittenFiles m_written;
-	std::optional<std::chrono::milliseconds> m_nextLook;
-	bool m_isStoreInOrder = false;  ///< of the block hashes
-	std::unique_ptr<Offer> m_offer; ///< the last one
-	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
-	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
-	CMD4Hash m_lastTree; ///< hash of the file whose tree was looked for last
+	std::unique_ptr<Offer> m_offer;                                                 ///< the last one
 	std::unique_ptr<CKadPublisher> m_kad;
 	CServerPublisher m_server{m_transfers, m_files};
 	std::set<CMD4Hash> m_renaming; ///< a slow disk still has to do it

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -10,7 +9,6 @@
 
 #include "daemon/files/FoundFile.h"
 #include "daemon/runtime/ThreadTask.h"
-#include "data/MD4Hash.h"
 #include "libs/common/Log.h"
 #include "libs/common/Path.h"
 
@@ -19,17 +17,6 @@ struct FoundDirectory {
 	CPath path;
 	std::vector<FoundFile> files;
 	bool isBare = false; ///< nothing is there, not even the directory perhaps: its disk may be away
-};
-
-/// The files that were found on the disk, on their way into the list of shared files.
-struct SharedFilesRebuild {
-	std::vector<FoundDirectory> found; ///< the list takes the files away, from the last one on
-	std::size_t directory = 0;         ///< from which it takes the next one
-	CMD4Hash last;                     ///< up to this one the list has let the old files go
-	std::set<CMD4Hash> gone;           ///< somebody has looked for these known ones: they don't come
-	unsigned unknown = 0;
-	std::map<wxString, unsigned> left; ///< files that end to be shared, by where downloads went until now
-	bool isOutdated = false;           ///< something has changed since it began
 };
 
 /// Tells the user what isn't shared, and why. The directories are looked through again and again while

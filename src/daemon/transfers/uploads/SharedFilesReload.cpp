@@ -1,9 +1,11 @@
-// How the list of shared files follows what lies on the disk.
+#include "daemon/transfers/uploads/SharedFilesReload.h"
 
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
 #include <iterator>
+#include <map>
+#include <set>
 #include <utility>
 
 #include <wx/intl.h>
@@ -13,17 +15,15 @@
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/files/SharedFileHashing.h"
-#include "daemon/net/Network.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/uploads/KadPublisher.h"
+#include "daemon/transfers/uploads/SharedFileIndex.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/SharedFileScan.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/common/PathText.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -31,11 +31,6 @@ namespace {
 constexpr unsigned FILES_AT_ONCE = 500; ///< then others get their turn on the main thread
 constexpr std::chrono::milliseconds PAUSE{1};
 constexpr int64_t LATELY = 60; ///< seconds
-
-CPath Plain(const CPath& directory)
-{
-	return CPath(StripSeparators(directory.GetRaw(), wxString::trailing));
-}
 
 bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, CShareNews& news)
 {
@@ -51,9 +46,10 @@ bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, CS
 }
 
 /// Whoever removes a category, or gives it another folder, hardly thinks of what is in the old one.
-void TellLeft(const SharedFilesRebuild& rebuild)
+/// @param left numbers of files by directory
+void TellLeft(const std::map<wxString, unsigned>& left)
 {
-	for (const auto& [directory, files] : rebuild.left) {
+	for (const auto& [directory, files] : left) {
 		if (files > 0) {
 			AddLogLine(CFormat(wxPLURAL("%u file in '%s' isn't shared any more, as downloads don't go there "
 			                            "now. To share it again, mark that folder in the preferences, on the "
@@ -70,17 +66,63 @@ void TellLeft(const SharedFilesRebuild& rebuild)
 
 } // namespace
 
-void CSharedFileList::Reload()
+/// The files that were found on the disk, on their way into the list.
+struct CSharedFilesReload::Look {
+	std::vector<FoundDirectory> found; ///< the list takes the files away, from the last one on
+	std::size_t directory = 0;         ///< from which it takes the next one
+	CMD4Hash last;                     ///< up to this one the list has let the old files go
+	std::set<CMD4Hash> gone;           ///< somebody has looked for these known ones: they don't come
+	unsigned unknown = 0;
+	std::map<wxString, unsigned> left; ///< files that end to be shared, by where downloads went until now
+	bool isOutdated = false;           ///< something has changed since it began
+};
+
+CSharedFilesReload::CSharedFilesReload(CTransfers& transfers, CSharedFileList& list, CSharedFileIndex& files)
+    : m_transfers(transfers), m_list(list), m_files(files), m_directories(transfers.preferences),
+      m_news(std::make_shared<CShareNews>())
 {
-	if (m_rebuild) {
-		m_rebuild->isOutdated = true;
+}
+
+CSharedFilesReload::~CSharedFilesReload() = default;
+
+void CSharedFilesReload::Process(std::chrono::milliseconds now)
+{
+	if (!m_look && m_directories.HaveChanged()) {
+		Reload();
+	}
+	if (!m_look && m_nextLook && now >= *m_nextLook) {
+		LookAgain();
+	}
+}
+
+bool CSharedFilesReload::IsOld(const CKnownFile& file) const
+{
+	return m_look && !m_files.IsFromThisLook(file);
+}
+
+bool CSharedFilesReload::MayFind(const CMD4Hash& hash) const
+{
+	return m_look && !m_look->gone.contains(hash);
+}
+
+void CSharedFilesReload::OnGone(const CMD4Hash& hash)
+{
+	if (m_look) {
+		m_look->gone.insert(hash);
+	}
+}
+
+void CSharedFilesReload::Reload()
+{
+	if (m_look) {
+		m_look->isOutdated = true;
 	} else {
-		Look(true);
+		BeginLook(true);
 	}
 }
 
 /// @param isForAll also for files that were being written a moment ago
-void CSharedFileList::Look(bool isForAll)
+void CSharedFilesReload::BeginLook(bool isForAll)
 {
 	m_written.BeginLook(m_transfers.Now(), isForAll);
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
@@ -88,52 +130,52 @@ void CSharedFileList::Look(bool isForAll)
 	m_directories.Update(
 	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers, *m_news); });
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
-	m_rebuild = std::make_unique<SharedFilesRebuild>();
+	m_look = std::make_unique<Look>();
 	for (const wxString& directory : m_directories.GetLeft()) {
-		m_rebuild->left.emplace(directory, 0);
+		m_look->left.emplace(directory, 0);
 	}
-	++m_look;
+	m_files.BeginLook();
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
 		if (download->IsShareable()) {
 			AddLogLine(
 			    CFormat(_("Adding file %s to shares")) % download->GetFileName().GetPrintable(), LOG_CONSOLE);
-			AddFile(*download, download->GetFilePath());
+			m_list.AddFile(*download, download->GetFilePath());
 		}
 	}
 	PutStoreInOrder();
 	const auto onEnd = [this](std::vector<FoundDirectory> found) { OnScanned(std::move(found)); };
 	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(m_transfers.configDir,
 	        std::move(directories), CPreferences::ShareHiddenFiles, m_news, m_lateResults.Guard(onEnd)))) {
-		m_rebuild.reset(); // the program ends
+		m_look.reset(); // the program ends
 	}
 }
 
-void CSharedFileList::OnScanned(std::vector<FoundDirectory> found)
+void CSharedFilesReload::OnScanned(std::vector<FoundDirectory> found)
 {
-	m_rebuild->found = std::move(found);
+	m_look->found = std::move(found);
 	AddSomeFoundFiles();
 }
 
-void CSharedFileList::AddSomeFoundFiles()
+void CSharedFilesReload::AddSomeFoundFiles()
 {
-	SharedFilesRebuild& rebuild = *m_rebuild;
-	for (unsigned i = 0; i < FILES_AT_ONCE && rebuild.directory < rebuild.found.size(); ++i) {
-		FoundDirectory& directory = rebuild.found[rebuild.directory];
+	Look& look = *m_look;
+	for (unsigned i = 0; i < FILES_AT_ONCE && look.directory < look.found.size(); ++i) {
+		FoundDirectory& directory = look.found[look.directory];
 		if (directory.files.empty()) {
-			++rebuild.directory;
+			++look.directory;
 		} else {
 			AddFoundFile(directory.path, directory.files.back());
 			directory.files.pop_back(); // to free all of them at the end would take long
 		}
 	}
-	if (rebuild.directory < rebuild.found.size() || !RemoveSomeOldFiles()) {
+	if (look.directory < look.found.size() || !RemoveSomeOldFiles()) {
 		m_nextFiles.CallAfter(PAUSE);
 	} else {
-		FinishRebuild();
+		EndLook();
 	}
 }
 
-void CSharedFileList::AddFoundFile(const CPath& directory, const FoundFile& found)
+void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& found)
 {
 	auto [known, isSure] = m_transfers.knownfiles->FindOnDisk(found);
 	// Records of older versions tell too little to end a download for it.
@@ -147,8 +189,8 @@ void CSharedFileList::AddFoundFile(const CPath& directory, const FoundFile& foun
 	if (isSure) {
 		EndDownloadOf(*known);
 	}
-	const bool isFirst = !m_files.IsFrom(*known, m_look);
-	if (isFirst && AddFile(*known, directory)) {
+	const bool isFirst = !m_files.IsFromThisLook(*known);
+	if (isFirst && m_list.AddFile(*known, directory)) {
 		if (isSure) {
 			known->SetOrigin(found.origin);
 		}
@@ -161,7 +203,7 @@ void CSharedFileList::AddFoundFile(const CPath& directory, const FoundFile& foun
 }
 
 /// @param old what it was before, or null
-void CSharedFileList::HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old)
+void CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old)
 {
 	const CPath path = directory.JoinPaths(name);
 	if (m_written.HasTime(path)) {
@@ -174,7 +216,7 @@ void CSharedFileList::HashFoundFile(const CPath& directory, const CPath& name, C
 	};
 	const auto onKnown = [this, directory, path, onBusy, old](CKnownFile& file) {
 		if (old != nullptr && old != &file) {
-			RemoveFile(*old);
+			m_list.RemoveFile(*old);
 		}
 		if (std::time(nullptr) - int64_t{file.GetFileDate()} < LATELY) { // the copy may only have paused
 			onBusy();
@@ -183,130 +225,65 @@ void CSharedFileList::HashFoundFile(const CPath& directory, const CPath& name, C
 		}
 		if (m_directories.GetAll().contains(directory.GetRaw())) { // still shared
 			EndDownloadOf(file);
-			SafeAddKnownFile(file);
+			m_list.SafeAddKnownFile(file);
 		}
 	};
-	m_rebuild->unknown += HashSharedFile(directory, name, *m_transfers.knownfiles, *m_transfers.aichstore,
+	m_look->unknown += HashSharedFile(directory, name, *m_transfers.knownfiles, *m_transfers.aichstore,
 	    m_lateResults.Guard(onKnown), m_lateResults.Guard(onBusy));
 }
 
-bool CSharedFileList::IsBeingDownloaded(const CKnownFile& file) const
+bool CSharedFilesReload::IsBeingDownloaded(const CKnownFile& file) const
 {
 	const CPartFile* download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
 	return download != nullptr && download->IsPartFile();
 }
 
 /// The user has it already. Its own data may be what was found, under a name that only downloads have.
-void CSharedFileList::EndDownloadOf(const CKnownFile& file)
+void CSharedFilesReload::EndDownloadOf(const CKnownFile& file)
 {
 	if (IsBeingDownloaded(file) && file.GetFileName().GetExt() != "part") {
 		(void)m_transfers.downloadqueue->GetFileByID(file.GetFileHash())->EndAsShared();
 	}
 }
 
-CKnownFile* CSharedFileList::FindOwnFile(const CMD4Hash& hash) const
-{
-	CKnownFile* const shared = GetFileByID(hash);
-	const bool mayCome = shared == nullptr && m_rebuild && !m_rebuild->gone.contains(hash);
-	return mayCome ? m_transfers.knownfiles->FindKnownFileByID(hash) : shared;
-}
-
-void CSharedFileList::LookFor(const CKnownFile& file, const std::function<void()>& onGone)
-{
-	std::vector<CPath> places;
-	if (GetFileByID(file.GetFileHash()) != nullptr) {
-		places.push_back(file.GetFilePath().JoinPaths(file.GetFileName()));
-	} else {
-		for (const wxString& directory : m_directories.GetAll()) {
-			places.push_back(CPath(directory).JoinPaths(file.GetFileName()));
-		}
-	}
-	const auto isThere = [places, size = file.GetFileSize()] {
-		return std::ranges::any_of(places, [size](const CPath& place) {
-			std::error_code error;
-			return std::filesystem::file_size(place.GetNative(), error) == size && !error;
-		});
-	};
-	const auto onEnd = [this, hash = file.GetFileHash(), onGone](bool isStillThere) {
-		if (!isStillThere) {
-			OnGone(hash);
-			onGone();
-		}
-	};
-	const wxString disk = places.size() == 1 ? file.GetFilePath().GetPrintable() : wxString("all");
-	(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
-	    "Looking for files in " + disk, file.GetFileHash().Encode(), isThere, m_lateResults.Guard(onEnd)));
-}
-
-void CSharedFileList::OnGone(const CMD4Hash& hash)
-{
-	if (CKnownFile* const shared = GetFileByID(hash)) {
-		RemoveFile(*shared);
-	}
-	if (m_rebuild) {
-		m_rebuild->gone.insert(hash);
-	}
-}
-
-bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
-{
-	CKnownFile* const shared = GetFileByID(file.GetFileHash());
-	const bool isOld = shared != nullptr && m_rebuild && !m_files.IsFrom(*shared, m_look);
-	if (shared != nullptr && shared != &file && !isOld) {
-		return false;
-	}
-	if (shared != nullptr && shared != &file) { // somebody has renamed it on the disk
-		m_kad->OnRenamed(file, shared->GetFileName());
-	}
-	if (!file.IsPartFile()) {
-		file.SetFilePath(Plain(directory)); // as it is compared
-	}
-	m_files.Put(file, m_look);
-	if (shared != &file) {
-		m_server.OnNews(file);
-		m_kad->OnShared(file, static_cast<uint32_t>(std::time(nullptr)));
-	}
-	return true;
-}
-
 /// Those that were not found any more. True when none is left.
-bool CSharedFileList::RemoveSomeOldFiles()
+bool CSharedFilesReload::RemoveSomeOldFiles()
 {
-	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_rebuild->last, FILES_AT_ONCE);
+	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_look->last, FILES_AT_ONCE);
 	for (const CKnownFile* const file : next) {
-		m_rebuild->last = file->GetFileHash();
-		if (!m_files.IsFrom(*file, m_look)) {
-			if (const auto left = m_rebuild->left.find(file->GetFilePath().GetRaw());
-			    left != m_rebuild->left.end()) {
+		m_look->last = file->GetFileHash();
+		if (!m_files.IsFromThisLook(*file)) {
+			if (const auto left = m_look->left.find(file->GetFilePath().GetRaw());
+			    left != m_look->left.end()) {
 				++left->second;
 			}
-			RemoveKeywords(*file);
+			m_list.RemoveKeywords(*file);
 			m_files.Remove(file->GetFileHash());
 		}
 	}
 	return next.size() < FILES_AT_ONCE;
 }
 
-void CSharedFileList::FinishRebuild()
+void CSharedFilesReload::EndLook()
 {
-	const std::unique_ptr<SharedFilesRebuild> rebuild = std::move(m_rebuild);
-	TellLeft(*rebuild);
+	const std::unique_ptr<Look> look = std::move(m_look);
+	TellLeft(look->left);
 	m_bare.clear();
-	for (const FoundDirectory& directory : rebuild->found) {
+	for (const FoundDirectory& directory : look->found) {
 		if (directory.isBare) {
 			m_bare.push_back(directory.path);
 		}
 	}
 	LookAgainLater();
-	const std::size_t known = GetCount();
-	AddLogLine(rebuild->unknown == 0
+	const std::size_t known = m_files.GetCount();
+	AddLogLine(look->unknown == 0
 	               ? CFormat(wxPLURAL("Found %i known shared file", "Found %i known shared files",
 	                     static_cast<unsigned>(known))) %
 	                     known
 	               : CFormat(wxPLURAL("Found %i known shared file, %i unknown",
 	                     "Found %i known shared files, %i unknown", static_cast<unsigned>(known))) %
-	                     known % rebuild->unknown);
-	if (rebuild->isOutdated) {
+	                     known % look->unknown);
+	if (look->isOutdated) {
 		Reload();
 	} else if (m_isStoreInOrder) {
 		m_lastTree.Clear();
@@ -314,7 +291,7 @@ void CSharedFileList::FinishRebuild()
 	}
 }
 
-void CSharedFileList::LookAgainLater()
+void CSharedFilesReload::LookAgainLater()
 {
 	constexpr std::chrono::minutes BETWEEN_LOOKS{1};
 	m_nextLook = m_written.GetNextLook();
@@ -324,11 +301,11 @@ void CSharedFileList::LookAgainLater()
 	}
 }
 
-void CSharedFileList::LookAgain()
+void CSharedFilesReload::LookAgain()
 {
 	m_nextLook.reset();
 	if (const auto next = m_written.GetNextLook(); next && *next <= m_transfers.Now()) {
-		Look(false);
+		BeginLook(false);
 		return;
 	}
 	const auto hasMore = [bare = m_bare] { return !std::ranges::all_of(bare, IsBare); };
@@ -338,14 +315,14 @@ void CSharedFileList::LookAgain()
 }
 
 /// No request of a peer is to wait until the store is read.
-void CSharedFileList::PutStoreInOrder()
+void CSharedFilesReload::PutStoreInOrder()
 {
 	if (m_isStoreInOrder) {
 		return;
 	}
 	const auto onEnd = [this](bool isInOrder) {
 		m_isStoreInOrder = isInOrder;
-		if (isInOrder && !m_rebuild) {
+		if (isInOrder && !m_look) {
 			FindMissingTrees();
 		}
 	};
@@ -353,7 +330,7 @@ void CSharedFileList::PutStoreInOrder()
 	    std::make_unique<CAICHSyncTask>(*m_transfers.aichstore, m_lateResults.Guard(onEnd)));
 }
 
-void CSharedFileList::FindMissingTrees()
+void CSharedFilesReload::FindMissingTrees()
 {
 	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_lastTree, FILES_AT_ONCE);
 	for (CKnownFile* const file : next) {

@@ -44,7 +44,7 @@ TEST(SharedFileIndex, FollowsFilesThatMoveAndGo)
 	CKnownFile& second = make("second", 2);
 	CKnownFile& third = make("third", 1);
 	for (CKnownFile* file : {&third, &first, &second}) {
-		index.Put(*file, 1);
+		index.Put(*file);
 	}
 	EXPECT_EQ(Ids(index), "first second third ");
 	EXPECT_EQ(NamesIn(index, "/here"), "third second first ");
@@ -52,18 +52,19 @@ TEST(SharedFileIndex, FollowsFilesThatMoveAndGo)
 
 	index.Remove(HashOf(2));
 	third.SetFilePath(CPath("/there"));
-	index.Put(third, 2);
 	first.RenewECID();
-	index.Put(first, 1);
+	index.Put(first);
+	index.BeginLook();
+	index.Put(third);
 	EXPECT_EQ(Ids(index), "third first ");
 	EXPECT_EQ(NamesIn(index, "/here"), "first ");
 	EXPECT_EQ(NamesIn(index, "/there"), "third ");
-	EXPECT_TRUE(index.IsFrom(third, 2));
-	EXPECT_FALSE(index.IsFrom(first, 2));
+	EXPECT_TRUE(index.IsFromThisLook(third));
+	EXPECT_FALSE(index.IsFromThisLook(first));
 
 	CKnownFile& twin = make("twin", 1);
-	index.Put(twin, 2);
+	index.Put(twin);
 	EXPECT_EQ(Ids(index), "first twin ");
 	EXPECT_EQ(index.GetTotalSize(), first.GetFileSize() + twin.GetFileSize());
-	EXPECT_FALSE(index.IsFrom(third, 2));
+	EXPECT_FALSE(index.IsFromThisLook(third));
 }

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "app/LateResults.h"
+#include "daemon/transfers/uploads/SharedDirectories.h"
+#include "daemon/transfers/uploads/WrittenFiles.h"
+#include "data/MD4Hash.h"
+#include "libs/common/LoopTimer.h"
+
+class CKnownFile;
+class CShareNews;
+class CSharedFileIndex;
+class CSharedFileList;
+class CTransfers;
+struct FoundDirectory;
+struct FoundFile;
+
+/// Keeps the list of shared files in step with what lies in the shared directories. Main thread only.
+class CSharedFilesReload {
+public:
+	/// @param files of that list
+	CSharedFilesReload(CTransfers& transfers, CSharedFileList& list, CSharedFileIndex& files);
+	~CSharedFilesReload();
+	CSharedFilesReload(const CSharedFilesReload&) = delete;
+	CSharedFilesReload& operator=(const CSharedFilesReload&) = delete;
+
+	/// Looks through the directories anew. When that is under way, once more afterwards.
+	void Reload();
+	/// Once a second. The user need not say so when he shares other directories, or more has come to the
+	/// disk.
+	void Process(std::chrono::milliseconds now);
+
+	/// It was in the list, and the present look at the disk has not found it yet.
+	[[nodiscard]] bool IsOld(const CKnownFile& file) const;
+	/// The present look may yet find that file.
+	[[nodiscard]] bool MayFind(const CMD4Hash& hash) const;
+	/// Somebody has looked for it, and it isn't there.
+	void OnGone(const CMD4Hash& hash);
+
+	[[nodiscard]] const CSharedDirectories& GetDirectories() const { return m_directories; }
+
+private:
+	struct Look;
+
+	void BeginLook(bool isForAll);
+	void OnScanned(std::vector<FoundDirectory> found);
+	void AddSomeFoundFiles();
+	void AddFoundFile(const CPath& directory, const FoundFile& found);
+	void HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old);
+	[[nodiscard]] bool IsBeingDownloaded(const CKnownFile& file) const;
+	void EndDownloadOf(const CKnownFile& file);
+	[[nodiscard]] bool RemoveSomeOldFiles();
+	void EndLook();
+	void LookAgainLater();
+	void LookAgain();
+	void PutStoreInOrder();
+	void FindMissingTrees();
+
+	CTransfers& m_transfers;
+	CSharedFileList& m_list;
+	CSharedFileIndex& m_files;
+	CSharedDirectories m_directories;
+	std::unique_ptr<Look> m_look;             ///< the present one
+	const std::shared_ptr<CShareNews> m_news; ///< shared with its scan
+	std::vector<CPath> m_bare;                ///< shared directories without anything in them
+	CWrittenFiles m_written;
+	std::optional<std::chrono::milliseconds> m_nextLook;
+	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
+	bool m_isStoreInOrder = false; ///< of the block hashes
+	CMD4Hash m_lastTree;           ///< hash of the file whose tree was looked for last
+	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
+	CLateResults m_lateResults;
+};
