@@ -75,6 +75,7 @@ CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(
 	    },
 	    IDW_KAD_DEST);
 	FindWindow(IDW_KAD_BOOTSTRAP)->Disable();
+	OnConnectionChanged();
 	// The cursor may still be there when the program ends, and then the daemon is out of reach.
 	BindCommand(*this, wxEVT_TEXT, IDW_KAD_URL, [this] { m_urlTimer.StartOnce(TYPING_PAUSE_MS); });
 	Bind(wxEVT_TIMER, [this](wxTimerEvent&) { KeepUrl(); });
@@ -139,6 +140,12 @@ void CKadDlg::MakeControls()
 	    SplitSideways(IDW_KAD_SPLITTER, Group(_("Nodes list"))({Own(makeList).Named("kadNodes").Grow()}),
 	        Group(_("Nodes stats"))({Own(makeGraph).Grow()})),
 	});
+}
+
+void CKadDlg::OnConnectionChanged()
+{
+	m_nodesAsked = {}; // the daemon knows others now, or none
+	FindWindow(IDW_KAD_COPY_DEST)->Enable(m_mirror.serverconnect.GetState().udpDest.IsValid());
 }
 
 void CKadDlg::UpdateNodes()

@@ -17,8 +17,7 @@ public:
 
 	/// Asks for the nodes anew, unless that was a moment ago.
 	void UpdateNodes();
-	/// Then that can't wait: the daemon knows others now, or none.
-	void OnConnectionChanged() { m_nodesAsked = {}; }
+	void OnConnectionChanged();
 
 private:
 	using CNodesList = CObjectList<CI2PAddress, const CI2PAddress*>;

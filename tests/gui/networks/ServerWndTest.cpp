@@ -115,8 +115,10 @@ TEST_F(ServerWndTest, WhoeverIsAloneInKadReadsHowToFindOthers)
 
 TEST_F(ServerWndTest, NobodyWaitsForHisOwnDestinationToAnswer)
 {
+	EXPECT_FALSE(window.Get(IDW_KAD_COPY_DEST).IsEnabled()) << "there is none to copy";
 	TellStatistics({WithChildren(CECTag(EC_TAG_CONNSTATE, unsigned{EC_STATE_I2P_READY}),
 	    {CECTag(EC_TAG_OWN_UDP_DEST, Destination(1))})});
+	EXPECT_TRUE(window.Get(IDW_KAD_COPY_DEST).IsEnabled());
 	const Answers ok(wxID_OK);
 	for (const uint8_t pasted : {uint8_t{1}, uint8_t{2}}) {
 		window.Get<wxTextCtrl>(IDW_KAD_DEST).SetValue(Destination(pasted).GetText());
