@@ -15,6 +15,7 @@
 #include "gui/shared/SharedFilesCtrl.h"
 #include "gui/shared/SharedIds.h"
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/FoldingPane.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
@@ -40,6 +41,10 @@ CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(
 		ShowPeers();
 	});
 	BindCommand(*this, wxEVT_BUTTON, IDW_RELOAD_SHARED, [this] { m_mirror.sharedfiles.Reload(); });
+	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+		event.Skip();
+		CallAfter([this] { MakeRoom(); });
+	});
 	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
 	SelectionUpdated();
 	ShowPeers();
@@ -57,6 +62,10 @@ void CSharedFilesWnd::MakeControls()
 		return m_peerslistctrl = new CSharedFilePeersListCtrl(parent, IDW_PEERS_LIST, m_mirror);
 	};
 	const auto gauge = [](int id) { return Gauge(id).Tip(_("Percent of total files")).Grow(); };
+	const auto label = [](const wxString& text, int id = wxID_ANY) {
+		return Text(text, id).Tip(
+		    _("Statistics and queued clients for selected file(s) : Session / All time"));
+	};
 	FillWidePart(this)({
 	    Split(IDW_SHARED_SPLITTER,
 	        Lines({
@@ -70,12 +79,10 @@ void CSharedFilesWnd::MakeControls()
 	        }),
 	        Lines({
 	            Side({Button(IDW_TOGGLE_PEERS, GetPicture("down")).Tip(_("Shows or hides the list below")),
-	                Text(_("Session / All time:"))
-	                    .Tip(_("Statistics and queued clients for selected file(s) : Session / All time")),
-	                Text(_("Requested")), Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR),
-	                Text(_("Active Uploads")), Value(IDW_SHARED_ACCEPTS, "N/A"), gauge(IDW_ACCEPTS_BAR),
-	                Text(_("Transferred")), Value(IDW_SHARED_TRANSFERRED, "N/A"),
-	                gauge(IDW_TRANSFERRED_BAR)}),
+	                label(_("Session / All time:"), IDW_SHARED_CAPTION), label(_("Requested")),
+	                Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR), label(_("Active Uploads")),
+	                Value(IDW_SHARED_ACCEPTS, "N/A"), gauge(IDW_ACCEPTS_BAR), label(_("Transferred")),
+	                Value(IDW_SHARED_TRANSFERRED, "N/A"), gauge(IDW_TRANSFERRED_BAR)}),
 	            Own(makePeers).Named("sharedFilesSrcCt").Spoken(_("Clients")).Grow(),
 	        }))
 	        .Named("sharedsplitterWnd"),
@@ -129,17 +136,37 @@ void CSharedFilesWnd::SelectionUpdated()
 	const auto textOf = [&](const wxString& text) { return selected.empty() ? wxString("- / -") : text; };
 	const CKnownFilesRem::Totals totals =
 	    selected.empty() ? CKnownFilesRem::Totals() : m_mirror.knownfiles.GetTotals();
-	ShowShare(IDW_REQUESTS_BAR, IDW_SHARED_REQUESTS, now.requests, totals.requests,
+	bool isNew = ShowShare(IDW_REQUESTS_BAR, IDW_SHARED_REQUESTS, now.requests, totals.requests,
 	    textOf(CFormat("%d / %d") % now.requests % ever.requests));
-	ShowShare(IDW_ACCEPTS_BAR, IDW_SHARED_ACCEPTS, now.accepts, totals.accepts,
+	isNew |= ShowShare(IDW_ACCEPTS_BAR, IDW_SHARED_ACCEPTS, now.accepts, totals.accepts,
 	    textOf(CFormat("%d / %d") % now.accepts % ever.accepts));
-	ShowShare(IDW_TRANSFERRED_BAR, IDW_SHARED_TRANSFERRED, now.uploaded, totals.uploaded,
+	isNew |= ShowShare(IDW_TRANSFERRED_BAR, IDW_SHARED_TRANSFERRED, now.uploaded, totals.uploaded,
 	    textOf(FormatByteCount(now.uploaded) + " / " + FormatByteCount(ever.uploaded)));
+	if (isNew) {
+		MakeRoom();
+	}
 }
 
-void CSharedFilesWnd::ShowShare(int barId, int textId, uint64_t now, uint64_t total, const wxString& text)
+bool CSharedFilesWnd::ShowShare(int barId, int textId, uint64_t now, uint64_t total, const wxString& text)
 {
 	const double share = total == 0 ? 0 : static_cast<double>(now) / static_cast<double>(total);
 	static_cast<wxGauge*>(FindWindow(barId))->SetValue(static_cast<int>(std::min(share, 1.0) * 100));
-	layout::ShowText(*this, textId, text);
+	return layout::ShowText(*this, textId, text);
+}
+
+/// On a small screen the figures matter most. With all that explains them their row would be wider than the
+/// page, and the lists with it.
+void CSharedFilesWnd::MakeRoom()
+{
+	wxWindow& pane = *FindWindow(IDW_TOGGLE_PEERS)->GetParent();
+	const auto showAll = [&pane](bool isShown) {
+		for (const int id : {IDW_SHARED_CAPTION, IDW_REQUESTS_BAR, IDW_ACCEPTS_BAR, IDW_TRANSFERRED_BAR}) {
+			pane.FindWindow(id)->Show(isShown);
+		}
+	};
+	showAll(true);
+	showAll(pane.GetSizer()->CalcMin().x <= GetClientSize().x);
+	pane.InvalidateBestSize();
+	FitScrolled(*FindWindow(IDW_SHARED_SPLITTER)->GetParent());
+	pane.Layout();
 }

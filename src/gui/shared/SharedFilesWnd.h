@@ -19,7 +19,9 @@ private:
 	void ShowChanges(const MirrorChanges& changes) override;
 	void SelectionUpdated();
 	void ShowPeers();
-	void ShowShare(int barId, int textId, uint64_t now, uint64_t total, const wxString& text);
+	/// @return whether the text is another one
+	bool ShowShare(int barId, int textId, uint64_t now, uint64_t total, const wxString& text);
+	void MakeRoom();
 
 	CSharedFilesCtrl* m_sharedfilesctrl = nullptr; ///< the toolkit's, as is the other list
 	CSharedFilePeersListCtrl* m_peerslistctrl = nullptr;

@@ -15,6 +15,7 @@ enum {
 	IDW_SHARED_LABEL = 10410,
 	IDW_ACCEPTS_BAR,
 	IDW_TRANSFERRED_BAR,
+	IDW_SHARED_CAPTION,
 };
 
 /// Commands of the menu of a file.

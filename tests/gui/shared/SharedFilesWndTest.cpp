@@ -39,6 +39,19 @@ TEST_F(SharedFilesWnd, TotalsOfTheSelectedFilesAreRightAboveFourGigabytes)
 	EXPECT_EQ(window.Get<wxStaticText>(IDW_SHARED_TRANSFERRED).GetLabelText(), "6.000 GB / 6.000 GB");
 }
 
+TEST_F(SharedFilesWnd, OnASmallScreenTheListsAreNoWiderThanThePage)
+{
+	constexpr int NARROW = 660;
+	window.GetFrame().SetClientSize(NARROW, TestWindow::HEIGHT);
+	Tell({Shared(1, "a", 888'888'888'888)});
+	const wxWindow& caption = window.Get(IDW_SHARED_CAPTION);
+	EXPECT_TRUE(loop.RunUntil([&] { return caption.IsShown() && list.GetSize().x <= NARROW; }));
+	list.SelectItems({1});
+	PaintAll();
+	EXPECT_FALSE(caption.IsShown());
+	EXPECT_LE(list.GetSize().x, NARROW);
+}
+
 TEST_F(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
 {
 	Tell({Shared(1, "a", 0), Shared(2, "b", 0)});
