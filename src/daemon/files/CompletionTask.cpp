@@ -97,7 +97,6 @@ void CCompletionTask::Entry()
 		               m_filename.GetPrintable() % CPath(name).GetPrintable(),
 		    LOG_CRITICAL);
 	}
-	const CPath copy = m_metPath.AppendExt(".bak");
 	EndPartMet(m_metPath);
 	m_result.folder = m_folders.Choose(m_result.error);
 	if (m_folders.category.IsOk() && !m_result.folder.IsSameDir(m_folders.category)) {
@@ -107,7 +106,7 @@ void CCompletionTask::Entry()
 		MoveTo(m_result.folder, name);
 	}
 	if (!m_result.path.IsOk()) {
-		(void)CPath::RenameFile(copy, m_metPath, true);
+		BringBackPartMet(m_metPath);
 		return;
 	}
 	m_result.date = static_cast<uint32_t>(m_result.path.GetModificationTime());
@@ -117,15 +116,15 @@ void CCompletionTask::Entry()
 	if (*m_isDeleted && CPath::RemoveFile(m_result.path)) {
 		m_result.path = {};
 	}
-	RemoveRest(copy);
+	RemoveRest();
 }
 
-void CCompletionTask::RemoveRest(const CPath& copy) const
+void CCompletionTask::RemoveRest() const
 {
 	if (PartDataPath(m_metPath).FileExists()) {
 		return; // its disk has refused to remove it: the next start finds out what it is, and tries again
 	}
-	for (const CPath& file : {m_metPath, copy, m_metPath.AppendExt(".seeds")}) {
+	for (const CPath& file : GetRecordFiles(m_metPath)) {
 		std::error_code error; // none when the saver of records has been here first
 		std::filesystem::remove(file.GetNative(), error);
 		if (error) {

@@ -52,7 +52,7 @@ private:
 	void MoveTo(const CPath& directory, const wxString& name);
 	[[nodiscard]] std::error_code Move(const CPath& target) const;
 	[[nodiscard]] std::error_code Copy(const CPath& target) const;
-	void RemoveRest(const CPath& copy) const;
+	void RemoveRest() const;
 	[[nodiscard]] bool ShouldStop() const { return TestDestroy() || *m_isDeleted; }
 
 	CPath m_metPath;

@@ -37,8 +37,9 @@ std::error_code CreateData(const std::string& path, uint64_t& length)
 
 void Remove(const CPath& metFile)
 {
-	for (const CPath& file : {PartDataPath(metFile), metFile, metFile.AppendExt(".bak")}) {
-		std::error_code error;
+	std::error_code error;
+	std::filesystem::remove(PartDataPath(metFile).GetNative(), error);
+	for (const CPath& file : GetRecordFiles(metFile)) {
 		std::filesystem::remove(file.GetNative(), error);
 	}
 }

@@ -58,13 +58,11 @@ std::vector<CPath> PartMetsWith(const CPath& directory, const char* copy)
 /// counts, also a link that leads nowhere.
 bool IsAnyFileLeft(const CPath& metFile)
 {
-	const std::string record = metFile.GetNative();
-	return std::ranges::any_of(std::array{PartDataPath(metFile).GetNative(), record, record + COPIES[0],
-	                               record + COPIES[1], record + ".seeds"},
-	    [](const std::string& file) {
-		    std::error_code error;
-		    return std::filesystem::exists(std::filesystem::symlink_status(file, error));
-	    });
+	const auto isThere = [](const CPath& file) {
+		std::error_code error;
+		return std::filesystem::exists(std::filesystem::symlink_status(file.GetNative(), error));
+	};
+	return isThere(PartDataPath(metFile)) || std::ranges::any_of(GetRecordFiles(metFile), isThere);
 }
 
 /// Both are empty when there is none.
@@ -147,6 +145,15 @@ std::optional<PartMet> ReadOne(const CPath& file, const wxString& name, std::opt
 CPath PartDataPath(const CPath& metFile)
 {
 	return metFile.RemoveExt();
+}
+
+std::vector<CPath> GetRecordFiles(const CPath& metFile)
+{
+	std::vector<CPath> files{metFile};
+	for (const char* ending : {COPIES[0], COPIES[1], ".seeds"}) {
+		files.push_back(metFile.AppendExt(ending));
+	}
+	return files;
 }
 
 bool IsDownloadFile(const CPath& name)
@@ -281,6 +288,11 @@ void EndPartMet(const CPath& metFile)
 	}
 }
 
+void BringBackPartMet(const CPath& metFile)
+{
+	(void)CPath::RenameFile(metFile.AppendExt(COPIES[0]), metFile, true);
+}
+
 std::string NoteCopy(const CPath& metFile, const CPath& copy)
 {
 	const wxString prefix = CFormat("%x.") % GetRandomUint64();
@@ -321,8 +333,8 @@ CPath TakeWholeCopy(const CPath& metFile, const std::function<bool()>& shouldSto
 
 std::optional<PartMet> LoadPartMet(const CPath& metFile)
 {
-	for (const char* ending : {"", COPIES[0], ".seeds"}) { // they may come from a backup, open to everybody
-		(void)platform::MakePrivate(metFile.GetNative() + ending);
+	for (const CPath& file : GetRecordFiles(metFile)) { // they may come from a backup, open to everybody
+		(void)platform::MakePrivate(file.GetNative());
 	}
 	const wxString name = metFile.GetFullName().GetPrintable();
 	std::optional<PartMet> cut;

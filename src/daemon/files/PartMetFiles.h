@@ -23,6 +23,9 @@ struct PartMet;
 /// 001.part for 001.part.met.
 [[nodiscard]] CPath PartDataPath(const CPath& metFile);
 
+/// All but the data and 001.part.met.copy, also those that only older versions had. The record comes first.
+[[nodiscard]] std::vector<CPath> GetRecordFiles(const CPath& metFile);
+
 /// Whether the name is that of one of these files.
 [[nodiscard]] bool IsDownloadFile(const CPath& name);
 
@@ -76,6 +79,8 @@ private:
 /// Before the data is moved or deleted: from now on nothing but the data brings the download back. Its record
 /// stays as a copy.
 void EndPartMet(const CPath& metFile);
+/// The data has stayed where it was.
+void BringBackPartMet(const CPath& metFile);
 
 /// Remembers where the complete data is copied to, on another disk: a kill leaves half of a copy there, or a
 /// whole one and the data. Returns the path of the half one, which no other download has, not even another

@@ -70,9 +70,7 @@ void RemoveIfThere(const CPath& file)
 void RemoveRecords(const CPath& metFile)
 {
 	ForgetCopy(metFile);
-	for (const char* ending : {"", COPY, ".backup", ".seeds"}) {
-		RemoveIfThere(CPath(metFile.GetRaw() + ending));
-	}
+	std::ranges::for_each(GetRecordFiles(metFile), RemoveIfThere);
 }
 
 } // namespace
