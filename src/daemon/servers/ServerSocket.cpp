@@ -226,7 +226,7 @@ void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)
 
 void CServerSocket::OnServerIdent(CMemFile& payload)
 {
-	constexpr uint64_t MIN_SIZE = 26;
+	constexpr uint64_t MIN_SIZE = 38;
 	if (payload.GetLength() < MIN_SIZE) {
 		if (MayShowLine()) {
 			AddLogLine(_("Unknown server info received! - too short"));
