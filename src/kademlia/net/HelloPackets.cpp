@@ -141,7 +141,11 @@ std::vector<ContactPtr> CKademliaUDPListener::ReadContacts(
 	for (std::size_t i = 0; i < count; ++i) {
 		const std::vector<uint8_t> record = in.ReadBytes(CContact::GetSize(form));
 		try {
-			contacts.push_back(CContact::Read(record, form, m_node.GetTime()));
+			const ContactPtr contact = CContact::Read(record, form, m_node.GetTime());
+			// Old contacts stand in old answers only: they are greeted in both protocols, which is dear.
+			if (form == CContact::Form::Kad1 || contact->GetVersion() >= 2) {
+				contacts.push_back(contact);
+			}
 		} catch (const CInvalidPacket& error) {
 			LOG_DEBUG(LogCategory::ClientKadUDP, "Contact ignored: " + error.what());
 		}
@@ -238,9 +242,6 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	}
 	unsigned pings = isFirstAnswer ? 0 : 4; // nobody searches with those who have yet to prove themselves
 	for (const ContactPtr& contact : ReadContacts(in, count, CContact::Form::Kad2)) {
-		if (contact->GetVersion() == 0) {
-			continue;
-		}
 		contact->SetIPVerified(isFirstAnswer);
 		if (m_node.routing.AddContact(contact, false, m_node.GetTime()) == CRoutingTable::Change::Added &&
 		    pings > 0) {

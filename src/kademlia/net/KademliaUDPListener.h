@@ -55,6 +55,8 @@ private:
 	[[nodiscard]] bool IsTooDear(uint8_t opcode, const CI2PAddress& sender) const;
 	void ProcessPayload(uint8_t opcode, CMemFile& in, const Sender& from);
 	void Transmit(const CUnheardRequests::Request& request);
+	/// It goes to somebody whom others have only named.
+	[[nodiscard]] bool IsGreetingForInvented(uint8_t opcode, const CI2PAddress& to) const;
 	/// Throws when it is shorter.
 	static void RequireSize(const CMemFile& in, std::size_t size, const char* handler);
 	/// Throws when the request was never sent.
@@ -71,6 +73,7 @@ private:
 	Hello AddContact2(CMemFile& in, const Sender& from);
 	void CheckKad2(CContact& contact);
 	void AddContact(CMemFile& in, const Sender& from, const char* handler, bool isChallenged);
+	/// Those that make sense.
 	std::vector<ContactPtr> ReadContacts(CMemFile& in, std::size_t count, CContact::Form form);
 	void ProcessBootstrapRequest(CMemFile& in, const Sender& from);
 	void ProcessBootstrapResponse(CMemFile& in, const Sender& from);

@@ -94,7 +94,7 @@ void CKademliaUDPListener::TakeClosest(CMemFile& in, const Sender& from, bool is
 	}
 	std::vector<ContactPtr> contacts = ReadContacts(in, count, FormFor(isKad2));
 	std::erase_if(contacts, [&](const ContactPtr& contact) {
-		if (m_node.routing.IsFiltered(contact->GetUDPDest()) || (isKad2 && contact->GetVersion() == 0)) {
+		if (m_node.routing.IsFiltered(contact->GetUDPDest())) {
 			return true;
 		}
 		const auto change = m_node.routing.AddUnfiltered(contact, false, m_node.GetTime());

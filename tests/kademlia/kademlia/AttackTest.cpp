@@ -8,7 +8,7 @@
 #include "kademlia/kademlia/HostileNodes.h"
 
 using namespace std::chrono_literals;
-using Kademlia::SearchType;
+using Kademlia::CContact;
 
 namespace {
 
@@ -114,6 +114,25 @@ TEST(KadInventor, KeepsNoNodeBusyWithNeighboursWhoDontExist)
 	network.Run(1h);
 	EXPECT_LE(node.sent[KADEMLIA2_HELLO_REQ], 2'000);
 	EXPECT_LE(node.kad.GetKademliaUsers(), 50);
+}
+
+TEST(KadInventor, HasUsSendNobodyMuchMoreThanHeSaysOfHim)
+{
+	for (const uint8_t version : std::initializer_list<uint8_t>{1, 8}) {
+		TestNetwork network;
+		network.Build(10);
+		HostileNodes attacker(network, 1);
+		uint32_t invented = 0x50000000;
+		attacker.whomToName = [&](const CI2PAddress&, const CUInt128& target) {
+			return HostileNodes::Contacts{{CUInt128(target, 2), DestOf(++invented), {}, version}};
+		};
+		attacker.Surround(*network.nodes[3]->network.own.kadId);
+		network.Run(1h);
+		EXPECT_GT(invented, 0x50000010);
+		for (const auto& [dest, bytes] : attacker.sentToOthers) {
+			EXPECT_LE(bytes, 2 * CContact::GetSize(CContact::Form::Kad2)) << unsigned{version};
+		}
+	}
 }
 
 /// Somebody knows where we are, and greets us before anybody else can.

@@ -27,6 +27,8 @@ HostileNodes::HostileNodes(TestNetwork& network, uint32_t count) : m_network(net
 	m_network.onStranger = [this](const CI2PAddress& to, const CI2PAddress& from, const auto& bytes) {
 		if (m_ids.contains(to)) {
 			OnDatagram(to, from, bytes);
+		} else {
+			sentToOthers[to] += bytes.size();
 		}
 	};
 }

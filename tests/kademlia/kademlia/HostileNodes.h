@@ -37,6 +37,7 @@ public:
 	std::vector<std::pair<CUInt128, TagList>> results; ///< of any search
 	uint8_t load = 1;                                  ///< what publishers hear
 	std::map<uint8_t, uint32_t> asked;                 ///< how often, by opcode
+	std::map<CI2PAddress, std::size_t> sentToOthers;   ///< bytes for those whom they have invented
 
 private:
 	void OnDatagram(const CI2PAddress& to, const CI2PAddress& from, std::span<const uint8_t> bytes);
