@@ -104,6 +104,20 @@ TEST_F(TarvoDlg, AKeyConnectsUnlessThereIsNoNetwork)
 	}
 }
 
+TEST_F(TarvoDlg, TheToolForConnectingIsRightAlsoBehindADialog)
+{
+	const auto tell = [this](uint32_t state) { TellStatistics({CECTag(EC_TAG_CONNSTATE, state)}); };
+	tell(0);
+	wxString label;
+	const DialogUser user([&](wxDialog& dialog) {
+		tell(EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED);
+		label = window->GetToolBar()->FindById(IDT_CONNECT)->GetLabel();
+		dialog.EndModal(wxID_OK);
+	});
+	wxDialog(window, wxID_ANY, "").ShowModal();
+	EXPECT_TRUE(label.Contains("Disconnect")) << label;
+}
+
 TEST_F(TarvoDlg, ScreenReadersHaveANameForEachField)
 {
 	EXPECT_EQ(FindUnspoken(*window), "");
