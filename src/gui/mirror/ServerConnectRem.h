@@ -37,7 +37,7 @@ public:
 	void Connect();
 	/// Leaves all networks, I2P too.
 	void Disconnect();
-	/// Opens I2P anew, with new settings.
+	/// Opens I2P anew, with new settings, and joins the networks again.
 	void Reconnect();
 	void ConnectToServer(const CServer& server);
 	/// Leaves the server, or stops the attempt to connect to one.
@@ -49,4 +49,5 @@ public:
 private:
 	CMirror& m_mirror;
 	ConnectionState m_state;
+	bool m_mustJoin = false; ///< the networks, as soon as I2P is ready
 };

@@ -150,9 +150,14 @@ TEST(Commands, ConnectJoinsTheNetworksOnceI2PIsThere)
 {
 	FakeCore core;
 	CMirror mirror(core);
-	mirror.serverconnect.TakeState(CECTag(EC_TAG_CONNSTATE, uint32_t{EC_STATE_I2P_READY}));
+	CPreferences::Autoconnect = false;
+	const CECTag ready(EC_TAG_CONNSTATE, uint32_t{EC_STATE_I2P_READY});
 	mirror.serverconnect.Connect();
-	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_CONNECT}));
+	mirror.serverconnect.TakeState(ready);
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_I2P_CONNECT, EC_OP_CONNECT}));
+	mirror.serverconnect.TakeState(ready);
+	mirror.serverconnect.Connect();
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_I2P_CONNECT, EC_OP_CONNECT, EC_OP_CONNECT}));
 }
 
 TEST(Commands, ARefusedLinkIsExplainedOnce)
