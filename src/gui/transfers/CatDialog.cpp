@@ -91,7 +91,7 @@ void CCatDialog::OnOk()
 {
 	const auto textOf = [this](int id) { return static_cast<wxTextCtrl*>(FindWindow(id))->GetValue(); };
 	CCategory category;
-	category.title = textOf(IDW_CAT_TITLE);
+	category.title = textOf(IDW_CAT_TITLE).Trim().Trim(false);
 	category.incomingDir = CPath(textOf(IDW_CAT_INCOMING));
 	category.comment = textOf(IDW_CAT_COMMENT);
 	category.color = m_colour.GetRGB();

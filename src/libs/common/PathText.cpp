@@ -73,7 +73,8 @@ SplitPath DoSplitPath(const wxString& path)
 bool IsFileName(const wxString& name)
 {
 	const auto isForbidden = [](wxUniChar c) { return c == '/' || c == '\\' || c < 0x20 || c == 0x7F; };
-	return !name.empty() && name != "." && name != ".." && std::ranges::none_of(name, isForbidden);
+	return !wxString(name).Trim().empty() && name != "." && name != ".." &&
+	       std::ranges::none_of(name, isForbidden);
 }
 
 wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)

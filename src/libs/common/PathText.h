@@ -19,7 +19,7 @@ struct SplitPath {
 
 [[nodiscard]] SplitPath DoSplitPath(const wxString& path);
 
-/// A name that leads to no other directory, on no system.
+/// A name that leads to no other directory, on no system, and of which something can be seen.
 [[nodiscard]] bool IsFileName(const wxString& name);
 
 /// The name without slashes and control characters, and without what FAT32 forbids on demand. Without

@@ -272,7 +272,7 @@ TEST_F(DownloadRequests, ANewNameLeadsNowhereElse)
 		    EC_OP_RENAME_FILE, CECTag(EC_TAG_KNOWNFILE, HashOf(hash)), CECTag(EC_TAG_PARTFILE_NAME, name)));
 	};
 	EXPECT_EQ(rename(9, ""), "File not found.");
-	for (const char* const name : {"", ".", "..", "../x", "a\\b", "a\nb"}) {
+	for (const char* const name : {"", " ", ".", "..", "../x", "a\\b", "a\nb"}) {
 		EXPECT_EQ(rename(1, name), "Invalid file name.") << name;
 	}
 	EXPECT_EQ(rename(1, "b.bin"), "");

@@ -234,7 +234,7 @@ TEST_F(TransferWnd, ARightClickIsAboutTheTabBelowThePointer)
 	EXPECT_EQ(selected, 1);
 }
 
-TEST_F(TransferWnd, NoTwoCategoriesGetOneName)
+TEST_F(TransferWnd, EachCategoryHasANameOfItsOwn)
 {
 	const auto takes = [this](std::optional<unsigned> category, const char* title) {
 		const Answers ok(wxID_OK);
@@ -247,7 +247,8 @@ TEST_F(TransferWnd, NoTwoCategoriesGetOneName)
 	for (const char* const title : {"Films", "Songs"}) {
 		mirror.preferences.AddCat({.incomingDir = {}, .title = title, .comment = {}});
 	}
-	EXPECT_FALSE(takes({}, "Films"));
+	EXPECT_FALSE(takes({}, " "));
+	EXPECT_FALSE(takes({}, "Films "));
 	EXPECT_FALSE(takes(2, "Films"));
 	EXPECT_TRUE(takes(1, "Films"));
 	EXPECT_TRUE(takes(1, "Movies"));
