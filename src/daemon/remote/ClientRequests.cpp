@@ -28,6 +28,8 @@ bool AddFriend(const CECTag& command, const CTransfers& transfers)
 	    !command.AssignIfExist(EC_TAG_FRIEND_NAME, record.name)) {
 		return false;
 	}
+	// Remote controls send a part of the destination when the user has typed no name.
+	record.isNameGiven = !record.name.empty() && record.name != record.dest.GetHashCodeText();
 	transfers.friendlist->AddFriend(std::move(record));
 	return true;
 }

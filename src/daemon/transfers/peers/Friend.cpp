@@ -6,7 +6,9 @@
 namespace {
 
 constexpr uint8_t NAME_TAG = 0x01;
-constexpr uint8_t KEY_TAG = 0x02; ///< old versions skip it
+// Old versions skip these.
+constexpr uint8_t KEY_TAG = 0x02;
+constexpr uint8_t NAME_GIVEN_TAG = 0x03;
 
 } // namespace
 
@@ -22,6 +24,8 @@ FriendRecord ReadFriend(CFileDataIO& file)
 			record.name = OneLine(tag.GetStr());
 		} else if (tag.GetNameId() == KEY_TAG) {
 			record.publicKey = tag.GetBlob();
+		} else if (tag.GetNameId() == NAME_GIVEN_TAG) {
+			record.isNameGiven = true;
 		}
 	}
 	return record;
@@ -39,6 +43,9 @@ void WriteFriend(CFileDataIO& file, const FriendRecord& record)
 	}
 	if (!record.publicKey.empty()) {
 		tags.push_back(CTagBlob(KEY_TAG, record.publicKey));
+	}
+	if (record.isNameGiven) {
+		tags.push_back(CTagIntSized(NAME_GIVEN_TAG, 1, 8));
 	}
 	file.WriteTagList(tags);
 }

@@ -21,6 +21,7 @@ struct FriendRecord {
 	uint32_t lastSeen = 0;
 	uint32_t lastChatted = 0;
 	std::vector<uint8_t> publicKey{}; ///< that he has proven to own at his destination; empty before that
+	bool isNameGiven = false;         ///< by the user: it stays, whatever the friend calls himself
 
 	[[nodiscard]] bool operator==(const FriendRecord&) const = default;
 };

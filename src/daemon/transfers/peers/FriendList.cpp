@@ -43,7 +43,7 @@ void Update(FriendRecord& record, const CUpDownClient& client)
 	};
 	const std::vector<uint8_t> publicKey = client.GetIdentification().GetProvenKey();
 	update(record.userHash, client.GetUserHash(), !client.GetUserHash().IsEmpty());
-	update(record.name, client.GetUserName(), !client.GetUserName().empty());
+	update(record.name, client.GetUserName(), !client.GetUserName().empty() && !record.isNameGiven);
 	update(record.dest, client.GetDest(), client.GetDest().IsValid());
 	update(record.publicKey, publicKey, !publicKey.empty());
 }

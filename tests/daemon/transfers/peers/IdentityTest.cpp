@@ -174,6 +174,23 @@ TEST_F(Identity, AFriendIsWhoComesFromHisDestinationOrHasTheKeyThatWasProvenTher
 	}
 }
 
+TEST_F(Identity, AFriendCannotRenameHimselfOverTheNameThatTheUserGaveHim)
+{
+	CFriendList& friends = *peer.transfers.friendlist;
+	friends.AddFriend({.userHash = HashOf(1), .dest = home.GetDest(), .name = "Bob", .isNameGiven = true});
+	friends.AddFriend({.userHash = HashOf(2), .dest = elsewhere.GetDest(), .name = "not yet known"});
+	for (int session = 0; session < 2; ++session) {
+		const wxString ownName = Introduce(home).GetUserName();
+		EXPECT_EQ(Introduce(elsewhere).GetUserName(), ownName);
+		const auto& all = peer.transfers.friendlist->GetFriends();
+		ASSERT_EQ(all.size(), 2U);
+		EXPECT_EQ(all.front()->GetRecord().name, "Bob");
+		EXPECT_EQ(all.back()->GetRecord().name, ownName);
+		peer.transfers.friendlist = std::make_unique<CFriendList>(peer.transfers);
+		peer.transfers.friendlist->LoadList();
+	}
+}
+
 TEST_F(Identity, NobodyKeepsASourceAwayByNamingItsUserHash)
 {
 	(void)Introduce(elsewhere);
