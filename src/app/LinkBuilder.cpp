@@ -62,9 +62,8 @@ wxString CreateED2kLink(
 	}
 	link += "|sources," + (useHostname ? source.hostname : source.destination);
 	if (addCryptOptions) {
-		constexpr unsigned WITH_USER_HASH = 0x80;
 		link += source.obfuscation.isSupported
-		            ? CFormat(":%u:%s") % (WITH_USER_HASH | source.obfuscation.ToByte()) %
+		            ? CFormat(":%u:%s") % (ObfuscationOptions::HAS_USER_HASH | source.obfuscation.ToByte()) %
 		                  source.userHash.Encode()
 		            : wxString(":0");
 	}

@@ -14,3 +14,6 @@ inline constexpr ProgramNames DAEMON_NAMES{
     "OrvexD", "orvex.conf", "logfile", "varkLock", "ED2KLinks_read", false};
 inline constexpr ProgramNames GUI_NAMES{
     "OrvexGUI", "remote.conf", "remotelogfile", "varkLockRGUI", "ED2KLinks_readRGUI", true};
+
+/// Where the daemon tells the window of its own user how to reach it.
+inline constexpr const char* REMOTE_ADDRESS_FILE = "remoteaddress";

@@ -25,5 +25,6 @@ enum class AllCategoryFilter : uint32_t {
 };
 
 [[nodiscard]] wxString GetCategoryFilterName(AllCategoryFilter filter);
-/// @param rating from 1, a fake, to 5, excellent
+/// Of a file: excellent. 1 is a fake, and 0 no rating.
+inline constexpr uint8_t BEST_RATING = 5;
 [[nodiscard]] wxString GetRatingText(unsigned rating);

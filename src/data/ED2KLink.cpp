@@ -4,6 +4,7 @@
 #include <wx/tokenzr.h>
 
 #include "data/MemFile.h"
+#include "data/ObfuscationOptions.h"
 #include "data/PartSize.h"
 #include "libs/common/Format.h"
 #include "libs/common/Number.h"
@@ -154,7 +155,7 @@ void CED2KFileLink::ReadSources(const wxString& part)
 		}
 		source.cryptOptions =
 		    static_cast<uint8_t>(ReadNumber<uint64_t>(fields.GetNextToken().utf8_string()).value_or(0));
-		if ((source.cryptOptions & 0x80U) != 0) {
+		if ((source.cryptOptions & ObfuscationOptions::HAS_USER_HASH) != 0) {
 			source.sourceHash = fields.GetNextToken().Lower();
 			if (source.sourceHash.empty()) {
 				throw wxString("Empty sourcehash conflicts with cryptoptions flag 0x80");

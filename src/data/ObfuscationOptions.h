@@ -8,6 +8,9 @@ struct ObfuscationOptions {
 	bool isRequested = false;
 	bool isRequired = false;
 
+	/// In the byte that tells them, when the user hash stands behind it.
+	static constexpr uint8_t HAS_USER_HASH = 0x80;
+
 	/// As messages, links and files tell it, in the lowest three bits.
 	[[nodiscard]] static constexpr ObfuscationOptions FromByte(uint64_t byte)
 	{

@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr uint8_t MIN_TUNNELS = 3;
 /// Common routers build two at a time, every quarter of a minute. When they lead to us before one leads out,
 /// the router can't announce us, and tries again only with the next ones. On a busy machine a third comes too
 /// early as well, and without others nobody finds us for ten minutes.
@@ -24,7 +23,7 @@ CPreferences::Properties SessionProperties(const wxString& nickname, uint8_t tun
 	    {"inbound.nickname", nickname},
 	    {"inbound.quantity", CFormat("%u") % std::max(tunnels, MIN_TUNNELS_TO_US)},
 	    {"outbound.length", CFormat("%u") % CPreferences::I2POutboundHops},
-	    {"outbound.quantity", CFormat("%u") % std::max(tunnels, MIN_TUNNELS)},
+	    {"outbound.quantity", CFormat("%u") % std::max(tunnels, CPreferences::MIN_TUNNELS)},
 	    {"sam.forceFlush", "true"},
 	};
 }

@@ -66,6 +66,7 @@ public:
 	static inline wxString I2PClientName; ///< prefix of the tunnels' names
 	static inline uint8_t I2PInboundHops = 0;
 	static inline uint8_t I2POutboundHops = 0;
+	static constexpr uint8_t MIN_TUNNELS = 3; ///< the router is asked for no fewer, whatever is stored
 	static inline uint8_t I2PNbUDPTunnes = 0;
 	static inline uint8_t I2PNbTCPTunnes = 0;
 	static inline uint16_t I2PPROP_INBOUND_BANDWIDTH = 0;

@@ -94,7 +94,7 @@ void CtarvoApp::InitNetwork()
 	}
 	ECServerHandler =
 	    std::make_unique<ExternalConn>(RemoteServices{*this, *glob_prefs, *statistics, *m_transfers},
-	        ListenAddress(), message, RemoteTimes(), CPath(m_configDir + "remoteaddress"));
+	        ListenAddress(), message, RemoteTimes(), CPath(m_configDir + REMOTE_ADDRESS_FILE));
 	if (hasConflict) {
 		AddLogLine("\n" + message, LOG_CONSOLE);
 	}

@@ -17,9 +17,6 @@
 
 namespace {
 
-constexpr uint16_t QUEUE_FULL = 0xFFFF; ///< in place of our rank
-constexpr uint16_t NO_PART = 0xFFFF;
-
 wxString GetServerName(const CUpDownClient& client)
 {
 	const CServerList& servers = *client.GetTransfers().servers.serverlist;
@@ -109,7 +106,7 @@ void CEC_UpDownClient_Tag::AddStanding(const CUpDownClient& client, CECValueMap*
 	AddTagIfChanged(EC_TAG_CLIENT_EXT_PROTOCOL, client.GetInfo().extProtocol ? 1U : 0U, known);
 	AddTagIfChanged(EC_TAG_CLIENT_WAITING_POSITION, client.Upload().GetUploadQueueRank(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_REMOTE_QUEUE_RANK,
-	    download.IsRemoteQueueFull() ? QUEUE_FULL : download.GetRemoteQueueRank(), known);
+	    download.IsRemoteQueueFull() ? EC_QUEUE_FULL : download.GetRemoteQueueRank(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_OLD_REMOTE_QUEUE_RANK, download.GetOldRemoteQueueRank(), known);
 	AddTagIfChanged(EC_TAG_CLIENT_OBFUSCATION_STATUS, static_cast<uint8_t>(GetObfuscation(client)), known);
 	AddTagIfChanged(EC_TAG_CLIENT_UDP_DEST, client.GetUDPDest(), known);
@@ -162,7 +159,7 @@ void CEC_UpDownClient_Tag::AddDetails(const CUpDownClient& client, CECValueMap* 
 	if (wanted != nullptr) {
 		const CBlockTransfer& transfer = client.Download().GetTransfer();
 		AddTagIfChanged(
-		    EC_TAG_CLIENT_NEXT_REQUESTED_PART, transfer.GetDownloadingPart().value_or(NO_PART), known);
+		    EC_TAG_CLIENT_NEXT_REQUESTED_PART, transfer.GetDownloadingPart().value_or(EC_NO_PART), known);
 		AddTagIfChanged(EC_TAG_CLIENT_LAST_DOWNLOADING_PART, transfer.GetLastDownloadingPart(), known);
 	}
 	const CKnownFile* const uploaded = client.Upload().GetUploadFile();

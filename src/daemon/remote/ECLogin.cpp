@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr uint16_t PROTOCOL_VERSION = 0x0204;
 constexpr std::size_t MAX_SHOWN_NAME = 100;
 
 /// What a stranger says of himself, fit for one line of the log.
@@ -53,10 +52,11 @@ CECPacket CECLogin::OnLoginRequest(const CECPacket& request)
 		return Refuse(wxTRANSLATE("Missing protocol version tag."));
 	}
 	const auto version = static_cast<uint16_t>(versionTag->GetInt());
-	if (version != PROTOCOL_VERSION) {
-		CECPacket refusal = Refuse(wxTRANSLATE("Invalid protocol version.") +
-		                           (CFormat("( %#.4x != %#.4x )") % version % PROTOCOL_VERSION).GetString());
-		refusal.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, PROTOCOL_VERSION)); // it tells who is the older one
+	if (version != EC_PROTOCOL_VERSION) {
+		CECPacket refusal =
+		    Refuse(wxTRANSLATE("Invalid protocol version.") +
+		           (CFormat("( %#.4x != %#.4x )") % version % EC_PROTOCOL_VERSION).GetString());
+		refusal.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, EC_PROTOCOL_VERSION)); // it tells who is the older one
 		return refusal;
 	}
 	TakeCapabilities(request);

@@ -14,11 +14,10 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "data/CodeTexts.h"
 #include "prefs/Preferences.h"
 
 namespace {
-
-constexpr uint8_t MAX_RATING = 5;
 
 } // namespace
 
@@ -69,7 +68,7 @@ Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connec
 	const CECTag& opinion = isInside ? named : request;
 	const auto rating = static_cast<uint8_t>(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_RATING).GetInt());
 	file->SetCommentAndRating(opinion.GetTagByNameSafe(EC_TAG_KNOWNFILE_COMMENT).GetStringData(),
-	    rating <= MAX_RATING ? rating : file->GetFileRating());
+	    rating <= BEST_RATING ? rating : file->GetFileRating());
 	const std::set<CClientRef> clients =
 	    transfers.sharedfiles->GetUploadingClients(*file); // some may go meanwhile
 	for (const CClientRef& client : clients) {

@@ -4,6 +4,7 @@
 
 #include "daemon/servers/Server.h"
 #include "data/MemFile.h"
+#include "data/ObfuscationOptions.h"
 #include "data/ProtocolNumbers.h"
 #include "data/TagList.h"
 #include "libs/common/Bytes.h"
@@ -133,7 +134,6 @@ ServerDescription ReadServerDescription(CMemFile& payload, bool isUnicode)
 
 FoundSources ReadFoundSources(CMemFile& payload, bool hasConnectOptions)
 {
-	constexpr uint8_t HAS_USER_HASH = 0x80;
 	FoundSources found;
 	found.file = payload.ReadHash();
 	found.sources.resize(payload.ReadUInt8());
@@ -141,7 +141,7 @@ FoundSources ReadFoundSources(CMemFile& payload, bool hasConnectOptions)
 		source.destination = payload.ReadAddress();
 		if (hasConnectOptions) {
 			source.connectOptions = payload.ReadUInt8();
-			if ((source.connectOptions & HAS_USER_HASH) != 0) {
+			if ((source.connectOptions & ObfuscationOptions::HAS_USER_HASH) != 0) {
 				source.userHash = payload.ReadHash();
 			}
 		}

@@ -14,12 +14,11 @@
 namespace {
 
 constexpr std::size_t MAX_LENGTH = 50;
-constexpr uint8_t MAX_RATING = 5;
 
 std::vector<wxString> GetRatings()
 {
 	std::vector<wxString> ratings;
-	for (uint8_t rating = 0; rating <= MAX_RATING; ++rating) {
+	for (uint8_t rating = 0; rating <= BEST_RATING; ++rating) {
 		ratings.push_back(GetRatingText(rating));
 	}
 	return ratings;

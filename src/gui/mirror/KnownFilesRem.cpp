@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
+#include "data/CodeTexts.h"
 #include "libs/common/Format.h"
 #include "libs/ec/cpp/ECBody.h"
 
 namespace {
-
-constexpr uint64_t MAX_RATING = 5;
 
 std::unique_ptr<CKnownFile> MakeFile(const CECTag& tag)
 {
@@ -43,7 +42,7 @@ void TakeSize(const CECTag& tag, CKnownFile& file)
 
 uint8_t ReadRating(const CECTag& tag)
 {
-	return static_cast<uint8_t>(std::min(tag.GetInt(), MAX_RATING));
+	return static_cast<uint8_t>(std::min<uint64_t>(tag.GetInt(), BEST_RATING));
 }
 
 void TakeFile(const CECTag& tag, CKnownFile& file)

@@ -19,7 +19,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint16_t PROTOCOL_VERSION = 0x0204;
 constexpr std::size_t MAX_WAITING = 20;
 
 CECPacket LoginRequest(bool useZlib, uint64_t challenge)
@@ -27,7 +26,7 @@ CECPacket LoginRequest(bool useZlib, uint64_t challenge)
 	CECPacket request(EC_OP_AUTH_REQ);
 	request.AddTag(CECTag(EC_TAG_CLIENT_NAME, "orvex-remote"));
 	request.AddTag(CECTag(EC_TAG_CLIENT_VERSION, "0x0001"));
-	request.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, PROTOCOL_VERSION));
+	request.AddTag(CECTag(EC_TAG_PROTOCOL_VERSION, EC_PROTOCOL_VERSION));
 	if (useZlib) {
 		request.AddTag(CECEmptyTag(EC_TAG_CAPABILITY_ZLIB));
 	}
@@ -182,7 +181,7 @@ void CRemoteConnect::OnSalt(const CECPacket& reply)
 void CRemoteConnect::OnVerdict(const CECPacket& reply)
 {
 	if (m_state != State::ProofSent || reply.GetOpCode() != EC_OP_AUTH_OK) {
-		End(ConnectionNews::Refused, DescribeRefusal(reply, PROTOCOL_VERSION));
+		End(ConnectionNews::Refused, DescribeRefusal(reply, EC_PROTOCOL_VERSION));
 	} else if (IsProven(reply)) {
 		m_needsProof = true;
 		OnAccepted(reply);

@@ -8,6 +8,7 @@
 #include "data/DataToText.h"
 #include "data/MD4Hash.h"
 #include "data/TransferStates.h"
+#include "libs/ec/cpp/ECCodes.h"
 #include "libs/i2p/I2PAddress.h"
 
 /// Which parts of a file a peer has.
@@ -62,9 +63,8 @@ public:
 	wxString remoteFileName; ///< by which he knows the file
 	PeerParts parts;         ///< that he has of it
 	uint16_t availablePartCount = 0;
-	static constexpr uint16_t NO_PART = 0xFFFF;
-	uint16_t downloadingPart = NO_PART; ///< that we ask him for
-	uint16_t lastDownloadingPart = NO_PART;
+	uint16_t downloadingPart = EC_NO_PART; ///< that we ask him for
+	uint16_t lastDownloadingPart = EC_NO_PART;
 
 	// What he gets from us.
 	uint32_t uploadFile = 0; ///< the shared file that he wants; 0 is none

@@ -52,9 +52,8 @@ void TakeProgram(const CECTag& tag, CUpDownClient& client)
 
 void TakeRemoteQueueRank(const CECTag& tag, CUpDownClient& client)
 {
-	constexpr uint16_t QUEUE_FULL = 0xFFFF; // in place of our rank
 	if (tag.AssignIfExist(EC_TAG_CLIENT_REMOTE_QUEUE_RANK, client.remoteQueueRank)) {
-		client.isRemoteQueueFull = client.remoteQueueRank == QUEUE_FULL;
+		client.isRemoteQueueFull = client.remoteQueueRank == EC_QUEUE_FULL;
 	}
 }
 

@@ -21,8 +21,6 @@ using P = CPreferences;
 
 namespace {
 
-constexpr int MIN_TUNNELS = 3; // the daemon asks the router for no fewer, whatever is stored
-
 CPiece Port(wxWindowID id, uint16_t& setting)
 {
 	return Number(id, 0, 65535).Shows(CSetting(setting));
@@ -109,11 +107,11 @@ void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
 	                .Tip(_("Minimal number of peers relaying outgoing connections (+/- 1)."))},
 	        Text(_("With 0 hops you aren't anonymous: others learn the address of your router.")),
 	        {Text(_("Number of UDP tunnels")),
-	            Number(IDW_I2P_UDP_TUNNELS, MIN_TUNNELS, 6)
+	            Number(IDW_I2P_UDP_TUNNELS, P::MIN_TUNNELS, 6)
 	                .Shows(CSetting(P::I2PNbUDPTunnes))
 	                .Tip(_("Number of tunnels for the UDP connection") + "\n" + fewestTip),
 	            Text(_("Number of TCP tunnels")),
-	            Number(IDW_I2P_TCP_TUNNELS, MIN_TUNNELS, 6)
+	            Number(IDW_I2P_TCP_TUNNELS, P::MIN_TUNNELS, 6)
 	                .Shows(CSetting(P::I2PNbTCPTunnes))
 	                .Tip(_("Number of tunnels for the TCP connections") + "\n" + fewestTip)},
 	        {Text(_("Sharing (%)")),

@@ -10,7 +10,7 @@ namespace {
 
 CPath AddressFile(const wxString& configDir)
 {
-	return CPath(configDir + "remoteaddress");
+	return CPath(configDir + REMOTE_ADDRESS_FILE);
 }
 
 } // namespace

@@ -22,7 +22,7 @@ public:
 		Stop();
 		StartOnce(static_cast<int>(delay.count()));
 	}
-	void Stop()
+	void Stop() override
 	{
 		wxTimer::Stop();
 		m_isDue = false;

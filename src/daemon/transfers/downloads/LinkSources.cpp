@@ -11,6 +11,7 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/SourceAnswer.h"
+#include "data/ObfuscationOptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -20,9 +21,9 @@ namespace {
 
 NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkSourceEntry& entry)
 {
-	constexpr uint8_t HAS_USER_HASH = 0x80;
 	NamedSource source{.dest = address, .connectOptions = entry.cryptOptions};
-	if ((entry.cryptOptions & HAS_USER_HASH) != 0 && !source.userHash.Decode(entry.sourceHash)) {
+	if ((entry.cryptOptions & ObfuscationOptions::HAS_USER_HASH) != 0 &&
+	    !source.userHash.Decode(entry.sourceHash)) {
 		source.userHash = {};
 	}
 	return source;

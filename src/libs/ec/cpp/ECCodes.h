@@ -524,8 +524,17 @@ enum ECStateBit : uint8_t {
 	EC_STATE_I2P_READY = 0x40,
 };
 
+/// Stands in EC_TAG_PROTOCOL_VERSION: no others are understood.
+inline constexpr uint16_t EC_PROTOCOL_VERSION = 0x0204;
+
 /// Stands in EC_TAG_ED2K_ID while we connect to a server.
 inline constexpr uint32_t EC_NO_ID_YET = 0xFFFFFFFF;
+
+/// Stands in EC_TAG_CLIENT_REMOTE_QUEUE_RANK in place of our rank.
+inline constexpr uint16_t EC_QUEUE_FULL = 0xFFFF;
+
+/// Stands in EC_TAG_CLIENT_NEXT_REQUESTED_PART while he isn't asked for any.
+inline constexpr uint16_t EC_NO_PART = 0xFFFF;
 
 /// Is added to a priority that the daemon chooses by itself.
 inline constexpr uint32_t EC_AUTOMATIC_PRIORITY = 10;
