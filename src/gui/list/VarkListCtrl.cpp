@@ -72,14 +72,15 @@ CVarkListCtrl::CVarkListCtrl(
 	}
 	ShowLayout();
 
-	if (m_columns.size() == 1) { // it has all the room that there is
+	if (m_columns.size() == 1) { // it has all the room that there is, and stays as it is
 		m_body->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
 			event.Skip();
 			m_layout.widths.front() = m_body->GetClientSize().x;
 			ShowLayout();
 		});
+	} else {
+		BindHeading();
 	}
-	BindHeading();
 }
 
 void CVarkListCtrl::BindHeading()
