@@ -1,8 +1,6 @@
 // The download categories and their groups in the configuration file.
 
 #include <algorithm>
-#include <ctime>
-#include <sstream>
 
 #include <wx/confbase.h>
 #include <wx/intl.h>
@@ -15,9 +13,6 @@
 #include "prefs/Preferences.h"
 
 namespace {
-
-constexpr char REMOVALS_KEY[] = "/General/RemovedCategories";
-constexpr std::size_t MAX_REMOVALS = 20;
 
 wxString Group(std::size_t index)
 {
@@ -43,25 +38,6 @@ uint32_t ReadId(const wxConfigBase& config, const wxString& group, const wxStrin
 void WriteId(wxConfigBase& config, const wxString& group, const CCategory& category)
 {
 	config.Write(group + "/Id", (CFormat("%x %s") % category.id % category.title).GetString());
-}
-
-std::vector<CategoryRemoval> ReadRemovals(const wxConfigBase& config)
-{
-	std::istringstream text(config.Read(REMOVALS_KEY, wxString()).utf8_string());
-	std::vector<CategoryRemoval> removals;
-	for (CategoryRemoval removal; text >> removal.time >> removal.index;) {
-		removals.push_back(removal);
-	}
-	return removals;
-}
-
-void WriteRemovals(wxConfigBase& config, const std::vector<CategoryRemoval>& removals)
-{
-	std::ostringstream text;
-	for (const CategoryRemoval& removal : removals) {
-		text << removal.time << ' ' << removal.index << ' ';
-	}
-	config.Write(REMOVALS_KEY, wxString::FromUTF8(text.str()));
 }
 
 uint32_t MakeId()
@@ -128,22 +104,13 @@ std::size_t CPreferences::FindCategory(std::size_t index, const wxString& title)
 	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
 }
 
-std::size_t CPreferences::FindStoredCategory(uint32_t id, std::size_t number, std::time_t then) const
+std::size_t CPreferences::FindStoredCategory(uint32_t id, std::size_t number) const
 {
-	if (id != 0) {
-		const auto found = std::ranges::find(m_CatList, id, &CCategory::id);
-		return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
+	if (id == 0) {
+		return number < m_CatList.size() ? number : 0;
 	}
-	for (const CategoryRemoval& removal : m_removals) {
-		if (removal.time <= then) {
-			continue;
-		}
-		if (removal.index == 0 || removal.index == number) {
-			return 0;
-		}
-		number -= number > removal.index ? 1 : 0;
-	}
-	return number < m_CatList.size() ? number : 0;
+	const auto found = std::ranges::find(m_CatList, id, &CCategory::id);
+	return found == m_CatList.end() ? 0 : static_cast<std::size_t>(found - m_CatList.begin());
 }
 
 std::size_t CPreferences::AddCat(CCategory category)
@@ -187,11 +154,6 @@ void CPreferences::RemoveCat(std::size_t index)
 {
 	if (index > 0 && index < m_CatList.size()) {
 		m_CatList.erase(m_CatList.begin() + static_cast<std::ptrdiff_t>(index));
-		m_removals.push_back({std::time(nullptr), index});
-		if (m_removals.size() > MAX_REMOVALS) {
-			m_removals.erase(m_removals.begin());
-			m_removals.front().index = 0;
-		}
 		++m_categoriesNumber;
 		AllcatType = m_CatList.size() == 1 ? AllCategoryFilter{} : AllcatType;
 		SaveCats();
@@ -202,7 +164,6 @@ void CPreferences::LoadCats()
 {
 	m_CatList.assign(1, CCategory());
 	wxConfigBase& config = *wxConfigBase::Get();
-	m_removals = ReadRemovals(config);
 	bool isAnyNew = false;
 	// A count that is far off must not keep us busy.
 	const auto groups = static_cast<int32_t>(config.GetNumberOfGroups());
@@ -254,7 +215,6 @@ void CPreferences::SaveCats() const
 	WriteCfgInt(config, "/Pelda/AllcatType", static_cast<int32_t>(AllcatType));
 	if (!IsCopy()) {
 		WriteCfgInt(config, "/General/Count", static_cast<int32_t>(m_CatList.size() - 1));
-		WriteRemovals(config, m_removals);
 		for (std::size_t i = 1; i < m_CatList.size(); ++i) {
 			WriteCategory(config, Group(i), m_CatList[i]);
 		}

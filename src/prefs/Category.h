@@ -1,8 +1,6 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
-#include <ctime>
 
 #include <wx/string.h>
 
@@ -18,10 +16,4 @@ struct CCategory {
 	wxString comment;
 	uint32_t color = 0;
 	uint8_t priority = 0; ///< its downloads get: 1 low, 2 normal, 3 high, 4 automatic; 0 none
-};
-
-/// The numbers of those behind it have shifted then.
-struct CategoryRemoval {
-	std::time_t time = 0;
-	std::size_t index = 0; ///< 0: it is forgotten which ones were removed until then
 };

@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <ctime>
 #include <map>
 #include <memory>
 #include <utility>
@@ -268,8 +267,7 @@ public:
 	[[nodiscard]] std::size_t FindCategory(std::size_t index, const wxString& title) const;
 	/// Where the category of a stored download stands now; 0 when it is gone.
 	/// @param id 0 when an older version has stored it: then only the number is known that it had
-	/// @param then when that was
-	[[nodiscard]] std::size_t FindStoredCategory(uint32_t id, std::size_t number, std::time_t then) const;
+	[[nodiscard]] std::size_t FindStoredCategory(uint32_t id, std::size_t number) const;
 	/// Returns the index of the new category.
 	std::size_t AddCat(CCategory category);
 	/// Adds and saves a category. False when it could not get its directory and has the general one.
@@ -335,7 +333,6 @@ private:
 	bool m_areFoldersNew = false; ///< "shareddir.dat" holds others
 	std::vector<wxString> m_addresses;
 	std::vector<CCategory> m_CatList = std::vector<CCategory>(1);
-	std::vector<CategoryRemoval> m_removals; ///< older versions have stored the numbers from before
 	uint32_t m_settingsNumber = 1;
 	uint32_t m_categoriesNumber = 1;
 };

@@ -92,41 +92,21 @@ TEST(Categories, ARemovedOneStaysAway)
 	settings.Prefs().RemoveCat(2);
 	settings.Restart();
 	EXPECT_EQ(Titles(settings.Prefs()), "a c ");
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(last, 3, 0), 2) << "its downloads find it by that";
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(last, 3), 2) << "its downloads find it by that";
 }
 
-TEST(Categories, ANumberThatAnOlderVersionHasStoredIsTheOneOfThatTime)
+TEST(Categories, ThoseOfAnOlderVersionGetIdsThatStay)
 {
 	Settings settings;
 	const std::string dir = settings.File("");
 	settings.RestartWith("orvex.conf", "[General]\nCount=2\n[Cat#1]\nTitle=a\nIncoming=" + dir +
 	                                       "\n[Cat#2]\nTitle=b\nIncoming=" + dir + "\n");
-	const std::time_t before = std::time(nullptr) - 1;
 	const uint32_t id = settings.Prefs().GetCategory(2).id;
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 2, before), 2);
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 2), 2) << "its downloads tell only the number";
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 3), 0);
 	settings.Restart();
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(id, 2, before), 2) << "it keeps the id that it got";
 	settings.Prefs().RemoveCat(1);
-	settings.Restart();
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before), 0) << "it was the one that is gone";
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 2, before), 1);
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before + 60), 1) << "the older version has run again";
-}
-
-TEST(Categories, OfManyThatWereRemovedTheFirstAreForgotten)
-{
-	Settings settings;
-	const std::time_t before = std::time(nullptr) - 1;
-	EXPECT_TRUE(settings.Prefs().CreateCategory(Named("a", settings.File("a"))));
-	const std::size_t size = settings.Content("orvex.conf").size();
-	for (int i = 0; i < 100; ++i) {
-		EXPECT_TRUE(settings.Prefs().CreateCategory(Named("b", settings.File("b"))));
-		settings.Prefs().RemoveCat(2);
-	}
-	settings.Restart();
-	EXPECT_LT(settings.Content("orvex.conf").size(), size + 500);
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before), 0) << "it may have been one of those";
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(0, 1, before + 60), 1);
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(id, 2), 1);
 }
 
 TEST(Categories, AnOlderVersionThatRemovesOneGivesItsIdToNoOther)
@@ -145,8 +125,8 @@ TEST(Categories, AnOlderVersionThatRemovesOneGivesItsIdToNoOther)
 	config.Flush();
 	settings.Restart();
 	EXPECT_EQ(Titles(settings.Prefs()), "b c ");
-	EXPECT_EQ(settings.Prefs().FindStoredCategory(first, 1, 0), 0);
-	EXPECT_NE(settings.Prefs().FindStoredCategory(second, 2, 0), 2);
+	EXPECT_EQ(settings.Prefs().FindStoredCategory(first, 1), 0);
+	EXPECT_NE(settings.Prefs().FindStoredCategory(second, 2), 2);
 }
 
 TEST(Categories, WithoutAnyTheViewOfAllDownloadsLosesItsFilter)

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <ctime>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -261,8 +260,7 @@ private:
 
 	// Its files.
 	void UseMetFile(const CPath& metFile);
-	/// @param then when it was stored
-	void TakeRecord(const PartMet& met, std::time_t then);
+	void TakeRecord(const PartMet& met);
 	[[nodiscard]] PartMet MakeRecord() const;
 	void StoreNow(std::chrono::milliseconds now);
 

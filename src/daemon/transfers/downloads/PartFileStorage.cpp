@@ -61,7 +61,7 @@ void CPartFile::Load(const StoredDownload& stored)
 {
 	const bool isKnown = m_data.GoOnWith(PartDataPath(stored.metFile), stored.met, stored.data);
 	UseMetFile(stored.metFile);
-	TakeRecord(stored.met, stored.arrival);
+	TakeRecord(stored.met);
 	m_work = isKnown ? Work::Collect : Work::Rehash;
 	m_nextTry.reset();
 	if (!isKnown) {
@@ -79,7 +79,7 @@ void CPartFile::LoadWithoutFiles(const PartMet& met)
 	m_data.SetName(met.name);
 	m_data.Begin(met.size);
 	SetFilePath(CPreferences::TempDir);
-	TakeRecord(met, std::time(nullptr));
+	TakeRecord(met);
 	m_isSaveDue = HasOnlyNumber(met);
 }
 
@@ -91,14 +91,14 @@ bool CPartFile::TakeStored(const StoredDownload& stored)
 	const PartMet wanted = MakeRecord();
 	Load(stored);
 	if (GetCompletedSize() == 0) { // the user may have changed something since
-		TakeRecord(wanted, std::time(nullptr));
+		TakeRecord(wanted);
 		SavePartFile();
 	}
 	m_transfers.downloadqueue->OnFilesCreated(*this);
 	return true;
 }
 
-void CPartFile::TakeRecord(const PartMet& met, std::time_t then)
+void CPartFile::TakeRecord(const PartMet& met)
 {
 	TakeFrom(met);
 	m_transferred = met.transferred;
@@ -106,7 +106,7 @@ void CPartFile::TakeRecord(const PartMet& met, std::time_t then)
 	m_isAutoDownPriority = met.downPriority && met.downPriority->isAuto;
 	m_downPriority = met.downPriority ? met.downPriority->value : PRIORITY_NORMAL;
 	m_category =
-	    static_cast<uint8_t>(m_transfers.preferences.FindStoredCategory(met.categoryId, met.category, then));
+	    static_cast<uint8_t>(m_transfers.preferences.FindStoredCategory(met.categoryId, met.category));
 	m_activeSeconds = met.activeSeconds;
 	m_lastSeenComplete = met.lastSeenComplete;
 	m_isHashSetNeeded = !m_parts.HasHashSet();
