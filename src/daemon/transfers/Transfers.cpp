@@ -66,7 +66,9 @@ void CTransfers::OnSourcesFound(
 		    .userHash = source.userHash,
 		    .connectOptions = source.connectOptions});
 	}
-	downloadqueue->AddSources(*download, named, SourceOrigin::LocalServer);
+	const bool isOurServer = server == servers.serverconnect->GetServerDest();
+	downloadqueue->AddSources(
+	    *download, named, isOurServer ? SourceOrigin::LocalServer : SourceOrigin::RemoteServer);
 }
 
 void CTransfers::OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options)

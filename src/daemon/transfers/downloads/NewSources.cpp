@@ -38,6 +38,7 @@ std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
 	const std::size_t count = std::min(file.GetSourceCount(), limit);
 	switch (origin) {
 	case SourceOrigin::LocalServer:
+	case SourceOrigin::RemoteServer:
 	case SourceOrigin::SearchResult:
 		return (limit + 1) / 2;
 	case SourceOrigin::SourceExchange:

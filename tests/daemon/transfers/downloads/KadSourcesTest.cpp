@@ -92,13 +92,14 @@ TEST_F(KadSources, APeerWhoNamesVeryManyLeavesRoomForThoseWhomOthersName)
 	EXPECT_EQ(GetFile().GetSourceCount(), 20U);
 }
 
-TEST_F(KadSources, AServerThatNamesMoreAndMoreLeavesHalfOfTheRoomToOthers)
+TEST_F(KadSources, ServersThatNameMoreAndMoreLeaveHalfOfTheRoomToOthers)
 {
 	CPreferences::MaxSourcesPerFile = 20;
 	for (uint32_t i = 100; i < 200; ++i) { // as results of the search, and later
 		const NamedSource source{.dest = DestOf(i)};
-		transfers.downloadqueue->AddSources(
-		    GetFile(), {&source, 1}, i < 150 ? SourceOrigin::SearchResult : SourceOrigin::LocalServer);
+		transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::SearchResult);
+		const ServerSource later{DestOf(i + 100), 0, {}};
+		transfers.OnSourcesFound(GetFile().GetFileHash(), {&later, 1}, DestOf(1));
 	}
 	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
 }
