@@ -8,8 +8,15 @@
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
+
+std::size_t GetManySources()
+{
+	const std::size_t limit = CPreferences::MaxSourcesPerFile;
+	return limit - limit / 5;
+}
 
 void CDownloadSources::Add(CUpDownClient& source)
 {

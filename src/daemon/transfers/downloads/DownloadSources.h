@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <set>
@@ -22,6 +23,9 @@ struct SourceOpinion {
 	FileOpinion said;
 	bool hasGiven = false; ///< right bytes of the file
 };
+
+/// From so many sources on a download drops those who are of no use.
+[[nodiscard]] std::size_t GetManySources();
 
 /// Who has a file that we download: where we stand with each of them, and how many have each part. Main
 /// thread only.

@@ -27,24 +27,22 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 	file.Sources().Add(client);
 }
 
-/// How many sources the download may have then. Strangers may name those who don't exist, or come themselves
-/// and have nothing: so they leave room for others. But they may be as many as make the download drop those
-/// who are of no use. Servers are never asked, and may name some again and again, also as results of
-/// searches.
+/// How many sources the download may have when one more comes this way. Strangers may name people who don't
+/// exist, or come themselves and have nothing. So the last places are for whom the user, Kad or the last run
+/// knows, and each stranger leaves some for the others: from GetManySources on, the useless make room.
 std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
 {
 	const std::size_t limit = CPreferences::MaxSourcesPerFile;
-	const std::size_t ofStrangers = limit - limit / 5;
 	const std::size_t count = std::min(file.GetSourceCount(), limit);
 	switch (origin) {
 	case SourceOrigin::LocalServer:
 	case SourceOrigin::RemoteServer:
-	case SourceOrigin::SearchResult:
+	case SourceOrigin::SearchResult: // servers name some again and again
 		return (limit + 1) / 2;
 	case SourceOrigin::SourceExchange:
-		return std::min(ofStrangers, count + (limit - count + 1) / 2);
+		return std::min(GetManySources(), count + (limit - count + 1) / 2);
 	case SourceOrigin::Passive:
-		return ofStrangers;
+		return GetManySources();
 	default:
 		return limit;
 	}

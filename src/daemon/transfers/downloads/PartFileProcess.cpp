@@ -33,11 +33,6 @@ constexpr std::chrono::seconds DROP_PAUSE_FULL{60};
 constexpr std::chrono::seconds DROP_PAUSE_WITHOUT_PARTS{40};
 constexpr std::chrono::minutes SWAP_PAUSE{15};
 
-bool HasManySources(std::size_t count)
-{
-	return static_cast<double>(count) >= 0.8 * CPreferences::MaxSourcesPerFile;
-}
-
 /// It is so long ago that he was asked.
 bool IsDue(const DownloadSide& download, milliseconds pause, milliseconds now)
 {
@@ -79,7 +74,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasM
 	switch (download.GetDownloadState()) {
 	case DS_ONQUEUE:
 		if (download.IsRemoteQueueFull() && MayDropSource(DROP_PAUSE_FULL, now) &&
-		    HasManySources(GetSourceCount())) {
+		    GetSourceCount() >= GetManySources()) {
 			m_lastSourceDrop = now;
 			m_transfers.downloadqueue->DropSource(source);
 			return;
@@ -130,7 +125,7 @@ void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds no
 			m_lastSourceDrop = now;
 			return;
 		}
-		if (HasManySources(GetSourceCount())) {
+		if (GetSourceCount() >= GetManySources()) {
 			m_lastSourceDrop = now;
 			m_transfers.downloadqueue->DropSource(source);
 			return;
@@ -145,7 +140,7 @@ void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds no
 /// the oldest always went, nobody would keep his place in a long queue until it is our turn.
 void CPartFile::DropVainSource(milliseconds now)
 {
-	if (!m_sources.AreVain(now) || !HasManySources(GetSourceCount()) ||
+	if (!m_sources.AreVain(now) || GetSourceCount() < GetManySources() ||
 	    !MayDropSource(DROP_PAUSE_FULL, now)) {
 		return;
 	}
