@@ -39,7 +39,7 @@ ExternalConn::ExternalConn(const RemoteServices& services, const wxIPV4address& 
 	} else if (Listen(m_address)) {
 		AddLogLine(GetListenText());
 		message += GetListenText() + "\n";
-		m_isInPlace = true;
+		m_place = Place::Address;
 		m_nextTry.CallAfter(m_connections->times.nextTry);
 	} else {
 		const wxString failure = CFormat("Could not listen for external connections at %s:%d!") %
@@ -93,12 +93,13 @@ void ExternalConn::ListenElsewhere()
 	place.Hostname("127.0.0.1");
 	place.Service(m_address.Service());
 	if (!CanListenAt(m_address.IPAddress()) && Listen(place)) {
+		m_place = Place::ThisMachine;
 		AddLogLine(GetListenText());
 		return;
 	}
 	place.Service(0);
 	if (m_addressFile.IsOk() && Listen(place)) {
-		m_isElsewhere = true;
+		m_place = Place::OtherPort;
 		AddLogLine(CFormat(_("Meanwhile only your own window can connect. It finds Orvex at port %d.")) %
 		               GetLocalAddress().Service(),
 		    LOG_CRITICAL_CONSOLE);
@@ -108,12 +109,11 @@ void ExternalConn::ListenElsewhere()
 void ExternalConn::CheckPlace()
 {
 	const bool hasAddress = CanListenAt(m_address.IPAddress());
-	if (m_isInPlace && !hasAddress) {
-		m_isInPlace = false;
+	if (m_place == Place::Address && !hasAddress) {
+		m_place = Place::None;
 		ListenElsewhere();
-	} else if (!m_isInPlace && hasAddress && Listen(m_address)) {
-		m_isInPlace = true;
-		m_isElsewhere = false;
+	} else if (m_place != Place::Address && hasAddress && Listen(m_address)) {
+		m_place = Place::Address;
 		AddLogLine(GetListenText(), LOG_CRITICAL_CONSOLE);
 	}
 	m_nextTry.CallAfter(m_connections->times.nextTry);
@@ -166,7 +166,7 @@ void ExternalConn::OnServerEvent(wxSocketEvent& /*event*/)
 	if (!m_server->AcceptWith(*connection, false)) {
 		TurnAway(*connection);
 		AddLogLine(_("ERROR: couldn't accept a new external connection"));
-	} else if (m_isElsewhere && !platform::HasOwnUserAtOtherEnd(connection->GetSocket())) {
+	} else if (m_place == Place::OtherPort && !platform::HasOwnUserAtOtherEnd(connection->GetSocket())) {
 		// whoever has our port could pass on to us what windows tell him there, their login too
 		connection->Kill();
 		m_connections->strangerLog.Add(

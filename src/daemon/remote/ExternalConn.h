@@ -38,6 +38,14 @@ public:
 	void FollowNewLog();
 
 private:
+	/// Where it listens.
+	enum class Place {
+		None,
+		Address,     ///< the one that the user wants
+		ThisMachine, ///< at the same port, as long as the machine lacks that address
+		OtherPort,   ///< another program has ours
+	};
+
 	/// False when the port is taken.
 	bool Listen(const wxIPV4address& address);
 	void ListenElsewhere();
@@ -54,8 +62,7 @@ private:
 	const wxIPV4address m_address;
 	const CPath m_addressFile;
 	std::unique_ptr<wxSocketServer> m_server;
-	bool m_isInPlace = false;   ///< it listens at the address
-	bool m_isElsewhere = false; ///< another program has our port
+	Place m_place = Place::None;
 	CLoopTimer m_nextTry{[this] { CheckPlace(); }};
 	bool m_isAddressMissing = false; ///< from the file
 	CLoopTimer m_nextWrite{[this] { WriteAddressFile(); }};
