@@ -18,24 +18,10 @@ constexpr int MARGIN = 6;       ///< above and below the heading
 CFoldingPane::CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, int& sash, bool& isOpen)
     : m_splitter(splitter), m_button(button), m_sash(sash), m_isOpen(isOpen)
 {
-	m_splitter.SetSashGravity(1); // the list above gets what a larger window has more
+	m_splitter.SetSashGravity(0);
 	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, &CFoldingPane::OnDragged, this);
-	m_splitter.Bind(wxEVT_SPLITTER_SASH_POS_CHANGED, &CFoldingPane::OnMoved, this);
 	m_splitter.Bind(wxEVT_SIZE, &CFoldingPane::OnSize, this);
 	m_button.Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Toggle(); });
-}
-
-void CFoldingPane::OnMoved(wxSplitterEvent& event)
-{
-	event.Skip();
-	RememberSash();
-}
-
-void CFoldingPane::RememberSash()
-{
-	if (m_isMoved && m_isOpen) {
-		m_sash = m_splitter.GetSashPosition();
-	}
 }
 
 int CFoldingPane::GetHeadingHeight() const
@@ -52,34 +38,26 @@ int CFoldingPane::GetLowestSash() const
 void CFoldingPane::OnSize(wxSizeEvent& event)
 {
 	event.Skip();
-	m_splitter.CallAfter([this] {
-		if (m_isMoved && m_isOpen) {
-			RememberSash();
-		} else {
-			Show();
-		}
-	});
+	m_splitter.CallAfter([this] { Show(); });
 }
 
 void CFoldingPane::OnDragged(wxSplitterEvent& event)
 {
-	m_isMoved = true;
-	const int wanted = event.GetSashPosition();
+	const int wanted = std::max(event.GetSashPosition(), LEAST_UPPER_PANE);
 	const bool isFolding = wanted > GetLowestSash();
-	if (isFolding != m_isOpen) {
-		event.SetSashPosition(isFolding ? m_splitter.GetSashPosition() : std::max(wanted, LEAST_UPPER_PANE));
-		return;
-	}
-	event.Veto(); // else the splitter would move the sash back
 	if (!isFolding) {
 		m_sash = wanted;
 	}
-	Toggle();
+	if (isFolding == m_isOpen) {
+		event.Veto(); // else the splitter would move the sash back
+		Toggle();
+	} else {
+		event.SetSashPosition(isFolding ? m_splitter.GetSashPosition() : wanted);
+	}
 }
 
 void CFoldingPane::Toggle()
 {
-	RememberSash();
 	m_isOpen = !m_isOpen;
 	Show();
 }

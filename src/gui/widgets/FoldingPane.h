@@ -17,9 +17,7 @@ public:
 
 private:
 	void OnDragged(wxSplitterEvent& event);
-	void OnMoved(wxSplitterEvent& event);
 	void OnSize(wxSizeEvent& event);
-	void RememberSash();
 	void Toggle();
 	void Show();
 	/// So much stays of the pane.
@@ -31,5 +29,4 @@ private:
 	wxBitmapButton& m_button;
 	int& m_sash;
 	bool& m_isOpen;
-	bool m_isMoved = false; ///< by the user; until then the sash stays where it was
 };

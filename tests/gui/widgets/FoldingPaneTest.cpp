@@ -1,5 +1,7 @@
 #include "gui/widgets/FoldingPane.h"
 
+#include <cstdlib>
+
 #include <gtest/gtest.h>
 #include <wx/bmpbuttn.h>
 #include <wx/listbox.h>
@@ -51,4 +53,15 @@ TEST(FoldingPane, StaysWhereItWasWhateverTheWindowDoes)
 	EXPECT_EQ(sash, SASH) << "for the next start";
 	window.Press(BUTTON);
 	EXPECT_TRUE(isAt(SASH));
+
+	wxSplitterEvent drag(wxEVT_SPLITTER_SASH_POS_CHANGING, &splitter);
+	drag.SetSashPosition(700);
+	splitter.ProcessWindowEvent(drag);
+	splitter.SetSashPosition(700);
+	window.GetFrame().SetClientSize(1000, 400);
+	EXPECT_TRUE(loop.RunUntil([&] {
+		return splitter.GetClientSize().y == 400 && std::abs(splitter.GetSashPosition() - 200) < 50;
+	})) << "both lists have room";
+	window.GetFrame().SetClientSize(1000, 1000);
+	EXPECT_TRUE(isAt(700));
 }
