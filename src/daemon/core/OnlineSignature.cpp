@@ -88,25 +88,10 @@ void CtarvoApp::DescribeNetworks(OnlineSignature& values) const
 	values.isKadConnected = m_networks->IsConnectedKad();
 }
 
-void CtarvoApp::SetOnlineSigFiles()
-{
-	const wxString folder = CPreferences::OnlineSignature ? CPreferences::OSDirectory.GetRaw() : wxString();
-	if (folder == m_onlineSigFolder) {
-		return;
-	}
-	m_onlineSigFolder = folder;
-	m_onlineSigPath.clear();
-	if (folder.empty()) {
-		return;
-	}
-	m_onlineSigPath = JoinPaths(folder, "onlinesig.dat");
-	m_orvexSigPath = JoinPaths(folder, "orvexsig.dat");
-}
-
 void CtarvoApp::OnlineSig(bool isOffline)
 {
-	SetOnlineSigFiles();
-	if (m_onlineSigPath.empty()) {
+	if (!m_onlineSignature.Use(
+	        CPreferences::OnlineSignature ? CPreferences::OSDirectory.GetRaw() : wxString())) {
 		return;
 	}
 	OnlineSignature values;
@@ -123,42 +108,53 @@ void CtarvoApp::OnlineSig(bool isOffline)
 		values.sessionUploaded = statistics->GetSessionUploaded();
 		values.uptime = static_cast<uint64_t>(statistics->GetUptime() / std::chrono::seconds(1));
 	}
-	const auto write = [folder = CPath(m_onlineSigFolder), onlineSig = m_onlineSigPath,
-	                       orvexSig = m_orvexSigPath, onlineText = FormatOnlineSig(values),
+	m_onlineSignature.Write(values, isOffline);
+}
+
+bool COnlineSignatureFiles::Use(const wxString& folder)
+{
+	if (folder != m_folder) {
+		m_folder = folder;
+		m_isRefused = false;
+	}
+	return !m_folder.empty() && !m_isRefused;
+}
+
+void COnlineSignatureFiles::Write(const OnlineSignature& values, bool isLast)
+{
+	const auto write = [folder = m_folder, onlineText = FormatOnlineSig(values),
 	                       orvexText = FormatOrvexSig(values)] {
-		return !folder.DirExists()               ? OnlineSignature::Failure::NoFolder
-		       : !Replace(onlineSig, onlineText) ? OnlineSignature::Failure::OnlineSig
-		       : !Replace(orvexSig, orvexText)   ? OnlineSignature::Failure::OrvexSig
-		                                         : OnlineSignature::Failure::None;
+		return !CPath(folder).DirExists()                                 ? Failure::NoFolder
+		       : !Replace(JoinPaths(folder, "onlinesig.dat"), onlineText) ? Failure::OnlineSig
+		       : !Replace(JoinPaths(folder, "orvexsig.dat"), orvexText)   ? Failure::OrvexSig
+		                                                                  : Failure::None;
 	};
-	const auto onEnd = [this, folder = m_onlineSigFolder](OnlineSignature::Failure failure) {
-		if (folder == m_onlineSigFolder) { // else the user has chosen another one meanwhile
-			OnOnlineSigWritten(failure);
+	const auto onEnd = [this, folder = m_folder](Failure failure) {
+		if (folder == m_folder) { // else the user has chosen another one meanwhile
+			OnWritten(failure);
 		}
 	};
-	const wxString type = "Online signature in " + m_onlineSigFolder;
-	if (!isOffline) { // while an earlier one is still being written, the next one tells the news
+	const wxString type = "Online signature in " + m_folder;
+	if (!isLast) { // while an earlier one is still being written, the next one tells the news
 		(void)CThreadScheduler::AddTask(
-		    std::make_unique<CDiskTask<OnlineSignature::Failure>>(type, "", write, onEnd));
-	} else if (const auto failure = AskBriefly<OnlineSignature::Failure>(type, "the last one", write)) {
+		    std::make_unique<CDiskTask<Failure>>(type, "", write, m_lateResults.Guard(onEnd)));
+	} else if (const auto failure = AskBriefly<Failure>(type, "the last one", write)) {
 		onEnd(*failure);
 	}
 }
 
-void CtarvoApp::OnOnlineSigWritten(OnlineSignature::Failure failure)
+void COnlineSignatureFiles::OnWritten(Failure failure)
 {
-	if (failure == OnlineSignature::Failure::None || m_onlineSigPath.empty()) {
+	if (failure == Failure::None || std::exchange(m_isRefused, true)) {
 		return;
 	}
-	m_onlineSigPath.clear();
-	if (failure == OnlineSignature::Failure::NoFolder) {
-		ShowAlert(
-		    _("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "
-		      "DISABLED until you fix it on preferences."),
+	if (failure == Failure::NoFolder) {
+		m_alert(_("The folder for Online Signature files you specified is INVALID!\n OnlineSignature will be "
+		          "DISABLED until you fix it on preferences."),
 		    _("ERROR"), wxOK | wxICON_ERROR);
 		return;
 	}
-	AddLogLine(failure == OnlineSignature::Failure::OnlineSig ? _("Failed to create OnlineSig File")
-	                                                          : _("Failed to create Orvex OnlineSig File"),
+	AddLogLine(failure == Failure::OnlineSig ? _("Failed to create OnlineSig File")
+	                                         : _("Failed to create Orvex OnlineSig File"),
 	    LOG_CRITICAL);
 }

@@ -120,12 +120,9 @@ private:
 	void CheckNewVersion();
 	void CompareLastVersion(HttpResult result);
 
-	/// The user may have switched it on or off, or chosen another folder.
-	void SetOnlineSigFiles();
 	void DescribeNetworks(OnlineSignature& values) const;
 	/// @param isOffline the daemon ends
 	void OnlineSig(bool isOffline);
-	void OnOnlineSigWritten(OnlineSignature::Failure failure);
 
 	CLogger m_logger; // first in, last out
 	RunState m_runState = RUN_STATE_STARTING;
@@ -143,7 +140,5 @@ private:
 	bool m_isDiskHanging = false; ///< at the end: its threads still use what is here
 	CCoreSchedule m_schedule;
 	bool m_isInCoreTimer = false;
-	wxString m_onlineSigFolder; ///< the one that was last looked for; empty while it is switched off
-	wxString m_onlineSigPath;   ///< empty while no signature is written
-	wxString m_orvexSigPath;
+	COnlineSignatureFiles m_onlineSignature{std::bind_front(&CtarvoApp::ShowAlert, this)};
 };
