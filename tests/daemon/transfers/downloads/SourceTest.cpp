@@ -62,10 +62,7 @@ TEST_F(Source, WhoSendsFastIsAskedForMoreAtOnce)
 TEST_F(Source, AFileOfSeveralPartsBeginsWithTheirHashes)
 {
 	const SharedContent content(PARTSIZE + 1);
-	const wxString size = wxString() << content.bytes.size();
-	const wxString link = "ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/";
-	ASSERT_TRUE(Queue().AddLink(link)); // which tells no hashes of parts
-	CPartFile& file = WaitForFiles(content);
+	CPartFile& file = DownloadWithoutHashes(content);
 	const SharedContent lie(PARTSIZE + 2);
 	ScriptedSource liar(i2p, content);
 	const CClientRef lying = liar.Offer(peer, file);
@@ -85,9 +82,7 @@ TEST_F(Source, AFileOfSeveralPartsBeginsWithTheirHashes)
 TEST_F(Source, MayTellHisPartsBeforeHeIsAsked)
 {
 	const SharedContent content(PARTSIZE + 1);
-	const wxString size = wxString() << content.bytes.size();
-	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
-	CPartFile& file = WaitForFiles(content);
+	CPartFile& file = DownloadWithoutHashes(content);
 	ScriptedSource giver(i2p, content);
 	const CClientRef client = giver.Offer(peer, file);
 	Queue().RemoveSource(*client);
@@ -103,9 +98,7 @@ TEST_F(Source, MayTellHisPartsBeforeHeIsAsked)
 TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 {
 	const SharedContent content(PARTSIZE + 1);
-	const wxString size = wxString() << content.bytes.size();
-	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
-	CPartFile& file = WaitForFiles(content);
+	CPartFile& file = DownloadWithoutHashes(content);
 	for (const bool isStopped : {true, false}) {
 		ScriptedSource giver(i2p, content);
 		const CClientRef client = giver.Offer(peer, file);
@@ -129,9 +122,7 @@ TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 TEST_F(Source, OthersAreAskedForTheHashesAfterAMinute)
 {
 	const SharedContent content(PARTSIZE + 1);
-	const wxString size = wxString() << content.bytes.size();
-	ASSERT_TRUE(Queue().AddLink("ed2k://|file|Some file.bin|" + size + "|" + content.hash.Encode() + "|/"));
-	CPartFile& file = WaitForFiles(content);
+	CPartFile& file = DownloadWithoutHashes(content);
 	ScriptedSource silent(i2p, content);
 	const CClientRef silentThere = silent.Offer(peer, file);
 	silent.AnswerQuestions();

@@ -18,6 +18,15 @@ struct Source : Downloader {
 		CClientRef client;
 	};
 
+	/// Its link doesn't tell the hashes of the parts: somebody has to.
+	CPartFile& DownloadWithoutHashes(const SharedContent& content)
+	{
+		const wxString link =
+		    CFormat("ed2k://|file|Some file.bin|%u|%s|/") % content.bytes.size() % content.hash.Encode();
+		EXPECT_TRUE(Queue().AddLink(link));
+		return WaitForFiles(content);
+	}
+
 	[[nodiscard]] CClientRef Begin(ScriptedSource& from, CPartFile& file)
 	{
 		const CClientRef client = from.Offer(peer, file, true);
