@@ -100,6 +100,18 @@ void RefuseToDisturbTheUser(const std::string& program, const std::vector<std::s
 	}
 }
 
+/// Each thread of a process, with the function of the kernel in which it waits.
+std::string DescribeThreads(int process)
+{
+	std::string text;
+	std::error_code error; // it may have ended
+	const std::string folder = "/proc/" + std::to_string(process) + "/task";
+	for (const auto& thread : std::filesystem::directory_iterator(folder, error)) {
+		text += ReadWholeFile(thread.path() / "wchan") + " " + ReadWholeFile(thread.path() / "comm");
+	}
+	return text;
+}
+
 /// A sanitizer doesn't end a program that has a data race, and one that is killed can't tell by its exit
 /// code.
 void ExpectNoReportOfASanitizer(const std::string& output)
@@ -171,7 +183,8 @@ Program::Program(const std::string& name, std::vector<std::string> arguments, co
 Program::~Program()
 {
 	if (std::uncaught_exceptions() > 0) { // a test gives up: perhaps this program says why
-		std::cerr << (HasEnded() ? "A program that had ended wrote:\n" : "A program that still ran wrote:\n")
+		std::cerr << (HasEnded() ? "A program that had ended wrote:\n"
+		                         : DescribeThreads(m_process) + "A program that still ran wrote:\n")
 		          << GetOutput();
 	}
 	if (m_process != -1) {

@@ -63,13 +63,12 @@ public:
 	/// Of the process, while it runs.
 	[[nodiscard]] int GetId() const { return m_process; }
 	void SendSignal(int signal) const;
+	[[nodiscard]] bool HasEnded() const;
 	/// Waits for the program to end by itself. Its exit code, or the number of the signal that ended it as a
 	/// negative number. After PATIENCE it throws std::runtime_error, which shows the output.
 	int WaitForEnd();
 
 private:
-	[[nodiscard]] bool HasEnded() const;
-
 	TempDir m_home;
 	TempDir m_console;
 	LogFile m_output;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -49,9 +50,9 @@ public:
 	[[nodiscard]] std::string File(const std::string& name) const { return m_dir.File(name); }
 	[[nodiscard]] std::string Content(const std::string& name) const { return ReadWholeFile(File(name)); }
 	/// Where remote controls reach the daemon that lives here, as soon as they can.
-	[[nodiscard]] uint16_t WaitForRemotePort() const
+	[[nodiscard]] uint16_t WaitForRemotePort(const std::function<bool()>& isDaemonOver = {}) const
 	{
-		const std::string line = LogFile(File("logfile")).WaitFor("(ECServer) listening on ");
+		const std::string line = LogFile(File("logfile")).WaitFor("(ECServer) listening on ", isDaemonOver);
 		return static_cast<uint16_t>(std::stoi(line.substr(line.rfind(':') + 1)));
 	}
 	/// The arguments of a daemon that lives here.

@@ -50,7 +50,10 @@ public:
 		m_log = LogFile(m_home.File("logfile"));
 		m_program = std::make_unique<Program>("orvexd", m_home.With({}));
 	}
-	std::string WaitForLog(const std::string& text) { return m_log.WaitFor(text); }
+	std::string WaitForLog(const std::string& text)
+	{
+		return m_log.WaitFor(text, [this] { return m_program->HasEnded(); });
+	}
 	/// From its beginning, for what may happen at any time.
 	[[nodiscard]] LogFile GetLog() const { return LogFile(m_home.File("logfile")); }
 	/// As a second program would that was started with the link. It may still wait for the first one.

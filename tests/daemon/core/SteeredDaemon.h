@@ -43,7 +43,7 @@ public:
 		std::filesystem::remove(m_home.File("logfile")); // so that nobody reads the old one
 		m_program = std::make_unique<Program>(
 		    m_command.front(), m_home.With({m_command.begin() + 1, m_command.end()}));
-		m_port = m_home.WaitForRemotePort();
+		m_port = m_home.WaitForRemotePort([this] { return m_program->HasEnded(); });
 		Connect();
 	}
 	void End()
