@@ -16,8 +16,8 @@
 #include "daemon/files/DownloadParts.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/PartData.h"
-#include "daemon/files/RequestedBlocks.h"
 #include "daemon/files/SourceSeeds.h"
+#include "daemon/transfers/downloads/BlockChoice.h"
 #include "daemon/transfers/downloads/DownloadSources.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/PartStatus.h"
@@ -137,7 +137,7 @@ public:
 	[[nodiscard]] uint32_t GetActiveDownloadTime() const; ///< seconds
 	[[nodiscard]] uint32_t GetLastSeenComplete() const { return m_lastSeenComplete; }
 	/// What sources were asked for and have not sent yet.
-	[[nodiscard]] const CRequestedBlocks& GetRequestedBlocks() const { return m_requestedBlocks; }
+	[[nodiscard]] const CRequestedBlocks& GetRequestedBlocks() const { return m_blocks.GetRequested(); }
 
 	// --- Its sources
 	[[nodiscard]] const CDownloadSources& Sources() const { return m_sources; }
@@ -251,8 +251,6 @@ private:
 	[[nodiscard]] CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const override;
 	void SwapToThisFile();
 	void SearchKad(std::chrono::milliseconds now);
-	[[nodiscard]] std::optional<unsigned> ChoosePart(const CUpDownClient& source) const;
-	[[nodiscard]] bool IsLeftToOthers(unsigned part, const CUpDownClient& source) const;
 
 	void PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects);
 	void RewardSenders();
@@ -268,7 +266,7 @@ private:
 	CPath m_metFile;
 	CPartData m_data;
 	CDownloadParts m_parts{*this, m_data};
-	CRequestedBlocks m_requestedBlocks;
+	CBlockChoice m_blocks{*this, m_parts};
 	/// Of everybody who has sent something. They are worth more when that has proved right.
 	std::map<CI2PAddress, std::shared_ptr<CClientCredits>> m_senderCredits;
 
@@ -299,9 +297,8 @@ private:
 	bool m_isHashSetNeeded = false;
 
 	CDownloadSources m_sources;
-	std::vector<SourceSeed> m_sourceSeeds;       ///< for the next start
-	std::chrono::milliseconds m_lastSeeds{0};    ///< when they were last saved
-	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
+	std::vector<SourceSeed> m_sourceSeeds;    ///< for the next start
+	std::chrono::milliseconds m_lastSeeds{0}; ///< when they were last saved
 	bool m_hasMoreToAsk = false; ///< something is free again, maybe for those who had nothing to send
 	std::optional<std::chrono::milliseconds> m_lastSourceDrop;
 	std::optional<std::chrono::milliseconds> m_lastA4AFSwap;

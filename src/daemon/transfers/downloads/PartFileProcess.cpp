@@ -1,4 +1,4 @@
-// What a running download does by itself, and which blocks it asks for.
+// What a running download does by itself.
 
 #include <algorithm>
 #include <ctime>
@@ -9,11 +9,8 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
-#include "daemon/transfers/downloads/PartChoice.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
-#include "data/FileTypes.h"
-#include "data/PartSize.h"
 #include "libs/common/RandomPool.h"
 #include "prefs/Preferences.h"
 
@@ -110,7 +107,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasM
 void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds now, bool hasMoreToAsk)
 {
 	DownloadSide& download = source.Download();
-	if (hasMoreToAsk && download.GetPartStatus().size() > 0 && ChoosePart(source)) {
+	if (hasMoreToAsk && download.GetPartStatus().size() > 0 && m_blocks.HasAnyFor(source)) {
 		if (source.IsConnected()) {
 			download.SendStartUploadRequest();
 		} else if (MayAsk(source)) {
@@ -172,7 +169,7 @@ void CPartFile::ShareSlowBlocks()
 		const PartStatus& parts = source->Download().GetPartStatus();
 		if (source->Download().GetDownloadState() == DS_NONEEDEDPARTS) {
 			for (unsigned part = 0; part < std::min(parts.size(), offered.size()); ++part) {
-				if (parts.get(part) && !IsLeftToOthers(part, *source)) {
+				if (parts.get(part) && !m_blocks.IsLeftToOthers(part, *source)) {
 					offered.set(part, true);
 				}
 			}
@@ -251,70 +248,12 @@ CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const
 
 std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, unsigned count)
 {
-	std::vector<ByteRange> blocks;
-	const PartStatus& offered = client.Download().GetPartStatus();
 	// While the disk is behind, too: who gets no blocks counts as somebody who has nothing for us.
-	if (IsPaused() || !IsCollecting() || offered.size() == 0) {
-		return blocks;
-	}
-	while (blocks.size() < count) {
-		const auto current = m_currentParts.find(client.GetECID());
-		if (current != m_currentParts.end()) {
-			const std::optional<ByteRange> block =
-			    offered.get(current->second)
-			        ? m_requestedBlocks.FindFreeBlockInPart(m_data.GetMissing(), current->second)
-			        : std::nullopt;
-			if (block) {
-				m_requestedBlocks.Add(*block);
-				blocks.push_back(*block);
-				continue;
-			}
-			m_currentParts.erase(current);
-		}
-		const std::optional<unsigned> next = ChoosePart(client);
-		if (!next) {
-			break;
-		}
-		m_parts.OnSenderChosen(*next, client.GetUserDest());
-		m_currentParts[client.GetECID()] = *next;
-	}
-	return blocks;
+	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.Reserve(client, count);
 }
 
 void CPartFile::ReleaseBlock(const ByteRange& block)
 {
-	m_requestedBlocks.Remove(block);
+	m_blocks.Release(block);
 	m_hasMoreToAsk |= !m_data.GetMissing().IsComplete(block.start, block.end);
-}
-
-std::optional<unsigned> CPartFile::ChoosePart(const CUpDownClient& source) const
-{
-	constexpr uint64_t PREVIEWED_END = 3'242'665;
-	const PartStatus& offered = source.Download().GetPartStatus();
-	const std::vector<uint16_t>& counts = m_sources.GetPartCounts();
-	const CGapList& missing = m_data.GetMissing();
-	const unsigned type = GetFileTypeIndex(GetFileName());
-	const bool wantsPreview = CPreferences::PreviewPrio && (type == 1 || type == 3); // videos and archives
-	const unsigned partCount = GetPartCount();
-	const milliseconds now = m_transfers.Now();
-	std::vector<PartCandidate> candidates;
-	for (unsigned part = 0; part < partCount; ++part) {
-		if (!offered.get(part) || missing.IsComplete(part) || m_parts.IsHeld(part, now) ||
-		    !m_requestedBlocks.FindFreeBlockInPart(missing, part) || IsLeftToOthers(part, source)) {
-			continue;
-		}
-		const ByteRange range = missing.RangeOf(part);
-		const bool isRequested = m_requestedBlocks.IsRangeRequested(range);
-		if (isRequested && m_parts.IsCorrupt(part)) {
-			continue;
-		}
-		const bool isAtBorder = part == 0 || part + 1 == partCount ||
-		                        (part + 2 == partCount && GetFileSize() - range.end <= PREVIEWED_END);
-		candidates.push_back({.part = part,
-		    .sources = part < counts.size() ? counts[part] : 0U,
-		    .filled = static_cast<unsigned>((PARTSIZE - missing.GetGapSize(part)) / 1024 / 95),
-		    .isForPreview = wantsPreview && isAtBorder,
-		    .isRequested = isRequested});
-	}
-	return ::ChoosePart(candidates, GetSourceCount(), GetRandomUint16() / 2U);
 }

@@ -130,24 +130,5 @@ void CPartFile::RewardSenders()
 void CPartFile::Distrust(unsigned part, const CUpDownClient& sender, std::chrono::milliseconds now)
 {
 	m_parts.Distrust(part, sender.GetUserDest(), now);
-	std::erase_if(m_currentParts,
-	    [&](const auto& entry) { return entry.first == sender.GetECID() && entry.second == part; });
-}
-
-/// Somebody else has the part, too, of whom we expect less that he spoils it. Whoever doesn't send yet may
-/// only say so: a sender who may be innocent doesn't wait for him.
-bool CPartFile::IsLeftToOthers(unsigned part, const CUpDownClient& source) const
-{
-	const std::chrono::milliseconds now = m_transfers.Now();
-	const unsigned doubt = m_parts.GetDoubt(part, source.GetUserDest(), now);
-	if (doubt == 0) {
-		return false;
-	}
-	const bool hasFailed = m_parts.HasFailed(part, source.GetUserDest());
-	return std::ranges::any_of(GetSources(), [&](const CClientRef& other) {
-		const PartStatus& parts = other->Download().GetPartStatus();
-		const bool isAtHand = hasFailed || other->Download().GetDownloadState() == DS_DOWNLOADING;
-		return isAtHand && parts.size() > 0 && parts.get(part) &&
-		       m_parts.GetDoubt(part, other->GetUserDest(), now) < doubt;
-	});
+	m_blocks.EndPart(sender, part);
 }

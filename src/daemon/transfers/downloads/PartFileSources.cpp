@@ -21,7 +21,7 @@ using std::chrono::milliseconds;
 
 bool CPartFile::RemoveSource(CUpDownClient& source)
 {
-	m_currentParts.erase(source.GetECID());
+	m_blocks.EndPart(source);
 	return m_sources.Remove(source);
 }
 

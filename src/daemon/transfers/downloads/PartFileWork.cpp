@@ -254,7 +254,7 @@ void CPartFile::OnPartHashed(unsigned part, const std::optional<HashedPart>& res
 		}
 	}
 	if (judgement.verdict == PartVerdict::Corrupt) {
-		std::erase_if(m_currentParts, [part](const auto& entry) { return entry.second == part; });
+		m_blocks.EndPart(part);
 	}
 	m_hasMoreToAsk |= judgement.verdict != PartVerdict::Good;
 	if (judgement.needsTree) {

@@ -1,0 +1,111 @@
+#include "daemon/transfers/downloads/BlockChoice.h"
+
+#include <algorithm>
+
+#include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
+#include "daemon/transfers/downloads/PartChoice.h"
+#include "daemon/transfers/downloads/PartFile.h"
+#include "data/FileTypes.h"
+#include "data/PartSize.h"
+#include "libs/common/RandomPool.h"
+#include "prefs/Preferences.h"
+
+using std::chrono::milliseconds;
+
+std::vector<ByteRange> CBlockChoice::Reserve(const CUpDownClient& source, unsigned count)
+{
+	std::vector<ByteRange> blocks;
+	const PartStatus& offered = source.Download().GetPartStatus();
+	if (offered.size() == 0) {
+		return blocks;
+	}
+	while (blocks.size() < count) {
+		const auto current = m_currentParts.find(source.GetECID());
+		if (current == m_currentParts.end()) {
+			const std::optional<unsigned> next = ChoosePart(source);
+			if (!next) {
+				break;
+			}
+			m_parts.OnSenderChosen(*next, source.GetUserDest());
+			m_currentParts.emplace(source.GetECID(), *next);
+			continue;
+		}
+		const std::optional<ByteRange> block =
+		    offered.get(current->second)
+		        ? m_requested.FindFreeBlockInPart(m_file.GetData().GetMissing(), current->second)
+		        : std::nullopt;
+		if (block) {
+			m_requested.Add(*block);
+			blocks.push_back(*block);
+		} else {
+			m_currentParts.erase(current);
+		}
+	}
+	return blocks;
+}
+
+std::optional<unsigned> CBlockChoice::ChoosePart(const CUpDownClient& source) const
+{
+	constexpr uint64_t PREVIEWED_END = 3'242'665;
+	const PartStatus& offered = source.Download().GetPartStatus();
+	const std::vector<uint16_t>& counts = m_file.Sources().GetPartCounts();
+	const CGapList& missing = m_file.GetData().GetMissing();
+	const unsigned type = GetFileTypeIndex(m_file.GetFileName());
+	const bool wantsPreview = CPreferences::PreviewPrio && (type == 1 || type == 3); // videos and archives
+	const unsigned partCount = m_file.GetPartCount();
+	const milliseconds now = source.GetTransfers().Now();
+	std::vector<PartCandidate> candidates;
+	for (unsigned part = 0; part < partCount; ++part) {
+		if (!offered.get(part) || missing.IsComplete(part) || m_parts.IsHeld(part, now) ||
+		    !m_requested.FindFreeBlockInPart(missing, part) || IsLeftToOthers(part, source)) {
+			continue;
+		}
+		const ByteRange range = missing.RangeOf(part);
+		const bool isRequested = m_requested.IsRangeRequested(range);
+		if (isRequested && m_parts.IsCorrupt(part)) {
+			continue;
+		}
+		const bool isAtBorder = part == 0 || part + 1 == partCount ||
+		                        (part + 2 == partCount && m_file.GetFileSize() - range.end <= PREVIEWED_END);
+		candidates.push_back({.part = part,
+		    .sources = part < counts.size() ? counts[part] : 0U,
+		    .filled = static_cast<unsigned>((PARTSIZE - missing.GetGapSize(part)) / 1024 / 95),
+		    .isForPreview = wantsPreview && isAtBorder,
+		    .isRequested = isRequested});
+	}
+	return ::ChoosePart(candidates, m_file.GetSourceCount(), GetRandomUint16() / 2U);
+}
+
+/// Whoever doesn't send yet may only say that he has it: a sender who may be innocent doesn't wait for him.
+bool CBlockChoice::IsLeftToOthers(unsigned part, const CUpDownClient& source) const
+{
+	const milliseconds now = source.GetTransfers().Now();
+	const unsigned doubt = m_parts.GetDoubt(part, source.GetUserDest(), now);
+	if (doubt == 0) {
+		return false;
+	}
+	const bool hasFailed = m_parts.HasFailed(part, source.GetUserDest());
+	return std::ranges::any_of(m_file.GetSources(), [&](const CClientRef& other) {
+		const PartStatus& parts = other->Download().GetPartStatus();
+		const bool isAtHand = hasFailed || other->Download().GetDownloadState() == DS_DOWNLOADING;
+		return isAtHand && parts.size() > 0 && parts.get(part) &&
+		       m_parts.GetDoubt(part, other->GetUserDest(), now) < doubt;
+	});
+}
+
+void CBlockChoice::EndPart(const CUpDownClient& source)
+{
+	m_currentParts.erase(source.GetECID());
+}
+
+void CBlockChoice::EndPart(const CUpDownClient& source, unsigned part)
+{
+	std::erase_if(m_currentParts,
+	    [&](const auto& entry) { return entry.first == source.GetECID() && entry.second == part; });
+}
+
+void CBlockChoice::EndPart(unsigned part)
+{
+	std::erase_if(m_currentParts, [part](const auto& entry) { return entry.second == part; });
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "daemon/files/RequestedBlocks.h"
+
+class CDownloadParts;
+class CPartFile;
+class CUpDownClient;
+
+/// Which blocks of a download each source is asked for. Main thread only.
+class CBlockChoice {
+public:
+	/// @param parts of the file
+	CBlockChoice(const CPartFile& file, CDownloadParts& parts) : m_file(file), m_parts(parts) {}
+
+	/// Blocks that nobody else was asked for. They are his until he gives them back.
+	[[nodiscard]] std::vector<ByteRange> Reserve(const CUpDownClient& source, unsigned count);
+	void Release(const ByteRange& block) { m_requested.Remove(block); }
+	/// What sources were asked for and have not sent yet.
+	[[nodiscard]] const CRequestedBlocks& GetRequested() const { return m_requested; }
+
+	/// Whether there is anything that he could be asked for.
+	[[nodiscard]] bool HasAnyFor(const CUpDownClient& source) const { return ChoosePart(source).has_value(); }
+	/// Somebody else has the part, too, of whom we expect less that he spoils it.
+	[[nodiscard]] bool IsLeftToOthers(unsigned part, const CUpDownClient& source) const;
+
+	// A source is asked for one part after the other. These end it before it is whole: for a source,
+	// whichever part it is or only this one, or for all of them.
+	void EndPart(const CUpDownClient& source);
+	void EndPart(const CUpDownClient& source, unsigned part);
+	void EndPart(unsigned part);
+
+private:
+	[[nodiscard]] std::optional<unsigned> ChoosePart(const CUpDownClient& source) const;
+
+	const CPartFile& m_file;
+	CDownloadParts& m_parts;
+	CRequestedBlocks m_requested;
+	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
+};
