@@ -15,7 +15,6 @@
 #include <wx/spinctrl.h>
 #include <wx/statbox.h>
 #include <wx/stattext.h>
-#include <wx/tooltip.h>
 #include <wx/weakref.h>
 
 #include "app/ProgramPaths.h"
@@ -327,7 +326,7 @@ void PrefsUnifiedDlg::OnCancel()
 		setting.TakeBack();
 	});
 	if (hasChanged) {
-		ShowLiveSettings();
+		m_mirror.Tell({.settings = true});
 	}
 	Hide();
 }
@@ -335,12 +334,6 @@ void PrefsUnifiedDlg::OnCancel()
 void PrefsUnifiedDlg::OnLiveSetting(int id)
 {
 	FindWindow(id)->GetValidator()->TransferFromWindow();
-	ShowLiveSettings();
-}
-
-void PrefsUnifiedDlg::ShowLiveSettings()
-{
-	wxToolTip::SetDelay(P::ToolTipDelay * 1000L);
 	m_mirror.Tell({.settings = true});
 }
 
@@ -369,7 +362,7 @@ PrefsUnifiedDlg::Consequences PrefsUnifiedDlg::TakeSettings()
 	}
 	P::SavePreferences();
 	Hide();
-	ShowLiveSettings();
+	m_mirror.Tell({.settings = true});
 	return {.changed = std::move(changed), .messages = std::move(messages)};
 }
 

@@ -37,7 +37,6 @@ private:
 	void OnCancel();
 	/// Has the window show at once what the control says now.
 	void OnLiveSetting(int id);
-	void ShowLiveSettings();
 
 	/// Stores what the user has changed.
 	Consequences TakeSettings();

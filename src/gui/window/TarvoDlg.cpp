@@ -1,6 +1,7 @@
 #include "gui/window/TarvoDlg.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <utility>
 
@@ -35,6 +36,7 @@
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
 #include "gui/widgets/Skin.h"
+#include "gui/widgets/ToolTipDelay.h"
 #include "gui/window/BringToFront.h"
 #include "gui/window/StatusRow.h"
 #include "libs/common/Format.h"
@@ -107,6 +109,7 @@ CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, s
 {
 	SetIcons(GetWindowIcons());
 	UseSkin(CPreferences::Skin);
+	SetToolTipDelay(std::chrono::seconds(CPreferences::ToolTipDelay));
 	MakePages();
 	m_toolbar.Create();
 	BindCommands();
@@ -355,6 +358,7 @@ void CtarvoDlg::ShowED2KLinksHandler()
 void CtarvoDlg::OnSettingsChanged()
 {
 	UseSkin(CPreferences::Skin);
+	SetToolTipDelay(std::chrono::seconds(CPreferences::ToolTipDelay));
 	Refresh();
 	m_toolbar.TakeSettings();
 	ShowED2KLinksHandler();
