@@ -107,9 +107,11 @@ TEST(SharedFileList, LinksThatCameWithOtherFilesGiveNoSecretsAway)
 	daemon.settings.Prefs().SetSharedFolders(folders);
 	const CapturedLog log;
 	daemon.Share("song", "la");
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
+	// that is told whenever none waits, also while others are still to come
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil(
+	    [&] { return log.Contains("All new files are hashed.") && Names(daemon) == "book film song "; }))
+	    << Names(daemon);
 	EXPECT_TRUE(log.Contains("12 more files in " + shared.string()));
-	EXPECT_EQ(Names(daemon), "book film song ");
 }
 
 TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
