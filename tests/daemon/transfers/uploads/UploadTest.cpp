@@ -525,3 +525,27 @@ TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
 	              [](const std::string& line) { return line.ends_with("asks for too many blocks at once"); }),
 	    3);
 }
+
+TEST(Uploads, SomebodyWhoCannotBeCalledHasAnotherOneAskForOurCall)
+{
+	SharingDaemon daemon;
+	const CMD4Hash file = daemon.Share("song.txt", "la la la").GetFileHash();
+	daemon.peer.node.network.own.kadId = CUInt128(1);
+	ScriptedDownloader peer(daemon, 7);
+	const EnabledCategory on(LogCategory::Client);
+	const CapturedLog log;
+	for (const auto& [caller, idEnd] : {std::pair<uint8_t, uint8_t>{4, 0xFF}, {5, 0xFE}}) {
+		CMemFile out;
+		for (int i = 0; i < 16; ++i) { // all bits of our number in Kad turned round
+			out.WriteUInt8(i == 12 ? idEnd : 0xFF);
+		}
+		for (int i = 0; i < 16; ++i) {
+			out.WriteUInt8(file[i / 4 * 4 + 3 - i % 4]);
+		}
+		out.WriteAddress(CI2PAddress::FromBinary(CI2PAddress::Raw{caller}));
+		peer.Send({out, OP_PELDAPROT, OP_CALLBACK});
+	}
+	peer.WaitUntilRead();
+	EXPECT_TRUE(log.Contains("Trying to connect to 5"));
+	EXPECT_FALSE(log.Contains("Trying to connect to 4"));
+}
