@@ -1,8 +1,11 @@
 #include "gui/networks/LogView.h"
 
+#include <limits>
+
 #include <wx/settings.h>
 
 #include "gui/widgets/DesktopLook.h"
+#include "gui/widgets/GtkFunction.h"
 #include "libs/common/StringFunctions.h"
 
 namespace {
@@ -24,8 +27,19 @@ CLogView::CLogView(wxWindow* parent, wxWindowID id)
 	});
 	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
 		event.Skip();
-		CallAfter([this] { ShowPosition(GetLastPosition()); }); // the toolkit keeps the first line in place
+		CallAfter([this] { JumpToEnd(); }); // the toolkit keeps the first line in place
 	});
+}
+
+/// At once. Where the toolkit goes there step by step, it misses the sizes that the page gets meanwhile, and
+/// leaves black what is below the last line.
+void CLogView::JumpToEnd()
+{
+	static const auto getPlace = FindGtkFunction<void* (*)(void*)>("gtk_scrolled_window_get_vadjustment");
+	static const auto setPlace = FindGtkFunction<void (*)(void*, double)>("gtk_adjustment_set_value");
+	if (getPlace != nullptr && setPlace != nullptr) {
+		setPlace(getPlace(GetHandle()), std::numeric_limits<double>::max());
+	}
 }
 
 /// The toolkit keeps the look of what has a font of its own.

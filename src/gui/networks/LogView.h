@@ -13,6 +13,7 @@ public:
 	void AddLines(const std::vector<wxString>& lines);
 
 private:
+	void JumpToEnd();
 	void AdaptBoldLines();
 	[[nodiscard]] wxTextAttr GetBoldStyle() const;
 	void DropOldLines();

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 #include <wx/notebook.h>
 #include <wx/splitter.h>
+#include <wx/stopwatch.h>
 #include <wx/textctrl.h>
 
 #include "gui/mirror/WindowTest.h"
 #include "gui/networks/NetworkIds.h"
 #include "gui/networks/ServerListCtrl.h"
+#include "gui/widgets/GtkFunction.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Hands.h"
@@ -249,6 +251,26 @@ TEST_F(ServerWndTest, OnlyAlarmsAreBoldWhateverTheTextSize)
 	EXPECT_TRUE(loop.RunUntil(
 	    [&] { return getFont(log.GetLastPosition() - 1) == std::pair(14, wxFONTWEIGHT_BOLD); }));
 	EXPECT_NE(getFont(0).second, wxFONTWEIGHT_BOLD);
+}
+
+TEST_F(ServerWndTest, ALongLogFillsItsPageAlsoWhenTheSashIsDraggedToAndFro)
+{
+	mirror.Tell({.log = std::vector<wxString>(1000, " line\n")});
+	const auto paintFor = [](int milliseconds) {
+		for (const wxStopWatch watch; watch.Time() < milliseconds;) {
+			wxMilliSleep(10);
+			PaintAll();
+		}
+	};
+	for (const int sash : {300, 400, 500, 600, 500, 400}) {
+		window.Get<wxSplitterWindow>(IDW_SERVER_SPLITTER).SetSashPosition(sash);
+		paintFor(60);
+	}
+	paintFor(400);
+	static const auto getPlace = FindGtkFunction<void* (*)(void*)>("gtk_scrolled_window_get_vadjustment");
+	static const auto getPage = FindGtkFunction<double (*)(void*)>("gtk_adjustment_get_page_size");
+	const auto& log = window.Get(IDW_LOG_TEXT);
+	EXPECT_NEAR(getPage(getPlace(log.GetHandle())), log.GetSize().y, 10) << "the rest would be black";
 }
 
 TEST_F(ServerWndTest, ALineThatWouldStopTheWindowForSecondsIsCut)
