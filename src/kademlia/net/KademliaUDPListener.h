@@ -95,6 +95,7 @@ private:
 	void ProcessKademlia2Request(CMemFile& in, const Sender& from);
 	void ProcessKademlia2Response(CMemFile& in, const Sender& from);
 	void AnswerWithClosest(CMemFile& in, const Sender& from, bool isKad2, const char* handler);
+	void GreetAsker(const CUInt128& id, const Sender& from);
 	void TakeClosest(CMemFile& in, const Sender& from, bool isKad2, const char* handler);
 
 	// --- Searches

@@ -14,7 +14,8 @@ namespace Kademlia {
 namespace {
 
 constexpr uint8_t COUNT_MASK = 0x1F;
-constexpr std::size_t KAD1_REQUEST_SIZE = 49;
+constexpr std::size_t REQUEST_SIZE = 49; ///< with the id of who asks, which the newer protocol may leave out
+constexpr uint8_t VERSION_WITHOUT_KEYS = 2;
 constexpr std::size_t ANSWER_HEADER_SIZE = 17;
 
 constexpr CContact::Form FormFor(bool isKad2)
@@ -26,9 +27,9 @@ constexpr CContact::Form FormFor(bool isKad2)
 
 void CKademliaUDPListener::ProcessKademliaRequest(CMemFile& in, const Sender& from)
 {
-	if (in.GetLength() != KAD1_REQUEST_SIZE) {
+	if (in.GetLength() != REQUEST_SIZE) {
 		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu!=%llu) packet in %s") %
-		                     in.GetLength() % KAD1_REQUEST_SIZE % "ProcessKademliaRequest");
+		                     in.GetLength() % REQUEST_SIZE % "ProcessKademliaRequest");
 	}
 	AnswerWithClosest(in, from, false, "ProcessKademliaRequest");
 }
@@ -50,6 +51,9 @@ void CKademliaUDPListener::AnswerWithClosest(
 	if (in.ReadUInt128() != m_node.prefs.GetClientID()) {
 		return; // meant for who had our destination before us
 	}
+	if (isKad2 && in.GetLength() >= REQUEST_SIZE) {
+		GreetAsker(in.ReadUInt128(), from);
+	}
 	const CContact::Form form = FormFor(isKad2);
 	const std::size_t limit = (CPacket::GetMaxUDPDataSize() - ANSWER_HEADER_SIZE) / CContact::GetSize(form);
 	const ContactMap closest =
@@ -64,6 +68,19 @@ void CKademliaUDPListener::AnswerWithClosest(
 		SendPacket(out, KADEMLIA2_RES, {from.dest, from.key});
 	} else {
 		SendPacket(out, KADEMLIA_RES_DEPRECATED, from.dest);
+	}
+}
+
+/// Whoever looks for something near to us comes from anywhere. So we also hear of those whom our contacts
+/// don't name.
+void CKademliaUDPListener::GreetAsker(const CUInt128& id, const Sender& from)
+{
+	const uint8_t version = from.key.IsEmpty() ? VERSION_WITHOUT_KEYS : CContact::OWN_VERSION;
+	CContact asker({id, from.dest, {}, version}, m_node.GetTime());
+	asker.SetUDPKey(from.key);
+	asker.SetReceivedHello();
+	if (m_node.routing.HasPlaceFor(asker, m_node.GetTime()) && MayAsk(asker, KADEMLIA2_HELLO_REQ)) {
+		Ping(asker);
 	}
 }
 

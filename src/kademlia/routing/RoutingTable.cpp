@@ -4,6 +4,8 @@
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
+#include "data/MD4.h"
+#include "data/MemFile.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -17,6 +19,7 @@ constexpr uint32_t TIME_TO_PROVE = 60;
 constexpr uint32_t CHECK_INTERVAL = 60;    ///< of one contact in each region
 constexpr uint32_t REGION_INTERVAL = 3600; ///< between look-ups in the same region
 constexpr uint32_t LOOKUP_PAUSE = 10;
+constexpr uint32_t EXCHANGE_INTERVAL = 600; ///< so a flood of newcomers needs hours for a full region
 constexpr uint32_t CONSOLIDATION_INTERVAL = 2700;
 
 /// In the whole network, when so many nodes are within this distance of an id.
@@ -96,8 +99,15 @@ CRoutingTable::Change CRoutingTable::Insert(const ContactPtr& contact, uint32_t 
 		leaf->Split(now);
 		leaf = &leaf->GetLeaf(contact->GetClientID());
 	}
-	if (leaf->GetBin().IsFull() && !MakeRoom(leaf->GetBin(), *contact)) {
-		return Change::None;
+	if (leaf->GetBin().IsFull()) {
+		const ContactPtr leaving = ChooseLeaving(*leaf, *contact, now);
+		if (!leaving) {
+			return Change::None;
+		}
+		if (!leaving->IsOnlyNamed()) {
+			leaf->nextExchange = now + EXCHANGE_INTERVAL;
+		}
+		RemoveContact(*leaving);
 	}
 	leaf->GetBin().AddContact(contact);
 	m_byDest[contact->GetUDPDest()] = contact;
@@ -106,14 +116,39 @@ CRoutingTable::Change CRoutingTable::Insert(const ContactPtr& contact, uint32_t 
 	return Change::Added;
 }
 
-bool CRoutingTable::MakeRoom(const CRoutingBin& bin, const CContact& contact)
+ContactPtr CRoutingTable::ChooseLeaving(CRoutingZone& leaf, const CContact& contact, uint32_t now) const
 {
-	const auto found = std::ranges::find_if(bin.GetEntries(), &CContact::IsOnlyNamed);
-	if (contact.IsOnlyNamed() || found == bin.GetEntries().end()) {
+	if (contact.IsOnlyNamed()) {
+		return nullptr;
+	}
+	const auto& entries = leaf.GetBin().GetEntries();
+	const auto invented = std::ranges::find_if(entries, &CContact::IsOnlyNamed);
+	if (invented != entries.end()) {
+		return *invented;
+	}
+	if (now < leaf.nextExchange) {
+		return nullptr;
+	}
+	const auto drawLot = [this](const ContactPtr& other) { return DrawLot(*other); };
+	const auto last = std::ranges::max_element(entries, {}, drawLot);
+	return DrawLot(contact) < drawLot(*last) ? *last : nullptr;
+}
+
+CUInt128 CRoutingTable::DrawLot(const CContact& contact) const
+{
+	CMemFile text;
+	text.WriteUInt128(m_lotSecret);
+	text.WriteAddress(contact.GetUDPDest());
+	return CUInt128(CalculateMD4(text.GetData()).GetHash());
+}
+
+bool CRoutingTable::HasPlaceFor(const CContact& contact, uint32_t now) const
+{
+	if (IsOurselves(contact) || IsFiltered(contact.GetUDPDest()) || GetContact(contact.GetUDPDest())) {
 		return false;
 	}
-	RemoveContact(**found);
-	return true;
+	CRoutingZone& leaf = m_root->GetLeaf(contact.GetClientID());
+	return !leaf.GetBin().IsFull() || leaf.CanSplit() || ChooseLeaving(leaf, contact, now);
 }
 
 void CRoutingTable::RemoveContact(const CContact& contact)

@@ -27,6 +27,8 @@ public:
 	Change AddUnfiltered(const ContactPtr& contact, bool update, uint32_t now);
 	/// False when there is no such contact at that destination.
 	bool VerifyContact(const CUInt128& id, const CI2PAddress& udpDest);
+	/// Whether he is new, and gets a place when he speaks for himself.
+	[[nodiscard]] bool HasPlaceFor(const CContact& contact, uint32_t now) const;
 	/// Whether it makes sense to ask a contact that we only heard of.
 	[[nodiscard]] bool AcceptsContact(const CContact& contact) const;
 	[[nodiscard]] bool IsFiltered(const CI2PAddress& udpDest) const;
@@ -63,8 +65,12 @@ private:
 	[[nodiscard]] bool IsOurselves(const CContact& contact) const;
 	Change Update(CContact& known, const CContact& contact, uint32_t now);
 	Change Insert(const ContactPtr& contact, uint32_t now);
-	/// Nobody is kept out by those whom others have only invented.
-	bool MakeRoom(const CRoutingBin& bin, const CContact& contact);
+	/// Whose place in a full region a contact gets; nobody's if all are to stay. Who was invented by others
+	/// goes first. Else it is decided by lot: if who is there kept his place, all would belong to somebody
+	/// with a few hundred destinations that never leave.
+	[[nodiscard]] ContactPtr ChooseLeaving(CRoutingZone& leaf, const CContact& contact, uint32_t now) const;
+	/// The smaller, the better. Each destination has one lot with us, and nobody else knows it.
+	[[nodiscard]] CUInt128 DrawLot(const CContact& contact) const;
 	void RemoveContact(const CContact& contact);
 	void SetAlive(CContact& contact, uint32_t now);
 
@@ -73,6 +79,7 @@ private:
 
 	Network& m_network;
 	CUInt128 m_ownId;
+	CUInt128 m_lotSecret = GetRandomUint128();
 	std::unique_ptr<CRoutingZone> m_root;
 	std::map<CI2PAddress, ContactPtr> m_byDest;
 	static constexpr unsigned MANY_ANSWERS = 20;

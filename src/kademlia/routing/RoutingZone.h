@@ -58,8 +58,9 @@ public:
 		}
 	}
 
-	uint32_t nextLookup; ///< of a leaf: when an id in it may be looked up again
-	uint32_t nextCheck;  ///< of a leaf: when the next contact is to be checked
+	uint32_t nextLookup;       ///< of a leaf: when an id in it may be looked up again
+	uint32_t nextCheck;        ///< of a leaf: when the next contact is to be checked
+	uint32_t nextExchange = 0; ///< of a full leaf: when a newcomer may get the place of another
 
 private:
 	CRoutingZone(const CRoutingZone& superZone, unsigned side, uint32_t now);

@@ -135,6 +135,22 @@ TEST(KadInventor, HasUsSendNobodyMuchMoreThanHeSaysOfHim)
 	}
 }
 
+TEST(KadStranger, BecomesKnownByAskingAlthoughNobodyNamesHim)
+{
+	TestNetwork network;
+	network.Build(10);
+	const OwnNode& asked = network.nodes[3]->network.own;
+	HostileNodes stranger(network, 1);
+	CMemFile request;
+	request.WriteUInt8(2);
+	request.WriteUInt128(SUNRISE);
+	request.WriteUInt128(*asked.kadId);
+	request.WriteUInt128(CUInt128(1));
+	stranger.Answer(stranger.DestOf(0), asked.datagramDest, KADEMLIA2_REQ, request);
+	network.Run(10s);
+	EXPECT_TRUE(network.nodes[3]->kad.ExportNodesText().Contains(stranger.DestOf(0).GetDestinationText()));
+}
+
 /// Somebody knows where we are, and greets us before anybody else can.
 class KadFalseFriend : public testing::Test {
 protected:

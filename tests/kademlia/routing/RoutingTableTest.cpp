@@ -110,6 +110,33 @@ TEST_F(KadRoutingTable, WhoSpeaksForHimselfIsNotKeptOutByThoseWhomOthersHaveInve
 	EXPECT_EQ(table.GetNumContacts(), before);
 }
 
+TEST_F(KadRoutingTable, AFullRegionBelongsNeitherToThePatientNorToAFlood)
+{
+	const auto greet = [this](uint32_t first, uint32_t count, uint32_t now) {
+		for (uint32_t i = first; i < first + count; ++i) {
+			const ContactPtr contact = Contact(IdOf(0xF0000000 + i), i);
+			contact->SetReceivedHello();
+			table.AddContact(contact, true, now);
+		}
+	};
+	const auto countPatient = [this] {
+		uint32_t count = 0;
+		for (uint32_t i = 1; i <= 100; ++i) {
+			count += table.GetContact(DestOf(i)) ? 1 : 0;
+		}
+		return count;
+	};
+	greet(1, 100, NOW);
+	EXPECT_EQ(countPatient(), 10);
+	greet(1000, 1000, NOW + 1000);
+	EXPECT_GE(countPatient(), 9);
+	for (uint32_t time = NOW + 3600; time < NOW + 24 * 3600; time += 1800) {
+		greet(1, 100, time);
+		greet(1000, 1000, time + 900);
+	}
+	EXPECT_LE(countPatient(), 6) << "they are one of eleven";
+}
+
 TEST_F(KadRoutingTable, HasEverybodyOnlyIfThereIsRoomForMore)
 {
 	for (uint32_t i = 0; i < 9; ++i) {
