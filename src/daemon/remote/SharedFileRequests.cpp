@@ -17,10 +17,6 @@
 #include "data/CodeTexts.h"
 #include "prefs/Preferences.h"
 
-namespace {
-
-} // namespace
-
 Reply OnReloadSharedFiles(const CECPacket& /*request*/, CECServerSocket& connection)
 {
 	const CTransfers& transfers = connection.GetServices().transfers;
