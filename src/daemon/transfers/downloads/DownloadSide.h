@@ -150,6 +150,7 @@ private:
 		CPartFile* file = nullptr;
 		bool hasNeededParts = true;
 		std::optional<std::chrono::milliseconds> leftAt; ///< when he was last swapped away from it
+		unsigned losses = 0;                             ///< by then, as in FileState
 	};
 
 	/// What holds as long as one connection.
@@ -186,7 +187,7 @@ private:
 	void SetPartStatus(const BitVector& parts);
 	[[nodiscard]] bool HasNeededParts() const;
 
-	[[nodiscard]] bool MayFindAgain();
+	[[nodiscard]] bool CountLoss();
 	[[nodiscard]] bool IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const;
 	[[nodiscard]] CPartFile* FindSwapTarget(const SwapOptions& options) const;
 

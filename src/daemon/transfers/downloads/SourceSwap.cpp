@@ -89,14 +89,19 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* targ
 	if (!options.removeCompletely) {
 		m_otherFiles[old.GetECID()] = {.file = &old,
 		    .hasNeededParts = m_downloadState != DS_NONEEDEDPARTS,
-		    .leftAt = m_client.GetTransfers().Now()};
+		    .leftAt = m_client.GetTransfers().Now(),
+		    .losses = m_aboutFile.losses};
 		old.Sources().AddBusyElsewhere(m_client);
 	}
-	m_otherFiles.erase(target->GetECID());
+	const OtherFile next = m_otherFiles.extract(target->GetECID()).mapped();
 	target->Sources().RemoveBusyElsewhere(m_client);
 	SetDownloadState(DS_NONE);
 	m_remoteQueueRank = m_oldRemoteQueueRank = 0;
 	SetRequestFile(target);
+	if (next.losses > 0) { // he still has to find it again
+		m_aboutFile.losses = next.losses;
+		m_aboutFile.lastAsked = next.leftAt;
+	}
 	target->Sources().Add(m_client);
 	return true;
 }
@@ -125,19 +130,21 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 		file.Sources().AddDead(m_client); // but what he sends is welcome
 		return;
 	}
-	if (&file != m_reqfile || !MayFindAgain()) {
+	if (&file != m_reqfile || !CountLoss()) {
 		Leave(file);
 	} else if (!SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true})) {
+		GiveBackHashSet();
 		m_aboutFile.lastAsked = m_client.GetTransfers().Now();
 		SetDownloadState(DS_NONE);
 	}
-	if (m_reqfile != nullptr && m_reqfile != &file && m_client.IsConnected()) {
+	if (m_reqfile != nullptr && m_reqfile != &file && m_aboutFile.losses == 0 && m_client.IsConnected()) {
 		(void)AskForDownload(); // he may have a slot for us
 	}
 }
 
-/// He had it. Its user may have given it another name, or have changed its date: then he has to hash it.
-bool DownloadSide::MayFindAgain()
+/// Whoever had the file may find it again: when its user has given it another name, or has changed its date,
+/// he has to hash it first. Returns whether he is worth another question.
+bool DownloadSide::CountLoss()
 {
 	if (m_partStatus.size() == 0 && m_aboutFile.losses == 0) {
 		return false;

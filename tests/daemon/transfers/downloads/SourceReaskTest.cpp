@@ -86,6 +86,20 @@ TEST_F(SourceReask, WhoHadTheFileHasTimeToFindItUnderItsNewName)
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 }
 
+TEST_F(SourceReask, WhoHasLostTwoFilesStillHasTimeToFindTheFirst)
+{
+	CPartFile& second = Download(SharedContent(700'001));
+	EXPECT_TRUE(Queue().AddNewSource(second, *MakeClient(peer.transfers, other.GetDest())));
+	CMemFile nothing;
+	side.ProcessFileStatus(file.GetFileHash(), {}, true);
+	OnFileNotFound(*source, nothing);
+	EXPECT_EQ(side.GetRequestFile(), &second);
+	OnFileNotFound(*source, nothing);
+	EXPECT_EQ(side.GetRequestFile(), &file);
+	EXPECT_EQ(side.GetAskPause(), std::chrono::minutes(1));
+	EXPECT_TRUE(side.GetLastAskedTime()) << "the pause has begun";
+}
+
 TEST_F(SourceReask, AnAnswerToNoQuestionChangesNothing)
 {
 	const std::array<uint8_t, 2> notFound{OP_PELDAPROT, OP_FILENOTFOUND};
