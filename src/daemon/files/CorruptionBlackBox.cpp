@@ -102,12 +102,6 @@ std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnRightPart(
 {
 	Reward(TakeOut(m_records[NumberOf(part)], 0, PARTSIZE - 1));
 	Forget(part);
-	return OnBlocksKnown(part, blocks);
-}
-
-std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnBlocksKnown(
-    const ByteRange& part, const std::vector<CAICHHash>& blocks)
-{
 	std::set<CI2PAddress> senders;
 	const auto [first, last] = m_wrongParts.equal_range(NumberOf(part));
 	for (auto wrong = first; wrong != last; ++wrong) {

@@ -37,9 +37,6 @@ public:
 	/// It is right: whoever sent other blocks before sent wrong ones. Returns them.
 	[[nodiscard]] std::vector<Suspect> OnRightPart(
 	    const ByteRange& part, const std::vector<CAICHHash>& blocks);
-	/// The same for a part that isn't right yet, but whose right blocks are known.
-	[[nodiscard]] std::vector<Suspect> OnBlocksKnown(
-	    const ByteRange& part, const std::vector<CAICHHash>& blocks);
 	/// Who has sent what there is of the part.
 	[[nodiscard]] std::set<CI2PAddress> GetSenders(const ByteRange& part) const;
 	/// He has sent nothing of the part. Returns what he had sent, as ranges of the file.

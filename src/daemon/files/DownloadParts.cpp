@@ -167,12 +167,14 @@ CDownloadParts::Judgement CDownloadParts::OnPartHashed(
     unsigned part, const HashedPart& actual, std::chrono::milliseconds now)
 {
 	if (m_parts[part].isRecoverable) {
-		return RecoverBlocks(part, actual.blocks);
+		RecoverBlocks(part, actual.blocks);
+		return {}; // the tree may be that of another file: it accuses nobody
 	}
 	const PartVerdict verdict = JudgePart(m_file, part, actual.hash);
 	if (verdict == PartVerdict::Good) {
 		const auto suspects = m_senders.OnRightPart(RangeOf(part), actual.blocks);
 		const std::vector<CI2PAddress> liars = ExposeSpoilers(part, suspects);
+		TestTree(part, actual.blocks);
 		OnRight(part);
 		return {.verdict = verdict, .suspects = suspects, .liars = liars};
 	}
@@ -284,6 +286,19 @@ bool CDownloadParts::RejectTree(unsigned part)
 	return m_parts[part].isRecovered;
 }
 
+/// A link may name the tree of another file, so that good blocks seem wrong. A right part shows it.
+void CDownloadParts::TestTree(unsigned part, const std::vector<CAICHHash>& blocks)
+{
+	CAICHHashSet& tree = m_file.GetAICHHashSet();
+	const ByteRange range = RangeOf(part);
+	if (GetTrouble(part).lastFailure && tree.GetStatus() >= AICHSET_TRUSTED &&
+	    tree.IsPartDataAvailable(range.start) && GetBlockHashes(tree.GetRoot(), range) != blocks) {
+		LOG_DEBUG(LogCategory::AichRecovery,
+		    CFormat("Processing AICH Recovery data: The part (%u) is right, but not its hash tree") % part);
+		tree.SetStatus(AICHSET_ERROR);
+	}
+}
+
 // --- Who should send a part
 
 unsigned CDownloadParts::GetDoubt(
@@ -385,7 +400,7 @@ void CDownloadParts::OnTreeAvailable(unsigned part)
 	m_hasNews = true;
 }
 
-CDownloadParts::Judgement CDownloadParts::RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual)
+void CDownloadParts::RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual)
 {
 	const ByteRange range = RangeOf(part);
 	CAICHHashSet& tree = m_file.GetAICHHashSet();
@@ -406,10 +421,6 @@ CDownloadParts::Judgement CDownloadParts::RecoverBlocks(unsigned part, const std
 	    CFormat("AICH successfully recovered %s of %s from part %u for %s") % FormatByteCount(goodBytes) %
 	        FormatByteCount(range.GetLength()) % part % m_file.GetFileName().GetPrintable(),
 	    LOG_CRITICAL);
-	if (tree.GetStatus() != AICHSET_VERIFIED || goodBytes == 0) { // it may be the tree of another file
-		return {};
-	}
-	return {.suspects = m_senders.OnBlocksKnown(range, GetBlockHashes(tree.GetRoot(), range)), .liars = {}};
 }
 
 bool CDownloadParts::OnAllHashed(const HashedFile& actual)

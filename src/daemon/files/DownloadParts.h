@@ -140,7 +140,8 @@ private:
 	[[nodiscard]] Judgement OnWrong(
 	    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now);
 	[[nodiscard]] bool RejectTree(unsigned part);
-	[[nodiscard]] Judgement RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual);
+	void TestTree(unsigned part, const std::vector<CAICHHash>& blocks);
+	void RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual);
 	void LogFoundCorrupt(unsigned part, const HashedFile& actual) const;
 
 	CKnownFile& m_file;

@@ -720,6 +720,26 @@ TEST_F(Downloader, ACorruptPartStillComesFromOneSourceWhenItsHashTreeIsOnlyHears
 	}
 }
 
+TEST_F(Downloader, TheHashTreeOfALiarAccusesNobody)
+{
+	const SharedContent content(PARTSIZE + 10);
+	SharedContent lie(content);
+	std::ranges::for_each(lie.bytes, [](char& byte) { byte ^= 1; });
+	CPartFile& file = Download(content);
+	LearnBlocks(file, lie); // its hash came with a link
+	source = MakeClient(peer.transfers, CI2PAddress::FromBinary(CI2PAddress::Raw{1}));
+	Receive(file, lie, 0, ZQBLOCKSIZE);
+	source = MakeClient(peer.transfers, CI2PAddress::FromBinary(CI2PAddress::Raw{2}));
+	ReceivePart(file, content, 0, ZQBLOCKSIZE);
+	ASSERT_TRUE(TickUntil([&] { return log.Contains("AICH successfully recovered "); }));
+	EXPECT_FALSE(log.Contains("Banned client "));
+	EXPECT_TRUE(TickUntil([&] {
+		ReceivePart(file, content, 0);
+		return file.GetParts().IsProved(0);
+	}));
+	EXPECT_EQ(file.GetAICHHashSet().GetStatus(), AICHSET_ERROR);
+}
+
 TEST_F(Downloader, ADiskThatFailsForAWhileOnlyCostsTime)
 {
 	const SharedContent content(THREE_PARTS);
