@@ -1,5 +1,6 @@
 // Somebody may be a source of several downloads, but is asked for one of them at a time.
 
+#include <algorithm>
 #include <utility>
 
 #include "daemon/transfers/Transfers.h"
@@ -58,7 +59,8 @@ CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 	int bestPriority = -1;
 	for (const auto& [id, other] : m_otherFiles) {
 		if (IsValidSwapTarget(other, options)) {
-			const int priority = other.file->GetDownPriority() + (other.hasNeededParts ? NEEDED_PARTS : 0);
+			const bool hasSomething = other.hasNeededParts && other.losses == 0;
+			const int priority = other.file->GetDownPriority() + (hasSomething ? NEEDED_PARTS : 0);
 			if (priority > bestPriority) {
 				best = other.file;
 				bestPriority = priority;
@@ -143,10 +145,13 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 }
 
 /// Whoever had the file may find it again: when its user has given it another name, or has changed its date,
-/// he has to hash it first. Returns whether he is worth another question.
+/// he has to hash it first. The same may have happened to all files of a folder. Returns whether he is worth
+/// another question.
 bool DownloadSide::CountLoss()
 {
-	if (m_partStatus.size() == 0 && m_aboutFile.losses == 0) {
+	const bool hasLostOthers =
+	    std::ranges::any_of(m_otherFiles, [](const auto& entry) { return entry.second.losses > 0; });
+	if (m_partStatus.size() == 0 && m_aboutFile.losses == 0 && !hasLostOthers) {
 		return false;
 	}
 	SetPartStatus({});

@@ -86,7 +86,7 @@ TEST_F(SourceReask, WhoHadTheFileHasTimeToFindItUnderItsNewName)
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 }
 
-TEST_F(SourceReask, WhoHasLostTwoFilesStillHasTimeToFindTheFirst)
+TEST_F(SourceReask, WhoHasLostTwoFilesHasTimeToFindBoth)
 {
 	CPartFile& second = Download(SharedContent(700'001));
 	EXPECT_TRUE(Queue().AddNewSource(second, *MakeClient(peer.transfers, other.GetDest())));
@@ -98,6 +98,12 @@ TEST_F(SourceReask, WhoHasLostTwoFilesStillHasTimeToFindTheFirst)
 	EXPECT_EQ(side.GetRequestFile(), &file);
 	EXPECT_EQ(side.GetAskPause(), std::chrono::minutes(1));
 	EXPECT_TRUE(side.GetLastAskedTime()) << "the pause has begun";
+	EXPECT_EQ(second.Sources().GetBusyElsewhere().size(), 1U);
+	for (int i = 0; i < 4; ++i) {
+		EXPECT_FALSE(source->IsDeleted());
+		OnFileNotFound(*source, nothing);
+	}
+	EXPECT_TRUE(source->IsDeleted()) << "not for ever";
 }
 
 TEST_F(SourceReask, AnAnswerToNoQuestionChangesNothing)
