@@ -110,26 +110,32 @@ wxString CED2KServerLink::GetLink() const
 
 CED2KFileLink::CED2KFileLink(const wxString& link) : CED2KLink(Kind::File)
 {
-	const wxArrayString pieces = wxStringTokenize(link, "|", wxTOKEN_RET_EMPTY_ALL);
-	if (pieces.size() < 5 || pieces[0] != "ed2k://" || pieces[1] != "file") {
+	CPieces pieces(link, '|');
+	const bool isFile = pieces.Take() == "ed2k://" && pieces.Take() == "file";
+	const wxString name = pieces.Take();
+	const wxString size = pieces.Take();
+	if (!isFile || !pieces.HasMore()) {
 		throw wxString("Not a valid file link");
 	}
 
-	m_name = UnescapeURL(pieces[2].Strip(wxString::both));
+	m_name = UnescapeURL(name);
 	m_name.Replace("/", "_");
 
-	m_size = ReadNumber<uint64_t>(pieces[3].Strip(wxString::both).utf8_string()).value_or(0);
+	m_size = ReadNumber<uint64_t>(size.utf8_string()).value_or(0);
 	if (m_size == 0 || m_size > MAX_FILE_SIZE) {
 		throw wxString(CFormat("Invalid file size %i") % m_size);
 	}
 
-	if (!m_hash.Decode(pieces[4].Strip(wxString::both))) {
+	if (!m_hash.Decode(pieces.Take())) {
 		throw wxString("Invalid hash");
 	}
 
-	for (std::size_t i = 5; i < pieces.size(); ++i) {
-		const wxString part = pieces[i].Strip(wxString::both);
+	while (pieces.HasMore()) {
+		const wxString part = pieces.Take();
 		wxString content;
+		if (part.empty()) {
+			continue; // at once: there may be millions
+		}
 		if (part.StartsWith("sources,")) {
 			ReadSources(part);
 		} else if (part.StartsWith("p=", &content)) {
@@ -144,9 +150,10 @@ CED2KFileLink::~CED2KFileLink() = default;
 
 void CED2KFileLink::ReadSources(const wxString& part)
 {
+	constexpr std::size_t MAX_SOURCES = 200; // more than anybody can name who means them
 	wxStringTokenizer sources(part, ",", wxTOKEN_RET_EMPTY);
 	sources.GetNextToken(); // says what they are
-	while (sources.HasMoreTokens()) {
+	while (m_sources.size() < MAX_SOURCES && sources.HasMoreTokens()) {
 		wxStringTokenizer fields(sources.GetNextToken().Strip(wxString::both), ":", wxTOKEN_RET_EMPTY);
 		LinkSourceEntry source;
 		source.address = fields.GetNextToken();
@@ -167,19 +174,22 @@ void CED2KFileLink::ReadSources(const wxString& part)
 
 void CED2KFileLink::ReadPartHashes(const wxString& list)
 {
-	const wxArrayString hashes = wxStringTokenize(list, ":", wxTOKEN_RET_EMPTY_ALL);
-	auto hashset = std::make_unique<CMemFile>();
-	hashset->WriteHash(m_hash);
-	hashset->WriteUInt16(static_cast<uint16_t>(hashes.size()));
-	for (const wxString& text : hashes) {
-		CMD4Hash hash;
-		if (!hash.Decode(text.Strip(wxString::both))) {
+	if (list.empty()) {
+		return;
+	}
+	std::vector<CMD4Hash> hashes;
+	for (CPieces pieces(list, ':'); pieces.HasMore();) {
+		if (!hashes.emplace_back().Decode(pieces.Take())) {
 			throw wxString("Invalid hash in part-hashes list");
 		}
-		hashset->WriteHash(hash);
 	}
-	hashset->Seek(0);
-	m_hashset = hashes.empty() ? nullptr : std::move(hashset);
+	m_hashset = std::make_unique<CMemFile>();
+	m_hashset->WriteHash(m_hash);
+	m_hashset->WriteUInt16(static_cast<uint16_t>(hashes.size()));
+	for (const CMD4Hash& hash : hashes) {
+		m_hashset->WriteHash(hash);
+	}
+	m_hashset->Seek(0);
 }
 
 void CED2KFileLink::ReadAICHHash(const wxString& text)

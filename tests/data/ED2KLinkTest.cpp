@@ -131,6 +131,9 @@ TEST(ED2KLink, ALongTextIsRefusedAtOnce)
 		text += "ed2k://|serverlist|x";
 	}
 	EXPECT_EQ(FailureOf(text), "Not a valid server-list link.");
+	EXPECT_EQ(FailureOf(START + std::string(1'000'000, '|') + "h=/"), "Invalid master-hash");
+	EXPECT_EQ(
+	    FailureOf(START + "p=" + std::string(1'000'000, ':') + "|/"), "Invalid hash in part-hashes list");
 }
 
 TEST(ED2KLink, LivesThroughDamagedLinks)

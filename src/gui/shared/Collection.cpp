@@ -5,6 +5,7 @@
 #include "data/ED2KLink.h"
 #include "data/MemFile.h"
 #include "libs/common/Exceptions.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/common/TextEncoding.h"
 
 namespace {
@@ -145,12 +146,16 @@ Collection ReadLinks(std::span<const uint8_t> content)
 {
 	Collection collection;
 	const wxString text = TextOfLines({reinterpret_cast<const char*>(content.data()), content.size()});
-	for (const wxString& line : wxSplit(text, '\n', '\0')) {
+	for (CPieces lines(text, '\n'); lines.HasMore();) {
+		const wxString line = lines.Take();
+		if (!line.StartsWith("ed2k://|file|")) {
+			continue;
+		}
 		try {
-			const CED2KFileLink link(wxString(line).Trim());
+			const CED2KFileLink link(line);
 			Add(collection.files,
 			    {.name = CPath(link.GetName()), .size = link.GetSize(), .hash = link.GetHash()});
-		} catch (const wxString&) { // no link to a file
+		} catch (const wxString&) { // a damaged one
 		}
 	}
 	return collection;

@@ -1,7 +1,6 @@
 #include "daemon/transfers/downloads/LinkSources.h"
 
 #include <bit>
-#include <ranges>
 #include <utility>
 
 #include "daemon/net/IPFilter.h"
@@ -42,9 +41,8 @@ bool IsTurnOf(unsigned round)
 
 void CLinkSources::Add(const CED2KFileLink& link)
 {
-	constexpr std::size_t MAX_SOURCES = 200; // more than anybody can name who means them
 	std::vector<Source> sources;
-	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources() | std::views::take(MAX_SOURCES)) {
+	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
 		AddLogLine(LogCategory::DownloadQueue,
 		    CFormat("Adding source for ED2K link: dest=%s") % source.address.Left(9), LOG_CRITICAL);
 		sources.push_back({link.GetHash(), source});
