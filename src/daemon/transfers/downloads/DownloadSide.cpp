@@ -77,8 +77,7 @@ void DownloadSide::OnDisconnected()
 			m_aboutFile.lastAsked.reset();
 		}
 	} else if (m_downloadState == DS_CONNECTING && CountVainCall()) {
-		SetDownloadState(DS_TOOMANYCONNS); // so he stays, and is called again after a while
-		m_aboutFile.lastAsked = transfers.Now();
+		AskLater(transfers.Now());
 	} else if (m_downloadState == DS_ASKING ||
 	           (m_downloadState == DS_CONNECTING && m_client.GetSocket() != nullptr)) {
 		transfers.clientlist->AddDeadSource(m_client); // but he may wait in our queue
@@ -107,6 +106,14 @@ bool DownloadSide::CountVainCall()
 	++m_vainCalls;
 	return haveMet ? m_vainCalls <= PAUSES_AFTER_CALLS.size()
 	               : !isRefused && m_vainCalls < MAX_CALLS_TO_STRANGERS;
+}
+
+/// He stays a source, also without a connection, and is asked again after GetAskPause.
+/// @param since when that pause began
+void DownloadSide::AskLater(std::chrono::milliseconds since)
+{
+	SetDownloadState(DS_TOOMANYCONNS);
+	m_aboutFile.lastAsked = since;
 }
 
 std::chrono::seconds DownloadSide::GetAskPause() const
@@ -188,6 +195,14 @@ void DownloadSide::SetDownloadState(DownloadState state)
 		        m_reqfile->GetFileName().GetPrintable() % DownloadStateToStr(state, false));
 		m_reqfile->Sources().OnStateChanged(m_client, before, state);
 	}
+}
+
+DownloadState DownloadSide::GetShownState() const
+{
+	if (m_downloadState != DS_TOOMANYCONNS) {
+		return m_downloadState;
+	}
+	return m_vainCalls > 0 ? DS_ERROR : m_aboutFile.losses > 0 ? DS_NONEEDEDPARTS : DS_TOOMANYCONNS;
 }
 
 void DownloadSide::SetRemoteQueueRank(uint16_t rank)

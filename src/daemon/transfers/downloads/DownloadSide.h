@@ -45,11 +45,9 @@ public:
 	void SetRequestFile(CPartFile* file);
 	[[nodiscard]] DownloadState GetDownloadState() const { return m_downloadState; }
 	void SetDownloadState(DownloadState state);
-	/// The same for the user: who couldn't be reached is told from those who wait for a free connection.
-	[[nodiscard]] DownloadState GetShownState() const
-	{
-		return m_downloadState == DS_TOOMANYCONNS && m_vainCalls > 0 ? DS_ERROR : m_downloadState;
-	}
+	/// The same for the user: who couldn't be reached, or has lost the file, is told from those who wait for
+	/// a free connection.
+	[[nodiscard]] DownloadState GetShownState() const;
 
 	// --- What a download calls
 	/// Asks him for the file, over a new connection if need be. False when he was deleted.
@@ -174,6 +172,7 @@ private:
 
 	void GiveBackHashSet();
 	[[nodiscard]] bool CountVainCall();
+	void AskLater(std::chrono::milliseconds since);
 
 	// Questions about the file.
 	void SendFileRequest();

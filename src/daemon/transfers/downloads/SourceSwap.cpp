@@ -102,7 +102,7 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* targ
 	SetRequestFile(target);
 	if (next.losses > 0) { // he still has to find it again
 		m_aboutFile.losses = next.losses;
-		m_aboutFile.lastAsked = next.leftAt;
+		AskLater(*next.leftAt);
 	}
 	target->Sources().Add(m_client);
 	return true;
@@ -136,8 +136,7 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 		Leave(file);
 	} else if (!SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true})) {
 		GiveBackHashSet();
-		m_aboutFile.lastAsked = m_client.GetTransfers().Now();
-		SetDownloadState(DS_NONE);
+		AskLater(m_client.GetTransfers().Now());
 	}
 	if (m_reqfile != nullptr && m_reqfile != &file && m_aboutFile.losses == 0 && m_client.IsConnected()) {
 		(void)AskForDownload(); // he may have a slot for us

@@ -78,8 +78,8 @@ TEST_F(SourceReask, WhoHadTheFileHasTimeToFindItUnderItsNewName)
 	side.ProcessFileStatus(file.GetFileHash(), {}, true);
 	for (const std::chrono::minutes pause : {std::chrono::minutes(1), std::chrono::minutes(5)}) {
 		OnFileNotFound(*source, nothing);
+		source->Disconnected("He has nothing to say");
 		EXPECT_EQ(file.GetSourceCount(), 1U);
-		EXPECT_EQ(side.GetDownloadState(), DS_NONE);
 		EXPECT_EQ(side.GetAskPause(), pause);
 	}
 	OnFileNotFound(*source, nothing);
@@ -95,6 +95,7 @@ TEST_F(SourceReask, WhoHasLostTwoFilesHasTimeToFindBoth)
 	OnFileNotFound(*source, nothing);
 	EXPECT_EQ(side.GetRequestFile(), &second);
 	OnFileNotFound(*source, nothing);
+	source->Disconnected("He has nothing to say");
 	EXPECT_EQ(side.GetRequestFile(), &file);
 	EXPECT_EQ(side.GetAskPause(), std::chrono::minutes(1));
 	EXPECT_TRUE(side.GetLastAskedTime()) << "the pause has begun";
