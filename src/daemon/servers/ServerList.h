@@ -81,7 +81,7 @@ private:
 	[[nodiscard]] CServer* GetNextStatServer();
 	[[nodiscard]] bool IsPingDue(const CServer& server) const;
 
-	bool ReadRecords(CMemFile& file);
+	bool ReadRecords(CMemFile& file, bool isOwn);
 	void MergeServer(std::unique_ptr<CServer> server);
 	void LoadStaticServers();
 	void SaveStaticServers() const;

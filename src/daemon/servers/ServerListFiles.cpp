@@ -1,6 +1,7 @@
 // The two files of the server list.
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/intl.h>
 
@@ -48,14 +49,16 @@ bool CServerList::LoadServerMet(const CPath& path)
 		return false;
 	}
 	CMemFile file(AsBytes(content));
-	if (!ReadRecords(file)) {
+	const bool isOwn = path == m_serverMet || path == m_serverMet.AppendExt("bak");
+	if (!ReadRecords(file, isOwn)) {
 		return false;
 	}
 	m_mustKeepOldFile &= path != m_serverMet;
 	return true;
 }
 
-bool CServerList::ReadRecords(CMemFile& file)
+/// @param isOwn else its priorities and failures are those of whoever has made the list
+bool CServerList::ReadRecords(CMemFile& file, bool isOwn)
 try {
 	const uint8_t header = file.ReadUInt8();
 	if (header != FILE_HEADER && header != OLD_FILE_HEADER) {
@@ -67,7 +70,12 @@ try {
 	const std::size_t knownServers = m_list.size();
 	const uint32_t count = file.ReadUInt32();
 	for (uint32_t i = 0; i < count; ++i) {
-		MergeServer(CServer::ReadFrom(file));
+		std::unique_ptr<CServer> server = CServer::ReadFrom(file);
+		if (!isOwn) {
+			server->preference = CServer::PREFERENCE_NORMAL;
+			server->failedCount = 0;
+		}
+		MergeServer(std::move(server));
 	}
 	const auto added = static_cast<unsigned>(m_list.size() - knownServers);
 	AddLogLine(knownServers == 0 ? CFormat(wxPLURAL("%i server in server.met found",

@@ -15,6 +15,8 @@ std::string ListOf(uint8_t number)
 {
 	CServer server(Destination(number));
 	server.SetListName(std::to_string(number));
+	server.preference = CServer::PREFERENCE_HIGH; // to whoever has made it
+	server.failedCount = 9;
 	const std::vector<uint8_t> content = Payload([&](CMemFile& out) {
 		out.WriteUInt8(0xE0);
 		out.WriteUInt32(1);
@@ -55,6 +57,9 @@ TEST_F(ServerListUpdate, TakesTheListThatTheUserNames)
 	update.UpdateServerMetFromURL("http://a.i2p/1");
 	ASSERT_TRUE(WaitForLine("Finished downloading the server list from http://a.i2p/1"));
 	EXPECT_EQ(test.Names(), "1 ");
+	const CServer& added = *test.servers.serverlist->GetServerByDest(Destination(1));
+	EXPECT_EQ(added.preference, CServer::PREFERENCE_NORMAL);
+	EXPECT_EQ(added.failedCount, 0U);
 	EXPECT_FALSE(std::filesystem::exists(test.settings.File("server.met.download")));
 
 	test.servers.serverlist->RemoveServer(*test.servers.serverlist->GetServerByDest(Destination(1)));
