@@ -115,7 +115,8 @@ void CKademlia::Process(std::chrono::milliseconds time)
 		node.index.Clean(now);
 	}
 	if (m_nextSave <= now) { // a program can end without warning
-		m_nextSave = now + SAVE_INTERVAL;
+		const bool isAlone = node.routing.GetNumContacts() == 0; // the first contact is worth most
+		m_nextSave = now + (isAlone ? FIRST_SAVE : SAVE_INTERVAL);
 		SaveContacts(true);
 	}
 }

@@ -451,6 +451,18 @@ TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
 	EXPECT_TRUE(node.kad.IsConnected());
 }
 
+TEST(KadNetwork, WhoWasAloneForLongSoonKeepsHisFirstContactsAlsoWhenHeIsKilled)
+{
+	TestNetwork network;
+	const CI2PAddress first = network.Add().network.own.datagramDest;
+	network.Run(6min);
+	network.Add().kad.Bootstrap(first);
+	network.Run(6min);
+	const TestNode& restarted = network.Add(0);
+	network.Run(1min);
+	EXPECT_TRUE(restarted.kad.IsConnected());
+}
+
 TEST(KadNetwork, ANodeThatIsCutOffForHoursKeepsItsContacts)
 {
 	TestNetwork network;
