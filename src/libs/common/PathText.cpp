@@ -101,7 +101,7 @@ wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)
 
 wxString FitFileName(const wxString& name, const wxString& postfix)
 {
-	const bool usable = !name.empty() && name != "." && name != "..";
+	const bool usable = !wxString(name).Trim().empty() && name != "." && name != "..";
 	wxString stem = usable ? name : wxString("Unknown");
 	wxString extension;
 	const std::size_t dot = stem.rfind('.');

@@ -58,6 +58,7 @@ TEST(Path, ANameIsCleanedForTheFileSystem)
 	}
 	EXPECT_EQ(FitFileName("movie.avi", "(1)"), "movie(1).avi");
 	EXPECT_EQ(FitFileName("..", "(1)"), "Unknown(1)");
+	EXPECT_EQ(FitFileName("  "), "Unknown");
 	const wxUniChar letter = wxString::FromUTF8("ж")[0]; // two bytes
 	EXPECT_EQ(FitFileName(wxString(letter, 140) + ".avi", "(10)"), wxString(letter, 123) + "(10).avi");
 	const wxUniChar rawByte = 0x100080;

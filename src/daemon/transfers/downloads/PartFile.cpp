@@ -21,6 +21,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
@@ -255,7 +256,8 @@ void CPartFile::SetFileName(const CPath& name)
 	if (m_transfers.sharedfiles && m_transfers.sharedfiles->GetFileByID(GetFileHash()) == this) {
 		m_transfers.sharedfiles->RemoveKeywords(*this);
 	}
-	const CPath usable(FitFileName(name.GetRaw())); // a link may have a name of any length
+	// A link may have a name of any length, and one that fills a dialog with lines of its own.
+	const CPath usable(FitFileName(OneLine(name.GetRaw())));
 	CKnownFile::SetFileName(usable);
 	m_data.SetName(usable.GetPrintable());
 	SaveUserChange();

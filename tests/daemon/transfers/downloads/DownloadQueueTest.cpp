@@ -112,6 +112,13 @@ TEST_F(Downloader, ALinkWithAnEndlessNameIsTakenLikeOthers)
 	EXPECT_FALSE(log.Contains("too long"));
 }
 
+TEST_F(Downloader, ALinkWritesNoLinesIntoDialogs)
+{
+	EXPECT_TRUE(Queue().AddLink(LinkTo("film%0A%0AYour player is too old. Get the new one:", '1')));
+	EXPECT_EQ(Queue().CopyFileList().front()->GetFileName().GetRaw(),
+	    "film  Your player is too old. Get the new one:");
+}
+
 TEST_F(Downloader, ALinkWithThousandsOfSourcesFillsNoLog)
 {
 	std::string sources = "/|sources";
