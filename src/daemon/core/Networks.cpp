@@ -39,7 +39,11 @@ void CNetworks::AutoConnect()
 {
 	m_readySince = m_now();
 	ShowConnectionState();
+	const bool mustConnect = std::exchange(m_mustConnect, false);
 	if (!CPreferences::Autoconnect) {
+		if (mustConnect) {
+			(void)Connect();
+		}
 		return;
 	}
 	if (CPreferences::ConnectToED2K) {
@@ -54,16 +58,17 @@ void CNetworks::AutoConnect()
 
 std::vector<wxString> CNetworks::Connect()
 {
+	m_mustConnect = !m_network.endpoints.m_networkReady;
 	std::vector<wxString> done;
 	if (CPreferences::ConnectToED2K) {
 		done.push_back(IsConnectedED2K() ? _("Already connected to eD2k.") : _("Connecting to eD2k..."));
-		if (!IsConnectedED2K()) {
+		if (!IsConnectedED2K() && !m_mustConnect) {
 			m_servers.serverconnect->ConnectToAnyServer();
 		}
 	}
 	if (CPreferences::ConnectToKad) {
 		done.push_back(IsConnectedKad() ? _("Already connected to Kad.") : _("Connecting to Kad..."));
-		if (!IsConnectedKad()) {
+		if (!IsConnectedKad() && !m_mustConnect) {
 			StartKad();
 		}
 	}
@@ -72,6 +77,7 @@ std::vector<wxString> CNetworks::Connect()
 
 std::vector<wxString> CNetworks::Disconnect()
 {
+	m_mustConnect = false;
 	std::vector<wxString> done;
 	if (m_servers.serverconnect->Disconnect()) {
 		done.push_back(_("Disconnected from eD2k."));

@@ -29,6 +29,7 @@ public:
 	/// The endpoints are up: connects to what the user has chosen.
 	void AutoConnect();
 	// What the user wants at once. Each tells him what it has done; nothing when there was nothing to do.
+	// Without endpoints he is connected as soon as they are up.
 	[[nodiscard]] std::vector<wxString> Connect();
 	[[nodiscard]] std::vector<wxString> Disconnect();
 	/// Leaves all networks, and tries to get into none.
@@ -73,6 +74,7 @@ private:
 	/// By m_now: when the endpoints came up.
 	std::chrono::milliseconds m_readySince{0};
 	bool m_mustStartKad = false; ///< as soon as we are ready
+	bool m_mustConnect = false;  ///< as soon as the endpoints are up
 	uint8_t m_shownState = 0;
 	CLateResults m_lateResults;
 };

@@ -1,7 +1,5 @@
 #include "gui/mirror/ServerConnectRem.h"
 
-#include <utility>
-
 #include <wx/intl.h>
 
 #include "gui/mirror/Mirror.h"
@@ -9,20 +7,23 @@
 
 void CServerConnectRem::Connect()
 {
-	m_mustJoin = !m_state.isI2PReady;
-	m_mirror.Do(CECPacket(m_state.isI2PReady ? EC_OP_CONNECT : EC_OP_I2P_CONNECT));
+	if (!m_state.isI2PReady) {
+		m_mirror.Do(CECPacket(EC_OP_I2P_CONNECT));
+	}
+	m_mirror.Do(CECPacket(EC_OP_CONNECT));
 }
 
 void CServerConnectRem::Disconnect()
 {
-	m_mustJoin = false;
 	m_mirror.Do(CECPacket(EC_OP_I2P_DISCONNECT));
 }
 
 void CServerConnectRem::Reconnect()
 {
-	m_mustJoin = m_state.isKadRunning || m_state.isED2KConnected;
 	m_mirror.Do(CECPacket(EC_OP_I2P_RECONNECT));
+	if (m_state.isKadRunning || m_state.isED2KConnected) {
+		m_mirror.Do(CECPacket(EC_OP_CONNECT));
+	}
 }
 
 void CServerConnectRem::ConnectToServer(const CServer& server)
@@ -57,10 +58,6 @@ bool CServerConnectRem::TakeState(const CECTag& connState)
 	};
 	TakeDest(connState, EC_TAG_OWN_UDP_DEST, state.udpDest);
 	TakeDest(connState, EC_TAG_OWN_TCP_DEST, state.tcpDest);
-	const bool isI2PNew = state.isI2PReady && !m_state.isI2PReady;
-	if (isI2PNew && std::exchange(m_mustJoin, false) && !CPreferences::Autoconnect) {
-		m_mirror.Do(CECPacket(EC_OP_CONNECT)); // the daemon itself only does so when the setting is on
-	}
 	const bool isNew = !(state == m_state);
 	m_state = std::move(state);
 	return isNew;

@@ -49,5 +49,4 @@ public:
 private:
 	CMirror& m_mirror;
 	ConnectionState m_state;
-	bool m_mustJoin = false; ///< the networks, as soon as I2P is ready
 };

@@ -9,16 +9,32 @@ TEST(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
 	const Router router;
 	TestServers test;
 	CPreferences::ConnectToKad = true;
+	CPreferences::Autoconnect = false;
 	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
 	test.Add(Destination(8));
 	EXPECT_FALSE(networks.Connect().empty());
 	networks.BootstrapKad(Destination(7));
 	networks.Leave();
 	test.GoOnline(router);
+	networks.AutoConnect();
 	networks.OnFilterLoaded();
 	networks.Process();
 	EXPECT_FALSE(test.kademlia.IsRunning());
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
+}
+
+TEST(Networks, WhatTheUserWantsBeforeThereAreEndpointsIsDoneThen)
+{
+	const Router router;
+	TestServers test;
+	CPreferences::ConnectToKad = true;
+	CPreferences::Autoconnect = false;
+	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
+	EXPECT_FALSE(networks.Connect().empty());
+	EXPECT_FALSE(test.kademlia.IsRunning());
+	test.GoOnline(router);
+	networks.AutoConnect();
+	EXPECT_TRUE(test.kademlia.IsRunning());
 }
 
 TEST(Networks, KadStartsAsSoonAsTheFilterIsReady)

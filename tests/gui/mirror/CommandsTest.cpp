@@ -101,7 +101,6 @@ TEST(Commands, SayWhatTheDaemonShallDo)
 	        {[&](auto& m) { m.serverlist.UpdateServerMetFromURL("u"); }, 0x32, "170c='u'"},
 	        {[&](auto& m) { m.serverconnect.ConnectToServer(on.server); }, 0x2F, "0500=AQEB"},
 	        {[&](auto& m) { m.serverconnect.DisconnectED2K(); }, 0x2E, ""},
-	        {[&](auto& m) { m.serverconnect.Connect(); }, 0x58, ""},
 	        {[&](auto& m) { m.serverconnect.Disconnect(); }, 0x59, ""},
 	        {[&](auto& m) { m.serverconnect.Reconnect(); }, 0x5A, ""},
 	        {[&](auto& m) { m.friendlist.AddFriend(CMD4Hash(), Destination(), "Ann"); }, 0x57,
@@ -146,16 +145,13 @@ TEST(Commands, WithoutADestinationOrAnAddressNothingIsSent)
 	EXPECT_EQ(log.Lines().size(), 4U);
 }
 
-TEST(Commands, ConnectJoinsTheNetworksOnceI2PIsThere)
+TEST(Commands, ConnectJoinsTheNetworksAlsoWhileI2PIsMissing)
 {
 	FakeCore core;
 	CMirror mirror(core);
-	CPreferences::Autoconnect = false;
-	const CECTag ready(EC_TAG_CONNSTATE, uint32_t{EC_STATE_I2P_READY});
 	mirror.serverconnect.Connect();
-	mirror.serverconnect.TakeState(ready);
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_I2P_CONNECT, EC_OP_CONNECT}));
-	mirror.serverconnect.TakeState(ready);
+	mirror.serverconnect.TakeState(CECTag(EC_TAG_CONNSTATE, uint32_t{EC_STATE_I2P_READY}));
 	mirror.serverconnect.Connect();
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_I2P_CONNECT, EC_OP_CONNECT, EC_OP_CONNECT}));
 }
