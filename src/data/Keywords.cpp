@@ -5,13 +5,14 @@
 #include <memory>
 
 #include <utf8proc.h>
-#include <wx/tokenzr.h>
+#include <wx/crt.h>
 
 #include "libs/common/Path.h"
 #include "libs/platform/LetterCase.h"
 
 namespace {
 
+constexpr const char* KEYWORD_SEPARATORS = " ()[]{}<>,._-!?:;\\/\"";
 constexpr std::size_t MIN_BYTES = 3; ///< one character of Chinese is a word, two Latin letters are not
 
 bool IsTypeExtension(const wxString& extension)
@@ -38,6 +39,10 @@ bool IsPlain(wxUniChar character)
 /// Puts a letter and its accents together, which some systems keep apart.
 wxString Compose(const wxString& text)
 {
+	constexpr std::size_t LONGEST_NAME = 1000; // strangers send thousands of accents, which take long to sort
+	if (text.length() > LONGEST_NAME) {
+		return text;
+	}
 	const std::string utf8 = text.utf8_string();
 	utf8proc_uint8_t* composed = nullptr;
 	const utf8proc_ssize_t length = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(utf8.data()),
@@ -83,22 +88,24 @@ bool IsSign(wxUniChar character)
 	return category >= UTF8PROC_CATEGORY_PC && category <= UTF8PROC_CATEGORY_CC;
 }
 
-std::vector<wxString> SplitWords(const wxString& text)
-{
-	std::vector<wxString> words;
-	wxStringTokenizer candidates(text, KEYWORD_SEPARATORS, wxTOKEN_STRTOK);
-	while (candidates.HasMoreTokens()) {
-		words.push_back(candidates.GetNextToken());
-	}
-	return words;
-}
-
 bool IsLongEnough(const wxString& word)
 {
 	return word.utf8_string().size() >= MIN_BYTES;
 }
 
 } // namespace
+
+std::vector<wxString> SplitWords(const wxString& text)
+{
+	std::vector<wxString> words;
+	std::size_t start = text.find_first_not_of(KEYWORD_SEPARATORS);
+	while (start != text.npos) {
+		const std::size_t end = std::min(text.find_first_of(KEYWORD_SEPARATORS, start), text.length());
+		words.push_back(text.substr(start, end - start));
+		start = text.find_first_not_of(KEYWORD_SEPARATORS, end);
+	}
+	return words;
+}
 
 wxString ToLowerCase(const wxString& text)
 {

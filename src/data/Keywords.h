@@ -6,8 +6,8 @@
 
 class CPath;
 
-/// What stands between the words of a name.
-inline constexpr const char* KEYWORD_SEPARATORS = " ()[]{}<>,._-!?:;\\/\"";
+/// What stands between blanks, brackets and the like.
+[[nodiscard]] std::vector<wxString> SplitWords(const wxString& text);
 
 [[nodiscard]] wxString ToLowerCase(const wxString& text);
 

@@ -24,6 +24,16 @@ TEST(Keywords, ATextIsSplitIntoItsLongerWords)
 	EXPECT_EQ(Joined(GetWords(text, false)), "old man the sea 中 üb");
 }
 
+TEST(Keywords, AnEndlessTextOfAStrangerIsSplitAtOnce)
+{
+	wxString accents = "word";
+	for (int i = 0; i < 500'000; ++i) {
+		accents += L"\u0301\u0323";
+	}
+	EXPECT_EQ(GetWords(wxString(' ', 1'000'000) + "word", true).size(), 1U);
+	EXPECT_EQ(GetWords(accents, true).size(), 1U);
+}
+
 TEST(Keywords, AFileNameLosesTheExtensionOfItsType)
 {
 	for (const auto& [name, words] : std::vector<std::pair<const char*, const char*>>{

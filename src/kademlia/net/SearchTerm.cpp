@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include <wx/tokenzr.h>
-
 #include "data/Keywords.h"
 #include "data/SafeFile.h"
 #include "libs/common/Exceptions.h"
@@ -73,11 +71,9 @@ private:
 	void ReadWords(SSearchTerm& term)
 	{
 		term.kind = SSearchTerm::TermWords;
-		wxStringTokenizer words(
-		    ToComparableForm(m_file.ReadString(true)), KEYWORD_SEPARATORS, wxTOKEN_STRTOK);
-		while (words.HasMoreTokens()) {
+		for (const wxString& word : SplitWords(ToComparableForm(m_file.ReadString(true)))) {
 			Count(1);
-			term.words.push_back(words.GetNextToken().utf8_string());
+			term.words.push_back(word.utf8_string());
 		}
 	}
 
