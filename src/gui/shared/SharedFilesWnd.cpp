@@ -45,6 +45,7 @@ CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(
 		event.Skip();
 		CallAfter([this] { MakeRoom(); });
 	});
+	AdaptToDesktop(*this, [this] { MakeRoom(); });
 	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
 	SelectionUpdated();
 	ShowPeers();

@@ -9,6 +9,7 @@
 #include "gui/shared/SharedColumns.h"
 #include "gui/shared/SharedFilesCtrl.h"
 #include "gui/shared/SharedIds.h"
+#include "gui/widgets/DesktopLook.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Screen.h"
@@ -50,6 +51,21 @@ TEST_F(SharedFilesWnd, OnASmallScreenTheListsAreNoWiderThanThePage)
 	PaintAll();
 	EXPECT_FALSE(caption.IsShown());
 	EXPECT_LE(list.GetSize().x, NARROW);
+}
+
+TEST_F(SharedFilesWnd, ALargerTextMakesTheListsNoWiderThanThePage)
+{
+	constexpr int ENOUGH_FOR_USUAL_TEXT = 1000;
+	FollowDesktop(window.GetFrame());
+	Tell({Shared(1, "a", 888'888'888'888)});
+	list.SelectItems({1});
+	window.GetFrame().SetClientSize(ENOUGH_FOR_USUAL_TEXT, TestWindow::HEIGHT);
+	const wxWindow& caption = window.Get(IDW_SHARED_CAPTION);
+	EXPECT_TRUE(loop.RunUntil([&] { return list.GetSize().x == ENOUGH_FOR_USUAL_TEXT; }));
+	EXPECT_TRUE(caption.IsShown());
+	const TextSize large(18);
+	EXPECT_TRUE(
+	    loop.RunUntil([&] { return !caption.IsShown() && list.GetSize().x == ENOUGH_FOR_USUAL_TEXT; }));
 }
 
 TEST_F(SharedFilesWnd, OfSeveralSelectedFilesTheClickedOneIsRenamed)
