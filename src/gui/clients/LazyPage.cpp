@@ -39,6 +39,7 @@ void CLazyPage::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, con
 		ShowChanges(changes);
 		return;
 	}
+	// Friends only have other pictures, which are drawn anew when the page is shown.
 	m_missedFiles.insert(changes.files.begin(), changes.files.end());
 	m_missedClients.insert(changes.clients.begin(), changes.clients.end());
 	m_hasMissedCategories |= changes.categories;
