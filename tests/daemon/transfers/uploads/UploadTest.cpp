@@ -310,19 +310,27 @@ TEST(Uploads, WhoeverHasGoneKeepsNoSlotFromTheNext)
 
 TEST(Uploads, ASlowPeerKeepsHisSlotUntilEverythingHasReachedHim)
 {
+	constexpr uint64_t BLOCK = UploadSession::MAX_BLOCK_SIZE;
+	constexpr uint64_t BLOCKS = 60; // more than the system keeps for a stream
 	SharingDaemon daemon;
-	const CKnownFile& file = daemon.Share("film.zip", std::string(UploadSession::MAX_BLOCK_SIZE, 'x'));
+	const CKnownFile& file = daemon.Share("film.zip", std::string(BLOCKS * BLOCK, 'x'));
 	ScriptedDownloader peer(daemon, 7);
 	peer.Ask(OP_STARTUPLOADREQ, file);
 	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
-	daemon.i2p.router.SetFaults({.bytesPerSecond = 200'000});
-	peer.AskForBlock(file, {0, UploadSession::MAX_BLOCK_SIZE - 1});
-	const UploadSide& upload = peer.AtDaemon().Upload();
-	ASSERT_TRUE(
-	    daemon.i2p.loop.RunUntil([&] { return upload.GetTransferredUp() > UploadSession::MAX_BLOCK_SIZE; }));
+	daemon.i2p.router.SetFaults({.bytesPerSecond = 5'000});
+	for (uint64_t i = 0; i < BLOCKS; ++i) {
+		peer.AskForBlock(file, {i * BLOCK, (i + 1) * BLOCK - 1});
+	}
+	const CUpDownClient& client = peer.AtDaemon();
+	uint64_t sent = 0;
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		daemon.i2p.loop.RunFor(std::chrono::milliseconds(100));
+		daemon.Queue().Process(daemon.peer.transfers.Now());
+		return std::exchange(sent, client.Upload().GetTransferredUp()) == sent && sent > 0;
+	}));
 	daemon.peer.node.now += std::chrono::minutes(4);
 	daemon.Queue().Process(daemon.peer.transfers.Now());
-	EXPECT_TRUE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
+	EXPECT_TRUE(daemon.Queue().HasUploadSlot(client));
 }
 
 TEST(Uploads, WhoeverTakesNothingLosesHisSlot)
