@@ -89,7 +89,8 @@ std::error_code CCompletionTask::FindObstacle(const CPath& metPath, const Finish
 
 void CCompletionTask::Entry()
 {
-	const wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
+	wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
+	usable.Replace(".part.met", "_part.met"); // where downloads lie in the same folder it would become one
 	const bool isHidden = usable.StartsWith("."); // its user wouldn't find it
 	const wxString name = FitFileName((isHidden ? "_" : "") + usable);
 	if (name != m_filename.GetRaw()) {

@@ -113,6 +113,7 @@ TEST_F(CompletionTask, EveryNameIsMadeUsable)
 	         {"a:b?.avi", "ab.avi"},
 	         {"book\u202Efdp.exe", "bookfdp.exe"}, // which reads as "bookexe.pdf"
 	         {".profile", "_.profile"}, // file managers hide it, and a shell runs it where it lies in a home
+	         {"002.part.met", "002_part.met"}, // with downloads in the same folder it would become one
 	         {longName + ".avi", longName.substr(0, 251) + ".avi"},
 	     }) {
 		WriteWholeFile(temp.File("001.part"), "data");
