@@ -47,7 +47,7 @@ void DownloadSide::OnConnected()
 	if (m_downloadState == DS_CONNECTING && m_reqfile != nullptr) {
 		SetDownloadState(DS_ASKING);
 		SendFileRequest();
-	} else if (m_downloadState == DS_TOOMANYCONNS) {
+	} else if (m_downloadState == DS_TOOMANYCONNS && m_aboutFile.losses == 0) {
 		m_aboutFile.lastAsked.reset(); // the call that we owe him isn't needed any more
 	}
 }
@@ -244,6 +244,8 @@ void DownloadSide::OnSlot()
 		m_transfer.SendBlockRequests();
 		break;
 	case DS_TOOMANYCONNS: // for us to call him, but he has called us
+		m_aboutFile.lastAsked.reset(); // or the slot would wait as long as the pause after a loss
+		[[fallthrough]];
 	case DS_CONNECTING:
 	case DS_ASKING:
 	case DS_REQHASHSET:

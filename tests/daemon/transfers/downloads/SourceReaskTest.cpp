@@ -79,8 +79,12 @@ TEST_F(SourceReask, WhoHadTheFileHasTimeToFindItUnderItsNewName)
 	for (const std::chrono::minutes pause : {std::chrono::minutes(1), std::chrono::minutes(5)}) {
 		OnFileNotFound(*source, nothing);
 		source->Disconnected("He has nothing to say");
+		side.OnConnected();
 		EXPECT_EQ(file.GetSourceCount(), 1U);
 		EXPECT_EQ(side.GetAskPause(), pause);
+		EXPECT_TRUE(side.GetLastAskedTime()) << "his own calls don't shorten the pause";
+		side.OnSlot();
+		EXPECT_FALSE(side.GetLastAskedTime()) << "he has found it";
 	}
 	OnFileNotFound(*source, nothing);
 	EXPECT_EQ(file.GetSourceCount(), 0U);
