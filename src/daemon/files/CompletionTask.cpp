@@ -89,10 +89,10 @@ std::error_code CCompletionTask::FindObstacle(const CPath& metPath, const Finish
 
 void CCompletionTask::Entry()
 {
-	wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
-	usable.Replace(".part.met", "_part.met"); // where downloads lie in the same folder it would become one
+	const wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
 	const bool isHidden = usable.StartsWith("."); // its user wouldn't find it
-	const wxString name = FitFileName((isHidden ? "_" : "") + usable);
+	wxString name = FitFileName((isHidden ? "_" : "") + usable);
+	name.Replace(".part.met", "_part.met"); // where downloads lie in the same folder it would become one
 	if (name != m_filename.GetRaw()) {
 		AddLogLine(CFormat(_("WARNING: The filename '%s' is invalid and has been renamed to '%s'.")) %
 		               m_filename.GetPrintable() % CPath(name).GetPrintable(),

@@ -115,6 +115,7 @@ TEST_F(CompletionTask, EveryNameIsMadeUsable)
 	         {".profile", "_.profile"}, // file managers hide it, and a shell runs it where it lies in a home
 	         {"002.part.met", "002_part.met"}, // with downloads in the same folder it would become one
 	         {longName + ".avi", longName.substr(0, 251) + ".avi"},
+	         {longName.substr(0, 246) + ".part-.met", longName.substr(0, 246) + "_part.met"}, // when it is cut
 	     }) {
 		WriteWholeFile(temp.File("001.part"), "data");
 		EXPECT_EQ(Complete(name), expected);
