@@ -1,8 +1,9 @@
 #include "app/Logger.h"
 
+#include <algorithm>
+
 #include <wx/datetime.h>
 #include <wx/thread.h>
-#include <wx/tokenzr.h>
 #include <wx/utils.h>
 
 #include "libs/common/ErrorText.h"
@@ -153,10 +154,12 @@ void CLogger::Write(const Line& line)
 	}
 	const wxString marker = !options.toGUI ? "." : options.critical ? "!" : " ";
 	wxString head = marker + TimeStamp();
-	wxStringTokenizer pieces(trimmed, "\n", wxTOKEN_STRTOK);
-	while (pieces.HasMoreTokens()) {
-		DoLine(head + OneLine(pieces.GetNextToken()) + "\n", options);
+	std::size_t start = trimmed.find_first_not_of('\n');
+	while (start != trimmed.npos) {
+		const std::size_t end = std::min(trimmed.find('\n', start), trimmed.length());
+		DoLine(head + OneLine(trimmed.substr(start, end - start)) + "\n", options);
 		head = marker + TimeStamp() + INDENT;
+		start = trimmed.find_first_not_of('\n', end);
 	}
 }
 

@@ -30,7 +30,7 @@ TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 	CLogger logger;
 	AddLogLine("before the file was open");
 	ASSERT_TRUE(logger.OpenLogfile(wxString(file.c_str(), *wxConvFileName)));
-	AddLogLine("two\x1Blines\n\nin one text \n");
+	AddLogLine("two\x1Blines" + wxString('\n', 1'000'000) + "in one text \n"); // a link may be such a text
 	AddLogLine(wxString::FromUTF8("важно"), LOG_CRITICAL);
 	AddLogLine("private", {.critical = true, .toGUI = false});
 	{
