@@ -39,10 +39,10 @@ void CNetworks::AutoConnect()
 {
 	m_readySince = m_now();
 	ShowConnectionState();
-	const bool mustConnect = std::exchange(m_mustConnect, false);
+	const bool mustConnectED2K = std::exchange(m_mustConnectED2K, false);
 	if (!CPreferences::Autoconnect) {
-		if (mustConnect) {
-			(void)Connect();
+		if (mustConnectED2K && CPreferences::ConnectToED2K) {
+			m_servers.serverconnect->ConnectToAnyServer();
 		}
 		return;
 	}
@@ -58,17 +58,19 @@ void CNetworks::AutoConnect()
 
 std::vector<wxString> CNetworks::Connect()
 {
-	m_mustConnect = !m_network.endpoints.m_networkReady;
+	const bool mustWait = !m_network.endpoints.m_networkReady;
 	std::vector<wxString> done;
 	if (CPreferences::ConnectToED2K) {
 		done.push_back(IsConnectedED2K() ? _("Already connected to eD2k.") : _("Connecting to eD2k..."));
-		if (!IsConnectedED2K() && !m_mustConnect) {
+		m_mustConnectED2K = mustWait;
+		if (!IsConnectedED2K() && !mustWait) {
 			m_servers.serverconnect->ConnectToAnyServer();
 		}
 	}
 	if (CPreferences::ConnectToKad) {
 		done.push_back(IsConnectedKad() ? _("Already connected to Kad.") : _("Connecting to Kad..."));
-		if (!IsConnectedKad() && !m_mustConnect) {
+		m_mustStartKad = mustWait;
+		if (!IsConnectedKad() && !mustWait) {
 			StartKad();
 		}
 	}
@@ -77,7 +79,8 @@ std::vector<wxString> CNetworks::Connect()
 
 std::vector<wxString> CNetworks::Disconnect()
 {
-	m_mustConnect = false;
+	m_mustConnectED2K = false;
+	m_mustStartKad = false;
 	std::vector<wxString> done;
 	if (m_servers.serverconnect->Disconnect()) {
 		done.push_back(_("Disconnected from eD2k."));

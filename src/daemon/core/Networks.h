@@ -73,8 +73,8 @@ private:
 	std::chrono::milliseconds m_startOfClock{0};
 	/// By m_now: when the endpoints came up.
 	std::chrono::milliseconds m_readySince{0};
-	bool m_mustStartKad = false; ///< as soon as we are ready
-	bool m_mustConnect = false;  ///< as soon as the endpoints are up
+	bool m_mustStartKad = false;    ///< as soon as we are ready
+	bool m_mustConnectED2K = false; ///< as soon as the endpoints are up
 	uint8_t m_shownState = 0;
 	CLateResults m_lateResults;
 };

@@ -34,7 +34,26 @@ TEST(Networks, WhatTheUserWantsBeforeThereAreEndpointsIsDoneThen)
 	EXPECT_FALSE(test.kademlia.IsRunning());
 	test.GoOnline(router);
 	networks.AutoConnect();
+	networks.Process();
 	EXPECT_TRUE(test.kademlia.IsRunning());
+}
+
+TEST(Networks, OnlyKadCanBeStoppedBeforeThereAreEndpoints)
+{
+	Router router;
+	const FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	TestServers test;
+	CPreferences::ConnectToKad = true;
+	CPreferences::Autoconnect = false;
+	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
+	test.Add(good.GetDest());
+	EXPECT_FALSE(networks.Connect().empty());
+	networks.StopKad();
+	test.GoOnline(router);
+	networks.AutoConnect();
+	networks.Process();
+	EXPECT_FALSE(test.kademlia.IsRunning());
+	EXPECT_TRUE(test.servers.serverconnect->IsConnecting());
 }
 
 TEST(Networks, KadStartsAsSoonAsTheFilterIsReady)
