@@ -325,11 +325,25 @@ void ReadTrailingHashes(CMemFile& file, PartMet& met)
 	}
 }
 
+bool HasProvedHashSet(std::span<const uint8_t> content)
+try {
+	constexpr int64_t START = 5; // behind version and date
+	PartMet met;
+	CMemFile file(content);
+	file.Seek(START);
+	ReadHashSet(file, met);
+	return CreateHashFromHashlist(met.partHashes) == met.fileHash;
+} catch (const CEOFException&) {
+	return false;
+}
+
+/// In our layout the first part hash lies where others have their mark, and may look like it.
 bool IsNewStyle(uint8_t version, std::span<const uint8_t> content)
 {
 	constexpr uint8_t MARK[] = {0, 0, 2, 1};
 	return version == VERSION_NEW_STYLE ||
-	       (version == VERSION && content.size() >= 28 && std::ranges::equal(content.subspan(24, 4), MARK));
+	       (version == VERSION && content.size() >= 28 && std::ranges::equal(content.subspan(24, 4), MARK) &&
+	           !HasProvedHashSet(content));
 }
 
 /// False when the record ends before its last tag.

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
+#include "daemon/files/FileHashing.h"
 #include "daemon/files/OwnTags.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
@@ -100,6 +101,17 @@ TEST(PartMet, EverythingComesBack)
 	EXPECT_EQ(read.kadNotesDue, met.kadNotesDue);
 	EXPECT_EQ(read.tags.Find(TAG_PARTFILENAME).GetStr(), "001.part");
 	EXPECT_EQ(read.tags.size(), 1U);
+}
+
+/// Whoever makes a link can choose them.
+TEST(PartMet, PartHashesThatLookLikeAnotherLayoutComeBack)
+{
+	PartMet met = SampleMet();
+	met.partHashes[0] = CMD4Hash(FromHex("11 00000201 0000000000000000000000").data());
+	met.fileHash = CreateHashFromHashlist(met.partHashes);
+	const PartMet read = ReadPartMet(WritePartMet(met));
+	EXPECT_EQ(read.fileHash, met.fileHash);
+	EXPECT_EQ(read.partHashes, met.partHashes);
 }
 
 TEST(PartMet, IsWrittenAsOtherProgramsReadIt)
