@@ -238,11 +238,16 @@ bool CSharedFilesReload::IsBeingDownloaded(const CKnownFile& file) const
 	return download != nullptr && download->IsPartFile();
 }
 
-/// The user has it already. Its own data may be what was found, under a name that only downloads have.
+/// The user has it already. Its own data may be what was found, under a name that only downloads have. A file
+/// that consists of its part hashes has its hash, too, but another size.
 void CSharedFilesReload::EndDownloadOf(const CKnownFile& file)
 {
-	if (IsBeingDownloaded(file) && file.GetFileName().GetExt() != "part") {
-		(void)m_transfers.downloadqueue->GetFileByID(file.GetFileHash())->EndAsShared();
+	if (!IsBeingDownloaded(file) || file.GetFileName().GetExt() == "part") {
+		return;
+	}
+	CPartFile* const download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
+	if (download->GetFileSize() == file.GetFileSize()) {
+		(void)download->EndAsShared();
 	}
 }
 

@@ -671,6 +671,27 @@ TEST_F(Downloader, EndsWhenTheUserHasTheFileFromSomewhereElse)
 	EXPECT_FALSE(peer.transfers.canceledfiles->IsCanceledFile(content.hash));
 }
 
+/// They have the hash of the file, and may come with an archive.
+TEST_F(Downloader, DoesNotEndForAFileWithItsPartHashes)
+{
+	const SharedContent content(PARTSIZE + 10);
+	CPartFile& file = Download(content);
+	Receive(file, content, 0, 500);
+	std::string hashes;
+	for (const CMD4Hash& part : content.parts) {
+		hashes.append(AsCharacters({part.GetHash(), MD4HASH_LENGTH}));
+	}
+	WriteWholeFile(incoming.File("Sums"), hashes);
+	last_write_time(
+	    incoming.Path() / "Sums", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+	settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(incoming.Path().string()))});
+	peer.transfers.sharedfiles->Reload();
+	ASSERT_TRUE(
+	    TickUntil([&] { return peer.transfers.knownfiles->FindKnownFileByID(content.hash) != nullptr; }));
+	ASSERT_EQ(Queue().GetFileByID(content.hash), &file);
+	EXPECT_FALSE(file.IsDeletePending());
+}
+
 TEST_F(Downloader, DoesNotEndForAnotherFileWithTheNameSizeAndDateOfItsOldRecord)
 {
 	const SharedContent content(1000);
