@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr const char* KEYWORD_SEPARATORS = " ()[]{}<>,._-!?:;\\/\"";
 constexpr std::size_t MIN_BYTES = 3; ///< one character of Chinese is a word, two Latin letters are not
 
 bool IsTypeExtension(const wxString& extension)
@@ -95,14 +94,14 @@ bool IsLongEnough(const wxString& word)
 
 } // namespace
 
-std::vector<wxString> SplitWords(const wxString& text)
+std::vector<wxString> SplitWords(const wxString& text, const char* separators)
 {
 	std::vector<wxString> words;
-	std::size_t start = text.find_first_not_of(KEYWORD_SEPARATORS);
+	std::size_t start = text.find_first_not_of(separators);
 	while (start != text.npos) {
-		const std::size_t end = std::min(text.find_first_of(KEYWORD_SEPARATORS, start), text.length());
+		const std::size_t end = std::min(text.find_first_of(separators, start), text.length());
 		words.push_back(text.substr(start, end - start));
-		start = text.find_first_not_of(KEYWORD_SEPARATORS, end);
+		start = text.find_first_not_of(separators, end);
 	}
 	return words;
 }

@@ -7,7 +7,8 @@
 class CPath;
 
 /// What stands between blanks, brackets and the like.
-[[nodiscard]] std::vector<wxString> SplitWords(const wxString& text);
+[[nodiscard]] std::vector<wxString> SplitWords(
+    const wxString& text, const char* separators = " ()[]{}<>,._-!?:;\\/\"");
 
 [[nodiscard]] wxString ToLowerCase(const wxString& text);
 

@@ -5,7 +5,6 @@
 #include <string>
 
 #include <wx/intl.h>
-#include <wx/tokenzr.h>
 
 #include "data/Keywords.h"
 #include "libs/common/Hex.h"
@@ -301,7 +300,7 @@ ParsedSearch ReadSearchText(const wxString& typed)
 	if (search.errors.empty()) {
 		return search;
 	}
-	const wxArrayString words = wxStringTokenize(text, " \"()", wxTOKEN_STRTOK);
+	const std::vector<wxString> words = SplitWords(text, " \"()");
 	if (words.empty() || std::ranges::any_of(words, IsOperatorName)) {
 		return search;
 	}

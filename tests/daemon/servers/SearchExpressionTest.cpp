@@ -116,7 +116,8 @@ TEST(SearchExpression, ATypedNameIsNoMistake)
 	         {"(red song) (live OR not)", "! syntax error ! Undefined search expression error"},
 	         {"bach OR", "! syntax error ! Missing right operand for OR on search expression"},
 	         {"()", "! syntax error ! Missing left parenthesis on search expression"},
+	         {"\"red" + wxString(' ', 1'000'000) + "song", "AND 'red' 'song'"},
 	     }) {
-		EXPECT_EQ(TextOf(ReadSearchText(text)), expected) << text;
+		EXPECT_EQ(TextOf(ReadSearchText(text)), expected) << text.Left(40);
 	}
 }
