@@ -22,16 +22,19 @@ constexpr std::size_t MAX_PENDING = std::size_t{1} << 20;
 constexpr const char* INDENT = "    ";
 
 /// Users post their logs where they ask for help, and their home folder is called like them.
-wxString WithoutHome(wxString text, const wxString& home)
+wxString WithoutHome(const wxString& text, const wxString& home)
 {
+	wxString shown;
+	std::size_t position = 0; // of the text that is not shown yet
 	std::size_t start = home.length() > 2 ? text.find(home) : text.npos;
 	while (start != text.npos) {
 		if (start == 0 || !wxIsalnum(text[start - 1])) { // else it is a longer path
-			text.replace(start, home.length(), "~/");
+			shown.append(text, position, start - position).append("~/");
+			position = start + home.length();
 		}
-		start = text.find(home, start + 1);
+		start = text.find(home, std::max(position, start + 1));
 	}
-	return text;
+	return shown.append(text, position, text.npos);
 }
 
 void KeepBackup(const wxString& path)

@@ -55,6 +55,12 @@ TEST(Logger, WhoeverPostsHisLogDoesntTellTheNameOfHisHome)
 	AddLogLine("'/home/ann/a' and /home/ann/b, not /media/old/home/ann/c or /home/anna/d");
 	EXPECT_EQ(
 	    Content(dir.File("logfile")), " <time>'~/a' and ~/b, not /media/old/home/ann/c or /home/anna/d\n");
+	wxString link;
+	for (int i = 0; i < 400'000; ++i) { // from a stranger who knows the name
+		link += "/home/ann/";
+	}
+	AddLogLine(link);
+	EXPECT_TRUE(ReadWholeFile(dir.File("logfile")).ends_with("~/~/~/\n"));
 }
 
 TEST(Logger, OpeningEmptiesTheFileAndKeepsLinesLoggedMeanwhile)
