@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <wx/tokenzr.h>
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -26,8 +26,11 @@ void CWordFilter::Cut(const wxString& words)
 {
 	m_setting = words;
 	m_words.clear();
-	wxStringTokenizer pieces(words, ",");
-	while (pieces.HasMoreTokens()) {
-		m_words.push_back(Prepared(pieces.GetNextToken()));
+	if (words.empty()) {
+		return;
+	}
+	const wxString used = words.substr(0, words.find_last_not_of(',') + 1); // npos + 1 is 0
+	for (CPieces pieces(used, ','); pieces.HasMore();) {
+		m_words.push_back(Prepared(pieces.Take()));
 	}
 }

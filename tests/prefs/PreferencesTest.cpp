@@ -300,7 +300,7 @@ TEST(Preferences, FiltersFindWordsInAnyCase)
 {
 	CPreferences::FilterWordMessages = CPreferences::FilterComments = true;
 	struct Filter {
-		const char* words;
+		wxString words;
 		const char* text;
 		bool expected;
 	};
@@ -311,10 +311,11 @@ TEST(Preferences, FiltersFindWordsInAnyCase)
 	         {"a,,", "x", false},
 	         {",,", "x", true},
 	         {"", "x", false},
+	         {wxString(',', 1'000'000) + "a", "x", true},
 	     }) {
 		CPreferences::MessageFilter = CPreferences::CommentFilter = filter.words;
-		EXPECT_EQ(CPreferences::IsMessageFiltered(filter.text), filter.expected) << filter.words;
-		EXPECT_EQ(CPreferences::IsCommentFiltered(filter.text), filter.expected) << filter.words;
+		EXPECT_EQ(CPreferences::IsMessageFiltered(filter.text), filter.expected) << filter.words.Left(20);
+		EXPECT_EQ(CPreferences::IsCommentFiltered(filter.text), filter.expected) << filter.words.Left(20);
 	}
 	CPreferences::MessageFilter = CPreferences::CommentFilter = "*";
 	EXPECT_TRUE(CPreferences::IsMessageFiltered("x"));

@@ -1,10 +1,10 @@
 #include "gui/mirror/KadRoutingZoneRem.h"
 
 #include <wx/intl.h>
-#include <wx/tokenzr.h>
 
 #include "gui/mirror/Mirror.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/platform/ReplaceFile.h"
 
 void CKadRoutingZoneRem::StartKad()
@@ -40,8 +40,8 @@ void CKadRoutingZoneRem::RequestNodes(OnNodes onNodes)
 {
 	RequestText([onNodes = std::move(onNodes)](const wxString& text) {
 		std::vector<CI2PAddress> nodes;
-		for (wxStringTokenizer lines(text, "\n"); lines.HasMoreTokens();) {
-			const CI2PAddress node = CI2PAddress::FromDestinationText(lines.GetNextToken().ToStdString());
+		for (CPieces lines(text, '\n'); lines.HasMore();) {
+			const CI2PAddress node = CI2PAddress::FromDestinationText(lines.Take().ToStdString());
 			if (node.IsValid()) {
 				nodes.push_back(node);
 			}

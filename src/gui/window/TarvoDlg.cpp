@@ -42,6 +42,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -339,8 +340,9 @@ void CtarvoDlg::OnCommitFastLinks()
 		return;
 	}
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FAST_LINKS));
-	for (const wxString& line : wxSplit(field.GetValue(), '\n', '\0')) {
-		if (const wxString link = wxString(line).Trim().Trim(false); !link.empty()) {
+	const wxString text = field.GetValue();
+	for (CPieces lines(text, '\n'); lines.HasMore();) {
+		if (const wxString link = lines.Take(); !link.empty()) {
 			m_mirror.downloadqueue.AddLink(link, m_transferWnd->GetCategory());
 		}
 	}
