@@ -87,24 +87,37 @@ std::error_code CCompletionTask::FindObstacle(const CPath& metPath, const Finish
 	return trial.Reserve(std::filesystem::file_size(data.GetNative(), error));
 }
 
-void CCompletionTask::Entry()
+/// In the folder of the settings a file could have a name that the next start reads, such as that of the list
+/// of shared folders.
+bool CCompletionTask::IsAmongSettings() const
+{
+	std::error_code error;
+	return std::filesystem::equivalent(m_result.folder.GetNative(), m_folders.settings.GetNative(), error);
+}
+
+wxString CCompletionTask::FindUsableName() const
 {
 	const wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
 	const bool isHidden = usable.StartsWith("."); // its user wouldn't find it
-	wxString name = FitFileName((isHidden ? "_" : "") + usable);
+	wxString name = FitFileName((isHidden || IsAmongSettings() ? "_" : "") + usable);
 	name.Replace(".part.met", "_part.met"); // where downloads lie in the same folder it would become one
 	if (name != m_filename.GetRaw()) {
 		AddLogLine(CFormat(_("WARNING: The filename '%s' is invalid and has been renamed to '%s'.")) %
 		               m_filename.GetPrintable() % CPath(name).GetPrintable(),
 		    LOG_CRITICAL);
 	}
+	return name;
+}
+
+void CCompletionTask::Entry()
+{
 	EndPartMet(m_metPath);
 	m_result.folder = m_folders.Choose(m_result.error);
 	if (m_folders.category.IsOk() && !m_result.folder.IsSameDir(m_folders.category)) {
 		m_result.missed = m_folders.category;
 	}
 	if (!m_result.error) {
-		MoveTo(m_result.folder, name);
+		MoveTo(m_result.folder, FindUsableName());
 	}
 	if (!m_result.path.IsOk()) {
 		BringBackPartMet(m_metPath);

@@ -18,6 +18,7 @@ struct FinishedFolders {
 
 	CPath category; ///< of the download
 	CPath incoming; ///< when that one can't be used
+	CPath settings; ///< of the program; the user may have chosen that folder
 	CDisks disks;
 };
 
@@ -49,6 +50,8 @@ protected:
 	void OnExit() override;
 
 private:
+	[[nodiscard]] bool IsAmongSettings() const;
+	[[nodiscard]] wxString FindUsableName() const;
 	void MoveTo(const CPath& directory, const wxString& name);
 	[[nodiscard]] std::error_code Move(const CPath& target) const;
 	[[nodiscard]] std::error_code Copy(const CPath& target) const;

@@ -64,6 +64,7 @@ struct CompletionTask : testing::Test {
 	TempDir config;
 	FinishedFolders folders{.category = PathOf(incoming.File("away/films")),
 	    .incoming = PathOf(incoming.File("")),
+	    .settings = PathOf(config.File("")),
 	    .disks = CDisks(wxString::FromUTF8(config.File("")))};
 	std::error_code error; ///< why the last one could not be moved
 };
@@ -121,6 +122,12 @@ TEST_F(CompletionTask, EveryNameIsMadeUsable)
 		EXPECT_EQ(Complete(name), expected);
 	}
 	EXPECT_TRUE(log.Contains("The filename '..' is invalid and has been renamed to 'Unknown'."));
+}
+
+TEST_F(CompletionTask, NoNameMakesAFileOneOfTheSettings)
+{
+	folders.settings = folders.incoming;
+	EXPECT_EQ(Complete("shareddir.dat"), "_shareddir.dat");
 }
 
 TEST_F(CompletionTask, AFailureLeavesTheDownloadAsItWas)

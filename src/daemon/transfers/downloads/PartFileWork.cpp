@@ -342,6 +342,7 @@ FinishedFolders CPartFile::GetFinishedFolders() const
 {
 	return {.category = m_transfers.preferences.GetCatPath(m_category),
 	    .incoming = CPreferences::IncomingDir,
+	    .settings = CPath(m_transfers.configDir),
 	    .disks = m_transfers.downloadqueue->disks};
 }
 
