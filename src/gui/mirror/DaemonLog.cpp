@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "libs/common/StringFunctions.h"
 #include "libs/ec/cpp/ECTag.h"
 
 namespace {
+
+/// A stranger's link may be a line of a million characters, which the toolkit would measure for seconds.
+constexpr std::size_t LONGEST_LINE = 2000;
 
 /// Leaves what stands behind the latest lines that we know; or all, when the log has begun anew.
 void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& known)
@@ -25,7 +29,7 @@ void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& kno
 std::vector<wxString> CDaemonLog::Take(const std::vector<CECTag>& lines)
 {
 	for (const CECTag& line : lines) {
-		m_new.push_back(line.GetStringData());
+		m_new.push_back(Shorten(line.GetStringData(), LONGEST_LINE));
 	}
 	if (m_isRepeated && lines.size() >= PORTION) {
 		return {}; // the one that we know may still come
