@@ -5,13 +5,13 @@
 #include <utility>
 #include <vector>
 
-#include <wx/arrstr.h>
 #include <wx/log.h>
 #include <wx/mstream.h>
 
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/common/TextEncoding.h"
 #include "libs/platform/Access.h"
 #include "libs/platform/File.h"
@@ -53,8 +53,9 @@ wxString TextOf(std::string_view content)
 std::vector<wxString> GetLines(const std::string& content)
 {
 	std::vector<wxString> lines;
-	for (const wxString& line : wxSplit(TextOf(content), '\n', '\0')) {
-		lines.push_back(wxString(line).Trim().Trim(false));
+	const wxString text = TextOf(content);
+	for (CPieces pieces(text, '\n'); pieces.HasMore();) {
+		lines.push_back(pieces.Take());
 	}
 	return lines;
 }
