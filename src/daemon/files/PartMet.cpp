@@ -284,12 +284,11 @@ void TagReader::SetCorruptedParts()
 {
 	CSeparatorTokenizer list(m_corruptedParts, ',');
 	std::vector<uint16_t>& parts = m_met.corruptedParts;
-	for (bool isLast = m_corruptedParts.empty(); !isLast;) {
+	while (!list.IsAtEnd()) {
 		const auto part = ReadNumber<uint16_t>(list.GetNextToken().utf8_string());
 		if (part && *part < CountParts(m_met.size) && std::ranges::find(parts, *part) == parts.end()) {
 			parts.push_back(*part);
 		}
-		isLast = list.GetRemainder().empty();
 	}
 }
 

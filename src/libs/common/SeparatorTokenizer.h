@@ -17,6 +17,8 @@ public:
 		return m_text.substr(start, end - start);
 	}
 
+	/// Costs less than to look at the remainder, which is a copy.
+	[[nodiscard]] bool IsAtEnd() const { return m_position == m_text.length(); }
 	[[nodiscard]] wxString GetRemainder() const { return m_text.substr(m_position); }
 	/// The separators passed so far.
 	[[nodiscard]] int GetSeparatorCount() const { return m_separatorCount; }

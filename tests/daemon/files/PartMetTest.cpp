@@ -173,9 +173,9 @@ TEST(PartMet, SenselessValuesAreLeftOut)
 {
 	const TagList tags{CTagString(TAG_FILENAME, ""), CTagString(TAG_FILENAME, "a"),
 	    CTagString(TAG_FILENAME, "b"), CTagInt64(TAG_FILESIZE, 20 * PARTSIZE),
-	    CTagString(TAG_CORRUPTEDPARTS, "3,,17,x,3,99999,20"), CTagString(TAG_AICH_HASH, "AAAA"),
-	    CTagInt64(TAG_DLPRIORITY, 7), CTagString(TAG_DL_ACTIVE_TIME, "?"), CTagCouple(TAG_GAP_END, 0, 10),
-	    CTagCouple(TAG_GAP_START, 1, 30), CTagCouple(TAG_GAP_END, 1, 20),
+	    CTagString(TAG_CORRUPTEDPARTS, "3,,17,x,3,99999,20" + wxString(',', 60'000)),
+	    CTagString(TAG_AICH_HASH, "AAAA"), CTagInt64(TAG_DLPRIORITY, 7), CTagString(TAG_DL_ACTIVE_TIME, "?"),
+	    CTagCouple(TAG_GAP_END, 0, 10), CTagCouple(TAG_GAP_START, 1, 30), CTagCouple(TAG_GAP_END, 1, 20),
 	    CTagCouple(TAG_GAP_START, 3, 20 * PARTSIZE - 5), CTagCouple(TAG_GAP_END, 3, 30 * PARTSIZE),
 	    CTagCouple(TAG_GAP_START, 2, 50), CTagCouple(TAG_GAP_END, 2, 60),
 	    CTagCouple(TAG_GAP_START, 4, 20 * PARTSIZE), CTagCouple(TAG_GAP_END, 4, 30 * PARTSIZE)};
