@@ -8,7 +8,8 @@
 
 namespace {
 
-/// A stranger's link may be a line of a million characters, which the toolkit would measure for seconds.
+/// A stranger's link may be a line of 60,000 characters, over which the toolkit thinks each time it shows
+/// them.
 constexpr std::size_t LONGEST_LINE = 2000;
 
 /// Leaves what stands behind the latest lines that we know; or all, when the log has begun anew.

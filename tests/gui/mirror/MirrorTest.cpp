@@ -182,11 +182,11 @@ TEST_F(MirrorTest, AfterABreakItKnowsAllAnewButShowsNoLogLineTwice)
 
 	mirror.OnConnectionBack(true);
 	EXPECT_EQ(mirror.knownfiles.GetCount(), 0U) << "the same ids are other files now";
-	const std::string link(1'000'000, 'x');
+	const std::string link(60'000, 'x');
 	core.Answer(EC_OP_GET_STATISTICS, log({" c\n", link.c_str()}));
 	ASSERT_EQ(told.back().log.size(), 2U);
 	EXPECT_EQ(told.back().log.front(), " c\n");
-	EXPECT_LT(told.back().log.back().length(), 3000U) << "the window would measure it for a second";
+	EXPECT_LT(told.back().log.back().length(), 3000U) << "too long for the toolkit";
 }
 
 TEST_F(MirrorTest, WhatIsNotDoneIsNamed)
