@@ -84,6 +84,8 @@ public:
 	/// Whether an old contact is still to be asked once if he has learned the newer protocol.
 	[[nodiscard]] bool TakeKad2Check() { return std::exchange(m_checkKad2, false); }
 
+	/// When we first heard of him.
+	[[nodiscard]] uint32_t GetCreated() const { return m_created; }
 	/// What is to be expected of him: the less, the better. 0 to ANSWERED: he has answered, and is known for
 	/// hours, for an hour, for less.
 	[[nodiscard]] uint8_t GetType() const { return m_type; }

@@ -1,6 +1,8 @@
 #include "kademlia/routing/RoutingTable.h"
 
 #include <algorithm>
+#include <ranges>
+#include <utility>
 
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
@@ -20,6 +22,7 @@ constexpr uint32_t CHECK_INTERVAL = 60;    ///< of one contact in each region
 constexpr uint32_t REGION_INTERVAL = 3600; ///< between look-ups in the same region
 constexpr uint32_t LOOKUP_PAUSE = 10;
 constexpr uint32_t EXCHANGE_INTERVAL = 600; ///< so a flood of newcomers needs hours for a full region
+constexpr std::size_t PLACES_BY_AGE = CRoutingBin::CAPACITY / 2;
 constexpr uint32_t CONSOLIDATION_INTERVAL = 2700;
 
 /// In the whole network, when so many nodes are within this distance of an id.
@@ -129,8 +132,12 @@ ContactPtr CRoutingTable::ChooseLeaving(CRoutingZone& leaf, const CContact& cont
 	if (now < leaf.nextExchange) {
 		return nullptr;
 	}
+	std::vector<ContactPtr> byAge = entries;
+	std::ranges::sort(byAge, {}, [](const ContactPtr& other) {
+		return std::pair(other->GetCreated(), other->GetUDPDest().hashCode());
+	});
 	const auto drawLot = [this](const ContactPtr& other) { return DrawLot(*other); };
-	const auto last = std::ranges::max_element(entries, {}, drawLot);
+	const auto last = std::ranges::max_element(byAge | std::views::drop(PLACES_BY_AGE), {}, drawLot);
 	return DrawLot(contact) < drawLot(*last) ? *last : nullptr;
 }
 

@@ -66,8 +66,9 @@ private:
 	Change Update(CContact& known, const CContact& contact, uint32_t now);
 	Change Insert(const ContactPtr& contact, uint32_t now);
 	/// Whose place in a full region a contact gets; nobody's if all are to stay. Who was invented by others
-	/// goes first. Else it is decided by lot: if who is there kept his place, all would belong to somebody
-	/// with a few hundred destinations that never leave.
+	/// goes first. Else half of them keep their places because we have known them longest: a crowd of
+	/// newcomers doesn't tear a small network apart. The other half is given by lot: or all would belong to
+	/// somebody with a few hundred destinations that never leave.
 	[[nodiscard]] ContactPtr ChooseLeaving(CRoutingZone& leaf, const CContact& contact, uint32_t now) const;
 	/// The smaller, the better. Each destination has one lot with us, and nobody else knows it.
 	[[nodiscard]] CUInt128 DrawLot(const CContact& contact) const;

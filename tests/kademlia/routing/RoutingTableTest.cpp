@@ -134,7 +134,8 @@ TEST_F(KadRoutingTable, AFullRegionBelongsNeitherToThePatientNorToAFlood)
 		greet(1, 100, time);
 		greet(1000, 1000, time + 900);
 	}
-	EXPECT_LE(countPatient(), 6) << "they are one of eleven";
+	EXPECT_GE(countPatient(), 5) << "half of the places are theirs because they came first";
+	EXPECT_LE(countPatient(), 8) << "for the others they are one of eleven";
 }
 
 TEST_F(KadRoutingTable, HasEverybodyOnlyIfThereIsRoomForMore)
