@@ -186,6 +186,8 @@ private:
 	void SetPartStatus(const BitVector& parts);
 	[[nodiscard]] bool HasNeededParts() const;
 
+	void OnOtherSize();
+	void AskForOtherThan(const CPartFile& file);
 	[[nodiscard]] bool CountLoss();
 	[[nodiscard]] bool IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const;
 	[[nodiscard]] CPartFile* FindSwapTarget(const SwapOptions& options) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "daemon/files/FileHashing.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -225,8 +226,14 @@ void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& sta
 	const unsigned partCount = m_reqfile->GetED2KPartCount();
 	if (status.size() != 0 && status.size() != partCount) {
 		SetPartStatus({});
-		throw CInvalidPacket(CFormat("ProcessFileStatus - wrong part number recv=%u  expected=%u %s") %
-		                     status.size() % partCount % file.Encode());
+		const wxString fault = CFormat("ProcessFileStatus - wrong part number recv=%u  expected=%u %s") %
+		                       status.size() % partCount % file.Encode();
+		if (isFromDatagram) {
+			throw CInvalidPacket(fault);
+		}
+		LOG_DEBUG(LogCategory::Client, fault);
+		OnOtherSize();
+		return;
 	}
 	m_aboutFile.isCompleteSource = status.size() == 0;
 	SetPartStatus(WithPartCount(status, m_reqfile->GetPartCount()));
@@ -253,6 +260,10 @@ void DownloadSide::ProcessHashSet(const HashSet& hashes)
 	}
 	if (!m_reqfile->TakeHashSet(hashes.parts)) {
 		m_reqfile->SetHashSetNeeded(true);
+		if (CreateHashFromHashlist(hashes.parts) == hashes.file) { // they are right, but too many or too few
+			OnOtherSize();
+			return;
+		}
 		throw CInvalidPacket("Corrupted or invalid hashset received");
 	}
 	SendStartUploadRequest();

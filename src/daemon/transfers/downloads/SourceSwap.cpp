@@ -138,6 +138,20 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 		GiveBackHashSet();
 		AskLater(m_client.GetTransfers().Now());
 	}
+	AskForOtherThan(file);
+}
+
+/// Of the file that we want from him. Whoever has made its link may have told a wrong one: that is no reason
+/// to shun him, who may have other files for us.
+void DownloadSide::OnOtherSize()
+{
+	CPartFile& file = *m_reqfile;
+	Leave(file);
+	AskForOtherThan(file);
+}
+
+void DownloadSide::AskForOtherThan(const CPartFile& file)
+{
 	if (m_reqfile != nullptr && m_reqfile != &file && m_aboutFile.losses == 0 && m_client.IsConnected()) {
 		(void)AskForDownload(); // he may have a slot for us
 	}

@@ -95,6 +95,25 @@ TEST_F(Source, MayTellHisPartsBeforeHeIsAsked)
 	EXPECT_EQ(file.GetSourceCount(), 1U);
 }
 
+TEST_F(Source, IsNotToBlameForALinkWithAWrongSize)
+{
+	const SharedContent content(PARTSIZE + 10);
+	ASSERT_TRUE(Queue().AddLink(CFormat("ed2k://|file|a|%u|%s|/") % (4 * PARTSIZE) % content.hash.Encode()));
+	CPartFile& file = WaitForFiles(content);
+	for (const bool hasAll : {false, true}) {
+		ScriptedSource honest(i2p, content);
+		const CClientRef client = honest.Offer(peer, file);
+		PartStatus parts;
+		parts.setsize(hasAll ? 0 : 2, true);
+		honest.AnswerQuestions(parts);
+		if (hasAll) {
+			honest.SendHashSet(content.parts);
+		}
+		ASSERT_TRUE(i2p.loop.RunUntil([&] { return file.GetSourceCount() == 0; }));
+		EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(*client)) << "he may have other files";
+	}
+}
+
 TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 {
 	const SharedContent content(PARTSIZE + 1);
