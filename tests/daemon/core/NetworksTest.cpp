@@ -4,13 +4,26 @@
 
 #include "daemon/servers/TestServers.h"
 
-TEST(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
-{
-	const Router router;
+namespace {
+
+/// The user joins the networks himself, and there are no endpoints yet.
+class Networks : public testing::Test {
+protected:
+	Networks()
+	{
+		CPreferences::ConnectToKad = true;
+		CPreferences::Autoconnect = false;
+	}
+
+	Router router;
 	TestServers test;
-	CPreferences::ConnectToKad = true;
-	CPreferences::Autoconnect = false;
-	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
+	CNetworks networks{test.servers, wxString::FromUTF8(test.settings.File("")), [this] { return test.now; }};
+};
+
+} // namespace
+
+TEST_F(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
+{
 	test.Add(Destination(8));
 	EXPECT_FALSE(networks.Connect().empty());
 	networks.BootstrapKad(Destination(7));
@@ -23,13 +36,8 @@ TEST(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
 }
 
-TEST(Networks, WhatTheUserWantsBeforeThereAreEndpointsIsDoneThen)
+TEST_F(Networks, WhatTheUserWantsBeforeThereAreEndpointsIsDoneThen)
 {
-	const Router router;
-	TestServers test;
-	CPreferences::ConnectToKad = true;
-	CPreferences::Autoconnect = false;
-	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
 	EXPECT_FALSE(networks.Connect().empty());
 	EXPECT_FALSE(test.kademlia.IsRunning());
 	test.GoOnline(router);
@@ -38,14 +46,9 @@ TEST(Networks, WhatTheUserWantsBeforeThereAreEndpointsIsDoneThen)
 	EXPECT_TRUE(test.kademlia.IsRunning());
 }
 
-TEST(Networks, OnlyKadCanBeStoppedBeforeThereAreEndpoints)
+TEST_F(Networks, OnlyKadCanBeStoppedBeforeThereAreEndpoints)
 {
-	Router router;
 	const FakeServer good(router.GetPort(), "good", FakeServer::Good());
-	TestServers test;
-	CPreferences::ConnectToKad = true;
-	CPreferences::Autoconnect = false;
-	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
 	test.Add(good.GetDest());
 	EXPECT_FALSE(networks.Connect().empty());
 	networks.StopKad();
@@ -56,12 +59,8 @@ TEST(Networks, OnlyKadCanBeStoppedBeforeThereAreEndpoints)
 	EXPECT_TRUE(test.servers.serverconnect->IsConnecting());
 }
 
-TEST(Networks, KadStartsAsSoonAsTheFilterIsReady)
+TEST_F(Networks, KadStartsAsSoonAsTheFilterIsReady)
 {
-	const Router router;
-	TestServers test;
-	CPreferences::ConnectToKad = true;
-	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
 	networks.StartKad();
 	networks.Process();
 	EXPECT_FALSE(test.kademlia.IsRunning());
@@ -70,12 +69,9 @@ TEST(Networks, KadStartsAsSoonAsTheFilterIsReady)
 	EXPECT_TRUE(test.kademlia.IsRunning());
 }
 
-TEST(Networks, AServerThatWasChosenEarlyWaitsForTheFilter)
+TEST_F(Networks, AServerThatWasChosenEarlyWaitsForTheFilter)
 {
-	Router router;
 	const FakeServer good(router.GetPort(), "good", FakeServer::Good());
-	TestServers test;
-	CNetworks networks(test.servers, wxString::FromUTF8(test.settings.File("")), [&] { return test.now; });
 	test.servers.serverconnect->ConnectToServer(test.Add(good.GetDest()));
 	test.GoOnline(router);
 	networks.OnFilterLoaded();
