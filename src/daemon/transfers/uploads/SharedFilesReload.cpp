@@ -232,22 +232,18 @@ void CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 	    m_lateResults.Guard(onKnown), m_lateResults.Guard(onBusy));
 }
 
+/// A small file that consists of a download's part hashes has its hash, too, but another size.
 bool CSharedFilesReload::IsBeingDownloaded(const CKnownFile& file) const
 {
 	const CPartFile* download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
-	return download != nullptr && download->IsPartFile();
+	return download != nullptr && download->IsPartFile() && download->GetFileSize() == file.GetFileSize();
 }
 
-/// The user has it already. Its own data may be what was found, under a name that only downloads have. A file
-/// that consists of its part hashes has its hash, too, but another size.
+/// The user has it already. Its own data may be what was found, under a name that only downloads have.
 void CSharedFilesReload::EndDownloadOf(const CKnownFile& file)
 {
-	if (!IsBeingDownloaded(file) || file.GetFileName().GetExt() == "part") {
-		return;
-	}
-	CPartFile* const download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
-	if (download->GetFileSize() == file.GetFileSize()) {
-		(void)download->EndAsShared();
+	if (IsBeingDownloaded(file) && file.GetFileName().GetExt() != "part") {
+		(void)m_transfers.downloadqueue->GetFileByID(file.GetFileHash())->EndAsShared();
 	}
 }
 
