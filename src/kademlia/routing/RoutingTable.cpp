@@ -132,11 +132,11 @@ ContactPtr CRoutingTable::ChooseLeaving(CRoutingZone& leaf, const CContact& cont
 	if (now < leaf.nextExchange) {
 		return nullptr;
 	}
-	std::vector<ContactPtr> byAge = entries;
-	std::ranges::sort(byAge, {}, [](const ContactPtr& other) {
-		return std::pair(other->GetCreated(), other->GetUDPDest().hashCode());
-	});
 	const auto drawLot = [this](const ContactPtr& other) { return DrawLot(*other); };
+	std::vector<ContactPtr> byAge = entries;
+	std::ranges::sort(byAge, {}, [&](const ContactPtr& other) {
+		return std::pair(other->GetCreated(), drawLot(other)); // after a start all are of one age
+	});
 	const auto last = std::ranges::max_element(byAge | std::views::drop(PLACES_BY_AGE), {}, drawLot);
 	return DrawLot(contact) < drawLot(*last) ? *last : nullptr;
 }
