@@ -114,8 +114,8 @@ TEST_F(KadRoutingTable, AFullRegionBelongsNeitherToThePatientNorToAFlood)
 {
 	const auto greet = [this](uint32_t first, uint32_t count, uint32_t now) {
 		for (uint32_t i = first; i < first + count; ++i) {
-			const auto contact = std::make_shared<CContact>(
-			    CContact::Identity{IdOf(0xF0000000 + i), DestOf(i), {}, 8}, now);
+			const auto contact =
+			    std::make_shared<CContact>(CContact::Identity{IdOf(0xF0000000 + i), DestOf(i), {}, 8}, now);
 			contact->SetIPVerified(true);
 			contact->SetReceivedHello();
 			table.AddContact(contact, true, now);
