@@ -30,7 +30,7 @@ bool AddFriend(const CECTag& command, const CTransfers& transfers)
 	}
 	// Remote controls send a part of the destination when the user has typed no name.
 	record.isNameGiven = !record.name.empty() && record.name != record.dest.GetHashCodeText();
-	transfers.friendlist->AddFriend(std::move(record));
+	transfers.friendlist->AddFriend(record);
 	return true;
 }
 

@@ -14,10 +14,9 @@ constexpr int TAB_PICTURE_SIZE = 16;
 
 } // namespace
 
-CChatSession::CChatSession(wxWindow* parent, const CI2PAddress& peer)
-    : wxTextCtrl(parent, wxID_ANY, "", wxDefaultPosition, wxDefaultSize,
-          wxTE_READONLY | wxTE_MULTILINE | wxTE_RICH2),
-      m_peer(peer)
+CChatSession::CChatSession(wxWindow* parent)
+    : wxTextCtrl(
+          parent, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, wxTE_READONLY | wxTE_MULTILINE | wxTE_RICH2)
 {
 }
 
@@ -42,12 +41,12 @@ void CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)
 		SetSelection(static_cast<size_t>(tab));
 		return;
 	}
-	auto* session = new CChatSession(this, peer);
+	auto* session = new CChatSession(this);
 	const wxDateTime now = wxDateTime::Now();
 	session->AppendChatText(" *** " + (CFormat(_("Chat-Session Started: %s (%s) - %s %s")) % name %
 	                                      peer.GetHashCodeText() % now.FormatISODate() % now.FormatISOTime()),
 	    *wxRED);
-	session->peerName = name;
+	session->peer = peer;
 	AddPage(session, Shorten(OneLine(name)), true, 0);
 	CUserEvents::ProcessEvent(CUserEvents::NewChatSession, name);
 }
@@ -64,10 +63,10 @@ void CChatSelector::CloseSessionTab(const CI2PAddress& peer)
 	}
 }
 
-void CChatSelector::RenameTab(const CI2PAddress& peer, const wxString& name)
+void CChatSelector::UpdateTab(const CI2PAddress& before, const CI2PAddress& now, const wxString& name)
 {
-	if (const int tab = FindTabByPeer(peer); tab != wxNOT_FOUND && !name.empty()) {
-		static_cast<CChatSession*>(GetPage(static_cast<size_t>(tab)))->peerName = name;
+	if (const int tab = FindTabByPeer(before); tab != wxNOT_FOUND) {
+		static_cast<CChatSession*>(GetPage(static_cast<size_t>(tab)))->peer = now;
 		SetPageText(static_cast<size_t>(tab), Shorten(OneLine(name)));
 	}
 }
@@ -75,7 +74,7 @@ void CChatSelector::RenameTab(const CI2PAddress& peer, const wxString& name)
 int CChatSelector::FindTabByPeer(const CI2PAddress& peer) const
 {
 	for (size_t tab = 0; tab < GetPageCount(); ++tab) {
-		if (static_cast<const CChatSession*>(GetPage(tab))->GetPeer() == peer) {
+		if (static_cast<const CChatSession*>(GetPage(tab))->peer == peer) {
 			return static_cast<int>(tab);
 		}
 	}

@@ -8,16 +8,12 @@
 /// What was said in one chat.
 class CChatSession : public wxTextCtrl {
 public:
-	CChatSession(wxWindow* parent, const CI2PAddress& peer);
+	explicit CChatSession(wxWindow* parent);
 
-	[[nodiscard]] const CI2PAddress& GetPeer() const { return m_peer; }
 	/// Every line but the first begins with the time.
 	void AppendChatText(const wxString& line, const wxColour& colour);
 
-	wxString peerName; ///< which may be too long for the tab
-
-private:
-	CI2PAddress m_peer;
+	CI2PAddress peer; ///< a friend
 };
 
 /// The chats, each in a tab of its own. Only the user closes them, and whoever removes a friend.
@@ -29,7 +25,8 @@ public:
 	void OpenSession(const CI2PAddress& peer, const wxString& name);
 	[[nodiscard]] CChatSession* GetCurrentSession() const;
 	void CloseSessionTab(const CI2PAddress& peer);
-	void RenameTab(const CI2PAddress& peer, const wxString& name);
+	/// A friend has another name or destination.
+	void UpdateTab(const CI2PAddress& before, const CI2PAddress& now, const wxString& name);
 
 private:
 	/// Or wxNOT_FOUND.

@@ -1,7 +1,5 @@
 #include "gui/messages/ChatWnd.h"
 
-#include <algorithm>
-
 #include <wx/menu.h>
 
 #include "gui/layout/Layout.h"
@@ -72,8 +70,9 @@ void CChatWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, cons
 	m_friendList->UpdateItems(changes.friends);
 	for (const uint64_t id : changes.friends) {
 		if (const CFriend* entry = m_mirror.friendlist.Find(id)) {
-			m_friends[id] = entry->dest;
-			m_chatSelector->RenameTab(entry->dest, entry->name);
+			CI2PAddress& dest = m_friends[id];
+			m_chatSelector->UpdateTab(dest, entry->dest, entry->name);
+			dest = entry->dest;
 		} else if (const auto gone = m_friends.extract(id)) {
 			m_chatSelector->CloseSessionTab(gone.mapped());
 		}
@@ -112,8 +111,7 @@ void CChatWnd::OnSend()
 
 void CChatWnd::OnTabRightClick(wxMouseEvent& event)
 {
-	const CChatSession* session = m_chatSelector->GetCurrentSession();
-	if (event.GetEventObject() != m_chatSelector || session == nullptr) {
+	if (event.GetEventObject() != m_chatSelector) {
 		event.Skip();
 		return;
 	}
@@ -122,24 +120,6 @@ void CChatWnd::OnTabRightClick(wxMouseEvent& event)
 	menu.Append(MP_CLOSE_ALL_TABS, _("Close all tabs"));
 	menu.Append(MP_CLOSE_OTHER_TABS, _("Close other tabs"));
 	menu.AppendSeparator();
-	menu.Append(IDM_FRIEND_ADD, _("Add to Friends"))->Enable(!IsFriend(session->GetPeer()));
-	BindCommand(menu, wxEVT_MENU, IDM_FRIEND_ADD, [this] { OnMenuAddFriend(); });
+	menu.Append(IDM_FRIEND_ADD, _("Add to Friends"))->Enable(false); // there are no chats with others
 	m_chatSelector->PopupMenu(&menu, m_chatSelector->ScreenToClient(ClientToScreen(event.GetPosition())));
-}
-
-bool CChatWnd::IsFriend(const CI2PAddress& peer) const
-{
-	return std::ranges::any_of(m_friends, [&](const auto& entry) { return entry.second == peer; });
-}
-
-void CChatWnd::OnMenuAddFriend()
-{
-	const CI2PAddress peer = m_chatSelector->GetCurrentSession()->GetPeer();
-	const auto clients = m_mirror.clientlist.GetAll();
-	const auto client = std::ranges::find(clients, peer, &CUpDownClient::userDest);
-	if (client != clients.end()) {
-		m_mirror.friendlist.AddFriend(*client);
-	} else {
-		m_mirror.friendlist.AddFriend(CMD4Hash(), peer, m_chatSelector->GetCurrentSession()->peerName);
-	}
 }

@@ -26,9 +26,7 @@ private:
 	void StartSessions();
 	void OnSend();
 	void OnTabRightClick(wxMouseEvent& event);
-	void OnMenuAddFriend();
 	void CheckNewButtonsState();
-	[[nodiscard]] bool IsFriend(const CI2PAddress& peer) const;
 
 	CMirror& m_mirror;
 	std::map<uint64_t, CI2PAddress> m_friends; ///< by id: a friend who is gone has no destination any more

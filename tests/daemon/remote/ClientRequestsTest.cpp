@@ -62,6 +62,23 @@ TEST_F(FriendRequests, AStrangerMustBeDescribedInFull)
 	EXPECT_EQ(Friends()[0]->GetRecord().dest, dest);
 }
 
+TEST_F(FriendRequests, WhoIsAddedAgainStaysOneFriendAndGetsTheNewName)
+{
+	const auto add = [this](const char* name) {
+		return Do(EC_TAG_FRIEND_ADD, CECTag(EC_TAG_FRIEND_HASH, CMD4Hash()), CECTag(EC_TAG_FRIEND_NAME, name),
+		    CECTag(EC_TAG_FRIEND_DEST, dest));
+	};
+	EXPECT_TRUE(add("Ann"));
+	EXPECT_TRUE(add("Anne"));
+	EXPECT_TRUE(add(dest.GetHashCodeText().utf8_str()));
+	const CClientRef peer = MakeClient(server.transfers, dest); // a source that we haven't met
+	server.transfers.clientlist->AddClient(*peer);
+	EXPECT_TRUE(Do(EC_TAG_FRIEND_ADD, CECTag(EC_TAG_CLIENT, peer->GetECID())));
+	ASSERT_EQ(Friends().size(), 1U);
+	EXPECT_EQ(Friends()[0]->GetRecord().name, "Anne");
+	EXPECT_TRUE(peer->IsFriend());
+}
+
 TEST_F(FriendRequests, WhatMakesNoSenseChangesNothing)
 {
 	for (const ECTagName name : {EC_TAG_FRIEND_REMOVE, EC_TAG_FRIEND_FRIENDSLOT, EC_TAG_FRIEND_NAME}) {

@@ -53,8 +53,10 @@ TEST_F(ChatWndTest, AChatStaysOpenUntilItsFriendIsRemoved)
 	OpenChats({1, 2});
 	EXPECT_EQ(GetChats().GetPageCount(), 2U) << "destinations that begin alike are two friends";
 
-	TellFriends({Friend(1, "Anne", Destination(1)), CECTag(EC_TAG_FRIEND, 2U)});
+	TellFriends({Friend(1, "Anne", Destination(3)), CECTag(EC_TAG_FRIEND, 2U)});
 	EXPECT_EQ(GetChats().GetPageText(0), "Anne");
+	OpenChats({1});
+	EXPECT_EQ(GetChats().GetPageCount(), 2U) << "who has moved goes on in his chat";
 	TellFriends({CECTag(EC_TAG_FRIEND, 1U)});
 	ASSERT_EQ(GetChats().GetPageCount(), 1U);
 	EXPECT_EQ(GetChats().GetPageText(0), "Anne");

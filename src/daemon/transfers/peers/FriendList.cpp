@@ -120,17 +120,23 @@ void CFriendList::SaveList()
 	}
 }
 
-void CFriendList::AddFriend(FriendRecord record)
+CFriend& CFriendList::AddFriend(const FriendRecord& record)
 {
-	if (record.name.empty()) {
-		record.name = "?";
+	const auto known = std::ranges::find_if(m_friends,
+	    [&](const auto& entry) { return record.dest.IsValid() && entry->m_record.dest == record.dest; });
+	CFriend& entry =
+	    known == m_friends.end() ? *m_friends.emplace_back(std::make_unique<CFriend>(record)) : **known;
+	if (record.isNameGiven) {
+		entry.m_record.name = record.name;
+		entry.m_record.isNameGiven = true;
+	} else if (entry.m_record.name.empty()) {
+		entry.m_record.name = "?";
 	}
-	const CI2PAddress dest = record.dest;
-	m_friends.push_back(std::make_unique<CFriend>(std::move(record)));
 	SaveList();
-	if (CUpDownClient* client = m_transfers.clientlist->FindClientByDest(dest)) {
+	if (CUpDownClient* client = m_transfers.clientlist->FindClientByDest(record.dest)) {
 		Recognise(*client); // he may be connected
 	}
+	return entry;
 }
 
 void CFriendList::AddFriend(CUpDownClient& client)
@@ -138,8 +144,7 @@ void CFriendList::AddFriend(CUpDownClient& client)
 	if (!client.IsFriend()) {
 		FriendRecord record;
 		Update(record, client);
-		AddFriend(std::move(record));
-		Link(*m_friends.back(), client);
+		Link(AddFriend(record), client);
 	}
 }
 

@@ -21,8 +21,9 @@ public:
 	void LoadList();
 	void SaveList();
 
-	/// All changes by the user are saved at once.
-	void AddFriend(FriendRecord record);
+	/// All changes by the user are saved at once. Whoever is in the list already only gets a new name, if one
+	/// is given.
+	CFriend& AddFriend(const FriendRecord& record);
 	/// Does nothing for somebody who is a friend already.
 	void AddFriend(CUpDownClient& client);
 	/// He may be in the list twice, as after he has moved: then both go, or he would soon be a friend again.

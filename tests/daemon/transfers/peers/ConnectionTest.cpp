@@ -135,9 +135,11 @@ TEST(PeerConnection, AFriendWhoIsInTheListTwiceCanBeCalledByBothEntries)
 {
 	const TwoPeers peers;
 	CFriendList& friends = *peers.alice.transfers.friendlist;
-	for (const char* name : {"Bob", "Robert"}) {
-		friends.AddFriend({.userHash = {}, .dest = peers.bob.GetDest(), .name = name});
-		(void)friends.GetClientOf(*friends.GetFriends().back());
+	friends.AddFriend({.userHash = {}, .dest = peers.bob.GetDest(), .name = "Bob"});
+	friends.LoadList(); // once more
+	ASSERT_EQ(friends.GetFriends().size(), 2U);
+	for (const auto& entry : friends.GetFriends()) {
+		(void)friends.GetClientOf(*entry);
 	}
 	peers.alice.transfers.clientlist->FindClientByDest(peers.bob.GetDest())->SafeDelete();
 	for (const auto& entry : friends.GetFriends()) {

@@ -267,9 +267,9 @@ TEST(Strangers, WhoIsNoFriendAnyMoreStaysNoneThoughHeWasInTheListTwice)
 {
 	DaemonAndStranger net;
 	CFriendList& friends = *net.daemon.transfers.friendlist;
-	for (const char* name : {"Bob", "Robert"}) {
-		friends.AddFriend({.userHash = {}, .dest = net.stranger.GetDest(), .name = name});
-	}
+	friends.AddFriend({.userHash = {}, .dest = net.stranger.GetDest(), .name = "Bob"});
+	friends.LoadList(); // once more
+	ASSERT_EQ(friends.GetFriends().size(), 2U);
 	EXPECT_TRUE(net.Meet(HashOf(7))->IsFriend());
 	friends.RemoveFriend(*friends.GetFriends().front());
 	EXPECT_FALSE(net.Meet(HashOf(7))->IsFriend());
