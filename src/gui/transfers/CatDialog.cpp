@@ -12,6 +12,7 @@
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
+#include "libs/common/Format.h"
 #include "libs/common/RandomPool.h"
 
 namespace {
@@ -87,8 +88,28 @@ wxString CCatDialog::FindFault(const CCategory& category) const
 	return namesake == 0 || namesake == own ? wxString() : _("Another category has this name already.");
 }
 
+/// Another window may have moved, renamed or removed the category meanwhile. What the user has typed stays.
+bool CCatDialog::FindAgain()
+{
+	if (!m_category) {
+		return true;
+	}
+	m_category = static_cast<unsigned>(m_mirror.preferences.FindCategory(*m_category, m_knownTitle));
+	if (m_category != 0) {
+		return true;
+	}
+	m_category.reset();
+	wxMessageBox(
+	    CFormat(_("The category '%s' is gone, or has another name now. OK makes a new one.")) % m_knownTitle,
+	    _("Info"), wxOK, this);
+	return false;
+}
+
 void CCatDialog::OnOk()
 {
+	if (!FindAgain()) {
+		return;
+	}
 	const auto textOf = [this](int id) { return static_cast<wxTextCtrl*>(FindWindow(id))->GetValue(); };
 	CCategory category;
 	category.title = textOf(IDW_CAT_TITLE).Trim().Trim(false);

@@ -26,6 +26,8 @@ public:
 
 private:
 	void OnOk();
+	/// False when it is gone: then this is the dialog of a new one.
+	[[nodiscard]] bool FindAgain();
 	[[nodiscard]] wxString FindFault(const CCategory& category) const;
 	void OnSelectColour();
 	void ShowColour();

@@ -106,7 +106,7 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	    {_("Progress"), 170, "P", {}, By(&F::GetPercentCompleted), DrawProgress},
 	    {_("Sources"), wxString("888/8888+88 (88)"), "u", GetSourcesText, By(&F::sourceCount)},
 	    {_("Priority"), _("Auto [No]"), "p", &F::GetDownPriorityText, By(&F::downPriority)},
-	    {_("Status"), _("Downloading"), "s", &F::GetStatusText, By(&F::GetStatusRank)},
+	    {_("Status"), _("Insufficient disk space"), "s", &F::GetStatusText, By(&F::GetStatusRank)},
 	    {_("Time Remaining"), FormatDuration(USUAL_SECONDS) + " (" + FormatByteCount(88'888'888'888) + ")",
 	        "r", GetRemainingText, By(GetRemainingForOrder)},
 	    {_("Last Seen Complete"), time, "c", AsTime<&F::lastSeenComplete>, By(&F::lastSeenComplete)},

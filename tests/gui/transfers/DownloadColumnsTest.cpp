@@ -44,5 +44,6 @@ TEST(DownloadColumns, NumbersAreWholeAtAnyTextSize)
 	file.lastReception = 1'798'700'000;
 	EXPECT_EQ(FindShortenedValues(GetDownloadColumns(), file), "");
 	file.speed = 67'000; // days remain
+	file.status = PartFileStatus::Insufficient;
 	EXPECT_EQ(FindShortenedValues(GetDownloadColumns(), file), "");
 }

@@ -254,6 +254,27 @@ TEST_F(TransferWnd, EachCategoryHasANameOfItsOwn)
 	EXPECT_TRUE(takes(1, "Movies"));
 }
 
+TEST_F(TransferWnd, WhatIsTypedForACategoryIsNotLostWhenAnotherWindowMovesOrRemovesIt)
+{
+	CPreferences& categories = mirror.preferences;
+	for (const char* const title : {"Films", "Mine"}) {
+		categories.AddCat({.incomingDir = CPath("/films"), .title = title, .comment = {}});
+	}
+	CCatDialog dialog(&window.GetFrame(), mirror, 2);
+	TypeInto(dialog, IDW_CAT_TITLE, "Ours");
+	categories.RemoveCat(1);
+	PressButton(dialog, wxID_OK);
+	EXPECT_EQ(core.Answer(EC_OP_UPDATE_CATEGORY, CECPacket(EC_OP_NOOP)).GetChildren().at(0).GetInt(), 1U);
+
+	categories.RemoveCat(1);
+	const Answers ok(wxID_OK);
+	PressButton(dialog, wxID_OK);
+	EXPECT_EQ(ok.texts.size(), 1U);
+	PressButton(dialog, wxID_OK);
+	const CECPacket command = core.Answer(EC_OP_CREATE_CATEGORY, CECPacket(EC_OP_NOOP));
+	EXPECT_EQ(command.GetChildren().at(0).GetTagByNameSafe(EC_TAG_CATEGORY_TITLE).GetStringData(), "Ours");
+}
+
 TEST_F(TransferWnd, TheUserGoesOnLookingAtHisCategoryWhenAnotherOneGoes)
 {
 	CPreferences& categories = mirror.preferences;
