@@ -85,7 +85,8 @@ wxString OneLine(const wxString& text)
 		const bool isHalf = code >= 0xD800 && code < 0xE000; // a character's; the toolkit complains of each
 		const bool isControl =
 		    code < 0x20 || (code >= 0x7F && code < 0xA0) || code == 0x2028 || code == 0x2029 || isHalf;
-		const bool isOrder = (code >= 0x202A && code <= 0x202E) || (code >= 0x2066 && code <= 0x2069);
+		const bool isOrder = (code >= 0x202A && code <= 0x202E) || (code >= 0x2066 && code <= 0x2069) ||
+		                     code == 0x200E || code == 0x200F || code == 0x061C;
 		if (!isOrder) {
 			line += isControl ? wxUniChar(' ') : character;
 		}

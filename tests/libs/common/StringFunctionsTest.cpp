@@ -107,6 +107,7 @@ TEST(StringFunctions, ShownTextsFillOneLineInTheirTrueOrder)
 	         {"half a letter: \xED\xA0\x80.", "half a letter:  ."},
 	         {"invoice\u202Efdp.exe", "invoicefdp.exe"},
 	         {"\u2067\u202Aa\u202C\u2069.txt", "a.txt"},
+	         {"\u200Finvoice.pdf\u200F.\u200Fexe", "invoice.pdf.exe"}, // which reads as "exe.invoice.pdf"
 	         {"שלום.mp3 مرحبا", "שלום.mp3 مرحبا"},
 	     }) {
 		EXPECT_EQ(OneLine(wxString::FromUTF8(text)), wxString::FromUTF8(shown)) << text;
