@@ -16,6 +16,17 @@ constexpr int KEPT_LINES = 5000;
 constexpr std::size_t LONGEST_LINE = 2000; ///< the toolkit thinks for seconds about one of 60,000 characters
 const wxSize FIRST_SIZE(400, 150);         ///< until there is another: a scrollbar needs some room
 
+/// Where a line goes on below itself, it stands apart from the edge. Else a server or peer could fill the
+/// rest of his own line with blanks, and what comes behind them would look like a line of the program.
+void IndentWrappedLines(const wxTextCtrl& log)
+{
+	static const auto getChild = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
+	static const auto setIndent = FindGtkFunction<void (*)(void*, int)>("gtk_text_view_set_indent");
+	if (getChild != nullptr && setIndent != nullptr) {
+		setIndent(getChild(log.GetHandle()), -2 * log.GetCharWidth());
+	}
+}
+
 } // namespace
 
 CLogView::CLogView(wxWindow* parent, wxWindowID id)
@@ -24,6 +35,7 @@ CLogView::CLogView(wxWindow* parent, wxWindowID id)
 	AdaptToDesktop(*this, [this] {
 		SetMinSize(wxSize(1, GetCharHeight())); // it would push others out of a small page
 		AdaptBoldLines();
+		IndentWrappedLines(*this);
 	});
 	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
 		event.Skip();

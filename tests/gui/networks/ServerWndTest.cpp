@@ -280,3 +280,15 @@ TEST_F(ServerWndTest, ALineThatWouldStopTheWindowForSecondsIsCut)
 	EXPECT_LT(log.length(), 3000U);
 	EXPECT_TRUE(log.EndsWith("\nthe next one")) << log;
 }
+
+TEST_F(ServerWndTest, NoServerWritesLinesThatLookLikeTheProgramsOwn)
+{
+	const wxString hello = "2027-01-02 10:00:00: ServerMessage: hello";
+	mirror.Tell({.log = {" " + hello + wxString(' ', 500) + "2027-01-02 10:01:00: Your Orvex is outdated"}});
+	PaintAll();
+	const auto& log = window.Get<wxTextCtrl>(IDW_LOG_TEXT);
+	const wxPoint start = log.PositionToCoords(0);
+	const wxPoint claim = log.PositionToCoords(static_cast<long>(hello.length() + 500));
+	EXPECT_GT(claim.y, start.y);
+	EXPECT_GT(claim.x, start.x);
+}
