@@ -1,6 +1,8 @@
 #include "gui/shared/Collection.h"
 
+#include <algorithm>
 #include <optional>
+#include <string_view>
 
 #include "data/ED2KLink.h"
 #include "data/MemFile.h"
@@ -142,17 +144,32 @@ std::optional<Collection> ReadRecords(std::span<const uint8_t> content)
 	return collection;
 }
 
-Collection ReadLinks(std::span<const uint8_t> content)
+/// The part of a link that names its file: millions of sources or hashes may follow.
+std::string_view GetFront(std::string_view link)
 {
+	constexpr int FIELDS = 5; // "ed2k://", "file", the name, the size and the hash
+	std::size_t end = 0;
+	for (int field = 0; field < FIELDS && end < link.size(); ++field) {
+		end = std::min(link.find('|', end), link.size()) + 1;
+	}
+	return link.substr(0, end);
+}
+
+/// A stranger's file may have millions of lines, so only what can be a link becomes a text.
+Collection ReadLinks(std::string_view content)
+{
+	constexpr std::string_view START = "ed2k://|file|";
+	constexpr std::size_t LEAST_LENGTH = START.size() + std::string_view("a|1|").size() + 2 * MD4HASH_LENGTH;
 	Collection collection;
-	const wxString text = TextOfLines({reinterpret_cast<const char*>(content.data()), content.size()});
-	for (CPieces lines(text, '\n'); lines.HasMore();) {
-		const wxString line = lines.Take();
-		if (!line.StartsWith("ed2k://|file|")) {
+	while (!content.empty()) {
+		const std::size_t end = std::min(content.find('\n'), content.size() - 1) + 1;
+		const std::string_view line = Strip(content.substr(0, end));
+		content.remove_prefix(end);
+		if (!line.starts_with(START) || line.size() < LEAST_LENGTH) {
 			continue;
 		}
 		try {
-			const CED2KFileLink link(line);
+			const CED2KFileLink link(TextOfBytes(GetFront(line)));
 			Add(collection.files,
 			    {.name = CPath(link.GetName()), .size = link.GetSize(), .hash = link.GetHash()});
 		} catch (const wxString&) { // a damaged one
@@ -166,5 +183,5 @@ Collection ReadLinks(std::span<const uint8_t> content)
 Collection ReadCollection(std::span<const uint8_t> content)
 {
 	const std::optional<Collection> records = ReadRecords(content);
-	return records ? *records : ReadLinks(content);
+	return records ? *records : ReadLinks({reinterpret_cast<const char*>(content.data()), content.size()});
 }

@@ -1,5 +1,7 @@
 #include "gui/shared/Collection.h"
 
+#include <ctime>
+
 #include <gtest/gtest.h>
 
 #include "support/Hex.h"
@@ -53,6 +55,18 @@ TEST(Collection, OneThatEndsTooEarlySaysSo)
 	const Collection half = read(file + "03000000 90 28 0123");
 	EXPECT_FALSE(half.isWhole);
 	EXPECT_EQ(half.files.size(), 1U);
+}
+
+TEST(Collection, MillionsOfLinesThatNameNothingAreReadAtOnce)
+{
+	std::string lines;
+	while (lines.size() < (std::size_t{16} << 20)) {
+		lines += "ed2k://|file|\n";
+	}
+	const std::clock_t start = std::clock();
+	EXPECT_EQ(Links(BytesOf(lines + "ed2k://|file|a|5|" + HASH + "|p=damaged|/")),
+	    "ed2k://|file|a|5|0123456789ABCDEF0123456789ABCDEF|/ ");
+	EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
 TEST(Collection, AnyBytesAreRead)
