@@ -53,14 +53,21 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	const TempDir dir;
 	const std::string out = dir.File("out");
 	EventLoop loop;
-	for (const char* script : {"%NAME", "'%NAME'", "\\\"%NAME\\\""}) {
+	for (const auto& [shell, script] : std::vector<std::pair<std::string, std::string>>{
+	         {"sh -ec", "%NAME"},
+	         {"sh -ec", "'%NAME'"},
+	         {"sh -ec", "\\\"%NAME\\\""},
+	         {"sh -ce", "%NAME"},
+	         {"bash --norc -c -e --", "%NAME"},
+	         {"bash -o errexit -c", "%NAME"},
+	     }) {
 		SetCommand(CUserEvents::DownloadCompleted,
-		    "sh -ec \"" + ArgumentPrinter(dir) + " " + out + " " + script + "\"");
+		    shell + " \"" + ArgumentPrinter(dir) + " " + out + " " + script + "\"");
 		CUserEvents::File file;
 		file.name = CPath("it's $(touch x) `touch y`; touch  z");
 		CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
 		ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
-		EXPECT_EQ(ReadWholeFile(out), "it's $(touch x) `touch y`; touch  z\nEND\n") << script;
+		EXPECT_EQ(ReadWholeFile(out), "it's $(touch x) `touch y`; touch  z\nEND\n") << shell << script;
 		std::filesystem::remove(out);
 	}
 }

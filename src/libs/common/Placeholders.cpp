@@ -20,11 +20,17 @@ bool IsShell(const wxString& word)
 	return std::ranges::find(SHELLS, word.AfterLast('/').utf8_string()) != SHELLS.end();
 }
 
-/// Whether a shell reads the next word: behind "sh -c", "bash -lc" and the like, and xterm gives its own
-/// shell a command that is a single word.
+/// Whether a shell reads the next word: behind "sh -c", "bash -lc", "sh -ce", "sh -c -e" and the like, and xterm
+/// gives its own shell a command that is a single word.
 bool IsScriptNext(const std::vector<wxString>& before, bool isLast)
 {
 	const auto isTerminal = [](const wxString& word) { return word.EndsWith("xterm"); };
+	const auto isOther = [](const wxString& word) { return !word.StartsWith("-"); };
+	const auto hasLetter = [](const wxString& word) { return word.Contains("c") && !word.StartsWith("--"); };
+	const auto program = std::find_if(before.rbegin(), before.rend(), isOther); // whose options these are
+	if (program != before.rend() && IsShell(*program) && std::any_of(before.rbegin(), program, hasLetter)) {
+		return true;
+	}
 	const wxString option = before.empty() ? wxString() : before.back();
 	return (option.Matches("-*c") && !option.StartsWith("--") && std::ranges::any_of(before, IsShell)) ||
 	       (option == "-e" && isLast && std::ranges::any_of(before, isTerminal));
