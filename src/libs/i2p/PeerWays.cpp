@@ -22,7 +22,7 @@ CPeerWays::Way& CPeerWays::GetWay(const CI2PAddress& peer, milliseconds now)
 			return entry.second.waiting.empty() && now - entry.second.since >= MEMORY;
 		});
 	}
-	return m_ways.try_emplace(peer.hashCode(), now - MEMORY).first->second;
+	return m_ways.try_emplace(peer, now - MEMORY).first->second;
 }
 
 bool CPeerWays::MayGoOut(const OutgoingDatagram& datagram, milliseconds now)

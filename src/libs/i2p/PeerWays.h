@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstddef>
-#include <cstdint>
 #include <map>
 #include <vector>
 
@@ -34,7 +33,7 @@ private:
 	[[nodiscard]] Way& GetWay(const CI2PAddress& peer, std::chrono::milliseconds now);
 	[[nodiscard]] std::vector<OutgoingDatagram> EndLookup(Way& way, std::chrono::milliseconds now);
 
-	std::map<uint32_t, Way> m_ways; ///< by hash code
+	std::map<CI2PAddress, Way> m_ways;
 	std::size_t m_lookups = 0;
 	std::chrono::milliseconds m_nextCleanUp{};
 };

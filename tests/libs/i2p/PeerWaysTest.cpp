@@ -54,3 +54,12 @@ TEST_F(PeerWays, WhoAnswersGetsEachDatagramOnce)
 	EXPECT_EQ(Names(ways.OnHeard(peer, NOW + 100s)), "");
 	EXPECT_EQ(Send("de", NOW + 200s), "");
 }
+
+TEST_F(PeerWays, NobodyAnswersForAnother)
+{
+	const CI2PAddress forged = CI2PAddress::FromDestinationText(std::string(511, 'B') + "CAAAA");
+	ASSERT_EQ(forged.hashCode(), peer.hashCode());
+	EXPECT_EQ(Send("ab", NOW), "b");
+	EXPECT_EQ(Names(ways.OnHeard(forged, NOW + 1s)), "");
+	EXPECT_EQ(Names(ways.TakeDue(NOW + CPeerWays::LOOKUP)), "ab");
+}
