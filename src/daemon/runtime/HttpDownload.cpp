@@ -22,7 +22,7 @@ uint64_t SizeLimit(HttpDownloadKind kind)
 	case HttpDownloadKind::ServerList:
 	case HttpDownloadKind::ServerListUpdate:
 	case HttpDownloadKind::NodesFile:
-		return 16 * MIB;
+		return 4 * MIB; // the main thread reads them
 	case HttpDownloadKind::VersionCheck:
 		break;
 	}

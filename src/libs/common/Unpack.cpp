@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr unsigned MAX_STEPS = 8;
+constexpr unsigned MAX_STEPS = 4;
+constexpr unsigned MAX_ENTRIES = 1000; ///< that are looked at
 
 using Block = std::array<char, 32768>;
 
@@ -165,7 +166,11 @@ bool UnpackZipFile(const CPath& path, const std::vector<std::string>& members, u
 		return false;
 	}
 	wxZipInputStream zip(file);
-	while (const std::unique_ptr<wxZipEntry> entry{zip.GetNextEntry()}) {
+	for (unsigned i = 0; i < MAX_ENTRIES; ++i) {
+		const std::unique_ptr<wxZipEntry> entry(zip.GetNextEntry());
+		if (!entry) {
+			return false;
+		}
 		const std::string name = entry->GetInternalName().utf8_string();
 		if (entry->IsDir() || std::ranges::find(members, name) == members.end()) {
 			continue;
