@@ -55,6 +55,8 @@ public:
 	// log.
 	[[nodiscard]] const wxString& GetListName() const { return m_listName; }
 	void SetListName(const wxString& name) { m_listName = Fit(name); }
+	/// Nobody has named it yet.
+	[[nodiscard]] bool HasStandInName() const { return m_listName == m_destination.GetHashCodeText(); }
 	/// For the log and the status: a server may call itself anything, or by its whole destination.
 	[[nodiscard]] wxString GetShortName() const { return Shorten(m_listName); }
 	[[nodiscard]] const wxString& GetDescription() const { return m_description; }

@@ -62,7 +62,9 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 	if (CServer* const known = GetServerByDest(destination)) {
 		tellUser(CFormat(_("Server not added: Server with matching IP:Port [%s:%d] found in list.")) %
 		         address % 0);
-		known->failedCount = 0;
+		if (fromUser) { // others may go on naming one that they have invented
+			known->failedCount = 0;
+		}
 		return false;
 	}
 	if (m_list.size() >= ENOUGH_SERVERS && !fromUser && !server->isStatic) {
@@ -72,7 +74,7 @@ bool CServerList::AddServer(std::unique_ptr<CServer>&& server, bool fromUser)
 	    CFormat(_("Server added: Server at [%s] using the name '%s'.")) % address % server->GetListName());
 	m_list.push_back(std::move(server));
 	CServer* const added = m_list.back().get();
-	m_byHashCode.emplace(destination.hashCode(), added);
+	m_byDest.emplace(destination, added);
 	m_hasChanged = true;
 	NotifyObservers(EventType(EventType::Inserted, added));
 	return true;
@@ -102,9 +104,7 @@ void CServerList::DoRemoveServer(const CServer& server)
 	m_hasChanged = true;
 	m_nextServer -= index < m_nextServer ? 1 : 0;
 	m_nextStatServer -= index < m_nextStatServer ? 1 : 0;
-	const auto [first, last] = m_byHashCode.equal_range(server.GetDest().hashCode());
-	m_byHashCode.erase(
-	    std::ranges::find(first, last, &server, [](const auto& entry) { return entry.second; }));
+	m_byDest.erase(server.GetDest());
 	m_servers.network.statistics.AddDeletedServer();
 	NotifyObservers(EventType(EventType::Removed, removed.get()));
 	m_servers.serverconnect->OnServerRemoved(*removed);
@@ -179,10 +179,8 @@ void CServerList::ObserverAdded(ObserverType* observer)
 
 CServer* CServerList::GetServerByDest(const CI2PAddress& destination) const
 {
-	const auto [first, last] = m_byHashCode.equal_range(destination.hashCode());
-	const auto found =
-	    std::find_if(first, last, [&](const auto& entry) { return entry.second->GetDest() == destination; });
-	return found != last ? found->second : nullptr;
+	const auto found = m_byDest.find(destination);
+	return found != m_byDest.end() ? found->second : nullptr;
 }
 
 CServer* CServerList::GetServerByECID(uint32_t id) const

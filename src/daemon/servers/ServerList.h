@@ -1,16 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include <wx/string.h>
 
 #include "daemon/runtime/ObservableQueue.h"
 #include "libs/common/Path.h"
+#include "libs/i2p/I2PAddress.h"
 
-class CI2PAddress;
 class CMemFile;
 class CServer;
 struct NetworkStatus;
@@ -92,7 +92,7 @@ private:
 	bool m_hasChanged = false;      ///< since "server.met" was read or written
 	bool m_mustKeepOldFile = false; ///< what "server.met" holds could not be read whole
 	std::vector<std::shared_ptr<CServer>> m_list;
-	std::unordered_multimap<uint32_t, CServer*> m_byHashCode;
+	std::map<CI2PAddress, CServer*> m_byDest;
 	std::size_t m_nextServer = 0;     ///< to be connected to
 	std::size_t m_nextStatServer = 0; ///< to be asked how it is doing
 };

@@ -23,7 +23,7 @@ namespace {
 
 constexpr uint8_t FILE_HEADER = 0xE0;
 constexpr uint8_t OLD_FILE_HEADER = 0x0E;                  ///< the same records
-constexpr uint64_t MAX_UNPACKED_LIST = uint64_t{16} << 20; ///< as large as one that comes unpacked
+constexpr uint64_t MAX_UNPACKED_LIST = uint64_t{4} << 20; ///< as large as one that comes unpacked
 
 } // namespace
 
@@ -97,10 +97,12 @@ void CServerList::MergeServer(std::unique_ptr<CServer> server)
 	if (AddServer(std::move(server))) {
 		return;
 	}
-	// It was refused, and is still ours.
+	// It was refused, and is still ours. What the user or the server itself has said of it counts more.
 	if (CServer* const known = GetServerByDest(server->GetDest())) {
-		known->SetListName(server->GetListName());
-		if (!server->GetDescription().empty()) {
+		if (known->HasStandInName()) {
+			known->SetListName(server->GetListName());
+		}
+		if (known->GetDescription().empty()) {
 			known->SetDescription(server->GetDescription());
 		}
 	}

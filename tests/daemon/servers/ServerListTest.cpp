@@ -7,6 +7,7 @@
 #include "TestServers.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Bytes.h"
+#include "libs/platform/Clock.h"
 #include "support/FullDisk.h"
 #include "support/KillAfter.h"
 #include "support/Mutate.h"
@@ -265,22 +266,48 @@ TEST(ServerList, DamagedRecordsDoNoHarm)
 	});
 }
 
-TEST(ServerList, AHugeListFromTheWebLeavesRoom)
+TEST(ServerList, AForeignListChangesNoKnownServer)
 {
-	constexpr uint32_t COUNT = 5000;
+	TestServers test;
+	CServer& named = test.Add(Destination(1), "mine");
+	named.SetDescription("good");
+	named.failedCount = 3;
+	test.Add(Destination(2), Destination(2).GetHashCodeText());
+	CMemFile content;
+	content.WriteUInt8(0xE0);
+	content.WriteUInt32(2);
+	for (const uint8_t number : std::initializer_list<uint8_t>{1, 2}) {
+		CServer server(Destination(number));
+		server.SetListName("theirs");
+		server.SetDescription("bad");
+		server.WriteTo(content);
+	}
+	WriteWholeFile(test.settings.File("foreign.met"), std::string(AsCharacters(content.GetData())));
+	EXPECT_TRUE(test.servers.serverlist->LoadServerMet(CPath(PathOf(test, "foreign.met"))));
+	EXPECT_EQ(test.Names(), "mine theirs ") << "the second one had no name";
+	EXPECT_EQ(named.GetDescription(), "good");
+	EXPECT_EQ(named.failedCount, 3U) << "the list may name it for ever";
+}
+
+TEST(ServerList, AHugeListFromTheWebLeavesRoomAndTime)
+{
+	constexpr uint32_t COUNT = 15'000;
 	TestServers test;
 	CMemFile content;
 	content.WriteUInt8(0xE0);
 	content.WriteUInt32(COUNT);
 	for (uint32_t i = 1; i <= COUNT; ++i) {
 		CI2PAddress::Raw destination{};
-		destination[0] = static_cast<uint8_t>(i);
-		destination[1] = static_cast<uint8_t>(i >> 8);
+		destination[0] = 1; // the first four bytes are free to be forged
+		destination[4] = static_cast<uint8_t>(i);
+		destination[5] = static_cast<uint8_t>(i >> 8);
 		CServer(CI2PAddress::FromBinary(destination)).WriteTo(content);
 	}
 	WriteWholeFile(test.settings.File("huge.met"), std::string(AsCharacters(content.GetData())));
 	CServerList& list = *test.servers.serverlist;
+	const std::chrono::microseconds start = platform::ThreadTime();
 	EXPECT_TRUE(list.LoadServerMet(CPath(PathOf(test, "huge.met"))));
+	EXPECT_LT(platform::ThreadTime() - start, std::chrono::seconds(1));
 	EXPECT_EQ(list.GetCount(), 2000U);
 	CI2PAddress::Raw wanted{};
 	wanted[2] = 1;
