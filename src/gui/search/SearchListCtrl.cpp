@@ -108,11 +108,17 @@ wxColour CSearchListCtrl::GetTextColour(const CSearchFile& result) const
 	}
 }
 
+/// Told by the rows: to ask the filter again takes long, and strangers may answer with thousands of long
+/// names.
 std::size_t CSearchListCtrl::GetHiddenCount() const
 {
-	const auto results = m_mirror.searchlist.GetSearchResults(m_search).GetAll();
-	return static_cast<std::size_t>(std::ranges::count_if(
-	    results, [this](const CSearchFile& result) { return result.parent == 0 && !IsShown(result); }));
+	const auto isFile = [](const CSearchFile& result) { return result.parent == 0; };
+	const auto isFileRow = [&](RowId row) {
+		const CSearchFile* result = FindResult(row);
+		return result != nullptr && isFile(*result);
+	};
+	const auto all = std::ranges::count_if(m_mirror.searchlist.GetSearchResults(m_search).GetAll(), isFile);
+	return static_cast<std::size_t>(all - std::ranges::count_if(GetRows().GetRows(), isFileRow));
 }
 
 void CSearchListCtrl::SetFilter(const CSearchFilter& filter)

@@ -1,5 +1,7 @@
 #include "gui/search/SearchDlg.h"
 
+#include <ctime>
+
 #include <gtest/gtest.h>
 #include <wx/checkbox.h>
 #include <wx/choice.h>
@@ -299,4 +301,30 @@ TEST_F(SearchDlg, BeginsWithANetworkThatIsConnected)
 	kind.ProcessWindowEvent(chosen);
 	connect(EC_STATE_KAD_RUNNING | EC_STATE_KAD_CONNECTED);
 	EXPECT_EQ(kind.GetStringSelection(), "Global");
+}
+
+TEST_F(SearchDlg, ANewResultDoesNotHaveAllOthersFilteredAgain)
+{
+	Start("x");
+	std::string longName;
+	while (longName.size() < 250) {
+		longName += "é";
+	}
+	std::vector<CECTag> results;
+	for (uint32_t id = 1; id <= 5000; ++id) {
+		results.push_back(Result(id, longName.c_str(), 1));
+	}
+	TellResults(results);
+	window.Get<wxCheckBox>(IDW_SEARCH_FILTERING).SetValue(true);
+	Type(IDW_SEARCH_FILTER, "ö");
+	const auto measure = [](const auto& act) {
+		const std::clock_t start = std::clock();
+		act();
+		return std::clock() - start;
+	};
+	const std::clock_t filtering = measure([&] { window.Press(IDW_SEARCH_FILTER_APPLY); });
+	EXPECT_TRUE(Title().EndsWith("(0/5000)")) << Title();
+	const std::clock_t updating = measure([&] { TellResults({Result(5001, "ö", 1)}); });
+	EXPECT_TRUE(Title().EndsWith("(1/5001)")) << Title();
+	EXPECT_LT(10 * updating, filtering);
 }
