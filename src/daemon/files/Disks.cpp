@@ -5,6 +5,9 @@
 #include <iterator>
 #include <vector>
 
+#include <wx/intl.h>
+
+#include "libs/common/ErrorText.h"
 #include "libs/common/TextFile.h"
 #include "libs/platform/Disk.h"
 
@@ -31,6 +34,13 @@ std::vector<CPath> WithParents(const CPath& folder)
 }
 
 } // namespace
+
+wxString GetObstacleText(const std::error_code& error)
+{
+	return error == std::errc::no_such_device
+	           ? _("its disk is away; connect it, or choose another folder in the preferences")
+	           : ErrorText(error);
+}
 
 CDisks::CDisks(const wxString& configDir) : m_list(configDir + "mountpoints.dat") {}
 

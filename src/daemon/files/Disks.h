@@ -6,6 +6,9 @@
 
 #include "libs/common/Path.h"
 
+/// Why something new can't come into a folder, in words that tell the user what to do.
+[[nodiscard]] wxString GetObstacleText(const std::error_code& error);
+
 /// Which disks the user's folders lie on. Where one that is mounted comes and goes, the folder in which it
 /// was mounted stays: nothing may be put there meanwhile. It waits for the disks, so the main thread uses it
 /// only before it has anything else to do. Any number of objects may use one list.

@@ -95,7 +95,7 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	const wxString time("88/88/88 88:88:88");
 	return {
 	    {_("Part"), wxString("000"), "a", GetPartNumber, By(GetPartNumberForOrder)},
-	    {_("File Name"), 260, "N", [](const F& f) { return f.name; }, By(&F::name),
+	    {_("File Name"), 240, "N", [](const F& f) { return f.name; }, By(&F::name),
 	        [](CListCell& cell, const F& f) {
 		        DrawFileName(cell, f.name, f.GetUserRating(), f.HasComment());
 	        }},
@@ -103,7 +103,7 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	    {_("Transferred"), bytes, "T", AsBytes<&F::transferred>, By(&F::transferred)},
 	    {_("Completed"), bytes, "C", AsBytes<&F::completed>, By(&F::completed)},
 	    {_("Speed"), GetSpeedText(8888.88), "S", GetSpeed, By(&F::speed)},
-	    {_("Progress"), 170, "P", {}, By(&F::GetPercentCompleted), DrawProgress},
+	    {_("Progress"), 140, "P", {}, By(&F::GetPercentCompleted), DrawProgress},
 	    {_("Sources"), wxString("888/8888+88 (88)"), "u", GetSourcesText, By(&F::sourceCount)},
 	    {_("Priority"), _("Auto [No]"), "p", &F::GetDownPriorityText, By(&F::downPriority)},
 	    {_("Status"), _("Insufficient disk space"), "s", &F::GetStatusText, By(&F::GetStatusRank)},

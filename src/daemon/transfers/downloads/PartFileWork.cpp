@@ -10,6 +10,7 @@
 #include "daemon/files/AllocateFileTask.h"
 #include "daemon/files/CompletionTask.h"
 #include "daemon/files/DiskTask.h"
+#include "daemon/files/Disks.h"
 #include "daemon/files/HashingTask.h"
 #include "daemon/files/NewPartFiles.h"
 #include "daemon/files/OwnTags.h"
@@ -153,7 +154,7 @@ void CPartFile::OnNotCreated(const std::error_code& error)
 		AddLogLine(_("Filesystem for Temp directory cannot handle large files."), LOG_CRITICAL);
 	}
 	AddLogLine(CFormat(_("ERROR: Failed to create partfile") + " for '%s' in '%s': %s") %
-	               GetFileName().GetPrintable() % GetFilePath().GetPrintable() % ErrorText(error),
+	               GetFileName().GetPrintable() % GetFilePath().GetPrintable() % GetObstacleText(error),
 	    LOG_CRITICAL);
 	if (error == std::errc::no_space_on_device && m_failures == 0) {
 		++m_failures; // the next time it isn't the space that is short, but the number of files or a quota
@@ -400,7 +401,7 @@ void CPartFile::TellObstacle(const CPath& folder, const std::error_code& error) 
 	AddLogLine(
 	    CFormat(_("Unexpected error while completing %s: it can't be moved to '%s' (%s). Orvex tries again "
 	              "as soon as it can.")) %
-	        GetFileName().GetPrintable() % folder.GetPrintable() % ErrorText(error),
+	        GetFileName().GetPrintable() % folder.GetPrintable() % GetObstacleText(error),
 	    LOG_CRITICAL);
 }
 
