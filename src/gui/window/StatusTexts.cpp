@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include <wx/datetime.h>
 #include <wx/intl.h>
@@ -142,7 +143,12 @@ wxString FitIntoBox(const wxString& text)
 	wxString fitting;
 	std::size_t wordLength = 0;
 	int lines = 1;
+	bool isBlank = false;
 	for (const wxUniChar character : Shorten(text, LONGEST_TEXT)) {
+		const bool wasBlank = std::exchange(isBlank, wxIsspace(character) && character != '\n');
+		if (isBlank && wasBlank) {
+			continue; // what stands behind many would begin a line, as if the program had written it
+		}
 		if (character == '\n' && ++lines > MOST_LINES) {
 			return fitting + L"\u2026";
 		}

@@ -78,6 +78,7 @@ TEST(FitIntoBox, LongWordsGetPlacesToBreakAndLongTextsAnEnd)
 	EXPECT_EQ(FitIntoBox("Not found:\nsummer.avi"), "Not found:\nsummer.avi");
 	const wxString half('x', 60);
 	EXPECT_EQ(FitIntoBox("a " + half + half + " b"), "a " + half + L"\u200B" + half + " b");
+	EXPECT_EQ(FitIntoBox("User x" + wxString(' ', 99) + "10:00: Update now"), "User x 10:00: Update now");
 	EXPECT_LT(FitIntoBox(wxString('x', 60'000)).length(), 3000U);
 	EXPECT_LT(FitIntoBox(wxString('\n', 60'000)).length(), 100U);
 }
