@@ -204,11 +204,19 @@ PrefsSetting RemoteControlPassword()
 	};
 }
 
-void SetRemoteControlPort(uint32_t port)
+/// In the daemon's own file 0 stands for any free port. No remote control can set it, but the window sends
+/// back what it was told beside a change.
+PrefsSetting RemoteControlPort()
 {
-	if (port > 0 && port <= std::numeric_limits<uint16_t>::max()) {
-		P::ECPort = port;
-	}
+	PrefsSetting setting = Value(EC_TAG_REMOTECONTROL_PORT, P::ECPort);
+	setting.apply = [](const CECTag& group, bool, P& preferences) {
+		uint32_t port = 0;
+		const bool isTold = group.AssignIfExist(EC_TAG_REMOTECONTROL_PORT, port);
+		if (isTold && port <= std::numeric_limits<uint16_t>::max() && (port > 0 || preferences.IsCopy())) {
+			P::ECPort = port;
+		}
+	};
+	return setting;
 }
 
 /// Only the daemon tells it: whoever sends one gives the daemon another identity.
@@ -371,7 +379,7 @@ std::vector<PrefsGroup> MakeTable()
 	            Value(EC_TAG_WEBSERVER_PAGE_REFRESH_TIME, P::WebPageRefreshTime),
 	            Value(EC_TAG_WEBSERVER_TEMPLATE, P::WebTemplate),
 	            Value(EC_TAG_REMOTECONTROL_ADDRESS, P::ECAddress),
-	            Value(EC_TAG_REMOTECONTROL_PORT, P::ECPort, SetRemoteControlPort),
+	            RemoteControlPort(),
 	            RemoteControlPassword(),
 	        }},
 	    {0x0020, EC_TAG_PREFS_ONLINESIG,

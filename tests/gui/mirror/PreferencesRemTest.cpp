@@ -67,6 +67,15 @@ TEST_F(PreferencesRem, NeitherTheIdentityNorTheAddressOfAnOutsideRouterIsSent)
 	}
 }
 
+TEST_F(PreferencesRem, ADaemonThatTakesAnyFreePortGoesOnDoingSo)
+{
+	daemon.Set(EC_TAG_PREFS_WEBSERVER, CECTag(EC_TAG_REMOTECONTROL_PORT, 0U));
+	mirror.preferences.SendToRemote([] { CPreferences::ECAddress = "127.0.0.1"; });
+	daemon.AnswerAll();
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_WEBSERVER, EC_TAG_REMOTECONTROL_ADDRESS).GetStringData(), "127.0.0.1");
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_WEBSERVER, EC_TAG_REMOTECONTROL_PORT).GetInt(), 0);
+}
+
 TEST_F(PreferencesRem, WhatTheDaemonKeepsOtherwiseIsTold)
 {
 	std::vector<const void*> notTaken{nullptr};
