@@ -9,6 +9,19 @@
 #include "gui/widgets/Colours.h"
 #include "libs/common/StringFunctions.h"
 
+namespace {
+
+/// Without what surely has no room. The toolkit would measure all of it first, at each paint, and strangers
+/// give themselves long names.
+wxString CutToRoom(const wxString& text, wxEllipsizeMode mode, int pixels)
+{
+	const auto most = static_cast<std::size_t>(pixels);
+	const std::size_t end = mode == wxELLIPSIZE_MIDDLE ? most / 2 : 0;
+	return text.length() <= most ? text : text.Left(most - end) + L"\u2026" + text.Right(end);
+}
+
+} // namespace
+
 CListCell::CListCell(
     const wxWindow& list, wxDC& target, const wxRect& whole, const wxColour& textColour, bool isSelected)
     : dc(target), room(whole), m_list(list), m_textColour(textColour), m_isSelected(isSelected)
@@ -48,7 +61,8 @@ void CListCell::Draw(const wxString& text, const wxColour& colour, wxEllipsizeMo
 	dc.SetTextForeground(m_isSelected || !colour.IsOk()
 	                         ? m_textColour
 	                         : ReadableOn(wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOX), colour));
-	const wxString shown = wxControl::Ellipsize(OneLine(text), dc, mode, room.width, wxELLIPSIZE_FLAGS_NONE);
+	const wxString shown = wxControl::Ellipsize(
+	    CutToRoom(OneLine(text), mode, room.width), dc, mode, room.width, wxELLIPSIZE_FLAGS_NONE);
 	const wxSize size = dc.GetTextExtent(shown);
 	dc.DrawText(shown, room.x, room.y + (room.height - size.y) / 2);
 	Skip(size.x);

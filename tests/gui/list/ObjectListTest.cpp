@@ -1,5 +1,7 @@
 #include "gui/list/ObjectList.h"
 
+#include <ctime>
+
 #include <gtest/gtest.h>
 #include <wx/dcmemory.h>
 #include <wx/fileconf.h>
@@ -296,6 +298,19 @@ TEST_F(Fruits, WithoutRoomNumbersLoseTheirEndAndNamesTheirMiddle)
 	const wxImage first = GetPictureOf({"quince of the south.txt", 1'234'567'890'123});
 	EXPECT_TRUE(LooksLike(first, GetPictureOf({"quince of the north.txt", 1'234'567'890'999})));
 	EXPECT_FALSE(LooksLike(first, GetPictureOf({"quince of the south.exe", 1'234'567'890'123})));
+}
+
+TEST_F(Fruits, OfALongNameOnlyWhatHasRoomIsMeasured)
+{
+	wxString name;
+	while (name.length() < 100'000) {
+		name += L"a\u05D0"; // two ways to write, which take the toolkit longest
+	}
+	const std::clock_t start = std::clock();
+	const wxImage film = GetPictureOf({name + ".avi", 1});
+	const wxImage program = GetPictureOf({name + ".exe", 1});
+	EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
+	EXPECT_FALSE(LooksLike(film, program));
 }
 
 TEST_F(Fruits, ANewTextSizeMakesRoomForItself)
