@@ -45,6 +45,33 @@ std::vector<ByteRange> CBlockChoice::Reserve(const CUpDownClient& source, unsign
 	return blocks;
 }
 
+void CBlockChoice::Release(const ByteRange& block)
+{
+	m_requested.Remove(block);
+	if (!m_file.GetData().GetMissing().IsComplete(block.start, block.end)) {
+		m_givenBack.insert(block.end);
+	}
+}
+
+std::vector<ByteRange> CBlockChoice::FindOverdue(const CUpDownClient& source, std::size_t count) const
+{
+	const PartStatus& offered = source.Download().GetPartStatus();
+	const CGapList& missing = m_file.GetData().GetMissing();
+	std::vector<ByteRange> blocks;
+	for (const ByteRange& block : m_requested) {
+		if (blocks.size() == count) {
+			break;
+		}
+		const auto part = static_cast<unsigned>(block.start / PARTSIZE);
+		if (m_givenBack.contains(block.end) && offered.get(part) && !m_parts.IsCorrupt(part) &&
+		    !missing.IsComplete(block.start, block.end)) {
+			blocks.push_back(
+			    {.start = std::max(block.start, missing.From(block.start)->start), .end = block.end});
+		}
+	}
+	return blocks;
+}
+
 std::optional<unsigned> CBlockChoice::ChoosePart(const CUpDownClient& source) const
 {
 	constexpr uint64_t PREVIEWED_END = 3'242'665;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "daemon/files/RequestedBlocks.h"
@@ -19,12 +20,18 @@ public:
 
 	/// Blocks that nobody else was asked for. They are his until he gives them back.
 	[[nodiscard]] std::vector<ByteRange> Reserve(const CUpDownClient& source, unsigned count);
-	void Release(const ByteRange& block) { m_requested.Remove(block); }
+	void Release(const ByteRange& block);
+	/// For whoever has nothing else to do: blocks that somebody had given back unfinished, and that another
+	/// one was asked for since. Those who send nothing could keep the last ones for ever by taking turns.
+	[[nodiscard]] std::vector<ByteRange> FindOverdue(const CUpDownClient& source, std::size_t count) const;
 	/// What sources were asked for and have not sent yet.
 	[[nodiscard]] const CRequestedBlocks& GetRequested() const { return m_requested; }
 
 	/// Whether there is anything that he could be asked for.
-	[[nodiscard]] bool HasAnyFor(const CUpDownClient& source) const { return ChoosePart(source).has_value(); }
+	[[nodiscard]] bool HasAnyFor(const CUpDownClient& source) const
+	{
+		return ChoosePart(source).has_value() || !FindOverdue(source, 1).empty();
+	}
 	/// Somebody else has the part, too, of whom we expect less that he spoils it.
 	[[nodiscard]] bool IsLeftToOthers(unsigned part, const CUpDownClient& source) const;
 
@@ -40,5 +47,6 @@ private:
 	const CPartFile& m_file;
 	CDownloadParts& m_parts;
 	CRequestedBlocks m_requested;
+	std::set<uint64_t> m_givenBack;              ///< unfinished blocks, by their ends
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
 };

@@ -129,7 +129,7 @@ void CBlockTransfer::SendBlockRequests()
 		return;
 	}
 	const bool wereAsked = ReserveBlocks(*file);
-	if (!m_pendingBlocks.empty() || (!wereAsked && TakeOverBlocks(*file))) {
+	if (!m_pendingBlocks.empty() || (!wereAsked && (JoinOthers(*file) || TakeOverBlocks(*file)))) {
 		SendRequest(*file);
 	} else if (wereAsked) {
 		// What is left came damaged, and he sends no block twice in a slot.
@@ -176,6 +176,18 @@ bool CBlockTransfer::ReserveBlocks(CPartFile& file)
 		file.ReleaseBlock(block);
 	}
 	return !askedBefore.empty();
+}
+
+/// He is asked for what others still owe.
+bool CBlockTransfer::JoinOthers(const CPartFile& file)
+{
+	for (const ByteRange& block : file.FindOverdueBlocks(m_client, m_maxBlocks)) {
+		if (m_askedBlocks.insert(block.start).second) {
+			m_pendingBlocks.push_back(
+			    {.range = block, .next = block.start, .unpacker = nullptr, .isShared = true});
+		}
+	}
+	return !m_pendingBlocks.empty();
 }
 
 /// Takes the blocks of a slower source, when the user wants that.

@@ -65,6 +65,7 @@ private:
 	void Share(PendingBlock& block) const;
 	void AdaptWindow(std::chrono::milliseconds now);
 	bool ReserveBlocks(CPartFile& file);
+	[[nodiscard]] bool JoinOthers(const CPartFile& file);
 	[[nodiscard]] bool TakeOverBlocks(CPartFile& file);
 	void SendRequest(const CPartFile& file);
 

@@ -72,6 +72,9 @@ void DownloadSide::OnDisconnected()
 	m_connection = {};
 	if (m_downloadState == DS_DOWNLOADING) {
 		const bool hasSent = m_transfer.HasSent();
+		if (!hasSent) {
+			m_transfer.LeaveCorruptParts(transfers.Now());
+		}
 		SetDownloadState(DS_ONQUEUE);
 		if (hasSent) { // else every call might end like this one
 			m_aboutFile.lastAsked.reset();
@@ -262,6 +265,9 @@ void DownloadSide::OnSlotEnd()
 {
 	m_connection.hasEarlySlot = false;
 	if (m_downloadState == DS_DOWNLOADING) {
+		if (!m_transfer.HasSent()) { // and may give us one after the other
+			m_transfer.LeaveCorruptParts(m_client.GetTransfers().Now());
+		}
 		SetDownloadState(DS_ONQUEUE);
 	}
 }

@@ -165,6 +165,9 @@ public:
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.
 	[[nodiscard]] std::vector<ByteRange> ReserveBlocks(const CUpDownClient& client, unsigned count);
 	void ReleaseBlock(const ByteRange& block);
+	/// See CBlockChoice::FindOverdue.
+	[[nodiscard]] std::vector<ByteRange> FindOverdueBlocks(
+	    const CUpDownClient& client, std::size_t count) const;
 	/// Returns how many of the bytes were of use.
 	/// @param travelled how many bytes it took to send them: fewer when they came compressed
 	uint32_t BufferReceivedData(

@@ -252,6 +252,11 @@ std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, uns
 	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.Reserve(client, count);
 }
 
+std::vector<ByteRange> CPartFile::FindOverdueBlocks(const CUpDownClient& client, std::size_t count) const
+{
+	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.FindOverdue(client, count);
+}
+
 void CPartFile::ReleaseBlock(const ByteRange& block)
 {
 	m_blocks.Release(block);

@@ -185,6 +185,38 @@ TEST_F(HostileSource, WhoDripsDoesNotKeepTheLastBlock)
 	}
 }
 
+TEST_F(HostileSource, ThoseWhoGiveSlotAfterSlotAndSendNothingDoNotKeepTheLastBlock)
+{
+	for (const bool isCorrupt : {false, true}) {
+		const SharedContent content(isCorrupt ? 100'001 : 100'000);
+		const SharedContent garbage = Garbage(content);
+		CPartFile& file = Download(content);
+		ScriptedSource liar(i2p, garbage);
+		if (isCorrupt) {
+			const CClientRef liarThere = Begin(liar, file);
+			SendAll(liar, content.bytes.size());
+			ASSERT_TRUE(IsCorrupt());
+		}
+		ScriptedSource silent(i2p, content);
+		const CClientRef silentThere = Begin(silent, file);
+		ScriptedSource honest(i2p, content);
+		const CClientRef honestThere = Wait(honest, file);
+		honest.GiveSlot();
+		EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+		for (int second = 0; second < 15; ++second) {
+			silent.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
+			silent.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+			ASSERT_TRUE(HasHeard(silentThere, silent));
+			silentThere->Download().SetRemoteQueueRank(0);
+			Tick(std::chrono::seconds(1));
+		}
+		ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << isCorrupt;
+		honest.GiveSlot();
+		SendAll(honest, content.bytes.size());
+		EXPECT_TRUE(IsDelivered(file, content)) << isCorrupt;
+	}
+}
+
 TEST_F(HostileSource, WhoIsSilentKeepsWhatHeGetsFromUs)
 {
 	Transfer silent(*this, 100'000);
