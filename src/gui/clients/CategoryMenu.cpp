@@ -8,16 +8,11 @@
 #include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
-namespace {
-
-/// An empty one can't be shown.
-wxString GetLabel(const CPreferences& preferences, std::size_t category)
+wxString GetCategoryLabel(const CPreferences& preferences, std::size_t category)
 {
-	const wxString title = Shorten(preferences.GetCategory(category).title);
-	return title.empty() ? wxString(" ") : title;
+	const wxString title = Shorten(OneLine(preferences.GetCategory(category).title));
+	return title.empty() ? wxString(" ") : title; // an empty one can't be shown
 }
-
-} // namespace
 
 wxMenu* MakeCategoryMenu(const CPreferences& preferences, int firstId, const wxString& none)
 {
@@ -25,8 +20,8 @@ wxMenu* MakeCategoryMenu(const CPreferences& preferences, int firstId, const wxS
 	menu->Append(firstId, none);
 	const int count = std::min(static_cast<int>(preferences.GetCatCount()), MAX_CATEGORIES);
 	for (int i = 1; i < count; ++i) {
-		menu->Append(
-		    firstId + i, wxControl::EscapeMnemonics(GetLabel(preferences, static_cast<std::size_t>(i))));
+		menu->Append(firstId + i,
+		    wxControl::EscapeMnemonics(GetCategoryLabel(preferences, static_cast<std::size_t>(i))));
 	}
 	return menu;
 }
@@ -42,7 +37,7 @@ std::optional<unsigned> FindChosenCategory(
 	}
 	const auto hasLabel = [&](unsigned category) {
 		return category < preferences.GetCatCount() &&
-		       GetLabel(preferences, category) == item->GetItemLabelText();
+		       GetCategoryLabel(preferences, category) == item->GetItemLabelText();
 	};
 	if (hasLabel(chosen)) {
 		return chosen;

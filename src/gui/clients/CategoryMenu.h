@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <optional>
 
 class CPreferences;
@@ -9,6 +10,9 @@ class wxString;
 
 /// So many ids are kept for the commands of one such menu.
 inline constexpr int MAX_CATEGORIES = 100;
+
+/// What tabs, menus and choices call it. Other remote controls may write anything into its title.
+[[nodiscard]] wxString GetCategoryLabel(const CPreferences& preferences, std::size_t category);
 
 /// Where downloads can be put.
 /// @param firstId of the command for downloads without a category, which is called like none; those of the

@@ -7,6 +7,7 @@
 #include <wx/textctrl.h>
 
 #include "gui/clients/Browser.h"
+#include "gui/clients/CategoryMenu.h"
 #include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
@@ -178,7 +179,7 @@ void CSearchDlg::TakeSettings()
 	m_form.FollowConnection(m_mirror.serverconnect.GetState());
 	std::vector<wxString> categories{_("Main")};
 	for (std::size_t i = 1; i < m_mirror.preferences.GetCatCount(); ++i) {
-		categories.push_back(Shorten(m_mirror.preferences.GetCategory(i).title));
+		categories.push_back(GetCategoryLabel(m_mirror.preferences, i));
 	}
 	m_form.UpdateCatChoice(categories);
 }

@@ -6,13 +6,13 @@
 #include <wx/msgdlg.h>
 #include <wx/window.h>
 
+#include "gui/clients/CategoryMenu.h"
 #include "gui/clients/ShowRefusal.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/CatDialog.h"
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "libs/common/Format.h"
-#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -116,7 +116,7 @@ void CCategoryTabs::UpdateCatTabTitles()
 	    CPreferences::ShowInfoOnCatTabs ? CountDownloads(m_mirror) : std::vector<Counts>();
 	for (std::size_t i = 0; i < m_notebook.GetPageCount(); ++i) {
 		wxString title = i == 0 ? GetCategoryFilterName(CPreferences::AllcatType)
-		                        : Shorten(m_mirror.preferences.GetCategory(i).title);
+		                        : GetCategoryLabel(m_mirror.preferences, i);
 		if (i < counts.size()) {
 			title += CFormat(" (%u/%u)") % counts[i].active % counts[i].total;
 		}
