@@ -1,5 +1,6 @@
 #include "daemon/transfers/downloads/LinkSources.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -65,7 +66,7 @@ void CLinkSources::Process(milliseconds now)
 	if (m_wasConnected && !wasConnected) {
 		TryAgainSoon(); // perhaps only we were out of reach
 	}
-	if (m_unresolved.empty() && (!m_lastTry || now - *m_lastTry >= INTERVAL)) {
+	if (!m_lastTry || now - *m_lastTry >= INTERVAL) {
 		m_lastTry = now;
 		Revive();
 	}
@@ -108,20 +109,11 @@ void CLinkSources::OnAbsent(const CI2PAddress& dest)
 	}
 }
 
+/// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
 void CLinkSources::Resolve(const std::vector<Source>& sources)
 {
-	const bool isIdle = m_unresolved.empty();
-	m_unresolved.insert(m_unresolved.end(), sources.begin(), sources.end());
-	if (isIdle) {
-		ResolveNext();
-	}
-}
-
-/// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
-void CLinkSources::ResolveNext()
-{
-	while (!m_unresolved.empty()) {
-		const wxString& name = m_unresolved.front().entry.address;
+	for (const Source& source : sources) {
+		const wxString& name = source.entry.address;
 		CI2PAddress address;
 		try {
 			address = CI2PAddress::FromString(name);
@@ -130,23 +122,45 @@ void CLinkSources::ResolveNext()
 			    CFormat("CDownloadQueue::AddToResolve : DataFormatException in i2p destination %s\n") % name,
 			    LOG_CRITICAL);
 		}
-		if (!address.IsValid() && name.Lower().EndsWith(".i2p")) {
-			CAsyncDNS::LookUp(name, m_lateResults.Guard([this](const CI2PAddress& answer) {
-				OnResolved(answer);
-				ResolveNext();
-			}));
-			return;
+		if (address.IsValid() || !name.Lower().EndsWith(".i2p")) {
+			OnResolved(source, address);
+		} else if (!IsUnresolved(source)) {
+			m_unresolved.emplace(source.file, source);
 		}
-		OnResolved(address);
 	}
+	ResolveNext();
 }
 
-/// The first of those that wait has been found there.
-void CLinkSources::OnResolved(const CI2PAddress& address)
+bool CLinkSources::IsUnresolved(const Source& source) const
+{
+	const auto [first, last] = m_unresolved.equal_range(source.file);
+	return std::any_of(
+	    first, last, [&](const auto& other) { return other.second.entry.address == source.entry.address; });
+}
+
+/// The router may need long for a name that nobody has, and a link may hold hundreds of them. So the
+/// downloads take turns.
+void CLinkSources::ResolveNext()
+{
+	if (m_isRouterAsked || m_unresolved.empty()) {
+		return;
+	}
+	auto next = m_unresolved.upper_bound(m_lastFile);
+	next = next == m_unresolved.end() ? m_unresolved.begin() : next;
+	const Source source = std::move(next->second);
+	m_unresolved.erase(next);
+	m_lastFile = source.file;
+	m_isRouterAsked = true;
+	CAsyncDNS::LookUp(source.entry.address, m_lateResults.Guard([this, source](const CI2PAddress& answer) {
+		m_isRouterAsked = false;
+		OnResolved(source, answer);
+		ResolveNext();
+	}));
+}
+
+void CLinkSources::OnResolved(const Source& source, const CI2PAddress& address)
 {
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %s") % address.GetHashCodeText());
-	const Source source = std::move(m_unresolved.front());
-	m_unresolved.pop_front();
 	for (Source& known : m_sources) {
 		if (known.file == source.file && known.entry.address == source.entry.address) {
 			known.dest = address;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <chrono>
-#include <deque>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -36,12 +36,15 @@ private:
 
 	void Revive();
 	void Resolve(const std::vector<Source>& sources);
+	[[nodiscard]] bool IsUnresolved(const Source& source) const;
 	void ResolveNext();
-	void OnResolved(const CI2PAddress& address);
+	void OnResolved(const Source& source, const CI2PAddress& address);
 
 	CTransfers& m_transfers;
-	std::vector<Source> m_sources;   ///< of downloads that aren't complete
-	std::deque<Source> m_unresolved; ///< the router is asked for the first one
+	std::vector<Source> m_sources;                ///< of downloads that aren't complete
+	std::multimap<CMD4Hash, Source> m_unresolved; ///< by file; the router will be asked for them
+	CMD4Hash m_lastFile;                          ///< for which the router was asked last
+	bool m_isRouterAsked = false;                 ///< it hasn't answered yet
 	std::optional<std::chrono::milliseconds> m_lastTry;
 	bool m_wasConnected = false; ///< to a server or Kad
 	CLateResults m_lateResults;

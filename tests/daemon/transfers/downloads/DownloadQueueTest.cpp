@@ -274,6 +274,26 @@ TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
 	EXPECT_EQ(file.GetSourceCount(), 1U) << "perhaps only we were out of reach";
 }
 
+/// The router asks half a dozen others for each of them, one after another.
+TEST_F(Downloader, TheSourceOfALinkDoesNotWaitForAllTheUnknownNamesOfAnotherOne)
+{
+	const EnabledCategory category(LogCategory::General);
+	const Peer other(i2p, settings, 2);
+	CPreferences::I2PSamTcpPort = i2p.router.GetPort();
+	i2p.router.AddName("friend.i2p", other.GetDest().GetDestinationText());
+	std::string names = "|sources";
+	for (int i = 0; i < 100; ++i) {
+		names += ",nobody" + std::to_string(i) + ".i2p";
+	}
+	EXPECT_TRUE(Queue().AddLink(LinkTo("Strange", '1', names.c_str()) + "|/"));
+	const SharedContent content(1000);
+	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
+	EXPECT_EQ(Queue().GetFileByID(content.hash)->GetSourceCount(), 1U) << "the link says where he is";
+	EXPECT_TRUE(Queue().AddLink(LinkTo("Good", '2', "|sources,friend.i2p|/")));
+	EXPECT_TRUE(i2p.loop.RunUntil([&] { return log.Contains("Looked up friend.i2p: found"); }));
+	EXPECT_FALSE(log.Contains("Looked up nobody5.i2p"));
+}
+
 TEST_F(Downloader, TheSourceOfALinkThatHasStartedTheDaemonIsThereAsSoonAsTheFilterIsReady)
 {
 	const Peer other(i2p, settings, 2);
