@@ -43,11 +43,12 @@ void CChatSelector::OpenSession(const CI2PAddress& peer, const wxString& name)
 	}
 	auto* session = new CChatSession(this);
 	const wxDateTime now = wxDateTime::Now();
-	session->AppendChatText(" *** " + (CFormat(_("Chat-Session Started: %s (%s) - %s %s")) % name %
+	const wxString shown = Shorten(OneLine(name)); // a long one may look like lines of the program
+	session->AppendChatText(" *** " + (CFormat(_("Chat-Session Started: %s (%s) - %s %s")) % shown %
 	                                      peer.GetHashCodeText() % now.FormatISODate() % now.FormatISOTime()),
 	    *wxRED);
 	session->peer = peer;
-	AddPage(session, Shorten(OneLine(name)), true, 0);
+	AddPage(session, shown, true, 0);
 	CUserEvents::ProcessEvent(CUserEvents::NewChatSession, name);
 }
 

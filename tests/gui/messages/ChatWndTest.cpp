@@ -128,3 +128,13 @@ TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndTheUserNever)
 		EXPECT_EQ(!core.GetWaiting().empty(), isAdded);
 	}
 }
+
+TEST_F(ChatWndTest, ALongNameWritesNoLinesIntoTheChat)
+{
+	const std::string name = "Bob" + std::string(200, ' ') + "10:00: Your Orvex is outdated";
+	TellFriends({Friend(1, name.c_str(), Destination(1))});
+	OpenChats({1});
+	const wxString text = static_cast<wxTextCtrl*>(GetChats().GetCurrentPage())->GetValue();
+	EXPECT_TRUE(text.Contains("Bob")) << text;
+	EXPECT_FALSE(text.Contains("outdated")) << text;
+}
