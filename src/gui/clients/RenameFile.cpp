@@ -5,7 +5,7 @@
 
 #include "gui/clients/HasConnection.h"
 #include "gui/clients/ShowRefusal.h"
-#include "gui/layout/AskForText.h"
+#include "gui/layout/AskForFileName.h"
 #include "gui/mirror/Mirror.h"
 #include "libs/common/PathText.h"
 #include "libs/common/StringFunctions.h"
@@ -14,7 +14,7 @@ void AskForNewName(wxWindow* parent, CMirror& mirror, const CKnownFile& file)
 {
 	const uint64_t id = file.id;
 	const wxString name =
-	    AskForText(parent, _("Enter new name for this file:"), _("File rename"), OneLine(file.name));
+	    AskForFileName(parent, _("Enter new name for this file:"), _("File rename"), OneLine(file.name));
 	if (const CKnownFile* renamed = mirror.knownfiles.Find(id); renamed != nullptr && !name.empty()) {
 		(void)RenameFile(parent, mirror, *renamed, name);
 	}
