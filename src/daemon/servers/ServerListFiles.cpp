@@ -22,7 +22,7 @@
 namespace {
 
 constexpr uint8_t FILE_HEADER = 0xE0;
-constexpr uint8_t OLD_FILE_HEADER = 0x0E;                  ///< the same records
+constexpr uint8_t OLD_FILE_HEADER = 0x0E;                 ///< the same records
 constexpr uint64_t MAX_UNPACKED_LIST = uint64_t{4} << 20; ///< as large as one that comes unpacked
 
 } // namespace

@@ -379,7 +379,9 @@ bool CSam::ReadLine()
 	const std::string_view waiting = std::string_view(m_input).substr(m_inputTaken);
 	const std::size_t end = waiting.substr(0, MAX_LINE).find('\n');
 	if (end == waiting.npos) {
-		if (waiting.size() >= MAX_LINE) {
+		if (waiting.size() >= MAX_LINE && m_state == SAM_STATE_CONNECTED) { // it might go on for ever
+			ReportError(I2PError::UnknownReply, "Failed parsing input from SAM");
+		} else if (waiting.size() >= MAX_LINE) {
 			SAM_LOG(session, Error, "sam_handle_input_reentrant() buf full");
 			m_inputTaken += MAX_LINE;
 			return ReadLine();

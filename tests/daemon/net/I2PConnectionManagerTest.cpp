@@ -163,6 +163,7 @@ TEST(I2PConnectionManager, SaysWhatStandsInTheWay)
 	const std::string noBridge = "is no SAM bridge of an I2P router: see I2PSamTcpPort";
 	for (const auto& [command, answer, reason] : std::vector<std::array<std::string, 3>>{
 	         {"HELLO VERSION", "HTTP/1.1 400 Bad Request", noBridge}, // a web page
+	         {"HELLO VERSION", std::string(1'000'000, 'a'), noBridge},
 	         {"HELLO VERSION", "", "doesn't answer. If it is the I2P router, it needs a restart"},
 	         {"HELLO VERSION", "HELLO REPLY RESULT=NOVERSION", noBridge},
 	         {"HELLO VERSION", "HELLO REPLY RESULT=I2P_ERROR MESSAGE=\"USER and PASSWORD required\"",
@@ -179,6 +180,7 @@ TEST(I2PConnectionManager, SaysWhatStandsInTheWay)
 		Daemon daemon(router.GetPort(), 200ms);
 		daemon.manager.Connect();
 		ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains(reason); })) << reason;
+		EXPECT_LT(daemon.log.Lines().size(), 100U) << "whoever is there may talk for ever";
 		router.SetFaults({});
 		ASSERT_TRUE(daemon.RunUntilReady()) << reason;
 	}
