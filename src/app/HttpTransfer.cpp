@@ -37,9 +37,12 @@ void Check(const std::error_code& error, const wxString& what)
 /// One answer: its head, and the content that is read behind it.
 class Answer {
 public:
-	Answer(
-	    const HttpRequest& request, const HttpProxy& proxy, const HttpUrl& url, const std::stop_token& stop)
-	    : m_connection(stop, request.patience), m_end(Clock::now() + request.longest)
+	using Clock = std::chrono::steady_clock;
+
+	/// @param end of our time for it
+	Answer(const HttpProxy& proxy, const HttpUrl& url, const std::stop_token& stop,
+	    std::chrono::milliseconds patience, Clock::time_point end)
+	    : m_connection(stop, patience), m_end(end)
 	{
 		const std::error_code error = m_connection.Connect(proxy.host.utf8_string(), proxy.port);
 		if (error && error != std::errc::operation_canceled) {
@@ -103,8 +106,6 @@ private:
 		m_ahead = {m_block.data(), count};
 	}
 
-	using Clock = std::chrono::steady_clock;
-
 	platform::TcpStream m_connection;
 	Clock::time_point m_end;
 	std::array<char, 32768> m_block{};
@@ -158,13 +159,14 @@ void Save(Answer& answer, const HttpRequest& request)
 
 HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop)
 {
+	const Answer::Clock::time_point end = Answer::Clock::now() + request.longest;
 	std::optional<HttpUrl> url = ParseHttpUrl(request.url.utf8_string());
 	for (int redirections = 0; redirections <= MAX_REDIRECTIONS; ++redirections) {
 		if (!url) {
 			throw Failure{
 			    _("Invalid URL for HTTP download or HTTP redirection (did you forget 'http://' ?)")};
 		}
-		Answer answer(request, proxy, *url, stop);
+		Answer answer(proxy, *url, stop, request.patience, end);
 		switch (answer.head.status) {
 		case 200:
 			if (!answer.head.isPlain) {

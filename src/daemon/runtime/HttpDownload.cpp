@@ -29,6 +29,12 @@ uint64_t SizeLimit(HttpDownloadKind kind)
 	return 64 * KIB;
 }
 
+/// Others wait for their turn.
+std::chrono::minutes TimeLimit(HttpDownloadKind kind)
+{
+	return std::chrono::minutes(kind == HttpDownloadKind::IPFilter ? 60 : 10);
+}
+
 wxString TimeKey(HttpDownloadKind kind)
 {
 	return CFormat("/HTTPDownload/Time_%d") % static_cast<int>(kind);
@@ -64,7 +70,8 @@ void CHTTPDownloadThread::Start(const wxString& url, const CPath& target, const 
 	const HttpRequest request{.url = url,
 	    .target = target,
 	    .maxSize = SizeLimit(kind),
-	    .newerThan = TimeOfLastDownload(url, previous, kind)};
+	    .newerThan = TimeOfLastDownload(url, previous, kind),
+	    .longest = TimeLimit(kind)};
 	const CProxySettings settings = CPreferences::GetProxySettings();
 	const HttpProxy proxy{settings.m_host, settings.m_port};
 
