@@ -72,14 +72,15 @@ ServerSource ReadCallbackRequest(CMemFile& payload)
 std::vector<wxString> ReadServerMessage(std::span<const uint8_t> payload)
 {
 	constexpr std::size_t MAX_LINES = 1000;
-	constexpr std::size_t MAX_LENGTH = 1000;
+	constexpr std::size_t MAX_LENGTH = 250; // a thousand longer ones would hold up the window for seconds
 	std::string_view text = AsCharacters(payload.subspan(std::min<std::size_t>(2, payload.size())));
 	text = text.substr(0, text.find('\0'));
 	std::vector<wxString> lines;
 	while (!text.empty() && lines.size() < MAX_LINES) {
 		const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
-		if (!line.empty()) {
-			lines.push_back(OneLine(Shorten(TextOfBytes(line), MAX_LENGTH)));
+		const wxString whole = OneLine(TextOfBytes(line));
+		for (std::size_t i = 0; i < whole.length() && lines.size() < MAX_LINES; i += MAX_LENGTH) {
+			lines.push_back(whole.Mid(i, MAX_LENGTH));
 		}
 		text.remove_prefix(std::min(line.size() + 1, text.size()));
 	}
