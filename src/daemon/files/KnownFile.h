@@ -111,7 +111,9 @@ public:
 	void UpdateUploadPartCounts(const BitVector& parts, bool add);
 	/// How many of those clients have each part. Empty before the first one came.
 	[[nodiscard]] std::span<const uint16_t> GetPartAvailability() const { return m_shown->partAvailability; }
-	/// Estimates anew, at most once a minute, how many complete copies there are.
+	/// It is more than a minute ago that the complete copies were counted.
+	[[nodiscard]] bool IsEstimateDue(uint32_t now) const { return now > m_completeSourcesDue; }
+	/// Estimates anew, when that is due, how many complete copies there are.
 	/// @param reported what those clients say of it
 	void UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now);
 	/// As many sources does somebody know to whom the file was published. Only larger numbers count.

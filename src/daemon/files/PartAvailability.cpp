@@ -41,7 +41,7 @@ void CKnownFile::ReportSources(uint32_t total, uint32_t complete)
 
 void CKnownFile::UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now)
 {
-	if (now > m_completeSourcesDue) {
+	if (IsEstimateDue(now)) {
 		m_completeSourcesDue = now + ESTIMATE_INTERVAL;
 		const CompleteCopies copies = EstimateCopies(std::move(reported));
 		if (copies != m_shown->copies) {

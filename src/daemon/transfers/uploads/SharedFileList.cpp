@@ -261,14 +261,11 @@ void CSharedFileList::AddUploadingClient(const CKnownFile& file, CUpDownClient& 
 	m_uploadingClients[&file].insert(client.GetRef());
 }
 
-void CSharedFileList::RemoveUploadingClient(const CKnownFile& file, const CUpDownClient& client)
+void CSharedFileList::RemoveUploadingClient(const CKnownFile& file, CUpDownClient& client)
 {
 	const auto clients = m_uploadingClients.find(&file);
-	if (clients == m_uploadingClients.end()) {
-		return;
-	}
-	std::erase_if(clients->second, [&](const CClientRef& other) { return other.Get() == &client; });
-	if (clients->second.empty()) {
+	if (clients != m_uploadingClients.end() && clients->second.erase(client.GetRef()) != 0 &&
+	    clients->second.empty()) {
 		m_uploadingClients.erase(clients);
 	}
 }
@@ -282,14 +279,17 @@ const std::set<CClientRef>& CSharedFileList::GetUploadingClients(const CKnownFil
 
 void CSharedFileList::UpdateCopies(CKnownFile& file) const
 {
+	const auto now = static_cast<uint32_t>(m_transfers.Now() / std::chrono::seconds(1));
+	if (!file.IsEstimateDue(now)) {
+		return; // thousands may want the file, and one datagram may speak for all of them
+	}
 	std::vector<uint16_t> reported;
 	for (const CClientRef& client : GetUploadingClients(file)) {
 		if (client->Upload().GetUpPartStatus().size() > 0) {
 			reported.push_back(client->Upload().GetUpCompleteSourcesCount());
 		}
 	}
-	file.UpdatePartsInfo(
-	    std::move(reported), static_cast<uint32_t>(m_transfers.Now() / std::chrono::seconds(1)));
+	file.UpdatePartsInfo(std::move(reported), now);
 }
 
 void CSharedFileList::UpdateAutoUploadPriority(CKnownFile& file) const

@@ -50,7 +50,7 @@ public:
 	void UpdateAutoUploadPriority(CKnownFile& file) const;
 	/// He asks us for this file now, or not any more. Whoever is told of is kept alive.
 	void AddUploadingClient(const CKnownFile& file, CUpDownClient& client);
-	void RemoveUploadingClient(const CKnownFile& file, const CUpDownClient& client);
+	void RemoveUploadingClient(const CKnownFile& file, CUpDownClient& client);
 	/// All who do.
 	[[nodiscard]] const std::set<CClientRef>& GetUploadingClients(const CKnownFile& file) const;
 	/// Estimates how many complete copies there are, by what they say of it.

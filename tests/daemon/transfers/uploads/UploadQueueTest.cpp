@@ -280,6 +280,34 @@ TEST(UploadQueue, NobodyCatchesTheDatagramsOfAnotherByNamingHisDestination)
 	EXPECT_EQ(crowd[7].Upload().GetLastUpRequest(), crowd.daemon.peer.transfers.Now());
 }
 
+TEST(UploadQueue, OneDatagramForThousandsWhoWaitHoldsUpNobody)
+{
+	SharingDaemon daemon;
+	CKnownFile file(SmallFile("film", 1));
+	CTransfers& transfers = daemon.peer.transfers;
+	transfers.sharedfiles->SafeAddKnownFile(file);
+	const CI2PAddress dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1});
+	CPreferences::QueueSizePref = 50;
+	for (unsigned i = 0; i < 5'000; ++i) {
+		const CClientRef client = MakeClient(transfers, CI2PAddress());
+		client->SetUDPDest(dest);
+		transfers.clientlist->AddClient(*client);
+		client->Upload().SetUploadFileID(&file);
+		daemon.Queue().AddClientToQueue(*client);
+	}
+	BitVector parts;
+	parts.setsize(1, true);
+	CMemFile question;
+	question.WriteHash(file.GetFileHash());
+	WriteOwnCopy(question, {.parts = parts, .completeSources = 1}, OwnCopy::VERSION);
+	question.Rewind();
+	const std::chrono::microseconds start = platform::ThreadTime();
+	OnReaskFilePing(transfers, dest, question);
+	EXPECT_LT(platform::ThreadTime() - start, std::chrono::milliseconds(150));
+	transfers.sharedfiles->RemoveFile(file);
+	transfers.clientlist->DeleteAll();
+}
+
 TEST(UploadQueue, WhoIsNeverThereWhenItIsHisTurnDoesNotKeepTheSlotsFromOthers)
 {
 	constexpr std::size_t SLOTS = 5;
