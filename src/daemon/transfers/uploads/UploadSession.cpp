@@ -6,6 +6,7 @@
 #include <wx/intl.h>
 
 #include "daemon/files/PartMetFiles.h"
+#include "daemon/net/Accounts.h"
 #include "daemon/net/Network.h"
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/runtime/ThreadScheduler.h"
@@ -26,6 +27,7 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -165,7 +167,9 @@ void UploadSession::SendBlocks()
 			return;
 		}
 		if (m_next == nullptr) {
-			ReadNext(*file);
+			if (MayRead()) { // else the next tick tries again
+				ReadNext(*file);
+			}
 			return;
 		}
 		if (!isNeeded) {
@@ -183,6 +187,21 @@ void UploadSession::SendBlocks()
 			return;
 		}
 	}
+}
+
+/// To read a block takes us much the same, however short it is. Whoever takes whole ones has paid with the time
+/// in which they go out to him; others could have thousands of single bytes read in a second.
+bool UploadSession::MayRead() const
+{
+	constexpr milliseconds WORK{1};
+	CAccounts& accounts = *m_client.GetTransfers().network.accounts;
+	const CClientTCPSocket& socket = *m_client.GetSocket();
+	const milliseconds now = platform::MonotonicNow();
+	if (accounts.GetPause(socket.GetKind(), socket.GetPeer(), now) > milliseconds(0)) {
+		return false;
+	}
+	accounts.AddWork(socket.GetKind(), socket.GetPeer(), WORK, now);
+	return true;
 }
 
 void UploadSession::ReadNext(CKnownFile& file)

@@ -473,6 +473,24 @@ TEST(Uploads, WhoHasBlocksReadAndGivesTheSlotBackEachTimeHasToWait)
 	    std::chrono::milliseconds(0));
 }
 
+TEST(Uploads, WhoHasHundredsOfSingleBytesReadHasToWait)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("film.zip", std::string(10'000, 'x'));
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
+	for (uint64_t i = 0; i < UploadSession::MAX_WAITING_BLOCKS; ++i) {
+		request.blocks.push_back({i, i});
+	}
+	peer.AtDaemon().Upload().AddReqBlocks(request);
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		return daemon.peer.node.network.accounts->GetPause(CAccounts::Kind::Chosen, peer.GetDest(),
+		           platform::MonotonicNow()) > std::chrono::milliseconds(0);
+	}));
+}
+
 TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 {
 	SharingDaemon daemon;
