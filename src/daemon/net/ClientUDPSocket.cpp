@@ -43,12 +43,11 @@ void CClientUDPSocket::OnPacketReceived(const CI2PAddress& sender, std::span<uin
 {
 	const NodeSecrets secrets{.userHash = m_network.own.userHash,
 	    .kadId = m_network.own.kadId,
-	    .kadUDPKey = CPreferences::CryptoKadUDPKey};
+	    .keyForSender = GetUDPVerifyKey(sender, CPreferences::CryptoKadUDPKey)};
 	const OpenedDatagram opened = DecryptReceivedClient(datagram, sender.hashCode(), secrets);
 	m_network.statistics.AddDownCryptOverhead(static_cast<uint32_t>(datagram.size() - opened.bytes.size()));
 	ReceivedDatagram received{.bytes = opened.bytes, .sender = sender, .senderKey = opened.senderVerifyKey};
-	received.hasOurKey = opened.receiverVerifyKey != 0 &&
-	                     opened.receiverVerifyKey == GetUDPVerifyKey(sender.hashCode(), secrets.kadUDPKey);
+	received.hasOurKey = opened.receiverVerifyKey == secrets.keyForSender;
 	try {
 		Dispatch(received, datagram.size());
 	} catch (const CEOFException&) {

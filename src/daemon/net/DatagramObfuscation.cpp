@@ -13,6 +13,7 @@
 #include "libs/common/Log.h"
 #include "libs/common/MD5Sum.h"
 #include "libs/common/RandomPool.h"
+#include "libs/i2p/I2PAddress.h"
 
 namespace {
 
@@ -168,7 +169,7 @@ std::optional<KeyKind> FindKey(
 			SetUserHashKey(cipher, own.userHash, sender, randomPart);
 			break;
 		case KeyKind::ReceiverKey:
-			SetReceiverKey(cipher, GetUDPVerifyKey(sender, own.kadUDPKey), randomPart);
+			SetReceiverKey(cipher, own.keyForSender, randomPart);
 			break;
 		}
 		if (fits()) {
@@ -187,11 +188,11 @@ CMD4Hash CryptValueOf(const CUInt128& kadId)
 	return value;
 }
 
-uint32_t GetUDPVerifyKey(uint32_t target, uint32_t kadUDPKey)
+uint32_t GetUDPVerifyKey(const CI2PAddress& target, uint32_t kadUDPKey)
 {
-	std::array<uint8_t, 8> bytes{};
-	StoreLittleEndian(bytes.data(), target);
-	StoreLittleEndian(&bytes[4], kadUDPKey);
+	std::array<uint8_t, CI2PAddress::RAW_SIZE + sizeof(kadUDPKey)> bytes{};
+	std::ranges::copy(target.GetRaw(), bytes.begin());
+	StoreLittleEndian(&bytes[CI2PAddress::RAW_SIZE], kadUDPKey);
 	const MD5Sum sum(bytes);
 	const uint8_t* digest = sum.GetRawHash().data();
 	uint32_t folded = 0;

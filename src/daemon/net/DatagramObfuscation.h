@@ -8,6 +8,7 @@
 #include "data/MD4Hash.h"
 #include "kademlia/utils/UInt128.h"
 
+class CI2PAddress;
 struct DatagramKey;
 
 // Hides what a datagram is from everybody but its receiver. Pure functions: the keys come from their
@@ -17,16 +18,17 @@ struct DatagramKey;
 struct NodeSecrets {
 	CMD4Hash userHash;
 	std::optional<CUInt128> kadId; ///< while Kad runs
-	uint32_t kadUDPKey = 0;        ///< known to nobody else
+	uint32_t keyForSender = 0;     ///< the verify key that the sender has from us, if he is there
 };
 
 /// A Kad id as the target of a DatagramKey.
 [[nodiscard]] CMD4Hash CryptValueOf(const CUInt128& kadId);
 
 /// The number that we ask a node to put into its Kad datagrams to us: whoever knows it gets what we send to
-/// that destination. Never 0.
-/// @param target hash code of the node's destination
-[[nodiscard]] uint32_t GetUDPVerifyKey(uint32_t target, uint32_t kadUDPKey);
+/// that destination. It is made of the whole destination, as anybody can have the first bytes of another.
+/// Never 0.
+/// @param kadUDPKey known to nobody else
+[[nodiscard]] uint32_t GetUDPVerifyKey(const CI2PAddress& target, uint32_t kadUDPKey);
 
 /// A datagram as it came out of its obfuscation. Kad's two numbers are 0 when it carried none.
 struct OpenedDatagram {

@@ -122,7 +122,7 @@ void CVarkUDPSocket::SendPacket(CPacket packet, const CI2PAddress& to, const Dat
 	datagram.insert(datagram.end(), payload.begin(), payload.end());
 	const std::size_t plainSize = datagram.size();
 	datagram = EncryptSendClient(std::move(datagram), key, GetLocal().hashCode(),
-	    key.isKad ? GetUDPVerifyKey(to.hashCode(), CPreferences::CryptoKadUDPKey) : 0);
+	    key.isKad ? GetUDPVerifyKey(to, CPreferences::CryptoKadUDPKey) : 0);
 	m_network.statistics.AddUpCryptOverhead(static_cast<uint32_t>(datagram.size() - plainSize));
 	const bool isAnswer = m_network.accounts->OnSent(to, datagram.size() + DATAGRAM_FRAME);
 	if (!isAnswer) {

@@ -91,7 +91,7 @@ TEST(ClientUDPSocket, DatagramsArriveWhateverKeyHidesThem)
 	TwoNodes test;
 	const auto bobsKadId = CUInt128(0xB0B);
 	test.bob.network.own.kadId = bobsKadId;
-	const uint32_t bobsKey = GetUDPVerifyKey(test.alice.Dest().hashCode(), CPreferences::CryptoKadUDPKey);
+	const uint32_t bobsKey = GetUDPVerifyKey(test.alice.Dest(), CPreferences::CryptoKadUDPKey);
 
 	EXPECT_THAT(test.Send("plain", OP_KADEMLIAHEADER, {}), ElementsAre("5 plain"));
 	EXPECT_THAT(test.Send("client", OP_PELDAPROT, {.target = test.bob.network.own.userHash}),
@@ -101,7 +101,7 @@ TEST(ClientUDPSocket, DatagramsArriveWhateverKeyHidesThem)
 	    ElementsAre("5 by id"));
 	EXPECT_THAT(test.Send("by key", OP_KADEMLIAHEADER, {.target = {}, .isKad = true, .receiverKey = bobsKey}),
 	    ElementsAre("5 by key!"));
-	EXPECT_EQ(test.bob.senderKey, GetUDPVerifyKey(test.bob.Dest().hashCode(), CPreferences::CryptoKadUDPKey));
+	EXPECT_EQ(test.bob.senderKey, GetUDPVerifyKey(test.bob.Dest(), CPreferences::CryptoKadUDPKey));
 
 	const DatagramKey ofAStranger{.target = CMD4Hash(BytesOf("somebody else...").data())};
 	EXPECT_THAT(test.Send("lost", OP_PELDAPROT, ofAStranger), ElementsAre());

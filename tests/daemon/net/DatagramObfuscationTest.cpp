@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/net/PacketSender.h"
+#include "libs/i2p/I2PAddress.h"
 #include "support/CapturedLog.h"
 #include "support/Hex.h"
 #include "support/Mutate.h"
@@ -13,13 +14,14 @@ namespace {
 
 constexpr uint32_t SENDER = 0x44332211;
 constexpr uint32_t SERVER_KEY = 0xBEEF0001;
+constexpr uint32_t RECEIVER_KEY = 0x6017202E;
 
 const CMD4Hash USER(FromHex("10 11 12 13 14 15 16 17 18 19 1A 1B 1C 1D 1E 1F").data());
 const CUInt128 KAD_ID(FromHex("00 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F").data());
 
 NodeSecrets Receiver()
 {
-	return {.userHash = USER, .kadId = KAD_ID, .kadUDPKey = 0xCAFE0001};
+	return {.userHash = USER, .kadId = KAD_ID, .keyForSender = RECEIVER_KEY};
 }
 
 /// What was hidden, and the two numbers of Kad.
@@ -61,12 +63,11 @@ TEST(DatagramObfuscation, OpensWhatOthersHaveHidden)
 TEST(DatagramObfuscation, EachReceiverOpensWhatWasMeantForHim)
 {
 	const std::string content = "\x05\x11 a datagram";
-	const uint32_t receiverKey = GetUDPVerifyKey(SENDER, Receiver().kadUDPKey);
 	const CMD4Hash kadTarget = CryptValueOf(KAD_ID);
 	for (const auto& [key, keysInIt] : std::vector<std::pair<DatagramKey, const char*>>{
 	         {{.target = USER}, ""},
-	         {{.target = kadTarget, .isKad = true, .receiverKey = receiverKey}, " 2E 07"},
-	         {{.target = {}, .isKad = true, .receiverKey = receiverKey}, " 2E 07"},
+	         {{.target = kadTarget, .isKad = true, .receiverKey = RECEIVER_KEY}, " 2E 07"},
+	         {{.target = {}, .isKad = true, .receiverKey = RECEIVER_KEY}, " 2E 07"},
 	     }) {
 		std::set<uint8_t> markers;
 		for (int i = 0; i < 500; ++i) {
@@ -80,11 +81,19 @@ TEST(DatagramObfuscation, EachReceiverOpensWhatWasMeantForHim)
 			EXPECT_FALSE(markers.contains(plain));
 		}
 		const std::vector<uint8_t> hidden = EncryptSendClient(BytesOf(content), key, SENDER, 7);
-		NodeSecrets stranger{.userHash = kadTarget, .kadId = CUInt128(1), .kadUDPKey = 2};
+		NodeSecrets stranger{.userHash = kadTarget, .kadId = CUInt128(1), .keyForSender = 2};
 		EXPECT_EQ(Open(hidden, stranger), TextOf(hidden));
 	}
 	const DatagramKey none{.target = {}, .isKad = true};
 	EXPECT_EQ(TextOf(EncryptSendClient(BytesOf(content), none, SENDER, 7)), content);
+}
+
+TEST(DatagramObfuscation, WhoHasTheFirstBytesOfAnotherDestinationDoesntKnowItsVerifyKey)
+{
+	CI2PAddress::Raw raw{1, 2, 3, 4};
+	const uint32_t key = GetUDPVerifyKey(CI2PAddress::FromBinary(raw), 7);
+	raw[100] = 1;
+	EXPECT_NE(GetUDPVerifyKey(CI2PAddress::FromBinary(raw), 7), key);
 }
 
 TEST(DatagramObfuscation, AServerAndWeUseDifferentKeysForEachDirection)
