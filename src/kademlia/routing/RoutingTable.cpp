@@ -218,6 +218,7 @@ std::vector<ContactPtr> CRoutingTable::GetBootstrapContacts(std::size_t maxCount
 {
 	std::vector<ContactPtr> contacts;
 	m_root->CollectContactsToDepth(BOOTSTRAP_DEPTH, contacts);
+	std::ranges::stable_partition(contacts, &CContact::IsIPVerified);
 	contacts.resize(std::min(contacts.size(), maxCount));
 	return contacts;
 }

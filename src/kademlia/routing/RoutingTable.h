@@ -44,7 +44,7 @@ public:
 	[[nodiscard]] bool HasEverybody() const;
 	/// Whether there is somebody to begin a search with.
 	[[nodiscard]] bool HasVerifiedContact() const;
-	/// Some from every region.
+	/// Some from every region, first those who have proved that they are there.
 	[[nodiscard]] std::vector<ContactPtr> GetBootstrapContacts(std::size_t maxCount) const;
 	[[nodiscard]] std::size_t GetNumContacts() const { return m_byDest.size(); }
 	[[nodiscard]] uint32_t EstimateUsers() const;

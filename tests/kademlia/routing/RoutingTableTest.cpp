@@ -1,5 +1,7 @@
 #include "kademlia/routing/RoutingTable.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "kademlia/kademlia/TestNetwork.h"
@@ -62,6 +64,16 @@ TEST_F(KadRoutingTable, OnlyTheClosestVerifiedContactsAreNamed)
 		found.push_back(contact->GetClientID().Get32BitChunk(0) >> 28);
 	}
 	EXPECT_EQ(found, (std::vector<uint32_t>{2, 1, 0}));
+}
+
+TEST_F(KadRoutingTable, NewcomersHearFirstOfThoseWhoHaveProvedThemselves)
+{
+	for (uint32_t i = 1; i <= 50; ++i) {
+		Add(Contact(IdOf(i << 16), i, i == 1));
+	}
+	Add(Contact(IdOf(0xF0000000), 100));
+	const std::vector<ContactPtr> named = table.GetBootstrapContacts(2);
+	EXPECT_TRUE(std::ranges::all_of(named, &CContact::IsIPVerified));
 }
 
 TEST_F(KadRoutingTable, WhoHasProvedHisDestinationIsNotKeptOutByWhoHasnt)
