@@ -86,6 +86,11 @@ uint16_t CKnownFile::GetED2KPartHashCount() const
 	return GetFileSize() < PARTSIZE ? 0 : GetED2KPartCount();
 }
 
+bool CKnownFile::ArePartHashesOf(uint64_t size) const
+{
+	return size >= PARTSIZE && GetFileSize() == (size / PARTSIZE + 1) * MD4HASH_LENGTH;
+}
+
 bool CKnownFile::SetPartHashes(std::vector<CMD4Hash> hashes)
 {
 	if (hashes.size() != GetED2KPartHashCount() ||

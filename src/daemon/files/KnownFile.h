@@ -49,6 +49,9 @@ public:
 	[[nodiscard]] uint16_t GetED2KPartCount() const;
 	/// None for a file below one part, whose only part hash is the file hash.
 	[[nodiscard]] uint16_t GetED2KPartHashCount() const;
+	/// A small file may consist of a larger one's part hashes. Then both have the same hash.
+	/// @param size of the larger one
+	[[nodiscard]] bool ArePartHashesOf(uint64_t size) const;
 
 	[[nodiscard]] const std::vector<CMD4Hash>& GetHashList() const { return m_hashlist; }
 	/// Takes the hashes from a link or another client, when they are all there and belong to the file.

@@ -214,7 +214,7 @@ bool CDownloadQueue::IsFileExisting(
 		return true;
 	}
 	const CKnownFile* file = m_transfers.sharedfiles->FindOwnFile(hash);
-	if (file == nullptr) {
+	if (file == nullptr || file->ArePartHashesOf(size)) {
 		return false;
 	}
 	AddLogLine(CFormat(_("You already have the file '%s'") + ". " +

@@ -117,7 +117,8 @@ void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
 {
 	CKnownFile* const shared = GetFileByID(file.GetFileHash());
-	if (shared != nullptr && shared != &file && !m_reload.IsOld(*shared)) {
+	if (shared != nullptr && shared != &file && !m_reload.IsOld(*shared) &&
+	    !shared->ArePartHashesOf(file.GetFileSize())) {
 		return false;
 	}
 	if (shared != nullptr && shared != &file) { // somebody has renamed it on the disk

@@ -52,6 +52,23 @@ CPartFile& DeleteWhileHashing(Downloader& test, const SharedContent& content)
 	return file;
 }
 
+/// A file that consists of a larger one's part hashes has its hash, too. It may come with an archive.
+void SharePartHashes(Downloader& user, const SharedContent& content)
+{
+	std::string hashes;
+	for (const CMD4Hash& part : content.parts) {
+		hashes.append(AsCharacters({part.GetHash(), MD4HASH_LENGTH}));
+	}
+	WriteWholeFile(user.incoming.File("Sums"), hashes);
+	last_write_time(
+	    user.incoming.Path() / "Sums", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+	user.settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(user.incoming.Path().string()))});
+	CTransfers& transfers = user.peer.transfers;
+	transfers.sharedfiles->Reload();
+	ASSERT_TRUE(
+	    user.TickUntil([&] { return transfers.knownfiles->FindKnownFileByID(content.hash) != nullptr; }));
+}
+
 } // namespace
 
 TEST_F(Downloader, WhatALinkNamesArrivesInTheIncomingDirectory)
@@ -671,25 +688,28 @@ TEST_F(Downloader, EndsWhenTheUserHasTheFileFromSomewhereElse)
 	EXPECT_FALSE(peer.transfers.canceledfiles->IsCanceledFile(content.hash));
 }
 
-/// They have the hash of the file, and may come with an archive.
 TEST_F(Downloader, DoesNotEndForAFileWithItsPartHashes)
 {
 	const SharedContent content(PARTSIZE + 10);
 	CPartFile& file = Download(content);
 	Receive(file, content, 0, 500);
-	std::string hashes;
-	for (const CMD4Hash& part : content.parts) {
-		hashes.append(AsCharacters({part.GetHash(), MD4HASH_LENGTH}));
-	}
-	WriteWholeFile(incoming.File("Sums"), hashes);
-	last_write_time(
-	    incoming.Path() / "Sums", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
-	settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(incoming.Path().string()))});
-	peer.transfers.sharedfiles->Reload();
-	ASSERT_TRUE(
-	    TickUntil([&] { return peer.transfers.knownfiles->FindKnownFileByID(content.hash) != nullptr; }));
+	SharePartHashes(*this, content);
 	ASSERT_EQ(Queue().GetFileByID(content.hash), &file);
 	EXPECT_FALSE(file.IsDeletePending());
+}
+
+TEST_F(Downloader, BeginsAndEndsBesideAFileWithItsPartHashes)
+{
+	const SharedContent content(PARTSIZE + 10);
+	SharePartHashes(*this, content);
+	ASSERT_TRUE(Queue().AddLink(content.Link()));
+	CPartFile& file = WaitForFiles(content);
+	ASSERT_TRUE(file.TakeHashSet(content.parts));
+	ReceivePart(file, content, 0);
+	ReceivePart(file, content, 1);
+	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_EQ(ReadWholeFile(file.GetFilePath().JoinPaths(file.GetFileName()).GetNative()), content.bytes);
+	EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), &file) << "others want this one";
 }
 
 TEST_F(Downloader, DoesNotEndForAnotherFileWithTheNameSizeAndDateOfItsOldRecord)
