@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include <wx/dcclient.h>
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
@@ -117,9 +118,13 @@ void CStatusRow::ShowStatistics()
 	}
 }
 
+/// Some letters are as wide as a word: with a name of these, a server would widen the user's window.
 void CStatusRow::ShowNetworks(const NetworkDisplay& display)
 {
-	SetText(NETWORKS, display.text);
+	constexpr int MOST_LETTERS = 70; // of usual width
+	auto& label = Get<wxStaticText>(NETWORKS);
+	SetText(NETWORKS, wxControl::Ellipsize(display.text, wxClientDC(&label), wxELLIPSIZE_MIDDLE,
+	                      MOST_LETTERS * label.GetCharWidth(), wxELLIPSIZE_FLAGS_NONE));
 	if (std::exchange(m_networkPicture, display.picture) != display.picture) {
 		Get<wxStaticBitmap>(NETWORK_PICTURE).SetBitmap(GetPicture(display.picture));
 	}

@@ -206,6 +206,22 @@ TEST_F(TarvoDlg, WhatNeedsRoomForAWhileLeavesItAfterwards)
 	EXPECT_TRUE(loop.RunUntil([&] { return window->GetMinSize() == least; }));
 }
 
+TEST_F(TarvoDlg, AServerWithWideLettersInItsNameDoesNotWidenTheWindow)
+{
+	const auto getWidthWith = [this](const wxString& name) {
+		Tell({WithChildren(CECEmptyTag(EC_TAG_SERVER),
+		    {WithChildren(CECTag(EC_TAG_SERVER, 7U), {CECTag(EC_TAG_SERVER_NAME, name)})})});
+		for (const unsigned state : {0U, unsigned{EC_STATE_ED2K_CONNECTED}}) {
+			TellStatistics({WithChildren(
+			    CECTag(EC_TAG_CONNSTATE, state), {CECTag(EC_TAG_SERVER, 7U), CECTag(EC_TAG_ED2K_ID, 1U)})});
+		}
+		PaintAll();
+		return window->GetMinSize().x;
+	};
+	const int usual = getWidthWith(wxString('n', 40));
+	EXPECT_LT(getWidthWith(wxString(L'\uFDFD', 40)), usual + 20 * window->GetCharWidth());
+}
+
 TEST_F(TarvoDlg, LabelsGetTheRoomOfANewTextSize)
 {
 	Command(IDT_SEARCH);
