@@ -67,7 +67,7 @@ CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddre
 		m_sourceDests.emplace(record.client, server);
 	}
 	if (isFromKad) {
-		m_nodes.insert(server.hashCode());
+		m_nodes.insert(server);
 	}
 	m_tags = std::move(record.tags);
 	const wxString& name = GetStrTagValue(TAG_FILENAME);

@@ -69,8 +69,8 @@ private:
 	uint32_t m_sourceCount = 0;
 	uint32_t m_completeSourceCount = 0;
 	bool m_isFromKad;
-	std::set<uint32_t> m_nodes; ///< of Kad that have told of the file, by their hash codes
-	std::size_t m_votes = 1;    ///< how many of them gave it this name first
+	std::set<CI2PAddress> m_nodes; ///< of Kad that have told of the file
+	std::size_t m_votes = 1;       ///< how many of them gave it this name first
 	FoundFileState m_status = FoundFileState::New;
 	SourceDests m_sourceDests;
 };

@@ -8,15 +8,21 @@
 namespace {
 
 std::unique_ptr<CSearchFile> Result(
-    const wxString& name, uint32_t sources, uint8_t client, bool isFromKad = false)
+    const wxString& name, uint32_t sources, const CI2PAddress& client, bool isFromKad = false)
 {
 	SearchRecord record;
-	record.client = Destination(client);
+	record.client = client;
 	record.tags = {CTagInt64(TAG_FILENAME, 1), CTagString(TAG_FILENAME, name),
 	    CTagInt64(TAG_FILESIZE, 1ULL << 33), CTagInt64(TAG_SOURCES, sources),
 	    CTagInt64(TAG_COMPLETE_SOURCES, 1), CTagInt64(TAG_FILERATING, 0x1F)};
 	return std::make_unique<CSearchFile>(
-	    std::move(record), 7, Destination(isFromKad ? client : 200), isFromKad);
+	    std::move(record), 7, isFromKad ? client : Destination(200), isFromKad);
+}
+
+std::unique_ptr<CSearchFile> Result(
+    const wxString& name, uint32_t sources, uint8_t client, bool isFromKad = false)
+{
+	return Result(name, sources, Destination(client), isFromKad);
 }
 
 /// "b 5/2: a 2, b 3"
@@ -89,4 +95,14 @@ TEST(SearchFile, NobodyRenamesAFileInKadByInventingSources)
 	EXPECT_EQ(file->GetFileName().GetRaw(), "film") << "one node each: the first one holds";
 	file->AddChild(Result("FAKE", 1, 3, true));
 	EXPECT_EQ(file->GetFileName().GetRaw(), "FAKE") << "two nodes of three";
+}
+
+TEST(SearchFile, NoNodeOfKadTakesTheVoteOfAnotherByHavingHisFirstBytes)
+{
+	CI2PAddress::Raw raw = Destination(1).GetRaw();
+	raw[100] ^= 1U;
+	const auto file = Result("FAKE", 1, CI2PAddress::FromBinary(raw), true);
+	file->AddChild(Result("film", 1, 1, true));
+	file->AddChild(Result("film", 1, 2, true));
+	EXPECT_EQ(file->GetFileName().GetRaw(), "film");
 }
