@@ -120,8 +120,8 @@ private:
 	void Process2PublishNotesRequest(CMemFile& in, const Sender& from);
 	void Process2PublishResponse(CMemFile& in, const Sender& from);
 	StoreAnswer AddKeyword(const CUInt128& keyword, const CUInt128& file, TagList tags, const Sender& from);
-	void AddSource(
-	    const CUInt128& file, const CUInt128& source, TagList tags, const Sender& from, bool isKad2);
+	StoreAnswer AddSource(const CUInt128& file, const CUInt128& source, TagList tags, const Sender& from);
+	void AnswerSource(const CUInt128& file, const StoreAnswer& answer, const Sender& to, bool isKad2);
 	void AddNote(CMemFile& in, const Sender& from, bool isKad2);
 	/// @param counts of all sources that the file has here, and of those with the whole file
 	void SendPublishAnswer(const CUInt128& key, std::initializer_list<uint32_t> counts, uint8_t load,

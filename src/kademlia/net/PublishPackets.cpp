@@ -50,18 +50,19 @@ void CKademliaUDPListener::SendPublishAnswer(
 	    isKad2 ? Receiver(to.dest, to.key) : Receiver(to.dest));
 }
 
-/// However many files come with a keyword, one answer says all: a datagram for each would be a multiple of
-/// what has come in.
+/// However many files or sources come in one request, one answer says all: a datagram for each would be a
+/// multiple of what has come in.
 void CKademliaUDPListener::ProcessPublishRequest(CMemFile& in, const Sender& from)
 {
 	RequireSize(in, 37, "ProcessPublishRequest");
 	const CUInt128 key = in.ReadUInt128();
 	std::optional<uint8_t> load;
+	StoreAnswer sources;
 	for (uint16_t count = std::min(in.ReadUInt16(), MAX_ENTRIES); count > 0; --count) {
 		const CUInt128 source = in.ReadUInt128();
 		TagList tags(in, true);
 		if (tags.Find(TAG_SOURCETYPE).IsValid()) {
-			AddSource(key, source, std::move(tags), from, false);
+			sources = AddSource(key, source, std::move(tags), from);
 		} else {
 			load = AddKeyword(key, source, std::move(tags), from).load;
 		}
@@ -69,6 +70,7 @@ void CKademliaUDPListener::ProcessPublishRequest(CMemFile& in, const Sender& fro
 	if (load) {
 		SendPublishAnswer(key, {}, *load, from, false);
 	}
+	AnswerSource(key, sources, from, false);
 }
 
 void CKademliaUDPListener::Process2PublishKeyRequest(CMemFile& in, const Sender& from)
@@ -97,17 +99,17 @@ void CKademliaUDPListener::Process2PublishSourceRequest(CMemFile& in, const Send
 {
 	const CUInt128 file = in.ReadUInt128();
 	const CUInt128 source = in.ReadUInt128();
-	AddSource(file, source, TagList(in, true), from, true);
+	AnswerSource(file, AddSource(file, source, TagList(in, true), from), from, true);
 }
 
-void CKademliaUDPListener::AddSource(
-    const CUInt128& file, const CUInt128& source, TagList tags, const Sender& from, bool isKad2)
+StoreAnswer CKademliaUDPListener::AddSource(
+    const CUInt128& file, const CUInt128& source, TagList tags, const Sender& from)
 {
 	const auto type = TakeTag(tags, TAG_SOURCETYPE, [](const CTag& tag) { return tag.IsInt(); });
 	const auto streamDest = TakeTag(tags, TAG_SOURCEDEST, HasDestination);
 	(void)TakeTag(tags, TAG_SOURCEUDEST, HasDestination); // everybody speaks for himself
 	if (!type || !streamDest) {
-		return;
+		return {};
 	}
 	CEntry entry;
 	entry.m_sourceID = source;
@@ -118,11 +120,16 @@ void CKademliaUDPListener::AddSource(
 	tags.push_back(*streamDest);
 	tags.push_back(CTagAddress(TAG_SOURCEUDEST, from.dest));
 	entry.TakeTags(std::move(tags));
-	const StoreAnswer answer = m_node.index.AddSources(file, std::move(entry), m_node.GetTime());
+	return m_node.index.AddSources(file, std::move(entry), m_node.GetTime());
+}
+
+void CKademliaUDPListener::AnswerSource(
+    const CUInt128& file, const StoreAnswer& answer, const Sender& to, bool isKad2)
+{
 	if (answer.isStored) {
 		const CIndexed& index = m_node.index;
 		SendPublishAnswer(file, {index.GetSourceCount(file), index.CountFlaggedSourceEntries(file)},
-		    answer.load, from, isKad2);
+		    answer.load, to, isKad2);
 	}
 }
 

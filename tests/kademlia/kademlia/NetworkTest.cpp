@@ -712,22 +712,27 @@ TEST(KadNetwork, DamagedDatagramsDoNoHarm)
 
 } // namespace
 
-TEST(KadNetwork, ManyFilesInAnOldRequestAreWorthOneAnswer)
+TEST(KadNetwork, ManyFilesOrSourcesInAnOldRequestAreWorthOneAnswer)
 {
-	constexpr uint16_t FILES = 100;
-	TestNetwork network;
-	TestNode& node = network.Add();
-	CMemFile out;
-	out.WriteUInt8(OP_KADEMLIAHEADER);
-	out.WriteUInt8(KADEMLIA_PUBLISH_REQ);
-	out.WriteUInt128(CUInt128(7));
-	out.WriteUInt16(FILES);
-	for (uint32_t file = 1; file <= FILES; ++file) {
-		out.WriteUInt128(CUInt128(file));
-		TagList{CTagString(TAG_FILENAME, "Sunrise"), CTagInt64(TAG_FILESIZE, 1)}.WriteTo(out);
+	constexpr uint16_t ENTRIES = 100;
+	const TagList file{CTagString(TAG_FILENAME, "Sunrise"), CTagInt64(TAG_FILESIZE, 1)};
+	const TagList source{CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, STRANGER)};
+	for (const TagList& tags : {file, source}) {
+		TestNetwork network;
+		TestNode& node = network.Add();
+		CMemFile out;
+		out.WriteUInt8(OP_KADEMLIAHEADER);
+		out.WriteUInt8(KADEMLIA_PUBLISH_REQ);
+		out.WriteUInt128(CUInt128(7));
+		out.WriteUInt16(ENTRIES);
+		for (uint32_t entry = 1; entry <= ENTRIES; ++entry) {
+			out.WriteUInt128(CUInt128(entry));
+			tags.WriteTo(out);
+		}
+		Send(network, STRANGER, node.network.own.datagramDest, out);
+		network.Run(3s);
+		const Kademlia::IndexCounts stored = node.kad.GetIndexCounts();
+		EXPECT_EQ(stored.keywords + stored.sources, stored.keywords > 0 ? ENTRIES : 1);
+		EXPECT_EQ(node.sent[KADEMLIA_PUBLISH_RES], 1U);
 	}
-	Send(network, STRANGER, node.network.own.datagramDest, out);
-	network.Run(3s);
-	EXPECT_EQ(node.kad.GetIndexCounts().keywords, FILES);
-	EXPECT_EQ(node.sent[KADEMLIA_PUBLISH_RES], 1U);
 }
