@@ -12,6 +12,7 @@
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -333,11 +334,31 @@ void CDownloadParts::Distrust(unsigned part, const CI2PAddress& sender, std::chr
 
 void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)
 {
-	while (const std::optional<CI2PAddress> spoiler = FindSpoiler(part, sender)) {
-		for (const ByteRange& sent : m_senders.Forget(RangeOf(part), *spoiler)) {
-			m_data.Discard(sent);
+	if (ShouldBeginAnew(part, sender)) {
+		for (const CI2PAddress& other : m_senders.GetSenders(RangeOf(part))) {
+			if (other != sender) {
+				DropSent(part, other);
+			}
 		}
 	}
+	while (const std::optional<CI2PAddress> spoiler = FindSpoiler(part, sender)) {
+		DropSent(part, *spoiler);
+	}
+}
+
+void CDownloadParts::DropSent(unsigned part, const CI2PAddress& sender)
+{
+	for (const ByteRange& sent : m_senders.Forget(RangeOf(part), sender)) {
+		m_data.Discard(sent);
+	}
+}
+
+/// Liars may come under a new name each time, and with all of them he has spoiled it. So now and then he
+/// sends it alone, but not always: perhaps nobody sends all of it at once.
+bool CDownloadParts::ShouldBeginAnew(unsigned part, const CI2PAddress& sender) const
+{
+	const auto isAmong = [&](const std::set<CI2PAddress>& spoilers) { return spoilers.contains(sender); };
+	return std::ranges::count_if(GetTrouble(part).spoilers, isAmong) > 1 && GetRandomUint16() % 2 == 0;
 }
 
 /// Those who have sent what there is of it, and the chosen one, may be the same who have spoiled it before.

@@ -136,6 +136,8 @@ private:
 	[[nodiscard]] std::vector<CI2PAddress> ExposeSpoilers(
 	    unsigned part, const std::vector<CCorruptionBlackBox::Suspect>& suspects);
 	void Suspect(const std::set<CI2PAddress>& spoilers, int sign);
+	[[nodiscard]] bool ShouldBeginAnew(unsigned part, const CI2PAddress& sender) const;
+	void DropSent(unsigned part, const CI2PAddress& sender);
 	[[nodiscard]] std::optional<CI2PAddress> FindSpoiler(unsigned part, const CI2PAddress& chosen) const;
 	[[nodiscard]] Judgement OnWrong(
 	    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now);

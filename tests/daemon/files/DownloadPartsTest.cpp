@@ -163,6 +163,22 @@ TEST_F(DownloadParts, TwoLiarsAmongFiveDoNotSpoilItForLong)
 	EXPECT_LE(wrongTimes, 3U);
 }
 
+TEST_F(DownloadParts, LiarsWhoComeUnderEverNewNamesDoNotSpoilItForEver)
+{
+	constexpr uint8_t HONEST = 1;
+	bool isRight = false;
+	for (uint8_t liar = HONEST + 1; liar < 50 && !isRight; ++liar) {
+		parts.OnSenderChosen(0, Peer(liar));
+		parts.OnReceived({0, ZQBLOCKSIZE - 1}, Peer(liar), ZQBLOCKSIZE);
+		data.Accept({0, ZQBLOCKSIZE - 1});
+		parts.OnSenderChosen(0, Peer(HONEST));
+		isRight = !data.GetMissing().IsComplete(0, 0); // he is asked for that, too
+		Send(0, HONEST, isRight ? 0 : ZQBLOCKSIZE);
+		(void)Judge(0, isRight);
+	}
+	EXPECT_TRUE(isRight);
+}
+
 TEST_F(DownloadParts, DoubtsOutliveTheProgram)
 {
 	data.Accept({0, file.GetFileSize() - 1});
