@@ -196,12 +196,13 @@ void CKademliaUDPListener::SendPacket(const CMemFile& payload, uint8_t opcode, c
 }
 
 /// A greeting is as long as what others say of a contact. Whoever invents some would have us send them a
-/// multiple of it. Those who exist are named again.
+/// multiple of it, and so would whoever asks us from places where nobody is. Those who exist are named again,
+/// or ask again.
 bool CKademliaUDPListener::IsGreetingForInvented(uint8_t opcode, const CI2PAddress& to) const
 {
 	const ContactPtr contact = m_node.routing.GetContact(to);
 	const bool isGreeting = opcode == KADEMLIA2_HELLO_REQ || opcode == KADEMLIA_HELLO_REQ_DEPRECATED;
-	return isGreeting && contact && contact->IsOnlyNamed();
+	return isGreeting && (!contact || contact->IsOnlyNamed());
 }
 
 bool CKademliaUDPListener::MayAsk(const CContact& contact, uint8_t opcode) const

@@ -55,7 +55,7 @@ private:
 	[[nodiscard]] bool IsTooDear(uint8_t opcode, const CI2PAddress& sender) const;
 	void ProcessPayload(uint8_t opcode, CMemFile& in, const Sender& from);
 	void Transmit(const CUnheardRequests::Request& request);
-	/// It goes to somebody whom others have only named.
+	/// It goes to somebody of whom we don't know that he is there.
 	[[nodiscard]] bool IsGreetingForInvented(uint8_t opcode, const CI2PAddress& to) const;
 	/// Throws when it is shorter.
 	static void RequireSize(const CMemFile& in, std::size_t size, const char* handler);

@@ -135,20 +135,37 @@ TEST(KadInventor, HasUsSendNobodyMuchMoreThanHeSaysOfHim)
 	}
 }
 
-TEST(KadStranger, BecomesKnownByAskingAlthoughNobodyNamesHim)
+/// Whoever wants to know who is near to an id also says who he is.
+void AskForTheWay(HostileNodes& stranger, const CI2PAddress& from, const OwnNode& asked)
 {
-	TestNetwork network;
-	network.Build(10);
-	const OwnNode& asked = network.nodes[3]->network.own;
-	HostileNodes stranger(network, 1);
 	CMemFile request;
 	request.WriteUInt8(2);
 	request.WriteUInt128(SUNRISE);
 	request.WriteUInt128(*asked.kadId);
 	request.WriteUInt128(CUInt128(1));
-	stranger.Answer(stranger.DestOf(0), asked.datagramDest, KADEMLIA2_REQ, request);
+	stranger.Answer(from, asked.datagramDest, KADEMLIA2_REQ, request);
+}
+
+TEST(KadStranger, BecomesKnownByAskingAlthoughNobodyNamesHim)
+{
+	TestNetwork network;
+	network.Build(10);
+	HostileNodes stranger(network, 1);
+	AskForTheWay(stranger, stranger.DestOf(0), network.nodes[3]->network.own);
 	network.Run(10s);
 	EXPECT_TRUE(network.nodes[3]->kad.ExportNodesText().Contains(stranger.DestOf(0).GetDestinationText()));
+}
+
+TEST(KadStranger, IsGreetedOnceWhereNobodyIs)
+{
+	TestNetwork network;
+	network.Build(10);
+	HostileNodes stranger(network, 1);
+	const CI2PAddress nobody = DestOf(0x50000000);
+	AskForTheWay(stranger, nobody, network.nodes[3]->network.own);
+	network.Run(5min);
+	EXPECT_GT(stranger.sentToOthers[nobody], 0);
+	EXPECT_LE(stranger.sentToOthers[nobody], 4 * CContact::GetSize(CContact::Form::Kad2)) << "two are named";
 }
 
 /// Somebody knows where we are, and greets us before anybody else can.
