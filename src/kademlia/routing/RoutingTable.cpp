@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <tuple>
 #include <utility>
 
 #include "daemon/net/IPFilter.h"
@@ -132,13 +133,14 @@ ContactPtr CRoutingTable::ChooseLeaving(CRoutingZone& leaf, const CContact& cont
 	if (now < leaf.nextExchange) {
 		return nullptr;
 	}
-	const auto drawLot = [this](const ContactPtr& other) { return DrawLot(*other); };
-	std::vector<ContactPtr> byAge = entries;
-	std::ranges::sort(byAge, {}, [&](const ContactPtr& other) {
-		return std::pair(other->GetCreated(), drawLot(other)); // after a start all are of one age
-	});
-	const auto last = std::ranges::max_element(byAge | std::views::drop(PLACES_BY_AGE), {}, drawLot);
-	return DrawLot(contact) < drawLot(*last) ? *last : nullptr;
+	std::vector<std::tuple<uint32_t, CUInt128, ContactPtr>> byAge; // after a start all are of one age
+	for (const ContactPtr& other : entries) {
+		byAge.emplace_back(other->GetCreated(), DrawLot(*other), other);
+	}
+	std::ranges::sort(byAge);
+	const auto& [created, lot, last] = *std::ranges::max_element(
+	    byAge | std::views::drop(PLACES_BY_AGE), {}, [](const auto& place) { return std::get<1>(place); });
+	return DrawLot(contact) < lot ? last : nullptr;
 }
 
 CUInt128 CRoutingTable::DrawLot(const CContact& contact) const
