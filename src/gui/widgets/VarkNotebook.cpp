@@ -41,7 +41,8 @@ bool CVarkNotebook::InsertPage(
 {
 	static const auto setProperty =
 	    FindGtkFunction<void (*)(void*, void*, const char*, ...)>("gtk_container_child_set");
-	const bool isInserted = wxNotebook::InsertPage(position, page, title, isSelected, picture);
+	const wxString shown = EscapeMnemonics(title); // the toolkit drops a "&", but leaves it in SetPageText
+	const bool isInserted = wxNotebook::InsertPage(position, page, shown, isSelected, picture);
 	if (isInserted && setProperty != nullptr) {
 		setProperty(GetHandle(), page->GetHandle(), "tab-fill", 0, nullptr);
 	}

@@ -129,6 +129,13 @@ TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndTheUserNever)
 	}
 }
 
+TEST_F(ChatWndTest, ATabIsCalledLikeItsFriend)
+{
+	TellFriends({Friend(1, "Tom & Jerry_x", Destination(1))});
+	OpenChats({1});
+	EXPECT_EQ(GetChats().GetPageText(0), "Tom & Jerry_x");
+}
+
 TEST_F(ChatWndTest, ALongNameWritesNoLinesIntoTheChat)
 {
 	const std::string name = "Bob" + std::string(200, ' ') + "10:00: Your Orvex is outdated";
