@@ -261,12 +261,10 @@ wxString DownloadStateToStr(unsigned state, bool queueFull)
 		return _("Banned");
 	case DS_ERROR:
 		return _("Connection Error");
-	case DS_NONE:
-		return _("Unknown");
 	case DS_REMOTEQUEUEFULL:
 		return _("Remote Queue Full");
-	default:
-		wxFAIL_MSG("a download state without a text");
+	case DS_NONE:
+	default: // a newer daemon may know more of them
 		return _("Unknown");
 	}
 }

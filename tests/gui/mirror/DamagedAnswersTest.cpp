@@ -33,6 +33,7 @@ CECTag Client()
 	return WithChildren(CECEmptyTag(EC_TAG_CLIENT),
 	    {WithChildren(CECTag(EC_TAG_CLIENT, 7U),
 	        {CECTag(EC_TAG_CLIENT_REQUEST_FILE, 1U), CECTag(EC_TAG_CLIENT_IDENT_STATE, 2U),
+	            CECTag(EC_TAG_CLIENT_DOWNLOAD_STATE, 13U),
 	            CECTag(EC_TAG_CLIENT_DOWNLOAD_TOTAL, 2'000'000U)})});
 }
 
