@@ -34,7 +34,7 @@ constexpr int MOST_SOURCES = 1000;
 
 wxString GetTabTitle(const wxString& text, bool isMarked, std::size_t shownCount, std::size_t hiddenCount)
 {
-	return (isMarked ? "!" : "") + Shorten(text) + " " +
+	return (isMarked ? "!" : "") + Shorten(OneLine(text)) + " " +
 	       (hiddenCount == 0 ? CFormat("(%u)") % shownCount
 	                         : CFormat("(%u/%u)") % shownCount % (shownCount + hiddenCount));
 }
