@@ -65,8 +65,8 @@ struct Ends {
 	sockaddr_in there{};
 };
 
-/// Whose program has the other end.
-std::optional<uint32_t> AskForUser(const Ends& ends)
+/// What the kernel knows of the other end.
+std::optional<inet_diag_msg> AskKernel(const Ends& ends)
 {
 	struct {
 		nlmsghdr header{.nlmsg_len = sizeof(nlmsghdr) + sizeof(inet_diag_req_v2),
@@ -93,10 +93,11 @@ std::optional<uint32_t> AskForUser(const Ends& ends)
 	                     recv(system.Get(), &answer, sizeof(answer), MSG_DONTWAIT) == sizeof(answer) &&
 	                     answer.header.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
 	                     answer.found.idiag_state != TCP_LISTEN; // of a port that the other machine uses, too
-	return isFound ? std::optional(answer.found.idiag_uid) : std::nullopt;
+	return isFound ? std::optional(answer.found) : std::nullopt;
 }
 
-/// The same. It goes through all connections of the machine, which may be many.
+/// Whose program has the other end, if any. It goes through all connections of the machine, which may be
+/// many.
 std::optional<uint32_t> FindUser(const Ends& ends)
 {
 	std::array<char, 40> wanted{};
@@ -108,8 +109,9 @@ std::optional<uint32_t> FindUser(const Ends& ends)
 			std::istringstream rest(line.substr(found + std::strlen(wanted.data())));
 			std::string other; // its state, its queues, its timer, and how often that has run out
 			uint32_t user = 0;
-			rest >> other >> other >> other >> other >> user;
-			return rest ? std::optional(user) : std::nullopt;
+			uint64_t file = 0;
+			rest >> other >> other >> other >> other >> user >> other >> file;
+			return file != 0 ? std::optional(user) : std::nullopt;
 		}
 	}
 	return std::nullopt;
@@ -248,9 +250,12 @@ std::optional<uint32_t> GetUserAtOtherEnd(int socket)
 		return std::nullopt;
 	}
 	static std::atomic<bool> canKernelTell = false; // some are built without that, and say "not found"
-	const std::optional<uint32_t> user = AskForUser(ends);
-	canKernelTell = canKernelTell || user;
-	return canKernelTell || !IsLoopback(ends.there) ? user : FindUser(ends);
+	const std::optional<inet_diag_msg> end = AskKernel(ends);
+	canKernelTell = canKernelTell || end;
+	if (end && end->idiag_inode != 0) { // else it is closed already, and counts as root's
+		return end->idiag_uid;
+	}
+	return canKernelTell || !IsLoopback(ends.there) ? std::nullopt : FindUser(ends);
 }
 
 bool HasOwnUserAtOtherEnd(int socket)

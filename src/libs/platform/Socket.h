@@ -43,7 +43,8 @@ void EndSending(const Descriptor& socket);
 /// How many callers may wait until a listener accepts them. Whoever finds no room comes back after a second.
 void SetMaxWaiting(int listener, int count);
 
-/// Whose program has the other end of a TCP connection, by his number, when it is on this machine.
+/// Whose program has the other end of a TCP connection, by his number, when it is on this machine and still
+/// open.
 [[nodiscard]] std::optional<uint32_t> GetUserAtOtherEnd(int socket);
 /// Whether that is our own user.
 [[nodiscard]] bool HasOwnUserAtOtherEnd(int socket);

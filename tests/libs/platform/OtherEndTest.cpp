@@ -40,10 +40,24 @@ TEST(OtherEnd, IsKnownAlsoWhereTheKernelAnswersNoQuestions)
 {
 	std::error_code error;
 	const platform::Descriptor listener = platform::ListenOnLoopback(0, error);
-	const platform::Descriptor caller = platform::ConnectToLoopback(platform::GetLocalPort(listener), error);
+	platform::Descriptor caller = platform::ConnectToLoopback(platform::GetLocalPort(listener), error);
 	const platform::Descriptor accepted = platform::Accept(listener, error);
 	std::thread([&] {
 		ForbidQuestionsToTheKernel();
 		EXPECT_EQ(platform::GetUserAtOtherEnd(accepted.Get()), geteuid());
+		caller.Close();
+		EXPECT_EQ(platform::GetUserAtOtherEnd(accepted.Get()), std::nullopt);
 	}).join();
+}
+
+/// The kernel says that root has it. So anybody could pass for root, and have him wait for his turn.
+TEST(OtherEnd, IsNobodysOnceItIsClosed)
+{
+	std::error_code error;
+	const platform::Descriptor listener = platform::ListenOnLoopback(0, error);
+	platform::Descriptor caller = platform::ConnectToLoopback(platform::GetLocalPort(listener), error);
+	const platform::Descriptor accepted = platform::Accept(listener, error);
+	EXPECT_EQ(platform::GetUserAtOtherEnd(accepted.Get()), geteuid());
+	caller.Close();
+	EXPECT_EQ(platform::GetUserAtOtherEnd(accepted.Get()), std::nullopt);
 }
