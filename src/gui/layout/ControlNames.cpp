@@ -45,21 +45,18 @@ bool NeedsName(const wxWindow* window)
 	return IsOneOf<wxBitmapButton, wxTextCtrl, wxSpinCtrl, wxChoice, wxSlider>(window);
 }
 
-struct TextBeside {
+struct TextBefore {
 	wxString text;
 	bool isOfOther = false; ///< another control is nearer to it
 };
 
-/// The nearest to the left, or else to the right.
-TextBeside FindTextBeside(const std::vector<wxWindow*>& line, std::vector<wxWindow*>::const_iterator control)
+/// The nearest to the left. What stands to the right is a unit.
+TextBefore FindTextBefore(const std::vector<wxWindow*>& line, std::vector<wxWindow*>::const_iterator control)
 {
 	const auto start = std::make_reverse_iterator(control);
 	const auto left = std::find_if(start, line.rend(), HasText);
-	if (left != line.rend()) {
-		return {GetText(*left), std::any_of(start, left, NeedsName)};
-	}
-	const auto right = std::find_if(control, line.end(), HasText);
-	return {right == line.end() ? wxString() : GetText(*right)};
+	return left == line.rend() ? TextBefore{}
+	                           : TextBefore{GetText(*left), std::any_of(start, left, NeedsName)};
 }
 
 } // namespace
@@ -82,9 +79,9 @@ void NameControls(const std::vector<wxWindow*>& line, const wxString& above)
 			continue;
 		}
 		const wxString tip = (*control)->GetToolTipText();
-		const TextBeside beside = FindTextBeside(line, control);
-		const bool isTipBetter = IsOneOf<wxBitmapButton>(*control) || beside.isOfOther;
-		for (const wxString& name : {isTipBetter ? tip : wxString(), beside.text, above, tip}) {
+		const TextBefore before = FindTextBefore(line, control);
+		const bool isTipBetter = IsOneOf<wxBitmapButton>(*control) || before.isOfOther;
+		for (const wxString& name : {isTipBetter ? tip : wxString(), before.text, above, tip}) {
 			if (!name.empty()) {
 				TellScreenReader(**control, name);
 				break;

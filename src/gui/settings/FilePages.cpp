@@ -84,13 +84,13 @@ void PreferencesFilesTab(wxWindow* page, CMirror& /*mirror*/)
 	        option(IDW_ALLOCATE, _("Preallocate disk space for new files"), P::AllocateFullFile)
 	            .Tip(_(
 	                "For new files preallocates disk space for the whole file, thus reduces fragmentation")),
-	        Side({option(IDW_CHECK_DISKSPACE, _("Stop downloads when free disk space reaches "),
-	                  P::CheckDiskspace),
-	            Number(IDW_MIN_DISKSPACE, 1, 1000000)
-	                .Shows(CSetting(P::MinFreeDiskSpace))
-	                .Tip(_("Enter here the min disk space desired."))
-	                .OnlyWith(IDW_CHECK_DISKSPACE),
-	            Text(_("MB"))}),
+	        option(IDW_CHECK_DISKSPACE, _("Stop downloads when free disk space reaches "), P::CheckDiskspace),
+	        Side({Number(IDW_MIN_DISKSPACE, 1, 1000000)
+	                     .Shows(CSetting(P::MinFreeDiskSpace))
+	                     .Tip(_("Enter here the min disk space desired."))
+	                     .OnlyWith(IDW_CHECK_DISKSPACE),
+	                 Text(_("MB"))})
+	            .Indented(),
 	        option(IDW_SOURCE_SEEDS, _("Save 10 sources on rare files (< 20 sources)"), P::ECUseSrcSeeds),
 	    }),
 	    Group(_("Uploads"))({
@@ -111,12 +111,12 @@ void PreferencesSourcesDroppingTab(wxWindow* page, CMirror& /*mirror*/)
 	    }),
 	    Group(_("High Queue Rating Sources Handling"))({
 	        WithoutEffect(Check(IDW_DROP_HIGH_QUEUE, _("Enable auto drop High Queue Rating Sources"))),
-	        {Text(_("High Queue Rating value")), WithoutEffect(Number(IDW_HIGH_QUEUE_VALUE, 300, 3000)),
-	            Text(_("(Min 300 / Max 3000)"))},
+	        {Text(_("High Queue Rating value")), WithoutEffect(Number(IDW_HIGH_QUEUE_VALUE, 300, 3000))},
+	        Text(_("(Min 300 / Max 3000)")),
 	    }),
 	    Group(_("Auto Drop Sources Timer"))({
-	        {Text(_("Timer (in secs)")), WithoutEffect(Number(IDW_DROP_TIMER, 60, 3600)),
-	            Text(_("(Min 60 / 3600 Max)"))},
+	        {Text(_("Timer (in secs)")), WithoutEffect(Number(IDW_DROP_TIMER, 60, 3600))},
+	        Text(_("(Min 60 / 3600 Max)")),
 	    }),
 	});
 	static_cast<wxSpinCtrl*>(page->FindWindow(IDW_HIGH_QUEUE_VALUE))->SetValue(1200);

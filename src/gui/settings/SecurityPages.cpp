@@ -190,7 +190,7 @@ void PreferencesRemoteControlsTab(wxWindow* page, CMirror& /*mirror*/)
 	        Check(IDW_WEB_LOW_RIGHTS, _("Enable Low rights User")).Shows(CSetting(P::WebUseLowRightsUser)),
 	        {Text(_("Low rights password")),
 	            password(IDW_WEB_PASSWORD_LOW, P::WebPasswordLow).OnlyWith(IDW_WEB_LOW_RIGHTS)},
-	        Text(_("These passwords can be changed here, but not taken away.")),
+	        Text(_("Passwords can be changed here, but not taken away.")),
 	        {Text(_("TCP port:")), Number(IDW_WEB_PORT, 1025, 65535).Shows(CSetting(P::WebPort))},
 	        WithoutEffect(Check(IDW_WEB_UPNP, _("Enable UPnP port forwarding of the web server port"))),
 	        {Text(_("Web server UPnP TCP port (Optional)"), IDW_WEB_UPNP_PORT_LABEL)

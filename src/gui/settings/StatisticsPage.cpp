@@ -90,8 +90,8 @@ void PreferencesStatisticsTab(wxWindow* page, CMirror& /*mirror*/)
 	    Group(_("Statistics Tree"))({
 	        Text("", IDW_TREE_INTERVAL_LABEL),
 	        Slider(IDW_TREE_INTERVAL, 5, 100).Shows(CSetting(P::statsInterval)),
-	        {Text(_("Number of Client Versions shown (0=unlimited)")),
-	            Number(IDW_CLIENT_VERSIONS, 0, 255).Shows(CSetting(P::MaxClientVersions))},
+	        Text(_("Number of Client Versions shown (0=unlimited)")),
+	        Number(IDW_CLIENT_VERSIONS, 0, 255).Shows(CSetting(P::MaxClientVersions)),
 	    }),
 	    Group(_("Line Capacities"))({
 	        {Text(_("Download")),
