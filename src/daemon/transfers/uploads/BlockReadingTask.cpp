@@ -6,6 +6,7 @@
 
 #include "app/MainThread.h"
 #include "daemon/files/PartsHasher.h"
+#include "daemon/files/PrivateLink.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "data/CFile.h"
 #include "libs/common/Exceptions.h"
@@ -73,7 +74,7 @@ void CBlockReadingTask::Entry()
 ReadBlock::Result CBlockReadingTask::Read()
 {
 	const auto& [path, version] = m_block->file;
-	if (version && !path.IsFile(CPath::readable)) {
+	if (version && (!path.IsFile(CPath::readable) || IsPrivateLink(path))) { // since it was hashed
 		return ReadBlock::Result::Missing;
 	}
 	CFile file(path);

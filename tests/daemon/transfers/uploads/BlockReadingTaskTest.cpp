@@ -1,5 +1,6 @@
 #include "daemon/transfers/uploads/BlockReadingTask.h"
 
+#include <filesystem>
 #include <latch>
 
 #include <gtest/gtest.h>
@@ -59,4 +60,25 @@ TEST(BlockReadingTask, ReadsAtFullPriorityAfterABlockThatWasCompressed)
 		EXPECT_TRUE(!block->packed.empty() && block->packed.size() < 100);
 	}
 	EXPECT_EQ(niceness[1], niceness[0]);
+}
+
+TEST(BlockReadingTask, GivesNobodyWhatALinkInThePlaceOfTheFileLeadsTo)
+{
+	const TempDir dir;
+	std::filesystem::create_directories(dir.Path() / ".keys");
+	std::filesystem::create_directories(dir.Path() / "shared");
+	WriteWholeFile(dir.File(".keys/key"), "secret");
+	std::filesystem::create_symlink("../.keys/key", dir.File("shared/a.txt")); // of the same size and date
+	const CPath path(wxString::FromUTF8(dir.File("shared/a.txt")));
+	const FileOnDisk::Version version{.date = static_cast<uint32_t>(path.GetModificationTime()), .size = 6};
+	EventLoop loop;
+	std::shared_ptr<const ReadBlock> read;
+	CThreadScheduler::Start();
+	CThreadScheduler::AddTask(
+	    std::make_unique<CBlockReadingTask>("", FileOnDisk{.path = path, .version = version},
+	        ByteRange{.start = 0, .end = 5}, false, [&](auto block) { read = block; }));
+	EXPECT_TRUE(loop.RunUntil([&] { return read != nullptr; }));
+	CThreadScheduler::Terminate();
+	EXPECT_EQ(read->result, ReadBlock::Result::Missing);
+	EXPECT_TRUE(read->bytes.empty());
 }
