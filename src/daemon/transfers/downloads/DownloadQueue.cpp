@@ -326,6 +326,7 @@ void CDownloadQueue::Insert(std::unique_ptr<CPartFile> file)
 {
 	m_transfers.canceledfiles->Remove(file->GetFileHash());     // a kill may have kept it there
 	m_byHash.insert_or_assign(file->GetFileHash(), file.get()); // a complete one may be gone from the disk
+	linkSources.Restore(*file);
 	m_files.push_back(std::move(file));
 }
 

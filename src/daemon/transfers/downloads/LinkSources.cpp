@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <span>
 #include <utility>
 
+#include "daemon/files/OwnTags.h"
 #include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/runtime/AsyncDns.h"
@@ -12,6 +14,7 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/SourceAnswer.h"
 #include "data/ObfuscationOptions.h"
+#include "data/Tag.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -27,6 +30,18 @@ NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkS
 		source.userHash = {};
 	}
 	return source;
+}
+
+/// The link with its first sources: a record of a download has no room for hundreds.
+wxString ToText(const CED2KFileLink& link)
+{
+	constexpr std::size_t MAX_REMEMBERED = 10;
+	wxString text = link.GetLink() + "|sources";
+	for (const CED2KFileLink::LinkSourceEntry& source :
+	    std::span(link.GetSources()).first(std::min(link.GetSources().size(), MAX_REMEMBERED))) {
+		text << "," << source.address << ":" << unsigned{source.cryptOptions} << ":" << source.sourceHash;
+	}
+	return text + "|/";
 }
 
 /// A link may name somebody who has never had the file, and all who have read it would call him for weeks: so
@@ -51,9 +66,26 @@ void CLinkSources::Add(const CED2KFileLink& link)
 	if (sources.empty()) {
 		return;
 	}
+	if (CPartFile* file = m_transfers.downloadqueue->GetFileByID(link.GetHash())) {
+		file->AddTagUnique(CTagString(TAG_LINK, ToText(link)));
+		file->SaveUserChange();
+	}
 	std::erase_if(m_sources, [&](const Source& old) { return old.file == link.GetHash(); });
 	m_sources.insert(m_sources.end(), sources.begin(), sources.end());
 	Resolve(sources);
+}
+
+void CLinkSources::Restore(const CPartFile& file)
+try {
+	const wxString& text = file.GetStrTagValue(TAG_LINK);
+	if (text.empty()) {
+		return;
+	}
+	const CED2KFileLink link(text);
+	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
+		m_sources.push_back({file.GetFileHash(), source});
+	}
+} catch (const wxString&) { // the record is damaged
 }
 
 void CLinkSources::Process(milliseconds now)

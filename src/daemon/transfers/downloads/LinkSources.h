@@ -10,6 +10,7 @@
 #include "data/MD4Hash.h"
 #include "libs/i2p/I2PAddress.h"
 
+class CPartFile;
 class CTransfers;
 
 /// The sources that links have named. A download that has lost all others gets them back. Main thread only.
@@ -19,6 +20,9 @@ public:
 
 	/// Of several links to one file, the newest one that names sources counts.
 	void Add(const CED2KFileLink& link);
+	/// Takes those that the record of the download has kept since an earlier run. They are tried when it has
+	/// no others.
+	void Restore(const CPartFile& file);
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
 	/// A download runs again: it took nobody while it was stopped.

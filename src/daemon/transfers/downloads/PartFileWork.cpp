@@ -367,7 +367,8 @@ void CPartFile::OnMoved(const MovedFile& file)
 	m_work = Work::Nothing;
 	m_transfers.downloadqueue->partMetNumbers->Release(m_metFile);
 	std::erase_if(m_tags, [](const CTag& tag) { // nobody needs them in the list of known files
-		return tag.GetNameId() == TAG_PART_PATH || tag.GetNameId() == TAG_DOWNLOADSTART;
+		return tag.GetNameId() == TAG_PART_PATH || tag.GetNameId() == TAG_DOWNLOADSTART ||
+		       tag.GetNameId() == TAG_LINK;
 	});
 	m_parts.ForgetSenders();
 	m_senderCredits.clear();

@@ -311,6 +311,20 @@ TEST_F(Downloader, TheSourceOfALinkThatHasStartedTheDaemonIsThereAsSoonAsTheFilt
 	EXPECT_EQ(file.GetSourceCount(), 1U);
 }
 
+TEST_F(Downloader, TheSourceOfALinkOutlivesAKill)
+{
+	const Peer other(i2p, settings, 2);
+	const SharedContent content(1000);
+	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
+	(void)WaitForFiles(content);
+	for (int starts = 0; starts < 2; ++starts) {
+		peer.transfers.clientlist->DeleteAll();
+		StartAfterKill([] {});
+		Tick();
+		EXPECT_EQ(Queue().GetFileByID(content.hash)->GetSourceCount(), 1U);
+	}
+}
+
 TEST_F(Downloader, TheSourceOfALinkIsThereAsSoonAsTheDownloadStarts)
 {
 	const Peer other(i2p, settings, 2);
