@@ -35,11 +35,28 @@ bool IsPlain(wxUniChar character)
 	return character >= ' ' && character <= '~';
 }
 
+utf8proc_category_t GetCategory(wxUniChar character)
+{
+	return utf8proc_category(static_cast<utf8proc_int32_t>(character.GetValue()));
+}
+
+/// Strangers send hundreds of accents in a row, which take long to sort. No language has so many.
+bool HasEndlessAccents(const wxString& text)
+{
+	constexpr unsigned MANY = 30;
+	unsigned accents = 0;
+	return std::any_of(text.begin(), text.end(), [&accents](wxUniChar character) {
+		const utf8proc_category_t category = GetCategory(character);
+		const bool isAccent = category >= UTF8PROC_CATEGORY_MN && category <= UTF8PROC_CATEGORY_ME;
+		accents = isAccent ? accents + 1 : 0;
+		return accents > MANY;
+	});
+}
+
 /// Puts a letter and its accents together, which some systems keep apart.
 wxString Compose(const wxString& text)
 {
-	constexpr std::size_t LONGEST_NAME = 1000; // strangers send thousands of accents, which take long to sort
-	if (text.length() > LONGEST_NAME) {
+	if (HasEndlessAccents(text)) {
 		return text;
 	}
 	const std::string utf8 = text.utf8_string();
@@ -51,11 +68,6 @@ wxString Compose(const wxString& text)
 	return length < 0 ? text // it is no UTF-8
 	                  : wxString::FromUTF8(
 	                        reinterpret_cast<const char*>(composed), static_cast<std::size_t>(length));
-}
-
-utf8proc_category_t GetCategory(wxUniChar character)
-{
-	return utf8proc_category(static_cast<utf8proc_int32_t>(character.GetValue()));
 }
 
 /// The sign of a keyboard that means the same.

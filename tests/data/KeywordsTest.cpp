@@ -32,6 +32,10 @@ TEST(Keywords, AnEndlessTextOfAStrangerIsSplitAtOnce)
 	}
 	EXPECT_EQ(GetWords(wxString(' ', 1'000'000) + "word", true).size(), 1U);
 	EXPECT_EQ(GetWords(accents, true).size(), 1U);
+	for (const wchar_t accent : {L'\u0301', L'\u0F73'}) {
+		const wxString name = "word" + wxString(accent, 200) + wxString(L'\u0323', 200);
+		EXPECT_EQ(ToCommonForm(name), name) << "thousands of such names would take a minute to sort";
+	}
 }
 
 TEST(Keywords, AFileNameLosesTheExtensionOfItsType)
