@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <span>
 #include <utility>
 
 #include "daemon/files/OwnTags.h"
@@ -32,16 +31,21 @@ NamedSource ToNamedSource(const CI2PAddress& address, const CED2KFileLink::LinkS
 	return source;
 }
 
-/// The link with its first sources: a record of a download has no room for hundreds.
+/// The link with its first sources, and without its name: it may be endless, and a record has little room.
 wxString ToText(const CED2KFileLink& link)
 {
 	constexpr std::size_t MAX_REMEMBERED = 10;
-	wxString text = link.GetLink() + "|sources";
-	for (const CED2KFileLink::LinkSourceEntry& source :
-	    std::span(link.GetSources()).first(std::min(link.GetSources().size(), MAX_REMEMBERED))) {
-		text << "," << source.address << ":" << unsigned{source.cryptOptions} << ":" << source.sourceHash;
+	constexpr std::size_t LONGEST = 1'000;
+	wxString text = CFormat("ed2k://|file|-|%u|%s|sources") % link.GetSize() % link.GetHash().Encode();
+	std::size_t count = 0;
+	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
+		const wxString entry = wxString(",") << source.address << ":" << unsigned{source.cryptOptions} << ":"
+		                                     << source.sourceHash;
+		if (entry.length() <= LONGEST && ++count <= MAX_REMEMBERED) {
+			text += entry;
+		}
 	}
-	return text + "|/";
+	return count == 0 ? wxString() : text + "|/";
 }
 
 /// A link may name somebody who has never had the file, and all who have read it would call him for weeks: so

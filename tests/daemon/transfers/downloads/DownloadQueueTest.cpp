@@ -315,7 +315,9 @@ TEST_F(Downloader, TheSourceOfALinkOutlivesAKill)
 {
 	const Peer other(i2p, settings, 2);
 	const SharedContent content(1000);
-	EXPECT_TRUE(Queue().AddLink(content.Link() + "|sources," + other.GetDest().GetDestinationText() + "|/"));
+	const std::string endless(100'000, 'x'); // no record has room for it
+	EXPECT_TRUE(Queue().AddLink(
+	    content.Link() + "|sources," + endless + "," + other.GetDest().GetDestinationText() + "|/"));
 	(void)WaitForFiles(content);
 	for (int starts = 0; starts < 2; ++starts) {
 		peer.transfers.clientlist->DeleteAll();
