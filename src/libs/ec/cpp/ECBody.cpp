@@ -17,6 +17,10 @@ namespace {
 /// Tags inside tags: reading and destroying them is recursive.
 constexpr unsigned MAX_DEPTH = 64;
 
+/// Several times as many as the longest lists have. An empty one takes three bytes of a body, which pack
+/// well, and fifty of memory.
+constexpr std::size_t MAX_TAGS = 4'000'000;
+
 void ShowZError(int code, const char* message)
 {
 	static constexpr std::array NAMES = {"Z_VERSION_ERROR", "Z_BUF_ERROR", "Z_MEM_ERROR", "Z_DATA_ERROR",
@@ -159,6 +163,9 @@ public:
 private:
 	CECTag ReadTag(unsigned depth, std::size_t& length)
 	{
+		if (++m_tags > MAX_TAGS) {
+			throw CInvalidPacket("too many tags");
+		}
 		const uint32_t name = ReadNumber(2);
 		const auto type = static_cast<uint8_t>(ReadNumber(1));
 		const std::size_t total = ReadNumber(4);
@@ -179,6 +186,7 @@ private:
 
 	std::span<const uint8_t> m_left;
 	bool m_utf8Numbers;
+	std::size_t m_tags = 0;
 };
 
 } // namespace

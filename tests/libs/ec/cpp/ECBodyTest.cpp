@@ -123,6 +123,23 @@ TEST(ECBody, TagsNestSixtyFourDeepAndNoDeeper)
 	EXPECT_THROW(static_cast<void>(WritePacket(packet, false)), CInvalidParamsEx);
 }
 
+/// They would take a gigabyte, and hardly half a megabyte on their way.
+TEST(ECBody, MillionsOfEmptyTagsAreRefused)
+{
+	CECTag list = CECEmptyTag(1);
+	for (int i = 0; i < 70; ++i) {
+		list.AddTag(CECEmptyTag(1));
+	}
+	CECPacket packet(EC_OP_NOOP);
+	packet.AddTag(std::move(list));
+	const std::vector<uint8_t> one = WritePacket(packet, true);
+	std::vector<uint8_t> body = FromHex("01 efbfbe");
+	for (std::size_t i = 0; i < CECTag::MAX_CHILDREN; ++i) {
+		body.insert(body.end(), one.begin() + 2, one.end());
+	}
+	EXPECT_EQ(WhyRefused(body, true), "too many tags");
+}
+
 TEST(ECBody, TheSenderCountsChildren)
 {
 	CECPacket packet(EC_OP_NOOP);
