@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::ptrdiff_t MAX_OPERATORS = 10;
+constexpr std::size_t MAX_TEXT = 10'000; ///< a request can't count much more
 
 /// What stands before each part of a request.
 enum Part : uint8_t {
@@ -139,7 +140,8 @@ SearchRequest CreateSearchData(const CSearchParams& params, SearchReader reader)
 	CSearchExpr& expression = search.expression;
 	JoinWords(expression);
 	if (std::ranges::count_if(expression, [](const auto& item) { return item.kind != SearchItem::Text; }) >
-	    MAX_OPERATORS) {
+	        MAX_OPERATORS ||
+	    params.text.length() + params.fileType.length() + params.fileExtension.length() > MAX_TEXT) {
 		search.errors.push_back(_("Search expression is too complex"));
 	}
 	if (!search.errors.empty()) {

@@ -74,3 +74,12 @@ TEST(SearchRequest, TenOperatorsAreEnough)
 	    Expected("01 1900 6120622063206420652066206720682069206A206B206C206D"))
 	    << "words alone need none";
 }
+
+TEST(SearchRequest, ATextWithoutEndIsRefused)
+{
+	for (const CSearchParams& params : std::vector<CSearchParams>{
+	         {wxString('a', 70'000), "", "", 0, 0, 0}, {"a", "", wxString('a', 70'000), 0, 0, 0}}) {
+		EXPECT_EQ(CreateSearchData(params, SearchReader::Kad).errors,
+		    std::vector<wxString>{"Search expression is too complex"});
+	}
+}
