@@ -177,7 +177,7 @@ bool CIndexed::ReadKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t n
 		for (std::size_t i = 0; i < stored.publishers.size(); ++i) {
 			entry.m_udpdest = stored.publishers[i].standIn;
 			entry.m_lifetime = std::min(stored.publishers[i].lastPublish, now) + KEYWORD_LIFETIME;
-			if (i < stored.names.size()) {
+			if (i < stored.names.size() && stored.names[i] != entry.m_name) {
 				entry.SetName(stored.names[i]);
 			}
 			AddKeyword(keyword, entry, now);
