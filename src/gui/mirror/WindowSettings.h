@@ -13,7 +13,8 @@ struct WindowSettings {
 	static inline uint16_t ECPort = 0;
 	static inline wxString ECPassword; ///< the 32 digits of its MD5 digest, or empty
 	static inline bool ECZlib = false; ///< answers may be compressed
-	/// "host:port" of the last daemon that has proved to know the password. Whoever listens there must do so.
+	/// "host:port" of each daemon that has proved to know the password, the last one first, with blanks
+	/// between. Whoever listens there must do so.
 	static inline wxString ECProven;
 
 	// The main window; -1: the toolkit chooses.

@@ -65,6 +65,27 @@ wxString GetPlace(const CoreLogin& login)
 	return CFormat("%s:%u") % login.host % login.port;
 }
 
+/// Whether a daemon there has proved once that it knows the password.
+bool HasProof(const CoreLogin& login)
+{
+	return wxSplit(WindowSettings::ECProven, ' ').Index(GetPlace(login)) != wxNOT_FOUND;
+}
+
+void SetProof(const CoreLogin& login, bool hasProof)
+{
+	constexpr std::size_t MAX_PLACES = 20; // a daemon may come with another port each time
+	wxArrayString places;
+	if (hasProof) {
+		places.push_back(GetPlace(login));
+	}
+	for (const wxString& place : wxSplit(WindowSettings::ECProven, ' ')) {
+		if (place != GetPlace(login) && !place.empty() && places.size() < MAX_PLACES) {
+			places.push_back(place);
+		}
+	}
+	WindowSettings::ECProven = wxJoin(places, ' ');
+}
+
 } // namespace
 
 CtarvoRemoteGuiApp::CtarvoRemoteGuiApp(CommandLine commandLine)
@@ -125,11 +146,11 @@ bool CtarvoRemoteGuiApp::AskForLogin(const wxString& state)
 {
 	CEConnectDlg dialog(m_tarvodlg, m_login, [this](const CoreLogin& login) {
 		m_isOwnDaemon = false; // from now on the user says which one it is
-		if (m_connect->LacksProof() && WindowSettings::ECProven == GetPlace(login)) {
+		if (m_connect->LacksProof() && HasProof(login)) {
 			if (std::chrono::steady_clock::now() - m_loginFailed < LEAST_READING) {
 				return; // the second click of a double click
 			}
-			WindowSettings::ECProven.clear(); // he has read that, and wants to connect there all the same
+			SetProof(login, false); // he has read that, and wants to connect there all the same
 		}
 		StartLogin(login);
 	});
@@ -147,7 +168,7 @@ void CtarvoRemoteGuiApp::StartLogin(const CoreLogin& login)
 {
 	m_login = login;
 	AddLogLine(_("Connecting..."), LOG_CONSOLE);
-	const bool canProve = m_isOwnDaemon || WindowSettings::ECProven == GetPlace(m_login);
+	const bool canProve = m_isOwnDaemon || HasProof(m_login);
 	if (!m_connect->ConnectToCore(m_login.host, m_login.port, m_login.password, canProve)) {
 		OnLoginFailed(m_connect->GetLoginMessage());
 	}
@@ -215,7 +236,7 @@ void CtarvoRemoteGuiApp::OnConnectionNews(ConnectionNews news, const wxString& m
 void CtarvoRemoteGuiApp::OnLoggedIn()
 {
 	if (m_connect->HasProof()) {
-		WindowSettings::ECProven = GetPlace(m_login);
+		SetProof(m_login, true);
 	}
 	const auto onDone = [this] {
 		if (m_loginDialog != nullptr) {

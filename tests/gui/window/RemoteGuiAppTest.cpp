@@ -161,10 +161,26 @@ TEST_F(RemoteGuiApp, EndsWithItsWindowAndLeavesTheDaemon)
 TEST_F(RemoteGuiApp, WhoeverHasTakenThePortOfTheDaemonMeanwhileIsRefusedUnlessTheUserInsists)
 {
 	std::vector<std::string> login = LogIn(home, port, PASSWORD_DIGEST);
-	Program window("orvexgui", login);
-	window.WaitFor("Ready");
-	CloseOtherWindow(MAIN_WINDOW);
-	EXPECT_EQ(window.WaitForEnd(), 0);
+	const auto visit = [&] {
+		Program window("orvexgui", login);
+		window.WaitFor("Ready");
+		CloseOtherWindow(MAIN_WINDOW);
+		EXPECT_EQ(window.WaitForEnd(), 0);
+	};
+	const auto turnTo = [&](const std::string& from, const std::string& to) {
+		std::string settings = ReadWholeFile(home.File("remote.conf"));
+		settings.replace(settings.find("Port=" + from), 5 + from.size(), "Port=" + to);
+		WriteWholeFile(home.File("remote.conf"), settings);
+	};
+	visit();
+	{
+		const Home otherHome;
+		const Program other("orvexd", otherHome.With({}));
+		const std::string otherPort = std::to_string(otherHome.WaitForRemotePort());
+		turnTo(port, otherPort);
+		visit();
+		turnTo(otherPort, port);
+	}
 	daemon.SendSignal(SIGTERM);
 	EXPECT_EQ(daemon.WaitForEnd(), 0);
 
