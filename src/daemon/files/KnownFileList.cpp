@@ -156,13 +156,21 @@ CKnownFile* CKnownFileList::FindKnownFile(const CPath& name, uint32_t date, uint
 
 CKnownFileList::Match CKnownFileList::FindOnDisk(const FoundFile& found) const
 {
-	const std::vector<CKnownFile*> matches = Matches(found.name, found.date, found.size);
-	const auto rank = [&](const CKnownFile* file) {
-		return std::tuple(Compare(*file, found), IsCurrent(*file), file->GetFileHash());
+	std::vector<CKnownFile*> matches = Matches(found.name, found.date, found.size);
+	Likeness likeness = Likeness::Other;
+	for (const CKnownFile* match : matches) {
+		likeness = std::max(likeness, Compare(*match, found));
+	}
+	if (likeness == Likeness::Other) {
+		return {};
+	}
+	// An archive may hold thousands with one name, date and size: what takes longer is asked of the best
+	// ones.
+	std::erase_if(matches, [&](const CKnownFile* match) { return Compare(*match, found) != likeness; });
+	const auto rank = [this](const CKnownFile* file) {
+		return std::pair(IsCurrent(*file), file->GetFileHash());
 	};
-	const auto best = std::ranges::max_element(matches, {}, rank);
-	const Likeness likeness = best == matches.end() ? Likeness::Other : Compare(**best, found);
-	return likeness == Likeness::Other ? Match() : Match{*best, likeness != Likeness::Doubtful};
+	return {*std::ranges::max_element(matches, {}, rank), likeness != Likeness::Doubtful};
 }
 
 void CKnownFileList::AddToIndex(CKnownFile& file) const

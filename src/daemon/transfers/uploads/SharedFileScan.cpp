@@ -126,7 +126,7 @@ bool CSharedFileScan::LeadsAstray(const CPath& directory) const
 		}
 	}
 	const auto isAbove = [&](const CPath& other) { return other.IsSameDir(directory.GetPath()); };
-	if (std::ranges::any_of(m_directories, isAbove) && IsPrivateLink(directory)) {
+	if (IsPrivateLink(directory) && std::ranges::any_of(m_directories, isAbove)) { // there may be thousands
 		m_news->Tell(DescribePrivateLink(directory));
 		return true;
 	}
