@@ -141,7 +141,7 @@ void DownloadSide::OnDeleted()
 void DownloadSide::GiveBackHashSet()
 {
 	if (std::exchange(m_connection.isHashSetPending, false) && m_reqfile != nullptr) {
-		m_reqfile->SetHashSetNeeded(true);
+		m_reqfile->OnHashSetOwed();
 	}
 }
 
@@ -173,6 +173,9 @@ void DownloadSide::SetDownloadState(DownloadState state)
 	}
 	CTransfers& transfers = m_client.GetTransfers();
 	const DownloadState before = std::exchange(m_downloadState, state);
+	if (m_connection.isHashSetPending && m_reqfile != nullptr) {
+		m_reqfile->OnHashSetOwed(); // he tells something else first, and may do so again and again
+	}
 	if (before == DS_DOWNLOADING) {
 		m_transfer.Stop();
 		if (m_client.GetSocket() != nullptr && state != DS_ERROR) {

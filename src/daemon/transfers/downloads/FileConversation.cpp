@@ -148,7 +148,7 @@ void DownloadSide::AskForSlot()
 	SetDownloadState(DS_REQHASHSET);
 	m_aboutFile.lastAsked = m_client.GetTransfers().Now(); // he may have told his parts without a question
 	m_connection.isHashSetPending = true;
-	m_reqfile->SetHashSetNeeded(false);
+	m_reqfile->OnHashSetAsked();
 }
 
 void DownloadSide::SendStartUploadRequest()
@@ -259,7 +259,7 @@ void DownloadSide::ProcessHashSet(const HashSet& hashes)
 		return;
 	}
 	if (!m_reqfile->TakeHashSet(hashes.parts)) {
-		m_reqfile->SetHashSetNeeded(true);
+		m_reqfile->OnHashSetOwed();
 		if (CreateHashFromHashlist(hashes.parts) == hashes.file) { // they are right, but too many or too few
 			OnOtherSize();
 			return;

@@ -157,9 +157,11 @@ public:
 
 	/// Counts the parts that a source has, or takes them away again.
 	void UpdateSourcePartCounts(const PartStatus& parts, bool add);
-	/// The hashes of the parts are unknown, and nobody was asked for them in the last minute.
+	/// The hashes of the parts are unknown. One source is asked for them, and when he doesn't tell them, all
+	/// are: he might see to it that he is asked again before the others.
 	[[nodiscard]] bool IsHashSetNeeded() const { return m_isHashSetNeeded; }
-	void SetHashSetNeeded(bool isNeeded) { m_isHashSetNeeded = isNeeded && !m_parts.HasHashSet(); }
+	void OnHashSetAsked() { m_isHashSetNeeded = m_isHashSetOwed; }
+	void OnHashSetOwed() { m_isHashSetNeeded = m_isHashSetOwed = !m_parts.HasHashSet(); }
 
 	// --- Blocks
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.
@@ -298,6 +300,7 @@ private:
 	bool m_isAutoSwapA4AF = false;
 
 	bool m_isHashSetNeeded = false;
+	bool m_isHashSetOwed = false; ///< by somebody who had his time
 
 	CDownloadSources m_sources;
 	std::vector<SourceSeed> m_sourceSeeds;    ///< for the next start

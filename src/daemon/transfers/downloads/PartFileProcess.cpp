@@ -85,7 +85,7 @@ void CPartFile::ProcessSource(CUpDownClient& source, milliseconds now, bool hasM
 		if (IsDue(download, ANSWER_TIME, now)) {
 			download.Leave(*this);
 		} else if (download.GetDownloadState() == DS_REQHASHSET && IsDue(download, HASH_SET_TIME, now)) {
-			SetHashSetNeeded(true);
+			OnHashSetOwed();
 		}
 		return;
 	case DS_NONEEDEDPARTS:

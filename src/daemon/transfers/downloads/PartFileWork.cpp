@@ -278,7 +278,7 @@ bool CPartFile::TakeHashSet(std::vector<CMD4Hash> hashes)
 	if (!SetPartHashes(std::move(hashes))) {
 		return false;
 	}
-	m_isHashSetNeeded = false;
+	m_isHashSetNeeded = m_isHashSetOwed = false;
 	SavePartFile();
 	return true;
 }

@@ -123,7 +123,7 @@ TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 		const CClientRef client = giver.Offer(peer, file);
 		giver.AnswerQuestions();
 		ASSERT_TRUE(HasState(client, DS_REQHASHSET));
-		EXPECT_FALSE(file.IsHashSetNeeded());
+		EXPECT_EQ(file.IsHashSetNeeded(), !isStopped) << "the first time nobody else is asked meanwhile";
 		if (isStopped) {
 			file.StopFile();
 			file.ResumeFile();
@@ -147,6 +147,14 @@ TEST_F(Source, OthersAreAskedForTheHashesAfterAMinute)
 	silent.AnswerQuestions();
 	ASSERT_TRUE(HasState(silentThere, DS_REQHASHSET));
 	for (int second = 0; second < 80; ++second) {
+		if (second % 40 == 0) { // he tells something else, to be asked before the others again
+			CMemFile status;
+			status.WriteHash(content.hash);
+			WritePartStatus(status, {});
+			silent.Send({status, OP_EDONKEYPROT, OP_FILESTATUS});
+			ASSERT_TRUE(HasHeard(silentThere, silent));
+			silentThere->Download().SetRemoteQueueRank(0);
+		}
 		Tick(std::chrono::seconds(1));
 	}
 	ScriptedSource honest(i2p, content);
