@@ -36,6 +36,8 @@ CVarkTextCtrl::CVarkTextCtrl(wxWindow* parent, wxWindowID id, const wxString& te
 {
 	if (IsMultiLine()) {
 		KeepFromEdge(*this);
+	} else {
+		Bind(wxEVT_TEXT, &CVarkTextCtrl::OnText, this);
 	}
 	InvalidateBestSize(); // the toolkit has asked before there was DoGetBestSize
 	Bind(wxEVT_RIGHT_DOWN, &CVarkTextCtrl::OnRightDown, this);
@@ -52,6 +54,21 @@ wxSize CVarkTextCtrl::DoGetBestSize() const
 		size.y = GTKGetPreferredSize(m_widget).y;
 	}
 	return size;
+}
+
+/// Whoever copies a line mostly has its end with it, which GTK takes for a part of the password, or of
+/// whatever else he pastes.
+void CVarkTextCtrl::OnText(wxCommandEvent& event)
+{
+	wxString text = GetValue();
+	if (text.find_first_of("\r\n") == wxString::npos) {
+		event.Skip();
+		return;
+	}
+	text.Replace("\r", "");
+	text.Replace("\n", " ");
+	SetValue(text.Trim()); // brings the next event
+	SetInsertionPointEnd();
 }
 
 void CVarkTextCtrl::OnRightDown(wxMouseEvent& event)

@@ -19,5 +19,6 @@ public:
 private:
 	[[nodiscard]] wxSize DoGetBestSize() const override;
 
+	void OnText(wxCommandEvent& event);
 	void OnRightDown(wxMouseEvent& event);
 };
