@@ -9,6 +9,10 @@
 
 namespace {
 
+/// Strangers write names that patterns like "([a-z]+ ?)+[0-9]" need a tenth of a second for, each of them. None
+/// that the user wants to see takes so many steps.
+constexpr const char* MOST_STEPS = "(*LIMIT_MATCH=5000)";
+
 /// Names are compared in small letters. In the pattern "\\S" isn't "\\s"; for plain letters the toolkit
 /// ignores case.
 wxString ToComparablePattern(const wxString& pattern)
@@ -29,8 +33,8 @@ CSearchFilter::CSearchFilter(const wxString& pattern, bool isInverted, bool hide
 {
 	if (!pattern.empty()) {
 		const wxLogNull quiet; // the toolkit complains of each mistake
-		m_pattern =
-		    std::make_shared<wxRegEx>(ToComparablePattern(pattern), wxRE_EXTENDED | wxRE_ICASE | wxRE_NOSUB);
+		m_pattern = std::make_shared<wxRegEx>(
+		    MOST_STEPS + ToComparablePattern(pattern), wxRE_EXTENDED | wxRE_ICASE | wxRE_NOSUB);
 	}
 }
 

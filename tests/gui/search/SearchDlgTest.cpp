@@ -233,6 +233,24 @@ TEST(SearchFilter, FindsWhatSearchesFind)
 	}
 }
 
+TEST(SearchFilter, NoNameMakesItRunAway)
+{
+	const CSearchFilter filter("([a-z]+ ?)+[0-9]", false, false);
+	CSearchFile result;
+	std::string name = "season 2";
+	result.SetName(name);
+	EXPECT_TRUE(filter.Matches(result));
+	for (name.clear(); name.size() < 250;) {
+		name += "words ";
+	}
+	result.SetName(name);
+	const std::clock_t start = std::clock();
+	for (int i = 0; i < 100; ++i) {
+		EXPECT_FALSE(filter.Matches(result));
+	}
+	EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
+}
+
 TEST_F(SearchDlg, ARefusedSearchSaysWhyAndHasNoTab)
 {
 	const Answers answers(wxID_OK);
