@@ -1,8 +1,13 @@
 #include "libs/i2p/PeerWays.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <utility>
+
+#include <cryptopp/sha.h>
+
+#include "libs/common/ByteOrder.h"
 
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
@@ -11,6 +16,14 @@ namespace {
 
 /// Routers forget the way to a silent peer after some minutes, at times earlier.
 constexpr milliseconds MEMORY = 2min;
+
+/// The first bytes of a destination would be shorter still, but anybody can have the same.
+uint64_t GetDigest(const CI2PAddress& peer)
+{
+	std::array<uint8_t, CryptoPP::SHA256::DIGESTSIZE> digest{};
+	CryptoPP::SHA256().CalculateDigest(digest.data(), peer.GetRaw().data(), peer.GetRaw().size());
+	return LoadLittleEndian<uint64_t>(digest.data());
+}
 
 } // namespace
 
@@ -22,7 +35,7 @@ CPeerWays::Way& CPeerWays::GetWay(const CI2PAddress& peer, milliseconds now)
 			return entry.second.waiting.empty() && now - entry.second.since >= MEMORY;
 		});
 	}
-	return m_ways.try_emplace(peer, now - MEMORY).first->second;
+	return m_ways.try_emplace(GetDigest(peer), now - MEMORY).first->second;
 }
 
 bool CPeerWays::MayGoOut(const OutgoingDatagram& datagram, milliseconds now)

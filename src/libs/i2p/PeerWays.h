@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <map>
 #include <vector>
 
@@ -33,7 +34,7 @@ private:
 	[[nodiscard]] Way& GetWay(const CI2PAddress& peer, std::chrono::milliseconds now);
 	[[nodiscard]] std::vector<OutgoingDatagram> EndLookup(Way& way, std::chrono::milliseconds now);
 
-	std::map<CI2PAddress, Way> m_ways;
+	std::map<uint64_t, Way> m_ways; ///< by a digest of the destination: many strangers may call
 	std::size_t m_lookups = 0;
 	std::chrono::milliseconds m_nextCleanUp{};
 };
