@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "libs/common/Path.h"
+#include "libs/platform/Access.h"
 
 namespace fs = std::filesystem;
 
@@ -15,6 +16,9 @@ bool IsPrivateLink(const CPath& path)
 	std::error_code error;
 	if (!fs::is_symlink(link, error)) {
 		return false;
+	}
+	if (platform::IsTrapForUs(link)) {
+		return true;
 	}
 	const fs::path place = fs::canonical(link, error);
 	if (error) { // it leads nowhere

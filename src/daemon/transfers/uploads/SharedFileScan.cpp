@@ -21,7 +21,9 @@ namespace {
 
 wxString DescribePrivateLink(const CPath& path)
 {
-	return CFormat(_("A link to a hidden place or into the system isn't shared: %s")) % path.GetPrintable();
+	return CFormat(_("A link to a hidden place or into the system, or by another user to your files, isn't "
+	                 "shared: %s")) %
+	       path.GetPrintable();
 }
 
 /// Nothing when it can't be shared.
