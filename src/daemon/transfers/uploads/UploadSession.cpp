@@ -189,8 +189,8 @@ void UploadSession::SendBlocks()
 	}
 }
 
-/// To read a block takes us much the same, however short it is. Whoever takes whole ones has paid with the time
-/// in which they go out to him; others could have thousands of single bytes read in a second.
+/// To read a block takes us much the same, however short it is. Whoever takes whole ones has paid with the
+/// time in which they go out to him; others could have thousands of single bytes read in a second.
 bool UploadSession::MayRead() const
 {
 	constexpr milliseconds WORK{1};
