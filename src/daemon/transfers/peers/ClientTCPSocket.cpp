@@ -163,9 +163,16 @@ bool CClientTCPSocket::IsInUse() const
 	const DownloadSide& download = m_client->Download();
 	const std::optional<std::chrono::milliseconds> asked = download.GetLastAskedTime();
 	const bool isAwaited = asked && m_transfers.Now() - *asked <= CALL_TIME_OUT;
-	return isAwaited || download.GetDownloadState() == DS_DOWNLOADING ||
+	return isAwaited || (download.GetDownloadState() == DS_DOWNLOADING && !IsDripping()) ||
 	       m_client->Upload().GetSession() != nullptr || m_client->OwesSharedFiles() ||
 	       m_client->IsChatting() || m_client->IsFriend();
+}
+
+bool CClientTCPSocket::IsDripping() const
+{
+	constexpr std::chrono::seconds PAUSE{20};
+	return m_client.IsLinked() && m_client->Download().GetDownloadState() == DS_DOWNLOADING &&
+	       m_client->Download().GetTransfer().HasPaused(PAUSE, m_transfers.Now());
 }
 
 /// Only a list of shared files may be very long, and nobody sends one unasked.

@@ -146,8 +146,8 @@ void CListenSocket::UpdateAverageConnections()
 }
 
 /// Strangers could keep out everybody else, with no more than a connection each. So near the limit those go
-/// who have been here for longest: whoever wants something can come again. Who waits for longer than a minute
-/// to be let in gives up.
+/// who have been here for longest: whoever wants something can come again. Slow sources go when there is
+/// nobody else. Who waits for longer than a minute to be let in gives up.
 void CListenSocket::MakeRoom()
 {
 	constexpr std::chrono::seconds FAIR_TIME{20};
@@ -161,7 +161,8 @@ void CListenSocket::MakeRoom()
 			idle.push_back(socket.get());
 		}
 	}
-	std::ranges::sort(idle, std::greater(), &CClientTCPSocket::GetAge);
+	std::ranges::sort(idle, std::greater(),
+	    [](const CClientTCPSocket* socket) { return std::pair(!socket->IsDripping(), socket->GetAge()); });
 	for (CClientTCPSocket* socket : idle | std::views::take(m_sockets.size() + 1 - limit)) {
 		if (m_sockets.contains(socket)) { // the end of one may bring about that of another
 			socket->Disconnect("Others need the connection");

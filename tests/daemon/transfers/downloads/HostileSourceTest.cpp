@@ -249,6 +249,32 @@ TEST_F(HostileSource, HoldsNoConnectionThatOthersNeedWhileWeWaitInHisQueue)
 	EXPECT_EQ(file.GetSourceCount(), 2U);
 }
 
+TEST_F(HostileSource, WhoDripsHoldsNoConnectionThatOthersNeedMore)
+{
+	CPreferences::MaxConnections = 2;
+	Transfer first(*this, 900'000);
+	ScriptedSource second(i2p, first.content);
+	const CClientRef secondThere = Begin(second, first.file);
+	const uint64_t begin = first.source.WaitForBlocks().front().start;
+	const uint64_t secondBegin = second.WaitForBlocks().front().start;
+	std::deque<ScriptedPeer> newcomers;
+	for (uint64_t dripped : {0, 10'000}) {
+		peer.node.now += std::chrono::seconds(70);
+		if (first.client->IsConnected()) {
+			first.source.SendBlock({begin + dripped, begin + dripped + 9'999});
+			ASSERT_TRUE(HasHeard(first.client, first.source));
+		}
+		if (secondThere->IsConnected()) {
+			second.SendBlock({secondBegin + dripped, secondBegin + dripped + 9'999});
+			ASSERT_TRUE(HasHeard(secondThere, second));
+		}
+		peer.node.now += std::chrono::seconds(25);
+		peer.transfers.listensocket->UpdateAverageConnections(); // as every second
+		newcomers.emplace_back(i2p).Introduce(peer, HashOf(9));
+		EXPECT_NE(first.client->IsConnected(), secondThere->IsConnected()) << "the idle go first";
+	}
+}
+
 TEST_F(HostileSource, LeavesRoomForThoseWhomKadNames)
 {
 	CPreferences::MaxSourcesPerFile = 5;
