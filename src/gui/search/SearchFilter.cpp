@@ -9,8 +9,8 @@
 
 namespace {
 
-/// Strangers write names that patterns like "([a-z]+ ?)+[0-9]" need a tenth of a second for, each of them. None
-/// that the user wants to see takes so many steps.
+/// Strangers write names that patterns like "([a-z]+ ?)+[0-9]" need a tenth of a second for, each of them.
+/// None that the user wants to see takes so many steps.
 constexpr const char* MOST_STEPS = "(*LIMIT_MATCH=5000)";
 
 /// Names are compared in small letters. In the pattern "\\S" isn't "\\s"; for plain letters the toolkit
