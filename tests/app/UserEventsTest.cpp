@@ -60,6 +60,10 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	         {"sh -ce", "%NAME"},
 	         {"bash --norc -c -e --", "%NAME"},
 	         {"bash -o errexit -c", "%NAME"},
+	         {"sh -c", R"x(\"$(printf %s %NAME)\")x"},
+	         {"sh -c", R"x(\"$(printf %s '%NAME')\")x"},
+	         {"sh -c", R"x(\"$(printf %s \"$(printf %s \"%NAME\")\")\")x"},
+	         {"sh -c", R"x(\"`printf %s %NAME`\")x"},
 	     }) {
 		SetCommand(CUserEvents::DownloadCompleted,
 		    shell + " \"" + ArgumentPrinter(dir) + " " + out + " " + script + "\"");

@@ -20,8 +20,8 @@ bool IsShell(const wxString& word)
 	return std::ranges::find(SHELLS, word.AfterLast('/').utf8_string()) != SHELLS.end();
 }
 
-/// Whether a shell reads the next word: behind "sh -c", "bash -lc", "sh -ce", "sh -c -e" and the like, and xterm
-/// gives its own shell a command that is a single word.
+/// Whether a shell reads the next word: behind "sh -c", "bash -lc", "sh -ce", "sh -c -e" and the like, and
+/// xterm gives its own shell a command that is a single word.
 bool IsScriptNext(const std::vector<wxString>& before, bool isLast)
 {
 	const auto isTerminal = [](const wxString& word) { return word.EndsWith("xterm"); };
@@ -36,27 +36,54 @@ bool IsScriptNext(const std::vector<wxString>& before, bool isLast)
 	       (option == "-e" && isLast && std::ranges::any_of(before, isTerminal));
 }
 
+/// Follows the quotes of a script. In "$(...)" and "`...`" they begin anew, also inside others.
+class CShellQuotes {
+public:
+	void Read(wxUniChar character, wxUniChar before)
+	{
+		const wxUniChar last = m_open.empty() ? wxUniChar(0) : m_open.back();
+		if (last == '\'') {
+			if (character == last) {
+				m_open.pop_back();
+			}
+		} else if ((character == last && character != '(') || (character == ')' && last == '(')) {
+			m_open.pop_back();
+		} else if (character == '"' || character == '`' || (character == '\'' && last != '"') ||
+		           (character == '(' && (last != '"' || before == '$'))) {
+			m_open.push_back(character);
+		}
+	}
+	/// The quote in which the next character stands, or nothing.
+	[[nodiscard]] wxString Get() const
+	{
+		const bool isQuoted = !m_open.empty() && (m_open.back() == '"' || m_open.back() == '\'');
+		return isQuoted ? wxString(m_open.back()) : wxString();
+	}
+
+private:
+	std::vector<wxUniChar> m_open;
+};
+
 /// All shells read a variable in double quotes as it is. So it gets its own, between two parts of the user's.
 wxString FillInScript(const wxString& script, const Placeholders& values)
 {
 	wxString result;
-	wxUniChar quote = 0; ///< the open one
+	CShellQuotes quotes;
+	wxUniChar before = 0;
 	for (std::size_t at = 0; at < script.size();) {
 		if (const auto match = FindAt(at, script, values); match != values.end()) {
-			const wxString user = quote == 0 ? wxString() : wxString(quote);
-			result += user + "\"$" + match->first.substr(1) + "\"" + user;
+			result += quotes.Get() + "\"$" + match->first.substr(1) + "\"" + quotes.Get();
 			at += match->first.size();
 			continue;
 		}
 		const wxUniChar character = script[at++];
 		result += character;
-		if (character == '\\' && quote != '\'' && at < script.size()) {
+		if (character == '\\' && quotes.Get() != "'" && at < script.size()) {
 			result += script[at++];
-		} else if (character == quote) {
-			quote = 0;
-		} else if (quote == 0 && (character == '"' || character == '\'')) {
-			quote = character;
+		} else {
+			quotes.Read(character, before);
 		}
+		before = character;
 	}
 	return result;
 }
