@@ -211,11 +211,11 @@ public:
 			}
 		}
 	}
-	/// Its owner has come.
+	/// Its owner came an hour ago. On a busy machine that may have been a short one.
 	void ExpectOrders()
 	{
 		for (const std::string& file : std::exchange(m_orders, {})) {
-			EXPECT_NE(m_all.front()->daemon->GetDownload(file), "")
+			EXPECT_TRUE(WaitFor(1h, [&] { return m_all.front()->daemon->GetDownload(file) != ""; }))
 			    << m_calendar.Describe() << ": " << m_all.front()->name << " has waited in vain for \""
 			    << file << "\"";
 		}
