@@ -341,7 +341,6 @@ void PreferencesEventsTab(wxWindow* page, CMirror& /*mirror*/)
 	}
 	const auto makeList = [&](wxWindow* parent) {
 		auto* list = new wxListBox(parent, IDW_EVENT_LIST, wxDefaultPosition, wxDefaultSize, names);
-		list->SetSelection(0); // whose commands show
 		AdaptToDesktop(*list, [list, lines = static_cast<int>(names.size())] {
 			list->SetMinSize(wxSize(-1, (list->GetCharHeight() + list->FromDIP(8)) * lines));
 		});
@@ -352,11 +351,12 @@ void PreferencesEventsTab(wxWindow* page, CMirror& /*mirror*/)
 	    Group(_("Event types"))({Own(makeList)}),
 	    Own([&](wxWindow* parent) { return panels = new wxSimplebook(parent); }).Grow(),
 	});
+	panels->AddPage(new wxPanel(panels), ""); // until one is chosen
 	for (unsigned event = 0; event < CUserEvents::GetCount(); ++event) {
 		panels->AddPage(MakeEventPanel(panels, event), "");
 	}
 	page->Bind(wxEVT_LISTBOX, [panels](wxCommandEvent& event) {
-		panels->SetSelection(static_cast<std::size_t>(event.GetSelection()));
+		panels->SetSelection(static_cast<std::size_t>(event.GetSelection() + 1));
 	});
 }
 
