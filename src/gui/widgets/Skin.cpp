@@ -2,7 +2,9 @@
 
 #include <map>
 #include <optional>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include <wx/filename.h>
 #include <wx/image.h>
@@ -14,6 +16,7 @@
 #include <wx/zipstrm.h>
 
 #include "app/ProgramPaths.h"
+#include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -46,20 +49,38 @@ wxString GetSkinFile(const wxString& name)
 	return name;
 }
 
+/// A picture of some hundred bytes may say that it has a side of 10,000 pixels.
+bool IsSmall(std::span<const uint8_t> png)
+{
+	constexpr std::size_t WIDTH = 16; // where it stands; the height follows
+	constexpr uint64_t MAX_SIDE = 256;
+	return png.size() >= WIDTH + 8 && LoadBigEndian(png.subspan(WIDTH, 4)) <= MAX_SIDE &&
+	       LoadBigEndian(png.subspan(WIDTH + 4, 4)) <= MAX_SIDE;
+}
+
+wxImage ReadImage(wxInputStream& file)
+{
+	std::vector<uint8_t> content(std::size_t{256} << 10);
+	content.resize(file.Read(content.data(), content.size()).LastRead());
+	wxImage image;
+	if (IsSmall(content)) {
+		wxMemoryInputStream input(content.data(), content.size()); // images are read to and fro
+		image.LoadFile(input, wxBITMAP_TYPE_PNG);
+	}
+	return image;
+}
+
+/// Users have their skins from strangers.
 Images ReadImages(wxInputStream& file)
 {
+	constexpr std::size_t MAX_IMAGES = 200;
 	const wxLogNull noMessageBoxes;
 	Images images;
 	wxZipInputStream zip(file);
 	while (const std::unique_ptr<wxZipEntry> entry{zip.GetNextEntry()}) {
 		wxString name;
-		if (entry->GetName().EndsWith(".png", &name)) {
-			wxMemoryOutputStream content; // images are read to and fro
-			zip.Read(content);
-			wxMemoryInputStream input(content);
-			wxImage image;
-			image.LoadFile(input, wxBITMAP_TYPE_PNG);
-			images[name.utf8_string()] = image;
+		if (images.size() < MAX_IMAGES && entry->GetName().EndsWith(".png", &name)) {
+			images[name.utf8_string()] = ReadImage(zip);
 		}
 	}
 	return images;

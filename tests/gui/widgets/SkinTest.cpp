@@ -60,6 +60,18 @@ TEST(Skin, ItsPicturesStandInForOursWhateverTheirSize)
 	EXPECT_NE(GetMiddle(GetPicture("face-happy")), *wxBLUE);
 }
 
+TEST(Skin, AnEndlessPictureIsNotUsed)
+{
+	const TempDir directory;
+	const CapturedLog log;
+	const std::string skin = directory.File("a.zip");
+	WriteSkin(skin, {{"Client_Transfer", {3000, 3000}}, {"Client_Friend", {256, 256}}}, *wxRED);
+	UseSkin(skin);
+	EXPECT_NE(GetMiddle(GetPicture("face-happy")), *wxRED);
+	EXPECT_EQ(GetMiddle(GetPicture("friend")), *wxRED);
+	UseSkin("");
+}
+
 TEST(Skin, AMissingOneIsToldAndOurPicturesStay)
 {
 	const CapturedLog log;
