@@ -55,7 +55,9 @@ void CServer::AddFailure(std::chrono::milliseconds now)
 
 void CServer::SetTexts(const ServerDescription& texts)
 {
-	SetListName(texts.name.value_or(m_listName));
+	if (!isStatic || HasStandInName()) {
+		SetListName(texts.name.value_or(m_listName));
+	}
 	SetDescription(texts.description.value_or(m_description));
 	SetDynIP(texts.dynIP.value_or(m_dynIP));
 	SetVersion(texts.version.value_or(m_version));

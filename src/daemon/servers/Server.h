@@ -56,7 +56,10 @@ public:
 	[[nodiscard]] const wxString& GetListName() const { return m_listName; }
 	void SetListName(const wxString& name) { m_listName = Fit(name); }
 	/// Nobody has named it yet.
-	[[nodiscard]] bool HasStandInName() const { return m_listName == m_destination.GetHashCodeText(); }
+	[[nodiscard]] bool HasStandInName() const
+	{
+		return m_listName == m_destination.GetHashCodeText() || m_listName == GetAddress();
+	}
 	/// For the log and the status: a server may call itself anything, or by its whole destination.
 	[[nodiscard]] wxString GetShortName() const { return Shorten(m_listName); }
 	[[nodiscard]] const wxString& GetDescription() const { return m_description; }
@@ -67,7 +70,7 @@ public:
 	[[nodiscard]] const wxString& GetDynIP() const { return m_dynIP; }
 	void SetDynIP(const wxString& name) { m_dynIP = Fit(name); }
 
-	/// Takes those that are there.
+	/// Takes those that are there. A server that the user wants to keep also keeps its name: it may be his.
 	void SetTexts(const ServerDescription& texts);
 
 	/// The key by which datagrams to and from the server are hidden; 0 for none.

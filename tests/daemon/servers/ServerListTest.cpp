@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "TestServers.h"
+#include "daemon/servers/ServerPackets.h"
 #include "daemon/statistics/Statistics.h"
 #include "libs/common/Bytes.h"
 #include "libs/platform/Clock.h"
@@ -208,14 +209,17 @@ TEST(ServerList, StaticServersKeepTheNameThatTheUserGaveThem)
 	CServerList list(test.servers, PathOf(test, ""));
 	list.Init();
 	ASSERT_EQ(list.GetCount(), 2U);
-	const CServer& first = *list.GetServerByDest(Destination(1));
+	CServer& first = *list.GetServerByDest(Destination(1));
+	ServerDescription itself;
+	itself.name = "evil\n" + two + ",0,another";
+	first.SetTexts(itself);
 	EXPECT_EQ(first.GetListName(), "a, b");
 	EXPECT_EQ(first.preference, CServer::PREFERENCE_HIGH);
 	CServer& second = *list.GetServerByDest(Destination(2));
 	EXPECT_EQ(second.GetListName(), two);
 	EXPECT_EQ(second.preference, CServer::PREFERENCE_NORMAL);
 
-	second.SetListName("evil\n" + two + ",0,another");
+	second.SetTexts(itself); // the user has given it none
 	list.SetStaticServer(second, true);
 	EXPECT_EQ(test.settings.Content("staticservers.dat"),
 	    one + ",1,a, b\r\n" + two + ",0,evil " + two + ",0,another");
