@@ -86,7 +86,8 @@ void CBootstrap::AskPeer(const CI2PAddress& peer)
 	++m_peersAsked;
 	m_lastPeer = peer;
 	m_lastPeerAsked = m_node.GetTime();
-	Ask(peer);
+	m_node.listener.Bootstrap(peer, CContact::OWN_VERSION);
+	m_node.listener.Bootstrap(peer, 0);
 }
 
 void CBootstrap::KeepAsking(const CI2PAddress& peer)
@@ -97,22 +98,22 @@ void CBootstrap::KeepAsking(const CI2PAddress& peer)
 		m_named.erase(m_named.begin());
 	}
 	m_nextQuestion = 0;
+	m_isTurnOfOldProtocol = false;
 }
 
+/// Nobody knows yet which protocol they speak. Both at once are all that a node takes in a minute: who starts
+/// again and again would be heard by nobody for long.
 void CBootstrap::AskNamed()
 {
 	if (m_named.empty() || m_node.GetTime() < m_nextQuestion) {
 		return;
 	}
 	m_nextQuestion = m_node.GetTime() + (HasFoundSomebody() ? INTERVAL_WHILE_CONNECTED : INTERVAL);
-	std::ranges::for_each(m_named, [this](const CI2PAddress& peer) { Ask(peer); });
-}
-
-/// Nobody knows yet which protocol he speaks.
-void CBootstrap::Ask(const CI2PAddress& dest)
-{
-	m_node.listener.Bootstrap(dest, CContact::OWN_VERSION);
-	m_node.listener.Bootstrap(dest, 0);
+	const uint8_t version = m_isTurnOfOldProtocol ? 0 : CContact::OWN_VERSION;
+	m_isTurnOfOldProtocol = !m_isTurnOfOldProtocol;
+	for (const CI2PAddress& peer : m_named) {
+		m_node.listener.Bootstrap(peer, version);
+	}
 }
 
 void CBootstrap::OnHeard(const CI2PAddress& sender, uint8_t opcode)

@@ -38,7 +38,6 @@ private:
 	[[nodiscard]] bool HasFoundSomebody() const;
 	void AskNextOfList();
 	void AskNamed();
-	void Ask(const CI2PAddress& dest);
 
 	Node& m_node;
 
@@ -53,6 +52,7 @@ private:
 
 	std::vector<CI2PAddress> m_named; ///< by the user
 	uint32_t m_nextQuestion = 0;      ///< to them
+	bool m_isTurnOfOldProtocol = false;
 };
 
 } // namespace Kademlia

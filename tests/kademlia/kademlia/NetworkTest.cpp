@@ -296,6 +296,19 @@ TEST(KadNetwork, WhomTheUserHasNamedIsAskedUntilHeComes)
 	EXPECT_LE(node.sent[KADEMLIA2_BOOTSTRAP_REQ], sent + 1) << "that was enough";
 }
 
+TEST(KadNetwork, WhoStartsAgainAndAgainIsAnsweredEachTime)
+{
+	TestNetwork network;
+	network.Build(10);
+	network.Add().kad.KeepAsking(network.nodes[5]->network.own.datagramDest);
+	for (int start = 1; start <= 6; ++start) {
+		network.Run(42s);
+		EXPECT_TRUE(network.nodes.back()->kad.IsConnected()) << start;
+		network.nodes.pop_back(); // killed: he knows only whom the user has named
+		network.Add();
+	}
+}
+
 TEST(KadNetwork, WhatTheUserAsksForIsNotForgottenWhenSomebodySaysHelloJustThen)
 {
 	TestNetwork network;
