@@ -306,30 +306,36 @@ unsigned CDownloadParts::GetDoubt(
     unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const
 {
 	const Trouble& trouble = GetTrouble(part);
+	unsigned sum = 0;
+	if (const auto doubt = trouble.doubts.find(sender);
+	    doubt != trouble.doubts.end() && now - doubt->second.since < DISTRUST) {
+		sum = doubt->second.strength;
+	}
 	if (!trouble.lastFailure) {
-		return 0; // as for nearly all parts
+		return sum; // as for nearly all parts
 	}
-	const std::chrono::minutes time = HasFailed(part, sender) ? DISTRUST : SHORT_DISTRUST;
-	if (now - *trouble.lastFailure >= time) {
-		return 0;
-	}
-	const auto doubt = trouble.doubts.find(sender);
+	const std::chrono::minutes time = HasSpoiledAlone(part, sender) ? DISTRUST : SHORT_DISTRUST;
 	const auto suspicion = m_suspicion.find(sender);
-	return (doubt == trouble.doubts.end() ? 0 : doubt->second) +
-	       (suspicion == m_suspicion.end() ? 0 : static_cast<unsigned>(suspicion->second));
+	const bool isSuspect = suspicion != m_suspicion.end() && now - *trouble.lastFailure < time;
+	return sum + (isSuspect ? static_cast<unsigned>(suspicion->second) : 0);
+}
+
+bool CDownloadParts::HasSpoiledAlone(unsigned part, const CI2PAddress& sender) const
+{
+	const Trouble& trouble = GetTrouble(part);
+	return std::ranges::find(trouble.spoilers, std::set{sender}) != trouble.spoilers.end();
 }
 
 bool CDownloadParts::HasFailed(unsigned part, const CI2PAddress& sender) const
 {
-	const Trouble& trouble = GetTrouble(part);
-	return trouble.doubts.contains(sender) ||
-	       std::ranges::find(trouble.spoilers, std::set{sender}) != trouble.spoilers.end();
+	return GetTrouble(part).doubts.contains(sender) || HasSpoiledAlone(part, sender);
 }
 
 void CDownloadParts::Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now)
 {
-	m_troubles[part].doubts[sender] += LEFT;
-	m_troubles[part].lastFailure = now;
+	Doubt& doubt = m_troubles[part].doubts[sender];
+	doubt.strength += LEFT;
+	doubt.since = now;
 }
 
 void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)

@@ -122,11 +122,16 @@ private:
 		bool isRecovered = false;   ///< whole, and the tree says that all blocks are right
 	};
 
+	struct Doubt {
+		unsigned strength = 0;
+		std::chrono::milliseconds since{0};
+	};
+
 	/// What few parts ever have, while a download may have thousands.
 	struct Trouble {
 		std::vector<std::set<CI2PAddress>> spoilers; ///< each time that it was wrong: one of them lies
-		std::map<CI2PAddress, unsigned> doubts;      ///< see Distrust
-		std::optional<std::chrono::milliseconds> lastFailure;
+		std::map<CI2PAddress, Doubt> doubts;         ///< see Distrust
+		std::optional<std::chrono::milliseconds> lastFailure; ///< when its hash was wrong
 		std::chrono::milliseconds heldUntil{0};
 	};
 
@@ -136,6 +141,7 @@ private:
 	[[nodiscard]] std::vector<CI2PAddress> ExposeSpoilers(
 	    unsigned part, const std::vector<CCorruptionBlackBox::Suspect>& suspects);
 	void Suspect(const std::set<CI2PAddress>& spoilers, int sign);
+	[[nodiscard]] bool HasSpoiledAlone(unsigned part, const CI2PAddress& sender) const;
 	[[nodiscard]] bool ShouldBeginAnew(unsigned part, const CI2PAddress& sender) const;
 	void DropSent(unsigned part, const CI2PAddress& sender);
 	[[nodiscard]] std::optional<CI2PAddress> FindSpoiler(unsigned part, const CI2PAddress& chosen) const;

@@ -179,6 +179,19 @@ TEST_F(DownloadParts, LiarsWhoComeUnderEverNewNamesDoNotSpoilItForEver)
 	EXPECT_TRUE(isRight);
 }
 
+TEST_F(DownloadParts, WhoWasTooSlowOnceIsAskedAgainHoweverOftenOthersFail)
+{
+	Send(0, 9);
+	(void)Judge(0, false);
+	parts.Distrust(0, Peer(1), now);
+	for (const uint8_t silent : {uint8_t{2}, uint8_t{3}}) {
+		now += std::chrono::minutes(15);
+		EXPECT_EQ(Distrusted(0), silent == 2 ? "1" : "2") << "only the last one";
+		parts.Distrust(0, Peer(silent), now);
+	}
+	EXPECT_EQ(Distrusted(0), "23");
+}
+
 TEST_F(DownloadParts, DoubtsOutliveTheProgram)
 {
 	data.Accept({0, file.GetFileSize() - 1});
