@@ -97,8 +97,9 @@ bool CCompletionTask::IsAmongSettings() const
 
 wxString CCompletionTask::FindUsableName() const
 {
-	const wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
-	const bool isHidden = usable.StartsWith("."); // its user wouldn't find it
+	wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
+	usable.resize(usable.find_last_not_of("~") + 1); // backups are hidden, too, and not shared
+	const bool isHidden = usable.StartsWith(".");    // its user wouldn't find it
 	wxString name = FitFileName((isHidden || IsAmongSettings() ? "_" : "") + usable);
 	name.Replace(".part.met", "_part.met"); // where downloads lie in the same folder it would become one
 	if (name != m_filename.GetRaw()) {
