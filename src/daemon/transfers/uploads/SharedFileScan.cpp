@@ -15,6 +15,7 @@
 #include "libs/common/DirIterator.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Access.h"
 #include "libs/platform/Disk.h"
 
 namespace {
@@ -128,7 +129,8 @@ bool CSharedFileScan::LeadsAstray(const CPath& directory) const
 		}
 	}
 	const auto isAbove = [&](const CPath& other) { return other.IsSameDir(directory.GetPath()); };
-	if (IsPrivateLink(directory) && std::ranges::any_of(m_directories, isAbove)) { // there may be thousands
+	if (platform::IsTrapForUs(directory.GetNative()) ||
+	    (IsPrivateLink(directory) && std::ranges::any_of(m_directories, isAbove))) { // there may be thousands
 		m_news->Tell(DescribePrivateLink(directory));
 		return true;
 	}

@@ -15,6 +15,7 @@
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "support/CapturedLog.h"
 #include "support/NoRights.h"
+#include "support/OtherUser.h"
 
 namespace fs = std::filesystem;
 
@@ -108,10 +109,34 @@ TEST(SharedFileList, LinksThatCameWithOtherFilesGiveNoSecretsAway)
 	const CapturedLog log;
 	daemon.Share("song", "la");
 	// that is told whenever none waits, also while others are still to come
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil(
-	    [&] { return log.Contains("All new files are hashed.") && Names(daemon) == "book film song "; }))
-	    << Names(daemon);
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		return log.Contains("All new files are hashed.") && Names(daemon) == "book film song ";
+	})) << Names(daemon);
 	EXPECT_TRUE(log.Contains("12 more files in " + shared.string()));
+}
+
+TEST(SharedFileList, NobodyElseCanPutALinkToOurFilesInThePlaceOfAFolder)
+{
+	SharingDaemon daemon;
+	const TempDir common;
+	fs::permissions(common.Path(), fs::perms::all);
+	fs::create_directory(daemon.settings.File("Letters"));
+	const fs::path letter = daemon.settings.File("Letters/dear");
+	WriteWholeFile(letter, "dear");
+	last_write_time(letter, last_write_time(letter) - std::chrono::hours(1));
+	{
+		const OtherUser other;
+		if (!OtherUser::IsHere()) {
+			GTEST_SKIP() << "only root can be somebody else";
+		}
+		fs::create_directory_symlink(daemon.settings.File("Letters"), common.File("films"));
+	}
+	daemon.settings.Prefs().SetSharedFolders({CPath(wxString::FromUTF8(daemon.settings.File("Shared"))),
+	    CPath(wxString::FromUTF8(common.File("films")))});
+	const CapturedLog log;
+	daemon.Share("song", "la");
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
+	EXPECT_EQ(Names(daemon), "song ");
 }
 
 TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
