@@ -53,6 +53,8 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	const TempDir dir;
 	const std::string out = dir.File("out");
 	EventLoop loop;
+	WriteWholeFile(dir.File("ssh"), "#!/bin/sh\nshift\nexec sh -c \"$*\"\n");
+	std::filesystem::permissions(dir.File("ssh"), std::filesystem::perms::owner_all);
 	for (const auto& [shell, script] : std::vector<std::pair<std::string, std::string>>{
 	         {"sh -ec", "%NAME"},
 	         {"sh -ec", "'%NAME'"},
@@ -64,6 +66,9 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	         {"sh -c", R"x(\"$(printf %s '%NAME')\")x"},
 	         {"sh -c", R"x(\"$(printf %s \"$(printf %s \"%NAME\")\")\")x"},
 	         {"sh -c", R"x(\"`printf %s %NAME`\")x"},
+	         {dir.File("ssh") + " host", "%NAME"},
+	         {dir.File("ssh") + " host", "'%NAME'"},
+	         {dir.File("ssh") + " host", "\\\"%NAME\\\""},
 	     }) {
 		SetCommand(CUserEvents::DownloadCompleted,
 		    shell + " \"" + ArgumentPrinter(dir) + " " + out + " " + script + "\"");

@@ -64,15 +64,39 @@ private:
 	std::vector<wxUniChar> m_open;
 };
 
-/// All shells read a variable in double quotes as it is. So it gets its own, between two parts of the user's.
-wxString FillInScript(const wxString& script, const Placeholders& values)
+/// "ssh" gives its words to a shell of another machine, and "su" to that of another user. Neither has our
+/// variables.
+bool IsForOtherShell(const std::vector<wxString>& before)
+{
+	return std::ranges::any_of(before, [](const wxString& word) {
+		const wxString program = word.AfterLast('/');
+		return program == "ssh" || program == "su" || program == "runuser";
+	});
+}
+
+/// All shells read a variable in double quotes as it is.
+wxString AsVariable(const Placeholders::value_type& value)
+{
+	return "\"$" + value.first.substr(1) + "\"";
+}
+
+wxString AsQuotedText(const Placeholders::value_type& value)
+{
+	wxString text = value.second;
+	text.Replace("'", "'\\''");
+	return "'" + text + "'";
+}
+
+/// Each value stands between two parts of the user's script, with quotes of its own.
+wxString FillInScript(const wxString& script, const Placeholders& values,
+    wxString (*write)(const Placeholders::value_type& value))
 {
 	wxString result;
 	CShellQuotes quotes;
 	wxUniChar before = 0;
 	for (std::size_t at = 0; at < script.size();) {
 		if (const auto match = FindAt(at, script, values); match != values.end()) {
-			result += quotes.Get() + "\"$" + match->first.substr(1) + "\"" + quotes.Get();
+			result += quotes.Get() + write(*match) + quotes.Get();
 			at += match->first.size();
 			continue;
 		}
@@ -110,8 +134,12 @@ std::vector<wxString> FillInCommand(const std::vector<wxString>& words, const Pl
 	std::vector<wxString> command;
 	bool hasScript = false;
 	for (const wxString& word : words) {
+		if (IsForOtherShell(command)) {
+			command.push_back(FillInScript(word, values, AsQuotedText));
+			continue;
+		}
 		if (IsScriptNext(command, &word == &words.back())) {
-			command.push_back(FillInScript(word, values));
+			command.push_back(FillInScript(word, values, AsVariable));
 			hasScript = true;
 			continue;
 		}

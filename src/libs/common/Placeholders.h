@@ -13,6 +13,6 @@ using Placeholders = std::vector<std::pair<wxString, wxString>>;
 [[nodiscard]] wxString FillIn(const wxString& text, const Placeholders& values);
 
 /// The words of a command, filled in. No value adds an argument, an option or, in a text that a shell is to
-/// run, a command: there it is a variable, called like the placeholder without its "%".
+/// run, a command: there it is quoted, or a variable that is called like the placeholder without its "%".
 [[nodiscard]] std::vector<wxString> FillInCommand(
     const std::vector<wxString>& words, const Placeholders& values);
