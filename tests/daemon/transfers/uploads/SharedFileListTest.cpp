@@ -155,6 +155,22 @@ TEST(SharedFileList, VeryManyFilesThatHaveGoneHoldNobodyUp)
 	EXPECT_GE(counts.size(), 4U);
 }
 
+/// Somebody's archive may have them. To compare each with all others would take minutes.
+TEST(SharedFileList, ThousandsOfFoldersAreSharedWithinSeconds)
+{
+	SharingDaemon daemon;
+	std::vector<CPath> folders;
+	for (int i = 0; i < 8'000; ++i) {
+		const std::string folder = daemon.settings.File("Folder " + std::to_string(i));
+		fs::create_directory(folder);
+		folders.emplace_back(wxString::FromUTF8(folder));
+	}
+	WriteWholeFile(folders.back().GetNative() + "/last", "text");
+	daemon.settings.Prefs().SetSharedFolders(folders);
+	daemon.peer.transfers.sharedfiles->Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == "last "; }));
+}
+
 TEST(SharedFileList, TellsWhatItMayNotRead)
 {
 	const NoRights none; // comes before the threads that read
