@@ -24,14 +24,13 @@ TEST(DataToText, TheProtocolDecidesWhatAnOpcodeMeans)
 	EXPECT_EQ(OpcodeToString(0x08, 0x54), "unknown");
 }
 
-TEST(DataToText, AStateThatCannotBeIsReported)
+TEST(DataToText, OnlyAPriorityThatCannotBeIsReported)
 {
 	EXPECT_EQ(DownloadStateToStr(DS_ONQUEUE, true), "Queue Full");
 	EXPECT_EQ(DownloadStateToStr(DS_NONE, false), "Unknown");
+	EXPECT_EQ(DownloadStateToStr(4, false), "Unknown"); // a newer daemon's
 	EXPECT_EQ(PriorityToStr(2, true), "Auto [Hi]");
 	EXPECT_EQ(TakeLastAssertion(), "");
-	EXPECT_EQ(DownloadStateToStr(4, false), "Unknown");
-	EXPECT_NE(TakeLastAssertion(), "");
 	EXPECT_EQ(PriorityToStr(3, true), "Unknown");
 	EXPECT_NE(TakeLastAssertion(), "");
 }
