@@ -157,6 +157,16 @@ void Save(Answer& answer, const HttpRequest& request)
 	Check(file.Commit(), _("Critical error while writing downloaded file"));
 }
 
+/// With this in a URL some routers write the name of the site into the address book of their user, also in
+/// the place of the right one. His browser would then find whoever has made the URL.
+void CheckNames(const HttpUrl& url)
+{
+	if (url.path.find("i2paddresshelper") != url.path.npos) {
+		throw Failure{_("The URL would change the address book of the I2P router. Leave out what begins with "
+		                "'i2paddresshelper'")};
+	}
+}
+
 HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std::stop_token& stop)
 {
 	const Answer::Clock::time_point end = Answer::Clock::now() + request.longest;
@@ -166,6 +176,7 @@ HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std:
 			throw Failure{
 			    _("Invalid URL for HTTP download or HTTP redirection (did you forget 'http://' ?)")};
 		}
+		CheckNames(*url);
 		Answer answer(proxy, *url, stop, request.patience, end);
 		switch (answer.head.status) {
 		case 200:

@@ -99,6 +99,17 @@ TEST_F(HttpTransfer, AServerThatMisbehavesChangesNothing)
 	}
 }
 
+TEST_F(HttpTransfer, NobodyChangesTheAddressBookOfTheRouter)
+{
+	const wxString falseName = "http://known.i2p/?update=true&i2paddresshelper=AAAA";
+	HttpServer proxy{
+	    {"http://x/", {"HTTP/1.0 302 Found\r\nLocation: " + falseName.utf8_string() + "\r\n\r\n"}}};
+	for (const wxString& url : {falseName, wxString("http://x/")}) {
+		EXPECT_EQ(Fetch(url, Through(proxy)), HttpResult::Failed);
+		EXPECT_EQ(proxy.TakeRequests().find("i2paddresshelper"), std::string::npos);
+	}
+}
+
 TEST_F(HttpTransfer, AServerThatFallsSilentIsGivenUp)
 {
 	HttpServer proxy{
