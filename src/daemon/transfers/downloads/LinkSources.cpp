@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <tuple>
 #include <utility>
 
 #include "daemon/files/OwnTags.h"
@@ -61,22 +62,19 @@ bool IsTurnOf(unsigned round)
 
 void CLinkSources::Add(const CED2KFileLink& link)
 {
-	std::vector<Source> sources;
+	CPartFile* file = m_transfers.downloadqueue->GetFileByID(link.GetHash());
+	if (link.GetSources().empty() || file == nullptr || !file->IsPartFile()) {
+		return;
+	}
+	std::erase_if(m_sources, [&](const Source& old) { return old.file == link.GetHash(); });
 	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
 		AddLogLine(LogCategory::DownloadQueue,
 		    CFormat("Adding source for ED2K link: dest=%s") % source.address.Left(9), LOG_CRITICAL);
-		sources.push_back({link.GetHash(), source});
+		m_sources.push_back({.file = link.GetHash(), .entry = source, .isDue = true});
 	}
-	if (sources.empty()) {
-		return;
-	}
-	if (CPartFile* file = m_transfers.downloadqueue->GetFileByID(link.GetHash())) {
-		file->AddTagUnique(CTagString(TAG_LINK, ToText(link)));
-		file->SaveUserChange();
-	}
-	std::erase_if(m_sources, [&](const Source& old) { return old.file == link.GetHash(); });
-	m_sources.insert(m_sources.end(), sources.begin(), sources.end());
-	Resolve(sources);
+	file->AddTagUnique(CTagString(TAG_LINK, ToText(link)));
+	file->SaveUserChange();
+	TryDue();
 }
 
 void CLinkSources::Restore(const CPartFile& file)
@@ -87,7 +85,7 @@ try {
 	}
 	const CED2KFileLink link(text);
 	for (const CED2KFileLink::LinkSourceEntry& source : link.GetSources()) {
-		m_sources.push_back({file.GetFileHash(), source});
+		m_sources.push_back({.file = file.GetFileHash(), .entry = source});
 	}
 } catch (const wxString&) { // the record is damaged
 }
@@ -116,16 +114,15 @@ void CLinkSources::Revive()
 		const CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
 		return file == nullptr || !file->IsPartFile();
 	});
-	std::vector<Source> lost;
 	for (Source& source : m_sources) {
 		const CPartFile& file = *m_transfers.downloadqueue->GetFileByID(source.file);
 		if (file.Sources().GetCurrentCount() > 0) {
 			source.lostRounds = 0;
 		} else if (file.GetSourceCount() == 0 && !file.IsPaused() && IsTurnOf(++source.lostRounds)) {
-			lost.push_back(source);
+			source.isDue = true;
 		}
 	}
-	Resolve(lost);
+	TryDue();
 }
 
 void CLinkSources::TryAgainSoon()
@@ -146,65 +143,58 @@ void CLinkSources::OnAbsent(const CI2PAddress& dest)
 }
 
 /// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
-void CLinkSources::Resolve(const std::vector<Source>& sources)
+void CLinkSources::TryDue()
 {
-	for (const Source& source : sources) {
+	for (Source& source : m_sources) {
 		const wxString& name = source.entry.address;
-		CI2PAddress address;
+		if (!source.isDue || name.Lower().EndsWith(".i2p")) {
+			continue;
+		}
+		source.isDue = false;
 		try {
-			address = CI2PAddress::FromString(name);
+			source.dest = CI2PAddress::FromString(name);
+			AddToDownload(source);
 		} catch (const CI2PAddress::DataFormatException&) {
 			AddLogLine(
 			    CFormat("CDownloadQueue::AddToResolve : DataFormatException in i2p destination %s\n") % name,
 			    LOG_CRITICAL);
 		}
-		if (address.IsValid() || !name.Lower().EndsWith(".i2p")) {
-			OnResolved(source, address);
-		} else if (!IsUnresolved(source)) {
-			m_unresolved.emplace(source.file, source);
-		}
 	}
-	ResolveNext();
-}
-
-bool CLinkSources::IsUnresolved(const Source& source) const
-{
-	const auto [first, last] = m_unresolved.equal_range(source.file);
-	return std::any_of(
-	    first, last, [&](const auto& other) { return other.second.entry.address == source.entry.address; });
+	AskRouter();
 }
 
 /// The router may need long for a name that nobody has, and a link may hold hundreds of them. So the
 /// downloads take turns.
-void CLinkSources::ResolveNext()
+void CLinkSources::AskRouter()
 {
-	if (m_isRouterAsked || m_unresolved.empty()) {
+	const auto next = std::ranges::min_element(m_sources, {}, [this](const Source& source) {
+		return std::tuple(!source.isDue, source.file <= m_lastFile, source.file);
+	});
+	if (m_isRouterAsked || next == m_sources.end() || !next->isDue) {
 		return;
 	}
-	auto next = m_unresolved.upper_bound(m_lastFile);
-	next = next == m_unresolved.end() ? m_unresolved.begin() : next;
-	const Source source = std::move(next->second);
-	m_unresolved.erase(next);
-	m_lastFile = source.file;
+	next->isDue = false;
+	m_lastFile = next->file;
 	m_isRouterAsked = true;
-	CAsyncDNS::LookUp(source.entry.address, m_lateResults.Guard([this, source](const CI2PAddress& answer) {
-		m_isRouterAsked = false;
-		OnResolved(source, answer);
-		ResolveNext();
-	}));
+	CAsyncDNS::LookUp(next->entry.address,
+	    m_lateResults.Guard([this, file = next->file, name = next->entry.address](const CI2PAddress& answer) {
+		    m_isRouterAsked = false;
+		    for (Source& source : m_sources) {
+			    if (source.file == file && source.entry.address == name) {
+				    source.dest = answer;
+				    AddToDownload(source);
+			    }
+		    }
+		    AskRouter();
+	    }));
 }
 
-void CLinkSources::OnResolved(const Source& source, const CI2PAddress& address)
+void CLinkSources::AddToDownload(const Source& source) const
 {
-	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %s") % address.GetHashCodeText());
-	for (Source& known : m_sources) {
-		if (known.file == source.file && known.entry.address == source.entry.address) {
-			known.dest = address;
-		}
-	}
+	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %s") % source.dest.GetHashCodeText());
 	CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
-	if (file != nullptr && file->IsPartFile() && address.IsValid()) {
-		const NamedSource named = ToNamedSource(address, source.entry);
+	if (file != nullptr && file->IsPartFile() && source.dest.IsValid()) {
+		const NamedSource named = ToNamedSource(source.dest, source.entry);
 		m_transfers.downloadqueue->AddSources(*file, {&named, 1}, SourceOrigin::Link);
 	}
 }

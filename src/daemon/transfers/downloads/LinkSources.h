@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <map>
 #include <optional>
 #include <vector>
 
@@ -34,21 +33,20 @@ private:
 	struct Source {
 		CMD4Hash file;
 		CED2KFileLink::LinkSourceEntry entry;
+		bool isDue = false;      ///< the download should get him
 		CI2PAddress dest = {};   ///< where he was last found to be
 		unsigned lostRounds = 0; ///< in which the download had no source, though he may have been there
 	};
 
 	void Revive();
-	void Resolve(const std::vector<Source>& sources);
-	[[nodiscard]] bool IsUnresolved(const Source& source) const;
-	void ResolveNext();
-	void OnResolved(const Source& source, const CI2PAddress& address);
+	void TryDue();
+	void AskRouter();
+	void AddToDownload(const Source& source) const;
 
 	CTransfers& m_transfers;
-	std::vector<Source> m_sources;                ///< of downloads that aren't complete
-	std::multimap<CMD4Hash, Source> m_unresolved; ///< by file; the router will be asked for them
-	CMD4Hash m_lastFile;                          ///< for which the router was asked last
-	bool m_isRouterAsked = false;                 ///< it hasn't answered yet
+	std::vector<Source> m_sources; ///< of downloads that aren't complete
+	CMD4Hash m_lastFile;           ///< for which the router was asked last
+	bool m_isRouterAsked = false;  ///< it hasn't answered yet
 	std::optional<std::chrono::milliseconds> m_lastTry;
 	bool m_wasConnected = false; ///< to a server or Kad
 	CLateResults m_lateResults;
