@@ -167,7 +167,7 @@ void UploadSession::SendBlocks()
 			return;
 		}
 		if (m_next == nullptr) {
-			if (MayRead()) { // else the next tick tries again
+			if (MayRead(m_waiting.front())) { // else the next tick tries again
 				ReadNext(*file);
 			}
 			return;
@@ -189,11 +189,15 @@ void UploadSession::SendBlocks()
 	}
 }
 
-/// To read a block takes us much the same, however short it is. Whoever takes whole ones has paid with the
-/// time in which they go out to him; others could have thousands of single bytes read in a second.
-bool UploadSession::MayRead() const
+/// To read a block takes us much the same, however short it is. Long ones take time to go out to him; of
+/// single bytes he could have thousands read in a second, so those are on his account.
+bool UploadSession::MayRead(const Block& block) const
 {
+	constexpr uint64_t LONG = 10'000;
 	constexpr milliseconds WORK{1};
+	if (block.GetLength() >= LONG) {
+		return true;
+	}
 	CAccounts& accounts = *m_client.GetTransfers().network.accounts;
 	const CClientTCPSocket& socket = *m_client.GetSocket();
 	const milliseconds now = platform::MonotonicNow();

@@ -85,7 +85,7 @@ private:
 	[[nodiscard]] wxString FindObstacle(const CKnownFile* file, const Block& block) const;
 	[[nodiscard]] bool HasJumpedQueue(const CKnownFile& file);
 	[[nodiscard]] bool IsWorthPacking(const CKnownFile& file) const;
-	[[nodiscard]] bool MayRead() const;
+	[[nodiscard]] bool MayRead(const Block& block) const;
 	void ReadNext(CKnownFile& file);
 	void OnFailure(CKnownFile& file, const ReadBlock& read);
 	void Refuse(const wxString& reason);

@@ -473,22 +473,30 @@ TEST(Uploads, WhoHasBlocksReadAndGivesTheSlotBackEachTimeHasToWait)
 	    std::chrono::milliseconds(0));
 }
 
-TEST(Uploads, WhoHasHundredsOfSingleBytesReadHasToWait)
+TEST(Uploads, WhoHasHundredsOfSingleBytesReadHasToWaitAndWhoTakesLongBlocksHasNot)
 {
 	SharingDaemon daemon;
-	const CKnownFile& file = daemon.Share("film.zip", std::string(10'000, 'x'));
+	const CKnownFile& file = daemon.Share("film.zip", std::string(20'000, 'x'));
 	ScriptedDownloader peer(daemon, 7);
 	peer.Ask(OP_STARTUPLOADREQ, file);
 	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
-	BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
-	for (uint64_t i = 0; i < UploadSession::MAX_WAITING_BLOCKS; ++i) {
-		request.blocks.push_back({i, i});
-	}
-	peer.AtDaemon().Upload().AddReqBlocks(request);
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
-		return daemon.peer.node.network.accounts->GetPause(CAccounts::Kind::Chosen, peer.GetDest(),
-		           platform::MonotonicNow()) > std::chrono::milliseconds(0);
-	}));
+	const auto mustWaitFor = [&](uint64_t length) {
+		BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
+		for (uint64_t i = 0; i < UploadSession::MAX_WAITING_BLOCKS; ++i) {
+			request.blocks.push_back({i, i + length - 1});
+		}
+		UploadSide& upload = peer.AtDaemon().Upload();
+		upload.AddReqBlocks(request);
+		bool mustWait = false;
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+			mustWait = daemon.peer.node.network.accounts->GetPause(CAccounts::Kind::Chosen, peer.GetDest(),
+			               platform::MonotonicNow()) > std::chrono::milliseconds(0);
+			return mustWait || !upload.GetSession()->HasReadAhead();
+		}));
+		return mustWait;
+	};
+	EXPECT_FALSE(mustWaitFor(10'000));
+	EXPECT_TRUE(mustWaitFor(1));
 }
 
 TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
