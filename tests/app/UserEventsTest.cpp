@@ -81,6 +81,22 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	}
 }
 
+TEST(UserEvents, AFileThatIsCalledLikeAShellChangesNoOtherArgument)
+{
+	const TempDir dir;
+	const std::string out = dir.File("out");
+	EventLoop loop;
+	SetCommand(CUserEvents::DownloadCompleted, ArgumentPrinter(dir) + " '" + out + "' %NAME -c '<%NAME>'");
+	for (const std::string name : {"ssh", "sh"}) {
+		CUserEvents::File file;
+		file.name = CPath(name);
+		CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
+		ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
+		EXPECT_EQ(ReadWholeFile(out), name + "\n-c\n<" + name + ">\nEND\n");
+		std::filesystem::remove(out);
+	}
+}
+
 TEST(UserEvents, AMissingProgramIsReported)
 {
 	const CapturedLog log;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <string_view>
 
 namespace {
@@ -22,7 +23,7 @@ bool IsShell(const wxString& word)
 
 /// Whether a shell reads the next word: behind "sh -c", "bash -lc", "sh -ce", "sh -c -e" and the like, and
 /// xterm gives its own shell a command that is a single word.
-bool IsScriptNext(const std::vector<wxString>& before, bool isLast)
+bool IsScriptNext(std::span<const wxString> before, bool isLast)
 {
 	const auto isTerminal = [](const wxString& word) { return word.EndsWith("xterm"); };
 	const auto isOther = [](const wxString& word) { return !word.StartsWith("-"); };
@@ -66,7 +67,7 @@ private:
 
 /// "ssh" gives its words to a shell of another machine, and "su" to that of another user. Neither has our
 /// variables.
-bool IsForOtherShell(const std::vector<wxString>& before)
+bool IsForOtherShell(std::span<const wxString> before)
 {
 	return std::ranges::any_of(before, [](const wxString& word) {
 		const wxString program = word.AfterLast('/');
@@ -134,11 +135,12 @@ std::vector<wxString> FillInCommand(const std::vector<wxString>& words, const Pl
 	std::vector<wxString> command;
 	bool hasScript = false;
 	for (const wxString& word : words) {
-		if (IsForOtherShell(command)) {
+		const std::span before(words.data(), &word); // as the user wrote them: a file may be called "ssh"
+		if (IsForOtherShell(before)) {
 			command.push_back(FillInScript(word, values, AsQuotedText));
 			continue;
 		}
-		if (IsScriptNext(command, &word == &words.back())) {
+		if (IsScriptNext(before, &word == &words.back())) {
 			command.push_back(FillInScript(word, values, AsVariable));
 			hasScript = true;
 			continue;
