@@ -1,9 +1,23 @@
 #include "daemon/transfers/uploads/SharedDirectories.h"
 
+#include <wx/utils.h>
+
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 #include "prefs/Preferences.h"
+
+namespace {
+
+/// Disks are often mounted in a folder with the name of their user, as his home has. It is nobody's business.
+wxString HideUser(const wxString& name)
+{
+	wxString folders = "/" + name + "/";
+	folders.Replace("/" + wxGetHomeDir().AfterLast('/') + "/", "/user/");
+	return folders.Mid(1, folders.length() - 2);
+}
+
+} // namespace
 
 CSharedDirectories::CSharedDirectories(const CPreferences& preferences) : m_preferences(preferences)
 {
@@ -60,7 +74,7 @@ wxString CSharedDirectories::ChooseName(const wxString& path) const
 	while (start != wxString::npos && start > 0 && m_paths.contains(path.Left(start))) {
 		start = path.rfind('/', start - 1);
 	}
-	return path.Mid(start == wxString::npos ? 0 : start + 1);
+	return HideUser(path.Mid(start == wxString::npos ? 0 : start + 1));
 }
 
 void CSharedDirectories::AddPublicName(const wxString& path)

@@ -1,6 +1,7 @@
 #include "daemon/transfers/uploads/SharedDirectories.h"
 
 #include <gtest/gtest.h>
+#include <wx/utils.h>
 
 #include "libs/platform/Clock.h"
 #include "prefs/Settings.h"
@@ -25,6 +26,11 @@ TEST(SharedDirectories, NamesTellNothingAboveWhatIsShared)
 	settings.Prefs().SetSharedFolders({CPath("/home/me"), CPath("/home/me/Music")});
 	directories.Update([](const CPath& directory) { return directory.GetRaw() != "/home/me"; });
 	EXPECT_EQ(names(), "Incoming=/home/me/Incoming Music=/home/me/Music ") << "whose home is it?";
+
+	const wxString disks = "/media/" + wxGetHomeDir().AfterLast('/');
+	settings.Prefs().SetSharedFolders({CPath(disks), CPath(disks + "/Disk")});
+	directories.Update([&](const CPath& directory) { return directory.GetRaw().StartsWith(disks); });
+	EXPECT_EQ(names(), ("user=" + disks + " user/Disk=" + disks + "/Disk ").utf8_string()) << "whose disks?";
 }
 
 TEST(SharedDirectories, VeryManyCostNothingWhileTheSettingsStay)
