@@ -8,6 +8,7 @@
 #include "app/ProgramPaths.h"
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/Pictures.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -104,9 +105,10 @@ void CDirectoryTreeCtrl::OpenHome()
 	});
 }
 
+/// One name of several lines, as an unpacked archive may have it, would make all lines of the tree as high.
 void CDirectoryTreeCtrl::AddFolder(const wxTreeItemId& parent, const CPath& folder, const wxString& name)
 {
-	const wxTreeItemId item = AppendItem(parent, name, FOLDER, -1, new CItemData(folder));
+	const wxTreeItemId item = AppendItem(parent, OneLine(name), FOLDER, -1, new CItemData(folder));
 	SetItemHasChildren(item, m_isLocal && HasSubFolder(folder));
 	Mark(item);
 }
@@ -175,7 +177,7 @@ void CDirectoryTreeCtrl::ListAll()
 {
 	DeleteChildren(m_root);
 	for (const CPath& folder : m_shared.Get()) {
-		AppendItem(m_root, folder.GetPrintable(), FOLDER);
+		AppendItem(m_root, OneLine(folder.GetPrintable()), FOLDER);
 	}
 }
 

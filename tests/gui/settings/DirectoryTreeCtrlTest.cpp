@@ -99,6 +99,13 @@ TEST_F(DirectoryTree, TheHomeDirectoryIsNotMarkedButWhatLiesBelowIs)
 	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders());
 }
 
+TEST_F(DirectoryTree, EachFolderHasOneLine)
+{
+	fs::create_directory(home.Path() / "a\nb");
+	tree->Init();
+	EXPECT_TRUE(Find("a b").IsOk());
+}
+
 TEST_F(DirectoryTree, ScreenReadersSayWhichFoldersAreShared)
 {
 	tree->Init();
