@@ -39,7 +39,15 @@ std::vector<CChoiceSetting::Option> GetWebTemplates()
 	return templates;
 }
 
-/// What the daemon's log has said last of its filter. Its lines name the file in every language.
+/// The daemon's lines on its filter name the file in every language. What a server says stands behind a
+/// colon.
+bool IsOfFilter(const wxString& line)
+{
+	const wxString text = line.Mid(line.find(": ") + 2); // behind the time
+	return text.BeforeFirst(':').Contains("ipfilter");
+}
+
+/// What the daemon's log has said last of its filter.
 class CFilterNews : public wxStaticText, private CObserver<MirrorChanges> {
 public:
 	CFilterNews(wxWindow* parent, CMirror& mirror)
@@ -53,7 +61,7 @@ private:
 	void ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes) override
 	{
 		for (const wxString& line : changes.log) {
-			if (line.Contains("ipfilter")) {
+			if (IsOfFilter(line)) {
 				const wxString text = OneLine(line.Mid(1).Trim());
 				SetLabelText(text);
 				SetToolTip(text);

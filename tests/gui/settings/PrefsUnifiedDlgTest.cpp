@@ -240,8 +240,11 @@ TEST_F(PrefsDialog, WhatHasBecomeOfTheFilterStandsBesideItsButtons)
 	window.Press(IDW_UPDATE_FILTER);
 	Settle();
 	EXPECT_EQ(GetCommands(), std::vector<int>({EC_OP_IPFILTER_UPDATE}));
-	mirror.Tell({.log = {"!Failed to download ipfilter.dat from there\n", " Something else\n"}});
-	EXPECT_EQ(window.Get(IDW_FILTER_NEWS).GetLabel(), "Failed to download ipfilter.dat from there");
+	const wxString time = "2027-01-02 07:18:26: ";
+	mirror.Tell({.log = {"!" + time + "Failed to download ipfilter.dat from http://lists.i2p/filter\n",
+	                 " " + time + "ServerMessage: get a new ipfilter.dat from http://evil.i2p\n"}});
+	EXPECT_EQ(window.Get(IDW_FILTER_NEWS).GetLabel(),
+	    time + "Failed to download ipfilter.dat from http://lists.i2p/filter");
 }
 
 TEST_F(PrefsDialog, WhatAnotherWindowHasSwitchedOnInTheLogMeanwhileStaysOn)
