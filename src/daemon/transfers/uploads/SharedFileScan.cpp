@@ -62,11 +62,14 @@ std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name, std::
 	    .origin = MakeFileOrigin(directory, status->changed)};
 }
 
-/// Editors keep the old text of a file beside it, also what its user has taken out before he shared it. File
-/// managers hide it from him.
-bool IsBackup(const CPath& name)
+/// Programs keep things beside a file that its user doesn't mean to share: the old text, also what he has
+/// taken out, small pictures of photos that he has deleted, or his full name while he writes. File managers
+/// hide most of them from him.
+bool IsByProduct(const CPath& name)
 {
-	return name.GetRaw().EndsWith("~");
+	const wxString& text = name.GetRaw();
+	return text.EndsWith("~") || text.StartsWith("~$") || (text.StartsWith("#") && text.EndsWith("#")) ||
+	       text.IsSameAs("Thumbs.db", false);
 }
 
 void FindTwins(std::vector<FoundDirectory>& found)
@@ -175,7 +178,7 @@ void CSharedFileScan::Scan(FoundDirectory& directory) const
 	const int kinds = wxDIR_FILES | (m_withHidden ? wxDIR_HIDDEN : 0);
 	for (CPath name = entries.GetFirstFile(kinds); name.IsOk() && !TestDestroy();
 	     name = entries.GetNextFile()) {
-		if (!m_withHidden && IsBackup(name)) {
+		if (!m_withHidden && IsByProduct(name)) {
 			continue;
 		}
 		if (auto file = LookAt(directory.path, name, refusals)) {
