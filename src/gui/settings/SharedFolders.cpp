@@ -52,6 +52,17 @@ void ForEachFolder(const fs::path& folder, Look look)
 	}
 }
 
+/// Other systems hide what was deleted on a disk, and what they note of it, only from their own users.
+bool IsHidden(const fs::path& folder)
+{
+	constexpr std::array OF_OTHER_SYSTEMS{
+	    "$RECYCLE.BIN", "RECYCLER", "System Volume Information", "#recycle", "@Recycle", "@eaDir"};
+	const CPath name = ToPath(folder.filename());
+	return name.GetRaw().StartsWith(".") || std::ranges::any_of(OF_OTHER_SYSTEMS, [&](const char* other) {
+		return name.GetRaw().IsSameAs(other, false);
+	});
+}
+
 } // namespace
 
 CSharedFolders::CSharedFolders(const std::vector<CPath>& folders)
@@ -108,8 +119,7 @@ void CSharedFolders::AddTree(const CPath& folder, bool withHidden)
 	Add(folder);
 	ForEachFolder(folder.GetNative(), [&](const fs::directory_entry& entry) {
 		std::error_code ignored;
-		const bool isHidden = entry.path().filename().native().starts_with('.');
-		if (!entry.is_symlink(ignored) && (withHidden || !isHidden)) {
+		if (!entry.is_symlink(ignored) && (withHidden || !IsHidden(entry.path()))) {
 			AddTree(ToPath(entry.path()), withHidden);
 		}
 		return true;

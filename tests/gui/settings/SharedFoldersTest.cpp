@@ -43,14 +43,15 @@ TEST(SharedFolders, ATreeHasNeitherLinksNorWhatIsHidden)
 	const TempDir dir;
 	fs::create_directories(dir.Path() / "home/films/old");
 	fs::create_directories(dir.Path() / "home/.ssh/keys");
+	fs::create_directories(dir.Path() / "home/$Recycle.Bin"); // with deleted files
 	fs::create_directory_symlink(dir.Path(), dir.Path() / "home/back");
 	const CPath home(wxString::FromUTF8(dir.File("home")));
 	CSharedFolders folders;
 	folders.AddTree(home, false);
 	EXPECT_EQ(Names(folders, dir), std::vector<std::string>({"home", "home/films", "home/films/old"}));
 	folders.AddTree(home, true);
-	EXPECT_EQ(folders.Get().size(), 5);
-	EXPECT_EQ(GetSubFolders(home).size(), 3) << "links are shown";
+	EXPECT_EQ(folders.Get().size(), 6);
+	EXPECT_EQ(GetSubFolders(home).size(), 4) << "links are shown";
 
 	fs::remove_all(dir.Path() / "home/films");
 	folders.RemoveTree(home);
