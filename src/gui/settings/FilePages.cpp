@@ -37,6 +37,7 @@ void PreferencesDirectoriesTab(wxWindow* page, CMirror& mirror)
 	Fill(page)({
 	    Group(_("Incoming"))({
 	        {Field(IDW_INCOMING).Shows(CSetting(P::IncomingDir)).Grow(), browse(IDW_BROWSE_INCOMING)},
+	        Text(_("(All files in this folder are shared)")),
 	        Text(_("(An earlier folder stays shared only if you mark it below)")),
 	    }),
 	    Group(_("Temporary"))({

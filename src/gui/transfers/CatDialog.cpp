@@ -40,6 +40,7 @@ CCatDialog::CCatDialog(wxWindow* parent, CMirror& mirror, std::optional<unsigned
 	    {Text(_("Title :")), Field(IDW_CAT_TITLE, shown.title).Grow().First()},
 	    {Text(_("Comment :")), Field(IDW_CAT_COMMENT, shown.comment).Grow()},
 	    {Text(_("Incoming Dir :")), Field(IDW_CAT_INCOMING, shown.incomingDir.GetRaw()).Grow()},
+	    Text(_("(All files in this folder are shared)")),
 	    {Text(_("Change priority for new assigned files :")),
 	        Choice(IDW_CAT_PRIORITY, {_("Dont change"), _("Low"), _("Normal"), _("High"), _("Auto")})},
 	    {Text(_("Select color for this Category (currently selected) :")),
