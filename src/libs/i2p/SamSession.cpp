@@ -379,14 +379,16 @@ bool CSam::ReadLine()
 	const std::string_view waiting = std::string_view(m_input).substr(m_inputTaken);
 	const std::size_t end = waiting.substr(0, MAX_LINE).find('\n');
 	if (end == waiting.npos) {
-		if (waiting.size() >= MAX_LINE && m_state == SAM_STATE_CONNECTED) { // it might go on for ever
-			ReportError(I2PError::UnknownReply, "Failed parsing input from SAM");
-		} else if (waiting.size() >= MAX_LINE) {
-			SAM_LOG(session, Error, "sam_handle_input_reentrant() buf full");
-			m_inputTaken += MAX_LINE;
-			return ReadLine();
+		if (waiting.size() < MAX_LINE) {
+			return false;
 		}
-		return false;
+		if (m_state == SAM_STATE_CONNECTED) { // this is no greeting, and it might go on for ever
+			ReportError(I2PError::UnknownReply, "Failed parsing input from SAM");
+			return false;
+		}
+		SAM_LOG(session, Error, "sam_handle_input_reentrant() buf full");
+		m_inputTaken += MAX_LINE;
+		return ReadLine();
 	}
 	m_inputTaken += end + 1;
 	SamReply reply = ParseSamReply(waiting.substr(0, end));
