@@ -62,25 +62,26 @@ void CSharedDirectories::Update(const std::function<bool(const CPath&)>& mayShar
 			m_incoming.insert(path);
 		}
 	}
-	m_publicNames.clear();
-	for (const wxString& path : m_paths) {
-		AddPublicName(path);
-	}
+	ChooseNames();
 }
 
-wxString CSharedDirectories::ChooseName(const wxString& path) const
+/// The directory above another one has its name first, and the other begins where that does.
+void CSharedDirectories::ChooseNames()
 {
-	std::size_t start = path.rfind('/');
-	while (start != wxString::npos && start > 0 && m_paths.contains(path.Left(start))) {
-		start = path.rfind('/', start - 1);
+	m_publicNames.clear();
+	std::map<wxString, std::size_t> starts; // by path
+	for (const wxString& path : m_paths) {
+		const std::size_t end = path.rfind('/');
+		const auto above = end == 0 ? starts.end() : starts.find(path.Left(end));
+		const std::size_t start = above == starts.end() ? end + 1 : above->second; // npos + 1 is 0
+		starts.emplace(path, start);
+		AddPublicName(path, path.empty() ? wxString("/") : HideUser(path.Mid(start)));
 	}
-	return HideUser(path.Mid(start == wxString::npos ? 0 : start + 1));
 }
 
-void CSharedDirectories::AddPublicName(const wxString& path)
+void CSharedDirectories::AddPublicName(const wxString& path, const wxString& name)
 {
 	constexpr unsigned MAX_NAMESAKES = 201;
-	const wxString name = path.empty() ? wxString("/") : ChooseName(path);
 	for (unsigned number = 1; number <= MAX_NAMESAKES; ++number) {
 		const wxString candidate = number == 1 ? name : wxString(CFormat("%s_%i") % name % number);
 		if (m_publicNames.emplace(candidate, CPath(path)).second) {

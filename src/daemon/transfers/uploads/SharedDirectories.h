@@ -34,8 +34,8 @@ public:
 private:
 	/// As the settings name them.
 	[[nodiscard]] std::vector<wxString> GetSources() const;
-	[[nodiscard]] wxString ChooseName(const wxString& path) const;
-	void AddPublicName(const wxString& path);
+	void ChooseNames();
+	void AddPublicName(const wxString& path, const wxString& name);
 
 	const CPreferences& m_preferences;
 	std::vector<wxString> m_sources;

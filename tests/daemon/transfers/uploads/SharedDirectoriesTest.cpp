@@ -49,3 +49,18 @@ TEST(SharedDirectories, VeryManyCostNothingWhileTheSettingsStay)
 	EXPECT_TRUE(directories.HaveChanged());
 	EXPECT_TRUE(directories.HaveChanged());
 }
+
+TEST(SharedDirectories, ADeepTreeIsNamedAtOnce)
+{
+	Settings settings;
+	std::vector<CPath> folders;
+	for (wxString path = "/home/me/archive"; path.length() < 4000;
+	     path += "/a") { // as somebody has packed it
+		folders.emplace_back(path);
+	}
+	settings.Prefs().SetSharedFolders(folders);
+	const std::chrono::microseconds start = platform::ThreadTime();
+	const CSharedDirectories directories(settings.Prefs());
+	EXPECT_LT(platform::ThreadTime() - start, std::chrono::seconds(1));
+	EXPECT_TRUE(directories.GetPublicNames().contains("archive/a/a"));
+}
