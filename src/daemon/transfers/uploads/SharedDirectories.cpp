@@ -13,7 +13,9 @@ namespace {
 wxString HideUser(const wxString& name)
 {
 	wxString folders = "/" + name + "/";
-	folders.Replace("/" + wxGetHomeDir().AfterLast('/') + "/", "/user/");
+	for (int round = 0; round < 2; ++round) { // of "anna/anna" the first one finds only one
+		folders.Replace("/" + wxGetHomeDir().AfterLast('/') + "/", "/user/");
+	}
 	return folders.Mid(1, folders.length() - 2);
 }
 

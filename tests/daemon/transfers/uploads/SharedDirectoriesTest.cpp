@@ -28,9 +28,12 @@ TEST(SharedDirectories, NamesTellNothingAboveWhatIsShared)
 	EXPECT_EQ(names(), "Incoming=/home/me/Incoming Music=/home/me/Music ") << "whose home is it?";
 
 	const wxString disks = "/media/" + wxGetHomeDir().AfterLast('/');
-	settings.Prefs().SetSharedFolders({CPath(disks), CPath(disks + "/Disk")});
+	const wxString namesake = disks + "/" + disks.AfterLast('/');
+	settings.Prefs().SetSharedFolders({CPath(disks), CPath(disks + "/Disk"), CPath(namesake)});
 	directories.Update([&](const CPath& directory) { return directory.GetRaw().StartsWith(disks); });
-	EXPECT_EQ(names(), ("user=" + disks + " user/Disk=" + disks + "/Disk ").utf8_string()) << "whose disks?";
+	EXPECT_EQ(names(),
+	    ("user=" + disks + " user/Disk=" + disks + "/Disk user/user=" + namesake + " ").utf8_string())
+	    << "whose disks?";
 }
 
 TEST(SharedDirectories, VeryManyCostNothingWhileTheSettingsStay)
