@@ -315,6 +315,9 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 	}
 	Rest(from);
 	ForgetOtherIds(from);
+	if (responders.size() == 1) { // else nobody knows for which id he has answered
+		m_node.routing.OnAnsweredAs(responders.front()->contact->GetClientID(), from, m_node.GetTime());
+	}
 	if (contacts.size() > m_kind.contacts) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %

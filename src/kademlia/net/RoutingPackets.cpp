@@ -111,11 +111,11 @@ void CKademliaUDPListener::TakeClosest(CMemFile& in, const Sender& from, bool is
 	}
 	std::vector<ContactPtr> contacts = ReadContacts(in, count, FormFor(isKad2));
 	std::erase_if(contacts, [&](const ContactPtr& contact) {
-		if (m_node.routing.IsFiltered(contact->GetUDPDest())) {
+		if (m_node.routing.IsFiltered(contact->GetUDPDest()) || !m_node.routing.AcceptsContact(*contact)) {
 			return true;
 		}
-		const auto change = m_node.routing.AddUnfiltered(contact, false, m_node.GetTime());
-		return change != CRoutingTable::Change::Added && !m_node.routing.AcceptsContact(*contact);
+		m_node.routing.AddUnfiltered(contact, false, m_node.GetTime());
+		return false;
 	});
 	if (contacts.size() < count) {
 		LOG_DEBUG(LogCategory::ClientKadUDP,

@@ -25,6 +25,8 @@ constexpr uint32_t LOOKUP_PAUSE = 10;
 constexpr uint32_t EXCHANGE_INTERVAL = 600; ///< so a flood of newcomers needs hours for a full region
 constexpr std::size_t PLACES_BY_AGE = CRoutingBin::CAPACITY / 2;
 constexpr uint32_t CONSOLIDATION_INTERVAL = 2700;
+constexpr uint32_t TIME_WITH_ONE_ID = 24 * 3600;
+constexpr std::size_t MAX_ANSWERED = 10'000;
 
 /// In the whole network, when so many nodes are within this distance of an id.
 uint32_t CountUsers(std::size_t nodes, const CUInt128& distance)
@@ -37,7 +39,8 @@ uint32_t CountUsers(std::size_t nodes, const CUInt128& distance)
 
 CRoutingTable::CRoutingTable(Network& network, const CUInt128& ownId, uint32_t now)
     : m_network(network), m_ownId(ownId), m_root(std::make_unique<CRoutingZone>(m_ownId, now)),
-      m_nextLookup(now), m_nextConsolidation(now + CONSOLIDATION_INTERVAL)
+      m_nextForgetting(now + TIME_WITH_ONE_ID), m_nextLookup(now),
+      m_nextConsolidation(now + CONSOLIDATION_INTERVAL)
 {
 }
 
@@ -190,7 +193,18 @@ bool CRoutingTable::AcceptsContact(const CContact& contact) const
 	const ContactPtr known = GetContact(contact.GetUDPDest());
 	const bool isSomebodyElse =
 	    known && known->HasReceivedHello() && known->GetClientID() != contact.GetClientID();
-	return !IsOurselves(contact) && !isSomebodyElse;
+	const auto answered = m_answeredAs.find(contact.GetUDPDest());
+	const bool hadOtherId = answered != m_answeredAs.end() && answered->second != contact.GetClientID();
+	return !IsOurselves(contact) && !isSomebodyElse && !hadOtherId;
+}
+
+void CRoutingTable::OnAnsweredAs(const CUInt128& id, const CI2PAddress& udpDest, uint32_t now)
+{
+	if (m_nextForgetting <= now || m_answeredAs.size() >= MAX_ANSWERED) {
+		m_nextForgetting = now + TIME_WITH_ONE_ID;
+		m_answeredAs.clear();
+	}
+	m_answeredAs.try_emplace(udpDest, id);
 }
 
 ContactPtr CRoutingTable::GetContact(const CI2PAddress& udpDest) const

@@ -31,6 +31,9 @@ public:
 	[[nodiscard]] bool HasPlaceFor(const CContact& contact, uint32_t now) const;
 	/// Whether it makes sense to ask a contact that we only heard of.
 	[[nodiscard]] bool AcceptsContact(const CContact& contact) const;
+	/// He has answered a question to the node with this id. From now on he has no other one: else he could
+	/// be next to whatever is looked for.
+	void OnAnsweredAs(const CUInt128& id, const CI2PAddress& udpDest, uint32_t now);
 	[[nodiscard]] bool IsFiltered(const CI2PAddress& udpDest) const;
 
 	[[nodiscard]] ContactPtr GetContact(const CI2PAddress& udpDest) const;
@@ -83,6 +86,8 @@ private:
 	CUInt128 m_lotSecret = GetRandomUint128();
 	std::unique_ptr<CRoutingZone> m_root;
 	std::map<CI2PAddress, ContactPtr> m_byDest;
+	std::map<CI2PAddress, CUInt128> m_answeredAs; ///< also by those without a place here
+	uint32_t m_nextForgetting;                    ///< of these ids: somebody may have lost his
 	static constexpr unsigned MANY_ANSWERS = 20;
 	unsigned m_answersWithoutNews = 0;
 	std::deque<uint32_t> m_estimates; ///< of all users

@@ -79,6 +79,36 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {HashOf(7)}, publisher));
 }
 
+TEST(KadCrowd, CannotBeNextToWhateverIsLookedFor)
+{
+	constexpr uint32_t DESTINATIONS = 20;
+	TestNetwork network;
+	network.Build(40);
+	HostileNodes attacker(network, DESTINATIONS);
+	uint32_t last = 0;
+	attacker.whomToName = [&](const CI2PAddress&, const CUInt128& target) {
+		HostileNodes::Contacts contacts;
+		for (unsigned i = 0; i < 4; ++i) {
+			last = last % (DESTINATIONS - 1) + 1;
+			contacts.push_back({Kademlia::Distance(target, CUInt128(last)), attacker.DestOf(last), {}});
+		}
+		return contacts;
+	};
+	CUInt128 far; // from the ids by which the others introduce themselves
+	far.Set32BitChunk(0, UINT32_MAX);
+	attacker.Join(far, attacker.DestOf(0));
+	network.Run(1min);
+	TestNode& node = *network.nodes[3];
+	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	for (uint32_t word = 1; word <= 20; ++word) {
+		node.kad.GetSearches().PublishKeyword(
+		    Kademlia::Distance(far, CUInt128(word << 20U)), {HashOf(7)}, node);
+		network.Run(3min);
+	}
+	EXPECT_GE(attacker.asked[KADEMLIA2_PUBLISH_KEY_REQ], 20);
+	EXPECT_LE(attacker.asked[KADEMLIA2_PUBLISH_KEY_REQ], 4 * DESTINATIONS) << "ten for each word";
+}
+
 TEST(KadCrowd, NextToANodeDoesntMakeTheNetworkLookLarge)
 {
 	TestNetwork network;
