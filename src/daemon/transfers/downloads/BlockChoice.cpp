@@ -45,11 +45,11 @@ std::vector<ByteRange> CBlockChoice::Reserve(const CUpDownClient& source, unsign
 	return blocks;
 }
 
-void CBlockChoice::Release(const ByteRange& block)
+void CBlockChoice::Release(const ByteRange& block, bool hasSent)
 {
 	m_requested.Remove(block);
-	if (!m_file.GetData().GetMissing().IsComplete(block.start, block.end)) {
-		m_givenBack.insert(block.end);
+	if (!hasSent) {
+		m_waitedFor.insert(block.end);
 	}
 }
 
@@ -63,7 +63,7 @@ std::vector<ByteRange> CBlockChoice::FindOverdue(const CUpDownClient& source, st
 			break;
 		}
 		const auto part = static_cast<unsigned>(block.start / PARTSIZE);
-		if (m_givenBack.contains(block.end) && offered.get(part) && !m_parts.IsCorrupt(part) &&
+		if (m_waitedFor.contains(block.end) && offered.get(part) && !m_parts.IsCorrupt(part) &&
 		    !missing.IsComplete(block.start, block.end)) {
 			blocks.push_back(
 			    {.start = std::max(block.start, missing.From(block.start)->start), .end = block.end});

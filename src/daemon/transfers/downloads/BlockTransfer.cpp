@@ -107,7 +107,7 @@ void CBlockTransfer::LeaveCorruptParts(milliseconds now) const
 void CBlockTransfer::Share(PendingBlock& block) const
 {
 	if (!std::exchange(block.isShared, true)) {
-		GetFile()->ReleaseBlock(block.range);
+		GetFile()->ReleaseBlock(block.range, HasSent());
 	}
 }
 
@@ -173,7 +173,7 @@ bool CBlockTransfer::ReserveBlocks(CPartFile& file)
 		}
 	}
 	for (const ByteRange& block : askedBefore) {
-		file.ReleaseBlock(block);
+		file.ReleaseBlock(block, HasSent());
 	}
 	return !askedBefore.empty();
 }

@@ -166,7 +166,8 @@ public:
 	// --- Blocks
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.
 	[[nodiscard]] std::vector<ByteRange> ReserveBlocks(const CUpDownClient& client, unsigned count);
-	void ReleaseBlock(const ByteRange& block);
+	/// See CBlockChoice::Release.
+	void ReleaseBlock(const ByteRange& block, bool hasSent);
 	/// See CBlockChoice::FindOverdue.
 	[[nodiscard]] std::vector<ByteRange> FindOverdueBlocks(
 	    const CUpDownClient& client, std::size_t count) const;

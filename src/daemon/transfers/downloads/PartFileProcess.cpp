@@ -257,8 +257,8 @@ std::vector<ByteRange> CPartFile::FindOverdueBlocks(const CUpDownClient& client,
 	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.FindOverdue(client, count);
 }
 
-void CPartFile::ReleaseBlock(const ByteRange& block)
+void CPartFile::ReleaseBlock(const ByteRange& block, bool hasSent)
 {
-	m_blocks.Release(block);
+	m_blocks.Release(block, hasSent);
 	m_hasMoreToAsk |= !m_data.GetMissing().IsComplete(block.start, block.end);
 }

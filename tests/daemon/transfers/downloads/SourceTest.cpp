@@ -215,6 +215,22 @@ TEST_F(Source, KeepsHisSlotWhenOthersAreAskedForTheLastBlocksToo)
 	EXPECT_TRUE(IsDelivered(slow.file, slow.content));
 }
 
+TEST_F(Source, WhatHeGoesOnToSendInHisNextSlotIsAskedOfNobodyElse)
+{
+	Transfer first(*this, 2 * ZQBLOCKSIZE);
+	ASSERT_EQ(first.source.WaitForBlocks().size(), 2U);
+	first.source.SendBlock({0, ZQBLOCKSIZE - 1});
+	first.source.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
+	first.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	ASSERT_TRUE(HasHeard(first.client, first.source));
+	ASSERT_EQ(first.client->Download().GetDownloadState(), DS_DOWNLOADING);
+	ScriptedSource second(i2p, first.content);
+	const CClientRef client = second.Offer(peer, first.file, true);
+	second.AnswerQuestions();
+	second.GiveSlot();
+	EXPECT_EQ(second.WaitFor(OP_CANCELTRANSFER), "") << "it would come twice";
+}
+
 TEST_F(Source, MayStillAnswerForADownloadThatWasStopped)
 {
 	const SharedContent content(700'000);
