@@ -360,11 +360,11 @@ void CDownloadParts::DropSent(unsigned part, const CI2PAddress& sender)
 }
 
 /// Liars may come under a new name each time, and with all of them he has spoiled it. So now and then he
-/// sends it alone, but not always: perhaps nobody sends all of it at once.
+/// sends it alone, but seldom: where ten have to send a tenth each, they would begin anew hundreds of times.
 bool CDownloadParts::ShouldBeginAnew(unsigned part, const CI2PAddress& sender) const
 {
 	const auto isAmong = [&](const std::set<CI2PAddress>& spoilers) { return spoilers.contains(sender); };
-	return std::ranges::count_if(GetTrouble(part).spoilers, isAmong) > 1 && GetRandomUint16() % 2 == 0;
+	return std::ranges::count_if(GetTrouble(part).spoilers, isAmong) > 1 && GetRandomUint16() % 4 == 0;
 }
 
 /// Those who have sent what there is of it, and the chosen one, may be the same who have spoiled it before.
