@@ -21,20 +21,21 @@ bool IsShell(const wxString& word)
 	return std::ranges::find(SHELLS, word.AfterLast('/').utf8_string()) != SHELLS.end();
 }
 
-/// Whether a shell reads the next word: behind "sh -c", "bash -lc", "sh -ce", "sh -c -e" and the like, and
-/// xterm gives its own shell a command that is a single word.
+/// Whether a shell reads the next word: behind "sh -c", "bash -lc", "sh -c -e" and the like, and xterm gives
+/// its own shell a command that is a single word.
 bool IsScriptNext(std::span<const wxString> before, bool isLast)
 {
+	const auto isOption = [](const wxString& word) { return word.StartsWith("-"); };
+	const auto announcesScript = [&](const wxString& word) {
+		return isOption(word) && !word.StartsWith("--") && word.Contains("c");
+	};
 	const auto isTerminal = [](const wxString& word) { return word.EndsWith("xterm"); };
-	const auto isOther = [](const wxString& word) { return !word.StartsWith("-"); };
-	const auto hasLetter = [](const wxString& word) { return word.Contains("c") && !word.StartsWith("--"); };
-	const auto program = std::find_if(before.rbegin(), before.rend(), isOther); // whose options these are
-	if (program != before.rend() && IsShell(*program) && std::any_of(before.rbegin(), program, hasLetter)) {
-		return true;
+	const auto options = std::find_if(before.rbegin(), before.rend(), IsShell).base();
+	const auto announcement = std::find_if(options, before.end(), announcesScript);
+	if (options != before.begin() && announcement != before.end()) {
+		return std::all_of(announcement, before.end(), isOption); // else it has been there already
 	}
-	const wxString option = before.empty() ? wxString() : before.back();
-	return (option.Matches("-*c") && !option.StartsWith("--") && std::ranges::any_of(before, IsShell)) ||
-	       (option == "-e" && isLast && std::ranges::any_of(before, isTerminal));
+	return isLast && !before.empty() && before.back() == "-e" && std::ranges::any_of(before, isTerminal);
 }
 
 /// Follows the quotes of a script. In "$(...)" and "`...`" they begin anew, also inside others.
