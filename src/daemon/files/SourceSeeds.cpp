@@ -11,6 +11,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/ReplaceFile.h"
+#include "prefs/Preferences.h"
 
 namespace {
 
@@ -72,9 +73,13 @@ unsigned SaveSourceSeeds(
 
 std::vector<uint8_t> LoadSourceSeeds(const CPath& metFile, const wxString& name, int64_t now)
 {
+	const CPath path = SeedsFile(metFile);
+	if (CPreferences::IsNewcomer && path.FileExists()) {
+		CPath::RemoveFile(path); // a call would tell them who had the old destination
+	}
 	const wxString shortPath = metFile.GetFullName().GetPrintable();
 	std::string content;
-	const std::error_code error = platform::ReadWholeFile(SeedsFile(metFile).GetNative(), content);
+	const std::error_code error = platform::ReadWholeFile(path.GetNative(), content);
 	if (error == std::errc::no_such_file_or_directory) {
 		return {};
 	}

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
+#include "prefs/Preferences.h"
 #include "support/CapturedLog.h"
 #include "support/TempDir.h"
 
@@ -55,6 +56,15 @@ TEST_F(SourceSeeds, AreTenAtMostAndNoneLeavesTheOldOnes)
 	EXPECT_EQ(Save(12), 10U);
 	EXPECT_EQ(Save(0), 0U);
 	EXPECT_EQ(Load(), 2 + 10 * 404U);
+}
+
+TEST_F(SourceSeeds, HearNothingOfANewDestination)
+{
+	EXPECT_EQ(Save(1), 1U);
+	CPreferences::IsNewcomer = true;
+	EXPECT_EQ(Load(), 0U);
+	CPreferences::IsNewcomer = false;
+	EXPECT_EQ(Load(), 0U) << "nor after the next start";
 }
 
 TEST_F(SourceSeeds, ADamagedFileGivesNone)
