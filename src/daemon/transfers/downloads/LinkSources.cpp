@@ -17,6 +17,7 @@
 #include "data/Tag.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/Preferences.h"
 
 using std::chrono::milliseconds;
 
@@ -77,10 +78,15 @@ void CLinkSources::Add(const CED2KFileLink& link)
 	TryDue();
 }
 
-void CLinkSources::Restore(const CPartFile& file)
+void CLinkSources::Restore(CPartFile& file)
 try {
 	const wxString& text = file.GetStrTagValue(TAG_LINK);
 	if (text.empty()) {
+		return;
+	}
+	if (CPreferences::IsNewcomer) { // a call would tell them who had the old destination
+		file.AddTagUnique(CTagString(TAG_LINK, ""));
+		file.SaveUserChange();
 		return;
 	}
 	const CED2KFileLink link(text);

@@ -21,7 +21,7 @@ public:
 	void Add(const CED2KFileLink& link);
 	/// Takes those that the record of the download has kept since an earlier run. They are tried when it has
 	/// no others.
-	void Restore(const CPartFile& file);
+	void Restore(CPartFile& file);
 	/// Every tick.
 	void Process(std::chrono::milliseconds now);
 	/// A download runs again: it took nobody while it was stopped.

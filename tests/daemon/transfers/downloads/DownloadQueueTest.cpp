@@ -319,12 +319,17 @@ TEST_F(Downloader, TheSourceOfALinkOutlivesAKill)
 	EXPECT_TRUE(Queue().AddLink(
 	    content.Link() + "|sources," + endless + "," + other.GetDest().GetDestinationText() + "|/"));
 	(void)WaitForFiles(content);
-	for (int starts = 0; starts < 2; ++starts) {
+	const auto countAfterKill = [&](bool isNewcomer) {
+		CPreferences::IsNewcomer = isNewcomer;
 		peer.transfers.clientlist->DeleteAll();
 		StartAfterKill([] {});
 		Tick();
-		EXPECT_EQ(Queue().GetFileByID(content.hash)->GetSourceCount(), 1U);
-	}
+		return Queue().GetFileByID(content.hash)->GetSourceCount();
+	};
+	EXPECT_EQ(countAfterKill(false), 1U);
+	EXPECT_EQ(countAfterKill(false), 1U);
+	EXPECT_EQ(countAfterKill(true), 0U) << "he knew our old destination";
+	EXPECT_EQ(countAfterKill(false), 0U);
 }
 
 TEST_F(Downloader, TheSourceOfALinkIsThereAsSoonAsTheDownloadStarts)
