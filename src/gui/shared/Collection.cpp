@@ -161,6 +161,7 @@ Collection ReadLinks(std::string_view content)
 	constexpr std::string_view START = "ed2k://|file|";
 	constexpr std::size_t LEAST_LENGTH = START.size() + std::string_view("a|1|").size() + 2 * MD4HASH_LENGTH;
 	Collection collection;
+	content.remove_prefix(content.starts_with(UTF8_MARK) ? UTF8_MARK.size() : 0);
 	while (!content.empty()) {
 		const std::size_t end = std::min(content.find('\n'), content.size() - 1) + 1;
 		const std::string_view line = Strip(content.substr(0, end));

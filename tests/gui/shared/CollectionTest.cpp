@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "libs/common/TextEncoding.h"
 #include "support/Hex.h"
 #include "support/Mutate.h"
 
@@ -33,6 +34,9 @@ TEST(Collection, RecordsAndLinksNameTheSameFiles)
 	EXPECT_EQ(Links(OneFile("83 02 05000000")), "ed2k://|file|a|5|0123456789ABCDEF0123456789ABCDEF|/ ");
 	EXPECT_EQ(Links(BytesOf("x\r\ned2k://|file|a|5|" + HASH + "|/\r\n")),
 	    "ed2k://|file|a|5|0123456789ABCDEF0123456789ABCDEF|/ ");
+	EXPECT_EQ(Links(BytesOf(std::string(UTF8_MARK) + "ed2k://|file|a|5|" + HASH + "|/")),
+	    "ed2k://|file|a|5|0123456789ABCDEF0123456789ABCDEF|/ ")
+	    << "as some editors save it";
 	EXPECT_EQ(Links(OneFile("8B 02 0000000001000000")),
 	    "ed2k://|file|a|4294967296|0123456789ABCDEF0123456789ABCDEF|/ ");
 }
