@@ -59,7 +59,7 @@ std::vector<ByteRange> CBlockChoice::FindOverdue(const CUpDownClient& source, st
 	const CGapList& missing = m_file.GetData().GetMissing();
 	std::vector<ByteRange> blocks;
 	for (const ByteRange& block : m_requested) {
-		if (blocks.size() == count) {
+		if (blocks.size() == count || offered.size() == 0) {
 			break;
 		}
 		const auto part = static_cast<unsigned>(block.start / PARTSIZE);

@@ -5,6 +5,7 @@
 #include "daemon/transfers/downloads/SourceTest.h"
 #include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientCredits.h"
+#include "support/Asserts.h"
 
 namespace {
 
@@ -215,6 +216,25 @@ TEST_F(HostileSource, ThoseWhoGiveSlotAfterSlotAndSendNothingDoNotKeepTheLastBlo
 		SendAll(honest, content.bytes.size());
 		EXPECT_TRUE(IsDelivered(file, content)) << isCorrupt;
 	}
+}
+
+TEST_F(HostileSource, WhoTellsNonsenseOfHisPartsMeanwhileIsAskedForNoneOfThem)
+{
+	const SharedContent content(700'000); // four blocks
+	CPartFile& file = Download(content);
+	ScriptedSource silent(i2p, content);
+	const CClientRef silentThere = Begin(silent, file);
+	silent.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
+	silent.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	ASSERT_TRUE(HasHeard(silentThere, silent));
+	ScriptedSource liar(i2p, content);
+	const CClientRef liarThere = Begin(liar, file);
+	PartStatus nonsense;
+	nonsense.setsize(5, true);
+	EXPECT_THROW(liarThere->Download().ProcessFileStatus(content.hash, nonsense, true), CInvalidPacket);
+	SendAll(liar, content.bytes.size() - 3 * ZQBLOCKSIZE);
+	EXPECT_EQ(liar.WaitFor(OP_CANCELTRANSFER), "");
+	EXPECT_EQ(TakeLastAssertion(), "");
 }
 
 TEST_F(HostileSource, WhoIsSilentKeepsWhatHeGetsFromUs)
