@@ -73,9 +73,11 @@ public:
 	static inline uint16_t I2PPROP_INBOUND_BURST_BANDWIDTH = 0;
 	static inline uint16_t I2PPROP_OUTBOUND_BURST_BANDWIDTH = 0;
 	static inline uint8_t I2PBandwidthSharePercentage = 0;
-	static inline bool IsNewcomer = false; ///< this run makes our destination, so nobody knows it yet
-	static inline wxString tcpPrivKey;     ///< secret: the stream destination
-	static inline wxString udpPrivKey;     ///< secret: the datagram destination
+	/// The line of our key isn't there: this run makes another destination than we may have had. It is there
+	/// and empty as long as there has been no router.
+	static inline bool IsNewcomer = false;
+	static inline wxString tcpPrivKey; ///< secret: the stream destination
+	static inline wxString udpPrivKey; ///< secret: the datagram destination
 
 	// Servers.
 	static inline wxString Ed2kServersUrl;

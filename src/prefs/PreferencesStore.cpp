@@ -59,7 +59,7 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 	EnforceUploadDownloadRatio();
 	MaxPadding = ChosenPadding(CryptoPaddingLenght);
 	SlotAllocation = std::max<uint16_t>(SlotAllocation, 1);
-	IsNewcomer = tcpPrivKey.empty();
+	IsNewcomer = !config.HasEntry("/i2p/tcpPrivKey");
 }
 
 CPath CPreferences::FollowMove(const wxString& configDir)

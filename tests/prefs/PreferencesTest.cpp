@@ -106,6 +106,17 @@ TEST(Preferences, OldKeysAreMovedForGood)
 	EXPECT_EQ(CPreferences::Skin, "");
 }
 
+TEST(Preferences, OnlyWhoRemovesHisKeyIsSomebodyNew)
+{
+	Settings settings;
+	EXPECT_TRUE(CPreferences::IsNewcomer);
+	settings.Prefs().Save();
+	settings.Restart();
+	EXPECT_FALSE(CPreferences::IsNewcomer) << "there was no router yet, but his downloads wait";
+	settings.RestartWith("orvex.conf", "[i2p]\nudpPrivKey=x\n");
+	EXPECT_TRUE(CPreferences::IsNewcomer);
+}
+
 TEST(Preferences, AUserKeepsHisHash)
 {
 	Settings settings;
