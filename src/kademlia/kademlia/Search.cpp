@@ -19,7 +19,8 @@ namespace {
 
 constexpr std::chrono::milliseconds STEP = 2s;
 constexpr uint32_t PAUSE_AFTER_ANSWER = 3;
-constexpr uint32_t MAX_DURATION = 15 * 60;   ///< somebody may always name others who are closer
+constexpr uint32_t MAX_DURATION = 15 * 60;
+constexpr uint32_t LONG_ENOUGH = 5 * 60;     ///< when enough have answered: somebody may always name others
 constexpr uint32_t TIME_TO_CONNECT = 2 * 60; ///< the user may already search
 constexpr std::size_t FIRST_CONTACTS = 50;
 constexpr uint32_t HIGH_LOAD = 20;       ///< in percent
@@ -77,6 +78,15 @@ std::size_t CSearch::CountCrowd() const
 	return answered - std::min<std::size_t>(answered, USUAL_NEIGHBOURS);
 }
 
+bool CSearch::IsSurrounded() const
+{
+	const auto answered = std::count_if(
+	    m_candidates.begin(), m_candidates.lower_bound(GetCrowdEnd()), [](const auto& candidate) {
+		    return candidate.second.state == State::Close || candidate.second.gotRequest;
+	    });
+	return CountCrowd() > 0 || answered > 2 * std::ptrdiff_t{USUAL_NEIGHBOURS};
+}
+
 void CSearch::Go()
 {
 	if (!IsLookup()) { // our own index is one of many
@@ -130,7 +140,7 @@ CSearch::Candidates::iterator CSearch::ChooseNext()
 	const auto isOpen = [](const auto& candidate) {
 		return candidate.second.state == State::Known || candidate.second.state == State::Close;
 	};
-	if (!m_wasOutside && CountCrowd() > 0) {
+	if (!m_wasOutside && IsSurrounded()) {
 		const auto next = std::find_if(m_candidates.lower_bound(GetCrowdEnd()), m_candidates.end(), isOpen);
 		if (next != m_candidates.end()) {
 			return next;
@@ -156,7 +166,8 @@ CUInt128 CSearch::GetWorstComplete() const
 bool CSearch::IsFinished() const
 {
 	const uint32_t age = m_node.GetTime() - m_created;
-	if (m_stopping || age > MAX_DURATION) {
+	const bool hasEnough = m_answers >= m_kind.answers || m_completed_peers >= GetBestCompleteLimit();
+	if (m_stopping || age > (hasEnough ? LONG_ENOUGH : MAX_DURATION)) {
 		return true;
 	}
 	const auto closestOpen = std::ranges::find_if(m_candidates, [](const auto& candidate) {
@@ -167,7 +178,6 @@ bool CSearch::IsFinished() const
 		const bool mayKnowOthersSoon = !m_node.routing.HasVerifiedContact() && age < TIME_TO_CONNECT;
 		return m_kind.purpose != SearchKind::Finds || !mayKnowOthersSoon;
 	}
-	const bool hasEnough = m_answers >= m_kind.answers || m_completed_peers >= GetBestCompleteLimit();
 	return hasEnough && (m_type == SearchType::Node || closestOpen->first >= GetWorstComplete());
 }
 

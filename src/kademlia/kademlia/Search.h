@@ -83,6 +83,8 @@ private:
 	/// Ids cost nothing: somebody may have put many of his own around the target. Returns how many more have
 	/// answered there than chance brings.
 	[[nodiscard]] std::size_t CountCrowd() const;
+	/// There is a crowd, or one whose members only name one another and never get to answer what matters.
+	[[nodiscard]] bool IsSurrounded() const;
 	/// The distance within which a crowd would be.
 	[[nodiscard]] CUInt128 GetCrowdEnd() const;
 	[[nodiscard]] bool IsFinished() const;

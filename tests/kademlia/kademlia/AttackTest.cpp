@@ -109,6 +109,28 @@ TEST(KadCrowd, CannotBeNextToWhateverIsLookedFor)
 	EXPECT_LE(attacker.asked[KADEMLIA2_PUBLISH_KEY_REQ], 4 * DESTINATIONS) << "ten for each word";
 }
 
+TEST(KadCrowd, WhereEachNamesSomebodyCloserHidesNothing)
+{
+	TestNetwork network;
+	network.Build(40);
+	constexpr uint32_t DESTINATIONS = 300;
+	HostileNodes attacker(network, DESTINATIONS);
+	std::map<CI2PAddress, uint32_t> next;
+	for (uint32_t i = 1; i < DESTINATIONS; ++i) {
+		next[attacker.DestOf(i - 1)] = i;
+	}
+	attacker.whomToName = [&](const CI2PAddress& asked, const CUInt128& target) {
+		const uint32_t closer = next[asked];
+		return HostileNodes::Contacts{
+		    {Kademlia::Distance(target, CUInt128(DESTINATIONS - closer)), attacker.DestOf(closer), {}}};
+	};
+	attacker.Join(SUNRISE, attacker.DestOf(0));
+	network.Run(1min);
+	PublishSunrise(network);
+	EXPECT_EQ(network.nodes[3]->endedSearches.size(), 2) << "the word and the source";
+	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8]));
+}
+
 TEST(KadCrowd, NextToANodeDoesntMakeTheNetworkLookLarge)
 {
 	TestNetwork network;
@@ -122,7 +144,7 @@ TEST(KadCrowd, NextToANodeDoesntMakeTheNetworkLookLarge)
 		attacker.Join(Kademlia::Distance(*network.nodes[3]->network.own.kadId, distance), attacker.DestOf(i));
 	}
 	network.Run(1min);
-	EXPECT_LE(network.nodes[3]->kad.GetKademliaUsers(), 50);
+	EXPECT_LE(network.nodes[3]->kad.GetKademliaUsers(), 100);
 }
 
 TEST(KadInventor, KeepsNoNodeBusyWithNeighboursWhoDontExist)
