@@ -166,13 +166,14 @@ bool UnpackZipFile(const CPath& path, const std::vector<std::string>& members, u
 		return false;
 	}
 	wxZipInputStream zip(file);
+	std::vector<std::string> wanted = members; // each once: an empty one may take as long as the whole archive
 	for (unsigned i = 0; i < MAX_ENTRIES; ++i) {
 		const std::unique_ptr<wxZipEntry> entry(zip.GetNextEntry());
 		if (!entry) {
 			return false;
 		}
 		const std::string name = entry->GetInternalName().utf8_string();
-		if (entry->IsDir() || std::ranges::find(members, name) == members.end()) {
+		if (entry->IsDir() || std::erase(wanted, name) == 0) {
 			continue;
 		}
 		Output output(path, maxSize);

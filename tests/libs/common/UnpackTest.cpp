@@ -139,6 +139,13 @@ TEST(Unpack, ASmallArchiveCannotFillTheDisk)
 	}
 }
 
+TEST(Unpack, EmptyMembersOfOneNameDontTakeTheTimeOfAllOthers)
+{
+	std::vector<std::pair<const char*, std::string>> members(500, {"ipfilter.dat", ""});
+	members.emplace_back("ipfilter.dat", "text");
+	EXPECT_EQ(Unpack(Zip(members)).kind, FileKindError);
+}
+
 TEST(Unpack, AnyArchiveIsRead)
 {
 	const std::string text = "127.0.0.1 - 127.0.0.2, 100, a range\n";
