@@ -183,7 +183,7 @@ HttpOutcome Fetch(const HttpRequest& request, const HttpProxy& proxy, const std:
 			if (!answer.head.isPlain) {
 				throw Failure{_("Invalid response from HTTP download server")};
 			}
-			if (request.newerThan && answer.head.modified && *answer.head.modified <= *request.newerThan) {
+			if (request.modified && answer.head.modified == request.modified) {
 				return {HttpResult::NotNewer, {}}; // hardly more than the head has come
 			}
 			Save(answer, request);

@@ -31,7 +31,9 @@ struct HttpRequest {
 	wxString url;
 	CPath target;
 	uint64_t maxSize = 0;
-	std::optional<std::chrono::sys_seconds> newerThan;            ///< of the target, when it came from there
+	/// What the site said of the target, when it came from there. A file of another date is fetched, also of
+	/// an earlier one: a liar may have had the site for a day, and dated his list into the next century.
+	std::optional<std::chrono::sys_seconds> modified;
 	std::chrono::milliseconds patience = std::chrono::minutes(2); ///< with a silent server
 	std::chrono::milliseconds longest = std::chrono::hours(1);    ///< for one that sends a byte now and then
 };

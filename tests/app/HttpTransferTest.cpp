@@ -28,7 +28,7 @@ struct HttpTransfer : testing::Test {
 		return FetchByHttp({.url = url,
 		                       .target = CPath(wxString::FromUTF8(dir.File("file"))),
 		                       .maxSize = 1000,
-		                       .newerThan = newerThan,
+		                       .modified = modified,
 		                       .patience = patience,
 		                       .longest = longest},
 		    proxy, stop.get_token())
@@ -44,7 +44,7 @@ struct HttpTransfer : testing::Test {
 	TempDir dir;
 	CapturedLog log;
 	std::stop_source stop;
-	std::optional<std::chrono::sys_seconds> newerThan;
+	std::optional<std::chrono::sys_seconds> modified;
 	std::chrono::milliseconds patience = PATIENCE;
 	std::chrono::milliseconds longest = PATIENCE;
 };
@@ -139,11 +139,11 @@ TEST_F(HttpTransfer, AnUnchangedFileIsNotFetchedAndTheSiteCantTellWhoHasIt)
 	constexpr std::chrono::sys_seconds MODIFIED{784111777s};
 	std::set<std::string> requests;
 	for (const auto& [mine, result] : std::map<std::optional<std::chrono::sys_seconds>, HttpResult>{
-	         {std::nullopt, HttpResult::Downloaded},
-	         {MODIFIED - 1s, HttpResult::Downloaded},
+	         {std::nullopt, HttpResult::Downloaded}, {MODIFIED - 1s, HttpResult::Downloaded},
 	         {MODIFIED, HttpResult::NotNewer},
+	         {MODIFIED + std::chrono::years(100), HttpResult::Downloaded}, // a liar had the site for a day
 	     }) {
-		newerThan = mine;
+		modified = mine;
 		EXPECT_EQ(Fetch("http://x/", Through(proxy)), result);
 		EXPECT_EQ(Target(), result == HttpResult::NotNewer ? "old" : "new");
 		requests.insert(proxy.TakeRequests());
@@ -163,11 +163,10 @@ TEST_F(HttpTransfer, AStopRequestEndsItSoonAndSilently)
 {
 	HttpServer proxy{{"http://x/", {"", false}}};
 	const std::jthread stopper([this] { stop.request_stop(); });
-	EXPECT_EQ(
-	    FetchByHttp(
-	        {.url = "http://x/", .target = CPath(wxString::FromUTF8(dir.File("file"))), .newerThan = {}},
-	        Through(proxy), stop.get_token())
-	        .result,
+	EXPECT_EQ(FetchByHttp(
+	              {.url = "http://x/", .target = CPath(wxString::FromUTF8(dir.File("file"))), .modified = {}},
+	              Through(proxy), stop.get_token())
+	              .result,
 	    HttpResult::Failed);
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 }

@@ -70,7 +70,7 @@ void CHTTPDownloadThread::Start(const wxString& url, const CPath& target, const 
 	const HttpRequest request{.url = url,
 	    .target = target,
 	    .maxSize = SizeLimit(kind),
-	    .newerThan = TimeOfLastDownload(url, previous, kind),
+	    .modified = TimeOfLastDownload(url, previous, kind),
 	    .longest = TimeLimit(kind)};
 	const CProxySettings settings = CPreferences::GetProxySettings();
 	const HttpProxy proxy{settings.m_host, settings.m_port};

@@ -20,7 +20,7 @@ public:
 	CHTTPDownloadThread() = delete;
 
 	/// @param previous the last download, if nobody has changed it: what comes from the same address is
-	/// fetched only when it is newer
+	/// fetched only when its date is another one
 	/// @param onEnd runs on the main thread, in every case
 	static void Start(const wxString& url, const CPath& target, const CPath& previous, HttpDownloadKind kind,
 	    const std::function<void(HttpResult)>& onEnd);
