@@ -13,12 +13,12 @@ namespace fs = std::filesystem;
 bool IsPrivateLink(const CPath& path)
 {
 	const fs::path link = path.GetNative();
+	if (platform::IsTrapForUs(link)) {
+		return true;
+	}
 	std::error_code error;
 	if (!fs::is_symlink(link, error)) {
 		return false;
-	}
-	if (platform::IsTrapForUs(link)) {
-		return true;
 	}
 	const fs::path place = fs::canonical(link, error);
 	if (error) { // it leads nowhere

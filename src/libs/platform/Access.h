@@ -11,7 +11,7 @@ namespace platform {
 /// Takes all rights on an existing file from everybody but its owner.
 [[nodiscard]] std::error_code MakePrivate(const std::string& path);
 
-/// Whether another user, who isn't root, has made this link to something of ours.
-[[nodiscard]] bool IsTrapForUs(const std::string& link);
+/// Whether a link of another user, who isn't root, leads there, and he can't read himself what we have there.
+[[nodiscard]] bool IsTrapForUs(const std::string& path);
 
 } // namespace platform

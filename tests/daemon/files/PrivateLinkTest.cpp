@@ -10,25 +10,30 @@
 
 namespace fs = std::filesystem;
 
-TEST(PrivateLink, NobodyElseCanHaveUsShareOurFiles)
+TEST(PrivateLink, NobodyElseCanHaveUsShareWhatHeMayNotRead)
 {
+	const TempDir home;
 	const TempDir common;
 	fs::permissions(common.Path(), fs::perms::all);
-	WriteWholeFile(common.File("letter"), "dear");
-	fs::create_symlink("letter", common.File("own"));
+	fs::create_directory(home.File("Letters"));
+	WriteWholeFile(home.File("Letters/dear"), "dear");
+	WriteWholeFile(common.File("film"), "for all");
+	fs::create_symlink(home.File("Letters/dear"), common.File("own"));
 	{
 		const OtherUser other;
 		if (!OtherUser::IsHere()) {
 			GTEST_SKIP() << "only root can be somebody else";
 		}
-		WriteWholeFile(common.File("song"), "la");
-		fs::create_symlink("song", common.File("music"));
-		fs::create_symlink("letter", common.File("film"));
+		fs::create_symlink("film", common.File("film of the week"));
+		fs::create_symlink(home.File("Letters/dear"), common.File("song"));
+		fs::create_symlink(home.Path(), common.File("music"));
 	}
 	const auto isPrivate = [&](const char* name) {
 		return IsPrivateLink(CPath(wxString::FromUTF8(common.File(name))));
 	};
-	EXPECT_TRUE(isPrivate("film"));
-	EXPECT_FALSE(isPrivate("music"));
+	EXPECT_TRUE(isPrivate("song"));
+	EXPECT_TRUE(isPrivate("music/Letters"));
+	EXPECT_TRUE(isPrivate("music/Letters/dear"));
+	EXPECT_FALSE(isPrivate("film of the week"));
 	EXPECT_FALSE(isPrivate("own"));
 }
