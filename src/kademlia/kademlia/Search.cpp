@@ -87,9 +87,18 @@ bool CSearch::IsSurrounded() const
 	return CountCrowd() > 0 || answered > 2 * std::ptrdiff_t{USUAL_NEIGHBOURS};
 }
 
+bool CSearch::ComesToUs() const
+{
+	constexpr std::size_t STORING = 10;
+	const ContactMap closest = m_node.routing.GetClosestTo(m_target, CContact::SILENT, STORING);
+	return closest.size() < STORING ||
+	       Distance(m_node.prefs.GetClientID(), m_target) < closest.rbegin()->first;
+}
+
 void CSearch::Go()
 {
-	if (!IsLookup()) { // our own index is one of many
+	const bool isOursToKeep = m_kind.purpose == SearchKind::Publishes && ComesToUs();
+	if (m_kind.purpose == SearchKind::Finds || isOursToKeep) { // our own index is one of many
 		const ContactPtr self = m_node.GetSelf();
 		AddCandidate(self);
 		Candidate& own = m_candidates.begin()->second; // nobody else is there yet
@@ -166,7 +175,8 @@ CUInt128 CSearch::GetWorstComplete() const
 bool CSearch::IsFinished() const
 {
 	const uint32_t age = m_node.GetTime() - m_created;
-	const bool hasEnough = m_answers >= m_kind.answers || m_completed_peers >= GetBestCompleteLimit();
+	const bool hasResults = m_kind.purpose != SearchKind::Publishes && m_answers >= m_kind.answers;
+	const bool hasEnough = hasResults || m_completed_peers >= GetBestCompleteLimit();
 	if (m_stopping || age > (hasEnough ? LONG_ENOUGH : MAX_DURATION)) {
 		return true;
 	}

@@ -78,6 +78,9 @@ private:
 	using Candidates = std::multimap<CUInt128, Candidate>;
 
 	[[nodiscard]] bool IsLookup() const { return m_kind.purpose == SearchKind::FindsNodes; }
+	/// Whether others who look for the target ask us, too. Else nobody but us publishes it here, and our
+	/// index would tell strangers what we share.
+	[[nodiscard]] bool ComesToUs() const;
 	/// How many nodes near to the target are to answer.
 	[[nodiscard]] std::size_t GetBestCompleteLimit() const;
 	/// Ids cost nothing: somebody may have put many of his own around the target. Returns how many more have

@@ -241,6 +241,23 @@ TEST(KadNetwork, WhoPublishesAFileIsOneOfItsSources)
 	EXPECT_EQ(node.foundFiles.front().sources, 1U);
 }
 
+TEST(KadNetwork, OurIndexDoesntTellStrangersWhatWeShare)
+{
+	TestNetwork network;
+	network.Build(60);
+	const CUInt128 keyword = Kademlia::KadGetKeywordHash("sunrise");
+	const auto farthest = std::ranges::max_element(network.nodes, {},
+	    [&](const auto& node) { return Kademlia::Distance(*node->network.own.kadId, keyword); });
+	TestNode& node = **farthest;
+	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	EXPECT_TRUE(node.kad.GetSearches().PublishKeyword(keyword, {HashOf(7)}, node));
+	network.Run(6min);
+	EXPECT_EQ(node.kad.GetIndexCounts().keywords, 0);
+	EXPECT_GE(std::ranges::count_if(
+	              network.nodes, [](const auto& other) { return other->kad.GetIndexCounts().keywords > 0; }),
+	    10);
+}
+
 TEST(KadNetwork, WhoIsAloneIsToldSo)
 {
 	TestNetwork network;
