@@ -63,6 +63,15 @@ void CKnownFile::SetFileSize(uint64_t size)
 	ReportChange();
 }
 
+void CKnownFile::SetOrigin(const FileOrigin& origin)
+{
+	const bool isElsewhere = origin.folder != m_origin.folder;
+	m_origin = origin;
+	if (isElsewhere && m_changed != nullptr) {
+		m_changed->push_back(this);
+	}
+}
+
 void CKnownFile::ReportChange()
 {
 	static_cast<void>(m_shown.Change());

@@ -38,10 +38,11 @@ public:
 	void SetFileDate(uint32_t date);
 	/// Of the file on the disk whose content was hashed.
 	[[nodiscard]] const FileOrigin& GetOrigin() const { return m_origin; }
-	void SetOrigin(const FileOrigin& origin) { m_origin = origin; }
+	void SetOrigin(const FileOrigin& origin);
 	void SetFileName(const CPath& name) override;
 	void SetFileSize(uint64_t size) override;
-	/// The file is added there whenever its date, name or size change: for a list that finds it by them.
+	/// The file is added there whenever its date, name, size or folder change: for a list that finds it by
+	/// them.
 	void ReportChangesTo(std::vector<CKnownFile*>& changed) { m_changed = &changed; }
 
 	[[nodiscard]] uint16_t GetPartCount() const;

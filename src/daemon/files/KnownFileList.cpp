@@ -24,13 +24,6 @@ bool IsSameFile(const CKnownFile& file, const CPath& name, uint32_t date, uint64
 	       file.GetFileName().GetRaw() == name.GetRaw();
 }
 
-/// Of two records with the same name, date and size. Two such files may lie in different folders.
-bool AreInOneFolder(const CKnownFile& first, const CKnownFile& second)
-{
-	return !first.GetOrigin().IsKnown() || !second.GetOrigin().IsKnown() ||
-	       first.GetOrigin().folder == second.GetOrigin().folder;
-}
-
 /// How sure it is that the record, which has the same name, date and size, belongs to the file.
 enum class Likeness { Other, Doubtful, Moved, Same };
 Likeness Compare(const CKnownFile& known, const FoundFile& found)
@@ -116,14 +109,10 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 	}
 	std::unique_ptr<CKnownFile>& current = m_files.current[file->GetFileHash()];
 	if (current) {
-		const std::vector<CKnownFile*> matches = Matches(name, file->GetFileDate(), file->GetFileSize());
-		const auto same = std::ranges::find_if(matches, [&](const CKnownFile* match) {
-			return match->GetFileHash() == file->GetFileHash() && AreInOneFolder(*match, *file);
-		});
-		if (same != matches.end()) {
+		if (CKnownFile* const same = FindSame(*file)) {
 			LOG_DEBUG(LogCategory::KnownFiles, CFormat("%s is already on the list") % name.GetPrintable());
 			if (file->GetOrigin().IsKnown()) {
-				(*same)->SetOrigin(file->GetOrigin());
+				same->SetOrigin(file->GetOrigin());
 			}
 			return false;
 		}
@@ -136,6 +125,23 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 	current->ReportChangesTo(m_changed);
 	AddToIndex(*current);
 	return true;
+}
+
+/// A record that may be of the same file: with its content, name and date, and not in another folder.
+CKnownFile* CKnownFileList::FindSame(const CKnownFile& file) const
+{
+	constexpr uint64_t UNKNOWN = 0;
+	const auto find = [&](std::optional<uint64_t> folder) {
+		const std::vector<CKnownFile*> matches =
+		    Matches(file.GetFileName(), file.GetFileDate(), file.GetFileSize(), folder);
+		const auto same = std::ranges::find(matches, file.GetFileHash(), &CKnownFile::GetFileHash);
+		return same != matches.end() ? *same : nullptr;
+	};
+	if (!file.GetOrigin().IsKnown()) {
+		return find(std::nullopt);
+	}
+	CKnownFile* const same = find(file.GetOrigin().folder);
+	return same != nullptr ? same : find(UNKNOWN);
 }
 
 CKnownFile* CKnownFileList::FindKnownFileByID(const CMD4Hash& hash) const
@@ -156,7 +162,11 @@ CKnownFile* CKnownFileList::FindKnownFile(const CPath& name, uint32_t date, uint
 
 CKnownFileList::Match CKnownFileList::FindOnDisk(const FoundFile& found) const
 {
-	std::vector<CKnownFile*> matches = Matches(found.name, found.date, found.size);
+	std::vector<CKnownFile*> matches = Matches(found.name, found.date, found.size, found.origin.folder);
+	const auto isSame = [&](const CKnownFile* match) { return Compare(*match, found) == Likeness::Same; };
+	if (std::ranges::none_of(matches, isSame)) {
+		matches = Matches(found.name, found.date, found.size);
+	}
 	Likeness likeness = Likeness::Other;
 	for (const CKnownFile* match : matches) {
 		likeness = std::max(likeness, Compare(*match, found));
@@ -175,20 +185,26 @@ CKnownFileList::Match CKnownFileList::FindOnDisk(const FoundFile& found) const
 
 void CKnownFileList::AddToIndex(CKnownFile& file) const
 {
-	m_index.emplace(GetFileKey(file.GetFileName(), file.GetFileDate(), file.GetFileSize()), &file);
+	m_index.emplace(GetFileKey(file.GetFileName(), file.GetFileDate(), file.GetFileSize()),
+	    file.GetOrigin().folder, &file);
 }
 
-std::vector<CKnownFile*> CKnownFileList::Matches(const CPath& name, uint32_t date, uint64_t size) const
+std::vector<CKnownFile*> CKnownFileList::Matches(
+    const CPath& name, uint32_t date, uint64_t size, std::optional<uint64_t> folder) const
 {
 	for (CKnownFile* const file : std::exchange(m_changed, {})) {
 		AddToIndex(*file);
 	}
 	std::vector<CKnownFile*> matches;
 	const std::size_t key = GetFileKey(name, date, size);
-	for (auto entry = m_index.lower_bound({key, nullptr}); entry != m_index.end() && entry->first == key;
+	for (auto entry = m_index.lower_bound({key, folder.value_or(0), nullptr}); entry != m_index.end();
 	     ++entry) {
-		if (IsSameFile(*entry->second, name, date, size)) {
-			matches.push_back(entry->second);
+		const auto& [otherKey, otherFolder, file] = *entry;
+		if (otherKey != key || otherFolder != folder.value_or(otherFolder)) {
+			break;
+		}
+		if (IsSameFile(*file, name, date, size) && file->GetOrigin().folder == otherFolder) {
+			matches.push_back(file);
 		}
 	}
 	return matches;

@@ -3,8 +3,9 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <set>
-#include <utility>
+#include <tuple>
 #include <vector>
 
 #include <wx/string.h>
@@ -54,13 +55,17 @@ private:
 	void Load(const CPath& path);
 	/// False when something could not be read.
 	[[nodiscard]] bool LoadRecords(CMemFile& file);
-	[[nodiscard]] std::vector<CKnownFile*> Matches(const CPath& name, uint32_t date, uint64_t size) const;
+	[[nodiscard]] CKnownFile* FindSame(const CKnownFile& file) const;
+	/// @param folder of their origin; nothing for any
+	[[nodiscard]] std::vector<CKnownFile*> Matches(
+	    const CPath& name, uint32_t date, uint64_t size, std::optional<uint64_t> folder = {}) const;
 	void AddToIndex(CKnownFile& file) const;
 	[[nodiscard]] bool IsCurrent(const CKnownFile& file) const;
 
 	KnownFiles m_files;
-	/// Where each name, date and size leads, also those that a file once had.
-	mutable std::set<std::pair<std::size_t, CKnownFile*>> m_index;
+	/// Where each name, date and size leads, and then each folder, also those that a file once had. An
+	/// archive may have brought tens of thousands that differ in nothing but their folder.
+	mutable std::set<std::tuple<std::size_t, uint64_t, CKnownFile*>> m_index;
 	mutable std::vector<CKnownFile*> m_changed; ///< since the last look into the index
 	CKnownFileSaver m_saver;                    ///< ends before the files that it writes
 };

@@ -179,6 +179,22 @@ TEST(KnownFileList, FindsAFileAlsoAfterItHasChanged)
 	EXPECT_EQ(list.FindKnownFile(CPath("new"), 7, 5), nullptr);
 }
 
+/// Somebody's archive may have them. To compare each with all others would take minutes at every start.
+TEST(KnownFileList, TensOfThousandsOfCopiesInOtherFoldersHoldNobodyUp)
+{
+	const KnownMet met;
+	CKnownFileList list(met.Dir());
+	HashedFile file = SmallFile("LICENSE");
+	const std::chrono::microseconds start = platform::ThreadTime();
+	for (uint64_t folder = 1; folder <= 30'000; ++folder) {
+		file.origin = {.changed = 1, .folder = folder};
+		ASSERT_TRUE(Add(list, file));
+		ASSERT_FALSE(Add(list, file));
+		ASSERT_TRUE(list.FindOnDisk({file.name, 0x01020304, file.size, file.origin, true}).isSure);
+	}
+	EXPECT_LT(platform::ThreadTime() - start, 10s);
+}
+
 TEST(KnownFileList, ASenselessTagCostsOnlyItsRecord)
 {
 	const KnownMet met;
