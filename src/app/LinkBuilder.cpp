@@ -5,6 +5,7 @@
 #include "data/ED2KLink.h"
 #include "data/MagnetURI.h"
 #include "libs/common/Format.h"
+#include "libs/common/Hex.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 
@@ -16,8 +17,12 @@ wxString Escape(const wxString& text, Predicate isUnwanted)
 {
 	wxString escaped;
 	for (const wxUniChar character : text) {
-		escaped +=
-		    isUnwanted(character) ? wxString::Format("%%%02X", character.GetValue()) : wxString(character);
+		if (isUnwanted(character)) {
+			const auto byte = static_cast<uint8_t>(character.GetValue());
+			escaped += '%' + ToHex({&byte, 1});
+		} else {
+			escaped += character;
+		}
 	}
 	return escaped;
 }
