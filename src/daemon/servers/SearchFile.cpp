@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::size_t MAX_NAMES = 1000; ///< of one file: more are invented
+constexpr std::size_t MAX_NAMES = 200; ///< of one file: more are invented
 
 uint32_t Total(uint32_t first, uint32_t second, bool isSameSources)
 {
