@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 
 #include <wx/intl.h>
 
@@ -202,7 +203,8 @@ void CUploadQueue::PurgeWaitingList()
 	const milliseconds now = m_transfers.Now();
 	const milliseconds patience = IsFull() ? milliseconds(LONGEST_SILENCE) : PATIENCE;
 	const std::vector<CClientRef> clients = m_waitinglist;
-	for (const CClientRef& client : clients) {
+	// Whoever goes has those behind him numbered anew, and the silent stand at the end.
+	for (const CClientRef& client : clients | std::views::reverse) {
 		const CKnownFile* file = client->Upload().GetUploadFile();
 		const bool isFileThere =
 		    file != nullptr && m_transfers.sharedfiles->GetFileByID(file->GetFileHash()) != nullptr;
