@@ -80,9 +80,46 @@ std::vector<CCorruptionBlackBox::Record> CCorruptionBlackBox::TakeOut(
 	return cut;
 }
 
-std::set<CI2PAddress> CCorruptionBlackBox::OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks)
+/// What each record has of the blocks that it doesn't cover, as ranges of the file.
+std::vector<ByteRange> CCorruptionBlackBox::FindPieces(const ByteRange& part, const Records& records)
 {
-	WrongPart wrong{part.GetLength(), std::move(m_records[NumberOf(part)]), std::move(blocks)};
+	std::vector<ByteRange> pieces;
+	for (const auto& [first, record] : records) {
+		for (uint64_t start = record.start, next = 0; start <= record.end; start = next) {
+			const uint64_t block = start - start % ZQBLOCKSIZE;
+			next = std::min(record.end + uint64_t{1}, block + ZQBLOCKSIZE);
+			if (next - start < std::min(ZQBLOCKSIZE, part.GetLength() - block)) {
+				pieces.push_back({.start = part.start + start, .end = part.start + next - 1});
+			}
+		}
+	}
+	return pieces;
+}
+
+std::vector<ByteRange> CCorruptionBlackBox::GetPieces(const ByteRange& part) const
+{
+	const auto records = m_records.find(NumberOf(part));
+	std::vector<ByteRange> pieces =
+	    records == m_records.end() ? std::vector<ByteRange>() : FindPieces(part, records->second);
+	const auto [first, last] = m_wrongParts.equal_range(NumberOf(part));
+	for (auto wrong = first; wrong != last; ++wrong) {
+		for (const auto& [piece, hash] : wrong->second.hashes.pieces) {
+			pieces.push_back({.start = piece.first, .end = piece.second});
+		}
+	}
+	return pieces;
+}
+
+std::set<CI2PAddress> CCorruptionBlackBox::OnWrongPart(const ByteRange& part, HashedPart actual)
+{
+	HashedPart::Pieces pieces; // without those of earlier times
+	for (const ByteRange& piece : FindPieces(part, m_records[NumberOf(part)])) {
+		if (auto found = actual.pieces.extract({piece.start, piece.end})) {
+			pieces.insert(std::move(found));
+		}
+	}
+	actual.pieces = std::move(pieces);
+	WrongPart wrong{part, std::move(m_records[NumberOf(part)]), std::move(actual)};
 	Forget(part);
 	std::set<CI2PAddress> senders;
 	uint64_t known = 0;
@@ -90,7 +127,7 @@ std::set<CI2PAddress> CCorruptionBlackBox::OnWrongPart(const ByteRange& part, st
 		senders.insert(record.sender);
 		known += record.GetLength();
 	}
-	if (known < wrong.length) { // some of it is older than we
+	if (known < part.GetLength()) { // some of it is older than we
 		senders.insert(CI2PAddress());
 	}
 	m_wrongParts.emplace(NumberOf(part), std::move(wrong));
@@ -98,14 +135,14 @@ std::set<CI2PAddress> CCorruptionBlackBox::OnWrongPart(const ByteRange& part, st
 }
 
 std::vector<CCorruptionBlackBox::Suspect> CCorruptionBlackBox::OnRightPart(
-    const ByteRange& part, const std::vector<CAICHHash>& blocks)
+    const ByteRange& part, const HashedPart& actual)
 {
 	Reward(TakeOut(m_records[NumberOf(part)], 0, PARTSIZE - 1));
 	Forget(part);
 	std::set<CI2PAddress> senders;
 	const auto [first, last] = m_wrongParts.equal_range(NumberOf(part));
 	for (auto wrong = first; wrong != last; ++wrong) {
-		senders.merge(Judge(wrong->second, blocks));
+		senders.merge(Judge(wrong->second, actual));
 	}
 	m_wrongParts.erase(first, last);
 	std::vector<Suspect> suspects;
@@ -124,6 +161,17 @@ std::set<CI2PAddress> CCorruptionBlackBox::GetSenders(const ByteRange& part) con
 		}
 	}
 	return senders;
+}
+
+std::vector<unsigned> CCorruptionBlackBox::FindParts(const CI2PAddress& sender) const
+{
+	std::vector<unsigned> parts;
+	for (const auto& [part, records] : m_records) {
+		if (std::ranges::any_of(records, [&](const auto& entry) { return entry.second.sender == sender; })) {
+			parts.push_back(part);
+		}
+	}
+	return parts;
 }
 
 std::vector<ByteRange> CCorruptionBlackBox::Forget(const ByteRange& part, const CI2PAddress& sender)
@@ -148,29 +196,26 @@ void CCorruptionBlackBox::Reward(const std::vector<Record>& records)
 	}
 }
 
-/// Returns who has sent wrong blocks: only who sent all of one, as of several senders each may have sent good
-/// bytes.
-std::set<CI2PAddress> CCorruptionBlackBox::Judge(WrongPart& wrong, const std::vector<CAICHHash>& right)
+/// Returns who has sent something wrong. Of a block that several have sent, a few bytes may be all that is.
+std::set<CI2PAddress> CCorruptionBlackBox::Judge(WrongPart& wrong, const HashedPart& right)
 {
 	std::set<CI2PAddress> liars;
-	for (std::size_t block = 0; block < std::min(wrong.blocks.size(), right.size()); ++block) {
+	const std::vector<CAICHHash>& blocks = wrong.hashes.blocks;
+	for (std::size_t block = 0; block < std::min(blocks.size(), right.blocks.size()); ++block) {
 		const uint64_t start = block * ZQBLOCKSIZE;
-		const uint64_t behind = std::min(start + ZQBLOCKSIZE, wrong.length);
-		const std::vector<Record> pieces =
-		    TakeOut(wrong.records, static_cast<uint32_t>(start), static_cast<uint32_t>(behind - 1));
-		if (wrong.blocks[block] == right[block]) {
-			Reward(pieces);
-			continue;
-		}
-		uint64_t known = 0;
-		std::set<CI2PAddress> senders;
-		for (const Record& piece : pieces) {
-			known += piece.GetLength();
-			senders.insert(piece.sender);
-		}
-		if (senders.size() == 1 && known == behind - start) {
-			m_corruptBytes[*senders.begin()] += ZQBLOCKSIZE;
-			liars.merge(senders);
+		const uint64_t behind = std::min(start + ZQBLOCKSIZE, wrong.range.GetLength());
+		for (const Record& piece :
+		    TakeOut(wrong.records, static_cast<uint32_t>(start), static_cast<uint32_t>(behind - 1))) {
+			const std::pair place(wrong.range.start + piece.start, wrong.range.start + piece.end);
+			const auto was = wrong.hashes.pieces.find(place);
+			const auto is = right.pieces.find(place);
+			const bool isKnown = was != wrong.hashes.pieces.end() && is != right.pieces.end();
+			if (blocks[block] == right.blocks[block] || (isKnown && was->second == is->second)) {
+				Reward({piece});
+			} else if (isKnown || piece.GetLength() == behind - start) {
+				m_corruptBytes[piece.sender] += ZQBLOCKSIZE;
+				liars.insert(piece.sender);
+			}
 		}
 	}
 	return liars;

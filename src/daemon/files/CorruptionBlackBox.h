@@ -8,7 +8,7 @@
 
 #include <wx/string.h>
 
-#include "data/AICHHash.h"
+#include "daemon/files/HashedPart.h"
 #include "data/GapList.h"
 #include "libs/i2p/I2PAddress.h"
 
@@ -30,15 +30,19 @@ public:
 	/// He sent these bytes of the file. Whoever sent them before has nothing to do with them any more.
 	/// @param travelled how many bytes it took: fewer when they came compressed
 	void TransferredData(const ByteRange& range, const CI2PAddress& sender, uint64_t travelled);
-	// All of a part was held against its hash. The hashes of its blocks come along.
+	/// What has to be hashed of a part besides its blocks: of a block that several have sent, what each of
+	/// them has sent.
+	[[nodiscard]] std::vector<ByteRange> GetPieces(const ByteRange& part) const;
+	// All of a part was held against its hash.
 	/// It is wrong. Which of its blocks are, shows when it is right. Returns who has sent it; an invalid
 	/// address stands for bytes of which nobody knows that.
-	std::set<CI2PAddress> OnWrongPart(const ByteRange& part, std::vector<CAICHHash> blocks);
+	std::set<CI2PAddress> OnWrongPart(const ByteRange& part, HashedPart actual);
 	/// It is right: whoever sent other blocks before sent wrong ones. Returns them.
-	[[nodiscard]] std::vector<Suspect> OnRightPart(
-	    const ByteRange& part, const std::vector<CAICHHash>& blocks);
+	[[nodiscard]] std::vector<Suspect> OnRightPart(const ByteRange& part, const HashedPart& actual);
 	/// Who has sent what there is of the part.
 	[[nodiscard]] std::set<CI2PAddress> GetSenders(const ByteRange& part) const;
+	/// Those of which he has sent something that wasn't held against a hash yet.
+	[[nodiscard]] std::vector<unsigned> FindParts(const CI2PAddress& sender) const;
 	/// He has sent nothing of the part. Returns what he had sent, as ranges of the file.
 	std::vector<ByteRange> Forget(const ByteRange& part, const CI2PAddress& sender);
 	/// What was held against no hash yet won't be any more. It counts as right, unless its sender has sent
@@ -62,16 +66,17 @@ private:
 	};
 	using Records = std::map<uint32_t, Record>; ///< by start; nothing overlaps
 	struct WrongPart {
-		uint64_t length;
+		ByteRange range;
 		Records records;
-		std::vector<CAICHHash> blocks;
+		HashedPart hashes;
 	};
 
 	[[nodiscard]] static uint16_t NumberOf(const ByteRange& part);
 	void Forget(const ByteRange& part) { m_records.erase(NumberOf(part)); }
 	void Add(uint16_t part, Record added);
+	[[nodiscard]] static std::vector<ByteRange> FindPieces(const ByteRange& part, const Records& records);
 	static std::vector<Record> TakeOut(Records& records, uint32_t start, uint32_t end);
-	[[nodiscard]] std::set<CI2PAddress> Judge(WrongPart& wrong, const std::vector<CAICHHash>& right);
+	[[nodiscard]] std::set<CI2PAddress> Judge(WrongPart& wrong, const HashedPart& right);
 	void Reward(const std::vector<Record>& records);
 	[[nodiscard]] Suspect EvaluateData(const CI2PAddress& sender) const;
 

@@ -173,14 +173,19 @@ CDownloadParts::Judgement CDownloadParts::OnPartHashed(
 	}
 	const PartVerdict verdict = JudgePart(m_file, part, actual.hash);
 	if (verdict == PartVerdict::Good) {
-		const auto suspects = m_senders.OnRightPart(RangeOf(part), actual.blocks);
+		const auto suspects = m_senders.OnRightPart(RangeOf(part), actual);
 		const std::vector<CI2PAddress> liars = ExposeSpoilers(part, suspects);
+		for (const CCorruptionBlackBox::Suspect& suspect : suspects) {
+			if (suspect.isGuilty) {
+				DropAllSent(suspect.sender);
+			}
+		}
 		TestTree(part, actual.blocks);
 		OnRight(part);
 		return {.verdict = verdict, .suspects = suspects, .liars = liars};
 	}
 	if (verdict == PartVerdict::Corrupt && m_data.GetGaps().IsComplete(part)) {
-		return OnWrong(part, actual.blocks, now);
+		return OnWrong(part, actual, now);
 	}
 	return {}; // what is missing may make it right
 }
@@ -218,7 +223,7 @@ const CDownloadParts::Trouble& CDownloadParts::GetTrouble(unsigned part) const
 }
 
 CDownloadParts::Judgement CDownloadParts::OnWrong(
-    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now)
+    unsigned part, const HashedPart& actual, std::chrono::milliseconds now)
 {
 	constexpr unsigned MAX_RECOVERIES = 3;
 	AddLogLine(
@@ -231,7 +236,7 @@ CDownloadParts::Judgement CDownloadParts::OnWrong(
 	m_parts[part] = {.isCorrupt = true};
 	Trouble& trouble = m_troubles[part];
 	const std::set<CI2PAddress>& spoilers =
-	    trouble.spoilers.emplace_back(m_senders.OnWrongPart(RangeOf(part), blocks));
+	    trouble.spoilers.emplace_back(m_senders.OnWrongPart(RangeOf(part), actual));
 	Suspect(spoilers, 1);
 	trouble.lastFailure = now;
 	trouble.heldUntil = {};
@@ -356,6 +361,16 @@ void CDownloadParts::DropSent(unsigned part, const CI2PAddress& sender)
 {
 	for (const ByteRange& sent : m_senders.Forget(RangeOf(part), sender)) {
 		m_data.Discard(sent);
+	}
+}
+
+/// He may have spoiled other parts, too, that aren't whole yet.
+void CDownloadParts::DropAllSent(const CI2PAddress& sender)
+{
+	for (const unsigned part : m_senders.FindParts(sender)) {
+		if (!m_data.GetGaps().IsComplete(part)) {
+			DropSent(part, sender);
+		}
 	}
 }
 

@@ -71,6 +71,11 @@ public:
 	// --- What it is worth
 	/// A part that should be hashed now, if there is one.
 	[[nodiscard]] std::optional<unsigned> TakePartToCheck(std::chrono::milliseconds now);
+	/// What is hashed by itself then: see CCorruptionBlackBox.
+	[[nodiscard]] std::vector<ByteRange> GetPieces(unsigned part) const
+	{
+		return m_senders.GetPieces(RangeOf(part));
+	}
 	/// Also decides which blocks of a corrupt part are good, when the tree can tell.
 	Judgement OnPartHashed(unsigned part, const HashedPart& actual, std::chrono::milliseconds now);
 	/// All of the file was hashed. False when a part that seemed to be there is missing again.
@@ -144,9 +149,9 @@ private:
 	[[nodiscard]] bool HasSpoiledAlone(unsigned part, const CI2PAddress& sender) const;
 	[[nodiscard]] bool ShouldBeginAnew(unsigned part, const CI2PAddress& sender) const;
 	void DropSent(unsigned part, const CI2PAddress& sender);
+	void DropAllSent(const CI2PAddress& sender);
 	[[nodiscard]] std::optional<CI2PAddress> FindSpoiler(unsigned part, const CI2PAddress& chosen) const;
-	[[nodiscard]] Judgement OnWrong(
-	    unsigned part, const std::vector<CAICHHash>& blocks, std::chrono::milliseconds now);
+	[[nodiscard]] Judgement OnWrong(unsigned part, const HashedPart& actual, std::chrono::milliseconds now);
 	[[nodiscard]] bool RejectTree(unsigned part);
 	void TestTree(unsigned part, const std::vector<CAICHHash>& blocks);
 	void RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual);

@@ -28,7 +28,8 @@ std::vector<CAICHHash> HashBlocks(std::span<const uint8_t> bytes)
 	return blocks;
 }
 
-std::optional<HashedPart> HashPart(const CPath& dataFile, const ByteRange& part)
+std::optional<HashedPart> HashPart(
+    const CPath& dataFile, const ByteRange& part, const std::vector<ByteRange>& pieces)
 {
 	CFile file;
 	if (!file.Open(dataFile)) {
@@ -38,7 +39,11 @@ std::optional<HashedPart> HashPart(const CPath& dataFile, const ByteRange& part)
 		std::vector<uint8_t> bytes(part.GetLength());
 		file.Seek(static_cast<int64_t>(part.start));
 		file.Read(bytes.data(), bytes.size());
-		HashedPart result{.hash = {}, .blocks = HashBlocks(bytes)};
+		HashedPart result{.hash = {}, .blocks = HashBlocks(bytes), .pieces = {}};
+		for (const ByteRange& piece : pieces) {
+			result.pieces[{piece.start, piece.end}] =
+			    HashBlocks(std::span(bytes).subspan(piece.start - part.start, piece.GetLength())).front();
+		}
 		CreateHashFromInput(bytes, &result.hash, nullptr);
 		return result;
 	} catch (const CSafeIOException& error) {
@@ -51,11 +56,12 @@ std::optional<HashedPart> HashPart(const CPath& dataFile, const ByteRange& part)
 
 } // namespace
 
-CPartHashingTask::CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd)
+CPartHashingTask::CPartHashingTask(
+    const CPath& dataFile, const ByteRange& part, const std::vector<ByteRange>& pieces, OnEnd onEnd)
     : CDiskTask(
           "Hashing Part in " + dataFile.GetPath().GetPrintable(),
           CFormat("%s, from %u") % dataFile.GetPrintable() % part.start,
-          [=] { return HashPart(dataFile, part); }, std::move(onEnd))
+          [=] { return HashPart(dataFile, part, pieces); }, std::move(onEnd))
 {
 }
 

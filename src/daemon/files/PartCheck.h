@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "daemon/files/DiskTask.h"
+#include "daemon/files/HashedPart.h"
 #include "data/AICHHash.h"
 #include "data/GapList.h"
 #include "data/MD4Hash.h"
@@ -14,12 +15,6 @@ class CAICHHashTree;
 class CKnownFile;
 struct HashedFile;
 
-/// What the bytes of one part of a download hash to.
-struct HashedPart {
-	CMD4Hash hash;
-	std::vector<CAICHHash> blocks;
-};
-
 /// Hashes one part in the background. Doesn't wait for whole files.
 class CPartHashingTask : public CDiskTask<std::optional<HashedPart>> {
 public:
@@ -27,8 +22,10 @@ public:
 	using OnEnd = std::function<void(const std::optional<HashedPart>&)>;
 
 	/// @param part where it lies in the data file; nobody may write to it meanwhile
+	/// @param pieces of it that are hashed by themselves, too; none is longer than a block
 	/// @param onEnd runs on the main thread, in every case
-	CPartHashingTask(const CPath& dataFile, const ByteRange& part, OnEnd onEnd);
+	CPartHashingTask(
+	    const CPath& dataFile, const ByteRange& part, const std::vector<ByteRange>& pieces, OnEnd onEnd);
 };
 
 enum class PartVerdict {

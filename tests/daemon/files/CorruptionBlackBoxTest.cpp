@@ -13,10 +13,10 @@ CI2PAddress Peer(uint8_t number)
 }
 
 /// Whom the right part accuses: "peer: corrupt/checked bytes", with "!" when he is to be banned.
-std::string Accused(CCorruptionBlackBox& box, const ByteRange& part, const std::vector<CAICHHash>& blocks)
+std::string Accused(CCorruptionBlackBox& box, const ByteRange& part, const HashedPart& actual)
 {
 	std::string text;
-	for (const auto& suspect : box.OnRightPart(part, blocks)) {
+	for (const auto& suspect : box.OnRightPart(part, actual)) {
 		text += std::to_string(suspect.sender.GetRaw()[4]) + ": " + std::to_string(suspect.corruptBytes) +
 		        "/" + std::to_string(suspect.checkedBytes) + (suspect.isGuilty ? "! " : " ");
 	}
@@ -24,13 +24,13 @@ std::string Accused(CCorruptionBlackBox& box, const ByteRange& part, const std::
 }
 
 /// One for each block of a part.
-std::vector<CAICHHash> Blocks(const std::string& letters)
+HashedPart Blocks(const std::string& letters)
 {
-	std::vector<CAICHHash> hashes;
+	HashedPart part;
 	for (const char letter : letters) {
-		hashes.emplace_back().GetRawHash()[0] = static_cast<uint8_t>(letter);
+		part.blocks.emplace_back().GetRawHash()[0] = static_cast<uint8_t>(letter);
 	}
-	return hashes;
+	return part;
 }
 
 constexpr ByteRange THREE_BLOCKS{PARTSIZE, PARTSIZE + 2 * ZQBLOCKSIZE + 999};
@@ -91,17 +91,34 @@ TEST(CorruptionBlackBox, InTheEndWhoHasSentNothingWrongIsBelieved)
 	EXPECT_TRUE(box.TakeEarned().empty()) << "nobody is paid twice";
 }
 
-TEST(CorruptionBlackBox, ABlockOfSeveralSendersAccusesNobody)
+/// What hashing finds that knows the bytes by letters, too: those of senders of wrong ones are told apart.
+HashedPart WithPieces(const CCorruptionBlackBox& box, HashedPart part, const std::string& letters)
+{
+	const std::vector<ByteRange> pieces = box.GetPieces(THREE_BLOCKS);
+	EXPECT_EQ(pieces.size(), letters.size());
+	for (std::size_t i = 0; i < std::min(pieces.size(), letters.size()); ++i) {
+		part.pieces[{pieces[i].start, pieces[i].end}].GetRawHash()[0] = static_cast<uint8_t>(letters[i]);
+	}
+	return part;
+}
+
+TEST(CorruptionBlackBox, OfABlockOfSeveralSendersWhoHasSentTheWrongBytesIsFound)
 {
 	CCorruptionBlackBox box;
 	Send(box, "xxx", 1);
 	box.TransferredData({THREE_BLOCKS.start + 5, THREE_BLOCKS.start + 9}, Peer(2), 5);
-	box.OnWrongPart(THREE_BLOCKS, Blocks("XbX"));
-	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "1: 184320/368640! "); // the last one is short
+	box.OnWrongPart(THREE_BLOCKS, WithPieces(box, Blocks("Xbc"), "aBc"));
+	Send(box, "x--", 3);
+	EXPECT_EQ(Accused(box, THREE_BLOCKS, WithPieces(box, Blocks("abc"), "abc")), "2: 184320/184320! ");
+}
 
-	box.TransferredData({THREE_BLOCKS.start + 5, THREE_BLOCKS.end}, Peer(2), 5); // the rest is older than we
-	box.OnWrongPart(THREE_BLOCKS, Blocks("Xbc"));
-	EXPECT_EQ(Accused(box, THREE_BLOCKS, Blocks("abc")), "");
+TEST(CorruptionBlackBox, BytesOfWhichNobodyKnowsTheSenderAccuseNobody)
+{
+	CCorruptionBlackBox box;
+	box.TransferredData({THREE_BLOCKS.start + 5, THREE_BLOCKS.end}, Peer(2), 5);
+	box.OnWrongPart(THREE_BLOCKS, WithPieces(box, Blocks("Xbc"), "b"));
+	Send(box, "x--", 3);
+	EXPECT_EQ(Accused(box, THREE_BLOCKS, WithPieces(box, Blocks("abc"), "b")), "");
 }
 
 TEST(CorruptionBlackBox, RightBytesAreWorthWhatHasTravelledForThem)

@@ -49,7 +49,7 @@ struct DownloadParts : testing::Test {
 	CDownloadParts::Judgement Judge(unsigned part, bool isRight, const std::vector<CAICHHash>& blocks = {})
 	{
 		const uint8_t hash = isRight ? static_cast<uint8_t>(part + 1) : uint8_t{99};
-		return parts.OnPartHashed(part, {.hash = HashOf(hash), .blocks = blocks}, now);
+		return parts.OnPartHashed(part, {.hash = HashOf(hash), .blocks = blocks, .pieces = {}}, now);
 	}
 	/// The peers who should leave the part to one of the three.
 	[[nodiscard]] std::string Distrusted(unsigned part) const
@@ -104,6 +104,20 @@ TEST_F(DownloadParts, WhoSendsOneWrongBlockOfEachPartIsFoundWithTheSecond)
 		EXPECT_EQ(
 		    Judge(part, true, good).liars, part == 0 ? std::vector<CI2PAddress>() : std::vector{Peer(2)});
 	}
+}
+
+TEST_F(DownloadParts, WhatALiarHasSentOfPartsThatAreNotWholeYetIsDropped)
+{
+	Send(0, 1);
+	(void)Judge(0, false, {CAICHHash()});
+	Send(0, 2);
+	Send(1, 1, PARTSIZE - 5);
+	Send(2, 1);
+	CAICHHash right;
+	right.GetRawHash()[0] = 1;
+	(void)Judge(0, true, {right});
+	EXPECT_EQ(data.GetGaps().GetGapSize(1), PARTSIZE);
+	EXPECT_TRUE(data.GetGaps().IsComplete(2)) << "its hash will tell";
 }
 
 TEST_F(DownloadParts, WhoIsAmongTheSendersOfEachWrongOneIsAskedLast)

@@ -24,7 +24,7 @@ struct PartCheck : testing::Test {
 	[[nodiscard]] std::optional<HashedPart> HashPart(const ByteRange& part) const
 	{
 		TaskResult<std::optional<HashedPart>> result;
-		CPartHashingTask task(CPath(wxString::FromUTF8(dir.File("001.part"))), part, result.Receiver());
+		CPartHashingTask task(CPath(wxString::FromUTF8(dir.File("001.part"))), part, {}, result.Receiver());
 		task.Run({});
 		return result.Take().value();
 	}

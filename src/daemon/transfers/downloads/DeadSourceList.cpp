@@ -4,13 +4,18 @@
 
 void CDeadSourceList::AddDeadSource(const CUpDownClient& source, std::chrono::milliseconds now)
 {
+	Add(source.GetDest(), now);
+}
+
+void CDeadSourceList::Add(const CI2PAddress& source, std::chrono::milliseconds now)
+{
 	constexpr std::chrono::hours CLEAN_UP{1};
 	if (now - m_lastCleanUp > CLEAN_UP) {
 		m_lastCleanUp = now;
 		std::erase_if(m_ends, [now](const auto& entry) { return entry.second < now; });
 	}
-	if (source.GetDest().IsValid()) {
-		m_ends[source.GetDest()] = now + m_deadTime;
+	if (source.IsValid()) {
+		m_ends[source] = now + m_deadTime;
 	}
 }
 

@@ -18,6 +18,7 @@ public:
 	explicit CDeadSourceList(std::chrono::milliseconds deadTime) : m_deadTime(deadTime) {}
 
 	void AddDeadSource(const CUpDownClient& source, std::chrono::milliseconds now);
+	void Add(const CI2PAddress& source, std::chrono::milliseconds now);
 	/// He is there after all.
 	void RemoveDeadSource(const CUpDownClient& source);
 	[[nodiscard]] bool IsDeadSource(const CUpDownClient& source, std::chrono::milliseconds now) const;

@@ -55,6 +55,7 @@ public:
 	void RemoveBusyElsewhere(CUpDownClient& source) { m_busyElsewhere.Change().erase(source.GetRef()); }
 	/// He doesn't have the file, or sends nonsense: he isn't asked again soon.
 	void AddDead(const CUpDownClient& source);
+	void AddDead(const CI2PAddress& source, std::chrono::milliseconds now) { m_dead.Add(source, now); }
 	[[nodiscard]] bool IsDead(const CUpDownClient& source) const;
 
 	/// One of them tells something else of the file.

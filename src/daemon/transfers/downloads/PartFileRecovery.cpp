@@ -100,6 +100,7 @@ void CPartFile::PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& s
 		AddLogLine(CFormat(_("Banned client %s for sending %s corrupt data of %s total for the file '%s'")) %
 		           (sender != nullptr ? sender->GetClientShortInfoText() : suspect.sender.GetHashCodeText()) %
 		           FormatByteCount(suspect.corruptBytes) % FormatByteCount(suspect.checkedBytes) % name);
+		m_sources.AddDead(suspect.sender, m_transfers.Now()); // a ban is short
 		if (sender != nullptr) {
 			sender->Upload().Ban();
 			sender->Download().SetDownloadState(DS_BANNED);

@@ -228,8 +228,9 @@ void CPartFile::CheckNextPart()
 	const std::optional<unsigned> part = now < m_nextPartCheck ? std::nullopt : m_parts.TakePartToCheck(now);
 	if (part) {
 		StartTask(std::make_unique<CPartHashingTask>(PartDataPath(m_metFile), m_parts.RangeOf(*part),
-		    OnTaskEnd(
-		        [this, part](const std::optional<HashedPart>& result) { OnPartHashed(*part, result); })));
+		    m_parts.GetPieces(*part), OnTaskEnd([this, part](const std::optional<HashedPart>& result) {
+			    OnPartHashed(*part, result);
+		    })));
 	}
 }
 

@@ -416,6 +416,7 @@ TEST_F(Source, WhoSendsWrongBytesIsFoundAndTheFileStillArrives)
 	EXPECT_TRUE(IsDelivered(file, content));
 	EXPECT_TRUE(log.Contains("Banned client "));
 	EXPECT_TRUE(liarThere->IsDeleted());
+	EXPECT_TRUE(file.Sources().IsDead(*liarThere)) << "he could come again after the ban";
 	EXPECT_FALSE(honestThere->IsDeleted());
 }
 
