@@ -65,9 +65,9 @@ void CKnownFile::SetFileSize(uint64_t size)
 
 void CKnownFile::SetOrigin(const FileOrigin& origin)
 {
-	const bool isElsewhere = origin.folder != m_origin.folder;
+	const bool isOther = !(origin == m_origin);
 	m_origin = origin;
-	if (isElsewhere && m_changed != nullptr) {
+	if (isOther && m_changed != nullptr) {
 		m_changed->push_back(this);
 	}
 }

@@ -41,7 +41,7 @@ public:
 	void SetOrigin(const FileOrigin& origin);
 	void SetFileName(const CPath& name) override;
 	void SetFileSize(uint64_t size) override;
-	/// The file is added there whenever its date, name, size or folder change: for a list that finds it by
+	/// The file is added there whenever its date, name, size or origin change: for a list that finds it by
 	/// them.
 	void ReportChangesTo(std::vector<CKnownFile*>& changed) { m_changed = &changed; }
 

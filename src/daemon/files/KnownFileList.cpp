@@ -17,11 +17,19 @@ namespace {
 
 constexpr const char* FILE_NAME = "known.met";
 constexpr uint8_t OLD_FILE_HEADER = 0x0E; ///< the same records
+constexpr uint64_t UNKNOWN = 0;           ///< origin
 
 bool IsSameFile(const CKnownFile& file, const CPath& name, uint32_t date, uint64_t size)
 {
 	return file.GetFileDate() == date && file.GetFileSize() == size &&
 	       file.GetFileName().GetRaw() == name.GetRaw();
+}
+
+/// Of two records with the same name, date and size. Two such files may lie in different folders.
+bool AreInOneFolder(const CKnownFile& first, const CKnownFile& second)
+{
+	return !first.GetOrigin().IsKnown() || !second.GetOrigin().IsKnown() ||
+	       first.GetOrigin().folder == second.GetOrigin().folder;
 }
 
 /// How sure it is that the record, which has the same name, date and size, belongs to the file.
@@ -130,18 +138,14 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 /// A record that may be of the same file: with its content, name and date, and not in another folder.
 CKnownFile* CKnownFileList::FindSame(const CKnownFile& file) const
 {
-	constexpr uint64_t UNKNOWN = 0;
-	const auto find = [&](std::optional<uint64_t> folder) {
-		const std::vector<CKnownFile*> matches =
-		    Matches(file.GetFileName(), file.GetFileDate(), file.GetFileSize(), folder);
-		const auto same = std::ranges::find(matches, file.GetFileHash(), &CKnownFile::GetFileHash);
-		return same != matches.end() ? *same : nullptr;
-	};
-	if (!file.GetOrigin().IsKnown()) {
-		return find(std::nullopt);
-	}
-	CKnownFile* const same = find(file.GetOrigin().folder);
-	return same != nullptr ? same : find(UNKNOWN);
+	const std::vector<CKnownFile*> matches =
+	    file.GetOrigin().IsKnown() ? Matches(file.GetFileName(), file.GetFileDate(), file.GetFileSize(),
+	                                     {file.GetOrigin().folder, UNKNOWN})
+	                               : Matches(file.GetFileName(), file.GetFileDate(), file.GetFileSize());
+	const auto same = std::ranges::find_if(matches, [&](const CKnownFile* match) {
+		return match->GetFileHash() == file.GetFileHash() && AreInOneFolder(*match, file);
+	});
+	return same != matches.end() ? *same : nullptr;
 }
 
 CKnownFile* CKnownFileList::FindKnownFileByID(const CMD4Hash& hash) const
@@ -162,11 +166,8 @@ CKnownFile* CKnownFileList::FindKnownFile(const CPath& name, uint32_t date, uint
 
 CKnownFileList::Match CKnownFileList::FindOnDisk(const FoundFile& found) const
 {
-	std::vector<CKnownFile*> matches = Matches(found.name, found.date, found.size, found.origin.folder);
-	const auto isSame = [&](const CKnownFile* match) { return Compare(*match, found) == Likeness::Same; };
-	if (std::ranges::none_of(matches, isSame)) {
-		matches = Matches(found.name, found.date, found.size);
-	}
+	std::vector<CKnownFile*> matches = Matches(found.name, found.date, found.size,
+	    {found.origin.folder, static_cast<uint64_t>(found.origin.changed), UNKNOWN}); // no other is like it
 	Likeness likeness = Likeness::Other;
 	for (const CKnownFile* match : matches) {
 		likeness = std::max(likeness, Compare(*match, found));
@@ -185,27 +186,32 @@ CKnownFileList::Match CKnownFileList::FindOnDisk(const FoundFile& found) const
 
 void CKnownFileList::AddToIndex(CKnownFile& file) const
 {
-	m_index.emplace(GetFileKey(file.GetFileName(), file.GetFileDate(), file.GetFileSize()),
-	    file.GetOrigin().folder, &file);
+	const std::size_t key = GetFileKey(file.GetFileName(), file.GetFileDate(), file.GetFileSize());
+	m_index.emplace(key, file.GetOrigin().folder, &file);
+	m_index.emplace(key, static_cast<uint64_t>(file.GetOrigin().changed), &file);
 }
 
 std::vector<CKnownFile*> CKnownFileList::Matches(
-    const CPath& name, uint32_t date, uint64_t size, std::optional<uint64_t> folder) const
+    const CPath& name, uint32_t date, uint64_t size, const std::vector<uint64_t>& traces) const
 {
 	for (CKnownFile* const file : std::exchange(m_changed, {})) {
 		AddToIndex(*file);
 	}
 	std::vector<CKnownFile*> matches;
 	const std::size_t key = GetFileKey(name, date, size);
-	for (auto entry = m_index.lower_bound({key, folder.value_or(0), nullptr}); entry != m_index.end();
-	     ++entry) {
-		const auto& [otherKey, otherFolder, file] = *entry;
-		if (otherKey != key || otherFolder != folder.value_or(otherFolder)) {
-			break;
+	const auto collect = [&](uint64_t first, uint64_t last) {
+		auto entry = m_index.lower_bound({key, first, nullptr});
+		for (; entry != m_index.end() && std::get<0>(*entry) == key && std::get<1>(*entry) <= last; ++entry) {
+			if (CKnownFile* const file = std::get<2>(*entry); IsSameFile(*file, name, date, size)) {
+				matches.push_back(file);
+			}
 		}
-		if (IsSameFile(*file, name, date, size) && file->GetOrigin().folder == otherFolder) {
-			matches.push_back(file);
-		}
+	};
+	if (traces.empty()) {
+		collect(0, UINT64_MAX);
+	}
+	for (const uint64_t trace : traces) {
+		collect(trace, trace);
 	}
 	return matches;
 }

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <set>
 #include <tuple>
 #include <vector>
@@ -56,15 +55,17 @@ private:
 	/// False when something could not be read.
 	[[nodiscard]] bool LoadRecords(CMemFile& file);
 	[[nodiscard]] CKnownFile* FindSame(const CKnownFile& file) const;
-	/// @param folder of their origin; nothing for any
+	/// Some may come twice.
+	/// @param traces of their origin, one of which they have; none for all
 	[[nodiscard]] std::vector<CKnownFile*> Matches(
-	    const CPath& name, uint32_t date, uint64_t size, std::optional<uint64_t> folder = {}) const;
+	    const CPath& name, uint32_t date, uint64_t size, const std::vector<uint64_t>& traces = {}) const;
 	void AddToIndex(CKnownFile& file) const;
 	[[nodiscard]] bool IsCurrent(const CKnownFile& file) const;
 
 	KnownFiles m_files;
-	/// Where each name, date and size leads, and then each folder, also those that a file once had. An
-	/// archive may have brought tens of thousands that differ in nothing but their folder.
+	/// Where each name, date and size leads, and then either trace of the origin: the folder, or when the
+	/// file was last changed. Also those that a file once had. An archive may have brought tens of thousands
+	/// that differ in nothing else.
 	mutable std::set<std::tuple<std::size_t, uint64_t, CKnownFile*>> m_index;
 	mutable std::vector<CKnownFile*> m_changed; ///< since the last look into the index
 	CKnownFileSaver m_saver;                    ///< ends before the files that it writes

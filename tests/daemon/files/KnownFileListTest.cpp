@@ -187,10 +187,12 @@ TEST(KnownFileList, TensOfThousandsOfCopiesInOtherFoldersHoldNobodyUp)
 	HashedFile file = SmallFile("LICENSE");
 	const std::chrono::microseconds start = platform::ThreadTime();
 	for (uint64_t folder = 1; folder <= 30'000; ++folder) {
-		file.origin = {.changed = 1, .folder = folder};
+		file.origin = {.changed = static_cast<int64_t>(folder), .folder = folder};
 		ASSERT_TRUE(Add(list, file));
 		ASSERT_FALSE(Add(list, file));
 		ASSERT_TRUE(list.FindOnDisk({file.name, 0x01020304, file.size, file.origin, true}).isSure);
+		const FileOrigin other{.changed = -1, .folder = ~folder};
+		ASSERT_EQ(list.FindOnDisk({file.name, 0x01020304, file.size, other, true}).file, nullptr);
 	}
 	EXPECT_LT(platform::ThreadTime() - start, 10s);
 }
