@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <ranges>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -155,15 +156,16 @@ void CListenSocket::MakeRoom()
 	if (m_sockets.size() < limit) {
 		return;
 	}
-	std::vector<CClientTCPSocket*> idle;
+	// With their ages, as the clock doesn't wait while they are sorted.
+	std::vector<std::tuple<bool, std::chrono::milliseconds, CClientTCPSocket*>> idle;
 	for (const auto& [key, socket] : m_sockets) {
-		if (!socket->IsInUse() && socket->GetAge() > FAIR_TIME) {
-			idle.push_back(socket.get());
+		const std::chrono::milliseconds age = socket->GetAge();
+		if (!socket->IsInUse() && age > FAIR_TIME) {
+			idle.emplace_back(!socket->IsDripping(), age, socket.get());
 		}
 	}
-	std::ranges::sort(idle, std::greater(),
-	    [](const CClientTCPSocket* socket) { return std::pair(!socket->IsDripping(), socket->GetAge()); });
-	for (CClientTCPSocket* socket : idle | std::views::take(m_sockets.size() + 1 - limit)) {
+	std::ranges::sort(idle, std::greater());
+	for (const auto& [isSilent, age, socket] : idle | std::views::take(m_sockets.size() + 1 - limit)) {
 		if (m_sockets.contains(socket)) { // the end of one may bring about that of another
 			socket->Disconnect("Others need the connection");
 		}
