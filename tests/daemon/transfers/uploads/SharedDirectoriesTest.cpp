@@ -53,12 +53,12 @@ TEST(SharedDirectories, VeryManyCostNothingWhileTheSettingsStay)
 	EXPECT_TRUE(directories.HaveChanged());
 }
 
+/// Somebody may have packed it into an archive.
 TEST(SharedDirectories, ADeepTreeIsNamedAtOnce)
 {
 	Settings settings;
 	std::vector<CPath> folders;
-	for (wxString path = "/home/me/archive"; path.length() < 4000;
-	     path += "/a") { // as somebody has packed it
+	for (wxString path = "/home/me/archive"; path.length() < 4000; path += "/a") {
 		folders.emplace_back(path);
 	}
 	settings.Prefs().SetSharedFolders(folders);
