@@ -58,7 +58,8 @@ public:
 	/// Nobody has named it yet.
 	[[nodiscard]] bool HasStandInName() const
 	{
-		return m_listName == m_destination.GetHashCodeText() || m_listName == GetAddress();
+		return m_listName.empty() || m_listName == m_destination.GetHashCodeText() ||
+		       m_listName.EndsWith(GetAddress());
 	}
 	/// For the log and the status: a server may call itself anything, or by its whole destination.
 	[[nodiscard]] wxString GetShortName() const { return Shorten(m_listName); }

@@ -277,10 +277,12 @@ TEST(ServerList, AForeignListChangesNoKnownServer)
 	named.SetDescription("good");
 	named.failedCount = 3;
 	test.Add(Destination(2), Destination(2).GetHashCodeText());
+	test.Add(Destination(3), "");
+	test.Add(Destination(4), "Server " + Destination(4).GetText()); // from a list without its name
 	CMemFile content;
 	content.WriteUInt8(0xE0);
-	content.WriteUInt32(2);
-	for (const uint8_t number : std::initializer_list<uint8_t>{1, 2}) {
+	content.WriteUInt32(4);
+	for (const uint8_t number : std::initializer_list<uint8_t>{1, 2, 3, 4}) {
 		CServer server(Destination(number));
 		server.SetListName("theirs");
 		server.SetDescription("bad");
@@ -288,7 +290,7 @@ TEST(ServerList, AForeignListChangesNoKnownServer)
 	}
 	WriteWholeFile(test.settings.File("foreign.met"), std::string(AsCharacters(content.GetData())));
 	EXPECT_TRUE(test.servers.serverlist->LoadServerMet(CPath(PathOf(test, "foreign.met"))));
-	EXPECT_EQ(test.Names(), "mine theirs ") << "the second one had no name";
+	EXPECT_EQ(test.Names(), "mine theirs theirs theirs ") << "the others had no name";
 	EXPECT_EQ(named.GetDescription(), "good");
 	EXPECT_EQ(named.failedCount, 3U) << "the list may name it for ever";
 }
