@@ -65,7 +65,7 @@ void CKnownFile::SetFileSize(uint64_t size)
 
 void CKnownFile::SetOrigin(const FileOrigin& origin)
 {
-	const bool isOther = !(origin == m_origin);
+	const bool isOther = origin != m_origin;
 	m_origin = origin;
 	if (isOther && m_changed != nullptr) {
 		m_changed->push_back(this);

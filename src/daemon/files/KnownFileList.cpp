@@ -138,10 +138,12 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 /// A record that may be of the same file: with its content, name and date, and not in another folder.
 CKnownFile* CKnownFileList::FindSame(const CKnownFile& file) const
 {
+	std::vector<uint64_t> traces;
+	if (file.GetOrigin().IsKnown()) {
+		traces = {file.GetOrigin().folder, UNKNOWN};
+	}
 	const std::vector<CKnownFile*> matches =
-	    file.GetOrigin().IsKnown() ? Matches(file.GetFileName(), file.GetFileDate(), file.GetFileSize(),
-	                                     {file.GetOrigin().folder, UNKNOWN})
-	                               : Matches(file.GetFileName(), file.GetFileDate(), file.GetFileSize());
+	    Matches(file.GetFileName(), file.GetFileDate(), file.GetFileSize(), traces);
 	const auto same = std::ranges::find_if(matches, [&](const CKnownFile* match) {
 		return match->GetFileHash() == file.GetFileHash() && AreInOneFolder(*match, file);
 	});
