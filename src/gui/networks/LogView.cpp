@@ -13,8 +13,7 @@ namespace {
 /// More are kept in the log file. The oldest go in blocks, because that takes as long for one as for many.
 constexpr int MOST_LINES = 6000;
 constexpr int KEPT_LINES = 5000;
-constexpr std::size_t LONGEST_LINE = 2000; ///< the toolkit thinks for seconds about one of 60,000 characters
-const wxSize FIRST_SIZE(400, 150);         ///< until there is another: a scrollbar needs some room
+const wxSize FIRST_SIZE(400, 150); ///< until there is another: a scrollbar needs some room
 
 /// Where a line goes on below itself, it stands apart from the edge. Else a server or peer could fill the
 /// rest of his own line with blanks, and what comes behind them would look like a line of the program.
@@ -79,7 +78,7 @@ void CLogView::AddLines(const std::vector<wxString>& lines)
 	for (const wxString& line : lines) {
 		const wxString lineBreak = IsEmpty() ? "" : "\n"; // none at the end, where it would look like a line
 		SetDefaultStyle(line.StartsWith("!") ? GetBoldStyle() : wxTextAttr());
-		AppendText(lineBreak + Shorten(OneLine(line.Mid(1).Trim()), LONGEST_LINE));
+		AppendText(lineBreak + OneLine(line.Mid(1).Trim()));
 	}
 	SetDefaultStyle(wxTextAttr()); // or GetStyle would take it for that of the usual lines
 	DropOldLines();

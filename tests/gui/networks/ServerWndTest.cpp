@@ -273,14 +273,6 @@ TEST_F(ServerWndTest, ALongLogFillsItsPageAlsoWhenTheSashIsDraggedToAndFro)
 	EXPECT_NEAR(getPage(getPlace(log.GetHandle())), log.GetSize().y, 10) << "the rest would be black";
 }
 
-TEST_F(ServerWndTest, ALineThatWouldStopTheWindowForSecondsIsCut)
-{
-	mirror.Tell({.log = {"!" + wxString('x', 60'000) + "\n", " the next one\n"}});
-	const wxString log = window.Get<wxTextCtrl>(IDW_LOG_TEXT).GetValue();
-	EXPECT_LT(log.length(), 3000U);
-	EXPECT_TRUE(log.EndsWith("\nthe next one")) << log;
-}
-
 TEST_F(ServerWndTest, NoServerWritesLinesThatLookLikeTheProgramsOwn)
 {
 	const wxString hello = "2027-01-02 10:00:00: ServerMessage: hello";
