@@ -7,6 +7,7 @@
 #include "data/ED2KLink.h"
 #include "data/MemFile.h"
 #include "libs/common/Exceptions.h"
+#include "libs/common/PathText.h"
 #include "libs/common/StringFunctions.h"
 #include "libs/common/TextEncoding.h"
 
@@ -109,10 +110,12 @@ bool IsSensible(const LinkedFile& file)
 	       !file.hash.IsEmpty();
 }
 
+/// A stranger may have written names of megabytes. The daemon would shorten them likewise.
 void Add(std::vector<LinkedFile>& files, const LinkedFile& file)
 {
 	if (IsSensible(file)) {
-		files.push_back(file);
+		files.push_back(
+		    {.name = CPath(FitFileName(file.name.GetRaw())), .size = file.size, .hash = file.hash});
 	}
 }
 

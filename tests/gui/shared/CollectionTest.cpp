@@ -73,6 +73,12 @@ TEST(Collection, MillionsOfLinesThatNameNothingAreReadAtOnce)
 	EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
+TEST(Collection, AnEndlessNameIsShortened)
+{
+	const std::string link = "ed2k://|file|" + std::string(1'000'000, 'n') + ".avi|5|" + HASH + "|/";
+	EXPECT_EQ(ReadCollection(BytesOf(link)).files.at(0).name.GetNative(), std::string(251, 'n') + ".avi");
+}
+
 TEST(Collection, AnyBytesAreRead)
 {
 	ForEachMutation({OneFile("83 02 05000000"), BytesOf("ed2k://|file|a|5|" + HASH + "|/\n")},
