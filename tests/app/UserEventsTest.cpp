@@ -81,6 +81,22 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	}
 }
 
+TEST(UserEvents, AProgramThatCallsByMeansOfSshFindsTheFile)
+{
+	const TempDir dir;
+	const std::string out = dir.File("out");
+	EventLoop loop;
+	WriteWholeFile(dir.File("rsync"), "#!/bin/sh\nshift 2\nexec \"$@\"\n");
+	std::filesystem::permissions(dir.File("rsync"), std::filesystem::perms::owner_all);
+	SetCommand(CUserEvents::DownloadCompleted,
+	    dir.File("rsync") + " -e ssh " + ArgumentPrinter(dir) + " " + out + " %FILE host:films/");
+	CUserEvents::File file;
+	file.fullName = CPath("/in/a film");
+	CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
+	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
+	EXPECT_EQ(ReadWholeFile(out), "/in/a film\nhost:films/\nEND\n");
+}
+
 TEST(UserEvents, AFileThatIsCalledLikeAShellChangesNoOtherArgument)
 {
 	const TempDir dir;

@@ -67,13 +67,14 @@ private:
 };
 
 /// "ssh" gives its words to a shell of another machine, and "su" to that of another user. Neither has our
-/// variables.
+/// variables. "rsync -e ssh" takes the names of files as they are.
 bool IsForOtherShell(std::span<const wxString> before)
 {
-	return std::ranges::any_of(before, [](const wxString& word) {
-		const wxString program = word.AfterLast('/');
-		return program == "ssh" || program == "su" || program == "runuser";
+	constexpr std::array<std::string_view, 4> PROGRAMS{"rsync", "runuser", "ssh", "su"};
+	const auto first = std::ranges::find_if(before, [&](const wxString& word) {
+		return std::ranges::find(PROGRAMS, word.AfterLast('/').utf8_string()) != PROGRAMS.end();
 	});
+	return first != before.end() && first->AfterLast('/') != "rsync";
 }
 
 /// All shells read a variable in double quotes as it is.
