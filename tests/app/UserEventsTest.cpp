@@ -62,6 +62,7 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	         {"sh -ce", "%NAME"},
 	         {"bash --norc -c -e --", "%NAME"},
 	         {"bash -o errexit -c", "%NAME"},
+	         {"bash +x -c +x", "%NAME"},
 	         {"sh -c", R"x(\"$(printf %s %NAME)\")x"},
 	         {"sh -c", R"x(\"$(printf %s '%NAME')\")x"},
 	         {"sh -c", R"x(\"$(printf %s \"$(printf %s \"%NAME\")\")\")x"},
@@ -81,20 +82,22 @@ TEST(UserEvents, AFileNameIsNoCommandForAShell)
 	}
 }
 
-TEST(UserEvents, AProgramThatCallsByMeansOfSshFindsTheFile)
+TEST(UserEvents, AFileNameStaysAsItIsWhereNoShellReadsIt)
 {
 	const TempDir dir;
 	const std::string out = dir.File("out");
 	EventLoop loop;
 	WriteWholeFile(dir.File("rsync"), "#!/bin/sh\nshift 2\nexec \"$@\"\n");
 	std::filesystem::permissions(dir.File("rsync"), std::filesystem::perms::owner_all);
-	SetCommand(CUserEvents::DownloadCompleted,
-	    dir.File("rsync") + " -e ssh " + ArgumentPrinter(dir) + " " + out + " %FILE host:films/");
-	CUserEvents::File file;
-	file.fullName = CPath("/in/a film");
-	CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
-	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
-	EXPECT_EQ(ReadWholeFile(out), "/in/a film\nhost:films/\nEND\n");
+	for (const std::string& program : {dir.File("rsync") + " -e ssh ", std::string("sh ")}) {
+		SetCommand(CUserEvents::DownloadCompleted, program + ArgumentPrinter(dir) + " " + out + " -c %FILE");
+		CUserEvents::File file;
+		file.fullName = CPath("/in/a film");
+		CUserEvents::ProcessEvent(CUserEvents::DownloadCompleted, file);
+		ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(out); }));
+		EXPECT_EQ(ReadWholeFile(out), "-c\n/in/a film\nEND\n") << program;
+		std::filesystem::remove(out);
+	}
 }
 
 TEST(UserEvents, AFileThatIsCalledLikeAShellChangesNoOtherArgument)

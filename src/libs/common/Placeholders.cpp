@@ -25,14 +25,15 @@ bool IsShell(const wxString& word)
 /// its own shell a command that is a single word.
 bool IsScriptNext(std::span<const wxString> before, bool isLast)
 {
-	const auto isOption = [](const wxString& word) { return word.StartsWith("-"); };
+	const auto isOption = [](const wxString& word) { return word.StartsWith("-") || word.StartsWith("+"); };
 	const auto announcesScript = [&](const wxString& word) {
 		return isOption(word) && !word.StartsWith("--") && word.Contains("c");
 	};
 	const auto isTerminal = [](const wxString& word) { return word.EndsWith("xterm"); };
 	const auto options = std::find_if(before.rbegin(), before.rend(), IsShell).base();
 	const auto announcement = std::find_if(options, before.end(), announcesScript);
-	if (options != before.begin() && announcement != before.end()) {
+	const bool isForShell = options != before.begin() && announcement != before.end() && isOption(*options);
+	if (isForShell) { // and not for the program in a file that it runs
 		return std::all_of(announcement, before.end(), isOption); // else it has been there already
 	}
 	return isLast && !before.empty() && before.back() == "-e" && std::ranges::any_of(before, isTerminal);
