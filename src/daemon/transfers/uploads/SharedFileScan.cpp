@@ -62,16 +62,6 @@ std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name, std::
 	    .origin = MakeFileOrigin(directory, status->changed)};
 }
 
-/// Programs keep things beside a file that its user doesn't mean to share: the old text, also what he has
-/// taken out, small pictures of photos that he has deleted, or his full name while he writes. File managers
-/// hide most of them from him.
-bool IsByProduct(const CPath& name)
-{
-	const wxString& text = name.GetRaw();
-	return text.EndsWith("~") || text.StartsWith("~$") || (text.StartsWith("#") && text.EndsWith("#")) ||
-	       text.IsSameAs("Thumbs.db", false);
-}
-
 void FindTwins(std::vector<FoundDirectory>& found)
 {
 	std::unordered_map<std::size_t, FoundFile*> known;
