@@ -9,7 +9,6 @@
 #include <wx/intl.h>
 
 #include "app/MainThread.h"
-#include "daemon/files/FoundFile.h"
 #include "daemon/files/PartMetFiles.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -99,8 +98,8 @@ bool CCompletionTask::IsAmongSettings() const
 wxString CCompletionTask::FindUsableName() const
 {
 	wxString usable = OneLine(m_filename.Cleanup(true, true).GetRaw());
-	usable.resize(usable.find_last_not_of("~") + 1); // else it would pass for a backup
-	const bool isHidden = usable.StartsWith(".") || IsByProduct(CPath(usable)); // its user wouldn't find it
+	usable.resize(usable.find_last_not_of("~") + 1); // backups are hidden, too, and not shared
+	const bool isHidden = usable.StartsWith(".");    // its user wouldn't find it
 	wxString name = FitFileName((isHidden || IsAmongSettings() ? "_" : "") + usable);
 	name.Replace(".part.met", "_part.met"); // where downloads lie in the same folder it would become one
 	if (name != m_filename.GetRaw()) {

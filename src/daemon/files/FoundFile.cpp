@@ -18,10 +18,3 @@ std::size_t GetFileKey(const CPath& name, uint32_t date, uint64_t size)
 {
 	return wxStringHash()(name.GetRaw()) ^ (uint64_t{date} << 32) ^ size;
 }
-
-bool IsByProduct(const CPath& name)
-{
-	const wxString& text = name.GetRaw();
-	return text.EndsWith("~") || text.StartsWith("~$") || (text.StartsWith("#") && text.EndsWith("#")) ||
-	       text.IsSameAs("Thumbs.db", false);
-}

@@ -29,8 +29,3 @@ struct FoundFile {
 
 /// Nearly always another number for other names, dates or sizes.
 [[nodiscard]] std::size_t GetFileKey(const CPath& name, uint32_t date, uint64_t size);
-
-/// Programs keep things beside a file that its user doesn't mean to share: the old text, also what he has
-/// taken out, small pictures of photos that he has deleted, or his full name while he writes. File managers
-/// hide most of them from him.
-[[nodiscard]] bool IsByProduct(const CPath& name);

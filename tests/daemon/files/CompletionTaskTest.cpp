@@ -115,7 +115,6 @@ TEST_F(CompletionTask, EveryNameIsMadeUsable)
 	         {"book\u202Efdp.exe", "bookfdp.exe"}, // which reads as "bookexe.pdf"
 	         {".profile", "_.profile"}, // file managers hide it, and a shell runs it where it lies in a home
 	         {"film.avi~", "film.avi"}, // as the backups of editors are called, which nobody sees either
-	         {"~$letter.doc", "_~$letter.doc"}, // nor what other programs keep beside a file
 	         {"002.part.met", "002_part.met"}, // with downloads in the same folder it would become one
 	         {longName + ".avi", longName.substr(0, 251) + ".avi"},
 	         {longName.substr(0, 246) + ".part-.met", longName.substr(0, 246) + "_part.met"}, // when it is cut

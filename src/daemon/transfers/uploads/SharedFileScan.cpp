@@ -62,6 +62,13 @@ std::optional<FoundFile> LookAt(const CPath& directory, const CPath& name, std::
 	    .origin = MakeFileOrigin(directory, status->changed)};
 }
 
+/// Editors keep the old text of a file beside it, also what its user has taken out before he shared it. File
+/// managers hide it from him.
+bool IsBackup(const CPath& name)
+{
+	return name.GetRaw().EndsWith("~");
+}
+
 void FindTwins(std::vector<FoundDirectory>& found)
 {
 	std::unordered_map<std::size_t, FoundFile*> known;
@@ -168,7 +175,7 @@ void CSharedFileScan::Scan(FoundDirectory& directory) const
 	const int kinds = wxDIR_FILES | (m_withHidden ? wxDIR_HIDDEN : 0);
 	for (CPath name = entries.GetFirstFile(kinds); name.IsOk() && !TestDestroy();
 	     name = entries.GetNextFile()) {
-		if (!m_withHidden && IsByProduct(name)) {
+		if (!m_withHidden && IsBackup(name)) {
 			continue;
 		}
 		if (auto file = LookAt(directory.path, name, refusals)) {

@@ -66,11 +66,11 @@ TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
 TEST(SharedFileList, WhatFileManagersHideIsSharedOnlyOnDemand)
 {
 	SharingDaemon daemon;
-	for (const char* name : {"letter", "letter~", ".letter", "~$letter", "#letter#", "Thumbs.db"}) {
+	for (const char* name : {"letter", "letter~", ".letter"}) {
 		daemon.Write(name, name);
 	}
-	for (const auto& [isWanted, names] : std::map<bool, std::string>{
-	         {false, "letter "}, {true, "#letter# .letter Thumbs.db letter letter~ ~$letter "}}) {
+	for (const auto& [isWanted, names] :
+	    std::map<bool, std::string>{{false, "letter "}, {true, ".letter letter letter~ "}}) {
 		CPreferences::ShareHiddenFiles = isWanted;
 		daemon.peer.transfers.sharedfiles->Reload();
 		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == names; })) << Names(daemon);
