@@ -128,7 +128,7 @@ HashedFile CHashingTask::OpenFile(CFile& file) const
 	if (!status || !status->isFile || !file.Open(fullPath)) {
 		throw Skipped{"Warning, failed to open file, skipping: %s"};
 	}
-	if (m_purpose == Purpose::SharedFile && IsPrivateLink(fullPath)) { // since it was found
+	if (m_purpose == Purpose::SharedFile && IsPrivateLink(fullPath, file.GetFD())) { // since it was found
 		throw Skipped{CHANGED};
 	}
 	result.origin = MakeFileOrigin(m_path, status->changed);

@@ -10,10 +10,10 @@
 
 namespace fs = std::filesystem;
 
-bool IsPrivateLink(const CPath& path)
+bool IsPrivateLink(const CPath& path, int opened)
 {
 	const fs::path link = path.GetNative();
-	if (platform::IsTrapForUs(link)) {
+	if (platform::IsTrapForUs(link, opened)) {
 		return true;
 	}
 	std::error_code error;

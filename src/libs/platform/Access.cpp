@@ -1,21 +1,68 @@
 #include "libs/platform/Access.h"
 
 #include <algorithm>
+#include <array>
+#include <climits>
+#include <fcntl.h>
 #include <filesystem>
+#include <linux/openat2.h>
+#include <list>
+#include <string_view>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include "libs/platform/Descriptor.h"
 #include "libs/platform/SystemCall.h"
+
+namespace fs = std::filesystem;
 
 namespace platform {
 
 namespace {
 
-bool IsLinkOfAnother(const std::string& path)
+/// Goes there step by step, as the kernel does: nobody can exchange a link between two looks at it.
+/// @param isLedByAnother becomes true when another user, who isn't root, has made one of the links
+Descriptor Follow(const fs::path& path, bool& isLedByAnother)
 {
-	struct stat status {};
-	return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode) && status.st_uid != 0 &&
-	       status.st_uid != geteuid();
+	constexpr int MAX_LINKS = 40;
+	const open_how withoutLinks{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
+	Descriptor place(
+	    static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &withoutLinks, sizeof(withoutLinks))));
+	if (place.IsOpen()) { // as nearly always, and there may be hundreds of thousands of files
+		return place;
+	}
+	int links = 0;
+	std::list<fs::path> way(path.begin(), path.end());
+	for (; !way.empty(); way.pop_front()) {
+		if (way.front().empty()) { // behind a slash at the end
+			continue;
+		}
+		Descriptor next(openat(place.Get(), way.front().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+		struct stat status {};
+		if (fstat(next.Get(), &status) == -1) {
+			return {};
+		}
+		if (!S_ISLNK(status.st_mode)) {
+			place = std::move(next);
+			continue;
+		}
+		std::array<char, PATH_MAX> target{};
+		const ssize_t length = readlinkat(next.Get(), "", target.data(), target.size());
+		if (length == -1 || ++links > MAX_LINKS) {
+			return {};
+		}
+		isLedByAnother = isLedByAnother || (status.st_uid != 0 && status.st_uid != geteuid());
+		const fs::path rest(std::string_view(target.data(), static_cast<std::size_t>(length)));
+		way.insert(std::next(way.begin()), rest.begin(), rest.end());
+	}
+	return place;
+}
+
+fs::path PlaceOf(int opened)
+{
+	std::error_code error;
+	return fs::read_symlink("/proc/self/fd/" + std::to_string(opened), error);
 }
 
 /// Many users have a group of their own, with nobody else in it.
@@ -27,11 +74,12 @@ bool IsForUsAlone(const std::string& path)
 	return isOurs && (status.st_mode & others) == 0;
 }
 
-/// Looks at each folder that leads there, and at the place itself.
-bool IsAnyOnTheWay(const std::filesystem::path& place, bool (*isIt)(const std::string& path))
+/// By its own mode, or that of a folder above it.
+bool IsKeptFromOthers(const fs::path& place)
 {
-	std::filesystem::path part;
-	return std::any_of(place.begin(), place.end(), [&](const auto& name) { return isIt(part /= name); });
+	fs::path part;
+	return std::any_of(
+	    place.begin(), place.end(), [&](const auto& name) { return IsForUsAlone(part /= name); });
 }
 
 } // namespace
@@ -54,11 +102,13 @@ std::error_code MakePrivate(const std::string& path)
 	return error ? error : ErrorOf(chmod(path.c_str(), status.st_mode & 0700));
 }
 
-bool IsTrapForUs(const std::string& path)
+bool IsTrapForUs(const std::string& path, int opened)
 {
 	std::error_code error;
-	return IsAnyOnTheWay(path, IsLinkOfAnother) &&
-	       IsAnyOnTheWay(std::filesystem::canonical(path, error), IsForUsAlone);
+	bool isLedByAnother = false;
+	const Descriptor end = Follow(fs::absolute(path, error), isLedByAnother);
+	return (opened != -1 && PlaceOf(end.Get()) != PlaceOf(opened)) ||
+	       (isLedByAnother && IsKeptFromOthers(PlaceOf(end.Get())));
 }
 
 } // namespace platform

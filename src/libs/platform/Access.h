@@ -12,6 +12,7 @@ namespace platform {
 [[nodiscard]] std::error_code MakePrivate(const std::string& path);
 
 /// Whether a link of another user, who isn't root, leads there, and he can't read himself what we have there.
-[[nodiscard]] bool IsTrapForUs(const std::string& path);
+/// @param opened what was opened by this path, if anything: also true when the path leads elsewhere by now
+[[nodiscard]] bool IsTrapForUs(const std::string& path, int opened = -1);
 
 } // namespace platform

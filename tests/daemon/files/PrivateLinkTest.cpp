@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "data/CFile.h"
 #include "libs/common/Path.h"
 #include "support/OtherUser.h"
 #include "support/TempDir.h"
@@ -36,4 +37,20 @@ TEST(PrivateLink, NobodyElseCanHaveUsShareWhatHeMayNotRead)
 	EXPECT_TRUE(isPrivate("music/Letters/dear"));
 	EXPECT_FALSE(isPrivate("film of the week"));
 	EXPECT_FALSE(isPrivate("own"));
+
+	fs::create_symlink(common.File("music"), home.File("Music")); // a folder when we made the link
+	EXPECT_TRUE(IsPrivateLink(CPath(wxString::FromUTF8(home.File("Music/Letters/dear")))));
+}
+
+TEST(PrivateLink, WhatWasOpenedIsJudgedThoughAnotherFileHasTakenItsPlace)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("dear"), "dear");
+	WriteWholeFile(dir.File("film"), "film");
+	fs::create_symlink("dear", dir.File("link"));
+	const CPath path(wxString::FromUTF8(dir.File("link")));
+	const CFile opened(path);
+	EXPECT_FALSE(IsPrivateLink(path, opened.GetFD()));
+	fs::rename(dir.File("film"), dir.File("link"));
+	EXPECT_TRUE(IsPrivateLink(path, opened.GetFD()));
 }

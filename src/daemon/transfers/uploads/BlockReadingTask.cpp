@@ -74,12 +74,15 @@ void CBlockReadingTask::Entry()
 ReadBlock::Result CBlockReadingTask::Read()
 {
 	const auto& [path, version] = m_block->file;
-	if (version && (!path.IsFile(CPath::readable) || IsPrivateLink(path))) { // since it was hashed
+	if (version && !path.IsFile(CPath::readable)) { // since it was hashed
 		return ReadBlock::Result::Missing;
 	}
 	CFile file(path);
 	if (!file.IsOpened()) {
 		throw CIOFailureException("Failed to open requested file");
+	}
+	if (version && IsPrivateLink(path, file.GetFD())) {
+		return ReadBlock::Result::Missing;
 	}
 	const FileOnDisk::Version present{
 	    .date = static_cast<uint32_t>(path.GetModificationTime()), .size = file.GetLength()};
