@@ -116,7 +116,10 @@ CHistoryGraph::CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind)
 	m_graph->SetYUnits(wxGetTranslation(look.units));
 	m_graph->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
 		event.Skip();
-		CallAfter([this] { Redraw(); });
+		CallAfter([this] {
+			FitScale(); // other points have room now
+			Redraw();
+		});
 	});
 	ShowSettings();
 	ShowNewPoints();

@@ -115,3 +115,17 @@ TEST_F(HistoryGraph, NoSpeedIsTooHighForItsScale)
 	core.Answer(EC_OP_GET_STATSGRAPHS, Points(StatisticsHistory::MAX_POINTS, 0, 9000, 5));
 	EXPECT_EQ(graph.GetUpper(0), 30) << "what was higher has left the picture";
 }
+
+TEST_F(HistoryGraph, APageThatOpensLaterIsScaledForAllThatItShows)
+{
+	CPreferences::UploadCapacity = 26;
+	constexpr int LATER = 60;
+	mirror.statistics.RequestHistory(std::chrono::seconds(3));
+	core.Answer(EC_OP_GET_STATSGRAPHS, Points(1, 0, 3, 60));
+	mirror.statistics.RequestHistory(std::chrono::seconds(3));
+	core.Answer(EC_OP_GET_STATSGRAPHS, Points(LATER, 0, 3 + 3 * LATER, 5));
+	TestWindow window(
+	    [&](wxWindow* parent) { return new CHistoryGraph(parent, mirror, GraphKind::Uploads); });
+	const auto& graph = dynamic_cast<COScopeCtrl&>(*wxWindow::FindWindowByName("uloadScope"));
+	EXPECT_TRUE(loop.RunUntil([&] { return graph.GetUpper(0) == 100; })) << graph.GetUpper(0);
+}
