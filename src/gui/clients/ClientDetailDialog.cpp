@@ -66,7 +66,7 @@ void CClientDetailDialog::MakeControls()
 	        }),
 	    }),
 	    Group(_("Transfers to client"))({
-	        Side({Text(_("Current request:")), value(IDW_CLIENT_CURRENT_REQUEST)}),
+	        Side({Text(_("Current request:")), value(IDW_CLIENT_CURRENT_REQUEST).Widen()}),
 	        Lines({
 	            {Text(_("Average upload rate:")), value(IDW_CLIENT_AVG_UP_RATE),
 	                Text(_("Average download rate:")), value(IDW_CLIENT_AVG_DOWN_RATE)},
