@@ -9,6 +9,7 @@ tools/build.sh sanitize
 
 # what a crashed test leaves behind goes too
 TMPDIR=$(mktemp -d)
+chmod a+x "$TMPDIR" # some tests play another user
 export TMPDIR
 trap 'rm -rf "$TMPDIR"' EXIT
 # Memory that was freed is used again after 16 MB, not 256: some tests spent a third of their time on fresh
