@@ -21,6 +21,13 @@ namespace platform {
 
 namespace {
 
+/// In a sandbox that knows no other users, root has the number that stands for all of them.
+uid_t GetRoot()
+{
+	struct stat status {};
+	return stat("/proc/sys", &status) == 0 ? status.st_uid : 0;
+}
+
 /// Goes there step by step, as the kernel does: nobody can exchange a link between two looks at it.
 /// @param isLedByAnother becomes true when another user, who isn't root, has made one of the links
 Descriptor Follow(const fs::path& path, bool& isLedByAnother)
@@ -52,7 +59,7 @@ Descriptor Follow(const fs::path& path, bool& isLedByAnother)
 		if (length == -1 || ++links > MAX_LINKS) {
 			return {};
 		}
-		isLedByAnother = isLedByAnother || (status.st_uid != 0 && status.st_uid != geteuid());
+		isLedByAnother = isLedByAnother || (status.st_uid != GetRoot() && status.st_uid != geteuid());
 		const fs::path rest(std::string_view(target.data(), static_cast<std::size_t>(length)));
 		way.insert(std::next(way.begin()), rest.begin(), rest.end());
 	}

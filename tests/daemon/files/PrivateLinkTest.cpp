@@ -3,6 +3,9 @@
 #include <filesystem>
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/prctl.h>
+#include <unistd.h>
 
 #include "data/CFile.h"
 #include "libs/common/Path.h"
@@ -53,4 +56,29 @@ TEST(PrivateLink, WhatWasOpenedIsJudgedThoughAnotherFileHasTakenItsPlace)
 	EXPECT_FALSE(IsPrivateLink(path, opened.GetFD()));
 	fs::rename(dir.File("film"), dir.File("link"));
 	EXPECT_TRUE(IsPrivateLink(path, opened.GetFD()));
+}
+
+TEST(PrivateLink, InASandboxTheLinksOfRootStillLeadToTheUsersFiles)
+{
+	const TempDir disk;
+	fs::permissions(disk.Path(), fs::perms(0755));
+	fs::create_symlink(".", disk.File("home"));
+	fs::create_directory(disk.File("ann"));
+	{
+		const OtherUser ann;
+		if (!OtherUser::IsHere()) {
+			GTEST_SKIP() << "only root can make a link of root's";
+		}
+	}
+	const uid_t user = 1234;
+	ASSERT_EQ(chown(disk.File("ann").c_str(), user, user), 0);
+	fs::permissions(disk.File("ann"), fs::perms::owner_all);
+	const auto lookInSandbox = [&] {
+		const bool isThere =
+		    setresuid(user, user, user) == 0 && prctl(PR_SET_DUMPABLE, 1) == 0 && unshare(CLONE_NEWUSER) == 0;
+		WriteWholeFile("/proc/self/uid_map", "1234 1234 1");
+		const CPath path(wxString::FromUTF8(disk.File("home/ann")));
+		_exit(isThere && geteuid() == user && path.DirExists() && !IsPrivateLink(path) ? 0 : 1);
+	};
+	EXPECT_EXIT(lookInSandbox(), testing::ExitedWithCode(0), "");
 }
