@@ -23,7 +23,7 @@ namespace {
 
 constexpr time_t MIN_AGE = 2; ///< seconds
 
-/// Why a file was not hashed. Without a reason the task was told to stop.
+/// Why a file was not hashed. Without a reason the user isn't told.
 struct Skipped {
 	wxString reason;
 	bool isBusy = false; ///< somebody is writing it
@@ -138,6 +138,12 @@ HashedFile CHashingTask::OpenFile(CFile& file) const
 	}
 	if (result.size > MAX_FILE_SIZE) {
 		throw Skipped{"Warning, file is larger than supported size, skipping: %s"};
+	}
+	// Somebody has just begun to write it. Or an archive of some hundred bytes has brought terabytes of
+	// holes, and all other files would wait for their hashes.
+	if (m_purpose == Purpose::SharedFile && result.size > PARTSIZE &&
+	    platform::IsNearlyAllHole(fullPath.GetNative())) {
+		throw Skipped{"", true};
 	}
 	return result;
 }

@@ -126,6 +126,32 @@ bool HasData(const std::string& path)
 	return !file.IsOpen() || lseek(file.Get(), 0, SEEK_DATA) != -1 || errno != ENXIO;
 }
 
+bool IsNearlyAllHole(const std::string& path)
+{
+	constexpr off_t UNIT_OF_BLOCKS = 512;
+	constexpr off_t LEAST_SHARE = 1000;
+	struct stat status {};
+	// Some file systems count no blocks, and others pack them, so this alone proves nothing.
+	if (stat(path.c_str(), &status) == -1 ||
+	    status.st_blocks * UNIT_OF_BLOCKS >= status.st_size / LEAST_SHARE) {
+		return false;
+	}
+	const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+	off_t stored = 0;
+	for (off_t end = 0; file.IsOpen() && stored < status.st_size / LEAST_SHARE;) {
+		const off_t start = lseek(file.Get(), end, SEEK_DATA);
+		if (start == -1) {
+			return errno == ENXIO; // there is no more
+		}
+		end = lseek(file.Get(), start, SEEK_HOLE);
+		if (end == -1) {
+			return false;
+		}
+		stored += end - start;
+	}
+	return false;
+}
+
 std::error_code ReserveSpace(File& file, uint64_t size)
 {
 	if (size == 0) {

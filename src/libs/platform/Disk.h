@@ -41,6 +41,9 @@ struct FileStatus {
 /// False for a file that is empty or nothing but a hole; true when nobody can tell.
 [[nodiscard]] bool HasData(const std::string& path);
 
+/// Whether less than a thousandth of a file was ever written; false when nobody can tell.
+[[nodiscard]] bool IsNearlyAllHole(const std::string& path);
+
 /// Sets disk space aside for the first `size` bytes, keeps what is written, and lengthens a shorter file.
 /// Fails with `operation_not_supported` where the file system cannot do this, `no_space_on_device` when full.
 [[nodiscard]] std::error_code ReserveSpace(File& file, uint64_t size);

@@ -77,6 +77,23 @@ TEST(SharedFileList, WhatFileManagersHideIsSharedOnlyOnDemand)
 	}
 }
 
+TEST(SharedFileList, NobodyWaitsForTheHashesOfHolesThatAnArchiveHasBrought)
+{
+	SharingDaemon daemon;
+	const auto writeBehindHole = [&](const char* name, uint64_t hole, const std::string& content) {
+		std::ofstream(daemon.Write(name, ""), std::ios::in | std::ios::binary)
+		    .seekp(static_cast<std::streamoff>(hole))
+		    .write(content.data(), static_cast<std::streamsize>(content.size()));
+	};
+	writeBehindHole("a film", 200'000'000'000, "x");
+	writeBehindHole("disk image", 20'000'000, std::string(100'000, 'x'));
+	const CapturedLog log;
+	daemon.Share("song", "la");
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		return log.Contains("All new files are hashed.") && Names(daemon) == "disk image song ";
+	})) << Names(daemon);
+}
+
 TEST(SharedFileList, LinksThatCameWithOtherFilesGiveNoSecretsAway)
 {
 	SharingDaemon daemon;
