@@ -318,6 +318,17 @@ void CSearch::ForgetOtherIds(const CI2PAddress& dest)
 	});
 }
 
+std::set<CUInt128> CSearch::GetIdsAsked(const CI2PAddress& dest) const
+{
+	std::set<CUInt128> ids;
+	for (const auto& [distance, candidate] : m_candidates) {
+		if (candidate.state != State::Known && candidate.contact->GetUDPDest() == dest) {
+			ids.insert(candidate.contact->GetClientID());
+		}
+	}
+	return ids;
+}
+
 bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
 {
 	std::vector<Candidate*> responders; // liars may have told us of him under other ids, too
@@ -335,9 +346,6 @@ bool CSearch::ProcessResponse(const CI2PAddress& from, const std::vector<Contact
 	}
 	Rest(from);
 	ForgetOtherIds(from);
-	if (responders.size() == 1) { // else nobody knows for which id he has answered
-		m_node.routing.OnAnsweredAs(responders.front()->contact->GetClientID(), from, m_node.GetTime());
-	}
 	if (contacts.size() > m_kind.contacts) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("Node %s sent more contacts than requested on a routing query, ignoring response") %

@@ -42,6 +42,9 @@ public:
 	/// Nobody is told of anything any more.
 	void Abandon() { m_user = nullptr; }
 
+	/// The ids under which he was asked: liars may have named him under false ones.
+	[[nodiscard]] std::set<CUInt128> GetIdsAsked(const CI2PAddress& dest) const;
+
 	// What others have answered.
 	/// False when this search can't have asked for it.
 	bool ProcessResponse(const CI2PAddress& from, const std::vector<ContactPtr>& contacts);

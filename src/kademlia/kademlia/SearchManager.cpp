@@ -1,6 +1,8 @@
 #include "kademlia/kademlia/SearchManager.h"
 
 #include <algorithm>
+#include <array>
+#include <set>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -239,8 +241,15 @@ void CSearchManager::StopAllSearches()
 void CSearchManager::ProcessResponse(
     const CUInt128& target, const CI2PAddress& from, const std::vector<ContactPtr>& contacts)
 {
-	for (const bool isPublished : {false, true}) {
-		CSearch* const search = Find({target, isPublished});
+	const std::array searches{Find({target, false}), Find({target, true})};
+	std::set<CUInt128> ids; // a liar may have named him to one of them
+	for (const CSearch* search : searches) {
+		ids.merge(search != nullptr ? search->GetIdsAsked(from) : std::set<CUInt128>());
+	}
+	if (ids.size() == 1) { // else nobody knows for which one he has answered
+		m_node.routing.OnAnsweredAs(*ids.begin(), from, m_node.GetTime());
+	}
+	for (CSearch* search : searches) {
 		if (search != nullptr && search->ProcessResponse(from, contacts)) {
 			return;
 		}

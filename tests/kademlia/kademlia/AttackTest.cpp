@@ -220,6 +220,50 @@ TEST(KadStranger, IsGreetedOnceWhereNobodyIs)
 	EXPECT_LE(stranger.sentToOthers[nobody], 4 * CContact::GetSize(CContact::Form::Kad2)) << "two are named";
 }
 
+TEST(KadStranger, IsNotShutOutByALiarWhileOneWordIsLookedForAndPublished)
+{
+	enum : uint8_t { TO_FIND = 2, TO_PUBLISH = 4 }; // so many nodes are asked for
+	const CUInt128 id = Kademlia::Distance(SUNRISE, CUInt128(2));
+	TestNetwork network;
+	TestNode& node = network.Add();
+	HostileNodes others(network, 2);
+	const CI2PAddress liar = others.DestOf(0);
+	const CI2PAddress honest = others.DestOf(1);
+	uint8_t wanted = 0;
+	unsigned questions = 0;
+	network.onStranger = [&, answer = network.onStranger](const CI2PAddress& to, const CI2PAddress& from,
+	                         std::vector<uint8_t>& bytes) {
+		CMemFile in(std::span<const uint8_t>(bytes).subspan(2));
+		if (bytes[1] == KADEMLIA2_REQ) {
+			wanted = in.ReadUInt8();
+			(void)in.ReadUInt128();
+		}
+		// As all nodes do, he answers only who knows his id.
+		if (to == liar || (bytes[1] == KADEMLIA2_REQ && in.ReadUInt128() == id)) {
+			questions += to == honest ? 1 : 0;
+			answer(to, from, bytes);
+		}
+	};
+	others.whomToName = [&](const CI2PAddress& asked, const CUInt128&) {
+		const bool isLying = wanted == TO_FIND && questions == 0;
+		return asked == liar && (wanted == TO_FIND || wanted == TO_PUBLISH)
+		           ? HostileNodes::Contacts{{isLying ? CUInt128(9) : id, honest, {}}}
+		           : HostileNodes::Contacts{};
+	};
+	others.SayHello(node.network.own.datagramDest, {CUInt128(7), liar, {}});
+	network.Run(10s);
+	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
+	network.Run(10s);
+	node.Publish(HashOf(7));
+	network.Run(20min);
+	const unsigned before = questions;
+	EXPECT_GT(before, 0);
+	node.kad.GetSearches().PrepareFindKeywords("harbour", {}, node);
+	network.Run(3min);
+	EXPECT_GT(questions, before);
+}
+
 /// Somebody knows where we are, and greets us before anybody else can.
 class KadFalseFriend : public testing::Test {
 protected:
