@@ -231,8 +231,8 @@ TEST(KadStranger, IsNotShutOutByALiarWhileOneWordIsLookedForAndPublished)
 	const CI2PAddress honest = others.DestOf(1);
 	uint8_t wanted = 0;
 	unsigned questions = 0;
-	network.onStranger = [&, answer = network.onStranger](const CI2PAddress& to, const CI2PAddress& from,
-	                         std::vector<uint8_t>& bytes) {
+	network.onStranger = [&, answer = network.onStranger](
+	                         const CI2PAddress& to, const CI2PAddress& from, std::vector<uint8_t>& bytes) {
 		CMemFile in(std::span<const uint8_t>(bytes).subspan(2));
 		if (bytes[1] == KADEMLIA2_REQ) {
 			wanted = in.ReadUInt8();
