@@ -9,6 +9,7 @@
 namespace {
 
 constexpr uint64_t MAX_CORRUPT_PERCENT = 32;
+constexpr std::size_t MAX_RECORDS = 5'000; ///< of a part, which has 53 blocks
 
 } // namespace
 
@@ -50,6 +51,9 @@ void CCorruptionBlackBox::Add(uint16_t part, Record added)
 			before.travelled += added.travelled;
 			return;
 		}
+	}
+	if (records.size() >= MAX_RECORDS) {
+		return; // two may send single bytes by turns: soon nobody remembers whose these are
 	}
 	LOG_DEBUG(LogCategory::PartFile,
 	    CFormat("CorruptionBlackBox(%s): transferred: new record for part %d (%d - %d, %s)") % m_number %

@@ -121,6 +121,16 @@ TEST(CorruptionBlackBox, BytesOfWhichNobodyKnowsTheSenderAccuseNobody)
 	EXPECT_EQ(Accused(box, THREE_BLOCKS, WithPieces(box, Blocks("abc"), "b")), "");
 }
 
+TEST(CorruptionBlackBox, SingleBytesByTurnsDontFillTheMemory)
+{
+	CCorruptionBlackBox box;
+	for (uint64_t i = 0; i < 20'000; ++i) {
+		box.TransferredData({i, i}, Peer(i % 2), 1);
+	}
+	EXPECT_LE(box.GetPieces({0, PARTSIZE - 1}).size(), 5'000);
+	EXPECT_TRUE(box.OnWrongPart({0, PARTSIZE - 1}, Blocks("")).contains(CI2PAddress())) << "nobody knows";
+}
+
 TEST(CorruptionBlackBox, RightBytesAreWorthWhatHasTravelledForThem)
 {
 	CCorruptionBlackBox box;
