@@ -113,7 +113,7 @@ TEST(ExternalConn, AfterAWrongPasswordTheNextOneWaits)
 	    "Authentication failed: wrong password.");
 	RemoteClient user(server.loop, server.Port());
 	EXPECT_EQ(user.LogIn(RemoteServer::Password()).GetOpCode(), EC_OP_AUTH_OK);
-	EXPECT_GE(std::chrono::steady_clock::now() - start, 500ms);
+	EXPECT_GE(std::chrono::steady_clock::now() - start, 499ms); // the daemon counts whole ones
 	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 }
 
