@@ -21,11 +21,12 @@ namespace platform {
 
 namespace {
 
-/// In a sandbox that knows no other users, root has the number that stands for all of them.
-uid_t GetRoot()
+/// A container may have a root of its own. That of the machine then has the number that stands for all users
+/// whom the container doesn't know.
+bool IsRoot(uid_t user)
 {
 	struct stat status {};
-	return stat("/proc/sys", &status) == 0 ? status.st_uid : 0;
+	return user == 0 || (stat("/proc/sys", &status) == 0 && status.st_uid == user);
 }
 
 /// Goes there step by step, as the kernel does: nobody can exchange a link between two looks at it.
@@ -59,7 +60,7 @@ Descriptor Follow(const fs::path& path, bool& isLedByAnother)
 		if (length == -1 || ++links > MAX_LINKS) {
 			return {};
 		}
-		isLedByAnother = isLedByAnother || (status.st_uid != GetRoot() && status.st_uid != geteuid());
+		isLedByAnother = isLedByAnother || (status.st_uid != geteuid() && !IsRoot(status.st_uid));
 		const fs::path rest(std::string_view(target.data(), static_cast<std::size_t>(length)));
 		way.insert(std::next(way.begin()), rest.begin(), rest.end());
 	}

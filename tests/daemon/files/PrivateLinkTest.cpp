@@ -1,10 +1,12 @@
 #include "daemon/files/PrivateLink.h"
 
+#include <csignal>
 #include <filesystem>
+#include <string>
 
 #include <gtest/gtest.h>
 #include <sched.h>
-#include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "data/CFile.h"
@@ -73,14 +75,27 @@ TEST(PrivateLink, InASandboxTheLinksOfRootStillLeadToTheUsersFiles)
 	const uid_t user = 1234;
 	ASSERT_EQ(chown(disk.File("ann").c_str(), user, user), 0);
 	fs::permissions(disk.File("ann"), fs::perms::owner_all);
-	const auto lookInSandbox = [&] {
-		if (setresuid(user, user, user) != 0 || prctl(PR_SET_DUMPABLE, 1) != 0 ||
-		    unshare(CLONE_NEWUSER) != 0) {
-			_exit(0); // many systems let nobody make a sandbox
+	const auto isPrivateInSandbox = [&](const std::string& users) {
+		const pid_t inside = fork();
+		if (inside == 0) {
+			if (setresuid(user, user, user) != 0 || unshare(CLONE_NEWUSER) != 0 || raise(SIGSTOP) != 0 ||
+			    geteuid() != user) {
+				_exit(0); // many systems let nobody make a sandbox, or not one with users
+			}
+			const CPath path(wxString::FromUTF8(disk.File("home/ann")));
+			_exit(path.DirExists() && !IsPrivateLink(path) ? 0 : 1);
 		}
-		WriteWholeFile("/proc/self/uid_map", "1234 1234 1");
-		const CPath path(wxString::FromUTF8(disk.File("home/ann")));
-		_exit(geteuid() == user && path.DirExists() && !IsPrivateLink(path) ? 0 : 1);
+		int status = 0; // it stops until we have named its users
+		if (waitpid(inside, &status, WUNTRACED) == inside && WIFSTOPPED(status)) {
+			WriteWholeFile("/proc/" + std::to_string(inside) + "/uid_map", users);
+			kill(inside, SIGCONT);
+			waitpid(inside, &status, 0);
+		}
+		return status != 0;
 	};
-	EXPECT_EXIT(lookInSandbox(), testing::ExitedWithCode(0), "");
+	EXPECT_FALSE(isPrivateInSandbox("1234 1234 1"));
+
+	const uid_t rootInside = 5000;
+	ASSERT_EQ(lchown(disk.File("home").c_str(), rootInside, rootInside), 0);
+	EXPECT_FALSE(isPrivateInSandbox("0 5000 1\n1234 1234 1\n"));
 }
