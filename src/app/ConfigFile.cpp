@@ -11,7 +11,7 @@
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/common/StringFunctions.h"
+#include "libs/common/SeparatorTokenizer.h"
 #include "libs/common/TextEncoding.h"
 #include "libs/platform/Access.h"
 #include "libs/platform/File.h"
@@ -54,8 +54,8 @@ std::vector<wxString> GetLines(const std::string& content)
 {
 	std::vector<wxString> lines;
 	const wxString text = TextOf(content);
-	for (CPieces pieces(text, '\n'); pieces.HasMore();) {
-		lines.push_back(pieces.Take());
+	for (CSeparatorTokenizer pieces(text, '\n'); pieces.HasMore();) {
+		lines.push_back(pieces.GetNextTrimmed());
 	}
 	return lines;
 }

@@ -8,6 +8,7 @@
 #include "data/PartSize.h"
 #include "libs/common/Format.h"
 #include "libs/common/Number.h"
+#include "libs/common/SeparatorTokenizer.h"
 #include "libs/common/StringFunctions.h"
 
 namespace {
@@ -110,10 +111,10 @@ wxString CED2KServerLink::GetLink() const
 
 CED2KFileLink::CED2KFileLink(const wxString& link) : CED2KLink(Kind::File)
 {
-	CPieces pieces(link, '|');
-	const bool isFile = pieces.Take() == "ed2k://" && pieces.Take() == "file";
-	const wxString name = pieces.Take();
-	const wxString size = pieces.Take();
+	CSeparatorTokenizer pieces(link, '|');
+	const bool isFile = pieces.GetNextTrimmed() == "ed2k://" && pieces.GetNextTrimmed() == "file";
+	const wxString name = pieces.GetNextTrimmed();
+	const wxString size = pieces.GetNextTrimmed();
 	if (!isFile || !pieces.HasMore()) {
 		throw wxString("Not a valid file link");
 	}
@@ -126,12 +127,12 @@ CED2KFileLink::CED2KFileLink(const wxString& link) : CED2KLink(Kind::File)
 		throw wxString(CFormat("Invalid file size %i") % m_size);
 	}
 
-	if (!m_hash.Decode(pieces.Take())) {
+	if (!m_hash.Decode(pieces.GetNextTrimmed())) {
 		throw wxString("Invalid hash");
 	}
 
 	while (pieces.HasMore()) {
-		const wxString part = pieces.Take();
+		const wxString part = pieces.GetNextTrimmed();
 		wxString content;
 		if (part.empty()) {
 			continue; // at once: there may be millions
@@ -178,8 +179,8 @@ void CED2KFileLink::ReadPartHashes(const wxString& list)
 		return;
 	}
 	std::vector<CMD4Hash> hashes;
-	for (CPieces pieces(list, ':'); pieces.HasMore();) {
-		if (!hashes.emplace_back().Decode(pieces.Take())) {
+	for (CSeparatorTokenizer pieces(list, ':'); pieces.HasMore();) {
+		if (!hashes.emplace_back().Decode(pieces.GetNextTrimmed())) {
 			throw wxString("Invalid hash in part-hashes list");
 		}
 	}

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "libs/common/StringFunctions.h"
+#include "libs/common/SeparatorTokenizer.h"
 
 namespace {
 
@@ -30,7 +30,7 @@ void CWordFilter::Cut(const wxString& words)
 		return;
 	}
 	const wxString used = words.substr(0, words.find_last_not_of(',') + 1); // npos + 1 is 0
-	for (CPieces pieces(used, ','); pieces.HasMore();) {
-		m_words.push_back(Prepared(pieces.Take()));
+	for (CSeparatorTokenizer pieces(used, ','); pieces.HasMore();) {
+		m_words.push_back(Prepared(pieces.GetNextToken()));
 	}
 }

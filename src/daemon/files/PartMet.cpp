@@ -284,7 +284,7 @@ void TagReader::SetCorruptedParts()
 {
 	CSeparatorTokenizer list(m_corruptedParts, ',');
 	std::vector<uint16_t>& parts = m_met.corruptedParts;
-	while (!list.IsAtEnd()) {
+	while (list.HasMore()) {
 		const auto part = ReadNumber<uint16_t>(list.GetNextToken().utf8_string());
 		if (part && *part < CountParts(m_met.size) && std::ranges::find(parts, *part) == parts.end()) {
 			parts.push_back(*part);

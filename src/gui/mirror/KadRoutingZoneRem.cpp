@@ -4,7 +4,7 @@
 
 #include "gui/mirror/Mirror.h"
 #include "libs/common/Format.h"
-#include "libs/common/StringFunctions.h"
+#include "libs/common/SeparatorTokenizer.h"
 #include "libs/platform/ReplaceFile.h"
 
 void CKadRoutingZoneRem::StartKad()
@@ -40,8 +40,8 @@ void CKadRoutingZoneRem::RequestNodes(OnNodes onNodes)
 {
 	RequestText([onNodes = std::move(onNodes)](const wxString& text) {
 		std::vector<CI2PAddress> nodes;
-		for (CPieces lines(text, '\n'); lines.HasMore();) {
-			const CI2PAddress node = CI2PAddress::FromDestinationText(lines.Take().ToStdString());
+		for (CSeparatorTokenizer lines(text, '\n'); lines.HasMore();) {
+			const CI2PAddress node = CI2PAddress::FromDestinationText(lines.GetNextTrimmed().ToStdString());
 			if (node.IsValid()) {
 				nodes.push_back(node);
 			}

@@ -42,7 +42,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
-#include "libs/common/StringFunctions.h"
+#include "libs/common/SeparatorTokenizer.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -341,8 +341,8 @@ void CtarvoDlg::OnCommitFastLinks()
 	}
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FAST_LINKS));
 	const wxString text = field.GetValue();
-	for (CPieces lines(text, '\n'); lines.HasMore();) {
-		if (const wxString link = lines.Take(); !link.empty()) {
+	for (CSeparatorTokenizer lines(text, '\n'); lines.HasMore();) {
+		if (const wxString link = lines.GetNextTrimmed(); !link.empty()) {
 			m_mirror.downloadqueue.AddLink(link, m_transferWnd->GetCategory());
 		}
 	}

@@ -98,11 +98,3 @@ wxString Shorten(const wxString& text, std::size_t length)
 {
 	return text.length() <= length ? text : text.Left(length) + L"\u2026";
 }
-
-wxString CPieces::Take()
-{
-	const std::size_t start = std::min(m_start, m_text.length());
-	const std::size_t end = std::min(m_text.find(m_separator, start), m_text.length());
-	m_start = end + 1;
-	return end == start ? wxString() : m_text.substr(start, end - start).Strip(wxString::both);
-}

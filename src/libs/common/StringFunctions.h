@@ -27,21 +27,3 @@
 /// The beginning of a text that is longer than that, with an ellipsis.
 /// @param length without one, what fits a tab, a menu or a choice
 [[nodiscard]] wxString Shorten(const wxString& text, std::size_t length = 40);
-
-/// What stands between the separators of a text, one piece after the other. Strangers write texts with
-/// millions of separators, for which the toolkit's functions need hours.
-class CPieces {
-public:
-	/// @param text has to live as long
-	CPieces(const wxString& text, wxUniChar separator) : m_text(text), m_separator(separator) {}
-
-	/// Also behind a separator at the end.
-	[[nodiscard]] bool HasMore() const { return m_start <= m_text.length(); }
-	/// The next one without the blanks around it; empty when there is none.
-	wxString Take();
-
-private:
-	const wxString& m_text;
-	const wxUniChar m_separator;
-	std::size_t m_start = 0;
-};
