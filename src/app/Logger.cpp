@@ -10,6 +10,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Path.h"
 #include "libs/common/PathText.h"
+#include "libs/common/SeparatorTokenizer.h"
 #include "libs/common/StringFunctions.h"
 #include "libs/platform/System.h"
 
@@ -157,12 +158,11 @@ void CLogger::Write(const Line& line)
 	}
 	const wxString marker = !options.toGUI ? "." : options.critical ? "!" : " ";
 	wxString head = marker + TimeStamp();
-	std::size_t start = trimmed.find_first_not_of('\n');
-	while (start != trimmed.npos) {
-		const std::size_t end = std::min(trimmed.find('\n', start), trimmed.length());
-		DoLine(head + OneLine(trimmed.substr(start, end - start)) + "\n", options);
-		head = marker + TimeStamp() + INDENT;
-		start = trimmed.find_first_not_of('\n', end);
+	for (CSeparatorTokenizer pieces(trimmed, '\n'); pieces.HasMore();) {
+		if (const wxString piece = pieces.GetNextToken(); !piece.empty()) {
+			DoLine(head + OneLine(piece) + "\n", options);
+			head = marker + TimeStamp() + INDENT;
+		}
 	}
 }
 
