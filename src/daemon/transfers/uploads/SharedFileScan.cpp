@@ -129,8 +129,8 @@ bool CSharedFileScan::LeadsAstray(const CPath& directory) const
 		}
 	}
 	const auto isAbove = [&](const CPath& other) { return other.IsSameDir(directory.GetPath()); };
-	if (platform::IsTrapForUs(directory.GetNative()) ||
-	    (IsPrivateLink(directory) && std::ranges::any_of(m_directories, isAbove))) { // there may be thousands
+	if (IsPrivateLink(directory) && // first, as there may be thousands of directories
+	    (platform::IsTrapForUs(directory.GetNative()) || std::ranges::any_of(m_directories, isAbove))) {
 		m_news->Tell(DescribePrivateLink(directory));
 		return true;
 	}
