@@ -28,6 +28,23 @@ std::string Unpack(const std::string& packed, std::size_t size)
 	return bytes.substr(0, length);
 }
 
+/// Each begins one byte behind the one before.
+BlockRequest OverlappingBlocks(const CKnownFile& file, uint64_t count, uint64_t length)
+{
+	BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
+	for (uint64_t i = 0; i < count; ++i) {
+		request.blocks.push_back({i, i + length - 1});
+	}
+	return request;
+}
+
+/// Whether he has used up his share of our time.
+bool MustWait(const SharingDaemon& daemon, CAccounts::Kind kind, const ScriptedDownloader& peer)
+{
+	return daemon.peer.node.network.accounts->GetPause(kind, peer.GetDest(), platform::MonotonicNow()) >
+	       std::chrono::milliseconds(0);
+}
+
 } // namespace
 
 TEST(Uploads, APeerGetsTheBytesThatHeAsksFor)
@@ -442,9 +459,7 @@ TEST(Uploads, ThousandsCannotAskForDearRecoveryDataBeforeItHasCostTheFirstOneAny
 	hashed.aichRoot->Write(question);
 	question.Rewind();
 	OnAICHRequest(first.AtDaemon(), question);
-	EXPECT_GT(daemon.peer.node.network.accounts->GetPause(
-	              CAccounts::Kind::Stream, second.GetDest(), platform::MonotonicNow()),
-	    std::chrono::milliseconds(0));
+	EXPECT_TRUE(MustWait(daemon, CAccounts::Kind::Stream, second));
 	daemon.peer.transfers.sharedfiles->RemoveFile(film);
 }
 
@@ -468,9 +483,7 @@ TEST(Uploads, WhoHasBlocksReadAndGivesTheSlotBackEachTimeHasToWait)
 		    {.file = file->GetFileHash(), .blocks = {{.start = 0, .end = 0}}}, daemon.peer.transfers.Now());
 		daemon.Queue().RemoveFromUploadQueue(client);
 	}
-	EXPECT_GT(daemon.peer.node.network.accounts->GetPause(
-	              CAccounts::Kind::Stream, peer.GetDest(), platform::MonotonicNow()),
-	    std::chrono::milliseconds(0));
+	EXPECT_TRUE(MustWait(daemon, CAccounts::Kind::Stream, peer));
 }
 
 TEST(Uploads, WhoHasHundredsOfSingleBytesReadHasToWaitAndWhoTakesLongBlocksHasNot)
@@ -481,16 +494,11 @@ TEST(Uploads, WhoHasHundredsOfSingleBytesReadHasToWaitAndWhoTakesLongBlocksHasNo
 	peer.Ask(OP_STARTUPLOADREQ, file);
 	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
 	const auto mustWaitFor = [&](uint64_t length) {
-		BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
-		for (uint64_t i = 0; i < UploadSession::MAX_WAITING_BLOCKS; ++i) {
-			request.blocks.push_back({i, i + length - 1});
-		}
 		UploadSide& upload = peer.AtDaemon().Upload();
-		upload.AddReqBlocks(request);
+		upload.AddReqBlocks(OverlappingBlocks(file, UploadSession::MAX_WAITING_BLOCKS, length));
 		bool mustWait = false;
 		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
-			mustWait = daemon.peer.node.network.accounts->GetPause(CAccounts::Kind::Chosen, peer.GetDest(),
-			               platform::MonotonicNow()) > std::chrono::milliseconds(0);
+			mustWait = MustWait(daemon, CAccounts::Kind::Chosen, peer);
 			return mustWait || !upload.GetSession()->HasReadAhead();
 		}));
 		return mustWait;
@@ -550,11 +558,8 @@ TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
 	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
 	const CapturedLog log;
 	const EnabledCategory messages(LogCategory::RemoteClientProtocol);
-	BlockRequest request{.file = file.GetFileHash(), .blocks = {}};
-	for (uint64_t i = 0; i < UploadSession::MAX_WAITING_BLOCKS + 3; ++i) {
-		request.blocks.push_back({i, 400'000 + i});
-	}
-	peer.AtDaemon().Upload().AddReqBlocks(request);
+	peer.AtDaemon().Upload().AddReqBlocks(
+	    OverlappingBlocks(file, UploadSession::MAX_WAITING_BLOCKS + 3, 400'000));
 	EXPECT_EQ(std::ranges::count_if(log.Lines(),
 	              [](const std::string& line) { return line.ends_with("asks for too many blocks at once"); }),
 	    3);
