@@ -168,6 +168,7 @@ void CNodesFile::LogResult(unsigned count) const
 std::vector<ContactPtr> CNodesFile::CollectContacts(const CRoutingTable& table) const
 {
 	std::vector<ContactPtr> contacts = table.GetBootstrapContacts(MAX_WRITTEN);
+	(void)TakeNamed(contacts); // strangers with such ids would push out whom the user has named
 	std::ranges::stable_partition(contacts, &CContact::IsAnswering);
 	if (contacts.size() >= ENOUGH_CONTACTS) {
 		return contacts;

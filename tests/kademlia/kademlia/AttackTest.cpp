@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "data/MD4.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/HostileNodes.h"
 
@@ -307,6 +308,29 @@ TEST_F(KadFalseFriend, IsNotTakenForTheNodeWhomTheUserHasNamed)
 	network.nodes[5]->isCutOff = false;
 	network.Run(1h);
 	EXPECT_TRUE(FindsSunrise(network, node));
+}
+
+TEST_F(KadFalseFriend, MakesNobodyForgetAtARestartWhomTheUserHasNamed)
+{
+	attacker.whomToName = [](const CI2PAddress&, const CUInt128&) {
+		HostileNodes::Contacts contacts;
+		for (uint32_t i = 1; i <= 11; ++i) { // under the ids that "nodes.dat" has for those named by the user
+			const CI2PAddress dest = ::DestOf(i);
+			contacts.push_back({CUInt128(CalculateMD4(dest.GetRaw()).GetHash()), dest, {}});
+		}
+		return contacts;
+	};
+	TestNode& node = network.Add();
+	network.nodes[5]->isCutOff = true;
+	node.kad.KeepAsking(HonestDest());
+	Greet(node);
+	network.Run(3min);
+	node.kad.Stop();
+	TestNode& restarted = network.Add(network.nodes.size() - 1);
+	network.Run(3min);
+	network.nodes[5]->isCutOff = false;
+	network.Run(1h);
+	EXPECT_TRUE(FindsSunrise(network, restarted));
 }
 
 TEST_F(KadFalseFriend, DoesntKeepOtherPeersFromShowingTheWay)
