@@ -158,10 +158,15 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 	});
 	page->Bind(
 	    wxEVT_SPINCTRL,
-	    [page](wxSpinEvent& event) {
+	    // Who clicks from 0 up to 20 passes by limits that lower the one of downloads only for the moment.
+	    [page, wanted = 0, lowered = -1](wxSpinEvent& event) mutable {
 		    auto& download = *static_cast<wxSpinCtrl*>(page->FindWindow(IDW_MAX_DOWNLOAD));
-		    download.SetValue(P::GetFairDownload(
-		        static_cast<uint16_t>(event.GetValue()), static_cast<uint16_t>(download.GetValue())));
+		    if (download.GetValue() != lowered) {
+			    wanted = download.GetValue();
+		    }
+		    lowered = P::GetFairDownload(
+		        static_cast<uint16_t>(event.GetValue()), static_cast<uint16_t>(wanted));
+		    download.SetValue(lowered);
 	    },
 	    IDW_MAX_UPLOAD);
 }

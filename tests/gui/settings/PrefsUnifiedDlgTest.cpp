@@ -279,15 +279,19 @@ TEST_F(PrefsDialog, AChosenBrowserCanBeTakenBack)
 	EXPECT_EQ(CPreferences::CustomBrowserString, "");
 }
 
-TEST_F(PrefsDialog, AFairLimitForDownloadsIsShownAtOnce)
+TEST_F(PrefsDialog, ALowLimitForUploadsLowersTheOneOfDownloadsForAsLongAsItStands)
 {
 	Open();
 	auto& upload = window.Get<wxSpinCtrl>(IDW_MAX_UPLOAD);
-	upload.SetValue(2);
-	wxSpinEvent event(wxEVT_SPINCTRL, IDW_MAX_UPLOAD);
-	event.SetPosition(2);
-	upload.ProcessWindowEvent(event);
-	EXPECT_EQ(window.Get<wxSpinCtrl>(IDW_MAX_DOWNLOAD).GetValue(), 6);
+	auto& download = window.Get<wxSpinCtrl>(IDW_MAX_DOWNLOAD);
+	download.SetValue(500);
+	for (const auto& [uploadLimit, downloadLimit] : {std::pair{2, 6}, {5, 20}, {10, 500}, {1, 3}, {0, 500}}) {
+		upload.SetValue(uploadLimit);
+		wxSpinEvent event(wxEVT_SPINCTRL, IDW_MAX_UPLOAD);
+		event.SetPosition(uploadLimit);
+		upload.ProcessWindowEvent(event);
+		EXPECT_EQ(download.GetValue(), downloadLimit) << uploadLimit;
+	}
 }
 
 TEST_F(PrefsDialog, ControlsFollowTheTicksOfOthers)
