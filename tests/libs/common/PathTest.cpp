@@ -110,6 +110,15 @@ TEST(Path, AFileWhoseNameIsNotUtf8IsUsedAndStoredLikeAnyOther)
 	EXPECT_EQ(CPath::FromUniv(ordinary.GetRaw()), ordinary);
 }
 
+TEST(Path, ANameOfBytesThatNoCharacterHasCanBeWrittenIntoTexts)
+{
+	const std::string name = "\xF4\x90\x80\x80 and \xFD\xBF\xBF\xBF\xBF\xBF.avi";
+	const CPath path(wxString(name.c_str(), *wxConvFileName));
+	EXPECT_EQ(path.GetNative(), name);
+	EXPECT_NE(path.GetRaw().utf8_string(), "");
+	EXPECT_NE(path.GetPrintable().utf8_string(), "");
+}
+
 TEST(Path, NoCharacterPassesForASeparator)
 {
 	const CPath path = PathOf("..\U0010002F..\U0010002Fevil\U00100000");
