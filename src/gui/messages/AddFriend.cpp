@@ -37,6 +37,8 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 	const CI2PAddress& own = mirror.serverconnect.GetState().tcpDest;
 	FindWindow(IDW_FRIEND_COPY_OWN)->Enable(own.IsValid());
 	BindCommand(*this, wxEVT_BUTTON, IDW_FRIEND_COPY_OWN, [own] { CopyTextToClipboard(own.GetText()); });
+	mirror.kademlia.RequestNodes(
+	    [known = m_kadNodes](const std::vector<CI2PAddress>& nodes) { *known = nodes; });
 	FindWindow(IDW_FRIEND_DESTINATION)->SetFocus();
 	Centre();
 }
@@ -48,8 +50,14 @@ void CAddFriend::OnAdd()
 		Refuse(_("You have to enter a valid Destination!"));
 		return;
 	}
-	if (dest == m_mirror.serverconnect.GetState().tcpDest) {
+	const ConnectionState& own = m_mirror.serverconnect.GetState();
+	if (dest == own.tcpDest || dest == own.udpDest) {
 		Refuse(_("This destination is your own. You need that of your friend."));
+		return;
+	}
+	if (std::ranges::find(*m_kadNodes, dest) != m_kadNodes->end()) {
+		Refuse(_("This is a destination for Kad. Your friend finds the other one, which you need, in his own "
+		         "window \"Add a Friend\"."));
 		return;
 	}
 	const auto friends = m_mirror.friendlist.GetAll();

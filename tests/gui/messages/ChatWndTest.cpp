@@ -89,6 +89,7 @@ TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
 	    std::initializer_list<Case>{{"", "", false}, {"name.i2p", "", false}, {valid, "0123", false},
 	        {" " + valid + "\n", "", true}, {valid, "0123456789abcdefABCDEF0123456789", true}}) {
 		CAddFriend dialog(&window.GetFrame(), mirror);
+		core.Answer(EC_OP_GET_KAD_NODES, CECPacket(EC_OP_KAD_NODES));
 		TypeInto(dialog, IDW_FRIEND_DESTINATION, each.destination);
 		TypeInto(dialog, IDW_FRIEND_HASH, each.hash);
 		PressButton(dialog, IDW_FRIEND_COMMIT);
@@ -114,15 +115,17 @@ TEST_F(ChatWndTest, AFriendGoesOnlyWhenTheUserIsSure)
 	}
 }
 
-TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndTheUserNever)
+TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndNeitherTheUserNorANodeOfKadEver)
 {
 	TellFriends({Friend(1, "Anna", Destination(1))});
 	mirror.serverconnect.TakeState(
 	    WithChildren(CECTag(EC_TAG_CONNSTATE, 0U), {CECTag(EC_TAG_OWN_TCP_DEST, Destination(2))}));
 	const Answers ok(wxID_OK);
-	for (const auto& [destination, isAdded] :
-	    {std::pair{Destination(1), false}, {Destination(2), false}, {Destination(3), true}}) {
+	for (const auto& [destination, isAdded] : {std::pair{Destination(1), false}, {Destination(2), false},
+	         {Destination(4), false}, {Destination(3), true}}) {
 		CAddFriend dialog(&window.GetFrame(), mirror);
+		core.Answer(EC_OP_GET_KAD_NODES,
+		    {EC_OP_KAD_NODES, {CECTag(EC_TAG_KAD_NODES_TEXT, Destination(4).GetText())}});
 		TypeInto(dialog, IDW_FRIEND_DESTINATION, destination.GetText());
 		PressButton(dialog, IDW_FRIEND_COMMIT);
 		EXPECT_EQ(!core.GetWaiting().empty(), isAdded);
