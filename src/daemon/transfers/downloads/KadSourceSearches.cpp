@@ -14,7 +14,8 @@
 
 using std::chrono::milliseconds;
 
-/// Who is supplied needs others ever less. Who isn't must not miss somebody who is there for an hour or two.
+/// Who gets something needs others ever less. Who doesn't must not miss somebody who is there for an hour or
+/// two: his sources may only say that they have the file.
 milliseconds CKadSourceSearches::Search::GetPause(bool isSupplied) const
 {
 	constexpr std::chrono::hours LONG{1};
@@ -33,11 +34,7 @@ void CKadSourceSearches::Start(CPartFile& file, milliseconds now)
 {
 	constexpr std::chrono::seconds PAUSE{1};
 	constexpr std::size_t MAX_SEARCHES = 4;
-	if ((m_lastStart && now - *m_lastStart <= PAUSE) || !m_transfers.kademlia.IsConnected()) {
-		return;
-	}
-	Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
-	if (searches.GetCount(Kademlia::SearchType::File) > MAX_SEARCHES) {
+	if (!m_transfers.kademlia.IsConnected()) {
 		return;
 	}
 	Search& search = m_searches[file.GetFileHash()];
@@ -48,17 +45,33 @@ void CKadSourceSearches::Start(CPartFile& file, milliseconds now)
 	if (search.lastStart && now - *search.lastStart <= search.GetPause(isSupplied)) {
 		return;
 	}
+	Kademlia::CSearchManager& searches = m_transfers.kademlia.GetSearches();
+	if (!IsNext(file.GetFileHash(), search, now) || (m_lastStart && now - *m_lastStart <= PAUSE) ||
+	    searches.GetCount(Kademlia::SearchType::File) > MAX_SEARCHES) {
+		return;
+	}
+	m_next.reset();
 	m_lastStart = now;
+	search.lastStart = now;
 	const wxString name = file.GetFileName().GetPrintable();
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("Preparing a Kad Search for '%s'") % name);
 	search.id =
 	    searches.PrepareLookup(Kademlia::SearchType::File, CUInt128(file.GetFileHash().GetHash()), *this);
 	if (search.id) {
 		LOG_DEBUG(LogCategory::KadSearch, CFormat("Kad lookup started for '%s'") % name);
-		search.lastStart = now;
 		search.vain = isSupplied ? 0 : search.vain + 1;
-		search.count += isSupplied ? 1 : 0;
+		search.count = file.Sources().GetSending().empty() ? 0 : search.count + 1;
 	}
+}
+
+bool CKadSourceSearches::IsNext(const CMD4Hash& file, const Search& search, milliseconds now)
+{
+	constexpr std::chrono::seconds GONE{10}; // it was paused, or has found others
+	if (!m_next || m_next->file == file || now - m_next->time > GONE ||
+	    search.lastStart < m_next->lastStart) {
+		m_next = {file, search.lastStart, now};
+	}
+	return m_next->file == file;
 }
 
 void CKadSourceSearches::Stop(const CPartFile& file)

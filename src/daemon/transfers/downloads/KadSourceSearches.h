@@ -36,10 +36,20 @@ private:
 		std::optional<std::chrono::milliseconds> lastStart;
 		bool wasAnswered = true; ///< by others: else our line may have been dead
 		unsigned vain = 0;       ///< how many have begun since the download was supplied
-		unsigned count = 0;      ///< the others
+		unsigned count = 0;      ///< how many have begun while it got something
 	};
+	/// Whose turn it is.
+	struct Next {
+		CMD4Hash file;
+		std::optional<std::chrono::milliseconds> lastStart;
+		std::chrono::milliseconds time; ///< when it last asked
+	};
+	/// Whether it is the turn of a download that is due. There may be more than we can search for: whoever
+	/// has waited longest comes first.
+	[[nodiscard]] bool IsNext(const CMD4Hash& file, const Search& search, std::chrono::milliseconds now);
 
 	CTransfers& m_transfers;
 	std::map<CMD4Hash, Search> m_searches; ///< by file
 	std::optional<std::chrono::milliseconds> m_lastStart;
+	std::optional<Next> m_next;
 };

@@ -12,6 +12,7 @@
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 #include "kademlia/kademlia/TestNetwork.h"
+#include "libs/common/Format.h"
 #include "prefs/Settings.h"
 #include "support/CapturedLog.h"
 
@@ -65,6 +66,48 @@ TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoHasNothi
 	PartStatus all;
 	(*GetFile().GetSources().begin())->Download().ProcessFileStatus(content.hash, all, true);
 	EXPECT_LE(CountSearches(3h), 3) << "now he has something";
+}
+
+TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoOnlySaysThatHeHasIt)
+{
+	const NamedSource source{.dest = DestOf(5)};
+	transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::Kad);
+	DownloadSide& download = (*GetFile().GetSources().begin())->Download();
+	download.ProcessFileStatus(content.hash, {}, true);
+	download.SetDownloadState(DS_ONQUEUE);
+	CountSearches(12h);
+	EXPECT_GE(CountSearches(6h), 5);
+	download.SetDownloadState(DS_DOWNLOADING);
+	CountSearches(12h);
+	EXPECT_LE(CountSearches(6h), 2) << "now he gives something";
+}
+
+TEST_F(KadSources, OfVeryManyDownloadsEachHasItsTurn)
+{
+	constexpr unsigned COUNT = 150;
+	std::vector<CPartFile*> files;
+	for (unsigned i = 1; i <= COUNT; ++i) {
+		const wxString hash = CFormat("%032X") % i;
+		EXPECT_TRUE(transfers.downloadqueue->AddLink("ed2k://|file|" + hash + ".avi|1000|" + hash + "|/"));
+		CMD4Hash id;
+		EXPECT_TRUE(id.Decode(hash));
+		files.push_back(transfers.downloadqueue->GetFileByID(id));
+	}
+	const EnabledCategory searches(LogCategory::KadSearch);
+	const CapturedLog log;
+	for (std::chrono::seconds passed = 0s; passed < 1h; passed += 1s) {
+		for (CPartFile* file : files) {
+			transfers.downloadqueue->kadSearches.Start(*file, kad.now);
+		}
+		kad.Run(1s);
+	}
+	std::set<std::string> searched;
+	for (const std::string& line : log.Lines()) {
+		if (const auto name = line.find("Kad lookup started"); name != line.npos) {
+			searched.insert(line.substr(name));
+		}
+	}
+	EXPECT_EQ(searched.size(), COUNT);
 }
 
 TEST_F(KadSources, ASearchOverADeadLineIsRepeatedSoon)
