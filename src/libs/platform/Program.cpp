@@ -22,6 +22,15 @@ bool IsProgram(const std::string& path)
 	return stat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode) && access(path.c_str(), X_OK) == 0;
 }
 
+/// Players hand a film to the one that is open already, which may have the network. They find it by the
+/// user's session bus, so this gives the program a bus of its own. Screen readers still hear it: a second
+/// service for them would end the user's own.
+constexpr const char* BEHIND_OWN_BUS = R"sh(
+command -v dbus-run-session >/dev/null || exec "$@"
+export AT_SPI_BUS_ADDRESS="$(dbus-send --reply-timeout=1000 --print-reply=literal --dest=org.a11y.Bus \
+	/org/a11y/bus org.a11y.Bus.GetAddress 2>/dev/null | tr -d ' ')"
+exec dbus-run-session -- "$@")sh";
+
 } // namespace
 
 std::optional<std::string> FindProgram(const std::string& name)
@@ -43,7 +52,9 @@ std::optional<std::string> FindProgram(const std::string& name)
 std::vector<std::string> FindNetworkBarrier()
 {
 	const std::vector<std::string> barrier{"unshare", "--user", "--map-current-user", "--net", "env",
-	    "SYSTEMD_NSS_RESOLVE_NETWORK=0"}; // or a service of the system looks names up for them
+	    "SYSTEMD_NSS_RESOLVE_NETWORK=0", // or a service of the system looks names up for them
+	    "TMPDIR=/var/tmp",               // some players look there for the one that is open
+	    "sh", "-c", BEHIND_OWN_BUS, "sh"};
 	std::vector<std::string> trial = barrier;
 	trial.emplace_back("true");
 	std::vector<char*> arguments;

@@ -12,6 +12,7 @@
 #include "gui/transfers/DownloadMenu.h"
 #include "gui/transfers/TransferIds.h"
 #include "libs/platform/Program.h"
+#include "support/Program.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
 #include "support/window/Screen.h"
@@ -199,6 +200,33 @@ TEST_F(TransferWnd, AFilmCantMakeItsPlayerCallSomebody)
 	ChooseCommand(list, IDM_PREVIEW);
 	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
 	EXPECT_NE(ReadWholeFile(note), std::filesystem::read_symlink("/proc/self/ns/net").string() + "\n");
+}
+
+TEST_F(TransferWnd, AFilmIsNotHandedToAnOpenPlayerThatHasTheNetwork)
+{
+	if (platform::FindNetworkBarrier().empty() || !platform::FindProgram("dbus-daemon")) {
+		GTEST_SKIP() << "this user may not keep the network from a program, or has no session bus";
+	}
+	Program bus(*platform::FindProgram("dbus-daemon"), {"--session", "--nofork", "--print-address"});
+	const std::string address = bus.WaitFor("unix:");
+	const std::string note = home.File("note");
+	CPreferences::VideoPlayer = "sh -c 'for bus in --session --bus=" + address +
+	                            "; do dbus-send $bus --print-reply=literal --dest=org.freedesktop.DBus / "
+	                            "org.freedesktop.DBus.GetId; echo; done | uniq | wc -l >" +
+	                            note + ".new; ls ${TMPDIR:-/tmp} >>" + note + ".new; mv " + note + ".new " +
+	                            note + "' %PARTFILE";
+	WriteWholeFile(home.File("a.avi"), "film");
+	Tell({WithChildren(
+	    Download(7, "a.avi"), {CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete)),
+	                              CECTag(EC_TAG_KNOWNFILE_FILENAME, home.Path().c_str())})});
+	list.SelectItems({7});
+	setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
+	ChooseCommand(list, IDM_PREVIEW);
+	unsetenv("DBUS_SESSION_BUS_ADDRESS");
+	ASSERT_TRUE(loop.RunUntil([&] { return std::filesystem::exists(note); }));
+	const std::string seen = ReadWholeFile(note);
+	EXPECT_TRUE(seen.starts_with("2\n")) << "they meet on one bus";
+	EXPECT_EQ(seen.find(home.Path().filename()), seen.npos) << "they meet in this folder";
 }
 
 TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
