@@ -28,11 +28,14 @@ void KeepUsualTags(TagList& tags)
 {
 	constexpr std::size_t MAX_TEXT = 250;
 	constexpr std::size_t MAX_TAGS = 30;
+	std::size_t room = 4 * MAX_TEXT; // for all texts together
 	TagList usual;
 	for (const CTag& tag : tags) {
-		const bool isUsual = tag.IsInt() || (tag.IsStr() && tag.GetStr().length() <= MAX_TEXT);
+		const std::size_t length = tag.IsStr() ? tag.GetStr().length() : 0;
+		const bool isUsual = (tag.IsInt() || tag.IsStr()) && length <= std::min(room, MAX_TEXT);
 		if (isUsual && usual.size() < MAX_TAGS) {
 			usual.push_back(tag);
+			room -= length;
 		}
 	}
 	tags = std::move(usual);

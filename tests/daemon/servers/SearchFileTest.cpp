@@ -62,6 +62,9 @@ TEST(SearchFile, KeepsLittleOfWhoeverSaysVeryMuch)
 	EXPECT_LE(file.GetTags().capacity(), 64U);
 	EXPECT_EQ(file.GetStrTagValue(TAG_MEDIA_TITLE), "");
 	EXPECT_EQ(file.GetStrTagValue(TAG_MEDIA_ARTIST), "somebody");
+
+	record.tags.assign(30, CTagString(TAG_MEDIA_TITLE, wxString('x', 250)));
+	EXPECT_EQ(CSearchFile(std::move(record), 7, {}).GetTags().size(), 4U);
 }
 
 TEST(SearchFile, HasAChildForEachNameAndShowsTheirTotals)
