@@ -87,7 +87,7 @@ CPiece Value(wxWindowID id, const wxString& text)
 bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text)
 {
 	auto& label = *static_cast<wxStaticText*>(window.FindWindow(id));
-	const wxString shown = OneLine(text);
+	const wxString shown = InDesktopOrder(label, OneLine(text));
 	if (label.GetLabelText() == shown) {
 		return false;
 	}

@@ -7,6 +7,7 @@
 #include <wx/settings.h>
 
 #include "gui/widgets/Colours.h"
+#include "gui/widgets/DesktopLook.h"
 #include "libs/common/StringFunctions.h"
 
 namespace {
@@ -64,6 +65,6 @@ void CListCell::Draw(const wxString& text, const wxColour& colour, wxEllipsizeMo
 	const wxString shown = wxControl::Ellipsize(
 	    CutToRoom(OneLine(text), mode, room.width), dc, mode, room.width, wxELLIPSIZE_FLAGS_NONE);
 	const wxSize size = dc.GetTextExtent(shown);
-	dc.DrawText(shown, room.x, room.y + (room.height - size.y) / 2);
+	dc.DrawText(InDesktopOrder(m_list, shown), room.x, room.y + (room.height - size.y) / 2);
 	Skip(size.x);
 }

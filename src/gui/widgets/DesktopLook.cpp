@@ -126,3 +126,10 @@ void FitScrolled(wxWindow& window)
 		page->FitInside();
 	}
 }
+
+wxString InDesktopOrder(const wxWindow& window, const wxString& name)
+{
+	constexpr wchar_t LEFT_TO_RIGHT_MARK = 0x200E;
+	const bool isClear = name.IsAscii() || window.GetLayoutDirection() == wxLayout_RightToLeft;
+	return isClear ? name : LEFT_TO_RIGHT_MARK + name;
+}

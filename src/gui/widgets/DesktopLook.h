@@ -2,6 +2,7 @@
 
 #include <functional>
 
+class wxString;
 class wxWindow;
 
 // The desktop may get another text size or another theme at any time.
@@ -13,3 +14,8 @@ void FollowDesktop(wxWindow& window);
 void AdaptToDesktop(wxWindow& window, std::function<void()> adapt);
 /// Gives a page that scrolls the room that its content needs by now; other windows stay as they are.
 void FitScrolled(wxWindow& window);
+
+/// A name that strangers may have chosen, to be read from left to right where the desktop is. Else its first
+/// letter would decide: behind a Hebrew one, which may look like a blank, "photo.pdf.exe" can show as
+/// "exe. photo.pdf".
+[[nodiscard]] wxString InDesktopOrder(const wxWindow& window, const wxString& name);

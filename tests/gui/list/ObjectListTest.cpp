@@ -252,6 +252,24 @@ TEST_F(Fruits, MarksBesideATextHaveItsColour)
 	EXPECT_EQ(dc.GetTextForeground(), *wxBLUE);
 }
 
+TEST_F(Fruits, NamesAreReadFromTheLeftWhateverTheirFirstLetter)
+{
+	const auto draw = [this](std::initializer_list<const char*> parts) {
+		wxBitmap picture(300, 20);
+		wxMemoryDC dc(picture);
+		dc.SetFont(list.GetFont());
+		dc.Clear();
+		CListCell cell(list, dc, {0, 0, 300, 20}, *wxBLACK, false);
+		for (const char* part : parts) {
+			cell.DrawName(wxString::FromUTF8(part));
+		}
+		dc.SelectObject(wxNullBitmap);
+		const wxImage image = picture.ConvertToImage();
+		return std::string(reinterpret_cast<const char*>(image.GetData()), 300 * 20 * 3);
+	};
+	EXPECT_TRUE(draw({"אphoto.pdfא.exe"}) == draw({"א", "photo.pdf", "א", ".exe"}));
+}
+
 TEST_F(Fruits, KeysMoveAndSelect)
 {
 	Press(WXK_DOWN);
