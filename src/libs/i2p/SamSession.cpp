@@ -41,6 +41,17 @@ wxString ToText(std::string_view bytes)
 	return wxString::From8BitData(bytes.data(), bytes.size());
 }
 
+/// Any user of the machine can take the port while the router is restarted. A router of somebody else is only
+/// good when it was there first; services have numbers below those of people.
+bool IsTakenByNeighbour(const wxSocketBase& bridge)
+{
+	constexpr uint32_t FIRST_PERSON = 1000;
+	static std::map<uint16_t, uint32_t> firstUsers; // by port
+	const std::optional<uint32_t> user = platform::GetUserAtOtherEnd(bridge.GetSocket());
+	return user && firstUsers.try_emplace(g_port, *user).first->second != *user && *user >= FIRST_PERSON &&
+	       !platform::HasOwnUserAtOtherEnd(bridge.GetSocket());
+}
+
 } // namespace
 
 CSam::CSam(const wxString& privateKey, const wxString& options) : m_privateKey(privateKey), m_options(options)
@@ -243,6 +254,11 @@ void CSam::SessionCreateDatagram()
 
 void CSam::CreateSession(sam_command::Style style)
 {
+	if (IsTakenByNeighbour(*m_socket)) {
+		ReportError(I2PError::I2PFailure,
+		    "Another user of this machine has taken the router's port, and would get Orvex's keys");
+		return;
+	}
 	m_hasSession = true;
 	key_rest::Begin(m_privateKey);
 	sam_queue(sam_command::CreateSession(style, m_privateKey, GetSessionId(), m_options));

@@ -8,6 +8,7 @@
 #include "libs/i2p/I2PNetwork.h"
 #include "libs/i2p/SamCommands.h"
 #include "support/CapturedLog.h"
+#include "support/OtherUser.h"
 #include "support/SamClient.h"
 
 using namespace std::chrono_literals;
@@ -199,6 +200,29 @@ TEST(I2PConnectionManager, SaysItOnceHoweverOftenItTries)
 		return tries >= 3;
 	}));
 	EXPECT_EQ(CountOf(daemon.log, "Another program at the I2P router uses the address of this Orvex"), 1);
+}
+
+TEST(I2PConnectionManager, WhoTakesThePortOfARestartedRouterGetsNoKeys)
+{
+	std::optional<Router> router(std::in_place, 0, KIND_MANNERS);
+	const uint16_t port = router->GetPort();
+	Daemon daemon(port, 200ms);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	router.reset();
+	{
+		const OtherUser neighbour;
+		if (!OtherUser::IsHere()) {
+			GTEST_SKIP() << "only root can be somebody else";
+		}
+		router.emplace(port, KIND_MANNERS);
+	}
+	daemon.manager.Reopen();
+	ASSERT_TRUE(daemon.loop.RunUntil([&] { return daemon.log.Contains("has taken the router's port"); }));
+	EXPECT_EQ(Count(router->TakeCommands(), "SESSION CREATE"), 0);
+	router.reset();
+	router.emplace(port, KIND_MANNERS);
+	EXPECT_TRUE(daemon.RunUntilReady());
 }
 
 TEST(I2PConnectionManager, ARouterThatHangsIsLostAndNothingElse)
