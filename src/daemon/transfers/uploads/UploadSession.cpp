@@ -35,6 +35,7 @@ using std::chrono::milliseconds;
 
 constexpr std::size_t PACKET_SIZE = 10'240;      ///< lets control packets through between two of them
 constexpr std::size_t MAX_KNOWN_BLOCKS = 10'000; ///< that are remembered
+constexpr std::size_t LONG_BLOCK = 10'000;       ///< takes time to go out
 constexpr std::chrono::minutes MAX_IDLE_TIME{3};
 constexpr std::chrono::minutes MAX_STALL{10};  ///< until the router takes more for a slow peer
 constexpr std::chrono::minutes MAX_SILENCE{2}; ///< of somebody who doesn't answer at all
@@ -190,12 +191,12 @@ void UploadSession::SendBlocks()
 }
 
 /// To read a block takes us much the same, however short it is. Long ones take time to go out to him; of
-/// single bytes he could have thousands read in a second, so those are on his account.
+/// single bytes, or of what packs to next to nothing, he could have thousands read in a second, so those are
+/// on his account.
 bool UploadSession::MayRead(const Block& block) const
 {
-	constexpr uint64_t LONG = 10'000;
 	constexpr milliseconds WORK{1};
-	if (block.GetLength() >= LONG) {
+	if (block.GetLength() >= LONG_BLOCK && !m_wasLastShort) {
 		return true;
 	}
 	CAccounts& accounts = *m_client.GetTransfers().network.accounts;
@@ -319,7 +320,9 @@ void UploadSession::SendBlock(CKnownFile& file, const ReadBlock& read)
 		m_unpackedBlocks = 0;
 		m_incompressible = read.packed.size() > size - size / LEAST_GAIN ? block.file : CMD4Hash();
 	}
-	if (!read.packed.empty() && read.packed.size() < size) {
+	const bool isPacked = !read.packed.empty() && read.packed.size() < size;
+	m_wasLastShort = (isPacked ? read.packed.size() : size) < LONG_BLOCK;
+	if (isPacked) {
 		SendPacked(block, read, file.IsPartFile());
 	} else {
 		SendPlain(block, read.bytes, file.IsPartFile());

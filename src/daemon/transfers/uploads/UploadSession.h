@@ -109,6 +109,7 @@ private:
 	bool m_isForRelease;
 	CMD4Hash m_incompressible;                 ///< file whose last packed block was hardly shorter
 	unsigned m_unpackedBlocks = 0;             ///< since the last one that was tried
+	bool m_wasLastShort = false;               ///< the last block, as it went out
 	std::shared_ptr<CClientCredits> m_credits; ///< pay for the slot, also when he uses them elsewhere by now
 	uint64_t m_sent = 0;
 	std::deque<Sample> m_samples;

@@ -486,14 +486,16 @@ TEST(Uploads, WhoHasBlocksReadAndGivesTheSlotBackEachTimeHasToWait)
 	EXPECT_TRUE(MustWait(daemon, CAccounts::Kind::Stream, peer));
 }
 
-TEST(Uploads, WhoHasHundredsOfSingleBytesReadHasToWaitAndWhoTakesLongBlocksHasNot)
+TEST(Uploads, WhoHasHundredsOfBlocksReadThatGoOutAtOnceHasToWaitAndWhoTakesLongOnesHasNot)
 {
 	SharingDaemon daemon;
-	const CKnownFile& file = daemon.Share("film.zip", std::string(20'000, 'x'));
-	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
-	const auto mustWaitFor = [&](uint64_t length) {
+	const std::string data(20'000, 'x');
+	const CKnownFile& film = daemon.Share("film.zip", data);
+	const CKnownFile& disk = daemon.Share("disk.img", data + "packs well");
+	const auto mustWaitFor = [&](const CKnownFile& file, uint8_t number, uint64_t length) {
+		ScriptedDownloader peer(daemon, number);
+		peer.Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
 		UploadSide& upload = peer.AtDaemon().Upload();
 		upload.AddReqBlocks(OverlappingBlocks(file, UploadSession::MAX_WAITING_BLOCKS, length));
 		bool mustWait = false;
@@ -503,8 +505,9 @@ TEST(Uploads, WhoHasHundredsOfSingleBytesReadHasToWaitAndWhoTakesLongBlocksHasNo
 		}));
 		return mustWait;
 	};
-	EXPECT_FALSE(mustWaitFor(10'000));
-	EXPECT_TRUE(mustWaitFor(1));
+	EXPECT_FALSE(mustWaitFor(film, 1, 10'000));
+	EXPECT_TRUE(mustWaitFor(film, 2, 1));
+	EXPECT_TRUE(mustWaitFor(disk, 3, 10'000));
 }
 
 TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
