@@ -4,7 +4,6 @@
 
 #include <wx/intl.h>
 
-#include "daemon/files/KnownFileList.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/servers/SearchList.h"
@@ -191,9 +190,9 @@ Reply OnRenameFile(const CECPacket& request, CECServerSocket& connection)
 {
 	const CTransfers& transfers = connection.GetServices().transfers;
 	const CMD4Hash hash = request.GetTagByNameSafe(EC_TAG_KNOWNFILE).GetMD4Data();
-	CKnownFile* file = transfers.downloadqueue->GetFileByID(hash);
+	CKnownFile* file = transfers.sharedfiles->GetFileByID(hash); // and no copy that lies elsewhere
 	if (file == nullptr) {
-		file = transfers.knownfiles->FindKnownFileByID(hash);
+		file = transfers.downloadqueue->GetFileByID(hash);
 	}
 	if (file == nullptr) {
 		return TextReply(EC_OP_FAILED, "File not found.");

@@ -1,4 +1,5 @@
 #include "LoggedInClient.h"
+#include "daemon/files/KnownFileList.h"
 #include "daemon/files/KnownFiles.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
@@ -277,6 +278,27 @@ TEST_F(DownloadRequests, ANewNameLeadsNowhereElse)
 	}
 	EXPECT_EQ(rename(1, "b.bin"), "");
 	EXPECT_EQ(file.GetFileName().GetRaw(), "b.bin");
+}
+
+TEST_F(DownloadRequests, OfTwoCopiesTheSharedOneIsRenamed)
+{
+	server.settings.Prefs().SetSharedFolders({CPreferences::IncomingDir});
+	const CSharedFileList& shared = *server.transfers.sharedfiles;
+	const auto share = [&](const char* name) {
+		WriteWholeFile(incoming.Path() / name, "cake");
+		server.transfers.sharedfiles->Reload();
+	};
+	share("recipe");
+	ASSERT_TRUE(TickUntil([&] { return shared.GetCount() == 1; }));
+	const CKnownFile& recipe = *shared.GetFilesAfter({}, 1).front();
+	const CMD4Hash hash = recipe.GetFileHash();
+	share("copy");
+	ASSERT_TRUE(TickUntil([&] { return server.transfers.knownfiles->FindKnownFileByID(hash) != &recipe; }));
+	EXPECT_EQ(TextOf(Ask(EC_OP_RENAME_FILE, CECTag(EC_TAG_KNOWNFILE, hash),
+	              CECTag(EC_TAG_PARTFILE_NAME, "best recipe"))),
+	    "");
+	EXPECT_TRUE(exists(incoming.Path() / "best recipe"));
+	EXPECT_TRUE(exists(incoming.Path() / "copy"));
 }
 
 TEST_F(DownloadRequests, ThatNothingIsMissingMustBeTold)
