@@ -261,8 +261,10 @@ void CSearch::AskNext()
 		candidate.state = State::Dead;
 		return;
 	}
-	m_isWaiting = !m_node.listener.MayAsk(*candidate.contact, isDataStep ? m_kind.request : KADEMLIA2_REQ);
-	if (m_isWaiting) {
+	if (!m_node.listener.MayAsk(*candidate.contact, isDataStep ? m_kind.request : KADEMLIA2_REQ)) {
+		// Liars may name somebody whom they have invented to all searches: none waits for him.
+		m_isWaiting = m_node.routing.HasAnswered(candidate.contact->GetUDPDest());
+		candidate.state = m_isWaiting ? candidate.state : State::Dead;
 		return;
 	}
 	if (isDataStep) {

@@ -207,6 +207,12 @@ void CRoutingTable::OnAnsweredAs(const CUInt128& id, const CI2PAddress& udpDest,
 	m_answeredAs.try_emplace(udpDest, id);
 }
 
+bool CRoutingTable::HasAnswered(const CI2PAddress& udpDest) const
+{
+	const ContactPtr known = GetContact(udpDest);
+	return (known && known->IsIPVerified()) || m_answeredAs.contains(udpDest);
+}
+
 ContactPtr CRoutingTable::GetContact(const CI2PAddress& udpDest) const
 {
 	const auto found = m_byDest.find(udpDest);

@@ -34,6 +34,8 @@ public:
 	/// He has answered a question to the node with this id. From now on he has no other one: else he could
 	/// be next to whatever is looked for.
 	void OnAnsweredAs(const CUInt128& id, const CI2PAddress& udpDest, uint32_t now);
+	/// Whether there is somebody at that destination: others may have invented him.
+	[[nodiscard]] bool HasAnswered(const CI2PAddress& udpDest) const;
 	[[nodiscard]] bool IsFiltered(const CI2PAddress& udpDest) const;
 
 	[[nodiscard]] ContactPtr GetContact(const CI2PAddress& udpDest) const;

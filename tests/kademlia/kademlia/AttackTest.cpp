@@ -188,6 +188,27 @@ TEST(KadInventor, HasUsSendNobodyMuchMoreThanHeSaysOfHim)
 	}
 }
 
+TEST(KadInventor, DoesntHaveAllSearchesWaitForOneWhoDoesntExist)
+{
+	TestNetwork network;
+	TestNode& node = network.Add();
+	HostileNodes attacker(network, 4);
+	uint32_t invented = 0x50000000;
+	attacker.whomToName = [&invented](const CI2PAddress&, const CUInt128& target) {
+		return HostileNodes::Contacts{{Kademlia::Distance(target, CUInt128(1)), DestOf(0x50000000), {}},
+		    {GetRandomUint128(), DestOf(++invented), {}}}; // there is always somebody new
+	};
+	attacker.Surround(SUNRISE);
+	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	constexpr std::size_t WORDS = 200;
+	for (std::size_t i = 0; i < WORDS; ++i) {
+		node.kad.GetSearches().PublishKeyword(GetRandomUint128(), {HashOf(7)}, node);
+		network.Run(3s);
+	}
+	network.Run(3min);
+	EXPECT_EQ(node.endedSearches.size(), WORDS);
+}
+
 /// Whoever wants to know who is near to an id also says who he is.
 void AskForTheWay(HostileNodes& stranger, const CI2PAddress& from, const OwnNode& asked)
 {
