@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::size_t LAST_PLACES = 50; ///< of the queue, which others get
 constexpr std::size_t QUEUE_UNIT = 100; ///< of the setting
+constexpr std::size_t MOST_PLACES = 3;  ///< that one datagram keeps: thousands who have gone could share it
 
 void Send(const CTransfers& transfers, const CI2PAddress& to, const CUpDownClient* client, CPacket packet)
 {
@@ -47,6 +48,11 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 		    CPreferences::QueueSizePref * QUEUE_UNIT) {
 			Send(transfers, sender, nullptr, CPacket(OP_QUEUEFULL, 0, OP_PELDAPROT));
 		}
+		return;
+	}
+	if (waiting.size() > MOST_PLACES) {
+		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; not answered, so that he comes "
+		                                  "over a stream: too many name his destination");
 		return;
 	}
 	const CUpDownClient* client = nullptr;

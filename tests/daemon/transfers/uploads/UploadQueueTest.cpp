@@ -280,7 +280,7 @@ TEST(UploadQueue, NobodyCatchesTheDatagramsOfAnotherByNamingHisDestination)
 	EXPECT_EQ(crowd[7].Upload().GetLastUpRequest(), crowd.daemon.peer.transfers.Now());
 }
 
-TEST(UploadQueue, OneDatagramForThousandsWhoWaitHoldsUpNobody)
+TEST(UploadQueue, OneDatagramForThousandsWhoWaitHoldsUpNobodyAndKeepsNoPlaces)
 {
 	SharingDaemon daemon;
 	CKnownFile file(SmallFile("film", 1));
@@ -301,9 +301,12 @@ TEST(UploadQueue, OneDatagramForThousandsWhoWaitHoldsUpNobody)
 	question.WriteHash(file.GetFileHash());
 	WriteOwnCopy(question, {.parts = parts, .completeSources = 1}, OwnCopy::VERSION);
 	question.Rewind();
+	daemon.peer.node.now += seconds(1);
 	const std::chrono::microseconds start = platform::ThreadTime();
 	OnReaskFilePing(transfers, dest, question);
 	EXPECT_LT(platform::ThreadTime() - start, std::chrono::milliseconds(150));
+	EXPECT_LT(
+	    daemon.Queue().GetWaitingList().front()->Upload().GetLastUpRequest(), daemon.peer.transfers.Now());
 	transfers.sharedfiles->RemoveFile(file);
 	transfers.clientlist->DeleteAll();
 }
