@@ -28,6 +28,17 @@ void KeepFromEdge(wxTextCtrl& field)
 	}
 }
 
+/// The field is as high as one line, and scrollbars would cover half of it.
+void HideScrollbars(wxTextCtrl& field)
+{
+	constexpr int NEVER_SHOWN = 3;
+	static const auto setPolicy =
+	    FindGtkFunction<void (*)(void*, int, int)>("gtk_scrolled_window_set_policy");
+	if (setPolicy != nullptr) {
+		setPolicy(field.GetHandle(), NEVER_SHOWN, NEVER_SHOWN);
+	}
+}
+
 } // namespace
 
 CVarkTextCtrl::CVarkTextCtrl(wxWindow* parent, wxWindowID id, const wxString& text, const wxPoint& position,
@@ -36,6 +47,7 @@ CVarkTextCtrl::CVarkTextCtrl(wxWindow* parent, wxWindowID id, const wxString& te
 {
 	if (IsMultiLine()) {
 		KeepFromEdge(*this);
+		HideScrollbars(*this);
 	} else {
 		Bind(wxEVT_TEXT, &CVarkTextCtrl::OnText, this);
 	}

@@ -151,7 +151,7 @@ void CtarvoDlg::MakePages()
 	    Own(makeBook).Grow(),
 	    Pane(IDW_FAST_LINKS_BAR)({
 	        {Text(_("eD2k Link: ")),
-	            Field(IDW_FAST_LINKS, "", wxTE_MULTILINE | wxTE_PROCESS_ENTER | wxTE_NO_VSCROLL)
+	            Field(IDW_FAST_LINKS, "", wxTE_MULTILINE | wxTE_PROCESS_ENTER | wxTE_DONTWRAP)
 	                .Named("FastEd2kLinks")
 	                .Grow(),
 	            Button(IDW_COMMIT_LINKS, _("Commit"))

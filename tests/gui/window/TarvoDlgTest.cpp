@@ -350,6 +350,16 @@ TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
 	EXPECT_EQ(testing::internal::GetCapturedStderr().find("CRITICAL"), std::string::npos);
 }
 
+TEST_F(TarvoDlg, ALongLinkStaysInOneLineWhichTheToolkitWouldBreakForSeconds)
+{
+	constexpr long LENGTH = 10'000;
+	Command(IDT_SEARCH);
+	auto& links = GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS);
+	links.SetValue(wxString('x', LENGTH));
+	PaintAll();
+	EXPECT_EQ(links.PositionToCoords(LENGTH).y, links.PositionToCoords(0).y);
+}
+
 TEST_F(TarvoDlg, OnlyWhatTheUserHasArrangedIsStored)
 {
 	const auto store = [&] {
