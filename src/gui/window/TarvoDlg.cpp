@@ -48,6 +48,8 @@
 namespace {
 
 constexpr int LEAST_HEIGHT = 23; ///< in lines of text: lists and tabs need some room
+/// Links at once. The user sees only the last one, and a web site may have copied thousands for him.
+constexpr std::size_t MAX_UNASKED = 100;
 
 /// The first list or tree that can be seen; null when there is none.
 wxWindow* FindList(const wxWindow& window)
@@ -341,10 +343,19 @@ void CtarvoDlg::OnCommitFastLinks()
 	}
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FAST_LINKS));
 	const wxString text = field.GetValue();
+	std::vector<wxString> links;
 	for (CSeparatorTokenizer lines(text, '\n'); lines.HasMore();) {
 		if (const wxString link = lines.GetNextTrimmed(); !link.empty()) {
-			m_mirror.downloadqueue.AddLink(link, m_transferWnd->GetCategory());
+			links.push_back(link);
 		}
+	}
+	if (links.size() > MAX_UNASKED &&
+	    wxMessageBox(CFormat(_("These are %u links. Do you want to download all of them?")) % links.size(),
+	        _("WARNING"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {
+		return;
+	}
+	for (const wxString& link : links) {
+		m_mirror.downloadqueue.AddLink(link, m_transferWnd->GetCategory());
 	}
 	field.Clear();
 }

@@ -283,6 +283,21 @@ TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
 	EXPECT_TRUE(GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS).IsEmpty());
 }
 
+TEST_F(TarvoDlg, ThousandsOfLinksAreNotAddedByOneCarelessPaste)
+{
+	wxString links;
+	for (int i = 0; i < 5000; ++i) {
+		links << "link " << i << '\n';
+	}
+	TypeInto(*window, IDW_FAST_LINKS, links);
+	for (const int answer : {wxID_NO, wxID_YES}) {
+		const Answers answers(answer);
+		PressButton(*window, IDW_COMMIT_LINKS);
+		EXPECT_EQ(answers.texts.size(), 1);
+		EXPECT_EQ(core.GetWaiting().size(), answer == wxID_YES ? 5000 : 0);
+	}
+}
+
 TEST_F(TarvoDlg, WithoutAConnectionItSaysSoAndKeepsWhatWasTyped)
 {
 	core.isConnected = false;
