@@ -1,5 +1,8 @@
 #include "gui/settings/DirectoryTreeCtrl.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include <wx/checkbox.h>
 #include <wx/msgdlg.h>
 #include <wx/stdpaths.h>
@@ -109,15 +112,21 @@ void CDirectoryTreeCtrl::OpenHome()
 void CDirectoryTreeCtrl::AddFolder(const wxTreeItemId& parent, const CPath& folder, const wxString& name)
 {
 	const wxTreeItemId item = AppendItem(parent, OneLine(name), FOLDER, -1, new CItemData(folder));
-	SetItemHasChildren(item, m_isLocal && HasSubFolder(folder));
+	SetItemHasChildren(item, m_isLocal && (HasSubFolder(folder) || m_shared.HasBelow(folder)));
 	Mark(item);
 }
 
-/// Each time anew: folders come and go.
+/// Each time anew: folders come and go. Shared ones that have gone are shown, too, so that they can be
+/// unshared.
 void CDirectoryTreeCtrl::ReadFolders(const wxTreeItemId& item)
 {
 	DeleteChildren(item);
-	for (const CPath& folder : GetSubFolders(GetFullPath(*this, item))) {
+	const CPath& parent = GetFullPath(*this, item);
+	std::vector<CPath> folders = GetSubFolders(parent);
+	const CSharedFolders onDisk(folders);
+	std::ranges::copy_if(m_shared.GetNextBelow(parent), std::back_inserter(folders),
+	    [&](const CPath& shared) { return !onDisk.Contains(shared); });
+	for (const CPath& folder : folders) {
 		AddFolder(item, folder, folder.GetFullName().GetPrintable());
 	}
 }

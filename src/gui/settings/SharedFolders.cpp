@@ -99,6 +99,17 @@ bool CSharedFolders::HasBelow(const CPath& folder) const
 	return next != m_folders.end() && next->first.starts_with(prefix);
 }
 
+std::vector<CPath> CSharedFolders::GetNextBelow(const CPath& folder) const
+{
+	const std::string prefix = GetPrefix(folder);
+	CSharedFolders found;
+	for (auto next = m_folders.upper_bound(prefix);
+	     next != m_folders.end() && next->first.starts_with(prefix); ++next) {
+		found.Add(ToPath(next->first.substr(0, next->first.find('/', prefix.size()))));
+	}
+	return found.Get();
+}
+
 void CSharedFolders::Add(const CPath& folder)
 {
 	m_folders.try_emplace(GetKey(folder), folder);

@@ -18,6 +18,8 @@ public:
 	[[nodiscard]] bool Contains(const CPath& folder) const;
 	/// Whether one somewhere below it is shared.
 	[[nodiscard]] bool HasBelow(const CPath& folder) const;
+	/// The folders in this one that are shared or lead to shared ones, on the disk or not.
+	[[nodiscard]] std::vector<CPath> GetNextBelow(const CPath& folder) const;
 
 	void Add(const CPath& folder);
 	void Remove(const CPath& folder);

@@ -99,6 +99,18 @@ TEST_F(DirectoryTree, TheHomeDirectoryIsNotMarkedButWhatLiesBelowIs)
 	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders());
 }
 
+TEST_F(DirectoryTree, ASharedFolderThatHasGoneCanBeGivenUp)
+{
+	tree->SetSharedDirectories(CSharedFolders({Folder("gone"), Folder("stick/songs"), Folder("films")}));
+	tree->Init();
+	const wxTreeItemId stick = Find("stick");
+	ASSERT_TRUE(stick.IsOk());
+	tree->Expand(stick);
+	Click(wxEVT_TREE_ITEM_ACTIVATED, tree->GetLastChild(stick));
+	Click(wxEVT_TREE_ITEM_ACTIVATED, Find("gone"));
+	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films")}));
+}
+
 TEST_F(DirectoryTree, EachFolderHasOneLine)
 {
 	fs::create_directory(home.Path() / "a\nb");
