@@ -65,6 +65,7 @@ void CListCell::Draw(const wxString& text, const wxColour& colour, wxEllipsizeMo
 	const wxString shown = wxControl::Ellipsize(
 	    CutToRoom(OneLine(text), mode, room.width), dc, mode, room.width, wxELLIPSIZE_FLAGS_NONE);
 	const wxSize size = dc.GetTextExtent(shown);
-	dc.DrawText(InDesktopOrder(m_list, shown), room.x, room.y + (room.height - size.y) / 2);
+	const bool isName = mode == wxELLIPSIZE_MIDDLE; // a comment has the order of its own language
+	dc.DrawText(isName ? InDesktopOrder(m_list, shown) : shown, room.x, room.y + (room.height - size.y) / 2);
 	Skip(size.x);
 }

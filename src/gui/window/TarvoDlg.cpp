@@ -48,7 +48,7 @@
 namespace {
 
 constexpr int LEAST_HEIGHT = 23; ///< in lines of text: lists and tabs need some room
-/// Links at once. The user sees only the last one, and a web site may have copied thousands for him.
+/// Links at once. The user sees one or two, and a web site may have copied thousands for him.
 constexpr std::size_t MAX_UNASKED = 100;
 
 /// The first list or tree that can be seen; null when there is none.
