@@ -112,27 +112,43 @@ bool CBlockChoice::IsLeftToOthers(unsigned part, const CUpDownClient& source) co
 	if (doubt == 0) {
 		return false;
 	}
-	const bool hasFailed = m_parts.HasFailed(part, source.GetUserDest());
-	return std::ranges::any_of(m_file.GetSources(), [&](const CClientRef& other) {
-		const PartStatus& parts = other->Download().GetPartStatus();
-		const bool isAtHand = hasFailed || other->Download().GetDownloadState() == DS_DOWNLOADING;
-		return isAtHand && parts.size() > 0 && parts.get(part) &&
-		       m_parts.GetDoubt(part, other->GetUserDest(), now) < doubt;
-	});
+	return FindLeastDoubt(part, m_parts.HasFailed(part, source.GetUserDest()), now) < doubt;
+}
+
+/// Against those who have the part.
+/// @param ofAll also of those who don't send
+unsigned CBlockChoice::FindLeastDoubt(unsigned part, bool ofAll, milliseconds now) const
+{
+	const auto [least, isNew] = m_leastDoubts.try_emplace({part, ofAll}, ~0U);
+	if (!isNew) {
+		return least->second;
+	}
+	for (const CClientRef& source : m_file.GetSources()) {
+		const PartStatus& parts = source->Download().GetPartStatus();
+		const bool isAtHand = ofAll || source->Download().GetDownloadState() == DS_DOWNLOADING;
+		if (isAtHand && parts.size() > 0 && parts.get(part)) {
+			least->second = std::min(least->second, m_parts.GetDoubt(part, source->GetUserDest(), now));
+		}
+	}
+	return least->second;
 }
 
 void CBlockChoice::EndPart(const CUpDownClient& source)
 {
+	m_leastDoubts.clear();
 	m_currentParts.erase(source.GetECID());
 }
 
 void CBlockChoice::EndPart(const CUpDownClient& source, unsigned part)
 {
+	m_leastDoubts.erase({part, false});
+	m_leastDoubts.erase({part, true});
 	std::erase_if(m_currentParts,
 	    [&](const auto& entry) { return entry.first == source.GetECID() && entry.second == part; });
 }
 
 void CBlockChoice::EndPart(unsigned part)
 {
+	m_leastDoubts.clear();
 	std::erase_if(m_currentParts, [part](const auto& entry) { return entry.second == part; });
 }

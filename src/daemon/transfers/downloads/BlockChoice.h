@@ -1,9 +1,11 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "daemon/files/RequestedBlocks.h"
@@ -34,8 +36,10 @@ public:
 	{
 		return ChoosePart(source).has_value() || !FindOverdue(source, 1).empty();
 	}
-	/// Somebody else has the part, too, of whom we expect less that he spoils it.
+	/// Somebody else has the part, too, of whom we expect less that he spoils it. What others have and do is
+	/// as old as the last LookAtOthers.
 	[[nodiscard]] bool IsLeftToOthers(unsigned part, const CUpDownClient& source) const;
+	void LookAtOthers() { m_leastDoubts.clear(); }
 
 	// A source is asked for one part after the other. These end it before it is whole: for a source,
 	// whichever part it is or only this one, or for all of them.
@@ -45,10 +49,14 @@ public:
 
 private:
 	[[nodiscard]] std::optional<unsigned> ChoosePart(const CUpDownClient& source) const;
+	[[nodiscard]] unsigned FindLeastDoubt(unsigned part, bool ofAll, std::chrono::milliseconds now) const;
 
 	const CPartFile& m_file;
 	CDownloadParts& m_parts;
 	CRequestedBlocks m_requested;
 	std::set<uint64_t> m_waitedFor;              ///< blocks that somebody had in vain, by their ends
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
+	/// What FindLeastDoubt has found. Else hundreds of sources would be compared with one another, in each of
+	/// hundreds of parts.
+	mutable std::map<std::pair<unsigned, bool>, unsigned> m_leastDoubts;
 };

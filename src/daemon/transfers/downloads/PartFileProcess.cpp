@@ -48,6 +48,7 @@ void CPartFile::Process(milliseconds now, bool isFullPass)
 	if (!isFullPass) {
 		return;
 	}
+	m_blocks.LookAtOthers();
 	DropVainSource(now);
 	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_parts.HasHeld(now)); // or something on the way
 	for (const CClientRef& source : std::vector(GetSources().begin(), GetSources().end())) {

@@ -5,6 +5,7 @@
 #include "daemon/transfers/downloads/SourceTest.h"
 #include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientCredits.h"
+#include "libs/platform/Clock.h"
 #include "support/Asserts.h"
 
 namespace {
@@ -310,6 +311,31 @@ TEST_F(HostileSource, LeavesRoomForThoseWhomKadNames)
 	EXPECT_EQ(file.GetSourceCount(), 4U);
 	const NamedSource named{.dest = ScriptedPeer(i2p).GetDest()};
 	EXPECT_EQ(Queue().AddSources(file, {&named, 1}, SourceOrigin::Kad), 1U);
+}
+
+TEST_F(HostileSource, HundredsWhoHaveSentNonsenseOfEachPartHoldUpNobody)
+{
+	CPreferences::MaxSourcesPerFile = 300;
+	const CMD4Hash hash = HashOf(7);
+	EXPECT_TRUE(Queue().AddLink(CFormat("ed2k://|file|Film.avi|%u|%s|/") % (400 * PARTSIZE) % hash.Encode()));
+	CPartFile& file = *Queue().GetFileByID(hash);
+	ASSERT_TRUE(TickUntil([&] { return file.IsReadyForData(); }));
+	for (uint8_t i = 0; i < 200; ++i) {
+		const NamedSource liar{.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1, 2, 3, 4, i})};
+		ASSERT_EQ(Queue().AddSources(file, {&liar, 1}, SourceOrigin::Kad), 1U);
+	}
+	for (const CClientRef& liar : file.GetSources()) {
+		liar->Download().ProcessFileStatus(hash, {}, true);
+		liar->Download().ProcessReaskAck(1, false);
+		for (unsigned part = 0; part < file.GetPartCount(); ++part) {
+			file.Distrust(part, *liar, peer.transfers.Now());
+		}
+		liar->Download().SetDownloadState(DS_NONEEDEDPARTS);
+	}
+	(*file.GetSources().begin())->Download().SetDownloadState(DS_DOWNLOADING);
+	const std::chrono::microseconds start = platform::ThreadTime();
+	file.Process(peer.transfers.Now(), true);
+	EXPECT_LT(platform::ThreadTime() - start, std::chrono::milliseconds(100));
 }
 
 TEST_F(HostileSource, LearnsNothingOfASmallDownloadThatHeWasNotAskedFor)
