@@ -252,10 +252,10 @@ void CSearchDlg::UpdateButtons()
 
 void CSearchDlg::OnBnClickedStart()
 {
-	const wxString text = m_form.GetText();
-	if (text.empty()) {
-		return;
+	if (!FindWindow(IDW_SEARCH_START)->IsEnabled()) {
+		return; // Enter has the same effect as the button
 	}
+	const wxString text = m_form.GetText();
 	if (!m_form.GetType()) {
 		LaunchUrl(GenWebSearchUrl(text));
 		return;
@@ -271,7 +271,7 @@ void CSearchDlg::OnBnClickedStart()
 		return;
 	}
 	const auto now = std::chrono::steady_clock::now();
-	if (now - m_lastStart > LEAST_PAUSE) {
+	if (m_form.GetType() == KadSearch || now - m_lastStart > LEAST_PAUSE) {
 		m_lastStart = now;
 		StartNewSearch();
 	}

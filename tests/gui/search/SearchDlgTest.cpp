@@ -1,5 +1,6 @@
 #include "gui/search/SearchDlg.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include <gtest/gtest.h>
@@ -94,6 +95,20 @@ TEST_F(SearchDlg, WhileOneRunsAnyOtherSearchCanBeStarted)
 	EXPECT_FALSE(canStart());
 	window.Press(IDW_SEARCH_STOP);
 	EXPECT_TRUE(canStart());
+}
+
+TEST_F(SearchDlg, AWordThatIsCorrectedAtOnceIsLookedForInKad)
+{
+	window.Get<wxChoice>(IDW_SEARCH_TYPE).SetStringSelection("Kad");
+	for (const char* text : {"holidya", "holiday"}) {
+		const CECPacket request = Start(text);
+		EXPECT_EQ(
+		    request.GetTagByNameSafe(EC_TAG_SEARCH_TYPE).GetTagByNameSafe(EC_TAG_SEARCH_NAME).GetStringData(),
+		    text);
+	}
+	wxCommandEvent enter(wxEVT_TEXT_ENTER, IDW_SEARCH_NAME);
+	window.Get(IDW_SEARCH_NAME).ProcessWindowEvent(enter);
+	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_SEARCH_START), 0) << "it runs already";
 }
 
 TEST_F(SearchDlg, AnEmptyListSaysWhy)
