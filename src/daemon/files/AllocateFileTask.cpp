@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "daemon/files/PartMetFiles.h"
 #include "libs/platform/Disk.h"
 
 namespace {
@@ -24,7 +25,7 @@ std::error_code Allocate(const CPath& dataFile, uint64_t size, uint64_t reserve)
 		return std::make_error_code(std::errc::no_space_on_device);
 	}
 	platform::File file;
-	std::error_code error = file.Open(dataFile.GetNative(), platform::File::Mode::ReadWrite);
+	std::error_code error = OpenPartData(file, dataFile);
 	if (!error) {
 		error = platform::ReserveSpace(file, size);
 		if (error == std::errc::operation_not_supported) {

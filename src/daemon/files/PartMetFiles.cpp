@@ -164,11 +164,19 @@ bool IsDownloadFile(const CPath& name)
 	return number >= LEAST_DIGITS && (rest == ".part" || rest.starts_with(ENDING));
 }
 
+std::error_code OpenPartData(platform::File& file, const CPath& dataFile)
+{
+	const std::error_code error = file.Open(dataFile.GetNative(), platform::File::Mode::ReadWrite);
+	const std::filesystem::path name = platform::PlaceOf(file.GetDescriptor()).filename();
+	const bool isOther =
+	    !name.empty() && name != dataFile.GetFullName().GetNative() && !IsDownloadFile(CPath(name.c_str()));
+	return !error && isOther ? std::make_error_code(std::errc::too_many_symbolic_link_levels) : error;
+}
+
 std::error_code FlushPartData(const CPath& metFile)
 {
 	platform::File file;
-	const std::error_code error =
-	    file.Open(PartDataPath(metFile).GetNative(), platform::File::Mode::ReadWrite);
+	const std::error_code error = OpenPartData(file, PartDataPath(metFile));
 	return error ? error : file.FlushToDisk();
 }
 

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "libs/common/Path.h"
+#include "libs/platform/File.h"
 
 struct PartMet;
 
@@ -28,6 +29,10 @@ struct PartMet;
 
 /// Whether the name is that of one of these files.
 [[nodiscard]] bool IsDownloadFile(const CPath& name);
+
+/// For writing. Where other users may write, too, they could have put a link there since the start, and have
+/// us write over any file of ours.
+[[nodiscard]] std::error_code OpenPartData(platform::File& file, const CPath& dataFile);
 
 /// Returns when all data that was written is on the disk.
 [[nodiscard]] std::error_code FlushPartData(const CPath& metFile);

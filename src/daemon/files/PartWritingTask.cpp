@@ -3,6 +3,7 @@
 #include <system_error>
 #include <utility>
 
+#include "daemon/files/PartMetFiles.h"
 #include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -13,7 +14,7 @@ namespace {
 std::error_code WritePieces(const PartWrite& write, uint64_t& end)
 {
 	platform::File file;
-	std::error_code error = file.Open(write.dataFile.GetNative(), platform::File::Mode::ReadWrite);
+	std::error_code error = OpenPartData(file, write.dataFile);
 	for (auto piece = write.pieces.begin(); !error && piece != write.pieces.end(); ++piece) {
 		const auto& [start, bytes] = *piece;
 		error = file.Seek(start);

@@ -67,12 +67,6 @@ Descriptor Follow(const fs::path& path, bool& isLedByAnother)
 	return place;
 }
 
-fs::path PlaceOf(int opened)
-{
-	std::error_code error;
-	return fs::read_symlink("/proc/self/fd/" + std::to_string(opened), error);
-}
-
 /// Many users have a group of their own, with nobody else in it.
 bool IsForUsAlone(const std::string& path)
 {
@@ -108,6 +102,12 @@ std::error_code MakePrivate(const std::string& path)
 	struct stat status {};
 	const std::error_code error = ErrorOf(stat(path.c_str(), &status));
 	return error ? error : ErrorOf(chmod(path.c_str(), status.st_mode & 0700));
+}
+
+fs::path PlaceOf(int opened)
+{
+	std::error_code error;
+	return fs::read_symlink("/proc/self/fd/" + std::to_string(opened), error);
 }
 
 bool IsTrapForUs(const std::string& path, int opened)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <system_error>
 
@@ -10,6 +11,9 @@ namespace platform {
 
 /// Takes all rights on an existing file from everybody but its owner.
 [[nodiscard]] std::error_code MakePrivate(const std::string& path);
+
+/// Where the file is that was opened, whatever its path leads to by now. Empty when the system doesn't tell.
+[[nodiscard]] std::filesystem::path PlaceOf(int opened);
 
 /// Whether a link of another user, who isn't root, leads there, and he can't read himself what we have there.
 /// @param opened what was opened by this path, if anything: also true when the path leads elsewhere by now

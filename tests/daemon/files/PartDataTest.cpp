@@ -120,6 +120,17 @@ TEST_F(PartData, ALinkLeadsToTheDataOfADownloadOrNowhere)
 	EXPECT_TRUE(log.Contains("Failed to open")) << "it is no link to something else";
 }
 
+TEST_F(PartData, NobodyHasItWriteOverAnotherFileByALinkThatComesLater)
+{
+	Create();
+	WriteWholeFile(dir.File("letter"), "Dear Ann");
+	std::filesystem::remove(dir.File("001.part"));
+	std::filesystem::create_symlink("letter", dir.File("001.part"));
+	EXPECT_EQ(Take(0, "abcd"), 4U);
+	EXPECT_EQ(Write(), Outcome::Failed);
+	EXPECT_EQ(ReadWholeFile(dir.File("letter")), "Dear Ann");
+}
+
 TEST_F(PartData, OnlyMissingBytesAreTaken)
 {
 	Create();
