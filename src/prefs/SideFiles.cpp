@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 
 #include <wx/confbase.h>
 #include <wx/intl.h>
@@ -76,22 +77,47 @@ try {
 	return KeepDamagedFile(path);
 }
 
-/// The folder that a line of the list names. Blanks at the ends belong to a name, or somebody has typed them.
+/// Blanks at the ends of a line belong to a name, or somebody has typed them. Letters are the bytes of a name
+/// that is no UTF-8, or he has typed these, too.
+bool IsAmbiguous(const wxString& line)
+{
+	const CPath stored = CPath::FromUniv(line);
+	return wxString(line).Trim().Trim(false) != line || stored.GetPrintable() != stored.GetRaw();
+}
+
+/// The folder that such a line names. Its disk is asked.
 CPath FindSharedFolder(const wxString& line)
 {
-	const CPath plain = CPath::FromUniv(line);
-	const wxString trimmed = wxString(line).Trim().Trim(false);
-	if (trimmed == line && plain.GetPrintable() == plain.GetRaw()) {
-		return plain;
-	}
-	for (const wxString& text : {line, trimmed}) {
+	for (const wxString& text : {line, wxString(line).Trim().Trim(false)}) {
 		for (const CPath& folder : {CPath::FromUniv(text), CPath(CPath::FromUniv(text).GetPrintable())}) {
-			if (askDisk(folder, [folder] { return folder.DirExists(); })) {
+			if (folder.DirExists()) {
 				return folder;
 			}
 		}
 	}
-	return plain; // is stored again as it stands there
+	return CPath::FromUniv(line); // is stored again as it stands there
+}
+
+/// The folders that the lines of the list name. There may be thousands, so the disks are asked once for all.
+std::vector<CPath> FindSharedFolders(const std::vector<wxString>& lines)
+{
+	std::vector<CPath> stored;
+	std::ranges::transform(lines, std::back_inserter(stored), &CPath::FromUniv);
+	const auto ambiguous = std::ranges::find_if(lines, IsAmbiguous);
+	if (ambiguous == lines.end()) {
+		return stored;
+	}
+	const auto found = std::make_shared<std::vector<CPath>>(stored);
+	const auto look = [lines, found] {
+		for (std::size_t i = 0; i < lines.size(); ++i) {
+			if (IsAmbiguous(lines[i])) {
+				(*found)[i] = FindSharedFolder(lines[i]);
+			}
+		}
+		return false;
+	};
+	const bool isLate = askDisk(CPath::FromUniv(*ambiguous), look);
+	return isLate ? stored : *found;
 }
 
 } // namespace
@@ -124,10 +150,8 @@ void CPreferences::ReloadSharedFolders()
 	if (!file.Open(path, CTextFile::read) && path.FileExists()) {
 		return; // the file may hold more than we know: neither is lost
 	}
-	const std::vector<CPath> before = std::exchange(m_sharedFolders, {});
-	for (const wxString& line : file.ReadLines(TextReadSkipEmpty + TextReadSkipComments)) {
-		m_sharedFolders.push_back(FindSharedFolder(line));
-	}
+	const std::vector<CPath> before = std::exchange(
+	    m_sharedFolders, FindSharedFolders(file.ReadLines(TextReadSkipEmpty + TextReadSkipComments)));
 	m_settingsNumber += m_sharedFolders == before ? 0 : 1;
 }
 
@@ -138,10 +162,10 @@ void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CP
 	if (!file.Open(path, CTextFile::read)) {
 		return;
 	}
-	std::vector<wxString> lines = file.ReadLines(TextReadSkipEmpty + TextReadSkipComments);
-	const std::vector<wxString> before = lines;
-	for (wxString& line : lines) {
-		line = CPath::ToUniv(FollowMovedDirectory(FindSharedFolder(line), from, to));
+	const std::vector<wxString> before = file.ReadLines(TextReadSkipEmpty + TextReadSkipComments);
+	std::vector<wxString> lines;
+	for (const CPath& folder : FindSharedFolders(before)) {
+		lines.push_back(CPath::ToUniv(FollowMovedDirectory(folder, from, to)));
 	}
 	if (lines != before) {
 		file.Open(path, CTextFile::write);

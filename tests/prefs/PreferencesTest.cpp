@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "Settings.h"
+#include "prefs/DiskQuestion.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
 
@@ -167,6 +168,25 @@ TEST(Preferences, SharedFoldersOutliveAStartWithoutThem)
 	ASSERT_EQ(settings.Prefs().GetSharedFolders().size(), 2);
 	EXPECT_EQ(settings.Prefs().GetSharedFolders()[0].GetNative(), latin);
 	EXPECT_EQ(settings.Prefs().GetSharedFolders()[1].GetNative(), blank);
+}
+
+TEST(Preferences, TheDiskIsAskedOnceForThousandsOfSharedFolders)
+{
+	Settings settings;
+	std::string folders;
+	for (int i = 0; i < 3000; ++i) {
+		folders += "/media/disk/J\xF6rg " + std::to_string(i) + "\n";
+	}
+	WriteWholeFile(settings.File("shareddir.dat"), folders);
+	int questions = 0;
+	const auto ask = std::exchange(askDisk, [&](const CPath&, const std::function<bool()>& question) {
+		++questions;
+		return question();
+	});
+	settings.Prefs().ReloadSharedFolders();
+	askDisk = ask;
+	EXPECT_EQ(settings.Prefs().GetSharedFolders().size(), 3000);
+	EXPECT_EQ(questions, 1);
 }
 
 TEST(Preferences, ADirectoryStandsInWithoutAffectingTheFile)
