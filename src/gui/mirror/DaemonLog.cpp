@@ -1,6 +1,7 @@
 #include "gui/mirror/DaemonLog.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "libs/common/StringFunctions.h"
@@ -29,7 +30,7 @@ void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& kno
 
 std::vector<wxString> CDaemonLog::Take(const std::vector<CECTag>& lines)
 {
-	for (const CECTag& line : lines) {
+	for (const CECTag& line : lines | std::views::take(PORTION)) {
 		m_new.push_back(Shorten(line.GetStringData(), LONGEST_LINE));
 	}
 	if (m_isRepeated && lines.size() >= PORTION) {

@@ -7,9 +7,17 @@
 #include "app/UserEvents.h"
 #include "gui/mirror/CommandText.h"
 #include "libs/common/Log.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
 namespace {
+
+/// Fit for one line of the log or a message box, whatever the daemon says.
+wxString ReadReason(const CECPacket& refusal)
+{
+	constexpr std::size_t MAX_REASON = 1000;
+	return OneLine(Shorten(refusal.GetTagByNameSafe(EC_TAG_STRING).GetStringData(), MAX_REASON));
+}
 
 void LogRefusal(const wxString& reason)
 {
@@ -61,7 +69,7 @@ void CMirror::Ask(const CECPacket& question, CCore::OnReply onReply, OnRefused o
 	m_core.SendRequest(
 	    question, [onReply = std::move(onReply), onRefused = std::move(onRefused)](const CECPacket& reply) {
 		    if (reply.GetOpCode() == EC_OP_FAILED) {
-			    onRefused(reply.GetTagByNameSafe(EC_TAG_STRING).GetStringData());
+			    onRefused(ReadReason(reply));
 		    } else {
 			    onReply(reply);
 		    }

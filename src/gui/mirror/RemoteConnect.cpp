@@ -9,6 +9,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/ec/cpp/LoginDigest.h"
 #include "libs/platform/Clock.h"
 #include "libs/platform/HostLookUp.h"
@@ -220,9 +221,9 @@ void CRemoteConnect::OnAccepted(const CECPacket& reply)
 	m_isLocal = m_isDirect && (peer.IPAddress().StartsWith("127.") || peer.IPAddress() == own.IPAddress());
 
 	const CECTag* const version = reply.GetTagByName(EC_TAG_SERVER_VERSION);
-	Tell(ConnectionNews::Made,
-	    version == nullptr ? _("Succeeded! Connection established.")
-	                       : _("Succeeded! Connection established to Orvex ") + version->GetStringData());
+	Tell(ConnectionNews::Made, version == nullptr ? _("Succeeded! Connection established.")
+	                                              : _("Succeeded! Connection established to Orvex ") +
+	                                                    OneLine(Shorten(version->GetStringData())));
 }
 
 void CRemoteConnect::SendRequest(const CECPacket& request, OnReply onReply)

@@ -7,6 +7,7 @@
 #include <wx/intl.h>
 
 #include "data/SizeText.h"
+#include "libs/common/StringFunctions.h"
 #include "libs/ec/cpp/ECTag.h"
 
 namespace {
@@ -122,5 +123,6 @@ wxString GetDisplayString(const CECTag& node)
 			values.push_back(GetValue(child));
 		}
 	}
-	return Fill(Translate(node.GetStringData()), values);
+	constexpr std::size_t LONGEST = 200;
+	return Shorten(Fill(Translate(Shorten(node.GetStringData(), LONGEST)), values), LONGEST);
 }

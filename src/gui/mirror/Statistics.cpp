@@ -12,6 +12,9 @@
 
 namespace {
 
+/// Many times as many as there are. The toolkit needs a quarter of a second for a million letters.
+constexpr std::size_t MAX_TREE_LINES = 5'000;
+
 /// Null for what nobody looks at.
 uint64_t* FindValue(StatisticsValues& values, uint16_t name)
 {
@@ -55,14 +58,16 @@ uint64_t* FindValue(StatisticsValues& values, uint16_t name)
 	}
 }
 
-CStatTreeItemBase ReadItem(const CECTag& tag)
+/// @param room for so many lines below it
+CStatTreeItemBase ReadItem(const CECTag& tag, std::size_t& room)
 {
 	CStatTreeItemBase item{.label = GetDisplayString(tag),
 	    .id = tag.AssignIfExist<uint32_t>(EC_TAG_STATTREE_NODE_ID),
 	    .children = {}};
 	for (const CECTag& child : tag.GetChildren()) {
-		if (child.GetTagName() == EC_TAG_STATTREE_NODE) {
-			item.children.push_back(ReadItem(child));
+		if (child.GetTagName() == EC_TAG_STATTREE_NODE && room > 0) {
+			--room;
+			item.children.push_back(ReadItem(child, room));
 		}
 	}
 	return item;
@@ -109,7 +114,8 @@ void CStatistics::RequestTree()
 	}
 	m_mirror.Ask(request, [this](const CECPacket& answer) {
 		if (const CECTag* const root = answer.GetTagByName(EC_TAG_STATTREE_NODE)) {
-			m_tree = ReadItem(*root);
+			std::size_t room = MAX_TREE_LINES;
+			m_tree = ReadItem(*root, room);
 			m_mirror.Tell({.statisticsTree = true});
 		}
 	});

@@ -5,6 +5,7 @@
 #include <wx/choice.h>
 
 #include "libs/common/MD5Sum.h"
+#include "libs/common/StringFunctions.h"
 
 wxString CPasswordSetting::FromForm(const wxString& password) const
 {
@@ -18,7 +19,7 @@ bool CChoiceSetting::TransferToWindow()
 	m_options = m_getOptions();
 	auto stored = std::ranges::find(m_options, m_stored, &Option::value);
 	if (stored == m_options.end()) {
-		stored = m_options.insert(stored, {m_stored, m_stored});
+		stored = m_options.insert(stored, {m_stored, OneLine(Shorten(m_stored))});
 	}
 	auto& control = *static_cast<wxChoice*>(GetWindow());
 	control.Clear();

@@ -5,6 +5,7 @@
 #include "libs/ec/cpp/ECBody.h"
 #include "libs/ec/cpp/RLE.h"
 #include "support/Asserts.h"
+#include "support/CapturedLog.h"
 #include "support/Mutate.h"
 
 namespace {
@@ -119,6 +120,37 @@ TEST(DamagedAnswers, ThatUnfoldToGigabytesAreNotUnfolded)
 	}
 	EXPECT_GT(size, 0);
 	EXPECT_LT(size, MAX_FRAME_BODY);
+}
+
+/// A few kilobytes unfold to millions of lines, over each of which the toolkit thinks.
+TEST(DamagedAnswers, WithEndlessTextsAreShownInPart)
+{
+	const CapturedLog log;
+	FakeCore core;
+	CMirror mirror(core);
+	const wxString endless = wxString('x', 5000) + "\nx\nx";
+	mirror.RequestUpdate();
+	core.Refuse(EC_OP_GET_UPDATE, endless.utf8_str());
+	ASSERT_EQ(log.Lines().size(), 1U);
+	EXPECT_LT(log.Lines().front().length(), 2000U);
+
+	const std::vector<CECTag> lines(60'000, CECTag(EC_TAG_STRING, "!x\n"));
+	EXPECT_EQ(CDaemonLog().Take(lines).size(), CDaemonLog::PORTION);
+
+	const CECTag branch = WithChildren(CECTag(EC_TAG_STATTREE_NODE, endless),
+	    std::vector<CECTag>(20'000, CECTag(EC_TAG_STATTREE_NODE, endless.Left(300))));
+	mirror.statistics.RequestTree();
+	core.Answer(EC_OP_GET_STATSTREE,
+	    {EC_OP_STATSTREE, {WithChildren(CECTag(EC_TAG_STATTREE_NODE, "All"), {branch, branch})}});
+	std::size_t letters = 0;
+	for (const CStatTreeItemBase& item : mirror.statistics.GetTree().children) {
+		letters += item.label.length();
+		for (const CStatTreeItemBase& child : item.children) {
+			letters += child.label.length();
+		}
+	}
+	EXPECT_GT(letters, 0U);
+	EXPECT_LT(letters, 2'000'000U);
 }
 
 TEST(DamagedAnswers, OfStatisticsAreShownAsFarAsTheyGo)

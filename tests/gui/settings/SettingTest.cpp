@@ -67,6 +67,16 @@ TEST_F(Setting, WhatTheUserHasNotTouchedStaysEvenIfItsControlCannotShowIt)
 	});
 }
 
+TEST_F(Setting, AChoiceWithAnEndlessNameIsShownInPart)
+{
+	const wxString endless = wxString('x', 60'000) + "\nx"; // the toolkit would think for half a minute
+	values.skin = endless;
+	page.TransferDataToWindow();
+	EXPECT_LT(window.Get<wxChoice>(SKIN).GetStringSelection().length(), 100U);
+	page.TransferDataFromWindow();
+	EXPECT_EQ(values.skin, endless);
+}
+
 TEST_F(Setting, WhatTheUserHasChangedIsTakenAndCanBeTakenBack)
 {
 	page.TransferDataToWindow();
