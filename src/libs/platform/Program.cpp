@@ -23,12 +23,17 @@ bool IsProgram(const std::string& path)
 }
 
 /// Players hand a film to the one that is open already, which may have the network. They find it by the
-/// user's session bus, so this gives the program a bus of its own. Screen readers still hear it: a second
-/// service for them would end the user's own.
-constexpr const char* BEHIND_OWN_BUS = R"sh(
-command -v dbus-run-session >/dev/null || exec "$@"
+/// user's session bus, so this keeps that from the program too. Some players end at once without a bus, and
+/// get one of their own. Screen readers still hear them.
+constexpr const char* WITHOUT_SESSION_BUS = R"sh(
 export AT_SPI_BUS_ADDRESS="$(dbus-send --reply-timeout=1000 --print-reply=literal --dest=org.a11y.Bus \
 	/org/a11y/bus org.a11y.Bus.GetAddress 2>/dev/null | tr -d ' ')"
+start=$(date +%s)
+DBUS_SESSION_BUS_ADDRESS=disabled: "$@"
+status=$?
+if [ $status = 0 ] || [ $(($(date +%s) - start)) -gt 1 ] || ! command -v dbus-run-session >/dev/null; then
+	exit $status
+fi
 exec dbus-run-session -- "$@")sh";
 
 } // namespace
@@ -54,7 +59,7 @@ std::vector<std::string> FindNetworkBarrier()
 	const std::vector<std::string> barrier{"unshare", "--user", "--map-current-user", "--net", "env",
 	    "SYSTEMD_NSS_RESOLVE_NETWORK=0", // or a service of the system looks names up for them
 	    "TMPDIR=/var/tmp",               // some players look there for the one that is open
-	    "sh", "-c", BEHIND_OWN_BUS, "sh"};
+	    "sh", "-c", WITHOUT_SESSION_BUS, "sh"};
 	std::vector<std::string> trial = barrier;
 	trial.emplace_back("true");
 	std::vector<char*> arguments;
