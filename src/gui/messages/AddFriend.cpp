@@ -55,9 +55,11 @@ void CAddFriend::OnAdd()
 		Refuse(_("This destination is your own. You need that of your friend."));
 		return;
 	}
-	if (std::ranges::find(*m_kadNodes, dest) != m_kadNodes->end()) {
-		Refuse(_("This is a destination for Kad. Your friend finds the other one, which you need, in his own "
-		         "window \"Add a Friend\"."));
+	if (std::ranges::find(*m_kadNodes, dest) != m_kadNodes->end() && // strangers may have named it as a node
+	    wxMessageBox(
+	        _("This looks like a destination for Kad. Your friend finds the other one, which you need, "
+	          "in his own window \"Add a Friend\". Do you want to add this one all the same?"),
+	        _("Add a Friend"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {
 		return;
 	}
 	const auto friends = m_mirror.friendlist.GetAll();

@@ -115,20 +115,27 @@ TEST_F(ChatWndTest, AFriendGoesOnlyWhenTheUserIsSure)
 	}
 }
 
-TEST_F(ChatWndTest, AFriendIsInTheListOnlyOnceAndNeitherTheUserNorANodeOfKadEver)
+TEST_F(ChatWndTest, AFriendIsInTheListOnceTheUserNeverAndANodeOfKadOnlyIfHeIsSure)
 {
 	TellFriends({Friend(1, "Anna", Destination(1))});
 	mirror.serverconnect.TakeState(
 	    WithChildren(CECTag(EC_TAG_CONNSTATE, 0U), {CECTag(EC_TAG_OWN_TCP_DEST, Destination(2))}));
-	const Answers ok(wxID_OK);
-	for (const auto& [destination, isAdded] : {std::pair{Destination(1), false}, {Destination(2), false},
-	         {Destination(4), false}, {Destination(3), true}}) {
+	struct Case {
+		CI2PAddress destination;
+		int answer;
+		bool isAdded;
+	};
+	for (const Case& each :
+	    std::initializer_list<Case>{{Destination(1), wxID_OK, false}, {Destination(2), wxID_OK, false},
+	        {Destination(4), wxID_NO, false}, {Destination(4), wxID_YES, true}}) {
+		const Answers answers(each.answer);
 		CAddFriend dialog(&window.GetFrame(), mirror);
 		core.Answer(EC_OP_GET_KAD_NODES,
 		    {EC_OP_KAD_NODES, {CECTag(EC_TAG_KAD_NODES_TEXT, Destination(4).GetText())}});
-		TypeInto(dialog, IDW_FRIEND_DESTINATION, destination.GetText());
+		TypeInto(dialog, IDW_FRIEND_DESTINATION, each.destination.GetText());
 		PressButton(dialog, IDW_FRIEND_COMMIT);
-		EXPECT_EQ(!core.GetWaiting().empty(), isAdded);
+		EXPECT_EQ(!core.GetWaiting().empty(), each.isAdded);
+		EXPECT_EQ(answers.texts.size(), 1);
 	}
 }
 
