@@ -274,6 +274,7 @@ void CSearchDlg::OnBnClickedStart()
 	if (m_form.GetType() == KadSearch || now - m_lastStart > LEAST_PAUSE) {
 		m_lastStart = now;
 		StartNewSearch();
+		FindWindow(IDW_SEARCH_START)->Disable(); // until the daemon answers: a double click is one search
 	}
 }
 

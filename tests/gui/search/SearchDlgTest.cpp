@@ -109,6 +109,10 @@ TEST_F(SearchDlg, AWordThatIsCorrectedAtOnceIsLookedForInKad)
 	wxCommandEvent enter(wxEVT_TEXT_ENTER, IDW_SEARCH_NAME);
 	window.Get(IDW_SEARCH_NAME).ProcessWindowEvent(enter);
 	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_SEARCH_START), 0) << "it runs already";
+	Type(IDW_SEARCH_NAME, "double click");
+	window.Press(IDW_SEARCH_START);
+	window.Press(IDW_SEARCH_START);
+	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_SEARCH_START), 1);
 }
 
 TEST_F(SearchDlg, AnEmptyListSaysWhy)
