@@ -48,7 +48,11 @@ std::vector<ByteRange> CBlockChoice::Reserve(const CUpDownClient& source, unsign
 void CBlockChoice::Release(const ByteRange& block, bool hasSent)
 {
 	m_requested.Remove(block);
-	if (!hasSent) {
+	if (m_file.GetData().GetMissing().IsComplete(block.start, block.end)) {
+		return;
+	}
+	const bool isFirstTime = m_givenBack.insert(block.end).second;
+	if (!hasSent || !isFirstTime) {
 		m_waitedFor.insert(block.end);
 	}
 }

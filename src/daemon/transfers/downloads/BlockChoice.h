@@ -22,11 +22,11 @@ public:
 
 	/// Blocks that nobody else was asked for. They are his until he gives them back.
 	[[nodiscard]] std::vector<ByteRange> Reserve(const CUpDownClient& source, unsigned count);
-	/// @param hasSent something of use in the same slot, be it of another block
+	/// @param hasSent something of use in the same slot, be it of another block: he may go on in the next one
 	void Release(const ByteRange& block, bool hasSent);
-	/// For whoever has nothing else to do: blocks that somebody has had without sending anything, and that
-	/// another one was asked for since. Those who send nothing could keep the last ones for ever by taking
-	/// turns.
+	/// For whoever has nothing else to do: blocks that were given back by somebody who had sent nothing, or
+	/// more than once, and that another one was asked for since. Those who send next to nothing could keep
+	/// the last ones for ever by taking turns.
 	[[nodiscard]] std::vector<ByteRange> FindOverdue(const CUpDownClient& source, std::size_t count) const;
 	/// What sources were asked for and have not sent yet.
 	[[nodiscard]] const CRequestedBlocks& GetRequested() const { return m_requested; }
@@ -54,7 +54,8 @@ private:
 	const CPartFile& m_file;
 	CDownloadParts& m_parts;
 	CRequestedBlocks m_requested;
-	std::set<uint64_t> m_waitedFor;              ///< blocks that somebody had in vain, by their ends
+	std::set<uint64_t> m_givenBack;              ///< unfinished blocks, by their ends
+	std::set<uint64_t> m_waitedFor;              ///< the same, but in vain
 	std::map<uint32_t, unsigned> m_currentParts; ///< from which a source sends, by his remote-control id
 	/// What FindLeastDoubt has found. Else hundreds of sources would be compared with one another, in each of
 	/// hundreds of parts.

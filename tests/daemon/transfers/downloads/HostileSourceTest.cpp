@@ -219,6 +219,31 @@ TEST_F(HostileSource, ThoseWhoGiveSlotAfterSlotAndSendNothingDoNotKeepTheLastBlo
 	}
 }
 
+TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepTheLastBlock)
+{
+	Transfer liar(*this, 100'000);
+	ScriptedSource honest(i2p, liar.content);
+	const CClientRef honestThere = Wait(honest, liar.file);
+	honest.GiveSlot();
+	EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+	for (uint64_t sent : {0, 10'000}) {
+		ASSERT_EQ(liar.source.WaitForBlocks().size(), 1U);
+		liar.source.SendBlock({sent, sent + 9'999});
+		liar.source.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
+		liar.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+		ASSERT_TRUE(HasHeard(liar.client, liar.source));
+		liar.client->Download().SetRemoteQueueRank(0);
+	}
+	Tick(std::chrono::seconds(1));
+	for (int tick = 0; tick < 10; ++tick) {
+		Tick();
+	}
+	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "he should send it, too";
+	honest.GiveSlot();
+	SendAll(honest, 80'000);
+	EXPECT_TRUE(IsDelivered(liar.file, liar.content));
+}
+
 TEST_F(HostileSource, WhoTellsNonsenseOfHisPartsMeanwhileIsAskedForNoneOfThem)
 {
 	const SharedContent content(700'000); // four blocks
