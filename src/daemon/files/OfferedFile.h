@@ -13,8 +13,6 @@ struct OfferReader {
 	bool acceptsTypeNumbers = false; ///< a server that takes the file type as a number
 	bool acceptsUnicode = false;
 	bool acceptsLargeFiles = true; ///< of more than 4 GB
-
-	[[nodiscard]] bool operator==(const OfferReader&) const = default;
 };
 
 /// Appends one file to the list.

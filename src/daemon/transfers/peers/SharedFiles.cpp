@@ -136,8 +136,10 @@ void OnAskSharedFiles(CUpDownClient& client, CMemFile& /*in*/)
 {
 	if (Permit(client, {.accepted = _("User %s (%s) requested your sharedfiles-list -> Accepted"),
 	                       .denied = _("User %s (%s) requested your sharedfiles-list -> Denied")})) {
+		const std::size_t limit = GetMaxAnswer(client);
 		CMemFile out;
-		client.GetTransfers().sharedfiles->GetOffer(ReaderFor(client)).Write(out, GetMaxAnswer(client));
+		WriteFileOffer(out, client.GetTransfers().sharedfiles->GetFilesAfter({}, limit / MIN_OFFERED_SIZE),
+		    ReaderFor(client), limit);
 		client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESANSWER}, Overhead::Other);
 	}
 }
@@ -187,7 +189,7 @@ void OnAskSharedFilesDir(CUpDownClient& client, CMemFile& in)
 	CMemFile out;
 	out.WriteString(name, client.GetInfo().GetEncoding());
 	const std::size_t limit = GetMaxAnswer(client) - std::min(GetMaxAnswer(client), out.GetLength());
-	CFileOffer(*files, ReaderFor(client), limit).Write(out, limit);
+	WriteFileOffer(out, *files, ReaderFor(client), limit);
 	client.SendPacket({out, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIRANS}, Overhead::Other);
 }
 

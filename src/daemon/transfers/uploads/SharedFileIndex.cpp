@@ -25,7 +25,6 @@ void CSharedFileIndex::Put(CKnownFile& file)
 	place.directory = m_directories.try_emplace(path).first;
 	place.directory->second.insert(hash);
 	NoteId(place.id, &file);
-	++m_changes;
 }
 
 void CSharedFileIndex::Remove(const CMD4Hash& hash)
@@ -33,7 +32,6 @@ void CSharedFileIndex::Remove(const CMD4Hash& hash)
 	if (const auto found = m_files.find(hash); found != m_files.end()) {
 		Leave(hash, found->second);
 		m_files.erase(found);
-		++m_changes;
 	}
 }
 

@@ -28,8 +28,6 @@ public:
 
 	[[nodiscard]] std::size_t GetCount() const { return m_files.size(); }
 	[[nodiscard]] uint64_t GetTotalSize() const { return m_totalSize; }
-	/// Another number when a file has come or gone.
-	[[nodiscard]] uint32_t CountChanges() const { return m_changes; }
 	/// Null when there is none.
 	[[nodiscard]] CKnownFile* Find(const CMD4Hash& hash) const;
 	/// Whether it was put here since the last look began.
@@ -63,5 +61,4 @@ private:
 	Ids m_byId; ///< before what follows
 	Ids m_news; ///< null for one that has gone; of several for one id the last holds
 	uint64_t m_totalSize = 0;
-	uint32_t m_changes = 0;
 };

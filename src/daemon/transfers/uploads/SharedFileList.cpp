@@ -9,7 +9,6 @@
 #include "daemon/files/FileOffer.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
-#include "daemon/files/OfferedFile.h"
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
@@ -28,7 +27,7 @@
 namespace {
 
 /// An answer to a peer never has more files.
-constexpr std::size_t MAX_OFFERED = CSharedFileList::MAX_OFFER / CFileOffer::MIN_FILE_SIZE;
+constexpr std::size_t MAX_OFFERED = CSharedFileList::MAX_OFFER / MIN_OFFERED_SIZE;
 
 /// As files have it.
 CPath Plain(const CPath& directory)
@@ -37,13 +36,6 @@ CPath Plain(const CPath& directory)
 }
 
 } // namespace
-
-struct CSharedFileList::Offer {
-	OfferReader reader;
-	uint32_t changes; ///< of the list until then
-	std::chrono::milliseconds time;
-	CFileOffer files;
-};
 
 CSharedFileList::CSharedFileList(CTransfers& transfers)
     : m_transfers(transfers), m_kad(std::make_unique<CKadPublisher>(transfers))
@@ -87,18 +79,6 @@ void CSharedFileList::OnNewId(CKnownFile& file)
 std::vector<CKnownFile*> CSharedFileList::GetSharedFilesByDirectory(const CPath& directory) const
 {
 	return m_files.GetFilesIn(Plain(directory).GetRaw(), MAX_OFFERED);
-}
-
-const CFileOffer& CSharedFileList::GetOffer(const OfferReader& reader)
-{
-	constexpr std::chrono::minutes LIFETIME{1}; ///< names change, too
-	const std::chrono::milliseconds now = m_transfers.Now();
-	if (m_offer == nullptr || m_offer->reader != reader || m_offer->changes != CountChanges() ||
-	    now - m_offer->time >= LIFETIME) {
-		m_offer = std::make_unique<Offer>(reader, CountChanges(), now,
-		    CFileOffer(m_files.GetFilesAfter({}, MAX_OFFERED), reader, MAX_OFFER));
-	}
-	return m_offer->files;
 }
 
 void CSharedFileList::Process(std::chrono::milliseconds now)

@@ -16,12 +16,10 @@
 #include "daemon/transfers/uploads/SharedFilesReload.h"
 #include "data/MD4Hash.h"
 
-class CFileOffer;
 class CKadPublisher;
 class CKnownFile;
 class CTransfers;
 struct FileOrigin;
-struct OfferReader;
 
 /// The files that others can have: complete ones, and downloads of which there is something already. Main
 /// thread only.
@@ -64,8 +62,6 @@ public:
 	void LookFor(const CKnownFile& file, const std::function<void()>& onGone);
 	[[nodiscard]] std::size_t GetCount() const { return m_files.GetCount(); }
 	[[nodiscard]] uint64_t GetTotalSize() const { return m_files.GetTotalSize(); }
-	/// Another number when a file has come or gone.
-	[[nodiscard]] uint32_t CountChanges() const { return m_files.CountChanges(); }
 	/// In the order of their hashes.
 	[[nodiscard]] std::vector<CKnownFile*> CopyFileList() const;
 	/// In the order of their remote-control ids.
@@ -82,8 +78,6 @@ public:
 	/// As many as an answer to a peer can hold.
 	[[nodiscard]] std::vector<CKnownFile*> GetSharedFilesByDirectory(const CPath& directory) const;
 
-	/// All files as a peer reads them. Made anew at most once a minute, or when there are others.
-	[[nodiscard]] const CFileOffer& GetOffer(const OfferReader& reader);
 	/// What a peer can receive at once.
 	static constexpr std::size_t MAX_OFFER = 2'000'000;
 
@@ -97,8 +91,6 @@ public:
 	void RepublishFile(CKnownFile& file);
 
 private:
-	struct Offer;
-
 	bool RenameOnDisk(CKnownFile& file, const CPath& newName);
 	void OnRenamed(CKnownFile& file, const CPath& newName, const FileOrigin& origin);
 	void OnGone(const CMD4Hash& hash);
@@ -107,7 +99,6 @@ private:
 	CSharedFileIndex m_files; ///< the known files and the download queue own them
 	CSharedFilesReload m_reload{m_transfers, *this, m_files};
 	std::unordered_map<const CKnownFile*, std::set<CClientRef>> m_uploadingClients; ///< nobody is left out
-	std::unique_ptr<Offer> m_offer;                                                 ///< the last one
 	std::unique_ptr<CKadPublisher> m_kad;
 	CServerPublisher m_server{m_transfers, m_files};
 	std::set<CMD4Hash> m_renaming; ///< a slow disk still has to do it

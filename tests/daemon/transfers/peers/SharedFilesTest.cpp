@@ -3,6 +3,7 @@
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/transfers/ScriptedPeer.h"
+#include "daemon/transfers/peers/PeerMessages.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/platform/Clock.h"
 #include "support/CapturedLog.h"
@@ -95,6 +96,37 @@ TEST(SharedFiles, WhoLooksThroughVeryManyGetsWhatFitsAndKeepsHisConnection)
 	peers.bobs.node.network.throttler->StartThread();
 	asker.Send(CPacket(OP_PUBLICIP_REQ, 0, OP_PELDAPROT));
 	EXPECT_EQ(asker.CountUntil(OP_ASKSHAREDFILESDIRANS, OP_PUBLICIP_ANSWER), 8U);
+}
+
+TEST(SharedFiles, StrangersWhoAskForTheWholeListAgainAndAgainHoldUpNobody)
+{
+	std::deque<CKnownFile> files(10'000);
+	TwoPeers peers;
+	CTransfers& bobs = peers.bobs.transfers;
+	for (std::size_t i = 0; i < files.size(); ++i) {
+		CMD4Hash hash = HashOf(static_cast<uint8_t>(i));
+		hash[1] = static_cast<uint8_t>(i / 256);
+		files[i].SetFileName(CPath(wxString('x', 100)));
+		files[i].SetFileSize(7);
+		files[i].SetFileHash(hash);
+		bobs.sharedfiles->SafeAddKnownFile(files[i]);
+	}
+	ScriptedPeer other(peers.i2p); // takes no large files
+	other.Introduce(peers.bobs, HashOf(7));
+	{
+		CAccounts& accounts = *peers.bobs.node.network.accounts;
+		const CAccounts::Visit visit(
+		    accounts, other.GetDest(), CAccounts::Kind::Stream, platform::MonotonicNow());
+		accounts.OnSent(other.GetDest(), 10'000'000);
+	}
+	const std::chrono::microseconds start = platform::ThreadTime();
+	for (int i = 0; i < 20; ++i) {
+		for (const CI2PAddress& asker : {peers.alice.GetDest(), other.GetDest()}) {
+			CMemFile question;
+			OnAskSharedFiles(*bobs.clientlist->FindClientByDest(asker), question);
+		}
+	}
+	EXPECT_LT(platform::ThreadTime() - start, std::chrono::milliseconds(500));
 }
 
 TEST(SharedFiles, VeryManyFoldersAreNamedAsFarAsAPeerCanReceiveThem)
