@@ -86,8 +86,9 @@ CPiece Value(wxWindowID id, const wxString& text)
 
 bool ShowText(const wxWindow& window, wxWindowID id, const wxString& text)
 {
+	constexpr std::size_t LONGEST = 1000; // the toolkit thinks long over megabytes
 	auto& label = *static_cast<wxStaticText*>(window.FindWindow(id));
-	const wxString shown = InDesktopOrder(label, OneLine(text));
+	const wxString shown = InDesktopOrder(label, OneLine(Shorten(text, LONGEST)));
 	if (label.GetLabelText() == shown) {
 		return false;
 	}

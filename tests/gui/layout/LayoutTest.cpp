@@ -313,6 +313,14 @@ TEST(Layout, ALongerTextGetsItsRoom)
 	}
 }
 
+TEST(Layout, ALabelShowsTheBeginningOfAnEndlessText)
+{
+	const EventLoop loop;
+	const TestWindow window(MakePage);
+	ShowText(window.GetFrame(), PORT_LABEL, wxString('x', 100'000));
+	EXPECT_LT(window.Get<wxStaticText>(PORT_LABEL).GetLabelText().length(), 2000U);
+}
+
 TEST(Layout, ScreenReadersCallAControlByItsOwnTextAndNotByTheGroupAboveIt)
 {
 	const EventLoop loop;
