@@ -48,10 +48,13 @@ CPartFile* CBlockTransfer::GetFile() const
 
 void CBlockTransfer::Start(milliseconds now)
 {
+	constexpr std::chrono::seconds PAUSE{10};
+	if (now - m_rate.GetStart() > PAUSE) { // since the last slot: else he may have short ones to seem new
+		m_fileRate.Start(now);
+	}
 	m_rate.Start(now);
 	m_lastReceived.reset();
 	m_progress = 0;
-	m_fileRate.Start(now);
 }
 
 void CBlockTransfer::Stop()
@@ -70,7 +73,7 @@ bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 {
 	constexpr std::chrono::seconds SILENCE{20};
 	constexpr std::chrono::seconds SOON{60};
-	if (now - m_rate.GetStart() <= SILENCE) {
+	if (now - m_fileRate.GetStart() <= SILENCE) {
 		return true; // nobody is fast from the first moment on
 	}
 	m_fileRate.Update(now);

@@ -244,6 +244,38 @@ TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepTheLastBlock
 	EXPECT_TRUE(IsDelivered(liar.file, liar.content));
 }
 
+TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepACorruptPart)
+{
+	Transfer liar(*this, 400'000);
+	const SharedContent garbage = Garbage(liar.content);
+	for (const ByteRange& block : liar.source.WaitForBlocks()) {
+		liar.source.SendData(block.start, AsBytes(garbage.bytes).subspan(block.start, block.GetLength()));
+	}
+	ASSERT_TRUE(IsCorrupt());
+	ScriptedSource slow(i2p, liar.content);
+	ScriptedSource honest(i2p, liar.content);
+	const CClientRef slowThere = Begin(slow, liar.file);
+	const CClientRef honestThere = Wait(honest, liar.file);
+	honest.GiveSlot();
+	EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+	for (uint64_t sent = 0; sent < 40'000; sent += 10'000) {
+		slow.SendBlock({sent, sent + 9'999});
+		ASSERT_TRUE(HasHeard(slowThere, slow));
+		for (int second = 0; second < 15; ++second) {
+			Tick(std::chrono::seconds(1));
+		}
+		slow.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
+		slow.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+		slowThere->Download().SetRemoteQueueRank(0);
+		ASSERT_TRUE(HasHeard(slowThere, slow));
+		slowThere->Download().SetRemoteQueueRank(0);
+	}
+	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "he should send it";
+	honest.GiveSlot();
+	SendAll(honest, liar.file.GetData().GetMissing().GetGapSize());
+	EXPECT_TRUE(IsDelivered(liar.file, liar.content));
+}
+
 TEST_F(HostileSource, WhoTellsNonsenseOfHisPartsMeanwhileIsAskedForNoneOfThem)
 {
 	const SharedContent content(700'000); // four blocks
