@@ -186,6 +186,15 @@ bool CConfigFile::Flush(bool)
 	return content && (!IsNew(*content) || Store(*content));
 }
 
+bool CConfigFile::DeleteGroup(const wxString& key)
+{
+	if (!wxFileConfig::DeleteGroup(key)) {
+		return false;
+	}
+	m_hasDeletedGroup = true;
+	return true;
+}
+
 void CConfigFile::FlushInBackground()
 {
 	if (m_writer.IsRunning()) {
@@ -220,6 +229,10 @@ bool CConfigFile::Store(const std::string& content)
 	const bool hasFailedBefore = std::exchange(m_hasFailed, static_cast<bool>(error));
 	if (!error) {
 		m_stored = content;
+		if (m_hasDeletedGroup.exchange(false)) {
+			(void)platform::ReplaceFile(
+			    m_path.AppendExt("bak").GetNative(), content, platform::ACCESS_PRIVATE);
+		}
 	} else if (!hasFailedBefore) {
 		LogFailure("Cannot save the configuration file %s: %s", m_path, error);
 	}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,6 +20,8 @@ public:
 
 	/// Writes what has changed. The first of several failures is logged; the next call tries again.
 	bool Flush(bool currentOnly = false) override;
+	/// The next save takes it out of the backup, too: Open would think that it was lost.
+	bool DeleteGroup(const wxString& key) override;
 	/// The same without waiting for the disk, for what changes while somebody works. Does nothing while the
 	/// last call isn't done: the next one sees to it.
 	void FlushInBackground();
@@ -34,6 +37,7 @@ private:
 
 	CPath m_path;
 	bool m_isGivenUp = false;
+	std::atomic<bool> m_hasDeletedGroup = false; ///< which the backup still has
 	std::string m_stored; ///< what the file holds
 	bool m_hasFailed = false;
 	CVarkThread m_writer; ///< has the last two until it ends

@@ -159,6 +159,22 @@ TEST(ConfigFile, ACutFileAndTheBackupOfItsSettingsAreKept)
 	EXPECT_FALSE(fs::exists(file + ".1"));
 }
 
+TEST(ConfigFile, AGroupThatTheUserHasRemovedIsNoLoss)
+{
+	const TempDir dir;
+	const std::string file = dir.File("orvex.conf");
+	WriteWholeFile(file, "[Pelda]\nNick=Ann\n[Cat#1]\nTitle=Films\n");
+	fs::copy_file(file, file + ".bak");
+	{
+		const auto config = CConfigFile::Open(file);
+		EXPECT_TRUE(config->DeleteGroup("/Cat#1"));
+		EXPECT_TRUE(config->Flush());
+	} // and then it is killed
+	const CapturedLog log;
+	EXPECT_EQ(ReadBack(file, "/Pelda/Nick"), "Ann");
+	EXPECT_FALSE(log.Contains("Settings may be missing"));
+}
+
 TEST(ConfigFile, AChangeIsAlsoSavedWithoutWaiting)
 {
 	const TempDir dir;
