@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -21,12 +22,14 @@ std::size_t CRowStore::GetPosition(RowId row) const
 
 bool CRowStore::SetRows(std::vector<RowId> rows)
 {
-	const std::size_t oldPosition = GetPosition(m_current);
-	m_rows = std::move(rows);
+	const std::vector<RowId> old = std::exchange(m_rows, std::move(rows));
 	if (m_rows.empty()) {
 		m_current = NO_ROW;
 	} else if (GetPosition(m_current) == NOWHERE) {
-		m_current = m_rows[oldPosition == NOWHERE ? 0 : std::min(oldPosition, m_rows.size() - 1)];
+		const std::vector<RowId> left = Sorted(m_rows);
+		const auto above = std::count_if(old.begin(), std::find(old.begin(), old.end(), m_current),
+		    [&left](RowId row) { return std::binary_search(left.begin(), left.end(), row); });
+		m_current = m_rows[std::min(static_cast<std::size_t>(above), m_rows.size() - 1)];
 	}
 	return TakeSelection(Sorted(GetSelected()));
 }

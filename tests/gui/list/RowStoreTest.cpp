@@ -47,4 +47,9 @@ TEST(RowStore, TheRowInTheOldPlaceBecomesCurrent)
 	EXPECT_EQ(rows.GetCurrent(), 7U);
 	rows.SetRows({});
 	EXPECT_EQ(rows.GetCurrent(), NO_ROW);
+
+	rows.SetRows({1, 2, 3, 4, 5, 6, 7, 8});
+	rows.SetCurrent(4);
+	rows.SetRows({1, 5, 6, 7, 8}); // all that were selected have gone at once
+	EXPECT_EQ(rows.GetCurrent(), 5U);
 }
