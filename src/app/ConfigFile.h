@@ -38,7 +38,7 @@ private:
 	CPath m_path;
 	bool m_isGivenUp = false;
 	std::atomic<bool> m_hasDeletedGroup = false; ///< which the backup still has
-	std::string m_stored; ///< what the file holds
+	std::string m_stored;                        ///< what the file holds
 	bool m_hasFailed = false;
 	CVarkThread m_writer; ///< has the last two until it ends
 };

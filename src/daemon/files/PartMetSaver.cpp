@@ -159,7 +159,7 @@ CPartMetSaver::Jobs CPartMetSaver::TakeNext(const std::stop_token& stop)
 	return {};
 }
 
-/// False when the disk refused it. The job waits for its next turn then, unless a newer one does.
+/// False when the disk refused it.
 bool CPartMetSaver::Do(Jobs::node_type job)
 {
 	const CPath& metFile = job.key();
@@ -169,6 +169,9 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 		RemoveIfThere(PartDataPath(metFile));
 		RemoveRecords(metFile);
 		return true;
+	}
+	if (!metFile.GetPath().DirExists()) { // its disk is away
+		return TryLater(std::move(job), std::make_error_code(std::errc::no_such_file_or_directory));
 	}
 	if (!PartDataPath(metFile).FileExists()) {
 		if (metFile.FileExists()) { // else the download was completed meanwhile
@@ -186,13 +189,21 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 		RemoveRecords(metFile);
 		return true;
 	}
-	if (!m_isDiskBad.exchange(static_cast<bool>(error)) && error) { // once for all downloads
-		AddLogLine(
-		    _("IO failure while saving partfile: ") + metFile.GetPrintable() + " (" + ErrorText(error) + ")",
-		    LOG_CRITICAL_CONSOLE);
+	if (error) {
+		return TryLater(std::move(job), error);
 	}
-	if (!error) {
-		return true;
+	m_isDiskBad = false;
+	return true;
+}
+
+/// The job waits for its next turn, unless a newer one does.
+/// @return false
+bool CPartMetSaver::TryLater(Jobs::node_type job, const std::error_code& error)
+{
+	if (!m_isDiskBad.exchange(true)) { // once for all downloads
+		AddLogLine(_("IO failure while saving partfile: ") + job.key().GetPrintable() + " (" +
+		               ErrorText(error) + ")",
+		    LOG_CRITICAL_CONSOLE);
 	}
 	job.mapped().due = platform::MonotonicNow() + m_retryPause;
 	const std::scoped_lock lock(m_mutex);

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <set>
 #include <stop_token>
+#include <system_error>
 #include <vector>
 
 #include <wx/string.h>
@@ -31,7 +32,8 @@ public:
 
 	/// To be called when something has changed, and for a file that is arriving not more often than every few
 	/// seconds: it keeps the disk busy. Takes the place of what still waits to be written to this file. A
-	/// full disk is tried again every minute. Nothing is written for a download whose data file is gone.
+	/// disk that is full or away is tried again every minute. Nothing is written for a download whose data
+	/// file is gone.
 	void Save(const CPath& metFile, const PartMet& met);
 	/// The record is being written, or about to be: files that move now would leave it behind.
 	[[nodiscard]] bool IsAtWorkOn(const CPath& metFile);
@@ -56,6 +58,7 @@ private:
 	[[nodiscard]] Jobs TakeNext(const std::stop_token& stop);
 	[[nodiscard]] bool Do(Jobs jobs);
 	[[nodiscard]] bool Do(Jobs::node_type job);
+	[[nodiscard]] bool TryLater(Jobs::node_type job, const std::error_code& error);
 	static void WriteTogether(Jobs& jobs);
 
 	const std::chrono::milliseconds m_retryPause;

@@ -198,6 +198,19 @@ TEST_F(PartMetFiles, AreSavedInTheBackgroundAndAgainAfterAFullDisk)
 	EXPECT_TRUE(loop.RunUntil([&] { return Load() == "new"; }));
 }
 
+TEST_F(PartMetFiles, AreSavedWhenTheirDiskIsBack)
+{
+	MakeFiles({"001.part"});
+	EventLoop loop;
+	CPartMetSaver saver(std::chrono::milliseconds(10));
+	const fs::path away = dir.Path().string() + " away";
+	fs::rename(dir.Path(), away);
+	saver.Save(Path("001.part.met"), Met("renamed meanwhile"));
+	EXPECT_TRUE(loop.RunUntil([&] { return log.Contains("IO failure while saving partfile: "); }));
+	fs::rename(away, dir.Path());
+	EXPECT_TRUE(loop.RunUntil([&] { return Load() == "renamed meanwhile"; }));
+}
+
 TEST_F(PartMetFiles, MoveWhenTheRecordIsWritten)
 {
 	MakeFiles({"001.part"});
