@@ -117,6 +117,8 @@ public:
 	/// Others have nothing to do: they may be asked for the blocks, too, that this one won't have sent soon.
 	/// @param offered the parts that they have
 	void ShareSlowBlocks(const PartStatus& offered);
+	/// Asks for the hashes of the parts when they are needed, else for a slot.
+	void AskForSlot();
 	/// Waits for a slot in his queue.
 	void SendStartUploadRequest();
 
@@ -179,7 +181,6 @@ private:
 	void SendSeparateRequests(const FileRequest& request);
 	[[nodiscard]] OwnCopy DescribeOwnCopy() const;
 	[[nodiscard]] bool CanAskForSources() const;
-	void AskForSlot();
 
 	[[nodiscard]] bool AdmitData(const CMD4Hash& file);
 	[[nodiscard]] bool IsAboutWantedFile(const CMD4Hash& file, const char* answer) const;

@@ -110,7 +110,7 @@ void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds no
 	DownloadSide& download = source.Download();
 	if (hasMoreToAsk && download.GetPartStatus().size() > 0 && m_blocks.HasAnyFor(source)) {
 		if (source.IsConnected()) {
-			download.SendStartUploadRequest();
+			download.AskForSlot();
 		} else if (MayAsk(source)) {
 			(void)download.AskForDownload();
 		} else {

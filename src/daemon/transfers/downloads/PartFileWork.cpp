@@ -309,6 +309,7 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 		return;
 	}
 	m_failures = 0; // but not those of the move
+	m_hasMoreToAsk = true;
 	if (m_work == Work::Rehash) {
 		AddLogLine(CFormat(_("Finished rehashing %s")) % GetFileName().GetPrintable());
 	}

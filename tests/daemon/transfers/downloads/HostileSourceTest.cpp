@@ -276,6 +276,37 @@ TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepACorruptPart
 	EXPECT_TRUE(IsDelivered(liar.file, liar.content));
 }
 
+TEST_F(HostileSource, WhoOwesTheHashesKeepsNobodyFromFindingAWrongBlock)
+{
+	const SharedContent content(PARTSIZE + 100'000);
+	const SharedContent garbage = Garbage(content);
+	CPartFile& file = DownloadWithoutHashes(content);
+	ScriptedSource silent(i2p, content);
+	const CClientRef silentThere = silent.Offer(peer, file);
+	silent.AnswerQuestions();
+	ASSERT_TRUE(HasState(silentThere, DS_REQHASHSET));
+	ScriptedSource liar(i2p, garbage);
+	const CClientRef liarThere = Begin(liar, file);
+	SendAll(liar, 100'001); // the last part, and a block of the first
+	ASSERT_TRUE(HasHeard(liarThere, liar));
+	liar.Disconnect();
+	ScriptedSource honest(i2p, content);
+	const CClientRef honestThere = Begin(honest, file);
+	SendAll(honest, file.GetData().GetMissing().GetGapSize());
+	ASSERT_TRUE(i2p.loop.RunUntil([&] {
+		Tick({}); // no time passes
+		return file.GetData().GetMissing().GetGapSize() == 100'000;
+	})) << "something is wrong, and nobody can tell what";
+	for (int second = 0; second < 15; ++second) {
+		Tick(std::chrono::seconds(1));
+	}
+	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_REQHASHSET);
+	honest.SendHashSet(content.parts);
+	honest.GiveSlot();
+	SendAll(honest, 100'000);
+	EXPECT_TRUE(IsCorrupt()) << "now it is known where the wrong one is";
+}
+
 TEST_F(HostileSource, WhoTellsNonsenseOfHisPartsMeanwhileIsAskedForNoneOfThem)
 {
 	const SharedContent content(700'000); // four blocks
