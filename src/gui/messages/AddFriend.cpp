@@ -11,6 +11,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
 #include "libs/common/Format.h"
+#include "libs/common/StringFunctions.h"
 
 CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
     : wxDialog(parent, wxID_ANY, _("Add a Friend")), m_mirror(mirror)
@@ -65,7 +66,8 @@ void CAddFriend::OnAdd()
 	const auto friends = m_mirror.friendlist.GetAll();
 	const auto known = std::ranges::find(friends, dest, &CFriend::dest);
 	if (known != friends.end()) {
-		Refuse(CFormat(_("This destination is in your list already: it is that of %s.")) % (*known).name);
+		Refuse(CFormat(_("This destination is in your list already: it is that of %s.")) %
+		       Shorten(OneLine((*known).name)));
 		return;
 	}
 	const wxString hashText = GetText(IDW_FRIEND_HASH);

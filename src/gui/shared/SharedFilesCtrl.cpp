@@ -18,6 +18,7 @@
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "prefs/Obfuscation.h"
 
 namespace {
@@ -154,6 +155,7 @@ void CSharedFilesCtrl::OnAddCollection()
 		return;
 	}
 	const CPath path(JoinPaths(file->place, file->name));
+	const wxString name = Shorten(OneLine(file->name)); // a long one may look like lines of the program
 	Collection collection;
 	try {
 		CFile in(path);
@@ -163,12 +165,12 @@ void CSharedFilesCtrl::OnAddCollection()
 	} catch (const CVarkException&) { // tells as much as an empty one
 	}
 	if (collection.files.empty()) { // the daemon may run on another machine
-		wxMessageBox(CFormat(_("No files can be read from the collection '%s'.")) % path.GetPrintable(),
-		    _("ERROR"), wxOK | wxICON_ERROR, this);
+		wxMessageBox(CFormat(_("No files can be read from the collection '%s'.")) % name, _("ERROR"),
+		    wxOK | wxICON_ERROR, this);
 	}
 	if (collection.files.size() > MAX_UNASKED &&
 	    wxMessageBox(CFormat(_("The collection '%s' names %u files. Do you want to download all of them?")) %
-	                     path.GetPrintable() % collection.files.size(),
+	                     name % collection.files.size(),
 	        _("WARNING"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {
 		return;
 	}
@@ -177,7 +179,7 @@ void CSharedFilesCtrl::OnAddCollection()
 	}
 	if (!collection.files.empty() && !collection.isWhole) {
 		wxMessageBox(CFormat(_("The collection '%s' is damaged. Only its first files (%u) are added.")) %
-		                 path.GetPrintable() % collection.files.size(),
+		                 name % collection.files.size(),
 		    _("WARNING"), wxOK | wxICON_EXCLAMATION, this);
 	}
 }

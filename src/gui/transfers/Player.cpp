@@ -11,6 +11,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -76,7 +77,7 @@ private:
 
 wxString DescribeFailure(const CPartFile& file)
 {
-	wxString text = CFormat(_("Your player can't play this file: %s")) % file.name;
+	wxString text = CFormat(_("Your player can't play this file: %s")) % Shorten(OneLine(file.name));
 	if (file.IsPartFile()) {
 		text +=
 		    "\n\n" + _("It isn't complete, and some films need their end, too. Orvex gets that early while "
@@ -111,7 +112,7 @@ void StartPlayer(wxWindow& parent, const CMirror& mirror, uint64_t download)
 	if (!CPath(path).FileExists()) {
 		ShowFault(parent, CFormat(_("There is no such file on this machine: %s\n\nIt has been moved or "
 		                            "deleted, or Orvex itself runs on another machine.")) %
-		                      path);
+		                      OneLine(path));
 		return;
 	}
 	const std::vector<wxString> arguments =

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include <wx/bitmap.h>
 #include <wx/datetime.h>
+#include <wx/dcmemory.h>
 #include <wx/intl.h>
 
 #include "data/SizeText.h"
@@ -24,6 +26,27 @@ constexpr double LEAST_ACTIVITY = 0.01;
 struct Network {
 	wxString text;
 	std::string picture;
+};
+
+/// Some letters are as wide as a word.
+class CRuler {
+public:
+	/// In letters of usual width.
+	std::size_t Measure(wxUniChar letter)
+	{
+		if (letter.IsAscii()) {
+			return 1;
+		}
+		if (!m_dc.IsOk()) {
+			m_ground.Create(1, 1);
+			m_dc.SelectObject(m_ground);
+		}
+		return static_cast<std::size_t>(std::max(1, m_dc.GetTextExtent(letter).x / m_dc.GetCharWidth()));
+	}
+
+private:
+	wxBitmap m_ground;
+	wxMemoryDC m_dc;
 };
 
 Network DescribeED2K(const ConnectionState& state, const wxString& server)
@@ -141,6 +164,7 @@ wxString FitIntoBox(const wxString& text)
 	constexpr std::size_t LONGEST_WORD = 60;
 	constexpr int MOST_LINES = 30;
 	wxString fitting;
+	CRuler ruler;
 	std::size_t wordLength = 0;
 	int lines = 1;
 	bool isBlank = false;
@@ -152,10 +176,11 @@ wxString FitIntoBox(const wxString& text)
 		if (character == '\n' && ++lines > MOST_LINES) {
 			return fitting + L"\u2026";
 		}
-		wordLength = wxIsspace(character) ? 0 : wordLength + 1;
+		const std::size_t length = ruler.Measure(character);
+		wordLength = wxIsspace(character) ? 0 : wordLength + length;
 		if (wordLength > LONGEST_WORD) {
 			fitting += L"\u200B"; // an invisible place for a new line
-			wordLength = 1;
+			wordLength = length;
 		}
 		fitting += character;
 	}
