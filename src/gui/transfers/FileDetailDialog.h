@@ -67,6 +67,7 @@ private:
 
 	void Step(int by);
 	void SetNewName(const wxString& name, bool isEdited);
+	[[nodiscard]] wxString GetNewName() const;
 	void OnTakeover();
 	/// @return false when the user has to choose another name
 	bool TakeName();

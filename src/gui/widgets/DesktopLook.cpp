@@ -130,6 +130,11 @@ void FitScrolled(wxWindow& window)
 wxString InDesktopOrder(const wxWindow& window, const wxString& name)
 {
 	constexpr wchar_t LEFT_TO_RIGHT_MARK = 0x200E;
-	const bool isClear = name.IsAscii() || window.GetLayoutDirection() == wxLayout_RightToLeft;
+	constexpr int RIGHT_TO_LEFT = 1;
+	if (name.IsAscii() || window.GetLayoutDirection() == wxLayout_RightToLeft) {
+		return name;
+	}
+	static const auto findOrder = FindGtkFunction<int (*)(const char*, int)>("pango_find_base_dir");
+	const bool isClear = findOrder != nullptr && findOrder(name.utf8_str(), -1) != RIGHT_TO_LEFT;
 	return isClear ? name : LEFT_TO_RIGHT_MARK + name;
 }
