@@ -1,5 +1,6 @@
 // Requests that begin and end our part in the Kademlia network, and show who is in it.
 
+#include "app/HttpMessage.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
@@ -33,9 +34,12 @@ Reply OnKadStop(const CECPacket& /*request*/, CECServerSocket& connection)
 
 Reply OnKadUpdateFromURL(const CECPacket& request, CECServerSocket& connection)
 {
-	CPreferences::KadNodesUrl = FirstText(request);
-	connection.GetServices().preferences.Save();
-	connection.GetServices().core.UpdateNodesDat(CPreferences::KadNodesUrl);
+	const wxString url = FirstText(request);
+	if (ParseHttpUrl(url.utf8_string())) { // any other text would take the place of a good one for good
+		CPreferences::KadNodesUrl = url;
+		connection.GetServices().preferences.Save();
+	}
+	connection.GetServices().core.UpdateNodesDat(url);
 	return CECPacket(EC_OP_NOOP);
 }
 

@@ -2,6 +2,7 @@
 
 #include <wx/intl.h>
 
+#include "app/HttpMessage.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/ECServerTag.h"
 #include "daemon/remote/Requests.h"
@@ -99,9 +100,12 @@ Reply OnServerAdd(const CECPacket& request, CECServerSocket& connection)
 
 Reply OnServerUpdateFromURL(const CECPacket& request, CECServerSocket& connection)
 {
-	CPreferences::Ed2kServersUrl = FirstText(request);
-	connection.GetServices().preferences.Save();
-	ServersOf(connection).listupdate->UpdateServerMetFromURL(CPreferences::Ed2kServersUrl);
+	const wxString url = FirstText(request);
+	if (ParseHttpUrl(url.utf8_string())) { // any other text would take the place of a good one for good
+		CPreferences::Ed2kServersUrl = url;
+		connection.GetServices().preferences.Save();
+	}
+	ServersOf(connection).listupdate->UpdateServerMetFromURL(url);
 	return CECPacket(EC_OP_NOOP);
 }
 

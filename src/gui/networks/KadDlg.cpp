@@ -6,6 +6,7 @@
 #include <wx/msgdlg.h>
 #include <wx/textctrl.h>
 
+#include "app/HttpMessage.h"
 #include "gui/clients/Clipboard.h"
 #include "gui/clients/HistoryGraph.h"
 #include "gui/layout/Layout.h"
@@ -85,11 +86,11 @@ CKadDlg::CKadDlg(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_mirror(
 	});
 }
 
-/// The setting is the daemon's.
+/// The setting is the daemon's. What can't be an address doesn't take the place of the one that it has.
 void CKadDlg::KeepUrl()
 {
 	const wxString url = static_cast<wxTextCtrl*>(FindWindow(IDW_KAD_URL))->GetValue();
-	if (url != CPreferences::KadNodesUrl) {
+	if (url != CPreferences::KadNodesUrl && ParseHttpUrl(url.utf8_string())) {
 		m_mirror.preferences.SendToRemote([url] { CPreferences::KadNodesUrl = url; });
 	}
 }

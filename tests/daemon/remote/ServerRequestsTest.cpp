@@ -68,9 +68,10 @@ TEST_F(ServerRequests, APreferenceIsStoredWithAStaticServer)
 	EXPECT_EQ(Ask(EC_OP_SERVER_SET_STATIC_PRIO, CECTag(EC_TAG_SERVER, 0U)).GetOpCode(), EC_OP_NOOP);
 }
 
-TEST_F(ServerRequests, AListIsFetchedFromTheNewAddress)
+TEST_F(ServerRequests, WhatIsNoAddressDoesNotTakeThePlaceOfOne)
 {
+	CPreferences::Ed2kServersUrl = "http://usual.i2p/list";
 	Ask(EC_OP_SERVER_UPDATE_FROM_URL, CECTag(EC_TAG_STRING, "nowhere"));
-	EXPECT_NE(server.settings.Content("orvex.conf").find("Ed2kServersUrl=nowhere\n"), std::string::npos);
+	EXPECT_EQ(CPreferences::Ed2kServersUrl, "http://usual.i2p/list");
 	EXPECT_TRUE(server.log.Contains("Invalid URL"));
 }
