@@ -4,9 +4,11 @@
 
 #include <wx/confbase.h>
 #include <wx/intl.h>
+#include <wx/utils.h>
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 #include "prefs/DiskQuestion.h"
 
 namespace {
@@ -45,6 +47,12 @@ CPath ReadCfgDirectory(const wxString& stored)
 	const CPath printable(directory.GetPrintable());
 	// Where there is nothing under a name that is not UTF-8, the characters in the file are the name.
 	return directory.GetRaw() == printable.GetRaw() || IsThere(directory) ? directory : printable;
+}
+
+CPath ReadTypedDirectory(const wxString& typed)
+{
+	wxString below;
+	return CPath(typed.StartsWith("~/", &below) ? JoinPaths(wxGetHomeDir(), below) : typed);
 }
 
 CPath FindMovedDirectory(const CPath& directory, const CPath& from, const CPath& to, const CPath& standard)

@@ -64,6 +64,9 @@ public:
 /// stored form.
 [[nodiscard]] CPath ReadCfgDirectory(const wxString& stored);
 
+/// A directory as a remote control names it. Its user may have typed "~/" for the home of the daemon's user.
+[[nodiscard]] CPath ReadTypedDirectory(const wxString& typed);
+
 /// Where a directory is now that another one was moved or copied, and this one perhaps with it.
 /// @param standard its standard place, which needn't be there yet
 [[nodiscard]] CPath FindMovedDirectory(

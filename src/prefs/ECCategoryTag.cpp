@@ -1,5 +1,6 @@
 #include "prefs/ECCategoryTag.h"
 
+#include "prefs/CfgItems.h"
 #include "prefs/Preferences.h"
 
 CEC_Category_Tag::CEC_Category_Tag(uint32_t index, const CCategory& category, ECDetailLevel detail)
@@ -24,7 +25,8 @@ CCategory CEC_Category_Tag::Read(const CECTag& received)
 	received.AssignIfExist(EC_TAG_CATEGORY_COLOR, category.color);
 	received.AssignIfExist(EC_TAG_CATEGORY_COMMENT, category.comment);
 	received.AssignIfExist(EC_TAG_CATEGORY_TITLE, category.title);
-	category.incomingDir = CPath(received.GetTagByNameSafe(EC_TAG_CATEGORY_PATH).GetStringData());
+	category.incomingDir =
+	    ReadTypedDirectory(received.GetTagByNameSafe(EC_TAG_CATEGORY_PATH).GetStringData());
 	return category;
 }
 

@@ -7,6 +7,7 @@
 
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "prefs/CfgItems.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -83,7 +84,7 @@ PrefsSetting Directory(ECTagName name, CPath& value)
 	    [=, &value](CECTag& group, const P&) { group.AddTag(CECTag(name, value.GetRaw())); },
 	    [=, &value](const CECTag& group, bool, P&) {
 		    if (const wxString path = group.GetTagByNameSafe(name).GetStringData(); !path.empty()) {
-			    value = CPath(path);
+			    value = ReadTypedDirectory(path);
 		    }
 	    },
 	};
@@ -99,7 +100,7 @@ PrefsSetting IncomingDirectory()
 			return;
 		}
 		CCategory all = preferences.GetCategory(0);
-		all.incomingDir = CPath(path);
+		all.incomingDir = ReadTypedDirectory(path);
 		if (!preferences.UpdateCategory(0, all)) {
 			AddLogLine(CFormat(_("Finished downloads can't go to '%s'. They still go to '%s'.")) % path %
 			               P::IncomingDir.GetPrintable(),
