@@ -101,8 +101,11 @@ bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
 	    !shared->ArePartHashesOf(file.GetFileSize())) {
 		return false;
 	}
-	if (shared != nullptr && shared != &file) { // somebody has renamed it on the disk
+	if (shared != nullptr && shared != &file) { // renamed on the disk, or this copy is left
 		m_kad->OnRenamed(file, shared->GetFileName());
+		file.SetUploadPriority(shared->GetUpPriority());
+		file.SetAutoUpPriority(shared->IsAutoUpPriority());
+		m_transfers.knownfiles->Save();
 	}
 	if (!file.IsPartFile()) {
 		file.SetFilePath(Plain(directory));

@@ -239,6 +239,25 @@ TEST(SharedFileList, TwoFilesOfOneNameSizeAndDateKeepTheirOwnHashes)
 	EXPECT_EQ(places(), 2U);
 }
 
+TEST(SharedFileList, TheOtherCopyOfADeletedFileKeepsWhatTheUserHasChosen)
+{
+	SharingDaemon daemon;
+	daemon.Share("film", "frames");
+	daemon.Write("film copy", "frames");
+	const CapturedLog log;
+	daemon.peer.transfers.sharedfiles->Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
+
+	CKnownFile& shown = *daemon.peer.transfers.sharedfiles->CopyFileList().front();
+	shown.SetUploadPriority(PRIORITY_RELEASE);
+	const std::string deleted = shown.GetFileName().GetNative();
+	const std::string left = deleted == "film" ? "film copy" : "film";
+	fs::remove(daemon.settings.File("Shared/" + deleted));
+	daemon.peer.transfers.sharedfiles->Reload();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == left + " "; }));
+	EXPECT_EQ(daemon.Find(left)->GetUpPriority(), PRIORITY_RELEASE);
+}
+
 TEST(SharedFileList, AFileThatHasChangedUnderItsOldDateIsHashedAgain)
 {
 	SharingDaemon daemon;
