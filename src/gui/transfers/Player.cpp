@@ -1,6 +1,7 @@
 #include "gui/transfers/Player.h"
 
 #include <chrono>
+#include <optional>
 
 #include <wx/msgdlg.h>
 
@@ -18,6 +19,24 @@ namespace {
 void ShowFault(wxWindow& parent, const wxString& text)
 {
 	wxMessageBox(text, _("File preview"), wxOK | wxICON_ERROR, &parent);
+}
+
+/// Where the download lies now. Tells the user when it isn't on this machine.
+std::optional<wxString> FindFile(wxWindow& parent, const CMirror& mirror, uint64_t download)
+{
+	const CPartFile* const file = mirror.knownfiles.FindDownload(download);
+	if (file == nullptr) {
+		return std::nullopt;
+	}
+	// The place of a complete file is its folder.
+	const wxString path = file->IsPartFile() ? file->place : JoinPaths(file->place, file->name);
+	if (CPath(path).FileExists()) {
+		return path;
+	}
+	ShowFault(parent, CFormat(_("There is no such file on this machine: %s\n\nIt has been moved or "
+	                            "deleted, or Orvex itself runs on another machine.")) %
+	                      OneLine(path));
+	return std::nullopt;
 }
 
 /// Tells the user what is missing.
@@ -93,7 +112,7 @@ void StartPlayer(wxWindow& parent, const CMirror& mirror, uint64_t download)
 {
 	const bool isUsual = CPreferences::VideoPlayer.empty();
 	const wxString command = isUsual ? wxString(USUAL_PREVIEW_COMMAND) : CPreferences::VideoPlayer;
-	if (!HasPrograms(parent, command)) {
+	if (!FindFile(parent, mirror, download) || !HasPrograms(parent, command)) {
 		return;
 	}
 	if (isUsual) {
@@ -102,21 +121,14 @@ void StartPlayer(wxWindow& parent, const CMirror& mirror, uint64_t download)
 		      "preferences (default is mplayer)."),
 		    _("File preview"), wxOK, &parent);
 	}
-	const CPartFile* const file = mirror.knownfiles.FindDownload(download); // it may have moved meanwhile
-	if (file == nullptr) {
+	const std::optional<wxString> path = FindFile(parent, mirror, download); // it may have moved meanwhile
+	const CPartFile* const file = mirror.knownfiles.FindDownload(download);
+	if (!path || file == nullptr) {
 		return;
 	}
 	const wxString playerFailure = DescribeFailure(*file);
-	// The place of a complete file is its folder.
-	const wxString path = file->IsPartFile() ? file->place : JoinPaths(file->place, file->name);
-	if (!CPath(path).FileExists()) {
-		ShowFault(parent, CFormat(_("There is no such file on this machine: %s\n\nIt has been moved or "
-		                            "deleted, or Orvex itself runs on another machine.")) %
-		                      OneLine(path));
-		return;
-	}
 	const std::vector<wxString> arguments =
-	    GetPreviewCommand(command, {.path = path, .name = path.AfterLast('/')});
+	    GetPreviewCommand(command, {.path = *path, .name = path->AfterLast('/')});
 	const std::optional<std::vector<wxString>> offline = WithoutNetwork(arguments);
 	if (!offline && !MayPlayerUseNetwork(parent)) {
 		return;

@@ -118,11 +118,13 @@ TEST_F(TransferWnd, CommandsActOnWhatIsStillThere)
 TEST_F(TransferWnd, APreviewThatCannotStartSaysSo)
 {
 	const Answers ok(wxID_OK);
-	CPreferences::VideoPlayer = "true";
+	CPreferences::VideoPlayer = "a-player-that-is-not-installed";
 	Tell({Download(7, "on-another-machine.avi")});
 	list.SelectItems({7});
 	ChooseCommand(list, IDM_PREVIEW);
-	EXPECT_EQ(ok.texts.size(), 1);
+	ASSERT_EQ(ok.texts.size(), 1);
+	EXPECT_TRUE(ok.texts[0].Contains("no such file on this machine"))
+	    << "not that he has to install a player";
 }
 
 TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
@@ -144,7 +146,9 @@ TEST_F(TransferWnd, APreviewFindsAFileThatIsCompleteMeanwhile)
 	setenv("PATH", (home.Path().string() + ":" + path).c_str(), 1);
 
 	CPreferences::VideoPlayer.clear();
-	Tell({Download(7, "a.avi")});
+	WriteWholeFile(home.File("001.part"), "film");
+	Tell({WithChildren(
+	    Download(7, "a.avi"), {CECTag(EC_TAG_KNOWNFILE_FILENAME, home.File("001.part").c_str())})});
 	const Answers ok(wxID_OK, [&] {
 		Tell({WithChildren(CECTag(EC_TAG_PARTFILE, 7U),
 		    {CECTag(EC_TAG_PARTFILE_STATUS, static_cast<uint8_t>(PartFileStatus::Complete)),
