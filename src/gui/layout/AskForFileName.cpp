@@ -5,9 +5,6 @@
 #include <wx/textctrl.h>
 #include <wx/textdlg.h>
 
-#include "gui/widgets/DesktopLook.h"
-#include "libs/common/StringFunctions.h"
-
 namespace {
 
 /// What the user types takes the place of the name, and not of the type behind it.
@@ -26,11 +23,11 @@ wxString AskForFileName(
     wxWindow* parent, const wxString& question, const wxString& title, const wxString& oldName)
 {
 	constexpr int MARGINS = 60;
-	CNameDialog dialog(parent, question, title, InDesktopOrder(*parent, oldName));
+	CNameDialog dialog(parent, question, title, oldName);
 	const wxSize least = dialog.GetSize();
 	const int most = std::max(least.x, wxGetTopLevelParent(parent)->GetSize().x);
 	const int wanted = dialog.GetTextExtent(oldName).x + dialog.FromDIP(MARGINS);
 	dialog.SetSize(std::clamp(wanted, least.x, most), least.y);
 	dialog.CentreOnParent();
-	return dialog.ShowModal() == wxID_OK ? OneLine(dialog.GetValue()) : wxString();
+	return dialog.ShowModal() == wxID_OK ? dialog.GetValue() : wxString();
 }

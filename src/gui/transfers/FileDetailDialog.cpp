@@ -15,7 +15,6 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/FileNameCleanup.h"
 #include "gui/widgets/BindCommand.h"
-#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
 #include "libs/common/Format.h"
@@ -125,8 +124,9 @@ void CFileDetailDialog::BindCommands()
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_NEXT, [this] { Step(1); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_PREVIOUS, [this] { Step(-1); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_TAKEOVER, [this] { OnTakeover(); });
-	BindCommand(
-	    *this, wxEVT_BUTTON, IDW_FILE_CLEANUP, [this] { SetNewName(TidyFileName(GetNewName()), true); });
+	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_CLEANUP, [this] {
+		SetNewName(TidyFileName(static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue()), true);
+	});
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_RENAME, [this] { (void)TakeName(); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_FILE_OK, [this] {
 		if (TakeName()) {
@@ -251,19 +251,13 @@ void CFileDetailDialog::Step(int by)
 void CFileDetailDialog::SetNewName(const wxString& name, bool isEdited)
 {
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME));
-	if (const wxString shown = InDesktopOrder(field, OneLine(name)); field.GetValue() != shown) {
+	if (const wxString shown = OneLine(name); field.GetValue() != shown) {
 		field.ChangeValue(shown);
 	}
 	m_nameEdited = isEdited;
 	if (const CPartFile* file = GetDownload()) {
 		AllowRenaming(*file);
 	}
-}
-
-/// Without the mark for its order.
-wxString CFileDetailDialog::GetNewName() const
-{
-	return OneLine(static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue());
 }
 
 void CFileDetailDialog::OnTakeover()
@@ -280,7 +274,8 @@ bool CFileDetailDialog::TakeName()
 	if (file == nullptr || !m_nameEdited || !file->IsUnfinished()) {
 		return true;
 	}
-	if (!RenameFile(this, m_mirror, *file, GetNewName())) {
+	const wxString name = static_cast<wxTextCtrl*>(FindWindow(IDW_FILE_NEW_NAME))->GetValue();
+	if (!RenameFile(this, m_mirror, *file, name)) {
 		return false;
 	}
 	m_nameEdited = false;

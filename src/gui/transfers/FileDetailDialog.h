@@ -67,7 +67,6 @@ private:
 
 	void Step(int by);
 	void SetNewName(const wxString& name, bool isEdited);
-	[[nodiscard]] wxString GetNewName() const;
 	void OnTakeover();
 	/// @return false when the user has to choose another name
 	bool TakeName();

@@ -60,10 +60,11 @@ TEST_F(RenameFileTest, TheUserHearsAtOnceWhyAFileKeepsItsName)
 TEST_F(RenameFileTest, ANameThatIsRefusedCanBeCorrected)
 {
 	const TestWindow window([](wxWindow* parent) { return new wxPanel(parent); });
-	Tell({WithChildren(CECTag(EC_TAG_KNOWNFILE, 7U), {CECTag(EC_TAG_PARTFILE_NAME, "a.avi")})});
+	const wxString oldName = wxString::FromUTF8("שלום.avi"); // an invisible mark in it would be copied
+	Tell({WithChildren(CECTag(EC_TAG_KNOWNFILE, 7U), {CECTag(EC_TAG_PARTFILE_NAME, oldName)})});
 	const Typist typist({"AC/DC.avi", "AC-DC.avi"});
 	AskForNewName(&window.GetFrame(), mirror, *mirror.knownfiles.Find(7));
-	EXPECT_EQ(typist.found, (std::vector<wxString>{"a.avi", "AC/DC.avi"}));
+	EXPECT_EQ(typist.found, (std::vector<wxString>{oldName, "AC/DC.avi"}));
 	const CECPacket request = core.Answer(EC_OP_RENAME_FILE, CECPacket(EC_OP_NOOP));
 	EXPECT_EQ(request.GetTagByNameSafe(EC_TAG_PARTFILE_NAME).GetStringData(), "AC-DC.avi");
 }
