@@ -137,11 +137,9 @@ PrefsSetting RouterValue(ECTagName name, T& value, const T& internal)
 
 void AddPassword(CECTag& parent, const wxString& digits)
 {
-	if (!digits.empty()) {
-		CMD4Hash passhash;
-		const bool isDigest = passhash.Decode(digits);
-		wxASSERT_MSG(isDigest, "The stored password is no digest");
-		parent.AddTag(CECTag(EC_TAG_PASSWORD_HASH, passhash));
+	CMD4Hash digest;
+	if (digest.Decode(digits)) { // a user may have written the password itself into the file
+		parent.AddTag(CECTag(EC_TAG_PASSWORD_HASH, digest));
 	}
 }
 

@@ -216,6 +216,15 @@ TEST(PrefsPacket, WebPasswordsTravelAsDigests)
 	EXPECT_TRUE(CPreferences::WebUseLowRightsUser);
 }
 
+TEST(PrefsPacket, AWebPasswordThatTheUserHasWrittenInWordsSurvivesAChangeBesideIt)
+{
+	Settings settings;
+	CPreferences::WebPassword = "my cat";
+	const CECPacket told = Sent(CEC_Prefs_Packet(settings.Prefs(), ALL_GROUPS));
+	ASSERT_TRUE(CEC_Prefs_Packet::Apply(told, settings.Prefs()));
+	EXPECT_EQ(CPreferences::WebPassword, "my cat");
+}
+
 TEST(PrefsPacket, ANewPasswordForRemoteControlsReachesTheDaemonWhichNeverTellsIt)
 {
 	Settings settings;
