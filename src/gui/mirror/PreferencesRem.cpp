@@ -28,6 +28,17 @@ struct Difference {
 	std::vector<const void*> settings;
 };
 
+/// Whether the daemon has written out "~/", by which a user names his home there.
+bool IsWrittenOut(const CECTag& typed, const CECTag& taken)
+{
+	const auto getText = [](const CECTag& setting) {
+		const auto& values = setting.GetChildren();
+		return values.empty() ? wxString() : values.front().GetStringData();
+	};
+	wxString below;
+	return getText(typed).StartsWith("~/", &below) && getText(taken).EndsWith("/" + below);
+}
+
 Difference Compare(const std::vector<CECTag>& before, const std::vector<CECTag>& now)
 {
 	Difference difference;
@@ -35,7 +46,9 @@ Difference Compare(const std::vector<CECTag>& before, const std::vector<CECTag>&
 	auto current = now.begin();
 	for (const PrefsGroup& group : GetPrefsTable()) {
 		for (const PrefsSetting& setting : group.settings) {
-			if (!(*old++ == *current++)) {
+			const CECTag& former = *old++;
+			const CECTag& present = *current++;
+			if (!(former == present) && !IsWrittenOut(former, present)) {
 				difference.groups |= group.selection;
 				difference.settings.push_back(setting.setting);
 			}

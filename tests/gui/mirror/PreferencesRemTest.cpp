@@ -96,6 +96,14 @@ TEST_F(PreferencesRem, WhatTheDaemonKeepsOtherwiseIsTold)
 	daemon.AnswerAll();
 	EXPECT_EQ(notTaken, std::vector<const void*>({&CPreferences::IncomingDir}));
 	EXPECT_EQ(CPreferences::IncomingDir.GetRaw(), "/films");
+
+	daemon.onSet = [&] {
+		daemon.Set(EC_TAG_PREFS_DIRECTORIES, CECTag(EC_TAG_DIRECTORIES_INCOMING, "/home/ann/films"));
+	};
+	mirror.preferences.SendToRemote([] { CPreferences::IncomingDir = CPath("~/films"); },
+	    [&](const auto& settings) { notTaken = settings; });
+	daemon.AnswerAll();
+	EXPECT_TRUE(notTaken.empty()) << "it is only written out";
 }
 
 TEST_F(PreferencesRem, ANewPasswordOfTheDaemonIsSentOnce)
