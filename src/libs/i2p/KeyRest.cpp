@@ -44,7 +44,7 @@ seconds ReadAge()
 	if (!file.Open(g_file, CTextFile::read)) { // which says why
 		return 0s;
 	}
-	const std::optional<long long> end = ReadNumber<long long>(file.GetNextLine().utf8_string());
+	const std::optional<uint32_t> end = ReadNumber<uint32_t>(file.GetNextLine().utf8_string());
 	return end ? std::max(WallClock() - seconds(*end), 0s) : 0s;
 }
 

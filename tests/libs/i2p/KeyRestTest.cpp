@@ -32,6 +32,9 @@ TEST(KeyRest, IsRememberedFromOneRunToTheNext)
 	WriteWholeFile(dir.File("sessions"), std::string("\xFF\xFE\0\xD8", 4)); // can't be read
 	key_rest::UseFile(file);
 	EXPECT_GT(key_rest::GetRest("another"), 9s);
+	WriteWholeFile(dir.File("sessions"), "-10000000000000000"); // damaged
+	key_rest::UseFile(file);
+	EXPECT_LE(key_rest::GetRest("another"), 10s) << "else nobody would ever use a key again";
 	EXPECT_EQ(TakeLastAssertion(), "");
 	key_rest::UseFile(CPath());
 }
