@@ -130,11 +130,6 @@ void FitScrolled(wxWindow& window)
 wxString InDesktopOrder(const wxWindow& window, const wxString& name)
 {
 	constexpr wchar_t LEFT_TO_RIGHT_MARK = 0x200E;
-	constexpr int RIGHT_TO_LEFT = 1;
-	if (name.IsAscii() || window.GetLayoutDirection() == wxLayout_RightToLeft) {
-		return name;
-	}
-	static const auto findOrder = FindGtkFunction<int (*)(const char*, int)>("pango_find_base_dir");
-	const bool isClear = findOrder != nullptr && findOrder(name.utf8_str(), -1) != RIGHT_TO_LEFT;
+	const bool isClear = name.IsAscii() || window.GetLayoutDirection() == wxLayout_RightToLeft;
 	return isClear ? name : LEFT_TO_RIGHT_MARK + name;
 }
