@@ -70,6 +70,16 @@ wxString Compose(const wxString& text)
 	                        reinterpret_cast<const char*>(composed), static_cast<std::size_t>(length));
 }
 
+/// It only says in which order a text is read or where a line may end. Pages and other programs put such
+/// marks into names, and whoever copies one has them with it.
+bool IsInvisibleMark(wxUniChar character)
+{
+	constexpr std::u32string_view MARKS =
+	    U"\u00AD\u061C\u200B\u200E\u200F\u202A\u202B\u202C\u202D\u202E\u2060"
+	    U"\u2066\u2067\u2068\u2069\uFEFF";
+	return MARKS.find(static_cast<char32_t>(character.GetValue())) != MARKS.npos;
+}
+
 /// The sign of a keyboard that means the same.
 wxUniChar ToCommonSign(wxUniChar character)
 {
@@ -132,7 +142,9 @@ wxString ToCommonForm(const wxString& text)
 	}
 	wxString common;
 	for (const wxUniChar character : Compose(text)) {
-		common += ToCommonSign(character);
+		if (!IsInvisibleMark(character)) {
+			common += ToCommonSign(character);
+		}
 	}
 	return common;
 }

@@ -13,8 +13,8 @@ class CPath;
 [[nodiscard]] wxString ToLowerCase(const wxString& text);
 
 /// The text in the one form in which names are told to others and searched for, as people write the same name
-/// in many: a letter and its accent are one character, and of all apostrophes, quotes, dashes and blanks
-/// there are only those of a keyboard.
+/// in many: a letter and its accent are one character, of all apostrophes, quotes, dashes and blanks there are
+/// only those of a keyboard, and no marks that nobody sees.
 [[nodiscard]] wxString ToCommonForm(const wxString& text);
 
 /// The common form in small letters, the same on every node: keywords are hashed and names compared in it.

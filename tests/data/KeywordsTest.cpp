@@ -41,19 +41,13 @@ TEST(Keywords, AnEndlessTextOfAStrangerIsSplitAtOnce)
 TEST(Keywords, AFileNameLosesTheExtensionOfItsType)
 {
 	for (const auto& [name, words] : std::vector<std::pair<const char*, const char*>>{
-	         {"archive.tar.bz2", "archive"},
-	         {"archive.tar.gz", "archive"},
-	         {"disk.img.gz", "disk img"},
-	         {"clip.AVI", "clip"},
-	         {"clip.mpeg", "clip"},
-	         {"notes.text", "notes text"},
-	         {"page.jpg.html", "page jpg html"},
-	         {"Rock&Roll.mp3", "rock&roll rock roll"},
-	         {"L'Été.mp3", "l'été été"},
-	         {"L’E\u0301te\u0301.mp3", "l'été été l’été"}, // as a Mac writes it
+	         {"archive.tar.bz2", "archive"}, {"archive.tar.gz", "archive"}, {"disk.img.gz", "disk img"},
+	         {"clip.AVI", "clip"}, {"clip.mpeg", "clip"}, {"notes.text", "notes text"},
+	         {"page.jpg.html", "page jpg html"}, {"Rock&Roll.mp3", "rock&roll rock roll"},
+	         {"L'Été.mp3", "l'été été"}, {"L’E\u0301te\u0301.mp3", "l'été été l’été"}, // as a Mac writes it
 	         {"İstanbul'da.mp3", "istanbul'da istanbul"},
-	         {"Foo\u00A0–\u00A0Bar.mp3", "foo bar foo\u00A0–\u00A0bar"},
-	         {"«Héros».mp3", "héros «héros»"},
+	         {"Foo\u00A0–\u00A0Bar.mp3", "foo bar foo\u00A0–\u00A0bar"}, {"«Héros».mp3", "héros «héros»"},
+	         {"\u200Eשלום\u200F.mp3", "שלום \u200Eשלום\u200F"}, // as a page has it
 	     }) {
 		EXPECT_EQ(Joined(GetFileKeywords(CPath(wxString::FromUTF8(name)))), words) << name;
 	}
