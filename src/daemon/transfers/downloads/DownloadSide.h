@@ -190,6 +190,8 @@ private:
 	void OnOtherSize();
 	void AskForOtherThan(const CPartFile& file);
 	[[nodiscard]] bool CountLoss();
+	[[nodiscard]] bool IsSuspended(const OtherFile& other) const;
+	[[nodiscard]] bool MayHaveNeededParts(const OtherFile& other) const;
 	[[nodiscard]] bool IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const;
 	[[nodiscard]] CPartFile* FindSwapTarget(const SwapOptions& options) const;
 

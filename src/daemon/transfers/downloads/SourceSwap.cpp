@@ -43,12 +43,23 @@ void DownloadSide::ClearOtherRequestedFiles()
 	}
 }
 
-bool DownloadSide::IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const
+bool DownloadSide::IsSuspended(const OtherFile& other) const
 {
 	constexpr std::chrono::minutes SUSPENSION{15};
-	const bool isSuspended = other.leftAt && m_client.GetTransfers().Now() - *other.leftAt < SUSPENSION;
-	return (options.ignoreSuspension || !isSuspended) && (options.ignoreNoNeeded || other.hasNeededParts) &&
-	       other.file != m_reqfile && other.file->IsPartFile() && other.file->IsReadyForData();
+	return other.leftAt && m_client.GetTransfers().Now() - *other.leftAt < SUSPENSION;
+}
+
+/// Whoever had nothing for it may have something by now: others who owed the rest may have gone.
+bool DownloadSide::MayHaveNeededParts(const OtherFile& other) const
+{
+	return other.hasNeededParts || !IsSuspended(other);
+}
+
+bool DownloadSide::IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const
+{
+	return (options.ignoreSuspension || !IsSuspended(other)) &&
+	       (options.ignoreNoNeeded || MayHaveNeededParts(other)) && other.file != m_reqfile &&
+	       other.file->IsPartFile() && other.file->IsReadyForData();
 }
 
 /// The most urgent one. Files from which he has something come before all others.
@@ -59,7 +70,7 @@ CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 	int bestPriority = -1;
 	for (const auto& [id, other] : m_otherFiles) {
 		if (IsValidSwapTarget(other, options)) {
-			const bool hasSomething = other.hasNeededParts && other.losses == 0;
+			const bool hasSomething = MayHaveNeededParts(other) && other.losses == 0;
 			const int priority = other.file->GetDownPriority() + (hasSomething ? NEEDED_PARTS : 0);
 			if (priority > bestPriority) {
 				best = other.file;

@@ -41,6 +41,25 @@ TEST_F(Downloader, ASourceIsSwappedToTheMostUrgentFileAndNotBackTooSoon)
 	EXPECT_FALSE(side.SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true}));
 }
 
+TEST_F(Downloader, AFileWhoseRestOthersOwedComesAgainBeforeLaterOnes)
+{
+	CPartFile& first = Download(SharedContent(1000));
+	CPartFile& second = Download(SharedContent(1001));
+	CPartFile& third = Download(SharedContent(1002));
+	Peer other(i2p, settings, 2);
+	for (CPartFile* file : {&first, &second, &third}) {
+		EXPECT_TRUE(Queue().AddNewSource(*file, *MakeClient(peer.transfers, other.GetDest())));
+	}
+	DownloadSide& side = (*first.GetSources().begin())->Download();
+	side.SetDownloadState(DS_NONEEDEDPARTS);
+	EXPECT_TRUE(side.SwapToAnotherFile({}));
+	ASSERT_EQ(side.GetRequestFile(), &second);
+
+	peer.node.now += 15min;
+	side.Leave(second); // it is complete
+	EXPECT_EQ(side.GetRequestFile(), &first) << "while there are others it would never get the rest";
+}
+
 TEST_F(Source, OfAPausedDownloadTurnsToOneThatRuns)
 {
 	const SharedContent wanted(2'000);
