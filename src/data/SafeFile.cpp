@@ -239,7 +239,6 @@ void CFileDataIO::WriteStringCore(const EncodedText& text, unsigned sizeLen)
 	    "Invalid length for string-length field.");
 	std::size_t length = text.bytes.size();
 	if (sizeLen == 2) {
-		wxASSERT_MSG(length <= MAX_SHORT_TEXT, "String is too long to be saved");
 		length = LengthThatFits(text, MAX_SHORT_TEXT);
 		WriteUInt16(static_cast<uint16_t>(length));
 	} else if (sizeLen == 4) {

@@ -106,7 +106,7 @@ TEST(SafeFile, ATextThatIsTooLongIsCutBetweenTwoCharacters)
 	for (const StringEncoding encoding : {EncodingUtf8, EncodingUtf8Bom}) {
 		CMemFile file;
 		file.WriteString(text, encoding, 2);
-		EXPECT_NE(TakeLastAssertion().find("String is too long to be saved"), std::string::npos);
+		EXPECT_EQ(TakeLastAssertion(), "") << "strangers have such texts, too";
 		file.Rewind();
 		const std::size_t expected = encoding == EncodingUtf8 ? 65533 : 65531;
 		EXPECT_EQ(file.ReadString(true), text.Left(expected));
