@@ -222,8 +222,8 @@ TEST_F(Downloader, ADeletedOneLeavesNothingButItsHash)
 	CPartFile& file = Download(content);
 	Receive(file, content, 0, 300'000);
 	while (file.GetStatus() != PartFileStatus::Completing) { // it is being hashed
-		Tick();
 		i2p.loop.RunPending();
+		Tick(); // last: else the result may be there already
 	}
 	file.Delete();
 	EXPECT_EQ(Queue().GetFileByID(content.hash), &file);
