@@ -87,7 +87,10 @@ CSharedFilesReload::~CSharedFilesReload() = default;
 
 void CSharedFilesReload::Process(std::chrono::milliseconds now)
 {
-	if (!m_look && m_directories.HaveChanged()) {
+	if (m_directories.HaveChanged()) {
+		if (m_look) {
+			TakeDirectories();
+		}
 		Reload();
 	}
 	if (!m_look && m_nextLook && now >= *m_nextLook) {
@@ -127,13 +130,9 @@ void CSharedFilesReload::BeginLook(bool isForAll)
 	m_written.BeginLook(m_transfers.Now(), isForAll);
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
 	m_news->BeginLook(isForAll);
-	m_directories.Update(
-	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers, *m_news); });
-	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_look = std::make_unique<Look>();
-	for (const wxString& directory : m_directories.GetLeft()) {
-		m_look->left.emplace(directory, 0);
-	}
+	TakeDirectories();
+	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_files.BeginLook();
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
 		if (download->IsShareable()) {
@@ -148,6 +147,43 @@ void CSharedFilesReload::BeginLook(bool isForAll)
 	        std::move(directories), CPreferences::ShareHiddenFiles, m_news, m_lateResults.Guard(onEnd)))) {
 		m_look.reset(); // the program ends
 	}
+}
+
+/// What the user no longer shares goes at once: a look waits for all disks, and one of them may hang.
+void CSharedFilesReload::TakeDirectories()
+{
+	m_directories.Update(
+	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers, *m_news); });
+	for (const wxString& directory : m_directories.GetLeft()) {
+		m_look->left.emplace(directory, 0);
+	}
+	m_lastChecked.Clear();
+	RemoveSomeUnshared();
+}
+
+void CSharedFilesReload::RemoveSomeUnshared()
+{
+	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_lastChecked, FILES_AT_ONCE);
+	for (const CKnownFile* const file : next) {
+		m_lastChecked = file->GetFileHash();
+		if (!file->IsPartFile() && !m_directories.GetAll().contains(file->GetFilePath().GetRaw())) {
+			LetGo(*file);
+		}
+	}
+	if (next.size() == FILES_AT_ONCE) {
+		m_nextUnshared.CallAfter(PAUSE);
+	}
+}
+
+void CSharedFilesReload::LetGo(const CKnownFile& file)
+{
+	if (m_look) {
+		if (const auto left = m_look->left.find(file.GetFilePath().GetRaw()); left != m_look->left.end()) {
+			++left->second;
+		}
+	}
+	m_list.RemoveKeywords(file);
+	m_files.Remove(file.GetFileHash());
 }
 
 void CSharedFilesReload::OnScanned(std::vector<FoundDirectory> found)
@@ -177,6 +213,9 @@ void CSharedFilesReload::AddSomeFoundFiles()
 
 void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& found)
 {
+	if (!m_directories.GetAll().contains(directory.GetRaw())) {
+		return; // the user has changed his mind since the look began
+	}
 	auto [known, isSure] = m_transfers.knownfiles->FindOnDisk(found);
 	// Records of older versions tell too little to end a download for it.
 	isSure &= known == nullptr || known->GetOrigin().IsKnown() || !IsBeingDownloaded(*known);
@@ -254,12 +293,7 @@ bool CSharedFilesReload::RemoveSomeOldFiles()
 	for (const CKnownFile* const file : next) {
 		m_look->last = file->GetFileHash();
 		if (!m_files.IsFromThisLook(*file)) {
-			if (const auto left = m_look->left.find(file->GetFilePath().GetRaw());
-			    left != m_look->left.end()) {
-				++left->second;
-			}
-			m_list.RemoveKeywords(*file);
-			m_files.Remove(file->GetFileHash());
+			LetGo(*file);
 		}
 	}
 	return next.size() < FILES_AT_ONCE;

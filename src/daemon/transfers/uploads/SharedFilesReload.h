@@ -47,6 +47,9 @@ private:
 	struct Look;
 
 	void BeginLook(bool isForAll);
+	void TakeDirectories();
+	void RemoveSomeUnshared();
+	void LetGo(const CKnownFile& file);
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
 	void AddFoundFile(const CPath& directory, const FoundFile& found);
@@ -70,6 +73,8 @@ private:
 	CWrittenFiles m_written;
 	std::optional<std::chrono::milliseconds> m_nextLook;
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
+	CMD4Hash m_lastChecked; ///< up to this one the list has only files of directories that are shared now
+	CLoopTimer m_nextUnshared{[this] { RemoveSomeUnshared(); }};
 	bool m_isStoreInOrder = false; ///< of the block hashes
 	CMD4Hash m_lastTree;           ///< hash of the file whose tree was looked for last
 	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};

@@ -359,6 +359,25 @@ TEST(SharedFileList, TheUserHearsWhichFilesEndWithACategory)
 	EXPECT_TRUE(log.Contains("1 file in '" + daemon.settings.File("Films") + "' isn't shared any more"));
 }
 
+TEST(SharedFileList, WhatIsNoLongerSharedGoesBeforeAllDisksHaveAnswered)
+{
+	SharingDaemon daemon;
+	daemon.Share("letters", "Dear lawyer");
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	const CapturedLog log;
+	files.Reload(); // its answer comes through the loop, which stands still
+	daemon.settings.Prefs().SetSharedFolders({});
+	files.Process(daemon.peer.transfers.Now());
+	EXPECT_EQ(Names(daemon), "");
+
+	bool isBack = false;
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+		isBack |= !Names(daemon).empty();
+		return log.Contains("known shared file");
+	}));
+	EXPECT_FALSE(isBack) << "by the look that had begun before";
+}
+
 TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 {
 	SharingDaemon daemon;
@@ -368,7 +387,8 @@ TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
 	daemon.settings.Prefs().SetSharedFolders(
 	    {CPath(wxString::FromUTF8(config)), CPath(wxString::FromUTF8(daemon.settings.File("away")))});
 	daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon).empty(); }));
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("known shared file"); }));
+	EXPECT_EQ(Names(daemon), "");
 	EXPECT_TRUE(log.Contains("ERROR: Attempted to share " + config));
 	EXPECT_EQ(daemon.peer.transfers.sharedfiles->GetDirectories().GetPublicNames().size(),
 	    2U); // "away", and downloads
