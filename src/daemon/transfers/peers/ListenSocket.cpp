@@ -46,6 +46,7 @@ CClientTCPSocket& CListenSocket::AddSocket(CUpDownClient& client)
 	SocketPointer<CClientTCPSocket> socket = MakeSocket<CClientTCPSocket>(m_transfers);
 	socket->SetClient(client.GetRef());
 	++m_intervalCalls;
+	m_calls.insert(socket.get());
 	return Add(std::move(socket));
 }
 
@@ -58,13 +59,14 @@ CClientTCPSocket& CListenSocket::Add(SocketPointer<CClientTCPSocket> socket)
 
 void CListenSocket::RemoveSocket(const CClientTCPSocket& socket)
 {
+	m_calls.erase(&socket);
 	m_sockets.erase(&socket);
 }
 
-/// A sudden rise above the average makes new connections rarer.
+/// A sudden rise of our calls above their average makes new ones rarer. Those who call us don't count.
 double CListenSocket::GetLoadFactor() const
 {
-	const double rise = static_cast<double>(m_sockets.size()) - m_averageConnections;
+	const double rise = static_cast<double>(m_calls.size()) - m_averageCalls;
 	const double limit = 2.5 * CPreferences::MaxConnectionsPerFiveSeconds;
 	return rise < 1 ? 1 : std::max(0.0, 1 - rise / limit);
 }
@@ -141,6 +143,7 @@ void CListenSocket::UpdateAverageConnections()
 		++m_averageSamples;
 		m_averageConnections =
 		    m_averageConnections * memory + static_cast<double>(m_sockets.size()) * (1 - memory);
+		m_averageCalls = m_averageCalls * memory + static_cast<double>(m_calls.size()) * (1 - memory);
 	}
 	MakeRoom();
 	Accept();

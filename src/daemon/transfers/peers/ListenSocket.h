@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "libs/i2p/SocketPointer.h"
 
@@ -50,8 +51,10 @@ private:
 
 	CTransfers& m_transfers;
 	std::unordered_map<const CClientTCPSocket*, SocketPointer<CClientTCPSocket>> m_sockets;
+	std::unordered_set<const CClientTCPSocket*> m_calls; ///< those that we have opened
 	unsigned m_intervalCalls = 0; ///< since the last call of Process: strangers who call us must not end ours
 	unsigned m_averageSamples = 0;
 	double m_averageConnections = 0;
+	double m_averageCalls = 0;
 	bool m_isPeerWaiting = false; ///< the endpoint holds one back, and the router the others
 };

@@ -201,6 +201,21 @@ TEST(Strangers, LeaveRoomForOurOwnCalls)
 	}
 }
 
+TEST(Strangers, DoNotMakeOurOwnCallsRarerByCallingUs)
+{
+	DaemonAndStranger net;
+	CPreferences::MaxConnectionsPerFiveSeconds = 2;
+	std::deque<ScriptedPeer> callers;
+	for (int i = 0; i < 6; ++i) {
+		callers.emplace_back(net.i2p).Connect(net.daemon);
+	}
+	const CListenSocket& listener = *net.daemon.transfers.listensocket;
+	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return listener.GetOpenSockets() == callers.size(); }));
+	const CI2PAddress called = CI2PAddress::FromBinary(CI2PAddress::Raw{1});
+	EXPECT_TRUE(net.daemon.transfers.clientlist->GetClientAt(called)->TryToConnect());
+	EXPECT_FALSE(listener.TooManySockets());
+}
+
 TEST(Strangers, LeaveDescriptorsForTheFilesOfDownloads)
 {
 	DaemonAndStranger net;
