@@ -1,5 +1,6 @@
 // Questions that a peer asks about a file before he downloads it from us.
 
+#include <map>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/FileAnswer.h"
 #include "daemon/transfers/messages/FileRequest.h"
+#include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/RequestedFile.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
@@ -73,13 +75,16 @@ const char* FindObstacle(const CUpDownClient& client, const CKnownFile* file, ui
 	           : nullptr;
 }
 
-void AnswerFileRequest(CUpDownClient& client, CMemFile& in, bool hasSize)
+void AnswerFileRequest(CUpDownClient& client, const FileRequest& request)
 {
-	const FileRequest request = ReadFileRequest(in, hasSize, client.GetInfo().extendedRequestsVer);
 	if (client.Upload().IsBanned()) {
 		return;
 	}
 	CKnownFile* file = FindRequestedFile(client.GetTransfers(), request.file);
+	if (file == nullptr && client.GetTransfers().sharedfiles->IsFirstLook()) {
+		client.Upload().earlyRequest = request;
+		return;
+	}
 	if (const char* obstacle = FindObstacle(client, file, request.size)) {
 		LOG_DEBUG(LogCategory::RemoteClientProtocol, obstacle);
 		client.SendPacket(AboutFile(request.file, OP_EDONKEYPROT, OP_FILEREQANSNOFIL), Overhead::FileRequest);
@@ -123,12 +128,22 @@ void OnSourceQuestion(CUpDownClient& client, CMemFile& in, const SourceQuestion&
 
 void OnMultiPacket(CUpDownClient& client, CMemFile& in)
 {
-	AnswerFileRequest(client, in, false);
+	AnswerFileRequest(client, ReadFileRequest(in, false, client.GetInfo().extendedRequestsVer));
 }
 
 void OnMultiPacketExt(CUpDownClient& client, CMemFile& in)
 {
-	AnswerFileRequest(client, in, true);
+	AnswerFileRequest(client, ReadFileRequest(in, true, client.GetInfo().extendedRequestsVer));
+}
+
+void AnswerEarlyRequests(const CTransfers& transfers)
+{
+	for (const auto& [id, client] : std::map(transfers.clientlist->GetClientMap())) {
+		const std::optional<FileRequest> request = std::exchange(client->Upload().earlyRequest, {});
+		if (request && client->IsConnected()) {
+			AnswerFileRequest(*client, *request);
+		}
+	}
 }
 
 void OnRequestSources(CUpDownClient& client, CMemFile& in)

@@ -38,6 +38,9 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 	const OwnCopy copy = ReadOwnCopy(in, OwnCopy::VERSION);
 	CKnownFile* file = transfers.sharedfiles->GetFileByID(hash);
 	const std::vector<CClientRef> waiting = transfers.uploadqueue->GetWaitingClientsByDest(sender);
+	if (file == nullptr && transfers.sharedfiles->IsFirstLook()) {
+		return; // he comes over a stream, and is answered there when it has ended
+	}
 	if (file == nullptr) {
 		Send(transfers, sender, waiting.empty() ? nullptr : waiting.front().Get(),
 		    CPacket(OP_FILENOTFOUND, 0, OP_PELDAPROT));

@@ -22,6 +22,7 @@
 #include "daemon/transfers/uploads/SharedFileIndex.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/SharedFileScan.h"
+#include "daemon/transfers/uploads/UploadMessages.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -302,6 +303,9 @@ bool CSharedFilesReload::RemoveSomeOldFiles()
 void CSharedFilesReload::EndLook()
 {
 	const std::unique_ptr<Look> look = std::move(m_look);
+	if (!std::exchange(m_hasLooked, true)) {
+		AnswerEarlyRequests(m_transfers);
+	}
 	TellLeft(look->left);
 	m_bare.clear();
 	for (const FoundDirectory& directory : look->found) {

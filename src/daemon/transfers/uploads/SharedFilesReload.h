@@ -38,6 +38,7 @@ public:
 	[[nodiscard]] bool IsOld(const CKnownFile& file) const;
 	/// The present look may yet find that file.
 	[[nodiscard]] bool MayFind(const CMD4Hash& hash) const;
+	[[nodiscard]] bool IsFirstLook() const { return m_look && !m_hasLooked; }
 	/// Somebody has looked for it, and it isn't there.
 	void OnGone(const CMD4Hash& hash);
 
@@ -67,7 +68,8 @@ private:
 	CSharedFileList& m_list;
 	CSharedFileIndex& m_files;
 	CSharedDirectories m_directories;
-	std::unique_ptr<Look> m_look;             ///< the present one
+	std::unique_ptr<Look> m_look; ///< the present one
+	bool m_hasLooked = false;
 	const std::shared_ptr<CShareNews> m_news; ///< shared with its scan
 	std::vector<CPath> m_bare;                ///< shared directories without anything in them
 	CWrittenFiles m_written;

@@ -6,13 +6,13 @@
 #include <optional>
 
 #include "daemon/transfers/messages/BlockMessages.h"
+#include "daemon/transfers/messages/FileRequest.h"
 #include "data/BitVector.h"
 #include "data/TransferStates.h"
 
 class CKnownFile;
 class CUpDownClient;
 class UploadSession;
-struct OwnCopy;
 
 /// A place among those who wait. The upload queue keeps it.
 struct QueuePlace {
@@ -50,6 +50,9 @@ public:
 	[[nodiscard]] uint16_t GetUpCompleteSourcesCount() const { return m_upCompleteSourcesCount; }
 
 	// --- His requests
+	/// He has asked for a file that the first look through the shared directories may yet find. If he heard
+	/// that we don't have it, he would shun us for long.
+	std::optional<FileRequest> earlyRequest;
 	void SetLastUpRequest();
 	/// When he last asked for a file, or whether he still waits.
 	[[nodiscard]] std::chrono::milliseconds GetLastUpRequest() const { return m_lastUpRequest; }

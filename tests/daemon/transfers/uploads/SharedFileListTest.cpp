@@ -11,8 +11,10 @@
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/ServerList.h"
+#include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/PublishKeywordList.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
+#include "daemon/transfers/uploads/UploadMessages.h"
 #include "support/CapturedLog.h"
 #include "support/NoRights.h"
 #include "support/OtherUser.h"
@@ -513,6 +515,21 @@ TEST(SharedFileList, AfterAStartAFileIsNotDownloadedAgainWhileTheDirectoriesAreL
 	daemon.peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(daemon.peer.transfers);
 	transfers.sharedfiles->Reload();
 	EXPECT_FALSE(transfers.downloadqueue->AddLink(link, 0));
+}
+
+TEST(SharedFileList, AfterAStartNobodyHearsThatAFileIsMissingWhileTheDirectoriesAreLookedThrough)
+{
+	SharingDaemon daemon;
+	const CMD4Hash hash = daemon.Share("song", "la").GetFileHash();
+	ScriptedDownloader peer(daemon, 1);
+	daemon.peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(daemon.peer.transfers);
+	daemon.peer.transfers.sharedfiles->Reload();
+	CMemFile request;
+	WriteFileRequest(request, {.file = hash, .size = 2, .name = {}, .wantsStatus = true, .sources = {}}, true,
+	    OwnCopy::VERSION);
+	request.Seek(0);
+	OnMultiPacketExt(peer.AtDaemon(), request); // before the loop goes on
+	EXPECT_GT(peer.WaitFor(OP_MULTIPACKETANSWER).size(), MD4HASH_LENGTH);
 }
 
 TEST(SharedFileList, EachServerLearnsOfAllFiles)
