@@ -138,11 +138,11 @@ public:
 private:
 	struct LastSaving;
 
-	/// A source that a download has given up.
+	/// A source that was given up, with the downloads that wanted something from him.
 	struct LostSource {
 		CI2PAddress dest;
-		CMD4Hash file;
 		SourceOrigin origin;
+		std::vector<CMD4Hash> files;
 	};
 
 	void Restore(const StoredDownload& stored);

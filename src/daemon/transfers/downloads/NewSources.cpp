@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
@@ -140,10 +141,15 @@ bool CDownloadQueue::AddNewSource(CPartFile& file, CUpDownClient& source)
 void CDownloadQueue::RememberLostSource(const CUpDownClient& source)
 {
 	constexpr std::size_t MAX_REMEMBERED = 1000;
-	for (const CPartFile* file : source.Download().GetWantedFiles()) {
-		m_lostSources.push_back({source.GetDest(), file->GetFileHash(), source.GetSourceFrom()});
+	constexpr std::size_t MAX_FILES = 1000; ///< of each
+	LostSource lost{.dest = source.GetDest(), .origin = source.GetSourceFrom(), .files = {}};
+	const std::vector<CPartFile*> wanted = source.Download().GetWantedFiles();
+	std::ranges::transform(wanted | std::views::take(MAX_FILES), std::back_inserter(lost.files),
+	    [](const CPartFile* file) { return file->GetFileHash(); });
+	if (!lost.files.empty()) {
+		m_lostSources.push_back(std::move(lost));
 	}
-	while (m_lostSources.size() > MAX_REMEMBERED) {
+	if (m_lostSources.size() > MAX_REMEMBERED) {
 		m_lostSources.pop_front();
 	}
 }
@@ -155,9 +161,11 @@ void CDownloadQueue::TakeBackSource(CUpDownClient& source)
 	std::ranges::copy_if(m_lostSources, std::back_inserter(his), isHis);
 	std::erase_if(m_lostSources, isHis);
 	for (const LostSource& lost : his) {
-		CPartFile* const file = GetFileByID(lost.file);
-		if (file != nullptr && file->IsPartFile()) {
-			AddConnectedSource(*file, source, lost.origin);
+		for (const CMD4Hash& hash : lost.files) {
+			CPartFile* const file = GetFileByID(hash);
+			if (file != nullptr && file->IsPartFile()) {
+				AddConnectedSource(*file, source, lost.origin);
+			}
 		}
 	}
 }

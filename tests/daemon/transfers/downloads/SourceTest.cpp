@@ -324,6 +324,35 @@ TEST_F(Source, WhomWeHaveGivenUpIsASourceAgainAsSoonAsHeComesHimself)
 	EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(**file.GetSources().begin()));
 }
 
+TEST_F(Source, WhoIsLostToHundredsOfDownloadsDoesNotHaveAnotherOneForgotten)
+{
+	std::vector<CPartFile*> files;
+	for (unsigned i = 0; i < 600; ++i) {
+		CMD4Hash hash;
+		hash[0] = static_cast<uint8_t>(i);
+		hash[1] = static_cast<uint8_t>(i / 256 + 1);
+		EXPECT_TRUE(Queue().AddLink(CFormat("ed2k://|file|%u|1000|%s|/") % i % hash.Encode()));
+		files.push_back(Queue().GetFileByID(hash));
+	}
+	const SharedContent content(1000);
+	std::array<ScriptedSource, 2> givers{ScriptedSource(i2p, content), ScriptedSource(i2p, content)};
+	const auto meet = [&](ScriptedSource& giver) {
+		giver.Introduce(peer, content.hash);
+		return peer.transfers.clientlist->FindClientByDest(giver.GetDest())->GetRef();
+	};
+	for (ScriptedSource& giver : givers) {
+		const CClientRef client = meet(giver);
+		for (CPartFile* file : files) {
+			Queue().AddConnectedClientAsSource(*file, *client);
+		}
+		peer.transfers.clientlist->AddDeadSource(*client);
+		client->SafeDelete();
+	}
+	for (ScriptedSource& giver : givers) {
+		EXPECT_EQ(meet(giver)->Download().GetWantedFiles().size(), files.size());
+	}
+}
+
 TEST_F(Source, ADamagedBlockIsFetchedInANewSlot)
 {
 	const SharedContent other(200'000);
