@@ -112,12 +112,13 @@ CreditFile ReadCreditFile(const CPath& path)
 	return file;
 }
 
-/// Anybody can get a little from us under any number of names. Who has given nothing isn't better or worse
-/// off for it.
+/// Anybody can get a little from us, or give us some bytes, under any number of names. Nobody is better or
+/// worse off for it.
 bool IsWorthKeeping(const CClientCredits& credits)
 {
 	constexpr uint64_t LITTLE = 1'000'000; ///< bytes
-	return credits.GetUploadedTotal() >= LITTLE || credits.GetDownloadedTotal() != 0;
+	constexpr uint64_t LITTLE_GIFT = 100'000;
+	return credits.GetUploadedTotal() >= LITTLE || credits.GetDownloadedTotal() >= LITTLE_GIFT;
 }
 
 } // namespace

@@ -13,6 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr uint64_t GIFT = 100'000; ///< the least that is remembered
+
 CClientCredits WithTraffic(uint32_t down, uint32_t up)
 {
 	CClientCredits credits{CreditData()};
@@ -42,7 +44,7 @@ struct CreditFiles {
 		std::filesystem::remove(settings.File("clients.met.bak"));
 		auto transfers = Start();
 		for (std::size_t i = 0; i < days.size(); ++i) {
-			transfers->clientcredits->GetCredit(HashOf(static_cast<uint8_t>(i)))->AddDownloaded(1);
+			transfers->clientcredits->GetCredit(HashOf(static_cast<uint8_t>(i)))->AddDownloaded(GIFT);
 		}
 		transfers->clientcredits->SaveList();
 		std::string content = settings.Content("clients.met");
@@ -52,7 +54,7 @@ struct CreditFiles {
 		}
 		WriteWholeFile(settings.File("clients.met"), content);
 		transfers = Start();
-		transfers->clientcredits->GetCredit(HashOf(99))->AddDownloaded(1); // somebody new
+		transfers->clientcredits->GetCredit(HashOf(99))->AddDownloaded(GIFT); // somebody new
 		transfers->clientcredits->SaveList();
 		return Start()->clientcredits->GetCount() - 1;
 	}
@@ -96,10 +98,11 @@ TEST(ClientCreditsList, KeepsWhoeverHasGivenSomething)
 	{
 		const auto transfers = files.Start();
 		transfers->clientcredits->LoadKeyPair();
-		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(7);
-		transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->AddDownloaded(8);
+		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(GIFT + 7);
+		transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->AddDownloaded(GIFT + 8);
 		(void)transfers->clientcredits->GetCredit(HashOf(2));
 		transfers->clientcredits->GetCredit(HashOf(3))->AddUploaded(900'000);
+		transfers->clientcredits->GetCredit(HashOf(4))->AddDownloaded(100); // under thousands of names
 		transfers->clientcredits->SaveList();
 	}
 	EXPECT_EQ(files.settings.Content("clients.met").size(), 5U + 2 * 119U);
@@ -109,8 +112,8 @@ TEST(ClientCreditsList, KeepsWhoeverHasGivenSomething)
 	const auto transfers = files.Start();
 	transfers->clientcredits->LoadKeyPair();
 	EXPECT_EQ(transfers->clientcredits->GetCount(), 2U);
-	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1))->GetDownloadedTotal(), 7U);
-	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->GetDownloadedTotal(), 8U);
+	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1))->GetDownloadedTotal(), GIFT + 7);
+	EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(1), {1, 2, 3})->GetDownloadedTotal(), GIFT + 8);
 }
 
 TEST(ClientCreditsList, OnlyWhoWasAwayForLongIsForgottenWhateverTheClockSays)
@@ -127,7 +130,7 @@ TEST(ClientCreditsList, ADamagedFileCostsNothing)
 	CreditFiles files;
 	{
 		const auto transfers = files.Start();
-		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(7);
+		transfers->clientcredits->GetCredit(HashOf(1))->AddDownloaded(GIFT + 7);
 		transfers->clientcredits->SaveList();
 	}
 	(void)files.Start(); // makes the backup
@@ -157,7 +160,7 @@ TEST(ClientCreditsList, ACutFileWithoutACopyKeepsThePeersBeforeTheCut)
 	{
 		const auto transfers = files.Start();
 		for (uint8_t peer = 1; peer <= 3; ++peer) {
-			transfers->clientcredits->GetCredit(HashOf(peer))->AddDownloaded(peer);
+			transfers->clientcredits->GetCredit(HashOf(peer))->AddDownloaded(GIFT + peer);
 		}
 		transfers->clientcredits->SaveList();
 	}
@@ -167,7 +170,7 @@ TEST(ClientCreditsList, ACutFileWithoutACopyKeepsThePeersBeforeTheCut)
 		WriteWholeFile(files.settings.File("clients.met.bak"), copy);
 		const auto transfers = files.Start();
 		EXPECT_EQ(transfers->clientcredits->GetCount(), 2U);
-		EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(2))->GetDownloadedTotal(), 2U);
+		EXPECT_EQ(transfers->clientcredits->GetCredit(HashOf(2))->GetDownloadedTotal(), GIFT + 2);
 	}
 }
 
@@ -177,13 +180,13 @@ TEST(ClientCreditsList, AKillWhileItIsSavedCostsNothing)
 	CreditFiles files;
 	uint64_t earned = 0;
 	for (unsigned saves = 1; saves <= 10; ++saves) {
-		earned += KillAfter(saves, [&](const std::function<void()>& onSaved) {
+		earned += GIFT * KillAfter(saves, [&](const std::function<void()>& onSaved) {
 			const auto transfers = files.Start();
 			for (;;) {
 				for (uint32_t peer = 0; peer < PEERS; ++peer) {
 					CMD4Hash hash;
 					std::memcpy(hash.GetHash(), &peer, sizeof peer);
-					transfers->clientcredits->GetCredit(hash)->AddDownloaded(1);
+					transfers->clientcredits->GetCredit(hash)->AddDownloaded(GIFT);
 				}
 				transfers->clientcredits->SaveList();
 				onSaved();
@@ -192,7 +195,7 @@ TEST(ClientCreditsList, AKillWhileItIsSavedCostsNothing)
 		const auto transfers = files.Start();
 		EXPECT_EQ(transfers->clientcredits->GetCount(), PEERS);
 		const uint64_t kept = transfers->clientcredits->GetCredit(CMD4Hash())->GetDownloadedTotal();
-		EXPECT_TRUE(kept == earned || kept == earned + 1) << kept << " of " << earned;
+		EXPECT_TRUE(kept == earned || kept == earned + GIFT) << kept << " of " << earned;
 		earned = kept;
 	}
 }
