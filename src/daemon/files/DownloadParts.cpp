@@ -20,8 +20,9 @@ namespace {
 /// How long somebody who may have spoiled a part has to leave it to others. They may only say that they have
 /// it, and never send anything.
 constexpr std::chrono::minutes DISTRUST{20};
-/// The same for somebody who may as well be innocent: others have spoiled it with him.
-constexpr std::chrono::minutes SHORT_DISTRUST{2};
+/// The same for somebody who may as well be innocent: others have spoiled it with him. Whoever helps out in
+/// all parts seems to have spoiled most.
+constexpr std::chrono::seconds SHORT_DISTRUST{20};
 /// What speaks against somebody who has spoiled a part alone. Several share it.
 constexpr int SPOILED = 1'000;
 /// Against somebody who was too slow for a corrupt one.
@@ -319,7 +320,7 @@ unsigned CDownloadParts::GetDoubt(
 	if (!trouble.lastFailure) {
 		return sum; // as for nearly all parts
 	}
-	const std::chrono::minutes time = HasSpoiledAlone(part, sender) ? DISTRUST : SHORT_DISTRUST;
+	const std::chrono::seconds time = HasSpoiledAlone(part, sender) ? DISTRUST : SHORT_DISTRUST;
 	const auto suspicion = m_suspicion.find(sender);
 	const bool isSuspect = suspicion != m_suspicion.end() && now - *trouble.lastFailure < time;
 	return sum + (isSuspect ? static_cast<unsigned>(suspicion->second) : 0);
@@ -411,7 +412,6 @@ void CDownloadParts::Hold(unsigned part, std::chrono::milliseconds until)
 	std::chrono::milliseconds& heldUntil = m_troubles[part].heldUntil;
 	if (heldUntil.count() == 0) {
 		heldUntil = until;
-		m_lastHold = std::max(m_lastHold, until);
 	}
 }
 
@@ -420,12 +420,6 @@ void CDownloadParts::Release(unsigned part)
 	if (const auto found = m_troubles.find(part); found != m_troubles.end()) {
 		found->second.heldUntil = {};
 	}
-}
-
-bool CDownloadParts::HasHeld(std::chrono::milliseconds now) const
-{
-	return m_lastHold > now &&
-	       std::ranges::any_of(m_troubles, [now](const auto& entry) { return entry.second.heldUntil > now; });
 }
 
 void CDownloadParts::OnTreeAvailable(unsigned part)

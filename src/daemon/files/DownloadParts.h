@@ -88,6 +88,8 @@ public:
 	    unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const;
 	/// He alone is to blame that it isn't right.
 	[[nodiscard]] bool HasFailed(unsigned part, const CI2PAddress& sender) const;
+	/// There are parts that somebody may send later who may not send them now.
+	[[nodiscard]] bool HasTrouble() const { return !m_troubles.empty(); }
 	/// He was too slow for a corrupt part, or what he sent came damaged.
 	void Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now);
 	/// He is going to send the rest of it. Drops what others have sent who have spoiled it together with him,
@@ -106,7 +108,6 @@ public:
 	{
 		return GetTrouble(part).heldUntil > now;
 	}
-	[[nodiscard]] bool HasHeld(std::chrono::milliseconds now) const;
 	/// The tree knows its blocks now.
 	void OnTreeAvailable(unsigned part);
 
@@ -160,9 +161,8 @@ private:
 	CKnownFile& m_file;
 	CPartData& m_data;
 	std::vector<Part> m_parts;
-	std::map<unsigned, Trouble> m_troubles;  ///< by part
-	bool m_hasNews = true;                   ///< else no part waits to be checked
-	std::chrono::milliseconds m_lastHold{0}; ///< no part is held for longer
+	std::map<unsigned, Trouble> m_troubles; ///< by part
+	bool m_hasNews = true;                  ///< else no part waits to be checked
 	CCorruptionBlackBox m_senders;
 	std::map<CI2PAddress, unsigned> m_lies; ///< how many parts somebody has spoiled
 	std::map<CI2PAddress, int> m_suspicion; ///< of spoiling those that are still wrong

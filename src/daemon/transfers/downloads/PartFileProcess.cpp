@@ -50,7 +50,7 @@ void CPartFile::Process(milliseconds now, bool isFullPass)
 	}
 	m_blocks.LookAtOthers();
 	DropVainSource(now);
-	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_parts.HasHeld(now)); // or something on the way
+	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_parts.HasTrouble());
 	for (const CClientRef& source : std::vector(GetSources().begin(), GetSources().end())) {
 		if (source->Download().GetRequestFile() == this) { // else one before him has made him go
 			ProcessSource(*source, now, hasMoreToAsk);

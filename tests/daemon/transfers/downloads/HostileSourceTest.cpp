@@ -307,6 +307,42 @@ TEST_F(HostileSource, WhoOwesTheHashesKeepsNobodyFromFindingAWrongBlock)
 	EXPECT_TRUE(IsCorrupt()) << "now it is known where the wrong one is";
 }
 
+TEST_F(HostileSource, SendsAPartWithSomebodyWhoIsSoonAskedForItAgain)
+{
+	const SharedContent content(PARTSIZE + 100'000);
+	const SharedContent garbage = Garbage(content);
+	CPartFile& file = Download(content);
+	ScriptedSource liar(i2p, garbage);
+	const CClientRef liarThere = Begin(liar, file);
+	ScriptedSource silent(i2p, content);
+	const CClientRef silentThere = Begin(silent, file);
+	liar.SendBlock({PARTSIZE, PARTSIZE + 9'999});
+	ASSERT_TRUE(HasHeard(liarThere, liar));
+	liar.Disconnect();
+	ASSERT_TRUE(HasState(liarThere, DS_ONQUEUE));
+	PartStatus lastPart;
+	lastPart.setsize(2, false);
+	lastPart.set(1, true);
+	ScriptedSource honest(i2p, content);
+	const CClientRef honestThere = Wait(honest, file, lastPart);
+	honest.GiveSlot();
+	SendAll(honest, 90'000);
+	EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "");
+	Tick(std::chrono::seconds(61)); // so the disk gets it
+	ASSERT_TRUE(i2p.loop.RunUntil([&] {
+		Tick({}); // no time passes
+		return log.Contains(" is corrupt in file: ");
+	}));
+	for (int second = 0; second < 32; ++second) {
+		Tick(std::chrono::seconds(1));
+	}
+	ASSERT_EQ(silentThere->Download().GetDownloadState(), DS_DOWNLOADING) << "and seems less suspicious";
+	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "nobody else is asked for it";
+	honest.GiveSlot();
+	SendAll(honest, 100'000);
+	EXPECT_TRUE(i2p.loop.RunUntil([&] { return file.GetData().GetMissing().IsComplete(1); }));
+}
+
 TEST_F(HostileSource, WhoTellsNonsenseOfHisPartsMeanwhileIsAskedForNoneOfThem)
 {
 	const SharedContent content(700'000); // four blocks
