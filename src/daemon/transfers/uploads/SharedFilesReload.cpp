@@ -80,7 +80,7 @@ struct CSharedFilesReload::Look {
 
 CSharedFilesReload::CSharedFilesReload(CTransfers& transfers, CSharedFileList& list, CSharedFileIndex& files)
     : m_transfers(transfers), m_list(list), m_files(files), m_directories(transfers.preferences),
-      m_news(std::make_shared<CShareNews>())
+      m_withHidden(CPreferences::ShareHiddenFiles), m_news(std::make_shared<CShareNews>())
 {
 }
 
@@ -92,6 +92,9 @@ void CSharedFilesReload::Process(std::chrono::milliseconds now)
 		if (m_look) {
 			TakeDirectories();
 		}
+		Reload();
+	}
+	if (!m_look && m_withHidden != CPreferences::ShareHiddenFiles) {
 		Reload();
 	}
 	if (!m_look && m_nextLook && now >= *m_nextLook) {
@@ -132,6 +135,7 @@ void CSharedFilesReload::BeginLook(bool isForAll)
 	LOG_DEBUG(LogCategory::KnownFiles, "Reload shared files");
 	m_news->BeginLook(isForAll);
 	m_look = std::make_unique<Look>();
+	m_withHidden = CPreferences::ShareHiddenFiles;
 	TakeDirectories();
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_files.BeginLook();
@@ -145,7 +149,7 @@ void CSharedFilesReload::BeginLook(bool isForAll)
 	PutStoreInOrder();
 	const auto onEnd = [this](std::vector<FoundDirectory> found) { OnScanned(std::move(found)); };
 	if (!CThreadScheduler::AddTask(std::make_unique<CSharedFileScan>(m_transfers.configDir,
-	        std::move(directories), CPreferences::ShareHiddenFiles, m_news, m_lateResults.Guard(onEnd)))) {
+	        std::move(directories), m_withHidden, m_news, m_lateResults.Guard(onEnd)))) {
 		m_look.reset(); // the program ends
 	}
 }

@@ -70,6 +70,7 @@ private:
 	CSharedDirectories m_directories;
 	std::unique_ptr<Look> m_look; ///< the present one
 	bool m_hasLooked = false;
+	bool m_withHidden;                        ///< the last look took hidden files, too
 	const std::shared_ptr<CShareNews> m_news; ///< shared with its scan
 	std::vector<CPath> m_bare;                ///< shared directories without anything in them
 	CWrittenFiles m_written;

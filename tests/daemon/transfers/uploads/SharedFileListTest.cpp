@@ -71,11 +71,14 @@ TEST(SharedFileList, WhatFileManagersHideIsSharedOnlyOnDemand)
 	for (const char* name : {"letter", "letter~", ".letter"}) {
 		daemon.Write(name, name);
 	}
-	for (const auto& [isWanted, names] :
-	    std::map<bool, std::string>{{false, "letter "}, {true, ".letter letter letter~ "}}) {
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	files.Reload();
+	for (const bool isWanted : {false, true, false}) { // from then on the setting is enough
 		CPreferences::ShareHiddenFiles = isWanted;
-		daemon.peer.transfers.sharedfiles->Reload();
-		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == names; })) << Names(daemon);
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] {
+			files.Process(daemon.peer.transfers.Now());
+			return Names(daemon) == (isWanted ? ".letter letter letter~ " : "letter ");
+		})) << Names(daemon);
 	}
 }
 
