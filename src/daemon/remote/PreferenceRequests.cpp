@@ -14,6 +14,7 @@
 #include "daemon/servers/ServerConnect.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/DiskQuestion.h"
@@ -152,6 +153,7 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 	if (getFilter() != oldFilter) {
 		connection.GetServices().transfers.network.ipfilter->Reload();
 	}
+	connection.GetServices().transfers.clientcredits->LoadKeyPair(); // he may want it only now
 	if (!CPreferences::ConnectToED2K) {
 		connection.GetServices().transfers.servers.serverconnect->Disconnect();
 	}

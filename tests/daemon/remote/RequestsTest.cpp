@@ -4,6 +4,7 @@
 #include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
+#include "daemon/transfers/peers/ClientCreditsList.h"
 
 namespace {
 
@@ -110,6 +111,16 @@ TEST_F(Requests, TheIPFilterIsRenewedWhenTheUserWantsOrChangesIt)
 	}
 	CHTTPDownloadThread::StopAll();
 	CThreadScheduler::Terminate();
+}
+
+TEST_F(Requests, SecureIdentificationBeginsAndEndsWithItsSetting)
+{
+	for (const bool isWanted : {true, false, true}) {
+		CECEmptyTag security(EC_TAG_PREFS_SECURITY);
+		security.AddTag(CECTag(EC_TAG_SECURITY_USE_SEC_IDENT, isWanted));
+		Ask(EC_OP_SET_PREFERENCES, security);
+		EXPECT_EQ(server.transfers.clientcredits->CryptoAvailable(), isWanted);
+	}
 }
 
 TEST_F(Requests, KademliaIsStartedAndStopped)

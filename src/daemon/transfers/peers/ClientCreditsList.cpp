@@ -241,9 +241,14 @@ void CClientCreditsList::Take(std::vector<CreditData> records)
 	LOG_DEBUG(LogCategory::Credits, text);
 }
 
+bool CClientCreditsList::CryptoAvailable() const
+{
+	return CPreferences::ECUseSecIdent && m_identity != nullptr;
+}
+
 void CClientCreditsList::LoadKeyPair()
 try {
-	if (!CPreferences::ECUseSecIdent) {
+	if (!CPreferences::ECUseSecIdent || m_identity != nullptr) {
 		return;
 	}
 	const CPath file(m_transfers.configDir + KEY_FILE_NAME);

@@ -27,7 +27,8 @@ public:
 	CClientCreditsList& operator=(const CClientCreditsList&) = delete;
 
 	void LoadList();
-	/// Makes the key when there is none yet. Without one nobody proves anything, and everybody earns credits.
+	/// At the start, and when the user wants it. Makes the key when there is none yet. Without one nobody
+	/// proves anything, and everybody earns credits.
 	void LoadKeyPair();
 	/// Writes the list and returns when it is on the disk: for the end of the program.
 	void SaveList();
@@ -42,7 +43,8 @@ public:
 
 	/// Null when we have no key.
 	[[nodiscard]] const RSAIdentity* GetIdentity() const { return m_identity.get(); }
-	[[nodiscard]] bool CryptoAvailable() const { return m_identity != nullptr; }
+	/// We have a key, and the user wants it to be used. What has begun before he changed his mind goes on.
+	[[nodiscard]] bool CryptoAvailable() const;
 
 private:
 	using Owner = std::pair<CMD4Hash, std::vector<uint8_t>>;

@@ -78,15 +78,15 @@ void CSecureIdentification::Forget()
 
 void CSecureIdentification::OnRequest(const IdentRequest& request)
 {
-	const RSAIdentity* identity = m_client.GetTransfers().clientcredits->GetIdentity();
-	if (identity == nullptr) {
+	const CClientCreditsList& credits = *m_client.GetTransfers().clientcredits;
+	if (!credits.CryptoAvailable()) {
 		return;
 	}
 	m_need = request.need;
 	m_challengeFrom = request.challenge;
 	if (m_need == IdentNeed::KeyAndSignature) {
-		m_client.SendPacket(
-		    MakePacket<std::span<const uint8_t>>(OP_PUBLICKEY, WritePublicKey, identity->GetPublicKey()),
+		m_client.SendPacket(MakePacket<std::span<const uint8_t>>(
+		                        OP_PUBLICKEY, WritePublicKey, credits.GetIdentity()->GetPublicKey()),
 		    Overhead::Other);
 		m_need = IdentNeed::Signature;
 	}
