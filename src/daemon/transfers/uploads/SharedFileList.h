@@ -57,8 +57,6 @@ public:
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
 	/// The same, or a known one that may yet come: the directories are still being looked through.
 	[[nodiscard]] CKnownFile* FindOwnFile(const CMD4Hash& hash) const;
-	/// Since the start: nobody knows yet which files there are.
-	[[nodiscard]] bool IsFirstLook() const { return m_reload.IsFirstLook(); }
 	/// Asks the disk whether such a file is still there. One that has gone isn't shared any more.
 	/// @param onGone called later, and only then
 	void LookFor(const CKnownFile& file, const std::function<void()>& onGone);

@@ -47,21 +47,18 @@ bool IsForbiddenShareDir(const CPath& directory, const CTransfers& transfers, CS
 }
 
 /// Whoever removes a category, or gives it another folder, hardly thinks of what is in the old one.
-/// @param left numbers of files by directory
-void TellLeft(const std::map<wxString, unsigned>& left)
+void TellLeft(const wxString& directory, unsigned files)
 {
-	for (const auto& [directory, files] : left) {
-		if (files > 0) {
-			AddLogLine(CFormat(wxPLURAL("%u file in '%s' isn't shared any more, as downloads don't go there "
-			                            "now. To share it again, mark that folder in the preferences, on the "
-			                            "page \"Directories\".",
-			               "%u files in '%s' aren't shared any more, as downloads don't go there now. To "
-			               "share them again, mark that folder in the preferences, on the page "
-			               "\"Directories\".",
-			               files)) %
-			               files % directory,
-			    LOG_CRITICAL);
-		}
+	if (files > 0) {
+		AddLogLine(CFormat(wxPLURAL("%u file in '%s' isn't shared any more, as downloads don't go there "
+		                            "now. To share it again, mark that folder in the preferences, on the "
+		                            "page \"Directories\".",
+		               "%u files in '%s' aren't shared any more, as downloads don't go there now. To "
+		               "share them again, mark that folder in the preferences, on the page "
+		               "\"Directories\".",
+		               files)) %
+		               files % directory,
+		    LOG_CRITICAL);
 	}
 }
 
@@ -74,8 +71,7 @@ struct CSharedFilesReload::Look {
 	CMD4Hash last;                     ///< up to this one the list has let the old files go
 	std::set<CMD4Hash> gone;           ///< somebody has looked for these known ones: they don't come
 	unsigned unknown = 0;
-	std::map<wxString, unsigned> left; ///< files that end to be shared, by where downloads went until now
-	bool isOutdated = false;           ///< something has changed since it began
+	bool isOutdated = false; ///< something has changed since it began
 };
 
 CSharedFilesReload::CSharedFilesReload(CTransfers& transfers, CSharedFileList& list, CSharedFileIndex& files)
@@ -160,7 +156,7 @@ void CSharedFilesReload::TakeDirectories()
 	m_directories.Update(
 	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers, *m_news); });
 	for (const wxString& directory : m_directories.GetLeft()) {
-		m_look->left.emplace(directory, 0);
+		m_left.try_emplace(directory);
 	}
 	m_lastChecked.Clear();
 	RemoveSomeUnshared();
@@ -182,10 +178,8 @@ void CSharedFilesReload::RemoveSomeUnshared()
 
 void CSharedFilesReload::LetGo(const CKnownFile& file)
 {
-	if (m_look) {
-		if (const auto left = m_look->left.find(file.GetFilePath().GetRaw()); left != m_look->left.end()) {
-			++left->second;
-		}
+	if (const auto left = m_left.find(file.GetFilePath().GetRaw()); left != m_left.end()) {
+		left->second.insert(file.GetFileHash());
 	}
 	m_list.RemoveKeywords(file);
 	m_files.Remove(file.GetFileHash());
@@ -307,10 +301,6 @@ bool CSharedFilesReload::RemoveSomeOldFiles()
 void CSharedFilesReload::EndLook()
 {
 	const std::unique_ptr<Look> look = std::move(m_look);
-	if (!std::exchange(m_hasLooked, true)) {
-		AnswerEarlyRequests(m_transfers);
-	}
-	TellLeft(look->left);
 	m_bare.clear();
 	for (const FoundDirectory& directory : look->found) {
 		if (directory.isBare) {
@@ -328,10 +318,17 @@ void CSharedFilesReload::EndLook()
 	                     known % look->unknown);
 	if (look->isOutdated) {
 		Reload();
-	} else if (m_isStoreInOrder) {
-		m_lastTree.Clear();
-		FindMissingTrees();
+	} else {
+		for (auto& [directory, files] : std::exchange(m_left, {})) {
+			std::erase_if(files, [this](const CMD4Hash& file) { return m_files.Find(file) != nullptr; });
+			TellLeft(directory, static_cast<unsigned>(files.size()));
+		}
+		if (m_isStoreInOrder) {
+			m_lastTree.Clear();
+			FindMissingTrees();
+		}
 	}
+	AnswerEarlyRequests(m_transfers);
 }
 
 void CSharedFilesReload::LookAgainLater()

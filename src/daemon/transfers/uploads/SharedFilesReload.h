@@ -1,9 +1,13 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <vector>
+
+#include <wx/string.h>
 
 #include "app/LateResults.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
@@ -38,7 +42,6 @@ public:
 	[[nodiscard]] bool IsOld(const CKnownFile& file) const;
 	/// The present look may yet find that file.
 	[[nodiscard]] bool MayFind(const CMD4Hash& hash) const;
-	[[nodiscard]] bool IsFirstLook() const { return m_look && !m_hasLooked; }
 	/// Somebody has looked for it, and it isn't there.
 	void OnGone(const CMD4Hash& hash);
 
@@ -68,11 +71,12 @@ private:
 	CSharedFileList& m_list;
 	CSharedFileIndex& m_files;
 	CSharedDirectories m_directories;
-	std::unique_ptr<Look> m_look; ///< the present one
-	bool m_hasLooked = false;
+	std::unique_ptr<Look> m_look;             ///< the present one
 	bool m_withHidden;                        ///< the last look took hidden files, too
 	const std::shared_ptr<CShareNews> m_news; ///< shared with its scan
 	std::vector<CPath> m_bare;                ///< shared directories without anything in them
+	/// Files that end to be shared, by where downloads went until now. A look may find them elsewhere.
+	std::map<wxString, std::set<CMD4Hash>> m_left;
 	CWrittenFiles m_written;
 	std::optional<std::chrono::milliseconds> m_nextLook;
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};

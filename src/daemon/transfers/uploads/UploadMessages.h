@@ -14,7 +14,7 @@ void OnSetReqFileID(CUpDownClient& client, CMemFile& in);
 void OnHashSetRequest(CUpDownClient& client, CMemFile& in);
 void OnMultiPacket(CUpDownClient& client, CMemFile& in);
 void OnMultiPacketExt(CUpDownClient& client, CMemFile& in);
-/// Of those who came before the first look through the shared directories had ended.
+/// Of those who came while the shared directories were looked through.
 void AnswerEarlyRequests(const CTransfers& transfers);
 void OnRequestSources(CUpDownClient& client, CMemFile& in);
 void OnRequestSources2(CUpDownClient& client, CMemFile& in);

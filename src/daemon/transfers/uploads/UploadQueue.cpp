@@ -206,8 +206,8 @@ void CUploadQueue::PurgeWaitingList()
 	// Whoever goes has those behind him numbered anew, and the silent stand at the end.
 	for (const CClientRef& client : clients | std::views::reverse) {
 		const CKnownFile* file = client->Upload().GetUploadFile();
-		const bool isFileThere =
-		    file != nullptr && m_transfers.sharedfiles->GetFileByID(file->GetFileHash()) != nullptr;
+		const bool isFileThere = // or may yet be found
+		    file != nullptr && m_transfers.sharedfiles->FindOwnFile(file->GetFileHash()) != nullptr;
 		if (isFileThere && now - client->Upload().GetLastUpRequest() <= patience) {
 			continue;
 		}

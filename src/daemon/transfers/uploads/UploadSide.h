@@ -50,7 +50,7 @@ public:
 	[[nodiscard]] uint16_t GetUpCompleteSourcesCount() const { return m_upCompleteSourcesCount; }
 
 	// --- His requests
-	/// He has asked for a file that the first look through the shared directories may yet find. If he heard
+	/// He has asked for a file that the present look through the shared directories may yet find. If he heard
 	/// that we don't have it, he would shun us for long.
 	std::optional<FileRequest> earlyRequest;
 	void SetLastUpRequest();

@@ -364,6 +364,37 @@ TEST(SharedFileList, TheUserHearsWhichFilesEndWithACategory)
 	EXPECT_TRUE(log.Contains("1 file in '" + daemon.settings.File("Films") + "' isn't shared any more"));
 }
 
+TEST(SharedFileList, WhoWaitsForAFileKeepsHisPlaceWhenItsFolderMoves)
+{
+	SharingDaemon daemon;
+	fs::create_directory(daemon.settings.File("Films"));
+	rename(daemon.Write("film", "frames"), daemon.settings.File("Films/film"));
+	CCategory films;
+	films.title = "Films";
+	films.incomingDir = CPath(wxString::FromUTF8(daemon.settings.File("Films")));
+	ASSERT_TRUE(daemon.settings.Prefs().CreateCategory(films));
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	files.Reload();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == "film "; }));
+	const CKnownFile& film = *daemon.Find("film");
+	ScriptedDownloader peer(daemon, 1);
+	daemon.Queue().SuspendUpload(film.GetFileHash());
+	peer.Ask(OP_STARTUPLOADREQ, film);
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().IsOnUploadQueue(peer.AtDaemon()); }));
+
+	const CapturedLog log;
+	fs::rename(daemon.settings.File("Films"), daemon.settings.File("Movies"));
+	films.incomingDir = CPath(wxString::FromUTF8(daemon.settings.File("Movies")));
+	ASSERT_TRUE(daemon.settings.Prefs().UpdateCategory(1, films));
+	files.Process(daemon.peer.transfers.Now());
+	daemon.peer.node.now += std::chrono::seconds(10);
+	daemon.Queue().Process(daemon.peer.transfers.Now());
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("known shared file"); }));
+	EXPECT_EQ(Names(daemon), "film ");
+	EXPECT_TRUE(daemon.Queue().IsOnUploadQueue(peer.AtDaemon()));
+	EXPECT_FALSE(log.Contains("isn't shared any more"));
+}
+
 TEST(SharedFileList, WhatIsNoLongerSharedGoesBeforeAllDisksHaveAnswered)
 {
 	SharingDaemon daemon;
