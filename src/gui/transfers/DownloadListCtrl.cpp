@@ -97,7 +97,6 @@ void CDownloadListCtrl::BindCommands()
 	         {IDM_PAUSE, EC_OP_PARTFILE_PAUSE},
 	         {IDM_RESUME, EC_OP_PARTFILE_RESUME},
 	         {IDM_SWAP_A4AF_TO_THIS, EC_OP_PARTFILE_SWAP_A4AF_HERE},
-	         {IDM_SWAP_A4AF_TO_THIS_AUTO, EC_OP_PARTFILE_TOGGLE_A4AF_AUTO},
 	         {IDM_SWAP_A4AF_TO_OTHERS, EC_OP_PARTFILE_SWAP_A4AF_AWAY},
 	     }) {
 		BindForEach(
@@ -111,6 +110,7 @@ void CDownloadListCtrl::BindCommands()
 	     }) {
 		BindForEach(id, [this, wanted = priority](const CPartFile& file) { SetPriority(file, wanted); });
 	}
+	BindCommand(*this, wxEVT_MENU, IDM_SWAP_A4AF_TO_THIS_AUTO, [this] { OnSwapAutomatically(); });
 	BindCommand(*this, wxEVT_MENU, IDM_CANCEL, [this] { OnDeleteDownloads(); });
 	BindCommand(*this, wxEVT_MENU, IDM_CLEAR_COMPLETED, [this] { ClearCompleted(); });
 	BindCommand(*this, wxEVT_MENU, IDM_COPY_MAGNET_LINK, [this] { OnCopyLinks(true); });
@@ -156,6 +156,20 @@ void CDownloadListCtrl::SetPriority(const CPartFile& file, FilePriority priority
 	if (priority != PRIORITY_AUTO) {
 		m_mirror.downloadqueue.SetFilePrio(file, priority);
 	}
+}
+
+/// The daemon only turns it round, so those that are already as the user wants them are left out.
+void CDownloadListCtrl::OnSwapAutomatically()
+{
+	const CPartFile* const clicked = GetMenuFile();
+	if (clicked == nullptr) {
+		return;
+	}
+	ForEachSelected([this, before = clicked->isA4AFAuto](const CPartFile& file) {
+		if (file.isA4AFAuto == before) {
+			m_mirror.downloadqueue.SendFileCommand(file, EC_OP_PARTFILE_TOGGLE_A4AF_AUTO);
+		}
+	});
 }
 
 void CDownloadListCtrl::OnCharKey(wxKeyEvent& event)

@@ -40,6 +40,7 @@ private:
 	[[nodiscard]] const CPartFile* GetMenuFile() const;
 	void SetPriority(const CPartFile& file, FilePriority priority);
 
+	void OnSwapAutomatically();
 	void OnCharKey(wxKeyEvent& event);
 	void OnActivated();
 	void OnDeleteDownloads();

@@ -115,6 +115,17 @@ TEST_F(TransferWnd, CommandsActOnWhatIsStillThere)
 	EXPECT_EQ(std::ranges::count(waiting, EC_OP_PARTFILE_PAUSE), 1);
 }
 
+TEST_F(TransferWnd, TheAutomaticSwapBecomesTheSameForAllSelectedDownloads)
+{
+	const auto withSwap = [](uint32_t id, bool isOn) {
+		return WithChildren(CECTag(EC_TAG_PARTFILE, id), {CECTag(EC_TAG_PARTFILE_A4AF_AUTO, isOn)});
+	};
+	Tell({withSwap(7, true), withSwap(8, false), withSwap(9, true)});
+	list.SelectItems(Rows());
+	ChooseCommand(list, IDM_SWAP_A4AF_TO_THIS_AUTO); // it is ticked, as the first one has it
+	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_PARTFILE_TOGGLE_A4AF_AUTO), 2);
+}
+
 TEST_F(TransferWnd, APreviewThatCannotStartSaysSo)
 {
 	const Answers ok(wxID_OK);
