@@ -118,7 +118,6 @@ wxString DescribeRestarts(const std::set<int>& changed)
 std::vector<wxString> Correct(const std::set<int>& changed)
 {
 	std::vector<wxString> messages;
-	P::EnforceUploadDownloadRatio();
 	if (changed.contains(IDW_I2P_ADDRESS)) {
 		P::I2PServerInternal = false; // it would be used in place of that address
 	}

@@ -294,6 +294,20 @@ TEST_F(PrefsDialog, ALowLimitForUploadsLowersTheOneOfDownloadsForAsLongAsItStand
 	}
 }
 
+TEST_F(PrefsDialog, ALimitForDownloadsThatIsTooHighIsNotLoweredInSilence)
+{
+	Open();
+	daemon.onSet = [&] {
+		EXPECT_EQ(daemon.Get(EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_DOWNLOAD).GetInt(), 100U);
+		daemon.Set(EC_TAG_PREFS_CONNECTIONS, CECTag(EC_TAG_CONN_MAX_DOWNLOAD, 20U));
+	};
+	window.Get<wxSpinCtrl>(IDW_MAX_UPLOAD).SetValue(5);
+	window.Get<wxSpinCtrl>(IDW_MAX_DOWNLOAD).SetValue(100);
+	Press(IDW_PREFERENCES_OK);
+	EXPECT_EQ(boxes.texts,
+	    std::vector<wxString>({"The daemon has not taken these settings as they were:\n\n- Download\n"}));
+}
+
 TEST_F(PrefsDialog, ControlsFollowTheTicksOfOthers)
 {
 	struct Case {
