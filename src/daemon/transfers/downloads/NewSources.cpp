@@ -163,7 +163,8 @@ void CDownloadQueue::TakeBackSource(CUpDownClient& source)
 	for (const LostSource& lost : his) {
 		for (const CMD4Hash& hash : lost.files) {
 			CPartFile* const file = GetFileByID(hash);
-			if (file != nullptr && file->IsPartFile()) {
+			if (file != nullptr && file->IsPartFile() &&
+			    file->GetSourceCount() < std::max(GetManySources(), GetMaxSources(*file, lost.origin))) {
 				AddConnectedSource(*file, source, lost.origin);
 			}
 		}

@@ -324,6 +324,29 @@ TEST_F(Source, WhomWeHaveGivenUpIsASourceAgainAsSoonAsHeComesHimself)
 	EXPECT_FALSE(peer.transfers.clientlist->IsDeadSource(**file.GetSources().begin()));
 }
 
+TEST_F(Source, StrangersWhoGoAndComeBackTakeNoMorePlacesThanBefore)
+{
+	CPreferences::MaxSourcesPerFile = 5;
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	std::deque<ScriptedSource> strangers;
+	const auto come = [&](ScriptedSource& stranger) {
+		stranger.Introduce(peer, content.hash);
+		CUpDownClient& client = *peer.transfers.clientlist->FindClientByDest(stranger.GetDest());
+		Queue().AddConnectedClientAsSource(file, client);
+		return client.GetRef();
+	};
+	for (int i = 0; i < 6; ++i) {
+		const CClientRef client = come(strangers.emplace_back(i2p, content));
+		peer.transfers.clientlist->AddDeadSource(*client);
+		client->SafeDelete();
+	}
+	for (ScriptedSource& stranger : strangers) {
+		(void)come(stranger);
+	}
+	EXPECT_EQ(file.GetSourceCount(), GetManySources()) << "the last ones are for others";
+}
+
 TEST_F(Source, WhoIsLostToHundredsOfDownloadsDoesNotHaveAnotherOneForgotten)
 {
 	std::vector<CPartFile*> files;
