@@ -56,6 +56,10 @@ TEST_F(Downloader, AFileWhoseRestOthersOwedComesAgainBeforeLaterOnes)
 	ASSERT_EQ(side.GetRequestFile(), &second);
 
 	peer.node.now += 15min;
+	side.SetDownloadState(DS_ONQUEUE);
+	first.SetAutoSwapA4AF(true);
+	first.Process(peer.transfers.Now(), true);
+	ASSERT_EQ(side.GetRequestFile(), &second) << "where he has something he would lose his place for a guess";
 	side.Leave(second); // it is complete
 	EXPECT_EQ(side.GetRequestFile(), &first) << "while there are others it would never get the rest";
 }
