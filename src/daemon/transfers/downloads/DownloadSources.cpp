@@ -77,6 +77,13 @@ bool CDownloadSources::AreVain(milliseconds now) const
 	return m_sending.empty() && now - m_lastSent > LONG;
 }
 
+bool CDownloadSources::HaveJustRunDry(milliseconds now) const
+{
+	constexpr std::chrono::minutes SHORT{15};
+	constexpr std::size_t FEW = 10;
+	return m_sending.empty() && now - m_lastSent < SHORT && m_all->size() <= FEW;
+}
+
 CUpDownClient* CDownloadSources::FindSlower(uint32_t speed, const CUpDownClient& asker) const
 {
 	constexpr std::chrono::seconds FAIR_TIME{30}; // nobody is fast from the first moment on

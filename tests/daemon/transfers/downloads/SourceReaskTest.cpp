@@ -90,6 +90,22 @@ TEST_F(SourceReask, WhoHadTheFileHasTimeToFindItUnderItsNewName)
 	EXPECT_EQ(file.GetSourceCount(), 0U);
 }
 
+TEST_F(SourceReask, WhenNobodySendsAnyMoreAnotherDownloaderIsSoonAskedWhatHeHasByNow)
+{
+	peer.node.network.endpoints.m_networkReady = true;
+	source->SetSourceFrom(SourceOrigin::SourceSeeds);
+	const auto isAskedAfter = [&](std::chrono::seconds pause) {
+		side.SetDownloadState(DS_NONEEDEDPARTS);
+		peer.node.now += pause;
+		file.Process(peer.transfers.Now(), true);
+		return side.GetDownloadState() == DS_CONNECTING;
+	};
+	side.SetDownloadState(DS_DOWNLOADING);
+	EXPECT_TRUE(isAskedAfter(std::chrono::seconds(0)));
+	EXPECT_FALSE(isAskedAfter(std::chrono::seconds(59)));
+	EXPECT_TRUE(isAskedAfter(std::chrono::seconds(2)));
+}
+
 TEST_F(SourceReask, WhoHasLostTwoFilesHasTimeToFindBoth)
 {
 	CPartFile& second = Download(SharedContent(700'001));
