@@ -170,7 +170,8 @@ private:
 		unsigned losses = 0; ///< he had it, and has said so often since that he doesn't
 	};
 	/// How long he is left alone after each of them.
-	static constexpr std::array PAUSES_AFTER_LOSS{std::chrono::seconds(60), std::chrono::seconds(300)};
+	static constexpr std::array PAUSES_AFTER_LOSS{std::chrono::seconds(60), std::chrono::seconds(300),
+	    std::chrono::seconds(300), std::chrono::seconds(600), std::chrono::seconds(1200)};
 
 	void GiveBackHashSet();
 	[[nodiscard]] bool CountVainCall();

@@ -170,13 +170,14 @@ void DownloadSide::AskForOtherThan(const CPartFile& file)
 }
 
 /// Whoever had the file may find it again: when its user has given it another name, or has changed its date,
-/// he has to hash it first. The same may have happened to all files of a folder. Returns whether he is worth
-/// another question.
+/// he has to hash it first. The same may have happened to all files of a folder, or before our first question
+/// to somebody whom the user's link names. Returns whether he is worth another question.
 bool DownloadSide::CountLoss()
 {
 	const bool hasLostOthers =
 	    std::ranges::any_of(m_otherFiles, [](const auto& entry) { return entry.second.losses > 0; });
-	if (m_partStatus.size() == 0 && m_aboutFile.losses == 0 && !hasLostOthers) {
+	const bool isNamedByUser = m_client.GetSourceFrom() == SourceOrigin::Link;
+	if (m_partStatus.size() == 0 && m_aboutFile.losses == 0 && !hasLostOthers && !isNamedByUser) {
 		return false;
 	}
 	SetPartStatus({});

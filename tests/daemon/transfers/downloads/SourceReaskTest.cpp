@@ -76,18 +76,29 @@ TEST_F(SourceReask, WhoHadTheFileHasTimeToFindItUnderItsNewName)
 {
 	CMemFile nothing;
 	side.ProcessFileStatus(file.GetFileHash(), {}, true);
-	for (const std::chrono::minutes pause : {std::chrono::minutes(1), std::chrono::minutes(5)}) {
+	for (const int pause : {1, 5, 5, 10, 20}) {
 		OnFileNotFound(*source, nothing);
 		source->Disconnected("He has nothing to say");
 		side.OnConnected();
 		EXPECT_EQ(file.GetSourceCount(), 1U);
-		EXPECT_EQ(side.GetAskPause(), pause);
+		EXPECT_EQ(side.GetAskPause(), std::chrono::minutes(pause));
 		EXPECT_TRUE(side.GetLastAskedTime()) << "his own calls don't shorten the pause";
 		side.OnSlot();
 		EXPECT_FALSE(side.GetLastAskedTime()) << "he has found it";
 	}
 	OnFileNotFound(*source, nothing);
 	EXPECT_EQ(file.GetSourceCount(), 0U);
+}
+
+TEST_F(SourceReask, WhomALinkNamesHasTimeToFindTheFileAlsoBeforeOurFirstQuestion)
+{
+	const Peer friendly(i2p, settings, 3);
+	const CClientRef named = MakeClient(peer.transfers, friendly.GetDest());
+	named->SetSourceFrom(SourceOrigin::Link);
+	EXPECT_TRUE(Queue().AddNewSource(file, *named));
+	named->Download().OnFileNotFound(file);
+	EXPECT_FALSE(file.Sources().IsDead(*named));
+	EXPECT_EQ(named->Download().GetAskPause(), std::chrono::minutes(1));
 }
 
 TEST_F(SourceReask, WhenNobodySendsAnyMoreAnotherDownloaderIsSoonAskedWhatHeHasByNow)
@@ -120,7 +131,7 @@ TEST_F(SourceReask, WhoHasLostTwoFilesHasTimeToFindBoth)
 	EXPECT_EQ(side.GetAskPause(), std::chrono::minutes(1));
 	EXPECT_TRUE(side.GetLastAskedTime()) << "the pause has begun";
 	EXPECT_EQ(second.Sources().GetBusyElsewhere().size(), 1U);
-	for (int i = 0; i < 4; ++i) {
+	for (int i = 0; i < 10; ++i) {
 		EXPECT_FALSE(source->IsDeleted());
 		OnFileNotFound(*source, nothing);
 	}
