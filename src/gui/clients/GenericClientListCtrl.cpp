@@ -100,8 +100,7 @@ void CGenericClientListCtrl::FillMenu(wxMenu& menu)
 void CGenericClientListCtrl::BindCommands()
 {
 	BindCommand(*this, wxEVT_MENU, IDM_SHOW_DETAILS, [this] { ShowDetails(GetMenuRow()); });
-	BindCommand(*this, wxEVT_MENU, IDM_ADD_FRIEND,
-	    [this] { ForEachSelected([this](const CUpDownClient& client, RowId) { ToggleFriend(client); }); });
+	BindCommand(*this, wxEVT_MENU, IDM_ADD_FRIEND, [this] { OnToggleFriends(); });
 	BindCommand(*this, wxEVT_MENU, IDM_SWAP_SOURCE, [this] { OnSwapSource(); });
 	Bind(
 	    wxEVT_MENU, [this](wxCommandEvent& event) { OnFriendSlot(event.IsChecked()); }, IDM_FRIEND_SLOT);
@@ -125,13 +124,18 @@ void CGenericClientListCtrl::ShowDetails(RowId row)
 	}
 }
 
-void CGenericClientListCtrl::ToggleFriend(const CUpDownClient& client)
+/// The menu says what becomes of the one that was clicked. The others become the same.
+void CGenericClientListCtrl::OnToggleFriends()
 {
-	if (const CFriend* entry = m_mirror.friendlist.FindByClient(client.id)) {
-		m_mirror.friendlist.RemoveFriend(*entry);
-	} else {
-		m_mirror.friendlist.AddFriend(client);
-	}
+	const bool mustRemove = m_mirror.friendlist.FindByClient(GetClientOf(GetMenuRow())) != nullptr;
+	ForEachSelected([&](const CUpDownClient& client, RowId) {
+		const CFriend* const entry = m_mirror.friendlist.FindByClient(client.id);
+		if (mustRemove && entry != nullptr) {
+			m_mirror.friendlist.RemoveFriend(*entry);
+		} else if (!mustRemove && entry == nullptr) {
+			m_mirror.friendlist.AddFriend(client);
+		}
+	});
 }
 
 /// Only one friend can have it.

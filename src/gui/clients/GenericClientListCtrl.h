@@ -56,7 +56,7 @@ private:
 	/// Those that are still there.
 	void ForEachSelected(const Command& command) const;
 	void ShowDetails(RowId row);
-	void ToggleFriend(const CUpDownClient& client);
+	void OnToggleFriends();
 	void OnFriendSlot(bool hasSlot);
 	void OnSwapSource();
 

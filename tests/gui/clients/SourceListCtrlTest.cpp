@@ -1,5 +1,7 @@
 #include "gui/clients/SourceListCtrl.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "gui/clients/ClientColumns.h"
@@ -91,6 +93,19 @@ TEST_F(Sources, ASwapIsAskedForTheFileOfTheRow)
 	ChooseCommand(list, IDM_SWAP_SOURCE);
 	const CECPacket request = core.Answer(EC_OP_SWAP_CLIENT_TO_FILE, CECPacket(EC_OP_NOOP));
 	EXPECT_EQ(request.GetTagByNameSafe(EC_TAG_CLIENT).GetInt(), 3U);
+}
+
+TEST_F(Sources, AddToFriendsRemovesNobodyWhoIsOneAlready)
+{
+	list.ShowSources({FILM});
+	Tell({Download(FILM, "film.avi"), WithChildren(CECEmptyTag(EC_TAG_CLIENT), {ANN, BOB, CARL, DORA}),
+	    WithChildren(CECEmptyTag(EC_TAG_FRIEND),
+	        {WithChildren(CECTag(EC_TAG_FRIEND, 1U), {CECTag(EC_TAG_FRIEND_CLIENT, 2U)})})});
+	list.SelectItems({MakeClientRow(1, FILM), MakeClientRow(2, FILM)}); // the menu is that of the first one
+	ChooseCommand(list, IDM_ADD_FRIEND);
+	const CECPacket request = core.Answer(EC_OP_FRIEND, CECPacket(EC_OP_NOOP));
+	EXPECT_NE(request.GetTagByName(EC_TAG_FRIEND_ADD), nullptr);
+	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_FRIEND), 0);
 }
 
 TEST_F(Sources, NumbersAreWholeAtAnyTextSize)
