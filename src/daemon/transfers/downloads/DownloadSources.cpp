@@ -68,6 +68,7 @@ void CDownloadSources::OnStateChanged(
 		m_sending.insert(source.GetRef());
 	} else if (m_sending.erase(source.GetRef()) != 0) {
 		m_lastSent = source.GetTransfers().Now();
+		m_ranDry = m_lastSent;
 	}
 }
 
@@ -81,7 +82,7 @@ bool CDownloadSources::HaveJustRunDry(milliseconds now) const
 {
 	constexpr std::chrono::minutes SHORT{15};
 	constexpr std::size_t FEW = 10;
-	return m_sending.empty() && now - m_lastSent < SHORT && m_all->size() <= FEW;
+	return m_sending.empty() && m_ranDry && now - *m_ranDry < SHORT && m_all->size() <= FEW;
 }
 
 CUpDownClient* CDownloadSources::FindSlower(uint32_t speed, const CUpDownClient& asker) const

@@ -97,7 +97,8 @@ private:
 	CWatched<std::set<CClientRef>> m_all;
 	CWatched<std::set<CClientRef>> m_busyElsewhere;
 	std::set<CClientRef> m_sending;
-	std::chrono::milliseconds m_lastSent{0}; ///< or when the first of them has come
+	std::chrono::milliseconds m_lastSent{0};           ///< or when the first of them has come
+	std::optional<std::chrono::milliseconds> m_ranDry; ///< when somebody last ceased to send
 	CDeadSourceList m_dead{CDeadSourceList::FILE_TIME};
 	uint32_t m_news = 0;
 	std::size_t m_idle = 0;

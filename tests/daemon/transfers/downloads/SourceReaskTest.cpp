@@ -111,6 +111,7 @@ TEST_F(SourceReask, WhenNobodySendsAnyMoreAnotherDownloaderIsSoonAskedWhatHeHasB
 		file.Process(peer.transfers.Now(), true);
 		return side.GetDownloadState() == DS_CONNECTING;
 	};
+	EXPECT_FALSE(isAskedAfter(std::chrono::seconds(61))) << "after a start hundreds of downloads stand still";
 	side.SetDownloadState(DS_DOWNLOADING);
 	EXPECT_TRUE(isAskedAfter(std::chrono::seconds(0)));
 	EXPECT_FALSE(isAskedAfter(std::chrono::seconds(59)));
