@@ -373,11 +373,9 @@ void PreferencesDebug(wxWindow* page, CMirror& /*mirror*/)
 	    Group(_("Disable/Enable"))({
 	        Check(IDW_VERBOSE, _("Enable Verbose Debug-Logging.")).Shows(CSetting(P::VerboseDebug)),
 	    }),
-	    Group(_("Message Categories:"))(
-	        {Own(makeList)
-	                .Shows(CLogCategoriesSetting())
-	                .Tip(_("For the log of this window. The daemon's are in the section [Debug] of its own "
-	                       "configuration file, \"orvex.conf\"."))
-	                .Grow()}),
+	    Group(_("Message Categories:"))({Own(makeList)
+	                                         .Shows(CLogCategoriesSetting())
+	                                         .Tip(_("For the logs of the daemon and of this window."))
+	                                         .Grow()}),
 	});
 }
