@@ -78,11 +78,12 @@ bool CDownloadSources::AreVain(milliseconds now) const
 	return m_sending.empty() && now - m_lastSent > LONG;
 }
 
-bool CDownloadSources::HaveJustRunDry(milliseconds now) const
+bool CDownloadSources::MayHaveMoreSoon(milliseconds now) const
 {
 	constexpr std::chrono::minutes SHORT{15};
 	constexpr std::size_t FEW = 10;
-	return m_sending.empty() && m_ranDry && now - *m_ranDry < SHORT && m_all->size() <= FEW;
+	const bool isComing = !m_sending.empty() || (m_ranDry && now - *m_ranDry < SHORT);
+	return isComing && m_all->size() <= FEW;
 }
 
 CUpDownClient* CDownloadSources::FindSlower(uint32_t speed, const CUpDownClient& asker) const

@@ -42,8 +42,8 @@ public:
 	[[nodiscard]] std::size_t GetValidCount() const { return m_valid; }
 	/// None of them has sent anything for hours: they may only say that they have the file.
 	[[nodiscard]] bool AreVain(std::chrono::milliseconds now) const;
-	/// Nobody sends any more, since a short while. These few may have more by now: they download it, too.
-	[[nodiscard]] bool HaveJustRunDry(std::chrono::milliseconds now) const;
+	/// They are few, and the file comes, or did until lately: those who download it, too, get more.
+	[[nodiscard]] bool MayHaveMoreSoon(std::chrono::milliseconds now) const;
 	/// Another number when a source of either kind has come or gone, or tells something else of the file.
 	[[nodiscard]] uint32_t CountChanges() const
 	{

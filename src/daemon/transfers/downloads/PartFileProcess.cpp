@@ -21,7 +21,7 @@ namespace {
 // How often sources are asked, by where we stand with them.
 constexpr std::chrono::seconds REASK_IN_QUEUE{280};
 constexpr std::chrono::seconds REASK_WITHOUT_PARTS{600};
-constexpr std::chrono::minutes REASK_IN_STANDSTILL{1};
+constexpr std::chrono::minutes REASK_AMONG_FEW{1};
 /// For whoever keeps the connection, but doesn't say what he has of the file.
 constexpr std::chrono::minutes ANSWER_TIME{10};
 /// Until others are asked for the hashes of the parts, too.
@@ -130,7 +130,7 @@ void CPartFile::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds no
 			return;
 		}
 	}
-	if (m_sources.HaveJustRunDry(now) && MayAsk(source) && IsDue(download, REASK_IN_STANDSTILL, now)) {
+	if (m_sources.MayHaveMoreSoon(now) && MayAsk(source) && IsDue(download, REASK_AMONG_FEW, now)) {
 		(void)download.AskForDownload();
 	} else if (IsDue(download, REASK_WITHOUT_PARTS, now)) {
 		download.SetDownloadState(DS_NONE);

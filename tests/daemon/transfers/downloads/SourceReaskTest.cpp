@@ -101,10 +101,13 @@ TEST_F(SourceReask, WhomALinkNamesHasTimeToFindTheFileAlsoBeforeOurFirstQuestion
 	EXPECT_EQ(named->Download().GetAskPause(), std::chrono::minutes(1));
 }
 
-TEST_F(SourceReask, WhenNobodySendsAnyMoreAnotherDownloaderIsSoonAskedWhatHeHasByNow)
+TEST_F(SourceReask, AmongFewAnotherDownloaderIsSoonAskedWhatHeHasByNow)
 {
 	peer.node.network.endpoints.m_networkReady = true;
 	source->SetSourceFrom(SourceOrigin::SourceSeeds);
+	const Peer third(i2p, settings, 3);
+	const CClientRef sender = MakeClient(peer.transfers, third.GetDest());
+	EXPECT_TRUE(Queue().AddNewSource(file, *sender));
 	const auto isAskedAfter = [&](std::chrono::seconds pause) {
 		side.SetDownloadState(DS_NONEEDEDPARTS);
 		peer.node.now += pause;
@@ -112,8 +115,9 @@ TEST_F(SourceReask, WhenNobodySendsAnyMoreAnotherDownloaderIsSoonAskedWhatHeHasB
 		return side.GetDownloadState() == DS_CONNECTING;
 	};
 	EXPECT_FALSE(isAskedAfter(std::chrono::seconds(61))) << "after a start hundreds of downloads stand still";
-	side.SetDownloadState(DS_DOWNLOADING);
+	sender->Download().SetDownloadState(DS_DOWNLOADING);
 	EXPECT_TRUE(isAskedAfter(std::chrono::seconds(0)));
+	sender->Download().SetDownloadState(DS_ONQUEUE);
 	EXPECT_FALSE(isAskedAfter(std::chrono::seconds(59)));
 	EXPECT_TRUE(isAskedAfter(std::chrono::seconds(2)));
 }
