@@ -81,7 +81,7 @@ void AnswerFileRequest(CUpDownClient& client, const FileRequest& request)
 		return;
 	}
 	CKnownFile* file = FindRequestedFile(client.GetTransfers(), request.file);
-	if (file == nullptr && client.GetTransfers().sharedfiles->FindOwnFile(request.file) != nullptr) {
+	if (file == nullptr && client.GetTransfers().sharedfiles->IsLooking()) {
 		client.Upload().earlyRequest = request;
 		return;
 	}

@@ -38,7 +38,7 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 	const OwnCopy copy = ReadOwnCopy(in, OwnCopy::VERSION);
 	CKnownFile* file = transfers.sharedfiles->GetFileByID(hash);
 	const std::vector<CClientRef> waiting = transfers.uploadqueue->GetWaitingClientsByDest(sender);
-	if (file == nullptr && transfers.sharedfiles->FindOwnFile(hash) != nullptr) {
+	if (file == nullptr && transfers.sharedfiles->IsLooking()) {
 		return; // he comes over a stream, and is answered there when it has ended
 	}
 	if (file == nullptr) {

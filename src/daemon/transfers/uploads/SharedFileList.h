@@ -57,6 +57,9 @@ public:
 	[[nodiscard]] CKnownFile* GetFileByID(const CMD4Hash& hash) const;
 	/// The same, or a known one that may yet come: the directories are still being looked through.
 	[[nodiscard]] CKnownFile* FindOwnFile(const CMD4Hash& hash) const;
+	/// The directories are being looked through. Whoever asks for a file that isn't shared waits, known or
+	/// not: else he would learn what we have without sharing it.
+	[[nodiscard]] bool IsLooking() const { return m_reload.IsLooking(); }
 	/// Asks the disk whether such a file is still there. One that has gone isn't shared any more.
 	/// @param onGone called later, and only then
 	void LookFor(const CKnownFile& file, const std::function<void()>& onGone);

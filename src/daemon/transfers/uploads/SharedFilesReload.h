@@ -40,6 +40,7 @@ public:
 
 	/// It was in the list, and the present look at the disk has not found it yet.
 	[[nodiscard]] bool IsOld(const CKnownFile& file) const;
+	[[nodiscard]] bool IsLooking() const { return m_look != nullptr; }
 	/// The present look may yet find that file.
 	[[nodiscard]] bool MayFind(const CMD4Hash& hash) const;
 	/// Somebody has looked for it, and it isn't there.

@@ -558,11 +558,16 @@ TEST(SharedFileList, AfterAStartNobodyHearsThatAFileIsMissingWhileTheDirectories
 	ScriptedDownloader peer(daemon, 1);
 	daemon.peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(daemon.peer.transfers);
 	daemon.peer.transfers.sharedfiles->Reload();
-	CMemFile request;
-	WriteFileRequest(request, {.file = hash, .size = 2, .name = {}, .wantsStatus = true, .sources = {}}, true,
-	    OwnCopy::VERSION);
-	request.Seek(0);
-	OnMultiPacketExt(peer.AtDaemon(), request); // before the loop goes on
+	const auto ask = [&peer](const CMD4Hash& file) {
+		CMemFile request;
+		WriteFileRequest(request, {.file = file, .size = 2, .name = {}, .wantsStatus = true, .sources = {}},
+		    true, OwnCopy::VERSION);
+		request.Seek(0);
+		OnMultiPacketExt(peer.AtDaemon(), request); // before the loop goes on
+	};
+	ask(CMD4Hash());
+	EXPECT_TRUE(peer.AtDaemon().Upload().earlyRequest) << "else he could tell which others we know";
+	ask(hash);
 	EXPECT_GT(peer.WaitFor(OP_MULTIPACKETANSWER).size(), MD4HASH_LENGTH);
 }
 
