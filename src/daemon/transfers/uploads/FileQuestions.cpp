@@ -80,6 +80,7 @@ void AnswerFileRequest(CUpDownClient& client, const FileRequest& request)
 	if (client.Upload().IsBanned()) {
 		return;
 	}
+	client.Upload().earlyRequest.reset(); // its late answer would take him away from this file
 	CKnownFile* file = FindRequestedFile(client.GetTransfers(), request.file);
 	if (file == nullptr && client.GetTransfers().sharedfiles->IsLooking()) {
 		client.Upload().earlyRequest = request;

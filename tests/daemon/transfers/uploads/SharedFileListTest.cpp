@@ -37,6 +37,16 @@ std::string Names(const SharingDaemon& daemon)
 	return text;
 }
 
+/// He asks for the file before the loop goes on.
+void AskAtOnce(ScriptedDownloader& peer, const CMD4Hash& file)
+{
+	CMemFile request;
+	WriteFileRequest(request, {.file = file, .size = 2, .name = {}, .wantsStatus = true, .sources = {}}, true,
+	    OwnCopy::VERSION);
+	request.Seek(0);
+	OnMultiPacketExt(peer.AtDaemon(), request);
+}
+
 } // namespace
 
 TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
@@ -558,17 +568,27 @@ TEST(SharedFileList, AfterAStartNobodyHearsThatAFileIsMissingWhileTheDirectories
 	ScriptedDownloader peer(daemon, 1);
 	daemon.peer.transfers.sharedfiles = std::make_unique<CSharedFileList>(daemon.peer.transfers);
 	daemon.peer.transfers.sharedfiles->Reload();
-	const auto ask = [&peer](const CMD4Hash& file) {
-		CMemFile request;
-		WriteFileRequest(request, {.file = file, .size = 2, .name = {}, .wantsStatus = true, .sources = {}},
-		    true, OwnCopy::VERSION);
-		request.Seek(0);
-		OnMultiPacketExt(peer.AtDaemon(), request); // before the loop goes on
-	};
-	ask(CMD4Hash());
+	AskAtOnce(peer, CMD4Hash());
 	EXPECT_TRUE(peer.AtDaemon().Upload().earlyRequest) << "else he could tell which others we know";
-	ask(hash);
+	AskAtOnce(peer, hash);
 	EXPECT_GT(peer.WaitFor(OP_MULTIPACKETANSWER).size(), MD4HASH_LENGTH);
+}
+
+TEST(SharedFileList, WhoAsksForAnotherFileWhileTheDirectoriesAreLookedThroughStaysWithIt)
+{
+	SharingDaemon daemon;
+	const CMD4Hash song = daemon.Share("song", "la").GetFileHash();
+	const CMD4Hash poem = daemon.Share("poem", "oh").GetFileHash();
+	ScriptedDownloader peer(daemon, 1);
+	CTransfers& transfers = daemon.peer.transfers;
+	transfers.sharedfiles = std::make_unique<CSharedFileList>(transfers);
+	const CapturedLog log;
+	transfers.sharedfiles->Reload();
+	AskAtOnce(peer, song);
+	transfers.sharedfiles->SafeAddKnownFile(*transfers.knownfiles->FindKnownFileByID(poem));
+	AskAtOnce(peer, poem);
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("Found 2 known shared files"); }));
+	EXPECT_EQ(peer.AtDaemon().Upload().GetUploadFile()->GetFileHash(), poem);
 }
 
 TEST(SharedFileList, EachServerLearnsOfAllFiles)
