@@ -127,7 +127,11 @@ void CGenericClientListCtrl::ShowDetails(RowId row)
 /// The menu says what becomes of the one that was clicked. The others become the same.
 void CGenericClientListCtrl::OnToggleFriends()
 {
-	const bool mustRemove = m_mirror.friendlist.FindByClient(GetClientOf(GetMenuRow())) != nullptr;
+	const uint32_t clicked = GetClientOf(GetMenuRow());
+	if (m_mirror.clientlist.Find(clicked) == nullptr) {
+		return; // he has gone while the menu was open, and nobody knows any more what it said
+	}
+	const bool mustRemove = m_mirror.friendlist.FindByClient(clicked) != nullptr;
 	ForEachSelected([&](const CUpDownClient& client, RowId) {
 		const CFriend* const entry = m_mirror.friendlist.FindByClient(client.id);
 		if (mustRemove && entry != nullptr) {

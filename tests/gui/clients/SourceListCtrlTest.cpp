@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include <gtest/gtest.h>
+#include <wx/uiaction.h>
 
 #include "gui/clients/ClientColumns.h"
 #include "gui/list/ShortenedValues.h"
 #include "gui/mirror/WindowTest.h"
 #include "support/window/Controls.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -105,6 +107,27 @@ TEST_F(Sources, AddToFriendsRemovesNobodyWhoIsOneAlready)
 	ChooseCommand(list, IDM_ADD_FRIEND);
 	const CECPacket request = core.Answer(EC_OP_FRIEND, CECPacket(EC_OP_NOOP));
 	EXPECT_NE(request.GetTagByName(EC_TAG_FRIEND_ADD), nullptr);
+	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_FRIEND), 0);
+}
+
+TEST_F(Sources, NobodyBecomesAFriendByAMenuThatWasToRemoveOneWhoHasGone)
+{
+	list.ShowSources({FILM});
+	Tell({Download(FILM, "film.avi"), WithChildren(CECEmptyTag(EC_TAG_CLIENT), {ANN, BOB}),
+	    WithChildren(CECEmptyTag(EC_TAG_FRIEND),
+	        {WithChildren(CECTag(EC_TAG_FRIEND, 1U), {CECTag(EC_TAG_FRIEND_CLIENT, 2U)})})});
+	list.SelectItems({MakeClientRow(2, FILM), MakeClientRow(1, FILM)});
+	bool isOpen = false;
+	list.Bind(wxEVT_MENU_OPEN, [&](wxMenuEvent&) {
+		isOpen = true;
+		Tell({Download(FILM, "film.avi"), WithChildren(CECEmptyTag(EC_TAG_CLIENT), {ANN}),
+		    WithChildren(CECEmptyTag(EC_TAG_FRIEND),
+		        {WithChildren(CECTag(EC_TAG_FRIEND, 1U), {CECTag(EC_TAG_FRIEND_CLIENT, 0U)})})});
+		ChooseCommand(list, IDM_ADD_FRIEND);
+		list.CallAfter([] { wxUIActionSimulator().Char(WXK_ESCAPE); });
+	});
+	PressKey(*list.GetChildren().back(), WXK_F10, wxMOD_SHIFT);
+	EXPECT_TRUE(isOpen);
 	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_FRIEND), 0);
 }
 
