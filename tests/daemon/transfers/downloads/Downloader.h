@@ -93,6 +93,13 @@ struct Downloader : testing::Test {
 		peer.node.now += pause;
 		Queue().Process(peer.transfers.Now());
 	}
+	/// Each of them is looked at, as in the running program.
+	void TickSeconds(int count)
+	{
+		for (int second = 0; second < count; ++second) {
+			Tick(std::chrono::seconds(1));
+		}
+	}
 
 	CapturedLog log;
 	TempDir temp;

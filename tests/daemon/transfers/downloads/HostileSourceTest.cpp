@@ -103,9 +103,7 @@ TEST_F(HostileSource, WhoOnlySaysThatHeHasItKeepsNobodyFromMendingAPart)
 	const CClientRef silentThere = Wait(silent, file);
 	SendAll(honest, content.bytes.size() - ZQBLOCKSIZE);
 	ASSERT_TRUE(IsCorrupt());
-	for (int second = 0; second < 15; ++second) {
-		Tick(std::chrono::seconds(1));
-	}
+	TickSeconds(15);
 	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "he should send it again";
 	honest.GiveSlot();
 	SendAll(honest, content.bytes.size());
@@ -176,7 +174,6 @@ TEST_F(HostileSource, WhoDripsDoesNotKeepTheLastBlock)
 			slow.SendBlock({start + second * 700, start + second * 700 + 699});
 			slow.SendBlock({start, start + 9'999}); // which is there already
 			ASSERT_TRUE(HasHeard(slowThere, slow));
-			slowThere->Download().SetRemoteQueueRank(0);
 			Tick(std::chrono::seconds(1));
 		}
 		honest.GiveSlot();
@@ -206,10 +203,8 @@ TEST_F(HostileSource, ThoseWhoGiveSlotAfterSlotAndSendNothingDoNotKeepTheLastBlo
 		honest.GiveSlot();
 		EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
 		for (int second = 0; second < 15; ++second) {
-			silent.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
-			silent.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+			silent.RenewSlot();
 			ASSERT_TRUE(HasHeard(silentThere, silent));
-			silentThere->Download().SetRemoteQueueRank(0);
 			Tick(std::chrono::seconds(1));
 		}
 		ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << isCorrupt;
@@ -229,10 +224,8 @@ TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepTheLastBlock
 	for (uint64_t sent : {0, 10'000}) {
 		ASSERT_EQ(liar.source.WaitForBlocks().size(), 1U);
 		liar.source.SendBlock({sent, sent + 9'999});
-		liar.source.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
-		liar.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+		liar.source.RenewSlot();
 		ASSERT_TRUE(HasHeard(liar.client, liar.source));
-		liar.client->Download().SetRemoteQueueRank(0);
 	}
 	Tick(std::chrono::seconds(1));
 	for (int tick = 0; tick < 10; ++tick) {
@@ -261,14 +254,9 @@ TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepACorruptPart
 	for (uint64_t sent = 0; sent < 40'000; sent += 10'000) {
 		slow.SendBlock({sent, sent + 9'999});
 		ASSERT_TRUE(HasHeard(slowThere, slow));
-		for (int second = 0; second < 15; ++second) {
-			Tick(std::chrono::seconds(1));
-		}
-		slow.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
-		slow.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
-		slowThere->Download().SetRemoteQueueRank(0);
+		TickSeconds(15);
+		slow.RenewSlot();
 		ASSERT_TRUE(HasHeard(slowThere, slow));
-		slowThere->Download().SetRemoteQueueRank(0);
 	}
 	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "he should send it";
 	honest.GiveSlot();
@@ -297,9 +285,7 @@ TEST_F(HostileSource, WhoOwesTheHashesKeepsNobodyFromFindingAWrongBlock)
 		Tick({}); // no time passes
 		return file.GetData().GetMissing().GetGapSize() == 100'000;
 	})) << "something is wrong, and nobody can tell what";
-	for (int second = 0; second < 15; ++second) {
-		Tick(std::chrono::seconds(1));
-	}
+	TickSeconds(15);
 	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_REQHASHSET);
 	honest.SendHashSet(content.parts);
 	honest.GiveSlot();
@@ -333,9 +319,7 @@ TEST_F(HostileSource, SendsAPartWithSomebodyWhoIsSoonAskedForItAgain)
 		Tick({}); // no time passes
 		return log.Contains(" is corrupt in file: ");
 	}));
-	for (int second = 0; second < 32; ++second) {
-		Tick(std::chrono::seconds(1));
-	}
+	TickSeconds(32);
 	ASSERT_EQ(silentThere->Download().GetDownloadState(), DS_DOWNLOADING) << "and seems less suspicious";
 	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "nobody else is asked for it";
 	honest.GiveSlot();
@@ -349,8 +333,7 @@ TEST_F(HostileSource, WhoTellsNonsenseOfHisPartsMeanwhileIsAskedForNoneOfThem)
 	CPartFile& file = Download(content);
 	ScriptedSource silent(i2p, content);
 	const CClientRef silentThere = Begin(silent, file);
-	silent.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
-	silent.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	silent.RenewSlot();
 	ASSERT_TRUE(HasHeard(silentThere, silent));
 	ScriptedSource liar(i2p, content);
 	const CClientRef liarThere = Begin(liar, file);

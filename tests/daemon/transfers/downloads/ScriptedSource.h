@@ -114,6 +114,12 @@ public:
 		EXPECT_EQ(WaitFor(OP_STARTUPLOADREQ).size(), MD4HASH_LENGTH);
 		Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
 	}
+	/// He ends it, and gives another one at once.
+	void RenewSlot()
+	{
+		Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
+		Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	}
 
 	/// The blocks that he is asked for; none when there is another end.
 	[[nodiscard]] std::vector<ByteRange> WaitForBlocks()

@@ -153,7 +153,6 @@ TEST_F(Source, OthersAreAskedForTheHashesAfterAMinute)
 			WritePartStatus(status, {});
 			silent.Send({status, OP_EDONKEYPROT, OP_FILESTATUS});
 			ASSERT_TRUE(HasHeard(silentThere, silent));
-			silentThere->Download().SetRemoteQueueRank(0);
 		}
 		Tick(std::chrono::seconds(1));
 	}
@@ -162,9 +161,7 @@ TEST_F(Source, OthersAreAskedForTheHashesAfterAMinute)
 	honest.AnswerQuestions();
 	honest.SendHashSet(content.parts);
 	ASSERT_TRUE(HasState(honestThere, DS_ONQUEUE));
-	for (int second = 0; second < 20; ++second) {
-		Tick(std::chrono::seconds(1));
-	}
+	TickSeconds(20);
 	EXPECT_FALSE(file.IsHashSetNeeded());
 }
 
@@ -220,8 +217,7 @@ TEST_F(Source, WhatHeGoesOnToSendInHisNextSlotIsAskedOfNobodyElse)
 	Transfer first(*this, 2 * ZQBLOCKSIZE);
 	ASSERT_EQ(first.source.WaitForBlocks().size(), 2U);
 	first.source.SendBlock({0, ZQBLOCKSIZE - 1});
-	first.source.Send(CPacket(OP_OUTOFPARTREQS, 0, OP_EDONKEYPROT));
-	first.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
+	first.source.RenewSlot();
 	ASSERT_TRUE(HasHeard(first.client, first.source));
 	ASSERT_EQ(first.client->Download().GetDownloadState(), DS_DOWNLOADING);
 	ScriptedSource second(i2p, first.content);
@@ -571,7 +567,6 @@ TEST_F(Source, NamesOthersOnlyWhenHeIsAsked)
 		answer.WriteUInt8(0);
 		giver.Send({answer, OP_PELDAPROT, OP_ANSWERSOURCES2});
 		ASSERT_TRUE(HasHeard(client, giver));
-		client->Download().SetRemoteQueueRank(0);
 		EXPECT_EQ(file.GetSourceCount(), 2U);
 	}
 }

@@ -53,6 +53,7 @@ struct Source : Downloader {
 	/// Everything that he has sent so far has been read.
 	[[nodiscard]] bool HasHeard(const CClientRef& client, ScriptedSource& from)
 	{
+		client->Download().SetRemoteQueueRank(0); // he may have been asked before
 		from.SendQueueRank(5);
 		return i2p.loop.RunUntil([&] { return client->Download().GetRemoteQueueRank() == 5; });
 	}
