@@ -47,6 +47,18 @@ void AskAtOnce(ScriptedDownloader& peer, const CMD4Hash& file)
 	OnMultiPacketExt(peer.AtDaemon(), request);
 }
 
+/// A category with a folder of its own, in which a film lies.
+CCategory AddFilms(SharingDaemon& daemon)
+{
+	fs::create_directory(daemon.settings.File("Films"));
+	rename(daemon.Write("film", "frames"), daemon.settings.File("Films/film"));
+	CCategory films;
+	films.title = "Films";
+	films.incomingDir = CPath(wxString::FromUTF8(daemon.settings.File("Films")));
+	EXPECT_TRUE(daemon.settings.Prefs().CreateCategory(films));
+	return films;
+}
+
 } // namespace
 
 TEST(SharedFileList, FollowsWhatLiesOnTheDisk)
@@ -358,12 +370,7 @@ TEST(SharedFileList, ADirectoryThatComesBackIsSharedAgain)
 TEST(SharedFileList, TheUserHearsWhichFilesEndWithACategory)
 {
 	SharingDaemon daemon;
-	fs::create_directory(daemon.settings.File("Films"));
-	rename(daemon.Write("film", "frames"), daemon.settings.File("Films/film"));
-	CCategory films;
-	films.title = "Films";
-	films.incomingDir = CPath(wxString::FromUTF8(daemon.settings.File("Films")));
-	ASSERT_TRUE(daemon.settings.Prefs().CreateCategory(films));
+	AddFilms(daemon);
 	daemon.Share("song", "la");
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == "film song "; }));
 	const CapturedLog log;
@@ -377,12 +384,7 @@ TEST(SharedFileList, TheUserHearsWhichFilesEndWithACategory)
 TEST(SharedFileList, WhoWaitsForAFileKeepsHisPlaceWhenItsFolderMoves)
 {
 	SharingDaemon daemon;
-	fs::create_directory(daemon.settings.File("Films"));
-	rename(daemon.Write("film", "frames"), daemon.settings.File("Films/film"));
-	CCategory films;
-	films.title = "Films";
-	films.incomingDir = CPath(wxString::FromUTF8(daemon.settings.File("Films")));
-	ASSERT_TRUE(daemon.settings.Prefs().CreateCategory(films));
+	CCategory films = AddFilms(daemon);
 	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
 	files.Reload();
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == "film "; }));
