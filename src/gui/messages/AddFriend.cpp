@@ -56,13 +56,6 @@ void CAddFriend::OnAdd()
 		Refuse(_("This destination is your own. You need that of your friend."));
 		return;
 	}
-	if (std::ranges::find(*m_kadNodes, dest) != m_kadNodes->end() && // strangers may have named it as a node
-	    wxMessageBox(
-	        _("This looks like a destination for Kad. Your friend finds the other one, which you need, "
-	          "in his own window \"Add a Friend\". Do you want to add this one all the same?"),
-	        _("Add a Friend"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {
-		return;
-	}
 	const auto friends = m_mirror.friendlist.GetAll();
 	const auto known = std::ranges::find(friends, dest, &CFriend::dest);
 	if (known != friends.end()) {
@@ -74,6 +67,13 @@ void CAddFriend::OnAdd()
 	CMD4Hash hash;
 	if (!hashText.empty() && !hash.Decode(hashText)) {
 		Refuse(_("The specified userhash is not valid!"));
+		return;
+	}
+	if (std::ranges::find(*m_kadNodes, dest) != m_kadNodes->end() && // strangers may have named it as a node
+	    wxMessageBox(
+	        _("This looks like a destination for Kad. Your friend finds the other one, which you need, "
+	          "in his own window \"Add a Friend\". Do you want to add this one all the same?"),
+	        _("Add a Friend"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {
 		return;
 	}
 	if (!HasConnection(this, m_mirror)) {

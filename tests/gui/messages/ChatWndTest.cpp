@@ -126,12 +126,13 @@ TEST_F(ChatWndTest, AFriendIsInTheListOnceTheUserNeverAndANodeOfKadOnlyIfHeIsSur
 		bool isAdded;
 	};
 	for (const Case& each :
-	    std::initializer_list<Case>{{Destination(1), wxID_OK, false}, {Destination(2), wxID_OK, false},
+	    std::initializer_list<Case>{{Destination(1), wxID_YES, false}, {Destination(2), wxID_OK, false},
 	        {Destination(4), wxID_NO, false}, {Destination(4), wxID_YES, true}}) {
 		const Answers answers(each.answer);
 		CAddFriend dialog(&window.GetFrame(), mirror);
 		core.Answer(EC_OP_GET_KAD_NODES,
-		    {EC_OP_KAD_NODES, {CECTag(EC_TAG_KAD_NODES_TEXT, Destination(4).GetText())}});
+		    {EC_OP_KAD_NODES,
+		        {CECTag(EC_TAG_KAD_NODES_TEXT, Destination(1).GetText() + "\n" + Destination(4).GetText())}});
 		TypeInto(dialog, IDW_FRIEND_DESTINATION, each.destination.GetText());
 		PressButton(dialog, IDW_FRIEND_COMMIT);
 		EXPECT_EQ(!core.GetWaiting().empty(), each.isAdded);
