@@ -35,6 +35,9 @@ void OnSetReqFileID(CUpDownClient& client, CMemFile& in)
 	CMemFile out;
 	out.WriteHash(hash);
 	CKnownFile* file = FindRequestedFile(client.GetTransfers(), hash);
+	if (file == nullptr && client.GetTransfers().sharedfiles->IsLooking()) {
+		return; // he asks again: if he heard that we don't have it, he would shun us for long
+	}
 	if (file == nullptr) {
 		client.SendPacket({out, OP_EDONKEYPROT, OP_FILEREQANSNOFIL}, Overhead::FileRequest);
 		return;

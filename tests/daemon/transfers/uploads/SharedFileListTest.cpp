@@ -572,8 +572,12 @@ TEST(SharedFileList, AfterAStartNobodyHearsThatAFileIsMissingWhileTheDirectories
 	daemon.peer.transfers.sharedfiles->Reload();
 	AskAtOnce(peer, CMD4Hash());
 	EXPECT_TRUE(peer.AtDaemon().Upload().earlyRequest) << "else he could tell which others we know";
+	CMemFile question; // as some ask who know no others
+	question.WriteHash(hash);
+	question.Seek(0);
+	OnSetReqFileID(peer.AtDaemon(), question);
 	AskAtOnce(peer, hash);
-	EXPECT_GT(peer.WaitFor(OP_MULTIPACKETANSWER).size(), MD4HASH_LENGTH);
+	EXPECT_EQ(peer.CountUntil(OP_FILEREQANSNOFIL, OP_MULTIPACKETANSWER), 0U);
 }
 
 TEST(SharedFileList, WhoAsksForAnotherFileWhileTheDirectoriesAreLookedThroughStaysWithIt)
