@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
-#include <filesystem>
+#include <system_error>
 #include <utility>
 
 #include <wx/intl.h>
@@ -10,9 +10,8 @@
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/PartWritingTask.h"
-#include "data/CFile.h"
 #include "data/PartSize.h"
-#include "libs/common/Exceptions.h"
+#include "libs/common/ErrorText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -34,19 +33,6 @@ constexpr std::chrono::minutes LAST_WRITES{1};
 std::size_t GetWriteSize()
 {
 	return CPreferences::FileBufferSizePref * BUFFER_UNIT;
-}
-
-/// The data may lie on another disk, behind a link. One that came with somebody else's downloads may have us
-/// write over any file of the user.
-bool LeadsToOtherFile(const CPath& dataFile)
-{
-	std::error_code error;
-	const std::filesystem::path link = dataFile.GetNative();
-	if (!std::filesystem::is_symlink(link, error)) {
-		return false;
-	}
-	const std::filesystem::path place = std::filesystem::canonical(link, error);
-	return !error && !IsDownloadFile(CPath(place.filename().c_str())); // else that disk is away
 }
 
 } // namespace
@@ -81,38 +67,38 @@ void CPartData::OnCreated(const CPath& dataFile, uint64_t length)
 FoundPartData FindPartData(const CPath& dataFile, const PartMet& met)
 {
 	FoundPartData found;
-	if (LeadsToOtherFile(dataFile)) {
+	platform::File file;
+	std::error_code error = OpenPartData(file, dataFile);
+	if (error == std::errc::too_many_symbolic_link_levels) {
 		AddLogLine(CFormat(_("%s is a link to something else than a download, and left alone.")) %
 		               dataFile.GetPrintable(),
 		    LOG_CRITICAL);
 		return found;
 	}
-	CFile file;
-	if (!file.Open(dataFile, CFile::ModeReadWrite)) {
+	if (error) {
+		AddLogLine(LogCategory::PartFile,
+		    CFormat("Error when opening file (%s): %s") % dataFile.GetPrintable() % ErrorText(error),
+		    LOG_CRITICAL);
 		AddLogLine(
 		    CFormat(_("Failed to open %s (%s)")) % dataFile.AppendExt(".met").GetPrintable() % met.name);
 		return found;
 	}
 	const auto dateOf = [](const CPath& path) { return static_cast<uint32_t>(path.GetModificationTime()); };
-	try {
-		found.date = found.changeDate = dateOf(dataFile);
-		found.length = file.GetLength();
-		if (found.length > met.size) {
-			AddLogLine(LogCategory::PartFile,
-			    CFormat("Partfile \"%s\" is too large! Truncating %llu bytes.") % met.name %
-			        (found.length - met.size),
-			    LOG_CRITICAL);
-			if (!file.SetLength(met.size)) {
-				throw CIOFailureException("Failed to truncate the file");
-			}
-			found.changeDate = dateOf(dataFile);
-		}
-		found.state = FoundPartData::State::Good;
-	} catch (const CSafeIOException& error) {
-		found.state = FoundPartData::State::Failed;
+	found.date = found.changeDate = dateOf(dataFile);
+	error = file.GetLength(found.length);
+	if (!error && found.length > met.size) {
 		AddLogLine(LogCategory::PartFile,
-		    CFormat("Error while accessing partfile \"%s\": %s") % met.name % error.what(), LOG_CRITICAL);
+		    CFormat("Partfile \"%s\" is too large! Truncating %llu bytes.") % met.name %
+		        (found.length - met.size),
+		    LOG_CRITICAL);
+		error = file.SetLength(met.size);
+		found.changeDate = dateOf(dataFile);
 	}
+	if (error) {
+		AddLogLine(LogCategory::PartFile,
+		    CFormat("Error while accessing partfile \"%s\": %s") % met.name % ErrorText(error), LOG_CRITICAL);
+	}
+	found.state = error ? FoundPartData::State::Failed : FoundPartData::State::Good;
 	return found;
 }
 

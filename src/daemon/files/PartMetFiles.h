@@ -30,8 +30,9 @@ struct PartMet;
 /// Whether the name is that of one of these files.
 [[nodiscard]] bool IsDownloadFile(const CPath& name);
 
-/// For writing. Where other users may write, too, they could have put a link there since the start, and have
-/// us write over any file of ours.
+/// For writing. The data may lie on another disk, behind a link. One that leads to something else than a
+/// download is refused as too_many_symbolic_link_levels: it may have come with somebody else's downloads, or
+/// from another user who may write there, and would have us write over any file of ours.
 [[nodiscard]] std::error_code OpenPartData(platform::File& file, const CPath& dataFile);
 
 /// Returns when all data that was written is on the disk.
