@@ -97,6 +97,7 @@ bool IsBare(const CPath& directory)
 
 void CShareNews::BeginLook(bool isWanted)
 {
+	const std::scoped_lock lock(m_mutex);
 	m_last = std::exchange(m_present, {});
 	if (isWanted) {
 		m_last.clear();
@@ -105,6 +106,7 @@ void CShareNews::BeginLook(bool isWanted)
 
 void CShareNews::Tell(const wxString& line, const LogOptions& options)
 {
+	const std::scoped_lock lock(m_mutex);
 	if (m_present.insert(line).second && !m_last.contains(line)) {
 		AddLogLine(line, options);
 	}

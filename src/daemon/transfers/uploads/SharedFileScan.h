@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <vector>
 
@@ -20,8 +21,8 @@ struct FoundDirectory {
 };
 
 /// Tells the user what isn't shared, and why. The directories are looked through again and again while
-/// somebody writes there, and then he reads only what is new. One thread at a time: first whoever begins a
-/// look, then its scan.
+/// somebody writes there, and then he reads only what is new. Any thread may tell: the user may choose other
+/// directories while a scan is under way.
 class CShareNews {
 public:
 	/// @param isWanted the user asks for the look, and reads all lines again
@@ -29,6 +30,7 @@ public:
 	void Tell(const wxString& line, const LogOptions& options = LOG_CRITICAL);
 
 private:
+	std::mutex m_mutex;
 	std::set<wxString> m_last; ///< lines of the last look
 	std::set<wxString> m_present;
 };

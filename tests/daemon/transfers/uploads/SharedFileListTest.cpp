@@ -13,6 +13,7 @@
 #include "daemon/servers/ServerList.h"
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/PublishKeywordList.h"
+#include "daemon/transfers/uploads/SharedFileScan.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
 #include "support/CapturedLog.h"
@@ -424,6 +425,23 @@ TEST(SharedFileList, WhatIsNoLongerSharedGoesBeforeAllDisksHaveAnswered)
 		return log.Contains("known shared file");
 	}));
 	EXPECT_FALSE(isBack) << "by the look that had begun before";
+}
+
+TEST(SharedFileList, TheUserMayChooseOtherDirectoriesWhileAScanTellsWhatIsNotShared)
+{
+	CShareNews news;
+	const auto tell = [&news] {
+		for (int line = 0; line < 5'000; ++line) {
+			news.Tell(wxString() << line);
+		}
+	};
+	tell();
+	news.BeginLook(false);
+	const CapturedLog log;
+	std::future<void> scan = std::async(std::launch::async, tell);
+	tell();
+	scan.get();
+	EXPECT_TRUE(log.Lines().empty()) << "he has read them all";
 }
 
 TEST(SharedFileList, NoticesOtherDirectoriesAndRefusesThoseOfTheProgram)
