@@ -1,5 +1,7 @@
 // The pages "I2P Connection", "Connection" and "Servers".
 
+#include <memory>
+
 #include <wx/checkbox.h>
 #include <wx/msgdlg.h>
 #include <wx/spinctrl.h>
@@ -156,19 +158,28 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 	        }),
 	    }),
 	});
+	// Who clicks from 0 up to 20 passes by limits that lower the one of downloads only for the moment.
+	struct Lowered {
+		int wanted = 0;
+		int shown = -1;
+	};
+	const auto lowered = std::make_shared<Lowered>();
 	page->Bind(
 	    wxEVT_SPINCTRL,
-	    // Who clicks from 0 up to 20 passes by limits that lower the one of downloads only for the moment.
-	    [page, wanted = 0, lowered = -1](wxSpinEvent& event) mutable {
+	    [page, lowered](wxSpinEvent& event) {
 		    auto& download = *static_cast<wxSpinCtrl*>(page->FindWindow(IDW_MAX_DOWNLOAD));
-		    if (download.GetValue() != lowered) {
-			    wanted = download.GetValue();
+		    if (download.GetValue() != lowered->shown) {
+			    lowered->wanted = download.GetValue();
 		    }
-		    lowered = P::GetFairDownload(
-		        static_cast<uint16_t>(event.GetValue()), static_cast<uint16_t>(wanted));
-		    download.SetValue(lowered);
+		    lowered->shown = P::GetFairDownload(
+		        static_cast<uint16_t>(event.GetValue()), static_cast<uint16_t>(lowered->wanted));
+		    download.SetValue(lowered->shown);
 	    },
 	    IDW_MAX_UPLOAD);
+	wxGetTopLevelParent(page)->Bind(wxEVT_SHOW, [lowered](wxShowEvent& event) {
+		event.Skip();
+		*lowered = {}; // what was saved is what he wants
+	});
 }
 
 void PreferencesServerTab(wxWindow* page, CMirror& /*mirror*/)
