@@ -60,12 +60,12 @@ private:
 
 	std::mutex m_mutex; ///< guards all below; never held while a task runs
 	std::map<wxString, Lane> m_lanes;
-	std::list<CVarkThread> m_threads;
 	std::condition_variable m_threadEnded;
 	uint64_t m_nextNumber = 0;
 	bool m_running = false;
 	bool m_hasFailed = false; ///< to start the last thread; this is told once
 	bool m_terminated = false;
+	std::list<CVarkThread> m_threads; ///< last, as they use the others until they have ended
 };
 
 bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task)
