@@ -19,8 +19,8 @@ const CUInt128 SUNRISE = Kademlia::KadGetKeywordHash("sunrise");
 void PublishSunrise(TestNetwork& network)
 {
 	TestNode& node = *network.nodes[3];
-	node.Share("Sunrise over the harbour.avi", HashOf(7));
-	node.Publish(HashOf(7));
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	node.Publish(FileHashOf(7));
 	network.Run(6min);
 }
 
@@ -29,7 +29,7 @@ bool FindsSunrise(TestNetwork& network, TestNode& node, std::chrono::seconds tim
 	node.foundFiles.clear();
 	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
 	network.Run(time);
-	return std::ranges::count(node.foundFiles, HashOf(7), &TestNode::File::hash) > 0;
+	return std::ranges::count(node.foundFiles, FileHashOf(7), &TestNode::File::hash) > 0;
 }
 
 class KadAttack : public testing::TestWithParam<uint32_t> {};
@@ -77,7 +77,7 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	PublishSunrise(network);
 	EXPECT_TRUE(FindsSunrise(network, *network.nodes[8], 2min));
 	TestNode& publisher = *network.nodes[3];
-	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {HashOf(7)}, publisher));
+	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {FileHashOf(7)}, publisher));
 }
 
 TEST(KadCrowd, CannotBeNextToWhateverIsLookedFor)
@@ -100,10 +100,10 @@ TEST(KadCrowd, CannotBeNextToWhateverIsLookedFor)
 	attacker.Join(far, attacker.DestOf(0));
 	network.Run(1min);
 	TestNode& node = *network.nodes[3];
-	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
 	for (uint32_t word = 1; word <= 20; ++word) {
 		node.kad.GetSearches().PublishKeyword(
-		    Kademlia::Distance(far, CUInt128(word << 20U)), {HashOf(7)}, node);
+		    Kademlia::Distance(far, CUInt128(word << 20U)), {FileHashOf(7)}, node);
 		network.Run(3min);
 	}
 	EXPECT_GE(attacker.asked[KADEMLIA2_PUBLISH_KEY_REQ], 20);
@@ -199,10 +199,10 @@ TEST(KadInventor, DoesntHaveAllSearchesWaitForOneWhoDoesntExist)
 		    {GetRandomUint128(), DestOf(++invented), {}}}; // there is always somebody new
 	};
 	attacker.Surround(SUNRISE);
-	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
 	constexpr std::size_t WORDS = 200;
 	for (std::size_t i = 0; i < WORDS; ++i) {
-		node.kad.GetSearches().PublishKeyword(GetRandomUint128(), {HashOf(7)}, node);
+		node.kad.GetSearches().PublishKeyword(GetRandomUint128(), {FileHashOf(7)}, node);
 		network.Run(3s);
 	}
 	network.Run(3min);
@@ -274,10 +274,10 @@ TEST(KadStranger, IsNotShutOutByALiarWhileOneWordIsLookedForAndPublished)
 	};
 	others.SayHello(node.network.own.datagramDest, {CUInt128(7), liar, {}});
 	network.Run(10s);
-	node.Share("Sunrise over the harbour.avi", HashOf(7));
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
 	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
 	network.Run(10s);
-	node.Publish(HashOf(7));
+	node.Publish(FileHashOf(7));
 	network.Run(20min);
 	const unsigned before = questions;
 	EXPECT_GT(before, 0);

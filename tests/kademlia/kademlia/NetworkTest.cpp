@@ -169,7 +169,7 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 	TestNetwork network;
 	network.losesFirstDatagrams = true;
 	network.Build(30);
-	const CMD4Hash hash = HashOf(7);
+	const CMD4Hash hash = FileHashOf(7);
 	TestNode& publisher = *network.nodes[3];
 	publisher.Share("Sunrise over the harbour.avi", hash);
 	publisher.files[hash]->SetCommentAndRating("a fine one", 4);
@@ -212,16 +212,16 @@ TEST(KadNetwork, AWordCanBeLookedForWhileWePublishFilesUnderIt)
 	TestNetwork network;
 	network.Build(30);
 	TestNode& other = *network.nodes[3];
-	other.Share("Sunrise over the harbour.avi", HashOf(7));
-	other.Publish(HashOf(7));
+	other.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	other.Publish(FileHashOf(7));
 	network.Run(6min);
 
 	TestNode& node = *network.nodes[8];
-	node.Share("Sunrise in the mountains.avi", HashOf(8));
-	node.Publish(HashOf(8));
+	node.Share("Sunrise in the mountains.avi", FileHashOf(8));
+	node.Publish(FileHashOf(8));
 	EXPECT_EQ(node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node).refusal, "");
 	network.Run(6min);
-	EXPECT_TRUE(std::ranges::count(node.foundFiles, HashOf(7), &TestNode::File::hash) > 0);
+	EXPECT_TRUE(std::ranges::count(node.foundFiles, FileHashOf(7), &TestNode::File::hash) > 0);
 	EXPECT_EQ(node.endedSearches.size(), 3);
 }
 
@@ -230,9 +230,9 @@ TEST(KadNetwork, WhoPublishesAFileIsOneOfItsSources)
 	TestNetwork network;
 	network.Build(10);
 	TestNode& publisher = *network.nodes[3];
-	publisher.Share("Sunrise over the harbour.avi", HashOf(7));
+	publisher.Share("Sunrise over the harbour.avi", FileHashOf(7));
 	publisher.kad.GetSearches().PublishKeyword(
-	    Kademlia::KadGetKeywordHash("sunrise"), {HashOf(7)}, publisher);
+	    Kademlia::KadGetKeywordHash("sunrise"), {FileHashOf(7)}, publisher);
 	network.Run(3min);
 	TestNode& node = *network.nodes[8];
 	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
@@ -249,8 +249,8 @@ TEST(KadNetwork, OurIndexDoesntTellStrangersWhatWeShare)
 	const auto farthest = std::ranges::max_element(network.nodes, {},
 	    [&](const auto& node) { return Kademlia::Distance(*node->network.own.kadId, keyword); });
 	TestNode& node = **farthest;
-	node.Share("Sunrise over the harbour.avi", HashOf(7));
-	EXPECT_TRUE(node.kad.GetSearches().PublishKeyword(keyword, {HashOf(7)}, node));
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	EXPECT_TRUE(node.kad.GetSearches().PublishKeyword(keyword, {FileHashOf(7)}, node));
 	network.Run(6min);
 	EXPECT_EQ(node.kad.GetIndexCounts().keywords, 0);
 	EXPECT_GE(std::ranges::count_if(
@@ -279,8 +279,8 @@ TEST(KadNetwork, ASearchWaitsForTheFirstContact)
 {
 	TestNetwork network;
 	TestNode& other = network.Add();
-	other.Share("Sunrise over the harbour.avi", HashOf(7));
-	other.Publish(HashOf(7));
+	other.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	other.Publish(FileHashOf(7));
 	network.Run(10s);
 	TestNode& node = network.Add();
 	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
@@ -373,12 +373,13 @@ TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 	for (uint8_t i = 0; i < FILES; ++i) {
 		TestNode& node = *network.nodes[i * NODES / FILES];
 		node.sent.clear();
-		node.Share("x", HashOf(i * 17));
-		node.kad.GetSearches().PrepareLookup(SearchType::StoreFile, CUInt128(HashOf(i * 17).GetHash()), node);
+		node.Share("x", FileHashOf(i * 17));
+		node.kad.GetSearches().PrepareLookup(
+		    SearchType::StoreFile, CUInt128(FileHashOf(i * 17).GetHash()), node);
 	}
 	network.Run(6min);
 	for (uint8_t i = 0; i < FILES; ++i) {
-		closest += network.CountClosest(HashOf(i * 17), 3);
+		closest += network.CountClosest(FileHashOf(i * 17), 3);
 		questions += network.nodes[i * NODES / FILES]->sent[KADEMLIA2_REQ];
 	}
 	EXPECT_GE(closest, FILES * 3 * 9 / 10);
@@ -397,9 +398,9 @@ TEST(KadNetwork, AWordHasARestOnlyWhenNobodyHasRoomForIt)
 		}
 	};
 	TestNode& node = *network.nodes[3];
-	node.Share("x", HashOf(7));
+	node.Share("x", FileHashOf(7));
 	const auto publish = [&] {
-		return node.kad.GetSearches().PublishKeyword(CUInt128(7), {HashOf(7)}, node).has_value();
+		return node.kad.GetSearches().PublishKeyword(CUInt128(7), {FileHashOf(7)}, node).has_value();
 	};
 	EXPECT_TRUE(publish());
 	network.Run(6min);
@@ -417,8 +418,8 @@ TEST(KadNetwork, ANodeThatIsAloneIsQuiet)
 {
 	TestNetwork network;
 	TestNode& node = network.Add();
-	node.Share("Sunrise over the harbour.avi", HashOf(7));
-	node.Publish(HashOf(7));
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	node.Publish(FileHashOf(7));
 	network.Run(1h);
 	EXPECT_EQ(CountSent(node), 0);
 	EXPECT_FALSE(node.kad.IsConnected());
@@ -598,20 +599,20 @@ TEST(KadNetwork, AnEntryThatMakesNoSenseHidesNoOthers)
 	TestNetwork network;
 	network.Build(20);
 	TestNode& node = *network.nodes[3];
-	node.Share("Sunrise.avi", HashOf(7));
-	node.Publish(HashOf(7));
+	node.Share("Sunrise.avi", FileHashOf(7));
+	node.Publish(FileHashOf(7));
 	network.Run(3min);
 	PublishTo(network, KADEMLIA2_PUBLISH_KEY_REQ, Kademlia::KadGetKeywordHash("sunrise"),
 	    {CTagString(TAG_FILENAME, "Sunrise.exe"), CTagInt64(TAG_FILESIZE, 1), CTagInt64(TAG_FILETYPE, 1),
 	        CTagString(TAG_PUBLISHINFO, "x")});
-	PublishTo(network, KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(HashOf(7).GetHash()),
+	PublishTo(network, KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(FileHashOf(7).GetHash()),
 	    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, STRANGER), CTagInt64(TAG_SERVERDEST, 1),
 	        CTagString(TAG_ENCRYPTION, "x")});
 
 	TestNode& finder = *network.nodes[8];
-	finder.Share("x", HashOf(7));
+	finder.Share("x", FileHashOf(7));
 	finder.kad.GetSearches().PrepareFindKeywords("sunrise", {}, finder);
-	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(HashOf(7).GetHash()), finder);
+	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(FileHashOf(7).GetHash()), finder);
 	network.Run(3min);
 	EXPECT_GT(std::ranges::count(finder.foundFiles, "Sunrise.avi", &TestNode::File::name), 0);
 	EXPECT_GT(std::ranges::count(
@@ -628,8 +629,8 @@ TEST_P(KadLiar, HidesNobodyFromSearches)
 	TestNetwork network;
 	TestNode& other = network.Add();
 	const CI2PAddress dest = other.network.own.datagramDest;
-	other.Share("Sunrise.avi", HashOf(7));
-	other.Publish(HashOf(7));
+	other.Share("Sunrise.avi", FileHashOf(7));
+	other.Publish(FileHashOf(7));
 	network.Run(10s);
 
 	const CI2PAddress liar = DestOf(998);
@@ -648,10 +649,10 @@ TEST_P(KadLiar, HidesNobodyFromSearches)
 		}
 	};
 	TestNode& node = network.Add();
-	node.Share("x", HashOf(7));
+	node.Share("x", FileHashOf(7));
 	node.kad.Bootstrap(DestOf(999));
 	network.Run(5s);
-	node.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(HashOf(7).GetHash()), node);
+	node.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(FileHashOf(7).GetHash()), node);
 	network.Run(90s);
 	EXPECT_FALSE(node.foundSources.empty());
 }
@@ -660,12 +661,12 @@ TEST(KadNetwork, NobodySpeaksForAnotherSource)
 {
 	TestNetwork network;
 	network.Build(20);
-	PublishTo(network, KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(HashOf(7).GetHash()),
+	PublishTo(network, KADEMLIA2_PUBLISH_SOURCE_REQ, CUInt128(FileHashOf(7).GetHash()),
 	    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, STRANGER),
 	        CTagAddress(TAG_SOURCEUDEST, network.nodes[3]->network.own.datagramDest)});
 	TestNode& node = *network.nodes[3];
-	node.Share("Sunrise.avi", HashOf(7));
-	node.Publish(HashOf(7));
+	node.Share("Sunrise.avi", FileHashOf(7));
+	node.Publish(FileHashOf(7));
 	network.Run(3min);
 	for (const auto& each : network.nodes) {
 		each->kad.Stop();
@@ -674,8 +675,8 @@ TEST(KadNetwork, NobodySpeaksForAnotherSource)
 	network.Run(1min);
 
 	TestNode& finder = *network.nodes[8];
-	finder.Share("x", HashOf(7));
-	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(HashOf(7).GetHash()), finder);
+	finder.Share("x", FileHashOf(7));
+	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(FileHashOf(7).GetHash()), finder);
 	network.Run(3min);
 	unsigned found = 0;
 	for (const Kademlia::FoundSource& source : finder.foundSources) {
@@ -711,7 +712,7 @@ TEST(KadNetwork, DamagedDatagramsDoNoHarm)
 	};
 	for (uint8_t round = 0; round < 20; ++round) {
 		for (const auto& node : network.nodes) {
-			const CMD4Hash hash = HashOf(round);
+			const CMD4Hash hash = FileHashOf(round);
 			node->Share("Sunrise over the harbour.avi", hash);
 			node->files[hash]->SetCommentAndRating("a fine one", 4);
 			node->Publish(hash);
@@ -720,7 +721,7 @@ TEST(KadNetwork, DamagedDatagramsDoNoHarm)
 			const SearchType type = round % 3 == 0   ? SearchType::Notes
 			                        : round % 3 == 1 ? SearchType::StoreNotes
 			                                         : SearchType::File;
-			searches.PrepareLookup(type, CUInt128(HashOf(round / 2).GetHash()), *node);
+			searches.PrepareLookup(type, CUInt128(FileHashOf(round / 2).GetHash()), *node);
 		}
 		network.Run(1min);
 	}

@@ -58,7 +58,7 @@ CI2PAddress DestOf(uint32_t number)
 	return CI2PAddress::FromBinary(raw);
 }
 
-CMD4Hash HashOf(uint8_t number)
+CMD4Hash FileHashOf(uint8_t number)
 {
 	CMD4Hash hash;
 	hash[0] = number;

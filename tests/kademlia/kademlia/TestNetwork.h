@@ -23,7 +23,7 @@
 /// A destination with the number in its first bytes.
 [[nodiscard]] CI2PAddress DestOf(uint32_t number);
 /// A file with the number in its first byte.
-[[nodiscard]] CMD4Hash HashOf(uint8_t number);
+[[nodiscard]] CMD4Hash FileHashOf(uint8_t number);
 
 class TestNetwork;
 
