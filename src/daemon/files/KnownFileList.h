@@ -9,6 +9,7 @@
 
 #include <wx/string.h>
 
+#include "app/LateResults.h"
 #include "daemon/files/KnownFileSaver.h"
 #include "data/MD4Hash.h"
 
@@ -45,6 +46,9 @@ public:
 	/// What lies on the disk.
 	[[nodiscard]] Match FindOnDisk(const FoundFile& found) const;
 
+	/// For work in the background on its files.
+	[[nodiscard]] const CLateResults& GetLateResults() const { return m_lateResults; }
+
 	/// Writes the list soon and in the background. To be called after every change that matters.
 	void Save() { m_saver.Save(); }
 	/// Writes the list and returns when it is on the disk: for the end of the program.
@@ -62,6 +66,7 @@ private:
 	void AddToIndex(CKnownFile& file) const;
 	[[nodiscard]] bool IsCurrent(const CKnownFile& file) const;
 
+	CLateResults m_lateResults;
 	KnownFiles m_files;
 	/// Where each name, date and size leads, and then either trace of the origin: the folder, or when the
 	/// file was last changed. Also those that a file once had. An archive may have brought tens of thousands

@@ -48,19 +48,20 @@ bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& k
 			onKnown(*file);
 		}
 	};
-	return CThreadScheduler::AddTask(std::make_unique<CHashingTask>(
-	    CHashingTask::Purpose::SharedFile, directory, name, store, onEnd,
-	    [&known] {
-		    known.Save();
-		    AddLogLine(_("All new files are hashed."));
-	    },
-	    std::move(onBusy)));
+	const auto onLast = [&known] {
+		known.Save();
+		AddLogLine(_("All new files are hashed."));
+	};
+	const CLateResults& late = known.GetLateResults();
+	return CThreadScheduler::AddTask(std::make_unique<CHashingTask>(CHashingTask::Purpose::SharedFile,
+	    directory, name, store, late.Guard(onEnd), late.Guard(onLast), std::move(onBusy)));
 }
 
-void HashMissingTree(CKnownFile& file, CAICHStore& store)
+void HashMissingTree(CKnownFile& file, const CKnownFileList& known, CAICHStore& store)
 {
 	file.GetAICHHashSet().SetStatus(AICHSET_ERROR);
 	CThreadScheduler::AddTask(std::make_unique<CHashingTask>(CHashingTask::Purpose::MissingTree,
 	    file.GetFilePath(), file.GetFileName(), store,
-	    [&file](const std::optional<HashedFile>& hashed) { TakeTree(hashed, file); }));
+	    known.GetLateResults().Guard(
+	        [&file](const std::optional<HashedFile>& hashed) { TakeTree(hashed, file); })));
 }

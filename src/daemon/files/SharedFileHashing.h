@@ -7,8 +7,8 @@ class CKnownFile;
 class CKnownFileList;
 class CPath;
 
-/// Has a new file hashed in the background; it is a known one from then on. List and store must outlive the
-/// main loop. Main thread only.
+/// Has a new file hashed in the background; it is a known one from then on. The store must outlive
+/// the background work. Main thread only.
 /// @param onKnown gets it, unless it could not be hashed
 /// @param onBusy called when somebody is still writing it
 /// @return false when it waits already
@@ -16,5 +16,5 @@ bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& k
     std::function<void(CKnownFile&)> onKnown, std::function<void()> onBusy = {});
 
 /// Has the tree of block hashes of a known file computed again, which the store has lost. Until that has
-/// worked, the file has none. The file must outlive the main loop.
-void HashMissingTree(CKnownFile& file, CAICHStore& store);
+/// worked, the file has none. The list has the file.
+void HashMissingTree(CKnownFile& file, const CKnownFileList& known, CAICHStore& store);

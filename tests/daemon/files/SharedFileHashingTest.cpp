@@ -30,5 +30,4 @@ TEST(SharedFileHashing, FilesAreKnownAndStoredAfterTheLastOne)
 	};
 	EXPECT_TRUE(loop.RunUntil([&] { return isStored("film") && isStored("song"); }));
 	CThreadScheduler::Terminate();
-	loop.RunPending(); // what the last task has left to do needs the list
 }

@@ -378,7 +378,7 @@ void CSharedFilesReload::FindMissingTrees()
 		const CAICHHashSet& hashes = std::as_const(*file).GetAICHHashSet();
 		if (!file->IsPartFile() && (hashes.GetStatus() != AICHSET_COMPLETE ||
 		                               !m_transfers.aichstore->Contains(hashes.GetMasterHash()))) {
-			HashMissingTree(*file, *m_transfers.aichstore);
+			HashMissingTree(*file, *m_transfers.knownfiles, *m_transfers.aichstore);
 		}
 	}
 	if (next.size() == FILES_AT_ONCE) {
