@@ -130,6 +130,8 @@ TEST(Layout, APageThatScrollsComesToTheFocusButStaysUnderTheMouseThatClicksIt)
 	const wxRect whole = box.GetRect();
 	const auto showUpTo = [&](int width) {
 		window.GetFrame().SetClientSize(width, 300);
+		const wxWindow& page = *window.GetFrame().GetChildren().front();
+		EXPECT_TRUE(loop.RunUntil([&] { return page.GetSize().x == width; }));
 		PaintAll();
 		window.Get(NAME).SetFocus();
 		PaintAll();
@@ -142,8 +144,7 @@ TEST(Layout, APageThatScrollsComesToTheFocusButStaysUnderTheMouseThatClicksIt)
 
 	showUpTo(whole.x - 5); // the mouse rests outside, where the hidden box would be
 	box.SetFocus();
-	PaintAll();
-	EXPECT_LT(box.GetScreenPosition().x, place.x);
+	EXPECT_TRUE(loop.RunUntil([&] { return box.GetScreenPosition().x < place.x; }));
 }
 
 TEST(Layout, AFrameBecomesNarrowAgainWithItsWindow)
