@@ -192,7 +192,8 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 	if (error) {
 		return TryLater(std::move(job), error);
 	}
-	m_isDiskBad = false;
+	const std::scoped_lock lock(m_mutex);
+	m_badFolders.erase(metFile.GetPath());
 	return true;
 }
 
@@ -200,14 +201,17 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 /// @return false
 bool CPartMetSaver::TryLater(Jobs::node_type job, const std::error_code& error)
 {
-	if (!m_isDiskBad.exchange(true)) { // once for all downloads
-		AddLogLine(_("IO failure while saving partfile: ") + job.key().GetPrintable() + " (" +
-		               ErrorText(error) + ")",
+	const CPath metFile = job.key();
+	job.mapped().due = platform::MonotonicNow() + m_retryPause;
+	std::unique_lock lock(m_mutex);
+	m_jobs.insert(std::move(job));
+	const bool isNews = m_badFolders.insert(metFile.GetPath()).second;
+	lock.unlock();
+	if (isNews) { // once for all downloads there
+		AddLogLine(
+		    _("IO failure while saving partfile: ") + metFile.GetPrintable() + " (" + ErrorText(error) + ")",
 		    LOG_CRITICAL_CONSOLE);
 	}
-	job.mapped().due = platform::MonotonicNow() + m_retryPause;
-	const std::scoped_lock lock(m_mutex);
-	m_jobs.insert(std::move(job));
 	return false;
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -65,9 +64,9 @@ private:
 	std::mutex m_mutex; ///< guards the jobs; never held while the disk works
 	std::condition_variable_any m_wakeUp;
 	bool m_hasNewJob = false;
-	Jobs m_jobs;                           ///< by the path of the ".part.met" file
-	std::set<CPath> m_atWork;              ///< those that the thread has taken from there
-	bool m_isWriting = false;              ///< one of these is a record, and not only a removal
-	std::atomic<bool> m_isDiskBad = false; ///< the last write failed
+	Jobs m_jobs;                  ///< by the path of the ".part.met" file
+	std::set<CPath> m_atWork;     ///< those that the thread has taken from there
+	bool m_isWriting = false;     ///< one of these is a record, and not only a removal
+	std::set<CPath> m_badFolders; ///< the last write there failed
 	CVarkThread m_thread;
 };

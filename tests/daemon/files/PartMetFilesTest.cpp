@@ -1,5 +1,6 @@
 #include "daemon/files/PartMetFiles.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -209,6 +210,22 @@ TEST_F(PartMetFiles, AreSavedWhenTheirDiskIsBack)
 	EXPECT_TRUE(loop.RunUntil([&] { return log.Contains("IO failure while saving partfile: "); }));
 	fs::rename(away, dir.Path());
 	EXPECT_TRUE(loop.RunUntil([&] { return Load() == "renamed meanwhile"; }));
+}
+
+TEST_F(PartMetFiles, ADiskThatIsAwayIsToldOnceWhileAnotherWorks)
+{
+	MakeFiles({"001.part"});
+	CPartMetSaver saver;
+	for (const wxString name : {"first", "second"}) {
+		saver.Save(Path("away/001.part.met"), Met(name));
+		EXPECT_FALSE(saver.Finish());
+		saver.Save(Path("001.part.met"), Met(name));
+		EXPECT_FALSE(saver.Finish());
+		EXPECT_EQ(Load(), name);
+	}
+	EXPECT_EQ(std::ranges::count_if(log.Lines(),
+	              [](const std::string& line) { return line.starts_with("IO failure while saving"); }),
+	    1);
 }
 
 TEST_F(PartMetFiles, MoveWhenTheRecordIsWritten)
