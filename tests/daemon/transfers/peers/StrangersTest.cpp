@@ -42,6 +42,17 @@ struct DaemonAndStranger {
 		CUpDownClient* client = daemon.transfers.clientlist->FindClientByDest(stranger.GetDest());
 		return client == nullptr ? CClientRef() : client->GetRef();
 	}
+	/// They only hold their connections.
+	[[nodiscard]] std::deque<ScriptedPeer> ConnectOthers(std::size_t count)
+	{
+		std::deque<ScriptedPeer> others;
+		for (std::size_t i = 0; i < count; ++i) {
+			others.emplace_back(i2p).Connect(daemon);
+		}
+		const CListenSocket& listener = *daemon.transfers.listensocket;
+		EXPECT_TRUE(i2p.loop.RunUntil([&] { return listener.GetOpenSockets() == count; }));
+		return others;
+	}
 
 	Settings settings;
 	I2PNetwork i2p;
@@ -128,12 +139,8 @@ TEST(Strangers, OneMoreThanTheLimitWaitsForRoom)
 {
 	DaemonAndStranger net;
 	CPreferences::MaxConnections = 3;
-	std::deque<ScriptedPeer> others;
-	for (int i = 0; i < 3; ++i) {
-		others.emplace_back(net.i2p).Connect(net.daemon);
-	}
+	std::deque<ScriptedPeer> others = net.ConnectOthers(3);
 	const CListenSocket& listener = *net.daemon.transfers.listensocket;
-	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return listener.GetOpenSockets() == 3; }));
 	net.stranger.Connect(net.daemon);
 	net.stranger.Send(HelloOf(HashOf(9)));
 	net.i2p.loop.RunPending();
@@ -205,15 +212,10 @@ TEST(Strangers, DoNotMakeOurOwnCallsRarerByCallingUs)
 {
 	DaemonAndStranger net;
 	CPreferences::MaxConnectionsPerFiveSeconds = 2;
-	std::deque<ScriptedPeer> callers;
-	for (int i = 0; i < 6; ++i) {
-		callers.emplace_back(net.i2p).Connect(net.daemon);
-	}
-	const CListenSocket& listener = *net.daemon.transfers.listensocket;
-	ASSERT_TRUE(net.i2p.loop.RunUntil([&] { return listener.GetOpenSockets() == callers.size(); }));
+	const std::deque<ScriptedPeer> callers = net.ConnectOthers(6);
 	const CI2PAddress called = CI2PAddress::FromBinary(CI2PAddress::Raw{1});
 	EXPECT_TRUE(net.daemon.transfers.clientlist->GetClientAt(called)->TryToConnect());
-	EXPECT_FALSE(listener.TooManySockets());
+	EXPECT_FALSE(net.daemon.transfers.listensocket->TooManySockets());
 }
 
 TEST(Strangers, LeaveDescriptorsForTheFilesOfDownloads)
