@@ -25,7 +25,7 @@ constexpr uint32_t NEW_CATEGORY = 0xFFFFFFFF;
 
 struct Difference {
 	uint32_t groups = 0;
-	std::vector<const void*> settings;
+	std::vector<const void*> settings; ///< without those that are only written out
 };
 
 /// Whether the daemon has written out "~/", by which a user names his home there.
@@ -48,8 +48,11 @@ Difference Compare(const std::vector<CECTag>& before, const std::vector<CECTag>&
 		for (const PrefsSetting& setting : group.settings) {
 			const CECTag& former = *old++;
 			const CECTag& present = *current++;
-			if (!(former == present) && !IsWrittenOut(former, present)) {
-				difference.groups |= group.selection;
+			if (former == present) {
+				continue;
+			}
+			difference.groups |= group.selection;
+			if (!IsWrittenOut(former, present)) {
 				difference.settings.push_back(setting.setting);
 			}
 		}

@@ -106,6 +106,14 @@ TEST_F(PreferencesRem, WhatTheDaemonKeepsOtherwiseIsTold)
 	EXPECT_TRUE(notTaken.empty()) << "it is only written out";
 }
 
+TEST_F(PreferencesRem, ANewNickIsSentEvenIfTheOldOneLooksLikeAFolder)
+{
+	daemon.Set(EC_TAG_PREFS_GENERAL, CECTag(EC_TAG_GENERAL_NICK, "~/ann"));
+	mirror.preferences.SendToRemote([] { CPreferences::Nick = "/ann"; });
+	daemon.AnswerAll();
+	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_GENERAL, EC_TAG_GENERAL_NICK).GetStringData(), "/ann");
+}
+
 TEST_F(PreferencesRem, ANewPasswordOfTheDaemonIsSentOnce)
 {
 	std::vector<const void*> notTaken{nullptr};
