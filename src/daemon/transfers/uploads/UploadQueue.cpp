@@ -381,22 +381,20 @@ void CUploadQueue::WaitAnew(CUpDownClient& client)
 	GivePlace(client);
 }
 
-bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
+/// Of his slot, when others wait.
+bool CUploadQueue::HasHadEnough(const CUpDownClient& client, milliseconds now) const
 {
-	const UploadSession* session = client.Upload().GetSession();
-	if (!m_allowKicking || session == nullptr || client.GetFriendSlot()) {
+	if (client.GetFriendSlot()) {
 		return false;
 	}
 	constexpr double MUCH = 0.75; // of what the slot is meant for
-	const milliseconds now = m_transfers.Now();
-	const milliseconds time = now - session->GetStart();
+	const UploadSession& session = *client.Upload().GetSession();
+	const milliseconds time = now - session.GetStart();
 	const milliseconds longest =
-	    session->Takes(MUCH * CPreferences::SlotAllocation, now) ? LONGEST_SLOT : LONGEST_SLOW_SLOT;
-	const bool isWasted = time > TIME_TO_USE && !session->IsInUse(now);
-	const bool isSpent = time > longest || session->GetSentBytes() > MOST_BYTES;
-	const bool isOver = isWasted || (isSpent && !MayHaveMore(client));
-	m_allowKicking = !isOver;
-	return isOver;
+	    session.Takes(MUCH * CPreferences::SlotAllocation, now) ? LONGEST_SLOT : LONGEST_SLOW_SLOT;
+	const bool isWasted = time > TIME_TO_USE && !session.IsInUse(now);
+	const bool isSpent = time > longest || session.GetSentBytes() > MOST_BYTES;
+	return isWasted || (isSpent && !MayHaveMore(client));
 }
 
 // --- Periodic work
@@ -404,14 +402,14 @@ bool CUploadQueue::CheckForTimeOver(const CUpDownClient& client)
 void CUploadQueue::Process(milliseconds now)
 {
 	const bool canStart = !m_waitinglist.empty() && IsTimeForNextSlot();
-	m_allowKicking = canStart && CountUsedSlots() >= GetMaxSlots();
-	if (canStart && !m_allowKicking) {
+	const bool isSlotWanted = canStart && CountUsedSlots() >= GetMaxSlots();
+	if (canStart && !isSlotWanted) {
 		m_lastStartUpload = now;
 		if (const CClientRef next = TakeNextClient(); next.IsLinked()) {
 			StartUpload(*next);
 		}
 	}
-	FeedSlots(now);
+	FeedSlots(now, isSlotWanted);
 	const uint64_t sent = m_transfers.network.throttler->TakeSentBytes();
 	m_transfers.network.statistics.AddUploadedBytes(static_cast<uint32_t>(sent));
 	if (now - m_lastRanking > RANKING_INTERVAL) {
@@ -419,7 +417,8 @@ void CUploadQueue::Process(milliseconds now)
 	}
 }
 
-void CUploadQueue::FeedSlots(milliseconds now)
+/// @param isSlotWanted somebody else should get one of them
+void CUploadQueue::FeedSlots(milliseconds now, bool isSlotWanted)
 {
 	const std::vector<CClientRef> clients = m_uploadinglist;
 	for (const CClientRef& client : clients) {
@@ -435,7 +434,8 @@ void CUploadQueue::FeedSlots(milliseconds now)
 		session->CountSentBytes(now);
 		if (session->IsIdle(now)) {
 			TakeSlotAway(*client); // until he asks again: else he gets it back at once, and doesn't use it
-		} else if (CheckForTimeOver(*client)) {
+		} else if (isSlotWanted && HasHadEnough(*client, now)) {
+			isSlotWanted = false;
 			WaitAnew(*client);
 		} else {
 			session->SendBlocks();

@@ -51,8 +51,6 @@ public:
 	[[nodiscard]] const std::vector<CClientRef>& GetUploadingList() const { return m_uploadinglist; }
 	/// How many may have one.
 	[[nodiscard]] std::size_t GetMaxSlots() const;
-	/// He has had enough for now, and others wait. True for one client at most until the next tick.
-	[[nodiscard]] bool CheckForTimeOver(const CUpDownClient& client);
 
 	/// Nobody gets the file until ResumeUpload: it is being moved. Who has a slot for it waits again.
 	void SuspendUpload(const CMD4Hash& file);
@@ -73,9 +71,10 @@ private:
 	[[nodiscard]] bool MayHaveSlot(const CUpDownClient& client) const;
 	[[nodiscard]] std::size_t CountUsedSlots() const;
 	[[nodiscard]] bool MayHaveMore(const CUpDownClient& client) const;
+	[[nodiscard]] bool HasHadEnough(const CUpDownClient& client, std::chrono::milliseconds now) const;
 	void StartUpload(CUpDownClient& client);
 	void SendAccept(CUpDownClient& client);
-	void FeedSlots(std::chrono::milliseconds now);
+	void FeedSlots(std::chrono::milliseconds now, bool isSlotWanted);
 
 	CTransfers& m_transfers;
 	std::vector<CClientRef> m_waitinglist;
@@ -84,5 +83,4 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastStartUpload;
 	std::chrono::milliseconds m_lastRanking{0};
 	bool m_allowLowIdSlot = true; ///< one more than there are, for somebody who was passed over
-	bool m_allowKicking = true;
 };
