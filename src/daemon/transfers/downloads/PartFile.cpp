@@ -42,7 +42,7 @@ CPartFile::~CPartFile() = default;
 
 PartFileStatus CPartFile::GetStatus() const
 {
-	if (m_nextTry || m_isMoveRefused) {
+	if (m_nextTry || m_work == Work::LookForObstacle) {
 		return PartFileStatus::Error;
 	}
 	if (m_work >= Work::HashAll) {

@@ -185,13 +185,14 @@ public:
 private:
 	/// What a download does by itself, whatever the user wants.
 	enum class Work {
-		Create,   ///< its disk has yet to make its files
-		Allocate, ///< takes its room on the disk
-		Rehash,   ///< somebody else may have written to the disk: all that is there is hashed
-		Collect,  ///< takes data, and hashes each part that is whole
-		HashAll,  ///< nothing is missing: the complete file is hashed once more, with its tree
-		Move,     ///< to the complete files
-		Nothing,  ///< it is one of them
+		Create,          ///< its disk has yet to make its files
+		Allocate,        ///< takes its room on the disk
+		Rehash,          ///< somebody else may have written to the disk: all that is there is hashed
+		Collect,         ///< takes data, and hashes each part that is whole
+		HashAll,         ///< nothing is missing: the complete file is hashed once more, with its tree
+		LookForObstacle, ///< it could not be moved: asks the disks whether it could be now
+		Move,            ///< to the complete files
+		Nothing,         ///< it is one of them
 	};
 	/// What the user wants, or the full disk forces on him. Each one is more than those before.
 	enum class Wish { Run, WaitForSpace, Pause, Stop, Delete };
@@ -281,9 +282,8 @@ private:
 	bool m_isDiskFull = false; ///< when we last heard of it
 	/// The disk has refused its work, and will be asked again then.
 	std::optional<std::chrono::milliseconds> m_nextTry;
-	unsigned m_failures = 0;      ///< since the disk last worked
-	bool m_isMoveRefused = false; ///< last time: first the disk is asked whether it would take the file now
-	unsigned m_failedReads = 0;   ///< of parts, which may be right all the same
+	unsigned m_failures = 0;    ///< since the disk last worked
+	unsigned m_failedReads = 0; ///< of parts, which may be right all the same
 	std::chrono::milliseconds m_nextPartCheck{0};
 	bool m_isTaskRunning = false; ///< there is never more than one
 	bool m_isSaveDue = false;

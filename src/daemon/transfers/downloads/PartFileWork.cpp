@@ -68,7 +68,10 @@ void CPartFile::GoOn()
 		break;
 	case Work::Rehash:
 	case Work::HashAll:
-		m_isMoveRefused ? LookForObstacle() : HashAll();
+		HashAll();
+		break;
+	case Work::LookForObstacle:
+		LookForObstacle();
 		break;
 	case Work::Move:
 		if (!m_transfers.downloadqueue->GetSaver(m_metFile.GetPath()).IsAtWorkOn(m_metFile)) {
@@ -388,9 +391,8 @@ void CPartFile::OnMoved(const MovedFile& file)
 void CPartFile::OnNotMoved(const MovedFile& file)
 {
 	const bool isNews = m_failures == 0;
-	m_work = Work::HashAll; // a disk that has refused bytes tells it once: then they are lost
+	m_work = Work::LookForObstacle;
 	m_wish = Wish::Run;
-	m_isMoveRefused = true;
 	Fail();
 	SavePartFile();
 	TellObstacle(file.folder, file.error);
@@ -414,7 +416,7 @@ void CPartFile::LookForObstacle()
 	const FinishedFolders folders = GetFinishedFolders();
 	const auto onEnd = [this, folders](const std::error_code& obstacle) {
 		if (!obstacle) {
-			m_isMoveRefused = false;
+			m_work = Work::HashAll; // a disk that has refused bytes tells it once: then they are lost
 			return;
 		}
 		constexpr std::chrono::minutes PAUSE{1};
