@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
@@ -159,9 +160,12 @@ public:
 	void UpdateSourcePartCounts(const PartStatus& parts, bool add);
 	/// The hashes of the parts are unknown. One source is asked for them, and when he doesn't tell them, all
 	/// are: he might see to it that he is asked again before the others.
-	[[nodiscard]] bool IsHashSetNeeded() const { return m_isHashSetNeeded; }
-	void OnHashSetAsked() { m_isHashSetNeeded = m_isHashSetOwed; }
-	void OnHashSetOwed() { m_isHashSetNeeded = m_isHashSetOwed = !m_parts.HasHashSet(); }
+	[[nodiscard]] bool IsHashSetNeeded() const
+	{
+		return !m_parts.HasHashSet() && m_hashSetAsked != Asked::One;
+	}
+	void OnHashSetAsked() { m_hashSetAsked = std::max(m_hashSetAsked, Asked::One); }
+	void OnHashSetOwed() { m_hashSetAsked = Asked::All; }
 
 	// --- Blocks
 	/// Blocks that nobody else was asked for. They are the client's until he gives them back.
@@ -196,6 +200,8 @@ private:
 	};
 	/// What the user wants, or the full disk forces on him. Each one is more than those before.
 	enum class Wish { Run, WaitForSpace, Pause, Stop, Delete };
+	/// Which sources have to tell the hashes of the parts.
+	enum class Asked { Nobody, One, All };
 
 	// Its state.
 	[[nodiscard]] bool IsCollecting() const { return m_work == Work::Collect && !m_nextTry; }
@@ -300,8 +306,7 @@ private:
 	bool m_isAutoDownPriority;
 	bool m_isAutoSwapA4AF = false;
 
-	bool m_isHashSetNeeded = false;
-	bool m_isHashSetOwed = false; ///< by somebody who had his time
+	Asked m_hashSetAsked = Asked::Nobody;
 
 	CDownloadSources m_sources;
 	std::vector<SourceSeed> m_sourceSeeds;    ///< for the next start

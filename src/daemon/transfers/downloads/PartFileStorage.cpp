@@ -42,7 +42,6 @@ std::error_code CPartFile::Begin()
 	m_data.SetName(GetFileName().GetPrintable());
 	m_data.Begin(GetFileSize());
 	m_parts.Init({});
-	m_isHashSetNeeded = !m_parts.HasHashSet();
 	SetFilePath(CPreferences::TempDir);
 	SetActive(m_transfers.IsConnected());
 	m_isSaveDue = false;
@@ -109,7 +108,6 @@ void CPartFile::TakeRecord(const PartMet& met)
 	    static_cast<uint8_t>(m_transfers.preferences.FindStoredCategory(met.categoryId, met.category));
 	m_activeSeconds = met.activeSeconds;
 	m_lastSeenComplete = met.lastSeenComplete;
-	m_isHashSetNeeded = !m_parts.HasHashSet();
 	m_parts.Init(met.corruptedParts);
 	const uint64_t completed = GetCompletedSize();
 	m_savedByCompression = completed - std::min(completed, m_transferred);

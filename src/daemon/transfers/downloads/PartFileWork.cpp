@@ -282,7 +282,6 @@ bool CPartFile::TakeHashSet(std::vector<CMD4Hash> hashes)
 	if (!SetPartHashes(std::move(hashes))) {
 		return false;
 	}
-	m_isHashSetNeeded = m_isHashSetOwed = false;
 	SavePartFile();
 	return true;
 }
@@ -305,7 +304,6 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 	}
 	const bool isGood = m_parts.OnAllHashed(*result);
 	RewardSenders();
-	m_isHashSetNeeded = !m_parts.HasHashSet();
 	SavePartFile();
 	if (isGood && result->aichRoot) { // an incomplete file is hashed without its tree
 		BeginToMove(*result);
@@ -313,6 +311,9 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 	}
 	m_failures = 0; // but not those of the move
 	m_hasMoreToAsk = true;
+	if (!isGood) {
+		OnHashSetOwed(); // without the hashes of the parts nobody can tell which one is wrong
+	}
 	if (m_work == Work::Rehash) {
 		AddLogLine(CFormat(_("Finished rehashing %s")) % GetFileName().GetPrintable());
 	}
