@@ -17,9 +17,10 @@
 #include "daemon/files/DownloadParts.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/PartData.h"
-#include "daemon/files/SourceSeeds.h"
 #include "daemon/transfers/downloads/BlockChoice.h"
 #include "daemon/transfers/downloads/DownloadSources.h"
+#include "daemon/transfers/downloads/RememberedSources.h"
+#include "daemon/transfers/downloads/SourceRound.h"
 #include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/ClientRef.h"
@@ -152,9 +153,10 @@ public:
 	/// The answer to a peer who asks for other sources, or nothing.
 	[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
 	    const CUpDownClient& forClient, const SourceQuestion& question) const;
-	void LoadSourceSeeds();
+	/// See CRememberedSources.
+	void LoadSourceSeeds() { m_rememberedSources.Load(); }
 	/// For the next start, before they go. Finish stores them.
-	void RememberSources();
+	void RememberSources() { m_rememberedSources.Update(); }
 
 	/// Counts the parts that a source has, or takes them away again.
 	void UpdateSourcePartCounts(const PartStatus& parts, bool add);
@@ -252,18 +254,7 @@ private:
 	void TellEnd(const CPath& path);
 	[[nodiscard]] FinishedFolders GetFinishedFolders() const;
 
-	// Its sources.
-	void AddSourceSeeds(const std::vector<uint8_t>& seeds);
-	void RememberSenders(std::chrono::milliseconds now);
-	void ProcessSource(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
-	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
-	void DropVainSource(std::chrono::milliseconds now);
-	[[nodiscard]] bool MayDropSource(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
-	void ShareSlowBlocks();
-	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
 	[[nodiscard]] CompleteCopies EstimateCopies(std::vector<uint16_t> reported) const override;
-	void SwapToThisFile();
-	void SearchKad(std::chrono::milliseconds now);
 
 	void PunishSenders(const std::vector<CCorruptionBlackBox::Suspect>& suspects);
 	void RewardSenders();
@@ -309,11 +300,8 @@ private:
 	Asked m_hashSetAsked = Asked::Nobody;
 
 	CDownloadSources m_sources;
-	std::vector<SourceSeed> m_sourceSeeds;    ///< for the next start
-	std::chrono::milliseconds m_lastSeeds{0}; ///< when they were last saved
-	bool m_hasMoreToAsk = false; ///< something is free again, maybe for those who had nothing to send
-	std::optional<std::chrono::milliseconds> m_lastSourceDrop;
-	std::optional<std::chrono::milliseconds> m_lastA4AFSwap;
+	CSourceRound m_sourceRound{m_transfers, *this, m_blocks};
+	CRememberedSources m_rememberedSources{m_transfers, *this};
 
 	double m_rate = 0;
 	uint64_t m_transferred = 0;

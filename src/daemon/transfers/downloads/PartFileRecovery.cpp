@@ -67,7 +67,7 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 void CPartFile::ReleasePart(unsigned part)
 {
 	m_parts.Release(part);
-	m_hasMoreToAsk = true;
+	m_sourceRound.OnFreeBlocks();
 }
 
 void CPartFile::AICHRecoveryDataAvailable(uint16_t part)

@@ -1,23 +1,45 @@
-// The sources of a download.
+// The sources of a download, and their blocks.
 
 #include <algorithm>
 #include <ctime>
-#include <iterator>
+#include <set>
+#include <utility>
 
-#include "daemon/files/DiskTask.h"
 #include "daemon/files/SourceExchange.h"
-#include "daemon/files/SourceSeeds.h"
-#include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/FileRequest.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
+#include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadSide.h"
-#include "data/MemFile.h"
 
 using std::chrono::milliseconds;
+
+void CPartFile::Process(milliseconds now, bool isFullPass)
+{
+	m_rate = 0;
+	for (const CClientRef& source : std::set(m_sources.GetSending())) {
+		source->Download().WatchTransfer();
+		m_rate += source->Download().GetKBpsDown();
+	}
+	if (isFullPass) {
+		m_sourceRound.Process(now);
+		m_transfers.sharedfiles->UpdateCopies(*this);
+		UpdateAutoDownPriority();
+	}
+}
+
+bool CPartFile::IsSupplied() const
+{
+	const std::vector<uint16_t>& counts = m_sources.GetPartCounts();
+	for (unsigned part = 0; part < counts.size(); ++part) {
+		if (counts[part] > 0 && !m_data.GetMissing().IsComplete(part)) {
+			return true;
+		}
+	}
+	return !m_sources.GetSending().empty();
+}
 
 bool CPartFile::RemoveSource(CUpDownClient& source)
 {
@@ -57,77 +79,6 @@ std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
 	return ::CreateSrcInfoPacket(*this, request, candidates);
 }
 
-void CPartFile::LoadSourceSeeds()
-{
-	if (!m_metFile.IsOk()) {
-		return;
-	}
-	const auto load = [metFile = m_metFile, name = GetFileName().GetPrintable()] {
-		return ::LoadSourceSeeds(metFile, name, std::time(nullptr));
-	};
-	const auto onEnd = [this](const std::vector<uint8_t>& seeds) { AddSourceSeeds(seeds); };
-	(void)CThreadScheduler::AddTask(
-	    std::make_unique<CDiskTask<std::vector<uint8_t>>>("Sources in " + m_metFile.GetPath().GetPrintable(),
-	        m_metFile.GetPrintable(), load, m_lateResults.Guard(onEnd)));
-}
-
-void CPartFile::AddSourceSeeds(const std::vector<uint8_t>& seeds)
-{
-	constexpr uint8_t SEEDS_VERSION = 4;
-	if (!seeds.empty() && !IsDeletePending() && IsPartFile()) {
-		CMemFile in(seeds);
-		m_transfers.downloadqueue->AddSources(*this,
-		    ReadSourceAnswer(in, SEEDS_VERSION, SEEDS_VERSION, GetFileName().GetPrintable()),
-		    SourceOrigin::SourceSeeds);
-	}
-}
-
-/// Only rare files need them. Those who send data come first, then those whom we met last.
-void CPartFile::RememberSources()
-{
-	constexpr std::size_t MANY_SOURCES = 20;
-	m_sourceSeeds.clear();
-	if (GetSourceCount() > MANY_SOURCES) {
-		return;
-	}
-	std::vector<CClientRef> sources(GetSources().rbegin(), GetSources().rend());
-	std::ranges::copy(m_sources.GetBusyElsewhere(), std::back_inserter(sources));
-	std::erase_if(sources, [](const CClientRef& source) { return source->HasLowID(); });
-	std::ranges::stable_partition(
-	    sources, [this](const CClientRef& source) { return m_sources.GetSending().contains(source); });
-	for (const CClientRef& source : sources) {
-		const PeerInfo& info = source->GetInfo();
-		m_sourceSeeds.push_back({source->GetConnectDest(), source->GetUserHash(), info.obfuscation.ToByte()});
-	}
-	m_sourceSeeds.resize(std::min(m_sourceSeeds.size(), MAX_SOURCE_SEEDS));
-}
-
-/// We may be killed at any moment. Then one who was sending is enough to go on with: he names others.
-void CPartFile::RememberSenders(milliseconds now)
-{
-	constexpr std::chrono::minutes GOOD_FOR{30};
-	const auto isRemembered = [this](const CClientRef& sender) {
-		return std::ranges::find(m_sourceSeeds, sender->GetConnectDest(), &SourceSeed::address) !=
-		       m_sourceSeeds.end();
-	};
-	const std::set<CClientRef>& senders = m_sources.GetSending();
-	const bool isFresh = now - m_lastSeeds < GOOD_FOR && std::ranges::any_of(senders, isRemembered);
-	if (senders.empty() || isFresh || !CPreferences::ECUseSrcSeeds) {
-		return;
-	}
-	m_lastSeeds = now;
-	RememberSources();
-	if (m_sourceSeeds.empty()) {
-		return; // the file is not rare
-	}
-	const auto save = [metFile = m_metFile, name = GetFileName().GetPrintable(), seeds = m_sourceSeeds] {
-		return metFile.FileExists() ? SaveSourceSeeds(metFile, name, seeds, std::time(nullptr)) : 0U;
-	};
-	(void)CThreadScheduler::AddTask(
-	    std::make_unique<CDiskTask<unsigned>>("Sources in " + m_metFile.GetPath().GetPrintable(),
-	        "Saving " + m_metFile.GetPrintable(), save, [](unsigned) {}));
-}
-
 void CPartFile::CancelTransfers()
 {
 	for (const CClientRef& source : std::set(m_sources.GetSending())) {
@@ -161,5 +112,44 @@ void CPartFile::RemoveAllSources()
 	}
 	for (const CClientRef& source : std::set(m_sources.GetBusyElsewhere())) {
 		source->Download().RemoveRequestForAnotherFile(*this);
+	}
+}
+
+void CPartFile::UpdateSourcePartCounts(const PartStatus& parts, bool add)
+{
+	const unsigned before = m_sources.GetAvailablePartCount();
+	m_sources.CountParts(parts, GetPartCount(), add);
+	if (before < GetPartCount() && m_sources.GetAvailablePartCount() == GetPartCount()) {
+		m_lastSeenComplete = static_cast<uint32_t>(std::time(nullptr));
+		SavePartFile();
+	}
+}
+
+CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const
+{
+	if (!IsPartFile()) {
+		return CKnownFile::EstimateCopies(std::move(reported));
+	}
+	const std::vector<uint16_t>& counts = m_sources.GetPartCounts();
+	const auto rarest = std::ranges::min_element(counts);
+	return EstimateCopiesOfDownload(std::move(reported), rarest == counts.end() ? uint16_t{0} : *rarest);
+}
+
+std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, unsigned count)
+{
+	// While the disk is behind, too: who gets no blocks counts as somebody who has nothing for us.
+	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.Reserve(client, count);
+}
+
+std::vector<ByteRange> CPartFile::FindOverdueBlocks(const CUpDownClient& client, std::size_t count) const
+{
+	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.FindOverdue(client, count);
+}
+
+void CPartFile::ReleaseBlock(const ByteRange& block, bool hasSent)
+{
+	m_blocks.Release(block, hasSent);
+	if (!m_data.GetMissing().IsComplete(block.start, block.end)) {
+		m_sourceRound.OnFreeBlocks();
 	}
 }

@@ -182,8 +182,8 @@ void CPartFile::Finish(std::unique_lock<std::mutex>& turn)
 	}
 	StoreNow(now);
 	const wxString name = GetFileName().GetPrintable();
-	const unsigned count =
-	    waitFor([&] { return SaveSourceSeeds(m_metFile, name, m_sourceSeeds, std::time(nullptr)); });
+	const unsigned count = waitFor(
+	    [&] { return SaveSourceSeeds(m_metFile, name, m_rememberedSources.GetAll(), std::time(nullptr)); });
 	if (count > 0) {
 		AddLogLine(CFormat(wxPLURAL("Saved %i source seed for partfile: %s (%s)",
 		               "Saved %i source seeds for partfile: %s (%s)", count)) %
@@ -227,6 +227,6 @@ void CPartFile::ProcessData(milliseconds now)
 	GoOn();
 	if (m_isSaveDue && !IsMoving() && (m_isSaveUrgent || now - m_lastSave > SAVE_PAUSE)) {
 		StoreNow(now);
-		RememberSenders(now);
+		m_rememberedSources.StoreSenders(now);
 	}
 }

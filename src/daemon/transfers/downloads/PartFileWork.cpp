@@ -261,7 +261,9 @@ void CPartFile::OnPartHashed(unsigned part, const std::optional<HashedPart>& res
 	if (judgement.verdict == PartVerdict::Corrupt) {
 		m_blocks.EndPart(part);
 	}
-	m_hasMoreToAsk |= judgement.verdict != PartVerdict::Good;
+	if (judgement.verdict != PartVerdict::Good) {
+		m_sourceRound.OnFreeBlocks();
+	}
 	if (judgement.needsTree) {
 		RequestAICHRecovery(static_cast<uint16_t>(part));
 	}
@@ -310,7 +312,7 @@ void CPartFile::OnAllHashed(const std::optional<HashedFile>& result)
 		return;
 	}
 	m_failures = 0; // but not those of the move
-	m_hasMoreToAsk = true;
+	m_sourceRound.OnFreeBlocks();
 	if (!isGood) {
 		OnHashSetOwed(); // without the hashes of the parts nobody can tell which one is wrong
 	}

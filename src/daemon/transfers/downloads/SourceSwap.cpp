@@ -60,7 +60,7 @@ bool DownloadSide::IsValidSwapTarget(const OtherFile& other, const SwapOptions& 
 	const bool isWorthIt = // for a guess he doesn't leave a file from which he has something
 	    m_downloadState == DS_NONEEDEDPARTS ? MayHaveNeededParts(other) : other.hasNeededParts;
 	return (options.ignoreSuspension || !IsSuspended(other)) && (options.ignoreNoNeeded || isWorthIt) &&
-	       other.file != m_reqfile && other.file->IsPartFile() && other.file->IsReadyForData();
+	       other.file->IsReadyForData();
 }
 
 /// The most urgent one. Files from which he has something come before all others.
