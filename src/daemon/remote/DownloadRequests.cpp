@@ -53,11 +53,6 @@ bool IsWhereItIsMeant(const CPartFile& file, const CECTag& tag, const CPreferenc
 	               category->GetTagByNameSafe(EC_TAG_CATEGORY_KNOWN_TITLE).GetStringData());
 }
 
-bool IsRunning(const CPartFile& file)
-{
-	return file.GetStatus() == PartFileStatus::Ready || file.GetStatus() == PartFileStatus::Empty;
-}
-
 /// Has each of them asked for another download.
 /// @param target that which it must be; null for the best one
 /// @return why none of them is; empty when one is, or when there is nobody
@@ -101,11 +96,11 @@ wxString DoCommand(uint8_t command, CPartFile& file, const CECTag& tag, const CT
 {
 	switch (command) {
 	case EC_OP_PARTFILE_SWAP_A4AF_HERE:
-		return IsRunning(file)
+		return file.IsRunning()
 		           ? Swap(std::set(file.Sources().GetBusyElsewhere()), {.ignoreNoNeeded = true}, &file)
 		           : wxString();
 	case EC_OP_PARTFILE_SWAP_A4AF_AWAY:
-		return IsRunning(file) ? Swap(std::set(file.GetSources()), {}, nullptr) : wxString();
+		return file.IsRunning() ? Swap(std::set(file.GetSources()), {}, nullptr) : wxString();
 	case EC_OP_PARTFILE_TOGGLE_A4AF_AUTO:
 		file.SetAutoSwapA4AF(!file.IsAutoSwapA4AF());
 		return {};

@@ -57,11 +57,6 @@ PartFileStatus CPartFile::GetStatus() const
 	return m_parts.HasProved() ? PartFileStatus::Ready : PartFileStatus::Empty;
 }
 
-bool CPartFile::IsReadyForData() const
-{
-	return m_wish == Wish::Run && IsCollecting() && !IsDiskBehind();
-}
-
 bool CPartFile::IsDiskBehind() const
 {
 	return m_data.IsBehind(m_transfers.Now(), m_transfers.downloadqueue->GetBusyCount());

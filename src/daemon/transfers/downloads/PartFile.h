@@ -35,7 +35,6 @@ struct MovedFile;
 struct NewPartFiles;
 struct PartMet;
 struct PartWritten;
-struct SourceQuestion;
 struct StoredDownload;
 
 /// One download. The queue owns it until it is complete, the known files from then on. Main thread only.
@@ -76,8 +75,10 @@ public:
 	[[nodiscard]] bool IsStopped() const { return m_wish >= Wish::Stop; }
 	/// The disk is full.
 	[[nodiscard]] bool IsWaitingForSpace() const { return m_wish == Wish::WaitForSpace; }
-	/// It takes file data now.
-	[[nodiscard]] bool IsReadyForData() const;
+	/// It collects what is missing.
+	[[nodiscard]] bool IsRunning() const { return m_wish == Wish::Run && IsCollecting(); }
+	/// The same, and it takes file data now: its disk keeps up.
+	[[nodiscard]] bool IsReadyForData() const { return IsRunning() && !IsDiskBehind(); }
 	/// Others can have some of it, also while it is paused.
 	[[nodiscard]] bool IsShareable() const { return IsCollecting() && m_parts.HasProved(); }
 
@@ -150,9 +151,6 @@ public:
 	[[nodiscard]] bool IsSupplied() const;
 	/// False when he was none.
 	bool RemoveSource(CUpDownClient& source);
-	/// The answer to a peer who asks for other sources, or nothing.
-	[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
-	    const CUpDownClient& forClient, const SourceQuestion& question) const;
 	/// See CRememberedSources.
 	void LoadSourceSeeds() { m_rememberedSources.Load(); }
 	/// For the next start, before they go. Finish stores them.

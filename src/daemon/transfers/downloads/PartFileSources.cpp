@@ -5,14 +5,11 @@
 #include <set>
 #include <utility>
 
-#include "daemon/files/SourceExchange.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
-#include "daemon/transfers/uploads/UploadSide.h"
 
 using std::chrono::milliseconds;
 
@@ -45,38 +42,6 @@ bool CPartFile::RemoveSource(CUpDownClient& source)
 {
 	m_blocks.EndPart(source);
 	return m_sources.Remove(source);
-}
-
-std::optional<CPacket> CPartFile::CreateSrcInfoPacket(
-    const CUpDownClient& forClient, const SourceQuestion& question) const
-{
-	const PartFileStatus status = GetStatus();
-	const bool isAsking =
-	    forClient.Download().GetRequestFile() == this || forClient.Upload().GetUploadFile() == this;
-	if (!isAsking || (status != PartFileStatus::Ready && status != PartFileStatus::Empty)) {
-		return std::nullopt;
-	}
-	BitVector parts = forClient.Upload().GetUpPartStatus();
-	if (parts.size() == 0) { // he has told nothing: anything may be of use to him
-		parts.setsize(GetPartCount(), false);
-	}
-	std::vector<SourceCandidate> candidates;
-	for (const CClientRef& source : GetSources()) {
-		const DownloadSide& download = source->Download();
-		const bool isGood = download.GetDownloadState() == DS_DOWNLOADING ||
-		                    (download.GetDownloadState() == DS_ONQUEUE && !download.IsRemoteQueueFull());
-		if (isGood && source.Get() != &forClient && download.GetPartStatus().size() > 0) {
-			const PeerInfo& info = source->GetInfo();
-			candidates.push_back({source->GetUserDest(), source->GetUserHash(), download.GetPartStatus(),
-			    info.obfuscation.ToByte()});
-		}
-	}
-	const SourceRequest request{.parts = parts,
-	    .supportsSourceExchange2 = forClient.GetInfo().supportsSourceEx2,
-	    .sourceExchangeVersion = forClient.GetInfo().sourceExchangeVer,
-	    .requestedVersion = question.version,
-	    .requestedOptions = question.options};
-	return ::CreateSrcInfoPacket(*this, request, candidates);
 }
 
 void CPartFile::CancelTransfers()
@@ -138,12 +103,12 @@ CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const
 std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, unsigned count)
 {
 	// While the disk is behind, too: who gets no blocks counts as somebody who has nothing for us.
-	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.Reserve(client, count);
+	return IsRunning() ? m_blocks.Reserve(client, count) : std::vector<ByteRange>();
 }
 
 std::vector<ByteRange> CPartFile::FindOverdueBlocks(const CUpDownClient& client, std::size_t count) const
 {
-	return IsPaused() || !IsCollecting() ? std::vector<ByteRange>() : m_blocks.FindOverdue(client, count);
+	return IsRunning() ? m_blocks.FindOverdue(client, count) : std::vector<ByteRange>();
 }
 
 void CPartFile::ReleaseBlock(const ByteRange& block, bool hasSent)

@@ -7,6 +7,7 @@
 
 #include "daemon/files/SourceExchange.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/FileAnswer.h"
 #include "daemon/transfers/messages/FileRequest.h"
@@ -24,25 +25,39 @@
 namespace {
 
 /// Whoever downloads a complete file from us may give it to others.
-std::optional<CPacket> NameDownloaders(
-    const CUpDownClient& asker, const CKnownFile& file, const SourceQuestion& question)
+std::vector<SourceCandidate> ListDownloaders(const CUpDownClient& asker, const CKnownFile& file)
 {
-	std::vector<SourceCandidate> candidates;
+	std::vector<SourceCandidate> downloaders;
 	for (const CClientRef& client : asker.GetTransfers().sharedfiles->GetUploadingClients(file)) {
 		if (client.Get() != &asker && client->GetUserDest().IsValid()) {
-			const PeerInfo& info = client->GetInfo();
-			candidates.push_back({.address = client->GetUserDest(),
+			downloaders.push_back({.address = client->GetUserDest(),
 			    .userHash = client->GetUserHash(),
 			    .parts = client->Upload().GetUpPartStatus(),
-			    .connectOptions = info.obfuscation.ToByte()});
+			    .connectOptions = client->GetInfo().obfuscation.ToByte()});
 		}
 	}
-	const SourceRequest request{.parts = asker.Upload().GetUpPartStatus(),
-	    .supportsSourceExchange2 = asker.GetInfo().supportsSourceEx2,
-	    .sourceExchangeVersion = asker.GetInfo().sourceExchangeVer,
-	    .requestedVersion = question.version,
-	    .requestedOptions = question.options};
-	return CreateSrcInfoPacket(file, request, candidates);
+	return downloaders;
+}
+
+/// From whom we get something of a download, or will.
+std::vector<SourceCandidate> ListSources(const CUpDownClient& asker, const CPartFile& download)
+{
+	std::vector<SourceCandidate> sources;
+	if (!download.IsRunning()) {
+		return sources;
+	}
+	for (const CClientRef& client : download.GetSources()) {
+		const DownloadSide& side = client->Download();
+		const bool isGood = side.GetDownloadState() == DS_DOWNLOADING ||
+		                    (side.GetDownloadState() == DS_ONQUEUE && !side.IsRemoteQueueFull());
+		if (isGood && client.Get() != &asker && side.GetPartStatus().size() > 0) {
+			sources.push_back({.address = client->GetUserDest(),
+			    .userHash = client->GetUserHash(),
+			    .parts = side.GetPartStatus(),
+			    .connectOptions = client->GetInfo().obfuscation.ToByte()});
+		}
+	}
+	return sources;
 }
 
 void AnswerSourceRequest(CUpDownClient& client, const CKnownFile& file, const SourceQuestion& question)
@@ -54,8 +69,17 @@ void AnswerSourceRequest(CUpDownClient& client, const CKnownFile& file, const So
 	if (!isVersionKnown || !client.Upload().TakeSourceRequest(client.GetTransfers().Now(), isRare)) {
 		return;
 	}
-	std::optional<CPacket> answer = download != nullptr ? download->CreateSrcInfoPacket(client, question)
-	                                                    : NameDownloaders(client, file, question);
+	BitVector parts = client.Upload().GetUpPartStatus();
+	if (download != nullptr && parts.size() == 0) { // he has told nothing: anything may be of use to him
+		parts.setsize(file.GetPartCount(), false);
+	}
+	const SourceRequest request{.parts = parts,
+	    .supportsSourceExchange2 = client.GetInfo().supportsSourceEx2,
+	    .sourceExchangeVersion = client.GetInfo().sourceExchangeVer,
+	    .requestedVersion = question.version,
+	    .requestedOptions = question.options};
+	std::optional<CPacket> answer = CreateSrcInfoPacket(
+	    file, request, download != nullptr ? ListSources(client, *download) : ListDownloaders(client, file));
 	if (answer) {
 		client.SendPacket(std::move(*answer), Overhead::SourceExchange);
 	}

@@ -532,21 +532,27 @@ TEST_F(Source, IsAskedAgainAtOnceOnlyWhenTheBrokenConnectionWasOfUse)
 
 TEST_F(Source, OthersHearOfHimAlsoWhenTheLastPartIsFull)
 {
-	const SharedContent content(PARTSIZE);
+	const SharedContent content(2 * PARTSIZE);
 	CPartFile& file = Download(content);
 	ScriptedSource giver(i2p, content);
-	ScriptedSource asker(i2p, content);
 	const CClientRef giverThere = giver.Offer(peer, file, true);
 	giver.AnswerQuestions();
 	ASSERT_TRUE(HasState(giverThere, DS_ONQUEUE));
-	const CClientRef askerThere = asker.Offer(peer, file, true);
-	askerThere->Upload().SetUploadFileID(&file);
-	askerThere->Upload().ProcessExtendedInfo({.parts = WithPartCount({}, 2), .completeSources = 0});
-	EXPECT_FALSE(file.CreateSrcInfoPacket(*askerThere, {})) << "he has everything";
-	PartStatus nothing;
-	nothing.setsize(2, false);
-	askerThere->Upload().ProcessExtendedInfo({.parts = nothing, .completeSources = 0});
-	EXPECT_TRUE(file.CreateSrcInfoPacket(*askerThere, {}));
+	CMemFile question;
+	question.WriteUInt8(4); // its version
+	question.WriteUInt16(0);
+	question.WriteHash(content.hash);
+	for (const bool hasEverything : {true, false}) {
+		ScriptedSource asker(i2p, content);
+		const CClientRef askerThere = asker.Offer(peer, file, true);
+		PartStatus parts;
+		parts.setsize(3, hasEverything);
+		askerThere->Upload().SetUploadFileID(&file);
+		askerThere->Upload().ProcessExtendedInfo({.parts = parts, .completeSources = 0});
+		asker.Send({question, OP_PELDAPROT, OP_REQUESTSOURCES2});
+		asker.Send(CPacket(OP_PUBLICIP_REQ, 0, OP_PELDAPROT));
+		EXPECT_EQ(asker.CountUntil(OP_ANSWERSOURCES, OP_PUBLICIP_ANSWER), hasEverything ? 0U : 1U);
+	}
 }
 
 TEST_F(Source, NamesOthersOnlyWhenHeIsAsked)
