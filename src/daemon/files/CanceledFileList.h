@@ -36,7 +36,9 @@ private:
 
 	CPath m_path;
 	std::set<CMD4Hash> m_hashes;
-	std::time_t m_readTime = 0; ///< when the list that was read had been stored
+	/// When we had stored the list that was read. 0 when it came from somebody else or from a backup: it may
+	/// name what the user is downloading.
+	std::time_t m_readTime = 0;
 	bool m_hasChanged = false;
 	bool m_hasFailed = false;       ///< to save it, and has said so
 	bool m_mustKeepOldFile = false; ///< it was not read whole

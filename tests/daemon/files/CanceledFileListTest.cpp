@@ -23,6 +23,7 @@ struct CanceledFileList : testing::Test {
 		return Load();
 	}
 
+	Configuration configuration;
 	TempDir dir;
 	CapturedLog log;
 };

@@ -29,6 +29,15 @@ void Damage(const std::filesystem::path& path)
 	last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
 }
 
+/// The list of cancelled files was last stored a minute ago.
+void PutBackListOfCanceled(const CTransfers& transfers)
+{
+	const std::filesystem::path list = (transfers.configDir + "canceled.met").utf8_string();
+	last_write_time(list, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
+	const auto time = CPath(transfers.configDir + "canceled.met").GetModificationTime();
+	wxConfigBase::Get()->Write("/General/CanceledFilesStored", static_cast<long>(time));
+}
+
 /// The hash tree of a file with two parts can tell which of their blocks are right.
 void LearnBlocks(CPartFile& file, const SharedContent& content)
 {
@@ -604,8 +613,7 @@ TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	EXPECT_TRUE(std::filesystem::is_empty(disk));
 
-	const std::filesystem::path list = (peer.transfers.configDir + "canceled.met").utf8_string();
-	last_write_time(list, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
+	PutBackListOfCanceled(peer.transfers);
 	Download(content); // the user wants it after all
 	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
 	StartAfterKill([] {}); // before the list was stored again
@@ -618,15 +626,30 @@ TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 TEST_F(Downloader, ACancelledOneThatTheUserHasTakenBackFromABackupStays)
 {
 	const std::filesystem::path backup = incoming.File("backup");
-	const std::filesystem::path list = (peer.transfers.configDir + "canceled.met").utf8_string();
 	const SharedContent content(1000);
 	const auto anHourAgo = static_cast<uint64_t>(std::time(nullptr) - 3600);
 	Download(content).AddTagUnique(CTagInt64(TAG_DOWNLOADSTART, anHourAgo));
 	Restart([&] { std::filesystem::copy(temp.Path(), backup); });
 	Queue().GetFileByID(content.hash)->Delete();
 	Restart([&] {
-		last_write_time(list, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
+		PutBackListOfCanceled(peer.transfers);
 		std::filesystem::copy(backup, temp.Path());
+	});
+	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
+}
+
+TEST_F(Downloader, AListOfCancelledFilesFromSomebodyElseEndsNoDownload)
+{
+	const SharedContent content(1000);
+	Download(content);
+	const TempDir somebody;
+	CCanceledFileList list(wxString::FromUTF8(somebody.File("")));
+	list.Add(content.hash);
+	list.SaveChanges();
+	Restart([&] {
+		const std::filesystem::path copy = (peer.transfers.configDir + "canceled.met").utf8_string();
+		std::filesystem::copy(somebody.File("canceled.met"), copy);
+		last_write_time(copy, std::filesystem::file_time_type::clock::now() + std::chrono::minutes(1));
 	});
 	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
 }
