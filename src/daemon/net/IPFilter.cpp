@@ -135,8 +135,26 @@ void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
 		               "ipfilter.dat was read again. %u IP-ranges are blocked.", count)) %
 		           count);
 	}
+	WarnOfListForInternet();
 	if (std::exchange(m_updatePending, false)) {
 		Update(CPreferences::IPFilterURL);
+	}
+}
+
+/// Destinations are drawn by lot, and have no addresses: such a list hits as many of them as it has
+/// addresses.
+void CIPFilter::WarnOfListForInternet() const
+{
+	uint64_t blocked = 0;
+	for (const BlockedRange& range : m_ranges) {
+		blocked += uint64_t{range.last} - range.first + 1;
+	}
+	if (const uint64_t percent = blocked * 100 >> 32; percent > 0 && CPreferences::IpFilterClients) {
+		AddLogLine(
+		    CFormat(_("ipfilter.dat keeps %u of 100 people in I2P from you, whoever they are. Lists for "
+		              "the Internet don't fit there.")) %
+		        percent,
+		    LOG_CRITICAL);
 	}
 }
 

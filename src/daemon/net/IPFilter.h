@@ -40,6 +40,7 @@ public:
 private:
 	[[nodiscard]] bool IsBlocked(uint32_t destHash) const;
 	void OnLoaded(LoadedIPFilter& loaded);
+	void WarnOfListForInternet() const;
 	void DownloadFinished(HttpResult result, const wxString& url);
 
 	CStatistics& m_statistics;

@@ -165,6 +165,18 @@ TEST(IPFilter, WhoeverAsksForAReloadHearsWhatHasComeOfIt)
 	EXPECT_TRUE(test.loop.RunUntil([&] { return test.log.Contains(news); }));
 }
 
+TEST(IPFilter, WhoeverHasAListForTheInternetHearsThatItHitsAnybody)
+{
+	Filter test("10.1.2.3 - 10.1.2.3 , 0 , one peer\n");
+	ASSERT_TRUE(test.RunUntilLoaded());
+	EXPECT_FALSE(test.log.Contains("of 100 people"));
+	WriteWholeFile(test.settings.File("ipfilter.dat"),
+	    "10.0.0.0 - 10.255.255.255 , 0 , private\n224.0.0.0 - 255.255.255.255 , 0 , reserved\n");
+	test.filter.Reload();
+	EXPECT_TRUE(test.loop.RunUntil(
+	    [&] { return test.log.Contains("ipfilter.dat keeps 12 of 100 people in I2P from you"); }));
+}
+
 TEST(IPFilter, AListWithoutTheRightToReadItIsCalledThat)
 {
 	const NoRights none; // comes before the threads that read
