@@ -1,14 +1,21 @@
 #include "daemon/files/CompletionTask.h"
 
+#include <algorithm>
+#include <system_error>
 #include <thread>
+
+#include <sched.h>
+#include <sys/mount.h>
 
 #include <gtest/gtest.h>
 
+#include "FlushedFiles.h"
 #include "TaskResult.h"
 #include "daemon/files/Disks.h"
 #include "daemon/files/PartMetFiles.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
+#include "support/OwnWorld.h"
 #include "support/TempDir.h"
 
 namespace fs = std::filesystem;
@@ -80,13 +87,45 @@ struct CompletionTaskAcrossDisks : CompletionTask {
 	TempDir memory{"/dev/shm"};
 };
 
+/// A file that can't be removed, for as long as this lives.
+class HeldFile {
+public:
+	explicit HeldFile(std::string path) : m_path(std::move(path))
+	{
+		try {
+			LeaveTheOthers(CLONE_NEWNS); // what is mounted from now on stays between us
+		} catch (const std::system_error&) {
+			return;
+		}
+		m_isHeld = mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+		           mount(m_path.c_str(), m_path.c_str(), nullptr, MS_BIND, nullptr) == 0;
+	}
+	~HeldFile()
+	{
+		if (m_isHeld) {
+			umount2(m_path.c_str(), MNT_DETACH);
+		}
+	}
+	HeldFile(const HeldFile&) = delete;
+	HeldFile& operator=(const HeldFile&) = delete;
+
+	/// False where this user may not mount anything.
+	[[nodiscard]] bool IsHeld() const { return m_isHeld; }
+
+private:
+	std::string m_path;
+	bool m_isHeld = false;
+};
+
 } // namespace
 
 TEST_F(CompletionTask, MovesTheFileAndDeletesWhatBelongsToTheDownload)
 {
+	(void)TakeFlushedFiles();
 	EXPECT_EQ(Complete("movie.avi"), "movie.avi");
 	EXPECT_EQ(Files(temp), "");
 	EXPECT_EQ(ReadWholeFile(incoming.File("movie.avi")), "data");
+	EXPECT_TRUE(std::ranges::count(TakeFlushedFiles(), "001.part")) << "a power failure would empty it";
 	EXPECT_EQ(log.Lines(), std::vector<std::string>{});
 }
 
@@ -199,6 +238,21 @@ TEST_F(CompletionTaskAcrossDisks, AKillDuringTheCopyLeavesOneWholeFile)
 		EXPECT_EQ(Files(temp), "");
 		fs::remove(copy);
 	}
+}
+
+TEST_F(CompletionTaskAcrossDisks, AnOriginalThatCannotBeRemovedIsRemovedByTheNextStart)
+{
+	{
+		const HeldFile held(temp.File("001.part"));
+		if (!held.IsHeld()) {
+			GTEST_SKIP() << "this user may not mount anything";
+		}
+		EXPECT_EQ(Complete("movie.avi"), "movie.avi");
+	}
+	EXPECT_EQ(ListPartMets(PathOf(temp.File(""))).size(), 1U) << "the next start must find it";
+	EXPECT_EQ(Complete("movie.avi"), "movie.avi");
+	EXPECT_EQ(Files(memory), "movie.avi ");
+	EXPECT_EQ(Files(temp), "");
 }
 
 TEST_F(CompletionTaskAcrossDisks, AnotherFileOfThatNameAndSizeIsNoCopy)

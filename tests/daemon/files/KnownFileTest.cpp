@@ -102,6 +102,7 @@ TEST(KnownFileRecord, HasTheseBytesInBothDirections)
 	hashed.aichRoot = root;
 	CKnownFile file(hashed);
 	file.GetStatistic().SetAllTime({.requests = 3, .accepts = 2, .transferred = 70000});
+	file.SetUploadPriority(PRIORITY_VERY_LOW);
 	ASSERT_TRUE(file.IsKadSourcePublishDue(0x0A0B0C0D));
 
 	const std::string expected =
@@ -116,7 +117,7 @@ TEST(KnownFileRecord, HasTheseBytesInBothDirections)
 	    " 83 45 01 00 00 00 70 11 01 00"    // transferred
 	    " 89 46 01 00 00 00 03"             // requests
 	    " 89 47 01 00 00 00 02"             // accepts
-	    " 89 39 01 00 00 00 01"             // priority
+	    " 89 39 01 00 00 00 04"             // priority
 	    " 82 41 01 00 00 00 20 00 35 44 33 4E 34 48 51 48 49 55 4D 51 37 49 55 37 41 35 51 4C 50 4C 49 36 "
 	    "52 48 53 57 4F 52 37 42"
 	    " 83 3B 01 00 00 00 0D 0C 0B 0A"; // published
@@ -129,6 +130,7 @@ TEST(KnownFileRecord, HasTheseBytesInBothDirections)
 	EXPECT_EQ(read.GetHashList(), hashed.partHashes);
 	EXPECT_EQ(read.GetAICHMasterHash(), "5D3N4HQHIUMQ7IU7A5QLPLI6RHSWOR7B");
 	EXPECT_EQ(read.GetStatistic().GetAllTime().transferred, 70000U);
+	EXPECT_EQ(read.GetUpPriority(), PRIORITY_VERY_LOW);
 
 	// once read, a record also says that nobody else has the file
 	const std::vector<uint8_t> again = RecordOf(read);

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "FlushedFiles.h"
 #include "daemon/files/PartData.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetSaver.h"
@@ -139,6 +140,17 @@ TEST_F(PartMetFiles, AreSavedWithACopyAndRemovedTogether)
 	saver.RemoveFiles(Path("001.part.met"));
 	EXPECT_TRUE(saver.Finish());
 	EXPECT_TRUE(fs::is_empty(dir.Path()));
+}
+
+TEST_F(PartMetFiles, ARecordIsWrittenWhenTheDataThatItSpeaksOfIsOnTheDisk)
+{
+	MakeFiles({"001.part"});
+	(void)TakeFlushedFiles();
+	ASSERT_FALSE(StorePartMet(Path("001.part.met"), WritePartMet(Met())));
+	const std::vector<std::string> flushed = TakeFlushedFiles();
+	ASSERT_GE(flushed.size(), 2U);
+	EXPECT_EQ(flushed[0], "001.part");
+	EXPECT_EQ(flushed[1], ".001.part.met.new");
 }
 
 TEST_F(PartMetFiles, AreNobodyElsesBusiness)

@@ -114,6 +114,14 @@ TEST(PartMet, PartHashesThatLookLikeAnotherLayoutComeBack)
 	EXPECT_EQ(read.partHashes, met.partHashes);
 }
 
+/// They would condemn every good part, for ever.
+TEST(PartMet, PartHashesThatDontProveTheFileAreForgotten)
+{
+	PartMet met = SampleMet();
+	met.partHashes[0] = HashOf(0x12);
+	EXPECT_TRUE(ReadPartMet(WritePartMet(met)).partHashes.empty());
+}
+
 TEST(PartMet, IsWrittenAsOtherProgramsReadIt)
 {
 	PartMet met = SampleMet();

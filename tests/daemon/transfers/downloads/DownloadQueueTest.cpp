@@ -173,6 +173,8 @@ TEST_F(Downloader, HaveThePriorityOfTheirCategory)
 	file.OnCategoryRemoved(1);
 	EXPECT_EQ(file.GetCategory(), 2);
 	EXPECT_EQ(file.GetDownPriority(), PRIORITY_LOW) << "it is still in the same one";
+	file.OnCategoryRemoved(2);
+	EXPECT_EQ(file.GetCategory(), 0) << "not in the one that has its number now";
 }
 
 TEST_F(Downloader, ComeInTheOrderOfTheirPriority)
