@@ -1,7 +1,6 @@
 #include "daemon/files/DownloadParts.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include <wx/intl.h>
 
@@ -12,29 +11,12 @@
 #include "data/SizeText.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/common/RandomPool.h"
 #include "prefs/Preferences.h"
-
-namespace {
-
-/// How long somebody who may have spoiled a part has to leave it to others. They may only say that they have
-/// it, and never send anything.
-constexpr std::chrono::minutes DISTRUST{20};
-/// The same for somebody who may as well be innocent: others have spoiled it with him. Whoever helps out in
-/// all parts seems to have spoiled most.
-constexpr std::chrono::seconds SHORT_DISTRUST{20};
-/// What speaks against somebody who has spoiled a part alone. Several share it.
-constexpr int SPOILED = 1'000;
-/// Against somebody who was too slow for a corrupt one.
-constexpr unsigned LEFT = 100;
-
-} // namespace
 
 void CDownloadParts::Init(const std::vector<uint16_t>& doubtful)
 {
 	m_parts.assign(m_file.GetPartCount(), {});
-	m_troubles.clear();
-	m_suspicion.clear();
+	m_spoilers = {};
 	m_hasNews = true;
 	for (unsigned part = 0; part < m_parts.size(); ++part) {
 		const bool isDoubtful = std::ranges::find(doubtful, part) != doubtful.end();
@@ -174,16 +156,7 @@ CDownloadParts::Judgement CDownloadParts::OnPartHashed(
 	}
 	const PartVerdict verdict = JudgePart(m_file, part, actual.hash);
 	if (verdict == PartVerdict::Good) {
-		const auto suspects = m_senders.OnRightPart(RangeOf(part), actual);
-		const std::vector<CI2PAddress> liars = ExposeSpoilers(part, suspects);
-		for (const CCorruptionBlackBox::Suspect& suspect : suspects) {
-			if (suspect.isGuilty) {
-				DropAllSent(suspect.sender);
-			}
-		}
-		TestTree(part, actual.blocks);
-		OnRight(part);
-		return {.verdict = verdict, .suspects = suspects, .liars = liars};
+		return OnRight(part, actual);
 	}
 	if (verdict == PartVerdict::Corrupt && m_data.GetGaps().IsComplete(part)) {
 		return OnWrong(part, actual, now);
@@ -191,7 +164,24 @@ CDownloadParts::Judgement CDownloadParts::OnPartHashed(
 	return {}; // what is missing may make it right
 }
 
-void CDownloadParts::OnRight(unsigned part)
+CDownloadParts::Judgement CDownloadParts::OnRight(unsigned part, const HashedPart& actual)
+{
+	const std::vector<CCorruptionBlackBox::Suspect> suspects = m_senders.OnRightPart(RangeOf(part), actual);
+	std::vector<CI2PAddress> liars;
+	for (const CCorruptionBlackBox::Suspect& suspect : suspects) {
+		liars.push_back(suspect.sender);
+		if (suspect.isGuilty) {
+			DropAllSent(suspect.sender);
+		}
+	}
+	TestTree(part, actual.blocks);
+	FinishPart(part);
+	m_parts[part] = {};
+	return {.verdict = PartVerdict::Good, .suspects = suspects, .liars = m_spoilers.OnRight(part, liars)};
+}
+
+/// What seemed to be missing of it is there.
+void CDownloadParts::FinishPart(unsigned part)
 {
 	const wxString name = m_file.GetFileName().GetPrintable();
 	const uint32_t saved = m_data.GetGaps().GetGapSize(part);
@@ -209,18 +199,6 @@ void CDownloadParts::OnRight(unsigned part)
 		                                             "completed while recovering and MD4 agrees") %
 		                                         part);
 	}
-	m_parts[part] = {};
-	for (const std::set<CI2PAddress>& spoilers : GetTrouble(part).spoilers) {
-		Suspect(spoilers, -1);
-	}
-	m_troubles.erase(part);
-}
-
-const CDownloadParts::Trouble& CDownloadParts::GetTrouble(unsigned part) const
-{
-	static const Trouble NONE;
-	const auto found = m_troubles.find(part);
-	return found == m_troubles.end() ? NONE : found->second;
 }
 
 CDownloadParts::Judgement CDownloadParts::OnWrong(
@@ -235,49 +213,11 @@ CDownloadParts::Judgement CDownloadParts::OnWrong(
 	const bool hasWrongTree = RejectTree(part);
 
 	m_parts[part] = {.isCorrupt = true};
-	Trouble& trouble = m_troubles[part];
-	const std::set<CI2PAddress>& spoilers =
-	    trouble.spoilers.emplace_back(m_senders.OnWrongPart(RangeOf(part), actual));
-	Suspect(spoilers, 1);
-	trouble.lastFailure = now;
-	trouble.heldUntil = {};
-	Judgement judgement{.verdict = PartVerdict::Corrupt, .suspects = {}, .liars = {}};
+	const std::vector<CI2PAddress> liars =
+	    m_spoilers.OnWrong(part, m_senders.OnWrongPart(RangeOf(part), actual), now);
 	// A tree that is wrong about one block would have it fetched for ever.
-	judgement.needsTree = !hasWrongTree && trouble.spoilers.size() % (MAX_RECOVERIES + 1) != 0;
-	if (spoilers.size() == 1 && spoilers.begin()->IsValid()) {
-		judgement.liars = CountLies({*spoilers.begin()});
-	}
-	return judgement;
-}
-
-/// Returns those for whom it isn't the first one.
-std::vector<CI2PAddress> CDownloadParts::CountLies(const std::vector<CI2PAddress>& liars)
-{
-	std::vector<CI2PAddress> notorious;
-	std::ranges::copy_if(
-	    liars, std::back_inserter(notorious), [this](const CI2PAddress& liar) { return ++m_lies[liar] > 1; });
-	return notorious;
-}
-
-/// Now that it is right we know who has sent its wrong blocks. A few of them are enough to spoil every part.
-std::vector<CI2PAddress> CDownloadParts::ExposeSpoilers(
-    unsigned part, const std::vector<CCorruptionBlackBox::Suspect>& suspects)
-{
-	std::vector<CI2PAddress> exposed;
-	for (const CCorruptionBlackBox::Suspect& suspect : suspects) {
-		const std::set<CI2PAddress> alone{suspect.sender}; // that was counted at once
-		if (std::ranges::find(GetTrouble(part).spoilers, alone) == GetTrouble(part).spoilers.end()) {
-			exposed.push_back(suspect.sender);
-		}
-	}
-	return CountLies(exposed);
-}
-
-void CDownloadParts::Suspect(const std::set<CI2PAddress>& spoilers, int sign)
-{
-	for (const CI2PAddress& spoiler : spoilers) {
-		m_suspicion[spoiler] += sign * SPOILED / static_cast<int>(spoilers.size());
-	}
+	const bool mayRecover = !hasWrongTree && m_spoilers.CountFailures(part) % (MAX_RECOVERIES + 1) != 0;
+	return {.verdict = PartVerdict::Corrupt, .needsTree = mayRecover, .suspects = {}, .liars = liars};
 }
 
 /// The blocks of a part were right, and the part is wrong: the tree is that of another file.
@@ -298,7 +238,7 @@ void CDownloadParts::TestTree(unsigned part, const std::vector<CAICHHash>& block
 {
 	CAICHHashSet& tree = m_file.GetAICHHashSet();
 	const ByteRange range = RangeOf(part);
-	if (GetTrouble(part).lastFailure && tree.GetStatus() >= AICHSET_TRUSTED &&
+	if (m_spoilers.CountFailures(part) > 0 && tree.GetStatus() >= AICHSET_TRUSTED &&
 	    tree.IsPartDataAvailable(range.start) && GetBlockHashes(tree.GetRoot(), range) != blocks) {
 		LOG_DEBUG(LogCategory::AichRecovery,
 		    CFormat("Processing AICH Recovery data: The part (%u) is right, but not its hash tree") % part);
@@ -308,52 +248,17 @@ void CDownloadParts::TestTree(unsigned part, const std::vector<CAICHHash>& block
 
 // --- Who should send a part
 
-unsigned CDownloadParts::GetDoubt(
-    unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const
-{
-	const Trouble& trouble = GetTrouble(part);
-	unsigned sum = 0;
-	if (const auto doubt = trouble.doubts.find(sender);
-	    doubt != trouble.doubts.end() && now - doubt->second.since < DISTRUST) {
-		sum = doubt->second.strength;
-	}
-	if (!trouble.lastFailure) {
-		return sum; // as for nearly all parts
-	}
-	const std::chrono::seconds time = HasSpoiledAlone(part, sender) ? DISTRUST : SHORT_DISTRUST;
-	const auto suspicion = m_suspicion.find(sender);
-	const bool isSuspect = suspicion != m_suspicion.end() && now - *trouble.lastFailure < time;
-	return sum + (isSuspect ? static_cast<unsigned>(suspicion->second) : 0);
-}
-
-bool CDownloadParts::HasSpoiledAlone(unsigned part, const CI2PAddress& sender) const
-{
-	const Trouble& trouble = GetTrouble(part);
-	return std::ranges::find(trouble.spoilers, std::set{sender}) != trouble.spoilers.end();
-}
-
-bool CDownloadParts::HasFailed(unsigned part, const CI2PAddress& sender) const
-{
-	return GetTrouble(part).doubts.contains(sender) || HasSpoiledAlone(part, sender);
-}
-
-void CDownloadParts::Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now)
-{
-	Doubt& doubt = m_troubles[part].doubts[sender];
-	doubt.strength += LEFT;
-	doubt.since = now;
-}
-
 void CDownloadParts::OnSenderChosen(unsigned part, const CI2PAddress& sender)
 {
-	if (ShouldBeginAnew(part, sender)) {
+	if (m_spoilers.ShouldBeginAnew(part, sender)) {
 		for (const CI2PAddress& other : m_senders.GetSenders(RangeOf(part))) {
 			if (other != sender) {
 				DropSent(part, other);
 			}
 		}
 	}
-	while (const std::optional<CI2PAddress> spoiler = FindSpoiler(part, sender)) {
+	while (const std::optional<CI2PAddress> spoiler =
+	           m_spoilers.FindSpoiler(part, m_senders.GetSenders(RangeOf(part)), sender)) {
 		DropSent(part, *spoiler);
 	}
 }
@@ -375,50 +280,13 @@ void CDownloadParts::DropAllSent(const CI2PAddress& sender)
 	}
 }
 
-/// Liars may come under a new name each time, and with all of them he has spoiled it. So now and then he
-/// sends it alone, but seldom: where ten have to send a tenth each, they would begin anew hundreds of times.
-bool CDownloadParts::ShouldBeginAnew(unsigned part, const CI2PAddress& sender) const
-{
-	const auto isAmong = [&](const std::set<CI2PAddress>& spoilers) { return spoilers.contains(sender); };
-	return std::ranges::count_if(GetTrouble(part).spoilers, isAmong) > 1 && GetRandomUint16() % 4 == 0;
-}
-
-/// Those who have sent what there is of it, and the chosen one, may be the same who have spoiled it before.
-/// Then the most suspicious of the others has to go.
-std::optional<CI2PAddress> CDownloadParts::FindSpoiler(unsigned part, const CI2PAddress& chosen) const
-{
-	const std::vector<std::set<CI2PAddress>>& before = GetTrouble(part).spoilers;
-	if (before.empty()) {
-		return std::nullopt;
-	}
-	std::set<CI2PAddress> senders = m_senders.GetSenders(RangeOf(part));
-	senders.insert(chosen);
-	for (const std::set<CI2PAddress>& spoilers : before) {
-		std::set<CI2PAddress> others = spoilers;
-		others.erase(chosen);
-		if (!others.empty() &&
-		    std::includes(senders.begin(), senders.end(), spoilers.begin(), spoilers.end())) {
-			return *std::ranges::max_element(
-			    others, {}, [this](const CI2PAddress& other) { return m_suspicion.at(other); });
-		}
-	}
-	return std::nullopt;
-}
-
 // --- Corrupt parts whose blocks the tree tells apart
 
 void CDownloadParts::Hold(unsigned part, std::chrono::milliseconds until)
 {
-	std::chrono::milliseconds& heldUntil = m_troubles[part].heldUntil;
+	std::chrono::milliseconds& heldUntil = m_parts[part].heldUntil;
 	if (heldUntil.count() == 0) {
 		heldUntil = until;
-	}
-}
-
-void CDownloadParts::Release(unsigned part)
-{
-	if (const auto found = m_troubles.find(part); found != m_troubles.end()) {
-		found->second.heldUntil = {};
 	}
 }
 

@@ -9,6 +9,7 @@
 
 #include "daemon/files/CorruptionBlackBox.h"
 #include "daemon/files/PartCheck.h"
+#include "daemon/files/PartSpoilers.h"
 #include "data/BitVector.h"
 #include "data/GapList.h"
 
@@ -82,16 +83,12 @@ public:
 	[[nodiscard]] bool OnAllHashed(const HashedFile& actual);
 
 	// --- Who should send a part
-	/// How much speaks against him as its sender: whoever has less against him should be asked, if there is
-	/// anybody. Nothing for a part that wasn't wrong, or not lately.
-	[[nodiscard]] unsigned GetDoubt(
-	    unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now) const;
-	/// He alone is to blame that it isn't right.
-	[[nodiscard]] bool HasFailed(unsigned part, const CI2PAddress& sender) const;
-	/// There are parts that somebody may send later who may not send them now.
-	[[nodiscard]] bool HasTrouble() const { return !m_troubles.empty(); }
-	/// He was too slow for a corrupt part, or what he sent came damaged.
-	void Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now);
+	[[nodiscard]] const CPartSpoilers& GetSpoilers() const { return m_spoilers; }
+	/// See CPartSpoilers.
+	void Distrust(unsigned part, const CI2PAddress& sender, std::chrono::milliseconds now)
+	{
+		m_spoilers.Distrust(part, sender, now);
+	}
 	/// He is going to send the rest of it. Drops what others have sent who have spoiled it together with him,
 	/// or with each other.
 	void OnSenderChosen(unsigned part, const CI2PAddress& sender);
@@ -103,10 +100,10 @@ public:
 	// --- Corrupt parts whose blocks the tree will tell apart. Most of them may prove good.
 	/// Until then nobody should be asked for it. The first time counts, until its hash is wrong again.
 	void Hold(unsigned part, std::chrono::milliseconds until);
-	void Release(unsigned part);
+	void Release(unsigned part) { m_parts[part].heldUntil = {}; }
 	[[nodiscard]] bool IsHeld(unsigned part, std::chrono::milliseconds now) const
 	{
-		return GetTrouble(part).heldUntil > now;
+		return m_parts[part].heldUntil > now;
 	}
 	/// The tree knows its blocks now.
 	void OnTreeAvailable(unsigned part);
@@ -126,33 +123,14 @@ private:
 		bool mayBeRescued = false;  ///< corrupt, but perhaps the new bytes were the only wrong ones
 		bool isRecoverable = false; ///< corrupt, but the tree knows its blocks
 		bool isRecovered = false;   ///< whole, and the tree says that all blocks are right
-	};
-
-	struct Doubt {
-		unsigned strength = 0;
-		std::chrono::milliseconds since{0};
-	};
-
-	/// What few parts ever have, while a download may have thousands.
-	struct Trouble {
-		std::vector<std::set<CI2PAddress>> spoilers; ///< each time that it was wrong: one of them lies
-		std::map<CI2PAddress, Doubt> doubts;         ///< see Distrust
-		std::optional<std::chrono::milliseconds> lastFailure; ///< when its hash was wrong
 		std::chrono::milliseconds heldUntil{0};
 	};
 
-	[[nodiscard]] const Trouble& GetTrouble(unsigned part) const;
-	void OnRight(unsigned part);
-	[[nodiscard]] std::vector<CI2PAddress> CountLies(const std::vector<CI2PAddress>& liars);
-	[[nodiscard]] std::vector<CI2PAddress> ExposeSpoilers(
-	    unsigned part, const std::vector<CCorruptionBlackBox::Suspect>& suspects);
-	void Suspect(const std::set<CI2PAddress>& spoilers, int sign);
-	[[nodiscard]] bool HasSpoiledAlone(unsigned part, const CI2PAddress& sender) const;
-	[[nodiscard]] bool ShouldBeginAnew(unsigned part, const CI2PAddress& sender) const;
+	[[nodiscard]] Judgement OnRight(unsigned part, const HashedPart& actual);
+	void FinishPart(unsigned part);
+	[[nodiscard]] Judgement OnWrong(unsigned part, const HashedPart& actual, std::chrono::milliseconds now);
 	void DropSent(unsigned part, const CI2PAddress& sender);
 	void DropAllSent(const CI2PAddress& sender);
-	[[nodiscard]] std::optional<CI2PAddress> FindSpoiler(unsigned part, const CI2PAddress& chosen) const;
-	[[nodiscard]] Judgement OnWrong(unsigned part, const HashedPart& actual, std::chrono::milliseconds now);
 	[[nodiscard]] bool RejectTree(unsigned part);
 	void TestTree(unsigned part, const std::vector<CAICHHash>& blocks);
 	void RecoverBlocks(unsigned part, const std::vector<CAICHHash>& actual);
@@ -161,11 +139,9 @@ private:
 	CKnownFile& m_file;
 	CPartData& m_data;
 	std::vector<Part> m_parts;
-	std::map<unsigned, Trouble> m_troubles; ///< by part
-	bool m_hasNews = true;                  ///< else no part waits to be checked
+	bool m_hasNews = true; ///< else no part waits to be checked
 	CCorruptionBlackBox m_senders;
-	std::map<CI2PAddress, unsigned> m_lies; ///< how many parts somebody has spoiled
-	std::map<CI2PAddress, int> m_suspicion; ///< of spoiling those that are still wrong
+	CPartSpoilers m_spoilers;
 	std::chrono::milliseconds m_lastRescue{0};
 	uint64_t m_lostBytes = 0;
 	unsigned m_rescued = 0;

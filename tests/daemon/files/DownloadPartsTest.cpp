@@ -54,7 +54,7 @@ struct DownloadParts : testing::Test {
 	/// The peers who should leave the part to one of the three.
 	[[nodiscard]] std::string Distrusted(unsigned part) const
 	{
-		const auto doubt = [&](uint8_t peer) { return parts.GetDoubt(part, Peer(peer), now); };
+		const auto doubt = [&](uint8_t peer) { return parts.GetSpoilers().GetDoubt(part, Peer(peer), now); };
 		constexpr std::array<uint8_t, 3> PEERS{1, 2, 3};
 		const unsigned least = doubt(std::ranges::min(PEERS, {}, doubt));
 		std::string numbers;
@@ -161,7 +161,7 @@ TEST_F(DownloadParts, TwoLiarsAmongFiveDoNotSpoilItForLong)
 	std::array<uint8_t, 2> senders{};
 	while (parts.IsCorrupt(0)) {
 		while (!data.GetMissing().IsComplete(0)) { // nobody stays for more than one half
-			const auto doubt = [&](uint8_t peer) { return parts.GetDoubt(0, Peer(peer), now); };
+			const auto doubt = [&](uint8_t peer) { return parts.GetSpoilers().GetDoubt(0, Peer(peer), now); };
 			const uint8_t next = std::ranges::min(PEERS, {}, doubt);
 			parts.OnSenderChosen(0, Peer(next));
 			const std::size_t half = data.GetMissing().IsComplete(halves[0].start, halves[0].end) ? 1 : 0;

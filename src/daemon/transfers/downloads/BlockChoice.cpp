@@ -112,11 +112,11 @@ std::optional<unsigned> CBlockChoice::ChoosePart(const CUpDownClient& source) co
 bool CBlockChoice::IsLeftToOthers(unsigned part, const CUpDownClient& source) const
 {
 	const milliseconds now = source.GetTransfers().Now();
-	const unsigned doubt = m_parts.GetDoubt(part, source.GetUserDest(), now);
+	const unsigned doubt = m_parts.GetSpoilers().GetDoubt(part, source.GetUserDest(), now);
 	if (doubt == 0) {
 		return false;
 	}
-	return FindLeastDoubt(part, m_parts.HasFailed(part, source.GetUserDest()), now) < doubt;
+	return FindLeastDoubt(part, m_parts.GetSpoilers().HasFailed(part, source.GetUserDest()), now) < doubt;
 }
 
 /// Against those who have the part.
@@ -131,7 +131,8 @@ unsigned CBlockChoice::FindLeastDoubt(unsigned part, bool ofAll, milliseconds no
 		const PartStatus& parts = source->Download().GetPartStatus();
 		const bool isAtHand = ofAll || source->Download().GetDownloadState() == DS_DOWNLOADING;
 		if (isAtHand && parts.size() > 0 && parts.get(part)) {
-			least->second = std::min(least->second, m_parts.GetDoubt(part, source->GetUserDest(), now));
+			least->second =
+			    std::min(least->second, m_parts.GetSpoilers().GetDoubt(part, source->GetUserDest(), now));
 		}
 	}
 	return least->second;

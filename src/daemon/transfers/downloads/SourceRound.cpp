@@ -42,7 +42,7 @@ void CSourceRound::Process(milliseconds now)
 {
 	m_blocks.LookAtOthers();
 	DropVain(now);
-	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_file.GetParts().HasTrouble());
+	const bool hasMoreToAsk = std::exchange(m_hasMoreToAsk, m_file.GetParts().GetSpoilers().AreThereAny());
 	for (const CClientRef& source : std::vector(m_file.GetSources().begin(), m_file.GetSources().end())) {
 		if (source->Download().GetRequestFile() == &m_file) { // else one before him has made him go
 			ProcessSource(*source, now, hasMoreToAsk);
