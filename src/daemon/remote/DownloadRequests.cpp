@@ -54,16 +54,14 @@ bool IsWhereItIsMeant(const CPartFile& file, const CECTag& tag, const CPreferenc
 }
 
 /// Has each of them asked for another download.
-/// @param target that which it must be; null for the best one
 /// @return why none of them is; empty when one is, or when there is nobody
-wxString Swap(
-    const std::set<CClientRef>& sources, const DownloadSide::SwapOptions& options, CPartFile* target)
+wxString Swap(const std::set<CClientRef>& sources, const DownloadSide::SwapOptions& options)
 {
 	wxString obstacle;
 	bool isAnySwapped = false;
 	for (const CClientRef& source : sources) {
 		const CPartFile* present = source->Download().GetRequestFile();
-		if (source->Download().SwapToAnotherFile(options, target)) {
+		if (source->Download().SwapToAnotherFile(options)) {
 			isAnySwapped = true;
 		} else if (source->Download().GetDownloadState() == DS_DOWNLOADING && present != nullptr) {
 			obstacle = CFormat(_("The source is sending '%s' now. Pause that to have it asked for another "
@@ -96,11 +94,11 @@ wxString DoCommand(uint8_t command, CPartFile& file, const CECTag& tag, const CT
 {
 	switch (command) {
 	case EC_OP_PARTFILE_SWAP_A4AF_HERE:
-		return file.IsRunning()
-		           ? Swap(std::set(file.Sources().GetBusyElsewhere()), {.ignoreNoNeeded = true}, &file)
-		           : wxString();
+		return file.IsRunning() ? Swap(std::set(file.Sources().GetBusyElsewhere()),
+		                              {.ignoreNoNeeded = true, .ignoreSuspension = true, .target = &file})
+		                        : wxString();
 	case EC_OP_PARTFILE_SWAP_A4AF_AWAY:
-		return file.IsRunning() ? Swap(std::set(file.GetSources()), {}, nullptr) : wxString();
+		return file.IsRunning() ? Swap(std::set(file.GetSources()), {}) : wxString();
 	case EC_OP_PARTFILE_TOGGLE_A4AF_AUTO:
 		file.SetAutoSwapA4AF(!file.IsAutoSwapA4AF());
 		return {};
@@ -220,8 +218,9 @@ Reply OnSwapClientToFile(const CECPacket& request, CECServerSocket& connection)
 	    transfers.clientlist->FindClientByECID(request.AssignIfExist<uint32_t>(EC_TAG_CLIENT));
 	CPartFile* const file =
 	    transfers.downloadqueue->GetFileByID(request.GetTagByNameSafe(EC_TAG_PARTFILE).GetMD4Data());
-	const wxString obstacle = client == nullptr || file == nullptr
-	                              ? _("The source or the download has gone.")
-	                              : Swap({client->GetRef()}, {.ignoreNoNeeded = true}, file);
+	const wxString obstacle =
+	    client == nullptr || file == nullptr
+	        ? _("The source or the download has gone.")
+	        : Swap({client->GetRef()}, {.ignoreNoNeeded = true, .ignoreSuspension = true, .target = file});
 	return obstacle.empty() ? CECPacket(EC_OP_NOOP) : TextReply(EC_OP_FAILED, obstacle);
 }

@@ -80,11 +80,11 @@ public:
 	struct SwapOptions {
 		bool ignoreNoNeeded = false;
 		bool ignoreSuspension = false;
-		bool removeCompletely = false; ///< he isn't a source of the present file any more
+		bool removeCompletely = false;     ///< he isn't a source of the present file any more
+		const CPartFile* target = nullptr; ///< the file that it must be; null for the best one
 	};
 	/// True when he is a source of another file now. Never while he sends data.
-	/// @param target the file that it must be; null for the best one
-	bool SwapToAnotherFile(const SwapOptions& options, CPartFile* target = nullptr);
+	bool SwapToAnotherFile(const SwapOptions& options);
 
 	// --- What he answers. It means nothing when we don't want that file from him any more.
 	void ProcessFileInfo(const CMD4Hash& file, const wxString& name);

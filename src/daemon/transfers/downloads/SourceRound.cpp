@@ -191,7 +191,7 @@ void CSourceRound::SwapToThisFile()
 		const CPartFile* other = source->Download().GetRequestFile();
 		const DownloadState state = source->Download().GetDownloadState();
 		if (other != nullptr && (!other->IsAutoSwapA4AF() || state == DS_NONEEDEDPARTS)) {
-			(void)source->Download().SwapToAnotherFile({}, &m_file);
+			(void)source->Download().SwapToAnotherFile({.ignoreSuspension = true, .target = &m_file});
 		}
 	}
 }

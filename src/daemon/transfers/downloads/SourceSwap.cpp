@@ -60,7 +60,7 @@ bool DownloadSide::IsValidSwapTarget(const OtherFile& other, const SwapOptions& 
 	const bool isWorthIt = // for a guess he doesn't leave a file from which he has something
 	    m_downloadState == DS_NONEEDEDPARTS ? MayHaveNeededParts(other) : other.hasNeededParts;
 	return (options.ignoreSuspension || !IsSuspended(other)) && (options.ignoreNoNeeded || isWorthIt) &&
-	       other.file->IsReadyForData();
+	       (options.target == nullptr || options.target == other.file) && other.file->IsReadyForData();
 }
 
 /// The most urgent one. Files from which he has something come before all others.
@@ -82,21 +82,13 @@ CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 	return best;
 }
 
-bool DownloadSide::SwapToAnotherFile(const SwapOptions& options, CPartFile* target)
+bool DownloadSide::SwapToAnotherFile(const SwapOptions& options)
 {
 	if (m_reqfile == nullptr || m_downloadState == DS_DOWNLOADING) {
 		return false;
 	}
-	if (target == nullptr) {
-		target = FindSwapTarget(options);
-	} else {
-		const auto other = m_otherFiles.find(target->GetECID());
-		const SwapOptions wish{.ignoreNoNeeded = options.ignoreNoNeeded, .ignoreSuspension = true};
-		if (other == m_otherFiles.end() || !IsValidSwapTarget(other->second, wish)) {
-			return false;
-		}
-	}
 	CPartFile& old = *m_reqfile;
+	CPartFile* const target = FindSwapTarget(options);
 	if (target == nullptr || !old.RemoveSource(m_client)) {
 		return false;
 	}

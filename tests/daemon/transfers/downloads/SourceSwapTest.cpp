@@ -29,7 +29,8 @@ TEST_F(Downloader, ASourceIsSwappedToTheMostUrgentFileAndNotBackTooSoon)
 	EXPECT_FALSE(side.SwapToAnotherFile({})) << "the other two were left just now";
 	peer.node.now += 899'999ms;
 	EXPECT_FALSE(side.SwapToAnotherFile({}));
-	EXPECT_TRUE(side.SwapToAnotherFile({}, &normal)) << "the user may want it all the same";
+	EXPECT_TRUE(side.SwapToAnotherFile({.ignoreSuspension = true, .target = &normal}))
+	    << "the user may want it all the same";
 	peer.node.now += 1ms;
 	EXPECT_TRUE(side.SwapToAnotherFile({.removeCompletely = true}));
 	EXPECT_EQ(side.GetRequestFile(), &high);
