@@ -69,10 +69,15 @@ wxString CtarvoApp::GetLog(std::size_t maxBytes) const
 	return ReadLogTail(m_configDir + DAEMON_NAMES.logFile, maxBytes);
 }
 
+/// Also the log of the last run goes: it names what was downloaded then.
 void CtarvoApp::ResetLog()
 {
+	const wxString path = m_configDir + DAEMON_NAMES.logFile;
+	if (const CPath earlier = CPath(path).AppendExt("bak"); earlier.FileExists()) {
+		CPath::RemoveFile(earlier);
+	}
 	m_logger.CloseLogfile();
-	if (m_logger.OpenLogfile(m_configDir + DAEMON_NAMES.logFile)) {
+	if (m_logger.OpenLogfile(path)) {
 		AddLogLine(_("Log has been reset"));
 		ECServerHandler->ResetLogReaders();
 	}

@@ -115,6 +115,15 @@ TEST_F(RemoteControl, ANewLogIsReadFromItsStart)
 	EXPECT_NE(newLines().find("Log has been reset"), std::string::npos);
 }
 
+TEST_F(RemoteControl, AResetLeavesNoLogOfTheLastRun)
+{
+	daemon.reset();
+	Start();
+	ASSERT_NE(home.Content("logfile.bak"), "");
+	EXPECT_EQ(Connect()->Ask(EC_OP_RESET_LOG).GetOpCode(), EC_OP_NOOP);
+	EXPECT_FALSE(std::filesystem::exists(home.File("logfile.bak")));
+}
+
 TEST_F(RemoteControl, NobodyKeepsTheOthersWaiting)
 {
 	const std::unique_ptr<RemoteClient> deaf = Connect();
