@@ -137,8 +137,9 @@ void CSharedFilesReload::BeginLook(bool isForAll)
 	m_files.BeginLook();
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
 		if (download->IsShareable()) {
-			AddLogLine(
-			    CFormat(_("Adding file %s to shares")) % download->GetFileName().GetPrintable(), LOG_CONSOLE);
+			// What is printed may end in the system's log, where others read it: it names no download.
+			AddLogLine(CFormat(_("Adding file %s to shares")) % download->GetPartMetPath().GetPrintable(),
+			    LOG_CONSOLE);
 			m_list.AddFile(*download, download->GetFilePath());
 		}
 	}

@@ -38,6 +38,16 @@ void PutBackListOfCanceled(const CTransfers& transfers)
 	wxConfigBase::Get()->Write("/General/CanceledFilesStored", static_cast<long>(time));
 }
 
+/// What the program writes on its standard output, too.
+class PrintedLines : public CapturedLog {
+	void OnLogLine(const wxString& text, const LogOptions& options) override
+	{
+		if (options.toStdout) {
+			CapturedLog::OnLogLine(text, options);
+		}
+	}
+};
+
 /// The hash tree of a file with two parts can tell which of their blocks are right.
 void LearnBlocks(CPartFile& file, const SharedContent& content)
 {
@@ -406,6 +416,18 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 	ASSERT_NE(file, nullptr);
 	EXPECT_TRUE(file->IsStopped());
 	EXPECT_EQ(file->GetFileName(), CPath("New name"));
+}
+
+TEST_F(Downloader, TheSystemsLogNamesNoDownload)
+{
+	const SharedContent content(PARTSIZE + 500);
+	CPartFile& begun = Download(content);
+	ReceivePart(begun, content, 0);
+	ASSERT_TRUE(TickUntil([&] { return begun.IsShareable(); }));
+	const PrintedLines printed;
+	peer.transfers.sharedfiles->Reload();
+	EXPECT_TRUE(printed.Contains("001.part.met"));
+	EXPECT_FALSE(printed.Contains("Some file"));
 }
 
 TEST_F(Downloader, WhatASlowDiskHasIsNotBegunAnew)
