@@ -25,6 +25,7 @@
 namespace {
 
 constexpr uint8_t USER_HASH_VERSION = 0x14;
+constexpr const char* KEY_OWNER = "/i2p/KeysOf"; ///< the hash of the user to whom the private keys belong
 
 CMD4Hash RandomHash()
 {
@@ -124,12 +125,16 @@ std::vector<CPath> FindSharedFolders(const std::vector<wxString>& lines)
 
 CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 {
-	UserHash = LoadUserHash(CPath(m_configDir + "preferences.dat"));
+	const CPath hashFile(m_configDir + "preferences.dat");
+	UserHash = LoadUserHash(hashFile);
 	const bool isNewUser = UserHash.IsEmpty();
 	if (isNewUser) {
 		UserHash = RandomHash();
 	}
 	MarkUserHash(UserHash);
+	if (!isNewUser || !hashFile.FileExists()) { // a damaged one doesn't tell who he is
+		RefuseKeysOfOthers();
+	}
 	LoadCats();
 	ReloadSharedFolders();
 	CTextFile addresses;
@@ -138,6 +143,20 @@ CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 	if (isNewUser) {
 		Save();
 	}
+}
+
+/// They come with a friend's settings. Two who have one destination are hardly reached, neither of them.
+void CPreferences::RefuseKeysOfOthers()
+{
+	const wxString owner = wxConfigBase::Get()->Read(KEY_OWNER, wxString());
+	if (owner.empty() || owner == UserHash.Encode() || tcpPrivKey.empty()) {
+		return;
+	}
+	tcpPrivKey.clear();
+	udpPrivKey.clear();
+	IsNewcomer = true;
+	AddLogLine(
+	    _("The keys in orvex.conf are somebody else's. Orvex gets an address of its own."), LOG_CRITICAL);
 }
 
 void CPreferences::ReloadSharedFolders()
@@ -183,6 +202,9 @@ bool CPreferences::Save()
 
 bool CPreferences::SaveTheRest()
 {
+	if (!IsCopy() && !tcpPrivKey.empty()) {
+		wxConfigBase::Get()->Write(KEY_OWNER, UserHash.Encode());
+	}
 	if (m_isHashNew) {
 		SaveUserHash();
 	}
