@@ -101,6 +101,9 @@ void UploadSide::SetUploadFileID(CKnownFile* file)
 	}
 	const bool isSameContent =
 	    file != nullptr && m_uploadFile != nullptr && file->GetFileHash() == m_uploadFile->GetFileHash();
+	if (!isSameContent && m_uploadFile != nullptr && m_uploadFile->GetUpPriority() == PRIORITY_RELEASE) {
+		place.wasSkipped = false; // it was his turn for that one only
+	}
 	CSharedFileList& files = *m_client.GetTransfers().sharedfiles;
 	CKnownFile* old = std::exchange(m_uploadFile, file);
 	if (old != nullptr) {

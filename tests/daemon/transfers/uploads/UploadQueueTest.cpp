@@ -44,6 +44,24 @@ struct Crowd {
 	std::deque<ScriptedDownloader> peers;
 };
 
+/// Five use their slots, the sixth waits for the song, and the seventh is before him: he wants a release.
+struct ReleaseCrowd : Crowd {
+	ReleaseCrowd() : Crowd(7)
+	{
+		release.SetAutoUpPriority(false);
+		release.SetUploadPriority(PRIORITY_RELEASE);
+		for (std::size_t i = 0; i < 5; ++i) {
+			peers[i].AskForBlock(file, {0, 0});
+			EXPECT_NE(peers[i].WaitFor(OP_SENDINGPART), "nothing");
+		}
+		peers[6].Ask(OP_SETREQFILEID, release);
+		EXPECT_NE(peers[6].WaitFor(OP_FILESTATUS), "nothing");
+		daemon.peer.node.now += seconds(2);
+	}
+
+	CKnownFile& release = daemon.Share("release", "news");
+};
+
 } // namespace
 
 TEST(UploadQueue, SlotsFollowTheLimit)
@@ -380,26 +398,35 @@ TEST(UploadQueue, WhoTakesLittleKeepsHisSlotFromOthersForTenMinutesAndNoHour)
 
 TEST(UploadQueue, WhoComesFirstForAReleaseGetsNothingElseBeforeOthers)
 {
-	Crowd crowd(7);
+	ReleaseCrowd crowd;
 	CUploadQueue& queue = crowd.daemon.Queue();
-	CKnownFile& release = crowd.daemon.Share("release", "news");
-	release.SetAutoUpPriority(false);
-	release.SetUploadPriority(PRIORITY_RELEASE);
-	for (std::size_t i = 1; i <= 5; ++i) {
-		crowd.peers[i - 1].AskForBlock(crowd.file, {0, 0});
-		EXPECT_NE(crowd.peers[i - 1].WaitFor(OP_SENDINGPART), "nothing");
-	}
 	ScriptedDownloader& cheat = crowd.peers[6];
-	cheat.Ask(OP_SETREQFILEID, release);
-	EXPECT_NE(cheat.WaitFor(OP_FILESTATUS), "nothing");
-	crowd.daemon.peer.node.now += seconds(2);
 	queue.RemoveFromUploadQueue(crowd[1]);
 	EXPECT_EQ(cheat.WaitFor(OP_ACCEPTUPLOADREQ), "");
 
-	cheat.AskForBlock(release, {0, 3});
+	cheat.AskForBlock(crowd.release, {0, 3});
 	EXPECT_NE(cheat.WaitFor(OP_SENDINGPART), "nothing");
 	cheat.AskForBlock(crowd.file, {0, 0});
 	EXPECT_EQ(cheat.CountUntil(OP_SENDINGPART, OP_OUTOFPARTREQS), 0U);
 	EXPECT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return queue.HasUploadSlot(crowd[6]); }));
 	EXPECT_TRUE(queue.IsOnUploadQueue(crowd[7]));
+}
+
+TEST(UploadQueue, WhoIsAwayWhenHeComesFirstForAReleaseGetsNothingElseBeforeOthersEither)
+{
+	ReleaseCrowd crowd;
+	CUploadQueue& queue = crowd.daemon.Queue();
+	EventLoop& loop = crowd.daemon.i2p.loop;
+	ScriptedDownloader& cheat = crowd.peers[6];
+	const CClientRef there = crowd[7].GetRef();
+	cheat.Disconnect();
+	ASSERT_TRUE(loop.RunUntil([&] { return there->GetSocket() == nullptr; }));
+	queue.RemoveFromUploadQueue(crowd[1]);
+	cheat.Accept(); // the call for his slot
+	cheat.Disconnect();
+	ASSERT_TRUE(loop.RunUntil([&] { return there->Upload().place.wasSkipped; }));
+
+	cheat.Introduce(crowd.daemon.peer, there->GetUserHash());
+	cheat.Ask(OP_STARTUPLOADREQ, crowd.file);
+	EXPECT_EQ(cheat.CountUntil(OP_ACCEPTUPLOADREQ, OP_QUEUERANKING), 0U);
 }
