@@ -73,7 +73,7 @@ FileOnDisk FindOnDisk(const CKnownFile& file)
 
 UploadSession::UploadSession(CUpDownClient& client, milliseconds now)
     : m_client(client), m_start(now), m_lastActivity(now), m_lastSent(now),
-      m_isForRelease(HasReleasePriority(client.Upload().GetUploadFile()))
+      m_isForRelease(HasReleasePriority(client.Upload().GetUploadFile())), m_credits(client.GetCredits())
 {
 	if (CClientTCPSocket* socket = m_client.GetSocket()) {
 		(void)socket->TakeSentBytes(); // through an earlier slot
@@ -374,7 +374,7 @@ void UploadSession::CountSentBytes(milliseconds now)
 	const SentBytes sent = m_client.GetSocket()->TakeSentBytes();
 	const uint64_t bytes = sent.completeFiles + sent.partFiles;
 	m_sent += bytes;
-	if (m_client.GetCredits() != nullptr) {
+	if (m_credits == nullptr) {
 		m_credits = m_client.GetCredits();
 	}
 	if (m_credits != nullptr) {

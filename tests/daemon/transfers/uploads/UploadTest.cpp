@@ -554,6 +554,11 @@ TEST(Uploads, WhoUsesHisCreditsElsewhereStillPaysForHisSlot)
 	elsewhere.Introduce(daemon.peer, HashOf(5));
 	elsewhere.Prove(daemon.peer, identity);
 	EXPECT_EQ(client.GetCredits(), nullptr);
+	CMemFile info;
+	WritePeldaInfo(info, {.userHash = HashOf(5), .nick = "Now without a key", .udpDest = {}});
+	home.Send({info, OP_PELDAPROT, OP_PELDAINFO});
+	home.WaitUntilRead();
+	EXPECT_NE(client.GetCredits(), nullptr) << "others, which cost him nothing";
 	home.Send(WriteBlockRequest({.file = file.GetFileHash(), .blocks = {{0, 3}}}, false));
 	EXPECT_NE(home.WaitFor(OP_SENDINGPART), "nothing");
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return credits->GetUploadedTotal() > 0; }));
