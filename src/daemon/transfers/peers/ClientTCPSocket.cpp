@@ -238,6 +238,10 @@ void CClientTCPSocket::ProcessPacket(const CPacket& received)
 		}
 	}
 	const CPacket& packet = unpacked ? *unpacked : received;
+	if (unpacked && IsFileData(packet.GetProtocol(), packet.GetOpCode())) {
+		// He would earn credits for more than has travelled.
+		throw CInvalidPacket("Packs file data, which has a packed form of its own");
+	}
 	CMemFile in(packet.GetPayload());
 	if (packet.GetProtocol() == OP_EDONKEYPROT && packet.GetOpCode() == OP_HELLO) {
 		OnHello(in);

@@ -50,6 +50,22 @@ TEST_F(HostileSource, EarnsNothingWithGarbage)
 	EXPECT_EQ(honestThere->GetCredits()->GetDownloadedTotal(), content.bytes.size());
 }
 
+TEST_F(HostileSource, EarnsNothingWithBytesThatHaveNotTravelled)
+{
+	const SharedContent content(200'000);
+	CPartFile& file = Download(content);
+	ScriptedSource cheat(i2p, content);
+	const CClientRef there = Begin(cheat, file);
+	const CPacket zeros =
+	    WritePlainData({.file = content.hash, .start = 0, .bytes = std::vector<uint8_t>(ZQBLOCKSIZE)}, false);
+	CMemFile packed;
+	packed.WriteBytes(Pack(zeros.GetPayload()));
+	cheat.Send({packed, OP_PACKEDPROT, OP_SENDINGPART});
+	EXPECT_TRUE(cheat.WaitForClose());
+	Queue().BelieveSenders();
+	EXPECT_EQ(there->GetCredits()->GetDownloadedTotal(), 0U);
+}
+
 TEST_F(HostileSource, EarnsNothingAtTheEndOfTheProgramWhenOthersDo)
 {
 	const SharedContent content(500'000);
