@@ -19,9 +19,7 @@
 namespace {
 
 constexpr std::chrono::minutes OFFER_INTERVAL{1};
-constexpr std::size_t MAX_OFFERED = 200;    ///< files at once
-constexpr std::size_t FILES_AT_ONCE = 5000; ///< that are looked at; then others get their turn
-constexpr std::chrono::milliseconds PAUSE{1};
+constexpr std::size_t MAX_OFFERED = 200; ///< files at once
 
 /// The server gets those first that are uploaded last.
 unsigned OfferRank(const CKnownFile& file)
@@ -53,50 +51,43 @@ void CServerPublisher::OnServerChanged()
 	++m_server;
 	m_hasNews = true;
 	m_lastOffer.reset(); // the next connection begins with an offer
-	m_offer.reset();
+	m_search.Stop();
 }
 
 void CServerPublisher::Publish(std::chrono::milliseconds now)
 {
 	const bool isDue = !m_lastOffer || now - *m_lastOffer >= OFFER_INTERVAL;
-	if (m_hasNews && isDue && m_files.GetCount() != 0 && m_transfers.servers.serverconnect->IsConnected()) {
+	const CServer* server = m_transfers.servers.serverconnect->GetCurrentServer();
+	if (m_hasNews && isDue && m_files.GetCount() != 0 && server != nullptr) {
 		m_lastOffer = now;
 		m_hasNews = false;
-		m_offer = Offer();
-		LookForNext();
+		m_maxOffered =
+		    server->softFiles == 0 ? MAX_OFFERED : std::min<std::size_t>(server->softFiles, MAX_OFFERED);
+		m_offer.clear();
+		m_search.Begin();
 	}
 }
 
-void CServerPublisher::LookForNext()
+void CServerPublisher::Consider(const CKnownFile& file)
 {
-	const CServer* server = m_transfers.servers.serverconnect->GetCurrentServer();
-	if (server == nullptr || !m_offer) {
-		return;
+	if (!file.IsPublishedToServer(m_server)) {
+		m_offer.emplace(OfferRank(file), file.GetFileHash());
 	}
-	const std::size_t limit =
-	    server->softFiles == 0 ? MAX_OFFERED : std::min<std::size_t>(server->softFiles, MAX_OFFERED);
-	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_offer->last, FILES_AT_ONCE);
-	for (const CKnownFile* file : next) {
-		m_offer->last = file->GetFileHash();
-		if (!file->IsPublishedToServer(m_server)) {
-			m_offer->files.emplace(OfferRank(*file), file->GetFileHash());
-		}
-		if (m_offer->files.size() > limit) {
-			m_offer->files.erase(std::prev(m_offer->files.end()));
-			m_hasNews = true;
-		}
+	if (m_offer.size() > m_maxOffered) {
+		m_offer.erase(std::prev(m_offer.end()));
+		m_hasNews = true;
 	}
-	if (next.size() == FILES_AT_ONCE) {
-		m_nextFiles.CallAfter(PAUSE);
-		return;
-	}
+}
+
+void CServerPublisher::SendOffer()
+{
 	std::vector<CKnownFile*> files;
-	for (const auto& [rank, hash] : m_offer->files) {
+	for (const auto& [rank, hash] : m_offer) {
 		files.push_back(m_files.Find(hash));
 	}
 	std::erase(files, nullptr); // they have gone since
-	m_offer.reset();
-	if (!files.empty()) {
+	const CServer* server = m_transfers.servers.serverconnect->GetCurrentServer();
+	if (server != nullptr && !files.empty()) {
 		SendListToServer(*server, files);
 	}
 }

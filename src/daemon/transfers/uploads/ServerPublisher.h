@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "daemon/transfers/uploads/SharedFileWalk.h"
 #include "data/MD4Hash.h"
-#include "libs/common/LoopTimer.h"
 
 class CKnownFile;
 class CServer;
@@ -31,13 +31,8 @@ public:
 	void OnServerChanged();
 
 private:
-	/// What the server is to hear of next.
-	struct Offer {
-		std::set<std::pair<unsigned, CMD4Hash>> files; ///< by their ranks
-		CMD4Hash last;                                 ///< that was looked at
-	};
-
-	void LookForNext();
+	void Consider(const CKnownFile& file);
+	void SendOffer();
 	void SendListToServer(const CServer& server, const std::vector<CKnownFile*>& files);
 
 	CTransfers& m_transfers;
@@ -45,6 +40,8 @@ private:
 	uint32_t m_server = 1;                                ///< number of the connection to it
 	bool m_hasNews = true;                                ///< it doesn't know all files
 	std::optional<std::chrono::milliseconds> m_lastOffer; ///< to it
-	std::optional<Offer> m_offer;                         ///< while its files are looked for
-	CLoopTimer m_nextFiles{[this] { LookForNext(); }};
+	std::size_t m_maxOffered = 0;                         ///< files at once
+	std::set<std::pair<unsigned, CMD4Hash>> m_offer;      ///< of which it is to hear next, by their ranks
+	CSharedFileWalk m_search{
+	    m_files, [this](const CKnownFile& file) { Consider(file); }, [this] { SendOffer(); }};
 };

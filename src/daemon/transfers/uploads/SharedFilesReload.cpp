@@ -68,7 +68,6 @@ void TellLeft(const wxString& directory, unsigned files)
 struct CSharedFilesReload::Look {
 	std::vector<FoundDirectory> found; ///< the list takes the files away, from the last one on
 	std::size_t directory = 0;         ///< from which it takes the next one
-	CMD4Hash last;                     ///< up to this one the list has let the old files go
 	std::set<CMD4Hash> gone;           ///< somebody has looked for these known ones: they don't come
 	unsigned unknown = 0;
 	bool isOutdated = false; ///< something has changed since it began
@@ -159,21 +158,13 @@ void CSharedFilesReload::TakeDirectories()
 	for (const wxString& directory : m_directories.GetLeft()) {
 		m_left.try_emplace(directory);
 	}
-	m_lastChecked.Clear();
-	RemoveSomeUnshared();
+	m_unshared.Begin();
 }
 
-void CSharedFilesReload::RemoveSomeUnshared()
+void CSharedFilesReload::RemoveIfUnshared(const CKnownFile& file)
 {
-	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_lastChecked, FILES_AT_ONCE);
-	for (const CKnownFile* const file : next) {
-		m_lastChecked = file->GetFileHash();
-		if (!file->IsPartFile() && !m_directories.GetAll().contains(file->GetFilePath().GetRaw())) {
-			LetGo(*file);
-		}
-	}
-	if (next.size() == FILES_AT_ONCE) {
-		m_nextUnshared.CallAfter(PAUSE);
+	if (!file.IsPartFile() && !m_directories.GetAll().contains(file.GetFilePath().GetRaw())) {
+		LetGo(file);
 	}
 }
 
@@ -204,10 +195,10 @@ void CSharedFilesReload::AddSomeFoundFiles()
 			directory.files.pop_back(); // to free all of them at the end would take long
 		}
 	}
-	if (look.directory < look.found.size() || !RemoveSomeOldFiles()) {
+	if (look.directory < look.found.size()) {
 		m_nextFiles.CallAfter(PAUSE);
 	} else {
-		EndLook();
+		m_old.Begin();
 	}
 }
 
@@ -286,17 +277,12 @@ void CSharedFilesReload::EndDownloadOf(const CKnownFile& file)
 	}
 }
 
-/// Those that were not found any more. True when none is left.
-bool CSharedFilesReload::RemoveSomeOldFiles()
+/// It was not found any more.
+void CSharedFilesReload::RemoveIfOld(const CKnownFile& file)
 {
-	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_look->last, FILES_AT_ONCE);
-	for (const CKnownFile* const file : next) {
-		m_look->last = file->GetFileHash();
-		if (!m_files.IsFromThisLook(*file)) {
-			LetGo(*file);
-		}
+	if (IsOld(file)) {
+		LetGo(file);
 	}
-	return next.size() < FILES_AT_ONCE;
 }
 
 void CSharedFilesReload::EndLook()
@@ -325,8 +311,7 @@ void CSharedFilesReload::EndLook()
 			TellLeft(directory, static_cast<unsigned>(files.size()));
 		}
 		if (m_isStoreInOrder) {
-			m_lastTree.Clear();
-			FindMissingTrees();
+			m_missingTrees.Begin();
 		}
 	}
 	AnswerEarlyRequests(m_transfers);
@@ -364,25 +349,18 @@ void CSharedFilesReload::PutStoreInOrder()
 	const auto onEnd = [this](bool isInOrder) {
 		m_isStoreInOrder = isInOrder;
 		if (isInOrder && !m_look) {
-			FindMissingTrees();
+			m_missingTrees.Begin();
 		}
 	};
 	CThreadScheduler::AddTask(
 	    std::make_unique<CAICHSyncTask>(*m_transfers.aichstore, m_lateResults.Guard(onEnd)));
 }
 
-void CSharedFilesReload::FindMissingTrees()
+void CSharedFilesReload::FindMissingTree(CKnownFile& file)
 {
-	const std::vector<CKnownFile*> next = m_files.GetFilesAfter(m_lastTree, FILES_AT_ONCE);
-	for (CKnownFile* const file : next) {
-		m_lastTree = file->GetFileHash();
-		const CAICHHashSet& hashes = std::as_const(*file).GetAICHHashSet();
-		if (!file->IsPartFile() && (hashes.GetStatus() != AICHSET_COMPLETE ||
-		                               !m_transfers.aichstore->Contains(hashes.GetMasterHash()))) {
-			HashMissingTree(*file, *m_transfers.knownfiles, *m_transfers.aichstore);
-		}
-	}
-	if (next.size() == FILES_AT_ONCE) {
-		m_nextTrees.CallAfter(PAUSE);
+	const CAICHHashSet& hashes = std::as_const(file).GetAICHHashSet();
+	if (!file.IsPartFile() && (hashes.GetStatus() != AICHSET_COMPLETE ||
+	                              !m_transfers.aichstore->Contains(hashes.GetMasterHash()))) {
+		HashMissingTree(file, *m_transfers.knownfiles, *m_transfers.aichstore);
 	}
 }

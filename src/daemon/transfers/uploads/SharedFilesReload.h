@@ -11,6 +11,7 @@
 
 #include "app/LateResults.h"
 #include "daemon/transfers/uploads/SharedDirectories.h"
+#include "daemon/transfers/uploads/SharedFileWalk.h"
 #include "daemon/transfers/uploads/WrittenFiles.h"
 #include "data/MD4Hash.h"
 #include "libs/common/LoopTimer.h"
@@ -53,7 +54,8 @@ private:
 
 	void BeginLook(bool isForAll);
 	void TakeDirectories();
-	void RemoveSomeUnshared();
+	void RemoveIfUnshared(const CKnownFile& file);
+	void RemoveIfOld(const CKnownFile& file);
 	void LetGo(const CKnownFile& file);
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
@@ -61,12 +63,11 @@ private:
 	void HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old);
 	[[nodiscard]] bool IsBeingDownloaded(const CKnownFile& file) const;
 	void EndDownloadOf(const CKnownFile& file);
-	[[nodiscard]] bool RemoveSomeOldFiles();
 	void EndLook();
 	void LookAgainLater();
 	void LookAgain();
 	void PutStoreInOrder();
-	void FindMissingTrees();
+	void FindMissingTree(CKnownFile& file);
 
 	CTransfers& m_transfers;
 	CSharedFileList& m_list;
@@ -81,10 +82,9 @@ private:
 	CWrittenFiles m_written;
 	std::optional<std::chrono::milliseconds> m_nextLook;
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
-	CMD4Hash m_lastChecked; ///< up to this one the list has only files of directories that are shared now
-	CLoopTimer m_nextUnshared{[this] { RemoveSomeUnshared(); }};
 	bool m_isStoreInOrder = false; ///< of the block hashes
-	CMD4Hash m_lastTree;           ///< hash of the file whose tree was looked for last
-	CLoopTimer m_nextTrees{[this] { FindMissingTrees(); }};
+	CSharedFileWalk m_unshared{m_files, [this](CKnownFile& file) { RemoveIfUnshared(file); }};
+	CSharedFileWalk m_old{m_files, [this](CKnownFile& file) { RemoveIfOld(file); }, [this] { EndLook(); }};
+	CSharedFileWalk m_missingTrees{m_files, [this](CKnownFile& file) { FindMissingTree(file); }};
 	CLateResults m_lateResults;
 };
