@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <utility>
 
 #include <wx/string.h>
@@ -72,8 +73,10 @@ public:
 [[nodiscard]] CPath FindMovedDirectory(
     const CPath& directory, const CPath& from, const CPath& to, const CPath& standard = {});
 /// The same for a setting: the user reads of it when it is elsewhere.
-[[nodiscard]] CPath FollowMovedDirectory(
-    const CPath& directory, const CPath& from, const CPath& to, const CPath& standard = {});
+/// @param isOurs for a shared one: whether it is really the same. The settings may be a friend's, who shares
+/// his "Pictures".
+[[nodiscard]] CPath FollowMovedDirectory(const CPath& directory, const CPath& from, const CPath& to,
+    const std::function<bool(const CPath&)>& isOurs, const CPath& standard = {});
 
 /// A directory.
 class Cfg_Path : public Cfg_Tmpl<CPath> {
@@ -85,9 +88,9 @@ public:
 
 	[[nodiscard]] bool IsBoundTo(const CPath& setting) const { return &setting == &m_value; }
 	void StandIn(const CPath& directory) { m_value = m_standIn = directory; }
-	void FollowMove(const CPath& from, const CPath& to)
+	void FollowMove(const CPath& from, const CPath& to, const std::function<bool(const CPath&)>& isOurs)
 	{
-		m_value = FollowMovedDirectory(m_value, from, to, m_default);
+		m_value = FollowMovedDirectory(m_value, from, to, isOurs, m_default);
 	}
 
 private:

@@ -174,7 +174,8 @@ void CPreferences::ReloadSharedFolders()
 	m_settingsNumber += m_sharedFolders == before ? 0 : 1;
 }
 
-void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to)
+void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to,
+    const std::function<bool(const CPath&)>& isOurs)
 {
 	const CPath path(configDir + "shareddir.dat");
 	CTextFile file;
@@ -184,7 +185,7 @@ void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CP
 	const std::vector<wxString> before = file.ReadLines(TextReadSkipEmpty + TextReadSkipComments);
 	std::vector<wxString> lines;
 	for (const CPath& folder : FindSharedFolders(before)) {
-		lines.push_back(CPath::ToUniv(FollowMovedDirectory(folder, from, to)));
+		lines.push_back(CPath::ToUniv(FollowMovedDirectory(folder, from, to, isOurs)));
 	}
 	if (lines != before) {
 		file.Open(path, CTextFile::write);
