@@ -75,4 +75,6 @@ if [ -n "$has_screen" ]; then
 elif [ -z "$(setting ExternalConnect ECPassword '')" ]; then
 	options+=(--ec-config)
 fi
-exec "$programs/orvexd" "${options[@]}"
+# Each line of a crash report has this name. Users post it where they ask for help, and their home is called like
+# them.
+exec -a orvexd "$programs/orvexd" "${options[@]}"

@@ -18,4 +18,4 @@ if [ -n "${WAYLAND_DISPLAY:-}" ]; then
 		NoDisplay=true
 	END
 fi
-exec "$programs/orvexgui" "$@"
+exec -a orvexgui "$programs/orvexgui" "$@" # as start.sh starts orvexd

@@ -58,6 +58,14 @@ public:
 		EXPECT_EQ(m_orvex->WaitForEnd(), 0) << m_orvex->GetOutput();
 	}
 
+	/// @return all that he reads in his terminal
+	std::string CrashOrvex()
+	{
+		m_orvex->SendSignal(SIGSEGV);
+		EXPECT_EQ(m_orvex->WaitForEnd(), -SIGABRT);
+		return m_orvex->GetOutput();
+	}
+
 	/// The same in the terminal that "setsid" made: all hear it who were started there. False when somebody
 	/// is left.
 	[[nodiscard]] bool PressCtrlC()
@@ -162,6 +170,16 @@ TEST_F(Start, LeavesNoLinkWhereOtherUsersCanReadIt)
 		const std::string arguments{std::istreambuf_iterator<char>(file), {}};
 		EXPECT_EQ(arguments.find("secret.avi"), std::string::npos) << arguments;
 	}
+}
+
+TEST_F(Start, WhoeverPostsACrashReportDoesntTellTheNameOfHisHome)
+{
+	const Router router(SAM_PORT);
+	ann.StartOrvex({"ASAN_OPTIONS=handle_segv=0"});
+	ann.WaitForWindow();
+	const std::string report = ann.CrashOrvex();
+	EXPECT_NE(report.find("backtrace:\n"), std::string::npos);
+	EXPECT_EQ(report.find(ann.programs), std::string::npos) << report;
 }
 
 TEST_F(Start, GivesEachUserOfAMachineAnOrvexOfHisOwn)
