@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -22,6 +23,27 @@ std::time_t GetArrival(const CPath& record)
 	constexpr int64_t SECOND = 1'000'000'000;
 	const std::optional<platform::FileStatus> status = platform::GetFileStatus(record.GetNative());
 	return status ? status->changed / SECOND : 0;
+}
+
+uint64_t CountMissing(const PartMet& met)
+{
+	uint64_t missing = met.gaps ? 0 : met.size;
+	for (const ByteRange& gap : met.gaps.value_or(std::vector<ByteRange>())) {
+		missing += gap.GetLength();
+	}
+	return missing;
+}
+
+/// Of two downloads of one file only the first goes on. The user may have put a friend's beside his own.
+void PutFullestFirst(std::vector<StoredDownload>& downloads)
+{
+	std::map<CMD4Hash, StoredDownload*> known;
+	for (StoredDownload& download : downloads) {
+		StoredDownload& first = *known.emplace(download.met.fileHash, &download).first->second;
+		if (CountMissing(download.met) < CountMissing(first.met)) {
+			std::swap(download, first);
+		}
+	}
 }
 
 } // namespace
@@ -54,5 +76,6 @@ StoredDownloads ReadStoredDownloads(const CPath& folder)
 			stored.downloads.push_back({record, arrival, std::move(*met), data});
 		}
 	}
+	PutFullestFirst(stored.downloads);
 	return stored;
 }

@@ -20,7 +20,8 @@ struct StoredDownloads {
 	bool isInUse = false; ///< by another daemon: nothing of it is ours
 	/// As the paths of the downloads begin; not valid when there are none, not even some that can't be read.
 	CPath folder;
-	std::vector<StoredDownload> downloads; ///< in the order of their names
+	/// In the order of their names, but of those with the same file the one with most of it comes first.
+	std::vector<StoredDownload> downloads;
 	/// What is left of downloads that had ended, or had only just begun: nobody needs it any more.
 	std::vector<CPath> rests;
 };

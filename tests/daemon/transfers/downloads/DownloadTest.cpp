@@ -676,6 +676,23 @@ TEST_F(Downloader, AListOfCancelledFilesFromSomebodyElseEndsNoDownload)
 	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
 }
 
+TEST_F(Downloader, OfTwoForOneFileTheFullerOneGoesOn)
+{
+	const SharedContent content(THREE_PARTS);
+	ReceivePart(Download(content), content, 0);
+	Restart([&] { // a friend has begun the same
+		for (const char* const ending : {".part", ".part.met"}) {
+			std::filesystem::rename(temp.File("001") + ending, temp.File("014") + ending);
+		}
+		std::filesystem::remove(temp.File("001.part.met.bak"));
+		PartMet met = *LoadPartMet(CPath(wxString::FromUTF8(temp.File("014.part.met"))));
+		met.gaps.reset();
+		WriteWholeFile(temp.File("003.part"), "x");
+		WriteWholeFile(temp.File("003.part.met"), std::string(AsCharacters(WritePartMet(met))));
+	});
+	EXPECT_EQ(Missing(*Queue().GetFileByID(content.hash)), THREE_PARTS - PARTSIZE);
+}
+
 TEST_F(Downloader, NobodyMissesTheOldPlaceOfADisk)
 {
 	const CPath folder = CPreferences::TempDir;
