@@ -12,12 +12,21 @@ constexpr std::chrono::seconds LONGEST_PAUSE{10};
 
 } // namespace
 
-CPreciseRateCounter::CPreciseRateCounter(milliseconds window, milliseconds now) : m_window(window), m_end(now)
+CPreciseRateCounter::CPreciseRateCounter(milliseconds window, milliseconds now) : m_window(window)
+{
+	BeginAnew(now);
+}
+
+/// With a whole window of silence, else the first bytes would count as those of a high rate.
+void CPreciseRateCounter::BeginAnew(milliseconds now)
 {
 	constexpr milliseconds STEP(100);
-	for (milliseconds start = now - window; start < now; start += STEP) {
+	m_intervals.clear();
+	for (milliseconds start = now - m_window; start < now; start += STEP) {
 		m_intervals.push_back({start, 0});
 	}
+	m_end = now;
+	m_sum = 0;
 }
 
 void CPreciseRateCounter::AddBytes(uint64_t bytes)
@@ -31,9 +40,10 @@ void CPreciseRateCounter::CalculateRate(milliseconds now)
 	const std::scoped_lock lock(m_mutex);
 	if (m_pending > 0) {
 		m_lastBytes = now;
-	} else if (now - m_lastBytes >= LONGEST_PAUSE) {
-		m_sum = 0;
-		std::ranges::for_each(m_intervals, [](Interval& interval) { interval.bytes = 0; });
+	}
+	const bool hasSlept = now - m_end >= LONGEST_PAUSE;
+	if (hasSlept || now - m_lastBytes >= LONGEST_PAUSE) {
+		BeginAnew(now);
 	}
 	m_sum += m_pending;
 	m_intervals.push_back({std::exchange(m_end, now), std::exchange(m_pending, 0)});

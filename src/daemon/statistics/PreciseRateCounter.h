@@ -9,7 +9,6 @@
 /// ask it.
 class CPreciseRateCounter {
 public:
-	/// Starts with a whole window of silence.
 	CPreciseRateCounter(std::chrono::milliseconds window, std::chrono::milliseconds now);
 
 	void AddBytes(uint64_t bytes);
@@ -25,6 +24,8 @@ private:
 		std::chrono::milliseconds start;
 		uint64_t bytes;
 	};
+
+	void BeginAnew(std::chrono::milliseconds now);
 
 	const std::chrono::milliseconds m_window;
 	mutable std::mutex m_mutex;       // guards everything below

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 
 TEST(PreciseRateCounter, MeasuresOverTheWholeWindow)
@@ -35,4 +36,14 @@ TEST(PreciseRateCounter, ATransferThatHasEndedCountsForNothing)
 	EXPECT_GT(rateAt(10, 0), 900'000) << "the next block may take some seconds";
 	EXPECT_EQ(rateAt(11, 0), 0);
 	EXPECT_NEAR(rateAt(12, 3'000), 100, 10) << "the next transfer begins anew";
+}
+
+TEST(PreciseRateCounter, WhatComesAfterASleepOfTheMachineIsNoHighRate)
+{
+	CPreciseRateCounter counter(milliseconds(30'000), milliseconds(0));
+	for (const milliseconds now : {3'600'000ms, 3'600'100ms}) {
+		counter.AddBytes(3'000);
+		counter.CalculateRate(now);
+	}
+	EXPECT_NEAR(counter.GetMaxRate(), 200, 10);
 }
