@@ -54,7 +54,7 @@ ExternalConn ListenAt(RemoteServer& server, const char* host, uint16_t port, con
 	address.Service(port);
 	wxString message;
 	return {RemoteServices{server.core, server.settings.Prefs(), server.statistics, server.transfers},
-	    address, message, {.nextTry = 10ms}, CPath(wxString::FromUTF8(addressFile))};
+	    address, message, {.login = 10min, .nextTry = 10ms}, CPath(wxString::FromUTF8(addressFile))};
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
+#include "support/FullDisk.h"
 
 namespace {
 
@@ -270,6 +271,16 @@ TEST_F(Requests, ChangedSettingsAreReadBack)
 	EXPECT_EQ(
 	    reply.GetTagByNameSafe(EC_TAG_PREFS_GENERAL).GetTagByNameSafe(EC_TAG_GENERAL_NICK).GetStringData(),
 	    "Ann");
+}
+
+TEST_F(Requests, WhoeverChangesASettingHearsWhenItCannotBeSaved)
+{
+	CECTag general = CECEmptyTag(EC_TAG_PREFS_GENERAL);
+	general.AddTag(CECTag(EC_TAG_GENERAL_NICK, "Ann"));
+	const FullDisk full(0);
+	EXPECT_EQ(TextOf(Ask(EC_OP_SET_PREFERENCES, std::move(general))),
+	    "The change holds for now, but it could not be saved. Orvex tries again.");
+	EXPECT_EQ(CPreferences::Nick, "Ann");
 }
 
 TEST_F(Requests, CategoriesAreCreatedChangedAndRemoved)

@@ -252,6 +252,22 @@ TEST_F(Downloader, ADeletedOneLeavesNothingButItsHash)
 	EXPECT_TRUE(std::filesystem::is_empty(incoming.Path()));
 }
 
+TEST_F(Downloader, ADeletedOneThatHasJustArrivedGoes)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	{
+		const Obstacle move("Completing in " + CPreferences::TempDir.GetPrintable());
+		Receive(file, content, 0, 1000);
+		ASSERT_TRUE(TickUntil([&] { return peer.transfers.uploadqueue->IsSuspended(content.hash); }));
+	}
+	ASSERT_TRUE(ComesTrue([&] { return std::filesystem::is_empty(temp.Path()); })); // nobody has heard yet
+	ASSERT_TRUE(std::filesystem::exists(incoming.File("Some file.bin")));
+	file.Delete();
+	ASSERT_TRUE(TickUntil([&] { return Queue().GetFileCount() == 0; }));
+	EXPECT_TRUE(TickUntil([&] { return std::filesystem::is_empty(incoming.Path()); }));
+}
+
 TEST_F(Downloader, NobodyKnowsADeletedOneThatWasStillBeingHashed)
 {
 	const SharedContent content(THREE_PARTS);
@@ -329,6 +345,9 @@ TEST_F(Downloader, ACompleteOneIsOnlyTakenFromTheList)
 	CPartFile& file = Download(content);
 	Receive(file, content, 0, 1000);
 	ASSERT_TRUE(TickUntil([&] { return !file.IsPartFile(); }));
+	EXPECT_TRUE(TickUntil([&] {
+		return CKnownFileList(peer.transfers.configDir).FindKnownFileByID(content.hash) != nullptr;
+	})) << "after a kill it would be hashed again";
 	file.Delete();
 	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
 	EXPECT_EQ(peer.transfers.sharedfiles->GetFileByID(content.hash), &file);

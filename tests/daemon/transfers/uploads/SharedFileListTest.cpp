@@ -374,9 +374,11 @@ TEST(SharedFileList, TheUserHearsWhichFilesEndWithACategory)
 	AddFilms(daemon);
 	daemon.Share("song", "la");
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == "film song "; }));
+	const auto process = [&] { daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now()); };
+	process(); // as each second, also when nothing has changed
 	const CapturedLog log;
 	daemon.settings.Prefs().RemoveCat(1);
-	daemon.peer.transfers.sharedfiles->Process(daemon.peer.transfers.Now());
+	process();
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("known shared file"); }));
 	EXPECT_EQ(Names(daemon), "song ");
 	EXPECT_TRUE(log.Contains("1 file in '" + daemon.settings.File("Films") + "' isn't shared any more"));

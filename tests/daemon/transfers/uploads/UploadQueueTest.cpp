@@ -4,6 +4,7 @@
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
+#include "daemon/transfers/uploads/UploadSession.h"
 #include "support/CapturedLog.h"
 
 using std::chrono::seconds;
@@ -394,6 +395,26 @@ TEST(UploadQueue, WhoTakesLittleKeepsHisSlotFromOthersForTenMinutesAndNoHour)
 		daemon.peer.node.now += seconds(1);
 		return queue.HasUploadSlot(peers[2].AtDaemon());
 	}));
+}
+
+TEST(UploadQueue, WhoHasGotTenMegabytesMakesRoomForTheNext)
+{
+	constexpr uint64_t BLOCK = UploadSession::MAX_BLOCK_SIZE;
+	constexpr uint64_t BLOCKS = 20;
+	SharingDaemon daemon;
+	CPreferences::MaxUpload = 1; // two slots
+	const CKnownFile& file = daemon.Share("film.zip", std::string(BLOCKS * BLOCK, 'x'));
+	std::deque<ScriptedDownloader> peers;
+	for (uint8_t i = 1; i <= 3; ++i) {
+		peers.emplace_back(daemon, i).Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_NE(peers.back().WaitFor(i <= 2 ? OP_ACCEPTUPLOADREQ : OP_QUEUERANKING), "nothing");
+		daemon.peer.node.now += seconds(1);
+	}
+	for (uint64_t i = 0; i < BLOCKS; ++i) {
+		peers[0].AskForBlock(file, {i * BLOCK, (i + 1) * BLOCK - 1});
+	}
+	ASSERT_EQ(peers[0].WaitFor(OP_OUTOFPARTREQS), "");
+	EXPECT_EQ(peers[2].WaitFor(OP_ACCEPTUPLOADREQ), "");
 }
 
 TEST(UploadQueue, WhoComesFirstForAReleaseGetsNothingElseBeforeOthers)
