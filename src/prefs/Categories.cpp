@@ -197,13 +197,12 @@ void CPreferences::LoadCats()
 	}
 }
 
-void CPreferences::FollowMoveOfCats(
-    wxConfigBase& config, const CPath& from, const CPath& to, const std::function<bool(const CPath&)>& isOurs)
+void CPreferences::FollowMoveOfCats(wxConfigBase& config, const CPath& from, const CPath& to)
 {
 	for (std::size_t i = 1; config.HasGroup(Group(i)); ++i) {
 		const wxString key = Group(i) + "/Incoming";
 		const CPath directory = ReadDirectory(config.Read(key, wxString()));
-		config.Write(key, CPath::ToUniv(FollowMovedDirectory(directory, from, to, isOurs, IncomingDir)));
+		config.Write(key, CPath::ToUniv(FollowMovedDirectory(directory, from, to, IncomingDir)));
 	}
 }
 

@@ -66,15 +66,10 @@ CPath FindMovedDirectory(const CPath& directory, const CPath& from, const CPath&
 	return isThere ? moved : directory;
 }
 
-CPath FollowMovedDirectory(const CPath& directory, const CPath& from, const CPath& to,
-    const std::function<bool(const CPath&)>& isOurs, const CPath& standard)
+CPath FollowMovedDirectory(const CPath& directory, const CPath& from, const CPath& to, const CPath& standard)
 {
 	const CPath moved = FindMovedDirectory(directory, from, to, standard);
-	const bool isSure = moved.StartsWith(to) || moved.IsSameDir(standard);
-	if (moved.IsSameDir(directory) || (!isSure && isOurs && !isOurs(moved))) {
-		return directory;
-	}
-	if (!moved.IsSameDir(to)) {
+	if (!moved.IsSameDir(directory) && !moved.IsSameDir(to)) {
 		AddLogLine(CFormat(_("The settings have come from '%s' to '%s': '%s' takes the place of '%s'.")) %
 		               from.GetPrintable() % to.GetPrintable() % moved.GetPrintable() %
 		               directory.GetPrintable(),

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <utility>
 
 #include <wx/string.h>
@@ -73,10 +72,8 @@ public:
 [[nodiscard]] CPath FindMovedDirectory(
     const CPath& directory, const CPath& from, const CPath& to, const CPath& standard = {});
 /// The same for a setting: the user reads of it when it is elsewhere.
-/// @param isOurs for a shared one: whether it is really the same. The settings may be a friend's, who shares
-/// his "Pictures".
-[[nodiscard]] CPath FollowMovedDirectory(const CPath& directory, const CPath& from, const CPath& to,
-    const std::function<bool(const CPath&)>& isOurs, const CPath& standard = {});
+[[nodiscard]] CPath FollowMovedDirectory(
+    const CPath& directory, const CPath& from, const CPath& to, const CPath& standard = {});
 
 /// A directory.
 class Cfg_Path : public Cfg_Tmpl<CPath> {
@@ -88,9 +85,9 @@ public:
 
 	[[nodiscard]] bool IsBoundTo(const CPath& setting) const { return &setting == &m_value; }
 	void StandIn(const CPath& directory) { m_value = m_standIn = directory; }
-	void FollowMove(const CPath& from, const CPath& to, const std::function<bool(const CPath&)>& isOurs)
+	void FollowMove(const CPath& from, const CPath& to)
 	{
-		m_value = FollowMovedDirectory(m_value, from, to, isOurs, m_default);
+		m_value = FollowMovedDirectory(m_value, from, to, m_default);
 	}
 
 private:

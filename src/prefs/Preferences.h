@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <utility>
@@ -224,10 +223,8 @@ public:
 	static void LoadAllItems(wxConfigBase& config);
 	/// The configuration folder may have come from elsewhere since the last start, with its whole home
 	/// perhaps. Then the folders in it are meant that have come along, and others where they were is nothing.
-	/// @param isOurs whether a folder has something that was shared or downloaded before. Settings from a
-	/// friend name folders that this user has, too.
 	/// @return where it was; not valid when it was here
-	static CPath FollowMove(const wxString& configDir, const std::function<bool(const CPath&)>& isOurs);
+	static CPath FollowMove(const wxString& configDir);
 	static void SaveAllItems(wxConfigBase& config);
 	static void ClearConfigItems();
 	/// Writes all settings to the program's configuration file. False when the file could not be written.
@@ -324,10 +321,8 @@ protected:
 	void SetCategories(std::vector<CCategory> categories) { m_CatList = std::move(categories); }
 
 private:
-	static void FollowMoveOfCats(wxConfigBase& config, const CPath& from, const CPath& to,
-	    const std::function<bool(const CPath&)>& isOurs);
-	static void FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to,
-	    const std::function<bool(const CPath&)>& isOurs);
+	static void FollowMoveOfCats(wxConfigBase& config, const CPath& from, const CPath& to);
+	static void FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to);
 	static void RefuseKeysOfOthers();
 	void SaveUserHash();
 	void SaveSharedFolders();

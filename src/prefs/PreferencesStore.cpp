@@ -62,7 +62,7 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 	IsNewcomer = !config.HasEntry("/i2p/tcpPrivKey");
 }
 
-CPath CPreferences::FollowMove(const wxString& configDir, const std::function<bool(const CPath&)>& isOurs)
+CPath CPreferences::FollowMove(const wxString& configDir)
 {
 	constexpr const char* KEY = "/General/ConfigDir";
 	wxConfigBase& config = *wxConfigBase::Get();
@@ -88,12 +88,12 @@ CPath CPreferences::FollowMove(const wxString& configDir, const std::function<bo
 	}
 	for (const auto& item : s_CfgItemList) {
 		if (auto* path = dynamic_cast<Cfg_Path*>(item.get())) {
-			path->FollowMove(from, to, path->IsBoundTo(IncomingDir) ? isOurs : nullptr);
+			path->FollowMove(from, to);
 			path->SaveToFile(config);
 		}
 	}
-	FollowMoveOfCats(config, from, to, isOurs);
-	FollowMoveOfSharedFolders(configDir, from, to, isOurs);
+	FollowMoveOfCats(config, from, to);
+	FollowMoveOfSharedFolders(configDir, from, to);
 	return from;
 }
 

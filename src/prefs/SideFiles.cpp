@@ -174,8 +174,7 @@ void CPreferences::ReloadSharedFolders()
 	m_settingsNumber += m_sharedFolders == before ? 0 : 1;
 }
 
-void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to,
-    const std::function<bool(const CPath&)>& isOurs)
+void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to)
 {
 	const CPath path(configDir + "shareddir.dat");
 	CTextFile file;
@@ -185,7 +184,7 @@ void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CP
 	const std::vector<wxString> before = file.ReadLines(TextReadSkipEmpty + TextReadSkipComments);
 	std::vector<wxString> lines;
 	for (const CPath& folder : FindSharedFolders(before)) {
-		lines.push_back(CPath::ToUniv(FollowMovedDirectory(folder, from, to, isOurs)));
+		lines.push_back(CPath::ToUniv(FollowMovedDirectory(folder, from, to)));
 	}
 	if (lines != before) {
 		file.Open(path, CTextFile::write);

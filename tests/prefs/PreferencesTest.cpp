@@ -240,7 +240,7 @@ TEST(Preferences, FoldersFollowAHomeThatHasMoved)
 		CPreferences::ClearConfigItems();
 		CPreferences::CreateConfigItems(wxString::FromUTF8(bob + "/.Orvex/"));
 		CPreferences::LoadAllItems(*wxConfigBase::Get());
-		CPreferences::FollowMove(wxString::FromUTF8(bob + "/.Orvex/"), nullptr);
+		CPreferences::FollowMove(wxString::FromUTF8(bob + "/.Orvex/"));
 		EXPECT_TRUE(settings.Prefs().SaveTheRest());
 		settings.Restart();
 		return CPreferences::TempDir.GetNative() + " " + CPreferences::IncomingDir.GetNative();
@@ -269,7 +269,7 @@ TEST(Preferences, SharedFoldersAndThoseOfCategoriesFollowAHomeThatHasMoved)
 	WriteWholeFile(bob + "/.Orvex/shareddir.dat", ann + "/Films\n/media/disk\n");
 	settings.RestartWith("orvex.conf", "[General]\nConfigDir=" + ann + "/.Orvex\nCount=1\n[Cat#1]\n" +
 	                                       "Title=films\nIncoming=" + ann + "/Films\n");
-	CPreferences::FollowMove(wxString::FromUTF8(bob + "/.Orvex/"), nullptr);
+	CPreferences::FollowMove(wxString::FromUTF8(bob + "/.Orvex/"));
 	EXPECT_TRUE(settings.Prefs().SaveTheRest());
 	settings.Restart();
 	EXPECT_EQ(settings.Prefs().GetCategory(1).incomingDir.GetNative(), bob + "/Films");
@@ -280,7 +280,7 @@ TEST(Preferences, AnAbsentDiskForTheOnlineSignatureIsNoMove)
 {
 	Settings settings;
 	settings.RestartWith("orvex.conf", "[Pelda]\nOSDirectory=/media/disk/signature\n");
-	EXPECT_FALSE(CPreferences::FollowMove(wxString::FromUTF8(settings.File("")), nullptr).IsOk());
+	EXPECT_FALSE(CPreferences::FollowMove(wxString::FromUTF8(settings.File(""))).IsOk());
 }
 
 TEST(Preferences, WhatAFullDiskRefusedIsSavedLater)

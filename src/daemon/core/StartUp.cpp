@@ -1,8 +1,6 @@
 // The start of the daemon. Its order is binding: later steps lean on earlier ones.
 
-#include <algorithm>
 #include <functional>
-#include <optional>
 
 #include <wx/config.h>
 #include <wx/socket.h>
@@ -17,8 +15,6 @@
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/Disks.h"
 #include "daemon/files/FolderLock.h"
-#include "daemon/files/FoundFile.h"
-#include "daemon/files/KnownFileList.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/ClientUDPSocket.h"
 #include "daemon/net/IPFilter.h"
@@ -46,7 +42,6 @@
 #include "data/MD4Hash.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
-#include "libs/common/DirIterator.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
@@ -64,30 +59,6 @@ wxString DrawDigest()
 	CMD4Hash digest;
 	FillRandom({digest.GetHash(), MD4HASH_LENGTH});
 	return digest.Encode();
-}
-
-/// Whether the folder has a known file. The first ones tell.
-bool HasKnownFiles(const CPath& folder, const CKnownFileList& known)
-{
-	const auto listSome = [folder] {
-		constexpr std::size_t ENOUGH = 20;
-		std::vector<FoundFile> found;
-		CDirIterator files(folder);
-		for (CPath name = files.GetFirstFile(wxDIR_FILES); name.IsOk() && found.size() < ENOUGH;
-		     name = files.GetNextFile()) {
-			const CPath path = folder.JoinPaths(name);
-			found.push_back({.name = name,
-			    .date = static_cast<uint32_t>(path.GetModificationTime()),
-			    .size = static_cast<uint64_t>(path.GetFileSize()),
-			    .origin = {}});
-		}
-		return found;
-	};
-	const auto files =
-	    AskBriefly<std::vector<FoundFile>>("Looking into " + folder.GetPrintable(), "", listSome);
-	return files && std::ranges::any_of(*files, [&](const FoundFile& file) {
-		return known.FindKnownFile(file.name, file.date, file.size) != nullptr;
-	});
 }
 
 } // namespace
@@ -229,14 +200,7 @@ void CtarvoApp::LoadSettings()
 {
 	CPreferences::CreateConfigItems(m_configDir);
 	CPreferences::LoadAllItems(*wxConfigBase::Get());
-	std::optional<CKnownFileList> known;
-	const auto isOurs = [&](const CPath& folder) {
-		if (!known) {
-			known.emplace(m_configDir);
-		}
-		return HasKnownFiles(folder, *known);
-	};
-	if (const CPath from = CPreferences::FollowMove(m_configDir, isOurs); from.IsOk()) {
+	if (const CPath from = CPreferences::FollowMove(m_configDir); from.IsOk()) {
 		CDownloadFolders::FollowMove(from, m_configDir);
 	}
 	CPreferences::MinToTray &= CPreferences::EnableTrayIcon;

@@ -115,35 +115,6 @@ TEST(Daemon, ADirectoryOnAMissingDiskStaysInTheSettings)
 	EXPECT_NE(home.Content("orvex.conf").find("TempDir=/dev/null/Temp"), std::string::npos);
 }
 
-TEST(Daemon, AFriendsSettingsShareWhatHasComeWithThemButNoFolderOfTheUser)
-{
-	const TempDir homes;
-	const fs::path ann = homes.Path() / "ann";
-	const fs::path bob = homes.Path() / "bob";
-	for (const fs::path& file : {ann / "Films/film", ann / "Pictures/hers", bob / "Pictures/private"}) {
-		fs::create_directories(file.parent_path());
-		WriteWholeFile(file, file.string());
-		last_write_time(file, fs::file_time_type::clock::now() - 1h);
-	}
-	fs::create_directory(ann / ".Orvex");
-	WriteWholeFile(
-	    ann / ".Orvex/orvex.conf", Home({{"Pelda/IncomingDir", ann / "Films"}}).Content("orvex.conf"));
-	WriteWholeFile(ann / ".Orvex/shareddir.dat", (ann / "Pictures").string());
-	const auto run = [](const fs::path& home, const std::string& line) {
-		Program daemon("orvexd", {"--config-dir=" + (home / ".Orvex").string()});
-		LogFile(home / ".Orvex/logfile").WaitFor(line);
-		daemon.SendSignal(SIGTERM);
-		EXPECT_EQ(daemon.WaitForEnd(), 0);
-	};
-	run(ann, "All new files are hashed.");
-	fs::rename(ann / ".Orvex", bob / ".Orvex");
-	fs::rename(ann / "Films", bob / "Films");
-	fs::remove_all(ann);
-	fs::remove(bob / ".Orvex/logfile");
-	run(bob, "Found ");
-	EXPECT_NE(ReadWholeFile(bob / ".Orvex/logfile").find("Found 1 known shared file\n"), std::string::npos);
-}
-
 TEST(Daemon, GoesOnUnderNohupWhenTheTerminalCloses)
 {
 	std::signal(SIGHUP, SIG_IGN);
