@@ -66,6 +66,10 @@ TEST_F(ServerConnect, FindsTheOnlyGoodServer)
 	CServer& third = test.Add(good.GetDest(), "good");
 	connection.ConnectToAnyServer();
 	ASSERT_TRUE(test.RunUntil([&] { return silent.GetOpcodes() == std::vector<uint8_t>{OP_LOGINREQUEST}; }));
+	const std::vector<uint8_t> login = silent.GetLastPayload();
+	CMemFile in{std::span<const uint8_t>(login)};
+	(void)in.ReadHash();
+	EXPECT_EQ(in.ReadAddress(), test.node.network.own.streamDest) << "where others call us";
 	EXPECT_EQ(first.failedCount, 1U);
 	test.now += CServerConnect::PATIENCE + 1ms;
 	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
@@ -138,6 +142,18 @@ TEST_F(ServerConnect, TriesHiddenStreamsFirst)
 	    WaitForLine("Failed to connect to all obfuscated servers listed. Making another pass without "));
 	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
 	EXPECT_FALSE(connection.IsConnectedObfuscated());
+}
+
+TEST_F(ServerConnect, WhoWantsOnlyHiddenStreamsGetsNoOtherOne)
+{
+	FakeServer plain(router.GetPort(), "plain", FakeServer::Good());
+	test.Add(plain.GetDest());
+	CPreferences::IsClientCryptLayerSupported = true;
+	CPreferences::IsCryptLayerRequested = true;
+	CPreferences::IsClientCryptLayerRequired = true;
+	connection.ConnectToAnyServer();
+	ASSERT_TRUE(test.RunUntil([&] { return CountPassEnds() == 1 || connection.IsConnected(); }));
+	EXPECT_TRUE(plain.GetOpcodes().empty());
 }
 
 TEST_F(ServerConnect, LooksForAnotherServerWhenItIsLost)
@@ -354,4 +370,23 @@ TEST(ServerConnectEarly, LeavesAServerAloneThatIsDeletedWhileTheFilterLoads)
 	test.GoOnline(router);
 	test.servers.serverconnect->OnFilterReady();
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
+}
+
+TEST(ServerConnectEarly, TalksToNoServerThatTheFilterBlocks)
+{
+	Router router;
+	TestServers test;
+	CServer& blocked = test.Add(Destination(5), "blocked");
+	test.Add(Destination(6), "other");
+	WriteWholeFile(
+	    test.settings.File("ipfilter_static.dat"), "005.000.000.000 - 005.255.255.255 , 000 , somebody\n");
+	CPreferences::IpFilterServers = true;
+	test.GoOnline(router);
+	test.servers.serverconnect->ConnectToServer(blocked);
+	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
+	EXPECT_TRUE(test.log.Contains("is filtered.  Not connecting."));
+
+	test.servers.serverlist->FilterServers();
+	EXPECT_EQ(test.Names(), "other ");
+	EXPECT_FALSE(test.servers.serverlist->AddServer(std::make_unique<CServer>(Destination(5))));
 }
