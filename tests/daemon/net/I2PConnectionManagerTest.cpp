@@ -88,6 +88,23 @@ TEST(I2PConnectionManager, BringsBothEndpointsBackUnderTheSameDestinations)
 	EXPECT_TRUE(daemon.log.Contains("Connection to the underlying I2P network successful"));
 }
 
+TEST(I2PConnectionManager, TheTunnelsOfBothEndpointsAreAsLongAsTheUserWants)
+{
+	Router router(0, KIND_MANNERS);
+	Daemon daemon(router.GetPort(), 10s);
+	CPreferences::I2PInboundHops = 1;
+	CPreferences::I2POutboundHops = 4;
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	EXPECT_EQ(std::ranges::count_if(router.TakeCommands(),
+	              [](const std::string& command) {
+		              return command.starts_with("SESSION CREATE") &&
+		                     command.find(" inbound.length=1 ") != command.npos &&
+		                     command.find(" outbound.length=4 ") != command.npos;
+	              }),
+	    2);
+}
+
 TEST(I2PConnectionManager, NobodyKnowsANewDestinationByTheVerifyKeyOfTheOldOne)
 {
 	const Router router(0, KIND_MANNERS);
