@@ -41,9 +41,10 @@ public:
 	/// How many of them say that they have the whole file.
 	[[nodiscard]] uint32_t CountFlaggedSourceEntries(const CUInt128& file) const;
 
-	/// Of a file, that one node names to one asker. Strangers may have given it hundreds that don't exist,
-	/// and a download has room for only so many: those that other nodes name need some, too.
-	static constexpr uint32_t MAX_NAMED_SOURCES = 75;
+	/// Of a file, that one node names to one asker. Strangers may have given it hundreds that don't exist, or
+	/// a liar may have twenty nodes next to the file, and a download has room for only so many: those that
+	/// other nodes name need some, too.
+	static constexpr uint32_t MAX_NAMED_SOURCES = 20;
 	/// Valid until something changes.
 	using Results = std::vector<const CEntry*>;
 	/// All publishers have their turn, one file after the other. Other names of a file come after all files.

@@ -80,6 +80,29 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {FileHashOf(7)}, publisher));
 }
 
+TEST(KadCrowd, AroundAFileLeavesRoomForItsSources)
+{
+	constexpr std::size_t ROOM = 300; ///< that a download has for sources
+	TestNetwork network;
+	network.Build(40);
+	HostileNodes attacker(network, 20);
+	for (uint32_t i = 1; i <= ROOM; ++i) {
+		attacker.results.push_back({CUInt128(i),
+		    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, DestOf(0x50000000 + i))}});
+	}
+	attacker.Surround(CUInt128(FileHashOf(7).GetHash()));
+	network.Run(1min);
+	PublishSunrise(network);
+	TestNode& node = *network.nodes[8];
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	node.kad.GetSearches().PrepareLookup(Kademlia::SearchType::File, CUInt128(FileHashOf(7).GetHash()), node);
+	network.Run(5min);
+	const CI2PAddress& giver = network.nodes[3]->network.own.streamDest;
+	const auto found = std::ranges::find(node.foundSources, giver, &Kademlia::FoundSource::streamDest);
+	ASSERT_NE(found, node.foundSources.end());
+	EXPECT_LT(found - node.foundSources.begin(), ROOM);
+}
+
 TEST(KadCrowd, CannotBeNextToWhateverIsLookedFor)
 {
 	constexpr uint32_t DESTINATIONS = 20;

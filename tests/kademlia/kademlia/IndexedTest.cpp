@@ -246,7 +246,7 @@ TEST(KadIndex, ACrowdThatPublishesAgainAndAgainHidesNoOtherSource)
 		index.AddSources(KEY, Source(stranger, stranger + 5000), NOW);
 	}
 	std::set<uint32_t> named;
-	for (int asker = 0; asker < 100; ++asker) {
+	for (int asker = 0; asker < 300; ++asker) {
 		const std::vector<uint32_t> sources = IdsOf(index.GetSourceResults(KEY, 0, 100));
 		EXPECT_EQ(sources.size(), CIndexed::MAX_NAMED_SOURCES);
 		named.insert(sources.begin(), sources.end());

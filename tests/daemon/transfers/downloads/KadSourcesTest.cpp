@@ -246,7 +246,7 @@ TEST_F(KadSources, StrangersWhoFillTheIndexOfANodeHideNoSourceThatOthersName)
 	giver.Publish(content.hash);
 	kad.Run(3min);
 	CountSearches(2min);
-	EXPECT_GT(GetFile().GetSourceCount(), 50U);
+	EXPECT_GT(GetFile().GetSourceCount(), 10U);
 	EXPECT_TRUE(std::ranges::any_of(GetFile().GetSources(),
 	    [&](const CClientRef& source) { return source->GetConnectDest() == giver.network.own.streamDest; }));
 }
