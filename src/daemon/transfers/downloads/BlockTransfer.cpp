@@ -139,8 +139,19 @@ void CBlockTransfer::SendBlockRequests()
 		m_client.Download().CancelTransfer(DS_ONQUEUE);
 		m_client.Download().SendStartUploadRequest();
 	} else {
+		OnNoFreeBlocks(*file);
+	}
+}
+
+/// Whoever gave the slot back after each small file would wait as long for the next one as others for a film.
+void CBlockTransfer::OnNoFreeBlocks(const CPartFile& file)
+{
+	DownloadSide& download = m_client.Download();
+	const bool isComplete = file.GetData().GetMissing().size() == 0;
+	download.SetDownloadState(DS_NONEEDEDPARTS);
+	if (!isComplete || !download.UseSlotForAnotherFile()) {
 		LogCancel("no free blocks", m_client);
-		m_client.Download().CancelTransfer(DS_NONEEDEDPARTS);
+		download.CancelTransfer(DS_NONEEDEDPARTS);
 	}
 }
 

@@ -235,8 +235,7 @@ void DownloadSide::OnSlot()
 {
 	m_connection.isCancelSent = false; // that was about an earlier one
 	if (m_reqfile == nullptr || !m_reqfile->IsReadyForData()) {
-		if (SwapToAnotherFile({.ignoreSuspension = true})) { // the slot is good for all his files
-			m_connection.hasEarlySlot = AskForDownload();
+		if (UseSlotForAnotherFile()) {
 			return;
 		}
 		const bool isWantedLater = m_reqfile != nullptr && !m_reqfile->IsStopped();
@@ -262,6 +261,15 @@ void DownloadSide::OnSlot()
 	default:
 		CancelTransfer(m_downloadState); // or he would wait for us
 	}
+}
+
+bool DownloadSide::UseSlotForAnotherFile()
+{
+	const bool isSwapped = SwapToAnotherFile({.ignoreSuspension = true});
+	if (isSwapped) {
+		m_connection.hasEarlySlot = AskForDownload();
+	}
+	return isSwapped;
 }
 
 void DownloadSide::OnSlotEnd()

@@ -106,6 +106,8 @@ public:
 	// --- Our slot
 	/// He gives us one.
 	void OnSlot();
+	/// It is good for all his files. False when we want no other one. Never while he sends data.
+	[[nodiscard]] bool UseSlotForAnotherFile();
 	/// He takes it away.
 	void OnSlotEnd();
 	void OnFileData(const PlainData& data);

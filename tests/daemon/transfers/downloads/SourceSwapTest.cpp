@@ -4,6 +4,19 @@
 
 using namespace std::chrono_literals;
 
+namespace {
+
+/// As somebody who has all of it.
+void SendName(ScriptedSource& from, const SharedContent& content)
+{
+	CMemFile answer;
+	answer.WriteHash(content.hash);
+	answer.WriteString("His name");
+	from.Send({answer, OP_EDONKEYPROT, OP_REQFILENAMEANSWER});
+}
+
+} // namespace
+
 TEST_F(Downloader, ASourceIsSwappedToTheMostUrgentFileAndNotBackTooSoon)
 {
 	CPartFile& normal = Download(SharedContent(1000));
@@ -87,11 +100,20 @@ TEST_F(Source, MayGiveTheSlotOfAPausedDownloadToOneThatRuns)
 	EXPECT_EQ(transfer.source.WaitFor(OP_CANCELTRANSFER), "");
 	transfer.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
 	EXPECT_EQ(transfer.source.WaitFor(OP_REQUESTFILENAME), hash);
-	CMemFile answer;
-	answer.WriteHash(wanted.hash);
-	answer.WriteString("His name");
-	transfer.source.Send({answer, OP_EDONKEYPROT, OP_REQFILENAMEANSWER});
+	SendName(transfer.source, wanted);
 	EXPECT_TRUE(transfer.source.WaitFor(OP_REQUESTPARTS).starts_with(hash));
+}
+
+TEST_F(Source, SendsTheNextSmallFileInTheSameSlot)
+{
+	const SharedContent wanted(2'000);
+	Transfer transfer(*this, 1'000);
+	Queue().AddConnectedClientAsSource(Download(wanted), *transfer.client);
+	SendAll(transfer.source, transfer.content.bytes.size());
+	EXPECT_EQ(transfer.source.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
+	SendName(transfer.source, wanted);
+	EXPECT_EQ(transfer.source.CountUntil(OP_STARTUPLOADREQ, OP_REQUESTPARTS), 0U);
+	EXPECT_TRUE(IsDelivered(transfer.file, transfer.content));
 }
 
 TEST_F(Downloader, ASourceWhoseFileHasGoneIsAskedForTheNextAtOnce)
