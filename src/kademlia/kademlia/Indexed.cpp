@@ -21,7 +21,7 @@ namespace Kademlia {
 namespace {
 
 constexpr std::size_t MAX_FOUND_FILES = 300; ///< in one answer
-constexpr std::size_t MAX_NAMES = 3;         ///< of a file, in one answer
+constexpr std::size_t MAX_NAMES = 3;         ///< of a file, in one answer; and one of the others
 constexpr std::size_t MANY_FILES = 50000;    ///< under one keyword
 
 bool HasSize(const CEntry& entry, uint64_t size)
@@ -76,8 +76,9 @@ CIndexed::Results ChooseMatches(std::vector<Match> matches, std::size_t count)
 	return chosen;
 }
 
-/// Of all descriptions of a file that meet the condition, one with each of the most popular names. Nobody can
-/// hide a file by giving it another name, and many strangers can't hide its right one.
+/// Of all descriptions of a file that meet the condition, one with each of the most popular names, and one
+/// that chance chooses. Nobody can hide a file by giving it another name, and many strangers can't hide its
+/// right one.
 std::vector<const CEntry*> ChooseDescriptions(
     const CPublications::Places& places, const SSearchTerm* condition)
 {
@@ -110,6 +111,9 @@ std::vector<const CEntry*> ChooseDescriptions(
 	std::vector<const CEntry*> chosen;
 	for (const Name& name : names | std::views::take(MAX_NAMES)) {
 		chosen.push_back(name.entry);
+	}
+	if (names.size() > MAX_NAMES) {
+		chosen.push_back(names[MAX_NAMES + GetRandomUint16() % (names.size() - MAX_NAMES)].entry);
 	}
 	return chosen;
 }

@@ -194,6 +194,21 @@ TEST(KadIndex, NobodyCanHideAFileByAnotherName)
 	EXPECT_EQ(all[1]->m_name, "Wassermusik.ogg");
 }
 
+TEST(KadIndex, ACrowdCannotHideTheNameOfAFileBehindSeveralOthers)
+{
+	CIndexed index;
+	for (uint32_t publisher = 1; publisher <= 29; ++publisher) {
+		const std::string other = "virus " + std::to_string(publisher % 4) + ".exe";
+		index.AddKeyword(KEY, File(1, publisher, publisher <= 5 ? "Wassermusik.ogg" : other), NOW);
+	}
+	bool isFound = false;
+	for (int node = 0; node < 40; ++node) { // many are asked, and each chooses for itself
+		const auto results = Search(index);
+		isFound |= std::ranges::count(results, "Wassermusik.ogg", &CEntry::m_name) == 1;
+	}
+	EXPECT_TRUE(isFound);
+}
+
 TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 {
 	CIndexed index;
