@@ -92,11 +92,6 @@ void CAICHHashVote::RemoveSender(const CI2PAddress& sender)
 	m_Senders.erase(CalculateMD4(sender.GetRaw()));
 }
 
-std::unique_ptr<CAICHHashAlgo> CAICHHashSet::CreateHashAlgo()
-{
-	return std::make_unique<CSHA>();
-}
-
 void CAICHHashSet::SetFileSize(uint64_t size)
 {
 	CAICHHashTree root(size);
@@ -109,17 +104,8 @@ void CAICHHashSet::SetFileSize(uint64_t size)
 void CAICHHashSet::SetMasterHash(const CAICHHash& hash, EAICHStatus status)
 {
 	m_Root.SetHash(hash);
+	m_Root.DeleteChildren();
 	m_nStatus = status;
-}
-
-bool CAICHHashSet::ReCalculateHash(bool bKeepValid)
-{
-	return m_Root.ReCalculateHash(*CreateHashAlgo(), bKeepValid);
-}
-
-bool CAICHHashSet::VerifyHashTree(bool bPruneBad)
-{
-	return m_Root.VerifyHashTree(*CreateHashAlgo(), bPruneBad);
 }
 
 bool CAICHHashSet::IsPartDataAvailable(uint64_t partStart)
@@ -137,8 +123,7 @@ bool CAICHHashSet::HasRecoveryData(uint64_t partStart) const
 
 bool CAICHHashSet::ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxString& fileName)
 {
-	wxCHECK_MSG(m_nStatus == AICHSET_TRUSTED || m_nStatus == AICHSET_VERIFIED, false,
-	    "Recovery data need a master hash to trust.");
+	wxCHECK_MSG(IsTrusted(), false, "Recovery data need a master hash to trust.");
 	const auto fail = [&](const char* reason) {
 		LOG_DEBUG(LogCategory::SHAHashSet,
 		    CFormat("Failed to read RecoveryData for '%s' - %s") % fileName % reason);
@@ -155,13 +140,14 @@ bool CAICHHashSet::ReadRecoveryData(uint64_t partStart, CMemFile& in, const wxSt
 	if (!SetHashes(tree, hashes)) {
 		return fail("Error when trying to read hash into tree");
 	}
-	if (!tree.VerifyHashTree(*CreateHashAlgo(), true)) {
+	CSHA algorithm;
+	if (!tree.VerifyHashTree(algorithm)) {
 		return fail("Verifying received hashtree failed");
 	}
 	if (!HasBlocks(tree, partStart)) {
 		return fail("Error while verifying presence of all lowest level hashes");
 	}
-	return SetHashes(m_Root, hashes) && VerifyHashTree(true);
+	return SetHashes(m_Root, hashes) && m_Root.VerifyHashTree(algorithm);
 }
 
 CAICHHashVote& CAICHHashSet::GetVote(const CAICHHash& hash)
@@ -206,8 +192,7 @@ void CAICHHashSet::UntrustedHashReceived(
 
 	m_nStatus = isTrusted ? AICHSET_TRUSTED : AICHSET_UNTRUSTED;
 	if (!IsMasterHashValid() || GetMasterHash() != best.GetHash()) {
-		m_Root.SetHash(best.GetHash());
-		FreeHashSet(); // it belonged to the other master hash
+		SetMasterHash(best.GetHash(), m_nStatus);
 	}
 }
 

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <memory>
 #include <set>
 #include <vector>
 
@@ -47,24 +46,25 @@ public:
 	/// Clients may announce only so many different master hashes for one file.
 	static constexpr std::size_t MAX_VOTES = 100;
 
-	[[nodiscard]] static std::unique_ptr<CAICHHashAlgo> CreateHashAlgo();
-
 	/// The master hash stays, the tree below it doesn't fit any more.
 	void SetFileSize(uint64_t size);
+	/// Nothing is known of the tree below it.
 	void SetMasterHash(const CAICHHash& hash, EAICHStatus status);
 	[[nodiscard]] const CAICHHash& GetMasterHash() const { return m_Root.GetHash(); }
 	[[nodiscard]] bool IsMasterHashValid() const { return m_Root.IsHashValid(); }
 	[[nodiscard]] EAICHStatus GetStatus() const { return m_nStatus; }
 	void SetStatus(EAICHStatus status) { m_nStatus = status; }
+	/// The user's link or enough clients have named the master hash: what others say of the blocks can be
+	/// held against it.
+	[[nodiscard]] bool IsTrusted() const
+	{
+		return IsMasterHashValid() && (m_nStatus == AICHSET_TRUSTED || m_nStatus == AICHSET_VERIFIED);
+	}
 	/// Nobody else's word stands behind the master hash: others can be told of it.
 	[[nodiscard]] bool WasHashedHere() const { return IsMasterHashValid() && m_nStatus == AICHSET_COMPLETE; }
 
 	[[nodiscard]] CAICHHashTree& GetRoot() { return m_Root; }
 	[[nodiscard]] const CAICHHashTree& GetRoot() const { return m_Root; }
-	/// The master hash stays.
-	void FreeHashSet() { m_Root.DeleteChildren(); }
-	bool ReCalculateHash(bool bKeepValid);
-	[[nodiscard]] bool VerifyHashTree(bool bPruneBad);
 	/// Whether all block hashes of the part that begins there are known.
 	[[nodiscard]] bool IsPartDataAvailable(uint64_t partStart);
 

@@ -139,19 +139,17 @@ bool CAICHHashTree::ReCalculateHash(CAICHHashAlgo& algorithm, bool bKeepValid)
 	return m_bHashValid;
 }
 
-bool CAICHHashTree::VerifyHashTree(CAICHHashAlgo& algorithm, bool bPruneBad)
+bool CAICHHashTree::VerifyHashTree(CAICHHashAlgo& algorithm)
 {
 	if (m_bHashValid && !HasHashBelow()) {
 		return true;
 	}
 	if (!IsProvenByChildren(algorithm)) {
-		if (bPruneBad) {
-			DeleteChildren();
-		}
+		DeleteChildren();
 		return false;
 	}
-	const bool isLeftGood = m_pLeftTree->VerifyHashTree(algorithm, bPruneBad);
-	return m_pRightTree->VerifyHashTree(algorithm, bPruneBad) && isLeftGood;
+	const bool isLeftGood = m_pLeftTree->VerifyHashTree(algorithm);
+	return m_pRightTree->VerifyHashTree(algorithm) && isLeftGood;
 }
 
 /// Computes the hashes of the children first, where they are missing.

@@ -30,10 +30,9 @@ public:
 	/// Computes the inner hashes; false when one can't be computed for lack of those below it.
 	/// @param bKeepValid leave hashes that are there already, and what is below them
 	bool ReCalculateHash(CAICHHashAlgo& algorithm, bool bKeepValid);
-	/// Holds every hash below this one against it. A hash that nothing connects with it is as bad as a wrong
-	/// one.
-	/// @param bPruneBad delete what fails
-	[[nodiscard]] bool VerifyHashTree(CAICHHashAlgo& algorithm, bool bPruneBad);
+	/// Holds every hash below this one against it, and deletes what fails. A hash that nothing connects with
+	/// it is as bad as a wrong one.
+	[[nodiscard]] bool VerifyHashTree(CAICHHashAlgo& algorithm);
 
 	// In a message a node is named by its way from the root: a leading 1, then 1 for left and 0 for right.
 	/// False when the tree has no node of that name.

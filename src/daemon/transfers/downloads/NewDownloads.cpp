@@ -55,7 +55,6 @@ void TakeTreeHash(CPartFile& file, const CED2KFileLink& link)
 	if (link.HasValidAICHHash() && file.IsPartFile() &&
 	    (!hashes.IsMasterHashValid() || hashes.GetMasterHash() != link.GetAICHHash())) {
 		hashes.SetMasterHash(link.GetAICHHash(), AICHSET_VERIFIED);
-		hashes.FreeHashSet();
 		file.SavePartFile();
 	}
 }

@@ -22,8 +22,7 @@
 void CPartFile::RequestAICHRecovery(uint16_t part)
 {
 	const CAICHHashSet& hashes = GetAICHHashSet();
-	const bool isTrusted = hashes.GetStatus() == AICHSET_TRUSTED || hashes.GetStatus() == AICHSET_VERIFIED;
-	if (!hashes.IsMasterHashValid() || !isTrusted) {
+	if (!hashes.IsTrusted()) {
 		LOG_DEBUG(LogCategory::AichRecovery,
 		    "Unable to request AICH Recoverydata because we have no trusted Masterhash");
 		return;

@@ -332,7 +332,6 @@ void CPartFile::BeginToMove(const HashedFile& result)
 		(void)SetPartHashes(result.partHashes);
 	}
 	GetAICHHashSet().SetMasterHash(*result.aichRoot, AICHSET_COMPLETE);
-	GetAICHHashSet().FreeHashSet();
 	StopFile();
 	m_isAutoSwapA4AF = false;
 	m_work = Work::Move;

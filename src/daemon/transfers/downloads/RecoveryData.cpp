@@ -68,8 +68,7 @@ bool TakeRecoveryData(CPartFile& file, uint16_t part, CMemFile& in)
 		return false;
 	}
 	CAICHHashSet& hashes = file.GetAICHHashSet();
-	const bool isTrusted = hashes.GetStatus() == AICHSET_TRUSTED || hashes.GetStatus() == AICHSET_VERIFIED;
-	if (CAICHHash(in) != hashes.GetMasterHash() || !isTrusted) {
+	if (CAICHHash(in) != hashes.GetMasterHash() || !hashes.IsTrusted()) {
 		LOG_DEBUG(LogCategory::AichTransfer,
 		    "AICH Packet Answer: Masterhash differs from packethash or hashset has no trusted Masterhash");
 		return false;

@@ -6,6 +6,7 @@
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/DownloadFolders.h"
 #include "daemon/transfers/downloads/Downloader.h"
+#include "data/SHA.h"
 #include "data/Tag.h"
 #include "support/FullDisk.h"
 #include "support/Patience.h"
@@ -56,7 +57,8 @@ void LearnBlocks(CPartFile& file, const SharedContent& content)
 	const std::size_t rest = bytes.size() - PARTSIZE;
 	CreateHashFromInput(bytes.first(PARTSIZE), nullptr, hashes.GetRoot().FindHash(0, PARTSIZE));
 	CreateHashFromInput(bytes.last(rest), nullptr, hashes.GetRoot().FindHash(PARTSIZE, rest));
-	ASSERT_TRUE(hashes.ReCalculateHash(true));
+	CSHA algorithm;
+	ASSERT_TRUE(hashes.GetRoot().ReCalculateHash(algorithm, true));
 	hashes.SetStatus(AICHSET_VERIFIED);
 }
 
