@@ -54,22 +54,19 @@ void DownloadSide::OnConnected()
 
 void DownloadSide::OnReconnected()
 {
-	GiveBackHashSet();
-	m_connection = {};
 	if (m_downloadState == DS_DOWNLOADING) {
 		SetDownloadState(DS_ONQUEUE);
 		m_aboutFile.lastAsked.reset(); // he has forgotten us with the connection
 	} else if (m_downloadState == DS_ASKING || m_downloadState == DS_REQHASHSET) {
 		SetDownloadState(DS_CONNECTING);
 	}
+	m_connection = {};
 	OnAICHRequestFailed();
 }
 
 void DownloadSide::OnDisconnected()
 {
 	const CTransfers& transfers = m_client.GetTransfers();
-	GiveBackHashSet();
-	m_connection = {};
 	if (m_downloadState == DS_DOWNLOADING) {
 		const bool hasSent = m_transfer.HasSent();
 		if (!hasSent) {
@@ -88,6 +85,7 @@ void DownloadSide::OnDisconnected()
 	} else if (m_downloadState == DS_REQHASHSET) {
 		SetDownloadState(DS_NONE); // he may stay because he waits in our queue, and is asked again then
 	}
+	m_connection = {};
 	OnAICHRequestFailed();
 }
 
@@ -137,14 +135,6 @@ void DownloadSide::OnDeleted()
 	OnAICHRequestFailed();
 }
 
-/// Somebody else has to tell the hashes of the parts.
-void DownloadSide::GiveBackHashSet()
-{
-	if (std::exchange(m_connection.isHashSetPending, false) && m_reqfile != nullptr) {
-		m_reqfile->OnHashSetOwed();
-	}
-}
-
 // --- Where we are
 
 void DownloadSide::SetRequestFile(CPartFile* file)
@@ -153,11 +143,10 @@ void DownloadSide::SetRequestFile(CPartFile* file)
 		return;
 	}
 	m_aboutFile = {};
-	m_connection.hasEarlySlot = false; // it was for the file before
+	m_connection.hasEarlySlot = m_connection.isHashSetPending = false; // that was about the file before
 	if (m_reqfile != nullptr) {
 		m_transfer.Stop();
 		SetPartStatus({});
-		GiveBackHashSet();
 		std::exchange(m_reqfile, nullptr)->Sources().OnStateChanged(m_client, m_downloadState, std::nullopt);
 	}
 	m_reqfile = file;
@@ -174,7 +163,7 @@ void DownloadSide::SetDownloadState(DownloadState state)
 	CTransfers& transfers = m_client.GetTransfers();
 	const DownloadState before = std::exchange(m_downloadState, state);
 	if (m_connection.isHashSetPending && m_reqfile != nullptr) {
-		m_reqfile->OnHashSetOwed(); // he tells something else first, and may do so again and again
+		m_reqfile->OnHashSetOwed(); // he has gone, or tells something else, maybe again and again
 	}
 	if (before == DS_DOWNLOADING) {
 		m_transfer.Stop();
@@ -192,7 +181,7 @@ void DownloadSide::SetDownloadState(DownloadState state)
 			m_client.GetSocket()->SetDownloadLimit(0); // he gets his share with the next tick
 		}
 		m_transfer.Start(transfers.Now());
-		m_isRemoteQueueFull = m_connection.isCancelSent = false;
+		m_isRemoteQueueFull = false;
 		SetRemoteQueueRank(0);
 	}
 	if (m_reqfile != nullptr) {

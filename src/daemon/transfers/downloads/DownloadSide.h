@@ -159,7 +159,7 @@ private:
 	struct Connection {
 		bool isHashSetPending = false; ///< he owes us the hashes of the parts
 		bool hasEarlySlot = false;     ///< it begins when he has answered our questions
-		bool isCancelSent = false;
+		bool isCancelSent = false;     ///< since he last gave us a slot
 	};
 	/// What holds as long as we want the same file from him.
 	struct FileState {
@@ -175,7 +175,6 @@ private:
 	static constexpr std::array PAUSES_AFTER_LOSS{std::chrono::seconds(60), std::chrono::seconds(300),
 	    std::chrono::seconds(300), std::chrono::seconds(600), std::chrono::seconds(1200)};
 
-	void GiveBackHashSet();
 	[[nodiscard]] bool CountVainCall();
 	void AskLater(std::chrono::milliseconds since);
 

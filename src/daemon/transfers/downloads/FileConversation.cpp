@@ -29,7 +29,7 @@ bool DownloadSide::AskForDownload()
 		SetDownloadState(DS_TOOMANYCONNS);
 		return true;
 	}
-	m_aboutFile.isReaskPending = m_connection.isCancelSent = false;
+	m_aboutFile.isReaskPending = false;
 	m_aboutFile.lastAsked = m_client.GetTransfers().Now();
 	SetDownloadState(DS_CONNECTING);
 	return m_client.TryToConnect();

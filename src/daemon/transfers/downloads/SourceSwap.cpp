@@ -139,8 +139,8 @@ void DownloadSide::OnFileNotFound(CPartFile& file)
 	if (&file != m_reqfile || !CountLoss()) {
 		Leave(file);
 	} else if (!SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true})) {
-		GiveBackHashSet();
 		AskLater(m_client.GetTransfers().Now());
+		m_connection.isHashSetPending = false;
 	}
 	AskForOtherThan(file);
 }
