@@ -138,6 +138,19 @@ TEST_F(Source, SomebodyElseIsAskedForTheHashesWhenOneOwesThemForEver)
 	}
 }
 
+TEST_F(Source, IsAskedForTheHashesAgainWhenHeCallsAnew)
+{
+	const SharedContent content(PARTSIZE + 1);
+	CPartFile& file = DownloadWithoutHashes(content);
+	ScriptedSource giver(i2p, content);
+	for (int call = 0; call < 2; ++call) {
+		const CClientRef client = giver.Offer(peer, file);
+		giver.AnswerQuestions();
+		EXPECT_TRUE(HasState(client, DS_REQHASHSET));
+		giver.Vanish();
+	}
+}
+
 TEST_F(Source, OthersAreAskedForTheHashesAfterAMinute)
 {
 	const SharedContent content(PARTSIZE + 1);
