@@ -42,6 +42,16 @@ public:
 		return Answer(opcode, reply);
 	}
 
+	/// The newest request. Nobody answers any of those that wait.
+	[[nodiscard]] CECPacket TakeLast()
+	{
+		if (m_waiting.empty()) {
+			throw std::logic_error("nobody has asked for anything");
+		}
+		const CECPacket last = m_waiting.back().packet;
+		m_waiting.clear();
+		return last;
+	}
 	/// The opcodes of what still waits, the oldest first.
 	[[nodiscard]] std::vector<uint8_t> GetWaiting() const
 	{

@@ -6,6 +6,7 @@
 #include <wx/stopwatch.h>
 #include <wx/textctrl.h>
 
+#include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "gui/networks/NetworkIds.h"
 #include "gui/networks/ServerListCtrl.h"
@@ -146,12 +147,47 @@ TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 	TellServers({Server(1, false), Server(2, true), Server(3, false)});
 	auto& list = window.Get<CServerListCtrl>(IDW_SERVER_LIST);
 	list.SelectItems({2, 3});
+	{
+		const Answers no(wxID_NO);
+		ChooseCommand(list, IDM_SERVER_REMOVE);
+		EXPECT_EQ(CountWaiting(EC_OP_SERVER_REMOVE), 0U);
+	}
 	const Answers yes(wxID_YES, [&] { TellServers({CECTag(EC_TAG_SERVER, 1U), CECTag(EC_TAG_SERVER, 2U)}); });
 	ChooseCommand(list, IDM_SERVER_REMOVE);
 	EXPECT_FALSE(yes.texts.empty());
 	ASSERT_EQ(CountWaiting(EC_OP_SERVER_REMOVE), 1U);
 	const CECPacket request = core.Answer(EC_OP_SERVER_REMOVE, CECPacket(EC_OP_NOOP));
 	EXPECT_EQ(request.GetTagByName(EC_TAG_SERVER)->GetAddressData(), Destination(2));
+}
+
+TEST_F(ServerWndTest, TheMenuChangesPriorityAndStayOfAServer)
+{
+	TellServers({Server(1, false), Server(2, true)});
+	auto& list = window.Get<CServerListCtrl>(IDW_SERVER_LIST);
+	list.SelectItems({1, 2});
+	for (const auto& [command, tags] : std::vector<std::pair<int, const char*>>{
+	         {IDM_SERVER_PRIO_LOW, "0500=2 0508=2"},
+	         {IDM_SERVER_PRIO_NORMAL, "0500=2 0508=0"},
+	         {IDM_SERVER_PRIO_HIGH, "0500=2 0508=1"},
+	         {IDM_SERVER_STATIC, "0500=1 050a=1"}, // the other one is
+	         {IDM_SERVER_NOT_STATIC, "0500=2 050a=0"},
+	     }) {
+		ChooseCommand(list, command);
+		const CECPacket sent = core.TakeLast();
+		EXPECT_EQ(sent.GetOpCode(), EC_OP_SERVER_SET_STATIC_PRIO);
+		EXPECT_EQ(Describe(sent.GetChildren()), tags);
+	}
+}
+
+TEST_F(ServerWndTest, KnownNodesAreReplacedOnlyWhenTheUserIsSure)
+{
+	TypeInto(window.GetFrame(), IDW_KAD_URL, "http://nodes.i2p/nodes.dat");
+	for (const int answer : {wxID_NO, wxID_YES}) {
+		const Answers user(answer);
+		window.Press(IDW_KAD_UPDATE);
+		EXPECT_EQ(user.texts.size(), 1U);
+		EXPECT_EQ(CountWaiting(EC_OP_KAD_UPDATE_FROM_URL), answer == wxID_YES ? 1U : 0U);
+	}
 }
 
 TEST_F(ServerWndTest, DisconnectIsForWhoeverIsConnectedOrTriesTo)

@@ -10,6 +10,7 @@
 #include <wx/tokenzr.h>
 
 #include "data/NamesAndTexts.h"
+#include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "gui/search/SearchIds.h"
 #include "gui/search/SearchListCtrl.h"
@@ -17,6 +18,7 @@
 #include "prefs/Preferences.h"
 #include "support/CapturedLog.h"
 #include "support/window/Answers.h"
+#include "support/window/Controls.h"
 #include "support/window/Hands.h"
 #include "support/window/Screen.h"
 #include "support/window/Spoken.h"
@@ -69,6 +71,28 @@ TEST_F(SearchDlg, ASearchHasATabWithItsResults)
 	TellResults({Result(1, "b.mp3", 2), Result(2, "a.mp3", 5)});
 	EXPECT_EQ(Rows(), (std::vector<RowId>{2, 1}));
 	EXPECT_TRUE(Title().EndsWith("some music (2)")) << Title();
+}
+
+TEST_F(SearchDlg, TheDaemonHearsWhenASearchIsStoppedOrItsTabClosed)
+{
+	for (const int button : {IDW_SEARCH_STOP, IDW_SEARCH_CLEAR}) {
+		Type(IDW_SEARCH_NAME, "music");
+		StartAnother();
+		window.Press(button);
+		EXPECT_EQ(core.TakeLast().GetOpCode(), EC_OP_SEARCH_STOP);
+	}
+}
+
+TEST_F(SearchDlg, AResultIsDownloadedIntoTheChosenCategory)
+{
+	mirror.preferences.AddCat({.incomingDir = {}, .title = "Songs", .comment = {}});
+	Start("music");
+	TellResults({Result(1, "a.mp3", 5)});
+	List().SelectItems({1});
+	ChooseCommand(List(), IDM_RESULT_CATEGORY + 1);
+	const CECPacket sent = core.TakeLast();
+	EXPECT_EQ(sent.GetOpCode(), EC_OP_DOWNLOAD_SEARCH_RESULT);
+	EXPECT_EQ(Describe(sent.GetChildren()), "0300=0000{030f=1{1180='Songs'} 0303=0}");
 }
 
 TEST_F(SearchDlg, WhileOneRunsAnyOtherSearchCanBeStarted)

@@ -1,10 +1,12 @@
 #include "gui/shared/SharedFilesWnd.h"
 
 #include <gtest/gtest.h>
+#include <wx/clipbrd.h>
 #include <wx/stattext.h>
 #include <wx/textdlg.h>
 
 #include "gui/list/ShortenedValues.h"
+#include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "gui/shared/SharedColumns.h"
 #include "gui/shared/SharedFilesCtrl.h"
@@ -101,6 +103,39 @@ TEST_F(SharedFilesWnd, ACollectionOfVeryManyFilesIsAddedOnlyWhenTheUserSaysSo)
 		ChooseCommand(list, IDM_SHARED_COLLECTION);
 		EXPECT_EQ(user.texts.size(), 1U);
 		EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_ADD_LINK), count);
+	}
+}
+
+TEST_F(SharedFilesWnd, TheUserChoosesAPriorityOrHasTheFoldersReadAgain)
+{
+	Tell({Shared(1, "a", 0)});
+	list.SelectItems({1});
+	for (const auto& [command, priority] :
+	    std::vector<std::pair<int, FilePriority>>{{IDM_SHARED_PRIO_VERY_LOW, PRIORITY_VERY_LOW},
+	        {IDM_SHARED_PRIO_LOW, PRIORITY_LOW}, {IDM_SHARED_PRIO_NORMAL, PRIORITY_NORMAL},
+	        {IDM_SHARED_PRIO_HIGH, PRIORITY_HIGH}, {IDM_SHARED_PRIO_VERY_HIGH, PRIORITY_VERY_HIGH},
+	        {IDM_SHARED_PRIO_RELEASE, PRIORITY_RELEASE}, {IDM_SHARED_PRIO_AUTO, PRIORITY_AUTO}}) {
+		ChooseCommand(list, command);
+		const CECPacket sent = core.TakeLast();
+		EXPECT_EQ(sent.GetOpCode(), EC_OP_SHARED_SET_PRIO);
+		EXPECT_EQ(Describe(sent.GetChildren()), "0300=0000{0309=" + std::to_string(priority) + "}");
+	}
+	window.Press(IDW_RELOAD_SHARED);
+	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>{EC_OP_RELOAD_SHARED_FILES});
+}
+
+TEST_F(SharedFilesWnd, APlainLinkDoesNotSayWhoHasTheFile)
+{
+	Tell({Shared(1, "a", 0)});
+	TellStatistics({WithChildren(CECTag(EC_TAG_CONNSTATE, unsigned{EC_STATE_KAD_CONNECTED}),
+	    {CECTag(EC_TAG_OWN_TCP_DEST, CI2PAddress::FromBinary(CI2PAddress::Raw{1}))})});
+	list.SelectItems({1});
+	for (const bool namesUs : {false, true}) {
+		ChooseCommand(list, namesUs ? IDM_SHARED_LINK_SOURCE : IDM_SHARED_LINK);
+		wxTextDataObject copied;
+		const wxClipboardLocker lock;
+		ASSERT_TRUE(wxTheClipboard->GetData(copied));
+		EXPECT_EQ(copied.GetText().Contains("|sources,"), namesUs) << copied.GetText();
 	}
 }
 

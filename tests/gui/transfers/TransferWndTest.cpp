@@ -6,6 +6,7 @@
 #include <wx/menu.h>
 #include <wx/notebook.h>
 
+#include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "gui/transfers/CatDialog.h"
 #include "gui/transfers/DownloadListCtrl.h"
@@ -86,10 +87,81 @@ TEST_F(TransferWnd, OfTheSelectedDownloadsOnlyThoseAreCancelledWithWhichTheDaemo
 		EXPECT_EQ(menu.IsEnabled(IDM_CANCEL), row == static_cast<RowId>(Paused)) << row;
 	}
 	list.SelectItems(Rows());
+	{
+		const Answers no(wxID_NO);
+		ChooseCommand(list, IDM_CANCEL);
+		EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>());
+	}
 	const Answers yes(wxID_YES);
 	ChooseCommand(list, IDM_CANCEL);
 	EXPECT_EQ(yes.texts, std::vector<wxString>({"Are you sure that you wish to delete the selected file?"}));
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_PARTFILE_DELETE}));
+}
+
+TEST_F(TransferWnd, TheMenuOffersWhatADownloadCanDo)
+{
+	using enum PartFileStatus;
+	for (const auto& [status, offers] : std::vector<std::pair<PartFileStatus, std::string>>{
+	         {Ready, "stop pause "}, {Paused, "stop resume "}, {Error, "resume "}, {Complete, ""}}) {
+		CPartFile file;
+		file.status = status;
+		wxMenu menu;
+		FillDownloadMenu(menu, file, mirror.preferences, false);
+		std::string offered;
+		for (const auto& [command, name] :
+		    {std::pair{IDM_STOP, "stop "}, {IDM_PAUSE, "pause "}, {IDM_RESUME, "resume "}}) {
+			offered += menu.IsEnabled(command) ? name : "";
+		}
+		EXPECT_EQ(offered, offers) << static_cast<int>(status);
+	}
+}
+
+TEST_F(TransferWnd, EachCommandOfTheMenuDoesWhatItSays)
+{
+	for (const char* const title : {"Films", "Songs"}) {
+		mirror.preferences.AddCat({.incomingDir = {}, .title = title, .comment = {}});
+	}
+	CMD4Hash hash;
+	hash[0] = 0xAB;
+	Tell({WithChildren(Download(7, "a.avi"), {CECTag(EC_TAG_PARTFILE_HASH, hash)})});
+	list.SelectItems({7});
+	for (const auto& [command, opcode, tags] : std::vector<std::tuple<int, ECOpCode, const char*>>{
+	         {IDM_STOP, EC_OP_PARTFILE_STOP, "0300=AB00"},
+	         {IDM_PAUSE, EC_OP_PARTFILE_PAUSE, "0300=AB00"},
+	         {IDM_RESUME, EC_OP_PARTFILE_RESUME, "0300=AB00"},
+	         {IDM_SWAP_A4AF_TO_THIS, EC_OP_PARTFILE_SWAP_A4AF_HERE, "0300=AB00"},
+	         {IDM_SWAP_A4AF_TO_OTHERS, EC_OP_PARTFILE_SWAP_A4AF_AWAY, "0300=AB00"},
+	         {IDM_PRIO_LOW, EC_OP_PARTFILE_SET_PRIO, "0300=AB00{0309=0}"},
+	         {IDM_PRIO_NORMAL, EC_OP_PARTFILE_SET_PRIO, "0300=AB00{0309=1}"},
+	         {IDM_PRIO_HIGH, EC_OP_PARTFILE_SET_PRIO, "0300=AB00{0309=2}"},
+	         {IDM_PRIO_AUTO, EC_OP_PARTFILE_SET_PRIO, "0300=AB00{0309=5}"},
+	         {IDM_ASSIGN_CATEGORY, EC_OP_PARTFILE_SET_CAT, "0300=AB00{030f=0}"},
+	         {IDM_ASSIGN_CATEGORY + 2, EC_OP_PARTFILE_SET_CAT, "0300=AB00{030f=2{1180='Songs'}}"},
+	     }) {
+		ChooseCommand(list, command);
+		const CECPacket sent = core.TakeLast();
+		EXPECT_EQ(sent.GetOpCode(), opcode) << tags;
+		EXPECT_EQ(Describe(sent.GetChildren()), tags);
+	}
+}
+
+TEST_F(TransferWnd, ACommandForACategoryReachesNoOtherDownloads)
+{
+	for (const char* const title : {"Films", "Songs"}) {
+		mirror.preferences.AddCat({.incomingDir = {}, .title = title, .comment = {}});
+	}
+	mirror.Tell({.categories = true});
+	Tell({Download(7, "b.avi", 1), Download(8, "a.mp3", 2), Download(9, "c")});
+	auto& tabs = window.Get<wxNotebook>(IDW_CATEGORY_NOTEBOOK);
+	tabs.SetSelection(2);
+	const Answers yes(wxID_YES);
+	for (const auto& [command, opcode] : std::vector<std::pair<int, uint8_t>>{{IDM_STOP, EC_OP_PARTFILE_STOP},
+	         {IDM_PAUSE, EC_OP_PARTFILE_PAUSE}, {IDM_RESUME, EC_OP_PARTFILE_RESUME},
+	         {IDM_CANCEL, EC_OP_PARTFILE_DELETE}}) {
+		ChooseCommand(tabs, command);
+		EXPECT_EQ(core.GetWaiting(), std::vector{opcode});
+		EXPECT_EQ(Describe(core.TakeLast().GetChildren()), "0300=0000{1101=2{1180='Songs'}}");
+	}
 }
 
 TEST_F(TransferWnd, AHiddenPageHearsOfChangesWhenItIsShownAgain)
