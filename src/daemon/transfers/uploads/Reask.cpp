@@ -30,6 +30,23 @@ void Send(const CTransfers& transfers, const CI2PAddress& to, const CUpDownClien
 	    std::move(packet), to, client != nullptr ? client->GetDatagramKey() : DatagramKey());
 }
 
+/// Whoever of them waits for the file, or null: some may only name his destination.
+const CUpDownClient* FindAsker(const std::vector<CClientRef>& waiting, CKnownFile& file, const OwnCopy& copy)
+{
+	const CUpDownClient* asker = nullptr;
+	for (const CClientRef& client : waiting) {
+		UploadSide& upload = client->Upload();
+		upload.SetLastUpRequest();
+		if (upload.GetUploadFile() != nullptr &&
+		    upload.GetUploadFile()->GetFileHash() == file.GetFileHash()) {
+			upload.SetUploadFileID(&file); // it may be another object since somebody has renamed it
+			upload.ProcessExtendedInfo(copy);
+			asker = client.Get();
+		}
+	}
+	return asker;
+}
+
 } // namespace
 
 void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile& in)
@@ -58,16 +75,7 @@ void OnReaskFilePing(CTransfers& transfers, const CI2PAddress& sender, CMemFile&
 		                                  "over a stream: too many name his destination");
 		return;
 	}
-	const CUpDownClient* client = nullptr;
-	for (const CClientRef& candidate : waiting) { // some may only name his destination
-		UploadSide& upload = candidate->Upload();
-		upload.SetLastUpRequest();
-		if (upload.GetUploadFile() != nullptr && upload.GetUploadFile()->GetFileHash() == hash) {
-			upload.SetUploadFileID(file); // it may be another object since somebody has renamed it
-			upload.ProcessExtendedInfo(copy);
-			client = candidate.Get();
-		}
-	}
+	const CUpDownClient* client = FindAsker(waiting, *file, copy);
 	if (client == nullptr) {
 		LOG_DEBUG(LogCategory::ClientUDP, "Client UDP socket; ReaskFilePing; reqfile does not match");
 		return;
