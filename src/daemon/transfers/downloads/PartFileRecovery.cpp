@@ -19,6 +19,23 @@
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
 
+namespace {
+
+/// Somebody who has named the hash tree that we trust, and owes us nothing of one. Not linked when there is
+/// nobody.
+CClientRef ChooseTreeOwner(const CPartFile& file, const CAICHRequests& requests)
+{
+	std::vector<CClientRef> owners;
+	std::ranges::copy_if(file.GetSources(), std::back_inserter(owners), [&](const CClientRef& source) {
+		return source->GetInfo().SupportsAICH() &&
+		       source->Download().GetAICHHash() == file.GetAICHHashSet().GetMasterHash() &&
+		       !requests.GetAICHReqDetails(source->GetECID());
+	});
+	return owners.empty() ? CClientRef() : owners[GetRandomUint16() % owners.size()];
+}
+
+} // namespace
+
 void CPartFile::RequestAICHRecovery(uint16_t part)
 {
 	const CAICHHashSet& hashes = GetAICHHashSet();
@@ -43,20 +60,14 @@ void CPartFile::RequestAICHRecovery(uint16_t part)
 		AICHRecoveryDataAvailable(part);
 		return;
 	}
-	std::vector<CClientRef> candidates;
-	std::ranges::copy_if(GetSources(), std::back_inserter(candidates), [&](const CClientRef& source) {
-		return source->GetInfo().SupportsAICH() &&
-		       source->Download().GetAICHHash() == hashes.GetMasterHash() &&
-		       !requests.GetAICHReqDetails(source->GetECID());
-	});
-	if (candidates.empty()) {
+	const CClientRef source = ChooseTreeOwner(*this, requests);
+	if (!source.IsLinked()) {
 		LOG_DEBUG(LogCategory::AichRecovery,
 		    "Unable to request AICH Recoverydata because found no client who "
 		    "supports it and has the same hash as the trusted one");
 		ReleasePart(part);
 		return;
 	}
-	const CClientRef& source = candidates[GetRandomUint16() % candidates.size()];
 	LOG_DEBUG(LogCategory::AichRecovery,
 	    CFormat("Requesting AICH Hash (%s) form client %s") % "HighId" % source->GetClientInfoText());
 	source->Download().SendAICHRequest(*this, part);
