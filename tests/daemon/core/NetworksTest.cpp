@@ -77,3 +77,15 @@ TEST_F(Networks, AServerThatWasChosenEarlyWaitsForTheFilter)
 	networks.OnFilterLoaded();
 	EXPECT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
 }
+
+TEST_F(Networks, AServerThatTheFilterBlocksLeavesTheList)
+{
+	test.Add(Destination(5), "blocked");
+	test.Add(Destination(6), "other");
+	WriteWholeFile(
+	    test.settings.File("ipfilter_static.dat"), "005.000.000.000 - 005.255.255.255 , 000 , somebody\n");
+	CPreferences::IpFilterServers = true;
+	test.GoOnline(router);
+	networks.OnFilterLoaded();
+	EXPECT_EQ(test.Names(), "other ");
+}

@@ -46,6 +46,19 @@ TEST_F(FriendRequests, AKnownPeerBecomesAFriendOnce)
 	EXPECT_FALSE(peer->IsFriend());
 }
 
+TEST_F(FriendRequests, OnlyTheLastOneWhoWasGivenTheFriendSlotHasIt)
+{
+	std::vector<CClientRef> peers;
+	for (const uint8_t number : {uint8_t{1}, uint8_t{2}}) {
+		peers.push_back(MakeClient(server.transfers, CI2PAddress::FromBinary(CI2PAddress::Raw{number})));
+		server.transfers.clientlist->AddClient(*peers.back());
+		server.transfers.friendlist->AddFriend(*peers.back());
+		EXPECT_TRUE(Do(EC_TAG_FRIEND_FRIENDSLOT, CECTag(EC_TAG_FRIEND, Friends().back()->GetECID())));
+	}
+	EXPECT_FALSE(peers[0]->GetFriendSlot());
+	EXPECT_TRUE(peers[1]->GetFriendSlot());
+}
+
 TEST_F(FriendRequests, AStrangerMustBeDescribedInFull)
 {
 	CMD4Hash userHash;

@@ -376,8 +376,7 @@ TEST(ServerConnectEarly, TalksToNoServerThatTheFilterBlocks)
 {
 	Router router;
 	TestServers test;
-	CServer& blocked = test.Add(Destination(5), "blocked");
-	test.Add(Destination(6), "other");
+	CServer& blocked = test.Add(Destination(5));
 	WriteWholeFile(
 	    test.settings.File("ipfilter_static.dat"), "005.000.000.000 - 005.255.255.255 , 000 , somebody\n");
 	CPreferences::IpFilterServers = true;
@@ -385,8 +384,6 @@ TEST(ServerConnectEarly, TalksToNoServerThatTheFilterBlocks)
 	test.servers.serverconnect->ConnectToServer(blocked);
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
 	EXPECT_TRUE(test.log.Contains("is filtered.  Not connecting."));
-
-	test.servers.serverlist->FilterServers();
-	EXPECT_EQ(test.Names(), "other ");
-	EXPECT_FALSE(test.servers.serverlist->AddServer(std::make_unique<CServer>(Destination(5))));
+	EXPECT_FALSE(test.servers.serverlist->AddServer(
+	    std::make_unique<CServer>(CI2PAddress::FromBinary(CI2PAddress::Raw{5, 1}))));
 }
