@@ -131,7 +131,9 @@ TEST(Preferences, EverySettingIsStillThereAfterARestartOfBothPrograms)
 	{
 		Session session(daemonHome, windowHome);
 		session.Open();
-		ForEachSetting(*session.dialog, [&](const wxWindow& found, const CSettingBase&) {
+		std::set<const void*> settings;
+		ForEachSetting(*session.dialog, [&](const wxWindow& found, const CSettingBase& setting) {
+			EXPECT_TRUE(settings.insert(setting.GetSetting()).second) << found.GetId() << " shows another's";
 			wxWindow& control = *session.dialog->FindWindow(found.GetId());
 			session.dialog->UpdateWindowUI(wxUPDATE_UI_RECURSE); // some control others
 			if (control.IsThisEnabled() && !LEADS_TO_THE_DAEMON.contains(control.GetId())) {

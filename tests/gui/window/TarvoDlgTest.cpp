@@ -1,12 +1,14 @@
 #include "gui/window/TarvoDlg.h"
 
 #include <gtest/gtest.h>
+#include <wx/notebook.h>
 #include <wx/stattext.h>
 #include <wx/textctrl.h>
 #include <wx/toolbar.h>
 
 #include "app/UserEvents.h"
 #include "gui/list/VarkListCtrl.h"
+#include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "gui/search/SearchIds.h"
 #include "gui/transfers/TransferIds.h"
@@ -100,7 +102,8 @@ TEST_F(TarvoDlg, AKeyConnectsUnlessThereIsNoNetwork)
 		CPreferences::ConnectToKad = hasNetwork;
 		window->GetToolBar()->EnableTool(IDT_CONNECT, hasNetwork);
 		PressKeyAtFocus(*window, '0', wxMOD_ALT);
-		EXPECT_EQ(core.GetWaiting().empty(), !hasNetwork);
+		EXPECT_EQ(core.GetWaiting(),
+		    hasNetwork ? std::vector<uint8_t>({EC_OP_I2P_CONNECT, EC_OP_CONNECT}) : std::vector<uint8_t>());
 	}
 }
 
@@ -275,11 +278,15 @@ TEST_F(TarvoDlg, ANarrowFootSaysWhatHasHappenedInPlaceOfWhen)
 	}
 }
 
-TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLine)
+TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLineForTheCategoryThatIsShown)
 {
+	mirror.preferences.AddCat({.incomingDir = {}, .title = "Films", .comment = {}});
+	mirror.Tell({.categories = true});
+	GetControl<wxNotebook>(*window, IDW_CATEGORY_NOTEBOOK).SetSelection(1);
 	TypeInto(*window, IDW_FAST_LINKS, " a \n\n b");
 	PressButton(*window, IDW_COMMIT_LINKS);
 	EXPECT_EQ(core.GetWaiting(), (std::vector<uint8_t>{EC_OP_ADD_LINK, EC_OP_ADD_LINK}));
+	EXPECT_EQ(Describe(core.TakeLast().GetChildren()), "0000='b'{030f=1{1180='Films'}}");
 	EXPECT_TRUE(GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS).IsEmpty());
 }
 
