@@ -51,6 +51,27 @@ TEST(FileExchange, ALinkThatNamesItsSourceBringsTheFile)
 	EXPECT_EQ(source.GetLog().GetText().find("Shared directory not found"), std::string::npos);
 	daemon.End();
 	source.End();
+	for (const KadDaemon* each : std::initializer_list<const KadDaemon*>{&daemon, &source}) {
+		EXPECT_GT(ReadWholeFile(each->File("clients.met")).size(), 100U) << "each remembers the other one";
+	}
+}
+
+TEST(FileExchange, NobodyGetsMoreThanTheUploadLimit)
+{
+	using std::chrono::steady_clock;
+	constexpr std::chrono::milliseconds LEAST_TIME{8'000}; // ten, without what may go out at once
+	const SharedContent content(1'000'000);
+	const FastDaemons fast;
+	const Router router(0, FAST_MANNERS);
+	FileSource source(router.GetPort(), {{"film.zip", content.bytes}}, Values{{"Pelda/MaxUpload", "100"}});
+	KadDaemon daemon(router.GetPort(), source.MakeNodes());
+	daemon.WaitForLog("Connected to Kad (ok)");
+	const steady_clock::time_point start = steady_clock::now();
+	daemon.Add(LinkOf(content, "film.zip", {source.GetStreamDest()}));
+	daemon.WaitForLog("Finished downloading: film.zip");
+	EXPECT_GT(steady_clock::now() - start, LEAST_TIME / FastDaemons::SPEED);
+	daemon.End();
+	source.End();
 }
 
 TEST(FileExchange, ADownloadGoesOnAfterARestart)
