@@ -126,6 +126,9 @@ void CBlockTransfer::SendBlockRequests()
 	if (m_client.GetInfo().valueBasedTypeTags && !m_pendingBlocks.empty()) {
 		return; // he gets the next request when all of the last one has come
 	}
+	if (m_client.Download().UseSlotForOwedFile()) {
+		return;
+	}
 	AdaptWindow(m_client.GetTransfers().Now());
 	CPartFile* file = GetFile();
 	if (file == nullptr) {
@@ -147,9 +150,9 @@ void CBlockTransfer::SendBlockRequests()
 void CBlockTransfer::OnNoFreeBlocks(const CPartFile& file)
 {
 	DownloadSide& download = m_client.Download();
-	const bool isComplete = file.GetData().GetMissing().size() == 0;
+	const bool isDone = file.GetData().GetMissing().size() == 0 || download.HasReturned();
 	download.SetDownloadState(DS_NONEEDEDPARTS);
-	if (!isComplete || !download.UseSlotForAnotherFile()) {
+	if (!isDone || !download.UseSlotForAnotherFile()) {
 		LogCancel("no free blocks", m_client);
 		download.CancelTransfer(DS_NONEEDEDPARTS);
 	}

@@ -261,6 +261,20 @@ bool DownloadSide::UseSlotForAnotherFile()
 	return isSwapped;
 }
 
+bool DownloadSide::UseSlotForOwedFile()
+{
+	const auto owed = std::ranges::find_if(m_otherFiles, [this](const auto& entry) {
+		return entry.second.isOwed && IsValidSwapTarget(entry.second, {.ignoreNoNeeded = true});
+	});
+	if (owed == m_otherFiles.end()) {
+		return false;
+	}
+	SetDownloadState(DS_ONQUEUE);
+	SwapToAnotherFile({.ignoreNoNeeded = true, .target = owed->second.file});
+	m_aboutFile.hasReturned = m_connection.hasEarlySlot = AskForDownload();
+	return m_aboutFile.hasReturned;
+}
+
 void DownloadSide::OnSlotEnd()
 {
 	m_connection.hasEarlySlot = false;

@@ -116,6 +116,43 @@ TEST_F(Source, SendsTheNextSmallFileInTheSameSlot)
 	EXPECT_TRUE(IsDelivered(transfer.file, transfer.content));
 }
 
+TEST_F(Source, LooksAfterAFileWhoseRestOthersOweWhileHeSendsAnother)
+{
+	const SharedContent large(700'000); // four blocks
+	Transfer silent(*this, 100'000);
+	CPartFile& other = Download(large);
+	ScriptedSource honest(i2p, silent.content);
+	const CClientRef client = honest.Offer(peer, silent.file, true);
+	honest.AnswerQuestions();
+	honest.GiveSlot();
+	EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+	Queue().AddConnectedClientAsSource(other, *client);
+	ASSERT_TRUE(client->Download().SwapToAnotherFile({}));
+	ASSERT_TRUE(client->Download().AskForDownload());
+	EXPECT_EQ(honest.WaitFor(OP_REQUESTFILENAME).size(), MD4HASH_LENGTH);
+	SendName(honest, large);
+	honest.GiveSlot();
+
+	const auto sendBlockMuchLater = [&] {
+		const std::vector<ByteRange> blocks = honest.WaitForBlocks();
+		ASSERT_FALSE(blocks.empty());
+		peer.node.now += 15min;
+		const ByteRange& block = blocks.front();
+		const auto bytes = AsBytes(large.bytes).subspan(block.start, block.GetLength());
+		honest.Send(WritePlainData({.file = large.hash, .start = block.start, .bytes = bytes}, false));
+		EXPECT_EQ(honest.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
+		SendName(honest, silent.content);
+	};
+	sendBlockMuchLater();
+	EXPECT_EQ(honest.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U) << "still nothing for him";
+	SendName(honest, large);
+	silent.source.RenewSlot();
+	ASSERT_TRUE(HasHeard(silent.client, silent.source));
+	sendBlockMuchLater();
+	SendAll(honest, silent.content.bytes.size());
+	EXPECT_TRUE(IsDelivered(silent.file, silent.content));
+}
+
 TEST_F(Downloader, ASourceWhoseFileHasGoneIsAskedForTheNextAtOnce)
 {
 	const SharedContent gone(1000);
