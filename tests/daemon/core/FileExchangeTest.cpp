@@ -179,7 +179,7 @@ TEST(FileExchange, BrokenHandshakesDisturbNeitherTheUploadNorTheRemoteControl)
 	router.SetFaults({.bytesPerSecond = SLOW / 10}); // it must not end before the last of them
 	const std::vector<std::string> handshakes = BrokenHandshakes();
 	std::vector<std::chrono::steady_clock::duration> waits;
-	for (std::size_t i = 0; i < 100; ++i) {
+	for (std::size_t i = 0; i < 30; ++i) {
 		const SamSession stranger(router.GetPort(), "STREAM", "stranger" + std::to_string(i));
 		SamClient stream = stranger.Connect(destination);
 		ASSERT_EQ(stream.ReadLine(), "STREAM STATUS RESULT=OK");

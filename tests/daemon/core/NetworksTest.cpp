@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "daemon/runtime/HttpDownload.h"
 #include "daemon/servers/TestServers.h"
+#include "support/HttpServer.h"
 
 namespace {
 
@@ -88,4 +90,18 @@ TEST_F(Networks, AServerThatTheFilterBlocksLeavesTheList)
 	test.GoOnline(router);
 	networks.OnFilterLoaded();
 	EXPECT_EQ(test.Names(), "other ");
+}
+
+TEST_F(Networks, WhatIsNoListOfNodesLeavesTheOldOne)
+{
+	const HttpServer web{{"http://nodes.i2p/", {"HTTP/1.0 200 OK\r\n\r\n<html>Not found</html>"}}};
+	CPreferences::I2PServerInternal = true;
+	CPreferences::I2PProxyPort = web.GetPort();
+	WriteWholeFile(test.settings.File("nodes.dat"), "the old one");
+	networks.UpdateNodesDat("http://nodes.i2p/");
+	ASSERT_TRUE(test.RunUntil([&] {
+		return test.log.Contains("The downloaded nodes list holds no contacts.") || test.kademlia.IsRunning();
+	}));
+	CHTTPDownloadThread::StopAll();
+	EXPECT_EQ(test.settings.Content("nodes.dat"), "the old one");
 }

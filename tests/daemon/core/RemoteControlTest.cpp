@@ -64,6 +64,19 @@ TEST_F(RemoteControl, IsAnsweredInTimeWhenTheClockIsPutBack)
 	EXPECT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
 }
 
+TEST_F(RemoteControl, WhoDisconnectsLeavesKadToo)
+{
+	const auto client = Connect();
+	const auto isKadRunning = [&] {
+		const CECPacket state = client->Ask(EC_OP_GET_CONNSTATE);
+		return (state.GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt() & EC_STATE_KAD_RUNNING) != 0;
+	};
+	EXPECT_EQ(client->Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
+	ASSERT_TRUE(loop.RunUntil(isKadRunning));
+	EXPECT_EQ(client->Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
+	EXPECT_FALSE(isKadRunning());
+}
+
 TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenSockets)
 {
 	const std::unique_ptr<RemoteClient> user = Connect();

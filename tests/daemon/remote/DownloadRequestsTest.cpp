@@ -286,6 +286,8 @@ TEST_F(DownloadRequests, OfTwoCopiesTheSharedOneIsRenamed)
 	const CSharedFileList& shared = *server.transfers.sharedfiles;
 	const auto share = [&](const char* name) {
 		WriteWholeFile(incoming.Path() / name, "cake");
+		last_write_time(incoming.Path() / name,
+		    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1)); // it is hashed at once
 		server.transfers.sharedfiles->Reload();
 	};
 	share("recipe");
