@@ -104,9 +104,7 @@ void CPartFile::OnFreeSpace(int64_t room)
 	if (m_isDiskFull && m_wish == Wish::Run && m_work < Work::HashAll && !m_nextTry) {
 		Halt(Wish::WaitForSpace);
 	} else if (IsWaitingForSpace() && room > static_cast<int64_t>(m_data.GetNeededSpace() + waiting)) {
-		const unsigned failures = m_failures; // only the user's wish makes them undone
-		ResumeFile();
-		m_failures = failures;
+		Run();
 	}
 }
 
@@ -124,16 +122,21 @@ bool CPartFile::ResumeFile()
 	if (IsWaitingForSpace() && m_isDiskFull) {
 		return false;
 	}
+	m_failures = 0; // only the user's wish makes them undone
+	Run();
+	return true;
+}
+
+void CPartFile::Run()
+{
 	m_wish = Wish::Run;
 	m_rate = 0;
 	m_transfers.downloadqueue->linkSources.TryAgainSoon();
 	SetActive(m_transfers.IsConnected());
 	SaveUserChange();
-	m_failures = 0;
 	if (m_nextTry) {
 		m_nextTry = m_transfers.Now();
 	}
-	return true;
 }
 
 void CPartFile::ProcessInactive(milliseconds now, bool isFullPass)
@@ -154,21 +157,12 @@ void CPartFile::Delete()
 		m_transfers.downloadqueue->ClearCompletedDownload(*this);
 		return;
 	}
-	if (!IsDeletePending()) {
-		AddLogLine(CFormat(_("Deleting file: %s")) % GetFileName().GetPrintable());
-		StopFile();
-		m_wish = Wish::Delete;
-		*m_isDeleted = true;
-		m_transfers.uploadqueue->SuspendUpload(GetFileHash());
-		m_transfers.sharedfiles->RemoveFile(*this);
-		if (!m_isShared) { // now: its disk may hang until the program is killed
-			m_transfers.canceledfiles->Add(GetFileHash());
-		}
-		if (!m_metFile.IsOk()) {
-			m_transfers.downloadqueue->promised.Forget(GetFileHash());
-		}
+	if (IsDeletePending()) {
+		GoOn();
+		return;
 	}
-	GoOn();
+	m_transfers.canceledfiles->Add(GetFileHash()); // now: its disk may hang until the program is killed
+	End();
 }
 
 bool CPartFile::EndAsShared()
@@ -179,12 +173,25 @@ bool CPartFile::EndAsShared()
 	AddLogLine(CFormat(_("'%s' is among the shared files already: its download is done.")) %
 	               GetFileName().GetPrintable(),
 	    LOG_CRITICAL);
-	m_isShared = true;
-	Delete();
+	End();
 	return true;
 }
 
-/// The end of a deleted download.
+/// Nobody gets anything of it any more, and its files go as soon as no task is at work on them.
+void CPartFile::End()
+{
+	AddLogLine(CFormat(_("Deleting file: %s")) % GetFileName().GetPrintable());
+	StopFile();
+	m_wish = Wish::Delete;
+	*m_isDeleted = true;
+	m_transfers.uploadqueue->SuspendUpload(GetFileHash());
+	m_transfers.sharedfiles->RemoveFile(*this);
+	if (!m_metFile.IsOk()) {
+		m_transfers.downloadqueue->promised.Forget(GetFileHash());
+	}
+	GoOn();
+}
+
 void CPartFile::RemoveFiles()
 {
 	CDownloadQueue& queue = *m_transfers.downloadqueue;

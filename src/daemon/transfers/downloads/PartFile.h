@@ -21,7 +21,6 @@
 #include "daemon/transfers/downloads/DownloadSources.h"
 #include "daemon/transfers/downloads/RememberedSources.h"
 #include "daemon/transfers/downloads/SourceRound.h"
-#include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/UpDownClient.h"
@@ -207,7 +206,9 @@ private:
 	[[nodiscard]] bool IsCollecting() const { return m_work == Work::Collect && !m_nextTry; }
 	[[nodiscard]] bool IsDiskBehind() const;
 	[[nodiscard]] bool IsMoving() const { return m_work >= Work::Move && !m_nextTry; }
+	void Run();
 	void Halt(Wish wish);
+	void End();
 	void Fail();
 	void GoOn();
 	void RemoveFiles();
@@ -231,6 +232,7 @@ private:
 			GoOn();
 		});
 	}
+	[[nodiscard]] bool MayCreate() const;
 	void Create();
 	void CreateFiles();
 	void OnCreated(const NewPartFiles& files);
@@ -284,7 +286,6 @@ private:
 	bool m_isSaveDue = false;
 	bool m_isSaveUrgent = false;
 	bool m_isPromiseNewer = false; ///< than the record that its disk is storing
-	bool m_isShared = false;       ///< the whole file, which has come from somewhere else
 	std::chrono::milliseconds m_lastSave{0};
 	CLateResults m_lateResults;
 	/// The user doesn't want the file any more: for the task that moves it.

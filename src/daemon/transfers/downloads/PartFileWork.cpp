@@ -52,9 +52,7 @@ void CPartFile::GoOn()
 	m_nextTry.reset();
 	switch (m_work) {
 	case Work::Create:
-		if (!m_transfers.downloadqueue->folders.IsLoading() && // its files may be there
-		    !m_transfers.downloadqueue->folders.IsUnread(CPreferences::TempDir) &&
-		    (!m_isDiskFull || GetFilePath() != CPreferences::TempDir)) {
+		if (MayCreate()) {
 			Create();
 		}
 		break;
@@ -99,6 +97,14 @@ void CPartFile::Fail()
 }
 
 // --- The begin
+
+bool CPartFile::MayCreate() const
+{
+	const CDownloadFolders& folders = m_transfers.downloadqueue->folders;
+	const bool mayBeThere = folders.IsLoading() || folders.IsUnread(CPreferences::TempDir);
+	const bool isFull = m_isDiskFull && GetFilePath() == CPreferences::TempDir;
+	return !mayBeThere && !isFull;
+}
 
 void CPartFile::Create()
 {
