@@ -7,6 +7,7 @@
 
 #include "gui/clients/ClientColumns.h"
 #include "gui/list/ShortenedValues.h"
+#include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "support/window/Controls.h"
 #include "support/window/Hands.h"
@@ -108,6 +109,19 @@ TEST_F(Sources, AddToFriendsRemovesNobodyWhoIsOneAlready)
 	const CECPacket request = core.Answer(EC_OP_FRIEND, CECPacket(EC_OP_NOOP));
 	EXPECT_NE(request.GetTagByName(EC_TAG_FRIEND_ADD), nullptr);
 	EXPECT_EQ(std::ranges::count(core.GetWaiting(), EC_OP_FRIEND), 0);
+}
+
+TEST_F(Sources, AFriendHasTheFriendSlotAsTheMenuSays)
+{
+	list.ShowSources({FILM});
+	Tell({Download(FILM, "film.avi"), WithChildren(CECEmptyTag(EC_TAG_CLIENT), {ANN, BOB, CARL, DORA}),
+	    WithChildren(CECEmptyTag(EC_TAG_FRIEND),
+	        {WithChildren(CECTag(EC_TAG_FRIEND, 1U), {CECTag(EC_TAG_FRIEND_CLIENT, 2U)})})});
+	list.SelectItems({MakeClientRow(2, FILM)});
+	for (const bool isTicked : {true, false}) {
+		ChooseCommand(list, IDM_FRIEND_SLOT, isTicked);
+		EXPECT_EQ(Describe(core.TakeLast().GetChildren()), isTicked ? "0808=1{0800=1}" : "0808=0{0800=1}");
+	}
 }
 
 TEST_F(Sources, NobodyBecomesAFriendByAMenuThatWasToRemoveOneWhoHasGone)

@@ -7,6 +7,7 @@
 #include "gui/messages/ChatSelector.h"
 #include "gui/messages/FriendListCtrl.h"
 #include "gui/messages/MessageIds.h"
+#include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
@@ -100,6 +101,17 @@ TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
 			    request.GetTagByName(EC_TAG_FRIEND_ADD)->GetTagByName(EC_TAG_FRIEND_NAME)->GetStringData(),
 			    "a30f");
 		}
+	}
+}
+
+TEST_F(ChatWndTest, AFriendHasTheFriendSlotAsTheMenuSays)
+{
+	TellFriends({Friend(1, "Anna", Destination(1))});
+	auto& list = window.Get<CFriendListCtrl>(IDW_FRIENDS);
+	list.SelectItems({1});
+	for (const bool isTicked : {true, false}) {
+		ChooseCommand(list, IDM_FRIEND_SLOT, isTicked);
+		EXPECT_EQ(Describe(core.TakeLast().GetChildren()), isTicked ? "0808=1{0800=1}" : "0808=0{0800=1}");
 	}
 }
 

@@ -3,7 +3,9 @@
 #include <filesystem>
 
 #include <gtest/gtest.h>
+#include <wx/checkbox.h>
 
+#include "gui/settings/SettingIds.h"
 #include "support/EventLoop.h"
 #include "support/TempDir.h"
 #include "support/window/Answers.h"
@@ -81,6 +83,23 @@ TEST_F(DirectoryTree, MarksAreRightAfterEachChange)
 	tree->Expand(films);
 	wxTreeItemIdValue cookie = nullptr;
 	EXPECT_TRUE(tree->IsBold(tree->GetFirstChild(films, cookie)));
+}
+
+TEST_F(DirectoryTree, ADoubleClickSharesOneFolderAndARightClickThoseBelowIt)
+{
+	fs::create_directory(home.Path() / "films/.mine");
+	auto* withHidden = new wxCheckBox(tree->GetParent(), IDW_SHARE_HIDDEN, "");
+	tree->Init();
+	const wxTreeItemId films = Find("films");
+	Click(wxEVT_TREE_ITEM_ACTIVATED, films);
+	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films")}));
+	Click(wxEVT_TREE_ITEM_ACTIVATED, films);
+	Click(wxEVT_TREE_ITEM_MENU, films);
+	EXPECT_EQ(tree->GetSharedDirectories(), CSharedFolders({Folder("films"), Folder("films/old")}));
+	Click(wxEVT_TREE_ITEM_MENU, films);
+	withHidden->SetValue(true);
+	Click(wxEVT_TREE_ITEM_MENU, films);
+	EXPECT_TRUE(tree->GetSharedDirectories().Contains(Folder("films/.mine")));
 }
 
 TEST_F(DirectoryTree, TheHomeDirectoryIsNotMarkedButWhatLiesBelowIs)

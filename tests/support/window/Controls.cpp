@@ -18,8 +18,9 @@ void TypeInto(const wxWindow& window, int field, const wxString& text)
 	GetControl<wxTextCtrl>(window, field).SetValue(text);
 }
 
-void ChooseCommand(wxWindow& window, int command)
+void ChooseCommand(wxWindow& window, int command, bool isTicked)
 {
 	wxCommandEvent event(wxEVT_MENU, command);
+	event.SetInt(isTicked ? 1 : 0);
 	window.ProcessWindowEvent(event);
 }

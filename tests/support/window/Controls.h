@@ -23,4 +23,5 @@ void PressButton(const wxWindow& window, int button);
 /// In place of what is there.
 void TypeInto(const wxWindow& window, int field, const wxString& text);
 /// From the menu of this window.
-void ChooseCommand(wxWindow& window, int command);
+/// @param isTicked afterwards, when its line can be
+void ChooseCommand(wxWindow& window, int command, bool isTicked = false);
