@@ -28,20 +28,28 @@ void SetSource(CPartFile& file, CUpDownClient& client, SourceOrigin origin)
 	file.Sources().Add(client);
 }
 
+/// Those who have told us what they have of it. All others may be invented.
+std::size_t CountKnown(const CPartFile& file)
+{
+	return static_cast<std::size_t>(std::ranges::count_if(file.GetSources(),
+	    [](const CClientRef& source) { return source->Download().GetPartStatus().size() > 0; }));
+}
+
 /// How many sources the download may have when one more comes this way. Strangers may name people who don't
 /// exist, or come themselves and have nothing. So the last places are for whom the user, Kad or the last run
 /// knows, and each stranger leaves some for the others: from GetManySources on, the useless make room.
 std::size_t GetMaxSources(const CPartFile& file, SourceOrigin origin)
 {
 	const std::size_t limit = CPreferences::MaxSourcesPerFile;
+	const std::size_t half = (limit + 1) / 2;
 	const std::size_t count = std::min(file.GetSourceCount(), limit);
 	switch (origin) {
 	case SourceOrigin::LocalServer:
 	case SourceOrigin::RemoteServer:
 	case SourceOrigin::SearchResult: // servers name some again and again
-		return (limit + 1) / 2;
+		return half;
 	case SourceOrigin::SourceExchange:
-		return std::min(GetManySources(), count + (limit - count + 1) / 2);
+		return std::min({GetManySources(), half + CountKnown(file), count + (limit - count + 1) / 2});
 	case SourceOrigin::Passive:
 		return GetManySources();
 	default:

@@ -197,12 +197,12 @@ void CSourceRound::SwapToThisFile()
 }
 
 /// Only files with few sources are worth a search, or those that get nothing from many: they may only say
-/// that they have it.
+/// that they have it. Those whom we have yet to reach don't count, since somebody may have invented them.
 void CSourceRound::SearchKad(milliseconds now)
 {
 	constexpr std::size_t FEW_SOURCES = 50;
 	const std::size_t limit = std::min<std::size_t>(CPreferences::MaxSourcesPerFile * 3 / 4, FEW_SOURCES);
-	if (m_file.GetSourceCount() < limit || m_file.Sources().GetSending().empty()) {
+	if (m_file.Sources().GetCurrentCount() < limit || m_file.Sources().GetSending().empty()) {
 		m_transfers.downloadqueue->kadSearches.Start(m_file, now);
 	} else {
 		m_transfers.downloadqueue->kadSearches.Stop(m_file);

@@ -122,14 +122,16 @@ TEST_F(KadSources, ASearchOverADeadLineIsRepeatedSoon)
 	EXPECT_EQ(CountSearches(40min), 0);
 }
 
-TEST_F(KadSources, APeerWhoNamesVeryManyLeavesRoomForThoseWhomOthersName)
+TEST_F(KadSources, PeersWhoNameVeryManyLeaveRoomForThoseWhomOthersName)
 {
 	CPreferences::MaxSourcesPerFile = 20;
 	std::vector<NamedSource> named;
 	for (uint32_t i = 100; i < 130; ++i) {
 		named.push_back({.dest = DestOf(i)});
 	}
-	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::SourceExchange);
+	for (int peer = 0; peer < 10; ++peer) {
+		transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::SourceExchange);
+	}
 	EXPECT_EQ(GetFile().GetSourceCount(), 10U);
 	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::Kad);
 	EXPECT_EQ(GetFile().GetSourceCount(), 20U);
@@ -161,6 +163,21 @@ TEST_F(KadSources, ADownloadThatGetsNothingIsSearchedForHoweverManySayThatTheyHa
 	const EnabledCategory searches(LogCategory::KadSearch);
 	const CapturedLog log;
 	GetFile().Process(kad.now, true);
+	EXPECT_TRUE(log.Contains("Kad lookup started"));
+}
+
+TEST_F(KadSources, ASourceWhoDripsAndInventsOthersKeepsUsFromNoSearch)
+{
+	std::vector<NamedSource> named;
+	for (uint32_t i = 100; i < 220; ++i) {
+		named.push_back({.dest = DestOf(i)});
+	}
+	transfers.downloadqueue->AddSources(GetFile(), named, SourceOrigin::SourceExchange);
+	(*GetFile().GetSources().begin())->Download().SetDownloadState(DS_DOWNLOADING);
+	const EnabledCategory searches(LogCategory::KadSearch);
+	const CapturedLog log;
+	GetFile().Process(kad.now, true);
+	EXPECT_GT(GetFile().GetSourceCount(), 50U);
 	EXPECT_TRUE(log.Contains("Kad lookup started"));
 }
 
@@ -218,11 +235,13 @@ TEST_F(KadSources, AFullQueueMakesRoomForThoseWhomPeersName)
 		return transfers.downloadqueue->AddSources(GetFile(), {&named, 1}, SourceOrigin::SourceExchange) == 1;
 	};
 	while (add()) {
+		for (const CClientRef& source : GetFile().GetSources()) {
+			source->Download().ProcessFileStatus(content.hash, {}, true);
+			source->Download().SetDownloadState(DS_ONQUEUE);
+			source->Download().SetRemoteQueueFull(true);
+		}
 	}
-	for (const CClientRef& source : GetFile().GetSources()) {
-		source->Download().SetDownloadState(DS_ONQUEUE);
-		source->Download().SetRemoteQueueFull(true);
-	}
+	EXPECT_EQ(GetFile().GetSourceCount(), 16U);
 	GetFile().Process(kad.now, true);
 	EXPECT_TRUE(add());
 }
