@@ -72,9 +72,10 @@ ServerSource ReadCallbackRequest(CMemFile& payload)
 std::vector<wxString> ReadServerMessage(std::span<const uint8_t> payload)
 {
 	constexpr std::size_t MAX_LINES = 1000;
-	constexpr std::size_t MAX_LENGTH = 250; // a thousand longer ones would hold up the window for seconds
+	constexpr std::size_t MAX_LENGTH = 1000;
+	constexpr std::size_t MAX_TEXT = 250'000; // more would hold up the window for seconds
 	std::string_view text = AsCharacters(payload.subspan(std::min<std::size_t>(2, payload.size())));
-	text = text.substr(0, text.find('\0'));
+	text = text.substr(0, std::min(text.find('\0'), MAX_TEXT));
 	std::vector<wxString> lines;
 	while (!text.empty() && lines.size() < MAX_LINES) {
 		const std::string_view line = text.substr(0, text.find_first_of("\r\n"));

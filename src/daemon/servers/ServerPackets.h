@@ -38,7 +38,7 @@ struct ServerCounts {
 /// OP_CALLBACKREQUESTED: a peer that can't be called wants us to call him.
 [[nodiscard]] ServerSource ReadCallbackRequest(CMemFile& payload);
 
-/// OP_SERVERMESSAGE: its first lines, without empty ones; a long one becomes several.
+/// OP_SERVERMESSAGE: its first lines, without empty ones; an endless one becomes several.
 [[nodiscard]] std::vector<wxString> ReadServerMessage(std::span<const uint8_t> payload);
 /// The name that a server says it can be found by: "[zqDynIP: NAME]" anywhere in a line. Empty without one.
 [[nodiscard]] wxString FindDynIP(const wxString& line);

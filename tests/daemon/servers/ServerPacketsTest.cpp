@@ -113,8 +113,9 @@ TEST(ServerPackets, AMessageBecomesLines)
 	    (std::vector<wxString>{"a", wxString::FromUTF8("b\xC3\xA9"), wxString::FromUTF8("\xC3\xA9")}));
 	EXPECT_EQ(linesOf(std::string_view("__a\0b", 5)), std::vector<wxString>{"a"});
 	EXPECT_EQ(linesOf("__\x1B[2Ja"), std::vector<wxString>{" [2Ja"}) << "not for the terminal";
-	EXPECT_EQ(linesOf("__" + std::string(300, 'x')),
-	    (std::vector<wxString>{wxString('x', 250), wxString('x', 50)}));
+	EXPECT_EQ(linesOf("__" + std::string(1600, 'x')),
+	    (std::vector<wxString>{wxString('x', 1000), wxString('x', 600)}))
+	    << "a destination or a link stays whole";
 	EXPECT_TRUE(linesOf("_").empty());
 	EXPECT_EQ(FindDynIP("hello [zqDynIP: host.i2p ] there"), "host.i2p");
 	EXPECT_EQ(FindDynIP("] [zqDynIP: host.i2p]"), "");
