@@ -1,7 +1,5 @@
 #include "daemon/files/CanceledFileList.h"
 
-#include <wx/confbase.h>
-
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/DamagedFile.h"
@@ -15,14 +13,11 @@ namespace {
 
 constexpr const char* FILE_NAME = "canceled.met";
 constexpr uint8_t FILE_HEADER = 0x21;
-constexpr const char* TIME_KEY = "/General/CanceledFilesStored"; ///< in the settings: when we last did it
 
 } // namespace
 
 CCanceledFileList::CCanceledFileList(const wxString& configDir) : m_path(configDir + FILE_NAME)
 {
-	const std::time_t time = m_path.GetModificationTime();
-	m_readTime = time == wxConfigBase::Get()->ReadLong(TIME_KEY, 0) ? time : 0;
 	std::string content;
 	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
 	if (error == std::errc::no_such_file_or_directory) {
@@ -81,8 +76,4 @@ void CCanceledFileList::SaveChanges()
 		AddLogLine(CFormat("Error while saving %s file: %s") % FILE_NAME % ErrorText(error), LOG_CRITICAL);
 	}
 	m_hasFailed = m_hasChanged;
-	if (!error) {
-		wxConfigBase::Get()->Write(TIME_KEY, static_cast<long>(m_path.GetModificationTime()));
-		wxConfigBase::Get()->Flush();
-	}
 }

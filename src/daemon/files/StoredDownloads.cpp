@@ -14,16 +14,8 @@
 #include "daemon/files/PartMetFiles.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
-#include "libs/platform/Disk.h"
 
 namespace {
-
-std::time_t GetArrival(const CPath& record)
-{
-	constexpr int64_t SECOND = 1'000'000'000;
-	const std::optional<platform::FileStatus> status = platform::GetFileStatus(record.GetNative());
-	return status ? status->changed / SECOND : 0;
-}
 
 uint64_t CountMissing(const PartMet& met)
 {
@@ -66,14 +58,13 @@ StoredDownloads ReadStoredDownloads(const CPath& folder)
 	for (const CPath& record : records) {
 		stored.folder = record.GetPath();
 		AddLogLine(CFormat(_("Loading PartFile %u of %u")) % ++number % records.size(), LOG_CONSOLE);
-		const std::time_t arrival = GetArrival(record); // before we touch it
 		std::optional<PartMet> met = LoadPartMet(record);
 		const FoundPartData data = met ? FindPartData(PartDataPath(record), *met) : FoundPartData();
 		if (data.state == FoundPartData::State::Missing) {
 			AddLogLine(CFormat(_("ERROR: Failed to load PartFile '%s'")) % record.GetPrintable(),
 			    LOG_CRITICAL_CONSOLE);
 		} else {
-			stored.downloads.push_back({record, arrival, std::move(*met), data});
+			stored.downloads.push_back({record, std::move(*met), data});
 		}
 	}
 	PutFullestFirst(stored.downloads);

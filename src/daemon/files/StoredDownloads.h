@@ -1,6 +1,5 @@
 #pragma once
 
-#include <ctime>
 #include <vector>
 
 #include "daemon/files/PartData.h"
@@ -10,7 +9,6 @@
 /// A download of an earlier run, as its disk has it.
 struct StoredDownload {
 	CPath metFile;
-	std::time_t arrival = 0; ///< when it was last stored or touched there, or copied there
 	PartMet met;
 	FoundPartData data;
 };

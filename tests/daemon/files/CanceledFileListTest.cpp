@@ -23,7 +23,6 @@ struct CanceledFileList : testing::Test {
 		return Load();
 	}
 
-	Configuration configuration;
 	TempDir dir;
 	CapturedLog log;
 };

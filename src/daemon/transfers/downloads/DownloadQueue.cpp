@@ -1,7 +1,6 @@
 #include "daemon/transfers/downloads/DownloadQueue.h"
 
 #include <algorithm>
-#include <ctime>
 #include <functional>
 #include <iterator>
 #include <set>
@@ -119,20 +118,21 @@ void CDownloadQueue::Restore(const StoredDownload& stored)
 		}
 		return;
 	}
-	if (WasCanceled(stored)) {
-		AddLogLine(
-		    CFormat(_("The download of '%s' was cancelled while its disk was away, and is removed now.")) %
-		        CPath(stored.met.name).GetPrintable(),
-		    LOG_CRITICAL);
-		GetSaver(stored.metFile.GetPath()).RemoveFiles(stored.metFile);
-		return;
-	}
+	const bool wasCanceled = WasCanceled(stored); // Insert takes it from that list
 	auto file = std::make_unique<CPartFile>(m_transfers);
 	file->Load(stored);
 	CPartFile& added = *file;
 	Insert(std::move(file));
 	RememberPath(added);
 	OnLoaded(added);
+	if (wasCanceled) {
+		added.StopFile();
+		AddLogLine(
+		    CFormat(_("The download of '%s' was cancelled, but its disk still has it. It is stopped now: "
+		              "cancel it again, or resume it.")) %
+		        added.GetFileName().GetPrintable(),
+		    LOG_CRITICAL);
+	}
 }
 
 void CDownloadQueue::OnLoaded(CPartFile& file)
@@ -152,18 +152,12 @@ void CDownloadQueue::BelieveSenders()
 	}
 }
 
-/// A new download takes its file from that list. Those of older versions didn't. Whoever has copied one back
-/// since, perhaps from a backup, wants it. But a slow disk may also have made one after it was cancelled.
+/// Its disk was away or hung then, or the user has taken it back from a backup. Older versions, which don't
+/// remember the start, left in that list what was begun again.
 bool CDownloadQueue::WasCanceled(const StoredDownload& stored) const
 {
-	const CTag& begin = stored.met.tags.Find(TAG_DOWNLOADSTART);
-	if (!begin.IsInt()) {
-		return false;
-	}
-	const auto start = static_cast<std::time_t>(begin.GetInt());
-	const bool hasBeenInList = stored.met.tags.Find(TAG_PART_PATH).IsStr();
-	return m_transfers.canceledfiles->IsCanceledSince(
-	    stored.met.fileHash, hasBeenInList ? std::max(start, stored.arrival) : start);
+	return stored.met.tags.Find(TAG_DOWNLOADSTART).IsInt() &&
+	       m_transfers.canceledfiles->IsCanceledFile(stored.met.fileHash);
 }
 
 /// A disk may come back in another place.

@@ -1,4 +1,3 @@
-#include <thread>
 
 #include "daemon/files/KnownFiles.h"
 #include "daemon/files/OwnTags.h"
@@ -28,15 +27,6 @@ void Damage(const std::filesystem::path& path)
 	bytes[5] = '!';
 	WriteWholeFile(path, bytes);
 	last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-}
-
-/// The list of cancelled files was last stored a minute ago.
-void PutBackListOfCanceled(const CTransfers& transfers)
-{
-	const std::filesystem::path list = (transfers.configDir + "canceled.met").utf8_string();
-	last_write_time(list, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
-	const auto time = CPath(transfers.configDir + "canceled.met").GetModificationTime();
-	wxConfigBase::Get()->Write("/General/CanceledFilesStored", static_cast<long>(time));
 }
 
 /// What the program writes on its standard output, too.
@@ -424,15 +414,14 @@ TEST_F(Downloader, WhatTheUserDoesWhileADiskHangsSurvivesAKill)
 	Queue().GetFileByID(stopped.hash)->StopFile();
 	Queue().GetFileByID(deleted.hash)->Delete();
 	Tick(std::chrono::minutes(1));
-	peer.transfers.canceledfiles->SaveChanges();                  // as every second
-	std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // the disk makes the files later than that
+	peer.transfers.canceledfiles->SaveChanges(); // as every second
 	StartAfterKill([&] {
 		disk.reset();
 		EXPECT_TRUE(ComesTrue([&] { // nobody hears of the files
 			return std::filesystem::exists(temp.File("002.part.met.bak"));
 		}));
 	});
-	EXPECT_EQ(Queue().GetFileByID(deleted.hash), nullptr);
+	EXPECT_TRUE(Queue().GetFileByID(deleted.hash)->IsStopped()) << "its disk has made it after all";
 	const CPartFile* file = Queue().GetFileByID(stopped.hash);
 	ASSERT_NE(file, nullptr);
 	EXPECT_TRUE(file->IsStopped());
@@ -642,7 +631,7 @@ TEST_F(Downloader, AKillRightAfterAClickLosesNothing)
 	EXPECT_EQ(clickAndKill(hasten).GetDownPriority(), PRIORITY_HIGH);
 }
 
-TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
+TEST_F(Downloader, WhatWasCancelledWithoutItsDiskComesBackWithItAndIsStopped)
 {
 	const std::filesystem::path disk = temp.Path();
 	const std::filesystem::path away = incoming.File("away");
@@ -652,49 +641,12 @@ TEST_F(Downloader, WhatWasCancelledWithoutItsDiskDoesNotComeBackWithIt)
 	std::filesystem::rename(disk, away);
 	file.Delete();
 	Restart([&] { std::filesystem::rename(away, disk); });
-	EXPECT_EQ(Queue().GetFileByID(content.hash), nullptr);
-	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
-	EXPECT_TRUE(std::filesystem::is_empty(disk));
-
-	PutBackListOfCanceled(peer.transfers);
-	Download(content); // the user wants it after all
-	EXPECT_TRUE(Queue().GetSaver(CPreferences::TempDir).Finish());
-	StartAfterKill([] {}); // before the list was stored again
-	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
-	peer.transfers.canceledfiles->Add(SharedContent(1001).hash);
+	CPartFile* const back = Queue().GetFileByID(content.hash);
+	ASSERT_NE(back, nullptr) << "it may be a backup that the user has brought back";
+	EXPECT_TRUE(back->IsStopped());
+	back->ResumeFile();
 	Restart();
-	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr) << "though the list is newer than the download now";
-}
-
-TEST_F(Downloader, ACancelledOneThatTheUserHasTakenBackFromABackupStays)
-{
-	const std::filesystem::path backup = incoming.File("backup");
-	const SharedContent content(1000);
-	const auto anHourAgo = static_cast<uint64_t>(std::time(nullptr) - 3600);
-	Download(content).AddTagUnique(CTagInt64(TAG_DOWNLOADSTART, anHourAgo));
-	Restart([&] { std::filesystem::copy(temp.Path(), backup); });
-	Queue().GetFileByID(content.hash)->Delete();
-	Restart([&] {
-		PutBackListOfCanceled(peer.transfers);
-		std::filesystem::copy(backup, temp.Path());
-	});
-	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
-}
-
-TEST_F(Downloader, AListOfCancelledFilesFromSomebodyElseEndsNoDownload)
-{
-	const SharedContent content(1000);
-	Download(content);
-	const TempDir somebody;
-	CCanceledFileList list(wxString::FromUTF8(somebody.File("")));
-	list.Add(content.hash);
-	list.SaveChanges();
-	Restart([&] {
-		const std::filesystem::path copy = (peer.transfers.configDir + "canceled.met").utf8_string();
-		std::filesystem::copy(somebody.File("canceled.met"), copy);
-		last_write_time(copy, std::filesystem::file_time_type::clock::now() + std::chrono::minutes(1));
-	});
-	EXPECT_NE(Queue().GetFileByID(content.hash), nullptr);
+	EXPECT_FALSE(Queue().GetFileByID(content.hash)->IsStopped()) << "the user wants it after all";
 }
 
 TEST_F(Downloader, OfTwoForOneFileTheFullerOneGoesOn)
