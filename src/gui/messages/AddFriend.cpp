@@ -38,8 +38,6 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 	const CI2PAddress& own = mirror.serverconnect.GetState().tcpDest;
 	FindWindow(IDW_FRIEND_COPY_OWN)->Enable(own.IsValid());
 	BindCommand(*this, wxEVT_BUTTON, IDW_FRIEND_COPY_OWN, [own] { CopyTextToClipboard(own.GetText()); });
-	mirror.kademlia.RequestNodes(
-	    [known = m_kadNodes](const std::vector<CI2PAddress>& nodes) { *known = nodes; });
 	FindWindow(IDW_FRIEND_DESTINATION)->SetFocus();
 	Centre();
 }
@@ -67,13 +65,6 @@ void CAddFriend::OnAdd()
 	CMD4Hash hash;
 	if (!hashText.empty() && !hash.Decode(hashText)) {
 		Refuse(_("The specified userhash is not valid!"));
-		return;
-	}
-	if (std::ranges::find(*m_kadNodes, dest) != m_kadNodes->end() && // strangers may have named it as a node
-	    wxMessageBox(
-	        _("This looks like a destination for Kad. Your friend finds the other one, which you need, "
-	          "in his own window \"Add a Friend\". Do you want to add this one all the same?"),
-	        _("Add a Friend"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {
 		return;
 	}
 	if (!HasConnection(this, m_mirror)) {

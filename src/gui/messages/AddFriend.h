@@ -1,11 +1,6 @@
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include <wx/dialog.h>
-
-#include "libs/i2p/I2PAddress.h"
 
 class CMirror;
 
@@ -30,6 +25,4 @@ private:
 	void Refuse(const wxString& reason);
 
 	CMirror& m_mirror;
-	/// Destinations that belong to no friend, though his own page of Kad shows him one. They may come late.
-	std::shared_ptr<std::vector<CI2PAddress>> m_kadNodes = std::make_shared<std::vector<CI2PAddress>>();
 };

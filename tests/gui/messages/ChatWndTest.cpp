@@ -90,7 +90,6 @@ TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
 	    std::initializer_list<Case>{{"", "", false}, {"name.i2p", "", false}, {valid, "0123", false},
 	        {" " + valid + "\n", "", true}, {valid, "0123456789abcdefABCDEF0123456789", true}}) {
 		CAddFriend dialog(&window.GetFrame(), mirror);
-		core.Answer(EC_OP_GET_KAD_NODES, CECPacket(EC_OP_KAD_NODES));
 		TypeInto(dialog, IDW_FRIEND_DESTINATION, each.destination);
 		TypeInto(dialog, IDW_FRIEND_HASH, each.hash);
 		PressButton(dialog, IDW_FRIEND_COMMIT);
@@ -127,28 +126,19 @@ TEST_F(ChatWndTest, AFriendGoesOnlyWhenTheUserIsSure)
 	}
 }
 
-TEST_F(ChatWndTest, AFriendIsInTheListOnceTheUserNeverAndANodeOfKadOnlyIfHeIsSure)
+TEST_F(ChatWndTest, AFriendIsInTheListOnceAndTheUserNever)
 {
 	TellFriends({Friend(1, "Anna", Destination(1))});
-	mirror.serverconnect.TakeState(
-	    WithChildren(CECTag(EC_TAG_CONNSTATE, 0U), {CECTag(EC_TAG_OWN_TCP_DEST, Destination(2))}));
-	struct Case {
-		CI2PAddress destination;
-		int answer;
-		bool isAdded;
-	};
-	for (const Case& each :
-	    std::initializer_list<Case>{{Destination(1), wxID_YES, false}, {Destination(2), wxID_OK, false},
-	        {Destination(4), wxID_NO, false}, {Destination(4), wxID_YES, true}}) {
-		const Answers answers(each.answer);
+	mirror.serverconnect.TakeState(WithChildren(CECTag(EC_TAG_CONNSTATE, 0U),
+	    {CECTag(EC_TAG_OWN_TCP_DEST, Destination(2)), CECTag(EC_TAG_OWN_UDP_DEST, Destination(3))}));
+	for (uint8_t number = 1; number <= 4; ++number) {
+		const bool isSomebodyElse = number == 4;
+		const Answers answers(wxID_OK);
 		CAddFriend dialog(&window.GetFrame(), mirror);
-		core.Answer(EC_OP_GET_KAD_NODES,
-		    {EC_OP_KAD_NODES,
-		        {CECTag(EC_TAG_KAD_NODES_TEXT, Destination(1).GetText() + "\n" + Destination(4).GetText())}});
-		TypeInto(dialog, IDW_FRIEND_DESTINATION, each.destination.GetText());
+		TypeInto(dialog, IDW_FRIEND_DESTINATION, Destination(number).GetText());
 		PressButton(dialog, IDW_FRIEND_COMMIT);
-		EXPECT_EQ(!core.GetWaiting().empty(), each.isAdded);
-		EXPECT_EQ(answers.texts.size(), 1);
+		EXPECT_EQ(!core.GetWaiting().empty(), isSomebodyElse);
+		EXPECT_EQ(answers.texts.empty(), isSomebodyElse);
 	}
 }
 
