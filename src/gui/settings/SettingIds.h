@@ -1,6 +1,6 @@
 #pragma once
 
-/// The controls of the preferences.
+/// The controls of the preferences. New ones go behind IDW_FILTER_NEWS, where numbers are free.
 enum {
 	// General
 	IDW_NICK = 10117,

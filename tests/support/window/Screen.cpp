@@ -2,8 +2,10 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <set>
 #include <vector>
 
+#include <gtest/gtest.h>
 #include <wx/app.h>
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
@@ -61,6 +63,17 @@ void SetDesktop(const char* property, const char* value)
 	PaintAll();
 }
 
+/// One that is new in the middle of an enum moves those below it, until two controls have the same.
+void ExpectOwnNumbers(const wxWindow& window, std::set<int>& numbers)
+{
+	for (const wxWindow* child : window.GetChildren()) {
+		const int number = child->GetId();
+		const bool isOurs = number > 0 && (number < wxID_LOWEST || number > wxID_HIGHEST);
+		EXPECT_TRUE(!isOurs || numbers.insert(number).second) << "two controls have the number " << number;
+		ExpectOwnNumbers(*child, numbers);
+	}
+}
+
 } // namespace
 
 TestWindow::TestWindow(const std::function<wxWindow*(wxWindow* parent)>& makePage)
@@ -72,6 +85,8 @@ TestWindow::TestWindow(const std::function<wxWindow*(wxWindow* parent)>& makePag
 	m_frame->SetSizer(sizer);
 	m_frame->Show();
 	PaintAll();
+	std::set<int> numbers;
+	ExpectOwnNumbers(*m_frame, numbers);
 }
 
 TestWindow::~TestWindow()
