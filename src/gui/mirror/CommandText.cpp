@@ -38,6 +38,7 @@ const std::map<uint8_t, const char*> NAMES{
     {EC_OP_PARTFILE_TOGGLE_A4AF_AUTO, wxTRANSLATE("Swap every A4AF to this file (Auto)")},
     {EC_OP_RELOAD_SHARED_FILES, wxTRANSLATE("Reload your shared files")},
     {EC_OP_RENAME_FILE, wxTRANSLATE("Rename")},
+    {EC_OP_RESET_LOG, wxTRANSLATE("Reset")},
     {EC_OP_SEARCH_STOP, wxTRANSLATE("Stop")},
     {EC_OP_SERVER_ADD, wxTRANSLATE("Add server")},
     {EC_OP_SERVER_CONNECT, wxTRANSLATE("Connect")},
@@ -48,6 +49,7 @@ const std::map<uint8_t, const char*> NAMES{
     {EC_OP_SET_PREFERENCES, wxTRANSLATE("Preferences")},
     {EC_OP_SHARED_SET_COMMENT_RATING, wxTRANSLATE("Edit Comment/Rating")},
     {EC_OP_SHARED_SET_PRIO, wxTRANSLATE("Priority")},
+    {EC_OP_SWAP_CLIENT_TO_FILE, wxTRANSLATE("Swap to this file")},
     {EC_OP_UPDATE_CATEGORY, wxTRANSLATE("Edit category")},
 };
 

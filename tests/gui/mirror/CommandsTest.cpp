@@ -92,7 +92,9 @@ TEST(Commands, SayWhatTheDaemonShallDo)
 		command(mirror);
 		ASSERT_EQ(core.GetWaiting(), std::vector<uint8_t>({opcode})) << tags;
 		const CapturedLog log;
+		core.isConnected = false; // then the user is told which command has failed
 		EXPECT_EQ(Describe(core.Refuse(opcode, "no").GetChildren()), tags);
+		EXPECT_FALSE(log.Contains("A command")) << "no name in CommandText.cpp for " << tags;
 		const bool isExplainedElsewhere = opcode == EC_OP_SEARCH_START || opcode == EC_OP_ADD_LINK;
 		EXPECT_TRUE(isExplainedElsewhere || log.Contains("no")) << tags;
 	}
