@@ -71,7 +71,10 @@ TEST_F(ServerConnect, FindsTheOnlyGoodServer)
 	(void)in.ReadHash();
 	EXPECT_EQ(in.ReadAddress(), test.node.network.own.streamDest) << "where others call us";
 	EXPECT_EQ(first.failedCount, 1U);
-	test.now += CServerConnect::PATIENCE + 1ms;
+	test.now += CServerConnect::HEAD_START + 1ms;
+	test.servers.Process();
+	EXPECT_EQ(CountCalls(), 2) << "the user wants one at a time";
+	test.now += CServerConnect::PATIENCE;
 	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
 	EXPECT_TRUE(IsConnectedTo(third));
 	EXPECT_EQ(second.failedCount, 1U);
@@ -238,10 +241,14 @@ TEST_F(ServerConnect, AServerThatIsAwayForSomeMinutesStaysInTheList)
 		test.now += 2min;
 	}
 	EXPECT_EQ(test.Names(), "away good ");
+	CPreferences::RemoveDeadServer = false;
 	for (int i = 0; i < 5; ++i) {
 		ASSERT_TRUE(Connect());
 		test.now += 1h;
 	}
+	EXPECT_EQ(test.Names(), "away good ") << "the user wants to keep it";
+	CPreferences::RemoveDeadServer = true;
+	ASSERT_TRUE(Connect());
 	EXPECT_EQ(test.Names(), "good ");
 }
 

@@ -97,6 +97,19 @@ TEST_F(Downloader, LinksOfEveryKindAreTaken)
 	EXPECT_TRUE(log.Contains("Invalid eD2k link! ERROR: "));
 }
 
+TEST_F(Downloader, ALinkBringsTheTreeHashOfANewDownloadOrOfAKnownOne)
+{
+	const wxString tree('B', 32);
+	const std::string rest = "h=" + tree.utf8_string() + "|/";
+	EXPECT_TRUE(Queue().AddLink(LinkTo("known", '1')));
+	EXPECT_TRUE(Queue().AddLink(LinkTo("known", '1', rest.c_str())));
+	EXPECT_TRUE(Queue().AddLink(LinkTo("new", '2', rest.c_str())));
+	for (const CPartFile* file : Queue().CopyFileList()) {
+		EXPECT_EQ(file->GetAICHHashSet().GetMasterHash().GetString(), tree) << file->GetFileName().GetRaw();
+	}
+	EXPECT_EQ(Queue().GetFileCount(), 2U);
+}
+
 TEST_F(Downloader, OneWithAWrongSizeIsTheReasonWhyTheRightOneIsRefused)
 {
 	EXPECT_TRUE(Queue().AddLink("ed2k://|file|film|999|" + wxString('1', 32) + "|/"));
@@ -195,14 +208,18 @@ TEST_F(Downloader, ThePausedOneThatTheUserWantsMostStartsNext)
 	const SharedContent content(1000);
 	CPartFile& done = Download(content);
 	CPreferences::AddNewFilesPaused = true;
-	ASSERT_TRUE(Queue().AddLink(LinkTo("B", '1')));
-	ASSERT_TRUE(Queue().AddLink(LinkTo("A", '2')));
+	ASSERT_TRUE(Queue().AddLink(LinkTo("C", '1')));
+	ASSERT_TRUE(Queue().AddLink(LinkTo("B", '2')));
+	ASSERT_TRUE(settings.Prefs().CreateCategory(
+	    {.incomingDir = CPreferences::IncomingDir, .title = "Other", .comment = {}}));
+	ASSERT_TRUE(Queue().AddLink(LinkTo("A, of another category", '3'), 1));
 	CPreferences::StartNextFile = true;
+	CPreferences::StartNextFileSameCat = true;
 	CPreferences::StartNextFileAlpha = true;
 	Receive(done, content, 0, 1000);
 	ASSERT_TRUE(TickUntil([&] { return !done.IsPartFile(); }));
 	for (const CPartFile* file : Queue().CopyFileList()) {
-		EXPECT_EQ(file->IsPaused(), file->GetFileName().GetRaw() == "B");
+		EXPECT_EQ(file->IsPaused(), file->GetFileName().GetRaw() != "B") << file->GetFileName().GetRaw();
 	}
 }
 
