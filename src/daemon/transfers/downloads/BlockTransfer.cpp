@@ -147,10 +147,12 @@ void CBlockTransfer::SendBlockRequests()
 }
 
 /// Whoever gave the slot back after each small file would wait as long for the next one as others for a film.
+/// The source of a large one stays until it is proved: he may have to send some of it again.
 void CBlockTransfer::OnNoFreeBlocks(const CPartFile& file)
 {
 	DownloadSide& download = m_client.Download();
-	const bool isDone = file.GetData().GetMissing().size() == 0 || download.HasReturned();
+	const bool isSmall = file.GetPartCount() == 1;
+	const bool isDone = (isSmall && file.GetData().GetMissing().size() == 0) || download.HasReturned();
 	download.SetDownloadState(DS_NONEEDEDPARTS);
 	if (!isDone || !download.UseSlotForAnotherFile()) {
 		LogCancel("no free blocks", m_client);

@@ -116,6 +116,15 @@ TEST_F(Source, SendsTheNextSmallFileInTheSameSlot)
 	EXPECT_TRUE(IsDelivered(transfer.file, transfer.content));
 }
 
+TEST_F(Source, StaysWithALargeFileUntilItIsProved)
+{
+	Transfer transfer(*this, PARTSIZE + 1);
+	Queue().AddConnectedClientAsSource(Download(SharedContent(1'000)), *transfer.client);
+	SendAll(transfer.source, transfer.content.bytes.size());
+	EXPECT_EQ(transfer.source.CountUntil(OP_REQUESTFILENAME, OP_CANCELTRANSFER), 0U);
+	EXPECT_EQ(transfer.client->Download().GetRequestFile(), &transfer.file);
+}
+
 TEST_F(Source, LooksAfterAFileWhoseRestOthersOweWhileHeSendsAnother)
 {
 	const SharedContent large(700'000); // four blocks
