@@ -445,7 +445,8 @@ TEST(UploadQueue, WhoIsAwayWhenHeComesFirstForAReleaseGetsNothingElseBeforeOther
 	queue.RemoveFromUploadQueue(crowd[1]);
 	cheat.Accept(); // the call for his slot
 	cheat.Disconnect();
-	ASSERT_TRUE(loop.RunUntil([&] { return there->Upload().place.wasSkipped; }));
+	ASSERT_TRUE(loop.RunUntil([&] { return queue.HasUploadSlot(crowd[6]); }));
+	ASSERT_TRUE(there->Upload().place.wasSkipped);
 
 	cheat.Introduce(crowd.daemon.peer, there->GetUserHash());
 	cheat.Ask(OP_STARTUPLOADREQ, crowd.file);
