@@ -2,6 +2,7 @@
 #include "daemon/servers/SearchList.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "daemon/transfers/downloads/PartChoice.h"
+#include "daemon/transfers/messages/SourceAnswer.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
@@ -242,6 +243,37 @@ TEST_F(Downloader, OnlyPartsThatASourceStillHasAreAskedFor)
 	EXPECT_EQ(file.Sources().FindSlower(1000, *source), nullptr) << "he has just begun";
 	peer.node.now += std::chrono::seconds(31);
 	EXPECT_EQ(file.Sources().FindSlower(1000, *source), client.Get());
+}
+
+TEST_F(Downloader, AFilmBeginsAtItsEndsWhenTheUserWantsToPreviewIt)
+{
+	const wxString hash('1', 32);
+	ASSERT_TRUE(Queue().AddLink(CFormat("ed2k://|file|Film.avi|%u|%s|/") % (400 * PARTSIZE) % hash));
+	CPartFile& file = *Queue().CopyFileList().front();
+	ASSERT_TRUE(TickUntil([&] { return file.IsReadyForData(); }));
+	const NamedSource giver{.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1})};
+	ASSERT_EQ(Queue().AddSources(file, {&giver, 1}, SourceOrigin::Kad), 1U);
+	const CClientRef client = *file.GetSources().begin();
+	client->Download().ProcessFileStatus(file.GetFileHash(), {}, true);
+	CPreferences::PreviewPrio = true;
+	const std::vector<ByteRange> blocks = file.ReserveBlocks(*client, 1);
+	ASSERT_EQ(blocks.size(), 1U);
+	const uint64_t part = blocks[0].start / PARTSIZE;
+	EXPECT_TRUE(part == 0 || part >= 398) << part;
+}
+
+TEST_F(Downloader, AStrangerAloneIsBelievedAboutTheTreeHashOnlyWhenTheUserWantsIt)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	const NamedSource stranger{.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1})};
+	ASSERT_EQ(Queue().AddSources(file, {&stranger, 1}, SourceOrigin::Kad), 1U);
+	const CClientRef client = *file.GetSources().begin();
+	for (const bool trustsAll : {false, true}) {
+		CPreferences::AICHTrust = trustsAll;
+		client->Download().ProcessAICHFileHash(content.hash, content.TreeHash());
+		EXPECT_EQ(file.GetAICHHashSet().GetStatus(), trustsAll ? AICHSET_TRUSTED : AICHSET_UNTRUSTED);
+	}
 }
 
 TEST_F(Downloader, TheSourceOfALinkIsTriedAgainWhenThereIsNoOther)
