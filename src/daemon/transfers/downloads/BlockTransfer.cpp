@@ -126,9 +126,6 @@ void CBlockTransfer::SendBlockRequests()
 	if (m_client.GetInfo().valueBasedTypeTags && !m_pendingBlocks.empty()) {
 		return; // he gets the next request when all of the last one has come
 	}
-	if (m_client.Download().UseSlotForOwedFile()) {
-		return;
-	}
 	AdaptWindow(m_client.GetTransfers().Now());
 	CPartFile* file = GetFile();
 	if (file == nullptr) {
@@ -142,21 +139,8 @@ void CBlockTransfer::SendBlockRequests()
 		m_client.Download().CancelTransfer(DS_ONQUEUE);
 		m_client.Download().SendStartUploadRequest();
 	} else {
-		OnNoFreeBlocks(*file);
-	}
-}
-
-/// Whoever gave the slot back after each small file would wait as long for the next one as others for a film.
-/// The source of a large one stays until it is proved: he may have to send some of it again.
-void CBlockTransfer::OnNoFreeBlocks(const CPartFile& file)
-{
-	DownloadSide& download = m_client.Download();
-	const bool isSmall = file.GetPartCount() == 1;
-	const bool isDone = (isSmall && file.GetData().GetMissing().size() == 0) || download.HasReturned();
-	download.SetDownloadState(DS_NONEEDEDPARTS);
-	if (!isDone || !download.UseSlotForAnotherFile()) {
 		LogCancel("no free blocks", m_client);
-		download.CancelTransfer(DS_NONEEDEDPARTS);
+		m_client.Download().CancelTransfer(DS_NONEEDEDPARTS);
 	}
 }
 

@@ -68,7 +68,6 @@ private:
 	[[nodiscard]] bool JoinOthers(const CPartFile& file);
 	[[nodiscard]] bool TakeOverBlocks(CPartFile& file);
 	void SendRequest(const CPartFile& file);
-	void OnNoFreeBlocks(const CPartFile& file);
 
 	[[nodiscard]] PendingBlock* TakeBytes(uint64_t start, std::size_t count);
 	[[nodiscard]] std::optional<std::vector<uint8_t>> Unpack(

@@ -224,7 +224,8 @@ void DownloadSide::OnSlot()
 {
 	m_connection.isCancelSent = false; // that was about an earlier one
 	if (m_reqfile == nullptr || !m_reqfile->IsReadyForData()) {
-		if (UseSlotForAnotherFile()) {
+		if (SwapToAnotherFile({.ignoreSuspension = true})) { // the slot is good for all his files
+			m_connection.hasEarlySlot = AskForDownload();
 			return;
 		}
 		const bool isWantedLater = m_reqfile != nullptr && !m_reqfile->IsStopped();
@@ -250,29 +251,6 @@ void DownloadSide::OnSlot()
 	default:
 		CancelTransfer(m_downloadState); // or he would wait for us
 	}
-}
-
-bool DownloadSide::UseSlotForAnotherFile()
-{
-	const bool isSwapped = SwapToAnotherFile({.ignoreSuspension = true});
-	if (isSwapped) {
-		m_connection.hasEarlySlot = AskForDownload();
-	}
-	return isSwapped;
-}
-
-bool DownloadSide::UseSlotForOwedFile()
-{
-	const auto owed = std::ranges::find_if(m_otherFiles, [this](const auto& entry) {
-		return entry.second.isOwed && IsValidSwapTarget(entry.second, {.ignoreNoNeeded = true});
-	});
-	if (owed == m_otherFiles.end()) {
-		return false;
-	}
-	SetDownloadState(DS_ONQUEUE);
-	SwapToAnotherFile({.ignoreNoNeeded = true, .target = owed->second.file});
-	m_aboutFile.hasReturned = m_connection.hasEarlySlot = AskForDownload();
-	return m_aboutFile.hasReturned;
 }
 
 void DownloadSide::OnSlotEnd()

@@ -106,13 +106,6 @@ public:
 	// --- Our slot
 	/// He gives us one.
 	void OnSlot();
-	/// It is good for all his files. False when we want no other one. Never while he sends data.
-	[[nodiscard]] bool UseSlotForAnotherFile();
-	/// Others were to send all that another file lacked, so he has left it. When they have had their time he
-	/// looks after it, and goes on here if there is still nothing for him. False when there is no such file.
-	[[nodiscard]] bool UseSlotForOwedFile();
-	/// He has come to his present file in that way.
-	[[nodiscard]] bool HasReturned() const { return m_aboutFile.hasReturned; }
 	/// He takes it away.
 	void OnSlotEnd();
 	void OnFileData(const PlainData& data);
@@ -156,7 +149,6 @@ private:
 	struct OtherFile {
 		CPartFile* file = nullptr;
 		bool hasNeededParts = true;
-		bool isOwed = false;                             ///< he had some, but others were to send them
 		std::optional<std::chrono::milliseconds> leftAt; ///< when he was last swapped away from it
 		unsigned losses = 0;                             ///< by then, as in FileState
 	};
@@ -175,8 +167,7 @@ private:
 		std::optional<std::chrono::milliseconds> lastAsked;
 		bool isReaskPending = false; ///< a datagram of ours has no answer yet
 		bool owesSources = false;
-		bool hasReturned = false; ///< see UseSlotForOwedFile
-		unsigned losses = 0;      ///< he had it, and has said so often since that he doesn't
+		unsigned losses = 0; ///< he had it, and has said so often since that he doesn't
 	};
 	/// How long he is left alone after each of them.
 	static constexpr std::array PAUSES_AFTER_LOSS{std::chrono::seconds(60), std::chrono::seconds(300),

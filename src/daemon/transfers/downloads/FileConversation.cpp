@@ -241,10 +241,8 @@ void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& sta
 	if (!isFromDatagram && isUseful) {
 		AskForSlot();
 	} else if (!isFromDatagram) {
-		SetDownloadState(DS_NONEEDEDPARTS);
-		if (std::exchange(m_connection.hasEarlySlot, false) && !UseSlotForAnotherFile()) {
-			CancelTransfer(DS_NONEEDEDPARTS);
-		}
+		std::exchange(m_connection.hasEarlySlot, false) ? CancelTransfer(DS_NONEEDEDPARTS)
+		                                                : SetDownloadState(DS_NONEEDEDPARTS);
 	} else if (m_downloadState == DS_ONQUEUE || m_downloadState == DS_NONEEDEDPARTS) {
 		// A late datagram doesn't end what has begun over a connection.
 		SetDownloadState(isUseful ? DS_ONQUEUE : DS_NONEEDEDPARTS);

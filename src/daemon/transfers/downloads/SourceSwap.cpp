@@ -95,7 +95,6 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options)
 	if (!options.removeCompletely) {
 		m_otherFiles[old.GetECID()] = {.file = &old,
 		    .hasNeededParts = m_downloadState != DS_NONEEDEDPARTS,
-		    .isOwed = m_downloadState == DS_NONEEDEDPARTS && m_partStatus.size() > 0 && HasNeededParts(),
 		    .leftAt = m_client.GetTransfers().Now(),
 		    .losses = m_aboutFile.losses};
 		old.Sources().AddBusyElsewhere(m_client);

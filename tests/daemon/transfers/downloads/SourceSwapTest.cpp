@@ -4,19 +4,6 @@
 
 using namespace std::chrono_literals;
 
-namespace {
-
-/// As somebody who has all of it.
-void SendName(ScriptedSource& from, const SharedContent& content)
-{
-	CMemFile answer;
-	answer.WriteHash(content.hash);
-	answer.WriteString("His name");
-	from.Send({answer, OP_EDONKEYPROT, OP_REQFILENAMEANSWER});
-}
-
-} // namespace
-
 TEST_F(Downloader, ASourceIsSwappedToTheMostUrgentFileAndNotBackTooSoon)
 {
 	CPartFile& normal = Download(SharedContent(1000));
@@ -100,66 +87,11 @@ TEST_F(Source, MayGiveTheSlotOfAPausedDownloadToOneThatRuns)
 	EXPECT_EQ(transfer.source.WaitFor(OP_CANCELTRANSFER), "");
 	transfer.source.Send(CPacket(OP_ACCEPTUPLOADREQ, 0, OP_EDONKEYPROT));
 	EXPECT_EQ(transfer.source.WaitFor(OP_REQUESTFILENAME), hash);
-	SendName(transfer.source, wanted);
+	CMemFile answer;
+	answer.WriteHash(wanted.hash);
+	answer.WriteString("His name");
+	transfer.source.Send({answer, OP_EDONKEYPROT, OP_REQFILENAMEANSWER});
 	EXPECT_TRUE(transfer.source.WaitFor(OP_REQUESTPARTS).starts_with(hash));
-}
-
-TEST_F(Source, SendsTheNextSmallFileInTheSameSlot)
-{
-	const SharedContent wanted(2'000);
-	Transfer transfer(*this, 1'000);
-	Queue().AddConnectedClientAsSource(Download(wanted), *transfer.client);
-	SendAll(transfer.source, transfer.content.bytes.size());
-	EXPECT_EQ(transfer.source.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
-	SendName(transfer.source, wanted);
-	EXPECT_EQ(transfer.source.CountUntil(OP_STARTUPLOADREQ, OP_REQUESTPARTS), 0U);
-	EXPECT_TRUE(IsDelivered(transfer.file, transfer.content));
-}
-
-TEST_F(Source, StaysWithALargeFileUntilItIsProved)
-{
-	Transfer transfer(*this, PARTSIZE + 1);
-	Queue().AddConnectedClientAsSource(Download(SharedContent(1'000)), *transfer.client);
-	SendAll(transfer.source, transfer.content.bytes.size());
-	EXPECT_EQ(transfer.source.CountUntil(OP_REQUESTFILENAME, OP_CANCELTRANSFER), 0U);
-	EXPECT_EQ(transfer.client->Download().GetRequestFile(), &transfer.file);
-}
-
-TEST_F(Source, LooksAfterAFileWhoseRestOthersOweWhileHeSendsAnother)
-{
-	const SharedContent large(700'000); // four blocks
-	Transfer silent(*this, 100'000);
-	CPartFile& other = Download(large);
-	ScriptedSource honest(i2p, silent.content);
-	const CClientRef client = honest.Offer(peer, silent.file, true);
-	honest.AnswerQuestions();
-	honest.GiveSlot();
-	EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
-	Queue().AddConnectedClientAsSource(other, *client);
-	ASSERT_TRUE(client->Download().SwapToAnotherFile({}));
-	ASSERT_TRUE(client->Download().AskForDownload());
-	EXPECT_EQ(honest.WaitFor(OP_REQUESTFILENAME).size(), MD4HASH_LENGTH);
-	SendName(honest, large);
-	honest.GiveSlot();
-
-	const auto sendBlockMuchLater = [&] {
-		const std::vector<ByteRange> blocks = honest.WaitForBlocks();
-		ASSERT_FALSE(blocks.empty());
-		peer.node.now += 15min;
-		const ByteRange& block = blocks.front();
-		const auto bytes = AsBytes(large.bytes).subspan(block.start, block.GetLength());
-		honest.Send(WritePlainData({.file = large.hash, .start = block.start, .bytes = bytes}, false));
-		EXPECT_EQ(honest.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U);
-		SendName(honest, silent.content);
-	};
-	sendBlockMuchLater();
-	EXPECT_EQ(honest.CountUntil(OP_CANCELTRANSFER, OP_REQUESTFILENAME), 0U) << "still nothing for him";
-	SendName(honest, large);
-	silent.source.RenewSlot();
-	ASSERT_TRUE(HasHeard(silent.client, silent.source));
-	sendBlockMuchLater();
-	SendAll(honest, silent.content.bytes.size());
-	EXPECT_TRUE(IsDelivered(silent.file, silent.content));
 }
 
 TEST_F(Downloader, ASourceWhoseFileHasGoneIsAskedForTheNextAtOnce)
