@@ -12,6 +12,7 @@
 #include "kademlia/net/SearchTerm.h"
 #include "kademlia/routing/Contact.h"
 #include "libs/platform/Clock.h"
+#include "prefs/Preferences.h"
 #include "support/Asserts.h"
 #include "support/CapturedLog.h"
 
@@ -492,6 +493,23 @@ TEST(KadNetwork, WhoWasAloneForLongSoonKeepsHisFirstContactsAlsoWhenHeIsKilled)
 	const TestNode& restarted = network.Add(0);
 	network.Run(1min);
 	EXPECT_TRUE(restarted.kad.IsConnected());
+}
+
+TEST(KadNetwork, TheFileOfNodesThatMayBeGivenAwayNamesItsOwnerOnlyWhenHeWantsIt)
+{
+	const TempDir dir;
+	TestNetwork network;
+	for (const bool isWanted : {false, true}) {
+		CPreferences::WriteMyselfToNodesDat = isWanted;
+		TestNode node(network, 1, wxString::FromUTF8(dir.File("")));
+		node.kad.KeepAsking(STRANGER);
+		node.kad.Stop();
+		const auto& own = node.network.own.datagramDest.GetRaw();
+		EXPECT_EQ(ReadWholeFile(dir.File("nodes.dat")).find(std::string(own.begin(), own.end())) !=
+		              std::string::npos,
+		    isWanted);
+	}
+	CPreferences::WriteMyselfToNodesDat = false;
 }
 
 TEST(KadNetwork, ANodeThatIsCutOffForHoursKeepsItsContacts)
