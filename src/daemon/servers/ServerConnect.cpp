@@ -65,11 +65,9 @@ void CServerConnect::ConnectToAnyServer()
 		return;
 	}
 	Disconnect();
-	m_connecting = true;
 	m_tryObfuscated = GetOwnObfuscation().isRequested;
 	m_servers.serverlist->Rewind(CPreferences::Scoresystem);
 	if (GetNextServer(false) == nullptr) {
-		m_connecting = false;
 		AddLogLine(_("No valid servers to which to connect found in server list"), LOG_CRITICAL);
 		return;
 	}
@@ -110,13 +108,19 @@ void CServerConnect::OnPassEnd()
 		    _("Failed to connect to all obfuscated servers listed. Making another pass without obfuscation."),
 		    LOG_CRITICAL);
 		m_tryObfuscated = false;
-		m_nextPass = m_servers.now();
+		BeginAnewAfter(std::chrono::seconds(0));
 	} else {
 		AddLogLine(_("Failed to connect to all servers listed. Making another pass."), LOG_CRITICAL);
 		m_servers.serverlist->ForgiveFailures(); // it is rather our own network that fails
 		m_tryObfuscated = GetOwnObfuscation().isRequested;
-		m_nextPass = m_servers.now() + RETRY_DELAY;
+		BeginAnewAfter(RETRY_DELAY);
 	}
+}
+
+void CServerConnect::BeginAnewAfter(std::chrono::seconds pause)
+{
+	m_servers.serverlist->Rewind(false);
+	m_nextTry = m_servers.now() + pause;
 }
 
 void CServerConnect::ConnectToServer(CServer& server)
@@ -135,7 +139,6 @@ void CServerConnect::ConnectToServer(CServer& server)
 		return; // was deleted while we waited for the filter
 	}
 	Disconnect();
-	m_connecting = true;
 	m_singleConnect = true;
 	StartAttempt(server, true);
 }
@@ -159,8 +162,7 @@ void CServerConnect::OnNoNetwork()
 		AddLogLine(CFormat(wxPLURAL("Automatic connection to server will retry in %d second",
 		               "Automatic connection to server will retry in %d seconds", seconds)) %
 		           seconds);
-		m_connecting = true;
-		m_nextPass = m_servers.now() + RETRY_DELAY;
+		BeginAnewAfter(RETRY_DELAY);
 	}
 }
 
@@ -169,17 +171,15 @@ void CServerConnect::StopConnectionTry()
 	m_whenFilterReady = nullptr;
 	m_attempts.clear();
 	m_servers.network.own.serversTestingUs.clear();
-	m_connecting = false;
 	m_singleConnect = false;
-	m_nextPass.reset();
+	m_nextTry.reset();
 }
 
 void CServerConnect::Process()
 {
 	const std::chrono::milliseconds now = m_servers.now();
-	if (m_nextPass && now >= *m_nextPass && m_servers.network.endpoints.m_networkReady) {
-		m_nextPass.reset();
-		m_servers.serverlist->Rewind(false);
+	if (m_nextTry && now >= *m_nextTry && m_servers.network.endpoints.m_networkReady) {
+		m_nextTry.reset();
 		TryAnotherConnectionRequest();
 	} else if (!m_attempts.empty()) {
 		if (now - m_attempts.front().startedAt > PATIENCE) {
@@ -187,9 +187,6 @@ void CServerConnect::Process()
 		} else if (!m_singleConnect && now - m_attempts.back().startedAt > HEAD_START) {
 			TryAnotherConnectionRequest();
 		}
-	} else if (m_connecting && !m_nextPass) {
-		// Whoever was tried has been removed from the list.
-		TryAnotherConnectionRequest();
 	}
 	KeepConnectionAlive();
 }
@@ -279,12 +276,15 @@ void CServerConnect::OnServerRemoved(const CServer& server)
 {
 	const auto attempt = std::ranges::find_if(
 	    m_attempts, [&](const Attempt& each) { return &each.socket->GetServer() == &server; });
+	const bool wasConnecting = IsConnecting();
 	const bool wasTried = attempt != m_attempts.end();
 	if (wasTried) {
 		(void)TakeAttempt(*attempt->socket);
 	}
-	if (m_connecting && ((wasTried && m_singleConnect) || m_servers.serverlist->GetCount() == 0)) {
+	if (wasConnecting && ((wasTried && m_singleConnect) || m_servers.serverlist->GetCount() == 0)) {
 		StopConnectionTry();
+	} else if (wasTried && m_attempts.empty()) {
+		m_nextTry = m_servers.now(); // not at once: the next server may be removed, too
 	}
 }
 
@@ -304,7 +304,6 @@ void CServerConnect::ConnectionLost()
 		return;
 	}
 	if (wasThrownOut) {
-		m_connecting = true;
 		TryAnotherConnectionRequest(); // the next one, or that server would have us for ever
 	} else {
 		ConnectToAnyServer();

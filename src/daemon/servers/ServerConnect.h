@@ -48,7 +48,7 @@ public:
 
 	[[nodiscard]] bool IsConnected() const { return m_current != nullptr; }
 	/// Also between two attempts.
-	[[nodiscard]] bool IsConnecting() const { return m_connecting; }
+	[[nodiscard]] bool IsConnecting() const { return !m_attempts.empty() || m_nextTry; }
 	/// Null while there is no connection.
 	[[nodiscard]] CServer* GetCurrentServer() const;
 	/// Under which others know it; not valid while there is no connection.
@@ -77,6 +77,7 @@ private:
 	void TryAnotherConnectionRequest();
 	[[nodiscard]] CServer* GetNextServer(bool obfuscatedOnly);
 	void OnPassEnd();
+	void BeginAnewAfter(std::chrono::seconds pause);
 	void StartAttempt(CServer& server, bool mayHide);
 	void OnNoNetwork();
 	[[nodiscard]] SocketPointer<CServerSocket> TakeAttempt(const CServerSocket& socket);
@@ -89,11 +90,10 @@ private:
 
 	Servers& m_servers;
 	std::function<void()> m_whenFilterReady; ///< what the user wants; empty for nothing
-	bool m_connecting = false;
-	bool m_singleConnect = false; ///< to one given server
+	bool m_singleConnect = false;            ///< to one given server
 	bool m_tryObfuscated = false; ///< the pass over the list is for servers that take hidden streams
 	std::vector<Attempt> m_attempts;
-	std::optional<std::chrono::milliseconds> m_nextPass;
+	std::optional<std::chrono::milliseconds> m_nextTry; ///< only while there is no attempt
 	SocketPointer<CServerSocket> m_current;
 	std::chrono::milliseconds m_connectedAt{0};
 };
