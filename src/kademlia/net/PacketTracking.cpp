@@ -1,7 +1,6 @@
 #include "kademlia/net/PacketTracking.h"
 
 #include <algorithm>
-#include <array>
 
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
@@ -18,16 +17,6 @@ constexpr CPacketTracking::Time TIME_TO_ANSWER = 180s;
 constexpr CPacketTracking::Time CLEANUP_INTERVAL = 12min;
 constexpr uint32_t FACTOR_FOR_BAN = 5;
 constexpr std::size_t MAX_COUNTERS = 10'000;
-
-bool IsTrackedOutListRequestPacket(uint8_t opcode)
-{
-	constexpr std::array TRACKED{KADEMLIA_BOOTSTRAP_REQ_DEPRECATED, KADEMLIA_HELLO_REQ_DEPRECATED,
-	    KADEMLIA_REQ_DEPRECATED, KADEMLIA_SEARCH_NOTES_REQ, KADEMLIA_PUBLISH_REQ,
-	    KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED, KADEMLIA2_BOOTSTRAP_REQ, KADEMLIA2_HELLO_REQ,
-	    KADEMLIA2_HELLO_RES, KADEMLIA2_REQ, KADEMLIA2_SEARCH_NOTES_REQ, KADEMLIA2_PUBLISH_KEY_REQ,
-	    KADEMLIA2_PUBLISH_SOURCE_REQ, KADEMLIA2_PUBLISH_NOTES_REQ, KADEMLIA2_PING};
-	return std::ranges::find(TRACKED, opcode) != TRACKED.end();
-}
 
 struct Limit {
 	uint8_t countedAs = 0;
@@ -85,32 +74,21 @@ CPacketTracking::Time GetOwnInterval(const Limit& limit)
 
 void CPacketTracking::AddTrackedOutPacket(const CI2PAddress& to, uint8_t opcode, Time now)
 {
-	while (!m_requests.empty() && now - m_requests.front().time > TIME_TO_ANSWER) {
-		const auto open = m_open.find(m_requests.front().key);
-		if (open != m_open.end()) {
-			std::erase_if(open->second, [now](Time time) { return now - time > TIME_TO_ANSWER; });
-			if (open->second.empty()) {
-				m_open.erase(open);
-			}
-		}
-		m_requests.pop_front();
-	}
-	CountRequest(to, opcode, now);
-	if (IsTrackedOutListRequestPacket(opcode)) {
-		m_requests.push_back({{to, opcode}, now});
-		m_open[{to, opcode}].push_back(now);
-	}
-}
-
-void CPacketTracking::CountRequest(const CI2PAddress& to, uint8_t opcode, Time now)
-{
+	const auto isOld = [now](Time time) { return now - time > TIME_TO_ANSWER; };
 	if (now >= m_nextForgetting) {
-		m_nextForgetting = now + CLEANUP_INTERVAL;
+		m_nextForgetting = now + TIME_TO_ANSWER;
 		std::erase_if(m_forgotten, [now](const auto& entry) { return entry.second <= now; });
+		std::erase_if(m_open, [&isOld](const auto& entry) { return isOld(entry.second.back()); });
 	}
-	if (const Limit limit = GetLimit(opcode); limit.perMinute != 0) {
+	const Limit limit = GetLimit(opcode);
+	if (limit.perMinute != 0) {
 		Time& forgotten = m_forgotten[{to, limit.countedAs}];
 		forgotten = std::max(forgotten, now) + GetOwnInterval(limit);
+	}
+	if (limit.perMinute != 0 || opcode == KADEMLIA2_HELLO_RES) { // which may ask for an answer, too
+		std::vector<Time>& open = m_open[{to, opcode}];
+		std::erase_if(open, isOld);
+		open.push_back(now);
 	}
 }
 

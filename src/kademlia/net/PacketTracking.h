@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "kademlia/utils/UInt128.h"
 #include "libs/i2p/I2PAddress.h"
@@ -46,10 +47,6 @@ public:
 
 private:
 	using Key = std::pair<CI2PAddress, uint8_t>; ///< a peer and an opcode
-	struct Request {
-		Key key;
-		Time time;
-	};
 	struct Challenge {
 		CI2PAddress dest;
 		uint8_t opcode;
@@ -62,12 +59,10 @@ private:
 		Time firstAdded{0};
 		bool isLogged = false;
 	};
-	void CountRequest(const CI2PAddress& to, uint8_t opcode, Time now);
 	void InTrackListCleanup(Time now);
 
-	std::deque<Request> m_requests;         ///< the oldest first
-	std::map<Key, std::deque<Time>> m_open; ///< those that wait for an answer
-	std::map<Key, Time> m_forgotten;        ///< when he will have forgotten all of our requests of a kind
+	std::map<Key, std::vector<Time>> m_open; ///< requests that wait for an answer, the latest last
+	std::map<Key, Time> m_forgotten;         ///< when he will have forgotten all of our requests of a kind
 	Time m_nextForgetting{0};
 	std::deque<Challenge> m_challenges; ///< the oldest first
 	std::map<Key, Counter> m_incoming;
