@@ -34,7 +34,8 @@ CServerList::~CServerList() = default;
 
 void CServerList::Init()
 {
-	if (m_serverMet.FileExists() && !LoadServerMet(m_serverMet)) {
+	m_mustKeepOldFile = m_serverMet.FileExists() && !LoadServerMet(m_serverMet);
+	if (m_mustKeepOldFile) {
 		LoadServerMet(CPath(m_serverMet.GetRaw() + ".bak"));
 	}
 	LoadStaticServers();

@@ -35,7 +35,6 @@ bool CServerList::LoadServerMet(const CPath& path)
 		AddLogLine(_("Server.met file not found!"));
 		return false;
 	}
-	m_mustKeepOldFile |= path == m_serverMet; // until it was read whole
 	const FileKind kind = UnpackArchive(path, {"server.met"}, MAX_UNPACKED_LIST).kind;
 	std::string content;
 	if (const std::error_code error = platform::ReadWholeFile(path.GetNative(), content)) {
@@ -50,11 +49,7 @@ bool CServerList::LoadServerMet(const CPath& path)
 	}
 	CMemFile file(AsBytes(content));
 	const bool isOwn = path == m_serverMet || path == m_serverMet.AppendExt("bak");
-	if (!ReadRecords(file, isOwn)) {
-		return false;
-	}
-	m_mustKeepOldFile &= path != m_serverMet;
-	return true;
+	return ReadRecords(file, isOwn);
 }
 
 /// @param isOwn else its priorities and failures are those of whoever has made the list
