@@ -95,7 +95,6 @@ StoredContacts ReadContacts(std::span<const uint8_t> content, uint32_t now)
 		try {
 			stored.contacts.push_back(CContact::Read(rest.first(size), form, now));
 		} catch (const CVarkException& error) {
-			++stored.damaged;
 			LOG_DEBUG(LogCategory::KadRouting,
 			    CFormat("Kad contact %u has a bad type (%s). Discarded.") % (i + 1) % error.what());
 		}

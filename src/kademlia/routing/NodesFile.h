@@ -18,7 +18,6 @@ struct StoredContacts {
 	std::vector<ContactPtr> contacts;
 	bool isForBootstrap = false; ///< a long list to begin with: none of them is to be kept
 	uint32_t announced = 0;      ///< how many there should be
-	unsigned damaged = 0;        ///< how many made no sense
 };
 
 /// A damaged record costs only itself, and a cut file only what is missing.

@@ -50,10 +50,14 @@ CRoutingZone& CRoutingZone::GetLeaf(const CUInt128& id)
 	return *zone;
 }
 
+bool CRoutingZone::IsNear() const
+{
+	return m_level < FREE_LEVELS || m_zoneIndex.CompareTo(NEAR_REGIONS) < 0;
+}
+
 bool CRoutingZone::CanSplit() const
 {
-	const bool isNear = m_level < FREE_LEVELS || m_zoneIndex.CompareTo(NEAR_REGIONS) < 0;
-	return isNear && m_bin.IsFull() && m_level < MAX_LEVEL && (m_level < TRUSTED_LEVELS || !IsInvented());
+	return IsNear() && m_bin.IsFull() && m_level < MAX_LEVEL && (m_level < TRUSTED_LEVELS || !IsInvented());
 }
 
 bool CRoutingZone::IsInvented() const
@@ -139,8 +143,7 @@ void CRoutingZone::CollectContactsToDepth(int depth, std::vector<ContactPtr>& co
 
 bool CRoutingZone::NeedsLookup() const
 {
-	const bool isFar = m_level >= FREE_LEVELS && m_zoneIndex.CompareTo(NEAR_REGIONS) >= 0;
-	return !isFar || m_bin.GetEntries().size() <= MAX_SPARSE;
+	return IsNear() || m_bin.GetEntries().size() <= MAX_SPARSE;
 }
 
 CUInt128 CRoutingZone::GetRandomId() const

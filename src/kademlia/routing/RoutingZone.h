@@ -65,6 +65,8 @@ public:
 private:
 	CRoutingZone(const CRoutingZone& superZone, unsigned side, uint32_t now);
 	[[nodiscard]] unsigned GetSide(const CUInt128& id) const;
+	/// To our own id: there we want to know everybody.
+	[[nodiscard]] bool IsNear() const;
 	/// Most of the contacts may be: nobody has heard of them but from others.
 	[[nodiscard]] bool IsInvented() const;
 
