@@ -64,7 +64,6 @@ void CIPFilter::Start(const wxString& configDir)
 		ForgetLastDownload(); // else the next one would be skipped as not newer
 	}
 	CreateDefaultFilterFile(m_configDir + "ipfilter_static.dat", STATIC_HEADER);
-	m_updatePending = CPreferences::IPFilterAutoLoad;
 	Reload();
 }
 
@@ -121,9 +120,9 @@ void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
 	if (loaded.isUpdateRefused && !m_hasDownload) { // else the last one is another one by now
 		ForgetLastDownload();
 	}
-	if (loaded.isWhole || !m_isReady) {
+	const bool isFirst = !std::exchange(m_isReady, true);
+	if (loaded.isWhole || isFirst) {
 		m_ranges.swap(loaded.ranges);
-		m_isReady = true;
 		LOG_DEBUG(LogCategory::IPFilter, _("IP filter is ready"));
 		m_onLoaded();
 	}
@@ -136,7 +135,7 @@ void CIPFilter::OnLoaded(LoadedIPFilter& loaded)
 		           count);
 	}
 	WarnOfListForInternet();
-	if (std::exchange(m_updatePending, false)) {
+	if (isFirst && CPreferences::IPFilterAutoLoad) {
 		Update(CPreferences::IPFilterURL);
 	}
 }

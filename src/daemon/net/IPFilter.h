@@ -52,6 +52,5 @@ private:
 	bool m_reloadPending = false; ///< something has changed since the running load began
 	bool m_isAwaited = false;     ///< by the user
 	bool m_hasDownload = false;   ///< a fetched list waits for the next load
-	bool m_updatePending = false; ///< fetch one after the first load
 	CLateResults m_lateResults;
 };
