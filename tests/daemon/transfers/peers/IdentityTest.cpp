@@ -174,6 +174,16 @@ TEST_F(Identity, AFriendIsWhoComesFromHisDestinationOrHasTheKeyThatWasProvenTher
 	}
 }
 
+TEST_F(Identity, WhoIsNoFriendAnyMoreIsNoneAfterAKillEither)
+{
+	CFriendList& friends = *peer.transfers.friendlist;
+	friends.AddFriend({.userHash = HashOf(5), .dest = home.GetDest(), .name = "Bob"});
+	friends.RemoveFriend(*friends.GetFriends().front());
+	CFriendList restarted(peer.transfers);
+	restarted.LoadList();
+	EXPECT_TRUE(restarted.GetFriends().empty());
+}
+
 TEST_F(Identity, AFriendCannotRenameHimselfOverTheNameThatTheUserGaveHim)
 {
 	CFriendList& friends = *peer.transfers.friendlist;
