@@ -92,42 +92,34 @@ MirrorChanges::Ids CSearchResults::UpdateStatus(
 }
 
 void CSearchListRem::StartNewSearch(
-    uint32_t search, SearchPlace kind, const CSearchParams& params, OnStarted onStarted)
+    uint32_t search, SearchPlace kind, const CSearchParams& params, const OnStarted& onStarted)
 {
-	m_current = 0; // what the daemon tells from now on is no longer about the search before
-	m_progress = {};
-	m_isStopped = false;
-	m_number = 0;
-	const auto onAnswer = [this, search, kind, onStarted = std::move(onStarted)](const wxString& refusal) {
-		if (refusal.empty()) {
-			m_current = search;
-			m_kind = kind;
-			m_progress = {.isRunning = true};
-			m_results[search];
-		}
-		onStarted(refusal);
-	};
+	m_current = {}; // what the daemon tells from now on is no longer about the search before
 	m_mirror.Ask(
 	    MakeSearch(kind, params),
-	    [this, onAnswer](const CECPacket& answer) {
-		    answer.AssignIfExist(EC_TAG_SEARCH_NUMBER, m_number);
-		    onAnswer("");
+	    [=, this](const CECPacket& answer) {
+		    m_current = {.id = search,
+		        .number = answer.AssignIfExist<uint32_t>(EC_TAG_SEARCH_NUMBER),
+		        .kind = kind,
+		        .progress = {.isRunning = true}};
+		    m_results[search];
+		    onStarted("");
 		    RequestResults();
 	    },
-	    [onAnswer](const wxString& reason) {
-		    onAnswer(reason.empty() ? _("The search could not be started.") : reason);
+	    [onStarted](const wxString& reason) {
+		    onStarted(reason.empty() ? _("The search could not be started.") : reason);
 	    });
 }
 
 void CSearchListRem::StopSearch()
 {
-	if (m_current == 0) {
+	if (m_current.id == 0) {
 		return;
 	}
 	m_mirror.Do(AboutCurrent(EC_OP_SEARCH_STOP));
-	m_isStopped = true;
-	m_progress = {};
-	m_mirror.Tell({.search = m_current, .searchProgress = true});
+	m_current.isStopped = true;
+	m_current.progress = {};
+	m_mirror.Tell({.search = m_current.id, .searchProgress = true});
 }
 
 const CSearchResults& CSearchListRem::GetSearchResults(uint32_t search) const
@@ -144,10 +136,9 @@ const CSearchFile* CSearchListRem::Find(uint32_t search, uint64_t result) const
 
 void CSearchListRem::RemoveResults(uint32_t search)
 {
-	if (search == m_current) {
+	if (search == m_current.id) {
 		m_mirror.Do(AboutCurrent(EC_OP_SEARCH_STOP));
-		m_current = 0;
-		m_progress = {};
+		m_current = {};
 	}
 	m_results.erase(search);
 }
@@ -178,7 +169,7 @@ void CSearchListRem::FollowFiles(const MirrorChanges::Ids& files)
 		return wasDownloading ? FoundFileState::Canceled : result.status;
 	};
 	for (auto& [search, results] : m_results) {
-		if (search == m_current) {
+		if (search == m_current.id) {
 			continue;
 		}
 		MirrorChanges changes{.results = results.UpdateStatus(getStatus), .search = search};
@@ -191,7 +182,7 @@ void CSearchListRem::FollowFiles(const MirrorChanges::Ids& files)
 void CSearchListRem::CheckNumber(const CECPacket& answer)
 {
 	const CECTag* const number = answer.GetTagByName(EC_TAG_SEARCH_NUMBER);
-	if (number != nullptr && number->GetInt() != m_number) {
+	if (number != nullptr && number->GetInt() != m_current.number) {
 		OnEnd();
 	}
 }
@@ -199,8 +190,7 @@ void CSearchListRem::CheckNumber(const CECPacket& answer)
 /// The daemon has another search now, or none.
 void CSearchListRem::OnEnd()
 {
-	if (const uint32_t ended = std::exchange(m_current, 0); ended != 0) {
-		m_progress = {};
+	if (const uint32_t ended = std::exchange(m_current, {}).id; ended != 0) {
 		m_mirror.Tell({.search = ended, .searchProgress = true});
 	}
 }
@@ -208,24 +198,24 @@ void CSearchListRem::OnEnd()
 CECPacket CSearchListRem::AboutCurrent(ECOpCode opcode, ECDetailLevel detail) const
 {
 	CECPacket request(opcode, detail);
-	if (m_number != 0) {
-		request.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, m_number));
+	if (m_current.number != 0) {
+		request.AddTag(CECTag(EC_TAG_SEARCH_NUMBER, m_current.number));
 	}
 	return request;
 }
 
 void CSearchListRem::RequestResults()
 {
-	if (m_current == 0 || m_isAnswerDue) {
+	if (m_current.id == 0 || m_isAnswerDue) {
 		return;
 	}
 	m_isAnswerDue = true;
 	// An answer belongs to the search that was current when it was asked for.
 	m_mirror.Ask(AboutCurrent(EC_OP_SEARCH_RESULTS, EC_DETAIL_INC_UPDATE),
-	    [this, search = m_current](const CECPacket& answer) { OnResults(search, answer); });
+	    [this, search = m_current.id](const CECPacket& answer) { OnResults(search, answer); });
 	m_mirror.Ask(
 	    AboutCurrent(EC_OP_SEARCH_PROGRESS),
-	    [this, search = m_current](const CECPacket& answer) {
+	    [this, search = m_current.id](const CECPacket& answer) {
 		    m_isAnswerDue = false;
 		    OnProgress(search, answer);
 	    },
@@ -243,19 +233,20 @@ void CSearchListRem::OnResults(uint32_t search, const CECPacket& answer)
 	if (!changes.results.empty()) {
 		m_mirror.Tell(changes);
 	}
-	if (search == m_current) {
+	if (search == m_current.id) {
 		CheckNumber(answer);
 	}
 }
 
 void CSearchListRem::OnProgress(uint32_t search, const CECPacket& answer)
 {
-	if (answer.GetOpCode() != EC_OP_SEARCH_PROGRESS || search != m_current || m_isStopped) {
+	if (answer.GetOpCode() != EC_OP_SEARCH_PROGRESS || search != m_current.id || m_current.isStopped) {
 		return;
 	}
-	const Progress progress = ReadProgress(m_kind, answer.GetTagByNameSafe(EC_TAG_SEARCH_PROGRESS).GetInt());
-	if (!(progress == m_progress)) {
-		m_progress = progress;
+	const Progress progress =
+	    ReadProgress(m_current.kind, answer.GetTagByNameSafe(EC_TAG_SEARCH_PROGRESS).GetInt());
+	if (progress != m_current.progress) {
+		m_current.progress = progress;
 		m_mirror.Tell({.search = search, .searchProgress = true});
 	}
 }

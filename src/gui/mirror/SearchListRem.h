@@ -38,14 +38,15 @@ public:
 
 	/// Ends the search before. The new one is current once the daemon has taken it, and is told by then.
 	/// @param search a new number above 0
-	void StartNewSearch(uint32_t search, SearchPlace kind, const CSearchParams& params, OnStarted onStarted);
+	void StartNewSearch(
+	    uint32_t search, SearchPlace kind, const CSearchParams& params, const OnStarted& onStarted);
 	/// It is over at once, whatever the daemon still waits for. Its results stay, and some may still come.
 	void StopSearch();
 
 	/// The search whose results still come; 0 is none.
-	[[nodiscard]] uint32_t GetCurrentSearch() const { return m_current; }
+	[[nodiscard]] uint32_t GetCurrentSearch() const { return m_current.id; }
 	/// Of the current search.
-	[[nodiscard]] Progress GetProgress() const { return m_progress; }
+	[[nodiscard]] Progress GetProgress() const { return m_current.progress; }
 
 	/// None for an unknown search.
 	[[nodiscard]] const CSearchResults& GetSearchResults(uint32_t search) const;
@@ -63,12 +64,20 @@ public:
 	/// downloads and shared files tell.
 	/// @param files have changed, are new or gone
 	void FollowFiles(const MirrorChanges::Ids& files);
-	[[nodiscard]] bool HasOlderResults() const { return m_results.size() > m_results.count(m_current); }
+	[[nodiscard]] bool HasOlderResults() const { return m_results.size() > m_results.count(m_current.id); }
 
 	/// Asks what the current search has found, unless the last answer is still on its way.
 	void RequestResults();
 
 private:
+	struct Search {
+		uint32_t id = 0;     ///< 0 is none
+		uint32_t number = 0; ///< the daemon's for it; 0 when it tells none
+		SearchPlace kind = LocalSearch;
+		Progress progress{};
+		bool isStopped = false; ///< by the user: how far the daemon is no longer counts
+	};
+
 	[[nodiscard]] CECPacket AboutCurrent(ECOpCode opcode, ECDetailLevel detail = EC_DETAIL_FULL) const;
 	void OnEnd();
 	void OnResults(uint32_t search, const CECPacket& answer);
@@ -76,10 +85,6 @@ private:
 
 	CMirror& m_mirror;
 	std::map<uint32_t, CSearchResults> m_results;
-	uint32_t m_current = 0;
-	uint32_t m_number = 0; ///< the daemon's for it; 0 when it tells none
-	SearchPlace m_kind = LocalSearch;
-	Progress m_progress;
-	bool m_isStopped = false; ///< by the user: how far the daemon is no longer counts
+	Search m_current;
 	bool m_isAnswerDue = false;
 };
