@@ -153,17 +153,7 @@ void CSearchDlg::BindCommands()
 		}
 	});
 	Bind(wxEVT_SPINCTRL, [this](wxSpinEvent&) { UpdateButtons(); });
-	FindWindow(IDW_SEARCH_NAME)->Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
-		CSearchListCtrl* list = event.GetKeyCode() == WXK_DOWN ? GetShownList() : nullptr;
-		if (list != nullptr) {
-			list->SetFocus(); // else it would take many tabs from the name to what was found
-			if (list->GetRows().GetSelectedCount() == 0) {
-				list->SelectItems({list->GetRows().GetCurrent()});
-			}
-		} else {
-			event.Skip();
-		}
-	});
+	FindWindow(IDW_SEARCH_NAME)->Bind(wxEVT_KEY_DOWN, &CSearchDlg::OnKeyInName, this);
 	FindWindow(IDW_SEARCH_TYPE)->Bind(wxEVT_CHOICE, [this](wxCommandEvent& event) {
 		m_form.KeepType();
 		event.Skip();
@@ -171,6 +161,20 @@ void CSearchDlg::BindCommands()
 	m_results->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent&) { UpdateButtons(); });
 	m_results->Bind(EVT_NOTEBOOK_TAB_CLOSING,
 	    [this](wxBookCtrlEvent& event) { OnSearchClosing(static_cast<std::size_t>(event.GetSelection())); });
+}
+
+/// It would take many tabs from the name to what was found.
+void CSearchDlg::OnKeyInName(wxKeyEvent& event)
+{
+	CSearchListCtrl* list = event.GetKeyCode() == WXK_DOWN ? GetShownList() : nullptr;
+	if (list == nullptr) {
+		event.Skip();
+		return;
+	}
+	list->SetFocus();
+	if (list->GetRows().GetSelectedCount() == 0) {
+		list->SelectItems({list->GetRows().GetCurrent()});
+	}
 }
 
 void CSearchDlg::TakeSettings()
@@ -192,9 +196,7 @@ void CSearchDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	if (changes.connection) {
 		m_form.FollowConnection(m_mirror.serverconnect.GetState());
 		UpdateButtons();
-		for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
-			UpdateEmptyText(tab);
-		}
+		UpdateTabs();
 	}
 	if (changes.search == 0) {
 		return;
@@ -205,7 +207,7 @@ void CSearchDlg::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
 		if (GetSearchList(tab)->GetSearchId() == changes.search) {
 			GetSearchList(tab)->UpdateResults(changes.results);
-			UpdateTabTitle(tab);
+			UpdateTab(tab);
 		}
 	}
 }
@@ -220,20 +222,12 @@ void CSearchDlg::ShowProgress()
 		static_cast<wxGauge*>(FindWindow(IDW_SEARCH_PROGRESS))->SetValue(static_cast<int>(progress.percent));
 	}
 	if (!progress.isRunning) {
-		RemoveMarks();
+		UpdateTabs();
 	}
 	if (std::exchange(m_isRunning, progress.isRunning) && !progress.isRunning) {
 		AddLogLine(_("The search has ended."), LOG_CRITICAL); // else the foot still says that it has begun
 	}
 	UpdateButtons();
-}
-
-void CSearchDlg::RemoveMarks()
-{
-	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
-		m_searches[GetSearchList(tab)->GetSearchId()].isMarked = false;
-		UpdateTabTitle(tab);
-	}
 }
 
 void CSearchDlg::UpdateButtons()
@@ -318,15 +312,14 @@ void CSearchDlg::CreateResultTab(uint32_t search, SearchPlace type, const CSearc
 	if (shown != nullptr) {
 		list->SetLayout(shown->GetLayout());
 	}
-	RemoveMarks(); // the daemon has ended the search before
-	m_searches[search] = {.params = params, .type = type, .isMarked = type == KadSearch};
+	m_searches[search] = {.params = params, .type = type};
 	AddLogLine(
 	    _("The search has begun."), LOG_CRITICAL); // else the foot still says why an earlier one has not
 	list->Disable(); // else the toolkit gives it the focus, while the user may be typing the next name
 	m_results->AddPage(list, " ", true, 0);
 	list->Enable();
 	list->SetFilter(m_form.GetFilter());
-	UpdateTabTitle(m_results->GetPageCount() - 1);
+	UpdateTabs(); // the daemon has ended the search before
 	ShowProgress();
 }
 
@@ -340,32 +333,34 @@ void CSearchDlg::ShareLayout(const CSearchListCtrl& changed)
 	}
 }
 
-void CSearchDlg::UpdateTabTitle(std::size_t tab)
+void CSearchDlg::UpdateTabs()
 {
-	const CSearchListCtrl& list = *GetSearchList(tab);
-	const Search& search = m_searches[list.GetSearchId()];
-	const wxString title =
-	    GetTabTitle(search.params.text, search.isMarked, list.GetRows().GetCount(), list.GetHiddenCount());
-	if (m_results->GetPageText(tab) != title) {
-		m_results->SetPageText(tab, title);
+	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
+		UpdateTab(tab);
 	}
-	UpdateEmptyText(tab);
 }
 
-void CSearchDlg::UpdateEmptyText(std::size_t tab)
+void CSearchDlg::UpdateTab(std::size_t tab)
 {
 	CSearchListCtrl& list = *GetSearchList(tab);
 	Search& search = m_searches[list.GetSearchId()];
 	const CSearchListRem& searches = m_mirror.searchlist;
 	const bool isRunning =
 	    searches.GetCurrentSearch() == list.GetSearchId() && searches.GetProgress().isRunning;
+	const bool isKadRunning = isRunning && search.type == KadSearch;
+	const std::size_t hiddenCount = list.GetHiddenCount();
+	const wxString title =
+	    GetTabTitle(search.params.text, isKadRunning, list.GetRows().GetCount(), hiddenCount);
+	if (m_results->GetPageText(tab) != title) {
+		m_results->SetPageText(tab, title);
+	}
 	const ConnectionState& state = m_mirror.serverconnect.GetState();
 	if (!isRunning && search.advice.empty()) {
 		search.advice = GetAdvice(search.type, state);
 	}
-	if (list.GetHiddenCount() > 0) {
+	if (hiddenCount > 0) {
 		list.SetEmptyText(_("The filter hides all that was found."));
-	} else if (isRunning && search.type == KadSearch && !state.isKadConnected) {
+	} else if (isKadRunning && !state.isKadConnected) {
 		list.SetEmptyText(_("Kad isn't connected yet, and finds nothing before."));
 	} else {
 		list.SetEmptyText(search.advice);
@@ -381,8 +376,8 @@ void CSearchDlg::OnFilterChanged()
 	}
 	for (std::size_t tab = 0; tab < m_results->GetPageCount(); ++tab) {
 		GetSearchList(tab)->SetFilter(filter);
-		UpdateTabTitle(tab);
 	}
+	UpdateTabs();
 }
 
 void CSearchDlg::OnSearchClosing(std::size_t tab)

@@ -28,6 +28,7 @@ private:
 	void BindCommands();
 	void ReceiveNotification(CObservable<MirrorChanges>* subject, const MirrorChanges& changes) override;
 
+	void OnKeyInName(wxKeyEvent& event);
 	void OnBnClickedStart();
 	void OnBnClickedDownload();
 	void OnBnClickedClear();
@@ -38,12 +39,11 @@ private:
 
 	void TakeSettings();
 	void ShowProgress();
-	void RemoveMarks(); ///< no search in Kad runs any longer
 	/// What can be pressed now.
 	void UpdateButtons();
-	void UpdateTabTitle(std::size_t tab);
-	/// Says why the tab's list is empty.
-	void UpdateEmptyText(std::size_t tab);
+	void UpdateTabs();
+	/// Its title, and why its list is empty.
+	void UpdateTab(std::size_t tab);
 	/// Gives all tabs the columns and the order of this one.
 	void ShareLayout(const CSearchListCtrl& changed);
 
@@ -53,8 +53,7 @@ private:
 	struct Search {
 		CSearchParams params; ///< as the page said them
 		SearchPlace type = LocalSearch;
-		bool isMarked = false; ///< while one in Kad runs
-		wxString advice{};     ///< once it has ended: what the user can do if nothing was found
+		wxString advice{}; ///< once it has ended: what the user can do if nothing was found
 	};
 
 	CMirror& m_mirror;
