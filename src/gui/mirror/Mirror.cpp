@@ -48,14 +48,10 @@ void CMirror::ForgetAll()
 {
 	m_hasToldAll = false;
 	MirrorChanges changes;
-	const auto forget = [](auto& list, MirrorChanges::Ids& ids) {
+	ForEachList(changes, [](auto& list, MirrorChanges::Ids& ids) {
 		list.BeginAnew();
 		list.EndAnew(ids);
-	};
-	forget(knownfiles, changes.files);
-	forget(clientlist, changes.clients);
-	forget(serverlist, changes.servers);
-	forget(friendlist, changes.friends);
+	});
 	Tell(changes);
 	searchlist.OnOtherDaemon();
 	statistics.OnOtherDaemon();
@@ -146,11 +142,24 @@ void CMirror::OnUpdate(const CECPacket& answer)
 	const bool isWhole = answer.GetTagByName(EC_TAG_GONE) == nullptr;
 	if (std::exchange(m_wasUpdateRefused, false) && isWhole) {
 		m_isToldAnew = true; // also what the daemon otherwise codes as a difference
-		knownfiles.BeginAnew();
-		clientlist.BeginAnew();
-		serverlist.BeginAnew();
-		friendlist.BeginAnew();
+		ForEachList(changes, [](auto& list, MirrorChanges::Ids& /*ids*/) { list.BeginAnew(); });
 	}
+	constexpr std::size_t PORTION = 100; // the daemon tells new objects in portions, which are always larger
+	const bool isLast = TakeObjects(answer, changes) < PORTION;
+	if (!isLast) {
+		RequestUpdate();
+	} else if (std::exchange(m_isToldAnew, false)) {
+		ForEachList(changes, [](auto& list, MirrorChanges::Ids& ids) { list.EndAnew(ids); });
+	}
+	Tell(changes);
+	if (isLast && !std::exchange(m_hasToldAll, true)) {
+		Tell({}); // who has nothing to show by now may say so
+	}
+	searchlist.FollowFiles(changes.files);
+}
+
+std::size_t CMirror::TakeObjects(const CECPacket& answer, MirrorChanges& changes)
+{
 	std::size_t newCount = knownfiles.ProcessUpdate(answer, changes);
 	for (const CECTag& list : answer.GetChildren()) {
 		switch (list.GetTagName()) {
@@ -167,21 +176,7 @@ void CMirror::OnUpdate(const CECPacket& answer)
 			break;
 		}
 	}
-	constexpr std::size_t PORTION = 100; // the daemon tells new objects in portions, which are always larger
-	const bool isLast = newCount < PORTION;
-	if (!isLast) {
-		RequestUpdate();
-	} else if (std::exchange(m_isToldAnew, false)) {
-		knownfiles.EndAnew(changes.files);
-		clientlist.EndAnew(changes.clients);
-		serverlist.EndAnew(changes.servers);
-		friendlist.EndAnew(changes.friends);
-	}
-	Tell(changes);
-	if (isLast && !std::exchange(m_hasToldAll, true)) {
-		Tell({}); // who has nothing to show by now may say so
-	}
-	searchlist.FollowFiles(changes.files);
+	return newCount;
 }
 
 void CMirror::RequestStatistics()

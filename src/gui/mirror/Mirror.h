@@ -83,7 +83,19 @@ public:
 	CPreferencesRem preferences{*this}; ///< the daemon's
 
 private:
+	/// Calls it with each list that updates are about, and with the place for its ids in the changes.
+	template <typename Function>
+	void ForEachList(MirrorChanges& changes, Function function)
+	{
+		function(knownfiles, changes.files);
+		function(clientlist, changes.clients);
+		function(serverlist, changes.servers);
+		function(friendlist, changes.friends);
+	}
+
 	void OnUpdate(const CECPacket& answer);
+	/// Returns how many are new.
+	std::size_t TakeObjects(const CECPacket& answer, MirrorChanges& changes);
 	void ForgetAll();
 	void LogRefusedQuestion(const wxString& reason) const;
 	void AskForStatistics(const std::function<void()>& onDone);
