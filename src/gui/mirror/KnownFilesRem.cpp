@@ -200,7 +200,7 @@ void TakeDownload(const CECTag& tag, CPartFile& file, PartFileEncoderData& decod
 const CPartFile* CKnownFilesRem::FindDownload(uint64_t id) const
 {
 	const auto found = m_downloads.find(id);
-	return found == m_downloads.end() ? nullptr : found->second;
+	return found == m_downloads.end() ? nullptr : found->second.file;
 }
 
 CKnownFilesRem::Totals CKnownFilesRem::GetTotals() const
@@ -239,8 +239,7 @@ std::size_t CKnownFilesRem::ProcessUpdate(const CECTag& answer, MirrorChanges& c
 			    TakeDownload(tag, static_cast<CPartFile&>(file), m_decoders[file.id]);
 		    }
 	    });
-	UpdateDownloads(changes.files);
-	FindEnded(changes);
+	changes.endedDownloads = UpdateDownloads(changes.files);
 	return newCount;
 }
 
@@ -248,22 +247,6 @@ void CKnownFilesRem::EndAnew(MirrorChanges::Ids& touched)
 {
 	CRemoteContainer::EndAnew(touched);
 	UpdateDownloads(touched);
-}
-
-void CKnownFilesRem::UpdateDownloads(const MirrorChanges::Ids& touched)
-{
-	for (const uint64_t id : touched) {
-		const CKnownFile* const file = Find(id);
-		if (file == nullptr) {
-			m_decoders.erase(id);
-		}
-		if (file != nullptr && file->IsCPartFile()) {
-			m_downloads[id] = static_cast<const CPartFile*>(file);
-		} else {
-			m_downloads.erase(id);
-			m_ends.erase(id);
-		}
-	}
 }
 
 CKnownFilesRem::End CKnownFilesRem::GetEnd(const CPartFile& file)
@@ -276,16 +259,26 @@ CKnownFilesRem::End CKnownFilesRem::GetEnd(const CPartFile& file)
 
 /// Also those that have ended while the connection was broken; but not what had ended before we first heard
 /// of it. A failure counts once, however often the daemon tries again.
-void CKnownFilesRem::FindEnded(MirrorChanges& changes)
+MirrorChanges::Ids CKnownFilesRem::UpdateDownloads(const MirrorChanges::Ids& touched)
 {
-	for (const uint64_t id : changes.files) {
-		if (const CPartFile* const file = FindDownload(id)) {
-			const End end = GetEnd(*file);
-			const auto [known, isNew] = m_ends.try_emplace(id, end);
-			if (end > known->second) {
-				known->second = end;
-				changes.endedDownloads.push_back(id);
-			}
+	MirrorChanges::Ids ended;
+	for (const uint64_t id : touched) {
+		const CKnownFile* const file = Find(id);
+		if (file == nullptr) {
+			m_decoders.erase(id);
+		}
+		if (file == nullptr || !file->IsCPartFile()) {
+			m_downloads.erase(id);
+			continue;
+		}
+		const auto& partFile = static_cast<const CPartFile&>(*file);
+		const End end = GetEnd(partFile);
+		Download& download = m_downloads.try_emplace(id, Download{.end = end}).first->second;
+		download.file = &partFile;
+		if (end > download.end) {
+			download.end = end;
+			ended.push_back(id);
 		}
 	}
+	return ended;
 }

@@ -16,8 +16,8 @@ public:
 	/// For loops: "const CPartFile&" one after another, in any order. They are few among many shared files.
 	[[nodiscard]] auto GetDownloads() const
 	{
-		return m_downloads |
-		       std::views::transform([](const auto& entry) -> const CPartFile& { return *entry.second; });
+		return m_downloads | std::views::transform(
+		                         [](const auto& entry) -> const CPartFile& { return *entry.second.file; });
 	}
 
 	/// What peers wanted of all files since the daemon's start, and got.
@@ -36,12 +36,16 @@ private:
 	/// How a download has ended so far. It can fail first.
 	enum class End : uint8_t { None, Failed, Complete };
 
-	[[nodiscard]] static End GetEnd(const CPartFile& file);
-	void UpdateDownloads(const MirrorChanges::Ids& touched);
-	void FindEnded(MirrorChanges& changes);
+	struct Download {
+		const CPartFile* file = nullptr;
+		End end = End::None; ///< as it was told
+	};
 
-	std::unordered_map<uint64_t, const CPartFile*> m_downloads;
-	std::unordered_map<uint64_t, End> m_ends; ///< as they were told
+	[[nodiscard]] static End GetEnd(const CPartFile& file);
+	/// Returns those that have ended now.
+	MirrorChanges::Ids UpdateDownloads(const MirrorChanges::Ids& touched);
+
+	std::unordered_map<uint64_t, Download> m_downloads;
 	/// Only of files whose parts anybody has or wants. The daemon codes a status as its difference from the
 	/// last one.
 	std::unordered_map<uint64_t, PartFileEncoderData> m_decoders;
