@@ -1,6 +1,8 @@
 #include "gui/clients/CategoryMenu.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include <wx/control.h>
 #include <wx/menu.h>
@@ -8,24 +10,11 @@
 #include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
 
-wxString GetCategoryLabel(const CPreferences& preferences, std::size_t category)
-{
-	const wxString title = Shorten(OneLine(preferences.GetCategory(category).title));
-	return title.empty() ? wxString(" ") : title; // an empty one can't be shown
-}
+namespace {
 
-wxMenu* MakeCategoryMenu(const CPreferences& preferences, int firstId, const wxString& none)
-{
-	auto* menu = new wxMenu;
-	menu->Append(firstId, none);
-	const int count = std::min(static_cast<int>(preferences.GetCatCount()), MAX_CATEGORIES);
-	for (int i = 1; i < count; ++i) {
-		menu->Append(firstId + i,
-		    wxControl::EscapeMnemonics(GetCategoryLabel(preferences, static_cast<std::size_t>(i))));
-	}
-	return menu;
-}
+constexpr int MAX_CATEGORIES = 100;
 
+/// Nothing when it has gone.
 std::optional<unsigned> FindChosenCategory(
     const CPreferences& preferences, const wxCommandEvent& command, int firstId)
 {
@@ -48,4 +37,37 @@ std::optional<unsigned> FindChosenCategory(
 		}
 	}
 	return std::nullopt;
+}
+
+} // namespace
+
+wxString GetCategoryLabel(const CPreferences& preferences, std::size_t category)
+{
+	const wxString title = Shorten(OneLine(preferences.GetCategory(category).title));
+	return title.empty() ? wxString(" ") : title; // an empty one can't be shown
+}
+
+wxMenu* MakeCategoryMenu(const CPreferences& preferences, int firstId, const wxString& none)
+{
+	auto* menu = new wxMenu;
+	menu->Append(firstId, none);
+	const int count = std::min(static_cast<int>(preferences.GetCatCount()), MAX_CATEGORIES);
+	for (int i = 1; i < count; ++i) {
+		menu->Append(firstId + i,
+		    wxControl::EscapeMnemonics(GetCategoryLabel(preferences, static_cast<std::size_t>(i))));
+	}
+	return menu;
+}
+
+void BindCategoryMenu(wxEvtHandler& handler, const CPreferences& preferences, int firstId,
+    std::function<void(unsigned category)> onChosen)
+{
+	handler.Bind(
+	    wxEVT_MENU,
+	    [&preferences, firstId, onChosen = std::move(onChosen)](wxCommandEvent& event) {
+		    if (const std::optional<unsigned> category = FindChosenCategory(preferences, event, firstId)) {
+			    onChosen(*category);
+		    }
+	    },
+	    firstId, firstId + MAX_CATEGORIES - 1);
 }

@@ -207,14 +207,8 @@ void CSearchListCtrl::BindCommands()
 	    [](const CSearchFile& result) { CopyTextToClipboard(CreateED2kLink(result.GetLinked())); });
 	BindCommand(
 	    *this, wxEVT_MENU, IDM_RESULT_DOWNLOAD, [this] { DownloadSelected(m_commands.getCategory()); });
-	Bind(
-	    wxEVT_MENU,
-	    [this](wxCommandEvent& event) {
-		    if (const auto category = FindChosenCategory(m_mirror.preferences, event, IDM_RESULT_CATEGORY)) {
-			    DownloadSelected(*category);
-		    }
-	    },
-	    IDM_RESULT_CATEGORY, IDM_RESULT_CATEGORY + MAX_CATEGORIES - 1);
+	BindCategoryMenu(*this, m_mirror.preferences, IDM_RESULT_CATEGORY,
+	    [this](unsigned category) { DownloadSelected(category); });
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
 	Bind(wxEVT_CHAR, &CSearchListCtrl::OnCharKey, this);
 }

@@ -132,14 +132,8 @@ void CDownloadListCtrl::BindCommands()
 			StartPlayer(*this, m_mirror, file->id);
 		}
 	});
-	Bind(
-	    wxEVT_MENU,
-	    [this](wxCommandEvent& event) {
-		    if (const auto category = FindChosenCategory(m_mirror.preferences, event, IDM_ASSIGN_CATEGORY)) {
-			    OnAssignCategory(*category);
-		    }
-	    },
-	    IDM_ASSIGN_CATEGORY, IDM_ASSIGN_CATEGORY + MAX_CATEGORIES - 1);
+	BindCategoryMenu(*this, m_mirror.preferences, IDM_ASSIGN_CATEGORY,
+	    [this](unsigned category) { OnAssignCategory(category); });
 	Bind(wxEVT_CHAR, &CDownloadListCtrl::OnCharKey, this);
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
 	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowFileDetails(GetRows().GetCurrent()); });

@@ -20,10 +20,13 @@ TEST_F(CategoryMenu, DownloadsCanBePutIntoACategoryWhateverItIsCalled)
 		mirror.preferences.AddCat({.incomingDir = CPath("/films"), .title = title, .comment = {}});
 	}
 	const std::unique_ptr<wxMenu> menu(MakeCategoryMenu(mirror.preferences, FIRST_ID, "none"));
+	wxEvtHandler list;
+	unsigned chosen = 0;
+	BindCategoryMenu(list, mirror.preferences, FIRST_ID, [&](unsigned category) { chosen = category; });
 	for (unsigned category = 1; category <= titles.size(); ++category) {
 		wxCommandEvent command(wxEVT_MENU, FIRST_ID + static_cast<int>(category));
 		command.SetEventObject(menu.get());
-		EXPECT_EQ(FindChosenCategory(mirror.preferences, command, FIRST_ID), category)
-		    << titles[category - 1];
+		list.ProcessEvent(command);
+		EXPECT_EQ(chosen, category) << titles[category - 1];
 	}
 }
