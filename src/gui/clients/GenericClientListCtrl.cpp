@@ -108,15 +108,6 @@ void CGenericClientListCtrl::BindCommands()
 	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowDetails(GetRows().GetCurrent()); });
 }
 
-void CGenericClientListCtrl::ForEachSelected(const Command& command) const
-{
-	for (const RowId row : GetSelectedItems()) {
-		if (const std::optional<Source> source = FindSource(row)) {
-			command(*source->client, row);
-		}
-	}
-}
-
 void CGenericClientListCtrl::ShowDetails(RowId row)
 {
 	if (m_mirror.clientlist.Find(GetClientOf(row)) != nullptr) {
@@ -132,12 +123,12 @@ void CGenericClientListCtrl::OnToggleFriends()
 		return; // he has gone while the menu was open, and nobody knows any more what it said
 	}
 	const bool mustRemove = m_mirror.friendlist.FindByClient(clicked) != nullptr;
-	ForEachSelected([&](const CUpDownClient& client, RowId) {
-		const CFriend* const entry = m_mirror.friendlist.FindByClient(client.id);
+	ForEachSelected([&](const Source& source) {
+		const CFriend* const entry = m_mirror.friendlist.FindByClient(source.client->id);
 		if (mustRemove && entry != nullptr) {
 			m_mirror.friendlist.RemoveFriend(*entry);
 		} else if (!mustRemove && entry == nullptr) {
-			m_mirror.friendlist.AddFriend(client);
+			m_mirror.friendlist.AddFriend(*source.client);
 		}
 	});
 }
@@ -158,9 +149,11 @@ void CGenericClientListCtrl::OnFriendSlot(bool hasSlot)
 
 void CGenericClientListCtrl::OnSwapSource()
 {
-	ForEachSelected([this](const CUpDownClient& client, RowId row) {
-		if (const CPartFile* file = m_mirror.knownfiles.FindDownload(GetFileOf(row))) {
-			m_mirror.downloadqueue.SwapToAnotherFile(client, *file);
+	for (const RowId row : GetSelectedItems()) {
+		const std::optional<Source> source = FindSource(row);
+		const CPartFile* const file = m_mirror.knownfiles.FindDownload(GetFileOf(row));
+		if (source && file != nullptr) {
+			m_mirror.downloadqueue.SwapToAnotherFile(*source->client, *file);
 		}
-	});
+	}
 }

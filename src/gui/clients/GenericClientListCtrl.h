@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <unordered_set>
 #include <vector>
@@ -45,16 +44,12 @@ protected:
 	std::unordered_set<uint64_t> m_files; ///< whose peers are shown
 
 private:
-	using Command = std::function<void(const CUpDownClient& client, RowId row)>;
-
 	[[nodiscard]] std::optional<Source> FindSource(RowId row) const;
 	[[nodiscard]] int GetGroup(const Source& source) const override { return -static_cast<int>(source.type); }
 	[[nodiscard]] bool IsSortedLive() const override;
 	void FillMenu(wxMenu& menu) override;
 
 	void BindCommands();
-	/// Those that are still there.
-	void ForEachSelected(const Command& command) const;
 	void ShowDetails(RowId row);
 	void OnToggleFriends();
 	void OnFriendSlot(bool hasSlot);
