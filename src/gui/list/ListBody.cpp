@@ -295,9 +295,8 @@ void CListBody::OnContextMenu(wxContextMenuEvent& event)
 		return;
 	}
 	m_list.m_menuRow = m_list.GetMenuRow();
-	m_list.m_isMenuOpen = true;
 	m_list.PopupMenu(&menu, m_list.ScreenToClient(place));
-	m_list.m_isMenuOpen = false;
+	m_list.m_menuRow.reset();
 	if (m_list.IsSortedLive()) {
 		m_list.SortList();
 	}
@@ -315,27 +314,11 @@ void CListBody::OnChar(wxKeyEvent& event)
 		event.Skip();
 		return;
 	}
-	const std::size_t last = m_rows.GetCount() - 1;
-	const std::size_t page = std::max<std::size_t>(GetPageSize(), 2) - 1;
+	if (const auto target = FindTarget(event.GetKeyCode(), position)) {
+		MoveTo(*target, event);
+		return;
+	}
 	switch (event.GetKeyCode()) {
-	case WXK_UP:
-		MoveTo(position - std::min<std::size_t>(position, 1), event);
-		break;
-	case WXK_DOWN:
-		MoveTo(std::min(position + 1, last), event);
-		break;
-	case WXK_HOME:
-		MoveTo(0, event);
-		break;
-	case WXK_END:
-		MoveTo(last, event);
-		break;
-	case WXK_PAGEUP:
-		MoveTo(position - std::min(position, page), event);
-		break;
-	case WXK_PAGEDOWN:
-		MoveTo(std::min(position + page, last), event);
-		break;
 	case WXK_LEFT: // the toolkit would go to a neighbour of the list
 	case WXK_RIGHT:
 		Scroll(
@@ -358,6 +341,28 @@ void CListBody::OnChar(wxKeyEvent& event)
 	}
 }
 
+std::optional<std::size_t> CListBody::FindTarget(int key, std::size_t position) const
+{
+	const std::size_t last = m_rows.GetCount() - 1;
+	const std::size_t page = std::max<std::size_t>(GetPageSize(), 2) - 1;
+	switch (key) {
+	case WXK_UP:
+		return position - std::min<std::size_t>(position, 1);
+	case WXK_DOWN:
+		return std::min(position + 1, last);
+	case WXK_HOME:
+		return 0;
+	case WXK_END:
+		return last;
+	case WXK_PAGEUP:
+		return position - std::min(position, page);
+	case WXK_PAGEDOWN:
+		return std::min(position + page, last);
+	default:
+		return std::nullopt;
+	}
+}
+
 void CListBody::MoveTo(std::size_t position, const wxKeyEvent& event)
 {
 	const std::size_t old = m_rows.GetPosition(m_rows.GetCurrent());
@@ -376,16 +381,15 @@ bool CListBody::Type(const wxKeyEvent& event)
 {
 	const std::chrono::milliseconds now = platform::MonotonicNow();
 	const wxChar typed = event.GetUnicodeKey();
-	if (event.HasModifiers() || typed < WXK_SPACE || typed == WXK_DELETE ||
-	    (typed == WXK_SPACE && !m_typed.IsTyping(now))) {
+	const bool isSign = typed > WXK_SPACE && typed != WXK_DELETE;
+	const bool isInName = typed == WXK_SPACE && m_typed.IsTyping(now); // else it selects the row
+	if (event.HasModifiers() || !(isSign || isInName)) {
 		return false;
 	}
 	const auto found = m_typed.Type(typed, now, m_rows.GetPosition(m_rows.GetCurrent()), m_rows.GetCount(),
 	    [this](std::size_t position) { return m_list.GetTTSText(m_rows.GetRows()[position]); });
 	if (found) {
-		const RowId row = m_rows.GetRows()[*found];
-		GoTo(row);
-		m_list.ChangeSelection([&] { return m_rows.Select({row}); });
+		m_list.SelectItems({m_rows.GetRows()[*found]});
 	}
 	return found.has_value();
 }

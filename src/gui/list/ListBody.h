@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include <wx/scrolwin.h>
 
 #include "gui/list/RowStore.h"
@@ -34,6 +36,8 @@ private:
 	void OnDoubleClick(wxMouseEvent& event);
 	void OnContextMenu(wxContextMenuEvent& event);
 	void OnChar(wxKeyEvent& event);
+	/// The row to which a key leads from this one; none: it doesn't move.
+	[[nodiscard]] std::optional<std::size_t> FindTarget(int key, std::size_t position) const;
 	/// Moves the current row, and the selection with it.
 	void MoveTo(std::size_t position, const wxKeyEvent& event);
 	/// @return whether a row begins with what has been typed

@@ -248,8 +248,8 @@ const std::vector<SortKey>& CVarkListCtrl::GetOrder() const
 
 RowId CVarkListCtrl::GetMenuRow() const
 {
-	if (m_isMenuOpen) {
-		return m_menuRow;
+	if (m_menuRow) {
+		return *m_menuRow;
 	}
 	if (m_rows.IsSelected(m_rows.GetCurrent())) {
 		return m_rows.GetCurrent();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include <wx/panel.h>
@@ -82,9 +83,9 @@ protected:
 	[[nodiscard]] virtual wxColour GetRowColour(RowId row) const = 0;
 	/// Whether changed rows go to their new places at once. If not, they wait for SortList, or for a new row.
 	[[nodiscard]] virtual bool IsSortedLive() const { return true; }
-	[[nodiscard]] bool IsMenuOpen() const { return m_isMenuOpen; }
+	[[nodiscard]] bool IsMenuOpen() const { return m_menuRow.has_value(); }
 	/// The same, but no row moves under an open menu.
-	[[nodiscard]] bool MayMoveRows() const { return IsSortedLive() && !m_isMenuOpen; }
+	[[nodiscard]] bool MayMoveRows() const { return IsSortedLive() && !IsMenuOpen(); }
 	/// What is typed selects the next row that begins so.
 	[[nodiscard]] virtual wxString GetTTSText(RowId row) const { return GetCellText(row, 0); }
 	/// What screen readers add to the name of a row that has others below it: whether they are shown.
@@ -129,8 +130,7 @@ private:
 	std::vector<int> m_firstWidths; ///< with the present font
 	CRowStore m_rows;
 	wxString m_emptyText;
-	bool m_isMenuOpen = false;
-	RowId m_menuRow = NO_ROW; ///< while it is open, also when the row has gone
-	CListHeading* m_heading;  ///< the toolkit's, as is the body
+	std::optional<RowId> m_menuRow; ///< while the menu is open, also when the row has gone
+	CListHeading* m_heading;        ///< the toolkit's, as is the body
 	CListBody* m_body;
 };
