@@ -226,13 +226,16 @@ void CSearchListCtrl::OnActivated()
 /// As in trees.
 void CSearchListCtrl::OnCharKey(wxKeyEvent& event)
 {
+	const int key = event.GetKeyCode();
 	const CSearchFile* result = FindResult(GetRows().GetCurrent());
-	const bool isOpen = result != nullptr && m_expanded.contains(result->id);
-	const bool isLeft = event.GetKeyCode() == WXK_LEFT;
-	const bool isRight = event.GetKeyCode() == WXK_RIGHT;
-	if (result != nullptr && !result->children.empty() && ((isRight && !isOpen) || (isLeft && isOpen))) {
-		ShowNames(*result, isRight);
-	} else if (result != nullptr && isLeft && result->parent != 0) {
+	if (result == nullptr || (key != WXK_LEFT && key != WXK_RIGHT)) {
+		event.Skip();
+		return;
+	}
+	const bool isOpening = key == WXK_RIGHT;
+	if (!result->children.empty() && m_expanded.contains(result->id) != isOpening) {
+		ShowNames(*result, isOpening);
+	} else if (!isOpening && result->parent != 0) {
 		SelectItems({result->parent});
 	} else {
 		event.Skip();
