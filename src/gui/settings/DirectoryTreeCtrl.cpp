@@ -36,16 +36,6 @@ CSharedFolders GetRefused()
 	return CSharedFolders({CPath(wxGetHomeDir()), CPath(GetConfigDir()), CPreferences::TempDir});
 }
 
-template <typename Look>
-void ForEachChild(const wxTreeCtrl& tree, const wxTreeItemId& item, Look look)
-{
-	wxTreeItemIdValue cookie = nullptr;
-	for (wxTreeItemId child = tree.GetFirstChild(item, cookie); child.IsOk();
-	     child = tree.GetNextChild(item, cookie)) {
-		look(child);
-	}
-}
-
 } // namespace
 
 CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isLocal)
@@ -85,18 +75,16 @@ void CDirectoryTreeCtrl::Init()
 void CDirectoryTreeCtrl::OpenHome()
 {
 	const CPath home(wxGetHomeDir());
+	const auto findNext = [&](const wxTreeItemId& item) {
+		const std::vector<wxTreeItemId> folders = GetChildItems(item);
+		const auto next = std::ranges::find_if(
+		    folders, [&](const wxTreeItemId& folder) { return home.StartsWith(GetFullPath(*this, folder)); });
+		return next == folders.end() ? wxTreeItemId() : *next;
+	};
 	wxTreeItemId item = m_root;
-	for (bool isFound = true; isFound;) {
-		isFound = false;
-		ForEachChild(*this, item, [&](const wxTreeItemId& child) {
-			if (!isFound && home.StartsWith(GetFullPath(*this, child))) {
-				isFound = true;
-				item = child;
-			}
-		});
-		if (isFound) {
-			Expand(item);
-		}
+	for (wxTreeItemId next = findNext(item); next.IsOk(); next = findNext(item)) {
+		item = next;
+		Expand(item);
 	}
 	SelectItem(item);
 	CallAfter([this] { // it has no size yet
@@ -207,10 +195,10 @@ wxString CDirectoryTreeCtrl::GetSpokenText(const wxTreeItemId& item) const
 
 void CDirectoryTreeCtrl::MarkBelow(const wxTreeItemId& item)
 {
-	ForEachChild(*this, item, [this](const wxTreeItemId& child) {
+	for (const wxTreeItemId& child : GetChildItems(item)) {
 		Mark(child);
 		MarkBelow(child);
-	});
+	}
 }
 
 bool CSharedFoldersSetting::TransferToWindow()

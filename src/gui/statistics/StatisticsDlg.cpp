@@ -24,20 +24,9 @@ uint32_t GetNodeId(const wxTreeCtrl& tree, const wxTreeItemId& item)
 	return static_cast<CTreeItemData*>(tree.GetItemData(item))->nodeId;
 }
 
-std::vector<wxTreeItemId> GetChildren(const wxTreeCtrl& tree, const wxTreeItemId& item)
+void GetExpandedNodes(const CVarkTreeCtrl& tree, const wxTreeItemId& item, ExpandedNodeSet& expanded)
 {
-	std::vector<wxTreeItemId> children;
-	wxTreeItemIdValue cookie = nullptr;
-	for (wxTreeItemId child = tree.GetFirstChild(item, cookie); child.IsOk();
-	     child = tree.GetNextChild(item, cookie)) {
-		children.push_back(child);
-	}
-	return children;
-}
-
-void GetExpandedNodes(const wxTreeCtrl& tree, const wxTreeItemId& item, ExpandedNodeSet& expanded)
-{
-	for (const wxTreeItemId& child : GetChildren(tree, item)) {
+	for (const wxTreeItemId& child : tree.GetChildItems(item)) {
 		if (tree.IsExpanded(child)) {
 			expanded.insert(GetNodeId(tree, child));
 		}
@@ -46,13 +35,13 @@ void GetExpandedNodes(const wxTreeCtrl& tree, const wxTreeItemId& item, Expanded
 }
 
 /// Items are used again: only what differs is changed.
-void FillTree(wxTreeCtrl& tree, const wxTreeItemId& item, const CStatTreeItemBase& node,
+void FillTree(CVarkTreeCtrl& tree, const wxTreeItemId& item, const CStatTreeItemBase& node,
     const ExpandedNodeSet& expanded)
 {
 	if (tree.GetItemText(item) != node.label) {
 		tree.SetItemText(item, node.label);
 	}
-	std::vector<wxTreeItemId> items = GetChildren(tree, item);
+	std::vector<wxTreeItemId> items = tree.GetChildItems(item);
 	for (; items.size() > node.children.size(); items.pop_back()) {
 		tree.Delete(items.back());
 	}

@@ -6,7 +6,7 @@
 #include "gui/mirror/MirrorChanges.h"
 
 class CMirror;
-class wxTreeCtrl;
+class CVarkTreeCtrl;
 class wxTreeItemId;
 struct CStatTreeItemBase;
 
@@ -20,6 +20,6 @@ private:
 	void ShowTree();
 
 	const CMirror& m_mirror;
-	wxTreeCtrl* m_tree = nullptr; ///< the toolkit's
+	CVarkTreeCtrl* m_tree = nullptr; ///< the toolkit's
 	bool m_isFirstTree = true;
 };

@@ -25,6 +25,16 @@ bool CVarkTreeCtrl::SetFont(const wxFont& font)
 	return isNew;
 }
 
+std::vector<wxTreeItemId> CVarkTreeCtrl::GetChildItems(const wxTreeItemId& item) const
+{
+	std::vector<wxTreeItemId> children;
+	wxTreeItemIdValue cookie = nullptr;
+	for (wxTreeItemId child = GetFirstChild(item, cookie); child.IsOk(); child = GetNextChild(item, cookie)) {
+		children.push_back(child);
+	}
+	return children;
+}
+
 void CVarkTreeCtrl::SpeakSelected() const
 {
 	const wxTreeItemId item = GetSelection();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include <wx/treectrl.h>
 
 /// The toolkit's tree, with lines as high as the desktop's text, which may get smaller, too. Screen readers
@@ -9,6 +11,8 @@ public:
 	CVarkTreeCtrl(wxWindow* parent, wxWindowID id, long style, const wxString& name = wxTreeCtrlNameStr);
 
 	bool SetFont(const wxFont& font) override;
+	/// Those directly below it.
+	[[nodiscard]] std::vector<wxTreeItemId> GetChildItems(const wxTreeItemId& item) const;
 
 protected:
 	/// Again, when the line of the selection tells something else now.
