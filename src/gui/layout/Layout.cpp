@@ -276,6 +276,15 @@ bool FocusFirstEmptyField(const wxWindow& window)
 	});
 }
 
+/// A piece that consists of lines.
+CPiece::Plan PlanLines(const std::vector<CLine>& lines, std::function<wxSizerItem*(const Place&)> make)
+{
+	CPiece::Plan plan{Kind::PANE, std::move(make)};
+	plan.isTall = std::ranges::any_of(lines, IsLineTall);
+	plan.isApart = std::ranges::any_of(lines, IsLineApart);
+	return plan;
+}
+
 CPiece MakeSide(const std::vector<CPiece>& pieces, bool isApart = false)
 {
 	const bool isTall = std::ranges::any_of(pieces, IsTall);
@@ -369,9 +378,7 @@ CPiece Lines(std::initializer_list<CLine> lines)
 	const auto make = [copy](const Place& place) {
 		return new wxSizerItem(CArrangement(copy, place).Arrange(NO_EDGE));
 	};
-	CPiece::Plan plan{Kind::PANE, make};
-	plan.isTall = std::ranges::any_of(lines, IsLineTall);
-	plan.isApart = std::ranges::any_of(lines, IsLineApart);
+	CPiece::Plan plan = PlanLines(copy, make);
 	plan.lines = copy;
 	return CPiece(plan);
 }
@@ -390,8 +397,7 @@ std::function<CPiece(std::initializer_list<CLine>)> Group(const wxString& title)
 			    wxSizerFlags(1).Expand().Border(wxALL, box->FromDIP(SMALL_GAP)));
 			return new wxSizerItem(sizer);
 		};
-		CPiece::Plan plan{Kind::PANE, make};
-		plan.isTall = std::ranges::any_of(lines, IsLineTall);
+		CPiece::Plan plan = PlanLines(copy, make);
 		plan.isApart = true;
 		return CPiece(plan);
 	};
@@ -406,10 +412,7 @@ std::function<CPiece(std::initializer_list<CLine>)> Pane(wxWindowID id)
 			SetLines(pane, copy, NO_EDGE);
 			return new wxSizerItem(pane);
 		};
-		CPiece::Plan plan{Kind::PANE, make};
-		plan.isTall = std::ranges::any_of(lines, IsLineTall);
-		plan.isApart = std::ranges::any_of(lines, IsLineApart);
-		return CPiece(plan);
+		return CPiece(PlanLines(copy, make));
 	};
 }
 
