@@ -33,6 +33,33 @@ CPiece Bandwidth(wxWindowID id, uint16_t& setting, const wxString& tip)
 	return Number(id, 0, 65535).Shows(CSetting(setting)).Tip(tip).OnlyWith(IDW_I2P_INTERNAL);
 }
 
+/// The limit of uploads may lower that of downloads. Who clicks it from 0 up to 20 passes by some values that
+/// do so only for the moment.
+void LetDownloadFollow(wxWindow* page)
+{
+	struct Lowered {
+		int wanted = 0;
+		int shown = -1;
+	};
+	const auto lowered = std::make_shared<Lowered>();
+	page->Bind(
+	    wxEVT_SPINCTRL,
+	    [page, lowered](wxSpinEvent& event) {
+		    auto& download = *static_cast<wxSpinCtrl*>(page->FindWindow(IDW_MAX_DOWNLOAD));
+		    if (download.GetValue() != lowered->shown) {
+			    lowered->wanted = download.GetValue();
+		    }
+		    lowered->shown = P::GetFairDownload(
+		        static_cast<uint16_t>(event.GetValue()), static_cast<uint16_t>(lowered->wanted));
+		    download.SetValue(lowered->shown);
+	    },
+	    IDW_MAX_UPLOAD);
+	wxGetTopLevelParent(page)->Bind(wxEVT_SHOW, [lowered](wxShowEvent& event) {
+		event.Skip();
+		*lowered = {}; // what was saved is what he wants
+	});
+}
+
 } // namespace
 
 void PreferencesI2PTab(wxWindow* page, CMirror& /*mirror*/)
@@ -158,28 +185,7 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 	        }),
 	    }),
 	});
-	// Who clicks from 0 up to 20 passes by limits that lower the one of downloads only for the moment.
-	struct Lowered {
-		int wanted = 0;
-		int shown = -1;
-	};
-	const auto lowered = std::make_shared<Lowered>();
-	page->Bind(
-	    wxEVT_SPINCTRL,
-	    [page, lowered](wxSpinEvent& event) {
-		    auto& download = *static_cast<wxSpinCtrl*>(page->FindWindow(IDW_MAX_DOWNLOAD));
-		    if (download.GetValue() != lowered->shown) {
-			    lowered->wanted = download.GetValue();
-		    }
-		    lowered->shown = P::GetFairDownload(
-		        static_cast<uint16_t>(event.GetValue()), static_cast<uint16_t>(lowered->wanted));
-		    download.SetValue(lowered->shown);
-	    },
-	    IDW_MAX_UPLOAD);
-	wxGetTopLevelParent(page)->Bind(wxEVT_SHOW, [lowered](wxShowEvent& event) {
-		event.Skip();
-		*lowered = {}; // what was saved is what he wants
-	});
+	LetDownloadFollow(page);
 }
 
 void PreferencesServerTab(wxWindow* page, CMirror& /*mirror*/)
