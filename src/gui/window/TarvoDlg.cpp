@@ -406,11 +406,16 @@ void CtarvoDlg::Exit()
 	m_onExit();
 }
 
-/// As far as it can come back: minimised where there is no tray. An open dialog would stay alone on the
-/// screen; it is minimised with its window.
+/// Only where it can come back. An open dialog would stay alone on the screen; it is minimised with its
+/// window.
+bool CtarvoDlg::CanHide() const
+{
+	return m_tray.IsThere() && !HasOpenDialog();
+}
+
 void CtarvoDlg::Hide()
 {
-	if (m_tray.IsThere() && !HasOpenDialog()) {
+	if (CanHide()) {
 		Show(false);
 	} else {
 		Iconize();
@@ -433,7 +438,7 @@ void CtarvoDlg::ShowAgain()
 
 void CtarvoDlg::OnIconizeEvent(wxIconizeEvent& event)
 {
-	if (event.IsIconized() && IsShown() && m_tray.IsThere() && CPreferences::MinToTray && !HasOpenDialog()) {
+	if (event.IsIconized() && CPreferences::MinToTray && CanHide()) {
 		Show(false);
 	}
 	event.Skip();

@@ -57,7 +57,8 @@ private:
 	void OnCommitFastLinks();
 	void OnClose(wxCloseEvent& event);
 	void OnIconizeEvent(wxIconizeEvent& event);
-	void Hide();
+	[[nodiscard]] bool CanHide() const;
+	void Hide(); ///< or minimises it
 	void ShowOrHide();
 	void OnSettingsChanged();
 
