@@ -300,12 +300,11 @@ void PrefsUnifiedDlg::OnOk()
 	if (!HasConnection(this, m_mirror)) {
 		return;
 	}
-	m_isTaking = true;
 	const auto consequences = std::make_shared<Consequences>();
 	const wxWeakRef<PrefsUnifiedDlg> self(this);
 	m_mirror.preferences.SendToRemote(
 	    [=] {
-		    if (self && self->m_isTaking) {
+		    if (self && self->IsShown()) { // else the user has pressed "Cancel" meanwhile, or "OK" twice
 			    *consequences = self->TakeSettings();
 		    }
 	    },
@@ -318,7 +317,6 @@ void PrefsUnifiedDlg::OnOk()
 
 void PrefsUnifiedDlg::OnCancel()
 {
-	m_isTaking = false;
 	bool hasChanged = false;
 	ForEachSetting(*this, [&](const wxWindow&, CSettingBase& setting) {
 		hasChanged = hasChanged || setting.HasChanged();
@@ -350,7 +348,6 @@ std::set<int> PrefsUnifiedDlg::TransferChanges()
 
 PrefsUnifiedDlg::Consequences PrefsUnifiedDlg::TakeSettings()
 {
-	m_isTaking = false;
 	std::set<int> changed = TransferChanges();
 	std::vector<wxString> messages = Correct(changed);
 	if (changed.contains(IDW_PER_USER) &&

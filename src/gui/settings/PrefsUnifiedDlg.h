@@ -49,7 +49,6 @@ private:
 
 	CMirror& m_mirror;
 	bool m_isPerUser = true; ///< the configuration is not beside the program
-	bool m_isTaking = false; ///< OK was pressed, and the daemon is asked once more
 	// The toolkit's.
 	wxListCtrl* m_pageList = nullptr;
 	wxSimplebook* m_pages = nullptr;

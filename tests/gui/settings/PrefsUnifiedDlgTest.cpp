@@ -167,6 +167,18 @@ TEST_F(PrefsDialog, WhatTheDaemonDoesNotTakeIsTold)
 	    std::vector<wxString>({"The daemon has not taken these settings as they were:\n\n- Incoming\n"}));
 }
 
+TEST_F(PrefsDialog, UntilTheDaemonAnswersOkCanBeTakenBackAndCountsOnce)
+{
+	for (const auto& [second, commands] : std::vector<std::pair<int, std::vector<int>>>{
+	         {IDW_PREFERENCES_CANCEL, {}}, {IDW_PREFERENCES_OK, {EC_OP_SET_PREFERENCES}}}) {
+		Open();
+		window.Get<wxTextCtrl>(IDW_NICK).SetValue("Ann");
+		window.Press(IDW_PREFERENCES_OK);
+		Press(second);
+		EXPECT_EQ(GetCommands(), commands);
+	}
+}
+
 TEST_F(PrefsDialog, EnterInTheListOfPagesTakesTheSettings)
 {
 	Open();
