@@ -168,10 +168,16 @@ void CCategoryTabs::OnMenuCommand(wxCommandEvent& event)
 		OnRemoveCategory();
 		break;
 	case IDM_CANCEL:
+		OnCategoryStatusCommand(EC_OP_PARTFILE_DELETE);
+		break;
 	case IDM_STOP:
+		OnCategoryStatusCommand(EC_OP_PARTFILE_STOP);
+		break;
 	case IDM_PAUSE:
+		OnCategoryStatusCommand(EC_OP_PARTFILE_PAUSE);
+		break;
 	case IDM_RESUME:
-		OnCategoryStatusCommand(event.GetId());
+		OnCategoryStatusCommand(EC_OP_PARTFILE_RESUME);
 		break;
 	default:
 		OnViewFilterCommand(event.GetId() - IDM_VIEW_FILTER);
@@ -207,8 +213,9 @@ void CCategoryTabs::OnRemoveCategory()
 	m_mirror.preferences.RemoveCat(category, ShowRefusalIn(m_notebook));
 }
 
-void CCategoryTabs::OnCategoryStatusCommand(int command)
+void CCategoryTabs::OnCategoryStatusCommand(ECOpCode command)
 {
+	const bool isCancelling = command == EC_OP_PARTFILE_DELETE;
 	const unsigned category = GetCategory(); // while a question is open, others may change the categories
 	const wxString title = m_categories[category];
 	std::vector<uint64_t> wanted;
@@ -217,24 +224,20 @@ void CCategoryTabs::OnCategoryStatusCommand(int command)
 			wanted.push_back(file.id);
 		}
 	}
-	if (command == IDM_CANCEL &&
+	if (isCancelling &&
 	    wxMessageBox(_("Are you sure you wish to cancel and delete all files in this category?"),
 	        _("Confirmation Required"), wxYES_NO | wxICON_EXCLAMATION, &m_notebook) != wxYES) {
 		return;
 	}
-	const ECOpCode opcode = command == IDM_CANCEL  ? EC_OP_PARTFILE_DELETE
-	                        : command == IDM_STOP  ? EC_OP_PARTFILE_STOP
-	                        : command == IDM_PAUSE ? EC_OP_PARTFILE_PAUSE
-	                                               : EC_OP_PARTFILE_RESUME;
 	for (const uint64_t id : wanted) {
 		const CPartFile* file = m_mirror.knownfiles.FindDownload(id);
-		if (file == nullptr || !(command == IDM_CANCEL ? file->IsCancellable() : file->IsUnfinished())) {
+		if (file == nullptr || !(isCancelling ? file->IsCancellable() : file->IsUnfinished())) {
 			continue;
 		}
 		if (category == 0) {
-			m_mirror.downloadqueue.SendFileCommand(*file, opcode);
+			m_mirror.downloadqueue.SendFileCommand(*file, command);
 		} else {
-			m_mirror.downloadqueue.SendFileCommand(*file, opcode, category, title);
+			m_mirror.downloadqueue.SendFileCommand(*file, command, category, title);
 		}
 	}
 }

@@ -5,6 +5,8 @@
 
 #include <wx/string.h>
 
+#include "libs/ec/cpp/ECCodes.h"
+
 class CMirror;
 class CVarkNotebook;
 class wxCommandEvent;
@@ -35,7 +37,7 @@ private:
 	void OnViewFilterCommand(int filter);
 	void OnAddCategory();
 	void OnRemoveCategory();
-	void OnCategoryStatusCommand(int command);
+	void OnCategoryStatusCommand(ECOpCode command);
 
 	CVarkNotebook& m_notebook;
 	CMirror& m_mirror;
