@@ -408,8 +408,5 @@ CSearchListCtrl* CSearchDlg::GetSearchList(std::size_t tab) const
 
 CSearchListCtrl* CSearchDlg::GetShownList() const
 {
-	const int tab = m_results->GetSelection();
-	return tab < 0 || static_cast<std::size_t>(tab) >= m_results->GetPageCount()
-	           ? nullptr
-	           : GetSearchList(static_cast<std::size_t>(tab));
+	return static_cast<CSearchListCtrl*>(m_results->GetCurrentPage());
 }
