@@ -21,9 +21,7 @@ void IndentWrappedLines(const wxTextCtrl& log)
 {
 	static const auto getChild = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
 	static const auto setIndent = FindGtkFunction<void (*)(void*, int)>("gtk_text_view_set_indent");
-	if (getChild != nullptr && setIndent != nullptr) {
-		setIndent(getChild(log.GetHandle()), -2 * log.GetCharWidth());
-	}
+	setIndent(getChild(log.GetHandle()), -2 * log.GetCharWidth());
 }
 
 } // namespace
@@ -48,9 +46,7 @@ void CLogView::JumpToEnd()
 {
 	static const auto getPlace = FindGtkFunction<void* (*)(void*)>("gtk_scrolled_window_get_vadjustment");
 	static const auto setPlace = FindGtkFunction<void (*)(void*, double)>("gtk_adjustment_set_value");
-	if (getPlace != nullptr && setPlace != nullptr) {
-		setPlace(getPlace(GetHandle()), std::numeric_limits<double>::max());
-	}
+	setPlace(getPlace(GetHandle()), std::numeric_limits<double>::max());
 }
 
 /// The toolkit keeps the look of what has a font of its own.

@@ -25,9 +25,6 @@ wxSize MeasureText(const wxWindow& window)
 	    FindGtkFunction<void* (*)(void*, const char*)>("gtk_widget_create_pango_layout");
 	static const auto getSize = FindGtkFunction<void (*)(void*, int*, int*)>("pango_layout_get_pixel_size");
 	static const auto release = FindGtkFunction<void (*)(void*)>("g_object_unref");
-	if (makeLayout == nullptr || getSize == nullptr || release == nullptr) {
-		return window.GetTextExtent(TEXT);
-	}
 	wxSize size;
 	void* layout = makeLayout(window.GetHandle(), TEXT);
 	getSize(layout, &size.x, &size.y);

@@ -2,8 +2,7 @@
 
 #include <wx/dynlib.h>
 
-/// A function of what the toolkit is built on, for the little that it doesn't offer itself; null when it
-/// isn't there.
+/// A function of GTK 3, on which the toolkit is built, for the little that it doesn't offer itself.
 template <typename Function>
 [[nodiscard]] Function FindGtkFunction(const char* name)
 {

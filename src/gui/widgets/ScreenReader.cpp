@@ -17,15 +17,13 @@ void* GetFocusWidget(const wxWindow& window)
 	static const auto isOfType = FindGtkFunction<int (*)(void*, unsigned long)>("g_type_check_instance_is_a");
 	static const auto getChild = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
 	void* widget = window.GetHandle();
-	const bool isKnown = getScrolledType != nullptr && isOfType != nullptr && getChild != nullptr;
-	return isKnown && widget != nullptr && isOfType(widget, getScrolledType()) != 0 ? getChild(widget)
-	                                                                                : widget;
+	return isOfType(widget, getScrolledType()) != 0 ? getChild(widget) : widget;
 }
 
 void* GetAccessible(void* widget)
 {
 	static const auto getAccessible = FindGtkFunction<void* (*)(void*)>("gtk_widget_get_accessible");
-	return getAccessible == nullptr || widget == nullptr ? nullptr : getAccessible(widget);
+	return widget == nullptr ? nullptr : getAccessible(widget);
 }
 
 } // namespace
@@ -34,7 +32,7 @@ void TellScreenReader(const wxWindow& window, const wxString& text)
 {
 	static const auto setName = FindGtkFunction<void (*)(void*, const char*)>("atk_object_set_name");
 	void* accessible = GetAccessible(GetFocusWidget(window));
-	if (setName != nullptr && accessible != nullptr) {
+	if (accessible != nullptr) {
 		setName(accessible, text.utf8_str());
 	}
 }
@@ -49,8 +47,7 @@ void AnnounceNews(const wxStaticText& label, const wxString& text)
 	static const auto tellState =
 	    FindGtkFunction<void (*)(void*, std::uint64_t, int)>("atk_object_notify_state_change");
 	void* accessible = GetAccessible(label.GetHandle());
-	if (setDescription != nullptr && getRole != nullptr && setRole != nullptr && getState != nullptr &&
-	    tellState != nullptr && accessible != nullptr) {
+	if (accessible != nullptr) {
 		TellScreenReader(label, text);
 		setDescription(accessible, text.utf8_str()); // else they add the tooltip
 		setRole(accessible, getRole("notification"));

@@ -70,9 +70,7 @@ void ReplaceUsualAnswer()
 	const auto getControlType = FindGtkFunction<unsigned long (*)()>("gtk_widget_get_type");
 	const auto replace =
 	    FindGtkFunction<void (*)(const char*, unsigned long, void (*)())>("g_signal_override_class_handler");
-	if (getControlType != nullptr && replace != nullptr) {
-		replace("query-tooltip", getControlType(), reinterpret_cast<void (*)()>(OnAskedForTip));
-	}
+	replace("query-tooltip", getControlType(), reinterpret_cast<void (*)()>(OnAskedForTip));
 }
 
 } // namespace

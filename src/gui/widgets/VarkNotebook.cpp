@@ -43,7 +43,7 @@ bool CVarkNotebook::InsertPage(
 	    FindGtkFunction<void (*)(void*, void*, const char*, ...)>("gtk_container_child_set");
 	const wxString shown = EscapeMnemonics(title); // the toolkit drops a "&", but leaves it in SetPageText
 	const bool isInserted = wxNotebook::InsertPage(position, page, shown, isSelected, picture);
-	if (isInserted && setProperty != nullptr) {
+	if (isInserted) {
 		setProperty(GetHandle(), page->GetHandle(), "tab-fill", 0, nullptr);
 	}
 	return isInserted;

@@ -21,10 +21,7 @@ void KeepFromEdge(wxTextCtrl& field)
 	static const auto getChild = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
 	for (const char* const setMargin : {"gtk_text_view_set_left_margin", "gtk_text_view_set_right_margin",
 	         "gtk_text_view_set_top_margin", "gtk_text_view_set_bottom_margin"}) {
-		const auto set = FindGtkFunction<void (*)(void*, int)>(setMargin);
-		if (getChild != nullptr && set != nullptr) {
-			set(getChild(field.GetHandle()), MARGIN);
-		}
+		FindGtkFunction<void (*)(void*, int)>(setMargin)(getChild(field.GetHandle()), MARGIN);
 	}
 }
 
@@ -34,9 +31,7 @@ void HideScrollbars(wxTextCtrl& field)
 	constexpr int NEVER_SHOWN = 3;
 	static const auto setPolicy =
 	    FindGtkFunction<void (*)(void*, int, int)>("gtk_scrolled_window_set_policy");
-	if (setPolicy != nullptr) {
-		setPolicy(field.GetHandle(), NEVER_SHOWN, NEVER_SHOWN);
-	}
+	setPolicy(field.GetHandle(), NEVER_SHOWN, NEVER_SHOWN);
 }
 
 } // namespace

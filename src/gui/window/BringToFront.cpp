@@ -20,9 +20,6 @@ void TieDialogs()
 	static const auto freeList = FindGtkFunction<void (*)(List*)>("g_list_free");
 	static const auto getOwner = FindGtkFunction<void* (*)(void*)>("gtk_window_get_transient_for");
 	static const auto setOwner = FindGtkFunction<void (*)(void*, void*)>("gtk_window_set_transient_for");
-	if (listWindows == nullptr || freeList == nullptr || getOwner == nullptr || setOwner == nullptr) {
-		return;
-	}
 	List* const windows = listWindows();
 	for (const List* entry = windows; entry != nullptr; entry = entry->next) {
 		if (void* owner = getOwner(entry->data)) {

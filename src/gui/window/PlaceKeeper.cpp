@@ -54,11 +54,9 @@ void TellFirstSize(wxTopLevelWindow& window)
 	};
 	static const auto setAllocation =
 	    FindGtkFunction<void (*)(void*, const Allocation*)>("gtk_widget_set_allocation");
-	if (setAllocation != nullptr) {
-		const wxSize size = window.GetSize();
-		const Allocation allocation{0, 0, size.x, size.y};
-		setAllocation(window.GetHandle(), &allocation);
-	}
+	const wxSize size = window.GetSize();
+	const Allocation allocation{0, 0, size.x, size.y};
+	setAllocation(window.GetHandle(), &allocation);
 }
 
 } // namespace

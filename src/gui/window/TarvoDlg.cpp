@@ -96,7 +96,7 @@ void RunCommandFor(const CPartFile& file)
 bool HasFocusInside(const wxTopLevelWindow& window)
 {
 	static const auto getFocus = FindGtkFunction<void* (*)(void*)>("gtk_window_get_focus");
-	return getFocus == nullptr || getFocus(window.GetHandle()) != nullptr;
+	return getFocus(window.GetHandle()) != nullptr;
 }
 
 } // namespace

@@ -82,8 +82,7 @@ bool IsMenuOpen()
 	static const auto getTaker = FindGtkFunction<void* (*)()>("gtk_grab_get_current");
 	static const auto getMenuType = FindGtkFunction<unsigned long (*)()>("gtk_menu_get_type");
 	static const auto isOfType = FindGtkFunction<int (*)(void*, unsigned long)>("g_type_check_instance_is_a");
-	return getTaker != nullptr && getMenuType != nullptr && isOfType != nullptr &&
-	       isOfType(getTaker(), getMenuType()) != 0;
+	return isOfType(getTaker(), getMenuType()) != 0;
 }
 
 wxString NameOfNetworks()
@@ -113,7 +112,7 @@ void CMainToolbar::PlaceArrow() const
 {
 	static const auto getContent = FindGtkFunction<void* (*)(void*)>("gtk_bin_get_child");
 	static const auto layOutAgain = FindGtkFunction<void (*)(void*)>("gtk_widget_queue_resize");
-	if (m_toolbar != nullptr && getContent != nullptr && layOutAgain != nullptr) {
+	if (m_toolbar != nullptr) {
 		layOutAgain(getContent(m_toolbar->GetHandle()));
 	}
 }
