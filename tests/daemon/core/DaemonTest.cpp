@@ -205,9 +205,10 @@ TEST(Daemon, TakesLinksOfEveryKindOnEveryWay)
 	Router router;
 	const std::string friendly = SamSession(router.GetPort(), "STREAM", "friend").destination;
 	router.AddName("friend.i2p", friendly);
-	const HttpServer site{{"http://lists.i2p/server.met", {"HTTP/1.0 404 Not found\r\n\r\n"}}};
+	HttpServer site{{"http://lists.i2p/server.met", {"HTTP/1.0 404 Not found\r\n\r\n"}}};
 	Values settings = SettingsFor(router);
 	settings["i2p/I2PProxyPort"] = std::to_string(site.GetPort());
+	settings["Pelda/NewVersionCheck"] = "0";
 	const Home home(settings);
 	const auto fileLink = [](const std::string& name, char digit, const std::string& rest = "/") {
 		return "ed2k://|file|" + name + "|100|" + std::string(32, digit) + "|" + rest;
@@ -227,6 +228,7 @@ TEST(Daemon, TakesLinksOfEveryKindOnEveryWay)
 	LogFile(home.File("logfile")).WaitFor("http://lists.i2p/server.met");
 	daemon.SendSignal(SIGTERM);
 	ExpectOrderlyEnd(daemon, 0);
+	EXPECT_EQ(site.TakeRequests().find("lastversion"), std::string::npos) << "the user doesn't want that";
 	const std::vector<std::string> commands = router.TakeCommands();
 	EXPECT_TRUE(std::ranges::any_of(
 	    commands, [](const std::string& line) { return line.starts_with("NAMING LOOKUP NAME=friend.i2p"); }));

@@ -227,7 +227,12 @@ TEST(IPFilter, OnlyARealListTakesThePlaceOfTheOldOne)
 	Filter test("old:10.0.0.0-10.0.0.255\n", ownList);
 	CPreferences::I2PServerInternal = true;
 	CPreferences::I2PProxyPort = server.GetPort();
+	CPreferences::IPFilterAutoLoad = true;
+	CPreferences::IPFilterURL = "http://a.i2p/first";
 	ASSERT_TRUE(test.RunUntilLoaded());
+	EXPECT_TRUE(test.loop.RunUntil(
+	    [&] { return test.log.Contains("Failed to download ipfilter.dat from http://a.i2p/first"); }))
+	    << "the user wants a new one at each start";
 	const auto expect = [&](const char* url, const char* line, const char* content) {
 		test.filter.Update(url);
 		EXPECT_TRUE(test.loop.RunUntil([&] { return test.log.Contains(line); })) << url;
