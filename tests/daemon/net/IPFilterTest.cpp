@@ -230,9 +230,9 @@ TEST(IPFilter, OnlyARealListTakesThePlaceOfTheOldOne)
 	CPreferences::IPFilterAutoLoad = true;
 	CPreferences::IPFilterURL = "http://a.i2p/first";
 	ASSERT_TRUE(test.RunUntilLoaded());
-	EXPECT_TRUE(test.loop.RunUntil(
-	    [&] { return test.log.Contains("Failed to download ipfilter.dat from http://a.i2p/first"); }))
-	    << "the user wants a new one at each start";
+	EXPECT_TRUE(test.loop.RunUntil([&] {
+		return test.log.Contains("Failed to download ipfilter.dat from http://a.i2p/first");
+	})) << "the user wants a new one at each start";
 	const auto expect = [&](const char* url, const char* line, const char* content) {
 		test.filter.Update(url);
 		EXPECT_TRUE(test.loop.RunUntil([&] { return test.log.Contains(line); })) << url;
