@@ -54,6 +54,19 @@ wxMenu* MakePriorityMenu(const CKnownFile& file)
 	return menu;
 }
 
+/// Without files when it can't be read.
+Collection LoadCollection(const CPath& path)
+{
+	try {
+		CFile in(path);
+		if (in.IsOpened()) {
+			return ReadCollection(in.ReadBytes(std::min<std::size_t>(in.GetLength(), MAX_COLLECTION)));
+		}
+	} catch (const CVarkException&) { // tells as much as an empty one
+	}
+	return {};
+}
+
 /// Whether others can reach the daemon, so that a link may name it as a source.
 bool IsReachable(const ConnectionState& state)
 {
@@ -154,19 +167,12 @@ void CSharedFilesCtrl::OnAddCollection()
 	if (file == nullptr) {
 		return;
 	}
-	const CPath path(JoinPaths(file->place, file->name));
 	const wxString name = Shorten(OneLine(file->name)); // a long one may look like lines of the program
-	Collection collection;
-	try {
-		CFile in(path);
-		if (in.IsOpened()) {
-			collection = ReadCollection(in.ReadBytes(std::min<std::size_t>(in.GetLength(), MAX_COLLECTION)));
-		}
-	} catch (const CVarkException&) { // tells as much as an empty one
-	}
+	const Collection collection = LoadCollection(CPath(JoinPaths(file->place, file->name)));
 	if (collection.files.empty()) { // the daemon may run on another machine
 		wxMessageBox(CFormat(_("No files can be read from the collection '%s'.")) % name, _("ERROR"),
 		    wxOK | wxICON_ERROR, this);
+		return;
 	}
 	if (collection.files.size() > MAX_UNASKED &&
 	    wxMessageBox(CFormat(_("The collection '%s' names %u files. Do you want to download all of them?")) %
@@ -177,7 +183,7 @@ void CSharedFilesCtrl::OnAddCollection()
 	for (const LinkedFile& linked : collection.files) {
 		m_mirror.downloadqueue.AddLink(CreateED2kLink(linked));
 	}
-	if (!collection.files.empty() && !collection.isWhole) {
+	if (!collection.isWhole) {
 		wxMessageBox(CFormat(_("The collection '%s' is damaged. Only its first files (%u) are added.")) %
 		                 name % collection.files.size(),
 		    _("WARNING"), wxOK | wxICON_EXCLAMATION, this);
