@@ -309,6 +309,7 @@ TEST(Preferences, AListOfSharedFoldersThatCannotBeReadIsKept)
 {
 	Settings settings;
 	settings.Prefs().SetSharedFolders({CPath(settings.File(""))});
+	EXPECT_TRUE(settings.Prefs().Save()); // else no reload would look at the file
 	const std::string damaged = "\xFF\xFEx";
 	WriteWholeFile(settings.File("shareddir.dat"), damaged);
 	settings.Prefs().ReloadSharedFolders();
