@@ -185,6 +185,9 @@ void CFriendList::Link(CFriend& entry, CUpDownClient& client)
 	if (entry.m_linkedClient.Get() != &client) {
 		Unlink(client); // the user may have added him twice
 		if (entry.m_linkedClient.IsLinked()) {
+			if (entry.m_hasFriendSlot) { // he has one, however many destinations he comes from
+				m_transfers.uploadqueue->TakeSlotAway(*entry.m_linkedClient);
+			}
 			Unlink(*entry.m_linkedClient);
 		}
 		entry.m_linkedClient = client.GetRef();

@@ -138,6 +138,30 @@ TEST(UploadQueue, ScoresFollowPriorityAndFriendship)
 	EXPECT_EQ(crowd.Waiting(), "76");
 }
 
+TEST(UploadQueue, AFriendHasOneSlotHoweverManyDestinationsHeComesFrom)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("song", "data");
+	const RSAIdentity identity(RSAIdentity::Create());
+	CMD4Hash userHash;
+	userHash[0] = 7;
+	ScriptedDownloader here(daemon, userHash[0]);
+	here.Introduce(daemon.peer, userHash);
+	here.Prove(daemon.peer, identity);
+	CFriendList& friends = *daemon.peer.transfers.friendlist;
+	friends.AddFriend(here.AtDaemon());
+	friends.SetFriendSlot(*friends.GetFriends().front(), true);
+	here.Ask(OP_STARTUPLOADREQ, file);
+	ASSERT_EQ(here.WaitFor(OP_ACCEPTUPLOADREQ), "");
+
+	ScriptedDownloader there(daemon, userHash[0]);
+	there.Introduce(daemon.peer, userHash);
+	there.Prove(daemon.peer, identity);
+	EXPECT_TRUE(there.AtDaemon().GetFriendSlot());
+	EXPECT_EQ(here.WaitFor(OP_OUTOFPARTREQS), "");
+	EXPECT_FALSE(daemon.Queue().HasUploadSlot(here.AtDaemon()));
+}
+
 TEST(UploadQueue, SomebodyWhoHasMovedKeepsHisPlace)
 {
 	Crowd crowd(7);
