@@ -70,9 +70,10 @@ enum class LogCategory : int {
 	SamLauncher,
 	SamSession,
 	Crypto,
+	Count, ///< how many there are
 };
 
-inline constexpr std::size_t LOG_CATEGORY_COUNT = static_cast<std::size_t>(LogCategory::Crypto) + 1;
+inline constexpr std::size_t LOG_CATEGORY_COUNT = static_cast<std::size_t>(LogCategory::Count);
 
 /// The name that stands before a line of the category and in its configuration key.
 [[nodiscard]] const char* LogCategoryName(LogCategory category);
