@@ -57,6 +57,13 @@ void KeepKey(wxString& stored, const wxString& key)
 	}
 }
 
+void UseSessionOptions(const CPreferences::Properties& options, const wxString& routerAddress)
+{
+	CPreferences::Properties router = CPreferences::GetI2PRouterProperties();
+	router["sam.host"] = routerAddress;
+	wxI2PSocketBase::SetSamOptions(options, router);
+}
+
 } // namespace
 
 I2PConnectionManager::I2PConnectionManager(
@@ -142,13 +149,6 @@ void I2PConnectionManager::OnRouterFound(const wxString& host, const wxString& a
 	}
 }
 
-void I2PConnectionManager::UseSessionOptions(const CPreferences::Properties& options) const
-{
-	CPreferences::Properties router = CPreferences::GetI2PRouterProperties();
-	router["sam.host"] = m_routerAddress;
-	wxI2PSocketBase::SetSamOptions(options, router);
-}
-
 void I2PConnectionManager::OpenEndpoints()
 {
 	m_stage = Stage::Opening;
@@ -161,7 +161,7 @@ void I2PConnectionManager::OpenEndpoints()
 void I2PConnectionManager::OpenUDP()
 {
 	AddLogLine(LogCategory::General, _("Opening port for UDP communications (kademlia distributed index)"));
-	UseSessionOptions(CPreferences::GetI2PUdpSessionProperties());
+	UseSessionOptions(CPreferences::GetI2PUdpSessionProperties(), m_routerAddress);
 	m_datagrams.SetEventHandler(*this, DATAGRAM_SOCKET_ID);
 	m_datagrams.Open(CPreferences::udpPrivKey);
 }
@@ -169,7 +169,7 @@ void I2PConnectionManager::OpenUDP()
 void I2PConnectionManager::OpenTCP()
 {
 	AddLogLine(LogCategory::General, _("Opening port for TCP communications (file transfers)"));
-	UseSessionOptions(CPreferences::GetI2PTcpSessionProperties());
+	UseSessionOptions(CPreferences::GetI2PTcpSessionProperties(), m_routerAddress);
 	m_endpoints.listensocket = MakeSocket<wxI2PSocketServer>(CPreferences::tcpPrivKey);
 	if (m_endpoints.listensocket->Error()) {
 		AddLogLine(CFormat(_("Failed to open TCP server. Retrying in %d seconds")) %

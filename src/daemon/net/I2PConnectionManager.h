@@ -11,7 +11,6 @@
 #include "libs/common/LoopTimer.h"
 #include "libs/i2p/I2PSocketServer.h"
 #include "libs/i2p/SocketPointer.h"
-#include "prefs/Preferences.h"
 
 class CI2PSocketEvent;
 class CVarkUDPSocket;
@@ -62,7 +61,6 @@ private:
 	/// Opens the endpoints, once it knows where the router is.
 	void Open();
 	void OnRouterFound(const wxString& host, const wxString& address);
-	void UseSessionOptions(const CPreferences::Properties& options) const;
 	/// Both at once: a router may need a minute for the tunnels of each.
 	void OpenEndpoints();
 	void OpenUDP();
