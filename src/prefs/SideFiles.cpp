@@ -148,12 +148,19 @@ CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 /// They come with a friend's settings. Two who have one destination are hardly reached, neither of them.
 void CPreferences::RefuseKeysOfOthers()
 {
-	const wxString owner = wxConfigBase::Get()->Read(KEY_OWNER, wxString());
-	if (owner.empty() || owner == UserHash.Encode() || tcpPrivKey.empty()) {
+	wxConfigBase& config = *wxConfigBase::Get();
+	const wxString owner = config.Read(KEY_OWNER, wxString());
+	if (owner.empty() || owner == UserHash.Encode()) {
+		return;
+	}
+	config.DeleteEntry(KEY_OWNER); // the next keys are ours, also when a kill comes just after them
+	if (tcpPrivKey.empty()) {
 		return;
 	}
 	tcpPrivKey.clear();
 	udpPrivKey.clear();
+	config.DeleteEntry("/i2p/tcpPrivKey");
+	config.DeleteEntry("/i2p/udpPrivKey");
 	IsNewcomer = true;
 	AddLogLine(
 	    _("The keys in orvex.conf are somebody else's. Orvex gets an address of its own."), LOG_CRITICAL);

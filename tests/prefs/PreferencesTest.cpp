@@ -137,6 +137,10 @@ TEST(Preferences, TheSettingsOfAFriendBringNoneOfHisKeys)
 		settings.RestartWith("orvex.conf", given);
 		EXPECT_EQ(CPreferences::tcpPrivKey + CPreferences::udpPrivKey, "");
 		EXPECT_TRUE(CPreferences::IsNewcomer);
+		CPreferences::tcpPrivKey = "own";
+		CPreferences::SavePreferences(); // then a kill comes
+		settings.Restart();
+		EXPECT_EQ(CPreferences::tcpPrivKey, "own");
 	}
 }
 
