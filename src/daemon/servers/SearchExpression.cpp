@@ -29,6 +29,15 @@ bool IsFileLink(std::string_view word)
 	           [](char digit) { return HexDigitValue(static_cast<uint8_t>(digit)) < 16; });
 }
 
+/// Names must have this word, too.
+void AddWord(CSearchExpr& words, const wxString& word)
+{
+	if (!words.empty()) {
+		words.push_front({SearchItem::And, {}});
+	}
+	words.push_back({SearchItem::Text, word});
+}
+
 /// Cuts the text into tokens.
 class Scanner {
 public:
@@ -199,10 +208,7 @@ void Parser::PushWords()
 {
 	CSearchExpr words;
 	for (; m_token == Token::Word; ReadToken()) {
-		if (!words.empty()) {
-			words.push_front({SearchItem::And, {}});
-		}
-		words.push_back({SearchItem::Text, m_scanner.GetText()});
+		AddWord(words, m_scanner.GetText());
 	}
 	m_stack.push_back({Symbol::Expression, {}, std::move(words)});
 }
@@ -306,10 +312,7 @@ ParsedSearch ReadSearchText(const wxString& typed)
 	}
 	CSearchExpr expression;
 	for (const wxString& word : words) {
-		if (!expression.empty()) {
-			expression.push_front({SearchItem::And, {}});
-		}
-		expression.push_back({SearchItem::Text, word});
+		AddWord(expression, word);
 	}
 	return {std::move(expression), {}};
 }
