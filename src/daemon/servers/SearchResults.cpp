@@ -20,6 +20,14 @@ wxString Describe(const CSearchFile& file)
 	return CFormat("'%s' : %s") % file.GetFileName().GetPrintable() % file.GetFileHash().Encode();
 }
 
+/// Whatever their size.
+template <typename Files>
+auto FindByHash(const Files& byHashAndSize, const CMD4Hash& hash)
+{
+	return std::ranges::subrange(
+	    byHashAndSize.lower_bound({hash, 0}), byHashAndSize.upper_bound({hash, UINT64_MAX}));
+}
+
 std::size_t CountNamesAndSources(const CSearchFile& file)
 {
 	return file.GetChildren().size() + file.GetSourceDests().size();
@@ -86,9 +94,8 @@ void CSearchResults::UpdateStatus(CSearchFile& file) const
 void CSearchResults::UpdateSearchFileByHash(const CMD4Hash& hash)
 {
 	for (auto& [id, found] : m_resultsById) {
-		auto file = found.byHashAndSize.lower_bound({hash, 0});
-		for (; file != found.byHashAndSize.end() && file->first.first == hash; ++file) {
-			UpdateStatus(*file->second);
+		for (const auto& [key, file] : FindByHash(found.byHashAndSize, hash)) {
+			UpdateStatus(*file);
 		}
 	}
 }
@@ -116,9 +123,8 @@ CSearchFile::SourceDests CSearchResults::FindSources(const CMD4Hash& hash) const
 {
 	CSearchFile::SourceDests sources;
 	for (const auto& [id, found] : m_resultsById) {
-		for (auto file = found.byHashAndSize.lower_bound({hash, 0});
-		     file != found.byHashAndSize.end() && file->first.first == hash; ++file) {
-			sources.insert(file->second->GetSourceDests().begin(), file->second->GetSourceDests().end());
+		for (const auto& [key, file] : FindByHash(found.byHashAndSize, hash)) {
+			sources.insert(file->GetSourceDests().begin(), file->GetSourceDests().end());
 		}
 	}
 	return sources;
