@@ -16,6 +16,8 @@ struct SSearchTerm;
 /// What one node has published here: a file that has a keyword in its name, somebody who has a file, or what
 /// he thinks of it. Texts are UTF-8.
 struct CEntry {
+	static constexpr std::size_t MAX_NOTE = 255; ///< characters: no node stores a much longer text
+
 	void SetName(std::string name);
 	/// The name and the size get their own places. Throws CInvalidPacket when they are none.
 	void TakeTags(TagList tags);

@@ -20,9 +20,8 @@ namespace Kademlia {
 
 namespace {
 
-constexpr std::size_t MAX_FOUND_FILES = 300; ///< in one answer
-constexpr std::size_t MAX_NAMES = 3;         ///< of a file, in one answer; and one of the others
-constexpr std::size_t MANY_FILES = 50000;    ///< under one keyword
+constexpr std::size_t MAX_NAMES = 3;      ///< of a file, in one answer; and one of the others
+constexpr std::size_t MANY_FILES = 50000; ///< under one keyword
 
 bool HasSize(const CEntry& entry, uint64_t size)
 {

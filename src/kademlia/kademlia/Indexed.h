@@ -45,6 +45,7 @@ public:
 	/// a liar may have twenty nodes next to the file, and a download has room for only so many: those that
 	/// other nodes name need some, too.
 	static constexpr uint32_t MAX_NAMED_SOURCES = 20;
+	static constexpr uint32_t MAX_FOUND_FILES = 300; ///< in one answer
 	/// Valid until something changes.
 	using Results = std::vector<const CEntry*>;
 	/// All publishers have their turn, one file after the other. Other names of a file come after all files.

@@ -283,7 +283,7 @@ void CSearch::SendFindPeersForTarget(const CContact& contact)
 	out.WriteUInt128(m_target);
 	out.WriteUInt128(contact.GetClientID());
 	out.WriteUInt128(m_node.prefs.GetClientID());
-	Send(out, contact.GetVersion() >= 2 ? KADEMLIA2_REQ : KADEMLIA_REQ_DEPRECATED, contact);
+	Send(out, contact.SpeaksKad2() ? KADEMLIA2_REQ : KADEMLIA_REQ_DEPRECATED, contact);
 }
 
 void CSearch::Send(const CMemFile& payload, uint8_t opcode, const CContact& contact)

@@ -20,11 +20,8 @@ namespace Kademlia {
 namespace {
 
 constexpr uint8_t VERSION_OF_SEARCHES = 3; ///< from here on a contact takes the newer requests
-constexpr uint8_t VERSION_OF_PUBLISHING = 2;
 constexpr uint8_t VERSION_OF_SOURCES = 4;
-constexpr uint32_t MAX_RESULTS = 300; ///< that an honest node sends for one request
 constexpr std::size_t MAX_FILES = 150;
-constexpr std::size_t MAX_COMMENT = 255; ///< characters: nobody stores a much longer one
 constexpr uint64_t SOURCE_WITH_STREAM = 1;
 
 TagList GetTagsForKeyword(const CKnownFile& file)
@@ -51,7 +48,8 @@ CKnownFile* CSearch::FindFile() const
 void CSearch::SendRequestTo(Candidate& candidate)
 {
 	candidate.gotRequest = true;
-	candidate.resultsLeft = m_type == SearchType::File ? CIndexed::MAX_NAMED_SOURCES : MAX_RESULTS;
+	candidate.resultsLeft =
+	    m_type == SearchType::File ? CIndexed::MAX_NAMED_SOURCES : CIndexed::MAX_FOUND_FILES;
 	const CContact& contact = *candidate.contact;
 	if (m_type == SearchType::Keyword) {
 		return SendKeywordSearch(contact);
@@ -132,7 +130,7 @@ void CSearch::PublishSource(const CContact& contact, const CKnownFile& file)
 	out.WriteUInt128(CUInt128(own.userHash.GetHash()));
 	TagList tags{CTagInt64(TAG_SOURCETYPE, SOURCE_WITH_STREAM), CTagAddress(TAG_SOURCEDEST, own.streamDest),
 	    CTagInt64(TAG_FLAGS, file.IsPartFile() ? 0 : 1)};
-	if (contact.GetVersion() >= VERSION_OF_PUBLISHING) {
+	if (contact.SpeaksKad2()) {
 		tags.push_back(CTagInt64(TAG_FILESIZE, file.GetFileSize()));
 	}
 	tags.push_back(CTagInt64(TAG_ENCRYPTION, GetOwnObfuscation().ToByte()));
@@ -143,8 +141,7 @@ void CSearch::PublishSource(const CContact& contact, const CKnownFile& file)
 void CSearch::PublishKeywords(const CContact& contact)
 {
 	constexpr std::size_t HEADER_SIZE = 16 + 2;
-	const uint8_t opcode =
-	    contact.GetVersion() >= VERSION_OF_PUBLISHING ? KADEMLIA2_PUBLISH_KEY_REQ : KADEMLIA_PUBLISH_REQ;
+	const uint8_t opcode = contact.SpeaksKad2() ? KADEMLIA2_PUBLISH_KEY_REQ : KADEMLIA_PUBLISH_REQ;
 	CMemFile entries;
 	uint16_t count = 0;
 	const auto send = [&] {
@@ -183,7 +180,7 @@ void CSearch::PublishKeywords(const CContact& contact)
 
 void CSearch::PublishNotes(const CContact& contact, const CKnownFile& file)
 {
-	const bool isNew = contact.GetVersion() >= VERSION_OF_PUBLISHING;
+	const bool isNew = contact.SpeaksKad2();
 	CMemFile out;
 	out.WriteUInt128(m_target);
 	out.WriteUInt128(m_node.prefs.GetClientID());
@@ -192,7 +189,7 @@ void CSearch::PublishNotes(const CContact& contact, const CKnownFile& file)
 		tags.push_back(CTagInt64(TAG_FILERATING, file.GetFileRating()));
 	}
 	if (!file.GetFileComment().empty()) {
-		tags.push_back(CTagString(TAG_DESCRIPTION, file.GetFileComment().Left(MAX_COMMENT)));
+		tags.push_back(CTagString(TAG_DESCRIPTION, file.GetFileComment().Left(CEntry::MAX_NOTE)));
 	}
 	if (isNew) {
 		tags.push_back(CTagInt64(TAG_FILESIZE, file.GetFileSize()));

@@ -17,8 +17,7 @@ namespace Kademlia {
 
 namespace {
 
-constexpr uint8_t MAX_LOAD = 100;     ///< in percent
-constexpr std::size_t MAX_NOTE = 255; ///< characters of a text: honest nodes store no longer ones
+constexpr uint8_t MAX_LOAD = 100; ///< in percent
 
 // What others say may be missing or of another kind.
 
@@ -132,9 +131,9 @@ bool CSearch::ProcessResultNotes(const CUInt128& id, const TagList& tags)
 {
 	KadNote note{.author = ToHash(id),
 	    .dest = AddressOf(tags, TAG_SOURCEDEST),
-	    .fileName = TextOf(tags, TAG_FILENAME).Left(MAX_NOTE),
+	    .fileName = TextOf(tags, TAG_FILENAME).Left(CEntry::MAX_NOTE),
 	    .rating = static_cast<uint8_t>(std::min<uint64_t>(NumberOf(tags, TAG_FILERATING), 5)),
-	    .comment = TextOf(tags, TAG_DESCRIPTION).Left(MAX_NOTE)};
+	    .comment = TextOf(tags, TAG_DESCRIPTION).Left(CEntry::MAX_NOTE)};
 	if (CPreferences::IsMessageFiltered(note.comment)) {
 		return false;
 	}

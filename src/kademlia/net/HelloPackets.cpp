@@ -60,7 +60,7 @@ void CKademliaUDPListener::Bootstrap(const Receiver& to, uint8_t version)
 void CKademliaUDPListener::Ping(CContact& contact)
 {
 	const Receiver to(contact);
-	if (contact.GetVersion() >= 2) {
+	if (contact.SpeaksKad2()) {
 		SendMyDetails(KADEMLIA2_HELLO_REQ, to, contact.GetVersion());
 		return;
 	}
@@ -129,7 +129,7 @@ void CKademliaUDPListener::AddContact(
 /// Everybody greets somebody new in the old protocol. Until we know better, others don't hear of him.
 void CKademliaUDPListener::CheckKad2(CContact& contact)
 {
-	if (contact.GetVersion() < 2 && contact.TakeKad2Check()) {
+	if (!contact.SpeaksKad2() && contact.TakeKad2Check()) {
 		SendMyDetails(KADEMLIA2_HELLO_REQ, contact.GetUDPDest(), 1);
 	}
 }
@@ -143,7 +143,7 @@ std::vector<ContactPtr> CKademliaUDPListener::ReadContacts(
 		try {
 			const ContactPtr contact = CContact::Read(record, form, m_node.GetTime());
 			// Old contacts stand in old answers only: they are greeted in both protocols, which is dear.
-			if (form == CContact::Form::Kad1 || contact->GetVersion() >= 2) {
+			if (form == CContact::Form::Kad1 || contact->SpeaksKad2()) {
 				contacts.push_back(contact);
 			}
 		} catch (const CInvalidPacket& error) {

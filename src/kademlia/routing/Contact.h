@@ -67,6 +67,8 @@ public:
 	[[nodiscard]] const CI2PAddress& GetUDPDest() const { return m_identity.udpDest; }
 	[[nodiscard]] const CI2PAddress& GetTCPDest() const { return m_identity.tcpDest; }
 	[[nodiscard]] uint8_t GetVersion() const { return m_identity.version; }
+	/// Else he understands only the oldest requests.
+	[[nodiscard]] bool SpeaksKad2() const { return GetVersion() >= 2; }
 	/// Another datagram destination has yet to be verified.
 	void SetIdentity(Identity identity);
 
