@@ -109,7 +109,7 @@ bool HasContacts(const CPath& file)
 	       !ReadContacts(AsBytes(content), 0).contacts.empty();
 }
 
-FirstContacts CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
+StoredContacts CNodesFile::ReadStored(uint32_t now)
 {
 	std::string content;
 	const std::error_code error = platform::ReadWholeFile(m_path.GetNative(), content);
@@ -120,8 +120,9 @@ FirstContacts CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 		    LOG_CRITICAL);
 	}
 	StoredContacts stored = ReadContacts(AsBytes(content), now);
-	m_mustKeepOldFile = isThere && (stored.contacts.empty() || stored.contacts.size() < stored.announced);
-	if (stored.contacts.size() < stored.announced) {
+	const bool isDamaged = stored.contacts.size() < stored.announced;
+	m_mustKeepOldFile = isThere && (stored.contacts.empty() || isDamaged);
+	if (isDamaged) {
 		AddLogLine(
 		    CFormat(_("Contact file %s is corrupted. You should download a new one if you have trouble "
 		              "connecting to Kad.\nError message : %s")) %
@@ -130,11 +131,17 @@ FirstContacts CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 		            .GetString(),
 		    LOG_CRITICAL);
 	}
+	return stored;
+}
+
+FirstContacts CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
+{
+	StoredContacts stored = ReadStored(now);
 	std::vector<CI2PAddress> named = TakeNamed(stored.contacts);
 	if (stored.isForBootstrap) {
 		std::erase_if(stored.contacts, [&table](const ContactPtr& contact) {
 			return table.IsFiltered(contact->GetUDPDest()) || !table.AcceptsContact(*contact) ||
-			       contact->GetVersion() < 2;
+			       !contact->SpeaksKad2();
 		});
 	} else {
 		const bool isAnyVerified = std::ranges::any_of(stored.contacts, &CContact::IsIPVerified);
@@ -150,17 +157,12 @@ FirstContacts CNodesFile::ReadFile(CRoutingTable& table, uint32_t now)
 		}
 	}
 	m_stored = stored.contacts;
-	LogResult(static_cast<unsigned>(m_stored.size()));
+	if (const auto count = static_cast<unsigned>(m_stored.size()); count > 0) {
+		AddLogLine(CFormat(wxPLURAL("Read %u Kad contact", "Read %u Kad contacts", count)) % count);
+	}
 	return {.contacts = std::move(stored.contacts),
 	    .isForBootstrap = stored.isForBootstrap,
 	    .named = std::move(named)};
-}
-
-void CNodesFile::LogResult(unsigned count) const
-{
-	if (count > 0) {
-		AddLogLine(CFormat(wxPLURAL("Read %u Kad contact", "Read %u Kad contacts", count)) % count);
-	}
 }
 
 /// Those first who answer. Who isn't there just now may be the only one tomorrow.

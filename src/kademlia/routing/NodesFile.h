@@ -47,7 +47,8 @@ public:
 	    const std::vector<CI2PAddress>& named = {}, bool isQuiet = false);
 
 private:
-	void LogResult(unsigned count) const;
+	/// Tells the user what is wrong with the file.
+	[[nodiscard]] StoredContacts ReadStored(uint32_t now);
 	[[nodiscard]] std::vector<ContactPtr> CollectContacts(const CRoutingTable& table) const;
 
 	CPath m_path;
