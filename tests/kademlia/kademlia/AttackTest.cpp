@@ -188,7 +188,7 @@ TEST(KadInventor, KeepsNoNodeBusyWithNeighboursWhoDontExist)
 	attacker.Surround(*node.network.own.kadId);
 	node.sent.clear();
 	network.Run(1h);
-	EXPECT_LE(node.sent[KADEMLIA2_HELLO_REQ], 2'000);
+	EXPECT_LE(node.sent[KADEMLIA2_HELLO_REQ], 700);
 	EXPECT_LE(node.kad.GetKademliaUsers(), 50);
 }
 
