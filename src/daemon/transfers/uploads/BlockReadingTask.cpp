@@ -10,6 +10,7 @@
 #include "daemon/runtime/ThreadScheduler.h"
 #include "data/CFile.h"
 #include "libs/common/Exceptions.h"
+#include "libs/platform/Disk.h"
 
 namespace {
 
@@ -88,6 +89,9 @@ ReadBlock::Result CBlockReadingTask::Read()
 	    .date = static_cast<uint32_t>(path.GetModificationTime()), .size = file.GetLength()};
 	if (version && version != present) {
 		return ReadBlock::Result::Changed;
+	}
+	if (const auto status = platform::GetFileStatus(path.GetNative()); version && status) {
+		m_block->changed = status->changed;
 	}
 	m_block->bytes.resize(m_range.GetLength());
 	file.Seek(static_cast<int64_t>(m_range.start));

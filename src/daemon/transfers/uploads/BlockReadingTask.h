@@ -40,6 +40,7 @@ struct ReadBlock {
 	FileOnDisk file;
 	Result result = Result::Failed;
 	wxString failure;
+	int64_t changed = 0; ///< as FileOrigin has it; 0 for a download
 	std::vector<uint8_t> bytes;
 	std::vector<uint8_t> packed; ///< the same, compressed; empty unless that was asked for
 };

@@ -211,7 +211,7 @@ void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& f
 	// Records of older versions tell too little to end a download for it.
 	isSure &= known == nullptr || known->GetOrigin().IsKnown() || !IsBeingDownloaded(*known);
 	if (!isSure) {
-		HashFoundFile(directory, found.name, known);
+		m_look->unknown += HashFoundFile(directory, found.name, known);
 	}
 	if (known == nullptr) {
 		return;
@@ -232,12 +232,18 @@ void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& f
 	}
 }
 
+void CSharedFilesReload::HashAgain(CKnownFile& file)
+{
+	(void)HashFoundFile(file.GetFilePath(), file.GetFileName(), &file);
+}
+
+/// False when it has time, or is being hashed already.
 /// @param old what it was before, or null
-void CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old)
+bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old)
 {
 	const CPath path = directory.JoinPaths(name);
 	if (m_written.HasTime(path)) {
-		return;
+		return false;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Hashing new unknown shared file '%s'") % name.GetPrintable());
 	const auto onBusy = [this, path] {
@@ -258,7 +264,7 @@ void CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 			m_list.SafeAddKnownFile(file);
 		}
 	};
-	m_look->unknown += HashSharedFile(directory, name, *m_transfers.knownfiles, *m_transfers.aichstore,
+	return HashSharedFile(directory, name, *m_transfers.knownfiles, *m_transfers.aichstore,
 	    m_lateResults.Guard(onKnown), m_lateResults.Guard(onBusy));
 }
 

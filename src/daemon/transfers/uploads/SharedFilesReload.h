@@ -35,6 +35,7 @@ public:
 
 	/// Looks through the directories anew. When that is under way, once more afterwards.
 	void Reload();
+	void HashAgain(CKnownFile& file);
 	/// Once a second. The user need not say so when he shares other directories, or more has come to the
 	/// disk.
 	void Process(std::chrono::milliseconds now);
@@ -60,7 +61,7 @@ private:
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
 	void AddFoundFile(const CPath& directory, const FoundFile& found);
-	void HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old);
+	bool HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old);
 	[[nodiscard]] bool IsBeingDownloaded(const CKnownFile& file) const;
 	void EndDownloadOf(const CKnownFile& file);
 	void EndLook();

@@ -69,6 +69,12 @@ FileOnDisk FindOnDisk(const CKnownFile& file)
 	    .version = FileOnDisk::Version{.date = file.GetFileDate(), .size = file.GetFileSize()}};
 }
 
+/// Programs that change titles may leave size and date as they are.
+bool IsDoubtful(const CKnownFile& file, const ReadBlock& read)
+{
+	return read.changed != 0 && file.GetOrigin().IsKnown() && read.changed != file.GetOrigin().changed;
+}
+
 } // namespace
 
 UploadSession::UploadSession(CUpDownClient& client, milliseconds now)
@@ -182,6 +188,9 @@ void UploadSession::SendBlocks()
 		}
 		const std::shared_ptr<const ReadBlock> next = std::move(m_next);
 		if (next->result == ReadBlock::Result::Good) {
+			if (IsDoubtful(*file, *next)) {
+				m_client.GetTransfers().sharedfiles->HashAgain(*file);
+			}
 			SendBlock(*file, *next);
 		} else if (next->file == FindOnDisk(*file)) { // else it has moved meanwhile, and is read again
 			OnFailure(*file, *next);

@@ -162,6 +162,22 @@ TEST(Uploads, AChangedFileIsHashedAgainInsteadOfSent)
 	changeAndAsk("mi fa", std::chrono::hours(2)); // while it is open
 }
 
+TEST(Uploads, AFileThatHasChangedUnderItsOldDateIsHashedAgain)
+{
+	SharingDaemon daemon;
+	const CKnownFile& old = daemon.Share("song", "la");
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, old);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	const std::filesystem::path song = daemon.settings.File("Shared/song");
+	const auto date = last_write_time(song);
+	WriteWholeFile(song, "lo"); // a program that changes titles leaves size and date as they are
+	last_write_time(song, date);
+	peer.AskForBlock(old, {0, 0});
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil(
+	    [&] { return daemon.Find("song") != nullptr && daemon.Find("song") != &old; }));
+}
+
 TEST(Uploads, WhoeverWantsAFileThatHasGoneGetsTheNextOneAtOnce)
 {
 	SharingDaemon daemon;
