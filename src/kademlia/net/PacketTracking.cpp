@@ -169,42 +169,27 @@ CPacketTracking::Verdict CPacketTracking::InTrackListIsAllowedPacket(
 	if (now >= m_nextCleanup || m_incoming.size() >= MAX_COUNTERS) {
 		InTrackListCleanup(now);
 	}
-	// One request is forgotten with each interval.
-	const Time interval = GetInterval(limit);
-	Counter& counter = m_incoming[{from, limit.countedAs}];
-	const auto passed =
-	    static_cast<uint32_t>(std::min<int64_t>((now - counter.firstAdded) / interval, counter.count));
-	counter.count -= passed;
-	counter.firstAdded = counter.count == 0 ? now : counter.firstAdded + passed * interval;
-	++counter.count;
-
-	if (counter.count <= limit.perMinute) {
-		counter.isLogged = false;
+	Time& forgotten = m_incoming[{from, limit.countedAs}];
+	forgotten = std::max(forgotten, now) + GetInterval(limit);
+	const Time left = forgotten - now;
+	if (left <= 1min) {
 		return Verdict::Allowed;
 	}
-	if (counter.count > FACTOR_FOR_BAN * limit.perMinute) {
-		LOG_DEBUG(LogCategory::KadPacketTracking,
-		    CFormat("Massive request flood detected for opcode 0x%X (0x%X) from dest %s - Banning Dest") %
-		        limit.countedAs % opcode % from.GetHashCodeText());
-		return Verdict::Ban;
-	}
-	if (!std::exchange(counter.isLogged, true)) {
-		LOG_DEBUG(LogCategory::KadPacketTracking,
-		    CFormat("Request flood detected for opcode 0x%X (0x%X) from dest %s - Droping packets with this "
-		            "opcode") %
-		        limit.countedAs % opcode % from.GetHashCodeText());
-	}
-	return Verdict::Drop;
+	const bool isMassive = left > FACTOR_FOR_BAN * 1min;
+	LOG_DEBUG(LogCategory::KadPacketTracking,
+	    CFormat(isMassive
+	                ? "Massive request flood detected for opcode 0x%X (0x%X) from dest %s - Banning Dest"
+	                : "Request flood detected for opcode 0x%X (0x%X) from dest %s - Droping packets "
+	                  "with this opcode") %
+	        limit.countedAs % opcode % from.GetHashCodeText());
+	return isMassive ? Verdict::Ban : Verdict::Drop;
 }
 
 void CPacketTracking::InTrackListCleanup(Time now)
 {
 	m_nextCleanup = now + CLEANUP_INTERVAL;
 	const std::size_t before = m_incoming.size();
-	std::erase_if(m_incoming, [now](const auto& entry) {
-		const Time interval = GetInterval(GetLimit(entry.first.second));
-		return entry.second.firstAdded + entry.second.count * interval < now;
-	});
+	std::erase_if(m_incoming, [now](const auto& entry) { return entry.second < now; });
 	if (m_incoming.size() > MAX_COUNTERS / 2) {
 		m_incoming.clear(); // who has so many destinations isn't stopped by counting each
 	}

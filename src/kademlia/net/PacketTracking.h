@@ -54,18 +54,13 @@ private:
 		CUInt128 contactId;
 		CUInt128 challenge;
 	};
-	struct Counter {
-		uint32_t count = 0;
-		Time firstAdded{0};
-		bool isLogged = false;
-	};
 	void InTrackListCleanup(Time now);
 
 	std::map<Key, std::vector<Time>> m_open; ///< requests that wait for an answer, the latest last
 	std::map<Key, Time> m_forgotten;         ///< when he will have forgotten all of our requests of a kind
 	Time m_nextForgetting{0};
 	std::deque<Challenge> m_challenges; ///< the oldest first
-	std::map<Key, Counter> m_incoming;
+	std::map<Key, Time> m_incoming;     ///< when we shall have forgotten all of his requests of a kind
 	Time m_nextCleanup{0};
 };
 
