@@ -169,7 +169,7 @@ void CKademliaUDPListener::ProcessBootstrapRequest(CMemFile& in, const Sender& f
 
 void CKademliaUDPListener::ProcessBootstrapResponse(CMemFile& in, const Sender& from)
 {
-	RequireRequest(from, KADEMLIA_BOOTSTRAP_REQ_DEPRECATED, in, "ProcessBootstrapResponse");
+	RequireRequest(from, {KADEMLIA_BOOTSTRAP_REQ_DEPRECATED}, in, "ProcessBootstrapResponse");
 	const uint16_t count = in.ReadUInt16();
 	if (in.GetAvailable() != static_cast<int64_t>(count * KAD1_SIZE)) {
 		return;
@@ -187,7 +187,7 @@ void CKademliaUDPListener::ProcessHelloRequest(CMemFile& in, const Sender& from)
 
 void CKademliaUDPListener::ProcessHelloResponse(CMemFile& in, const Sender& from)
 {
-	RequireRequest(from, KADEMLIA_HELLO_REQ_DEPRECATED, in, "ProcessHelloResponse");
+	RequireRequest(from, {KADEMLIA_HELLO_REQ_DEPRECATED}, in, "ProcessHelloResponse");
 	AddContact(in, from, "ProcessHelloResponse", true);
 }
 
@@ -228,7 +228,7 @@ ContactPtr CKademliaUDPListener::ReadResponder(CMemFile& in, const Sender& from)
 
 void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender& from)
 {
-	RequireRequest(from, KADEMLIA2_BOOTSTRAP_REQ, in, "Process2BootstrapResponse");
+	RequireRequest(from, {KADEMLIA2_BOOTSTRAP_REQ}, in, "Process2BootstrapResponse");
 	const ContactPtr responder = ReadResponder(in, from);
 	const uint16_t count = in.ReadUInt16();
 	const bool isFirstAnswer = m_node.routing.GetNumContacts() == 0;
@@ -271,7 +271,7 @@ void CKademliaUDPListener::Process2HelloRequest(CMemFile& in, const Sender& from
 
 void CKademliaUDPListener::Process2HelloResponse(CMemFile& in, const Sender& from)
 {
-	RequireRequest(from, KADEMLIA2_HELLO_REQ, in, "Process2HelloResponse");
+	RequireRequest(from, {KADEMLIA2_HELLO_REQ}, in, "Process2HelloResponse");
 	const Hello hello = AddContact2(in, from);
 	if (hello.wantsAck) {
 		if (from.key.IsEmpty()) {
@@ -292,7 +292,7 @@ void CKademliaUDPListener::Process2HelloResponse(CMemFile& in, const Sender& fro
 
 void CKademliaUDPListener::Process2HelloResponseAck(CMemFile& in, const Sender& from)
 {
-	RequireRequest(from, KADEMLIA2_HELLO_RES, in, "Process2HelloResponseAck");
+	RequireRequest(from, {KADEMLIA2_HELLO_RES}, in, "Process2HelloResponseAck");
 	if (!from.hasOurKey) {
 		LOG_DEBUG(LogCategory::ClientKadUDP,
 		    CFormat("Receiver key is invalid! (sender: %s)") % from.dest.GetHashCodeText());
@@ -308,7 +308,7 @@ void CKademliaUDPListener::Process2Ping(const Sender& from)
 
 void CKademliaUDPListener::Process2Pong(CMemFile& in, const Sender& from)
 {
-	RequireRequest(from, KADEMLIA2_PING, in, "Process2Pong");
+	RequireRequest(from, {KADEMLIA2_PING}, in, "Process2Pong");
 	if (const auto id = m_tracking.IsLegacyChallenge(CUInt128(), from.dest, KADEMLIA2_PING, m_node.now)) {
 		m_node.routing.VerifyContact(*id, from.dest);
 	}

@@ -1,5 +1,7 @@
 #include "kademlia/net/KademliaUDPListener.h"
 
+#include <algorithm>
+
 #include "daemon/net/Accounts.h"
 #include "daemon/net/BanList.h"
 #include "daemon/net/Network.h"
@@ -172,9 +174,11 @@ void CKademliaUDPListener::RequireSize(const CMemFile& in, std::size_t size, con
 }
 
 void CKademliaUDPListener::RequireRequest(
-    const Sender& from, uint8_t request, const CMemFile& in, const char* handler)
+    const Sender& from, std::initializer_list<uint8_t> requests, const CMemFile& in, const char* handler)
 {
-	if (!m_tracking.IsOnOutTrackList(from.dest, request, m_node.now)) {
+	const bool isAnswer = std::ranges::any_of(requests,
+	    [&](uint8_t request) { return m_tracking.IsOnOutTrackList(from.dest, request, m_node.now); });
+	if (!isAnswer) {
 		throw CInvalidPacket(CFormat("***NOTE: Received unrequested response packet, size (%llu) in %s") %
 		                     in.GetLength() % handler);
 	}

@@ -166,18 +166,16 @@ void CKademliaUDPListener::AddNote(CMemFile& in, const Sender& from, bool isKad2
 void CKademliaUDPListener::ProcessPublishResponse(CMemFile& in, const Sender& from)
 {
 	RequireSize(in, 16, "ProcessPublishResponse");
-	if (!m_tracking.IsOnOutTrackList(from.dest, KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED, m_node.now)) {
-		RequireRequest(from, KADEMLIA_PUBLISH_REQ, in, "ProcessPublishResponse");
-	}
+	RequireRequest(
+	    from, {KADEMLIA_PUBLISH_NOTES_REQ_DEPRECATED, KADEMLIA_PUBLISH_REQ}, in, "ProcessPublishResponse");
 	m_node.searches.processPublishResults(in, from.dest);
 }
 
 void CKademliaUDPListener::Process2PublishResponse(CMemFile& in, const Sender& from)
 {
-	if (!m_tracking.IsOnOutTrackList(from.dest, KADEMLIA2_PUBLISH_KEY_REQ, m_node.now) &&
-	    !m_tracking.IsOnOutTrackList(from.dest, KADEMLIA2_PUBLISH_SOURCE_REQ, m_node.now)) {
-		RequireRequest(from, KADEMLIA2_PUBLISH_NOTES_REQ, in, "Process2PublishResponse");
-	}
+	RequireRequest(from,
+	    {KADEMLIA2_PUBLISH_KEY_REQ, KADEMLIA2_PUBLISH_SOURCE_REQ, KADEMLIA2_PUBLISH_NOTES_REQ}, in,
+	    "Process2PublishResponse");
 	m_node.searches.processPublishResults(in, from.dest);
 	if (in.GetAvailable() > 0 && (in.ReadUInt8() & WANTS_ACK) != 0 && !from.key.IsEmpty()) {
 		SendNullPacket(KADEMLIA2_PUBLISH_RES_ACK, {from.dest, from.key});

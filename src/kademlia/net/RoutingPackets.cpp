@@ -97,7 +97,7 @@ void CKademliaUDPListener::ProcessKademlia2Response(CMemFile& in, const Sender& 
 void CKademliaUDPListener::TakeClosest(CMemFile& in, const Sender& from, bool isKad2, const char* handler)
 {
 	const uint8_t request = isKad2 ? KADEMLIA2_REQ : KADEMLIA_REQ_DEPRECATED;
-	RequireRequest(from, request, in, handler);
+	RequireRequest(from, {request}, in, handler);
 	const CUInt128 target = in.ReadUInt128();
 	const uint8_t count = in.ReadUInt8();
 	if (const auto id = m_tracking.IsLegacyChallenge(target, from.dest, request, m_node.now)) {
