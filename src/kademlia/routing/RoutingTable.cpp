@@ -305,13 +305,14 @@ CRoutingTable::DueWork CRoutingTable::Process(uint32_t now, uint32_t lastHeard, 
 void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now, uint32_t lastHeard)
 {
 	for (const ContactPtr& contact : std::vector(bin.GetEntries())) {
-		const bool isKept = GetNumContacts() <= CPreferences::KeepKadContacts;
-		const bool mayBeThere = contact->IsIPVerified() && contact->GetLastCheck() > lastHeard;
 		if (contact->GetExpireTime() == 0) {
 			contact->SetExpireTime(now);
-		} else if (contact->GetType() != CContact::SILENT || contact->GetExpireTime() > now) {
+		}
+		if (contact->IsAnswering() || contact->GetExpireTime() > now) {
 			continue;
-		} else if (isKept || mayBeThere) {
+		}
+		const bool mayBeThere = contact->IsIPVerified() && contact->GetLastCheck() > lastHeard;
+		if (mayBeThere || GetNumContacts() <= CPreferences::KeepKadContacts) {
 			contact->Forgive(now);
 		} else {
 			RemoveContact(*contact);
