@@ -247,11 +247,7 @@ void CIndexed::WriteKeywordFile(CMemFile& file, const CUInt128& ownId, uint32_t 
 	file.WriteUInt32(now + KEYWORD_LIFETIME);
 	file.WriteUInt128(ownId);
 	const CPublications::Map& all = m_keywords.GetAll();
-	uint32_t keywords = 0;
-	for (auto first = all.begin(); first != all.end(); first = all.upper_bound(first->first.target)) {
-		++keywords;
-	}
-	file.WriteUInt32(keywords);
+	file.WriteUInt32(m_keywords.CountTargets());
 	for (auto first = all.begin(); first != all.end();) {
 		const auto last = all.upper_bound(first->first.target);
 		file.WriteUInt128(first->first.target);

@@ -53,6 +53,8 @@ public:
 	[[nodiscard]] const Map& GetAll() const { return m_places; }
 	/// All under one keyword or file.
 	[[nodiscard]] std::ranges::subrange<Map::const_iterator> Find(const CUInt128& target) const;
+	/// Of how many keywords or files there is something.
+	[[nodiscard]] uint32_t CountTargets() const { return static_cast<uint32_t>(m_keyCounts.size()); }
 	/// How many keys a keyword or file has.
 	[[nodiscard]] uint32_t CountKeys(const CUInt128& target) const;
 	/// How many entries a publisher has.
