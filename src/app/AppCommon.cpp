@@ -8,6 +8,7 @@
 #include "app/InstanceLock.h"
 #include "app/Logger.h"
 #include "libs/common/Log.h"
+#include "libs/common/PathText.h"
 
 std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunction& alert)
 {
@@ -50,6 +51,7 @@ std::optional<int> CtarvoAppCommon::InitCommon(CLogger& logger, const AlertFunct
 void CtarvoAppCommon::AddLinksFromFile(const CLinkHandover::Receiver& receiver)
 {
 	if (m_handover) {
+		m_instanceLock.Renew(ToNativePath(m_configDir + m_names.lockFile));
 		m_handover->AddLinksFromFile(receiver);
 	}
 }

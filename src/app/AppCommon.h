@@ -30,7 +30,8 @@ public:
 
 	[[nodiscard]] wxString GetFullVersion() const { return ::GetFullVersion(m_names); }
 
-	/// Hands on the links that other processes have left for this one. Call it at least once a second.
+	/// Hands on the links that other processes have left for this one, and sees to it that it stays the only
+	/// one. Call it at least once a second.
 	void AddLinksFromFile(const CLinkHandover::Receiver& receiver);
 
 	/// Another process may take this one's place: from now on it neither reads links nor writes settings.

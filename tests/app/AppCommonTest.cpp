@@ -51,3 +51,17 @@ TEST(AppCommon, AStartLeavesTheDirectoryToOneProgram)
 	EXPECT_NE(ReadWholeFile(dir.File("config/logfile.bak")).find("No other instances are running."),
 	    std::string::npos);
 }
+
+TEST(AppCommon, ADeletedLockLetsNoSecondProgramIn)
+{
+	const TempDir dir;
+	CommandLine commandLine;
+	commandLine.configDir = dir.File("config");
+	CLogger logger;
+	CtarvoAppCommon first(DAEMON_NAMES, commandLine);
+	ASSERT_FALSE(first.InitCommon(logger, NoAlert));
+	std::filesystem::remove(dir.File("config/varkLock"));
+	first.AddLinksFromFile({});
+	CtarvoAppCommon second(DAEMON_NAMES, commandLine);
+	EXPECT_EQ(second.InitCommon(logger, NoAlert), 0) << "it hands over its links and ends";
+}

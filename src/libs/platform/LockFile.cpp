@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <utility>
 
 #include "libs/platform/File.h"
 #include "libs/platform/SystemCall.h"
@@ -30,6 +31,14 @@ std::error_code LockFile::TryLock(const std::string& path)
 std::error_code LockFile::Lock(const std::string& path)
 {
 	return Take(path, LOCK_EX);
+}
+
+void LockFile::Renew(const std::string& path)
+{
+	LockFile present;
+	if (m_file.IsOpen() && !IsStillAt(m_file, path) && !present.TryLock(path)) {
+		m_file = std::move(present.m_file);
+	}
 }
 
 std::error_code LockFile::Take(const std::string& path, int operation)

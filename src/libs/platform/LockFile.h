@@ -15,6 +15,9 @@ public:
 	[[nodiscard]] std::error_code TryLock(const std::string& path);
 	/// Waits for as long as somebody else holds the lock.
 	[[nodiscard]] std::error_code Lock(const std::string& path);
+	/// Programs that tidy up delete empty files, and backups put others in their place. Then the one that is
+	/// there now is locked.
+	void Renew(const std::string& path);
 	void Unlock() { m_file.Close(); }
 
 private:
