@@ -176,8 +176,7 @@ bool CPartMetSaver::Do(Jobs::node_type job)
 	if (!PartDataPath(metFile).FileExists()) {
 		if (metFile.FileExists()) { // else the download was completed meanwhile
 			AddLogLine(CFormat(_("ERROR while saving partfile: %s (%s ==> %s)")) % ".part file not found" %
-			               name % job.mapped().name,
-			    LOG_CONSOLE);
+			           name % job.mapped().name);
 		}
 		return true;
 	}

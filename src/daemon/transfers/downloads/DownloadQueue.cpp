@@ -112,7 +112,7 @@ void CDownloadQueue::Restore(const StoredDownload& stored)
 		if (!present->TakeStored(stored)) {
 			AddLogLine(CFormat(_("WARNING: Duplicate partfile with hash '%s' found, skipping: %s")) %
 			               stored.met.fileHash.Encode() % stored.metFile.GetPrintable(),
-			    LOG_CRITICAL_CONSOLE);
+			    LOG_CRITICAL);
 		} else {
 			OnLoaded(*present);
 		}
