@@ -17,13 +17,15 @@
 
 namespace {
 
-uint64_t CountMissing(const PartMet& met)
+/// Its record may tell of more than was copied with it.
+uint64_t CountBytes(const StoredDownload& download)
 {
-	uint64_t missing = met.gaps ? 0 : met.size;
-	for (const ByteRange& gap : met.gaps.value_or(std::vector<ByteRange>())) {
-		missing += gap.GetLength();
+	const uint64_t end = std::min(download.data.length, download.met.size);
+	uint64_t missing = download.met.gaps ? 0 : end;
+	for (const ByteRange& gap : download.met.gaps.value_or(std::vector<ByteRange>())) {
+		missing += gap.start < end ? std::min(gap.end + 1, end) - gap.start : 0;
 	}
-	return missing;
+	return end - std::min(missing, end);
 }
 
 /// Of two downloads of one file only the first goes on. The user may have put a friend's beside his own.
@@ -32,7 +34,7 @@ void PutFullestFirst(std::vector<StoredDownload>& downloads)
 	std::map<CMD4Hash, StoredDownload*> known;
 	for (StoredDownload& download : downloads) {
 		StoredDownload& first = *known.emplace(download.met.fileHash, &download).first->second;
-		if (CountMissing(download.met) < CountMissing(first.met)) {
+		if (CountBytes(download) > CountBytes(first)) {
 			std::swap(download, first);
 		}
 	}

@@ -1,4 +1,3 @@
-
 #include "daemon/files/KnownFiles.h"
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
@@ -653,17 +652,19 @@ TEST_F(Downloader, OfTwoForOneFileTheFullerOneGoesOn)
 {
 	const SharedContent content(THREE_PARTS);
 	ReceivePart(Download(content), content, 0);
+	const PrintedLines printed;
 	Restart([&] { // a friend has begun the same
 		for (const char* const ending : {".part", ".part.met"}) {
 			std::filesystem::rename(temp.File("001") + ending, temp.File("014") + ending);
 		}
 		std::filesystem::remove(temp.File("001.part.met.bak"));
 		PartMet met = *LoadPartMet(CPath(wxString::FromUTF8(temp.File("014.part.met"))));
-		met.gaps.reset();
+		met.gaps.emplace(); // he has all of it, but hardly anything was copied
 		WriteWholeFile(temp.File("003.part"), "x");
 		WriteWholeFile(temp.File("003.part.met"), std::string(AsCharacters(WritePartMet(met))));
 	});
 	EXPECT_EQ(Missing(*Queue().GetFileByID(content.hash)), THREE_PARTS - PARTSIZE);
+	EXPECT_FALSE(printed.Contains(content.hash.Encode().utf8_string())) << "others may read it";
 }
 
 TEST_F(Downloader, NobodyMissesTheOldPlaceOfADisk)
