@@ -72,7 +72,9 @@ FileOnDisk FindOnDisk(const CKnownFile& file)
 /// Programs that change titles may leave size and date as they are.
 bool IsDoubtful(const CKnownFile& file, const ReadBlock& read)
 {
-	return read.changed != 0 && file.GetOrigin().IsKnown() && read.changed != file.GetOrigin().changed;
+	const bool wasRenamed = read.file != FindOnDisk(file); // since it was read
+	return read.changed != 0 && !wasRenamed && file.GetOrigin().IsKnown() &&
+	       read.changed != file.GetOrigin().changed;
 }
 
 } // namespace

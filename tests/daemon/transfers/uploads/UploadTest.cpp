@@ -178,6 +178,28 @@ TEST(Uploads, AFileThatHasChangedUnderItsOldDateIsHashedAgain)
 	    [&] { return daemon.Find("song") != nullptr && daemon.Find("song") != &old; }));
 }
 
+TEST(Uploads, AFileThatTheUserRenamesMeanwhileIsNotHashedAgain)
+{
+	constexpr uint64_t BLOCK = UploadSession::MAX_BLOCK_SIZE;
+	SharingDaemon daemon;
+	CKnownFile& file = daemon.Share("film.zip", std::string(2 * BLOCK, 'x'));
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	UploadBandwidthThrottler& throttler = *daemon.peer.node.network.throttler;
+	throttler.EndThread(); // nothing leaves: the second block is read and waits
+	peer.AskForBlock(file, {0, BLOCK - 1});
+	peer.AskForBlock(file, {BLOCK, 2 * BLOCK - 1});
+	(void)daemon.i2p.loop.RunUntil([] { return false; }, std::chrono::milliseconds(200));
+	const EnabledCategory files(LogCategory::KnownFiles);
+	const CapturedLog log;
+	EXPECT_TRUE(daemon.peer.transfers.sharedfiles->RenameFile(file, CPath("movie.zip")));
+	throttler.StartThread();
+	EXPECT_TRUE(
+	    daemon.i2p.loop.RunUntil([&] { return file.GetStatistic().GetSession().transferred == 2 * BLOCK; }));
+	EXPECT_FALSE(log.Contains("Hashing new unknown shared file 'movie.zip'"));
+}
+
 TEST(Uploads, WhoeverWantsAFileThatHasGoneGetsTheNextOneAtOnce)
 {
 	SharingDaemon daemon;
