@@ -1,6 +1,9 @@
 #include "daemon/files/SourceExchange.h"
 
 #include <algorithm>
+#include <iterator>
+#include <random>
+#include <vector>
 
 #include "daemon/files/KnownFile.h"
 #include "data/BitVector.h"
@@ -8,11 +11,14 @@
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 
 namespace {
 
 constexpr uint8_t NEWEST_VERSION = 4;
-constexpr uint16_t MAX_SOURCES = 501;
+/// Thousands may want one file within an hour, and each of them asks: longer answers would take the whole
+/// line, and who comes then would wait in vain even for a greeting.
+constexpr std::size_t MAX_SOURCES = 50;
 constexpr uint32_t MAX_UNPACKED = 354; ///< longer answers are compressed
 
 /// Whether somebody has a part that another one lacks.
@@ -52,18 +58,16 @@ void WriteSource(CFileDataIO& file, const SourceCandidate& source, uint8_t versi
 	}
 }
 
-/// Writes those that are useful to the asker, up to the limit, and returns how many they are.
-uint16_t WriteSources(CFileDataIO& file, std::span<const SourceCandidate> candidates,
-    const BitVector& askersParts, uint8_t version)
+/// Chance chooses among many, so that not all of them call the same few.
+std::vector<SourceCandidate> ChooseUseful(
+    std::span<const SourceCandidate> candidates, const BitVector& askersParts)
 {
-	uint16_t count = 0;
-	for (const SourceCandidate& candidate : candidates) {
-		if (count < MAX_SOURCES && IsUseful(candidate, askersParts)) {
-			WriteSource(file, candidate, version);
-			++count;
-		}
-	}
-	return count;
+	std::vector<SourceCandidate> useful;
+	std::ranges::copy_if(candidates, std::back_inserter(useful),
+	    [&](const SourceCandidate& candidate) { return IsUseful(candidate, askersParts); });
+	std::vector<SourceCandidate> chosen;
+	std::ranges::sample(useful, std::back_inserter(chosen), MAX_SOURCES, std::minstd_rand(GetRandomUint32()));
+	return chosen;
 }
 
 } // namespace
@@ -88,9 +92,8 @@ std::optional<CPacket> CreateSrcInfoPacket(
 		LOG_DEBUG(LogCategory::KnownFiles, "Client which announced to support SX2 sent SX1 packet instead");
 	}
 
-	CMemFile sources;
-	const uint16_t count = WriteSources(sources, candidates, request.parts, version);
-	if (count == 0) {
+	const std::vector<SourceCandidate> sources = ChooseUseful(candidates, request.parts);
+	if (sources.empty()) {
 		return std::nullopt;
 	}
 	CMemFile answer;
@@ -98,8 +101,10 @@ std::optional<CPacket> CreateSrcInfoPacket(
 		answer.WriteUInt8(version);
 	}
 	answer.WriteHash(file.GetFileHash());
-	answer.WriteUInt16(count);
-	answer.WriteBytes(sources.GetData());
+	answer.WriteUInt16(static_cast<uint16_t>(sources.size()));
+	for (const SourceCandidate& source : sources) {
+		WriteSource(answer, source, version);
+	}
 	CPacket packet(answer, OP_PELDAPROT, isSecondForm ? OP_ANSWERSOURCES2 : OP_ANSWERSOURCES);
 	if (packet.GetPacketSize() > MAX_UNPACKED) {
 		packet.PackPacket();

@@ -28,7 +28,7 @@ struct SourceRequest {
 	uint16_t requestedOptions = 0;
 };
 
-/// The answer to such a request: everybody who has something that the asker lacks.
+/// The answer to such a request: some of those who have something that the asker lacks.
 /// @param candidates the clients that upload the file from us or wait for it, but for the asker
 [[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
     const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates);

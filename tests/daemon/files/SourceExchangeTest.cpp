@@ -1,5 +1,7 @@
 #include "daemon/files/SourceExchange.h"
 
+#include <set>
+
 #include <gtest/gtest.h>
 
 #include "KnownFiles.h"
@@ -87,15 +89,27 @@ TEST(SourceExchange, NamesOnlyClientsWithSomethingNew)
 	EXPECT_FALSE(CreateSrcInfoPacket(File(), {.parts = otherFile}, std::vector{Candidate(BitVector())}));
 }
 
-TEST(SourceExchange, StopsAt501Sources)
+TEST(SourceExchange, OfThousandsAFewAreNamedAndNotAlwaysTheSame)
 {
 	const BitVector none = Parts(PARTS, {});
-	const BitVector unknown;
-	const SourceRequest request{.parts = none, .sourceExchangeVersion = 1};
-	std::optional<CPacket> answer =
-	    CreateSrcInfoPacket(File(), request, std::vector(600, Candidate(unknown)));
-	ASSERT_TRUE(answer);
-	CPacket received(answer->GetHeader(), {answer->GetPayload().begin(), answer->GetPayload().end()});
-	ASSERT_TRUE(received.UnPackPacket(250000, true));
-	EXPECT_EQ(received.GetPacketSize(), 18U + 501 * 387);
+	const BitVector all = Parts(PARTS, {0, 10});
+	std::vector<SourceCandidate> candidates(2'000, Candidate(none)); // who has nothing takes nobody's place
+	for (uint8_t i = 0; i < 200; ++i) {
+		candidates.push_back(
+		    {.address = CI2PAddress::FromBinary(CI2PAddress::Raw{i}), .userHash = {}, .parts = all});
+	}
+	std::set<char> named;
+	for (int asker = 0; asker < 10; ++asker) {
+		std::optional<CPacket> answer =
+		    CreateSrcInfoPacket(File(), {.parts = none, .sourceExchangeVersion = 1}, candidates);
+		ASSERT_TRUE(answer);
+		CPacket received(answer->GetHeader(), {answer->GetPayload().begin(), answer->GetPayload().end()});
+		ASSERT_TRUE(received.UnPackPacket(250'000, true));
+		const auto payload = received.GetPayload();
+		ASSERT_EQ(payload.size(), 18U + 50 * 387);
+		for (std::size_t i = 18; i < payload.size(); i += 387) {
+			named.insert(static_cast<char>(payload[i]));
+		}
+	}
+	EXPECT_GT(named.size(), 100U);
 }
