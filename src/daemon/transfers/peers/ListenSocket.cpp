@@ -168,12 +168,7 @@ void CListenSocket::MakeRoom()
 		}
 	}
 	std::ranges::sort(idle, std::greater());
-	// Hundreds may come within a minute, when a film is new: so each has his fair time, and no more.
-	const auto silent = static_cast<std::size_t>(
-	    std::ranges::count_if(idle, [](const auto& entry) { return std::get<0>(entry); }));
-	const std::size_t places =
-	    m_isPeerWaiting ? std::clamp<std::size_t>(silent, 1, 1 + limit / FAIR_TIME.count()) : 1;
-	for (const auto& [isSilent, age, socket] : idle | std::views::take(m_sockets.size() + places - limit)) {
+	for (const auto& [isSilent, age, socket] : idle | std::views::take(m_sockets.size() + 1 - limit)) {
 		if (m_sockets.contains(socket)) { // the end of one may bring about that of another
 			socket->Disconnect("Others need the connection");
 		}

@@ -190,24 +190,6 @@ TEST(Strangers, NobodyIsKeptOutByThoseWhoOnlyHoldTheirConnections)
 	idle.back().WaitUntilRead();
 }
 
-TEST(Strangers, WhoComeAsACrowdDoNotWaitForASecondEach)
-{
-	DaemonAndStranger net;
-	CPreferences::MaxConnections = 105; // 100 of them for callers
-	const std::deque<ScriptedPeer> idle = net.ConnectOthers(100);
-	std::deque<ScriptedPeer> crowd;
-	for (uint8_t i = 0; i < 6; ++i) {
-		crowd.emplace_back(net.i2p).Connect(net.daemon);
-		crowd.back().Send(HelloOf(HashOf(i)));
-	}
-	net.i2p.loop.RunPending();
-	net.daemon.node.now += std::chrono::minutes(1);
-	net.daemon.transfers.listensocket->UpdateAverageConnections(); // as every second
-	for (ScriptedPeer& newcomer : crowd) {
-		EXPECT_GT(newcomer.WaitFor(OP_HELLOANSWER).size(), 100U);
-	}
-}
-
 TEST(Strangers, LeaveRoomForOurOwnCalls)
 {
 	DaemonAndStranger net;
