@@ -232,12 +232,12 @@ void CKademliaUDPListener::Process2BootstrapResponse(CMemFile& in, const Sender&
 	const ContactPtr responder = ReadResponder(in, from);
 	const uint16_t count = in.ReadUInt16();
 	const bool isFirstAnswer = m_node.routing.GetNumContacts() == 0;
-	// Those on a list to begin with are asked by everybody: we keep only whom we know otherwise.
-	const bool isKept =
-	    m_node.routing.GetContact(from.dest) || !m_node.bootstrap.IsOnList(responder->GetClientID());
-	const bool isNews =
-	    isKept && m_node.routing.AddContact(responder, true, m_node.GetTime()) != CRoutingTable::Change::None;
-	if (isNews && !from.hasOurKey) {
+	// Those on a list to begin with are asked by everybody: they are only kept when they know nobody else.
+	const bool isForBootstrap =
+	    m_node.bootstrap.IsOnList(responder->GetClientID()) && !m_node.routing.GetContact(from.dest);
+	if ((!isForBootstrap || count == 0) &&
+	    m_node.routing.AddContact(responder, true, m_node.GetTime()) != CRoutingTable::Change::None &&
+	    !from.hasOurKey) {
 		Ping(*responder); // his answer proves that he is there
 	}
 	unsigned pings = isFirstAnswer ? 0 : 4; // nobody searches with those who have yet to prove themselves

@@ -566,6 +566,20 @@ TEST(KadNetwork, LostDatagramsCostSecondsOnly)
 	EXPECT_TRUE(second.kad.IsConnected()) << "knows only one other, and asks him at once";
 }
 
+TEST(KadNetwork, TheOnlyOneWhoAnswersFromAListIsKeptAlsoWhenGreetingsAreLost)
+{
+	TestNetwork network;
+	network.tamper = [](std::vector<uint8_t>& datagram) {
+		if (datagram[1] == KADEMLIA_HELLO_REQ_DEPRECATED) {
+			datagram[1] = 0;
+		}
+	};
+	const CI2PAddress other = network.Add().network.own.datagramDest;
+	const TestNode& node = network.AddWithList({other});
+	network.Run(10s);
+	EXPECT_TRUE(node.kad.MayPublish());
+}
+
 TEST(KadNetwork, WhoFindsNobodyAtHomeDoesNotKnockAllTheTime)
 {
 	TestNetwork network;
