@@ -21,6 +21,12 @@ bool IsStillAt(const Descriptor& file, const std::string& path)
 	       opened.st_ino == there.st_ino && opened.st_dev == there.st_dev;
 }
 
+bool IsDeleted(const Descriptor& file)
+{
+	struct stat opened {};
+	return fstat(file.Get(), &opened) == 0 && opened.st_nlink == 0;
+}
+
 } // namespace
 
 std::error_code LockFile::TryLock(const std::string& path)
@@ -36,7 +42,7 @@ std::error_code LockFile::Lock(const std::string& path)
 void LockFile::Renew(const std::string& path)
 {
 	LockFile present;
-	if (m_file.IsOpen() && !IsStillAt(m_file, path) && !present.TryLock(path)) {
+	if (IsDeleted(m_file) && !present.TryLock(path)) {
 		m_file = std::move(present.m_file);
 	}
 }

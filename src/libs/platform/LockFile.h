@@ -16,7 +16,7 @@ public:
 	/// Waits for as long as somebody else holds the lock.
 	[[nodiscard]] std::error_code Lock(const std::string& path);
 	/// Programs that tidy up delete empty files, and backups put others in their place. Then the one that is
-	/// there now is locked.
+	/// there now is locked. While the disk or the folder is elsewhere, the lock stays with it.
 	void Renew(const std::string& path);
 	void Unlock() { m_file.Close(); }
 

@@ -126,6 +126,20 @@ TEST(LockFile, AWaiterIsNotFooledByADeletedFile)
 	EXPECT_EQ(first.TryLock(dir.File("lock")), std::errc::resource_unavailable_try_again);
 }
 
+TEST(LockFile, StaysWithAFolderThatIsElsewhere)
+{
+	const TempDir dir;
+	fs::create_directory(dir.File("config"));
+	LockFile holder;
+	ASSERT_FALSE(holder.TryLock(dir.File("config/lock")));
+	fs::rename(dir.File("config"), dir.File("moved"));
+	fs::create_directory(dir.File("config")); // as where a disk was mounted
+	holder.Renew(dir.File("config/lock"));
+	EXPECT_TRUE(fs::is_empty(dir.File("config")));
+	LockFile other;
+	EXPECT_EQ(other.TryLock(dir.File("moved/lock")), std::errc::resource_unavailable_try_again);
+}
+
 TEST(Disk, ASparseFileTakesItsSpaceOnlyWhenReserved)
 {
 	constexpr uint64_t SIZE = 1 << 20;
