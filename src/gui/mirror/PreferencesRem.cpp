@@ -33,7 +33,8 @@ bool IsWrittenOut(const CECTag& typed, const CECTag& taken)
 {
 	const auto getText = [](const CECTag& setting) {
 		const auto& values = setting.GetChildren();
-		return values.empty() ? wxString() : values.front().GetStringData();
+		const bool isText = !values.empty() && values.front().GetType() == EC_TAGTYPE_STRING;
+		return isText ? values.front().GetStringData() : wxString();
 	};
 	wxString below;
 	return getText(typed).StartsWith("~/", &below) && getText(taken).EndsWith("/" + below);

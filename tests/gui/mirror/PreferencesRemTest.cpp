@@ -7,6 +7,7 @@
 #include "gui/mirror/Mirror.h"
 #include "prefs/ECCategoryTag.h"
 #include "prefs/ECPrefsPacket.h"
+#include "support/Asserts.h"
 #include "support/CapturedLog.h"
 
 namespace {
@@ -49,6 +50,7 @@ TEST_F(PreferencesRem, OnlyTheGroupOfAChangeIsSentAndNobodyElsesIsUndone)
 	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_UPLOAD).GetInt(), 30);
 	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_DOWNLOAD).GetInt(), 90);
 	EXPECT_EQ(daemon.Get(EC_TAG_PREFS_CONNECTIONS, EC_TAG_CONN_MAX_CONNECTIONS).GetInt(), 77);
+	EXPECT_EQ(TakeLastAssertion(), "");
 }
 
 TEST_F(PreferencesRem, NeitherTheIdentityNorTheAddressOfAnOutsideRouterIsSent)
