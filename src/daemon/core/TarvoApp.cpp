@@ -73,10 +73,10 @@ wxString CtarvoApp::GetLog(std::size_t maxBytes) const
 void CtarvoApp::ResetLog()
 {
 	const wxString path = m_configDir + DAEMON_NAMES.logFile;
+	m_logger.CloseLogfile(); // its last lines may begin a new file
 	if (const CPath earlier = CPath(path).AppendExt("bak"); earlier.FileExists()) {
 		CPath::RemoveFile(earlier);
 	}
-	m_logger.CloseLogfile();
 	if (m_logger.OpenLogfile(path)) {
 		AddLogLine(_("Log has been reset"));
 		ECServerHandler->ResetLogReaders();
