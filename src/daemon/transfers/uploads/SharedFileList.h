@@ -33,7 +33,8 @@ public:
 	/// Looks through the shared directories anew, in the background: what is new there is shared as soon as
 	/// it is hashed. All other files stay shared meanwhile.
 	void Reload() { m_reload.Reload(); }
-	/// Something about the file has changed, perhaps its content. It stays shared meanwhile.
+	/// Something about the file has changed, perhaps its content. It stays shared meanwhile. Only the first
+	/// call counts: on some disks something changes all the time.
 	void HashAgain(CKnownFile& file) { m_reload.HashAgain(file); }
 	/// Once a second: tells servers and Kad of the files.
 	void Process(std::chrono::milliseconds now);

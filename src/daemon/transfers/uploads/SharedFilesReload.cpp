@@ -234,7 +234,9 @@ void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& f
 
 void CSharedFilesReload::HashAgain(CKnownFile& file)
 {
-	(void)HashFoundFile(file.GetFilePath(), file.GetFileName(), &file);
+	if (m_hashedAgain.insert(file.GetFileHash()).second) {
+		(void)HashFoundFile(file.GetFilePath(), file.GetFileName(), &file);
+	}
 }
 
 /// False when it has time, or is being hashed already.

@@ -35,6 +35,7 @@ public:
 
 	/// Looks through the directories anew. When that is under way, once more afterwards.
 	void Reload();
+	/// See CSharedFileList.
 	void HashAgain(CKnownFile& file);
 	/// Once a second. The user need not say so when he shares other directories, or more has come to the
 	/// disk.
@@ -81,6 +82,7 @@ private:
 	/// Files that end to be shared, by where downloads went until now. A look may find them elsewhere.
 	std::map<wxString, std::set<CMD4Hash>> m_left;
 	CWrittenFiles m_written;
+	std::set<CMD4Hash> m_hashedAgain; ///< in this run
 	std::optional<std::chrono::milliseconds> m_nextLook;
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
 	bool m_isStoreInOrder = false; ///< of the block hashes

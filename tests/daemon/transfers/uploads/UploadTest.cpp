@@ -178,6 +178,26 @@ TEST(Uploads, AFileThatHasChangedUnderItsOldDateIsHashedAgain)
 	    [&] { return daemon.Find("song") != nullptr && daemon.Find("song") != &old; }));
 }
 
+TEST(Uploads, AFileOnADiskWithoutSteadyTimesIsHashedAgainOnlyOnce)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("song", "la");
+	ScriptedDownloader peer(daemon, 7);
+	peer.Ask(OP_STARTUPLOADREQ, file);
+	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	const EnabledCategory files(LogCategory::KnownFiles);
+	for (const bool isFirst : {true, false}) {
+		const CapturedLog log;
+		const auto mode = isFirst ? std::filesystem::perms::owner_read : std::filesystem::perms::owner_all;
+		std::filesystem::permissions(daemon.settings.File("Shared/song"), mode);
+		peer.AskForBlock(file, isFirst ? ByteRange{0, 0} : ByteRange{1, 1});
+		EXPECT_NE(peer.WaitFor(OP_SENDINGPART), "nothing");
+		EXPECT_EQ(log.Contains("Hashing new unknown shared file 'song'"), isFirst);
+		EXPECT_TRUE(
+		    !isFirst || daemon.i2p.loop.RunUntil([&] { return log.Contains("already on the list"); }));
+	}
+}
+
 TEST(Uploads, AFileThatTheUserRenamesMeanwhileIsNotHashedAgain)
 {
 	constexpr uint64_t BLOCK = UploadSession::MAX_BLOCK_SIZE;
