@@ -69,8 +69,8 @@ TEST_F(HistoryGraph, ActiveTransfersAreDrawnWhileTheWindowFollowsThem)
 	wxWindow& graph = *wxWindow::FindWindowByName("otherScope", &window.GetFrame());
 	PaintAll();
 
-	const CECTag client =
-	    WithChildren(CECTag(EC_TAG_CLIENT, 7U), {CECTag(EC_TAG_CLIENT_DOWNLOAD_STATE, DS_DOWNLOADING)});
+	const CECTag client = WithChildren(
+	    CECTag(EC_TAG_CLIENT, 7U), {CECTag(EC_TAG_CLIENT_DOWNLOAD_STATE, unsigned{DS_DOWNLOADING})});
 	Tell({WithChildren(CECEmptyTag(EC_TAG_CLIENT), {client})});
 	constexpr int COUNT = 30;
 	for (int i = 1; i <= COUNT; ++i) {
