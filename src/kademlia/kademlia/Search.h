@@ -141,8 +141,9 @@ private:
 	CSearchUser* m_user;
 
 	Candidates m_candidates;
-	std::set<CI2PAddress> m_heard; ///< who have answered
-	bool m_wasOutside = false;     ///< the last one who was asked is too far away for a crowd
+	std::set<CI2PAddress> m_heard;        ///< who have answered
+	std::set<CI2PAddress> m_namedSources; ///< of the file, by any of them
+	bool m_wasOutside = false;            ///< the last one who was asked is too far away for a crowd
 	std::chrono::milliseconds m_nextStep;
 	uint32_t m_created;        ///< seconds since 1970
 	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one

@@ -1,6 +1,7 @@
 // What others have found, or say to what they were given, on its way to the user of the search.
 
 #include <algorithm>
+#include <utility>
 
 #include "daemon/files/KnownFile.h"
 #include "daemon/net/Network.h"
@@ -75,11 +76,15 @@ void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 	Candidate& sender = found->second;
 	const uint16_t count = in.ReadUInt16();
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: processSearchResultList (%d results)") % m_id % count);
-	const uint32_t accepted = std::min<uint32_t>(count, sender.resultsLeft);
-	sender.resultsLeft -= accepted;
-	for (uint32_t i = 0; i < accepted; ++i) {
+	for (uint16_t i = 0; i < count && sender.resultsLeft > 0; ++i) {
 		const CUInt128 id = in.ReadUInt128();
-		m_answers += processSearchResult(id, TagList(in, true), from) ? 1 : 0;
+		TagList tags(in, true);
+		// Older nodes name hundreds of sources, and all of them the same ones first: these count once.
+		const bool isNews =
+		    m_type != SearchType::File || m_namedSources.insert(AddressOf(tags, TAG_SOURCEDEST)).second;
+		const bool isTaken = processSearchResult(id, std::move(tags), from);
+		sender.resultsLeft -= isNews ? 1 : 0;
+		m_answers += isNews && isTaken ? 1 : 0;
 	}
 	if (!sender.hasCompleted) {
 		Rest(from);

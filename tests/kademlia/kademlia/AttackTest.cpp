@@ -103,6 +103,27 @@ TEST(KadCrowd, AroundAFileLeavesRoomForItsSources)
 	EXPECT_LT(found - node.foundSources.begin(), ROOM);
 }
 
+TEST(KadCrowd, OfTheLatestSourcesHidesNoOthersThatOlderNodesKnow)
+{
+	constexpr uint32_t SOURCES = 100;
+	TestNetwork network;
+	network.Build(40);
+	HostileNodes older(network, 20); // these aren't hostile: all of them name the latest sources first
+	for (uint32_t i = 1; i <= SOURCES; ++i) {
+		older.results.push_back({CUInt128(i),
+		    {CTagInt64(TAG_SOURCETYPE, 1), CTagAddress(TAG_SOURCEDEST, DestOf(0x50000000 + i))}});
+	}
+	older.Surround(CUInt128(FileHashOf(7).GetHash()));
+	network.Run(1min);
+	TestNode& node = *network.nodes[8];
+	node.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	node.kad.GetSearches().PrepareLookup(Kademlia::SearchType::File, CUInt128(FileHashOf(7).GetHash()), node);
+	network.Run(5min);
+	const CI2PAddress first = DestOf(0x50000000 + SOURCES);
+	EXPECT_NE(std::ranges::find(node.foundSources, first, &Kademlia::FoundSource::streamDest),
+	    node.foundSources.end());
+}
+
 TEST(KadCrowd, CannotBeNextToWhateverIsLookedFor)
 {
 	constexpr uint32_t DESTINATIONS = 20;
