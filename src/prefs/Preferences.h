@@ -323,7 +323,6 @@ protected:
 private:
 	static void FollowMoveOfCats(wxConfigBase& config, const CPath& from, const CPath& to);
 	static void FollowMoveOfSharedFolders(const wxString& configDir, const CPath& from, const CPath& to);
-	static void RefuseKeysOfOthers();
 	void SaveUserHash();
 	void SaveSharedFolders();
 

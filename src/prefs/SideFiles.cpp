@@ -25,7 +25,6 @@
 namespace {
 
 constexpr uint8_t USER_HASH_VERSION = 0x14;
-constexpr const char* KEY_OWNER = "/i2p/KeysOf"; ///< the hash of the user to whom the private keys belong
 
 CMD4Hash RandomHash()
 {
@@ -125,16 +124,12 @@ std::vector<CPath> FindSharedFolders(const std::vector<wxString>& lines)
 
 CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 {
-	const CPath hashFile(m_configDir + "preferences.dat");
-	UserHash = LoadUserHash(hashFile);
+	UserHash = LoadUserHash(CPath(m_configDir + "preferences.dat"));
 	const bool isNewUser = UserHash.IsEmpty();
 	if (isNewUser) {
 		UserHash = RandomHash();
 	}
 	MarkUserHash(UserHash);
-	if (!isNewUser || !hashFile.FileExists()) { // a damaged one doesn't tell who he is
-		RefuseKeysOfOthers();
-	}
 	LoadCats();
 	ReloadSharedFolders();
 	CTextFile addresses;
@@ -143,27 +138,6 @@ CPreferences::CPreferences(const wxString& configDir) : m_configDir(configDir)
 	if (isNewUser) {
 		Save();
 	}
-}
-
-/// They come with a friend's settings. Two who have one destination are hardly reached, neither of them.
-void CPreferences::RefuseKeysOfOthers()
-{
-	wxConfigBase& config = *wxConfigBase::Get();
-	const wxString owner = config.Read(KEY_OWNER, wxString());
-	if (owner.empty() || owner == UserHash.Encode()) {
-		return;
-	}
-	config.DeleteEntry(KEY_OWNER); // the next keys are ours, also when a kill comes just after them
-	if (tcpPrivKey.empty()) {
-		return;
-	}
-	tcpPrivKey.clear();
-	udpPrivKey.clear();
-	config.DeleteEntry("/i2p/tcpPrivKey");
-	config.DeleteEntry("/i2p/udpPrivKey");
-	IsNewcomer = true;
-	AddLogLine(
-	    _("The keys in orvex.conf are somebody else's. Orvex gets an address of its own."), LOG_CRITICAL);
 }
 
 void CPreferences::ReloadSharedFolders()
@@ -209,9 +183,6 @@ bool CPreferences::Save()
 
 bool CPreferences::SaveTheRest()
 {
-	if (!IsCopy() && !tcpPrivKey.empty()) {
-		wxConfigBase::Get()->Write(KEY_OWNER, UserHash.Encode());
-	}
 	if (m_isHashNew) {
 		SaveUserHash();
 	}

@@ -118,32 +118,6 @@ TEST(Preferences, OnlyWhoRemovesHisKeyIsSomebodyNew)
 	EXPECT_TRUE(CPreferences::IsNewcomer);
 }
 
-TEST(Preferences, TheSettingsOfAFriendBringNoneOfHisKeys)
-{
-	std::string given;
-	{
-		Settings friends;
-		CPreferences::tcpPrivKey = CPreferences::udpPrivKey = "key";
-		friends.Prefs().Save();
-		friends.RestartWith("preferences.dat", "damaged");
-		EXPECT_EQ(CPreferences::tcpPrivKey, "key") << "his own";
-		given = friends.Content("orvex.conf");
-	}
-	Settings settings;
-	for (const bool isNewUser : {false, true}) {
-		if (isNewUser) {
-			fs::remove(settings.File("preferences.dat"));
-		}
-		settings.RestartWith("orvex.conf", given);
-		EXPECT_EQ(CPreferences::tcpPrivKey + CPreferences::udpPrivKey, "");
-		EXPECT_TRUE(CPreferences::IsNewcomer);
-		CPreferences::tcpPrivKey = "own";
-		CPreferences::SavePreferences(); // then a kill comes
-		settings.Restart();
-		EXPECT_EQ(CPreferences::tcpPrivKey, "own");
-	}
-}
-
 TEST(Preferences, AUserKeepsHisHash)
 {
 	Settings settings;
