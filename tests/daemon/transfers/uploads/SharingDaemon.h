@@ -95,6 +95,12 @@ public:
 		out.WriteHash(file.GetFileHash());
 		Send({out, OP_EDONKEYPROT, opcode});
 	}
+	/// At once: nobody else wants one.
+	void GetSlot(const CKnownFile& file)
+	{
+		Ask(OP_STARTUPLOADREQ, file);
+		EXPECT_EQ(WaitFor(OP_ACCEPTUPLOADREQ), "");
+	}
 	void AskForBlock(const CKnownFile& file, const ByteRange& block)
 	{
 		Send(WriteBlockRequest({.file = file.GetFileHash(), .blocks = {block}}, false));

@@ -56,8 +56,7 @@ TEST(Uploads, APeerGetsTheBytesThatHeAsksFor)
 	ScriptedDownloader peer(daemon, 7);
 	peer.Ask(OP_SETREQFILEID, archive);
 	EXPECT_EQ(peer.WaitFor(OP_FILESTATUS).size(), 24U);
-	peer.Ask(OP_STARTUPLOADREQ, archive);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(archive);
 
 	peer.AskForBlock(archive, {100, 25'099});
 	std::string received;
@@ -106,8 +105,7 @@ TEST(Uploads, NobodyReadsWhatHeMayNotHave)
 	    }) {
 		const CapturedLog log;
 		daemon.peer.node.now += std::chrono::seconds(1);
-		peer.Ask(OP_STARTUPLOADREQ, file);
-		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.GetSlot(file);
 		peer.AskForBlock(*wanted, block);
 		EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "") << reason;
 		EXPECT_TRUE(log.Contains(reason)) << reason;
@@ -121,8 +119,7 @@ TEST(Uploads, ABadRequestDoesNotCostWhatWasAskedForBefore)
 	SharingDaemon daemon;
 	const CKnownFile& file = daemon.Share("film.zip", std::string(UploadSession::MAX_BLOCK_SIZE, 'x'));
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	UploadBandwidthThrottler& throttler = *daemon.peer.node.network.throttler;
 	throttler.EndThread(); // nothing leaves
 	const CUpDownClient& client = peer.AtDaemon();
@@ -143,8 +140,7 @@ TEST(Uploads, AChangedFileIsHashedAgainInsteadOfSent)
 	ScriptedDownloader peer(daemon, 7);
 	const auto getSlot = [&] {
 		daemon.peer.node.now += std::chrono::seconds(1);
-		peer.Ask(OP_STARTUPLOADREQ, *daemon.Find("song"));
-		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.GetSlot(*daemon.Find("song"));
 	};
 	const auto changeAndAsk = [&](const std::string& content, std::chrono::hours age) {
 		const std::filesystem::path song = daemon.Write("new song", content);
@@ -167,8 +163,7 @@ TEST(Uploads, AFileThatHasChangedUnderItsOldDateIsHashedAgain)
 	SharingDaemon daemon;
 	const CKnownFile& old = daemon.Share("song", "la");
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, old);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(old);
 	const std::filesystem::path song = daemon.settings.File("Shared/song");
 	const auto date = last_write_time(song);
 	WriteWholeFile(song, "lo"); // a program that changes titles leaves size and date as they are
@@ -183,8 +178,7 @@ TEST(Uploads, AFileOnADiskWithoutSteadyTimesIsHashedAgainOnlyOnce)
 	SharingDaemon daemon;
 	const CKnownFile& file = daemon.Share("song", "la");
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	const EnabledCategory files(LogCategory::KnownFiles);
 	for (const bool isFirst : {true, false}) {
 		const CapturedLog log;
@@ -204,8 +198,7 @@ TEST(Uploads, AFileThatTheUserRenamesMeanwhileIsNotHashedAgain)
 	SharingDaemon daemon;
 	CKnownFile& file = daemon.Share("film.zip", std::string(2 * BLOCK, 'x'));
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	UploadBandwidthThrottler& throttler = *daemon.peer.node.network.throttler;
 	throttler.EndThread(); // nothing leaves: the second block is read and waits
 	peer.AskForBlock(file, {0, BLOCK - 1});
@@ -226,15 +219,13 @@ TEST(Uploads, WhoeverWantsAFileThatHasGoneGetsTheNextOneAtOnce)
 	const CKnownFile& song = daemon.Share("song", "la");
 	const CKnownFile& film = daemon.Share("film", "frames");
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, song);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(song);
 	std::filesystem::remove(daemon.settings.File("Shared/song"));
 	peer.AskForBlock(song, {0, 0});
 	EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "");
 	EXPECT_EQ(peer.WaitFor(OP_FILEREQANSNOFIL), AsCharacters({song.GetFileHash().GetHash(), MD4HASH_LENGTH}));
 	daemon.peer.node.now += std::chrono::seconds(1);
-	peer.Ask(OP_STARTUPLOADREQ, film);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(film);
 }
 
 TEST(Uploads, ASlotThatTakesAMomentHoldsUpNoOther)
@@ -243,8 +234,7 @@ TEST(Uploads, ASlotThatTakesAMomentHoldsUpNoOther)
 	const CKnownFile& song = daemon.Share("song", "la");
 	ScriptedDownloader peer(daemon, 7);
 	for (uint64_t picture = 0; picture < 10; ++picture) { // in no time
-		peer.Ask(OP_STARTUPLOADREQ, song);
-		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.GetSlot(song);
 		peer.AskForBlock(song, {0, 0});
 		EXPECT_NE(peer.WaitFor(OP_SENDINGPART), "nothing");
 		peer.Send(CPacket(OP_CANCELTRANSFER, 0, OP_EDONKEYPROT));
@@ -257,8 +247,7 @@ TEST(Uploads, AFileThatGetsAnotherNameWhileItIsReadStillArrives)
 	SharingDaemon daemon;
 	CKnownFile& file = daemon.Share("song", "la");
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	const std::string folder = daemon.settings.File("Shared/");
 	std::filesystem::rename(folder + "song", folder + "tune");
 	peer.AtDaemon().Upload().AddReqBlocks({.file = file.GetFileHash(), .blocks = {{0, 1}}});
@@ -302,8 +291,7 @@ TEST(Uploads, ADownloadGivesWhatItHas)
 	ScriptedDownloader peer(daemon, 7);
 	const auto ask = [&](const ByteRange& block) {
 		daemon.peer.node.now += std::chrono::seconds(1);
-		peer.Ask(OP_STARTUPLOADREQ, file);
-		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.GetSlot(file);
 		peer.AskForBlock(file, block);
 	};
 	ask({5, 104});
@@ -391,8 +379,7 @@ TEST(Uploads, ASlowPeerKeepsHisSlotUntilEverythingHasReachedHim)
 	SharingDaemon daemon;
 	const CKnownFile& file = daemon.Share("film.zip", std::string(BLOCKS * BLOCK, 'x'));
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	daemon.i2p.router.SetFaults({.bytesPerSecond = 5'000});
 	for (uint64_t i = 0; i < BLOCKS; ++i) {
 		peer.AskForBlock(file, {i * BLOCK, (i + 1) * BLOCK - 1});
@@ -414,8 +401,7 @@ TEST(Uploads, WhoeverTakesNothingLosesHisSlot)
 	SharingDaemon daemon;
 	const CKnownFile& file = daemon.Share("film.zip", std::string(UploadSession::MAX_BLOCK_SIZE + 10, 'x'));
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	daemon.peer.node.network.throttler->EndThread(); // nothing leaves
 	for (uint64_t start = 0; start < 10; ++start) {
 		peer.AskForBlock(file, {start, start + UploadSession::MAX_BLOCK_SIZE - 1});
@@ -493,8 +479,7 @@ TEST(Uploads, AStrangersQuestionsLeaveMostOfTheLineToFileData)
 	for (int i = 0; i < 2'000; ++i) {
 		stranger.Ask(OP_HASHSETREQUEST, film); // 22 bytes, for 6,600
 	}
-	honest.Ask(OP_STARTUPLOADREQ, song);
-	EXPECT_EQ(honest.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	honest.GetSlot(song);
 	const std::size_t before = stranger.CountReceivedBytes();
 	honest.AskForBlock(song, {0, 399'999});
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return honest.CountReceivedBytes() > 400'000; }));
@@ -553,8 +538,7 @@ TEST(Uploads, WhoHasHundredsOfBlocksReadThatGoOutAtOnceHasToWaitAndWhoTakesLongO
 	const CKnownFile& disk = daemon.Share("disk.img", data + "packs well");
 	const auto mustWaitFor = [&](const CKnownFile& file, uint8_t number, uint64_t length) {
 		ScriptedDownloader peer(daemon, number);
-		peer.Ask(OP_STARTUPLOADREQ, file);
-		EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+		peer.GetSlot(file);
 		UploadSide& upload = peer.AtDaemon().Upload();
 		upload.AddReqBlocks(OverlappingBlocks(file, UploadSession::MAX_WAITING_BLOCKS, length));
 		bool mustWait = false;
@@ -580,8 +564,7 @@ TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 	SharingDaemon daemon;
 	const CKnownFile& file = daemon.Share("song", "data");
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	daemon.peer.node.now += std::chrono::seconds(121);
 	EXPECT_EQ(peer.WaitFor(OP_OUTOFPARTREQS), "");
 	for (int minute = 0; minute < 10; ++minute) {
@@ -589,8 +572,7 @@ TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 		daemon.Queue().Process(daemon.peer.transfers.Now());
 	}
 	EXPECT_FALSE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 }
 
 TEST(Uploads, WhoUsesHisCreditsElsewhereStillPaysForHisSlot)
@@ -627,8 +609,7 @@ TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
 	SharingDaemon daemon;
 	const CKnownFile& file = daemon.Share("film.zip", std::string(500'000, 'x'));
 	ScriptedDownloader peer(daemon, 7);
-	peer.Ask(OP_STARTUPLOADREQ, file);
-	EXPECT_EQ(peer.WaitFor(OP_ACCEPTUPLOADREQ), "");
+	peer.GetSlot(file);
 	const CapturedLog log;
 	const EnabledCategory messages(LogCategory::RemoteClientProtocol);
 	peer.AtDaemon().Upload().AddReqBlocks(
