@@ -9,3 +9,14 @@ template <typename Function>
 	return reinterpret_cast<Function>(
 	    wxDynamicLibrary::RawGetSymbol(wxDynamicLibrary::GetProgramHandle(), name));
 }
+
+/// Whether something of this kind takes all clicks just now, such as a menu or a message box, which needn't be
+/// among the toolkit's windows.
+/// @param getType the name of the function that returns the kind
+[[nodiscard]] inline bool IsTakingClicks(const char* getType)
+{
+	const auto getTaker = FindGtkFunction<void* (*)()>("gtk_grab_get_current");
+	const auto getWanted = FindGtkFunction<unsigned long (*)()>(getType);
+	const auto isOfType = FindGtkFunction<int (*)(void*, unsigned long)>("g_type_check_instance_is_a");
+	return isOfType(getTaker(), getWanted()) != 0;
+}

@@ -65,15 +65,6 @@ wxWindow* FindList(const wxWindow& window)
 	return nullptr;
 }
 
-/// Such as a message box, which isn't among the toolkit's windows.
-bool HasDialogOfDesktop()
-{
-	static const auto getTaker = FindGtkFunction<void* (*)()>("gtk_grab_get_current");
-	static const auto getDialogType = FindGtkFunction<unsigned long (*)()>("gtk_dialog_get_type");
-	static const auto isOfType = FindGtkFunction<int (*)(void*, unsigned long)>("g_type_check_instance_is_a");
-	return isOfType(getTaker(), getDialogType()) != 0;
-}
-
 bool HasOpenDialog()
 {
 	for (wxWindow* window : wxTopLevelWindows) {
@@ -81,7 +72,7 @@ bool HasOpenDialog()
 			return true;
 		}
 	}
-	return HasDialogOfDesktop();
+	return IsTakingClicks("gtk_dialog_get_type");
 }
 
 wxString FrameTitle()

@@ -76,15 +76,6 @@ wxString GetActionLabel(const wxWindow& toolbar, ConnectAction action)
 	return label;
 }
 
-/// What takes all clicks may also be a dialog.
-bool IsMenuOpen()
-{
-	static const auto getTaker = FindGtkFunction<void* (*)()>("gtk_grab_get_current");
-	static const auto getMenuType = FindGtkFunction<unsigned long (*)()>("gtk_menu_get_type");
-	static const auto isOfType = FindGtkFunction<int (*)(void*, unsigned long)>("g_type_check_instance_is_a");
-	return isOfType(getTaker(), getMenuType()) != 0;
-}
-
 wxString NameOfNetworks()
 {
 	if (CPreferences::ConnectToED2K && CPreferences::ConnectToKad) {
@@ -129,7 +120,7 @@ void CMainToolbar::TakeSettings()
 /// Any change empties the menu of the tools that have no room, so that one has to be closed first.
 void CMainToolbar::ShowAll()
 {
-	if (IsMenuOpen()) {
+	if (IsTakingClicks("gtk_menu_get_type")) {
 		m_later.CallAfter(std::chrono::milliseconds(200));
 		return;
 	}
