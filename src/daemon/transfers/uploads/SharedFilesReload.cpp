@@ -4,7 +4,6 @@
 #include <ctime>
 #include <filesystem>
 #include <iterator>
-#include <map>
 #include <set>
 #include <utility>
 
