@@ -9,9 +9,10 @@ CapturedLog::~CapturedLog()
 	SetLogSink(m_previous);
 }
 
-void CapturedLog::OnLogLine(const wxString& text, const LogOptions&)
+void CapturedLog::OnLogLine(const wxString& text, const LogOptions& options)
 {
 	const std::scoped_lock lock(m_mutex);
+	m_hasAlarm |= options.critical;
 	m_lines.push_back(text.utf8_string());
 }
 
@@ -25,6 +26,12 @@ bool CapturedLog::Contains(const std::string& text) const
 {
 	const std::vector<std::string> lines = Lines();
 	return std::ranges::any_of(lines, [&](const std::string& line) { return line.find(text) != line.npos; });
+}
+
+bool CapturedLog::HasAlarm() const
+{
+	const std::scoped_lock lock(m_mutex);
+	return m_hasAlarm;
 }
 
 EnabledCategory::EnabledCategory(LogCategory category) : m_category(category)

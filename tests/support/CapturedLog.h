@@ -18,11 +18,14 @@ public:
 
 	[[nodiscard]] std::vector<std::string> Lines() const;
 	[[nodiscard]] bool Contains(const std::string& text) const;
+	/// Whether one of the lines was critical.
+	[[nodiscard]] bool HasAlarm() const;
 
 private:
 	CLogSink* m_previous;
 	mutable std::mutex m_mutex;
 	std::vector<std::string> m_lines;
+	bool m_hasAlarm = false;
 };
 
 /// Switches one category on for as long as it lives.

@@ -64,7 +64,7 @@ public:
 	CFrequencyLimit shownLines{1'200};
 	/// Those of them that nobody has asked a peer for, such as his questions, which he can send again and
 	/// again: the others should still be there when the user looks.
-	CFrequencyLimit shownUnasked{60};
+	CFrequencyLimit shownUnasked{60, std::chrono::hours(1)};
 	std::unique_ptr<CAICHStore> aichstore;
 	std::unique_ptr<CKnownFileList> knownfiles;
 	std::unique_ptr<CCanceledFileList> canceledfiles;

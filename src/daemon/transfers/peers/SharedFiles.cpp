@@ -36,7 +36,8 @@ constexpr uint32_t MAX_DIRECTORIES = 500; ///< of a peer that we look into
 constexpr std::size_t MAX_NAME = 250;     ///< characters of a stranger that the user sees
 
 /// @param format begins with the name of the user and a number for his destination
-void TellUser(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
+void TellUser(const CUpDownClient& client, const wxString& format, const wxString& directory = {},
+    const LogOptions& options = LOG_CRITICAL)
 {
 	CTransfers& transfers = client.GetTransfers();
 	if (!transfers.shownLines.Take(transfers.Now())) {
@@ -47,15 +48,16 @@ void TellUser(const CUpDownClient& client, const wxString& format, const wxStrin
 	if (!directory.empty()) {
 		text % OneLine(directory.Left(MAX_NAME));
 	}
-	AddLogLine(text, LOG_CRITICAL);
+	AddLogLine(text, options);
 }
 
-/// The same for what we haven't asked him for: he can send it again and again.
+/// The same for what we haven't asked him for: he can send it again and again. Critical lines also stand at
+/// the foot of the window, where he could write to the user whatever he wants, under any name.
 void TellOfUnasked(const CUpDownClient& client, const wxString& format, const wxString& directory = {})
 {
 	CTransfers& transfers = client.GetTransfers();
 	if (transfers.shownUnasked.Take(transfers.Now())) {
-		TellUser(client, format, directory);
+		TellUser(client, format, directory, LogOptions());
 	}
 }
 
@@ -215,8 +217,8 @@ void OnAskSharedDirsAnswer(CUpDownClient& client, CMemFile& in)
 
 void OnAskSharedDeniedAnswer(CUpDownClient& client, CMemFile& /*in*/)
 {
-	const auto tell = client.OwesSharedFiles() ? TellUser : TellOfUnasked;
-	tell(client, _("User %s (%s) denied access to shared directories/files list"), {});
+	const wxString text = _("User %s (%s) denied access to shared directories/files list");
+	client.OwesSharedFiles() ? TellUser(client, text) : TellOfUnasked(client, text);
 	client.ForgetSharedFiles();
 }
 

@@ -174,6 +174,23 @@ TEST(SharedFiles, OnlyWhomTheUserWantsMaySeeThem)
 	EXPECT_TRUE(isDenied(2));
 }
 
+TEST(SharedFiles, NobodyWritesToTheFootOfTheWindowByAskingForThem)
+{
+	TwoPeers peers;
+	ScriptedPeer stalker(peers.i2p);
+	stalker.Introduce(peers.bobs, HashOf(7));
+	const CapturedLog log;
+	CMemFile name;
+	name.WriteString("I know where you live", EncodingNone);
+	for (const uint8_t question : {OP_ASKSHAREDFILES, OP_ASKSHAREDDIRS, OP_ASKSHAREDDENIEDANS}) {
+		stalker.Send(CPacket(question, 0, OP_EDONKEYPROT));
+	}
+	stalker.Send({name, OP_EDONKEYPROT, OP_ASKSHAREDFILESDIR});
+	stalker.WaitUntilRead();
+	EXPECT_TRUE(log.Contains("I know where you live"));
+	EXPECT_FALSE(log.HasAlarm());
+}
+
 TEST(SharedFiles, AFriendSeesAllWhateverOthersHaveCost)
 {
 	TwoPeers peers;
