@@ -91,7 +91,7 @@ void CLogger::KeepWithinLimit()
 {
 	if (m_limit != 0 && m_file.IsOpen() && m_file.GetLength() > m_limit) {
 		KeepBackup(m_fileName);
-		(void)GoOn(platform::File::Mode::Write);
+		(void)GoOn(platform::File::Mode::AppendNew);
 	}
 }
 
@@ -132,7 +132,7 @@ bool CLogger::OpenLogfile(const wxString& path)
 {
 	CloseLogfile();
 	if (const std::error_code error =
-	        m_file.Open(ToNativePath(path), platform::File::Mode::Write, platform::ACCESS_PRIVATE)) {
+	        m_file.Open(ToNativePath(path), platform::File::Mode::AppendNew, platform::ACCESS_PRIVATE)) {
 		AddLogLine(CFormat("Cannot write the log file %s: %s") % path % ErrorText(error), LOG_CRITICAL);
 		return false;
 	}

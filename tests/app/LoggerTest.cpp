@@ -104,6 +104,17 @@ TEST(Logger, AFileThatIsTooLongOrWasMovedAwayIsFollowedByANewOne)
 	EXPECT_EQ(Content(dir.File("logfile")), " <time>new\n");
 }
 
+TEST(Logger, WhoEmptiesTheFileFindsOnlyLaterLinesInIt)
+{
+	const TempDir dir;
+	CLogger logger;
+	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
+	AddLogLine("old");
+	std::filesystem::resize_file(dir.File("logfile"), 0);
+	AddLogLine("new");
+	EXPECT_EQ(Content(dir.File("logfile")), " <time>new\n");
+}
+
 TEST(Logger, GoesOnWhenItsDiskWasAwayAndComesBack)
 {
 	const TempDir dir;

@@ -22,6 +22,8 @@ int FlagsOf(File::Mode mode)
 		return O_RDWR;
 	case File::Mode::Append:
 		return O_WRONLY | O_CREAT | O_APPEND;
+	case File::Mode::AppendNew:
+		return O_WRONLY | O_CREAT | O_APPEND | O_TRUNC;
 	case File::Mode::WriteNew:
 		return O_WRONLY | O_CREAT | O_EXCL;
 	case File::Mode::Read:

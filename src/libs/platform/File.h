@@ -20,7 +20,8 @@ public:
 		Read,
 		Write,     ///< created or emptied
 		ReadWrite, ///< must exist
-		Append,    ///< created when missing
+		Append,    ///< created when missing; each write goes to the end, also when others have cut the file
+		AppendNew, ///< the same, but emptied first
 		WriteNew,  ///< must not exist
 	};
 
