@@ -100,7 +100,7 @@ void HashFile(benchmark::State& state)
 		CAICHHashTree tree(SIZE);
 		std::vector<CMD4Hash> hashes(SIZE / PARTSIZE);
 		const auto threads = static_cast<unsigned>(state.range(0));
-		if (!CPartsHasher(file, &tree, hashes).Run([] { return false; }, threads)) {
+		if (!CPartsHasher(file, SIZE, &tree, hashes).Run([] { return false; }, threads)) {
 			state.SkipWithError("stopped");
 		}
 	}

@@ -160,7 +160,7 @@ HashedFile CHashingTask::HashFile()
 	    LogCategory::Hasher, CFormat("Starting to create %s hash for file: %s") % hashNames % GetDesc());
 	CAICHHashTree tree(result.size);
 	std::vector<CMD4Hash> hashes(wantsMD4 ? CountParts(result.size) : 0);
-	CPartsHasher hasher(file, wantsTree ? &tree : nullptr, hashes);
+	CPartsHasher hasher(file, result.size, wantsTree ? &tree : nullptr, hashes);
 	if (!hasher.Run([this] { return TestDestroy(); }, CPartsHasher::SensibleThreads())) {
 		throw Skipped{};
 	}

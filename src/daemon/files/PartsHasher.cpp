@@ -49,8 +49,8 @@ unsigned CPartsHasher::SensibleThreads()
 	return std::max(std::thread::hardware_concurrency() / 2, 1U);
 }
 
-CPartsHasher::CPartsHasher(CFile& file, CAICHHashTree* root, std::span<CMD4Hash> partHashes)
-    : m_file(file), m_root(root), m_partHashes(partHashes), m_size(file.GetLength())
+CPartsHasher::CPartsHasher(CFile& file, uint64_t size, CAICHHashTree* root, std::span<CMD4Hash> partHashes)
+    : m_file(file), m_root(root), m_partHashes(partHashes), m_size(size)
 {
 }
 

@@ -19,9 +19,10 @@ public:
 	/// Half of the processor's cores.
 	[[nodiscard]] static unsigned SensibleThreads();
 
+	/// @param size for which there is room in the tree and among the hashes; the file may be growing
 	/// @param root gets the hashes of the blocks; may be null
 	/// @param partHashes gets one for each part; empty when they are not wanted
-	CPartsHasher(CFile& file, CAICHHashTree* root, std::span<CMD4Hash> partHashes);
+	CPartsHasher(CFile& file, uint64_t size, CAICHHashTree* root, std::span<CMD4Hash> partHashes);
 
 	/// Throws what reading the file throws. False when it was told to stop.
 	/// @param shouldStop asked before each part, on any of the threads

@@ -201,7 +201,7 @@ TEST_F(HashingTask, AFailureIsLoggedAndReported)
 
 TEST_F(HashingTask, AFileThatChangesMeanwhileIsSkipped)
 {
-	const std::function<void()> grow = [this] { MakeZeros(101); };
+	const std::function<void()> grow = [this] { MakeZeros(PARTSIZE + 1); };
 	const std::function<void()> touch = [this] { std::filesystem::last_write_time(dir.File("file"), {}); };
 	for (const auto& change : {grow, touch}) {
 		MakeZeros(100);

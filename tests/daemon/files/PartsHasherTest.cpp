@@ -27,7 +27,7 @@ struct PartsHasher : testing::Test {
 TEST_F(PartsHasher, AStopInTheMiddleEndsAllThreads)
 {
 	int asked = 0;
-	EXPECT_FALSE(CPartsHasher(file, nullptr, hashes).Run([&] { return ++asked > 2; }, 3));
+	EXPECT_FALSE(CPartsHasher(file, 4 * PARTSIZE, nullptr, hashes).Run([&] { return ++asked > 2; }, 3));
 	EXPECT_EQ(asked, 3);
 	EXPECT_TRUE(hashes[2].IsEmpty());
 }
@@ -38,5 +38,5 @@ TEST_F(PartsHasher, AFileThatShrinksMeanwhileIsAnError)
 		std::filesystem::resize_file(dir.File("file"), PARTSIZE + 1);
 		return false;
 	};
-	EXPECT_THROW((void)CPartsHasher(file, nullptr, hashes).Run(cutOnce, 3), CEOFException);
+	EXPECT_THROW((void)CPartsHasher(file, 4 * PARTSIZE, nullptr, hashes).Run(cutOnce, 3), CEOFException);
 }
