@@ -8,16 +8,14 @@ constexpr int EC_SOCKET_HANDLER = 6643;
 
 } // namespace
 
-CECVarkSocket::CECVarkSocket(bool useEvents) : CECSocket(useEvents)
+CECVarkSocket::CECVarkSocket(bool useEvents)
+    : CECSocket(useEvents),
+      wxSocketClient(useEvents ? wxSOCKET_NOWAIT : wxSOCKET_WAITALL_WRITE | wxSOCKET_BLOCK)
 {
 	if (useEvents) {
 		SetEventHandler(CECVarkSocketHandler::Get(), EC_SOCKET_HANDLER);
 		SetNotify(wxSOCKET_INPUT_FLAG | wxSOCKET_OUTPUT_FLAG | wxSOCKET_CONNECTION_FLAG | wxSOCKET_LOST_FLAG);
 		Notify(true);
-		SetFlags(wxSOCKET_NOWAIT);
-	} else {
-		SetFlags(wxSOCKET_WAITALL_WRITE | wxSOCKET_BLOCK);
-		Notify(false);
 	}
 }
 
