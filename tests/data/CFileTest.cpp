@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "libs/common/Exceptions.h"
+#include "support/Asserts.h"
 #include "support/CapturedLog.h"
 #include "support/FullDisk.h"
 #include "support/KillAfter.h"
@@ -95,6 +96,7 @@ TEST(CFile, ReadsFieldsUpToTheEnd)
 	EXPECT_TRUE(file.Close());
 	EXPECT_THROW((void)file.Close(), CInvalidStateEx);
 	EXPECT_THROW((void)file.ReadUInt8(), CInvalidStateEx);
+	EXPECT_NE(TakeLastAssertion(), "");
 }
 
 TEST(CFile, AFailedOpenLeavesOneLine)

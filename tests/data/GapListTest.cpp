@@ -7,6 +7,7 @@
 
 #include "data/PartSize.h"
 #include "libs/common/Exceptions.h"
+#include "support/Asserts.h"
 
 namespace {
 
@@ -57,6 +58,7 @@ TEST(GapList, RangesOutsideTheFileAreCutOrIgnored)
 	EXPECT_EQ(Ranges(gaps), "");
 	EXPECT_THROW(gaps.Init(UINT64_MAX, true), CInvalidParamsEx); // a damaged record
 	EXPECT_EQ(gaps.GetGapSize(), 0U);
+	EXPECT_NE(TakeLastAssertion(), "");
 }
 
 TEST(GapList, CountsThePartsOfAFile)
@@ -74,6 +76,7 @@ TEST(GapList, CountsThePartsOfAFile)
 	EXPECT_TRUE(gaps.IsComplete(1U));
 	EXPECT_FALSE(gaps.IsComplete(2U));
 	EXPECT_EQ(Ranges(gaps), "0-9727999");
+	EXPECT_NE(TakeLastAssertion(), "") << "two parts that don't exist";
 }
 
 TEST(GapList, AgreesWithAPlainMapOfItsBytes)

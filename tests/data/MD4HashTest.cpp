@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "libs/common/Exceptions.h"
+#include "support/Asserts.h"
 #include "support/Hex.h"
 
 namespace {
@@ -26,6 +27,7 @@ TEST(MD4Hash, ItsTextComesBack)
 	EXPECT_EQ(Decoded(wxString(TEXT).Lower()), hash);
 	EXPECT_EQ(hash[15], 0x7F);
 	EXPECT_THROW((void)hash[16], CInvalidParamsEx);
+	EXPECT_NE(TakeLastAssertion(), "");
 }
 
 TEST(MD4Hash, OtherTextsAreRefused)

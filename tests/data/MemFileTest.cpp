@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "libs/common/Exceptions.h"
+#include "support/Asserts.h"
 #include "support/Hex.h"
 
 TEST(MemFile, ItsStorageGrowsByTheGrowthRate)
@@ -73,6 +74,7 @@ TEST(MemFile, AttachedBytesAreUsedInPlace)
 	readable.ResetData();
 	EXPECT_EQ(readable.GetAvailable(), 2);
 	EXPECT_EQ(HexOf(bytes), "05 06 07 08");
+	EXPECT_NE(TakeLastAssertion(), "");
 }
 
 TEST(MemFile, AWriteThatCannotFitChangesNothing)
@@ -82,5 +84,6 @@ TEST(MemFile, AWriteThatCannotFitChangesNothing)
 	EXPECT_THROW(file.WriteUInt8(1), CInvalidStateEx);
 	EXPECT_EQ(file.GetLength(), 0U);
 	EXPECT_THROW(CMemFile(nullptr, 0), CInvalidParamsEx);
+	EXPECT_NE(TakeLastAssertion(), "");
 	EXPECT_TRUE(CMemFile(std::span<const uint8_t>()).Eof());
 }

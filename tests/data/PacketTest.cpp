@@ -69,6 +69,7 @@ TEST(Packet, IsFilledInPlaceAndNeverBeyondItsEnd)
 	packet.CopyUInt32ToDataBuffer(0xFFFFFFFF, std::size_t{2} - sizeof(uint32_t)); // for a payload of 2 bytes
 	EXPECT_NE(TakeLastAssertion().find("Bad offset in CopyUInt32ToDataBuffer."), std::string::npos);
 	packet.CopyToDataBuffer(16, FromHex("FF FF"));
+	EXPECT_NE(TakeLastAssertion(), "");
 	EXPECT_EQ(HexOf(packet.GetPayload()), "01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 14 13 12 11");
 }
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "libs/common/MD5Sum.h"
+#include "support/Asserts.h"
 #include "support/Mutate.h"
 
 namespace {
@@ -53,6 +54,7 @@ TEST(RC4Encrypt, MisuseIsRefused)
 	EXPECT_THROW(buffer.SetKey(key), std::runtime_error);
 	buffer.Encrypt();
 	EXPECT_THROW(buffer.Append(key.GetRawHash().data(), 3), std::runtime_error);
+	EXPECT_NE(TakeLastAssertion(), "");
 	buffer.FullReset();
 	EXPECT_NO_THROW(buffer.SetKey(key));
 }

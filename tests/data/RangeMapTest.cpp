@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/Asserts.h"
+
 namespace {
 
 using Map = CRangeMap<uint8_t, uint8_t>;
@@ -56,6 +58,7 @@ TEST(RangeMap, AReversedRangeIsRefused)
 {
 	Map map;
 	EXPECT_THROW(map.do_insert(7, {3, 1}, true), CInvalidParamsEx);
+	EXPECT_NE(TakeLastAssertion(), "");
 	EXPECT_EQ(map.size(), 0U);
 }
 

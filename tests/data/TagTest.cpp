@@ -5,6 +5,7 @@
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
+#include "support/Asserts.h"
 #include "support/CapturedLog.h"
 #include "support/Hex.h"
 #include "support/Mutate.h"
@@ -179,6 +180,7 @@ TEST(TagList, WritesNothingWhenItsCountWouldWrap)
 	tags.push_back(tags.front());
 	CMemFile file;
 	EXPECT_THROW(file.WriteTagList(tags), CInvalidParamsEx);
+	EXPECT_NE(TakeLastAssertion(), "");
 	EXPECT_EQ(file.GetLength(), 0U);
 }
 

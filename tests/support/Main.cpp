@@ -22,9 +22,11 @@ void RememberAssertion(
 	g_lastAssertion = (condition + " " + message).utf8_string();
 }
 
-/// No test sees the assertions of the one before it.
-class FreshStart : public testing::EmptyTestEventListener {
-	void OnTestStart(const testing::TestInfo&) override { (void)TakeLastAssertion(); }
+class NoAssertionIsLeft : public testing::EmptyTestEventListener {
+	void OnTestEnd(const testing::TestInfo&) override
+	{
+		EXPECT_EQ(TakeLastAssertion(), "") << "an assertion has failed";
+	}
 };
 
 } // namespace
@@ -43,6 +45,6 @@ int main(int argc, char** argv)
 	const wxInitializer toolkit;
 	const wxLogNull quiet;
 	testing::InitGoogleTest(&argc, argv);
-	testing::UnitTest::GetInstance()->listeners().Append(new FreshStart);
+	testing::UnitTest::GetInstance()->listeners().Append(new NoAssertionIsLeft);
 	return RUN_ALL_TESTS();
 }

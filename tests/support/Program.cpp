@@ -112,11 +112,13 @@ std::string DescribeThreads(int process)
 	return text;
 }
 
-/// A sanitizer doesn't end a program that has a data race, and one that is killed can't tell by its exit
-/// code.
-void ExpectNoReportOfASanitizer(const std::string& output)
+/// Neither a data race that a sanitizer finds nor a failed assertion ends a program, and one that is killed
+/// can't tell by its exit code.
+void ExpectNoReportOfAFault(const std::string& output)
 {
-	EXPECT_EQ(output.find("SUMMARY: "), output.npos) << output;
+	for (const char* report : {"SUMMARY: ", "Assertion failed: ", "-CRITICAL **: "}) {
+		EXPECT_EQ(output.find(report), output.npos) << output;
+	}
 }
 
 } // namespace
@@ -191,7 +193,7 @@ Program::~Program()
 		kill(m_process, SIGKILL);
 		waitpid(m_process, nullptr, 0);
 	}
-	ExpectNoReportOfASanitizer(GetOutput());
+	ExpectNoReportOfAFault(GetOutput());
 }
 
 bool Program::HasEnded() const

@@ -20,6 +20,7 @@ protected:
 
 	void AddPages(int count)
 	{
+		m_notebook->SetPictures({GetPicture("close"), GetPicture("close-hot")});
 		for (int i = 0; i < count; ++i) {
 			m_notebook->AddPage(new wxPanel(m_notebook), wxString(wxUniChar('a' + i)), false, 0);
 		}
@@ -109,7 +110,6 @@ TEST_F(VarkNotebook, ClosesTheOtherTabsOrAll)
 
 TEST_F(VarkNotebook, AClickOnThePictureOfATabClosesIt)
 {
-	m_notebook->SetPictures({GetPicture("close"), GetPicture("close-hot")});
 	AddPages(3);
 	const wxPoint picture = AwaitPicture(1);
 	Click(wxEVT_MOTION, picture);
@@ -123,7 +123,6 @@ TEST_F(VarkNotebook, AClickOnThePictureOfATabClosesIt)
 
 TEST_F(VarkNotebook, HandsRightClicksOnToTheWindowThatWantsThem)
 {
-	m_notebook->SetPictures({GetPicture("close"), GetPicture("close-hot")});
 	AddPages(2);
 	wxPoint clicked;
 	wxFrame& frame = m_window.GetFrame();

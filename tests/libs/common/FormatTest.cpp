@@ -81,6 +81,7 @@ TEST(Format, NoFormatTextMakesItFail)
 		    const wxString format = wxString::From8BitData(TextOf(input).data(), input.size());
 		    EXPECT_LE((CFormat(format) % 5 % "text" % 1.5 % 'c' % Pointer(1)).GetString().length(), 100'000);
 	    });
+	EXPECT_NE(TakeLastAssertion(), "");
 }
 
 TEST(Format, TheErrorFieldTakesNoArgument)

@@ -17,6 +17,7 @@ struct SourceReask : Downloader {
 	{
 		source->SetConnectDest(other.GetDest());
 		source->SetUDPDest(other.GetDest());
+		source->SetSourceFrom(SourceOrigin::SourceSeeds); // so he is asked without a server and Kad
 		EXPECT_TRUE(Queue().AddNewSource(file, *source));
 		side.SetDownloadState(DS_ONQUEUE);
 	}
@@ -104,7 +105,6 @@ TEST_F(SourceReask, WhomALinkNamesHasTimeToFindTheFileAlsoBeforeOurFirstQuestion
 TEST_F(SourceReask, AmongFewAnotherDownloaderIsSoonAskedWhatHeHasByNow)
 {
 	peer.node.network.endpoints.m_networkReady = true;
-	source->SetSourceFrom(SourceOrigin::SourceSeeds);
 	const Peer third(i2p, settings, 3);
 	const CClientRef sender = MakeClient(peer.transfers, third.GetDest());
 	EXPECT_TRUE(Queue().AddNewSource(file, *sender));

@@ -314,11 +314,11 @@ TEST_F(Source, WhomWeHaveGivenUpIsASourceAgainAsSoonAsHeComesHimself)
 	CPartFile& file = Download(content);
 	CPartFile& second = Download(SharedContent(700'001));
 	ScriptedSource giver(i2p, content);
-	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, giver.GetDest())));
-	ASSERT_TRUE(Queue().AddNewSource(second, *MakeClient(peer.transfers, giver.GetDest())));
 	{
-		const CClientRef client = *file.GetSources().begin();
+		const CClientRef client = MakeClient(peer.transfers, giver.GetDest());
 		client->SetSourceFrom(SourceOrigin::Link); // so he is asked without a network
+		ASSERT_TRUE(Queue().AddNewSource(file, *client));
+		ASSERT_TRUE(Queue().AddNewSource(second, *MakeClient(peer.transfers, giver.GetDest())));
 		EXPECT_TRUE(client->Download().AskForDownload());
 		giver.Accept();
 		client->Download().SetDownloadState(DS_ASKING);
