@@ -152,12 +152,15 @@ void CSharedFilesReload::BeginLook(bool isForAll)
 /// What the user no longer shares goes at once: a look waits for all disks, and one of them may hang.
 void CSharedFilesReload::TakeDirectories()
 {
+	const std::set<wxString> before = m_directories.GetAll();
 	m_directories.Update(
 	    [this](const CPath& directory) { return !IsForbiddenShareDir(directory, m_transfers, *m_news); });
 	for (const wxString& directory : m_directories.GetLeft()) {
 		m_left.try_emplace(directory);
 	}
-	m_unshared.Begin();
+	if (m_directories.GetAll() != before) {
+		m_unshared.Begin();
+	}
 }
 
 void CSharedFilesReload::RemoveIfUnshared(const CKnownFile& file)
