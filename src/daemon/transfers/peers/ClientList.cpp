@@ -24,7 +24,6 @@ namespace {
 constexpr std::chrono::minutes CLIENT_CLEAN_UP{34};
 constexpr std::chrono::hours TRACKED_CLEAN_UP{1};
 constexpr std::chrono::hours TRACKED_TIME{2};
-constexpr std::chrono::minutes SEEDS_TIME{10}; ///< sources from the last run get it to connect
 
 template <typename Index, typename Key>
 void Remove(Index& index, const Key& key, const CUpDownClient& client)
@@ -240,16 +239,15 @@ void CClientList::Process(std::chrono::milliseconds now)
 	}
 	if (now - m_lastClientCleanUp > CLIENT_CLEAN_UP) {
 		m_lastClientCleanUp = now;
-		CleanUpClientList(now);
+		CleanUpClientList();
 	}
 }
 
-void CClientList::CleanUpClientList(std::chrono::milliseconds now)
+void CClientList::CleanUpClientList()
 {
-	const auto isUnused = [&](const CUpDownClient& client) {
-		const bool isNewSeed = client.GetSourceFrom() == SourceOrigin::SourceSeeds && now < SEEDS_TIME;
-		return !isNewSeed && client.GetSocket() == nullptr && !client.IsChatting() &&
-		       client.Download().GetDownloadState() == DS_NONE && client.Upload().GetUploadState() == US_NONE;
+	const auto isUnused = [](const CUpDownClient& client) {
+		return client.GetSocket() == nullptr && !client.IsChatting() &&
+		       client.Download().GetRequestFile() == nullptr && client.Upload().GetUploadState() == US_NONE;
 	};
 	unsigned removed = 0;
 	for (const auto& [id, client] : std::map(m_clientList)) { // one that goes may take others with him

@@ -84,7 +84,7 @@ private:
 	void RemoveClient(CUpDownClient& client);
 	void AddKeys(CUpDownClient& client);
 	void RemoveKeys(CUpDownClient& client);
-	void CleanUpClientList(std::chrono::milliseconds now);
+	void CleanUpClientList();
 	[[nodiscard]] bool MayCallForOthers(const CI2PAddress& dest, CFrequencyLimit& limit);
 
 	CTransfers& m_transfers;

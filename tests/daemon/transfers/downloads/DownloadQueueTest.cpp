@@ -245,6 +245,15 @@ TEST_F(Downloader, OnlyPartsThatASourceStillHasAreAskedFor)
 	EXPECT_EQ(file.Sources().FindSlower(1000, *source), client.Get());
 }
 
+TEST_F(Downloader, ASourceIsNotForgottenBeforeItIsHisTurn)
+{
+	CPartFile& file = Download(SharedContent(1000));
+	const NamedSource giver{.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1})};
+	ASSERT_EQ(Queue().AddSources(file, {&giver, 1}, SourceOrigin::Kad), 1U);
+	peer.transfers.clientlist->Process(std::chrono::hours(1));
+	EXPECT_EQ(file.GetSourceCount(), 1U);
+}
+
 TEST_F(Downloader, AFilmBeginsAtItsEndsWhenTheUserWantsToPreviewIt)
 {
 	const wxString hash('1', 32);
