@@ -18,6 +18,7 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 
 namespace {
 
@@ -124,6 +125,13 @@ CClientRef CClientList::MergeWithKnownClient(CUpDownClient& client)
 	CUpDownClient* known = FindClientByDest(client.GetDest());
 	if (known == nullptr || known == &client) {
 		return client.GetRef();
+	}
+	// Until we have met him, all that we know of him comes from others. A wrong user hash would hide us from
+	// him, so chance decides whom of them we believe.
+	const bool areHashesSaid = !known->GetUserHash().IsEmpty() && !client.GetUserHash().IsEmpty();
+	if (!known->GetUserDest().IsValid() && areHashesSaid && GetRandomUint16() % 2 == 0) {
+		known->m_info.userHash = client.m_info.userHash;
+		known->m_info.obfuscation = client.m_info.obfuscation;
 	}
 	client.SafeDelete();
 	return known->GetRef();

@@ -56,6 +56,21 @@ TEST_F(KadSources, ADownloadWithoutSourcesIsSearchedForAgainSoon)
 	EXPECT_GE(CountSearches(15min), 3);
 }
 
+TEST_F(KadSources, ALiarDoesNotMakeOneUnreachableByNamingHimFirstWithAFalseUserHash)
+{
+	const auto name = [this](uint8_t userHash) {
+		const NamedSource source{.dest = DestOf(5), .userHash = FileHashOf(userHash)};
+		transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::Kad);
+		return (*GetFile().GetSources().begin())->GetUserHash();
+	};
+	unsigned right = 0;
+	for (int search = 0; search < 100; ++search) {
+		(void)name(1);
+		right += name(2) == FileHashOf(2) ? 1 : 0;
+	}
+	EXPECT_GT(right, 20);
+}
+
 TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoHasNothing)
 {
 	const NamedSource source{.dest = DestOf(5)};
