@@ -42,15 +42,6 @@ protected:
 		return static_cast<std::size_t>(std::ranges::count(core.GetWaiting(), opcode));
 	}
 
-	struct Listening {
-		Listening() { testing::internal::CaptureStderr(); }
-		~Listening()
-		{
-			EXPECT_EQ(testing::internal::GetCapturedStderr().find("CRITICAL"), std::string::npos);
-		}
-	};
-
-	Listening listening; ///< to the toolkit's complaints about rooms that are too small
 	TestWindow window{[this](wxWindow* parent) { return new CServerWnd(parent, mirror); }};
 };
 

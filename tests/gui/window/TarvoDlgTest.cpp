@@ -360,18 +360,6 @@ TEST_F(TarvoDlg, RunsTheUsersCommandsOnceWhenADownloadEnds)
 	*CUserEvents::GetGUIEnableVar(CUserEvents::ErrorOnCompletion) = false;
 }
 
-TEST_F(TarvoDlg, LongLinksFitIntoTheirLowField)
-{
-	Command(IDT_SEARCH);
-	testing::internal::CaptureStderr();
-	auto& links = GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS);
-	for (int i = 0; i < 300; ++i) {
-		links.AppendText("ed2k://|file| ");
-	}
-	loop.RunFor(std::chrono::milliseconds(300)); // a scrollbar appears slowly
-	EXPECT_EQ(testing::internal::GetCapturedStderr().find("CRITICAL"), std::string::npos);
-}
-
 TEST_F(TarvoDlg, ALongLinkStaysInOneLineWhichTheToolkitWouldBreakForSeconds)
 {
 	constexpr long LENGTH = 10'000;

@@ -26,6 +26,18 @@ std::unique_ptr<Program> StartScreen()
 	                         "-terminate", "-nolisten", "tcp"});
 }
 
+/// Controls have too little room for a moment when the desktop's texts grow, and GTK complains of that.
+bool g_hasOtherTexts = false;
+
+/// Mistakes in the use of GTK, such as a control without room or one that has gone, fail the test.
+int OnComplaint(int level, const void* fields, std::size_t count, void*)
+{
+	using Write = int (*)(int, const void*, std::size_t, void*);
+	constexpr int CRITICAL = 1 << 3;
+	EXPECT_TRUE((level & CRITICAL) == 0 || g_hasOtherTexts) << "GTK complains, see below";
+	return FindGtkFunction<Write>("g_log_writer_default")(level, fields, count, nullptr);
+}
+
 /// The toolkit needs a screen when it starts, so this starts one.
 class TestApp : public wxApp {
 public:
@@ -36,6 +48,8 @@ public:
 		UseDisplay(*screen);
 		unsetenv("GTK_THEME"); // it would stay whatever a test wants
 		const bool isReady = wxApp::Initialize(count, arguments);
+		FindGtkFunction<void (*)(decltype(&OnComplaint), void*, void*)>("g_log_set_writer_func")(
+		    OnComplaint, nullptr, nullptr);
 		InitTextEncoding(); // GTK has taken the user's locale
 		wxImage::AddHandler(new wxPNGHandler);
 		SetExitOnFrameDelete(false);
@@ -153,12 +167,14 @@ wxImage TakePicture(wxWindow& window)
 
 TextSize::TextSize(int points)
 {
+	g_hasOtherTexts = true;
 	SetDesktop("gtk-font-name", ("Sans " + std::to_string(points)).c_str());
 }
 
 TextSize::~TextSize()
 {
 	SetDesktop("gtk-font-name", nullptr);
+	g_hasOtherTexts = false;
 }
 
 DarkTheme::DarkTheme()
