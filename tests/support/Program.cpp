@@ -190,8 +190,10 @@ Program::~Program()
 		          << GetOutput();
 	}
 	if (m_process != -1) {
+		int status = 0;
 		kill(m_process, SIGKILL);
-		waitpid(m_process, nullptr, 0);
+		waitpid(m_process, &status, 0);
+		EXPECT_TRUE(!WIFSIGNALED(status) || WTERMSIG(status) == SIGKILL) << "it had crashed:\n" << GetOutput();
 	}
 	ExpectNoReportOfAFault(GetOutput());
 }
