@@ -122,6 +122,9 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 			if (file->GetOrigin().IsKnown()) {
 				same->SetOrigin(file->GetOrigin());
 			}
+			if (afterHashing) {
+				MakeCurrent(*same);
+			}
 			return false;
 		}
 		if (afterHashing) {
@@ -133,6 +136,14 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 	current->ReportChangesTo(m_changed);
 	AddToIndex(*current);
 	return true;
+}
+
+void CKnownFileList::MakeCurrent(const CKnownFile& file)
+{
+	const auto found = std::ranges::find(m_files.duplicates, &file, &std::unique_ptr<CKnownFile>::get);
+	if (found != m_files.duplicates.end()) {
+		found->swap(m_files.current.at(file.GetFileHash()));
+	}
 }
 
 /// A record that may be of the same file: with its content, name and date, and not in another folder.

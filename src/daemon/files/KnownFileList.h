@@ -58,6 +58,8 @@ private:
 	void Load(const CPath& path);
 	/// False when something could not be read.
 	[[nodiscard]] bool LoadRecords(CMemFile& file);
+	/// It has an earlier name again.
+	void MakeCurrent(const CKnownFile& file);
 	[[nodiscard]] CKnownFile* FindSame(const CKnownFile& file) const;
 	/// Some may come twice.
 	/// @param traces of their origin, one of which they have; none for all

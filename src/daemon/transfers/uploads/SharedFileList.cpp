@@ -103,6 +103,7 @@ bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
 	}
 	if (shared != nullptr && shared != &file) { // renamed on the disk, or this copy is left
 		m_kad->OnRenamed(file, shared->GetFileName());
+		file.GetStatistic().SetAllTime(shared->GetStatistic().GetAllTime());
 		file.SetUploadPriority(shared->GetUpPriority());
 		file.SetAutoUpPriority(shared->IsAutoUpPriority());
 		m_transfers.knownfiles->Save();

@@ -278,12 +278,28 @@ TEST(SharedFileList, TheOtherCopyOfADeletedFileKeepsWhatTheUserHasChosen)
 
 	CKnownFile& shown = *daemon.peer.transfers.sharedfiles->CopyFileList().front();
 	shown.SetUploadPriority(PRIORITY_RELEASE);
+	shown.GetStatistic().AddRequest();
 	const std::string deleted = shown.GetFileName().GetNative();
 	const std::string left = deleted == "film" ? "film copy" : "film";
 	fs::remove(daemon.settings.File("Shared/" + deleted));
 	daemon.peer.transfers.sharedfiles->Reload();
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == left + " "; }));
 	EXPECT_EQ(daemon.Find(left)->GetUpPriority(), PRIORITY_RELEASE);
+	EXPECT_EQ(daemon.Find(left)->GetStatistic().GetAllTime().requests, 1U);
+}
+
+TEST(SharedFileList, AFileThatGetsItsFirstNameBackIsSharedUnderThat)
+{
+	SharingDaemon daemon;
+	daemon.Share("song", "la");
+	for (const auto& [before, now] : {std::pair("song", "tune"), std::pair("tune", "song")}) {
+		fs::rename(daemon.settings.File("Shared/" + std::string(before)),
+		    daemon.settings.File("Shared/" + std::string(now)));
+		const CapturedLog log;
+		daemon.peer.transfers.sharedfiles->Reload();
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
+		EXPECT_EQ(Names(daemon), now + std::string(" "));
+	}
 }
 
 TEST(SharedFileList, AFileThatHasChangedUnderItsOldDateIsHashedAgain)
