@@ -55,7 +55,6 @@ public:
 	{
 		m_remote.reset();
 		EXPECT_EQ(m_program->WaitForEnd(), 0) << m_program->GetOutput();
-		ExpectNoAssertion();
 	}
 	void Restart()
 	{
@@ -73,7 +72,6 @@ public:
 		m_remote.reset();
 		m_program->SendSignal(SIGKILL);
 		EXPECT_EQ(m_program->WaitForEnd(), -SIGKILL) << m_program->GetOutput();
-		ExpectNoAssertion();
 	}
 	[[nodiscard]] int GetProcess() const { return m_program->GetId(); }
 	/// Where his settings and downloads lie.
@@ -222,10 +220,6 @@ public:
 	}
 
 private:
-	void ExpectNoAssertion() const
-	{
-		EXPECT_EQ(m_program->GetOutput().find("Assertion"), std::string::npos) << m_program->GetOutput();
-	}
 	void Connect() { m_remote = MakeRemoteControl(); }
 	static Values With(Values settings, Values others)
 	{

@@ -259,9 +259,11 @@ TEST_F(TarvoDlg, NothingIsPaintedWhileNothingHappens)
 		++paints;
 		return 0; // the toolkit goes on
 	};
-	const wxWindow* label = wxWindow::FindWindowByName("downloadsLabel", window);
+	wxWindow* label = wxWindow::FindWindowByName("downloadsLabel", window);
 	FindGtkFunction<Connect>("g_signal_connect_data")(
 	    label->GetHandle(), "draw", reinterpret_cast<void (*)()>(onPaint), nullptr, nullptr, 0);
+	label->Refresh();
+	EXPECT_TRUE(loop.RunUntil([&] { return paints > 0; })) << "or nobody would notice";
 	loop.RunFor(std::chrono::milliseconds(300));
 	paints = 0;
 	loop.RunFor(std::chrono::milliseconds(500));
