@@ -78,6 +78,9 @@ bool CLogFileReader::GetString(wxString& out)
 
 bool CLogFileReader::ReadBlock()
 {
+	if (m_file.IsOpen() && m_file.GetLength() < m_position) { // somebody has emptied it
+		Reset();
+	}
 	m_buffer.erase(0, std::exchange(m_next, 0));
 	std::array<char, 4096> block{};
 	std::size_t count = 0;

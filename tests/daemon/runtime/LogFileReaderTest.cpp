@@ -57,6 +57,17 @@ TEST(LogFileReader, GoesOnInTheNextFileWhenItHasReadThisOne)
 	EXPECT_EQ(AllLines(reader), " four\n");
 }
 
+TEST(LogFileReader, GoesOnInAFileThatOthersHaveEmptied)
+{
+	const TempDir dir;
+	const std::string file = dir.File("logfile");
+	WriteWholeFile(file, " one\n two\n");
+	CLogFileReader reader(wxString::FromUTF8(file));
+	EXPECT_EQ(AllLines(reader), " one\n two\n");
+	WriteWholeFile(file, " three\n");
+	EXPECT_EQ(AllLines(reader), " three\n");
+}
+
 TEST(LogFileReader, BeginsSomeLinesBeforeTheEnd)
 {
 	const TempDir dir;
