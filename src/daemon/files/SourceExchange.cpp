@@ -19,6 +19,8 @@ constexpr uint8_t NEWEST_VERSION = 4;
 /// Thousands may want one file within an hour, and each of them asks: longer answers would take the whole
 /// line, and who comes then would wait in vain even for a greeting.
 constexpr std::size_t MAX_SOURCES = 50;
+constexpr std::size_t MIN_SOURCES = 5;
+constexpr std::size_t SOURCE_SIZE = CI2PAddress::RAW_SIZE + MD4HASH_LENGTH + 1;
 constexpr uint32_t MAX_UNPACKED = 354; ///< longer answers are compressed
 
 /// Whether somebody has a part that another one lacks.
@@ -60,20 +62,20 @@ void WriteSource(CFileDataIO& file, const SourceCandidate& source, uint8_t versi
 
 /// Chance chooses among many, so that not all of them call the same few.
 std::vector<SourceCandidate> ChooseUseful(
-    std::span<const SourceCandidate> candidates, const BitVector& askersParts)
+    std::span<const SourceCandidate> candidates, const BitVector& askersParts, std::size_t count)
 {
 	std::vector<SourceCandidate> useful;
 	std::ranges::copy_if(candidates, std::back_inserter(useful),
 	    [&](const SourceCandidate& candidate) { return IsUseful(candidate, askersParts); });
 	std::vector<SourceCandidate> chosen;
-	std::ranges::sample(useful, std::back_inserter(chosen), MAX_SOURCES, std::minstd_rand(GetRandomUint32()));
+	std::ranges::sample(useful, std::back_inserter(chosen), count, std::minstd_rand(GetRandomUint32()));
 	return chosen;
 }
 
 } // namespace
 
-std::optional<CPacket> CreateSrcInfoPacket(
-    const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates)
+std::optional<CPacket> CreateSrcInfoPacket(const CKnownFile& file, const SourceRequest& request,
+    std::span<const SourceCandidate> candidates, std::size_t maxBytes)
 {
 	if (request.parts.size() != file.GetPartCount()) {
 		LOG_DEBUG(LogCategory::KnownFiles,
@@ -92,7 +94,8 @@ std::optional<CPacket> CreateSrcInfoPacket(
 		LOG_DEBUG(LogCategory::KnownFiles, "Client which announced to support SX2 sent SX1 packet instead");
 	}
 
-	const std::vector<SourceCandidate> sources = ChooseUseful(candidates, request.parts);
+	const std::vector<SourceCandidate> sources =
+	    ChooseUseful(candidates, request.parts, std::clamp(maxBytes / SOURCE_SIZE, MIN_SOURCES, MAX_SOURCES));
 	if (sources.empty()) {
 		return std::nullopt;
 	}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -30,5 +31,6 @@ struct SourceRequest {
 
 /// The answer to such a request: some of those who have something that the asker lacks.
 /// @param candidates the clients that upload the file from us or wait for it, but for the asker
-[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(
-    const CKnownFile& file, const SourceRequest& request, std::span<const SourceCandidate> candidates);
+/// @param maxBytes of the answer; a few sources are named in any case
+[[nodiscard]] std::optional<CPacket> CreateSrcInfoPacket(const CKnownFile& file, const SourceRequest& request,
+    std::span<const SourceCandidate> candidates, std::size_t maxBytes);

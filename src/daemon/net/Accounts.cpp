@@ -78,6 +78,12 @@ std::size_t CAccounts::GetMaxAnswer(Time now)
 	return static_cast<std::size_t>(std::max(0.0, GetAccount().answers.GetRest(now) / 2));
 }
 
+std::size_t CAccounts::GetFairAnswer(Time now)
+{
+	constexpr double SOON = 5; // seconds, until all of them are out
+	return static_cast<std::size_t>(SOON * GetAccount().answers.GetPart(now));
+}
+
 std::chrono::microseconds CAccounts::GetMaxWork(Time now)
 {
 	return std::chrono::microseconds(static_cast<int64_t>(std::max(0.0, GetAccount().work.GetRest(now) / 2)));

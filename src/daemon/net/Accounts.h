@@ -67,6 +67,8 @@ public:
 	/// How long the answer should be at most: there is as much left for others then. It doesn't matter what
 	/// the asker has cost before: he waits for that, and gets no shorter answers.
 	[[nodiscard]] std::size_t GetMaxAnswer(Time now);
+	/// How long it should be if a shorter one does, too: the more others are answered now, the shorter.
+	[[nodiscard]] std::size_t GetFairAnswer(Time now);
 	/// The same for work that can be ended early.
 	[[nodiscard]] std::chrono::microseconds GetMaxWork(Time now);
 

@@ -76,6 +76,12 @@ double CFairShares::GetRest(Time now)
 	return m_limit - m_total;
 }
 
+double CFairShares::GetPart(Time now)
+{
+	Forgive(now);
+	return m_perSecond / static_cast<double>(m_debts.size() + 1);
+}
+
 double CFairShares::GetRoom(const CI2PAddress& who, Time now)
 {
 	return GetRest(now) - GetDebt(who);

@@ -26,6 +26,8 @@ public:
 	[[nodiscard]] double GetDebt(const CI2PAddress& who) const;
 	/// What all together can still use; negative after too much.
 	[[nodiscard]] double GetRest(Time now);
+	/// What is forgiven to each in a second, when one more comes to those who owe something.
+	[[nodiscard]] double GetPart(Time now);
 	/// How much he can use and still needs not wait; negative while he has to.
 	[[nodiscard]] double GetRoom(const CI2PAddress& who, Time now);
 	/// How long he has to wait, if nobody uses anything meanwhile. Longer when there are many debtors: else

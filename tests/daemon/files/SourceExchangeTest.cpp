@@ -21,6 +21,7 @@ BitVector Parts(std::size_t size, std::initializer_list<std::size_t> parts)
 }
 
 constexpr std::size_t PARTS = 11;
+constexpr std::size_t MUCH = 100'000;
 
 CKnownFile& File()
 {
@@ -59,7 +60,8 @@ TEST(SourceExchange, TheFormOfTheAnswerFollowsTheRequest)
 	         {{none, true, 2, 0, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 403},
 	         {{none, false, 1, 4, 0}, OP_ANSWERSOURCES, HexOfHash(1) + " 01 00 DD", 387},
 	     }) {
-		std::optional<CPacket> answer = CreateSrcInfoPacket(File(), c.request, std::vector{Candidate(all)});
+		std::optional<CPacket> answer =
+		    CreateSrcInfoPacket(File(), c.request, std::vector{Candidate(all)}, 0);
 		ASSERT_TRUE(answer);
 		EXPECT_EQ(answer->GetOpCode(), c.opcode);
 		EXPECT_EQ(answer->GetProtocol(), OP_PACKEDPROT); // 387 bytes are mostly zeros here
@@ -77,7 +79,7 @@ TEST(SourceExchange, NamesOnlyClientsWithSomethingNew)
 	const BitVector asker = Parts(PARTS, {0, 9});
 	const SourceRequest request{.parts = asker, .sourceExchangeVersion = 1};
 	const auto isNamed = [&](const BitVector& parts) {
-		return CreateSrcInfoPacket(File(), request, std::vector{Candidate(parts)}).has_value();
+		return CreateSrcInfoPacket(File(), request, std::vector{Candidate(parts)}, MUCH).has_value();
 	};
 	EXPECT_FALSE(isNamed(Parts(PARTS, {0, 9})));
 	EXPECT_TRUE(isNamed(Parts(PARTS, {0, 1})));
@@ -86,7 +88,8 @@ TEST(SourceExchange, NamesOnlyClientsWithSomethingNew)
 	EXPECT_FALSE(isNamed(Parts(PARTS + 1, {1})));
 
 	const BitVector otherFile = Parts(3, {});
-	EXPECT_FALSE(CreateSrcInfoPacket(File(), {.parts = otherFile}, std::vector{Candidate(BitVector())}));
+	EXPECT_FALSE(
+	    CreateSrcInfoPacket(File(), {.parts = otherFile}, std::vector{Candidate(BitVector())}, MUCH));
 }
 
 TEST(SourceExchange, OfThousandsAFewAreNamedAndNotAlwaysTheSame)
@@ -101,7 +104,7 @@ TEST(SourceExchange, OfThousandsAFewAreNamedAndNotAlwaysTheSame)
 	std::set<char> named;
 	for (int asker = 0; asker < 10; ++asker) {
 		std::optional<CPacket> answer =
-		    CreateSrcInfoPacket(File(), {.parts = none, .sourceExchangeVersion = 1}, candidates);
+		    CreateSrcInfoPacket(File(), {.parts = none, .sourceExchangeVersion = 1}, candidates, MUCH);
 		ASSERT_TRUE(answer);
 		CPacket received(answer->GetHeader(), {answer->GetPayload().begin(), answer->GetPayload().end()});
 		ASSERT_TRUE(received.UnPackPacket(250'000, true));

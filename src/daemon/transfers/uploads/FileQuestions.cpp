@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "daemon/files/SourceExchange.h"
+#include "daemon/net/Accounts.h"
+#include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -21,6 +23,7 @@
 #include "data/PartSize.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 
 namespace {
 
@@ -78,8 +81,9 @@ void AnswerSourceRequest(CUpDownClient& client, const CKnownFile& file, const So
 	    .sourceExchangeVersion = client.GetInfo().sourceExchangeVer,
 	    .requestedVersion = question.version,
 	    .requestedOptions = question.options};
-	std::optional<CPacket> answer = CreateSrcInfoPacket(
-	    file, request, download != nullptr ? ListSources(client, *download) : ListDownloaders(client, file));
+	std::optional<CPacket> answer = CreateSrcInfoPacket(file, request,
+	    download != nullptr ? ListSources(client, *download) : ListDownloaders(client, file),
+	    client.GetTransfers().network.accounts->GetFairAnswer(platform::MonotonicNow()));
 	if (answer) {
 		client.SendPacket(std::move(*answer), Overhead::SourceExchange);
 	}

@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
+#include "daemon/net/Accounts.h"
 #include "daemon/transfers/downloads/SharedContent.h"
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
 #include "daemon/transfers/uploads/UploadSession.h"
+#include "libs/common/ByteOrder.h"
+#include "libs/platform/Clock.h"
 #include "support/CapturedLog.h"
 
 using std::chrono::seconds;
@@ -475,4 +478,30 @@ TEST(UploadQueue, WhoIsAwayWhenHeComesFirstForAReleaseGetsNothingElseBeforeOther
 	cheat.Introduce(crowd.daemon.peer, there->GetUserHash());
 	cheat.Ask(OP_STARTUPLOADREQ, crowd.file);
 	EXPECT_EQ(cheat.CountUntil(OP_ACCEPTUPLOADREQ, OP_QUEUERANKING), 0U);
+}
+
+TEST(UploadQueue, InACrowdTheListOfSourcesIsShort)
+{
+	Crowd crowd(8);
+	CAccounts& accounts = *crowd.daemon.peer.node.network.accounts;
+	const std::chrono::milliseconds now = platform::MonotonicNow();
+	for (uint16_t i = 0; i < 1'000; ++i) {
+		CI2PAddress::Raw raw{};
+		StoreLittleEndian(raw.data(), i);
+		const CI2PAddress other = CI2PAddress::FromBinary(raw);
+		const CAccounts::Visit visit(accounts, other, CAccounts::Kind::Stream, now);
+		accounts.OnSent(other, 2'000);
+	}
+	PartStatus all;
+	all.setsize(crowd.file.GetED2KPartCount(), true);
+	for (std::size_t i = 1; i < 8; ++i) {
+		crowd[i].Upload().ProcessExtendedInfo({.parts = all, .completeSources = 0});
+	}
+	CMemFile question;
+	question.WriteUInt8(4); // its version
+	question.WriteUInt16(0);
+	question.WriteHash(crowd.file.GetFileHash());
+	crowd.peers.back().Send({question, OP_PELDAPROT, OP_REQUESTSOURCES2});
+	const std::size_t size = crowd.peers.back().WaitFor(OP_ANSWERSOURCES2).size();
+	EXPECT_TRUE(size > 4 * CI2PAddress::RAW_SIZE && size < 6 * CI2PAddress::RAW_SIZE) << size;
 }
