@@ -13,6 +13,7 @@
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/MessageTable.h"
 #include "daemon/transfers/peers/UpDownClient.h"
+#include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSession.h"
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/DataToText.h"
@@ -166,6 +167,11 @@ bool CClientTCPSocket::IsInUse() const
 	return isAwaited || (download.GetDownloadState() == DS_DOWNLOADING && !IsDripping()) ||
 	       m_client->Upload().GetSession() != nullptr || m_client->OwesSharedFiles() ||
 	       m_client->IsChatting() || m_client->IsFriend();
+}
+
+bool CClientTCPSocket::IsServed() const
+{
+	return m_client.IsLinked() && m_transfers.uploadqueue->IsOnUploadQueue(*m_client) && !HasControl();
 }
 
 bool CClientTCPSocket::IsDripping() const

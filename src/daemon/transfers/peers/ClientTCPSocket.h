@@ -33,6 +33,8 @@ public:
 	/// Something passes, we wait for an answer, or the user wants him to be here. Whoever only waits in a
 	/// queue, his or ours, needs no connection.
 	[[nodiscard]] bool IsInUse() const;
+	/// He has a place in our queue, and all answers.
+	[[nodiscard]] bool IsServed() const;
 	/// A source that sends next to nothing now. Hundreds of them could hold all connections.
 	[[nodiscard]] bool IsDripping() const;
 	/// How long it has been here.

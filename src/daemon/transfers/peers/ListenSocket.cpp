@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <ranges>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -168,8 +167,15 @@ void CListenSocket::MakeRoom()
 		}
 	}
 	std::ranges::sort(idle, std::greater());
-	for (const auto& [isSilent, age, socket] : idle | std::views::take(m_sockets.size() + 1 - limit)) {
-		if (m_sockets.contains(socket)) { // the end of one may bring about that of another
+	std::size_t anybody = m_sockets.size() + 1 - limit;
+	// Hundreds may come within a minute, when a film is new. Then all go who have what they came for.
+	std::size_t served = m_isPeerWaiting ? limit / FAIR_TIME.count() : 0;
+	for (const auto& [isSilent, age, socket] : idle) {
+		std::size_t& places = anybody > 0 ? anybody : served;
+		const bool mayGo = m_sockets.contains(socket) && // the end of one may bring about that of another
+		                   (anybody > 0 || socket->IsServed());
+		if (places > 0 && mayGo) {
+			--places;
 			socket->Disconnect("Others need the connection");
 		}
 	}

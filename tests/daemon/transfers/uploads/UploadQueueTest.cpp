@@ -480,6 +480,32 @@ TEST(UploadQueue, WhoIsAwayWhenHeComesFirstForAReleaseGetsNothingElseBeforeOther
 	EXPECT_EQ(cheat.CountUntil(OP_ACCEPTUPLOADREQ, OP_QUEUERANKING), 0U);
 }
 
+TEST(UploadQueue, WhoHasHisPlaceMakesRoomForACrowd)
+{
+	Crowd crowd(8);
+	CPreferences::MaxConnections = 42; // 40 for callers
+	std::deque<ScriptedPeer> others;
+	const auto call = [&](int count) {
+		for (; count > 0; --count) {
+			others.emplace_back(crowd.daemon.i2p).Connect(crowd.daemon.peer);
+		}
+	};
+	CListenSocket& listener = *crowd.daemon.peer.transfers.listensocket;
+	call(32);
+	ASSERT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] {
+		return listener.GetOpenSockets() == 40 && !crowd[6].GetSocket()->HasControl() &&
+		       !crowd[7].GetSocket()->HasControl() && !crowd[8].GetSocket()->HasControl();
+	}));
+	call(3);
+	crowd.daemon.peer.node.now += seconds(30);
+	listener.UpdateAverageConnections(); // as every second
+	EXPECT_EQ(crowd.Waiting(), "678");
+	for (const std::size_t served : {6, 7, 8}) {
+		EXPECT_FALSE(crowd[served].IsConnected()) << served;
+	}
+	EXPECT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return listener.GetOpenSockets() >= 40; }));
+}
+
 TEST(UploadQueue, InACrowdTheListOfSourcesIsShort)
 {
 	Crowd crowd(8);
