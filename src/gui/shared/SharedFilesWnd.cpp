@@ -81,9 +81,10 @@ void CSharedFilesWnd::MakeControls()
 	        Lines({
 	            Side({Button(IDW_TOGGLE_PEERS, GetPicture("down")).Tip(_("Shows or hides the list below")),
 	                label(_("Session / All time:"), IDW_SHARED_CAPTION), label(_("Requested")),
-	                Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR), label(_("Active Uploads")),
-	                Value(IDW_SHARED_ACCEPTS, "N/A"), gauge(IDW_ACCEPTS_BAR), label(_("Transferred")),
-	                Value(IDW_SHARED_TRANSFERRED, "N/A"), gauge(IDW_TRANSFERRED_BAR)}),
+	                Value(IDW_SHARED_REQUESTS, "N/A"), gauge(IDW_REQUESTS_BAR),
+	                label(_("Active Uploads"), IDW_ACCEPTS_LABEL), Value(IDW_SHARED_ACCEPTS, "N/A"),
+	                gauge(IDW_ACCEPTS_BAR), label(_("Transferred")), Value(IDW_SHARED_TRANSFERRED, "N/A"),
+	                gauge(IDW_TRANSFERRED_BAR)}),
 	            Own(makePeers).Named("sharedFilesSrcCt").Spoken(_("Clients")).Grow(),
 	        }))
 	        .Named("sharedsplitterWnd"),
@@ -155,18 +156,26 @@ bool CSharedFilesWnd::ShowShare(int barId, int textId, uint64_t now, uint64_t to
 	return layout::ShowText(*this, textId, text);
 }
 
-/// On a small screen the figures matter most. With all that explains them their row would be wider than the
-/// page, and the lists with it.
+/// On a small screen the figures matter most, and of these the accepted requests least. With all of them, and
+/// what explains them, their row would be wider than the page, and the lists with it.
 void CSharedFilesWnd::MakeRoom()
 {
 	wxWindow& pane = *FindWindow(IDW_TOGGLE_PEERS)->GetParent();
-	const auto showAll = [&pane](bool isShown) {
-		for (const int id : {IDW_SHARED_CAPTION, IDW_REQUESTS_BAR, IDW_ACCEPTS_BAR, IDW_TRANSFERRED_BAR}) {
+	const std::vector<std::vector<int>> spare{
+	    {IDW_SHARED_CAPTION, IDW_REQUESTS_BAR, IDW_ACCEPTS_BAR, IDW_TRANSFERRED_BAR},
+	    {IDW_ACCEPTS_LABEL, IDW_SHARED_ACCEPTS},
+	};
+	const auto show = [&pane](const std::vector<int>& ids, bool isShown) {
+		for (const int id : ids) {
 			pane.FindWindow(id)->Show(isShown);
 		}
 	};
-	showAll(true);
-	showAll(pane.GetSizer()->CalcMin().x <= GetClientSize().x);
+	for (const std::vector<int>& ids : spare) {
+		show(ids, true);
+	}
+	for (const std::vector<int>& ids : spare) {
+		show(ids, pane.GetSizer()->CalcMin().x <= GetClientSize().x);
+	}
 	pane.InvalidateBestSize();
 	FitScrolled(*FindWindow(IDW_SHARED_SPLITTER)->GetParent());
 	pane.Layout();

@@ -16,6 +16,7 @@ enum {
 	IDW_ACCEPTS_BAR,
 	IDW_TRANSFERRED_BAR,
 	IDW_SHARED_CAPTION,
+	IDW_ACCEPTS_LABEL,
 };
 
 /// Commands of the menu of a file.

@@ -53,6 +53,17 @@ TEST_F(SharedFilesWnd, OnASmallScreenTheListsAreNoWiderThanThePage)
 	PaintAll();
 	EXPECT_FALSE(caption.IsShown());
 	EXPECT_LE(list.GetSize().x, NARROW);
+
+	const wxWindow& accepts = window.Get(IDW_SHARED_ACCEPTS);
+	EXPECT_TRUE(accepts.IsShown());
+	constexpr uint32_t OFTEN = 888'888'888;
+	Tell({WithChildren(CECTag(EC_TAG_KNOWNFILE, 1U),
+	    {CECTag(EC_TAG_KNOWNFILE_REQ_COUNT, OFTEN), CECTag(EC_TAG_KNOWNFILE_REQ_COUNT_ALL, OFTEN),
+	        CECTag(EC_TAG_KNOWNFILE_ACCEPT_COUNT, OFTEN),
+	        CECTag(EC_TAG_KNOWNFILE_ACCEPT_COUNT_ALL, OFTEN)})});
+	PaintAll();
+	EXPECT_FALSE(accepts.IsShown());
+	EXPECT_LE(list.GetSize().x, NARROW);
 }
 
 TEST_F(SharedFilesWnd, ALargerTextMakesTheListsNoWiderThanThePage)
