@@ -265,6 +265,9 @@ bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 		}
 		if (m_directories.GetAll().contains(directory.GetRaw())) { // still shared
 			EndDownloadOf(file);
+			if (!file.GetFilePath().IsOk()) { // the record is of an earlier run
+				file.SetFilePath(directory);
+			}
 			m_list.SafeAddKnownFile(file);
 		}
 	};

@@ -267,6 +267,33 @@ TEST(SharedFileList, TwoFilesOfOneNameSizeAndDateKeepTheirOwnHashes)
 	EXPECT_EQ(places(), 2U);
 }
 
+TEST(SharedFileList, TwoFilesOfOneNameAreFoundAgainByTheRecordsOfOlderVersions)
+{
+	SharingDaemon daemon;
+	CSharedFileList& files = *daemon.peer.transfers.sharedfiles;
+	const std::vector<std::string> names{"One/VTS_01_1.VOB", "Two/VTS_01_1.VOB"};
+	std::vector<CPath> folders;
+	for (const std::string& name : names) {
+		const fs::path folder = fs::path(daemon.settings.File("Shared/" + name)).parent_path();
+		fs::create_directory(folder);
+		folders.emplace_back(wxString::FromUTF8(folder.string()));
+		last_write_time(daemon.Write(name, name), fs::file_time_type());
+	}
+	daemon.settings.Prefs().SetSharedFolders(folders);
+	files.Reload();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return files.GetCount() == 2; }));
+	for (CKnownFile* file : files.CopyFileList()) {
+		files.RemoveFile(*file);
+		file->SetOrigin({});
+		file->SetFilePath(CPath()); // as after a start
+	}
+	files.Reload();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return files.GetCount() == 2; }));
+	for (const CKnownFile* file : files.CopyFileList()) {
+		EXPECT_TRUE(file->GetFilePath().JoinPaths(file->GetFileName()).FileExists());
+	}
+}
+
 TEST(SharedFileList, TheOtherCopyOfADeletedFileKeepsWhatTheUserHasChosen)
 {
 	SharingDaemon daemon;
