@@ -2,7 +2,6 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 
 #include <gtest/gtest.h>
@@ -166,8 +165,7 @@ TEST_F(Start, LeavesNoLinkWhereOtherUsersCanReadIt)
 	ann.WaitForWindow();
 	ann.WaitFor("Downloading secret.avi");
 	for (const fs::path& process : fs::directory_iterator("/proc")) {
-		std::ifstream file(process / "cmdline");
-		const std::string arguments{std::istreambuf_iterator<char>(file), {}};
+		const std::string arguments = ReadWholeFile(process / "cmdline"); // "" when it ends meanwhile
 		EXPECT_EQ(arguments.find("secret.avi"), std::string::npos) << arguments;
 	}
 }
