@@ -7,20 +7,30 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <gtest/gtest.h>
+
+#include "support/Asserts.h"
+
 namespace {
 
-[[noreturn]] void Work(int report, const std::function<void(const std::function<void()>&)>& work)
+/// Nobody sees what fails in this process, but how it ends.
+void EndAfterFailure()
 {
-	prctl(PR_SET_PDEATHSIG, SIGKILL);
-	try {
-		work([report] {
-			if (write(report, "", 1) != 1) {
-				_exit(1);
-			}
-		});
-	} catch (...) {
+	if (testing::Test::HasFailure() || !TakeLastAssertion().empty()) {
 		_exit(1);
 	}
+}
+
+[[noreturn]] void Work(int report, const std::function<void(const std::function<void()>&)>& work) noexcept
+{
+	prctl(PR_SET_PDEATHSIG, SIGKILL);
+	work([report] {
+		EndAfterFailure();
+		if (write(report, "", 1) != 1) {
+			_exit(1);
+		}
+	});
+	EndAfterFailure();
 	_exit(0);
 }
 
@@ -44,7 +54,9 @@ unsigned KillAfter(unsigned steps, const std::function<void(const std::function<
 			kill(worker, SIGKILL); // what it told meanwhile is still in the pipe
 		}
 	}
-	waitpid(worker, nullptr, 0);
+	int status = 0;
+	waitpid(worker, &status, 0);
+	EXPECT_TRUE(status == 0 || (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL)) << "the work has failed";
 	close(reading);
 	return done;
 }
