@@ -18,6 +18,13 @@ bool IsLong(const CPartFile& file)
 	return file.GetData().GetMissing().GetGapSize() > 5 * PARTSIZE;
 }
 
+/// Its sources take all blocks at once, and nothing is left for another one.
+bool IsTaken(const CPartFile& file)
+{
+	constexpr uint64_t SHARE = 3 * ZQBLOCKSIZE;
+	return file.GetData().GetMissing().GetGapSize() <= file.GetSourceCount() * SHARE;
+}
+
 } // namespace
 
 std::vector<CPartFile*> DownloadSide::GetWantedFiles() const
@@ -78,7 +85,7 @@ bool DownloadSide::IsValidSwapTarget(const OtherFile& other, const SwapOptions& 
 }
 
 /// The most urgent one. Files from which he has something come before all others, but a long one waits until
-/// he has looked after what others owe.
+/// he has looked after what others owe. Several sources of many pictures turn to different ones.
 CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 {
 	constexpr int NEEDED_PARTS = 10;
@@ -87,7 +94,9 @@ CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 	for (const auto& [id, other] : m_otherFiles) {
 		if (IsValidSwapTarget(other, options)) {
 			const bool hasSomething = MayHaveNeededParts(other) && other.losses == 0;
-			const int priority = other.file->GetDownPriority() + (hasSomething ? NEEDED_PARTS : 0);
+			const bool isFree = !IsLong(*other.file) && !IsTaken(*other.file);
+			const int priority =
+			    2 * (other.file->GetDownPriority() + (hasSomething ? NEEDED_PARTS : 0)) + (isFree ? 1 : 0);
 			if (priority > bestPriority) {
 				best = other.file;
 				bestPriority = priority;

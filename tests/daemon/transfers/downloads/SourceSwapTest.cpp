@@ -42,6 +42,23 @@ TEST_F(Downloader, ASourceIsSwappedToTheMostUrgentFileAndNotBackTooSoon)
 	EXPECT_FALSE(side.SwapToAnotherFile({.ignoreNoNeeded = true, .ignoreSuspension = true}));
 }
 
+TEST_F(Downloader, SeveralSourcesOfManySmallFilesTurnToDifferentOnes)
+{
+	const std::vector<CPartFile*> files{&Download(SharedContent(1000)), &Download(SharedContent(1001)),
+	    &Download(SharedContent(1002)), &Download(SharedContent(1003))};
+	const Peer ann(i2p, settings, 2);
+	const Peer cat(i2p, settings, 3);
+	for (CPartFile* file : files) {
+		for (const Peer* person : {&ann, &cat}) {
+			EXPECT_TRUE(Queue().AddNewSource(*file, *MakeClient(peer.transfers, person->GetDest())));
+		}
+	}
+	ASSERT_EQ(files[0]->GetSourceCount(), 2U);
+	files[0]->StopFile(); // as at its end
+	EXPECT_EQ(files[1]->GetSourceCount(), 1U);
+	EXPECT_EQ(files[2]->GetSourceCount(), 1U);
+}
+
 TEST_F(Downloader, AFileWhoseRestOthersOwedComesAgainBeforeLaterOnes)
 {
 	CPartFile& first = Download(SharedContent(1000));
