@@ -158,8 +158,12 @@ void CSharedFileList::LookFor(const CKnownFile& file, const std::function<void()
 			return std::filesystem::file_size(place.GetNative(), error) == size && !error;
 		});
 	};
-	const auto onEnd = [this, hash = file.GetFileHash(), onGone](bool isStillThere) {
-		if (!isStillThere) {
+	const auto onEnd = [this, hash = file.GetFileHash(), name = file.GetFileName(), onGone](
+	                       bool isStillThere) {
+		const CKnownFile* const shared = GetFileByID(hash);
+		const bool isRenamed = // since then, so that it isn't in the place that was looked at
+		    m_renaming.contains(hash) || (shared != nullptr && shared->GetFileName() != name);
+		if (!isStillThere && !isRenamed) {
 			OnGone(hash);
 			onGone();
 		}

@@ -616,6 +616,33 @@ TEST(SharedFileList, ASlowDiskRenamesAFileOnceAtATime)
 	EXPECT_TRUE(files.RenameFile(file, CPath("tone")));
 }
 
+TEST(SharedFileList, AFileThatIsRenamedWhileItsDiskLooksForItIsNotDownloadedAgain)
+{
+	SharingDaemon daemon;
+	const CTransfers& transfers = daemon.peer.transfers;
+	CKnownFile& file = daemon.Share("song", "la");
+	const wxString link = "ed2k://|file|song|2|" + file.GetFileHash().Encode() + "|/";
+	std::promise<void> diskIsBack;
+	const auto lookFor = [&](const wxString& other, auto work, auto onEnd) {
+		ASSERT_TRUE(CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+		    "Looking for files in " + file.GetFilePath().GetPrintable(), other, work, onEnd)));
+	};
+	const auto wait = [back = diskIsBack.get_future().share()] {
+		back.wait();
+		return true;
+	};
+	lookFor("one before", wait, [](bool) {});
+	EXPECT_FALSE(transfers.downloadqueue->AddLink(link)) << "the user has it";
+	EXPECT_TRUE(transfers.sharedfiles->RenameFile(file, CPath("tune")));
+	bool hasLooked = false;
+	lookFor(
+	    "one behind", [] { return true; }, [&](bool) { hasLooked = true; });
+	diskIsBack.set_value();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return hasLooked; }));
+	EXPECT_EQ(transfers.downloadqueue->GetFileCount(), 0U);
+	EXPECT_EQ(Names(daemon), "tune ");
+}
+
 TEST(SharedFileList, AfterAStartAFileIsNotDownloadedAgainWhileTheDirectoriesAreLookedThrough)
 {
 	SharingDaemon daemon;
