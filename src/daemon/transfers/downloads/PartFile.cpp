@@ -42,10 +42,11 @@ CPartFile::~CPartFile() = default;
 
 PartFileStatus CPartFile::GetStatus() const
 {
-	if (m_nextTry || m_work == Work::LookForObstacle) {
+	const bool hasFailed = m_nextTry || m_work == Work::LookForObstacle;
+	if (hasFailed && !IsPaused()) { // else it isn't tried again
 		return PartFileStatus::Error;
 	}
-	if (m_work >= Work::HashAll) {
+	if (!hasFailed && m_work >= Work::HashAll) {
 		return m_work == Work::Nothing ? PartFileStatus::Complete : PartFileStatus::Completing;
 	}
 	if (IsPaused()) {

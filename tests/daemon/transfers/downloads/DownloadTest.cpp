@@ -817,6 +817,20 @@ TEST_F(Downloader, TheHashTreeOfALiarAccusesNobody)
 	EXPECT_EQ(file.GetAICHHashSet().GetStatus(), AICHSET_ERROR);
 }
 
+TEST_F(Downloader, OneThatIsPausedAfterAFailureSaysThatItIsNotTriedAgain)
+{
+	const SharedContent content(1000);
+	CPartFile& file = Download(content);
+	CPreferences::IncomingDir = CPath(wxString::FromUTF8(incoming.File("stick/films")));
+	peer.transfers.preferences.GetCategory(0).incomingDir = CPreferences::IncomingDir;
+	Receive(file, content, 0, 1000);
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Error; }));
+	file.PauseFile();
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Paused);
+	EXPECT_TRUE(file.ResumeFile());
+	EXPECT_EQ(file.GetStatus(), PartFileStatus::Error);
+}
+
 TEST_F(Downloader, ADiskThatFailsForAWhileOnlyCostsTime)
 {
 	const SharedContent content(THREE_PARTS);
