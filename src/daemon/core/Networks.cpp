@@ -85,7 +85,7 @@ std::vector<wxString> CNetworks::Disconnect()
 	if (m_servers.serverconnect->Disconnect()) {
 		done.push_back(_("Disconnected from eD2k."));
 	}
-	if (IsConnectedKad()) {
+	if (m_kademlia.IsRunning()) { // it may still be joining
 		StopKad();
 		done.push_back(_("Disconnected from Kad."));
 	}

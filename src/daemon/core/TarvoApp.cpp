@@ -57,6 +57,7 @@ void CtarvoApp::StopKad()
 void CtarvoApp::BootstrapKad(const CI2PAddress& contact)
 {
 	m_networks->BootstrapKad(contact);
+	ConnectI2P(); // the user may have left it
 }
 
 void CtarvoApp::UpdateNodesDat(const wxString& url)
@@ -95,7 +96,11 @@ void CtarvoApp::ResetServerLog()
 
 std::vector<wxString> CtarvoApp::ConnectNetworks()
 {
-	return m_networks->Connect();
+	std::vector<wxString> done = m_networks->Connect();
+	if (!done.empty()) {
+		ConnectI2P(); // the user may have left it
+	}
+	return done;
 }
 
 std::vector<wxString> CtarvoApp::DisconnectNetworks()

@@ -71,6 +71,15 @@ TEST_F(Networks, KadStartsAsSoonAsTheFilterIsReady)
 	EXPECT_TRUE(test.kademlia.IsRunning());
 }
 
+TEST_F(Networks, WhoLeavesWhileKadStillLooksForOthersIsOut)
+{
+	test.GoOnline(router);
+	networks.StartKad();
+	ASSERT_TRUE(test.kademlia.IsRunning());
+	EXPECT_FALSE(networks.Disconnect().empty());
+	EXPECT_FALSE(test.kademlia.IsRunning());
+}
+
 TEST_F(Networks, AServerThatWasChosenEarlyWaitsForTheFilter)
 {
 	const FakeServer good(router.GetPort(), "good", FakeServer::Good());

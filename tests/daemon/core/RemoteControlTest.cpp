@@ -77,6 +77,18 @@ TEST_F(RemoteControl, WhoDisconnectsLeavesKadToo)
 	EXPECT_FALSE(isKadRunning());
 }
 
+TEST_F(RemoteControl, WhoHasLeftI2PIsBackWhenHeConnects)
+{
+	const auto client = Connect();
+	const auto getState = [&] {
+		return client->Ask(EC_OP_GET_CONNSTATE).GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt();
+	};
+	EXPECT_EQ(client->Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(getState(), 0U);
+	EXPECT_EQ(client->Ask(EC_OP_CONNECT).GetOpCode(), EC_OP_STRINGS);
+	EXPECT_NE(getState() & (EC_STATE_I2P_CONNECTING | EC_STATE_I2P_READY), 0U);
+}
+
 TEST_F(RemoteControl, RefusedLoginsLeaveNoOpenSockets)
 {
 	const std::unique_ptr<RemoteClient> user = Connect();
