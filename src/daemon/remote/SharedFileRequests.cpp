@@ -55,8 +55,8 @@ Reply OnSharedSetCommentRating(const CECPacket& request, CECServerSocket& connec
 	const CTransfers& transfers = connection.GetServices().transfers;
 	const CECTag& named = request.GetTagByNameSafe(EC_TAG_KNOWNFILE);
 	CKnownFile* const file = transfers.sharedfiles->GetFileByID(named.GetMD4Data());
-	if (file == nullptr) {
-		return CECPacket(EC_OP_NOOP);
+	if (file == nullptr) { // he has written it while the file went
+		return TextReply(EC_OP_FAILED, "File not found.");
 	}
 	// some remote controls put them into the tag that names the file
 	const bool isInside = named.GetTagByName(EC_TAG_KNOWNFILE_COMMENT) != nullptr ||

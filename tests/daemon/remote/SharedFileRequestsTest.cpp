@@ -92,5 +92,5 @@ TEST_F(SharedFileRequests, AnOpinionIsTakenFromBothPlaces)
 	Ask(EC_OP_SHARED_SET_COMMENT_RATING, CECTag(EC_TAG_KNOWNFILE, HashOf(1)));
 	EXPECT_EQ(first.GetFileComment(), "");
 	EXPECT_EQ(first.GetFileRating(), 0);
-	EXPECT_EQ(Ask(EC_OP_SHARED_SET_COMMENT_RATING).GetOpCode(), EC_OP_NOOP);
+	EXPECT_EQ(TextOf(Ask(EC_OP_SHARED_SET_COMMENT_RATING)), "File not found.");
 }
