@@ -7,6 +7,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/platform/Clock.h"
+#include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
 
 using std::chrono::milliseconds;
@@ -31,6 +32,19 @@ void CKnownFileSaver::Records::Add(const CKnownFile& file)
 	}
 	file.WriteToFile(pieces.back());
 	++count;
+}
+
+void CKnownFileSaver::Content::ForEachPiece(const std::function<void(std::span<const uint8_t>)>& work) const
+{
+	CMemFile header;
+	header.WriteUInt8(FILE_HEADER);
+	header.WriteUInt32(duplicates.count + current.count);
+	work(header.GetData());
+	for (const Records* records : {&duplicates, &current}) {
+		for (const CMemFile& piece : records->pieces) {
+			work(piece.GetData());
+		}
+	}
 }
 
 void CKnownFileSaver::Save()
@@ -69,8 +83,10 @@ void CKnownFileSaver::GoOn()
 		Begin();
 	}
 	if (Build(STEP)) {
-		const std::error_code error = m_writer.Start(
-		    [this, content = std::exchange(m_content, nullptr)](const std::stop_token&) { Write(*content); });
+		const auto write = [this, content = std::exchange(m_content, nullptr)](const std::stop_token&) {
+			m_hasFailed = !IsStored(*content) && !Write(*content);
+		};
+		const std::error_code error = m_writer.Start(write);
 		m_isWanted |= static_cast<bool>(error);
 	}
 	m_nextStep.CallAfter(STEP_PAUSE);
@@ -129,20 +145,31 @@ bool CKnownFileSaver::Write(const Content& content)
 	return true;
 }
 
+/// Then its disk may sleep.
+bool CKnownFileSaver::IsStored(const Content& content) const
+{
+	platform::File file;
+	bool isSame = !file.Open(m_path.GetNative(), platform::File::Mode::Read);
+	uint64_t length = 0;
+	std::vector<uint8_t> stored;
+	content.ForEachPiece([&](std::span<const uint8_t> piece) {
+		std::size_t count = 0;
+		stored.resize(piece.size());
+		isSame = isSame && !file.Read(stored.data(), stored.size(), count) && count == piece.size() &&
+		         std::ranges::equal(stored, piece);
+		length += piece.size();
+	});
+	return isSame && file.GetLength() == length;
+}
+
 std::error_code CKnownFileSaver::Replace(const Content& content) const
 {
 	platform::Replacement file(m_path.GetNative());
 	std::error_code error = file.Open(platform::ACCESS_PRIVATE);
-	const auto write = [&](const CMemFile& piece) {
+	content.ForEachPiece([&](std::span<const uint8_t> piece) {
 		if (!error) {
-			error = file.Write(piece.GetData().data(), piece.GetData().size());
+			error = file.Write(piece.data(), piece.size());
 		}
-	};
-	CMemFile header;
-	header.WriteUInt8(FILE_HEADER);
-	header.WriteUInt32(content.duplicates.count + content.current.count);
-	write(header);
-	std::ranges::for_each(content.duplicates.pieces, write);
-	std::ranges::for_each(content.current.pieces, write);
+	});
 	return error ? error : file.Commit();
 }

@@ -3,9 +3,11 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <map>
 #include <memory>
+#include <span>
 #include <system_error>
 #include <vector>
 
@@ -48,6 +50,9 @@ private:
 		uint32_t count = 0;
 	};
 	struct Content {
+		/// Of the whole file, one after another.
+		void ForEachPiece(const std::function<void(std::span<const uint8_t>)>& work) const;
+
 		Records duplicates;
 		Records current;
 	};
@@ -57,6 +62,7 @@ private:
 	void Begin();
 	[[nodiscard]] bool Build(std::chrono::milliseconds limit);
 	bool Write(const Content& content);
+	[[nodiscard]] bool IsStored(const Content& content) const;
 	[[nodiscard]] std::error_code Replace(const Content& content) const;
 
 	CPath m_path;

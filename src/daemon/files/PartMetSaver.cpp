@@ -19,7 +19,6 @@
 #include "libs/common/Log.h"
 #include "libs/platform/Clock.h"
 #include "libs/platform/Disk.h"
-#include "libs/platform/File.h"
 #include "libs/platform/ReplaceFile.h"
 
 using std::chrono::milliseconds;
@@ -52,8 +51,7 @@ void DoAtTheSameTime(std::size_t count, Function work)
 /// It was written when all bytes were on the disk that it speaks of.
 bool IsStored(const CPath& metFile, std::span<const uint8_t> record)
 {
-	std::string stored;
-	return !platform::ReadWholeFile(metFile.GetNative(), stored) && stored == AsCharacters(record);
+	return platform::HasContent(metFile.GetNative(), AsCharacters(record));
 }
 
 void RemoveIfThere(const CPath& file)

@@ -113,6 +113,12 @@ std::error_code Replacement::Finish(const std::error_code& error)
 	return error;
 }
 
+bool HasContent(const std::string& path, std::string_view content)
+{
+	std::string stored;
+	return !ReadWholeFile(path, stored) && stored == content;
+}
+
 std::error_code ReplaceFile(const std::string& target, std::string_view content, int access)
 {
 	Replacement file(target);

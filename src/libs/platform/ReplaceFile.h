@@ -50,6 +50,9 @@ private:
 	bool m_isLeftOver = false;
 };
 
+/// A file that has all of it already needn't be written again: its disk may sleep.
+[[nodiscard]] bool HasContent(const std::string& path, std::string_view content);
+
 /// Gives a file new content in one go.
 [[nodiscard]] std::error_code ReplaceFile(
     const std::string& target, std::string_view content, int access = ACCESS_NORMAL);

@@ -116,6 +116,22 @@ TEST(KnownFileList, IsSavedInTheBackground)
 	EXPECT_EQ(NameOf(CKnownFileList(met.Dir()), 2), "b");
 }
 
+TEST(KnownFileList, IsWrittenAgainOnlyWhenSomethingHasChanged)
+{
+	const KnownMet met;
+	EventLoop loop;
+	CKnownFileList list(met.Dir(), 1ms);
+	ASSERT_TRUE(Add(list, SmallFile("a", 1)));
+	ASSERT_TRUE(list.SaveAndWait());
+	fs::create_hard_link(met.Path(), met.Path() + ".first");
+	list.Save();
+	loop.RunFor(200ms);
+	EXPECT_TRUE(fs::equivalent(met.Path(), met.Path() + ".first")) << "its disk could have slept";
+	list.FindKnownFileByID(HashOf(1))->SetUploadPriority(PRIORITY_HIGH);
+	list.Save();
+	EXPECT_TRUE(loop.RunUntil([&] { return !fs::equivalent(met.Path(), met.Path() + ".first"); }));
+}
+
 TEST(KnownFileList, AFailedSaveIsRepeatedAndReportedOnce)
 {
 	const KnownMet met;

@@ -157,7 +157,12 @@ void CClientCreditsList::Process(std::chrono::milliseconds now)
 	// whoever has only said hello isn't worth his memory
 	std::erase_if(m_clients,
 	    [](const auto& entry) { return entry.second.use_count() == 1 && !IsWorthKeeping(*entry.second); });
-	if (m_writer.Start([this, content = Build()](const std::stop_token&) { Write(*content); })) {
+	const auto write = [this, content = Build()](const std::stop_token&) {
+		if (!platform::HasContent(m_path.GetNative(), AsCharacters(content->GetData()))) {
+			Write(*content);
+		}
+	};
+	if (m_writer.Start(write)) {
 		AddLogLine(LogCategory::Credits, "Failed to create creditfile", LOG_CRITICAL);
 	}
 }
