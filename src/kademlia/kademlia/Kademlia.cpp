@@ -144,11 +144,11 @@ void CKademlia::TendContacts(Node& node, uint32_t now)
 	}
 }
 
-void CKademlia::SaveContacts(bool isQuiet)
+void CKademlia::SaveContacts(bool isInBackground)
 {
 	const bool isSelfWritten = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
 	const ContactPtr self = isSelfWritten ? m_node->GetSelf() : nullptr;
-	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_node->bootstrap.GetNamed(), isQuiet);
+	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_node->bootstrap.GetNamed(), isInBackground);
 }
 
 void CKademlia::Bootstrap(const CI2PAddress& contact)

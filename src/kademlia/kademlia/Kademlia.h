@@ -66,7 +66,7 @@ public:
 
 private:
 	void TendContacts(Node& node, uint32_t now);
-	void SaveContacts(bool isQuiet);
+	void SaveContacts(bool isInBackground);
 
 	Network& m_network;
 	CPacketSender& m_sender;

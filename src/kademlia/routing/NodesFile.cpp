@@ -1,6 +1,7 @@
 #include "kademlia/routing/NodesFile.h"
 
 #include <algorithm>
+#include <memory>
 
 #include <wx/intl.h>
 
@@ -186,11 +187,11 @@ std::vector<ContactPtr> CNodesFile::CollectContacts(const CRoutingTable& table) 
 	return contacts;
 }
 
-void CNodesFile::WriteFile(
-    const CRoutingTable& table, const CContact* self, const std::vector<CI2PAddress>& named, bool isQuiet)
+void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self,
+    const std::vector<CI2PAddress>& named, bool isInBackground)
 {
-	const auto tell = [isQuiet](const wxString& what, std::size_t number) {
-		if (!isQuiet) {
+	const auto tell = [isInBackground](const wxString& what, std::size_t number) {
+		if (!isInBackground) {
 			AddLogLine(CFormat(what) % number);
 		}
 	};
@@ -207,28 +208,43 @@ void CNodesFile::WriteFile(
 	m_mustKeepOldFile = false;
 	std::vector<ContactPtr> contacts = CollectContacts(table);
 	const std::size_t records = contacts.size() + named.size() + (self != nullptr ? 1 : 0);
-	CMemFile content;
-	content.WriteUInt32(0);
-	content.WriteUInt32(FORMAT_VERSION);
-	content.WriteUInt32(static_cast<uint32_t>(records));
+	const auto content = std::make_shared<CMemFile>();
+	content->WriteUInt32(0);
+	content->WriteUInt32(FORMAT_VERSION);
+	content->WriteUInt32(static_cast<uint32_t>(records));
 	if (self != nullptr) {
-		self->Write(content, CContact::Form::NodesFile);
+		self->Write(*content, CContact::Form::NodesFile);
 	}
 	for (const CI2PAddress& dest : named) {
-		CContact({GetStandInId(dest), dest, {}}, 0).Write(content, CContact::Form::NodesFile);
+		CContact({GetStandInId(dest), dest, {}}, 0).Write(*content, CContact::Form::NodesFile);
 	}
 	for (const ContactPtr& contact : contacts) {
-		contact->Write(content, CContact::Form::NodesFile);
+		contact->Write(*content, CContact::Form::NodesFile);
 	}
-	if (const std::error_code error = platform::ReplaceFile(
-	        m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
+	m_writer.Stop(); // what it writes is older
+	const auto write = [this, content](const std::stop_token&) {
+		if (!platform::HasContent(m_path.GetNative(), AsCharacters(content->GetData()))) {
+			Replace(*content);
+		}
+	};
+	const bool isLeftToWriter = isInBackground && !m_writer.Start(write);
+	if (isLeftToWriter || Replace(*content)) {
+		tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", static_cast<unsigned>(records)),
+		    records);
+		m_stored = std::move(contacts);
+	}
+}
+
+bool CNodesFile::Replace(const CMemFile& content) const
+{
+	const std::error_code error =
+	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE);
+	if (error) {
 		AddLogLine(LogCategory::KadRouting,
 		    "IO failure in CRoutingZone::writeFile: " + m_path.GetPrintable() + " (" + ErrorText(error) + ")",
 		    LOG_CRITICAL);
-		return;
 	}
-	tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", static_cast<unsigned>(records)), records);
-	m_stored = std::move(contacts);
+	return !error;
 }
 
 wxString ExportNodesText(const std::vector<ContactPtr>& contacts, int64_t maxChars)

@@ -6,8 +6,11 @@
 
 #include <wx/string.h>
 
+#include "app/VarkThread.h"
 #include "kademlia/routing/Contact.h"
 #include "libs/common/Path.h"
+
+class CMemFile;
 
 namespace Kademlia {
 
@@ -42,18 +45,21 @@ public:
 	/// While a node knows only a few, earlier ones stay in the file, too.
 	/// @param self stands first in the file, if there is one
 	/// @param named whom the user has named
-	/// @param isQuiet only failures are logged
+	/// @param isInBackground doesn't wait for the disk, and only failures are logged
 	void WriteFile(const CRoutingTable& table, const CContact* self,
-	    const std::vector<CI2PAddress>& named = {}, bool isQuiet = false);
+	    const std::vector<CI2PAddress>& named = {}, bool isInBackground = false);
 
 private:
 	/// Tells the user what is wrong with the file.
 	[[nodiscard]] StoredContacts ReadStored(uint32_t now);
 	[[nodiscard]] std::vector<ContactPtr> CollectContacts(const CRoutingTable& table) const;
+	/// False when the disk refused it.
+	bool Replace(const CMemFile& content) const;
 
 	CPath m_path;
 	std::vector<ContactPtr> m_stored; ///< in the file
 	bool m_mustKeepOldFile = false;   ///< it was not read whole
+	CVarkThread m_writer;             ///< ends first
 };
 
 /// A line for each contact, with his datagram destination.

@@ -214,6 +214,26 @@ TEST(HangingDisk, AnEndMeanwhileLosesNothing)
 	user.End();
 }
 
+TEST(HangingDisk, HoldsNobodyUpWhileTheContactsOfKadAreWritten)
+{
+	const FastDaemons fast;
+	EventLoop loop;
+	const Router router(0, FAST_MANNERS);
+	SteeredDaemon other(loop, router);
+	SteeredDaemon user(loop, router);
+	const std::string contacts = user.GetFolder() + "nodes.dat";
+	user.End();
+	user.StartWith(WithHangingDisk("fsync", user.GetFolder() + ".nodes.dat.new"));
+	(void)user.GetDest(EC_TAG_OWN_UDP_DEST); // else there is nothing to write yet
+	user.JoinKadThrough(other);
+	EXPECT_FALSE(std::filesystem::exists(contacts)) << "it didn't hang";
+
+	EndHang(user);
+	user.WaitUntil("The file", [&] { return std::filesystem::exists(contacts); });
+	user.End();
+	other.End();
+}
+
 TEST(HangingDisk, HoldsUpNeitherTheStartNorTheEnd)
 {
 	EventLoop loop; // time passes as always: a brief question would take hours in a fast daemon
