@@ -164,7 +164,7 @@ void CNetworks::OnNodesDownloaded(const CPath& download, HttpResult result)
 		AddLogLine(
 		    _("The downloaded nodes list can't be saved, Kad goes on with the old one."), LOG_CRITICAL);
 	}
-	Start();
+	StartKad();
 }
 
 void CNetworks::OnFilterLoaded()

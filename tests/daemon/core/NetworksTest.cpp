@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "daemon/core/KadDaemon.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/servers/TestServers.h"
 #include "support/HttpServer.h"
@@ -113,4 +114,21 @@ TEST_F(Networks, WhatIsNoListOfNodesLeavesTheOldOne)
 	}));
 	CHTTPDownloadThread::StopAll();
 	EXPECT_EQ(test.settings.Content("nodes.dat"), "the old one");
+}
+
+TEST_F(Networks, ANewListOfNodesStartsKadOnlyWhenItIsEnabled)
+{
+	const std::string nodes = MakeNodes(CUInt128(1U), Destination(7));
+	const HttpServer web{{"http://nodes.i2p/", {"HTTP/1.0 200 OK\r\n\r\n" + nodes}}};
+	CPreferences::I2PServerInternal = true;
+	CPreferences::I2PProxyPort = web.GetPort();
+	test.GoOnline(router);
+	for (const bool isEnabled : {false, true}) {
+		CPreferences::ConnectToKad = isEnabled;
+		networks.UpdateNodesDat("http://nodes.i2p/");
+		ASSERT_TRUE(test.RunUntil([&] { return !test.settings.Content("nodes.dat").empty(); }));
+		EXPECT_EQ(test.kademlia.IsRunning(), isEnabled);
+		std::filesystem::remove(test.settings.File("nodes.dat"));
+	}
+	CHTTPDownloadThread::StopAll();
 }
