@@ -5,6 +5,7 @@
 #include "app/HttpMessage.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/ECServerTag.h"
+#include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/Requests.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -53,9 +54,13 @@ Reply OnGetServerList(const CECPacket& request, CECServerSocket& connection)
 
 Reply OnServerConnect(const CECPacket& request, CECServerSocket& connection)
 {
-	return WithNamedServer(request, connection, [](const Servers& servers, CServer* server) {
+	const CRemoteCore::I2PState i2p = connection.GetServices().core.GetI2PState();
+	return WithNamedServer(request, connection, [&i2p](const Servers& servers, CServer* server) {
 		if (!CPreferences::ConnectToED2K) {
 			return TextReply(EC_OP_FAILED, "eD2k is disabled in preferences.");
+		}
+		if (!i2p.ready && !i2p.connecting) {
+			return TextReply(EC_OP_FAILED, _("Orvex has left the I2P network. Connect to it first."));
 		}
 		if (server != nullptr) {
 			servers.serverconnect->ConnectToServer(*server);

@@ -55,6 +55,13 @@ TEST_F(ServerRequests, WhoDoesNotUseServersSeesNone)
 	EXPECT_EQ(TextOf(Ask(EC_OP_SERVER_CONNECT)), "eD2k is disabled in preferences.");
 }
 
+TEST_F(ServerRequests, WhoHasLeftI2PHearsThatNoServerCanBeReached)
+{
+	EXPECT_EQ(TextOf(Ask(EC_OP_SERVER_CONNECT)), "Orvex has left the I2P network. Connect to it first.");
+	server.core.i2p.connecting = true;
+	EXPECT_EQ(Ask(EC_OP_SERVER_CONNECT).GetOpCode(), EC_OP_NOOP);
+}
+
 TEST_F(ServerRequests, APreferenceIsStoredWithAStaticServer)
 {
 	Ask(EC_OP_SERVER_ADD, address);
